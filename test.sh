@@ -1,0 +1,19 @@
+#!/usr/bin/env bash
+# Installs what is missing, builds everything and runs the tests.
+#   ./test.sh                      all tests
+#   ./test.sh --sanitize address   the same under the address and undefined-behaviour sanitizers (or: thread)
+# Further arguments go to ctest, e.g. ./test.sh -R filters
+set -euo pipefail
+cd "$(dirname "$0")"
+build=build
+options=()
+if [ "${1:-}" = "--sanitize" ]; then
+  case "${2:-}" in
+    address|thread) build=build-$2; options=("-DVXDSP_SANITIZE=$2"); shift 2 ;;
+    *) echo "test.sh: --sanitize takes address or thread" >&2; exit 2 ;;
+  esac
+fi
+scripts/install-packages
+cmake -S . -B "$build" -G Ninja "${options[@]}"
+cmake --build "$build"
+ctest --test-dir "$build" --output-on-failure -j "$(nproc)" "$@"
