@@ -1,0 +1,57 @@
+#pragma once
+#include "framework/ProcData.h"
+
+// The interface of DSP nodes
+class ICGen
+{
+public:
+    virtual ~ICGen() = default;
+    virtual void SetInput(long lIndex, float* pBuffer) = 0;
+    virtual void SetOutput(long lIndex, float* pBuffer) = 0;
+    virtual void SetInput(float* pBuffer) = 0;
+    virtual void SetOutput(float* pBuffer) = 0;
+    virtual void Reset() = 0;
+    virtual void Process() = 0;
+    // Processes the context's current frames; successive output elements lie lStride floats apart. Without ppNodes,
+    // lOffset is the offset of the first element. With it, lOffset counts the nodes in it and this is node 0: it runs
+    // nodes 1 onward, each at its own index as offset, then itself at 0, so that a group fills one interleaved buffer.
+    virtual void Process(long lStride, long lOffset, ICGen** ppNodes) = 0;
+    virtual void SetUsed(bool bUsed) = 0;
+    virtual long GetUsed() = 0;
+    virtual long GetLatency() = 0;
+    virtual void SetModulation(long lIndex, float* pBuffer) = 0;
+    virtual void Start() = 0;
+    virtual void Stop() = 0;
+};
+
+// Base of the DSP nodes: everything does nothing until a node overrides it
+class CGen : public ICGen
+{
+public:
+    static constexpr long kMaxFrames = 8192;
+    static constexpr long kSharedBufFrames = 4 * kMaxFrames;
+
+    explicit CGen(CProcData& procData);                 // throws std::logic_error above kMaxFrames
+
+    void SetInput(long, float*) override {}
+    void SetOutput(long, float*) override {}
+    void SetInput(float* pBuffer) override { SetInput(0, pBuffer); }
+    void SetOutput(float* pBuffer) override { SetOutput(0, pBuffer); }
+    void Reset() override {}
+    void Process() override {}
+    void Process(long, long, ICGen**) override {}
+    void SetUsed(bool bUsed) override { m_lUsed = bUsed ? -1 : 0; }
+    long GetUsed() override { return m_lUsed; }
+    long GetLatency() override { return 0; }
+    void SetModulation(long, float*) override {}
+    void Start() override {}
+    void Stop() override {}
+
+    // Stand in for missing or constant inputs, shared by the whole process: never write to them
+    static float* const m_pOnesBuf;
+    static float* const m_pNullBuf;
+
+    CProcData& m_pProcData;
+    float* const m_pDummyBuf;                           // stands in for a missing output; the context's own
+    long m_lUsed = 1;
+};

@@ -1,0 +1,60 @@
+#pragma once
+#include <atomic>
+#include <bit>
+
+// Hands a whole set of values to the audio thread. Any thread publishes; one reader takes the newest complete set.
+// Neither side waits for the other, so a change made on the audio thread itself may publish too.
+template <class T>
+class THandOver
+{
+public:
+    THandOver() = default;
+    explicit THandOver(const T& first) { for (T& set : m_aSets) set = first; }
+
+    // Any thread: this set replaces whatever has not been read yet
+    void Publish(const T& set)
+    {
+        unsigned uFree = m_uFree.load(std::memory_order_relaxed);
+        while (!uFree || !m_uFree.compare_exchange_weak(uFree, uFree & (uFree - 1), std::memory_order_acquire))
+            if (!uFree)
+                uFree = m_uFree.load(std::memory_order_relaxed);            // only with more than four writers at once
+        const unsigned iSet = unsigned(std::countr_zero(uFree));
+        m_aSets[iSet] = set;
+        const unsigned iOld = m_uWaiting.exchange(iSet | kFresh, std::memory_order_acq_rel) & ~kFresh;
+        m_uFree.fetch_or(1u << iOld, std::memory_order_release);
+    }
+
+    // Any thread, after it changed a TShared value that `make()` computes the set from. When another thread is already
+    // computing, that one computes once more, so the last set published always knows every change.
+    template <class F>
+    void Update(F&& make)
+    {
+        if (m_uRequests.fetch_add(1, std::memory_order_acq_rel) != 0)
+            return;
+        unsigned uSeen;
+        do {
+            uSeen = m_uRequests.load(std::memory_order_acquire);
+            Publish(make());
+        } while (!m_uRequests.compare_exchange_strong(uSeen, 0, std::memory_order_acq_rel));
+    }
+
+    // The reader: true when a set has arrived since the last Latest()
+    bool HasNew() const noexcept { return m_uWaiting.load(std::memory_order_relaxed) & kFresh; }
+
+    // The reader: the newest whole set; it stays valid and unchanged until the next call
+    const T& Latest() noexcept
+    {
+        if (HasNew())
+            m_iRead = m_uWaiting.exchange(m_iRead, std::memory_order_acq_rel) & ~kFresh;
+        return m_aSets[m_iRead];
+    }
+
+private:
+    static constexpr unsigned kSets = 6, kFresh = 8;
+
+    T m_aSets[kSets]{};                                 // one is read, one waits, the others are free to write
+    std::atomic<unsigned> m_uFree{(1u << kSets) - 4};
+    std::atomic<unsigned> m_uWaiting{1};
+    std::atomic<unsigned> m_uRequests{0};
+    unsigned m_iRead = 0;                               // the reader's
+};
