@@ -1,0 +1,33 @@
+#pragma once
+
+// A value on its way to a target in equal steps
+struct TLinearRamp
+{
+    float m_fTarget = 0.0f, m_fCurrent = 0.0f, m_fIncrement = 0.0f, m_fStart = 0.0f;
+    long m_lCounter = 0, m_lLength = 0;                 // steps taken, steps to take
+
+    void SetTarget(float fTarget, long lSteps)          // below 1 step it jumps
+    {
+        m_fTarget = fTarget;
+        m_lCounter = 0;
+        m_lLength = lSteps;
+        if (lSteps < 1) {
+            m_fCurrent = fTarget;
+            m_fIncrement = 0.0f;
+        } else {
+            m_fIncrement = (fTarget - m_fCurrent) * (1.0f / float(lSteps));
+        }
+        m_fStart = m_fCurrent;
+    }
+    void JumpTo(float fValue) { SetTarget(fValue, 0); }
+    void Finish() { JumpTo(m_fTarget); }
+
+    float Advance() { return m_fCurrent += m_fIncrement; }
+
+    // Counts the steps, so that it ends on the target exactly and stays there
+    float AdvanceExactly()
+    {
+        m_fCurrent = ++m_lCounter < m_lLength ? m_fStart + m_fIncrement * float(m_lCounter) : m_fTarget;
+        return m_fCurrent;
+    }
+};

@@ -1,0 +1,163 @@
+#include "dsp/oscillators/FMOsc.h"
+#include "dsp/oscillators/LaneGroup.h"
+#include "dsp/oscillators/SineShape.h"
+#include "platform/Convert.h"
+#include <algorithm>
+
+static constexpr int kGraphTable = 4096;
+
+struct TGraphSine
+{
+    TGraphSine()
+    {
+        for (int i = 0; i < kGraphTable; ++i)
+            m_aSine[i] = float(std::sin(2.0 * M_PI * double(i) / kGraphTable));
+    }
+    float m_aSine[kGraphTable];
+};
+static const TGraphSine s_GraphSine;
+const float* const CFMOsc::m_afSine = s_GraphSine.m_aSine;
+
+void CFMOsc::SetModulation(long lIndex, float* pBuffer)
+{
+    float* const p = pBuffer ? pBuffer : m_pNullBuf;
+    switch (lIndex) {
+    case 0: COscillator::SetModulation(0, p); break;
+    case 1: m_pOffsetMod = p; break;
+    case 2: m_pModulator = p; break;
+    case 3: m_pAmountMod = p; break;
+    }
+}
+
+void CFMOsc::OnSetPhase(float fPhase)
+{
+    m_dPhase = AdvancePhase(fPhase, 0.0f, 0);
+}
+
+void CFMOsc::Start()
+{
+    float fPhase;
+    if (PhaseAtStart(0.25f, fPhase))                    // at the peak
+        OnSetPhase(fPhase);
+    m_bStart = true;
+}
+
+void CFMOsc::Process(long lStride, long lCount, ICGen** ppOscs)
+{
+    if (!ppOscs)
+        return Render(lStride, lCount);
+    if (IsLaneGroup(lStride, lCount, ppOscs)) {
+        if (!GetUsed() || !HasOutput())
+            return;
+        CFMOsc* apOscs[4];
+        for (long k = 0; k < 4; ++k)
+            apOscs[k] = static_cast<CFMOsc*>(ppOscs[k < lCount ? k : 0]);
+        if (m_bAllowStepCalc)
+            COscillator::Process(4, lCount, ppOscs);
+        return RenderLanes(lCount, apOscs);
+    }
+    for (long k = 0; k < lCount; ++k)
+        static_cast<CFMOsc*>(ppOscs[k])->Render(lStride, k);
+}
+
+// The sine of a phase in cycles that may lie anywhere. Adding and taking away this number rounds to whole cycles; a
+// modulator beyond all bounds (or not a number) gives a value from -1 to 1 all the same.
+template <class V> static inline V ModulatedSine(V fPhase)
+{
+    constexpr float kRound = 12582912.0f;               // 1.5 * 2^23
+    const V fTurn = fPhase + 0.25f;
+    V fAway = fTurn - ((fTurn + kRound) - kRound);
+    fAway = fAway < 0.0f ? -fAway : fAway;
+    const V fHalf = V{} + 0.5f;
+    fAway = fAway < 0.5f ? fAway : fHalf;
+    return SineOfHalfTurns(2.0f * fAway - 0.5f);
+}
+
+void CFMOsc::Render(long lStride, long lOffset)
+{
+    if (!GetUsed() || !HasOutput())
+        return;
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    if (m_bSmoothing && m_bStart)
+        m_Index.JumpTo(Index(m_pOffsetMod[lOffset], m_pAmountMod[lOffset]));
+    if (m_bAllowStepCalc)
+        COscillator::Process(lStride, lOffset);
+    double dPhase = m_dPhase;
+    long k = lOffset;
+    for (long lStart = 0; lStart < lFrames; lStart += lBlock, k += lStride) {
+        const long lCount = std::min(lBlock, lFrames - lStart);
+        m_Index.SetTarget(Index(m_pOffsetMod[k], m_pAmountMod[k]), m_bSmoothing ? lCount : 0);
+        const float* const pMod = m_pModulator + lOffset + lStart * lStride;
+        float* const pOut = m_pOutput + lOffset + lStart * lStride;
+        const double dStep = m_pStepBuf[k];
+        const float fIncrement = m_Index.m_fIncrement;
+        float fIndex = m_Index.m_fCurrent;
+        for (long i = 0; i < lCount; ++i) {
+            dPhase += dStep;
+            dPhase = dPhase >= 1.0 ? dPhase - 1.0 : dPhase;
+            fIndex += fIncrement;
+            pOut[i * lStride] = ModulatedSine(pMod[i * lStride] * fIndex + float(dPhase));
+        }
+        m_Index.m_fCurrent = fIndex;
+    }
+    m_dPhase = dPhase;
+    m_bStart = false;
+}
+
+// Four voices at once, through the buffers of the first
+void CFMOsc::RenderLanes(long lCount, CFMOsc** ppOscs)
+{
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    TInt4 viPhase;
+    TFloat4 vIndex, vScale, vOffset, vAmount;
+    TInt4 viRamp;
+    for (long k = 0; k < 4; ++k) {
+        CFMOsc& osc = *ppOscs[k];
+        viPhase[k] = PhaseToInt(osc.m_dPhase);
+        vScale[k] = osc.m_fIndexScale;
+        vOffset[k] = osc.m_fIndexOffset;
+        vAmount[k] = osc.m_fIndexAmount;
+        viRamp[k] = osc.m_bSmoothing ? -1 : 0;
+        vIndex[k] = osc.m_bStart ? osc.Index(m_pOffsetMod[k], m_pAmountMod[k]) : osc.m_Index.m_fCurrent;
+    }
+    const CLaneWriter write(lCount);
+    for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, j += 4) {
+        const long lBlockFrames = std::min(lBlock, lFrames - lStart);
+        const TFloat4 vSquared = vAmount + Load4(m_pAmountMod + j);
+        const TFloat4 vTarget = vSquared * vScale * vSquared + (vOffset + Load4(m_pOffsetMod + j));
+        vIndex = viRamp ? vIndex : vTarget;
+        const TFloat4 vIncrement = (vTarget - vIndex) * (1.0f / float(lBlockFrames));
+        const TInt4 viStep = StepsToInt4(Load4(m_pStepBuf + j));
+        const float* pMod = m_pModulator + 4 * lStart;
+        float* pOut = m_pOutput + 4 * lStart;
+        for (long i = 0; i < lBlockFrames; ++i, pMod += 4, pOut += 4) {
+            viPhase += viStep;
+            vIndex += vIncrement;
+            const TFloat4 vPhase = __builtin_convertvector(viPhase, TFloat4) * 0x1p-32f;
+            write(pOut, ModulatedSine(Load4(pMod) * vIndex + vPhase));
+        }
+        for (long k = 0; k < lCount; ++k)
+            ppOscs[k]->m_dPhase = AdvancePhase(ppOscs[k]->m_dPhase, m_pStepBuf[j + k], lBlockFrames);
+    }
+    for (long k = 0; k < lCount; ++k) {
+        ppOscs[k]->m_Index.JumpTo(vIndex[k]);
+        ppOscs[k]->m_bStart = false;
+    }
+}
+
+bool CFMOsc::GetGraphData(float* pBuffer, long lPoints, float fRatio)
+{
+    if (!pBuffer || lPoints <= 0)
+        return false;
+    const float fStep = m_fPhaseRange / float(lPoints), fIndex = Index(0.0f, 0.0f);
+    const auto sine = [](float fPhase) { return m_afSine[ToInt64(fPhase * float(kGraphTable)) & (kGraphTable - 1)]; };
+    float fCarrier = 0.0f, fModulator = 0.0f;
+    for (long i = 0; i < lPoints; ++i) {
+        fModulator += fStep * fRatio * 0.125f;
+        fModulator -= std::floor(fModulator);
+        fCarrier += fStep;
+        fCarrier -= std::floor(fCarrier);
+        pBuffer[i] = sine(sine(fModulator) * fIndex + fCarrier);
+    }
+    return true;
+}

@@ -1,0 +1,145 @@
+#include "dsp/oscillators/SineOsc.h"
+#include "dsp/oscillators/LaneGroup.h"
+#include "dsp/oscillators/SineShape.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr int kTableSize = 1024;
+
+struct TSineTable
+{
+    TSineTable()
+    {
+        for (int i = 0; i <= kTableSize; ++i)
+            m_aSine[i] = float(std::sin(2.0 * M_PI * double(i % kTableSize) / kTableSize));
+    }
+    float m_aSine[kTableSize + 1];                      // the last one repeats the first
+};
+static const TSineTable s_Table;
+const float* const CSineOsc::m_pSine = s_Table.m_aSine;
+
+void CSineOsc::SetWaveform(long lWaveform)
+{
+    if (lWaveform >= 0 && lWaveform <= 2)
+        m_lWaveform = lWaveform;
+}
+
+void CSineOsc::OnSetPhase(float fPhase)
+{
+    const double dPhase = double(fPhase) - std::floor(double(fPhase));
+    m_dPhase = dPhase >= 0.0 && dPhase < 1.0 ? dPhase : 0.0;
+}
+
+void CSineOsc::Start()
+{
+    float fPhase;
+    if (PhaseAtStart(0.25f, fPhase))                    // at the peak
+        OnSetPhase(fPhase);
+}
+
+template <class F> static double Render(double dPhase, double dStep, float* pOut, long lStride, long lFrames, F&& sine)
+{
+    for (long i = 0; i < lFrames; ++i) {
+        dPhase += dStep;
+        dPhase = dPhase >= 1.0 ? dPhase - 1.0 : dPhase;
+        pOut[i * lStride] = sine(dPhase);
+    }
+    return dPhase;
+}
+
+void CSineOsc::Process(long lStride, long lOffset)
+{
+    if (!GetUsed() || !HasOutput())
+        return;
+    if (m_bAllowStepCalc)
+        COscillator::Process(lStride, lOffset);
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize, lWaveform = m_lWaveform;
+    float* pOut = m_pOutput + lOffset;
+    const float* pStep = m_pStepBuf + lOffset;
+    const float* pSine = m_pSine;
+    double dPhase = m_dPhase;
+    for (long lStart = 0; lStart < lFrames; lStart += lBlock, pStep += lStride) {
+        const long lCount = std::min(lBlock, lFrames - lStart);
+        if (lWaveform == 2)
+            dPhase = Render(dPhase, *pStep, pOut, lStride, lCount, [](double d) {
+                const float f = std::abs(float(d) - 0.25f) - 0.5f;
+                return SineOfHalfTurns(2.0f * std::abs(f) - 0.5f);
+            });
+        else if (lWaveform == 1)
+            dPhase = Render(dPhase, *pStep, pOut, lStride, lCount, [=](double d) {
+                const double dPos = d * kTableSize;
+                const int k = int(dPos);
+                return pSine[k] + float(dPos - k) * (pSine[k + 1] - pSine[k]);
+            });
+        else
+            dPhase = Render(dPhase, *pStep, pOut, lStride, lCount, [=](double d) { return pSine[int(d * kTableSize)]; });
+        pOut += lCount * lStride;
+    }
+    m_dPhase = dPhase;
+}
+
+void CSineOsc::Process(long lStride, long lCount, ICGen** ppOscs)
+{
+    if (!ppOscs)
+        return Process(lStride, lCount);
+    if (!GetUsed() || !HasOutput())
+        return;
+    bool bLanes = IsLaneGroup(lStride, lCount, ppOscs);
+    for (long k = 0; k < lCount && bLanes; ++k)
+        bLanes = static_cast<CSineOsc*>(ppOscs[k])->m_lWaveform == 2;
+    if (bLanes)
+        return ProcessLanes(lCount, ppOscs);
+    for (long k = 0; k < lCount; ++k)
+        static_cast<CSineOsc*>(ppOscs[k])->Process(lStride, k);
+}
+
+void CSineOsc::ProcessLanes(long lCount, ICGen** ppOscs)
+{
+    if (m_bAllowStepCalc)
+        COscillator::Process(4, lCount, ppOscs);
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    TSineOscLanes lanes;
+    for (long k = 0; k < 4; ++k) {
+        auto* const pOsc = static_cast<CSineOsc*>(ppOscs[k < lCount ? k : 0]);
+        const double dPhase = pOsc->m_dPhase;
+        const bool bFalling = dPhase >= 0.25 && dPhase < 0.75;
+        lanes.m_aDirection[k] = bFalling ? -1.0f : 1.0f;
+        lanes.m_aTriangle[k] = float(bFalling ? 1.0 - 2.0 * dPhase : 2.0 * dPhase - (dPhase < 0.25 ? 0.0 : 2.0));
+        if (k >= lCount)
+            continue;
+        // Kept apart from the kernel's phase, whose rounding would add up
+        const float* pStep = m_pStepBuf + k;
+        for (long i = 0; i < lFrames; i += lBlock, pStep += 4)
+            pOsc->m_dPhase = AdvancePhase(pOsc->m_dPhase, *pStep, std::min(lBlock, lFrames - i));
+    }
+    lanes.m_pSteps = m_pStepBuf;
+    lanes.m_pOutput = m_pOutput;
+    lanes.m_iFrames = int32_t(lFrames);
+    lanes.m_iControlBlockSize = int32_t(lBlock);
+    lanes.m_iLanes = int32_t(lCount);
+    ZUDOrarivo_CSineOsc_Process(&lanes);
+}
+
+void ZUDOrarivo_CSineOsc_Process(TSineOscLanes* pLanes)
+{
+    TInt4 viPhase;
+    for (int k = 0; k < 4; ++k) {
+        const double dHalf = 0.5 * double(pLanes->m_aTriangle[k]);
+        viPhase[k] = PhaseToInt(pLanes->m_aDirection[k] > 0.0f ? dHalf : 0.5 - dHalf);
+    }
+    const CLaneWriter write(pLanes->m_iLanes);
+    const float* pStep = pLanes->m_pSteps;
+    float* pOut = pLanes->m_pOutput;
+    for (int32_t iStart = 0; iStart < pLanes->m_iFrames; iStart += pLanes->m_iControlBlockSize, pStep += 4) {
+        const TInt4 viStep = StepsToInt4(Load4(pStep));
+        const int32_t iCount = std::min(pLanes->m_iControlBlockSize, pLanes->m_iFrames - iStart);
+        for (int32_t i = 0; i < iCount; ++i, pOut += 4)
+            write(pOut, SineOfPhase4(viPhase += viStep));
+    }
+    for (int k = 0; k < 4; ++k) {
+        const float fPhase = float(uint32_t(viPhase[k])) * 0x1p-32f;
+        const bool bFalling = fPhase >= 0.25f && fPhase < 0.75f;
+        pLanes->m_aDirection[k] = bFalling ? -1.0f : 1.0f;
+        pLanes->m_aTriangle[k] = bFalling ? 1.0f - 2.0f * fPhase : 2.0f * fPhase - (fPhase < 0.25f ? 0.0f : 2.0f);
+    }
+}

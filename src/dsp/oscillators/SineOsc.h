@@ -1,0 +1,39 @@
+#pragma once
+#include "dsp/oscillators/Oscillator.h"
+
+// What the four-lane kernel takes and updates. A lane's sine is a triangle between -0.5 and 0.5, bent by a polynomial.
+struct TSineOscLanes
+{
+    float m_aCoeffs[4] = { 3.1415927f, -5.132742f, 2.2654839f, 0.5f };     // of x, x^3, x^5; the triangle's peak (fixed)
+    float m_aTriangle[4];
+    float m_aDirection[4];                              // 1 rising, -1 falling
+    const float* m_pSteps;                              // four per control block
+    float* m_pOutput;                                   // four per frame
+    int32_t m_iFrames;
+    int32_t m_iControlBlockSize;
+    int32_t m_iLanes = 4;                               // the first ones are written, the others left alone
+};
+extern "C" void ZUDOrarivo_CSineOsc_Process(TSineOscLanes* pLanes);
+
+class CSineOsc : public COscillator
+{
+public:
+    explicit CSineOsc(CProcData& procData) : COscillator(procData) { SetBase(1.0f); }
+    static void DeallocateStaticData() {}               // the table is part of the library
+
+    void SetWaveform(long lWaveform);                   // 0 table, 1 interpolated table, 2 polynomial (the default)
+
+    void Process() override { Process(1, 0); }
+    virtual void Process(long lStride, long lOffset);
+    void Process(long lStride, long lCount, ICGen** ppOscs) override;
+    void Start() override;
+    void OnSetPhase(float fPhase) override;
+
+    static const float* const m_pSine;                  // one cycle in 1024 values
+
+private:
+    void ProcessLanes(long lCount, ICGen** ppOscs);
+
+    double m_dPhase = 0.0;                              // cycles, 0 to 1
+    TShared<long> m_lWaveform{2};
+};

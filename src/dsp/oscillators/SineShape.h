@@ -1,0 +1,22 @@
+#pragma once
+#include "platform/Lanes.h"
+
+// sin(pi x) for x from -0.5 to 0.5, for a float or for lanes: 1 at the ends with no slope, at most 0.0003 off between
+template <class V> inline V SineOfHalfTurns(V x)
+{
+    const V x2 = x * x;
+    return x * (x2 * (x2 * 2.2654839f - 5.132742f) + 3.1415927f);
+}
+
+template <class V> inline V RaisedCosine(V x)           // 0.5 + 0.5 cos(pi x), x from -1 to 1
+{
+    const V fAbs = x < 0.0f ? -x : x;
+    return SineOfHalfTurns(0.5f - fAbs) * 0.5f + 0.5f;
+}
+
+// The same from a phase as an integer, where 2^32 is a cycle: it wraps by itself and never drifts
+inline TFloat4 SineOfPhase4(TInt4 viPhase)
+{
+    const TFloat4 vTurn = __builtin_convertvector(viPhase + (1 << 30), TFloat4) * 0x1p-31f;
+    return SineOfHalfTurns(Abs4(vTurn) - 0.5f);
+}
