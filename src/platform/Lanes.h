@@ -16,8 +16,21 @@ typedef float   TFloat8U __attribute__((vector_size(32), aligned(4), may_alias))
 
 inline TFloat4 Load4(const float* p) { return *reinterpret_cast<const TFloat4U*>(p); }
 inline void Store4(float* p, TFloat4 v) { *reinterpret_cast<TFloat4U*>(p) = v; }
+inline TFloat8 Load8(const float* p) { return *reinterpret_cast<const TFloat8U*>(p); }
+inline void Store8(float* p, TFloat8 v) { *reinterpret_cast<TFloat8U*>(p) = v; }
 inline TFloat4 Splat4(float f) { return TFloat4{f, f, f, f}; }
 inline TFloat4 Min4(TFloat4 a, TFloat4 b) { return a < b ? a : b; }
 inline TFloat4 Max4(TFloat4 a, TFloat4 b) { return a > b ? a : b; }
 inline TFloat4 Abs4(TFloat4 a) { return Max4(a, -a); }
 inline float Sum4(TFloat4 v) { return (v[0] + v[1]) + (v[2] + v[3]); }
+
+// Four vectors as the rows of a square: rows become columns
+inline void Transpose4(TFloat4* p)
+{
+    const TFloat4 a = __builtin_shufflevector(p[0], p[1], 0, 4, 1, 5), b = __builtin_shufflevector(p[0], p[1], 2, 6, 3, 7);
+    const TFloat4 c = __builtin_shufflevector(p[2], p[3], 0, 4, 1, 5), d = __builtin_shufflevector(p[2], p[3], 2, 6, 3, 7);
+    p[0] = __builtin_shufflevector(a, c, 0, 1, 4, 5);
+    p[1] = __builtin_shufflevector(a, c, 2, 3, 6, 7);
+    p[2] = __builtin_shufflevector(b, d, 0, 1, 4, 5);
+    p[3] = __builtin_shufflevector(b, d, 2, 3, 6, 7);
+}

@@ -31,7 +31,7 @@ void CFMOsc::SetModulation(long lIndex, float* pBuffer)
 
 void CFMOsc::OnSetPhase(float fPhase)
 {
-    m_dPhase = AdvancePhase(fPhase, 0.0f, 0);
+    m_dPhase = AdvancePhase(fPhase);
 }
 
 void CFMOsc::Start()

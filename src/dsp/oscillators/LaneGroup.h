@@ -17,9 +17,10 @@ private:
 inline int32_t PhaseToInt(double dCycles) { return int32_t(uint32_t(int64_t(dCycles * 0x1p32))); }
 inline TInt4 StepsToInt4(TFloat4 vSteps) { return __builtin_convertvector(Min4(Max4(vSteps, TFloat4{}), Splat4(0.4999f)) * 0x1p32f, TInt4); }
 
-// The phase after some frames
-inline double AdvancePhase(double dPhase, float fStep, long lFrames)
+// The phase after some frames, from 0 to below 1 whatever comes in
+inline double AdvancePhase(double dPhase, float fStep = 0.0f, long lFrames = 0)
 {
-    const double d = dPhase + double(fStep) * double(lFrames);
-    return d - std::floor(d);
+    double d = dPhase + double(fStep) * double(lFrames);
+    d -= std::floor(d);
+    return d >= 0.0 && d < 1.0 ? d : 0.0;
 }

@@ -32,6 +32,13 @@ public:
         return true;
     }
 
+    // Goes to the next frame, whatever lies there
+    void Advance()
+    {
+        m_dPhase += m_dStep;
+        ++m_lFrame;
+    }
+
     double m_dPhase;                                    // at frame m_lFrame
     long m_lFrame = -1;
     float m_fLate = 0.0f;                               // frames from the last edge to the frame that met it

@@ -26,8 +26,7 @@ void CSineOsc::SetWaveform(long lWaveform)
 
 void CSineOsc::OnSetPhase(float fPhase)
 {
-    const double dPhase = double(fPhase) - std::floor(double(fPhase));
-    m_dPhase = dPhase >= 0.0 && dPhase < 1.0 ? dPhase : 0.0;
+    m_dPhase = AdvancePhase(fPhase);
 }
 
 void CSineOsc::Start()

@@ -1,5 +1,6 @@
 #pragma once
 #include "framework/Gen.h"
+#include <algorithm>
 #include <cmath>
 #include <complex>
 #include <memory>
@@ -57,24 +58,35 @@ inline double CentsOff(const std::vector<float>& v, double dFrequency)
     return 1200.0 * std::log2((dFrequency + dSlip) / dFrequency);
 }
 
-// Everything that is no harmonic, against the whole, in dB. The frequency has to fit the length a whole number of times.
-inline double NoiseFloorDb(const std::vector<float>& v, long lCycles)
+// Plain transform for lengths that are powers of two
+inline void Transform(std::complex<double>* p, size_t n)
 {
-    const long n = long(v.size());
-    double dAll = 0.0, dTones = 0.0, dMean = 0.0;
-    for (float f : v) {
-        dAll += double(f) * f;
-        dMean += f;
+    if (n < 2)
+        return;
+    std::vector<std::complex<double>> v(p, p + n);
+    for (size_t i = 0; i < n; ++i)
+        p[i / 2 + (i & 1) * (n / 2)] = v[i];
+    Transform(p, n / 2);
+    Transform(p + n / 2, n / 2);
+    for (size_t k = 0; k < n / 2; ++k) {
+        const auto odd = p[k + n / 2] * std::polar(1.0, -2.0 * M_PI * double(k) / double(n));
+        p[k + n / 2] = p[k] - odd;
+        p[k] += odd;
     }
-    dMean /= double(n);
-    dAll = dAll / double(n) - dMean * dMean;
-    for (long h = lCycles; h < n / 2; h += lCycles) {
-        std::complex<double> sum = 0.0;
-        const std::complex<double> turn = std::polar(1.0, -2.0 * M_PI * double(h) / double(n));
-        std::complex<double> w = 1.0;
-        for (long i = 0; i < n; ++i, w *= turn)
-            sum += w * double(v[size_t(i)]);
-        dTones += 2.0 * std::norm(sum / double(n));
+}
+
+// What is no harmonic below dTop (cycles per sample), against the whole sound, in dB. The length is a power of two that
+// holds lCycles whole cycles.
+inline double NoiseFloorDb(const std::vector<float>& v, long lCycles, double dTop)
+{
+    std::vector<std::complex<double>> vSpectrum(v.begin(), v.end());
+    Transform(vSpectrum.data(), vSpectrum.size());
+    double dAll = 0.0, dNoise = 1e-30;
+    for (long k = 1; k < long(v.size()) / 2; ++k) {
+        const double dPower = std::norm(vSpectrum[size_t(k)]);
+        dAll += dPower;
+        if (k % lCycles != 0 && double(k) < dTop * double(v.size()))
+            dNoise += dPower;
     }
-    return 10.0 * std::log10(std::max(dAll - dTones, 1e-16) / dAll);
+    return 10.0 * std::log10(dNoise / dAll);
 }

@@ -1,0 +1,70 @@
+#pragma once
+#include "platform/Lanes.h"
+#include <algorithm>
+#include <cstdint>
+
+// How impulses become a wave
+enum class EBlitStage { kSaw, kPulse, kTriangle };
+
+// Integrates a block of impulses for one voice or for four side by side; TVoices says where values come from and go to.
+// The integrators leak a little, so that no error stays. A wave that starts anew has its right level already: until its
+// first impulses arrive it neither leaks nor falls.
+template <EBlitStage eStage, class TVoices>
+void IntegrateBlits(TVoices& voices, long lFrames, long lBlock)
+{
+    using V = typename TVoices::TValue;
+    constexpr long kHeldFrames = 3;
+    const V vOne = V{} + 1.0f;
+    V vOnce = voices.m_vOnce, vTwice = voices.m_vTwice;
+    long i = 0;
+    const auto run = [&](long lEnd, V vLeak, V vRate) {
+        const auto integrate = [&](long lFrame, V vImpulse) {
+            if constexpr (eStage == EBlitStage::kTriangle) {
+                vOnce = vLeak * vOnce + vLeak * vImpulse;
+                vTwice = vLeak * vTwice + vLeak * (vRate * vOnce);
+                voices.Put(lFrame, vTwice);
+            } else {
+                vOnce = vLeak * vOnce + vLeak * (vImpulse - vRate);
+                voices.Put(lFrame, vOnce);
+            }
+        };
+        for (; i + 4 <= lEnd; i += 4) {
+            V aImpulses[4];
+            voices.Impulses(i, aImpulses);
+            for (long k = 0; k < 4; ++k)
+                integrate(i + k, aImpulses[k]);
+        }
+        if (i < lEnd) {                                 // the buffers go on beyond the block
+            V aImpulses[4];
+            voices.Impulses(i, aImpulses);
+            for (long k = 0; i < lEnd; ++i, ++k)
+                integrate(i, aImpulses[k]);
+        }
+    };
+    for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, ++j) {
+        const long lEnd = std::min(lStart + lBlock, lFrames);
+        const V vStep = voices.Step(j);
+        const V vLeak = 1.0f - (eStage == EBlitStage::kPulse ? 0.01f : 0.1f) * vStep;
+        const V vRate = eStage == EBlitStage::kPulse ? V{} : eStage == EBlitStage::kSaw ? vStep : 4.0f * vStep;
+        if (eStage != EBlitStage::kPulse && lStart < kHeldFrames && lFrames > kHeldFrames)
+            run(std::min(lEnd, kHeldFrames), voices.m_Anew ? vOne : vLeak, voices.m_Anew ? V{} : vRate);
+        run(lEnd, vLeak, vRate);
+    }
+    voices.m_vOnce = vOnce;
+    voices.m_vTwice = vTwice;
+}
+
+// Four voices for the kernels, which update the integrators
+struct TBlitOscLanes
+{
+    const float* m_apImpulses[4];
+    const float* m_pSteps;                              // four per control block
+    float* m_pOutput;                                   // four per frame
+    int32_t m_iFrames, m_iControlBlockSize;
+    int32_t m_iLanes;                                   // the first ones are written, the others left alone
+    int32_t m_aAnew[4];                                 // -1 where the wave starts anew, else 0
+    float m_aOnce[4], m_aTwice[4];
+};
+extern "C" void ZUDOrarivo_CBlitOsc_Triangle(TBlitOscLanes* pLanes);
+extern "C" void ZUDOrarivo_CBlitOsc_Saw(TBlitOscLanes* pLanes);
+extern "C" void ZUDOrarivo_CBlitOsc_Pulse(TBlitOscLanes* pLanes);

@@ -1,0 +1,220 @@
+#include "dsp/oscillators/BlitOsc.h"
+#include "dsp/oscillators/BlitOscLanes.h"
+#include "platform/VectorDSP.h"
+
+// Adds the impulse of an event fLate frames ago. Mixing two rows of the table keeps its place exact.
+void CBlitOsc::PutBlit(float* pImpulse, float fHeight, float fLate) const
+{
+    const float fRow = std::min(fLate, 1.0f) * float(kRows - 1);
+    const long lRow = std::min(long(fRow), kRows - 2);
+    const TFloat8 vRow = Load8(m_pBlit + lRow * kTaps), vNext = Load8(m_pBlit + (lRow + 1) * kTaps);
+    Store8(pImpulse, Load8(pImpulse) + fHeight * (vRow + (fRow - float(lRow)) * (vNext - vRow)));
+}
+
+// Waves that jump down at one phase and up at the start of the cycle. A new place and size of the falling edge hold from
+// the next cycle on; the rising jump takes up the difference, so that the wave keeps its mean.
+void CBlitOsc::PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, float fNewEdge, float fNewHeight)
+{
+    while (walk.GoTo(m_bHigh ? double(m_fEdge) : 1.0, lEnd)) {
+        float* const pImpulse = pImpulses + walk.m_lFrame;
+        if (m_bHigh) {
+            PutBlit(pImpulse, -m_fHeight, walk.m_fLate);
+        } else {
+            walk.m_dPhase -= 1.0;
+            PutBlit(pImpulse, fNewHeight - m_fHeight * (fNewEdge - m_fEdge), walk.m_fLate);
+            m_fEdge = fNewEdge;
+            m_fHeight = fNewHeight;
+        }
+        m_bHigh = !m_bHigh;
+    }
+}
+
+// The other oscillator started a cycle fLate frames ago. Together with a wrap in the same frame that makes one jump.
+void CBlitOsc::SyncSaw(CPhaseWalk& walk, float* pImpulse, float fLate, float fStep)
+{
+    const float fPhase = float(walk.m_dPhase), fOffset = m_fSyncOffset;
+    const float fWrapLate = (fPhase - 1.0f) / fStep;
+    PutBlit(pImpulse, fOffset + fPhase - fLate * fStep, fPhase >= 1.0f && fWrapLate >= fLate ? fWrapLate : fLate);
+    walk.m_dPhase = double(fLate) * fStep - fOffset;
+}
+
+// The falling edge, the wrap and the sync may all lie in this frame; whichever came first decides
+void CBlitOsc::SyncPulse(CPhaseWalk& walk, float* pImpulse, float fLate, float fStep, float fWidth)
+{
+    const float fPhase = float(walk.m_dPhase);
+    walk.m_dPhase = double(fLate) * fStep - m_fSyncOffset;
+    if (m_bHigh) {
+        const float fEdgeLate = (fPhase - fWidth) / fStep;
+        if (fPhase < fWidth || fEdgeLate <= fLate)
+            return;                                     // still high when the cycle starts again
+        PutBlit(pImpulse, -1.0f, fEdgeLate);
+    }
+    const float fWrapLate = (fPhase - 1.0f) / fStep;
+    PutBlit(pImpulse, 1.0f, std::max(fWrapLate, fLate));
+    m_bHigh = true;
+}
+
+// The next frame with a sync from i on, or lCount. Syncs are rare: looks at 32 values at once, whoever's they are.
+static long FindSync(const float* pSync, long i, long lCount, long lStride)
+{
+    const long lFrames = 32 / lStride;
+    while (i < lCount) {
+        const long lEnd = std::min(i + lFrames, lCount);
+        const float* const p = pSync + i * lStride;
+        if (i + lFrames < lCount) {
+            const TFloat8 v = (Load8(p) + Load8(p + 8)) + (Load8(p + 16) + Load8(p + 24));     // never negative
+            if (Sum4(TFloat4{ v[0], v[1], v[2], v[3] } + TFloat4{ v[4], v[5], v[6], v[7] }) == 0.0f) {
+                i = lEnd;
+                continue;
+            }
+        }
+        for (; i < lEnd; ++i)
+            if (pSync[i * lStride] > 0.0f)
+                return i;
+    }
+    return i;
+}
+
+void CBlitOsc::PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, const float* pSync, long lStride, float fStep, float fWidth)
+{
+    const bool bSaw = m_lActive == kSyncedSaw;
+    for (long i = 0;; ++i) {
+        i = FindSync(pSync, i, lCount, lStride);
+        if (!bSaw)
+            PlaceEdges(walk, i, pImpulses, fWidth, 1.0f);
+        else
+            while (walk.GoTo(1.0, i)) {
+                walk.m_dPhase -= 1.0;
+                PutBlit(pImpulses + walk.m_lFrame, 1.0f, walk.m_fLate);
+            }
+        if (i >= lCount)
+            return;
+        walk.Advance();
+        const float fLate = std::clamp(pSync[i * lStride] - 1.0f, 0.0f, 1.0f);
+        if (bSaw)
+            SyncSaw(walk, pImpulses + i, fLate, fStep);
+        else
+            SyncPulse(walk, pImpulses + i, fLate, fStep, fWidth);
+    }
+}
+
+void CBlitOsc::PlaceImpulses(long lStride, long lOffset)
+{
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    float* pImpulses = m_vImpulses.data();
+    Store8(pImpulses, Load8(pImpulses + m_lTail));
+    Vec::Clear(pImpulses + kTaps, Vec::TLen(lFrames));
+    m_lTail = lFrames;
+
+    long j = lOffset;
+    for (long lStart = 0, lCount; lStart < lFrames; lStart += lCount, j += lStride, pImpulses += lCount) {
+        const float fStep = m_pStepBuf[j], fWidthMod = m_pWidthMod[j];
+        lCount = std::min(lBlock, lFrames - lStart);
+        while (lStart + lCount < lFrames && m_pStepBuf[j + lStride] == fStep && m_pWidthMod[j + lStride] == fWidthMod) {
+            lCount = std::min(lCount + lBlock, lFrames - lStart);           // mostly nothing changes: one stretch
+            j += lStride;
+        }
+        if (!(fStep > 0.0f))
+            continue;                                   // the phase stands still
+        const auto limited = [=](float f) { return f > fStep ? std::min(f, 1.0f - fStep) : fStep; };    // no edge gets lost
+        CPhaseWalk walk(m_dPhase, fStep);
+        switch (m_lActive) {
+        case kTriangle:
+            PlaceEdges(walk, lCount, pImpulses, 0.5f, 1.0f);
+            break;
+        case kSaw: case kImpulses:
+            while (walk.GoTo(1.0, lCount)) {
+                walk.m_dPhase -= 1.0;
+                PutBlit(pImpulses + walk.m_lFrame, 1.0f, walk.m_fLate);
+            }
+            break;
+        case kPulse: case kBipolarImpulses:
+            PlaceEdges(walk, lCount, pImpulses, limited(m_fWidth + fWidthMod), 1.0f);
+            break;
+        case kSkewedTriangle: {
+            const float fEdge = limited(fWidthMod * 0.5f + 0.5f);
+            PlaceEdges(walk, lCount, pImpulses, fEdge, 1.0f / (fEdge > 0.5f ? 1.5f - fEdge : fEdge + 0.5f));
+            break;
+        }
+        case kSyncedSaw: case kSyncedPulse:
+            m_fEdge = limited(m_fWidth + fWidthMod);
+            PlaceSynced(walk, lCount, pImpulses, m_pSyncIn + lOffset + lStart * lStride, lStride, fStep, m_fEdge);
+            break;
+        }
+        m_dPhase = walk.m_dPhase;
+    }
+}
+
+namespace
+{
+struct TOneVoice
+{
+    using TValue = float;
+    float Step(long j) const { return m_pSteps[j * m_lStride]; }
+    void Impulses(long i, float* pFrames) const
+    {
+        for (long k = 0; k < 4; ++k)
+            pFrames[k] = m_pImpulses[i + k];
+    }
+    void Put(long i, float f) const { m_pOutput[i * m_lStride] = f; }
+
+    float m_vOnce, m_vTwice;
+    bool m_Anew;
+    const float* m_pImpulses;
+    const float* m_pSteps;
+    float* m_pOutput;
+    long m_lStride;
+};
+}
+
+void CBlitOsc::Render(long lStride, long lOffset)
+{
+    const bool bAnew = BeginBlock();
+    if (m_bAllowStepCalc)
+        COscillator::Process(lStride, lOffset);
+    PlaceImpulses(lStride, lOffset);
+
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    float* const pOut = m_pOutput + lOffset;
+    TOneVoice voice{ m_fOnce, m_fTwice, bAnew, m_vImpulses.data(), m_pStepBuf + lOffset, pOut, lStride };
+    switch (m_lActive) {
+    case kTriangle: case kSkewedTriangle: IntegrateBlits<EBlitStage::kTriangle>(voice, lFrames, lBlock); break;
+    case kSaw: case kSyncedSaw: IntegrateBlits<EBlitStage::kSaw>(voice, lFrames, lBlock); break;
+    case kPulse: case kSyncedPulse: IntegrateBlits<EBlitStage::kPulse>(voice, lFrames, lBlock); break;
+    default: Vec::Copy(m_vImpulses.data(), 1, pOut, lStride, Vec::TLen(lFrames));
+    }
+    m_fOnce = voice.m_vOnce;
+    m_fTwice = voice.m_vTwice;
+}
+
+void CBlitOsc::RenderLanes(long lCount, CBlitOsc** ppOscs)
+{
+    TBlitOscLanes lanes;
+    lanes.m_pSteps = m_pStepBuf;
+    lanes.m_pOutput = m_pOutput;
+    lanes.m_iFrames = int32_t(m_pProcData.m_lFrames);
+    lanes.m_iControlBlockSize = int32_t(m_pProcData.m_lControlBlockSize);
+    lanes.m_iLanes = int32_t(lCount);
+    for (long k = 0; k < 4; ++k) {
+        CBlitOsc& osc = *ppOscs[k < lCount ? k : 0];
+        if (k < lCount) {
+            lanes.m_aAnew[k] = osc.BeginBlock() ? -1 : 0;
+            if (m_bAllowStepCalc)
+                osc.COscillator::Process(4, k);
+            osc.PlaceImpulses(4, k);
+        }
+        lanes.m_apImpulses[k] = osc.m_vImpulses.data();
+        lanes.m_aAnew[k] = k < lCount ? lanes.m_aAnew[k] : 0;
+        lanes.m_aOnce[k] = osc.m_fOnce;
+        lanes.m_aTwice[k] = osc.m_fTwice;
+    }
+    switch (m_lActive) {
+    case kTriangle: ZUDOrarivo_CBlitOsc_Triangle(&lanes); break;
+    case kSaw: case kSyncedSaw: ZUDOrarivo_CBlitOsc_Saw(&lanes); break;
+    default: ZUDOrarivo_CBlitOsc_Pulse(&lanes);
+    }
+    for (long k = 0; k < lCount; ++k) {
+        ppOscs[k]->m_fOnce = lanes.m_aOnce[k];
+        ppOscs[k]->m_fTwice = lanes.m_aTwice[k];
+    }
+}
