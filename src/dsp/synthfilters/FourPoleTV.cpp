@@ -1,0 +1,311 @@
+#include "dsp/synthfilters/FourPoleTV.h"
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <mutex>
+#include <stdexcept>
+
+static constexpr float kZero = 0.3f;                    // weight of a stage's old state in its output
+static constexpr float kPoleDamping = 8.826f;           // times frequency over sample rate
+static constexpr float kGainDamping = 0.147f;
+
+// A stage is y = gain * x - pole * state, output y + kZero * state
+static void StageGain(float& fPole, float& fGain, float fFreq, float fInvFs)
+{
+    if (fPole > 0.0f)
+        fPole /= kPoleDamping * fInvFs * fFreq + 1.0f;
+    fGain = (fPole + 1.0f) * 0.77f / (kGainDamping * fInvFs * fFreq + 1.0f);
+}
+
+// Nodes of one sample rate share their tables; they go when the last of them goes
+std::shared_ptr<const C4poleTV::TTables> C4poleTV::TablesFor(float fFs)
+{
+    static std::mutex s_Mutex;
+    static std::map<float, std::weak_ptr<const TTables>> s_Tables;
+
+    if (!(fFs > 0.0f))
+        throw std::invalid_argument("C4poleTV: fFs must be greater zero");
+    const std::lock_guard<std::mutex> lock(s_Mutex);
+    std::weak_ptr<const TTables>& pShared = s_Tables[fFs];
+    if (auto pTables = pShared.lock())
+        return pTables;
+    auto pTables = std::make_shared<TTables>();
+    for (long i = 0; i < kTableSteps + 2; ++i) {
+        const float fFreq = std::min(20.0f * std::pow(10.0f, 3.0f * float(std::min(i, kTableSteps)) / float(kTableSteps)), 0.45f * fFs);
+        const double dCot = 1.0 / std::tan(M_PI * double(fFreq) / double(fFs));
+        float fPole = float((1.0 - dCot) / (1.0 + dCot)), fGain;
+        StageGain(fPole, fGain, fFreq, 1.0f / fFs);
+        pTables->m_aPairs[2 * i] = fPole;
+        pTables->m_aPairs[2 * i + 1] = fGain;
+    }
+    pShared = pTables;
+    return pTables;
+}
+
+C4poleTV::C4poleTV(CProcData& procData) : CGen(procData), m_pTables(TablesFor(procData.m_fFs)) {}
+
+void C4poleTV::SetMode(long lMode)
+{
+    m_lMode = lMode;
+    for (long i = 0; i < 4; ++i)
+        m_afGains[i] = i == lMode ? 1.0f : 0.0f;
+}
+
+// The most feedback that a cutoff position takes: 8 up to position 0.8, then less
+template <class V>
+static V FeedbackLimit(V vPosition)
+{
+    V vLimit = vPosition * 0.0f + 8.0f;
+    vLimit = vPosition > 0.8f ? 8.0f - 61.0f * (vPosition - 0.8f) : vLimit;
+    vLimit = vPosition > 0.88f ? 3.12f - 6.0f * (vPosition - 0.88f) : vLimit;
+    vLimit = vPosition > 0.92f ? 2.88f + 2.0f * (vPosition - 0.92f) : vLimit;
+    return vLimit;
+}
+
+float C4poleTV::ResonanceScaling(float fTablePosition, float fResonance) const
+{
+    return std::min(fResonance, FeedbackLimit(fTablePosition * (1.0f / float(kTableSteps))));
+}
+
+static void Lookup(const float* pTable, float fPosition, float& fPole, float& fGain)
+{
+    const long i = long(fPosition);
+    const float t = fPosition - float(i);
+    const float* p = pTable + 2 * i;
+    fPole = p[0] + t * (p[2] - p[0]);
+    fGain = p[1] + t * (p[3] - p[1]);
+}
+
+// One sample through the four stages; answers the output of the stage with gain 1
+template <class V>
+static V Cascade(V vIn, V vPole, V vGain, V* pStates, const V* pOutputGains)
+{
+    V vOut = vIn * 0.0f;
+    for (int j = 0; j < 4; ++j) {
+        const V vNew = vGain * vIn - vPole * pStates[j];
+        vIn = vNew + kZero * pStates[j];
+        pStates[j] = vNew;
+        vOut += pOutputGains[j] * vIn;
+    }
+    pStates[4] = vIn;
+    return vOut;
+}
+
+template <class V>
+static V SoftFeedback(V vFeedback)
+{
+    vFeedback = vFeedback > 1.0f ? vFeedback * 0.0f + 1.0f : vFeedback;
+    vFeedback = vFeedback < -1.0f ? vFeedback * 0.0f - 1.0f : vFeedback;
+    return vFeedback * (1.5f - 0.5f * vFeedback * vFeedback);
+}
+
+// Close to level * tanh(x / level)
+static float Saturate(float fIn, float fLevel)
+{
+    const float v = fIn * (2.0f / fLevel), a = std::abs(v);
+    const float p = 1.0f + a * (1.0f + a * (0.5f + a * (0.1666667f + a * (0.04166667f + a * 0.0083f))));
+    // Far out the series is infinite and its quotient 1
+    const float fOut = p < 1e30f ? (p - 1.0f) / (p + 1.0f) : 1.0f;
+    return std::copysign(fLevel * fOut, v);
+}
+
+void C4poleTV::Process(long lStride, long lLane, ICGen** ppNodes)
+{
+    if (!m_pOutput || m_pOutput == m_pDummyBuf)
+        return;
+    if (ppNodes) {
+        CoreDispatch(lStride, lLane, ppNodes);
+        return;
+    }
+    if (!m_lUsed)
+        return;
+    const bool bFM = HasFM();
+    if (m_bVintage)
+        bFM ? ProcessFull<true, true>(lStride, lLane) : ProcessFull<false, true>(lStride, lLane);
+    else if (bFM)
+        ProcessFull<true, false>(lStride, lLane);
+    else if (IsSimple())
+        ProcessSimple(lStride, lLane);
+    else
+        ProcessFull<false, false>(lStride, lLane);
+}
+
+bool C4poleTV::CoreDispatch(long lStride, long lCount, ICGen** ppNodes)
+{
+    if (lStride == 4 && lCount <= 4 && !IsSimple() && !HasFM() && !m_bVintage && m_lMode != 0)
+        ProcessGroup(ppNodes, lCount);
+    else
+        for (long i = 0; i < lCount; ++i)
+            ppNodes[i]->Process(lStride, i, nullptr);
+    return true;
+}
+
+template <bool bFM, bool bVintage>
+void C4poleTV::ProcessFull(long lStride, long lLane)
+{
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    const float* pTable = m_pTables->m_aPairs;
+    const float* pIn = m_pInput + lLane;
+    const float* pFM = m_apMod[2] + lLane;
+    float* pOut = m_pOutput + lLane;
+    const float fFatness = m_fFatness, fSatLevel = m_fSatLevel, fInvFs = m_pProcData.m_fInvFs;
+    const bool bTable = m_bFMTable;
+    const float afGains[4] = { m_afGains[0], m_afGains[1], m_afGains[2], m_afGains[3] };
+    float afStates[5];
+    std::copy_n(m_afStates, 5, afStates);
+
+    for (long lStart = 0, k = lLane; lStart < lFrames; lStart += lBlock, k += lStride) {
+        const long lEnd = std::min(lStart + lBlock, lFrames);
+        float fPosition = m_fCutoff + m_apMod[0][k];
+        float fFeedback = std::max(4.0f * (m_fResonance + m_apMod[1][k]), 0.0f);
+        float fPole = 0.0f, fGain = 0.0f, fDepth = 0.0f;
+        if constexpr (bFM) {
+            fDepth = m_fFMAmount + (bVintage ? -m_fFMModAmount : m_fFMModAmount) * m_apMod[3][k];
+        } else {
+            fPosition = fPosition < 1.0f ? std::max(fPosition, 0.0f) : 0.9999f;
+            const float x = float(kTableSteps) * fPosition;
+            Lookup(pTable, x, fPole, fGain);
+            fFeedback = ResonanceScaling(x, fFeedback);
+        }
+        if constexpr (bVintage)
+            fFeedback *= 1.5f;
+
+        for (long i = lStart; i < lEnd; ++i) {
+            const float fIn = pIn[i * lStride];
+            if constexpr (bFM) {
+                float x = float(kTableSteps) * (fPosition + pFM[i * lStride] * fDepth);
+                x = x > 0.0f ? std::min(x, 126.99f) : 0.0f;
+                if (bTable) {
+                    Lookup(pTable, x, fPole, fGain);
+                } else {
+                    // tan by a polynomial sine, so that every sample may have its own frequency
+                    const float fFreq = 20.0f * std::exp2(x * (9.965784f / float(kTableSteps)));
+                    const float a = std::min(0.5f * fInvFs * fFreq, 0.225f), b = 0.25f - a;
+                    const auto Sine = [](float z) { return z * ((72.49548f * z * z - 41.061935f) * z * z + 6.2831855f); };
+                    fPole = (Sine(a) - Sine(b)) / (Sine(a) + Sine(b));
+                    StageGain(fPole, fGain, fFreq, fInvFs);
+                }
+            }
+            const float fBack = -fFeedback * (afStates[4] - fFatness * fIn);
+            const float fDriven = bVintage ? Saturate(fIn + fBack, fSatLevel) : fIn + SoftFeedback(fBack);
+            pOut[i * lStride] = Cascade(fDriven, fPole, fGain, afStates, afGains);
+        }
+    }
+    std::copy_n(afStates, 5, m_afStates);
+}
+
+// One or two stages without feedback
+void C4poleTV::ProcessSimple(long lStride, long lLane)
+{
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    const bool bTwo = m_lMode == 1;
+    float s0 = m_afStates[0], s1 = m_afStates[1], fOut = m_afStates[4];
+    for (long lStart = 0, k = lLane; lStart < lFrames; lStart += lBlock, k += lStride) {
+        const long lEnd = std::min(lStart + lBlock, lFrames);
+        float fPosition = m_fCutoff + m_apMod[0][k], fPole, fGain;
+        fPosition = fPosition < 1.0f ? std::max(fPosition, 0.0f) : 0.9999f;
+        Lookup(m_pTables->m_aPairs, float(kTableSteps) * fPosition, fPole, fGain);
+        for (long i = lLane + lStart * lStride; i < lLane + lEnd * lStride; i += lStride) {
+            float fNew = fGain * m_pInput[i] - fPole * s0;
+            fOut = fNew + kZero * s0;
+            s0 = fNew;
+            if (bTwo) {
+                fNew = fGain * fOut - fPole * s1;
+                fOut = fNew + kZero * s1;
+                s1 = fNew;
+            }
+            m_pOutput[i] = fOut;
+        }
+    }
+    m_afStates[0] = s0;
+    m_afStates[1] = bTwo ? s1 : 0.0f;
+    m_afStates[2] = m_afStates[3] = 0.0f;
+    m_afStates[4] = fOut;
+}
+
+// The clipper path for four voices. The stages are written out, so that none waits for the one before it.
+template <int iStage>
+static void RunLanes(T4poleLanes* pLanes)
+{
+    TFloat4 s0 = pLanes->m_avStates[0], s1 = pLanes->m_avStates[1], s2 = pLanes->m_avStates[2], s3 = pLanes->m_avStates[3];
+    TFloat4 s4 = pLanes->m_avStates[4];
+    const TFloat4 vFatness = pLanes->m_vFatness, vOutputGain = pLanes->m_vOutputGain;
+    const float* pIn = pLanes->m_pInput;
+    float* pOut = pLanes->m_pOutput;
+    const float* pCutoffMod = pLanes->m_pCutoffMod;
+    const float* pResonanceMod = pLanes->m_pResonanceMod;
+    for (uint32_t uLeft = pLanes->m_uFrames; uLeft > 0;) {
+        const TFloat4 vZero = {};
+        const TFloat4 vPosition = Max4(Min4(pLanes->m_vCutoff + Load4(pCutoffMod), Splat4(0.9999f)), vZero);
+        const TFloat4 vFeedback = Min4(Max4(4.0f * (pLanes->m_vResonance + Load4(pResonanceMod)), vZero), FeedbackLimit(vPosition));
+        pCutoffMod += 4;
+        pResonanceMod += 4;
+        TFloat4 vPole, d;
+        for (int j = 0; j < 4; ++j) {
+            float fPole, fGain;
+            Lookup(pLanes->m_pTable, 127.0f * vPosition[j], fPole, fGain);
+            vPole[j] = fPole;
+            d[j] = fGain;
+        }
+        const TFloat4 w = kZero - vPole, d2 = d * d, d3 = d2 * d, d4 = d2 * d2, dw = d * w, d2w = d2 * w, d3w = d3 * w;
+        const uint32_t uFrames = std::min(uLeft, pLanes->m_uControlBlock);
+        uLeft -= uFrames;
+        for (uint32_t i = 0; i < uFrames; ++i, pIn += 4, pOut += 4) {
+            const TFloat4 x = Load4(pIn);
+            const TFloat4 u = x + SoftFeedback(vFeedback * (vFatness * x - s4));
+            const TFloat4 y0 = d * u - vPole * s0;
+            const TFloat4 y1 = d2 * u + dw * s0 - vPole * s1;
+            const TFloat4 y2 = d3 * u + d2w * s0 + dw * s1 - vPole * s2;
+            const TFloat4 y3 = d4 * u + d3w * s0 + d2w * s1 + dw * s2 - vPole * s3;
+            s4 = y3 + kZero * s3;
+            const TFloat4 vOut = iStage == 0 ? y0 + kZero * s0 : iStage == 1 ? y1 + kZero * s1 : iStage == 2 ? y2 + kZero * s2 : s4;
+            Store4(pOut, vOut * vOutputGain);
+            s0 = y0;
+            s1 = y1;
+            s2 = y2;
+            s3 = y3;
+        }
+    }
+    pLanes->m_avStates[0] = s0;
+    pLanes->m_avStates[1] = s1;
+    pLanes->m_avStates[2] = s2;
+    pLanes->m_avStates[3] = s3;
+    pLanes->m_avStates[4] = s4;
+}
+
+void ZUDOrarivo_C4poleTV_6dB(T4poleLanes* pLanes) { RunLanes<0>(pLanes); }
+void ZUDOrarivo_C4poleTV_12dB(T4poleLanes* pLanes) { RunLanes<1>(pLanes); }
+void ZUDOrarivo_C4poleTV_18dB(T4poleLanes* pLanes) { RunLanes<2>(pLanes); }
+void ZUDOrarivo_C4poleTV_24dB(T4poleLanes* pLanes) { RunLanes<3>(pLanes); }
+
+// Four interleaved voices in one pass; lanes without a voice hold the first node again
+void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
+{
+    if (!m_lUsed)
+        return;
+    T4poleLanes lanes;
+    const long lStage = m_lMode >= 0 && m_lMode < 4 ? m_lMode : 3;
+    for (long j = 0; j < 4; ++j) {
+        const C4poleTV& node = static_cast<C4poleTV&>(*ppNodes[j < lCount ? j : 0]);
+        lanes.m_vCutoff[j] = node.m_fCutoff;
+        lanes.m_vResonance[j] = node.m_fResonance;
+        lanes.m_vFatness[j] = node.m_fFatness;
+        lanes.m_vOutputGain[j] = node.m_afGains[lStage];
+        for (int s = 0; s < 5; ++s)
+            lanes.m_avStates[s][j] = node.m_afStates[s];
+    }
+    lanes.m_pInput = m_pInput;
+    lanes.m_pOutput = m_pOutput;
+    lanes.m_pCutoffMod = m_apMod[0];
+    lanes.m_pResonanceMod = m_apMod[1];
+    lanes.m_pTable = m_pTables->m_aPairs;
+    lanes.m_uFrames = uint32_t(m_pProcData.m_lFrames);
+    lanes.m_uControlBlock = uint32_t(m_pProcData.m_lControlBlockSize);
+    static constexpr decltype(&ZUDOrarivo_C4poleTV_6dB) kKernels[] = {
+        ZUDOrarivo_C4poleTV_6dB, ZUDOrarivo_C4poleTV_12dB, ZUDOrarivo_C4poleTV_18dB, ZUDOrarivo_C4poleTV_24dB
+    };
+    kKernels[lStage](&lanes);
+    for (long j = 0; j < lCount; ++j)
+        for (int s = 0; s < 5; ++s)
+            static_cast<C4poleTV&>(*ppNodes[j]).m_afStates[s] = lanes.m_avStates[s][j];
+}

@@ -1,0 +1,257 @@
+#include "dsp/synthfilters/StateVarTV.h"
+#include "platform/Lanes.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <mutex>
+
+static constexpr float kBias = 1e-10f;                  // keeps the integrators out of denormal numbers
+
+// 2 sin(pi f / rate) from 20 Hz to 20 kHz, shared by all filters that update at this rate
+std::shared_ptr<const CStateVarTV::TTable> CStateVarTV::TableFor(float fRate)
+{
+    static std::mutex s_Mutex;
+    static std::map<float, std::weak_ptr<const TTable>> s_Tables;
+
+    const std::lock_guard<std::mutex> lock(s_Mutex);
+    std::weak_ptr<const TTable>& pShared = s_Tables[fRate];
+    if (auto pTable = pShared.lock())
+        return pTable;
+    auto pTable = std::make_shared<TTable>();
+    for (long i = 0; i < kTableSteps + 2; ++i) {
+        const float fFreq = std::min(20.0f * std::pow(10.0f, 3.0f * float(std::min(i, kTableSteps)) / float(kTableSteps)), 0.45f * fRate);
+        pTable->m_aCoeff[i] = fRate > 0.0f ? float(2.0 * std::sin(M_PI * double(fFreq) / double(fRate))) : 0.0f;
+    }
+    pShared = pTable;
+    return pTable;
+}
+
+CStateVarTV::CStateVarTV(CProcData& procData, long lIterations)
+    : CGen(procData), m_pTable(TableFor(procData.m_fFs * float(lIterations))), m_lIterations(lIterations)
+{
+}
+
+void CStateVarTV::CalcMode()
+{
+    switch (m_lMode) {
+    case kBandPassNorm: case kLowPassNorm: case kHighPassNorm: m_fDamping = 1.0f / m_fQ; break;
+    case kLowPassNoQ: case kHighPassNoQ:                       m_fDamping = 1.41f; break;
+    default:                                                   m_fDamping = m_fQ; break;
+    }
+}
+
+void CStateVarTV::SetMode(long lMode)
+{
+    m_lMode = lMode;
+    CalcMode();
+    const float g = m_fGain;
+    static constexpr float k0 = 0.0f, k1 = 1.0f;
+    const TWeights aModes[kNumModes] = {
+        // high, high d, band, band d, low, low d, input
+        { k0, k0, k0,  k0, k1, k0, k0 },                // low-pass
+        { k1, k0, k0,  k0, k0, k0, k0 },                // high-pass
+        { k1, k0, k0,  k0, -1, k0, k0 },                // peak
+        { k0, k0, k0,  -1, k0, k0, k1 },                // notch
+        { k0, k0, k1,  k0, k0, k0, k0 },                // band-pass
+        { k0, k0, k1,  k0, k0, k0, k1 },                // input and band-pass
+        { k0, k0, k0,   g, k0, k0, k1 },                // bell
+        { k0, k0, k0,   g, k0, k0, k0 },                // band-pass of equal height
+        { k0, k0, k0,  k0, k0,  g, k0 },                // low-pass of equal height
+        { k0,  g, k0,  k0, k0, k0, k0 },                // high-pass of equal height
+        { k0, k0, k0,  k0, k1, k0, k0 },                // low-pass without resonance
+        { k1, k0, k0,  k0, k0, k0, k0 },                // high-pass without resonance
+        { k0, k0, k1,  k0, k1, k0, k0 },                // band-pass and low-pass
+        { k0, k0, k0,  k0, k0, k0, k1 },                // the input
+        { k0, k0, k0,  k1, k0, k0, k0 },                // bell with a moving gain: the gain takes the place of the level
+    };
+    m_Weights = lMode >= 0 && lMode < kNumModes ? aModes[lMode] : TWeights{};
+}
+
+void CStateVarTV::SetGaindB(float fDB) { SetGain(std::pow(10.0f, fDB * 0.05f)); }
+bool CStateVarTV::GetSignal() const { return m_lUsed && std::abs(m_fBand) + std::abs(m_fLow) > 2e-10f; }
+
+// What stays the same for one control block
+template <class V>
+struct CStateVarTV::TStep
+{
+    V m_vDamping, m_vCoeff, m_vHigh, m_vBand, m_vLow, m_vInput, m_vDirect, m_vLevelStep;
+};
+
+float CStateVarTV::Coefficient(float fPosition, float fLimit) const
+{
+    float p = float(kTableSteps) * fPosition;
+    p = p > 0.0f ? std::min(p, 126.99f) : 0.0f;
+    const long i = long(p);
+    const float* pCoeff = m_pTable->m_aCoeff + i;
+    return std::min(pCoeff[0] + (p - float(i)) * (pCoeff[1] - pCoeff[0]), fLimit);
+}
+
+float CStateVarTV::StartLevel(long lOffset) const
+{
+    return m_bFirst && m_apMod[2] != m_pNullBuf && m_lMode != kParEQMod ? m_fLevel + m_apMod[2][lOffset] : m_fCurrentLevel;
+}
+
+CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, float fLevel, bool bFM) const
+{
+    const float q = m_fDamping + m_apMod[1][k];
+    float d;
+    if (bFM || m_lQMode < 0 || m_lQMode > 2)
+        d = std::min(1.4f - 1.39f * q, 1.4f);
+    else if (m_lQMode == 0)
+        d = 1.4f - 1.39f * q * q;
+    else if (m_lQMode == 1)
+        d = std::min(m_fDamping * (1.0f - m_apMod[1][k]), 1.4f);
+    else
+        d = q > 0.0f ? 1.0f / q : 10.0f;
+    d = std::max(d, 0.01f);
+
+    const bool bLevelMod = m_apMod[2] != m_pNullBuf;
+    const float fInvBlock = 1.0f / float(m_pProcData.m_lControlBlockSize);
+    TStep<float> step = {};
+    if (m_lMode == kParEQMod) {
+        const float fGain = bLevelMod ? m_fGain * std::pow(10.0f, m_apMod[2][k]) : m_fGain;
+        if (fGain < 0.0f)
+            d /= 1.0f + std::max(fGain, -0.999f);       // cuts are wider
+        step.m_vDirect = 1.0f;
+        step.m_vLevelStep = (fGain - fLevel) * fInvBlock;
+    } else if (bLevelMod) {
+        step.m_vLevelStep = (m_fLevel + m_apMod[2][k] - fLevel) * fInvBlock;
+    }
+    // The updates stay stable below sqrt(d^2 + 4) - d. Up to a damping of 2 the parabola keeps further away from it.
+    float fLimit = m_fMargin * (2.0f - d + m_fStability * d * d);
+    if (d > 2.0f)
+        fLimit = std::min(fLimit, 0.99f * (std::sqrt(d * d + 4.0f) - d));
+    step.m_vDamping = d;
+    step.m_vCoeff = bFM ? std::max(fLimit, 0.0f) : std::max(Coefficient(m_fCutoff + m_apMod[0][k], fLimit), 0.0f);
+    step.m_vHigh = m_Weights.m_fHigh + m_Weights.m_fHighD * d;
+    step.m_vBand = m_Weights.m_fBand + m_Weights.m_fBandD * d;
+    step.m_vLow = m_Weights.m_fLow + m_Weights.m_fLowD * d;
+    step.m_vInput = m_Weights.m_fInput;
+    return step;
+}
+
+// One sample: lIterations updates with the same input, the output from the last of them
+template <class V, class TStepV>
+static inline V Update(V vIn, V vCoeff, const TStepV& step, V& vBand, V& vLow, V& vLevel, long lIterations)
+{
+    const V x = vIn + kBias;
+    V vHigh = x * 0.0f;
+    for (long n = 0; n < lIterations; ++n) {
+        vHigh = x - step.m_vDamping * vBand - vLow;
+        vBand += vCoeff * vHigh;
+        vLow += vCoeff * vBand;
+    }
+    vLevel += step.m_vLevelStep;
+    return step.m_vDirect * x + vLevel * (step.m_vHigh * vHigh + step.m_vBand * vBand + step.m_vLow * vLow + step.m_vInput * x);
+}
+
+void CStateVarTV::Process(long lStride, long lCount, ICGen** ppNodes)
+{
+    if (!ppNodes) {
+        ProcessNonOpt(lStride, lCount);
+    } else if (lStride == 4 && lCount > 1 && lCount <= 4 && CanShareLanes(ppNodes, lCount)) {
+        ProcessLanes(ppNodes, lCount);
+    } else {
+        ProcessNonOpt(lStride, 0);
+        for (long i = 1; i < lCount; ++i)
+            static_cast<CStateVarTV*>(ppNodes[i])->ProcessNonOpt(lStride, i);
+    }
+}
+
+void CStateVarTV::ProcessNonOpt(long lStride, long lOffset)
+{
+    if (IsSilentOutput())
+        return;
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    const long lInStride = m_bPlainInput ? 1 : lStride, lModStride = m_bPlainMod ? 1 : lStride;
+    const long lModOffset = m_bPlainMod ? 0 : lOffset;
+    const float* pIn = m_pInput + (m_bPlainInput ? 0 : lOffset);
+    const float* pFM = m_apMod[3] + lModOffset;
+    float* pOut = m_pOutput + lOffset;
+    if (m_lMode == kThrough) {
+        if (pIn != pOut || lInStride != lStride)
+            Vec::Copy(pIn, lInStride, pOut, lStride, (unsigned long)lFrames);
+        return;
+    }
+
+    const bool bFM = HasFM();
+    float fBand = m_fBand, fLow = m_fLow, fLevel = StartLevel(lModOffset);
+    if (m_apMod[2] == m_pNullBuf && m_lMode != kParEQMod)
+        fLevel = m_fLevel;
+    for (long lStart = 0, k = lModOffset; lStart < lFrames; lStart += lBlock, k += lModStride) {
+        const long lEnd = std::min(lStart + lBlock, lFrames);
+        const TStep<float> step = Prepare(k, fLevel, bFM);
+        if (bFM) {
+            const float fPosition = m_fCutoff + m_apMod[0][k], fDepth = m_fFMAmount + m_apMod[4][k] * m_fFMModAmount;
+            for (long i = lStart; i < lEnd; ++i) {
+                const float fCoeff = Coefficient(fPosition + pFM[i * lModStride] * fDepth, step.m_vCoeff);
+                pOut[i * lStride] = Update(pIn[i * lInStride], fCoeff, step, fBand, fLow, fLevel, m_lIterations);
+            }
+        } else {
+            for (long i = lStart; i < lEnd; ++i)
+                pOut[i * lStride] = Update(pIn[i * lInStride], step.m_vCoeff, step, fBand, fLow, fLevel, m_lIterations);
+        }
+    }
+    m_fBand = fBand;
+    m_fLow = fLow;
+    m_fCurrentLevel = fLevel;
+    m_bFirst = false;
+}
+
+// Nodes on the same interleaved buffers, with nothing that needs a path of its own
+bool CStateVarTV::CanShareLanes(ICGen** ppNodes, long lCount) const
+{
+    for (long j = 0; j < lCount; ++j) {
+        const CStateVarTV& node = j ? static_cast<CStateVarTV&>(*ppNodes[j]) : *this;
+        if (node.IsSilentOutput() || node.m_lMode == kThrough || node.HasFM() || node.m_lIterations != m_lIterations ||
+            node.m_pInput != m_pInput || node.m_pOutput != m_pOutput || node.m_bPlainInput || node.m_bPlainMod)
+            return false;
+    }
+    return true;
+}
+
+void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
+{
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize, lIterations = m_lIterations;
+    const float* pIn = m_pInput;
+    float* pOut = m_pOutput;
+    CStateVarTV* apNodes[4];
+    TFloat4 vBand = {}, vLow = {}, vLevel = {};
+    for (long j = 0; j < lCount; ++j) {
+        CStateVarTV& node = *(apNodes[j] = j ? static_cast<CStateVarTV*>(ppNodes[j]) : this);
+        vBand[j] = node.m_fBand;
+        vLow[j] = node.m_fLow;
+        vLevel[j] = node.m_apMod[2] == m_pNullBuf && node.m_lMode != kParEQMod ? node.m_fLevel : node.StartLevel(j);
+    }
+    for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, k += 4) {
+        TStep<TFloat4> step = {};
+        for (long j = 0; j < lCount; ++j) {
+            const TStep<float> lane = apNodes[j]->Prepare(k + j, vLevel[j], false);
+            step.m_vDamping[j] = lane.m_vDamping;
+            step.m_vCoeff[j] = lane.m_vCoeff;
+            step.m_vHigh[j] = lane.m_vHigh;
+            step.m_vBand[j] = lane.m_vBand;
+            step.m_vLow[j] = lane.m_vLow;
+            step.m_vInput[j] = lane.m_vInput;
+            step.m_vDirect[j] = lane.m_vDirect;
+            step.m_vLevelStep[j] = lane.m_vLevelStep;
+        }
+        for (long i = lStart * 4; i < std::min(lStart + lBlock, lFrames) * 4; i += 4) {
+            const TFloat4 vOut = Update(Load4(pIn + i), step.m_vCoeff, step, vBand, vLow, vLevel, lIterations);
+            if (lCount == 4)
+                Store4(pOut + i, vOut);
+            else
+                for (long j = 0; j < lCount; ++j)
+                    pOut[i + j] = vOut[j];
+        }
+    }
+    for (long j = 0; j < lCount; ++j) {
+        apNodes[j]->m_fBand = vBand[j];
+        apNodes[j]->m_fLow = vLow[j];
+        apNodes[j]->m_fCurrentLevel = vLevel[j];
+        apNodes[j]->m_bFirst = false;
+    }
+}
+
+float SV1stOrderCoeff(float fSeconds, float fFs) { return 1.0f - std::exp(-1.0f / (fSeconds * fFs)); }

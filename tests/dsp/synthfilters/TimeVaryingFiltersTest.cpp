@@ -1,0 +1,188 @@
+#include "ToneProbe.h"
+#include "dsp/synthfilters/FourPoleTV.h"
+#include "dsp/synthfilters/MMFilterCache.h"
+#include "dsp/synthfilters/StateVarFilter.h"
+#include "dsp/synthfilters/StateVarTV.h"
+#include <doctest/doctest.h>
+#include <memory>
+#include <random>
+
+// Cutoff position of a frequency
+static float PositionOf(double dFreq) { return float(std::log10(dFreq / 20.0) / 3.0); }
+static double DB(double dGain) { return 20.0 * std::log10(dGain); }
+
+TEST_CASE("Four-pole filter: slopes and unity gain at low frequencies")
+{
+    const struct { long m_lMode; double m_dSlope; } aCases[] = { { 0, 6.0 }, { 1, 12.0 }, { 2, 18.0 }, { 3, 24.0 } };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_lMode);
+        CProcData procData(512, 48000.0f, 32L);
+        C4poleTV filter(procData);
+        filter.SetMode(c.m_lMode);
+        filter.SetCutoff(PositionOf(500.0));
+        const auto Gain = [&](double dFreq) {
+            return DB(ToneGain(procData, dFreq, [&](float* pIn, float* pOut, long) {
+                filter.SetInput(0, pIn);
+                filter.SetOutput(0, pOut);
+                filter.Process();
+            }));
+        };
+        CHECK(std::abs(Gain(30.0)) < 0.3);
+        CHECK(std::abs(Gain(2000.0) - Gain(4000.0) - c.m_dSlope) < 0.15 * c.m_dSlope);
+    }
+}
+
+// Runs noise through four filters side by side and through the same four one by one
+template <class TFilter, class TMake, class TSet>
+static float GroupDifference(TMake&& make, TSet&& set, long lCount)
+{
+    CProcData procData(512, 48000.0f, 32L);
+    std::vector<std::unique_ptr<TFilter>> vGroup, vSingle;
+    std::vector<float> vIn(4 * 512), vGroupOut(4 * 512), vOut(4 * 512), vCutoffMod(4 * 16), vResonanceMod(4 * 16);
+    std::mt19937 random(1);
+    for (float& f : vCutoffMod)
+        f = float(random() % 1000) * 0.0002f;
+    for (float& f : vResonanceMod)
+        f = float(random() % 1000) * 0.0002f;
+    ICGen* apGroup[4];
+    for (long j = 0; j < 4; ++j) {
+        for (auto* pSet : { &vGroup, &vSingle }) {
+            pSet->push_back(make(procData));
+            TFilter& filter = *pSet->back();
+            filter.SetInput(0, vIn.data());
+            filter.SetOutput(0, pSet == &vGroup ? vGroupOut.data() : vOut.data());
+            filter.SetModulation(0, vCutoffMod.data());
+            filter.SetModulation(1, vResonanceMod.data());
+            set(filter, j);
+        }
+        apGroup[j] = vGroup.back().get();
+    }
+    float fDifference = 0.0f;
+    for (long lFrames : { 512L, 100L, 1L, 333L, 512L }) {
+        for (float& f : vIn)
+            f = float(random() % 20001) * 0.0001f - 1.0f;
+        procData.BeginBlock(lFrames);
+        vGroup[0]->Process(4, lCount, apGroup);
+        for (long j = 0; j < lCount; ++j)
+            vSingle[size_t(j)]->Process(4, j, nullptr);
+        for (long i = 0; i < lFrames; ++i)
+            for (long j = 0; j < lCount; ++j)
+                fDifference = std::max(fDifference, std::abs(vGroupOut[size_t(4 * i + j)] - vOut[size_t(4 * i + j)]));
+    }
+    return fDifference;
+}
+
+TEST_CASE("Four voices side by side sound like one by one")
+{
+    for (long lCount : { 1L, 3L, 4L }) {
+        CAPTURE(lCount);
+        for (long lMode = 0; lMode < 4; ++lMode) {
+            CAPTURE(lMode);
+            CHECK(GroupDifference<C4poleTV>([](CProcData& procData) { return std::make_unique<C4poleTV>(procData); },
+                                            [=](C4poleTV& filter, long j) {
+                                                filter.SetMode(lMode);
+                                                filter.SetCutoff(0.2f * float(j + 1));
+                                                filter.SetResonance(0.4f * float(j));
+                                                filter.SetFatness(0.3f * float(j));
+                                            }, lCount) < 1e-4f);
+        }
+        for (long lMode : { 0L, 6L, 14L }) {
+            CAPTURE(lMode);
+            CHECK(GroupDifference<CStateVarTV>([](CProcData& procData) { return std::make_unique<CStateVarTV>(procData, 2L); },
+                                               [=](CStateVarTV& filter, long j) {
+                                                   filter.SetMode(lMode);
+                                                   filter.SetCutoff(0.2f * float(j + 1));
+                                                   filter.SetQ(0.2f * float(j));
+                                                   filter.SetGain(1.0f - 0.4f * float(j));
+                                               }, lCount) < 1e-4f);
+        }
+    }
+}
+
+TEST_CASE("State-variable filter: bounded at every cutoff and damping, with the widest of them too")
+{
+    for (long lLaw = 0; lLaw < 4; ++lLaw)
+        for (long lMode = 0; lMode < CStateVarTV::kNumModes; ++lMode)
+            for (float fQ : { 0.01f, 0.1f, 0.45f, 1.0f, 5.0f })
+                for (float fCutoff : { 0.0f, 0.5f, 0.6f, 0.8f, 1.0f }) {
+                    CAPTURE(lLaw);
+                    CAPTURE(lMode);
+                    CAPTURE(fQ);
+                    CAPTURE(fCutoff);
+                    CProcData procData(512, 44100.0f, 32L);
+                    CStateVarTV filter(procData, 1);
+                    filter.SetQMode(lLaw);
+                    filter.SetMode(lMode);
+                    filter.SetGain(lMode == CStateVarTV::kParEQMod ? -0.9f : 1.0f);
+                    filter.SetQ(fQ);
+                    filter.SetCutoff(fCutoff);
+                    float aIn[512] = { 1.0f }, aOut[512] = {};
+                    filter.SetInput(0, aIn);
+                    filter.SetOutput(0, aOut);
+                    procData.BeginBlock(512);
+                    for (int i = 0; i < 20; ++i) {
+                        filter.Process();
+                        aIn[0] = 0.0f;
+                    }
+                    REQUIRE(std::abs(aOut[511]) < 2.0f);                    // false for NaN as well
+                }
+}
+
+TEST_CASE("Fixed state-variable filter: a setting above half the rate is the highest cutoff, not a low one")
+{
+    CProcData procData(512, 22050.0f, 32L);
+    const auto Gain = [&](float fSetting) {
+        CStateVarFilter filter(procData);
+        filter.SetParameter(fSetting, 1.0f, 2.0f, CStateVarFilter::kLowPass);
+        return DB(ToneGain(procData, 3000.0, [&](float* pIn, float* pOut, long) {
+            filter.SetInput(0, pIn);
+            filter.SetOutput(0, pOut);
+            filter.Process();
+        }));
+    };
+    CHECK(Gain(20000.0f) == doctest::Approx(Gain(9900.0f)).epsilon(0.01));
+    CHECK(Gain(20000.0f) > Gain(2000.0f) + 3.0);
+}
+
+TEST_CASE("Wrapped filter types: stereo sounds like two mono filters, with drive and modulation too")
+{
+    for (long lKey : { 49L, 55L, 56L, 58L }) {
+        CAPTURE(lKey);
+        CProcData procData(512, 48000.0f, 32L);
+        CMMFilterCache stereo, left, right;
+        std::vector<float> aIn[2], aOut[2], aMono[2], vMod(16, 0.1f);
+        std::mt19937 random(1);
+        CMMFilterType* apFilters[3] = { stereo.GetFilter(lKey, procData, 2, 20.0f, 20000.0f, false, 0),
+                                        left.GetFilter(lKey, procData, 1, 20.0f, 20000.0f, false, 0),
+                                        right.GetFilter(lKey, procData, 1, 20.0f, 20000.0f, false, 0) };
+        for (CMMFilterType* pFilter : apFilters) {
+            pFilter->SetMode(CMMFilterCache::GetFilterSpec(lKey)->mode);
+            pFilter->SetCutoff(0.5f);
+            pFilter->SetResonance(0.5f);
+            pFilter->SetDrive(0.05f);
+            pFilter->SetModulation(0, vMod.data());
+            pFilter->SetModulation(2, vMod.data());
+        }
+        for (int c = 0; c < 2; ++c) {
+            aIn[c].resize(512);
+            aOut[c].resize(512);
+            aMono[c].resize(512);
+            for (float& f : aIn[c])
+                f = float(random() % 20001) * 0.0001f - 1.0f;
+            stereo.GetFilter(lKey, procData, 2, 20.0f, 20000.0f, false, 0)->SetInput(c, aIn[c].data());
+            apFilters[0]->SetOutput(c, aOut[c].data());
+            apFilters[1 + c]->SetInput(0, aIn[c].data());
+            apFilters[1 + c]->SetOutput(0, aMono[c].data());
+        }
+        procData.BeginBlock(500);
+        float fPeak = 0.0f;
+        for (CMMFilterType* pFilter : apFilters)
+            pFilter->Process();
+        for (int c = 0; c < 2; ++c)
+            for (size_t i = 0; i < 500; ++i) {
+                fPeak = std::max(fPeak, std::abs(aOut[c][i]));
+                REQUIRE(std::abs(aOut[c][i] - aMono[c][i]) < 1e-4f);
+            }
+        CHECK(fPeak > 0.1f);
+    }
+}
