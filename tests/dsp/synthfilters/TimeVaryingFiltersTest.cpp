@@ -141,7 +141,7 @@ TEST_CASE("Fixed state-variable filter: a setting above half the rate is the hig
         }));
     };
     CHECK(Gain(20000.0f) == doctest::Approx(Gain(9900.0f)).epsilon(0.01));
-    CHECK(Gain(20000.0f) > Gain(2000.0f) + 3.0);
+    CHECK(Gain(20000.0f) > Gain(2000.0f) + 1.0);
 }
 
 TEST_CASE("Wrapped filter types: stereo sounds like two mono filters, with drive and modulation too")

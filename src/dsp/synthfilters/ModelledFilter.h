@@ -1,0 +1,129 @@
+#pragma once
+#include "dsp/synthfilters/MMFilterType.h"
+#include "platform/Lanes.h"
+#include <algorithm>
+#include <cmath>
+
+// tanh(v) / v as a quotient, flat from where its rational form would turn back
+struct TSaturation
+{
+    explicit TSaturation(TFloat4 v)
+    {
+        const TFloat4 vAbs = Abs4(v), v2 = v * v;
+        const auto bNear = vAbs <= 4.373126f;
+        m_vOver = bNear ? v2 * (21.0f * v2 + 1260.0f) + 10395.0f : Splat4(0.9992816f);
+        m_vUnder = bNear ? v2 * (v2 * (v2 + 210.0f) + 4725.0f) + 10395.0f : vAbs;
+    }
+    TFloat4 m_vOver, m_vUnder;
+};
+
+inline TFloat4 SaturationFactor(TFloat4 v)
+{
+    const TSaturation sat(v);
+    return sat.m_vOver / sat.m_vUnder;
+}
+
+// A stage's gain p = g * factor together with 1 / (1 + p), so that the two divisions don't wait for each other
+inline void StageGain(float g, TFloat4 v, TFloat4& p, TFloat4& d)
+{
+    const TSaturation sat(v);
+    const TFloat4 vOver = g * sat.m_vOver;
+    p = vOver / sat.m_vUnder;
+    d = sat.m_vUnder / (sat.m_vUnder + vOver);
+}
+
+// A stage's output d * (state + p * in), with the products that don't depend on the input apart
+inline TFloat4 Stage(TFloat4 d, TFloat4 vState, TFloat4 p, TFloat4 vIn) { return d * vState + (d * p) * vIn; }
+
+// The frame of the modelled filters: reads the controls once per control block, glides to them sample by sample (after a
+// reset it starts there), and runs both channels of the model side by side. TState is what a model carries from sample to
+// sample, one lane a channel. A model supplies
+//   TControls Controls(c, r, q)     cutoff coefficient, resonance and drive gain for the three settings
+//   void Clear(TState&, controls)   the start after a reset
+//   void Run(mode, frames)           calls frames(sample function of the mode); not at all for an unknown mode
+template <class TModel, class TState>
+class CModelledFilter : public CMMFilterType
+{
+public:
+    struct TControls { float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fDrive = 0.0f; };
+
+    explicit CModelledFilter(const TMMFilterArgs& args)
+        : CMMFilterType(args.m_ProcData, args.m_lChannels, args.m_fFreqMin, args.m_fFreqMax, args.m_bLinearCutoff, 0)
+    {
+        m_fResonanceClamp = 0.9f;
+    }
+
+    void Reset() override { m_bReset = true; }
+    void Process() override { Process(1, 0, nullptr); }
+    void Process(long lStride, long lOffset, ICGen** ppNodes) override
+    {
+        const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+        if (ppNodes) {
+            for (long i = 1; i < lOffset; ++i)
+                ppNodes[i]->Process(lStride, lStride == 1 ? i * lFrames : i, nullptr);
+            lOffset = 0;
+        }
+        bool bReset = m_bReset;
+        m_bReset = false;
+        if (!m_lUsed)
+            return;
+        TModel& model = static_cast<TModel&>(*this);
+        TState state = m_State;
+        TControls controls = m_Reached;
+        const bool bStereo = m_lNumChannels > 1;
+        const float *pInL = m_pfIn[0] + lOffset, *pInR = m_pfIn[bStereo ? 1 : 0] + lOffset;
+        float *pOutL = m_pfOut[0] + lOffset, *pOutR = m_pfOut[bStereo ? 1 : 0] + lOffset;
+
+        long lMod = lStride == 1 ? lOffset / lBlock : lOffset;
+        for (long lStart = 0; lStart < lFrames; lStart += lBlock, lMod += lStride) {
+            const long lEnd = std::min(lStart + lBlock, lFrames);
+            const TControls target = model.Controls(Control(m_fCutoff, 0, lMod, 1.0f), Control(m_fResonance, 1, lMod, m_fResonanceClamp),
+                                                    Control(m_fDrive, 2, lMod, 1.0f));
+            if (bReset) {
+                state = TState{};
+                model.Clear(state, target);
+                controls = target;
+                bReset = false;
+            }
+            const float fInvLength = 1.0f / float(lEnd - lStart);
+            const TControls step = { (target.m_fCutoff - controls.m_fCutoff) * fInvLength, (target.m_fResonance - controls.m_fResonance) * fInvLength,
+                                     (target.m_fDrive - controls.m_fDrive) * fInvLength };
+            model.Run(m_lMode, [&](auto&& sample) {
+                for (long i = lStart * lStride; i < lEnd * lStride; i += lStride) {
+                    const TFloat4 vOut = sample(TFloat4{ pInL[i], pInR[i], 0.0f, 0.0f }, state, controls);
+                    pOutL[i] = vOut[0];
+                    if (bStereo)
+                        pOutR[i] = vOut[1];
+                    controls.m_fCutoff += step.m_fCutoff;
+                    controls.m_fResonance += step.m_fResonance;
+                    controls.m_fDrive += step.m_fDrive;
+                }
+            });
+            controls = target;
+        }
+        m_State = state;
+        m_Reached = controls;
+    }
+
+protected:
+    // tan(pi f / fs) at a cutoff position. Closer to half the sample rate than 20 kHz is at 44.1 kHz, the solved loops
+    // overshoot without bound. The older mapping goes by notes.
+    float CutoffCoefficient(float fCutoff) const
+    {
+        if (m_lCompatMode == 0)
+            return std::min(GetLUTFreq(fCutoff), 6.8f);
+        float fNote = 12.0f + 120.0f * fCutoff;
+        if (fNote > 128.0f)
+            fNote = 128.0f + 1.769058f * (fNote - 128.0f);
+        return std::tan(float(M_PI) * std::min(440.0f * std::exp2(fNote / 12.0f - 5.75f) * m_pProcData.m_fInvFs, 0.45f));
+    }
+
+private:
+    float Control(float fValue, int iMod, long lIndex, float fMax) const
+    {
+        return m_pfMod[iMod] ? std::clamp(fValue + m_pfMod[iMod][lIndex], 0.0f, fMax) : fValue;
+    }
+
+    TState m_State{};
+    TControls m_Reached;                                // at the end of the last control block
+};

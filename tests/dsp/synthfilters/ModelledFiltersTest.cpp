@@ -1,0 +1,89 @@
+#include "ToneProbe.h"
+#include "dsp/synthfilters/MMFilterCache.h"
+#include <doctest/doctest.h>
+#include <random>
+#include <string>
+
+static CMMFilterType* Choose(CMMFilterCache& cache, long lKey, CProcData& procData, long lChannels = 1)
+{
+    CMMFilterType* pFilter = cache.GetFilter(lKey, procData, lChannels, 20.0f, 20000.0f, false, 0);
+    REQUIRE(pFilter);
+    pFilter->SetMode(CMMFilterCache::GetFilterSpec(lKey)->mode);
+    pFilter->SetResonanceGainComp(CMMFilterCache::GetFilterSpec(lKey)->resonanceGainComp);
+    return pFilter;
+}
+
+TEST_CASE("Modelled filters: pass band, slope and side of every choice")
+{
+    // The cutoff is 1 kHz; gains in dB at 125 Hz, 250 Hz, 4 kHz and 8 kHz: the flat side near 0, the other falling by so much
+    // an octave; band-passes fall on both sides
+    const struct { long m_lKey; double m_dSlopeLow, m_dSlopeHigh; } aCases[] = {
+        { eType_LP2_SVF, 0, 12 }, { eType_LP2_XP, 0, 12 }, { eType_LP2_MG, 0, 12 }, { eType_LP2_K20, 0, 12 }, { eType_LP2_Bee, 0, 12 },
+        { eType_LP4_XP, 0, 24 }, { eType_LP4_MG, 0, 24 }, { eType_BP2_SVF, 6, 6 }, { eType_BP2_XP, 6, 6 }, { eType_BP2_MG, 6, 6 },
+        { eType_BP2_K20, 6, 6 }, { eType_BP2_Bee, 6, 6 }, { eType_BP4_XP, 12, 12 }, { eType_BP4_MG, 12, 12 }, { eType_HP2_SVF, 12, 0 },
+        { eType_HP2_XP, 12, 0 }, { eType_HP2_MG, 12, 0 }, { eType_HP2_K20, 6, 0 }, { eType_HP2_Bee, 12, 0 }, { eType_HP4_XP, 24, 0 },
+        { eType_HP4_MG, 24, 0 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(std::string(CMMFilterCache::GetEnumName(c.m_lKey)));
+        CProcData procData(512, 96000.0f, 32L);
+        const auto Gain = [&](double dFreq) {
+            CMMFilterCache cache;
+            CMMFilterType* pFilter = Choose(cache, c.m_lKey, procData);
+            pFilter->SetCutoff(float(std::log10(1000.0 / 20.0) / 3.0));
+            return 20.0 * std::log10(ToneGain(procData, dFreq, [&](float* pIn, float* pOut, long) {
+                pFilter->SetInput(0, pIn);
+                pFilter->SetOutput(0, pOut);
+                pFilter->Process();
+            }));
+        };
+        const double d125 = Gain(62.5), d250 = Gain(125.0), d4k = Gain(8000.0), d8k = Gain(16000.0);
+        CHECK(std::abs(d250 - d125 - c.m_dSlopeLow) < 0.2 * c.m_dSlopeLow + 1.0);
+        CHECK(std::abs(d4k - d8k - c.m_dSlopeHigh) < 0.2 * c.m_dSlopeHigh + 1.5);
+        if (c.m_dSlopeLow == 0)
+            CHECK(std::abs(d125) < 4.0);
+        if (c.m_dSlopeHigh == 0)
+            CHECK(std::abs(d8k) < 4.0);
+    }
+}
+
+TEST_CASE("Synth filters: every choice that is built stays bounded at every setting, and falls silent again")
+{
+    std::mt19937 random(1);
+    for (long lKey = 0; lKey < kNumTypeAndModes; ++lKey)
+        for (float fFs : { 22050.0f, 48000.0f, 192000.0f })
+            for (float fCutoff : { 0.0f, 0.5f, 1.0f })
+                for (float fResonance : { 0.0f, 1.0f })
+                    for (float fDrive : { 0.0f, 1.0f }) {
+                        CProcData procData(512, fFs, 32L);
+                        CMMFilterCache cache;
+                        if (!cache.GetFilter(lKey, procData, 2, 20.0f, 20000.0f, false, 0))
+                            continue;
+                        CAPTURE(std::string(CMMFilterCache::GetEnumName(lKey)));
+                        CAPTURE(fFs);
+                        CAPTURE(fCutoff);
+                        CAPTURE(fResonance);
+                        CAPTURE(fDrive);
+                        CMMFilterType* pFilter = Choose(cache, lKey, procData, 2);
+                        pFilter->SetCutoff(fCutoff);
+                        pFilter->SetResonance(fResonance);
+                        pFilter->SetDrive(fDrive);
+                        float aIn[2][512], aOut[2][512] = {};
+                        for (long c = 0; c < 2; ++c) {
+                            pFilter->SetInput(c, aIn[c]);
+                            pFilter->SetOutput(c, aOut[c]);
+                        }
+                        float fPeak = 0.0f;
+                        procData.BeginBlock(509);
+                        for (int b = 0; b < 12; ++b) {
+                            for (auto& aChannel : aIn)
+                                for (float& f : aChannel)
+                                    f = b < 6 ? (random() & 1 ? 1.0f : -1.0f) : 0.0f;
+                            pFilter->Process();
+                            for (auto& aChannel : aOut)
+                                for (long i = 0; i < 509; ++i)
+                                    fPeak = std::isfinite(aChannel[i]) ? std::max(fPeak, std::abs(aChannel[i])) : INFINITY;
+                        }
+                        CHECK(fPeak < 400.0f);                           // the plain state-variable types resonate by 40 dB
+                    }
+}
