@@ -57,11 +57,11 @@ void CBlitOsc::SyncPulse(CPhaseWalk& walk, float* pImpulse, float fLate, float f
 // The next frame with a sync from i on, or lCount. Syncs are rare: looks at 32 values at once, whoever's they are.
 static long FindSync(const float* pSync, long i, long lCount, long lStride)
 {
-    const long lFrames = 32 / lStride;
+    const long lFrames = std::max(32 / lStride, 1L);
     while (i < lCount) {
         const long lEnd = std::min(i + lFrames, lCount);
         const float* const p = pSync + i * lStride;
-        if (i + lFrames < lCount) {
+        if (i + lFrames + 1 < lCount) {
             const TFloat8 v = (Load8(p) + Load8(p + 8)) + (Load8(p + 16) + Load8(p + 24));     // never negative
             if (Sum4(TFloat4{ v[0], v[1], v[2], v[3] } + TFloat4{ v[4], v[5], v[6], v[7] }) == 0.0f) {
                 i = lEnd;

@@ -1,0 +1,30 @@
+#pragma once
+#include "dsp/oscillators/RovuDuviData.h"
+#include "framework/RefCountRT.h"
+#include "platform/AlignedBuffer.h"
+#include <vector>
+
+// Single-cycle waves, each at several levels: level 0 is the fundamental alone, the last one has all harmonics. Never
+// changes once built.
+class CDigiOscWavetable : public CRefCountRT
+{
+public:
+    static constexpr int kMaxLevels = 20, kMaxHarmonics = 512;
+    static const int m_lHarmonics[kMaxLevels];          // the most that a level holds
+
+    // 2^iOrder samples a cycle. With a harmonic limit of 1 or more every wave gets that many, longer than its spectrum too.
+    CDigiOscWavetable(const CRovuDuviData* pData, int iOrder, int iHarmonicLimit);
+    virtual void TickleMemory();
+
+    // Continues a spectrum above its iKnown levels with its top half, ever weaker
+    static void ExtendSpectrum(float* pLevels, int iKnown, int iWanted);
+
+    int NumWaves() const { return int(m_vWaves.size()); }
+    int NumLevels() const { return m_iLevels; }
+    int Order() const { return m_iOrder; }
+    const float* Wave(int iWave, int iLevel) const { return m_vWaves[size_t(iWave)].data() + (size_t(iLevel) << m_iOrder); }
+
+private:
+    int m_iOrder, m_iLevels = 1;
+    std::vector<CAlignedBuffer<float>> m_vWaves;
+};

@@ -1,0 +1,27 @@
+#pragma once
+
+// A source of harmonic spectra: what the wavetables are built from. Levels are factors of the sines 1, 2, 3 ... of a cycle.
+class CRovuDuviData
+{
+public:
+    virtual ~CRovuDuviData() = default;
+    virtual int GetNumSpectra() const = 0;
+    virtual int GetNumHarmonics(int iSpectrum) const = 0;
+    // Copies the first iCount levels, zeros where there are no more; answers how many there were
+    virtual int GetHarmonicLevels(int iSpectrum, int iCount, float* pLevels) const = 0;
+};
+
+// Spectra of equal length in one array, which stays the caller's
+class CRovuDuviDataSimple : public CRovuDuviData
+{
+public:
+    CRovuDuviDataSimple(const float* pSpectra, int iSpectra, int iHarmonics)
+        : m_pSpectra(pSpectra), m_iSpectra(iSpectra), m_iHarmonics(iHarmonics) {}
+    int GetNumSpectra() const override { return m_iSpectra; }
+    int GetNumHarmonics(int) const override { return m_iHarmonics; }
+    int GetHarmonicLevels(int iSpectrum, int iCount, float* pLevels) const override;
+
+private:
+    const float* m_pSpectra;
+    int m_iSpectra, m_iHarmonics;
+};
