@@ -1,0 +1,251 @@
+#include "dsp/synthfilters/BQFilter.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr double kHighest = 0.94393057;          // of half the sample rate
+
+float convertCutoffParamToMidiNote(float fCutoff)
+{
+    const float fNote = 12.0f + 120.0f * fCutoff;
+    return fNote > 128.0f ? 128.0f + 1.769058f * (fNote - 128.0f) : fNote;
+}
+float getFrequencyFromMidiPitch(float fNote) { return 440.0f * std::exp2((fNote - 69.0f) * 0.083333336f); }
+
+// Angle of the frequency and width of the section there
+struct TAngle
+{
+    TAngle(float fFs, float fFreq, CBQFilter::TWidth width, double dHighest = 0.5 * kHighest)
+        : m_dW(2.0 * M_PI * std::min(double(fFreq) / double(fFs), dHighest)), m_dCos(std::cos(m_dW))
+    {
+        const double dSin = std::sin(m_dW);
+        m_dAlpha = width.m_bIsQ ? dSin / (2.0 * width.m_dValue) : dSin * std::sinh(0.5 * M_LN2 * width.m_dValue * m_dW / dSin);
+    }
+    double m_dW, m_dCos, m_dAlpha;
+};
+
+static CBQFilter::TSection Normalise(double b0, double b1, double b2, double a0, double a1, double a2)
+{
+    const auto Float = [=](double d) { const float f = float(d / a0); return isNormal(f) ? f : 0.0f; };
+    return { Float(b0), Float(b1), Float(b2), Float(a1), Float(a2) };
+}
+
+CBQFilter::TSection CBQFilter::LowPass(float fFs, float fFreq, TWidth width)
+{
+    const TAngle t(fFs, fFreq, width);
+    return Normalise(0.5 * (1.0 - t.m_dCos), 1.0 - t.m_dCos, 0.5 * (1.0 - t.m_dCos), 1.0 + t.m_dAlpha, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha);
+}
+
+CBQFilter::TSection CBQFilter::HighPass(float fFs, float fFreq, TWidth width)
+{
+    const TAngle t(fFs, fFreq, width);
+    return Normalise(0.5 * (1.0 + t.m_dCos), -1.0 - t.m_dCos, 0.5 * (1.0 + t.m_dCos), 1.0 + t.m_dAlpha, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha);
+}
+
+CBQFilter::TSection CBQFilter::BandPass(float fFs, float fFreq, float fOctaves)
+{
+    const TAngle t(fFs, fFreq, { fOctaves, false }, 0.375 * kHighest);
+    return Normalise(t.m_dAlpha, 0.0, -t.m_dAlpha, 1.0 + t.m_dAlpha, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha);
+}
+
+CBQFilter::TSection CBQFilter::BandPassConstantSkirt(float fFs, float fFreq, float fOctaves, float fPeak)
+{
+    const TAngle t(fFs, fFreq, { fOctaves, false });
+    return Normalise(t.m_dAlpha * fPeak, 0.0, -t.m_dAlpha * fPeak, 1.0 + t.m_dAlpha, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha);
+}
+
+CBQFilter::TSection CBQFilter::Notch(float fFs, float fFreq, TWidth width)
+{
+    const TAngle t(fFs, fFreq, width, 0.46 * kHighest);
+    return Normalise(1.0, -2.0 * t.m_dCos, 1.0, 1.0 + t.m_dAlpha, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha);
+}
+
+CBQFilter::TSection CBQFilter::AllPass(float fFs, float fFreq, TWidth width)
+{
+    const TAngle t(fFs, fFreq, width);
+    return Normalise(1.0 - t.m_dAlpha, -2.0 * t.m_dCos, 1.0 + t.m_dAlpha, 1.0 + t.m_dAlpha, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha);
+}
+
+CBQFilter::TSection CBQFilter::PeakingEQ(float fFs, float fFreq, float fOctaves, float fDB)
+{
+    const TAngle t(fFs, fFreq, { fOctaves, false });
+    const double a = std::sqrt(std::pow(10.0f, 0.05f * fDB));
+    return Normalise(1.0 + t.m_dAlpha * a, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha * a, 1.0 + t.m_dAlpha / a, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha / a);
+}
+
+CBQFilter::TSection CBQFilter::PeakingEQMatched(float fFs, float fFreq, float fOctaves, float fDB, bool bConstantQ)
+{
+    const double dRel = std::min(double(fFreq) / double(fFs), 0.5 * kHighest), w = 2.0 * M_PI * dRel;
+    const bool bCut = fDB < 0.0f;
+    const double g = std::clamp(std::pow(10.0, std::abs(double(fDB)) / 40.0), 1e-6, 1e6);
+    const double t = std::exp2(0.5 * double(fOctaves));
+    double q = t / (t * t - 1.0);
+    if (bConstantQ)
+        q = bCut ? q * g : q / g;
+    const double qPole = g * q, qZero = q / g;
+
+    // Poles of the analogue section
+    const double zeta = 0.5 / qPole, e = std::exp(-zeta * w);
+    const double a1 = -2.0 * e * (qPole > 0.5 ? std::cos(w * std::sqrt(1.0 - zeta * zeta)) : std::cosh(w * std::sqrt(zeta * zeta - 1.0)));
+    const double a2 = e * e, a0 = 1.0 + a1 + a2;
+
+    // Zeros from the gains at a sixth and a third of the sample rate
+    const auto Gain = [&](double r) {
+        const double d = (1.0 - r * r) * (1.0 - r * r);
+        return std::sqrt((d + r * r / (qZero * qZero)) / (d + r * r / (qPole * qPole)));
+    };
+    const double r = 1.0 / (6.0 * dRel);
+    const double h1 = std::sqrt(1.0 + a1 + a1 * a1 - a2 + a1 * a2 + a2 * a2) * Gain(r);
+    const double h2 = std::sqrt(1.0 - a1 + a1 * a1 - a2 - a1 * a2 + a2 * a2) * Gain(2.0 * r);
+    const double b1 = 0.5 * (a0 - std::sqrt(std::max(0.0, a0 * a0 - 2.0 * h1 * h1 + 2.0 * h2 * h2)));
+    const double u = std::sqrt(std::max(0.0, 12.0 * h1 * h1 - 3.0 * a0 * a0 - 6.0 * a0 * b1 - 3.0 * b1 * b1));
+    const double b2 = (3.0 * (a0 - b1) - u) / 6.0, b0 = a0 - b1 - b2;
+    return bCut ? Normalise(1.0, a1, a2, b0, b1, b2) : Normalise(b0, b1, b2, 1.0, a1, a2);
+}
+
+CBQFilter::CBQFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff, long lCompatMode)
+    : CMMFilterType(procData, lChannels, fFreqMin, fFreqMax, bLinearCutoff, lCompatMode),
+      m_fSmoothing(1.0f - std::exp(-460.0f * float(procData.m_lControlBlockSize) * procData.m_fInvFs))
+{
+}
+
+void CBQFilter::SetMode(long lMode)
+{
+    m_lMode = lMode;
+    switch (lMode) {
+    case kLowPass: case kLowPassWide: case kHighPass: case kHighPassWide: case kFormant: case kPeaking: case kNotch:
+        m_bSmoothing = true;
+        break;
+    default:
+        m_bSmoothing = false;
+    }
+}
+
+CBQFilter::TSection CBQFilter::Design(const TValues& values) const
+{
+    const float fFs = m_pProcData.m_fFs, f = std::max(values.m_fFreq, 1.0f), r = values.m_fResonance;
+    switch (m_lMode) {
+    case kLowPass:       return LowPass(fFs, f, { 1.0 + 6.0 * r, true });
+    case kLowPassWide:   return LowPass(fFs, f, { 0.25 + 1.5 * r, true });
+    case kBandPass:      return BandPass(fFs, f, 1.0f + 6.0f * r);
+    case kHighPass:      return HighPass(fFs, f, { 1.0 + 6.0 * r, true });
+    case kHighPassWide:  return HighPass(fFs, f, { 1.6 - r, false });
+    case kNotchLegacy:   return Notch(fFs, f, { 0.01 + 6.0 * r, false });
+    case kPeakingStrong: return PeakingEQ(fFs, f, 1.0f, 3.0f * (1.0f + 6.0f * r));
+    case kPeakingLegacy: return PeakingEQ(fFs, f, 1.0f, 1.0f + 6.0f * r);
+    case kAllPass:       return AllPass(fFs, f, { 1.0 + 6.0 * r, false });
+    case kFormant:       return BandPassConstantSkirt(fFs, f, std::max(200.0f * r, 2.0f) / f, 2.0f * r);
+    case kPeaking:       return PeakingEQMatched(fFs, f, std::pow(4.0f, 2.0f * values.m_fDrive - 1.0f), 48.0f * r - 24.0f, false);
+    case kNotch:         return PeakingEQMatched(fFs, f, 0.01f + 6.0f * r, -200.0f, true);
+    default:             return m_Section;
+    }
+}
+
+void CBQFilter::DesignFor(const TValues& values)
+{
+    if (values == m_Designed)
+        return;
+    m_Section = Design(values);
+    m_Designed = values;
+}
+
+void CBQFilter::ClearStates()
+{
+    for (auto& aChannel : m_aHistory)
+        std::fill_n(aChannel, 4, 0.0f);
+    m_Section = {};
+    m_Designed = {};
+}
+
+void CBQFilter::Run(long lFrom, long lTo, long lStride, long lOffset)
+{
+    const TSection s = m_Section;
+    for (long c = 0; c < m_lNumChannels; ++c) {
+        const float* pIn = m_pfIn[c] + lOffset;
+        float* pOut = m_pfOut[c] + lOffset;
+        auto [x1, x2, y1, y2] = m_aHistory[c];
+        for (long i = lFrom * lStride; i < lTo * lStride; i += lStride) {
+            const float x = pIn[i];
+            float y = s.m_fB0 * x + s.m_fB1 * x1 + s.m_fB2 * x2 - s.m_fA1 * y1 - s.m_fA2 * y2;
+            y = (y + 1e-18f) - 1e-18f;
+            x2 = x1;
+            x1 = x;
+            y2 = y1;
+            y1 = y;
+            pOut[i] = y;
+            if (!(std::abs(y) <= 1000.0f))              // also when it is not a number
+                y1 = y2 = 0.0f;
+        }
+        if (!(std::abs(x1) + std::abs(x2) < INFINITY))
+            x1 = x2 = 0.0f;
+        const float aHistory[4] = { x1, x2, y1, y2 };
+        std::copy_n(aHistory, 4, m_aHistory[c]);
+    }
+}
+
+void CBQFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
+{
+    const long lFrames = m_pProcData.m_lFrames;
+    if (ppNodes) {
+        for (long i = 1; i < lOffset; ++i)
+            ppNodes[i]->Process(lStride, lStride == 1 ? i * lFrames : i, nullptr);
+        lOffset = 0;
+    }
+    bool bReset = m_bReset;
+    m_bReset = false;
+    if (!m_lUsed || lFrames <= 0)
+        return;
+    const long lControlBlock = m_pProcData.m_lControlBlockSize, lBlock = m_lCompatMode == 2 ? lFrames : lControlBlock;
+    long lMod = lStride == 1 ? lOffset / lControlBlock : lOffset;
+    for (long lStart = 0; lStart < lFrames; lStart += lBlock, lMod += lStride) {
+        const long lEnd = std::min(lStart + lBlock, lFrames);
+        const auto Control = [&](float fValue, int iMod) {
+            if (!m_pfMod[iMod])
+                return fValue;
+            float fMod = m_pfMod[iMod][lMod];
+            if (m_bSmoothing && iMod < 2) {
+                float& fState = m_afSmoothed[iMod];
+                fState = bReset ? fMod : fState + m_fSmoothing * (fMod - fState + 1e-10f);
+                fMod = fState;
+            }
+            return std::clamp(fValue + fMod, 0.0f, 1.0f);
+        };
+        const float fCutoff = Control(m_fCutoff, 0);
+        TValues target = { 0.0f, Control(m_fResonance, 1), Control(m_fDrive, 2) };
+        const float fHalf = 0.5f * m_Reached.m_fFreq;   // older modes fall an octave at a time
+        if (m_bLinearCutoff) {
+            target.m_fFreq = m_fFreqMin + fCutoff * (m_fFreqMax - m_fFreqMin);
+            if (!bReset && m_lCompatMode != 0 && target.m_fFreq < fHalf) {
+                target.m_fFreq = fHalf;
+                m_bReset = true;
+            }
+        } else if (m_lCompatMode == 0) {
+            target.m_fFreq = m_fFreqMin * std::pow(10.0f, fCutoff * m_fLogFreqRatio);
+        } else {
+            target.m_fFreq = getFrequencyFromMidiPitch(convertCutoffParamToMidiNote(fCutoff));
+            if (!bReset && target.m_fFreq < fHalf) {
+                target.m_fFreq = fHalf;
+                bReset = true;
+            }
+        }
+
+        if (bReset) {
+            ClearStates();
+            DesignFor(target);
+            Run(lStart, lEnd, lStride, lOffset);
+        } else if (m_lCompatMode == 0 || target == m_Reached) {
+            DesignFor(m_Reached);                       // new values are heard a control block later
+            Run(lStart, lEnd, lStride, lOffset);
+        } else {
+            const float fInvLength = 1.0f / float(lEnd - lStart);
+            for (long i = lStart; i < lEnd; i += 4) {
+                const float t = float(i - lStart) * fInvLength;
+                DesignFor({ m_Reached.m_fFreq + t * (target.m_fFreq - m_Reached.m_fFreq),
+                            m_Reached.m_fResonance + t * (target.m_fResonance - m_Reached.m_fResonance),
+                            m_Reached.m_fDrive + t * (target.m_fDrive - m_Reached.m_fDrive) });
+                Run(i, std::min(i + 4, lEnd), lStride, lOffset);
+            }
+        }
+        m_Reached = target;
+        bReset = false;
+    }
+}

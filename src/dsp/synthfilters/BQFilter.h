@@ -1,0 +1,57 @@
+#pragma once
+#include "dsp/synthfilters/MMFilterType.h"
+
+// The clean filter type: one second-order section, designed anew when a control block brings new values
+class CBQFilter : public CMMFilterType
+{
+public:
+    enum EMode : long {
+        kLowPass, kLowPassWide, kBandPass, kHighPass, kHighPassWide, kNotchLegacy, kPeakingStrong, kPeakingLegacy, kAllPass,
+        kFormant, kPeaking, kNotch
+    };
+
+    CBQFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff, long lCompatMode);
+
+    void Reset() override { m_bReset = true; }
+    void Process() override { Process(1, 0, nullptr); }
+    void Process(long lStride, long lOffset, ICGen** ppNodes) override;
+    void SetMode(long lMode) override;
+    void SetSmoothing(bool b) { m_bSmoothing = b; }     // of the cutoff and resonance modulation
+
+    struct TSection { float m_fB0 = 0.0f, m_fB1 = 0.0f, m_fB2 = 0.0f, m_fA1 = 0.0f, m_fA2 = 0.0f; };
+    struct TWidth { double m_dValue; bool m_bIsQ; };    // Q, or the bandwidth in octaves
+
+    // Designs for a frequency in hertz
+    static TSection LowPass(float fFs, float fFreq, TWidth width);
+    static TSection HighPass(float fFs, float fFreq, TWidth width);
+    static TSection BandPass(float fFs, float fFreq, float fOctaves);
+    static TSection BandPassConstantSkirt(float fFs, float fFreq, float fOctaves, float fPeak);
+    static TSection Notch(float fFs, float fFreq, TWidth width);
+    static TSection AllPass(float fFs, float fFreq, TWidth width);
+    static TSection PeakingEQ(float fFs, float fFreq, float fOctaves, float fDB);
+    // Matched at the frequency and above it, so that it keeps its shape near half the sample rate
+    static TSection PeakingEQMatched(float fFs, float fFreq, float fOctaves, float fDB, bool bConstantQ);
+
+private:
+    struct TValues
+    {
+        float m_fFreq = 0.0f, m_fResonance = 0.0f, m_fDrive = 0.0f;
+        bool operator==(const TValues&) const = default;
+    };
+
+    TSection Design(const TValues& values) const;
+    void DesignFor(const TValues& values);
+    void Run(long lFrom, long lTo, long lStride, long lOffset);
+    void ClearStates();
+
+    TValues m_Reached;                                  // at the end of the last control block
+    TValues m_Designed;                                 // what the section stands for
+    TSection m_Section;
+    float m_aHistory[kMaxChannels][4] = {};             // x1, x2, y1, y2
+    bool m_bSmoothing = false;
+    float m_fSmoothing;
+    float m_afSmoothed[2] = {};                         // cutoff and resonance modulation
+};
+
+float convertCutoffParamToMidiNote(float fCutoff);
+float getFrequencyFromMidiPitch(float fNote);
