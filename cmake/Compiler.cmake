@@ -20,7 +20,7 @@ endif()
 set(CMAKE_CXX_FLAGS_RELEASE "-O3")
 # Never -ffast-math: NaN, infinity and signed zero are relied on.
 add_compile_options(-fno-math-errno -fno-trapping-math -ffp-contract=fast -fno-semantic-interposition
-  -Wall -Wextra -Wno-unused-parameter -Wno-psabi -Wno-overloaded-virtual)
+  -Wall -Wextra -Wno-unused-parameter -Wno-psabi -Wno-overloaded-virtual -Wno-restrict)
 if(CMAKE_CXX_COMPILER_ID MATCHES "Clang")
   add_compile_options(-Wno-unknown-warning-option)
 endif()

@@ -1,0 +1,13 @@
+#pragma once
+#include "platform/Collections.h"
+
+// Trees of strings, numbers, truth values, dates, bytes, arrays and dictionaries as bytes, in two encodings
+enum : int { kPListXML = 100, kPListBinary = 200 };
+
+// Recognises the encoding. Null for anything that is not a whole property list, and for more than 64 levels.
+void const* KolxPListCreateFromData(void const* pBytes, long lLength, bool bMutableContainers);
+// Null when the tree holds something that can't be stored or a key that is not a string
+__KolxData* KolxPListCreateData(void const* pTree, int iFormat);
+
+void const* KolxPListCreateFromPath(const std::string& sPath, bool bMutableContainers);
+bool KolxPListWritePath(void const* pTree, const std::string& sPath, int iFormat);      // whole or not at all
