@@ -1,5 +1,7 @@
 // Four voices rendered as lanes against one voice alone, in blocks of 256 frames
 #include "dsp/oscillators/BlitOsc.h"
+#include "dsp/oscillators/FFMOsc.h"
+#include "dsp/oscillators/FFMOscLight.h"
 #include "dsp/oscillators/FMOsc.h"
 #include "dsp/oscillators/SineOsc.h"
 #include <algorithm>
@@ -49,6 +51,8 @@ int main()
 {
     Compare<CSineOsc>("sine", [](CSineOsc&) {});
     Compare<CFMOsc>("FM", [](CFMOsc& osc) { osc.m_fIndexOffset = 1.0f; });
+    Compare<CFFMOsc>("formant FM", [](CFFMOsc&) {});
+    Compare<CFFMOscLight>("light FFM", [](CFFMOscLight&) {});
     static constexpr const char* kNames[] = { "triangle", "saw", "pulse", "synced saw", "synced pulse" };
     for (long lWave = 0; lWave < 5; ++lWave)
         Compare<CBlitOsc>(kNames[lWave], [=](CBlitOsc& osc) { osc.SetWaveform(lWave); osc.SetPW(0.5f); });

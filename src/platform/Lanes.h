@@ -9,6 +9,7 @@ typedef double  TDouble2 __attribute__((vector_size(16)));
 typedef double  TDouble4 __attribute__((vector_size(32)));
 typedef int32_t TInt4    __attribute__((vector_size(16)));
 typedef int32_t TInt8    __attribute__((vector_size(32)));
+typedef uint32_t TUInt4  __attribute__((vector_size(16)));
 
 // The same types for memory of any alignment and for float arrays seen as lanes
 typedef float   TFloat4U __attribute__((vector_size(16), aligned(4), may_alias));

@@ -3,15 +3,15 @@
 
 namespace
 {
-struct TFourVoices
+template <class TWrite> struct TFourVoices
 {
     using TValue = TFloat4;
 
-    explicit TFourVoices(const TBlitOscLanes& lanes)
+    TFourVoices(const TBlitOscLanes& lanes, TWrite write)
         : m_vOnce(Load4(lanes.m_aOnce)), m_vTwice(Load4(lanes.m_aTwice))
         , m_Anew{ lanes.m_aAnew[0], lanes.m_aAnew[1], lanes.m_aAnew[2], lanes.m_aAnew[3] }
         , m_apImpulses{ lanes.m_apImpulses[0], lanes.m_apImpulses[1], lanes.m_apImpulses[2], lanes.m_apImpulses[3] }
-        , m_pSteps(lanes.m_pSteps), m_pOutput(lanes.m_pOutput), m_Write(lanes.m_iLanes) {}
+        , m_pSteps(lanes.m_pSteps), m_pOutput(lanes.m_pOutput), m_Write(write) {}
 
     TFloat4 Step(long j) const { return Load4(m_pSteps + 4 * j); }
     void Impulses(long i, TFloat4* pFrames) const
@@ -29,16 +29,18 @@ private:
     const float* m_apImpulses[4];
     const float* m_pSteps;
     float* m_pOutput;
-    CLaneWriter m_Write;
+    TWrite m_Write;
 };
 }
 
 template <EBlitStage eStage> static void Run(TBlitOscLanes* pLanes)
 {
-    TFourVoices voices(*pLanes);
-    IntegrateBlits<eStage>(voices, pLanes->m_iFrames, pLanes->m_iControlBlockSize);
-    Store4(pLanes->m_aOnce, voices.m_vOnce);
-    Store4(pLanes->m_aTwice, voices.m_vTwice);
+    WriteLanes(pLanes->m_iLanes, [=](auto write) {
+        TFourVoices voices(*pLanes, write);
+        IntegrateBlits<eStage>(voices, pLanes->m_iFrames, pLanes->m_iControlBlockSize);
+        Store4(pLanes->m_aOnce, voices.m_vOnce);
+        Store4(pLanes->m_aTwice, voices.m_vTwice);
+    });
 }
 
 void ZUDOrarivo_CBlitOsc_Triangle(TBlitOscLanes* pLanes) { Run<EBlitStage::kTriangle>(pLanes); }

@@ -87,7 +87,7 @@ void CDigiOsc::Start()
 
 void CDigiOsc::OnSetPhase(float fPhase)
 {
-    m_uPhase = uint32_t(PhaseToInt(AdvancePhase(fPhase)));
+    m_uPhase = PhaseToInt(AdvancePhase(fPhase));
 }
 
 void CDigiOsc::TickleMemory()

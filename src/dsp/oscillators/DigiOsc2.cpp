@@ -108,7 +108,7 @@ void CDigiOsc2::Start()
 
 void CDigiOsc2::OnSetPhase(float fPhase)
 {
-    m_uPhase = uint32_t(PhaseToInt(AdvancePhase(fPhase)));
+    m_uPhase = PhaseToInt(AdvancePhase(fPhase));
 }
 
 void CDigiOsc2::Process(long lStride, long lCount, ICGen** ppOscs)
@@ -221,8 +221,8 @@ void CDigiOsc2::Render(long lStride, long lOffset)
                 const double dPlace = double(uPhase + uint32_t(i + 1) * uStep) * 0x1p-32;
                 const double dOther = dPlace > 0.5 ? dPlace - 1.0 : dPlace + 1.0;      // the readout of the next or last cycle
                 const float f = fRatioFrom + float(i + 1) * fRatioMove, fSpread = f >= 1.0f ? 0.4f * (f - 1.0f) + 1.0f : 1.0f;
-                pOut[i * lStride] = SyncWindow(float(dPlace) * fSpread) * wave(i, uint32_t(PhaseToInt(dPlace * f)))
-                                  + SyncWindow(float(dOther) * fSpread) * wave(i, uint32_t(PhaseToInt(dOther * f)));
+                pOut[i * lStride] = SyncWindow(float(dPlace) * fSpread) * wave(i, PhaseToInt(dPlace * f))
+                                  + SyncWindow(float(dOther) * fSpread) * wave(i, PhaseToInt(dOther * f));
             }
         };
 

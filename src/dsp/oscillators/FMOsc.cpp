@@ -108,34 +108,34 @@ void CFMOsc::Render(long lStride, long lOffset)
 void CFMOsc::RenderLanes(long lCount, CFMOsc** ppOscs)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    TInt4 viPhase;
+    TUInt4 vuPhase;
     TFloat4 vIndex, vScale, vOffset, vAmount;
     TInt4 viRamp;
     for (long k = 0; k < 4; ++k) {
         CFMOsc& osc = *ppOscs[k];
-        viPhase[k] = PhaseToInt(osc.m_dPhase);
+        vuPhase[k] = PhaseToInt(osc.m_dPhase);
         vScale[k] = osc.m_fIndexScale;
         vOffset[k] = osc.m_fIndexOffset;
         vAmount[k] = osc.m_fIndexAmount;
         viRamp[k] = osc.m_bSmoothing ? -1 : 0;
         vIndex[k] = osc.m_bStart ? osc.Index(m_pOffsetMod[k], m_pAmountMod[k]) : osc.m_Index.m_fCurrent;
     }
-    const CLaneWriter write(lCount);
     for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, j += 4) {
         const long lBlockFrames = std::min(lBlock, lFrames - lStart);
         const TFloat4 vSquared = vAmount + Load4(m_pAmountMod + j);
         const TFloat4 vTarget = vSquared * vScale * vSquared + (vOffset + Load4(m_pOffsetMod + j));
         vIndex = viRamp ? vIndex : vTarget;
         const TFloat4 vIncrement = (vTarget - vIndex) * (1.0f / float(lBlockFrames));
-        const TInt4 viStep = StepsToInt4(Load4(m_pStepBuf + j));
-        const float* pMod = m_pModulator + 4 * lStart;
-        float* pOut = m_pOutput + 4 * lStart;
-        for (long i = 0; i < lBlockFrames; ++i, pMod += 4, pOut += 4) {
-            viPhase += viStep;
-            vIndex += vIncrement;
-            const TFloat4 vPhase = __builtin_convertvector(viPhase, TFloat4) * 0x1p-32f;
-            write(pOut, ModulatedSine(Load4(pMod) * vIndex + vPhase));
-        }
+        const TUInt4 vuStep = StepsToInt4(Load4(m_pStepBuf + j));
+        WriteLanes(lCount, [&](auto write) {
+            const float* pMod = m_pModulator + 4 * lStart;
+            float* pOut = m_pOutput + 4 * lStart;
+            for (long i = 0; i < lBlockFrames; ++i, pMod += 4, pOut += 4) {
+                vuPhase += vuStep;
+                vIndex += vIncrement;
+                write(pOut, ModulatedSine(Load4(pMod) * vIndex + 0.5f * PhaseToFloat(vuPhase)));
+            }
+        });
         for (long k = 0; k < lCount; ++k)
             ppOscs[k]->m_dPhase = AdvancePhase(ppOscs[k]->m_dPhase, m_pStepBuf[j + k], lBlockFrames);
     }

@@ -2,20 +2,22 @@
 #include "platform/Lanes.h"
 #include <cmath>
 
-// A group's voices lie side by side in buffers of four floats per frame; lanes without a voice stay as they are.
-class CLaneWriter
+// A group's voices lie side by side in buffers of four floats per frame. Calls render(write), where write(p, v) writes a
+// frame; lanes without a voice stay as they are.
+template <class F> inline void WriteLanes(long lVoices, F&& render)
 {
-public:
-    explicit CLaneWriter(long lVoices) : m_viUsed(TInt4{ 0, 1, 2, 3 } < int32_t(lVoices)) {}
-    void operator()(float* p, TFloat4 v) const { Store4(p, m_viUsed ? v : Load4(p)); }
+    if (lVoices >= 4)
+        return render([](float* p, TFloat4 v) { Store4(p, v); });
+    const TInt4 viUsed = TInt4{ 0, 1, 2, 3 } < int32_t(lVoices);
+    render([=](float* p, TFloat4 v) { Store4(p, viUsed ? v : Load4(p)); });
+}
 
-private:
-    TInt4 m_viUsed;
-};
-
-// Phases and steps in cycles as integers, where 2^32 is a cycle
-inline int32_t PhaseToInt(double dCycles) { return int32_t(uint32_t(int64_t(dCycles * 0x1p32))); }
-inline TInt4 StepsToInt4(TFloat4 vSteps) { return __builtin_convertvector(Min4(Max4(vSteps, TFloat4{}), Splat4(0.4999f)) * 0x1p32f, TInt4); }
+// Phases and steps in cycles as integers, where 2^32 is a cycle: they wrap by themselves and never drift
+inline uint32_t PhaseToInt(double dCycles) { return uint32_t(int64_t(dCycles * 0x1p32)); }
+inline TUInt4 StepsToInt4(TFloat4 vSteps) { return TUInt4(__builtin_convertvector(Min4(Max4(vSteps, TFloat4{}), Splat4(0.4999f)) * 0x1p32f, TInt4)); }
+// From -1 to 1
+inline float PhaseToFloat(uint32_t u) { return float(int32_t(u)) * 0x1p-31f; }
+inline TFloat4 PhaseToFloat(TUInt4 vu) { return __builtin_convertvector(TInt4(vu), TFloat4) * 0x1p-31f; }
 
 // The phase after some frames, from 0 to below 1 whatever comes in
 inline double AdvancePhase(double dPhase, float fStep = 0.0f, long lFrames = 0)

@@ -121,22 +121,25 @@ void CSineOsc::ProcessLanes(long lCount, ICGen** ppOscs)
 
 void ZUDOrarivo_CSineOsc_Process(TSineOscLanes* pLanes)
 {
-    TInt4 viPhase;
+    TUInt4 vuPhase;
     for (int k = 0; k < 4; ++k) {
         const double dHalf = 0.5 * double(pLanes->m_aTriangle[k]);
-        viPhase[k] = PhaseToInt(pLanes->m_aDirection[k] > 0.0f ? dHalf : 0.5 - dHalf);
+        vuPhase[k] = PhaseToInt(pLanes->m_aDirection[k] > 0.0f ? dHalf : 0.5 - dHalf);
     }
-    const CLaneWriter write(pLanes->m_iLanes);
-    const float* pStep = pLanes->m_pSteps;
-    float* pOut = pLanes->m_pOutput;
-    for (int32_t iStart = 0; iStart < pLanes->m_iFrames; iStart += pLanes->m_iControlBlockSize, pStep += 4) {
-        const TInt4 viStep = StepsToInt4(Load4(pStep));
-        const int32_t iCount = std::min(pLanes->m_iControlBlockSize, pLanes->m_iFrames - iStart);
-        for (int32_t i = 0; i < iCount; ++i, pOut += 4)
-            write(pOut, SineOfPhase4(viPhase += viStep));
-    }
+    WriteLanes(pLanes->m_iLanes, [&](auto write) {
+        const float* pStep = pLanes->m_pSteps;
+        float* pOut = pLanes->m_pOutput;
+        const int32_t iFrames = pLanes->m_iFrames, iBlock = pLanes->m_iControlBlockSize;
+        for (int32_t iStart = 0; iStart < iFrames; iStart += iBlock, pStep += 4) {
+            const TUInt4 vuStep = StepsToInt4(Load4(pStep));
+            for (int32_t i = std::min(iBlock, iFrames - iStart); i > 0; --i, pOut += 4) {
+                vuPhase += vuStep;
+                write(pOut, SineOfHalfTurns(Abs4(PhaseToFloat(vuPhase + (1u << 30))) - 0.5f));
+            }
+        }
+    });
     for (int k = 0; k < 4; ++k) {
-        const float fPhase = float(uint32_t(viPhase[k])) * 0x1p-32f;
+        const float fPhase = float(vuPhase[k]) * 0x1p-32f;
         const bool bFalling = fPhase >= 0.25f && fPhase < 0.75f;
         pLanes->m_aDirection[k] = bFalling ? -1.0f : 1.0f;
         pLanes->m_aTriangle[k] = bFalling ? 1.0f - 2.0f * fPhase : 2.0f * fPhase - (fPhase < 0.25f ? 0.0f : 2.0f);

@@ -13,10 +13,3 @@ template <class V> inline V RaisedCosine(V x)           // 0.5 + 0.5 cos(pi x), 
     const V fAbs = x < 0.0f ? -x : x;
     return SineOfHalfTurns(0.5f - fAbs) * 0.5f + 0.5f;
 }
-
-// The same from a phase as an integer, where 2^32 is a cycle: it wraps by itself and never drifts
-inline TFloat4 SineOfPhase4(TInt4 viPhase)
-{
-    const TFloat4 vTurn = __builtin_convertvector(viPhase + (1 << 30), TFloat4) * 0x1p-31f;
-    return SineOfHalfTurns(Abs4(vTurn) - 0.5f);
-}

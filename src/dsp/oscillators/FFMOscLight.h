@@ -1,0 +1,16 @@
+#pragma once
+#include "dsp/oscillators/FormantFM.h"
+
+// The formant FM oscillator reduced to six parameters. High notes and formants stay below half the sample rate.
+class CFFMOscLight final : public CFormantFMOsc
+{
+public:
+    enum TModTargets { kFormant = 1, kInharmonicity, kAsymmetryA, kAsymmetryB, kFMBtoA, kMix, kNumTargets };
+
+    explicit CFFMOscLight(CProcData& procData);
+    void SetModulationBaseValue(TModTargets eTarget, float fValue);
+    void SetModulationScale(TModTargets eTarget, float fScale);             // of base value and modulation together
+
+private:
+    void PrepareBlock(float fStep, const float* pMods, long lFrames) override;
+};

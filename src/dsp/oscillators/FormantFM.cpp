@@ -1,0 +1,223 @@
+#include "dsp/oscillators/FormantFM.h"
+#include "dsp/oscillators/LaneGroup.h"
+#include "dsp/oscillators/SineShape.h"
+#include "platform/Convert.h"
+#include <cstring>
+
+// Any phase into -1 to 1. Adding and taking away the number rounds to whole cycles; what is no number becomes 1.
+template <class F> static inline F WrapPhase(F f)
+{
+    constexpr float kRound = 12582912.0f;               // 1.5 * 2^23
+    const F fOne = F{} + 1.0f;
+    f -= 2.0f * ((f * 0.5f + kRound) - kRound);
+    f = f < 1.0f ? f : fOne;
+    return f > -1.0f ? f : -fOne;
+}
+
+// A set of values on their way, after fFrames frames
+template <int kCount, class F> static inline void Ramp(const F* pFrom, const F* pMove, float fFrames, F* pNow)
+{
+    for (int k = 0; k < kCount; ++k)
+        pNow[k] = pFrom[k] + fFrames * pMove[k];
+}
+
+template <bool bLight, class F> static inline F Wave(F fPhase, const F* pShape)
+{
+    if constexpr (bLight)
+        return SineOfHalfTurns(SineShapeLine(fPhase, pShape));
+    else
+        return ShapedSine(fPhase, pShape);
+}
+
+template <bool bLight, class F, class I, class FPut> static void Run(TFormantFM<F, I>& voice, long lFrames, FPut&& put)
+{
+    using S = TFormantFM<F, I>;
+    constexpr int kShapeValues = bLight ? TSineShape::kSaturation : TSineShape::kNumValues;
+    const S v = voice;                                  // only what feeds back changes from frame to frame
+    F fLastA = v.m_fLastA, fLastB = v.m_fLastB, fGain0 = v.m_aGain[0], fGain1 = v.m_aGain[1], fGain2 = v.m_aGain[2];
+    I uPhase0 = v.m_aPhase[0], uPhase1 = v.m_aPhase[1], uPhase2 = v.m_aPhase[2], uPhase3 = v.m_aPhase[3];
+    for (int32_t i = 1; i <= int32_t(lFrames); ++i) {
+        F aAmount[S::kNumAmounts], aShapeA[kShapeValues], aShapeB[kShapeValues];
+        Ramp<S::kNumAmounts>(v.m_aAmount, v.m_aAmountMove, float(i), aAmount);
+        Ramp<kShapeValues>(v.m_aShapeA, v.m_aShapeAMove, float(i), aShapeA);
+        Ramp<kShapeValues>(v.m_aShapeB, v.m_aShapeBMove, float(i), aShapeB);
+
+        const F fBtoA = aAmount[S::kBtoA];
+        const F fFromB = bLight ? fBtoA * fBtoA * fLastB : aAmount[S::kAtoA] * fLastA + fBtoA * fLastB;
+        fLastA = Wave<bLight>(WrapPhase(PhaseToFloat(uPhase0 += v.m_aStep[0]) + fFromB), aShapeA);
+
+        const F fMoved = bLight ? F{} : aAmount[S::kAtoB] * fLastA + aAmount[S::kBtoB] * fLastB;
+        const auto carrier = [&](I uPhase) {
+            return Wave<bLight>(bLight ? PhaseToFloat(uPhase) : WrapPhase(PhaseToFloat(uPhase) + fMoved), aShapeB);
+        };
+        fLastB = fGain0 * carrier(uPhase1 += v.m_aStep[1]) + fGain1 * carrier(uPhase2 += v.m_aStep[2]) + fGain2 * carrier(uPhase3 += v.m_aStep[3]);
+        fGain0 += 0.1f * (v.m_aGainTarget[0] - fGain0);
+        fGain1 += 0.1f * (v.m_aGainTarget[1] - fGain1);
+        fGain2 += 0.1f * (v.m_aGainTarget[2] - fGain2);
+        put(i - 1, fLastA + aAmount[S::kMix] * (fLastB - fLastA));
+    }
+
+    voice.m_fLastA = fLastA;
+    voice.m_fLastB = fLastB;
+    voice.m_aGain[0] = fGain0;
+    voice.m_aGain[1] = fGain1;
+    voice.m_aGain[2] = fGain2;
+    voice.m_aPhase[0] = uPhase0;
+    voice.m_aPhase[1] = uPhase1;
+    voice.m_aPhase[2] = uPhase2;
+    voice.m_aPhase[3] = uPhase3;
+    Ramp<S::kNumAmounts>(v.m_aAmount, v.m_aAmountMove, float(lFrames), voice.m_aAmount);
+    Ramp<TSineShape::kNumValues>(v.m_aShapeA, v.m_aShapeAMove, float(lFrames), voice.m_aShapeA);
+    Ramp<TSineShape::kNumValues>(v.m_aShapeB, v.m_aShapeBMove, float(lFrames), voice.m_aShapeB);
+}
+
+CFormantFMOsc::CFormantFMOsc(CProcData& procData, int iTargets, const float* pScales, bool bLight)
+    : COscillator(procData), m_iTargets(iTargets), m_bLight(bLight)
+{
+    for (int t = 0; t < kMaxTargets; ++t) {
+        m_apMods[t] = m_pNullBuf;
+        m_aScale[t] = t < iTargets ? pScales[t] : 1.0f;
+    }
+    const TSineShape plain(0.0f, 0.0f, 0.0f, 0.0f);
+    std::copy(std::begin(plain.m_a), std::end(plain.m_a), m_Voice.m_aShapeA);
+    std::copy(std::begin(plain.m_a), std::end(plain.m_a), m_Voice.m_aShapeB);
+}
+
+void CFormantFMOsc::SetModulation(long lIndex, float* pBuffer)
+{
+    if (lIndex == 0)
+        COscillator::SetModulation(0, pBuffer);
+    else if (lIndex > 0 && lIndex < m_iTargets)
+        m_apMods[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+}
+
+void CFormantFMOsc::Start()
+{
+    float fPhase;
+    m_bAlign = !PhaseAtStart(0.25f, fPhase);
+    if (m_bAlign)
+        return;
+    for (uint32_t& uPhase : m_Voice.m_aPhase)
+        uPhase = PhaseToInt(AdvancePhase(0.5 * fPhase));
+    m_Voice.m_fLastA = m_Voice.m_fLastB = 0.0f;
+}
+
+void CFormantFMOsc::OnSetPhase(float fPhase)
+{
+    m_Voice.m_aPhase[0] = PhaseToInt(AdvancePhase(0.5 * (double(fPhase) + 0.25)));
+}
+
+float CFormantFMOsc::GetPhase()
+{
+    return PhaseToFloat(m_Voice.m_aPhase[0]) - 0.25f;
+}
+
+void CFormantFMOsc::SetAmount(int iAmount, float fTarget, long lFrames)
+{
+    m_Voice.m_aAmountMove[iAmount] = (fTarget - m_Voice.m_aAmount[iAmount]) / float(lFrames);
+}
+
+void CFormantFMOsc::SetShape(const TSineShape& target, float* pShape, float* pMove, long lFrames)
+{
+    for (int k = 0; k < TSineShape::kNumValues; ++k)
+        pMove[k] = (target.m_a[k] - pShape[k]) / float(lFrames);
+}
+
+// Every carrier keeps the harmonics of its own remainder by three, so that only a silent one ever jumps
+void CFormantFMOsc::SetFormant(float fPosition, float fInharmonicity, float fStep, bool bClamp)
+{
+    const float fHarmonic = std::floor(fPosition + 0.5f), fBeside = fPosition - fHarmonic;
+    const long lFirst = (ToInt32(fHarmonic) % 3 + 3) % 3;
+    const float aGains[] = { RaisedCosine(fBeside * (2.0f / 3.0f)), 0.0f, RaisedCosine((fBeside + 1.0f) * (2.0f / 3.0f)) };
+    for (long k = 0; k < 3; ++k) {                      // the harmonic itself, the one above, the one below
+        float fCarrier = (fHarmonic + fInharmonicity + (k == 2 ? -1.0f : float(k))) * fStep;
+        const bool bTooHigh = !(std::abs(fCarrier) < 1.0f);
+        if (bClamp)
+            fCarrier = std::clamp(fCarrier, 0.0f, 1.0f);
+        if (k == 1)
+            m_fTopStep = std::abs(fCarrier);
+        const long c = (lFirst + k) % 3;
+        m_Voice.m_aStep[c + 1] = PhaseToInt(AdvancePhase(0.5 * fCarrier));
+        m_Voice.m_aGainTarget[c] = bTooHigh ? 0.0f : k == 1 ? 1.5f - aGains[0] - aGains[2] : aGains[k];
+        if (m_bAlign && fStep > 0.0f)
+            m_Voice.m_aPhase[c + 1] = PhaseToInt(AdvancePhase(0.5 * PhaseToFloat(m_Voice.m_aPhase[0]) / fStep * fCarrier));
+    }
+    m_Voice.m_aStep[0] = PhaseToInt(AdvancePhase(0.5 * fStep));
+    m_bAlign = false;
+}
+
+void CFormantFMOsc::PrepareVoice(long lIndex, long lFrames)
+{
+    float aMods[kMaxTargets];
+    for (int t = 1; t < m_iTargets; ++t)
+        aMods[t] = m_apMods[t][lIndex];
+    PrepareBlock(m_pStepBuf[lIndex], aMods, lFrames);
+}
+
+void CFormantFMOsc::Process(long lStride, long lCount, ICGen** ppOscs)
+{
+    if (IsLaneGroup(lStride, lCount, ppOscs) && GetUsed() && HasOutput()) {
+        CFormantFMOsc* apOscs[4];
+        for (long k = 0; k < lCount; ++k)
+            apOscs[k] = static_cast<CFormantFMOsc*>(ppOscs[k]);
+        return RenderLanes(lCount, apOscs);
+    }
+    for (long k = 0; ppOscs && k < lCount; ++k)
+        static_cast<CFormantFMOsc*>(ppOscs[k])->Process(lStride, k, nullptr);
+    if (ppOscs || !GetUsed() || !HasOutput())
+        return;
+
+    const long lOffset = lCount, lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    if (m_bAllowStepCalc)
+        COscillator::Process(lStride, lOffset);
+    long j = lOffset;
+    for (long lStart = 0; lStart < lFrames; lStart += lBlock, j += lStride) {
+        const long lPart = std::min(lBlock, lFrames - lStart);
+        PrepareVoice(j, lPart);
+        float* const pOut = m_pOutput + lOffset + lStart * lStride;
+        const auto put = [=](long i, float f) { pOut[i * lStride] = f; };
+        if (m_bLight)
+            Run<true>(m_Voice, lPart, put);
+        else
+            Run<false>(m_Voice, lPart, put);
+    }
+}
+
+// Four voices at once. A voice is a list of 4-byte values, and so is a lane of the four.
+void CFormantFMOsc::RenderLanes(long lCount, CFormantFMOsc** ppOscs)
+{
+    using TLanes = TFormantFM<TFloat4, TUInt4>;
+    constexpr size_t kValues = sizeof(TFormantFMVoice) / 4;
+    static_assert(sizeof(TLanes) == kValues * sizeof(TFloat4));
+
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    for (long k = 0; k < lCount; ++k)
+        if (ppOscs[k]->m_bAllowStepCalc)
+            ppOscs[k]->COscillator::Process(4, k);
+    TLanes lanes{};
+    uint32_t aLanes[4 * kValues] = {}, aVoice[kValues];
+    for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, j += 4) {
+        const long lPart = std::min(lBlock, lFrames - lStart);
+        for (long k = 0; k < lCount; ++k) {
+            ppOscs[k]->PrepareVoice(j + k, lPart);
+            std::memcpy(aVoice, &ppOscs[k]->m_Voice, sizeof(aVoice));
+            for (size_t i = 0; i < kValues; ++i)
+                aLanes[4 * i + size_t(k)] = aVoice[i];
+        }
+        std::memcpy(&lanes, aLanes, sizeof(lanes));
+        float* const pOut = m_pOutput + 4 * lStart;
+        WriteLanes(lCount, [&](auto write) {
+            const auto put = [=](long i, TFloat4 v) { write(pOut + 4 * i, v); };
+            if (m_bLight)
+                Run<true>(lanes, lPart, put);
+            else
+                Run<false>(lanes, lPart, put);
+        });
+        std::memcpy(aLanes, &lanes, sizeof(lanes));
+        for (long k = 0; k < lCount; ++k) {
+            for (size_t i = 0; i < kValues; ++i)
+                aVoice[i] = aLanes[4 * i + size_t(k)];
+            std::memcpy(&ppOscs[k]->m_Voice, aVoice, sizeof(aVoice));
+        }
+    }
+}
