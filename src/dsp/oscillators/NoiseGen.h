@@ -1,0 +1,41 @@
+#pragma once
+#include "framework/Gen.h"
+#include "platform/Shared.h"
+
+// White noise; coloured by a first-order filter that follows an input, or held for several frames
+class CNoiseGen : public CGen
+{
+public:
+    explicit CNoiseGen(CProcData& procData);
+
+    using CGen::SetOutput;
+    void SetOutput(long lIndex, float* pBuffer) override;
+    // 0: colour, one value per control block: -1 dark to 1 bright, 0 white; null turns the filter off
+    void SetModulation(long lIndex, float* pBuffer) override;
+    void Reset() override;
+    void Start() override { Reset(); }
+    void Process() override;
+    void Process(long lStride, long lCount, ICGen** ppGens) override;
+    void ProcessNonOpt(long lStride, long lOffset);
+
+    void SetLevel(float fLevel) { m_fLevel = fLevel; }
+    float Level() const { return m_fLevel; }
+    void SetDownSampling(int iFrames) { m_iHold = iFrames > 1 ? iFrames : 1; }          // without colour
+    void Seed(long lSeed) { m_uSeed = uint32_t(lSeed); }
+
+private:
+    float Next()
+    {
+        m_uSeed = m_uSeed * 1664525u + 1013904223u;     // the generator of Numerical Recipes
+        return float(int32_t(m_uSeed)) * 0x1p-31f;
+    }
+
+    float* m_pOutput;
+    float* m_pColour = nullptr;
+    uint32_t m_uSeed;
+    float m_fFilter = 0.0f;
+    TShared<float> m_fLevel{1.0f};
+    TShared<int> m_iHold{1};
+    int m_iHeld = 0;                                    // frames left of the value held
+    float m_fHeld = 0.0f;
+};
