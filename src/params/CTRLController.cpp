@@ -1,0 +1,470 @@
+#include "params/CTRLController.h"
+#include "params/DEPDependency.h"
+#include "params/NumberText.h"
+#include "platform/Random.h"
+#include <strings.h>
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <stdexcept>
+
+void CNamedObj::GetName(char* pBuffer, unsigned long uSize) const
+{
+    if (!pBuffer || !uSize)
+        return;
+    const auto Length = [](char const* p) { return p ? std::strlen(p) : 0; };
+    const auto Fits = [&](char const* a, char const* b) { return Length(a) + Length(b) < uSize; };
+    char const *pFirst = nullptr, *pSecond = m_pName;
+    if (!m_pNamePrefix) {
+        if (m_pShortName && Length(m_pName) >= uSize)
+            pSecond = m_pShortName;
+    } else if (Fits(m_pNamePrefix, m_pName)) {
+        pFirst = m_pNamePrefix;
+    } else {
+        pFirst = m_pShortNamePrefix ? m_pShortNamePrefix : m_pNamePrefix;
+        if (m_pShortName && !(m_pShortNamePrefix && Fits(pFirst, m_pName)))
+            pSecond = m_pShortName;
+    }
+    if (pFirst && *pFirst)
+        std::snprintf(pBuffer, uSize, "%s %s", pFirst, pSecond ? pSecond : "");
+    else
+        std::snprintf(pBuffer, uSize, "%s", pSecond ? pSecond : "");
+}
+
+bool CCTRLValueStringFormatter::ReadValue(char const* pText, float& fValue) { return ParseNumber(pText, fValue); }
+
+CCTRLController::CCTRLController(char const* pName, char const* pShortName, char const* pUnit, long lMaxPosition, CCTRLDelegate* pDelegate,
+                                 bool bPlusSign, char const* pFormat, long lDigits)
+    : CNamedObj(pName, pShortName), m_pDelegate(pDelegate), m_lMaxPosition(lMaxPosition), m_pUnit(pUnit),
+      m_lRoundDigits(std::abs(lDigits)), m_lRoundCap(lDigits < 0 ? -lDigits : 0), m_bPlusSign(bPlusSign)
+{
+    if (!pDelegate)
+        throw std::invalid_argument("CCTRLController: m_pShell required");
+    if (!pUnit)
+        throw std::invalid_argument("CCTRLController: m_pUName required");
+    if (!pFormat)
+        throw std::invalid_argument("CCTRLController: format string required");
+    if (*pFormat == 'r') {
+        m_b125 = true;
+        ++pFormat;
+    }
+    m_sFormat = pFormat;
+    if (m_sFormat.size() >= 4 && m_sFormat[0] == '#') {
+        m_iSignificant = m_sFormat[1] - '0';
+        m_iMaxDecimals = m_sFormat[3] - '0';
+    }
+    m_bAutoDecimals = m_sFormat == "%f";
+    if (lMaxPosition == 0) {
+        m_iFlags = kFlagTakenOver | kFlagMomentary;
+        m_iChangedFlags = 0x4B0;
+        pDelegate->SetValuesTouched(true);
+    }
+}
+
+CCTRLController::CCTRLController(char const* pName, CCTRLDelegate* pDelegate)
+    : CNamedObj(pName), m_pDelegate(pDelegate), m_lMaxPosition(0), m_pUnit(""), m_lRoundDigits(0), m_lRoundCap(0), m_bPlusSign(false)
+{
+    if (!pDelegate)
+        throw std::invalid_argument("CCTRLController: m_pShell required");
+    m_iFlags = kFlagNotSaved | kFlagTakenOver | kFlagMomentary | kFlagFixed | kFlagPlaceholder;
+}
+
+CCTRLController::~CCTRLController() = default;
+
+// Position and value fill one word, so that a value computed for an older position is never taken for the new one's
+static uint64_t Pack(long lPosition, float fValue) { return uint64_t(uint32_t(lPosition)) << 32 | std::bit_cast<uint32_t>(fValue); }
+
+float CCTRLController::GetValue() const
+{
+    const long lPosition = std::max(m_lPosition.Get(), 0L);
+    const uint64_t uCache = m_uCache;
+    if (uCache != kNoCache && uint32_t(uCache >> 32) == uint32_t(lPosition))
+        return std::bit_cast<float>(uint32_t(uCache));
+    float fValue = 0.0f;
+    MapFaderPosToValue(lPosition, fValue);
+    m_uCache = Pack(lPosition, fValue);
+    return fValue;
+}
+
+void CCTRLController::Touch()
+{
+    m_bDirty = true;
+    m_pDelegate->SetValuesTouched(true);
+}
+
+void CCTRLController::SetDirty(bool bDirty)
+{
+    m_bDirty = bDirty;
+    if (bDirty)
+        m_pDelegate->SetValuesTouched(true);
+}
+
+void CCTRLController::ShowAgain()
+{
+    Touch();
+    if (m_lIndex != -1)
+        m_pDelegate->ParameterValueChanged(m_lIndex, nullptr, false);
+}
+
+void CCTRLController::SetFaderPosition(long lPosition, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource, bool bFlag)
+{
+    const long lCurrent = m_lPosition, lIndex = m_lIndex;
+    long p = std::clamp(lPosition, 0L, std::max(m_lMaxPosition, 0L));
+
+    if (lMode & kSnap && !GetFaderPosEnabled(p)) {
+        // The next enabled entry in the direction of the move, else the other way
+        const long lStep = p > lCurrent ? 1 : -1;
+        const auto Search = [&](long lDirection) {
+            for (long i = p + lDirection; i >= 0 && i <= m_lMaxPosition; i += lDirection)
+                if (GetFaderPosEnabled(i))
+                    return i;
+            return -1L;
+        };
+        long lFound = Search(lStep);
+        if (lFound < 0)
+            lFound = Search(-lStep);
+        p = lFound >= 0 ? lFound : std::max(lCurrent, 0L);
+        Touch();
+    }
+
+    if (lMode & kFilter) {
+        const long lAsked = p;
+        for (CDEPDependency* pRule : m_avRules[0]) {
+            if (pRule == pSender)
+                continue;
+            p = pRule->FilterRequest(lIndex, p, lMode);
+            if (p < 0) {
+                ShowAgain();
+                return;
+            }
+        }
+        if (p != lAsked && p == lCurrent)
+            ShowAgain();
+    }
+
+    const bool bMoved = p != lCurrent;
+    if (bMoved) {
+        Touch();
+        if ((eSource == kSourceUser || eSource == kSourceAutomation || eSource == kSourceLibrary) && !CheckFlag(kFlagNotSaved))
+            m_pDelegate->SetSettingDirty(true);
+        m_lPosition = p;
+    } else if (!(lMode & kAnnounce)) {
+        return;
+    }
+    InvalidateValue();
+    m_pDelegate->ParameterValueChanged(lIndex, nullptr, pSender && !bFlag);
+
+    const TAutoCallbackHint eHint = (eSource == kSourceAutomation || eSource == kSourceLibrary) && !CheckFlag(kFlagTakenOver) ? kHintChanged : kHintChangedSilently;
+    if (lMode & kChange) {
+        if (lIndex != -1 && bMoved)
+            m_pDelegate->AutomationCallback(lIndex, lMode & kReport ? eHint : kHintChangedSilently, lCause, eSource);
+        if (m_bSoftMute) {
+            // The audio thread reads them the other way round: that something changed, the mute, which one
+            if (lIndex != -1)
+                m_pDelegate->RememberControlChange(lIndex);
+            if (!m_pDelegate->IsSoftMuted())
+                m_pDelegate->SetMute();
+        }
+        m_pDelegate->ControllerChanged();
+        if (lIndex != -1 && !m_bSoftMute)
+            m_pDelegate->ControlChange(lIndex);
+    } else if (lMode & kReport && bMoved && lIndex != -1) {
+        m_pDelegate->AutomationCallback(lIndex, eHint, lCause, eSource);
+    }
+
+    if (lMode & kUpdate)
+        for (CDEPDependency* pRule : m_avRules[1])
+            if (pRule != pSender)
+                pRule->UpdateRequest(lIndex, p, lMode, eSource);
+}
+
+bool CCTRLController::ValueLoadingBlockedByRestriction() const { return !(m_uRestrictionMask & m_pDelegate->GetRestrictionMask()); }
+
+bool CCTRLController::SetValue(float fValue, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource)
+{
+    if (ValueLoadingBlockedByRestriction())
+        return true;
+    long lPosition = 0;
+    if (std::isfinite(fValue) && MapValueToFaderPos(fValue, lPosition)) {
+        SetFaderPosition(lPosition, lMode, pSender, lCause, eSource, false);
+        return true;
+    }
+    if (lMode & kPresetFallback && MapValueToFaderPos(m_fPreset, lPosition))
+        SetFaderPosition(lPosition, lMode, pSender, -1, kSourceLibrary, false);
+    return false;
+}
+
+bool CCTRLController::SetValueFromString(char const* pText, long lMode)
+{
+    long lPosition = 0;
+    if (!(m_pStringMapper ? m_pStringMapper->MapStringToFaderPos(pText, lPosition) : MapStringToFaderPos(pText, lPosition))) {
+        ShowAgain();
+        return false;
+    }
+    SetFaderPosition(lPosition, lMode, nullptr, -1, kSourceLibrary, false);
+    Touch();
+    return true;
+}
+
+bool CCTRLController::MapFaderPosToValue(long lPosition, float& fValue) const
+{
+    fValue = float(lPosition);
+    return true;
+}
+
+bool CCTRLController::MapValueToFaderPos(float fValue, long& lPosition) const
+{
+    lPosition = long(std::clamp(fValue, -9e18f, 9e18f));
+    return true;
+}
+
+bool CCTRLController::ConvertStringToValue(char const* pText, float& fValue) { return ParseNumber(pText, fValue); }
+
+bool CCTRLController::IsSpecialText(char const* pText) const
+{
+    return m_pSpecialText && pText && strncasecmp(pText, m_pSpecialText, std::strlen(pText)) == 0;
+}
+
+bool CCTRLController::MapStringToFaderPos(char const* pText, long& lPosition)
+{
+    if (m_pStringMapper)
+        return m_pStringMapper->MapStringToFaderPos(pText, lPosition);
+    lPosition = 0;
+    float fValue;
+    if (pText && (m_pFormatter ? m_pFormatter->ReadValue(pText, fValue) : ConvertStringToValue(pText, fValue)))
+        return MapValueToFaderPos(fValue, lPosition);
+    return IsSpecialText(pText) && MapValueToFaderPos(m_fSpecialValue, lPosition);
+}
+
+bool CCTRLController::MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition)
+{
+    if (m_pStringMapper)
+        return m_pStringMapper->MapFaderPosToString(pBuffer, uSize, lPosition);
+    if (lPosition < 0 || lPosition > m_lMaxPosition) {
+        if (pBuffer && uSize)
+            *pBuffer = 0;
+        return false;
+    }
+    float fValue = 0.0f;
+    const bool bMapped = MapFaderPosToValue(lPosition, fValue);
+    if (m_pFormatter)
+        m_pFormatter->MakeValueString(pBuffer, uSize, fValue);
+    else
+        MakeValueString(pBuffer, uSize, fValue);
+    return bMapped;
+}
+
+void CCTRLController::MakeValueString(char* pBuffer, unsigned long uSize, float fValue, char const* pFormat)
+{
+    if (!pBuffer || !uSize)
+        return;
+    m_bUnitSuppressed = m_pSpecialText && fValue == m_fSpecialValue;
+    if (m_bUnitSuppressed) {
+        std::snprintf(pBuffer, uSize, "%s", m_pSpecialText);
+        return;
+    }
+    if (m_pFormatter) {
+        m_pFormatter->MakeValueString(pBuffer, uSize, fValue);
+        return;
+    }
+    char aText[128];
+    if (m_iSignificant) {
+        int iIntegerDigits = 1;
+        for (double d = 10.0; d <= std::abs(double(fValue)) && iIntegerDigits < 40; d *= 10.0)
+            ++iIntegerDigits;
+        PrintNumber(aText, sizeof aText, "%.*f", std::clamp(m_iSignificant - iIntegerDigits, 0, m_iMaxDecimals), double(fValue));
+    } else {
+        PrintNumber(aText, sizeof aText, pFormat ? pFormat : m_sFormat.c_str(), double(fValue));
+    }
+    AdjustValueString(aText, pBuffer, uSize);
+}
+
+// The decimals that all values of the scale need, up to three, and whether any of them is negative
+void CCTRLController::FindDecimals()
+{
+    int iDecimals = 0;
+    bool bNegative = false;
+    for (long p = 0; p <= m_lMaxPosition; ++p) {
+        float fValue = 0.0f;
+        MapFaderPosToValue(p, fValue);
+        bNegative = bNegative || fValue < 0.0f;
+        if (iDecimals == 3)
+            continue;
+        const double dRest = std::abs(double(fValue));
+        const long lThousandths = long((dRest - std::floor(dRest)) * 1000.0 + 1e-4);       // as the first three digits show it
+        iDecimals = std::max(iDecimals, lThousandths % 10 ? 3 : lThousandths % 100 ? 2 : lThousandths ? 1 : 0);
+    }
+    if (!bNegative)
+        m_bPlusSign = false;
+    m_iDecimals = iDecimals;
+}
+
+void CCTRLController::AdjustValueString(char const* pIn, char* pOut, unsigned long uSize)
+{
+    if (m_bAutoDecimals && m_iDecimals < 0)
+        FindDecimals();
+    float fNumber = 0.0f;
+    const bool bPlus = m_bPlusSign && *pIn != '-' && ParseNumber(pIn, fNumber) && fNumber != 0.0f;
+    int iLength = int(std::strlen(pIn));
+    if (m_bAutoDecimals)
+        if (char const* pPoint = std::strchr(pIn, '.'))
+            iLength = std::min(iLength, int(pPoint - pIn) + (m_iDecimals > 0 ? 1 + m_iDecimals : 0));
+    std::snprintf(pOut, uSize, "%s%.*s", bPlus ? "+" : "", iLength, pIn);
+}
+
+char const* CCTRLController::GetUnitString() const { return m_pFormatter ? m_pFormatter->UnitString() : m_pUnit; }
+
+bool CCTRLController::GetUnitString(char* pBuffer, unsigned long uSize)
+{
+    if (!pBuffer || !uSize)
+        return false;
+    if (m_pFormatter)
+        return m_pFormatter->UnitString(pBuffer, uSize);
+    std::snprintf(pBuffer, uSize, "%s", m_bUnitSuppressed.Exchange(false) ? "" : m_pUnit);
+    return true;
+}
+
+float CCTRLController::RoundValue(float fValue) const
+{
+    if (fValue == 0.0f || m_lRoundDigits == 0 || !std::isfinite(fValue))
+        return fValue;
+    const float fLow = std::pow(10.0f, float(m_lRoundDigits - 1));
+    const float fMostScale = m_lRoundCap ? std::pow(10.0f, float(m_lRoundCap)) : INFINITY;
+    float v = fValue, fScale = 1.0f;
+    while (std::abs(v) >= 10.0f * fLow && fScale < fMostScale) {
+        v /= 10.0f;
+        fScale *= 10.0f;
+    }
+    while (std::abs(v) < fLow && fScale < fMostScale) {
+        v *= 10.0f;
+        fScale /= 10.0f;
+    }
+    if (m_b125) {
+        const float m = v > 0.0f ? v * std::pow(10.0f, -std::floor(std::log10(v))) : 10.0f;
+        const float fStep = m < 2.0f ? 0.2f : m < 5.0f ? 0.5f : 1.0f;
+        return fStep * std::floor(v / fStep + 0.5f) * fScale;
+    }
+    return std::floor(v + 0.5f) * fScale;
+}
+
+void CCTRLController::ChangeMouseState(bool bDown, CDEPDependency* pSender, long lCause)
+{
+    if (m_bMouseDown == bDown)
+        return;
+    bool bReport = true;
+    for (CDEPDependency* pRule : m_avRules[2])
+        if (pRule != pSender)
+            bReport = pRule->MouseRequest(m_lIndex, bDown) && bReport;
+    m_bMouseDown = bDown;
+    if (bReport)
+        m_pDelegate->AutomationCallback(m_lIndex, bDown ? kHintTouchBegins : kHintTouchEnds, lCause, kSourceLibrary);
+}
+
+void CCTRLController::SetPresetValue(float fValue, CDEPDependency* pSender)
+{
+    if (fValue == m_fPreset)
+        return;
+    m_fPreset = fValue;
+    for (CDEPDependency* pRule : m_avRules[3])
+        if (pRule != pSender)
+            pRule->PresetRequest(m_lIndex, fValue);
+    if (m_lIndex >= 0)
+        m_pDelegate->ParameterInfoChanged(m_lIndex, nullptr, false);
+}
+
+void CCTRLController::SetNeutralPosition(long lPosition)
+{
+    if (lPosition == m_lNeutralPosition)
+        return;
+    m_lNeutralPosition = lPosition;
+    if (m_lIndex >= 0)
+        m_pDelegate->ParameterInfoChanged(m_lIndex, nullptr, false);
+}
+
+void CCTRLController::SetNeutralValue(float fValue)
+{
+    long lPosition = 0;
+    if (MapValueToFaderPos(fValue, lPosition))
+        SetNeutralPosition(lPosition);
+}
+
+void CCTRLController::SetFlagsDirty(long lBits)
+{
+    if (m_iChangedFlags |= int(lBits))
+        m_pDelegate->SetValuesTouched(true);
+}
+
+bool CCTRLController::SetFlag(int iBits)
+{
+    const int iOld = m_iFlags;
+    if ((m_iFlags |= iBits) == iOld)
+        return false;
+    if (iBits & (kFlagFixed | kFlagHidden | kFlagDisabled) && m_lIndex >= 0)
+        m_pDelegate->ParameterStateChanged(m_lIndex, nullptr, false);
+    SetFlagsDirty(iBits);
+    return true;
+}
+
+bool CCTRLController::ClrFlag(int iBits)
+{
+    const int iOld = m_iFlags;
+    if ((m_iFlags &= ~iBits) == iOld)
+        return false;
+    if (iBits & (kFlagFixed | kFlagHidden | kFlagDisabled) && m_lIndex >= 0)
+        m_pDelegate->ParameterStateChanged(m_lIndex, nullptr, false);
+    SetFlagsDirty(iBits);
+    return true;
+}
+
+void CCTRLController::Deviate(float fPercent, long lMode)
+{
+    if (CheckFlag(kFlagFixed))
+        return;
+    const double dRandom = double(PlatformRandom32() & 0x7FFFFFFF) / 2147483647.0 - 0.5;
+    const long lFrom = std::max(m_lPosition.Get(), 0L);
+    double dStep = double(fPercent) * 0.01 * double(m_lMaxPosition) * dRandom;
+    if (lFrom == 0)
+        dStep = std::abs(dStep);
+    else if (lFrom == m_lMaxPosition)
+        dStep = -std::abs(dStep);
+    SetFaderPosition(std::clamp(std::lround(double(lFrom) + dStep), 0L, m_lMaxPosition), lMode, nullptr, -1, kSourceLibrary, false);
+}
+
+void CCTRLController::AddDependency(CDEPDependency* pRule, long lMask)
+{
+    for (int i = 0; i < 4; ++i)
+        if (lMask & 1 << i)
+            m_avRules[i].push_back(pRule);
+}
+
+void CCTRLController::RemoveDependency(CDEPDependency* pRule)
+{
+    for (auto& vRules : m_avRules) {
+        const auto it = std::find(vRules.begin(), vRules.end(), pRule);
+        if (it != vRules.end())
+            vRules.erase(it);
+    }
+}
+
+bool CCTRLController::HasDependencies() const
+{
+    return std::any_of(std::begin(m_avRules), std::end(m_avRules), [](const auto& vRules) { return !vRules.empty(); });
+}
+
+void CCTRLController::MoveDependenciesTo(CCTRLController* pOther)
+{
+    for (int i = 0; i < 4; ++i) {
+        if (pOther)
+            pOther->m_avRules[i].insert(pOther->m_avRules[i].end(), m_avRules[i].begin(), m_avRules[i].end());
+        m_avRules[i].clear();
+    }
+}
+
+void CCTRLController::Description(bool bVerbose)
+{
+    if (bVerbose)
+        std::fprintf(stderr, "%s: %f %s\n", m_pName, double(GetValue()), GetUnitString());
+}

@@ -1,0 +1,231 @@
+#include "params/StringMappers.h"
+#include "params/NumberText.h"
+#include "platform/Preferences.h"
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+
+// Metric prefixes by the digits before the point
+struct TPrefix { int m_iFrom, m_iTo, m_iShift; float m_fFactor; char const* m_pText; };
+static constexpr TPrefix kPrefixes[] = {
+    { 7, 9, -6, 1e-6f, "M" }, { 4, 6, -3, 1e-3f, "k" }, { -2, 0, 3, 1e3f, "m" }, { -5, -3, 6, 1e6f, "\u00B5" }
+};
+
+static int IntegerDigits(float f) { return f == 0.0f ? 1 : int(std::floor(std::log10(std::abs(f)))) + 1; }
+
+// Reads a number with a prefix and perhaps the unit behind it. bShown: something stood behind the number.
+static bool ReadPrefixed(char const* pText, char const* pUnit, float& fValue, bool& bShown)
+{
+    char const* pRest;
+    if (!ParseNumber(pText, fValue, &pRest))
+        return false;
+    while (*pRest == ' ')
+        ++pRest;
+    bShown = *pRest != 0;
+    if (*pUnit && std::strncmp(pRest, pUnit, std::strlen(pUnit)) == 0)
+        return true;                                    // "ms" is no prefix where the unit itself begins with an m
+    for (const TPrefix& prefix : kPrefixes)
+        if (std::strncmp(pRest, prefix.m_pText, std::strlen(prefix.m_pText)) == 0)
+            fValue /= prefix.m_fFactor;
+    return true;
+}
+
+static bool CopyText(char* pBuffer, unsigned long uSize, char const* pText)
+{
+    if (pBuffer && uSize)
+        std::snprintf(pBuffer, uSize, "%s", pText);
+    return true;
+}
+
+CCTRLMapperRangeDisplay::CCTRLMapperRangeDisplay(CCTRLController* pController) : CCTRLMapperRangeDisplay(pController, 0.0f, 0.0f)
+{
+    m_fShownMin = m_fFirst;
+    m_fShownMax = m_fLast;
+}
+
+CCTRLMapperRangeDisplay::CCTRLMapperRangeDisplay(CCTRLController* pController, float fMin, float fMax, char const* pFormat)
+    : CCTRLFaderposStringMapperImpl(pController), m_fShownMin(fMin), m_fShownMax(fMax), m_pFormat(pFormat)
+{
+    pController->MapFaderPosToValue(pController->GetMaxPosition(), m_fLast);
+    pController->MapFaderPosToValue(0, m_fFirst);
+}
+
+bool CCTRLMapperRangeDisplay::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)
+{
+    float v;
+    if (p < 0 || p > m_pController->GetMaxPosition()) {
+        CopyText(pBuffer, uSize, "");
+        return false;
+    }
+    const bool bMapped = m_pController->MapFaderPosToValue(p, v);
+    const float t = m_fLast != m_fFirst ? (v - m_fFirst) / (m_fLast - m_fFirst) : 0.0f;
+    // The special value keeps its text
+    if (m_pController->m_pSpecialText && v == m_pController->m_fSpecialValue)
+        m_pController->MakeValueString(pBuffer, uSize, v);
+    else
+        m_pController->MakeValueString(pBuffer, uSize, m_fShownMax * t + m_fShownMin * (1.0f - t), m_pFormat);
+    return bMapped;
+}
+
+bool CCTRLMapperRangeDisplay::MapStringToFaderPos(char const* pText, long& p)
+{
+    p = 0;
+    float fShown;
+    if (m_pController->IsSpecialText(pText))
+        return m_pController->MapValueToFaderPos(m_pController->m_fSpecialValue, p);
+    if (!ParseNumber(pText, fShown) || m_fShownMax == m_fShownMin)
+        return false;
+    const float t = (fShown - m_fShownMin) / (m_fShownMax - m_fShownMin);
+    return m_pController->MapValueToFaderPos(m_fLast * t + m_fFirst * (1.0f - t), p);
+}
+
+CCTRLMapperDisplayPercentage::CCTRLMapperDisplayPercentage(CCTRLController* pController, float fMin, float fMax)
+    : CCTRLMapperRangeDisplay(pController, pController->CheckFlag(CCTRLController::kFlagSymmetric) ? -fMax : fMin, fMax)
+{
+    pController->SetUnit("%");
+}
+
+CCTRLMapperLogRangeDisplay::CCTRLMapperLogRangeDisplay(CCTRLController* pController) : CCTRLFaderposStringMapperImpl(pController)
+{
+    pController->MapFaderPosToValue(pController->GetMaxPosition(), m_fLast);
+}
+
+bool CCTRLMapperLogRangeDisplay::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)
+{
+    float v;
+    if (!pBuffer || p < 0 || p > m_pController->GetMaxPosition()) {
+        CopyText(pBuffer, uSize, "");
+        return false;
+    }
+    const bool bMapped = m_pController->MapFaderPosToValue(p, v);
+    const float f = m_fShownMin * std::pow(10.0f, std::log10(m_fShownMax / m_fShownMin) * v / m_fLast);
+    PrintNumber(pBuffer, uSize, f >= 10000.0f ? "%5.0f Hz" : f >= 1000.0f ? "%4.0f Hz" : f >= 100.0f ? "%3.1f Hz" : "%2.1f Hz", double(f));
+    return bMapped;
+}
+
+bool CCTRLMapperLogRangeDisplay::MapStringToFaderPos(char const* pText, long& p)
+{
+    p = 0;
+    float fShown;
+    bool bShown;
+    if (m_pController->IsSpecialText(pText))
+        return m_pController->MapValueToFaderPos(m_pController->m_fSpecialValue, p);
+    if (!ReadPrefixed(pText, "Hz", fShown, bShown) || !(fShown > 0.0f))
+        return false;
+    return m_pController->MapValueToFaderPos(m_fLast * std::log10(fShown / m_fShownMin) / std::log10(m_fShownMax / m_fShownMin), p);
+}
+
+bool CCTRLMapperFloatDisplay::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)
+{
+    constexpr int kDigits = 4;
+    float v = 0.0f;
+    const bool bMapped = m_pController->MapFaderPosToValue(p, v);
+    int iDigits = IntegerDigits(v);
+    char const* pPrefix = "";
+    for (const TPrefix& prefix : kPrefixes)
+        if (v != 0.0f && iDigits >= prefix.m_iFrom && iDigits <= prefix.m_iTo && iDigits != 0) {        // tenths have no prefix
+            iDigits += prefix.m_iShift;
+            v *= prefix.m_fFactor;
+            pPrefix = prefix.m_pText;
+            break;
+        }
+    const int iWidth = std::min(kDigits - 1, std::max(iDigits, 0));
+    PrintNumber(pBuffer, uSize, "%*.*f %s", iWidth, v == 0.0f ? 0 : std::max(kDigits - 1 - iWidth, 0), double(v), pPrefix);
+    return bMapped;
+}
+
+bool CCTRLMapperFloatDisplay::MapStringToFaderPos(char const* pText, long& p)
+{
+    float fValue;
+    bool bShown;
+    return ReadPrefixed(pText, "", fValue, bShown) && m_pController->MapValueToFaderPos(fValue, p);
+}
+
+CCTRLMapperInterpolator::CCTRLMapperInterpolator(CCTRLController* pController, float const* pValues, float const* pShown, int iPoints, char const* pFormat)
+    : CCTRLFaderposStringMapperImpl(pController), m_Forward(pValues, pShown, iPoints), m_Inverse(pShown, pValues, iPoints), m_pFormat(pFormat)
+{
+}
+
+bool CCTRLMapperInterpolator::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)
+{
+    float v;
+    if (!m_pController->MapFaderPosToValue(p, v)) {
+        CopyText(pBuffer, uSize, "n/a");
+        return false;
+    }
+    PrintNumber(pBuffer, uSize, m_pFormat, double(m_Forward.GetValue(v)));
+    return true;
+}
+
+bool CCTRLMapperInterpolator::MapStringToFaderPos(char const* pText, long& p)
+{
+    float fShown;
+    if (!ParseNumber(pText, fShown))
+        return false;
+    m_pController->MapValueToFaderPos(m_Inverse.GetValue(fShown), p);
+    return true;
+}
+
+CCTRLPrefixNumberFormatter::CCTRLPrefixNumberFormatter(char const* pUnit, float fScale, int iDigits) : m_pUnit(pUnit), m_fScale(fScale), m_iDigits(iDigits)
+{
+    std::snprintf(m_aUnit, sizeof m_aUnit, "%s", pUnit);
+}
+
+bool CCTRLPrefixNumberFormatter::UnitString(char* pBuffer, unsigned long uSize) { return CopyText(pBuffer, uSize, m_aUnit); }
+
+void CCTRLPrefixNumberFormatter::MakeValueString(char* pBuffer, unsigned long uSize, float fValue)
+{
+    float x = m_fScale * fValue;
+    int iDigits = IntegerDigits(x);
+    char const* pPrefix = "";
+    for (const TPrefix& prefix : kPrefixes)
+        if (x != 0.0f && iDigits >= prefix.m_iFrom && iDigits <= prefix.m_iTo) {
+            iDigits += prefix.m_iShift;
+            x *= prefix.m_fFactor;
+            pPrefix = prefix.m_pText;
+            break;
+        }
+    const int iRest = m_iDigits - iDigits;
+    const int iDecimals = std::clamp(iRest >= 1 && x == std::floor(x) ? 1 : iRest, 0, m_iDigits);
+    PrintNumber(pBuffer, uSize, "%*.*f", std::max(std::min(iDigits, m_iDigits), 0), iDecimals, double(x));
+    std::snprintf(m_aUnit, sizeof m_aUnit, "%s%s", pPrefix, m_pUnit);
+}
+
+bool CCTRLPrefixNumberFormatter::ReadValue(char const* pText, float& fValue)
+{
+    bool bShown;
+    if (!ReadPrefixed(pText, m_pUnit, fValue, bShown))
+        return false;
+    if (bShown)
+        fValue /= m_fScale;                             // a bare number is the value itself
+    return true;
+}
+
+CCTRLNoteNumberFormatter::CCTRLNoteNumberFormatter(bool bSharpSign)
+{
+    static constexpr char kLetters[12] = { 'C', 'C', 'D', 'D', 'E', 'F', 'F', 'G', 'G', 'A', 'A', 'B' };
+    static constexpr bool kSharp[12] = { false, true, false, true, false, false, true, false, true, false, true, false };
+    bool bExists;
+    const int iOffset = PrefsGetBool("MiddleC", bExists) && bExists ? -1 : -2;
+    for (int n = 0; n < 128; ++n)
+        m_aNames[n] = kLetters[n % 12] + std::string(!kSharp[n % 12] ? "" : bSharpSign ? "\u266F" : "#") + std::to_string(n / 12 + iOffset);
+}
+
+bool CCTRLNoteNumberFormatter::UnitString(char* pBuffer, unsigned long uSize) { return CopyText(pBuffer, uSize, ""); }
+
+void CCTRLNoteNumberFormatter::MakeValueString(char* pBuffer, unsigned long uSize, float fValue)
+{
+    const int n = int(std::clamp(fValue, -1.0f, 128.0f));
+    if (n >= 0 && n < 128)
+        std::snprintf(pBuffer, uSize, "%s (%i)", m_aNames[n].c_str(), n);
+    else
+        PrintNumber(pBuffer, uSize, "%.0f", double(fValue));
+}
+
+bool CCTRLDecibelNumberFormatter::UnitString(char* pBuffer, unsigned long uSize) { return CopyText(pBuffer, uSize, "dB"); }
+float CCTRLDecibelNumberFormatter::Value(float fValue) const { return 20.0f * std::log10(fValue / m_fReference); }
+void CCTRLDecibelNumberFormatter::MakeValueString(char* pBuffer, unsigned long uSize, float fValue)
+{
+    PrintNumber(pBuffer, uSize, "%.2f", double(Value(fValue)));
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+// What may take over a controller's texts; a controller owns at most one of each.
+
+// Both directions between fader position and text
+class CCTRLFaderposStringMapper
+{
+public:
+    virtual ~CCTRLFaderposStringMapper() = default;
+    virtual bool MapStringToFaderPos(char const* pText, long& lPosition) = 0;
+    virtual bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) = 0;
+    virtual void SetMaxRepresentationValue(float) {}
+    virtual void SetMinRepresentationValue(float) {}
+};
+
+// The texts of a value and of its unit
+class CCTRLValueStringFormatter
+{
+public:
+    virtual ~CCTRLValueStringFormatter() = default;
+    virtual bool UnitString(char* pBuffer, unsigned long uSize) = 0;
+    virtual char const* UnitString() = 0;
+    virtual void MakeValueString(char* pBuffer, unsigned long uSize, float fValue) = 0;
+    // The number that a typed text stands for. A formatter that shows prefixes ("1.50 kHz") also reads them.
+    virtual bool ReadValue(char const* pText, float& fValue);
+};

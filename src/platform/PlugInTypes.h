@@ -1,0 +1,38 @@
+#pragma once
+#include <cstdint>
+#include <vector>
+
+// Small types that host and library share
+
+enum EPlugInID : int32_t {};
+
+// Where a change of a parameter comes from. Other values pass through.
+enum EventSource : int32_t {
+    kSourceMirror = 0,                                  // mirrored from outside
+    kSourceRule = 3,
+    kSourceUser = 5,                                    // this and the next two mark the setting changed
+    kSourceAutomation = 7,                              // this and the next are reported for recording
+    kSourceLibrary = 8
+};
+
+// What a report to the host says; most come with a parameter, those marked * with -1
+enum TAutoCallbackHint : int32_t {
+    kHintTouchBegins = 0, kHintTouchEnds = 1,
+    kHintChanged = 2,                                   // by the user: record it
+    kHintChangedSilently = 3,
+    kHintLatency = 4,                                   // *
+    kHintRegionGate = 5,                                // *
+    kHintTakeOver = 6,
+    kHintAllMayHaveChanged = 7,                         // *
+    kHintSettingDirty = 8,                              // *
+    kHintDescriptionsChanged = 11,                      // one parameter, or all
+    kHintProcessDelay = 16,                             // *
+    kHintUndoStep = 22                                  // *
+};
+
+enum DrvPlugInType : int32_t { kPlugInEffect = 0, kPlugInInstrument = 1, kPlugInMidiEffect = 2 };
+enum VXPlugInUserCommunicationChannel : int32_t { kChannelNone = 0, kChannelEditor = 1 };
+enum VXDSPViewDataSourceType : int32_t { kViewWaveform = 3, kViewFileMarkers = 4, kViewGuitarAmp = 7, kViewPedalboard = 8, kViewBassAmp = 11, kViewDrumSynth = 12 };
+
+struct TConvertAutoParam { long index = 0; long formerMaxPosition = 0; bool a = false; bool b = false; };
+struct TConvertAutoEvent { long index = 0; long position = 0; long time = 0; uint8_t u8 = 0; uint8_t flags = 0; uint32_t u32 = 0; uint16_t u16 = 0; };    // flags bit 0: do not convert
