@@ -46,18 +46,22 @@ void CFMOsc::Process(long lStride, long lCount, ICGen** ppOscs)
 {
     if (!ppOscs)
         return Render(lStride, lCount);
-    if (IsLaneGroup(lStride, lCount, ppOscs)) {
-        if (!GetUsed() || !HasOutput())
-            return;
-        CFMOsc* apOscs[4];
-        for (long k = 0; k < 4; ++k)
-            apOscs[k] = static_cast<CFMOsc*>(ppOscs[k < lCount ? k : 0]);
-        if (m_bAllowStepCalc)
-            COscillator::Process(4, lCount, ppOscs);
-        return RenderLanes(lCount, apOscs);
+    if (!GetUsed() || !HasOutput())
+        return;
+    CFMOsc* apOscs[4];
+    bool bLanes = IsLaneGroup(lStride, lCount, ppOscs);
+    for (long k = 0; bLanes && k < 4; ++k) {
+        apOscs[k] = static_cast<CFMOsc*>(ppOscs[k < lCount ? k : 0]);
+        bLanes = apOscs[k]->m_pModulator == m_pModulator && apOscs[k]->m_pOffsetMod == m_pOffsetMod && apOscs[k]->m_pAmountMod == m_pAmountMod;
     }
-    for (long k = 0; k < lCount; ++k)
-        static_cast<CFMOsc*>(ppOscs[k])->Render(lStride, k);
+    if (!bLanes) {
+        for (long k = 0; k < lCount; ++k)
+            static_cast<CFMOsc*>(ppOscs[k])->Render(lStride, k);
+        return;
+    }
+    if (m_bAllowStepCalc)
+        COscillator::Process(4, lCount, ppOscs);
+    RenderLanes(lCount, apOscs);
 }
 
 // The sine of a phase in cycles that may lie anywhere. Adding and taking away this number rounds to whole cycles; a

@@ -139,3 +139,13 @@ bool COscillator::PhaseAtStart(float fOwnPlace, float& fPhase)
         m_dSyncPhase = fPhase;
     return true;
 }
+
+bool COscillator::IsLaneGroup(long lStride, long lCount, ICGen** ppOscs) const
+{
+    if (!ppOscs || lStride != 4 || lCount < 2 || lCount > 4)
+        return false;
+    return std::all_of(ppOscs, ppOscs + lCount, [this](ICGen* p) {
+        const auto* const pOsc = static_cast<COscillator*>(p);
+        return pOsc->m_pStepBuf == m_pStepBuf && pOsc->m_pOutput == m_pOutput;
+    });
+}

@@ -46,8 +46,8 @@ protected:
     bool HasOutput() const { return m_pOutput && m_pOutput != m_pDummyBuf; }
     // The phase that Start has to set, or fOwnPlace for a start phase below -1; false when the oscillator runs on
     bool PhaseAtStart(float fOwnPlace, float& fPhase);
-    // Whether these are four-lane buffers that a group of up to four shares
-    static bool IsLaneGroup(long lStride, long lCount, ICGen** ppOscs) { return ppOscs && lStride == 4 && lCount >= 2 && lCount <= 4; }
+    // Whether these can be rendered as lanes: two to four that share this one's step buffer and output, four floats apart
+    bool IsLaneGroup(long lStride, long lCount, ICGen** ppOscs) const;
 
     CAlignedBuffer<float> m_OwnSteps;                   // four per control block, for a group of four
     float* m_pStepBuf;
