@@ -1,0 +1,77 @@
+#include "dsp/oscillators/ChirpOscillator.h"
+#include "platform/VectorDSP.h"
+
+CChirpOscillator::CChirpOscillator(CProcData& procData)
+    : CGen(procData), m_vReal(size_t(1) << kMaxOrder), m_vImag(size_t(1) << kMaxOrder) {}
+
+// Adds up complex waves of whole cycles: spectrum in, samples out
+static void Synthesize(double* pReal, double* pImag, long lLength)
+{
+    for (long i = 1, j = 0; i < lLength; ++i) {
+        long lBit = lLength / 2;
+        for (; j & lBit; lBit /= 2)
+            j ^= lBit;
+        j ^= lBit;
+        if (i < j) {
+            std::swap(pReal[i], pReal[j]);
+            std::swap(pImag[i], pImag[j]);
+        }
+    }
+    for (long lHalf = 1; lHalf < lLength; lHalf *= 2)
+        for (long k = 0; k < lHalf; ++k) {
+            const double dCos = std::cos(M_PI * double(k) / double(lHalf)), dSin = std::sin(M_PI * double(k) / double(lHalf));
+            for (long i = k, j = k + lHalf; j < lLength; i += 2 * lHalf, j += 2 * lHalf) {
+                const double re = pReal[j] * dCos - pImag[j] * dSin, im = pReal[j] * dSin + pImag[j] * dCos;
+                pReal[j] = pReal[i] - re;
+                pImag[j] = pImag[i] - im;
+                pReal[i] += re;
+                pImag[i] += im;
+            }
+        }
+}
+
+void CChirpOscillator::SetOrder(long lOrder)
+{
+    if (lOrder < 2 || lOrder > kMaxOrder)
+        return;
+    const long lLength = 1L << lOrder, lBins = lLength / 2;
+    m_vReal.Clear();
+    m_vImag.Clear();
+    for (long b = 1; b < lBins; ++b) {                  // a phase that bends evenly: every bin comes a little before the last
+        const double u = double(b) / double(lBins), dPhase = (1.0 - u) * -3.1415 * u * double(lBins);
+        m_vReal[size_t(b)] = std::cos(dPhase);
+        m_vImag[size_t(b)] = std::sin(dPhase);
+    }
+    Synthesize(m_vReal.data(), m_vImag.data(), lLength);
+    const double dPeak = Vec::MaxMagnitude(m_vReal.data(), Vec::TLen(lLength));
+
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    for (long i = 0; i < lLength; ++i)
+        m_Next.m_vFrames[size_t(i)] = float(m_vReal[size_t(i)] / dPeak);
+    m_Next.m_lLength = lLength;
+    m_bFresh = true;
+}
+
+void CChirpOscillator::Process()
+{
+    {
+        const std::unique_lock<std::mutex> lock(m_Mutex, std::try_to_lock);
+        if (lock.owns_lock() && m_bFresh) {
+            m_Playing.m_vFrames.Swap(m_Next.m_vFrames);
+            std::swap(m_Playing.m_lLength, m_Next.m_lLength);
+            m_bFresh = false;
+        }
+    }
+    if (!m_pOutput)
+        return;
+    const long lLength = m_Playing.m_lLength, lFrames = m_pProcData.m_lFrames;
+    const float fLevel = m_fLevel;
+    long lPosition = m_lPosition % lLength;
+    for (long i = 0; i < lFrames;) {
+        const long lPart = std::min(lFrames - i, lLength - lPosition);
+        Vec::Scale(m_Playing.m_vFrames.data() + lPosition, fLevel, m_pOutput + i, Vec::TLen(lPart));
+        i += lPart;
+        lPosition = (lPosition + lPart) % lLength;
+    }
+    m_lPosition = lPosition;
+}
