@@ -54,15 +54,16 @@ void CBlitOsc::SyncPulse(CPhaseWalk& walk, float* pImpulse, float fLate, float f
     m_bHigh = true;
 }
 
-// The next frame with a sync from i on, or lCount. Syncs are rare: looks at 32 values at once, whoever's they are.
+// The next frame with a sync from i on, or lCount. Syncs are rare: looks at 64 values at once, whoever's they are.
 static long FindSync(const float* pSync, long i, long lCount, long lStride)
 {
-    const long lFrames = std::max(32 / lStride, 1L);
+    const long lFrames = std::max(64 / lStride, 1L);
     while (i < lCount) {
         const long lEnd = std::min(i + lFrames, lCount);
         const float* const p = pSync + i * lStride;
         if (i + lFrames + 1 < lCount) {
-            const TFloat8 v = (Load8(p) + Load8(p + 8)) + (Load8(p + 16) + Load8(p + 24));     // never negative
+            const TFloat8 v = ((Load8(p) + Load8(p + 8)) + (Load8(p + 16) + Load8(p + 24)))    // never negative
+                            + ((Load8(p + 32) + Load8(p + 40)) + (Load8(p + 48) + Load8(p + 56)));
             if (Sum4(TFloat4{ v[0], v[1], v[2], v[3] } + TFloat4{ v[4], v[5], v[6], v[7] }) == 0.0f) {
                 i = lEnd;
                 continue;
