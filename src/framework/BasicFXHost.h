@@ -7,7 +7,7 @@ class CBasicFXHost
 {
 public:
     virtual ~CBasicFXHost() = default;
-    virtual CCTRLController* GetController(int iIndex) = 0;
+    virtual CCTRLController* GetController(int iIndex) const = 0;
     virtual void SetOutputGain(float fGain) = 0;        // linear; the shell ramps to it
     virtual void SetOutputGain2(float fGain) = 0;
     virtual long GetHostFlag() = 0;

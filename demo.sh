@@ -1,0 +1,13 @@
+#!/usr/bin/env bash
+# Installs what is missing, builds the library and its small host program, plays a sound through a plug-in and leaves the
+# result in out/demo.wav.
+set -euo pipefail
+cd "$(dirname "$0")"
+scripts/install-packages
+cmake -S . -B build -G Ninja
+cmake --build build --target vxhost
+mkdir -p out
+build/bin/vxhost list
+scripts/make-test-sound out/input.wav
+build/bin/vxhost render out/input.wav out/demo.wav --plugin 350 --time
+echo "played out/input.wav through a plug-in into out/demo.wav"

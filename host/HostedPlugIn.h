@@ -1,0 +1,47 @@
+#pragma once
+#include "platform/Host.h"
+#include "platform/SpeakerLayouts.h"
+#include <functional>
+#include <memory>
+#include <vector>
+
+class CPlugInShell;
+struct TPlugInEntry;
+
+// A plug-in set up and driven as a host does it: layout, set-up, transport, blocks, latency, time spent inside Execute
+class CHostedPlugIn
+{
+public:
+    struct TSetup { double m_dRate = 48000.0; long m_lMaxFrames = 512; long m_lQuality = 0; double m_dTempo = 120.0; };
+
+    // lInputs: channels of the sound to process, 0 for an instrument. Throws TFailure when the plug-in refuses.
+    CHostedPlugIn(const TPlugInEntry& entry, long lInputs, const TSetup& setup);
+    ~CHostedPlugIn();
+
+    CPlugInShell& PlugIn() { return *m_pPlugIn; }
+    long NumInputs() const { return m_lInputs; }                            // channels of input bus 0
+    long NumOutputs() const { return m_lOutputs; }
+    long NumSideChains() const { return m_lSideChains; }                    // channels of the busses behind it
+    double Latency();                                                       // frames
+
+    // Called on the processing thread before each block, with its position: send the block's events
+    std::function<void(long lPosition, long lFrames)> m_onBlock;
+
+    // Renders lFrames. vInputs and vSideChain give one sound per channel; where a sound has ended there is silence, and
+    // an empty vSideChain is a bus without buffers. Latency is taken off the start.
+    std::vector<std::vector<float>> Render(const std::vector<std::vector<float>>& vInputs,
+                                           const std::vector<std::vector<float>>& vSideChain, long lFrames);
+
+    double NsPerFrame() const { return m_lTimedFrames ? m_dNanoseconds / double(m_lTimedFrames) : 0.0; }
+
+private:
+    void SelectLayout(long lChannels);
+
+    CHost m_Host;
+    std::unique_ptr<CPlugInShell> m_pPlugIn;
+    TSetup m_Setup;
+    long m_lInputs = 0, m_lOutputs = 0, m_lSideChains = 0;
+    long m_lPosition = 0;
+    double m_dNanoseconds = 0.0;                        // inside Execute, without the first half second
+    long m_lTimedFrames = 0;
+};

@@ -1,0 +1,150 @@
+#include "PlugInCatalogue.h"
+#include "Arguments.h"
+#include "Errors.h"
+#include "framework/DSPLibLoader.h"
+#include "framework/PlugInShell.h"
+#include <dlfcn.h>
+#include <elf.h>
+#include <link.h>
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <map>
+
+std::unique_ptr<CPlugInShell> TPlugInEntry::Create() const
+{
+    return std::unique_ptr<CPlugInShell>(m_pFactory ? m_pFactory() : nullptr);
+}
+
+std::string LowerCase(std::string s)
+{
+    std::transform(s.begin(), s.end(), s.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+    return s;
+}
+
+static void Describe(TPlugInEntry& entry)
+{
+    if (const std::unique_ptr<CPlugInShell> pPlugIn = entry.Create()) {
+        entry.m_bBuilt = true;
+        entry.m_sName = pPlugIn->GetNameText();
+        const char* pCategory = pPlugIn->GetCategoryPath();
+        entry.m_sCategory = pCategory ? pCategory : "";
+    }
+}
+
+std::vector<TPlugInEntry> ListPlugIns(EHostKind eHost)
+{
+    CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::TDSPLibType(int(eHost)));
+    std::vector<TPlugInEntry> vEntries;
+    for (const auto& row : CDSPLibLoader::ExportedPlugs()) {
+        TPlugInEntry entry;
+        entry.m_lIndex = long(vEntries.size());
+        entry.m_lID = long(row.m_eID);
+        entry.m_lSubID = long(row.m_lSubID);
+        entry.m_sName = CDSPLibLoader::GetPlugInClassByIndex(entry.m_lIndex);
+        entry.m_pFactory = row.m_pFactory;
+        Describe(entry);
+        vEntries.push_back(std::move(entry));
+    }
+    return vEntries;
+}
+
+// Every function "NewInstance...Shell()" that the library exports, by class name
+static std::map<std::string, CPlugInShell* (*)()> ExportedFactories()
+{
+    std::map<std::string, CPlugInShell* (*)()> factories;
+    Dl_info info;
+    link_map* pMap = nullptr;
+    if (!dladdr1(reinterpret_cast<void*>(&CDSPLibLoader::UnInitPlugIns), &info, reinterpret_cast<void**>(&pMap), RTLD_DL_LINKMAP) || !pMap)
+        return factories;
+    const ElfW(Sym)* pSymbols = nullptr;
+    const char* pNames = nullptr;
+    const uint32_t* pHash = nullptr;
+    for (const ElfW(Dyn)* p = pMap->l_ld; p->d_tag != DT_NULL; ++p) {
+        if (p->d_tag == DT_SYMTAB)
+            pSymbols = reinterpret_cast<const ElfW(Sym)*>(p->d_un.d_ptr);
+        else if (p->d_tag == DT_STRTAB)
+            pNames = reinterpret_cast<const char*>(p->d_un.d_ptr);
+        else if (p->d_tag == DT_GNU_HASH)
+            pHash = reinterpret_cast<const uint32_t*>(p->d_un.d_ptr);
+    }
+    if (!pSymbols || !pNames || !pHash)
+        return factories;
+
+    // The hash table knows how many symbols there are: the last chain that a bucket starts ends at the last symbol.
+    const uint32_t uBuckets = pHash[0], uFirst = pHash[1], uBloomWords = pHash[2];
+    const uint32_t* pBuckets = pHash + 4 + uBloomWords * (sizeof(ElfW(Addr)) / 4);
+    const uint32_t* pChains = pBuckets + uBuckets;
+    uint32_t uLast = *std::max_element(pBuckets, pBuckets + uBuckets);
+    if (uLast < uFirst)
+        return factories;
+    while (!(pChains[uLast - uFirst] & 1))
+        ++uLast;
+
+    for (uint32_t i = uFirst; i <= uLast; ++i) {
+        // "_Z", the length of the name, "NewInstance", the class's name, and "v" for no arguments
+        const char* p = pNames + pSymbols[i].st_name;
+        if (!pSymbols[i].st_value || std::strncmp(p, "_Z", 2) != 0 || !std::isdigit((unsigned char)p[2]))
+            continue;
+        char* pName;
+        const unsigned long uLength = std::strtoul(p + 2, &pName, 10);
+        const std::string sName(pName);
+        if (sName.size() != uLength + 1 || sName.back() != 'v' || sName.rfind("NewInstance", 0) != 0)
+            continue;
+        factories[sName.substr(11, uLength - 11)] = reinterpret_cast<CPlugInShell* (*)()>(pMap->l_addr + pSymbols[i].st_value);
+    }
+    return factories;
+}
+
+std::vector<TPlugInEntry> ListUnlistedPlugIns()
+{
+    std::vector<TPlugInEntry> vEntries;
+    for (const auto& [sClass, pFactory] : ExportedFactories()) {
+        const auto& tab = CDSPLibLoader::m_sPlugTab;
+        if (std::any_of(std::begin(tab), std::end(tab), [&, p = pFactory](const auto& row) { return row.m_pFactory == p; }))
+            continue;
+        TPlugInEntry entry;
+        entry.m_sName = sClass;
+        entry.m_pFactory = pFactory;
+        Describe(entry);
+        if (const std::unique_ptr<CPlugInShell> pPlugIn = entry.Create()) {
+            entry.m_lID = long(pPlugIn->GetPlugInID());
+            entry.m_lSubID = pPlugIn->GetPlugInSubID();
+        }
+        vEntries.push_back(std::move(entry));
+    }
+    return vEntries;
+}
+
+static std::string Label(const TPlugInEntry& entry)
+{
+    return std::to_string(entry.m_lID) + (entry.m_lSubID ? ":" + std::to_string(entry.m_lSubID) : "") + " " + entry.m_sName;
+}
+
+TPlugInEntry FindPlugIn(const std::string& sText)
+{
+    std::vector<TPlugInEntry> vAll = ListPlugIns(EHostKind::All);
+    for (TPlugInEntry& entry : ListUnlistedPlugIns())
+        vAll.push_back(std::move(entry));
+    CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::kMainHost);            // plug-ins ask what host they serve
+
+    double dID = 0.0, dSubID = 0.0;
+    const size_t uColon = sText.find(':');
+    const bool bByID = ReadNumber(sText.substr(0, uColon), dID) &&
+                       (uColon == std::string::npos || ReadNumber(sText.substr(uColon + 1), dSubID));
+    std::vector<TPlugInEntry> vFound;
+    for (const TPlugInEntry& entry : vAll)
+        if (bByID ? double(entry.m_lID) == dID && double(entry.m_lSubID) == dSubID : LowerCase(entry.m_sName) == LowerCase(sText))
+            vFound.push_back(entry);
+    if (vFound.empty())
+        throw TUsageError("no plug-in '" + sText + "'; 'vxhost list' shows them");
+    if (vFound.size() > 1) {
+        std::string sList;
+        for (const TPlugInEntry& entry : vFound)
+            sList += (sList.empty() ? "" : ", ") + Label(entry);
+        throw TUsageError("'" + sText + "' fits several plug-ins: " + sList);
+    }
+    if (!vFound[0].m_bBuilt)
+        throw TFailure(Label(vFound[0]) + " is not built yet");
+    return vFound[0];
+}

@@ -1,0 +1,31 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+class CPlugInShell;
+
+// One plug-in that the library can make, or will make once it is built
+struct TPlugInEntry
+{
+    long m_lIndex = -1;                                 // place in the exported list; -1 for plug-ins outside the table
+    long m_lID = 0, m_lSubID = 0;
+    std::string m_sName, m_sCategory;                   // a plug-in that is not built yet has its class's name
+    bool m_bBuilt = false;
+    CPlugInShell* (*m_pFactory)() = nullptr;
+
+    std::unique_ptr<CPlugInShell> Create() const;       // null when it is not built
+};
+
+enum class EHostKind : int { Main = 1, Live = 8, Desktop = 32, Mobile = 64, All = 0x69 };
+
+// Initialises the library for a kind of host and lists what it offers, in list order
+std::vector<TPlugInEntry> ListPlugIns(EHostKind eHost);
+// Plug-ins with an exported factory but no row in the table: templates and development plug-ins
+std::vector<TPlugInEntry> ListUnlistedPlugIns();
+
+// By identifier ("154"), identifier and sub-identifier ("213:20") or name without regard to case. Looks through every
+// host's list, then through the unlisted ones. Throws TUsageError when nothing or more than one thing fits.
+TPlugInEntry FindPlugIn(const std::string& sText);
+
+std::string LowerCase(std::string s);

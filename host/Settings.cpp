@@ -1,0 +1,36 @@
+#include "Settings.h"
+#include "Errors.h"
+#include "SoundFile.h"
+#include "framework/PlugInShell.h"
+#include "platform/PropertyLists.h"
+
+void LoadSettings(CPlugInShell& plugIn, const std::string& sPath)
+{
+    const std::string sContent = ReadWholeFile(sPath);
+    const auto pList = KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(sContent.data(), long(sContent.size()), true)));
+    __KolxDictionary const* pFile = KolxCast<__KolxDictionary>(pList.Get());
+    __KolxData const* pBlob = pFile ? KolxCast<__KolxData>(pFile->Get("blob")) : nullptr;
+    __KolxDictionary const* pDictionary = pFile ? KolxCast<__KolxDictionary>(pFile->Get("dictionary")) : nullptr;
+    const long lStatus = pBlob ? plugIn.SetSettings(pBlob->Bytes(), pBlob->Length(), 0, const_cast<__KolxDictionary*>(pDictionary))
+                               : plugIn.SetSettings(sContent.data(), long(sContent.size()), 0, nullptr);
+    if (lStatus != 0)
+        throw TFailure(sPath + " is no setting of this plug-in (status " + std::to_string(lStatus) + ")");
+}
+
+void SaveSettings(CPlugInShell& plugIn, const std::string& sPath)
+{
+    const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
+    std::string sBlob(size_t(std::max(0L, plugIn.GetSettings(nullptr, pDictionary.Get()))), '\0');
+    plugIn.GetSettings(sBlob.data(), pDictionary.Get());
+    if (pDictionary->Count() == 0) {
+        WriteWholeFile(sPath, sBlob);
+        return;
+    }
+    const auto pFile = KolxAdopt(__KolxDictionary::CreateMutable());
+    pFile->Put("blob", __KolxData::Create(sBlob.data(), long(sBlob.size())));
+    pFile->Set("dictionary", pDictionary.Get());
+    const auto pData = KolxAdopt(KolxPListCreateData(pFile.Get(), kPListXML));
+    if (!pData)
+        throw TFailure("this plug-in's setting can't be written to a file");
+    WriteWholeFile(sPath, std::string(static_cast<char const*>(pData->Bytes()), size_t(pData->Length())));
+}

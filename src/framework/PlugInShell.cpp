@@ -1,0 +1,355 @@
+#include "framework/PlugInShell.h"
+#include "platform/Denormals.h"
+#include "platform/Host.h"
+#include "platform/MainLoop.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+char const* const CPlugInShell::s_pDelayPath = "Delay";
+char const* const CPlugInShell::s_pDistortionPath = "Distortion";
+char const* const CPlugInShell::s_pDynamicPath = "Dynamics";
+char const* const CPlugInShell::s_pEQPath = "EQ";
+char const* const CPlugInShell::s_pVintageEQPath = "EQ:Vintage EQ Collection";
+char const* const CPlugInShell::s_pFilterPath = "Filter";
+char const* const CPlugInShell::s_pImagingPath = "Imaging";
+char const* const CPlugInShell::s_pMeteringPath = "Metering";
+char const* const CPlugInShell::s_pModulationPath = "Modulation";
+char const* const CPlugInShell::s_pMultiEffectsPath = "Multi Effects";
+char const* const CPlugInShell::s_pPitchPath = "Pitch";
+char const* const CPlugInShell::s_pReverbPath = "Reverb";
+char const* const CPlugInShell::s_pSpecialPath = "Specialized";
+char const* const CPlugInShell::s_pUtilityPath = "Utility";
+char const* const CPlugInShell::s_pAmpModelingPath = "Amps and Pedals";
+char const* const CPlugInShell::s_pLegacyPath = "- Legacy -";
+char const* const CPlugInShell::s_pLegacyEQPath = "- Legacy -:EQ";
+char const* const CPlugInShell::s_pUnderDevelopmentPath = "- Test & Dev Stuff -";
+char const* const CPlugInShell::s_pSynthesizerPath = "Synthesizer";
+char const* const CPlugInShell::s_pAnalogInstPath = "Analog";
+char const* const CPlugInShell::s_pDigitalInstPath = "Digital";
+char const* const CPlugInShell::s_pHybridInstPath = "Hybrid";
+char const* const CPlugInShell::s_pVintageInstPath = "Heirloom Keys";
+char const* const CPlugInShell::s_pDrumInstPath = "Drums";
+char const* const CPlugInShell::s_cStrDeg = "\u00B0";
+char const* CPlugInShell::s_pSynthesizerLegacyPath = "";
+char const* CPlugInShell::s_pVintageInstLegacyPath = "";
+char const* CPlugInShell::s_pDrumInstLegacyPath = "";
+
+CPlugInShell::CPlugInShell(char const* pName, char const* pShortName, char const* pMenuName, long lSubID)
+    : m_pName(pName), m_pShortName(pShortName), m_pMenuName(pMenuName), m_lPlugInSubID(lSubID)
+{
+    std::fill_n(m_aRPNMSB, 16, -1);
+    std::fill_n(m_aRPNLSB, 16, -1);
+}
+
+CPlugInShell::~CPlugInShell()
+{
+    CPlugInShell::CloseAllEditorViewControllers();
+    m_bClosing = true;
+    m_DataSources.Iterate(0, static_cast<VXBaseViewDataSourceConnection*>(this));
+    m_bSetUp = false;
+    ClearDependencies();
+    while (!m_vControllers.empty())
+        m_vControllers.pop_back();
+}
+
+void CPlugInShell::SetPluginInfo(EPlugInID eID, long lInfoFlags, char const* pCategoryPath, char const* pLegacyCategoryPath,
+                                 char const* pSideChainMenuName, char const* pSideChainDefaultItemName)
+{
+    m_ePlugInID = eID;
+    m_lInfoFlags = lInfoFlags & kFlag21 ? (lInfoFlags & ~long(kHasEditor)) | kFlag6 : lInfoFlags;
+    m_pCategoryPath = pCategoryPath;
+    m_pLegacyCategoryPath = pLegacyCategoryPath;
+    m_pSideChainMenuName = pSideChainMenuName;
+    m_pSideChainDefaultItemName = pSideChainDefaultItemName;
+}
+
+void CPlugInShell::GetName(char* pBuffer, unsigned long uSize) const
+{
+    utf8_strlcpy(pBuffer, m_pShortName && std::strlen(m_pName) >= uSize ? m_pShortName : m_pName, uSize);
+}
+
+void CPlugInShell::GetMenuName(char* pBuffer, unsigned long uSize) const
+{
+    if (m_pMenuName && std::strlen(m_pMenuName) < uSize)
+        utf8_strlcpy(pBuffer, m_pMenuName, uSize);
+    else
+        GetName(pBuffer, uSize);
+}
+
+DrvPlugInType CPlugInShell::GetPlugInType() const
+{
+    return m_lInfoFlags & kInstrument ? kPlugInInstrument : (m_lInfoFlags & kFlag19) && (m_lInfoFlags & kFlag20) ? kPlugInMidiEffect : kPlugInEffect;
+}
+
+// A host that calls from the wrong thread gets away with it most of the time; a debug build doesn't let it.
+void CPlugInShell::CheckThread(char const* pWhat) const
+{
+#ifdef VXDSP_DEBUG
+    if (!IsMainThread()) {
+        std::fprintf(stderr, "%s: %s belongs on the main thread\n", m_pName, pWhat);
+        std::abort();
+    }
+#else
+    (void)pWhat;
+#endif
+}
+
+long CPlugInShell::Setup(float fFs, long lMaxFrames, long lMode, renderQuality eQuality)
+{
+    CheckThread("Setup");
+    if (m_bSetUp)
+        return 0;
+    m_fSampleRate = fFs;
+    m_lMaxFrames = lMaxFrames;
+    m_lSetupMode = lMode;
+    m_eRenderQuality = eQuality;
+    BroadcastPropertyChange(MakePropertyID(12), nullptr, false);
+    return Setup();
+}
+
+long CPlugInShell::Setup()
+{
+    if (m_bSetUp)
+        return kErrAlreadySetUp;
+    if (!m_pHost)
+        return kErrNoHost;
+    try {
+        // What a failed try left behind would stand in the way of this one
+        ClearDependencies();
+        while (!m_vControllers.empty())
+            m_vControllers.pop_back();
+        m_vControllers.resize(size_t(GetNumControllers()));
+        {
+            const CSettingOperation operation(this);
+            if (const long lStatus = OnSetup())
+                return lStatus;
+        }
+        m_bDirty = false;
+        m_bSetUp = true;
+        Reset();
+        return 0;
+    } catch (...) {
+        m_bSetUp = false;
+        return 1;
+    }
+}
+
+void CPlugInShell::SetIsOnBus(bool bOnBus)
+{
+    CheckThread("SetIsOnBus");
+    m_bIsOnBus = bOnBus;
+    if (m_bSetUp && bOnBus) {
+        const CSettingOperation operation(this);
+        SetControlsForBusUsage();
+    }
+}
+
+void CPlugInShell::SetBPM(float fBPM)
+{
+    if (fBPM == m_fBPM)
+        return;
+    m_fBPM = fBPM;
+    if (m_bSetUp) {
+        OnBPMChange(fBPM);
+        BroadcastPropertyChange(MakePropertyID(11), nullptr, false);
+    }
+}
+
+long CPlugInShell::NotifyTuningChanged(long lTime)
+{
+    CMIDINoteDetuneTarget* pTarget = GetMIDIDetuneTarget();
+    return pTarget ? pTarget->NotifyTuningChanged(lTime) : 0;
+}
+
+void CPlugInShell::SetBypass()
+{
+    m_bBypass = true;
+    BroadcastPropertyChange(MakePropertyID(3), nullptr, false);
+    OnSetBypass();
+}
+
+void CPlugInShell::ClrBypass()
+{
+    m_bBypass = false;
+    BroadcastPropertyChange(MakePropertyID(3), nullptr, false);
+    OnClrBypass();
+}
+
+// Every channel of the first busses has a buffer
+bool CPlugInShell::HasBus0(TProcessInfo const* pInfo) const
+{
+    const auto All = [](float** pp, long lCount) { return lCount == 0 || (pp && std::none_of(pp, pp + lCount, [](float* p) { return !p; })); };
+    return All(pInfo->m_ppInputs, NumInputChannels()) && All(pInfo->m_ppOutputs, NumOutputChannels());
+}
+
+void CPlugInShell::Execute(TProcessInfo* pInfo)
+{
+    if (!m_bSetUp || m_bInExecute.exchange(true, std::memory_order_acquire))
+        return;
+    const CFlushDenormals flush;
+    const long lExpected = m_lLastBlockPosition + m_lLastBlockFrames;
+    m_lLastBlockPosition = pInfo->m_lPosition;
+    m_lLastBlockFrames = pInfo->m_lFrames;
+    if (HasBus0(pInfo)) {
+        // After a jump there is nothing to fade out
+        if (m_bSoftMutePending && pInfo->m_lPosition != lExpected && !SettingOperation())
+            HandlePendingControls();
+        RunBlock(pInfo);
+    } else if (pInfo->m_ppOutputs) {
+        for (long c = 0; c < NumOutputChannels(); ++c)
+            if (pInfo->m_ppOutputs[c])
+                Vec::Clear(pInfo->m_ppOutputs[c], (unsigned long)pInfo->m_lFrames);
+    }
+    m_bInExecute.store(false, std::memory_order_release);
+}
+
+// A soft-muted change takes three blocks: one fades out, the change is made, the next fades in
+void CPlugInShell::RunBlock(TProcessInfo* pInfo)
+{
+    const bool bMute = m_bSoftMutePending && pInfo->m_lFrames > 0 && !SettingOperation();
+    if (bMute)
+        SoftMuteStart();
+    else if (!m_bSoftMutePending)
+        DoControlChange();
+    OnExecute(pInfo);
+    if (m_bOutputGainActive)
+        SoftFadeAndMuteOutput(NumOutputChannels(), pInfo);
+    else if (m_lFadeState == 4)
+        m_lFadeState = 0;                               // the first change of the gain ramps from what was heard
+    if (bMute) {
+        DoControlChange();
+        SoftMuteEnd();
+    }
+}
+
+void CPlugInShell::DoControlChange()
+{
+    if (SettingOperation())
+        return;
+    const uint32_t uChanges = m_u32ControllerChanges.exchange(0, std::memory_order_acq_rel);
+    if (uChanges == 0)
+        return;
+    const bool bMuted = m_bSoftMutePending.Exchange(false);
+    const long lRemembered = m_lRememberedControl.Exchange(-1);
+    if (bMuted && uChanges == 1 && lRemembered >= 1) {
+        ControlChange(lRemembered);
+        return;
+    }
+    // More than one, or one whose mark is still under way: every parameter that waits for a mute
+    if (bMuted || lRemembered >= 1)
+        for (long i = 1; i < GetNumControllers(); ++i)
+            if (CCTRLController* pController = GetController(int(i)); pController && pController->m_bSoftMute)
+                ControlChange(i);
+    ControllerChange(nullptr);
+}
+
+void CPlugInShell::HandlePendingControls()
+{
+    if (SettingOperation())
+        return;
+    DoControlChange();
+    if (m_bSoftMutePending.Exchange(false))
+        SoftMuteReset();
+}
+
+void CPlugInShell::Reset()
+{
+    if (!m_bSetUp || m_bInExecute)
+        return;
+    HandlePendingControls();
+    m_lLastBlockPosition = -1;                          // the next block follows nothing
+    m_lLastBlockFrames = -1;
+    OnReset();
+}
+
+void CPlugInShell::SetOutputGain(float fGain)
+{
+    m_fOutputGain = fGain;
+    m_bOutputGainActive = true;
+}
+
+void CPlugInShell::SetOutputGain2(float fGain)
+{
+    m_fOutputGain2 = fGain;
+    m_bOutputGainActive = true;
+}
+
+void CPlugInShell::SoftMuteStart()
+{
+    m_lFadeState = 1;
+    m_bOutputGainActive = true;
+}
+
+void CPlugInShell::SoftFadeAndMuteOutput(long lChannels, TProcessInfo* pInfo)
+{
+    const unsigned long uFrames = (unsigned long)pInfo->m_lFrames;
+    float fTarget = m_fOutputGain * m_fOutputGain2;
+    switch (m_lFadeState) {
+    case 1:                                             // out, in this block
+        m_lFadeState = 2;
+        fTarget = 0.0f;
+        break;
+    case 2:                                             // silence, until the end of the mute
+        fTarget = m_fCurrentGain = 0.0f;
+        break;
+    case 3:
+        m_lFadeState = 0;
+        break;
+    case 4:
+        m_lFadeState = 0;
+        m_fCurrentGain = fTarget;
+        break;
+    }
+    if (uFrames == 0)
+        return;
+    if (m_fCurrentGain != fTarget) {
+        const float fStep = (fTarget - m_fCurrentGain) / float(uFrames);
+        for (long c = 0; c < lChannels; ++c) {
+            float fStart = m_fCurrentGain + fStep;
+            Vec::RampMul(pInfo->m_ppOutputs[c], fStart, fStep, pInfo->m_ppOutputs[c], uFrames);
+        }
+        m_fCurrentGain = fTarget;                       // the target itself, so that unity is unity again
+    } else if (fTarget != 1.0f) {
+        for (long c = 0; c < lChannels; ++c)
+            Vec::Scale(pInfo->m_ppOutputs[c], fTarget, pInfo->m_ppOutputs[c], uFrames);
+    }
+}
+
+void CPlugInShell::SetHostNotificationCallback(void (*pCallback)(void*, long), void* pContext)
+{
+    m_pfnNotify = pCallback;
+    m_pNotifyContext = pContext;
+}
+
+void CPlugInShell::NotifyHost(long lCode)
+{
+    if (m_pfnNotify)
+        m_pfnNotify(m_pNotifyContext, lCode);
+}
+
+void CPlugInShell::SetNeed(TShared<bool>& bFlag, bool b, long lCode)
+{
+    if (bFlag.Exchange(b) != b)
+        NotifyHost(lCode);
+}
+
+void CPlugInShell::SetRegionGate(long lGate)
+{
+    if (m_lRegionGate.Exchange(lGate) != lGate)
+        AutomationCallback(-1, kHintRegionGate, -1, kSourceLibrary);
+}
+
+void CPlugInShell::PendingTaskFinished(bool bAll)
+{
+    if (bAll)
+        m_i32PendingTasks = 0;
+    else
+        --m_i32PendingTasks;
+}
+
+float CPlugInShell::GetTuningReference() { return m_pHost ? m_pHost->GetTuningReference() : 0.0f; }
+float CPlugInShell::GetNoteTuning(long lNote, long lTime) { return m_pHost ? m_pHost->GetNoteTuning(lNote, lTime) : 0.0f; }

@@ -1,0 +1,425 @@
+#pragma once
+#include "framework/BasicFXHost.h"
+#include "framework/ProcessInfo.h"
+#include "framework/RuntimeFeatures.h"
+#include "params/CTRLController.h"
+#include "params/DEPDependency.h"
+#include "params/ParamTable.h"
+#include "platform/PlugInUsers.h"
+#include "platform/Shared.h"
+#include "platform/VXDSPPlugIn.h"
+#include <atomic>
+#include <memory>
+#include <span>
+#include <vector>
+
+// One layout of busses that a plug-in can run with. The host names it by its identifier.
+struct tIOConfig
+{
+    long id;
+    long numInputs;
+    TAudioBusFormat inputs[32];
+    long numOutputs;
+    TAudioBusFormat outputs[32];
+};
+
+// The head of a settings blob; one float per parameter follows
+struct tSetHeader
+{
+    uint32_t size;                                      // of the whole blob
+    uint16_t version;
+    uint8_t swapped;                                    // not 0: written in the other byte order
+    uint8_t subType;                                    // 0: any
+    uint32_t count;
+    uint32_t magic1, magic2;
+    uint32_t plugInID;
+};
+static_assert(sizeof(tSetHeader) == 24);
+
+// Something whose notes the host can retune
+class CMIDINoteDetuneTarget
+{
+public:
+    virtual ~CMIDINoteDetuneTarget() = default;
+    virtual long NotifyTuningChanged(long lTime) = 0;
+};
+
+enum : long {
+    kErrLayout = -1001,                                 // channel layout not selected or not supported
+    kErrChannelCounts = -1002,                          // as many outputs as inputs are needed
+    kErrAlreadySetUp = -1003,
+    kErrNoHost = -1005,
+    kErrSetting = -1006                                 // missing, of the wrong size or not applicable
+};
+
+// Base of every plug-in. A plug-in supplies OnSetup, OnExecute, OnReset, GetNumControllers and GetIOConfigList; its parameters
+// are controllers at indices from 1 on. A change of a parameter reaches ControlChange at once, on the thread that made it; one
+// flagged for soft muting after the audio thread has faded the output out.
+class CPlugInShell : public VXDSPPlugIn, public CCTRLDelegate, protected CRuntimeFeatures, public CBasicFXHost, public VXProxyPlugIn,
+                     public VXBaseViewDataSourceConnection
+{
+public:
+    enum tSignal : int32_t { kSignalNo, kSignalYes, kSignalUnknown };
+    enum EAlertLocMode : int { kTextsAsTheyAre = 0, kTextsOfLibrary = 1, kTextsOfHost = 2 };
+    enum EInfoFlags : long {
+        kHasEditor = 1 << 0, kHasSimpleEditor = 1 << 1, kFlag6 = 1 << 6, kFlag7 = 1 << 7, kInstrument = 1 << 8, kFlag18 = 1 << 18, kFlag19 = 1 << 19,
+        kFlag20 = 1 << 20, kFlag21 = 1 << 21, kNonStandardSettings = 1 << 22
+    };
+    // Numbers of parameters count from 0 here: one less than the controller's index
+    struct EFaderRestrictions
+    {
+        struct TPosition { uint32_t m_uParameter; long m_lPosition; };
+        struct TValue { uint32_t m_uParameter; float m_fValue; };
+        long m_lAllowed;
+        long const* m_pAllowed;
+        long m_lRestricted;
+        TPosition const* m_pPositions;
+        TValue const* m_pValues;
+    };
+
+    static char const *const s_pDelayPath, *const s_pDistortionPath, *const s_pDynamicPath, *const s_pEQPath, *const s_pVintageEQPath,
+        *const s_pFilterPath, *const s_pImagingPath, *const s_pMeteringPath, *const s_pModulationPath, *const s_pMultiEffectsPath, *const s_pPitchPath,
+        *const s_pReverbPath, *const s_pSpecialPath, *const s_pUtilityPath, *const s_pAmpModelingPath, *const s_pLegacyPath, *const s_pLegacyEQPath,
+        *const s_pUnderDevelopmentPath, *const s_pSynthesizerPath, *const s_pAnalogInstPath, *const s_pDigitalInstPath, *const s_pHybridInstPath,
+        *const s_pVintageInstPath, *const s_pDrumInstPath, *const s_cStrDeg;
+    static char const *s_pSynthesizerLegacyPath, *s_pVintageInstLegacyPath, *s_pDrumInstLegacyPath;
+
+    CPlugInShell(char const* pName, char const* pShortName, char const* pMenuName, long lSubID);
+    ~CPlugInShell() override;
+    CPlugInShell(const CPlugInShell&) = delete;
+    CPlugInShell& operator=(const CPlugInShell&) = delete;
+
+    // The host's interface
+    EPlugInID GetPlugInID() override { return m_ePlugInID; }
+    long GetPlugInSubID() override { return m_lPlugInSubID; }
+    void* MakeEditorViewController(long lIndex, VXPlugInUserCommunicationChannel eChannel) override;
+    bool CloseEditor(long lIndex) override;
+    bool CloseEditorView(void* pView) override;
+    void* GetCommunicator(VXPlugInUserCommunicationChannel eChannel) override;
+    void* CreateCommunicator(VXPlugInUserCommunicationChannel eChannel) override;
+    void SetHost(CHost* pHost) override { m_pHost = pHost; }
+    long Setup(float fFs, long lMaxFrames, long lMode, renderQuality eQuality) override;
+    void SetIsOnBus(bool bOnBus) override;
+    renderQuality GetRenderQuality() override { return m_eRenderQuality; }
+    long GetNumIOConfigurations() override;
+    long GetIndexForIOConfigurationID(long lID) override;
+    long QueryNumInputBusses(long lConfiguration) override;
+    TAudioBusFormat QueryInputBusFormat(long lConfiguration, long lBus) override;
+    long QueryNumOutputBusses(long lConfiguration) override;
+    TAudioBusFormat QueryOutputBusFormat(long lConfiguration, long lBus) override;
+    long GetNumInputBusses() override { return m_pSelectedConfig ? m_pSelectedConfig->numInputs : 0; }
+    long GetNumOutputBusses() override { return m_pSelectedConfig ? m_pSelectedConfig->numOutputs : 0; }
+    TAudioBusFormat GetInputBusFormat(long lBus) const override;
+    TAudioBusFormat GetOutputBusFormat(long lBus) const override;
+    bool SelectIOConfiguration(long lConfiguration) override;
+    void GetName(char* pBuffer, unsigned long uSize) const override;
+    void GetMenuName(char* pBuffer, unsigned long uSize) const override;
+    char const* GetNameText() override { return m_pName; }
+    char const* GetShortNameText() override { return m_pShortName; }
+    char const* GetMenuNameText() override { return m_pMenuName ? m_pMenuName : m_pName; }
+    char const* GetCategoryPath() override { return m_pCategoryPath; }
+    char const* GetLegacyCategoryPath() override { return m_pLegacyCategoryPath; }
+    char const* GetSideChainMenuName() override { return m_pSideChainMenuName; }
+    char const* GetSideChainDefaultItemName() override { return m_pSideChainDefaultItemName; }
+    bool GetRespondsToNoteNr(int) const override { return IsInstrument(); }
+    DrvPlugInType GetPlugInType() const override;
+    bool GetInfoFlagBit18() override { return m_lInfoFlags & kFlag18; }
+    bool IsInstrument() const override { return m_lInfoFlags & kInstrument; }
+    bool GetInfoFlagBit8Or19() override { return m_lInfoFlags & (kInstrument | kFlag19); }
+    bool GetInfoFlagBit20() override { return m_lInfoFlags & kFlag20; }
+    bool GetInfoFlagBit6() override { return m_lInfoFlags & kFlag6; }
+    bool GetInfoFlagBit7() override { return m_lInfoFlags & kFlag7; }
+    bool GetInfoFlagBit21() override { return m_lInfoFlags & kFlag21; }
+    bool UsesNonPSTSettings() override { return m_lInfoFlags & kNonStandardSettings; }
+    void SetHostNotificationCallback(void (*pCallback)(void*, long), void* pContext) override;
+    bool GetNeedPermanentProcess() override { return m_bNeedPermanentProcess; }
+    bool GetNeedsContinueProcess() override { return m_bNeedsContinueProcess; }
+    bool GetNeedsLiveMode() override { return m_bNeedsLiveMode; }
+    float GetPendingTaskProgress() override { return m_i32PendingTasks < 1 ? 100.0f : -1.0f; }
+    void SetBPM(float fBPM) override;
+    void Reset() override;
+    void Execute(TProcessInfo* pInfo) override;
+    long NotifyTuningChanged(long lTime) override;
+    long GetRegionGate() override { return m_lRegionGate; }
+    float GetSampleRate() override { return m_fSampleRate; }
+    void SetBypass() override;
+    void ClrBypass() override;
+    void SetHostTag(long long llTag) override { m_llHostTag = llTag; }
+    long CtrlGetRange(long lIndex) override;
+    long CtrlGetFlags(long lIndex) override;
+    bool CtrlSetUIHighlightFlag(long lIndex) override;
+    bool CtrlClrUIHighlightFlag(long lIndex) override;
+    void CtrlGetName(long lIndex, char* pBuffer, unsigned long uSize) override;
+    void CtrlGetNameNoAccessCheck(long lIndex, char* pBuffer, unsigned long uSize) override;
+    void CtrlGetShortName(long lIndex, char* pBuffer, unsigned long uSize) override;
+    void CtrlGetPath(long lIndex, char* pBuffer, unsigned long uSize) override;
+    void CtrlGetPathNoAccessCheck(long lIndex, char* pBuffer, unsigned long uSize) override;
+    long CtrlGetValueString(long lIndex, char* pBuffer, unsigned long uSize, long lPosition) override;
+    long CtrlGetUnitString(long lIndex, char* pBuffer, unsigned long uSize) override;
+    bool CtrlGetValue(long lIndex, float& fValue) override;
+    long CtrlGetFaderPosition(long lIndex) override;
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
+    float CtrlGetPresetValue(long lIndex) override;
+    bool CtrlGetFaderPosEnabled(long lIndex, long lPosition) override;
+    bool CtrlMapFaderPosToValue(long lIndex, long lPosition, float& fValue) override;
+    bool CtrlMapValueToFaderPos(long lIndex, float fValue, long& lPosition) override;
+    bool CtrlMapStringToFaderPos(long lIndex, char const* pText, long& lPosition) override;
+    bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) override;
+    long GetSettings(void* pBuffer, __KolxDictionary* pDictionary) override;
+    long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+    bool IsSettingDirty() override { return m_bDirty; }
+    long GetNumEditors() const override { return (m_lInfoFlags & (m_bSimplifyPlugInsForSXdeskoOS ? kHasSimpleEditor : kHasEditor)) != 0; }
+    void* MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel eChannel) override;
+    void ExtParsVisibilityChange(bool bVisible) override;
+    void DisableEditor(bool b) override;
+    void EnableEditor() override;
+    std::vector<int> GetMostImportantParameterIDs() override { return {}; }
+
+    // Behind the host's interface
+    virtual char const* GetDisplayName() { return GetNameText(); }
+    virtual void SetPBRangeFromRPN(int iRange, bool bOtherChannel) {}
+    virtual bool GetBypass() { return m_bBypass; }
+    virtual long OnSetBypass() { return long(m_fSampleRate * 0.01f); }
+    virtual long OnClrBypass() { return long(m_fSampleRate * 0.01f); }
+    virtual long long GetHostTag() { return m_llHostTag; }
+    virtual long GetNumSavedControllers() const { return GetNumControllers(); }
+    virtual bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue);
+    virtual void GetSyncCtrlIDs(std::vector<int>& vIDs) { vIDs.clear(); }   // set before all others when a setting is loaded
+    virtual long SetControlsForBusUsage() { return 0; }
+    virtual void CloseAllEditorViewControllers();
+    virtual bool CloseEditorWithID(void const* pID);
+    virtual bool CloseEditorViewController(void* pController);
+    virtual void const* GetEditorInfo(void const* pID) const;
+    virtual void const* GetEditorInfos() const;
+    virtual void* GetEditorView(long lIndex);
+    virtual void* GetEditorViewWithID(void const* pID);
+    virtual void const* GetEditorViewsWithID(void const* pID);
+    virtual void* GetEditorViewController(long long llUser);
+    virtual void* GetEditorViewController(long lIndex);
+    virtual void* GetEditorViewControllerWithID(void const* pID);
+    virtual void const* GetEditorViewControllersWithID(void const* pID);
+    virtual void* GetEditorViewControllerWithView(void* pView);
+    virtual bool HasEditorViewController(void* pController);
+    virtual long NumberOfEditorViewControllers() const { return long(m_vEditors.size()); }
+    virtual void* MakeEditorViewWithID(void const* pID, VXPlugInUserCommunicationChannel eChannel);
+    virtual void* MakeEditorViewControllerWithID(void const* pID, VXPlugInUserCommunicationChannel eChannel);
+    virtual void RegisterEditorViewController(void* pController, void const* pID);
+    virtual void UnregisterEditorViewController(void* pController);
+    virtual CMIDINoteDetuneTarget* GetMIDIDetuneTarget() { return nullptr; }
+    void AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource) override;
+    float GetTuningReference() override;
+    float GetNoteTuning(long lNote, long lTime) override;
+    void SetOutputGain(float fGain) override;
+    void SetOutputGain2(float fGain) override;
+    long GetLastBlockPosition() override { return m_lLastBlockPosition; }
+    void SetSettingDirty(bool bDirty) override;
+    void SetMute() override { m_bSoftMutePending = true; }
+    bool IsSoftMuted() override { return m_lFadeState == 2; }
+    void SetValuesTouched(bool bTouched) override;
+    void ControllerChanged() override { m_u32ControllerChanges.fetch_add(1, std::memory_order_acq_rel); }
+    virtual void ControllerChange(CCTRLController*) {}  // parameters have changed; called on the audio thread, before the block
+    void ControlChange(long) override {}                // one parameter has changed; called on the thread that changed it
+    virtual void ControlChange(long lIndex, EventSource) { ControlChange(lIndex); }
+    void RememberControlChange(long lIndex) override { m_lRememberedControl = lIndex; }
+    uint64_t GetRestrictionMask() override { return m_uRestrictionMask; }
+    virtual long OnSetup() = 0;                         // 0, or the status that Setup answers
+    bool IsRenderQualityOne() override { return m_eRenderQuality == kReducedQuality; }
+    virtual tIOConfig const* const* GetIOConfigList() const { return s_aptMonoAndStereo; }  // ended by null
+    virtual void OnSelectIOConfiguration() {}
+    virtual void OnExecute(TProcessInfo* pInfo) = 0;
+    virtual void OnReset() = 0;
+    virtual void OnBPMChange(float) {}
+    virtual void SoftMuteStart();
+    virtual void SoftMuteEnd() { m_lFadeState = 3; }
+    virtual void SoftMuteReset() { m_lFadeState = 4; }
+    virtual void SoftFadeAndMuteOutput(long lChannels, TProcessInfo* pInfo);
+    CCTRLController* GetController(int iIndex) const override;
+    virtual bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>*) { return CheckCompatibility(header); }
+    virtual bool CheckCompatibility(tSetHeader const& header);
+    virtual bool CheckSettingVersion(short sVersion) { return sVersion == GetCurrentSettingsVersion(); }
+    virtual long OnGetSettings(void* pBuffer);
+    virtual long OnGetSettings(void* pBuffer, __KolxDictionary*) { return OnGetSettings(pBuffer); }
+    virtual bool OnSetSettings(void const* pBlob, long lSize, long lFlags);
+    virtual bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary*) { return OnSetSettings(pBlob, lSize, lFlags); }
+    virtual long OnSetNonPSTSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) { return kErrSetting; }
+    virtual short GetCurrentSettingsVersion() { return 1; }
+    virtual void OnExtParsVisibilityChange(bool) {}
+    virtual void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize);
+    void TriggerFullSettingUndoStep() override;
+    void const* GetParameterInfo(long lID) override;
+    float GetParameterFloatingValue(long lID) override;
+    void const* GetParameterMenuItems(long lID) override;
+    long GetParameterPositionValue(long lID) override;
+    void const* GetParameterState(long lID) override;
+    __KolxString const* GetParameterStringValue(long lID) override;
+    __KolxString const* GetParameterUnit(long lID) override;
+    void const* GetParameterValue(long lID) override;
+    void const* GetParameterValueStrings(long lID) override;
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void const* GetSyncValueInfo(void const*) override { return nullptr; }
+    void Notify(long lCode, void const* pData) override;
+    void SetParameterFloatingValue(long lID, float fValue) override;
+    void SetParameterPositionValue(long lID, long lPosition) override;
+    void SetParameterState(long lID, void const* pState) override;
+    void SetParameterStringValue(long lID, __KolxString const* pText) override;
+    void SetProperty(void const* pID, void const* pValue) override;
+    virtual void OnSettingDidChange();
+    virtual void OnSettingWillChange();
+    void PlugInUserWillDisconnect(long long llUser, bool bIsUserInterface) override;
+    virtual void GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::vector<std::string>& vNames);
+    long GetHostFlag() override { return 1; }
+    char const* GetDelegateName() override { return GetNameText(); }
+    void ParameterInfoChanged(long l, void const* p, bool b) override { BroadcastParameterInfoChange(l, p, b); }
+    void ParameterMenuItemsChanged(long l, void const* p, bool b) override { BroadcastParameterMenuItemsChange(l, p, b); }
+    void ParameterStateChanged(long l, void const* p, bool b) override { BroadcastParameterStateChange(l, p, b); }
+    void ParameterValueChanged(long l, void const* p, bool b) override { BroadcastParameterValueChange(l, p, b); }
+
+    // Parameters and rules, for the plug-in's set-up
+    void AddController(int iIndex, float fPreset, std::unique_ptr<CCTRLController> pController);        // a taken or unknown index refuses it
+    void AddController(int iIndex, float fPreset, CCTRLController* pController);                        // takes it over
+    void AddControllers(std::span<TParamRow const> rows, long lFirstIndex = 0, char const* pNamePrefix = nullptr);
+    void ReplaceControllerAtID(int iIndex, float fPreset, std::unique_ptr<CCTRLController> pController);
+    std::unique_ptr<CCTRLController> RemoveController(int iIndex);
+    void IndexCtrlList();
+    void NewDependency(std::unique_ptr<CDEPDependency> pRule);
+    void NewDependency(CDEPDependency* pRule) { NewDependency(std::unique_ptr<CDEPDependency>(pRule)); }
+    void ClearDependencies();
+    long GetNumDependencies() const { return long(m_vDependencies.size()); }
+    CDEPDependency* GetDependency(int iIndex) { return m_vDependencies[size_t(iIndex)].get(); }
+    CDEPDependency* GetLastDependency() { return m_vDependencies.back().get(); }
+    void SetControllerEnabled(long lIndex, bool bEnabled);
+    bool ControllerEnabled(long lIndex) const;
+    void SetControllerHidden(long lIndex, bool bHidden);
+    bool ControllerHidden(long lIndex) const;
+    static bool CtrlIsHostAccessible(CCTRLController const* pController);
+    long CtrlGetValueStringIntern(long lIndex, char* pBuffer, unsigned long uSize, long lPosition);
+    char const* CtrlGetShortValueString(long lIndex, long lPosition);
+    bool CtrlGetValueIntern(long lIndex, float& fValue) const;
+    long CtrlGetFaderPosIntern(long lIndex) const;
+    long CtrlGetPresetFaderPos(long lIndex) const;
+    float CtrlValue(long lIndex) const;                 // 0 for a missing parameter
+    void CtrlSetFaderPosition(long lIndex, long lPosition, long lMode, EventSource eSource);
+    bool CtrlSetValue(long lIndex, float fValue);
+    void CtrlSetNamePrefix(long lIndex, char const* pPrefix, char const* pShortPrefix);
+    void CtrlSetNamePrefix(std::vector<int> const& vIndices, char const* pPrefix, char const* pShortPrefix);
+    void ResetControllerToDefaultValue(long lIndex) { ResetController(lIndex, CCTRLController::kModeReset); }
+    void ResetAllControllersToDefaultValue();
+    void ApplyFaderRestrictions(EFaderRestrictions const& restrictions);
+    bool NeedsFixedValueCheck(CCTRLController const* pController) const;
+    void RandomizeSetting(float fPercent);
+    void CheckAndHandleRPN(CMidiEvent<ZeroExtension> const* pEvent, int iZoneChannel);
+
+    // State and services
+    long Setup();
+    bool IsSetUp() const { return m_bSetUp; }
+    long GetMaxFrames() const { return m_lMaxFrames; }
+    long GetSetupMode() const { return m_lSetupMode; }
+    CHost* GetHost() const { return m_pHost; }
+    bool SelectIOConfigurationByID(long lID);
+    long GetNumChannelsOnInputBus(long lBus) const { return NumChannelsForFormat(GetInputBusFormat(lBus)); }
+    long GetNumChannelsOnOutputBus(long lBus) const { return NumChannelsForFormat(GetOutputBusFormat(lBus)); }
+    long NumInputChannels() const { return GetNumChannelsOnInputBus(0); }
+    long NumOutputChannels() const { return GetNumChannelsOnOutputBus(0); }
+    long* CreateChannelMapUItoDSP(TAudioBusFormat eFormat);                 // DSP channels from left to right as the host sees them
+    void DeleteChannelMap(long* pMap) { delete[] pMap; }
+    void ConvertBus0ToInplace(TProcessInfo* pInfo);     // the input is read where the host has put it, in the outputs
+    void DoControlChange();
+    void HandlePendingControls();
+    bool SettingOperation() const { return m_i32SettingOperations > 0; }
+    void SetProcessDelayChanged() { NotifyHost(527); }
+    void SetNeedPermanentProcess(bool b) { SetNeed(m_bNeedPermanentProcess, b, 528); }
+    void SetNeedsContinueProcess(bool b) { SetNeed(m_bNeedsContinueProcess, b, 529); }
+    void SetNeedsLiveMode(bool b) { SetNeed(m_bNeedsLiveMode, b, 533); }
+    void SetRegionGate(long lGate);
+    void PendingTaskStarted() { ++m_i32PendingTasks; }
+    void PendingTaskFinished(bool bAll);
+    void SetSignalPresent(tSignal e) { m_eSignalPresent = e; }
+    tSignal GetSignalPresent() const { return m_eSignalPresent; }
+    void SetAutomationReports(bool bOn) { m_bReportsOff = !bOn; }
+    static bool SwapSettingsHeader(unsigned char* pTo, unsigned char const* pFrom);         // answers whether it had to swap
+    static uint32_t GetPlugInIDFromSetting(void const* pBlob);              // all ones when it is no setting
+    static __KolxString const* LocalizedString(__KolxString const* pKey, __KolxString const*, EAlertLocMode eMode);
+    int LocalizableAlert(__KolxString const* pHeader, __KolxString const* pMessage, EAlertLocMode eMode);
+    int LocalizableNotification(__KolxString const* pTitle, __KolxString const* pText, EAlertLocMode eMode);
+    void ShowInScout(CFileRef& file);
+
+protected:
+    void SetPluginInfo(EPlugInID eID, long lInfoFlags, char const* pCategoryPath, char const* pLegacyCategoryPath,
+                       char const* pSideChainMenuName = nullptr, char const* pSideChainDefaultItemName = nullptr);
+
+    static tIOConfig const* const s_aptMonoAndStereo[]; // 3: mono, 10: stereo
+
+    // While one lives, the audio thread applies no change
+    class CSettingOperation
+    {
+    public:
+        explicit CSettingOperation(CPlugInShell* pShell) : m_pShell(pShell) { ++pShell->m_i32SettingOperations; }
+        ~CSettingOperation() { --m_pShell->m_i32SettingOperations; }
+    private:
+        CPlugInShell* m_pShell;
+    };
+
+    char const *m_pName, *m_pShortName, *m_pMenuName;
+    long m_lPlugInSubID;
+    EPlugInID m_ePlugInID = EPlugInID(-1);
+    long m_lInfoFlags = 0;
+    char const *m_pCategoryPath = "", *m_pLegacyCategoryPath = nullptr, *m_pSideChainMenuName = nullptr, *m_pSideChainDefaultItemName = nullptr;
+    CHost* m_pHost = nullptr;
+    float m_fSampleRate = 0.0f;
+    long m_lMaxFrames = 4096;
+    long m_lSetupMode = 0;
+    renderQuality m_eRenderQuality = kNormalQuality;
+    TShared<bool> m_bSetUp{false};
+    bool m_bIsOnBus = false;
+    TShared<bool> m_bBypass{false};
+    TShared<float> m_fBPM{0.0f};
+
+private:
+    struct TEditor { KolxRef<KolxObject> m_pController; KolxRef<KolxObject const> m_pID; };
+
+    void CheckThread(char const* pWhat) const;          // in debug builds: host calls that belong on the main thread
+    void ResetController(long lIndex, long lMode);
+    bool ReadSetting(tSetHeader const& header, float const* pValues);
+    void NotifyHost(long lCode);
+    void SetNeed(TShared<bool>& bFlag, bool b, long lCode);
+    bool HasBus0(TProcessInfo const* pInfo) const;
+    void RunBlock(TProcessInfo* pInfo);
+    KolxRef<__KolxArray> BuildParameterTree(bool bWithSyncValues);
+    void const* AnswerParameterQuestion(long lQuestion, void const* pCustomData);
+
+    std::atomic<bool> m_bInExecute{false};
+    // The change of a soft-muted parameter: which one, that it wants a mute, that there is one, written in this order and taken
+    // the other way round
+    TShared<long> m_lRememberedControl{-1};
+    TShared<bool> m_bSoftMutePending{false};
+    std::atomic<uint32_t> m_u32ControllerChanges{1};    // the first block after set-up sees a change
+    std::atomic<int32_t> m_i32SettingOperations{0}, m_i32PendingTasks{0};
+
+    TShared<long> m_lFadeState{4};                      // 0 running, 1 fades out, 2 muted, 3 fades in, 4 jumps to the gain
+    TShared<float> m_fOutputGain{1.0f}, m_fOutputGain2{1.0f};
+    float m_fCurrentGain = 1.0f;
+    TShared<bool> m_bOutputGainActive{false};
+    TShared<long> m_lLastBlockPosition{-1}, m_lLastBlockFrames{-1};
+
+    void (*m_pfnNotify)(void*, long) = nullptr;
+    void* m_pNotifyContext = nullptr;
+    TShared<bool> m_bNeedPermanentProcess{false}, m_bNeedsContinueProcess{false}, m_bNeedsLiveMode{false};
+    TShared<tSignal> m_eSignalPresent{kSignalUnknown};
+    TShared<long> m_lRegionGate{0};
+    long long m_llHostTag = 0;
+
+    TShared<bool> m_bDirty{false}, m_bReportsOff{false}, m_bHostChange{false};
+    TShared<bool> m_bSettingChangedPending{false};
+    TShared<uint64_t> m_uRestrictionMask{0xFFFFFFEF};
+    bool m_bFullSettingLoaded = false, m_bExtParsVisible = false, m_bSameSettingTest = false;
+    TShared<bool> m_bValuesTouched{false}, m_bValuesTouchedSticky{true};
+    int32_t m_aRPNMSB[16], m_aRPNLSB[16];
+
+    long m_lNumIOConfigs = -1;
+    tIOConfig const* m_pSelectedConfig = nullptr;
+
+    std::vector<TEditor> m_vEditors;
+    std::vector<std::unique_ptr<CCTRLController>> m_vControllers;
+    std::vector<std::unique_ptr<CDEPDependency>> m_vDependencies;
+};

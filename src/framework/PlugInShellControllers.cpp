@@ -1,0 +1,475 @@
+// The plug-in's parameters and the rules between them
+#include "framework/PlugInShell.h"
+#include "platform/Bundles.h"
+#include "platform/Host.h"
+#include "platform/Notifications.h"
+#include "platform/Random.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <stdexcept>
+
+void CPlugInShell::AddController(int iIndex, float fPreset, std::unique_ptr<CCTRLController> pController)
+{
+    if (!pController)
+        throw std::logic_error("CPlugInShell: controller needs to be non-null");
+    if (iIndex < 0 || size_t(iIndex) >= m_vControllers.size() || m_vControllers[size_t(iIndex)])
+        return;
+    pController->SetIndex(iIndex);
+    pController->SetPresetValue(fPreset);
+    m_vControllers[size_t(iIndex)] = std::move(pController);
+}
+
+void CPlugInShell::AddController(int iIndex, float fPreset, CCTRLController* pController)
+{
+    AddController(iIndex, fPreset, std::unique_ptr<CCTRLController>(pController));
+}
+
+void CPlugInShell::AddControllers(std::span<TParamRow const> rows, long lFirstIndex, char const* pNamePrefix)
+{
+    for (TParamRow const& row : rows) {
+        std::unique_ptr<CCTRLController> pController = MakeController(row, this);
+        pController->m_pNamePrefix = pNamePrefix;
+        AddController(int(lFirstIndex) + row.m_iIndex, row.m_fPreset, std::move(pController));
+    }
+}
+
+// The rules that watch the old controller go over to the new one, so that links stay alive
+void CPlugInShell::ReplaceControllerAtID(int iIndex, float fPreset, std::unique_ptr<CCTRLController> pController)
+{
+    if (!pController)
+        throw std::logic_error("CPlugInShell: controller needs to be non-null");
+    if (iIndex < 0 || size_t(iIndex) >= m_vControllers.size())
+        return;
+    const std::unique_ptr<CCTRLController> pOld = std::move(m_vControllers[size_t(iIndex)]);
+    CCTRLController* pNew = pController.get();
+    AddController(iIndex, fPreset, std::move(pController));
+    if (pOld) {
+        pOld->MoveDependenciesTo(pNew);
+        for (auto& pRule : m_vDependencies)
+            pRule->ControllerReplaced(pOld.get(), pNew);
+    }
+    if (pNew->CheckFlag(CCTRLController::kFlagMenu))
+        BroadcastParameterMenuItemsChange(iIndex, nullptr, false);
+}
+
+std::unique_ptr<CCTRLController> CPlugInShell::RemoveController(int iIndex)
+{
+    if (iIndex < 0 || size_t(iIndex) >= m_vControllers.size())
+        return nullptr;
+    std::unique_ptr<CCTRLController> pOld = std::move(m_vControllers[size_t(iIndex)]);
+    if (pOld) {
+        pOld->MoveDependenciesTo(nullptr);
+        for (auto& pRule : m_vDependencies)
+            pRule->ControllerReplaced(pOld.get(), nullptr);
+    }
+    return pOld;
+}
+
+CCTRLController* CPlugInShell::GetController(int iIndex) const
+{
+    return iIndex >= 0 && size_t(iIndex) < m_vControllers.size() && iIndex < GetNumControllers() ? m_vControllers[size_t(iIndex)].get() : nullptr;
+}
+
+void CPlugInShell::IndexCtrlList()
+{
+    for (long i = 1; i < GetNumControllers(); ++i)
+        if (CCTRLController* p = GetController(int(i)))
+            p->SetIndex(i);
+}
+
+void CPlugInShell::NewDependency(std::unique_ptr<CDEPDependency> pRule)
+{
+    if (!pRule)
+        throw std::logic_error("CPlugInShell::NewDependency: pNewDep needs to be non-null");
+    m_vDependencies.push_back(std::move(pRule));
+}
+
+void CPlugInShell::ClearDependencies()
+{
+    while (!m_vDependencies.empty())
+        m_vDependencies.pop_back();
+}
+
+void CPlugInShell::SetControllerEnabled(long lIndex, bool bEnabled)
+{
+    if (CCTRLController* p = GetController(int(lIndex)))
+        bEnabled ? p->ClrFlag(CCTRLController::kFlagDisabled) : p->SetFlag(CCTRLController::kFlagDisabled);
+}
+bool CPlugInShell::ControllerEnabled(long lIndex) const
+{
+    CCTRLController const* p = GetController(int(lIndex));
+    return p && !p->CheckFlag(CCTRLController::kFlagDisabled);
+}
+void CPlugInShell::SetControllerHidden(long lIndex, bool bHidden)
+{
+    if (CCTRLController* p = GetController(int(lIndex)))
+        bHidden ? p->SetFlag(CCTRLController::kFlagHidden) : p->ClrFlag(CCTRLController::kFlagHidden);
+}
+bool CPlugInShell::ControllerHidden(long lIndex) const
+{
+    CCTRLController const* p = GetController(int(lIndex));
+    return p && p->CheckFlag(CCTRLController::kFlagHidden);
+}
+
+bool CPlugInShell::CtrlIsHostAccessible(CCTRLController const* p)
+{
+    constexpr int kHiddenAndTaken = CCTRLController::kFlagHidden | CCTRLController::kFlagTakenOver;
+    return p && (p->GetFlags() & (kHiddenAndTaken | CCTRLController::kFlagAccessible)) != kHiddenAndTaken;
+}
+
+// What the host asks by index
+
+static void CopyText(char* pBuffer, unsigned long uSize, char const* pText)
+{
+    if (pBuffer)
+        utf8_strlcpy(pBuffer, pText, uSize);
+}
+
+long CPlugInShell::CtrlGetRange(long l)
+{
+    CCTRLController const* p = GetController(int(l));
+    return CtrlIsHostAccessible(p) ? p->GetMaxPosition() : 0;
+}
+long CPlugInShell::CtrlGetFlags(long l)
+{
+    CCTRLController const* p = GetController(int(l));
+    return p ? p->GetFlags() | (m_lInfoFlags & kFlag21 ? 0x120 : 0) : 0x1000B0;
+}
+
+static bool Highlight(CCTRLController* p, bool bOn)
+{
+    if (p)
+        bOn ? p->SetFlag(CCTRLController::kFlagHighlighted) : p->ClrFlag(CCTRLController::kFlagHighlighted);
+    return p != nullptr;
+}
+bool CPlugInShell::CtrlSetUIHighlightFlag(long l)
+{
+    bool bAny = false;
+    for (long i = l < 0 ? 0 : l; i < (l < 0 ? GetNumControllers() : l + 1); ++i)
+        bAny = Highlight(GetController(int(i)), true) || bAny;
+    return bAny;
+}
+bool CPlugInShell::CtrlClrUIHighlightFlag(long l)
+{
+    bool bAny = false;
+    for (long i = l < 0 ? 0 : l; i < (l < 0 ? GetNumControllers() : l + 1); ++i)
+        bAny = Highlight(GetController(int(i)), false) || bAny;
+    return bAny;
+}
+
+void CPlugInShell::CtrlGetName(long l, char* pBuffer, unsigned long uSize)
+{
+    CtrlIsHostAccessible(GetController(int(l))) ? CtrlGetNameNoAccessCheck(l, pBuffer, uSize) : CopyText(pBuffer, uSize, "");
+}
+void CPlugInShell::CtrlGetNameNoAccessCheck(long l, char* pBuffer, unsigned long uSize)
+{
+    if (CCTRLController const* p = GetController(int(l)))
+        p->GetName(pBuffer, uSize);
+    else
+        CopyText(pBuffer, uSize, "");
+}
+void CPlugInShell::CtrlGetShortName(long l, char* pBuffer, unsigned long uSize)
+{
+    CCTRLController const* p = GetController(int(l));
+    if (!CtrlIsHostAccessible(p)) {
+        CopyText(pBuffer, uSize, "");
+        return;
+    }
+    char const* pName = p->m_pShortName ? p->m_pShortName : p->m_pName;
+    char const* pPrefix = !p->m_pNamePrefix ? "" : p->m_pShortNamePrefix ? p->m_pShortNamePrefix : p->m_pNamePrefix;
+    if (*pPrefix)
+        std::snprintf(pBuffer, uSize, "%s %s", pPrefix, pName);
+    else
+        CopyText(pBuffer, uSize, pName);
+}
+void CPlugInShell::CtrlGetPath(long l, char* pBuffer, unsigned long uSize)
+{
+    CtrlIsHostAccessible(GetController(int(l))) ? CtrlGetPathNoAccessCheck(l, pBuffer, uSize) : CopyText(pBuffer, uSize, "");
+}
+void CPlugInShell::CtrlGetPathNoAccessCheck(long l, char* pBuffer, unsigned long uSize)
+{
+    CCTRLController const* p = GetController(int(l));
+    CopyText(pBuffer, uSize, p && p->m_pPath ? p->m_pPath : "");
+}
+
+long CPlugInShell::CtrlGetValueString(long l, char* pBuffer, unsigned long uSize, long lPosition)
+{
+    if (CtrlIsHostAccessible(GetController(int(l))))
+        return CtrlGetValueStringIntern(l, pBuffer, uSize, lPosition);
+    CopyText(pBuffer, uSize, "");
+    return -1;
+}
+long CPlugInShell::CtrlGetValueStringIntern(long l, char* pBuffer, unsigned long uSize, long lPosition)
+{
+    CopyText(pBuffer, uSize, "");
+    CCTRLController* p = GetController(int(l));
+    if (!p)
+        return -1;
+    p->MapFaderPosToString(pBuffer, uSize, lPosition);
+    return 0;
+}
+char const* CPlugInShell::CtrlGetShortValueString(long l, long lPosition)
+{
+    CCTRLController const* p = GetController(int(l));
+    return p ? p->MapFaderPosToShortString(lPosition) : nullptr;
+}
+long CPlugInShell::CtrlGetUnitString(long l, char* pBuffer, unsigned long uSize)
+{
+    CopyText(pBuffer, uSize, "");
+    if (CCTRLController* p = GetController(int(l)))
+        p->GetUnitString(pBuffer, uSize);
+    return 0;
+}
+
+bool CPlugInShell::CtrlGetValue(long l, float& fValue) { return CtrlIsHostAccessible(GetController(int(l))) && CtrlGetValueIntern(l, fValue); }
+bool CPlugInShell::CtrlGetValueIntern(long l, float& fValue) const
+{
+    CCTRLController const* p = GetController(int(l));
+    if (p)
+        fValue = p->GetValue();
+    return p != nullptr;
+}
+float CPlugInShell::CtrlValue(long l) const
+{
+    float fValue = 0.0f;
+    CtrlGetValueIntern(l, fValue);
+    return fValue;
+}
+long CPlugInShell::CtrlGetFaderPosition(long l) { return CtrlIsHostAccessible(GetController(int(l))) ? CtrlGetFaderPosIntern(l) : 0; }
+long CPlugInShell::CtrlGetFaderPosIntern(long l) const
+{
+    CCTRLController const* p = GetController(int(l));
+    return p ? std::max(p->GetPosition(), 0L) : 0;
+}
+float CPlugInShell::CtrlGetPresetValue(long l)
+{
+    CCTRLController const* p = GetController(int(l));
+    return CtrlIsHostAccessible(p) ? p->GetPresetValue() : 0.0f;
+}
+long CPlugInShell::CtrlGetPresetFaderPos(long l) const
+{
+    CCTRLController const* p = GetController(int(l));
+    long lPosition = 0;
+    return p && p->MapValueToFaderPos(p->GetPresetValue(), lPosition) ? lPosition : 0;
+}
+bool CPlugInShell::CtrlGetFaderPosEnabled(long l, long lPosition)
+{
+    CCTRLController const* p = GetController(int(l));
+    return CtrlIsHostAccessible(p) && p->GetFaderPosEnabled(lPosition);
+}
+bool CPlugInShell::CtrlMapFaderPosToValue(long l, long lPosition, float& fValue)
+{
+    CCTRLController const* p = GetController(int(l));
+    fValue = 0.0f;
+    return CtrlIsHostAccessible(p) && p->MapFaderPosToValue(lPosition, fValue);
+}
+bool CPlugInShell::CtrlMapValueToFaderPos(long l, float fValue, long& lPosition)
+{
+    CCTRLController const* p = GetController(int(l));
+    lPosition = 0;
+    return CtrlIsHostAccessible(p) && p->MapValueToFaderPos(fValue, lPosition);
+}
+bool CPlugInShell::CtrlMapStringToFaderPos(long l, char const* pText, long& lPosition)
+{
+    CCTRLController* p = GetController(int(l));
+    lPosition = 0;
+    return CtrlIsHostAccessible(p) && p->MapStringToFaderPos(pText, lPosition);
+}
+
+void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, EventSource eSource) { CtrlSetFaderPosition(l, lPosition, CCTRLController::kModeHost, eSource); }
+void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, long lMode, EventSource eSource)
+{
+    CCTRLController* p = GetController(int(l));
+    if (!CtrlIsHostAccessible(p) || p->CheckFlag(CCTRLController::kFlagFixed))
+        return;
+    m_bHostChange = true;
+    p->SetFaderPosition(lPosition, lMode, nullptr, -1, eSource, false);
+    m_bHostChange = false;
+}
+bool CPlugInShell::CtrlSetValue(long l, float fValue)
+{
+    CCTRLController* p = GetController(int(l));
+    if (!p || p->CheckFlag(CCTRLController::kFlagFixed))
+        return false;
+    m_bHostChange = true;
+    const bool bDone = p->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    m_bHostChange = false;
+    return bDone;
+}
+
+void CPlugInShell::CtrlSetNamePrefix(long l, char const* pPrefix, char const* pShortPrefix)
+{
+    if (CCTRLController* p = GetController(int(l))) {
+        p->m_pNamePrefix = pPrefix;
+        p->m_pShortNamePrefix = pShortPrefix;
+    }
+}
+void CPlugInShell::CtrlSetNamePrefix(std::vector<int> const& vIndices, char const* pPrefix, char const* pShortPrefix)
+{
+    for (int i : vIndices)
+        CtrlSetNamePrefix(i, pPrefix, pShortPrefix);
+}
+
+// Defaults, restrictions, chance
+
+void CPlugInShell::ResetController(long l, long lMode)
+{
+    CCTRLController* p = GetController(int(l));
+    if (!p)
+        return;
+    if (p->GetMaxPosition() == 0 && p->CheckFlag(CCTRLController::kFlagPlaceholder))
+        p->SetFaderPosition(0, lMode, nullptr, -1, kSourceLibrary, false);
+    else
+        p->SetValue(p->GetPresetValue(), lMode, nullptr, -1, kSourceLibrary);
+}
+
+void CPlugInShell::ResetAllControllersToDefaultValue()
+{
+    const long lSaved = GetNumSavedControllers(), lAll = GetNumControllers();
+    for (long i = lSaved; i < lAll; ++i)
+        ResetController(i, CCTRLController::kModeLoad);
+    for (long i = 1; i < lSaved; ++i)
+        ResetController(i, CCTRLController::kModeLoad);
+    if (m_bIsOnBus)
+        SetControlsForBusUsage();
+}
+
+void CPlugInShell::ApplyFaderRestrictions(EFaderRestrictions const& r)
+{
+    for (long i = 1; i < GetNumControllers(); ++i) {
+        CCTRLController* p = GetController(int(i));
+        if (p && std::find(r.m_pAllowed, r.m_pAllowed + r.m_lAllowed, i - 1) == r.m_pAllowed + r.m_lAllowed) {
+            p->SetFlag(CCTRLController::kFlagHidden | CCTRLController::kFlagTakenOver);
+            p->ClrFlag(CCTRLController::kFlagUnrestricted);
+        }
+    }
+    m_bSameSettingTest = false;
+    for (long n = 0; n < r.m_lRestricted && (r.m_pPositions || r.m_pValues); ++n) {
+        CCTRLController* p = GetController(int(r.m_pPositions ? r.m_pPositions[n].m_uParameter : r.m_pValues[n].m_uParameter) + 1);
+        if (!p)
+            continue;
+        if (r.m_pPositions)
+            p->SetFaderPosition(r.m_pPositions[n].m_lPosition, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary, false);
+        else
+            p->SetValue(r.m_pValues[n].m_fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+        p->SetFlag(CCTRLController::kFlagFixed);
+        p->ClrFlag(CCTRLController::kFlagUnrestricted);
+        p->m_uRestrictionMask = 0;
+        m_bSameSettingTest = true;
+    }
+}
+
+bool CPlugInShell::NeedsFixedValueCheck(CCTRLController const* p) const
+{
+    return p && m_bSameSettingTest && p->CheckFlag(CCTRLController::kFlagFixed) && !p->CheckFlag(CCTRLController::kFlagNotSaved) &&
+           p->ValueLoadingBlockedByRestriction();
+}
+
+void CPlugInShell::RandomizeSetting(float fPercent)
+{
+    const CSettingOperation operation(this);
+    for (long i = 0; i < GetNumSavedControllers(); ++i)
+        if (CCTRLController* p = GetController(int(i)))
+            p->Deviate(fPercent, CCTRLController::kModeRule);
+}
+
+// Registered parameters: which one is selected on each channel, and the two that are handled here
+void CPlugInShell::CheckAndHandleRPN(CMidiEvent<ZeroExtension> const* pEvent, int iZoneChannel)
+{
+    if ((pEvent->status & 0xF0) != 0xB0)
+        return;
+    const int c = pEvent->Channel(), iValue = pEvent->GetData2();
+    int32_t &iMSB = m_aRPNMSB[c], &iLSB = m_aRPNLSB[c];
+    switch (pEvent->index) {
+    case 101: iMSB = iValue; break;
+    case 100: iLSB = iValue; break;
+    case 98: case 99: iMSB = iLSB = -1; break;
+    case 6: {
+        if (iMSB < 0 || iLSB < 0)
+            return;
+        const int iNumber = iLSB + 128 * iMSB;
+        if (iNumber == 127)
+            return;
+        if (iNumber == 0) {
+            SetPBRangeFromRPN(iValue, iZoneChannel >= 0 && c != iZoneChannel);
+        } else if (iNumber == 6 && (c == 0 || c == 15)) {
+            const long lControl = GetSpecialControl(kControlMidiMonoMode);
+            if (lControl >= 0 && iValue == 0 && c == iZoneChannel)
+                CtrlSetFaderPosition(lControl, 0, kSourceLibrary);
+            else if (lControl >= 0 && iValue >= 1 && c != iZoneChannel)
+                CtrlSetFaderPosition(lControl, c == 0 ? 1 : 2, kSourceLibrary);
+        }
+        iMSB = iLSB = -1;
+        break;
+    }
+    default: break;
+    }
+}
+
+// Reports
+
+void CPlugInShell::AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource)
+{
+    if (!m_pHost || !m_bSetUp || m_bReportsOff)
+        return;
+    if (lIndex >= 0 && eHint < kHintLatency) {
+        if (CtrlGetRange(lIndex) == 0)
+            return;
+        if (eHint == kHintChanged && SettingOperation())
+            eHint = kHintChangedSilently;
+    } else if (lIndex == -1 && eHint == kHintDescriptionsChanged && SettingOperation()) {
+        m_bSettingChangedPending = true;                // told when the operation is over
+        return;
+    }
+    m_pHost->NotifyAutomation(lIndex, eHint, lValue, eSource);
+}
+
+void CPlugInShell::SetSettingDirty(bool bDirty)
+{
+    if (!bDirty)
+        m_bDirty = false;
+    else if (!SettingOperation() && !m_bDirty.Exchange(true))
+        AutomationCallback(-1, kHintSettingDirty, -1, kSourceLibrary);
+}
+
+void CPlugInShell::SetValuesTouched(bool bTouched)
+{
+    m_bValuesTouched = bTouched;
+    if (bTouched)
+        m_bValuesTouchedSticky = true;
+}
+
+void CPlugInShell::TriggerFullSettingUndoStep()
+{
+    if (!SettingOperation())
+        AutomationCallback(-1, kHintUndoStep, -1, kSourceLibrary);
+}
+
+__KolxString const* CPlugInShell::LocalizedString(__KolxString const* pKey, __KolxString const*, EAlertLocMode eMode)
+{
+    if (!pKey || (eMode != kTextsOfLibrary && eMode != kTextsOfHost))
+        return pKey;
+    return VXLocalizedKolxStringWithDefaultValue(pKey->Text().c_str(), nullptr, eMode == kTextsOfLibrary ? KolxBundleLibrary() : KolxBundleMain());
+}
+
+int CPlugInShell::LocalizableAlert(__KolxString const* pHeader, __KolxString const* pMessage, EAlertLocMode eMode)
+{
+    if (m_bMustSuppressDialogs)
+        return 0;
+    const KolxReleaseScope scope;
+    return ShowAlert(AlertLevel::Caution, KolxStringUTF8(LocalizedString(pHeader, nullptr, eMode)), KolxStringUTF8(LocalizedString(pMessage, nullptr, eMode)),
+                     "OK", 10.0);
+}
+
+int CPlugInShell::LocalizableNotification(__KolxString const* pTitle, __KolxString const* pText, EAlertLocMode eMode)
+{
+    if (m_bMustSuppressDialogs)
+        return 0;
+    const KolxReleaseScope scope;
+    const auto pInfo = KolxAdopt(__KolxDictionary::CreateMutable());
+    pInfo->Set("keepInUserNotificationsList", kKolxFalse);
+    pInfo->Set("presentNotification", kKolxTrue);
+    PostUserNotification(KolxStringUTF8(LocalizedString(pTitle, nullptr, eMode)), KolxStringUTF8(LocalizedString(pText, nullptr, eMode)), pInfo.Get());
+    return 0;
+}

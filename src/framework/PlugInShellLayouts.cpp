@@ -1,0 +1,81 @@
+// Layouts of busses: what the plug-in offers, what the host has chosen
+#include "framework/PlugInShell.h"
+#include "platform/Host.h"
+#include <algorithm>
+
+static constexpr tIOConfig kMono = { 3, 1, { 1 }, 1, { 1 } }, kStereo = { 10, 1, { 2 }, 1, { 2 } };
+tIOConfig const* const CPlugInShell::s_aptMonoAndStereo[] = { &kMono, &kStereo, nullptr };
+
+long CPlugInShell::GetNumIOConfigurations()
+{
+    if (m_lNumIOConfigs < 0) {
+        long n = 0;
+        for (tIOConfig const* const* pp = GetIOConfigList(); pp && *pp; ++pp)
+            ++n;
+        m_lNumIOConfigs = n;
+    }
+    return m_lNumIOConfigs;
+}
+
+long CPlugInShell::GetIndexForIOConfigurationID(long lID)
+{
+    for (long i = 0; i < GetNumIOConfigurations(); ++i)
+        if (GetIOConfigList()[i]->id == lID)
+            return i;
+    return -1;
+}
+
+static TAudioBusFormat Format(TAudioBusFormat const* pFormats, long lCount, long lBus) { return lBus >= 0 && lBus < lCount ? pFormats[lBus] : TAudioBusFormat(0); }
+
+long CPlugInShell::QueryNumInputBusses(long l) { return l >= 0 && l < GetNumIOConfigurations() ? GetIOConfigList()[l]->numInputs : 0; }
+long CPlugInShell::QueryNumOutputBusses(long l) { return l >= 0 && l < GetNumIOConfigurations() ? GetIOConfigList()[l]->numOutputs : 0; }
+TAudioBusFormat CPlugInShell::QueryInputBusFormat(long l, long lBus)
+{
+    const long lCount = QueryNumInputBusses(l);
+    return lCount ? Format(GetIOConfigList()[l]->inputs, lCount, lBus) : TAudioBusFormat(0);
+}
+TAudioBusFormat CPlugInShell::QueryOutputBusFormat(long l, long lBus)
+{
+    const long lCount = QueryNumOutputBusses(l);
+    return lCount ? Format(GetIOConfigList()[l]->outputs, lCount, lBus) : TAudioBusFormat(0);
+}
+
+TAudioBusFormat CPlugInShell::GetInputBusFormat(long lBus) const
+{
+    return m_pSelectedConfig ? Format(m_pSelectedConfig->inputs, m_pSelectedConfig->numInputs, lBus) : TAudioBusFormat(0);
+}
+TAudioBusFormat CPlugInShell::GetOutputBusFormat(long lBus) const
+{
+    return m_pSelectedConfig ? Format(m_pSelectedConfig->outputs, m_pSelectedConfig->numOutputs, lBus) : TAudioBusFormat(0);
+}
+
+bool CPlugInShell::SelectIOConfiguration(long l)
+{
+    if (m_pSelectedConfig || l < 0 || l >= GetNumIOConfigurations())
+        return false;
+    m_pSelectedConfig = GetIOConfigList()[l];
+    OnSelectIOConfiguration();
+    return true;
+}
+
+bool CPlugInShell::SelectIOConfigurationByID(long lID) { return SelectIOConfiguration(GetIndexForIOConfigurationID(lID)); }
+
+long* CPlugInShell::CreateChannelMapUItoDSP(TAudioBusFormat eFormat)
+{
+    const long lChannels = NumChannelsForFormat(eFormat);
+    long* pMap = new long[size_t(lChannels)];
+    float aAngles[16];
+    for (long c = 0; c < lChannels; ++c) {
+        pMap[c] = c;
+        aAngles[c] = m_pHost ? m_pHost->GetChannelAngle(eFormat, c) : 0.0f;
+    }
+    std::stable_sort(pMap, pMap + lChannels, [&](long a, long b) { return aAngles[a] < aAngles[b]; });
+    return pMap;
+}
+
+void CPlugInShell::ConvertBus0ToInplace(TProcessInfo* pInfo)
+{
+    const long lOutputs = NumOutputChannels();
+    if (NumInputChannels() >= lOutputs && pInfo->m_ppInputs != pInfo->m_ppOutputs)
+        std::copy_n(pInfo->m_ppOutputs, lOutputs, pInfo->m_ppInputs);
+}

@@ -1,0 +1,292 @@
+// What editors and other users of the plug-in read and change: parameters by identifier (the controller's index), properties,
+// notifications
+#include "framework/PlugInShell.h"
+#include "platform/Bundles.h"
+#include "platform/FileRef.h"
+#include "platform/Host.h"
+#include <algorithm>
+#include <cstring>
+
+static KolxRef<__KolxString> Text(char const* p) { return KolxAdopt(KolxStringCreate(p)); }
+static __KolxString const* Lent(char const* p) { return static_cast<__KolxString const*>(KolxLend(KolxStringCreate(p))); }
+
+// The text of a position, on the caller's stack: several users may ask at once
+static KolxRef<__KolxString> PositionText(CCTRLController& ctrl, long lPosition)
+{
+    char aText[100];
+    ctrl.MapFaderPosToString(aText, sizeof aText, lPosition);
+    return Text(aText);
+}
+
+static long PresetPosition(CCTRLController const& ctrl)
+{
+    long lPosition = 0;
+    return ctrl.MapValueToFaderPos(ctrl.GetPresetValue(), lPosition) ? lPosition : 0;
+}
+
+void const* CPlugInShell::GetParameterInfo(long lID)
+{
+    CCTRLController const* p = GetController(int(lID));
+    if (!p)
+        return nullptr;
+    float fMin = 0.0f, fMax = 0.0f;
+    p->MapFaderPosToValue(0, fMin);
+    p->MapFaderPosToValue(p->GetMaxPosition(), fMax);
+    const long lNeutral = p->GetNeutralPosition() >= 0                      ? p->GetNeutralPosition()
+                          : p->CheckFlag(CCTRLController::kFlagSymmetric)    ? PresetPosition(*p)
+                          : p->CheckFlag(CCTRLController::kFlagNeutralIsMax) ? p->GetMaxPosition()
+                                                                             : 0;
+    return VXPlugInUserDataCpp_ParameterInfo(Text(p->m_pName).Get(), Text(p->m_pShortName ? p->m_pShortName : p->m_pName).Get(),
+                                             Text(p->m_pNamePrefix).Get(), PresetPosition(*p), 0, lNeutral, p->GetMaxPosition(), fMin, fMax,
+                                             !p->CheckFlag(0x800), p->CheckFlag(CCTRLController::kFlagSwitch), p->CheckFlag(CCTRLController::kFlagMenu),
+                                             p->CheckFlag(0x4000));
+}
+
+long CPlugInShell::GetParameterPositionValue(long lID) { return CtrlGetFaderPosIntern(lID); }
+float CPlugInShell::GetParameterFloatingValue(long lID) { return CtrlValue(lID); }
+
+__KolxString const* CPlugInShell::GetParameterStringValue(long lID)
+{
+    CCTRLController* p = GetController(int(lID));
+    if (!p)
+        return Lent("");
+    const long lPosition = CtrlGetFaderPosIntern(lID);
+    if (char const* pShort = p->CheckFlag(CCTRLController::kFlagMenu) ? p->MapFaderPosToShortString(lPosition) : nullptr)
+        return Lent(pShort);
+    return KolxLendRef(PositionText(*p, lPosition));
+}
+
+__KolxString const* CPlugInShell::GetParameterUnit(long lID)
+{
+    char aUnit[100] = "";
+    CtrlGetUnitString(lID, aUnit, sizeof aUnit);
+    return Lent(aUnit);
+}
+
+void const* CPlugInShell::GetParameterValue(long lID)
+{
+    // The text before the unit: a special text leaves the unit out
+    const long lPosition = GetParameterPositionValue(lID);
+    const float fValue = GetParameterFloatingValue(lID);
+    __KolxString const* pText = GetParameterStringValue(lID);
+    return VXPlugInUserDataCpp_ParameterValue(lPosition, fValue, pText, GetParameterUnit(lID));
+}
+
+void const* CPlugInShell::GetParameterValueStrings(long lID)
+{
+    CCTRLController* p = GetController(int(lID));
+    if (!p)
+        return nullptr;
+    VXPlugInUserDataCpp_ParameterValueStrings strings;
+    for (long i = 0; i <= p->GetMaxPosition(); ++i)
+        strings.Add(PositionText(*p, i).Get());
+    return strings;
+}
+
+void const* CPlugInShell::GetParameterMenuItems(long lID)
+{
+    CCTRLController* p = GetController(int(lID));
+    if (!p)
+        return nullptr;
+    VXPlugInUserDataCpp_ParameterMenuItems items;
+    const long lCurrent = CtrlGetFaderPosIntern(lID);
+    if (p->GetMaxPosition() == 1 && PositionText(*p, 0)->Text() == "Off" && PositionText(*p, 1)->Text() == "On") {
+        // A switch is one item that can carry a mark
+        const VXPlugInUserDataCpp_ParameterInfo info(GetParameterInfo(lID));
+        items.Add({ 0, info.GetName(), info.GetShortName(), nullptr, nullptr, Text(p->GetMenuPathForFaderPos(0)).Get(), false, p->GetPosition() > 0,
+                    p->GetFaderPosEnabled(0), true });
+        return items;
+    }
+    for (long i = 0; i <= p->GetMaxPosition(); ++i) {
+        const KolxRef<__KolxString> pText = PositionText(*p, i);
+        if (pText->Text().empty()) {                    // ends the menu; what stands behind it is hidden
+            items.Add(VXPlugInUserDataCpp_ParameterMenuItem::VXPlugInUserDataCpp_ParameterMenuEndItem(i == lCurrent));
+            break;
+        }
+        char const* pShort = p->MapFaderPosToShortString(i);
+        items.Add({ int(i), pText.Get(), pShort ? Text(pShort).Get() : pText.Get(), nullptr, Text(p->GetUnitString()).Get(),
+                    Text(p->GetMenuPathForFaderPos(i)).Get(), pText->Text() == "-", i == lCurrent, p->GetFaderPosEnabled(i), true });
+    }
+    return items;
+}
+
+void const* CPlugInShell::GetParameterState(long lID)
+{
+    CCTRLController const* p = GetController(int(lID));
+    if (!p)
+        return nullptr;
+    constexpr int kHiddenAndTaken = CCTRLController::kFlagHidden | CCTRLController::kFlagTakenOver;
+    return VXPlugInUserDataCpp_ParameterState(p->CheckFlag(CCTRLController::kFlagDisabled), p->CheckFlag(CCTRLController::kFlagFixed),
+                                              p->CheckFlag(CCTRLController::kFlagHidden),
+                                              (p->GetFlags() & kHiddenAndTaken) != kHiddenAndTaken && CtrlGetRange(lID) > 0);
+}
+
+static bool MayBeSet(CCTRLController const* p) { return p && !p->CheckFlag(CCTRLController::kFlagFixed | CCTRLController::kFlagDisabled); }
+
+void CPlugInShell::SetParameterPositionValue(long lID, long lPosition)
+{
+    CCTRLController* p = GetController(int(lID));
+    if (AcceptUserSideChanges() && MayBeSet(p))
+        p->SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary, false);
+}
+void CPlugInShell::SetParameterFloatingValue(long lID, float fValue) { CtrlSetValue(lID, fValue); }
+void CPlugInShell::SetParameterStringValue(long lID, __KolxString const* pText)
+{
+    CCTRLController* p = GetController(int(lID));
+    if (AcceptUserSideChanges() && MayBeSet(p) && pText && !pText->Text().empty())
+        p->SetValueFromString(pText->Text().c_str(), CCTRLController::kModeHostText);
+}
+void CPlugInShell::SetParameterState(long lID, void const* pState)
+{
+    CCTRLController* p = GetController(int(lID));
+    const VXPlugInUserDataCpp_ParameterState state(pState);
+    if (!AcceptUserSideChanges() || !state.IsValid() || !p)
+        return;
+    const auto Apply = [=](int iFlag, bool b) { b ? p->SetFlag(iFlag) : p->ClrFlag(iFlag); };
+    Apply(CCTRLController::kFlagDisabled, state.IsDisabled());
+    Apply(CCTRLController::kFlagFixed, state.IsReadOnly());
+    Apply(CCTRLController::kFlagHidden, state.IsHidden());
+}
+
+void CPlugInShell::OnSettingWillChange() { BroadcastNotification(10, nullptr, false); }
+void CPlugInShell::OnSettingDidChange() { BroadcastNotification(11, nullptr, false); }
+
+// Properties
+
+void const* CPlugInShell::GetPropertyInfo(void const* pID)
+{
+    const long l = VXPropertyIDCpp(pID).GetMainID();
+    return (l >= 1 && l <= 15) || l == 17 || l == 18 ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true)) : nullptr;
+}
+
+// 7: is a position enabled? 8, 9, 10: the value that belongs to a position, a value or a text
+void const* CPlugInShell::AnswerParameterQuestion(long lQuestion, void const* pCustomData)
+{
+    const VXPlugInUserDataCpp_Dictionary arguments(pCustomData);
+    CCTRLController* p = arguments.IsValid() ? GetController(int(arguments.GetLong("parameterID"))) : nullptr;
+    if (!p)
+        return nullptr;
+    long lPosition = arguments.GetLong("position");
+    float fValue = arguments.GetFloat("floating");
+    if (lQuestion == 7)
+        return KolxNumberWithBool(p->GetFaderPosEnabled(lPosition));
+    char aText[201] = "", aUnit[101] = "";
+    __KolxString const* pText = arguments.GetString("string");
+    bool bMapped = false;
+    if (lQuestion == 8)
+        bMapped = p->MapFaderPosToValue(lPosition, fValue) && p->MapFaderPosToString(aText, sizeof aText, lPosition);
+    else if (lQuestion == 9)
+        bMapped = p->MapValueToFaderPos(fValue, lPosition) && p->MapFaderPosToString(aText, sizeof aText, lPosition);
+    else
+        bMapped = p->MapStringToFaderPos(pText ? pText->Text().c_str() : "", lPosition) && p->MapFaderPosToValue(lPosition, fValue);
+    if (!bMapped)
+        return nullptr;
+    p->GetUnitString(aUnit, sizeof aUnit);
+    const KolxRef<__KolxString> pShown = Text(aText);
+    return VXPlugInUserDataCpp_ParameterValue(lPosition, fValue, lQuestion == 10 && pText ? pText : pShown.Get(), Text(aUnit).Get());
+}
+
+KolxRef<__KolxArray> CPlugInShell::BuildParameterTree(bool bWithSyncValues)
+{
+    const KolxReleaseScope scope;
+    VXPlugInParameterTreeCreator creator;
+    for (long i = 1; i < GetNumControllers(); ++i)
+        if (CCTRLController const* p = GetController(int(i)))
+            creator.AddParameter(Text(p->m_pName).Get(), i, p->GetFlags());
+    for (long i = 0; bWithSyncValues && i < 100; ++i) {
+        const VXPlugInUserDataCpp_SyncValueInfo info(GetSyncValueInfo(MakeSyncValueID(i, 0)));
+        if (!info.IsValid())
+            break;
+        creator.AddSyncValue(info.GetName(), i);
+    }
+    return KolxAdopt(__KolxArray::CreateMutableCopy(creator.ParameterTree()));
+}
+
+void const* CPlugInShell::GetProperty(void const* pID)
+{
+    const VXPropertyIDCpp id(pID);
+    switch (const long lMain = id.GetMainID()) {
+    case 3:  return KolxNumberWithBool(GetBypass());
+    case 4:  return VXPlugInUserDataCpp_IOConfiguration(GetInputBusFormat(0), GetOutputBusFormat(0));
+    case 5:  return KolxNumberWithBool(m_bMusicalContextIsProvided);
+    case 6:  return VXPlugInUserDataCpp_PlugInInfo(m_ePlugInID, m_lPlugInSubID, Text(m_pName).Get(), GetPlugInType(), false);
+    case 7: case 8: case 9: case 10: return AnswerParameterQuestion(lMain, id.GetCustomData());
+    case 11: return KolxLend(KolxNumberWithFloat(m_fBPM));
+    case 12: return KolxLend(KolxNumberWithFloat(m_fSampleRate));
+    case 13: return KolxNumberWithBool(m_bSidechainsAreSupported);
+    case 14: {
+        const TAudioBusFormat eFormat = GetOutputBusFormat(0);
+        const std::unique_ptr<long[]> pMap(CreateChannelMapUItoDSP(eFormat));
+        return VXPlugInUserDataCpp_Data(pMap.get(), unsigned(8 * NumChannelsForFormat(eFormat)));
+    }
+    case 15: return KolxNumberWithBool(m_bExtParsVisible);
+    case 16: {
+        const std::unique_ptr<CFileRef> pFile(m_pHost ? m_pHost->GetProjectFile() : nullptr);
+        return pFile && pFile->IsValid() ? KolxLend(pFile->CreateURL()) : nullptr;
+    }
+    case 17: {
+        __KolxArray* pTree = PlugInPListHandler::ReadLibraryPlist(m_pName);
+        if (!pTree)
+            pTree = PlugInPListHandler::ReadPlist(m_pName, KolxBundleLibrary());
+        return KolxLend(pTree ? pTree : BuildParameterTree(false).Detach());
+    }
+    case 18: {
+        __KolxArray* pList = __KolxArray::CreateMutable();
+        for (int i : GetMostImportantParameterIDs())
+            if (CCTRLController const* p = GetController(i)) {
+                const auto pEntry = KolxAdopt(__KolxDictionary::CreateMutable());
+                pEntry->Set("name", Text(p->m_pName).Get());
+                pEntry->Put("parameterID", KolxNumberWithInt(i));
+                pEntry->Put("preferredControlType", KolxNumberWithLong(VXPlugInParameterTreeCreator::PreferredControlForFlags(p->GetFlags())));
+                pList->Append(pEntry.Get());
+            }
+        return KolxLend(pList);
+    }
+    default: return VXProxyPlugIn::GetProperty(pID);
+    }
+}
+
+void CPlugInShell::SetProperty(void const* pID, void const* pValue)
+{
+    if (AcceptUserSideChanges() && VXPropertyIDCpp(pID).GetMainID() == 3)
+        BoolFromKolxNumber(pValue) ? SetBypass() : ClrBypass();
+}
+
+void CPlugInShell::Notify(long lCode, void const* pData)
+{
+    const KolxReleaseScope scope;
+    switch (lCode) {
+    case 1: {                                           // news for all users, who must not answer with changes
+        const bool bAccepted = AcceptUserSideChanges();
+        SetAcceptUserSideChanges(false);
+        BroadcastPropertyChange(MakeCustomPropertyID(1, 0, pData), nullptr, false);
+        SetAcceptUserSideChanges(bAccepted);
+        break;
+    }
+    case 2: case 3: {
+        const long lID = LongFromKolxNumber(pData);
+        CCTRLController* p = lID >= 1 ? GetController(int(lID)) : nullptr;
+        if (p)
+            p->ChangeMouseState(lCode == 2, nullptr, -1);
+        break;
+    }
+    case 16:
+        PlugInPListHandler::WriteLibraryPlist(BuildParameterTree(true).Get(), m_pName);
+        [[fallthrough]];
+    case 15: BroadcastPropertyChange(MakePropertyID(17), nullptr, false); break;
+    default: break;
+    }
+}
+
+void CPlugInShell::ExtParsVisibilityChange(bool bVisible)
+{
+    m_bExtParsVisible = bVisible;
+    OnExtParsVisibilityChange(bVisible);
+    BroadcastPropertyChange(MakePropertyID(15), bVisible ? kKolxTrue : kKolxFalse, false);
+}
+
+void CPlugInShell::ShowInScout(CFileRef& file)
+{
+    if (CFileUtilIsShowInScoutAllowed(file))
+        RevealFile(file);
+}

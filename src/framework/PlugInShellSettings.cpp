@@ -1,0 +1,215 @@
+// Settings: a header and one float per parameter. Plug-ins with more to say append it or use the dictionary.
+#include "framework/PlugInShell.h"
+#include "platform/SystemServices.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+static constexpr uint32_t kMagic1 = 0x564F524E, kMagic2 = 0x50505354;       // 'VORN', 'PPST'
+static constexpr long kMaxSwapped = 1048576;
+static constexpr long kSpareBytes = 4;                  // a host may hand over a little more than was written
+
+static tSetHeader ReadHeader(void const* pBlob)         // as it stands; the blob may lie anywhere
+{
+    tSetHeader header;
+    std::memcpy(&header, pBlob, sizeof header);
+    return header;
+}
+static bool HoldsItsValues(tSetHeader const& header) { return header.size >= sizeof header && sizeof header + 4 * uint64_t(header.count) <= header.size; }
+
+bool CPlugInShell::SwapSettingsHeader(unsigned char* pTo, unsigned char const* pFrom)
+{
+    std::memmove(pTo, pFrom, sizeof(tSetHeader));
+    if (!pTo[6])
+        return false;
+    static constexpr int kWidths[] = { 4, 2, 1, 1, 4, 4, 4, 4 };
+    SwapData(pTo, kWidths, 8);
+    pTo[6] = 0;
+    return true;
+}
+
+void CPlugInShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
+{
+    const long lHeader = long(sizeof(tSetHeader));
+    if (lSize > lHeader)
+        PSwapCopyInt32(pTo + lHeader, pFrom + lHeader, (lSize - lHeader) / 4);
+}
+
+uint32_t CPlugInShell::GetPlugInIDFromSetting(void const* pBlob)
+{
+    tSetHeader header;
+    if (!pBlob)
+        return ~0u;
+    SwapSettingsHeader(reinterpret_cast<unsigned char*>(&header), static_cast<unsigned char const*>(pBlob));
+    return header.magic1 == kMagic1 && header.magic2 == kMagic2 ? header.plugInID : ~0u;
+}
+
+bool CPlugInShell::CheckCompatibility(tSetHeader const& header)
+{
+    return CheckSettingVersion(short(header.version)) && header.magic1 == kMagic1 && header.magic2 == kMagic2 && header.plugInID == uint32_t(GetPlugInID());
+}
+
+bool CPlugInShell::CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions)
+{
+    tSetHeader header;
+    if (!pBlob || lSize < long(sizeof header))
+        return false;
+    SwapSettingsHeader(reinterpret_cast<unsigned char*>(&header), static_cast<unsigned char const*>(pBlob));
+    return CheckCompatibility(header, pConversions);
+}
+
+bool CPlugInShell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
+{
+    if (!pBlob || lSize < long(sizeof(tSetHeader)))
+        return false;
+    const tSetHeader header = ReadHeader(pBlob);
+    if (!HoldsItsValues(header) || long(header.size) > lSize || !CheckCompatibility(header) || lIndex < 0 || lIndex >= long(header.count))
+        return false;
+    std::memcpy(&fValue, static_cast<char const*>(pBlob) + sizeof header + 4 * lIndex, 4);
+    return true;
+}
+
+long CPlugInShell::OnGetSettings(void* pBuffer)
+{
+    const long lCount = GetNumSavedControllers(), lSize = long(sizeof(tSetHeader)) + 4 * lCount;
+    if (!pBuffer)
+        return lSize;
+    std::memset(pBuffer, 0, size_t(lSize));
+    const tSetHeader header = { uint32_t(lSize), uint16_t(GetCurrentSettingsVersion()), 0, uint8_t(GetPlugInSubID() & 127), uint32_t(lCount), kMagic1, kMagic2,
+                                uint32_t(GetPlugInID()) };
+    std::memcpy(pBuffer, &header, sizeof header);
+    for (long i = 1; i < lCount; ++i) {                 // slot 0 belongs to no parameter
+        const float fValue = CtrlValue(i);
+        std::memcpy(static_cast<char*>(pBuffer) + sizeof header + 4 * i, &fValue, 4);
+    }
+    return lSize;
+}
+
+long CPlugInShell::GetSettings(void* pBuffer, __KolxDictionary* pDictionary)
+{
+    const long lSize = OnGetSettings(pBuffer, pDictionary);
+    if (pBuffer)
+        SetSettingDirty(false);
+    return lSize;
+}
+
+// What a load may touch, by the host's flags
+struct TLoadScope { uint64_t m_uMask; bool m_bFull; };
+static TLoadScope ScopeOf(long lFlags, uint64_t uOldMask)
+{
+    constexpr long kHarmless = 1 << 3 | 1 << 4 | 1 << 7 | 1 << 9;
+    if (!(lFlags & ~kHarmless) || lFlags & (1 << 0 | 1 << 8))
+        return { 0xFFFFFFEF, true };
+    if (lFlags & 1 << 6)
+        return { 16, true };
+    if (lFlags & 1 << 5)
+        return { 4, false };
+    return { lFlags & 1 << 1 ? 8 : uOldMask, false };
+}
+
+long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)
+{
+    CheckThread("SetSettings");
+    if (!pBlob && !pDictionary)
+        return kErrSetting;
+    m_bSettingChangedPending = false;
+    OnSettingWillChange();
+    struct TDidChange { CPlugInShell* m_p; ~TDidChange() { m_p->OnSettingDidChange(); } } didChange{ this };
+
+    const long lHeader = long(sizeof(tSetHeader));
+    if (!pBlob || UsesNonPSTSettings())
+        return OnSetNonPSTSettings(pBlob, lSize, lFlags, pDictionary);
+    if (lSize < lHeader)
+        return kErrSetting;
+
+    tSetHeader header;
+    std::vector<unsigned char> vSwapped;
+    const bool bSwapped = SwapSettingsHeader(reinterpret_cast<unsigned char*>(&header), static_cast<unsigned char const*>(pBlob));
+    if (header.magic1 != kMagic1)
+        return OnSetNonPSTSettings(pBlob, lSize, lFlags, pDictionary);
+    if (!HoldsItsValues(header) || long(header.size) > lSize || lSize > long(header.size) + (bSwapped ? 0 : kSpareBytes) || (bSwapped && lSize > kMaxSwapped))
+        return kErrSetting;
+    if (bSwapped) {
+        vSwapped.resize(size_t(lSize));
+        std::memcpy(vSwapped.data(), &header, sizeof header);
+        SwapSettingsData(vSwapped.data(), static_cast<unsigned char const*>(pBlob), lSize);
+        pBlob = vSwapped.data();
+    }
+
+    if (m_bSimplifyPlugInsForSXMobix)
+        lFlags = 0;
+    const uint64_t uOldMask = m_uRestrictionMask;
+    const TLoadScope scope = ScopeOf(lFlags, uOldMask);
+    m_uRestrictionMask = scope.m_uMask;
+    long lStatus = kErrSetting;
+    {
+        const CSettingOperation operation(this);
+        try {
+            if (OnSetSettings(pBlob, lSize, lFlags, pDictionary))
+                lStatus = 0;
+            if (lFlags & 1 << 0)
+                for (long i = 1; i < GetNumSavedControllers(); ++i)
+                    if (CCTRLController* p = GetController(int(i)); p && p->m_bLoadSetsPreset)
+                        p->SetPresetValue(p->GetValue());
+            if (!(lFlags & 1 << 5) && lFlags & (1 << 0 | 1 << 1) && m_bIsOnBus)
+                SetControlsForBusUsage();
+        } catch (...) {
+            lStatus = 1;
+        }
+        m_uRestrictionMask = uOldMask;
+        m_bFullSettingLoaded = m_bFullSettingLoaded || (scope.m_bFull && lStatus == 0);
+    }
+    if (lStatus == 0)
+        m_bDirty = false;
+    if (m_bSettingChangedPending.Exchange(false))
+        AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+    return lStatus;
+}
+
+bool CPlugInShell::OnSetSettings(void const* pBlob, long, long)
+{
+    const tSetHeader header = ReadHeader(pBlob);
+    if (!CheckCompatibility(header))
+        return false;
+    if (GetPlugInSubID() != 0 && header.subType != 0 && GetPlugInSubID() != int8_t(header.subType))
+        return false;
+    std::vector<float> vValues(header.count);
+    std::memcpy(vValues.data(), static_cast<char const*>(pBlob) + sizeof header, 4 * vValues.size());
+    return ReadSetting(header, vValues.data());
+}
+
+bool CPlugInShell::ReadSetting(tSetHeader const& header, float const* pValues)
+{
+    const long lStored = long(header.count), lSaved = GetNumSavedControllers(), lCount = std::min(lStored, lSaved);
+
+    // A plug-in that is pinned to a setting takes only that one, give or take a fifth of its fixed values
+    constexpr float kTolerance = 0.005f;
+    long lCompared = 0, lDifferent = 0;
+    for (long i = 1; i < lCount; ++i) {
+        CCTRLController const* p = GetController(int(i));
+        if (!NeedsFixedValueCheck(p))
+            continue;
+        const float fNow = p->GetValue(), fDifference = std::abs(pValues[i] - fNow);
+        ++lCompared;
+        lDifferent += !(fDifference <= kTolerance * std::max(std::abs(pValues[i]), std::abs(fNow)) || fDifference <= kTolerance);
+    }
+    if (0.2f * float(lCompared) < float(lDifferent) && GetPlugInSubID() != 0)
+        return false;
+
+    for (long i = std::max(lStored, 1L); i < lSaved; ++i)                   // the setting is older than these
+        ResetController(i, CCTRLController::kModeReset);
+    std::vector<int> vFirst;
+    GetSyncCtrlIDs(vFirst);
+    const auto Load = [&](long i) {
+        if (CCTRLController* p = GetController(int(i)))
+            p->SetValue(pValues[i], CCTRLController::kModeLoad, nullptr, -1, kSourceLibrary);
+    };
+    for (int i : vFirst)
+        if (i >= 0 && i < lCount)
+            Load(i);
+    for (long i = 1; i < lCount; ++i)
+        if (std::find(vFirst.begin(), vFirst.end(), int(i)) == vFirst.end())
+            Load(i);
+    ControllerChanged();
+    return true;
+}

@@ -1,0 +1,153 @@
+#pragma once
+#include "platform/MidiEvent.h"
+#include "platform/PlugInTypes.h"
+#include "platform/SpeakerLayouts.h"
+#include <vector>
+
+class CFileRef;
+class CHost;
+class CMidiProcessorSamplerInterface;
+class __KolxDictionary;
+class __KolxString;
+struct TProcessInfo;
+
+// What a host drives a plug-in through. The order is the interface's: add at the end only.
+class VXDSPPlugIn
+{
+public:
+    enum renderQuality : int32_t { kNormalQuality = 0, kReducedQuality = 1 };
+    enum TSpecialControl : int32_t {
+        kControlAngle, kControlElevation, kControlDistance, kControlLeftRight, kControlBackFront, kControlHeight, kControlSpread, kControlSize,
+        kControlLFELevel, kControlCentreLevel, kControlGainReduction, kControlLeftPan, kControlRightPan, kControlMidiMonoMode,
+        kControlMonoModeBendRange, kControlNeedsLargeBuffer, kControlOnOff
+    };
+
+    virtual ~VXDSPPlugIn() = default;
+    virtual EPlugInID GetPlugInID() = 0;
+    virtual long GetPlugInSubID() = 0;
+    virtual long long GetHostField1() { return m_llHostField1; }
+    virtual long long GetHostField2() { return m_llHostField2; }
+    virtual void* MakeEditorViewController(long lIndex, VXPlugInUserCommunicationChannel eChannel) = 0;
+    virtual bool CloseEditor(long lIndex) = 0;
+    virtual bool CloseEditorView(void* pView) = 0;
+    virtual void* GetCommunicator(VXPlugInUserCommunicationChannel eChannel) = 0;
+    virtual void* CreateCommunicator(VXPlugInUserCommunicationChannel eChannel) = 0;
+    virtual long ReservedA() { return 0; }
+    virtual void ReservedB() {}
+    virtual void SetHost(CHost* pHost) = 0;
+    virtual long Setup(float fFs, long lMaxFrames, long lMode, renderQuality eQuality) = 0;
+    virtual void SetIsOnBus(bool bOnBus) = 0;
+    virtual renderQuality GetRenderQuality() = 0;
+    virtual long GetNumIOConfigurations() = 0;
+    virtual long GetIndexForIOConfigurationID(long lID) = 0;
+    virtual long QueryNumInputBusses(long lConfiguration) = 0;
+    virtual TAudioBusFormat QueryInputBusFormat(long lConfiguration, long lBus) = 0;
+    virtual long QueryNumOutputBusses(long lConfiguration) = 0;
+    virtual TAudioBusFormat QueryOutputBusFormat(long lConfiguration, long lBus) = 0;
+    virtual long GetNumInputBusses() = 0;
+    virtual long GetNumOutputBusses() = 0;
+    virtual TAudioBusFormat GetInputBusFormat(long lBus) const = 0;
+    virtual TAudioBusFormat GetOutputBusFormat(long lBus) const = 0;
+    virtual bool SelectIOConfiguration(long lConfiguration) = 0;
+    virtual bool ReservedC() { return false; }
+    virtual void GetName(char* pBuffer, unsigned long uSize) const = 0;
+    virtual void GetMenuName(char* pBuffer, unsigned long uSize) const = 0;
+    virtual char const* GetNameText() = 0;
+    virtual char const* GetShortNameText() = 0;
+    virtual char const* GetMenuNameText() = 0;
+    virtual char const* GetCategoryPath() = 0;
+    virtual char const* GetLegacyCategoryPath() = 0;
+    virtual char const* ReservedK() { return nullptr; }
+    virtual char const* GetSideChainMenuName() = 0;
+    virtual char const* GetSideChainDefaultItemName() = 0;
+    virtual char const* GetPatchName() const { return nullptr; }
+    virtual bool GetKeyLabel(int iKey, char* pBuffer, unsigned long uSize) const { return true; }
+    virtual bool GetRespondsToNoteNr(int iNote) const = 0;
+    virtual int GetArticulationIDLimit() const { return 0; }
+    virtual int GetArticulationLabel(int iID, char* pBuffer, unsigned long uSize) const { return 0; }
+    virtual bool SetRootKey(unsigned char uKey, bool b) { return false; }
+    virtual int GetRootKey() const { return 0; }
+    virtual int GetIconId() const { return -1; }
+    virtual long GetSpecialControl(TSpecialControl eControl) const { return -1; }       // a parameter's index
+    virtual long GetProcessDelay() { return 0; }        // frames
+    virtual long GetMaxNumUsedVoices(bool bReset) { return -1; }
+    virtual long GetNumUsedVoices() { return -1; }
+    virtual DrvPlugInType GetPlugInType() const = 0;
+    virtual bool GetInfoFlagBit18() = 0;
+    virtual bool IsInstrument() const = 0;
+    virtual bool GetInfoFlagBit8Or19() = 0;
+    virtual bool GetInfoFlagBit20() = 0;
+    virtual bool GetInfoFlagBit6() = 0;
+    virtual bool GetInfoFlagBit7() = 0;
+    virtual bool GetInfoFlagBit21() = 0;
+    virtual bool UsesNonPSTSettings() = 0;
+    virtual void SetHostNotificationCallback(void (*pCallback)(void*, long), void* pContext) = 0;
+    virtual bool GetNeedPermanentProcess() = 0;
+    virtual bool GetNeedsContinueProcess() = 0;
+    virtual bool GetNeedsLiveMode() = 0;
+    virtual float GetPendingTaskProgress() = 0;
+    virtual bool SetFaderEventDict(int iSlot, __KolxDictionary const* pDictionary) { return false; }
+    virtual __KolxDictionary const* GetFaderEventDict(int iSlot) { return nullptr; }
+    virtual long ReservedD() { return 0; }
+    virtual void SetBPM(float fBPM) = 0;
+    virtual void Reset() = 0;
+    virtual void Execute(TProcessInfo* pInfo) = 0;
+    virtual long NotifyTuningChanged(long lTime) = 0;
+    virtual long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) { return 0; }
+    virtual void Idle() {}
+    virtual void TickleMemory() {}
+    virtual long GetRegionGate() = 0;
+    virtual float GetSampleRate() = 0;
+    virtual void SetBypass() = 0;
+    virtual void ClrBypass() = 0;
+    virtual void SetHostTag(long long llTag) = 0;
+    virtual long GetNumControllers() const = 0;
+    virtual long CtrlGetRange(long lIndex) = 0;
+    virtual long CtrlGetFlags(long lIndex) = 0;
+    virtual bool CtrlSetUIHighlightFlag(long lIndex) = 0;
+    virtual bool CtrlClrUIHighlightFlag(long lIndex) = 0;
+    virtual void CtrlGetName(long lIndex, char* pBuffer, unsigned long uSize) = 0;
+    virtual void CtrlGetNameNoAccessCheck(long lIndex, char* pBuffer, unsigned long uSize) = 0;
+    virtual void CtrlGetShortName(long lIndex, char* pBuffer, unsigned long uSize) = 0;
+    virtual void CtrlGetPath(long lIndex, char* pBuffer, unsigned long uSize) = 0;
+    virtual void CtrlGetPathNoAccessCheck(long lIndex, char* pBuffer, unsigned long uSize) = 0;
+    virtual long CtrlGetValueString(long lIndex, char* pBuffer, unsigned long uSize, long lPosition) = 0;
+    virtual long CtrlGetUnitString(long lIndex, char* pBuffer, unsigned long uSize) = 0;
+    virtual bool CtrlGetValue(long lIndex, float& fValue) = 0;
+    virtual long CtrlGetFaderPosition(long lIndex) = 0;
+    virtual void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) = 0;
+    virtual float CtrlGetPresetValue(long lIndex) = 0;
+    virtual bool CtrlGetFaderPosEnabled(long lIndex, long lPosition) = 0;
+    virtual bool CtrlMapFaderPosToValue(long lIndex, long lPosition, float& fValue) = 0;
+    virtual bool CtrlMapValueToFaderPos(long lIndex, float fValue, long& lPosition) = 0;
+    virtual bool CtrlMapStringToFaderPos(long lIndex, char const* pText, long& lPosition) = 0;
+    virtual bool ReservedE() { return true; }
+    virtual bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) = 0;
+    virtual bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut, void const* pBlob, long lSize) { return false; }
+    virtual long GetSettings(void* pBuffer, __KolxDictionary* pDictionary) = 0;
+    virtual long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) = 0;
+    virtual long GetUsedFiles(std::vector<CFileRef>& vFiles) { return 0; }
+    virtual long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) { return 0; }
+    virtual long SetUsedFiles(std::vector<CFileRef> const& vOld, std::vector<CFileRef> const& vNew, bool b) { return 0; }
+    virtual bool IsSettingDirty() = 0;
+    virtual __KolxString const* GetCurrentSettingPath() { return nullptr; }     // the caller releases it
+    virtual long GetNumEditors() const = 0;
+    virtual void* MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel eChannel) = 0;
+    virtual char const* GetEditorName(long lIndex) { return nullptr; }
+    virtual void ExtParsVisibilityChange(bool bVisible) = 0;
+    virtual void DisableEditor(bool b) = 0;
+    virtual void EnableEditor() = 0;
+    virtual float ReservedF() { return 1.0f; }
+    virtual int ReservedG() { return 0; }
+    virtual void* MakeViewDataSource(VXDSPViewDataSourceType eType) { return nullptr; }     // the caller releases it
+    virtual long ReservedH() { return 0; }
+    virtual long GetXYPath(long lIndex, long& lPoints, float** ppX, float** ppY) { return 0; }
+    virtual std::vector<int> GetMostImportantParameterIDs() = 0;
+    virtual void SetValueForKey(void const* pKey, void const* pValue) {}
+    virtual void const* GetValueForKey(void const* pKey);                   // kKolxNull for unknown keys
+    virtual void SetMidiProcessorSamplerInterface(CMidiProcessorSamplerInterface* pInterface) {}
+    virtual long ReservedI() { return 0; }
+    virtual long ReservedJ() { return 1; }
+
+    long long m_llHostField1 = -1, m_llHostField2 = -1; // the host's
+};

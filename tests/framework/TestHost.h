@@ -1,0 +1,84 @@
+#pragma once
+#include "framework/PlugInShell.h"
+#include "framework/ProcessInfo.h"
+#include "platform/Host.h"
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+// The host of all tests: real speaker angles, settable tunings, and a record of what was reported
+class CTestHost : public CHost
+{
+public:
+    struct TReport { long m_lID; TAutoCallbackHint m_eHint; long m_lValue; EventSource m_eSource; };
+
+    float GetTuningReference() override { return m_fTuning; }
+    float GetNoteTuning(long lNote, long) override { return lNote >= 0 && lNote < 128 ? m_aNoteTuning[lNote] : 0.0f; }
+    long NotifyAutomation(long lID, TAutoCallbackHint eHint, long lValue, EventSource eSource) override
+    {
+        if (m_bRecord) {
+            const std::lock_guard<std::mutex> lock(m_Mutex);
+            m_vReports.push_back({ lID, eHint, lValue, eSource });
+        }
+        return 0;
+    }
+    float GetChannelAngle(TAudioBusFormat e, long c) override { return AngleForChannelTab(e)[c]; }
+    float GetChannelElevation(TAudioBusFormat e, long c) override { return GetElevationAngleForChannel(e, ChannelIDsForFormat(e)[c]); }
+    char const* GetChannelName(TAudioBusFormat e, long c) override { return GetChannelLabel(ChannelIDsForFormat(e)[c]); }
+    int GetChannelID(TAudioBusFormat e, long c) override { return ChannelIDsForFormat(e)[c]; }
+
+    // The reports since the last call, as "parameter:hint " each
+    std::string TakeReports()
+    {
+        std::string s;
+        const std::lock_guard<std::mutex> lock(m_Mutex);
+        for (const TReport& r : m_vReports)
+            s += std::to_string(r.m_lID) + ":" + std::to_string(int(r.m_eHint)) + " ";
+        m_vReports.clear();
+        return s;
+    }
+
+    bool m_bRecord = true;
+    float m_fTuning = 0.0f, m_aNoteTuning[128] = {};
+    std::vector<TReport> m_vReports;
+private:
+    std::mutex m_Mutex;
+};
+
+// A plug-in set up in one of its layouts, with buffers for it
+class CTestPlugIn
+{
+public:
+    explicit CTestPlugIn(CPlugInShell* pPlugIn, long lLayout = 1, float fFs = 48000.0f, long lMaxFrames = 512) : m_pPlugIn(pPlugIn)
+    {
+        m_pPlugIn->SetHost(&m_Host);
+        const long lLayouts = m_pPlugIn->GetNumIOConfigurations();
+        if (lLayouts)
+            m_pPlugIn->SelectIOConfiguration(std::min(lLayout, lLayouts - 1));
+        m_lStatus = m_pPlugIn->Setup(fFs, lMaxFrames, 0, VXDSPPlugIn::kNormalQuality);
+        for (long b = 0; b < m_pPlugIn->GetNumInputBusses(); ++b)
+            m_vIn.resize(m_vIn.size() + size_t(m_pPlugIn->GetNumChannelsOnInputBus(b)), std::vector<float>(size_t(lMaxFrames)));
+        for (long b = 0; b < m_pPlugIn->GetNumOutputBusses(); ++b)
+            m_vOut.resize(m_vOut.size() + size_t(m_pPlugIn->GetNumChannelsOnOutputBus(b)), std::vector<float>(size_t(lMaxFrames)));
+        for (auto& v : m_vIn)
+            m_vpIn.push_back(v.data());
+        for (auto& v : m_vOut)
+            m_vpOut.push_back(v.data());
+    }
+    CPlugInShell* operator->() { return m_pPlugIn.get(); }
+    CPlugInShell& operator*() { return *m_pPlugIn; }
+
+    void Run(long lFrames)                              // what m_vIn holds, into m_vOut
+    {
+        TProcessInfo info(m_lPosition, lFrames, m_vpIn.data(), m_vpOut.data());
+        m_pPlugIn->Execute(&info);
+        m_lPosition += lFrames;
+    }
+
+    CTestHost m_Host;
+    std::unique_ptr<CPlugInShell> m_pPlugIn;
+    long m_lStatus, m_lPosition = 0;
+    std::vector<std::vector<float>> m_vIn, m_vOut;
+    std::vector<float*> m_vpIn, m_vpOut;
+};

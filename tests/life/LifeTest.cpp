@@ -1,0 +1,225 @@
+// What holds for every plug-in, tested over the whole table: a plug-in that is built is covered without a new line.
+//   test-life                 all of them
+//   test-life --plugin=154    one, by identifier, identifier:sub-identifier or name
+//   test-life --shard=2/8     every eighth, from the second on
+#define DOCTEST_CONFIG_IMPLEMENT
+#include "AllocationCount.h"
+#include "framework/TestHost.h"
+#include "../../host/PlugInCatalogue.h"
+#include <doctest/doctest.h>
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <cstring>
+#include <memory>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+static std::vector<TPlugInEntry> s_vPlugIns;
+
+// Far above what any plug-in should put out for a full-scale input, far below a recursion that runs away
+static constexpr float kBound = 1000.0f;
+static constexpr long kMaxFrames = 512;
+
+enum class ESignal { Noise, Silence, FullScale, Denormal };
+
+class CLife : public CTestPlugIn
+{
+public:
+    CLife(const TPlugInEntry& entry, long lLayout, float fFs) : CTestPlugIn(entry.Create().release(), lLayout, fFs, kMaxFrames)
+    {
+        m_Host.m_bRecord = false;
+    }
+
+    // Renders one block; answers the largest magnitude, or infinity when a sample is not finite
+    float Run(ESignal eSignal, long lFrames)
+    {
+        for (auto& v : m_vIn)
+            for (long i = 0; i < lFrames; ++i)
+                v[size_t(i)] = Sample(eSignal);
+        for (auto& v : m_vOut)
+            std::fill(v.begin(), v.end(), 0.0f);
+        {
+            const CAllocationCount allocations;
+            CTestPlugIn::Run(lFrames);
+            m_lAllocations += allocations.Get();
+        }
+        float fPeak = 0.0f;
+        for (const auto& v : m_vOut)
+            for (long i = 0; i < lFrames; ++i)
+                fPeak = std::isfinite(v[size_t(i)]) ? std::max(fPeak, std::abs(v[size_t(i)])) : INFINITY;
+        return fPeak;
+    }
+
+    std::vector<float> Sound(long lBlocks)
+    {
+        std::vector<float> vSound;
+        m_Random.seed(1);
+        for (long b = 0; b < lBlocks; ++b) {
+            Run(ESignal::Noise, kMaxFrames);
+            for (const auto& v : m_vOut)
+                vSound.insert(vSound.end(), v.begin(), v.end());
+        }
+        return vSound;
+    }
+
+    long m_lAllocations = 0;
+
+private:
+    float Sample(ESignal eSignal)
+    {
+        const float f = float(m_Random()) * (2.0f / 4294967295.0f) - 1.0f;
+        switch (eSignal) {
+        case ESignal::Noise:     return 0.25f * f;
+        case ESignal::FullScale: return f < 0.0f ? -1.0f : 1.0f;
+        case ESignal::Denormal:  return 1e-39f * f;
+        default:                 return 0.0f;
+        }
+    }
+
+    std::mt19937 m_Random{1};
+};
+
+template <class F>
+static void ForEachPlugIn(F&& test)
+{
+    for (const TPlugInEntry& entry : s_vPlugIns) {
+        const std::string sPlugIn = std::to_string(entry.m_lID) + ":" + std::to_string(entry.m_lSubID) + " " + entry.m_sName;
+        CAPTURE(sPlugIn);
+        test(entry);
+    }
+}
+
+static long NumLayouts(const TPlugInEntry& entry) { return std::max(1L, entry.Create()->GetNumIOConfigurations()); }
+
+TEST_CASE("Every plug-in runs in every layout, at every rate, with blocks of any length and any signal")
+{
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        const long lLayouts = NumLayouts(entry);
+        for (long lLayout = 0; lLayout < lLayouts; ++lLayout)
+            for (float fFs : { 44100.0f, 48000.0f, 96000.0f }) {
+                if (fFs != 48000.0f && lLayout != 0 && lLayout != lLayouts - 1)
+                    continue;                           // the rates matter less between the layouts
+                CAPTURE(lLayout);
+                CAPTURE(fFs);
+                CLife life(entry, lLayout, fFs);
+                REQUIRE(life.m_lStatus == 0);
+                float fPeak = 0.0f;
+                for (ESignal eSignal : { ESignal::Noise, ESignal::FullScale, ESignal::Denormal, ESignal::Silence })
+                    for (long lFrames : { 512L, 1L, 63L, 100L, 17L, 512L })
+                        fPeak = std::max(fPeak, life.Run(eSignal, lFrames));
+                CHECK(fPeak < kBound);
+                life.m_pPlugIn->Reset();
+                CHECK(life.Run(ESignal::Silence, 512) < kBound);
+                CHECK(life.m_lAllocations == 0);
+            }
+    });
+}
+
+TEST_CASE("Every parameter of every plug-in can stand at both ends and in the middle")
+{
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
+        REQUIRE(life.m_lStatus == 0);
+        CPlugInShell& plugIn = *life.m_pPlugIn;
+        for (long i = 1; i < plugIn.GetNumControllers(); ++i) {
+            const long lMax = plugIn.CtrlGetRange(i), lBefore = plugIn.CtrlGetFaderPosition(i);
+            if (lMax <= 0)
+                continue;
+            for (long lPosition : { 0L, lMax, lMax / 2, lBefore }) {
+                CAPTURE(i);
+                CAPTURE(lPosition);
+                plugIn.CtrlSetFaderPosition(i, lPosition, kSourceUser);
+                CHECK(life.Run(ESignal::Noise, 128) < kBound);
+            }
+        }
+        CHECK(life.m_lAllocations == 0);
+    });
+}
+
+TEST_CASE("Every plug-in takes its settings back and then sounds the same")
+{
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        const long lLayout = std::min(1L, NumLayouts(entry) - 1);
+        CLife first(entry, lLayout, 48000.0f), second(entry, lLayout, 48000.0f), third(entry, lLayout, 48000.0f);
+        REQUIRE(first.m_lStatus == 0);
+        std::mt19937 random(7);
+        for (long i = 1; i < first.m_pPlugIn->GetNumControllers(); ++i)
+            if (const long lMax = first.m_pPlugIn->CtrlGetRange(i); lMax > 0)
+                first.m_pPlugIn->CtrlSetFaderPosition(i, long(random() % (unsigned long)(lMax + 1)), kSourceUser);
+
+        const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
+        std::vector<char> vSettings(size_t(std::max(0L, first.m_pPlugIn->GetSettings(nullptr, nullptr))));
+        first.m_pPlugIn->GetSettings(vSettings.data(), pDictionary.Get());
+        for (CLife* pLife : { &second, &third })
+            REQUIRE(pLife->m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get()) == 0);
+        for (long i = 1; i < first.m_pPlugIn->GetNumControllers(); ++i) {
+            CAPTURE(i);
+            if (!(first.m_pPlugIn->CtrlGetFlags(i) & 0x100000))             // displays and buttons are not saved
+                CHECK(first.m_pPlugIn->CtrlGetFaderPosition(i) == second.m_pPlugIn->CtrlGetFaderPosition(i));
+        }
+        for (CLife* pLife : { &first, &second, &third })
+            pLife->m_pPlugIn->Reset();
+        const std::vector<float> vSecond = second.Sound(8);
+        if (third.Sound(8) != vSecond)
+            return;                                     // it plays at random: no two runs are alike
+        const std::vector<float> vFirst = first.Sound(8);
+        float fDifference = 0.0f;
+        for (size_t i = 0; i < vFirst.size(); ++i)
+            fDifference = std::max(fDifference, std::abs(vFirst[i] - vSecond[i]));
+        CHECK(fDifference < 1e-4f);
+    });
+}
+
+TEST_CASE("Parameters may be turned while blocks are processed")
+{
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
+        REQUIRE(life.m_lStatus == 0);
+        std::atomic<bool> bDone{false};
+        float fPeak = 0.0f;
+        std::thread audio([&] {
+            for (int i = 0; i < 60; ++i)
+                fPeak = std::max(fPeak, life.Run(ESignal::Noise, 64));
+            bDone = true;
+        });
+        std::mt19937 random(3);
+        CPlugInShell& plugIn = *life.m_pPlugIn;
+        const long lCount = plugIn.GetNumControllers();
+        while (!bDone && lCount > 1) {
+            const long i = 1 + long(random() % (unsigned long)(lCount - 1));
+            plugIn.CtrlSetFaderPosition(i, long(random() % (unsigned long)(plugIn.CtrlGetRange(i) + 1)), kSourceUser);
+        }
+        audio.join();
+        CHECK(fPeak < kBound);
+    });
+}
+
+int main(int iCount, char** ppWords)
+{
+    std::string sPlugIn;
+    unsigned long uShard = 1, uShards = 1;
+    for (int i = 1; i < iCount; ++i) {
+        if (std::strncmp(ppWords[i], "--plugin=", 9) == 0)
+            sPlugIn = ppWords[i] + 9;
+        else if (std::strncmp(ppWords[i], "--shard=", 8) == 0)
+            std::sscanf(ppWords[i] + 8, "%lu/%lu", &uShard, &uShards);
+    }
+    if (!sPlugIn.empty()) {
+        s_vPlugIns.push_back(FindPlugIn(sPlugIn));
+    } else {
+        std::vector<TPlugInEntry> vAll = ListUnlistedPlugIns();
+        for (TPlugInEntry& entry : ListPlugIns(EHostKind::All))
+            vAll.push_back(std::move(entry));
+        unsigned long u = 0;
+        for (TPlugInEntry& entry : vAll)
+            if (entry.m_bBuilt && u++ % uShards == uShard - 1)
+                s_vPlugIns.push_back(std::move(entry));
+    }
+    doctest::Context context(iCount, ppWords);
+    const int iResult = context.run();
+    std::printf("%zu plug-ins\n", s_vPlugIns.size());
+    return iResult;
+}
