@@ -26,7 +26,7 @@ static constexpr TParamRow kParams[] = {
     // index     kind                 name          short         unit  min   max      positions preset
     { kGlobal,    EParamKind::Plain,  "Global",     "Global",     "",   0.0f, 0.0f,      0, 0.0f },
     { kWhatever1, EParamKind::Linear, "Whatever 1", "Whatever 1", "",   0.0f, 1.0f,    100, 0.0f },
-    { kWhatever2, EParamKind::Log,    "Whatever 2", "Whatever 2", "",   1.0f, 1000.0f, 300, 0.0f, "%f", false, -2 },
+    { kWhatever2, EParamKind::Log,    "Whatever 2", "Whatever 2", "",   1.0f, 1000.0f, 300, 0.0f, "%f", { .digits = -2 } },
 };
 
 class CEffectTemplateShell final : public CPlugInShell
