@@ -74,19 +74,21 @@ CCTRLController::CCTRLController(char const* pName, CCTRLDelegate* pDelegate)
 
 CCTRLController::~CCTRLController() = default;
 
-// Position and value fill one word, so that a value computed for an older position is never taken for the new one's
-static uint64_t Pack(long lPosition, float fValue) { return uint64_t(uint32_t(lPosition)) << 32 | std::bit_cast<uint32_t>(fValue); }
-
 float CCTRLController::GetValue() const
 {
+    uint64_t uCache = m_uCache.load(std::memory_order_acquire);
     const long lPosition = std::max(m_lPosition.Get(), 0L);
-    const uint64_t uCache = m_uCache;
-    if (uCache != kNoCache && uint32_t(uCache >> 32) == uint32_t(lPosition))
+    if (uint32_t(uCache >> 32) == uint32_t(lPosition))
         return std::bit_cast<float>(uint32_t(uCache));
     float fValue = 0.0f;
     MapFaderPosToValue(lPosition, fValue);
-    m_uCache = Pack(lPosition, fValue);
+    m_uCache.compare_exchange_strong(uCache, uint64_t(uint32_t(lPosition)) << 32 | std::bit_cast<uint32_t>(fValue), std::memory_order_relaxed);
     return fValue;
+}
+
+void CCTRLController::InvalidateValue()
+{
+    m_uCache.store(kNoPosition | m_uInvalidations.fetch_add(1, std::memory_order_relaxed), std::memory_order_release);
 }
 
 void CCTRLController::Touch()
@@ -126,7 +128,7 @@ void CCTRLController::SetFaderPosition(long lPosition, long lMode, CDEPDependenc
         long lFound = Search(lStep);
         if (lFound < 0)
             lFound = Search(-lStep);
-        p = lFound >= 0 ? lFound : std::max(lCurrent, 0L);
+        p = lFound >= 0 ? lFound : lCurrent;
         Touch();
     }
 
@@ -275,7 +277,7 @@ void CCTRLController::MakeValueString(char* pBuffer, unsigned long uSize, float 
         int iIntegerDigits = 1;
         for (double d = 10.0; d <= std::abs(double(fValue)) && iIntegerDigits < 40; d *= 10.0)
             ++iIntegerDigits;
-        PrintNumber(aText, sizeof aText, "%.*f", std::clamp(m_iSignificant - iIntegerDigits, 0, m_iMaxDecimals), double(fValue));
+        PrintNumber(aText, sizeof aText, "%.*f", std::max(std::min(m_iSignificant - iIntegerDigits, m_iMaxDecimals), 0), double(fValue));
     } else {
         PrintNumber(aText, sizeof aText, pFormat ? pFormat : m_sFormat.c_str(), double(fValue));
     }
@@ -293,8 +295,7 @@ void CCTRLController::FindDecimals()
         bNegative = bNegative || fValue < 0.0f;
         if (iDecimals == 3)
             continue;
-        const double dRest = std::abs(double(fValue));
-        const long lThousandths = long((dRest - std::floor(dRest)) * 1000.0 + 1e-4);       // as the first three digits show it
+        const long lThousandths = std::lround(std::fmod(std::abs(double(fValue)), 1.0) * 1e6) / 1000 % 1000;       // as "%f" shows them
         iDecimals = std::max(iDecimals, lThousandths % 10 ? 3 : lThousandths % 100 ? 2 : lThousandths ? 1 : 0);
     }
     if (!bNegative)

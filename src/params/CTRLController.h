@@ -2,6 +2,7 @@
 #include "params/CTRLDelegate.h"
 #include "params/StringMapping.h"
 #include "platform/Shared.h"
+#include <atomic>
 #include <memory>
 #include <string>
 #include <vector>
@@ -96,7 +97,9 @@ public:
     void SetDirty(bool bDirty);
     bool IsDirty() const { return m_bDirty; }
     bool IsMouseDown() const { return m_bMouseDown; }
-    void InvalidateValue() { m_uCache = kNoCache; }
+    CCTRLDelegate* GetDelegate() const { return m_pDelegate; }
+    char const* GetFormat() const { return m_sFormat.c_str(); }
+    bool ShowsPlusSign() const { return m_bPlusSign; }
     bool ValueLoadingBlockedByRestriction() const;
 
     char const* GetUnitString() const;
@@ -119,19 +122,23 @@ public:
 
 protected:
     CCTRLDelegate* m_pDelegate;
+    void InvalidateValue();                             // the same position has another value now
     void ShowAgain();                                   // editors show the old value after a refused one
     void Touch();                                       // dirty, and the owner hears that values were touched
     bool m_bAutoDecimals = false;
 
 private:
-    static constexpr uint64_t kNoCache = ~uint64_t(0);
+    static constexpr uint64_t kNoPosition = uint64_t(0xFFFFFFFF) << 32;
     void AdjustValueString(char const* pIn, char* pOut, unsigned long uSize);
     void FindDecimals();
 
     TShared<long> m_lIndex{-1};
     long m_lMaxPosition;
     TShared<long> m_lPosition{-1};
-    mutable TShared<uint64_t> m_uCache{kNoCache};       // a value and the position it belongs to, in one word
+    // A value and the position it belongs to, in one word. Without a position the lower half counts, so that no reader puts a
+    // value in place that was overtaken while it computed.
+    mutable std::atomic<uint64_t> m_uCache{kNoPosition};
+    std::atomic<uint32_t> m_uInvalidations{0};
     TShared<bool> m_bMouseDown{false}, m_bDirty{true};
     TShared<int> m_iChangedFlags{0x30};
     TShared<float> m_fPreset{0.0f};

@@ -1,6 +1,7 @@
 #include "params/ParamTable.h"
 #include "params/CTRLMenu.h"
-#include "params/ScaleControllers.h"
+#include "params/CTRLMIDICtrlSelect.h"
+#include "params/SyncControllers.h"
 #include <cmath>
 #include <cstring>
 #include <stdexcept>
@@ -62,7 +63,13 @@ static std::unique_ptr<CCTRLController> MakeKind(TParamRow const& r, CCTRLDelega
     case EParamKind::RootNote: return std::make_unique<CCTRLMenuRootNoteSelection>(r.m_pName, r.m_pShortName, p);
     case EParamKind::Fix:      return std::make_unique<CCTRLFix>(r.m_fPreset, p);
     case EParamKind::Plain:    return std::make_unique<CCTRLController>(r.m_pName, p);
-    default: break;
+    case EParamKind::PolySync:
+        return std::make_unique<CCTRLPolySync>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, long(m.exponent), r.m_lPositions, p, m.plus,
+                                               r.m_pFormat, m.digits, m.linearShare, m.notes, m.noteTable, m.barValue, m.notesBackwards, m.synced);
+    case EParamKind::SyncLfo:
+        return std::make_unique<CCTRLSyncLfo>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, r.m_lPositions, p, r.m_pFormat, m.digits, m.scaledNotes);
+    case EParamKind::MIDICtrl:
+        return std::make_unique<CCTRLMIDICtrlSelect>(r.m_pName, r.m_pShortName, m.shortTexts, m.midiSet, p, 0, m.volumeAndPan);
     }
     throw std::invalid_argument("Unknown kind of parameter");
 }
@@ -80,6 +87,8 @@ std::unique_ptr<CCTRLController> MakeController(TParamRow const& row, CCTRLDeleg
         pCtrl->m_fSpecialValue = m.specialValue;
     }
     pCtrl->m_bSoftMute = m.softMute;
+    if (m.restriction)
+        pCtrl->m_uRestrictionMask = m.restriction;
     if (!std::isnan(m.neutral))
         pCtrl->SetNeutralValue(m.neutral);
     if (m.finish)

@@ -1,5 +1,6 @@
 #pragma once
 #include "params/SyncEntry.h"
+#include <cstdint>
 #include <initializer_list>
 #include <limits>
 #include <memory>
@@ -35,6 +36,7 @@ struct TParamMore
     float specialValue = 0.0f;
     float neutral = std::numeric_limits<float>::quiet_NaN();                // value at which the parameter does nothing
     bool softMute = false;                              // changes are heard after a short fade
+    uint64_t restriction = 0;                           // CCTRLController::m_uRestrictionMask, when another one
     // Menu: the entries, or a table of them that several parameters share
     std::initializer_list<TParamEntry> menu = {};
     std::span<TParamEntry const> sharedMenu = {};
@@ -67,7 +69,7 @@ struct TParamRow
     EParamKind m_eKind;
     char const *m_pName, *m_pShortName, *m_pUnit;
     float m_fMin, m_fMax;                               // at position 0 and at the last one
-    long m_lPositions;                                  // the last position
+    long m_lPositions;                                  // the last position; SyncLfo: of the free rates alone
     float m_fPreset;
     char const* m_pFormat = "%f";                       // see CCTRLController; Volume then chooses its own
     TParamMore m_More = {};

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <stdexcept>
 
 // Metric prefixes by the digits before the point
 struct TPrefix { int m_iFrom, m_iTo, m_iShift; float m_fFactor; char const* m_pText; };
@@ -60,11 +61,7 @@ bool CCTRLMapperRangeDisplay::MapFaderPosToString(char* pBuffer, unsigned long u
     }
     const bool bMapped = m_pController->MapFaderPosToValue(p, v);
     const float t = m_fLast != m_fFirst ? (v - m_fFirst) / (m_fLast - m_fFirst) : 0.0f;
-    // The special value keeps its text
-    if (m_pController->m_pSpecialText && v == m_pController->m_fSpecialValue)
-        m_pController->MakeValueString(pBuffer, uSize, v);
-    else
-        m_pController->MakeValueString(pBuffer, uSize, m_fShownMax * t + m_fShownMin * (1.0f - t), m_pFormat);
+    m_pController->MakeValueString(pBuffer, uSize, m_fShownMax * t + m_fShownMin * (1.0f - t), m_pFormat);
     return bMapped;
 }
 
@@ -108,10 +105,9 @@ bool CCTRLMapperLogRangeDisplay::MapStringToFaderPos(char const* pText, long& p)
 {
     p = 0;
     float fShown;
-    bool bShown;
     if (m_pController->IsSpecialText(pText))
         return m_pController->MapValueToFaderPos(m_pController->m_fSpecialValue, p);
-    if (!ReadPrefixed(pText, "Hz", fShown, bShown) || !(fShown > 0.0f))
+    if (!ParseNumber(pText, fShown) || !(fShown > 0.0f))
         return false;
     return m_pController->MapValueToFaderPos(m_fLast * std::log10(fShown / m_fShownMin) / std::log10(m_fShownMax / m_fShownMin), p);
 }
@@ -217,10 +213,9 @@ bool CCTRLNoteNumberFormatter::UnitString(char* pBuffer, unsigned long uSize) { 
 void CCTRLNoteNumberFormatter::MakeValueString(char* pBuffer, unsigned long uSize, float fValue)
 {
     const int n = int(std::clamp(fValue, -1.0f, 128.0f));
-    if (n >= 0 && n < 128)
-        std::snprintf(pBuffer, uSize, "%s (%i)", m_aNames[n].c_str(), n);
-    else
-        PrintNumber(pBuffer, uSize, "%.0f", double(fValue));
+    if (n < 0 || n > 127)
+        throw std::out_of_range("CCTRLNoteNumberFormatter: no note");
+    std::snprintf(pBuffer, uSize, "%s (%i)", m_aNames[n].c_str(), n);
 }
 
 bool CCTRLDecibelNumberFormatter::UnitString(char* pBuffer, unsigned long uSize) { return CopyText(pBuffer, uSize, "dB"); }

@@ -1,3 +1,4 @@
+#include "Recorder.h"
 #include "params/CTRLMenu.h"
 #include "params/DEPDependency.h"
 #include "params/ScaleControllers.h"
@@ -9,30 +10,6 @@
 #include <functional>
 #include <memory>
 #include <string>
-
-// Notes what a controller reports
-class CRecorder : public CCTRLBlindDelegate
-{
-public:
-    uint64_t GetRestrictionMask() override { return ~uint64_t(0); }
-    void SetSettingDirty(bool) override { m_sLog += "dirty "; }
-    bool IsSoftMuted() override { return false; }
-    void SetMute() override { m_sLog += "mute "; }
-    void ControllerChanged() override { m_sLog += "count "; }
-    void ControlChange(long l) override { m_sLog += "change" + std::to_string(l) + " "; }
-    void RememberControlChange(long l) override { m_sLog += "remember" + std::to_string(l) + " "; }
-    void AutomationCallback(long, TAutoCallbackHint e, long, EventSource) override { m_sLog += "hint" + std::to_string(int(e)) + " "; }
-    void ParameterValueChanged(long, void const*, bool) override { m_sLog += "show "; }
-    std::string Take() { return std::exchange(m_sLog, ""); }
-    std::string m_sLog;
-};
-
-static std::string Text(CCTRLController& ctrl, long lPosition)
-{
-    char aText[64];
-    ctrl.MapFaderPosToString(aText, sizeof aText, lPosition);
-    return aText;
-}
 
 static CCTRLBlindDelegate s_Blind;
 
@@ -190,8 +167,7 @@ TEST_CASE("Formatters and mappers read back what they show")
     CCTRLNoteNumberFormatter notes(false);
     notes.MakeValueString(aText, sizeof aText, 61.0f);
     CHECK(std::string(aText) == "C#3 (61)");
-    notes.MakeValueString(aText, sizeof aText, 500.0f);                     // outside: a number, no crash
-    CHECK(std::string(aText) == "500");
+    CHECK_THROWS_AS(notes.MakeValueString(aText, sizeof aText, 500.0f), std::out_of_range);
 }
 
 TEST_CASE("Display names take the form that fits")
