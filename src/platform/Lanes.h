@@ -11,6 +11,13 @@ typedef int32_t TInt4    __attribute__((vector_size(16)));
 typedef int32_t TInt8    __attribute__((vector_size(32)));
 typedef uint32_t TUInt4  __attribute__((vector_size(16)));
 
+// Whether the processor has registers of 32 bytes; without them two vectors of 16 bytes are faster than one of 32
+#if defined(__AVX__)
+inline constexpr bool kWideLanes = true;
+#else
+inline constexpr bool kWideLanes = false;
+#endif
+
 // The same types for memory of any alignment and for float arrays seen as lanes
 typedef float   TFloat4U __attribute__((vector_size(16), aligned(4), may_alias));
 typedef float   TFloat8U __attribute__((vector_size(32), aligned(4), may_alias));
