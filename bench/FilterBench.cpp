@@ -1,0 +1,92 @@
+// Filters: nanoseconds a frame at 48 kHz in blocks of 512, beside a plain loop over the same sections
+#include "dsp/filters/BiquadChain.h"
+#include "platform/Denormals.h"
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <vector>
+
+static constexpr long kFrames = 512;
+
+// Median of 15 runs
+template <class F>
+static double Time(F&& run)
+{
+    const CFlushDenormals flush;
+    std::vector<double> vTimes;
+    for (int i = 0; i < 15; ++i) {
+        const auto tStart = std::chrono::steady_clock::now();
+        for (int b = 0; b < 200; ++b)
+            run();
+        vTimes.push_back(std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - tStart).count() / (200.0 * kFrames));
+    }
+    std::nth_element(vTimes.begin(), vTimes.begin() + 7, vTimes.end());
+    return vTimes[7];
+}
+
+static std::vector<float> Noise(size_t uCount)
+{
+    std::vector<float> v(uCount);
+    unsigned u = 1;
+    for (float& f : v)
+        f = float((u = u * 1664525u + 1013904223u) >> 8) / 16777216.0f - 0.5f;
+    return v;
+}
+
+static void Plain(const TCoreCoeffs& c, float (&z)[2], const float* pIn, float* pOut)
+{
+    const float b0 = float(c.direct + c.b0), b1 = float(c.direct * c.a1 + c.b1), b2 = float(c.direct * c.a2 + c.b2);
+    const float a1 = float(c.a1), a2 = float(c.a2);
+    float z1 = z[0], z2 = z[1];
+    for (long i = 0; i < kFrames; ++i) {
+        const float x = pIn[i], y = b0 * x + z1;
+        z1 = b1 * x - a1 * y + z2;
+        z2 = b2 * x - a2 * y;
+        pOut[i] = y;
+    }
+    z[0] = z1;
+    z[1] = z2;
+}
+
+static void Chains()
+{
+    std::vector<float> vIn = Noise(8 * kFrames), vOut(8 * kFrames);
+    for (const int iChannels : { 1, 2, 6 })
+        for (const int iBands : { 1, 4, 8 }) {
+            CProcData procData(kFrames, 48000.0f, 0.0004f);
+            CBiquadChain chain(iChannels, iBands, procData, true, false);
+            std::vector<TCoreCoeffs> vSections;
+            for (int b = 0; b < iBands; ++b) {
+                const double dFreq = 100.0 * double(1 << b);
+                chain.SetType(-1, b, eBQPeak, false);
+                chain.SetFrequency(-1, b, float(dFreq), false);
+                chain.SetGaindB(-1, b, 6.0f, true);
+                vSections.push_back(DesignBiquad({ eBQPeak, dFreq / 48000.0, 1.0, 1.0, 6.0, {} }));
+            }
+            for (int c = 0; c < iChannels; ++c) {
+                chain.SetInput(c, &vIn[size_t(c * kFrames)]);
+                chain.SetOutput(c, &vOut[size_t(c * kFrames)]);
+            }
+            const auto Run = [&] { procData.BeginBlock(kFrames); chain.Process(); };
+            const double dSettled = Time(Run);
+            float fdB = 6.0f;
+            const double dMoving = Time([&] {
+                fdB = 12.0f - fdB + 0.1f;
+                chain.SetGaindB(-1, iBands - 1, fdB, true);
+                Run();
+            });
+            float aZ[8][8][2] = {};
+            const double dPlain = Time([&] {
+                for (int c = 0; c < iChannels; ++c)
+                    for (int b = 0; b < iBands; ++b)
+                        Plain(vSections[size_t(b)], aZ[c][b], &(b ? vOut : vIn)[size_t(c * kFrames)], &vOut[size_t(c * kFrames)]);
+            });
+            std::printf("biquad chain, %d channels, %d bands: %5.2f ns/frame, moving %.2f times that, plain loops %.2f times\n",
+                iChannels, iBands, dSettled, dMoving / dSettled, dPlain / dSettled);
+        }
+}
+
+int main()
+{
+    Chains();
+}

@@ -1,0 +1,161 @@
+#include "dsp/filters/BiquadChain.h"
+#include "dsp/filters/BiquadPass.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+
+void CBiquadChain::TBand::ClearStates()
+{
+    std::fill(m_vZ1.begin(), m_vZ1.end(), 0.0);
+    std::fill(m_vZ2.begin(), m_vZ2.end(), 0.0);
+}
+
+// Takes the band's newest design and lays down where its coefficients go in this block. False: the band does nothing.
+bool CBiquadChain::Prepare(TBand& band, bool bReset)
+{
+    const TDesign& design = band.m_Design.Latest();
+    const TCoreCoeffs& c = design.m_Coeffs;
+    const TRunCoeffs target = {{ c.direct + c.b0, c.b1 - c.a1 * c.b0, c.b2 - c.a2 * c.b0, c.a1, c.a2, 1.0 }};
+    const bool bAudible = band.m_bActive && !design.m_bIdentity;
+    const bool bWasOff = band.m_eMode == kOff, bWasSilent = band.m_eMode == kSilent;
+    TRunCoeffs& from = band.m_From;
+    TRunCoeffs& to = band.m_To;
+    band.m_bLow = design.m_bLow;
+
+    if (bReset || !m_bInterpolate) {
+        if (bReset || bWasOff)
+            band.ClearStates();
+        if (bReset) {
+            band.m_vZ1[0] = band.m_dPrime1.Exchange(0.0);
+            band.m_vZ2[0] = band.m_dPrime2.Exchange(0.0);
+        }
+        from = to = target;
+        band.m_eMode = bAudible ? kOn : kOff;
+        band.m_lRunningType = design.m_lType;
+    } else if (bWasOff || bWasSilent) {                 // in from the plain input, or from silence
+        if (bWasOff && !bAudible)
+            return false;
+        band.ClearStates();
+        from = {{ bWasOff ? 1.0 : 0.0, 0.0, 0.0, c.a1, c.a2, 1.0 }};
+        to = bAudible ? target : TRunCoeffs{{ 1.0, 0.0, 0.0, c.a1, c.a2, 1.0 }};
+        band.m_eMode = bAudible ? kOn : kOff;
+        band.m_lRunningType = design.m_lType;
+    } else {
+        from = to;
+        if (bAudible && design.m_lType == band.m_lRunningType) {
+            to = target;
+        } else {                                        // the same band, out to the plain input or to silence
+            to.m_a[0] = bAudible ? 0.0 : 1.0;
+            to.m_a[5] = 0.0;
+            band.m_eMode = bAudible ? kSilent : kOff;
+        }
+    }
+    band.m_bMoves = !std::equal(from.m_a, from.m_a + 5, to.m_a);
+    band.m_bFades = from.m_a[5] != to.m_a[5];
+    return bAudible || band.m_bMoves || band.m_bFades;
+}
+
+template <class T>
+void CBiquadChain::RunBands(long lChannel, long lChannels, long lFirst, long lCount)
+{
+    using P = TBiquadPass<T>;
+    P pass;
+    pass.m_lFrames = long(m_pProcData.m_lFrames);
+    pass.m_lChannels = lChannels;
+    pass.m_lSections = lCount;
+    pass.m_eRamp = P::kSettled;
+    const auto At = [&](long c, long s) -> TBand* {     // null: this channel has fewer bands
+        const long lColumn = Column(lChannel + c);
+        return s < lCount && lFirst + s < m_vNumRunning[size_t(lColumn)] ? m_vRunning[size_t(lColumn * m_lNumBands + lFirst + s)] : nullptr;
+    };
+    const long lSlots = lCount > 4 ? 8 : 4;
+    for (long c = 0; c < lChannels; ++c)
+        for (long s = 0; s < lSlots; ++s)
+            if (const TBand* pBand = At(c, s))
+                pass.m_eRamp = std::max(pass.m_eRamp, pBand->m_bFades ? P::kGainMoves : pBand->m_bMoves ? P::kCoeffsMove : P::kSettled);
+
+    const double dPerFrame = 1.0 / double(pass.m_lFrames);
+    const TRunCoeffs through;
+    for (long c = 0; c < lChannels; ++c) {
+        const size_t uChannel = size_t(lChannel + c), uState = m_lNumColumns > 1 ? 0 : uChannel;
+        pass.m_apIn[c] = lFirst ? m_vOutputs[uChannel] : m_vInputs[uChannel];
+        pass.m_apOut[c] = m_vOutputs[uChannel];
+        for (long s = 0; s < lSlots; ++s) {
+            const TBand* pBand = At(c, s);
+            const long l = P::Lane(lChannels, c, s);
+            const double* pTo = pBand ? pBand->m_To.m_a : through.m_a;
+            const double* pFrom = pBand ? pBand->m_From.m_a : through.m_a;
+            for (int i = 0; i < P::kNumCoeffs; ++i)
+                pass.m_aTo[i][l] = T(pTo[i]);
+            if (pass.m_eRamp != P::kSettled)
+                for (int i = 0; i < P::kNumCoeffs; ++i)
+                    pass.m_aStep[i][l] = T((pFrom[i] - pTo[i]) * dPerFrame);
+            pass.m_aZ1[l] = pBand ? T(pBand->m_vZ1[uState]) : T(0);
+            pass.m_aZ2[l] = pBand ? T(pBand->m_vZ2[uState]) : T(0);
+        }
+    }
+    pass.Run();
+    for (long c = 0; c < lChannels; ++c) {
+        const size_t uState = m_lNumColumns > 1 ? 0 : size_t(lChannel + c);
+        for (long s = 0; s < lCount; ++s) {
+            TBand* pBand = At(c, s);
+            if (!pBand)
+                break;
+            const long l = P::Lane(lChannels, c, s);
+            const bool bSound = std::isfinite(pass.m_aZ1[l] + pass.m_aZ2[l]);       // else it would stay for ever
+            pBand->m_vZ1[uState] = bSound ? pass.m_aZ1[l] : 0.0;
+            pBand->m_vZ2[uState] = bSound ? pass.m_aZ2[l] : 0.0;
+        }
+    }
+}
+
+void CBiquadChain::RunChannels(long lChannel, long lChannels)
+{
+    const auto Running = [&](long c) { return m_vNumRunning[size_t(Column(lChannel + c))]; };
+    const long lBands = std::max(Running(0), Running(lChannels - 1));
+    for (long lFirst = 0, lCount; lFirst < lBands; lFirst += lCount) {
+        lCount = std::min(lBands - lFirst, 8L);
+        bool bDouble = m_bForceDouble, bMoves = false;
+        for (long c = 0; c < lChannels; ++c)
+            for (long s = lFirst; s < std::min(lFirst + lCount, Running(c)); ++s) {
+                const TBand& band = *m_vRunning[size_t(Column(lChannel + c) * m_lNumBands + s)];
+                bDouble |= band.m_bLow;
+                bMoves |= band.m_bMoves || band.m_bFades;
+            }
+        if (bDouble && bMoves)
+            lCount = std::min(lCount, 4L);              // eight moving bands in double precision don't fit the registers
+        if (bDouble)
+            RunBands<double>(lChannel, lChannels, lFirst, lCount);
+        else
+            RunBands<float>(lChannel, lChannels, lFirst, lCount);
+    }
+}
+
+void CBiquadChain::Process()
+{
+    if (m_pProcData.m_lFrames < 1 || (!m_bInterpolate && !m_lUsed))
+        return;
+    const bool bReset = m_bResetPending && m_bResetPending.Exchange(false);
+    for (long k = 0; k < m_lNumColumns; ++k) {
+        long lRunning = 0;
+        for (long b = k * m_lNumBands; b < (k + 1) * m_lNumBands; ++b)
+            if (Prepare(m_vBands[size_t(b)], bReset))
+                m_vRunning[size_t(k * m_lNumBands + lRunning++)] = &m_vBands[size_t(b)];
+        m_vNumRunning[size_t(k)] = lRunning;
+    }
+    const long lChannels = m_lNumActiveChannels;
+    const auto Runs = [&](long c) { return c < lChannels && m_vNumRunning[size_t(Column(c))] > 0; };
+    for (long c = 0, lStep; c < lChannels; c += lStep) {
+        lStep = Runs(c) && Runs(c + 1) && TBiquadPass<float>::kMaxChannels > 1 ? 2 : 1;
+        if (Runs(c))
+            RunChannels(c, lStep);
+        else
+            Vec::Copy(m_vInputs[size_t(c)], m_vOutputs[size_t(c)], (unsigned long)m_pProcData.m_lFrames);
+    }
+}
+
+void CBiquadChain::Bypass()
+{
+    for (long c = 0; c < m_lNumActiveChannels; ++c)
+        Vec::Copy(m_vInputs[size_t(c)], m_vOutputs[size_t(c)], (unsigned long)m_pProcData.m_lFrames);
+}
