@@ -1,0 +1,74 @@
+#pragma once
+#include "params/DEPDependency.h"
+
+// Rules that make several parameters act as one
+
+// Shows a menu as a row of radio buttons. The menu itself is hidden.
+class CDEPMenuToRadioButton : public CDEPDependency
+{
+public:
+    CDEPMenuToRadioButton(CPlugInShell* pShell, CCTRLController* pMenu, float fNoButton);   // value while no button is on
+    void RegisterButton(CCTRLController* pButton, float fValue);            // a value that the menu doesn't have is ignored
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+private:
+    std::vector<long> m_vPositions;                     // of the menu: without a button, then for each button
+};
+
+// Sliders that keep their distance, or share one value. A slider is named by its index, so index 0 can't join.
+class CDEPSliderGroup : public CDEPDependency
+{
+public:
+    CDEPSliderGroup(CPlugInShell* pShell, int iSlots, int* pStatus, bool bSameValue);       // status -1: no memory
+    bool AddControllerWithID(int iID);                  // false: every slot is taken
+    void RemoveControllerWithID(int iID);
+    void LinkFaders(bool bLink);
+    void CalcOffsets();
+    float OffsetofIDtoID(int iA, int iB) const;
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+private:
+    struct TSlot { int m_iID; int m_iWatched; float m_fOffset; };
+    std::vector<TSlot> m_vSlots;                        // the used ones
+    size_t m_uMaxSlots = 0;
+    bool m_bLinked = true, m_bSameValue;
+};
+
+// One proxy edits the parameter of the voice that a selector chooses. Voice k is the parameter at lFirst + k * lStride.
+class CDEPVoiceSelect : public CDEPDependency
+{
+public:
+    CDEPVoiceSelect(CPlugInShell* pShell, long lSelector, long lProxy, long lFirst, long lStride);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+    bool MouseRequest(long lIndex, bool bDown) override;
+    void PresetRequest(long lIndex, float fValue) override;
+private:
+    enum { kSelector, kProxy, kFirstVoice };
+    int Selected() const { return kFirstVoice + int(WatchedPosition(kSelector)); }
+    int m_iTouched = -1;                                // the voice whose touch was reported
+};
+
+// Two buttons halve and double a value, or move it by lStep positions. A mode switch (negative: none) enables them.
+class CDEPDoubleHalveValue : public CDEPDependency
+{
+public:
+    CDEPDoubleHalveValue(CPlugInShell* pShell, long lValue, long lHalve, long lDouble, int iStep, long lModeSwitch, bool bInvertMode);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+    // Reported as a touched gesture, so that the host records the jump as one
+    void SetValueControlPosWithTouchReleaseFrame(long lPosition, long lMode, long lCause, EventSource eSource);
+private:
+    enum { kValue, kHalve, kDouble, kMode };
+    int m_iStep;
+    long m_lMax;
+    bool m_bHasMode, m_bInvert, m_bEnabled = true;
+};
+
+// Sets parameters to what belongs to a model, each while its switch is on. Missing switches and targets are left out.
+class CDEPModelLink : public CDEPDependency
+{
+public:
+    CDEPModelLink(CPlugInShell* pShell, long lModel, long lSwitch1, long lTarget1, long lSwitch2, long lTarget2, long lSwitch3, long lTarget3,
+                  long lSwitch4, long lTarget4);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+private:
+    struct TPair { int m_iSwitch, m_iTarget; };         // -1: left out
+    TPair m_aPairs[4];
+};

@@ -1,0 +1,189 @@
+#include "params/LinkRules.h"
+#include "framework/PlugInShell.h"
+#include <algorithm>
+#include <stdexcept>
+
+using C = CCTRLController;
+
+CDEPAutoOff::CDEPAutoOff(CPlugInShell* pShell, long lButton, float fOff, bool bWaitForRelease)
+    : CDEPDependency(Need(pShell)), m_bWaitForRelease(bWaitForRelease)
+{
+    Watch(Need(lButton), C::kUpdateRules | C::kMouseRules, C::kFlagLeads | C::kFlagLed | C::kFlagMomentary | C::kFlagTakenOver);
+    if (!Watched(0)->MapValueToFaderPos(fOff, m_lOffPosition))
+        m_lOffPosition = -1;
+}
+
+CDEPAutoOff::CDEPAutoOff(CPlugInShell* pShell, CCTRLController* pButton, float fOff, bool bWaitForRelease)
+    : CDEPDependency(Need(pShell)), m_bWaitForRelease(bWaitForRelease)
+{
+    if (!pButton)
+        throw std::invalid_argument("CDEPAutoOff: pCtrl required");
+    Watch(pButton, C::kUpdateRules | C::kMouseRules, C::kFlagLeads | C::kFlagLed | C::kFlagMomentary | C::kFlagTakenOver);
+    if (!pButton->MapValueToFaderPos(fOff, m_lOffPosition))
+        m_lOffPosition = -1;
+}
+
+void CDEPAutoOff::UpdateRequest(long lIndex, long, long, EventSource eSource)
+{
+    if (!IsWatched(0, lIndex))
+        return;
+    if (m_bWaitForRelease && Watched(0)->IsMouseDown())
+        m_bPending = true;
+    else
+        Watched(0)->SetFaderPosition(m_lOffPosition, C::kModeRule, this, lIndex, eSource, false);
+}
+
+bool CDEPAutoOff::MouseRequest(long lIndex, bool bDown)
+{
+    if (!bDown && m_bPending && IsWatched(0, lIndex)) {
+        m_bPending = false;
+        Watched(0)->SetFaderPosition(m_lOffPosition, C::kModeRule, this, -1, kSourceLibrary, false);
+    }
+    return true;
+}
+
+CDEPDoubleSlider::CDEPDoubleSlider(CPlugInShell* pShell, long lLow, long lHigh, bool bPush, long lGap)
+    : CDEPDependency(Need(pShell)), m_bPush(bPush), m_lGap(lGap)
+{
+    C *pLow = Need(lLow), *pHigh = Need(lHigh);
+    m_lMax = pLow->GetMaxPosition();
+    const long lRules = (bPush ? C::kUpdateRules + 0L : 0) | (!bPush || lGap ? C::kFilterRules + 0L : 0);
+    for (C* p : { pLow, pHigh })
+        Watch(p, lRules, bPush ? C::kFlagLeads | C::kFlagLed : 0);
+}
+
+long CDEPDoubleSlider::FilterRequest(long lIndex, long lPosition, long lMode)
+{
+    if (lMode & C::kPresetFallback)                     // a setting is loaded: both handles come as they were
+        return lPosition;
+    if (IsWatched(kLow, lIndex))
+        return std::min(lPosition, m_bPush ? m_lMax - m_lGap : std::max(WatchedPosition(kHigh) - m_lGap, 0L));
+    if (IsWatched(kHigh, lIndex))
+        return std::max(lPosition, std::min(m_bPush ? m_lGap : WatchedPosition(kLow) + m_lGap, m_lMax));
+    return lPosition;
+}
+
+void CDEPDoubleSlider::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
+{
+    if (lMode >= C::kModeLoad)
+        return;
+    if (IsWatched(kLow, lIndex) && Watched(kHigh) && WatchedPosition(kHigh) < lPosition + m_lGap)
+        Watched(kHigh)->SetFaderPosition(lPosition + m_lGap, lMode, this, lIndex, eSource, true);
+    else if (IsWatched(kHigh, lIndex) && Watched(kLow) && WatchedPosition(kLow) > lPosition - m_lGap)
+        Watched(kLow)->SetFaderPosition(lPosition - m_lGap, lMode, this, lIndex, eSource, true);
+}
+
+CDEPLinkByValue::CDEPLinkByValue(CPlugInShell* pShell, long lA, long lB, bool bOneWay, bool bSyncNow) : CDEPDependency(Need(pShell)), m_bOneWay(bOneWay)
+{
+    C *pA = Need(lA), *pB = Need(lB);
+    constexpr int kBoth = C::kFlagLeads | C::kFlagLed;
+    Watch(pA, C::kUpdateRules, bOneWay ? int(C::kFlagLeads) : kBoth);
+    Watch(pB, bOneWay ? 0L : C::kUpdateRules, bOneWay ? int(C::kFlagLed) : kBoth);
+    if (bSyncNow)
+        pB->SetValue(pA->GetValue(), C::kModeRule, this, -1, kSourceLibrary);
+}
+
+void CDEPLinkByValue::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
+{
+    const bool bFromA = IsWatched(kA, lIndex);
+    if (!bFromA && (m_bOneWay || lMode >= C::kModeLoad || !IsWatched(kB, lIndex)))
+        return;
+    if (C* pTo = Watched(bFromA ? kB : kA))
+        pTo->SetValue(Watched(bFromA ? kA : kB)->GetValue(), lMode, this, lIndex, eSource);
+}
+
+CDEPEnableDisableUnlessValueX::CDEPEnableDisableUnlessValueX(CPlugInShell* pShell, long lSwitch, long lTarget, float fX, bool bEnableOnlyAtX)
+    : CDEPDependency(Need(pShell)), m_bEnableOnlyAtX(bEnableOnlyAtX)
+{
+    C *pSwitch = Need(lSwitch), *pTarget = Need(lTarget);
+    if (!pSwitch->MapValueToFaderPos(fX, m_lX))
+        throw std::invalid_argument("No fader position for given float value found!");
+    Watch(pSwitch, C::kUpdateRules, C::kFlagLeads);
+    Watch(pTarget, 0, 0);
+}
+
+void CDEPEnableDisableUnlessValueX::UpdateRequest(long lIndex, long lPosition, long, EventSource)
+{
+    if (!IsWatched(kSwitch, lIndex))
+        return;
+    const bool bAtX = lPosition == m_lX, bWasAtX = m_lBefore == m_lX, bFirst = m_lBefore == -1;
+    m_lBefore = lPosition;
+    if (bAtX == bWasAtX && !bFirst)
+        return;
+    if (C* pTarget = Watched(kTarget))
+        bAtX == m_bEnableOnlyAtX ? pTarget->ClrFlag(C::kFlagDisabled) : pTarget->SetFlag(C::kFlagDisabled);
+    m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+}
+
+void CDEPEnableDisableUnlessValueX::ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew)
+{
+    if (pNew && pOld && pOld == Watched(kTarget) && pOld->CheckFlag(C::kFlagDisabled))
+        pNew->SetFlag(C::kFlagDisabled);
+    CDEPDependency::ControllerReplaced(pOld, pNew);
+}
+
+CDEPHandlePolySync::CDEPHandlePolySync(CPlugInShell* pShell, long lSwitch) : CDEPDependency(Need(pShell))
+{
+    Watch(Need(lSwitch), C::kUpdateRules, C::kFlagLeads | C::kFlagTakenOver);
+}
+
+CDEPHandlePolySync::CDEPHandlePolySync(CPlugInShell* pShell, CCTRLController* pSwitch, CCTRLController* pSynced) : CDEPDependency(Need(pShell))
+{
+    Watch(pSwitch, C::kUpdateRules, C::kFlagLeads | C::kFlagTakenOver);
+    RegisterPolySync(pSynced);
+}
+
+void CDEPHandlePolySync::RegisterPolySync(CCTRLController* pSynced)
+{
+    if (pSynced)
+        m_iLast = Watch(pSynced, 0, C::kFlagLed);
+}
+
+void CDEPHandlePolySync::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource)
+{
+    if (!IsWatched(0, lIndex))
+        return;
+    for (int i = 1; i <= m_iLast; ++i)
+        if (Watched(i))
+            Watched(i)->SetSync(lPosition != 0, lMode >= C::kModeHost);
+}
+
+CDEPSurroundPanRadius::CDEPSurroundPanRadius(CPlugInShell* pShell, long lA, long lB) : CDEPDependency(Need(pShell))
+{
+    C *pA = Need(lA), *pB = Need(lB);
+    Watch(pA, C::kUpdateRules, C::kFlagLeads | C::kFlagLed | C::kFlagHidden);
+    Watch(pB, C::kUpdateRules | C::kMouseRules, C::kFlagLeads | C::kFlagLed | C::kFlagTakenOver);
+}
+
+void CDEPSurroundPanRadius::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
+{
+    const bool bFromA = IsWatched(kA, lIndex);
+    C *pA = Watched(kA), *pTo = Watched(bFromA ? kB : kA);
+    if (lMode < C::kModeLoad && pA && pTo && (bFromA || IsWatched(kB, lIndex)))
+        pTo->SetFaderPosition(pA->GetMaxPosition() - WatchedPosition(bFromA ? kA : kB), lMode, this, lIndex, eSource, false);
+}
+
+bool CDEPSurroundPanRadius::MouseRequest(long lIndex, bool bDown)
+{
+    if (!IsWatched(kB, lIndex))
+        return true;
+    if (C* pA = Watched(kA))
+        pA->ChangeMouseState(bDown, this, lIndex);
+    return false;
+}
+
+CDEPTriggerUndoStepOnTouch::CDEPTriggerUndoStepOnTouch(CPlugInShell* pShell, long lCtrl) : CDEPDependency(Need(pShell)) { Watch(Need(lCtrl), C::kMouseRules, 0); }
+bool CDEPTriggerUndoStepOnTouch::MouseRequest(long lIndex, bool bDown)
+{
+    if (bDown && IsWatched(0, lIndex))
+        m_pShell->AutomationCallback(-1, kHintUndoStep, -1, kSourceLibrary);
+    return true;
+}
+
+CDEPGraphPreviewOnTouch::CDEPGraphPreviewOnTouch(CPlugInShell* pShell, long lCtrl) : CDEPDependency(Need(pShell)) { Watch(Need(lCtrl), C::kMouseRules, 0); }
+bool CDEPGraphPreviewOnTouch::MouseRequest(long lIndex, bool bDown)
+{
+    if (bDown && IsWatched(0, lIndex))
+        m_pShell->AutomationCallback(-1, kHintTouchBegins, -1, kSourceLibrary);
+    return true;
+}

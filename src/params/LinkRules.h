@@ -1,0 +1,102 @@
+#pragma once
+#include "params/DEPDependency.h"
+
+// The small rules that many plug-ins share. Controllers are named by their index in the plug-in; constructors throw
+// std::invalid_argument when one is missing.
+
+// A button that returns to its off value by itself; with bWaitForRelease only when the mouse lets go
+class CDEPAutoOff : public CDEPDependency
+{
+public:
+    CDEPAutoOff(CPlugInShell* pShell, long lButton, float fOff, bool bWaitForRelease);
+    CDEPAutoOff(CPlugInShell* pShell, CCTRLController* pButton, float fOff, bool bWaitForRelease);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+    bool MouseRequest(long lIndex, bool bDown) override;
+private:
+    long m_lOffPosition = -1;
+    bool m_bPending = false, m_bWaitForRelease;
+};
+
+// Two handles of one range, at least lGap positions apart: one stops at the other, or pushes it along
+class CDEPDoubleSlider : public CDEPDependency
+{
+public:
+    CDEPDoubleSlider(CPlugInShell* pShell, long lLow, long lHigh, bool bPush, long lGap);
+    long FilterRequest(long lIndex, long lPosition, long lMode) override;
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+private:
+    enum { kLow, kHigh };
+    bool m_bPush;
+    long m_lGap, m_lMax;
+};
+
+// B takes A's value, and unless one-way A takes B's
+class CDEPLinkByValue : public CDEPDependency
+{
+public:
+    CDEPLinkByValue(CPlugInShell* pShell, long lA, long lB, bool bOneWay, bool bSyncNow);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+private:
+    enum { kA, kB };
+    bool m_bOneWay;
+};
+
+// Enables a parameter only while a switch has a certain value, or disables it then
+class CDEPEnableDisableUnlessValueX : public CDEPDependency
+{
+public:
+    CDEPEnableDisableUnlessValueX(CPlugInShell* pShell, long lSwitch, long lTarget, float fX, bool bEnableOnlyAtX);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+    void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew) override;
+private:
+    enum { kSwitch, kTarget };
+    long m_lX = 0, m_lBefore = -1;
+    bool m_bEnableOnlyAtX;
+};
+class CDEPEnableUnlessValueX : public CDEPEnableDisableUnlessValueX
+{
+public:
+    CDEPEnableUnlessValueX(CPlugInShell* pShell, long lSwitch, long lTarget, float fX) : CDEPEnableDisableUnlessValueX(pShell, lSwitch, lTarget, fX, false) {}
+};
+class CDEPDisableUnlessValueX : public CDEPEnableDisableUnlessValueX
+{
+public:
+    CDEPDisableUnlessValueX(CPlugInShell* pShell, long lSwitch, long lTarget, float fX) : CDEPEnableDisableUnlessValueX(pShell, lSwitch, lTarget, fX, true) {}
+};
+
+// Switches tempo-synced parameters between free values (position 0) and note values
+class CDEPHandlePolySync : public CDEPDependency
+{
+public:
+    CDEPHandlePolySync(CPlugInShell* pShell, long lSwitch);
+    CDEPHandlePolySync(CPlugInShell* pShell, CCTRLController* pSwitch, CCTRLController* pSynced = nullptr);
+    void RegisterPolySync(CCTRLController* pSynced);    // null is ignored
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+private:
+    int m_iLast = 0;                                    // number 0 is the switch, the others are what it switches
+};
+
+// B mirrors A on the same scale, read from its other end; touches of B are reported as A's
+class CDEPSurroundPanRadius : public CDEPDependency
+{
+public:
+    CDEPSurroundPanRadius(CPlugInShell* pShell, long lA, long lB);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+    bool MouseRequest(long lIndex, bool bDown) override;
+private:
+    enum { kA, kB };
+};
+
+// Tell the host when a parameter is touched: to note an undo step, or that a graph shows a preview
+class CDEPTriggerUndoStepOnTouch : public CDEPDependency
+{
+public:
+    CDEPTriggerUndoStepOnTouch(CPlugInShell* pShell, long lCtrl);
+    bool MouseRequest(long lIndex, bool bDown) override;
+};
+class CDEPGraphPreviewOnTouch : public CDEPDependency
+{
+public:
+    CDEPGraphPreviewOnTouch(CPlugInShell* pShell, long lCtrl);
+    bool MouseRequest(long lIndex, bool bDown) override;
+};
