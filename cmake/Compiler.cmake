@@ -35,6 +35,11 @@ elseif(VXDSP_SANITIZE)
   message(FATAL_ERROR "VXDSP_SANITIZE is '${VXDSP_SANITIZE}'; use address or thread")
 endif()
 
+# Checks that a build for people can do without: host calls on the right thread
+if(VXDSP_SANITIZE OR CMAKE_BUILD_TYPE STREQUAL "Debug")
+  add_compile_definitions(VXDSP_DEBUG)
+endif()
+
 find_program(VXDSP_CCACHE ccache)
 if(VXDSP_CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${VXDSP_CCACHE})

@@ -1,6 +1,7 @@
 // What editors and other users of the plug-in read and change: parameters by identifier (the controller's index), properties,
 // notifications
 #include "framework/PlugInShell.h"
+#include "framework/BundleTools.h"
 #include "platform/Bundles.h"
 #include "platform/FileRef.h"
 #include "platform/Host.h"
@@ -227,7 +228,7 @@ void const* CPlugInShell::GetProperty(void const* pID)
     case 17: {
         __KolxArray* pTree = PlugInPListHandler::ReadLibraryPlist(m_pName);
         if (!pTree)
-            pTree = PlugInPListHandler::ReadPlist(m_pName, KolxBundleLibrary());
+            pTree = PlugInPListHandler::ReadPlist(m_pName, GetCurrentBundle());
         return KolxLend(pTree ? pTree : BuildParameterTree(false).Detach());
     }
     case 18: {

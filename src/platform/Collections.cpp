@@ -298,7 +298,10 @@ double DoubleFromKolxNumber(void const* p)
     return pNumber ? pNumber->Double() : double(LongFromKolxNumber(p));
 }
 bool BoolFromKolxNumber(void const* p) { return DoubleFromKolxNumber(p) != 0.0; }
-bool KolxNumbersEqual(void const* a, void const* b) { return KolxTypeOf(a) == KolxType::Number && KolxTypeOf(b) == KolxType::Number && KolxEqual(a, b); }
+bool KolxNumbersEqual(void const* a, void const* b)
+{
+    return (!a && !b) || (KolxTypeOf(a) == KolxType::Number && KolxTypeOf(b) == KolxType::Number && KolxEqual(a, b));
+}
 
 // Bytes and dates
 

@@ -92,7 +92,7 @@ int IntFromKolxNumber(void const* p);
 long LongFromKolxNumber(void const* p);
 bool BoolFromKolxNumber(void const* p);
 double DoubleFromKolxNumber(void const* p);
-bool KolxNumbersEqual(void const* a, void const* b);    // both are numbers of the same value
+bool KolxNumbersEqual(void const* a, void const* b);    // numbers of the same value, or both null
 
 // Immutable bytes
 class __KolxData final : public KolxObject

@@ -1,0 +1,38 @@
+#pragma once
+#include "platform/FileRef.h"
+#include <cstdint>
+
+// The library's own files, and old forms of file references
+
+__KolxBundle const* VXDSPFrameworkBundle();
+inline __KolxBundle const* VXDSPFrameworkBundleRef() { return VXDSPFrameworkBundle(); }
+void SetOverrideBundle(__KolxBundle* pBundle);          // to read resources from elsewhere; null: no longer
+inline void VXDSPSetOverrideBundle(void* pBundle) { SetOverrideBundle(static_cast<__KolxBundle*>(pBundle)); }
+__KolxBundle const* GetCurrentBundle();
+// False, and the reference as it was, when there is no such file. The sub-folder may be null.
+bool SetFileRefToDataFileInBundle(CFileRef& file, char const* pName, char const* pExtension, char const* pSubFolder);
+
+// How old settings name a file
+#pragma pack(push, 1)
+struct TFSSpec
+{
+    int16_t m_i16Volume;
+    int32_t m_i32Folder;
+    uint8_t m_u8Length;
+    char m_acName[63];
+};
+#pragma pack(pop)
+static_assert(sizeof(TFSSpec) == 70);
+bool ConvertToSpecFromRef(TFSSpec* pSpec, CFileRef const* pFile);
+bool ConvertToRefFromSpec(CFileRef* pFile, TFSSpec const* pSpec);           // by the name alone
+
+inline int PlatformID(int) { return 0; }
+uint64_t VXDSP_Microseconds();                          // monotonic
+void MySwapFunction(void*, long, unsigned char);        // for readers whose data is never swapped
+
+class KolxDictionaryTools
+{
+public:
+    static __KolxDictionary* CreateDictionaryFromDisk(__KolxURL const* pURL);           // the caller's; empty when it can't be read
+    static void SaveDictionaryToDisk(__KolxDictionary const* pDictionary, __KolxURL const* pURL);
+};

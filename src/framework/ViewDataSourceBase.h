@@ -1,0 +1,40 @@
+#pragma once
+#include "platform/Notifications.h"
+#include "platform/PlugInUsers.h"
+#include <mutex>
+#include <shared_mutex>
+
+// What an editor asks for a plug-in's waveforms, markers or readings, and what tells the editor that they changed. It and the
+// plug-in may go in either order.
+class VXDSPViewDataSourceBase : public KolxObject
+{
+public:
+    static VXDSPViewDataSourceBase* init() { return nullptr; }              // there is none without a plug-in
+    static VXDSPViewDataSourceBase* initWithPlugIn(VXBaseViewDataSourceConnection* pPlugIn)
+    {
+        return pPlugIn ? new VXDSPViewDataSourceBase(pPlugIn) : nullptr;
+    }
+    ~VXDSPViewDataSourceBase() override;
+
+    virtual void handleShellNotify_arguments(int iCode, void* pArgument);   // 0: the plug-in goes away
+    void setShouldProvideData(bool bProvide);           // from now on, or no longer, called by the plug-in
+    bool shouldProvideData() const { return m_provideData; }
+    void setNotificationCenter(KolxNotificationCenter* pCenter);            // must outlive this object, or be set to null
+    KolxNotificationCenter* notificationCenter() const { return m_notificationCenter; }
+    void postNotificationName(char const* pName) { postNotificationName_userInfo(pName, nullptr); }
+    void postNotificationName_userInfo(char const* pName, __KolxDictionary const* pInfo);
+    // Null when not providing. Hold m_rwPlugInLock for reading from here to the end of its use.
+    VXBaseViewDataSourceConnection* providingPlugIn() const { return m_provideData ? m_plugIn : nullptr; }
+
+protected:
+    explicit VXDSPViewDataSourceBase(VXBaseViewDataSourceConnection* pPlugIn) : m_plugIn(pPlugIn) {}
+    std::shared_mutex m_rwPlugInLock;                   // taken after m_configLock
+
+private:
+    static void ForwardNotify(void* pThis, unsigned uCode, void* pArgument);
+
+    VXBaseViewDataSourceConnection* m_plugIn;
+    std::mutex m_configLock;
+    bool m_provideData = false;
+    KolxNotificationCenter* m_notificationCenter = nullptr;
+};

@@ -1,0 +1,231 @@
+#include "TestHost.h"
+#include "params/CTRLMenu.h"
+#include "params/ScaleControllers.h"
+#include <doctest/doctest.h>
+#include <cstring>
+#include <functional>
+#include <stdexcept>
+
+enum : int { kLevel = 1, kMuted, kMode, kLink, kCount };
+static constexpr TParamEntry kModes[] = { { "Off" }, { "Soft" }, { "Hard" } };
+static constexpr TParamRow kParams[] = {
+    { kLevel, EParamKind::Linear, "Level", "Lev",  "%", 0.0f, 100.0f, 100, 50.0f },
+    { kMuted, EParamKind::Linear, "Muted", "Mut",  "",  0.0f, 10.0f,  10,  0.0f, "%f", { .softMute = true } },
+    { kMode,  EParamKind::Menu,   "Mode",  "Mode", "",  0.0f, 0.0f,   0,   0.0f, "%f", { .sharedMenu = kModes } },
+    { kLink,  EParamKind::Linear, "Link",  "Link", "%", 0.0f, 100.0f, 100, 0.0f },
+};
+
+// A parameter follows another one
+class CFollow final : public CDEPDependency
+{
+public:
+    CFollow(CPlugInShell* pShell, int iFrom, int iTo) : CDEPDependency(pShell), m_pFrom(pShell->GetController(iFrom)), m_iTo(iTo)
+    {
+        m_pFrom->AddDependency(this, CCTRLController::kUpdateRules);
+    }
+    ~CFollow() override
+    {
+        if (m_pFrom)
+            m_pFrom->RemoveDependency(this);
+    }
+    void UpdateRequest(long lIndex, long lPosition, long, EventSource eSource) override
+    {
+        if (CCTRLController* p = m_pShell->GetController(m_iTo))
+            p->SetFaderPosition(lPosition, CCTRLController::kModeRule, this, lIndex, eSource, false);
+    }
+    void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew) override { m_pFrom = m_pFrom == pOld ? pNew : m_pFrom; }
+private:
+    CCTRLController* m_pFrom;
+    int m_iTo;
+};
+
+// Puts out ones, and notes which parameters it was told of
+class CTestShell final : public CPlugInShell
+{
+public:
+    CTestShell() : CPlugInShell("Test Shell", "Test", nullptr, 0) { SetPluginInfo(EPlugInID(777), 0, s_pUtilityPath, nullptr); }
+    long OnSetup() override
+    {
+        AddControllers(kParams);
+        NewDependency(std::make_unique<CFollow>(this, kLevel, kLink));
+        if (m_fnSetup)
+            if (const long lStatus = m_fnSetup())
+                return lStatus;
+        ResetAllControllersToDefaultValue();
+        return 0;
+    }
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        for (long c = 0; c < NumOutputChannels(); ++c)
+            std::fill_n(pInfo->m_ppOutputs[c], pInfo->m_lFrames, 1.0f);
+    }
+    void OnReset() override {}
+    void ControlChange(long lIndex) override { m_sChanges += std::to_string(lIndex) + (lIndex == kMuted ? "@" + std::to_string(CtrlValue(kMuted)).substr(0, 1) : "") + " "; }
+    long GetNumControllers() const override { return kCount; }
+    std::string Take() { return std::exchange(m_sChanges, {}); }
+
+    std::function<long()> m_fnSetup;
+    std::string m_sChanges;
+};
+
+class CShellRun : public CTestPlugIn
+{
+public:
+    CShellRun() : CTestPlugIn(new CTestShell) { Shell().Take(); }
+    CTestShell& Shell() { return static_cast<CTestShell&>(*m_pPlugIn); }
+    void Ends(float fFirst, float fLast)                // a block of 4 frames, by its outer samples
+    {
+        Run(4);
+        CHECK(m_vOut[0][0] == doctest::Approx(fFirst));
+        CHECK(m_vOut[1][3] == doctest::Approx(fLast));
+    }
+};
+
+TEST_CASE("A plug-in is set up once, and again only after a try that failed")
+{
+    CTestHost host;
+    CTestShell shell;
+    const auto Setup = [&] { return shell.Setup(48000.0f, 64, 0, VXDSPPlugIn::kNormalQuality); };
+    CHECK(Setup() == -1005);
+    shell.SetHost(&host);
+    shell.m_fnSetup = [] { return -1001L; };
+    CHECK(Setup() == -1001);
+    shell.m_fnSetup = []() -> long { throw std::runtime_error("no"); };
+    CHECK(Setup() == 1);
+    CHECK_FALSE(shell.IsSetUp());
+    shell.m_fnSetup = nullptr;
+    CHECK(Setup() == 0);
+    CHECK(shell.GetNumDependencies() == 1);             // nothing of the failed tries is left
+    CHECK(shell.CtrlValue(kLevel) == 50.0f);
+    CHECK(Setup() == 0);
+    CHECK(shell.CPlugInShell::Setup() == -1003);
+}
+
+TEST_CASE("A soft-muted change comes between a block that fades out and one that fades in")
+{
+    CShellRun run;
+    run.Ends(1.0f, 1.0f);
+    run->CtrlSetFaderPosition(kMuted, 7, kSourceUser);
+    run->CtrlSetFaderPosition(kLevel, 20, kSourceUser);
+    CHECK(run.Shell().Take() == "1 4 ");                // the level at once, with what follows it
+    run.Run(0);                                         // no frames to fade in
+    CHECK(run.Shell().Take() == "");
+    run.Ends(0.75f, 0.0f);
+    CHECK(run.Shell().Take() == "2@7 ");
+    run.Ends(0.25f, 1.0f);
+    run.Ends(1.0f, 1.0f);
+
+    // After a jump, or a reset, nothing sounded that could be faded out
+    run->CtrlSetFaderPosition(kMuted, 3, kSourceUser);
+    run.m_lPosition += 1000;
+    run.Run(4);
+    CHECK(run.Shell().Take() == "2@3 ");
+    run->CtrlSetFaderPosition(kMuted, 4, kSourceUser);
+    run->Reset();
+    CHECK(run.Shell().Take() == "2@4 ");
+    run.Ends(1.0f, 1.0f);
+}
+
+TEST_CASE("The output gain glides over one block and stays exact")
+{
+    CShellRun run;
+    run.Run(4);
+    run->SetOutputGain(0.5f);
+    run.Ends(0.875f, 0.5f);
+    run.Ends(0.5f, 0.5f);
+    run->SetOutputGain2(0.5f);
+    run.Ends(0.4375f, 0.25f);
+    run->SetOutputGain(1.0f);
+    run->SetOutputGain2(1.0f);
+    run.Run(4);
+    run.Run(4);
+    CHECK(run.m_vOut[0][0] == 1.0f);
+}
+
+TEST_CASE("Missing buffers give silence")
+{
+    CShellRun run;
+    run.m_vpIn[1] = nullptr;
+    run.m_vOut[0][0] = 5.0f;
+    run.Ends(0.0f, 0.0f);
+}
+
+TEST_CASE("Settings come back in either byte order, shorter or a little longer, and damaged ones change nothing")
+{
+    CShellRun run;
+    run->CtrlSetValue(kLevel, 30.0f);
+    run->CtrlSetValue(kMode, 2.0f);
+    run->CtrlSetValue(kLink, 80.0f);
+    std::vector<char> vGood(size_t(run->GetSettings(nullptr, nullptr)));
+    REQUIRE(vGood.size() == 24 + 4 * kCount);
+    run->GetSettings(vGood.data(), nullptr);
+    CHECK_FALSE(run->IsSettingDirty());
+    const auto Put = [](std::vector<char>& v, size_t uOffset, uint32_t u) { std::memcpy(&v[uOffset], &u, 4); };
+
+    struct TCase { char const* pWhat; std::function<void(std::vector<char>&)> fnChange; long lStatus; };
+    const TCase kCases[] = {
+        { "as written", [](auto&) {}, 0 },
+        { "spare bytes", [](auto& v) { v.resize(v.size() + 4); }, 0 },
+        { "other byte order", [&](auto& v) {
+            for (size_t i = 0; i < v.size(); i += 4)
+                if (i != 4)
+                    std::reverse(v.begin() + long(i), v.begin() + long(i) + 4);
+            std::swap(v[4], v[5]);
+            v[6] = 1;
+        }, 0 },
+        { "empty", [](auto& v) { v.clear(); }, -1006 },
+        { "cut in the header", [](auto& v) { v.resize(20); }, -1006 },
+        { "cut in the values", [](auto& v) { v.resize(v.size() - 2); }, -1006 },
+        { "too long", [](auto& v) { v.resize(v.size() + 5); }, -1006 },
+        { "count beyond the size", [&](auto& v) { Put(v, 8, 1000000); }, -1006 },
+        { "count that wraps", [&](auto& v) { Put(v, 8, 0x40000001); }, -1006 },
+        { "header size below the header", [&](auto& v) { Put(v, 0, 8); v.resize(24); }, -1006 },
+        { "swapped, one byte", [](auto& v) { v[6] = 1; v.resize(1); }, -1006 },
+        { "another plug-in's", [&](auto& v) { Put(v, 20, 1234); }, -1006 },
+        { "another version", [](auto& v) { v[4] = 9; }, -1006 },
+    };
+    for (TCase const& c : kCases) {
+        CAPTURE(c.pWhat);
+        run->CtrlSetValue(kLevel, 60.0f);
+        run->CtrlSetValue(kMode, 1.0f);
+        std::vector<char> v = vGood;
+        c.fnChange(v);
+        const std::vector<char> vExact(v);              // without spare room, for the address sanitizer
+        CHECK(run->SetSettings(vExact.data() ? vExact.data() : vGood.data(), long(vExact.size()), 0, nullptr) == c.lStatus);
+        const bool bLoaded = c.lStatus == 0;
+        CHECK(run->CtrlValue(kLevel) == (bLoaded ? 30.0f : 60.0f));
+        CHECK(run->CtrlValue(kMode) == (bLoaded ? 2.0f : 1.0f));
+        CHECK(run->CtrlValue(kLink) == (bLoaded ? 80.0f : 60.0f));          // values come back as stored, whatever rules say
+    }
+
+    // An older setting ends before the last parameters: they get their defaults
+    std::vector<char> vShort(vGood.begin(), vGood.begin() + 24 + 4 * 3);
+    Put(vShort, 0, uint32_t(vShort.size()));
+    Put(vShort, 8, 3);
+    CHECK(run->SetSettings(vShort.data(), long(vShort.size()), 0, nullptr) == 0);
+    CHECK(run->CtrlValue(kLevel) == 30.0f);
+    CHECK(run->CtrlValue(kMode) == 0.0f);
+}
+
+TEST_CASE("Rules stay with a replaced parameter and let go of a removed one")
+{
+    CShellRun run;
+    run->ReplaceControllerAtID(kLevel, 10.0f, std::make_unique<CCTRLLinear>("New", "New", "%", 0.0f, 100.0f, 100, &*run.m_pPlugIn, false, "%f", 0));
+    run->CtrlSetFaderPosition(kLevel, 33, kSourceUser);
+    CHECK(run->CtrlGetFaderPosition(kLink) == 33);
+
+    const std::unique_ptr<CCTRLController> pRemoved = run->RemoveController(kLevel);
+    CHECK(run->CtrlGetRange(kLevel) == 0);
+    pRemoved->SetFaderPosition(50, CCTRLController::kModeHost, nullptr, -1, kSourceUser, false);
+    CHECK(run->CtrlGetFaderPosition(kLink) == 33);
+}
+
+TEST_CASE("The host hears of a change, and of what follows from it, in order")
+{
+    CShellRun run;
+    run.m_Host.TakeReports();
+    run->CtrlSetFaderPosition(kLevel, 40, kSourceUser);
+    CHECK(run.m_Host.TakeReports() == "-1:8 1:3 4:3 ");                     // the setting is no longer the saved one
+    run->CtrlSetFaderPosition(kLevel, 41, kSourceUser);
+    CHECK(run.m_Host.TakeReports() == "1:3 4:3 ");
+}
