@@ -158,7 +158,7 @@ TEST_CASE("Every plug-in takes its settings back and then sounds the same")
         for (long i = 1; i < first.m_pPlugIn->GetNumControllers(); ++i) {
             CAPTURE(i);
             if (!(first.m_pPlugIn->CtrlGetFlags(i) & 0x100000))             // displays and buttons are not saved
-                CHECK(first.m_pPlugIn->CtrlGetFaderPosition(i) == second.m_pPlugIn->CtrlGetFaderPosition(i));
+                CHECK(first.m_pPlugIn->CtrlValue(i) == second.m_pPlugIn->CtrlValue(i));
         }
         for (CLife* pLife : { &first, &second, &third })
             pLife->m_pPlugIn->Reset();
