@@ -1,12 +1,10 @@
+#include "Response.h"
 #include "dsp/filters/BiquadChain.h"
 #include "dsp/filters/BiquadChainResponse.h"
 #include <algorithm>
 #include <atomic>
-#include <cmath>
-#include <complex>
 #include <doctest/doctest.h>
 #include <thread>
-#include <vector>
 
 // Runs a chain on blocks of a length that does not fit the lanes
 struct TRig
@@ -39,16 +37,6 @@ struct TRig
     CBiquadChain m_Chain;
 };
 
-static double Magnitude(const std::vector<float>& vImpulse, double dFreq, double dFs = 48000.0)
-{
-    std::complex<double> sum;
-    for (size_t i = 0; i < vImpulse.size(); ++i)
-        sum += double(vImpulse[i]) * std::polar(1.0, -2.0 * M_PI * dFreq / dFs * double(i));
-    return std::abs(sum);
-}
-
-static double dB(double dMagnitude) { return 20.0 * std::log10(dMagnitude); }
-
 TEST_CASE("Biquad chain: every response type has its gain where it belongs")
 {
     const struct { const char* m_pWhat; long m_lType; float m_fQ, m_fdB; double m_dFreq, m_ddB; } aCases[] = {
@@ -80,7 +68,7 @@ TEST_CASE("Biquad chain: every response type has its gain where it belongs")
         rig.m_Chain.SetFrequency(-1, 0, 1000.0f, false);
         rig.m_Chain.SetGaindB(-1, 0, c.m_fdB, false);
         rig.m_Chain.SetQ(-1, 0, c.m_fQ, -3.0f, true);
-        CHECK(std::abs(dB(Magnitude(rig.Impulse(8192), c.m_dFreq)) - c.m_ddB) < 0.15);
+        CHECK(std::abs(ResponsedB(rig.Impulse(8192), c.m_dFreq) - c.m_ddB) < 0.15);
         CHECK(std::abs(CBiquadChainResponse(&rig.m_Chain, 2, 20.0f, 20000.0f).GetEQValueAtFreq(-1, float(c.m_dFreq)) - c.m_ddB) < 0.2);
     }
 }
@@ -97,9 +85,9 @@ TEST_CASE("Biquad chain: Butterworth cascades fall 6 dB per octave and order, an
             rig.m_Chain.SetQ_VariButtN(-1, s, 0.7071078f, iOrder, s + 1, true);
         }
         const std::vector<float> v = rig.Impulse(16384);
-        CHECK(std::abs(dB(Magnitude(v, 500.0)) + 3.01) < 0.15);
-        CHECK(std::abs(dB(Magnitude(v, 125.0)) + 10.0 * std::log10(1.0 + std::pow(4.0, 2 * iOrder))) < 1.0);
-        CHECK(std::abs(dB(Magnitude(v, 5000.0))) < 0.1);
+        CHECK(std::abs(ResponsedB(v, 500.0) + 3.01) < 0.15);
+        CHECK(std::abs(ResponsedB(v, 125.0) + 10.0 * std::log10(1.0 + std::pow(4.0, 2 * iOrder))) < 1.0);
+        CHECK(std::abs(ResponsedB(v, 5000.0)) < 0.1);
     }
 }
 
@@ -281,9 +269,9 @@ TEST_CASE("Biquad chain: a low-pass prototype becomes a band pass of the wanted 
     }
     rig.m_Chain.SetGain(-1, 0, fGain, true);
     const std::vector<float> v = rig.Impulse(8192);
-    CHECK(std::abs(dB(Magnitude(v, 1000.0))) < 0.1);
+    CHECK(std::abs(ResponsedB(v, 1000.0)) < 0.1);
     for (const double d : { 1.0 / 1.2808, 1.2808 })     // half the width to either side of the centre: f - 1/f = 0.5
-        CHECK(std::abs(dB(Magnitude(v, 1000.0 * d)) + 3.0) < 0.15);
+        CHECK(std::abs(ResponsedB(v, 1000.0 * d) + 3.0) < 0.15);
 }
 
 TEST_CASE("Biquad chain: designs cross to a running chain whole")

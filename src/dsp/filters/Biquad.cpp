@@ -1,0 +1,106 @@
+#include "dsp/filters/Biquad.h"
+#include "dsp/filters/BiquadDesign.h"
+#include <algorithm>
+#include <cmath>
+
+// The bilinear transform, not prewarped, of (1 + s t2)(1 + s p) / ((1 + s t1)(1 + s t3)). The time constant p puts a zero
+// near the top of the band, where the transform alone would fall too low.
+static TCoreCoeffs DesignRIAA(double fs, bool bPlayback)
+{
+    const double T = 1.0 / fs, t1 = 3180e-6, t2 = 318e-6, t3 = 75e-6, p = 0.3629773 * T + 2.43764e-7;
+    const double n[3] = { (T + 2.0 * p) * (T + 2.0 * t2), 2.0 * T * T - 8.0 * p * t2, (T - 2.0 * p) * (T - 2.0 * t2) };
+    const double d[3] = { (T + 2.0 * t1) * (T + 2.0 * t3), 2.0 * T * T - 8.0 * t1 * t3, (T - 2.0 * t1) * (T - 2.0 * t3) };
+    const double* pOver = bPlayback ? n : d;
+    const double* pUnder = bPlayback ? d : n;
+    const double dScale = (bPlayback ? 10.0 : 0.1) / pUnder[0];
+    return { 0.0, pUnder[1] / pUnder[0], pUnder[2] / pUnder[0], dScale * pOver[0], dScale * pOver[1], dScale * pOver[2] };
+}
+
+CBiquad::Coefficients CBiquad::CalcCoefficients(Parameter param)
+{
+    TCoreCoeffs c;
+    if (param.type == 13 || param.type == 14) {
+        c = DesignRIAA(param.fs, param.type == 14);
+        c.b0 *= param.gain;
+        c.b1 *= param.gain;
+        c.b2 *= param.gain;
+    } else if (param.type >= 0 && param.type <= 12) {
+        const bool bShelf = param.type == eBQHighShelf2 || param.type == eBQLowShelf2;
+        c = DesignBiquad({ param.type, double(param.freq) / double(param.fs), bShelf ? std::min(param.q, 2.0f) : param.q,
+                           param.gain, param.gaindB, { param.ai, param.bi } });
+        if (bShelf)
+            std::swap(c.b0, c.b2);
+    }
+    return { float(c.b0), float(c.b1), float(c.b2), float(c.a2), float(c.a1), float(c.direct) };
+}
+
+CBiquad::CBiquad(CProcData& procData, float fSmoothingMs)
+    : CGen(procData), m_iRampLength(int32_t(fSmoothingMs * 0.001f * procData.m_fFs))
+{
+    m_Param.fs = procData.m_fFs;
+    m_Target = m_Current = CalcCoefficients(m_Param);
+}
+
+void CBiquad::Reset()
+{
+    m_fZ1 = m_fZ2 = 0.0f;
+    m_Current = m_Target;
+    m_iRampCount = 0;
+}
+
+template <class F>
+static CBiquad::Coefficients Combine(const CBiquad::Coefficients& a, const CBiquad::Coefficients& b, F&& f)
+{
+    return { f(a.B0, b.B0), f(a.B1, b.B1), f(a.B2, b.B2), f(a.C0, b.C0), f(a.C1, b.C1), f(a.P, b.P) };
+}
+
+void CBiquad::SetCoefficients(Coefficients target)
+{
+    m_Target = target;
+    m_iRampCount = m_iRampLength;
+    if (m_iRampLength < 1) {
+        m_Current = target;
+        return;
+    }
+    const float fPerFrame = 1.0f / float(m_iRampLength);
+    m_Step = Combine(m_Target, m_Current, [=](float fTo, float fFrom) { return (fTo - fFrom) * fPerFrame; });
+}
+
+// Counts back from the target, so that rounding can't add up
+void CBiquad::Ramp()
+{
+    const float fLeft = float(--m_iRampCount);
+    m_Current = Combine(m_Target, m_Step, [=](float fTo, float fStep) { return fTo - fLeft * fStep; });
+}
+
+void CBiquad::SetQi(float qi, float fi)
+{
+    const TPrototype proto = PrototypeForPoles(qi, fi);
+    SetAiBi(float(proto.ai), float(proto.bi));
+}
+
+void CBiquad::SetFrequency(float fHz)
+{
+    m_Param.freq = std::min(fHz, 0.45f * m_pProcData.m_fFs);
+    CalcCoeffs();
+}
+
+void CBiquad::Process()
+{
+    if (!m_lUsed)
+        return;
+    const long lFrames = m_pProcData.m_lFrames;
+    const float* pIn = m_pInput;
+    float* pOut = m_pOutput;
+    long i = 0;
+    for (; i < lFrames && m_iRampCount > 0; ++i)
+        pOut[i] = ProcessFrame(pIn[i]);
+
+    const Coefficients c = m_Current;
+    float z1 = m_fZ1, z2 = m_fZ2;
+    for (; i < lFrames; ++i)
+        pOut[i] = Step(c, pIn[i], z1, z2);
+    const bool bSound = std::isfinite(z1 + z2);         // else it would stay for ever
+    m_fZ1 = bSound ? z1 : 0.0f;
+    m_fZ2 = bSound ? z2 : 0.0f;
+}
