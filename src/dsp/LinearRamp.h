@@ -25,9 +25,9 @@ struct TLinearRamp
     float Advance() { return m_fCurrent += m_fIncrement; }
 
     // Counts the steps, so that it ends on the target exactly and stays there
-    float AdvanceExactly()
+    float AdvanceExactly(long lSteps = 1)
     {
-        m_fCurrent = ++m_lCounter < m_lLength ? m_fStart + m_fIncrement * float(m_lCounter) : m_fTarget;
+        m_fCurrent = (m_lCounter += lSteps) < m_lLength ? m_fStart + m_fIncrement * float(m_lCounter) : m_fTarget;
         return m_fCurrent;
     }
 };

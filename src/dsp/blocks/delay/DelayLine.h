@@ -1,0 +1,70 @@
+#pragma once
+#include "platform/AlignedBuffer.h"
+#include <cstdint>
+
+// A ring of samples that its owner writes, reads and steps through. Positions are counters that may be negative or run
+// past the end: every access folds them into the ring. Nothing keeps the reader behind the writer.
+class CDelayLine
+{
+public:
+    CDelayLine(long lMaxLength, long lDelay);           // room for either delay, whether it is written or read first
+
+    // Makes the ring larger: samples before the split stay where they are, the others keep their distance from the end.
+    // A smaller ring is silent. The size is a power of two.
+    void Allocate(unsigned long uSize, unsigned long uSplit);
+    void Reset();                                       // silence; the reader is again the delay behind the writer
+    void SetDelayTimeInSamples(long lDelay);            // also empties the line
+    void Clear() { m_Ring.Clear(); }
+    void TickleMemory() const;
+
+    float ReadSample() { const float f = At(m_lRead); MoveReadPosition(1); return f; }
+    float ReadSampleAtPosition(long lPosition) const { return At(lPosition); }
+    void Read(float* pOut, long lCount) { ReadAtPosition(m_lRead, pOut, lCount); MoveReadPosition(lCount); }
+    void ReadAtPosition(long lPosition, float* pOut, long lCount) const;
+    void WriteSample(float f) { WriteSampleAtPosition(m_lWrite, f); MoveWritePosition(1); }
+    void WriteSampleAtPosition(long lPosition, float f) { m_Ring[size_t(lPosition) & m_uMask] = f; }
+    void Write(const float* pIn, long lCount) { WriteAtPosition(m_lWrite, pIn, lCount); MoveWritePosition(lCount); }
+    void WriteAtPosition(long lPosition, const float* pIn, long lCount);
+
+    void MoveReadPosition(long lCount) { m_lRead = MovePosition(m_lRead, lCount); }
+    void MoveWritePosition(long lCount) { m_lWrite = MovePosition(m_lWrite, lCount); }
+    long MovePosition(long lPosition, long lCount) const
+    {
+        const long l = lPosition + lCount;
+        return l < Size() ? l : l & long(m_uMask);
+    }
+    long NumUnreadSamples() const { const long l = m_lWrite - m_lRead; return l < 0 ? l + Size() : l; }
+    long GetReadPosition() const { return m_lRead; }
+    long GetWritePosition() const { return m_lWrite; }
+    long Size() const { return long(m_uMask + 1); }
+
+protected:
+    explicit CDelayLine(long lMaxLength);
+
+    static constexpr size_t kGuard = 3;                 // copies of the first samples behind the last one
+    float At(long lPosition) const { return m_Ring[size_t(lPosition) & m_uMask]; }
+
+    CAlignedBuffer<float> m_Ring;
+    size_t m_uMask;
+    long m_lDelay = 0, m_lRead = 0, m_lWrite = 0;
+};
+
+// Adds reads between the samples
+class CInterpolatedDelayLine : public CDelayLine
+{
+public:
+    enum : int { kLinear, kQuadratic, kHermite };
+
+    explicit CInterpolatedDelayLine(long lLength) : CDelayLine(lLength) {}
+
+    float ReadInterpolatedSampleAtPosition(float fPosition) const { return ReadBetween(0, fPosition); }
+    void ReadInterpolatedAtPosition(float const* pPositions, float* pOut, long lCount);
+    // The same with the whole part apart, which keeps the fraction exact however long the line is
+    float ReadBetween(long lPosition, float fShift) const;
+    void ReadMoving(long lPosition, float const* pShifts, float fScale, float* pOut, long lCount);      // at position + i + scale * shift i
+
+    int m_iInterpolation = kLinear;
+
+private:
+    template <class F> void ReadBlock(F&& position, float* pOut, long lCount);
+};

@@ -1,0 +1,62 @@
+#include "dsp/blocks/dynamics/EnvFollower.h"
+#include "dsp/Units.h"
+#include <algorithm>
+#include <limits>
+
+CEnvFollower::CEnvFollower(CProcData& procData)
+    : CGen(procData), m_fPeakRelease(SmoothingWeight(20.0f, procData.m_fFs)), m_fMaximum(std::numeric_limits<float>::max())
+{
+    std::fill_n(m_apIn, kMaxInputs, m_pNullBuf);
+}
+
+void CEnvFollower::SetInput(long lIndex, float* pBuffer)
+{
+    if (lIndex < 0 || lIndex >= kMaxInputs)
+        return;
+    m_apIn[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+    for (m_lInputs = kMaxInputs; m_lInputs > 0 && m_apIn[m_lInputs - 1] == m_pNullBuf;)
+        --m_lInputs;
+}
+
+void CEnvFollower::SetOutput(long lIndex, float* pBuffer)
+{
+    if (lIndex == 0)
+        m_pOutput = pBuffer;
+}
+
+void CEnvFollower::SetAttack(float fMilliseconds) { m_fAttack = SmoothingWeight(fMilliseconds, m_pProcData.m_fFs); }
+void CEnvFollower::SetRelease(float fMilliseconds) { m_fRelease = SmoothingWeight(fMilliseconds, m_pProcData.m_fFs); }
+
+void CEnvFollower::Process()
+{
+    if (!GetUsed() || !m_pOutput)
+        return;
+    constexpr long kChunk = 256;
+    constexpr float kNoDenormals = 1e-10f;
+    const float fAttack = m_fAttack, fRelease = m_fRelease, fPeakRelease = m_fPeakRelease;
+    const float fGain = m_fInputGain, fMaximum = m_fMaximum;
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    float fPeak = m_fPeak, fEnvelope = m_fEnvelope, fBlockMax = 0.0f;
+    for (long k = 0, lPos = 0; lPos < lFrames; ++k) {
+        for (const long lEnd = std::min(lPos + lBlock, lFrames); lPos < lEnd;) {
+            const long lCount = std::min(kChunk, lEnd - lPos);
+            alignas(64) float aLevel[kChunk] = {};
+            for (long c = 0; c < m_lInputs; ++c)
+                for (long i = 0; i < lCount; ++i) {
+                    const float f = std::abs(m_apIn[c][lPos + i]);
+                    aLevel[i] = f > aLevel[i] ? f : aLevel[i];
+                }
+            for (long i = 0; i < lCount; ++i) {
+                const float f = fGain * aLevel[i], x = f > fMaximum ? fMaximum : f;
+                fPeak = x > fPeak ? x : fPeak + fPeakRelease * (x - fPeak) + kNoDenormals;
+                fEnvelope += (fPeak > fEnvelope ? fAttack : fRelease) * (fPeak - fEnvelope) + kNoDenormals;
+            }
+            lPos += lCount;
+        }
+        m_pOutput[k] = fEnvelope;
+        fBlockMax = std::max(fBlockMax, fEnvelope);
+    }
+    m_fPeak = fPeak;
+    m_fEnvelope = fEnvelope;
+    m_fBlockMax = fBlockMax;
+}

@@ -1,0 +1,177 @@
+#include "dsp/blocks/mixing/MixNtoM.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+
+bool CMixNtoM::CNodeLevel::GetLevel(float& fLevel) const
+{
+    const float fPending = m_fPending;
+    fLevel = std::isnan(fPending) ? m_fTarget.Get() : fPending;
+    return !std::isnan(fPending) || m_iDelayLeft + m_iRampLeft > 0;
+}
+
+bool CMixNtoM::CNodeLevel::Active() const
+{
+    const float fPending = m_fPending;
+    return (!std::isnan(fPending) && fPending != 0.0f) || m_fTarget != 0.0f || m_fCurrent != 0.0f;
+}
+
+void CMixNtoM::CNodeLevel::Update()
+{
+    if (std::isnan(m_fPending.Get()))
+        return;
+    m_fTarget = m_fPending.Exchange(kNone);
+    m_iRampLeft = m_iRampFrames.Get();
+    m_iDelayLeft = m_iStartDelay.Get();
+}
+
+void CMixNtoM::CNodeLevel::Reset()
+{
+    Update();
+    m_fCurrent = m_fTarget.Get();
+    m_iRampLeft = 0;
+    m_iDelayLeft = 0;
+}
+
+// Cuts the frames into stretches of one level, hold(from, count, level), and at most one ramp, ramp(from, count, level, step)
+template <class FHold, class FRamp>
+void CMixNtoM::CNodeLevel::Run(long lFrames, FHold&& hold, FRamp&& ramp)
+{
+    Update();
+    const float fTarget = m_fTarget;
+    long lPos = std::min<long>(m_iDelayLeft, lFrames);
+    if (lPos > 0) {
+        m_iDelayLeft = int(m_iDelayLeft - lPos);
+        hold(0L, lPos, m_fCurrent.Get());
+        if (lPos == lFrames)
+            return;
+    }
+    if (const long lLeft = m_iRampLeft; lLeft > 0) {
+        const float fCurrent = m_fCurrent, fStep = (fTarget - fCurrent) / float(lLeft);
+        const long lRamp = std::min(lLeft, lFrames - lPos);
+        ramp(lPos, lRamp, fCurrent, fStep);
+        lPos += lRamp;
+        m_iRampLeft = int(lLeft - lRamp);
+        m_fCurrent = lRamp < lLeft ? fCurrent + float(lRamp) * fStep : fTarget;
+    } else {
+        m_fCurrent = fTarget;
+    }
+    if (lPos < lFrames)
+        hold(lPos, lFrames - lPos, fTarget);
+}
+
+void CMixNtoM::CNodeLevel::CreateRamp(const float* pIn, float* pSum, unsigned uFrames)
+{
+    Run(long(uFrames),
+        [=](long lFrom, long lCount, float fLevel) {
+            if (fLevel != 0.0f)
+                Vec::ScaleAdd(pIn + lFrom, fLevel, pSum + lFrom, pSum + lFrom, Vec::TLen(lCount));
+        },
+        [=](long lFrom, long lCount, float fLevel, float fStep) { Vec::RampMulAdd(pIn + lFrom, fLevel, fStep, pSum + lFrom, Vec::TLen(lCount)); });
+}
+
+void CMixNtoM::CNodeLevel::CreateRamp(float* pBuffer, unsigned uFrames)
+{
+    Run(long(uFrames),
+        [=](long lFrom, long lCount, float fLevel) { Vec::Scale(pBuffer + lFrom, fLevel, pBuffer + lFrom, Vec::TLen(lCount)); },
+        [=](long lFrom, long lCount, float fLevel, float fStep) { Vec::RampMul(pBuffer + lFrom, fLevel, fStep, pBuffer + lFrom, Vec::TLen(lCount)); });
+}
+
+static int Frames(const CProcData& procData, float fMs)
+{
+    return fMs > 0.0f ? int(fMs * 0.001f * procData.m_fFs) : 0;
+}
+
+CMixNtoM::CMixNtoM(CProcData& procData, unsigned uInputs, unsigned uOutputs, float fRampMs, bool bAdd)
+    : CGen(procData), m_vInputs(uInputs), m_vOutputs(uOutputs), m_bAdd(bAdd), m_uLastInput(uInputs - 1), m_uLastOutput(uOutputs - 1)
+{
+    if (!uInputs || !uOutputs)
+        throw std::invalid_argument("CMixNtoM: input / output issue");
+    if (procData.m_lMaxFrames < 1)
+        throw std::invalid_argument("CMixNtoM: buffer size must be > 0");
+    m_vLevels.assign(size_t(uInputs) * uOutputs, CNodeLevel(Frames(procData, fRampMs)));
+    m_Work.Allocate(size_t(uOutputs) * size_t(procData.m_lMaxFrames));
+}
+
+void CMixNtoM::SetLevelForInOut(float fLevel, unsigned uInput, unsigned uOutput, float fDelayMs)
+{
+    CNodeLevel& node = Node(uInput, uOutput);
+    node.SetStartDelay(Frames(m_pProcData, fDelayMs));
+    node.SetLevel(fLevel);
+}
+
+bool CMixNtoM::IsFading() const
+{
+    float fLevel;
+    return std::any_of(m_vLevels.begin(), m_vLevels.end(), [&](const CNodeLevel& node) { return node.GetLevel(fLevel); });
+}
+
+bool CMixNtoM::IsActive() const
+{
+    return std::any_of(m_vLevels.begin(), m_vLevels.end(), [](const CNodeLevel& node) { return node.Active(); });
+}
+
+void CMixNtoM::SetAllLevels(float fLevel)
+{
+    for (CNodeLevel& node : m_vLevels)
+        node.SetLevel(fLevel);
+}
+
+void CMixNtoM::SetAllLevelsToTargetLevel()
+{
+    for (CNodeLevel& node : m_vLevels)
+        node.Reset();
+}
+
+void CMixNtoM::SetRampTime_ms(float fMs)
+{
+    for (CNodeLevel& node : m_vLevels)
+        node.SetRampFrames(std::max(1, Frames(m_pProcData, fMs)));
+}
+
+void CMixNtoM::SetProcessInputsRange(unsigned uFirst, unsigned uLast)
+{
+    m_uFirstInput = std::min(uFirst, uLast);
+    m_uLastInput = std::min(uLast, NumInputs() - 1);
+}
+
+void CMixNtoM::SetProcessOutputsRange(unsigned uFirst, unsigned uLast)
+{
+    m_uFirstOutput = std::min(uFirst, uLast);
+    m_uLastOutput = std::min(uLast, NumOutputs() - 1);
+}
+
+void CMixNtoM::Process()
+{
+    if (const unsigned uResets = m_uResets; uResets != m_uResetsDone) {
+        m_uResetsDone = uResets;
+        SetAllLevelsToTargetLevel();
+    }
+    if (m_bRewired) {
+        m_bRewired = false;
+        m_bInPlace = std::any_of(m_vInputs.begin(), m_vInputs.end(), [this](float* p) {
+            return p && std::find(m_vOutputs.begin(), m_vOutputs.end(), p) != m_vOutputs.end();
+        });
+    }
+    const auto uFrames = unsigned(m_pProcData.m_lFrames);
+    if (!uFrames)
+        return;
+    const auto work = [this](unsigned o) { return m_Work.data() + size_t(o) * size_t(m_pProcData.m_lMaxFrames); };
+    for (unsigned o = m_uFirstOutput; o <= m_uLastOutput; ++o) {
+        if (!m_vOutputs[o])
+            continue;
+        float* pSum = m_bInPlace ? work(o) : m_vOutputs[o];
+        if (!m_bAdd)
+            Vec::Clear(pSum, uFrames);
+        else if (m_bInPlace)
+            Vec::Copy(m_vOutputs[o], pSum, uFrames);
+        for (unsigned i = m_uFirstInput; i <= m_uLastInput; ++i)
+            if (m_vInputs[i])
+                Node(i, o).CreateRamp(m_vInputs[i], pSum, uFrames);
+    }
+    if (m_bInPlace)                                     // only now: the outputs may be inputs
+        for (unsigned o = m_uFirstOutput; o <= m_uLastOutput; ++o)
+            if (m_vOutputs[o])
+                Vec::Copy(work(o), m_vOutputs[o], uFrames);
+}

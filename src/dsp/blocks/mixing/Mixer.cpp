@@ -1,0 +1,358 @@
+#include "dsp/blocks/mixing/Mixer.h"
+#include "dsp/Units.h"
+#include "platform/Memory.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+
+CMixer::CMixer(CProcData& procData, long lInputs, long lOutputs, float const* pfAzimuths) : CGen(procData)
+{
+    if (lInputs < 1 || lOutputs < 1 || lOutputs > kMaxOutputs)
+        throw std::invalid_argument("CMixer: input / output issue");
+    m_vInputs.resize(size_t(lInputs));
+    m_vMixed.reserve(size_t(lInputs));
+    m_vOutputs.assign(size_t(lOutputs), m_pDummyBuf);
+    if (lOutputs > 2 && pfAzimuths)
+        m_pPanner = std::make_unique<CSurroundGain>(pfAzimuths, nullptr, lOutputs, false, false);
+    SetSmoothing(10.0f);
+}
+
+void CMixer::SetInput(long lIndex, float* pBuffer)
+{
+    if (lIndex >= 0 && size_t(lIndex) < m_vInputs.size())
+        m_vInputs[size_t(lIndex)].m_pBuffer = pBuffer ? pBuffer : m_pNullBuf;
+    m_bRewired = true;
+}
+
+void CMixer::SetOutput(long lIndex, float* pBuffer)
+{
+    if (lIndex >= 0 && size_t(lIndex) < m_vOutputs.size())
+        m_vOutputs[size_t(lIndex)] = pBuffer ? pBuffer : m_pDummyBuf;
+    m_bRewired = true;
+}
+
+void CMixer::SetModulation(long lInput, long lKind, float* pBuffer)
+{
+    if (lInput < 0 || size_t(lInput) >= m_vInputs.size())
+        return;
+    TInput& in = m_vInputs[size_t(lInput)];
+    pBuffer = pBuffer ? pBuffer : m_pNullBuf;
+    if (lKind == 0)
+        in.m_pLevelMod = pBuffer;
+    else if (lKind == 1)
+        in.m_pPanMod = pBuffer;
+    else if (lKind == 2)
+        in.m_pDiversityMod = pBuffer;
+}
+
+void CMixer::SetLeveldB(long lInput, float fDB, bool bInvert)
+{
+    const float fLevel = GainFromDb(fDB);
+    SetLevel(lInput, bInvert ? -fLevel : fLevel);
+}
+
+void CMixer::SetPan(long lInput, float fPan)
+{
+    const bool bFullCircle = m_pPanner && m_fPanAngle >= 179.9f;
+    m_vInputs[size_t(lInput)].m_fPan = bFullCircle ? fPan : std::clamp(fPan, -1.0f, 1.0f);
+}
+
+void CMixer::SetKeyPan(long lInput, float fPan)
+{
+    fPan = std::clamp(fPan, -1.0f, 1.0f);
+    for (size_t i = 0; i < m_vInputs.size(); ++i)
+        if (lInput < 0 || size_t(lInput) == i)
+            m_vInputs[i].m_fKeyPan = fPan;
+}
+
+void CMixer::SetPanOffset(float fPan) { m_fPanOffset = std::clamp(fPan, -1.0f, 1.0f); }
+void CMixer::SetImposeLevel(float fLevel) { m_fImpose = std::clamp(fLevel, -1.0f, 1.0f); }
+void CMixer::SetMasterLeveldB(float fDB) { m_fMasterLevel = GainFromDb(fDB); }
+
+void CMixer::SetDiversity(long lInput, float fDiversity)
+{
+    m_vInputs[size_t(lInput)].m_fDiversity = std::clamp(fDiversity, 0.0f, 1.0f);
+}
+
+void CMixer::SetCompensated(bool bOn)
+{
+    m_fCompensation = bOn && m_vOutputs.size() == 2 ? 1.3333334f : 1.0f;
+    m_bCompensated = bOn;
+    PannerChanged();
+}
+
+void CMixer::SetEnableCenter(bool bOn)
+{
+    if (!m_pPanner)
+        return;
+    if (const long lCenter = m_pPanner->GetCenterChannel(); lCenter >= 0) {
+        if (bOn)
+            m_lOutputMask |= 1L << lCenter;
+        else
+            m_lOutputMask &= ~(1L << lCenter);
+    }
+    PannerChanged();
+}
+
+void CMixer::SetSmoothing(float fMilliseconds)
+{
+    m_lSmoothing = long(fMilliseconds * 0.001f * m_pProcData.m_fFs);
+}
+
+void CMixer::SetStart(float fKey, bool bFadeIn)
+{
+    for (TInput& in : m_vInputs)
+        in.m_fKeyPanStart = m_fPanOffset + (fKey - 60.0f) * in.m_fKeyPan / 60.0f;
+    m_bFadeIn = bFadeIn;
+}
+
+void CMixer::Start()
+{
+    m_Master.JumpTo(m_fMasterLevel * m_fCompensation);
+    m_bJump = true;
+    m_bShuttingDown = false;
+    m_lShutdownLeft = 0;
+}
+
+void CMixer::Shutdown(long lControlBlocks)
+{
+    m_lShutdownLeft = std::max(lControlBlocks, 0L) * m_pProcData.m_lControlBlockSize;
+    m_Master.SetTarget(0.0f, m_lShutdownLeft);
+    m_bShuttingDown = true;
+}
+
+bool CMixer::GetSignal()
+{
+    if (!m_bSounding && std::none_of(m_vInputs.begin(), m_vInputs.end(), [](const TInput& in) { return in.m_bActive.Get(); }))
+        return false;
+    return m_lShutdownLeft >= 0 || !m_bShuttingDown;
+}
+
+void CMixer::TickleMemory()
+{
+    TickleMemoryRange(m_vInputs.data(), m_vInputs.size() * sizeof(TInput));
+}
+
+void CMixer::UpdatePanner()
+{
+    if (!m_pPanner || !m_bPannerChanged || !m_bPannerChanged.Exchange(false))
+        return;
+    m_pPanner->SetLfeLevel(m_fLfeLevel);
+    m_pPanner->SetCenterLevel(m_fCenterLevel);
+    m_pPanner->SetLevelMode(CSurroundGain::TLevelMode(m_eLevelMode.Get()));
+    m_pPanner->SetUnityScale(m_bCompensated);
+    m_pPanner->SetSeparation(m_bSeparation, m_fSeparationFront, m_fSeparationRear, m_fSeparationDepth);
+    m_pPanner->SetChannelActivity(m_lOutputMask);
+    ++m_uPannerVersion;                                 // all inputs' gains are out of date
+}
+
+// Surround: brings a pan into the half circles to the left and right of the front
+float CMixer::WrapPan(float fPan) const
+{
+    const float fHalf = 180.0f / std::abs(m_fPanAngle);
+    return std::abs(fPan) > fHalf ? fPan - 2.0f * fHalf * std::round(fPan / (2.0f * fHalf)) : fPan;
+}
+
+void CMixer::TakeChanges(TInput& in, long lGlide)
+{
+    const bool bActive = in.m_bActive;
+    bool bChanged = false;
+    const auto arm = [&](TLinearRamp& ramp, float fTarget) {
+        if (ramp.m_fTarget == fTarget)
+            return false;
+        ramp.SetTarget(fTarget, lGlide);
+        return bChanged = true;
+    };
+    arm(in.m_Level, bActive ? in.m_fLevel.Get() : 0.0f);
+    if (m_vOutputs.size() == 2) {
+        arm(in.m_Pan, in.m_fPan);
+    } else if (m_vOutputs.size() > 2) {
+        arm(in.m_Diversity, in.m_fDiversity);
+        if (arm(in.m_Pan, WrapPan(in.m_fPan)) && lGlide > 0)                // the shorter way round
+            in.m_Pan.m_fIncrement = WrapPan(in.m_Pan.m_fTarget - in.m_Pan.m_fCurrent) / float(lGlide);
+    }
+    if (m_bJump) {
+        in.m_Level.Finish();
+        in.m_Pan.Finish();
+        in.m_Diversity.Finish();
+        in.m_lFadeLeft = 0;
+        in.m_eState = bActive ? kOn : kSilent;
+        if (m_bFadeIn || !bActive)
+            std::fill_n(in.m_aGain, kMaxOutputs, 0.0f);
+    } else if (bChanged && std::max(lGlide, 1L) > in.m_lFadeLeft) {
+        in.m_lFadeLeft = std::max(lGlide, 1L);          // even a jump to silence glides over one control block
+        in.m_eState = kFading;
+    }
+}
+
+void CMixer::CalcSurround(TInput& in, float fPan, float fDiversityMod)
+{
+    const float fAzimuth = m_fPanAngle * fPan;
+    const float fDiversity = std::clamp(in.m_Diversity.m_fCurrent + fDiversityMod, 0.0f, 1.0f);
+    if (in.m_uPannerVersion == m_uPannerVersion && in.m_fLastAzimuth == fAzimuth && in.m_fLastDiversity == fDiversity)
+        return;
+    in.m_uPannerVersion = m_uPannerVersion;
+    in.m_fLastAzimuth = fAzimuth;
+    in.m_fLastDiversity = fDiversity;
+    if (in.m_bLfeOnly && m_pPanner->GetLfeChannel() >= 0) {
+        std::fill_n(in.m_aSurround, kMaxOutputs, 0.0f);
+        in.m_aSurround[m_pPanner->GetLfeChannel()] = 1.0f;
+        return;
+    }
+    m_pPanner->SetAzimuth(fAzimuth);
+    m_pPanner->SetDiversity(fDiversity);
+    m_pPanner->CalcSurroundGain(1.0f, in.m_aSurround);
+}
+
+void CMixer::CalcTargets(TInput& in, long lFrames, long lModIndex, float fMaster)
+{
+    const float fGain = (in.m_fModOffset + in.m_fModScale * in.m_pLevelMod[lModIndex]) * fMaster * in.m_Level.AdvanceExactly(lFrames);
+    if (m_vOutputs.size() == 1) {
+        in.m_aTarget[0] = fGain;
+        return;
+    }
+    in.m_Pan.AdvanceExactly(lFrames);
+    if (m_vOutputs.size() == 2) {
+        const float p = std::clamp((in.m_Pan.m_fCurrent + in.m_fKeyPanStart + in.m_pPanMod[lModIndex]) * 0.5f + 0.5f, 0.0f, 1.0f);
+        in.m_aTarget[0] = fGain * (1.0f - p * p);
+        in.m_aTarget[1] = fGain * (1.0f - (1.0f - p) * (1.0f - p));
+        return;
+    }
+    in.m_Pan.m_fCurrent = WrapPan(in.m_Pan.m_fCurrent);
+    in.m_Diversity.AdvanceExactly(lFrames);
+    if (m_pPanner)
+        CalcSurround(in, in.m_Pan.m_fCurrent + in.m_fKeyPanStart + in.m_pPanMod[lModIndex], in.m_pDiversityMod[lModIndex]);
+    for (size_t j = 0; j < m_vOutputs.size(); ++j)
+        in.m_aTarget[j] = fGain * in.m_aSurround[j];
+}
+
+void CMixer::ImposeOnly(long lStride, long lOffset)
+{
+    const float fImpose = m_fImpose;
+    if (fImpose == 1.0f)
+        return;
+    for (float* pOut : m_vOutputs) {
+        if (fImpose == 0.0f)
+            Vec::Clear(pOut + lOffset, lStride, Vec::TLen(m_pProcData.m_lFrames));
+        else
+            Vec::Scale(pOut + lOffset, lStride, fImpose, pOut + lOffset, lStride, Vec::TLen(m_pProcData.m_lFrames));
+    }
+}
+
+// One input into one output; the gain has made its first step when the first frame is mixed
+template <bool kAdd>
+static void MixInput(const float* pIn, long lStride, float fGain, float fStep, float* pOut, long lFrames)
+{
+    const auto mix = [&](auto input) {
+        if (fStep == 0.0f) {
+            for (long i = 0; i < lFrames; ++i)
+                pOut[i] = (kAdd ? pOut[i] : 0.0f) + input(i) * fGain;
+        } else {
+            for (int32_t i = 0; i < int32_t(lFrames); ++i)
+                pOut[i] = (kAdd ? pOut[i] : 0.0f) + input(i) * (fGain + fStep * float(i + 1));
+        }
+    };
+    if (lStride == 1)
+        mix([=](long i) { return pIn[i]; });
+    else
+        mix([=](long i) { return pIn[i * lStride]; });
+}
+
+// Frames of one control block, whose gains are on their way
+void CMixer::Render(long lFrom, long lFrames, long lStride, long lOffset)
+{
+    const float fImpose = m_fImpose;
+    const bool bDirect = lStride == 1 && !m_bInPlace;
+    alignas(64) float aaMix[kMaxOutputs][kChunk];
+    for (long lDone = 0; lDone < lFrames;) {
+        const long lChunk = bDirect ? lFrames : std::min(kChunk, lFrames - lDone);
+        const long lFirst = lOffset + (lFrom + lDone) * lStride;
+        for (size_t j = 0; j < m_vOutputs.size(); ++j) {
+            float* pMix = bDirect ? m_vOutputs[j] + lFirst : aaMix[j];
+            bool bAdd = fImpose != 0.0f;
+            if (bAdd && (fImpose != 1.0f || !bDirect))
+                Vec::Scale(m_vOutputs[j] + lFirst, lStride, fImpose, pMix, 1, Vec::TLen(lChunk));
+            for (const TInput* pInput : m_vMixed) {
+                const float fGain = pInput->m_aGain[j], fStep = pInput->m_aStep[j];
+                if ((fGain == 0.0f && fStep == 0.0f) || pInput->m_pBuffer == m_pNullBuf)
+                    continue;
+                const float* pIn = pInput->m_pBuffer + lFirst;
+                const float fStart = fGain + fStep * float(lDone);
+                if (bAdd)
+                    MixInput<true>(pIn, lStride, fStart, fStep, pMix, lChunk);
+                else
+                    MixInput<false>(pIn, lStride, fStart, fStep, pMix, lChunk);
+                bAdd = true;
+            }
+            if (!bAdd)
+                Vec::Clear(pMix, Vec::TLen(lChunk));
+        }
+        if (!bDirect)                                   // only now: the outputs may be inputs
+            for (size_t j = 0; j < m_vOutputs.size(); ++j)
+                Vec::Copy(aaMix[j], 1, m_vOutputs[j] + lFirst, lStride, Vec::TLen(lChunk));
+        lDone += lChunk;
+    }
+}
+
+void CMixer::Process(long lStride, long lCount, ICGen** ppNodes)
+{
+    if (!GetUsed())
+        return;
+    long lOffset = lCount;
+    if (ppNodes) {
+        for (long i = 1; i < lCount; ++i)
+            ppNodes[i]->Process(lStride, i, nullptr);
+        lOffset = 0;
+    }
+    const long lFrames = m_pProcData.m_lFrames;
+    if (lFrames < 1)
+        return;
+    if (!m_bSounding && std::none_of(m_vInputs.begin(), m_vInputs.end(), [](const TInput& in) { return in.m_bActive.Get(); })) {
+        ImposeOnly(lStride, lOffset);
+        return;
+    }
+
+    if (m_bRewired) {
+        m_bRewired = false;
+        m_bInPlace = std::any_of(m_vInputs.begin(), m_vInputs.end(), [this](const TInput& in) {
+            return std::find(m_vOutputs.begin(), m_vOutputs.end(), in.m_pBuffer) != m_vOutputs.end();
+        });
+    }
+    UpdatePanner();
+    const long lGlide = m_bJump ? 0 : m_lSmoothing.Get();
+    m_vMixed.clear();
+    for (TInput& in : m_vInputs) {
+        TakeChanges(in, lGlide);
+        if (in.m_eState != kSilent)
+            m_vMixed.push_back(&in);
+    }
+    m_bSounding = !m_vMixed.empty();
+    if (const float fMaster = m_fMasterLevel * m_fCompensation; !m_bShuttingDown && m_Master.m_fTarget != fMaster)
+        m_Master.SetTarget(fMaster, lGlide);
+
+    bool bJump = m_bJump && !m_bFadeIn;                 // the first control block starts at its gains
+    m_bJump = false;
+    const long lBlock = m_pProcData.m_lControlBlockSize, lOutputs = long(m_vOutputs.size());
+    for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += lBlock, ++k) {
+        const long lLength = std::min(lBlock, lFrames - lFrom);
+        const float fMaster = m_Master.AdvanceExactly(lLength);
+        if (m_bShuttingDown && (m_lShutdownLeft -= lLength) < 1)
+            m_lShutdownLeft = -1;
+        for (TInput* pInput : m_vMixed) {
+            CalcTargets(*pInput, lLength, lOffset + k * lStride, fMaster);
+            for (long j = 0; j < lOutputs; ++j) {
+                float& fGain = pInput->m_aGain[j];
+                fGain = bJump ? pInput->m_aTarget[j] : fGain;
+                pInput->m_aStep[j] = (pInput->m_aTarget[j] - fGain) / float(lLength);
+            }
+        }
+        Render(lFrom, lLength, lStride, lOffset);
+        for (TInput* pInput : m_vMixed)
+            std::copy_n(pInput->m_aTarget, lOutputs, pInput->m_aGain);
+        bJump = false;
+    }
+    for (TInput* pInput : m_vMixed)
+        if (pInput->m_eState == kFading && (pInput->m_lFadeLeft -= lFrames) <= 0)
+            pInput->m_eState = pInput->m_bActive ? kOn : kSilent;
+}

@@ -1,0 +1,120 @@
+#pragma once
+#include "dsp/LinearRamp.h"
+#include "dsp/blocks/mixing/SurroundGain.h"
+#include "framework/Gen.h"
+#include "platform/Shared.h"
+#include <vector>
+
+// Mixes any number of inputs into one to eight outputs, each input with a level, a pan position and, in surround, a
+// spread. The gains are computed once per control block and glide in between. The outputs may be the inputs' buffers.
+// Setters may run on any thread; Start, SetStart, Shutdown and the wiring belong to the processing one.
+class CMixer : public CGen
+{
+public:
+    // The outputs' azimuths in degrees (361 or more: LFE) are needed for three or more outputs, which are silent without.
+    // Throws std::invalid_argument for no inputs and for outputs outside 1 to 8.
+    CMixer(CProcData& procData, long lInputs, long lOutputs, float const* pfAzimuths);
+
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    void SetInput(long lIndex, float* pBuffer) override;
+    void SetOutput(long lIndex, float* pBuffer) override;
+    void Reset() override { Start(); }
+    void Process() override { Process(1, 0, nullptr); }
+    void Process(long lStride, long lCount, ICGen** ppNodes) override;
+    using CGen::SetModulation;
+    void SetModulation(long lInput, long lKind, float* pBuffer);    // 0 level, 1 pan, 2 diversity: a value per control block
+
+    void SetLevel(long lInput, float fLevel) { m_vInputs[size_t(lInput)].m_fLevel = fLevel; }
+    void SetLeveldB(long lInput, float fDB, bool bInvert);
+    void SetLevelModOffset(long lInput, float f) { m_vInputs[size_t(lInput)].m_fModOffset = f; }    // gain: offset + scale * modulation
+    void SetLevelModScale(long lInput, float f) { m_vInputs[size_t(lInput)].m_fModScale = f; }
+    void SetPan(long lInput, float fPan);       // -1 left, 1 right; beyond that only in full-circle surround
+    void SetKeyPan(long lInput, float fPan);    // pan per 60 keys above 60; below 0: all inputs
+    void SetPanOffset(float fPan);
+    void SetCompensated(bool bOn);              // stereo: the centre plays at full level
+    void SetPanAngle(float fDegrees) { m_fPanAngle = fDegrees; }    // surround: what a pan of 1 stands for
+    void SetDiversity(long lInput, float fDiversity);               // 0 a point, 1 all speakers
+    void SetMasterLevel(float fLevel) { m_fMasterLevel = fLevel > 0.0f ? fLevel : 0.0f; }
+    void SetMasterLeveldB(float fDB);
+    void SetImposeLevel(float fLevel);          // how much of what the outputs hold stays under the mix, -1 to 1
+    void SetStart(float fKey, bool bFadeIn);    // before a voice starts; fading in takes one control block
+    bool GetSignal();                           // false once the mix has ended
+    void Shutdown(long lControlBlocks);         // fades everything out
+    void ResetAndEnableFades() { Start(); m_bJump = false; }
+    void SetInputActivity(long lInput, bool bOn) { m_vInputs[size_t(lInput)].m_bActive = bOn; }
+    void Start() override;                              // the next block starts at its levels instead of gliding there
+
+    void SetSmoothing(float fMilliseconds);             // how long levels, pans and diversities glide
+    void SetSmoothingSamples(long lSamples) { m_lSmoothing = lSamples; }
+    bool IsInputActive(long lInput) const { return m_vInputs[size_t(lInput)].m_bActive; }
+    bool IsInputFading(long lInput) const { return m_vInputs[size_t(lInput)].m_eState == kFading; }
+    bool AppliesChangesAtOnce() const { return m_bJump; }
+    void TickleMemory();
+
+    // Surround; nothing happens without azimuths
+    void SetRouteToLfeOnly(long lInput, bool bOn) { m_vInputs[size_t(lInput)].m_bLfeOnly = bOn; PannerChanged(); }
+    void SetLfeLevel(float fLevel) { m_fLfeLevel = fLevel; PannerChanged(); }
+    void SetCenterLevel(float fLevel) { m_fCenterLevel = fLevel; PannerChanged(); }
+    void SetLevelMode(CSurroundGain::TLevelMode eMode) { m_eLevelMode = eMode; PannerChanged(); }
+    void SetSeparationActivity(bool bOn) { m_bSeparation = bOn; PannerChanged(); }
+    void SetSeparationXF(float f) { m_fSeparationFront = f; PannerChanged(); }
+    void SetSeparationXR(float f) { m_fSeparationRear = f; PannerChanged(); }
+    void SetSeparationY(float f) { m_fSeparationDepth = f; PannerChanged(); }
+    void SetOutputActivityMask(long lMask) { m_lOutputMask = lMask; PannerChanged(); }
+    void SetEnableCenter(bool bOn);
+
+private:
+    static constexpr long kMaxOutputs = 8;
+    static constexpr long kChunk = 128;                 // frames mixed at a time when the outputs cannot be written directly
+    enum EState { kSilent, kFading, kOn };
+
+    struct TInput
+    {
+        // Settings
+        TShared<float> m_fLevel{1.0f}, m_fModOffset{1.0f}, m_fModScale{1.0f};
+        TShared<float> m_fPan{0.0f}, m_fKeyPan{0.0f}, m_fDiversity{0.0f};
+        TShared<bool> m_bActive{true}, m_bLfeOnly{false};
+        // Wiring
+        float* m_pBuffer = m_pNullBuf;
+        float *m_pLevelMod = m_pNullBuf, *m_pPanMod = m_pNullBuf, *m_pDiversityMod = m_pNullBuf;
+        // Carried from block to block
+        TLinearRamp m_Level, m_Pan, m_Diversity;        // in frames
+        float m_fKeyPanStart = 0.0f;
+        EState m_eState = kOn;
+        long m_lFadeLeft = 0;                           // frames
+        float m_aGain[kMaxOutputs] = {}, m_aStep[kMaxOutputs] = {}, m_aTarget[kMaxOutputs] = {};
+        float m_aSurround[kMaxOutputs] = {};            // for the azimuth, diversity and panner settings below
+        float m_fLastAzimuth = 0.0f, m_fLastDiversity = -1.0f;
+        unsigned m_uPannerVersion = 0;
+    };
+
+    void PannerChanged() { m_bPannerChanged.Exchange(true); }
+    void UpdatePanner();
+    float WrapPan(float fPan) const;
+    void TakeChanges(TInput& in, long lGlide);
+    void CalcTargets(TInput& in, long lFrames, long lModIndex, float fMaster);
+    void CalcSurround(TInput& in, float fPan, float fDiversityMod);
+    void ImposeOnly(long lStride, long lOffset);
+    void Render(long lFrom, long lFrames, long lStride, long lOffset);
+
+    std::vector<TInput> m_vInputs;
+    std::vector<float*> m_vOutputs;
+    std::unique_ptr<CSurroundGain> m_pPanner;           // three or more outputs with azimuths
+    std::vector<TInput*> m_vMixed;                      // those that sound in the block at hand
+    bool m_bRewired = true, m_bInPlace = false;         // some output is some input's buffer
+
+    TShared<float> m_fMasterLevel{1.0f}, m_fCompensation{1.0f}, m_fImpose{0.0f}, m_fPanOffset{0.0f}, m_fPanAngle{90.0f};
+    TShared<long> m_lSmoothing;                         // frames
+    TShared<float> m_fLfeLevel{0.0f}, m_fCenterLevel{1.0f};
+    TShared<float> m_fSeparationFront{1.0f}, m_fSeparationRear{1.0f}, m_fSeparationDepth{1.0f};
+    TShared<bool> m_bSeparation{false}, m_bCompensated{false}, m_bPannerChanged{true};
+    TShared<long> m_lOutputMask{-1};
+    TShared<int> m_eLevelMode{CSurroundGain::kConstantPower};
+
+    TLinearRamp m_Master;
+    unsigned m_uPannerVersion = 0;
+    long m_lShutdownLeft = -1;                          // frames; -1 once it has ended
+    bool m_bShuttingDown = false, m_bSounding = true;
+    bool m_bJump = true, m_bFadeIn = false;
+};
