@@ -1,0 +1,37 @@
+#pragma once
+#include "dsp/spectral/FFTConvolution.h"
+
+// Long impulse responses at a latency of 128 frames: short partitions for the beginning, long ones for the rest. The result is
+// added to what the outputs hold. Responses may be loaded while Process runs.
+class CConvolverCell : public CGen
+{
+public:
+    CConvolverCell(CProcData& procData, int iOutputs);  // std::invalid_argument for a context without frames
+
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    using CGen::Process;
+    void SetInput(float* pBuffer) override;
+    void SetOutput(long lIndex, float* pBuffer) override;
+    void Process() override;
+    long GetLatency() override { return m_Head.GetLatency(); }
+
+    float* Input() const { return m_pInput; }
+    float* Output(int iIndex) const { return m_vOutputs[size_t(iIndex)]; }
+    long Latency() { return m_Head.GetLatency(); }
+
+    // First the memory for the longest response, then each output's response. 1 when there is not enough: then it is silent.
+    long PrepareForIR(unsigned long uLength);
+    void PutIR(float* pIR, unsigned long uLength, int iOutput);
+    void ResetWithSize(long lSize);
+    void TickleMemory();
+
+private:
+    unsigned long Split() { return (unsigned long)(m_Tail.GetLatency() - m_Head.GetLatency()); }
+
+    float* m_pInput = m_pNullBuf;
+    std::vector<float*> m_vOutputs;
+    CFFTConvolution m_Head, m_Tail;
+    size_t m_uStride;
+    CAlignedBuffer<float> m_Buffers;                    // per output one of the head and one of the tail
+};
