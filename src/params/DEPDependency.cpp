@@ -28,9 +28,9 @@ CCTRLController* CDEPDependency::Need(long lID) const
 int CDEPDependency::Watch(CCTRLController* pCtrl, long lRules, int iFlags)
 {
     m_vWatched.push_back({ pCtrl, lRules, iFlags });
-    if (lRules)
+    if (pCtrl && lRules)
         pCtrl->AddDependency(this, lRules);
-    if (iFlags)
+    if (pCtrl && iFlags)
         pCtrl->SetFlag(iFlags);
     return int(m_vWatched.size()) - 1;
 }

@@ -32,7 +32,7 @@ protected:
     CCTRLController* Need(long lID) const;
 
     // Enters the rule in a controller's lists (CCTRLController::ERules, or 0 to keep it only) and sets flags on it, until the
-    // rule ends or Unwatch. Answers the number by which Watched finds the controller, also after it was replaced.
+    // rule ends or Unwatch. Null holds a place. Answers the number by which Watched finds the controller, also after it was replaced.
     int Watch(CCTRLController* pCtrl, long lRules, int iFlags);
     void Unwatch(int iWatched);
     CCTRLController* Watched(int iWatched) const { return size_t(iWatched) < m_vWatched.size() ? m_vWatched[size_t(iWatched)].m_pCtrl : nullptr; }     // null: gone
