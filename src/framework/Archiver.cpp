@@ -5,6 +5,13 @@
 #include <new>
 #include <stdexcept>
 
+CArchiver::CArchiver(int iVersion)
+{
+    m_vBytes.reserve(64);
+    m_vBytes.push_back(0);                              // little-endian
+    *this << iVersion;
+}
+
 CArchiver& CArchiver::operator<<(__KolxData const* pData)
 {
     const unsigned uLength = pData ? unsigned(pData->Length()) : 0;

@@ -13,7 +13,7 @@ template <class T> concept ArchivedNumber = std::is_arithmetic_v<T> && !std::is_
 class CArchiver
 {
 public:
-    explicit CArchiver(int iVersion) : m_vBytes(1, 0) { *this << iVersion; }
+    explicit CArchiver(int iVersion);
     virtual ~CArchiver() = default;
 
     template <ArchivedNumber T> CArchiver& operator<<(T value)
