@@ -259,6 +259,15 @@ bool CCTRLController::MapFaderPosToString(char* pBuffer, unsigned long uSize, lo
     return bMapped;
 }
 
+// A float is right to six digits; what follows is noise, as in 19.299999
+static double WithoutNoise(float fValue)
+{
+    double dScale = 1e6;
+    for (double d = 1.0; d <= std::abs(double(fValue)) && dScale > 1e-30; d *= 10.0)
+        dScale /= 10.0;
+    return std::round(double(fValue) * dScale) / dScale;
+}
+
 void CCTRLController::MakeValueString(char* pBuffer, unsigned long uSize, float fValue, char const* pFormat)
 {
     if (!pBuffer || !uSize)
@@ -279,7 +288,7 @@ void CCTRLController::MakeValueString(char* pBuffer, unsigned long uSize, float 
             ++iIntegerDigits;
         PrintNumber(aText, sizeof aText, "%.*f", std::max(std::min(m_iSignificant - iIntegerDigits, m_iMaxDecimals), 0), double(fValue));
     } else {
-        PrintNumber(aText, sizeof aText, pFormat ? pFormat : m_sFormat.c_str(), double(fValue));
+        PrintNumber(aText, sizeof aText, pFormat ? pFormat : m_sFormat.c_str(), m_bAutoDecimals ? WithoutNoise(fValue) : double(fValue));
     }
     AdjustValueString(aText, pBuffer, uSize);
 }
@@ -295,7 +304,7 @@ void CCTRLController::FindDecimals()
         bNegative = bNegative || fValue < 0.0f;
         if (iDecimals == 3)
             continue;
-        const long lThousandths = std::lround(std::fmod(std::abs(double(fValue)), 1.0) * 1e6) / 1000 % 1000;       // as "%f" shows them
+        const long lThousandths = std::lround(std::fmod(std::abs(WithoutNoise(fValue)), 1.0) * 1e6) / 1000 % 1000;
         iDecimals = std::max(iDecimals, lThousandths % 10 ? 3 : lThousandths % 100 ? 2 : lThousandths ? 1 : 0);
     }
     if (!bNegative)

@@ -29,6 +29,7 @@ TEST_CASE("Scales: positions, values and texts, and every shown value finds its 
         { "logarithmic, top", Make(new CCTRLLog("a", "a", "Hz", 20, 20000, 1000, &s_Blind, false, "%.0f", 3)), 1000, 20000.0f, "20000" },
         { "logarithmic, rounded", Make(new CCTRLLog("a", "a", "Hz", 20, 20000, 1000, &s_Blind, false, "%.0f", 2)), 500, 630.0f, "630" },
         { "power", Make(new CCTRLPoly("a", "a", "", 0, 100, 2, 100, &s_Blind, false, "%.0f", 0, 0.0f)), 50, 25.0f, "25" },
+        { "tenths without noise", Make(new CCTRLLinear("a", "a", "", 0, 20, 200, &s_Blind, false, "%f", 0)), 193, 19.3f, "19.3" },
         { "power, two digits", Make(new CCTRLPoly("a", "a", "", 0, 100, 3, 200, &s_Blind, false, "%.2f", 2, 0.3f)), 100, 24.0f, "24.00" },
         { "both sides, centre", Make(new CCTRLPoly2("a", "a", "", 1, 5000, 3, 100, false, true, &s_Blind, true, "%.0f", 0)), 50, 0.0f, "Off" },
         { "both sides, reversed", Make(new CCTRLPoly2("a", "a", "", 1, 5000, 3, 100, false, true, &s_Blind, true, "%.0f", 0)), 49, -5000.0f, "-5000" },
