@@ -1,11 +1,6 @@
 #include "framework/ViewDataSourceBase.h"
 
-VXDSPViewDataSourceBase::~VXDSPViewDataSourceBase()
-{
-    const std::lock_guard<std::mutex> lock(m_configLock);
-    if (m_provideData && m_plugIn && !m_plugIn->m_bClosing)
-        m_plugIn->m_DataSources.Remove(this);
-}
+VXDSPViewDataSourceBase::~VXDSPViewDataSourceBase() { setShouldProvideData(false); }
 
 void VXDSPViewDataSourceBase::ForwardNotify(void* pThis, unsigned uCode, void* pArgument)
 {
@@ -24,17 +19,22 @@ void VXDSPViewDataSourceBase::handleShellNotify_arguments(int iCode, void*)
 
 void VXDSPViewDataSourceBase::setShouldProvideData(bool bProvide)
 {
-    const std::lock_guard<std::mutex> config(m_configLock);
-    if (bProvide == m_provideData)
-        return;
-    const std::unique_lock<std::shared_mutex> lock(m_rwPlugInLock);
-    m_provideData = bProvide;
-    if (!m_plugIn || m_plugIn->m_bClosing)              // a plug-in that goes is walking its list
+    VXBaseViewDataSourceConnection* pPlugIn;
+    {
+        const std::lock_guard<std::mutex> config(m_configLock);
+        if (bProvide == m_provideData)
+            return;
+        const std::unique_lock<std::shared_mutex> lock(m_rwPlugInLock);
+        m_provideData = bProvide;
+        pPlugIn = m_plugIn;
+    }
+    // Without our locks, as the plug-in calls with its list locked
+    if (!pPlugIn || pPlugIn->m_bClosing)                // a plug-in that goes is walking its list
         return;
     if (bProvide)
-        m_plugIn->m_DataSources.Add(this, ForwardNotify);
+        pPlugIn->m_DataSources.Add(this, ForwardNotify);
     else
-        m_plugIn->m_DataSources.Remove(this);
+        pPlugIn->m_DataSources.Remove(this);
 }
 
 void VXDSPViewDataSourceBase::setNotificationCenter(KolxNotificationCenter* pCenter)
