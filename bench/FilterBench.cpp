@@ -1,5 +1,6 @@
 // Filters: nanoseconds a frame at 48 kHz in blocks of 512, beside a plain loop over the same sections
 #include "dsp/filters/BiquadChain.h"
+#include "dsp/filters/FIRFilter.h"
 #include "platform/Denormals.h"
 #include <algorithm>
 #include <chrono>
@@ -86,7 +87,30 @@ static void Chains()
         }
 }
 
+static void FIRs()
+{
+    std::vector<float> vIn = Noise(2 * kFrames), vOut(2 * kFrames);
+    for (const long lTaps : { 64, 512, 4800 })
+        for (const long lBlock : { 512, 64 }) {
+            CProcData procData(kFrames, 48000.0f, 0.0004f);
+            CFIRFilter filter(procData, CFIRFilter::kOneForAll, 2, 2, lTaps);
+            filter.SetIR(0, 0, lTaps, 0, Noise(size_t(lTaps)).data(), 1.0f);
+            const double dTime = Time([&] {
+                for (long i = 0; i < kFrames; i += lBlock) {
+                    for (long c = 0; c < 2; ++c) {
+                        filter.SetInput(c, &vIn[size_t(c * kFrames + i)]);
+                        filter.SetOutput(c, &vOut[size_t(c * kFrames + i)]);
+                    }
+                    procData.BeginBlock(lBlock);
+                    filter.Process();
+                }
+            });
+            std::printf("FIR without delay, stereo, %4ld taps, blocks of %3ld: %5.2f ns/frame\n", lTaps, lBlock, dTime);
+        }
+}
+
 int main()
 {
     Chains();
+    FIRs();
 }

@@ -1,6 +1,11 @@
 #include "framework/ViewDataSourceBase.h"
 
-VXDSPViewDataSourceBase::~VXDSPViewDataSourceBase() { setShouldProvideData(false); }
+VXDSPViewDataSourceBase::~VXDSPViewDataSourceBase()
+{
+    const std::lock_guard<std::mutex> lock(m_configLock);
+    if (m_provideData && m_plugIn && !m_plugIn->m_bClosing)
+        m_plugIn->m_DataSources.Remove(this);
+}
 
 void VXDSPViewDataSourceBase::ForwardNotify(void* pThis, unsigned uCode, void* pArgument)
 {
@@ -19,22 +24,17 @@ void VXDSPViewDataSourceBase::handleShellNotify_arguments(int iCode, void*)
 
 void VXDSPViewDataSourceBase::setShouldProvideData(bool bProvide)
 {
-    VXBaseViewDataSourceConnection* pPlugIn;
-    {
-        const std::lock_guard<std::mutex> config(m_configLock);
-        if (bProvide == m_provideData)
-            return;
-        const std::unique_lock<std::shared_mutex> lock(m_rwPlugInLock);
-        m_provideData = bProvide;
-        pPlugIn = m_plugIn;
-    }
-    // Without our locks, as the plug-in calls with its list locked
-    if (!pPlugIn || pPlugIn->m_bClosing)                // a plug-in that goes is walking its list
+    const std::lock_guard<std::mutex> config(m_configLock);
+    if (bProvide == m_provideData)
+        return;
+    const std::unique_lock<std::shared_mutex> lock(m_rwPlugInLock);
+    m_provideData = bProvide;
+    if (!m_plugIn || m_plugIn->m_bClosing)              // a plug-in that goes is walking its list
         return;
     if (bProvide)
-        pPlugIn->m_DataSources.Add(this, ForwardNotify);
+        m_plugIn->m_DataSources.Add(this, ForwardNotify);
     else
-        pPlugIn->m_DataSources.Remove(this);
+        m_plugIn->m_DataSources.Remove(this);
 }
 
 void VXDSPViewDataSourceBase::setNotificationCenter(KolxNotificationCenter* pCenter)

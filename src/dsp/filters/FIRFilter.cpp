@@ -1,0 +1,204 @@
+#include "dsp/filters/FIRFilter.h"
+#include "platform/Memory.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <stdexcept>
+
+static long CheckInputs(long lNumInputs)
+{
+    if (lNumInputs > CFIRFilter::kMaxChannels)
+        throw std::invalid_argument("CFIRFilter: lNumInputs > kMaxChannels");
+    return lNumInputs;
+}
+
+CFIRFilter::CFIRFilter(CProcData& procData, long lIRMode, long lNumInputs, long lNumOutputs, long lLongestIR)
+    : CGen(procData), m_lIRMode(lIRMode), m_lNumInputs(CheckInputs(lNumInputs)), m_lNumOutputs(lNumOutputs),
+      m_lLongestIR(std::max(lLongestIR, 1L)), m_vInputs(size_t(lNumInputs), m_pNullBuf),
+      m_vOutputs(size_t(std::max(lNumInputs, lNumOutputs)), m_pDummyBuf),
+      m_vSlots(size_t(lIRMode == kOneForAll ? 1 : lIRMode == kSeparate ? lNumInputs : lIRMode == kMatrix ? lNumInputs * lNumOutputs : 0)),
+      m_LoaderFFT(OrderFor(m_lLongestIR)), m_lFadeLength(long(procData.m_fFs * 0.005f)), m_lUpdateInterval(long(procData.m_fFs * 0.05f)),
+      m_vHistory(size_t(lNumInputs)), m_vResult(2 * (kFIRSegment + 32)), m_vSpectrum(2 * kFIRSegment),
+      m_vTails(2 * m_vOutputs.size() * kFIRSegment), m_vTailReady(2 * m_vOutputs.size())
+{
+    for (CFIRHistory& history : m_vHistory)
+        history.Setup(m_lLongestIR);
+}
+
+void CFIRFilter::SetInput(long lIndex, float* pBuffer)
+{
+    if (lIndex >= 0 && size_t(lIndex) < m_vInputs.size())
+        m_vInputs[size_t(lIndex)] = pBuffer ? pBuffer : m_pNullBuf;
+}
+
+void CFIRFilter::SetOutput(long lIndex, float* pBuffer)
+{
+    if (lIndex >= 0 && size_t(lIndex) < m_vOutputs.size())
+        m_vOutputs[size_t(lIndex)] = pBuffer ? pBuffer : m_pDummyBuf;
+}
+
+void CFIRFilter::TickleMemory()
+{
+    for (const CFIRHistory& history : m_vHistory)
+        history.TickleMemory();
+    TickleMemoryRange(m_vTails.data(), m_vTails.size() * sizeof(float));
+}
+
+void CFIRFilter::Reset()
+{
+    for (CFIRHistory& history : m_vHistory)
+        history.Clear();
+    std::fill(m_vTailReady.begin(), m_vTailReady.end(), 0);
+    m_lPos = m_lHold = 0;
+    m_bFirst = true;
+    FinishFade();
+}
+
+void CFIRFilter::FinishFade()
+{
+    for (TSlot& slot : m_vSlots)
+        if (slot.m_bFades) {
+            slot.m_pActive.swap(slot.m_pIncoming);      // the old one goes back with the next change
+            slot.m_bFades = false;
+        }
+    std::fill(m_vTailReady.begin(), m_vTailReady.end(), 0);
+    m_bFading = false;
+}
+
+void CFIRFilter::PickUp()
+{
+    if (m_lHold > 0 || m_bFading || !m_bFresh || m_lUpdateLock != 0)
+        return;
+    const std::unique_lock<std::mutex> lock(m_HandOver, std::try_to_lock);
+    if (!lock.owns_lock())
+        return;
+    m_bFresh = false;
+    for (TSlot& slot : m_vSlots)
+        if (slot.m_bFresh) {
+            slot.m_pIncoming.swap(slot.m_pLoaded);
+            slot.m_bFresh = false;
+            slot.m_bFades = true;
+        }
+    m_bFading = true;
+    m_lFaded = 0;
+    if (m_bFirst || m_lFadeLength < 1)
+        FinishFade();
+    m_lHold = m_bFirst ? 0 : m_lUpdateInterval.Get();
+}
+
+void CFIRFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
+{
+    if (!m_lUsed || m_lNumInputs < 1 || m_lNumOutputs < 1 || m_vSlots.empty())
+        return;
+    PickUp();
+    if (ppNodes) {
+        for (long i = 1; i < lOffset; ++i)
+            ppNodes[i]->Process(lStride, i, nullptr);
+        lOffset = 0;
+    }
+    const long lFrames = m_pProcData.m_lFrames;
+    for (long lDone = 0, lPiece; lDone < lFrames; lDone += lPiece) {
+        lPiece = std::min(lFrames - lDone, kFIRSegment - m_lPos);
+        ProcessPiece(lPiece, lStride, lOffset + lDone * lStride);
+    }
+    if (lFrames > 0)
+        m_bFirst = false;
+    m_lHold = std::max(m_lHold - lFrames, 0L);
+    if (m_bFading && m_lFaded >= m_lFadeLength)
+        FinishFade();
+}
+
+// Frames of one segment
+void CFIRFilter::ProcessPiece(long lFrames, long lStride, long lOffset)
+{
+    for (long i = 0; i < m_lNumInputs; ++i)
+        m_vHistory[size_t(i)].Add(m_vInputs[size_t(i)] + lOffset, lStride, m_lPos, lFrames);
+    const bool bWhole = lFrames == kFIRSegment;
+    if (bWhole)
+        for (CFIRHistory& history : m_vHistory)
+            history.Transform(m_FFT);
+
+    const float fStep = 1.0f / float(std::max(m_lFadeLength.Get(), 1L));
+    for (long j = 0; j < (m_lIRMode == kMatrix ? m_lNumOutputs : m_lNumInputs); ++j) {
+        float* pOut = m_vOutputs[size_t(j)] + lOffset;
+        const float* pOld = Convolve(j, false, bWhole, lFrames);
+        if (!m_bFading) {
+            for (long i = 0; i < lFrames; ++i)
+                pOut[i * lStride] = pOld[i];
+            continue;
+        }
+        const float* pNew = Convolve(j, true, bWhole, lFrames);
+        for (long i = 0; i < lFrames; ++i)
+            pOut[i * lStride] = pOld[i] + std::min(fStep * float(m_lFaded + i + 1), 1.0f) * (pNew[i] - pOld[i]);
+    }
+    m_lFaded += m_bFading ? lFrames : 0;
+
+    m_lPos += lFrames;
+    if (m_lPos < kFIRSegment)
+        return;
+    m_lPos = 0;
+    std::fill(m_vTailReady.begin(), m_vTailReady.end(), 0);
+    for (CFIRHistory& history : m_vHistory) {
+        if (!bWhole)
+            history.Transform(m_FFT);
+        history.NextSegment();
+    }
+}
+
+const float* CFIRFilter::Convolve(long lOut, bool bIncoming, bool bWhole, long lFrames)
+{
+    float* pResult = m_vResult.data() + (bIncoming ? kFIRSegment + 32 : 0);
+    Vec::Clear(pResult, (unsigned long)lFrames + 32);
+    const size_t uTail = size_t(lOut) * 2 + bIncoming;
+    float* pTail = &m_vTails[uTail * kFIRSegment];
+    const DSPSplitComplex spectrum = { m_vSpectrum.data(), m_vSpectrum.data() + kFIRSegment };
+    bool bSpectrum = false, bTail = false;
+
+    const long lFirstInput = m_lIRMode == kMatrix ? 0 : lOut, lEndInput = m_lIRMode == kMatrix ? m_lNumInputs : lOut + 1;
+    for (long i = lFirstInput; i < lEndInput; ++i) {
+        const TSlot& slot = m_vSlots[size_t(m_lIRMode == kMatrix ? i * m_lNumOutputs + lOut : m_lIRMode == kSeparate ? i : 0)];
+        const TFIRResponse* pResponse = (bIncoming && slot.m_bFades ? slot.m_pIncoming : slot.m_pActive).get();
+        if (!pResponse)
+            continue;
+        const CFIRHistory& history = m_vHistory[size_t(i)];
+        const bool bHead = !bWhole || pResponse->IsShort();
+        if (bHead)
+            history.AddHead(*pResponse, m_lPos, lFrames, pResult);
+        if (bHead && pResponse->m_lSegments < 2)
+            continue;
+        bTail |= !bWhole;
+        if (!bWhole && m_vTailReady[uTail])
+            continue;
+        if (!bSpectrum)
+            m_vSpectrum.Clear();
+        bSpectrum = true;
+        history.AddSpectrum(*pResponse, bWhole ? 0 : 1, spectrum);
+    }
+    if (bWhole && bSpectrum)
+        AddSegment(spectrum, m_FFT, pResult);
+    if (!bTail)
+        return pResult;
+    if (bSpectrum) {
+        Vec::Clear(pTail, kFIRSegment);
+        AddSegment(spectrum, m_FFT, pTail);
+        m_vTailReady[uTail] = 1;
+    }
+    Vec::Add(pResult, pTail + m_lPos, pResult, (unsigned long)lFrames);
+    return pResult;
+}
+
+CFIRFilterFX::CFIRFilterFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, long lLongestIR)
+    : CBasicFX(fFs, lInputs, lOutputs, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f),
+      m_Filter(m_ProcData, CFIRFilter::kOneForAll, lInputs, lOutputs, lLongestIR)
+{
+}
+
+long CFIRFilterFX::OnProcess(TProcessInfo* pInfo)
+{
+    m_ProcData.BeginBlock(pInfo->m_lFrames, m_lPosition);
+    for (long c = 0; c < m_lNumInputs; ++c)
+        m_Filter.SetInput(c, pInfo->m_ppInputs[c]);
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        m_Filter.SetOutput(c, pInfo->m_ppOutputs[c]);
+    m_Filter.Process();
+    return 0;
+}

@@ -1,0 +1,113 @@
+#pragma once
+#include "dsp/filters/FIRSegments.h"
+#include "framework/BasicFX.h"
+#include "framework/Gen.h"
+#include "platform/Shared.h"
+#include <memory>
+#include <mutex>
+#include <vector>
+
+// Convolves up to 16 inputs with impulse responses, without delay. The responses are shortened, faded at their ends, mixed with
+// the dry signal and brought to one level; all that happens on the thread that sets them. The audio thread picks whole
+// responses up and crossfades to them.
+class CFIRFilter : public CGen
+{
+public:
+    static constexpr long kMaxChannels = 16;
+    enum EIRMode : long { kOneForAll, kSeparate, kMatrix };                 // one response; one an input; one for each input and output
+    enum EAutoScale : long { kNone, kPeak, kAverage };
+
+    // Throws std::invalid_argument for more inputs than kMaxChannels
+    CFIRFilter(CProcData& procData, long lIRMode, long lNumInputs, long lNumOutputs, long lLongestIR);
+
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    void SetInput(long lIndex, float* pBuffer) override;
+    void SetOutput(long lIndex, float* pBuffer) override;
+    void Reset() override;
+    void Process() override { Process(1, 0, nullptr); }
+    void Process(long lStride, long lOffset, ICGen** ppNodes) override;
+
+    // lPeakPos is where the response is anchored when it is shortened, and where the dry signal comes in. Without samples
+    // the response is a unit impulse.
+    virtual void SetIR(long lIn, long lOut, long lLength, long lPeakPos, float const* pfIR, float fGain);
+    virtual void SetRelLength(float fLength);           // 0 to 1: how much is kept around the peak
+    virtual void SetRelWindowWidth(float fWidth);       // 0 to 1: how much of what is kept fades at either end
+    virtual void SetMix(float fMix);                    // 0: only the dry signal
+    virtual void SetAutoScaleMode(long lMode);          // loudest part or weighted average of the spectrum to 0 dB
+    virtual void SetAutoScaleRange(float fMin, float fMax);                 // Hz, of the average
+    virtual void SetAutoScaleSmoothing(float fSemitones);
+    virtual void SetFadeLength(long lFrames) { m_lFadeLength = lFrames; }
+    virtual void SetUpdateInterval(long lFrames) { m_lUpdateInterval = lFrames; }       // at least so long between two crossfades
+
+    // pfOut = pfIn times the magnitude of the first response; only for one response for all. 0 is success.
+    virtual long FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, long lCount);
+    void TickleMemory();
+
+    TShared<long> m_lUpdateLock{0};                     // above 0, responses wait: raised around changes that belong together
+
+private:
+    struct TSlot
+    {
+        // The loader's
+        std::vector<float> m_vRaw;
+        long m_lPeakPos = 0;
+        // Crosses under m_HandOver; the loader frees what comes back
+        std::unique_ptr<TFIRResponse> m_pLoaded;
+        bool m_bFresh = false;
+        // The audio thread's
+        std::unique_ptr<TFIRResponse> m_pActive, m_pIncoming;
+        bool m_bFades = false;
+    };
+
+    static unsigned OrderFor(long lLength);             // of the transform that shows a response's spectrum
+    std::vector<float> Prepare(const TSlot& slot) const;
+    float ScaleFor(const std::vector<float>& vTaps) const;
+    std::vector<double> PowerSpectrum(const std::vector<float>& vTaps, unsigned uOrder) const;
+    void Load(TSlot& slot);
+    template <class T> void Change(T& setting, T value);
+
+    void PickUp();
+    void FinishFade();
+    void ProcessPiece(long lFrames, long lStride, long lOffset);
+    const float* Convolve(long lOut, bool bIncoming, bool bWhole, long lFrames);
+
+    const long m_lIRMode, m_lNumInputs, m_lNumOutputs, m_lLongestIR;
+    std::vector<float*> m_vInputs, m_vOutputs;
+    std::vector<TSlot> m_vSlots;
+
+    std::mutex m_Loading;                               // settings and raw responses
+    float m_fRelLength = 1.0f, m_fRelWindowWidth = 0.1f, m_fMix = 1.0f;
+    long m_lAutoScaleMode = kPeak;
+    float m_fScaleMin = 200.0f, m_fScaleMax = 5000.0f, m_fScaleSmoothing = 4.0f;
+    mutable CLibFFT m_LoaderFFT;
+
+    std::mutex m_HandOver;                              // held for pointer swaps only; the audio thread just tries it
+    TShared<bool> m_bFresh{false};
+    TShared<long> m_lFadeLength, m_lUpdateInterval;
+
+    // The audio thread's
+    CLibFFT m_FFT{kFIROrder};
+    std::vector<CFIRHistory> m_vHistory;                // per input
+    long m_lPos = 0;                                    // in the segment at hand
+    long m_lHold = 0, m_lFaded = 0;
+    bool m_bFirst = true, m_bFading = false;
+    CAlignedBuffer<float> m_vResult, m_vSpectrum;
+    CAlignedBuffer<float> m_vTails;                     // what the past gives to the segment at hand, per output, active and incoming
+    std::vector<char> m_vTailReady;
+};
+
+class CFIRFilterFX : public CBasicFX
+{
+public:
+    CFIRFilterFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, long lLongestIR);
+
+    void Reset() override { m_Filter.Reset(); }
+    void TickleMemory() override { m_Filter.TickleMemory(); }
+    long OnProcess(TProcessInfo* pInfo) override;
+    CFIRFilter* GetFilter() { return &m_Filter; }
+
+private:
+    CProcData m_ProcData;
+    CFIRFilter m_Filter;
+};

@@ -1,0 +1,48 @@
+#pragma once
+#include "dsp/spectral/LibFFT.h"
+#include "platform/AlignedBuffer.h"
+#include <complex>
+#include <vector>
+
+// Designs one impulse response of 2^order samples: from magnitudes or a complex spectrum, as a low pass, or given ready; and
+// makes any response minimum-phase. Spectra have as many bins as the response has samples, or one more for half the sample
+// rate, which else is 0; shorter ones give shorter responses. One thread at a time; nothing but the Matlab variant allocates.
+class CImpulseResponse
+{
+public:
+    enum eComplexSpectrumMode : int32_t { eCentered, eUnchanged, eDelayed };
+
+    CImpulseResponse(float fFs, long lOrder);
+    virtual ~CImpulseResponse() = default;
+
+    long GetIRLength(bool bWithWorkSpace) const { return bWithWorkSpace ? m_lFFTLength : m_lFFTLength / 2; }
+    float* GetIRData() { return m_vIR.data(); }
+    long GetFFTOrder() const { return m_lFFTOrder; }
+
+    void SetIR(long lCount, float const* pfIR, bool bMinPhase);
+    void SetMagSpectrum(long lBins, float const* pfMags, bool bMinPhase);   // else linear phase, with its peak in the middle
+    void SetMagResponse(long lPoints, float const* pfFreqs, float const* pfMags, bool bMinPhase);       // a curve, rising in Hz
+    long CalcMagSpectrum(long lPoints, float const* pfFreqs, float const* pfMags, long lBins, float* pfOut);    // that curve at the bins: how many
+    // eCentered as magnitudes are; eUnchanged; or eDelayed round the end by some samples and faded at both ends
+    void SetComplexSpectrum(const std::vector<std::complex<float>>& spectrum, eComplexSpectrumMode eMode, unsigned uDelay);
+    void SincLowpass(float fDivisor, bool bMinPhase, bool bChebyshev, float fSideLobedB);               // cutoff at fs / 2 / divisor
+
+    void MakeMinimalPhase(long lCount, float* pfIR);    // keeps the magnitudes, but for half the sample rate
+    void MakeMinimalPhaseMatLab(long lCount, const float* pfIR);            // a power of two; the result is this object's response
+    long GetIRLengthAboveThreshold(float fdB) const;    // up to the last sample that is not quieter than the peak by so much
+    void TickleMemory();
+
+private:
+    unsigned OrderForBins(long lBins) const;
+    void ToTime(unsigned uOrder, float fScale, float* pfOut);
+    void FromTime(const float* pfIn);
+    void CenterAndWindow(long lLength);
+
+    float m_fFs;
+    long m_lFFTOrder, m_lFFTLength;
+    CLibFFT m_FFT;
+    CAlignedBuffer<float> m_vIR;                        // the response and as much work space
+    CAlignedBuffer<float> m_vMag;
+    CAlignedBuffer<float> m_vWork;
+    DSPSplitComplex m_Work;
+};
