@@ -159,6 +159,7 @@ TEST_CASE("FIR filter: responses cross whole while it plays")
     CFIRFilter filter(procData, 0, 1, 1, 700);
     Raw(filter);
     filter.SetUpdateInterval(0);
+    filter.SetIR(0, 0, 1, 0, nullptr, 1.0f);
     std::atomic<bool> bStop{false};
     std::thread loader([&] {
         for (int i = 0; !bStop; ++i)                    // each response has a sum of 1: a mixture of two has not
@@ -169,7 +170,7 @@ TEST_CASE("FIR filter: responses cross whole while it plays")
     for (int b = 0; b < 2000; ++b) {
         v[0].assign(300, 1.0f);
         Run(procData, filter, v, { 300 });
-        if (b < 200)
+        if (b < 5)                                      // the history fills
             continue;
         fLow = std::min(fLow, *std::min_element(v[0].begin(), v[0].end()));
         fHigh = std::max(fHigh, *std::max_element(v[0].begin(), v[0].end()));

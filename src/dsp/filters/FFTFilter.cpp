@@ -1,0 +1,44 @@
+#include "dsp/filters/FFTFilter.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+
+static constexpr long kMaxOrder = 13;
+
+CFFTFilter::CFFTFilter(CProcData& procData, long lOutputs, long lFFTOrder, long lIROrder)
+    : CGen(procData), m_Convolution(procData), m_IR(procData.m_fFs, std::max(std::min(lFFTOrder, kMaxOrder) - 1, lIROrder))
+{
+    m_Convolution.BasicSetup(std::min(lFFTOrder, kMaxOrder), lOutputs);
+    m_Convolution.PrepareIR_Memory(m_IR.GetIRLength(false));
+}
+
+void CFFTFilter::FeedConvolver(long lOutput)
+{
+    const long lLength = m_IR.GetIRLength(false), lHop = m_Convolution.GetLatency();
+    m_Convolution.ClearImpulseResponse(lOutput);
+    for (long i = 0; i < lLength; i += lHop)
+        m_Convolution.XformImpulseResponse(m_IR.GetIRData() + i, lOutput, false, lHop);
+}
+
+void CFFTFilter::SetIR(long lOutput, long lCount, float* pfIR, bool bMinPhase)
+{
+    m_IR.SetIR(lCount, pfIR, bMinPhase);
+    FeedConvolver(lOutput);
+}
+
+void CFFTFilter::SetMagSpectrum(long lOutput, long lBins, float* pfMags, bool bMinPhase)
+{
+    m_IR.SetMagSpectrum(lBins, pfMags, bMinPhase);
+    FeedConvolver(lOutput);
+}
+
+void CFFTFilter::SetMagResponse(long lOutput, long lPoints, float* pfFreqs, float* pfMags, bool bMinPhase)
+{
+    m_IR.SetMagResponse(lPoints, pfFreqs, pfMags, bMinPhase);
+    FeedConvolver(lOutput);
+}
+
+void CFFTFilter::SincLowpass(long lOutput, float fDivisor, bool bMinPhase, bool bChebyshev, float fSideLobedB)
+{
+    m_IR.SincLowpass(fDivisor, bMinPhase, bChebyshev, fSideLobedB);
+    FeedConvolver(lOutput);
+}
