@@ -278,7 +278,8 @@ public:
     // Parameters and rules, for the plug-in's set-up
     void AddController(int iIndex, float fPreset, std::unique_ptr<CCTRLController> pController);        // a taken or unknown index refuses it
     void AddController(int iIndex, float fPreset, CCTRLController* pController);                        // takes it over
-    void AddControllers(std::span<TParamRow const> rows, long lFirstIndex = 0, char const* pNamePrefix = nullptr);
+    // A table that repeats, for bands or voices, is added once for each, with its first index and a prefix for its names
+    void AddControllers(std::span<TParamRow const> rows, long lFirstIndex = 0, char const* pPrefix = nullptr, char const* pShortPrefix = nullptr);
     void ReplaceControllerAtID(int iIndex, float fPreset, std::unique_ptr<CCTRLController> pController);
     std::unique_ptr<CCTRLController> RemoveController(int iIndex);
     void IndexCtrlList();

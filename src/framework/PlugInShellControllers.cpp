@@ -25,11 +25,14 @@ void CPlugInShell::AddController(int iIndex, float fPreset, CCTRLController* pCo
     AddController(iIndex, fPreset, std::unique_ptr<CCTRLController>(pController));
 }
 
-void CPlugInShell::AddControllers(std::span<TParamRow const> rows, long lFirstIndex, char const* pNamePrefix)
+void CPlugInShell::AddControllers(std::span<TParamRow const> rows, long lFirstIndex, char const* pPrefix, char const* pShortPrefix)
 {
     for (TParamRow const& row : rows) {
         std::unique_ptr<CCTRLController> pController = MakeController(row, this);
-        pController->m_pNamePrefix = pNamePrefix;
+        if (pPrefix) {
+            pController->m_pNamePrefix = pPrefix;
+            pController->m_pShortNamePrefix = pShortPrefix;
+        }
         AddController(int(lFirstIndex) + row.m_iIndex, row.m_fPreset, std::move(pController));
     }
 }

@@ -80,8 +80,9 @@ std::unique_ptr<CCTRLController> MakeController(TParamRow const& row, CCTRLDeleg
     std::unique_ptr<CCTRLController> pCtrl = MakeKind(row, pDelegate);
     if (m.flags)
         pCtrl->SetFlag(m.flags);
-    if (m.path)
-        pCtrl->m_pPath = m.path;
+    pCtrl->m_pPath = m.path;
+    pCtrl->m_pNamePrefix = m.prefix;
+    pCtrl->m_pShortNamePrefix = m.shortPrefix;
     if (m.special) {
         pCtrl->m_pSpecialText = m.special;
         pCtrl->m_fSpecialValue = m.specialValue;

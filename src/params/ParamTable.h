@@ -32,6 +32,7 @@ struct TParamMore
     long digits = 0;                                    // significant digits of the values; negative: keeps digits up to that power of ten
     int flags = 0;                                      // CCTRLController::EFlags
     char const* path = nullptr;                         // the group it belongs to
+    char const *prefix = nullptr, *shortPrefix = nullptr;                   // before the names, as "Band 1" and "B1"
     char const* special = nullptr;                      // text for one value, as "Off" for 0
     float specialValue = 0.0f;
     float neutral = std::numeric_limits<float>::quiet_NaN();                // value at which the parameter does nothing

@@ -108,6 +108,40 @@ TEST_CASE("A change: reports in order, snapping, and what stays silent")
     }
 }
 
+// Something changes while a reader computes the value
+class COvertaken : public CCTRLController
+{
+public:
+    explicit COvertaken(CCTRLDelegate* p) : CCTRLController("a", "a", "", 10, p, false, "%f", 0) {}
+    bool MapFaderPosToValue(long p, float& fValue) const override
+    {
+        fValue = m_fScale * float(p);
+        if (m_Change)
+            std::exchange(m_Change, nullptr)();
+        return true;
+    }
+    float m_fScale = 1.0f;
+    mutable std::function<void()> m_Change;
+};
+
+TEST_CASE("A value computed for something older never replaces a newer one")
+{
+    CRecorder recorder;
+    COvertaken ctrl(&recorder);
+    const auto Set = [&](long p) { ctrl.SetFaderPosition(p, CCTRLController::kModeHostText, nullptr, -1, kSourceUser, false); };
+    Set(3);
+    ctrl.m_Change = [&] { Set(5); };
+    ctrl.GetValue();
+    CHECK(ctrl.GetValue() == 5.0f);
+    Set(4);
+    ctrl.m_Change = [&] {                               // the same position comes to mean another value
+        ctrl.m_fScale = 2.0f;
+        Set(4);
+    };
+    ctrl.GetValue();
+    CHECK(ctrl.GetValue() == 8.0f);
+}
+
 TEST_CASE("Values that are not numbers, and texts, in any locale")
 {
     CRecorder recorder;
