@@ -44,28 +44,14 @@ void CDelayLine::SetDelayTimeInSamples(long lDelay)
 
 void CDelayLine::TickleMemory() const { TickleMemoryRange(m_Ring.data(), m_Ring.size() * sizeof(float)); }
 
-void CDelayLine::ReadAtPosition(long lPosition, float* pOut, long lCount) const
+void CDelayLine::ReadAtPosition(long lPosition, float* pOut, long lCount)
 {
-    while (lCount > 0) {
-        const size_t uFrom = size_t(lPosition) & m_uMask;
-        const long lPart = std::min(lCount, Size() - long(uFrom));
-        Vec::Copy(m_Ring.data() + uFrom, pOut, Vec::TLen(lPart));
-        lPosition += lPart;
-        pOut += lPart;
-        lCount -= lPart;
-    }
+    ForEachStretch(lPosition, lCount, [=](float* p, long lFirst, long lPart) { Vec::Copy(p, pOut + lFirst, Vec::TLen(lPart)); });
 }
 
 void CDelayLine::WriteAtPosition(long lPosition, const float* pIn, long lCount)
 {
-    while (lCount > 0) {
-        const size_t uTo = size_t(lPosition) & m_uMask;
-        const long lPart = std::min(lCount, Size() - long(uTo));
-        Vec::Copy(pIn, m_Ring.data() + uTo, Vec::TLen(lPart));
-        lPosition += lPart;
-        pIn += lPart;
-        lCount -= lPart;
-    }
+    ForEachStretch(lPosition, lCount, [=](float* p, long lFirst, long lPart) { Vec::Copy(pIn + lFirst, p, Vec::TLen(lPart)); });
 }
 
 // Each reads between p[1] and p[2]; the quadratic one also uses the sample before them, the cubic one both neighbours

@@ -20,7 +20,7 @@ public:
     float ReadSample() { const float f = At(m_lRead); MoveReadPosition(1); return f; }
     float ReadSampleAtPosition(long lPosition) const { return At(lPosition); }
     void Read(float* pOut, long lCount) { ReadAtPosition(m_lRead, pOut, lCount); MoveReadPosition(lCount); }
-    void ReadAtPosition(long lPosition, float* pOut, long lCount) const;
+    void ReadAtPosition(long lPosition, float* pOut, long lCount);
     void WriteSample(float f) { WriteSampleAtPosition(m_lWrite, f); MoveWritePosition(1); }
     void WriteSampleAtPosition(long lPosition, float f) { m_Ring[size_t(lPosition) & m_uMask] = f; }
     void Write(const float* pIn, long lCount) { WriteAtPosition(m_lWrite, pIn, lCount); MoveWritePosition(lCount); }
@@ -32,6 +32,16 @@ public:
     {
         const long l = lPosition + lCount;
         return l < Size() ? l : l & long(m_uMask);
+    }
+    // Calls f(samples, index of the first, count) for the stretches that lie together in the ring
+    template <class F> void ForEachStretch(long lPosition, long lCount, F&& f)
+    {
+        for (long lDone = 0; lDone < lCount;) {
+            const size_t uFrom = size_t(lPosition + lDone) & m_uMask;
+            const long lPart = lCount - lDone < Size() - long(uFrom) ? lCount - lDone : Size() - long(uFrom);
+            f(m_Ring.data() + uFrom, lDone, lPart);
+            lDone += lPart;
+        }
     }
     long NumUnreadSamples() const { const long l = m_lWrite - m_lRead; return l < 0 ? l + Size() : l; }
     long GetReadPosition() const { return m_lRead; }

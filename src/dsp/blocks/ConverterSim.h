@@ -1,0 +1,26 @@
+#pragma once
+#include "dsp/blocks/mixing/GenXFade.h"
+
+// A converter to a few bits and back whose bits need not have their ideal weights
+class ConverterSim : public CGenXFade
+{
+public:
+    ConverterSim(CProcData& procData, unsigned long uChannels, unsigned long uBits);       // up to 24 bits
+
+    void OnSetInput(long lIndex, float* pBuffer) override { m_vIn[size_t(lIndex)] = pBuffer ? pBuffer : m_pNullBuf; }
+    void OnSetOutput(long lIndex, float* pBuffer) override { m_vOut[size_t(lIndex)] = pBuffer ? pBuffer : m_pDummyBuf; }
+    void OnProcess() override;
+    void OnProcess(long, long, ICGen**) override { OnProcess(); }
+
+    void SetMaxAmplitude(float fAmplitude) { m_fAmplitude = fAmplitude; }   // at the ends of the code range
+    void SetWeightForBit(float fWeight, unsigned long uBit)
+    {
+        if (uBit < m_vWeights.size())
+            m_vWeights[uBit] = fWeight;
+    }
+
+private:
+    std::vector<float*> m_vIn, m_vOut;
+    std::vector<TShared<float>> m_vWeights;             // 1 is ideal
+    TShared<float> m_fAmplitude{1.0f};
+};

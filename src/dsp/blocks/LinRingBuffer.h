@@ -1,0 +1,18 @@
+#pragma once
+#include <vector>
+
+// Always hands out the newest samples of a stream in one piece, for analysis in a sliding window
+class CLinRingBuffer
+{
+public:
+    CLinRingBuffer(long long llCapacity, long long llWindow);
+
+    void Init();                                        // the past is silence
+    void WriteData(float* pIn, long long llCount);
+    // The newest llCount samples, oldest first; 0 or more than the window gives the window, and llCount tells
+    float* ReadDataLinear(long long& llCount);
+
+private:
+    std::vector<float> m_vRing, m_vWindow;
+    long long m_llWrite = 0;
+};

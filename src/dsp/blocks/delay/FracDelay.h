@@ -1,0 +1,51 @@
+#pragma once
+#include "platform/AlignedBuffer.h"
+
+// Delays sample by sample by a whole number of samples and a fraction, which a first-order allpass adds. A new delay takes
+// over at once or by a cross-fade.
+class CFracDelay
+{
+public:
+    explicit CFracDelay(long lLength);
+    virtual ~CFracDelay() = default;
+
+    void Setup() { SetDelay(1.0f, 0); }
+    void SetDelay(float fSamples, long lFadeFrames);    // at least 0.1; during a fade it waits for the end of the fade
+    void SetMaxDelay(long lSamples);                    // shortens the ring; the delay has to stay below
+    void Reset();
+    void PreloadAPInput(float f);                       // as if this value had always come in
+    void TickleMemory() const;
+
+    float ProcessOneStep(float f)
+    {
+        m_Ring[m_uWrite] = f;
+        const float fOut = m_bFading ? ReadFading() : Allpass(Tap(m_lTap), m_fCoeff, m_fState);
+        m_uWrite = (m_uWrite - 1) & m_uMask;
+        return fOut;
+    }
+    // Adds a shape to the young end of the delay and takes its mirror image from the old end
+    void AddDisplacement(float* pShape, long lCount);
+    float GetDelay() const { return m_fDelay; }
+    float GetMaxDelay() const { return float(m_Ring.size() - 1); }
+
+private:
+    static float Allpass(float f, float fCoeff, float& fState)
+    {
+        const float fOld = fState;
+        fState = f - fCoeff * fOld + 1e-10f;            // never denormal
+        return fCoeff * fState + fOld;
+    }
+    float Tap(long lTap) const { return m_Ring[(m_uWrite + size_t(lTap)) & m_uMask]; }
+    float ReadFading();
+
+    CAlignedBuffer<float> m_Ring;                       // written downwards: k samples ago is k above the write index
+    size_t m_uWrite = 0, m_uMask;
+    long m_lTap = 0;
+    float m_fDelay = 0.0f, m_fCoeff = 0.0f, m_fState = 0.0f;
+    // A fade moves the tap first, then turns to the new fraction
+    bool m_bFading = false;
+    long m_lNewTap = 0, m_lFade = 0, m_lFadePos = 0;
+    float m_fNewDelay = 0.0f, m_fNewCoeff = 0.0f, m_fNewState = 0.0f;
+    float m_fNextDelay = -1.0f;                         // waits for the end of the fade; below 0: none
+    long m_lNextFade = 0;
+};

@@ -1,0 +1,23 @@
+#pragma once
+#include "framework/Gen.h"
+#include "platform/Shared.h"
+
+// Protects what follows from a feedback path that has run away: the first sample that is too loud, infinite or no number
+// fades its buffer out, and it stays silent until a reset. Works in place.
+class CBoundGuard : public CGen
+{
+public:
+    explicit CBoundGuard(CProcData& procData) : CGen(procData) {}
+
+    using CGen::SetInput;
+    using CGen::Process;
+    void SetInput(long lIndex, float* pBuffer) override;
+    void Reset() override { m_bTripped = false; }
+    void Process() override;
+    void SetThreshold(float fThreshold) { m_fThreshold = fThreshold; }
+
+private:
+    float* m_pBuffer = nullptr;
+    TShared<float> m_fThreshold{100.0f};
+    bool m_bTripped = false;
+};

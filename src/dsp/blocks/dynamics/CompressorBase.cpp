@@ -1,0 +1,145 @@
+#include "dsp/blocks/dynamics/CompressorBase.h"
+#include "dsp/Units.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+
+void CCompressorBase::Reset()
+{
+    m_fOldMakeUp = m_fMakeUp;
+    m_fOldAutoGain = m_fAutoGain;
+    m_bSmooth = false;
+    m_fLimiter = m_fLastGain = 1.0f;
+    OnReset();
+}
+
+bool CCompressorBase::SetCommonCoefficient(long lIndex, float fValue)
+{
+    switch (lIndex) {
+    case kMakeUpDb: m_fMakeUp = GainFromDb(fValue); return true;
+    case kAutoGainPointDb: SetAutoGainPoint(fValue); return true;
+    case kClipMode: SetClipMode(long(fValue)); return true;
+    case kLimiterThresholdDb: m_fLimiterGain = GainFromDb(-fValue); return true;
+    case kLimiterOn: m_bLimiter = fValue > 0.0f; return true;
+    default: return false;
+    }
+}
+
+void CCompressorBase::SetClipMode(long lMode)
+{
+    if (lMode >= 0 && lMode <= 3)
+        m_lClipMode = lMode;
+}
+
+void CCompressorBase::SetAutoGainPoint(float fDB)
+{
+    m_bAutoGain = fDB <= 0.0f;
+    if (m_bAutoGain)
+        m_fAutoGainPoint = GainFromDb(fDB);
+    CalcAutoGain();
+}
+
+void CCompressorBase::CalcAutoGain()
+{
+    float fLevel = m_fAutoGainPoint, fGain = 1.0f;
+    if (m_bAutoGain)
+        GainRedCurve(&fGain, &fLevel, 1);
+    m_fAutoGain = 1.0f / fGain;
+}
+
+void CCompressorBase::CalcRelease()
+{
+    m_fRelease = SmoothingWeight(m_fReleaseMs, m_pProcData.m_fFs);
+    m_fFastRelease = SmoothingWeight(m_fReleaseMs * m_fReleaseFactor, m_pProcData.m_fFs);
+}
+
+void CCompressorBase::PostProcess(float* pSignal)
+{
+    const auto uFrames = Vec::TLen(m_pProcData.m_lFrames);
+    const float fMakeUp = m_fMakeUp, fAutoGain = m_fAutoGain;
+    const float fTo = fMakeUp * fAutoGain, fFrom = m_fOldMakeUp * m_fOldAutoGain;
+    if (fMakeUp == m_fOldMakeUp && fAutoGain == m_fOldAutoGain) {
+        if (fTo != 1.0f)
+            Vec::Scale(pSignal, fTo, pSignal, uFrames);
+    } else if (uFrames) {
+        const float fStep = (fTo - fFrom) / float(uFrames);
+        float fFirst = fFrom + fStep;
+        Vec::RampMul(pSignal, fFirst, fStep, pSignal, uFrames);
+        m_fOldMakeUp = fMakeUp;
+        m_fOldAutoGain = fAutoGain;
+        if (m_bLimiter)                                 // whose gains were made for the new factor
+            Vec::Clip(pSignal, -1.0f, 1.0f, pSignal, uFrames);
+    }
+    const long lClip = m_lClipMode;
+    if (!lClip)
+        return;
+    Vec::Clip(pSignal, -1.0f, 1.0f, pSignal, uFrames);
+    if (lClip == 1)
+        for (Vec::TLen i = 0; i < uFrames; ++i)
+            pSignal[i] *= 1.5f - 0.5f * pSignal[i] * pSignal[i];
+    else if (lClip == 2)
+        for (Vec::TLen i = 0; i < uFrames; ++i) {
+            const float f2 = pSignal[i] * pSignal[i];
+            pSignal[i] *= (7.0f - f2 * f2 * f2) / 6.0f;
+        }
+}
+
+void CCompressorBase::MeterBlock(float fMinGain)
+{
+    m_fMinGain = std::min(m_fMinGain.Get(), fMinGain);
+    m_fShownGain = m_fMinGain.Get();
+    m_bMeterNew = true;
+}
+
+void CCompressorBase::ResetMeters()
+{
+    SetMeter(kRest);
+    m_bMeterNew = false;
+    m_fMaxAction = kRest;
+}
+
+float CCompressorBase::GetGainReduction_dB(bool bRestart)
+{
+    if (bRestart)
+        m_fMinGain = kRest;
+    const float fGain = m_fShownGain;
+    return fGain > 1e-20f ? 20.0f * std::log10(fGain) : -400.0f;
+}
+
+float CCompressorBase::GetLimiterAction(bool bRestart)
+{
+    return bRestart ? m_fMaxAction.Exchange(kRest) : m_fMaxAction.Get();
+}
+
+void CCompressorBase::ProcessLimiter()
+{
+    const float fScale = (m_bLimiter ? m_fLimiterGain.Get() : 0.0f) * m_fAutoGain * m_fMakeUp, fRelease = m_fRelease;
+    float fLimiter = m_fLimiter, fMin = 1.0f, fAction = 1.0f;
+    for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
+        const float fLevel = std::abs(m_pLimitIn[i] + 1e-10f) * fScale;     // 1 is the threshold
+        const float fKnee = 1.0f - 1.0f / std::max(1.0f, 1.58f * fLevel);   // from 4 dB below
+        const float fTarget = std::min(1.0f / std::max(1.0f, fLevel), 1.0f - fKnee * fKnee);
+        fLimiter = fTarget < fLimiter ? fTarget : fLimiter + fRelease * (fTarget - fLimiter + 1e-10f);
+        if (fLimiter < m_pGains[i]) {
+            fAction = std::max(fAction, m_pGains[i] / fLimiter);
+            m_pGains[i] = fLimiter;
+        }
+        fMin = std::min(fMin, m_pGains[i]);
+    }
+    m_fLimiter = fLimiter;
+    m_fMaxAction = std::max(m_fMaxAction.Get(), fAction);
+    MeterBlock(fMin);
+}
+
+void CCompressorBase::LimiterGainRedCurve(float* pGains, float* pLevels, long lCount) const
+{
+    const float fScale = Scale(lCount), fLimit = m_bLimiter && lCount != 1 ? fScale * m_fLimiterGain : 0.0f;
+    for (long i = 0; i < lCount; ++i)
+        pGains[i] = std::min(pGains[i], fScale / std::max(1.0f, fLimit * pLevels[i]));
+}
+
+void CCompressorBase::DoSmoothGR(float fFrom, float fTo)
+{
+    m_bSmooth = false;
+    const float fStep = (fTo - fFrom) / float(m_pProcData.m_lFrames);
+    Vec::Ramp(fFrom + fStep, fStep, m_pGains, Vec::TLen(m_pProcData.m_lFrames));
+}

@@ -1,0 +1,70 @@
+#pragma once
+#include "framework/Gen.h"
+#include "platform/Shared.h"
+
+// Base of the compressor's circuit models: nodes that turn a detector signal into one gain per sample. It adds what all of
+// them share: make-up and auto gain, an output limiter, a clip stage, meters, and a running gain that a newly chosen model
+// takes over from the last one. Parameters and meters may be used on any thread.
+class CCompressorBase : public CGen
+{
+public:
+    // Parameters that every model handles alike
+    enum : long { kMakeUpDb = 8, kAutoGainPointDb = 11, kClipMode = 13, kLimiterThresholdDb = 24, kLimiterOn = 25 };
+
+    explicit CCompressorBase(CProcData& procData) : CGen(procData) {}
+
+    void SetSCInput(float* pBuffer) { m_pSideChain = m_pLimitIn = pBuffer ? pBuffer : m_pNullBuf; }
+    void SetLimitInput(float* pBuffer) { m_pLimitIn = pBuffer ? pBuffer : m_pNullBuf; }
+    void SetGRBuffer(float* pBuffer) { m_pGains = pBuffer ? pBuffer : m_pDummyBuf; }
+    void Reset() override;
+
+    virtual void OnReset() = 0;
+    virtual long Coefficients(long, float) { return 0; }                    // parameter, value
+    // The static curve: gains for linear levels. One level alone is the question for the auto gain, which leaves out make-up
+    // and auto gain.
+    virtual void GainRedCurve(float* pGains, float* pLevels, long lCount) {}
+    virtual void CalcAutoGain();
+    virtual void PostProcess(float* pSignal);           // a channel that the gains were applied to: make-up, auto gain, clip stage
+    virtual float GetCurrentAttenuation() = 0;
+    virtual void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) = 0;    // of the model that was replaced
+
+    void SetClipMode(long lMode);                       // 0 off, 1 soft, 2 hard, 3 clip
+    void SetAutoGainPoint(float fDB);                   // above 0: no auto gain
+    float GetAutoGain() const { return m_fAutoGain; }
+    float GetMakeUp() const { return m_fMakeUp; }
+
+    // Meters: the smallest gain, and how far the limiter went below the model's own gain (1: not at all)
+    void SetMeter(float fGain) { m_fMinGain = fGain; m_fShownGain = fGain; m_bMeterNew = true; }
+    float GetMeter() const { return m_fMinGain; }
+    float GetGainReduction_dB(bool bRestart);
+    float GetLimiterAction(bool bRestart);
+    bool TakeMeterNew() { return m_bMeterNew.Exchange(false); }             // whether a block was measured since the last call
+
+protected:
+    static constexpr float kRest = 1.0f;                // both meters when nothing happens
+
+    bool SetCommonCoefficient(long lIndex, float fValue);                   // true for the parameters above
+    void CalcRelease();
+    void MeterBlock(float fMinGain);
+    void ResetMeters();
+    void ProcessLimiter();
+    void LimiterGainRedCurve(float* pGains, float* pLevels, long lCount) const;
+    void DoSmoothGR(float fFrom, float fTo);            // one block from gain to gain, in place of what the model wrote
+    float Scale(long lCount) const { return lCount == 1 ? 1.0f : m_fMakeUp * m_fAutoGain; }       // of a drawn curve
+
+    float *m_pSideChain = m_pNullBuf, *m_pLimitIn = m_pNullBuf, *m_pGains = m_pDummyBuf;
+    float m_fLastGain = 1.0f;                           // of the previous block
+    TShared<float> m_fMakeUp{1.0f}, m_fAutoGain{1.0f}, m_fAutoGainPoint{1.0f};
+    TShared<float> m_fReleaseMs{0.0f}, m_fReleaseFactor{1.0f};
+    TShared<float> m_fAttack{1.0f}, m_fRelease{1.0f}, m_fFastRelease{1.0f};                     // weights per sample
+    TShared<bool> m_bAutoGain{false}, m_bLimiter{false};
+    TShared<bool> m_bSmooth{false};                     // the static curve jumped: glide over the next block
+    float m_fOldMakeUp = 1.0f, m_fOldAutoGain = 1.0f;
+
+private:
+    TShared<float> m_fLimiterGain{1.0f};                // 1 / threshold
+    TShared<long> m_lClipMode{0};
+    float m_fLimiter = 1.0f;                            // the limiter's gain
+    TShared<float> m_fMinGain{1.0f}, m_fShownGain{1.0f}, m_fMaxAction{1.0f};
+    TShared<bool> m_bMeterNew{false};
+};
