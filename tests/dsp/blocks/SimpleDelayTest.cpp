@@ -1,19 +1,11 @@
 #include "dsp/blocks/SumBuffer.h"
 #include "dsp/blocks/delay/SimpleDelay.h"
 #include "dsp/blocks/dynamics/EnvFollower.h"
+#include "dsp/blocks/Noise.h"
 #include <algorithm>
 #include <cmath>
 #include <doctest/doctest.h>
 #include <vector>
-
-static std::vector<float> Noise(size_t uCount)
-{
-    std::vector<float> v(uCount);
-    unsigned u = 1;
-    for (float& f : v)
-        f = float((u = u * 1664525u + 1013904223u) >> 8) / 8388608.0f - 1.0f;
-    return v;
-}
 
 TEST_CASE("Simple delay: any delay up to the maximum, any block length, in place or not, interleaved or not")
 {

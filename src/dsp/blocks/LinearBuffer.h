@@ -1,0 +1,25 @@
+#pragma once
+#include "framework/Gen.h"
+#include "platform/AlignedBuffer.h"
+#include <vector>
+
+// The last seconds of several channels, each in one piece, found by their position in the stream
+class CLinearBuffer : public CGen
+{
+public:
+    CLinearBuffer(CProcData& procData, int iChannels, float fSeconds);
+
+    using CGen::SetInput;
+    using CGen::Process;
+    void SetInput(long lChannel, float* pBuffer) override;
+    void Reset() override;
+    void Process() override;
+    float* BufferForPosition(long long llPosition, int iChannel);           // null outside the window
+
+private:
+    struct TChannel { float* m_pIn = m_pNullBuf; CAlignedBuffer<float> m_Buffer; };
+
+    std::vector<TChannel> m_vChannels;
+    long m_lLength;
+    long long m_llStart;                                // stream position of the first sample
+};

@@ -1,0 +1,331 @@
+#include "dsp/blocks/Noise.h"
+#include "dsp/blocks/delay/DelayFilter.h"
+#include "dsp/blocks/delay/DelayFilterMultiTap.h"
+#include "dsp/blocks/delay/FracDelay.h"
+#include "dsp/blocks/delay/IntWriteDelay.h"
+#include "dsp/blocks/delay/SimplestDelay.h"
+#include <algorithm>
+#include <cmath>
+#include <doctest/doctest.h>
+#include <vector>
+
+using TBuffer = std::vector<float>;
+
+// Runs a whole signal through the node, cut into blocks; before each, `change(node, first frame)` may turn something
+template <class TNode, class F>
+static TBuffer Run(TNode& node, CProcData& procData, const TBuffer& vIn, long lBlock, F&& change, const TBuffer& vMod = {})
+{
+    TBuffer vOut(vIn.size());
+    for (size_t uDone = 0; uDone < vIn.size(); uDone += size_t(lBlock)) {
+        change(node, uDone);
+        procData.BeginBlock(std::min(lBlock, long(vIn.size() - uDone)));
+        node.SetInput(0, const_cast<float*>(vIn.data()) + uDone);
+        node.SetOutput(0, vOut.data() + uDone);
+        if (!vMod.empty())
+            node.SetModulation(0, const_cast<float*>(vMod.data()) + uDone);
+        node.Process();
+    }
+    return vOut;
+}
+template <class TNode>
+static TBuffer Run(TNode& node, CProcData& procData, const TBuffer& vIn, long lBlock)
+{
+    return Run(node, procData, vIn, lBlock, [](TNode&, size_t) {});
+}
+
+static float LargestDifference(const TBuffer& a, const TBuffer& b, size_t uFrom = 0)
+{
+    float f = 0.0f;
+    for (size_t i = uFrom; i < a.size(); ++i)
+        f = std::max(f, std::abs(a[i] - b[i]));
+    return f;
+}
+
+TEST_CASE("Delay line: sample by sample, in blocks, between samples, and grown")
+{
+    for (long lDelay : { 300L, 1023L, 1024L }) {
+        CDelayLine line(1000, lDelay);
+        CHECK(line.NumUnreadSamples() == lDelay);
+        const auto vIn = Noise(5000);
+        TBuffer vOut(5000);
+        for (size_t i = 0; i < 2500; ++i) {
+            line.WriteSample(vIn[i]);
+            vOut[i] = line.ReadSample();
+        }
+        for (size_t i = 2500; i < 5000; i += 500) {
+            line.Write(vIn.data() + i, 500);
+            line.Read(vOut.data() + i, 500);
+            if (lDelay > 1000)
+                break;                                  // the ring has no room for such blocks
+        }
+        bool bRight = true;
+        for (size_t i = 0; i < (lDelay > 1000 ? 2500u : 5000u); ++i)
+            bRight = bRight && vOut[i] == (long(i) < lDelay ? 0.0f : vIn[i - size_t(lDelay)]);
+        CHECK(bRight);
+    }
+
+    // A parabola is followed exactly by three points, a cubic by four
+    CInterpolatedDelayLine line(63);
+    const struct { int m_iKind; float m_fLimit; } aKinds[] = {
+        { CInterpolatedDelayLine::kLinear, 0.26f }, { CInterpolatedDelayLine::kQuadratic, 1e-4f }, { CInterpolatedDelayLine::kHermite, 1e-4f },
+    };
+    const auto parabola = [](float x) { return 0.5f * x * x - 3.0f * x; };
+    for (long i = 0; i < 64; ++i)
+        line.WriteSampleAtPosition(i - 32, parabola(float(i - 32)));
+    for (const auto& kind : aKinds) {
+        line.m_iInterpolation = kind.m_iKind;
+        TBuffer vPos, vShift, vOut(200), vOut2(200);
+        for (int i = 0; i < 200; ++i) {
+            vPos.push_back(-25.0f + 0.25f * float(i));
+            vShift.push_back(-0.75f * float(i));
+        }
+        line.ReadInterpolatedAtPosition(vPos.data(), vOut.data(), 200);
+        line.ReadMoving(-25, vShift.data(), 1.0f, vOut2.data(), 200);       // i - 0.75 i
+        for (size_t i = 0; i < 200; ++i) {
+            CHECK(std::abs(vOut[i] - parabola(vPos[i])) < kind.m_fLimit);
+            CHECK(vOut[i] == vOut2[i]);
+            CHECK(vOut[i] == doctest::Approx(line.ReadInterpolatedSampleAtPosition(vPos[i])));
+        }
+    }
+
+    CDelayLine ring(7, 0);
+    for (long i = 0; i < 8; ++i)
+        ring.WriteSample(float(i));
+    ring.Allocate(16, 3);
+    TBuffer v(16);
+    ring.ReadAtPosition(0, v.data(), 16);
+    CHECK(v == TBuffer{ 0, 1, 2, 0, 0, 0, 0, 0, 0, 0, 0, 3, 4, 5, 6, 7 });
+}
+
+// The filter's definition, sample by sample, with room for everything
+static TBuffer Reference(const TBuffer& vIn, long lDelay, float fFeedback, float fFeedForward)
+{
+    TBuffer vMemory(vIn.size()), vOut(vIn.size());
+    for (size_t i = 0; i < vIn.size(); ++i) {
+        vOut[i] = (long(i) < lDelay ? 0.0f : vMemory[i - size_t(lDelay)]) + fFeedForward * vIn[i];
+        vMemory[i] = vIn[i] + fFeedback * vOut[i];
+    }
+    return vOut;
+}
+
+TEST_CASE("Filtered delay: delay, comb and allpass at any delay and block length")
+{
+    const auto vIn = Noise(6000);
+    for (long lDelay : { 1L, 3L, 9L, 100L, 1023L, 2048L })
+        for (long lBlock : { 1L, 64L, 2048L })
+            for (int iMode = 0; iMode < 3; ++iMode) {
+                CAPTURE(lDelay);
+                CAPTURE(lBlock);
+                CAPTURE(iMode);
+                CProcData procData(2048, 48000.0f, 32L);
+                CDelayFilter delay(procData, 1000.0f * 2048.0f / 48000.0f, 1);
+                delay.SetFilterMode(CDelayFilter::FilterMode(iMode));
+                delay.m_fFeedback = iMode ? 0.5f : 0.0f;
+                delay.m_fFeedForward = iMode == 2 ? -0.5f : 0.0f;
+                delay.SetDelayTime(lDelay, -1);
+                CHECK(LargestDifference(Run(delay, procData, vIn, lBlock), Reference(vIn, lDelay, delay.m_fFeedback, delay.m_fFeedForward)) < 1e-4f);
+            }
+}
+
+TEST_CASE("Filtered delay: a new delay fades in once across a block, also when the filter needs its own output")
+{
+    const TBuffer vIn(3000, 1.0f);
+    for (bool bComb : { false, true }) {
+        CProcData procData(1000, 48000.0f, 32L);
+        CDelayFilter delay(procData, 100.0f, 1);
+        delay.SetFilterMode(bComb ? CDelayFilter::kComb : CDelayFilter::kDelay);
+        delay.SetDelayTime_ms(100.1f / 48.0f, -1);      // 100 samples
+        // A constant input: only the fade from silence (delay 2500) back to the signal is seen
+        const auto vOut = Run(delay, procData, vIn, 1000, [](CDelayFilter& d, size_t uDone) {
+            d.SetDelayTime(uDone == 0 ? 2500 : 100, -1);
+        });
+        CHECK(vOut[999] == 0.0f);
+        for (size_t i = 1000; i < 2000; ++i)
+            CHECK(vOut[i] == doctest::Approx(float(i - 1000) / 1000.0f).epsilon(0.0001));
+        CHECK(vOut[2000] == 1.0f);
+    }
+}
+
+TEST_CASE("Filtered delay: modulation")
+{
+    // A sine read at a swinging position, in blocks and sample by sample
+    CProcData procData(512, 44100.0f, 32L);
+    TBuffer vIn(4000), vMod(4000);
+    const auto sine = [](double t) { return float(std::sin(0.05 * t)); };
+    for (size_t i = 0; i < vIn.size(); ++i) {
+        vIn[i] = sine(double(i));
+        vMod[i] = float(std::sin(0.003 * double(i)));
+    }
+    for (long lDelay : { 5L, 60L, 105L, 150L, 2000L })
+        for (int iMode : { CDelayFilter::kReadLinear, CDelayFilter::kReadQuadratic, CDelayFilter::kReadHermite })
+            for (auto eFilter : { CDelayFilter::kDelay, CDelayFilter::kComb }) {
+                CAPTURE(lDelay);
+                CAPTURE(iMode);
+                CDelayFilter delay(procData, 50.0f, 1);
+                delay.SetFilterMode(eFilter);
+                delay.SetModulationMode(CDelayFilter::ModulationMode(iMode));
+                delay.SetModulationParameters(-1, 0.9f, true);
+                delay.SetDelayTime(lDelay, -1);
+                const auto vOut = Run(delay, procData, vIn, 300, [](CDelayFilter&, size_t) {}, vMod);
+                float fWorst = 0.0f;
+                for (size_t i = 2200; i < vIn.size(); ++i)
+                    fWorst = std::max(fWorst, std::abs(vOut[i] - sine(double(i) - double(lDelay) - 0.9 * vMod[i] * double(std::min(lDelay - 3, 100L)))));
+                CHECK(fWorst < (iMode == CDelayFilter::kReadLinear ? 4e-4f : 1e-4f));
+            }
+
+    // The allpass coefficient from the input; the modulation buffer is only read
+    const TBuffer vCoeff(4000, 0.5f), vNoise = Noise(4000);
+    for (long lDelay : { 1L, 40L }) {
+        CDelayFilter delay(procData, 50.0f, 1);
+        delay.SetFilterMode(CDelayFilter::kAllpass);
+        delay.SetModulationMode(CDelayFilter::kCoefficient);
+        delay.SetDelayTime(lDelay, -1);
+        const auto vOut = Run(delay, procData, vNoise, 300, [](CDelayFilter&, size_t) {}, vCoeff);
+        CHECK(LargestDifference(vOut, Reference(vNoise, lDelay, -0.5f, 0.5f)) < 1e-4f);
+        TBuffer vTap(100);
+        delay.GetDelayTap(lDelay, 0, vTap.data(), 100); // the newest: what the memory took in
+        CHECK(vTap[99] == doctest::Approx(vNoise.back() - 0.5f * vOut.back()));
+    }
+}
+
+TEST_CASE("Multi-tap delay: taps add up, also the longest with the longest block")
+{
+    const auto vIn = Noise(5000);
+    CProcData procData(1024, 48000.0f, 32L);
+    CDelayFilterMultiTap delay(procData, 1000.0f * 1024.0f / 48000.0f, 1, 3);
+    const struct { long m_lDelay; float m_fGain; } aTaps[] = { { 0, 1.0f }, { 20, 0.5f }, { 1024, -2.0f } };
+    for (long t = 0; t < 3; ++t) {
+        delay.SetDelayTimeOfTap(aTaps[t].m_lDelay, t, -1);
+        delay.SetTapGainOfTap(aTaps[t].m_fGain, t, 0);
+    }
+    const auto vOut = Run(delay, procData, vIn, 1024);
+    TBuffer vExpected(5000);
+    for (size_t i = 0; i < 5000; ++i)
+        for (const auto& tap : aTaps)
+            vExpected[i] += long(i) < std::max(tap.m_lDelay, 1L) ? 0.0f : tap.m_fGain * vIn[i - size_t(std::max(tap.m_lDelay, 1L))];
+    CHECK(LargestDifference(vOut, vExpected) < 1e-5f);
+
+    // From silence to a constant within one block
+    delay.Reset();
+    delay.SetNumTaps(1, -1);
+    const auto vFade = Run(delay, procData, TBuffer(1500, 1.0f), 500, [](CDelayFilterMultiTap& d, size_t uDone) { d.SetDelayTimeOfTap(uDone ? 10 : 1000, 0, 0); });
+    CHECK(vFade[499] == 0.0f);
+    CHECK(vFade[750] == doctest::Approx(0.5f));
+    CHECK(vFade[1000] == 1.0f);
+}
+
+TEST_CASE("Fractional delay: every fraction delays a low tone by its length, and a change does not click")
+{
+    const auto sine = [](double t) { return float(std::sin(0.02 * t)); };
+    for (float fDelay : { 0.5f, 1.0f, 1.05f, 1.5f, 10.0f, 10.05f, 10.5f, 1023.0f }) {
+        CAPTURE(fDelay);
+        CFracDelay delay(1024);
+        delay.SetDelay(fDelay, 0);
+        CHECK(delay.GetDelay() == fDelay);
+        float fWorst = 0.0f;
+        for (int i = 0; i < 3000; ++i) {
+            const float f = delay.ProcessOneStep(sine(i));
+            if (i > 1500)
+                fWorst = std::max(fWorst, std::abs(f - sine(double(i) - double(fDelay))));
+        }
+        CHECK(fWorst < 1e-3f);
+    }
+    CFracDelay delay(1024);
+    delay.Setup();
+    for (int i = 0; i < 1100; ++i)
+        delay.ProcessOneStep(1.0f);
+    float fWorst = 0.0f;
+    const auto run = [&](int iSteps) {
+        for (int i = 0; i < iSteps; ++i)
+            fWorst = std::max(fWorst, std::abs(delay.ProcessOneStep(1.0f) - 1.0f));
+    };
+    for (float fDelay : { 10.3f, 700.7f, 1.0f }) {
+        delay.SetDelay(fDelay, 0);
+        run(10);
+    }
+    delay.SetDelay(12.0f, 100);
+    run(50);
+    delay.SetDelay(13.7f, 100);                         // waits for the first fade
+    run(50);
+    CHECK(delay.GetDelay() == 12.0f);
+    run(100);
+    CHECK(delay.GetDelay() == 13.7f);
+    delay.PreloadAPInput(1.0f);
+    run(10);
+    CHECK(fWorst < 1e-4f);
+    const float aShape[] = { 0.0f, 0.5f, 0.25f };      // starts at rest
+    delay.SetDelay(10.5f, 0);
+    delay.AddDisplacement(const_cast<float*>(aShape), 3);
+    float fSum = 0.0f;
+    for (int i = 0; i < 30; ++i)
+        fSum += delay.ProcessOneStep(1.0f) - 1.0f;
+    CHECK(std::abs(fSum) < 1e-3f);                      // the shape and its mirror image cancel
+
+    CFracDelay shortened(1024);
+    shortened.SetMaxDelay(300);                         // a ring of 512
+    shortened.SetDelay(200.5f, 0);
+    float fCentre = 0.0f;
+    for (int i = 0; i < 450; ++i)
+        fCentre += float(i) * shortened.ProcessOneStep(i == 0 ? 1.0f : 0.0f);
+    CHECK(fCentre == doctest::Approx(200.5f).epsilon(0.001));
+}
+
+TEST_CASE("Interpolated-write delay: a standing point delays, a moving one neither explodes nor touches its inputs")
+{
+    CProcData procData(1000, 48000.0f, 32L);
+    CIntWriteDelay delay(procData, 1000);
+    delay.SetInPosition(10.25f);
+    TBuffer vIn(100);
+    vIn[50] = 1.0f;
+    const auto vOut = Run(delay, procData, vIn, 100);
+    CHECK(vOut[61] == doctest::Approx(0.75f));
+    CHECK(vOut[62] == doctest::Approx(0.25f));
+    CHECK(std::abs(vOut[60]) + std::abs(vOut[63]) < 1e-6f);
+
+    // Drops by 1 and by 1.01 samples between two frames: a division by 0 and by nearly 0, if nothing held the speed
+    TBuffer vMod(4000, 1.0f);
+    for (size_t i = 1; i < vMod.size(); ++i)
+        vMod[i] = i >= 2000 ? 1.0f : vMod[i - 1] - (i % 10 ? 0.0f : i % 20 ? 1.0f / 900.0f : 1.01f / 900.0f);
+    delay.Reset();
+    delay.SetInPosition(0.0f);
+    delay.SetPosModulation(900.0f);
+    delay.SetAmpModAngle(90.0f);
+    delay.SetLevel(0.5f);
+    const TBuffer vOnes(4000, 1.0f);
+    const auto vMoved = Run(delay, procData, vOnes, 1000, [](CIntWriteDelay&, size_t) {}, vMod);
+    for (float f : vMoved)
+        CHECK(std::abs(f) < 1.6f);
+    CHECK(vMoved.back() == doctest::Approx(0.5f));
+    CHECK(vOnes[0] == 1.0f);
+    delay.SetInput(0, nullptr);                         // the shared silence stays silent
+    delay.SetOutput(0, nullptr);
+    delay.Process();
+    CHECK(CGen::m_pNullBuf[0] == 0.0f);
+}
+
+TEST_CASE("Block delay: taps come back in one piece, wrapped or not")
+{
+    CProcData procData(128, 48000.0f, 32L);
+    CSimplestDelay delay(procData, 2, 1000, 2);
+    CHECK(delay.Empty());
+    delay.Set(0, 256);
+    delay.Set(1, 5000);
+    CHECK(delay.Size(1) == 1000);
+    auto vIn = Noise(12800);
+    bool bRight = true;
+    for (size_t i = 0; i < vIn.size(); i += 128) {
+        const float* pOldest = delay.Read(1, 1, 128);   // the whole length, before the block is written
+        bRight = bRight && (i < 1000 || std::equal(pOldest, pOldest + 128, vIn.data() + i - 1000));
+        CHECK(delay.Write(1, vIn.data() + i, 128));
+        const float* pTap = delay.Read(0, 1, 128);
+        bRight = bRight && (i < 256 || std::equal(pTap, pTap + 128, vIn.data() + i - 256));
+        delay.Update(128);
+    }
+    CHECK(bRight);
+    CHECK_FALSE(delay.Empty());
+    CHECK(delay.MaxMagnitude(0) == 0.0f);
+    CHECK(delay.Read(0, 0, 1001) == nullptr);
+    CHECK_FALSE(delay.Write(0, vIn.data(), 1001));
+    delay.Reset();
+    CHECK(delay.Empty());
+}
