@@ -1,0 +1,47 @@
+#pragma once
+#include "dsp/filters/FFTFilterInt.h"
+#include "dsp/filters/ImpulseResponse.h"
+
+// Splits each channel into bands that add up to the input again, delayed. Or, in minimum-phase mode, into the bands of a
+// fourth-order Linkwitz-Riley crossover with a shorter delay. Silent until a first parameter is set. Setters design on the
+// caller's thread, and all bands change together.
+class CLinearPhaseCrossover : public CGen
+{
+public:
+    CLinearPhaseCrossover(CProcData& procData, long lChannels, long lBands);
+
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    using CGen::Process;
+    void SetInput(long lChannel, float* pBuffer) override { m_Filter.SetInput(lChannel, pBuffer); }
+    void SetOutputForBand(long lChannel, long lBand, float* pBuffer) { m_Filter.SetOutputForBand(lChannel, lBand, pBuffer); }
+    void Reset() override { m_Filter.Reset(); }
+    void Process() override { m_Filter.Process(); }
+
+    void SetFrequencyForIdx(int iBoundary, float fHz);  // boundary i lies between the bands i and i + 1
+    void SetSlopeForIdx(int iBoundary, float fSlope);   // linear phase: above 0 to 1, 12 to 24 dB per octave
+    void SetGainForIdx(int iBand, float fGain);         // minimum phase: linear
+    void SetMinPhase(bool bMinPhase);
+    bool MinPhase() const { return m_bMinPhase; }
+    float FrequencyForIdx(int i) const { return At(m_vFrequency, i); }
+    float SlopeForIdx(int i) const { return At(m_vSlope, i); }
+    float GainForIdx(int i) const { return At(m_vGain, i); }
+    long GetDelay();
+
+private:
+    static long OrderForFs(float fFs) { return fFs < 60000.0f ? 10 : fFs < 120000.0f ? 11 : 12; }
+    static float At(const std::vector<TShared<float>>& v, int i) { return i >= 0 && size_t(i) < v.size() ? v[size_t(i)].Get() : 0.0f; }
+    void Set(std::vector<TShared<float>>& v, int i, float fValue);
+    void CalcFilter();
+    void DesignLinearPhase();
+    void DesignMinPhase();
+
+    const long m_lBands;
+    CFFTFilterInt m_Filter;
+    std::vector<TShared<float>> m_vFrequency, m_vSlope, m_vGain;
+    TShared<bool> m_bMinPhase{false};
+
+    std::mutex m_Mutex;                                 // one design at a time
+    CImpulseResponse m_IR;
+    std::vector<CAlignedBuffer<float>> m_vBandIRs;
+};

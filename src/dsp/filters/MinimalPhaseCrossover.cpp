@@ -1,0 +1,125 @@
+#include "dsp/filters/MinimalPhaseCrossover.h"
+#include <algorithm>
+#include <cmath>
+
+using namespace MinimalPhaseCrossoverFilterTypes;
+
+CMinimalPhaseCrossoverFilter::CMinimalPhaseCrossoverFilter(CProcData& procData, long lChannels, long lBands, TOrder eOrder)
+    : m_fFs(procData.m_fFs), m_lChannels(lChannels), m_Allpass(int(lChannels), int(std::max(lBands - 1, 1L)), procData, true, false),
+      m_vFrequency(size_t(std::max(lBands - 1, 0L))), m_eOrder(eOrder)
+{
+    for (long b = 0; b < lBands; ++b) {
+        m_vChains.push_back(std::make_unique<CBiquadChain>(int(lChannels), 4, procData, true, false));
+        for (int i = 0; i < 4; ++i)
+            m_vChains.back()->SetActive(-1, i, false, false);
+    }
+    CalcFilter();
+}
+
+void CMinimalPhaseCrossoverFilter::SetInput(long lChannel, float* pBuffer)
+{
+    if (lChannel >= 0)
+        for (auto& pChain : m_vChains)
+            pChain->SetInput(lChannel, pBuffer);
+}
+
+void CMinimalPhaseCrossoverFilter::SetOutputForBand(long lChannel, long lBand, float* pBuffer)
+{
+    if (lBand >= 0 && size_t(lBand) < m_vChains.size())
+        m_vChains[size_t(lBand)]->SetOutput(lChannel, pBuffer);
+}
+
+void CMinimalPhaseCrossoverFilter::Reset()
+{
+    for (auto& pChain : m_vChains)
+        pChain->Reset();
+    m_Allpass.Reset();
+}
+
+void CMinimalPhaseCrossoverFilter::Process()
+{
+    for (auto& pChain : m_vChains)
+        pChain->Process();
+}
+
+void CMinimalPhaseCrossoverFilter::SetType(TOrder eOrder)
+{
+    m_eOrder = eOrder;
+    CalcFilter();
+}
+
+void CMinimalPhaseCrossoverFilter::SetFrequencyForIdx(int iBoundary, float fHz)
+{
+    if (iBoundary < 0 || size_t(iBoundary) >= m_vFrequency.size() || !(fHz > 0.0f && fHz < m_fFs) || m_vFrequency[size_t(iBoundary)] == fHz)
+        return;
+    m_vFrequency[size_t(iBoundary)] = fHz;
+    CalcFilter();
+}
+
+float CMinimalPhaseCrossoverFilter::FrequencyForIdx(int iBoundary)
+{
+    return iBoundary >= 0 && size_t(iBoundary) < m_vFrequency.size() ? m_vFrequency[size_t(iBoundary)] : 0.0f;
+}
+
+void CMinimalPhaseCrossoverFilter::SetBypass(bool bBypass)
+{
+    m_bBypass = bBypass;
+    CalcFilter();
+    if (!bBypass)
+        return;
+    for (auto& pChain : m_vChains)
+        for (int i = 0; i < 4; ++i)
+            pChain->SetActive(-1, i, false, false);
+    for (size_t i = 0; i < m_vFrequency.size(); ++i)
+        m_Allpass.SetActive(-1, int(i), false, false);
+}
+
+// Second order: two equal first-order poles, and the upper band inverted, or the two would cancel at the boundary.
+// Fourth order: two Butterworth sections.
+void CMinimalPhaseCrossoverFilter::SetCut(CBiquadChain& chain, int iFirst, long lType, float fHz)
+{
+    const bool bFourth = m_eOrder == eFourthOrder;
+    for (int i = iFirst; i < iFirst + 2; ++i) {
+        chain.SetType(-1, i, lType, false);
+        chain.SetFrequency(-1, i, fHz, false);
+        chain.SetAiBi(-1, i, bFourth ? float(M_SQRT2) : 2.0f, 1.0f, false);
+        chain.SetGain(-1, i, !bFourth && lType == eBQHighPass ? -1.0f : 1.0f, true);
+        chain.SetActive(-1, i, bFourth || i == iFirst, false);
+    }
+}
+
+void CMinimalPhaseCrossoverFilter::CalcFilter()
+{
+    if (m_bBypass || (m_eOrder != eSecondOrder && m_eOrder != eFourthOrder))
+        return;
+    for (size_t i = 0; i < m_vFrequency.size(); ++i) {
+        const float fHz = m_vFrequency[i];
+        SetCut(*m_vChains[i], 2, eBQLowPass, fHz);
+        SetCut(*m_vChains[i + 1], 0, eBQHighPass, fHz);
+        // The sum of the two bands: an all pass of half their order with the same poles
+        const int iBand = int(i);
+        m_Allpass.SetType(-1, iBand, m_eOrder == eFourthOrder ? eBQAllPass2 : eBQAllPass1, false);
+        m_Allpass.SetQ(-1, iBand, float(M_SQRT1_2), -3.0f, false);
+        m_Allpass.SetFrequency(-1, iBand, m_eOrder == eFourthOrder ? fHz : fHz / 1.5537f, true);     // where the first-order type breaks
+        m_Allpass.SetActive(-1, iBand, true, false);
+    }
+}
+
+void CMinimalPhaseCrossoverFilter::ProcessAllpass(std::vector<float*>& inputs, std::vector<float*>& outputs)
+{
+    if (inputs.size() != outputs.size())
+        return;
+    for (size_t c = 0; c < inputs.size(); ++c) {
+        m_Allpass.SetInput(long(c), inputs[c]);
+        m_Allpass.SetOutput(long(c), outputs[c]);
+    }
+    m_Allpass.Process();
+}
+
+void CMinimalPhaseCrossoverFilter::ProcessAllpass(long lChannel, float* pIn, float* pOut)
+{
+    m_Allpass.SetInput(lChannel, pIn);
+    if (lChannel >= 0)
+        m_Allpass.SetOutput(lChannel, pOut);
+    m_Allpass.Process();
+}
