@@ -6,7 +6,7 @@
 CDEPDependency::~CDEPDependency()
 {
     for (TWatched const& watched : m_vWatched)
-        if (watched.m_pCtrl && watched.m_lRules)
+        if (watched.m_pCtrl)
             watched.m_pCtrl->RemoveDependency(this);
 }
 

@@ -32,7 +32,7 @@ private:
 };
 
 // A row of multi-mappings ("slots") that several selectors play. The parameter of a slot shows its amount and saves it; lock,
-// last amount and motion are kept here. The owner creates it before the selectors and deletes it after them.
+// last amount and motion are kept here.
 class CSharedMultiMapping
 {
 public:

@@ -15,11 +15,11 @@ CDEPMultiMappingSelector::CDEPMultiMappingSelector(CPlugInShell* pShell, long lP
     if (Watched(kSelect))
         m_iSlot = int(Watched(kSelect)->GetValue());
     m_Row.InitWithDependency(this);
+    for (int i = 0; i < int(m_Row.Count()); ++i)
+        Watch(m_Row.Controller(i), 0, 0);               // so that this rule takes itself out of them, even when the row is gone
     for (CMultiMapping& mapping : m_Row.Mappings())
         mapping.FindTargets(*pShell);
 }
-
-CDEPMultiMappingSelector::~CDEPMultiMappingSelector() { m_Row.RemoveDependencies(this); }
 
 void CDEPMultiMappingSelector::ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew)
 {

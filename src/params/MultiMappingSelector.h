@@ -7,11 +7,9 @@
 class CDEPMultiMappingSelector : public CDEPDependency
 {
 public:
-    // Indices of the parameters, 0 for none; the pad is needed. The row outlives the rule: its owner calls ClearDependencies
-    // before it deletes the row.
+    // Indices of the parameters, 0 for none; the pad is needed. The row belongs to the plug-in and may go when that goes.
     CDEPMultiMappingSelector(CPlugInShell* pShell, long lPad, long lSelect, long lLock, long lReset, long lMotion, long lMotionAxis,
                              CSharedMultiMapping& row, long lPlay);
-    ~CDEPMultiMappingSelector() override;
 
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     bool MouseRequest(long lIndex, bool bDown) override;

@@ -193,6 +193,5 @@ TEST_CASE("Pad selectors: what a slot does in both modes")
             CHECK(plugIn->GetController(P::kAmount)->GetPosition() == s.m_lAmount);
             CHECK(static_cast<CPadShell&>(*plugIn).m_sTold == s.m_aTold);
         }
-        plugIn->ClearDependencies();                    // before the row goes
     }
 }
