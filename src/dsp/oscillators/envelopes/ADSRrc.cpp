@@ -1,0 +1,189 @@
+#include "dsp/oscillators/envelopes/ADSRrc.h"
+#include "dsp/oscillators/ControlSteps.h"
+#include <algorithm>
+#include <cmath>
+
+float CADSRrc::ModFactor(float f)
+{
+    f = std::max(f + 3.0f, 0.01f);
+    f *= f;
+    f *= f;
+    return 1.0f / (f * f * 0.00015241579f);             // 3 to the power of -8
+}
+
+void CADSRrc::SetDecay(float fTime)
+{
+    m_fDecayWeight = WeightOfTime(m_pProcData, fTime);
+    m_bGraphChanged = true;
+}
+void CADSRrc::SetRelease(float fTime)
+{
+    m_fReleaseWeight = WeightOfTime(m_pProcData, fTime);
+    m_bGraphChanged = true;
+}
+void CADSRrc::SetSustain(float fLevel)
+{
+    m_fSustain = fLevel;
+    CalcSustain();
+    m_bGraphChanged = true;
+}
+void CADSRrc::SetSusTime(float fTime)
+{
+    m_fSustainTime = fTime;
+    CalcSustain();
+}
+
+void CADSRrc::CalcSustain()
+{
+    const float fSustain = m_fSustain, fTime = m_fSustainTime;
+    if (fTime != 0.0f) {
+        m_fSustainWeight = WeightOfTime(m_pProcData, std::abs(fTime));
+        m_fDecayTargetFactor = fSustain == 0.0f ? kZeroLevel : 0.9f * fSustain;
+        m_fDecayEndFactor = fSustain;
+        m_fSustainTargetFactor = fTime > 0.0f ? 1.0f : kZeroLevel;
+    } else {                                            // the decay goes on for good, so that a new level is approached at its speed
+        m_fSustainWeight = 0.0f;
+        m_fDecayTargetFactor = fSustain == 0.0f ? kZeroLevel : fSustain;
+        m_fDecayEndFactor = fSustain == 0.0f ? 0.0f : -1.0f;
+        m_fSustainTargetFactor = m_fDecayTargetFactor;
+    }
+    if (m_lStage == kDecay) {
+        m_fDecayEnd = m_fDecayEndFactor * m_fLevel;
+        m_fDecayTarget = m_fDecayTargetFactor * m_fLevel;
+    } else if (m_lStage == kSustain) {
+        m_fSustainTarget = m_fSustainTargetFactor * m_fLevel;
+    }
+}
+
+float CADSRrc::SetStart(float fVelocity, bool bRestart)
+{
+    if (bRestart)
+        m_fValue = 0.0f;
+    m_fLevel = 1.0f - m_fVeloToLevel + m_fVeloToLevel * fVelocity;
+    m_fAttackTarget = m_fLevel * m_fOvershoot;
+    m_fDecayTarget = m_fDecayTargetFactor * m_fLevel;
+    m_fDecayEnd = m_fDecayEndFactor * m_fLevel;
+    m_fSustainTarget = m_fSustainTargetFactor * m_fLevel;
+    const float fSoft = 1.0f - fVelocity, fSoft3 = fSoft * fSoft * fSoft;
+    const float fTime = m_fAttackTime * fSoft3 + m_fMaxVeloAttackTime * (1.0f - fSoft3);
+    const float fSteps = fTime * 0.001f * m_pProcData.m_fFs * m_pProcData.m_fInvControlRate;
+    m_fAttackWeight = fSteps > 0.0f ? 1.0f - std::pow(1.0f - 1.0f / m_fOvershoot, 1.0f / fSteps) : 1.0f;
+    return fSteps;
+}
+
+void CADSRrc::Start()
+{
+    m_fValue = std::max(m_fValue, 0.0f);
+    m_lStage = kAttack;
+}
+void CADSRrc::Stop()
+{
+    if (m_lStage != kShutdown)
+        m_lStage = kRelease;
+}
+void CADSRrc::Shutdown(long lSteps)
+{
+    if (m_lStage == kIdle || (m_lStage == kShutdown && m_fShutdownLeft <= float(lSteps)))
+        return;
+    m_fShutdownStep = lSteps > 0 ? -m_fValue / float(lSteps) : 0.0f;
+    m_fShutdownLeft = float(lSteps);
+    m_lStage = kShutdown;
+}
+void CADSRrc::Reset()
+{
+    m_fValue = 0.0f;
+    m_lStage = kIdle;
+}
+
+float CADSRrc::Step(float fShare)
+{
+    const auto Approach = [&](float fTarget, float fWeight) {
+        m_fValue += WeightOfShare(std::min(1.0f, fWeight * m_fTimeMod), fShare) * (fTarget - m_fValue);
+    };
+    switch (m_lStage) {
+    case kAttack:
+        Approach(m_fAttackTarget, m_fAttackWeight * m_fAttackMod);
+        if (m_fValue >= m_fLevel) {
+            m_fValue = m_fLevel;
+            m_lStage = kDecay;
+        }
+        return m_fValue;
+    case kDecay:
+        Approach(m_fDecayTarget, m_fDecayWeight * m_fDecayMod);
+        if (m_fValue <= m_fDecayEnd) {
+            m_fValue = m_fDecayEnd;
+            m_lStage = kSustain;
+        }
+        return m_fValue;
+    case kSustain:
+        Approach(m_fSustainTarget, m_fSustainWeight != 0.0f ? m_fSustainWeight : m_fDecayWeight);
+        if (m_bStopOnSusNull && m_fSustainTargetFactor == kZeroLevel && m_fValue <= 0.0f)
+            m_lStage = kRelease;
+        return m_fValue;
+    case kRelease:
+        Approach(kZeroLevel, m_fReleaseWeight * m_fReleaseMod);
+        return m_fValue;
+    case kShutdown:
+        if (m_fShutdownLeft > 0.0f) {
+            m_fValue += m_fShutdownStep * std::min(fShare, m_fShutdownLeft);
+            m_fShutdownLeft -= fShare;
+            return m_fValue = m_fShutdownLeft > 0.0f ? m_fValue : 0.0f;
+        }
+        m_fValue = 0.0f;
+        m_lStage = kIdle;
+        return 0.0f;
+    default:
+        return 0.0f;
+    }
+}
+
+void CADSRrc::Process(long lStride, long lOffset, ICGen** ppNodes)
+{
+    lOffset = RunGroup(lStride, lOffset, ppNodes);
+    if (!GetUsed())
+        return;
+    const TControlSteps steps(m_pProcData);
+    for (long j = 0; j < steps.m_lCount; ++j)
+        m_pOutput[lOffset + j * lStride] = Step(steps.Share(j));
+    if (m_lStage == kRelease && m_fValue <= 0.0f)
+        m_lStage = kIdle;
+}
+
+long CADSRrc::GetGraphData(float* pOut, long lAttack, long lDecay, long lSustain, long lRelease)
+{
+    float const* pStart = pOut;
+    const auto Draw = [&](float x, float fTarget, long lPoints) {
+        const float fWeight = 1.0f - std::exp(-6.908f / float(std::max(lPoints, 1L)));      // 99.9 % of the way
+        for (long i = 0; i < lPoints; ++i) {
+            *pOut++ = x;
+            x += fWeight * (fTarget - x);
+        }
+    };
+    m_bGraphChanged = false;
+    Draw(0.0f, 1.0f, lAttack);
+    Draw(1.0f, m_fSustain, lDecay);
+    Draw(m_fSustain, m_fSustain, lSustain);
+    Draw(m_fSustain, 0.0f, lRelease);
+    return long(pOut - pStart);
+}
+
+bool CADSRrcFRAttack::SetStart(float fVelocity, bool bRestart)
+{
+    const float fSteps = CADSRrc::SetStart(fVelocity, bRestart);
+    if (fSteps > m_fMaxSteps) {
+        std::fill(m_vCurve.begin(), m_vCurve.end(), 1.0f);
+        return false;
+    }
+    const float fBlock = float(m_vCurve.size()) * 1000.0f / m_pProcData.m_fFs, fTime = std::clamp(fSteps * fBlock, 0.05f, 2.0f * fBlock);
+    const float fWeight = 1.0f - std::pow(1.0f - 1.0f / m_fOvershoot, 1.0f / (fTime * m_pProcData.m_fFs * 0.001f));
+    float x = 0.0f;
+    const auto Next = [&] { return x += fWeight * (m_fOvershoot - x) + 1e-10f; };
+    for (float& f : m_vCurve)
+        f = std::min(Next(), 1.0f);
+    if (x < 1.0f) {                                     // it has to be at 1 where the curve ends
+        const float fScale = 1.0f / Next();
+        for (float& f : m_vCurve)
+            f *= fScale;
+    }
+    return true;
+}

@@ -1,0 +1,271 @@
+#include "dsp/oscillators/envelopes/ADSRrc.h"
+#include "dsp/oscillators/envelopes/BezierEnv.h"
+#include "dsp/oscillators/envelopes/SegEnv.h"
+#include <doctest/doctest.h>
+#include <cmath>
+#include <vector>
+
+static constexpr float kFs = 48000.0f;
+static constexpr long kBlock = 48;                      // a control block is a millisecond
+
+static CProcData Context() { return CProcData(512, kFs, kBlock); }
+
+// Runs so many frames in calls of one length; answers all values
+template <class Env> static std::vector<float> Run(Env& env, CProcData& data, long lFrames, long lCall = kBlock)
+{
+    std::vector<float> v, vOut(64);
+    env.SetOutput(0, vOut.data());
+    for (long l = 0; l < lFrames; l += lCall) {
+        data.BeginBlock(lCall);
+        ICGen* aNodes[] = { &env };
+        if constexpr (std::is_same_v<Env, CBezierEnv>)
+            env.Process(1, 0, aNodes);
+        else
+            env.Process();
+        v.insert(v.end(), vOut.begin(), vOut.begin() + data.m_lNumSubBlocks);
+    }
+    return v;
+}
+
+TEST_CASE("ADSR: stages end where and when they should")
+{
+    CProcData data(512, 44100.0f, 32L);
+    CADSRrc env(data);
+    env.SetAttack(10.0f);
+    env.SetMaxVeloAttack(10.0f);
+    env.SetDecay(20.0f);
+    env.SetSustain(0.5f);
+    env.SetRelease(50.0f);
+    CHECK(env.SetStart(1.0f, true) == doctest::Approx(13.78125f));
+    env.Start();
+    std::vector<float> v = Run(env, data, 32 * 1000, 32);
+    CHECK(v[12] < 1.0f);
+    CHECK(v[13] == 1.0f);
+    CHECK(v[14] < 1.0f);
+    CHECK(v.back() == doctest::Approx(0.5f).epsilon(1e-4));
+    env.Stop();
+    v = Run(env, data, 32 * 69, 32);                    // 50 ms: 90 % of the way
+    CHECK(v.back() == doctest::Approx(0.05f).epsilon(0.02));
+
+    env.SetStart(1.0f, true);
+    env.Start();
+    Run(env, data, 32 * 200, 32);
+    env.Shutdown(4);
+    env.Stop();                                         // doesn't stop the fade
+    v = Run(env, data, 32 * 5, 32);
+    CHECK(v[1] == doctest::Approx(0.5f * v[0] / 0.75f).epsilon(1e-3));
+    CHECK(v[3] == 0.0f);
+    CHECK(v[4] == 0.0f);
+    CHECK(env.GetStage() == CADSRrc::kIdle);
+}
+
+TEST_CASE("ADSR: times hold at any block length")
+{
+    float afLevel[3];
+    int i = 0;
+    for (long lCall : { kBlock, 100L, 7L }) {
+        CProcData data = Context();
+        CADSRrc env(data);
+        env.SetAttack(300.0f);
+        env.SetMaxVeloAttack(300.0f);
+        env.SetStart(0.0f, true);
+        env.Start();
+        afLevel[i++] = Run(env, data, 4800, lCall).back();
+    }
+    CHECK(afLevel[1] == doctest::Approx(afLevel[0]).epsilon(0.01));
+    CHECK(afLevel[2] == doctest::Approx(afLevel[0]).epsilon(0.01));
+}
+
+TEST_CASE("Bezier envelope: straight curves are linear in time; it holds, releases and ends")
+{
+    CProcData data = Context();
+    CBezierEnv env(data, 0);
+    env.Start();
+    std::vector<float> v = Run(env, data, kBlock * 1200);
+    CHECK(v[50] == doctest::Approx(0.5f).epsilon(0.03));
+    CHECK(v[600] == doctest::Approx(0.5f).epsilon(0.01));
+    CHECK(v.back() == 0.0f);
+    CHECK_FALSE(env.GetSignal());
+
+    env.m_lFreeRunning = 0;
+    env.Start();
+    v = Run(env, data, kBlock * 3000);
+    CHECK(v.back() == doctest::Approx(0.1f).epsilon(0.02));
+    CHECK(env.GetSustainLevel() == doctest::Approx(0.1f).epsilon(0.02));
+    env.Stop();
+    v = Run(env, data, kBlock * 110);
+    CHECK(v[50] == doctest::Approx(0.05f).epsilon(0.05));
+    CHECK(v.back() == 0.0f);
+
+    env.m_afP1x[0] = env.m_afP2x[0] = 1.0f;             // stands still in time at the end
+    env.m_afP1x[1] = env.m_afP2x[1] = 0.0f;             // and at the start
+    env.Start();
+    env.Stop();
+    Run(env, data, kBlock * 3000);
+    CHECK_FALSE(env.GetSignal());
+
+    const CBezier bezier;
+    CHECK(bezier.GetValue(0.3f, 0.0f) == doctest::Approx(0.3f));
+    CHECK(bezier.GetValue(NAN, 0.0f) == 0.0f);
+}
+
+// 0, 1 after 10 ms, 0.5 after 20 more, held there, 0 after 40 more
+static void SetUp(CSegEnv& env)
+{
+    const float afLevels[] = { 0.0f, 1.0f, 0.5f, 0.0f }, afTimes[] = { 0.0f, 10.0f, 20.0f, 40.0f };
+    for (long i = 0; i < 4; ++i) {
+        env.SetLevel(i, afLevels[i]);
+        env.SetTime(i, afTimes[i], 0);
+    }
+    env.SetStart(1.0f);
+}
+
+TEST_CASE("Segment envelope: every kind of segment lands on its point; the sustain holds until the note ends")
+{
+    for (long lMode : { 0L, 1L, 2L, 4L }) {
+        CAPTURE(lMode);
+        CProcData data = Context();
+        CSegEnv env(data, 4);
+        SetUp(env);
+        env.SetMode(lMode);
+        env.Start();
+        std::vector<float> v = Run(env, data, kBlock * 100);
+        CHECK(v[9] == doctest::Approx(1.0f));
+        CHECK(v[8] < 1.0f);
+        CHECK(v[29] == doctest::Approx(0.5f));
+        CHECK(v[99] == 0.5f);
+        env.SetStop();
+        env.Stop();
+        v = Run(env, data, kBlock * 50);
+        CHECK(v[38] > 0.0f);
+        CHECK(v[39] == doctest::Approx(0.0f));
+        CHECK_FALSE(env.GetSignal());
+    }
+}
+
+TEST_CASE("Segment envelope: blocks of any length give the same times, and holds never overshoot")
+{
+    for (long lCall : { 1L, 7L, 32L, 100L }) {
+        CAPTURE(lCall);
+        CProcData data = Context();
+        CSegEnv env(data, 4);
+        SetUp(env);
+        env.Start();
+        std::vector<float> v = Run(env, data, kBlock * 20, lCall);
+        CHECK(v.back() == doctest::Approx(0.75f).epsilon(0.04));
+        Run(env, data, kBlock * 50, lCall);
+        env.SetRelSustain(0.2f);
+        for (float f : Run(env, data, kBlock * 4, lCall))
+            CHECK((f >= 0.0999f && f <= 0.5f));
+    }
+}
+
+TEST_CASE("Segment envelope: loops run their count and follow the tempo")
+{
+    CProcData data = Context();
+    CSegEnv env(data, 4);
+    SetUp(env);
+    env.SetLoopMode(1);
+    env.SetLoopSeg(0);
+    env.SetLoopCnt(2);
+    env.SetLoopTime(5.0f);
+    env.Start();
+    std::vector<float> v = Run(env, data, kBlock * 200);
+    int iPeaks = 0;
+    for (size_t i = 1; i + 1 < v.size(); ++i)
+        iPeaks += v[i] > 0.99f && v[i] > v[i + 1];
+    CHECK(iPeaks == 3);                                 // once, and two times again
+    CHECK(v[34] == doctest::Approx(0.0f));              // back at the loop's start after its time
+    CHECK(v.back() == 0.5f);
+
+    env.SetLoopCnt(-1);
+    env.SetDesLoopDur(70.0f);                           // twice as slow
+    env.Start();
+    v = Run(env, data, kBlock * 700);
+    long lLast = -1;
+    for (size_t i = 100; i + 1 < v.size(); ++i)
+        if (v[i] > 0.99f && v[i] > v[i + 1]) {
+            if (lLast >= 0)
+                CHECK(long(i) - lLast == 70);
+            lLast = long(i);
+        }
+    env.Stop();
+    CHECK(Run(env, data, kBlock * 100).back() == 0.0f);
+}
+
+TEST_CASE("Segment envelope: what is left of a segment is stretched, without a jump, for straight and curved ones")
+{
+    for (long lMode : { 0L, 1L, 4L }) {
+        CAPTURE(lMode);
+        CProcData data = Context();
+        CSegEnv env(data, 4);
+        env.SetLevel(1, 1.0f);
+        env.SetWholeNoteDuration(400.0f);
+        env.SetTime(1, 0.25f, 1);                       // 100 ms
+        env.SetMode(lMode);
+        env.SetStart(1.0f);
+        env.Start();
+        const float fHalf = Run(env, data, kBlock * 50).back();
+        env.SetWholeNoteDuration(400.0f);               // as owners do in every block
+        env.SetWholeNoteDuration(800.0f);
+        const std::vector<float> v = Run(env, data, kBlock * 100);
+        CHECK(v[0] > fHalf);
+        CHECK(v[0] - fHalf < 0.02f);
+        CHECK(v[98] < 1.0f);
+        CHECK(v[99] == doctest::Approx(1.0f));
+    }
+}
+
+TEST_CASE("Segment envelope: points are put in and taken out with all that belongs to them")
+{
+    CProcData data = Context();
+    CSegEnv env(data, 4);
+    SetUp(env);
+    env.SetShape(2, CSegEnv::kArched);
+    REQUIRE(env.InsertBreakpoint(1, 0.25f));
+    CHECK(*env.GetLevel(2) == doctest::Approx(0.875f));
+    CHECK(env.GetTime(2) == 5.0f);
+    CHECK(env.GetTime(3) == 15.0f);
+    CHECK(env.GetShape(3) == CSegEnv::kArched);
+    CHECK(env.GetSustainSeg() == 3);
+    REQUIRE(env.DeleteBreakpoint(2));
+    CHECK(env.GetTime(2) == 20.0f);
+    CHECK(*env.GetLevel(2) == 0.5f);
+    CHECK(env.GetSustainSeg() == 2);
+    CHECK_FALSE(env.DeleteBreakpoint(3));
+
+    std::vector<float> v(201, -1.0f);
+    const long lCount = env.GetGraphData(v.data(), 200, -1);
+    CHECK(lCount > 60);
+    CHECK(v[size_t(lCount) - 1] == doctest::Approx(0.0f));
+    CHECK(v[200] == -1.0f);
+    std::vector<float> vShort(3, -1.0f);
+    CHECK(env.GetGraphData(vShort.data(), 2, -1) <= 2);
+    CHECK(vShort[2] == -1.0f);
+}
+
+TEST_CASE("Vector envelope: all values move together")
+{
+    CProcData data = Context();
+    CSegEnvV env(data, 3, 2);
+    const float aaf[3][2] = { { 0.0f, 0.0f }, { 1.0f, 0.0f }, { 1.0f, 1.0f } };
+    for (long i = 0; i < 3; ++i) {
+        env.SetLevel(i, aaf[i]);
+        env.SetTime(i, 10.0f, 0);
+    }
+    env.SetSustainSeg(2);
+    float af[2][64];
+    env.SetOutput(0, af[0]);
+    env.SetOutput(1, af[1]);
+    env.SetStart(1.0f);
+    env.Start();
+    data.BeginBlock(480);
+    env.Process();
+    CHECK(af[0][4] == doctest::Approx(0.5f));
+    CHECK(af[0][9] == 1.0f);
+    CHECK(af[1][9] == 0.0f);
+    data.BeginBlock(480);
+    env.Process();
+    CHECK(af[0][4] == 1.0f);
+    CHECK(af[1][4] == doctest::Approx(0.5f));
+}
