@@ -1,4 +1,5 @@
 #include "framework/Source.h"
+#include "framework/ControlSteps.h"
 #include "platform/VectorDSP.h"
 #include <cmath>
 
@@ -24,7 +25,7 @@ void CSource::Reset()
 {
     m_fCurrent = m_fTarget;
     m_fIncrement = 0.0f;
-    m_lRemaining = 0;
+    m_fRemaining = 0.0f;
     m_bFirst = true;
 }
 
@@ -82,7 +83,7 @@ void CSource::StartRamp()
 {
     const float fTicks = m_fTimeMod * m_fTime * (m_Gen.m_pProcData.m_fFs * m_Gen.m_pProcData.m_fInvControlRate * 0.001f);
     m_fCoeff = 0.0f;
-    m_lRemaining = long(fTicks);
+    m_fRemaining = std::floor(fTicks);
     m_fIncrement = fTicks > 0.0f ? (m_fTarget - m_fCurrent) / fTicks : 0.0f;
 }
 
@@ -90,11 +91,11 @@ void CSource::StartRamp()
 template <class F>
 void CSource::Run(long lOffset, long lStride, F&& next)
 {
-    const long lTicks = m_Gen.m_pProcData.m_lNumSubBlocks;
+    const TControlSteps steps(m_Gen.m_pProcData);
     float* pOut = m_pOutput + lOffset;
     const float* pIn = m_pInput ? m_pInput + lOffset : nullptr;
-    for (long j = 0; j < lTicks; ++j) {
-        const float v = next();
+    for (long j = 0; j < steps.m_lCount; ++j) {
+        const float v = next(steps.Share(j));
         switch (m_eMode) {
         case kWrite:    pOut[j * lStride] = v; break;
         case kAdd:      pOut[j * lStride] = pIn[j * lStride] + v; break;
@@ -118,17 +119,19 @@ void CSource::Process(long lStride, long lCount, ICGen** ppSources)
     float fCurrent = m_fCurrent;
     if (m_fCoeff != 0.0f) {
         const float fCoeff = m_fCoeff;
-        Run(lOffset, lStride, [&] { return fCurrent += fCoeff * ((fTarget - fCurrent) + 1e-10f); });
+        Run(lOffset, lStride, [&](float fShare) { return fCurrent += WeightOfShare(fCoeff, fShare) * ((fTarget - fCurrent) + 1e-10f); });
     } else {
-        long lRemaining = m_lRemaining;
+        float fRemaining = m_fRemaining;
         const float fIncrement = m_fIncrement;
-        Run(lOffset, lStride, [&] {
-            if (lRemaining <= 0)
-                return fCurrent = fTarget;              // a later ramp starts from what was heard
-            --lRemaining;
-            return fCurrent += fIncrement;
+        Run(lOffset, lStride, [&](float fShare) {
+            if (fRemaining < fShare) {                  // a later ramp starts from what was heard
+                fRemaining = 0.0f;
+                return fCurrent = fTarget;
+            }
+            fRemaining -= fShare;
+            return fCurrent += fIncrement * fShare;
         });
-        m_lRemaining = lRemaining;
+        m_fRemaining = fRemaining;
     }
     m_fCurrent = fCurrent;
     m_bFirst = false;

@@ -59,7 +59,7 @@ private:
     float m_fCurrent = 0.0f, m_fIncrement = 0.0f, m_fTarget = 0.0f;
     float m_fCoeff = 1.0f;                              // weight per control block; 0 in linear mode
     float m_fTime = 0.0f, m_fTimeMod = 1.0f;            // milliseconds, factor
-    long m_lRemaining = 0;                              // control blocks left on the ramp
+    float m_fRemaining = 0.0f;                          // control blocks left on the ramp
     EBufferMode m_eMode = kWrite;
     bool m_bExponential = true;
     bool m_bFirst = true;                               // nothing was output since construction or Reset: the next value jumps

@@ -1,5 +1,5 @@
 #include "dsp/oscillators/envelopes/ADSRrc.h"
-#include "dsp/oscillators/ControlSteps.h"
+#include "framework/ControlSteps.h"
 #include <algorithm>
 #include <cmath>
 

@@ -1,5 +1,5 @@
 #include "dsp/oscillators/envelopes/BezierEnv.h"
-#include "dsp/oscillators/ControlSteps.h"
+#include "framework/ControlSteps.h"
 #include <algorithm>
 
 static float Bezier(float p0, float p1, float p2, float p3, float t)

@@ -1,5 +1,5 @@
 #include "dsp/oscillators/envelopes/SegEnv.h"
-#include "dsp/oscillators/ControlSteps.h"
+#include "framework/ControlSteps.h"
 #include "platform/Convert.h"
 #include <cmath>
 

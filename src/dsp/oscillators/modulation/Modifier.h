@@ -1,5 +1,5 @@
 #pragma once
-#include "dsp/oscillators/ControlSteps.h"
+#include "framework/ControlSteps.h"
 #include "platform/Shared.h"
 
 // Adds an offset to a control signal and multiplies it, in either order

@@ -1,5 +1,5 @@
 #include "dsp/oscillators/modulation/PolyLfo.h"
-#include "dsp/oscillators/ControlSteps.h"
+#include "framework/ControlSteps.h"
 #include "platform/Convert.h"
 #include "platform/Random.h"
 #include <algorithm>

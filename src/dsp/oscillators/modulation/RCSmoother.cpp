@@ -1,5 +1,5 @@
 #include "dsp/oscillators/modulation/RCSmoother.h"
-#include "dsp/oscillators/ControlSteps.h"
+#include "framework/ControlSteps.h"
 #include <algorithm>
 
 void CRCSmoother::SetOutput(long lIndex, float* pBuffer)

@@ -1,5 +1,5 @@
 #include "dsp/oscillators/modulation/Router.h"
-#include "dsp/oscillators/ControlSteps.h"
+#include "framework/ControlSteps.h"
 #include <algorithm>
 #include <cmath>
 
