@@ -1,20 +1,11 @@
 #include "dsp/filters/BiquadChainResponse.h"
+#include "dsp/Units.h"
 #include "dsp/filters/BiquadChain.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
-#include <bit>
 #include <cmath>
 
 static constexpr long kMaxOnes = CGen::kSharedBufFrames;
-
-// Level of a magnitude within 0.03 dB, from the number's bits: a parabola stands in for the logarithm of the mantissa
-static float FastdB(float fMagnitude)
-{
-    const uint32_t uBits = std::bit_cast<uint32_t>(fMagnitude);
-    const float m = std::bit_cast<float>((uBits & 0x7fffff) | 0x3f800000);
-    const float fOctaves = float(int((uBits >> 23) & 255) - 127) + m - 0.9150375f - 0.33985f * (m - 1.5f) * (m - 1.5f);
-    return 6.0206003f * fOctaves;
-}
 
 long CBiquadChain::FillResponseLUT(long lCount, float* pfFreqs, double* pdLUT)
 {
@@ -75,7 +66,7 @@ long CBiquadChain::GetGraphData(float* pOut, long lCount, int iChannel, long lBa
         return 0;
     const float fScale = 1.0f / float(2 * lScale);
     for (long i = 0; i < lCount; ++i)
-        pOut[i] = fScale * FastdB(pOut[i]);
+        pOut[i] = fScale * FastLinToDB(pOut[i]);
     return 1;
 }
 
@@ -104,7 +95,7 @@ float CBiquadChainResponse::GetEQValueAtFreq(long lBand, float fFreq)
     m_pChain->FillResponseLUT(1, &fFreq, aLUT);
     const long lError = lBand == -1 ? m_pChain->FrequencyResponse(&fMagnitude, &fMagnitude, aLUT, 1)
                                     : m_pChain->FrequencyResponse(0, int(lBand), &fMagnitude, &fMagnitude, aLUT, 1);
-    return lError ? 0.0f : FastdB(fMagnitude);
+    return lError ? 0.0f : FastLinToDB(fMagnitude);
 }
 
 long CBiquadChainResponse::GetEQValues(long& lCount, float** ppdB)
@@ -113,7 +104,7 @@ long CBiquadChainResponse::GetEQValues(long& lCount, float** ppdB)
     if (m_lNumPoints < 1 || m_pChain->FrequencyResponse(nullptr, m_vMags.data(), m_vLUT.data(), m_lNumPoints) != 0)
         return 0;
     for (size_t i = 0; i < m_vMags.size(); ++i)
-        m_vPathY[i] = FastdB(m_vMags[i]);
+        m_vPathY[i] = FastLinToDB(m_vMags[i]);
     lCount = m_lNumPoints;
     *ppdB = m_vPathY.data();
     return 1;
@@ -143,7 +134,7 @@ long CBiquadChainResponse::GetXYPath(long lBand, long& lCount, float** ppX, floa
     const long lMarks = lBand == -1 ? m_pChain->NumBands() : 1;
     for (long b = 0; b < lMarks; ++b)                   // read once: each may give one point, also while knobs turn
         m_vMarks[size_t(b)] = float(m_pChain->GetFrequency(-1, int(lBand == -1 ? b : lBand)));
-    const auto Level = [&](long i) { return i < n ? FastdB(m_vMags[size_t(i)]) : -200.0f; };
+    const auto Level = [&](long i) { return i < n ? FastLinToDB(m_vMags[size_t(i)]) : -200.0f; };
     float fBefore = 0.0f, fHere = Level(0), fNext, fLast = fHere;
     long lLast = 0;
     Emit(-0.1f, 0.5f);

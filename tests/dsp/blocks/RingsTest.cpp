@@ -5,6 +5,7 @@
 #include "dsp/blocks/Magnet.h"
 #include "dsp/blocks/Noise.h"
 #include "dsp/blocks/Reverser.h"
+#include "dsp/blocks/SimpleBufferFiller.h"
 #include "dsp/blocks/VXDSPRingBuffer.h"
 #include <algorithm>
 #include <cmath>
@@ -59,6 +60,20 @@ TEST_CASE("Ring buffer for several readers: nothing is overwritten before the sl
     ring.WriteAndCombineChannels(aFrame, 2, llCount);
     CHECK(*ring.Read(1124, llCount) == 2.0f);
     CHECK(ring.TotalRead(7) == 0);                      // no such client
+}
+
+TEST_CASE("Buffer source: gives what is left, then nothing")
+{
+    CSimpleBufferFiller source;
+    std::vector<std::vector<float>> vBuffers(1, std::vector<float>(512));
+    CHECK(source.FillBuffer(vBuffers, 512) == 0);
+    auto vIn = Noise(700);
+    source.m_pBuffer = vIn.data();
+    source.m_uLength = 700;
+    CHECK(source.FillBuffer(vBuffers, 512) == 512);
+    CHECK(source.FillBuffer(vBuffers, 512) == 188);
+    CHECK(vBuffers[0][187] == vIn[699]);
+    CHECK(source.FillBuffer(vBuffers, 512) == 0);
 }
 
 TEST_CASE("Sliding windows hold the newest samples in one piece")

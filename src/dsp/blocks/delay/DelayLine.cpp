@@ -1,5 +1,6 @@
 #include "dsp/blocks/delay/DelayLine.h"
 #include "platform/Convert.h"
+#include "platform/Lanes.h"
 #include "platform/Memory.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -54,65 +55,111 @@ void CDelayLine::WriteAtPosition(long lPosition, const float* pIn, long lCount)
     ForEachStretch(lPosition, lCount, [=](float* p, long lFirst, long lPart) { Vec::Copy(pIn + lFirst, p, Vec::TLen(lPart)); });
 }
 
-// Each reads between p[1] and p[2]; the quadratic one also uses the sample before them, the cubic one both neighbours
-static inline float Linear(const float* p, float f) { return p[1] + f * (p[2] - p[1]); }
-static inline float Quadratic(const float* p, float f)
+// Each reads between x0 and x1, one sample or eight at once; x and y are their outer neighbours
+struct TLinear
 {
-    return p[1] + f * 0.5f * (f * (p[0] - 2.0f * p[1] + p[2]) + (p[2] - p[0]));
-}
-static inline float Hermite(const float* p, float f)
+    template <class T> T operator()(T, T x0, T x1, T, T f) const { return x0 + f * (x1 - x0); }
+};
+struct TQuadratic
 {
-    const float a = 3.0f * (p[1] - p[2]) - p[0] + p[3];
-    const float b = 2.0f * p[0] - 5.0f * p[1] + 4.0f * p[2] - p[3];
-    return p[1] + f * 0.5f * (f * (f * a + b) + (p[2] - p[0]));
+    template <class T> T operator()(T x, T x0, T x1, T, T f) const { return x0 + f * 0.5f * (f * (x - 2.0f * x0 + x1) + (x1 - x)); }
+};
+struct THermite
+{
+    template <class T> T operator()(T x, T x0, T x1, T y, T f) const
+    {
+        const T a = 3.0f * (x0 - x1) - x + y, b = 2.0f * x - 5.0f * x0 + 4.0f * x1 - y;
+        return x0 + f * 0.5f * (f * (f * a + b) + (x1 - x));
+    }
+};
+
+template <class F> static auto WithInterpolation(int iKind, F&& f)
+{
+    return iKind == CInterpolatedDelayLine::kQuadratic ? f(TQuadratic()) : iKind == CInterpolatedDelayLine::kHermite ? f(THermite()) : f(TLinear());
 }
 
 float CInterpolatedDelayLine::ReadBetween(long lPosition, float fShift) const
 {
     const float fWhole = std::floor(fShift), f = fShift - fWhole;
     const long l = lPosition + ToInt64(fWhole);
-    const float a[4] = { At(l - 1), At(l), At(l + 1), At(l + 2) };
-    return m_iInterpolation == kQuadratic ? Quadratic(a, f) : m_iInterpolation == kHermite ? Hermite(a, f) : Linear(a, f);
+    return WithInterpolation(m_iInterpolation, [=, this](auto interpolate) { return interpolate(At(l - 1), At(l), At(l + 1), At(l + 2), f); });
 }
 
-// `position(i, whole)` gives the whole part by reference and returns the fraction
+template <class T> static T LoadAs(const float* p)
+{
+    if constexpr (std::is_same_v<T, float>)
+        return *p;
+    else
+        return Load8(p);
+}
+
+// Reads at lPosition + i + shift(i), which tells one shift or eight. Samples whose shifts have the same whole part lie in
+// one piece, and slow movements make that the rule.
 template <class F>
-void CInterpolatedDelayLine::ReadBlock(F&& position, float* pOut, long lCount)
+void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& shift, float* pOut, long lCount)
 {
     float* pRing = m_Ring.data();
-    for (size_t i = 0; i < kGuard; ++i)
-        pRing[m_uMask + 1 + i] = pRing[i & m_uMask];
-    const auto uMask = uint32_t(m_uMask);
-    const auto read = [&](auto interpolate) {
-        for (int32_t i = 0; i < int32_t(lCount); ++i) {
-            int32_t iWhole;
-            const float f = position(i, iWhole);
-            pOut[i] = interpolate(pRing + (uint32_t(iWhole - 1) & uMask), f);
-        }
-    };
-    if (m_iInterpolation == kQuadratic)
-        read([](const float* p, float f) { return Quadratic(p, f); });
-    else if (m_iInterpolation == kHermite)
-        read([](const float* p, float f) { return Hermite(p, f); });
+    if (m_uMask >= kGuard)
+        std::copy_n(pRing, kGuard, pRing + m_uMask + 1);
     else
-        read([](const float* p, float f) { return Linear(p, f); });
+        for (size_t i = 0; i < kGuard; ++i)
+            pRing[m_uMask + 1 + i] = pRing[i & m_uMask];
+    WithInterpolation(m_iInterpolation, [&](auto interpolate) {
+        const auto single = [&](long i) {
+            const float f = shift(i, float()), fWhole = std::floor(f);
+            const float* p = pRing + (size_t(lPosition + i + int32_t(fWhole) - 1) & m_uMask);
+            pOut[i] = interpolate(p[0], p[1], p[2], p[3], f - fWhole);
+        };
+        const auto together = [&](long i, auto groups) {
+            constexpr int kGroups = decltype(groups)::value;
+            TFloat8 aFraction[kGroups];
+            TInt8 iDiffer = {};
+            int32_t iFirst = 0;
+            for (int g = 0; g < kGroups; ++g) {
+                const TFloat8 f = shift(i + 8 * g, TFloat8());
+                TInt8 iWhole = __builtin_convertvector(f, TInt8);
+                iWhole += __builtin_convertvector(iWhole, TFloat8) > f;     // towards minus infinity
+                aFraction[g] = f - __builtin_convertvector(iWhole, TFloat8);
+                iFirst = g ? iFirst : iWhole[0];
+                iDiffer |= iWhole ^ iFirst;
+            }
+            typedef int64_t TLong4 __attribute__((vector_size(32)));
+            const auto d = TLong4(iDiffer);
+            if ((d[0] | d[1]) | (d[2] | d[3]))
+                return false;
+            const float* p = pRing + (size_t(lPosition + i + iFirst - 1) & m_uMask);
+            for (int g = 0; g < kGroups; ++g, p += 8)
+                Store8(pOut + i + 8 * g, interpolate(Load8(p), Load8(p + 1), Load8(p + 2), Load8(p + 3), aFraction[g]));
+            return true;
+        };
+        long i = 0;
+        while (i < lCount) {
+            if (i + 32 <= lCount && together(i, std::integral_constant<int, 4>())) {
+                i += 32;
+                continue;
+            }
+            for (const long lEnd = std::min(i + 32, lCount); i < lEnd;) {
+                if (i + 8 <= lEnd && together(i, std::integral_constant<int, 1>()))
+                    i += 8;
+                else
+                    for (const long lStop = std::min(i + 8, lEnd); i < lStop; ++i)
+                        single(i);
+            }
+        }
+    });
 }
 
 void CInterpolatedDelayLine::ReadInterpolatedAtPosition(float const* pPositions, float* pOut, long lCount)
 {
-    ReadBlock([=](int32_t i, int32_t& iWhole) {
-        const float fWhole = std::floor(pPositions[i]);
-        iWhole = int32_t(fWhole);
-        return pPositions[i] - fWhole;
+    ReadBlock(0, [=]<class T>(long i, T) {
+        T first = T() + float(int32_t(i));
+        if constexpr (!std::is_same_v<T, float>)
+            first += T{ 0.0f, 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f };
+        return LoadAs<T>(pPositions + i) - first;
     }, pOut, lCount);
 }
 
 void CInterpolatedDelayLine::ReadMoving(long lPosition, float const* pShifts, float fScale, float* pOut, long lCount)
 {
-    const auto iFirst = int32_t(lPosition & long(m_uMask));
-    ReadBlock([=](int32_t i, int32_t& iWhole) {
-        const float fShift = fScale * pShifts[i], fWhole = std::floor(fShift);
-        iWhole = int32_t(uint32_t(iFirst) + uint32_t(i) + uint32_t(int32_t(fWhole)));
-        return fShift - fWhole;
-    }, pOut, lCount);
+    ReadBlock(lPosition, [=]<class T>(long i, T) { return fScale * LoadAs<T>(pShifts + i); }, pOut, lCount);
 }

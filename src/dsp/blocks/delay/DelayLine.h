@@ -51,7 +51,7 @@ public:
 protected:
     explicit CDelayLine(long lMaxLength);
 
-    static constexpr size_t kGuard = 3;                 // copies of the first samples behind the last one
+    static constexpr size_t kGuard = 32 + 2;            // copies of the first samples behind the last one: 32 are interpolated at once
     float At(long lPosition) const { return m_Ring[size_t(lPosition) & m_uMask]; }
 
     CAlignedBuffer<float> m_Ring;
@@ -76,5 +76,5 @@ public:
     int m_iInterpolation = kLinear;
 
 private:
-    template <class F> void ReadBlock(F&& position, float* pOut, long lCount);
+    template <class F> void ReadBlock(long lPosition, F&& shift, float* pOut, long lCount);
 };

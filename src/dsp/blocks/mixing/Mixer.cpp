@@ -134,10 +134,10 @@ void CMixer::TickleMemory()
     TickleMemoryRange(m_vInputs.data(), m_vInputs.size() * sizeof(TInput));
 }
 
-void CMixer::UpdatePanner()
+bool CMixer::UpdatePanner()
 {
     if (!m_pPanner || !m_bPannerChanged || !m_bPannerChanged.Exchange(false))
-        return;
+        return false;
     m_pPanner->SetLfeLevel(m_fLfeLevel);
     m_pPanner->SetCenterLevel(m_fCenterLevel);
     m_pPanner->SetLevelMode(CSurroundGain::TLevelMode(m_eLevelMode.Get()));
@@ -145,6 +145,7 @@ void CMixer::UpdatePanner()
     m_pPanner->SetSeparation(m_bSeparation, m_fSeparationFront, m_fSeparationRear, m_fSeparationDepth);
     m_pPanner->SetChannelActivity(m_lOutputMask);
     ++m_uPannerVersion;                                 // all inputs' gains are out of date
+    return true;
 }
 
 // Surround: brings a pan into the half circles to the left and right of the front
@@ -154,7 +155,7 @@ float CMixer::WrapPan(float fPan) const
     return std::abs(fPan) > fHalf ? fPan - 2.0f * fHalf * std::round(fPan / (2.0f * fHalf)) : fPan;
 }
 
-void CMixer::TakeChanges(TInput& in, long lGlide)
+bool CMixer::TakeChanges(TInput& in, long lGlide)
 {
     const bool bActive = in.m_bActive;
     bool bChanged = false;
@@ -184,6 +185,9 @@ void CMixer::TakeChanges(TInput& in, long lGlide)
         in.m_lFadeLeft = std::max(lGlide, 1L);          // even a jump to silence glides over one control block
         in.m_eState = kFading;
     }
+    const auto moves = [](const TLinearRamp& ramp) { return ramp.m_fCurrent != ramp.m_fTarget; };
+    return bChanged || moves(in.m_Level) || moves(in.m_Pan) || moves(in.m_Diversity)
+        || in.m_pLevelMod != m_pNullBuf || in.m_pPanMod != m_pNullBuf || in.m_pDiversityMod != m_pNullBuf;
 }
 
 void CMixer::CalcSurround(TInput& in, float fPan, float fDiversityMod)
@@ -319,21 +323,22 @@ void CMixer::Process(long lStride, long lCount, ICGen** ppNodes)
             return std::find(m_vOutputs.begin(), m_vOutputs.end(), in.m_pBuffer) != m_vOutputs.end();
         });
     }
-    UpdatePanner();
     const long lGlide = m_bJump ? 0 : m_lSmoothing.Get();
+    bool bMoves = UpdatePanner() || m_bJump || m_bShuttingDown;             // else one step serves the whole call
     m_vMixed.clear();
     for (TInput& in : m_vInputs) {
-        TakeChanges(in, lGlide);
+        bMoves = TakeChanges(in, lGlide) || bMoves;
         if (in.m_eState != kSilent)
             m_vMixed.push_back(&in);
     }
     m_bSounding = !m_vMixed.empty();
     if (const float fMaster = m_fMasterLevel * m_fCompensation; !m_bShuttingDown && m_Master.m_fTarget != fMaster)
         m_Master.SetTarget(fMaster, lGlide);
+    bMoves = bMoves || m_Master.m_lCounter < m_Master.m_lLength + m_pProcData.m_lControlBlockSize;
 
     bool bJump = m_bJump && !m_bFadeIn;                 // the first control block starts at its gains
     m_bJump = false;
-    const long lBlock = m_pProcData.m_lControlBlockSize, lOutputs = long(m_vOutputs.size());
+    const long lBlock = bMoves ? m_pProcData.m_lControlBlockSize : lFrames, lOutputs = long(m_vOutputs.size());
     for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += lBlock, ++k) {
         const long lLength = std::min(lBlock, lFrames - lFrom);
         const float fMaster = m_Master.AdvanceExactly(lLength);

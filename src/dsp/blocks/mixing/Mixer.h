@@ -90,9 +90,9 @@ private:
     };
 
     void PannerChanged() { m_bPannerChanged.Exchange(true); }
-    void UpdatePanner();
+    bool UpdatePanner();                                // true when there was a change
     float WrapPan(float fPan) const;
-    void TakeChanges(TInput& in, long lGlide);
+    bool TakeChanges(TInput& in, long lGlide);          // true while anything moves
     void CalcTargets(TInput& in, long lFrames, long lModIndex, float fMaster);
     void CalcSurround(TInput& in, float fPan, float fDiversityMod);
     void ImposeOnly(long lStride, long lOffset);

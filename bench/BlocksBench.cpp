@@ -1,0 +1,109 @@
+// Building blocks against a plain memcpy or multiply-add of the same size, in blocks of 512 frames
+#include "dsp/blocks/delay/DelayFilter.h"
+#include "dsp/blocks/delay/SimpleDelay.h"
+#include "dsp/blocks/dynamics/EnvFollower.h"
+#include "dsp/blocks/dynamics/NoisegateFX.h"
+#include "dsp/blocks/mixing/MixNtoM.h"
+#include "dsp/blocks/mixing/Mixer.h"
+#include "platform/Denormals.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <vector>
+
+static constexpr long kFrames = 512;
+static CProcData s_ProcData(kFrames, 48000.0f, 32L);
+alignas(64) static float s_aIn[2][kFrames], s_aOut[2][kFrames], s_aMod[kFrames];
+
+// Nanoseconds a block, the best of several runs
+template <class F> static double Time(F&& block)
+{
+    double dBest = 1e30;
+    for (int iRun = 0; iRun < 30; ++iRun) {
+        const auto start = std::chrono::steady_clock::now();
+        for (int i = 0; i < 1000; ++i)
+            block();
+        dBest = std::min(dBest, std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() / 1000.0);
+    }
+    return dBest;
+}
+
+template <class F> static void Print(const char* pName, double dPlain, F&& block)
+{
+    const double d = Time(block);
+    std::printf("%-44s %7.1f ns a block, %5.2f times the plain one\n", pName, d, d / dPlain);
+}
+
+static void Wire(CGen& node, long lInputs, long lOutputs)
+{
+    for (long i = 0; i < lInputs; ++i)
+        node.SetInput(i, s_aIn[i]);
+    for (long i = 0; i < lOutputs; ++i)
+        node.SetOutput(i, s_aOut[i]);
+}
+
+int main()
+{
+    const CFlushDenormals flush;
+    s_ProcData.BeginBlock(kFrames);
+    for (long i = 0; i < kFrames; ++i) {
+        s_aIn[0][i] = s_aIn[1][i] = float(i % 100) / 100.0f - 0.5f;
+        s_aMod[i] = 0.5f + 0.001f * float(i % 7);
+    }
+    const double dCopy = Time([] { __asm__ volatile("" ::: "memory"); Vec::Copy(s_aIn[0], s_aOut[0], kFrames); });
+    const double dMulAdd = Time([] { __asm__ volatile("" ::: "memory"); Vec::ScaleAdd(s_aIn[0], 0.5f, s_aOut[0], s_aOut[0], kFrames); });
+    std::printf("copy %.1f ns, multiply-add %.1f ns a block\n", dCopy, dMulAdd);
+
+    CDelayLine line(4096, 1000);
+    Print("delay line: write and read, per copy", 2.0 * dCopy, [&] { line.Write(s_aIn[0], kFrames); line.Read(s_aOut[0], kFrames); });
+    CInterpolatedDelayLine between(4096);
+    for (int iKind = 0; iKind < 3; ++iKind) {
+        static constexpr const char* kNames[] = { "linear read", "quadratic read", "Hermite read" };
+        between.m_iInterpolation = iKind;
+        Print(kNames[iKind], dMulAdd, [&] { between.ReadMoving(100, s_aMod, 50.0f, s_aOut[0], kFrames); });
+    }
+
+    float fGain = 0.5f;
+    Print("ramped multiply-add", dMulAdd, [&] { fGain = 0.5f; Vec::RampMulAdd(s_aIn[0], fGain, 0.0001f, s_aOut[0], kFrames); });
+    for (bool bMoving : { false, true }) {
+        CMixer mixer(s_ProcData, 2, 2, nullptr);
+        Wire(mixer, 2, 2);
+        if (bMoving)
+            for (long i = 0; i < 2; ++i)
+                mixer.SetModulation(i, 0, s_aMod);
+        Print(bMoving ? "mixer 2 to 2, gains moving, per path" : "mixer 2 to 2, per path", 4.0 * dMulAdd, [&] { mixer.Process(); });
+    }
+    CMixNtoM matrix(s_ProcData, 2, 2, 20.0f, false);
+    Wire(matrix, 2, 2);
+    matrix.SetAllLevels(0.5f);
+    Print("matrix mixer 2 to 2, per path", 4.0 * dMulAdd, [&] { matrix.Process(); });
+
+    CSimpleDelay delay(s_ProcData, 48000, 1);
+    Wire(delay, 1, 1);
+    delay.SetDry(0.0f);
+    delay.SetWet(1.0f);
+    delay.SetDelayTime(10000);
+    Print("simple delay, per copy", 2.0 * dCopy, [&] { delay.Process(); });
+    delay.SetPeakMode(true);
+    for (long lDelay : { 10L, 1000L, 40000L }) {
+        delay.SetDelayTime(lDelay);
+        char aName[40];
+        std::snprintf(aName, sizeof aName, "peak within %ld frames", lDelay);
+        Print(aName, dMulAdd, [&] { delay.Process(); });
+    }
+    for (auto eMode : { CDelayFilter::kDelay, CDelayFilter::kAllpass }) {
+        CDelayFilter filter(s_ProcData, 100.0f, 1);
+        Wire(filter, 1, 1);
+        filter.SetFilterMode(eMode);
+        filter.SetDelayTime(1000, -1);
+        Print(eMode ? "filtered delay, allpass" : "filtered delay, plain", dMulAdd, [&] { filter.Process(); });
+    }
+    CEnvFollower follower(s_ProcData);
+    Wire(follower, 2, 1);
+    Print("envelope follower, 2 inputs", dMulAdd, [&] { follower.Process(); });
+    CNoisegateFX gate(48000.0f, 0, 2, kFrames, false);
+    float *apIn[] = { s_aIn[0], s_aIn[1] }, *apOut[] = { s_aOut[0], s_aOut[1] };
+    TProcessInfo info(0, kFrames, apIn, apOut);
+    Print("gate, stereo", dMulAdd, [&] { gate.Process(&info); });
+}

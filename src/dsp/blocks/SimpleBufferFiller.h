@@ -1,0 +1,20 @@
+#pragma once
+#include "dsp/spectral/WavekitSRC.h"
+#include <algorithm>
+
+// Feeds a mono buffer that is already in memory to the rate converter. The caller keeps the buffer.
+class CSimpleBufferFiller : public CWavekitSRC_DataSource
+{
+public:
+    unsigned long FillBuffer(std::vector<std::vector<float>>& vBuffers, unsigned long uFrames) override
+    {
+        const unsigned long uCount = m_pBuffer && m_uPos < m_uLength ? std::min(uFrames, m_uLength - m_uPos) : 0;
+        std::copy_n(m_pBuffer + m_uPos, uCount, vBuffers[0].data());
+        m_uPos += uCount;
+        return uCount;
+    }
+    unsigned int ChannelCount() override { return 1; }
+
+    float* m_pBuffer = nullptr;
+    unsigned long m_uLength = 0, m_uPos = 0;            // frames
+};

@@ -1,0 +1,46 @@
+#pragma once
+#include "dsp/filters/BiquadChain.h"
+#include <memory>
+#include <vector>
+
+// The last stage of a tape path: its saturation and compression, which comes from where the compressors are
+class CTapeCompressor : public CGen
+{
+public:
+    using CGen::CGen;
+    virtual void SetGain(float fGain) = 0;
+    virtual void SetClipCoefs(float, float, float, float, float, float, float, float) = 0;
+    virtual void SetCompCoefs(float, float, float, float, float, float, float, float, float, float, float, float) = 0;
+    virtual void SetCompCoef(long lIndex, float fValue) = 0;
+};
+
+// The colour of a tape path: a soft clipper, a band-pass, and a compressor that can be bypassed. Works in the output
+// buffers; the inputs are only read.
+class CTrueTapeProc : public CGen
+{
+public:
+    // The compressor has as many channels and works in place
+    CTrueTapeProc(CProcData& procData, long lChannels, std::unique_ptr<CTapeCompressor> pCompressor);
+
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    using CGen::Process;
+    void SetInput(long lChannel, float* pBuffer) override { m_vIn[size_t(lChannel)] = pBuffer ? pBuffer : m_pNullBuf; }
+    void SetOutput(long lChannel, float* pBuffer) override { m_vOut[size_t(lChannel)] = pBuffer ? pBuffer : m_pDummyBuf; }
+    void Reset() override;
+    void Process() override;
+
+    virtual void SetDistScale(float fDB);               // where the clipper ends
+    virtual void SetDrive(float fDrive) { m_pCompressor->SetGain(fDrive); }
+    virtual void SetBandpass(float fLowHz, float fHighHz);
+    virtual void SetCompBypass(bool bBypass) { m_bBypass = bBypass; }
+    virtual bool GetCompBypass() { return m_bBypass; }
+    CTapeCompressor& GetCompressor() { return *m_pCompressor; }             // for its clip and compression coefficients
+
+private:
+    std::vector<float*> m_vIn, m_vOut;
+    std::unique_ptr<CTapeCompressor> m_pCompressor;
+    CBiquadChain m_BandPass;
+    TShared<float> m_fClipLevel{1.0f};
+    TShared<bool> m_bBypass{false};
+};

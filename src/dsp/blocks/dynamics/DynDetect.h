@@ -1,0 +1,33 @@
+#pragma once
+#include "dsp/filters/BiquadChain.h"
+#include "platform/AlignedBuffer.h"
+
+// The listening half of a dynamic equaliser band: the level of a filtered copy of one or two channels
+class CDynDetect : public CGen
+{
+public:
+    enum : int { kLowPass, kBandPass, kHighPass, kUnfiltered };
+
+    CDynDetect(CProcData& procData, int iChannels, double* pSineTable);     // for drawing, kept by the caller; may be null
+
+    using CGen::SetInput;
+    void SetInput(long lChannel, float* pBuffer) override { m_apIn[lChannel] = pBuffer ? pBuffer : m_pNullBuf; }
+    void Reset() override;
+    float Calc();                                       // the block's peak in dB; a band pass reads 12 dB higher
+
+    void SetType(int iType);
+    void SetFreq(float fHz) { m_Filter.SetFrequency(-1, 0, fHz, true); }
+    void SetQ(float fQ) { m_Filter.SetQ(-1, 0, fQ, -3.0f, true); }
+    float GetHeldLevel() const { return m_fHeld; }      // dB; falls slowly
+    void CopyMonitor(float** ppOut, long long llCount) const;               // what was heard
+    void GetGraphData(float* pOut, int iCount, float fScale) { m_Filter.GetGraphData(pOut, iCount, 0, 0, long(fScale)); }
+
+private:
+    int m_iChannels;
+    float* m_apIn[2] = { m_pNullBuf, m_pNullBuf };
+    CAlignedBuffer<float> m_aWork[2];
+    CBiquadChain m_Filter;
+    TShared<int> m_iType{kBandPass};
+    TShared<float> m_fOffset{0.0f}, m_fHeld{0.0f};
+    float m_fRelease;
+};

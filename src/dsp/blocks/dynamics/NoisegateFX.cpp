@@ -1,0 +1,228 @@
+#include "dsp/blocks/dynamics/NoisegateFX.h"
+#include "dsp/Units.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+
+static constexpr long kMaxChannels = 16;
+
+CNoisegateFX::CNoisegateFX(float fFs, long lKeys, long lChannels, long lMaxFrames, bool bKeyMix)
+    : CBasicFX(fFs, lChannels + lKeys, lChannels, nullptr, lMaxFrames), m_lChannels(std::min(lChannels, kMaxChannels)), m_lKeys(lKeys),
+      m_bKeyMix(bKeyMix), m_ProcData(lMaxFrames, fFs, 1L), m_KeyFilter(1, 2, m_ProcData, true, true), m_KeyBranch(1, 1, m_ProcData, true, true),
+      m_Envelope(size_t(lMaxFrames)), m_Branch(size_t(lMaxFrames))
+{
+    const auto makeDelay = [&] {
+        auto pDelay = std::make_unique<CSimpleDelay>(m_ProcData, long(fFs), m_lChannels);
+        pDelay->SetDry(0.0f);
+        pDelay->SetWet(1.0f);
+        for (long c = 0; c < m_lChannels; ++c) {
+            m_vDelayed.emplace_back(size_t(lMaxFrames));
+            pDelay->SetOutput(c, m_vDelayed.back().data());
+        }
+        return pDelay;
+    };
+    m_pDelay = makeDelay();
+    if (lKeys > 0)
+        m_pKeyDelay = makeDelay();
+
+    m_KeyFilter.SetInput(0, m_Envelope.data());
+    m_KeyFilter.SetOutput(0, m_Envelope.data());
+    m_KeyFilter.SetType(-1, 0, eBQHighPass, false);
+    m_KeyFilter.SetType(-1, 1, eBQLowPass, false);
+    m_KeyBranch.SetInput(0, m_Envelope.data());
+    m_KeyBranch.SetOutput(0, m_Branch.data());
+    m_KeyBranch.SetType(-1, 0, eBQHighPass, false);
+    CNoisegateFX::Coefficients(-12.0f, 3.0f, 0.0f, 1.0f, 1.0f, 1.0f, 20000.0f, 200.0f, 0.0f, 0.0f, 0);
+}
+
+void CNoisegateFX::Reset()
+{
+    m_pDelay->Reset();
+    if (m_pKeyDelay)
+        m_pKeyDelay->Reset();
+    m_KeyFilter.Reset();
+    m_KeyBranch.Reset();
+    m_fPeak = 0.0f;
+    m_fGain = m_fClosedGain.Get();
+    m_bOpen = false;
+    m_lHoldLeft = m_lAttackLeft = 0;
+}
+
+void CNoisegateFX::Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold, float fRelease,
+                                float fHighCut, float fLowCut, float fLookAhead, float fKeyListen, int iFilterMode)
+{
+    SetThreshold(fThreshold, fHysteresis);
+    SetReduction(fReduction);
+    SetAttack(fAttack);
+    SetHoldTime(fHold);
+    SetReleaseTime(fRelease);
+    SetLookahead(fLookAhead);
+    SetKeylisten(fKeyListen);
+    SetKeyFilter(fHighCut, fLowCut, iFilterMode);
+}
+
+void CNoisegateFX::SetThreshold(float fThreshold, float fHysteresis)
+{
+    const float fOpen = GainFromDb(std::clamp(fThreshold, -100.0f, 0.0f));
+    m_fOpenAbove = fOpen;
+    m_fCloseBelow = fOpen * GainFromDb(std::clamp(fHysteresis, -100.0f, 0.0f));
+}
+
+void CNoisegateFX::SetReduction(float fDB)
+{
+    fDB = std::clamp(fDB, -120.0f, 120.0f);
+    m_fClosedGain = fDB < 0.0f ? GainFromDb(fDB) : 1.0f;
+    m_fOpenGain = fDB < 0.0f ? 1.0f : GainFromDb(-fDB);
+}
+
+void CNoisegateFX::SetAttack(float fMilliseconds) { m_lAttack = long(double(m_fFs) * 0.001 * std::clamp(fMilliseconds, 0.0f, 1000.0f)) + 1; }
+void CNoisegateFX::SetHoldTime(float fMilliseconds) { m_lHold = long(std::clamp(fMilliseconds, 0.0f, 10000.0f) * 0.001f * m_fFs); }
+void CNoisegateFX::SetReleaseTime(float fMilliseconds) { m_fRelease = SmoothingWeight(std::clamp(fMilliseconds, 0.0f, 5000.0f), m_fFs); }
+
+void CNoisegateFX::SetLookahead(float fMilliseconds)
+{
+    m_lLookAhead = long(std::clamp(fMilliseconds, 0.0f, 1000.0f) * 0.001f * m_fFs);
+    m_pDelay->SetDelayTime(m_lLookAhead);
+    if (m_pKeyDelay)
+        m_pKeyDelay->SetDelayTime(m_lLookAhead);
+}
+
+void CNoisegateFX::SetKeyFilter(float fHighCut, float fLowCut, int iMode)
+{
+    fHighCut = std::clamp(fHighCut, 20.0f, 20000.0f);
+    fLowCut = std::clamp(fLowCut, 20.0f, 20000.0f);
+    const bool bReject = iMode != 0;
+    m_bReject = bReject;
+    m_KeyFilter.SetFrequency(-1, 0, fLowCut, false);
+    m_KeyFilter.SetActive(-1, 0, !bReject && fLowCut != 20.0f, true);
+    m_KeyFilter.SetFrequency(-1, 1, bReject ? fLowCut : fHighCut, false);
+    m_KeyFilter.SetActive(-1, 1, bReject || fHighCut != 20000.0f, true);
+    m_KeyBranch.SetFrequency(-1, 0, fHighCut, true);
+}
+
+void CNoisegateFX::PeakTracking(float* pKey, long lFrames)
+{
+    float fPeak = m_fPeak;
+    for (long i = 0; i < lFrames; ++i) {
+        const float x = std::abs(pKey[i]), fFalling = fPeak + 0.002f * (x - fPeak + 1e-10f);
+        pKey[i] = fPeak = x > fPeak ? x : fFalling;
+    }
+    m_fPeak = fPeak;
+}
+
+// Turns the levels in the envelope buffer into gains
+void CNoisegateFX::RunGate(long lFrames)
+{
+    const float fOpenAbove = m_fOpenAbove, fCloseBelow = m_fCloseBelow, fRelease = m_fRelease, fClosed = m_fClosedGain, fOpen = m_fOpenGain;
+    const long lHold = m_lHold, lAttack = m_lAttack;
+    float* pEnvelope = m_Envelope.data();
+    float fGain = m_fGain, fStep = m_fStep;
+    long lHoldLeft = m_lHoldLeft, lAttackLeft = m_lAttackLeft;
+    bool bOpen = m_bOpen;
+    for (long i = 0; i < lFrames; ++i) {
+        const bool bLoud = pEnvelope[i] > (bOpen ? fCloseBelow : fOpenAbove);
+        if (bLoud) {
+            if (!bOpen) {                               // straight up from wherever the release has come
+                bOpen = true;
+                lAttackLeft = lAttack;
+                fStep = (fOpen - fGain) / float(lAttack);
+            }
+            lHoldLeft = lHold;
+        } else if (lHoldLeft > 0) {
+            --lHoldLeft;
+        } else {
+            bOpen = false;
+        }
+        if (bOpen) {
+            lAttackLeft = lAttackLeft > 0 ? lAttackLeft - 1 : 0;
+            fGain = fOpen - float(lAttackLeft) * fStep;
+        } else {
+            fGain += fRelease * (fClosed - fGain);
+        }
+        pEnvelope[i] = fGain;
+    }
+    m_fGain = fGain;
+    m_fStep = fStep;
+    m_lHoldLeft = lHoldLeft;
+    m_lAttackLeft = lAttackLeft;
+    m_bOpen = bOpen;
+}
+
+void CNoisegateFX::CalcEnvelope(float** ppKeys, long lKeys, long lFrames)
+{
+    const auto uFrames = Vec::TLen(lFrames);
+    float* pEnvelope = m_Envelope.data();
+    Vec::Scale(ppKeys[0], 1.0f / float(lKeys), pEnvelope, uFrames);
+    for (long c = 1; c < lKeys; ++c)
+        Vec::ScaleAdd(ppKeys[c], 1.0f / float(lKeys), pEnvelope, pEnvelope, uFrames);
+    const bool bReject = m_bReject;
+    if (bReject)
+        m_KeyBranch.Process();
+    m_KeyFilter.Process();
+    if (bReject)
+        Vec::Sub(pEnvelope, m_Branch.data(), pEnvelope, uFrames);
+    if (m_bKeyListen)
+        return;                                         // the filtered key is heard, and the gate stands still
+    PeakTracking(pEnvelope, lFrames);
+    RunGate(lFrames);
+}
+
+long CNoisegateFX::OnProcess(TProcessInfo* pInfo)
+{
+    const long lFrames = pInfo->m_lFrames;
+    const auto uFrames = Vec::TLen(lFrames);
+    m_ProcData.BeginBlock(lFrames, pInfo->m_lPosition);
+
+    // One gain for all channels. A missing key is replaced by the first one, and without any the signal is its own.
+    float *apIn[kMaxChannels], *apKey[kMaxChannels];
+    bool bKeyed = false;
+    for (long c = 0; c < m_lChannels; ++c) {
+        apIn[c] = apKey[c] = pInfo->m_ppInputs[c] ? pInfo->m_ppInputs[c] : CGen::m_pNullBuf;
+        float* pKey = c < m_lKeys ? pInfo->m_ppInputs[m_lChannels + c] : nullptr;
+        for (long k = 0; !pKey && k < m_lKeys; ++k)
+            pKey = pInfo->m_ppInputs[m_lChannels + k];
+        if (pKey)
+            apKey[c] = pKey;
+        bKeyed = bKeyed || apKey[c] != apIn[c];
+    }
+    const bool bKeyMix = m_bKeyMix && bKeyed;
+    if (bKeyMix && m_bDirectMix) {
+        for (long c = 0; c < m_lChannels; ++c)
+            if (pInfo->m_ppOutputs[c])
+                Vec::Add(apIn[c], apKey[c], pInfo->m_ppOutputs[c], uFrames);
+        return lFrames;
+    }
+
+    CalcEnvelope(apKey, m_lChannels, lFrames);
+    const bool bDelay = m_lLookAhead > 0;
+    if (bDelay && !m_bDelaying) {                       // what it holds is from long ago
+        m_pDelay->Reset();
+        if (m_pKeyDelay)
+            m_pKeyDelay->Reset();
+    }
+    m_bDelaying = bDelay;
+    if (bDelay) {
+        const auto delay = [&](CSimpleDelay& node, float** ppSignals, long lFirst) {
+            for (long c = 0; c < m_lChannels; ++c) {
+                node.SetInput(c, ppSignals[c]);
+                ppSignals[c] = m_vDelayed[size_t(lFirst + c)].data();
+            }
+            node.Process();
+        };
+        delay(*m_pDelay, apIn, 0);
+        if (m_bKeyMix && m_pKeyDelay)
+            delay(*m_pKeyDelay, apKey, m_lChannels);
+    }
+    const bool bKeyListen = m_bKeyListen;
+    for (long c = 0; c < m_lChannels; ++c) {
+        float* pOut = pInfo->m_ppOutputs[c];
+        if (!pOut)
+            continue;
+        if (bKeyListen)
+            Vec::Copy(m_Envelope.data(), pOut, uFrames);
+        else
+            Vec::Mul(apIn[c], m_Envelope.data(), pOut, uFrames);
+        if (bKeyMix)
+            Vec::Add(pOut, apKey[c], pOut, uFrames);
+    }
+    return lFrames;
+}

@@ -1,0 +1,60 @@
+#pragma once
+#include "dsp/blocks/delay/SimpleDelay.h"
+#include "dsp/filters/BiquadChain.h"
+#include "framework/BasicFX.h"
+#include <memory>
+
+// Opens and closes a gain by the level of a key, which is the signal itself or a side chain. The key passes a filter and a
+// peak follower; opening and closing have thresholds of their own, a hold time, a straight attack and a release. A
+// reduction below 0 dB works while the gate is closed, one above while it is open (ducking).
+class CNoisegateFX : public CBasicFX
+{
+public:
+    CNoisegateFX(float fFs, long lKeys, long lChannels, long lMaxFrames, bool bKeyMix);    // bKeyMix: the key is added to the output
+
+    void Reset() override;                              // closed
+    long OnProcess(TProcessInfo* pInfo) override;
+    long GetRegionGate() const { return 2 * m_lLookAhead; }                 // frames that the output goes on after the input
+
+    // dB, dB, dB, ms, ms, ms, Hz, Hz, ms, above 0: the output is the filtered key, 0 band-pass or 1 band-reject
+    virtual void Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold, float fRelease,
+                              float fHighCut, float fLowCut, float fLookAhead, float fKeyListen, int iFilterMode);
+    void SetThreshold(float fThreshold, float fHysteresis);
+    void SetReduction(float fDB);
+    void SetAttack(float fMilliseconds);
+    void SetHoldTime(float fMilliseconds);
+    void SetReleaseTime(float fMilliseconds);
+    void SetLookahead(float fMilliseconds);
+    void SetKeylisten(float fAmount) { m_bKeyListen = fAmount > 0.0f; }
+    void SetKeyFilter(float fHighCut, float fLowCut, int iMode);            // 20 and 20000 Hz switch their edge off
+    void DoDirectMix(bool bOn) { m_bDirectMix = bOn; }  // with bKeyMix: the output is input and key, without a gate
+    float GetEnv() const { return m_fGain; }
+    long GetEnvState() const { return m_bOpen; }
+
+protected:
+    // Turns the filtered key into the level that the thresholds are compared with
+    virtual void PeakTracking(float* pKey, long lFrames);
+
+private:
+    void CalcEnvelope(float** ppKeys, long lKeys, long lFrames);
+    void RunGate(long lFrames);
+
+    long m_lChannels, m_lKeys;
+    bool m_bKeyMix;
+    CProcData m_ProcData;
+    std::unique_ptr<CSimpleDelay> m_pDelay, m_pKeyDelay;
+    CBiquadChain m_KeyFilter;                           // high pass, low pass
+    CBiquadChain m_KeyBranch;                           // band-reject: what lies above
+    CAlignedBuffer<float> m_Envelope, m_Branch;
+    std::vector<CAlignedBuffer<float>> m_vDelayed;      // signals, then keys
+
+    TShared<float> m_fOpenAbove{1.0f}, m_fCloseBelow{1.0f}, m_fRelease{1.0f}, m_fClosedGain{1.0f}, m_fOpenGain{1.0f};
+    TShared<long> m_lHold{0}, m_lAttack{1}, m_lLookAhead{0};
+    TShared<bool> m_bKeyListen{false}, m_bDirectMix{false}, m_bReject{false};
+    // Carried from block to block
+    float m_fPeak = 0.0f, m_fStep = 0.0f;
+    TShared<float> m_fGain{0.0f};
+    TShared<bool> m_bOpen{false};
+    long m_lHoldLeft = 0, m_lAttackLeft = 0;
+    bool m_bDelaying = false;
+};

@@ -1,0 +1,30 @@
+#pragma once
+#include "dsp/blocks/dynamics/That2252CapCurrent.h"
+#include "platform/Shared.h"
+
+// An analogue RMS level detector: the level as a voltage, 6 mV per dB, or in dB; quick to rise, 125 dB a second to fall.
+// The output may be the input.
+class CRmsLevelDetector : public CGen
+{
+public:
+    explicit CRmsLevelDetector(CProcData& procData);
+
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    using CGen::Process;
+    void SetInput(float* pBuffer) override { m_pIn = pBuffer ? pBuffer : m_pNullBuf; }
+    void SetOutput(float* pBuffer) override { m_pOut = pBuffer ? pBuffer : m_pDummyBuf; }
+    void Reset() override { m_fCapacitor = -0.6f - m_Current.GetEquilibrium(); }        // -100 dB
+    void Process() override;
+
+    void SetScaleTodB(bool bOn) { m_bDb = bOn; }
+    static constexpr float Sensivity() { return 0.006f; }                   // volts per dB
+    float SensivityPerdB() const { return m_bDb ? 1.0f : Sensivity(); }     // of the output
+    static constexpr float MinValue_dB() { return -100.0f; }
+
+private:
+    float *m_pIn = m_pNullBuf, *m_pOut = m_pDummyBuf;
+    CThat2252CapCurrent m_Current;
+    float m_fCapacitor = 0.0f;                          // volts
+    TShared<bool> m_bDb{false};
+};

@@ -1,0 +1,12 @@
+#pragma once
+#include "dsp/blocks/dynamics/NoisegateFX.h"
+
+// The gate without its peak follower: the filtered key itself is compared with the thresholds
+class CSlowGear : public CNoisegateFX
+{
+public:
+    using CNoisegateFX::CNoisegateFX;
+
+protected:
+    void PeakTracking(float*, long) override {}
+};
