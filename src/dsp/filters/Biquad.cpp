@@ -1,5 +1,4 @@
 #include "dsp/filters/Biquad.h"
-#include "dsp/filters/BiquadDesign.h"
 #include <algorithm>
 #include <cmath>
 
@@ -16,45 +15,48 @@ static TCoreCoeffs DesignRIAA(double fs, bool bPlayback)
     return { 0.0, pUnder[1] / pUnder[0], pUnder[2] / pUnder[0], dScale * pOver[0], dScale * pOver[1], dScale * pOver[2] };
 }
 
-CBiquad::Coefficients CBiquad::CalcCoefficients(Parameter param)
+TCoreCoeffs CBiquad::Design(const Parameter& param)
 {
-    TCoreCoeffs c;
     if (param.type == 13 || param.type == 14) {
-        c = DesignRIAA(param.fs, param.type == 14);
+        TCoreCoeffs c = DesignRIAA(param.fs, param.type == 14);
         c.b0 *= param.gain;
         c.b1 *= param.gain;
         c.b2 *= param.gain;
-    } else if (param.type >= 0 && param.type <= 12) {
-        const bool bShelf = param.type == eBQHighShelf2 || param.type == eBQLowShelf2;
-        c = DesignBiquad({ param.type, double(param.freq) / double(param.fs), bShelf ? std::min(param.q, 2.0f) : param.q,
-                           param.gain, param.gaindB, { param.ai, param.bi } });
-        if (bShelf)
-            std::swap(c.b0, c.b2);
+        return c;
     }
-    return { float(c.b0), float(c.b1), float(c.b2), float(c.a2), float(c.a1), float(c.direct) };
+    if (param.type < 0 || param.type > 12)
+        return {};
+    const bool bShelf = param.type == eBQHighShelf2 || param.type == eBQLowShelf2;
+    TCoreCoeffs c = DesignBiquad({ param.type, double(param.freq) / double(param.fs), bShelf ? std::min(param.q, 2.0f) : param.q,
+                                   param.gain, param.gaindB, { param.ai, param.bi } });
+    if (bShelf)
+        std::swap(c.b0, c.b2);
+    return c;
 }
+
+CBiquad::Coefficients CBiquad::CalcCoefficients(Parameter param) { return Rounded(Design(param)); }
 
 CBiquad::CBiquad(CProcData& procData, float fSmoothingMs)
     : CGen(procData), m_iRampLength(int32_t(fSmoothingMs * 0.001f * procData.m_fFs))
 {
     m_Param.fs = procData.m_fFs;
-    m_Target = m_Current = CalcCoefficients(m_Param);
+    m_Target = m_Current = Design(m_Param);
 }
 
 void CBiquad::Reset()
 {
-    m_fZ1 = m_fZ2 = 0.0f;
+    m_dZ1 = m_dZ2 = 0.0;
     m_Current = m_Target;
     m_iRampCount = 0;
 }
 
 template <class F>
-static CBiquad::Coefficients Combine(const CBiquad::Coefficients& a, const CBiquad::Coefficients& b, F&& f)
+static TCoreCoeffs Combine(const TCoreCoeffs& a, const TCoreCoeffs& b, F&& f)
 {
-    return { f(a.B0, b.B0), f(a.B1, b.B1), f(a.B2, b.B2), f(a.C0, b.C0), f(a.C1, b.C1), f(a.P, b.P) };
+    return { f(a.direct, b.direct), f(a.a1, b.a1), f(a.a2, b.a2), f(a.b0, b.b0), f(a.b1, b.b1), f(a.b2, b.b2) };
 }
 
-void CBiquad::SetCoefficients(Coefficients target)
+void CBiquad::GlideTo(const TCoreCoeffs& target)
 {
     m_Target = target;
     m_iRampCount = m_iRampLength;
@@ -62,15 +64,14 @@ void CBiquad::SetCoefficients(Coefficients target)
         m_Current = target;
         return;
     }
-    const float fPerFrame = 1.0f / float(m_iRampLength);
-    m_Step = Combine(m_Target, m_Current, [=](float fTo, float fFrom) { return (fTo - fFrom) * fPerFrame; });
+    const double dPerFrame = 1.0 / double(m_iRampLength);
+    m_Step = Combine(m_Target, m_Current, [=](double dTo, double dFrom) { return (dTo - dFrom) * dPerFrame; });
 }
 
-// Counts back from the target, so that rounding can't add up
 void CBiquad::Ramp()
 {
-    const float fLeft = float(--m_iRampCount);
-    m_Current = Combine(m_Target, m_Step, [=](float fTo, float fStep) { return fTo - fLeft * fStep; });
+    const double dLeft = double(--m_iRampCount);
+    m_Current = Combine(m_Target, m_Step, [=](double dTo, double dStep) { return dTo - dLeft * dStep; });
 }
 
 void CBiquad::SetQi(float qi, float fi)
@@ -96,11 +97,11 @@ void CBiquad::Process()
     for (; i < lFrames && m_iRampCount > 0; ++i)
         pOut[i] = ProcessFrame(pIn[i]);
 
-    const Coefficients c = m_Current;
-    float z1 = m_fZ1, z2 = m_fZ2;
+    const TCoreCoeffs c = m_Current;
+    double z1 = m_dZ1, z2 = m_dZ2;
     for (; i < lFrames; ++i)
         pOut[i] = Step(c, pIn[i], z1, z2);
     const bool bSound = std::isfinite(z1 + z2);         // else it would stay for ever
-    m_fZ1 = bSound ? z1 : 0.0f;
-    m_fZ2 = bSound ? z2 : 0.0f;
+    m_dZ1 = bSound ? z1 : 0.0;
+    m_dZ2 = bSound ? z2 : 0.0;
 }

@@ -1,8 +1,9 @@
 #pragma once
+#include "dsp/filters/BiquadDesign.h"
 #include "framework/Gen.h"
 
-// One second-order section as a node. Its coefficients glide to a new design in a straight line. Setters and processing
-// belong to one thread. The design function also serves code that runs sections of its own.
+// One second-order section as a node, in double precision. Its coefficients glide to a new design in a straight line. Setters
+// and processing belong to one thread. The design function also serves code that runs sections of its own.
 class CBiquad : public CGen
 {
 public:
@@ -33,8 +34,8 @@ public:
     void Reset() override;
     void Process() override;
 
-    void CalcCoeffs() { SetCoefficients(CalcCoefficients(m_Param)); }
-    void SetCoefficients(Coefficients target);          // a ready set
+    void CalcCoeffs() { GlideTo(Design(m_Param)); }
+    void SetCoefficients(Coefficients c) { GlideTo({ c.P, c.C1, c.C0, c.B0, c.B1, c.B2 }); }            // a ready set
     void SetType(long lType) { m_Param.type = int32_t(lType); CalcCoeffs(); }
     void SetAiBi(float ai, float bi) { m_Param.ai = ai; m_Param.bi = bi; CalcCoeffs(); }
     void SetQi(float qi, float fi);                     // quality of the poles, -3 dB point over frequency
@@ -42,33 +43,36 @@ public:
     void SetQ(float q) { m_Param.q = q; CalcCoeffs(); }
     void SetGain(float fGain) { m_Param.gain = fGain; CalcCoeffs(); }
     void SetGaindB(float fdB) { m_Param.gaindB = fdB; CalcCoeffs(); }
-    void GetB0B1B2C0C1P(Coefficients& coeffs) const { coeffs = m_Target; }
+    void GetB0B1B2C0C1P(Coefficients& coeffs) const { coeffs = Rounded(m_Target); }
 
     float ProcessFrame(float x)
     {
         if (m_iRampCount > 0)
             Ramp();
-        return Step(m_Current, x, m_fZ1, m_fZ2);
+        return Step(m_Current, x, m_dZ1, m_dZ2);
     }
     void ProcessFrame(float* pSample) { *pSample = ProcessFrame(*pSample); }
 
     Parameter m_Param;
 
 private:
-    static float Step(const Coefficients& c, float x, float& z1, float& z2)
+    static TCoreCoeffs Design(const Parameter& param);
+    static Coefficients Rounded(const TCoreCoeffs& c) { return { float(c.b0), float(c.b1), float(c.b2), float(c.a2), float(c.a1), float(c.direct) }; }
+    static float Step(const TCoreCoeffs& c, float fIn, double& z1, double& z2)
     {
-        x += 1e-10f;                                    // keeps the recursion away from denormals
-        const float w = x - c.C0 * z2 - c.C1 * z1;
-        const float y = (c.B1 * z1 + c.B2 * z2) + c.P * x + c.B0 * w;
+        const double x = fIn + 1e-10f;                  // keeps the recursion away from denormals
+        const double w = x - c.a2 * z2 - c.a1 * z1;
+        const double y = (c.b1 * z1 + c.b2 * z2) + c.direct * x + c.b0 * w;
         z2 = z1;
         z1 = w;
-        return y;
+        return float(y);
     }
+    void GlideTo(const TCoreCoeffs& target);
     void Ramp();
 
     int32_t m_iRampLength, m_iRampCount = 0;            // frames
-    Coefficients m_Target, m_Current, m_Step;
-    float m_fZ1 = 0.0f, m_fZ2 = 0.0f;
+    TCoreCoeffs m_Target, m_Current, m_Step;
+    double m_dZ1 = 0.0, m_dZ2 = 0.0;
     float* m_pInput = m_pNullBuf;
     float* m_pOutput = m_pDummyBuf;
 };

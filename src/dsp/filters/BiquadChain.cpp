@@ -11,7 +11,7 @@ CBiquadChain::CBiquadChain(int iChannels, int iBands, CProcData& procData, bool 
       m_vNumRunning(size_t(m_lNumColumns))
 {
     for (TBand& band : m_vBands) {
-        band.m_vZ1.resize(size_t(iChannels / m_lNumColumns));
+        band.m_vZ1.resize(size_t(bPerChannel ? 1 : std::max(iChannels, 1)));
         band.m_vZ2.resize(band.m_vZ1.size());
         Calc(band);
     }
@@ -65,7 +65,6 @@ void CBiquadChain::Calc(TBand& band)
         design.m_lType = params.m_lType;
         design.m_bIdentity = params.m_lType >= eBQPeak && params.m_lType <= eBQLowShelf2
             && params.m_dGaindB == 0.0 && params.m_dGain == 1.0;
-        design.m_bLow = band.m_dFreq < double(m_pProcData.m_fFs * CheckDoubleLimit());
         const TCoreCoeffs& c = design.m_Coeffs;
         band.m_dDirect = c.direct;
         band.m_dA1 = c.a1;

@@ -41,7 +41,7 @@ public:
     // Lets a high pass start as if the constant fValue had been there for ever
     void Prime(float fValue, int iChannel, int iBand);
     void SetTransposed(bool bTransposed);               // a change clears the states; the response is the same
-    void SetDoublePrecision(bool bDouble) { m_bForceDouble = bDouble; }     // else only very low bands get it
+    void SetDoublePrecision(bool bDouble) { m_bDouble = bDouble; }          // single is within -130 dB of it, at any frequency
     void SetNumChannels(int iChannels);                 // processes only the first ones
     void Bypass();                                      // copies inputs to outputs
     void TickleMemory();
@@ -52,7 +52,6 @@ public:
     float GortzelMagnitude(int iChannel, int iBand);    // of an eBQResonator band, on the audio thread
     // Turns a prototype section into band-pass sections of relative bandwidth fBandwidth: how many, 1 or 2
     int GetAiBiLP2BP(float ai, float bi, float fBandwidth, float& ai1, float& bi1, float& ai2, float& bi2, float& fGain) const;
-    float CheckDoubleLimit() const { return 0.0004f; }  // below this part of the sample rate a band runs in double precision
     long NumBands() const { return m_lNumBands; }
     float SampleRate() const { return m_pProcData.m_fFs; }
 
@@ -73,7 +72,6 @@ private:
         TCoreCoeffs m_Coeffs;
         long m_lType = eBQLowPass;
         bool m_bIdentity = false;                       // a peak or shelf that does nothing
-        bool m_bLow = false;                            // needs double precision
     };
     // A block's first or last coefficients in the form and order of TBiquadPass
     struct TRunCoeffs { double m_a[6] = { 1.0, 0.0, 0.0, 0.0, 0.0, 1.0 }; };
@@ -92,7 +90,7 @@ private:
         // The audio thread's
         EMode m_eMode = kOff;
         long m_lRunningType = eBQLowPass;
-        bool m_bMoves = false, m_bFades = false, m_bLow = false;
+        bool m_bMoves = false, m_bFades = false;
         TRunCoeffs m_From, m_To;
         std::vector<double> m_vZ1, m_vZ2;               // per channel
 
@@ -111,7 +109,7 @@ private:
     long m_lNumChannels, m_lNumBands, m_lNumColumns;    // a column of bands for every channel, or one for all
     bool m_bInterpolate;
     TShared<long> m_lNumActiveChannels;
-    TShared<bool> m_bForceDouble{false}, m_bResetPending{true}, m_bTransposed{true};
+    TShared<bool> m_bDouble{false}, m_bResetPending{true}, m_bTransposed{true};
     std::vector<float*> m_vInputs, m_vOutputs;
     std::vector<TBand> m_vBands;                        // column by column
     std::vector<TBand*> m_vRunning;                     // those of the block at hand, column by column

@@ -15,12 +15,12 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
 {
     const TDesign& design = band.m_Design.Latest();
     const TCoreCoeffs& c = design.m_Coeffs;
-    const TRunCoeffs target = {{ c.direct + c.b0, c.b1 - c.a1 * c.b0, c.b2 - c.a2 * c.b0, c.a1, c.a2, 1.0 }};
+    const double dBack1 = 2.0 + c.a1, dBackSum = 1.0 + c.a1 + c.a2;
+    const TRunCoeffs target = {{ c.direct + c.b0, c.b1 - c.a1 * c.b0, c.b1 + c.b2 - (c.a1 + c.a2) * c.b0, dBack1, dBackSum, 1.0 }};
     const bool bAudible = band.m_bActive && !design.m_bIdentity;
     const bool bWasOff = band.m_eMode == kOff, bWasSilent = band.m_eMode == kSilent;
     TRunCoeffs& from = band.m_From;
     TRunCoeffs& to = band.m_To;
-    band.m_bLow = design.m_bLow;
 
     if (bReset || !m_bInterpolate) {
         if (bReset || bWasOff)
@@ -36,8 +36,8 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
         if (bWasOff && !bAudible)
             return false;
         band.ClearStates();
-        from = {{ bWasOff ? 1.0 : 0.0, 0.0, 0.0, c.a1, c.a2, 1.0 }};
-        to = bAudible ? target : TRunCoeffs{{ 1.0, 0.0, 0.0, c.a1, c.a2, 1.0 }};
+        from = {{ bWasOff ? 1.0 : 0.0, 0.0, 0.0, dBack1, dBackSum, 1.0 }};
+        to = bAudible ? target : TRunCoeffs{{ 1.0, 0.0, 0.0, dBack1, dBackSum, 1.0 }};
         band.m_eMode = bAudible ? kOn : kOff;
         band.m_lRunningType = design.m_lType;
     } else {
@@ -91,7 +91,7 @@ void CBiquadChain::RunBands(long lChannel, long lChannels, long lFirst, long lCo
                 for (int i = 0; i < P::kNumCoeffs; ++i)
                     pass.m_aStep[i][l] = T((pFrom[i] - pTo[i]) * dPerFrame);
             pass.m_aZ1[l] = pBand ? T(pBand->m_vZ1[uState]) : T(0);
-            pass.m_aZ2[l] = pBand ? T(pBand->m_vZ2[uState]) : T(0);
+            pass.m_aSum[l] = pBand ? T(pBand->m_vZ1[uState] + pBand->m_vZ2[uState]) : T(0);
         }
     }
     pass.Run();
@@ -102,9 +102,9 @@ void CBiquadChain::RunBands(long lChannel, long lChannels, long lFirst, long lCo
             if (!pBand)
                 break;
             const long l = P::Lane(lChannels, c, s);
-            const bool bSound = std::isfinite(pass.m_aZ1[l] + pass.m_aZ2[l]);       // else it would stay for ever
+            const bool bSound = std::isfinite(pass.m_aZ1[l] + pass.m_aSum[l]);      // else it would stay for ever
             pBand->m_vZ1[uState] = bSound ? pass.m_aZ1[l] : 0.0;
-            pBand->m_vZ2[uState] = bSound ? pass.m_aZ2[l] : 0.0;
+            pBand->m_vZ2[uState] = bSound ? double(pass.m_aSum[l]) - double(pass.m_aZ1[l]) : 0.0;
         }
     }
 }
@@ -113,17 +113,12 @@ void CBiquadChain::RunChannels(long lChannel, long lChannels)
 {
     const auto Running = [&](long c) { return m_vNumRunning[size_t(Column(lChannel + c))]; };
     const long lBands = std::max(Running(0), Running(lChannels - 1));
-    for (long lFirst = 0, lCount; lFirst < lBands; lFirst += lCount) {
-        lCount = std::min(lBands - lFirst, 8L);
-        bool bDouble = m_bForceDouble, bMoves = false;
-        for (long c = 0; c < lChannels; ++c)
-            for (long s = lFirst; s < std::min(lFirst + lCount, Running(c)); ++s) {
-                const TBand& band = *m_vRunning[size_t(Column(lChannel + c) * m_lNumBands + s)];
-                bDouble |= band.m_bLow;
-                bMoves |= band.m_bMoves || band.m_bFades;
-            }
-        if (bDouble && bMoves)
-            lCount = std::min(lCount, 4L);              // eight moving bands in double precision don't fit the registers
+    const bool bDouble = m_bDouble;
+    // The coefficients of eight moving bands in double precision would not fit the registers
+    const auto Moves = [](const TBand* pBand) { return pBand && (pBand->m_bMoves || pBand->m_bFades); };
+    const long lMost = bDouble && std::any_of(m_vRunning.begin(), m_vRunning.end(), Moves) ? 4 : 8;
+    for (long lFirst = 0; lFirst < lBands; lFirst += lMost) {
+        const long lCount = std::min(lBands - lFirst, lMost);
         if (bDouble)
             RunBands<double>(lChannel, lChannels, lFirst, lCount);
         else

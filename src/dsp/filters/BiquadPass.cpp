@@ -20,7 +20,7 @@ static void RunLanes(TBiquadPass<T>& pass)
     constexpr long kDelay = G * kGroup - 1;             // frames from the first section's lane to the last one's
     constexpr int kUsed = R == P::kGainMoves ? P::kNumCoeffs : P::kGain;
 
-    V aTo[kUsed][G], aStep[kUsed][G], aZ1[G], aZ2[G], aY[G];
+    V aTo[kUsed][G], aStep[kUsed][G], aZ1[G], aSum[G], aY[G];
     for (int g = 0; g < G; ++g) {
         for (int i = 0; i < kUsed; ++i) {
             aTo[i][g] = reinterpret_cast<const V*>(pass.m_aTo[i])[g];
@@ -28,7 +28,7 @@ static void RunLanes(TBiquadPass<T>& pass)
                 aStep[i][g] = reinterpret_cast<const V*>(pass.m_aStep[i])[g];
         }
         aZ1[g] = reinterpret_cast<const V*>(pass.m_aZ1)[g];
-        aZ2[g] = reinterpret_cast<const V*>(pass.m_aZ2)[g];
+        aSum[g] = reinterpret_cast<const V*>(pass.m_aSum)[g];
         aY[g] = V{};
     }
     const long lFrames = pass.m_lFrames;
@@ -53,15 +53,15 @@ static void RunLanes(TBiquadPass<T>& pass)
             if constexpr (R == P::kGainMoves)
                 vZ1 *= Coeff(P::kGain);
             aY[g] = Coeff(P::kThrough) * vX + vZ1;
-            V vNew1 = (Coeff(P::kIn1) * vX + aZ2[g]) - Coeff(P::kA1) * aZ1[g];
-            V vNew2 = Coeff(P::kIn2) * vX - Coeff(P::kA2) * aZ1[g];
+            V vNew1 = aZ1[g] + ((Coeff(P::kIn1) * vX + aSum[g]) - Coeff(P::kBack1) * aZ1[g]);
+            V vNewSum = (Coeff(P::kInSum) * vX + aSum[g]) - Coeff(P::kBackSum) * aZ1[g];
             if constexpr (kEdge) {                      // lanes that have not begun or are through keep their state
                 const auto vBusy = (vHere >= T(0)) & (vHere < T(lFrames));
                 vNew1 = vBusy ? vNew1 : aZ1[g];
-                vNew2 = vBusy ? vNew2 : aZ2[g];
+                vNewSum = vBusy ? vNewSum : aSum[g];
             }
             aZ1[g] = vNew1;
-            aZ2[g] = vNew2;
+            aSum[g] = vNewSum;
         }
         if constexpr (kEdge || R != P::kSettled)
             vLeft -= T(1);
@@ -92,7 +92,7 @@ static void RunLanes(TBiquadPass<T>& pass)
     }
     for (int g = 0; g < G; ++g) {
         reinterpret_cast<V*>(pass.m_aZ1)[g] = aZ1[g];
-        reinterpret_cast<V*>(pass.m_aZ2)[g] = aZ2[g];
+        reinterpret_cast<V*>(pass.m_aSum)[g] = aSum[g];
     }
 }
 

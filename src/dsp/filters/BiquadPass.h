@@ -4,12 +4,14 @@
 // Up to eight second-order sections in series on one or two channels, in one pass over the audio. The sections sit side
 // by side in lanes, each one sample behind the one before it; two channels share the registers. T is float or double.
 //
-// A section runs in transposed form with its feed-forward part folded in:
-//   y = through x + gain z1,   z1' = in1 x - a1 z1 + z2,   z2' = in2 x - a2 z1
+// A section runs in transposed form with its feed-forward part folded in. At low frequencies its two states nearly cancel, so
+// the second one is kept as their sum; that makes single precision do where the plain form loses half its bits:
+//   y = through x + gain z1,   z1' = z1 + (in1 x - back1 z1 + sum),   sum' = inSum x - backSum z1 + sum
+// with back1 = 2 + a1 and backSum = 1 + a1 + a2.
 template <class T>
 struct alignas(64) TBiquadPass
 {
-    enum ECoeff { kThrough, kIn1, kIn2, kA1, kA2, kGain, kNumCoeffs };
+    enum ECoeff { kThrough, kIn1, kInSum, kBack1, kBackSum, kGain, kNumCoeffs };
     enum ERamp { kSettled, kCoeffsMove, kGainMoves };   // the gain moves only in fades: they cost a little more
 
     static constexpr long kMaxSections = 8;
@@ -28,5 +30,5 @@ struct alignas(64) TBiquadPass
     float* m_apOut[2];                                  // may be the inputs
     // Values reach m_aTo at the last frame, m_aStep is their way back by one frame. Lanes without a section pass on.
     T m_aTo[kNumCoeffs][2 * kMaxSections], m_aStep[kNumCoeffs][2 * kMaxSections];
-    T m_aZ1[2 * kMaxSections], m_aZ2[2 * kMaxSections];
+    T m_aZ1[2 * kMaxSections], m_aSum[2 * kMaxSections];
 };

@@ -30,18 +30,18 @@ public:
 
     // lPeakPos is where the response is anchored when it is shortened, and where the dry signal comes in. Without samples
     // the response is a unit impulse.
-    virtual void SetIR(long lIn, long lOut, long lLength, long lPeakPos, float const* pfIR, float fGain);
-    virtual void SetRelLength(float fLength);           // 0 to 1: how much is kept around the peak
-    virtual void SetRelWindowWidth(float fWidth);       // 0 to 1: how much of what is kept fades at either end
-    virtual void SetMix(float fMix);                    // 0: only the dry signal
-    virtual void SetAutoScaleMode(long lMode);          // loudest part or weighted average of the spectrum to 0 dB
-    virtual void SetAutoScaleRange(float fMin, float fMax);                 // Hz, of the average
-    virtual void SetAutoScaleSmoothing(float fSemitones);
-    virtual void SetFadeLength(long lFrames) { m_lFadeLength = lFrames; }
-    virtual void SetUpdateInterval(long lFrames) { m_lUpdateInterval = lFrames; }       // at least so long between two crossfades
+    void SetIR(long lIn, long lOut, long lLength, long lPeakPos, float const* pfIR, float fGain);
+    void SetRelLength(float fLength);           // 0 to 1: how much is kept around the peak
+    void SetRelWindowWidth(float fWidth);       // 0 to 1: how much of what is kept fades at either end
+    void SetMix(float fMix);                    // 0: only the dry signal
+    void SetAutoScaleMode(long lMode);          // loudest part or weighted average of the spectrum to 0 dB
+    void SetAutoScaleRange(float fMin, float fMax);                 // Hz, of the average
+    void SetAutoScaleSmoothing(float fSemitones);
+    void SetFadeLength(long lFrames) { m_lFadeLength = lFrames; }
+    void SetUpdateInterval(long lFrames) { m_lUpdateInterval = lFrames; }       // at least so long between two crossfades
 
     // pfOut = pfIn times the magnitude of the first response; only for one response for all. 0 is success.
-    virtual long FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, long lCount);
+    long FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, long lCount);
     void TickleMemory();
 
     TShared<long> m_lUpdateLock{0};                     // above 0, responses wait: raised around changes that belong together

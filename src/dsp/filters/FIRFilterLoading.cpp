@@ -87,8 +87,8 @@ std::vector<double> CFIRFilter::PowerSpectrum(const std::vector<float>& vTaps, u
     const size_t uHalf = size_t(1) << uOrder >> 1;
     std::vector<float> vSplit(2 * uHalf);
     const DSPSplitComplex split = { vSplit.data(), vSplit.data() + uHalf };
-    for (size_t i = 0; i < vTaps.size(); ++i)
-        (i % 2 ? split.im : split.re)[i / 2] = 0.5f * vTaps[i];
+    for (size_t i = 0; i < vTaps.size(); ++i)           // even samples are the real parts
+        vSplit[i / 2 + i % 2 * uHalf] = 0.5f * vTaps[i];
     m_LoaderFFT.FwdFFT_R_IP(&split, uOrder);
     std::vector<double> vPower(uHalf + 1);
     for (size_t k = 1; k < uHalf; ++k)

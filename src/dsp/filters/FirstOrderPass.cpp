@@ -13,7 +13,6 @@ CFirstOrderPass::CFirstOrderPass(float fFs, long lInputs, long lOutputs, bool bH
     : CBasicFX(fFs, lInputs, lOutputs, nullptr, kMaxFrames), m_bHighPass(bHighPass), m_ProcData(kMaxFrames, fFs, 0.0004f),
       m_Chain(int(std::min(lInputs, lOutputs)), kPairs + 1, m_ProcData, true, false)
 {
-    m_Chain.SetDoublePrecision(true);                   // two poles at one place near 1 need it
     for (int b = 0; b <= kPairs; ++b) {
         m_Chain.SetActive(-1, b, false, false);
         m_Chain.SetAiBi(-1, b, 2.0f, 1.0f, false);

@@ -214,6 +214,30 @@ TEST_CASE("Biquad chain: useless settings neither explode nor stay as NaN")
     CHECK(std::isfinite(v[1][60]));
 }
 
+TEST_CASE("Biquad chain: single precision is exact enough for the lowest bands at the highest rates")
+{
+    for (const float fFreq : { 2.0f, 40.0f, 20000.0f }) {
+        CAPTURE(fFreq);
+        std::vector<std::vector<float>> aOut[2];
+        for (const bool bDouble : { false, true }) {
+            TRig rig(1, 1, true, false, 192000.0f);
+            rig.m_Chain.SetDoublePrecision(bDouble);
+            rig.m_Chain.SetType(-1, 0, eBQPeak, false);
+            rig.m_Chain.SetGaindB(-1, 0, 6.0f, false);
+            rig.m_Chain.SetFrequency(-1, 0, fFreq, true);
+            auto& v = aOut[bDouble];
+            v.assign(1, std::vector<float>(200000));
+            for (size_t i = 0; i < v[0].size(); ++i)
+                v[0][i] = float(0.5 * std::sin(2.0 * M_PI * 60.0 / 192000.0 * double(i)) + 0.3 * std::sin(2.0 * M_PI * 997.0 / 192000.0 * double(i)));
+            rig.Run(v, 512);
+        }
+        double dError = 0.0;
+        for (size_t i = 0; i < aOut[0][0].size(); ++i)
+            dError += std::pow(double(aOut[0][0][i]) - aOut[1][0][i], 2);
+        CHECK(std::sqrt(dError / 200000.0) < 1e-6);
+    }
+}
+
 TEST_CASE("Biquad chain: a steep sweep over long blocks stays stable in single precision")
 {
     TRig rig(1, 1, true, false, 96000.0f);
