@@ -1,0 +1,205 @@
+#include "dsp/spectral/PitchShifter.h"
+#include "platform/Memory.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <stdexcept>
+
+static long CheckFrames(long lMaxFrames)
+{
+    if (lMaxFrames < 1)
+        throw std::invalid_argument("buffer size > 0 required");
+    return lMaxFrames;
+}
+
+CPS::CPS(long lMaxFrames, float fFs, long lInputs, long lOutputs, std::unique_ptr<IPitchAnalyser> (*pNewAnalyser)(CProcData&))
+    : CBasicFX(fFs, lInputs, lOutputs, nullptr, CheckFrames(lMaxFrames)), m_ControlData(lMaxFrames, fFs, 0.0004f), m_SampleData(lMaxFrames, fFs, 1L),
+      m_pAnalyser(pNewAnalyser ? pNewAnalyser(m_ControlData) : nullptr), m_Ratio(m_ControlData, 0), m_Mix(m_SampleData, 0),
+      m_lLength(long(std::bit_ceil((unsigned long)(std::max(fFs, 1024.0f)))))
+{
+    const size_t uFrames = size_t(lMaxFrames);
+    for (long c = 0; c < std::clamp(lOutputs, 0L, 2L); ++c)
+        m_aLines[c].Allocate(size_t(m_lLength));
+    for (CAlignedBuffer<float>* p : {&m_Sum, &m_Pitches, &m_Ratios, &m_Mixes})
+        p->Allocate(uFrames);
+    m_Ratio.SetOutput(0, m_Ratios.data());
+    m_Mix.SetOutput(0, m_Mixes.data());
+    for (CSource* p : {&m_Ratio, &m_Mix}) {
+        p->SetTime(200.0f);
+        p->SetValue(1.0f, true);
+    }
+    if (m_pAnalyser) {
+        m_pAnalyser->SetMaxFrequency(4000.0f);
+        m_pAnalyser->Node().SetOutput(1, m_Pitches.data());
+    }
+    SetMaxWindow(std::max(fFs * 0.05f, float(Latency())));
+}
+
+void CPS::SetMaxWindow(float fFrames) { m_fMaxWindow = std::clamp(fFrames > 0.0f ? fFrames : 0.0f, 4.0f, float(m_lLength / 2)); }
+
+void CPS::SetPitchRatio(double dRatio)
+{
+    if (dRatio > 0.0)
+        m_fRatio = float(std::clamp(dRatio, 1.0 / 16.0, 16.0));
+}
+
+void CPS::Coefficients(long lIndex, float fValue)
+{
+    if (lIndex == 21)                                   // length of a cross-fade, in percent of the window
+        m_fFadeFactor = fValue > 0.0f ? 100.0f / fValue : 1e30f;
+    else if (lIndex == 22)                              // longest window, milliseconds above 25
+        SetMaxWindow((0.025f + 0.001f * fValue) * m_fFs);
+    if (!m_pAnalyser)
+        return;
+    if (lIndex == 2)
+        m_pAnalyser->SetGlide(fValue);
+    else if (lIndex == 3)
+        m_pAnalyser->SetQuantizeStrength(0.01f * fValue);
+    else if (lIndex == 4)
+        m_pAnalyser->CreateQuantizeTable(fValue, nullptr);
+    else if (lIndex >= 5 && lIndex <= 16)
+        m_pAnalyser->SetQuantizeNote(lIndex - 5, fValue == 1.0f);
+    else if (lIndex == 23)
+        m_pAnalyser->SetMaxFrequency(fValue);
+    else if (lIndex == 25)
+        m_pAnalyser->SetOverlap(int(std::clamp(fValue > 0.0f ? fValue : 0.0f, 1.0f, 16.0f)));
+}
+
+void CPS::Reset()
+{
+    for (CAlignedBuffer<float>* p : {&m_aLines[0], &m_aLines[1], &m_Sum, &m_Pitches, &m_Ratios})
+        p->Clear();
+    for (TTaps& taps : m_aTaps)
+        taps = TTaps();
+    if (m_pAnalyser)
+        m_pAnalyser->Node().Reset();
+    m_Ratio.Reset();
+    m_Mix.Reset();
+}
+
+void CPS::TickleMemory()
+{
+    for (const CAlignedBuffer<float>* p : {&m_aLines[0], &m_aLines[1], &m_Sum, &m_Pitches, &m_Ratios})
+        TickleMemoryRange(p->data(), p->size() * sizeof(float));
+    if (m_pAnalyser)
+        m_pAnalyser->TickleMemory();
+}
+
+long CPS::OnProcess(TProcessInfo* pInfo)
+{
+    const long lFrames = pInfo->m_lFrames;
+    if (lFrames < 1 || m_lNumInputs < 1 || m_lNumOutputs < 1)
+        return lFrames;
+    m_ControlData.BeginBlock(lFrames);
+    m_SampleData.BeginBlock(lFrames);
+    if (m_fTimeNow != m_fTime) {
+        m_fTimeNow = m_fTime;
+        m_Ratio.SetTime(m_fTimeNow);
+    }
+    m_Ratio.SetValue(m_fRatio, false);
+    m_Mix.SetValue(m_fWet, false);
+    m_Mix.Process();
+
+    const auto in = [&](long c) { float* const p = pInfo->m_ppInputs[c < m_lNumInputs ? c : 0]; return p ? p : CGen::m_pNullBuf; };
+    const auto out = [&](long c) { float* const p = pInfo->m_ppOutputs[c]; return p ? p : m_ControlData.m_pDummyBuf; };
+    if (m_lNumOutputs > 1)
+        Core(in(0), in(1), out(0), out(1), lFrames);
+    else
+        Core(in(0), out(0), lFrames, 0);
+    return lFrames;
+}
+
+void CPS::Analyse(float* pIn)
+{
+    if (m_pAnalyser) {
+        m_pAnalyser->Node().SetInput(0, pIn);
+        m_pAnalyser->Node().Process();
+    }
+    m_Ratio.Process();
+}
+
+void CPS::Core(float* pIn, float* pOut, long lFrames, long lChannel)
+{
+    if (lChannel == 0)                                  // the others follow the first
+        Analyse(pIn);
+    if (lChannel >= 0 && lChannel < 2 && !m_aLines[lChannel].empty())
+        Shift<1>(m_aTaps[lChannel], lChannel, &pIn, &pOut, lFrames);
+}
+
+void CPS::Core(float* pInL, float* pInR, float* pOutL, float* pOutR, long lFrames)
+{
+    Vec::Add(pInL, pInR, m_Sum.data(), Vec::TLen(lFrames));
+    Analyse(m_Sum.data());
+    float* const apIn[2] = {pInL, pInR};
+    float* const apOut[2] = {pOutL, pOutR};
+    Shift<2>(m_aTaps[0], 0, apIn, apOut, lFrames);
+}
+
+template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, float* const* ppOut, long lFrames)
+{
+    const long lMask = m_lLength - 1, lControl = m_ControlData.m_lControlBlockSize, lGap = long(m_fMaxWindow);
+    const float fFactor = m_fFadeFactor, fReach = 1.0f + 1.0f / fFactor;                // windows that a tap moves in its life
+    const float fLongest = (m_fMaxWindow - 1.0f) / fReach, fDefault = 0.05f * m_fFs;
+    float* apLines[N];
+    const float* apDry[N];
+    for (int c = 0; c < N; ++c) {
+        apLines[c] = m_aLines[lFirst + c].data();
+        apDry[c] = m_ppDry && m_ppDry[lFirst + c] ? m_ppDry[lFirst + c] : ppIn[c];
+    }
+
+    float aOffset[2] = {taps.aOffset[0], taps.aOffset[1]}, fFade = taps.fFade, fStep = taps.fStep;
+    long lWrite = taps.lWrite;
+    int iActive = taps.iActive;
+    for (long lBlock = 0, n = 0; n < lFrames; ++lBlock) {
+        const float fPitch = m_Pitches[size_t(lBlock)], fDrift = m_Ratios[size_t(lBlock)] - 1.0f;
+        float fWindow = fPitch > 0.0f ? 1.0f / fPitch : fDefault;
+        if (fDrift > 0.0f)
+            fWindow = std::min(fWindow, fLongest);      // a tap must not overtake the input
+        fWindow = std::clamp(fWindow, 2.0f, float(m_lLength / 4));
+        const float fFadeStep = fFactor / fWindow * (fDrift > 0.0f ? fDrift + 1.0f : 1.0f);
+        const float fDirection = fDrift >= 0.0f ? 1.0f : -1.0f;
+        fStep = iActive ? fFadeStep : -fFadeStep;
+        for (float& f : aOffset)
+            if (!(std::abs(f) < float(m_lLength)))
+                f = 0.0f;
+
+        for (const long lEnd = std::min(n + lControl, lFrames); n < lEnd; ++n) {
+            aOffset[0] += fDrift;
+            aOffset[1] += fDrift;
+            if (fDirection * aOffset[iActive] >= 0.5f * fWindow) {
+                iActive ^= 1;
+                aOffset[iActive] = aOffset[iActive ^ 1] - fDirection * fWindow;
+                fStep = iActive ? fFadeStep : -fFadeStep;
+            }
+            fFade = std::clamp(fFade + fStep, 0.0f, 1.0f);
+
+            long alAt[2];
+            float afRest[2];
+            for (int t = 0; t < 2; ++t) {
+                const float fWhole = std::floor(aOffset[t]);
+                alAt[t] = lWrite + long(fWhole);
+                afRest[t] = aOffset[t] - fWhole;
+            }
+            float aIn[N], aDry[N];                      // all before the first output, which may be an input
+            for (int c = 0; c < N; ++c) {
+                aIn[c] = ppIn[c][n];
+                aDry[c] = apDry[c][n];
+            }
+            const float fMix = m_Mixes[size_t(n)];
+            for (int c = 0; c < N; ++c) {
+                float* const p = apLines[c];
+                p[(lWrite + lGap) & lMask] = aIn[c] + 1e-10f;
+                float aTap[2];
+                for (int t = 0; t < 2; ++t) {
+                    const float f = p[alAt[t] & lMask];
+                    aTap[t] = f + afRest[t] * (p[(alAt[t] + 1) & lMask] - f);
+                }
+                const float fWet = aTap[0] + fFade * (aTap[1] - aTap[0]);
+                ppOut[c][n] = fMix * fWet + (1.0f - fMix) * aDry[c];
+            }
+            lWrite = (lWrite + 1) & lMask;
+        }
+    }
+    taps = TTaps{{aOffset[0], aOffset[1]}, fFade, fStep, lWrite, iActive};
+}
