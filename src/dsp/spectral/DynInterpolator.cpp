@@ -132,7 +132,7 @@ bool CDynInterpolator::InitWithData(void const* pData, unsigned long uSize, unsi
     m_Breakpoints.clear();
     long long llBreakpoints = 0;
     archiver >> llBreakpoints;
-    for (long long i = 0; i < llBreakpoints && archiver.Size() > 0; ++i)
+    for (long long i = 0; i < llBreakpoints && archiver.Size() >= sizeof(float); ++i)     // a rest is never consumed
         m_Breakpoints.emplace_back(archiver, uCount);
     m_lNumValues = m_Breakpoints.empty() ? 0 : m_Breakpoints.front().m_Values.size();
     if (archiver.Version() >= 3) {

@@ -24,12 +24,12 @@ CInterpolator::CInterpolator(float fStart, float fStep, long lPoints) : m_bEquid
 
 CInterpolator::CInterpolator(float const* pX, long lPoints)
 {
-    Init(pX ? lPoints : 0, "configuration issue");
-    std::copy_n(pX, lPoints, m_vX.begin());
-    UpdateDistances();
+    Init(lPoints, "configuration issue");
+    if (pX)
+        SetBreakpoints(pX, lPoints);
 }
 
-CInterpolator::CInterpolator(float const* pX, float const* pY, long lPoints) : CInterpolator(pX, lPoints)
+CInterpolator::CInterpolator(float const* pX, float const* pY, long lPoints) : CInterpolator(pX, pX ? lPoints : 0)
 {
     std::copy_n(pY, lPoints, m_vY.begin());
 }

@@ -9,7 +9,7 @@ class CInterpolator
 public:
     // Throw std::invalid_argument for fewer than two points
     CInterpolator(float fStart, float fStep, long lPoints);                 // evenly spaced: found without a search
-    CInterpolator(float const* pX, long lPoints);       // every y is 1
+    CInterpolator(float const* pX, long lPoints);       // every y is 1; null: SetBreakpoints follows
     CInterpolator(float const* pX, float const* pY, long lPoints);
     explicit CInterpolator(std::span<float const> values);                  // evenly spaced from 0 to 1
     virtual ~CInterpolator() = default;

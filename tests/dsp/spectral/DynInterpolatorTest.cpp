@@ -44,6 +44,7 @@ TEST_CASE("The stored form: as written, cut or filled, and damaged")
     for (unsigned long u = 0; u <= uSize; ++u)          // whatever is missing, a lookup stays inside
         for (const char c : { '\2', '\x7F' }) {
             pBytes[5] = pBytes[17] = c;                 // the numbers of breakpoints and of values
+            pBytes[12] = c == '\2' ? 0 : c;             // 2^62 breakpoints
             CHECK(second.InitWithData(pData, u, 0));
             second.GetValuesForPoint(0.5f, aOut, 4);
         }
