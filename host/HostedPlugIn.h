@@ -37,7 +37,7 @@ public:
 private:
     void SelectLayout(long lChannels);
 
-    CHost m_Host;
+    CSpeakerHost m_Host;
     std::unique_ptr<CPlugInShell> m_pPlugIn;
     TSetup m_Setup;
     long m_lInputs = 0, m_lOutputs = 0, m_lSideChains = 0;

@@ -34,6 +34,7 @@ public:
     void SetBypass(bool bBypass) { m_bBypass = bBypass; }
     bool IsBypassed() const { return m_bBypass; }
     double GetProcessStartTime() const { return m_dProcessStartTime; }
+    CBasicFXHost* GetHost() const { return m_pHost; }
     long GetNumInputs() const { return m_lNumInputs; }
     long GetNumOutputs() const { return m_lNumOutputs; }
 

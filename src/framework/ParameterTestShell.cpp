@@ -69,7 +69,7 @@ static constexpr TParamRow kParams[] = {
 class CParameterTestShell final : public CPlugInShell
 {
 public:
-    CParameterTestShell() : CPlugInShell("Parameter Test", "ParTest", nullptr, 0) { SetPluginInfo(EPlugInID(32765), 0, s_pUnderDevelopmentPath, nullptr); }
+    CParameterTestShell() : CPlugInShell("Parameter Test", "ParTest", nullptr, 0) { SetPluginInfo(EPlugInID(32764), 0, s_pUnderDevelopmentPath, nullptr); }
 
     long OnSetup() override
     {

@@ -62,3 +62,15 @@ public:
         return -1;
     }
 };
+
+// A host with the standard speakers
+class CSpeakerHost : public CHost
+{
+public:
+    float GetChannelAngle(TAudioBusFormat e, long c) override { return Has(e, c) ? AngleForChannelTab(e)[c] : 1000.0f; }
+    float GetChannelElevation(TAudioBusFormat e, long c) override { return Has(e, c) ? GetElevationAngleForChannel(e, ChannelIDsForFormat(e)[c]) : 1000.0f; }
+    char const* GetChannelName(TAudioBusFormat e, long c) override { return Has(e, c) ? GetChannelLabel(ChannelIDsForFormat(e)[c]) : nullptr; }
+    int GetChannelID(TAudioBusFormat e, long c) override { return Has(e, c) ? ChannelIDsForFormat(e)[c] : -1; }
+private:
+    static bool Has(TAudioBusFormat e, long c) { return c >= 0 && c < NumChannelsForFormat(e); }
+};

@@ -8,7 +8,7 @@
 #include <vector>
 
 // The host of all tests: real speaker angles, settable tunings, and a record of what was reported
-class CTestHost : public CHost
+class CTestHost : public CSpeakerHost
 {
 public:
     struct TReport { long m_lID; TAutoCallbackHint m_eHint; long m_lValue; EventSource m_eSource; };
@@ -23,10 +23,6 @@ public:
         }
         return 0;
     }
-    float GetChannelAngle(TAudioBusFormat e, long c) override { return AngleForChannelTab(e)[c]; }
-    float GetChannelElevation(TAudioBusFormat e, long c) override { return GetElevationAngleForChannel(e, ChannelIDsForFormat(e)[c]); }
-    char const* GetChannelName(TAudioBusFormat e, long c) override { return GetChannelLabel(ChannelIDsForFormat(e)[c]); }
-    int GetChannelID(TAudioBusFormat e, long c) override { return ChannelIDsForFormat(e)[c]; }
 
     // The reports since the last call, as "parameter:hint " each
     std::string TakeReports()

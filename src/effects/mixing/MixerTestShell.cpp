@@ -1,0 +1,140 @@
+// The channel mixer behind a plug-in, to try it in a host: a level, a place and a spread for every input, in all layouts
+#include "dsp/blocks/mixing/Mixer.h"
+#include "framework/BasicFX.h"
+#include "framework/PlugInShell.h"
+#include "params/CTRLMenu.h"
+#include "params/ScaleControllers.h"
+#include "platform/Host.h"
+#include <cmath>
+#include <string>
+
+class CMixerTestFX final : public CBasicFX
+{
+public:
+    CMixerTestFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, float* pfAngles)
+        : CBasicFX(fFs, lInputs, lOutputs, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f), m_Mixer(m_ProcData, lInputs, lOutputs, pfAngles)
+    {
+        m_Mixer.Start();
+    }
+    void Reset() override { m_Mixer.Start(); }
+    void TickleMemory() override { m_Mixer.TickleMemory(); }
+    long OnProcess(TProcessInfo* pInfo) override
+    {
+        m_ProcData.BeginBlock(pInfo->m_lFrames, pInfo->m_lPosition);
+        for (long c = 0; c < m_lNumInputs; ++c)
+            m_Mixer.SetInput(c, pInfo->m_ppInputs[c]);
+        for (long c = 0; c < m_lNumOutputs; ++c)
+            m_Mixer.SetOutput(c, pInfo->m_ppOutputs[c]);
+        m_Mixer.Process();
+        return pInfo->m_lFrames;
+    }
+
+private:
+    CProcData m_ProcData;
+public:
+    CMixer m_Mixer;
+};
+
+class CMixerTestShell final : public CPlugInShell
+{
+public:
+    CMixerTestShell() : CPlugInShell("Mixer Test", "Mixer Test", nullptr, 0) { SetPluginInfo(EPlugInID(325), 0, s_pUnderDevelopmentPath, nullptr); }
+
+    long OnSetup() override;
+    tIOConfig const* const* GetIOConfigList() const override;
+    long GetNumControllers() const override { return 3 + kPerInput * NumChannelsForFormat(GetInputBusFormat(0)); }
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override { m_pFX->Reset(); }
+    void TickleMemory() override { m_pFX->TickleMemory(); }
+    void ControlChange(long lIndex) override;
+
+private:
+    enum : long { kMaster = 1, kPanAngle, kFirstInput };
+    enum : long { kName, kActivity, kGain, kPan, kDiversity, kLfeOnly, kPerInput };
+
+    char const* Named(char const* pText, long lInput);
+
+    std::unique_ptr<CMixerTestFX> m_pFX;
+    std::vector<std::unique_ptr<std::string>> m_vNames;
+};
+
+tIOConfig const* const* CMixerTestShell::GetIOConfigList() const
+{
+    static constexpr tIOConfig kConfigs[] = {
+        { 3, 1, { 1 }, 1, { 1 } },  { 10, 1, { 2 }, 1, { 2 } }, { 22, 1, { 2 }, 1, { 4 } }, { 16, 1, { 2 }, 1, { 3 } }, { 28, 1, { 2 }, 1, { 5 } },
+        { 34, 1, { 2 }, 1, { 6 } }, { 40, 1, { 2 }, 1, { 9 } }, { 46, 1, { 2 }, 1, { 8 } }, { 52, 1, { 2 }, 1, { 7 } }, { 23, 1, { 4 }, 1, { 4 } },
+        { 17, 1, { 3 }, 1, { 3 } }, { 29, 1, { 5 }, 1, { 5 } }, { 35, 1, { 6 }, 1, { 6 } }, { 41, 1, { 9 }, 1, { 9 } }, { 47, 1, { 8 }, 1, { 8 } },
+        { 53, 1, { 7 }, 1, { 7 } }, { 85, 1, { 3 }, 1, { 2 } }, { 86, 1, { 5 }, 1, { 2 } }
+    };
+    static const std::vector<tIOConfig const*> s_vList = [] {
+        std::vector<tIOConfig const*> v;
+        for (tIOConfig const& config : kConfigs)
+            v.push_back(&config);
+        v.push_back(nullptr);
+        return v;
+    }();
+    return s_vList.data();
+}
+
+char const* CMixerTestShell::Named(char const* pText, long lInput)
+{
+    char const* pLabel = GetHost()->GetChannelName(GetInputBusFormat(0), lInput);
+    m_vNames.push_back(std::make_unique<std::string>(std::string(pText) + " " + (pLabel ? pLabel : std::to_string(lInput + 1))));
+    return m_vNames.back()->c_str();
+}
+
+long CMixerTestShell::OnSetup()
+{
+    const long lInputs = NumInputChannels(), lOutputs = NumOutputChannels();
+    if (lInputs < 1 || lOutputs < 1)
+        return kErrLayout;
+    m_vNames.clear();
+    std::vector<float> vAngles;
+    for (long c = 0; c < lOutputs; ++c)
+        vAngles.push_back(GetHost()->GetChannelAngle(GetOutputBusFormat(0), c));
+    m_pFX = std::make_unique<CMixerTestFX>(GetSampleRate(), lInputs, lOutputs, 512, vAngles.data());
+
+    const auto Add = [&](long lIndex, auto pController) { AddController(int(lIndex), 0.0f, std::move(pController)); };
+    const auto Scale = [&](char const* pName, char const* pUnit, float fMin, float fMax, long lPositions, bool bPlus, char const* pFormat) {
+        return std::make_unique<CCTRLLinear>(pName, nullptr, pUnit, fMin, fMax, lPositions, this, bPlus, pFormat, 0);
+    };
+    const bool bSurround = lOutputs > 2, bLfe = GetOutputBusFormat(0) >= 5;
+    Add(kMaster, std::make_unique<CCTRLLinear>("Master Gain", "Master", "dB", -96.0f, 24.0f, 1200, this, true, "%.1f", 0));
+    if (bSurround)
+        Add(kPanAngle, std::make_unique<CCTRLLinear>("Pan Angle", "Pan Angle", s_cStrDeg, 0.0f, 180.0f, 180, this, false, "%.0f", 0));
+    for (long n = 0; n < lInputs; ++n) {
+        const long lFirst = kFirstInput + kPerInput * n;
+        Add(lFirst + kName, std::make_unique<CCTRLController>(Named("Input", n), this));
+        Add(lFirst + kActivity, std::make_unique<CCTRLMenuToggle>(Named("Activity", n), nullptr, this, "Active", "Muted"));
+        Add(lFirst + kGain, Scale(Named("Gain", n), "dB", -96.0f, 24.0f, 1200, true, "%.1f"));
+        Add(lFirst + kPan, Scale(Named("Pan", n), "", -1.0f, 1.0f, 200, true, "%.2f"));
+        if (bSurround)
+            Add(lFirst + kDiversity, Scale(Named("Diversity", n), "", 0.0f, 1.0f, 100, false, "%.2f"));
+        if (bSurround && bLfe)
+            Add(lFirst + kLfeOnly, std::make_unique<CCTRLMenuOnOff>(Named("To LFE Only", n), nullptr, this));
+    }
+    ResetAllControllersToDefaultValue();
+    return 0;
+}
+
+void CMixerTestShell::ControlChange(long lIndex)
+{
+    CMixer& mixer = m_pFX->m_Mixer;
+    const float fValue = CtrlValue(lIndex);
+    const long lInput = (lIndex - kFirstInput) / kPerInput;
+    if (lIndex == kMaster)
+        mixer.SetMasterLevel(std::pow(10.0f, fValue * 0.05f));
+    else if (lIndex == kPanAngle)
+        mixer.SetPanAngle(fValue);
+    else if (lIndex >= kFirstInput && lInput < NumInputChannels())
+        switch ((lIndex - kFirstInput) % kPerInput) {
+        case kActivity:  mixer.SetInputActivity(lInput, fValue == 0.0f); break;
+        case kGain:      mixer.SetLeveldB(lInput, fValue, false); break;
+        case kPan:       mixer.SetPan(lInput, fValue); break;
+        case kDiversity: mixer.SetDiversity(lInput, fValue); break;
+        case kLfeOnly:   mixer.SetRouteToLfeOnly(lInput, fValue != 0.0f); break;
+        default: break;
+        }
+}
+
+CPlugInShell* NewInstanceCMixerTestShell() { return new CMixerTestShell; }
