@@ -14,17 +14,6 @@ constexpr long kRoom = 2048;                            // input frames held bey
 constexpr int kBadParameter = -50;
 
 struct TDesign { double dReach, dCutoff, dStopBand; };  // periods of the lower rate to each side; its part that passes; dB
-
-// Modified Bessel function of the first kind, order 0
-double Bessel0(double x)
-{
-    double dSum = 1.0, dTerm = 1.0;
-    for (int k = 1; dTerm > 1e-17 * dSum; ++k) {
-        dTerm *= (0.5 * x / k) * (0.5 * x / k);
-        dSum += dTerm;
-    }
-    return dSum;
-}
 }
 
 struct AudioConverter
@@ -60,7 +49,7 @@ void AudioConverter::Prepare()
     if (bDesigned)
         return;
     const TDesign design = Design();
-    const double dScale = std::min(1.0, out.rate / in.rate), dBeta = 0.1102 * (design.dStopBand - 8.7), dPeak = Bessel0(dBeta);
+    const double dScale = std::min(1.0, out.rate / in.rate), dBeta = 0.1102 * (design.dStopBand - 8.7), dPeak = std::cyl_bessel_i(0.0, dBeta);
     const long lHalf = Copies() ? 0 : long(std::ceil(design.dReach / dScale));
     lTaps = std::max(2 * lHalf, 1L);
     lBefore = std::max(lHalf - 1, 0L);
@@ -69,7 +58,7 @@ void AudioConverter::Prepare()
     std::vector<double> window(4097);                   // smooth: lines between so many points are exact enough
     for (size_t i = 0; i < window.size(); ++i) {
         const double x = double(i) / 4096.0;
-        window[i] = Bessel0(dBeta * std::sqrt(1.0 - x * x)) / dPeak;
+        window[i] = std::cyl_bessel_i(0.0, dBeta * std::sqrt(1.0 - x * x)) / dPeak;
     }
     rows.Allocate(size_t(lTaps * (lPhases + 1)));
     rows[0] = 1.0f;

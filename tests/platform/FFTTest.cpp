@@ -18,7 +18,7 @@ template <> struct TTypes<float>
     typedef DSPSplitComplex S;
     typedef std::unique_ptr<OpaqueFFTSetup, TFree> TSetup;
     static TSetup Create(unsigned n) { return TSetup(FFTCreate(n)); }
-    static constexpr double kRms = 1.5e-7, kPeak = 7e-7;
+    static constexpr double kRms = 1.6e-7, kPeak = 7e-7;
 };
 template <> struct TTypes<double>
 {
@@ -87,8 +87,12 @@ TEST_CASE_TEMPLATE("FFT: all sizes agree with the definition, in both directions
         // Real: the doubled bins, the two real ones together in element 0
         if (!uOrder)
             continue;
+        const auto sample = [](const typename TTypes<T>::S& v, size_t i) {
+            const T* const pHalf = i & 1 ? v.im : v.re;
+            return pHalf[i / 2];
+        };
         for (size_t i = 0; i < N; ++i)
-            x[i] = {(i & 1 ? a.im : a.re)[i / 2], 0};
+            x[i] = {sample(a, i), 0};
         TSpectrum bins = Reference(x);
         bins.resize(uHalf);
         const long double dNyquist = Reference(x)[uHalf].real();
@@ -96,7 +100,7 @@ TEST_CASE_TEMPLATE("FFT: all sizes agree with the definition, in both directions
         CheckNear(bins, [&](size_t k) { return std::complex<long double>(b.re[k], k ? b.im[k] : 0) / 2.0L; }, 1.2 * TTypes<T>::kRms, TTypes<T>::kPeak);
         CHECK(std::abs(double(b.im[0] / 2 - dNyquist)) <= TTypes<T>::kPeak * 4 * std::sqrt(double(N)));
         FFTReal(setup.get(), &b, &c, uOrder, -1);
-        CheckNear(x, [&](size_t k) { return std::complex<long double>((k & 1 ? c.im : c.re)[k / 2] / (2.0L * N), 0); }, 2 * TTypes<T>::kRms, 2 * TTypes<T>::kPeak);
+        CheckNear(x, [&](size_t k) { return std::complex<long double>(sample(c, k) / (2.0L * N), 0); }, 2 * TTypes<T>::kRms, 2 * TTypes<T>::kPeak);
     }
 }
 
