@@ -1,0 +1,159 @@
+#include "dsp/synthfilters/MMFilter.h"
+#include <algorithm>
+
+CMMFilter::CMMFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff, bool bOversample, float** ppFadeBuffers,
+                     float fFadeIn, float fFadeOut, long lCompatMode, TypeAndMode eInitial)
+    : CGenXFade(procData, int(lChannels), int(lChannels), ppFadeBuffers, fFadeIn, fFadeOut), m_lChannels(std::clamp(lChannels, 0L, kMaxChannels)),
+      m_fFreqMin(fFreqMin), m_fFreqMax(fFreqMax), m_bLinearCutoff(bLinearCutoff), m_lCompatMode(lCompatMode), m_apIn{ m_pNullBuf, m_pNullBuf },
+      m_apOut{ m_pDummyBuf, m_pDummyBuf }, m_vDry(size_t(m_lChannels * procData.m_lMaxFrames))
+{
+    if (bOversample) {
+        // Long blocks run in pieces: a node's context holds so many frames at most
+        m_pDoubleData = std::make_unique<CProcData>(std::min(2 * procData.m_lMaxFrames, kMaxFrames), 2.0f * procData.m_fFs, 2 * procData.m_lControlBlockSize);
+        m_vDouble.Allocate(size_t(m_lChannels * m_pDoubleData->m_lMaxFrames));
+    }
+    SetTypeAndMode(eInitial);
+    UpdateCurrentFilter();
+}
+
+CMMFilterType* CMMFilter::SetTypeAndMode(long lTypeAndMode)
+{
+    CMMFilterType* pModel = m_Cache.GetFilter(lTypeAndMode, m_pDoubleData ? *m_pDoubleData : m_pProcData, m_lChannels, m_fFreqMin, m_fFreqMax, m_bLinearCutoff,
+                                              m_lCompatMode);
+    if (!pModel)
+        return nullptr;
+    m_apModels[CMMFilterCache::GetFilterType(lTypeAndMode)].store(pModel, std::memory_order_relaxed);
+    m_lChosen.store(lTypeAndMode, std::memory_order_release);
+    return pModel;
+}
+
+void CMMFilter::UpdateCurrentFilter()
+{
+    const long lChosen = m_lChosen.load(std::memory_order_acquire);
+    if (lChosen == m_lApplied)
+        return;
+    m_lApplied = lChosen;
+    FilterSpec const& spec = *CMMFilterCache::GetFilterSpec(lChosen);
+    m_pModel = m_apModels[spec.type].load(std::memory_order_relaxed);
+    m_pModel->SetMode(spec.mode);
+    for (long i = 0; i < 3; ++i)
+        m_pModel->SetModulation(i, m_apMod[i]);
+    SendSettings(true);
+    if (m_lCompatMode == 0)
+        m_pModel->SetResonanceGainComp(spec.resonanceGainComp);
+    m_pModel->Reset();
+    m_fBias = CMMFilterType::NeedsBias(spec.type) ? 1e-10f : 0.0f;
+}
+
+void CMMFilter::SendSettings(bool bAll)
+{
+    const TSettings now = { m_fCutoff, m_fResonance, m_fDrive, m_lCompatMode };
+    if (bAll || now.m_lCompatMode != m_Sent.m_lCompatMode)
+        m_pModel->SetCompatMode(now.m_lCompatMode);
+    if (bAll || now.m_fCutoff != m_Sent.m_fCutoff)
+        m_pModel->SetCutoff(now.m_fCutoff);
+    if (bAll || now.m_fResonance != m_Sent.m_fResonance)
+        m_pModel->SetResonance(now.m_fResonance);
+    if (bAll || now.m_fDrive != m_Sent.m_fDrive)
+        m_pModel->SetDrive(now.m_fDrive);
+    m_Sent = now;
+    if (m_bExtrasChanged.Exchange(false)) {
+        m_pModel->SetResonanceGainComp(m_fGainComp);
+        m_pModel->SetResonanceClamp(m_fClamp);
+    }
+}
+
+void CMMFilter::SetModulation(long lIndex, float* pBuffer)
+{
+    if (lIndex < 0 || lIndex > 3)
+        return;
+    m_apMod[lIndex] = pBuffer;
+    if (lIndex < 3 && m_pModel)
+        m_pModel->SetModulation(lIndex, pBuffer);
+}
+void CMMFilter::OnSetInput(long lIndex, float* pBuffer)
+{
+    if (lIndex >= 0 && lIndex < m_lChannels)
+        m_apIn[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+}
+void CMMFilter::OnSetOutput(long lIndex, float* pBuffer)
+{
+    if (lIndex >= 0 && lIndex < m_lChannels)
+        m_apOut[lIndex] = pBuffer ? pBuffer : m_pDummyBuf;
+}
+
+// From and to frames of the block: all of it, or a piece that begins with a control block
+void CMMFilter::RunModel(long lFrom, long lFrames)
+{
+    if (!m_pDoubleData) {
+        for (long c = 0; c < m_lChannels; ++c) {
+            m_pModel->SetInput(c, m_vDry.data() + c * m_pProcData.m_lMaxFrames);
+            m_pModel->SetOutput(c, m_apOut[c]);
+        }
+        m_pModel->Process();
+        return;
+    }
+    for (long i = 0; i < 3; ++i)
+        m_pModel->SetModulation(i, m_apMod[i] ? m_apMod[i] + lFrom / m_pProcData.m_lControlBlockSize : nullptr);
+    const auto Work = [&](long c) { return m_vDouble.data() + c * m_pDoubleData->m_lMaxFrames; };
+    for (long c = 0; c < m_lChannels; ++c) {
+        float const* const pIn = m_vDry.data() + c * m_pProcData.m_lMaxFrames + lFrom;
+        float* const pWork = Work(c);
+        for (long i = 0; i < lFrames; ++i)
+            pWork[2 * i] = pWork[2 * i + 1] = pIn[i];
+        m_pModel->SetInput(c, pWork);
+        m_pModel->SetOutput(c, pWork);
+    }
+    m_pDoubleData->BeginBlock(2 * lFrames);
+    m_pModel->Process();
+    for (long c = 0; c < m_lChannels; ++c)
+        for (long i = 0; i < lFrames; ++i)
+            m_apOut[c][lFrom + i] = 0.5f * (Work(c)[2 * i] + Work(c)[2 * i + 1]);
+}
+
+void CMMFilter::OnProcess(long, long, ICGen**)
+{
+    UpdateCurrentFilter();
+    const long lFrames = m_pProcData.m_lFrames;
+    if (!m_pModel || lFrames < 1)
+        return;
+    SendSettings(false);
+    if (m_bResetPending.Exchange(false)) {
+        m_pModel->Reset();
+        m_bMixJumps = true;
+    }
+    const float fBias = m_fBias;
+    for (long c = 0; c < m_lChannels; ++c) {            // a copy: the input may be everybody's silence, or the output
+        float* const pDry = m_vDry.data() + c * m_pProcData.m_lMaxFrames;
+        for (long i = 0; i < lFrames; ++i)
+            pDry[i] = m_apIn[c][i] + fBias;
+    }
+    const long lPiece = m_pDoubleData ? m_pDoubleData->m_lMaxFrames / 2 : lFrames;
+    for (long l = 0; l < lFrames; l += lPiece)
+        RunModel(l, std::min(lPiece, lFrames - l));
+    Mix();
+}
+
+void CMMFilter::Mix()
+{
+    const float fMix = m_fMix;
+    if (fMix == 1.0f)
+        return;
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, ++k) {
+        const long n = std::min(lBlock, lFrames - lStart);
+        const float fTarget = m_apMod[3] ? std::clamp(fMix + m_apMod[3][k], 0.0f, 1.0f) : fMix;
+        if (std::exchange(m_bMixJumps, false))
+            m_fMixNow = fTarget;
+        const float fStep = (fTarget - m_fMixNow) / float(n);
+        for (long c = 0; c < m_lChannels; ++c) {
+            float const* const pDry = m_vDry.data() + c * m_pProcData.m_lMaxFrames + lStart;
+            float* const pOut = m_apOut[c] + lStart;
+            for (long i = 0; i < n; ++i) {
+                const float m = m_fMixNow + fStep * float(i);
+                pOut[i] = m * pOut[i] + (1.0f - m) * pDry[i];
+            }
+        }
+        m_fMixNow = fTarget;
+    }
+}

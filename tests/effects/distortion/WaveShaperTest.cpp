@@ -1,0 +1,85 @@
+#include "effects/distortion/WaveShaper.h"
+#include "effects/distortion/WaveShaperCurves.h"
+#include <doctest/doctest.h>
+#include <cmath>
+#include <vector>
+
+template <class C> static float At(float x, float fGain, float fShape)
+{
+    C curve;
+    curve.Set(C::MapGain(fGain), C::MapShape(fShape));
+    return curve(x);
+}
+
+TEST_CASE("Waveshaper curves pass through their known points")
+{
+    CHECK(At<CWaveShaperCore>(10.0f, 1.0f, 0.0f) == doctest::Approx(0.99994f));
+    CHECK(At<CWaveShaperCore>(1.0f, 1.0f, 0.0f) == doctest::Approx(0.75803f));
+    CHECK(At<CWSCoreSine>(1.0f, 0.5f, 0.0f) == doctest::Approx(1.0f));
+    CHECK(At<CWSCoreTube>(1.0f, 1.0f, 0.0f) == doctest::Approx(0.63003f).epsilon(1e-3));
+    CHECK(At<CWSCoreTube>(-3.0f, 1.0f, 0.0f) == doctest::Approx(-1.16545f).epsilon(1e-3));
+    CHECK(At<CWSCoreSquared>(2.0f, 1.0f, 0.0f) == 1.0f);
+    CHECK(At<CWSCoreSquared>(-3.0f, 1.0f, 0.0f) == -1.0f);
+    CHECK(At<CWSCoreZestTube>(2.0f, 1.0f, 0.0f) == doctest::Approx(-1.5f).epsilon(1e-3));
+    CHECK(At<CWSCoreZestBit>(0.6f, 1.0f, 0.9995f) == 1.0f);
+    CHECK(At<CWSLogExpKnee>(0.0f, 1.0f, 0.0f) == doctest::Approx(0.0126f).epsilon(0.02));
+    CHECK(At<CWSLogExpKnee>(0.0f, 1.0f, -1.0f) == doctest::Approx(0.570f).epsilon(0.01));
+    CHECK(At<CWSQuantec>(0.0f, 1.0f, 0.0f) == doctest::Approx(0.0f));
+    CHECK(At<CWSQuantec>(9.0f, 1.0f, 0.0f) == doctest::Approx(1.0f).epsilon(1e-4));
+    CHECK(At<CWSQuantec>(-9.0f, 1.0f, 0.0f) == doctest::Approx(-0.99627f).epsilon(1e-4));
+}
+
+TEST_CASE("Waveshaper: silence stays silent, the reference level keeps its size, and oversampling is as late as it says")
+{
+    for (long lType = 1; lType < CWaveShaper::kNumWSTypes; ++lType)
+        for (long lOversampling : { 1L, 2L }) {
+            CAPTURE(lType);
+            CAPTURE(lOversampling);
+            CProcData data(512, 48000.0f, 32L);
+            CWaveShaper shaper(data);
+            shaper.SetOversampling(lOversampling);
+            shaper.SetType(CWaveShaper::eWSType(lType));
+            shaper.SetInputScale(0.5f);
+            shaper.SetShape(0.3f);
+            std::vector<float> vIn(512), vOut(512);
+            shaper.SetInput(0, vIn.data());
+            shaper.SetOutput(0, vOut.data());
+            data.BeginBlock(512);
+            shaper.Process();
+            CHECK(std::abs(vOut[400]) < 1e-5f);
+            for (size_t i = 0; i < 512; ++i)
+                vIn[i] = 0.05f * std::sin(0.02f * float(i));
+            shaper.Process();
+            float fLow = 0.0f, fHigh = 0.0f;
+            for (float f : vOut) {
+                fLow = std::min(fLow, f);
+                fHigh = std::max(fHigh, f);
+            }
+            CHECK(fHigh - fLow == doctest::Approx(0.1f).epsilon(0.1));
+
+            shaper.SetWetScale(0.0f);
+            shaper.SetDryScale(1.0f);
+            shaper.Reset();
+            shaper.Process();
+            const size_t uLate = size_t(shaper.GetLatency());
+            CHECK(uLate == (lOversampling == 2 ? 5u : 0u));
+            CHECK(vOut[300] == doctest::Approx(vIn[300 - uLate]));
+        }
+}
+
+TEST_CASE("Waveshaper: the wet path is as late as the dry one")
+{
+    CProcData data(512, 48000.0f, 32L);
+    CWaveShaper shaper(data);
+    shaper.SetOversampling(2);
+    shaper.SetType(CWaveShaper::kLinear);
+    std::vector<float> vIn(512), vOut(512);
+    for (size_t i = 0; i < 512; ++i)
+        vIn[i] = std::sin(0.1f * float(i));
+    shaper.SetInput(0, vIn.data());
+    shaper.SetOutput(0, vOut.data());
+    data.BeginBlock(512);
+    shaper.Process();
+    for (size_t i = 100; i < 500; i += 37)
+        CHECK(vOut[i] == doctest::Approx(vIn[i - 5]).epsilon(0.02));
+}
