@@ -8,8 +8,10 @@ static const char kUsage[] =
     "       vxhost show   PLUGIN [--json]\n"
     "       vxhost render IN.wav OUT.wav --plugin PLUGIN [--set KEY=VALUE]... [--settings FILE] [--save-settings FILE]\n"
     "                     [--side-chain SC.wav] [--block 512] [--tail SECONDS] [--tempo 120] [--quality N] [--time] [--repeat N]\n"
+    "       vxhost play   NOTES OUT.wav --plugin PLUGIN [--rate 48000] [--seconds N] [--set …]... [--time]\n"
     "PLUGIN is an identifier (154), identifier and sub-identifier (213:20) or a name (compressor).\n"
-    "KEY is a parameter's index or name, VALUE a number in its unit or a menu entry.\n";
+    "KEY is a parameter's index or name, VALUE a number in its unit or a menu entry.\n"
+    "NOTES is a MIDI file, or notes as C3:0.0:0.5:100,E3:0.5:0.5:90 (note, start and length in seconds, velocity).\n";
 
 int main(int iCount, char** ppWords)
 {
@@ -22,6 +24,8 @@ int main(int iCount, char** ppWords)
             ShowCommand(vWords);
         else if (sCommand == "render")
             RenderCommand(vWords);
+        else if (sCommand == "play")
+            PlayCommand(vWords);
         else if (sCommand == "help" || sCommand == "--help" || sCommand == "-h")
             std::fputs(kUsage, stdout);
         else if (sCommand.empty())

@@ -10,6 +10,15 @@
 #include <cmath>
 #include <cstdio>
 
+void PrintTime(const CHostedPlugIn& hosted, double dRate)
+{
+    const double dNs = hosted.NsPerFrame();
+    if (dNs > 0.0)
+        std::printf("%.1f ns/frame, %.0f x real time\n", dNs, 1e9 / (dNs * dRate));
+    else
+        std::printf("too short to time: the first half second is not counted\n");
+}
+
 void RenderCommand(const std::vector<std::string>& vWords)
 {
     const CArguments arguments(vWords, { "plugin=", "set=", "settings=", "save-settings=", "side-chain=", "block=", "tail=", "tempo=", "quality=", "time", "repeat=" });
@@ -48,11 +57,6 @@ void RenderCommand(const std::vector<std::string>& vWords)
     WriteSound(arguments.Plain()[1], output);
     if (arguments.Has("save-settings"))
         SaveSettings(hosted.PlugIn(), arguments.Text("save-settings"));
-    if (arguments.Has("time")) {
-        const double dNs = hosted.NsPerFrame();
-        if (dNs > 0.0)
-            std::printf("%.1f ns/frame, %.0f x real time\n", dNs, 1e9 / (dNs * input.m_dRate));
-        else
-            std::printf("too short to time: the first half second is not counted\n");
-    }
+    if (arguments.Has("time"))
+        PrintTime(hosted, input.m_dRate);
 }

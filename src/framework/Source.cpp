@@ -23,9 +23,8 @@ void CSource::SetOutput(long lIndex, float* pBuffer)
 
 void CSource::Reset()
 {
-    m_fCurrent = m_fTarget;
-    m_fIncrement = 0.0f;
-    m_fRemaining = 0.0f;
+    JumpTo(m_fTarget);
+    m_bNewRamp = true;
     m_bFirst = true;
 }
 
@@ -33,9 +32,8 @@ void CSource::SetValue(float fValue, bool bImmediate)
 {
     m_fTarget = fValue;
     if (bImmediate || !m_Gen.GetUsed() || m_bFirst)
-        m_fCurrent = fValue;
-    if (!m_bExponential)
-        StartRamp();
+        JumpTo(fValue);
+    m_bNewRamp = true;
 }
 
 void CSource::SetSubValue(float fValue, int iIndex, bool bImmediate)
@@ -70,21 +68,8 @@ void CSource::SetTimeMod(float fModifier)
 
 void CSource::CalcCoeffs()
 {
-    if (!m_bExponential) {
-        StartRamp();
-        return;
-    }
-    const float fTicksPerSecond = m_Gen.m_pProcData.m_fFs * m_Gen.m_pProcData.m_fInvControlRate;
-    const float fTime = m_fTime * m_fTimeMod;
-    m_fCoeff = fTime != 0.0f ? 1.0f - std::exp(-2300.0f / (fTime * fTicksPerSecond)) : 1.0f;
-}
-
-void CSource::StartRamp()
-{
-    const float fTicks = m_fTimeMod * m_fTime * (m_Gen.m_pProcData.m_fFs * m_Gen.m_pProcData.m_fInvControlRate * 0.001f);
-    m_fCoeff = 0.0f;
-    m_fRemaining = std::floor(fTicks);
-    m_fIncrement = fTicks > 0.0f ? (m_fTarget - m_fCurrent) / fTicks : 0.0f;
+    m_fCoeff = m_bExponential ? WeightOfTime(m_Gen.m_pProcData, m_fTime * m_fTimeMod) : 0.0f;
+    m_bNewRamp = true;
 }
 
 // One value per control block of the call, into the buffer as the mode says
@@ -93,45 +78,55 @@ void CSource::Run(long lOffset, long lStride, F&& next)
 {
     const TControlSteps steps(m_Gen.m_pProcData);
     float* pOut = m_pOutput + lOffset;
-    const float* pIn = m_pInput ? m_pInput + lOffset : nullptr;
-    for (long j = 0; j < steps.m_lCount; ++j) {
-        const float v = next(steps.Share(j));
-        switch (m_eMode) {
-        case kWrite:    pOut[j * lStride] = v; break;
-        case kAdd:      pOut[j * lStride] = pIn[j * lStride] + v; break;
-        case kMultiply: pOut[j * lStride] *= v; break;
-        }
+    const auto Put = [&](auto&& put) {
+        for (long j = 0; j < steps.m_lCount; ++j, pOut += lStride)
+            put(next(steps.Share(j)));
+    };
+    if (m_eMode == kWrite) {
+        Put([&](float v) { *pOut = v; });
+    } else if (m_eMode == kAdd) {
+        const float* pIn = m_pInput + lOffset;
+        Put([&](float v) { *pOut = *pIn + v; pIn += lStride; });
+    } else {
+        Put([&](float v) { *pOut *= v; });
     }
 }
 
 void CSource::Process(long lStride, long lCount, ICGen** ppSources)
 {
-    long lOffset = lCount;
-    if (ppSources) {
-        for (long i = 1; i < lCount; ++i)
-            ppSources[i]->Process(lStride, i, nullptr);
-        lOffset = 0;
-    }
-    if (!m_Gen.GetUsed() || !m_pOutput || m_pOutput == m_Gen.m_pDummyBuf)
-        return;
+    if (!ppSources)
+        return ProcessOne(lStride, lCount);
+    for (long i = 0; i < lCount; ++i)
+        static_cast<CSource*>(ppSources[i])->ProcessOne(lStride, i);
+}
 
-    const float fTarget = m_fTarget;
-    float fCurrent = m_fCurrent;
-    if (m_fCoeff != 0.0f) {
-        const float fCoeff = m_fCoeff;
-        Run(lOffset, lStride, [&](float fShare) { return fCurrent += WeightOfShare(fCoeff, fShare) * ((fTarget - fCurrent) + 1e-10f); });
+void CSource::ProcessOne(long lStride, long lOffset)
+{
+    if (!m_Gen.m_lUsed || !m_pOutput || m_pOutput == m_Gen.m_pDummyBuf)
+        return;
+    const bool bNewRamp = m_bNewRamp.Take();
+    const float fTarget = m_fTarget, fCoeff = m_fCoeff;
+    float fCurrent = m_bJumps.Take() ? m_fJump : m_fCurrent;
+    if (fCurrent == fTarget && m_fRemaining <= 0.0f) {
+        Run(lOffset, lStride, [=](float) { return fTarget; });
+    } else if (fCoeff != 0.0f) {
+        Run(lOffset, lStride, [&](float fShare) { return fCurrent += WeightOfShare(fCoeff, fShare) * (fTarget - fCurrent); });
+        if (std::abs(fTarget - fCurrent) <= 1e-6f * std::abs(fTarget) + 1e-10f)
+            fCurrent = fTarget;                         // there, and away from denormals
     } else {
-        float fRemaining = m_fRemaining;
-        const float fIncrement = m_fIncrement;
+        if (bNewRamp) {
+            const float fTicks = m_fTimeMod * m_fTime * (m_Gen.m_pProcData.m_fFs * m_Gen.m_pProcData.m_fInvControlRate * 0.001f);
+            m_fRemaining = std::floor(fTicks);
+            m_fIncrement = fTicks > 0.0f ? (fTarget - fCurrent) / fTicks : 0.0f;
+        }
         Run(lOffset, lStride, [&](float fShare) {
-            if (fRemaining < fShare) {                  // a later ramp starts from what was heard
-                fRemaining = 0.0f;
+            if (m_fRemaining < fShare) {                // a later ramp starts from what was heard
+                m_fRemaining = 0.0f;
                 return fCurrent = fTarget;
             }
-            fRemaining -= fShare;
-            return fCurrent += fIncrement * fShare;
+            m_fRemaining -= fShare;
+            return fCurrent += m_fIncrement * fShare;
         });
-        m_fRemaining = fRemaining;
     }
     m_fCurrent = fCurrent;
     m_bFirst = false;

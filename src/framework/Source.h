@@ -1,6 +1,7 @@
 #pragma once
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
+#include "platform/Shared.h"
 
 // A control value as a node: one smoothed value per control block
 class ICSource : public ICGen
@@ -36,7 +37,7 @@ public:
     void Stop() override {}
 
     void SetValue(float fValue, bool bImmediate) override;
-    float GetValue(bool bTarget) override { return bTarget || m_bFirst ? m_fTarget : m_fCurrent; }
+    float GetValue(bool bTarget) override { return bTarget || m_bFirst ? m_fTarget : m_bJumps ? m_fJump : m_fCurrent; }
     void SetTime(float fMilliseconds) override;
     void SetMode(bool bExponential) override;
     float* GetInput(long lIndex) override { return lIndex == 0 ? m_pInput : nullptr; }
@@ -49,18 +50,22 @@ public:
 private:
     enum EBufferMode { kWrite, kAdd, kMultiply };
 
-    void StartRamp();
+    void JumpTo(float fValue) { m_fJump = fValue; m_bJumps = true; }
+    void ProcessOne(long lStride, long lOffset);
     template <class F> void Run(long lOffset, long lStride, F&& next);
 
     CGen m_Gen;
     float* m_pInput = nullptr;
     float* m_pOutput = nullptr;
     CAlignedBuffer<float> m_vSubValues;
-    float m_fCurrent = 0.0f, m_fIncrement = 0.0f, m_fTarget = 0.0f;
-    float m_fCoeff = 1.0f;                              // weight per control block; 0 in linear mode
-    float m_fTime = 0.0f, m_fTimeMod = 1.0f;            // milliseconds, factor
-    float m_fRemaining = 0.0f;                          // control blocks left on the ramp
     EBufferMode m_eMode = kWrite;
-    bool m_bExponential = true;
-    bool m_bFirst = true;                               // nothing was output since construction or Reset: the next value jumps
+    // Any thread
+    TShared<float> m_fTarget{0.0f}, m_fJump{0.0f};
+    TShared<float> m_fCoeff{1.0f};                      // weight per control block; 0 in linear mode
+    TShared<float> m_fTime{0.0f}, m_fTimeMod{1.0f};     // milliseconds, factor
+    TShared<bool> m_bJumps{false}, m_bNewRamp{false}, m_bExponential{true};
+    TShared<bool> m_bFirst{true};                       // nothing was output since construction or Reset: the next value jumps
+    // The processing thread's
+    TShared<float> m_fCurrent{0.0f};
+    float m_fIncrement = 0.0f, m_fRemaining = 0.0f;     // control blocks left on the ramp
 };

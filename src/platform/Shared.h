@@ -21,6 +21,8 @@ public:
     // Takes the value and leaves another one, in one step, so that no change in between is lost
     T Exchange(T value) noexcept { return m_Value.exchange(value, std::memory_order_acq_rel); }
 
+    // Takes a mark away, if it is there; costs next to nothing when it isn't
+    bool Take() noexcept requires std::is_same_v<T, bool> { return Get() && Exchange(false); }
     T operator+=(T value) noexcept requires std::is_integral_v<T> { return m_Value.fetch_add(value, std::memory_order_relaxed) + value; }
     T operator-=(T value) noexcept requires std::is_integral_v<T> { return m_Value.fetch_sub(value, std::memory_order_relaxed) - value; }
     T operator|=(T value) noexcept requires std::is_integral_v<T> { return m_Value.fetch_or(value, std::memory_order_relaxed) | value; }

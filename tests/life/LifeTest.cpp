@@ -41,6 +41,8 @@ public:
                 v[size_t(i)] = Sample(eSignal);
         for (auto& v : m_vOut)
             std::fill(v.begin(), v.end(), 0.0f);
+        if (m_pPlugIn->IsInstrument() && eSignal != ESignal::Silence)
+            PlaySomething(lFrames);
         {
             const CAllocationCount allocations;
             CTestPlugIn::Run(lFrames);
@@ -68,6 +70,17 @@ public:
     long m_lAllocations = 0;
 
 private:
+    void PlaySomething(long lFrames)                    // notes, controllers, bends and pressure somewhere in the block
+    {
+        for (int i = 0; i < 4; ++i) {
+            static constexpr uint8_t kKinds[] = { 0x90, 0x90, 0x80, 0xB0, 0xE0, 0xD0 };
+            const uint8_t uKind = kKinds[m_Random() % 6];
+            const int iFirst = int(uKind == 0xB0 ? (m_Random() % 2 ? 64 : 1) : 36 + m_Random() % 48);
+            CMidiEvent<ZeroExtension> event(m_lPosition + i * lFrames / 4, uKind, iFirst, int(m_Random() % 128));
+            m_pPlugIn->MidiEvent(&event);
+        }
+    }
+
     float Sample(ESignal eSignal)
     {
         const float f = float(m_Random()) * (2.0f / 4294967295.0f) - 1.0f;

@@ -1,9 +1,11 @@
 #include "dsp/blocks/mixing/Mixer.h"
 #include "dsp/Units.h"
 #include "platform/Memory.h"
+#include "platform/Lanes.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <stdexcept>
 
 CMixer::CMixer(CProcData& procData, long lInputs, long lOutputs, float const* pfAzimuths) : CGen(procData)
@@ -299,24 +301,9 @@ void CMixer::Render(long lFrom, long lFrames, long lStride, long lOffset)
     }
 }
 
-void CMixer::Process(long lStride, long lCount, ICGen** ppNodes)
+// What the call begins with; answers whether the gains may move in it
+bool CMixer::BeginCall()
 {
-    if (!GetUsed())
-        return;
-    long lOffset = lCount;
-    if (ppNodes) {
-        for (long i = 1; i < lCount; ++i)
-            ppNodes[i]->Process(lStride, i, nullptr);
-        lOffset = 0;
-    }
-    const long lFrames = m_pProcData.m_lFrames;
-    if (lFrames < 1)
-        return;
-    if (!m_bSounding && std::none_of(m_vInputs.begin(), m_vInputs.end(), [](const TInput& in) { return in.m_bActive.Get(); })) {
-        ImposeOnly(lStride, lOffset);
-        return;
-    }
-
     if (m_bRewired) {
         m_bRewired = false;
         m_bInPlace = std::any_of(m_vInputs.begin(), m_vInputs.end(), [this](const TInput& in) {
@@ -334,30 +321,108 @@ void CMixer::Process(long lStride, long lCount, ICGen** ppNodes)
     m_bSounding = !m_vMixed.empty();
     if (const float fMaster = m_fMasterLevel * m_fCompensation; !m_bShuttingDown && m_Master.m_fTarget != fMaster)
         m_Master.SetTarget(fMaster, lGlide);
-    bMoves = bMoves || m_Master.m_lCounter < m_Master.m_lLength + m_pProcData.m_lControlBlockSize;
-
-    bool bJump = m_bJump && !m_bFadeIn;                 // the first control block starts at its gains
+    m_bGainsJump = m_bJump && !m_bFadeIn;               // the first control block starts at its gains
     m_bJump = false;
-    const long lBlock = bMoves ? m_pProcData.m_lControlBlockSize : lFrames, lOutputs = long(m_vOutputs.size());
+    return bMoves || m_Master.m_lCounter < m_Master.m_lLength + m_pProcData.m_lControlBlockSize;
+}
+
+// The gains at the end of the next stretch, and how they get there
+void CMixer::AimGains(long lLength, long lModIndex)
+{
+    const float fMaster = m_Master.AdvanceExactly(lLength);
+    if (m_bShuttingDown && (m_lShutdownLeft -= lLength) < 1)
+        m_lShutdownLeft = -1;
+    const bool bJump = std::exchange(m_bGainsJump, false);
+    const float fPerFrame = 1.0f / float(lLength);
+    for (TInput* pInput : m_vMixed) {
+        CalcTargets(*pInput, lLength, lModIndex, fMaster);
+        for (size_t j = 0; j < m_vOutputs.size(); ++j) {
+            float& fGain = pInput->m_aGain[j];
+            fGain = bJump ? pInput->m_aTarget[j] : fGain;
+            pInput->m_aStep[j] = (pInput->m_aTarget[j] - fGain) * fPerFrame;
+        }
+    }
+}
+
+void CMixer::ArriveAtGains()
+{
+    for (TInput* pInput : m_vMixed)
+        std::copy_n(pInput->m_aTarget, m_vOutputs.size(), pInput->m_aGain);
+}
+
+void CMixer::EndCall()
+{
+    for (TInput* pInput : m_vMixed)
+        if (pInput->m_eState == kFading && (pInput->m_lFadeLeft -= m_pProcData.m_lFrames) <= 0)
+            pInput->m_eState = pInput->m_bActive ? kOn : kSilent;
+}
+
+// Voices that lie side by side in the same buffers and add to what the outputs hold: one vector for all of them
+bool CMixer::IsLaneGroup(long lStride, long lCount, ICGen** ppNodes) const
+{
+    return lStride == 4 && lCount >= 2 && lCount <= 4 && std::all_of(ppNodes, ppNodes + lCount, [this](ICGen* p) {
+        const CMixer& mixer = *static_cast<CMixer*>(p);
+        return mixer.m_lUsed && mixer.m_vInputs.size() == 1 && mixer.m_vOutputs.size() <= 2 && mixer.m_fImpose == 1.0f &&
+               mixer.m_vInputs[0].m_pBuffer == m_vInputs[0].m_pBuffer && mixer.m_vOutputs == m_vOutputs;
+    });
+}
+
+void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
+{
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize, lOutputs = long(m_vOutputs.size());
+    for (long i = 0; i < lCount; ++i)
+        static_cast<CMixer*>(ppNodes[i])->BeginCall();
     for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += lBlock, ++k) {
-        const long lLength = std::min(lBlock, lFrames - lFrom);
-        const float fMaster = m_Master.AdvanceExactly(lLength);
-        if (m_bShuttingDown && (m_lShutdownLeft -= lLength) < 1)
-            m_lShutdownLeft = -1;
-        for (TInput* pInput : m_vMixed) {
-            CalcTargets(*pInput, lLength, lOffset + k * lStride, fMaster);
-            for (long j = 0; j < lOutputs; ++j) {
-                float& fGain = pInput->m_aGain[j];
-                fGain = bJump ? pInput->m_aTarget[j] : fGain;
-                pInput->m_aStep[j] = (pInput->m_aTarget[j] - fGain) / float(lLength);
+        const long n = std::min(lBlock, lFrames - lFrom);
+        TFloat4 avGain[2] = {}, avStep[2] = {};
+        for (long i = 0; i < lCount; ++i) {
+            CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
+            mixer.AimGains(n, i + 4 * k);
+            for (long j = 0; j < lOutputs && !mixer.m_vMixed.empty(); ++j) {
+                avGain[j][i] = mixer.m_vInputs[0].m_aGain[j];
+                avStep[j][i] = mixer.m_vInputs[0].m_aStep[j];
+            }
+            mixer.ArriveAtGains();
+        }
+        const float* const pIn = m_vInputs[0].m_pBuffer + 4 * lFrom;
+        for (long j = 0; j < lOutputs; ++j) {
+            float* const pOut = m_vOutputs[size_t(j)] + 4 * lFrom;
+            TFloat4 vGain = avGain[j];
+            for (long i = 0; i < 4 * n; i += 4) {
+                Store4(pOut + i, Load4(pOut + i) + vGain * Load4(pIn + i));
+                vGain += avStep[j];
             }
         }
-        Render(lFrom, lLength, lStride, lOffset);
-        for (TInput* pInput : m_vMixed)
-            std::copy_n(pInput->m_aTarget, lOutputs, pInput->m_aGain);
-        bJump = false;
     }
-    for (TInput* pInput : m_vMixed)
-        if (pInput->m_eState == kFading && (pInput->m_lFadeLeft -= lFrames) <= 0)
-            pInput->m_eState = pInput->m_bActive ? kOn : kSilent;
+    for (long i = 0; i < lCount; ++i)
+        static_cast<CMixer*>(ppNodes[i])->EndCall();
+}
+
+void CMixer::Process(long lStride, long lCount, ICGen** ppNodes)
+{
+    if (!GetUsed())
+        return;
+    const long lFrames = m_pProcData.m_lFrames;
+    long lOffset = lCount;
+    if (ppNodes) {
+        if (lFrames > 0 && IsLaneGroup(lStride, lCount, ppNodes))
+            return ProcessLanes(lCount, ppNodes);
+        for (long i = 1; i < lCount; ++i)
+            ppNodes[i]->Process(lStride, i, nullptr);
+        lOffset = 0;
+    }
+    if (lFrames < 1)
+        return;
+    if (!m_bSounding && std::none_of(m_vInputs.begin(), m_vInputs.end(), [](const TInput& in) { return in.m_bActive.Get(); })) {
+        ImposeOnly(lStride, lOffset);
+        return;
+    }
+    const long lBlock = BeginCall() ? m_pProcData.m_lControlBlockSize : lFrames;
+    for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += lBlock, ++k) {
+        const long lLength = std::min(lBlock, lFrames - lFrom);
+        AimGains(lLength, lOffset + k * lStride);
+        Render(lFrom, lLength, lStride, lOffset);
+        ArriveAtGains();
+    }
+    EndCall();
 }

@@ -97,6 +97,12 @@ private:
     void CalcSurround(TInput& in, float fPan, float fDiversityMod);
     void ImposeOnly(long lStride, long lOffset);
     void Render(long lFrom, long lFrames, long lStride, long lOffset);
+    bool BeginCall();
+    void AimGains(long lLength, long lModIndex);
+    void ArriveAtGains();
+    void EndCall();
+    bool IsLaneGroup(long lStride, long lCount, ICGen** ppNodes) const;
+    void ProcessLanes(long lCount, ICGen** ppNodes);
 
     std::vector<TInput> m_vInputs;
     std::vector<float*> m_vOutputs;
@@ -116,5 +122,5 @@ private:
     unsigned m_uPannerVersion = 0;
     long m_lShutdownLeft = -1;                          // frames; -1 once it has ended
     bool m_bShuttingDown = false, m_bSounding = true;
-    bool m_bJump = true, m_bFadeIn = false;
+    bool m_bJump = true, m_bFadeIn = false, m_bGainsJump = false;
 };

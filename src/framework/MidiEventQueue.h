@@ -1,0 +1,46 @@
+#pragma once
+#include "platform/MidiEvent.h"
+#include "platform/Shared.h"
+#include <cstdint>
+#include <vector>
+
+// Events in the order of their time, and of arrival where times are equal. One thread at a time, but for Reset. Nothing is
+// allocated while it holds no more than its reserve.
+class CMidiEventQueue
+{
+public:
+    using TEvent = CMidiEvent<ZeroExtension>;
+    enum EStatus : int { kDone, kEmpty, kBeyondReserve, kFull };
+    static constexpr size_t kMaxEvents = 4096;
+    static constexpr long kNever = INT64_MAX;
+
+    explicit CMidiEventQueue(long lReserve) : m_uReserve(size_t(lReserve)) { m_vHeap.reserve(m_uReserve); }
+    virtual ~CMidiEventQueue() = default;
+
+    EStatus In(TEvent const& event, bool bLate);        // late: behind others of the same time
+    EStatus Out(TEvent& event, bool bRemove);
+    EStatus Look(uint8_t& uStatus);                     // of the first event; a note-on of velocity 0 is a note-off
+    long Look();                                        // its time, or kNever
+    EStatus ClearEvent();                               // drops the first event
+    void Reset() { m_bResetPending = true; }            // empties it at the next use; any thread
+    void CheckReset();
+    size_t Size() { CheckReset(); return m_vHeap.size(); }
+    void TickleMemory();
+    void FilterZeroLengthNote();                        // drops a live note that begins and ends at the same time
+
+private:
+    struct TElement
+    {
+        TEvent m_Event;
+        uint64_t m_uSequence;
+    };
+    static bool Later(TElement const& a, TElement const& b)
+    {
+        return a.m_Event.m_lTime != b.m_Event.m_lTime ? a.m_Event.m_lTime > b.m_Event.m_lTime : a.m_uSequence > b.m_uSequence;
+    }
+
+    std::vector<TElement> m_vHeap;
+    size_t m_uReserve;
+    uint64_t m_uSequence = 0;
+    TShared<bool> m_bResetPending{false};
+};

@@ -1,0 +1,449 @@
+#include "synth/Synth.h"
+#include "params/CTRLController.h"
+#include "platform/Memory.h"
+#include "platform/VectorDSP.h"
+#include "synth/SynthBackplane.h"
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+// A piano's octaves are a little wide
+float const CSynth::m_fStretchTune[128] = {
+    0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, -20, -19, -18, -17, -16, -15, -14, -13, -12, -11, -10, -9, -8,
+    -7, -6, -6, -5, -5, -4, -4, -4, -4, -4, -3, -3, -3, -3, -3, -3, -3, -3, -3, -3, -2.5f, -2.5f, -2, -2, -2, -2, -2, -2, -2, -1.5f,
+    -1, -1, -1, -1, -1, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 3, 3, 3, 4, 4, 5, 5, 6, 6, 7, 8, 9, 10, 11, 12, 13, 15, 17,
+    19, 21, 23, 25, 27, 30, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0
+};
+
+static constexpr long kReserve = 256;
+static constexpr size_t kMaxHeld = 128;
+
+CSynth::CSynth(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, float fControlTime)
+    : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames), m_ProcData(lMaxFrames, fFs, fControlTime), m_MidiQueue(kReserve), m_DeferredQueue(kReserve),
+      m_LeftOver(kReserve), m_vpInputs(size_t(lInputs)), m_vpOutputs(size_t(lOutputs))
+{
+    m_HeldNotes.reserve(kMaxHeld);
+}
+
+CSynth::~CSynth() = default;
+
+void CSynth::SetBackplane(CSynthBackplane* pBackplane)
+{
+    m_pBackplane.reset(pBackplane);
+    pBackplane->m_pSynth = this;
+}
+
+void CSynth::TickleMemory()
+{
+    m_pBackplane->TickleMemory();
+    m_MidiQueue.TickleMemory();
+    TickleMemoryRange(this, sizeof *this);
+}
+
+bool CSynth::InUse(long lVoice) const { return m_pBackplane->m_abVoiceInUse[lVoice]; }
+long CSynth::GetNumVoicesInUse() const { return m_pBackplane->m_lNumVoicesInUse; }
+long CSynth::GetMaxNumVoicesInUse(bool bReset) { return bReset ? m_lMaxVoicesInUse.Exchange(-1) : m_lMaxVoicesInUse.Get(); }
+void CSynth::EnableMidiVol(bool b) { m_pBackplane->EnableMidiVol(b); }
+
+int CSynth::MidiEvent(TEvent* pEvent, bool) { return m_MidiQueue.In(*pEvent, false); }
+
+void CSynth::SetBaseChannel(long lChannel)
+{
+    m_cBaseChannel = uint8_t(lChannel >= 0 && lChannel < 16 ? lChannel : 255);
+    m_pBackplane->OnMultiMonoChange(m_cBaseChannel < 16);
+}
+
+void CSynth::MidiChangedCtrl(long lIndex, float fValue)
+{
+    CCTRLController* p = m_pHost ? m_pHost->GetController(int(lIndex)) : nullptr;
+    if (p && !p->CheckFlag(CCTRLController::kFlagFixed))
+        p->SetFaderPosition(long(float(p->GetMaxPosition()) * std::clamp(fValue, 0.0f, 1.0f) + 0.5f), CCTRLController::kModeRule, nullptr, -1, kSourceLibrary, false);
+}
+
+long CSynth::NotifyTuningChanged(long lTime)
+{
+    bool bAny = false;
+    for (long v = 0; v < m_lNumVoices; ++v)             // unison partners too
+        if (InUse(v) && m_aVoice[v].m_lKey < 128)
+            bAny = m_pBackplane->SetNoteDetune(v, Tuning(m_aVoice[v].m_lKey, lTime), false) || bAny;
+    return bAny;
+}
+
+// Resets: asked for on any thread, done on the audio thread
+
+void CSynth::Reset()
+{
+    m_u32ResetFXRequest.fetch_add(1, std::memory_order_relaxed);
+    ResetNoFX();
+}
+void CSynth::ResetNoFX()
+{
+    m_MidiQueue.Reset();
+    m_u32ResetRequest.fetch_add(1, std::memory_order_release);
+}
+
+void CSynth::DoPendingResets(bool bFX)
+{
+    if (const uint32_t u32 = m_u32ResetRequest.load(std::memory_order_acquire); std::exchange(m_u32ResetDone, u32) != u32)
+        ResetMIDIHandlingVoiceAllocationAndBackplane();
+    if (!bFX)
+        return;
+    if (const uint32_t u32 = m_u32ResetFXRequest.load(std::memory_order_relaxed); std::exchange(m_u32ResetFXDone, u32) != u32)
+        ResetFX();
+}
+
+void CSynth::ResetMIDIHandlingVoiceAllocationAndBackplane()
+{
+    m_HeldNotes.clear();
+    std::fill_n(m_aNote, 128, TNote());
+    std::fill_n(m_aVoice, kMaxVoices, TVoice());
+    ClearDeferred();
+    m_LeftOver.Reset();
+    m_pBackplane->Reset();
+    m_pBackplane->ResetNRPN();
+    m_pBackplane->ResetMidiVolAndPanAndExpression();
+    m_fLastPitch = -100.0f;
+    m_lLastVoice = m_lRobCounter = m_lNumActiveVoices = 0;
+    m_bSustain = m_bReleaseVelocitySeen = false;
+    std::fill_n(m_afChannelBend, 16, 0.0f);
+    std::fill_n(m_afChannelPressure, 16, 0.0f);
+}
+
+// The notes that wait for a voice go, and with them the voices' marks
+void CSynth::ClearDeferred()
+{
+    m_DeferredQueue.Reset();
+    std::fill_n(m_abVoicePending, kMaxVoices, false);
+}
+
+void CSynth::ShutdownAllVoices()
+{
+    for (long v = 0; v < m_lNumVoices; ++v)
+        if (InUse(v) && m_pBackplane->Shutdown(v, m_lShutdownBlocks) < 0) {
+            Reset();
+            return;
+        }
+}
+
+// The block
+
+// Events that the last block left over are due now, whether this block follows it or the host has jumped; notes that wait for
+// a fade still wait for the rest of it
+void CSynth::MeetBlock(long lPosition)
+{
+    const long lJump = lPosition - m_lExpectedPosition;
+    TEvent event;
+    while (m_LeftOver.Out(event, true) == CMidiEventQueue::kDone) {
+        if (lJump != 0)
+            event.m_lTime = lPosition - 1;              // before the new ones
+        m_MidiQueue.In(event, false);
+    }
+    if (lJump == 0 || m_DeferredQueue.Size() == 0)
+        return;
+    while (m_DeferredQueue.Out(event, true) == CMidiEventQueue::kDone) {
+        event.m_lTime += lJump;
+        m_LeftOver.In(event, false);
+    }
+    while (m_LeftOver.Out(event, true) == CMidiEventQueue::kDone)
+        m_DeferredQueue.In(event, false);
+}
+
+void CSynth::RenderUpTo(long lEnd, long lFrames)
+{
+    const long n = lEnd - m_lDone;
+    if (n < 1 && lFrames > 0)
+        return;
+    m_ProcData.BeginBlock(n, Now());
+    m_pBackplane->Process(m_vpInputs.data(), m_vpOutputs.data());
+    m_lMaxVoicesInUse = std::max(m_lMaxVoicesInUse.Get(), GetNumVoicesInUse());
+    for (float*& p : m_vpOutputs)
+        p += n;
+    for (float*& p : m_vpInputs)
+        p = p ? p + n : nullptr;
+    m_lDone = lEnd;
+}
+
+long CSynth::OnProcess(TProcessInfo* pInfo)
+{
+    struct TRunning
+    {
+        explicit TRunning(std::atomic<int32_t>& i) : m_i(i) { m_i.fetch_add(1, std::memory_order_relaxed); }
+        ~TRunning() { m_i.fetch_sub(1, std::memory_order_relaxed); }
+        std::atomic<int32_t>& m_i;
+    } running(m_i32Processing);
+    if (!pInfo)
+        return 0;
+    DoPendingResets(true);
+    const long lFrames = pInfo->m_lFrames, lGrid = m_ProcData.m_lControlBlockSize;
+    if (lFrames > m_lMaxFrames)
+        return 0;
+    for (size_t c = 0; c < m_vpInputs.size(); ++c)
+        m_vpInputs[c] = pInfo->m_ppInputs[c] ? pInfo->m_ppInputs[c] : pInfo->m_ppInputs[0];
+    for (size_t c = 0; c < m_vpOutputs.size(); ++c) {
+        m_vpOutputs[c] = pInfo->m_ppOutputs[c];
+        Vec::Clear(m_vpOutputs[c], (unsigned long)lFrames);
+    }
+    m_lBlockPosition = m_lPosition;
+    m_lDone = 0;
+    MeetBlock(m_lBlockPosition);
+    ProcessAux(lFrames, m_lBlockPosition);
+
+    for (;;) {
+        const long lTime = std::min(m_MidiQueue.Look(), m_DeferredQueue.Look());
+        if (lTime == CMidiEventQueue::kNever || lTime - m_lBlockPosition > lFrames)
+            break;
+        const long lOffset = std::max(0L, (lTime - m_lBlockPosition + lGrid - 1) / lGrid * lGrid);
+        if (lOffset >= lFrames)
+            break;
+        RenderUpTo(std::max(lOffset, m_lDone), lFrames);
+        if (m_MidiQueue.Look() == lTime)
+            MidiAction();
+        else
+            StartDeferred();
+    }
+    RenderUpTo(lFrames, lFrames);
+    for (TEvent event; m_MidiQueue.Out(event, true) == CMidiEventQueue::kDone;)
+        m_LeftOver.In(event, false);
+    m_lExpectedPosition = m_lBlockPosition + lFrames;
+
+    const long lUnison = IsMono() || IsPoly() ? UnisonSize() : 1;
+    if (m_bUnisonLevelComp && m_lUnison != 0 && lUnison > 2)
+        for (size_t c = 0; c < m_vpOutputs.size(); ++c)
+            Vec::Scale(pInfo->m_ppOutputs[c], 1.0f / std::sqrt(0.5f * float(lUnison)), pInfo->m_ppOutputs[c], (unsigned long)lFrames);
+    m_ProcData.BeginBlock(lFrames, m_lBlockPosition);
+    TProcessInfo fx(m_lBlockPosition, lFrames, pInfo->m_ppOutputs, pInfo->m_ppOutputs, pInfo->m_pEventSink);
+    ProcessFX(&fx);
+    return lFrames;
+}
+
+// Events
+
+void CSynth::MidiAction()
+{
+    if (m_i32Processing == 0)
+        DoPendingResets(false);
+    TEvent event;
+    if (m_MidiQueue.Out(event, true) != CMidiEventQueue::kDone)
+        return;
+    const uint8_t uKind = event.Kind(), uChannel = uint8_t(event.Channel());
+    const int iData1 = event.GetData1(), iData2 = uKind == 0xC0 ? 0 : event.GetData2();
+    const bool bInRange = iData1 >= 0 && iData1 < 128;
+    const uint8_t uData1 = uint8_t(iData1 & 127), uData2 = uint8_t(iData2);
+    const long lTime = event.m_lTime;
+    if (!bInRange && uKind != 0)
+        return;
+    switch (uKind) {
+    case 0x80: HandleNoteOff(event, uChannel, uData1, ReleaseVelocity(event, uChannel, uData1, uData2), lTime); break;
+    case 0x90:
+        if (uData2 == 0)
+            HandleNoteOff(event, uChannel, uData1, ReleaseVelocity(event, uChannel, uData1, 64), lTime);
+        else
+            HandleNoteOn(event, uChannel, uData1, uData2, float(event.m_iDetune), lTime);
+        break;
+    case 0xA0: HandlePolyPressure(uChannel, uData1, uData2); break;
+    case 0xB0: HandleControlChange(uChannel, uData1, uData2, lTime); break;
+    case 0xD0: HandleChannelPressure(uChannel, uData1); break;
+    case 0xE0: HandlePitchBend(uChannel, uData2 * 128 + uData1 - 8192); break;
+    case 0xF0:
+        if (event.status == 0xFA)
+            m_pBackplane->OnMidiStart();
+        else if (event.status == 0xFB)
+            m_pBackplane->OnMidiContinue();
+        else if (event.status == 0xFC)
+            m_pBackplane->OnMidiStop();
+        break;
+    case 0x00:
+        if (iData1 == 126)
+            HandleKillVoices(iData2);
+        break;
+    default: break;
+    }
+}
+
+void CSynth::HandleNoteOn(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, float fDetune, long lTime)
+{
+    if (m_HeldNotes.size() >= kMaxHeld)
+        m_HeldNotes.erase(m_HeldNotes.begin());
+    m_HeldNotes.push_back({ uKey, uChannel, uVelocity });
+    m_aNote[uKey] = { 0, m_aNote[uKey].m_lHeld + 1, uVelocity };
+    if (m_bVelocityAsController)
+        m_pBackplane->SetControlChange(CSynthBackplane::kVelocity, float(uVelocity) / 127.0f);
+    AllocateVoice(event, uChannel, uKey, uVelocity, fDetune, lTime, -1);
+    for (TNote& note : m_aNote)
+        note.m_lAge += note.m_lHeld > 0;
+}
+
+// Many keyboards always send 64: then the velocity of the note-on says how the key is let go
+uint8_t CSynth::ReleaseVelocity(TEvent const& event, uint8_t uChannel, uint8_t uKey, uint8_t uVelocity)
+{
+    const bool bReal = (event.status & 0xF0) == 0x80;
+    if (m_lReleaseVelocityMode == 0)
+        return bReal ? uVelocity : 64;
+    if (m_lReleaseVelocityMode == 1) {
+        m_bReleaseVelocitySeen = m_bReleaseVelocitySeen || (bReal && uVelocity != 64);
+        if (bReal && m_bReleaseVelocitySeen)
+            return uVelocity;
+    } else if (m_lReleaseVelocityMode != 2) {
+        return uVelocity;
+    }
+    for (THeldNote const& note : m_HeldNotes)
+        if (note.m_uKey == uKey && note.m_uChannel == uChannel)
+            return note.m_uVelocity;
+    return 64;
+}
+
+void CSynth::HandleNoteOff(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, long lTime)
+{
+    const auto i = std::find_if(m_HeldNotes.begin(), m_HeldNotes.end(), [=](THeldNote const& n) { return n.m_uKey == uKey && n.m_uChannel == uChannel; });
+    if (i != m_HeldNotes.end())
+        m_HeldNotes.erase(i);
+    TNote& note = m_aNote[uKey];
+    if (note.m_lHeld <= 0) {
+        note.m_lHeld = 0;
+        return;
+    }
+    if (--note.m_lHeld == 0 && !m_bSustain)
+        note.m_lAge = 0;
+    DeallocateVoice(event, uChannel, uKey, uVelocity, lTime, false);
+}
+
+template <class F> void CSynth::ForStack(long lVoice, F&& f) const
+{
+    f(lVoice);
+    for (int i = 1; i < UnisonSize(); ++i)
+        if (const int iPartner = UnisonStackVoice(int(lVoice), i); iPartner >= 0 && iPartner != lVoice)
+            f(long(iPartner));
+}
+
+// Those that play a channel of their own, with their partners
+template <class F> void CSynth::ForMemberVoices(long lChannel, bool bActiveOnly, F&& f)
+{
+    const long lEnd = IsMono() ? 1 : std::min(m_lPolyphony.Get(), m_lNumVoices);
+    for (long v = 0; v < lEnd; ++v)
+        if (m_aVoice[v].m_lChannel == lChannel && (m_aVoice[v].m_bActive || !bActiveOnly))
+            ForStack(v, f);
+}
+
+void CSynth::HandleControlChange(unsigned char uChannel, unsigned char uController, unsigned char uValue, long lTime)
+{
+    if (uController == 123)
+        HandleCCAllNotesOff(lTime);
+    else if (uController == 120)
+        HandleCCAllSoundOff(lTime);
+    else if (uController == 64 && m_bSustainAsController)
+        m_pBackplane->SetControlChange(64, float(uValue) / 127.0f);
+    else if (uController == 64)
+        HandleCCSustain(uChannel, uValue, lTime);
+    else if (IsMemberChannel(uChannel))
+        ForMemberVoices(uChannel, true, [&](long v) { m_pBackplane->SetVoiceControlChange(v, uController, uValue); });
+    else
+        m_pBackplane->SetControlChange(long(uController), long(uValue));
+}
+
+// Later events of the block stay: a host may send on the notes that still sound
+void CSynth::HandleCCAllSoundOff(long)
+{
+    ShutdownAllVoices();
+    m_lRobCounter = m_lNumActiveVoices = 0;
+    ClearDeferred();
+    std::fill_n(m_aNote, 128, TNote());
+    std::fill_n(m_aVoice, kMaxVoices, TVoice());
+    m_HeldNotes.clear();
+}
+
+void CSynth::HandleCCAllNotesOff(long lTime)
+{
+    m_bSustain = false;
+    m_HeldNotes.clear();                                // no voice may go back to a key
+    ClearDeferred();
+    const bool bKeyVoices = m_eKybdMode == kKeyVoices;
+    TEvent event;
+    for (long k = bKeyVoices ? m_lLowestKey : 0; k < (bKeyVoices ? std::min(m_lLowestKey + m_lNumVoices, 128L) : 128L); ++k)
+        DeallocateVoice(event, 255, uint8_t(k), 64, lTime, true);
+    m_lRobCounter = 0;
+    std::fill_n(m_aNote, 128, TNote());
+}
+
+void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long lTime)
+{
+    if (IsMemberChannel(uChannel))
+        return;
+    m_bSustain = uValue >= 64;
+    if (m_bSustain)
+        return;
+    if (IsMono()) {
+        if (InUse(0) && !IsHeld(m_aVoice[0].m_lKey)) {
+            TEvent event;
+            DeallocateVoice(event, 255, uint8_t(m_aVoice[0].m_lKey), 64, lTime, false);
+        }
+    } else {
+        for (long v = 0; v < m_lNumVoices; ++v)
+            if (InUse(v) && m_aVoice[v].m_lAge >= kPedal && m_aVoice[v].m_lAge <= kOldestPedal) {
+                StopSpecificVoice(v, 0.0f);
+                m_lNumActiveVoices = std::max(m_lNumActiveVoices - 1, 0L);
+            }
+    }
+    for (TNote& note : m_aNote)
+        if (note.m_lHeld == 0)
+            note.m_lAge = 0;
+}
+
+void CSynth::HandlePitchBend(unsigned char uChannel, int iBend)
+{
+    const auto Semitones = [=](float fUp, float fDown) { return iBend >= 0 ? float(iBend) * fUp / 8191.0f : float(iBend) * fDown / 8192.0f; };
+    if (IsMemberChannel(uChannel)) {
+        const float fBend = m_afChannelBend[uChannel & 15] = Semitones(m_fChannelBendRange, m_fChannelBendRange);
+        ForMemberVoices(uChannel, true, [&](long v) { m_pBackplane->SetVoicePitchbend(v, fBend); });
+        return;
+    }
+    m_pBackplane->SetControlChange(CSynthBackplane::kPitchBend, long(iBend));
+    m_pBackplane->SetPitchbend(Semitones(m_fBendUp, m_fBendDown));
+}
+
+void CSynth::HandleChannelPressure(unsigned char uChannel, unsigned char uValue)
+{
+    const float fPressure = float(uValue) / 127.0f;
+    if (IsMemberChannel(uChannel)) {
+        m_afChannelPressure[uChannel & 15] = fPressure;
+        ForMemberVoices(uChannel, false, [&](long v) { m_pBackplane->SetPolyPressure(v, fPressure); });
+    } else if (!m_bPressureToVoices) {
+        m_pBackplane->SetPressure(fPressure);
+        m_pBackplane->SetControlChange(CSynthBackplane::kPressure, fPressure);
+    } else {
+        for (long v = 0; v < m_lNumVoices; ++v)
+            if (m_aVoice[v].m_lAge >= 1 && m_aVoice[v].m_lAge <= kOldestHeld)
+                m_pBackplane->SetPolyPressure(v, fPressure);
+    }
+}
+
+void CSynth::HandlePolyPressure(unsigned char uChannel, unsigned char uKey, unsigned char uValue)
+{
+    const float fPressure = float(uValue) / 127.0f;
+    const auto Press = [&](long v) {
+        if (m_aVoice[v].m_lKey == uKey)
+            m_pBackplane->SetPolyPressure(v, fPressure);
+    };
+    if (IsMemberChannel(uChannel))
+        ForMemberVoices(uChannel, false, Press);
+    else
+        for (long v = 0; v < m_lNumVoices; ++v)
+            Press(v);
+}
+
+// Fewer voices: so many less, or from 64 on all but so many
+void CSynth::HandleKillVoices(long lAmount)
+{
+    const long lInUse = GetNumVoicesInUse(), lWanted = lAmount < 64 ? std::min(lInUse, lAmount) : lInUse - (lAmount - 64);
+    bool abDone[kMaxVoices] = {};
+    for (long lKilled = 0; lKilled < lWanted;) {
+        const long lVictim = FindVoiceRobbingCandidate(true, abDone, -1);
+        if (lVictim < 0)
+            break;
+        ForStack(lVictim, [&](long v) {
+            if (m_pBackplane->Shutdown(v, m_lShutdownBlocks) < 0)
+                StopSpecificVoice(v, 0.5f);
+            abDone[v] = true;
+            ++lKilled;
+        });
+    }
+}

@@ -1,0 +1,149 @@
+#include "synth/SynthBackplane.h"
+#include <algorithm>
+
+void CSynthBackplane::UpdateOutputLevelScaling()
+{
+    if (CBasicFXHost* pHost = m_pSynth ? m_pSynth->Host() : nullptr)
+        pHost->SetOutputGain2(m_fMidiVolumeGain * m_fExpressionScaling);
+}
+void CSynthBackplane::SetMidiVol(float f)
+{
+    m_fMidiVolumeGain = m_bMidiVolume ? f * f : 1.0f;
+    UpdateOutputLevelScaling();
+}
+void CSynthBackplane::EnableMidiVol(bool b)
+{
+    m_bMidiVolume = b;
+    SetMidiVol(m_afController[7]);
+}
+
+void CSynthBackplane::ResetMidiVolAndPanAndExpression()
+{
+    m_alControllerRaw[7] = m_alControllerRaw[11] = 16383;
+    m_afController[7] = m_afController[11] = 1.0f;
+    m_alControllerRaw[10] = 8192;
+    m_afController[10] = 0.5f;
+    m_fMidiPan = 0.0f;
+    m_fMidiVolumeGain = m_fExpressionScaling = 1.0f;
+    UpdateOutputLevelScaling();
+}
+
+void CSynthBackplane::SetControlChange(long c, float fValue)
+{
+    if (c < 0 || c >= kNumControllers)
+        return;
+    m_lCurrentController = c;
+    m_afController[c] = fValue;
+    OnSetControlChange(c, fValue);
+}
+
+void CSynthBackplane::SetVoiceControlChange(long lVoice, long lController, long lValue)
+{
+    if (lController >= 0 && lController < 120)
+        OnSetVoiceControlChange(lVoice, lController, float(lValue) / 127.0f);
+}
+
+void CSynthBackplane::SetControlChange(long c, long lValue)
+{
+    if (c < 0 || c >= kNumControllers)
+        return;
+    const long v = std::clamp(lValue, 0L, 127L);
+    m_lCurrentController = c;
+    long lTarget = c;                                   // a fine part belongs to its coarse one
+    if (c == kPitchBend) {
+        m_alControllerRaw[c] = lValue;
+        m_afController[c] = float(lValue) / 8192.0f;
+        SetPitchbendMod(m_afController[c]);
+    } else if (c == 10) {                               // 64 is the middle of 1 to 127
+        m_alControllerRaw[10] = v * 128;
+        m_afController[10] = v > 1 ? float(v - 1) / 126.0f : 0.0f;
+        m_fMidiPan = 2.0f * m_afController[10] - 1.0f;
+    } else if (c == 42 && m_b14BitControllers) {
+        m_alControllerRaw[10] = (m_alControllerRaw[10] & 0x3F80) | v;
+        m_afController[10] = std::clamp(float(m_alControllerRaw[10] - 128) / 16128.0f, 0.0f, 1.0f);
+        m_fMidiPan = 2.0f * m_afController[10] - 1.0f;
+        lTarget = 10;
+    } else if (c < 32 && m_b14BitControllers) {
+        m_alControllerRaw[c] = v * 129;
+        m_afController[c] = FineValue(c);
+    } else if (c >= 32 && c < 64 && m_b14BitControllers) {
+        lTarget = c - 32;
+        m_alControllerRaw[lTarget] = (m_alControllerRaw[lTarget] & 0x3F80) | v;
+        m_afController[lTarget] = FineValue(lTarget);
+    } else {
+        m_afController[c] = float(v) / 127.0f;
+    }
+    m_lCurrentController = lTarget;
+
+    switch (lTarget) {
+    case 1:  SetModWheel(m_afController[1]); break;
+    case 7:  SetMidiVol(m_afController[7]); break;
+    case 11: SetExpression(m_afController[11]); break;
+    case kPressure: SetPressure(m_afController[c]); break;
+    default: break;
+    }
+    // Parameters beyond the controllers: their number first, then data. Registered ones, at 100 and 101, are not ours.
+    switch (c) {
+    case 99:
+        m_lNrpnMsb = v * 128;
+        m_aNrpnSeen[0][0] = m_aNrpnSeen[1][0] = true;
+        break;
+    case 98:
+        m_lNrpnLsb = v;
+        m_aNrpnSeen[0][1] = m_aNrpnSeen[1][1] = true;
+        break;
+    case 100: case 101: ResetNRPN(); break;
+    case 6: case 38: {
+        bool* const pSeen = m_aNrpnSeen[c == 38];
+        if (!pSeen[0] || !pSeen[1])
+            break;
+        pSeen[0] = pSeen[1] = false;
+        if (c == 6)
+            SetNRPN(m_lNrpnMsb + m_lNrpnLsb, v);
+        else
+            SetNRPN14(m_lNrpnMsb + m_lNrpnLsb, m_alControllerRaw[6]);
+        break;
+    }
+    default: break;
+    }
+    OnSetControlChange(lTarget, m_afController[lTarget]);
+}
+
+void CSynthBackplane::SpreadBuffer(float* pBuffer, long lStride, long lRun, long lCount)
+{
+    if (!pBuffer || lRun < 1)
+        return;
+    for (long i = lCount - 1; i >= 0; --i)              // from the end, as the values stand at the buffer's start
+        std::fill_n(pBuffer + i * lStride, lRun, float(pBuffer[i]));
+}
+
+void CSynthBackplane::CompressInterleavedBuffer(float* pBuffer, long lStride, long lLanes, long lFrames)
+{
+    if (!pBuffer)
+        return;
+    for (long i = 0; i < lFrames; ++i) {
+        float fSum = pBuffer[i * lStride];
+        for (long k = 1; k < lLanes; ++k)
+            fSum += pBuffer[i * lStride + k];
+        pBuffer[i] = fSum;
+    }
+}
+void CSynthBackplane::CompressInterleavedBuffer(float* pFrom, float* pTo, long lStride, long lLanes, long lFrames)
+{
+    if (!pFrom || !pTo || lLanes < 1 || lLanes > 4)
+        return;
+    for (long i = 0; i < lFrames; ++i) {
+        float fSum = pFrom[i * lStride];
+        for (long k = 1; k < lLanes; ++k)
+            fSum += pFrom[i * lStride + k];
+        pTo[i] = fSum;
+    }
+}
+
+void CSynthBackplane::DownsampleBuffer(float* pFrom, float* pTo, long lChannels, long)
+{
+    if (!pFrom || !pTo || lChannels < 1)
+        return;
+    for (long b = 0; b < m_pProcData.m_lNumSubBlocks; ++b)
+        std::copy_n(pFrom + b * m_pProcData.m_lControlBlockSize * lChannels, lChannels, pTo + b * lChannels);
+}

@@ -1,0 +1,418 @@
+// Which voice a note gets, which one has to go for it, and who lets it go
+#include "synth/SynthBackplane.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr float kDetune[16] = { 0.015f, -0.045f, 0.06f, -0.03f, 0.045f, -0.06f, 0.03f, -0.015f, 0.12f, -0.105f, 0.075f, -0.09f, 0.105f, -0.075f, 0.09f, -0.12f };
+
+float CSynth::PitchOffset(long lKey, float fDetune) const
+{
+    const float fStretch = m_pfStretchTune ? m_pfStretchTune[lKey] * (lKey < m_lStretchRefKey ? m_fStretchBelow : m_fStretchAbove) : 0.0f;
+    return m_fTranspose + m_fTune + 0.01f * (fStretch + fDetune);
+}
+float CSynth::Tuning(long lKey, long lTime) const { return m_pHost ? 0.01f * m_pHost->GetNoteTuning(lKey, lTime) : 0.0f; }
+
+// Unison
+
+long CSynth::UnisonSize() const
+{
+    return IsMono() ? std::clamp(m_lUnison.Get(), 1L, std::max(m_lNumVoices, 1L)) : IsPoly() ? std::clamp(m_lUnison.Get(), 1L, 8L) : 1;
+}
+
+// The voices that may begin a stack
+long CSynth::PolyRange() const
+{
+    const long lUnison = m_lUnison, lRange = lUnison > 1 ? std::min(m_lPolyphony.Get(), m_lNumVoices / lUnison) : m_lPolyphony.Get();
+    return std::clamp(lRange, 1L, std::max(m_lNumVoices, 1L));
+}
+
+int CSynth::UnisonStackVoice(int v, int i) const
+{
+    const int iSize = int(UnisonSize());
+    if (i < 0 || i >= iSize)
+        return -1;
+    if (IsMono())
+        return v == 0 ? i : -1;
+    if (i == 0)
+        return v;
+    const int iPartner = iSize == 2 ? int(m_lNumVoices) - 1 - v : v + i * (int(m_lNumVoices) / iSize);
+    return iPartner < m_lNumVoices ? iPartner : -1;
+}
+
+float CSynth::GetVoiceDetuneMonophonic(int i, float fKey) const
+{
+    const long lSize = UnisonSize();
+    const float fWider = m_bUnisonDetuneComp && lSize >= 3 ? std::sqrt(0.5f * float(lSize)) : 1.0f;
+    const float fByKey = m_fDetuneKeyScaling != 0.0f ? std::exp2((60.0f - fKey) * m_fDetuneKeyScaling / 12.0f) : 1.0f;
+    return fWider * fByKey * kDetune[i & 15];
+}
+float CSynth::GetVoiceDetune(long v, int i, float fKey) const
+{
+    const long lSize = UnisonSize();
+    const float a = GetVoiceDetuneMonophonic(int(v & 15), fKey), b = GetVoiceDetuneMonophonic(int(15 - (v & 15)), fKey);
+    return lSize < 2 || i == 0 ? a : a + (b - a) * float(i) / float(lSize - 1);
+}
+
+unsigned char CSynth::GetMostRecentlyPressedAndHeldNote() const
+{
+    long lBest = 128;
+    for (long k = 0; k < 128; ++k)
+        if (m_aNote[k].m_lHeld > 0 && (lBest == 128 || m_aNote[k].m_lAge < m_aNote[lBest].m_lAge))
+            lBest = k;
+    return uint8_t(lBest);
+}
+
+// Robbing
+
+template <class F> long CSynth::Oldest(long lVoices, bool const* pExcluded, F&& wanted) const
+{
+    long lBest = -1;
+    for (long v = 0; v < lVoices; ++v)
+        if (!(pExcluded && pExcluded[v]) && InUse(v) && wanted(v) && (lBest < 0 || m_aVoice[v].m_lAge > m_aVoice[lBest].m_lAge))
+            lBest = v;
+    return lBest;
+}
+
+long CSynth::FindVoiceRobbingCandidateFullyPolyphonic(bool bReleased, bool* pExcluded) const
+{
+    if (m_eKybdMode != kKeyVoices)
+        return -1;
+    const bool* const p = pExcluded ? pExcluded : m_abVoiceExcluded;
+    long v = bReleased ? Oldest(m_lNumVoices, p, [this](long i) { return !m_aVoice[i].m_bActive && !IsHeld(m_aVoice[i].m_lKey); }) : -1;
+    if (v < 0 && m_bSustain)
+        v = Oldest(m_lNumVoices, p, [this](long i) { return m_aVoice[i].m_bActive && !IsHeld(m_aVoice[i].m_lKey); });
+    return v >= 0 ? v : Oldest(m_lNumVoices, p, [this](long i) { return m_aVoice[i].m_bActive; });
+}
+
+long CSynth::FindVoiceRobbingCandidatePolyphonicPreflight(bool, bool* pExcluded, long lKey, long lChannel) const
+{
+    if (!IsPoly())
+        return -1;
+    const bool* const p = pExcluded ? pExcluded : m_abVoiceExcluded;
+    const long lVoices = std::min(m_lPolyphony.Get(), m_lNumVoices);
+    if (IsMemberChannel(lChannel)) {                    // one note per channel
+        const long v = Oldest(lVoices, p, [=, this](long i) { return !m_abVoicePending[i] && (m_aVoice[i].m_lChannel == lChannel || m_aVoice[i].m_lChannel == 255); });
+        if (v >= 0)
+            return v;
+    }
+    if (lKey < 0)
+        return -1;
+    if (m_eKybdMode != kPoly) {
+        for (long v = 0; v < lVoices; ++v)
+            if (m_aVoice[v].m_lKey == lKey && !p[v])
+                return v;
+        return -1;
+    }
+    const auto RobAbove = [&](long lMost, const bool* pNot, auto&& counts) {
+        long lCount = 0;
+        for (long v = 0; v < lVoices; ++v)
+            lCount += InUse(v) && !m_abVoicePending[v] && !(pNot && pNot[v]) && counts(v);
+        return lMost >= 1 && lCount >= lMost ? Oldest(lVoices, pNot, [&](long v) { return !m_abVoicePending[v] && counts(v); }) : -1;
+    };
+    const long v = RobAbove(m_lMaxVoicesPerNote, p, [&](long i) { return m_aVoice[i].m_lKey == lKey; });
+    return v >= 0 ? v : RobAbove(m_lMaxReleasingVoices, nullptr, [&](long i) { return !m_aVoice[i].m_bActive; });
+}
+
+long CSynth::FindVoiceRobbingCandidatePolyphonic(bool bReleased, bool* pExcluded, long lKey, long) const
+{
+    if (!IsPoly())
+        return -1;
+    const bool* const p = pExcluded ? pExcluded : m_abVoiceExcluded;
+    const long lVoices = PolyRange();
+    long v = bReleased ? Oldest(lVoices, p, [this](long i) { return !m_aVoice[i].m_bActive && !m_abVoicePending[i]; }) : -1;
+    if (v < 0 && m_bSustain)
+        v = Oldest(lVoices, p, [=, this](long i) { return !m_abVoicePending[i] && (m_aVoice[i].m_lKey == lKey || !IsHeld(m_aVoice[i].m_lKey)); });
+    if (v < 0)
+        v = Oldest(lVoices, p, [this](long i) { return !m_abVoicePending[i]; });
+    return v;
+}
+
+long CSynth::FindVoiceRobbingCandidateMonophonic(bool, bool* pExcluded) const
+{
+    if (!IsMono() || m_lUnison < 3)
+        return -1;
+    const bool* const p = pExcluded ? pExcluded : m_abVoiceExcluded;
+    long lCount = 0, lSecond = -1;
+    for (long v = 0; v < UnisonSize(); ++v)
+        if (InUse(v) && !p[v] && ++lCount == 2)
+            lSecond = v;
+    return lCount > 2 ? lSecond : -1;
+}
+
+long CSynth::FindVoiceRobbingCandidate(bool bReleased, bool* pExcluded, long lKey) const
+{
+    if (m_eKybdMode == kKeyVoices)
+        return FindVoiceRobbingCandidateFullyPolyphonic(bReleased, pExcluded);
+    if (IsMono())
+        return FindVoiceRobbingCandidateMonophonic(bReleased, pExcluded);
+    const long v = FindVoiceRobbingCandidatePolyphonicPreflight(bReleased, pExcluded, lKey, 255);
+    return v >= 0 ? v : FindVoiceRobbingCandidatePolyphonic(bReleased, pExcluded, lKey, 255);
+}
+
+bool CSynth::StopSpecificVoice(long v, float fRelease)
+{
+    m_pBackplane->Stop(v, fRelease);
+    m_aVoice[v].m_bActive = false;
+    m_aVoice[v].m_lAge = kReleased;
+    if (m_bPressureToVoices)
+        m_pBackplane->SetPolyPressure(v, 0.0f);
+    return true;
+}
+bool CSynth::StopFastSpecificVoice(long v)
+{
+    m_pBackplane->Shutdown(v, 0);
+    m_aVoice[v].m_bActive = false;
+    m_aVoice[v].m_lAge = kReleased;
+    return true;
+}
+
+// Notes
+
+template <class F> static void EachOfStack(const CSynth& synth, long lVoice, F&& f)
+{
+    for (int i = 0; i < synth.UnisonSize(); ++i)
+        if (const int v = synth.UnisonStackVoice(int(lVoice), i); v >= 0 && (i == 0 || v != lVoice))
+            f(long(v), i);
+}
+
+bool CSynth::FadeOut(long lVoice)
+{
+    long lFades = 0;
+    EachOfStack(*this, lVoice, [&](long v, int i) {
+        const long l = m_pBackplane->Shutdown(v, m_lShutdownBlocks);
+        lFades = i == 0 ? l : lFades;
+    });
+    return lFades >= 1;
+}
+
+// Counts the fade from the frame at which the event is acted on, however late it came
+void CSynth::Defer(TEvent const& event, uint8_t uChannel, uint8_t uKey, uint8_t uVelocity, float fDetune, long lTime, long lTag)
+{
+    TEvent later = event;
+    later.SetMidi1Message(uint8_t(0x90 | (uChannel & 15)), uKey, uVelocity);
+    later.m_lTime = lTime;
+    later.m_iDetune = int8_t(fDetune);
+    later.m_uExtra = uint64_t(lTag);
+    m_DeferredQueue.In(later, false);
+}
+
+void CSynth::StartDeferred()
+{
+    TEvent event;
+    if (m_DeferredQueue.Out(event, true) == CMidiEventQueue::kDone)
+        AllocateVoice(event, uint8_t(event.Channel()), uint8_t(event.GetData1()), uint8_t(event.GetData2()), float(event.m_iDetune), event.m_lTime, long(event.m_uExtra));
+}
+
+void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKey, float fPitch, float fTuning, float fVelocity, long lMode)
+{
+    m_pBackplane->SetVoicePitchbend(v, m_afChannelBend[uChannel & 15]);
+    m_pBackplane->Start(v, fTuning, fPitch + fDetune * m_fUnisonDetune, fVelocity, lMode);
+    if (IsMemberChannel(uChannel))
+        m_pBackplane->SetPolyPressure(v, m_afChannelPressure[uChannel & 15]);
+    m_aVoice[v] = { lKey, uChannel, 1, true };
+}
+
+long CSynth::AllocateVoice(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, float fDetune, long lTime, long lTag)
+{
+    if (uKey > 127)
+        return 0;
+    if (IsPoly() && lTag >= 0 && !IsHeldOn(uKey, uChannel)) {              // let go while it waited
+        if (lTag < kMaxVoices)
+            m_abVoicePending[lTag] = false;
+        return 0;
+    }
+    const long lRange = std::min(PolyRange(), kMaxVoices);
+    const bool bAnyBefore = std::any_of(m_aVoice, m_aVoice + lRange, [](TVoice const& v) { return v.m_bActive; });
+    if (m_eKybdMode == kKeyVoices) {
+        if (!AllocateKeyVoice(event, uChannel, uKey, uVelocity, PitchOffset(uKey, fDetune), Tuning(uKey, lTime)))
+            return 0;
+    } else if (IsPoly()) {
+        AllocatePoly(event, uChannel, uKey, uVelocity, fDetune, float(uKey) + PitchOffset(uKey, fDetune), Tuning(uKey, lTime), lTag);
+    } else if (!IsMono() || !AllocateMono(event, uChannel, uKey, uVelocity, fDetune, lTime, lTag)) {
+        return 0;
+    }
+    m_fLastPitch = float(uKey) + PitchOffset(uKey, fDetune);
+    const float fVelocity = float(uVelocity) / 127.0f;
+    if (!bAnyBefore)
+        m_pBackplane->FirstVoiceOn(fVelocity, uKey);
+    m_pBackplane->AnyVoiceOn(fVelocity, uKey);
+    return 1;
+}
+
+long CSynth::AllocateKeyVoice(TEvent& event, uint8_t uChannel, long lKey, uint8_t uVelocity, float fOffset, float fTuning)
+{
+    const long v = lKey - m_lLowestKey;
+    if (v < 0 || v >= m_lNumVoices) {
+        OutOfRangeNoteOn(uint8_t(lKey), uVelocity);
+        return 0;
+    }
+    long lMode = kStartAttack;
+    if (m_aVoice[v].m_bActive) {
+        lMode = kStartAgain;
+    } else if (m_lNumActiveVoices < m_lPolyphony) {
+        ++m_lNumActiveVoices;
+    } else if (const long lVictim = FindVoiceRobbingCandidateFullyPolyphonic(false, nullptr); lVictim >= 0) {
+        StopFastSpecificVoice(lVictim);
+    }
+    m_pBackplane->Start(event, v, fTuning, fOffset, float(uVelocity) / 127.0f, lMode);
+    m_aVoice[v] = { lKey, uChannel, 1, true };
+    for (long i = 0; i < m_lNumVoices; ++i)
+        m_aVoice[i].m_lAge += m_aVoice[i].m_lAge > 0;
+    return 1;
+}
+
+void CSynth::AllocatePoly(TEvent& event, uint8_t uChannel, long lKey, uint8_t uVelocity, float fDetune, float fPitch, float fTuning, long lTag)
+{
+    const long lRange = PolyRange();
+    long v = lTag, lMode = kStartAttack;
+    bool bRob = false;
+    if (lTag >= 0) {
+        m_abVoicePending[v] = false;
+    } else if ((v = FindVoiceRobbingCandidatePolyphonicPreflight(false, nullptr, lKey, uChannel)) >= 0) {
+        lMode = m_eKybdMode == kPolyRestart ? kStartRestart : kStartAttack;
+        bRob = lMode == kStartAttack && InUse(v);
+    } else {
+        for (long i = 0; i < lRange && v < 0; ++i) {
+            const long lTry = m_bRoundRobin ? (m_lLastVoice + 1 + i) % lRange : i;
+            if (!InUse(lTry) && !m_abVoicePending[lTry])
+                v = m_lLastVoice = lTry;
+        }
+        if (v < 0) {
+            bRob = true;
+            v = FindVoiceRobbingCandidatePolyphonic(true, nullptr, lKey, uChannel);
+        }
+        if (v < 0) {                                    // all of them wait for other notes already
+            v = m_lRobCounter < lRange ? m_lRobCounter : 0;
+            m_lRobCounter = (v + 1) % lRange;
+        }
+    }
+    if (bRob && FadeOut(v)) {
+        Defer(event, uChannel, uint8_t(lKey), uVelocity, fDetune, Now() + m_lShutdownBlocks * m_ProcData.m_lControlBlockSize, v);
+        m_abVoicePending[v] = true;
+    } else {
+        EachOfStack(*this, v, [&](long lVoice, int i) {
+            StartVoice(lVoice, i, GetVoiceDetune(v, i, float(lKey)), uChannel, lKey, fPitch, fTuning, float(uVelocity) / 127.0f, lMode);
+        });
+    }
+    for (long i = 0; i < lRange; ++i) {
+        long& lAge = m_aVoice[i].m_lAge;
+        lAge += lAge > 0 && lAge != kOldestHeld && lAge != kOldestPedal;
+    }
+}
+
+// False: the note is gone. It may become the newest one that is still held.
+bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8_t& uVelocity, float fDetune, long lTime, long lTag)
+{
+    const bool bLegato = m_eKybdMode == kLegato || m_eKybdMode == kLegatoRestart;
+    const bool bOthers = std::any_of(m_aNote, m_aNote + 128, [](TNote const& note) { return note.m_lAge >= 1; });
+    long lMode = !bLegato ? kStartAttack : bOthers ? kStartLegato : kStartRestart;
+    if (lTag >= 0) {
+        lMode = lTag;
+        if (!IsHeldOn(uKey, uChannel)) {
+            if (m_HeldNotes.empty()) {
+                EachOfStack(*this, 0, [this](long v, int) { m_aVoice[v].m_bActive = false; });      // it has faded for nobody
+                return false;
+            }
+            uKey = m_HeldNotes.back().m_uKey;
+            uChannel = m_HeldNotes.back().m_uChannel;
+            uVelocity = m_HeldNotes.back().m_uVelocity;
+        }
+    }
+    bool bRob = lTag < 0 && lMode != kStartLegato && InUse(0);
+    if ((m_eKybdMode == kMonoRestart || m_eKybdMode == kLegatoRestart) && m_aVoice[0].m_lKey == uKey) {
+        lMode = std::max(lMode, long(kStartRestart));
+        bRob = false;
+    }
+    if (bRob && FadeOut(0)) {
+        // The newest note takes the place of one that waits
+        long lStart = Now() + m_lShutdownBlocks * m_ProcData.m_lControlBlockSize;
+        for (TEvent waiting; m_DeferredQueue.Out(waiting, true) == CMidiEventQueue::kDone;)
+            if (waiting.m_lTime >= Now())
+                lStart = std::min(lStart, waiting.m_lTime);
+        Defer(event, uChannel, uKey, uVelocity, fDetune, lStart, lMode);
+        return true;
+    }
+    const float fPitch = float(uKey) + PitchOffset(uKey, fDetune), fTuning = Tuning(uKey, lTime);
+    EachOfStack(*this, 0, [&](long v, int i) {
+        StartVoice(v, i, GetVoiceDetuneMonophonic(i, float(uKey)), uChannel, uKey, fPitch, fTuning, float(uVelocity) / 127.0f, lMode);
+    });
+    return true;
+}
+
+long CSynth::DeallocateVoice(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, long lTime, bool bForced)
+{
+    const float fRelease = (float(uVelocity) - 64.0f) / 127.0f * 2.0f;
+    if (!bForced && !(m_eKybdMode == kPoly && m_lMaxVoicesPerNote != 1) && IsHeldOn(uKey, uChannel))
+        return 0;
+    const auto Plays = [=, this](long v) {
+        const long lChannel = m_aVoice[v].m_lChannel;
+        return m_aVoice[v].m_lKey == uKey && (lChannel == uChannel || lChannel == 255 || uChannel == 255 || m_cBaseChannel == 255);
+    };
+    // Answers whether the pedal holds them instead
+    const auto Release = [&](long lFirst) {
+        EachOfStack(*this, lFirst, [&](long v, int) { m_bSustain ? HoldByPedal(v) : void(StopSpecificVoice(v, fRelease)); });
+        return m_bSustain;
+    };
+
+    long lEnd = std::min(PolyRange(), m_lNumVoices);
+    if (m_eKybdMode == kKeyVoices) {
+        const long v = uKey - m_lLowestKey;
+        if (v < 0 || v >= m_lNumVoices) {
+            OutOfRangeNoteOff(uKey, uVelocity);
+            return 0;
+        }
+        if (m_aVoice[v].m_bActive) {
+            if (m_bSustain) {
+                HoldByPedal(v);
+                return 0;
+            }
+            StopSpecificVoice(v, fRelease);
+            m_lNumActiveVoices = std::max(m_lNumActiveVoices - 1, 0L);
+        }
+    } else if (m_eKybdMode == kPoly) {
+        if (bForced) {
+            for (long v = 0; v < lEnd; ++v)
+                if (m_aVoice[v].m_bActive && Plays(v))
+                    Release(v);
+        } else {
+            long lOldest = -1;
+            for (long v = 0; v < lEnd; ++v)
+                if (m_aVoice[v].m_bActive && Plays(v) && !(m_bSustain && m_aVoice[v].m_lAge >= kPedal) && (lOldest < 0 || m_aVoice[v].m_lAge > m_aVoice[lOldest].m_lAge))
+                    lOldest = v;
+            if (lOldest >= 0)
+                Release(lOldest);
+        }
+        if (m_bSustain)
+            return 0;
+    } else if (IsPoly()) {
+        bool bPlayed = false;
+        for (long v = 0; v < lEnd; ++v)                 // one, as a rule; on channels of their own a key may have got several
+            if (m_aVoice[v].m_bActive && Plays(v)) {
+                Release(v);
+                bPlayed = true;
+            }
+        if (bPlayed && m_bSustain)
+            return 0;
+    } else if (IsMono()) {
+        lEnd = 1;
+        if (m_aVoice[0].m_lKey == uKey && m_aVoice[0].m_lAge >= 1 && m_aVoice[0].m_lAge <= kOldestPedal) {
+            if (m_bSustain) {
+                Release(0);
+                return 0;
+            }
+            // Back to the newest key that is still held
+            const bool bLegato = m_eKybdMode == kLegato || m_eKybdMode == kLegatoRestart;
+            const bool bBack = !m_HeldNotes.empty() && m_DeferredQueue.Size() == 0;
+            if (!bBack || !bLegato)
+                Release(0);
+            if (bBack) {
+                const THeldNote held = m_HeldNotes.back();
+                AllocateVoice(event, held.m_uChannel, held.m_uKey, held.m_uVelocity, 0.0f, lTime, -1);
+            }
+        }
+    }
+    if (std::none_of(m_aVoice, m_aVoice + std::max(lEnd, 0L), [](TVoice const& v) { return v.m_bActive; }))
+        m_pBackplane->LastVoiceOff();
+    m_pBackplane->AnyVoiceOff(fRelease);
+    return 1;
+}

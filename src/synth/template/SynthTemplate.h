@@ -1,0 +1,90 @@
+#pragma once
+#include "dsp/blocks/mixing/Mixer.h"
+#include "dsp/oscillators/SineOsc.h"
+#include "dsp/oscillators/envelopes/ADSRrc.h"
+#include "dsp/oscillators/modulation/Modifier.h"
+#include "framework/Source.h"
+#include "synth/SynthBackplane.h"
+#include <array>
+
+// The smallest complete instrument: sines with velocity, glide, unison, bend and pressure
+
+// Control signals, a value per control block. With four voices side by side each has a lane.
+enum ETemplateLine : long { kLineBend, kLinePressure, kLineVelocity, kLineVoicePressure, kLinePitch, kLineKey, kLineFrequency, kLineSteps, kLineLevel, kNumLines };
+
+class CSynthTemplateVoice : public CSynthDefines
+{
+public:
+    CSynthTemplateVoice(CProcData& procData, float* pControl, float* pAudio, int iOutputs, float* pfAngles);
+    virtual ~CSynthTemplateVoice() = default;
+    virtual long Shutdown(long lBlocks);
+
+    void Start(float fPitch, float fVelocity, long lMode);
+    void Stop(float fRelease) { m_Envelope.Stop(); }
+    bool SetNoteDetune(float fSemitones, bool bAtOnce) { m_Detune.SetValue(fSemitones, bAtOnce); return true; }
+    void SetPitchbend(float fSemitones) { m_Bend.SetValue(fSemitones, !GetSignal()); }
+    void SetPressure(float f) { m_Pressure.SetValue(f, !GetSignal()); }
+    void SetGlide(float fMilliseconds) { m_Pitch.SetTime(fMilliseconds); }
+    void SetPan(float f) { m_Mixer.SetPanOffset(f); }
+    bool GetSignal() const { return m_Envelope.GetStage() != CADSRrc::kIdle; }
+    void Reset();
+    void Process() { CSynthTemplateVoice* p = this; Process(1, 1, &p); }
+    void Process(long lStride, long lCount, CSynthTemplateVoice** ppVoices);            // side by side when there are more
+
+private:
+    template <class F> static void Group(long lStride, long lCount, CSynthTemplateVoice** ppVoices, F&& node);
+    float* Line(long l) const { return m_pControl + l * m_lLineLength; }
+
+    CProcData& m_ProcData;
+    float* m_pControl;
+    long m_lLineLength;
+    CSource m_Velocity, m_Detune, m_Pitch, m_Bend, m_Pressure;
+    CModifier m_Key;
+    CADSRrc m_Envelope;
+    CSineOsc m_Osc;
+    CMixer m_Mixer;
+};
+
+class CSynthTemplateBackplane : public CSynthBackplane
+{
+public:
+    static constexpr long kVoices = 32;
+
+    CSynthTemplateBackplane(CProcData& procData, long lOutputs);
+    void Reset() override;
+    void Setup() override {}
+    void TickleMemory() override;
+    void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
+    void Stop(long lVoice, float fRelease) override { m_aVoices[size_t(lVoice)]->Stop(fRelease); }
+    long Shutdown(long lVoice, long lBlocks) override { return m_aVoices[size_t(lVoice)]->Shutdown(lBlocks); }
+    bool SetNoteDetune(long lVoice, float f, bool bAtOnce) override { return m_aVoices[size_t(lVoice)]->SetNoteDetune(f, bAtOnce); }
+    void Process(float** ppIn, float** ppOut) override;
+    void SetPitchbend(float f) override { m_Bend.SetValue(f, false); }
+    void SetPressure(float f) override { m_Pressure.SetValue(f, false); }
+    void SetVoicePitchbend(long lVoice, float f) override { m_aVoices[size_t(lVoice)]->SetPitchbend(f); }
+    void SetPolyPressure(long lVoice, float f) override { m_aVoices[size_t(lVoice)]->SetPressure(f); }
+    void SetExpression(float f) override { SetScalingByExpression(f); }     // together with the volume
+
+    void SetGlide(float fMilliseconds);
+    void SetPolyVoiceSpread(float f);                   // the first half of the voices to one side, the others to the other
+    void SetMonoVoiceSpread(long lVoices, float f);     // evenly from side to side
+
+private:
+    CAlignedBuffer<float> m_vControl, m_vAudio;         // the first line of the latter is the oscillators'
+    long m_lControlLine, m_lAudioLine;
+    CSource m_Bend, m_Pressure;
+    std::array<std::unique_ptr<CSynthTemplateVoice>, kVoices> m_aVoices;
+};
+
+class CSynthTemplate : public CSynth
+{
+public:
+    enum EParam : long { kVoices, kGlide, kUnison, kDetune, kTranspose, kTune, kMainLevel, kMidiMonoMode, kMonoModeBendRange };
+
+    CSynthTemplate(float fFs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, long lVoices);
+    void Coefficients(long lParam, float fValue);
+
+private:
+    CSynthTemplateBackplane& Backplane() { return static_cast<CSynthTemplateBackplane&>(*m_pBackplane); }
+    void Spread();
+};

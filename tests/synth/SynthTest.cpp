@@ -1,0 +1,240 @@
+#include "framework/TestHost.h"
+#include "synth/SynthBackplane.h"
+#include "synth/template/SynthTemplate.h"
+#include <doctest/doctest.h>
+#include <cmath>
+#include <random>
+#include <set>
+
+CPlugInShell* NewInstanceCSynthTemplateShell();
+
+// Writes down what happens to its voices and when. A voice that is stopped or shut down is gone at once or after its fade.
+class CLogBackplane : public CSynthBackplane
+{
+public:
+    explicit CLogBackplane(CProcData& procData) : CSynthBackplane(procData, 1, 0) {}
+    void Reset() override { ResetVoiceUsed(); m_Fading.clear(); }
+    void Setup() override {}
+    void Start(long v, float, float fPitch, float, long lMode) override
+    {
+        m_abVoiceInUse[v] = true;
+        m_Fading.erase(v);
+        Log(std::to_string(v) + "+" + std::to_string(std::lround(fPitch)) + (lMode ? "m" + std::to_string(lMode) : ""));
+    }
+    void Stop(long v, float) override { m_abVoiceInUse[v] = false; Log(std::to_string(v) + "-"); }
+    long Shutdown(long v, long) override { m_Fading.insert(v); Log(std::to_string(v) + "x"); return 1; }
+    void SetNRPN(long lNumber, long lValue) override { Log("n" + std::to_string(lNumber) + "=" + std::to_string(lValue)); }
+    void SetPitchbend(float f) override { m_fBend = f; }
+    void Process(float**, float**) override
+    {
+        m_lTime = m_pProcData.m_lPosition + m_pProcData.m_lFrames;
+        m_lNumVoicesInUse = std::count(m_abVoiceInUse, m_abVoiceInUse + kMaxVoices, true);
+    }
+    void Log(const std::string& s) { m_sLog += (m_bTimes ? "@" + std::to_string(m_lTime) + ":" : "") + s + " "; }
+    std::string Take() { return std::exchange(m_sLog, {}); }
+
+    std::set<long> m_Fading;
+    std::string m_sLog;
+    long m_lTime = 0;
+    float m_fBend = 0.0f;
+    bool m_bTimes = false;
+};
+
+class CTestSynth : public CSynth
+{
+public:
+    explicit CTestSynth(TKybdMode eMode, long lVoices = 4) : CSynth(48000.0f, 0, 1, nullptr, 512, 0.0004f)
+    {
+        m_lNumVoices = lVoices;
+        m_lPolyphony = lVoices;
+        m_eKybdMode = eMode;
+        SetBackplane(new CLogBackplane(m_ProcData));
+        Reset();
+        Run(16);
+    }
+    CLogBackplane& Log() { return static_cast<CLogBackplane&>(*m_pBackplane); }
+    void Send(long lOffset, int iStatus, int i1, int i2)
+    {
+        TEvent event(m_lPlayed + lOffset, uint8_t(iStatus), i1, i2);
+        MidiEvent(&event, false);
+    }
+    std::string Run(long lFrames, long lBlock = 512)
+    {
+        std::vector<float> vOut((size_t)lBlock);
+        float* pOut = vOut.data();
+        for (long l = 0; l < lFrames; l += lBlock) {
+            TProcessInfo info(m_lPlayed, std::min(lBlock, lFrames - l), nullptr, &pOut);
+            Process(&info);
+            m_lPlayed += info.m_lFrames;
+        }
+        return Log().Take();
+    }
+    long m_lPlayed = 0;
+};
+
+TEST_CASE("Notes start on the grid of control blocks, whatever the length of the blocks")
+{
+    std::string sFirst;
+    for (long lBlock : { 512L, 64L, 37L, 1L }) {
+        CAPTURE(lBlock);
+        CTestSynth synth(CSynth::kPoly);
+        synth.Log().m_bTimes = true;
+        synth.Send(0, 0x90, 60, 100);
+        synth.Send(100, 0x90, 64, 100);
+        synth.Send(400, 0x80, 60, 64);
+        const std::string s = synth.Run(1024, lBlock);
+        CHECK(s.substr(0, 10) == "@16:0+60 @");
+        sFirst = sFirst.empty() ? s : sFirst;
+        if (lBlock % 16 == 0)
+            CHECK(s == sFirst);
+    }
+    CHECK(sFirst == "@16:0+60 @128:1+64 @416:0- ");
+}
+
+TEST_CASE("Keyboard modes: who plays, who is robbed, who comes back")
+{
+    struct TCase { char const* m_pWhat; CSynth::TKybdMode m_eMode; std::vector<int> m_vKeys; char const* m_pLog; };       // below 0: let go
+    const TCase kCases[] = {
+        { "a free voice each, the oldest robbed after a fade", CSynth::kPoly, { 60, 62, 64, 65, 67 }, "0+60 1+62 2+64 3+65 0x 0+67 " },
+        { "the same key again, in place", CSynth::kPolyRestart, { 60, 60 }, "0+60 0+60m1 " },
+        { "the same key again, after a fade", CSynth::kPolyReuse, { 60, 60 }, "0+60 0x 0+60 " },
+        { "legato", CSynth::kLegato, { 60, 64, -64, -60 }, "0+60m1 0+64m2 0+60m2 0- " },
+        { "mono", CSynth::kMono, { 60, 64, -64, -60 }, "0+60 0x 0+64 0- 0+60 0- " },
+        { "a note that is let go while it waits", CSynth::kPoly, { 60, 62, 64, 65, 67, -67 }, "0+60 1+62 2+64 3+65 0x 0+67 0- " },
+        { "key voices", CSynth::kKeyVoices, { 21, 24, 21, -24, 19 }, "0+0 3+0 0+0m3 3- " },
+    };
+    for (const TCase& c : kCases) {
+        CAPTURE(c.m_pWhat);
+        CTestSynth synth(c.m_eMode);
+        std::string s;
+        for (int iKey : c.m_vKeys) {
+            synth.Send(0, iKey > 0 ? 0x90 : 0x80, std::abs(iKey), 100);
+            s += synth.Run(512);
+        }
+        CHECK(s == c.m_pLog);
+    }
+}
+
+TEST_CASE("Unison plays stacks, and both sides of a robbed stack fade")
+{
+    CTestSynth synth(CSynth::kPolyReuse, 8);
+    synth.m_lUnison = 2;
+    synth.Send(0, 0x90, 60, 100);
+    CHECK(synth.Run(512) == "0+60 7+60 ");
+    synth.Send(0, 0x90, 60, 100);
+    CHECK(synth.Run(512) == "0x 7x 0+60 7+60 ");
+    synth.m_lUnison = 4;
+    CHECK(synth.UnisonStackVoice(1, 3) == 7);
+    CHECK(synth.UnisonStackVoice(1, 4) == -1);
+}
+
+TEST_CASE("All notes off stops what sounds and keeps what comes later in the block, in every mode")
+{
+    for (int iMode = 0; iMode <= 7; ++iMode) {
+        CAPTURE(iMode);
+        CTestSynth synth(CSynth::TKybdMode(iMode), 88);
+        synth.m_lPolyphony = 4;
+        for (int iKey : { 50, 52, 54 })
+            synth.Send(0, 0x90, iKey, 100);
+        synth.Run(512);
+        synth.Send(0, 0xB0, 123, 0);
+        synth.Send(100, 0x90, 60, 100);
+        synth.Run(1024);
+        CHECK(synth.GetNumVoicesInUse() == 1);
+        synth.Send(0, 0x80, 60, 64);
+        synth.Run(1024);
+        CHECK(synth.GetNumVoicesInUse() == 0);
+    }
+}
+
+TEST_CASE("A note-off that the last block left over is not lost when the host jumps back")
+{
+    CTestSynth synth(CSynth::kPoly);
+    synth.Send(0, 0x90, 60, 100);
+    synth.Send(505, 0x80, 60, 64);                      // in the last, partial control block
+    synth.Run(510);
+    CHECK(synth.GetNumVoicesInUse() == 1);
+    synth.m_lPlayed = -100000;
+    CHECK(synth.Run(64) == "0- ");
+}
+
+TEST_CASE("Pitch bend and numbered parameters")
+{
+    CTestSynth synth(CSynth::kPoly);
+    for (const auto& [i1, i2, fBend] : { std::tuple{ 0, 64, 0.0f }, { 127, 127, 2.0f }, { 0, 0, -2.0f } }) {
+        synth.Send(0, 0xE0, i1, i2);
+        synth.Run(16);
+        CHECK(synth.Log().m_fBend == doctest::Approx(fBend));
+    }
+    for (int c : { 99, 98, 6, 6, 99, 98, 101, 100, 6 })
+        synth.Send(0, 0xB0, c, 5);
+    CHECK(synth.Run(512) == "n645=5 ");
+}
+
+// Whatever is played, silence follows when all is let go
+TEST_CASE("No note hangs: any notes, pedals, modes and block lengths")
+{
+    std::mt19937 random(11);
+    for (int iRound = 0; iRound < 1000; ++iRound) {
+        CAPTURE(iRound);
+        CTestPlugIn run(NewInstanceCSynthTemplateShell(), 0);
+        CSynthTemplate& synth = static_cast<CSynthTemplate&>(*static_cast<CSynth*>(run->GetMIDIDetuneTarget()));
+        run->CtrlSetFaderPosition(2, long(random() % 17), kSourceUser);
+        run->CtrlSetFaderPosition(3, long(random() % 2), kSourceUser);
+        run->CtrlSetFaderPosition(8, long(random() % 3), kSourceUser);
+        if (random() % 2)
+            synth.SetKeyboardMode(CSynth::TKybdMode(1 + random() % 7));
+        synth.m_bRoundRobin = random() % 2;
+        const int iMode = synth.m_eKybdMode, iBaseChannel = synth.m_cBaseChannel;
+        CAPTURE(iMode);
+        CAPTURE(iBaseChannel);
+        const auto Send = [&](long lOffset, int iStatus, int i1, int i2) {
+            CMidiEvent<ZeroExtension> event(run.m_lPosition + lOffset, uint8_t(iStatus), i1, i2);
+            run->MidiEvent(&event);
+        };
+        std::multiset<std::pair<int, int>> held;
+        const long lFrames = 1 + long(random() % 300);
+        float fPeak = 0.0f;
+        for (int i = 0; i < 120; ++i) {
+            const int iChannel = int(random() % 3), iKey = 48 + int(random() % 12);
+            const long lOffset = long(random() % (unsigned long)lFrames);
+            if (random() % 3 && held.size() < 20) {
+                Send(lOffset, 0x90 | iChannel, iKey, 90);
+                held.insert({ iChannel, iKey });
+            } else if (!held.empty()) {
+                Send(lOffset, 0x80 | held.begin()->first, held.begin()->second, 64);
+                held.erase(held.begin());
+            }
+            if (random() % 5 == 0)
+                Send(lOffset, 0xB0, 64, int(random() % 2) * 127);
+            run.Run(lFrames);
+            for (long f = 0; f < lFrames; ++f)
+                fPeak = std::max(fPeak, std::abs(run.m_vOut[0][size_t(f)]));
+        }
+        for (const auto& [iChannel, iKey] : held)
+            Send(0, 0x80 | iChannel, iKey, 64);
+        Send(0, 0xB0, 64, 0);
+        for (int i = 0; i < 100; ++i)
+            run.Run(512);
+        CHECK(fPeak > 0.0f);
+        CHECK(run->GetNumUsedVoices() == 0);
+        CHECK(run.m_vOut[0][100] == 0.0f);
+    }
+}
+
+TEST_CASE("Robbing doesn't click")
+{
+    CTestPlugIn run(NewInstanceCSynthTemplateShell(), 0);
+    run->CtrlSetFaderPosition(2, 2, kSourceUser);       // two voices
+    float fLast = 0.0f, fSteepest = 0.0f;
+    for (int i = 0; i < 200; ++i) {
+        CMidiEvent<ZeroExtension> event(run.m_lPosition + i % 300, 0x90, 36 + i % 5, 127);
+        run->MidiEvent(&event);
+        run.Run(512);
+        for (float f : run.m_vOut[0]) {
+            fSteepest = std::max(fSteepest, std::abs(f - fLast));
+            fLast = f;
+        }
+    }
+    CHECK(fSteepest < 0.06f);                           // the notes themselves move by 0.02 a frame
+}
