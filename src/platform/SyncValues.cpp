@@ -1,0 +1,234 @@
+#include "platform/SyncValues.h"
+#include "platform/Clocks.h"
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <limits>
+#include <mutex>
+#include <utility>
+
+// What was posted since the last look. The reader changes the side to which the writer adds and takes the other one; a post
+// that is under way meanwhile counts for the next look.
+struct TPosted
+{
+    std::atomic<double> m_dLatest{0.0}, m_dMin{0.0}, m_dMax{0.0}, m_dSum{0.0};
+    std::atomic<int> m_iCount{0};
+
+    void Add(double d)
+    {
+        constexpr auto kRelaxed = std::memory_order_relaxed;
+        const int iCount = m_iCount.load(kRelaxed);
+        m_dLatest.store(d, kRelaxed);
+        m_dMin.store(iCount ? std::min(d, m_dMin.load(kRelaxed)) : d, kRelaxed);
+        m_dMax.store(iCount ? std::max(d, m_dMax.load(kRelaxed)) : d, kRelaxed);
+        m_dSum.store(iCount ? d + m_dSum.load(kRelaxed) : d, kRelaxed);
+        m_iCount.store(iCount + 1, std::memory_order_release);
+    }
+};
+
+struct UISyncManager::TRecord
+{
+    DefinedValue m_Definition;
+    double m_dDecay = 0.0, m_dHold = 0.0;
+    bool m_bLastKnown = false;
+
+    TPosted m_aPosted[2];
+    std::atomic<int> m_iSide{0};
+    std::atomic<bool> m_bReset{false};
+    // The reader's
+    bool m_bShown = false;
+    double m_dShown = 0.0, m_dPostTime = 0.0, m_dHoldUntil = 0.0, m_dReadTime = 0.0;
+};
+
+struct TTable { std::vector<std::pair<UISyncManager::TID, std::shared_ptr<void>>> m_vRecords; };
+
+struct UISyncManager::TImpl
+{
+    std::recursive_mutex m_Mutex;
+    int m_iDepth = 0;
+    std::unique_ptr<TTable> m_pNext;                    // while a session is open
+    std::atomic<TTable*> m_pActive{new TTable};
+    struct TRetired { double m_dTime; std::unique_ptr<TTable> m_pTable; };
+    std::vector<TRetired> m_vRetired;                   // a post may still look into them for a moment
+};
+
+UISyncManager::UISyncManager() : m_pImpl(std::make_unique<TImpl>()) {}
+
+UISyncManager* UISyncManager::SharedInstance(int)
+{
+    static UISyncManager* const s_pManager = new UISyncManager;             // for good: plug-ins may go late
+    return s_pManager;
+}
+
+static auto LowerBound(TTable& table, UISyncManager::TID id)
+{
+    return std::lower_bound(table.m_vRecords.begin(), table.m_vRecords.end(), id, [](const auto& entry, UISyncManager::TID i) { return entry.first < i; });
+}
+
+UISyncManager::TRecord* UISyncManager::Find(TID id) const
+{
+    TTable& table = *m_pImpl->m_pActive.load(std::memory_order_acquire);
+    const auto i = LowerBound(table, id);
+    return i != table.m_vRecords.end() && i->first == id ? static_cast<TRecord*>(i->second.get()) : nullptr;
+}
+
+UISyncManager::Session::Session(UISyncManager* pManager) : m_pManager(pManager)
+{
+    TImpl& impl = *m_pManager->m_pImpl;
+    impl.m_Mutex.lock();
+    if (impl.m_iDepth++ == 0)
+        impl.m_pNext = std::make_unique<TTable>(*impl.m_pActive.load(std::memory_order_relaxed));
+}
+UISyncManager::Session::~Session()
+{
+    TImpl& impl = *m_pManager->m_pImpl;
+    if (--impl.m_iDepth == 0) {
+        const double dNow = RealMonotonicSeconds();
+        std::erase_if(impl.m_vRetired, [=](const auto& retired) { return retired.m_dTime < dNow - 2.0; });
+        impl.m_vRetired.push_back({ dNow, std::unique_ptr<TTable>(impl.m_pActive.exchange(impl.m_pNext.release(), std::memory_order_acq_rel)) });
+    }
+    impl.m_Mutex.unlock();
+}
+
+void UISyncManager::ParameterDefineNew_InSession(TID id, char const* pName, double dMin, double dMax, double dInitial, UIPostProcessAlg eAlg, int, double)
+{
+    if (!m_pImpl->m_pNext || id == 0)
+        return;
+    auto pRecord = std::make_shared<TRecord>();
+    pRecord->m_Definition = { id, pName ? pName : "", dMin, dMax, dInitial, eAlg };
+    TTable& table = *m_pImpl->m_pNext;
+    const auto i = LowerBound(table, id);
+    if (i != table.m_vRecords.end() && i->first == id)
+        i->second = pRecord;
+    else
+        table.m_vRecords.insert(i, { id, pRecord });
+}
+void UISyncManager::ParameterUndefine_InSession(TID id)
+{
+    if (m_pImpl->m_pNext)
+        std::erase_if(m_pImpl->m_pNext->m_vRecords, [=](const auto& entry) { return entry.first == id; });
+}
+void UISyncManager::ParameterDefineNew_MT(TID id, char const* pName, double dMin, double dMax, double dInitial, UIPostProcessAlg eAlg, int, double)
+{
+    const Session session(this);
+    ParameterDefineNew_InSession(id, pName, dMin, dMax, dInitial, eAlg);
+}
+void UISyncManager::ParameterUndefine_MT(TID id)
+{
+    const Session session(this);
+    ParameterUndefine_InSession(id);
+}
+
+// In the session at hand, or as published
+UISyncManager::TRecord* UISyncManager::Edit(TID id)
+{
+    if (!m_pImpl->m_pNext)
+        return Find(id);
+    TTable& table = *m_pImpl->m_pNext;
+    const auto i = LowerBound(table, id);
+    return i != table.m_vRecords.end() && i->first == id ? static_cast<TRecord*>(i->second.get()) : nullptr;
+}
+void UISyncManager::SetDecayRateForParameterWithID(TID id, double dBPerSecond)
+{
+    const std::lock_guard lock(m_pImpl->m_Mutex);
+    if (TRecord* p = Edit(id))
+        p->m_dDecay = dBPerSecond;
+}
+void UISyncManager::SetHoldTimeForParameterWithID(TID id, double dSeconds)
+{
+    const std::lock_guard lock(m_pImpl->m_Mutex);
+    if (TRecord* p = Edit(id))
+        p->m_dHold = dSeconds;
+}
+void UISyncManager::SetReturnLastKnownValueForParameterWithID(TID id, bool b)
+{
+    const std::lock_guard lock(m_pImpl->m_Mutex);
+    if (TRecord* p = Edit(id))
+        p->m_bLastKnown = b;
+}
+
+void UISyncManager::SetValueAtSamplePosition(TID id, double dValue, long long, double)
+{
+    if (TRecord* p = id ? Find(id) : nullptr)
+        p->m_aPosted[p->m_iSide.load(std::memory_order_acquire)].Add(dValue);
+}
+
+void UISyncManager::ResetParameterBuffer(TID id)
+{
+    if (TRecord* p = id ? Find(id) : nullptr)
+        p->m_bReset.store(true, std::memory_order_release);
+}
+
+double UISyncManager::GetValueForNextUIScreenUpdate(TID id)
+{
+    TRecord* const p = id ? Find(id) : nullptr;
+    if (!p)
+        return 0.0;
+    const double dNow = MonotonicSeconds(), dSince = dNow - std::exchange(p->m_dReadTime, dNow);
+    const int iSide = p->m_iSide.load(std::memory_order_relaxed);
+    p->m_iSide.store(1 - iSide, std::memory_order_release);
+    TPosted& posted = p->m_aPosted[iSide];
+    const int iCount = posted.m_iCount.exchange(0, std::memory_order_acquire);
+    const double dLatest = posted.m_dLatest, dMin = posted.m_dMin, dMax = posted.m_dMax, dSum = posted.m_dSum;
+    if (p->m_bReset.exchange(false, std::memory_order_acquire)) {
+        p->m_bShown = false;
+        return p->m_Definition.m_dInitial;
+    }
+    const UIPostProcessAlg eAlg = p->m_Definition.m_eAlg;
+    if (iCount > 0)
+        p->m_dPostTime = dNow;
+    if (eAlg == kSyncPeak) {
+        if (!p->m_bShown && iCount == 0)
+            return p->m_Definition.m_dInitial;
+        double dFallen = p->m_bShown ? p->m_dShown : -std::numeric_limits<double>::infinity();
+        if (p->m_bShown && dNow > p->m_dHoldUntil)
+            dFallen = std::max(dFallen - p->m_dDecay * std::min(dSince, dNow - p->m_dHoldUntil), p->m_Definition.m_dMin);
+        if (iCount > 0 && dMax >= dFallen) {
+            dFallen = dMax;
+            p->m_dHoldUntil = dNow + p->m_dHold;
+        }
+        p->m_bShown = true;
+        return p->m_dShown = dFallen;
+    }
+    if (iCount > 0) {
+        p->m_bShown = true;
+        return p->m_dShown = eAlg == kSyncMaximum ? dMax : eAlg == kSyncMinimum ? dMin : eAlg == kSyncMean ? dSum / iCount : dLatest;
+    }
+    return p->m_bShown && (p->m_bLastKnown || dNow - p->m_dPostTime <= 0.5) ? p->m_dShown : p->m_Definition.m_dInitial;
+}
+
+std::vector<UISyncManager::DefinedValue> UISyncManager::List()
+{
+    const std::lock_guard lock(m_pImpl->m_Mutex);
+    std::vector<DefinedValue> v;
+    for (const auto& entry : m_pImpl->m_pActive.load()->m_vRecords)
+        v.push_back(static_cast<TRecord*>(entry.second.get())->m_Definition);
+    return v;
+}
+void UISyncManager::ResetForTests()
+{
+    const Session session(this);
+    m_pImpl->m_pNext->m_vRecords.clear();
+}
+
+CSyncValues::~CSyncValues()
+{
+    if (m_vDefined.empty())
+        return;
+    UISyncManager* const p = UISyncManager::SharedInstance(0);
+    const UISyncManager::Session session(p);
+    for (UISyncManager::TID id : m_vDefined)
+        p->ParameterUndefine_InSession(id);
+}
+
+void CSyncValues::Define(unsigned uIndex, char const* pName, double dMin, double dMax, double dInitial, UIPostProcessAlg eAlg, double dDecay)
+{
+    UISyncManager* const p = UISyncManager::SharedInstance(0);
+    const UISyncManager::Session session(p);
+    const UISyncManager::TID id = ID(uIndex);
+    p->ParameterDefineNew_InSession(id, pName, dMin, dMax, dInitial, eAlg);
+    if (dDecay > 0.0)
+        p->SetDecayRateForParameterWithID(id, dDecay);
+    if (std::find(m_vDefined.begin(), m_vDefined.end(), id) == m_vDefined.end())
+        m_vDefined.push_back(id);
+}
