@@ -1,0 +1,18 @@
+#pragma once
+
+// Finds how high a signal goes between its samples, at four points a sample below 50 kHz and two above
+class CTruePeak
+{
+public:
+    static constexpr long kTaps = 16, kDelay = kTaps / 2;
+
+    explicit CTruePeak(float fFs);
+
+    // Raises pPeaks[i] to the highest magnitude from the sample kDelay before pIn[i] up to, without, the one after it. Reads
+    // kTaps - 1 samples before pIn; whole vectors may touch 7 floats behind both arrays.
+    void Process(const float* pIn, float* pPeaks, long lFrames) const;
+
+private:
+    long m_lPoints;                                     // between two samples
+    float m_aaTaps[3][kTaps];
+};

@@ -1,0 +1,63 @@
+#include "effects/dynamics/LimiterFX.h"
+
+CLimiterFX::CLimiterFX(float fFs, long lChannels, long lMaxFrames, bool bAllowTruePeak, bool bMobile)
+    : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L), m_Limiter(m_ProcData, int(lChannels), bAllowTruePeak),
+      m_bMobile(bMobile)
+{
+    for (long c = 0; c < lChannels; ++c)
+        m_vMeters.push_back(std::make_unique<CLevelMeter>(m_ProcData, 1, bAllowTruePeak));
+}
+
+long CLimiterFX::GetProcessDelay() { return m_bMobile && m_lNumInputs == 2 ? CHSXLimiter::kDelay : m_Limiter.GetDelay(); }
+
+void CLimiterFX::Reset()
+{
+    m_Limiter.Reset();
+    for (auto& pMeter : m_vMeters)
+        pMeter->Reset();
+}
+
+long CLimiterFX::Coefficients(eCoeffIndex eIndex, float fValue)
+{
+    if (eIndex == CLimiter::eCoeffTruePeak)
+        for (auto& pMeter : m_vMeters)
+            pMeter->SetISP(fValue > 0.0f);
+    return m_Limiter.Coefficients(eIndex, fValue);
+}
+
+long CLimiterFX::OnProcess(TProcessInfo* pInfo)
+{
+    const long lFrames = pInfo->m_lFrames;
+    m_ProcData.BeginBlock(lFrames, pInfo->m_lPosition);
+    if (m_bMobile) {
+        m_Limiter.MobixProcess(pInfo);
+        return lFrames;
+    }
+    for (long c = 0; c < m_lNumInputs; ++c) {
+        m_Limiter.SetInput(c, pInfo->m_ppInputs[c]);
+        m_Limiter.SetOutput(c, pInfo->m_ppOutputs[c]);
+    }
+    m_Limiter.Process();
+    if (m_bMetersActive) {
+        for (long c = 0; c < m_lNumInputs; ++c) {
+            m_vMeters[size_t(c)]->SetInput(0, pInfo->m_ppOutputs[c]);
+            m_vMeters[size_t(c)]->Process();
+        }
+        Post(pInfo->m_lPosition + lFrames);
+    }
+    return lFrames;
+}
+
+void CLimiterFX::Post(long lEnd)
+{
+    if (!m_pSyncValues)
+        return;
+    const bool bStereo = m_lNumInputs == 2;
+    const float fIn = GetInputLevel_dB(0), fOut = GetOutputLevel_dB(0);
+    const long lOut = lEnd - m_Limiter.GetDelay();      // levels of the same sound show together
+    m_pSyncValues->Post(kInputLeft, fIn, lEnd);
+    m_pSyncValues->Post(kInputRight, bStereo ? GetInputLevel_dB(1) : fIn, lEnd);
+    m_pSyncValues->Post(kOutputLeft, fOut, lOut);
+    m_pSyncValues->Post(kOutputRight, bStereo ? GetOutputLevel_dB(1) : fOut, lOut);
+    m_pSyncValues->Post(kReduction, -GetGRPeakdB(), lEnd);
+}

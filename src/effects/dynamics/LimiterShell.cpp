@@ -1,0 +1,197 @@
+#include "effects/dynamics/LimiterFX.h"
+#include "effects/dynamics/MeterInfo.h"
+#include "framework/PlugInShell.h"
+#include "framework/TimedIdle.h"
+#include "platform/Clocks.h"
+
+using C = CCTRLController;
+
+enum ELimiterParam : int { kGain = 1, kLookahead, kSoftknee, kRelease, kOutputLevel, kGainReduction, kTruePeak, kMode, kNumParams = 13 };
+
+static constexpr TParamRow kParams[] = {
+    // index          kind                name                   short             unit  min   max   positions preset format
+    { kGain,          EParamKind::Linear, "Gain",                "Gain",           "dB", -20,  20,   400, 0, "%3.1f", { .plus = true, .neutral = 0 } },
+    { kLookahead,     EParamKind::Linear, "Lookahead",           "Lookad",         "ms", 0,    10,   100, 2, "%f", { .plus = true, .flags = C::kFlagTakenOver } },
+    { kSoftknee,      EParamKind::OnOff,  "Softknee",            "Knee",           "",   0,    0,    0,   1 },
+    { kRelease,       EParamKind::Log,    "Release",             "Rel",            "ms", 2,    2000, 119, 2, "%f", { .digits = -2 } },
+    { kOutputLevel,   EParamKind::Linear, "Output Level",        "Level",          "dB", -10,  1,    110, 0, "%f", { .plus = true, .neutral = 0 } },
+    { kGainReduction, EParamKind::Linear, "Gain Reduction",      "Gain Reduction", "dB", 0,    50,   100, 0, "%f", { .flags = 0x128290 } },
+    { kTruePeak,      EParamKind::OnOff,  "True Peak Detection", "TP",             "",   0,    0,    0,   0, "%f", { .flags = C::kFlagMenu } },
+    { kMode,          EParamKind::Menu,   "Limiter Mode",        "Mode",           "",   0,    0,    0,   1, "%f",
+        { .flags = C::kFlagTakenOver, .menu = { { "Legacy" }, { "Precision" } } } },
+};
+
+static constexpr tIOConfig kMono{ 3, 1, { 1 }, 1, { 1 } }, kStereo{ 10, 1, { 2 }, 1, { 2 } }, kQuad{ 17, 1, { 3 }, 1, { 3 } }, kLCRS{ 23, 1, { 4 }, 1, { 4 } },
+    k51{ 29, 1, { 5 }, 1, { 5 } }, k61{ 35, 1, { 6 }, 1, { 6 } }, k71{ 41, 1, { 7 }, 1, { 7 } }, kSDDS{ 47, 1, { 8 }, 1, { 8 } }, k71Legacy{ 53, 1, { 9 }, 1, { 9 } },
+    k512{ 59, 1, { 10 }, 1, { 10 } }, k514{ 65, 1, { 11 }, 1, { 11 } }, k712{ 71, 1, { 12 }, 1, { 12 } }, k714{ 77, 1, { 13 }, 1, { 13 } },
+    k716{ 83, 1, { 14 }, 1, { 14 } };
+static constexpr tIOConfig const* kConfigs[] = {
+    &kMono, &kStereo, &kQuad, &kLCRS, &k51, &k61, &k71, &kSDDS, &k71Legacy, &k512, &k514, &k712, &k714, &k716, nullptr
+};
+
+// Settings of the first versions had fewer parameters and a coarser gain: -20 to 20 dB in 80 steps, in which the fader's lowest
+// positions mean what the parameter now calls other values
+static bool HasOldGain(long lCount, float fGain) { return lCount < 11 || (lCount == 11 && fGain <= -14.2f); }
+
+class CLimiterShell final : public CPlugInShell, public CTimedIdleClient
+{
+public:
+    CLimiterShell() : CPlugInShell("Limiter", "Limit", nullptr, 0) { SetPluginInfo(EPlugInID(199), kHasEditor, s_pDynamicPath, nullptr); }
+    ~CLimiterShell() override { UnregisterFromTimedIdle(); }
+
+    tIOConfig const* const* GetIOConfigList() const override { return kConfigs; }
+    long GetNumControllers() const override { return kNumParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kGain, kOutputLevel }; }
+    long GetSpecialControl(TSpecialControl eWhich) const override { return eWhich == 10 ? long(kGainReduction) : -1; }
+    bool SupportsEditorViewControllers() override { return true; }
+
+    long OnSetup() override
+    {
+        const bool bSimple = m_bSimplifyPlugInsForSXMobix;
+        m_pFX = std::make_unique<CLimiterFX>(GetSampleRate(), NumOutputChannels(), 512, !bSimple, bSimple);
+        {
+            const UISyncManager::Session session(UISyncManager::SharedInstance(0));
+            m_Meters.Define(CLimiterFX::kInputLeft, "LimiterInputLeft", -60.0, 12.0, -60.0, kSyncPeak, 11.8);
+            m_Meters.Define(CLimiterFX::kInputRight, "LimiterInputRight", -60.0, 12.0, -60.0, kSyncPeak, 11.8);
+            m_Meters.Define(CLimiterFX::kOutputLeft, "LimiterOutputLeft", -60.0, 0.0, -60.0, kSyncPeak, 11.8);
+            m_Meters.Define(CLimiterFX::kOutputRight, "LimiterOutputRight", -60.0, 0.0, -60.0, kSyncPeak, 11.8);
+            m_Meters.Define(CLimiterFX::kReduction, "LimiterGainReduction", 0.0, 60.0, 0.0, kSyncMaximum);
+        }
+        m_pFX->m_pSyncValues = &m_Meters;
+        AddControllers(kParams);
+        ResetAllControllersToDefaultValue();
+        RegisterForTimedIdle();
+        if (bSimple) {
+            static constexpr EFaderRestrictions::TValue kFixed[] = {
+                { kGain - 1, 0.0f }, { kLookahead - 1, 0.5f }, { kSoftknee - 1, 1.0f }, { kRelease - 1, 500.0f }, { kOutputLevel - 1, 0.0f },
+                { kTruePeak - 1, 0.0f }, { kMode - 1, 0.0f }
+            };
+            ApplyFaderRestrictions({ 0, nullptr, long(std::size(kFixed)), nullptr, kFixed });
+        }
+        return 0;
+    }
+
+    void ControlChange(long lIndex) override
+    {
+        if (!m_pFX)
+            return;
+        const float f = CtrlValue(lIndex);
+        switch (lIndex) {
+        case kGain:        m_pFX->Coefficients(CLimiter::eCoeffInputGain, f); break;
+        case kLookahead:   m_pFX->Coefficients(CLimiter::eCoeffLookahead, f); break;
+        case kSoftknee:    m_pFX->Coefficients(CLimiter::eCoeffSoftKnee, f); break;
+        case kRelease:     m_pFX->Coefficients(CLimiter::eCoeffRelease, f); break;
+        case kOutputLevel: m_pFX->Coefficients(CLimiter::eCoeffOutputCeiling, f); break;
+        case kTruePeak:    m_pFX->Coefficients(CLimiter::eCoeffTruePeak, f); break;
+        case kMode:
+            // Each algorithm shows its own switch
+            SetControllerHidden(kSoftknee, f != 0.0f);
+            SetControllerHidden(kTruePeak, f == 0.0f);
+            AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+            m_pFX->Coefficients(CLimiter::eCoeffMode, f);
+            break;
+        default: return;
+        }
+        if (const long lDelay = m_pFX->GetProcessDelay(); m_lReportedDelay.Exchange(lDelay) != lDelay)
+            SetProcessDelayChanged();
+        SetRegionGate(m_pFX->RegionGate());
+    }
+
+    long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }
+
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        m_pFX->SetMetersActive(NumPlugInUsers() != 0);
+        m_pFX->Process(pInfo);
+    }
+    void OnReset() override
+    {
+        m_pFX->Reset();
+        BroadcastNotification(1001, nullptr, false);
+    }
+
+    void TimedIdle() override
+    {
+        const bool bPlays = MonotonicSeconds() - m_pFX->GetProcessStartTime() < 0.5;
+        const float fReduction = bPlays ? -m_pFX->GetGRPeakdB() : 0.0f;
+        m_fReduction = fReduction;
+        C* pShown = GetController(kGainReduction);
+        long lPosition = 0;
+        if (fReduction <= m_pFX->GetGRLimitdB())
+            pShown->SetValue(0.0f, 63, nullptr, -1, kSourceLibrary);
+        else if (pShown->MapValueToFaderPos(fReduction, lPosition))
+            pShown->SetFaderPosition(std::max(lPosition, 1L), 63, nullptr, -1, kSourceLibrary, false);
+    }
+    void UserIdle() override { BroadcastNotification(1000, KolxAdopt(KolxNumberWithFloat(m_fReduction)).Get(), false); }
+
+    void const* GetSyncValueInfo(void const* pID) override
+    {
+        const VXSyncValueIDCpp id(pID);
+        const long lChannel = id.GetChannel();
+        if (id.GetIndex() == 2)
+            return MeterInfo("Reduction", 0.0, 60.0, m_Meters.ID(CLimiterFX::kReduction), "dB", "GR");
+        if (lChannel < 0 || lChannel > 1)
+            return nullptr;
+        switch (id.GetIndex()) {
+        case 0: return MeterInfo("Input", -60.0, 12.0, m_Meters.ID(CLimiterFX::kInputLeft + unsigned(lChannel)), "dB");
+        case 1: return MeterInfo("Output", -60.0, 0.0, m_Meters.ID(CLimiterFX::kOutputLeft + unsigned(lChannel)), "dB");
+        default: return nullptr;
+        }
+    }
+
+    // Older settings
+    using CPlugInShell::CheckCompatibility;
+    bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions) override
+    {
+        const bool bFits = CheckCompatibility(header);
+        if (bFits && pConversions && header.count <= 11)
+            pConversions->push_back({ kGain, 80 });
+        return bFits;
+    }
+
+    using CPlugInShell::OnSetSettings;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
+    {
+        if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
+            return false;
+        tSetHeader header;
+        std::memcpy(&header, pBlob, sizeof header);
+        const auto set = [this](int iIndex, float f) { GetController(iIndex)->SetValue(f, C::kModeHostText, nullptr, -1, kSourceLibrary); };
+        float f = 0.0f;
+        if (header.count < 8) {
+            set(kMode, 0.0f);
+            set(kTruePeak, 0.0f);
+        } else if (header.count == 8 && GetValueFromSetting(pBlob, lSize, kTruePeak, f)) {      // one menu for both
+            set(kMode, f > 0.0f ? 1.0f : 0.0f);
+            set(kTruePeak, f == 2.0f ? 1.0f : 0.0f);
+        } else if (header.count == 11 && GetValueFromSetting(pBlob, lSize, kGain, f) && HasOldGain(11, f)) {
+            set(kGain, -20.0f + 0.5f * std::trunc((f + 20.0f) * 10.0f));
+        }
+        return true;
+    }
+
+    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut, void const* pBlob, long lSize) override
+    {
+        tSetHeader header{};
+        if (pBlob && lSize >= long(sizeof header))
+            std::memcpy(&header, pBlob, sizeof header);
+        float fGain = 0.0f;
+        GetValueFromSetting(pBlob, lSize, kGain, fGain);
+        for (TConvertAutoEvent event : vIn) {
+            if (event.index != kGain || event.flags & 1)
+                continue;
+            if (HasOldGain(long(header.count), fGain))
+                GetController(kGain)->MapValueToFaderPos(std::clamp(-20.0f + 0.5f * float(event.position), -20.0f, 20.0f), event.position);
+            vOut.push_back(event);
+        }
+        return true;
+    }
+
+private:
+    std::unique_ptr<CLimiterFX> m_pFX;
+    CSyncValues m_Meters{this};
+    TShared<float> m_fReduction{0.0f};
+    TShared<long> m_lReportedDelay{-1};
+};
+
+CPlugInShell* NewInstanceCLimiterShell() { return new CLimiterShell; }

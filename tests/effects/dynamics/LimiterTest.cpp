@@ -1,0 +1,127 @@
+#include "effects/dynamics/LimiterFX.h"
+#include "Run.h"
+#include <doctest/doctest.h>
+
+using L = CLimiter;
+
+struct TLimiter : CLimiterFX
+{
+    explicit TLimiter(float fGain = 0.0f, float fMode = 1.0f, float fTruePeak = 0.0f, float fLookahead = 2.0f, float fFs = 48000.0f)
+        : CLimiterFX(fFs, 2, 512, true, false)
+    {
+        Coefficients(L::eCoeffInputGain, fGain);
+        Coefficients(L::eCoeffMode, fMode);
+        Coefficients(L::eCoeffTruePeak, fTruePeak);
+        Coefficients(L::eCoeffLookahead, fLookahead);
+        Reset();
+    }
+};
+
+// How high a signal goes between its samples: sixteen points a sample through a long sinc
+static float TruePeak(const std::vector<float>& v)
+{
+    float fPeak = 0.0f;
+    for (size_t i = 64; i + 64 < v.size(); ++i)
+        for (int p = 0; p < 16; ++p) {
+            double d = 0.0;
+            for (int k = -31; k <= 32; ++k) {
+                const double x = k - p / 16.0;
+                d += v[i + size_t(k + 32) - 32] * (x == 0.0 ? 1.0 : std::sin(M_PI * x) / (M_PI * x) * std::pow(std::cos(M_PI * x / 66.0), 2));
+            }
+            fPeak = std::max(fPeak, float(std::abs(d)));
+        }
+    return fPeak;
+}
+
+TEST_CASE("Limiter: a single peak comes out at the ceiling, late by the latency, with its neighbours on the way down")
+{
+    for (const float fLookahead : { 0.0f, 1.0f, 2.0f, 10.0f }) {
+        CAPTURE(fLookahead);
+        TLimiter fx(0.0f, 1.0f, 0.0f, fLookahead);
+        std::vector<float> v(4000, 0.1f);
+        v[1000] = 4.0f;
+        const TSound out = Run(fx, { v, v });
+        const size_t uPeak = 1000 + size_t(fx.GetProcessDelay());
+        CHECK(fx.GetProcessDelay() == std::max(1L, long(fLookahead * 48.0f)));
+        CHECK(out[0][uPeak] == doctest::Approx(0.995f).epsilon(1e-4));
+        // Not clipped: the gain is as deep for the quiet samples around it
+        CHECK(out[0][uPeak + 1] < 0.1f * 0.3f);
+        CHECK(out[0][uPeak - size_t(fx.GetProcessDelay()) - 1] == doctest::Approx(0.1f));
+    }
+}
+
+TEST_CASE("Limiter: nothing passes the ceiling")
+{
+    const struct { char m_aWhat[40]; float m_fMode, m_fTruePeak, m_fFs; } aCases[] = {
+        { "legacy", 0, 0, 48000 }, { "precision", 1, 0, 48000 }, { "between the samples", 1, 1, 48000 }, { "between the samples, 96 kHz", 1, 1, 96000 },
+    };
+    // Noise has its true peaks anywhere; a sine at a quarter of the rate hits none of them with its samples
+    std::vector<float> vSine = Sine(6000, 0.0f, 0.0f);
+    for (size_t i = 0; i < vSine.size(); ++i)
+        vSine[i] = std::sin(float(M_PI) * (0.5f * float(i % 4) + 0.25f));
+    std::vector<float> vNoise = Noise(6000, 0.9f);
+    for (size_t i = 2; i < vNoise.size(); ++i)          // keeps to the audible half
+        vNoise[i] = 0.3f * vNoise[i] + 0.8f * vNoise[i - 1] - 0.2f * vNoise[i - 2];
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        TLimiter fx(9.0f, c.m_fMode, c.m_fTruePeak, 2.0f, c.m_fFs);
+        fx.Coefficients(L::eCoeffOutputCeiling, -6.0f);
+        fx.Reset();
+        const TSound out = Run(fx, { vSine, vNoise });
+        CHECK(Peak(out[0]) <= 0.5012f);
+        CHECK(Peak(out[1]) <= 0.5012f);
+        CHECK(Peak(out[0], 1000) > 0.3f);
+        if (c.m_fTruePeak > 0.0f) {
+            CHECK(TruePeak({ out[0].begin() + 300, out[0].end() }) <= 0.5012f);
+            CHECK(TruePeak({ out[1].begin() + 300, out[1].end() }) <= 0.5012f);
+        }
+    }
+}
+
+TEST_CASE("Limiter: the length of the blocks is not heard")
+{
+    std::vector<float> v = Noise(20000, 1.0f);
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] *= 1.5f + 1.5f * std::sin(float(i) / 900.0f);
+    for (const float fMode : { 0.0f, 1.0f, 2.0f }) {
+        TLimiter a(0.0f, fMode, fMode == 2.0f), b(0.0f, fMode, fMode == 2.0f);
+        CHECK(Difference(Run(a, { v, v }), Run(b, { v, v }, { 1, 64, 37, 300, 7 })) < 1e-5f);
+    }
+}
+
+TEST_CASE("Limiter: no click when a parameter moves")
+{
+    const struct { char m_aWhat[40]; L::eCoeffIndex m_eIndex; float m_fFrom, m_fTo; } aCases[] = {
+        { "gain", L::eCoeffInputGain, -12, 0 }, { "ceiling", L::eCoeffOutputCeiling, 0, -10 }, { "look-ahead", L::eCoeffLookahead, 2, 9 },
+        { "true peak", L::eCoeffTruePeak, 0, 1 }, { "algorithm", L::eCoeffMode, 1, 0 },
+    };
+    const std::vector<float> v = Sine(16384, 100.0f, 0.7f);
+    const float fSlope = 0.7f * 2.0f * float(M_PI) * 100.0f / 48000.0f;     // the steepest that the sine gets
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        TLimiter fx;
+        fx.Coefficients(c.m_eIndex, c.m_fFrom);
+        fx.Reset();
+        const auto half = [&](long lFrom) { return std::vector<float>(v.begin() + lFrom, v.begin() + lFrom + 8192); };
+        TSound out = Run(fx, { half(0), half(0) });
+        fx.Coefficients(c.m_eIndex, c.m_fTo);
+        const TSound after = Run(fx, { half(8192), half(8192) });
+        out[0].insert(out[0].end(), after[0].begin(), after[0].end());
+        float fJump = 0.0f;
+        for (size_t i = 8000; i < out[0].size(); ++i)
+            fJump = std::max(fJump, std::abs(out[0][i] - out[0][i - 1]));
+        CHECK(fJump < 2.0f * fSlope);
+    }
+}
+
+TEST_CASE("Limiter: the mobile host's small one keeps its delay in odd blocks and full scale")
+{
+    CLimiterFX fx(48000.0f, 2, 512, false, true);
+    fx.Reset();
+    std::vector<float> v = Sine(5000, 300.0f, 0.5f), vLoud = Sine(5000, 300.0f, 3.0f);
+    const TSound out = Run(fx, { v, v }, { 30, 64, 7 });
+    CHECK(fx.GetProcessDelay() == 20);
+    for (size_t i = 20; i < v.size(); ++i)
+        REQUIRE(out[0][i] == doctest::Approx(v[i - 20]).epsilon(1e-4));
+    CHECK(Peak(Run(fx, { vLoud, vLoud })[1]) <= 1.0f);
+}
