@@ -85,7 +85,7 @@ void CLimiter::Reset()
     m_CeilingGlide.Reset();
     m_fGain = m_fRatio = m_fStep = 1.0f;
     m_fEnvelope = 0.0f;
-    m_lPlaying = m_lFadingTo = m_lDelay;
+    m_Delay.Reset(m_lDelay);
     m_fBlockMinGain = m_fHeldMinGain = 1.0f;
     m_Stereo.Reset();
 }
@@ -202,37 +202,16 @@ void CLimiter::FollowEnvelope(const float* pPeaks, long lFrames, bool bSoftKnee)
     m_fBlockMinGain = fMin;
 }
 
-// A changed look-ahead cross-fades; the delayed signal ends up in the outputs
-void CLimiter::Fade(long lFrames)
-{
-    const long lLength = long(0.01f * m_pProcData.m_fFs);
-    const float fStep = 1.0f / float(lLength);
-    const long lFading = std::min(lFrames, lLength - m_lFaded);
-    for (TChannel& channel : m_vChannels) {
-        const float *pOld = channel.m_pNew - m_lPlaying, *pNew = channel.m_pNew - m_lFadingTo;
-        for (long i = 0; i < lFading; ++i)
-            channel.m_pOut[i] = pOld[i] + fStep * float(m_lFaded + i) * (pNew[i] - pOld[i]);
-        std::copy_n(pNew + lFading, lFrames - lFading, channel.m_pOut + lFading);
-    }
-    m_lFaded += lFading;
-    if (m_lFaded == lLength)
-        m_lPlaying = m_lFadingTo;
-}
-
 void CLimiter::WriteOutputs(long lFrames, float fMargin, bool bReduces)
 {
     const auto uFrames = Vec::TLen(lFrames);
-    const bool bFades = m_lPlaying != m_lFadingTo;
-    if (bFades)
-        Fade(lFrames);
-    const long lDelay = m_lFadingTo;
     const bool bMoves = m_CeilingGlide.Run(m_fCeiling, m_fGlide, m_Ramp.data(), lFrames);
     const float fCeiling = m_CeilingGlide.Value();
     const float* pGains = m_Gains.data();
     for (TChannel& channel : m_vChannels) {
         float* pOut = channel.m_pOut;
-        const float* pIn = bFades ? pOut : channel.m_pNew - lDelay;
-        if (!bReduces && !bFades) {
+        const float* pIn = m_Delay.Read(channel.m_pNew, pOut, lFrames);
+        if (!bReduces && !m_Delay.Fades()) {
             Vec::Copy(pIn, pOut, uFrames);
         } else {
             if (bReduces)
@@ -244,6 +223,7 @@ void CLimiter::WriteOutputs(long lFrames, float fMargin, bool bReduces)
         else if (fCeiling != 1.0f)
             Vec::Scale(pOut, fCeiling, pOut, uFrames);
     }
+    m_Delay.End(lFrames);
 }
 
 void CLimiter::Process()
@@ -251,10 +231,7 @@ void CLimiter::Process()
     const long lFrames = long(m_pProcData.m_lFrames);
     if (lFrames <= 0 || m_vChannels.empty())
         return;
-    if (m_lPlaying == m_lFadingTo && m_lPlaying != m_lDelay) {
-        m_lFadingTo = m_lDelay;
-        m_lFaded = 0;
-    }
+    m_Delay.Begin(m_lDelay, long(0.01f * m_pProcData.m_fFs));
     const bool bPrecision = m_lMode >= 1, bTruePeak = UsesTruePeak();
     TakeInputs(lFrames);
     for (TChannel& channel : m_vChannels) {
@@ -273,7 +250,7 @@ void CLimiter::Process()
         WriteOutputs(lFrames, 0.999999f, true);
         return;
     }
-    const long lAttack = std::max(m_lFadingTo - (bTruePeak ? CTruePeak::kDelay : 0), 1L);
+    const long lAttack = std::max(m_Delay.Delay() - (bTruePeak ? CTruePeak::kDelay : 0), 1L);
     const bool bTargets = FindTargets(lFrames, bTruePeak, lAttack);
     if (!bTargets && m_fGain > 1.0f - 1.2e-7f / m_fRelease)
         m_fGain = 1.0f;                                 // as close as the release gets

@@ -1,5 +1,6 @@
 #pragma once
 #include "dsp/Units.h"
+#include "dsp/blocks/DelayFade.h"
 #include "dsp/blocks/HistoryBuffer.h"
 #include "dsp/blocks/dynamics/Glide.h"
 #include "dsp/blocks/dynamics/TruePeak.h"
@@ -57,7 +58,6 @@ private:
     void FollowTargets(long lFrames, long lAttack);
     void FollowEnvelope(const float* pPeaks, long lFrames, bool bSoftKnee);
     void WriteOutputs(long lFrames, float fMargin, bool bReduces);
-    void Fade(long lFrames);
 
     std::vector<TChannel> m_vChannels;
     const long m_lMaxDelay;
@@ -75,7 +75,7 @@ private:
     CAlignedBuffer<float> m_Gains, m_Ramp;
     float m_fGain = 1.0f, m_fEnvelope = 0.0f;
     float m_fRatio = 1.0f, m_fStep = 1.0f;              // of the descent at hand: how deep, and its factor a sample
-    long m_lPlaying = 0, m_lFadingTo = 0, m_lFaded = 0; // delays, while a change cross-fades
+    CDelayFade m_Delay;
     TShared<float> m_fBlockMinGain{1.0f}, m_fHeldMinGain{1.0f};
     CHSXLimiter m_Stereo;
 };

@@ -118,6 +118,11 @@ void CNoisegateFX::RunGate(long lFrames)
     float fGain = m_fGain, fStep = m_fStep;
     long lHoldLeft = m_lHoldLeft, lAttackLeft = m_lAttackLeft;
     bool bOpen = m_bOpen;
+    if (bOpen && fOpen != m_fOpenBefore) {              // a new reduction while open: a jump would click
+        lAttackLeft = std::max(lAttack, long(0.005f * m_fFs));
+        fStep = (fOpen - fGain) / float(lAttackLeft);
+    }
+    m_fOpenBefore = fOpen;
     for (long i = 0; i < lFrames; ++i) {
         const bool bLoud = pEnvelope[i] > (bOpen ? fCloseBelow : fOpenAbove);
         if (bLoud) {

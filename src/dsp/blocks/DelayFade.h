@@ -1,0 +1,42 @@
+#pragma once
+#include <algorithm>
+
+// Reads streams with a delay whose changes cross-fade. Several streams may share one: Begin, then Read for each, then End.
+class CDelayFade
+{
+public:
+    void Reset(long lDelay) { m_lPlaying = m_lTo = lDelay; }
+    void Begin(long lDelay, long lFadeFrames)           // one change at a time
+    {
+        if (m_lPlaying == m_lTo && m_lTo != lDelay) {
+            m_lTo = lDelay;
+            m_lLength = std::max(lFadeFrames, 1L);
+            m_lDone = 0;
+        }
+    }
+    bool Fades() const { return m_lPlaying != m_lTo; }
+    long Delay() const { return m_lTo; }
+    long ShorterDelay() const { return std::min(m_lTo, m_lPlaying); }
+
+    // What was there Delay() frames before pNew: a place in the stream, or while it fades pFaded
+    const float* Read(const float* pNew, float* pFaded, long lFrames) const
+    {
+        if (!Fades())
+            return pNew - m_lTo;
+        const float fStep = 1.0f / float(m_lLength), *pOld = pNew - m_lPlaying, *pTo = pNew - m_lTo;
+        const long lFading = std::min(lFrames, m_lLength - m_lDone);
+        for (long i = 0; i < lFading; ++i)
+            pFaded[i] = pOld[i] + fStep * float(m_lDone + i) * (pTo[i] - pOld[i]);
+        std::copy_n(pTo + lFading, lFrames - lFading, pFaded + lFading);
+        return pFaded;
+    }
+    void End(long lFrames)
+    {
+        m_lDone += lFrames;
+        if (m_lDone >= m_lLength)
+            m_lPlaying = m_lTo;
+    }
+
+private:
+    long m_lPlaying = 0, m_lTo = 0, m_lLength = 1, m_lDone = 0;
+};

@@ -1,0 +1,245 @@
+#include "effects/dynamics/AdLimit.h"
+#include "platform/Clocks.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <stdexcept>
+
+CAdLimit::CAdLimit(float fFs, long lChannels, long lMaxFrames, bool bTruePeakCapable)
+    : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L), m_HighPass(int(std::max(lChannels, 1L)), 1, m_ProcData, false, false),
+      m_vChannels(size_t(lChannels <= kMaxChannels ? lChannels : throw std::logic_error("CAdLimit: lNumChannels > kMaxChannels"))),
+      m_Ramp(size_t(lMaxFrames)), m_Delayed(size_t(lMaxFrames)), m_DelayedBend(size_t(lMaxFrames)), m_bTruePeakCapable(bTruePeakCapable),
+      m_fGlide(SmoothingWeight(10.0f, fFs)), m_lTruePeakDelay(long(0.01f * fFs))
+{
+    m_HighPass.SetType(-1, 0, eBQHighPass, false);
+    m_HighPass.SetFrequency(-1, 0, 20.0f, true);
+    const long lHistory = long(0.2f * fFs) + 2;
+    for (TChannel& channel : m_vChannels) {
+        channel.m_Signal = CHistoryBuffer(lHistory, lMaxFrames);
+        channel.m_Bend = CHistoryBuffer(lHistory, lMaxFrames);
+        channel.m_pInputMeter = std::make_unique<CLevelMeter>(m_ProcData, 1, bTruePeakCapable);
+        channel.m_pOutputMeter = std::make_unique<CLevelMeter>(m_ProcData, 1, bTruePeakCapable);
+        if (bTruePeakCapable) {
+            channel.m_pTruePeak = std::make_unique<CLimiter>(m_ProcData, 1, true);
+            channel.m_pTruePeak->Coefficients(CLimiter::eCoeffLookahead, 10.0f);
+            channel.m_pTruePeak->Coefficients(CLimiter::eCoeffRelease, 2000.0f);
+            channel.m_pTruePeak->Coefficients(CLimiter::eCoeffTruePeak, 1.0f);
+        }
+    }
+}
+
+long CAdLimit::Coefficients(float fInputScale, float fGain, float fCeiling, float, float fLookahead, float fFs, float fTruePeak)
+{
+    bool bInRange = true;
+    const auto clamp = [&](float f, float fMin, float fMax) {
+        bInRange = bInRange && f >= fMin && f <= fMax;
+        return std::clamp(f, fMin, fMax);
+    };
+    m_fInputScale = GainFromDb(clamp(fInputScale, -100.0f, 100.0f));
+    m_fGaindB = clamp(fGain, 0.0f, 12.0f);
+    m_fGain = GainFromDb(m_fGaindB);
+    m_fCeiling = GainFromDb(clamp(fCeiling, -2.0f, 0.0f));
+    fLookahead = clamp(fLookahead, 20.0f, 200.0f);
+    fFs = clamp(fFs, 11000.0f, 200000.0f);
+    const bool bTruePeak = m_bTruePeakCapable && fTruePeak > 0.0f;
+    m_bTruePeak = bTruePeak;
+    m_lDelay = std::min(long(fFs * (fLookahead - (bTruePeak ? 10.0f : 0.0f)) / 1000.0f), long(0.2f * m_fFs));
+    for (TChannel& channel : m_vChannels) {
+        channel.m_pInputMeter->SetISP(fTruePeak > 0.0f);
+        channel.m_pOutputMeter->SetISP(fTruePeak > 0.0f);
+    }
+    return bInRange ? 0 : long(CLimiter::kOutOfRange);
+}
+
+void CAdLimit::Reset()
+{
+    m_HighPass.Reset();
+    for (TChannel& channel : m_vChannels) {
+        channel.m_Signal.Reset();
+        channel.m_Bend.Reset();
+        channel.m_InputGlide.Reset();
+        channel.m_GainGlide.Reset();
+        channel.m_CeilingGlide.Reset();
+        channel.m_Delay.Reset(m_lDelay);
+        channel.m_fPeak = channel.m_fLast = channel.m_fBlockPeak = 0.0f;
+        channel.m_lAge = 0;
+        channel.m_fShownPeak = 0.0f;
+        channel.m_pInputMeter->Reset();
+        channel.m_pOutputMeter->Reset();
+        if (channel.m_pTruePeak)
+            channel.m_pTruePeak->Reset();
+    }
+    m_bPlaysTruePeak = m_bTruePeak;
+    m_fSwitchGain = 1.0f;
+    m_lFilling = 0;
+    m_lLongestHalfWave = 0;
+}
+
+static float Bend(float fPeak) { return fPeak > 1.0f ? (fPeak - 1.0f) / fPeak : 0.0f; }
+
+// Every half-wave gets the factor of its own peak when it ends. One that is longer than the look-ahead plays while it lasts, with
+// the peak so far, which covers what plays.
+void CAdLimit::FindHalfWaves(TChannel& channel, const float* pSignal, float* pBend, long lFrames)
+{
+    const long lDelay = channel.m_Delay.ShorterDelay();
+    float fPeak = channel.m_fPeak, fLast = channel.m_fLast;
+    long lAge = channel.m_lAge;
+    Vec::Clear(pBend, Vec::TLen(lFrames));
+    for (long i = 0; i < lFrames; ++i) {
+        const float y = pSignal[i];
+        if (y * fLast <= 0.0f) {
+            if (fPeak > 1.0f) {
+                const long lUnplayed = std::min(lAge, lDelay);
+                std::fill_n(pBend + i - lUnplayed, lUnplayed, Bend(fPeak));
+                if (fPeak > channel.m_fBlockPeak)
+                    channel.m_fShownPeak = channel.m_fBlockPeak = fPeak;
+                if (lAge > m_lLongestHalfWave)
+                    m_lLongestHalfWave = lAge;
+            } else if (channel.m_fBlockPeak < 1.0f) {
+                channel.m_fShownPeak = channel.m_fBlockPeak = 1.0f;
+            }
+            fPeak = 0.0f;
+            lAge = 0;
+        }
+        const float f = std::abs(y);
+        fPeak = f > fPeak ? f : fPeak;
+        if (lAge >= lDelay)
+            pBend[i - lDelay] = Bend(fPeak);
+        ++lAge;
+        fLast = y;
+    }
+    channel.m_fPeak = fPeak;
+    channel.m_fLast = fLast;
+    channel.m_lAge = lAge;
+}
+
+void CAdLimit::Core(float* pIn, float* pOut, long lFrames, long lChannel)
+{
+    TChannel& channel = m_vChannels[size_t(lChannel)];
+    const auto uFrames = Vec::TLen(lFrames);
+    channel.m_Delay.Begin(m_lDelay, m_lTruePeakDelay);
+    float *pSignal = channel.m_Signal.Append(lFrames), *pBend = channel.m_Bend.Append(lFrames);
+    if (channel.m_InputGlide.Run(m_fInputScale, m_fGlide, m_Ramp.data(), lFrames))
+        Vec::Mul(pIn, m_Ramp.data(), pSignal, uFrames);
+    else
+        Vec::Scale(pIn, channel.m_InputGlide.Value(), pSignal, uFrames);
+    if (channel.m_GainGlide.Run(m_fGain, m_fGlide, m_Ramp.data(), lFrames))
+        Vec::Mul(pSignal, m_Ramp.data(), pSignal, uFrames);
+    else if (channel.m_GainGlide.Value() != 1.0f)
+        Vec::Scale(pSignal, channel.m_GainGlide.Value(), pSignal, uFrames);
+
+    FindHalfWaves(channel, pSignal, pBend, lFrames);
+    const float* pDelayed = channel.m_Delay.Read(pSignal, m_Delayed.data(), lFrames);
+    const float* pDelayedBend = channel.m_Delay.Read(pBend, m_DelayedBend.data(), lFrames);
+    channel.m_Delay.End(lFrames);
+    for (long i = 0; i < lFrames; ++i) {
+        const float x = pDelayed[i], y = x / (1.0f + pDelayedBend[i] * std::abs(x));
+        pOut[i] = y < -1.0f ? -1.0f : y > 1.0f ? 1.0f : y;
+    }
+    if (m_bPlaysTruePeak) {
+        channel.m_pTruePeak->SetInput(0, pOut);
+        channel.m_pTruePeak->SetOutput(0, pOut);
+        channel.m_pTruePeak->Process();
+    }
+    if (channel.m_CeilingGlide.Run(m_fCeiling, m_fGlide, m_Ramp.data(), lFrames))
+        Vec::Mul(pOut, m_Ramp.data(), pOut, uFrames);
+    else if (m_fCeiling != 1.0f)
+        Vec::Scale(pOut, m_fCeiling, pOut, uFrames);
+}
+
+void CAdLimit::SwitchTruePeak()
+{
+    m_bPlaysTruePeak = m_bTruePeak;
+    m_lFilling = m_bPlaysTruePeak ? m_lTruePeakDelay : 0;
+    for (TChannel& channel : m_vChannels) {
+        channel.m_Delay.Reset(m_lDelay);
+        channel.m_pTruePeak->Reset();
+    }
+}
+
+void CAdLimit::FadeSwitch(TProcessInfo* pInfo)
+{
+    const float fStep = 200.0f / m_fFs;                 // 5 ms
+    const bool bOut = m_bPlaysTruePeak != m_bTruePeak;
+    float fGain = m_fSwitchGain;
+    long lFilling = m_lFilling;
+    for (long i = 0; i < pInfo->m_lFrames; ++i) {
+        if (bOut)
+            fGain = std::max(fGain - fStep, 0.0f);
+        else if (lFilling > 0)
+            --lFilling;
+        else
+            fGain = std::min(fGain + fStep, 1.0f);
+        for (long c = 0; c < m_lNumOutputs; ++c)
+            if (pInfo->m_ppOutputs[c])
+                pInfo->m_ppOutputs[c][i] *= fGain;
+    }
+    m_fSwitchGain = fGain;
+    m_lFilling = lFilling;
+}
+
+long CAdLimit::OnProcess(TProcessInfo* pInfo)
+{
+    const long lFrames = pInfo->m_lFrames;
+    m_ProcData.BeginBlock(lFrames, pInfo->m_lPosition);
+    if (m_bPlaysTruePeak != m_bTruePeak && m_fSwitchGain == 0.0f)
+        SwitchTruePeak();
+    const auto measure = [&](CLevelMeter& meter, float* pBuffer) {
+        meter.SetInput(0, pBuffer);
+        meter.Process();
+    };
+    const bool bMeters = m_bMetersActive, bRemoveDC = m_bRemoveDC;
+    float *apIn[kMaxChannels] = {}, *apOut[kMaxChannels] = {};
+    for (long c = 0; c < m_lNumInputs; ++c) {
+        apIn[c] = pInfo->m_ppInputs[c] ? pInfo->m_ppInputs[c] : CGen::m_pNullBuf;
+        apOut[c] = pInfo->m_ppOutputs[c] ? pInfo->m_ppOutputs[c] : m_ProcData.m_pDummyBuf;
+        if (bMeters)
+            measure(*m_vChannels[size_t(c)].m_pInputMeter, apIn[c]);
+        m_HighPass.SetInput(c, apIn[c]);
+        m_HighPass.SetOutput(c, apOut[c]);
+    }
+    if (bRemoveDC)
+        m_HighPass.Process();
+    for (long c = 0; c < m_lNumInputs; ++c)
+        Core(bRemoveDC ? apOut[c] : apIn[c], apOut[c], lFrames, c);
+    if (m_bPlaysTruePeak != m_bTruePeak || m_fSwitchGain < 1.0f)
+        FadeSwitch(pInfo);
+    if (bMeters) {
+        for (long c = 0; c < m_lNumInputs; ++c)
+            measure(*m_vChannels[size_t(c)].m_pOutputMeter, apOut[c]);
+        Post(pInfo->m_lPosition + lFrames);
+    }
+    for (TChannel& channel : m_vChannels)
+        channel.m_fBlockPeak = 0.0f;
+    return lFrames;
+}
+
+static float PeakTodB(float fPeak) { return fPeak > 1e-20f ? 6.0206003f * std::log2(fPeak) : -400.0f; }
+
+void CAdLimit::Post(long lEnd)
+{
+    if (!m_pSyncValues || m_vChannels.empty())
+        return;
+    TChannel &left = m_vChannels.front(), &right = m_vChannels.back();
+    const bool bStereo = m_vChannels.size() == 2;
+    const float fIn = left.m_pInputMeter->GetAndResetPeak() + m_fGaindB, fOut = left.m_pOutputMeter->GetAndResetPeak();
+    const long lOut = lEnd - GetProcessDelay();
+    m_pSyncValues->Post(kInputLeft, fIn, lEnd);
+    m_pSyncValues->Post(kInputRight, bStereo ? right.m_pInputMeter->GetAndResetPeak() + m_fGaindB : fIn, lEnd);
+    m_pSyncValues->Post(kOutputLeft, fOut, lOut);
+    m_pSyncValues->Post(kOutputRight, bStereo ? right.m_pOutputMeter->GetAndResetPeak() : fOut, lOut);
+    m_pSyncValues->Post(kPeak, PeakTodB(std::max(float(left.m_fShownPeak), float(right.m_fShownPeak))), lEnd);
+}
+
+CAdLimit::TLevels const* CAdLimit::GetLevelsForUI()
+{
+    for (size_t c = 0; c < size_t(kMaxChannels); ++c) {
+        const bool bThere = c < m_vChannels.size();
+        m_Levels.m_aInput[c] = bThere ? m_vChannels[c].m_pInputMeter->GetPeak() + m_fGaindB : kNoLevel;
+        m_Levels.m_aOutput[c] = bThere ? m_vChannels[c].m_pOutputMeter->GetPeak() : kNoLevel;
+        m_Levels.m_aPeak[c] = PeakTodB(bThere ? float(m_vChannels[c].m_fShownPeak) : 0.0f);
+    }
+    m_Levels.m_fSecondsAgo = float(MonotonicSeconds() - m_dProcessStartTime);
+    m_Levels.m_fOptimalOffset = GetOptimalOffset();
+    m_Levels.m_uValid = 1;
+    return &m_Levels;
+}

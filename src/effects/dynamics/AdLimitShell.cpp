@@ -1,0 +1,198 @@
+#include "effects/dynamics/AdLimit.h"
+#include "effects/dynamics/MeterInfo.h"
+#include "framework/PlugInShell.h"
+#include "framework/TimedIdle.h"
+#include "params/CTRLMenu.h"
+#include "params/LinkRules.h"
+#include <algorithm>
+
+using C = CCTRLController;
+
+enum EAdLimitParam : int {
+    kInputScale = 1, kGain, kOutCeiling, kFixed, kLookahead, kRemoveDC, kOptimalLookahead, kGainReduction, kTruePeak, kApplyLookahead = 11, kNumParams
+};
+
+static constexpr TParamRow kParams[] = {
+    // index             kind                name                   short             unit  min  max  positions preset format
+    { kInputScale,       EParamKind::Linear, "Input Scale",         "Input",          "dB", -10, 10,  100, 0, "%f", { .plus = true } },
+    { kGain,             EParamKind::Linear, "Gain",                "Gain",           "dB", 0,   12,  120, 3, "%f", { .plus = true } },
+    { kOutCeiling,       EParamKind::Linear, "Out Ceiling",         "Ceilng",         "dB", -2,  0,   20,  0 },
+    { kFixed,            EParamKind::Fix,    "",                    "",               "",   0,   0,   0,   1 },
+    { kLookahead,        EParamKind::Linear, "Lookahead",           "Lookahead",      "ms", 20,  200, 180, 50, "%f", { .flags = C::kFlagTakenOver } },
+    { kRemoveDC,         EParamKind::OnOff,  "Remove DC",           "Rem DC",         "",   0,   0,   0,   1, "%f", { .softMute = true } },
+    { kOptimalLookahead, EParamKind::Linear, "Optimal Lookahead",   "Lookahead",      "ms", 0,   200, 200, 0, "%f", { .flags = 0x128290 } },
+    { kGainReduction,    EParamKind::Linear, "Gain Reduction",      "Gain Reduction", "dB", 0,   50,  100, 0, "%f", { .flags = 0x128290 } },
+    { kTruePeak,         EParamKind::OnOff,  "True Peak Detection", "TP Detection",   "",   0,   0,   0,   0 },
+};
+
+enum EProperty : long {                                 // what the editor is sent; left and right follow each other
+    kInputLevel = 1000, kOutputLevel = 1002, kFirstClears = 1004, kInputOver = 1008, kOutputOver = 1010, kInputPeakText = 1012, kOutputPeakText, kLastProperty = 1013
+};
+
+class CAdLimitShell final : public CPlugInShell, public CTimedIdleClient
+{
+public:
+    CAdLimitShell() : CPlugInShell("Adaptive Limiter", "AdLimit", nullptr, 0) { SetPluginInfo(EPlugInID(193), kHasEditor, s_pDynamicPath, nullptr); }
+    ~CAdLimitShell() override { UnregisterFromTimedIdle(); }
+
+    long GetNumControllers() const override { return kNumParams; }
+    long GetNumSavedControllers() const override { return kGainReduction + 2; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kGain, kOutCeiling }; }
+    long GetSpecialControl(TSpecialControl eWhich) const override { return eWhich == kControlGainReduction ? long(kGainReduction) : -1; }
+    bool SupportsEditorViewControllers() override { return true; }
+    long GetProcessDelay() override { return long(CtrlValue(kLookahead) * 0.001f * GetSampleRate()); }
+
+    long OnSetup() override
+    {
+        if (NumInputChannels() != NumOutputChannels())
+            return kErrChannelCounts;
+        m_pFX = std::make_unique<CAdLimit>(GetSampleRate(), NumInputChannels(), 512, true);
+        {
+            const UISyncManager::Session session(UISyncManager::SharedInstance(0));
+            m_Meters.Define(CAdLimit::kInputLeft, "AdLimiterInputLeft", -60.0, 12.0, -60.0, kSyncPeak, 11.8);
+            m_Meters.Define(CAdLimit::kInputRight, "AdLimiterInputRight", -60.0, 12.0, -60.0, kSyncPeak, 11.8);
+            m_Meters.Define(CAdLimit::kOutputLeft, "AdLimiterOutputLeft", -60.0, 0.0, -60.0, kSyncPeak, 11.8);
+            m_Meters.Define(CAdLimit::kOutputRight, "AdLimiterOutputRight", -60.0, 0.0, -60.0, kSyncPeak, 11.8);
+            m_Meters.Define(CAdLimit::kPeak, "AdLimiterGainReduction", 0.0, 60.0, 0.0, kSyncPeak, 11.8);
+        }
+        m_pFX->m_pSyncValues = &m_Meters;
+        AddControllers(kParams);
+        auto pApply = std::make_unique<CCTRLMenuToggle>("Apply Lookahead", "Apply", this, "", "");
+        pApply->SetFlag(0x100480);
+        AddController(kApplyLookahead, 0.0f, std::move(pApply));
+        NewDependency(std::make_unique<CDEPAutoOff>(this, kApplyLookahead, 0.0f, false));
+        ResetAllControllersToDefaultValue();
+        RegisterForTimedIdle();
+        return 0;
+    }
+
+    void ControllerChange(C*) override
+    {
+        m_pFX->Coefficients(CtrlValue(kInputScale), CtrlValue(kGain), CtrlValue(kOutCeiling), CtrlValue(kFixed), CtrlValue(kLookahead), GetSampleRate(),
+                            CtrlValue(kTruePeak));
+        SetRegionGate(m_pFX->RegionGate());
+    }
+
+    void ControlChange(long lIndex) override
+    {
+        switch (lIndex) {
+        case kLookahead:
+            SetProcessDelayChanged();
+            break;
+        case kRemoveDC:                                 // comes while the output is muted
+            if (m_pFX) {
+                m_pFX->SetDCRemoval(CtrlValue(kRemoveDC) == 1.0f);
+                OnReset();
+            }
+            break;
+        case kTruePeak:
+            GetController(kLookahead)->SetValue(CtrlValue(kLookahead), C::kModeHostText, nullptr, -1, kSourceLibrary);
+            break;
+        case kApplyLookahead:
+            if (CtrlValue(kApplyLookahead) != 0.0f)
+                GetController(kLookahead)->SetValue(CtrlValue(kOptimalLookahead), C::kModeHost, nullptr, -1, kSourceLibrary);
+            break;
+        }
+    }
+
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        m_pFX->SetMetersActive(NumPlugInUsers() != 0);
+        m_pFX->Process(pInfo);
+    }
+    void OnReset() override
+    {
+        m_pFX->SetDCRemoval(CtrlValue(kRemoveDC) == 1.0f);
+        ControllerChange(nullptr);                      // the sound starts with the values as they are
+        m_pFX->Reset();
+        BroadcastNotification(1002, nullptr, false);
+    }
+
+    void TimedIdle() override
+    {
+        CAdLimit::TLevels const& levels = *m_pFX->GetLevelsForUI();
+        const float fPeak = levels.m_fSecondsAgo > 1.0f ? 0.0f : std::max(levels.m_aPeak[0], levels.m_aPeak[1]);
+        GetController(kGainReduction)->SetValue(fPeak, 23, nullptr, -1, kSourceLibrary);
+        const float fOptimal = 1000.0f * levels.m_fOptimalOffset + (CtrlValue(kTruePeak) != 0.0f ? 10.0f : 0.0f);
+        GetController(kOptimalLookahead)->SetValue(std::clamp(fOptimal, 20.0f, 200.0f), 7, nullptr, -1, kSourceLibrary);
+    }
+
+    void UserIdle() override
+    {
+        if (!m_pFX)
+            return;
+        CAdLimit::TLevels levels = *m_pFX->GetLevelsForUI();
+        if (levels.m_fSecondsAgo > 1.0f)
+            levels.m_aInput[0] = levels.m_aInput[1] = levels.m_aOutput[0] = levels.m_aOutput[1] = -100.0f;
+        if (NumOutputChannels() == 1) {
+            levels.m_aInput[1] = levels.m_aInput[0];
+            levels.m_aOutput[1] = levels.m_aOutput[0];
+        }
+        if (!m_bIndicatorsCleared)
+            for (long i = 0; i < 4; ++i)
+                Tell(kFirstClears + i, kKolxFalse);
+        m_bIndicatorsCleared = true;
+        Show(levels.m_aInput, kInputLevel, kInputOver, kInputPeakText, m_fHeldInput);
+        Show(levels.m_aOutput, kOutputLevel, kOutputOver, kOutputPeakText, m_fHeldOutput);
+    }
+
+    void Notify(long lCode, void const* pData) override
+    {
+        if (lCode == 1000)
+            m_fHeldInput = -1e10f;
+        else if (lCode == 1001)
+            m_fHeldOutput = -1e10f;
+        else
+            CPlugInShell::Notify(lCode, pData);
+    }
+
+    void const* GetPropertyInfo(void const* pID) override
+    {
+        return IsOwnProperty(pID) ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true)) : CPlugInShell::GetPropertyInfo(pID);
+    }
+    void const* GetProperty(void const* pID) override { return IsOwnProperty(pID) ? nullptr : CPlugInShell::GetProperty(pID); }
+
+    void const* GetSyncValueInfo(void const* pID) override
+    {
+        const VXSyncValueIDCpp id(pID);
+        const long lChannel = id.GetChannel();
+        if (id.GetIndex() == 2)
+            return MeterInfo("Reduction", 0.0, 60.0, m_Meters.ID(CAdLimit::kPeak), "dB", "GR");
+        if (lChannel < 0 || lChannel > 1)
+            return nullptr;
+        switch (id.GetIndex()) {
+        case 0: return MeterInfo("Input", -60.0, 12.0, m_Meters.ID(CAdLimit::kInputLeft + unsigned(lChannel)), "dB");
+        case 1: return MeterInfo("Output", -60.0, 0.0, m_Meters.ID(CAdLimit::kOutputLeft + unsigned(lChannel)), "dB");
+        default: return nullptr;
+        }
+    }
+
+private:
+    static bool IsOwnProperty(void const* pID)
+    {
+        const long lMain = VXPropertyIDCpp(pID).GetMainID();
+        return lMain >= kInputLevel && lMain <= kLastProperty;
+    }
+    void Tell(long lProperty, void const* pValue) { BroadcastPropertyChange(MakePropertyID(lProperty), pValue, false); }
+
+    void Show(float const* pLevels, long lLevel, long lOver, long lText, TShared<float>& fHeld)
+    {
+        for (long c = 0; c < 2; ++c) {
+            if (pLevels[c] >= 0.0f)
+                Tell(lOver + c, kKolxTrue);
+            Tell(lLevel + c, KolxAdopt(KolxNumberWithFloat(pLevels[c])).Get());
+        }
+        const float fHighest = std::max(pLevels[0], pLevels[1]);
+        if (fHighest > -100.0f && fHighest > fHeld) {
+            fHeld = fHighest;
+            Tell(lText, KolxAdopt(KolxStringFormat("%2.1f dB", double(fHighest))).Get());
+        }
+    }
+
+    std::unique_ptr<CAdLimit> m_pFX;
+    CSyncValues m_Meters{this};
+    TShared<float> m_fHeldInput{-1e10f}, m_fHeldOutput{-1e10f};
+    bool m_bIndicatorsCleared = false;
+};
+
+CPlugInShell* NewInstanceCAdLimitShell() { return new CAdLimitShell; }

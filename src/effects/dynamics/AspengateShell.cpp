@@ -1,0 +1,38 @@
+#include "effects/dynamics/GateBaseShell.h"
+
+enum EAspengateParam : int { kThreshold = 1, kAttack, kHold, kRelease, kLookahead, kNumParams };
+
+static constexpr TParamRow kParams[] = {
+    // index      kind                name         short        unit  min   max   positions preset format
+    { kThreshold, EParamKind::Linear, "Threshold", "Threshold", "dB", -100, 0,    100, -20 },
+    { kAttack,    EParamKind::Linear, "Attack",    "Attack",    "ms", 0,    100,  100, 1 },
+    { kHold,      EParamKind::Linear, "Hold",      "Hold",      "ms", 0,    1000, 100, 0 },
+    { kRelease,   EParamKind::Linear, "Release",   "Release",   "ms", 0,    300,  100, 3 },
+    { kLookahead, EParamKind::Linear, "Lookahead", "Lookahead", "ms", 0,    20,   100, 0, "%f", { .flags = CCTRLController::kFlagTakenOver, .softMute = true } },
+};
+
+// The noise gate with most of it fixed
+class CAspengateShell final : public CGateBaseShell
+{
+public:
+    CAspengateShell() : CGateBaseShell("Vovor Gate", "AspGate", nullptr, 0) { SetPluginInfo(EPlugInID(180), kHasEditor | kFlag7, s_pLegacyPath, nullptr); }
+
+    long GetNumControllers() const override { return kNumParams; }
+    long GetProcessDelay() override { return long(CtrlValue(kLookahead) * (GetSampleRate() * 0.001f)); }
+    long OnSetup() override
+    {
+        MakeGate(false);
+        AddControllers(kParams);
+        ResetAllControllersToDefaultValue();
+        return 0;
+    }
+
+private:
+    void UpdateGate(CNoisegateFX& gate) override
+    {
+        gate.Coefficients(CtrlValue(kThreshold), -3.0f, -100.0f, CtrlValue(kAttack), CtrlValue(kHold), CtrlValue(kRelease), 20000.0f, 20.0f,
+                          CtrlValue(kLookahead), 0.0f, 0);
+    }
+};
+
+CPlugInShell* NewInstanceCAspengateShell() { return new CAspengateShell; }

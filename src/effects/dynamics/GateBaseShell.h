@@ -1,0 +1,35 @@
+#pragma once
+#include "dsp/blocks/dynamics/NoisegateFX.h"
+#include "effects/dynamics/SideChainLayouts.h"
+
+// What the plug-ins around the gate core share. Each computes the core's values in UpdateGate. Parameters that would click are
+// marked for soft muting and therefore arrive through ControlChange, all others before the next block.
+class CGateBaseShell : public CPlugInShell
+{
+public:
+    using CPlugInShell::CPlugInShell;
+
+    tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }
+    bool SupportsEditorViewControllers() override { return true; }
+    void ControllerChange(CCTRLController*) final
+    {
+        UpdateGate(*m_pFX);
+        SetRegionGate(m_pFX->GetRegionGate());
+    }
+    void ControlChange(long lIndex) override
+    {
+        if (m_pFX && GetController(int(lIndex))->m_bSoftMute)
+            ControllerChange(nullptr);
+    }
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override { m_pFX->Reset(); }
+
+protected:
+    void MakeGate(bool bKeyMix)
+    {
+        m_pFX = std::make_unique<CNoisegateFX>(GetSampleRate(), GetNumChannelsOnInputBus(1), NumOutputChannels(), GetMaxFrames(), bKeyMix);
+    }
+    virtual void UpdateGate(CNoisegateFX& gate) = 0;
+
+    std::unique_ptr<CNoisegateFX> m_pFX;
+};

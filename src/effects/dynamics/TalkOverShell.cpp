@@ -1,0 +1,54 @@
+#include "effects/dynamics/GateBaseShell.h"
+#include <algorithm>
+#include <cmath>
+
+enum ETalkOverParam : int { kDucking = 1, kAmount, kThreshold, kAttack, kHold, kRelease, kLookahead, kNumParams };
+
+static constexpr int kFlags = CCTRLController::kFlagTakenOver;
+static constexpr TParamRow kParams[] = {
+    // index      kind                name         short        unit  min  max    positions preset format
+    { kDucking,   EParamKind::OnOff,  "Ducking",   "Ducking",   "",   0,   0,     0,   1, "%f", { .flags = kFlags, .softMute = true } },
+    { kLookahead, EParamKind::OnOff,  "Lookahead", "Lookahead", "",   0,   0,     0,   0, "%f", { .flags = kFlags, .softMute = true } },
+    { kAmount,    EParamKind::Linear, "Amount",    "Amt",       "dB", 0,   20,    20,  20, "%f", { .plus = true, .flags = kFlags } },
+    { kThreshold, EParamKind::Linear, "Threshold", "Thr",       "dB", -60, 0,     60,  -35, "%f", { .flags = kFlags } },
+    { kAttack,    EParamKind::Linear, "Attack",    "Att",       "ms", 0,   500,   100, 100, "%f", { .flags = kFlags, .softMute = true } },
+    { kHold,      EParamKind::Linear, "Hold",      "Hold",      "ms", 0,   1000,  100, 750, "%f", { .flags = kFlags } },
+    { kRelease,   EParamKind::Poly,   "Release",   "Rel",       "ms", 0,   10000, 200, 200, "#2.1f",
+        { .digits = 2, .flags = kFlags, .exponent = 6, .linearShare = 0.02f } },
+};
+
+// Lowers the main signal under a side chain, which it adds to the output. With look-ahead both are late by the attack.
+class CTalkOverShell final : public CGateBaseShell
+{
+public:
+    CTalkOverShell() : CGateBaseShell("Ducker", "Ducker", nullptr, 0) { SetPluginInfo(EPlugInID(263), kFlag7, s_pDynamicPath, nullptr); }
+
+    long GetNumControllers() const override { return kNumParams; }
+    bool SupportsEditorViewControllers() override { return false; }
+    long GetProcessDelay() override
+    {
+        return LooksAhead() ? long(double(std::trunc(CtrlValue(kAttack))) * GetSampleRate() * 0.001) : 0;
+    }
+    long OnSetup() override
+    {
+        MakeGate(true);
+        AddControllers(kParams);
+        ResetAllControllersToDefaultValue();
+        return 0;
+    }
+
+private:
+    bool LooksAhead() const { return CtrlValue(kDucking) != 0.0f && CtrlValue(kLookahead) != 0.0f; }
+
+    void UpdateGate(CNoisegateFX& gate) override
+    {
+        const bool bDucks = CtrlValue(kDucking) != 0.0f;
+        const float fAttack = CtrlValue(kAttack), fLookahead = LooksAhead() ? std::trunc(fAttack) : 0.0f;
+        // The key has to pass its delay before the hold begins to count
+        gate.Coefficients(CtrlValue(kThreshold), -6.0f, bDucks ? CtrlValue(kAmount) : 0.0f, CtrlValue(kLookahead) != 0.0f ? fAttack : std::max(fAttack, 5.0f),
+                          CtrlValue(kHold) + fLookahead, CtrlValue(kRelease), 20000.0f, 20.0f, fLookahead, 0.0f, 0);
+        gate.DoDirectMix(!bDucks);
+    }
+};
+
+CPlugInShell* NewInstanceCTalkOverShell() { return new CTalkOverShell; }

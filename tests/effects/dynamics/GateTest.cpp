@@ -1,0 +1,69 @@
+#include "framework/TestHost.h"
+#include <doctest/doctest.h>
+#include <cstring>
+
+CPlugInShell* NewInstanceCNoisegateShell();
+CPlugInShell* NewInstanceCTalkOverShell();
+
+static float Play(CTestPlugIn& plugIn, float fMain, float fKey, int iBlocks = 100)
+{
+    for (size_t c = 0; c < plugIn.m_vIn.size(); ++c)
+        plugIn.m_vIn[c].assign(512, c < plugIn.m_vOut.size() ? fMain : fKey);
+    for (int i = 0; i < iBlocks; ++i)
+        plugIn.Run(512);
+    return plugIn.m_vOut[0][511];
+}
+
+TEST_CASE("Noise gate and ducker: what comes out while the key is quiet or loud")
+{
+    CTestPlugIn gate(NewInstanceCNoisegateShell()), ducker(NewInstanceCTalkOverShell());
+    CHECK(Play(gate, 0.5f, 0.01f) == doctest::Approx(0.5f * 1e-5f).epsilon(0.01));
+    CHECK(Play(gate, 0.5f, 0.9f) == doctest::Approx(0.5f));
+    gate->CtrlSetValue(14, 1.0f);                       // ducks by 20 dB
+    CHECK(Play(gate, 0.5f, 0.9f) == doctest::Approx(0.05f));
+    CHECK(Play(gate, 0.5f, 0.01f) == doctest::Approx(0.5f));
+
+    CHECK(Play(ducker, 0.5f, 0.001f, 200) == doctest::Approx(0.501f));
+    CHECK(Play(ducker, 0.5f, 0.2f) == doctest::Approx(0.05f + 0.2f));
+    ducker->CtrlSetValue(7, 1.0f);
+    CHECK(ducker->GetProcessDelay() == 4800);
+    ducker->CtrlSetValue(1, 0.0f);                      // off: a plain sum without delay
+    CHECK(ducker->GetProcessDelay() == 0);
+    CHECK(Play(ducker, 0.5f, 0.2f) == doctest::Approx(0.7f));
+}
+
+TEST_CASE("Noise gate: settings and automation from before the mode")
+{
+    CTestPlugIn gate(NewInstanceCNoisegateShell());
+    float aValues[12] = { 0, -30, -3, 6, 1, 0, 3, 20000, 20, 0, 0, 1 };
+    std::vector<char> vBlob(sizeof(tSetHeader) + sizeof aValues);
+    gate->GetSettings(nullptr, nullptr);
+    std::vector<char> vNow(size_t(gate->GetSettings(nullptr, nullptr)));
+    gate->GetSettings(vNow.data(), nullptr);
+    tSetHeader header;
+    std::memcpy(&header, vNow.data(), sizeof header);
+    header.size = uint32_t(vBlob.size());
+    header.count = 12;
+    header.version = 1;
+    std::memcpy(vBlob.data(), &header, sizeof header);
+    std::memcpy(vBlob.data() + sizeof header, aValues, sizeof aValues);
+    std::vector<TConvertAutoParam> vParams;
+    CHECK(gate->CheckCompatibility(vBlob.data(), long(vBlob.size()), &vParams));
+    CHECK(vParams.size() == 1);
+    CHECK(gate->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
+    CHECK(gate->CtrlValue(1) == -30.0f);
+    CHECK(gate->CtrlValue(14) == 1.0f);
+    CHECK(gate->CtrlValue(15) == -6.0f);
+
+    std::vector<TConvertAutoEvent> vIn(2), vOut;
+    vIn[0].index = vIn[1].index = 3;
+    vIn[0].position = 110;                              // 10 dB: ducking
+    vIn[1].position = 60;                               // -40 dB
+    CHECK(gate->ConvertLegacyAutomation(vIn, vOut, vBlob.data(), long(vBlob.size())));
+    REQUIRE(vOut.size() == 4);
+    const long aExpected[4][2] = { { 15, 90 }, { 14, 1 }, { 3, 60 }, { 14, 0 } };
+    for (size_t i = 0; i < 4; ++i) {
+        CHECK(vOut[i].index == aExpected[i][0]);
+        CHECK(vOut[i].position == aExpected[i][1]);
+    }
+}
