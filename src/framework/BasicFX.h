@@ -37,6 +37,7 @@ public:
     CBasicFXHost* GetHost() const { return m_pHost; }
     long GetNumInputs() const { return m_lNumInputs; }
     long GetNumOutputs() const { return m_lNumOutputs; }
+    long GetNumKeys() const { return m_lNumKeys; }
 
 protected:
     // For OnProcess: call Core for every channel, or once for the stereo pair. In the "MonoIn" forms input 0 feeds all

@@ -5,20 +5,28 @@
 #include <memory>
 #include <vector>
 
-// Lets a block effect sit in a graph of nodes
+// Lets a block effect sit in a graph of nodes. Its side-chain channels are the inputs behind the others; a missing one stays
+// missing, so that the effect finds another key.
 template <class T>
 class CBasicFXtoCGen : public CGen
 {
 public:
     CBasicFXtoCGen(CProcData& procData, std::unique_ptr<T> pFX)
         : CGen(procData), m_pFX(std::move(pFX)),
-          m_vInputs(size_t(m_pFX->GetNumInputs()), m_pNullBuf), m_vOutputs(size_t(m_pFX->GetNumOutputs()), m_pDummyBuf),
-          m_Info(0, 0, m_vInputs.data(), m_vOutputs.data()) {}
+          m_vInputs(size_t(m_pFX->GetNumInputs()), m_pNullBuf), m_vOutputs(size_t(m_pFX->GetNumOutputs()), m_pDummyBuf)
+    {
+        m_vInputs.resize(m_vInputs.size() + size_t(m_pFX->GetNumKeys()));
+        m_Info.m_ppInputs = m_vInputs.data();
+        m_Info.m_ppOutputs = m_vOutputs.data();
+    }
 
     using CGen::SetInput;
     using CGen::SetOutput;
     using CGen::Process;
-    void SetInput(long lIndex, float* pBuffer) override { Set(m_vInputs, lIndex, pBuffer ? pBuffer : m_pNullBuf); }
+    void SetInput(long lIndex, float* pBuffer) override
+    {
+        Set(m_vInputs, lIndex, pBuffer || lIndex >= m_pFX->GetNumInputs() ? pBuffer : m_pNullBuf);
+    }
     void SetOutput(long lIndex, float* pBuffer) override { Set(m_vOutputs, lIndex, pBuffer ? pBuffer : m_pDummyBuf); }
     void Reset() override { m_pFX->Reset(); }
     void Process() override

@@ -11,6 +11,7 @@ public:
     void Reset() override {}
     long OnProcess(TProcessInfo* pInfo) override
     {
+        m_ProcData.BeginBlock(pInfo->m_lFrames, 0);
         Bypass(pInfo, -1);
         return pInfo->m_lFrames;
     }

@@ -207,13 +207,14 @@ void CPlugInShell::Execute(TProcessInfo* pInfo)
     m_bInExecute.store(false, std::memory_order_release);
 }
 
-// A soft-muted change takes three blocks: one fades out, the change is made, the next fades in
+// A soft-muted change comes between a block that fades out and one that fades in. While a setting is being loaded it waits, and
+// the output stays silent.
 void CPlugInShell::RunBlock(TProcessInfo* pInfo)
 {
-    const bool bMute = m_bSoftMutePending && pInfo->m_lFrames > 0 && !SettingOperation();
+    const bool bPending = m_bSoftMutePending, bMute = bPending && pInfo->m_lFrames > 0;
     if (bMute)
         SoftMuteStart();
-    else if (!m_bSoftMutePending)
+    else if (!bPending)
         DoControlChange();
     OnExecute(pInfo);
     if (m_bOutputGainActive)
@@ -228,11 +229,9 @@ void CPlugInShell::RunBlock(TProcessInfo* pInfo)
 
 void CPlugInShell::DoControlChange()
 {
-    if (SettingOperation())
+    if (m_u32ControllerChanges.load(std::memory_order_relaxed) == 0 || SettingOperation())
         return;
     const uint32_t uChanges = m_u32ControllerChanges.exchange(0, std::memory_order_acq_rel);
-    if (uChanges == 0)
-        return;
     const bool bMuted = m_bSoftMutePending.Exchange(false);
     const long lRemembered = m_lRememberedControl.Exchange(-1);
     if (bMuted && uChanges == 1 && lRemembered >= 1) {
@@ -242,7 +241,7 @@ void CPlugInShell::DoControlChange()
     // More than one, or one whose mark is still under way: every parameter that waits for a mute
     if (bMuted || lRemembered >= 1)
         for (long i = 1; i < GetNumControllers(); ++i)
-            if (CCTRLController* pController = GetController(int(i)); pController && pController->m_bSoftMute)
+            if (CCTRLController* pController = ControllerAt(i); pController && pController->m_bSoftMute)
                 ControlChange(i);
     ControllerChange(nullptr);
 }
@@ -313,6 +312,9 @@ void CPlugInShell::SoftFadeAndMuteOutput(long lChannels, TProcessInfo* pInfo)
             Vec::RampMul(pInfo->m_ppOutputs[c], fStart, fStep, pInfo->m_ppOutputs[c], uFrames);
         }
         m_fCurrentGain = fTarget;                       // the target itself, so that unity is unity again
+    } else if (fTarget == 0.0f) {
+        for (long c = 0; c < lChannels; ++c)
+            Vec::Clear(pInfo->m_ppOutputs[c], uFrames); // whatever the plug-in put out, infinity too
     } else if (fTarget != 1.0f) {
         for (long c = 0; c < lChannels; ++c)
             Vec::Scale(pInfo->m_ppOutputs[c], fTarget, pInfo->m_ppOutputs[c], uFrames);

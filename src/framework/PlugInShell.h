@@ -379,8 +379,11 @@ protected:
 private:
     struct TEditor { KolxRef<KolxObject> m_pController; KolxRef<KolxObject const> m_pID; };
 
+    // By the host's 64-bit number; null for every number that is none of ours
+    CCTRLController* ControllerAt(long lIndex) const { return lIndex >= 0 && lIndex < GetNumControllers() ? GetController(int(lIndex)) : nullptr; }
     void CheckThread(char const* pWhat) const;          // in debug builds: host calls that belong on the main thread
     void ResetController(long lIndex, long lMode);
+    long LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary);
     bool ReadSetting(tSetHeader const& header, float const* pValues);
     void NotifyHost(long lCode);
     void SetNeed(TShared<bool>& bFlag, bool b, long lCode);

@@ -77,7 +77,7 @@ CCTRLController* CPlugInShell::GetController(int iIndex) const
 void CPlugInShell::IndexCtrlList()
 {
     for (long i = 1; i < GetNumControllers(); ++i)
-        if (CCTRLController* p = GetController(int(i)))
+        if (CCTRLController* p = ControllerAt(i))
             p->SetIndex(i);
 }
 
@@ -96,22 +96,22 @@ void CPlugInShell::ClearDependencies()
 
 void CPlugInShell::SetControllerEnabled(long lIndex, bool bEnabled)
 {
-    if (CCTRLController* p = GetController(int(lIndex)))
+    if (CCTRLController* p = ControllerAt(lIndex))
         bEnabled ? p->ClrFlag(CCTRLController::kFlagDisabled) : p->SetFlag(CCTRLController::kFlagDisabled);
 }
 bool CPlugInShell::ControllerEnabled(long lIndex) const
 {
-    CCTRLController const* p = GetController(int(lIndex));
+    CCTRLController const* p = ControllerAt(lIndex);
     return p && !p->CheckFlag(CCTRLController::kFlagDisabled);
 }
 void CPlugInShell::SetControllerHidden(long lIndex, bool bHidden)
 {
-    if (CCTRLController* p = GetController(int(lIndex)))
+    if (CCTRLController* p = ControllerAt(lIndex))
         bHidden ? p->SetFlag(CCTRLController::kFlagHidden) : p->ClrFlag(CCTRLController::kFlagHidden);
 }
 bool CPlugInShell::ControllerHidden(long lIndex) const
 {
-    CCTRLController const* p = GetController(int(lIndex));
+    CCTRLController const* p = ControllerAt(lIndex);
     return p && p->CheckFlag(CCTRLController::kFlagHidden);
 }
 
@@ -131,12 +131,12 @@ static void CopyText(char* pBuffer, unsigned long uSize, char const* pText)
 
 long CPlugInShell::CtrlGetRange(long l)
 {
-    CCTRLController const* p = GetController(int(l));
+    CCTRLController const* p = ControllerAt(l);
     return CtrlIsHostAccessible(p) ? p->GetMaxPosition() : 0;
 }
 long CPlugInShell::CtrlGetFlags(long l)
 {
-    CCTRLController const* p = GetController(int(l));
+    CCTRLController const* p = ControllerAt(l);
     return p ? p->GetFlags() | (m_lInfoFlags & kFlag21 ? 0x120 : 0) : 0x1000B0;
 }
 
@@ -148,57 +148,54 @@ static bool Highlight(CCTRLController* p, bool bOn)
 }
 bool CPlugInShell::CtrlSetUIHighlightFlag(long l)
 {
-    bool bAny = false;
-    for (long i = l < 0 ? 0 : l; i < (l < 0 ? GetNumControllers() : l + 1); ++i)
-        bAny = Highlight(GetController(int(i)), true) || bAny;
+    bool bAny = l >= 0 && Highlight(ControllerAt(l), true);
+    for (long i = 0; l < 0 && i < GetNumControllers(); ++i)
+        bAny = Highlight(ControllerAt(i), true) || bAny;
     return bAny;
 }
 bool CPlugInShell::CtrlClrUIHighlightFlag(long l)
 {
-    bool bAny = false;
-    for (long i = l < 0 ? 0 : l; i < (l < 0 ? GetNumControllers() : l + 1); ++i)
-        bAny = Highlight(GetController(int(i)), false) || bAny;
+    bool bAny = l >= 0 && Highlight(ControllerAt(l), false);
+    for (long i = 0; l < 0 && i < GetNumControllers(); ++i)
+        bAny = Highlight(ControllerAt(i), false) || bAny;
     return bAny;
 }
 
 void CPlugInShell::CtrlGetName(long l, char* pBuffer, unsigned long uSize)
 {
-    CtrlIsHostAccessible(GetController(int(l))) ? CtrlGetNameNoAccessCheck(l, pBuffer, uSize) : CopyText(pBuffer, uSize, "");
+    CtrlIsHostAccessible(ControllerAt(l)) ? CtrlGetNameNoAccessCheck(l, pBuffer, uSize) : CopyText(pBuffer, uSize, "");
 }
 void CPlugInShell::CtrlGetNameNoAccessCheck(long l, char* pBuffer, unsigned long uSize)
 {
-    if (CCTRLController const* p = GetController(int(l)))
+    if (CCTRLController const* p = ControllerAt(l))
         p->GetName(pBuffer, uSize);
     else
         CopyText(pBuffer, uSize, "");
 }
 void CPlugInShell::CtrlGetShortName(long l, char* pBuffer, unsigned long uSize)
 {
-    CCTRLController const* p = GetController(int(l));
+    CCTRLController const* p = ControllerAt(l);
     if (!CtrlIsHostAccessible(p)) {
         CopyText(pBuffer, uSize, "");
         return;
     }
     char const* pName = p->m_pShortName ? p->m_pShortName : p->m_pName;
     char const* pPrefix = !p->m_pNamePrefix ? "" : p->m_pShortNamePrefix ? p->m_pShortNamePrefix : p->m_pNamePrefix;
-    if (*pPrefix)
-        std::snprintf(pBuffer, uSize, "%s %s", pPrefix, pName);
-    else
-        CopyText(pBuffer, uSize, pName);
+    CopyText(pBuffer, uSize, (*pPrefix ? std::string(pPrefix) + " " + pName : std::string(pName)).c_str());
 }
 void CPlugInShell::CtrlGetPath(long l, char* pBuffer, unsigned long uSize)
 {
-    CtrlIsHostAccessible(GetController(int(l))) ? CtrlGetPathNoAccessCheck(l, pBuffer, uSize) : CopyText(pBuffer, uSize, "");
+    CtrlIsHostAccessible(ControllerAt(l)) ? CtrlGetPathNoAccessCheck(l, pBuffer, uSize) : CopyText(pBuffer, uSize, "");
 }
 void CPlugInShell::CtrlGetPathNoAccessCheck(long l, char* pBuffer, unsigned long uSize)
 {
-    CCTRLController const* p = GetController(int(l));
+    CCTRLController const* p = ControllerAt(l);
     CopyText(pBuffer, uSize, p && p->m_pPath ? p->m_pPath : "");
 }
 
 long CPlugInShell::CtrlGetValueString(long l, char* pBuffer, unsigned long uSize, long lPosition)
 {
-    if (CtrlIsHostAccessible(GetController(int(l))))
+    if (CtrlIsHostAccessible(ControllerAt(l)))
         return CtrlGetValueStringIntern(l, pBuffer, uSize, lPosition);
     CopyText(pBuffer, uSize, "");
     return -1;
@@ -206,7 +203,7 @@ long CPlugInShell::CtrlGetValueString(long l, char* pBuffer, unsigned long uSize
 long CPlugInShell::CtrlGetValueStringIntern(long l, char* pBuffer, unsigned long uSize, long lPosition)
 {
     CopyText(pBuffer, uSize, "");
-    CCTRLController* p = GetController(int(l));
+    CCTRLController* p = ControllerAt(l);
     if (!p)
         return -1;
     p->MapFaderPosToString(pBuffer, uSize, lPosition);
@@ -214,21 +211,21 @@ long CPlugInShell::CtrlGetValueStringIntern(long l, char* pBuffer, unsigned long
 }
 char const* CPlugInShell::CtrlGetShortValueString(long l, long lPosition)
 {
-    CCTRLController const* p = GetController(int(l));
+    CCTRLController const* p = ControllerAt(l);
     return p ? p->MapFaderPosToShortString(lPosition) : nullptr;
 }
 long CPlugInShell::CtrlGetUnitString(long l, char* pBuffer, unsigned long uSize)
 {
     CopyText(pBuffer, uSize, "");
-    if (CCTRLController* p = GetController(int(l)))
+    if (CCTRLController* p = ControllerAt(l))
         p->GetUnitString(pBuffer, uSize);
     return 0;
 }
 
-bool CPlugInShell::CtrlGetValue(long l, float& fValue) { return CtrlIsHostAccessible(GetController(int(l))) && CtrlGetValueIntern(l, fValue); }
+bool CPlugInShell::CtrlGetValue(long l, float& fValue) { return CtrlIsHostAccessible(ControllerAt(l)) && CtrlGetValueIntern(l, fValue); }
 bool CPlugInShell::CtrlGetValueIntern(long l, float& fValue) const
 {
-    CCTRLController const* p = GetController(int(l));
+    CCTRLController const* p = ControllerAt(l);
     if (p)
         fValue = p->GetValue();
     return p != nullptr;
@@ -239,43 +236,43 @@ float CPlugInShell::CtrlValue(long l) const
     CtrlGetValueIntern(l, fValue);
     return fValue;
 }
-long CPlugInShell::CtrlGetFaderPosition(long l) { return CtrlIsHostAccessible(GetController(int(l))) ? CtrlGetFaderPosIntern(l) : 0; }
+long CPlugInShell::CtrlGetFaderPosition(long l) { return CtrlIsHostAccessible(ControllerAt(l)) ? CtrlGetFaderPosIntern(l) : 0; }
 long CPlugInShell::CtrlGetFaderPosIntern(long l) const
 {
-    CCTRLController const* p = GetController(int(l));
+    CCTRLController const* p = ControllerAt(l);
     return p ? std::max(p->GetPosition(), 0L) : 0;
 }
 float CPlugInShell::CtrlGetPresetValue(long l)
 {
-    CCTRLController const* p = GetController(int(l));
+    CCTRLController const* p = ControllerAt(l);
     return CtrlIsHostAccessible(p) ? p->GetPresetValue() : 0.0f;
 }
 long CPlugInShell::CtrlGetPresetFaderPos(long l) const
 {
-    CCTRLController const* p = GetController(int(l));
+    CCTRLController const* p = ControllerAt(l);
     long lPosition = 0;
     return p && p->MapValueToFaderPos(p->GetPresetValue(), lPosition) ? lPosition : 0;
 }
 bool CPlugInShell::CtrlGetFaderPosEnabled(long l, long lPosition)
 {
-    CCTRLController const* p = GetController(int(l));
+    CCTRLController const* p = ControllerAt(l);
     return CtrlIsHostAccessible(p) && p->GetFaderPosEnabled(lPosition);
 }
 bool CPlugInShell::CtrlMapFaderPosToValue(long l, long lPosition, float& fValue)
 {
-    CCTRLController const* p = GetController(int(l));
+    CCTRLController const* p = ControllerAt(l);
     fValue = 0.0f;
     return CtrlIsHostAccessible(p) && p->MapFaderPosToValue(lPosition, fValue);
 }
 bool CPlugInShell::CtrlMapValueToFaderPos(long l, float fValue, long& lPosition)
 {
-    CCTRLController const* p = GetController(int(l));
+    CCTRLController const* p = ControllerAt(l);
     lPosition = 0;
     return CtrlIsHostAccessible(p) && p->MapValueToFaderPos(fValue, lPosition);
 }
 bool CPlugInShell::CtrlMapStringToFaderPos(long l, char const* pText, long& lPosition)
 {
-    CCTRLController* p = GetController(int(l));
+    CCTRLController* p = ControllerAt(l);
     lPosition = 0;
     return CtrlIsHostAccessible(p) && p->MapStringToFaderPos(pText, lPosition);
 }
@@ -283,7 +280,7 @@ bool CPlugInShell::CtrlMapStringToFaderPos(long l, char const* pText, long& lPos
 void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, EventSource eSource) { CtrlSetFaderPosition(l, lPosition, CCTRLController::kModeHost, eSource); }
 void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, long lMode, EventSource eSource)
 {
-    CCTRLController* p = GetController(int(l));
+    CCTRLController* p = ControllerAt(l);
     if (!CtrlIsHostAccessible(p) || p->CheckFlag(CCTRLController::kFlagFixed))
         return;
     m_bHostChange = true;
@@ -292,7 +289,7 @@ void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, long lMode, Even
 }
 bool CPlugInShell::CtrlSetValue(long l, float fValue)
 {
-    CCTRLController* p = GetController(int(l));
+    CCTRLController* p = ControllerAt(l);
     if (!p || p->CheckFlag(CCTRLController::kFlagFixed))
         return false;
     m_bHostChange = true;
@@ -303,7 +300,7 @@ bool CPlugInShell::CtrlSetValue(long l, float fValue)
 
 void CPlugInShell::CtrlSetNamePrefix(long l, char const* pPrefix, char const* pShortPrefix)
 {
-    if (CCTRLController* p = GetController(int(l))) {
+    if (CCTRLController* p = ControllerAt(l)) {
         p->m_pNamePrefix = pPrefix;
         p->m_pShortNamePrefix = pShortPrefix;
     }
@@ -318,7 +315,7 @@ void CPlugInShell::CtrlSetNamePrefix(std::vector<int> const& vIndices, char cons
 
 void CPlugInShell::ResetController(long l, long lMode)
 {
-    CCTRLController* p = GetController(int(l));
+    CCTRLController* p = ControllerAt(l);
     if (!p)
         return;
     if (p->GetMaxPosition() == 0 && p->CheckFlag(CCTRLController::kFlagPlaceholder))
@@ -341,7 +338,7 @@ void CPlugInShell::ResetAllControllersToDefaultValue()
 void CPlugInShell::ApplyFaderRestrictions(EFaderRestrictions const& r)
 {
     for (long i = 1; i < GetNumControllers(); ++i) {
-        CCTRLController* p = GetController(int(i));
+        CCTRLController* p = ControllerAt(i);
         if (p && std::find(r.m_pAllowed, r.m_pAllowed + r.m_lAllowed, i - 1) == r.m_pAllowed + r.m_lAllowed) {
             p->SetFlag(CCTRLController::kFlagHidden | CCTRLController::kFlagTakenOver);
             p->ClrFlag(CCTRLController::kFlagUnrestricted);
@@ -373,7 +370,7 @@ void CPlugInShell::RandomizeSetting(float fPercent)
 {
     const CSettingOperation operation(this);
     for (long i = 0; i < GetNumSavedControllers(); ++i)
-        if (CCTRLController* p = GetController(int(i)))
+        if (CCTRLController* p = ControllerAt(i))
             p->Deviate(fPercent, CCTRLController::kModeRule);
 }
 

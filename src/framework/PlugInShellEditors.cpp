@@ -140,8 +140,9 @@ bool CPlugInShell::CloseEditor(long l) { return CloseEditorWithID(NumberID(l).Ge
 bool CPlugInShell::CloseEditorView(void* pView) { return CloseEditorViewController(GetEditorViewControllerWithView(pView)); }
 void CPlugInShell::CloseAllEditorViewControllers()
 {
-    while (!m_vEditors.empty())
-        CPlugInShell::CloseEditorViewController(m_vEditors.back().m_pController.Get());
+    for (size_t i = m_vEditors.size(); i-- > 0;)
+        if (i < m_vEditors.size())                      // one that was registered twice is gone twice
+            CloseEditorViewController(m_vEditors[i].m_pController.Get());
 }
 
 void CPlugInShell::DisableEditor(bool)

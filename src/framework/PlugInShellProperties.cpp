@@ -27,7 +27,7 @@ static long PresetPosition(CCTRLController const& ctrl)
 
 void const* CPlugInShell::GetParameterInfo(long lID)
 {
-    CCTRLController const* p = GetController(int(lID));
+    CCTRLController const* p = ControllerAt(lID);
     if (!p)
         return nullptr;
     float fMin = 0.0f, fMax = 0.0f;
@@ -48,7 +48,7 @@ float CPlugInShell::GetParameterFloatingValue(long lID) { return CtrlValue(lID);
 
 __KolxString const* CPlugInShell::GetParameterStringValue(long lID)
 {
-    CCTRLController* p = GetController(int(lID));
+    CCTRLController* p = ControllerAt(lID);
     if (!p)
         return Lent("");
     const long lPosition = CtrlGetFaderPosIntern(lID);
@@ -75,7 +75,7 @@ void const* CPlugInShell::GetParameterValue(long lID)
 
 void const* CPlugInShell::GetParameterValueStrings(long lID)
 {
-    CCTRLController* p = GetController(int(lID));
+    CCTRLController* p = ControllerAt(lID);
     if (!p)
         return nullptr;
     VXPlugInUserDataCpp_ParameterValueStrings strings;
@@ -86,7 +86,7 @@ void const* CPlugInShell::GetParameterValueStrings(long lID)
 
 void const* CPlugInShell::GetParameterMenuItems(long lID)
 {
-    CCTRLController* p = GetController(int(lID));
+    CCTRLController* p = ControllerAt(lID);
     if (!p)
         return nullptr;
     VXPlugInUserDataCpp_ParameterMenuItems items;
@@ -113,7 +113,7 @@ void const* CPlugInShell::GetParameterMenuItems(long lID)
 
 void const* CPlugInShell::GetParameterState(long lID)
 {
-    CCTRLController const* p = GetController(int(lID));
+    CCTRLController const* p = ControllerAt(lID);
     if (!p)
         return nullptr;
     constexpr int kHiddenAndTaken = CCTRLController::kFlagHidden | CCTRLController::kFlagTakenOver;
@@ -126,20 +126,20 @@ static bool MayBeSet(CCTRLController const* p) { return p && !p->CheckFlag(CCTRL
 
 void CPlugInShell::SetParameterPositionValue(long lID, long lPosition)
 {
-    CCTRLController* p = GetController(int(lID));
+    CCTRLController* p = ControllerAt(lID);
     if (AcceptUserSideChanges() && MayBeSet(p))
         p->SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary, false);
 }
 void CPlugInShell::SetParameterFloatingValue(long lID, float fValue) { CtrlSetValue(lID, fValue); }
 void CPlugInShell::SetParameterStringValue(long lID, __KolxString const* pText)
 {
-    CCTRLController* p = GetController(int(lID));
+    CCTRLController* p = ControllerAt(lID);
     if (AcceptUserSideChanges() && MayBeSet(p) && pText && !pText->Text().empty())
         p->SetValueFromString(pText->Text().c_str(), CCTRLController::kModeHostText);
 }
 void CPlugInShell::SetParameterState(long lID, void const* pState)
 {
-    CCTRLController* p = GetController(int(lID));
+    CCTRLController* p = ControllerAt(lID);
     const VXPlugInUserDataCpp_ParameterState state(pState);
     if (!AcceptUserSideChanges() || !state.IsValid() || !p)
         return;
@@ -164,7 +164,7 @@ void const* CPlugInShell::GetPropertyInfo(void const* pID)
 void const* CPlugInShell::AnswerParameterQuestion(long lQuestion, void const* pCustomData)
 {
     const VXPlugInUserDataCpp_Dictionary arguments(pCustomData);
-    CCTRLController* p = arguments.IsValid() ? GetController(int(arguments.GetLong("parameterID"))) : nullptr;
+    CCTRLController* p = arguments.IsValid() ? ControllerAt(arguments.GetLong("parameterID")) : nullptr;
     if (!p)
         return nullptr;
     long lPosition = arguments.GetLong("position");
@@ -192,7 +192,7 @@ KolxRef<__KolxArray> CPlugInShell::BuildParameterTree(bool bWithSyncValues)
     const KolxReleaseScope scope;
     VXPlugInParameterTreeCreator creator;
     for (long i = 1; i < GetNumControllers(); ++i)
-        if (CCTRLController const* p = GetController(int(i)))
+        if (CCTRLController const* p = ControllerAt(i))
             creator.AddParameter(Text(p->m_pName).Get(), i, p->GetFlags());
     for (long i = 0; bWithSyncValues && i < 100; ++i) {
         const VXPlugInUserDataCpp_SyncValueInfo info(GetSyncValueInfo(MakeSyncValueID(i, 0)));
@@ -266,7 +266,7 @@ void CPlugInShell::Notify(long lCode, void const* pData)
     }
     case 2: case 3: {
         const long lID = LongFromKolxNumber(pData);
-        CCTRLController* p = lID >= 1 ? GetController(int(lID)) : nullptr;
+        CCTRLController* p = lID >= 1 ? ControllerAt(lID) : nullptr;
         if (p)
             p->ChangeMouseState(lCode == 2, nullptr, -1);
         break;

@@ -114,8 +114,20 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
         return kErrSetting;
     m_bSettingChangedPending = false;
     OnSettingWillChange();
-    struct TDidChange { CPlugInShell* m_p; ~TDidChange() { m_p->OnSettingDidChange(); } } didChange{ this };
+    long lStatus;
+    try {
+        lStatus = LoadSetting(pBlob, lSize, lFlags, pDictionary);
+    } catch (...) {
+        lStatus = 1;
+    }
+    OnSettingDidChange();
+    if (m_bSettingChangedPending.Exchange(false))
+        AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+    return lStatus;
+}
 
+long CPlugInShell::LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)
+{
     const long lHeader = long(sizeof(tSetHeader));
     if (!pBlob || UsesNonPSTSettings())
         return OnSetNonPSTSettings(pBlob, lSize, lFlags, pDictionary);
@@ -149,7 +161,7 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
                 lStatus = 0;
             if (lFlags & 1 << 0)
                 for (long i = 1; i < GetNumSavedControllers(); ++i)
-                    if (CCTRLController* p = GetController(int(i)); p && p->m_bLoadSetsPreset)
+                    if (CCTRLController* p = ControllerAt(i); p && p->m_bLoadSetsPreset)
                         p->SetPresetValue(p->GetValue());
             if (!(lFlags & 1 << 5) && lFlags & (1 << 0 | 1 << 1) && m_bIsOnBus)
                 SetControlsForBusUsage();
@@ -161,8 +173,6 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
     }
     if (lStatus == 0)
         m_bDirty = false;
-    if (m_bSettingChangedPending.Exchange(false))
-        AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     return lStatus;
 }
 
@@ -186,7 +196,7 @@ bool CPlugInShell::ReadSetting(tSetHeader const& header, float const* pValues)
     constexpr float kTolerance = 0.005f;
     long lCompared = 0, lDifferent = 0;
     for (long i = 1; i < lCount; ++i) {
-        CCTRLController const* p = GetController(int(i));
+        CCTRLController const* p = ControllerAt(i);
         if (!NeedsFixedValueCheck(p))
             continue;
         const float fNow = p->GetValue(), fDifference = std::abs(pValues[i] - fNow);
@@ -201,7 +211,7 @@ bool CPlugInShell::ReadSetting(tSetHeader const& header, float const* pValues)
     std::vector<int> vFirst;
     GetSyncCtrlIDs(vFirst);
     const auto Load = [&](long i) {
-        if (CCTRLController* p = GetController(int(i)))
+        if (CCTRLController* p = ControllerAt(i))
             p->SetValue(pValues[i], CCTRLController::kModeLoad, nullptr, -1, kSourceLibrary);
     };
     for (int i : vFirst)

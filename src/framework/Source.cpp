@@ -94,10 +94,7 @@ void CSource::Run(long lOffset, long lStride, F&& next)
 
 void CSource::Process(long lStride, long lCount, ICGen** ppSources)
 {
-    if (!ppSources)
-        return ProcessOne(lStride, lCount);
-    for (long i = 0; i < lCount; ++i)
-        static_cast<CSource*>(ppSources[i])->ProcessOne(lStride, i);
+    ProcessOne(lStride, RunGroup(lStride, lCount, ppSources));
 }
 
 void CSource::ProcessOne(long lStride, long lOffset)

@@ -121,4 +121,15 @@ TEST_CASE("Block effect as a node: unconnected channels are safe and the shared 
     node.Process();
     CHECK(aOut[63] == 1.0f);
     CHECK(CGen::m_pNullBuf[63] == 0.0f);
+
+    // A side chain joins the inputs; without one the effect listens to itself
+    CBasicFXtoCGen<CPlusOneFX> keyed(procData, std::make_unique<CPlusOneFX>(1, 1, 64, 1));
+    std::vector<float> vIn(64, 1.0f), vKey(64, 3.0f);
+    keyed.SetInput(0, vIn.data());
+    keyed.SetOutput(0, aOut);
+    keyed.Process();
+    CHECK(aOut[63] == 11.0f);
+    keyed.SetInput(1, vKey.data());
+    keyed.Process();
+    CHECK(aOut[63] == 31.0f);
 }

@@ -2,6 +2,7 @@
 #include "params/CTRLMenu.h"
 #include "params/ScaleControllers.h"
 #include <doctest/doctest.h>
+#include <cmath>
 #include <cstring>
 #include <functional>
 #include <stdexcept>
@@ -39,7 +40,7 @@ private:
     int m_iTo;
 };
 
-// Puts out ones, and notes which parameters it was told of
+// Puts out a constant, and notes which parameters it was told of
 class CTestShell final : public CPlugInShell
 {
 public:
@@ -57,14 +58,32 @@ public:
     void OnExecute(TProcessInfo* pInfo) override
     {
         for (long c = 0; c < NumOutputChannels(); ++c)
-            std::fill_n(pInfo->m_ppOutputs[c], pInfo->m_lFrames, 1.0f);
+            std::fill_n(pInfo->m_ppOutputs[c], pInfo->m_lFrames, m_fOut);
     }
     void OnReset() override {}
     void ControlChange(long lIndex) override { m_sChanges += std::to_string(lIndex) + (lIndex == kMuted ? "@" + std::to_string(CtrlValue(kMuted)).substr(0, 1) : "") + " "; }
     long GetNumControllers() const override { return kCount; }
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
+    {
+        if (m_fnLoad)
+            m_fnLoad();
+        return CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
+    }
+    long OnSetNonPSTSettings(void const*, long, long, __KolxDictionary*) override
+    {
+        m_fnLoad();
+        return 0;
+    }
+    void OnSettingDidChange() override
+    {
+        if (m_fnLoaded)
+            m_fnLoaded();
+    }
     std::string Take() { return std::exchange(m_sChanges, {}); }
 
     std::function<long()> m_fnSetup;
+    std::function<void()> m_fnLoad, m_fnLoaded;
+    float m_fOut = 1.0f;
     std::string m_sChanges;
 };
 
@@ -126,6 +145,52 @@ TEST_CASE("A soft-muted change comes between a block that fades out and one that
     run.Ends(1.0f, 1.0f);
 }
 
+TEST_CASE("While a setting is loaded a soft-muted change waits, in silence")
+{
+    CShellRun run;
+    run.Run(4);
+    std::vector<char> vSettings(size_t(run->GetSettings(nullptr, nullptr)));
+    run->GetSettings(vSettings.data(), nullptr);
+    run.Shell().m_fnLoad = [&] {
+        run->CtrlSetFaderPosition(kMuted, 5, kSourceUser);
+        run.Ends(0.75f, 0.0f);
+        run.Ends(0.0f, 0.0f);
+        CHECK(run.Shell().Take() == "");
+    };
+    CHECK(run->SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == 0);
+    run.Ends(0.0f, 0.0f);
+    CHECK(run.Shell().Take().find("2@0 ") != std::string::npos);
+    run.Ends(0.25f, 1.0f);
+}
+
+TEST_CASE("A load ends with its notices, in order, whatever the reader does")
+{
+    CShellRun run;
+    std::vector<char> vSettings(size_t(run->GetSettings(nullptr, nullptr))), vOther(40);
+    run->GetSettings(vSettings.data(), nullptr);
+    run.m_Host.TakeReports();
+    int iLoads = 0;
+    bool bThrows = false;
+    run.Shell().m_fnLoad = [&] {
+        run->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+        if (bThrows)
+            throw std::runtime_error("no");
+    };
+    run.Shell().m_fnLoaded = [&] {
+        ++iLoads;
+        // What the reader reports is held back to the end; a reader of its own format holds nothing back
+        CHECK((run.m_Host.TakeReports().find("-1:11 ") == std::string::npos) == (iLoads <= 2));
+    };
+    for (const bool b : { false, true }) {
+        bThrows = b;
+        CHECK(run->SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == (b ? 1 : 0));
+        CHECK(run.m_Host.TakeReports() == "-1:11 ");
+        CHECK(run->GetRestrictionMask() == 0xFFFFFFEF);
+    }
+    CHECK(run->SetSettings(vOther.data(), long(vOther.size()), 0, nullptr) == 1);
+    CHECK(iLoads == 3);
+}
+
 TEST_CASE("The output gain glides over one block and stays exact")
 {
     CShellRun run;
@@ -140,6 +205,11 @@ TEST_CASE("The output gain glides over one block and stays exact")
     run.Run(4);
     run.Run(4);
     CHECK(run.m_vOut[0][0] == 1.0f);
+    run->SetOutputGain(0.0f);
+    run.Run(4);
+    run.Shell().m_fOut = INFINITY;
+    run.Run(4);
+    CHECK(run.m_vOut[0][0] == 0.0f);                    // off is off
 }
 
 TEST_CASE("Missing buffers give silence")

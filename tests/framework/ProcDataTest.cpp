@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <stdexcept>
+#include <vector>
 
 TEST_CASE("Context: control rate and the most control blocks a block can have")
 {
@@ -82,6 +83,18 @@ TEST_CASE("Control source: glides, ramps and jumps")
     source.SetValue(6.0f, false);                       // and the next ramp starts from there
     Run(1);
     CHECK(aOut[0] == doctest::Approx(5.25f));
+
+    // The first of a group runs the others: each fills its own lane
+    CSource second(procData, 0);
+    float aLanes[4] = {};
+    ICGen* apGroup[] = { &source, &second };
+    source.SetValue(7.0f, true);
+    second.SetValue(8.0f, true);
+    source.SetOutput(0, aLanes);
+    second.SetOutput(0, aLanes);
+    procData.BeginBlock(64);
+    source.Process(2, 2, apGroup);
+    CHECK(std::vector<float>(aLanes, aLanes + 4) == std::vector<float>{ 7.0f, 8.0f, 7.0f, 8.0f });
 
     source.SetSubValue(1.0f, 0, true);
     source.SetSubValue(2.0f, 1, true);
