@@ -18,7 +18,7 @@ public:
     CAspengateShell() : CGateBaseShell("Vovor Gate", "AspGate", nullptr, 0) { SetPluginInfo(EPlugInID(180), kHasEditor | kFlag7, s_pLegacyPath, nullptr); }
 
     long GetNumControllers() const override { return kNumParams; }
-    long GetProcessDelay() override { return long(CtrlValue(kLookahead) * (GetSampleRate() * 0.001f)); }
+    long GetProcessDelay() override { return CNoisegateFX::LookaheadFrames(CtrlValue(kLookahead), GetSampleRate()); }
     long OnSetup() override
     {
         MakeGate(false);

@@ -37,7 +37,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kThreshold, kReduction, kDucking }; }
     short GetCurrentSettingsVersion() override { return 2; }
-    long GetProcessDelay() override { return long(CtrlValue(kLookahead) * 0.001f * GetSampleRate()); }
+    long GetProcessDelay() override { return CNoisegateFX::LookaheadFrames(CtrlValue(kLookahead), GetSampleRate()); }
 
     long OnSetup() override
     {

@@ -27,7 +27,7 @@ public:
     bool SupportsEditorViewControllers() override { return false; }
     long GetProcessDelay() override
     {
-        return LooksAhead() ? long(double(std::trunc(CtrlValue(kAttack))) * GetSampleRate() * 0.001) : 0;
+        return LooksAhead() ? CNoisegateFX::LookaheadFrames(std::trunc(CtrlValue(kAttack)), GetSampleRate()) : 0;
     }
     long OnSetup() override
     {

@@ -81,7 +81,7 @@ void CNoisegateFX::SetReleaseTime(float fMilliseconds) { m_fRelease = SmoothingW
 
 void CNoisegateFX::SetLookahead(float fMilliseconds)
 {
-    m_lLookAhead = long(std::clamp(fMilliseconds, 0.0f, 1000.0f) * 0.001f * m_fFs);
+    m_lLookAhead = LookaheadFrames(std::clamp(fMilliseconds, 0.0f, 1000.0f), m_fFs);
     m_pDelay->SetDelayTime(m_lLookAhead);
     if (m_pKeyDelay)
         m_pKeyDelay->SetDelayTime(m_lLookAhead);

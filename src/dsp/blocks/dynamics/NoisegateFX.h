@@ -25,11 +25,13 @@ public:
     void SetHoldTime(float fMilliseconds);
     void SetReleaseTime(float fMilliseconds);
     void SetLookahead(float fMilliseconds);
+    static long LookaheadFrames(float fMilliseconds, float fFs) { return long(fMilliseconds * 0.001f * fFs); }
     void SetKeylisten(float fAmount) { m_bKeyListen = fAmount > 0.0f; }
     void SetKeyFilter(float fHighCut, float fLowCut, int iMode);            // 20 and 20000 Hz switch their edge off
     void DoDirectMix(bool bOn) { m_bDirectMix = bOn; }  // with bKeyMix: the output is input and key, without a gate
     float GetEnv() const { return m_fGain; }
     long GetEnvState() const { return m_bOpen; }
+    float GetThreshold() const { return m_fOpenAbove; } // linear
 
 protected:
     // Turns the filtered key into the level that the thresholds are compared with

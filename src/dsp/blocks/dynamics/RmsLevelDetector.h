@@ -16,6 +16,7 @@ public:
     void SetOutput(float* pBuffer) override { m_pOut = pBuffer ? pBuffer : m_pDummyBuf; }
     void Reset() override { m_fCapacitor = -0.6f - m_Current.GetEquilibrium(); }        // -100 dB
     void Process() override;
+    static void ProcessPair(CRmsLevelDetector& a, CRmsLevelDetector& b);    // both in hardly more time than one; not in a row
 
     void SetScaleTodB(bool bOn) { m_bDb = bOn; }
     static constexpr float Sensivity() { return 0.006f; }                   // volts per dB
@@ -23,6 +24,9 @@ public:
     static constexpr float MinValue_dB() { return -100.0f; }
 
 private:
+    void TakeLogarithms();
+    void Finish();
+
     float *m_pIn = m_pNullBuf, *m_pOut = m_pDummyBuf;
     CThat2252CapCurrent m_Current;
     float m_fCapacitor = 0.0f;                          // volts

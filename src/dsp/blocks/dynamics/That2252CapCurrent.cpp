@@ -1,8 +1,6 @@
 #include "dsp/blocks/dynamics/That2252CapCurrent.h"
 #include <cmath>
 
-static constexpr int kPoints = 100;
-
 CThat2252CapCurrent::CThat2252CapCurrent(CProcData& procData, float fFarads, float fAmperes) : CHermiteTableLookUp(procData, kPoints, 1)
 {
     constexpr double kDiode = 2e-11, kThermal = 0.026;                      // saturation current, volts
@@ -26,4 +24,12 @@ CThat2252CapCurrent::CThat2252CapCurrent(CProcData& procData, float fFarads, flo
             pSteps[i] = fAbove;
     }
     FinalizeTable();
+    for (int i = 0; i < kPoints; ++i) {
+        const float *p = TableSpan().data() + i, fSlope = 0.5f * (p[2] - p[0]), fNextSlope = 0.5f * (p[3] - p[1]), fRise = p[2] - p[1];
+        float* c = m_aaCells[i];
+        c[0] = p[1];
+        c[1] = fSlope;
+        c[2] = 3.0f * fRise - 2.0f * fSlope - fNextSlope;
+        c[3] = fSlope + fNextSlope - 2.0f * fRise;
+    }
 }

@@ -10,6 +10,20 @@ public:
 
     float GetEquilibrium() const { return m_fEquilibrium; }                 // the voltage at which nothing flows
 
+    // ProcessSample for loops that wait for its result: the same curve from ready coefficients
+    float Step(float fVolts) const
+    {
+        constexpr float kScale = 0.5f * float(kPoints - 1);
+        float p = fVolts * kScale + kScale;
+        p = p > 0.0f ? (p < 2.0f * kScale ? p : 2.0f * kScale) : 0.0f;
+        const int i = int(p);
+        const float f = p - float(i), *c = m_aaCells[i];
+        return (c[3] * f + c[2]) * (f * f) + (c[1] * f + c[0]);
+    }
+
 private:
+    static constexpr int kPoints = 100;
+
+    float m_aaCells[kPoints][4];                        // a cubic between each two points
     float m_fEquilibrium;
 };

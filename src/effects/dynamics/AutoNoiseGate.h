@@ -1,0 +1,35 @@
+#pragma once
+#include "framework/Gen.h"
+#include "framework/ProcessInfo.h"
+
+namespace FX
+{
+// A gate for places that offer a threshold, a button to learn it and a choice of releases
+class AutoNoiseGate
+{
+public:
+    enum ReleaseMode : int { kFast = 0, kSlow = 1, kAutomatic = 2 };
+
+    virtual ~AutoNoiseGate() = default;
+    virtual void Process(TProcessInfo const& info) = 0;
+    virtual void Reset() = 0;
+    virtual void SetThreshold(float fDB) = 0;
+    virtual float GetThreshold() = 0;
+    virtual void StartLearnMode() = 0;                  // the threshold follows the noise until learning stops
+    virtual void StopLearnMode() = 0;
+    virtual void SetReleaseMode(ReleaseMode eMode) = 0;
+};
+}
+
+// The gate inside it, a node with main inputs followed by key inputs
+class INoisegate : public ICGen
+{
+public:
+    virtual bool IsOpen() = 0;
+    virtual void SetThreshold(float fDB) = 0;
+    virtual float GetThreshold() = 0;
+    virtual void SetReleaseTime(float fMilliseconds) = 0;
+    // See CNoisegateFX
+    virtual void Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold, float fRelease,
+                              float fHighCut, float fLowCut, float fLookAhead, float fKeyListen, int iFilterMode) = 0;
+};

@@ -1,0 +1,51 @@
+#include "effects/dynamics/AutoNoiseGateFX.h"
+#include "effects/dynamics/Noisegate.h"
+#include <stdexcept>
+
+AutoNoiseGateFX::AutoNoiseGateFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, std::unique_ptr<ILevelMeter> pMeter, std::unique_ptr<INoisegate> pGate)
+    : m_ProcData(lMaxFrames, fFs, 1L), m_pMeter(std::move(pMeter)), m_pGate(std::move(pGate)), m_lChannels(lInputs)
+{
+    if (lInputs != lOutputs)
+        throw std::invalid_argument("AutoNoiseGateFX: as many outputs as inputs are needed");
+    if (!m_pMeter)
+        m_pMeter = std::make_unique<CLevelMeter>(m_ProcData, lInputs, false);
+    if (!m_pGate)
+        m_pGate = std::make_unique<Noisegate>(m_ProcData, lInputs, lOutputs);
+    m_pGate->Coefficients(-50.0f, -5.0f, -120.0f, 3.0f, 0.0f, 3.0f, 20000.0f, 20.0f, 0.0f, 0.0f, 0);
+    m_pMeter->GetRMS();                                 // measures from now on
+}
+
+void AutoNoiseGateFX::Reset()
+{
+    m_pGate->Reset();
+    m_pMeter->Reset();
+}
+
+void AutoNoiseGateFX::SetInputsAndOutputs(TProcessInfo const& info)
+{
+    m_ProcData.BeginBlock(info.m_lFrames, info.m_lPosition);
+    for (long c = 0; c < m_lChannels; ++c) {
+        m_pMeter->SetInput(c, info.m_ppInputs[c]);
+        m_pGate->SetInput(c, info.m_ppInputs[c]);
+        m_pGate->SetInput(m_lChannels + c, info.m_ppInputs[c]);
+        m_pGate->SetOutput(c, info.m_ppOutputs[c]);
+    }
+}
+
+void AutoNoiseGateFX::SetDynamicReleaseTime()
+{
+    const ReleaseMode eMode = m_eReleaseMode;
+    const bool bFast = eMode == kFast || (eMode == kAutomatic && m_pMeter->GetRMS() - m_pGate->GetThreshold() > 6.0f);
+    m_pGate->SetReleaseTime(bFast ? 3.0f : 2000.0f);
+}
+
+void AutoNoiseGateFX::Process(TProcessInfo const& info)
+{
+    SetInputsAndOutputs(info);
+    m_pMeter->Process();
+    if (m_bLearns)
+        SetThreshold(m_pMeter->GetAndResetPeak() + 13.0f);
+    if (m_pGate->IsOpen())
+        SetDynamicReleaseTime();
+    m_pGate->Process();
+}

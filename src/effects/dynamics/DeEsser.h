@@ -1,0 +1,38 @@
+#pragma once
+#include "dsp/blocks/dynamics/RmsLevelDetector.h"
+#include "dsp/filters/BiquadChain.h"
+#include "framework/BasicFX.h"
+#include "platform/SyncValues.h"
+
+// Turns sibilance down. A filtered copy of the signal is measured, absolutely or against the whole signal; what it exceeds the
+// threshold by is taken off either the band alone or everything. Mono or stereo with one gain.
+class CDeEsser final : public CBasicFX
+{
+public:
+    enum eFilterMode : unsigned { kShelving, kBandStop };
+    enum EMeter : unsigned { kReduction = 0, kLevel = 16 };
+
+    CDeEsser(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
+
+    // dB below 0, dB, Hz, above 0: the output is what the detector hears, Hz, the whole signal is reduced. Audio thread.
+    // 1005 when a value was out of range and was clamped.
+    long Coefficients(float fMaxReduction, float fThreshold, float fFrequency, float fFilterSolo, float fFs, bool bWide, eFilterMode eMode, bool bAbsolute);
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+    CSyncValues const* m_pSyncValues = nullptr;         // where the meters go
+
+private:
+    void FindGains(long lFrames);
+
+    const long m_lChannels;
+    CProcData m_ProcData;
+    CBiquadChain m_Split;                               // each channel without its sibilance
+    CBiquadChain m_Filter;
+    CRmsLevelDetector m_FullBand, m_Band;
+    CAlignedBuffer<float> m_aRest[2], m_SideChain, m_Filtered, m_BandLevel, m_FullLevel;                    // then the gains
+    float m_fMaxReduction = 0.0f, m_fThreshold = 0.0f;  // dB
+    float m_fPlayedMaxReduction = 0.0f, m_fPlayedThreshold = 0.0f;          // they glide there over a block
+    bool m_bWide = false, m_bSolo = false, m_bAbsolute = false, m_bStarts = true, m_bReduces = false;
+    float m_fShownReduction = 0.0f, m_fShownLevel = -100.0f;                // of the last block, dB
+};
