@@ -1,0 +1,125 @@
+#include "effects/dynamics/DeEsserLegacy.h"
+#include "dsp/Units.h"
+#include <algorithm>
+#include <complex>
+
+static constexpr long kStep = 16;                       // frames between which the filters move
+static constexpr float kOnAbove = 1.4f, kOffBelow = 1.0f / 1.4f;            // of the whole signal's level
+
+CDeEsserLegacy::CDeEsserLegacy(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames)
+    : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames), m_fRelease(SmoothingWeight(160.0f, fFs)), m_fGlide(SmoothingWeight(10.0f, fFs / float(kStep)))
+{
+    Reset();
+}
+
+static CDeEsserLegacy::TBand DesignBand(float fHz, float fWidth, float fFs)
+{
+    const double x = M_PI * std::clamp(double(fHz), 20.0, std::min(20000.0, 0.49 * fFs)) / fFs, k = 1.0 / std::tan(x), q = 1.2 * fWidth * x * k;
+    const double a0 = k * k + k / q + 1.0, g = k / q / a0;
+    return { float(g), float((2.0 - 2.0 * k * k) / a0), float(1.0 - 2.0 * g) };
+}
+
+CDeEsserLegacy::TDesign CDeEsserLegacy::Design(TValues const& v, float fFs)
+{
+    const float fDeepest = GainFromDb(std::clamp(v.m_fSuppression, -20.0f, 0.0f));
+    return { DesignBand(v.m_fDetectorHz, 1.0f, fFs), DesignBand(v.m_fSuppressorHz, fDeepest, fFs), fDeepest - 1.0f,
+             v.m_fSensitivity < 0.0f ? 1.0f : 1.0f + 0.02f * std::min(v.m_fSensitivity, 1000.0f) };
+}
+
+long CDeEsserLegacy::Coefficients(TValues const& v, float fFs)
+{
+    bool bInRange = true;
+    const auto clamp = [&](float f, float fMin, float fMax) {
+        bInRange = bInRange && f >= fMin && f <= fMax;
+        return std::clamp(f, fMin, fMax);
+    };
+    fFs = clamp(fFs, 11000.0f, 200000.0f);
+    clamp(v.m_fSuppression, -20.0f, 0.0f);
+    clamp(v.m_fSensitivity, 0.0f, 1000.0f);
+    clamp(v.m_fSuppressorHz, 20.0f, 20000.0f);
+    clamp(v.m_fDetectorHz, 20.0f, 20000.0f);
+    const TDesign design = Design(v, fFs);
+    const TBand &d = design.m_Detector, &s = design.m_Suppressor;
+    const float fDetector = design.m_fSensitivity * d.m_fGain * d.m_fGain, fSuppressor = design.m_fDepth * s.m_fGain * s.m_fGain;
+    m_Target.m_vGain = TFloat4{ fDetector, fDetector, fSuppressor, fSuppressor };
+    m_Target.m_vA1 = TFloat4{ d.m_fA1, d.m_fA1, s.m_fA1, s.m_fA1 };
+    m_Target.m_vA2 = TFloat4{ d.m_fA2, d.m_fA2, s.m_fA2, s.m_fA2 };
+    m_vThreshold = Splat4(kOnAbove);
+    m_fInvSensitivity = 1.0f / design.m_fSensitivity;
+    m_fSmoothing = SmoothingWeight(clamp(v.m_fSmoothing, 0.0f, 50.0f), fFs);
+    m_eMonitor = EMonitor(int(clamp(v.m_fMonitor, 0.0f, 3.0f)));
+    return bInRange ? 0 : 1005;
+}
+
+void CDeEsserLegacy::Reset()
+{
+    m_First = m_Second = {};
+    m_vEnvelope = m_vCut = TFloat4{};
+    m_vThreshold = Splat4(kOnAbove);
+    m_bActive = false;
+    m_bStarts = true;
+}
+
+long CDeEsserLegacy::OnProcess(TProcessInfo* pInfo)
+{
+    if (m_lNumInputs != m_lNumOutputs || m_lNumInputs < 1 || m_lNumInputs > 2 || pInfo->m_lFrames <= 0)
+        return pInfo->m_lFrames;
+    const float *pL = pInfo->m_ppInputs[0], *pR = pInfo->m_ppInputs[m_lNumInputs - 1];
+    float *pOutL = pInfo->m_ppOutputs[0], *pOutR = pInfo->m_ppOutputs[m_lNumOutputs - 1];
+    if (m_bStarts)
+        m_Now = m_Target;
+    m_bStarts = false;
+    const TFloat4 vRelease = Splat4(m_fRelease), vSmoothing = Splat4(m_fSmoothing), vOn = Splat4(kOnAbove), vOff = Splat4(kOffBelow);
+    const TFloat4 vOne = Splat4(1.0f), vZero = {};
+    const EMonitor eMonitor = m_eMonitor;
+    TStage first = m_First, second = m_Second;
+    TFloat4 vEnvelope = m_vEnvelope, vThreshold = m_vThreshold, vCut = m_vCut;
+    for (long lFrom = 0; lFrom < pInfo->m_lFrames; lFrom += kStep) {
+        m_Now.m_vGain += m_fGlide * (m_Target.m_vGain - m_Now.m_vGain);
+        m_Now.m_vA1 += m_fGlide * (m_Target.m_vA1 - m_Now.m_vA1);
+        m_Now.m_vA2 += m_fGlide * (m_Target.m_vA2 - m_Now.m_vA2);
+        const TCoeffs c = m_Now;
+        for (long i = lFrom; i < std::min(lFrom + kStep, long(pInfo->m_lFrames)); ++i) {
+            const TFloat4 x = { pL[i], pR[i], pL[i], pR[i] };
+            const TFloat4 y1 = c.m_vGain * x - c.m_vA1 * first.m_v1 - c.m_vA2 * first.m_v2;
+            const TFloat4 y2 = y1 - first.m_v2 - c.m_vA1 * second.m_v1 - c.m_vA2 * second.m_v2;
+            const TFloat4 vBands = y2 - second.m_v2;
+            first = { y1, first.m_v1 };
+            second = { y2, second.m_v1 };
+
+            // Lanes: both inputs, both detectors
+            const TFloat4 vLevel = Abs4(__builtin_shufflevector(x, vBands, 0, 1, 4, 5)), vFalling = vEnvelope + vRelease * (vLevel - vEnvelope);
+            vEnvelope = vLevel > vEnvelope ? vLevel : vFalling;
+            const TFloat4 vInput = __builtin_shufflevector(vEnvelope, vEnvelope, 0, 1, 0, 1), vDetector = __builtin_shufflevector(vEnvelope, vEnvelope, 2, 3, 2, 3);
+            const auto bStandsOut = vDetector > vThreshold * vInput;
+            vThreshold = bStandsOut ? vOff : vOn;
+            vCut += vSmoothing * ((bStandsOut ? vOne : vZero) - vCut);
+            if (eMonitor == kSuppressor)
+                vCut = vOne;
+
+            const TFloat4 vSuppressed = __builtin_shufflevector(vBands, vBands, 2, 3, 2, 3);
+            TFloat4 vOut = x + vCut * vSuppressed;
+            if (eMonitor == kDetector)
+                vOut = vBands * m_fInvSensitivity;
+            else if (eMonitor == kSensitivity)
+                vOut *= vCut;
+            pOutR[i] = vOut[1];
+            pOutL[i] = vOut[0];
+        }
+    }
+    m_First = first;
+    m_Second = second;
+    m_vEnvelope = vEnvelope;
+    m_vThreshold = vThreshold;
+    m_vCut = vCut;
+    m_bActive = vThreshold[0] == kOffBelow || vThreshold[1] == kOffBelow;
+    return pInfo->m_lFrames;
+}
+
+float CDeEsserLegacy::GetResponse(TDesign const& design, bool bSuppressor, float fAngle)
+{
+    const TBand& band = bSuppressor ? design.m_Suppressor : design.m_Detector;
+    const std::complex<double> z1 = std::polar(1.0, -double(fAngle)), z2 = z1 * z1;
+    const std::complex<double> h = double(band.m_fGain) * (1.0 - z2) / (1.0 + double(band.m_fA1) * z1 + double(band.m_fA2) * z2);
+    return 20.0f * float(std::log10(std::max(std::abs(bSuppressor ? 1.0 + double(design.m_fDepth) * h : h), 1e-10)));
+}

@@ -1,0 +1,63 @@
+#include "dsp/Units.h"
+#include "effects/dynamics/DeEsser.h"
+#include "effects/dynamics/DeEsserLegacy.h"
+#include "Run.h"
+#include <doctest/doctest.h>
+
+// The level of one frequency, in dB
+static float LevelAt(const std::vector<float>& v, float fHz, size_t uFrom)
+{
+    double dRe = 0.0, dIm = 0.0;
+    for (size_t i = uFrom; i < v.size(); ++i) {
+        const double dWindow = 1.0 - std::cos(2.0 * M_PI * double(i - uFrom) / double(v.size() - uFrom)), dAngle = 2.0 * M_PI * fHz * double(i) / 48000.0;
+        dRe += v[i] * dWindow * std::cos(dAngle);
+        dIm += v[i] * dWindow * std::sin(dAngle);
+    }
+    return float(20.0 * std::log10(std::hypot(dRe, dIm) * 2.0 / double(v.size() - uFrom)));
+}
+
+TEST_CASE("De-esser: what is taken off the voice and the sibilance")
+{
+    using D = CDeEsser;
+    const struct { char m_aWhat[40]; float m_fMax, m_fThreshold; bool m_bWide, m_bAbsolute; D::eFilterMode m_eMode; float m_fLevel, m_fLow, m_fHigh; } aCases[] = {
+        { "below the threshold",           -12, 20,   false, true,  D::kShelving, 1.0f,  0,   0 },
+        { "the band alone",                -12, -60,  false, true,  D::kShelving, 1.0f,  0,   -12 },
+        { "everything",                    -12, -60,  true,  true,  D::kShelving, 1.0f,  -12, -12 },
+        { "no reduction allowed",          0,   -60,  true,  true,  D::kShelving, 1.0f,  0,   0 },
+        { "against the whole, loud",       -25, -30,  false, false, D::kBandStop, 1.0f,  0,   -25 },
+        { "against the whole, quiet",      -25, -30,  false, false, D::kBandStop, 0.01f, 0,   -25 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        D fx(48000.0f, 2, 2, nullptr, 512);
+        CHECK(fx.Coefficients(c.m_fMax, c.m_fThreshold, 6000, 0, 48000, c.m_bWide, c.m_eMode, c.m_bAbsolute) == 0);
+        fx.Reset();
+        std::vector<float> v = Sine(48000, 100.0f, 0.4f * c.m_fLevel), vHigh = Sine(48000, 6000.0f, 0.4f * c.m_fLevel);
+        if (c.m_eMode == D::kShelving)
+            vHigh = Sine(48000, 18000.0f, 0.4f * c.m_fLevel);               // well inside the shelf
+        for (size_t i = 0; i < v.size(); ++i)
+            v[i] += vHigh[i];
+        const float fHighHz = c.m_eMode == D::kShelving ? 18000.0f : 6000.0f;
+        const std::vector<float> out = Run(fx, { v, v }, { 512, 77 })[1];
+        CHECK(LevelAt(out, 100.0f, 24000) - LevelAt(v, 100.0f, 24000) == doctest::Approx(c.m_fLow).epsilon(0.02));
+        CHECK(std::abs(LevelAt(out, fHighHz, 24000) - LevelAt(v, fHighHz, 24000) - c.m_fHigh) < 1.0f);
+    }
+}
+
+TEST_CASE("Older de-esser: cuts where told while the band stands out, each channel for itself")
+{
+    const CDeEsserLegacy::TValues values = { -20, 50, 6000, 6000, 10, 0 };
+    CDeEsserLegacy fx(48000.0f, 2, 2, nullptr, 512);
+    CHECK(fx.Coefficients(values, 48000.0f) == 0);
+    fx.Reset();
+    const std::vector<float> vLow = Sine(48000, 200.0f, 0.5f), vHigh = Sine(48000, 6000.0f, 0.5f);
+    const TSound out = Run(fx, { vLow, vHigh }, { 512, 77 });
+    CHECK(LevelAt(out[0], 200.0f, 24000) == doctest::Approx(LevelAt(vLow, 200.0f, 24000)).epsilon(0.01));
+    CHECK(LevelAt(out[1], 6000.0f, 24000) == doctest::Approx(LevelAt(vHigh, 6000.0f, 24000) - 20.0f).epsilon(0.01));
+    CHECK(fx.GetActivity());
+
+    const CDeEsserLegacy::TDesign design = CDeEsserLegacy::Design(values, 48000.0f);
+    const float fAngle = 2.0f * float(M_PI) * 6000.0f / 48000.0f;
+    CHECK(CDeEsserLegacy::GetResponse(design, true, fAngle) == doctest::Approx(-20.0f).epsilon(0.01));
+    CHECK(std::abs(CDeEsserLegacy::GetResponse(design, false, fAngle)) < 0.01f);
+}
