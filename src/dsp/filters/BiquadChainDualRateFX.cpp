@@ -44,6 +44,8 @@ long CBiquadChainDualRateFX::OnProcess(TProcessInfo* pInfo)
         m_ProcData.BeginBlock(iFrames, m_lPosition);
     }
     for (long c = 0; c < iChannels; ++c) {
+        if (bDouble && !pInfo->m_ppInputs[c])           // else it would filter its own last block again
+            Vec::Clear(ppIn[c], 2ul * (unsigned long)iFrames);
         chain.SetInput(c, ppIn[c]);
         chain.SetOutput(c, m_vBypass[size_t(c)] ? nullptr : ppOut[c]);
     }

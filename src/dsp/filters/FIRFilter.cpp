@@ -15,13 +15,26 @@ CFIRFilter::CFIRFilter(CProcData& procData, long lIRMode, long lNumInputs, long 
     : CGen(procData), m_lIRMode(lIRMode), m_lNumInputs(CheckInputs(lNumInputs)), m_lNumOutputs(lNumOutputs),
       m_lLongestIR(std::max(lLongestIR, 1L)), m_vInputs(size_t(lNumInputs), m_pNullBuf),
       m_vOutputs(size_t(std::max(lNumInputs, lNumOutputs)), m_pDummyBuf),
-      m_vSlots(size_t(lIRMode == kOneForAll ? 1 : lIRMode == kSeparate ? lNumInputs : lIRMode == kMatrix ? lNumInputs * lNumOutputs : 0)),
       m_LoaderFFT(OrderFor(m_lLongestIR)), m_lFadeLength(long(procData.m_fFs * 0.005f)), m_lUpdateInterval(long(procData.m_fFs * 0.05f)),
       m_vHistory(size_t(lNumInputs)), m_vResult(2 * (kFIRSegment + 32)), m_vSpectrum(2 * kFIRSegment),
       m_vTails(2 * m_vOutputs.size() * kFIRSegment), m_vTailReady(2 * m_vOutputs.size())
 {
     for (CFIRHistory& history : m_vHistory)
         history.Setup(m_lLongestIR);
+    const long lSlots = lIRMode == kOneForAll ? 1 : lIRMode == kSeparate ? lNumInputs : lIRMode == kMatrix ? lNumInputs * lNumOutputs : 0;
+    m_vSlots.reserve(size_t(lSlots));
+    for (long i = 0; i < lSlots; ++i)
+        m_vSlots.emplace_back(m_lLongestIR);
+    m_vTaps.reserve(size_t(m_lLongestIR));
+    m_vSplit.reserve(size_t(1) << OrderFor(m_lLongestIR));
+    m_vPower.reserve(m_vSplit.capacity() / 2 + 1);
+}
+
+CFIRFilter::TSlot::TSlot(long lLongestIR)
+{
+    m_vRaw.reserve(size_t(lLongestIR));
+    for (std::unique_ptr<TFIRResponse>* p : { &m_pSpare, &m_pLoaded, &m_pActive, &m_pIncoming })
+        *p = std::make_unique<TFIRResponse>(lLongestIR);
 }
 
 void CFIRFilter::SetInput(long lIndex, float* pBuffer)
@@ -157,7 +170,7 @@ const float* CFIRFilter::Convolve(long lOut, bool bIncoming, bool bWhole, long l
     for (long i = lFirstInput; i < lEndInput; ++i) {
         const TSlot& slot = m_vSlots[size_t(m_lIRMode == kMatrix ? i * m_lNumOutputs + lOut : m_lIRMode == kSeparate ? i : 0)];
         const TFIRResponse* pResponse = (bIncoming && slot.m_bFades ? slot.m_pIncoming : slot.m_pActive).get();
-        if (!pResponse)
+        if (!pResponse->m_lLength)
             continue;
         const CFIRHistory& history = m_vHistory[size_t(i)];
         const bool bHead = !bWhole || pResponse->IsShort();

@@ -9,7 +9,8 @@
 
 // Convolves up to 16 inputs with impulse responses, without delay. The responses are shortened, faded at their ends, mixed with
 // the dry signal and brought to one level; all that happens on the thread that sets them. The audio thread picks whole
-// responses up and crossfades to them.
+// responses up and crossfades to them. Nothing allocates after construction, so responses may be set on the audio thread
+// itself, as long as no other thread changes the filter meanwhile.
 class CFIRFilter : public CGen
 {
 public:
@@ -49,10 +50,12 @@ public:
 private:
     struct TSlot
     {
+        explicit TSlot(long lLongestIR);
         // The loader's
         std::vector<float> m_vRaw;
         long m_lPeakPos = 0;
-        // Crosses under m_HandOver; the loader frees what comes back
+        std::unique_ptr<TFIRResponse> m_pSpare;
+        // Crosses under m_HandOver
         std::unique_ptr<TFIRResponse> m_pLoaded;
         bool m_bFresh = false;
         // The audio thread's
@@ -61,9 +64,9 @@ private:
     };
 
     static unsigned OrderFor(long lLength);             // of the transform that shows a response's spectrum
-    std::vector<float> Prepare(const TSlot& slot) const;
-    float ScaleFor(const std::vector<float>& vTaps) const;
-    std::vector<double> PowerSpectrum(const std::vector<float>& vTaps, unsigned uOrder) const;
+    void Prepare(const TSlot& slot);                    // into m_vTaps
+    float Scale();                                      // for m_vTaps
+    void PowerSpectrum(unsigned uOrder);                // of m_vTaps, into m_vPower
     void Load(TSlot& slot);
     template <class T> void Change(T& setting, T value);
 
@@ -80,7 +83,9 @@ private:
     float m_fRelLength = 1.0f, m_fRelWindowWidth = 0.1f, m_fMix = 1.0f;
     long m_lAutoScaleMode = kPeak;
     float m_fScaleMin = 200.0f, m_fScaleMax = 5000.0f, m_fScaleSmoothing = 4.0f;
-    mutable CLibFFT m_LoaderFFT;
+    CLibFFT m_LoaderFFT;
+    std::vector<float> m_vTaps, m_vSplit;
+    std::vector<double> m_vPower;
 
     std::mutex m_HandOver;                              // held for pointer swaps only; the audio thread just tries it
     TShared<bool> m_bFresh{false};

@@ -5,7 +5,7 @@
 #include <bit>
 #include <cmath>
 
-unsigned CFIRFilter::OrderFor(long lLength) { return std::max(8u, unsigned(std::bit_width(size_t(lLength - 1)))); }
+unsigned CFIRFilter::OrderFor(long lLength) { return std::max(kFIROrder, unsigned(std::bit_width(size_t(lLength - 1)))); }
 
 template <class T>
 void CFIRFilter::Change(T& setting, T value)
@@ -47,66 +47,63 @@ void CFIRFilter::SetIR(long lIn, long lOut, long lLength, long lPeakPos, float c
 
 void CFIRFilter::Load(TSlot& slot)
 {
-    const std::vector<float> vTaps = Prepare(slot);
-    auto pNew = std::make_unique<TFIRResponse>(vTaps.data(), long(vTaps.size()), m_LoaderFFT);
-    {
-        const std::lock_guard<std::mutex> lock(m_HandOver);
-        slot.m_pLoaded.swap(pNew);
-        slot.m_bFresh = true;
-        m_bFresh = true;
-    }
+    Prepare(slot);
+    slot.m_pSpare->Set(m_vTaps.data(), long(m_vTaps.size()), m_LoaderFFT);
+    const std::lock_guard<std::mutex> lock(m_HandOver);
+    slot.m_pLoaded.swap(slot.m_pSpare);
+    slot.m_bFresh = true;
+    m_bFresh = true;
 }
 
-std::vector<float> CFIRFilter::Prepare(const TSlot& slot) const
+void CFIRFilter::Prepare(const TSlot& slot)
 {
     const long lLength = long(slot.m_vRaw.size()), lPeak = long(m_fRelLength * float(slot.m_lPeakPos));
     if (m_fMix == 0.0f || lLength == 0) {               // only the dry signal
-        std::vector<float> vTaps(size_t(lPeak + 1));
-        vTaps[size_t(lPeak)] = 1.0f - m_fMix;
-        return vTaps;
+        m_vTaps.assign(size_t(lPeak + 1), 0.0f);
+        m_vTaps[size_t(lPeak)] = 1.0f - m_fMix;
+        return;
     }
     // Both sides of the peak shrink alike. The ends fade in straight lines.
     const long lKept = long(m_fRelLength * float(lLength - 1)) + 1;
-    std::vector<float> vTaps(size_t(std::max(lKept, lPeak + 1)));
-    std::copy_n(&slot.m_vRaw[size_t(slot.m_lPeakPos - lPeak)], lKept, vTaps.data());
+    m_vTaps.assign(size_t(std::max(lKept, lPeak + 1)), 0.0f);
+    std::copy_n(&slot.m_vRaw[size_t(slot.m_lPeakPos - lPeak)], lKept, m_vTaps.data());
     const long lIn = std::min(long(m_fRelWindowWidth * m_fRelLength * float(slot.m_lPeakPos)), lKept);
     const long lOut = std::min(long(m_fRelWindowWidth * m_fRelLength * float(lLength - slot.m_lPeakPos)), lKept - lIn);
     for (long i = 0; i < lIn; ++i)
-        vTaps[size_t(i)] *= float(i + 1) / float(lIn);
+        m_vTaps[size_t(i)] *= float(i + 1) / float(lIn);
     for (long i = 0; i < lOut; ++i)
-        vTaps[size_t(lKept - lOut + i)] *= 1.0f - float(i + 1) / float(lOut);
-    Vec::Scale(vTaps.data(), m_fMix, vTaps.data(), vTaps.size());
-    vTaps[size_t(lPeak)] += 1.0f - m_fMix;
-    Vec::Scale(vTaps.data(), ScaleFor(vTaps), vTaps.data(), vTaps.size());
-    return vTaps;
+        m_vTaps[size_t(lKept - lOut + i)] *= 1.0f - float(i + 1) / float(lOut);
+    Vec::Scale(m_vTaps.data(), m_fMix, m_vTaps.data(), m_vTaps.size());
+    m_vTaps[size_t(lPeak)] += 1.0f - m_fMix;
+    Vec::Scale(m_vTaps.data(), Scale(), m_vTaps.data(), m_vTaps.size());
 }
 
 // 2^uOrder / 2 + 1 powers
-std::vector<double> CFIRFilter::PowerSpectrum(const std::vector<float>& vTaps, unsigned uOrder) const
+void CFIRFilter::PowerSpectrum(unsigned uOrder)
 {
     const size_t uHalf = size_t(1) << uOrder >> 1;
-    std::vector<float> vSplit(2 * uHalf);
-    const DSPSplitComplex split = { vSplit.data(), vSplit.data() + uHalf };
-    for (size_t i = 0; i < vTaps.size(); ++i)           // even samples are the real parts
-        vSplit[i / 2 + i % 2 * uHalf] = 0.5f * vTaps[i];
+    m_vSplit.assign(2 * uHalf, 0.0f);
+    const DSPSplitComplex split = { m_vSplit.data(), m_vSplit.data() + uHalf };
+    for (size_t i = 0; i < m_vTaps.size(); ++i)         // even samples are the real parts
+        m_vSplit[i / 2 + i % 2 * uHalf] = 0.5f * m_vTaps[i];
     m_LoaderFFT.FwdFFT_R_IP(&split, uOrder);
-    std::vector<double> vPower(uHalf + 1);
+    m_vPower.resize(uHalf + 1);
     for (size_t k = 1; k < uHalf; ++k)
-        vPower[k] = double(split.re[k]) * split.re[k] + double(split.im[k]) * split.im[k];
-    vPower[0] = double(split.re[0]) * split.re[0];
-    vPower[uHalf] = double(split.im[0]) * split.im[0];
-    return vPower;
+        m_vPower[k] = double(split.re[k]) * split.re[k] + double(split.im[k]) * split.im[k];
+    m_vPower[0] = double(split.re[0]) * split.re[0];
+    m_vPower[uHalf] = double(split.im[0]) * split.im[0];
 }
 
 // What brings the spectrum, averaged over bands of equal width in semitones, to 0 dB: its loudest band, or the mean level of
 // a range with each octave counting the same
-float CFIRFilter::ScaleFor(const std::vector<float>& vTaps) const
+float CFIRFilter::Scale()
 {
     if (m_lAutoScaleMode != kPeak && m_lAutoScaleMode != kAverage)
         return 1.0f;
     const bool bAverage = m_lAutoScaleMode == kAverage;
-    const unsigned uOrder = OrderFor(long(vTaps.size()));
-    std::vector<double> vSum = PowerSpectrum(vTaps, uOrder);                // becomes a running sum, so that a band is a difference
+    const unsigned uOrder = OrderFor(long(m_vTaps.size()));
+    PowerSpectrum(uOrder);
+    std::vector<double>& vSum = m_vPower;               // becomes a running sum, so that a band is a difference
     const long lBins = long(vSum.size()) - 1;
     double dSum = 0.0, dLoudest = vSum[0];
     for (double& d : vSum) {
@@ -138,9 +135,10 @@ long CFIRFilter::FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, lo
         return 0;
     }
     const std::lock_guard<std::mutex> lock(m_Loading);
-    const std::vector<float> vTaps = Prepare(m_vSlots[0]);
     const unsigned uOrder = OrderFor(m_lLongestIR);
-    const std::vector<double> vPower = PowerSpectrum(vTaps, uOrder);
+    Prepare(m_vSlots[0]);
+    PowerSpectrum(uOrder);
+    const std::vector<double>& vPower = m_vPower;
     const long lBins = long(vPower.size()) - 1;
     const double dPerHz = double(1L << uOrder) / double(m_pProcData.m_fFs);
     const auto Bin = [&](long i) { return std::clamp(double(pfFreqs[i]) * dPerHz, 0.0, double(lBins)); };

@@ -25,19 +25,26 @@ static void TransformInto(const float* pTime, float fScale, float* pSplit, CLibF
     }
 }
 
-TFIRResponse::TFIRResponse(const float* pTaps, long lLength, CLibFFT& fft)
-    : m_lLength(lLength), m_lSegments(Segments(lLength)), m_vHead(size_t(kFIRSegment))
+TFIRResponse::TFIRResponse(long lLongest) : m_vHead(size_t(kFIRSegment))
 {
+    if (lLongest > kFIRDirect)
+        m_vSpectra.Allocate(size_t(Segments(lLongest) * 2 * kBins));
+}
+
+void TFIRResponse::Set(const float* pTaps, long lLength, CLibFFT& fft)
+{
+    m_lLength = lLength;
+    m_lSegments = Segments(lLength);
+    m_vHead.Clear();
     std::copy_n(pTaps, std::min(lLength, kFIRSegment), m_vHead.data());
     if (IsShort())
         return;
-    m_vSpectra.Allocate(size_t(m_lSegments * 2 * kBins));
-    CAlignedBuffer<float> vTime(2 * kFIRSegment), vSplit(2 * kBins);
+    alignas(64) float aTime[2 * kFIRSegment] = {}, aSplit[2 * kBins];
     for (long s = 0; s < m_lSegments; ++s) {
-        vTime.Clear();
-        std::copy_n(pTaps + s * kFIRSegment, std::min(lLength - s * kFIRSegment, kFIRSegment), vTime.data());
+        const long lTaps = std::min(lLength - s * kFIRSegment, kFIRSegment);
+        std::fill_n(std::copy_n(pTaps + s * kFIRSegment, lTaps, aTime), kFIRSegment - lTaps, 0.0f);
         // The transforms there and back scale by four times their length
-        TransformInto(vTime.data(), 1.0f / float(8 * kFIRSegment), vSplit.data(), fft, m_vSpectra.data(), s, m_lSegments);
+        TransformInto(aTime, 1.0f / float(8 * kFIRSegment), aSplit, fft, m_vSpectra.data(), s, m_lSegments);
     }
 }
 

@@ -8,15 +8,16 @@ inline constexpr long kFIRSegment = 256;
 inline constexpr unsigned kFIROrder = 9;                // of the transforms: two segments
 inline constexpr long kFIRDirect = 96;                  // up to so many taps, sample by sample is faster anyway
 
-// A response made ready; any thread that may allocate makes one
+// A response made ready
 struct TFIRResponse
 {
-    TFIRResponse(const float* pTaps, long lLength, CLibFFT& fft);
+    explicit TFIRResponse(long lLongest);               // allocates, Set doesn't
+    void Set(const float* pTaps, long lLength, CLibFFT& fft);               // an FFT of at least kFIROrder
 
     bool IsShort() const { return m_lLength <= kFIRDirect; }
 
-    long m_lLength;
-    long m_lSegments;
+    long m_lLength = 0;                                 // 0: silence
+    long m_lSegments = 0;
     CAlignedBuffer<float> m_vHead;                      // the first segment's taps
     CAlignedBuffer<float> m_vSpectra;                   // by groups of 8 bins, then by segments: 8 real and 8 imaginary parts
 };

@@ -44,7 +44,7 @@ TEST_CASE("FIR filter: plain convolution in every channel layout, for any block 
                 for (const std::vector<long>& vBlocks : { std::vector<long>{ 512 }, { 1, 255, 300 }, { 64 }, { 480, 7 } }) {
                     CAPTURE(lMode); CAPTURE(lChannels); CAPTURE(lTaps); CAPTURE(vBlocks[0]);
                     CProcData procData(512, 48000.0f, 0.0004f);
-                    CFIRFilter filter(procData, lMode, lChannels, lChannels, 1500);
+                    CFIRFilter filter(procData, lMode, lChannels, lChannels, lTaps);
                     Raw(filter);
                     std::vector<std::vector<float>> vIn, vWanted(size_t(lChannels), std::vector<float>(2000));
                     for (long i = 0; i < lChannels; ++i)
