@@ -103,7 +103,19 @@ long CPS::OnProcess(TProcessInfo* pInfo)
 
     const auto in = [&](long c) { float* const p = pInfo->m_ppInputs[c < m_lNumInputs ? c : 0]; return p ? p : CGen::m_pNullBuf; };
     const auto out = [&](long c) { float* const p = pInfo->m_ppOutputs[c]; return p ? p : m_ControlData.m_pDummyBuf; };
-    if (m_lNumOutputs > 1)
+    const bool bInvert = m_bInvert && m_lNumOutputs > 1;
+    if (bInvert && !m_bInverts)                         // until now both channels shared the first one's
+        m_aTaps[1] = m_aTaps[0];
+    m_bInverts = bInvert;
+    if (bInvert) {
+        float* pSecond = in(1);
+        if (pSecond == out(0)) {                        // read before the first channel writes over it
+            Vec::Copy(pSecond, m_Sum.data(), Vec::TLen(lFrames));
+            pSecond = m_Sum.data();
+        }
+        Core(in(0), out(0), lFrames, 0);
+        Core(pSecond, out(1), lFrames, 1);
+    } else if (m_lNumOutputs > 1)
         Core(in(0), in(1), out(0), out(1), lFrames);
     else
         Core(in(0), out(0), lFrames, 0);
@@ -121,8 +133,10 @@ void CPS::Analyse(float* pIn)
 
 void CPS::Core(float* pIn, float* pOut, long lFrames, long lChannel)
 {
-    if (lChannel == 0)                                  // the others follow the first
+    if (lChannel == 0)
         Analyse(pIn);
+    else                                                // follows the first, with the inverse of its ratio
+        Vec::Reciprocal(m_Ratios.data(), m_Ratios.data(), Vec::TLen(m_ControlData.m_lNumSubBlocks));
     if (lChannel >= 0 && lChannel < 2 && !m_aLines[lChannel].empty())
         Shift<1>(m_aTaps[lChannel], lChannel, &pIn, &pOut, lFrames);
 }

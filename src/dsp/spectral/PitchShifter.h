@@ -39,6 +39,7 @@ public:
 
     void SetTime(float fMilliseconds) { m_fTime = fMilliseconds; }          // of that glide
     void SetMix(float fWet) { m_fWet = fWet; }          // 0 to 1
+    void SetInvert(bool bInvert) { m_bInvert = bInvert; }                   // the second channel goes the other way
     void SetDryBuffers(float** ppDry) { m_ppDry = ppDry; }                  // one per channel; null: the inputs
     void Coefficients(long lIndex, float fValue);       // settings by number, see there
     long RegionGate() const { return 0; }
@@ -68,5 +69,7 @@ private:
     float** m_ppDry = nullptr;
     TShared<float> m_fRatio{1.0f}, m_fTime{200.0f}, m_fWet{1.0f};
     TShared<float> m_fMaxWindow{0.0f}, m_fFadeFactor{1.0f};
+    TShared<bool> m_bInvert{false};
+    bool m_bInverts = false;                            // the last block did
     float m_fTimeNow = 200.0f;
 };

@@ -73,6 +73,12 @@ TEST_CASE("Pitch shifter: a tone of known pitch comes out as a clean tone of the
             Run(shifter, aChannels, 1, 2, lBlock);
             CHECK(Impurity(aChannels[0], kPeriod / dRatio) < 0.01);
             CHECK(aChannels[0] == aChannels[1]);
+
+            aChannels[0] = Sine(40000);                 // one input, in place: the second output must still find it
+            shifter.SetInvert(true);
+            Run(shifter, aChannels, 1, 2, lBlock);
+            CHECK(Impurity(aChannels[0], kPeriod / dRatio) < 0.01);
+            CHECK(Impurity(aChannels[1], kPeriod * dRatio) < 0.01);
         }
 }
 
