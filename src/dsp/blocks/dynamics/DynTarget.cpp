@@ -4,7 +4,7 @@
 #include <algorithm>
 
 CDynTarget::CDynTarget(CProcData& procData, int iChannels, double* pSineTable)
-    : CGen(procData), m_iChannels(std::clamp(iChannels, 1, 2)), m_Filter(m_iChannels, 1, procData, false, false),
+    : CGen(procData), m_iChannels(std::clamp(iChannels, 1, 2)), m_Filter(m_iChannels, 1, procData, true, false),
       m_Drawn(1, 1, procData, false, false), m_Gains(size_t(procData.m_lMaxFrames))
 {
     m_Filter.SetDoublePrecision(true);
@@ -55,7 +55,10 @@ void CDynTarget::Calc(float fGaindB)
             if (pOut)
                 Vec::Mul(pOut, m_Gains.data(), pOut, uFrames);
     } else {
-        m_Filter.SetGaindB(-1, 0, std::abs(fGaindB) < 0.001f ? 0.0f : fGaindB, true);
+        const float fGain = std::abs(fGaindB) < 0.001f ? 0.0f : fGaindB;
+        if (m_fDesignedGain != fGain)
+            m_Filter.SetGaindB(-1, 0, fGain, true);
+        m_fDesignedGain = fGain;
         m_Filter.Process();
     }
     m_fLastGain = fGaindB;

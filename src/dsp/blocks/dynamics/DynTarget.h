@@ -32,5 +32,6 @@ private:
     CBiquadChain m_Drawn;                               // the same design with the gain of a curve
     CAlignedBuffer<float> m_Gains;
     TShared<float> m_fLastGain{0.0f};                   // dB
+    float m_fDesignedGain = 0.0f;
     TShared<int> m_iType{kBell};
 };

@@ -1,0 +1,83 @@
+#pragma once
+#include "dsp/blocks/DelayFade.h"
+#include "dsp/blocks/HistoryBuffer.h"
+#include "dsp/blocks/dynamics/DynDetect.h"
+#include "dsp/blocks/dynamics/DynTarget.h"
+#include <vector>
+
+// One band of a dynamic equaliser, mono or stereo. It listens to a filtered copy of the signal or of a key and turns the dB above
+// a threshold into the gain of one filter. The audio is late by the attack, so that the gain is there when the peak is.
+// Context blocks are its control steps: 16 or 32 frames are right.
+class CDynEQ : public CGen
+{
+public:
+    enum EParam : int {
+        kMonitor = 0,                                   // the output is what the detector hears
+        kHeldLevel = 1, kCurrentGain = 10,              // only read, dB
+        kDetectorType = 2, kDetectorFreq = 3, kDetectorQ = 4, kThreshold = 5,                               // CDynDetect's types; Hz, -, dB
+        kTargetType = 6, kTargetFreq = 7, kTargetQ = 9, // CDynTarget's types
+        kRatio = 11,                                    // dB of gain for each dB above the threshold
+        kRange = 12,                                    // the largest gain in dB; below 0 it cuts
+        kLookahead = 13, kRelease = 14                  // ms, up to 40 and above 0
+    };
+
+    CDynEQ(CProcData& procData, int iChannels, int iGraphPoints = 0);
+
+    // Channels, then keys; a null key leaves the detector on the signal
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    using CGen::Process;
+    void SetInput(long lIndex, float* pBuffer) override;
+    void SetOutput(long lIndex, float* pBuffer) override;
+    void Reset() override;
+    void Process() override
+    {
+        ProcessDetect();
+        ProcessTarget();
+    }
+    // Several bands: all listen, one of them brings the delayed signal, the others work on what the outputs hold
+    void ProcessDetect();
+    void ProcessTarget();
+    void ProcessTargetInSeries();
+    void AddMonitor(float fGain);                       // what the detector hears, to the outputs
+
+    // Any thread. Other numbers than above do nothing.
+    void SetParam(int iID, float fValue);
+    float GetParam(int iID) const;
+    void SetZeroLatency(bool bOn);                      // no delay: the gain follows the peak
+    long GetDelay() const { return m_lDelay; }
+
+    // With graph points: half the response in dB from 20 Hz to 20 kHz, of the detector or the target; a preview gain other than 0
+    // draws the target with that gain
+    float* GetGraphData(int iWhich, int iCount, float fScale, float fPreviewGaindB);
+    float* GetFreqTable() { return m_vFreqs.data(); }
+
+private:
+    struct TPeak { float m_fOver; int64_t m_llUntil; };
+
+    void FollowPeak(float fOver);
+    void UpdateDelay();
+
+    const int m_iChannels;
+    std::vector<float> m_vFreqs, m_vaCurves[2];
+    std::vector<double> m_vSineTable;
+    CDynDetect m_Detector;
+    CDynTarget m_Target;
+    float *m_apIn[2] = { m_pNullBuf, m_pNullBuf }, *m_apOut[2];
+    CHistoryBuffer m_aHistory[2];
+    CDelayFade m_Delay;
+    CAlignedBuffer<float> m_aMonitor[2];
+
+    TShared<float> m_fThreshold{-6.0f}, m_fRatio{1.0f}, m_fRange{0.0f}, m_fGain{0.0f};
+    TShared<long> m_lAttack{1}, m_lRelease{1}, m_lDelay{0}, m_lLookahead{0};                                // frames
+    TShared<bool> m_bMonitor{false}, m_bZeroLatency{false};
+
+    // The level above the threshold, held for the attack and then followed on straight lines
+    std::vector<TPeak> m_vPeaks;                        // a ring of falling peaks
+    size_t m_uFirst = 0, m_uPeaks = 0;
+    int64_t m_llNow = 0;
+    float m_fEnvelope = 0.0f, m_fHeld = 0.0f;           // dB
+    int m_iFalling = -1;                                // -1: idle
+    float m_fPlayedRatio = 1.0f, m_fPlayedRange = 0.0f; // they glide
+    const float m_fGlide;
+};

@@ -1,0 +1,98 @@
+#include "effects/dynamics/DynEQBaseShell.h"
+#include "effects/dynamics/MeterInfo.h"
+
+CDynEQBaseShell::CDynEQBaseShell(char const* pName, char const* pShortName, EPlugInID eID, float fRange) : CPlugInShell(pName, pShortName, pName, 0), m_fRange(fRange)
+{
+    SetPluginInfo(eID, kHasEditor, s_pUnderDevelopmentPath, nullptr);
+}
+
+void CDynEQBaseShell::MakeCore(long lMaxBands)
+{
+    m_pFX = std::make_unique<CDynEQFX>(GetSampleRate(), GetNumChannelsOnInputBus(1), NumOutputChannels(), GetMaxFrames(), lMaxBands, kGraphPoints);
+    const UISyncManager::Session session(UISyncManager::SharedInstance(0));
+    m_Meters.Define(CDynEQFX::kLevel, "DynEQDetectorLevel", -30.0, 12.0, -12.0, kSyncMaximum, 20.0);
+    m_Meters.Define(CDynEQFX::kGain, "DynEQTargetGain", double(-m_fRange), double(m_fRange), 0.0, kSyncMinimum, 20.0);
+    m_pFX->m_pSyncValues = &m_Meters;
+}
+
+void CDynEQBaseShell::OnReset()
+{
+    m_pFX->Reset();
+    m_fPreviewGain = 0.0f;
+    m_bTouched = false;
+}
+
+void CDynEQBaseShell::PreviewGain()
+{
+    m_fPreviewGain = CtrlValue(kGainMax);
+    Redraw(kEQCurve);
+}
+
+void CDynEQBaseShell::ControlChange(long lIndex)
+{
+    switch (lIndex) {
+    case kMonitor:   Forward(CDynEQ::kMonitor, lIndex); break;
+    case kThreshold: Forward(CDynEQ::kThreshold, lIndex); break;
+    case kGainRatio: Forward(CDynEQ::kRatio, lIndex); break;
+    case kGainMax:
+        Forward(CDynEQ::kRange, lIndex);
+        PreviewGain();
+        break;
+    case kLookahead:
+        Forward(CDynEQ::kLookahead, lIndex);
+        SetProcessDelayChanged();
+        break;
+    case kRelease:   Forward(CDynEQ::kRelease, lIndex); break;
+    case kZeroLatency:
+        m_pFX->SetZeroLatency(CtrlValue(lIndex) != 0.0f);
+        SetProcessDelayChanged();
+        break;
+    }
+}
+
+void CDynEQBaseShell::Notify(long lCode, void const* pData)
+{
+    switch (lCode) {
+    case 2: m_bTouched = true; break;
+    case 3: m_bTouched = false; break;
+    case 1000: break;                                   // the editor's size: nothing here depends on it
+    case 1001: case 1002:
+        if (CCTRLController* p = GetController(lCode == 1001 ? kGainMax : kThreshold); p && KolxCast<__KolxNumber>(pData))
+            p->SetFaderPosition(LongFromKolxNumber(pData), CCTRLController::kModeHost, nullptr, -1, kSourceLibrary, false);
+        break;
+    default: CPlugInShell::Notify(lCode, pData);
+    }
+}
+
+void const* CDynEQBaseShell::MakeCurve(float const* pValues, float fScale, float fOffset)
+{
+    float aY[kGraphPoints];
+    for (long i = 0; i < kGraphPoints; ++i)
+        aY[i] = pValues[i] * fScale + fOffset;
+    __KolxDictionary* pCurve = __KolxDictionary::CreateMutable();
+    pCurve->Put("y", __KolxData::Create(aY, long(sizeof aY)));
+    return KolxLend(pCurve);
+}
+
+void const* CDynEQBaseShell::GetProperty(void const* pID)
+{
+    const long lMain = VXPropertyIDCpp(pID).GetMainID();
+    if (!m_pFX || (lMain != kDetectorCurve && lMain != kEQCurve))
+        return CPlugInShell::GetProperty(pID);
+    return MakeCurve(m_pFX->GetGraphData(lMain == kEQCurve, kGraphPoints, m_fRange, m_fPreviewGain), 1.0f / m_fRange, 0.5f);
+}
+
+void const* CDynEQBaseShell::GetPropertyInfo(void const* pID)
+{
+    const long lMain = VXPropertyIDCpp(pID).GetMainID();
+    return lMain == kDetectorCurve || lMain == kEQCurve ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true)) : CPlugInShell::GetPropertyInfo(pID);
+}
+
+void const* CDynEQBaseShell::GetSyncValueInfo(void const* pID)
+{
+    switch (VXSyncValueIDCpp(pID).GetIndex()) {
+    case 0: return MeterInfo("DetectorLevel", -30.0, 12.0, m_Meters.ID(CDynEQFX::kLevel));
+    case 1: return MeterInfo("EQTargetGain", -24.0, 24.0, m_Meters.ID(CDynEQFX::kGain));
+    default: return nullptr;
+    }
+}

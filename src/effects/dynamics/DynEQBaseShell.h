@@ -1,0 +1,49 @@
+#pragma once
+#include "effects/dynamics/DynEQFX.h"
+#include "effects/dynamics/SideChainLayouts.h"
+
+// What the dynamic equaliser with one band and the one with many have in common: the parameters below at the same indices, curves,
+// meters, and a preview of the full gain while a control is held
+class CDynEQBaseShell : public CPlugInShell
+{
+public:
+    tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }
+    long GetNumControllers() const override { return 29; }
+    bool SupportsEditorViewControllers() override { return true; }
+    long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override;
+    void ControlChange(long lIndex) override;
+    void Notify(long lCode, void const* pData) override;
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void const* GetSyncValueInfo(void const* pID) override;
+
+protected:
+    enum EParam : int {
+        kMonitor = 1, kDetectQ = 4, kThreshold = 5, kEQType = 6, kGainRatio = 9, kGainMax = 10, kLookahead = 11, kRelease = 12, kZeroLatency = 18
+    };
+    enum EProperty : long { kDetectorCurve = 1000, kEQCurve = 1001, kSpectrum = 1002 };
+    static constexpr long kGraphPoints = 800;
+
+    // fRange: dB at the upper end of the curves
+    CDynEQBaseShell(char const* pName, char const* pShortName, EPlugInID eID, float fRange);
+    void MakeCore(long lMaxBands);
+    void Forward(CDynEQ::EParam eParam, long lIndex) { m_pFX->Coefficients(eParam, CtrlValue(lIndex)); }
+    void Redraw(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
+    void PreviewGain();
+    static void const* MakeCurve(float const* pValues, float fScale, float fOffset);
+
+    std::unique_ptr<CDynEQFX> m_pFX;
+    TShared<float> m_fPreviewGain{0.0f};                // 0: the curve shows the present gain
+    TShared<bool> m_bTouched{false};
+
+private:
+    const float m_fRange;
+    CSyncValues m_Meters{this};
+};
+
+// From 30 Hz to 15 kHz, finer in the middle
+inline constexpr std::initializer_list<TParamPoint> kDynEQFreqs = {
+    { 0, 30 }, { 150, 50 }, { 250, 100 }, { 350, 200 }, { 500, 500 }, { 600, 1000 }, { 700, 2000 }, { 850, 5000 }, { 950, 10000 }, { 1050, 15000 }
+};

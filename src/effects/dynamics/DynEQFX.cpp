@@ -1,0 +1,132 @@
+#include "effects/dynamics/DynEQFX.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+
+CDynEQFX::CDynEQFX(float fFs, long lKeys, long lChannels, long lMaxFrames, long lMaxBands, long lGraphPoints)
+    : CBasicFX(fFs, lKeys + lChannels, lChannels, nullptr, lMaxFrames), m_lChannels(lChannels), m_lStep(fFs < 50000.0f ? 16 : 32), m_ProcData(m_lStep, fFs, m_lStep)
+{
+    for (long i = 0; i < std::max(lMaxBands, 1L); ++i)
+        m_vBands.push_back(std::make_unique<CDynEQ>(m_ProcData, int(std::max(lChannels, 1L)), int(lGraphPoints)));
+    Coefficients(CDynEQ::kDetectorType, CDynDetect::kBandPass);
+    Coefficients(CDynEQ::kTargetType, CDynTarget::kBell);
+    Coefficients(CDynEQ::kRange, -12.0f);
+    Reset();
+}
+
+void CDynEQFX::Reset()
+{
+    for (auto& pBand : m_vBands)
+        pBand->Reset();
+}
+
+void CDynEQFX::Coefficients(long lParam, float fValue)
+{
+    if (lParam == CDynEQ::kThreshold)
+        m_fThreshold = fValue;
+    else if (lParam == CDynEQ::kDetectorQ)
+        m_fDetectorQ = fValue;
+    else if (lParam == CDynEQ::kMonitor)
+        m_bMonitor = fValue > 0.0f;
+    if (lParam != CDynEQ::kMonitor || m_vBands.size() == 1)
+        for (auto& pBand : m_vBands)
+            pBand->SetParam(int(lParam), fValue);
+    Spread();
+}
+
+void CDynEQFX::SetZeroLatency(bool bOn)
+{
+    for (auto& pBand : m_vBands)
+        pBand->SetZeroLatency(bOn);
+}
+
+void CDynEQFX::SetNumBandsAndRelatedParams(int iBands, float fLowest, float fHighest)
+{
+    if (fLowest > 0.0f)
+        m_fLowest = fLowest;
+    if (fHighest > 0.0f)
+        m_fHighest = fHighest;
+    if (iBands > 0)
+        m_iBands = std::min(iBands, int(m_vBands.size()));
+    Spread();
+}
+
+void CDynEQFX::SetThresholdTilt(float fDB)
+{
+    m_fTilt = fDB;
+    Spread();
+}
+
+void CDynEQFX::Spread()
+{
+    const int iBands = m_iBands;
+    if (iBands <= 1)
+        return;
+    const float fRatio = std::pow(m_fHighest / m_fLowest, 1.0f / float(iBands - 1));
+    float fHz = m_fLowest;
+    for (int i = 0; i < iBands; ++i, fHz *= fRatio) {
+        CDynEQ& band = *m_vBands[size_t(i)];
+        band.SetParam(CDynEQ::kDetectorFreq, fHz);
+        band.SetParam(CDynEQ::kTargetFreq, fHz);
+        band.SetParam(CDynEQ::kThreshold, m_fThreshold - m_fTilt * float(i) / float(iBands - 1));
+    }
+}
+
+// What all detectors hear together. Neighbours overlap: their sum keeps about the level of the signal.
+void CDynEQFX::Monitor()
+{
+    const int iBands = m_iBands;
+    const float fShare = std::min(2.0f / float(M_PI) * m_fDetectorQ * std::log(m_fHighest / m_fLowest) / float(iBands - 1), 1.0f);
+    for (int i = 0; i < iBands; ++i)
+        m_vBands[size_t(i)]->AddMonitor(fShare);
+}
+
+long CDynEQFX::OnProcess(TProcessInfo* pInfo)
+{
+    if (m_lChannels < 1)
+        return pInfo->m_lFrames;
+    const int iBands = m_iBands;
+    for (long lFrom = 0; lFrom < pInfo->m_lFrames; lFrom += m_lStep) {
+        const long lFrames = std::min(m_lStep, long(pInfo->m_lFrames) - lFrom);
+        m_ProcData.BeginBlock(lFrames, pInfo->m_lPosition + lFrom);
+        for (int i = 0; i < iBands; ++i) {
+            CDynEQ& band = *m_vBands[size_t(i)];
+            for (long c = 0; c < m_lNumInputs; ++c)
+                band.SetInput(c, pInfo->m_ppInputs[c] ? pInfo->m_ppInputs[c] + lFrom : nullptr);
+            for (long c = 0; c < m_lChannels; ++c)
+                band.SetOutput(c, pInfo->m_ppOutputs[c] ? pInfo->m_ppOutputs[c] + lFrom : nullptr);
+            band.ProcessDetect();
+        }
+        m_vBands[0]->ProcessTarget();
+        for (int i = 1; i < iBands; ++i)
+            m_vBands[size_t(i)]->ProcessTargetInSeries();
+        if (m_bMonitor && iBands > 1) {
+            for (long c = 0; c < m_lChannels; ++c)
+                if (pInfo->m_ppOutputs[c])
+                    Vec::Clear(pInfo->m_ppOutputs[c] + lFrom, Vec::TLen(lFrames));
+            Monitor();
+        }
+    }
+    if (m_pSyncValues && m_vBands.size() == 1) {
+        const long lEnd = pInfo->m_lPosition + pInfo->m_lFrames;
+        m_pSyncValues->Post(kLevel, m_vBands[0]->GetParam(CDynEQ::kHeldLevel), lEnd);
+        m_pSyncValues->Post(kGain, m_vBands[0]->GetParam(CDynEQ::kCurrentGain), lEnd);
+    }
+    return pInfo->m_lFrames;
+}
+
+float* CDynEQFX::GetGraphData(int iWhich, int iCount, float fScale, float fPreviewGaindB)
+{
+    float* pCurve = m_vBands[0]->GetGraphData(iWhich, iCount, fScale, fPreviewGaindB);
+    const auto uCount = Vec::TLen(iCount);
+    const bool bCuts = m_vBands[0]->GetParam(CDynEQ::kRange) < 0.0f;
+    for (int i = 1; i < m_iBands; ++i) {
+        float* pOther = m_vBands[size_t(i)]->GetGraphData(iWhich, iCount, fScale, fPreviewGaindB);
+        if (iWhich == 0)
+            Vec::Scale(pOther, 1.0f + m_fTilt * float(i) / 24.0f, pOther, uCount);
+        if (iWhich != 0 && bCuts)
+            Vec::Min(pCurve, pOther, pCurve, uCount);
+        else
+            Vec::Max(pCurve, pOther, pCurve, uCount);
+    }
+    return pCurve;
+}

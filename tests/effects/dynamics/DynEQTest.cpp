@@ -1,0 +1,81 @@
+#include "effects/dynamics/DynEQFX.h"
+#include "framework/TestHost.h"
+#include "Run.h"
+#include <doctest/doctest.h>
+
+CPlugInShell* NewInstanceCDynEQShell();
+CPlugInShell* NewInstanceCMBDynEQShell();
+
+TEST_CASE("Dynamic EQ: gain for a level above the threshold")
+{
+    const struct { char m_aWhat[40]; float m_fThreshold, m_fRatio, m_fRange, m_fGain; bool m_bZeroLatency; } aCases[] = {
+        { "one dB for each",         -12, 1,    -24, 0.501f, false },
+        { "half a dB for each",      -12, 0.5f, -24, 0.708f, false },
+        { "up to the range",         -12, 1,    -3,  0.708f, false },
+        { "upwards",                 -12, 1,    24,  1.995f, false },
+        { "below the threshold",     -3,  1,    -24, 1.0f,   false },
+        { "without latency",         -12, 1,    -24, 0.501f, true },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CDynEQFX fx(48000.0f, 0, 2, 512, 1, 0);
+        fx.Coefficients(CDynEQ::kDetectorType, CDynDetect::kUnfiltered);
+        fx.Coefficients(CDynEQ::kTargetType, CDynTarget::kLevel);
+        fx.Coefficients(CDynEQ::kThreshold, c.m_fThreshold);
+        fx.Coefficients(CDynEQ::kRatio, c.m_fRatio);
+        fx.Coefficients(CDynEQ::kRange, c.m_fRange);
+        fx.SetZeroLatency(c.m_bZeroLatency);
+        fx.Reset();
+        CHECK(fx.GetProcessDelay() == (c.m_bZeroLatency ? 0 : 480));
+        const std::vector<float> v = Sine(24000, 3000.0f, 0.5012f);         // -6 dB, whole periods in a control step
+        const std::vector<float> out = Run(fx, { v, v }, { 512, 100, 7 })[1];
+        float fError = 0.0f;
+        for (size_t i = 12000; i < v.size(); ++i)
+            fError = std::max(fError, std::abs(out[i] - c.m_fGain * v[i - size_t(fx.GetProcessDelay())]));
+        CHECK(fError < 0.01f);
+    }
+}
+
+TEST_CASE("Dynamic EQ: all bands are heard")
+{
+    CDynEQFX fx(48000.0f, 0, 1, 512, 4, 800);
+    fx.Coefficients(CDynEQ::kThreshold, -30.0f);
+    fx.Coefficients(CDynEQ::kRange, -12.0f);
+    fx.SetNumBandsAndRelatedParams(4, 100.0f, 12500.0f);
+    fx.Reset();
+    for (const float fHz : { 100.0f, 500.0f, 2500.0f, 12500.0f }) {
+        CAPTURE(fHz);
+        const std::vector<float> out = Run(fx, { Sine(48000, fHz, 0.5f) })[0];
+        CHECK(Peak(out, 24000) == doctest::Approx(0.125f).epsilon(0.15));
+    }
+}
+
+TEST_CASE("Dynamic EQ plug-ins: coupled controls, curves, frequencies apart, latency")
+{
+    CTestPlugIn one(NewInstanceCDynEQShell()), many(NewInstanceCMBDynEQShell());
+    CHECK(one->GetProcessDelay() == 480);
+    one->CtrlSetValue(15, 1.0f);
+    one->CtrlSetValue(3, 2000.0f);
+    CHECK(one->CtrlValue(7) == doctest::Approx(2000.0f));
+    one->CtrlSetValue(18, 1.0f);
+    CHECK(one->GetProcessDelay() == 0);
+
+    many->CtrlSetValue(19, 10000.0f);
+    CHECK(many->CtrlValue(20) == doctest::Approx(15000.0f));
+    for (CTestPlugIn* p : { &one, &many }) {
+        for (auto& v : p->m_vIn)
+            v = Noise(512, 0.9f);
+        for (int i = 0; i < 40; ++i)
+            p->Run(i % 2 ? 512 : 77);
+        CHECK(Peak(p->m_vOut[0]) > 0.01f);
+        CHECK(Peak(p->m_vOut[0]) < 4.0f);
+        const KolxReleaseScope scope;
+        auto const* pCurve = KolxCast<__KolxDictionary>((*p)->GetProperty(MakePropertyID(1001)));
+        REQUIRE(pCurve);
+        auto const* pY = KolxCast<__KolxData>(pCurve->Get("y"));
+        REQUIRE(pY->Length() == 3200);
+        CHECK(*std::min_element(static_cast<float const*>(pY->Bytes()), static_cast<float const*>(pY->Bytes()) + 800) < 0.49f);
+    }
+    const KolxReleaseScope scope;
+    CHECK(many->GetProperty(MakePropertyID(1002)));
+}
