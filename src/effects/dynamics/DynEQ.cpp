@@ -181,7 +181,7 @@ void CDynEQ::ProcessTargetInSeries()
         m_Target.SetInput(c, m_apOut[c]);
         m_Target.SetOutput(c, m_apOut[c]);
     }
-    m_Target.Calc(m_fGain);
+    m_Target.Calc(m_fGain * m_fShare);
 }
 
 void CDynEQ::AddMonitor(float fGain)
@@ -200,7 +200,7 @@ float* CDynEQ::GetGraphData(int iWhich, int iCount, float fScale, float fPreview
     if (iWhich == 0)
         m_Detector.GetGraphData(vCurve.data(), iCount, fScale);
     else
-        m_Target.GetGraphData(vCurve.data(), iCount, fScale, fPreviewGaindB);
+        m_Target.GetGraphData(vCurve.data(), iCount, fScale, fPreviewGaindB != 0.0f ? fPreviewGaindB : m_fGain.Get());
     Vec::Scale(vCurve.data(), fScale, vCurve.data(), Vec::TLen(iCount));
     return vCurve.data();
 }

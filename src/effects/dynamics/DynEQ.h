@@ -45,6 +45,7 @@ public:
     void SetParam(int iID, float fValue);
     float GetParam(int iID) const;
     void SetZeroLatency(bool bOn);                      // no delay: the gain follows the peak
+    void SetShare(float fShare) { m_fShare = fShare; }  // of the gain that this band does, when neighbours overlap
     long GetDelay() const { return m_lDelay; }
 
     // With graph points: half the response in dB from 20 Hz to 20 kHz, of the detector or the target; a preview gain other than 0
@@ -68,7 +69,7 @@ private:
     CDelayFade m_Delay;
     CAlignedBuffer<float> m_aMonitor[2];
 
-    TShared<float> m_fThreshold{-6.0f}, m_fRatio{1.0f}, m_fRange{0.0f}, m_fGain{0.0f};
+    TShared<float> m_fThreshold{-6.0f}, m_fRatio{1.0f}, m_fRange{0.0f}, m_fGain{0.0f}, m_fShare{1.0f};
     TShared<long> m_lAttack{1}, m_lRelease{1}, m_lDelay{0}, m_lLookahead{0};                                // frames
     TShared<bool> m_bMonitor{false}, m_bZeroLatency{false};
 

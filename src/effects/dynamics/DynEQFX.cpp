@@ -23,8 +23,8 @@ void CDynEQFX::Coefficients(long lParam, float fValue)
 {
     if (lParam == CDynEQ::kThreshold)
         m_fThreshold = fValue;
-    else if (lParam == CDynEQ::kDetectorQ)
-        m_fDetectorQ = fValue;
+    else if (lParam == CDynEQ::kTargetQ)
+        m_fQ = fValue;
     else if (lParam == CDynEQ::kMonitor)
         m_bMonitor = fValue > 0.0f;
     if (lParam != CDynEQ::kMonitor || m_vBands.size() == 1)
@@ -62,22 +62,17 @@ void CDynEQFX::Spread()
     if (iBands <= 1)
         return;
     const float fRatio = std::pow(m_fHighest / m_fLowest, 1.0f / float(iBands - 1));
+    // Bells as close as these add up: together they do what one is asked for
+    const float fShare = std::min(2.0f / float(M_PI) * m_fQ * std::log(fRatio), 1.0f);
+    m_fShare = fShare;
     float fHz = m_fLowest;
     for (int i = 0; i < iBands; ++i, fHz *= fRatio) {
         CDynEQ& band = *m_vBands[size_t(i)];
+        band.SetShare(fShare);
         band.SetParam(CDynEQ::kDetectorFreq, fHz);
         band.SetParam(CDynEQ::kTargetFreq, fHz);
         band.SetParam(CDynEQ::kThreshold, m_fThreshold - m_fTilt * float(i) / float(iBands - 1));
     }
-}
-
-// What all detectors hear together. Neighbours overlap: their sum keeps about the level of the signal.
-void CDynEQFX::Monitor()
-{
-    const int iBands = m_iBands;
-    const float fShare = std::min(2.0f / float(M_PI) * m_fDetectorQ * std::log(m_fHighest / m_fLowest) / float(iBands - 1), 1.0f);
-    for (int i = 0; i < iBands; ++i)
-        m_vBands[size_t(i)]->AddMonitor(fShare);
 }
 
 long CDynEQFX::OnProcess(TProcessInfo* pInfo)
@@ -103,7 +98,8 @@ long CDynEQFX::OnProcess(TProcessInfo* pInfo)
             for (long c = 0; c < m_lChannels; ++c)
                 if (pInfo->m_ppOutputs[c])
                     Vec::Clear(pInfo->m_ppOutputs[c] + lFrom, Vec::TLen(lFrames));
-            Monitor();
+            for (int i = 0; i < iBands; ++i)
+                m_vBands[size_t(i)]->AddMonitor(m_fShare);
         }
     }
     if (m_pSyncValues && m_vBands.size() == 1) {

@@ -30,13 +30,12 @@ public:
 
 private:
     void Spread();
-    void Monitor();
 
     const long m_lChannels;
     const long m_lStep;                                 // frames between new gains
     CProcData m_ProcData;
     std::vector<std::unique_ptr<CDynEQ>> m_vBands;
     TShared<int> m_iBands{1};
-    TShared<float> m_fLowest{1000.0f}, m_fHighest{1000.0f}, m_fTilt{0.0f}, m_fThreshold{-6.0f}, m_fDetectorQ{1.0f};
+    TShared<float> m_fLowest{1000.0f}, m_fHighest{1000.0f}, m_fTilt{0.0f}, m_fThreshold{-6.0f}, m_fQ{1.0f}, m_fShare{1.0f};
     TShared<bool> m_bMonitor{false};
 };
