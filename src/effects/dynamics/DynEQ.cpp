@@ -157,7 +157,7 @@ void CDynEQ::ProcessDetect()
     m_fGain = m_fPlayedRange >= 0.0f ? fGain : -fGain;
 }
 
-void CDynEQ::ProcessTarget()
+void CDynEQ::ReadDelayed()
 {
     const long lFrames = long(m_pProcData.m_lFrames);
     m_Delay.Begin(m_lDelay, long(0.01f * m_pProcData.m_fFs));
@@ -170,18 +170,18 @@ void CDynEQ::ProcessTarget()
     for (int c = 0; c < m_iChannels; ++c)
         Vec::Copy(m_Delay.Read(apNew[c], m_apOut[c], lFrames), m_apOut[c], Vec::TLen(lFrames));
     m_Delay.End(lFrames);
-    ProcessTargetInSeries();
-    if (m_bMonitor)
-        m_Detector.CopyMonitor(m_apOut, lFrames);
 }
 
-void CDynEQ::ProcessTargetInSeries()
+void CDynEQ::ProcessTarget()
 {
+    ReadDelayed();
     for (int c = 0; c < m_iChannels; ++c) {
         m_Target.SetInput(c, m_apOut[c]);
         m_Target.SetOutput(c, m_apOut[c]);
     }
-    m_Target.Calc(m_fGain * m_fShare);
+    m_Target.Calc(m_fGain);
+    if (m_bMonitor)
+        m_Detector.CopyMonitor(m_apOut, long(m_pProcData.m_lFrames));
 }
 
 void CDynEQ::AddMonitor(float fGain)

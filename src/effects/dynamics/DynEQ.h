@@ -35,17 +35,15 @@ public:
         ProcessDetect();
         ProcessTarget();
     }
-    // Several bands: all listen, one of them brings the delayed signal, the others work on what the outputs hold
     void ProcessDetect();
     void ProcessTarget();
-    void ProcessTargetInSeries();
+    void ReadDelayed();                                 // in place of ProcessTarget: the delayed signal as it is
     void AddMonitor(float fGain);                       // what the detector hears, to the outputs
 
     // Any thread. Other numbers than above do nothing.
     void SetParam(int iID, float fValue);
     float GetParam(int iID) const;
     void SetZeroLatency(bool bOn);                      // no delay: the gain follows the peak
-    void SetShare(float fShare) { m_fShare = fShare; }  // of the gain that this band does, when neighbours overlap
     long GetDelay() const { return m_lDelay; }
 
     // With graph points: half the response in dB from 20 Hz to 20 kHz, of the detector or the target; a preview gain other than 0
@@ -69,7 +67,7 @@ private:
     CDelayFade m_Delay;
     CAlignedBuffer<float> m_aMonitor[2];
 
-    TShared<float> m_fThreshold{-6.0f}, m_fRatio{1.0f}, m_fRange{0.0f}, m_fGain{0.0f}, m_fShare{1.0f};
+    TShared<float> m_fThreshold{-6.0f}, m_fRatio{1.0f}, m_fRange{0.0f}, m_fGain{0.0f};
     TShared<long> m_lAttack{1}, m_lRelease{1}, m_lDelay{0}, m_lLookahead{0};                                // frames
     TShared<bool> m_bMonitor{false}, m_bZeroLatency{false};
 

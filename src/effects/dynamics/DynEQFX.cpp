@@ -1,4 +1,5 @@
 #include "effects/dynamics/DynEQFX.h"
+#include "dsp/FastMath.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
@@ -7,6 +8,15 @@ CDynEQFX::CDynEQFX(float fFs, long lKeys, long lChannels, long lMaxFrames, long 
 {
     for (long i = 0; i < std::max(lMaxBands, 1L); ++i)
         m_vBands.push_back(std::make_unique<CDynEQ>(m_ProcData, int(std::max(lChannels, 1L)), int(lGraphPoints)));
+    for (long i = 0; lMaxBands > 1 && i < lMaxBands; ++i) {
+        m_vBells.push_back({ std::make_unique<CBiquadChain>(int(std::max(lChannels, 1L)), 1, m_ProcData, true, false) });
+        CBiquadChain& band = *m_vBells.back().m_pBand;
+        band.SetType(-1, 0, eBQBandPass, true);
+        for (int c = 0; c < 2; ++c) {
+            band.SetInput(c, m_aaDelayed[c]);
+            band.SetOutput(c, m_aaBand[c]);
+        }
+    }
     Coefficients(CDynEQ::kDetectorType, CDynDetect::kBandPass);
     Coefficients(CDynEQ::kTargetType, CDynTarget::kBell);
     Coefficients(CDynEQ::kRange, -12.0f);
@@ -17,6 +27,10 @@ void CDynEQFX::Reset()
 {
     for (auto& pBand : m_vBands)
         pBand->Reset();
+    for (TBell& bell : m_vBells) {
+        bell.m_pBand->Reset();
+        bell.m_fGain = 0.0f;
+    }
 }
 
 void CDynEQFX::Coefficients(long lParam, float fValue)
@@ -62,16 +76,34 @@ void CDynEQFX::Spread()
     if (iBands <= 1)
         return;
     const float fRatio = std::pow(m_fHighest / m_fLowest, 1.0f / float(iBands - 1));
-    // Bells as close as these add up: together they do what one is asked for
+    // Bells as close as these overlap: together they do what one is asked for
     const float fShare = std::min(2.0f / float(M_PI) * m_fQ * std::log(fRatio), 1.0f);
     m_fShare = fShare;
     float fHz = m_fLowest;
     for (int i = 0; i < iBands; ++i, fHz *= fRatio) {
         CDynEQ& band = *m_vBands[size_t(i)];
-        band.SetShare(fShare);
+        m_vBells[size_t(i)].m_pBand->SetQ(-1, 0, m_fQ, -3.0f, false);
+        m_vBells[size_t(i)].m_pBand->SetFrequency(-1, 0, fHz, true);
         band.SetParam(CDynEQ::kDetectorFreq, fHz);
         band.SetParam(CDynEQ::kTargetFreq, fHz);
         band.SetParam(CDynEQ::kThreshold, m_fThreshold - m_fTilt * float(i) / float(iBands - 1));
+    }
+}
+
+void CDynEQFX::AddBells(float* const* ppOut, int iBands)
+{
+    const long lFrames = long(m_ProcData.m_lFrames);
+    for (long c = 0; c < m_lChannels; ++c)
+        Vec::Copy(ppOut[c], m_aaDelayed[c], Vec::TLen(lFrames));
+    for (int i = 0; i < iBands; ++i) {
+        TBell& bell = m_vBells[size_t(i)];
+        const float fTo = m_fShare * (FastGainFromDb(m_vBands[size_t(i)]->GetParam(CDynEQ::kCurrentGain)) - 1.0f), fStep = (fTo - bell.m_fGain) / float(lFrames);
+        bell.m_pBand->Process();
+        for (long c = 0; c < m_lChannels; ++c) {
+            float fGain = bell.m_fGain;
+            Vec::RampMulAdd(m_aaBand[c], fGain, fStep, ppOut[c], Vec::TLen(lFrames));
+        }
+        bell.m_fGain = fTo;
     }
 }
 
@@ -91,15 +123,21 @@ long CDynEQFX::OnProcess(TProcessInfo* pInfo)
                 band.SetOutput(c, pInfo->m_ppOutputs[c] ? pInfo->m_ppOutputs[c] + lFrom : nullptr);
             band.ProcessDetect();
         }
-        m_vBands[0]->ProcessTarget();
-        for (int i = 1; i < iBands; ++i)
-            m_vBands[size_t(i)]->ProcessTargetInSeries();
-        if (m_bMonitor && iBands > 1) {
+        if (iBands == 1) {
+            m_vBands[0]->ProcessTarget();
+            continue;
+        }
+        m_vBands[0]->ReadDelayed();
+        float* apOut[2] = {};
+        for (long c = 0; c < m_lChannels; ++c)
+            apOut[c] = pInfo->m_ppOutputs[c] ? pInfo->m_ppOutputs[c] + lFrom : m_ProcData.m_pDummyBuf;
+        if (m_bMonitor) {
             for (long c = 0; c < m_lChannels; ++c)
-                if (pInfo->m_ppOutputs[c])
-                    Vec::Clear(pInfo->m_ppOutputs[c] + lFrom, Vec::TLen(lFrames));
+                Vec::Clear(apOut[c], Vec::TLen(lFrames));
             for (int i = 0; i < iBands; ++i)
                 m_vBands[size_t(i)]->AddMonitor(m_fShare);
+        } else {
+            AddBells(apOut, iBands);
         }
     }
     if (m_pSyncValues && m_vBands.size() == 1) {

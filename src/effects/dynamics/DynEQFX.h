@@ -3,8 +3,8 @@
 #include "framework/BasicFX.h"
 #include "platform/SyncValues.h"
 
-// Dynamic equaliser bands in series behind one look-ahead. A single band is set directly; several spread between two frequencies,
-// with thresholds that may fall towards the top.
+// Dynamic equaliser bands behind one look-ahead. A single band is set directly. Several are bells side by side that spread between
+// two frequencies, with thresholds that may fall towards the top.
 class CDynEQFX final : public CBasicFX
 {
 public:
@@ -29,12 +29,22 @@ public:
     CSyncValues const* m_pSyncValues = nullptr;         // where a single band's meters go
 
 private:
+    // What a bell adds to the signal: its band with a gain that moves
+    struct TBell
+    {
+        std::unique_ptr<CBiquadChain> m_pBand;
+        float m_fGain = 0.0f;                           // linear; -1 takes the band out
+    };
+
     void Spread();
+    void AddBells(float* const* ppOut, int iBands);
 
     const long m_lChannels;
     const long m_lStep;                                 // frames between new gains
     CProcData m_ProcData;
     std::vector<std::unique_ptr<CDynEQ>> m_vBands;
+    std::vector<TBell> m_vBells;                        // only for several bands
+    float m_aaDelayed[2][32], m_aaBand[2][32];
     TShared<int> m_iBands{1};
     TShared<float> m_fLowest{1000.0f}, m_fHighest{1000.0f}, m_fTilt{0.0f}, m_fThreshold{-6.0f}, m_fQ{1.0f}, m_fShare{1.0f};
     TShared<bool> m_bMonitor{false};
