@@ -1,6 +1,7 @@
 #include "HostedPlugIn.h"
 #include "Errors.h"
 #include "PlugInCatalogue.h"
+#include "Progress.h"
 #include "framework/PlugInShell.h"
 #include "framework/ProcessInfo.h"
 #include "platform/Denormals.h"
@@ -67,6 +68,7 @@ std::vector<std::vector<float>> CHostedPlugIn::Render(const std::vector<std::vec
         v.reserve(size_t(lFrames));
     std::vector<float*> vpIn(uAll), vpOut(uOut);
     const CFlushDenormals flush;
+    CProgress progress;
 
     for (long lDone = 0; lDone < lFrames + lSkip;) {
         const long lBlock = std::min(lMax, lFrames + lSkip - lDone);
@@ -107,6 +109,7 @@ std::vector<std::vector<float>> CHostedPlugIn::Render(const std::vector<std::vec
             vResult[c].insert(vResult[c].end(), vOut[c].data() + lFrom, vOut[c].data() + lBlock);
         m_lPosition += lBlock;
         lDone += lBlock;
+        progress.Show(double(lDone) / double(lFrames + lSkip));
     }
     return vResult;
 }

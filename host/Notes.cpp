@@ -4,6 +4,7 @@
 #include "SoundFile.h"
 #include <algorithm>
 #include <cctype>
+#include <cmath>
 #include <cstring>
 #include <sstream>
 
@@ -22,7 +23,7 @@ static long KeyOfName(const std::string& s)
     static constexpr int kSteps[] = { 9, 11, 0, 2, 4, 5, 7 };               // A to G
     double dKey;
     if (ReadNumber(s, dKey))
-        return dKey == double(long(dKey)) && dKey >= 0.0 && dKey < 128.0 ? long(dKey) : -1;
+        return dKey >= 0.0 && dKey < 128.0 && dKey == double(long(dKey)) ? long(dKey) : -1;
     if (s.empty() || !std::strchr("ABCDEFG", std::toupper(s[0])))
         return -1;
     long lKey = kSteps[std::toupper(s[0]) - 'A'];
@@ -30,7 +31,7 @@ static long KeyOfName(const std::string& s)
     for (; u < s.size() && (s[u] == '#' || s[u] == 'b'); ++u)
         lKey += s[u] == '#' ? 1 : -1;
     double dOctave;
-    if (!ReadNumber(s.substr(u), dOctave) || dOctave != double(long(dOctave)))
+    if (!ReadNumber(s.substr(u), dOctave) || std::abs(dOctave) > 20.0 || dOctave != double(long(dOctave)))
         return -1;
     lKey += 12 * (long(dOctave) + 2);
     return lKey >= 0 && lKey < 128 ? lKey : -1;
@@ -50,7 +51,7 @@ std::vector<TTimedEvent> ReadNotes(const std::string& sText)
         bool bGood = vParts.size() == 4 && KeyOfName(vParts[0]) >= 0;
         for (size_t i = 0; bGood && i < 3; ++i)
             bGood = ReadNumber(vParts[i + 1], adValues[i]);
-        if (!bGood || adValues[0] < 0.0 || adValues[1] <= 0.0 || adValues[2] < 1.0 || adValues[2] > 127.0)
+        if (!bGood || adValues[0] < 0.0 || adValues[1] <= 0.0 || adValues[0] + adValues[1] > 1e9 || adValues[2] < 1.0 || adValues[2] > 127.0)
             throw TUsageError("no note: '" + sNote + "'; notes are NOTE:START:LENGTH:VELOCITY as C3:0.0:0.5:100, with commas between them");
         const uint8_t uKey = uint8_t(KeyOfName(vParts[0]));
         vEvents.push_back({ adValues[0], { 0x90, uKey, uint8_t(adValues[2]) } });

@@ -51,8 +51,10 @@ void PlayCommand(const std::vector<std::string>& vWords)
             hosted.PlugIn().MidiEvent(&event);
         }
     };
-    constexpr double kRingsOut = 2.0;                   // after the last event, unless told otherwise
-    const double dSeconds = arguments.Number("seconds", (vEvents.empty() ? 0.0 : vEvents.back().m_dTime) + kRingsOut, 0.001, 36000.0);
+    constexpr double kRingsOut = 2.0, kLongest = 36000.0;                   // after the last event, unless told otherwise
+    const double dSeconds = arguments.Number("seconds", (vEvents.empty() ? 0.0 : vEvents.back().m_dTime) + kRingsOut, 0.001, kLongest);
+    if (dSeconds > kLongest)
+        throw TFailure("the notes last " + NumberText(dSeconds) + " seconds; --seconds plays up to " + NumberText(kLongest) + " of them");
     TSound output;
     output.m_dRate = setup.m_dRate;
     output.m_vChannels = hosted.Render({}, {}, std::lround(dSeconds * setup.m_dRate));

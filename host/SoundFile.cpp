@@ -1,11 +1,14 @@
 #include "SoundFile.h"
 #include "Errors.h"
+#include "platform/FileTools.h"
 #include <sndfile.h>
 #include <unistd.h>
+#include <cmath>
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <functional>
-#include <iterator>
+#include <memory>
 
 TSound ReadSound(const std::string& sPath)
 {
@@ -13,25 +16,42 @@ TSound ReadSound(const std::string& sPath)
     SNDFILE* pFile = sf_open(sPath.c_str(), SFM_READ, &info);
     if (!pFile)
         throw TFailure("can't read " + sPath + ": " + sf_strerror(nullptr));
+    const std::unique_ptr<SNDFILE, int (*)(SNDFILE*)> pCloses(pFile, sf_close);
+    if (info.samplerate < 8000 || info.samplerate > 384000)
+        throw TFailure(sPath + " has a sample rate of " + std::to_string(info.samplerate) + " Hz; it takes 8000 to 384000");
     TSound sound;
     sound.m_dRate = info.samplerate;
     sound.m_vChannels.resize(size_t(info.channels));
     std::vector<float> vBlock(size_t(info.channels) * 65536);
     while (const sf_count_t lFrames = sf_readf_float(pFile, vBlock.data(), 65536))
         for (size_t c = 0; c < sound.m_vChannels.size(); ++c)
-            for (sf_count_t i = 0; i < lFrames; ++i)
-                sound.m_vChannels[c].push_back(vBlock[size_t(i) * sound.m_vChannels.size() + c]);
-    sf_close(pFile);
+            for (sf_count_t i = 0; i < lFrames; ++i) {
+                const float f = vBlock[size_t(i) * sound.m_vChannels.size() + c];
+                if (!std::isfinite(f))
+                    throw TFailure(sPath + " is damaged: it holds samples that are no numbers");
+                sound.m_vChannels[c].push_back(f);
+            }
+    if (sf_error(pFile) != SF_ERR_NO_ERROR)
+        throw TFailure("can't read " + sPath + " to its end: " + sf_strerror(pFile));
     if (!sound.Frames())
         throw TFailure(sPath + " holds no sound");
     return sound;
 }
 
-// Writes beside the target and renames, so that a failure leaves the old file as it was
+// Writes beside the target and renames, so that a failure leaves the old file as it was. What is no file, as /dev/null, is
+// written to, and a link stays one.
 static void Replace(const std::string& sPath, const std::function<bool(const std::string&)>& write)
 {
-    const std::string sTemporary = sPath + ".part" + std::to_string(getpid());
-    if (!write(sTemporary) || std::rename(sTemporary.c_str(), sPath.c_str()) != 0) {
+    std::error_code error;
+    const std::filesystem::path target = std::filesystem::exists(sPath, error) ? std::filesystem::canonical(sPath, error) : std::filesystem::path(sPath);
+    const std::filesystem::file_type eType = std::filesystem::status(target, error).type();
+    if (eType == std::filesystem::file_type::character || eType == std::filesystem::file_type::fifo) {
+        if (!write(sPath))
+            throw TFailure("can't write " + sPath);
+        return;
+    }
+    const std::string sTemporary = target.string() + ".part" + std::to_string(getpid());
+    if (!write(sTemporary) || std::rename(sTemporary.c_str(), target.c_str()) != 0) {
         std::remove(sTemporary.c_str());
         throw TFailure("can't write " + sPath);
     }
@@ -64,9 +84,8 @@ void WriteSound(const std::string& sPath, const TSound& sound)
 
 std::string ReadWholeFile(const std::string& sPath)
 {
-    std::ifstream file(sPath, std::ios::binary);
-    std::string sContent((std::istreambuf_iterator<char>(file)), std::istreambuf_iterator<char>());
-    if (!file.is_open() || file.bad())
+    std::string sContent;
+    if (!ReadFileContent(sPath, sContent))
         throw TFailure("can't read " + sPath);
     return sContent;
 }

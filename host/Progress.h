@@ -1,0 +1,29 @@
+#pragma once
+#include <unistd.h>
+#include <chrono>
+#include <cstdio>
+
+// How far a long piece of work is, on standard error when that is a terminal; nothing for what is done within a second
+class CProgress
+{
+public:
+    ~CProgress()
+    {
+        if (m_bShown)
+            std::fputs("\r\033[K", stderr);
+    }
+    void Show(double dDone)                             // 0 to 1
+    {
+        const auto tNow = std::chrono::steady_clock::now();
+        if (!m_bTerminal || tNow < m_tNext)
+            return;
+        m_tNext = tNow + std::chrono::milliseconds(200);
+        m_bShown = true;
+        std::fprintf(stderr, "\r%3d %%", int(100.0 * dDone));
+    }
+
+private:
+    const bool m_bTerminal = isatty(STDERR_FILENO) != 0;
+    std::chrono::steady_clock::time_point m_tNext = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    bool m_bShown = false;
+};
