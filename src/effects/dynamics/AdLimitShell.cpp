@@ -36,7 +36,7 @@ public:
     ~CAdLimitShell() override { UnregisterFromTimedIdle(); }
 
     long GetNumControllers() const override { return kNumParams; }
-    long GetNumSavedControllers() const override { return kGainReduction + 2; }
+    long GetNumSavedControllers() const override { return kTruePeak + 1; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kGain, kOutCeiling }; }
     long GetSpecialControl(TSpecialControl eWhich) const override { return eWhich == kControlGainReduction ? long(kGainReduction) : -1; }
     bool SupportsEditorViewControllers() override { return true; }

@@ -112,7 +112,7 @@ public:
 
     void TimedIdle() override
     {
-        const bool bPlays = MonotonicSeconds() - m_pFX->GetProcessStartTime() < 0.5;
+        const bool bPlays = RealMonotonicSeconds() - m_pFX->GetProcessStartTime() < 0.5;
         const float fReduction = bPlays ? -m_pFX->GetGRPeakdB() : 0.0f;
         m_fReduction = fReduction;
         C* pShown = GetController(kGainReduction);

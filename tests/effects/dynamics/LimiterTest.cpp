@@ -1,6 +1,10 @@
 #include "effects/dynamics/LimiterFX.h"
 #include "Run.h"
+#include "framework/TestHost.h"
+#include "platform/MainLoop.h"
 #include <doctest/doctest.h>
+
+CPlugInShell* NewInstanceCLimiterShell();
 
 using L = CLimiter;
 
@@ -124,4 +128,41 @@ TEST_CASE("Limiter: the mobile host's small one keeps its delay in odd blocks an
     for (size_t i = 20; i < v.size(); ++i)
         REQUIRE(out[0][i] == doctest::Approx(v[i - 20]).epsilon(1e-4));
     CHECK(Peak(Run(fx, { vLoud, vLoud })[1]) <= 1.0f);
+}
+
+TEST_CASE("Limiter plug-in: settings of older versions, and the reduction shown")
+{
+    const struct { char m_aWhat[48]; uint32_t m_uCount; float m_fGain, m_fSeventh; float m_fExpectedGain, m_fMode, m_fTruePeak; } aCases[] = {
+        { "before the modes",                    7,  3,   0, 3,  0, 0 },
+        { "one menu: off",                       8,  3,   0, 3,  0, 0 },
+        { "one menu: precision",                 8,  3,   1, 3,  1, 0 },
+        { "one menu: precision and true peaks",  8,  3,   2, 3,  1, 1 },
+        { "coarse gain",                         11, -16, 1, 0,  1, 1 },
+        { "fine gain",                           11, -10, 0, -10, 1, 0 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CTestPlugIn limiter(NewInstanceCLimiterShell());
+        std::vector<char> vBlob(size_t(limiter->GetSettings(nullptr, nullptr)));
+        limiter->GetSettings(vBlob.data(), nullptr);
+        vBlob.resize(sizeof(tSetHeader) + 4 * c.m_uCount);
+        auto* pHeader = reinterpret_cast<tSetHeader*>(vBlob.data());
+        pHeader->size = uint32_t(vBlob.size());
+        pHeader->count = c.m_uCount;
+        auto* pValues = reinterpret_cast<float*>(vBlob.data() + sizeof(tSetHeader));
+        pValues[1] = c.m_fGain;
+        if (c.m_uCount > 7)
+            pValues[7] = c.m_fSeventh;
+        CHECK(limiter->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
+        CHECK(limiter->CtrlValue(1) == doctest::Approx(c.m_fExpectedGain));
+        CHECK(limiter->CtrlValue(8) == c.m_fMode);
+        CHECK(limiter->CtrlValue(7) == c.m_fTruePeak);
+    }
+
+    CTestPlugIn limiter(NewInstanceCLimiterShell());
+    for (auto& v : limiter.m_vIn)
+        v.assign(512, 2.0f);
+    limiter.Run(512);
+    MainLoop::Advance(1.1);
+    CHECK(limiter->CtrlValue(6) == doctest::Approx(6.0f).epsilon(0.05));
 }
