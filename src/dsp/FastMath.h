@@ -2,24 +2,26 @@
 #include <bit>
 #include <cstdint>
 
-// Powers and logarithms that loops over buffers can do in lanes, within 3e-7. Only for finite numbers.
+// Powers and logarithms to the base 2 without branches, which loops can take in lanes. Within 2e-7 of the exact value: of the
+// power relatively, of the logarithm absolutely (or relatively, where it is above 1).
 
-// x below -126 gives 2^-126, above 127 2^127
-inline float FastExp2(float x)
+inline float ExactExp2(float x)                         // held between -126 and 127; NaN counts as 127
 {
-    x = x > -126.0f ? (x < 127.0f ? x : 127.0f) : -126.0f;
-    constexpr float kRound = 12582912.0f;               // adding it leaves the nearest whole number in the low bits
-    const float fRounded = x + kRound, f = x - (fRounded - kRound);
-    const float p = 1.0f + f * (0.69314718f + f * (0.24022651f + f * (0.055504109f + f * (0.0096181291f + f * (0.0013333558f + f * 0.00015403530f)))));
-    return p * std::bit_cast<float>((std::bit_cast<int32_t>(fRounded) - 0x4b400000 + 127) << 23);
+    x = x < 127.0f ? x : 127.0f;
+    x = x > -126.0f ? x : -126.0f;
+    const int32_t i = int32_t(x + 126.5f) - 126;        // the nearest whole number
+    const float f = x - float(i);
+    const float fMantissa = 1.0f + f * (0.69314718f + f * (0.24022651f + f * (0.055504109f + f * (0.0096181291f + f * (0.0013333558f + f * 0.00015403530f)))));
+    return fMantissa * std::bit_cast<float>((i + 127) << 23);
 }
 
-// For normal numbers above 0
-inline float FastLn(float x)
+inline float ExactLog2(float x)                         // of normal positive numbers
 {
-    const int32_t iBits = std::bit_cast<int32_t>(x), iExponent = (iBits - 0x3f3504f3) >> 23;                // the mantissa from 0.707 to 1.414
-    const float m = std::bit_cast<float>(iBits - (iExponent << 23)), s = (m - 1.0f) / (m + 1.0f), q = s * s;
-    return 0.69314718f * float(iExponent) + 2.0f * s * (1.0f + q * (1.0f / 3.0f + q * (0.2f + q * (1.0f / 7.0f + q * (1.0f / 9.0f)))));
+    const int32_t iBits = std::bit_cast<int32_t>(x);
+    const int32_t i = (iBits - 0x3f3504f3) >> 23;       // so that the mantissa lies between the roots of 1/2 and 2
+    const float m = std::bit_cast<float>(iBits - (i << 23));
+    const float s = (m - 1.0f) / (m + 1.0f), s2 = s * s;
+    return float(i) + s * (2.88539008f + s2 * (0.96179669f + s2 * (0.57707802f + s2 * (0.41219859f + s2 * 0.32059890f))));
 }
 
-inline float FastGainFromDb(float fDB) { return FastExp2(0.16609640f * fDB); }
+inline float FastGainFromDb(float fDB) { return ExactExp2(0.16609640f * fDB); }

@@ -9,11 +9,11 @@ CRmsLevelDetector::CRmsLevelDetector(CProcData& procData) : CGen(procData), m_Cu
 
 void CRmsLevelDetector::TakeLogarithms()
 {
-    constexpr float kVoltsPerE = 0.05211534f;           // 6 mV per dB
+    constexpr float kVoltsPerOctave = 0.03612360f;           // 6 mV per dB
     const auto uFrames = Vec::TLen(m_pProcData.m_lFrames);
     for (Vec::TLen i = 0; i < uFrames; ++i) {
         const float f = std::abs(m_pIn[i]);
-        m_pOut[i] = kVoltsPerE * FastLn(f > 1e-5f ? (f < 1e6f ? f : 1e6f) : 1e-5f);
+        m_pOut[i] = kVoltsPerOctave * ExactLog2(f > 1e-5f ? (f < 1e6f ? f : 1e6f) : 1e-5f);
     }
 }
 
