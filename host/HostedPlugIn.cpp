@@ -67,6 +67,7 @@ std::vector<std::vector<float>> CHostedPlugIn::Render(const std::vector<std::vec
     for (auto& v : vResult)
         v.reserve(size_t(lFrames));
     std::vector<float*> vpIn(uAll), vpOut(uOut);
+    const std::vector<float> vSilence;
     const CFlushDenormals flush;
     CProgress progress;
 
@@ -80,7 +81,7 @@ std::vector<std::vector<float>> CHostedPlugIn::Render(const std::vector<std::vec
             vpIn[uChannel] = pBuffer;
         };
         for (size_t c = 0; c < uIn; ++c)
-            Fill(c, vInputs.empty() ? std::vector<float>() : vInputs[std::min(c, vInputs.size() - 1)]);
+            Fill(c, vInputs.empty() ? vSilence : vInputs[std::min(c, vInputs.size() - 1)]);
         for (size_t c = uIn; c < uAll && !vSideChain.empty(); ++c)
             Fill(c, vSideChain[std::min(c - uIn, vSideChain.size() - 1)]);
         for (size_t c = 0; c < uOut; ++c)

@@ -1,15 +1,15 @@
 #include "framework/BasicFX.h"
 #include "framework/Gen.h"
+#include "platform/Clocks.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <bit>
-#include <chrono>
 
 long CBasicFX::Process(TProcessInfo* pInfo)
 {
     if (!pInfo)
         return 0;
-    m_dProcessStartTime = std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+    m_dProcessStartTime = CoarseMonotonicSeconds();
     m_lPosition = pInfo->m_lPosition;
     if (m_bBypass) {
         CopyThrough(pInfo, m_lNumOutputs);

@@ -373,6 +373,7 @@ protected:
     renderQuality m_eRenderQuality = kNormalQuality;
     TShared<bool> m_bSetUp{false};
     bool m_bIsOnBus = false;
+    float m_fSameSettingTolerance = 0.005f;             // relative difference up to which two settings count as the same
     TShared<bool> m_bBypass{false};
     TShared<float> m_fBPM{0.0f};
 

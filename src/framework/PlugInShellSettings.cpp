@@ -193,7 +193,7 @@ bool CPlugInShell::ReadSetting(tSetHeader const& header, float const* pValues)
     const long lStored = long(header.count), lSaved = GetNumSavedControllers(), lCount = std::min(lStored, lSaved);
 
     // A plug-in that is pinned to a setting takes only that one, give or take a fifth of its fixed values
-    constexpr float kTolerance = 0.005f;
+    const float fTolerance = m_fSameSettingTolerance;
     long lCompared = 0, lDifferent = 0;
     for (long i = 1; i < lCount; ++i) {
         CCTRLController const* p = ControllerAt(i);
@@ -201,7 +201,7 @@ bool CPlugInShell::ReadSetting(tSetHeader const& header, float const* pValues)
             continue;
         const float fNow = p->GetValue(), fDifference = std::abs(pValues[i] - fNow);
         ++lCompared;
-        lDifferent += !(fDifference <= kTolerance * std::max(std::abs(pValues[i]), std::abs(fNow)) || fDifference <= kTolerance);
+        lDifferent += !(fDifference <= fTolerance * std::max(std::abs(pValues[i]), std::abs(fNow)) || fDifference <= fTolerance);
     }
     if (0.2f * float(lCompared) < float(lDifferent) && GetPlugInSubID() != 0)
         return false;

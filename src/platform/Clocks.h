@@ -7,4 +7,5 @@ inline uint64_t MonotonicTicksApprox() { return MonotonicTicks(); }
 constexpr double absTimeToNsFactor() { return 1.0; }    // nanoseconds a tick
 double MonotonicSeconds();
 double RealMonotonicSeconds();                          // never moved
+double CoarseMonotonicSeconds();                        // the same in steps of some milliseconds, for next to no time
 double WallClockSeconds();                              // since 1970

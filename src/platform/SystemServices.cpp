@@ -11,20 +11,21 @@
 #include <cstdlib>
 #include <cstring>
 
-double RealMonotonicSeconds()
+#ifndef CLOCK_MONOTONIC_COARSE
+#define CLOCK_MONOTONIC_COARSE CLOCK_MONOTONIC
+#endif
+
+static double Seconds(clockid_t clock)
 {
     timespec t;
-    clock_gettime(CLOCK_MONOTONIC, &t);
+    clock_gettime(clock, &t);
     return double(t.tv_sec) + 1e-9 * double(t.tv_nsec);
 }
+double RealMonotonicSeconds() { return Seconds(CLOCK_MONOTONIC); }
+double CoarseMonotonicSeconds() { return Seconds(CLOCK_MONOTONIC_COARSE); }
 double MonotonicSeconds() { return MainLoop::Now(); }
 uint64_t MonotonicTicks() { return uint64_t(MonotonicSeconds() * 1e9); }
-double WallClockSeconds()
-{
-    timespec t;
-    clock_gettime(CLOCK_REALTIME, &t);
-    return double(t.tv_sec) + 1e-9 * double(t.tv_nsec);
-}
+double WallClockSeconds() { return Seconds(CLOCK_REALTIME); }
 
 void* AllocateAligned(size_t uBytes, size_t uAlignment, bool bClear)
 {

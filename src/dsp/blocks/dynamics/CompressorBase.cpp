@@ -2,6 +2,7 @@
 #include "dsp/Units.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <utility>
 
 void CCompressorBase::Reset()
 {
@@ -9,13 +10,17 @@ void CCompressorBase::Reset()
     m_fOldAutoGain = m_fAutoGain;
     m_bSmooth = false;
     m_fLimiter = m_fLastGain = 1.0f;
+    m_lOldClipMode = m_lClipMode;
     OnReset();
 }
 
 bool CCompressorBase::SetCommonCoefficient(long lIndex, float fValue)
 {
     switch (lIndex) {
-    case kMakeUpDb: m_fMakeUp = GainFromDb(fValue); return true;
+    case kMakeUpDb:
+        m_fMakeUp = GainFromDb(fValue);
+        m_bSmooth = true;
+        return true;
     case kAutoGainPointDb: SetAutoGainPoint(fValue); return true;
     case kClipMode: SetClipMode(long(fValue)); return true;
     case kLimiterThresholdDb: m_fLimiterGain = GainFromDb(-fValue); return true;
@@ -52,6 +57,22 @@ void CCompressorBase::CalcRelease()
     m_fFastRelease = SmoothingWeight(m_fReleaseMs * m_fReleaseFactor, m_pProcData.m_fFs);
 }
 
+// Soft and hard curves have a slope of 0 where they reach 1
+static void Clip(float* pSignal, long lMode, Vec::TLen uFrames)
+{
+    if (!lMode)
+        return;
+    Vec::Clip(pSignal, -1.0f, 1.0f, pSignal, uFrames);
+    if (lMode == 1)
+        for (Vec::TLen i = 0; i < uFrames; ++i)
+            pSignal[i] *= 1.5f - 0.5f * pSignal[i] * pSignal[i];
+    else if (lMode == 2)
+        for (Vec::TLen i = 0; i < uFrames; ++i) {
+            const float f2 = pSignal[i] * pSignal[i];
+            pSignal[i] *= (7.0f - f2 * f2 * f2) / 6.0f;
+        }
+}
+
 void CCompressorBase::PostProcess(float* pSignal)
 {
     const auto uFrames = Vec::TLen(m_pProcData.m_lFrames);
@@ -70,22 +91,30 @@ void CCompressorBase::PostProcess(float* pSignal)
             Vec::Clip(pSignal, -1.0f, 1.0f, pSignal, uFrames);
     }
     const long lClip = m_lClipMode;
-    if (!lClip)
+    if (lClip == m_lOldClipMode) {
+        Clip(pSignal, lClip, uFrames);
         return;
-    Vec::Clip(pSignal, -1.0f, 1.0f, pSignal, uFrames);
-    if (lClip == 1)
-        for (Vec::TLen i = 0; i < uFrames; ++i)
-            pSignal[i] *= 1.5f - 0.5f * pSignal[i] * pSignal[i];
-    else if (lClip == 2)
-        for (Vec::TLen i = 0; i < uFrames; ++i) {
-            const float f2 = pSignal[i] * pSignal[i];
-            pSignal[i] *= (7.0f - f2 * f2 * f2) / 6.0f;
-        }
+    }
+    const long lOld = std::exchange(m_lOldClipMode, lClip);                 // fades over
+    const float fWeight = uFrames ? 1.0f / float(uFrames) : 0.0f;
+    for (Vec::TLen i = 0; i < uFrames; ++i) {
+        float fFromOld = pSignal[i];
+        Clip(&fFromOld, lOld, 1);
+        Clip(pSignal + i, lClip, 1);
+        pSignal[i] = fFromOld + fWeight * float(i + 1) * (pSignal[i] - fFromOld);
+    }
 }
 
 void CCompressorBase::MeterBlock(float fMinGain)
 {
     m_fMinGain = std::min(m_fMinGain.Get(), fMinGain);
+    m_fShownGain = m_fMinGain.Get();
+    m_bMeterNew = true;
+}
+
+void CCompressorBase::MeterLargest(float fMaxGain)
+{
+    m_fMinGain = std::max(m_fMinGain.Get(), fMaxGain);
     m_fShownGain = m_fMinGain.Get();
     m_bMeterNew = true;
 }
@@ -112,12 +141,10 @@ float CCompressorBase::GetLimiterAction(bool bRestart)
 
 void CCompressorBase::ProcessLimiter()
 {
-    const float fScale = (m_bLimiter ? m_fLimiterGain.Get() : 0.0f) * m_fAutoGain * m_fMakeUp, fRelease = m_fRelease;
+    const float fScale = LimiterScale(), fRelease = m_fRelease;
     float fLimiter = m_fLimiter, fMin = 1.0f, fAction = 1.0f;
     for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
-        const float fLevel = std::abs(m_pLimitIn[i] + 1e-10f) * fScale;     // 1 is the threshold
-        const float fKnee = 1.0f - 1.0f / std::max(1.0f, 1.58f * fLevel);   // from 4 dB below
-        const float fTarget = std::min(1.0f / std::max(1.0f, fLevel), 1.0f - fKnee * fKnee);
+        const float fTarget = LimiterTarget(std::abs(m_pLimitIn[i] + 1e-10f) * fScale);
         fLimiter = fTarget < fLimiter ? fTarget : fLimiter + fRelease * (fTarget - fLimiter + 1e-10f);
         if (fLimiter < m_pGains[i]) {
             fAction = std::max(fAction, m_pGains[i] / fLimiter);
@@ -126,7 +153,7 @@ void CCompressorBase::ProcessLimiter()
         fMin = std::min(fMin, m_pGains[i]);
     }
     m_fLimiter = fLimiter;
-    m_fMaxAction = std::max(m_fMaxAction.Get(), fAction);
+    MeterAction(fAction);
     MeterBlock(fMin);
 }
 
@@ -139,7 +166,14 @@ void CCompressorBase::LimiterGainRedCurve(float* pGains, float* pLevels, long lC
 
 void CCompressorBase::DoSmoothGR(float fFrom, float fTo)
 {
-    m_bSmooth = false;
     const float fStep = (fTo - fFrom) / float(m_pProcData.m_lFrames);
     Vec::Ramp(fFrom + fStep, fStep, m_pGains, Vec::TLen(m_pProcData.m_lFrames));
+}
+
+void CCompressorBase::FinishBlock()
+{
+    const float fGain = m_pGains[m_pProcData.m_lFrames - 1];
+    if (m_bSmooth.Take())
+        DoSmoothGR(m_fLastGain, fGain);
+    m_fLastGain = fGain;
 }

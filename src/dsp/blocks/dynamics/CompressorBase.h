@@ -1,6 +1,7 @@
 #pragma once
 #include "framework/Gen.h"
 #include "platform/Shared.h"
+#include <algorithm>
 
 // Base of the compressor's circuit models: nodes that turn a detector signal into one gain per sample. It adds what all of
 // them share: make-up and auto gain, an output limiter, a clip stage, meters, and a running gain that a newly chosen model
@@ -8,8 +9,11 @@
 class CCompressorBase : public CGen
 {
 public:
-    // Parameters that every model handles alike
-    enum : long { kMakeUpDb = 8, kAutoGainPointDb = 11, kClipMode = 13, kLimiterThresholdDb = 24, kLimiterOn = 25 };
+    // Parameters. Every model handles make-up, auto gain, clip mode and limiter alike, and those of the others that it has.
+    enum : long {
+        kThresholdDb = 2, kRatio, kRatioPosition,       // the position: of the ratio's control, from 0 to 1
+        kAttackMs, kReleaseMs, kReleaseFactor, kMakeUpDb, kKnee, kDetector, kAutoGainPointDb, kClipMode = 13, kVariant = 23, kLimiterThresholdDb, kLimiterOn
+    };
 
     explicit CCompressorBase(CProcData& procData) : CGen(procData) {}
 
@@ -46,8 +50,18 @@ protected:
     bool SetCommonCoefficient(long lIndex, float fValue);                   // true for the parameters above
     void CalcRelease();
     void MeterBlock(float fMinGain);
+    void MeterLargest(float fMaxGain);                  // instead, of a model that lifts
+    void MeterAction(float fAction) { if (fAction > m_fMaxAction) m_fMaxAction = fAction; }
     void ResetMeters();
     void ProcessLimiter();
+    // The limiter's gain for a level of which 1 is the threshold, with a knee from 4 dB below it; and the factor to that level
+    static float LimiterTarget(float fLevel)
+    {
+        const float fKnee = 1.0f - 1.0f / std::max(1.0f, 1.58f * fLevel);
+        return std::min(1.0f / std::max(1.0f, fLevel), 1.0f - fKnee * fKnee);
+    }
+    float LimiterScale() const { return m_bLimiter ? m_fLimiterGain * m_fAutoGain * m_fMakeUp : 0.0f; }
+    void FinishBlock();                                 // the glide when there is one to make, and the last gain
     void LimiterGainRedCurve(float* pGains, float* pLevels, long lCount) const;
     void DoSmoothGR(float fFrom, float fTo);            // one block from gain to gain, in place of what the model wrote
     float Scale(long lCount) const { return lCount == 1 ? 1.0f : m_fMakeUp * m_fAutoGain; }       // of a drawn curve
@@ -64,6 +78,7 @@ protected:
 private:
     TShared<float> m_fLimiterGain{1.0f};                // 1 / threshold
     TShared<long> m_lClipMode{0};
+    long m_lOldClipMode = 0;
     float m_fLimiter = 1.0f;                            // the limiter's gain
     TShared<float> m_fMinGain{1.0f}, m_fShownGain{1.0f}, m_fMaxAction{1.0f};
     TShared<bool> m_bMeterNew{false};

@@ -76,7 +76,5 @@ void CDownwardCompressor::Process()
     m_fDetector = fDetector;
     m_fGain = fGain;
     MeterBlock(fMin);
-    if (m_bSmooth)
-        DoSmoothGR(m_fLastGain, fGain);
-    m_fLastGain = fGain;
+    FinishBlock();
 }

@@ -5,8 +5,6 @@
 class CDownwardCompressor : public CCompressorBase
 {
 public:
-    enum : long { kThresholdDb = 2, kRatio = 3, kAttackMs = 5, kReleaseMs = 6, kReleaseFactor = 7 };
-
     explicit CDownwardCompressor(CProcData& procData);
 
     using CGen::Process;

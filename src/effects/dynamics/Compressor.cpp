@@ -1,0 +1,411 @@
+#include "effects/dynamics/Compressor.h"
+#include "dsp/FastMath.h"
+#include "dsp/Units.h"
+#include "dsp/blocks/dynamics/DownwardCompressor.h"
+#include "effects/dynamics/CompressorDBX.h"
+#include "effects/dynamics/FeedbackCompressor.h"
+#include "effects/dynamics/TableCompressor.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <stdexcept>
+
+using Param = CCompressorBase;
+
+CCompressor::CCompressor(float fFs, long lSideChains, long lChannels, CBasicFXHost* pHost, long lMaxFrames, bool bFixedKnee)
+    : CBasicFX(fFs, lChannels, lChannels, pHost, lMaxFrames), m_ProcData(std::max(lMaxFrames, 1L), fFs, 1L), m_lNumSideChains(lSideChains),
+      m_vChannels(size_t(lChannels)), m_vLinkTable(size_t(lChannels * lChannels)), m_vLinkModes(size_t(lChannels), TShared<signed char>(kLinkMaximum)),
+      m_Dry(size_t(std::max(lMaxFrames, 0L))), m_Work(m_Dry.size())
+{
+    if (lMaxFrames < 1)
+        throw std::logic_error("CCompressor: buffer size is zero?");
+    if (lChannels > kMaxChannels)
+        throw std::logic_error("CCompressor: too many channels");
+    m_lNumKeys = lSideChains;
+    for (TChannel& channel : m_vChannels) {
+        channel.m_Detector.Allocate(m_Dry.size());
+        channel.m_Main.Allocate(m_Dry.size());
+        channel.m_Gains.Allocate(m_Dry.size());
+        channel.m_pFilter = std::make_unique<CBiquadChain>(1, 1, m_ProcData, true, false);
+        channel.m_pFilter->SetOutput(0, channel.m_Detector.data());
+        auto& a = channel.m_apModels;
+        a[eLP] = std::make_unique<CCompressorLP>(m_ProcData);
+        a[eClassA1] = std::make_unique<CCompressorClassA>(m_ProcData, 1);
+        a[eClassA0] = std::make_unique<CCompressorClassA>(m_ProcData, 0);
+        a[eClassA2] = std::make_unique<CCompressorClassA>(m_ProcData, 2);
+        a[eSSL] = std::make_unique<CCompressorSSL>(m_ProcData);
+        a[eFET] = std::make_unique<CCompressorFET>(m_ProcData);
+        a[eOpto] = std::make_unique<CCompressorOpto>(m_ProcData);
+        a[eDownward] = std::make_unique<CDownwardCompressor>(m_ProcData);
+        a[eDBX] = std::make_unique<CCompressorDBX>(m_ProcData, bFixedKnee);
+        for (auto& pModel : a) {
+            pModel->SetSCInput(channel.m_Detector.data());
+            pModel->SetGRBuffer(channel.m_Gains.data());
+        }
+    }
+    CompileLinkage();
+}
+
+template <class F> void CCompressor::ForChannels(long lChannel, F&& change)
+{
+    for (long c = std::max(lChannel, 0L), lEnd = lChannel == -1 ? m_lNumOutputs : std::min(lChannel + 1, m_lNumOutputs); c < lEnd; ++c)
+        change(m_vChannels[size_t(c)], c);
+}
+
+void CCompressor::SetType(long lChannel, eCompType eType)
+{
+    if (lChannel < -1 || !m_lNumOutputs || eType < 0 || eType >= eNumTypes)
+        return;
+    if (lChannel == -1)
+        m_iGlobalType = eType;
+    ForChannels(std::min(lChannel, m_lNumOutputs - 1), [=](TChannel& channel, long) { channel.m_iType = eType; });
+}
+
+void CCompressor::CoefficientsForAll(long lChannel, long lIndex, float fValue)
+{
+    auto& models = m_vChannels[size_t(lChannel)].m_apModels;
+    if (const int iType = m_iGlobalType; iType >= 0)
+        models[size_t(iType)]->Coefficients(lIndex, fValue);
+    else
+        for (auto& pModel : models)
+            pModel->Coefficients(lIndex, fValue);
+}
+
+long CCompressor::Coefficients(long lChannel, long lIndex, float fValue)
+{
+    ForChannels(lChannel, [=, this](TChannel& channel, long c) {
+        CBiquadChain& filter = *channel.m_pFilter;
+        switch (lIndex) {
+        case 0:                  break;
+        case kBypass:            channel.m_bBypass = fValue >= 1.0f; break;
+        case Param::kThresholdDb: channel.m_fThresholdDb = fValue; break;
+        case kFilterState:       channel.m_lFilterState = long(fValue); break;
+        case kFilterType:        filter.SetType(0, 0, long(fValue), true); break;
+        case kFilterFrequency:   filter.SetFrequency(0, 0, fValue, true); break;
+        case kFilterQ:           filter.SetQ(-1, 0, fValue, -3.0f, true); break;
+        case kFilterGainDb:      filter.SetGaindB(0, 0, std::abs(fValue) < 0.001f ? 0.0f : fValue, true); break;
+        case kStaticDistortion:  channel.m_fStaticDistortion = fValue; break;
+        case kDynamicDistortion: channel.m_fDynamicDistortion = fValue; break;
+        case kOutputGainDb:      channel.m_fOutputGain = GainFromDb(fValue); break;
+        case kMixPercent:        channel.m_fMix = 0.01f * fValue; break;
+        case Param::kMakeUpDb:
+            channel.m_fMakeUp = GainFromDb(fValue);
+            [[fallthrough]];
+        default:                 CoefficientsForAll(c, lIndex, fValue); break;
+        }
+    });
+    if (lIndex == Param::kThresholdDb)
+        CalcThresholds();
+    return 0;
+}
+
+void CCompressor::SetLinkTable(long a, long b, signed char cValue, bool bCompile)
+{
+    if (a < 0 || b < 0 || a >= m_lNumOutputs || b >= m_lNumOutputs)
+        return;
+    m_vLinkTable[size_t(a * m_lNumOutputs + b)] = cValue;
+    m_vLinkTable[size_t(b * m_lNumOutputs + a)] = cValue;
+    if (bCompile)
+        CompileLinkage();
+}
+
+void CCompressor::ClearAllLinks()
+{
+    for (auto& cLink : m_vLinkTable)
+        cLink = 0;
+}
+
+void CCompressor::SetLinkMode(long lChannel, signed char cMode)
+{
+    if (cMode != kLinkMaximum && cMode != kLinkMean)
+        return;
+    ForChannels(lChannel, [=, this](TChannel&, long c) { m_vLinkModes[size_t(c)] = cMode; });
+    CompileLinkage();
+}
+
+// Whatever hangs together is a group, led by its first channel. Its threshold is the mean of its channels' in dB.
+CCompressor::TLinks CCompressor::MakeLinks() const
+{
+    TLinks links{};
+    links.m_acLeader.fill(-1);
+    for (long lLeader = 0; lLeader < m_lNumOutputs; ++lLeader) {
+        if (links.m_acLeader[size_t(lLeader)] >= 0)
+            continue;
+        std::array<signed char, kMaxChannels> aMembers;
+        long lMembers = 0;
+        const auto join = [&](long c) {
+            links.m_acLeader[size_t(c)] = static_cast<signed char>(lLeader);
+            aMembers[size_t(lMembers++)] = static_cast<signed char>(c);
+        };
+        join(lLeader);
+        for (long i = 0; i < lMembers; ++i)
+            for (long c = lLeader; c < m_lNumOutputs; ++c)
+                if (links.m_acLeader[size_t(c)] < 0 && m_vLinkTable[size_t(aMembers[size_t(i)] * m_lNumOutputs + c)])
+                    join(c);
+        float fSum = 0.0f;
+        for (long i = 0; i < lMembers; ++i)
+            fSum += m_vChannels[size_t(aMembers[size_t(i)])].m_fThresholdDb;
+        for (long i = 0; i < lMembers; ++i)
+            links.m_afGroup[size_t(aMembers[size_t(i)])] = fSum / float(lMembers);
+    }
+    return links;
+}
+
+void CCompressor::CalcThresholds()
+{
+    const TLinks groups = MakeLinks();
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        CoefficientsForAll(c, Param::kThresholdDb, groups.m_afGroup[size_t(c)]);
+    m_Links.Update([this] {
+        TLinks links = MakeLinks();
+        for (size_t c = 0; c < m_vChannels.size(); ++c) {
+            links.m_acMode[c] = m_vLinkModes[c];
+            links.m_afThreshold[c] = GainFromDb(-m_vChannels[c].m_fThresholdDb);
+            links.m_afGroup[c] = GainFromDb(-links.m_afGroup[c]);
+        }
+        return links;
+    });
+}
+
+float CCompressor::TodB(float f) { return f > 1e-20f ? 6.0206003f * ExactLog2(f) : -400.0f; }
+
+float CCompressor::TPeak::Take() { return TodB(m_fPeak.Exchange(0.0f)); }
+
+float CCompressor::GetSCAction(long lChannel)
+{
+    if (lChannel == m_lNumOutputs) {
+        for (TChannel& channel : m_vChannels)
+            channel.m_fKeyPeak = 0.0f;
+        return -1.0f;
+    }
+    const TLinks links = MakeLinks();
+    float fSmallest = std::numeric_limits<float>::max(), fLargest = std::numeric_limits<float>::min();
+    for (size_t c = 0; c < m_vChannels.size(); ++c)
+        if (links.m_acLeader[c] == links.m_acLeader[size_t(lChannel)]) {
+            fSmallest = std::min(fSmallest, m_vChannels[c].m_fKeyPeak.Get());
+            fLargest = std::max(fLargest, m_vChannels[c].m_fKeyPeak.Get());
+        }
+    return fSmallest == fLargest ? 1.0f : (m_vChannels[size_t(lChannel)].m_fKeyPeak - fSmallest) / (fLargest - fSmallest);
+}
+
+void CCompressor::ResetDisplays()
+{
+    for (TChannel& channel : m_vChannels) {
+        channel.m_pFilter->Reset();
+        channel.m_iRunningType = channel.m_iType;
+        channel.m_fKeyPeak = channel.m_Input.m_fPeak = channel.m_Output.m_fPeak = channel.m_Key.m_fPeak = 0.0f;
+    }
+}
+
+void CCompressor::Reset()
+{
+    for (TChannel& channel : m_vChannels) {
+        for (auto& pModel : channel.m_apModels)
+            pModel->Reset();
+        channel.m_fOldRatio = -1.0f;
+        channel.m_fOldMix = channel.m_fMix;
+        channel.m_fOldOutputGain = channel.m_fOutputGain;
+        channel.m_fBypassed = channel.m_bBypass ? 1.0f : 0.0f;
+        channel.m_fListening = channel.m_lFilterState == kFilterListen ? 1.0f : 0.0f;
+    }
+    ResetDisplays();
+}
+
+// A newly chosen model goes on from the gain of the one before
+void CCompressor::TakeOverGains(TLinks const& links)
+{
+    for (size_t c = 0; c < m_vChannels.size(); ++c) {
+        TChannel& leader = m_vChannels[c];
+        const int iType = leader.m_iType;
+        if (iType == leader.m_iRunningType)
+            continue;
+        CCompressorBase& old = *leader.m_apModels[size_t(leader.m_iRunningType)];
+        const float fGain = old.GetCurrentAttenuation(), fAutoGain = old.GetAutoGain(), fMakeUp = old.GetMakeUp();
+        leader.m_iRunningType = iType;
+        if (links.m_acLeader[c] == long(c))
+            for (size_t j = c; j < m_vChannels.size(); ++j)
+                if (links.m_acLeader[j] == long(c))
+                    m_vChannels[j].m_apModels[size_t(iType)]->SetCurrentAttenuation(fGain, fAutoGain, fMakeUp);
+    }
+}
+
+// What a channel's detector listens to
+float const* CCompressor::KeySource(TProcessInfo* pInfo, long lChannel) const
+{
+    float** const ppKeys = pInfo->m_ppInputs + m_lNumInputs;
+    if (m_bExternalSideChainOff || !m_lNumSideChains || !ppKeys[0])
+        return pInfo->m_ppInputs[lChannel];
+    return lChannel < m_lNumSideChains && ppKeys[lChannel] ? ppKeys[lChannel] : ppKeys[0];
+}
+
+float const* CCompressor::FilterKey(TChannel& channel, float const* pSource)
+{
+    channel.m_pFilter->SetInput(0, const_cast<float*>(pSource));
+    channel.m_pFilter->Process();
+    return channel.m_Detector.data();
+}
+
+// The group's level: the loudest of its channels or their mean, each relative to its own threshold
+void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
+{
+    const auto uFrames = Vec::TLen(pInfo->m_lFrames);
+    const bool bMean = links.m_acMode[size_t(lLeader)] == kLinkMean;
+    const auto isMember = [&](long c) { return links.m_acLeader[size_t(c)] == lLeader; };
+    TChannel& leader = m_vChannels[size_t(lLeader)];
+    float* const pDetector = leader.m_Detector.data();
+
+    long lCount = 1;
+    if (bMean)
+        for (long c = lLeader + 1; c < m_lNumOutputs; ++c)
+            lCount += isMember(c) && m_vChannels[size_t(c)].m_lFilterState != kFilterListen;
+    const float fScale = 1.0f / (float(lCount) * links.m_afGroup[size_t(lLeader)]);
+
+    for (long c = lLeader; c < m_lNumOutputs; ++c) {
+        if (!isMember(c))
+            continue;
+        TChannel& channel = m_vChannels[size_t(c)];
+        const bool bFilter = channel.m_lFilterState != kFilterOff;
+        if (bFilter) {                                  // the limiter then hears the main input
+            if (c == lLeader)
+                Vec::Copy(pInfo->m_ppInputs[c], leader.m_Main.data(), uFrames);
+            else if (channel.m_lFilterState == kFilterOn)
+                for (Vec::TLen i = 0; i < uFrames; ++i)
+                    leader.m_Main[i] = std::max(std::abs(leader.m_Main[i]), std::abs(pInfo->m_ppInputs[c][i]));
+        }
+        float const* const pKey = bFilter ? FilterKey(channel, KeySource(pInfo, c)) : KeySource(pInfo, c);
+        if (c != lLeader && channel.m_lFilterState == kFilterListen)
+            continue;
+        const float fThreshold = links.m_afThreshold[size_t(c)], f = fThreshold * fScale;
+        const float fPeak = fThreshold * Vec::MaxMagnitude(pKey, uFrames);
+        if (fPeak > channel.m_fKeyPeak)
+            channel.m_fKeyPeak = fPeak;
+        if (c == lLeader)
+            Vec::Scale(pKey, f, pDetector, uFrames);
+        else if (bMean)
+            Vec::ScaleAdd(pKey, f, pDetector, pDetector, uFrames);
+        else
+            for (Vec::TLen i = 0; i < uFrames; ++i) {
+                const float a = std::abs(pDetector[i]), b = std::abs(f * pKey[i]);
+                pDetector[i] = a > b ? a : b;
+            }
+    }
+    leader.m_Key.Add(Vec::MaxMagnitude(pDetector, uFrames));
+    CCompressorBase& model = *leader.m_apModels[size_t(leader.m_iRunningType)];
+    model.SetLimitInput(leader.m_lFilterState != kFilterOff ? leader.m_Main.data() : pDetector);
+    model.Process();
+}
+
+// Fades a channel over to what it plays instead, or back
+void CCompressor::Fade(float& fShare, bool bOn, float* pOut, float const* pOther, long lFrames) const
+{
+    if (fShare == 0.0f && !bOn)
+        return;
+    const float fStep = (bOn ? 100.0f : -100.0f) / m_fFs;
+    for (long i = 0; i < lFrames; ++i) {
+        fShare = std::clamp(fShare + fStep, 0.0f, 1.0f);
+        pOut[i] += fShare * (pOther[i] - pOut[i]);
+    }
+}
+
+void CCompressor::Apply(TProcessInfo* pInfo, long lLeader, long lChannel)
+{
+    const long lFrames = pInfo->m_lFrames;
+    const auto uFrames = Vec::TLen(lFrames);
+    TChannel &leader = m_vChannels[size_t(lLeader)], &channel = m_vChannels[size_t(lChannel)];
+    float const* const pIn = pInfo->m_ppInputs[lChannel];
+    float* const pOut = pInfo->m_ppOutputs[lChannel];
+    const float fMix = channel.m_fMix, fOutputGain = channel.m_fOutputGain;
+    const float fWet = fMix * fOutputGain, fDry = (1.0f - fMix) * fOutputGain;
+    const float fOldWet = channel.m_fOldMix * channel.m_fOldOutputGain, fOldDry = (1.0f - channel.m_fOldMix) * channel.m_fOldOutputGain;
+    const bool bListens = channel.m_lFilterState == kFilterListen, bBypassed = channel.m_bBypass;
+    if (fDry != 0.0f || fOldDry != 0.0f || bBypassed || channel.m_fBypassed > 0.0f)
+        Vec::Copy(pIn, m_Dry.data(), uFrames);          // pIn may be pOut
+
+    // The leader's gain, in proportion to the channels' make-up
+    float const* pGains = leader.m_Gains.data();
+    const float fRatio = channel.m_fMakeUp / leader.m_fMakeUp;
+    if (fRatio != 1.0f || (channel.m_fOldRatio != fRatio && channel.m_fOldRatio > 0.0f)) {
+        float fFrom = channel.m_fOldRatio > 0.0f ? channel.m_fOldRatio : fRatio;
+        const float fStep = (fRatio - fFrom) / float(lFrames);
+        fFrom += fStep;
+        Vec::RampMul(pGains, fFrom, fStep, m_Work.data(), uFrames);
+        pGains = m_Work.data();
+    }
+    channel.m_fOldRatio = fRatio;
+    const float fStatic = leader.m_fStaticDistortion, fDynamic = leader.m_fDynamicDistortion;
+    if (fStatic != 0.0f || fDynamic != 0.0f) {          // a second harmonic, always and with the reduction
+        for (Vec::TLen i = 0; i < uFrames; ++i)
+            m_Work[i] = pGains[i] + pIn[i] * (fStatic + fDynamic * (1.0f - pGains[i]));
+        pGains = m_Work.data();
+    }
+    Vec::Mul(pGains, pIn, pOut, uFrames);
+    channel.m_apModels[size_t(leader.m_iRunningType)]->PostProcess(pOut);
+    Fade(channel.m_fBypassed, bBypassed, pOut, m_Dry.data(), lFrames);
+
+    if (fWet != fOldWet || fDry != fOldDry) {
+        const float fWetStep = (fWet - fOldWet) / float(lFrames), fDryStep = (fDry - fOldDry) / float(lFrames);
+        float fWetFrom = fOldWet + fWetStep, fDryFrom = fOldDry + fDryStep;
+        Vec::RampMul(pOut, fWetFrom, fWetStep, pOut, uFrames);
+        Vec::RampMulAdd(m_Dry.data(), fDryFrom, fDryStep, pOut, uFrames);
+    } else {
+        if (fWet != 1.0f)
+            Vec::Scale(pOut, fWet, pOut, uFrames);
+        if (fDry != 0.0f)
+            Vec::ScaleAdd(m_Dry.data(), fDry, pOut, pOut, uFrames);
+    }
+    channel.m_fOldMix = fMix;
+    channel.m_fOldOutputGain = fOutputGain;
+    Fade(channel.m_fListening, bListens, pOut, channel.m_Detector.data(), lFrames);
+}
+
+long CCompressor::OnProcess(TProcessInfo* pInfo)
+{
+    const long lFrames = pInfo->m_lFrames;
+    if (lFrames < 1 || m_lNumOutputs < 1)
+        return lFrames;
+    const auto uFrames = Vec::TLen(lFrames);
+    m_ProcData.BeginBlock(lFrames);
+    TLinks const& links = m_Links.Latest();
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        m_vChannels[size_t(c)].m_Input.Add(Vec::MaxMagnitude(pInfo->m_ppInputs[c], uFrames));
+    TakeOverGains(links);
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        if (links.m_acLeader[size_t(c)] == c)
+            Detect(pInfo, links, c);
+    for (long c = 0; c < m_lNumOutputs; ++c) {
+        const long lLeader = links.m_acLeader[size_t(c)];
+        Apply(pInfo, lLeader, c);
+        if (c != lLeader) {
+            const auto uType = size_t(m_vChannels[size_t(lLeader)].m_iRunningType);
+            m_vChannels[size_t(c)].m_apModels[uType]->SetMeter(m_vChannels[size_t(lLeader)].m_apModels[uType]->GetMeter());
+        }
+        m_vChannels[size_t(c)].m_Output.Add(Vec::MaxMagnitude(pInfo->m_ppOutputs[c], uFrames));
+    }
+    if (m_bMetersShown)
+        Post(pInfo->m_lPosition + lFrames);
+    return lFrames;
+}
+
+void CCompressor::Post(long lPosition)
+{
+    UISyncManager* const pManager = UISyncManager::SharedInstance(0);
+    const auto post = [=](UISyncManager::TID id, double d) { pManager->SetValueAtSamplePosition(id, d, lPosition, 0.0); };
+    const auto isShown = [](UISyncManager::TID id) { return id != 0; };
+    for (size_t c = 0; c < std::min<size_t>(m_vChannels.size(), 2); ++c) {
+        if (!isShown(m_Meters.m_aInput[c]) && !isShown(m_Meters.m_aGraph[c]) && !isShown(m_Meters.m_aOutput[c]))
+            continue;
+        const float fInput = GetInputLevel(long(c));
+        post(m_Meters.m_aInput[c], fInput);
+        post(m_Meters.m_aGraph[c], fInput);
+        post(m_Meters.m_aOutput[c], GetOutputLevel(long(c)));
+    }
+    if (isShown(m_Meters.m_Limiter)) {
+        const float fAction = GetLimiterAction(0);
+        post(m_Meters.m_Limiter, fAction <= 1.0001f ? 0.0 : fAction <= 1.02f ? 0.5 : 1.0);
+    }
+    if (isShown(m_Meters.m_Reduction))
+        post(m_Meters.m_Reduction, -GetGainReduction(0));
+    else if (isShown(m_Meters.m_ReductionDb))
+        post(m_Meters.m_ReductionDb, GetGainReduction(0));
+    if (isShown(m_Meters.m_SideChain))
+        post(m_Meters.m_SideChain, m_vChannels[0].m_Key.Take());
+}

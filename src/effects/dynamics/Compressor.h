@@ -1,0 +1,107 @@
+#pragma once
+#include "dsp/blocks/dynamics/CompressorBase.h"
+#include "dsp/filters/BiquadChain.h"
+#include "framework/BasicFX.h"
+#include "platform/HandOver.h"
+#include "platform/SyncValues.h"
+#include <array>
+#include <memory>
+#include <vector>
+
+// The compressor: for every channel one of nine circuit models, with a side chain and its filter, channels that share one gain,
+// a second harmonic, a dry share and meters. Side-chain inputs follow the main ones. Everything may be set on any thread.
+class CCompressor : public CBasicFX
+{
+public:
+    enum eCompType : int { eLP, eClassA1, eClassA0, eClassA2, eSSL, eFET, eOpto, eDownward, eDBX, eNumTypes };
+    // Parameters besides those of the circuit models (CCompressorBase)
+    enum : long {
+        kBypass = 1, kFilterState = 14, kFilterType, kFilterFrequency, kFilterQ, kFilterGainDb, kStaticDistortion = 20, kDynamicDistortion,
+        kOutputGainDb = 26, kMixPercent
+    };
+    enum EFilterState : long { kFilterOff, kFilterOn, kFilterListen };
+    enum ELinkMode : signed char { kLinkMaximum = 1, kLinkMean = 2 };
+    static constexpr long kMaxChannels = 32;
+
+    // Throws std::logic_error for a block size of 0. With a fixed knee the "Classic VCA" ignores the parameter.
+    CCompressor(float fFs, long lSideChains, long lChannels, CBasicFXHost* pHost, long lMaxFrames, bool bFixedKnee);
+
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+    // Channel -1 stands for all. Once a type was set for all channels, further parameters reach only its models.
+    void SetType(long lChannel, eCompType eType);
+    long Coefficients(long lChannel, long lIndex, float fValue);
+    void CoefficientsForAll(long lChannel, long lIndex, float fValue);      // straight to the channel's models
+    eCompType GetType(long lChannel) const { return eCompType(m_vChannels[size_t(lChannel)].m_iType.Get()); }
+
+    // Linked channels get one gain. Changes without bCompile wait for the next CompileLinkage.
+    void SetLink(long a, long b, bool bCompile) { SetLinkTable(a, b, 1, bCompile); }
+    void ClearLink(long a, long b, bool bCompile) { SetLinkTable(a, b, 0, bCompile); }
+    void SetLinkTable(long a, long b, signed char cValue, bool bCompile);
+    void ClearAllLinks();
+    void SetLinkMode(long lChannel, signed char cMode);
+    void CompileLinkage() { CalcThresholds(); }
+    void CalcThresholds();
+
+    // Meters; levels since the last call, in dB
+    float GetGainReduction(long lChannel) { return Model(lChannel).GetGainReduction_dB(true); }
+    float GetLimiterAction(long lChannel) { return Model(lChannel).GetLimiterAction(true); }
+    float GetInputLevel(long lChannel) { return m_vChannels[size_t(lChannel)].m_Input.Take(); }
+    float GetOutputLevel(long lChannel) { return m_vChannels[size_t(lChannel)].m_Output.Take(); }
+    float GetSCAction(long lChannel);                   // how much of its group's gain a channel makes: 0 to 1; the number of channels restarts
+    void ResetDisplays();
+    void GainRedCurve(long lChannel, float* pGains, float* pLevels, long lCount) { Model(lChannel).GainRedCurve(pGains, pLevels, lCount); }
+    CCompressorBase& Model(long lChannel) { return *m_vChannels[size_t(lChannel)].m_apModels[size_t(GetType(lChannel))]; }
+
+    // Live values for editors, defined by the owner; 0: none. The reduction is shown as a positive number or, else, in dB.
+    struct TMeters { UISyncManager::TID m_aInput[2] = {}, m_aOutput[2] = {}, m_Limiter = 0, m_Reduction = 0, m_ReductionDb = 0, m_aGraph[2] = {}, m_SideChain = 0; };
+    TMeters m_Meters;
+    bool m_bMetersShown = false;                        // they cost time only while someone looks
+    bool m_bExternalSideChainOff = false;
+
+private:
+    struct TPeak
+    {
+        TShared<float> m_fPeak{0.0f};
+        void Add(float f) { if (f > m_fPeak) m_fPeak = f; }
+        float Take();                                   // dB
+    };
+    struct TChannel
+    {
+        std::array<std::unique_ptr<CCompressorBase>, eNumTypes> m_apModels;
+        std::unique_ptr<CBiquadChain> m_pFilter;
+        CAlignedBuffer<float> m_Detector, m_Main, m_Gains;
+        TShared<int> m_iType{eLP};
+        TShared<long> m_lFilterState{kFilterOff};
+        TShared<bool> m_bBypass{false};
+        TShared<float> m_fStaticDistortion{0.0f}, m_fDynamicDistortion{0.0f}, m_fMix{1.0f}, m_fOutputGain{1.0f}, m_fMakeUp{1.0f};
+        TShared<float> m_fThresholdDb{0.0f}, m_fKeyPeak{0.0f};              // the peak relative to the threshold
+        TPeak m_Input, m_Output, m_Key;
+        // The audio thread's
+        int m_iRunningType = eLP;
+        float m_fOldMix = 1.0f, m_fOldOutputGain = 1.0f, m_fOldRatio = -1.0f;
+        float m_fBypassed = 0.0f, m_fListening = 0.0f;  // shares, on their way to 0 or 1
+    };
+    // Which channel leads a channel's group, how the leader combines the group, and 1 / threshold of the channel and the group
+    struct TLinks { std::array<signed char, kMaxChannels> m_acLeader, m_acMode; std::array<float, kMaxChannels> m_afThreshold, m_afGroup; };
+
+    template <class F> void ForChannels(long lChannel, F&& change);
+    TLinks MakeLinks() const;
+    void TakeOverGains(TLinks const& links);
+    float const* KeySource(TProcessInfo* pInfo, long lChannel) const;
+    void Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader);
+    float const* FilterKey(TChannel& channel, float const* pSource);
+    void Apply(TProcessInfo* pInfo, long lLeader, long lChannel);
+    void Fade(float& fShare, bool bOn, float* pOut, float const* pOther, long lFrames) const;
+    void Post(long lPosition);
+    static float TodB(float f);
+
+    CProcData m_ProcData;
+    long m_lNumSideChains;
+    std::vector<TChannel> m_vChannels;
+    std::vector<TShared<signed char>> m_vLinkTable, m_vLinkModes;
+    TShared<int> m_iGlobalType{-1};
+    THandOver<TLinks> m_Links;
+    CAlignedBuffer<float> m_Dry, m_Work;
+};

@@ -1,0 +1,316 @@
+#include "dsp/Units.h"
+#include "effects/dynamics/Compressor.h"
+#include "effects/dynamics/MeterInfo.h"
+#include "effects/dynamics/SideChainLayouts.h"
+#include "effects/mixing/Volume.h"
+#include "framework/TimedIdle.h"
+#include "params/StringMapping.h"
+#include "platform/Bundles.h"
+#include "platform/Clocks.h"
+#include "platform/VectorDSP.h"
+#include <cstdio>
+
+using C = CCTRLController;
+using Param = CCompressorBase;
+
+enum ECompressorParam : int {
+    kThreshold = 1, kRatio, kAttack, kRelease, kMakeUp, kKnee, kDetector, kAutoGain, kDistortion, kCircuitType, kLinkMode, kLimiterThreshold,
+    kLimiterOn, kAutoRelease, kFilterLabel, kFilterState, kFilterMode, kFilterFrequency, kFilterQ, kFilterGain, kStaticDist, kDynamicDist,
+    kLimiterActivity, kOutputLabel, kMix, kGainReduction, kInputGain, kOutputGain, kDisplaySelect, kViewSelect, kNumParams
+};
+
+// An editor's choice, which a setting leaves as it is
+static void SetViewState(C& controller) { controller.m_bLoadSetsPreset = true; }
+
+static constexpr TParamRow kParams[] = {
+    { kThreshold,        EParamKind::Linear,    "Threshold", "Thresh", "dB", -50, 0, 100, -20, "%f", { .plus = true } },
+    { kRatio,            EParamKind::Log,       "Ratio", "Ratio", ":1", 1, 30, 85, 2, "%f", { .digits = -2 } },
+    { kAttack,           EParamKind::TwoLinear, "Attack", "Att", "ms", 0, 200, 100, 0, "%f", { .breakValue = 20, .breakPosition = 40 } },
+    { kRelease,          EParamKind::Log,       "Release", "Rel", "ms", 5, 5000, 119, 1000, "%f", { .digits = -2 } },
+    { kMakeUp,           EParamKind::TwoLinear, "Make Up", "MakeUp", "dB", -20, 50, 110, 0, "%f", { .breakValue = 20, .breakPosition = 80 } },
+    { kKnee,             EParamKind::Linear,    "Knee", "SK", "", 0, 1, 10, 1 },
+    { kDetector,         EParamKind::Menu,      "Peak/RMS", "Pk/RMS", "", 0, 0, 0, 0, "%f", { .menu = { { "Peak" }, { "RMS" } } } },
+    { kAutoGain,         EParamKind::Menu,      "Auto Gain", "AutoG", "", 0, 0, 0, 1, "%f",
+        { .menu = { { "Off" }, { "0\u00a0dB" }, { "-12\u00a0dB" } } } },
+    { kDistortion,       EParamKind::Menu,      "Distortion", "Distort", "", 0, 0, 0, 0, "%f",
+        { .menu = { { "Off" }, { "Soft" }, { "Hard" }, { "Clip" } } } },
+    { kCircuitType,      EParamKind::Menu,      "Circuit Type", "Type", "", 0, 0, 0, 0, "%f",
+        { .flags = C::kFlagTakenOver, .menu = { { "Juniper Digital", 0 }, { "Studio VCA", 1 }, { "Divuvi DID", 2 },
+           { "Classic VCA", 8 }, { "Vintage VCA", 4 }, { "Vintage FET", 5 }, { "Vintage Opto", 6 } } } },
+    { kLinkMode,         EParamKind::Menu,      "Side Chain Detection", "Det Mode", "", 0, 0, 0, 0, "%f", { .menu = { { "Max" }, { "Sum" } } } },
+    { kLimiterThreshold, EParamKind::Linear,    "Threshold", "Thresh", "dB", -10, 0, 100, 0, "%f", { .prefix = "Limiter" } },
+    { kLimiterOn,        EParamKind::OnOff,     "On", "On", "", 0, 0, 0, 0, "%f", { .prefix = "Limiter" } },
+    { kAutoRelease,      EParamKind::OnOff,     "Auto Release", "AutRel", "", 0, 0, 0, 0 },
+    { kFilterLabel,      EParamKind::Plain,     "Side Chain Filter", "", "", 0, 0, 0, 0 },
+    { kFilterState,      EParamKind::Menu,      "State", "State", "", 0, 0, 0, 0, "%f",
+        { .path = "Side Chain Filter", .menu = { { "Off", 0 }, { "Listen", 2 }, { "On", 1 } } } },
+    { kFilterMode,       EParamKind::Menu,      "Mode", "SC FM", "", 0, 0, 0, 0, "%f",
+        { .path = "Side Chain Filter", .menu = { { "LP", 0 }, { "BP", 1 }, { "HP", 2 }, { "Par EQ", 4 }, { "Hi Shelf", 6 } } } },
+    { kFilterFrequency,  EParamKind::Log,       "Frequency", "SC Frq", "Hz", 16.352, 19912, 123, 7000, "#5.3f",
+        { .digits = 5, .path = "Side Chain Filter" } },
+    { kFilterQ,          EParamKind::Log,       "Q", "SC Q", "", 0.5, 5, 20, 1, "%f", { .digits = -2, .path = "Side Chain Filter" } },
+    { kFilterGain,       EParamKind::Linear,    "Gain", "FiltGn", "dB", -24, 24, 96, 0, "%f", { .path = "Side Chain Filter" } },
+    { kStaticDist,       EParamKind::OnOff,     "Static Dist", "SD", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagHidden | C::kFlagTakenOver } },
+    { kDynamicDist,      EParamKind::OnOff,     "Dynamic Dist", "DD", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagHidden | C::kFlagTakenOver } },
+    { kLimiterActivity,  EParamKind::Linear,    "Activity", "Act", "", 1, 3, 2, 1, "%f", { .flags = 0x1000B0, .prefix = "Limiter" } },
+    { kOutputLabel,      EParamKind::Plain,     "Output Mix", "", "", 0, 0, 0, 0 },
+    { kMix,              EParamKind::Linear,    "Mix", "Mix", "%", 0, 100, 200, 100 },
+    { kGainReduction,    EParamKind::Linear,    "Gain Reduction", "Gain Reduction", "dB", 0, 50, 100, 0, "%f", { .flags = 0x128290 } },
+    { kInputGain,        EParamKind::Linear,    "Input Gain", "InGain", "dB", -30, 30, 120, 0, "%f", { .plus = true } },
+    { kOutputGain,       EParamKind::Linear,    "Output Gain", "OutGn", "dB", -30, 30, 120, 0, "%f", { .plus = true } },
+    { kDisplaySelect,    EParamKind::Menu,      "Display Select", "DisSel", "", 0, 0, 0, 0, "%f",
+        { .flags = C::kFlagTakenOver, .restriction = 19, .menu = { { "Meter" }, { "Graph" } }, .finish = SetViewState } },
+    { kViewSelect,       EParamKind::Menu,      "View Select", "VwSel", "", 0, 0, 0, 0, "%f",
+        { .flags = C::kFlagTakenOver, .restriction = 19, .menu = { { "Output" }, { "Sidechain" } }, .finish = SetViewState } },
+};
+
+// 2 as "2.0:1"
+class CompressionRatioFormatter final : public CCTRLValueStringFormatter
+{
+public:
+    bool UnitString(char* pBuffer, unsigned long uSize) override
+    {
+        utf8_strlcpy(pBuffer, "", uSize);
+        return true;
+    }
+    char const* UnitString() override { return ""; }
+    void MakeValueString(char* pBuffer, unsigned long uSize, float fValue) override { std::snprintf(pBuffer, uSize, "%2.1f:1", double(fValue)); }
+};
+
+// The side chain's names in the host's menus, looked up once
+struct TSideChainTexts
+{
+    TSideChainTexts()
+    {
+        auto const *const pMenu = VXLocalizedKolxString("CompressorSideChainMenuName"), *const pItem = VXLocalizedKolxString("CompressorSideChainDefaultItemName");
+        if (pMenu && pItem) {
+            utf8_strlcpy(m_acMenu, pMenu->Text().c_str(), sizeof m_acMenu);
+            utf8_strlcpy(m_acItem, pItem->Text().c_str(), sizeof m_acItem);
+        }
+    }
+    char m_acMenu[128] = "", m_acItem[128] = "";
+};
+
+class CCompressorShell final : public CPlugInShell, public CTimedIdleClient
+{
+public:
+    CCompressorShell() : CPlugInShell("Compressor", "Comp", nullptr, 0)
+    {
+        static TSideChainTexts const texts;
+        SetPluginInfo(EPlugInID(154), kHasEditor, s_pDynamicPath, nullptr, texts.m_acMenu, texts.m_acItem);
+    }
+    ~CCompressorShell() override { UnregisterFromTimedIdle(); }
+
+    tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }
+    long GetNumControllers() const override { return kNumParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kThreshold, kRatio, kAttack, kRelease }; }
+    long GetSpecialControl(TSpecialControl eWhich) const override { return eWhich == 10 ? long(kGainReduction) : -1; }
+    bool SupportsEditorViewControllers() override { return true; }
+    long SetControlsForBusUsage() override
+    {
+        GetController(kMix)->SetValue(100.0f, 62, nullptr, -1, kSourceLibrary);
+        return 1;
+    }
+
+    long OnSetup() override
+    {
+        const long lMain = NumInputChannels(), lKeys = GetNumChannelsOnInputBus(1), lOut = NumOutputChannels();
+        m_pInput = std::make_unique<CVolume>(GetSampleRate(), lMain, lOut, GetMaxFrames());
+        m_pFX = std::make_unique<CCompressor>(GetSampleRate(), lKeys, lOut, this, GetMaxFrames(), true);
+        m_vBuffers.assign(size_t(lMain + lKeys + 1), nullptr);
+        if (lOut == 2)
+            m_pFX->SetLink(0, 1, true);
+        DefineMeters();
+        const bool bSimple = m_bSimplifyPlugInsForSXMobix;
+        AddControllers(kParams);
+        GetController(kRatio)->m_pFormatter = std::make_unique<CompressionRatioFormatter>();
+        if (bSimple) {
+            static constexpr TParamRow kMakeUpRow[] = { { kMakeUp, EParamKind::Linear, "Make Up", "MakeUp", "dB", -20, 20, 80, -4 } };
+            ReplaceControllerAtID(kMakeUp, -4.0f, MakeController(kMakeUpRow[0], this));
+        }
+        if (!m_bSidechainsAreSupported)
+            GetController(kLinkMode)->SetFlag(C::kFlagHidden | C::kFlagTakenOver);
+        ResetAllControllersToDefaultValue();
+        RegisterForTimedIdle();
+        if (bSimple)
+            Simplify();
+        return 0;
+    }
+
+    void ControlChange(long lIndex) override
+    {
+        if (!m_pFX)
+            return;
+        const float f = CtrlValue(lIndex);
+        const auto set = [this](long lParam, float fValue) { m_pFX->Coefficients(-1, lParam, fValue); };
+        switch (lIndex) {
+        case kThreshold: set(Param::kThresholdDb, f); break;
+        case kRatio: {
+            C const* pRatio = GetController(kRatio);
+            set(Param::kRatioPosition, float(pRatio->GetPosition()) / float(pRatio->GetMaxPosition()));
+            set(Param::kRatio, f);
+            break;
+        }
+        case kAttack:           set(Param::kAttackMs, f); break;
+        case kRelease:          set(Param::kReleaseMs, f); break;
+        case kMakeUp:           set(Param::kMakeUpDb, f); break;
+        case kKnee:             set(Param::kKnee, f); break;
+        case kDetector:         set(Param::kDetector, f); break;
+        case kAutoGain:         set(Param::kAutoGainPointDb, f == 0.0f ? 1.0f : f == 1.0f ? 0.0f : -12.0f); break;
+        case kDistortion:       set(Param::kClipMode, f); break;
+        case kCircuitType:      m_pFX->SetType(0, CCompressor::eCompType(int(f))); break;
+        case kLinkMode:         m_pFX->SetLinkMode(-1, f == 0.0f ? CCompressor::kLinkMaximum : CCompressor::kLinkMean); return;
+        case kLimiterThreshold: set(Param::kLimiterThresholdDb, f); break;
+        case kLimiterOn:        set(Param::kLimiterOn, f); break;
+        case kAutoRelease:      set(Param::kReleaseFactor, f > 0.0f ? 0.5f : 1.0f); break;
+        case kFilterState:      set(CCompressor::kFilterState, f); break;
+        case kFilterMode:       set(CCompressor::kFilterType, f); break;
+        case kFilterFrequency:  set(CCompressor::kFilterFrequency, f); break;
+        case kFilterQ:          set(CCompressor::kFilterQ, f); break;
+        case kFilterGain:       set(CCompressor::kFilterGainDb, f); break;
+        case kStaticDist:       set(CCompressor::kStaticDistortion, f); break;
+        case kDynamicDist:      set(CCompressor::kDynamicDistortion, f); break;
+        case kMix:              set(CCompressor::kMixPercent, f); break;
+        case kInputGain:        m_pInput->Coefficients(f, 0.0f, 0.0f, 0.0f, 0.0f, 0.0f); break;
+        case kOutputGain:       set(CCompressor::kOutputGainDb, f); break;
+        default: return;
+        }
+        if (GetController(int(lIndex))->m_bSoftMute)
+            m_pFX->Reset();
+        if (lIndex == kFilterMode)
+            SetControllerEnabled(kFilterGain, f == 4.0f || f == 6.0f);
+        else if (lIndex == kCircuitType)
+            EnableForType(int(f));
+        else
+            return;
+        AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+    }
+
+    // The core works in place behind the input gain
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        m_pInput->Process(pInfo);
+        const long lMain = NumInputChannels(), lKeys = GetNumChannelsOnInputBus(1);
+        for (long c = 0; c < lMain + lKeys; ++c)
+            m_vBuffers[size_t(c)] = c < lMain ? pInfo->m_ppOutputs[c] : pInfo->m_ppInputs[c];
+        TProcessInfo info(pInfo->m_lPosition, pInfo->m_lFrames, m_vBuffers.data(), pInfo->m_ppOutputs);
+        m_pFX->m_bMetersShown = NumPlugInUsers() != 0;
+        m_pFX->Process(&info);
+    }
+    void OnReset() override
+    {
+        m_pInput->Reset();
+        m_pFX->Reset();
+    }
+
+    void TimedIdle() override
+    {
+        const float fReduction = -m_pFX->GetGainReduction(0);
+        const bool bPlays = MonotonicSeconds() - m_pFX->GetProcessStartTime() < 0.5;
+        C* pShown = GetController(kGainReduction);
+        long lPosition = 0;
+        if (!bPlays || fReduction <= 0.01f)
+            pShown->SetValue(0.0f, 63, nullptr, -1, kSourceLibrary);
+        else if (pShown->MapValueToFaderPos(fReduction, lPosition))
+            pShown->SetFaderPosition(std::max(lPosition, 1L), 63, nullptr, -1, kSourceLibrary, false);
+    }
+
+    // An editor asks for the curve between two levels and gets it at its next idle call
+    void SetProperty(void const* pID, void const* pValue) override
+    {
+        const VXPlugInUserDataCpp_Data data(pValue);
+        if (VXPropertyIDCpp(pID).GetMainID() == kCurveProperty && data.GetBytes() && data.GetLength() >= sizeof(TCurve))
+            std::memcpy(&m_Curve, data.GetBytes(), sizeof m_Curve);
+    }
+    void UserIdle() override
+    {
+        if (m_Curve.m_lPoints < 2)
+            return;
+        const auto uPoints = size_t(std::min(m_Curve.m_lPoints, kMaxPoints));
+        m_Curve.m_lPoints = long(uPoints);
+        std::vector<float> vLevels(uPoints), vGains(uPoints);
+        Vec::RampTo(m_Curve.m_fFrom, m_Curve.m_fTo, vLevels.data(), uPoints);
+        for (float& f : vLevels)
+            f = GainFromDb(f);
+        m_pFX->GainRedCurve(0, vGains.data(), vLevels.data(), long(uPoints));
+        std::vector<char> vReply(sizeof m_Curve + (uPoints + 1) * sizeof(float));           // ends with 0
+        std::memcpy(vReply.data(), &m_Curve, sizeof m_Curve);
+        for (size_t i = 0; i < uPoints; ++i) {
+            const float fDB = 20.0f * std::log10(std::max(vGains[i], 1e-20f));
+            std::memcpy(vReply.data() + sizeof m_Curve + i * sizeof fDB, &fDB, sizeof fDB);
+        }
+        BroadcastPropertyChange(MakePropertyID(kCurveProperty), VXPlugInUserDataCpp_Data(vReply.data(), unsigned(vReply.size())), false);
+        m_Curve.m_lPoints = 0;
+    }
+
+    void const* GetSyncValueInfo(void const* pID) override
+    {
+        const VXSyncValueIDCpp id(pID);
+        const long lChannel = id.GetChannel(), lIndex = id.GetIndex();
+        const bool bPerChannel = lIndex == 0 || lIndex == 1 || lIndex == 4;
+        if (lChannel < 0 || lChannel >= (bPerChannel ? std::min(NumInputChannels(), 2L) : 1L))
+            return nullptr;
+        const auto uChannel = unsigned(lChannel);
+        switch (lIndex) {
+        case 0:  return MeterInfo("Input", -60.0, 3.0, m_Meters.ID(kMeterInput + uChannel), "dB");
+        case 1:  return MeterInfo("Output", -60.0, 3.0, m_Meters.ID(kMeterOutput + uChannel), "dB");
+        case 2:  return MeterInfo("LimiterActivity", 0.0, 1.0, m_Meters.ID(kMeterLimiter));
+        case 3:  return MeterInfo("Reduction", 0.0, 50.0, m_Meters.ID(kMeterReduction), "dB", "GR");
+        case 4:  return MeterInfo("InputGraph", -100.0, 3.0, m_Meters.ID(kMeterGraph + uChannel));
+        case 5:  return MeterInfo("CompressorSideChainLevel", -40.0, 0.0, m_Meters.ID(kMeterSideChain), "dB");
+        default: return nullptr;
+        }
+    }
+
+private:
+    static constexpr long kCurveProperty = 1008, kMaxPoints = 65536;
+    struct TCurve { float m_fFrom = 0.0f, m_fTo = 0.0f; long m_lPoints = 0; };
+    enum EMeter : unsigned { kMeterInput = 0, kMeterOutput = 0x10, kMeterLimiter = 0x20, kMeterReduction = 0x30, kMeterGraph = 0x40, kMeterSideChain = 0x50 };
+
+    void DefineMeters()
+    {
+        const UISyncManager::Session session(UISyncManager::SharedInstance(0));
+        m_Meters.Define(kMeterInput, "CompressorInputLeft", -60.0, 3.0, -60.0, kSyncPeak, 11.8);
+        m_Meters.Define(kMeterInput + 1, "CompressorInputRight", -60.0, 3.0, -60.0, kSyncPeak, 11.8);
+        m_Meters.Define(kMeterOutput, "CompressorOutputLeft", -60.0, 3.0, -60.0, kSyncPeak, 11.8);
+        m_Meters.Define(kMeterOutput + 1, "CompressorOutputRight", -60.0, 3.0, -60.0, kSyncPeak, 11.8);
+        m_Meters.Define(kMeterLimiter, "CompressorLimiterActivity", 0.0, 1.0, 0.0, kSyncMaximum);
+        m_Meters.Define(kMeterReduction, "CompressorGainReduction", 0.0, 50.0, 0.0, kSyncMaximum);
+        m_Meters.Define(kMeterGraph, "CompressorInputGraphLeft", -100.0, 3.0, -100.0, kSyncMaximum);
+        m_Meters.Define(kMeterGraph + 1, "CompressorInputGraphRight", -100.0, 3.0, -100.0, kSyncMaximum);
+        m_Meters.Define(kMeterSideChain, "CompressorSideChainLevel", -40.0, 0.0, -50.0, kSyncMaximum);
+        m_pFX->m_Meters = { { m_Meters.ID(kMeterInput), m_Meters.ID(kMeterInput + 1) }, { m_Meters.ID(kMeterOutput), m_Meters.ID(kMeterOutput + 1) },
+                            m_Meters.ID(kMeterLimiter), m_Meters.ID(kMeterReduction), 0,
+                            { m_Meters.ID(kMeterGraph), m_Meters.ID(kMeterGraph + 1) }, m_Meters.ID(kMeterSideChain) };
+    }
+
+    // Each circuit has its own controls
+    void EnableForType(int iType)
+    {
+        const bool bDigital = iType == CCompressor::eLP, bTimes = iType != CCompressor::eDBX;
+        const bool bKnee = bDigital || (iType >= CCompressor::eSSL && iType <= CCompressor::eOpto);
+        const std::pair<int, bool> aControls[] = { { kKnee, bKnee }, { kAttack, bTimes }, { kRelease, bTimes }, { kAutoRelease, bTimes }, { kDetector, bDigital } };
+        for (auto const& [iIndex, bOn] : aControls) {
+            SetControllerEnabled(iIndex, bOn);
+            if (m_bSimplifyPlugInsForSXMobix || m_bSimplifyPlugInsForSXdeskoOS)
+                SetControllerHidden(iIndex, !bOn);
+        }
+    }
+
+    void Simplify()
+    {
+        GetController(kAttack)->SetPresetValue(2.0f);
+        GetController(kDetector)->SetPresetValue(1.0f);
+        static constexpr long kFree[] = { 0, 1, 2, 3, 4, 5, 6, 7, 8, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 24, 26, 27 };
+        ApplyFaderRestrictions({ long(std::size(kFree)), kFree, 0, nullptr, nullptr });
+        m_fSameSettingTolerance = 0.05f;
+    }
+
+    std::unique_ptr<CVolume> m_pInput;
+    std::unique_ptr<CCompressor> m_pFX;
+    std::vector<float*> m_vBuffers;                     // main inputs, then side chains
+    CSyncValues m_Meters{this};
+    TCurve m_Curve;
+};
+
+CPlugInShell* NewInstanceCCompressorShell() { return new CCompressorShell; }

@@ -1,0 +1,75 @@
+#pragma once
+#include "dsp/blocks/dynamics/CompressorBase.h"
+
+// Base of the models whose detector hears the signal behind the gain. They share the excess over the threshold, with a knee, and
+// the parameters.
+class CFeedbackCompressor : public CCompressorBase
+{
+public:
+    CFeedbackCompressor(CProcData& procData, float fMinAttackMs) : CCompressorBase(procData), m_fMinAttackMs(fMinAttackMs) {}
+
+    void OnReset() override;
+    long Coefficients(long lIndex, float fValue) override;
+    float GetCurrentAttenuation() override { return m_fLastGain; }
+    void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) override;
+
+protected:
+    virtual void SetStateFor(float fGain) = 0;
+    // How far the level (1 is the threshold) is above it, times what the ratio makes of it
+    static float Excess(float fLevel, float fKnee, float fRatioFactor)
+    {
+        constexpr float kFrom = 0.6151f, kTo = 1.1925f;                     // of the knee
+        const float f = fLevel - kFrom, fOver = std::max(0.0f, fLevel - 1.0f), fBend = f * f * f - fKnee;
+        return fRatioFactor * (fLevel > kFrom && fLevel <= kTo && fBend > fOver ? fBend : fOver);
+    }
+    static float Level(float f) { f = std::abs(f); return f < 1e6f ? f : 1e6f; }        // a damaged input is a loud one
+    void FinishCurve(float* pGains, float* pLevels, long lCount) const;
+    void Finish(float fMinGain);
+
+    TShared<float> m_fInvThreshold{1.0f}, m_fKnee{0.0f}, m_fRatioFactor{0.0f};
+    float m_fState = 0.0f;
+    const float m_fMinAttackMs;
+};
+
+// "Vintage VCA": the smoothed excess is the reduction in bels
+class CCompressorSSL final : public CFeedbackCompressor
+{
+public:
+    explicit CCompressorSSL(CProcData& procData) : CFeedbackCompressor(procData, 0.0f) {}
+    using CGen::Process;
+    void Process() override;
+    void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
+
+private:
+    void SetStateFor(float fGain) override;
+};
+
+// "Vintage FET": the smoothed excess drives a transistor, whose gain ends at -19.4 dB
+class CCompressorFET final : public CFeedbackCompressor
+{
+public:
+    explicit CCompressorFET(CProcData& procData) : CFeedbackCompressor(procData, 0.2f) {}
+    using CGen::Process;
+    void Process() override;
+    void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
+
+private:
+    void SetStateFor(float fGain) override;
+};
+
+// "Vintage Opto": the excess lights a lamp in front of a resistor that reacts quickly and recovers slowly
+class CCompressorOpto final : public CFeedbackCompressor
+{
+public:
+    explicit CCompressorOpto(CProcData& procData);
+    using CGen::Process;
+    void Process() override;
+    void OnReset() override;
+    void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
+
+private:
+    void SetStateFor(float fGain) override;
+
+    const float m_fFall, m_fRise;
+    float m_fResistance = 0.0f, m_fOldExcess = 0.0f;
+};

@@ -1,0 +1,308 @@
+#include "effects/dynamics/TableCompressor.h"
+#include "dsp/FastMath.h"
+#include "dsp/Units.h"
+#include "platform/VectorDSP.h"
+#include <cmath>
+
+void CTableCompressor::OnReset()
+{
+    m_fGain = 1.0f;
+    ResetMeters();
+}
+
+void CTableCompressor::SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp)
+{
+    m_fGain = m_fLastGain = fGain;
+    m_fOldAutoGain = fAutoGain;
+    m_fOldMakeUp = fMakeUp;
+    m_bSmooth = true;
+}
+
+template <bool bLimits, class F> float CTableCompressor::Follow(TTable const& table, F& fLevel, float& fAction)
+{
+    const float fAttack = m_fAttack, fRelease = m_fRelease, fFastRelease = m_fFastRelease, fScale = LimiterScale();
+    const float fNearlyDone = 0.9f * table.m_a[0];
+    const long lFrames = m_pProcData.m_lFrames;
+    float fGain = m_fGain;
+    for (long i = 0; i < lFrames; ++i) {
+        const float fTarget = table.At(fLevel(i));
+        const float fUp = fTarget >= fNearlyDone ? fFastRelease : fRelease;
+        fGain += (fTarget < fGain ? fAttack : fUp) * (fTarget - fGain);
+        if constexpr (bLimits) {
+            const float fLimit = LimiterTarget(std::abs(m_pLimitIn[i] + 1e-10f) * fScale);
+            if (fLimit < fGain) {
+                fAction = std::max(fAction, fGain / fLimit);
+                fGain = fLimit;
+            }
+        }
+        m_pGains[i] = fGain;
+    }
+    return fGain;
+}
+
+template <class F> void CTableCompressor::Follow(TTable const& table, bool bLimits, F&& fLevel)
+{
+    float fAction = kRest;
+    m_fGain = bLimits ? Follow<true>(table, fLevel, fAction) : Follow<false>(table, fLevel, fAction);
+    MeterAction(fAction);
+}
+
+void CTableCompressor::DrawLimited(float* pGains, float const* pLevels, long lCount) const
+{
+    const float fScale = Scale(lCount), fLimit = lCount == 1 ? 0.0f : LimiterScale();
+    for (long i = 0; i < lCount; ++i)
+        pGains[i] = fScale * std::min(pGains[i], 1.0f / std::max(1.0f, fLimit * pLevels[i]));
+}
+
+CCompressorLP::CCompressorLP(CProcData& procData) : CTableCompressor(procData), m_fDetectorRelease(SmoothingWeight(160.0f, procData.m_fFs))
+{
+    UpdateTable();
+}
+
+// Without branches, so that the table is made in lanes: it changes with every move of the threshold
+float CCompressorLP::TCurve::Gain(float fLevel) const
+{
+    const float x = std::max(fLevel / m_fStart, 1.0f), f = ExactExp2(m_fExponent * ExactLog2(x));
+    return 1.0f + m_fSign * ExactExp2(m_fKnee * ExactLog2(std::max(m_fSign * (f - 1.0f), 1e-30f)));
+}
+
+// The knee begins below the threshold
+CCompressorLP::TCurve CCompressorLP::Curve() const
+{
+    const float fRatio = m_fRatio, fKnee = m_fKnee + 1.0f, fThreshold = GainFromDb(std::clamp(m_fThreshold.Get(), -60.0f, 0.0f));
+    const float fSlope = 1.0f - (fRatio >= 1.0f ? 1.0f / fRatio : fRatio);
+    return { fKnee == 1.0f ? fThreshold : std::max(fSlope * fThreshold / fKnee, 1e-9f), fRatio >= 1.0f ? -fSlope : fSlope / fKnee, fKnee,
+             fRatio >= 1.0f ? -1.0f : 1.0f };
+}
+
+void CCompressorLP::UpdateTable()
+{
+    m_Table.Update([this] {
+        const TCurve curve = Curve();
+        TTable table;
+        for (long i = 0; i <= kLast; ++i)
+            table.m_a[size_t(i)] = curve.Gain(float(i) / float(kLast));
+        table.m_a[kLast + 1] = table.m_a[kLast];
+        return table;
+    });
+}
+
+long CCompressorLP::Coefficients(long lIndex, float fValue)
+{
+    switch (lIndex) {
+    case kThresholdDb:
+        if (m_fThreshold.Exchange(fValue) != fValue)
+            UpdateTable();
+        break;
+    case kRatio:
+        if (m_fRatio.Exchange(fValue) != fValue)
+            UpdateTable();
+        break;
+    case kKnee:
+        if (m_fKnee.Exchange(fValue) != fValue)
+            UpdateTable();
+        break;
+    case kAttackMs:      m_fAttackMs = fValue; break;
+    case kReleaseMs:     m_fReleaseMs = fValue; break;
+    case kReleaseFactor: m_fReleaseFactor = fValue; break;
+    case kDetector:      m_bRms = fValue != 0.0f; break;
+    default:
+        SetCommonCoefficient(lIndex, fValue);
+        return 0;
+    }
+    const bool bLifts = m_fRatio < 1.0f;                // the way away from rest is the attack
+    const auto weight = [this](float fMs) { return SmoothingWeight(fMs, m_pProcData.m_fFs); };
+    const float fDown = bLifts ? m_fReleaseMs : m_fAttackMs, fUp = bLifts ? m_fAttackMs : m_fReleaseMs;
+    m_fAttack = weight(fDown);
+    m_fRelease = weight(fUp);
+    m_fFastRelease = weight(fUp * m_fReleaseFactor);
+    CalcAutoGain();
+    if (lIndex == kThresholdDb || lIndex == kRatio || lIndex == kKnee || lIndex == kDetector)
+        m_bSmooth = true;
+    return lIndex == kThresholdDb && (fValue < -60.0f || fValue > 0.0f) ? long(kOutOfRange) : 0;
+}
+
+long CCompressorLP::Coefficients(float fThreshold, float fRatio, float fAttack, float fRelease, float fReleaseFactor, float fMakeUp, float fKnee,
+                                 float fDetector, float fAutoGainPoint, float)
+{
+    m_fRatio = fRatio;
+    m_fKnee = fKnee;
+    m_fAttackMs = fAttack;
+    m_fReleaseMs = fRelease;
+    m_fReleaseFactor = fReleaseFactor;
+    Coefficients(kDetector, fDetector);
+    Coefficients(kMakeUpDb, fMakeUp);
+    Coefficients(kAutoGainPointDb, fAutoGainPoint);
+    UpdateTable();
+    return Coefficients(kThresholdDb, fThreshold);
+}
+
+void CCompressorLP::CalcAutoGain()
+{
+    if (!m_bAutoGain) {
+        m_fAutoGain = 1.0f;
+        return;
+    }
+    const float fGain = Curve().Gain(std::floor(m_fAutoGainPoint * float(kLast)) / float(kLast));
+    m_fAutoGain = (m_bRms ? 0.5f / m_fRatio + 0.5f : 1.0f) / fGain;
+}
+
+void CCompressorLP::Process()
+{
+    const long lFrames = m_pProcData.m_lFrames;
+    if (lFrames < 1)
+        return;
+    const bool bRms = m_bRms;
+    if (bRms != m_bWasRms)
+        m_fEnvelope = bRms ? m_fEnvelope * m_fEnvelope : std::sqrt(m_fEnvelope);
+    m_bWasRms = bRms;
+
+    TTable const& table = m_Table.Latest();
+    const bool bLifts = m_fRatio < 1.0f, bLimits = m_bLimiter && !bLifts;
+    const float fRelease = m_fDetectorRelease;
+    float fEnvelope = m_fEnvelope;
+    if (bRms)
+        Follow(table, bLimits, [&, pIn = m_pSideChain](long i) {
+            fEnvelope += fRelease * (pIn[i] * pIn[i] - fEnvelope);
+            return std::sqrt(fEnvelope);
+        });
+    else
+        Follow(table, bLimits, [&, pIn = m_pSideChain](long i) {
+            const float x = std::abs(pIn[i]), fFall = fEnvelope + fRelease * (x - fEnvelope);
+            return fEnvelope = fFall > x ? fFall : x;
+        });
+    m_fEnvelope = fEnvelope < 1e30f ? fEnvelope : 0.0f; // a damaged input doesn't stay
+    const auto uFrames = Vec::TLen(lFrames);
+    if (bLifts)
+        MeterLargest(Vec::MaxValue(m_pGains, uFrames));
+    else
+        MeterBlock(Vec::MinValue(m_pGains, uFrames));
+    FinishBlock();
+}
+
+void CCompressorLP::OnReset()
+{
+    CTableCompressor::OnReset();
+    m_fEnvelope = 0.0f;
+}
+
+void CCompressorLP::SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp)
+{
+    CTableCompressor::SetCurrentAttenuation(fGain, fAutoGain, fMakeUp);
+    m_fEnvelope = 1.0f;
+}
+
+void CCompressorLP::GainRedCurve(float* pGains, float* pLevels, long lCount)
+{
+    const TCurve curve = Curve();
+    for (long i = 0; i < lCount; ++i)
+        pGains[i] = curve.Gain(std::min(pLevels[i], 1.0f));
+    if (curve.m_fSign < 0.0f)
+        DrawLimited(pGains, pLevels, lCount);
+    else
+        Vec::Scale(pGains, Scale(lCount), pGains, Vec::TLen(lCount));
+}
+
+// The output level in dB for the highest, the middle and the lowest input that was measured, 25 dB apart; a column for each
+// position of the ratio control. Between them lies a smooth curve that begins at the bottom without compression.
+struct TMeasured { long m_lColumns; float m_aOutput[3][9]; float m_fScale; };
+static constexpr TMeasured kMeasured[3] = {
+    { 5, { { 23.2f, -0.96f, -2.52f, -3.23f, -3.54f }, { -1.8f, -8.73f, -6.46f, -6.19f, -5.11f }, { -26.8f, -26.8f, -26.8f, -26.8f, -26.8f } }, 0.03981072f },
+    { 7, { { 11.1f, -1.05f, -4.52f, -10.2f, -15.1f, -19.8f, -25.1f }, { -13.9f, -17.8f, -18.9f, -20.5f, -21.9f, -23.3f, -24.7f },
+           { -38.9f, -38.9f, -39.1f, -39.1f, -39.2f, -39.3f, -39.3f } }, 0.011885022f },
+    { 9, { { -9.3f, -16.09f, -16.03f, -15.9f, -15.7f, -15.43f, -14.97f, -14.56f, -14.03f },
+           { -34.3f, -35.38f, -35.21f, -34.87f, -34.31f, -33.46f, -31.97f, -30.39f, -28.42f },
+           { -59.3f, -59.31f, -59.12f, -58.7f, -57.96f, -56.87f, -54.57f, -51.85f, -47.23f } }, 0.010592537f }
+};
+
+// How far the output lies above the lowest one, fRow dB above the lowest input
+static float MeasuredRise(TMeasured const& unit, long lColumn, float fRow)
+{
+    constexpr float kStep = 25.0f;
+    const auto c = size_t(lColumn);
+    const float fLower = (unit.m_aOutput[1][c] - unit.m_aOutput[2][c]) / kStep, fUpper = (unit.m_aOutput[0][c] - unit.m_aOutput[1][c]) / kStep;
+    const float fMiddle = fUpper > 0.0f ? 2.0f * fLower * fUpper / (fLower + fUpper) : 0.0f;              // no higher than both neighbours
+    const float fTop = 1.5f * fUpper - 0.5f * fMiddle;
+    const bool bUpper = fRow > kStep;
+    const float t = (fRow - (bUpper ? kStep : 0.0f)) / kStep;
+    const float fSlope = bUpper ? fUpper : fLower, fFrom = bUpper ? fMiddle : std::min(1.0f, 3.0f * fLower), fTo = bUpper ? fTop : fMiddle;
+    const float fCurve = t * (fFrom + t * (3.0f * fSlope - 2.0f * fFrom - fTo + t * (fFrom + fTo - 2.0f * fSlope)));
+    return kStep * (fCurve + (bUpper ? fLower : 0.0f));
+}
+
+CCompressorClassA::CCompressorClassA(CProcData& procData, long lVariant) : CTableCompressor(procData), m_lVariant(std::clamp(lVariant, 0L, 2L)) { CalcRatio(); }
+
+float CCompressorClassA::MeasuredGain(float fRow) const
+{
+    TMeasured const& unit = kMeasured[m_lVariant];
+    const float fColumn = std::clamp(m_fRatioPosition.Get(), 0.0f, 1.0f) * float(unit.m_lColumns - 1);
+    const auto lColumn = std::min(long(fColumn), unit.m_lColumns - 2);
+    const float fLeft = MeasuredRise(unit, lColumn, fRow), fRight = MeasuredRise(unit, lColumn + 1, fRow);
+    return GainFromDb(fLeft + (fColumn - float(lColumn)) * (fRight - fLeft) - fRow);
+}
+
+void CCompressorClassA::CalcRatio()
+{
+    m_Table.Update([this] {
+        float aGains[kRows + 2];
+        for (long i = 0; i <= kRows; ++i)
+            aGains[i] = MeasuredGain(float(i));
+        aGains[kRows + 1] = aGains[kRows];
+        TTable table;
+        table.m_a[0] = 1.0f;
+        for (long i = 1; i <= kLast; ++i) {             // the last one is 50 dB above the lowest level
+            const float f = std::max(0.0f, float(kRows) + 20.0f * std::log10(float(i) / float(kLast)));
+            const auto lRow = long(f);
+            table.m_a[size_t(i)] = aGains[lRow] + (f - float(lRow)) * (aGains[lRow + 1] - aGains[lRow]);
+        }
+        table.m_a[kLast + 1] = table.m_a[kLast];
+        return table;
+    });
+}
+
+long CCompressorClassA::Coefficients(long lIndex, float fValue)
+{
+    switch (lIndex) {
+    case kThresholdDb:
+        m_fScale = GainFromDb(-fValue);
+        CalcAutoGain();
+        m_bSmooth = true;
+        break;
+    case kRatioPosition:
+        m_fRatioPosition = fValue;
+        CalcRatio();
+        CalcAutoGain();
+        m_bSmooth = true;
+        break;
+    case kAttackMs:      m_fAttack = SmoothingWeight(fValue, m_pProcData.m_fFs); break;
+    case kReleaseMs:     m_fReleaseMs = fValue; CalcRelease(); break;
+    case kReleaseFactor: m_fReleaseFactor = fValue; CalcRelease(); break;
+    case kVariant:
+        if (fValue >= 0.0f && fValue < 3.0f) {
+            m_lVariant = long(fValue);
+            CalcRatio();
+            CalcAutoGain();
+        }
+        break;
+    default: SetCommonCoefficient(lIndex, fValue); break;
+    }
+    return 0;
+}
+
+void CCompressorClassA::Process()
+{
+    if (m_pProcData.m_lFrames < 1)
+        return;
+    const float fScale = m_fScale * kMeasured[m_lVariant].m_fScale;
+    Follow(m_Table.Latest(), m_bLimiter, [fScale, pIn = m_pSideChain](long i) { return fScale * std::abs(pIn[i]); });
+    MeterBlock(Vec::MinValue(m_pGains, Vec::TLen(m_pProcData.m_lFrames)));
+    FinishBlock();
+}
+
+void CCompressorClassA::GainRedCurve(float* pGains, float* pLevels, long lCount)
+{
+    const float fScale = m_fScale * kMeasured[m_lVariant].m_fScale;
+    for (long i = 0; i < lCount; ++i)
+        pGains[i] = MeasuredGain(std::clamp(float(kRows) + 20.0f * std::log10(fScale * pLevels[i] + 1e-10f), 0.0f, float(kRows)));
+    DrawLimited(pGains, pLevels, lCount);
+}

@@ -1,0 +1,94 @@
+#pragma once
+#include "dsp/blocks/dynamics/CompressorBase.h"
+#include "platform/HandOver.h"
+#include <array>
+
+// Base of the feed-forward models whose gain is read from a table over the level; attack and release then work on the gain
+class CTableCompressor : public CCompressorBase
+{
+public:
+    using CCompressorBase::CCompressorBase;
+
+    void OnReset() override;
+    float GetCurrentAttenuation() override { return m_fLastGain; }
+    void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) override;
+
+protected:
+    static constexpr long kLast = 1023;                 // where the level is 1
+
+    struct TTable
+    {
+        std::array<float, kLast + 2> m_a;               // the last gain twice
+        float At(float fLevel) const                    // NaN reads the last one
+        {
+            const float p = fLevel * float(kLast);
+            const float q = p < float(kLast) ? p : float(kLast);
+            const auto i = size_t(q);
+            return m_a[i] + (q - float(i)) * (m_a[i + 1] - m_a[i]);
+        }
+    };
+
+    // A block: the gains for the levels that fLevel answers from first to last
+    template <class F> void Follow(TTable const& table, bool bLimits, F&& fLevel);
+    void DrawLimited(float* pGains, float const* pLevels, long lCount) const;       // a curve without make-up and auto gain
+
+    THandOver<TTable> m_Table;
+
+private:
+    template <bool bLimits, class F> float Follow(TTable const& table, F& fLevel, float& fAction);
+
+    float m_fGain = 1.0f;
+};
+
+// "Juniper Digital": computed from threshold, ratio and knee, with a peak or RMS detector. A ratio below 1 lifts what lies above
+// the threshold.
+class CCompressorLP final : public CTableCompressor
+{
+public:
+    enum : long { kOutOfRange = 1005 };
+
+    explicit CCompressorLP(CProcData& procData);
+
+    using CGen::Process;
+    void Process() override;
+    void OnReset() override;
+    long Coefficients(long lIndex, float fValue) override;
+    // Threshold dB, ratio, attack ms, release ms, factor on a nearly done release, make-up dB, knee from 0 to 1, 0 peak or RMS, level in dB whose
+    // reduction is made up (above 0: none), sample rate. Answers kOutOfRange for a threshold outside of -60 to 0 dB, which is clamped.
+    long Coefficients(float fThreshold, float fRatio, float fAttack, float fRelease, float fReleaseFactor, float fMakeUp, float fKnee, float fDetector,
+                      float fAutoGainPoint, float fFs);
+    void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
+    void CalcAutoGain() override;
+    void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) override;
+
+private:
+    struct TCurve { float m_fStart, m_fExponent, m_fKnee, m_fSign; float Gain(float fLevel) const; };      // sign 1: lifts
+    TCurve Curve() const;
+    void UpdateTable();
+
+    TShared<float> m_fThreshold{0.0f}, m_fRatio{1.0f}, m_fAttackMs{0.0f}, m_fKnee{0.0f};
+    TShared<bool> m_bRms{false};
+    const float m_fDetectorRelease;
+    bool m_bWasRms = false;
+    float m_fEnvelope = 0.0f;
+};
+
+// Three studio compressors with the gains that were measured on them; they follow the momentary level
+class CCompressorClassA final : public CTableCompressor
+{
+public:
+    CCompressorClassA(CProcData& procData, long lVariant);                  // 0 to 2
+
+    using CGen::Process;
+    void Process() override;
+    long Coefficients(long lIndex, float fValue) override;
+    void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
+    void CalcRatio();                                   // the table for the ratio position and the variant
+
+private:
+    static constexpr long kRows = 50;                   // 1 dB each
+    float MeasuredGain(float fRow) const;               // above the lowest level that was measured
+
+    TShared<float> m_fScale{1.0f}, m_fRatioPosition{0.0f};
+    TShared<long> m_lVariant;
+};

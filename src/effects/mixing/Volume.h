@@ -1,0 +1,23 @@
+#pragma once
+#include "dsp/blocks/mixing/MixNtoM.h"
+#include "framework/BasicFX.h"
+
+// Gain, balance, polarity, swapped sides and mono for one or two channels. Every change glides for 20 ms.
+class CVolume : public CBasicFX
+{
+public:
+    enum : long { kOutOfRange = 1005 };
+
+    CVolume(float fFs, long lInputs, long lOutputs, long lMaxFrames);       // throws std::invalid_argument without inputs or outputs
+
+    // dB, % to the right, and 0 or 1: inverted left and right, swapped, mono. Values out of range are clamped and reported.
+    long Coefficients(float fGain, float fBalance, float fPhaseL, float fPhaseR, float fSwap, float fMono);
+    void Reset() override { m_Mixer.Reset(); }
+    long GetSmoothingFramesForIdx(int) override { return long(m_fFs * 0.02f); }
+    long OnProcess(TProcessInfo* pInfo) override;
+    long GetSrc() const { return m_lNumInputs; }
+
+private:
+    CProcData m_ProcData;
+    CMixNtoM m_Mixer;
+};

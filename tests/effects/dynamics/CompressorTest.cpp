@@ -1,0 +1,196 @@
+#include "effects/dynamics/ClipCompressor.h"
+#include "effects/dynamics/NE570Compandor.h"
+#include "effects/dynamics/ZestCompressor.h"
+#include "Run.h"
+#include <doctest/doctest.h>
+
+using Param = CCompressorBase;
+
+static float dB(float f) { return 20.0f * std::log10(std::max(f, 1e-9f)); }
+
+// A compressor that is set up like the plug-in, without make-up
+static std::unique_ptr<CCompressor> Make(CCompressor::eCompType eType, float fThreshold, float fRatio, float fPosition, float fKnee = 0.0f, long lChannels = 1)
+{
+    auto p = std::make_unique<CCompressor>(48000.0f, 0, lChannels, nullptr, 512, false);
+    for (auto const& [lParam, f] : { std::pair<long, float>{ Param::kThresholdDb, fThreshold }, { Param::kRatioPosition, fPosition }, { Param::kRatio, fRatio },
+                                     { Param::kKnee, fKnee }, { Param::kAttackMs, 5.0f }, { Param::kReleaseMs, 50.0f }, { Param::kAutoGainPointDb, 1.0f } })
+        p->Coefficients(-1, lParam, f);
+    p->SetType(0, eType);
+    p->Reset();
+    return p;
+}
+
+TEST_CASE("every circuit reduces a loud tone and leaves a quiet one alone")
+{
+    struct { CCompressor::eCompType m_eType; float m_fLoudest, m_fQuietest; } const kTypes[] = {       // reduction of a full-scale square wave
+        { CCompressor::eLP, -15.1f, -14.9f }, { CCompressor::eClassA1, -25.0f, -8.0f }, { CCompressor::eClassA0, -25.0f, -8.0f }, { CCompressor::eClassA2, -25.0f, -3.0f },
+        { CCompressor::eSSL, -18.0f, -6.0f }, { CCompressor::eFET, -18.0f, -6.0f }, { CCompressor::eOpto, -18.0f, -6.0f }, { CCompressor::eDBX, -15.0f, -14.0f }
+    };
+    for (auto const& type : kTypes) {
+        CAPTURE(int(type.m_eType));
+        auto pFX = Make(type.m_eType, -20.0f, 4.0f, 0.8f);
+        const std::vector<float> vLoud(48000, 1.0f), vQuiet(48000, 0.01f);
+        const TSound loud = Run(*pFX, { vLoud });
+        CHECK(dB(loud[0].back()) > type.m_fLoudest);
+        CHECK(dB(loud[0].back()) < type.m_fQuietest);
+        pFX->Reset();
+        CHECK(dB(Run(*pFX, { vQuiet })[0].back()) == doctest::Approx(-40.0f).epsilon(0.01));
+    }
+}
+
+TEST_CASE("what comes out doesn't depend on the block length")
+{
+    for (int iType = 0; iType < CCompressor::eNumTypes; ++iType) {
+        CAPTURE(iType);
+        const std::vector<float> vIn = Noise(20000, 0.8f);
+        auto a = Make(CCompressor::eCompType(iType), -20.0f, 3.0f, 0.5f), b = Make(CCompressor::eCompType(iType), -20.0f, 3.0f, 0.5f);
+        CHECK(Difference(Run(*a, { vIn }, { 512 }), Run(*b, { vIn }, { 1, 37, 512, 256 })) < 1e-4f);
+    }
+}
+
+TEST_CASE("linked channels get one gain, a mean ignores opposite phases")
+{
+    auto pFX = Make(CCompressor::eLP, -20.0f, 4.0f, 0.5f, 0.0f, 2);
+    pFX->SetLink(0, 1, true);
+    const std::vector<float> vLoud(24000, 1.0f), vQuiet(24000, 0.1f), vInverse(24000, -1.0f);
+    TSound out = Run(*pFX, { vLoud, vQuiet });
+    CHECK(dB(out[0].back()) == doctest::Approx(-15.0f).epsilon(0.01));
+    CHECK(dB(out[1].back()) == doctest::Approx(-35.0f).epsilon(0.01));
+    CHECK(pFX->GetSCAction(0) == 1.0f);
+    CHECK(pFX->GetSCAction(1) == 0.0f);
+    pFX->SetLinkMode(-1, CCompressor::kLinkMean);
+    pFX->Reset();
+    CHECK(Run(*pFX, { vLoud, vInverse })[0].back() == doctest::Approx(1.0f));
+    // Thresholds of -20 and -10 dB make -15; each channel counts relative to its own
+    pFX->SetLinkMode(-1, CCompressor::kLinkMaximum);
+    pFX->Coefficients(1, Param::kThresholdDb, -10.0f);
+    pFX->Reset();
+    CHECK(dB(Run(*pFX, { vQuiet, vLoud })[1].back()) == doctest::Approx(-7.5f).epsilon(0.02));
+}
+
+TEST_CASE("no change clicks")
+{
+    struct { long m_lParam; float m_fFrom, m_fTo; } const kChanges[] = {
+        { Param::kThresholdDb, -10.0f, -40.0f }, { Param::kRatio, 1.0f, 20.0f }, { Param::kMakeUpDb, 0.0f, 12.0f }, { Param::kKnee, 0.0f, 1.0f }, { Param::kClipMode, 0.0f, 1.0f },
+        { CCompressor::kOutputGainDb, 0.0f, -12.0f }, { CCompressor::kMixPercent, 100.0f, 0.0f }, { CCompressor::kBypass, 0.0f, 1.0f },
+        { CCompressor::kFilterState, CCompressor::kFilterOff, CCompressor::kFilterListen }, { Param::kAutoGainPointDb, 1.0f, 0.0f }, { -1, 0.0f, 0.0f }
+    };
+    for (auto const& change : kChanges)
+        for (int iType = 0; iType < CCompressor::eNumTypes; ++iType) {
+            CAPTURE(change.m_lParam);
+            CAPTURE(iType);
+            auto pFX = Make(CCompressor::eCompType(iType), -20.0f, 4.0f, 0.5f);
+            const std::vector<float> vIn = Sine(9600, 50.0f, 0.25f);
+            pFX->Coefficients(-1, change.m_lParam, change.m_fFrom);
+            std::vector<float> vOut = Run(*pFX, { vIn })[0];
+            if (change.m_lParam < 0)
+                pFX->SetType(0, CCompressor::eCompType((iType + 1) % CCompressor::eNumTypes));
+            else
+                pFX->Coefficients(-1, change.m_lParam, change.m_fTo);
+            const std::vector<float> vAfter = Run(*pFX, { vIn })[0];
+            vOut.insert(vOut.end(), vAfter.begin(), vAfter.end());
+            float fBend = 0.0f;                         // a step shows in the second difference
+            for (size_t i = 9600 - 480; i < 9600 + 2400; ++i)
+                fBend = std::max(fBend, std::abs(vOut[i + 1] - 2.0f * vOut[i] + vOut[i - 1]));
+            CHECK(fBend < 0.01f);
+        }
+}
+
+TEST_CASE("a damaged input doesn't stay")
+{
+    for (int iType = 0; iType < CCompressor::eNumTypes; ++iType) {
+        CAPTURE(iType);
+        auto pFX = Make(CCompressor::eCompType(iType), -20.0f, 4.0f, 0.5f);
+        std::vector<float> vIn = Sine(48000, 1000.0f, 0.5f);
+        vIn[100] = NAN;
+        vIn[2000] = INFINITY;
+        const std::vector<float> vOut = Run(*pFX, { vIn })[0];
+        CHECK(Peak({ vOut.end() - 4800, vOut.end() }) > 0.01f);
+        CHECK(Peak({ vOut.end() - 4800, vOut.end() }) < 1.0f);
+    }
+}
+
+TEST_CASE("the output limiter holds its threshold")
+{
+    for (int iType : { CCompressor::eLP, CCompressor::eClassA0, CCompressor::eSSL, CCompressor::eFET, CCompressor::eOpto, CCompressor::eDBX }) {
+        CAPTURE(iType);
+        auto pFX = Make(CCompressor::eCompType(iType), 0.0f, 1.0f, 0.0f);
+        pFX->Coefficients(-1, Param::kMakeUpDb, 12.0f);
+        pFX->Coefficients(-1, Param::kLimiterThresholdDb, -6.0f);
+        pFX->Coefficients(-1, Param::kLimiterOn, 1.0f);
+        pFX->Reset();
+        CHECK(Peak(Run(*pFX, { Sine(24000, 200.0f, 0.9f) })[0]) < 0.502f);
+        CHECK(pFX->GetLimiterAction(0) > 1.1f);
+    }
+}
+
+TEST_CASE("compandor: 2:1 and back")
+{
+    CNE570Compandor compressor(1.0f / 48000.0f, 1.0f), expander(1.0f / 48000.0f, 1.0f);
+    const std::vector<float> vIn = Sine(48000, 440.0f, 0.3f);
+    float fPressed = 0.0f, fBack = 0.0f;
+    for (size_t i = 0; i < vIn.size(); ++i) {
+        const float f = compressor.Compress(vIn[i]), g = expander.Expand(f);
+        if (i > 40000) {
+            fPressed = std::max(fPressed, f);
+            fBack = std::max(fBack, g);
+        }
+    }
+    CHECK(fPressed == doctest::Approx(std::sqrt(0.3f)).epsilon(0.03));
+    CHECK(fBack == doctest::Approx(0.3f).epsilon(0.05));
+}
+
+TEST_CASE("the multi-effect's compressor: full scale stays, quiet parts rise")
+{
+    CProcData procData(512, 48000.0f, 32L);
+    for (long lMode = 0; lMode <= 8; ++lMode) {
+        CAPTURE(lMode);
+        CZestCompressor zest(procData, 2, nullptr, 46.0f, 46.0f);
+        std::vector<float> vL = Sine(512, 187.5f, 0.05f), vR = vL, vOutL(512), vOutR(512);
+        zest.SetMode(lMode);
+        zest.SetComp(0.8f);
+        zest.SetRelease(0.3f);
+        zest.SetInput(0, vL.data());
+        zest.SetInput(1, vR.data());
+        zest.SetOutput(0, vOutL.data());
+        zest.SetOutput(1, vOutR.data());
+        zest.Reset();
+        for (int i = 0; i < 100; ++i) {
+            procData.BeginBlock(512);
+            zest.Process();
+        }
+        CHECK(Peak(vOutL) > 0.04f);
+        CHECK(Peak(vOutL) < 1.01f);
+        if (lMode < 2)
+            CHECK(Peak(vOutL) > 0.2f);
+    }
+}
+
+TEST_CASE("tape and bass compressors")
+{
+    CProcData procData(512, 48000.0f, 32L);
+    CClipComp clip(procData, 1, 512, true);
+    CBAComp bass(procData, 1);
+    bass.Setup();
+    std::vector<float> vIn = Sine(512, 187.5f, 0.5f), vOut(512), vBass(512);
+    clip.SetInput(0, vIn.data());
+    clip.SetOutput(0, vOut.data());
+    bass.SetInput(0, vIn.data());
+    bass.SetOutput(0, vBass.data());
+    const auto run = [&] {
+        for (int i = 0; i < 50; ++i) {
+            procData.BeginBlock(512);
+            clip.Process();
+            bass.Process();
+        }
+    };
+    run();
+    CHECK(Peak(vOut) > 0.05f);
+    CHECK(Peak(vOut) < 1.0f);
+    CHECK(vBass == vIn);                                // mode 0
+    bass.SetParam(CBAComp::kRatioPosition, 1.0f, false);
+    bass.SetParam(CBAComp::kThresholdDb, -30.0f, false);
+    bass.SetParam(CBAComp::kMode, 2.0f, true);
+    run();
+    CHECK(Peak(vBass) < 0.35f);
+}
