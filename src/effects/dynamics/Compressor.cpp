@@ -288,7 +288,8 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
                 pDetector[i] = a > b ? a : b;
             }
     }
-    leader.m_Key.Add(Vec::MaxMagnitude(pDetector, uFrames));
+    if (m_bMetersShown)
+        leader.m_Key.Add(Vec::MaxMagnitude(pDetector, uFrames));
     CCompressorBase& model = *leader.m_apModels[size_t(leader.m_iRunningType)];
     model.SetLimitInput(leader.m_lFilterState != kFilterOff ? leader.m_Main.data() : pDetector);
     model.Process();
@@ -365,7 +366,7 @@ long CCompressor::OnProcess(TProcessInfo* pInfo)
     const auto uFrames = Vec::TLen(lFrames);
     m_ProcData.BeginBlock(lFrames);
     TLinks const& links = m_Links.Latest();
-    for (long c = 0; c < m_lNumOutputs; ++c)
+    for (long c = 0; c < m_lNumOutputs && m_bMetersShown; ++c)
         m_vChannels[size_t(c)].m_Input.Add(Vec::MaxMagnitude(pInfo->m_ppInputs[c], uFrames));
     TakeOverGains(links);
     for (long c = 0; c < m_lNumOutputs; ++c)
@@ -378,7 +379,8 @@ long CCompressor::OnProcess(TProcessInfo* pInfo)
             const auto uType = size_t(m_vChannels[size_t(lLeader)].m_iRunningType);
             m_vChannels[size_t(c)].m_apModels[uType]->SetMeter(m_vChannels[size_t(lLeader)].m_apModels[uType]->GetMeter());
         }
-        m_vChannels[size_t(c)].m_Output.Add(Vec::MaxMagnitude(pInfo->m_ppOutputs[c], uFrames));
+        if (m_bMetersShown)
+            m_vChannels[size_t(c)].m_Output.Add(Vec::MaxMagnitude(pInfo->m_ppOutputs[c], uFrames));
     }
     if (m_bMetersShown)
         Post(pInfo->m_lPosition + lFrames);
@@ -387,6 +389,8 @@ long CCompressor::OnProcess(TProcessInfo* pInfo)
 
 void CCompressor::Post(long lPosition)
 {
+    if (!m_Meters.m_SideChain && !m_Meters.m_aInput[0] && !m_Meters.m_Reduction && !m_Meters.m_ReductionDb)
+        return;
     UISyncManager* const pManager = UISyncManager::SharedInstance(0);
     const auto post = [=](UISyncManager::TID id, double d) { pManager->SetValueAtSamplePosition(id, d, lPosition, 0.0); };
     const auto isShown = [](UISyncManager::TID id) { return id != 0; };

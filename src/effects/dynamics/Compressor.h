@@ -57,7 +57,7 @@ public:
     // Live values for editors, defined by the owner; 0: none. The reduction is shown as a positive number or, else, in dB.
     struct TMeters { UISyncManager::TID m_aInput[2] = {}, m_aOutput[2] = {}, m_Limiter = 0, m_Reduction = 0, m_ReductionDb = 0, m_aGraph[2] = {}, m_SideChain = 0; };
     TMeters m_Meters;
-    bool m_bMetersShown = false;                        // they cost time only while someone looks
+    bool m_bMetersShown = true;                         // input and output levels cost time only while someone looks
     bool m_bExternalSideChainOff = false;
 
 private:

@@ -27,6 +27,7 @@ public:
     {
         const long lOut = NumOutputChannels();
         m_pFX = std::make_unique<CCompressor>(GetSampleRate(), GetNumChannelsOnInputBus(1), lOut, this, GetMaxFrames(), false);
+        m_pFX->m_bMetersShown = false;
         for (long c = 1; c < lOut; ++c)
             m_pFX->SetLink(c - 1, c, true);
         AddControllers(kParams);
