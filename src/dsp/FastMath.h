@@ -1,6 +1,6 @@
 #pragma once
+#include "platform/Lanes.h"
 #include <bit>
-#include <cstdint>
 
 // Powers and logarithms to the base 2 without branches, which loops can take in lanes. Within 2e-7 of the exact value: of the
 // power relatively, of the logarithm absolutely (or relatively, where it is above 1).
@@ -25,3 +25,19 @@ inline float ExactLog2(float x)                         // of normal positive nu
 }
 
 inline float FastGainFromDb(float fDB) { return ExactExp2(0.16609640f * fDB); }
+
+inline TFloat4 ExactExp2(TFloat4 x)
+{
+    x = Max4(Min4(x, Splat4(127.0f)), Splat4(-126.0f));
+    const TInt4 i = __builtin_convertvector(x + 126.5f, TInt4) - 126;
+    const TFloat4 f = x - __builtin_convertvector(i, TFloat4);
+    const TFloat4 vMantissa = 1.0f + f * (0.69314718f + f * (0.24022651f + f * (0.055504109f + f * (0.0096181291f + f * (0.0013333558f + f * 0.00015403530f)))));
+    return vMantissa * (TFloat4)((i + 127) << 23);
+}
+inline TFloat4 ExactLog2(TFloat4 x)
+{
+    const TInt4 vBits = (TInt4)x, i = (vBits - 0x3f3504f3) >> 23;
+    const TFloat4 m = (TFloat4)(vBits - (i << 23)), s = (m - 1.0f) / (m + 1.0f), s2 = s * s;
+    return __builtin_convertvector(i, TFloat4)
+        + s * (2.88539008f + s2 * (0.96179669f + s2 * (0.57707802f + s2 * (0.41219859f + s2 * 0.32059890f))));
+}
