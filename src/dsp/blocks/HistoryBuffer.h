@@ -10,7 +10,7 @@ public:
 
     CHistoryBuffer() = default;
     CHistoryBuffer(long lHistory, long lMaxBlock)
-        : m_Buffer(size_t(4 * lHistory + 2 * lMaxBlock + kPadding)), m_lHistory(lHistory), m_lEnd(lHistory) {}
+        : m_Buffer(size_t(2 * lHistory + 4 * lMaxBlock + kPadding)), m_lHistory(lHistory), m_lEnd(lHistory) {}
 
     void Reset()
     {

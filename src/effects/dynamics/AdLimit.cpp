@@ -12,6 +12,8 @@ CAdLimit::CAdLimit(float fFs, long lChannels, long lMaxFrames, bool bTruePeakCap
 {
     m_HighPass.SetType(-1, 0, eBQHighPass, false);
     m_HighPass.SetFrequency(-1, 0, 20.0f, true);
+    for (auto& dry : m_aDry)
+        dry.Allocate(size_t(lMaxFrames));
     const long lHistory = long(0.2f * fFs) + 2;
     for (TChannel& channel : m_vChannels) {
         channel.m_Signal = CHistoryBuffer(lHistory, lMaxFrames);
@@ -68,6 +70,7 @@ void CAdLimit::Reset()
         if (channel.m_pTruePeak)
             channel.m_pTruePeak->Reset();
     }
+    m_fDCRemoval = m_bRemoveDC;
     m_bPlaysTruePeak = m_bTruePeak;
     m_fSwitchGain = 1.0f;
     m_lFilling = 0;
@@ -177,6 +180,32 @@ void CAdLimit::FadeSwitch(TProcessInfo* pInfo)
     m_lFilling = lFilling;
 }
 
+// Leaves the inputs without DC in the outputs, unless it is off
+bool CAdLimit::RemoveDC(float* const* ppIn, float* const* ppOut, long lFrames)
+{
+    const float fTo = m_bRemoveDC ? 1.0f : 0.0f, fFrom = m_fDCRemoval;
+    if (fFrom == 0.0f && fTo == 0.0f)
+        return false;
+    if (fFrom == 0.0f)
+        m_HighPass.Reset();
+    for (long c = 0; c < m_lNumInputs; ++c) {
+        if (fFrom != fTo)                               // the outputs may be the inputs
+            Vec::Copy(ppIn[c], m_aDry[c].data(), Vec::TLen(lFrames));
+        m_HighPass.SetInput(c, ppIn[c]);
+        m_HighPass.SetOutput(c, ppOut[c]);
+    }
+    m_HighPass.Process();
+    if (fFrom == fTo)
+        return true;
+    const float fStep = (fTo > fFrom ? 100.0f : -100.0f) / m_fFs;           // 10 ms
+    for (long i = 0; i < lFrames; ++i) {
+        m_fDCRemoval = std::clamp(m_fDCRemoval + fStep, 0.0f, 1.0f);
+        for (long c = 0; c < m_lNumInputs; ++c)
+            ppOut[c][i] = m_aDry[c][size_t(i)] + m_fDCRemoval * (ppOut[c][i] - m_aDry[c][size_t(i)]);
+    }
+    return true;
+}
+
 long CAdLimit::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;
@@ -187,20 +216,17 @@ long CAdLimit::OnProcess(TProcessInfo* pInfo)
         meter.SetInput(0, pBuffer);
         meter.Process();
     };
-    const bool bMeters = m_bMetersActive, bRemoveDC = m_bRemoveDC;
+    const bool bMeters = m_bMetersActive;
     float *apIn[kMaxChannels] = {}, *apOut[kMaxChannels] = {};
     for (long c = 0; c < m_lNumInputs; ++c) {
         apIn[c] = pInfo->m_ppInputs[c] ? pInfo->m_ppInputs[c] : CGen::m_pNullBuf;
         apOut[c] = pInfo->m_ppOutputs[c] ? pInfo->m_ppOutputs[c] : m_ProcData.m_pDummyBuf;
         if (bMeters)
             measure(*m_vChannels[size_t(c)].m_pInputMeter, apIn[c]);
-        m_HighPass.SetInput(c, apIn[c]);
-        m_HighPass.SetOutput(c, apOut[c]);
     }
-    if (bRemoveDC)
-        m_HighPass.Process();
+    const bool bRemovesDC = RemoveDC(apIn, apOut, lFrames);
     for (long c = 0; c < m_lNumInputs; ++c)
-        Core(bRemoveDC ? apOut[c] : apIn[c], apOut[c], lFrames, c);
+        Core(bRemovesDC ? apOut[c] : apIn[c], apOut[c], lFrames, c);
     if (m_bPlaysTruePeak != m_bTruePeak || m_fSwitchGain < 1.0f)
         FadeSwitch(pInfo);
     if (bMeters) {

@@ -54,12 +54,13 @@ private:
     void FindHalfWaves(TChannel& channel, const float* pSignal, float* pBend, long lFrames);
     void SwitchTruePeak();
     void FadeSwitch(TProcessInfo* pInfo);
+    bool RemoveDC(float* const* ppIn, float* const* ppOut, long lFrames);
     void Post(long lEnd);
 
     CProcData m_ProcData;
     CBiquadChain m_HighPass;
     std::vector<TChannel> m_vChannels;
-    CAlignedBuffer<float> m_Ramp, m_Delayed, m_DelayedBend;
+    CAlignedBuffer<float> m_Ramp, m_Delayed, m_DelayedBend, m_aDry[kMaxChannels];
     const bool m_bTruePeakCapable;
     const float m_fGlide;
     const long m_lTruePeakDelay;
@@ -70,6 +71,7 @@ private:
     TShared<long> m_lDelay{0}, m_lLongestHalfWave{0};
     // Switching the true-peak stage: out, 10 ms until its delay is filled, and in again
     bool m_bPlaysTruePeak = false;
+    float m_fDCRemoval = 0.0f;                          // share of the high pass, while it is switched
     float m_fSwitchGain = 1.0f;
     long m_lFilling = 0;
     TLevels m_Levels{};

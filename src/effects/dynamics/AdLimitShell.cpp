@@ -80,10 +80,8 @@ public:
             SetProcessDelayChanged();
             break;
         case kRemoveDC:                                 // comes while the output is muted
-            if (m_pFX) {
+            if (m_pFX)
                 m_pFX->SetDCRemoval(CtrlValue(kRemoveDC) == 1.0f);
-                OnReset();
-            }
             break;
         case kTruePeak:
             GetController(kLookahead)->SetValue(CtrlValue(kLookahead), C::kModeHostText, nullptr, -1, kSourceLibrary);

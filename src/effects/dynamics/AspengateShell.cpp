@@ -8,7 +8,7 @@ static constexpr TParamRow kParams[] = {
     { kAttack,    EParamKind::Linear, "Attack",    "Attack",    "ms", 0,    100,  100, 1 },
     { kHold,      EParamKind::Linear, "Hold",      "Hold",      "ms", 0,    1000, 100, 0 },
     { kRelease,   EParamKind::Linear, "Release",   "Release",   "ms", 0,    300,  100, 3 },
-    { kLookahead, EParamKind::Linear, "Lookahead", "Lookahead", "ms", 0,    20,   100, 0, "%f", { .flags = CCTRLController::kFlagTakenOver, .softMute = true } },
+    { kLookahead, EParamKind::Linear, "Lookahead", "Lookahead", "ms", 0,    20,   100, 0, "%f", { .flags = CCTRLController::kFlagTakenOver } },
 };
 
 // The noise gate with most of it fixed

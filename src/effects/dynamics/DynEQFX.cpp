@@ -1,15 +1,17 @@
 #include "effects/dynamics/DynEQFX.h"
 #include "dsp/FastMath.h"
+#include "dsp/Units.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
 CDynEQFX::CDynEQFX(float fFs, long lKeys, long lChannels, long lMaxFrames, long lMaxBands, long lGraphPoints)
-    : CBasicFX(fFs, lKeys + lChannels, lChannels, nullptr, lMaxFrames), m_lChannels(lChannels), m_lStep(fFs < 50000.0f ? 16 : 32), m_ProcData(m_lStep, fFs, m_lStep)
+    : CBasicFX(fFs, lKeys + lChannels, lChannels, nullptr, lMaxFrames), m_lChannels(lChannels), m_lStep(fFs < 50000.0f ? 16 : 32), m_ProcData(m_lStep, fFs, m_lStep),
+      m_fGlide(SmoothingWeight(30.0f, fFs / float(m_lStep)))
 {
     for (long i = 0; i < std::max(lMaxBands, 1L); ++i)
         m_vBands.push_back(std::make_unique<CDynEQ>(m_ProcData, int(std::max(lChannels, 1L)), int(lGraphPoints)));
     for (long i = 0; lMaxBands > 1 && i < lMaxBands; ++i) {
-        m_vBells.push_back({ std::make_unique<CBiquadChain>(int(std::max(lChannels, 1L)), 1, m_ProcData, true, false) });
+        m_vBells.emplace_back().m_pBand = std::make_unique<CBiquadChain>(int(std::max(lChannels, 1L)), 1, m_ProcData, true, false);
         CBiquadChain& band = *m_vBells.back().m_pBand;
         band.SetType(-1, 0, eBQBandPass, true);
         for (int c = 0; c < 2; ++c) {
@@ -27,9 +29,11 @@ void CDynEQFX::Reset()
 {
     for (auto& pBand : m_vBands)
         pBand->Reset();
-    for (TBell& bell : m_vBells) {
-        bell.m_pBand->Reset();
-        bell.m_fGain = 0.0f;
+    for (size_t i = 0; i < m_vBells.size(); ++i) {
+        m_vBells[i].m_pBand->Reset();
+        m_vBells[i].m_Glide.Reset();
+        m_vBells[i].m_fGain = 0.0f;
+        m_vBells[i].m_fPresence = int(i) < m_iBands;
     }
 }
 
@@ -76,28 +80,47 @@ void CDynEQFX::Spread()
     if (iBands <= 1)
         return;
     const float fRatio = std::pow(m_fHighest / m_fLowest, 1.0f / float(iBands - 1));
-    // Bells as close as these overlap: together they do what one is asked for
-    const float fShare = std::min(2.0f / float(M_PI) * m_fQ * std::log(fRatio), 1.0f);
-    m_fShare = fShare;
     float fHz = m_fLowest;
     for (int i = 0; i < iBands; ++i, fHz *= fRatio) {
         CDynEQ& band = *m_vBands[size_t(i)];
-        m_vBells[size_t(i)].m_pBand->SetQ(-1, 0, m_fQ, -3.0f, false);
-        m_vBells[size_t(i)].m_pBand->SetFrequency(-1, 0, fHz, true);
         band.SetParam(CDynEQ::kDetectorFreq, fHz);
         band.SetParam(CDynEQ::kTargetFreq, fHz);
         band.SetParam(CDynEQ::kThreshold, m_fThreshold - m_fTilt * float(i) / float(iBands - 1));
     }
 }
 
+// Neighbours that overlap do only this much each, so that together they do what one is asked for
+float CDynEQFX::Share(float fQ, float fRatio) const { return std::clamp(2.0f / float(M_PI) * fQ * std::log(fRatio), 0.0f, 1.0f); }
+
 void CDynEQFX::AddBells(float* const* ppOut, int iBands)
 {
     const long lFrames = long(m_ProcData.m_lFrames);
     for (long c = 0; c < m_lChannels; ++c)
         Vec::Copy(ppOut[c], m_aaDelayed[c], Vec::TLen(lFrames));
-    for (int i = 0; i < iBands; ++i) {
+    const float fRatio = std::pow(m_fHighest / m_fLowest, 1.0f / float(iBands - 1));
+    float fHz = m_fLowest;
+    for (int i = 0; i < iBands; ++i, fHz *= fRatio) {
         TBell& bell = m_vBells[size_t(i)];
-        const float fTo = m_fShare * (FastGainFromDb(m_vBands[size_t(i)]->GetParam(CDynEQ::kCurrentGain)) - 1.0f), fStep = (fTo - bell.m_fGain) / float(lFrames);
+        bell.m_Glide.SetFreq(fHz);
+        bell.m_Glide.SetQ(m_fQ);
+        if (bell.m_Glide.Step(m_fGlide)) {
+            bell.m_pBand->SetQ(-1, 0, bell.m_Glide.Q(), -3.0f, false);
+            bell.m_pBand->SetFrequency(-1, 0, bell.m_Glide.Freq(), true);
+        }
+    }
+    const float fShare = Share(m_vBells[0].m_Glide.Q(), m_vBells[1].m_Glide.Freq() / m_vBells[0].m_Glide.Freq());
+    for (int i = 0; i < int(m_vBells.size()); ++i) {
+        TBell& bell = m_vBells[size_t(i)];
+        const bool bActive = i < iBands;
+        bell.m_fPresence += m_fGlide * (float(bActive) - bell.m_fPresence);
+        if (!bActive && bell.m_fPresence < 1e-3f) {
+            if (!bell.m_Glide.IsReset())
+                bell.m_pBand->Reset();
+            bell.m_Glide.Reset();
+            bell.m_fGain = bell.m_fPresence = 0.0f;
+            continue;
+        }
+        const float fTo = fShare * bell.m_fPresence * (FastGainFromDb(m_vBands[size_t(i)]->GetParam(CDynEQ::kCurrentGain)) - 1.0f), fStep = (fTo - bell.m_fGain) / float(lFrames);
         bell.m_pBand->Process();
         for (long c = 0; c < m_lChannels; ++c) {
             float fGain = bell.m_fGain;
@@ -135,7 +158,7 @@ long CDynEQFX::OnProcess(TProcessInfo* pInfo)
             for (long c = 0; c < m_lChannels; ++c)
                 Vec::Clear(apOut[c], Vec::TLen(lFrames));
             for (int i = 0; i < iBands; ++i)
-                m_vBands[size_t(i)]->AddMonitor(m_fShare);
+                m_vBands[size_t(i)]->AddMonitor(Share(m_fQ, std::pow(m_fHighest / m_fLowest, 1.0f / float(iBands - 1))));
         } else {
             AddBells(apOut, iBands);
         }

@@ -34,9 +34,12 @@ private:
     {
         std::unique_ptr<CBiquadChain> m_pBand;
         float m_fGain = 0.0f;                           // linear; -1 takes the band out
+        CFilterGlide m_Glide;
+        float m_fPresence = 0.0f;                       // 0 to 1 while the number of bands changes
     };
 
     void Spread();
+    float Share(float fQ, float fRatio) const;
     void AddBells(float* const* ppOut, int iBands);
 
     const long m_lChannels;
@@ -46,6 +49,7 @@ private:
     std::vector<TBell> m_vBells;                        // only for several bands
     float m_aaDelayed[2][32], m_aaBand[2][32];
     TShared<int> m_iBands{1};
-    TShared<float> m_fLowest{1000.0f}, m_fHighest{1000.0f}, m_fTilt{0.0f}, m_fThreshold{-6.0f}, m_fQ{1.0f}, m_fShare{1.0f};
+    TShared<float> m_fLowest{1000.0f}, m_fHighest{1000.0f}, m_fTilt{0.0f}, m_fThreshold{-6.0f}, m_fQ{1.0f};
     TShared<bool> m_bMonitor{false};
+    const float m_fGlide;
 };

@@ -20,7 +20,7 @@ static constexpr TParamRow kParams[] = {
     { kRelease,         EParamKind::Poly,   "Release",         "Rel",    "ms", 0,    10000, 200, 3, "#5.1f", { .digits = 5, .exponent = 6, .linearShare = 0.02f } },
     { kHighCutoff,      EParamKind::Log,    "High Cutoff",     "Key Hi", "Hz", 200,  20000, 100, 20000, "%f", { .digits = -2 } },
     { kLowCutoff,       EParamKind::Log,    "Low Cutoff",      "Key Lo", "Hz", 20,   10000, 100, 20, "%f", { .digits = -2 } },
-    { kLookahead,       EParamKind::Linear, "Lookahead",       "Lookad", "ms", 0,    20,    100, 0, "#3.1f", { .flags = C::kFlagTakenOver, .softMute = true } },
+    { kLookahead,       EParamKind::Linear, "Lookahead",       "Lookad", "ms", 0,    20,    100, 0, "#3.1f", { .flags = C::kFlagTakenOver } },
     { kMonitor,         EParamKind::OnOff,  "Monitor",         "Monitr", "",   0,    0,     0,   0, "%f", { .softMute = true } },
     { kActivity,        EParamKind::Linear, "Gate Activity",   "GtAct",  "",   1,    3,     2,   1, "%f",
         { .flags = C::kFlagFixed | C::kFlagHidden | C::kFlagTakenOver | C::kFlagNotSaved } },

@@ -8,10 +8,10 @@ static constexpr int kFlags = CCTRLController::kFlagTakenOver;
 static constexpr TParamRow kParams[] = {
     // index      kind                name         short        unit  min  max    positions preset format
     { kDucking,   EParamKind::OnOff,  "Ducking",   "Ducking",   "",   0,   0,     0,   1, "%f", { .flags = kFlags, .softMute = true } },
-    { kLookahead, EParamKind::OnOff,  "Lookahead", "Lookahead", "",   0,   0,     0,   0, "%f", { .flags = kFlags, .softMute = true } },
+    { kLookahead, EParamKind::OnOff,  "Lookahead", "Lookahead", "",   0,   0,     0,   0, "%f", { .flags = kFlags } },
     { kAmount,    EParamKind::Linear, "Amount",    "Amt",       "dB", 0,   20,    20,  20, "%f", { .plus = true, .flags = kFlags } },
     { kThreshold, EParamKind::Linear, "Threshold", "Thr",       "dB", -60, 0,     60,  -35, "%f", { .flags = kFlags } },
-    { kAttack,    EParamKind::Linear, "Attack",    "Att",       "ms", 0,   500,   100, 100, "%f", { .flags = kFlags, .softMute = true } },
+    { kAttack,    EParamKind::Linear, "Attack",    "Att",       "ms", 0,   500,   100, 100, "%f", { .flags = kFlags } },
     { kHold,      EParamKind::Linear, "Hold",      "Hold",      "ms", 0,   1000,  100, 750, "%f", { .flags = kFlags } },
     { kRelease,   EParamKind::Poly,   "Release",   "Rel",       "ms", 0,   10000, 200, 200, "#2.1f",
         { .digits = 2, .flags = kFlags, .exponent = 6, .linearShare = 0.02f } },

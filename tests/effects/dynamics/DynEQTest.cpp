@@ -82,8 +82,9 @@ TEST_CASE("Dynamic EQ plug-ins: coupled controls, curves, frequencies apart, lat
     many->CtrlSetValue(19, 10000.0f);
     CHECK(many->CtrlValue(20) == doctest::Approx(15000.0f));
     for (CTestPlugIn* p : { &one, &many }) {
+        const std::vector<float> vNoise = Noise(512, 0.9f);
         for (auto& v : p->m_vIn)
-            v = Noise(512, 0.9f);
+            std::copy(vNoise.begin(), vNoise.end(), v.begin());
         for (int i = 0; i < 40; ++i)
             p->Run(i % 2 ? 512 : 77);
         CHECK(Peak(p->m_vOut[0]) > 0.01f);

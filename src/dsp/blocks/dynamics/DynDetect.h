@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/blocks/dynamics/FilterGlide.h"
 #include "dsp/filters/BiquadChain.h"
 #include "platform/AlignedBuffer.h"
 
@@ -16,17 +17,19 @@ public:
     float Calc();                                       // the block's peak in dB; a band pass reads 12 dB higher
 
     void SetType(int iType);
-    void SetFreq(float fHz) { m_Filter.SetFrequency(-1, 0, fHz, true); }
-    void SetQ(float fQ) { m_Filter.SetQ(-1, 0, fQ, -3.0f, true); }
+    void SetFreq(float fHz);
+    void SetQ(float fQ);
     float GetHeldLevel() const { return m_fHeld; }      // dB; falls slowly
     void CopyMonitor(float** ppOut, long long llCount) const;               // what was heard
-    void GetGraphData(float* pOut, int iCount, float fScale) { m_Filter.GetGraphData(pOut, iCount, 0, 0, long(fScale)); }
+    void GetGraphData(float* pOut, int iCount, float fScale) { m_Drawn.GetGraphData(pOut, iCount, 0, 0, long(fScale)); }
 
 private:
     int m_iChannels;
     float* m_apIn[2] = { m_pNullBuf, m_pNullBuf };
     CAlignedBuffer<float> m_aWork[2];
-    CBiquadChain m_Filter;
+    CBiquadChain m_Filter, m_Drawn;                     // what it hears through, and where that is going
+    CFilterGlide m_Glide;
+    const float m_fGlide;
     TShared<int> m_iType{kBandPass};
     TShared<float> m_fOffset{0.0f}, m_fHeld{0.0f};
     float m_fRelease;

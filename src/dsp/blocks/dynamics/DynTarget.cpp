@@ -5,7 +5,8 @@
 
 CDynTarget::CDynTarget(CProcData& procData, int iChannels, double* pSineTable)
     : CGen(procData), m_iChannels(std::clamp(iChannels, 1, 2)), m_Filter(m_iChannels, 1, procData, true, false),
-      m_Drawn(1, 1, procData, false, false), m_Gains(size_t(procData.m_lMaxFrames))
+      m_Drawn(1, 1, procData, false, false), m_Gains(size_t(procData.m_lMaxFrames)),
+      m_fGlide(SmoothingWeight(30.0f, procData.m_fFs * procData.m_fInvControlRate))
 {
     m_Filter.SetDoublePrecision(true);
     ForBoth([=](CBiquadChain& chain) {
@@ -25,6 +26,7 @@ void CDynTarget::SetOutput(long lChannel, float* pBuffer)
 void CDynTarget::Reset()
 {
     m_fLastGain = 0.0f;
+    m_Glide.Reset();
     m_Filter.Reset();
 }
 
@@ -38,12 +40,14 @@ void CDynTarget::SetType(int iType)
 
 void CDynTarget::SetFreq(float fHz)
 {
-    ForBoth([=](CBiquadChain& chain) { chain.SetFrequency(-1, 0, fHz, true); });
+    m_Glide.SetFreq(fHz);
+    m_Drawn.SetFrequency(-1, 0, fHz, true);
 }
 
 void CDynTarget::SetQ(float fQ)
 {
-    ForBoth([=](CBiquadChain& chain) { chain.SetQ(-1, 0, fQ, -3.0f, true); });
+    m_Glide.SetQ(fQ);
+    m_Drawn.SetQ(-1, 0, fQ, -3.0f, true);
 }
 
 void CDynTarget::Calc(float fGaindB)
@@ -55,6 +59,10 @@ void CDynTarget::Calc(float fGaindB)
             if (pOut)
                 Vec::Mul(pOut, m_Gains.data(), pOut, uFrames);
     } else {
+        if (m_Glide.Step(m_fGlide)) {
+            m_Filter.SetQ(-1, 0, m_Glide.Q(), -3.0f, false);
+            m_Filter.SetFrequency(-1, 0, m_Glide.Freq(), true);
+        }
         const float fGain = std::abs(fGaindB) < 0.001f ? 0.0f : fGaindB;
         if (m_fDesignedGain != fGain)
             m_Filter.SetGaindB(-1, 0, fGain, true);

@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/blocks/dynamics/FilterGlide.h"
 #include "dsp/filters/BiquadChain.h"
 #include "platform/AlignedBuffer.h"
 
@@ -32,6 +33,8 @@ private:
     CBiquadChain m_Drawn;                               // the same design with the gain of a curve
     CAlignedBuffer<float> m_Gains;
     TShared<float> m_fLastGain{0.0f};                   // dB
+    CFilterGlide m_Glide;
+    const float m_fGlide;
     float m_fDesignedGain = 0.0f;
     TShared<int> m_iType{kBell};
 };

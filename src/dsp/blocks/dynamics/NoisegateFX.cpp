@@ -11,19 +11,8 @@ CNoisegateFX::CNoisegateFX(float fFs, long lKeys, long lChannels, long lMaxFrame
       m_Envelope(size_t(lMaxFrames)), m_Branch(size_t(lMaxFrames))
 {
     m_lNumKeys = lKeys;
-    const auto makeDelay = [&] {
-        auto pDelay = std::make_unique<CSimpleDelay>(m_ProcData, long(fFs), m_lChannels);
-        pDelay->SetDry(0.0f);
-        pDelay->SetWet(1.0f);
-        for (long c = 0; c < m_lChannels; ++c) {
-            m_vDelayed.emplace_back(size_t(lMaxFrames));
-            pDelay->SetOutput(c, m_vDelayed.back().data());
-        }
-        return pDelay;
-    };
-    m_pDelay = makeDelay();
-    if (lKeys > 0)
-        m_pKeyDelay = makeDelay();
+    for (long c = 0; c < m_lChannels * (bKeyMix && lKeys > 0 ? 2 : 1); ++c)
+        m_vStreams.push_back({ CHistoryBuffer(long(fFs), lMaxFrames), CAlignedBuffer<float>(size_t(lMaxFrames)) });
 
     m_KeyFilter.SetInput(0, m_Envelope.data());
     m_KeyFilter.SetOutput(0, m_Envelope.data());
@@ -37,9 +26,9 @@ CNoisegateFX::CNoisegateFX(float fFs, long lKeys, long lChannels, long lMaxFrame
 
 void CNoisegateFX::Reset()
 {
-    m_pDelay->Reset();
-    if (m_pKeyDelay)
-        m_pKeyDelay->Reset();
+    for (TStream& stream : m_vStreams)
+        stream.m_History.Reset();
+    m_Delay.Reset(m_lLookAhead);
     m_KeyFilter.Reset();
     m_KeyBranch.Reset();
     m_fPeak = 0.0f;
@@ -82,9 +71,6 @@ void CNoisegateFX::SetReleaseTime(float fMilliseconds) { m_fRelease = SmoothingW
 void CNoisegateFX::SetLookahead(float fMilliseconds)
 {
     m_lLookAhead = LookaheadFrames(std::clamp(fMilliseconds, 0.0f, 1000.0f), m_fFs);
-    m_pDelay->SetDelayTime(m_lLookAhead);
-    if (m_pKeyDelay)
-        m_pKeyDelay->SetDelayTime(m_lLookAhead);
 }
 
 void CNoisegateFX::SetKeyFilter(float fHighCut, float fLowCut, int iMode)
@@ -191,6 +177,22 @@ long CNoisegateFX::OnProcess(TProcessInfo* pInfo)
         bKeyed = bKeyed || apKey[c] != apIn[c];
     }
     const bool bKeyMix = m_bKeyMix && bKeyed;
+    m_Delay.Begin(m_lLookAhead, long(0.01f * m_fFs));
+    const auto delay = [&](float const** ppSignals, long lFirst) {
+        for (long c = 0; c < m_lChannels; ++c) {
+            TStream& stream = m_vStreams[size_t(lFirst + c)];
+            float* pNew = stream.m_History.Append(lFrames);
+            Vec::Copy(ppSignals[c], pNew, uFrames);
+            ppSignals[c] = m_Delay.Read(pNew, stream.m_Faded.data(), lFrames);
+        }
+    };
+    const float *apSignal[kMaxChannels], *apHeardKey[kMaxChannels];
+    std::copy_n(apIn, m_lChannels, apSignal);
+    std::copy_n(apKey, m_lChannels, apHeardKey);
+    delay(apSignal, 0);
+    if (bKeyMix)
+        delay(apHeardKey, m_lChannels);
+    m_Delay.End(lFrames);
     if (bKeyMix && m_bDirectMix) {
         for (long c = 0; c < m_lChannels; ++c)
             if (pInfo->m_ppOutputs[c])
@@ -199,25 +201,6 @@ long CNoisegateFX::OnProcess(TProcessInfo* pInfo)
     }
 
     CalcEnvelope(apKey, m_lChannels, lFrames);
-    const bool bDelay = m_lLookAhead > 0;
-    if (bDelay && !m_bDelaying) {                       // what it holds is from long ago
-        m_pDelay->Reset();
-        if (m_pKeyDelay)
-            m_pKeyDelay->Reset();
-    }
-    m_bDelaying = bDelay;
-    if (bDelay) {
-        const auto delay = [&](CSimpleDelay& node, float** ppSignals, long lFirst) {
-            for (long c = 0; c < m_lChannels; ++c) {
-                node.SetInput(c, ppSignals[c]);
-                ppSignals[c] = m_vDelayed[size_t(lFirst + c)].data();
-            }
-            node.Process();
-        };
-        delay(*m_pDelay, apIn, 0);
-        if (m_bKeyMix && m_pKeyDelay)
-            delay(*m_pKeyDelay, apKey, m_lChannels);
-    }
     const bool bKeyListen = m_bKeyListen;
     for (long c = 0; c < m_lChannels; ++c) {
         float* pOut = pInfo->m_ppOutputs[c];
@@ -226,9 +209,9 @@ long CNoisegateFX::OnProcess(TProcessInfo* pInfo)
         if (bKeyListen)
             Vec::Copy(m_Envelope.data(), pOut, uFrames);
         else
-            Vec::Mul(apIn[c], m_Envelope.data(), pOut, uFrames);
+            Vec::Mul(apSignal[c], m_Envelope.data(), pOut, uFrames);
         if (bKeyMix)
-            Vec::Add(pOut, apKey[c], pOut, uFrames);
+            Vec::Add(pOut, apHeardKey[c], pOut, uFrames);
     }
     return lFrames;
 }

@@ -1,8 +1,9 @@
 #pragma once
-#include "dsp/blocks/delay/SimpleDelay.h"
+#include "dsp/blocks/DelayFade.h"
+#include "dsp/blocks/HistoryBuffer.h"
 #include "dsp/filters/BiquadChain.h"
 #include "framework/BasicFX.h"
-#include <memory>
+#include <vector>
 
 // Opens and closes a gain by the level of a key, which is the signal itself or a side chain. The key passes a filter and a
 // peak follower; opening and closing have thresholds of their own, a hold time, a straight attack and a release. A
@@ -44,11 +45,12 @@ private:
     long m_lChannels, m_lKeys;
     bool m_bKeyMix;
     CProcData m_ProcData;
-    std::unique_ptr<CSimpleDelay> m_pDelay, m_pKeyDelay;
     CBiquadChain m_KeyFilter;                           // high pass, low pass
     CBiquadChain m_KeyBranch;                           // band-reject: what lies above
     CAlignedBuffer<float> m_Envelope, m_Branch;
-    std::vector<CAlignedBuffer<float>> m_vDelayed;      // signals, then keys
+    struct TStream { CHistoryBuffer m_History; CAlignedBuffer<float> m_Faded; };
+    std::vector<TStream> m_vStreams;                    // signals, then keys when they are heard
+    CDelayFade m_Delay;
 
     TShared<float> m_fOpenAbove{1.0f}, m_fCloseBelow{1.0f}, m_fRelease{1.0f}, m_fClosedGain{1.0f}, m_fOpenGain{1.0f};
     TShared<long> m_lHold{0}, m_lAttack{1}, m_lLookAhead{0};
@@ -58,5 +60,4 @@ private:
     TShared<float> m_fGain{0.0f};
     TShared<bool> m_bOpen{false};
     long m_lHoldLeft = 0, m_lAttackLeft = 0;
-    bool m_bDelaying = false;
 };
