@@ -1,5 +1,6 @@
 #include "effects/dynamics/DeEsser.h"
 #include "dsp/FastMath.h"
+#include "dsp/Units.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
@@ -42,8 +43,9 @@ long CDeEsser::Coefficients(float fMaxReduction, float fThreshold, float fFreque
         m_Filter.SetType(-1, 0, bBand ? eBQBandPass : eBQHighPass, false);
         m_Filter.SetQ(-1, 0, bBand ? 1.0f : 0.71f, 3.0f, false);
     }
-    m_Split.SetFrequency(-1, 0, fFrequency, true);
-    m_Filter.SetFrequency(-1, 0, fFrequency, true);
+    m_Split.CalcCoeffs(-1, 0);
+    m_Filter.CalcCoeffs(-1, 0);
+    m_Frequency.SetFreq(fFrequency);
     return bInRange ? 0 : 1005;
 }
 
@@ -52,10 +54,11 @@ void CDeEsser::Reset()
     m_fShownReduction = 0.0f;
     m_fShownLevel = -100.0f;
     m_bStarts = true;
+    m_Frequency.Reset();
 }
 
 // From the side chain to gains in m_BandLevel
-void CDeEsser::FindGains(long lFrames)
+void CDeEsser::FindGains(long lFrames, float fGlide)
 {
     const auto uFrames = Vec::TLen(lFrames);
     if (m_bStarts) {
@@ -63,22 +66,24 @@ void CDeEsser::FindGains(long lFrames)
         m_fPlayedMaxReduction = m_fMaxReduction;
         m_bStarts = false;
     }
+    const float fThreshold = m_fPlayedThreshold, fMax = -m_fPlayedMaxReduction;
+    m_fPlayedThreshold += fGlide * (m_fThreshold - m_fPlayedThreshold);
+    m_fPlayedMaxReduction += fGlide * (m_fMaxReduction - m_fPlayedMaxReduction);
     float *pGains = m_BandLevel.data(), *pFullLevel = m_FullLevel.data();
     m_Filter.Process();
     if (m_bAbsolute) {
         m_Band.Process();
     } else {
         CRmsLevelDetector::ProcessPair(m_Band, m_FullBand);
-        const float fFloor = -100.0f - m_fThreshold;    // silence is no reason to reduce
+        const float fFloor = -100.0f - m_fPlayedThreshold;    // silence is no reason to reduce
         for (long i = 0; i < lFrames; ++i)
             pGains[i] -= pFullLevel[i] > fFloor ? pFullLevel[i] : fFloor;
     }
     m_fShownLevel = Vec::MaxValue(pGains, uFrames);
-    m_bReduces = m_fShownLevel > std::min(m_fThreshold, m_fPlayedThreshold);
+    m_bReduces = m_fShownLevel > std::min(fThreshold, m_fPlayedThreshold);
     m_fShownReduction = 0.0f;
     if (m_bReduces) {
-        const float fStep = 1.0f / float(lFrames), fThreshold = m_fPlayedThreshold, fMax = -m_fPlayedMaxReduction;
-        const float fThresholdStep = (m_fThreshold - fThreshold) * fStep, fMaxStep = (-m_fMaxReduction - fMax) * fStep;
+        const float fStep = 1.0f / float(lFrames), fThresholdStep = (m_fPlayedThreshold - fThreshold) * fStep, fMaxStep = (-m_fPlayedMaxReduction - fMax) * fStep;
         float* pReduction = m_FullLevel.data();
         for (long i = 0; i < lFrames; ++i) {
             const float x = float(int(i) + 1), fOver = pGains[i] - (fThreshold + x * fThresholdStep), fMost = fMax + x * fMaxStep;
@@ -88,8 +93,6 @@ void CDeEsser::FindGains(long lFrames)
         }
         m_fShownReduction = Vec::MaxValue(pReduction, uFrames);
     }
-    m_fPlayedThreshold = m_fThreshold;
-    m_fPlayedMaxReduction = m_fMaxReduction;
 }
 
 long CDeEsser::OnProcess(TProcessInfo* pInfo)
@@ -109,8 +112,13 @@ long CDeEsser::OnProcess(TProcessInfo* pInfo)
         Vec::Add(apIn[0], apIn[1], m_SideChain.data(), uFrames);
     else
         Vec::Copy(apIn[0], m_SideChain.data(), uFrames);
+    const float fGlide = SmoothingWeight(30.0f, m_fFs / float(lFrames));
+    if (m_Frequency.Step(fGlide)) {
+        m_Split.SetFrequency(-1, 0, m_Frequency.Freq(), true);
+        m_Filter.SetFrequency(-1, 0, m_Frequency.Freq(), true);
+    }
     m_Split.Process();
-    FindGains(lFrames);
+    FindGains(lFrames, fGlide);
 
     const float* pGains = m_BandLevel.data();
     for (long c = 0; c < m_lChannels; ++c) {

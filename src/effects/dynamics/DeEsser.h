@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/blocks/dynamics/FilterGlide.h"
 #include "dsp/blocks/dynamics/RmsLevelDetector.h"
 #include "dsp/filters/BiquadChain.h"
 #include "framework/BasicFX.h"
@@ -23,7 +24,7 @@ public:
     CSyncValues const* m_pSyncValues = nullptr;         // where the meters go
 
 private:
-    void FindGains(long lFrames);
+    void FindGains(long lFrames, float fGlide);
 
     const long m_lChannels;
     CProcData m_ProcData;
@@ -32,7 +33,8 @@ private:
     CRmsLevelDetector m_FullBand, m_Band;
     CAlignedBuffer<float> m_aRest[2], m_SideChain, m_Filtered, m_BandLevel, m_FullLevel;                    // then the gains
     float m_fMaxReduction = 0.0f, m_fThreshold = 0.0f;  // dB
-    float m_fPlayedMaxReduction = 0.0f, m_fPlayedThreshold = 0.0f;          // they glide there over a block
+    float m_fPlayedMaxReduction = 0.0f, m_fPlayedThreshold = 0.0f;          // on their way there
+    CFilterGlide m_Frequency;
     bool m_bWide = false, m_bSolo = false, m_bAbsolute = false, m_bStarts = true, m_bReduces = false;
     float m_fShownReduction = 0.0f, m_fShownLevel = -100.0f;                // of the last block, dB
 };

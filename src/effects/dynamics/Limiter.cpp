@@ -263,6 +263,7 @@ void CLimiter::Process()
         m_fBlockMinGain = m_fRatio = m_fStep = 1.0f;
     }
     WriteOutputs(lFrames, 1.0f / kPeakMargin, bReduces);
+    m_fEnvelope = m_fGain < 1.0f ? 1.0f / m_fGain : 0.0f;                  // from where the other algorithm would go on
     m_fHeldMinGain = std::min(float(m_fHeldMinGain), float(m_fBlockMinGain));
 }
 
