@@ -188,8 +188,9 @@ bool CPlugInShell::HasBus0(TProcessInfo const* pInfo) const
 
 void CPlugInShell::Execute(TProcessInfo* pInfo)
 {
-    if (!m_bSetUp || m_bInExecute.exchange(true, std::memory_order_acquire))
+    if (!m_bSetUp || m_bInExecute.load(std::memory_order_acquire))
         return;
+    m_bInExecute.store(true, std::memory_order_relaxed);
     const CFlushDenormals flush;
     const long lExpected = m_lLastBlockPosition + m_lLastBlockFrames;
     m_lLastBlockPosition = pInfo->m_lPosition;
@@ -214,7 +215,7 @@ void CPlugInShell::RunBlock(TProcessInfo* pInfo)
     const bool bPending = m_bSoftMutePending, bMute = bPending && pInfo->m_lFrames > 0;
     if (bMute)
         SoftMuteStart();
-    else if (!bPending)
+    else if (!bPending && m_u32ControllerChanges.load(std::memory_order_relaxed) != 0)
         DoControlChange();
     OnExecute(pInfo);
     if (m_bOutputGainActive)

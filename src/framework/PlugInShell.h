@@ -320,8 +320,8 @@ public:
     bool SelectIOConfigurationByID(long lID);
     long GetNumChannelsOnInputBus(long lBus) const { return NumChannelsForFormat(GetInputBusFormat(lBus)); }
     long GetNumChannelsOnOutputBus(long lBus) const { return NumChannelsForFormat(GetOutputBusFormat(lBus)); }
-    long NumInputChannels() const { return GetNumChannelsOnInputBus(0); }
-    long NumOutputChannels() const { return GetNumChannelsOnOutputBus(0); }
+    long NumInputChannels() const { return m_lInputChannels; }              // of the first bus
+    long NumOutputChannels() const { return m_lOutputChannels; }
     long* CreateChannelMapUItoDSP(TAudioBusFormat eFormat);                 // DSP channels from left to right as the host sees them
     void DeleteChannelMap(long* pMap) { delete[] pMap; }
     void ConvertBus0ToInplace(TProcessInfo* pInfo);     // the input is read where the host has put it, in the outputs
@@ -423,6 +423,7 @@ private:
 
     long m_lNumIOConfigs = -1;
     tIOConfig const* m_pSelectedConfig = nullptr;
+    long m_lInputChannels = 0, m_lOutputChannels = 0;
 
     std::vector<TEditor> m_vEditors;
     std::vector<std::unique_ptr<CCTRLController>> m_vControllers;

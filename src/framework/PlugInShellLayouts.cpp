@@ -54,6 +54,8 @@ bool CPlugInShell::SelectIOConfiguration(long l)
     if (m_pSelectedConfig || l < 0 || l >= GetNumIOConfigurations())
         return false;
     m_pSelectedConfig = GetIOConfigList()[l];
+    m_lInputChannels = GetNumChannelsOnInputBus(0);
+    m_lOutputChannels = GetNumChannelsOnOutputBus(0);
     OnSelectIOConfiguration();
     return true;
 }

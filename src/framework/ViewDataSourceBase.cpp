@@ -16,25 +16,29 @@ void VXDSPViewDataSourceBase::handleShellNotify_arguments(int iCode, void*)
 {
     if (iCode != 0)
         return;
-    if (m_plugIn)
-        setShouldProvideData(false);
     const std::unique_lock<std::shared_mutex> lock(m_rwPlugInLock);
+    m_provideData = m_provideData && !m_plugIn;
     m_plugIn = nullptr;
 }
 
 void VXDSPViewDataSourceBase::setShouldProvideData(bool bProvide)
 {
     const std::lock_guard<std::mutex> config(m_configLock);
-    if (bProvide == m_provideData)
+    VXBaseViewDataSourceConnection* pPlugIn;
+    {
+        const std::unique_lock<std::shared_mutex> lock(m_rwPlugInLock);
+        if (bProvide == m_provideData)
+            return;
+        m_provideData = bProvide;
+        pPlugIn = m_plugIn;
+    }
+    if (!pPlugIn || pPlugIn->m_bClosing)                // a plug-in that goes is walking its list
         return;
-    const std::unique_lock<std::shared_mutex> lock(m_rwPlugInLock);
-    m_provideData = bProvide;
-    if (!m_plugIn || m_plugIn->m_bClosing)              // a plug-in that goes is walking its list
-        return;
+    // Without the plug-in lock: the list may be calling us on another thread, and what it calls reads the plug-in
     if (bProvide)
-        m_plugIn->m_DataSources.Add(this, ForwardNotify);
+        pPlugIn->m_DataSources.Add(this, ForwardNotify);
     else
-        m_plugIn->m_DataSources.Remove(this);
+        pPlugIn->m_DataSources.Remove(this);
 }
 
 void VXDSPViewDataSourceBase::setNotificationCenter(KolxNotificationCenter* pCenter)

@@ -5,7 +5,7 @@
 #include <shared_mutex>
 
 // What an editor asks for a plug-in's waveforms, markers or readings, and what tells the editor that they changed. It and the
-// plug-in may go in either order.
+// plug-in may go in either order, both on the main thread.
 class VXDSPViewDataSourceBase : public KolxObject
 {
 public:

@@ -10,10 +10,28 @@ class CFlushDenormals
 {
 public:
 #if defined(__SSE2__)
-    CFlushDenormals() noexcept : m_uMode(_mm_getcsr()) { _mm_setcsr(m_uMode | 0x8040); }
-    ~CFlushDenormals() { _mm_setcsr(m_uMode); }
+    CFlushDenormals() noexcept : m_bMine(!IsOn())
+    {
+        if (m_bMine) {
+            m_uMode = _mm_getcsr();
+            _mm_setcsr(m_uMode | 0x8040);
+        }
+    }
+    ~CFlushDenormals()
+    {
+        if (m_bMine)
+            _mm_setcsr(m_uMode);
+    }
 private:
-    uint32_t m_uMode;
+    // Most hosts have it on. A product that would be denormal tells sooner than the processor's register.
+    static bool IsOn() noexcept
+    {
+        float fTiny = 1e-39f, fLeast = 1.2e-38f;
+        asm volatile("" : "+x"(fTiny), "+x"(fLeast));
+        return fTiny == 0.0f && fLeast * 0.5f == 0.0f;
+    }
+    bool m_bMine;
+    uint32_t m_uMode = 0;
 #elif defined(__aarch64__)
     CFlushDenormals() noexcept
     {
