@@ -1,0 +1,368 @@
+#include "dsp/spectral/Interpolator.h"
+#include "effects/dynamics/Compressor.h"
+#include "framework/PlugInShell.h"
+#include "params/GroupRules.h"
+#include "platform/Clocks.h"
+#include "platform/Host.h"
+
+using C = CCTRLController;
+using Param = CCompressorBase;
+
+enum ESurroundParam : int {
+    kLayout = 1, kMode, kAutoGain, kAttack, kRelease, kAutoRelease, kRatio, kSoftknee, kLimiter, kLimiterThreshold, kDetector, kLinkMode,
+    kLFEAttack, kLFERelease, kLFEAutoRelease, kLFERatio, kLFESoftknee, kLFELimiter, kLFELimiterThreshold, kLFEDetector, kDefeatGroups,
+    kFirstChannel, kNumParams = 54
+};
+enum EChannelParam : int { kBypass, kLink, kThreshold, kOutputLevel, kNumChannelParams };
+
+static constexpr TParamRow kMainRows[] = {
+    { kLayout,           EParamKind::Linear,    "*",                 "*",      "",   0,   85,   85,  0,    "%f", { .flags = C::kFlagFixed } },      // that a setting was made for
+    { kMode,             EParamKind::Menu,      "Mode",              "Mode",   "",   0,   0,    0,   0,    "%f",
+        { .flags = C::kFlagTakenOver,
+          .menu = { { "Juniper", 0 }, { "Studio VCA", 1 }, { "Divuvi DID", 2 }, { "Vintage VCA", 4 }, { "Vintage FET", 5 }, { "Vintage Opto", 6 } } } },
+    { kAutoGain,         EParamKind::Menu,      "Auto Gain",         "AutoG",  "",   0,   0,    0,   2,    "%f", { .menu = { { "Off" }, { "0dB" }, { "-12dB" } } } },
+    { kAttack,           EParamKind::TwoLinear, "Main Attack",       "Att",    "ms", 0,   200,  100, 10,   "%f", { .breakValue = 20, .breakPosition = 40 } },
+    { kRelease,          EParamKind::Log,       "Main Release",      "Rel",    "ms", 5,   5000, 119, 2500, "%f", { .digits = -2 } },
+    { kAutoRelease,      EParamKind::OnOff,     "Main Auto Release", "AutRel", "",   0,   0,    0,   1 },
+    { kRatio,            EParamKind::Log,       "Main Ratio",        "Ratio",  ":1", 1,   30,   85,  2,    "%f", { .digits = -2 } },
+    { kSoftknee,         EParamKind::Linear,    "Main Softknee",     "SK",     "",   0,   1,    10,  0 },
+    { kLimiter,          EParamKind::OnOff,     "Main Limiter",      "Lmtr",   "",   0,   0,    0,   1 },
+    { kLimiterThreshold, EParamKind::Linear,    "Main Limiter",      "Lmtr",   "",   -10, 0,    100, 0 },
+    { kDetector,         EParamKind::Menu,      "Main Peak/RMS",     "Pk/RMS", "",   0,   0,    0,   1,    "%f", { .menu = { { "Peak" }, { "RMS" } } } },
+    { kLinkMode,         EParamKind::Menu,      "Main Link Mode",    "LM",     "",   0,   0,    0,   0,    "%f", { .menu = { { "Max" }, { "Sum" } } } },
+    { kDefeatGroups,     EParamKind::OnOff,     "Defeat Groups",     "DefGrp", "",   0,   0,    0,   0 },
+};
+static constexpr TParamRow kLFERows[] = {
+    { kLFEAttack,           EParamKind::TwoLinear, "LFE Attack",       "L Att",   "ms", 0,   200,  100, 10,   "%f", { .breakValue = 20, .breakPosition = 40 } },
+    { kLFERelease,          EParamKind::Log,       "LFE Release",      "L Rel",   "ms", 5,   5000, 119, 2500, "%f", { .digits = -2 } },
+    { kLFEAutoRelease,      EParamKind::OnOff,     "LFE Auto Release", "L ARel",  "",   0,   0,    0,   1 },
+    { kLFERatio,            EParamKind::Log,       "LFE Ratio",        "L Rtio",  ":1", 1,   30,   85,  2,    "%f", { .digits = -2 } },
+    { kLFESoftknee,         EParamKind::Linear,    "LFE Softknee",     "L SK",    "",   0,   1,    10,  0 },
+    { kLFELimiter,          EParamKind::OnOff,     "LFE Limiter",      "L Lmtr",  "",   0,   0,    0,   1 },
+    { kLFELimiterThreshold, EParamKind::Linear,    "LFE Limiter",      "L LmThr", "",   -10, 0,    100, 0 },
+    { kLFEDetector,         EParamKind::Menu,      "LFE Peak/RMS",     "L P/RMS", "",   0,   0,    0,   0,    "%f", { .menu = { { "Peak" }, { "RMS" } } } },
+};
+static constexpr TParamRow kChannelRows[] = {
+    { kBypass,      EParamKind::OnOff,  "Bypass",      nullptr, "",   0,   0,  0,   0 },
+    { kLink,        EParamKind::Menu,   "Link",        nullptr, "",   0,   0,  0,   0,   "%f", { .menu = { { "A", 0 }, { "B", 1 }, { "C", 2 }, { "- ", -1 } } } },
+    { kThreshold,   EParamKind::Points, "Threshold",   nullptr, "dB", 0,   0,  120, -20, "#3.2f",
+        { .plus = true, .points = { { 0, -50 }, { 20, -35 }, { 40, -20 }, { 60, -10 }, { 80, -5 }, { 100, -2 }, { 120, 0 } } } },
+    { kOutputLevel, EParamKind::Linear, "OutputLevel", nullptr, "dB", -20, 20, 80,  0 },
+};
+
+static constexpr tIOConfig kLCRS{ 23, 1, { 4 }, 1, { 4 } }, kQuad{ 17, 1, { 3 }, 1, { 3 } }, k51{ 29, 1, { 5 }, 1, { 5 } }, k61{ 35, 1, { 6 }, 1, { 6 } },
+    k71{ 41, 1, { 9 }, 1, { 9 } }, kSDDS{ 47, 1, { 8 }, 1, { 8 } }, k71Legacy{ 53, 1, { 7 }, 1, { 7 } };
+static constexpr tIOConfig const* kConfigs[] = { &kLCRS, &kQuad, &k51, &k61, &k71, &kSDDS, &k71Legacy, nullptr };
+
+// Where the channels of a setting for another layout go: pairs of the channel here and the one there, -1 for the defaults
+struct TConversion { long m_lHere, m_lStored; std::initializer_list<std::pair<int, int>> m_Moves; };
+static TConversion const kConversions[] = {
+    { 17, 23, { { 2, 3 } } },
+    { 23, 29, { { 2, 4 } } },
+    { 23, 35, { { 2, 4 }, { 3, 5 } } },
+    { 23, 47, { { 2, 6 } } },
+    { 29, 17, { { 4, -1 } } },
+    { 29, 23, { { 4, 2 }, { 2, 3 }, { 5, -1 } } },
+    { 29, 35, { { 5, 6 } } },
+    { 29, 47, { { 4, 6 }, { 5, 7 } } },
+    { 35, 17, { { 4, -1 }, { 5, -1 }, { 6, -1 } } },
+    { 35, 23, { { 4, 2 }, { 2, 3 }, { 5, -1 }, { 6, -1 } } },
+    { 35, 29, { { 6, 5 }, { 5, -1 } } },
+    { 35, 47, { { 5, -1 }, { 4, 6 }, { 6, 7 } } },
+    { 47, 17, { { 4, 3 }, { 6, -1 }, { 7, -1 } } },
+    { 47, 23, { { 2, 3 }, { 4, 3 }, { 5, 3 }, { 6, 2 }, { 7, -1 } } },
+    { 47, 29, { { 4, 2 }, { 5, 3 }, { 6, 4 }, { 7, 5 } } },
+    { 47, 35, { { 4, 2 }, { 5, 3 }, { 6, 4 }, { 7, 6 } } },
+};
+
+class CSurroundCompressorShell final : public CPlugInShell
+{
+public:
+    CSurroundCompressorShell() : CPlugInShell("Surround Compressor", "S-Comp", nullptr, 0) { SetPluginInfo(EPlugInID(266), kHasEditor, s_pDynamicPath, nullptr); }
+
+    tIOConfig const* const* GetIOConfigList() const override { return kConfigs; }
+    long GetNumControllers() const override { return kNumParams; }
+    bool SupportsEditorViewControllers() override { return true; }
+
+    long OnSetup() override
+    {
+        const long lChannels = Channels();
+        m_vDisplay.clear();
+        if (long* pMap = CreateChannelMapUItoDSP(GetInputBusFormat(0))) {   // turned round: where a channel is shown
+            m_vDisplay.resize(size_t(lChannels));
+            for (long i = 0; i < lChannels; ++i)
+                m_vDisplay[size_t(pMap[i])] = i;
+            DeleteChannelMap(pMap);
+        }
+        m_pFX = std::make_unique<CCompressor>(GetSampleRate(), lChannels, NumOutputChannels(), this, GetMaxFrames(), false);
+        m_pFX->m_bExternalSideChainOff = true;
+        AddControllers(kMainRows);
+        GetController(kLayout)->SetPresetValue(float(LayoutID()));
+        if (!m_bSidechainsAreSupported)
+            GetController(kLinkMode)->SetFlag(C::kFlagHidden | C::kFlagTakenOver);
+        m_lLFE = -1;
+        for (long c = lChannels - 1; c >= 0; --c)
+            if (GetHost()->GetChannelID(GetInputBusFormat(0), c) == kSpeakerLFE)
+                m_lLFE = c;
+        if (m_lLFE >= 0)
+            AddControllers(kLFERows);
+        for (auto& aKind : m_apGroups)
+            for (CDEPSliderGroup*& pGroup : aKind) {
+                int iStatus = 0;
+                auto pNew = std::make_unique<CDEPSliderGroup>(this, int(lChannels), &iStatus, &aKind == &m_apGroups[0]);
+                if (iStatus == -1)
+                    return -1;
+                pGroup = pNew.get();
+                NewDependency(std::move(pNew));
+            }
+        m_vNames.clear();
+        m_vNames.reserve(size_t(lChannels) * kNumChannelParams);
+        for (long c = 0; c < lChannels; ++c) {
+            char const* pChannel = GetHost()->GetChannelName(GetOutputBusFormat(0), c);
+            for (TParamRow row : kChannelRows) {
+                m_vNames.push_back(std::string(pChannel ? pChannel : "") + " " + row.m_pName);
+                row.m_pName = m_vNames.back().c_str();
+                AddControllers({ &row, 1 }, Index(c, 0));
+            }
+        }
+        ResetAllControllersToDefaultValue();
+        return 0;
+    }
+
+    void ControlChange(long lIndex) override
+    {
+        C const* pController = m_pFX ? GetController(int(lIndex)) : nullptr;
+        if (!pController)
+            return;
+        const float f = CtrlValue(lIndex);
+        const bool bLFE = lIndex >= kLFEAttack && lIndex <= kLFEDetector;
+        const auto set = [=, this](long lParam, float fValue) {             // of the main channels or the LFE
+            for (long c = 0; c < NumOutputChannels(); ++c)
+                if ((c == m_lLFE) == bLFE)
+                    m_pFX->Coefficients(c, lParam, fValue);
+        };
+        switch (lIndex) {
+        case kLayout: break;
+        case kMode:
+            m_pFX->SetType(-1, CCompressor::eCompType(int(f)));
+            if (!SettingOperation())                    // the new model knows nothing yet
+                for (long i = kAutoGain; i < kNumParams; ++i)
+                    ControlChange(i);
+            BroadcastNotification(1000, KolxAdopt(KolxNumberWithLong(f >= 1.0f && f <= 3.0f ? 0 : 1)).Get(), false);
+            return;
+        case kAutoGain: m_pFX->Coefficients(-1, Param::kAutoGainPointDb, f == 0.0f ? 1.0f : f == 1.0f ? 0.0f : -12.0f); return;
+        case kAttack:      case kLFEAttack:      set(Param::kAttackMs, f); return;
+        case kRelease:     case kLFERelease:     set(Param::kReleaseMs, f); return;
+        case kAutoRelease: case kLFEAutoRelease: set(Param::kReleaseFactor, f > 0.0f ? 0.5f : 1.0f); return;
+        case kRatio:       case kLFERatio:
+            set(Param::kRatioPosition, float(pController->GetPosition()) / float(pController->GetMaxPosition()));
+            set(Param::kRatio, f);
+            return;
+        case kSoftknee:         case kLFESoftknee:         set(Param::kKnee, f); return;
+        case kLimiter:          case kLFELimiter:          set(Param::kLimiterOn, f); return;
+        case kLimiterThreshold: case kLFELimiterThreshold: set(Param::kLimiterThresholdDb, f); return;
+        case kDetector:         case kLFEDetector:         set(Param::kDetector, f); return;
+        case kLinkMode: m_pFX->SetLinkMode(-1, f == 0.0f ? CCompressor::kLinkMaximum : CCompressor::kLinkMean); return;
+        case kDefeatGroups: BreakGroups(f > 0.0f); break;
+        default: {
+            const long lChannel = (lIndex - kFirstChannel) / kNumChannelParams;
+            switch ((lIndex - kFirstChannel) % kNumChannelParams) {
+            case kBypass:      m_pFX->Coefficients(lChannel, CCompressor::kBypass, f); return;
+            case kLink:        LinkChannels(int(lChannel), int(lIndex), int(f)); return;
+            case kThreshold:   m_pFX->Coefficients(lChannel, Param::kThresholdDb, f); break;
+            case kOutputLevel: m_pFX->Coefficients(lChannel, Param::kMakeUpDb, f); break;
+            }
+        }
+        }
+        if (pController->m_bSoftMute)
+            m_pFX->Reset();
+    }
+
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        m_pFX->m_bMetersShown = NumPlugInUsers() != 0;
+        m_pFX->Process(pInfo);
+    }
+    void OnReset() override { m_pFX->Reset(); }
+
+    using CPlugInShell::CheckCompatibility;
+    bool CheckCompatibility(tSetHeader const& header) override          // also the stereo compressor's settings
+    {
+        tSetHeader own = header;
+        if (own.plugInID == kCompressor)
+            own.plugInID = uint32_t(GetPlugInID());
+        return CPlugInShell::CheckCompatibility(own);
+    }
+
+    using CPlugInShell::OnSetSettings;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
+    {
+        tSetHeader header;
+        std::memcpy(&header, pBlob, sizeof header);
+        if (!CheckCompatibility(header))
+            return false;
+        for (long c = 0; c < Channels(); ++c)
+            LinkChannels(int(c), Index(c, kLink), -1);
+        std::vector<float> vValues(std::max<size_t>(header.count, kNumParams));
+        std::memcpy(vValues.data(), static_cast<char const*>(pBlob) + sizeof header, header.count * sizeof(float));
+        bool bLoaded = true;
+        if (header.plugInID == kCompressor) {
+            vValues.resize(header.count);
+            ConvertCompressor(vValues);
+        } else {
+            if (header.count > kLayout)
+                ConvertLayout(vValues, long(vValues[kLayout]));
+            std::vector<char> vBlob(sizeof header + header.count * sizeof(float));
+            std::memcpy(vBlob.data(), &header, sizeof header);
+            std::memcpy(vBlob.data() + sizeof header, vValues.data(), header.count * sizeof(float));
+            bLoaded = CPlugInShell::OnSetSettings(vBlob.data(), lSize, lFlags);
+            GetController(kLayout)->SetValue(float(LayoutID()), C::kModeLoad, nullptr, -1, kSourceLibrary);
+        }
+        ControllerChanged();
+        BreakGroups(true);
+        if (CtrlValue(kDefeatGroups) == 0.0f)
+            BreakGroups(false);
+        return bLoaded;
+    }
+
+    // All meters at once
+    void const* GetPropertyInfo(void const* pID) override
+    {
+        return VXPropertyIDCpp(pID).GetMainID() == kMeterProperty ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
+                                                                  : CPlugInShell::GetPropertyInfo(pID);
+    }
+    void const* GetProperty(void const* pID) override
+    {
+        if (VXPropertyIDCpp(pID).GetMainID() != kMeterProperty || !m_pFX)
+            return CPlugInShell::GetProperty(pID);
+        TMeterRecord record;
+        const long lChannels = Channels();
+        for (long c = 0; c < lChannels; ++c) {
+            const long lShown = m_vDisplay[size_t(c)];
+            record.m_afReduction[lShown] = Map(kReductionMap, m_pFX->GetGainReduction(c));
+            record.m_afInput[lShown] = Map(kInputMap, m_pFX->GetInputLevel(c));
+            record.m_afOutput[lShown] = OutputMap(m_pFX->GetOutputLevel(c));
+            if (m_pFX->GetLimiterAction(c) > 1.0001f)
+                (c == m_lLFE ? record.m_fLFELimits : record.m_fLimits) = 1.0f;
+            if (m_pFX->GetSCAction(c) >= 0.9f)
+                record.m_uDriving |= 1u << lShown;
+        }
+        record.m_fLimiter = OutputMap(CtrlValue(kLimiterThreshold));
+        if (m_lLFE >= 0)
+            record.m_fLFELimiter = OutputMap(CtrlValue(kLFELimiterThreshold));
+        m_pFX->GetSCAction(lChannels);
+        record.m_iChannels = int(lChannels);
+        record.m_iLFE = int(m_lLFE);
+        return VXPlugInUserDataCpp_Data(&record, sizeof record);
+    }
+    void UserIdle() override
+    {
+        if (m_pFX && MonotonicSeconds() - m_pFX->GetProcessStartTime() < 0.5)
+            BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
+    }
+
+private:
+    static constexpr long kMeterProperty = 1000;
+    static constexpr uint32_t kCompressor = 154;
+    static constexpr float kLevels[] = { -50, -20, -10, -5, -2, 0 }, kInputMap[] = { 0, 0.31578946f, 0.4868421f, 0.65789473f, 0.82894737f, 1 },
+                           kReductionMap[] = { 1, 0.82894737f, 0.65789473f, 0.4868421f, 0.31578946f, 0 };
+    // Positions from 0 to 1; by place on the screen, from left to right
+    struct TMeterRecord
+    {
+        float m_afInput[8] = {}, m_afReduction[8] = {}, m_afOutput[8] = {};
+        float m_fLimits = 0.0f, m_fLFELimits = 0.0f, m_fLimiter = 0.0f, m_fLFELimiter = 0.0f;
+        uint32_t m_uDriving = 0;                        // the channels that make their group's gain
+        int32_t m_iChannels = 0, m_iLFE = -1;
+    };
+    static_assert(sizeof(TMeterRecord) == 124);
+    static float Map(float const* pY, float fDB) { return CInterpolator::GetInterpolatedValue(kLevels, pY, 6, fDB); }
+    static float OutputMap(float fDB) { return std::clamp(0.5f + fDB / 40.0f, 0.0f, 1.0f); }
+
+    static int Index(long lChannel, int iParam) { return int(kFirstChannel + lChannel * kNumChannelParams + iParam); }
+    long Channels() const { return std::min(NumInputChannels(), 8L); }
+    long LayoutID() const
+    {
+        for (tIOConfig const* pConfig : kConfigs)
+            if (pConfig && pConfig->inputs[0] == GetInputBusFormat(0))
+                return pConfig->id;
+        return 0;
+    }
+
+    void SetGroup(long lChannel, int iGroup)            // of the faders; -1: none
+    {
+        static constexpr int kGrouped[] = { kBypass, kThreshold, kOutputLevel };
+        for (size_t k = 0; k < std::size(kGrouped); ++k) {
+            for (CDEPSliderGroup* pGroup : m_apGroups[k])
+                pGroup->RemoveControllerWithID(Index(lChannel, kGrouped[k]));
+            if (iGroup >= 0 && iGroup < 3)
+                m_apGroups[k][iGroup]->AddControllerWithID(Index(lChannel, kGrouped[k]));
+        }
+    }
+
+    // Puts a channel into a group, whose channels get one gain and one set of faders
+    void LinkChannels(int iChannel, int, int iGroup)
+    {
+        SetGroup(iChannel, CtrlValue(kDefeatGroups) > 0.0f ? -1 : iGroup);
+        m_aiGroups[iChannel] = iGroup;
+        m_pFX->ClearAllLinks();
+        for (long a = 0; a < Channels(); ++a)
+            for (long b = a + 1; b < Channels(); ++b)
+                if (m_aiGroups[a] >= 0 && m_aiGroups[a] == m_aiGroups[b])
+                    m_pFX->SetLink(a, b, false);
+        m_pFX->CompileLinkage();
+    }
+
+    void BreakGroups(bool bDefeat)
+    {
+        for (long c = 0; c < Channels(); ++c)
+            SetGroup(c, bDefeat ? -1 : int(CtrlValue(Index(c, kLink))));
+    }
+
+    void ConvertLayout(std::vector<float>& vValues, long lStored) const
+    {
+        const auto same = [](long l) { return l == 53 ? 47 : l; };          // both kinds of 7.1 have the same channels
+        const std::vector<float> vOld = vValues;
+        for (TConversion const& conversion : kConversions)
+            if (conversion.m_lHere == same(LayoutID()) && conversion.m_lStored == same(lStored))
+                for (auto const& [iTo, iFrom] : conversion.m_Moves)
+                    for (int i = 0; i < kNumChannelParams; ++i)
+                        if (const auto uTo = size_t(Index(iTo, i)); uTo < vValues.size())
+                            vValues[uTo] = iFrom < 0 ? kChannelRows[i].m_fPreset : vOld[size_t(Index(iFrom, i))];
+    }
+
+    // The stereo compressor's values, for every channel. The mode comes first: what follows reaches only its model.
+    void ConvertCompressor(std::vector<float> const& vValues)
+    {
+        static constexpr struct { size_t m_uFrom; int m_iTo, m_iToLFE; } kPairs[] = {
+            { 10, kMode, 0 }, { 8, kAutoGain, 0 }, { 3, kAttack, kLFEAttack }, { 4, kRelease, kLFERelease }, { 2, kRatio, kLFERatio }, { 6, kSoftknee, kLFESoftknee },
+            { 7, kDetector, kLFEDetector }, { 13, kLimiter, kLFELimiter }, { 12, kLimiterThreshold, kLFELimiterThreshold }, { 14, kAutoRelease, kLFEAutoRelease },
+            { 11, kLinkMode, 0 }
+        };
+        const auto set = [this](int iIndex, float f) {
+            if (C* pController = GetController(iIndex))
+                pController->SetValue(f, C::kModeHost, nullptr, -1, kSourceLibrary);
+        };
+        for (auto const& pair : kPairs)
+            if (pair.m_uFrom < vValues.size())
+                for (int iTo : { pair.m_iTo, pair.m_iToLFE })
+                    if (iTo)
+                        set(iTo, vValues[pair.m_uFrom]);
+        for (long c = 0; c < Channels(); ++c) {
+            set(Index(c, kBypass), 0.0f);
+            set(Index(c, kLink), 0.0f);
+            if (vValues.size() > 1)
+                set(Index(c, kThreshold), vValues[1]);
+            if (vValues.size() > 5)
+                set(Index(c, kOutputLevel), vValues[5]);
+        }
+    }
+
+    std::unique_ptr<CCompressor> m_pFX;
+    CDEPSliderGroup* m_apGroups[3][3] = {};             // bypass, threshold, output level of A, B, C
+    std::vector<std::string> m_vNames;
+    std::vector<long> m_vDisplay;
+    int m_aiGroups[8] = { -1, -1, -1, -1, -1, -1, -1, -1 };
+    long m_lLFE = -1;
+};
+
+CPlugInShell* NewInstanceCSurroundCompressorShell() { return new CSurroundCompressorShell; }

@@ -1,0 +1,94 @@
+#include "framework/TestHost.h"
+#include "platform/MainLoop.h"
+#include <doctest/doctest.h>
+#include <cstring>
+
+CPlugInShell* NewInstanceCCompressorShell();
+CPlugInShell* NewInstanceCSurroundCompressorShell();
+
+static std::vector<char> Settings(CTestPlugIn& plugIn)
+{
+    std::vector<char> v(size_t(plugIn->GetSettings(nullptr, nullptr)));
+    plugIn->GetSettings(v.data(), nullptr);
+    return v;
+}
+
+struct TEditor : VXPlugInUser
+{
+    void PropertyChanged(void const* pID, void const* pValue) override
+    {
+        if (VXPropertyIDCpp(pID).GetMainID() == 1008) {
+            const VXPlugInUserDataCpp_Data data(pValue);
+            m_vReply.assign(static_cast<char const*>(data.GetBytes()), static_cast<char const*>(data.GetBytes()) + data.GetLength());
+        }
+    }
+    std::vector<char> m_vReply;
+};
+
+TEST_CASE("the compressor shows its reduction and draws its curve; each circuit has its own controls")
+{
+    CTestPlugIn comp(NewInstanceCCompressorShell());
+    comp->CtrlSetValue(6, 0.0f);                        // no knee: 2:1 above -20 dB
+    for (auto& v : comp.m_vIn)
+        v.assign(512, 1.0f);
+    for (int i = 0; i < 100; ++i)
+        comp.Run(512);
+    MainLoop::Advance(0.1);
+    CHECK(comp->CtrlValue(26) == doctest::Approx(10.0f).epsilon(0.05));
+
+    TEditor editor;
+    const long long llUser = comp->ConnectUser(&editor, true);
+    const struct { float m_fFrom, m_fTo; long m_lPoints; } request{ -60.0f, 0.0f, 2 };
+    comp->SetProperty(MakePropertyID(1008), VXPlugInUserDataCpp_Data(&request, sizeof request));
+    comp->UserIdle();
+    REQUIRE(editor.m_vReply.size() == 28);
+    float aCurve[2];
+    std::memcpy(aCurve, editor.m_vReply.data() + 16, sizeof aCurve);
+    CHECK(aCurve[0] - aCurve[1] == doctest::Approx(10.0f).epsilon(0.01));
+    comp->DisconnectUser(llUser);
+
+    comp->CtrlSetValue(10, 8.0f);
+    for (long lIndex : { 3, 4, 6, 7, 14 })
+        CHECK(!comp->ControllerEnabled(lIndex));
+    comp->CtrlSetValue(10, 0.0f);
+    CHECK(comp->ControllerEnabled(3));
+}
+
+// Layouts of the surround compressor: 0 LCRS, 1 quad, 2 5.1
+TEST_CASE("surround settings of other layouts and of the stereo compressor")
+{
+    CTestPlugIn quad(NewInstanceCSurroundCompressorShell(), 1), five(NewInstanceCSurroundCompressorShell(), 2), lcrs(NewInstanceCSurroundCompressorShell(), 0);
+    lcrs->CtrlSetValue(21, 1.0f);                       // faders on their own
+    lcrs->CtrlSetValue(24 + 4 * 2, -35.0f);
+    lcrs->CtrlSetValue(24 + 4 * 3, -10.0f);
+    const std::vector<char> vBlob = Settings(lcrs);
+    CHECK(five->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
+    CHECK(five->CtrlValue(24 + 4 * 4) == doctest::Approx(-35.0f));
+    CHECK(five->CtrlValue(24 + 4 * 2) == doctest::Approx(-10.0f));
+    CHECK(five->CtrlValue(1) == 29.0f);
+
+    CTestPlugIn comp(NewInstanceCCompressorShell());
+    comp->CtrlSetValue(1, -30.0f);
+    comp->CtrlSetValue(3, 40.0f);
+    const std::vector<char> vStereo = Settings(comp);
+    CHECK(quad->SetSettings(vStereo.data(), long(vStereo.size()), 0, nullptr) == 0);
+    for (long c = 0; c < 4; ++c)
+        CHECK(quad->CtrlValue(24 + 4 * c) == doctest::Approx(-30.0f).epsilon(0.03));
+    CHECK(quad->CtrlValue(4) == doctest::Approx(comp->CtrlValue(3)));
+}
+
+TEST_CASE("faders of a group move together, its channels get one gain")
+{
+    CTestPlugIn quad(NewInstanceCSurroundCompressorShell(), 1);
+    quad->CtrlSetValue(24, -10.0f);
+    CHECK(quad->CtrlValue(28) == doctest::Approx(-10.0f));
+    quad->CtrlSetValue(23 + 4 * 3, -1.0f);              // the last channel leaves
+    quad->CtrlSetValue(24, -35.0f);
+    CHECK(quad->CtrlValue(28) == doctest::Approx(-35.0f));
+    CHECK(quad->CtrlValue(24 + 4 * 3) == doctest::Approx(-10.0f));
+    for (size_t c = 0; c < 4; ++c)
+        quad.m_vIn[c].assign(512, c == 0 ? 1.0f : 0.01f);
+    for (int i = 0; i < 200; ++i)
+        quad.Run(512);
+    CHECK(quad.m_vOut[1][511] < 0.5f * quad.m_vOut[3][511]);
+}
