@@ -1,6 +1,6 @@
 #include "framework/BasicFX.h"
 #include "framework/Gen.h"
-#include "platform/Clocks.h"
+#include "platform/MainLoop.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <bit>
@@ -9,7 +9,7 @@ long CBasicFX::Process(TProcessInfo* pInfo)
 {
     if (!pInfo)
         return 0;
-    m_dProcessStartTime = CoarseMonotonicSeconds();
+    m_dProcessStartTime = MainLoop::CoarseNow();
     m_lPosition = pInfo->m_lPosition;
     if (m_bBypass) {
         CopyThrough(pInfo, m_lNumOutputs);

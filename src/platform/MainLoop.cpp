@@ -1,5 +1,6 @@
 #include "platform/MainLoop.h"
 #include "platform/Clocks.h"
+#include "platform/Shared.h"
 #include <algorithm>
 #include <condition_variable>
 #include <deque>
@@ -17,7 +18,7 @@ struct TLoop
     std::vector<TDelayed> m_vDelayed;
     std::deque<std::function<void()>> m_Tasks;
     std::thread::id m_Thread = std::this_thread::get_id();
-    double m_dSkipped = 0.0;                            // what Advance added to real time
+    TShared<double> m_dSkipped{0.0};                    // what Advance added to real time
     long m_lOrder = 0;
 
     double Now() const { return RealMonotonicSeconds() + m_dSkipped; }
@@ -134,6 +135,7 @@ void MainQueue::AsyncAfter(double dSeconds, std::function<void()> task)
 }
 
 double MainLoop::Now() { return Loop().Now(); }
+double MainLoop::CoarseNow() { return CoarseMonotonicSeconds() + Loop().m_dSkipped; }
 
 void MainLoop::RunOnce()
 {
@@ -165,7 +167,7 @@ void MainLoop::Advance(double dSeconds)
         {
             const std::lock_guard<std::mutex> lock(loop.m_Mutex);
             dNext = std::min(loop.NextTime(), dEnd);
-            loop.m_dSkipped += std::max(0.0, dNext - loop.Now());
+            loop.m_dSkipped = loop.m_dSkipped + std::max(0.0, dNext - loop.Now());
         }
         const bool bRan = loop.RunNext(std::min(std::max(dNext, -1e299), dEnd));
         KolxEmptyRootScope();

@@ -36,6 +36,7 @@ void AsyncAfter(double dSeconds, std::function<void()> task);
 namespace MainLoop
 {
 double Now();
+double CoarseNow();                                     // in steps of some milliseconds, for next to no time
 void Run(double dSeconds);                              // pumps in real time
 void RunOnce();                                         // whatever is due
 void Advance(double dSeconds);                          // tests: moves the loop's clock and runs what is due on the way, without sleeping

@@ -124,6 +124,8 @@ public:
                 row.m_pName = m_vNames.back().c_str();
                 AddControllers({ &row, 1 }, Index(c, 0));
             }
+            ResetControllerToDefaultValue(Index(c, kThreshold));            // the groups keep the distances that they find
+            ResetControllerToDefaultValue(Index(c, kOutputLevel));
         }
         ResetAllControllersToDefaultValue();
         return 0;
