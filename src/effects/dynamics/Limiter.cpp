@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 static constexpr float kPeakMargin = 1.0050251f;        // the gain aims this much lower, at 0.995 of the ceiling
+static constexpr float kTruePeakMargin = 1.02f;         // also for what a moving gain does between the samples
 
 CLimiter::CLimiter(CProcData& procData, int iChannels, bool bAllowTruePeak)
     : CGen(procData), m_vChannels(size_t(iChannels)), m_lMaxDelay(long(0.01f * procData.m_fFs) + 1 + CTruePeak::kDelay),
@@ -132,14 +133,14 @@ bool CLimiter::FindTargets(long lFrames, bool bTruePeak, long lAttack)
 {
     // The peak still counts in the sample that plays it, and one between two samples in both
     const long lWindow = lAttack + 1 + bTruePeak, lPast = lWindow - 1;
-    const float* pFirst = m_pNewPeaks - lPast;
-    if (Vec::MaxValue(pFirst, Vec::TLen(lFrames + lPast)) * kPeakMargin <= 1.0f)
+    const float *pFirst = m_pNewPeaks - lPast, fMargin = bTruePeak ? kTruePeakMargin : kPeakMargin;
+    if (Vec::MaxValue(pFirst, Vec::TLen(lFrames + lPast)) * fMargin <= 1.0f)
         return false;
     float* pTargets = m_Gains.data();
     std::copy_n(pFirst, lFrames + lPast, pTargets);
     MaxWindow(pTargets, lFrames, lWindow);
     for (long i = 0; i < lFrames; ++i) {
-        const float x = kPeakMargin * pTargets[i];
+        const float x = fMargin * pTargets[i];
         pTargets[i] = 1.0f / (x > 1.0f ? x : 1.0f);
     }
     return true;

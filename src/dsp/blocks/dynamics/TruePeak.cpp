@@ -1,16 +1,18 @@
 #include "dsp/blocks/dynamics/TruePeak.h"
 #include "platform/Lanes.h"
+#include <algorithm>
 #include <cmath>
 
-CTruePeak::CTruePeak(float fFs) : m_lPoints(fFs < 50000.0f ? 3 : 1)
+CTruePeak::CTruePeak(float fFs) : m_lPoints(fFs < 50000.0f ? 7 : 3)
 {
-    // Sinc through a cosine window a little wider than the taps; the sum of 1 keeps a constant as it is
+    // Sinc through a Kaiser window, low enough to see peaks of the highest notes. The sum of 1 keeps a constant as it is.
+    const auto window = [](double x) { return std::cyl_bessel_i(0.0, 2.0 * std::sqrt(std::max(1.0 - x * x, 0.0))); };
     for (long p = 0; p < m_lPoints; ++p) {
         const double dPoint = double(kDelay - 1) + double(p + 1) / double(m_lPoints + 1);
         double aTaps[kTaps], dSum = 0.0;
         for (long k = 0; k < kTaps; ++k) {
             const double x = double(k) - dPoint;
-            aTaps[k] = std::sin(M_PI * x) / (M_PI * x) * std::cos(0.5 * M_PI * x / double(kDelay + 1));
+            aTaps[k] = std::sin(M_PI * x) / (M_PI * x) * window(x / double(kDelay));
             dSum += aTaps[k];
         }
         for (long k = 0; k < kTaps; ++k)
@@ -43,8 +45,8 @@ static void Detect(const float (*paaTaps)[CTruePeak::kTaps], const float* pIn, f
 
 void CTruePeak::Process(const float* pIn, float* pPeaks, long lFrames) const
 {
-    if (m_lPoints == 3)
-        Detect<3>(m_aaTaps, pIn, pPeaks, lFrames);
+    if (m_lPoints == 7)
+        Detect<7>(m_aaTaps, pIn, pPeaks, lFrames);
     else
-        Detect<1>(m_aaTaps, pIn, pPeaks, lFrames);
+        Detect<3>(m_aaTaps, pIn, pPeaks, lFrames);
 }

@@ -1,10 +1,10 @@
 #pragma once
 
-// Finds how high a signal goes between its samples, at four points a sample below 50 kHz and two above
+// Finds how high a signal goes between its samples, at eight points a sample below 50 kHz and four above
 class CTruePeak
 {
 public:
-    static constexpr long kTaps = 16, kDelay = kTaps / 2;
+    static constexpr long kTaps = 64, kDelay = kTaps / 2;
 
     explicit CTruePeak(float fFs);
 
@@ -14,5 +14,5 @@ public:
 
 private:
     long m_lPoints;                                     // between two samples
-    float m_aaTaps[3][kTaps];
+    float m_aaTaps[7][kTaps];
 };
