@@ -183,8 +183,8 @@ bool CPlugInShell::OnSetSettings(void const* pBlob, long, long)
         return false;
     if (GetPlugInSubID() != 0 && header.subType != 0 && GetPlugInSubID() != int8_t(header.subType))
         return false;
-    std::vector<float> vValues(header.count);
-    std::memcpy(vValues.data(), static_cast<char const*>(pBlob) + sizeof header, 4 * vValues.size());
+    std::vector<float> vValues(std::max(header.count, 1u));
+    std::memcpy(vValues.data(), static_cast<char const*>(pBlob) + sizeof header, 4 * size_t(header.count));
     return ReadSetting(header, vValues.data());
 }
 

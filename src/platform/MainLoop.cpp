@@ -33,11 +33,18 @@ struct TLoop
         return m_Tasks.empty() ? dNext : -1e300;
     }
 
-    // Runs the earliest thing due by dNow; false when there is none
-    bool RunNext(double dNow)
+    size_t NumTasks()
+    {
+        const std::lock_guard<std::mutex> lock(m_Mutex);
+        return m_Tasks.size();
+    }
+
+    // Runs the earliest thing due by dNow; false when there is none. uTasks is how many tasks of the queue it may still take.
+    bool RunNext(double dNow, size_t& uTasks)
     {
         std::unique_lock<std::mutex> lock(m_Mutex);
-        if (!m_Tasks.empty()) {
+        if (!m_Tasks.empty() && uTasks > 0) {
+            --uTasks;
             const std::function<void()> task = std::move(m_Tasks.front());
             m_Tasks.pop_front();
             lock.unlock();
@@ -140,7 +147,8 @@ double MainLoop::CoarseNow() { return CoarseMonotonicSeconds() + Loop().m_dSkipp
 void MainLoop::RunOnce()
 {
     const double dNow = Loop().Now();
-    while (Loop().RunNext(dNow)) {
+    size_t uTasks = Loop().NumTasks();                  // what they queue waits for the next turn, so that a turn ends
+    while (Loop().RunNext(dNow, uTasks)) {
     }
     KolxEmptyRootScope();
 }
@@ -169,7 +177,8 @@ void MainLoop::Advance(double dSeconds)
             dNext = std::min(loop.NextTime(), dEnd);
             loop.m_dSkipped = loop.m_dSkipped + std::max(0.0, dNext - loop.Now());
         }
-        const bool bRan = loop.RunNext(std::min(std::max(dNext, -1e299), dEnd));
+        size_t uTasks = 1;
+        const bool bRan = loop.RunNext(std::min(std::max(dNext, -1e299), dEnd), uTasks);
         KolxEmptyRootScope();
         if (!bRan && dNext >= dEnd)
             return;

@@ -107,7 +107,7 @@ public:
         }
         case kTagDate: {
             double dSeconds;
-            return Get(dSeconds) ? Own(new __KolxDate(dSeconds)) : nullptr;
+            return Get(dSeconds) && std::isfinite(dSeconds) ? Own(new __KolxDate(dSeconds)) : nullptr;
         }
         case kTagArray: {
             uint32_t uCount;
@@ -244,7 +244,10 @@ static bool WriteXML(std::string& sOut, void const* p, int iLevel)
         return true;
     case KolxType::Data: sOut += sIndent + "<data>" + ToBase64(KolxCast<__KolxData>(p)) + "</data>\n"; return true;
     case KolxType::Date: {
-        const time_t t = time_t(std::clamp(KolxCast<__KolxDate>(p)->Seconds(), -6e10, 2.5e11));
+        const double dSeconds = KolxCast<__KolxDate>(p)->Seconds();
+        if (!std::isfinite(dSeconds))
+            return false;
+        const time_t t = time_t(std::clamp(dSeconds, -6e10, 2.5e11));
         tm parts;
         char aText[40];
         std::strftime(aText, sizeof aText, "%Y-%m-%dT%H:%M:%SZ", gmtime_r(&t, &parts));

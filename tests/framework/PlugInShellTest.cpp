@@ -275,6 +275,11 @@ TEST_CASE("Settings come back in either byte order, shorter or a little longer, 
     CHECK(run->SetSettings(vShort.data(), long(vShort.size()), 0, nullptr) == 0);
     CHECK(run->CtrlValue(kLevel) == 30.0f);
     CHECK(run->CtrlValue(kMode) == 0.0f);
+    vShort.resize(24);
+    Put(vShort, 0, 24);
+    Put(vShort, 8, 0);
+    CHECK(run->SetSettings(vShort.data(), 24, 0, nullptr) == 0);
+    CHECK(run->CtrlValue(kLevel) == 50.0f);
 }
 
 TEST_CASE("Rules stay with a replaced parameter and let go of a removed one")

@@ -86,6 +86,7 @@ TEST_CASE("Property lists come back whole in both encodings, and damaged ones no
     const auto pBad = KolxAdopt(__KolxDictionary::CreateMutable());
     pBad->Put("null", KolxRetain(kKolxNull));
     CHECK(KolxPListCreateData(pBad.Get(), kPListXML) == nullptr);
+    CHECK(KolxPListCreateData(KolxAdopt(new __KolxDate(NAN)).Get(), kPListXML) == nullptr);
     const std::string sDeep = "<plist>" + [] { std::string s; for (int i = 0; i < 100000; ++i) s += "<array>"; return s; }();
     CHECK(KolxPListCreateFromData(sDeep.data(), long(sDeep.size()), false) == nullptr);
 }

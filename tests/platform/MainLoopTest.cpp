@@ -33,6 +33,21 @@ TEST_CASE("Main loop: timers and tasks run in the order of their times, without 
     CHECK(s_sLog == "abeodee");
 }
 
+TEST_CASE("Main loop: a task that queues itself again doesn't hold up the turn")
+{
+    static bool s_bGoOn;
+    static int s_iRuns;
+    s_bGoOn = true;
+    s_iRuns = 0;
+    struct TTask { void operator()() const { ++s_iRuns; if (s_bGoOn) MainQueue::Async(TTask()); } };
+    MainQueue::Async(TTask());
+    MainLoop::RunOnce();
+    MainLoop::RunOnce();
+    CHECK(s_iRuns == 2);
+    s_bGoOn = false;
+    MainLoop::RunOnce();
+}
+
 TEST_CASE("Notifications: observers may leave during a call")
 {
     KolxNotificationCenter center;
