@@ -160,6 +160,13 @@ TEST_CASE("Limiter plug-in: settings of older versions, and the reduction shown"
         CHECK(limiter->CtrlValue(1) == doctest::Approx(c.m_fExpectedGain));
         CHECK(limiter->CtrlValue(8) == c.m_fMode);
         CHECK(limiter->CtrlValue(7) == c.m_fTruePeak);
+
+        std::vector<TConvertAutoEvent> vIn(1), vOut;    // 50 of 80 positions once were 5 dB
+        vIn[0].index = 1;
+        vIn[0].position = 50;
+        CHECK(limiter->ConvertLegacyAutomation(vIn, vOut, vBlob.data(), long(vBlob.size())));
+        REQUIRE(vOut.size() == 1);
+        CHECK(vOut[0].position == (c.m_fGain == -10.0f ? 50 : 250));
     }
 
     CTestPlugIn limiter(NewInstanceCLimiterShell());
