@@ -10,11 +10,12 @@ static constexpr std::array<float, CGen::kSharedBufFrames> MakeOnes()
     return a;
 }
 
-alignas(64) static constinit std::array<float, CGen::kSharedBufFrames> s_aOnes = MakeOnes();
-alignas(64) static float s_aNull[CGen::kSharedBufFrames];
+// In read-only memory: a node that writes to them stops its first test instead of disturbing every plug-in
+alignas(64) static constexpr std::array<float, CGen::kSharedBufFrames> kOnes = MakeOnes();
+alignas(64) static constexpr std::array<float, CGen::kSharedBufFrames> kNull{};
 
-float* const CGen::m_pOnesBuf = s_aOnes.data();
-float* const CGen::m_pNullBuf = s_aNull;
+float* const CGen::m_pOnesBuf = const_cast<float*>(kOnes.data());
+float* const CGen::m_pNullBuf = const_cast<float*>(kNull.data());
 
 CGen::CGen(CProcData& procData) : m_pProcData(procData), m_pDummyBuf(procData.m_pDummyBuf)
 {

@@ -12,6 +12,7 @@ static KitViewController* AsView(KolxRef<KolxObject> const& p) { return dynamic_
 
 void* CPlugInShell::MakeEditorViewControllerWithID(void const* pID, VXPlugInUserCommunicationChannel eChannel)
 {
+    CheckThread("MakeEditorViewController");
     if (!SupportsEditorViewControllers())
         return nullptr;
     const KolxReleaseScope scope;

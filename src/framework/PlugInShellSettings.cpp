@@ -87,6 +87,7 @@ long CPlugInShell::OnGetSettings(void* pBuffer)
 
 long CPlugInShell::GetSettings(void* pBuffer, __KolxDictionary* pDictionary)
 {
+    CheckThread("GetSettings");
     const long lSize = OnGetSettings(pBuffer, pDictionary);
     if (pBuffer)
         SetSettingDirty(false);
