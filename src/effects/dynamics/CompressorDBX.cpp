@@ -66,14 +66,6 @@ long CCompressorDBX::Coefficients(long lIndex, float fValue)
     return 0;
 }
 
-void CCompressorDBX::SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp)
-{
-    m_fLastGain = fGain;
-    m_fOldAutoGain = fAutoGain;
-    m_fOldMakeUp = fMakeUp;
-    m_bSmooth = true;
-}
-
 void CCompressorDBX::OnReset()
 {
     ResetMeters();

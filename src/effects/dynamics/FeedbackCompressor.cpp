@@ -47,10 +47,7 @@ long CFeedbackCompressor::Coefficients(long lIndex, float fValue)
 
 void CFeedbackCompressor::SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp)
 {
-    m_fLastGain = fGain;
-    m_fOldAutoGain = fAutoGain;
-    m_fOldMakeUp = fMakeUp;
-    m_bSmooth = true;
+    TakeOver(fGain, fAutoGain, fMakeUp);
     SetStateFor(fGain);
 }
 
@@ -85,20 +82,23 @@ template <class F> static float Charge(float fExcess, float& fState, float fAtta
     return gain(fState);
 }
 
-void CCompressorSSL::Process()
+template <class F> void CFeedbackCompressor::Follow(F&& gain)
 {
+    if (m_pProcData.m_lFrames < 1)
+        return;
     const float fInvThreshold = m_fInvThreshold, fKnee = m_fKnee, fRatio = m_fRatioFactor, fAttack = m_fAttack, fRelease = m_fRelease, fFast = m_fFastRelease;
-    float fState = m_fState, fGain = BelsGain(fState), fMin = 1.0f;
+    float fState = m_fState, fGain = gain(fState), fMin = 1.0f;
     for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
         const float fExcess = Excess(Level(fInvThreshold * fGain * m_pSideChain[i]), fKnee, fRatio);
-        fGain = Charge(fExcess, fState, fAttack, fRelease, fFast, BelsGain);
+        fGain = Charge(fExcess, fState, fAttack, fRelease, fFast, gain);
         fMin = std::min(fMin, fGain);
         m_pGains[i] = fGain;
     }
     m_fState = fState;
-    if (m_pProcData.m_lFrames > 0)
-        Finish(fMin);
+    Finish(fMin);
 }
+
+void CCompressorSSL::Process() { Follow(BelsGain); }
 
 void CCompressorSSL::SetStateFor(float fGain) { m_fState = -std::log10(std::clamp(fGain, 1e-6f, 1.0f)); }
 
@@ -115,20 +115,7 @@ void CCompressorSSL::GainRedCurve(float* pGains, float* pLevels, long lCount)
     FinishCurve(pGains, pLevels, lCount);
 }
 
-void CCompressorFET::Process()
-{
-    const float fInvThreshold = m_fInvThreshold, fKnee = m_fKnee, fRatio = m_fRatioFactor, fAttack = m_fAttack, fRelease = m_fRelease, fFast = m_fFastRelease;
-    float fState = m_fState, fGain = FetGain(fState), fMin = 1.0f;
-    for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
-        const float fExcess = Excess(Level(fInvThreshold * fGain * m_pSideChain[i]), fKnee, fRatio);
-        fGain = Charge(fExcess, fState, fAttack, fRelease, fFast, FetGain);
-        fMin = std::min(fMin, fGain);
-        m_pGains[i] = fGain;
-    }
-    m_fState = fState;
-    if (m_pProcData.m_lFrames > 0)
-        Finish(fMin);
-}
+void CCompressorFET::Process() { Follow(FetGain); }
 
 void CCompressorFET::SetStateFor(float fGain)
 {

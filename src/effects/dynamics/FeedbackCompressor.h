@@ -25,6 +25,7 @@ protected:
     static float Level(float f) { f = std::abs(f); return f < 1e6f ? f : 1e6f; }        // a damaged input is a loud one
     void FinishCurve(float* pGains, float* pLevels, long lCount) const;
     void Finish(float fMinGain);
+    template <class F> void Follow(F&& gain);           // a block of the models whose gain is a function of the state
 
     TShared<float> m_fInvThreshold{1.0f}, m_fKnee{0.0f}, m_fRatioFactor{0.0f};
     float m_fState = 0.0f;

@@ -12,10 +12,8 @@ void CTableCompressor::OnReset()
 
 void CTableCompressor::SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp)
 {
-    m_fGain = m_fLastGain = fGain;
-    m_fOldAutoGain = fAutoGain;
-    m_fOldMakeUp = fMakeUp;
-    m_bSmooth = true;
+    TakeOver(fGain, fAutoGain, fMakeUp);
+    m_fGain = fGain;
 }
 
 template <bool bLimits, class F> float CTableCompressor::Follow(TTable const& table, F& fLevel, float& fAction)

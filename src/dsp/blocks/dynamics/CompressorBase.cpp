@@ -170,6 +170,14 @@ void CCompressorBase::DoSmoothGR(float fFrom, float fTo)
     Vec::Ramp(fFrom + fStep, fStep, m_pGains, Vec::TLen(m_pProcData.m_lFrames));
 }
 
+void CCompressorBase::TakeOver(float fGain, float fAutoGain, float fMakeUp)
+{
+    m_fLastGain = fGain;
+    m_fOldAutoGain = fAutoGain;
+    m_fOldMakeUp = fMakeUp;
+    m_bSmooth = true;
+}
+
 void CCompressorBase::FinishBlock()
 {
     const float fGain = m_pGains[m_pProcData.m_lFrames - 1];

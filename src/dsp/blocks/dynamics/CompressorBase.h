@@ -61,6 +61,7 @@ protected:
         return std::min(1.0f / std::max(1.0f, fLevel), 1.0f - fKnee * fKnee);
     }
     float LimiterScale() const { return m_bLimiter ? m_fLimiterGain * m_fAutoGain * m_fMakeUp : 0.0f; }
+    void TakeOver(float fGain, float fAutoGain, float fMakeUp);             // what every model does with the gain of the one before
     void FinishBlock();                                 // the glide when there is one to make, and the last gain
     void LimiterGainRedCurve(float* pGains, float* pLevels, long lCount) const;
     void DoSmoothGR(float fFrom, float fTo);            // one block from gain to gain, in place of what the model wrote
