@@ -25,7 +25,6 @@ CDynEQ::CDynEQ(CProcData& procData, int iChannels, int iGraphPoints)
         CBiquadChain(1, 1, procData, false, false).FillResponseLUT(iGraphPoints, m_vFreqs.data(), m_vSineTable.data());
     for (int c = 0; c < m_iChannels; ++c) {
         m_aHistory[c] = CHistoryBuffer(long(procData.m_fFs * 0.001f * kMaxLookahead) + 1, long(procData.m_lMaxFrames));
-        m_aMonitor[c].Allocate(size_t(procData.m_lMaxFrames));
     }
     m_Detector.SetType(CDynDetect::kLowPass);
     m_Detector.SetFreq(1000.0f);
@@ -182,15 +181,6 @@ void CDynEQ::ProcessTarget()
     m_Target.Calc(m_fGain);
     if (m_bMonitor)
         m_Detector.CopyMonitor(m_apOut, long(m_pProcData.m_lFrames));
-}
-
-void CDynEQ::AddMonitor(float fGain)
-{
-    const auto uFrames = Vec::TLen(m_pProcData.m_lFrames);
-    float* apMonitor[] = { m_aMonitor[0].data(), m_aMonitor[1].data() };
-    m_Detector.CopyMonitor(apMonitor, long(uFrames));
-    for (int c = 0; c < m_iChannels; ++c)
-        Vec::ScaleAdd(apMonitor[c], fGain, m_apOut[c], m_apOut[c], uFrames);
 }
 
 float* CDynEQ::GetGraphData(int iWhich, int iCount, float fScale, float fPreviewGaindB)

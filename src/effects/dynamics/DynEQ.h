@@ -38,13 +38,14 @@ public:
     void ProcessDetect();
     void ProcessTarget();
     void ReadDelayed();                                 // in place of ProcessTarget: the delayed signal as it is
-    void AddMonitor(float fGain);                       // what the detector hears, to the outputs
 
     // Any thread. Other numbers than above do nothing.
     void SetParam(int iID, float fValue);
     float GetParam(int iID) const;
     void SetZeroLatency(bool bOn);                      // no delay: the gain follows the peak
     long GetDelay() const { return m_lDelay; }
+    long GetAttack() const { return m_lAttack; }        // frames
+    long GetRelease() const { return m_lRelease; }
 
     // With graph points: half the response in dB from 20 Hz to 20 kHz, of the detector or the target; a preview gain other than 0
     // draws the target with that gain
@@ -65,7 +66,6 @@ private:
     float *m_apIn[2] = { m_pNullBuf, m_pNullBuf }, *m_apOut[2];
     CHistoryBuffer m_aHistory[2];
     CDelayFade m_Delay;
-    CAlignedBuffer<float> m_aMonitor[2];
 
     TShared<float> m_fThreshold{-6.0f}, m_fRatio{1.0f}, m_fRange{0.0f}, m_fGain{0.0f};
     TShared<long> m_lAttack{1}, m_lRelease{1}, m_lDelay{0}, m_lLookahead{0};                                // frames

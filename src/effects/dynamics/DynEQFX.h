@@ -1,10 +1,11 @@
 #pragma once
 #include "effects/dynamics/DynEQ.h"
+#include "effects/dynamics/DynEQBands.h"
 #include "framework/BasicFX.h"
 #include "platform/SyncValues.h"
+#include <memory>
 
-// Dynamic equaliser bands behind one look-ahead. A single band is set directly. Several are bells side by side that spread between
-// two frequencies, with thresholds that may fall towards the top.
+// Dynamic equaliser with one band that is set directly, or with many that spread between two frequencies behind one look-ahead
 class CDynEQFX final : public CBasicFX
 {
 public:
@@ -12,44 +13,28 @@ public:
 
     CDynEQFX(float fFs, long lKeys, long lChannels, long lMaxFrames, long lMaxBands, long lGraphPoints);
 
-    long GetProcessDelay() override { return m_vBands[0]->GetDelay(); }
+    long GetProcessDelay() override { return m_Band.GetDelay(); }
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
     // Any thread
     void Coefficients(long lParam, float fValue);       // of all bands, see CDynEQ::EParam
-    void SetZeroLatency(bool bOn);
-    void SetNumBandsAndRelatedParams(int iBands, float fLowest, float fHighest);        // 0 keeps a value
-    void SetThresholdTilt(float fDB);
+    void SetZeroLatency(bool bOn) { m_Band.SetZeroLatency(bOn); }
+    // For many bands; 0 keeps a value
+    void SetNumBandsAndRelatedParams(int iBands, float fLowest, float fHighest);
+    void SetThresholdTilt(float fDB);                   // how much lower it is for the highest band
 
-    float* EQFreqTable() { return m_vBands[0]->GetFreqTable(); }
-    float GetCurrentTargetEQGaindB(int iBand) const { return iBand >= 0 && iBand < m_iBands ? m_vBands[size_t(iBand)]->GetParam(CDynEQ::kCurrentGain) : 0.0f; }
-    float* GetGraphData(int iWhich, int iCount, float fScale, float fPreviewGaindB);    // all bands in one curve, see CDynEQ
+    float* EQFreqTable() { return m_Band.GetFreqTable(); }
+    float GetCurrentTargetEQGaindB(int iBand) const;
+    float* GetGraphData(int iWhich, int iCount, float fScale, float fPreviewGaindB);    // all bands in one curve, see CDynEQ; main thread
 
     CSyncValues const* m_pSyncValues = nullptr;         // where a single band's meters go
 
 private:
-    // What a bell adds to the signal: its band with a gain that moves
-    struct TBell
-    {
-        std::unique_ptr<CBiquadChain> m_pBand;
-        float m_fGain = 0.0f;                           // linear; -1 takes the band out
-        CFilterGlide m_Glide;
-        float m_fPresence = 0.0f;                       // 0 to 1 while the number of bands changes
-    };
-
-    void Spread();
-    float Share(float fQ, float fRatio) const;
-    void AddBells(float* const* ppOut, int iBands);
-
     const long m_lChannels;
     const long m_lStep;                                 // frames between new gains
     CProcData m_ProcData;
-    std::vector<std::unique_ptr<CDynEQ>> m_vBands;
-    std::vector<TBell> m_vBells;                        // only for several bands
-    float m_aaDelayed[2][32], m_aaBand[2][32];
-    TShared<int> m_iBands{1};
-    TShared<float> m_fLowest{1000.0f}, m_fHighest{1000.0f}, m_fTilt{0.0f}, m_fThreshold{-6.0f}, m_fQ{1.0f};
-    TShared<bool> m_bMonitor{false};
-    const float m_fGlide;
+    CDynEQ m_Band;                                      // with many bands only their delay and pencil
+    std::unique_ptr<CDynEQBands> m_pBands;
+    std::vector<float> m_vCurve;
 };
