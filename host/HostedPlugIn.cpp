@@ -5,6 +5,7 @@
 #include "framework/PlugInShell.h"
 #include "framework/ProcessInfo.h"
 #include "platform/Denormals.h"
+#include "platform/MainLoop.h"
 #include "platform/MusicalContext.h"
 #include <algorithm>
 #include <chrono>
@@ -19,6 +20,8 @@ CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, long lInputs, const TSet
     if (lStatus != 0)
         throw TFailure(entry.m_sName + " refused to be set up (status " + std::to_string(lStatus) + ")");
     m_pPlugIn->SetBPM(float(setup.m_dTempo));
+    const KolxReleaseScope scope;
+    m_pPlugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
 }
 
 CHostedPlugIn::~CHostedPlugIn() = default;
@@ -54,12 +57,25 @@ void CHostedPlugIn::SelectLayout(long lChannels)
         m_lOutputs += NumChannelsForFormat(m_pPlugIn->GetOutputBusFormat(b));
 }
 
+void CHostedPlugIn::Idle()
+{
+    m_pPlugIn->Idle();
+    m_pPlugIn->IdleTick();
+    MainLoop::RunOnce();
+}
+
 double CHostedPlugIn::Latency() { return double(std::max(0L, m_pPlugIn->GetProcessDelay())); }
 
 std::vector<std::vector<float>> CHostedPlugIn::Render(const std::vector<std::vector<float>>& vInputs,
                                                       const std::vector<std::vector<float>>& vSideChain, long lFrames)
 {
-    const long lMax = m_Setup.m_lMaxFrames;
+    // What the plug-in loads in the background belongs to the sound
+    constexpr double kPatience = 30.0;
+    Idle();
+    for (const double dStart = MainLoop::Now(); m_pPlugIn->GetPendingTaskProgress() < 0.0f && MainLoop::Now() < dStart + kPatience; Idle())
+        MainLoop::Run(0.01);
+
+    const long lMax = m_Setup.m_lMaxFrames, lIdleFrames = long(0.05 * m_Setup.m_dRate);
     const long lSkip = long(Latency());
     const size_t uIn = size_t(m_lInputs), uAll = uIn + size_t(m_lSideChains), uOut = size_t(m_lOutputs);
     std::vector<std::vector<float>> vIn(uAll, std::vector<float>(size_t(lMax))), vOut(uOut, std::vector<float>(size_t(lMax)));
@@ -108,6 +124,8 @@ std::vector<std::vector<float>> CHostedPlugIn::Render(const std::vector<std::vec
         const long lFrom = std::clamp(lSkip - lDone, 0L, lBlock);
         for (size_t c = 0; c < uOut; ++c)
             vResult[c].insert(vResult[c].end(), vOut[c].data() + lFrom, vOut[c].data() + lBlock);
+        if ((m_lPosition + lBlock) / lIdleFrames != m_lPosition / lIdleFrames)
+            Idle();
         m_lPosition += lBlock;
         lDone += lBlock;
         progress.Show(double(lDone) / double(lFrames + lSkip));

@@ -36,6 +36,7 @@ public:
 
 private:
     void SelectLayout(long lChannels);
+    void Idle();                                        // what a host does every 50 ms
 
     CSpeakerHost m_Host;
     std::unique_ptr<CPlugInShell> m_pPlugIn;
