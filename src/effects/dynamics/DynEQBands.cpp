@@ -25,6 +25,9 @@ void CDynEQBands::Reset()
     for (int i = 0; i < kMaxBands; ++i)
         m_aPresence[i] = i < m_Settings.m_iBands;
     m_fQ = 0.0f;
+    m_fThreshold = m_Settings.m_fThreshold;
+    m_fRatio = m_Settings.m_fRatio;
+    m_fRange = m_Settings.m_fRange;
     m_Overs.Clear();
 }
 
@@ -73,10 +76,10 @@ void CDynEQBands::Filter(TFilter* pFilters, float const* const* ppIn, long lFram
         const TCoeffs c = m_aCoeffs[g];
         TFilter s = pFilters[g];
         const auto step = [&](int iChannel, float x) {
-            const TFloat8 v3 = x - s.m_a2[iChannel], v1 = c.m_v1 * s.m_a1[iChannel] + c.m_v2 * v3, v2 = s.m_a2[iChannel] + c.m_v2 * s.m_a1[iChannel] + c.m_v3 * v3;
+            const TFloat8 v3 = c.m_vScale * x - s.m_a2[iChannel], v1 = c.m_v1 * s.m_a1[iChannel] + c.m_v2 * v3, v2 = s.m_a2[iChannel] + c.m_v2 * s.m_a1[iChannel] + c.m_v3 * v3;
             s.m_a1[iChannel] = 2.0f * v1 - s.m_a1[iChannel];
             s.m_a2[iChannel] = 2.0f * v2 - s.m_a2[iChannel];
-            return c.m_vScale * v1;
+            return v1;
         };
         if (m_iChannels == 2) {
             for (long i = 0; i < lFrames; ++i) {
@@ -117,7 +120,8 @@ void CDynEQBands::Detect(float const* const* ppKeys, long lFrames)
 void CDynEQBands::FindGains(long lFrames)
 {
     const int iCount = m_iGroups * kLanes;
-    const float fThreshold = m_Settings.m_fThreshold - 12.0f, fTilt = m_Settings.m_fTilt / float(std::max(int(m_Settings.m_iBands) - 1, 1));
+    const auto glide = [this](float& f, float fTo) { return f += m_fGlide * (fTo - f); };
+    const float fThreshold = glide(m_fThreshold, m_Settings.m_fThreshold) - 12.0f, fTilt = m_Settings.m_fTilt / float(std::max(int(m_Settings.m_iBands) - 1, 1));
     const long lAttack = m_Settings.m_lAttack, lHold = std::min(lAttack / lFrames + 1, m_lRows);
     m_lRow = (m_lRow + 1) % m_lRows;
     float* pOver = m_Overs.data() + m_lRow * kMaxBands;
@@ -134,7 +138,7 @@ void CDynEQBands::FindGains(long lFrames)
     }
 
     const float fRise = float(lFrames) / float(lAttack), fFall = float(lFrames) / float(m_Settings.m_lRelease), fInvFrames = 1.0f / float(lFrames);
-    const float fRatio = m_Settings.m_fRatio, fRange = m_Settings.m_fRange, fMost = std::abs(fRange), fSign = fRange < 0.0f ? -1.0f : 1.0f;
+    const float fRatio = glide(m_fRatio, m_Settings.m_fRatio), fRange = glide(m_fRange, m_Settings.m_fRange), fMost = std::abs(fRange), fSign = fRange < 0.0f ? -1.0f : 1.0f;
     for (int i = 0; i < iCount; ++i) {
         const float p = aHighest[i], e = m_aEnvelopes[i], h = p > m_aHeld[i] ? p : m_aHeld[i];
         const float fUp = e + fRise * h, fDown = e - fFall * h, fNext = p < e ? (fDown > p ? fDown : p) : (fUp < p ? fUp : p);

@@ -55,6 +55,7 @@ private:
     alignas(32) float m_aGains[kMaxBands], m_aSteps[kMaxBands];             // linear, minus 1; the change a sample
     TShared<float> m_aGaindB[kMaxBands];
     float m_fQ = 0.0f, m_fShare = 1.0f;
+    float m_fThreshold = 0.0f, m_fRatio = 1.0f, m_fRange = 0.0f;            // on their way to the settings
     CAlignedBuffer<float> m_Overs;                      // levels above the threshold in the last steps, a row for each
     long m_lRows, m_lRow = 0;
 };

@@ -128,6 +128,22 @@ static float RaisePeaks(const float* pIn, float* pPeaks, long lFrames)
     return fHighest;
 }
 
+// After a change of the detection, the peaks that still have to be played must be found at its places
+void CLimiter::AlignPeaks(bool bTruePeak)
+{
+    constexpr long kLater = CTruePeak::kDelay;
+    float *const pEnd = m_pNewPeaks, *const pFirst = pEnd - m_lMaxDelay;
+    if (bTruePeak) {
+        std::copy_backward(pFirst - kLater, pEnd - kLater, pEnd);
+    } else {
+        std::copy(pFirst + kLater, pEnd, pFirst);
+        std::fill(pEnd - kLater, pEnd, 0.0f);
+        for (TChannel& channel : m_vChannels)
+            RaisePeaks(channel.m_pNew - kLater, pEnd - kLater, kLater);
+    }
+    m_bPeaksAreTrue = bTruePeak;
+}
+
 // The gain that every sample of the block asks for, with the whole look-ahead in view. False: all ask for 1.
 bool CLimiter::FindTargets(long lFrames, bool bTruePeak, long lAttack)
 {
@@ -235,6 +251,8 @@ void CLimiter::Process()
     m_Delay.Begin(m_lDelay, long(0.01f * m_pProcData.m_fFs));
     const bool bPrecision = m_lMode >= 1, bTruePeak = UsesTruePeak();
     TakeInputs(lFrames);
+    if (m_bPeaksAreTrue != bTruePeak)
+        AlignPeaks(bTruePeak);
     for (TChannel& channel : m_vChannels) {
         float fPeak;
         if (bTruePeak) {

@@ -54,6 +54,7 @@ private:
     void UpdateDelay();
     bool UsesTruePeak() const { return m_bTruePeakCapable && m_bTruePeak && m_lMode >= 1; }
     void TakeInputs(long lFrames);
+    void AlignPeaks(bool bTruePeak);
     bool FindTargets(long lFrames, bool bTruePeak, long lAttack);
     void FollowTargets(long lFrames, long lAttack);
     void FollowEnvelope(const float* pPeaks, long lFrames, bool bSoftKnee);
@@ -72,6 +73,7 @@ private:
     CGlide m_InputGlide, m_CeilingGlide;
     CHistoryBuffer m_Peaks;                             // of all channels together
     float* m_pNewPeaks = nullptr;
+    bool m_bPeaksAreTrue = false;                       // then each stands later by what it takes to find it
     CAlignedBuffer<float> m_Gains, m_Ramp;
     float m_fGain = 1.0f, m_fEnvelope = 0.0f;
     float m_fRatio = 1.0f, m_fStep = 1.0f;              // of the descent at hand: how deep, and its factor a sample
