@@ -215,7 +215,7 @@ void CPlugInShell::RunBlock(TProcessInfo* pInfo)
     const bool bPending = m_bSoftMutePending, bMute = bPending && pInfo->m_lFrames > 0;
     if (bMute)
         SoftMuteStart();
-    else if (!bPending && m_u32ControllerChanges.load(std::memory_order_relaxed) != 0)
+    else if (!bPending && m_uChanges.load(std::memory_order_relaxed) != 0)
         DoControlChange();
     OnExecute(pInfo);
     if (m_bOutputGainActive)
@@ -228,19 +228,31 @@ void CPlugInShell::RunBlock(TProcessInfo* pInfo)
     }
 }
 
+// Any thread
+void CPlugInShell::ControllerChanged()
+{
+    uint64_t u = m_uChanges.load(std::memory_order_relaxed);
+    while (!m_uChanges.compare_exchange_weak(u, Changes(u) < 2 ? u + kChange : u, std::memory_order_acq_rel)) {
+    }
+}
+void CPlugInShell::RememberControlChange(long lIndex)
+{
+    uint64_t u = m_uChanges.load(std::memory_order_relaxed);
+    while (!m_uChanges.compare_exchange_weak(u, uint64_t(lIndex) << 8 | ((SoftChanges(u) < 2 ? u + kSoftChange : u) & 0xFF), std::memory_order_acq_rel)) {
+    }
+}
+
 void CPlugInShell::DoControlChange()
 {
-    if (m_u32ControllerChanges.load(std::memory_order_relaxed) == 0 || SettingOperation())
+    if (Changes(m_uChanges.load(std::memory_order_relaxed)) == 0 || SettingOperation())
         return;
-    const uint32_t uChanges = m_u32ControllerChanges.exchange(0, std::memory_order_acq_rel);
-    const bool bMuted = m_bSoftMutePending.Exchange(false);
-    const long lRemembered = m_lRememberedControl.Exchange(-1);
-    if (bMuted && uChanges == 1 && lRemembered >= 1) {
-        ControlChange(lRemembered);
+    const bool bMuted = m_bSoftMutePending.Exchange(false);                 // first: a change that comes now asks for a mute again
+    const uint64_t uTaken = m_uChanges.exchange(0, std::memory_order_acq_rel);
+    if (SoftChanges(uTaken) == 1 && Changes(uTaken) == 1) {
+        ControlChange(long(uTaken >> 8));
         return;
     }
-    // More than one, or one whose mark is still under way: every parameter that waits for a mute
-    if (bMuted || lRemembered >= 1)
+    if (bMuted || SoftChanges(uTaken))                  // which ones is not known: every parameter that waits for a mute
         for (long i = 1; i < GetNumControllers(); ++i)
             if (CCTRLController* pController = ControllerAt(i); pController && pController->m_bSoftMute)
                 ControlChange(i);

@@ -213,14 +213,14 @@ public:
     void SetOutputGain2(float fGain) override;
     long GetLastBlockPosition() override { return m_lLastBlockPosition; }
     void SetSettingDirty(bool bDirty) override;
-    void SetMute() override { m_bSoftMutePending = true; }
+    void SetMute() override { m_bSoftMutePending.Exchange(true); }
     bool IsSoftMuted() override { return m_lFadeState == 2; }
     void SetValuesTouched(bool bTouched) override;
-    void ControllerChanged() override { m_u32ControllerChanges.fetch_add(1, std::memory_order_acq_rel); }
+    void ControllerChanged() override;
     virtual void ControllerChange(CCTRLController*) {}  // parameters have changed; called on the audio thread, before the block
     void ControlChange(long) override {}                // one parameter has changed; called on the thread that changed it
     virtual void ControlChange(long lIndex, EventSource) { ControlChange(lIndex); }
-    void RememberControlChange(long lIndex) override { m_lRememberedControl = lIndex; }
+    void RememberControlChange(long lIndex) override;
     uint64_t GetRestrictionMask() override { return m_uRestrictionMask; }
     virtual long OnSetup() = 0;                         // 0, or the status that Setup answers
     bool IsRenderQualityOne() override { return m_eRenderQuality == kReducedQuality; }
@@ -394,11 +394,13 @@ private:
     void const* AnswerParameterQuestion(long lQuestion, void const* pCustomData);
 
     std::atomic<bool> m_bInExecute{false};
-    // The change of a soft-muted parameter: which one, that it wants a mute, that there is one, written in this order and taken
-    // the other way round
-    TShared<long> m_lRememberedControl{-1};
+    // What changed since the audio thread last looked, in one word, so that it takes all of a change or leaves it: changes, soft-muted
+    // ones (both 0, 1 or 2 for more) and the last one's index
+    static constexpr uint64_t kChange = 1, kSoftChange = 4;
+    static unsigned Changes(uint64_t u) { return unsigned(u & 3); }
+    static unsigned SoftChanges(uint64_t u) { return unsigned(u >> 2 & 3); }
+    std::atomic<uint64_t> m_uChanges{kChange};          // the first block after set-up sees one
     TShared<bool> m_bSoftMutePending{false};
-    std::atomic<uint32_t> m_u32ControllerChanges{1};    // the first block after set-up sees a change
     std::atomic<int32_t> m_i32SettingOperations{0}, m_i32PendingTasks{0};
 
     TShared<long> m_lFadeState{4};                      // 0 running, 1 fades out, 2 muted, 3 fades in, 4 jumps to the gain

@@ -2,10 +2,12 @@
 #include "params/CTRLMenu.h"
 #include "params/ScaleControllers.h"
 #include <doctest/doctest.h>
+#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <functional>
 #include <stdexcept>
+#include <thread>
 
 enum : int { kLevel = 1, kMuted, kMode, kLink, kCount };
 static constexpr TParamEntry kModes[] = { { "Off" }, { "Soft" }, { "Hard" } };
@@ -143,6 +145,52 @@ TEST_CASE("A soft-muted change comes between a block that fades out and one that
     run->Reset();
     CHECK(run.Shell().Take() == "2@4 ");
     run.Ends(1.0f, 1.0f);
+}
+
+// Does nothing but note the value that its soft-muted parameters were last applied with
+class CMutedShell final : public CPlugInShell
+{
+public:
+    CMutedShell() : CPlugInShell("Muted", nullptr, nullptr, 0) {}
+    long OnSetup() override
+    {
+        for (int i = 1; i < 3; ++i) {
+            auto p = std::make_unique<CCTRLLinear>("Muted", "Muted", "", 0.0f, 1000.0f, 1000, this, false, "%f", 0);
+            p->m_bSoftMute = true;
+            AddController(i, 0.0f, std::move(p));
+        }
+        ResetAllControllersToDefaultValue();
+        return 0;
+    }
+    void OnExecute(TProcessInfo*) override {}
+    void OnReset() override {}
+    void ControlChange(long lIndex) override { m_afApplied[lIndex] = CtrlValue(lIndex); }
+    long GetNumControllers() const override { return 3; }
+    TShared<float> m_afApplied[3];
+};
+
+TEST_CASE("No soft-muted change is lost, however it meets the block at work")
+{
+    CTestPlugIn run(new CMutedShell);
+    CMutedShell& shell = static_cast<CMutedShell&>(*run);
+    run.m_Host.m_bRecord = false;
+    std::atomic<bool> bDone{false};
+    std::atomic<int> iBlocks{0};
+    std::thread audio([&] {
+        for (; !bDone; ++iBlocks)
+            run.Run(1);
+    });
+    int iLost = 0;
+    for (long i = 1; i <= 3000; ++i) {
+        shell.CtrlSetFaderPosition(1, i % 1000, kSourceUser);
+        shell.CtrlSetFaderPosition(2, (i * 7) % 1000, kSourceUser);
+        for (const int iFrom = iBlocks; iBlocks - iFrom < 4;)
+            std::this_thread::yield();
+        iLost += shell.m_afApplied[1] != float(i % 1000) || shell.m_afApplied[2] != float((i * 7) % 1000);
+    }
+    bDone = true;
+    audio.join();
+    CHECK(iLost == 0);
 }
 
 TEST_CASE("While a setting is loaded a soft-muted change waits, in silence")
