@@ -25,7 +25,7 @@ void CGrainPlayer::SetOutput(long lChannel, float* pBuffer)
 
 void CGrainPlayer::SetModulation(long lIndex, float* pBuffer)
 {
-    float** const app[] = { &m_pRatioMod, &m_pDelay, &m_pVoicing, &m_pGain };
+    float** const app[] = { &m_pRatioMod, &m_pShift, &m_pVoicing, &m_pGain };
     if (lIndex == 0)
         COscillator::SetModulation(0, pBuffer);
     else if (lIndex >= 1 && lIndex <= 4)
@@ -50,17 +50,17 @@ void CGrainPlayer::Process()
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     const float fUnvoicedStep = m_Cutter.GetAnalyzer().GetUnvoicedStep();
     for (long j = 0, i = 0; i < lFrames; ++j) {
-        const int iDelay = std::clamp(ToInt32(m_pDelay[j]), 0, int(m_vHistory.size() - 1) * int(lBlock));
+        const int iShift = std::clamp(ToInt32(m_pShift[j]), -int(m_vHistory.size() - 1) * int(lBlock), 0);
         m_vHistory[m_uHistory] = { m_pStepBuf[j], m_pVoicing[j] };
         // What was found so long ago
-        const TBlock past = m_vHistory[(m_uHistory + m_vHistory.size() - size_t(iDelay / lBlock)) % m_vHistory.size()];
+        const TBlock past = m_vHistory[(m_uHistory + m_vHistory.size() - size_t(-iShift / lBlock)) % m_vHistory.size()];
         m_uHistory = (m_uHistory + 1) % m_vHistory.size();
         const bool bUnvoiced = past.m_fVoicing == 0.0f;
         const float fStep = bUnvoiced ? fUnvoicedStep : past.m_fStep;
         if (bUnvoiced && !m_bWasUnvoiced)
             m_fCycle = 0.0f;
         if (!bUnvoiced && m_bWasUnvoiced) {
-            PutGrain(int(i), iDelay, 0.0f, m_pRatioMod[j], m_pGain[j]);
+            PutGrain(int(i), iShift, 0.0f, m_pRatioMod[j], m_pGain[j]);
             m_fCycle = 0.5f;
         }
         m_bWasUnvoiced = bUnvoiced;
@@ -72,7 +72,7 @@ void CGrainPlayer::Process()
         for (; i < lEnd; ++i) {
             if (m_fCycle >= 1.0f) {
                 m_fCycle -= std::floor(m_fCycle);
-                PutGrain(int(i), iDelay, -std::min(m_fCycle / fStep, 1.0f), m_pRatioMod[j], m_pGain[j]);
+                PutGrain(int(i), iShift, -std::min(m_fCycle / fStep, 1.0f), m_pRatioMod[j], m_pGain[j]);
             }
             m_fCycle += fStep;
         }
@@ -99,12 +99,12 @@ void CGrainPlayer::Resample(long lLength, long lOut, float fRatio)
     std::fill_n(pOut + lOut, 4, 0.0f);
 }
 
-void CGrainPlayer::PutGrain(int iFrame, int iDelay, float fFraction, float fRatio, float fGain)
+void CGrainPlayer::PutGrain(int iFrame, int iShift, float fFraction, float fRatio, float fGain)
 {
     CPeriodicityAnalyzer& analyzer = m_Cutter.GetAnalyzer();
-    const double dPosition = double(iFrame) + double(iDelay) + double(analyzer.GetOptOffset()) + Time() + double(fFraction);
+    const double dPosition = double(iFrame) + double(iShift) + double(analyzer.GetOptOffset()) + Time() + double(fFraction);
     CGrainCutter::tGrain grain;
-    if (m_Cutter.m_bOutputOff || !m_Cutter.GetAndLockGrain(grain, analyzer.TimeModifiedPosition(dPosition), false))
+    if (m_Cutter.m_bOutputOff || !m_Cutter.GetAndLockGrain(grain, dPosition, false))
         return;
     // The grain's end falls between two samples, and so does the cycle's
     const double dShift = std::floor(grain.m_dEnd) - grain.m_dEnd + double(fFraction), dWhole = std::floor(dShift);

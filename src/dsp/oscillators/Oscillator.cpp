@@ -62,7 +62,7 @@ float COscillator::GetFrequency(float fSemitones) const
 
 float COscillator::Step(long lControlBlock) const
 {
-    const float fMod = m_pPitchMod ? m_pPitchMod[std::max(lControlBlock, 0L)] : 0.0f;
+    const float fMod = m_pPitchMod && lControlBlock >= 0 ? m_pPitchMod[lControlBlock] : 0.0f;
     return std::min(m_fPhaseRange * GetFrequency(fMod) * m_pProcData.m_fInvFs, 0.499f * m_fPhaseRange);
 }
 

@@ -34,7 +34,7 @@ public:
     void SetSyncOutput(float* pBuffer);
 
     float GetFrequency(float fSemitones) const;
-    float Step(long lControlBlock) const;
+    float Step(long lControlBlock) const;               // below 0: without modulation
     void ProcessSyncOut() { ProcessSyncOut(1, 0); }
     void ProcessSyncOut(long lStride, long lOffset);
 
