@@ -8,6 +8,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <stdexcept>
+#include <utility>
 
 using Param = CCompressorBase;
 
@@ -202,6 +203,7 @@ void CCompressor::Reset()
         for (auto& pModel : channel.m_apModels)
             pModel->Reset();
         channel.m_fOldRatio = -1.0f;
+        channel.m_fAutoGain = 0.0f;
         channel.m_fOldMix = channel.m_fMix;
         channel.m_fOldOutputGain = channel.m_fOutputGain;
         channel.m_fBypassed = channel.m_bBypass ? 1.0f : 0.0f;
@@ -210,7 +212,7 @@ void CCompressor::Reset()
     ResetDisplays();
 }
 
-// A newly chosen model goes on from the gain of the one before
+// A newly chosen model goes on from the loudness of the one before
 void CCompressor::TakeOverGains(TLinks const& links)
 {
     for (size_t c = 0; c < m_vChannels.size(); ++c) {
@@ -219,13 +221,31 @@ void CCompressor::TakeOverGains(TLinks const& links)
         if (iType == leader.m_iRunningType)
             continue;
         CCompressorBase& old = *leader.m_apModels[size_t(leader.m_iRunningType)];
-        const float fGain = old.GetCurrentAttenuation(), fAutoGain = old.GetAutoGain(), fMakeUp = old.GetMakeUp();
+        const float fAutoGain = leader.m_apModels[size_t(iType)]->GetAutoGain(), fMakeUp = old.GetMakeUp();
+        const float fGain = old.GetCurrentAttenuation() * old.GetAutoGain() / fAutoGain;
         leader.m_iRunningType = iType;
+        leader.m_fAutoGain = 0.0f;
         if (links.m_acLeader[c] == long(c))
             for (size_t j = c; j < m_vChannels.size(); ++j)
                 if (links.m_acLeader[j] == long(c))
                     m_vChannels[j].m_apModels[size_t(iType)]->SetCurrentAttenuation(fGain, fAutoGain, fMakeUp);
     }
+}
+
+// A lower threshold brings more auto gain at once, but the reduction only with the attack: a burst. So the running gain takes
+// back what the auto gain adds, and both go on from the loudness that there was.
+void CCompressor::FollowAutoGain(TLinks const& links, long lLeader)
+{
+    TChannel& leader = m_vChannels[size_t(lLeader)];
+    const auto uType = size_t(leader.m_iRunningType);
+    CCompressorBase& model = *leader.m_apModels[uType];
+    const float fNew = model.GetAutoGain(), fOld = std::exchange(leader.m_fAutoGain, fNew);
+    if (model.TakeNewAutoGainPoint() || fOld == 0.0f || fNew == fOld)
+        return;
+    model.ScaleGain(fOld / fNew);
+    for (size_t c = size_t(lLeader); c < m_vChannels.size(); ++c)
+        if (links.m_acLeader[c] == lLeader)
+            m_vChannels[c].m_apModels[uType]->ScaleOldAutoGain(fNew / fOld);
 }
 
 // What a channel's detector listens to
@@ -256,23 +276,23 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
     long lCount = 1;
     if (bMean)
         for (long c = lLeader + 1; c < m_lNumOutputs; ++c)
-            lCount += isMember(c) && m_vChannels[size_t(c)].m_lFilterState != kFilterListen;
+            lCount += isMember(c) && !m_vChannels[size_t(c)].Listens();
     const float fScale = 1.0f / (float(lCount) * links.m_afGroup[size_t(lLeader)]);
 
     for (long c = lLeader; c < m_lNumOutputs; ++c) {
         if (!isMember(c))
             continue;
         TChannel& channel = m_vChannels[size_t(c)];
-        const bool bFilter = channel.m_lFilterState != kFilterOff;
+        const bool bFilter = channel.m_lFilterState != kFilterOff || channel.Listens();
         if (bFilter) {                                  // the limiter then hears the main input
             if (c == lLeader)
                 Vec::Copy(pInfo->m_ppInputs[c], leader.m_Main.data(), uFrames);
-            else if (channel.m_lFilterState == kFilterOn)
+            else if (!channel.Listens())
                 for (Vec::TLen i = 0; i < uFrames; ++i)
                     leader.m_Main[i] = std::max(std::abs(leader.m_Main[i]), std::abs(pInfo->m_ppInputs[c][i]));
         }
         float const* const pKey = bFilter ? FilterKey(channel, KeySource(pInfo, c)) : KeySource(pInfo, c);
-        if (c != lLeader && channel.m_lFilterState == kFilterListen)
+        if (c != lLeader && channel.Listens())          // also while that fades out: its detector holds what is heard
             continue;
         const float fThreshold = links.m_afThreshold[size_t(c)], f = fThreshold * fScale;
         const float fPeak = fThreshold * Vec::MaxMagnitude(pKey, uFrames);
@@ -291,7 +311,8 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
     if (m_bMetersShown)
         leader.m_Key.Add(Vec::MaxMagnitude(pDetector, uFrames));
     CCompressorBase& model = *leader.m_apModels[size_t(leader.m_iRunningType)];
-    model.SetLimitInput(leader.m_lFilterState != kFilterOff ? leader.m_Main.data() : pDetector);
+    FollowAutoGain(links, lLeader);
+    model.SetLimitInput(leader.m_lFilterState != kFilterOff || leader.Listens() ? leader.m_Main.data() : pDetector);
     model.Process();
 }
 
@@ -376,6 +397,7 @@ long CCompressor::OnProcess(TProcessInfo* pInfo)
         const long lLeader = links.m_acLeader[size_t(c)];
         Apply(pInfo, lLeader, c);
         if (c != lLeader) {
+            m_vChannels[size_t(c)].m_fAutoGain = 0.0f;
             const auto uType = size_t(m_vChannels[size_t(lLeader)].m_iRunningType);
             m_vChannels[size_t(c)].m_apModels[uType]->SetMeter(m_vChannels[size_t(lLeader)].m_apModels[uType]->GetMeter());
         }

@@ -82,6 +82,8 @@ private:
         int m_iRunningType = eLP;
         float m_fOldMix = 1.0f, m_fOldOutputGain = 1.0f, m_fOldRatio = -1.0f;
         float m_fBypassed = 0.0f, m_fListening = 0.0f;  // shares, on their way to 0 or 1
+        bool Listens() const { return m_lFilterState == kFilterListen || m_fListening > 0.0f; }
+        float m_fAutoGain = 0.0f;                       // of a leader's model in the last block; 0: it had none
     };
     // Which channel leads a channel's group, how the leader combines the group, and 1 / threshold of the channel and the group
     struct TLinks { std::array<signed char, kMaxChannels> m_acLeader, m_acMode; std::array<float, kMaxChannels> m_afThreshold, m_afGroup; };
@@ -89,6 +91,7 @@ private:
     template <class F> void ForChannels(long lChannel, F&& change);
     TLinks MakeLinks() const;
     void TakeOverGains(TLinks const& links);
+    void FollowAutoGain(TLinks const& links, long lLeader);
     float const* KeySource(TProcessInfo* pInfo, long lChannel) const;
     void Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader);
     float const* FilterKey(TChannel& channel, float const* pSource);

@@ -66,6 +66,17 @@ long CCompressorDBX::Coefficients(long lIndex, float fValue)
     return 0;
 }
 
+void CCompressorDBX::SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp)
+{
+    TakeOver(fGain, fAutoGain, fMakeUp);
+    float fLow = -50.0f, fHigh = 50.0f;                 // the level that has this gain
+    for (int i = 0; i < 12; ++i) {
+        const float fMiddle = 0.5f * (fLow + fHigh);
+        (m_Curve.Gain(fMiddle) > fGain ? fLow : fHigh) = fMiddle;
+    }
+    m_Detector.SetLevel(fLow - m_fOffset / CRmsLevelDetector::Sensivity());
+}
+
 void CCompressorDBX::OnReset()
 {
     ResetMeters();

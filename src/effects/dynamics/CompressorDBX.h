@@ -16,7 +16,8 @@ public:
     long Coefficients(long lIndex, float fValue) override;
     void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
     float GetCurrentAttenuation() override { return m_fLastGain; }
-    void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) override { TakeOver(fGain, fAutoGain, fMakeUp); }
+    void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) override;
+    void ScaleGain(float fFactor) override { m_fLastGain *= fFactor; m_bSmooth = true; }
 
 private:
     // Gains over a detector's volts, from the lowest to the highest level; ratio and knee may be set on any thread

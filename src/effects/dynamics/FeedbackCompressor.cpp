@@ -100,7 +100,7 @@ template <class F> void CFeedbackCompressor::Follow(F&& gain)
 
 void CCompressorSSL::Process() { Follow(BelsGain); }
 
-void CCompressorSSL::SetStateFor(float fGain) { m_fState = -std::log10(std::clamp(fGain, 1e-6f, 1.0f)); }
+void CCompressorSSL::SetStateFor(float fGain) { m_fState = -std::log10(std::max(fGain, 1e-6f)); }
 
 void CCompressorSSL::GainRedCurve(float* pGains, float* pLevels, long lCount)
 {
@@ -119,7 +119,7 @@ void CCompressorFET::Process() { Follow(FetGain); }
 
 void CCompressorFET::SetStateFor(float fGain)
 {
-    m_fState = std::max(0.0f, 2.0195f * std::pow(std::max(25.0f * fGain / 1.341567f - 2.0f, 1e-5f), -0.25f) - 1.0f);
+    m_fState = 2.0195f * std::pow(std::max(25.0f * fGain / 1.341567f - 2.0f, 1e-5f), -0.25f) - 1.0f;
 }
 
 void CCompressorFET::GainRedCurve(float* pGains, float* pLevels, long lCount)
@@ -175,9 +175,10 @@ void CCompressorOpto::Process()
 
 void CCompressorOpto::SetStateFor(float fGain)
 {
-    m_fState = m_fInvThreshold * fGain;
-    const float fRest = LitResistance(0.0f);
+    const float fRest = LitResistance(0.0f), fRatio = m_fRatioFactor;
     m_fResistance = fGain < 1.0f ? std::min(kDivider * fGain / (1.0f - fGain), fRest) : fRest;
+    m_fOldExcess = m_fResistance < fRest ? std::pow(m_fResistance / 37.15f, -1.0f / 1.2f) : 0.0f;
+    m_fState = fRatio > 0.0f ? 1.0f + m_fOldExcess / fRatio : 1.0f;         // the level that keeps the resistance there
 }
 
 void CCompressorOpto::GainRedCurve(float* pGains, float* pLevels, long lCount)

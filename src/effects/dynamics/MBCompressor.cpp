@@ -30,16 +30,16 @@ long CMBCompressor::Coefficients(float fBands, float fLookahead, float fOutputGa
 {
     const auto limits = [](float f, float fMin, float fMax) { return f >= fMin && f <= fMax; };
     const bool bFits = limits(fBands, 2.0f, 4.0f) && limits(fLookahead, 0.0f, 20.0f) && limits(fOutputGain, -20.0f, 20.0f);
-    const auto weight = [this](float fMs) { return SmoothingWeight(fMs, m_fFs); };
+    const auto weight = [this](float fMs) { return std::log2(SmoothingWeight(fMs, m_fFs)); };
     TSettings s;
     s.m_lLookahead = std::lround(std::clamp(fLookahead, 0.0f, 20.0f) * 0.001f * m_fFs);
     s.m_fOutputGain = GainFromDb(std::clamp(fOutputGain, -20.0f, 20.0f));
     for (int b = 0; b < kBands; ++b) {
         tParameter const& band = pBands[b];
         const float fMakeUp = kPerDb * band.makeUp;
-        s.m_vAttack[b] = weight(band.attack);
-        s.m_vRelease[b] = weight(band.release);
-        s.m_vResponse[b] = weight(band.response);
+        s.m_a[kAttack][b] = weight(band.attack);
+        s.m_a[kRelease][b] = weight(band.release);
+        s.m_a[kResponse][b] = weight(band.response);
         s.m_a[kExpSlope][b] = band.expRatio - 1.0f;
         s.m_a[kExpThreshold][b] = kPerDb * band.expThreshold;
         s.m_a[kFloor][b] = kPerDb * band.floor;
@@ -50,8 +50,7 @@ long CMBCompressor::Coefficients(float fBands, float fLookahead, float fOutputGa
         s.m_a[kActive][b] = bActive ? 1.0f : 0.0f;
         s.m_a[kFixed][b] = bActive ? 0.0f : band.state;
         s.m_a[kJoined][b] = band.state > 0.0f ? 0.0f : 1.0f;
-        const float fTangent = std::tan(float(M_PI) * std::clamp(band.crossover / m_fFs, 20.0f / m_fFs, 0.49f));
-        s.m_a[kSplit][b] = fTangent / (1.0f + fTangent);
+        s.m_a[kSplit][b] = std::log2(std::tan(float(M_PI) * std::clamp(band.crossover / m_fFs, 20.0f / m_fFs, 0.49f)));
     }
     // The curves consist of straight lines: the highest gain is where two of them meet, or at an end
     TFloat4 vHighest = Splat4(-1000.0f);
@@ -107,7 +106,16 @@ template <int iChannels, bool bGlides> void CMBCompressor::Run(TProcessInfo* pIn
     TFloat4 z0 = m_aSplitStates[0], z1 = m_aSplitStates[1], z2 = m_aSplitStates[2], vDetector = m_vDetector, vGain = m_vGain;
     TFloat4 vMaxLevel = {}, vMaxGain = {};
     const float fFadeStep = 200.0f / m_fFs;
-    const TFloat4 vFall = Splat4(m_fFall), vAttack = settings.m_vAttack, vRelease = settings.m_vRelease, vResponse = settings.m_vResponse;
+    const TFloat4 vFall = Splat4(m_fFall);
+    TFloat4 vSplit, vAttack, vRelease, vResponse;
+    const auto takeWeights = [&] {
+        const TFloat4 vTangent = ExactExp2(aNow[kSplit]);
+        vSplit = vTangent / (1.0f + vTangent);
+        vAttack = ExactExp2(aNow[kAttack]);
+        vRelease = ExactExp2(aNow[kRelease]);
+        vResponse = ExactExp2(aNow[kResponse]);
+    };
+    takeWeights();
     TFloat4* const pDelay = m_Delay.data();
 
     for (long i = 0; i < pInfo->m_lFrames; ++i) {
@@ -116,6 +124,7 @@ template <int iChannels, bool bGlides> void CMBCompressor::Run(TProcessInfo* pIn
             std::copy_n(aNow, int(kNumLanes), aBefore);
             for (int k = 0; k < kNumLanes; ++k)
                 aNow[k] += m_fGlide * (settings.m_a[k] - aNow[k]);
+            takeWeights();
             m_fOutputGain += m_fGlide * (settings.m_fOutputGain - m_fOutputGain);
             m_fOldDelayShare = std::max(m_fOldDelayShare - fFadeStep, 0.0f);
         }
@@ -126,7 +135,7 @@ template <int iChannels, bool bGlides> void CMBCompressor::Run(TProcessInfo* pIn
             v[3] = apIn[3][i];
         }
         const auto split = [&](int k, TFloat4& z) {
-            const float fWeight = aNow[kSplit][k];
+            const float fWeight = vSplit[k];
             const TFloat4 w = v - (2.0f * fWeight - 1.0f) * z;
             TFloat4 vLow = fWeight * (w + z);
             z = w;

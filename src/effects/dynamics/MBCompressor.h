@@ -43,12 +43,15 @@ public:
     static float LinToDB(float f) { return f > 0.0f ? 20.0f * std::log10(f) : -100.0f; }
 
 private:
-    // What glides, one lane for each band. Levels and gains are powers of 2.
-    enum ELane { kBelow, kExpSlope, kExpThreshold, kFloor, kCompSlope, kCompThreshold, kNormal, kActive, kFixed, kSplit, kJoined, kNumLanes };  // joined: no split
+    // What glides, one lane for each band. Levels, gains, weights per sample and the split's tangent are powers of 2, so that
+    // a crossover takes as long for each octave.
+    enum ELane {
+        kBelow, kExpSlope, kExpThreshold, kFloor, kCompSlope, kCompThreshold, kNormal, kActive, kFixed, kJoined /* no split */, kSplit, kAttack, kRelease, kResponse,
+        kNumLanes
+    };
     struct TSettings
     {
         TFloat4 m_a[kNumLanes] = {};
-        TFloat4 m_vAttack{}, m_vRelease{}, m_vResponse{};
         float m_fOutputGain = 1.0f;
         long m_lLookahead = 0;
     };

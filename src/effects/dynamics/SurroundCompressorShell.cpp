@@ -148,8 +148,7 @@ public:
         case kMode:
             m_pFX->SetType(-1, CCompressor::eCompType(int(f)));
             if (!SettingOperation())                    // the new model knows nothing yet
-                for (long i = kAutoGain; i < kNumParams; ++i)
-                    ControlChange(i);
+                PushAll();
             BroadcastNotification(1000, KolxAdopt(KolxNumberWithLong(f >= 1.0f && f <= 3.0f ? 0 : 1)).Get(), false);
             return;
         case kAutoGain: m_pFX->Coefficients(-1, Param::kAutoGainPointDb, f == 0.0f ? 1.0f : f == 1.0f ? 0.0f : -12.0f); return;
@@ -211,6 +210,7 @@ public:
         if (header.plugInID == kCompressor) {
             vValues.resize(header.count);
             ConvertCompressor(vValues);
+            PushAll();                                  // also what stayed as it was: the mode's model may be another one
         } else {
             if (header.count > kLayout)
                 ConvertLayout(vValues, long(vValues[kLayout]));
@@ -240,14 +240,13 @@ public:
         TMeterRecord record;
         const long lChannels = Channels();
         for (long c = 0; c < lChannels; ++c) {
-            const long lShown = m_vDisplay[size_t(c)];
-            record.m_afReduction[lShown] = Map(kReductionMap, m_pFX->GetGainReduction(c));
-            record.m_afInput[lShown] = Map(kInputMap, m_pFX->GetInputLevel(c));
-            record.m_afOutput[lShown] = OutputMap(m_pFX->GetOutputLevel(c));
+            record.m_afReduction[c] = Map(kReductionMap, m_pFX->GetGainReduction(c));
+            record.m_afInput[c] = Map(kInputMap, m_pFX->GetInputLevel(c));
+            record.m_afOutput[c] = OutputMap(m_pFX->GetOutputLevel(c));
             if (m_pFX->GetLimiterAction(c) > 1.0001f)
                 (c == m_lLFE ? record.m_fLFELimits : record.m_fLimits) = 1.0f;
             if (m_pFX->GetSCAction(c) >= 0.9f)
-                record.m_uDriving |= 1u << lShown;
+                record.m_uDriving |= 1u << m_vDisplay[size_t(c)];
         }
         record.m_fLimiter = OutputMap(CtrlValue(kLimiterThreshold));
         if (m_lLFE >= 0)
@@ -268,12 +267,12 @@ private:
     static constexpr uint32_t kCompressor = 154;
     static constexpr float kLevels[] = { -50, -20, -10, -5, -2, 0 }, kInputMap[] = { 0, 0.31578946f, 0.4868421f, 0.65789473f, 0.82894737f, 1 },
                            kReductionMap[] = { 1, 0.82894737f, 0.65789473f, 0.4868421f, 0.31578946f, 0 };
-    // Positions from 0 to 1; by place on the screen, from left to right
+    // Positions from 0 to 1
     struct TMeterRecord
     {
         float m_afInput[8] = {}, m_afReduction[8] = {}, m_afOutput[8] = {};
         float m_fLimits = 0.0f, m_fLFELimits = 0.0f, m_fLimiter = 0.0f, m_fLFELimiter = 0.0f;
-        uint32_t m_uDriving = 0;                        // the channels that make their group's gain
+        uint32_t m_uDriving = 0;                        // the channels that make their group's gain, by their place on the screen
         int32_t m_iChannels = 0, m_iLFE = -1;
     };
     static_assert(sizeof(TMeterRecord) == 124);
@@ -290,6 +289,11 @@ private:
         return 0;
     }
 
+    void PushAll()
+    {
+        for (long i = kAutoGain; i < kNumParams; ++i)
+            ControlChange(i);
+    }
     void SetGroup(long lChannel, int iGroup)            // of the faders; -1: none
     {
         static constexpr int kGrouped[] = { kBypass, kThreshold, kOutputLevel };

@@ -60,6 +60,7 @@ public:
     void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
     void CalcAutoGain() override;
     void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) override;
+    void ScaleGain(float fFactor) override { CTableCompressor::SetCurrentAttenuation(fFactor * m_fLastGain, m_fOldAutoGain, m_fOldMakeUp); }
 
 private:
     struct TCurve { float m_fStart, m_fExponent, m_fKnee, m_fSign; float Gain(float fLevel) const; };      // sign 1: lifts

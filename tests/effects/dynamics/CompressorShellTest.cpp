@@ -76,6 +76,19 @@ TEST_CASE("surround settings of other layouts and of the stereo compressor")
     for (long c = 0; c < 4; ++c)
         CHECK(quad->CtrlValue(24 + 4 * c) == doctest::Approx(-30.0f).epsilon(0.03));
     CHECK(quad->CtrlValue(4) == doctest::Approx(comp->CtrlValue(3)));
+    // Another circuit gets all values, also those that the plug-in had already
+    comp->CtrlSetValue(1, -20.0f);
+    comp->CtrlSetValue(2, 2.0f);
+    comp->CtrlSetValue(8, 0.0f);
+    comp->CtrlSetValue(10, 4.0f);
+    const std::vector<char> vVintage = Settings(comp);
+    CTestPlugIn fresh(NewInstanceCSurroundCompressorShell(), 1);
+    CHECK(fresh->SetSettings(vVintage.data(), long(vVintage.size()), 0, nullptr) == 0);
+    for (auto& v : fresh.m_vIn)
+        v.assign(512, 1.0f);
+    for (int i = 0; i < 200; ++i)
+        fresh.Run(512);
+    CHECK(fresh.m_vOut[0][511] < 0.7f);
 }
 
 TEST_CASE("faders of a group move together, its channels get one gain")

@@ -96,6 +96,53 @@ TEST_CASE("no change clicks")
         }
 }
 
+TEST_CASE("auto gain comes together with the reduction that it makes up for")
+{
+    struct { long m_lParam; float m_fFrom, m_fTo; } const kChanges[] = { { Param::kThresholdDb, -10.0f, -40.0f }, { Param::kRatio, 1.5f, 20.0f }, { -1, 0.0f, 0.0f } };
+    const int kTypes[] = { CCompressor::eLP, CCompressor::eClassA1, CCompressor::eClassA0, CCompressor::eSSL, CCompressor::eFET, CCompressor::eOpto, CCompressor::eDBX };
+    const std::vector<float> vIn = Sine(96000, 1000.0f, 0.5f);
+    for (auto const& change : kChanges)
+        for (size_t i = 0; i < std::size(kTypes); ++i) {
+            CAPTURE(change.m_lParam);
+            CAPTURE(kTypes[i]);
+            auto pFX = Make(CCompressor::eCompType(kTypes[i]), -30.0f, 4.0f, 0.5f, 0.0f, 2);
+            pFX->SetLink(0, 1, true);
+            pFX->Coefficients(-1, Param::kAttackMs, 20.0f);
+            pFX->Coefficients(-1, Param::kAutoGainPointDb, 0.0f);
+            pFX->Coefficients(-1, change.m_lParam, change.m_fFrom);
+            pFX->SetType(1, CCompressor::eCompType(kTypes[i]));
+            pFX->Reset();
+            const TSound before = Run(*pFX, { vIn, vIn });
+            if (change.m_lParam < 0)
+                pFX->SetType(0, CCompressor::eCompType(kTypes[(i + 1) % std::size(kTypes)]));
+            else
+                pFX->Coefficients(-1, change.m_lParam, change.m_fTo);
+            const TSound after = Run(*pFX, { vIn, vIn }, { 64 });
+            for (size_t c = 0; c < 2; ++c)
+                CHECK(Peak(after[c]) < 1.1f * std::max(Peak(before[c], 90000), Peak(after[c], 90000)));
+        }
+}
+
+TEST_CASE("leaving the side chain's sound doesn't click")
+{
+    auto pFX = Make(CCompressor::eLP, -20.0f, 4.0f, 0.5f, 0.0f, 2);
+    pFX->SetLink(0, 1, true);
+    const std::vector<float> vIn = Sine(9600, 50.0f, 0.25f);
+    pFX->Coefficients(-1, CCompressor::kFilterState, CCompressor::kFilterListen);
+    pFX->Reset();
+    TSound sound = Run(*pFX, { vIn, vIn });
+    pFX->Coefficients(-1, CCompressor::kFilterState, CCompressor::kFilterOff);
+    const TSound after = Run(*pFX, { vIn, vIn }, { 64 });
+    for (size_t c = 0; c < 2; ++c) {
+        std::vector<float>& v = sound[c];
+        v.insert(v.end(), after[c].begin(), after[c].end());
+        float fBend = 0.0f;
+        for (size_t i = 9000; i < 12000; ++i)
+            fBend = std::max(fBend, std::abs(v[i + 1] - 2.0f * v[i] + v[i - 1]));
+        CHECK(fBend < 0.01f);
+    }
+}
+
 TEST_CASE("a damaged input doesn't stay")
 {
     for (int iType = 0; iType < CCompressor::eNumTypes; ++iType) {

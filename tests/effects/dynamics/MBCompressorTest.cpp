@@ -60,15 +60,16 @@ TEST_CASE("each band compresses its own range, automatic make-up brings full sca
 
 TEST_CASE("neither changes nor block lengths are heard")
 {
-    struct { void (*m_change)(TBands&, float&, float&); } const kChanges[] = {
+    struct { void (*m_change)(TBands&, float&, float&); void (*m_before)(TBands&) = [](TBands&) {}; } const kChanges[] = {
         { [](TBands& b, float&, float&) { for (auto& band : b) band.state = 0.0f; } }, { [](TBands& b, float&, float&) { b[3].compThreshold = -50.0f; } },
         { [](TBands& b, float&, float&) { b[3].makeUp = 12.0f; } }, { [](TBands& b, float&, float&) { b[2].crossover = 30.0f; } },
-        { [](TBands&, float& fLookahead, float&) { fLookahead = 7.0f; } }, { [](TBands&, float&, float& fGain) { fGain = -10.0f; } }
+        { [](TBands& b, float&, float&) { b[2].crossover = 5000.0f; }, [](TBands& b) { b[2].crossover = 20.0f; b[3].compThreshold = -50.0f; } }, { [](TBands&, float& fLookahead, float&) { fLookahead = 7.0f; } }, { [](TBands&, float&, float& fGain) { fGain = -10.0f; } }
     };
     for (auto const& change : kChanges) {
         CAPTURE(&change - kChanges);
         CMBCompressor fx(48000.0f, 1, 512);
         TBands bands = Bands(2.0f, 3.0f);
+        change.m_before(bands);
         float fLookahead = 5.0f, fGain = 0.0f;
         fx.Coefficients(4, fLookahead, fGain, bands.data(), 1);
         fx.Reset();

@@ -40,6 +40,7 @@ void CCompressorBase::SetAutoGainPoint(float fDB)
     m_bAutoGain = fDB <= 0.0f;
     if (m_bAutoGain)
         m_fAutoGainPoint = GainFromDb(fDB);
+    m_bNewAutoGainPoint = true;
     CalcAutoGain();
 }
 

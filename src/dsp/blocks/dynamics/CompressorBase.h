@@ -31,11 +31,15 @@ public:
     virtual void PostProcess(float* pSignal);           // a channel that the gains were applied to: make-up, auto gain, clip stage
     virtual float GetCurrentAttenuation() = 0;
     virtual void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) = 0;    // of the model that was replaced
+    // The running gain; for a new auto gain that the factor makes up for
+    virtual void ScaleGain(float fFactor) { SetCurrentAttenuation(fFactor * GetCurrentAttenuation(), m_fOldAutoGain, m_fOldMakeUp); }
 
     void SetClipMode(long lMode);                       // 0 off, 1 soft, 2 hard, 3 clip
     void SetAutoGainPoint(float fDB);                   // above 0: no auto gain
     float GetAutoGain() const { return m_fAutoGain; }
     float GetMakeUp() const { return m_fMakeUp; }
+    bool TakeNewAutoGainPoint() { return m_bNewAutoGainPoint.Take(); }      // whether the user wants another loudness
+    void ScaleOldAutoGain(float fFactor) { m_fOldAutoGain *= fFactor; }     // where the next block's glide begins
 
     // Meters: the smallest gain, and how far the limiter went below the model's own gain (1: not at all)
     void SetMeter(float fGain) { m_fMinGain = fGain; m_fShownGain = fGain; m_bMeterNew = true; }
@@ -72,7 +76,7 @@ protected:
     TShared<float> m_fMakeUp{1.0f}, m_fAutoGain{1.0f}, m_fAutoGainPoint{1.0f};
     TShared<float> m_fReleaseMs{0.0f}, m_fReleaseFactor{1.0f};
     TShared<float> m_fAttack{1.0f}, m_fRelease{1.0f}, m_fFastRelease{1.0f};                     // weights per sample
-    TShared<bool> m_bAutoGain{false}, m_bLimiter{false};
+    TShared<bool> m_bAutoGain{false}, m_bLimiter{false}, m_bNewAutoGainPoint{false};
     TShared<bool> m_bSmooth{false};                     // the static curve jumped: glide over the next block
     float m_fOldMakeUp = 1.0f, m_fOldAutoGain = 1.0f;
 

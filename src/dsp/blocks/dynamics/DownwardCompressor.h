@@ -14,6 +14,7 @@ public:
     void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
     float GetCurrentAttenuation() override { return 1.0f; }
     void SetCurrentAttenuation(float, float, float) override {}
+    void ScaleGain(float fFactor) override { m_fGain *= fFactor; m_fLastGain *= fFactor; }
 
 private:
     static constexpr float kFloor = 0.0001f;            // 80 dB below the threshold the gain changes no more

@@ -14,7 +14,8 @@ public:
     using CGen::Process;
     void SetInput(float* pBuffer) override { m_pIn = pBuffer ? pBuffer : m_pNullBuf; }
     void SetOutput(float* pBuffer) override { m_pOut = pBuffer ? pBuffer : m_pDummyBuf; }
-    void Reset() override { m_fCapacitor = -0.6f - m_Current.GetEquilibrium(); }        // -100 dB
+    void Reset() override { SetLevel(MinValue_dB()); }
+    void SetLevel(float fDb) { m_fCapacitor = Sensivity() * fDb - m_Current.GetEquilibrium(); }         // as if it had heard this for long
     void Process() override;
     static void ProcessPair(CRmsLevelDetector& a, CRmsLevelDetector& b);    // both in hardly more time than one; not in a row
 
