@@ -44,6 +44,8 @@ long CBasicFX::Process(TProcessInfo* pInfo)
     return lFrames;
 }
 
+double CBasicFX::SecondsSinceProcess() const { return MainLoop::Now() - m_dProcessStartTime; }
+
 bool CBasicFX::SetSubBlockSize(long lFrames)
 {
     if (lFrames <= 0) {

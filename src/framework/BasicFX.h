@@ -34,6 +34,7 @@ public:
     void SetBypass(bool bBypass) { m_bBypass = bBypass; }
     bool IsBypassed() const { return m_bBypass; }
     double GetProcessStartTime() const { return m_dProcessStartTime; }
+    double SecondsSinceProcess() const;                 // since the last block began; for meters that stop with the sound
     CBasicFXHost* GetHost() const { return m_pHost; }
     long GetNumInputs() const { return m_lNumInputs; }
     long GetNumOutputs() const { return m_lNumOutputs; }

@@ -1,11 +1,12 @@
 #pragma once
 #include <algorithm>
 #include <cmath>
+#include <complex>
 #include <vector>
 
 // Figures of responses
 
-inline double LeveldB(const std::vector<float>& v, double dRate, double f)
+inline std::complex<double> ResponseAt(const std::vector<float>& v, double dRate, double f)
 {
     double re = 0.0, im = 0.0;
     for (size_t i = 0; i < v.size(); ++i) {
@@ -13,8 +14,10 @@ inline double LeveldB(const std::vector<float>& v, double dRate, double f)
         re += double(v[i]) * std::cos(p);
         im -= double(v[i]) * std::sin(p);
     }
-    return 10.0 * std::log10(re * re + im * im + 1e-30);
+    return { re, im };
 }
+inline double LeveldB(const std::vector<float>& v, double dRate, double f) { return 10.0 * std::log10(std::norm(ResponseAt(v, dRate, f)) + 1e-30); }
+inline double PhaseOf(const std::vector<float>& v, double dRate, double f) { return std::arg(ResponseAt(v, dRate, f)); }
 
 // The mean level of a band, on a logarithmic frequency axis
 inline double BanddB(const std::vector<float>& v, double dRate, double dFrom, double dTo, int iPoints = 40)

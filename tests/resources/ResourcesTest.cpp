@@ -7,6 +7,7 @@
 #include <fstream>
 #include <iterator>
 #include <string>
+#include <utility>
 
 // Finds a file as the plug-ins do
 static std::string Read(const std::string& sName, const char* pExtension)
@@ -118,15 +119,8 @@ TEST_CASE("ears: time and level differences, a notch that rises with the source"
     };
     // By the phase at a frequency that the head hardly shades
     const auto delay = [&](int iAzimuth) {
-        const auto phase = [](const std::vector<float>& v) {
-            double re = 0.0, im = 0.0;
-            for (size_t i = 0; i < v.size(); ++i) {
-                re += double(v[i]) * std::cos(2.0 * M_PI * 400.0 * double(i) / 44100.0);
-                im += double(v[i]) * std::sin(2.0 * M_PI * 400.0 * double(i) / 44100.0);
-            }
-            return std::atan2(im, re);
-        };
-        return std::remainder(phase(ear(iAzimuth, 0, false)) - phase(ear(iAzimuth, 0, true)), 2.0 * M_PI) / (2.0 * M_PI * 400.0) * 1000.0;
+        const double dPhase = PhaseOf(ear(iAzimuth, 0, true), 44100, 400.0) - PhaseOf(ear(iAzimuth, 0, false), 44100, 400.0);
+        return std::remainder(dPhase, 2.0 * M_PI) / (2.0 * M_PI * 400.0) * 1000.0;
     };
     CHECK(delay(0) == 0.0);
     CHECK(delay(30) == doctest::Approx(0.35).epsilon(0.15));
@@ -164,17 +158,27 @@ TEST_CASE("rotors: every set is there and swings as it turns")
         auto const* pData = KolxCast<__KolxData>(pTop->Get("Channel0"));
         REQUIRE(pData->Length() == 2 * lAngles * lFrames);
         const double dScale = DoubleFromKolxNumber(pTop->Get("Scale0"));
-        double dLowest = 1000.0, dHighest = -1000.0;
+        double dLowest = 1000.0, dHighest = -1000.0, dTail = 0.0, dPhase = 0.0, dShift = 0.0;
         for (long a = 0; a < lAngles; ++a) {
             std::vector<float> v(static_cast<size_t>(lFrames));
             for (long i = 0; i < lFrames; ++i)
                 v[size_t(i)] = float(dScale * static_cast<int16_t const*>(pData->Bytes())[a * lFrames + i]);
+            for (size_t i = v.size() - 60; i < v.size(); ++i)
+                dTail = std::max(dTail, double(std::abs(v[i])));
+            const double dOld = std::exchange(dPhase, PhaseOf(v, 44100, 1000.0));
+            if (a)                                      // a change of phase is a change of pitch
+                dShift = std::max(dShift, std::abs(std::remainder(dPhase - dOld, 2.0 * M_PI)) * double(lAngles) * 6.7 / (2.0 * M_PI * 1000.0));
             const double d = LeveldB(v, 44100, swing.m_dHz);
             dLowest = std::min(dLowest, d);
             dHighest = std::max(dHighest, d);
         }
         CHECK(dHighest - dLowest >= swing.m_dFrom);
         CHECK(dHighest - dLowest <= swing.m_dTo);
+        CHECK(dTail < 0.001 * 32767.0 * dScale);
+        if (std::string(swing.m_pCode) == "HOPS") {     // without walls
+            CHECK(dShift > 0.015);
+            CHECK(dShift < 0.03);
+        }
     }
 }
 
@@ -218,12 +222,36 @@ TEST_CASE("reference spectra fall like music, pitch probabilities add up, sounds
         CAPTURE(std::string(sound.m_pName));
         const std::string s = Read(sound.m_pName, sound.m_pExtension);
         REQUIRE(s.size() == sound.m_uHeader + 2 * sound.m_uFrames);
-        int iPeak = 0;
+        std::vector<float> v;
+        float fPeak = 0.0f;
         for (size_t u = sound.m_uHeader; u < s.size(); u += 2) {
             const auto i = At<uint16_t>(s, u);
-            iPeak = std::max(iPeak, std::abs(int(int16_t(s[0] == 'F' ? uint16_t(i << 8 | i >> 8) : i))));
+            v.push_back(float(int16_t(s[0] == 'F' ? uint16_t(i << 8 | i >> 8) : i)) / 32768.0f);
+            fPeak = std::max(fPeak, std::abs(v.back()));
         }
-        CHECK(20.0 * std::log10(iPeak / 32768.0) == doctest::Approx(sound.m_dPeak).epsilon(sound.m_uHeader == 44 ? 0.35 : 0.01));
+        const bool bVocals = sound.m_uHeader == 44;
+        CHECK(20.0 * std::log10(fPeak) == doctest::Approx(sound.m_dPeak).epsilon(bVocals ? 0.35 : 0.01));
+        if (bVocals) {                                  // over whole seconds of the noise: what a long-term spectrum learns
+            const auto band = [&](double f) {
+                double d = 0.0;
+                const std::vector<float> vPart = Filtered({ v.begin(), v.begin() + 96000 }, 48000, f, 2.0);
+                for (float x : vPart)
+                    d += double(x) * double(x);
+                return 10.0 * std::log10(d / f);        // a band-pass of constant Q lets more through higher up
+            };
+            CHECK(band(500) - band(2000) == doctest::Approx(15.0).epsilon(0.2));
+        }
+        if (std::string(sound.m_pName) == "Sustained Cymbal") {
+            double dQuietest = 1e9, dLoudest = 0.0;
+            for (size_t u = 0; u < v.size(); u += 22050) {
+                double d = 0.0;
+                for (size_t i = u; i < u + 22050; ++i)
+                    d += double(v[i]) * double(v[i]);
+                dQuietest = std::min(dQuietest, d);
+                dLoudest = std::max(dLoudest, d);
+            }
+            CHECK(dLoudest < 1.58 * dQuietest);         // 2 dB
+        }
     }
     CHECK(KolxStringUTF8(VXLocalizedKolxString("CompressorSideChainMenuName")) == std::string("Side Chain"));
 }

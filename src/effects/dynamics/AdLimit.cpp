@@ -1,5 +1,4 @@
 #include "effects/dynamics/AdLimit.h"
-#include "platform/Clocks.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <stdexcept>
@@ -264,7 +263,7 @@ CAdLimit::TLevels const* CAdLimit::GetLevelsForUI()
         m_Levels.m_aOutput[c] = bThere ? m_vChannels[c].m_pOutputMeter->GetPeak() : kNoLevel;
         m_Levels.m_aPeak[c] = PeakTodB(bThere ? float(m_vChannels[c].m_fShownPeak) : 0.0f);
     }
-    m_Levels.m_fSecondsAgo = float(RealMonotonicSeconds() - m_dProcessStartTime);
+    m_Levels.m_fSecondsAgo = float(SecondsSinceProcess());
     m_Levels.m_fOptimalOffset = GetOptimalOffset();
     m_Levels.m_uValid = 1;
     return &m_Levels;

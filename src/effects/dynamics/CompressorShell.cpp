@@ -6,7 +6,6 @@
 #include "framework/TimedIdle.h"
 #include "params/StringMapping.h"
 #include "platform/Bundles.h"
-#include "platform/Clocks.h"
 #include "platform/VectorDSP.h"
 #include <cstdio>
 
@@ -206,7 +205,7 @@ public:
     void TimedIdle() override
     {
         const float fReduction = -m_pFX->GetGainReduction(0);
-        const bool bPlays = MonotonicSeconds() - m_pFX->GetProcessStartTime() < 0.5;
+        const bool bPlays = m_pFX->SecondsSinceProcess() < 0.5;
         C* pShown = GetController(kGainReduction);
         long lPosition = 0;
         if (!bPlays || fReduction <= 0.01f)

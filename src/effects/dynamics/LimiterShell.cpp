@@ -2,7 +2,6 @@
 #include "effects/dynamics/MeterInfo.h"
 #include "framework/PlugInShell.h"
 #include "framework/TimedIdle.h"
-#include "platform/Clocks.h"
 
 using C = CCTRLController;
 
@@ -112,7 +111,7 @@ public:
 
     void TimedIdle() override
     {
-        const bool bPlays = RealMonotonicSeconds() - m_pFX->GetProcessStartTime() < 0.5;
+        const bool bPlays = m_pFX->SecondsSinceProcess() < 0.5;
         const float fReduction = bPlays ? -m_pFX->GetGRPeakdB() : 0.0f;
         m_fReduction = fReduction;
         C* pShown = GetController(kGainReduction);

@@ -3,7 +3,6 @@
 #include "framework/PlugInShell.h"
 #include "framework/TimedIdle.h"
 #include "params/LinkRules.h"
-#include "platform/Clocks.h"
 
 using C = CCTRLController;
 using TBand = CMBCompressor::tParameter;
@@ -219,7 +218,7 @@ private:
     static constexpr float kGainX[] = { -20, 0, 20 }, kGainY[] = { 0, 0.49612403f, 1 };
 
     static int Index(int iBand, int iParam) { return kFirstBand + iBand * kNumBandParams + iParam; }
-    bool Plays() const { return m_pFX && MonotonicSeconds() - m_pFX->GetProcessStartTime() < 0.5; }
+    bool Plays() const { return m_pFX && m_pFX->SecondsSinceProcess() < 0.5; }
     static void const* Shown(float fDB, float const* pX, float const* pY, int iPoints)
     {
         return KolxLend(KolxNumberWithFloat(std::clamp(CInterpolator::GetInterpolatedValue(pX, pY, iPoints, fDB), 0.0f, 1.0f)));

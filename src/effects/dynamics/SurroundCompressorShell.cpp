@@ -2,7 +2,6 @@
 #include "effects/dynamics/Compressor.h"
 #include "framework/PlugInShell.h"
 #include "params/GroupRules.h"
-#include "platform/Clocks.h"
 #include "platform/Host.h"
 
 using C = CCTRLController;
@@ -258,7 +257,7 @@ public:
     }
     void UserIdle() override
     {
-        if (m_pFX && MonotonicSeconds() - m_pFX->GetProcessStartTime() < 0.5)
+        if (m_pFX && m_pFX->SecondsSinceProcess() < 0.5)
             BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
     }
 

@@ -1,6 +1,5 @@
 #include "effects/dynamics/Compressor.h"
 #include "effects/dynamics/SideChainLayouts.h"
-#include "platform/Clocks.h"
 
 using Param = CCompressorBase;
 
@@ -92,7 +91,7 @@ private:
             m_Needle.m_fCalls += 1.0f;
             fShown = m_Needle.m_fLast + m_Needle.m_fSlope * std::min(m_Needle.m_fCalls, m_Needle.m_fInterval);
         }
-        return MonotonicSeconds() - m_pFX->GetProcessStartTime() > 0.5 ? 0 : int64_t(std::clamp(fShown, 0.0f, 216.0f) + 0.5f);
+        return m_pFX->SecondsSinceProcess() > 0.5 ? 0 : int64_t(std::clamp(fShown, 0.0f, 216.0f) + 0.5f);
     }
 
     std::unique_ptr<CCompressor> m_pFX;

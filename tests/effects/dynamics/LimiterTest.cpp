@@ -172,7 +172,8 @@ TEST_CASE("Limiter plug-in: settings of older versions, and the reduction shown"
     CTestPlugIn limiter(NewInstanceCLimiterShell());
     for (auto& v : limiter.m_vIn)
         v.assign(512, 2.0f);
+    MainLoop::Advance(1.1);                             // the timer's start
     limiter.Run(512);
-    MainLoop::Advance(1.1);
+    MainLoop::Advance(0.1);
     CHECK(limiter->CtrlValue(6) == doctest::Approx(6.0f).epsilon(0.05));
 }
