@@ -57,10 +57,10 @@ void CMMFilter::SendSettings(bool bAll)
     if (bAll || now.m_fDrive != m_Sent.m_fDrive)
         m_pModel->SetDrive(now.m_fDrive);
     m_Sent = now;
-    if (m_bExtrasChanged.Exchange(false)) {
+    if (m_bNewGainComp.Take())
         m_pModel->SetResonanceGainComp(m_fGainComp);
+    if (m_bNewClamp.Take())
         m_pModel->SetResonanceClamp(m_fClamp);
-    }
 }
 
 void CMMFilter::SetModulation(long lIndex, float* pBuffer)
@@ -111,6 +111,24 @@ void CMMFilter::RunModel(long lFrom, long lFrames)
             m_apOut[c][lFrom + i] = 0.5f * (Work(c)[2 * i] + Work(c)[2 * i + 1]);
 }
 
+// A new model starts from silence, somewhere else than the old one stopped: the step dies away within some milliseconds
+void CMMFilter::JoinOld(bool bNewModel)
+{
+    const long lFrames = m_pProcData.m_lFrames;
+    const float fKeep = 1.0f - 500.0f * m_pProcData.m_fInvFs;
+    for (long c = 0; c < m_lChannels; ++c) {
+        float* const pOut = m_apOut[c];
+        if (bNewModel)
+            m_afStep[c] = m_afLast[c] - pOut[0];
+        if (float f = m_afStep[c]; f != 0.0f) {
+            for (long i = 0; i < lFrames; ++i, f *= fKeep)
+                pOut[i] += f;
+            m_afStep[c] = std::abs(f) > 1e-6f ? f : 0.0f;
+        }
+        m_afLast[c] = pOut[lFrames - 1];
+    }
+}
+
 void CMMFilter::OnProcess(long, long, ICGen**)
 {
     UpdateCurrentFilter();
@@ -121,6 +139,8 @@ void CMMFilter::OnProcess(long, long, ICGen**)
     if (m_bResetPending.Exchange(false)) {
         m_pModel->Reset();
         m_bMixJumps = true;
+        std::fill_n(m_afStep, kMaxChannels, 0.0f);
+        m_lJoined = m_lApplied;
     }
     const float fBias = m_fBias;
     for (long c = 0; c < m_lChannels; ++c) {            // a copy: the input may be everybody's silence, or the output
@@ -131,14 +151,18 @@ void CMMFilter::OnProcess(long, long, ICGen**)
     const long lPiece = m_pDoubleData ? m_pDoubleData->m_lMaxFrames / 2 : lFrames;
     for (long l = 0; l < lFrames; l += lPiece)
         RunModel(l, std::min(lPiece, lFrames - l));
+    JoinOld(std::exchange(m_lJoined, m_lApplied) != m_lApplied);
     Mix();
 }
 
 void CMMFilter::Mix()
 {
     const float fMix = m_fMix;
-    if (fMix == 1.0f)
+    if (fMix == 1.0f && (m_fMixNow == 1.0f || m_bMixJumps)) {
+        m_fMixNow = 1.0f;
+        m_bMixJumps = false;
         return;
+    }
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, ++k) {
         const long n = std::min(lBlock, lFrames - lStart);

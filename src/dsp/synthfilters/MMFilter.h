@@ -20,8 +20,8 @@ public:
     void SetResonance(float f) { m_fResonance = f; }
     void SetDrive(float f) { m_fDrive = f; }
     void SetMix(float f) { m_fMix = f; }                // 1 the filter alone
-    void SetResonanceGainComp(float f) { m_fGainComp = f; m_bExtrasChanged = true; }    // until the next choice of a type
-    void SetResonanceClamp(float f) { m_fClamp = f; m_bExtrasChanged = true; }
+    void SetResonanceGainComp(float f) { m_fGainComp = f; m_bNewGainComp = true; }      // until the next choice of a type
+    void SetResonanceClamp(float f) { m_fClamp = f; m_bNewClamp = true; }
     void SetCompatMode(long l) { m_lCompatMode = l; }
     void SetModulation(long lIndex, float* pBuffer) override;               // 0 cutoff, 1 resonance, 2 drive, 3 mix: a value per control block
     static char const* GetName(long lTypeAndMode) { return CMMFilterCache::GetName(lTypeAndMode); }
@@ -41,6 +41,7 @@ private:
     };
     void SendSettings(bool bAll);
     void RunModel(long lFrom, long lFrames);
+    void JoinOld(bool bNewModel);
     void Mix();
 
     static constexpr long kMaxChannels = CMMFilterType::kMaxChannels;
@@ -49,18 +50,19 @@ private:
     bool m_bLinearCutoff;
     TShared<float> m_fCutoff{0.0f}, m_fResonance{0.0f}, m_fDrive{0.0f}, m_fMix{1.0f}, m_fGainComp{0.0f}, m_fClamp{1.0f};
     TShared<long> m_lCompatMode;
-    TShared<bool> m_bResetPending{true}, m_bExtrasChanged{false};
+    TShared<bool> m_bResetPending{true}, m_bNewGainComp{false}, m_bNewClamp{false};
 
     CMMFilterCache m_Cache;                             // the control threads'
     std::atomic<CMMFilterType*> m_apModels[CMMFilterType::kNumTypes] = {};  // by type; a choice names the entry and the mode in it
     std::atomic<long> m_lChosen{-1};
     // The audio thread's
-    long m_lApplied = -1;
+    long m_lApplied = -1, m_lJoined = -1;               // the choice that runs, and the one that ran in the last block
     CMMFilterType* m_pModel = nullptr;
     TSettings m_Sent{};
     float m_fBias = 0.0f;                               // keeps the recursion of some models from denormals
     float m_fMixNow = 0.0f;
     bool m_bMixJumps = true;
+    float m_afLast[kMaxChannels] = {}, m_afStep[kMaxChannels] = {};         // the last output; what is left of a step to a new model's
 
     float* m_apIn[kMaxChannels];
     float* m_apOut[kMaxChannels];

@@ -76,6 +76,60 @@ TEST_CASE("Synth filter node: the mix glides, jumps after a reset and leaves sha
     CHECK(vOut[40] < 0.65f);
 }
 
+TEST_CASE("Synth filter node: neither a new type nor a new mix clicks")
+{
+    const struct { TypeAndMode m_eFrom; long m_lTo; float m_fMix; } aCases[] = {
+        { eType_LP2_SVF, eType_LP4_MG, 1.0f }, { eType_4poleTV_LP24dB, eType_4poleTV_LP6dB_fat, 1.0f }, { eType_BP2_Bee, eType_StateVarTV_HP, 1.0f },
+        { eType_LP10_SVF, eType_LP2_BQ, 0.5f }, { eType_LP2_Bee, eType_LP2_Bee, 0.3f }
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(&c - aCases);
+        CProcData data(64, 48000.0f, 32L);
+        CMMFilter filter(data, 1, 20.0f, 20000.0f, false, false, nullptr, 0.0f, 0.0f, 0, c.m_eFrom);
+        std::vector<float> vIn(64), vOut(64), vAll;
+        filter.SetInput(0, vIn.data());
+        filter.SetOutput(0, vOut.data());
+        filter.SetCutoff(0.6f);
+        filter.SetResonance(0.3f);
+        for (long b = 0; b < 600; ++b) {
+            if (b == 300) {
+                filter.SetTypeAndMode(c.m_lTo);
+                filter.SetMix(c.m_fMix);
+            }
+            for (size_t i = 0; i < 64; ++i)
+                vIn[i] = 0.5f * float(std::sin(2.0 * M_PI * 220.0 / 48000.0 * double(size_t(64 * b) + i)));
+            data.BeginBlock(64);
+            filter.Process();
+            vAll.insert(vAll.end(), vOut.begin(), vOut.end());
+        }
+        float fBend = 0.0f;
+        for (size_t i = 299 * 64; i < 400 * 64; ++i)
+            fBend = std::max(fBend, std::abs(vAll[i + 1] - 2.0f * vAll[i] + vAll[i - 1]));
+        CHECK(fBend < 0.03f);
+    }
+}
+
+TEST_CASE("Synth filter node: the bound on the resonance leaves the model's own level alone")
+{
+    CProcData data(512, 48000.0f, 32L);
+    std::vector<float> vIn(512), aOut[2];
+    for (size_t i = 0; i < 512; ++i)
+        vIn[i] = float(i % 100) * 0.01f - 0.5f;
+    for (bool bBound : { false, true }) {
+        CMMFilter filter(data, 1, 20.0f, 20000.0f, false, false, nullptr, 0.0f, 0.0f, 0, eType_LP4_XP);
+        aOut[bBound].resize(512);
+        filter.SetInput(0, vIn.data());
+        filter.SetOutput(0, aOut[bBound].data());
+        filter.SetCutoff(0.6f);
+        filter.SetResonance(0.8f);
+        if (bBound)
+            filter.SetResonanceClamp(0.9f);
+        data.BeginBlock(512);
+        filter.Process();
+    }
+    CHECK(aOut[0] == aOut[1]);
+}
+
 TEST_CASE("Synth filter node: types may change while it runs")
 {
     CProcData data(64, 44100.0f, 32L);
