@@ -94,7 +94,15 @@ void CSource::Run(long lOffset, long lStride, F&& next)
 
 void CSource::Process(long lStride, long lCount, ICGen** ppSources)
 {
-    ProcessOne(lStride, RunGroup(lStride, lCount, ppSources));
+    const long lOffset = RunGroup(lStride, lCount, ppSources);
+    const float fValue = m_fCurrent;
+    if (fValue != m_fTarget || m_fRemaining > 0.0f || m_bJumps || m_bNewRamp || m_bFirst || !m_Gen.m_lUsed || !m_pOutput || m_pOutput == m_Gen.m_pDummyBuf)
+        return ProcessOne(lStride, lOffset);
+    // Most of the time nothing moves
+    float* pOut = m_pOutput + lOffset;
+    const float* pIn = m_pInput + (m_eMode == kAdd ? lOffset : 0);
+    for (long j = m_Gen.m_pProcData.m_lNumSubBlocks; j > 0; --j, pOut += lStride, pIn += lStride)
+        *pOut = m_eMode == kWrite ? fValue : m_eMode == kAdd ? *pIn + fValue : *pOut * fValue;
 }
 
 void CSource::ProcessOne(long lStride, long lOffset)

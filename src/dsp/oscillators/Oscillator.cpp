@@ -73,16 +73,22 @@ void COscillator::Process(long lStride, long lOffset)
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     const float fPitch = m_fSemitone + m_fCents, fHertz = m_fHertz, fRange = m_fPhaseRange;
     const float fInvFs = m_pProcData.m_fInvFs, fMax = 0.499f * fRange;
-    float fMod = std::nanf(""), fStep = 0.0f;
+    if (fHertz != m_fStepHertz) {
+        m_fStepHertz = fHertz;
+        m_fStepPitch = std::nanf("");
+    }
+    float fLast = m_fStepPitch, fStep = m_fStep;
     long k = lOffset;
     for (long i = 0; i < lFrames; i += lBlock, k += lStride) {
-        if (m_pPitchMod[k] != fMod) {                   // mostly it stays the same
-            fMod = m_pPitchMod[k];
-            fStep = fRange * PitchToFrequency(fPitch + fMod, fHertz) * fInvFs;
+        if (const float f = fPitch + m_pPitchMod[k]; f != fLast) {          // mostly it stays the same
+            fLast = f;
+            fStep = fRange * PitchToFrequency(f, fHertz) * fInvFs;
             fStep = fStep > 0.0f ? std::min(fStep, fMax) : 0.0f;
         }
         m_pStepBuf[k] = fStep;
     }
+    m_fStepPitch = fLast;
+    m_fStep = fStep;
     if (m_bSyncOut)
         ProcessSyncOut(lStride, lOffset);
 }

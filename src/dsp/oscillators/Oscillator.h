@@ -2,6 +2,7 @@
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
 #include "platform/Shared.h"
+#include <limits>
 
 // Base of the pitched oscillators: turns the pitch into one phase step per control block, which the subclass renders
 // from, and can tell other oscillators where its cycles start. Renders no sound itself.
@@ -59,4 +60,5 @@ protected:
     bool m_bSyncOut = false;
     TShared<float> m_fSemitone{31.0f}, m_fCents{0.0f}, m_fHertz{0.0f}, m_fStartPhase{-1.0f};
     double m_dSyncPhase = 0.0;
+    float m_fStepPitch = std::numeric_limits<float>::quiet_NaN(), m_fStepHertz = 0.0f, m_fStep = 0.0f;      // the last step computed, and what for
 };

@@ -363,8 +363,26 @@ bool CMixer::IsLaneGroup(long lStride, long lCount, ICGen** ppNodes) const
     return lStride == 4 && lCount >= 2 && lCount <= 4 && std::all_of(ppNodes, ppNodes + lCount, [this](ICGen* p) {
         const CMixer& mixer = *static_cast<CMixer*>(p);
         return mixer.m_lUsed && mixer.m_vInputs.size() == 1 && mixer.m_vOutputs.size() <= 2 && mixer.m_fImpose == 1.0f &&
-               mixer.m_vInputs[0].m_pBuffer == m_vInputs[0].m_pBuffer && mixer.m_vOutputs == m_vOutputs;
+               mixer.m_vInputs[0].m_pBuffer == m_vInputs[0].m_pBuffer && mixer.m_vOutputs.size() == m_vOutputs.size() &&
+               mixer.m_vOutputs.front() == m_vOutputs.front() && mixer.m_vOutputs.back() == m_vOutputs.back();
     });
+}
+
+// Whether only the level's modulation moves the gains in this call: the gains for a modulation of 1 then
+bool CMixer::HasStillGains(float (&aGain)[2]) const
+{
+    const TInput& in = m_vInputs[0];
+    const auto rests = [](const TLinearRamp& ramp) { return ramp.m_fCurrent == ramp.m_fTarget && ramp.m_lCounter >= ramp.m_lLength; };
+    aGain[0] = aGain[1] = 0.0f;
+    if (m_vMixed.empty())
+        return true;
+    if (m_bShuttingDown || m_bGainsJump || in.m_eState != kOn || in.m_pPanMod != m_pNullBuf || !rests(m_Master) || !rests(in.m_Level) || !rests(in.m_Pan))
+        return false;
+    const float fGain = m_Master.m_fCurrent * in.m_Level.m_fCurrent;
+    const float p = std::clamp((in.m_Pan.m_fCurrent + in.m_fKeyPanStart) * 0.5f + 0.5f, 0.0f, 1.0f);
+    aGain[0] = m_vOutputs.size() == 1 ? fGain : fGain * (1.0f - p * p);
+    aGain[1] = fGain * (1.0f - (1.0f - p) * (1.0f - p));
+    return true;
 }
 
 void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
@@ -372,9 +390,48 @@ void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize, lOutputs = long(m_vOutputs.size());
     for (long i = 0; i < lCount; ++i)
         static_cast<CMixer*>(ppNodes[i])->BeginCall();
+    const auto mix = [&](long lFrom, long n, TFloat4 const* pGain, TFloat4 const* pStep) {
+        const float* const pIn = m_vInputs[0].m_pBuffer + 4 * lFrom;
+        for (long j = 0; j < lOutputs; ++j) {
+            float* const pOut = m_vOutputs[size_t(j)] + 4 * lFrom;
+            TFloat4 vGain = pGain[j];
+            for (long i = 0; i < 4 * n; i += 4) {
+                Store4(pOut + i, Load4(pOut + i) + vGain * Load4(pIn + i));
+                vGain += pStep[j];
+            }
+        }
+    };
+
+    // Mostly only the envelopes move
+    const float* const pLevelMod = m_vInputs[0].m_pLevelMod;
+    TFloat4 avStill[2] = {}, avGain[2] = {}, vOffset = {}, vScale = {};
+    bool bStill = pLevelMod != m_pNullBuf;
+    for (long i = 0; i < lCount && bStill; ++i) {
+        const CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
+        const TInput& in = mixer.m_vInputs[0];
+        float aStill[2];
+        bStill = in.m_pLevelMod == pLevelMod && mixer.HasStillGains(aStill);
+        vOffset[i] = in.m_fModOffset;
+        vScale[i] = in.m_fModScale;
+        for (long j = 0; j < 2; ++j) {
+            avStill[j][i] = aStill[j];
+            avGain[j][i] = mixer.m_vMixed.empty() ? 0.0f : in.m_aGain[j];
+        }
+    }
     for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += lBlock, ++k) {
         const long n = std::min(lBlock, lFrames - lFrom);
-        TFloat4 avGain[2] = {}, avStep[2] = {};
+        TFloat4 avStep[2] = {};
+        if (bStill) {
+            const TFloat4 vLevel = vOffset + vScale * Load4(pLevelMod + 4 * k);
+            const TFloat4 avTarget[2] = { avStill[0] * vLevel, avStill[1] * vLevel };
+            for (long j = 0; j < 2; ++j)
+                avStep[j] = (avTarget[j] - avGain[j]) * (1.0f / float(n));
+            mix(lFrom, n, avGain, avStep);
+            avGain[0] = avTarget[0];
+            avGain[1] = avTarget[1];
+            continue;
+        }
+        avGain[0] = avGain[1] = TFloat4{};
         for (long i = 0; i < lCount; ++i) {
             CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
             mixer.AimGains(n, i + 4 * k);
@@ -384,16 +441,12 @@ void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
             }
             mixer.ArriveAtGains();
         }
-        const float* const pIn = m_vInputs[0].m_pBuffer + 4 * lFrom;
-        for (long j = 0; j < lOutputs; ++j) {
-            float* const pOut = m_vOutputs[size_t(j)] + 4 * lFrom;
-            TFloat4 vGain = avGain[j];
-            for (long i = 0; i < 4 * n; i += 4) {
-                Store4(pOut + i, Load4(pOut + i) + vGain * Load4(pIn + i));
-                vGain += avStep[j];
-            }
-        }
+        mix(lFrom, n, avGain, avStep);
     }
+    for (long i = 0; i < lCount && bStill; ++i)
+        for (long j = 0; j < lOutputs; ++j)
+            if (CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]); !mixer.m_vMixed.empty())
+                mixer.m_vInputs[0].m_aGain[j] = avGain[j][i];
     for (long i = 0; i < lCount; ++i)
         static_cast<CMixer*>(ppNodes[i])->EndCall();
 }

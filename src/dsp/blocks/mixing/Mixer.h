@@ -102,6 +102,7 @@ private:
     void ArriveAtGains();
     void EndCall();
     bool IsLaneGroup(long lStride, long lCount, ICGen** ppNodes) const;
+    bool HasStillGains(float (&aGain)[2]) const;
     void ProcessLanes(long lCount, ICGen** ppNodes);
 
     std::vector<TInput> m_vInputs;
