@@ -11,6 +11,7 @@ void CSource::SetInput(long lIndex, float* pBuffer)
         return;
     m_pInput = pBuffer;
     m_eMode = pBuffer ? kAdd : kWrite;
+    Changed();
 }
 
 void CSource::SetOutput(long lIndex, float* pBuffer)
@@ -19,6 +20,7 @@ void CSource::SetOutput(long lIndex, float* pBuffer)
         return;
     m_pOutput = pBuffer;
     m_eMode = lIndex == 1 ? kMultiply : m_pInput ? kAdd : kWrite;
+    Changed();
 }
 
 void CSource::Reset()
@@ -26,6 +28,7 @@ void CSource::Reset()
     JumpTo(m_fTarget);
     m_bNewRamp = true;
     m_bFirst = true;
+    Changed();
 }
 
 void CSource::SetValue(float fValue, bool bImmediate)
@@ -34,6 +37,7 @@ void CSource::SetValue(float fValue, bool bImmediate)
     if (bImmediate || !m_Gen.GetUsed() || m_bFirst)
         JumpTo(fValue);
     m_bNewRamp = true;
+    Changed();
 }
 
 void CSource::SetSubValue(float fValue, int iIndex, bool bImmediate)
@@ -70,6 +74,7 @@ void CSource::CalcCoeffs()
 {
     m_fCoeff = m_bExponential ? WeightOfTime(m_Gen.m_pProcData, m_fTime * m_fTimeMod) : 0.0f;
     m_bNewRamp = true;
+    Changed();
 }
 
 // One value per control block of the call, into the buffer as the mode says
@@ -95,9 +100,9 @@ void CSource::Run(long lOffset, long lStride, F&& next)
 void CSource::Process(long lStride, long lCount, ICGen** ppSources)
 {
     const long lOffset = RunGroup(lStride, lCount, ppSources);
-    const float fValue = m_fCurrent;
-    if (fValue != m_fTarget || m_fRemaining > 0.0f || m_bJumps || m_bNewRamp || m_bFirst || !m_Gen.m_lUsed || !m_pOutput || m_pOutput == m_Gen.m_pDummyBuf)
+    if (!m_bRests || m_bChanged.Take())
         return ProcessOne(lStride, lOffset);
+    const float fValue = m_fCurrent;
     // Most of the time nothing moves
     float* pOut = m_pOutput + lOffset;
     const float* pIn = m_pInput + (m_eMode == kAdd ? lOffset : 0);
@@ -107,6 +112,7 @@ void CSource::Process(long lStride, long lCount, ICGen** ppSources)
 
 void CSource::ProcessOne(long lStride, long lOffset)
 {
+    m_bRests = false;
     if (!m_Gen.m_lUsed || !m_pOutput || m_pOutput == m_Gen.m_pDummyBuf)
         return;
     const bool bNewRamp = m_bNewRamp.Take();
@@ -135,4 +141,5 @@ void CSource::ProcessOne(long lStride, long lOffset)
     }
     m_fCurrent = fCurrent;
     m_bFirst = false;
+    m_bRests = fCurrent == fTarget && m_fRemaining <= 0.0f;
 }

@@ -29,7 +29,7 @@ public:
     void Reset() override;
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lCount, ICGen** ppSources) override;
-    void SetUsed(bool bUsed) override { m_Gen.SetUsed(bUsed); }
+    void SetUsed(bool bUsed) override { m_Gen.SetUsed(bUsed); Changed(); }
     long GetUsed() override { return m_Gen.GetUsed(); }
     long GetLatency() override { return 0; }
     void SetModulation(long, float*) override {}
@@ -51,6 +51,7 @@ private:
     enum EBufferMode { kWrite, kAdd, kMultiply };
 
     void JumpTo(float fValue) { m_fJump = fValue; m_bJumps = true; }
+    void Changed() { m_bChanged.Exchange(true); }       // after whatever it was
     void ProcessOne(long lStride, long lOffset);
     template <class F> void Run(long lOffset, long lStride, F&& next);
 
@@ -65,7 +66,9 @@ private:
     TShared<float> m_fTime{0.0f}, m_fTimeMod{1.0f};     // milliseconds, factor
     TShared<bool> m_bJumps{false}, m_bNewRamp{false}, m_bExponential{true};
     TShared<bool> m_bFirst{true};                       // nothing was output since construction or Reset: the next value jumps
+    TShared<bool> m_bChanged{true};
     // The processing thread's
     TShared<float> m_fCurrent{0.0f};
     float m_fIncrement = 0.0f, m_fRemaining = 0.0f;     // control blocks left on the ramp
+    bool m_bRests = false;                              // until something changes, every value is the same
 };

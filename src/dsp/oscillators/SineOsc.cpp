@@ -92,31 +92,38 @@ void CSineOsc::Process(long lStride, long lCount, ICGen** ppOscs)
         static_cast<CSineOsc*>(ppOscs[k])->Process(lStride, k);
 }
 
+// Four oscillators from their phases on; answers the phases behind the last frame
+static TUInt4 RenderLanes(TUInt4 vuPhase, const float* pStep, float* pOut, int32_t iFrames, int32_t iBlock, long lVoices)
+{
+    WriteLanes(lVoices, [&](auto write) {
+        for (int32_t iStart = 0; iStart < iFrames; iStart += iBlock, pStep += 4) {
+            const TUInt4 vuStep = StepsToInt4(Load4(pStep));
+            for (int32_t i = std::min(iBlock, iFrames - iStart); i > 0; --i, pOut += 4) {
+                vuPhase += vuStep;
+                write(pOut, SineOfHalfTurns(Abs4(PhaseToFloat(vuPhase + (1u << 30))) - 0.5f));
+            }
+        }
+    });
+    return vuPhase;
+}
+
 void CSineOsc::ProcessLanes(long lCount, ICGen** ppOscs)
 {
     if (m_bAllowStepCalc)
         COscillator::Process(4, lCount, ppOscs);
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    TSineOscLanes lanes;
-    for (long k = 0; k < 4; ++k) {
-        auto* const pOsc = static_cast<CSineOsc*>(ppOscs[k < lCount ? k : 0]);
-        const double dPhase = pOsc->m_dPhase;
-        const bool bFalling = dPhase >= 0.25 && dPhase < 0.75;
-        lanes.m_aDirection[k] = bFalling ? -1.0f : 1.0f;
-        lanes.m_aTriangle[k] = float(bFalling ? 1.0 - 2.0 * dPhase : 2.0 * dPhase - (dPhase < 0.25 ? 0.0 : 2.0));
-        if (k >= lCount)
-            continue;
-        // Kept apart from the kernel's phase, whose rounding would add up
+    TUInt4 vuPhase = {};
+    for (long k = 0; k < lCount; ++k) {
+        auto* const pOsc = static_cast<CSineOsc*>(ppOscs[k]);
+        vuPhase[k] = PhaseToInt(pOsc->m_dPhase);
+        // Kept apart from the lanes' phase, whose rounding would add up
+        double dCycles = pOsc->m_dPhase;
         const float* pStep = m_pStepBuf + k;
         for (long i = 0; i < lFrames; i += lBlock, pStep += 4)
-            pOsc->m_dPhase = AdvancePhase(pOsc->m_dPhase, *pStep, std::min(lBlock, lFrames - i));
+            dCycles += double(*pStep) * double(std::min(lBlock, lFrames - i));
+        pOsc->m_dPhase = AdvancePhase(dCycles);
     }
-    lanes.m_pSteps = m_pStepBuf;
-    lanes.m_pOutput = m_pOutput;
-    lanes.m_iFrames = int32_t(lFrames);
-    lanes.m_iControlBlockSize = int32_t(lBlock);
-    lanes.m_iLanes = int32_t(lCount);
-    ZUDOrarivo_CSineOsc_Process(&lanes);
+    RenderLanes(vuPhase, m_pStepBuf, m_pOutput, int32_t(lFrames), int32_t(lBlock), lCount);
 }
 
 void ZUDOrarivo_CSineOsc_Process(TSineOscLanes* pLanes)
@@ -126,18 +133,7 @@ void ZUDOrarivo_CSineOsc_Process(TSineOscLanes* pLanes)
         const double dHalf = 0.5 * double(pLanes->m_aTriangle[k]);
         vuPhase[k] = PhaseToInt(pLanes->m_aDirection[k] > 0.0f ? dHalf : 0.5 - dHalf);
     }
-    WriteLanes(pLanes->m_iLanes, [&](auto write) {
-        const float* pStep = pLanes->m_pSteps;
-        float* pOut = pLanes->m_pOutput;
-        const int32_t iFrames = pLanes->m_iFrames, iBlock = pLanes->m_iControlBlockSize;
-        for (int32_t iStart = 0; iStart < iFrames; iStart += iBlock, pStep += 4) {
-            const TUInt4 vuStep = StepsToInt4(Load4(pStep));
-            for (int32_t i = std::min(iBlock, iFrames - iStart); i > 0; --i, pOut += 4) {
-                vuPhase += vuStep;
-                write(pOut, SineOfHalfTurns(Abs4(PhaseToFloat(vuPhase + (1u << 30))) - 0.5f));
-            }
-        }
-    });
+    vuPhase = RenderLanes(vuPhase, pLanes->m_pSteps, pLanes->m_pOutput, pLanes->m_iFrames, pLanes->m_iControlBlockSize, pLanes->m_iLanes);
     for (int k = 0; k < 4; ++k) {
         const float fPhase = float(vuPhase[k]) * 0x1p-32f;
         const bool bFalling = fPhase >= 0.25f && fPhase < 0.75f;

@@ -25,6 +25,7 @@ void CMixer::SetInput(long lIndex, float* pBuffer)
     if (lIndex >= 0 && size_t(lIndex) < m_vInputs.size())
         m_vInputs[size_t(lIndex)].m_pBuffer = pBuffer ? pBuffer : m_pNullBuf;
     m_bRewired = true;
+    m_bStill = false;
 }
 
 void CMixer::SetOutput(long lIndex, float* pBuffer)
@@ -32,6 +33,7 @@ void CMixer::SetOutput(long lIndex, float* pBuffer)
     if (lIndex >= 0 && size_t(lIndex) < m_vOutputs.size())
         m_vOutputs[size_t(lIndex)] = pBuffer ? pBuffer : m_pDummyBuf;
     m_bRewired = true;
+    m_bStill = false;
 }
 
 void CMixer::SetModulation(long lInput, long lKind, float* pBuffer)
@@ -40,6 +42,7 @@ void CMixer::SetModulation(long lInput, long lKind, float* pBuffer)
         return;
     TInput& in = m_vInputs[size_t(lInput)];
     pBuffer = pBuffer ? pBuffer : m_pNullBuf;
+    m_bStill = false;
     if (lKind == 0)
         in.m_pLevelMod = pBuffer;
     else if (lKind == 1)
@@ -58,6 +61,7 @@ void CMixer::SetPan(long lInput, float fPan)
 {
     const bool bFullCircle = m_pPanner && m_fPanAngle >= 179.9f;
     m_vInputs[size_t(lInput)].m_fPan = bFullCircle ? fPan : std::clamp(fPan, -1.0f, 1.0f);
+    Changed();
 }
 
 void CMixer::SetKeyPan(long lInput, float fPan)
@@ -70,7 +74,7 @@ void CMixer::SetKeyPan(long lInput, float fPan)
 
 void CMixer::SetPanOffset(float fPan) { m_fPanOffset = std::clamp(fPan, -1.0f, 1.0f); }
 void CMixer::SetImposeLevel(float fLevel) { m_fImpose = std::clamp(fLevel, -1.0f, 1.0f); }
-void CMixer::SetMasterLeveldB(float fDB) { m_fMasterLevel = GainFromDb(fDB); }
+void CMixer::SetMasterLeveldB(float fDB) { SetMasterLevel(GainFromDb(fDB)); }
 
 void CMixer::SetDiversity(long lInput, float fDiversity)
 {
@@ -82,6 +86,7 @@ void CMixer::SetCompensated(bool bOn)
     m_fCompensation = bOn && m_vOutputs.size() == 2 ? 1.3333334f : 1.0f;
     m_bCompensated = bOn;
     PannerChanged();
+    Changed();
 }
 
 void CMixer::SetEnableCenter(bool bOn)
@@ -107,13 +112,14 @@ void CMixer::SetStart(float fKey, bool bFadeIn)
     for (TInput& in : m_vInputs)
         in.m_fKeyPanStart = m_fPanOffset + (fKey - 60.0f) * in.m_fKeyPan / 60.0f;
     m_bFadeIn = bFadeIn;
+    m_bStill = false;
 }
 
 void CMixer::Start()
 {
     m_Master.JumpTo(m_fMasterLevel * m_fCompensation);
     m_bJump = true;
-    m_bShuttingDown = false;
+    m_bShuttingDown = m_bStill = false;
     m_lShutdownLeft = 0;
 }
 
@@ -122,6 +128,7 @@ void CMixer::Shutdown(long lControlBlocks)
     m_lShutdownLeft = std::max(lControlBlocks, 0L) * m_pProcData.m_lControlBlockSize;
     m_Master.SetTarget(0.0f, m_lShutdownLeft);
     m_bShuttingDown = true;
+    m_bStill = false;
 }
 
 bool CMixer::GetSignal()
@@ -368,28 +375,25 @@ bool CMixer::IsLaneGroup(long lStride, long lCount, ICGen** ppNodes) const
     });
 }
 
-// Whether only the level's modulation moves the gains in this call: the gains for a modulation of 1 then
-bool CMixer::HasStillGains(float (&aGain)[2]) const
+bool CMixer::FindStillGains()
 {
     const TInput& in = m_vInputs[0];
     const auto rests = [](const TLinearRamp& ramp) { return ramp.m_fCurrent == ramp.m_fTarget && ramp.m_lCounter >= ramp.m_lLength; };
-    aGain[0] = aGain[1] = 0.0f;
+    m_aStill[0] = m_aStill[1] = 0.0f;
     if (m_vMixed.empty())
         return true;
     if (m_bShuttingDown || m_bGainsJump || in.m_eState != kOn || in.m_pPanMod != m_pNullBuf || !rests(m_Master) || !rests(in.m_Level) || !rests(in.m_Pan))
         return false;
     const float fGain = m_Master.m_fCurrent * in.m_Level.m_fCurrent;
     const float p = std::clamp((in.m_Pan.m_fCurrent + in.m_fKeyPanStart) * 0.5f + 0.5f, 0.0f, 1.0f);
-    aGain[0] = m_vOutputs.size() == 1 ? fGain : fGain * (1.0f - p * p);
-    aGain[1] = fGain * (1.0f - (1.0f - p) * (1.0f - p));
+    m_aStill[0] = m_vOutputs.size() == 1 ? fGain : fGain * (1.0f - p * p);
+    m_aStill[1] = fGain * (1.0f - (1.0f - p) * (1.0f - p));
     return true;
 }
 
 void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize, lOutputs = long(m_vOutputs.size());
-    for (long i = 0; i < lCount; ++i)
-        static_cast<CMixer*>(ppNodes[i])->BeginCall();
     const auto mix = [&](long lFrom, long n, TFloat4 const* pGain, TFloat4 const* pStep) {
         const float* const pIn = m_vInputs[0].m_pBuffer + 4 * lFrom;
         for (long j = 0; j < lOutputs; ++j) {
@@ -406,15 +410,18 @@ void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
     const float* const pLevelMod = m_vInputs[0].m_pLevelMod;
     TFloat4 avStill[2] = {}, avGain[2] = {}, vOffset = {}, vScale = {};
     bool bStill = pLevelMod != m_pNullBuf;
-    for (long i = 0; i < lCount && bStill; ++i) {
-        const CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
+    for (long i = 0; i < lCount; ++i) {
+        CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
         const TInput& in = mixer.m_vInputs[0];
-        float aStill[2];
-        bStill = in.m_pLevelMod == pLevelMod && mixer.HasStillGains(aStill);
+        if (!mixer.m_bStill || mixer.m_bChanged.Take()) {
+            mixer.BeginCall();
+            mixer.m_bStill = mixer.FindStillGains();
+        }
+        bStill = bStill && mixer.m_bStill && in.m_pLevelMod == pLevelMod;
         vOffset[i] = in.m_fModOffset;
         vScale[i] = in.m_fModScale;
         for (long j = 0; j < 2; ++j) {
-            avStill[j][i] = aStill[j];
+            avStill[j][i] = mixer.m_aStill[j];
             avGain[j][i] = mixer.m_vMixed.empty() ? 0.0f : in.m_aGain[j];
         }
     }

@@ -25,7 +25,7 @@ public:
     using CGen::SetModulation;
     void SetModulation(long lInput, long lKind, float* pBuffer);    // 0 level, 1 pan, 2 diversity: a value per control block
 
-    void SetLevel(long lInput, float fLevel) { m_vInputs[size_t(lInput)].m_fLevel = fLevel; }
+    void SetLevel(long lInput, float fLevel) { m_vInputs[size_t(lInput)].m_fLevel = fLevel; Changed(); }
     void SetLeveldB(long lInput, float fDB, bool bInvert);
     void SetLevelModOffset(long lInput, float f) { m_vInputs[size_t(lInput)].m_fModOffset = f; }    // gain: offset + scale * modulation
     void SetLevelModScale(long lInput, float f) { m_vInputs[size_t(lInput)].m_fModScale = f; }
@@ -35,14 +35,14 @@ public:
     void SetCompensated(bool bOn);              // stereo: the centre plays at full level
     void SetPanAngle(float fDegrees) { m_fPanAngle = fDegrees; }    // surround: what a pan of 1 stands for
     void SetDiversity(long lInput, float fDiversity);               // 0 a point, 1 all speakers
-    void SetMasterLevel(float fLevel) { m_fMasterLevel = fLevel > 0.0f ? fLevel : 0.0f; }
+    void SetMasterLevel(float fLevel) { m_fMasterLevel = fLevel > 0.0f ? fLevel : 0.0f; Changed(); }
     void SetMasterLeveldB(float fDB);
     void SetImposeLevel(float fLevel);          // how much of what the outputs hold stays under the mix, -1 to 1
     void SetStart(float fKey, bool bFadeIn);    // before a voice starts; fading in takes one control block
     bool GetSignal();                           // false once the mix has ended
     void Shutdown(long lControlBlocks);         // fades everything out
     void ResetAndEnableFades() { Start(); m_bJump = false; }
-    void SetInputActivity(long lInput, bool bOn) { m_vInputs[size_t(lInput)].m_bActive = bOn; }
+    void SetInputActivity(long lInput, bool bOn) { m_vInputs[size_t(lInput)].m_bActive = bOn; Changed(); }
     void Start() override;                              // the next block starts at its levels instead of gliding there
 
     void SetSmoothing(float fMilliseconds);             // how long levels, pans and diversities glide
@@ -90,6 +90,7 @@ private:
     };
 
     void PannerChanged() { m_bPannerChanged.Exchange(true); }
+    void Changed() { m_bChanged.Exchange(true); }       // after a setting that the gains depend on
     bool UpdatePanner();                                // true when there was a change
     float WrapPan(float fPan) const;
     bool TakeChanges(TInput& in, long lGlide);          // true while anything moves
@@ -102,7 +103,7 @@ private:
     void ArriveAtGains();
     void EndCall();
     bool IsLaneGroup(long lStride, long lCount, ICGen** ppNodes) const;
-    bool HasStillGains(float (&aGain)[2]) const;
+    bool FindStillGains();
     void ProcessLanes(long lCount, ICGen** ppNodes);
 
     std::vector<TInput> m_vInputs;
@@ -124,4 +125,8 @@ private:
     long m_lShutdownLeft = -1;                          // frames; -1 once it has ended
     bool m_bShuttingDown = false, m_bSounding = true;
     bool m_bJump = true, m_bFadeIn = false, m_bGainsJump = false;
+    // While only the level's modulation moves the gains: what they are for a modulation of 1
+    TShared<bool> m_bChanged{true};
+    bool m_bStill = false;
+    float m_aStill[2] = {};
 };
