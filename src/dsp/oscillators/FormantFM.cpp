@@ -24,7 +24,7 @@ template <int kCount, class F> static inline void Ramp(const F* pFrom, const F* 
 template <bool bLight, class F> static inline F Wave(F fPhase, const F* pShape)
 {
     if constexpr (bLight)
-        return SineOfHalfTurns(SineShapeLine(fPhase, pShape));
+        return SineOfHalfTurns(SineShapeClip(SineShapeLine(fPhase, pShape)));    // on its way the line leaves its ends
     else
         return ShapedSine(fPhase, pShape);
 }

@@ -112,6 +112,16 @@ template <class TOsc> static void CheckFormantOsc(float fHarmonicOffset)
             dWorst = std::max(dWorst, std::abs(double(a[i]) - b[i]));
         CHECK(dWorst < 1e-3);
     }
+    // Shapes that change suddenly bend the waves, but never burst
+    for (const auto eTarget : { TOsc::kAsymmetryA, TOsc::kAsymmetryB }) {
+        TOsc osc(rig.m_Data);
+        osc.SetModulationBaseValue(TOsc::kMix, 0.5f);
+        for (int i = 0; i < 20; ++i) {
+            osc.SetModulationBaseValue(eTarget, i % 2 ? 1.0f : -1.0f);
+            for (const float f : rig.Run(osc, 1000, { 32 }))
+                REQUIRE(std::abs(f) < 1.5f);
+        }
+    }
     // The highest note with the highest formant and all modulation, and back again
     TOsc osc(rig.m_Data);
     SetUp(osc, 1.0f, 5.0f);
