@@ -21,7 +21,7 @@ void CBlitOsc::PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, float f
             PutBlit(pImpulse, -m_fHeight, walk.m_fLate);
         } else {
             walk.m_dPhase -= 1.0;
-            PutBlit(pImpulse, fNewHeight - m_fHeight * (fNewEdge - m_fEdge), walk.m_fLate);
+            PutBlit(pImpulse, fNewHeight * (1.0f - fNewEdge) + m_fHeight * m_fEdge, walk.m_fLate);
             m_fEdge = fNewEdge;
             m_fHeight = fNewHeight;
         }

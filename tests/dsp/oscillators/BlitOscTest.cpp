@@ -234,6 +234,15 @@ TEST_CASE("Band-limited oscillator: settings at the edge")
             const auto v = rig.Run(osc, 2000);
             CHECK(*std::max_element(v.begin() + 1000, v.end()) - *std::min_element(v.begin() + 1000, v.end()) > 0.5f);
         }
+    std::vector<float> vSkew(16);
+    osc.SetModulation(1, vSkew.data());
+    osc.SetWaveform(CBlitOsc::kSkewedTriangle);         // keeps its mean while the skew moves
+    for (int i = 0; i < 300; ++i) {
+        std::fill(vSkew.begin(), vSkew.end(), i % 3 ? -0.9f : 0.8f);
+        for (const float f : rig.Run(osc, 200))
+            REQUIRE(std::abs(f) < 1.0f);
+    }
+    osc.SetModulation(1, nullptr);
     osc.SetHertz(-1e9f);                                // stands still at an edge
     for (const long lWave : { 0L, 1L, 2L, 3L, 4L, 5L, 6L, 7L }) {
         osc.SetWaveform(lWave);
