@@ -49,20 +49,20 @@ void CNoiseGen::Process(long lStride, long lCount, ICGen** ppGens)
         static_cast<CNoiseGen*>(ppGens[k])->ProcessNonOpt(lStride, k);
 }
 
-// y = b0 v + b1 previous v, v = x + a previous v
-struct TColour { float m_fA, m_fB0, m_fB1; };
+// A first-order low-pass, and how much of it and of the noise is heard
+struct TColour { float m_fWeight, m_fLow, m_fNoise; };
 
-// A first-order low-pass from 18 kHz down, or high-pass from 18 Hz up
+// A low-pass from 18 kHz down, or high-pass from 18 Hz up
 static TColour Colour(float fColour, float fInvFs)
 {
     if (!(fColour != 0.0f))
-        return { 0.0f, 1.0f, 0.0f };
+        return { 0.5f, 0.0f, 1.0f };
     const bool bBright = fColour > 0.0f;
     const float fDecades = 3.0f * std::clamp(bBright ? fColour : fColour + 1.0f, 0.0f, 1.0f);
     const float w = std::min(9.0f * std::pow(10.0f, fDecades) * fInvFs, 0.2499f);           // half the frequency
     const auto sine = [](float x) { return x * (6.2831855f + x * x * (-41.061935f + x * x * 72.49548f)); };
-    const float fSine = sine(w), fCosine = sine(0.25f - w), fInv = 1.0f / (fSine + fCosine);
-    return { (fCosine - fSine) * fInv, (bBright ? fCosine : fSine) * fInv, (bBright ? -fCosine : fSine) * fInv };
+    const float fSine = sine(w), fWeight = fSine / (fSine + sine(0.25f - w));
+    return { fWeight, bBright ? -1.0f : 1.0f, bBright ? 1.0f : 0.0f };
 }
 
 void CNoiseGen::ProcessNonOpt(long lStride, long lOffset)
@@ -82,9 +82,9 @@ void CNoiseGen::ProcessNonOpt(long lStride, long lOffset)
     for (long lStart = 0; lStart < lFrames; lStart += lBlock, pColour += lStride) {
         const TColour c = Colour(*pColour, m_pProcData.m_fInvFs);
         for (long i = std::min(lBlock, lFrames - lStart); i > 0; --i, pOut += lStride) {
-            const float v = c.m_fA * fFilter + Next();
-            *pOut = fLevel * (c.m_fB0 * v + c.m_fB1 * fFilter);
-            fFilter = v;
+            const float x = Next(), fMove = c.m_fWeight * (x - fFilter), fLow = fFilter + fMove;
+            fFilter = fLow + fMove;                     // of the signal's size at any colour, so that a change doesn't click
+            *pOut = fLevel * (c.m_fLow * fLow + c.m_fNoise * x);
         }
     }
     m_fFilter = fFilter;

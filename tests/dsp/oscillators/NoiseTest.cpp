@@ -6,6 +6,8 @@
 static double BandDb(const std::vector<float>& v, double dFrom, double dTo)  // cycles per sample
 {
     std::vector<std::complex<double>> vSpectrum(v.begin(), v.end());
+    for (size_t i = 0; i < v.size(); ++i)
+        vSpectrum[i] *= 0.5 - 0.5 * std::cos(2.0 * M_PI * double(i) / double(v.size()));
     Transform(vSpectrum.data(), vSpectrum.size());
     double dPower = 0.0;
     const size_t a = size_t(dFrom * double(v.size())), b = size_t(dTo * double(v.size()));
@@ -29,7 +31,7 @@ TEST_CASE("Noise: generator, hold and colour")
 
     // Level of the bottom and the top of the band, against white
     const struct { float m_fColour; double m_dLowDb, m_dHighDb; } aCases[] = {
-        { 0.0f, 0.0, 0.0 }, { 0.5f, -19.0, 0.0 }, { 9.0f, -48.0, -3.0 }, { -0.5f, -0.5, -38.0 },
+        { 0.0f, 0.0, 0.0 }, { 0.5f, -19.0, 0.0 }, { 9.0f, -54.0, -3.0 }, { -0.5f, -0.5, -38.0 },
     };
     std::vector<float> vColour(16);
     const auto vWhite = rig.Run(gen, 65536);
@@ -41,6 +43,11 @@ TEST_CASE("Noise: generator, hold and colour")
         const auto v = rig.Run(gen, 65536, { 512, 100 });
         CHECK(std::abs(BandDb(v, 0.0005, 0.0025) - dLow - c.m_dLowDb) < 3.0);
         CHECK(std::abs(BandDb(v, 0.35, 0.45) - dHigh - c.m_dHighDb) < 3.0);
+    }
+    for (int i = 0; i < 200; ++i) {                     // from dark to bright without a click
+        std::fill(vColour.begin(), vColour.end(), i % 2 ? -0.9f : 0.9f);
+        for (const float f : rig.Run(gen, 512, { 512 }))
+            REQUIRE(std::abs(f) < 2.0f);
     }
 }
 
