@@ -273,9 +273,13 @@ float CPolyLfo::Square(float p, float fTarget, float fWeight, float a, float& fS
 void CPolyLfo::RunNoise(float* pOut, long lStride, long lCount, float fStep, float c, TRandom& random, TStates& states) const
 {
     const float fDamping = std::clamp(1.4f - 1.39f * std::abs(c), 0.01f, 1.4f);
-    const float f = std::clamp(2.0f * float(std::sin(std::numbers::pi * double(std::min(fStep, 0.5f)))), 1e-6f, 0.207f * fDamping * fDamping + 2.0f - fDamping);
+    const float fHighest = 0.8f * (0.207f * fDamping * fDamping + 2.0f - fDamping);         // from 1 on it rings for good
+    const float f = std::clamp(2.0f * float(std::sin(std::numbers::pi * double(std::min(fStep, 0.5f)))), 1e-6f, fHighest);
     const float fGain = std::sqrt(fDamping / f);
-    float fLow = states.m_fLow, fBand = states.m_fBand;
+    // What sounds goes on at its level when the rate changes
+    const float fRescale = states.m_fGain > 0.0f ? states.m_fGain / fGain : 1.0f;
+    float fLow = states.m_fLow * fRescale, fBand = states.m_fBand * fRescale;
+    states.m_fGain = fGain;
     for (long j = 0; j < lCount; ++j) {
         fBand += f * (random() + 1e-10f - fDamping * fBand - fLow);
         fLow += f * fBand;

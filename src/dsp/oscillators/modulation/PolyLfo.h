@@ -55,7 +55,7 @@ private:
         uint32_t m_u32State;
         float operator()() { m_u32State = m_u32State * 1664525u + 1013904223u; return float(int32_t(m_u32State)) * 0x1p-31f; }
     };
-    struct TStates { float m_fHeld = 0.0f, m_fLow = 0.0f, m_fBand = 0.0f, m_fSmooth = 0.0f; };
+    struct TStates { float m_fHeld = 0.0f, m_fLow = 0.0f, m_fBand = 0.0f, m_fGain = 0.0f, m_fSmooth = 0.0f; };
     void ShapeChanged() { m_bGraphDirty = true; }
     void SetIncrement(float fCyclesPerBlock, float fPeriodMs);
     float Shape(float p, float fCurve) const;           // waves without a state

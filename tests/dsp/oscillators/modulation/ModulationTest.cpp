@@ -66,8 +66,11 @@ TEST_CASE("LFO: every wave stays within -1 and 1, whatever modulates it, and beg
             float fMost = 0.0f;
             for (float f : Run(lfo, data, 48000, 100))
                 fMost = std::isfinite(f) ? std::max(fMost, std::abs(f)) : INFINITY;
-            CHECK(fMost <= (lWave == CPolyLfo::kNoise ? 100.0f : 1.0001f));
+            CHECK(fMost <= (lWave == CPolyLfo::kNoise ? 8.0f : 1.0001f));
             CHECK(fMost > 0.0f);
+            std::fill(vMod.begin(), vMod.end(), -0.8f); // a crawl, at the same level
+            for (float f : Run(lfo, data, 48000, 100))
+                REQUIRE(std::abs(f) <= (lWave == CPolyLfo::kNoise ? 8.0f : 1.0001f));
 
             std::vector<float> vFirst(301, 5.0f), vSecond(300);
             CHECK(lfo.GetGraphData(vFirst.data(), 300, 2.0f, 8.0f, 0.0f) == 300);
