@@ -144,7 +144,7 @@ void CADSRrc::Process(long lStride, long lOffset, ICGen** ppNodes)
         return;
     const TControlSteps steps(m_pProcData);
     for (long j = 0; j < steps.m_lCount; ++j)
-        m_pOutput[lOffset + j * lStride] = Step(steps.Share(j));
+        m_pOutput[lOffset + j * lStride] = std::max(0.0f, Step(steps.Share(j)));       // stages that end at 0 aim a little lower
     if (m_lStage == kRelease && m_fValue <= 0.0f)
         m_lStage = kIdle;
 }

@@ -59,6 +59,17 @@ TEST_CASE("ADSR: stages end where and when they should")
     CHECK(env.GetStage() == CADSRrc::kIdle);
 }
 
+TEST_CASE("ADSR: a sustain level of 0 is silence")
+{
+    CProcData data = Context();
+    CADSRrc env(data);
+    env.SetDecay(20.0f);
+    env.SetSustain(0.0f);
+    env.SetStart(1.0f, true);
+    env.Start();
+    CHECK(Run(env, data, 48000).back() == 0.0f);
+}
+
 TEST_CASE("ADSR: times hold at any block length")
 {
     float afLevel[3];
@@ -233,6 +244,12 @@ TEST_CASE("Segment envelope: points are put in and taken out with all that belon
     CHECK(*env.GetLevel(2) == 0.5f);
     CHECK(env.GetSustainSeg() == 2);
     CHECK_FALSE(env.DeleteBreakpoint(3));
+
+    CSegEnv full(data, 20);                             // what lies behind the end stays within the points
+    full.SetRLoopSeg(19);
+    full.SetEndSeg(17);
+    CHECK(full.InsertBreakpoint(2, 0.5f));
+    CHECK(full.GetRLoopSeg() == 19);
 
     std::vector<float> v(201, -1.0f);
     const long lCount = env.GetGraphData(v.data(), 200, -1);
