@@ -156,14 +156,21 @@ void CBQFilter::ClearStates()
     m_Designed = {};
 }
 
-void CBQFilter::Run(long lFrom, long lTo, long lStride, long lOffset)
+// Between two stable sections all are stable
+void CBQFilter::Run(const TSection& from, long lFrom, long lTo, long lStride, long lOffset)
 {
-    const TSection s = m_Section;
+    const TSection to = m_Section;
+    const bool bGlides = from != to;
+    const float f = 1.0f / float(lTo - lFrom);
+    const TSection step = { (to.m_fB0 - from.m_fB0) * f, (to.m_fB1 - from.m_fB1) * f, (to.m_fB2 - from.m_fB2) * f, (to.m_fA1 - from.m_fA1) * f, (to.m_fA2 - from.m_fA2) * f };
     for (long c = 0; c < m_lNumChannels; ++c) {
         const float* pIn = m_pfIn[c] + lOffset;
         float* pOut = m_pfOut[c] + lOffset;
         auto [x1, x2, y1, y2] = m_aHistory[c];
+        TSection s = from;
         for (long i = lFrom * lStride; i < lTo * lStride; i += lStride) {
+            if (bGlides)
+                s = { s.m_fB0 + step.m_fB0, s.m_fB1 + step.m_fB1, s.m_fB2 + step.m_fB2, s.m_fA1 + step.m_fA1, s.m_fA2 + step.m_fA2 };
             const float x = pIn[i];
             float y = s.m_fB0 * x + s.m_fB1 * x1 + s.m_fB2 * x2 - s.m_fA1 * y1 - s.m_fA2 * y2;
             y = (y + 1e-18f) - 1e-18f;
@@ -231,10 +238,11 @@ void CBQFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
         if (bReset) {
             ClearStates();
             DesignFor(target);
-            Run(lStart, lEnd, lStride, lOffset);
+            Run(m_Section, lStart, lEnd, lStride, lOffset);
         } else if (m_lCompatMode == 0 || target == m_Reached) {
+            const TSection before = m_Section;
             DesignFor(m_Reached);                       // new values are heard a control block later
-            Run(lStart, lEnd, lStride, lOffset);
+            Run(before, lStart, lEnd, lStride, lOffset);
         } else {
             const float fInvLength = 1.0f / float(lEnd - lStart);
             for (long i = lStart; i < lEnd; i += 4) {
@@ -242,7 +250,7 @@ void CBQFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
                 DesignFor({ m_Reached.m_fFreq + t * (target.m_fFreq - m_Reached.m_fFreq),
                             m_Reached.m_fResonance + t * (target.m_fResonance - m_Reached.m_fResonance),
                             m_Reached.m_fDrive + t * (target.m_fDrive - m_Reached.m_fDrive) });
-                Run(i, std::min(i + 4, lEnd), lStride, lOffset);
+                Run(m_Section, i, std::min(i + 4, lEnd), lStride, lOffset);
             }
         }
         m_Reached = target;

@@ -18,7 +18,11 @@ public:
     void SetMode(long lMode) override;
     void SetSmoothing(bool b) { m_bSmoothing = b; }     // of the cutoff and resonance modulation
 
-    struct TSection { float m_fB0 = 0.0f, m_fB1 = 0.0f, m_fB2 = 0.0f, m_fA1 = 0.0f, m_fA2 = 0.0f; };
+    struct TSection
+    {
+        float m_fB0 = 0.0f, m_fB1 = 0.0f, m_fB2 = 0.0f, m_fA1 = 0.0f, m_fA2 = 0.0f;
+        bool operator==(const TSection&) const = default;
+    };
     struct TWidth { double m_dValue; bool m_bIsQ; };    // Q, or the bandwidth in octaves
 
     // Designs for a frequency in hertz
@@ -41,7 +45,7 @@ private:
 
     TSection Design(const TValues& values) const;
     void DesignFor(const TValues& values);
-    void Run(long lFrom, long lTo, long lStride, long lOffset);
+    void Run(const TSection& from, long lFrom, long lTo, long lStride, long lOffset);       // glides to m_Section
     void ClearStates();
 
     TValues m_Reached;                                  // at the end of the last control block

@@ -16,8 +16,9 @@ public:
 
     TControls Controls(float fCutoff, float fResonance, float fDrive) const
     {
-        const float r = 1.0f - fResonance;
-        return { CutoffCoefficient(fCutoff), 2.0f * r * r, std::exp2((m_lCompatMode != 0 && m_lMode >= 3 ? 4.0f : 3.0f) * fDrive) };
+        const float r = 1.0f - fResonance, fGain = std::exp2((m_lCompatMode != 0 && m_lMode >= 3 ? 4.0f : 3.0f) * fDrive);
+        const float fLevel = m_lMode < 3 ? (fGain + 2.0f) / (3.0f * fGain) : 0.70794576f * (14.0f * kSmooth + fGain) / (15.0f * kSmooth * fGain);
+        return { CutoffCoefficient(fCutoff), 2.0f * r * r, fGain, fLevel };
     }
 
     void Clear(TBeeState& s, const TControls& c) const
@@ -46,6 +47,8 @@ public:
     }
 
 private:
+    static constexpr float kSmooth = 0.19040366f;       // how soon the smooth voicing saturates
+
     // Like SaturationFactor, with a peak of 1.215
     static TFloat4 HardSaturationFactor(TFloat4 v)
     {
@@ -57,7 +60,7 @@ private:
     template <bool bGritty, class FTap>
     static TFloat4 Sample(TFloat4 vIn, TBeeState& s, const TControls& c, FTap tap)
     {
-        constexpr float kScale = bGritty ? 0.7541478f : 0.19040366f, kLimit = bGritty ? 4.5f : 14.0f;
+        constexpr float kScale = bGritty ? 0.7541478f : kSmooth, kLimit = bGritty ? 4.5f : 14.0f;
         const float g = c.m_fCutoff, fDrive = c.m_fDrive;
         const TFloat4 u = fDrive * vIn, vOne = Splat4(1.0f);
 
@@ -79,8 +82,7 @@ private:
         l = s.s2 + s.g2 * b;
         s.s1 = s.g1 * h + Min4(Max4(p, Splat4(-kLimit)), Splat4(kLimit));
         s.s2 = s.g2 * b + Min4(Max4(l, Splat4(-kLimit)), Splat4(kLimit));
-        const float fOut = bGritty ? (fDrive + 2.0f) / (3.0f * fDrive) : 0.70794576f * (14.0f * kScale + fDrive) / (15.0f * kScale * fDrive);
-        return fOut * tap(h, b, s.fl * l);
+        return c.m_fLevel * tap(h, b, s.fl * l);
     }
 };
 

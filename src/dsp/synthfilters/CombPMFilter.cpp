@@ -21,19 +21,31 @@ private:
         CAlignedBuffer<float> m_vLine;
         float m_aDamping[2] = {}, m_fLastIn = 0.0f, m_fLastOut = 0.0f;
     };
-    // The loop's settings in one control block
-    struct TLoop { float m_fFeedback, m_fInput; TDamping m_Damping; };
+    // The loop's settings, which glide over a control block
+    struct TLoop
+    {
+        float m_fFeedback = 0.0f, m_fInput = 0.0f;
+        TDamping m_Damping;
+        // A share of the way to another one
+        TLoop Towards(const TLoop& to, float f) const
+        {
+            const auto mix = [f](float a, float b) { return a + f * (b - a); };
+            return { mix(m_fFeedback, to.m_fFeedback), mix(m_fInput, to.m_fInput),
+                     { mix(m_Damping.m_a, to.m_Damping.m_a), mix(m_Damping.m_b0, to.m_Damping.m_b0), mix(m_Damping.m_b1, to.m_Damping.m_b1) } };
+        }
+    };
 
     float Frequency(float fCutoff) const;
     TLoop LoopFor(float fFeedback, float fDamping, float fPeriod, float fDelay) const;
-    void RunFractional(long lFrom, long lFrames, long lStride, const TLoop& loop, float fStep);
-    void RunWhole(long lFrom, long lFrames, long lStride, const TLoop& loop);
+    void RunFractional(long lFrom, long lFrames, long lStride, const TLoop& to, float fStep);
+    void RunWhole(long lFrom, long lFrames, long lStride, const TLoop& to);
     void Limit(long lOffset, long lStride);
     void BlockDC(long lOffset, long lStride);
     long Wrap(long l) const { return l < 0 ? l + m_lLength : l >= m_lLength ? l - m_lLength : l; }
 
     long m_lLength, m_lWrite = 0;
     TChannel m_aChannels[kMaxChannels];
+    TLoop m_Loop;                                       // reached
     float m_fInvDelay = 0.0f;                           // it glides as a frequency
     float m_fOldTap = 0.0f, m_fTap = 0.0f, m_fFade = 1.0f;                  // of the modes that fade between whole delays
     bool m_bLimiter;
@@ -78,9 +90,9 @@ CCombPMFilter::TLoop CCombPMFilter::LoopFor(float r, float d, float fPeriod, flo
     return loop;
 }
 
-void CCombPMFilter::RunFractional(long lFrom, long lFrames, long lStride, const TLoop& loop, float fStep)
+void CCombPMFilter::RunFractional(long lFrom, long lFrames, long lStride, const TLoop& to, float fStep)
 {
-    const TDamping d = loop.m_Damping;
+    const float fShare = 1.0f / float(lFrames);
     for (long c = 0; c < m_lNumChannels; ++c) {
         TChannel& channel = m_aChannels[c];
         float* const pLine = channel.m_vLine.data();
@@ -88,7 +100,9 @@ void CCombPMFilter::RunFractional(long lFrom, long lFrames, long lStride, const 
         float* pOut = m_pfOut[c] + lFrom;
         float z0 = channel.m_aDamping[0], z1 = channel.m_aDamping[1], fInvDelay = m_fInvDelay;
         long lWrite = m_lWrite;
-        for (long i = 0; i < lFrames * lStride; i += lStride) {
+        for (long n = 1, i = 0; n <= lFrames; ++n, i += lStride) {
+            const TLoop loop = m_Loop.Towards(to, float(n) * fShare);
+            const TDamping& d = loop.m_Damping;
             const float t = 1.0f / fInvDelay, x = pIn[i];
             const long lWhole = long(t), j = Wrap(lWrite - lWhole);
             const float u = t - float(lWhole), u2 = u * u, u3 = u2 * u;
@@ -105,19 +119,21 @@ void CCombPMFilter::RunFractional(long lFrom, long lFrames, long lStride, const 
         channel.m_aDamping[0] = z0;
         channel.m_aDamping[1] = z1;
     }
+    m_Loop = to;
     m_fInvDelay += fStep * float(lFrames);
     m_lWrite = (m_lWrite + lFrames) % m_lLength;
 }
 
-void CCombPMFilter::RunWhole(long lFrom, long lFrames, long lStride, const TLoop& loop)
+void CCombPMFilter::RunWhole(long lFrom, long lFrames, long lStride, const TLoop& to)
 {
     const float fFadeStep = 1.0f / (0.01f * m_pProcData.m_fFs);
     for (long i = 0; i < lFrames; ++i) {
         const long lOld = Wrap(m_lWrite - std::min(long(m_fOldTap), m_lLength - 1)), lNew = Wrap(m_lWrite - std::min(long(m_fTap), m_lLength - 1));
+        const float fFeedback = m_Loop.Towards(to, float(i + 1) / float(lFrames)).m_fFeedback;
         for (long c = 0; c < m_lNumChannels; ++c) {
             float* const pLine = m_aChannels[c].m_vLine.data();
             const float y = m_fFade >= 1.0f ? pLine[lNew] : (1.0f - m_fFade) * pLine[lOld] + m_fFade * pLine[lNew];
-            pLine[m_lWrite] = m_pfIn[c][lFrom + i * lStride] + loop.m_fFeedback * y;
+            pLine[m_lWrite] = m_pfIn[c][lFrom + i * lStride] + fFeedback * y;
             m_pfOut[c][lFrom + i * lStride] = y;
         }
         m_lWrite = Wrap(m_lWrite + 1);
@@ -126,6 +142,7 @@ void CCombPMFilter::RunWhole(long lFrom, long lFrames, long lStride, const TLoop
             m_fOldTap = m_fTap;
         }
     }
+    m_Loop = to;
 }
 
 // Turns down at once what rises above 1 and comes back slowly
@@ -186,7 +203,9 @@ void CCombPMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
         const bool bWhole = m_lCompatMode != 0 && (m_lMode == kPositive || m_lMode == kNegative);
         // The interpolation reads two samples late
         const float fDelay = bWhole ? fPeriod * fFs + 0.5f : std::clamp(fPeriod * fFs + 2.0f, 3.0f, float(m_lLength - 4));
+        const TLoop loop = LoopFor(Modulated(1, m_fResonance, lMod), Modulated(2, m_fDrive, lMod), fPeriod, fDelay);
         if (std::exchange(bReset, false)) {
+            m_Loop = loop;
             m_lWrite = std::min(long(fPeriod * fFs + 0.5f), m_lLength - 1);
             for (TChannel& channel : m_aChannels) {
                 channel.m_vLine.Clear();
@@ -198,7 +217,6 @@ void CCombPMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
             m_fFade = m_fGain = 1.0f;
             m_fEnvelope = m_fGainStep = 0.0f;
         }
-        const TLoop loop = LoopFor(Modulated(1, m_fResonance, lMod), Modulated(2, m_fDrive, lMod), fPeriod, fDelay);
         if (bWhole) {
             if (m_fFade >= 1.0f && fDelay != m_fTap) {
                 m_fOldTap = m_fTap;

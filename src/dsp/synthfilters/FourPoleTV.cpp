@@ -153,6 +153,7 @@ void C4poleTV::ProcessFull(long lStride, long lLane)
     const float afGains[4] = { m_afGains[0], m_afGains[1], m_afGains[2], m_afGains[3] };
     float afStates[5];
     std::copy_n(m_afStates, 5, afStates);
+    TStage reached = m_Reached;
 
     for (long lStart = 0, k = lLane; lStart < lFrames; lStart += lBlock, k += lStride) {
         const long lEnd = std::min(lStart + lBlock, lFrames);
@@ -169,6 +170,16 @@ void C4poleTV::ProcessFull(long lStride, long lLane)
         }
         if constexpr (bVintage)
             fFeedback *= 1.5f;
+        TStage step = {};                               // glides, so that sweeps have no steps
+        if (!bFM && reached.m_fGain != 0.0f) {
+            const float fInvFrames = 1.0f / float(lEnd - lStart);
+            step = { (fPole - reached.m_fPole) * fInvFrames, (fGain - reached.m_fGain) * fInvFrames, (fFeedback - reached.m_fFeedback) * fInvFrames };
+            std::swap(fPole, reached.m_fPole);
+            std::swap(fGain, reached.m_fGain);
+            std::swap(fFeedback, reached.m_fFeedback);
+        } else {
+            reached = { fPole, bFM ? 0.0f : fGain, fFeedback };
+        }
 
         for (long i = lStart; i < lEnd; ++i) {
             const float fIn = pIn[i * lStride];
@@ -185,6 +196,10 @@ void C4poleTV::ProcessFull(long lStride, long lLane)
                     fPole = (Sine(a) - Sine(b)) / (Sine(a) + Sine(b));
                     StageGain(fPole, fGain, fFreq, fInvFs);
                 }
+            } else {
+                fPole += step.m_fPole;
+                fGain += step.m_fGain;
+                fFeedback += step.m_fFeedback;
             }
             const float fBack = -fFeedback * (afStates[4] - fFatness * fIn);
             const float fDriven = bVintage ? Saturate(fIn + fBack, fSatLevel) : fIn + SoftFeedback(fBack);
@@ -192,6 +207,7 @@ void C4poleTV::ProcessFull(long lStride, long lLane)
         }
     }
     std::copy_n(afStates, 5, m_afStates);
+    m_Reached = reached;
 }
 
 // One or two stages without feedback
@@ -200,12 +216,23 @@ void C4poleTV::ProcessSimple(long lStride, long lLane)
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     const bool bTwo = m_lMode == 1;
     float s0 = m_afStates[0], s1 = m_afStates[1], fOut = m_afStates[4];
+    TStage reached = m_Reached;
     for (long lStart = 0, k = lLane; lStart < lFrames; lStart += lBlock, k += lStride) {
         const long lEnd = std::min(lStart + lBlock, lFrames);
         float fPosition = m_fCutoff + m_apMod[0][k], fPole, fGain;
         fPosition = fPosition < 1.0f ? std::max(fPosition, 0.0f) : 0.9999f;
         Lookup(m_pTables->m_aPairs, float(kTableSteps) * fPosition, fPole, fGain);
+        const float fInvFrames = reached.m_fGain != 0.0f ? 1.0f / float(lEnd - lStart) : 0.0f;
+        const float fPoleStep = (fPole - reached.m_fPole) * fInvFrames, fGainStep = (fGain - reached.m_fGain) * fInvFrames;
+        const TStage target = { fPole, fGain, 0.0f };
+        if (reached.m_fGain != 0.0f) {
+            fPole = reached.m_fPole;
+            fGain = reached.m_fGain;
+        }
+        reached = target;
         for (long i = lLane + lStart * lStride; i < lLane + lEnd * lStride; i += lStride) {
+            fPole += fPoleStep;
+            fGain += fGainStep;
             float fNew = fGain * m_pInput[i] - fPole * s0;
             fOut = fNew + kZero * s0;
             s0 = fNew;
@@ -221,6 +248,7 @@ void C4poleTV::ProcessSimple(long lStride, long lLane)
     m_afStates[1] = bTwo ? s1 : 0.0f;
     m_afStates[2] = m_afStates[3] = 0.0f;
     m_afStates[4] = fOut;
+    m_Reached = reached;
 }
 
 // The clipper path for four voices. The stages are written out, so that none waits for the one before it.
@@ -229,6 +257,7 @@ static void RunLanes(T4poleLanes* pLanes)
 {
     TFloat4 s0 = pLanes->m_avStates[0], s1 = pLanes->m_avStates[1], s2 = pLanes->m_avStates[2], s3 = pLanes->m_avStates[3];
     TFloat4 s4 = pLanes->m_avStates[4];
+    TFloat4 vReached[3] = { pLanes->m_avReached[0], pLanes->m_avReached[1], pLanes->m_avReached[2] };
     const TFloat4 vFatness = pLanes->m_vFatness, vOutputGain = pLanes->m_vOutputGain;
     const float* pIn = pLanes->m_pInput;
     float* pOut = pLanes->m_pOutput;
@@ -237,7 +266,7 @@ static void RunLanes(T4poleLanes* pLanes)
     for (uint32_t uLeft = pLanes->m_uFrames; uLeft > 0;) {
         const TFloat4 vZero = {};
         const TFloat4 vPosition = Max4(Min4(pLanes->m_vCutoff + Load4(pCutoffMod), Splat4(0.9999f)), vZero);
-        const TFloat4 vFeedback = Min4(Max4(4.0f * (pLanes->m_vResonance + Load4(pResonanceMod)), vZero), FeedbackLimit(vPosition));
+        TFloat4 vFeedback = Min4(Max4(4.0f * (pLanes->m_vResonance + Load4(pResonanceMod)), vZero), FeedbackLimit(vPosition));
         pCutoffMod += 4;
         pResonanceMod += 4;
         TFloat4 vPole, d;
@@ -247,11 +276,19 @@ static void RunLanes(T4poleLanes* pLanes)
             vPole[j] = fPole;
             d[j] = fGain;
         }
-        const TFloat4 w = kZero - vPole, d2 = d * d, d3 = d2 * d, d4 = d2 * d2, dw = d * w, d2w = d2 * w, d3w = d3 * w;
         const uint32_t uFrames = std::min(uLeft, pLanes->m_uControlBlock);
         uLeft -= uFrames;
-        for (uint32_t i = 0; i < uFrames; ++i, pIn += 4, pOut += 4) {
-            const TFloat4 x = Load4(pIn);
+        TFloat4 w, d2, d3, d4, dw, d2w, d3w;
+        const auto expand = [&] {
+            w = kZero - vPole;
+            d2 = d * d;
+            d3 = d2 * d;
+            d4 = d2 * d2;
+            dw = d * w;
+            d2w = d2 * w;
+            d3w = d3 * w;
+        };
+        const auto frame = [&](TFloat4 x) {
             const TFloat4 u = x + SoftFeedback(vFeedback * (vFatness * x - s4));
             const TFloat4 y0 = d * u - vPole * s0;
             const TFloat4 y1 = d2 * u + dw * s0 - vPole * s1;
@@ -264,8 +301,32 @@ static void RunLanes(T4poleLanes* pLanes)
             s1 = y1;
             s2 = y2;
             s3 = y3;
+        };
+        // Glides, so that sweeps have no steps
+        TFloat4 aTarget[3] = { vPole, d, vFeedback }, aStep[3];
+        bool bMoves = false;
+        for (int k = 0; k < 3; ++k) {
+            aStep[k] = vReached[1] != vZero ? (aTarget[k] - vReached[k]) * (1.0f / float(uFrames)) : vZero;
+            bMoves |= Sum4(Abs4(aStep[k])) != 0.0f;
+        }
+        if (bMoves) {
+            vPole = aTarget[0] - aStep[0] * float(uFrames);
+            d = aTarget[1] - aStep[1] * float(uFrames);
+            vFeedback = aTarget[2] - aStep[2] * float(uFrames);
+        }
+        std::copy_n(aTarget, 3, vReached);
+        expand();
+        for (uint32_t i = 0; i < uFrames; ++i, pIn += 4, pOut += 4) {
+            if (bMoves) {
+                vPole += aStep[0];
+                d += aStep[1];
+                vFeedback += aStep[2];
+                expand();
+            }
+            frame(Load4(pIn));
         }
     }
+    std::copy_n(vReached, 3, pLanes->m_avReached);
     pLanes->m_avStates[0] = s0;
     pLanes->m_avStates[1] = s1;
     pLanes->m_avStates[2] = s2;
@@ -293,6 +354,9 @@ void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
         lanes.m_vOutputGain[j] = node.m_afGains[lStage];
         for (int s = 0; s < 5; ++s)
             lanes.m_avStates[s][j] = node.m_afStates[s];
+        lanes.m_avReached[0][j] = node.m_Reached.m_fPole;
+        lanes.m_avReached[1][j] = node.m_Reached.m_fGain;
+        lanes.m_avReached[2][j] = node.m_Reached.m_fFeedback;
     }
     lanes.m_pInput = m_pInput;
     lanes.m_pOutput = m_pOutput;
@@ -305,7 +369,10 @@ void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
         ZUDOrarivo_C4poleTV_6dB, ZUDOrarivo_C4poleTV_12dB, ZUDOrarivo_C4poleTV_18dB, ZUDOrarivo_C4poleTV_24dB
     };
     kKernels[lStage](&lanes);
-    for (long j = 0; j < lCount; ++j)
+    for (long j = 0; j < lCount; ++j) {
+        C4poleTV& node = static_cast<C4poleTV&>(*ppNodes[j]);
         for (int s = 0; s < 5; ++s)
-            static_cast<C4poleTV&>(*ppNodes[j]).m_afStates[s] = lanes.m_avStates[s][j];
+            node.m_afStates[s] = lanes.m_avStates[s][j];
+        node.m_Reached = { lanes.m_avReached[0][j], lanes.m_avReached[1][j], lanes.m_avReached[2][j] };
+    }
 }

@@ -8,6 +8,7 @@ struct T4poleLanes
 {
     TFloat4 m_vCutoff, m_vResonance, m_vFatness, m_vOutputGain;
     TFloat4 m_avStates[5];
+    TFloat4 m_avReached[3];                             // pole, gain and feedback at the end of the last control block; gain 0: there was none
     const float* m_pInput;
     float* m_pOutput;
     const float* m_pCutoffMod;                          // four values per control block
@@ -60,7 +61,12 @@ private:
     struct TTables { float m_aPairs[2 * (kTableSteps + 2)]; };
     static std::shared_ptr<const TTables> TablesFor(float fFs);
 
-    void SetStates(float f) { for (float& s : m_afStates) s = f; }
+    void SetStates(float f)
+    {
+        for (float& s : m_afStates)
+            s = f;
+        m_Reached = {};
+    }
     bool IsConnected(int iMod) const { return m_apMod[iMod] != m_pNullBuf; }
     bool IsSimple() const { return m_lMode <= 1 && m_lMode >= 0 && m_fResonance == 0.0f && !IsConnected(1); }
     bool HasFM() const { return m_fFMAmount > 0.0f || (m_fFMModAmount != 0.0f && IsConnected(3)); }
@@ -73,6 +79,7 @@ private:
     float* m_pOutput = m_pDummyBuf;
     float* m_apMod[4] = { m_pNullBuf, m_pNullBuf, m_pNullBuf, m_pNullBuf };
     float m_afStates[5] = {};                           // four stages and the last output of the cascade
+    struct TStage { float m_fPole, m_fGain, m_fFeedback; } m_Reached = {};  // at the end of the last control block; gain 0: there was none
     float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fFatness = 0.0f;
     long m_lMode = 1;
     float m_afGains[4] = {};

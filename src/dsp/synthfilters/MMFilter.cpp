@@ -1,5 +1,6 @@
 #include "dsp/synthfilters/MMFilter.h"
 #include <algorithm>
+#include <cmath>
 
 CMMFilter::CMMFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff, bool bOversample, float** ppFadeBuffers,
                      float fFadeIn, float fFadeOut, long lCompatMode, TypeAndMode eInitial)
@@ -118,8 +119,8 @@ void CMMFilter::JoinOld(bool bNewModel)
     const float fKeep = 1.0f - 500.0f * m_pProcData.m_fInvFs;
     for (long c = 0; c < m_lChannels; ++c) {
         float* const pOut = m_apOut[c];
-        if (bNewModel)
-            m_afStep[c] = m_afLast[c] - pOut[0];
+        if (const float f = m_afLast[c] - pOut[0]; bNewModel && std::isfinite(f))
+            m_afStep[c] = f;
         if (float f = m_afStep[c]; f != 0.0f) {
             for (long i = 0; i < lFrames; ++i, f *= fKeep)
                 pOut[i] += f;
@@ -166,7 +167,7 @@ void CMMFilter::Mix()
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, ++k) {
         const long n = std::min(lBlock, lFrames - lStart);
-        const float fTarget = m_apMod[3] ? std::clamp(fMix + m_apMod[3][k], 0.0f, 1.0f) : fMix;
+        const float fTarget = m_apMod[3] && fMix != 1.0f ? std::clamp(fMix + m_apMod[3][k], 0.0f, 1.0f) : fMix;
         if (std::exchange(m_bMixJumps, false))
             m_fMixNow = fTarget;
         const float fStep = (fTarget - m_fMixNow) / float(n);

@@ -1,9 +1,10 @@
 #include "dsp/synthfilters/MMFilterTypeWrapperBase.h"
 #include <algorithm>
+#include <utility>
 
 CMMFilterTypeWrapperBase::CMMFilterTypeWrapperBase(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff)
     : CMMFilterType(procData, lChannels, fFreqMin, fFreqMax, bLinearCutoff, 0), m_vIn(size_t(lChannels)), m_vOut(size_t(lChannels)),
-      m_vDriven(size_t(lChannels * procData.m_lMaxFrames)), m_vDriveGain(size_t(procData.m_lNumControlBlocks))
+      m_vDriven(size_t(lChannels * procData.m_lMaxFrames)), m_vDrive(size_t(procData.m_lNumControlBlocks + 1))
 {
     if (!IsGrouped())
         return;
@@ -51,6 +52,7 @@ void CMMFilterTypeWrapperBase::SetModulation(long lIndex, float* pBuffer)
 
 void CMMFilterTypeWrapperBase::Reset()
 {
+    m_bDriveJumps = true;
     for (auto& pEngine : m_vEngines)
         pEngine->Reset();
 }
@@ -61,21 +63,38 @@ void CMMFilterTypeWrapperBase::Process(long lStride, long lOffset, ICGen** ppNod
         pEngine->Process(lStride, lOffset, ppNodes);
 }
 
-// A gain for each control block, and the shaped input of each channel
-void CMMFilterTypeWrapperBase::Drive(long lFrames)
+// The drive glides from control block to control block, also to and from none
+bool CMMFilterTypeWrapperBase::PrepareDrive(long lFrames)
 {
     const float* pMod = m_pfMod[2];
+    const bool bOn = m_fDrive != 0.0f || pMod;
+    TDrive& start = m_vDrive[0];
+    const auto gain = [&](long k) { return 0.5f + 4.0f * (pMod ? std::clamp(m_fDrive + pMod[k], 0.0f, 1.0f) : m_fDrive); };
+    if (std::exchange(m_bDriveJumps, false))
+        start = { gain(0), bOn ? 1.0f : 0.0f };
+    if (!bOn && start.m_fShare == 0.0f)
+        return false;
+    if (start.m_fShare == 0.0f)
+        start.m_fGain = gain(0);
+    for (long k = 0; k * m_pProcData.m_lControlBlockSize < lFrames; ++k)
+        m_vDrive[size_t(k + 1)] = bOn ? TDrive{ gain(k), 1.0f } : TDrive{ start.m_fGain, 0.0f };
+    return true;
+}
+
+// The shaped input of each channel
+void CMMFilterTypeWrapperBase::Drive(long lFrames)
+{
     const long lBlock = m_pProcData.m_lControlBlockSize;
-    for (long k = 0; k * lBlock < lFrames; ++k)
-        m_vDriveGain[size_t(k)] = 0.5f + 4.0f * (pMod ? std::clamp(m_fDrive + pMod[k], 0.0f, 1.0f) : m_fDrive);
     for (long c = 0; c < m_lNumChannels; ++c) {
         const float* pIn = m_vIn[size_t(c)];
         float* pOut = m_vDriven.data() + c * m_pProcData.m_lMaxFrames;
         for (long lStart = 0; pIn && lStart < lFrames; lStart += lBlock) {
-            const float fGain = m_vDriveGain[size_t(lStart / lBlock)];
-            for (long i = lStart; i < std::min(lStart + lBlock, lFrames); ++i) {
-                const float u = std::clamp(pIn[i] * fGain, -1.0f, 1.0f);
-                pOut[i] = u * (1.5f - 0.5f * u * u);
+            const long n = std::min(lBlock, lFrames - lStart);
+            const TDrive from = m_vDrive[size_t(lStart / lBlock)], to = m_vDrive[size_t(lStart / lBlock + 1)];
+            const float fGainStep = (to.m_fGain - from.m_fGain) / float(n), fShareStep = (to.m_fShare - from.m_fShare) / float(n);
+            for (long i = 1; i <= n; ++i) {
+                const float x = pIn[lStart + i - 1], u = std::clamp(x * (from.m_fGain + float(i) * fGainStep), -1.0f, 1.0f);
+                pOut[lStart + i - 1] = x + (from.m_fShare + float(i) * fShareStep) * (u * (1.5f - 0.5f * u * u) - x);
             }
         }
     }
@@ -86,16 +105,18 @@ void CMMFilterTypeWrapperBase::TakeDriveBack(long lFrames)
     const long lBlock = m_pProcData.m_lControlBlockSize;
     for (float* pOut : m_vOut)
         for (long lStart = 0; pOut && lStart < lFrames; lStart += lBlock) {
-            const float fGain = m_vDriveGain[size_t(lStart / lBlock)];
-            for (long i = lStart; fGain < 1.0f && i < std::min(lStart + lBlock, lFrames); ++i)
-                pOut[i] /= fGain;
+            const long n = std::min(lBlock, lFrames - lStart);
+            const float fFrom = m_vDrive[size_t(lStart / lBlock)].Level(), fStep = (m_vDrive[size_t(lStart / lBlock + 1)].Level() - fFrom) / float(n);
+            for (long i = 1; i <= n; ++i)
+                pOut[lStart + i - 1] *= fFrom + float(i) * fStep;
         }
+    m_vDrive[0] = m_vDrive[size_t((lFrames + lBlock - 1) / lBlock)];
 }
 
 void CMMFilterTypeWrapperBase::Process()
 {
     const long lFrames = m_pProcData.m_lFrames, lChannels = m_lNumChannels;
-    const bool bDrive = m_fDrive != 0.0f || m_pfMod[2];
+    const bool bDrive = PrepareDrive(lFrames);
     if (bDrive)
         Drive(lFrames);
     const auto Input = [&](long c) {

@@ -28,8 +28,15 @@ protected:
 
 private:
     struct TModulation { float* m_pSource = nullptr; std::vector<float> m_vLanes; };
+    // Gain into the clipper, and how much of the signal comes through it
+    struct TDrive
+    {
+        float m_fGain, m_fShare;
+        float Level() const { return m_fGain < 1.0f ? 1.0f + m_fShare * (1.0f / m_fGain - 1.0f) : 1.0f; }
+    };
 
     bool IsGrouped() const { return m_lNumChannels >= 2 && m_lNumChannels <= 4; }
+    bool PrepareDrive(long lFrames);                    // false when there is nothing to do
     void Drive(long lFrames);
     void TakeDriveBack(long lFrames);
 
@@ -37,6 +44,7 @@ private:
     std::vector<float*> m_vIn, m_vOut;
     std::vector<float> m_vInterleavedIn, m_vInterleavedOut;                 // four lanes, for groups
     std::vector<float> m_vDriven;                                           // one channel after the other
-    std::vector<float> m_vDriveGain;                                        // one per control block
+    std::vector<TDrive> m_vDrive;                                           // where each control block begins and the last one ends
+    bool m_bDriveJumps = true;
     TModulation m_aModulations[2];                                          // copied into the lanes before each block
 };

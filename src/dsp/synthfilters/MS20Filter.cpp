@@ -17,7 +17,8 @@ public:
 
     TControls Controls(float fCutoff, float fResonance, float fDrive) const
     {
-        return { 1.0069879f * GetLUTFreq(fCutoff), 2.2222223f / 1.0034878f * fResonance, 0.41f * std::exp2(4.0f * fDrive) };
+        const float fGain = 0.41f * std::exp2(4.0f * fDrive);
+        return { 1.0069879f * GetLUTFreq(fCutoff), 2.2222223f / 1.0034878f * fResonance, fGain, (2.1f * fGain + 5.937483f) / (6.2095442f * fGain) };
     }
 
     void Clear(TMS20State& s, const TControls& c)
@@ -72,7 +73,7 @@ private:
         s.s1 += 2.0f * s.g1 * (e - w1);
         s.s2 += 2.0f * s.g2 * (f - w2);
         s.z -= 2.0f * a * y;
-        return (2.1f * c.m_fDrive + 5.937483f) / (6.2095442f * c.m_fDrive) * y;
+        return c.m_fLevel * y;
     }
 
     float m_fHighPass = 0.0f;

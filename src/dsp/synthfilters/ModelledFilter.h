@@ -38,14 +38,14 @@ inline TFloat4 Stage(TFloat4 d, TFloat4 vState, TFloat4 p, TFloat4 vIn) { return
 // The frame of the modelled filters: reads the controls once per control block, glides to them sample by sample (after a
 // reset it starts there), and runs both channels of the model side by side. TState is what a model carries from sample to
 // sample, one lane a channel. A model supplies
-//   TControls Controls(c, r, q)     cutoff coefficient, resonance and drive gain for the three settings
+//   TControls Controls(c, r, q)     cutoff coefficient, resonance, drive gain and level for the three settings
 //   void Clear(TState&, controls)   the start after a reset
 //   void Run(mode, frames)           calls frames(sample function of the mode); not at all for an unknown mode
 template <class TModel, class TState>
 class CModelledFilter : public CMMFilterType
 {
 public:
-    struct TControls { float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fDrive = 0.0f; };
+    struct TControls { float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fDrive = 0.0f, m_fLevel = 1.0f; };       // the level: of the output
 
     explicit CModelledFilter(const TMMFilterArgs& args)
         : CMMFilterType(args.m_ProcData, args.m_lChannels, args.m_fFreqMin, args.m_fFreqMax, args.m_bLinearCutoff, 0)
@@ -87,7 +87,8 @@ public:
             }
             const float fInvLength = 1.0f / float(lEnd - lStart);
             const TControls step = { (target.m_fCutoff - controls.m_fCutoff) * fInvLength, (target.m_fResonance - controls.m_fResonance) * fInvLength,
-                                     (target.m_fDrive - controls.m_fDrive) * fInvLength };
+                                     (target.m_fDrive - controls.m_fDrive) * fInvLength,
+                                     (target.m_fLevel - controls.m_fLevel) * fInvLength };
             model.Run(m_lMode, [&](auto&& sample) {
                 for (long i = lStart * lStride; i < lEnd * lStride; i += lStride) {
                     const TFloat4 vOut = sample(TFloat4{ pInL[i], pInR[i], 0.0f, 0.0f }, state, controls);
@@ -97,6 +98,7 @@ public:
                     controls.m_fCutoff += step.m_fCutoff;
                     controls.m_fResonance += step.m_fResonance;
                     controls.m_fDrive += step.m_fDrive;
+                    controls.m_fLevel += step.m_fLevel;
                 }
             });
             controls = target;

@@ -71,12 +71,28 @@ void CStateVarTV::SetMode(long lMode)
 void CStateVarTV::SetGaindB(float fDB) { SetGain(std::pow(10.0f, fDB * 0.05f)); }
 bool CStateVarTV::GetSignal() const { return m_lUsed && std::abs(m_fBand) + std::abs(m_fLow) > 2e-10f; }
 
-// What stays the same for one control block
+// One control block: damping, coefficient and weights of the signals, and where they go from sample to sample
 template <class V>
 struct CStateVarTV::TStep
 {
     V m_vDamping, m_vCoeff, m_vHigh, m_vBand, m_vLow, m_vInput, m_vDirect, m_vLevelStep;
+    V m_vDampingStep, m_vCoeffStep, m_vHighStep, m_vBandStep, m_vLowStep;
+
+    void Move()
+    {
+        m_vDamping += m_vDampingStep;
+        m_vCoeff += m_vCoeffStep;
+        m_vHigh += m_vHighStep;
+        m_vBand += m_vBandStep;
+        m_vLow += m_vLowStep;
+    }
 };
+// Between two settings that are stable lie some that are not
+template <class V> static V StableCoefficient(V vCoeff, V vDamping)
+{
+    const V vLimit = 2.0f - vDamping + 0.207f * vDamping * vDamping;
+    return vCoeff < vLimit ? vCoeff : vLimit;
+}
 
 float CStateVarTV::Coefficient(float fPosition, float fLimit) const
 {
@@ -92,7 +108,7 @@ float CStateVarTV::StartLevel(long lOffset) const
     return m_bFirst && m_apMod[2] != m_pNullBuf && m_lMode != kParEQMod ? m_fLevel + m_apMod[2][lOffset] : m_fCurrentLevel;
 }
 
-CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, float fLevel, bool bFM) const
+CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, long lFrames, float fLevel, bool bFM)
 {
     const float q = m_fDamping + m_apMod[1][k];
     float d;
@@ -122,8 +138,22 @@ CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, float fLevel, bool bFM) c
     float fLimit = m_fMargin * (2.0f - d + m_fStability * d * d);
     if (d > 2.0f)
         fLimit = std::min(fLimit, 0.99f * (std::sqrt(d * d + 4.0f) - d));
+    const float fCoeff = bFM ? std::max(fLimit, 0.0f) : std::max(Coefficient(m_fCutoff + m_apMod[0][k], fLimit), 0.0f);
+    step.m_vCoeff = fCoeff;
+    if (m_fReachedCoeff != 0.0f && !bFM && d <= 2.0f && m_fReachedDamping <= 2.0f) {      // glides, so that sweeps have no steps
+        const float fInvFrames = 1.0f / float(lFrames);
+        step.m_vCoeffStep = (fCoeff - m_fReachedCoeff) * fInvFrames;
+        step.m_vDampingStep = (d - m_fReachedDamping) * fInvFrames;
+        step.m_vHighStep = m_Weights.m_fHighD * step.m_vDampingStep;
+        step.m_vBandStep = m_Weights.m_fBandD * step.m_vDampingStep;
+        step.m_vLowStep = m_Weights.m_fLowD * step.m_vDampingStep;
+        step.m_vCoeff = m_fReachedCoeff;
+        std::swap(d, m_fReachedDamping);
+    } else {
+        m_fReachedDamping = d;
+    }
+    m_fReachedCoeff = bFM ? 0.0f : fCoeff;
     step.m_vDamping = d;
-    step.m_vCoeff = bFM ? std::max(fLimit, 0.0f) : std::max(Coefficient(m_fCutoff + m_apMod[0][k], fLimit), 0.0f);
     step.m_vHigh = m_Weights.m_fHigh + m_Weights.m_fHighD * d;
     step.m_vBand = m_Weights.m_fBand + m_Weights.m_fBandD * d;
     step.m_vLow = m_Weights.m_fLow + m_Weights.m_fLowD * d;
@@ -181,7 +211,7 @@ void CStateVarTV::ProcessNonOpt(long lStride, long lOffset)
         fLevel = m_fLevel;
     for (long lStart = 0, k = lModOffset; lStart < lFrames; lStart += lBlock, k += lModStride) {
         const long lEnd = std::min(lStart + lBlock, lFrames);
-        const TStep<float> step = Prepare(k, fLevel, bFM);
+        TStep<float> step = Prepare(k, lEnd - lStart, fLevel, bFM);
         if (bFM) {
             const float fPosition = m_fCutoff + m_apMod[0][k], fDepth = m_fFMAmount + m_apMod[4][k] * m_fFMModAmount;
             for (long i = lStart; i < lEnd; ++i) {
@@ -189,7 +219,13 @@ void CStateVarTV::ProcessNonOpt(long lStride, long lOffset)
                 pOut[i * lStride] = Update(pIn[i * lInStride], fCoeff, step, fBand, fLow, fLevel, m_lIterations);
             }
         } else {
-            for (long i = lStart; i < lEnd; ++i)
+            const bool bMoves = step.m_vCoeffStep != 0.0f || step.m_vDampingStep != 0.0f;
+            for (long i = lStart; bMoves && i < lEnd; ++i) {
+                step.Move();
+                const float fCoeff = StableCoefficient(step.m_vCoeff, step.m_vDamping);
+                pOut[i * lStride] = Update(pIn[i * lInStride], fCoeff, step, fBand, fLow, fLevel, m_lIterations);
+            }
+            for (long i = lStart; !bMoves && i < lEnd; ++i)
                 pOut[i * lStride] = Update(pIn[i * lInStride], step.m_vCoeff, step, fBand, fLow, fLevel, m_lIterations);
         }
     }
@@ -226,8 +262,11 @@ void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
     }
     for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, k += 4) {
         TStep<TFloat4> step = {};
+        const long lEnd = std::min(lStart + lBlock, lFrames);
+        bool bMoves = false;
         for (long j = 0; j < lCount; ++j) {
-            const TStep<float> lane = apNodes[j]->Prepare(k + j, vLevel[j], false);
+            const TStep<float> lane = apNodes[j]->Prepare(k + j, lEnd - lStart, vLevel[j], false);
+            bMoves |= lane.m_vCoeffStep != 0.0f || lane.m_vDampingStep != 0.0f;
             step.m_vDamping[j] = lane.m_vDamping;
             step.m_vCoeff[j] = lane.m_vCoeff;
             step.m_vHigh[j] = lane.m_vHigh;
@@ -236,15 +275,26 @@ void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
             step.m_vInput[j] = lane.m_vInput;
             step.m_vDirect[j] = lane.m_vDirect;
             step.m_vLevelStep[j] = lane.m_vLevelStep;
+            step.m_vDampingStep[j] = lane.m_vDampingStep;
+            step.m_vCoeffStep[j] = lane.m_vCoeffStep;
+            step.m_vHighStep[j] = lane.m_vHighStep;
+            step.m_vBandStep[j] = lane.m_vBandStep;
+            step.m_vLowStep[j] = lane.m_vLowStep;
         }
-        for (long i = lStart * 4; i < std::min(lStart + lBlock, lFrames) * 4; i += 4) {
-            const TFloat4 vOut = Update(Load4(pIn + i), step.m_vCoeff, step, vBand, vLow, vLevel, lIterations);
+        const auto frame = [&](long i, TFloat4 vCoeff) {
+            const TFloat4 vOut = Update(Load4(pIn + i), vCoeff, step, vBand, vLow, vLevel, lIterations);
             if (lCount == 4)
                 Store4(pOut + i, vOut);
             else
                 for (long j = 0; j < lCount; ++j)
                     pOut[i + j] = vOut[j];
+        };
+        for (long i = lStart * 4; bMoves && i < lEnd * 4; i += 4) {
+            step.Move();
+            frame(i, StableCoefficient(step.m_vCoeff, step.m_vDamping));
         }
+        for (long i = lStart * 4; !bMoves && i < lEnd * 4; i += 4)
+            frame(i, step.m_vCoeff);
     }
     for (long j = 0; j < lCount; ++j) {
         apNodes[j]->m_fBand = vBand[j];

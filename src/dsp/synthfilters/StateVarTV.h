@@ -49,14 +49,14 @@ private:
     template <class V> struct TStep;
 
     static std::shared_ptr<const TTable> TableFor(float fRate);
-    void Excite(float fBand, float fLow) { m_fBand = fBand; m_fLow = fLow; m_bFirst = true; }
+    void Excite(float fBand, float fLow) { m_fBand = fBand; m_fLow = fLow; m_fReachedCoeff = 0.0f; m_bFirst = true; }
     bool HasFM() const { return m_fFMAmount > 0.0f || (m_fFMModAmount != 0.0f && m_apMod[4] != m_pNullBuf); }
     bool IsSilentOutput() const { return !m_lUsed || !m_pOutput || m_pOutput == m_pDummyBuf; }
     bool CanShareLanes(ICGen** ppNodes, long lCount) const;
     void ProcessLanes(ICGen** ppNodes, long lCount);
     float StartLevel(long lOffset) const;
     float Coefficient(float fPosition, float fLimit) const;
-    TStep<float> Prepare(long lModIndex, float fLevel, bool bFM) const;
+    TStep<float> Prepare(long lModIndex, long lFrames, float fLevel, bool bFM);
 
     std::shared_ptr<const TTable> m_pTable;
     float* m_pInput = m_pNullBuf;
@@ -64,6 +64,7 @@ private:
     float* m_apMod[5] = { m_pNullBuf, m_pNullBuf, m_pNullBuf, m_pNullBuf, m_pNullBuf };
     long m_lIterations;
     float m_fBand = 0.0f, m_fLow = 0.0f;                // the integrators
+    float m_fReachedDamping = 0.0f, m_fReachedCoeff = 0.0f;                 // at the end of the last control block; 0: there was none
     float m_fLevel = 1.0f, m_fCurrentLevel = 1.0f;
     float m_fCutoff = 0.0f, m_fDamping = 1.0f, m_fQ = 1.0f, m_fGain = 1.0f;
     // What of the signals reaches the output; those with "D" are multiplied by the damping

@@ -76,11 +76,14 @@ TEST_CASE("Synth filter node: the mix glides, jumps after a reset and leaves sha
     CHECK(vOut[40] < 0.65f);
 }
 
-TEST_CASE("Synth filter node: neither a new type nor a new mix clicks")
+TEST_CASE("Synth filter node: no change clicks")
 {
-    const struct { TypeAndMode m_eFrom; long m_lTo; float m_fMix; } aCases[] = {
+    const struct { TypeAndMode m_eFrom; long m_lTo; float m_fMix; float m_fCutoff = 0.6f, m_fResonance = 0.3f, m_fDrive = 0.0f; } aCases[] = {
         { eType_LP2_SVF, eType_LP4_MG, 1.0f }, { eType_4poleTV_LP24dB, eType_4poleTV_LP6dB_fat, 1.0f }, { eType_BP2_Bee, eType_StateVarTV_HP, 1.0f },
-        { eType_LP10_SVF, eType_LP2_BQ, 0.5f }, { eType_LP2_Bee, eType_LP2_Bee, 0.3f }
+        { eType_LP10_SVF, eType_LP2_BQ, 0.5f }, { eType_LP2_Bee, eType_LP2_Bee, 0.3f },
+        { eType_StateVarTV_HP, eType_StateVarTV_HP, 1.0f, 0.3f }, { eType_4poleTV_LP24dB_fat, eType_4poleTV_LP24dB_fat, 1.0f, 0.9f },
+        { eType_BP2_BQ, eType_BP2_BQ, 1.0f, 0.9f }, { eType_LP4_XP, eType_LP4_XP, 1.0f, 0.6f, 0.9f }, { eType_StateVarTV_Peak, eType_StateVarTV_Peak, 1.0f, 0.6f, 0.8f },
+        { eType_Comb_PM, eType_Comb_PM, 1.0f, 0.6f, 0.6f }, { eType_StateVarTV_HP, eType_StateVarTV_HP, 1.0f, 0.6f, 0.3f, 0.8f }
     };
     for (const auto& c : aCases) {
         CAPTURE(&c - aCases);
@@ -95,6 +98,9 @@ TEST_CASE("Synth filter node: neither a new type nor a new mix clicks")
             if (b == 300) {
                 filter.SetTypeAndMode(c.m_lTo);
                 filter.SetMix(c.m_fMix);
+                filter.SetCutoff(c.m_fCutoff);
+                filter.SetResonance(c.m_fResonance);
+                filter.SetDrive(c.m_fDrive);
             }
             for (size_t i = 0; i < 64; ++i)
                 vIn[i] = 0.5f * float(std::sin(2.0 * M_PI * 220.0 / 48000.0 * double(size_t(64 * b) + i)));
