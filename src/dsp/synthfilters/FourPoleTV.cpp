@@ -109,6 +109,13 @@ static float Saturate(float fIn, float fLevel)
     return std::copysign(fLevel * fOut, v);
 }
 
+void C4poleTV::KeepStates(const float* pStates)
+{
+    const bool bSound = std::isfinite(pStates[0] + pStates[1] + pStates[2] + pStates[3] + pStates[4]);        // a damaged input doesn't stay
+    for (int s = 0; s < 5; ++s)
+        m_afStates[s] = bSound ? pStates[s] : 0.0f;
+}
+
 void C4poleTV::Process(long lStride, long lLane, ICGen** ppNodes)
 {
     if (!m_pOutput || m_pOutput == m_pDummyBuf)
@@ -206,7 +213,7 @@ void C4poleTV::ProcessFull(long lStride, long lLane)
             pOut[i * lStride] = Cascade(fDriven, fPole, fGain, afStates, afGains);
         }
     }
-    std::copy_n(afStates, 5, m_afStates);
+    KeepStates(afStates);
     m_Reached = reached;
 }
 
@@ -244,10 +251,8 @@ void C4poleTV::ProcessSimple(long lStride, long lLane)
             m_pOutput[i] = fOut;
         }
     }
-    m_afStates[0] = s0;
-    m_afStates[1] = bTwo ? s1 : 0.0f;
-    m_afStates[2] = m_afStates[3] = 0.0f;
-    m_afStates[4] = fOut;
+    const float afStates[5] = { s0, bTwo ? s1 : 0.0f, 0.0f, 0.0f, fOut };
+    KeepStates(afStates);
     m_Reached = reached;
 }
 
@@ -371,8 +376,10 @@ void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
     kKernels[lStage](&lanes);
     for (long j = 0; j < lCount; ++j) {
         C4poleTV& node = static_cast<C4poleTV&>(*ppNodes[j]);
+        float afStates[5];
         for (int s = 0; s < 5; ++s)
-            node.m_afStates[s] = lanes.m_avStates[s][j];
+            afStates[s] = lanes.m_avStates[s][j];
+        node.KeepStates(afStates);
         node.m_Reached = { lanes.m_avReached[0][j], lanes.m_avReached[1][j], lanes.m_avReached[2][j] };
     }
 }

@@ -67,6 +67,7 @@ private:
             s = f;
         m_Reached = {};
     }
+    void KeepStates(const float* pStates);              // for the next block
     bool IsConnected(int iMod) const { return m_apMod[iMod] != m_pNullBuf; }
     bool IsSimple() const { return m_lMode <= 1 && m_lMode >= 0 && m_fResonance == 0.0f && !IsConnected(1); }
     bool HasFM() const { return m_fFMAmount > 0.0f || (m_fFMModAmount != 0.0f && IsConnected(3)); }

@@ -126,6 +126,10 @@ void CMMFilter::JoinOld(bool bNewModel)
                 pOut[i] += f;
             m_afStep[c] = std::abs(f) > 1e-6f ? f : 0.0f;
         }
+        if (!std::isfinite(pOut[lFrames - 1])) {        // a damaged input doesn't stay in the model
+            std::fill_n(pOut, lFrames, 0.0f);
+            m_bResetPending = true;
+        }
         m_afLast[c] = pOut[lFrames - 1];
     }
 }

@@ -176,6 +176,15 @@ static inline V Update(V vIn, V vCoeff, const TStepV& step, V& vBand, V& vLow, V
     return step.m_vDirect * x + vLevel * (step.m_vHigh * vHigh + step.m_vBand * vBand + step.m_vLow * vLow + step.m_vInput * x);
 }
 
+void CStateVarTV::Keep(float fBand, float fLow, float fLevel)
+{
+    const bool bSound = std::isfinite(fBand + fLow);    // a damaged input doesn't stay
+    m_fBand = bSound ? fBand : 0.0f;
+    m_fLow = bSound ? fLow : 0.0f;
+    m_fCurrentLevel = fLevel;
+    m_bFirst = false;
+}
+
 void CStateVarTV::Process(long lStride, long lCount, ICGen** ppNodes)
 {
     if (!ppNodes) {
@@ -229,10 +238,7 @@ void CStateVarTV::ProcessNonOpt(long lStride, long lOffset)
                 pOut[i * lStride] = Update(pIn[i * lInStride], step.m_vCoeff, step, fBand, fLow, fLevel, m_lIterations);
         }
     }
-    m_fBand = fBand;
-    m_fLow = fLow;
-    m_fCurrentLevel = fLevel;
-    m_bFirst = false;
+    Keep(fBand, fLow, fLevel);
 }
 
 // Nodes on the same interleaved buffers, with nothing that needs a path of its own
@@ -296,12 +302,8 @@ void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
         for (long i = lStart * 4; !bMoves && i < lEnd * 4; i += 4)
             frame(i, step.m_vCoeff);
     }
-    for (long j = 0; j < lCount; ++j) {
-        apNodes[j]->m_fBand = vBand[j];
-        apNodes[j]->m_fLow = vLow[j];
-        apNodes[j]->m_fCurrentLevel = vLevel[j];
-        apNodes[j]->m_bFirst = false;
-    }
+    for (long j = 0; j < lCount; ++j)
+        apNodes[j]->Keep(vBand[j], vLow[j], vLevel[j]);
 }
 
 float SV1stOrderCoeff(float fSeconds, float fFs) { return 1.0f - std::exp(-1.0f / (fSeconds * fFs)); }

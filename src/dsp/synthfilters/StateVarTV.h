@@ -49,6 +49,7 @@ private:
     template <class V> struct TStep;
 
     static std::shared_ptr<const TTable> TableFor(float fRate);
+    void Keep(float fBand, float fLow, float fLevel);  // for the next block
     void Excite(float fBand, float fLow) { m_fBand = fBand; m_fLow = fLow; m_fReachedCoeff = 0.0f; m_bFirst = true; }
     bool HasFM() const { return m_fFMAmount > 0.0f || (m_fFMModAmount != 0.0f && m_apMod[4] != m_pNullBuf); }
     bool IsSilentOutput() const { return !m_lUsed || !m_pOutput || m_pOutput == m_pDummyBuf; }

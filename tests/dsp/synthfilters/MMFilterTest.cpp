@@ -136,6 +136,26 @@ TEST_CASE("Synth filter node: the bound on the resonance leaves the model's own 
     CHECK(aOut[0] == aOut[1]);
 }
 
+TEST_CASE("Synth filter node: a damaged input doesn't stay in any type")
+{
+    for (long lType = 0; lType < kNumTypeAndModes; ++lType) {
+        CAPTURE(lType);
+        CProcData data(64, 48000.0f, 32L);
+        CMMFilter filter(data, 1, 20.0f, 20000.0f, false, false, nullptr, 0.0f, 0.0f, 0, TypeAndMode(lType));
+        std::vector<float> vIn(64), vOut(64);
+        filter.SetInput(0, vIn.data());
+        filter.SetOutput(0, vOut.data());
+        filter.SetCutoff(0.6f);
+        for (long b = 0; b < 100; ++b) {
+            for (size_t i = 0; i < 64; ++i)
+                vIn[i] = b == 10 && i == 5 ? NAN : 0.3f * float(std::sin(0.05 * double(size_t(64 * b) + i)));
+            data.BeginBlock(64);
+            filter.Process();
+        }
+        CHECK(Peak(vOut) < 10.0f);
+    }
+}
+
 TEST_CASE("Synth filter node: types may change while it runs")
 {
     CProcData data(64, 44100.0f, 32L);
