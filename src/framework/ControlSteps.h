@@ -27,13 +27,3 @@ inline float WeightOfTime(const CProcData& procData, float fMilliseconds)
 {
     return fMilliseconds > 0.0f ? 1.0f - std::exp(-2300.0f / (procData.m_fFs * procData.m_fInvControlRate * fMilliseconds)) : 1.0f;
 }
-
-// A group call runs its other nodes first and then this one in lane 0. Answers this node's offset.
-inline long RunGroup(long lStride, long lOffset, ICGen** ppNodes)
-{
-    if (!ppNodes)
-        return lOffset;
-    for (long i = 1; i < lOffset; ++i)
-        ppNodes[i]->Process(lStride, i, nullptr);
-    return 0;
-}

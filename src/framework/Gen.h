@@ -55,3 +55,14 @@ public:
     float* const m_pDummyBuf;                           // stands in for a missing output; the context's own
     long m_lUsed = 1;
 };
+
+// A group call runs its other nodes first, each lRow floats behind the one before, and then this one in lane 0. Answers this
+// node's offset.
+inline long RunGroup(long lStride, long lOffset, ICGen** ppNodes, long lRow = 1)
+{
+    if (!ppNodes)
+        return lOffset;
+    for (long i = 1; i < lOffset; ++i)
+        ppNodes[i]->Process(lStride, i * lRow, nullptr);
+    return 0;
+}

@@ -103,11 +103,7 @@ void CFIRFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
     if (!m_lUsed || m_lNumInputs < 1 || m_lNumOutputs < 1 || m_vSlots.empty())
         return;
     PickUp();
-    if (ppNodes) {
-        for (long i = 1; i < lOffset; ++i)
-            ppNodes[i]->Process(lStride, i, nullptr);
-        lOffset = 0;
-    }
+    lOffset = RunGroup(lStride, lOffset, ppNodes);
     const long lFrames = m_pProcData.m_lFrames;
     for (long lDone = 0, lPiece; lDone < lFrames; lDone += lPiece) {
         lPiece = std::min(lFrames - lDone, kFIRSegment - m_lPos);

@@ -192,11 +192,7 @@ void CBQFilter::Run(const TSection& from, long lFrom, long lTo, long lStride, lo
 void CBQFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
 {
     const long lFrames = m_pProcData.m_lFrames;
-    if (ppNodes) {
-        for (long i = 1; i < lOffset; ++i)
-            ppNodes[i]->Process(lStride, lStride == 1 ? i * lFrames : i, nullptr);
-        lOffset = 0;
-    }
+    lOffset = RunGroup(lStride, lOffset, ppNodes, lStride == 1 ? lFrames : 1);
     bool bReset = m_bReset;
     m_bReset = false;
     if (!m_lUsed || lFrames <= 0)

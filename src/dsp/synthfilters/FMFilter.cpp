@@ -53,11 +53,7 @@ float CFMFilter::Level(long c, long lFrom, long lFrames, long lStride)
 void CFMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    if (ppNodes) {
-        for (long i = 1; i < lOffset; ++i)
-            ppNodes[i]->Process(lStride, i * (lStride == 1 ? lFrames : 1), nullptr);
-        lOffset = 0;
-    }
+    lOffset = RunGroup(lStride, lOffset, ppNodes, lStride == 1 ? lFrames : 1);
     bool bReset = std::exchange(m_bReset, false);
     if (!GetUsed())
         return;

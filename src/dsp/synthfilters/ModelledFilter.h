@@ -58,11 +58,7 @@ public:
     void Process(long lStride, long lOffset, ICGen** ppNodes) override
     {
         const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-        if (ppNodes) {
-            for (long i = 1; i < lOffset; ++i)
-                ppNodes[i]->Process(lStride, lStride == 1 ? i * lFrames : i, nullptr);
-            lOffset = 0;
-        }
+        lOffset = RunGroup(lStride, lOffset, ppNodes, lStride == 1 ? lFrames : 1);
         bool bReset = m_bReset;
         m_bReset = false;
         if (!m_lUsed)

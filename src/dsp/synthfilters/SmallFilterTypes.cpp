@@ -31,11 +31,7 @@ public:
     void Process() override { for (CBQFilter& s : m_aSections) s.Process(); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override
     {
-        if (ppNodes) {
-            for (long i = 1; i < lOffset; ++i)
-                ppNodes[i]->Process(lStride, lStride == 1 ? i * m_pProcData.m_lFrames : i, nullptr);
-            lOffset = 0;
-        }
+        lOffset = RunGroup(lStride, lOffset, ppNodes, lStride == 1 ? m_pProcData.m_lFrames : 1);
         for (CBQFilter& s : m_aSections)
             s.Process(lStride, lOffset, nullptr);
     }

@@ -146,11 +146,7 @@ void CWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
     if (!GetUsed())
         return;
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize, lChannels = m_lChannels;
-    if (ppNodes) {
-        for (long i = 1; i < lOffset; ++i)
-            ppNodes[i]->Process(lStride, i * (lStride == 1 ? lFrames : 1), nullptr);
-        lOffset = 0;
-    }
+    lOffset = RunGroup(lStride, lOffset, ppNodes, lStride == 1 ? lFrames : 1);
     if (lFrames < 1)
         return;
     const eWSType eType = m_eType;

@@ -67,11 +67,7 @@ private:
 void CMMQuasarWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    if (ppNodes) {
-        for (long i = 1; i < lOffset; ++i)
-            ppNodes[i]->Process(lStride, i * (lStride == 1 ? lFrames : 1), nullptr);
-        lOffset = 0;
-    }
+    lOffset = RunGroup(lStride, lOffset, ppNodes, lStride == 1 ? lFrames : 1);
     if (!GetUsed())
         return;
     const auto Modulated = [&](int i, float f, float fMost, long lMod) { return m_pfMod[i] ? std::clamp(f + m_pfMod[i][lMod], 0.0f, fMost) : f; };

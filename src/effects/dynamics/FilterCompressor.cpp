@@ -84,9 +84,7 @@ public:
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override
     {
-        if (ppNodes)
-            for (long i = 1; i < lOffset; ++i)
-                ppNodes[i]->Process(lStride, lStride == 1 ? i * m_pProcData.m_lFrames : i, nullptr);
+        RunGroup(lStride, lOffset, ppNodes, lStride == 1 ? m_pProcData.m_lFrames : 1);
         if (!GetUsed())
             return;
         if (m_bReset)

@@ -46,9 +46,7 @@ void CZestCompressor::OnReset()
 
 void CZestCompressor::OnProcess(long lStride, long lOffset, ICGen** ppNodes)
 {
-    if (ppNodes)
-        for (long i = 1; i < lOffset; ++i)
-            ppNodes[i]->Process(lStride, i, nullptr);
+    RunGroup(lStride, lOffset, ppNodes);
     const bool bFirst = m_bFirst.Take();
     const long lMode = m_lMode;
     for (long b = 0; b < m_pProcData.m_lNumSubBlocks; ++b) {

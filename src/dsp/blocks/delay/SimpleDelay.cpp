@@ -109,12 +109,7 @@ void CSimpleDelay::Process(long lStride, long lCount, ICGen** ppNodes)
 {
     if (!GetUsed())
         return;
-    long lOffset = lCount;
-    if (ppNodes) {
-        for (long i = 1; i < lCount; ++i)
-            ppNodes[i]->Process(lStride, i, nullptr);
-        lOffset = 0;
-    }
+    const long lOffset = RunGroup(lStride, lCount, ppNodes);
     const long lFrames = m_pProcData.m_lFrames, lDelay = m_lDelay;
     if (m_bPeakMode) {
         for (TChannel& c : m_vChannels)

@@ -463,14 +463,9 @@ void CMixer::Process(long lStride, long lCount, ICGen** ppNodes)
     if (!GetUsed())
         return;
     const long lFrames = m_pProcData.m_lFrames;
-    long lOffset = lCount;
-    if (ppNodes) {
-        if (lFrames > 0 && IsLaneGroup(lStride, lCount, ppNodes))
-            return ProcessLanes(lCount, ppNodes);
-        for (long i = 1; i < lCount; ++i)
-            ppNodes[i]->Process(lStride, i, nullptr);
-        lOffset = 0;
-    }
+    if (ppNodes && lFrames > 0 && IsLaneGroup(lStride, lCount, ppNodes))
+        return ProcessLanes(lCount, ppNodes);
+    const long lOffset = RunGroup(lStride, lCount, ppNodes);
     if (lFrames < 1)
         return;
     if (!m_bSounding && std::none_of(m_vInputs.begin(), m_vInputs.end(), [](const TInput& in) { return in.m_bActive.Get(); })) {

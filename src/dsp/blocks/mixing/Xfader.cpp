@@ -39,12 +39,7 @@ void CXfader::Process(long lStride, long lCount, ICGen** ppNodes)
 {
     if (!GetUsed())
         return;
-    long lOffset = lCount;
-    if (ppNodes) {
-        for (long i = 1; i < lCount; ++i)
-            ppNodes[i]->Process(lStride, i, nullptr);
-        lOffset = 0;
-    }
+    const long lOffset = RunGroup(lStride, lCount, ppNodes);
     const float *pA = m_apIn[0] + lOffset, *pB = m_apIn[1] + lOffset, *pPos = m_pPosition + lOffset;
     float* pOut = m_pOutput + lOffset;
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize, lMode = m_lMode;
