@@ -8,6 +8,7 @@ CClipComp::CClipComp(CProcData& procData, long lChannels, long lMaxFrames, bool 
       m_Clip(procData.m_fFs, lChannels, lMaxFrames, bLowOversampling), m_Compressor(procData.m_fFs, 0, lChannels, nullptr, lMaxFrames, false)
 {
     SetGain(15.0f);
+    m_Compressor.m_bMetersShown = false;
     m_Compressor.SetType(-1, CCompressor::eLP);
     static constexpr float kStart[] = { -20.5f, 3.1f, 0.0f, 18.0f, 140.0f, 0.5f, 3.0f, 1.0f, 1.0f, 1.0f, 0.0f };
     for (long i = 0; i < long(std::size(kStart)); ++i)

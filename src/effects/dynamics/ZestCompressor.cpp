@@ -16,6 +16,7 @@ CZestCompressor::CZestCompressor(CProcData& procData, long lChannels, float** pp
         m_Compressor.Coefficients(-1, lParam, fValue);
     m_Compressor.SetType(-1, CCompressor::eLP);
     m_Compressor.m_bExternalSideChainOff = true;
+    m_Compressor.m_bMetersShown = false;
 }
 
 void CZestCompressor::SetMode(long lMode)

@@ -117,6 +117,7 @@ TEST_CASE("auto gain comes together with the reduction that it makes up for")
                 pFX->SetType(0, CCompressor::eCompType(kTypes[(i + 1) % std::size(kTypes)]));
             else
                 pFX->Coefficients(-1, change.m_lParam, change.m_fTo);
+            pFX->Coefficients(-1, Param::kAutoGainPointDb, 0.0f);           // as a loaded setting does
             const TSound after = Run(*pFX, { vIn, vIn }, { 64 });
             for (size_t c = 0; c < 2; ++c)
                 CHECK(Peak(after[c]) < 1.1f * std::max(Peak(before[c], 90000), Peak(after[c], 90000)));

@@ -37,10 +37,10 @@ void CCompressorBase::SetClipMode(long lMode)
 
 void CCompressorBase::SetAutoGainPoint(float fDB)
 {
-    m_bAutoGain = fDB <= 0.0f;
-    if (m_bAutoGain)
-        m_fAutoGainPoint = GainFromDb(fDB);
-    m_bNewAutoGainPoint = true;
+    const bool bOn = fDB <= 0.0f;
+    const float fPoint = bOn ? GainFromDb(fDB) : m_fAutoGainPoint.Get();
+    if (m_bAutoGain.Exchange(bOn) != bOn || m_fAutoGainPoint.Exchange(fPoint) != fPoint)
+        m_bNewAutoGainPoint = true;
     CalcAutoGain();
 }
 
