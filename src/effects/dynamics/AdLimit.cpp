@@ -244,24 +244,41 @@ void CAdLimit::Post(long lEnd)
 {
     if (!m_pSyncValues || m_vChannels.empty())
         return;
-    TChannel &left = m_vChannels.front(), &right = m_vChannels.back();
-    const bool bStereo = m_vChannels.size() == 2;
-    const float fIn = left.m_pInputMeter->GetAndResetPeak() + m_fGaindB, fOut = left.m_pOutputMeter->GetAndResetPeak();
+    const auto take = [](CLevelMeter& meter, float fGaindB, TShared<float>& fHighest) {
+        const float f = std::max(meter.GetAndResetPeak() + fGaindB, -400.0f);
+        fHighest = std::max(f, float(fHighest));
+        return f;
+    };
     const long lOut = lEnd - GetProcessDelay();
-    m_pSyncValues->Post(kInputLeft, fIn, lEnd);
-    m_pSyncValues->Post(kInputRight, bStereo ? right.m_pInputMeter->GetAndResetPeak() + m_fGaindB : fIn, lEnd);
-    m_pSyncValues->Post(kOutputLeft, fOut, lOut);
-    m_pSyncValues->Post(kOutputRight, bStereo ? right.m_pOutputMeter->GetAndResetPeak() : fOut, lOut);
-    m_pSyncValues->Post(kPeak, PeakTodB(std::max(float(left.m_fShownPeak), float(right.m_fShownPeak))), lEnd);
+    float fIn = 0.0f, fOut = 0.0f;
+    for (unsigned c = 0; c < 2; ++c) {
+        if (c < m_vChannels.size()) {                   // mono shows on both sides
+            fIn = take(*m_vChannels[c].m_pInputMeter, m_fGaindB, m_vChannels[c].m_fInputLevel);
+            fOut = take(*m_vChannels[c].m_pOutputMeter, 0.0f, m_vChannels[c].m_fOutputLevel);
+        }
+        m_pSyncValues->Post(kInputLeft + c, fIn, lEnd);
+        m_pSyncValues->Post(kOutputLeft + c, fOut, lOut);
+    }
+    m_pSyncValues->Post(kPeak, GetShownPeak(), lEnd);
+}
+
+float CAdLimit::GetShownPeak() const
+{
+    float fPeak = 0.0f;
+    for (TChannel const& channel : m_vChannels)
+        fPeak = std::max(fPeak, float(channel.m_fShownPeak));
+    return PeakTodB(fPeak);
 }
 
 CAdLimit::TLevels const* CAdLimit::GetLevelsForUI()
 {
-    for (size_t c = 0; c < size_t(kMaxChannels); ++c) {
-        const bool bThere = c < m_vChannels.size();
-        m_Levels.m_aInput[c] = bThere ? m_vChannels[c].m_pInputMeter->GetPeak() + m_fGaindB : kNoLevel;
-        m_Levels.m_aOutput[c] = bThere ? m_vChannels[c].m_pOutputMeter->GetPeak() : kNoLevel;
-        m_Levels.m_aPeak[c] = PeakTodB(bThere ? float(m_vChannels[c].m_fShownPeak) : 0.0f);
+    for (size_t c = 0; c < m_vChannels.size(); ++c) {
+        TChannel& channel = m_vChannels[c];
+        if (const float f = channel.m_fInputLevel.Exchange(kNoLevel); f != kNoLevel)        // else no block came between
+            m_Levels.m_aInput[c] = f;
+        if (const float f = channel.m_fOutputLevel.Exchange(kNoLevel); f != kNoLevel)
+            m_Levels.m_aOutput[c] = f;
+        m_Levels.m_aPeak[c] = PeakTodB(channel.m_fShownPeak);
     }
     m_Levels.m_fSecondsAgo = float(SecondsSinceProcess());
     m_Levels.m_fOptimalOffset = GetOptimalOffset();

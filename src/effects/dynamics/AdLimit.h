@@ -13,7 +13,8 @@ public:
     enum EMeter : unsigned { kInputLeft = 0, kInputRight = 1, kOutputLeft = 16, kOutputRight = 17, kPeak = 32 };
     struct TLevels
     {
-        float m_aInput[2], m_aOutput[2], m_aPeak[2];    // dB
+        float m_aInput[2] = { kNoLevel, kNoLevel }, m_aOutput[2] = { kNoLevel, kNoLevel };                  // dB, the highest since the last call
+        float m_aPeak[2] = { kNoLevel, kNoLevel };
         float m_fSecondsAgo, m_fOptimalOffset;          // since the last block; the look-ahead in seconds that knows all half-waves
         unsigned long m_uValid;
     };
@@ -32,7 +33,8 @@ public:
     void SetMetersActive(bool bActive) { m_bMetersActive = bActive; }
     long RegionGate() { return GetProcessDelay(); }
     float GetOptimalOffset() const { return float(m_lLongestHalfWave) / m_fFs + 0.001f; }
-    TLevels const* GetLevelsForUI();                    // main thread
+    float GetShownPeak() const;                         // dB above full scale of the last half-waves
+    TLevels const* GetLevelsForUI();                    // main thread, for one editor
 
     CSyncValues const* m_pSyncValues = nullptr;
 
@@ -47,7 +49,7 @@ private:
         float m_fPeak = 0.0f, m_fLast = 0.0f;           // of the half-wave at hand; the last sample
         long m_lAge = 0;                                // frames since it began
         float m_fBlockPeak = 0.0f;
-        TShared<float> m_fShownPeak{0.0f};
+        TShared<float> m_fShownPeak{0.0f}, m_fInputLevel{kNoLevel}, m_fOutputLevel{kNoLevel};               // dB; none since the editor took them
         std::unique_ptr<CLimiter> m_pTruePeak;
         std::unique_ptr<CLevelMeter> m_pInputMeter, m_pOutputMeter;
     };

@@ -108,10 +108,9 @@ public:
 
     void TimedIdle() override
     {
-        CAdLimit::TLevels const& levels = *m_pFX->GetLevelsForUI();
-        const float fPeak = levels.m_fSecondsAgo > 1.0f ? 0.0f : std::max(levels.m_aPeak[0], levels.m_aPeak[1]);
+        const float fPeak = m_pFX->SecondsSinceProcess() > 1.0 ? 0.0f : m_pFX->GetShownPeak();
         GetController(kGainReduction)->SetValue(fPeak, 23, nullptr, -1, kSourceLibrary);
-        const float fOptimal = 1000.0f * levels.m_fOptimalOffset + (CtrlValue(kTruePeak) != 0.0f ? 10.0f : 0.0f);
+        const float fOptimal = 1000.0f * m_pFX->GetOptimalOffset() + (CtrlValue(kTruePeak) != 0.0f ? 10.0f : 0.0f);
         GetController(kOptimalLookahead)->SetValue(std::clamp(fOptimal, 20.0f, 200.0f), 7, nullptr, -1, kSourceLibrary);
     }
 

@@ -30,8 +30,12 @@ public:
                 Follow(lIndex);
             Redraw(kDetectorCurve);
             break;
-        case kEQType: case kEQFreq: case kEQQ:
-            Forward(lIndex == kEQType ? CDynEQ::kTargetType : lIndex == kEQFreq ? CDynEQ::kTargetFreq : CDynEQ::kTargetQ, lIndex);
+        case kEQType:                                   // comes on the audio thread while the output is muted
+            Forward(CDynEQ::kTargetType, lIndex);
+            m_bNewType = true;
+            break;
+        case kEQFreq: case kEQQ:
+            Forward(lIndex == kEQFreq ? CDynEQ::kTargetFreq : CDynEQ::kTargetQ, lIndex);
             PreviewGain();
             break;
         case kCouple:
@@ -48,6 +52,8 @@ public:
     {
         if (!m_pFX)
             return;
+        if (m_bNewType.Exchange(false))
+            return PreviewGain();
         const float fGain = m_pFX->GetCurrentTargetEQGaindB(0);
         if ((m_bTouched || m_fPreviewGain == 0.0f) && m_fShownGain == fGain)
             return;
@@ -66,6 +72,7 @@ private:
     }
 
     float m_fShownGain = 0.0f;
+    TShared<bool> m_bNewType{false};
 };
 
 static constexpr TParamEntry kDetectTypes[] = { { "LowPass" }, { "BandPass" }, { "HighPass" }, { "Flat" } };

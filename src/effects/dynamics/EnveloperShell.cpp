@@ -37,6 +37,11 @@ public:
                             CtrlValue(kLookahead), CtrlValue(kOutLevel), GetSampleRate());
         SetRegionGate(m_pFX->RegionGate());
     }
+    void ControlChange(long lIndex) override
+    {
+        if (lIndex == kLookahead)
+            SetProcessDelayChanged();
+    }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override
     {

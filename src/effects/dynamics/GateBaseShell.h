@@ -20,6 +20,8 @@ public:
     {
         if (m_pFX && GetController(int(lIndex))->m_bSoftMute)
             ControllerChange(nullptr);
+        if (const long lDelay = GetProcessDelay(); m_lReportedDelay.Exchange(lDelay) != lDelay)
+            SetProcessDelayChanged();
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
@@ -32,4 +34,7 @@ protected:
     virtual void UpdateGate(CNoisegateFX& gate) = 0;
 
     std::unique_ptr<CNoisegateFX> m_pFX;
+
+private:
+    TShared<long> m_lReportedDelay{0};
 };

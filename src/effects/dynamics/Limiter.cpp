@@ -254,13 +254,14 @@ void CLimiter::Process()
     if (m_bPeaksAreTrue != bTruePeak)
         AlignPeaks(bTruePeak);
     for (TChannel& channel : m_vChannels) {
-        float fPeak;
+        const float* pPeaks = channel.m_pNew;
         if (bTruePeak) {
-            m_TruePeak.Process(channel.m_pNew, m_pNewPeaks, lFrames);
-            fPeak = Vec::MaxValue(m_pNewPeaks, Vec::TLen(lFrames));
-        } else {
-            fPeak = RaisePeaks(channel.m_pNew, m_pNewPeaks, lFrames);
+            float* pOwn = m_Gains.data();
+            Vec::Clear(pOwn, Vec::TLen(lFrames));
+            m_TruePeak.Process(channel.m_pNew, pOwn, lFrames);
+            pPeaks = pOwn;
         }
+        const float fPeak = RaisePeaks(pPeaks, m_pNewPeaks, lFrames);
         if (fPeak > channel.m_fPeak)
             channel.m_fPeak = fPeak;
     }

@@ -37,8 +37,13 @@ long CLimiterFX::OnProcess(TProcessInfo* pInfo)
         m_Limiter.SetInput(c, pInfo->m_ppInputs[c]);
         m_Limiter.SetOutput(c, pInfo->m_ppOutputs[c]);
     }
+    const bool bMeters = m_bMetersActive;
+    if (bMeters && !m_bMetered)
+        for (long c = 0; c < m_lNumInputs; ++c)
+            GetInputLevel_dB(int(c));                   // what was loud while nobody looked
+    m_bMetered = bMeters;
     m_Limiter.Process();
-    if (m_bMetersActive) {
+    if (bMeters) {
         for (long c = 0; c < m_lNumInputs; ++c) {
             m_vMeters[size_t(c)]->SetInput(0, pInfo->m_ppOutputs[c]);
             m_vMeters[size_t(c)]->Process();

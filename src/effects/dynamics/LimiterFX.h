@@ -35,5 +35,6 @@ private:
     CLimiter m_Limiter;
     std::vector<std::unique_ptr<CLevelMeter>> m_vMeters;                    // of the outputs
     TShared<bool> m_bMetersActive{false};
+    bool m_bMetered = false;                            // in the last block
     const bool m_bMobile;
 };

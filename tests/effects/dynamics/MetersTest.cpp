@@ -16,6 +16,7 @@ TEST_CASE("Meters of the dynamics plug-ins while an editor is open")
     const struct { char m_aWhat[40]; CPlugInShell* (*m_pfnMake)(); int m_iParam; float m_fValue; long m_lIndex, m_lChannel; double m_dShown; } aCases[] = {
         { "limiter, input after the gain", NewInstanceCLimiterShell,   1, 12,  0, 0, 6.0 },
         { "limiter, right input",          NewInstanceCLimiterShell,   1, 12,  0, 1, 0.0 },
+        { "limiter, right, true peaks",    NewInstanceCLimiterShell,   7, 1,   0, 1, -12.0 },
         { "limiter, output",               NewInstanceCLimiterShell,   1, 12,  1, 0, 0.0 },
         { "limiter, reduction",            NewInstanceCLimiterShell,   1, 12,  2, 0, 6.0 },
         { "adaptive limiter, input",       NewInstanceCAdLimitShell,   2, 12,  0, 0, 6.0 },
@@ -26,6 +27,7 @@ TEST_CASE("Meters of the dynamics plug-ins while an editor is open")
         { "de-esser, nothing to do",       NewInstanceCDeEsserShell,   2, 0,   0, 0, 0.0 },
         { "dynamic EQ, gain",              NewInstanceCDynEQShell,     5, -30, 1, 0, -12.0 },
         { "expander, input",               NewInstanceCExpanderShell,  1, 0,   0, 1, -12.0 },
+        { "expander, expansion",           NewInstanceCExpanderShell,  1, -50, 2, 0, 6.8 },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
@@ -50,4 +52,43 @@ TEST_CASE("Meters of the dynamics plug-ins while an editor is open")
         CHECK(std::abs(dShown - c.m_dShown) < 0.3);
         plugIn->DisconnectUser(llUser);
     }
+}
+
+// What an editor of the adaptive limiter was last told
+struct TLevelEditor : VXPlugInUser
+{
+    void PropertyChanged(void const* pID, void const* pValue) override
+    {
+        const long lMain = VXPropertyIDCpp(pID).GetMainID();
+        if (lMain >= 1000 && lMain < 1004)
+            m_afLevel[lMain - 1000] = float(DoubleFromKolxNumber(pValue));
+        m_bInputOver = m_bInputOver || (lMain == 1008 && pValue == kKolxTrue);
+        if (lMain == 1012)
+            m_sInputPeak = KolxCast<__KolxString>(pValue)->Text();
+    }
+    float m_afLevel[4] = {};
+    bool m_bInputOver = false;
+    std::string m_sInputPeak;
+};
+
+TEST_CASE("Adaptive limiter: the editor sees the highest levels between two looks")
+{
+    CTestPlugIn plugIn(NewInstanceCAdLimitShell());
+    TLevelEditor editor;
+    const long long llUser = plugIn->ConnectUser(&editor, true);
+    for (int i = 0; i < 20; ++i) {                      // one short peak, then quiet sound
+        std::fill(plugIn.m_vIn[0].begin(), plugIn.m_vIn[0].end(), i == 4 ? 1.0f : 0.1f);
+        plugIn.Run(512);
+    }
+    const KolxReleaseScope scope;
+    plugIn->UserIdle();
+    CHECK(editor.m_afLevel[0] == doctest::Approx(3.0f).epsilon(0.01));      // with the gain of 3 dB
+    CHECK(editor.m_afLevel[1] <= -100.0f);
+    CHECK(editor.m_afLevel[2] > -20.0f);
+    CHECK(editor.m_bInputOver);
+    CHECK(editor.m_sInputPeak == "3.0 dB");
+    plugIn.Run(512);
+    plugIn->UserIdle();
+    CHECK(editor.m_afLevel[0] == doctest::Approx(-17.0f).epsilon(0.01));
+    plugIn->DisconnectUser(llUser);
 }
