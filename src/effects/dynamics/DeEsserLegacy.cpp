@@ -7,16 +7,15 @@ static constexpr long kStep = 16;                       // frames between which 
 static constexpr float kOnAbove = 1.4f, kOffBelow = 1.0f / 1.4f;            // of the whole signal's level
 
 CDeEsserLegacy::CDeEsserLegacy(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames)
-    : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames), m_fRelease(SmoothingWeight(160.0f, fFs)), m_fGlide(SmoothingWeight(10.0f, fFs / float(kStep)))
+    : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames), m_fRelease(SmoothingWeight(160.0f, fFs)), m_fGlide(SmoothingWeight(30.0f, fFs / float(kStep)))
 {
     Reset();
 }
 
 static CDeEsserLegacy::TBand DesignBand(float fHz, float fWidth, float fFs)
 {
-    const double x = M_PI * std::clamp(double(fHz), 20.0, std::min(20000.0, 0.49 * fFs)) / fFs, k = 1.0 / std::tan(x), q = 1.2 * fWidth * x * k;
-    const double a0 = k * k + k / q + 1.0, g = k / q / a0;
-    return { float(g), float((2.0 - 2.0 * k * k) / a0), float(1.0 - 2.0 * g) };
+    const double x = M_PI * std::clamp(double(fHz), 20.0, std::min(20000.0, 0.49 * fFs)) / fFs, t = std::tan(x);
+    return { float(t), float(t / (1.2 * fWidth * x)) };
 }
 
 CDeEsserLegacy::TDesign CDeEsserLegacy::Design(TValues const& v, float fFs)
@@ -40,10 +39,9 @@ long CDeEsserLegacy::Coefficients(TValues const& v, float fFs)
     clamp(v.m_fDetectorHz, 20.0f, 20000.0f);
     const TDesign design = Design(v, fFs);
     const TBand &d = design.m_Detector, &s = design.m_Suppressor;
-    const float fDetector = design.m_fSensitivity * d.m_fGain * d.m_fGain, fSuppressor = design.m_fDepth * s.m_fGain * s.m_fGain;
-    m_Target.m_vGain = TFloat4{ fDetector, fDetector, fSuppressor, fSuppressor };
-    m_Target.m_vA1 = TFloat4{ d.m_fA1, d.m_fA1, s.m_fA1, s.m_fA1 };
-    m_Target.m_vA2 = TFloat4{ d.m_fA2, d.m_fA2, s.m_fA2, s.m_fA2 };
+    m_Target.m_vScale = TFloat4{ design.m_fSensitivity, design.m_fSensitivity, design.m_fDepth, design.m_fDepth };
+    m_Target.m_vTan = TFloat4{ d.m_fTan, d.m_fTan, s.m_fTan, s.m_fTan };
+    m_Target.m_vDamping = TFloat4{ d.m_fDamping, d.m_fDamping, s.m_fDamping, s.m_fDamping };
     m_vThreshold = Splat4(kOnAbove);
     m_fInvSensitivity = 1.0f / design.m_fSensitivity;
     m_fSmoothing = SmoothingWeight(clamp(v.m_fSmoothing, 0.0f, 50.0f), fFs);
@@ -75,17 +73,19 @@ long CDeEsserLegacy::OnProcess(TProcessInfo* pInfo)
     TStage first = m_First, second = m_Second;
     TFloat4 vEnvelope = m_vEnvelope, vThreshold = m_vThreshold, vCut = m_vCut;
     for (long lFrom = 0; lFrom < pInfo->m_lFrames; lFrom += kStep) {
-        m_Now.m_vGain += m_fGlide * (m_Target.m_vGain - m_Now.m_vGain);
-        m_Now.m_vA1 += m_fGlide * (m_Target.m_vA1 - m_Now.m_vA1);
-        m_Now.m_vA2 += m_fGlide * (m_Target.m_vA2 - m_Now.m_vA2);
+        m_Now.m_vScale += m_fGlide * (m_Target.m_vScale - m_Now.m_vScale);
+        m_Now.m_vTan += m_fGlide * (m_Target.m_vTan - m_Now.m_vTan);
+        m_Now.m_vDamping += m_fGlide * (m_Target.m_vDamping - m_Now.m_vDamping);
         const TCoeffs c = m_Now;
+        const TFloat4 v1 = vOne / (vOne + c.m_vTan * (c.m_vTan + c.m_vDamping)), v2 = c.m_vTan * v1, v3 = c.m_vTan * v2;
+        const auto pass = [&](TStage& stage, TFloat4 x) {
+            const TFloat4 vRest = x - stage.m_v2, vBand = v1 * stage.m_v1 + v2 * vRest, vLow = stage.m_v2 + v2 * stage.m_v1 + v3 * vRest;
+            stage = { 2.0f * vBand - stage.m_v1, 2.0f * vLow - stage.m_v2 };
+            return c.m_vDamping * vBand;
+        };
         for (long i = lFrom; i < std::min(lFrom + kStep, long(pInfo->m_lFrames)); ++i) {
             const TFloat4 x = { pL[i], pR[i], pL[i], pR[i] };
-            const TFloat4 y1 = c.m_vGain * x - c.m_vA1 * first.m_v1 - c.m_vA2 * first.m_v2;
-            const TFloat4 y2 = y1 - first.m_v2 - c.m_vA1 * second.m_v1 - c.m_vA2 * second.m_v2;
-            const TFloat4 vBands = y2 - second.m_v2;
-            first = { y1, first.m_v1 };
-            second = { y2, second.m_v1 };
+            const TFloat4 vBands = c.m_vScale * pass(second, pass(first, x));
 
             // Lanes: both inputs, both detectors
             const TFloat4 vLevel = Abs4(__builtin_shufflevector(x, vBands, 0, 1, 4, 5)), vFalling = vEnvelope + vRelease * (vLevel - vEnvelope);
@@ -119,7 +119,6 @@ long CDeEsserLegacy::OnProcess(TProcessInfo* pInfo)
 float CDeEsserLegacy::GetResponse(TDesign const& design, bool bSuppressor, float fAngle)
 {
     const TBand& band = bSuppressor ? design.m_Suppressor : design.m_Detector;
-    const std::complex<double> z1 = std::polar(1.0, -double(fAngle)), z2 = z1 * z1;
-    const std::complex<double> h = double(band.m_fGain) * (1.0 - z2) / (1.0 + double(band.m_fA1) * z1 + double(band.m_fA2) * z2);
+    const std::complex<double> s(0.0, std::tan(0.5 * double(fAngle)) / band.m_fTan), h = double(band.m_fDamping) * s / (s * s + double(band.m_fDamping) * s + 1.0);
     return 20.0f * float(std::log10(std::max(std::abs(bSuppressor ? 1.0 + double(design.m_fDepth) * h : h), 1e-10)));
 }

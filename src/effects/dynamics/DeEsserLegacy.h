@@ -9,7 +9,7 @@ public:
     enum EMonitor : int { kOff, kDetector, kSuppressor, kSensitivity };
     struct TValues { float m_fSuppression, m_fSensitivity, m_fSuppressorHz, m_fDetectorHz, m_fSmoothing, m_fMonitor; };     // dB, %, Hz, Hz, ms
     // A band pass of second order with 0 dB at its centre; each filter is two of them in series
-    struct TBand { float m_fGain, m_fA1, m_fA2; };
+    struct TBand { float m_fTan, m_fDamping; };         // of half the centre's angle per sample; 1 / Q
     struct TDesign { TBand m_Detector, m_Suppressor; float m_fDepth, m_fSensitivity; };                     // depth: -1 takes everything
 
     CDeEsserLegacy(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
@@ -25,8 +25,8 @@ public:
 
 private:
     // Lanes: detector left and right, suppressor left and right
-    struct TCoeffs { TFloat4 m_vGain, m_vA1, m_vA2; };
-    struct TStage { TFloat4 m_v1 = {}, m_v2 = {}; };    // the last two outputs
+    struct TCoeffs { TFloat4 m_vScale, m_vTan, m_vDamping; };
+    struct TStage { TFloat4 m_v1 = {}, m_v2 = {}; };    // of a state-variable filter, which bears any movement
 
     TCoeffs m_Target{}, m_Now{};
     TStage m_First, m_Second;

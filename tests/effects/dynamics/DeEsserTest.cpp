@@ -61,3 +61,14 @@ TEST_CASE("Older de-esser: cuts where told while the band stands out, each chann
     CHECK(CDeEsserLegacy::GetResponse(design, true, fAngle) == doctest::Approx(-20.0f).epsilon(0.01));
     CHECK(std::abs(CDeEsserLegacy::GetResponse(design, false, fAngle)) < 0.01f);
 }
+
+TEST_CASE("Older de-esser: a cut that moves stays a cut")
+{
+    CDeEsserLegacy fx(48000.0f, 1, 1, nullptr, 512);
+    fx.Coefficients({ -10, 50, 100, 6000, 10, CDeEsserLegacy::kSuppressor }, 48000.0f);
+    fx.Reset();
+    const std::vector<float> v = Sine(48000, 500.0f, 0.5f);
+    Run(fx, { v });
+    fx.Coefficients({ -10, 50, 8000, 6000, 10, CDeEsserLegacy::kSuppressor }, 48000.0f);
+    CHECK(Peak(Run(fx, { v })[0]) < 0.6f);
+}

@@ -67,3 +67,21 @@ TEST_CASE("Noise gate: settings and automation from before the mode")
         CHECK(vOut[i].position == aExpected[i][1]);
     }
 }
+
+TEST_CASE("Noise gate: a new reduction glides while the gate is closed, even with the shortest release")
+{
+    CTestPlugIn gate(NewInstanceCNoisegateShell());
+    gate->CtrlSetValue(6, 0.0f);
+    gate->CtrlSetValue(3, -1.0f);
+    float fLast = Play(gate, 0.01f, 0.0f), fJump = 0.0f;
+    gate->CtrlSetValue(3, -40.0f);
+    for (int i = 0; i < 10; ++i) {
+        gate.Run(512);
+        for (const float f : gate.m_vOut[0]) {
+            fJump = std::max(fJump, std::abs(f - fLast));
+            fLast = f;
+        }
+    }
+    CHECK(fJump < 0.0002f);
+    CHECK(fLast == doctest::Approx(0.0001f).epsilon(0.01));
+}

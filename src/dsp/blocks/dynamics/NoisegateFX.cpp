@@ -34,7 +34,8 @@ void CNoisegateFX::Reset()
     m_fPeak = 0.0f;
     m_fGain = m_fClosedGain.Get();
     m_bOpen = false;
-    m_lHoldLeft = m_lAttackLeft = 0;
+    m_fClosedBefore = m_fGain;
+    m_lHoldLeft = m_lAttackLeft = m_lClosedGlide = 0;
 }
 
 void CNoisegateFX::Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold, float fRelease,
@@ -99,7 +100,8 @@ void CNoisegateFX::PeakTracking(float* pKey, long lFrames)
 // Turns the levels in the envelope buffer into gains
 void CNoisegateFX::RunGate(long lFrames)
 {
-    const float fOpenAbove = m_fOpenAbove, fCloseBelow = m_fCloseBelow, fRelease = m_fRelease, fClosed = m_fClosedGain, fOpen = m_fOpenGain;
+    const float fOpenAbove = m_fOpenAbove, fCloseBelow = m_fCloseBelow, fClosed = m_fClosedGain, fOpen = m_fOpenGain;
+    float fRelease = m_fRelease;
     const long lHold = m_lHold, lAttack = m_lAttack;
     float* pEnvelope = m_Envelope.data();
     float fGain = m_fGain, fStep = m_fStep;
@@ -110,6 +112,13 @@ void CNoisegateFX::RunGate(long lFrames)
         fStep = (fOpen - fGain) / float(lAttackLeft);
     }
     m_fOpenBefore = fOpen;
+    if (fClosed != m_fClosedBefore)                     // or while closed
+        m_lClosedGlide = long(0.02f * m_fFs);
+    m_fClosedBefore = fClosed;
+    if (m_lClosedGlide > 0) {
+        fRelease = std::min(fRelease, SmoothingWeight(5.0f, m_fFs));
+        m_lClosedGlide -= lFrames;
+    }
     for (long i = 0; i < lFrames; ++i) {
         const bool bLoud = pEnvelope[i] > (bOpen ? fCloseBelow : fOpenAbove);
         if (bLoud) {

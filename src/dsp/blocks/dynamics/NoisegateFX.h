@@ -56,8 +56,8 @@ private:
     TShared<long> m_lHold{0}, m_lAttack{1}, m_lLookAhead{0};
     TShared<bool> m_bKeyListen{false}, m_bDirectMix{false}, m_bReject{false};
     // Carried from block to block
-    float m_fPeak = 0.0f, m_fStep = 0.0f, m_fOpenBefore = 1.0f;
+    float m_fPeak = 0.0f, m_fStep = 0.0f, m_fOpenBefore = 1.0f, m_fClosedBefore = 1.0f;
     TShared<float> m_fGain{0.0f};
     TShared<bool> m_bOpen{false};
-    long m_lHoldLeft = 0, m_lAttackLeft = 0;
+    long m_lHoldLeft = 0, m_lAttackLeft = 0, m_lClosedGlide = 0;
 };
