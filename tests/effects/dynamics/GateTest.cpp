@@ -1,3 +1,4 @@
+#include "Run.h"
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 #include <cstring>
@@ -84,4 +85,33 @@ TEST_CASE("Noise gate: a new reduction glides while the gate is closed, even wit
     }
     CHECK(fJump < 0.0002f);
     CHECK(fLast == doctest::Approx(0.0001f).epsilon(0.01));
+}
+
+TEST_CASE("Noise gate: what the key filter lets through")
+{
+    // With the monitor on, between 200 Hz and 2 kHz
+    const struct { char m_aWhat[32]; float m_fFilterOn, m_fReject, m_fHz, m_fdB; } aCases[] = {
+        { "off",                   0, 1, 632,   0 },
+        { "band-pass, inside",     1, 0, 632,   -0.7f },
+        { "band-pass, below",      1, 0, 50,    -17.7f },
+        { "band-pass, above",      1, 0, 10000, -23.6f },
+        { "band-reject, inside",   1, 1, 632,   -10.3f },
+        { "band-reject, below",    1, 1, 50,    -0.2f },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CTestPlugIn gate(NewInstanceCNoisegateShell());
+        for (const auto& [iParam, f] : { std::pair{ 7, 2000.0f }, { 8, 200.0f }, { 10, 1.0f }, { 12, c.m_fReject }, { 13, c.m_fFilterOn } })
+            gate->CtrlSetValue(iParam, f);
+        const std::vector<float> v = Sine(48000, c.m_fHz, 0.5f);
+        float fPeak = 0.0f;
+        for (size_t i = 0; i + 480 <= v.size(); i += 480) {
+            for (auto& in : gate.m_vIn)
+                std::copy_n(v.begin() + long(i), 480, in.begin());
+            gate.Run(480);
+            if (i > 24000)
+                fPeak = std::max(fPeak, Peak(gate.m_vOut[0], 0, 480));
+        }
+        CHECK(std::abs(20.0f * std::log10(fPeak / 0.5f) - c.m_fdB) < 0.2f);
+    }
 }

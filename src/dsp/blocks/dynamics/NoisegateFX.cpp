@@ -80,10 +80,10 @@ void CNoisegateFX::SetKeyFilter(float fHighCut, float fLowCut, int iMode)
     fLowCut = std::clamp(fLowCut, 20.0f, 20000.0f);
     const bool bReject = iMode != 0;
     m_bReject = bReject;
-    m_KeyFilter.SetFrequency(-1, 0, fLowCut, false);
-    m_KeyFilter.SetActive(-1, 0, !bReject && fLowCut != 20.0f, true);
-    m_KeyFilter.SetFrequency(-1, 1, bReject ? fLowCut : fHighCut, false);
-    m_KeyFilter.SetActive(-1, 1, bReject || fHighCut != 20000.0f, true);
+    m_KeyFilter.SetFrequency(-1, 0, fLowCut, true);
+    m_KeyFilter.SetActive(-1, 0, !bReject && fLowCut != 20.0f, false);
+    m_KeyFilter.SetFrequency(-1, 1, bReject ? fLowCut : fHighCut, true);
+    m_KeyFilter.SetActive(-1, 1, bReject || fHighCut != 20000.0f, false);
     m_KeyBranch.SetFrequency(-1, 0, fHighCut, true);
 }
 
