@@ -112,6 +112,11 @@ long CDeEsserLegacy::OnProcess(TProcessInfo* pInfo)
     m_vEnvelope = vEnvelope;
     m_vThreshold = vThreshold;
     m_vCut = vCut;
+    const TFloat4 vStates = first.m_v1 + second.m_v1 + vCut + vEnvelope;
+    if (!std::isfinite(vStates[0] + vStates[1] + vStates[2] + vStates[3])) {                                // one bad sample must not silence the rest
+        m_First = m_Second = {};
+        m_vEnvelope = m_vCut = TFloat4{};
+    }
     m_bActive = vThreshold[0] == kOffBelow || vThreshold[1] == kOffBelow;
     return pInfo->m_lFrames;
 }

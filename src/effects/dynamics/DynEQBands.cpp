@@ -98,6 +98,10 @@ void CDynEQBands::Filter(TFilter* pFilters, float const* const* ppIn, long lFram
 void CDynEQBands::Detect(float const* const* ppKeys, long lFrames)
 {
     MoveBands();
+    // One bad sample, which reaches all filters at once, must not silence the rest
+    if (!std::isfinite(m_aHearing[0].m_a1[0][0] + m_aHearing[0].m_a1[1][0] + m_aPlaying[0].m_a1[0][0] + m_aPlaying[0].m_a1[1][0]))
+        for (int g = 0; g < kGroups; ++g)
+            m_aHearing[g] = m_aPlaying[g] = {};
     std::fill_n(m_aPeaks, kMaxBands, 0.0f);
     auto* pPeaks = reinterpret_cast<TFloat8U*>(m_aPeaks);
     if (m_Settings.m_bMonitor) {

@@ -82,6 +82,10 @@ void CEnveloper::FindGains(TChannel& d, const float* pLevels, long lFrames)
     for (long i = 0; i < lFrames; ++i)
         m_aGains[i] = g += fGainWeight * (m_aGains[i] - g);
     d.m_fGain = g;
+    if (!std::isfinite(g + p)) {                        // one bad sample must not silence the rest
+        d.m_fPeak = d.m_fAttack = d.m_fRelease = 0.0f;
+        d.m_fGain = 1.0f;
+    }
 }
 
 // One or two channels with the gain of the first
