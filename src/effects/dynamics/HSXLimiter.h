@@ -23,13 +23,13 @@ extern "C" void ZUDOrarivo_CLimiter_HSX_Process(THSXLimiterKernel* pKernel);
 class CHSXLimiter
 {
 public:
-    static constexpr long kDelay = 20;                  // frames
-
     CHSXLimiter();
+    long GetDelay() const { return m_bBypass ? 0 : kDelay; }                // frames
     void Reset() { m_bNeedsReset = true; }
     void Process(float* pLeft, float* pRight, unsigned long uFrames);       // in place
 
 private:
+    static constexpr long kDelay = 20;
     static constexpr int s_iDelaySize = 32, s_u32DelayMask = 124;
     static constexpr float s_f32D0A = 0.205466f, s_f32D0R = 0.000104f, s_f32D0RMS = 0.000326f, s_f32Max = 0.999969482421875f;
 

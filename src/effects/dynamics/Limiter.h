@@ -36,6 +36,7 @@ public:
     void MobixProcess(TProcessInfo* pInfo);             // the small limiter of the mobile host
 
     long GetDelay() const { return m_lDelay; }          // frames from input to output
+    long GetMobixDelay() const { return m_vChannels.size() == 2 ? m_Stereo.GetDelay() : long(m_lDelay); }
     long RegionGate() const { return m_lRegionGate; }   // frames that the release needs
     float GetInputLevel_dB(int iChannel) { return FastLinToDB(m_vChannels[size_t(iChannel)].m_fPeak.Exchange(0.0f)); }    // since the last call
     float GetBlockMinGain() const { return m_fBlockMinGain; }

@@ -8,7 +8,7 @@ CLimiterFX::CLimiterFX(float fFs, long lChannels, long lMaxFrames, bool bAllowTr
         m_vMeters.push_back(std::make_unique<CLevelMeter>(m_ProcData, 1, bAllowTruePeak));
 }
 
-long CLimiterFX::GetProcessDelay() { return m_bMobile && m_lNumInputs == 2 ? CHSXLimiter::kDelay : m_Limiter.GetDelay(); }
+long CLimiterFX::GetProcessDelay() { return m_bMobile ? m_Limiter.GetMobixDelay() : m_Limiter.GetDelay(); }
 
 void CLimiterFX::Reset()
 {

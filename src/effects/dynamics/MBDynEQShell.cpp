@@ -74,7 +74,7 @@ public:
             return;
         m_pProcData->BeginBlock(pInfo->m_lFrames, pInfo->m_lPosition);
         for (long c = 0; c < NumOutputChannels(); ++c)
-            m_pAnalyzer->SetInput(c, pInfo->m_ppOutputs[c]);
+            m_pAnalyzer->SetInput(c, pInfo->m_ppInputs[c]);
         m_pAnalyzer->Process();
         m_bHasSpectrum = true;
     }
