@@ -23,10 +23,12 @@ template <int kCount, class F> static inline void Ramp(const F* pFrom, const F* 
 
 template <bool bLight, class F> static inline F Wave(F fPhase, const F* pShape)
 {
-    if constexpr (bLight)
-        return SineOfHalfTurns(SineShapeClip(SineShapeLine(fPhase, pShape)));    // on its way the line leaves its ends
-    else
+    if constexpr (bLight) {
+        const F fLine = SineShapeLine(fPhase, pShape), fTop = F{} + 0.5f;
+        return SineOfHalfTurns(fLine < 0.5f ? fLine : fTop);                // on its way to a new shape it goes beyond
+    } else {
         return ShapedSine(fPhase, pShape);
+    }
 }
 
 template <bool bLight, class F, class I, class FPut> static void Run(TFormantFM<F, I>& voice, long lFrames, FPut&& put)
