@@ -39,7 +39,8 @@ void CCompressorBase::SetAutoGainPoint(float fDB)
 {
     const bool bOn = fDB <= 0.0f;
     const float fPoint = bOn ? GainFromDb(fDB) : m_fAutoGainPoint.Get();
-    if (m_bAutoGain.Exchange(bOn) != bOn || m_fAutoGainPoint.Exchange(fPoint) != fPoint)
+    const bool bSwitched = m_bAutoGain.Exchange(bOn) != bOn, bMoved = m_fAutoGainPoint.Exchange(fPoint) != fPoint;
+    if (bSwitched || bMoved)
         m_bNewAutoGainPoint = true;
     CalcAutoGain();
 }
