@@ -4,6 +4,7 @@
 #include "dsp/blocks/mixing/Scaler.h"
 #include "dsp/blocks/mixing/StereoMixer.h"
 #include "dsp/blocks/mixing/Xfader.h"
+#include "dsp/blocks/Noise.h"
 #include <algorithm>
 #include <cmath>
 #include <doctest/doctest.h>
@@ -200,6 +201,64 @@ TEST_CASE("Mixer: imposed, in place and interleaved mixes equal plain ones")
                 CHECK(vOutL[3 * i + j] == doctest::Approx(vL[i] * float(j + 1)));
                 CHECK(vOutR[3 * i + j] == doctest::Approx(vR[i] * float(j + 1)));
             }
+    }
+}
+
+// Voices that add to one mix are rendered together. Whatever happens to them, each has to sound as it would alone.
+TEST_CASE("Mixer: four voices side by side sound like one after the other")
+{
+    const auto vRandom = Noise(20000);                  // -1 to 1
+    size_t uRandom = 0;
+    const auto random = [&] { return vRandom[uRandom++ % vRandom.size()]; };
+    for (const bool bModulated : { false, true }) {
+        CAPTURE(bModulated);
+        CProcData procData(512, 48000.0f, 32L);
+        TBuffer vIn(2048, 1.0f), vMod(2048, 0.3f), avOut[2][2];
+        std::unique_ptr<CMixer> apMixers[2][4];
+        ICGen* apGroup[4];
+        for (int s = 0; s < 2; ++s)
+            for (int k = 0; k < 4; ++k) {
+                apMixers[s][k] = std::make_unique<CMixer>(procData, 1, 2, nullptr);
+                apMixers[s][k]->SetImposeLevel(1.0f);
+                apMixers[s][k]->SetInput(0, vIn.data());
+                apMixers[s][k]->SetModulation(0, 0, bModulated ? vMod.data() : nullptr);
+                for (long j = 0; j < 2; ++j) {
+                    avOut[s][j].assign(2048, 0.0f);
+                    apMixers[s][k]->SetOutput(j, avOut[s][j].data());
+                }
+                apGroup[k] = apMixers[0][k].get();
+            }
+        for (int b = 0; b < 300; ++b) {
+            for (int k = 0; k < 4; ++k) {
+                const float fWhat = random(), fValue = random();
+                for (auto& apMixer : apMixers) {
+                    CMixer& mixer = *apMixer[k];
+                    if (fWhat > 0.9f)
+                        mixer.SetLevel(0, fValue);
+                    else if (fWhat > 0.8f)
+                        mixer.SetPan(0, fValue);
+                    else if (fWhat > 0.6f)
+                        mixer.SetInputActivity(0, fValue > 0.0f);
+                    else if (fWhat > 0.5f)
+                        mixer.SetStart(60.0f, fValue > 0.0f), mixer.Start();
+                    else if (fWhat > 0.45f)
+                        mixer.Shutdown(4);
+                }
+            }
+            for (float& f : vMod)
+                f = b % 8 ? f : random();
+            procData.BeginBlock(1 + long(255.0f * (1.0f + random())));
+            apMixers[0][0]->Process(4, 4, apGroup);
+            for (long k = 0; k < 4; ++k)
+                apMixers[1][k]->Process(4, k, nullptr);
+            float fWorst = 0.0f;
+            for (int j = 0; j < 2; ++j)
+                for (size_t i = 0; i < 2048; ++i) {
+                    fWorst = std::max(fWorst, std::abs(avOut[0][j][i] - avOut[1][j][i]));
+                    avOut[0][j][i] = avOut[1][j][i] = 0.0f;
+                }
+            REQUIRE(fWorst < 1e-4f);
+        }
     }
 }
 

@@ -131,9 +131,14 @@ void CMixer::Shutdown(long lControlBlocks)
     m_bStill = false;
 }
 
+bool CMixer::Rests() const
+{
+    return !m_bSounding && std::none_of(m_vInputs.begin(), m_vInputs.end(), [](const TInput& in) { return in.m_bActive.Get(); });
+}
+
 bool CMixer::GetSignal()
 {
-    if (!m_bSounding && std::none_of(m_vInputs.begin(), m_vInputs.end(), [](const TInput& in) { return in.m_bActive.Get(); }))
+    if (Rests())
         return false;
     return m_lShutdownLeft >= 0 || !m_bShuttingDown;
 }
@@ -367,7 +372,8 @@ void CMixer::EndCall()
 // Voices that lie side by side in the same buffers and add to what the outputs hold: one vector for all of them
 bool CMixer::IsLaneGroup(long lStride, long lCount, ICGen** ppNodes) const
 {
-    return lStride == 4 && lCount >= 2 && lCount <= 4 && std::all_of(ppNodes, ppNodes + lCount, [this](ICGen* p) {
+    const bool bInPlace = std::find(m_vOutputs.begin(), m_vOutputs.end(), m_vInputs[0].m_pBuffer) != m_vOutputs.end();
+    return lStride == 4 && lCount >= 2 && lCount <= 4 && !bInPlace && std::all_of(ppNodes, ppNodes + lCount, [this](ICGen* p) {
         const CMixer& mixer = *static_cast<CMixer*>(p);
         return mixer.m_lUsed && mixer.m_vInputs.size() == 1 && mixer.m_vOutputs.size() <= 2 && mixer.m_fImpose == 1.0f &&
                mixer.m_vInputs[0].m_pBuffer == m_vInputs[0].m_pBuffer && mixer.m_vOutputs.size() == m_vOutputs.size() &&
@@ -400,8 +406,8 @@ void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
             float* const pOut = m_vOutputs[size_t(j)] + 4 * lFrom;
             TFloat4 vGain = pGain[j];
             for (long i = 0; i < 4 * n; i += 4) {
-                Store4(pOut + i, Load4(pOut + i) + vGain * Load4(pIn + i));
                 vGain += pStep[j];
+                Store4(pOut + i, Load4(pOut + i) + vGain * Load4(pIn + i));
             }
         }
     };
@@ -409,15 +415,20 @@ void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
     // Mostly only the envelopes move
     const float* const pLevelMod = m_vInputs[0].m_pLevelMod;
     TFloat4 avStill[2] = {}, avGain[2] = {}, vOffset = {}, vScale = {};
-    bool bStill = pLevelMod != m_pNullBuf;
+    bool bStill = pLevelMod != m_pNullBuf, abRests[4];
     for (long i = 0; i < lCount; ++i) {
         CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
         const TInput& in = mixer.m_vInputs[0];
-        if (!mixer.m_bStill || mixer.m_bChanged.Take()) {
+        abRests[i] = mixer.Rests();
+        if (abRests[i]) {                               // what is set meanwhile waits until it sounds again
+            mixer.m_vMixed.clear();
+            mixer.m_aStill[0] = mixer.m_aStill[1] = 0.0f;
+            mixer.m_bStill = false;
+        } else if (!mixer.m_bStill || mixer.m_bChanged.Take()) {
             mixer.BeginCall();
             mixer.m_bStill = mixer.FindStillGains();
         }
-        bStill = bStill && mixer.m_bStill && in.m_pLevelMod == pLevelMod;
+        bStill = bStill && (abRests[i] || mixer.m_bStill) && in.m_pLevelMod == pLevelMod;
         vOffset[i] = in.m_fModOffset;
         vScale[i] = in.m_fModScale;
         for (long j = 0; j < 2; ++j) {
@@ -441,6 +452,8 @@ void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
         avGain[0] = avGain[1] = TFloat4{};
         for (long i = 0; i < lCount; ++i) {
             CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
+            if (abRests[i])
+                continue;
             mixer.AimGains(n, i + 4 * k);
             for (long j = 0; j < lOutputs && !mixer.m_vMixed.empty(); ++j) {
                 avGain[j][i] = mixer.m_vInputs[0].m_aGain[j];
@@ -468,7 +481,7 @@ void CMixer::Process(long lStride, long lCount, ICGen** ppNodes)
     const long lOffset = RunGroup(lStride, lCount, ppNodes);
     if (lFrames < 1)
         return;
-    if (!m_bSounding && std::none_of(m_vInputs.begin(), m_vInputs.end(), [](const TInput& in) { return in.m_bActive.Get(); })) {
+    if (Rests()) {
         ImposeOnly(lStride, lOffset);
         return;
     }

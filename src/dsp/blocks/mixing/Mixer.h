@@ -98,6 +98,7 @@ private:
     void CalcSurround(TInput& in, float fPan, float fDiversityMod);
     void ImposeOnly(long lStride, long lOffset);
     void Render(long lFrom, long lFrames, long lStride, long lOffset);
+    bool Rests() const;                                 // silent, and no input is active
     bool BeginCall();
     void AimGains(long lLength, long lModIndex);
     void ArriveAtGains();
