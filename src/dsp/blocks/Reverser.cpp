@@ -111,7 +111,13 @@ void CReverser::Process(TChannel& c, bool bReset)
         const double dMissing = dTarget - c.m_dLength;
         c.m_dLength = std::abs(dMissing) > 0.001 ? c.m_dLength + fSmoothing * dMissing : dTarget;
         const long lLength = long(c.m_dLength), lHalf = lLength / 2;
-        c.m_lWrite = c.m_lWrite < lLength ? c.m_lWrite : c.m_lWrite % lLength;     // the ring may have become shorter
+        if (c.m_lValid > lLength || c.m_lValidTo > lLength || c.m_lWrite >= lLength) {     // the ring has become shorter
+            c.m_lWrite %= lLength;
+            c.m_lValid = std::min(c.m_lValid, lLength);
+            c.m_lValidTo = std::min(c.m_lValidTo, lLength);
+            if (c.m_lValidFrom >= c.m_lValidTo)
+                c.m_lValidFrom = c.m_lValidTo = 0;
+        }
         const double dRead = std::max(c.m_dLength - 1.0 - double(c.m_lWrite), 0.0);
         const long lRead = std::min(long(dRead), lLength - 1), lNext = lRead + 1 < lLength ? lRead + 1 : 0;
         const auto at = [&c](long k) { return k < c.m_lValid || (k >= c.m_lValidFrom && k < c.m_lValidTo) ? c.m_Ring[size_t(k)] : 0.0f; };
@@ -119,7 +125,8 @@ void CReverser::Process(TChannel& c, bool bReset)
         y += float(dRead - double(lRead)) * (at(lNext) - y);
 
         const long lFromStart = lRead < lHalf ? lRead : lRead - lHalf, lToEnd = (lRead < lHalf ? lHalf : lLength) - lRead;
-        const long lEdge = std::min(lFromStart, lToEnd);
+        const long lToGap = lRead < c.m_lValid ? c.m_lValid - lRead : std::min(lRead + 1 - c.m_lValidFrom, c.m_lValidTo - lRead);
+        const long lEdge = std::max(std::min({ lFromStart, lToEnd, lToGap }), 0L);
         if (lEdge < m_lFade)
             y *= float(lEdge) / float(m_lFade);
 

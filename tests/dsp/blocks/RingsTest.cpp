@@ -154,6 +154,18 @@ TEST_CASE("Reverser: each segment plays backwards after it was heard, the first 
     }
 }
 
+TEST_CASE("Reverser: gliding to longer and shorter segments doesn't click")
+{
+    TReverse r(100.0f);
+    r.m_Reverser.SetDelaySmooth(-1, 200.0f);
+    for (float fSegmentMs : { 100.0f, 150.0f, 50.0f, 130.0f, 70.0f, 160.0f }) {
+        r.m_Reverser.SetDelay(-1, fSegmentMs);
+        r.Run(7777);
+    }
+    for (size_t i = 1; i < r.m_vOut.size(); ++i)        // the edges fade within 50 frames
+        REQUIRE(std::abs(r.m_vOut[i] - r.m_vOut[i - 1]) < 0.08f * float(i));
+}
+
 TEST_CASE("Reverser: shorter segments, phases and sync points leave it inside its ring")
 {
     TReverse r(1000.0f);
