@@ -156,14 +156,26 @@ TEST_CASE("Reverser: each segment plays backwards after it was heard, the first 
 
 TEST_CASE("Reverser: gliding to longer and shorter segments doesn't click")
 {
-    TReverse r(100.0f);
-    r.m_Reverser.SetDelaySmooth(-1, 200.0f);
-    for (float fSegmentMs : { 100.0f, 150.0f, 50.0f, 130.0f, 70.0f, 160.0f }) {
-        r.m_Reverser.SetDelay(-1, fSegmentMs);
-        r.Run(7777);
+    CProcData procData(480, 48000.0f, 32L);
+    CReverser reverser(procData, 1);
+    TBuffer vIn(480), vOut(480);
+    reverser.SetInput(0, vIn.data());
+    reverser.SetOutput(0, vOut.data());
+    reverser.SetDry(-1, 0.0f);
+    reverser.SetDelaySmooth(-1, 200.0f);
+    float fLast = 0.0f;
+    for (long lBlock = 0; lBlock < 1000; ++lBlock) {
+        if (lBlock % 100 == 0)
+            reverser.SetDelay(-1, lBlock % 200 ? 50.0f : 150.0f);
+        for (size_t i = 0; i < 480; ++i)                // moves by 0.026 a frame at most, faster while the ring shrinks
+            vIn[i] = std::sin(0.0262f * float(480 * lBlock + long(i)));
+        procData.BeginBlock(480);
+        reverser.Process();
+        for (float f : vOut) {
+            REQUIRE(std::abs(f - fLast) < 0.15f);
+            fLast = f;
+        }
     }
-    for (size_t i = 1; i < r.m_vOut.size(); ++i)        // the edges fade within 50 frames
-        REQUIRE(std::abs(r.m_vOut[i] - r.m_vOut[i - 1]) < 0.08f * float(i));
 }
 
 TEST_CASE("Reverser: shorter segments, phases and sync points leave it inside its ring")
