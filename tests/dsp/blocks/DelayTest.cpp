@@ -212,6 +212,9 @@ TEST_CASE("Multi-tap delay: taps add up, also the longest with the longest block
     CHECK(vFade[499] == 0.0f);
     CHECK(vFade[750] == doctest::Approx(0.5f));
     CHECK(vFade[1000] == 1.0f);
+    const auto vGain = Run(delay, procData, TBuffer(1000, 1.0f), 500, [](CDelayFilterMultiTap& d, size_t uDone) { d.SetTapGainOfTap(uDone ? 0.0f : 1.0f, 0, 0); });
+    CHECK(vGain[499] == 1.0f);
+    CHECK(vGain[750] == doctest::Approx(0.5f));
 }
 
 TEST_CASE("Fractional delay: every fraction delays a low tone by its length, and a change does not click")

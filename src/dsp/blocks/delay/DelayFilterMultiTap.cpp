@@ -81,25 +81,31 @@ void CDelayFilterMultiTap::Process()
         channel.m_pLine->Write(channel.m_pIn, lFrames);
         for (long t = 0; t < channel.m_lTaps; ++t) {
             TTap& tap = channel.m_aTaps[t];
-            const float fGain = tap.m_fGain;
+            const float fGain = tap.m_fGain, fOldGain = m_bProcessed ? tap.m_fPlayedGain : fGain;
             const long lNew = tap.m_lTarget, lOld = m_bProcessed ? tap.m_lDelay : lNew;
             tap.m_lDelay = lNew;
-            if (fGain == 0.0f)
+            tap.m_fPlayedGain = fGain;
+            if (fGain == 0.0f && fOldGain == 0.0f)
                 continue;
-            if (lOld == lNew) {
+            if (lOld == lNew && fOldGain == fGain) {
                 channel.m_pLine->ForEachStretch(lWrite - lNew, lFrames, [=](float* p, long lFirst, long lCount) {
                     Vec::ScaleAdd(p, fGain, pOut + lFirst, pOut + lFirst, Vec::TLen(lCount));
                 });
                 continue;
             }
-            const auto ramp = [&](long lDelay, float fFrom, float fStep) {
+            const auto ramp = [&](long lDelay, float fFrom, float fTo) {
+                const float fStep = (fTo - fFrom) / float(lFrames);
                 channel.m_pLine->ForEachStretch(lWrite - lDelay, lFrames, [=](float* p, long lFirst, long lCount) {
                     float fStart = fFrom + float(lFirst) * fStep;
                     Vec::RampMulAdd(p, fStart, fStep, pOut + lFirst, Vec::TLen(lCount));
                 });
             };
-            ramp(lOld, fGain, -fGain / float(lFrames));
-            ramp(lNew, 0.0f, fGain / float(lFrames));
+            if (lOld == lNew) {
+                ramp(lNew, fOldGain, fGain);
+            } else {
+                ramp(lOld, fOldGain, 0.0f);
+                ramp(lNew, 0.0f, fGain);
+            }
         }
     }
     m_bProcessed = true;

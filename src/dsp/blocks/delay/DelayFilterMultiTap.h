@@ -4,7 +4,7 @@
 #include "platform/Shared.h"
 #include <memory>
 
-// One or two channels with up to 100 taps each, which it adds to what the outputs hold. A tap's new delay is cross-faded
+// One or two channels with up to 100 taps each, which it adds to what the outputs hold. A tap's new delay or gain fades in
 // over one block.
 class CDelayFilterMultiTap : public CGen
 {
@@ -29,7 +29,7 @@ public:
 private:
     static constexpr long kMaxChannels = 2, kMaxTaps = 100;
 
-    struct TTap { TShared<long> m_lTarget{1}; TShared<float> m_fGain{0.0f}; long m_lDelay = 1; };
+    struct TTap { TShared<long> m_lTarget{1}; TShared<float> m_fGain{0.0f}; long m_lDelay = 1; float m_fPlayedGain = 0.0f; };
     struct TChannel
     {
         std::unique_ptr<CDelayLine> m_pLine;
