@@ -70,6 +70,8 @@ void CSinCos::Put(long i, double dAngle)
     m_apOutputs[2][i] = fAngle;
 }
 
+static double ShorterWay(double dCycles) { return dCycles - std::round(dCycles); }
+
 void CSinCos::Process()
 {
     const long lFrames = m_pProcData.m_lFrames;
@@ -80,14 +82,14 @@ void CSinCos::Process()
     double dAngle = m_dAngle;
     for (long i = 0; i < lFrames; ++i) {
         if (bToPosition && m_bStopping) {               // caught: the last bit to the end of the window
-            dAngle = AdvancePhase(dAngle + fSettling * (fStop + fCrawl - dAngle));
+            dAngle = AdvancePhase(dAngle + fSettling * ShorterWay(fStop + fCrawl - dAngle));
             Put(i, dAngle);
             continue;
         }
         Put(i, dAngle);
         fFrequency += fSmoothing * (fTarget - fFrequency);
         if (bToPosition && fFrequency < fCrawl) {
-            if (std::abs(dAngle - fStop) < fCrawl) {
+            if (std::abs(ShorterWay(dAngle - fStop)) < fCrawl) {
                 m_bStopping = true;
                 fFrequency = 0.0f;
                 for (; i < lFrames; ++i)                // holds for this block

@@ -70,16 +70,20 @@ TEST_CASE("Rotor: speeds, times and the stop position")
 
     rotor.SetSlowFrequency(1.0f);
     rotor.SetFastFrequency(6.0f);
-    rotor.SetStopPosition(0.5f);
     rotor.SetStopAtPosition(true);
-    rotor.ChooseSpeed(CSinCos::kFast);
-    turn(48000);
-    rotor.ChooseSpeed(CSinCos::kStop);
-    for (const float f : turn(48000 * 4))               // down to a crawl of 0.5 Hz, then at most one turn
-        REQUIRE((f >= 0.0f && f < 1.0f));
-    CHECK(std::abs(vAngle[999] - 0.5f) < 1e-4f);
-    CHECK(vCos[999] == doctest::Approx(-1.0));
-    CHECK(rotor.Frequency() < 1e-3f);
+    for (const float fStop : { 0.0f, 1.0f, 0.5f }) {
+        CAPTURE(fStop);
+        rotor.SetStopPosition(fStop);
+        rotor.ChooseSpeed(CSinCos::kFast);
+        turn(48000);
+        rotor.ChooseSpeed(CSinCos::kStop);
+        for (const float f : turn(48000 * 4))           // down to a crawl of 0.5 Hz, then at most one turn
+            REQUIRE((f >= 0.0f && f < 1.0f));
+        const float fAway = vAngle[999] - fStop;
+        CHECK(std::abs(fAway - std::round(fAway)) < 1e-4f);
+        CHECK(vCos[999] == doctest::Approx(fStop == 0.5f ? -1.0 : 1.0));
+        CHECK(rotor.Frequency() < 1e-3f);
+    }
     rotor.ChooseSpeed(CSinCos::kSlow);
     turn(48000);
     CHECK(rotor.Frequency() == doctest::Approx(1.0));
