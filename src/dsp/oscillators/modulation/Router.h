@@ -1,8 +1,9 @@
 #pragma once
 #include "framework/Gen.h"
+#include "platform/Shared.h"
 
 // One slot of a modulation matrix: a source times an amount, into up to eight destinations. The amount goes from its
-// minimum to its maximum with a second signal, the via. One value per control block.
+// minimum to its maximum with a second signal, the via. One value per control block. Amounts may be set on any thread.
 class CRouter : public CGen
 {
 public:
@@ -31,7 +32,7 @@ public:
     void SetMin(float f) { m_fMin = f; CalcMod(); }
     void SetMax(float f) { m_fMax = f; CalcMod(); }
     void SetAmtMode(long lMode);                        // 1: semitones, fine near 0, up to 36
-    void SetAddMode(long lMode) { m_lAddMode = lMode >= 0 && lMode <= 2 ? lMode : m_lAddMode; }
+    void SetAddMode(long lMode) { if (lMode >= 0 && lMode <= 2) m_lAddMode = lMode; }
     void SetViaInvert(bool b) { m_bViaInvert = b; }
     void CalcMod();
 
@@ -42,8 +43,10 @@ private:
 
     float *m_pSource = m_pOnesBuf, *m_pVia = nullptr, *m_pAdd = nullptr;
     float* m_apOutputs[8] = {};
-    float m_afScales[8] = { 1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f };
-    long m_lOutputs = 0, m_lAmountMode = 0, m_lAddMode = kWrite;
-    float m_fMin = 0.0f, m_fMax = 0.0f, m_fUsedMin = 0.0f, m_fUsedMax = 0.0f;
-    bool m_bViaInvert = false;
+    TShared<float> m_afScales[8] = { 1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f };
+    long m_lOutputs = 0, m_lAmountMode = 0;
+    float m_fMin = 0.0f, m_fMax = 0.0f;
+    TShared<long> m_lAddMode{kWrite};
+    TShared<float> m_fUsedMin{0.0f}, m_fUsedMax{0.0f};
+    TShared<bool> m_bViaInvert{false};
 };
