@@ -127,6 +127,31 @@ TEST_CASE("Filtered delay: delay, comb and allpass at any delay and block length
             }
 }
 
+TEST_CASE("Delays that feed themselves: one bad sample doesn't go round for ever")
+{
+    for (float fBad : { INFINITY, NAN }) {
+        TBuffer vIn(20000);
+        vIn[300] = fBad;
+        vIn[15000] = 1.0f;
+        CProcData procData(512, 48000.0f, 32L);
+        for (long lDelay : { 2L, 100L }) {
+            CDelayFilter delay(procData, 10.0f, 1);
+            delay.SetFilterMode(CDelayFilter::kAllpass);
+            delay.m_fFeedback = 0.5f;
+            delay.SetDelayTime(lDelay, -1);
+            CHECK(Run(delay, procData, vIn, 512)[15000 + size_t(lDelay)] == doctest::Approx(1.0f));
+        }
+        CFracDelay fractional(1024);
+        fractional.SetDelay(100.5f, 0);
+        float fSum = 0.0f;
+        for (size_t i = 0; i < vIn.size(); ++i) {
+            const float f = fractional.ProcessOneStep(vIn[i]);
+            fSum += i < 15000 ? 0.0f : f;
+        }
+        CHECK(fSum == doctest::Approx(1.0f).epsilon(1e-3));
+    }
+}
+
 TEST_CASE("Filtered delay: a new delay fades in once across a block, also when the filter needs its own output")
 {
     const TBuffer vIn(3000, 1.0f);

@@ -134,7 +134,7 @@ void CDelayFilter::ProcessShort(TChannel& c, const TBlock& block)
         if (block.m_lOld != block.m_lNew)
             f += fStep * float(i) * (read(block.m_lNew, block.m_fNewRange) - f);
         const float y = fGain * f + (bModulated ? fMod : fFeedForward) * x;
-        line.WriteSample(x + (bModulated ? -fMod : fFeedback) * y);
+        line.WriteSample(KeptSample(x + (bModulated ? -fMod : fFeedback) * y));
         c.m_pOut[i] = y;
     }
 }
@@ -177,12 +177,12 @@ void CDelayFilter::ProcessChannel(TChannel& c)
             const float* pMod = c.m_pMod + lFrom;
             for (long i = 0; i < lCount; ++i) {
                 aDelayed[i] = fGain * aDelayed[i] + pMod[i] * pIn[i];
-                aMemory[i] = pIn[i] - pMod[i] * aDelayed[i];
+                aMemory[i] = KeptSample(pIn[i] - pMod[i] * aDelayed[i]);
             }
         } else {
             for (long i = 0; i < lCount; ++i) {
                 aDelayed[i] = fGain * aDelayed[i] + fFeedForward * pIn[i];
-                aMemory[i] = pIn[i] + fFeedback * aDelayed[i];
+                aMemory[i] = KeptSample(pIn[i] + fFeedback * aDelayed[i]);
             }
         }
         line.Write(aMemory, lCount);

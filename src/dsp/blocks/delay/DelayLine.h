@@ -2,6 +2,9 @@
 #include "platform/AlignedBuffer.h"
 #include <cstdint>
 
+// For memories that feed themselves: one bad sample must not go round for ever
+inline float KeptSample(float f) { return -1e15f < f && f < 1e15f ? f : 0.0f; }
+
 // A ring of samples that its owner writes, reads and steps through. Positions are counters that may be negative or run
 // past the end: every access folds them into the ring. Nothing keeps the reader behind the writer.
 class CDelayLine

@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/AlignedBuffer.h"
+#include "dsp/blocks/delay/DelayLine.h"
 
 // Delays sample by sample by a whole number of samples and a fraction, which a first-order allpass adds. A new delay takes
 // over at once or by a cross-fade.
@@ -18,7 +18,7 @@ public:
 
     float ProcessOneStep(float f)
     {
-        m_Ring[m_uWrite] = f;
+        m_Ring[m_uWrite] = KeptSample(f);
         const float fOut = m_bFading ? ReadFading() : Allpass(Tap(m_lTap), m_fCoeff, m_fState);
         m_uWrite = (m_uWrite - 1) & m_uMask;
         return fOut;
