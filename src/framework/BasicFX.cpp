@@ -135,6 +135,16 @@ void CBasicFX::True_Stereo_Key_Processing(TProcessInfo* pInfo)
     Core(ppIn[0], ppIn[1], pInfo->m_ppOutputs[0], pInfo->m_ppOutputs[1], pKeyL, pKeyR, pInfo->m_lFrames);
 }
 
+void CBasicFX::Node_Processing(TProcessInfo* pInfo, CProcData& procData, ICGen& node)
+{
+    procData.BeginBlock(pInfo->m_lFrames, m_lPosition);
+    for (long c = 0; c < m_lNumInputs; ++c)
+        node.SetInput(c, pInfo->m_ppInputs[c]);
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        node.SetOutput(c, pInfo->m_ppOutputs[c]);
+    node.Process();
+}
+
 CBasicFXPlus::CBasicFXPlus(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, float const* pfAngles)
     : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames)
 {

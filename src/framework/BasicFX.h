@@ -5,6 +5,9 @@
 #include "platform/Shared.h"
 #include "platform/SpeakerLayouts.h"
 
+class CProcData;
+class ICGen;
+
 // Base of the DSP cores that plug-in shells hand their blocks to: bypass, cutting long blocks up, and helpers that
 // bring a block's channels to the subclass's Core routines.
 class CBasicFX
@@ -49,6 +52,8 @@ protected:
     void Independent_Key_Processing(TProcessInfo* pInfo);
     void Independent_Key_Processing_MonoIn(TProcessInfo* pInfo);
     void True_Stereo_Key_Processing(TProcessInfo* pInfo);
+    // For an effect around one node, whose context it owns: runs it on the block's buffers
+    void Node_Processing(TProcessInfo* pInfo, CProcData& procData, ICGen& node);
 
     CBasicFXHost* m_pHost;                              // may be null
     TShared<double> m_dProcessStartTime{0.0};           // seconds, monotonic

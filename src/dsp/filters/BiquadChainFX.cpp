@@ -8,11 +8,6 @@ CBiquadChainFX::CBiquadChainFX(float fFs, long lChannels, long lMaxFrames, long 
 
 long CBiquadChainFX::OnProcess(TProcessInfo* pInfo)
 {
-    m_ProcData.BeginBlock(pInfo->m_lFrames, m_lPosition);
-    for (long c = 0; c < m_lNumInputs; ++c) {
-        m_Chain.SetInput(c, pInfo->m_ppInputs[c]);
-        m_Chain.SetOutput(c, pInfo->m_ppOutputs[c]);
-    }
-    m_Chain.Process();
+    Node_Processing(pInfo, m_ProcData, m_Chain);
     return 0;
 }

@@ -156,11 +156,6 @@ CFFTFilterFX::CFFTFilterFX(float fFs, long lChannels, long lMaxFrames, long lFFT
 
 long CFFTFilterFX::OnProcess(TProcessInfo* pInfo)
 {
-    m_ProcData.BeginBlock(pInfo->m_lFrames, m_lPosition);
-    for (long c = 0; c < m_lNumInputs; ++c) {
-        m_Filter.SetInput(c, pInfo->m_ppInputs[c]);
-        m_Filter.SetOutput(c, pInfo->m_ppOutputs[c]);
-    }
-    m_Filter.Process();
+    Node_Processing(pInfo, m_ProcData, m_Filter);
     return 0;
 }

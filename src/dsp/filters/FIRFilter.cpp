@@ -203,11 +203,6 @@ CFIRFilterFX::CFIRFilterFX(float fFs, long lInputs, long lOutputs, long lMaxFram
 
 long CFIRFilterFX::OnProcess(TProcessInfo* pInfo)
 {
-    m_ProcData.BeginBlock(pInfo->m_lFrames, m_lPosition);
-    for (long c = 0; c < m_lNumInputs; ++c)
-        m_Filter.SetInput(c, pInfo->m_ppInputs[c]);
-    for (long c = 0; c < m_lNumOutputs; ++c)
-        m_Filter.SetOutput(c, pInfo->m_ppOutputs[c]);
-    m_Filter.Process();
+    Node_Processing(pInfo, m_ProcData, m_Filter);
     return 0;
 }

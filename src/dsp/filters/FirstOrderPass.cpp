@@ -96,11 +96,6 @@ long CFirstOrderPass::OnProcess(TProcessInfo* pInfo)
     m_fFreq = fFreq;
     m_iRunningOrder = target.m_iOrder;
 
-    m_ProcData.BeginBlock(pInfo->m_lFrames, m_lPosition);
-    for (long c = 0; c < m_lNumOutputs; ++c) {
-        m_Chain.SetInput(c, pInfo->m_ppInputs[c]);
-        m_Chain.SetOutput(c, pInfo->m_ppOutputs[c]);
-    }
-    m_Chain.Process();
+    Node_Processing(pInfo, m_ProcData, m_Chain);
     return pInfo->m_lFrames;
 }

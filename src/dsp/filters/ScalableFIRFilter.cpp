@@ -63,11 +63,6 @@ void CScalableFIRFilterFX::SetApplyAmount(float fAmount, bool bUpdate)
 
 long CScalableFIRFilterFX::OnProcess(TProcessInfo* pInfo)
 {
-    m_ProcData.BeginBlock(pInfo->m_lFrames, m_lPosition);
-    for (long c = 0; c < m_lNumInputs; ++c) {
-        m_Filter.SetInput(c, pInfo->m_ppInputs[c]);
-        m_Filter.SetOutput(c, pInfo->m_ppOutputs[c]);
-    }
-    m_Filter.Process();
+    Node_Processing(pInfo, m_ProcData, m_Filter);
     return 0;
 }

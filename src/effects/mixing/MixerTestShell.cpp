@@ -20,12 +20,7 @@ public:
     void TickleMemory() override { m_Mixer.TickleMemory(); }
     long OnProcess(TProcessInfo* pInfo) override
     {
-        m_ProcData.BeginBlock(pInfo->m_lFrames, pInfo->m_lPosition);
-        for (long c = 0; c < m_lNumInputs; ++c)
-            m_Mixer.SetInput(c, pInfo->m_ppInputs[c]);
-        for (long c = 0; c < m_lNumOutputs; ++c)
-            m_Mixer.SetOutput(c, pInfo->m_ppOutputs[c]);
-        m_Mixer.Process();
+        Node_Processing(pInfo, m_ProcData, m_Mixer);
         return pInfo->m_lFrames;
     }
 
