@@ -7,6 +7,3 @@ void ListCommand(const std::vector<std::string>& vWords);
 void ShowCommand(const std::vector<std::string>& vWords);
 void RenderCommand(const std::vector<std::string>& vWords);
 void PlayCommand(const std::vector<std::string>& vWords);
-
-class CHostedPlugIn;
-void PrintTime(const CHostedPlugIn& hosted, double dRate);              // for --time

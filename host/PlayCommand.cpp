@@ -1,15 +1,12 @@
 #include "Arguments.h"
 #include "Commands.h"
 #include "Errors.h"
-#include "HostedPlugIn.h"
 #include "Notes.h"
-#include "Parameters.h"
 #include "PlugInCatalogue.h"
-#include "Settings.h"
+#include "PlugInOptions.h"
 #include "SoundFile.h"
 #include "framework/PlugInShell.h"
 #include <cmath>
-#include <cstdio>
 
 static bool IsMidiFile(const std::string& s)
 {
@@ -23,10 +20,7 @@ void PlayCommand(const std::vector<std::string>& vWords)
     if (arguments.Plain().size() != 2 || !arguments.Has("plugin"))
         throw TUsageError("play takes NOTES OUT.wav --plugin PLUGIN");
     const TPlugInEntry entry = FindPlugIn(arguments.Text("plugin"));
-    CHostedPlugIn::TSetup setup;
-    setup.m_lMaxFrames = arguments.Whole("block", 512, 1, 8192);
-    setup.m_dTempo = arguments.Number("tempo", 120.0, 1.0, 1000.0);
-    setup.m_lQuality = arguments.Whole("quality", 0, 0, 1);
+    CHostedPlugIn::TSetup setup = SetupOf(arguments);
     setup.m_dRate = arguments.Number("rate", 48000.0, 8000.0, 384000.0);
     const std::string& sNotes = arguments.Plain()[0];
     const std::vector<TTimedEvent> vEvents = IsMidiFile(sNotes) ? ReadMidiFile(sNotes) : ReadNotes(sNotes);
@@ -34,11 +28,7 @@ void PlayCommand(const std::vector<std::string>& vWords)
     CHostedPlugIn hosted(entry, 0, setup);
     if (!hosted.PlugIn().IsInstrument())
         throw TFailure(entry.m_sName + " is no instrument; 'vxhost render' sends a sound through it");
-    if (arguments.Has("settings"))
-        LoadSettings(hosted.PlugIn(), arguments.Text("settings"));
-    for (const std::string& sSetting : arguments.All("set"))
-        SetParameter(hosted.PlugIn(), sSetting);
-    hosted.PlugIn().Reset();
+    ApplySettings(arguments, hosted.PlugIn());
 
     size_t uNext = 0;
     hosted.m_onBlock = [&](long lPosition, long lFrames) {
@@ -55,14 +45,5 @@ void PlayCommand(const std::vector<std::string>& vWords)
     const double dSeconds = arguments.Number("seconds", (vEvents.empty() ? 0.0 : vEvents.back().m_dTime) + kRingsOut, 0.001, kLongest);
     if (dSeconds > kLongest)
         throw TFailure("the notes last " + NumberText(dSeconds) + " seconds; --seconds plays up to " + NumberText(kLongest) + " of them");
-    TSound output;
-    output.m_dRate = setup.m_dRate;
-    output.m_vChannels = hosted.Render({}, {}, std::lround(dSeconds * setup.m_dRate));
-    if (output.m_vChannels.empty())
-        throw TFailure(entry.m_sName + " has no sound output");
-    WriteSound(arguments.Plain()[1], output);
-    if (arguments.Has("save-settings"))
-        SaveSettings(hosted.PlugIn(), arguments.Text("save-settings"));
-    if (arguments.Has("time"))
-        PrintTime(hosted, setup.m_dRate);
+    WriteResults(arguments, hosted, entry.m_sName, { setup.m_dRate, hosted.Render({}, {}, std::lround(dSeconds * setup.m_dRate)) });
 }
