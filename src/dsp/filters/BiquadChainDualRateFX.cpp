@@ -55,7 +55,7 @@ long CBiquadChainDualRateFX::OnProcess(TProcessInfo* pInfo)
     else
         for (long c = 0; c < iChannels; ++c)
             if (m_vBypass[size_t(c)] && ppOut[c])
-                Vec::Copy(ppIn[c], ppOut[c], (unsigned long)iFrames);
+                Vec::Copy(ppIn[c] ? ppIn[c] : CGen::m_pNullBuf, ppOut[c], (unsigned long)iFrames);
     return 0;
 }
 

@@ -125,7 +125,7 @@ void CLevelMeter::CalculateRMS(TChannel& channel)
         const float e = kScale * p[i] * p[i] - s;
         s += (e >= 0.0f ? fAttack : fRelease) * e + kBias;
     }
-    s /= kScale;
+    s = std::isfinite(s) ? s / kScale : 0.0f;           // else it would stay for ever
     channel.fMeanSquare = s;
     m_fRMSMargin = std::max(float(m_fRMSMargin), s);
 }

@@ -177,6 +177,10 @@ void CSpectrumAnalyzer::PowerSpectrum(const TChannel& channel, long lOldest)
     CopySamplesToData(pFrame, &data, long(N));
     m_FFT.FwdFFT_R_IP(&data, unsigned(m_lNowOrder));
     const float fDC = data.re[0], fNyquist = data.im[0];
+    if (!std::isfinite(fDC + fNyquist)) {               // one bad sample is in every bin, and would stay in the averages
+        Vec::Clear(pPower, N / 2 + 1);
+        return;
+    }
     for (size_t k = 1; k < N / 2; ++k)
         pPower[k] = data.re[k] * data.re[k] + data.im[k] * data.im[k];
     pPower[0] = fDC * fDC;

@@ -89,6 +89,13 @@ TEST_CASE("Spectrum analyzer: averages of power and of level, kept after stoppin
         analyzer.GetAveragedSpectrum_dB(129, &pBins);
         CHECK(bins[16] == doctest::Approx(lMode == 1 ? 3.98 : 3.01).epsilon(0.02));
     }
+    analyzer.SetAverageMode(1);
+    analyzer.StartAveraging();
+    std::vector<float> bad(256, NAN);                   // counts as silence
+    analyzer.SetInput(0, bad.data());
+    data.BeginBlock(256);
+    analyzer.Process();
+    CHECK((analyzer.GetAveragedSpectrum(129, &pBins) == 129 && bins[16] == 0.0f));
     analyzer.SetAverageMode(0);
     CHECK(analyzer.GetAveragedSpectrum(129, &pBins) == 0);
 }
@@ -111,7 +118,9 @@ TEST_CASE("Analyzer band: passes its band, whatever it was before")
         band.SetRMSMode(1);
         band.Reset();
         band.GetRMS();
-        TSine sine{test.fHz, float(M_SQRT2)};
+        TSine bad{test.fHz, NAN}, sine{test.fHz, float(M_SQRT2)};
+        band.SetInput(0, bad.aBlock);                   // does not stay
+        bad.Run(data, band, 500);
         band.SetInput(0, sine.aBlock);
         band.SetInput(2, sine.aBlock);
         sine.Run(data, band, 24000);
