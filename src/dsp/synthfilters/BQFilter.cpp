@@ -4,11 +4,7 @@
 
 static constexpr double kHighest = 0.94393057;          // of half the sample rate
 
-float convertCutoffParamToMidiNote(float fCutoff)
-{
-    const float fNote = 12.0f + 120.0f * fCutoff;
-    return fNote > 128.0f ? 128.0f + 1.769058f * (fNote - 128.0f) : fNote;
-}
+float convertCutoffParamToMidiNote(float fCutoff) { return NoteOfCutoff(fCutoff); }
 float getFrequencyFromMidiPitch(float fNote) { return 440.0f * std::exp2((fNote - 69.0f) * 0.083333336f); }
 
 // Angle of the frequency and width of the section there

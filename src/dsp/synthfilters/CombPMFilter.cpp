@@ -65,8 +65,7 @@ float CCombPMFilter::Frequency(float f) const
 {
     if (m_lCompatMode == 0)
         return 20.0f * std::pow(10.0f, 3.0f * f);
-    const float fNote = 12.0f + 120.0f * f;
-    return 440.0f * std::exp2(((fNote > 128.0f ? 128.0f + (fNote - 128.0f) * 1.769058f : fNote) - 69.0f) / 12.0f);
+    return 440.0f * std::exp2((NoteOfCutoff(f) - 69.0f) / 12.0f);
 }
 
 CCombPMFilter::TLoop CCombPMFilter::LoopFor(float r, float d, float fPeriod, float fDelay) const
@@ -192,14 +191,13 @@ void CCombPMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
     if (!GetUsed() || lFrames < 1)
         return;
     const float fFs = m_pProcData.m_fFs;
-    const auto Modulated = [&](int i, float f, long lMod) { return m_pfMod[i] ? std::clamp(f + m_pfMod[i][lMod], 0.0f, 1.0f) : f; };
     for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, ++k) {
         const long lMod = (lStride == 1 ? lOffset / lBlock : lOffset) + k * lStride, n = std::min(lBlock, lFrames - lStart);
-        const float fPeriod = 1.0f / Frequency(Modulated(0, m_fCutoff, lMod));
+        const float fPeriod = 1.0f / Frequency(Modulated(0, m_fCutoff, 1.0f, lMod));
         const bool bWhole = m_lCompatMode != 0 && (m_lMode == kPositive || m_lMode == kNegative);
         // The interpolation reads two samples late
         const float fDelay = bWhole ? fPeriod * fFs + 0.5f : std::clamp(fPeriod * fFs + 2.0f, 3.0f, float(m_lLength - 4));
-        const TLoop loop = LoopFor(Modulated(1, m_fResonance, lMod), Modulated(2, m_fDrive, lMod), fPeriod, fDelay);
+        const TLoop loop = LoopFor(Modulated(1, m_fResonance, 1.0f, lMod), Modulated(2, m_fDrive, 1.0f, lMod), fPeriod, fDelay);
         if (std::exchange(bReset, false)) {
             m_Loop = loop;
             m_lWrite = std::min(long(fPeriod * fFs + 0.5f), m_lLength - 1);

@@ -57,11 +57,10 @@ void CFMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
     bool bReset = std::exchange(m_bReset, false);
     if (!GetUsed())
         return;
-    const auto Modulated = [&](int i, float f, float fMost, long lMod) { return m_pfMod[i] ? std::clamp(f + m_pfMod[i][lMod], 0.0f, fMost) : f; };
     for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, ++k) {
         const long lMod = (lStride == 1 ? lOffset / lBlock : lOffset) + k * lStride, n = std::min(lBlock, lFrames - lStart), lFrom = lOffset + lStart * lStride;
-        const float fNote = 12.0f + 120.0f * Modulated(0, m_fCutoff, 1.0f, lMod);
-        const TVoice target = { 440.0f / m_pProcData.m_fFs * std::exp2((fNote > 128.0f ? 128.0f + (fNote - 128.0f) * 1.769058f : fNote) / 12.0f - 5.75f),
+        const float fNote = NoteOfCutoff(Modulated(0, m_fCutoff, 1.0f, lMod));
+        const TVoice target = { 440.0f / m_pProcData.m_fFs * std::exp2(fNote / 12.0f - 5.75f),
                                 4.0f * Modulated(1, m_fResonance, m_fResonanceClamp, lMod), 0.25f * Modulated(2, m_fDrive, 1.0f, lMod) };
         if (std::exchange(bReset, false)) {
             m_fPhase = 0.0f;

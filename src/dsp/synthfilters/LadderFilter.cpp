@@ -31,20 +31,10 @@ public:
     template <class F>
     void Run(long lMode, F&& frames) const
     {
-        const auto With = [&](auto tap) {
+        WithCascadeTap(lMode, [&](auto tap) {
             const float w = m_fHighPass, hw = 1.0f / (1.0f + w);
             frames([=](TFloat4 x, TLadderState& s, const TControls& c) { return Sample(x, s, c, w, hw, tap); });
-        };
-        // tap(input, stages 1 to 4)
-        switch (lMode) {
-        case 0: With([](TFloat4, TFloat4, TFloat4 y2, TFloat4, TFloat4) { return y2; }); break;
-        case 1: With([](TFloat4, TFloat4 y1, TFloat4 y2, TFloat4, TFloat4) { return 1.5f * (y1 - y2); }); break;
-        case 2: With([](TFloat4 x, TFloat4 y1, TFloat4 y2, TFloat4, TFloat4) { return x - 2.0f * y1 + y2; }); break;
-        case 3: With([](TFloat4, TFloat4, TFloat4, TFloat4, TFloat4 y4) { return y4; }); break;
-        case 4: With([](TFloat4, TFloat4, TFloat4 y2, TFloat4 y3, TFloat4 y4) { return 3.0f * (y2 - 2.0f * y3 + y4); }); break;
-        case 5: With([](TFloat4 x, TFloat4 y1, TFloat4 y2, TFloat4 y3, TFloat4 y4) { return x - 4.0f * (y1 + y3) + 6.0f * y2 + y4; }); break;
-        default: break;
-        }
+        });
     }
 
 private:

@@ -20,15 +20,8 @@ static std::shared_ptr<const float[]> CutoffLUT(float fFs, float fFreqMin, float
     std::shared_ptr<float[]> pNew(new float[CMMFilterType::kLUTSize]);
     for (long i = 0; i <= kLast; ++i) {
         const double x = double(i) / double(kLast);
-        double dFreq;
-        if (bNotes) {
-            double dNote = 12.0 + 120.0 * x;
-            if (dNote > 128.0)
-                dNote = 128.0 + (dNote - 128.0) * 1.769058;                 // the top four semitones reach up to 20 kHz
-            dFreq = 440.0 * std::exp2((dNote - 69.0) / 12.0);
-        } else {
-            dFreq = double(fFreqMin) * std::pow(double(fFreqMax) / double(fFreqMin), x);
-        }
+        const double dFreq = bNotes ? 440.0 * std::exp2((NoteOfCutoff(x) - 69.0) / 12.0)
+                                    : double(fFreqMin) * std::pow(double(fFreqMax) / double(fFreqMin), x);
         pNew[i] = float(std::tan(M_PI * std::min(dFreq / double(fFs), 0.48)));
     }
     pNew[kLast + 1] = pNew[kLast];                      // interpolation reads one entry further

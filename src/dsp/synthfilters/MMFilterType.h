@@ -1,5 +1,6 @@
 #pragma once
 #include "framework/Gen.h"
+#include <algorithm>
 #include <memory>
 
 // Base of the synth filter models. Cutoff and resonance are normalised; the cutoff is a position in a table of prewarped
@@ -51,6 +52,12 @@ public:
     }
 
 protected:
+    // A setting with its modulation, which may take it up to fMost
+    float Modulated(int iMod, float fValue, float fMost, long lIndex) const
+    {
+        return m_pfMod[iMod] ? std::clamp(fValue + m_pfMod[iMod][lIndex], 0.0f, fMost) : fValue;
+    }
+
     long m_lMode = 0;
     long m_lCompatMode;
     float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fResonanceGainComp = 0.0f;
@@ -66,6 +73,13 @@ protected:
     const float* m_pfCutoffLUT;
     bool m_bReset = true;                               // the next block starts from the parameters as they are, without a glide
 };
+
+// In the older mapping the cutoff goes by notes, and its top four semitones reach up to 20 kHz
+template <class T> T NoteOfCutoff(T cutoff)
+{
+    const T note = T(12) + T(120) * cutoff;
+    return note > T(128) ? T(128) + T(1.769058) * (note - T(128)) : note;
+}
 
 // False for zero, subnormal numbers, infinity and NaN
 bool isNormal(float f);

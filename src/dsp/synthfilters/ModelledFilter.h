@@ -35,6 +35,21 @@ inline void StageGain(float g, TFloat4 v, TFloat4& p, TFloat4& d)
 // A stage's output d * (state + p * in), with the products that don't depend on the input apart
 inline TFloat4 Stage(TFloat4 d, TFloat4 vState, TFloat4 p, TFloat4 vIn) { return d * vState + (d * p) * vIn; }
 
+// Low-, band- and high-pass with 12 dB per octave, then with 24, out of four one-pole stages. Calls with(tap), where
+// tap(input, stages 1 to 4) is the output of the mode; not at all for an unknown one.
+template <class F> void WithCascadeTap(long lMode, F&& with)
+{
+    switch (lMode) {
+    case 0: with([](TFloat4, TFloat4, TFloat4 y2, TFloat4, TFloat4) { return y2; }); break;
+    case 1: with([](TFloat4, TFloat4 y1, TFloat4 y2, TFloat4, TFloat4) { return 1.5f * (y1 - y2); }); break;
+    case 2: with([](TFloat4 x, TFloat4 y1, TFloat4 y2, TFloat4, TFloat4) { return x - 2.0f * y1 + y2; }); break;
+    case 3: with([](TFloat4, TFloat4, TFloat4, TFloat4, TFloat4 y4) { return y4; }); break;
+    case 4: with([](TFloat4, TFloat4, TFloat4 y2, TFloat4 y3, TFloat4 y4) { return 3.0f * (y2 - 2.0f * y3 + y4); }); break;
+    case 5: with([](TFloat4 x, TFloat4 y1, TFloat4 y2, TFloat4 y3, TFloat4 y4) { return x - 4.0f * (y1 + y3) + 6.0f * y2 + y4; }); break;
+    default: break;
+    }
+}
+
 // The frame of the modelled filters: reads the controls once per control block, glides to them sample by sample (after a
 // reset it starts there), and runs both channels of the model side by side. TState is what a model carries from sample to
 // sample, one lane a channel. A model supplies
@@ -73,8 +88,8 @@ public:
         long lMod = lStride == 1 ? lOffset / lBlock : lOffset;
         for (long lStart = 0; lStart < lFrames; lStart += lBlock, lMod += lStride) {
             const long lEnd = std::min(lStart + lBlock, lFrames);
-            const TControls target = model.Controls(Control(m_fCutoff, 0, lMod, 1.0f), Control(m_fResonance, 1, lMod, m_fResonanceClamp),
-                                                    Control(m_fDrive, 2, lMod, 1.0f));
+            const TControls target = model.Controls(Modulated(0, m_fCutoff, 1.0f, lMod), Modulated(1, m_fResonance, m_fResonanceClamp, lMod),
+                                                    Modulated(2, m_fDrive, 1.0f, lMod));
             if (bReset) {
                 state = TState{};
                 model.Clear(state, target);
@@ -110,18 +125,10 @@ protected:
     {
         if (m_lCompatMode == 0)
             return std::min(GetLUTFreq(fCutoff), 6.8f);
-        float fNote = 12.0f + 120.0f * fCutoff;
-        if (fNote > 128.0f)
-            fNote = 128.0f + 1.769058f * (fNote - 128.0f);
-        return std::tan(float(M_PI) * std::min(440.0f * std::exp2(fNote / 12.0f - 5.75f) * m_pProcData.m_fInvFs, 0.45f));
+        return std::tan(float(M_PI) * std::min(440.0f * std::exp2(NoteOfCutoff(fCutoff) / 12.0f - 5.75f) * m_pProcData.m_fInvFs, 0.45f));
     }
 
 private:
-    float Control(float fValue, int iMod, long lIndex, float fMax) const
-    {
-        return m_pfMod[iMod] ? std::clamp(fValue + m_pfMod[iMod][lIndex], 0.0f, fMax) : fValue;
-    }
-
     TState m_State{};
     TControls m_Reached;                                // at the end of the last control block
 };

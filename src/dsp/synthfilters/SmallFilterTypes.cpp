@@ -74,7 +74,7 @@ public:
             if (bReset)
                 w.m_fHeld = pIn[0];
             for (long lStart = 0, k = lOffset; lStart < lFrames; lStart += lBlock, k += lStride) {
-                const float fCutoff = m_pfMod[0] ? std::clamp(m_fCutoff + m_pfMod[0][k], 0.0f, 1.0f) : m_fCutoff;
+                const float fCutoff = Modulated(0, m_fCutoff, 1.0f, k);
                 const float fLength = 0.5f * m_pProcData.m_fFs / (m_fFreqMin * std::pow(10.0f, fCutoff * m_fLogFreqRatio));
                 for (long i = lStart * lStride; i < std::min(lStart + lBlock, lFrames) * lStride; i += lStride) {
                     w.m_fSum += pIn[i];

@@ -70,7 +70,6 @@ void CMMQuasarWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
     lOffset = RunGroup(lStride, lOffset, ppNodes, lStride == 1 ? lFrames : 1);
     if (!GetUsed())
         return;
-    const auto Modulated = [&](int i, float f, float fMost, long lMod) { return m_pfMod[i] ? std::clamp(f + m_pfMod[i][lMod], 0.0f, fMost) : f; };
     for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, ++k) {
         const long lMod = (lStride == 1 ? lOffset / lBlock : lOffset) + k * lStride, n = std::min(lBlock, lFrames - lStart);
         const float a = Modulated(0, m_fCutoff, 1.0f, lMod), r = Modulated(1, m_fResonance, m_fResonanceClamp, lMod);
