@@ -112,6 +112,8 @@ CFloatMatrix CFloatMatrix::EigenDecomp(CFloatMatrix const& M)
     if (M.m_vData.empty() || M.m_uNumCols != M.m_uNumRows)
         return CFloatMatrix(M.m_vData.empty() ? 0 : M.m_uNumRows, M.m_vData.empty() ? 0 : 2);
     CFloatMatrix out(M.m_uNumRows, 2), work = M;        // the transpose, as LAPACK sees it, has the same eigenvalues
+    if (!M.IsFinite())                                  // LAPACK would end the program
+        return out;
     std::vector<double> re(M.m_uNumRows), im(M.m_uNumRows), space(1);
     int64_t lSpace = -1, lStatus = 0;
     double aNone[1];

@@ -135,3 +135,8 @@ TEST_CASE("Toeplitz solver: solution and prediction-error filter; singular input
     CHECK(!Vec::WienerLevinson(ones, rhs, x, a, 3));
     CHECK((a[0] == 1 && a[1] == 0 && x[2] == 0));
 }
+
+TEST_CASE("Matrix: eigenvalues of what is not finite are zeros, and the program goes on")
+{
+    CHECK(CFloatMatrix::Equal(CFloatMatrix::Roots(CFloatMatrix(std::vector<double>{0, 1, 2})), CFloatMatrix(2, 2)));
+}
