@@ -256,10 +256,10 @@ void CAdLimit::Post(long lEnd)
             fIn = take(*m_vChannels[c].m_pInputMeter, m_fGaindB, m_vChannels[c].m_fInputLevel);
             fOut = take(*m_vChannels[c].m_pOutputMeter, 0.0f, m_vChannels[c].m_fOutputLevel);
         }
-        m_pSyncValues->Post(kInputLeft + c, fIn, lEnd);
-        m_pSyncValues->Post(kOutputLeft + c, fOut, lOut);
+        m_pSyncValues->Post(TLimiterMeters::kInputLeft + c, fIn, lEnd);
+        m_pSyncValues->Post(TLimiterMeters::kOutputLeft + c, fOut, lOut);
     }
-    m_pSyncValues->Post(kPeak, GetShownPeak(), lEnd);
+    m_pSyncValues->Post(TLimiterMeters::kReduction, GetShownPeak(), lEnd);
 }
 
 float CAdLimit::GetShownPeak() const

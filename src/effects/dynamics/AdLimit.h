@@ -2,15 +2,14 @@
 #include "dsp/filters/BiquadChain.h"
 #include "dsp/spectral/LevelMeter.h"
 #include "effects/dynamics/Limiter.h"
+#include "effects/dynamics/LimiterMeters.h"
 #include "framework/BasicFX.h"
-#include "platform/SyncValues.h"
 
 // Limits by bending whole half-waves: each between two zero crossings that exceeds full scale passes x / (1 + k |x|), which
 // puts its peak at full scale and leaves the waveform alone near zero. A look-ahead of 20 to 200 ms knows the peak in time.
 class CAdLimit : public CBasicFX
 {
 public:
-    enum EMeter : unsigned { kInputLeft = 0, kInputRight = 1, kOutputLeft = 16, kOutputRight = 17, kPeak = 32 };
     struct TLevels
     {
         float m_aInput[2] = { kNoLevel, kNoLevel }, m_aOutput[2] = { kNoLevel, kNoLevel };                  // dB, the highest since the last call

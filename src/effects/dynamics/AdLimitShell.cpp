@@ -1,5 +1,4 @@
 #include "effects/dynamics/AdLimit.h"
-#include "effects/dynamics/MeterInfo.h"
 #include "framework/PlugInShell.h"
 #include "framework/TimedIdle.h"
 #include "params/CTRLMenu.h"
@@ -47,14 +46,7 @@ public:
         if (NumInputChannels() != NumOutputChannels())
             return kErrChannelCounts;
         m_pFX = std::make_unique<CAdLimit>(GetSampleRate(), NumInputChannels(), 512, true);
-        {
-            const UISyncManager::Session session(UISyncManager::SharedInstance(0));
-            m_Meters.Define(CAdLimit::kInputLeft, "AdLimiterInputLeft", -60.0, 12.0, -60.0, kSyncPeak, 11.8);
-            m_Meters.Define(CAdLimit::kInputRight, "AdLimiterInputRight", -60.0, 12.0, -60.0, kSyncPeak, 11.8);
-            m_Meters.Define(CAdLimit::kOutputLeft, "AdLimiterOutputLeft", -60.0, 0.0, -60.0, kSyncPeak, 11.8);
-            m_Meters.Define(CAdLimit::kOutputRight, "AdLimiterOutputRight", -60.0, 0.0, -60.0, kSyncPeak, 11.8);
-            m_Meters.Define(CAdLimit::kPeak, "AdLimiterGainReduction", 0.0, 60.0, 0.0, kSyncPeak, 11.8);
-        }
+        TLimiterMeters::Define(m_Meters, "AdLimiter", kSyncPeak, 11.8);
         m_pFX->m_pSyncValues = &m_Meters;
         AddControllers(kParams);
         auto pApply = std::make_unique<CCTRLMenuToggle>("Apply Lookahead", "Apply", this, "", "");
@@ -149,20 +141,7 @@ public:
     }
     void const* GetProperty(void const* pID) override { return IsOwnProperty(pID) ? nullptr : CPlugInShell::GetProperty(pID); }
 
-    void const* GetSyncValueInfo(void const* pID) override
-    {
-        const VXSyncValueIDCpp id(pID);
-        const long lChannel = id.GetChannel();
-        if (id.GetIndex() == 2)
-            return MeterInfo("Reduction", 0.0, 60.0, m_Meters.ID(CAdLimit::kPeak), "dB", "GR");
-        if (lChannel < 0 || lChannel > 1)
-            return nullptr;
-        switch (id.GetIndex()) {
-        case 0: return MeterInfo("Input", -60.0, 12.0, m_Meters.ID(CAdLimit::kInputLeft + unsigned(lChannel)), "dB");
-        case 1: return MeterInfo("Output", -60.0, 0.0, m_Meters.ID(CAdLimit::kOutputLeft + unsigned(lChannel)), "dB");
-        default: return nullptr;
-        }
-    }
+    void const* GetSyncValueInfo(void const* pID) override { return TLimiterMeters::Info(m_Meters, pID); }
 
 private:
     static bool IsOwnProperty(void const* pID)

@@ -55,14 +55,15 @@ long CLimiterFX::OnProcess(TProcessInfo* pInfo)
 
 void CLimiterFX::Post(long lEnd)
 {
+    using M = TLimiterMeters;
     if (!m_pSyncValues)
         return;
     const bool bStereo = m_lNumInputs == 2;
     const float fIn = GetInputLevel_dB(0), fOut = GetOutputLevel_dB(0);
     const long lOut = lEnd - m_Limiter.GetDelay();      // levels of the same sound show together
-    m_pSyncValues->Post(kInputLeft, fIn, lEnd);
-    m_pSyncValues->Post(kInputRight, bStereo ? GetInputLevel_dB(1) : fIn, lEnd);
-    m_pSyncValues->Post(kOutputLeft, fOut, lOut);
-    m_pSyncValues->Post(kOutputRight, bStereo ? GetOutputLevel_dB(1) : fOut, lOut);
-    m_pSyncValues->Post(kReduction, -GetGRPeakdB(), lEnd);
+    m_pSyncValues->Post(M::kInputLeft, fIn, lEnd);
+    m_pSyncValues->Post(M::kInputRight, bStereo ? GetInputLevel_dB(1) : fIn, lEnd);
+    m_pSyncValues->Post(M::kOutputLeft, fOut, lOut);
+    m_pSyncValues->Post(M::kOutputRight, bStereo ? GetOutputLevel_dB(1) : fOut, lOut);
+    m_pSyncValues->Post(M::kReduction, -GetGRPeakdB(), lEnd);
 }

@@ -1,15 +1,14 @@
 #pragma once
 #include "dsp/spectral/LevelMeter.h"
 #include "effects/dynamics/Limiter.h"
+#include "effects/dynamics/LimiterMeters.h"
 #include "framework/BasicFX.h"
-#include "platform/SyncValues.h"
 
 // The limiter for whole blocks of a plug-in, with meters
 class CLimiterFX : public CBasicFX
 {
 public:
     using eCoeffIndex = CLimiter::eCoeffIndex;
-    enum EMeter : unsigned { kInputLeft = 0, kInputRight = 1, kOutputLeft = 16, kOutputRight = 17, kReduction = 32 };
 
     CLimiterFX(float fFs, long lChannels, long lMaxFrames, bool bAllowTruePeak, bool bMobile);
 
@@ -25,7 +24,7 @@ public:
     long RegionGate() const { return m_Limiter.RegionGate(); }
     void SetMetersActive(bool bActive) { m_bMetersActive = bActive; }
 
-    CSyncValues const* m_pSyncValues = nullptr;         // where the meters go, once they are defined
+    CSyncValues const* m_pSyncValues = nullptr;         // where TLimiterMeters go, once they are defined
 
 private:
     bool HasChannel(int i) const { return i >= 0 && i < m_lNumInputs; }

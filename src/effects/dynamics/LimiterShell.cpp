@@ -1,5 +1,4 @@
 #include "effects/dynamics/LimiterFX.h"
-#include "effects/dynamics/MeterInfo.h"
 #include "framework/PlugInShell.h"
 #include "framework/TimedIdle.h"
 
@@ -48,14 +47,7 @@ public:
     {
         const bool bSimple = m_bSimplifyPlugInsForSXMobix;
         m_pFX = std::make_unique<CLimiterFX>(GetSampleRate(), NumOutputChannels(), 512, !bSimple, bSimple);
-        {
-            const UISyncManager::Session session(UISyncManager::SharedInstance(0));
-            m_Meters.Define(CLimiterFX::kInputLeft, "LimiterInputLeft", -60.0, 12.0, -60.0, kSyncPeak, 11.8);
-            m_Meters.Define(CLimiterFX::kInputRight, "LimiterInputRight", -60.0, 12.0, -60.0, kSyncPeak, 11.8);
-            m_Meters.Define(CLimiterFX::kOutputLeft, "LimiterOutputLeft", -60.0, 0.0, -60.0, kSyncPeak, 11.8);
-            m_Meters.Define(CLimiterFX::kOutputRight, "LimiterOutputRight", -60.0, 0.0, -60.0, kSyncPeak, 11.8);
-            m_Meters.Define(CLimiterFX::kReduction, "LimiterGainReduction", 0.0, 60.0, 0.0, kSyncMaximum);
-        }
+        TLimiterMeters::Define(m_Meters, "Limiter", kSyncMaximum, 0.0);
         m_pFX->m_pSyncValues = &m_Meters;
         AddControllers(kParams);
         ResetAllControllersToDefaultValue();
@@ -123,20 +115,7 @@ public:
     }
     void UserIdle() override { BroadcastNotification(1000, KolxAdopt(KolxNumberWithFloat(m_fReduction)).Get(), false); }
 
-    void const* GetSyncValueInfo(void const* pID) override
-    {
-        const VXSyncValueIDCpp id(pID);
-        const long lChannel = id.GetChannel();
-        if (id.GetIndex() == 2)
-            return MeterInfo("Reduction", 0.0, 60.0, m_Meters.ID(CLimiterFX::kReduction), "dB", "GR");
-        if (lChannel < 0 || lChannel > 1)
-            return nullptr;
-        switch (id.GetIndex()) {
-        case 0: return MeterInfo("Input", -60.0, 12.0, m_Meters.ID(CLimiterFX::kInputLeft + unsigned(lChannel)), "dB");
-        case 1: return MeterInfo("Output", -60.0, 0.0, m_Meters.ID(CLimiterFX::kOutputLeft + unsigned(lChannel)), "dB");
-        default: return nullptr;
-        }
-    }
+    void const* GetSyncValueInfo(void const* pID) override { return TLimiterMeters::Info(m_Meters, pID); }
 
     // Older settings
     using CPlugInShell::CheckCompatibility;
