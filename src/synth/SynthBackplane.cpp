@@ -117,27 +117,25 @@ void CSynthBackplane::SpreadBuffer(float* pBuffer, long lStride, long lRun, long
         std::fill_n(pBuffer + i * lStride, lRun, float(pBuffer[i]));
 }
 
-void CSynthBackplane::CompressInterleavedBuffer(float* pBuffer, long lStride, long lLanes, long lFrames)
+static void SumLanes(const float* pFrom, float* pTo, long lStride, long lLanes, long lFrames)
 {
-    if (!pBuffer)
-        return;
-    for (long i = 0; i < lFrames; ++i) {
-        float fSum = pBuffer[i * lStride];
-        for (long k = 1; k < lLanes; ++k)
-            fSum += pBuffer[i * lStride + k];
-        pBuffer[i] = fSum;
-    }
-}
-void CSynthBackplane::CompressInterleavedBuffer(float* pFrom, float* pTo, long lStride, long lLanes, long lFrames)
-{
-    if (!pFrom || !pTo || lLanes < 1 || lLanes > 4)
-        return;
     for (long i = 0; i < lFrames; ++i) {
         float fSum = pFrom[i * lStride];
         for (long k = 1; k < lLanes; ++k)
             fSum += pFrom[i * lStride + k];
         pTo[i] = fSum;
     }
+}
+
+void CSynthBackplane::CompressInterleavedBuffer(float* pBuffer, long lStride, long lLanes, long lFrames)
+{
+    if (pBuffer)
+        SumLanes(pBuffer, pBuffer, lStride, lLanes, lFrames);
+}
+void CSynthBackplane::CompressInterleavedBuffer(float* pFrom, float* pTo, long lStride, long lLanes, long lFrames)
+{
+    if (pFrom && pTo && lLanes >= 1 && lLanes <= 4)
+        SumLanes(pFrom, pTo, lStride, lLanes, lFrames);
 }
 
 void CSynthBackplane::DownsampleBuffer(float* pFrom, float* pTo, long lChannels, long)

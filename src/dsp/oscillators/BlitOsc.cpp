@@ -47,9 +47,7 @@ void CBlitOsc::Start()
         if (m_fStartPhase < 0.0f)
             return;
     }
-    float fPhase;
-    if (PhaseAtStart(fOwnPlace, fPhase))
-        OnSetPhase(fPhase);
+    GoToStartPhase(fOwnPlace);
 }
 
 void CBlitOsc::SetPhaseNow(float fPhase)

@@ -80,9 +80,7 @@ void CDigiOsc::Reset()
 
 void CDigiOsc::Start()
 {
-    float fPhase;
-    if (PhaseAtStart(0.25f, fPhase))
-        OnSetPhase(fPhase);
+    GoToStartPhase();
 }
 
 void CDigiOsc::OnSetPhase(float fPhase)

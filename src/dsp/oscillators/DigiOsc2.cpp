@@ -100,9 +100,7 @@ void CDigiOsc2::SetModulation(long lIndex, float* pBuffer)
 
 void CDigiOsc2::Start()
 {
-    float fPhase;
-    if (PhaseAtStart(0.25f, fPhase))
-        OnSetPhase(fPhase);
+    GoToStartPhase();
     m_fPosition = m_fRatio = kUnset;
 }
 

@@ -1,22 +1,13 @@
 #include "dsp/oscillators/FMOsc.h"
 #include "dsp/oscillators/LaneGroup.h"
 #include "dsp/oscillators/SineShape.h"
+#include "dsp/oscillators/SineTables.h"
 #include "platform/Convert.h"
 #include <algorithm>
 
 static constexpr int kGraphTable = 4096;
 
-struct TGraphSine
-{
-    TGraphSine()
-    {
-        for (int i = 0; i < kGraphTable; ++i)
-            m_aSine[i] = float(std::sin(2.0 * M_PI * double(i) / kGraphTable));
-    }
-    float m_aSine[kGraphTable];
-};
-static const TGraphSine s_GraphSine;
-const float* const CFMOsc::m_afSine = s_GraphSine.m_aSine;
+const float* const CFMOsc::m_afSine = SineLutTemplate<kGraphTable>().getLut();
 
 void CFMOsc::SetModulation(long lIndex, float* pBuffer)
 {
@@ -36,9 +27,7 @@ void CFMOsc::OnSetPhase(float fPhase)
 
 void CFMOsc::Start()
 {
-    float fPhase;
-    if (PhaseAtStart(0.25f, fPhase))                    // at the peak
-        OnSetPhase(fPhase);
+    GoToStartPhase();
     m_bStart = true;
 }
 

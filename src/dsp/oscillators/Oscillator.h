@@ -47,6 +47,11 @@ protected:
     bool HasOutput() const { return m_pOutput && m_pOutput != m_pDummyBuf; }
     // The phase that Start has to set, or fOwnPlace for a start phase below -1; false when the oscillator runs on
     bool PhaseAtStart(float fOwnPlace, float& fPhase);
+    void GoToStartPhase(float fOwnPlace = 0.25f)        // the peak of a sine
+    {
+        if (float fPhase; PhaseAtStart(fOwnPlace, fPhase))
+            OnSetPhase(fPhase);
+    }
     // Whether these can be rendered as lanes: two to four that share this one's step buffer and output, four floats apart
     bool IsLaneGroup(long lStride, long lCount, ICGen** ppOscs) const;
 

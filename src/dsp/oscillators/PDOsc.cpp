@@ -29,9 +29,7 @@ void CPDOsc::Reset()
 
 void CPDOsc::Start()
 {
-    float fPhase;
-    if (PhaseAtStart(0.25f, fPhase))                    // at the peak
-        OnSetPhase(fPhase);
+    GoToStartPhase();
     m_bStart = true;
 }
 

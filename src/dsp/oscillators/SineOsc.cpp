@@ -1,22 +1,13 @@
 #include "dsp/oscillators/SineOsc.h"
 #include "dsp/oscillators/LaneGroup.h"
 #include "dsp/oscillators/SineShape.h"
+#include "dsp/oscillators/SineTables.h"
 #include <algorithm>
 #include <cmath>
 
 static constexpr int kTableSize = 1024;
 
-struct TSineTable
-{
-    TSineTable()
-    {
-        for (int i = 0; i <= kTableSize; ++i)
-            m_aSine[i] = float(std::sin(2.0 * M_PI * double(i % kTableSize) / kTableSize));
-    }
-    float m_aSine[kTableSize + 1];                      // the last one repeats the first
-};
-static const TSineTable s_Table;
-const float* const CSineOsc::m_pSine = s_Table.m_aSine;
+const float* const CSineOsc::m_pSine = SineLutTemplate<kTableSize>().getLut();
 
 void CSineOsc::SetWaveform(long lWaveform)
 {
@@ -31,9 +22,7 @@ void CSineOsc::OnSetPhase(float fPhase)
 
 void CSineOsc::Start()
 {
-    float fPhase;
-    if (PhaseAtStart(0.25f, fPhase))                    // at the peak
-        OnSetPhase(fPhase);
+    GoToStartPhase();
 }
 
 template <class F> static double Render(double dPhase, double dStep, float* pOut, long lStride, long lFrames, F&& sine)

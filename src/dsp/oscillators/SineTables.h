@@ -25,7 +25,7 @@ public:
 private:
     struct TLut
     {
-        TLut() { for (unsigned i = 0; i <= N; ++i) m_a[i] = float(std::sin(2.0 * M_PI * double(i) / N)); }
+        TLut() { for (unsigned i = 0; i <= N; ++i) m_a[i] = float(std::sin(2.0 * M_PI * double(i % N) / N)); }
         alignas(32) float m_a[N + 1];
     };
     static inline const TLut s_Lut;
