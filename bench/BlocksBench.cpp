@@ -1,4 +1,5 @@
 // Building blocks against a plain memcpy or multiply-add of the same size, in blocks of 512 frames
+#include "Timing.h"
 #include "dsp/blocks/delay/DelayFilter.h"
 #include "dsp/blocks/delay/SimpleDelay.h"
 #include "dsp/blocks/dynamics/EnvFollower.h"
@@ -7,8 +8,6 @@
 #include "dsp/blocks/mixing/Mixer.h"
 #include "platform/Denormals.h"
 #include "platform/VectorDSP.h"
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <vector>
 
@@ -16,22 +15,9 @@ static constexpr long kFrames = 512;
 static CProcData s_ProcData(kFrames, 48000.0f, 32L);
 alignas(64) static float s_aIn[2][kFrames], s_aOut[2][kFrames], s_aMod[kFrames];
 
-// Nanoseconds a block, the best of several runs
-template <class F> static double Time(F&& block)
-{
-    double dBest = 1e30;
-    for (int iRun = 0; iRun < 30; ++iRun) {
-        const auto start = std::chrono::steady_clock::now();
-        for (int i = 0; i < 1000; ++i)
-            block();
-        dBest = std::min(dBest, std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() / 1000.0);
-    }
-    return dBest;
-}
-
 template <class F> static void Print(const char* pName, double dPlain, F&& block)
 {
-    const double d = Time(block);
+    const double d = Nanoseconds(block);
     std::printf("%-44s %7.1f ns a block, %5.2f times the plain one\n", pName, d, d / dPlain);
 }
 
@@ -51,8 +37,8 @@ int main()
         s_aIn[0][i] = s_aIn[1][i] = float(i % 100) / 100.0f - 0.5f;
         s_aMod[i] = 0.5f + 0.001f * float(i % 7);
     }
-    const double dCopy = Time([] { __asm__ volatile("" ::: "memory"); Vec::Copy(s_aIn[0], s_aOut[0], kFrames); });
-    const double dMulAdd = Time([] { __asm__ volatile("" ::: "memory"); Vec::ScaleAdd(s_aIn[0], 0.5f, s_aOut[0], s_aOut[0], kFrames); });
+    const double dCopy = Nanoseconds([] { __asm__ volatile("" ::: "memory"); Vec::Copy(s_aIn[0], s_aOut[0], kFrames); });
+    const double dMulAdd = Nanoseconds([] { __asm__ volatile("" ::: "memory"); Vec::ScaleAdd(s_aIn[0], 0.5f, s_aOut[0], s_aOut[0], kFrames); });
     std::printf("copy %.1f ns, multiply-add %.1f ns a block\n", dCopy, dMulAdd);
 
     CDelayLine line(4096, 1000);

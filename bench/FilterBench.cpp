@@ -1,29 +1,14 @@
 // Filters: nanoseconds a frame at 48 kHz in blocks of 512, beside a plain loop over the same sections
+#include "Timing.h"
 #include "dsp/filters/BiquadChain.h"
 #include "dsp/filters/FIRFilter.h"
-#include "platform/Denormals.h"
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <vector>
 
 static constexpr long kFrames = 512;
 
-// Median of 15 runs
-template <class F>
-static double Time(F&& run)
-{
-    const CFlushDenormals flush;
-    std::vector<double> vTimes;
-    for (int i = 0; i < 15; ++i) {
-        const auto tStart = std::chrono::steady_clock::now();
-        for (int b = 0; b < 200; ++b)
-            run();
-        vTimes.push_back(std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - tStart).count() / (200.0 * kFrames));
-    }
-    std::nth_element(vTimes.begin(), vTimes.begin() + 7, vTimes.end());
-    return vTimes[7];
-}
+// Nanoseconds a frame
+template <class F> static double Time(F&& block) { return Nanoseconds(block) / double(kFrames); }
 
 static std::vector<float> Noise(size_t uCount)
 {

@@ -1,28 +1,15 @@
 // Four voices rendered as lanes against one voice alone, in blocks of 256 frames
+#include "Timing.h"
 #include "dsp/oscillators/BlitOsc.h"
 #include "dsp/oscillators/FFMOsc.h"
 #include "dsp/oscillators/FFMOscLight.h"
 #include "dsp/oscillators/FMOsc.h"
 #include "dsp/oscillators/SineOsc.h"
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <memory>
 #include <vector>
 
 static constexpr long kFrames = 256;
-
-template <class F> static double Nanoseconds(F&& block)
-{
-    double dBest = 1e30;
-    for (int iRun = 0; iRun < 40; ++iRun) {
-        const auto start = std::chrono::steady_clock::now();
-        for (int i = 0; i < 500; ++i)
-            block();
-        dBest = std::min(dBest, std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() / 500.0);
-    }
-    return dBest;
-}
 
 template <class TOsc, class F> static void Compare(const char* pName, F&& setUp)
 {

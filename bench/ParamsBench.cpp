@@ -1,8 +1,7 @@
 // Parameters: time of one change from a host, with and without its text, and of setting up a plug-in with 500 of them
+#include "Timing.h"
 #include "framework/PlugInShell.h"
 #include "platform/Host.h"
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <new>
@@ -44,21 +43,6 @@ public:
     long GetNumControllers() const override { return kParams + 5; }
 };
 
-static double Seconds() { return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count(); }
-
-template <class F>
-static double Median(F&& run)
-{
-    std::vector<double> vTimes;
-    for (int i = 0; i < 21; ++i) {
-        const double dStart = Seconds();
-        run();
-        vTimes.push_back(Seconds() - dStart);
-    }
-    std::nth_element(vTimes.begin(), vTimes.begin() + 10, vTimes.end());
-    return vTimes[10];
-}
-
 int main()
 {
     CHost host;
@@ -69,7 +53,7 @@ int main()
         pPlugIn->Setup(48000.0f, 512, 0, VXDSPPlugIn::kNormalQuality);
         return pPlugIn;
     };
-    std::printf("set up 500 parameters: %.3f ms (limit 5)\n", 1e3 * Median(Make));
+    std::printf("set up 500 parameters: %.3f ms (limit 5)\n", 1e-6 * Nanoseconds(Make, 1));
 
     const auto pPlugIn = Make();
     constexpr int kChanges = 20000;
@@ -77,7 +61,7 @@ int main()
         long lPosition = 0;
         char aText[64];
         long lAllocations = 0;
-        const double dTime = Median([&] {
+        const double dTime = Nanoseconds([&] {
             const long lBefore = s_lAllocations;
             for (int i = 0; i < kChanges; ++i) {
                 const long lIndex = 1 + i % (kParams - 1);
@@ -86,7 +70,7 @@ int main()
                     pPlugIn->CtrlGetValueString(lIndex, aText, sizeof aText, pPlugIn->CtrlGetFaderPosition(lIndex));
             }
             lAllocations += s_lAllocations - lBefore;
-        });
-        std::printf("one change%s: %.3f us (limit 2), %ld allocations\n", bText ? " and its text" : "", 1e6 * dTime / kChanges, lAllocations);
+        }, 1);
+        std::printf("one change%s: %.3f us (limit 2), %ld allocations\n", bText ? " and its text" : "", 1e-3 * dTime / kChanges, lAllocations);
     }
 }

@@ -1,30 +1,18 @@
 // Synth filters: cost of one voice and of four in a group, and of the modelled filters against the four-pole filter
+#include "Timing.h"
 #include "dsp/synthfilters/FourPoleTV.h"
 #include "dsp/synthfilters/MMFilterCache.h"
 #include "dsp/synthfilters/StateVarTV.h"
-#include "platform/Denormals.h"
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <memory>
 #include <vector>
 
-// Nanoseconds a frame, median of 15 runs
-template <class F>
-static double Time(CProcData& procData, F&& run)
+template <class F> static double Time(CProcData& procData, F&& run)        // nanoseconds a frame
 {
-    const CFlushDenormals flush;
-    std::vector<double> vTimes;
-    for (int i = 0; i < 15; ++i) {
-        const auto tStart = std::chrono::steady_clock::now();
-        for (int b = 0; b < 200; ++b) {
-            procData.BeginBlock(512);
-            run();
-        }
-        vTimes.push_back(std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - tStart).count() / (200.0 * 512.0));
-    }
-    std::nth_element(vTimes.begin(), vTimes.begin() + 7, vTimes.end());
-    return vTimes[7];
+    return Nanoseconds([&] {
+        procData.BeginBlock(512);
+        run();
+    }) / 512.0;
 }
 
 template <class TFilter, class... TArgs>
