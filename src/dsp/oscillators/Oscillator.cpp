@@ -1,4 +1,5 @@
 #include "dsp/oscillators/Oscillator.h"
+#include "dsp/oscillators/LaneGroup.h"
 #include "dsp/oscillators/PhaseWalk.h"
 #include "platform/Convert.h"
 #include "platform/Random.h"
@@ -141,6 +142,8 @@ bool COscillator::PhaseAtStart(float fOwnPlace, float& fPhase)
     if (fStart >= -1.0f && fStart < 0.0f)
         return false;
     fPhase = fStart >= 0.0f ? fStart : fOwnPlace;
+    if (!(fPhase >= 0.0f && fPhase <= 1.0f))
+        fPhase = float(AdvancePhase(fPhase));
     if (m_bSyncOut)
         m_dSyncPhase = fPhase;
     return true;

@@ -135,6 +135,14 @@ TEST_CASE("Sine: start phases")
         osc.Start();
         CHECK(rig.Run(osc, 1)[0] == doctest::Approx(c.m_fFirst).epsilon(0.002));
     }
+    std::vector<float> vSync(512);
+    for (const float fStart : { 3.25f, 1e9f, INFINITY }) {                  // the sync output comes to an end too
+        CSineOsc osc(rig.m_Data);
+        osc.SetSyncOutput(vSync.data());
+        osc.SetStartPhase(fStart);
+        osc.Start();
+        CHECK(std::abs(rig.Run(osc, 512)[0]) <= 1.0f);
+    }
 }
 
 TEST_CASE("FM: index, modulator and ramps, alone and in a group")
