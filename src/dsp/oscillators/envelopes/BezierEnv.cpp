@@ -205,7 +205,7 @@ void CBezierEnv::BezierProcess(bool bOnesWhenStraight)
             m_t = ++iSteps < 16 ? m_t + fStep : FindX([&](float t) { return At(m_lSegment, t).x; }, m_fClock, 0.1f * fStep, m_t);
             if (iSteps >= 16 && m_t < 1.0f)
                 break;
-            if (m_t >= 1.0f) {
+            if (!(m_t < 1.0f)) {                        // also when it is no number: the envelope has to end
                 m_lSegment = m_lSegment == kAttack ? kDecay : kFinished;
                 m_t = m_fClock = 0.0f;
             }
