@@ -1,23 +1,10 @@
 #pragma once
-#include <algorithm>
-#include <cmath>
-#include <complex>
-#include <vector>
+#include "Sound.h"
 
 // Figures of responses
 
-inline std::complex<double> ResponseAt(const std::vector<float>& v, double dRate, double f)
-{
-    double re = 0.0, im = 0.0;
-    for (size_t i = 0; i < v.size(); ++i) {
-        const double p = 2.0 * M_PI * f * double(i) / dRate;
-        re += double(v[i]) * std::cos(p);
-        im -= double(v[i]) * std::sin(p);
-    }
-    return { re, im };
-}
-inline double LeveldB(const std::vector<float>& v, double dRate, double f) { return 10.0 * std::log10(std::norm(ResponseAt(v, dRate, f)) + 1e-30); }
-inline double PhaseOf(const std::vector<float>& v, double dRate, double f) { return std::arg(ResponseAt(v, dRate, f)); }
+inline double LeveldB(const std::vector<float>& v, double dRate, double f) { return 10.0 * std::log10(std::norm(ResponseAt(v, f / dRate)) + 1e-30); }
+inline double PhaseOf(const std::vector<float>& v, double dRate, double f) { return std::arg(ResponseAt(v, f / dRate)); }
 
 // The mean level of a band, on a logarithmic frequency axis
 inline double BanddB(const std::vector<float>& v, double dRate, double dFrom, double dTo, int iPoints = 40)

@@ -1,4 +1,4 @@
-#include "dsp/blocks/Noise.h"
+#include "Sound.h"
 #include "dsp/blocks/delay/DelayFilter.h"
 #include "dsp/blocks/delay/DelayFilterMultiTap.h"
 #include "dsp/blocks/delay/FracDelay.h"
@@ -31,14 +31,6 @@ template <class TNode>
 static TBuffer Run(TNode& node, CProcData& procData, const TBuffer& vIn, long lBlock)
 {
     return Run(node, procData, vIn, lBlock, [](TNode&, size_t) {});
-}
-
-static float LargestDifference(const TBuffer& a, const TBuffer& b, size_t uFrom = 0)
-{
-    float f = 0.0f;
-    for (size_t i = uFrom; i < a.size(); ++i)
-        f = std::max(f, std::abs(a[i] - b[i]));
-    return f;
 }
 
 TEST_CASE("Delay line: sample by sample, in blocks, between samples, and grown")
@@ -123,7 +115,7 @@ TEST_CASE("Filtered delay: delay, comb and allpass at any delay and block length
                 delay.m_fFeedback = iMode ? 0.5f : 0.0f;
                 delay.m_fFeedForward = iMode == 2 ? -0.5f : 0.0f;
                 delay.SetDelayTime(lDelay, -1);
-                CHECK(LargestDifference(Run(delay, procData, vIn, lBlock), Reference(vIn, lDelay, delay.m_fFeedback, delay.m_fFeedForward)) < 1e-4f);
+                CHECK(Difference(Run(delay, procData, vIn, lBlock), Reference(vIn, lDelay, delay.m_fFeedback, delay.m_fFeedForward)) < 1e-4f);
             }
 }
 
@@ -206,7 +198,7 @@ TEST_CASE("Filtered delay: modulation")
         delay.SetModulationMode(CDelayFilter::kCoefficient);
         delay.SetDelayTime(lDelay, -1);
         const auto vOut = Run(delay, procData, vNoise, 300, [](CDelayFilter&, size_t) {}, vCoeff);
-        CHECK(LargestDifference(vOut, Reference(vNoise, lDelay, -0.5f, 0.5f)) < 1e-4f);
+        CHECK(Difference(vOut, Reference(vNoise, lDelay, -0.5f, 0.5f)) < 1e-4f);
         TBuffer vTap(100);
         delay.GetDelayTap(lDelay, 0, vTap.data(), 100); // the newest: what the memory took in
         CHECK(vTap[99] == doctest::Approx(vNoise.back() - 0.5f * vOut.back()));
@@ -228,7 +220,7 @@ TEST_CASE("Multi-tap delay: taps add up, also the longest with the longest block
     for (size_t i = 0; i < 5000; ++i)
         for (const auto& tap : aTaps)
             vExpected[i] += long(i) < std::max(tap.m_lDelay, 1L) ? 0.0f : tap.m_fGain * vIn[i - size_t(std::max(tap.m_lDelay, 1L))];
-    CHECK(LargestDifference(vOut, vExpected) < 1e-5f);
+    CHECK(Difference(vOut, vExpected) < 1e-5f);
 
     // From silence to a constant within one block
     delay.Reset();

@@ -1,10 +1,10 @@
+#include "Sound.h"
 #include "dsp/blocks/mixing/DryMixer.h"
 #include "dsp/blocks/mixing/GenXFade.h"
 #include "dsp/blocks/mixing/Mixer.h"
 #include "dsp/blocks/mixing/Scaler.h"
 #include "dsp/blocks/mixing/StereoMixer.h"
 #include "dsp/blocks/mixing/Xfader.h"
-#include "dsp/blocks/Noise.h"
 #include <algorithm>
 #include <cmath>
 #include <doctest/doctest.h>

@@ -1,7 +1,7 @@
+#include "Sound.h"
 #include "dsp/blocks/SumBuffer.h"
 #include "dsp/blocks/delay/SimpleDelay.h"
 #include "dsp/blocks/dynamics/EnvFollower.h"
-#include "dsp/blocks/Noise.h"
 #include <algorithm>
 #include <cmath>
 #include <doctest/doctest.h>

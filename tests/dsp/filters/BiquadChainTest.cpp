@@ -131,20 +131,13 @@ TEST_CASE("Biquad chain: any number of bands and channels, in any block length, 
                                 if (bOn)
                                     vSections[size_t(c)].push_back(DesignBiquad(params));
                             }
-                        std::vector<std::vector<float>> v(size_t(iChannels), std::vector<float>(600));
-                        unsigned u = 1;
-                        for (auto& vChannel : v)
-                            for (float& f : vChannel)
-                                f = float((u = u * 1664525u + 1013904223u) >> 8) / 16777216.0f - 0.5f;
+                        TSound v;
+                        for (int c = 0; c < iChannels; ++c)
+                            v.push_back(Noise(600, 0.5f, uint32_t(c + 1)));
                         const auto vIn = v;
                         rig.Run(v, lBlock);
-                        float fWorst = 0.0f;
-                        for (size_t c = 0; c < v.size(); ++c) {
-                            const std::vector<float> vWanted = Reference(vIn[c], vSections[c]);
-                            for (size_t i = 0; i < vWanted.size(); ++i)
-                                fWorst = std::max(fWorst, std::abs(v[c][i] - vWanted[i]));
-                        }
-                        CHECK(fWorst < 2e-5f);
+                        for (size_t c = 0; c < v.size(); ++c)
+                            CHECK(Difference(v[c], Reference(vIn[c], vSections[c])) < 2e-5f);
                     }
 }
 
@@ -171,21 +164,16 @@ TEST_CASE("Biquad chain: nothing clicks when a setting changes")
                 rig.m_Chain.SetActive(-1, b, b != 1, false);
             }
             // A 50 Hz sine moves by 0.0066 a frame; louder through the shelf. Its second difference shows any click.
-            std::vector<std::vector<float>> v(1, std::vector<float>(512 * 12));
-            for (size_t i = 0; i < v[0].size(); ++i)
-                v[0][i] = float(std::sin(2.0 * M_PI * 50.0 / 48000.0 * double(i)));
+            const std::vector<float> vSine = Sine(512 * 12, 50.0f, 1.0f);
             std::vector<float> vAll;
             for (long b = 0; b < 12; ++b) {
                 if (b == 6)
                     c.m_pChange(rig.m_Chain);
-                std::vector<std::vector<float>> vBlock(1, std::vector<float>(v[0].begin() + 512 * b, v[0].begin() + 512 * (b + 1)));
+                std::vector<std::vector<float>> vBlock(1, std::vector<float>(vSine.begin() + 512 * b, vSine.begin() + 512 * (b + 1)));
                 rig.Run(vBlock, 512);
                 vAll.insert(vAll.end(), vBlock[0].begin(), vBlock[0].end());
             }
-            float fClick = 0.0f;
-            for (size_t i = 512; i + 1 < vAll.size(); ++i)
-                fClick = std::max(fClick, std::abs(vAll[i - 1] - 2.0f * vAll[i] + vAll[i + 1]));
-            CHECK(fClick < 0.012f);                     // a kink where a fade begins; a step would be tenths
+            CHECK(LargestBend(vAll, 512) < 0.012f);     // a kink where a fade begins; a step would be tenths
         }
 }
 

@@ -91,14 +91,6 @@ static std::vector<float> SumOf(const std::vector<std::vector<float>>& vBands)
     return vSum;
 }
 
-static float Difference(const std::vector<float>& a, const std::vector<float>& b)
-{
-    float fWorst = 0.0f;
-    for (size_t i = 0; i < a.size(); ++i)
-        fWorst = std::max(fWorst, std::abs(a[i] - b[i]));
-    return fWorst;
-}
-
 TEST_CASE("Linear-phase crossover: bands add up to the delayed input and meet at -6 dB")
 {
     CProcData procData(256, 48000.0f, 0.0004f);

@@ -6,14 +6,6 @@
 #include <atomic>
 #include <thread>
 
-static std::vector<float> Noise(size_t uCount, unsigned u)
-{
-    std::vector<float> v(uCount);
-    for (float& f : v)
-        f = float((u = u * 1664525u + 1013904223u) >> 8) / 16777216.0f - 0.5f;
-    return v;
-}
-
 // Runs a filter in place on its channels, in blocks of changing length
 static void Run(CProcData& procData, CGen& filter, std::vector<std::vector<float>>& vChannels, const std::vector<long>& vBlocks)
 {
@@ -48,10 +40,10 @@ TEST_CASE("FIR filter: plain convolution in every channel layout, for any block 
                     Raw(filter);
                     std::vector<std::vector<float>> vIn, vWanted(size_t(lChannels), std::vector<float>(2000));
                     for (long i = 0; i < lChannels; ++i)
-                        vIn.push_back(Noise(2000, unsigned(i + 1)));
+                        vIn.push_back(Noise(2000, 0.5f, uint32_t(i + 1)));
                     for (long i = 0; i < lChannels; ++i)
                         for (long j = 0; j < lChannels; ++j) {
-                            const std::vector<float> vIR = Noise(size_t(lTaps), unsigned(lMode == 0 ? 9 : lMode == 1 ? 9 + i : 9 + 3 * i + j));
+                            const std::vector<float> vIR = Noise(size_t(lTaps), 0.5f, uint32_t(lMode == 0 ? 9 : lMode == 1 ? 9 + i : 9 + 3 * i + j));
                             filter.SetIR(i, j, lTaps, 0, vIR.data(), 1.0f);
                             if (lMode != 2 && i != j)
                                 continue;
@@ -78,7 +70,7 @@ TEST_CASE("FIR filter: interleaved buffers")
     Raw(filter);
     const float aIR[4] = { 0.0f, 0.0f, 0.0f, 1.0f };
     filter.SetIR(0, 0, 4, 0, aIR, 1.0f);
-    std::vector<float> v = Noise(200, 1);
+    std::vector<float> v = Noise(200, 0.5f);
     const std::vector<float> vIn = v;
     filter.SetInput(0, v.data());
     filter.SetOutput(0, v.data());

@@ -1,17 +1,11 @@
 #pragma once
+#include "Sound.h"
 #include "framework/ProcessInfo.h"
-#include <algorithm>
-#include <cmath>
-#include <complex>
-#include <vector>
 
 // Magnitude of an impulse response at a frequency, in dB
 inline double ResponsedB(const std::vector<float>& vImpulse, double dFreq, double dFs = 48000.0)
 {
-    std::complex<double> sum;
-    for (size_t i = 0; i < vImpulse.size(); ++i)
-        sum += double(vImpulse[i]) * std::polar(1.0, -2.0 * M_PI * dFreq / dFs * double(i));
-    return 20.0 * std::log10(std::abs(sum));
+    return 20.0 * std::log10(std::abs(ResponseAt(vImpulse, dFreq / dFs)));
 }
 
 // The first output's answer to an impulse on the first input of a block effect with lChannels channels in place

@@ -1,4 +1,5 @@
 #pragma once
+#include "Sound.h"
 #include "framework/Gen.h"
 #include <algorithm>
 #include <cmath>
@@ -35,19 +36,6 @@ struct TRig
 
     CProcData m_Data;
 };
-
-// Strength and phase of one frequency (cycles per sample), Hann window
-inline std::complex<double> Partial(const float* p, long n, double dFrequency)
-{
-    std::complex<double> sum = 0.0;
-    double dWeight = 0.0;
-    for (long i = 0; i < n; ++i) {
-        const double w = 0.5 - 0.5 * std::cos(2.0 * M_PI * (double(i) + 0.5) / double(n));
-        sum += w * double(p[i]) * std::polar(1.0, -2.0 * M_PI * dFrequency * double(i));
-        dWeight += w;
-    }
-    return 2.0 * sum / dWeight;
-}
 
 // How far the fundamental lies off the expected frequency, in cents: its phase slips between two stretches
 inline double CentsOff(const std::vector<float>& v, double dFrequency)

@@ -1,23 +1,14 @@
+#include "Sound.h"
 #include "dsp/spectral/ConvolverCell.h"
 #include "platform/SystemServices.h"
 #include <doctest/doctest.h>
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <random>
 #include <thread>
 
 namespace
 {
-std::vector<float> Noise(size_t uCount, unsigned uSeed)
-{
-    std::mt19937 random(uSeed);
-    std::vector<float> v(uCount);
-    for (float& f : v)
-        f = float(int(random() % 2001) - 1000) * 0.001f;
-    return v;
-}
-
 // Sparse input keeps the direct sum short
 std::vector<double> Direct(const std::vector<float>& x, const std::vector<float>& h, size_t uLatency)
 {
@@ -72,7 +63,7 @@ TEST_CASE("FFT convolution: equals the direct sum at any block length, partition
         CProcData data(1024, 48000.0f, 8L);
         CFFTConvolution node(data);
         CHECK(node.CConvSetup(test.lLog2n, long(test.uLength), 2) == 0);
-        std::vector<float> irA = Noise(test.uLength, 1), irB = Noise(test.uLength / 2, 2), x = Noise(6000, 3), outB(6000);
+        std::vector<float> irA = Noise(test.uLength, 1.0f, 1), irB = Noise(test.uLength / 2, 1.0f, 2), x = Noise(6000, 1.0f, 3), outB(6000);
         Load(node, irA, 0);
         Load(node, irB, 1);
         node.ResetWithSize(test.lReset);
@@ -95,7 +86,7 @@ TEST_CASE("FFT convolution: the tail sounds through silence of any block length,
         CProcData data(4000, 48000.0f, 8L);
         CFFTConvolution node(data);
         node.CConvSetup(7, 700, 1);
-        std::vector<float> ir = Noise(700, 1), x(20000), out(20000);
+        std::vector<float> ir = Noise(700, 1.0f, 1), x(20000), out(20000);
         Load(node, ir, 0);
         x[5] = x[3990] = x[12001] = 1.0f;
         Run(data, x, {lBlock}, [&](size_t i) {
@@ -150,7 +141,7 @@ TEST_CASE("Convolver cell: 128 frames late for short and long responses, added t
             CAPTURE(uLength);
             CProcData data(512, 48000.0f, 8L);
             CConvolverCell cell(data, 1);
-            std::vector<float> ir = Noise(uLength, 4), x(40000), out(40000, 1.0f);
+            std::vector<float> ir = Noise(uLength, 1.0f, 4), x(40000), out(40000, 1.0f);
             for (size_t i = 0; i < x.size(); i += 511)
                 x[i] = float(i % 7) - 3.0f;
             REQUIRE(cell.PrepareForIR(uLength) == 0);

@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "dsp/synthfilters/MMFilter.h"
 #include <doctest/doctest.h>
 #include <algorithm>
@@ -6,14 +7,6 @@
 #include <random>
 #include <thread>
 #include <vector>
-
-static float Peak(const std::vector<float>& v)
-{
-    float fPeak = 0.0f;
-    for (float f : v)
-        fPeak = std::isfinite(f) ? std::max(fPeak, std::abs(f)) : INFINITY;
-    return fPeak;
-}
 
 TEST_CASE("Synth filter node: every choice of the catalogue sounds and stays bounded, at both rates and with long blocks")
 {
@@ -108,10 +101,7 @@ TEST_CASE("Synth filter node: no change clicks")
             filter.Process();
             vAll.insert(vAll.end(), vOut.begin(), vOut.end());
         }
-        float fBend = 0.0f;
-        for (size_t i = 299 * 64; i < 400 * 64; ++i)
-            fBend = std::max(fBend, std::abs(vAll[i + 1] - 2.0f * vAll[i] + vAll[i - 1]));
-        CHECK(fBend < 0.03f);
+        CHECK(LargestBend(vAll, 299 * 64, 400 * 64) < 0.03f);
     }
 }
 

@@ -35,10 +35,7 @@ TEST_CASE("Adaptive limiter: half-waves longer than the look-ahead neither clip 
     const TSound out = play({ 512 });
     CHECK(Difference(out, play({ 1, 100, 33 })) < 1e-6f);
     CHECK(Peak(out[0]) <= 1.0f);
-    float fJump = 0.0f;
-    for (size_t i = 1; i < v.size(); ++i)
-        fJump = std::max(fJump, std::abs(out[0][i] - out[0][i - 1]));
-    CHECK(fJump < 0.005f);
+    CHECK(LargestJump(out[0]) < 0.005f);
 }
 
 TEST_CASE("Adaptive limiter: true peaks switch on and off without a click; the latency stays")

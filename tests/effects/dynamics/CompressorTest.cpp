@@ -89,10 +89,7 @@ TEST_CASE("no change clicks")
                 pFX->Coefficients(-1, change.m_lParam, change.m_fTo);
             const std::vector<float> vAfter = Run(*pFX, { vIn })[0];
             vOut.insert(vOut.end(), vAfter.begin(), vAfter.end());
-            float fBend = 0.0f;                         // a step shows in the second difference
-            for (size_t i = 9600 - 480; i < 9600 + 2400; ++i)
-                fBend = std::max(fBend, std::abs(vOut[i + 1] - 2.0f * vOut[i] + vOut[i - 1]));
-            CHECK(fBend < 0.01f);
+            CHECK(LargestBend(vOut, 9600 - 480, 9600 + 2400) < 0.01f);
         }
 }
 
@@ -137,10 +134,7 @@ TEST_CASE("leaving the side chain's sound doesn't click")
     for (size_t c = 0; c < 2; ++c) {
         std::vector<float>& v = sound[c];
         v.insert(v.end(), after[c].begin(), after[c].end());
-        float fBend = 0.0f;
-        for (size_t i = 9000; i < 12000; ++i)
-            fBend = std::max(fBend, std::abs(v[i + 1] - 2.0f * v[i] + v[i - 1]));
-        CHECK(fBend < 0.01f);
+        CHECK(LargestBend(v, 9000, 12000) < 0.01f);
     }
 }
 

@@ -7,13 +7,7 @@
 // The level of one frequency, in dB
 static float LevelAt(const std::vector<float>& v, float fHz, size_t uFrom)
 {
-    double dRe = 0.0, dIm = 0.0;
-    for (size_t i = uFrom; i < v.size(); ++i) {
-        const double dWindow = 1.0 - std::cos(2.0 * M_PI * double(i - uFrom) / double(v.size() - uFrom)), dAngle = 2.0 * M_PI * fHz * double(i) / 48000.0;
-        dRe += v[i] * dWindow * std::cos(dAngle);
-        dIm += v[i] * dWindow * std::sin(dAngle);
-    }
-    return float(20.0 * std::log10(std::hypot(dRe, dIm) * 2.0 / double(v.size() - uFrom)));
+    return float(20.0 * std::log10(std::abs(Partial(v.data() + uFrom, long(v.size() - uFrom), fHz / 48000.0))));
 }
 
 TEST_CASE("De-esser: what is taken off the voice and the sibilance")

@@ -114,10 +114,7 @@ TEST_CASE("Limiter: no click when a parameter moves")
         fx.Coefficients(c.m_eIndex, c.m_fTo);
         const TSound after = Run(fx, { half(8192), half(8192) });
         out[0].insert(out[0].end(), after[0].begin(), after[0].end());
-        float fJump = 0.0f;
-        for (size_t i = 8000; i < out[0].size(); ++i)
-            fJump = std::max(fJump, std::abs(out[0][i] - out[0][i - 1]));
-        CHECK(fJump < 2.0f * fSlope);
+        CHECK(LargestJump(out[0], 8000) < 2.0f * fSlope);
     }
 }
 

@@ -78,10 +78,7 @@ TEST_CASE("neither changes nor block lengths are heard")
         fx.Coefficients(4, fLookahead, fGain, bands.data(), 1);
         const std::vector<float> vAfter = Run(fx, { Sine(9600, 50.0f, 0.25f) })[0];
         vOut.insert(vOut.end(), vAfter.begin(), vAfter.end());
-        float fBend = 0.0f;
-        for (size_t i = 9000; i < 14000; ++i)
-            fBend = std::max(fBend, std::abs(vOut[i + 1] - 2.0f * vOut[i] + vOut[i - 1]));
-        CHECK(fBend < 0.005f);
+        CHECK(LargestBend(vOut, 9000, 14000) < 0.005f);
     }
     CMBCompressor a(48000.0f, 2, 512), b(48000.0f, 2, 512);
     TBands bands = Bands(2.0f, 5.0f);
