@@ -120,7 +120,8 @@ void CSynth::ShutdownAllVoices()
 {
     for (long v = 0; v < m_lNumVoices; ++v)
         if (InUse(v) && m_pBackplane->Shutdown(v, m_lShutdownBlocks) < 0) {
-            Reset();
+            ResetMIDIHandlingVoiceAllocationAndBackplane();                 // now, as notes may follow in this block
+            ResetFX();
             return;
         }
 }

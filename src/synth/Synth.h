@@ -103,11 +103,13 @@ protected:
     struct TVoice { long m_lKey = 0, m_lChannel = 0, m_lAge = 0; bool m_bActive = false; };
     struct TNote { long m_lAge = 0, m_lHeld = 0; uint8_t m_uVelocity = 0; };
     struct THeldNote { uint8_t m_uKey, m_uChannel, m_uVelocity; };
+    struct TWaitingNote { uint8_t m_uKey, m_uChannel, m_uVelocity; float m_fDetune; };
 
     TVoice m_aVoice[kMaxVoices];
     TNote m_aNote[128];
     std::vector<THeldNote> m_HeldNotes;                 // in the order of pressing
     bool m_abVoicePending[kMaxVoices] = {};             // a note waits for them to fade
+    TWaitingNote m_aWaiting[kMaxVoices] = {};           // which one, in the polyphonic modes
     bool m_abVoiceExcluded[kMaxVoices] = {};            // never robbed
     float m_afChannelBend[16] = {}, m_afChannelPressure[16] = {};
     bool m_bSustain = false, m_bReleaseVelocitySeen = false;
@@ -143,6 +145,7 @@ private:
     long PolyRange() const;
     template <class F> long Oldest(long lVoices, bool const* pExcluded, F&& wanted) const;
     bool InUse(long lVoice) const;
+    long KeyOf(long lVoice) const { return m_abVoicePending[lVoice] ? m_aWaiting[lVoice].m_uKey : m_aVoice[lVoice].m_lKey; }     // the next one's, if it waits
     bool IsHeld(long lKey) const { return lKey >= 0 && lKey < 128 && m_aNote[lKey].m_lHeld > 0; }
     bool IsHeldOn(uint8_t uKey, uint8_t uChannel) const                     // by this channel's own key
     {

@@ -99,7 +99,7 @@ long CSynth::FindVoiceRobbingCandidatePolyphonicPreflight(bool, bool* pExcluded,
         return -1;
     if (m_eKybdMode != kPoly) {
         for (long v = 0; v < lVoices; ++v)
-            if (m_aVoice[v].m_lKey == lKey && !p[v])
+            if (KeyOf(v) == lKey && !p[v])
                 return v;
         return -1;
     }
@@ -199,8 +199,14 @@ void CSynth::Defer(TEvent const& event, uint8_t uChannel, uint8_t uKey, uint8_t 
 void CSynth::StartDeferred()
 {
     TEvent event;
-    if (m_DeferredQueue.Out(event, true) == CMidiEventQueue::kDone)
+    if (m_DeferredQueue.Out(event, true) != CMidiEventQueue::kDone)
+        return;
+    if (const uint64_t v = event.m_uExtra; IsPoly() && v < kMaxVoices && m_abVoicePending[v]) {
+        const TWaitingNote note = m_aWaiting[v];
+        AllocateVoice(event, note.m_uChannel, note.m_uKey, note.m_uVelocity, note.m_fDetune, event.m_lTime, long(v));
+    } else {
         AllocateVoice(event, uint8_t(event.Channel()), uint8_t(event.GetData1()), uint8_t(event.GetData2()), float(event.m_iDetune), event.m_lTime, long(event.m_uExtra));
+    }
 }
 
 void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKey, float fPitch, float fTuning, float fVelocity, long lMode)
@@ -270,7 +276,7 @@ void CSynth::AllocatePoly(TEvent& event, uint8_t uChannel, long lKey, uint8_t uV
         m_abVoicePending[v] = false;
     } else if ((v = FindVoiceRobbingCandidatePolyphonicPreflight(false, nullptr, lKey, uChannel)) >= 0) {
         lMode = m_eKybdMode == kPolyRestart ? kStartRestart : kStartAttack;
-        bRob = lMode == kStartAttack && InUse(v);
+        bRob = m_abVoicePending[v] || (lMode == kStartAttack && InUse(v));
     } else {
         for (long i = 0; i < lRange && v < 0; ++i) {
             const long lTry = m_bRoundRobin ? (m_lLastVoice + 1 + i) % lRange : i;
@@ -286,8 +292,11 @@ void CSynth::AllocatePoly(TEvent& event, uint8_t uChannel, long lKey, uint8_t uV
             m_lRobCounter = (v + 1) % lRange;
         }
     }
-    if (bRob && FadeOut(v)) {
-        Defer(event, uChannel, uint8_t(lKey), uVelocity, fDetune, Now() + m_lShutdownBlocks * m_ProcData.m_lControlBlockSize, v);
+    const bool bWaits = m_abVoicePending[v];            // then this note takes the place of the one that waits
+    if (bRob && (bWaits || FadeOut(v))) {
+        m_aWaiting[v] = { uint8_t(lKey), uChannel, uVelocity, fDetune };
+        if (!bWaits)
+            Defer(event, uChannel, uint8_t(lKey), uVelocity, fDetune, Now() + m_lShutdownBlocks * m_ProcData.m_lControlBlockSize, v);
         m_abVoicePending[v] = true;
     } else {
         EachOfStack(*this, v, [&](long lVoice, int i) {
@@ -319,7 +328,7 @@ bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8
         }
     }
     bool bRob = lTag < 0 && lMode != kStartLegato && InUse(0);
-    if ((m_eKybdMode == kMonoRestart || m_eKybdMode == kLegatoRestart) && m_aVoice[0].m_lKey == uKey) {
+    if ((m_eKybdMode == kMonoRestart || m_eKybdMode == kLegatoRestart) && m_aVoice[0].m_lKey == uKey && m_DeferredQueue.Size() == 0) {
         lMode = std::max(lMode, long(kStartRestart));
         bRob = false;
     }

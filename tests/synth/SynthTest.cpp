@@ -22,7 +22,14 @@ public:
         Log(std::to_string(v) + "+" + std::to_string(std::lround(fPitch)) + (lMode ? "m" + std::to_string(lMode) : ""));
     }
     void Stop(long v, float) override { m_abVoiceInUse[v] = false; Log(std::to_string(v) + "-"); }
-    long Shutdown(long v, long) override { m_Fading.insert(v); Log(std::to_string(v) + "x"); return 1; }
+    long Shutdown(long v, long) override
+    {
+        if (!m_bFades)
+            return -1;
+        m_Fading.insert(v);
+        Log(std::to_string(v) + "x");
+        return 1;
+    }
     void SetNRPN(long lNumber, long lValue) override { Log("n" + std::to_string(lNumber) + "=" + std::to_string(lValue)); }
     void SetPitchbend(float f) override { m_fBend = f; }
     void Process(float**, float**) override
@@ -37,7 +44,7 @@ public:
     std::string m_sLog;
     long m_lTime = 0;
     float m_fBend = 0.0f;
-    bool m_bTimes = false;
+    bool m_bTimes = false, m_bFades = true;
 };
 
 class CTestSynth : public CSynth
@@ -147,6 +154,30 @@ TEST_CASE("All notes off stops what sounds and keeps what comes later in the blo
     }
 }
 
+TEST_CASE("All sound off keeps what comes later in the block, also where voices can't fade")
+{
+    CTestSynth synth(CSynth::kPoly);
+    synth.Log().m_bFades = false;
+    synth.Send(0, 0x90, 60, 100);
+    synth.Run(512);
+    synth.Send(0, 0xB0, 120, 0);
+    synth.Send(100, 0x90, 64, 100);
+    CHECK(synth.Run(1024) == "0+64 ");
+    CHECK(synth.GetNumVoicesInUse() == 1);
+}
+
+TEST_CASE("A voice that waits for a note serves one key")
+{
+    CTestSynth synth(CSynth::kPolyReuse, 2);
+    for (int iKey : { 60, 62 })
+        synth.Send(0, 0x90, iKey, 100);
+    synth.Run(512);
+    synth.Send(0, 0x90, 72, 100);                       // takes the voice of 60
+    synth.Send(32, 0x90, 60, 100);                      // which has to find another one
+    synth.Send(64, 0x90, 72, 100);                      // the one that waits already
+    CHECK(synth.Run(512) == "0x 1x 0+72 1+60 ");
+}
+
 TEST_CASE("A note-off that the last block left over is not lost when the host jumps back")
 {
     CTestSynth synth(CSynth::kPoly);
@@ -222,19 +253,28 @@ TEST_CASE("No note hangs: any notes, pedals, modes and block lengths")
     }
 }
 
-TEST_CASE("Robbing doesn't click")
+TEST_CASE("Robbing doesn't click, however fast the notes come")
 {
-    CTestPlugIn run(NewInstanceCSynthTemplateShell(), 0);
-    run->CtrlSetFaderPosition(2, 2, kSourceUser);       // two voices
-    float fLast = 0.0f, fSteepest = 0.0f;
-    for (int i = 0; i < 200; ++i) {
-        CMidiEvent<ZeroExtension> event(run.m_lPosition + i % 300, 0x90, 36 + i % 5, 127);
-        run->MidiEvent(&event);
-        run.Run(512);
-        for (float f : run.m_vOut[0]) {
-            fSteepest = std::max(fSteepest, std::abs(f - fLast));
-            fLast = f;
+    for (int iMode = CSynth::kPoly; iMode <= CSynth::kPolyReuse; ++iMode)
+        for (long lGap : { 512L, 50L }) {
+            CAPTURE(iMode);
+            CAPTURE(lGap);
+            CTestPlugIn run(NewInstanceCSynthTemplateShell(), 0);
+            run->CtrlSetFaderPosition(2, iMode >= CSynth::kMono && iMode <= CSynth::kLegatoRestart ? 1 : 2, kSourceUser);     // two voices
+            static_cast<CSynthTemplate&>(*static_cast<CSynth*>(run->GetMIDIDetuneTarget())).SetKeyboardMode(CSynth::TKybdMode(iMode));
+            std::mt19937 random(3);
+            float fLast = 0.0f, fBefore = 0.0f, fKink = 0.0f;
+            for (long lNext = 0; run.m_lPosition < 100000;) {
+                for (; lNext < run.m_lPosition + 512; lNext += lGap / 2 + long(random() % (unsigned long)lGap)) {
+                    CMidiEvent<ZeroExtension> event(lNext, 0x90, 36 + int(random() % 5), 127);
+                    run->MidiEvent(&event);
+                }
+                run.Run(512);
+                for (float f : run.m_vOut[0]) {
+                    fKink = std::max(fKink, std::abs(f - 2.0f * fLast + fBefore));
+                    fBefore = std::exchange(fLast, f);
+                }
+            }
+            CHECK(fKink < 0.016f);                      // where a fade begins it is 0.007, and two may meet
         }
-    }
-    CHECK(fSteepest < 0.06f);                           // the notes themselves move by 0.02 a frame
 }

@@ -67,9 +67,11 @@ void CSynthTemplateVoice::Start(float fPitch, float fVelocity, long lMode)
     m_Bend.Reset();
     if (lMode == kStartAttack)
         m_Pressure.SetValue(0.0f, true);
-    m_Envelope.SetStart(fVelocity, true);
+    const bool bGoesOn = lMode == kStartRestart && GetSignal();             // from where it is: a jump would click
+    m_Envelope.SetStart(fVelocity, !bGoesOn);
     m_Envelope.Start();
-    m_Osc.Start();
+    if (!bGoesOn)
+        m_Osc.Start();
 }
 
 long CSynthTemplateVoice::Shutdown(long lBlocks)
