@@ -42,7 +42,11 @@ endif()
 
 find_program(VXDSP_CCACHE ccache)
 if(VXDSP_CCACHE)
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${VXDSP_CCACHE})
+  # So that it works with precompiled headers
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_SLOPPINESS=pch_defines,time_macros ${VXDSP_CCACHE})
+  if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+    add_compile_options(-fpch-preprocess)
+  endif()
 endif()
 find_program(VXDSP_MOLD mold)
 find_program(VXDSP_LLD ld.lld)
