@@ -25,14 +25,17 @@ inline std::vector<float> Sine(size_t uFrames, float fHz, float fLevel, float fF
     return v;
 }
 
+template <class T> void KeepLargest(T& largest, std::type_identity_t<T> value)
+{
+    largest = std::isnan(value) ? T(INFINITY) : std::max(largest, std::abs(value));
+}
+
 // The largest magnitude of value(i) for the frames from uFrom to before uTo
 template <class F> float Largest(size_t uFrom, size_t uTo, F&& value)
 {
     float fLargest = 0.0f;
-    for (size_t i = uFrom; i < uTo; ++i) {
-        const float f = std::abs(value(i));
-        fLargest = std::isnan(f) ? INFINITY : std::max(fLargest, f);
-    }
+    for (size_t i = uFrom; i < uTo; ++i)
+        KeepLargest(fLargest, value(i));
     return fLargest;
 }
 

@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "dsp/HalfRateWrapperFX.h"
 #include <doctest/doctest.h>
 #include <algorithm>
@@ -34,7 +35,7 @@ TEST_CASE("Half-rate wrapper: blocks of any length give the same sound, as late 
         }
         float fWorst = 0.0f;
         for (size_t i = 200; i < vIn.size(); ++i)
-            fWorst = std::max(fWorst, std::abs(vOut[i] - 2.0f * vIn[i - size_t(lDelay)]));
+            KeepLargest(fWorst, vOut[i] - 2.0f * vIn[i - size_t(lDelay)]);
         CHECK(fWorst < 0.01f);
     }
 }

@@ -3,6 +3,7 @@
 //   test-life --plugin=154    one, by identifier, identifier:sub-identifier or name
 //   test-life --shard=2/8     every eighth, from the second on
 #define DOCTEST_CONFIG_IMPLEMENT
+#include "Sound.h"
 #include "AllocationCount.h"
 #include "framework/TestHost.h"
 #include "../../host/PlugInCatalogue.h"
@@ -51,7 +52,7 @@ public:
         float fPeak = 0.0f;
         for (const auto& v : m_vOut)
             for (long i = 0; i < lFrames; ++i)
-                fPeak = std::isfinite(v[size_t(i)]) ? std::max(fPeak, std::abs(v[size_t(i)])) : INFINITY;
+                KeepLargest(fPeak, v[size_t(i)]);
         return fPeak;
     }
 
@@ -181,7 +182,7 @@ TEST_CASE("Every plug-in takes its settings back and then sounds the same")
         const std::vector<float> vFirst = first.Sound(8);
         float fDifference = 0.0f;
         for (size_t i = 0; i < vFirst.size(); ++i)
-            fDifference = std::max(fDifference, std::abs(vFirst[i] - vSecond[i]));
+            KeepLargest(fDifference, vFirst[i] - vSecond[i]);
         CHECK(fDifference < 1e-4f);
     });
 }

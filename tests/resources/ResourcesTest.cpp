@@ -227,7 +227,7 @@ TEST_CASE("reference spectra fall like music, pitch probabilities add up, sounds
         for (size_t u = sound.m_uHeader; u < s.size(); u += 2) {
             const auto i = At<uint16_t>(s, u);
             v.push_back(float(int16_t(s[0] == 'F' ? uint16_t(i << 8 | i >> 8) : i)) / 32768.0f);
-            fPeak = std::max(fPeak, std::abs(v.back()));
+            KeepLargest(fPeak, v.back());
         }
         const bool bVocals = sound.m_uHeader == 44;
         CHECK(20.0 * std::log10(fPeak) == doctest::Approx(sound.m_dPeak).epsilon(bVocals ? 0.35 : 0.01));

@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "framework/TestHost.h"
 #include "synth/SynthBackplane.h"
 #include "synth/template/SynthTemplate.h"
@@ -240,7 +241,7 @@ TEST_CASE("No note hangs: any notes, pedals, modes and block lengths")
                 Send(lOffset, 0xB0, 64, int(random() % 2) * 127);
             run.Run(lFrames);
             for (long f = 0; f < lFrames; ++f)
-                fPeak = std::max(fPeak, std::abs(run.m_vOut[0][size_t(f)]));
+                KeepLargest(fPeak, run.m_vOut[0][size_t(f)]);
         }
         for (const auto& [iChannel, iKey] : held)
             Send(0, 0x80 | iChannel, iKey, 64);
@@ -271,7 +272,7 @@ TEST_CASE("Robbing doesn't click, however fast the notes come")
                 }
                 run.Run(512);
                 for (float f : run.m_vOut[0]) {
-                    fKink = std::max(fKink, std::abs(f - 2.0f * fLast + fBefore));
+                    KeepLargest(fKink, f - 2.0f * fLast + fBefore);
                     fBefore = std::exchange(fLast, f);
                 }
             }

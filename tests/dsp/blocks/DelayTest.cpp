@@ -186,7 +186,7 @@ TEST_CASE("Filtered delay: modulation")
                 const auto vOut = Run(delay, procData, vIn, 300, [](CDelayFilter&, size_t) {}, vMod);
                 float fWorst = 0.0f;
                 for (size_t i = 2200; i < vIn.size(); ++i)
-                    fWorst = std::max(fWorst, std::abs(vOut[i] - sine(double(i) - double(lDelay) - 0.9 * vMod[i] * double(std::min(lDelay - 3, 100L)))));
+                    KeepLargest(fWorst, vOut[i] - sine(double(i) - double(lDelay) - 0.9 * vMod[i] * double(std::min(lDelay - 3, 100L))));
                 CHECK(fWorst < (iMode == CDelayFilter::kReadLinear ? 4e-4f : 1e-4f));
             }
 
@@ -246,7 +246,7 @@ TEST_CASE("Fractional delay: every fraction delays a low tone by its length, and
         for (int i = 0; i < 3000; ++i) {
             const float f = delay.ProcessOneStep(sine(i));
             if (i > 1500)
-                fWorst = std::max(fWorst, std::abs(f - sine(double(i) - double(fDelay))));
+                KeepLargest(fWorst, f - sine(double(i) - double(fDelay)));
         }
         CHECK(fWorst < 1e-3f);
     }
@@ -257,7 +257,7 @@ TEST_CASE("Fractional delay: every fraction delays a low tone by its length, and
     float fWorst = 0.0f;
     const auto run = [&](int iSteps) {
         for (int i = 0; i < iSteps; ++i)
-            fWorst = std::max(fWorst, std::abs(delay.ProcessOneStep(1.0f) - 1.0f));
+            KeepLargest(fWorst, delay.ProcessOneStep(1.0f) - 1.0f);
     };
     for (float fDelay : { 10.3f, 700.7f, 1.0f }) {
         delay.SetDelay(fDelay, 0);

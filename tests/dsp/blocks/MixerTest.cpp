@@ -32,7 +32,7 @@ static float LargestStep(const TBuffer& v, float fBefore)
 {
     float fStep = 0.0f;
     for (float f : v) {
-        fStep = std::max(fStep, std::abs(f - fBefore));
+        KeepLargest(fStep, f - fBefore);
         fBefore = f;
     }
     return fStep;
@@ -254,7 +254,7 @@ TEST_CASE("Mixer: four voices side by side sound like one after the other")
             float fWorst = 0.0f;
             for (int j = 0; j < 2; ++j)
                 for (size_t i = 0; i < 2048; ++i) {
-                    fWorst = std::max(fWorst, std::abs(avOut[0][j][i] - avOut[1][j][i]));
+                    KeepLargest(fWorst, avOut[0][j][i] - avOut[1][j][i]);
                     avOut[0][j][i] = avOut[1][j][i] = 0.0f;
                 }
             REQUIRE(fWorst < 1e-4f);

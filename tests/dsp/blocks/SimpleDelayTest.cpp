@@ -60,7 +60,7 @@ TEST_CASE("Simple delay: the peak within the delay, also when the delay changes"
         for (size_t i = 0; i < 500; ++i, ++uDone) {
             float fPeak = 0.0f;
             for (size_t j = uDone - std::min(uDone, size_t(lDelay)); j <= uDone; ++j)
-                fPeak = std::max(fPeak, std::abs(vIn[j]));
+                KeepLargest(fPeak, vIn[j]);
             bRight = bRight && vOut[i] == fPeak;
         }
     }

@@ -307,7 +307,7 @@ TEST_CASE("Biquad chain: designs cross to a running chain whole")
         rig.Run(v, 32);
         for (const auto& vChannel : v)
             for (const float f : vChannel)
-                fPeak = std::max(fPeak, std::abs(f));
+                KeepLargest(fPeak, f);
     }
     bStop = true;
     for (std::thread& thread : vThreads)

@@ -57,7 +57,7 @@ TEST_CASE("FFT filter with fades: silent at first, at once after a reset, else w
         if (b == 4)
             CHECK(fBefore == doctest::Approx(0.5));
         for (const float f : Block(1.0f)) {
-            fStep = std::max(fStep, std::abs(f - fBefore));
+            KeepLargest(fStep, f - fBefore);
             fBefore = f;
         }
     }

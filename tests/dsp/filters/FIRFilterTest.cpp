@@ -58,7 +58,7 @@ TEST_CASE("FIR filter: plain convolution in every channel layout, for any block 
                     float fWorst = 0.0f;
                     for (size_t c = 0; c < vIn.size(); ++c)
                         for (size_t n = 0; n < 2000; ++n)
-                            fWorst = std::max(fWorst, std::abs(vIn[c][n] - vWanted[c][n]));
+                            KeepLargest(fWorst, vIn[c][n] - vWanted[c][n]);
                     CHECK(fWorst < 1e-4f);
                 }
 }

@@ -133,7 +133,7 @@ TEST_CASE("First-order passes: a change glides over the set time and clicks neit
     CHECK(Peak(70) > 0.98f);
     float fJump = 0.0f;
     for (size_t i = 512; i < vAll.size(); ++i)
-        fJump = std::max(fJump, std::abs(vAll[i] - vAll[i - 1]));
+        KeepLargest(fJump, vAll[i] - vAll[i - 1]);
     CHECK(fJump < 0.135f);                              // a full-scale sine of 1 kHz moves by 0.131 a frame
 }
 

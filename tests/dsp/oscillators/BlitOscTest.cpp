@@ -73,7 +73,7 @@ static double WorstDifference(const std::vector<float>& v, const std::vector<dou
     for (double d : vDiff)
         dMean += d / double(vDiff.size());
     for (double d : vDiff)
-        dWorst = std::max(dWorst, std::abs(d - dMean));
+        KeepLargest(dWorst, d - dMean);
     return vDiff.size() > 100 ? dWorst : 1.0;
 }
 
@@ -202,7 +202,7 @@ TEST_CASE("Band-limited oscillator: a group renders what its members would alone
             });
             double dWorst = 0.0;
             for (size_t i = 0; i < a.size(); ++i)
-                dWorst = std::max(dWorst, std::abs(double(a[i]) - b[i]));
+                KeepLargest(dWorst, double(a[i]) - b[i]);
             CHECK(dWorst < 1e-5);
             CHECK((a.back() == 7.0f) == (lCount == 3));
         }

@@ -16,7 +16,7 @@ TEST_CASE("Chirp: flat, periodic and full scale at every length")
         CHECK(std::equal(v.begin(), v.begin() + long(n), v.begin() + long(n)));
         float fPeak = 0.0f;
         for (const float f : v)
-            fPeak = std::max(fPeak, std::abs(f));
+            KeepLargest(fPeak, f);
         CHECK(fPeak == 1.0f);
         std::vector<std::complex<double>> vSpectrum(v.begin(), v.begin() + long(n));
         Transform(vSpectrum.data(), n);

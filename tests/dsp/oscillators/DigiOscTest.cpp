@@ -38,7 +38,7 @@ TEST_CASE("Built-in spectra")
         if (r > 0 && r < 100) {                         // varied, not copies
             double dDiff = 0.0;
             for (int n = 0; n < 128; ++n)
-                dDiff = std::max(dDiff, std::abs(double(p[r * 128 + n]) - p[r * 128 - 128 + n]));
+                KeepLargest(dDiff, double(p[r * 128 + n]) - p[r * 128 - 128 + n]);
             CHECK(dDiff > 0.001);
         }
     }

@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "dsp/oscillators/GrainPlayer.h"
 #include <doctest/doctest.h>
 #include <algorithm>
@@ -50,7 +51,7 @@ TEST_CASE("Grain player: the pitch is its own, the level stays, and standing sti
         float fPeak = 0.0f;
         for (size_t i = 10001; i < 50001; ++i) {
             lRises += vAll[i - 1] < 0.5f && vAll[i] >= 0.5f;
-            fPeak = std::max(fPeak, std::abs(vAll[i]));
+            KeepLargest(fPeak, vAll[i]);
         }
         CHECK(std::abs(double(lRises) - 40000.0 * double(fStep)) <= (fStep > 0.0f ? 2.0 : 0.0));
         if (fStep > 0.0f)

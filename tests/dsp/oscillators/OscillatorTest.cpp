@@ -115,7 +115,7 @@ TEST_CASE("Sine: in tune, clean, and the same in a group as alone")
             const auto vAlone = rig.Run(*vSingles[size_t(k)], 3000, { 64 });
             double dWorst = 0.0;
             for (size_t i = 0; i < vAlone.size(); ++i)
-                dWorst = std::max(dWorst, std::abs(double(vAlone[i]) - vGroup[4 * i + size_t(k)]));
+                KeepLargest(dWorst, double(vAlone[i]) - vGroup[4 * i + size_t(k)]);
             CHECK(dWorst < 1e-5);
         }
         std::fill(vBlock.begin(), vBlock.end(), 7.0f);
@@ -181,7 +181,7 @@ TEST_CASE("FM: index, modulator and ramps, alone and in a group")
     });
     double dWorst = 0.0;
     for (size_t i = 0; i < vAlone.size(); ++i)
-        dWorst = std::max(dWorst, std::abs(double(vAlone[i]) - vGroup[i]));
+        KeepLargest(dWorst, double(vAlone[i]) - vGroup[i]);
     CHECK(dWorst < 1e-4);
 
     CFMOsc osc(rig.m_Data);                             // a quarter of a cycle ahead: a cosine

@@ -109,7 +109,7 @@ template <class TOsc> static void CheckFormantOsc(float fHarmonicOffset)
         });
         double dWorst = 0.0;
         for (size_t i = 0; i < a.size(); ++i)
-            dWorst = std::max(dWorst, std::abs(double(a[i]) - b[i]));
+            KeepLargest(dWorst, double(a[i]) - b[i]);
         CHECK(dWorst < 1e-3);
     }
     // Shapes that change suddenly bend the waves, but never burst

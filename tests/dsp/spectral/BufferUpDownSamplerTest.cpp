@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "dsp/spectral/BufferUpDownSampler.h"
 #include <doctest/doctest.h>
 #include <algorithm>
@@ -42,9 +43,9 @@ TEST_CASE("Up/down sampler: filters by its taps, whatever the block lengths")
                 if (i < 700 && 2 * i >= t)
                     dDown += double(c[t]) * in[size_t(2 * i - t)];
             }
-            dWorst = std::max(dWorst, std::abs(dUp - up[size_t(i)]));
+            KeepLargest(dWorst, dUp - up[size_t(i)]);
             if (i < 700)
-                dWorst = std::max(dWorst, std::abs(dDown - down[size_t(i)]));
+                KeepLargest(dWorst, dDown - down[size_t(i)]);
         }
         CHECK(dWorst < 2e-6);
     }

@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "dsp/spectral/FloatMatrix.h"
 #include "dsp/spectral/LSPFormants.h"
 #include "dsp/spectral/VariCurve.h"
@@ -90,8 +91,8 @@ TEST_CASE("Formant track: goes straight through an attack, also out of digital s
         double dBend = 0.0, dEarly = 0.0;
         for (int m = 0; m < 10; ++m) {
             for (unsigned long f = 72; f < 82; ++f)     // the attack is in frames 75 to 78
-                dBend = std::max(dBend, std::abs(row(f - 1)[m] - 2.0 * row(f)[m] + row(f + 1)[m]));
-            dEarly = std::max(dEarly, std::abs(double(row(73)[m] - row(70)[m])));
+                KeepLargest(dBend, row(f - 1)[m] - 2.0 * row(f)[m] + row(f + 1)[m]);
+            KeepLargest(dEarly, double(row(73)[m] - row(70)[m]));
         }
         CHECK(*formants.GetLSPError(76) > 1000.0f * *formants.GetLSPError(80));
         if (fBefore > 0.0f)

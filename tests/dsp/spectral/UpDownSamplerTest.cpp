@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "dsp/spectral/UpDownSampler.h"
 #include <doctest/doctest.h>
 #include <cmath>
@@ -33,7 +34,7 @@ TEST_CASE("Up- and down-sampler: a tone goes up and comes back at its level, for
                 CHECK(lGot == lNeeded);
                 for (long k = 0; k < lGot; ++k, ++lOut)
                     if (lOut > 500)
-                        dWorst = std::max(dWorst, std::abs(aOut[k] - std::sin(0.1 * (double(lOut) - dLatency))));
+                        KeepLargest(dWorst, aOut[k] - std::sin(0.1 * (double(lOut) - dLatency)));
             }
             CHECK(dWorst < 0.02);
             up.SetUsed(false);

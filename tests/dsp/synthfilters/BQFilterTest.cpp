@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "ToneProbe.h"
 #include "dsp/synthfilters/BQFilter.h"
 #include "dsp/synthfilters/MMFilterCache.h"
@@ -51,7 +52,7 @@ TEST_CASE("Biquad filter type: an exact zero in the output leaves the filter's m
     filter.Process();
     float fDifference = 0.0f;
     for (int i = 0; i < 512; ++i)
-        fDifference = std::max(fDifference, std::abs(aOut[i] - aIn[i]));
+        KeepLargest(fDifference, aOut[i] - aIn[i]);
     CHECK(fDifference < 1e-4f);
 }
 

@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "ToneProbe.h"
 #include "dsp/synthfilters/MMFilterCache.h"
 #include <doctest/doctest.h>
@@ -82,7 +83,7 @@ TEST_CASE("Synth filters: every choice that is built stays bounded at every sett
                             pFilter->Process();
                             for (auto& aChannel : aOut)
                                 for (long i = 0; i < 509; ++i)
-                                    fPeak = std::isfinite(aChannel[i]) ? std::max(fPeak, std::abs(aChannel[i])) : INFINITY;
+                                    KeepLargest(fPeak, aChannel[i]);
                         }
                         CHECK(fPeak < 400.0f);                           // the plain state-variable types resonate by 40 dB
                     }

@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "ToneProbe.h"
 #include "dsp/synthfilters/FourPoleTV.h"
 #include "dsp/synthfilters/MMFilterCache.h"
@@ -67,7 +68,7 @@ static float GroupDifference(TMake&& make, TSet&& set, long lCount)
             vSingle[size_t(j)]->Process(4, j, nullptr);
         for (long i = 0; i < lFrames; ++i)
             for (long j = 0; j < lCount; ++j)
-                fDifference = std::max(fDifference, std::abs(vGroupOut[size_t(4 * i + j)] - vOut[size_t(4 * i + j)]));
+                KeepLargest(fDifference, vGroupOut[size_t(4 * i + j)] - vOut[size_t(4 * i + j)]);
     }
     return fDifference;
 }
@@ -180,7 +181,7 @@ TEST_CASE("Wrapped filter types: stereo sounds like two mono filters, with drive
             pFilter->Process();
         for (int c = 0; c < 2; ++c)
             for (size_t i = 0; i < 500; ++i) {
-                fPeak = std::max(fPeak, std::abs(aOut[c][i]));
+                KeepLargest(fPeak, aOut[c][i]);
                 REQUIRE(std::abs(aOut[c][i] - aMono[c][i]) < 1e-4f);
             }
         CHECK(fPeak > 0.1f);

@@ -18,7 +18,7 @@ TEST_CASE("Adaptive limiter: loud half-waves end at full scale, quiet ones stay 
         CHECK(Peak(out, 4000, 20000) == doctest::Approx(1.0f).epsilon(1e-4));
         float fError = 0.0f;                            // after the overload the curve is straight again
         for (size_t i = 24000 + 480; i + uDelay < out.size(); ++i)
-            fError = std::max(fError, std::abs(out[i + uDelay] - v[i]));
+            KeepLargest(fError, out[i + uDelay] - v[i]);
         CHECK(fError < 1e-6f);
     }
 }
@@ -53,7 +53,7 @@ TEST_CASE("Adaptive limiter: true peaks switch on and off without a click; the l
     float fJump = 0.0f;
     for (size_t i = 1; i < all[0].size(); ++i)
         if (i % 16384 > 4 && (i - 2400) % 16384 > 4)    // where the sound itself starts again
-            fJump = std::max(fJump, std::abs(all[0][i] - all[0][i - 1]));
+            KeepLargest(fJump, all[0][i] - all[0][i - 1]);
     CHECK(fJump < 0.013f);
     for (size_t i = 10000; i < 16384; ++i)
         REQUIRE(std::abs(all[0][16384 + i] - 0.8912509f * v[i - 2400]) < 1e-3f);

@@ -31,7 +31,7 @@ TEST_CASE("Dynamic EQ: gain for a level above the threshold")
         const std::vector<float> out = Run(fx, { v, v }, { 512, 100, 7 })[1];
         float fError = 0.0f;
         for (size_t i = 12000; i < v.size(); ++i)
-            fError = std::max(fError, std::abs(out[i] - c.m_fGain * v[i - size_t(fx.GetProcessDelay())]));
+            KeepLargest(fError, out[i] - c.m_fGain * v[i - size_t(fx.GetProcessDelay())]);
         CHECK(fError < 0.01f);
     }
 }

@@ -79,7 +79,7 @@ TEST_CASE("Noise gate: a new reduction glides while the gate is closed, even wit
     for (int i = 0; i < 10; ++i) {
         gate.Run(512);
         for (const float f : gate.m_vOut[0]) {
-            fJump = std::max(fJump, std::abs(f - fLast));
+            KeepLargest(fJump, f - fLast);
             fLast = f;
         }
     }

@@ -36,7 +36,7 @@ static float TruePeak(const std::vector<float>& v)
             float f = 0.0f;
             for (size_t k = 0; k < kTaps; ++k)
                 f += v[i + k] * aTaps[k];
-            fPeak = std::max(fPeak, std::abs(f));
+            KeepLargest(fPeak, f);
         }
     }
     return fPeak;

@@ -30,7 +30,7 @@ TEST_CASE("bypassed bands add up to the input")
     float fError = 0.0f;
     for (size_t c = 0; c < 2; ++c)
         for (size_t i = size_t(lDelay); i < 9600; ++i)
-            fError = std::max(fError, std::abs(out[c][i] - in[c][i - size_t(lDelay)]));
+            KeepLargest(fError, out[c][i] - in[c][i - size_t(lDelay)]);
     CHECK(fError < 1e-5f);
     CHECK(fx.Coefficients(4, 30, 0, bands.data(), 1) == CMBCompressor::kOutOfRange);
     CHECK(fx.GetProcessDelay() == 960);

@@ -19,7 +19,7 @@ TEST_CASE("Spectral gate: levels below and above the threshold and around the ba
         const std::vector<float> v = Sine(9600, c.m_fHz, c.m_fLevel), out = Run(fx, { v }, { 100, 512, 3 })[0];
         float fError = 0.0f;                            // the tones lie on bins, so nothing spreads
         for (size_t i = 2048; i < v.size(); ++i)
-            fError = std::max(fError, std::abs(out[i] - c.m_fGain * v[i - 1024]));
+            KeepLargest(fError, out[i] - c.m_fGain * v[i - 1024]);
         CHECK(fError < 1e-4f * c.m_fLevel);
     }
 }

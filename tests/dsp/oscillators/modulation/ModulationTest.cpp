@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "dsp/oscillators/modulation/ModShaper.h"
 #include "dsp/oscillators/modulation/Modifier.h"
 #include "dsp/oscillators/modulation/PolyLfo.h"
@@ -65,7 +66,7 @@ TEST_CASE("LFO: every wave stays within -1 and 1, whatever modulates it, and beg
             lfo.Start();
             float fMost = 0.0f;
             for (float f : Run(lfo, data, 48000, 100))
-                fMost = std::isfinite(f) ? std::max(fMost, std::abs(f)) : INFINITY;
+                KeepLargest(fMost, f);
             CHECK(fMost <= (lWave == CPolyLfo::kNoise ? 8.0f : 1.0001f));
             CHECK(fMost > 0.0f);
             std::fill(vMod.begin(), vMod.end(), -0.8f); // a crawl, at the same level
@@ -148,16 +149,16 @@ TEST_CASE("Tempo sync: no period and no step is lost or told twice, at any block
             sync.Process(l, lCall, lAt);
             if (lAt >= 0) {
                 CHECK(lAt < lCall);
-                dWorst = std::max(dWorst, std::abs(double(l + lAt) - dSixteenth * double(lPeriods++)));
+                KeepLargest(dWorst, double(l + lAt) - dSixteenth * double(lPeriods++));
             }
             steps.Process(l, lCall, lStep, lFrame, false, false);
             if (lStep >= 0) {
                 CHECK(lStep == lSteps % 5);
-                dWorst = std::max(dWorst, std::abs(double(l + lFrame) - dSixteenth * double(lSteps++)));
+                KeepLargest(dWorst, double(l + lFrame) - dSixteenth * double(lSteps++));
             }
             const long lBar = lfo.GetSyncPosition(l, lCall);
             if (lfo.m_bSyncInBlock)
-                dWorst = std::max(dWorst, std::abs(double(l + lBar) - 16.0 * dSixteenth * double(lBars++)));
+                KeepLargest(dWorst, double(l + lBar) - 16.0 * dSixteenth * double(lBars++));
         }
         CHECK(lPeriods == 80);
         CHECK(lSteps == 80);
