@@ -1,7 +1,9 @@
 #include "params/CTRLMIDICtrlSelect.h"
 #include "platform/Collections.h"
+#include <strings.h>
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 
 // Entries with names of their own; other control changes show their number
 static constexpr CCTRLMIDICtrlSelect::TEntry kNames[] = {
@@ -139,6 +141,21 @@ bool CCTRLMIDICtrlSelect::MapValueToFaderPos(float fValue, long& p) const
         return false;
     p = m_aPositions[long(fEntry)];
     return p >= 0;
+}
+
+bool CCTRLMIDICtrlSelect::MapStringToFaderPos(char const* pText, long& p)
+{
+    if (pText && std::strcmp(pText, "-") != 0)          // separators
+        for (size_t i = 0; i < m_vEntries.size(); ++i) {
+            TEntry const& entry = EntryData()[m_vEntries[i].m_lNumber];
+            const bool bLearned = entry.m_lNumber == kLearned;
+            for (char const* pName : { entry.m_pName, entry.m_pShortName, bLearned ? m_aLearnedName : "", bLearned ? m_aLearnedShortName : "" })
+                if (*pName && strcasecmp(pName, pText) == 0) {
+                    p = long(i);
+                    return true;
+                }
+        }
+    return CCTRLController::MapStringToFaderPos(pText, p);
 }
 
 bool CCTRLMIDICtrlSelect::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)

@@ -22,6 +22,7 @@ public:
     bool GetFaderPosEnabled(long lPosition) const override;
     bool MapFaderPosToValue(long lPosition, float& fValue) const override;
     bool MapValueToFaderPos(float fValue, long& lPosition) const override;
+    bool MapStringToFaderPos(char const* pText, long& lPosition) override;  // the texts of entries, and their numbers
     bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override;
     char const* MapFaderPosToShortString(long lPosition) const override;
 

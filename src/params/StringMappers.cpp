@@ -1,6 +1,7 @@
 #include "params/StringMappers.h"
 #include "params/NumberText.h"
 #include "platform/Preferences.h"
+#include <strings.h>
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -218,9 +219,36 @@ void CCTRLNoteNumberFormatter::MakeValueString(char* pBuffer, unsigned long uSiz
     std::snprintf(pBuffer, uSize, "%s (%i)", m_aNames[n].c_str(), n);
 }
 
+bool CCTRLNoteNumberFormatter::ReadValue(char const* pText, float& fValue)
+{
+    if (ParseNumber(pText, fValue))
+        return true;
+    if (!pText)
+        return false;
+    for (int n = 0; n < 128; ++n) {
+        const size_t uLength = m_aNames[n].size();
+        if (strncasecmp(pText, m_aNames[n].c_str(), uLength) == 0 && (!pText[uLength] || pText[uLength] == ' ')) {
+            fValue = float(n);
+            return true;
+        }
+    }
+    return false;
+}
+
 bool CCTRLDecibelNumberFormatter::UnitString(char* pBuffer, unsigned long uSize) { return CopyText(pBuffer, uSize, "dB"); }
 float CCTRLDecibelNumberFormatter::Value(float fValue) const { return 20.0f * std::log10(fValue / m_fReference); }
 void CCTRLDecibelNumberFormatter::MakeValueString(char* pBuffer, unsigned long uSize, float fValue)
 {
     PrintNumber(pBuffer, uSize, "%.2f", double(Value(fValue)));
+}
+bool CCTRLDecibelNumberFormatter::ReadValue(char const* pText, float& fValue)
+{
+    if (pText && strncasecmp(pText, "-inf", 4) == 0) {  // how silence is shown
+        fValue = 0.0f;
+        return true;
+    }
+    if (!ParseNumber(pText, fValue))
+        return false;
+    fValue = m_fReference * std::pow(10.0f, fValue / 20.0f);
+    return true;
 }

@@ -85,7 +85,7 @@ private:
     int m_iDigits;
 };
 
-// Note names: 60 is "C3 (60)", or "C4 (60)" where the host counts that way
+// Note names: 60 is "C3 (60)", or "C4 (60)" where the host counts that way. Reads that, a name alone, and a number.
 class CCTRLNoteNumberFormatter : public CCTRLValueStringFormatter
 {
 public:
@@ -93,6 +93,7 @@ public:
     bool UnitString(char* pBuffer, unsigned long uSize) override;
     char const* UnitString() override { return ""; }
     void MakeValueString(char* pBuffer, unsigned long uSize, float fValue) override;
+    bool ReadValue(char const* pText, float& fValue) override;
 private:
     std::string m_aNames[128];
 };
@@ -105,6 +106,7 @@ public:
     bool UnitString(char* pBuffer, unsigned long uSize) override;
     char const* UnitString() override { return "dB"; }
     void MakeValueString(char* pBuffer, unsigned long uSize, float fValue) override;
+    bool ReadValue(char const* pText, float& fValue) override;                // decibels too
     float Value(float fValue) const;
 private:
     float m_fReference;

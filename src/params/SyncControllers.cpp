@@ -23,9 +23,8 @@ void TSynced<TFree>::Switch(bool bSynced, bool bConvert, float fPreset)
     CNoteValues::TTempo tempo;
     if (!bConvert || !CNoteValues::GetTempo(*this->GetDelegate(), tempo))
         return;
-    char aUnit[10] = "";
-    TFree::GetUnitString(aUnit, sizeof aUnit);
-    const auto Convert = [&](float f) { return bSynced ? m_Notes.FromFree(f, aUnit, tempo) : m_Notes.ToFree(f, aUnit, tempo); };
+    char const* const pUnit = CCTRLController::GetUnitString();             // also when the last text shown had none
+    const auto Convert = [&](float f) { return bSynced ? m_Notes.FromFree(f, pUnit, tempo) : m_Notes.ToFree(f, pUnit, tempo); };
     this->SetValue(Convert(fValue), CCTRLController::kModeHostText, nullptr, -1, kSourceLibrary);
     this->SetPresetValue(Convert(fPreset));
 }

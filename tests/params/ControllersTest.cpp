@@ -203,6 +203,18 @@ TEST_CASE("Formatters and mappers read back what they show")
     notes.MakeValueString(aText, sizeof aText, 61.0f);
     CHECK(std::string(aText) == "C#3 (61)");
     CHECK_THROWS_AS(notes.MakeValueString(aText, sizeof aText, 500.0f), std::out_of_range);
+    CCTRLDecibelNumberFormatter decibels(2.0f);
+    const struct { CCTRLValueStringFormatter& m_Formatter; char const* m_pText; float m_fValue; } aRead[] = {
+        { notes, "C#3 (61)", 61.0f }, { notes, "c-2", 0.0f }, { notes, "61", 61.0f }, { decibels, "-6.02 dB", 1.0f }, { decibels, "-inf", 0.0f }
+    };
+    for (const auto& r : aRead) {
+        CAPTURE(std::string(r.m_pText));
+        float f = -1.0f;
+        CHECK(r.m_Formatter.ReadValue(r.m_pText, f));
+        CHECK(f == doctest::Approx(r.m_fValue).epsilon(0.001));
+    }
+    float f;
+    CHECK(!notes.ReadValue("H3", f));
 }
 
 TEST_CASE("Display names take the form that fits")

@@ -38,6 +38,10 @@ TEST_CASE("Free values become note values at the host's tempo, and come back")
             const auto pCtrl = MakePolySync(recorder, c.m_aUnit, 0.0f, c.m_aUnit[0] == 'm' ? 5000.0f : 5.0f, bBackwards, false);
             pCtrl->SetPresetValue(c.m_fFree);
             pCtrl->SetValue(c.m_fFree, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+            pCtrl->m_pSpecialText = "As set";
+            pCtrl->m_fSpecialValue = pCtrl->GetValue();
+            CHECK(Text(*pCtrl, pCtrl->GetPosition()) == "As set");          // a text without a unit
+            pCtrl->m_pSpecialText = nullptr;
             CHECK(!pCtrl->SetSync(true, true));
             CHECK(Text(*pCtrl, pCtrl->GetPosition()) == c.m_aNote);
             CHECK(pCtrl->GetValueType(pCtrl->GetValue()) == (std::string(c.m_aNote).find("Bar") != std::string::npos ? 1 : 2));
@@ -124,9 +128,10 @@ TEST_CASE("MIDI selector: the set decides positions, texts and what can be chose
         { -1.0f, true, "Off" }, { 141.6f, true, "- Learn MIDI -" }, { 3.0f, true, "3" }, { 127.0f, true, "127 Poly On" }, { 147.0f, false, "" }, { -3.0f, false, "" }
     };
     for (const auto& c : aCases) {
-        long p = -1;
+        long p = -1, lRead = -1;
         CHECK(ctrl.MapValueToFaderPos(c.m_fValue, p) == c.m_bFound);
         CHECK(Text(ctrl, p) == c.m_aText);
+        CHECK((!c.m_bFound || (ctrl.MapStringToFaderPos(c.m_aText, lRead) && lRead == p)));
     }
     long p;
     ctrl.MapValueToFaderPos(CCTRLMIDICtrlSelect::kLearned, p);
