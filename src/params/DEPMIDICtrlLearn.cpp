@@ -28,6 +28,7 @@ void CDEPMIDICtrlLearn::UnregisterMIDICtrlSelect(CCTRLMIDICtrlSelect* pSelector)
         if (Watched(entry.m_iWatched) != pSelector)
             return false;
         Unwatch(entry.m_iWatched);
+        pSelector->ClrFlag(C::kFlagLed);
         return true;
     });
     FindOutWhetherActive();

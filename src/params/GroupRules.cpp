@@ -73,8 +73,11 @@ void CDEPSliderGroup::RemoveControllerWithID(int iID)
     const auto it = std::find_if(m_vSlots.begin(), m_vSlots.end(), [&](TSlot const& slot) { return slot.m_iID == iID; });
     if (it == m_vSlots.end())
         return;
-    if (it->m_iWatched >= 0)
+    if (it->m_iWatched >= 0) {
+        if (C* pCtrl = Watched(it->m_iWatched))
+            pCtrl->ClrFlag(kLeadsAndLed);
         Unwatch(it->m_iWatched);
+    }
     m_vSlots.erase(it);
     CalcOffsets();
 }

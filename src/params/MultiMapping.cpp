@@ -238,7 +238,7 @@ void CDEPMultiMapping::UpdateRequest(long lIndex, long lPosition, long lMode, Ev
         const float x = Amount(Watched(bFromA ? kA : kB), lPosition);
         m_Mapping.SetPositions(x, lMode, this, lIndex, eSource);
         if (C* pOther = Watched(bFromA ? kB : kA))
-            pOther->SetFaderPosition(long(x * float(pOther->GetMaxPosition())), lMode & ~long(C::kUpdate), this, lIndex, eSource, false);
+            pOther->SetFaderPosition(PositionOfShare(x, pOther->GetMaxPosition()), lMode & ~long(C::kUpdate), this, lIndex, eSource, false);
     } else if (IsWatched(kC, lIndex)) {
         const float x = lPosition != 0 && Watched(kB) ? Amount(Watched(kB), WatchedPosition(kB)) : 0.0f;
         m_Mapping.SetPositions(x, lMode, this, lIndex, eSource);

@@ -5,6 +5,9 @@
 class CArchiver;
 class CUnArchiver;
 
+// The position at a share of a fader, rounded down. What the share lacks by its own rounding doesn't cost a step.
+inline long PositionOfShare(float x, long lMaxPosition) { return long(x * float(lMaxPosition) + 0.001f); }
+
 // A named list of mappings that follow one control together
 class CMultiMapping
 {

@@ -88,7 +88,7 @@ void CDEPMultiMappingSelector::UpdateRequest(long lIndex, long lPosition, long l
         const float x = float(lPosition) / float(std::max(m_Row.Controller(iSlot)->GetMaxPosition(), 1L));
         SetTargets(iSlot, x, r);
         if (iSlot == m_iSlot && Watched(kPad)) {
-            Set(kPad, long(x * float(Watched(kPad)->GetMaxPosition())), r);
+            Set(kPad, PositionOfShare(x, Watched(kPad)->GetMaxPosition()), r);
             Tell(m_pEmitter, x > 0.0f);
         }
     } else if (m_bXY) {
@@ -113,7 +113,7 @@ void CDEPMultiMappingSelector::Select(long lPosition, TRequest const& r)
         Set(kLock, m_Row.IsLocked(s), r);
         Set(kMotion, m_Row.IndexIsMotionEnabledWithLock(s), r);
     } else if (Watched(kPad) && m_Row.PreviousPositionForIndex(s) >= 0.0f) {
-        Set(kPad, long(m_Row.PreviousPositionForIndex(s) * float(Watched(kPad)->GetMaxPosition())), r);
+        Set(kPad, PositionOfShare(m_Row.PreviousPositionForIndex(s), Watched(kPad)->GetMaxPosition()), r);
     }
     Tell(m_pEmitter, m_Row.IndexIsMotionEnabledWithLock(s) || m_Row.IndexIsActive(s));
 }

@@ -96,8 +96,8 @@ void CCTRLTable::CheckForSpecialValue(float fValue, long& p)
     if (p >= 0 && m_vTable[size_t(p)] != fValue) {
         m_fOverride = fValue;
         m_lOverridePosition = p;
-        InvalidateValue();
     }
+    InvalidateValue();
 }
 
 bool CCTRLTable::SetValue(float fValue, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource)

@@ -13,11 +13,11 @@ class CPadShell : public CPlugInShell
 {
 public:
     enum { kTarget = 1, kTarget2, kAmount, kAmount2, kPad, kSelect, kLock, kReset, kMotion, kAxis, kPlay, kNumParams };
-    CPadShell() : CPlugInShell("Pad", nullptr, nullptr, 0) {}
+    explicit CPadShell(long lPadPositions = 10) : CPlugInShell("Pad", nullptr, nullptr, 0), m_lPadPositions(lPadPositions) {}
     long OnSetup() override
     {
         for (int i = 1; i < kNumParams; ++i) {
-            const long lMax = i <= kTarget2 ? 100 : i <= kPad || i == kAxis ? 10 : 1;
+            const long lMax = i <= kTarget2 ? 100 : i <= kPad || i == kAxis ? m_lPadPositions : 1;
             AddController(i, 0.0f, new CCTRLLinear("a", "a", "", 0, 1, lMax, this, false, "%.2f", 0));
         }
         ResetAllControllersToDefaultValue();
@@ -31,6 +31,7 @@ public:
         m_sTold += std::to_string(IntFromKolxNumber(pKey)) + (KolxBoolIsTrue(pValue) ? "+ " : "- ");
     }
     std::string m_sTold;
+    long m_lPadPositions;
 };
 using P = CPadShell;
 
@@ -158,6 +159,19 @@ TEST_CASE("A control, its amount and its targets")
     plugIn.m_Host.TakeReports();
     plugIn->GetController(P::kPad)->ChangeMouseState(true, nullptr, -1);
     CHECK(plugIn.m_Host.TakeReports() == "3:0 ");
+}
+
+TEST_CASE("A control and its amount stand at the same position")
+{
+    CTestPlugIn plugIn(new CPadShell(100));
+    CMultiMapping mapping = Multi({ Mapping("a", 0, 0, 1) });
+    plugIn->NewDependency(std::make_unique<CDEPMultiMapping>(&*plugIn, P::kPad, P::kAmount, mapping, 0));
+    long lOff = -1;
+    for (long p = 0; p <= 100; ++p) {
+        plugIn->CtrlSetFaderPosition(P::kPad, p, C::kModeHost, kSourceUser);
+        lOff = plugIn->GetController(P::kAmount)->GetPosition() == p ? lOff : p;
+    }
+    CHECK(lOff == -1);
 }
 
 TEST_CASE("Pad selectors: what a slot does in both modes")
