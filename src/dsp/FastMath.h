@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/Lanes.h"
 #include <bit>
+#include <cstdint>
 
 // Powers and logarithms to the base 2 without branches, which loops can take in lanes. Within 2e-7 of the exact value: of the
 // power relatively, of the logarithm absolutely (or relatively, where it is above 1).
@@ -24,7 +25,13 @@ inline float ExactLog2(float x)                         // of normal positive nu
     return float(i) + s * (2.88539008f + s2 * (0.96179669f + s2 * (0.57707802f + s2 * (0.41219859f + s2 * 0.32059890f))));
 }
 
-inline float FastGainFromDb(float fDB) { return ExactExp2(0.16609640f * fDB); }
+// The logarithm within 0.01, exact at whole numbers: a parabola stands in for that of the mantissa. Takes any sign; 0 gives -127.
+inline float FastLog2(float x)
+{
+    const uint32_t uBits = std::bit_cast<uint32_t>(x);
+    const float m = std::bit_cast<float>((uBits & 0x7fffff) | 0x3f800000);
+    return float(int((uBits >> 23) & 255) - 127) + m - 0.9150375f - 0.33985f * (m - 1.5f) * (m - 1.5f);
+}
 
 inline TFloat4 ExactExp2(TFloat4 x)
 {

@@ -1,6 +1,6 @@
 #pragma once
 #include "framework/Gen.h"
-#include <cmath>
+#include "framework/Smoothing.h"
 
 // The control blocks of the call at hand. The last one may be short: what moves from value to value then moves by its
 // share of a whole step, so that times hold at any block length.
@@ -16,14 +16,8 @@ struct TControlSteps
     float m_fLast;
 };
 
-// What a one-pole with this weight per control block moves in a share of one
-inline float WeightOfShare(float fWeight, float fShare)
-{
-    return fShare == 1.0f || fWeight >= 1.0f ? fWeight : 1.0f - std::pow(1.0f - fWeight, fShare);
-}
-
-// Weight per control block that covers 90 % of a jump in this time; 1 for no time
+// Of a time, per control block
 inline float WeightOfTime(const CProcData& procData, float fMilliseconds)
 {
-    return fMilliseconds > 0.0f ? 1.0f - std::exp(-2300.0f / (procData.m_fFs * procData.m_fInvControlRate * fMilliseconds)) : 1.0f;
+    return SmoothingWeight(fMilliseconds, procData.m_fFs * procData.m_fInvControlRate);
 }

@@ -1,4 +1,5 @@
 #include "dsp/filters/ImpulseResponse.h"
+#include "dsp/Units.h"
 #include "platform/Memory.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -230,7 +231,7 @@ void CImpulseResponse::SincLowpass(float fDivisor, bool bMinPhase, bool bChebysh
 long CImpulseResponse::GetIRLengthAboveThreshold(float fdB) const
 {
     const long lLength = m_lFFTLength / 2;
-    const float fThreshold = std::pow(10.0f, 0.05f * fdB) * Vec::MaxMagnitude(m_vIR.data(), size_t(lLength));
+    const float fThreshold = GainFromDb(fdB) * Vec::MaxMagnitude(m_vIR.data(), size_t(lLength));
     for (long i = lLength - 1; i > 0; --i)
         if (std::abs(m_vIR[size_t(i)]) > fThreshold)
             return i + 1;

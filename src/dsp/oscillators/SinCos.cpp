@@ -1,4 +1,5 @@
 #include "dsp/oscillators/SinCos.h"
+#include "dsp/Units.h"
 #include "dsp/oscillators/LaneGroup.h"
 #include "dsp/oscillators/SineShape.h"
 #include <algorithm>
@@ -27,8 +28,7 @@ void CSinCos::SetStopAtPosition(bool bStop)
 
 float CSinCos::Smoothing(float fSeconds) const
 {
-    const float fMilliseconds = fSeconds * 1000.0f * m_fTimeScale;
-    return fMilliseconds == 0.0f ? 1.0f : 1.0f - std::exp(-2300.0f / (fMilliseconds * m_pProcData.m_fFs));
+    return SmoothingWeight(fSeconds * 1000.0f * m_fTimeScale, m_pProcData.m_fFs);
 }
 
 void CSinCos::ChooseSpeed(long lSpeed)
@@ -77,7 +77,7 @@ void CSinCos::Process()
     const long lFrames = m_pProcData.m_lFrames;
     const float fTarget = m_fTarget, fSmoothing = m_fSmoothing, fCrawl = m_fCrawl, fStop = m_fStopPosition;
     const bool bToPosition = m_bStopAtPosition && fTarget < fCrawl;
-    const float fSettling = bToPosition ? 1.0f - std::exp(-2300.0f / (50.0f * m_pProcData.m_fFs)) : 0.0f;      // 50 ms
+    const float fSettling = bToPosition ? SmoothingWeight(50.0f, m_pProcData.m_fFs) : 0.0f;
     float fFrequency = m_fFrequency;
     double dAngle = m_dAngle;
     for (long i = 0; i < lFrames; ++i) {

@@ -1,4 +1,5 @@
 #include "dsp/spectral/BufferUpDownSampler.h"
+#include "dsp/Units.h"
 #include "platform/Lanes.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -20,7 +21,7 @@ inline TFloat8 Filter(const TUpDownPhase& phase, const float* pNow)
 
 CBufferUpDownSampler::CBufferUpDownSampler(int, int iTaps, float fStopBandDB) : m_lTaps(std::clamp(iTaps, 1, kMaxTaps))
 {
-    CalcOVFirCoeffs(std::pow(10.0f, fStopBandDB * -0.05f));
+    CalcOVFirCoeffs(GainFromDb(-fStopBandDB));
     for (long t = 0; t < m_lTaps; ++t)
         if (m_aCoeff[t] != 0.0f) {
             TUpDownPhase& phase = t & 1 ? m_Odd : m_Even;

@@ -1,5 +1,4 @@
 #include "dsp/spectral/LevelMeter.h"
-#include "dsp/spectral/FastLog2.h"
 #include "dsp/spectral/UpDownSampler.h"
 #include "dsp/Units.h"
 #include "platform/VectorDSP.h"

@@ -1,5 +1,5 @@
 #include "dsp/spectral/SpectrumAnalyzer.h"
-#include "dsp/spectral/FastLog2.h"
+#include "dsp/Units.h"
 #include "dsp/spectral/SplitComplex.h"
 #include "platform/Preferences.h"
 #include "platform/VectorDSP.h"

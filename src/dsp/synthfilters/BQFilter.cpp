@@ -1,4 +1,5 @@
 #include "dsp/synthfilters/BQFilter.h"
+#include "dsp/Units.h"
 #include <algorithm>
 #include <cmath>
 
@@ -64,7 +65,7 @@ CBQFilter::TSection CBQFilter::AllPass(float fFs, float fFreq, TWidth width)
 CBQFilter::TSection CBQFilter::PeakingEQ(float fFs, float fFreq, float fOctaves, float fDB)
 {
     const TAngle t(fFs, fFreq, { fOctaves, false });
-    const double a = std::sqrt(std::pow(10.0f, 0.05f * fDB));
+    const double a = std::sqrt(GainFromDb(fDB));
     return Normalise(1.0 + t.m_dAlpha * a, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha * a, 1.0 + t.m_dAlpha / a, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha / a);
 }
 
@@ -100,7 +101,7 @@ CBQFilter::TSection CBQFilter::PeakingEQMatched(float fFs, float fFreq, float fO
 
 CBQFilter::CBQFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff, long lCompatMode)
     : CMMFilterType(procData, lChannels, fFreqMin, fFreqMax, bLinearCutoff, lCompatMode),
-      m_fSmoothing(1.0f - std::exp(-460.0f * float(procData.m_lControlBlockSize) * procData.m_fInvFs))
+      m_fSmoothing(SmoothingWeight(5.0f, procData.m_fFs / float(procData.m_lControlBlockSize)))
 {
 }
 

@@ -1,4 +1,5 @@
 #include "dsp/synthfilters/StateVarTV.h"
+#include "dsp/Units.h"
 #include "platform/Lanes.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -68,7 +69,7 @@ void CStateVarTV::SetMode(long lMode)
     m_Weights = lMode >= 0 && lMode < kNumModes ? aModes[lMode] : TWeights{};
 }
 
-void CStateVarTV::SetGaindB(float fDB) { SetGain(std::pow(10.0f, fDB * 0.05f)); }
+void CStateVarTV::SetGaindB(float fDB) { SetGain(GainFromDb(fDB)); }
 bool CStateVarTV::GetSignal() const { return m_lUsed && std::abs(m_fBand) + std::abs(m_fLow) > 2e-10f; }
 
 // One control block: damping, coefficient and weights of the signals, and where they go from sample to sample

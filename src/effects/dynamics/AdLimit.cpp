@@ -238,8 +238,6 @@ long CAdLimit::OnProcess(TProcessInfo* pInfo)
     return lFrames;
 }
 
-static float PeakTodB(float fPeak) { return fPeak > 1e-20f ? 6.0206003f * std::log2(fPeak) : -400.0f; }
-
 void CAdLimit::Post(long lEnd)
 {
     if (!m_pSyncValues || m_vChannels.empty())
@@ -267,7 +265,7 @@ float CAdLimit::GetShownPeak() const
     float fPeak = 0.0f;
     for (TChannel const& channel : m_vChannels)
         fPeak = std::max(fPeak, float(channel.m_fShownPeak));
-    return PeakTodB(fPeak);
+    return DbFromGain(fPeak);
 }
 
 CAdLimit::TLevels const* CAdLimit::GetLevelsForUI()
@@ -278,7 +276,7 @@ CAdLimit::TLevels const* CAdLimit::GetLevelsForUI()
             m_Levels.m_aInput[c] = f;
         if (const float f = channel.m_fOutputLevel.Exchange(kNoLevel); f != kNoLevel)
             m_Levels.m_aOutput[c] = f;
-        m_Levels.m_aPeak[c] = PeakTodB(channel.m_fShownPeak);
+        m_Levels.m_aPeak[c] = DbFromGain(channel.m_fShownPeak);
     }
     m_Levels.m_fSecondsAgo = float(SecondsSinceProcess());
     m_Levels.m_fOptimalOffset = GetOptimalOffset();

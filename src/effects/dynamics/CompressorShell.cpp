@@ -235,7 +235,7 @@ public:
         std::vector<char> vReply(sizeof m_Curve + (uPoints + 1) * sizeof(float));           // ends with 0
         std::memcpy(vReply.data(), &m_Curve, sizeof m_Curve);
         for (size_t i = 0; i < uPoints; ++i) {
-            const float fDB = 20.0f * std::log10(std::max(vGains[i], 1e-20f));
+            const float fDB = DbFromGain(vGains[i]);
             std::memcpy(vReply.data() + sizeof m_Curve + i * sizeof fDB, &fDB, sizeof fDB);
         }
         BroadcastPropertyChange(MakePropertyID(kCurveProperty), VXPlugInUserDataCpp_Data(vReply.data(), unsigned(vReply.size())), false);

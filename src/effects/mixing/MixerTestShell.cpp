@@ -1,5 +1,6 @@
 // The channel mixer behind a plug-in, to try it in a host: a level, a place and a spread for every input, in all layouts
 #include "dsp/blocks/mixing/Mixer.h"
+#include "dsp/Units.h"
 #include "framework/BasicFX.h"
 #include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
@@ -118,7 +119,7 @@ void CMixerTestShell::ControlChange(long lIndex)
     const float fValue = CtrlValue(lIndex);
     const long lInput = (lIndex - kFirstInput) / kPerInput;
     if (lIndex == kMaster)
-        mixer.SetMasterLevel(std::pow(10.0f, fValue * 0.05f));
+        mixer.SetMasterLevel(GainFromDb(fValue));
     else if (lIndex == kPanAngle)
         mixer.SetPanAngle(fValue);
     else if (lIndex >= kFirstInput && lInput < NumInputChannels())

@@ -1,4 +1,5 @@
 #include "synth/template/SynthTemplate.h"
+#include "dsp/Units.h"
 #include "platform/Convert.h"
 #include "platform/Memory.h"
 #include "platform/SystemServices.h"
@@ -253,7 +254,7 @@ void CSynthTemplate::Coefficients(long lParam, float fValue)
     case kTune:      m_fTune = 0.01f * fValue; break;
     case kMainLevel:
         if (m_pHost)
-            m_pHost->SetOutputGain(std::pow(10.0f, fValue / 20.0f));
+            m_pHost->SetOutputGain(GainFromDb(fValue));
         break;
     case kMidiMonoMode:      SetBaseChannel(fValue >= 0.0f ? long(ToInt32(fValue)) : 255); break;
     case kMonoModeBendRange: m_fChannelBendRange = fValue; break;

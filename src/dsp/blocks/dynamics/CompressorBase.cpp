@@ -132,8 +132,7 @@ float CCompressorBase::GetGainReduction_dB(bool bRestart)
 {
     if (bRestart)
         m_fMinGain = kRest;
-    const float fGain = m_fShownGain;
-    return fGain > 1e-20f ? 20.0f * std::log10(fGain) : -400.0f;
+    return DbFromGain(m_fShownGain);
 }
 
 float CCompressorBase::GetLimiterAction(bool bRestart)

@@ -398,7 +398,7 @@ long CPolyLfo::GetGraphData(float* pOut, long lPoints, float fRate, float fRando
         return 0;
     const bool bRandom = lWave == kSampleAndHold || lWave == kSmoothRandom || lWave == kNoise || lWave == kRandomRamps;
     const float fShown = bRandom ? fRandomRate : lWave == kSampledInput ? 5.0f : fRate, fStep = 2.0f * fShown / float(lPoints);
-    const auto Weight = [&](float fPeriods) { return fShown > 0.0f ? 1.0f - std::exp(-2300.0f / (fPeriods * 1000.0f / fShown * float(lPoints))) : 1.0f; };
+    const auto Weight = [&](float fPeriods) { return fShown > 0.0f ? SmoothingWeight(fPeriods * 1000.0f / fShown, float(lPoints)) : 1.0f; };
     const float fAsymmetry = m_fAsymmetry, c = m_fCurve, a = std::clamp(fAsymmetry, -0.99f, 0.99f), fFresh = 1.0f - std::clamp(fAsymmetry, 0.0f, 1.0f);
     if (!(fStep > 0.0f))
         lWave = kConstant;

@@ -13,7 +13,7 @@ void CRCSmoother::SetOutput(long lIndex, float* pBuffer)
 void CRCSmoother::SetTime(float fTime)
 {
     m_fControlWeight = WeightOfTime(m_pProcData, fTime);
-    m_fAudioWeight = fTime > 0.0f ? 1.0f - std::exp(-2300.0f / (m_pProcData.m_fFs * fTime)) : 1.0f;
+    m_fAudioWeight = SmoothingWeight(fTime, m_pProcData.m_fFs);
 }
 
 void CRCSmoother::Reset()
