@@ -808,11 +808,12 @@ template <int D> long TSegEnv<D>::DoGetGraphData(float* const* ppOut, long lMaxP
     const bool bAll = lSegment < 0;
     const long lFirst = bAll ? 1 : lSegment, lLast = bAll ? m_lEnd : lSegment;
     const double dBlocksPerMs = 0.001 * double(m_pProcData.m_fFs) * double(m_pProcData.m_fInvControlRate);
-    double dBlocks = 0.0;
+    const auto blocks = [&](long t) { return std::clamp(long(ToInt64(double(Point(t).m_fTime * GetTimeScale(t)) * dBlocksPerMs + 0.5)), 1L, 1L << 40); };
+    long lAllBlocks = 0;
     for (long t = lFirst; t <= lLast; ++t)
-        dBlocks += double(std::max(0.0f, Point(t).m_fTime * GetTimeScale(t))) * dBlocksPerMs;
+        lAllBlocks += blocks(t);
     // Every so many control blocks one value, so that all segments fit
-    const long lRoom = std::max(1L, lMaxPoints - 2 * (lLast - lFirst) - 2), lEvery = long(ToInt64(dBlocks)) / (lRoom + 1) + 1;
+    const long lRoom = std::max(1L, lMaxPoints - 2 * (lLast - lFirst) - 2), lEvery = lAllBlocks / (lRoom + 1) + 1;
 
     long lCount = 0;
     TLevels aStart = bAll ? Point(0).m_aLevels : TLevels{}, aOut = aStart;
@@ -830,7 +831,7 @@ template <int D> long TSegEnv<D>::DoGetGraphData(float* const* ppOut, long lMaxP
         const EKind eKind = KindOf(t, bAll ? point.m_aLevels[0] - aStart[0] : 0.0f);
         const TShape shape = ShapeOf(t, eKind, 0.0f);
         const float fMap = eKind == kCurvedMap || eKind == kArchedMap ? MapFactor(t, 0.0f) : 0.0f;
-        const long lBlocks = std::max(1L, long(ToInt64(double(point.m_fTime * GetTimeScale(t)) * dBlocksPerMs + 0.5)));
+        const long lBlocks = blocks(t);
         const auto Render = [&](long i) {
             const float p = float(i + 1) / float(lBlocks);
             for (int d = 0; d < m_lDims; ++d) {
