@@ -2,7 +2,7 @@
 #include "dsp/oscillators/LaneGroup.h"
 #include "dsp/oscillators/SineShape.h"
 #include "platform/Convert.h"
-#include <cstring>
+#include <algorithm>
 
 // Any phase into -1 to 1. Adding and taking away the number rounds to whole cycles; what is no number becomes 1.
 template <class F> static inline F WrapPhase(F f)
@@ -119,10 +119,11 @@ void CFormantFMOsc::SetAmount(int iAmount, float fTarget, long lFrames)
     m_Voice.m_aAmountMove[iAmount] = (fTarget - m_Voice.m_aAmount[iAmount]) / float(lFrames);
 }
 
-void CFormantFMOsc::SetShape(const TSineShape& target, float* pShape, float* pMove, long lFrames)
+void CFormantFMOsc::SetShape(const TSineShape& target, float* pShape, float* pMove, long lFrames) const
 {
-    for (int k = 0; k < TSineShape::kNumValues; ++k)
-        pMove[k] = (target.m_a[k] - pShape[k]) / float(lFrames);
+    const float fPerFrame = 1.0f / float(lFrames);
+    for (int k = 0; k < (m_bLight ? TSineShape::kSaturation : TSineShape::kNumValues); ++k)
+        pMove[k] = (target.m_a[k] - pShape[k]) * fPerFrame;
 }
 
 // Every carrier keeps the harmonics of its own remainder by three, so that only a silent one ever jumps
@@ -193,20 +194,29 @@ void CFormantFMOsc::RenderLanes(long lCount, CFormantFMOsc** ppOscs)
     static_assert(sizeof(TLanes) == kValues * sizeof(TFloat4));
 
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    for (long k = 0; k < lCount; ++k)
-        if (ppOscs[k]->m_bAllowStepCalc)
-            ppOscs[k]->COscillator::Process(4, k);
     TLanes lanes{};
-    uint32_t aLanes[4 * kValues] = {}, aVoice[kValues];
+    float *apVoices[4], *const pLanes = reinterpret_cast<float*>(&lanes);
+    for (long k = 0; k < 4; ++k) {
+        CFormantFMOsc& osc = *ppOscs[k < lCount ? k : 0];
+        apVoices[k] = reinterpret_cast<float*>(&osc.m_Voice);
+        if (k < lCount && osc.m_bAllowStepCalc)
+            osc.COscillator::Process(4, k);
+    }
+    // Four values at a time; the last ones overlap
+    const auto exchange = [](auto&& four) {
+        for (size_t i = 0; i < kValues; i += 4)
+            four(std::min(i, kValues - 4));
+    };
     for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, j += 4) {
         const long lPart = std::min(lBlock, lFrames - lStart);
-        for (long k = 0; k < lCount; ++k) {
+        for (long k = 0; k < lCount; ++k)
             ppOscs[k]->PrepareVoice(j + k, lPart);
-            std::memcpy(aVoice, &ppOscs[k]->m_Voice, sizeof(aVoice));
-            for (size_t i = 0; i < kValues; ++i)
-                aLanes[4 * i + size_t(k)] = aVoice[i];
-        }
-        std::memcpy(&lanes, aLanes, sizeof(lanes));
+        exchange([&](size_t i) {
+            TFloat4 av[4] = { Load4(apVoices[0] + i), Load4(apVoices[1] + i), Load4(apVoices[2] + i), Load4(apVoices[3] + i) };
+            Transpose4(av);
+            for (size_t n = 0; n < 4; ++n)
+                Store4(pLanes + 4 * (i + n), av[n]);
+        });
         float* const pOut = m_pOutput + 4 * lStart;
         WriteLanes(lCount, [&](auto write) {
             const auto put = [=](long i, TFloat4 v) { write(pOut + 4 * i, v); };
@@ -215,11 +225,11 @@ void CFormantFMOsc::RenderLanes(long lCount, CFormantFMOsc** ppOscs)
             else
                 Run<false>(lanes, lPart, put);
         });
-        std::memcpy(aLanes, &lanes, sizeof(lanes));
-        for (long k = 0; k < lCount; ++k) {
-            for (size_t i = 0; i < kValues; ++i)
-                aVoice[i] = aLanes[4 * i + size_t(k)];
-            std::memcpy(&ppOscs[k]->m_Voice, aVoice, sizeof(aVoice));
-        }
+        exchange([&](size_t i) {
+            TFloat4 av[4] = { Load4(pLanes + 4 * i), Load4(pLanes + 4 * i + 4), Load4(pLanes + 4 * i + 8), Load4(pLanes + 4 * i + 12) };
+            Transpose4(av);
+            for (long k = 0; k < lCount; ++k)
+                Store4(apVoices[k] + i, av[k]);
+        });
     }
 }

@@ -40,7 +40,7 @@ protected:
 
     void SetFormant(float fPosition, float fInharmonicity, float fStep, bool bClamp);
     void SetAmount(int iAmount, float fTarget, long lFrames);
-    static void SetShape(const TSineShape& target, float* pShape, float* pMove, long lFrames);
+    void SetShape(const TSineShape& target, float* pShape, float* pMove, long lFrames) const;
 
     TFormantFMVoice m_Voice{};
     TShared<float> m_aBase[kMaxTargets], m_aScale[kMaxTargets];             // by target; 0 is the pitch
