@@ -1,4 +1,5 @@
 #include "dsp/filters/CombFilter.h"
+#include "dsp/CubicInterpolation.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <bit>
@@ -58,14 +59,8 @@ void CCombFilter::Process()
     float fMix = m_fMixNow, fFeedback = m_fFeedbackNow, fSum = 0.0f;
     long lWrite = m_lWrite;
     for (long i = 0; i < lFrames; ++i) {
-        // Third-order Lagrange interpolation between the two frames around the delay plus 1
-        const long lDelay = long(m_vDelay[size_t(i)]) + 1;
-        const float x = float(lDelay) - m_vDelay[size_t(i)], x2 = x * x, x3 = x2 * x;
-        const long r = lWrite - lDelay;
-        const float d = (x2 * 0.5f - x * (1.0f / 3.0f) - x3 * (1.0f / 6.0f)) * pLine[(r - 2) & lMask]
-                      + (1.0f - x2 + (x3 - x) * 0.5f) * pLine[(r - 1) & lMask]
-                      + (x + (x2 - x3) * 0.5f) * pLine[r & lMask]
-                      + (x3 - x) * (1.0f / 6.0f) * pLine[(r + 1) & lMask];
+        const long lDelay = long(m_vDelay[size_t(i)]) + 1, r = lWrite - lDelay;             // between the two frames around the delay plus 1
+        const float d = Lagrange(pLine[(r - 2) & lMask], pLine[(r - 1) & lMask], pLine[r & lMask], pLine[(r + 1) & lMask], float(lDelay) - m_vDelay[size_t(i)]);
         fMix += 0.001f * (fMixTo - fMix + 1e-10f);
         fFeedback += 0.001f * (fFeedbackTo - fFeedback + 1e-10f);
         const float u = m_pIn[i] + 1e-10f, fNew = u + fFeedback * d;

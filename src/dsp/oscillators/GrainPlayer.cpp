@@ -1,4 +1,5 @@
 #include "dsp/oscillators/GrainPlayer.h"
+#include "dsp/CubicInterpolation.h"
 #include "platform/Convert.h"
 #include <algorithm>
 #include <bit>
@@ -83,7 +84,7 @@ void CGrainPlayer::Process()
             m_vpOutputs[c][i] = std::exchange(m_vRings[c][(uRead + size_t(i)) & m_uMask], 0.0f);
 }
 
-// Cubic interpolation from m_Grain into m_Resampled, both behind their guard
+// From m_Grain into m_Resampled, both behind their guard
 void CGrainPlayer::Resample(long lLength, long lOut, float fRatio)
 {
     float const* const pIn = m_Grain.data() + kGuard;
@@ -91,9 +92,7 @@ void CGrainPlayer::Resample(long lLength, long lOut, float fRatio)
     for (long i = 0; i < lOut; ++i) {
         const float y = float(i) * fRatio;
         const long n = std::min(long(y), lLength);
-        const float u = y - float(n), u2 = u * u, u3 = u2 * u;
-        pOut[i] = (0.5f * u2 - u / 3.0f - u3 / 6.0f) * pIn[n - 1] + (1.0f - 0.5f * u - u2 + 0.5f * u3) * pIn[n] +
-                  (u + 0.5f * u2 - 0.5f * u3) * pIn[n + 1] + (u3 - u) / 6.0f * pIn[n + 2];
+        pOut[i] = Lagrange(pIn[n - 1], pIn[n], pIn[n + 1], pIn[n + 2], y - float(n));
     }
     std::fill_n(pOut - 1, 1, 0.0f);
     std::fill_n(pOut + lOut, 4, 0.0f);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-CNoiseGen::CNoiseGen(CProcData& procData) : CGen(procData), m_pOutput(m_pDummyBuf), m_uSeed(PlatformRandom32() & 0x7FFFFFFF) {}
+CNoiseGen::CNoiseGen(CProcData& procData) : CGen(procData), m_pOutput(m_pDummyBuf), m_Random{ PlatformRandom32() & 0x7FFFFFFF } {}
 
 void CNoiseGen::SetOutput(long lIndex, float* pBuffer)
 {
@@ -33,7 +33,7 @@ void CNoiseGen::Process()
     const float fLevel = m_fLevel;
     for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
         if (m_iHeld <= 0) {
-            m_fHeld = fLevel * Next();
+            m_fHeld = fLevel * m_Random();
             m_iHeld = iHold;
         }
         --m_iHeld;
@@ -74,7 +74,7 @@ void CNoiseGen::ProcessNonOpt(long lStride, long lOffset)
     float* pOut = m_pOutput + lOffset;
     if (!m_pColour) {
         for (long i = 0; i < lFrames; ++i)
-            pOut[i * lStride] = fLevel * Next();
+            pOut[i * lStride] = fLevel * m_Random();
         return;
     }
     const float* pColour = m_pColour + lOffset;
@@ -82,7 +82,7 @@ void CNoiseGen::ProcessNonOpt(long lStride, long lOffset)
     for (long lStart = 0; lStart < lFrames; lStart += lBlock, pColour += lStride) {
         const TColour c = Colour(*pColour, m_pProcData.m_fInvFs);
         for (long i = std::min(lBlock, lFrames - lStart); i > 0; --i, pOut += lStride) {
-            const float x = Next(), fMove = c.m_fWeight * (x - fFilter), fLow = fFilter + fMove;
+            const float x = m_Random(), fMove = c.m_fWeight * (x - fFilter), fLow = fFilter + fMove;
             fFilter = fLow + fMove;                     // of the signal's size at any colour, so that a change doesn't click
             *pOut = fLevel * (c.m_fLow * fLow + c.m_fNoise * x);
         }

@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/RandomSequence.h"
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
@@ -21,18 +22,12 @@ public:
     void SetLevel(float fLevel) { m_fLevel = fLevel; }
     float Level() const { return m_fLevel; }
     void SetDownSampling(int iFrames) { m_iHold = iFrames > 1 ? iFrames : 1; }          // without colour
-    void Seed(long lSeed) { m_uSeed = uint32_t(lSeed); }
+    void Seed(long lSeed) { m_Random = { uint32_t(lSeed) }; }
 
 private:
-    float Next()
-    {
-        m_uSeed = m_uSeed * 1664525u + 1013904223u;     // the generator of Numerical Recipes
-        return float(int32_t(m_uSeed)) * 0x1p-31f;
-    }
-
     float* m_pOutput;
     float* m_pColour = nullptr;
-    uint32_t m_uSeed;
+    TRandomSequence m_Random;
     float m_fFilter = 0.0f;
     TShared<float> m_fLevel{1.0f};
     TShared<int> m_iHold{1};

@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/CubicInterpolation.h"
 #include <span>
 
 // The polynomial through 4 or 8 samples, read between the two middle ones: 0 is the first of them, 1 the second.
@@ -7,8 +8,7 @@ inline float LagrangeInterpolation4(std::span<const float> s, float fFraction)
 {
     if (s.size() < 4)
         return 0.0f;
-    const float u = fFraction + 1.0f, u1 = fFraction, u2 = fFraction - 1.0f, u3 = fFraction - 2.0f;
-    return u1 * u2 * u3 * s[0] * (-1.0f / 6.0f) + u * u2 * u3 * s[1] * 0.5f + u * u1 * u3 * s[2] * -0.5f + u * u1 * u2 * s[3] * (1.0f / 6.0f);
+    return Lagrange(s[0], s[1], s[2], s[3], fFraction);
 }
 
 inline float LagrangeInterpolation8(std::span<const float> s, float fFraction)

@@ -1,4 +1,5 @@
 #include "dsp/spectral/TableLookUp.h"
+#include "dsp/CubicInterpolation.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
@@ -8,12 +9,7 @@ namespace
 constexpr long kChunk = 256;
 
 // Between the second and the third of four entries
-inline float Hermite(const float* t, float f)
-{
-    const float p0 = t[0], p1 = t[1], p2 = t[2], p3 = t[3];
-    const float c1 = (p2 - p0) * 0.5f, c3 = (p3 - (p0 - p1) - p2) * 0.5f + (p1 - p2), c2 = p0 - p1 + c1 - c3;
-    return ((c3 * f + c2) * f + c1) * f + p1;
-}
+inline float Curve(const float* t, float f) { return Hermite(t[0], t[1], t[2], t[3], f); }
 
 inline float Position(float x, float fScale)
 {
@@ -71,7 +67,7 @@ void CHermiteTableLookUp::Process()
         const float fTable = m > 0.0f ? (m < fLast ? m : fLast) : 0.0f;
         const int iTable = int(fTable), iCell = int(p);
         const float f = p - float(iCell), g = fTable - float(iTable);
-        const float y0 = Hermite(Cells(iTable) + iCell, f), y1 = Hermite(Cells(std::min(iTable + 1, m_iNumTables - 1)) + iCell, f);
+        const float y0 = Curve(Cells(iTable) + iCell, f), y1 = Curve(Cells(std::min(iTable + 1, m_iNumTables - 1)) + iCell, f);
         m_pOutput[i] = (1.0f - g) * y0 + g * y1;
     }
 }
@@ -86,7 +82,7 @@ void CHermiteTableLookUp::ProcessBuffers(int iFrames, float* pIn, float* pOut)
         for (int k = 0; k < n; ++k) {
             const float p = Position(pIn[i + k], fScale);
             const int j = int(p);
-            aOut[k] = Hermite(pTable + j, p - float(j));
+            aOut[k] = Curve(pTable + j, p - float(j));
         }
         std::copy_n(aOut, n, pOut + i);
     }
@@ -96,5 +92,5 @@ void CHermiteTableLookUp::ProcessSample(float& f) const
 {
     const float p = Position(f, m_fIndexScale);
     const int i = int(p);
-    f = Hermite(m_vTables.data() + i, p - float(i));
+    f = Curve(m_vTables.data() + i, p - float(i));
 }

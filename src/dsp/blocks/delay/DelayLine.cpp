@@ -1,4 +1,5 @@
 #include "dsp/blocks/delay/DelayLine.h"
+#include "dsp/CubicInterpolation.h"
 #include "platform/Convert.h"
 #include "platform/Lanes.h"
 #include "platform/Memory.h"
@@ -66,11 +67,7 @@ struct TQuadratic
 };
 struct THermite
 {
-    template <class T> T operator()(T x, T x0, T x1, T y, T f) const
-    {
-        const T a = 3.0f * (x0 - x1) - x + y, b = 2.0f * x - 5.0f * x0 + 4.0f * x1 - y;
-        return x0 + f * 0.5f * (f * (f * a + b) + (x1 - x));
-    }
+    template <class T> T operator()(T x, T x0, T x1, T y, T f) const { return Hermite(x, x0, x1, y, f); }
 };
 
 template <class F> static auto WithInterpolation(int iKind, F&& f)

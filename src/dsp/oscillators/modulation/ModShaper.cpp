@@ -1,4 +1,5 @@
 #include "dsp/oscillators/modulation/ModShaper.h"
+#include "dsp/RandomSequence.h"
 #include "platform/Convert.h"
 #include "platform/Random.h"
 #include <algorithm>
@@ -77,11 +78,10 @@ void CModShaper::ProcessBuffers(float* pInput, float** ppOutputs, long lCount)
 
 CModCrackler::CModCrackler(CProcData& procData, long lSize) : CGen(procData), m_pOutput(m_pDummyBuf), m_vValues(size_t(std::max(lSize, 2L)))
 {
-    uint32_t u = PlatformRandom32() & 0x7FFFFFFF;
-    const auto Draw = [&] { return float(int32_t(u = u * 1664525u + 1013904223u)) * 0x1p-31f; };
+    TRandomSequence random{ PlatformRandom32() & 0x7FFFFFFF };
     for (size_t k = 1; k + 1 < m_vValues.size(); ++k) {
-        const float f = Draw();
-        m_vValues[k] = f + Draw();
+        const float f = random();
+        m_vValues[k] = f + random();
     }
     SetRange(0.0f, 1.0f);
 }

@@ -121,7 +121,7 @@ void CPolyLfo::SetPhase(float fPhase)
     m_bNewPhase = true;
 }
 
-void CPolyLfo::RandomSeed() { m_Random.m_u32State = PlatformRandom32() & 0x7FFFFFFF; }
+void CPolyLfo::RandomSeed() { m_Random.m_uState = PlatformRandom32() & 0x7FFFFFFF; }
 
 void CPolyLfo::SetTableWaveshape(long lLength, float* pTable, bool bReference)
 {
@@ -160,7 +160,7 @@ void CPolyLfo::Start()
 
 void CPolyLfo::Reset()
 {
-    m_Random.m_u32State = 0;
+    m_Random.m_uState = 0;
     m_States = {};
     m_States.m_fSmooth = -1.0f;
     m_dPhase = CalcOscFromPhase(m_fSyncPhase);
@@ -270,7 +270,7 @@ float CPolyLfo::Square(float p, float fTarget, float fWeight, float a, float& fS
 }
 
 // A low-pass at the LFO's rate over noise, a state-variable filter whose damping the curve sets
-void CPolyLfo::RunNoise(float* pOut, long lStride, long lCount, float fStep, float c, TRandom& random, TStates& states) const
+void CPolyLfo::RunNoise(float* pOut, long lStride, long lCount, float fStep, float c, TRandomSequence& random, TStates& states) const
 {
     const float fDamping = std::clamp(1.4f - 1.39f * std::abs(c), 0.01f, 1.4f);
     const float fHighest = 0.8f * (0.207f * fDamping * fDamping + 2.0f - fDamping);         // from 1 on it rings for good
@@ -404,8 +404,8 @@ long CPolyLfo::GetGraphData(float* pOut, long lPoints, float fRate, float fRando
         lWave = kConstant;
 
     TStates states;
-    TRandom& random = m_GraphRandom;
-    random.m_u32State = lWave == kNoise ? 0 : lWave == kSmoothRandom ? uint32_t(int32_t(std::clamp(727.0f * fAsymmetry + 1.0f, -1e6f, 1e6f))) : 124;
+    TRandomSequence& random = m_GraphRandom;
+    random.m_uState = lWave == kNoise ? 0 : lWave == kSmoothRandom ? uint32_t(int32_t(std::clamp(727.0f * fAsymmetry + 1.0f, -1e6f, 1e6f))) : 124;
     if (lWave == kNoise) {
         RunNoise(pOut, 1, lPoints, fStep, c, random, states);
         return lPoints;

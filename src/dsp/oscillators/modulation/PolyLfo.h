@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/RandomSequence.h"
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 #include <vector>
@@ -50,20 +51,15 @@ public:
     long m_lCycleStartIndex = -1;                       // the last control block that began a cycle
 
 private:
-    struct TRandom
-    {
-        uint32_t m_u32State;
-        float operator()() { m_u32State = m_u32State * 1664525u + 1013904223u; return float(int32_t(m_u32State)) * 0x1p-31f; }
-    };
     struct TStates { float m_fHeld = 0.0f, m_fLow = 0.0f, m_fBand = 0.0f, m_fGain = 0.0f, m_fSmooth = 0.0f; };
     void ShapeChanged() { m_bGraphDirty = true; }
     void SetIncrement(float fCyclesPerBlock, float fPeriodMs);
     float Shape(float p, float fCurve) const;           // waves without a state
     float Square(float p, float fTarget, float fWeight, float fAsymmetry, float& fState) const;
     void RunPhases(long lOffset, long lStride);
-    void RunNoise(float* pOut, long lStride, long lCount, float fStep, float fCurve, TRandom& random, TStates& states) const;
+    void RunNoise(float* pOut, long lStride, long lCount, float fStep, float fCurve, TRandomSequence& random, TStates& states) const;
 
-    TRandom m_Random, m_GraphRandom;                    // drawing must not disturb the sound
+    TRandomSequence m_Random, m_GraphRandom;                    // drawing must not disturb the sound
     float* m_pOutput;
     float *m_pRateMod = nullptr, *m_pAsymmetryMod = nullptr, *m_pCurveMod = nullptr, *m_pSampled = nullptr;
     std::vector<float> m_vOwnTable;

@@ -1,0 +1,16 @@
+#pragma once
+
+// Cubic curves between x0 and x1, at f from 0 to 1; x and y are their outer neighbours. T is a float or lanes of them.
+
+template <class T> T Hermite(T x, T x0, T x1, T y, T f)     // goes on smoothly from one pair of samples to the next
+{
+    const T a = 3.0f * (x0 - x1) - x + y, b = 2.0f * x - 5.0f * x0 + 4.0f * x1 - y;
+    return x0 + f * 0.5f * (f * (f * a + b) + (x1 - x));
+}
+
+template <class T> T Lagrange(T x, T x0, T x1, T y, T f)    // the polynomial through all four
+{
+    const T f2 = f * f, f3 = f2 * f;
+    return (f2 * 0.5f - f * (1.0f / 3.0f) - f3 * (1.0f / 6.0f)) * x + (1.0f - f2 + (f3 - f) * 0.5f) * x0 + (f + (f2 - f3) * 0.5f) * x1
+         + (f3 - f) * (1.0f / 6.0f) * y;
+}

@@ -1,0 +1,9 @@
+#pragma once
+#include <cstdint>
+
+// Numbers from -1 to 1, evenly spread. The same state begins the same sequence.
+struct TRandomSequence
+{
+    uint32_t m_uState = 0;
+    float operator()() { return float(int32_t(m_uState = m_uState * 1664525u + 1013904223u)) * 0x1p-31f; }
+};
