@@ -296,16 +296,26 @@ uint8_t CSynth::ReleaseVelocity(TEvent const& event, uint8_t uChannel, uint8_t u
 void CSynth::HandleNoteOff(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, long lTime)
 {
     const auto i = std::find_if(m_HeldNotes.begin(), m_HeldNotes.end(), [=](THeldNote const& n) { return n.m_uKey == uKey && n.m_uChannel == uChannel; });
-    if (i != m_HeldNotes.end())
+    const bool bListed = i != m_HeldNotes.end();
+    if (bListed)
         m_HeldNotes.erase(i);
     TNote& note = m_aNote[uKey];
-    if (note.m_lHeld <= 0) {
-        note.m_lHeld = 0;
+    if (!bListed && note.m_lHeld <= 0)
         return;
-    }
-    if (--note.m_lHeld == 0 && !m_bSustain)
+    note.m_lHeld = std::max(note.m_lHeld - 1, 0L);      // 0 already when another channel has let the key go
+    if (note.m_lHeld == 0 && !m_bSustain)
         note.m_lAge = 0;
     DeallocateVoice(event, uChannel, uKey, uVelocity, lTime, false);
+    if (note.m_lHeld == 0)
+        ReleaseStrays(uKey);
+}
+
+// The keyboard mode, polyphony or unison may have changed since these voices began, so that the new ones don't look for them
+void CSynth::ReleaseStrays(long lKey)
+{
+    for (long v = 0; v < m_lNumVoices; ++v)
+        if (m_aVoice[v].m_bActive && m_aVoice[v].m_lKey == lKey && m_aVoice[v].m_lAge < kPedal)
+            m_bSustain ? HoldByPedal(v) : void(StopSpecificVoice(v, 0.0f));
 }
 
 template <class F> void CSynth::ForStack(long lVoice, F&& f) const
@@ -361,6 +371,9 @@ void CSynth::HandleCCAllNotesOff(long lTime)
     TEvent event;
     for (long k = bKeyVoices ? m_lLowestKey : 0; k < (bKeyVoices ? std::min(m_lLowestKey + m_lNumVoices, 128L) : 128L); ++k)
         DeallocateVoice(event, 255, uint8_t(k), 64, lTime, true);
+    for (long v = 0; v < m_lNumVoices; ++v)             // strays too
+        if (m_aVoice[v].m_bActive)
+            StopSpecificVoice(v, 0.0f);
     m_lRobCounter = 0;
     std::fill_n(m_aNote, 128, TNote());
 }
@@ -372,18 +385,15 @@ void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long 
     m_bSustain = uValue >= 64;
     if (m_bSustain)
         return;
-    if (IsMono()) {
-        if (InUse(0) && !IsHeld(m_aVoice[0].m_lKey)) {
-            TEvent event;
-            DeallocateVoice(event, 255, uint8_t(m_aVoice[0].m_lKey), 64, lTime, false);
-        }
-    } else {
-        for (long v = 0; v < m_lNumVoices; ++v)
-            if (InUse(v) && m_aVoice[v].m_lAge >= kPedal && m_aVoice[v].m_lAge <= kOldestPedal) {
-                StopSpecificVoice(v, 0.0f);
-                m_lNumActiveVoices = std::max(m_lNumActiveVoices - 1, 0L);
-            }
+    if (IsMono() && InUse(0) && !IsHeld(m_aVoice[0].m_lKey)) {
+        TEvent event;
+        DeallocateVoice(event, 255, uint8_t(m_aVoice[0].m_lKey), 64, lTime, false);
     }
+    for (long v = 0; v < m_lNumVoices; ++v)
+        if (InUse(v) && m_aVoice[v].m_lAge >= kPedal && m_aVoice[v].m_lAge <= kOldestPedal) {
+            StopSpecificVoice(v, 0.0f);
+            m_lNumActiveVoices = std::max(m_lNumActiveVoices - 1, 0L);
+        }
     for (TNote& note : m_aNote)
         if (note.m_lHeld == 0)
             note.m_lAge = 0;

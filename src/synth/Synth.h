@@ -127,6 +127,7 @@ private:
     void RenderUpTo(long lEnd, long lFrames);
     void ClearDeferred();
     void StartDeferred();
+    void ReleaseStrays(long lKey);
 
     void HandleNoteOn(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, float fDetune, long lTime);
     void HandleNoteOff(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, long lTime);

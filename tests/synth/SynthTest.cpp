@@ -204,7 +204,7 @@ TEST_CASE("Pitch bend and numbered parameters")
 }
 
 // Whatever is played, silence follows when all is let go
-TEST_CASE("No note hangs: any notes, pedals, modes and block lengths")
+TEST_CASE("No note hangs: any notes, pedals, modes, changes of mode and block lengths")
 {
     std::mt19937 random(11);
     for (int iRound = 0; iRound < 1000; ++iRound) {
@@ -239,6 +239,13 @@ TEST_CASE("No note hangs: any notes, pedals, modes and block lengths")
             }
             if (random() % 5 == 0)
                 Send(lOffset, 0xB0, 64, int(random() % 2) * 127);
+            if (iRound % 2 && random() % 10 == 0) {     // settings that change while notes sound
+                synth.m_lPolyphony = 1 + long(random() % 16);
+                synth.m_lUnison = long(random() % 4);
+                synth.SetKeyboardMode(CSynth::TKybdMode(1 + random() % 7));
+            }
+            if (iRound % 4 == 2 && random() % 10 == 0)
+                run->CtrlSetFaderPosition(2, long(random() % 17), kSourceUser);
             run.Run(lFrames);
             for (long f = 0; f < lFrames; ++f)
                 KeepLargest(fPeak, run.m_vOut[0][size_t(f)]);
