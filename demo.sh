@@ -9,5 +9,5 @@ cmake --build build --target vxhost
 mkdir -p out
 build/bin/vxhost list
 scripts/make-test-sound out/input.wav
-build/bin/vxhost render out/input.wav out/demo.wav --plugin 350 --time
-echo "played out/input.wav through a plug-in into out/demo.wav"
+build/bin/vxhost render out/input.wav out/demo.wav --plugin compressor --set "Threshold=-30" --time
+echo "played out/input.wav through the compressor into out/demo.wav"
