@@ -296,7 +296,7 @@ TEST_CASE("Mixer: surround")
     for (int i = 0; i < 3; ++i) {
         const auto vOut = Run(mixer, procData, 1, 6, 200);
         for (long j : { 0L, 1L, 2L })
-            CHECK(*std::max_element(vOut[size_t(j)].begin(), vOut[size_t(j)].end()) < 1e-6f);
+            CHECK(Peak(vOut[size_t(j)]) < 1e-6f);
     }
     CHECK(gains()[4] > gains()[5]);
 

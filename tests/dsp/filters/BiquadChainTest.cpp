@@ -239,7 +239,7 @@ TEST_CASE("Biquad chain: a steep sweep over long blocks stays stable in single p
         if (b == 0)
             v[0][0] = 1.0f;
         rig.Run(v, 512);
-        fPeak = std::max(fPeak, *std::max_element(v[0].begin(), v[0].end()));
+        KeepLargest(fPeak, Peak(v[0]));
     }
     CHECK(fPeak < 1.1f);
     CHECK(std::abs(v[0][511]) < 1e-3f);
@@ -253,7 +253,7 @@ TEST_CASE("Biquad chain: primed, a high pass starts on a constant input without 
     rig.m_Chain.Prime(0.5f, -1, 0);
     std::vector<std::vector<float>> v(1, std::vector<float>(300, 0.5f));
     rig.Run(v);
-    CHECK(std::abs(*std::max_element(v[0].begin(), v[0].end())) < 1e-4f);
+    CHECK(Peak(v[0]) < 1e-4f);
 }
 
 TEST_CASE("Biquad chain: a resonator band measures one frequency")

@@ -158,19 +158,16 @@ TEST_CASE("FIR filter: responses cross whole while it plays")
             filter.SetIR(0, 0, 100 + i % 600, 0, std::vector<float>(size_t(100 + i % 600), 1.0f / float(100 + i % 600)).data(), 1.0f);
     });
     std::vector<std::vector<float>> v(1);
-    float fLow = 1.0f, fHigh = 1.0f;
+    float fWorst = 0.0f;
     for (int b = 0; b < 2000; ++b) {
         v[0].assign(300, 1.0f);
         Run(procData, filter, v, { 300 });
-        if (b < 5)                                      // the history fills
-            continue;
-        fLow = std::min(fLow, *std::min_element(v[0].begin(), v[0].end()));
-        fHigh = std::max(fHigh, *std::max_element(v[0].begin(), v[0].end()));
+        if (b >= 5)                                     // until then the history fills
+            KeepLargest(fWorst, Difference(v[0], std::vector<float>(300, 1.0f)));
     }
     bStop = true;
     loader.join();
-    CHECK(fLow > 0.999f);
-    CHECK(fHigh < 1.001f);
+    CHECK(fWorst < 0.001f);
 }
 
 TEST_CASE("Impulse response design: magnitudes as asked, linear or minimum phase")

@@ -127,14 +127,11 @@ TEST_CASE("First-order passes: a change glides over the set time and clicks neit
         fx.Process(&info);
         vAll.insert(vAll.end(), v.begin(), v.end());
     }
-    const auto Peak = [&](long lBlock) { return *std::max_element(&vAll[size_t(512 * lBlock)], &vAll[size_t(512 * (lBlock + 1))]); };
-    CHECK(Peak(9) < 0.1f);
-    CHECK(Peak(10) < 0.9f);                             // 10 of about 460 ms
-    CHECK(Peak(70) > 0.98f);
-    float fJump = 0.0f;
-    for (size_t i = 512; i < vAll.size(); ++i)
-        KeepLargest(fJump, vAll[i] - vAll[i - 1]);
-    CHECK(fJump < 0.135f);                              // a full-scale sine of 1 kHz moves by 0.131 a frame
+    const auto PeakOf = [&](size_t uBlock) { return Peak(vAll, 512 * uBlock, 512 * (uBlock + 1)); };
+    CHECK(PeakOf(9) < 0.1f);
+    CHECK(PeakOf(10) < 0.9f);                           // 10 of about 460 ms
+    CHECK(PeakOf(70) > 0.98f);
+    CHECK(LargestJump(vAll, 512) < 0.135f);             // a full-scale sine of 1 kHz moves by 0.131 a frame
 }
 
 TEST_CASE("Comb: delays by the period of the modulated frequency, and plays no old sound after a pause")
@@ -168,7 +165,7 @@ TEST_CASE("Comb: delays by the period of the modulated frequency, and plays no o
     comb.SetMix(1.0f);
     for (int b = 0; b < 20; ++b) {
         Block(0.3f, 0.0f);
-        CHECK(std::abs(*std::max_element(v.begin(), v.end())) < 1e-6f);
+        CHECK(Peak(v) < 1e-6f);
     }
 }
 

@@ -180,7 +180,7 @@ TEST_CASE("Convolver cell: responses of changing length load while it plays")
         std::fill(out.begin(), out.end(), 0.0f);
         data.BeginBlock(128);
         cell.Process();
-        fPeak = std::max(fPeak, *std::max_element(out.begin(), out.end()));
+        KeepLargest(fPeak, Peak(out));
     }
     loader.join();
     CHECK(fPeak < 3.1f);

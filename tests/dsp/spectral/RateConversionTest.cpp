@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "dsp/spectral/RateConverter.h"
 #include "dsp/spectral/VariSamplerateConverter.h"
 #include "dsp/spectral/WavekitSRC.h"
@@ -128,8 +129,10 @@ TEST_CASE("Platform converter: output lies where the input was, at its level, an
         apOut[1] += 100;
         CHECK(tone.RenderOutput(apOut, 2, 2900) == 2900);
         double dWorst = 0.0;
-        for (size_t i = 400; i < 3000; ++i)
-            dWorst = std::max({dWorst, std::abs(left[i] - std::sin(2.0 * M_PI * 1000.0 * double(i) / rates.dOut)), std::abs(double(left[i] + right[i]))});
+        for (size_t i = 400; i < 3000; ++i) {
+            KeepLargest(dWorst, left[i] - std::sin(2.0 * M_PI * 1000.0 * double(i) / rates.dOut));
+            KeepLargest(dWorst, left[i] + right[i]);    // the same, inverted
+        }
         CHECK(dWorst < 1e-3);                           // 0.01 dB, 0.06 degrees
 
         if (rates.dOut < 0.95 * rates.dIn) {
@@ -137,7 +140,7 @@ TEST_CASE("Platform converter: output lies where the input was, at its level, an
             source.f = [=](long i) { return float(std::sin(1.1 * 0.5 * rates.dOut * dPeriod * double(i))); };
             tone.Reset();
             tone.RenderOutput(left.data(), 3000);
-            CHECK(*std::max_element(left.begin() + 400, left.end()) < 1e-3f);
+            CHECK(Peak(left, 400) < 1e-3f);
         }
     }
 }
@@ -188,6 +191,6 @@ TEST_CASE("File input for the converter: one channel, and silence for what could
     CHECK(AudioConverterFill(pConverter, FromFloatInputProcSD, &input, uFrames, list) == 0);
     CHECK(uFrames == 4000);
     CHECK((out[0] == 10.0f && out[999] == 1009.0f && out[1000] == 0.0f));
-    CHECK(*std::max_element(out.begin() + 1000, out.end()) == 0.0f);
+    CHECK(Peak(out, 1000) == 0.0f);
     AudioConverterDispose(pConverter);
 }
