@@ -153,6 +153,34 @@ TEST_CASE("Every parameter of every plug-in can stand at both ends and in the mi
     });
 }
 
+// In whatever order the parameters depend on each other
+TEST_CASE("Every plug-in takes any settings back")
+{
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        const long lLayout = std::min(1L, NumLayouts(entry) - 1);
+        for (unsigned uRound = 0; uRound < 25; ++uRound) {
+            CAPTURE(uRound);
+            CLife first(entry, lLayout, 48000.0f), second(entry, lLayout, 48000.0f);
+            std::mt19937 random(uRound);
+            const long lCount = first.m_pPlugIn->GetNumControllers();
+            for (long n = 0; n < 2 * lCount; ++n) {
+                const long i = 1 + n % lCount, lMax = first.m_pPlugIn->CtrlGetRange(i);
+                if (i < lCount && lMax > 0)
+                    first.m_pPlugIn->CtrlSetFaderPosition(i, long(random() % (unsigned long)(lMax + 1)), kSourceUser);
+            }
+            const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
+            std::vector<char> vSettings(size_t(std::max(0L, first.m_pPlugIn->GetSettings(nullptr, nullptr))));
+            first.m_pPlugIn->GetSettings(vSettings.data(), pDictionary.Get());
+            REQUIRE(second.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get()) == 0);
+            for (long i = 1; i < lCount; ++i) {
+                CAPTURE(i);
+                if (!(first.m_pPlugIn->CtrlGetFlags(i) & 0x100000))
+                    CHECK(first.m_pPlugIn->CtrlValue(i) == doctest::Approx(second.m_pPlugIn->CtrlValue(i)));
+            }
+        }
+    });
+}
+
 TEST_CASE("Every plug-in takes its settings back and then sounds the same")
 {
     ForEachPlugIn([](const TPlugInEntry& entry) {

@@ -48,6 +48,9 @@ public:
         }
     }
 
+    // Coupled first, so that a saved EQ frequency and Q of their own come after what they follow
+    void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs = { kCouple }; }
+
     void UserIdle() override
     {
         if (!m_pFX)

@@ -201,6 +201,7 @@ public:
         std::memcpy(&header, pBlob, sizeof header);
         if (!CheckCompatibility(header))
             return false;
+        m_bLoading = true;
         for (long c = 0; c < Channels(); ++c)
             LinkChannels(int(c), Index(c, kLink), -1);
         std::vector<float> vValues(std::max<size_t>(header.count, kNumParams));
@@ -220,9 +221,8 @@ public:
             GetController(kLayout)->SetValue(float(LayoutID()), C::kModeLoad, nullptr, -1, kSourceLibrary);
         }
         ControllerChanged();
-        BreakGroups(true);
-        if (CtrlValue(kDefeatGroups) == 0.0f)
-            BreakGroups(false);
+        m_bLoading = false;
+        BreakGroups(CtrlValue(kDefeatGroups) > 0.0f);
         return bLoaded;
     }
 
@@ -299,7 +299,7 @@ private:
         for (size_t k = 0; k < std::size(kGrouped); ++k) {
             for (CDEPSliderGroup* pGroup : m_apGroups[k])
                 pGroup->RemoveControllerWithID(Index(lChannel, kGrouped[k]));
-            if (iGroup >= 0 && iGroup < 3)
+            if (iGroup >= 0 && iGroup < 3 && !m_bLoading)
                 m_apGroups[k][iGroup]->AddControllerWithID(Index(lChannel, kGrouped[k]));
         }
     }
@@ -368,6 +368,7 @@ private:
     std::vector<long> m_vDisplay;
     int m_aiGroups[8] = { -1, -1, -1, -1, -1, -1, -1, -1 };
     long m_lLFE = -1;
+    bool m_bLoading = false;                            // groups come last: a channel that joins one takes its value
 };
 
 CPlugInShell* NewInstanceCSurroundCompressorShell() { return new CSurroundCompressorShell; }
