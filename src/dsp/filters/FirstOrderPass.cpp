@@ -1,4 +1,5 @@
 #include "dsp/filters/FirstOrderPass.h"
+#include "dsp/RangeCheck.h"
 #include <algorithm>
 #include <cmath>
 
@@ -20,8 +21,6 @@ CFirstOrderPass::CFirstOrderPass(float fFs, long lInputs, long lOutputs, bool bH
     }
 }
 
-static float Limit(float f, float fMin, float fMax) { return f > fMin ? std::min(f, fMax) : fMin; }     // also what is not a number
-
 long CFirstOrderPass::Coefficients(float fFreq, float fOrder, float fTime)
 {
     if (fFreq == m_aLast[0] && fOrder == m_aLast[1] && fTime == m_aLast[2])
@@ -31,11 +30,11 @@ long CFirstOrderPass::Coefficients(float fFreq, float fOrder, float fTime)
     m_aLast[2] = fTime;
     if (m_lPosition == 0)
         fTime = 0.0f;
-    const bool bLimited = !(fTime >= 10.0f && fTime <= 50000.0f && fFreq >= 20.0f && fFreq <= 20000.0f && fOrder >= 1.0f && fOrder <= 12.0f);
+    CRangeCheck clamp;
     const double dNyquist = 0.5 * m_fFs;
-    const double F = std::min(double(Limit(fFreq, 20.0f, 20000.0f)), 0.98 * dNyquist);
-    const int iOrder = int(Limit(fOrder, 1.0f, float(kMaxOrder)));
-    const float fSeconds = 0.001f * Limit(fTime, 10.0f, 50000.0f);
+    const double F = std::min(double(clamp(fFreq, 20.0f, 20000.0f)), 0.98 * dNyquist);
+    const int iOrder = int(clamp(fOrder, 1.0f, float(kMaxOrder)));
+    const float fSeconds = 0.001f * clamp(fTime, 10.0f, 50000.0f);
 
     // The correction fades out towards half the sample rate, where the transform squeezes all frequencies together
     const double dCorner = m_bHighPass && iOrder == kMaxOrder ? kHighPassCorner12 : kCorner[iOrder - 1];
@@ -49,7 +48,7 @@ long CFirstOrderPass::Coefficients(float fFreq, float fOrder, float fTime)
     m_fSectionFreq = float(dFreq);
     m_iOrder = iOrder;
     m_Target.Publish({ float(dFreq), iOrder, 1.0f / (m_fFs * fSeconds), long(fSeconds * 4.6f * m_fFs) });
-    return bLimited ? 1005 : 0;
+    return clamp.Status();
 }
 
 long CFirstOrderPass::FrequencyResponse(float* pIn, float* pOut, float* pfSinCos, long lCount)

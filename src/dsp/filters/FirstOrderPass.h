@@ -7,7 +7,7 @@
 class CFirstOrderPass : public CBasicFX
 {
 public:
-    // Frequency in Hz, number of sections, glide time in ms. 1005: something had to be limited. The time counts once the
+    // Frequency in Hz, number of sections, glide time in ms. kOutOfRange: something had to be clamped. The time counts once the
     // effect has processed; before, and below 10 ms, it is 10 ms.
     long Coefficients(float fFreq, float fOrder, float fTime);
     long RegionGate() const { return long(m_fFs * 0.1f); }                  // frames that the filter may ring on

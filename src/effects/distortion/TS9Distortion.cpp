@@ -1,4 +1,5 @@
 #include "effects/distortion/TS9Distortion.h"
+#include "dsp/RangeCheck.h"
 #include "dsp/Units.h"
 #include <algorithm>
 #include <cmath>
@@ -11,19 +12,14 @@ CTS9Distortion::CTS9Distortion(float fFs, long lChannels, long lMaxFrames, bool 
 long CTS9Distortion::Coefficients(float fClipDrivedB, float fClipToneHz, float fClipSymmetryPercent, float fMixPercent, float fClipFilterHz, float fLowPassHz,
                                   float fHighShelfGaindB, float fHighShelfHz, float fInputGaindB, float fOutputGaindB, float fFs)
 {
-    long lStatus = 0;
-    const auto limit = [&lStatus](float& f, float fMin, float fMax) {
-        const float fWanted = f;
-        if ((f = std::clamp(f, fMin, fMax)) != fWanted)
-            lStatus = kOutOfRange;
-    };
-    limit(fClipDrivedB, 0.0f, 100.0f);
+    CRangeCheck clamp;
+    fClipDrivedB = clamp(fClipDrivedB, 0.0f, 100.0f);
     for (float* pHz : { &fClipToneHz, &fClipFilterHz, &fLowPassHz, &fHighShelfHz })
-        limit(*pHz, 20.0f, 20000.0f);
-    limit(fClipSymmetryPercent, -100.0f, 100.0f);
-    limit(fMixPercent, 0.0f, 100.0f);
-    limit(fHighShelfGaindB, -30.0f, 30.0f);
-    limit(fFs, 11000.0f, 200000.0f);
+        *pHz = clamp(*pHz, 20.0f, 20000.0f);
+    fClipSymmetryPercent = clamp(fClipSymmetryPercent, -100.0f, 100.0f);
+    fMixPercent = clamp(fMixPercent, 0.0f, 100.0f);
+    fHighShelfGaindB = clamp(fHighShelfGaindB, -30.0f, 30.0f);
+    fFs = clamp(fFs, 11000.0f, 200000.0f);
 
     constexpr auto kPi = float(M_PI);
     const float fFsOver = fFs * float(m_iOversampling);
@@ -53,7 +49,7 @@ long CTS9Distortion::Coefficients(float fClipDrivedB, float fClipToneHz, float f
     c[kAlias1] = (1.0f - t1 + t2) * c[kAlias0];
     c[kAlias2] = 2.0f * (1.0f - t2) * c[kAlias0];
     m_Coeffs.Publish(c);
-    return lStatus;
+    return clamp.Status();
 }
 
 void CTS9Distortion::Reset()

@@ -9,8 +9,6 @@
 class CTS9Distortion : public CBasicFX
 {
 public:
-    enum : long { kOutOfRange = 1005 };
-
     CTS9Distortion(float fFs, long lChannels, long lMaxFrames, bool bLowOversampling);
 
     // Must be called before the first block. Values out of range are clamped and reported.

@@ -1,4 +1,5 @@
 #include "effects/dynamics/AdLimit.h"
+#include "dsp/RangeCheck.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <stdexcept>
@@ -30,11 +31,7 @@ CAdLimit::CAdLimit(float fFs, long lChannels, long lMaxFrames, bool bTruePeakCap
 
 long CAdLimit::Coefficients(float fInputScale, float fGain, float fCeiling, float, float fLookahead, float fFs, float fTruePeak)
 {
-    bool bInRange = true;
-    const auto clamp = [&](float f, float fMin, float fMax) {
-        bInRange = bInRange && f >= fMin && f <= fMax;
-        return std::clamp(f, fMin, fMax);
-    };
+    CRangeCheck clamp;
     m_fInputScale = GainFromDb(clamp(fInputScale, -100.0f, 100.0f));
     m_fGaindB = clamp(fGain, 0.0f, 12.0f);
     m_fGain = GainFromDb(m_fGaindB);
@@ -48,7 +45,7 @@ long CAdLimit::Coefficients(float fInputScale, float fGain, float fCeiling, floa
         channel.m_pInputMeter->SetISP(fTruePeak > 0.0f);
         channel.m_pOutputMeter->SetISP(fTruePeak > 0.0f);
     }
-    return bInRange ? 0 : long(CLimiter::kOutOfRange);
+    return clamp.Status();
 }
 
 void CAdLimit::Reset()

@@ -26,7 +26,7 @@ public:
     using CBasicFX::Core;
     void Core(float* pIn, float* pOut, long lFrames, long lChannel) override;
 
-    // dB, dB, dB, unused, ms, Hz, above 0: true peaks. Audio thread. 1005 when a value was out of range and was clamped.
+    // dB, dB, dB, unused, ms, Hz, above 0: true peaks. Audio thread. kOutOfRange when a value was out of range and was clamped.
     long Coefficients(float fInputScale, float fGain, float fCeiling, float, float fLookahead, float fFs, float fTruePeak);
     void SetDCRemoval(bool bOn) { m_bRemoveDC = bOn; }
     void SetMetersActive(bool bActive) { m_bMetersActive = bActive; }

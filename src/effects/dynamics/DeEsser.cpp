@@ -1,5 +1,6 @@
 #include "effects/dynamics/DeEsser.h"
 #include "dsp/FastMath.h"
+#include "dsp/RangeCheck.h"
 #include "dsp/Units.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -25,15 +26,12 @@ CDeEsser::CDeEsser(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, 
 
 long CDeEsser::Coefficients(float fMaxReduction, float fThreshold, float fFrequency, float fFilterSolo, float fFs, bool bWide, eFilterMode eMode, bool bAbsolute)
 {
-    bool bInRange = fFs >= 11000.0f && fFs <= 200000.0f && fFilterSolo >= 0.0f && fFilterSolo <= 3.0f;
-    const auto clamp = [&](float f, float fMin, float fMax) {
-        bInRange = bInRange && f >= fMin && f <= fMax;
-        return std::clamp(f, fMin, fMax);
-    };
+    CRangeCheck clamp;
+    clamp(fFs, 11000.0f, 200000.0f);
     m_fMaxReduction = clamp(fMaxReduction, -25.0f, 0.0f);
     m_fThreshold = clamp(fThreshold, -100.0f, 100.0f);
     fFrequency = clamp(fFrequency, 20.0f, 20000.0f);
-    m_bSolo = fFilterSolo > 0.0f;
+    m_bSolo = clamp(fFilterSolo, 0.0f, 3.0f) > 0.0f;
     m_bWide = bWide;
     m_bAbsolute = bAbsolute;
     if (eMode == kShelving || eMode == kBandStop) {
@@ -46,7 +44,7 @@ long CDeEsser::Coefficients(float fMaxReduction, float fThreshold, float fFreque
     m_Split.CalcCoeffs(-1, 0);
     m_Filter.CalcCoeffs(-1, 0);
     m_Frequency.SetFreq(fFrequency);
-    return bInRange ? 0 : 1005;
+    return clamp.Status();
 }
 
 void CDeEsser::Reset()

@@ -16,7 +16,7 @@ public:
     CDeEsser(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
 
     // dB below 0, dB, Hz, above 0: the output is what the detector hears, Hz, the whole signal is reduced. Audio thread.
-    // 1005 when a value was out of range and was clamped.
+    // kOutOfRange when a value was out of range and was clamped.
     long Coefficients(float fMaxReduction, float fThreshold, float fFrequency, float fFilterSolo, float fFs, bool bWide, eFilterMode eMode, bool bAbsolute);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;

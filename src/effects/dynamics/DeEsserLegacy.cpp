@@ -1,4 +1,5 @@
 #include "effects/dynamics/DeEsserLegacy.h"
+#include "dsp/RangeCheck.h"
 #include "dsp/Units.h"
 #include <algorithm>
 #include <complex>
@@ -27,11 +28,7 @@ CDeEsserLegacy::TDesign CDeEsserLegacy::Design(TValues const& v, float fFs)
 
 long CDeEsserLegacy::Coefficients(TValues const& v, float fFs)
 {
-    bool bInRange = true;
-    const auto clamp = [&](float f, float fMin, float fMax) {
-        bInRange = bInRange && f >= fMin && f <= fMax;
-        return std::clamp(f, fMin, fMax);
-    };
+    CRangeCheck clamp;
     fFs = clamp(fFs, 11000.0f, 200000.0f);
     clamp(v.m_fSuppression, -20.0f, 0.0f);
     clamp(v.m_fSensitivity, 0.0f, 1000.0f);
@@ -46,7 +43,7 @@ long CDeEsserLegacy::Coefficients(TValues const& v, float fFs)
     m_fInvSensitivity = 1.0f / design.m_fSensitivity;
     m_fSmoothing = SmoothingWeight(clamp(v.m_fSmoothing, 0.0f, 50.0f), fFs);
     m_eMonitor = EMonitor(int(clamp(v.m_fMonitor, 0.0f, 3.0f)));
-    return bInRange ? 0 : 1005;
+    return clamp.Status();
 }
 
 void CDeEsserLegacy::Reset()

@@ -15,7 +15,7 @@ public:
     CDeEsserLegacy(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
 
     static TDesign Design(TValues const& values, float fFs);
-    long Coefficients(TValues const& values, float fFs);                    // audio thread; 1005 when a value was out of range and was clamped
+    long Coefficients(TValues const& values, float fFs);                    // audio thread; kOutOfRange when a value was out of range and was clamped
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
     bool GetActivity() const { return m_bActive; }      // whether any channel cuts

@@ -1,4 +1,5 @@
 #include "effects/dynamics/Enveloper.h"
+#include "dsp/RangeCheck.h"
 #include "dsp/Units.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -15,11 +16,7 @@ CEnveloper::CEnveloper(float fFs, long lInputs, long lOutputs)
 
 long CEnveloper::Coefficients(float fAttack, float fRelease, float fAttackGain, float fReleaseGain, float fThreshold, float fLookahead, float fLevel, float fFs)
 {
-    bool bInRange = true;
-    const auto clamp = [&](float f, float fMin, float fMax) {
-        bInRange = bInRange && f >= fMin && f <= fMax;
-        return std::clamp(f, fMin, fMax);
-    };
+    CRangeCheck clamp;
     fFs = clamp(fFs, 11000.0f, 200000.0f);
     m_fAttackWeight = SmoothingWeight(clamp(fAttack, 0.0f, 2000.0f), fFs);
     m_fReleaseWeight = SmoothingWeight(clamp(fRelease, 0.0f, 2000.0f), fFs);
@@ -30,7 +27,7 @@ long CEnveloper::Coefficients(float fAttack, float fRelease, float fAttackGain, 
     m_lLookahead = std::min(LookaheadFrames(fLookahead, fFs), long(0.1f * m_fFs));
     m_fGainWeight = SmoothingWeight(fLookahead, fFs);   // the gain has the look-ahead to get there
     m_fLevel = GainFromDb(clamp(fLevel, -60.0f, 60.0f));
-    return bInRange ? 0 : 1005;
+    return clamp.Status();
 }
 
 void CEnveloper::Reset()

@@ -1,4 +1,5 @@
 #include "effects/dynamics/Limiter.h"
+#include "dsp/RangeCheck.h"
 #include "dsp/Units.h"
 #include "dsp/blocks/dynamics/MaxWindow.h"
 #include "platform/VectorDSP.h"
@@ -69,7 +70,7 @@ long CLimiter::Coefficients(eCoeffIndex eIndex, float fValue)
         UpdateDelay();
         break;
     }
-    return fClamped == fValue ? 0 : long(kOutOfRange);
+    return fClamped == fValue ? 0 : kOutOfRange;
 }
 
 // Always the look-ahead, so that the latency stays; a gain that has to come down needs one sample at least

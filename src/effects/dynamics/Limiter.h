@@ -19,7 +19,6 @@ public:
     enum eCoeffIndex : int {
         eCoeffInputGain, eCoeffLookahead, eCoeffSoftKnee, eCoeffRelease, eCoeffReleaseAux, eCoeffOutputCeiling, eCoeffTruePeak, eCoeffMode
     };
-    enum : long { kOutOfRange = 1005 };
 
     CLimiter(CProcData& procData, int iChannels, bool bAllowTruePeak);      // throws std::logic_error for a block size of 0 or above 8192
 

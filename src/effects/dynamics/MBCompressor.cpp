@@ -1,5 +1,6 @@
 #include "effects/dynamics/MBCompressor.h"
 #include "dsp/FastMath.h"
+#include "dsp/RangeCheck.h"
 #include "dsp/Units.h"
 #include "framework/Gen.h"
 #include "platform/VectorDSP.h"
@@ -28,12 +29,12 @@ inline TFloat4 CMBCompressor::Gains(TFloat4 const* p, TFloat4 vLevel)
 
 long CMBCompressor::Coefficients(float fBands, float fLookahead, float fOutputGain, tParameter* pBands, float fAutoGain)
 {
-    const auto limits = [](float f, float fMin, float fMax) { return f >= fMin && f <= fMax; };
-    const bool bFits = limits(fBands, 2.0f, 4.0f) && limits(fLookahead, 0.0f, 20.0f) && limits(fOutputGain, -20.0f, 20.0f);
+    CRangeCheck clamp;
+    clamp(fBands, 2.0f, 4.0f);
     const auto weight = [this](float fMs) { return std::log2(SmoothingWeight(fMs, m_fFs)); };
     TSettings s;
-    s.m_lLookahead = std::lround(std::clamp(fLookahead, 0.0f, 20.0f) * 0.001f * m_fFs);
-    s.m_fOutputGain = GainFromDb(std::clamp(fOutputGain, -20.0f, 20.0f));
+    s.m_lLookahead = std::lround(clamp(fLookahead, 0.0f, 20.0f) * 0.001f * m_fFs);
+    s.m_fOutputGain = GainFromDb(clamp(fOutputGain, -20.0f, 20.0f));
     for (int b = 0; b < kBands; ++b) {
         tParameter const& band = pBands[b];
         const float fMakeUp = kPerDb * band.makeUp;
@@ -70,7 +71,7 @@ long CMBCompressor::Coefficients(float fBands, float fLookahead, float fOutputGa
     }
     m_lLookahead = s.m_lLookahead;
     m_Settings.Publish(s);
-    return bFits ? 0 : long(kOutOfRange);
+    return clamp.Status();
 }
 
 void CMBCompressor::Reset()

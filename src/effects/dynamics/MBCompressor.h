@@ -9,7 +9,6 @@
 class CMBCompressor : public CBasicFX
 {
 public:
-    enum : long { kOutOfRange = 1005 };
     static constexpr int kBands = 4;                    // from the highest to the lowest
 
     struct tParameter

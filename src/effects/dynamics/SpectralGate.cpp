@@ -1,4 +1,5 @@
 #include "effects/dynamics/SpectralGate.h"
+#include "dsp/RangeCheck.h"
 #include "dsp/Units.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -14,11 +15,7 @@ CSpectralGate::CSpectralGate(float fFs, long lInputs, long lOutputs, CBasicFXHos
 long CSpectralGate::Coefficients(float fThreshold, float fBelow, float fAbove, float fSpeed, float fCentre, float fCentreMod, float fWidth, float fWidthMod,
                                  float fLow, float fHigh, float fGain, float fFs)
 {
-    bool bInRange = true;
-    const auto clamp = [&](float f, float fMin, float fMax) {
-        bInRange = bInRange && f >= fMin && f <= fMax;
-        return std::clamp(f, fMin, fMax);
-    };
+    CRangeCheck clamp;
     const auto level = [&](float fDB) { return GainFromDb(clamp(fDB, -100.0f, 20.0f)); };
     fFs = clamp(fFs, 11000.0f, 200000.0f);
     const float fMagnitude = float(kSize) * GainFromDb(clamp(fThreshold, -100.0f, 0.0f) + 6.0f);            // a bin is twice the plain sum
@@ -38,7 +35,7 @@ long CSpectralGate::Coefficients(float fThreshold, float fBelow, float fAbove, f
     Vec::Hann(m_aWindow, kSize, true);
     Vec::Scale(m_aWindow, GainFromDb(clamp(fGain, -20.0f, 20.0f)) / float(2 * kSize), m_aWindow, kSize);
     m_lRegionGate = 2 * kSize;
-    return bInRange ? 0 : 1005;
+    return clamp.Status();
 }
 
 void CSpectralGate::Reset()

@@ -13,7 +13,7 @@ public:
     CSpectralGate(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);    // throws std::invalid_argument for other channels
 
     // dB, dB, dB, Hz, % of the sample rate, %, % of the sample rate, %, dB, dB, dB, Hz. Audio thread.
-    // 1005 when a value was out of range and was clamped.
+    // kOutOfRange when a value was out of range and was clamped.
     long Coefficients(float fThreshold, float fBelow, float fAbove, float fSpeed, float fCentre, float fCentreMod, float fWidth, float fWidthMod,
                       float fLow, float fHigh, float fGain, float fFs);
     long RegionGate() const { return m_lRegionGate; }

@@ -1,5 +1,6 @@
 #include "effects/dynamics/TableCompressor.h"
 #include "dsp/FastMath.h"
+#include "dsp/RangeCheck.h"
 #include "dsp/Units.h"
 #include "platform/VectorDSP.h"
 #include <cmath>
@@ -117,7 +118,7 @@ long CCompressorLP::Coefficients(long lIndex, float fValue)
     CalcAutoGain();
     if (lIndex == kThresholdDb || lIndex == kRatio || lIndex == kKnee || lIndex == kDetector)
         m_bSmooth = true;
-    return lIndex == kThresholdDb && (fValue < -60.0f || fValue > 0.0f) ? long(kOutOfRange) : 0;
+    return lIndex == kThresholdDb && (fValue < -60.0f || fValue > 0.0f) ? kOutOfRange : 0;
 }
 
 long CCompressorLP::Coefficients(float fThreshold, float fRatio, float fAttack, float fRelease, float fReleaseFactor, float fMakeUp, float fKnee,

@@ -45,8 +45,6 @@ private:
 class CCompressorLP final : public CTableCompressor
 {
 public:
-    enum : long { kOutOfRange = 1005 };
-
     explicit CCompressorLP(CProcData& procData);
 
     using CGen::Process;

@@ -1,4 +1,5 @@
 #include "effects/mixing/Volume.h"
+#include "dsp/RangeCheck.h"
 #include "dsp/Units.h"
 #include <algorithm>
 
@@ -10,10 +11,11 @@ CVolume::CVolume(float fFs, long lInputs, long lOutputs, long lMaxFrames)
 
 long CVolume::Coefficients(float fGain, float fBalance, float fPhaseL, float fPhaseR, float fSwap, float fMono)
 {
-    const auto isSwitch = [](float f) { return f >= 0.0f && f <= 1.0f; };
-    const bool bFits = std::abs(fGain) <= 100.0f && std::abs(fBalance) <= 100.0f && isSwitch(fPhaseL) && isSwitch(fPhaseR) && isSwitch(fSwap) && isSwitch(fMono);
-    const float fLevel = GainFromDb(std::clamp(fGain, -100.0f, 100.0f));
-    const float fRight = std::clamp(0.01f * fBalance, -1.0f, 1.0f), aSide[2] = { 1.0f - std::max(fRight, 0.0f), 1.0f + std::min(fRight, 0.0f) };
+    CRangeCheck clamp;
+    for (float fSwitch : { fPhaseL, fPhaseR, fSwap, fMono })
+        clamp(fSwitch, 0.0f, 1.0f);
+    const float fLevel = GainFromDb(clamp(fGain, -100.0f, 100.0f));
+    const float fRight = 0.01f * clamp(fBalance, -100.0f, 100.0f), aSide[2] = { 1.0f - std::max(fRight, 0.0f), 1.0f + std::min(fRight, 0.0f) };
     const bool bPan = m_lNumInputs == 1 && m_lNumOutputs == 2;
     for (long i = 0; i < m_lNumInputs; ++i)
         for (long o = 0; o < m_lNumOutputs; ++o) {
@@ -21,7 +23,7 @@ long CVolume::Coefficients(float fGain, float fBalance, float fPhaseL, float fPh
             const float fRoute = fMono > 0.0f ? 0.5f : fSwap > 0.0f ? float(i != o) : m_lNumInputs > 1 ? float(i == o) : bPan ? aSide[o] : 1.0f;
             m_Mixer.SetLevelForInOut(fInput * fRoute, unsigned(i), unsigned(o), 0.0f);
         }
-    return bFits ? 0 : long(kOutOfRange);
+    return clamp.Status();
 }
 
 long CVolume::OnProcess(TProcessInfo* pInfo)

@@ -6,8 +6,6 @@
 class CVolume : public CBasicFX
 {
 public:
-    enum : long { kOutOfRange = 1005 };
-
     CVolume(float fFs, long lInputs, long lOutputs, long lMaxFrames);       // throws std::invalid_argument without inputs or outputs
 
     // dB, % to the right, and 0 or 1: inverted left and right, swapped, mono. Values out of range are clamped and reported.

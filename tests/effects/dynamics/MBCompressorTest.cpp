@@ -1,3 +1,4 @@
+#include "dsp/RangeCheck.h"
 #include "effects/dynamics/MBCompressor.h"
 #include "Run.h"
 #include <doctest/doctest.h>
@@ -32,7 +33,7 @@ TEST_CASE("bypassed bands add up to the input")
         for (size_t i = size_t(lDelay); i < 9600; ++i)
             KeepLargest(fError, out[c][i] - in[c][i - size_t(lDelay)]);
     CHECK(fError < 1e-5f);
-    CHECK(fx.Coefficients(4, 30, 0, bands.data(), 1) == CMBCompressor::kOutOfRange);
+    CHECK(fx.Coefficients(4, 30, 0, bands.data(), 1) == kOutOfRange);
     CHECK(fx.GetProcessDelay() == 960);
 }
 
