@@ -424,11 +424,11 @@ template <int D> bool TSegEnv<D>::ChooseNext(long& s, long& t)
             Hold(kPointHold);
             return false;
         }
-        return Go(lDirection, c + 1, kFromTarget);
+        return Go(1, c + 1, kFromTarget);
     }
     if (c <= m_lLoop && lDirection == -1) {
         if (m_lLoopMode == kAlternating)
-            return Go(1, m_lLoop + 1, kFromTarget);
+            return Go(1, c + 1, kFromTarget);           // the loop's start, unless that was moved meanwhile
         m_bInLoop = m_lLoopsLeft != 0;
         if (m_bInLoop)
             --m_lLoopsLeft;

@@ -204,6 +204,27 @@ TEST_CASE("Segment envelope: loops run their count and follow the tempo")
     CHECK(Run(env, data, kBlock * 100).back() == 0.0f);
 }
 
+TEST_CASE("Segment envelope: a loop point that moves while the loop runs backwards doesn't jump")
+{
+    CProcData data = Context();
+    CSegEnv env(data, 6);
+    for (long i = 0; i < 6; ++i) {
+        env.SetLevel(i, 0.2f * float(i));
+        env.SetTime(i, 20.0f, 0);
+    }
+    env.SetLoopSeg(1);
+    env.SetLoopMode(CSegEnv::kAlternating);
+    env.SetStart(1.0f);
+    env.Start();
+    float fLast = Run(env, data, 90 * kBlock).back();   // on the way back from point 4
+    CHECK(fLast == doctest::Approx(0.7f));
+    env.SetLoopSeg(5);
+    for (float f : Run(env, data, 200 * kBlock)) {
+        REQUIRE(std::abs(f - fLast) < 0.011f);
+        fLast = f;
+    }
+}
+
 TEST_CASE("Segment envelope: what is left of a segment is stretched, without a jump, for straight and curved ones")
 {
     for (long lMode : { 0L, 1L, 4L }) {
