@@ -100,6 +100,11 @@ float CADSRrc::Step(float fShare)
     const auto Approach = [&](float fTarget, float fWeight) {
         m_fValue += WeightOfShare(std::min(1.0f, fWeight * m_fTimeMod), fShare) * (fTarget - m_fValue);
     };
+    // A new level or sustain can lie beyond the value already: it goes on from there instead of jumping
+    if (m_lStage == kAttack && m_fValue > m_fLevel)
+        m_lStage = kDecay;
+    if (m_lStage == kDecay && m_fValue < m_fDecayEnd)
+        m_lStage = kSustain;
     switch (m_lStage) {
     case kAttack:
         Approach(m_fAttackTarget, m_fAttackWeight * m_fAttackMod);

@@ -70,6 +70,32 @@ TEST_CASE("ADSR: a sustain level of 0 is silence")
     CHECK(Run(env, data, 48000).back() == 0.0f);
 }
 
+TEST_CASE("ADSR: a softer note over a loud one, and a sustain that is raised, don't jump")
+{
+    CProcData data = Context();
+    CADSRrc env(data);
+    for (auto set : { &CADSRrc::SetAttack, &CADSRrc::SetMaxVeloAttack, &CADSRrc::SetDecay, &CADSRrc::SetRelease })
+        (env.*set)(100.0f);
+    env.SetVeloToLevel(1.0f);
+    env.SetSustain(0.5f);
+    env.SetSusTime(1000.0f);
+    env.SetStart(1.0f, true);
+    env.Start();
+    std::vector<float> v = Run(env, data, 110 * kBlock);
+    const auto go = [&] {
+        for (float f : Run(env, data, 100 * kBlock))
+            v.push_back(f);
+    };
+    env.SetSustain(0.95f);
+    go();
+    env.SetStart(0.3f, false);
+    env.Start();
+    go();
+    for (size_t i = 1; i < v.size(); ++i)
+        REQUIRE(std::abs(v[i] - v[i - 1]) < 0.03f);
+    CHECK(v.back() < 0.4f);
+}
+
 TEST_CASE("ADSR: times hold at any block length")
 {
     float afLevel[3];
