@@ -2,12 +2,7 @@
 #include "Errors.h"
 #include "platform/FileTools.h"
 #include <sndfile.h>
-#include <unistd.h>
 #include <cmath>
-#include <cstdio>
-#include <filesystem>
-#include <fstream>
-#include <functional>
 #include <memory>
 
 TSound ReadSound(const std::string& sPath)
@@ -38,28 +33,9 @@ TSound ReadSound(const std::string& sPath)
     return sound;
 }
 
-// Writes beside the target and renames, so that a failure leaves the old file as it was. What is no file, as /dev/null, is
-// written to, and a link stays one.
-static void Replace(const std::string& sPath, const std::function<bool(const std::string&)>& write)
-{
-    std::error_code error;
-    const std::filesystem::path target = std::filesystem::exists(sPath, error) ? std::filesystem::canonical(sPath, error) : std::filesystem::path(sPath);
-    const std::filesystem::file_type eType = std::filesystem::status(target, error).type();
-    if (eType == std::filesystem::file_type::character || eType == std::filesystem::file_type::fifo) {
-        if (!write(sPath))
-            throw TFailure("can't write " + sPath);
-        return;
-    }
-    const std::string sTemporary = target.string() + ".part" + std::to_string(getpid());
-    if (!write(sTemporary) || std::rename(sTemporary.c_str(), target.c_str()) != 0) {
-        std::remove(sTemporary.c_str());
-        throw TFailure("can't write " + sPath);
-    }
-}
-
 void WriteSound(const std::string& sPath, const TSound& sound)
 {
-    Replace(sPath, [&](const std::string& sTemporary) {
+    const bool bWritten = ReplaceFile(sPath, [&](const std::string& sTemporary) {
         SF_INFO info = {};
         info.samplerate = int(sound.m_dRate);
         info.channels = int(sound.m_vChannels.size());
@@ -80,6 +56,8 @@ void WriteSound(const std::string& sPath, const TSound& sound)
         }
         return (sf_close(pFile) == 0) && bGood;
     });
+    if (!bWritten)
+        throw TFailure("can't write " + sPath);
 }
 
 std::string ReadWholeFile(const std::string& sPath)
@@ -92,10 +70,6 @@ std::string ReadWholeFile(const std::string& sPath)
 
 void WriteWholeFile(const std::string& sPath, const std::string& sContent)
 {
-    Replace(sPath, [&](const std::string& sTemporary) {
-        std::ofstream file(sTemporary, std::ios::binary);
-        file.write(sContent.data(), std::streamsize(sContent.size()));
-        file.close();
-        return file.good();
-    });
+    if (!ReplaceFileContent(sPath, sContent))
+        throw TFailure("can't write " + sPath);
 }

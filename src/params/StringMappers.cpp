@@ -16,6 +16,18 @@ static constexpr TPrefix kPrefixes[] = {
 
 static int IntegerDigits(float f) { return f == 0.0f ? 1 : int(std::floor(std::log10(std::abs(f)))) + 1; }
 
+// Brings the value to the size that its prefix stands for
+static char const* TakePrefix(float& fValue, int& iDigits)
+{
+    for (const TPrefix& prefix : kPrefixes)
+        if (fValue != 0.0f && iDigits >= prefix.m_iFrom && iDigits <= prefix.m_iTo) {
+            iDigits += prefix.m_iShift;
+            fValue *= prefix.m_fFactor;
+            return prefix.m_pText;
+        }
+    return "";
+}
+
 // Reads a number with a prefix and perhaps the unit behind it. bShown: something stood behind the number.
 static bool ReadPrefixed(char const* pText, char const* pUnit, float& fValue, bool& bShown)
 {
@@ -119,14 +131,7 @@ bool CCTRLMapperFloatDisplay::MapFaderPosToString(char* pBuffer, unsigned long u
     float v = 0.0f;
     const bool bMapped = m_pController->MapFaderPosToValue(p, v);
     int iDigits = IntegerDigits(v);
-    char const* pPrefix = "";
-    for (const TPrefix& prefix : kPrefixes)
-        if (v != 0.0f && iDigits >= prefix.m_iFrom && iDigits <= prefix.m_iTo && iDigits != 0) {        // tenths have no prefix
-            iDigits += prefix.m_iShift;
-            v *= prefix.m_fFactor;
-            pPrefix = prefix.m_pText;
-            break;
-        }
+    char const* const pPrefix = iDigits ? TakePrefix(v, iDigits) : "";     // tenths have none
     const int iWidth = std::min(kDigits - 1, std::max(iDigits, 0));
     PrintNumber(pBuffer, uSize, "%*.*f %s", iWidth, v == 0.0f ? 0 : std::max(kDigits - 1 - iWidth, 0), double(v), pPrefix);
     return bMapped;
@@ -175,14 +180,7 @@ void CCTRLPrefixNumberFormatter::MakeValueString(char* pBuffer, unsigned long uS
 {
     float x = m_fScale * fValue;
     int iDigits = IntegerDigits(x);
-    char const* pPrefix = "";
-    for (const TPrefix& prefix : kPrefixes)
-        if (x != 0.0f && iDigits >= prefix.m_iFrom && iDigits <= prefix.m_iTo) {
-            iDigits += prefix.m_iShift;
-            x *= prefix.m_fFactor;
-            pPrefix = prefix.m_pText;
-            break;
-        }
+    char const* const pPrefix = TakePrefix(x, iDigits);
     const int iRest = m_iDigits - iDigits;
     const int iDecimals = std::clamp(iRest >= 1 && x == std::floor(x) ? 1 : iRest, 0, m_iDigits);
     PrintNumber(pBuffer, uSize, "%*.*f", std::max(std::min(iDigits, m_iDigits), 0), iDecimals, double(x));

@@ -68,11 +68,7 @@ bool CFileRef::ReplaceExtensionBy(char const* pExtension)
     m_sPath = fs::path(m_sPath).replace_extension(pExtension ? pExtension : "").string();
     return true;
 }
-std::string CFileRef::Extension() const
-{
-    const std::string s = fs::path(m_sPath).extension().string();
-    return s.empty() ? s : s.substr(1);
-}
+std::string CFileRef::Extension() const { return FileExtension(m_sPath); }
 CFileRef CFileRef::Parent() const { return CFileRef(fs::path(m_sPath).parent_path().c_str()); }
 __KolxURL* CFileRef::CreateURL() const { return __KolxURL::CreateFromPath(ExpandedPath().c_str(), IsFolder()); }
 

@@ -2,6 +2,9 @@
 #include <unistd.h>
 #include <atomic>
 #include <cstdio>
+#include <filesystem>
+
+namespace fs = std::filesystem;
 
 bool ReadFileContent(const std::string& sPath, std::string& sContent)
 {
@@ -17,16 +20,34 @@ bool ReadFileContent(const std::string& sPath, std::string& sContent)
     return bGood;
 }
 
-bool ReplaceFileContent(const std::string& sPath, std::string_view sContent)
+bool ReplaceFile(const std::string& sPath, const std::function<bool(const std::string&)>& write)
 {
     static std::atomic<unsigned> s_uCount{0};
-    const std::string sTemporary = sPath + ".part" + std::to_string(getpid()) + "-" + std::to_string(s_uCount++);
-    FILE* pFile = std::fopen(sTemporary.c_str(), "wb");
-    if (!pFile)
-        return false;
-    bool bGood = std::fwrite(sContent.data(), 1, sContent.size(), pFile) == sContent.size();
-    bGood = std::fclose(pFile) == 0 && bGood && std::rename(sTemporary.c_str(), sPath.c_str()) == 0;
+    std::error_code error;
+    const fs::path target = fs::exists(sPath, error) ? fs::canonical(sPath, error) : fs::path(sPath);
+    const fs::file_type eType = fs::status(target, error).type();
+    if (eType == fs::file_type::character || eType == fs::file_type::fifo)
+        return write(sPath);
+    const std::string sTemporary = target.string() + ".part" + std::to_string(getpid()) + "-" + std::to_string(s_uCount++);
+    const bool bGood = write(sTemporary) && std::rename(sTemporary.c_str(), target.c_str()) == 0;
     if (!bGood)
         std::remove(sTemporary.c_str());
     return bGood;
+}
+
+bool ReplaceFileContent(const std::string& sPath, std::string_view sContent)
+{
+    return ReplaceFile(sPath, [=](const std::string& sTemporary) {
+        FILE* pFile = std::fopen(sTemporary.c_str(), "wb");
+        if (!pFile)
+            return false;
+        const bool bGood = std::fwrite(sContent.data(), 1, sContent.size(), pFile) == sContent.size();
+        return std::fclose(pFile) == 0 && bGood;
+    });
+}
+
+std::string FileExtension(const std::string& sPath)
+{
+    const std::string s = fs::path(sPath).extension().string();
+    return s.empty() ? s : s.substr(1);
 }

@@ -1,7 +1,12 @@
 #pragma once
+#include <functional>
 #include <string>
 #include <string_view>
 
 bool ReadFileContent(const std::string& sPath, std::string& sContent);
-// Writes beside the target and renames over it, so that the file is whole whatever happens
+// Has a file written beside the target and renames it, so that a failure leaves the old one as it was. What is no file, as
+// /dev/null, is written to, and a link stays one.
+bool ReplaceFile(const std::string& sPath, const std::function<bool(const std::string& sTemporary)>& write);
 bool ReplaceFileContent(const std::string& sPath, std::string_view sContent);
+
+std::string FileExtension(const std::string& sPath);    // without its point
