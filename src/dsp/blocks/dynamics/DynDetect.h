@@ -1,6 +1,5 @@
 #pragma once
-#include "dsp/blocks/dynamics/FilterGlide.h"
-#include "dsp/filters/BiquadChain.h"
+#include "dsp/blocks/dynamics/GlidingBand.h"
 #include "platform/AlignedBuffer.h"
 
 // The listening half of a dynamic equaliser band: the level of a filtered copy of one or two channels
@@ -17,19 +16,17 @@ public:
     float Calc();                                       // the block's peak in dB; a band pass reads 12 dB higher
 
     void SetType(int iType);
-    void SetFreq(float fHz);
-    void SetQ(float fQ);
+    void SetFreq(float fHz) { m_Band.SetFreq(fHz); }
+    void SetQ(float fQ) { m_Band.SetQ(fQ); }
     float GetHeldLevel() const { return m_fHeld; }      // dB; falls slowly
     void CopyMonitor(float** ppOut, long long llCount) const;               // what was heard
-    void GetGraphData(float* pOut, int iCount, float fScale) { m_Drawn.GetGraphData(pOut, iCount, 0, 0, long(fScale)); }
+    void GetGraphData(float* pOut, int iCount, float fScale) { m_Band.m_Drawn.GetGraphData(pOut, iCount, 0, 0, long(fScale)); }
 
 private:
     int m_iChannels;
     float* m_apIn[2] = { m_pNullBuf, m_pNullBuf };
     CAlignedBuffer<float> m_aWork[2];
-    CBiquadChain m_Filter, m_Drawn;                     // what it hears through, and where that is going
-    CFilterGlide m_Glide;
-    const float m_fGlide;
+    CGlidingBand m_Band;                                // what it hears through
     TShared<int> m_iType{kBandPass};
     TShared<float> m_fOffset{0.0f}, m_fHeld{0.0f};
     float m_fRelease;
