@@ -35,6 +35,7 @@ struct tSetHeader
     uint32_t plugInID;
 };
 static_assert(sizeof(tSetHeader) == 24);
+tSetHeader ReadSetHeader(void const* pBlob);             // as it stands; the blob may lie anywhere
 
 // Something whose notes the host can retune
 class CMIDINoteDetuneTarget

@@ -9,7 +9,7 @@ static constexpr uint32_t kMagic1 = 0x564F524E, kMagic2 = 0x50505354;       // '
 static constexpr long kMaxSwapped = 1048576;
 static constexpr long kSpareBytes = 4;                  // a host may hand over a little more than was written
 
-static tSetHeader ReadHeader(void const* pBlob)         // as it stands; the blob may lie anywhere
+tSetHeader ReadSetHeader(void const* pBlob)
 {
     tSetHeader header;
     std::memcpy(&header, pBlob, sizeof header);
@@ -62,7 +62,7 @@ bool CPlugInShell::GetValueFromSetting(void const* pBlob, long lSize, long lInde
 {
     if (!pBlob || lSize < long(sizeof(tSetHeader)))
         return false;
-    const tSetHeader header = ReadHeader(pBlob);
+    const tSetHeader header = ReadSetHeader(pBlob);
     if (!HoldsItsValues(header) || long(header.size) > lSize || !CheckCompatibility(header) || lIndex < 0 || lIndex >= long(header.count))
         return false;
     std::memcpy(&fValue, static_cast<char const*>(pBlob) + sizeof header + 4 * lIndex, 4);
@@ -179,7 +179,7 @@ long CPlugInShell::LoadSetting(void const* pBlob, long lSize, long lFlags, __Kol
 
 bool CPlugInShell::OnSetSettings(void const* pBlob, long, long)
 {
-    const tSetHeader header = ReadHeader(pBlob);
+    const tSetHeader header = ReadSetHeader(pBlob);
     if (!CheckCompatibility(header))
         return false;
     if (GetPlugInSubID() != 0 && header.subType != 0 && GetPlugInSubID() != int8_t(header.subType))

@@ -132,8 +132,7 @@ public:
     {
         if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
             return false;
-        tSetHeader header;
-        std::memcpy(&header, pBlob, sizeof header);
+        const tSetHeader header = ReadSetHeader(pBlob);
         const auto set = [this](int iIndex, float f) { GetController(iIndex)->SetValue(f, C::kModeHostText, nullptr, -1, kSourceLibrary); };
         float f = 0.0f;
         if (header.count < 8) {
@@ -150,9 +149,7 @@ public:
 
     bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut, void const* pBlob, long lSize) override
     {
-        tSetHeader header{};
-        if (pBlob && lSize >= long(sizeof header))
-            std::memcpy(&header, pBlob, sizeof header);
+        const tSetHeader header = pBlob && lSize >= long(sizeof header) ? ReadSetHeader(pBlob) : tSetHeader{};
         float fGain = 0.0f;
         GetValueFromSetting(pBlob, lSize, kGain, fGain);
         for (TConvertAutoEvent event : vIn) {

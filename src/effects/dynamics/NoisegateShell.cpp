@@ -98,8 +98,7 @@ public:
     {
         if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
             return false;
-        tSetHeader header;
-        std::memcpy(&header, pBlob, sizeof header);
+        const tSetHeader header = ReadSetHeader(pBlob);
         float fReduction = -100.0f;
         if (IsLegacySetting(header) && GetValueFromSetting(pBlob, lSize, kReduction, fReduction) && fReduction > 0.0f) {
             GetController(kMode)->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceLibrary);

@@ -197,8 +197,7 @@ public:
     using CPlugInShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
-        tSetHeader header;
-        std::memcpy(&header, pBlob, sizeof header);
+        const tSetHeader header = ReadSetHeader(pBlob);
         if (!CheckCompatibility(header))
             return false;
         m_bLoading = true;
