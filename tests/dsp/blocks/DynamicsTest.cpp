@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "dsp/blocks/dynamics/BoundGuard.h"
 #include "dsp/blocks/TrueTapeProc.h"
 #include "dsp/blocks/dynamics/DownwardCompressor.h"
@@ -227,15 +228,13 @@ TEST_CASE("Tape: the result is in the outputs, compressed or not, and the inputs
     procData.BeginBlock(4800);
     CTrueTapeProc tape(procData, 1, std::make_unique<CHalver>(procData));
     tape.SetBandpass(100.0f, 10000.0f);                 // centre 1000 Hz
-    TBuffer vIn(4800), vOut(4800);
-    for (size_t i = 0; i < vIn.size(); ++i)
-        vIn[i] = 0.01f * std::sin(2.0f * float(M_PI) * float(i) / 48.0f);
+    TBuffer vIn = Sine(4800, 1000.0f, 0.01f), vOut(4800);
     const TBuffer vCopy = vIn;
     tape.SetInput(0, vIn.data());
     tape.SetOutput(0, vOut.data());
     const auto peak = [&] {
         tape.Process();
-        return *std::max_element(vOut.begin() + 2400, vOut.end());
+        return Peak(vOut, 2400);
     };
     CHECK(peak() == doctest::Approx(0.0075f).epsilon(0.01));                // the clipper lifts small signals by half
     tape.SetCompBypass(true);

@@ -262,9 +262,7 @@ TEST_CASE("Biquad chain: a resonator band measures one frequency")
     rig.m_Chain.SetDoublePrecision(true);
     rig.m_Chain.SetType(-1, 0, eBQResonator, false);
     rig.m_Chain.SetFrequency(-1, 0, 1000.0f, true);
-    std::vector<std::vector<float>> v(1, std::vector<float>(4800));
-    for (size_t i = 0; i < v[0].size(); ++i)
-        v[0][i] = 0.25f * float(std::sin(2.0 * M_PI * double(i) / 48.0));
+    TSound v{ Sine(4800, 1000.0f, 0.25f) };
     rig.Run(v);
     CHECK(rig.m_Chain.GortzelMagnitude(0, 0) == doctest::Approx(0.25 * 4800 / 2).epsilon(0.01));
 }

@@ -114,19 +114,15 @@ TEST_CASE("First-order passes: a change glides over the set time and clicks neit
 {
     CLowPass fx(48000.0f, 1, 1);
     fx.Coefficients(200.0f, 2.0f, 100.0f);
-    std::vector<float> vAll;
+    std::vector<float> vAll = Sine(512 * 120, 1000.0f, 1.0f);
     for (long b = 0; b < 120; ++b) {
-        std::vector<float> v(512);
-        for (size_t i = 0; i < v.size(); ++i)
-            v[i] = float(std::sin(2.0 * M_PI * 1000.0 / 48000.0 * double(512 * b + long(i))));
         if (b == 10)
             CHECK(fx.Coefficients(15000.0f, 2.0f, 100.0f) == 0);
         if (b == 90)
             CHECK(fx.Coefficients(15000.0f, 5.0f, 100.0f) == 0);
-        float* p = v.data();
+        float* p = vAll.data() + 512 * b;               // in place
         TProcessInfo info(512 * b, 512, &p, &p);
         fx.Process(&info);
-        vAll.insert(vAll.end(), v.begin(), v.end());
     }
     const auto PeakOf = [&](size_t uBlock) { return Peak(vAll, 512 * uBlock, 512 * (uBlock + 1)); };
     CHECK(PeakOf(9) < 0.1f);

@@ -3,7 +3,6 @@
 #include <doctest/doctest.h>
 #include <algorithm>
 #include <cmath>
-#include <random>
 #include <vector>
 
 TEST_CASE("Up/down sampler: filters by its taps, whatever the block lengths")
@@ -17,10 +16,7 @@ TEST_CASE("Up/down sampler: filters by its taps, whatever the block lengths")
             fSum += c[t];
         CHECK(fSum == doctest::Approx(1.0f).epsilon(1e-4));
 
-        std::mt19937 random(3);
-        std::vector<float> in(1400), down(700), up(2800);
-        for (float& x : in)
-            x = float(random() % 2001) * 0.001f - 1.0f;
+        std::vector<float> in = Noise(1400), down(700), up(2800);
         int iDone = 0;
         for (int iBlock = 2; iDone < 1400; iBlock = iBlock * 2 + 2) {       // the last ones are longer than a chunk
             const int n = std::min(iBlock, 1400 - iDone);

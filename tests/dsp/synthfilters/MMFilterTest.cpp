@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <random>
 #include <thread>
 #include <vector>
 
@@ -20,10 +19,7 @@ TEST_CASE("Synth filter node: every choice of the catalogue sounds and stays bou
                 CHECK((lType == eType_RingMod || lType == eType_Compressor));
                 continue;
             }
-            std::vector<float> vIn(8192), vLeft(8192), vRight(8192);
-            std::mt19937 random(1);
-            for (float& f : vIn)
-                f = 0.5f * (float(random()) * 0x1p-31f - 1.0f);
+            std::vector<float> vIn = Noise(8192, 0.5f), vLeft(8192), vRight(8192);
             for (long c = 0; c < 2; ++c)
                 filter.SetInput(c, vIn.data());
             filter.SetOutput(0, vLeft.data());
