@@ -269,10 +269,8 @@ private:
     void DefineMeters()
     {
         const UISyncManager::Session session(UISyncManager::SharedInstance(0));
-        m_Meters.Define(kMeterInput, "CompressorInputLeft", -60.0, 3.0, -60.0, kSyncPeak, 11.8);
-        m_Meters.Define(kMeterInput + 1, "CompressorInputRight", -60.0, 3.0, -60.0, kSyncPeak, 11.8);
-        m_Meters.Define(kMeterOutput, "CompressorOutputLeft", -60.0, 3.0, -60.0, kSyncPeak, 11.8);
-        m_Meters.Define(kMeterOutput + 1, "CompressorOutputRight", -60.0, 3.0, -60.0, kSyncPeak, 11.8);
+        DefineLevels(m_Meters, kMeterInput, "CompressorInput", 3.0);
+        DefineLevels(m_Meters, kMeterOutput, "CompressorOutput", 3.0);
         m_Meters.Define(kMeterLimiter, "CompressorLimiterActivity", 0.0, 1.0, 0.0, kSyncMaximum);
         m_Meters.Define(kMeterReduction, "CompressorGainReduction", 0.0, 50.0, 0.0, kSyncMaximum);
         m_Meters.Define(kMeterGraph, "CompressorInputGraphLeft", -100.0, 3.0, -100.0, kSyncMaximum);

@@ -40,10 +40,8 @@ public:
             m_pFX->CoefficientsForAll(c, Param::kReleaseFactor, 1.0f);
         {
             const UISyncManager::Session session(UISyncManager::SharedInstance(0));
-            m_Meters.Define(kInput, "ExpanderInputLeft", -60.0, 12.0, -60.0, kSyncPeak, 11.8);
-            m_Meters.Define(kInput + 1, "ExpanderInputRight", -60.0, 12.0, -60.0, kSyncPeak, 11.8);
-            m_Meters.Define(kOutput, "ExpanderOutputLeft", -60.0, 0.0, -60.0, kSyncPeak, 11.8);
-            m_Meters.Define(kOutput + 1, "ExpanderOutputRight", -60.0, 0.0, -60.0, kSyncPeak, 11.8);
+            DefineLevels(m_Meters, kInput, "ExpanderInput", 12.0);
+            DefineLevels(m_Meters, kOutput, "ExpanderOutput", 0.0);
             m_Meters.Define(kExpansion, "ExpanderExpansion", 0.0, 60.0, 0.0, kSyncMaximum);
         }
         for (unsigned c = 0; c < 2; ++c) {

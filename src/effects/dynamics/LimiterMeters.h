@@ -1,6 +1,5 @@
 #pragma once
 #include "effects/dynamics/MeterInfo.h"
-#include <string>
 
 // The live values of both limiters: levels of two channels and the reduction, in dB
 struct TLimiterMeters
@@ -10,11 +9,8 @@ struct TLimiterMeters
     static void Define(CSyncValues& meters, const std::string& sPlugIn, UIPostProcessAlg eReduction, double dReductionDecay)
     {
         const UISyncManager::Session session(UISyncManager::SharedInstance(0));
-        const auto level = [&](EMeter eMeter, char const* pName, double dMax) { meters.Define(eMeter, (sPlugIn + pName).c_str(), -60.0, dMax, -60.0, kSyncPeak, 11.8); };
-        level(kInputLeft, "InputLeft", 12.0);
-        level(kInputRight, "InputRight", 12.0);
-        level(kOutputLeft, "OutputLeft", 0.0);
-        level(kOutputRight, "OutputRight", 0.0);
+        DefineLevels(meters, kInputLeft, sPlugIn + "Input", 12.0);
+        DefineLevels(meters, kOutputLeft, sPlugIn + "Output", 0.0);
         meters.Define(kReduction, (sPlugIn + "GainReduction").c_str(), 0.0, 60.0, 0.0, eReduction, dReductionDecay);
     }
 
