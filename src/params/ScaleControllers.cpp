@@ -30,6 +30,13 @@ static long Nearest(const CCTRLController& ctrl, float fValue, long lPosition)
     return lBest;
 }
 
+// The position, unless rounding shows another value there: then one nearby may show the one that was saved
+static long Shown(const CCTRLController& ctrl, float fValue, long lPosition)
+{
+    float fShown;
+    return ctrl.MapFaderPosToValue(lPosition, fShown) && fShown == fValue ? lPosition : Nearest(ctrl, fValue, lPosition);
+}
+
 CCTRLLinear::CCTRLLinear(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax, long lMaxPosition,
                          CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits)
     : CCTRLController(pName, pShortName, pUnit, lMaxPosition, pDelegate, bPlusSign, pFormat, lDigits),
@@ -64,7 +71,7 @@ bool CCTRLLinear::MapValueToFaderPos(float fValue, long& p) const
     else if (fValue > std::max(m_fMin, m_fMax))
         p = bRising ? GetMaxPosition() : 0;
     else
-        p = m_fStep != 0.0f ? long((fValue - m_fMin) / m_fStep + 0.5f) : 0;
+        p = m_fStep != 0.0f ? Shown(*this, fValue, long((fValue - m_fMin) / m_fStep + 0.5f)) : 0;
     return true;
 }
 
@@ -91,9 +98,9 @@ bool CCTRL2Linear::MapValueToFaderPos(float fValue, long& p) const
     if (!(fValue >= m_fMin))
         p = 0;
     else if (fValue <= m_fBreak)
-        p = long((fValue - m_fMin) / m_fLowerStep + 0.5f);
+        p = Shown(*this, fValue, long((fValue - m_fMin) / m_fLowerStep + 0.5f));
     else if (fValue <= m_fMax)
-        p = m_lBreakPosition + long((fValue - m_fBreak) / m_fUpperStep + 0.5f);
+        p = Shown(*this, fValue, m_lBreakPosition + long((fValue - m_fBreak) / m_fUpperStep + 0.5f));
     else
         p = GetMaxPosition();
     return true;
@@ -111,7 +118,7 @@ bool CCTRLLog::MapFaderPosToValue(long p, float& fValue) const
 {
     if (!Inside(p, GetMaxPosition()))
         return Outside(p, m_fMin, m_fMax, fValue);
-    fValue = p == 0 ? m_fMin : p == GetMaxPosition() ? m_fMax : RoundValue(m_fMin * std::pow(10.0f, m_fK * float(p)));
+    fValue = p == 0 ? m_fMin : p == GetMaxPosition() ? m_fMax : std::clamp(RoundValue(m_fMin * std::pow(10.0f, m_fK * float(p))), std::min(m_fMin, m_fMax), std::max(m_fMin, m_fMax));
     return true;
 }
 

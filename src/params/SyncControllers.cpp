@@ -135,7 +135,7 @@ bool CCTRLSyncLfo::MapFaderPosToValue(long p, float& fValue) const
         return true;
     }
     const long lFirst = LastNoteEnd() + 1, lSteps = GetMaxPosition() - lFirst;
-    fValue = RoundValue(lSteps > 0 ? m_fMin * std::pow(m_fMax / m_fMin, float(p - lFirst) / float(lSteps)) : m_fMin);
+    fValue = std::clamp(RoundValue(lSteps > 0 ? m_fMin * std::pow(m_fMax / m_fMin, float(p - lFirst) / float(lSteps)) : m_fMin), std::min(m_fMin, m_fMax), std::max(m_fMin, m_fMax));
     return true;
 }
 
@@ -145,6 +145,8 @@ bool CCTRLSyncLfo::MapValueToFaderPos(float fValue, long& p) const
     if (!(fValue > 0.0f)) {
         const float fWidth = float(LastNoteEnd()) / float(kNotes);          // the middle of the note value's positions
         p = std::max(long(fWidth * (fValue + float(kNotes)) + 0.5f * fWidth), 0L);
+        if (float(Step(p) - kNotes) < fValue)           // a note value with one position
+            ++p;
     } else if (fValue > m_fMax || !(m_fMax > m_fMin)) {
         p = lMax;
     } else {

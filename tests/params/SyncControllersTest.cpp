@@ -108,6 +108,25 @@ TEST_CASE("LFO rate: note values, DC and free rates on one fader")
     }
 }
 
+TEST_CASE("LFO rate: every value finds its way back, however few positions a note value has")
+{
+    CRecorder recorder;
+    for (long lFree : { 36L, 50L, 69L, 500L }) {
+        CAPTURE(lFree);
+        CCTRLSyncLfo ctrl("Rate", "Rate", "Hz", 0.1f, 20.0f, lFree, &recorder, "%.2f", 2, true);
+        long lLost = -1;
+        for (long p = 0; p <= ctrl.GetMaxPosition(); ++p) {
+            float fValue, fBack;
+            long lBack;
+            ctrl.MapFaderPosToValue(p, fValue);
+            ctrl.MapValueToFaderPos(fValue, lBack);
+            ctrl.MapFaderPosToValue(lBack, fBack);
+            lLost = fBack == fValue ? lLost : p;
+        }
+        CHECK(lLost == -1);
+    }
+}
+
 TEST_CASE("MIDI selector: the set decides positions, texts and what can be chosen")
 {
     CRecorder recorder;
