@@ -16,6 +16,17 @@ static std::string ClassName(const CCTRLController& ctrl)
     return s;
 }
 
+static std::string Shown(CCTRLController& ctrl, long lPosition)
+{
+    char aText[256] = "", aUnit[256] = "";
+    ctrl.MapFaderPosToString(aText, sizeof aText, lPosition);
+    ctrl.GetUnitString(aUnit, sizeof aUnit);            // after the text: a special one has no unit
+    return aText + (*aUnit ? std::string(" ") + aUnit : "");
+}
+
+// Whether it shows other numbers than its values
+static bool ShowsOthers(const CCTRLController& ctrl) { return ctrl.m_pStringMapper || ctrl.m_pFormatter; }
+
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn)
 {
     std::vector<TParameter> vParameters;
@@ -35,13 +46,14 @@ std::vector<TParameter> ListParameters(CPlugInShell& plugIn)
         pCtrl->MapFaderPosToValue(0, p.m_fMin);
         pCtrl->MapFaderPosToValue(p.m_lPositions, p.m_fMax);
         p.m_fValue = pCtrl->GetValue();
-        pCtrl->MapFaderPosToString(aText, sizeof aText, std::max(pCtrl->GetPosition(), 0L));
-        p.m_sDefaultText = aText;
-        aText[0] = 0;
-        pCtrl->GetUnitString(aText, sizeof aText);      // after the text: a special one has no unit
-        if (*aText)
-            p.m_sDefaultText += std::string(" ") + aText;
+        p.m_sDefaultText = Shown(*pCtrl, std::max(pCtrl->GetPosition(), 0L));
+        if (ShowsOthers(*pCtrl))
+            p.m_sRange = Shown(*pCtrl, 0) + " to " + Shown(*pCtrl, p.m_lPositions);
+        if (pCtrl->m_pFormatter)
+            pCtrl->m_pFormatter->MakeValueString(aText, sizeof aText, 0.0f);                    // its unit then has no prefix
         p.m_sUnit = pCtrl->GetUnitString() ? pCtrl->GetUnitString() : "";
+        if (!ShowsOthers(*pCtrl))
+            p.m_sRange = NumberText(p.m_fMin) + " to " + NumberText(p.m_fMax) + (p.m_sUnit.empty() ? "" : " " + p.m_sUnit);
         p.m_lFlags = pCtrl->GetFlags();
         for (long e = 0; pCtrl->CheckFlag(CCTRLController::kFlagMenu) && e <= p.m_lPositions; ++e) {
             float fValue = 0.0f;
@@ -80,6 +92,25 @@ static const TParameter& FindParameter(const std::vector<TParameter>& vParameter
     return *pFound;
 }
 
+// Of a text that the parameter reads; -1 for one beyond its range
+static long PositionOfText(CCTRLController& ctrl, const TParameter& p, const std::string& sText)
+{
+    double dValue, dFirst, dLast;
+    float fValue;
+    if (ctrl.m_pStringMapper) {
+        char aFirst[256] = "", aLast[256] = "";
+        ctrl.MapFaderPosToString(aFirst, sizeof aFirst, 0);
+        ctrl.MapFaderPosToString(aLast, sizeof aLast, p.m_lPositions);
+        if (ReadNumber(sText, dValue) && ReadNumber(aFirst, dFirst) && ReadNumber(aLast, dLast) &&
+            (dValue < std::min(dFirst, dLast) || dValue > std::max(dFirst, dLast)))
+            return -1;
+    } else if (!ctrl.m_pFormatter->ReadValue(sText.c_str(), fValue) || fValue < std::min(p.m_fMin, p.m_fMax) || fValue > std::max(p.m_fMin, p.m_fMax)) {
+        return -1;
+    }
+    long lPosition;
+    return ctrl.MapStringToFaderPos(sText.c_str(), lPosition) ? lPosition : -1;
+}
+
 void SetParameter(CPlugInShell& plugIn, const std::string& sSetting)
 {
     const size_t uEquals = sSetting.find('=');
@@ -97,7 +128,9 @@ void SetParameter(CPlugInShell& plugIn, const std::string& sSetting)
             lPosition = entry.m_lPosition;
         sRight += (sRight.empty() ? "" : ", ") + entry.m_sText;
     }
-    if (lPosition < 0 && ReadNumber(sValue, dValue)) {
+    if (p.m_vEntries.empty() && ShowsOthers(ctrl)) {
+        lPosition = PositionOfText(ctrl, p, sValue);
+    } else if (lPosition < 0 && ReadNumber(sValue, dValue)) {
         const float fValue = float(dValue);
         if (p.m_vEntries.empty()) {
             if (fValue >= std::min(p.m_fMin, p.m_fMax) && fValue <= std::max(p.m_fMin, p.m_fMax))
@@ -108,8 +141,10 @@ void SetParameter(CPlugInShell& plugIn, const std::string& sSetting)
                     lPosition = entry.m_lPosition;
         }
     }
+    char aText[256] = "";
+    if (long l; lPosition < 0 && ctrl.MapStringToFaderPos(sValue.c_str(), l) && ctrl.MapFaderPosToString(aText, sizeof aText, l) && Plain(aText) == Plain(sValue))
+        lPosition = l;                                  // a note value, or a text for one value as "Off"
     if (lPosition < 0)
-        throw TUsageError(p.m_sName + " can't be '" + sValue + "'; it takes " +
-                          (p.m_vEntries.empty() ? NumberText(p.m_fMin) + " to " + NumberText(p.m_fMax) + (p.m_sUnit.empty() ? "" : " " + p.m_sUnit) : sRight));
+        throw TUsageError(p.m_sName + " can't be '" + sValue + "'; it takes " + (p.m_vEntries.empty() ? p.m_sRange : sRight));
     ctrl.SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1, kSourceUser, false);
 }

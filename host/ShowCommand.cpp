@@ -62,7 +62,7 @@ void ShowCommand(const std::vector<std::string>& vWords)
         for (const TParameter::TEntry& e : p.m_vEntries)
             sRange += (sRange.empty() ? "" : " | ") + e.m_sText;
         if (p.m_vEntries.empty())
-            sRange = NumberText(p.m_fMin) + " to " + NumberText(p.m_fMax) + (p.m_sUnit.empty() ? "" : " " + p.m_sUnit);
+            sRange = p.m_sRange;
         const std::string sName = (p.m_sGroup.empty() ? "" : p.m_sGroup + "/") + p.m_sName;
         std::printf("%4ld  %-32s %-16s %s\n", p.m_lIndex, sName.c_str(), p.m_sDefaultText.c_str(), sRange.c_str());
     }

@@ -58,6 +58,25 @@ struct TFolder
     fs::path m_Path;
 };
 
+TEST_CASE("vxhost sets parameters to what they show")
+{
+    const TFolder folder;
+    folder.WriteWav("in.wav", 48000, std::vector<float>(2000, 0.5f));
+    const std::string sRender = "render in.wav out.wav --plugin 32764 --save-settings ";
+    REQUIRE(folder.Run(sRender + "defaults") == 0);
+    // Away from the default and back to it
+    for (char const* pSet : { "--set Percentage=20 --set Percentage=50", "--set Key=C1 --set Key=C3", "--set Decibel=-6 --set Decibel=0", "--set Volume=Mute --set Volume=0",
+                              "--set 'Prefix=2 kHz' --set Prefix=1500" }) {
+        CAPTURE(pSet);
+        const std::string sFirst(pSet, std::strstr(pSet, " --"));
+        CHECK(folder.Run(sRender + "away " + sFirst) == 0);
+        CHECK(folder.Read("away") != folder.Read("defaults"));
+        CHECK(folder.Run(sRender + "back " + pSet) == 0);
+        CHECK(folder.Read("back") == folder.Read("defaults"));
+    }
+    CHECK(folder.Run(sRender + "none --set Percentage=200") == 2);
+}
+
 TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output as it was")
 {
     const TFolder folder;
