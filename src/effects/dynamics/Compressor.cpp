@@ -7,6 +7,7 @@
 #include "effects/dynamics/TableCompressor.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <cmath>
 #include <stdexcept>
 #include <utility>
 
@@ -28,6 +29,7 @@ CCompressor::CCompressor(float fFs, long lSideChains, long lChannels, CBasicFXHo
         channel.m_Gains.Allocate(m_Dry.size());
         channel.m_pFilter = std::make_unique<CBiquadChain>(1, 1, m_ProcData, true, false);
         channel.m_pFilter->SetOutput(0, channel.m_Detector.data());
+        channel.m_afParams.fill(NAN);
         auto& a = channel.m_apModels;
         a[eLP] = std::make_unique<CCompressorLP>(m_ProcData);
         a[eClassA1] = std::make_unique<CCompressorClassA>(m_ProcData, 1);
@@ -56,19 +58,46 @@ void CCompressor::SetType(long lChannel, eCompType eType)
 {
     if (lChannel < -1 || !m_lNumOutputs || eType < 0 || eType >= eNumTypes)
         return;
+    Wake(eType);
     if (lChannel == -1)
         m_iGlobalType = eType;
     ForChannels(std::min(lChannel, m_lNumOutputs - 1), [=](TChannel& channel, long) { channel.m_iType = eType; });
 }
 
+// Some models take long over a new parameter, so a parameter waits for the first time that its model is chosen. The auto gain
+// comes last: it is computed from the others.
+void CCompressor::Wake(eCompType eType)
+{
+    if (m_uAwake.fetch_or(1u << eType, std::memory_order_acq_rel) >> eType & 1)
+        return;
+    for (TChannel& channel : m_vChannels) {
+        const auto tell = [&](long lIndex) {
+            TShared<float> const& fParam = channel.m_afParams[size_t(lIndex)];
+            for (float f = fParam, fTold = NAN; f == f && f != fTold; f = fParam) {         // again when it changed meanwhile
+                channel.m_apModels[eType]->Coefficients(lIndex, f);
+                fTold = f;
+            }
+        };
+        for (long i = 0; i < long(channel.m_afParams.size()); ++i)
+            if (i != Param::kAutoGainPointDb)
+                tell(i);
+        tell(Param::kAutoGainPointDb);
+    }
+}
+
 void CCompressor::CoefficientsForAll(long lChannel, long lIndex, float fValue)
 {
-    auto& models = m_vChannels[size_t(lChannel)].m_apModels;
-    if (const int iType = m_iGlobalType; iType >= 0)
-        models[size_t(iType)]->Coefficients(lIndex, fValue);
-    else
-        for (auto& pModel : models)
-            pModel->Coefficients(lIndex, fValue);
+    TChannel& channel = m_vChannels[size_t(lChannel)];
+    if (const int iType = m_iGlobalType; iType >= 0) {
+        channel.m_apModels[size_t(iType)]->Coefficients(lIndex, fValue);
+        return;
+    }
+    if (lIndex >= 0 && lIndex < long(channel.m_afParams.size()))
+        channel.m_afParams[size_t(lIndex)] = fValue;
+    const unsigned uAwake = m_uAwake.fetch_add(0, std::memory_order_acq_rel);               // a model that wakes later finds the value
+    for (size_t i = 0; i < eNumTypes; ++i)
+        if (uAwake >> i & 1)
+            channel.m_apModels[i]->Coefficients(lIndex, fValue);
 }
 
 long CCompressor::Coefficients(long lChannel, long lIndex, float fValue)

@@ -77,6 +77,7 @@ private:
         TShared<bool> m_bBypass{false};
         TShared<float> m_fStaticDistortion{0.0f}, m_fDynamicDistortion{0.0f}, m_fMix{1.0f}, m_fOutputGain{1.0f}, m_fMakeUp{1.0f};
         TShared<float> m_fThresholdDb{0.0f}, m_fKeyPeak{0.0f};              // the peak relative to the threshold
+        std::array<TShared<float>, kMixPercent> m_afParams;                 // the models', for those not in use yet; NaN: never set
         TPeak m_Input, m_Output, m_Key;
         // The audio thread's
         int m_iRunningType = eLP;
@@ -89,6 +90,7 @@ private:
     struct TLinks { std::array<signed char, kMaxChannels> m_acLeader, m_acMode; std::array<float, kMaxChannels> m_afThreshold, m_afGroup; };
 
     template <class F> void ForChannels(long lChannel, F&& change);
+    void Wake(eCompType eType);
     TLinks MakeLinks() const;
     void TakeOverGains(TLinks const& links);
     void FollowAutoGain(TLinks const& links, long lLeader);
@@ -105,6 +107,7 @@ private:
     std::vector<TChannel> m_vChannels;
     std::vector<TShared<signed char>> m_vLinkTable, m_vLinkModes;
     TShared<int> m_iGlobalType{-1};
+    std::atomic<unsigned> m_uAwake{1u << eLP};          // types that were ever chosen: only their models follow the parameters
     THandOver<TLinks> m_Links;
     CAlignedBuffer<float> m_Dry, m_Work;
 };

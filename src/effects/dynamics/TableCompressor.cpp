@@ -59,7 +59,7 @@ CCompressorLP::CCompressorLP(CProcData& procData) : CTableCompressor(procData), 
 }
 
 // Without branches, so that the table is made in lanes: it changes with every move of the threshold
-float CCompressorLP::TCurve::Gain(float fLevel) const
+inline float CCompressorLP::TCurve::Gain(float fLevel) const
 {
     const float x = std::max(fLevel / m_fStart, 1.0f), f = ExactExp2(m_fExponent * ExactLog2(x));
     return 1.0f + m_fSign * ExactExp2(m_fKnee * ExactLog2(std::max(m_fSign * (f - 1.0f), 1e-30f)));
@@ -79,8 +79,9 @@ void CCompressorLP::UpdateTable()
     m_Table.Update([this] {
         const TCurve curve = Curve();
         TTable table;
-        for (long i = 0; i <= kLast; ++i)
-            table.m_a[size_t(i)] = curve.Gain(float(i) / float(kLast));
+        float* const pTable = table.m_a.data();
+        for (int i = 0; i <= kLast; ++i)
+            pTable[i] = curve.Gain(float(i) / float(kLast));
         table.m_a[kLast + 1] = table.m_a[kLast];
         return table;
     });
@@ -248,11 +249,13 @@ void CCompressorClassA::CalcRatio()
             aGains[i] = MeasuredGain(float(i));
         aGains[kRows + 1] = aGains[kRows];
         TTable table;
-        table.m_a[0] = 1.0f;
-        for (long i = 1; i <= kLast; ++i) {             // the last one is 50 dB above the lowest level
-            const float f = std::max(0.0f, float(kRows) + 20.0f * std::log10(float(i) / float(kLast)));
-            const auto lRow = long(f);
-            table.m_a[size_t(i)] = aGains[lRow] + (f - float(lRow)) * (aGains[lRow + 1] - aGains[lRow]);
+        float* const pTable = table.m_a.data();
+        for (int i = 1; i <= kLast; ++i)                // the last one is 50 dB above the lowest level
+            pTable[i] = std::max(0.0f, float(kRows) + 6.0206003f * ExactLog2(float(i) / float(kLast)));
+        pTable[0] = 1.0f;
+        for (int i = 1; i <= kLast; ++i) {
+            const int iRow = int(pTable[i]);
+            pTable[i] = aGains[iRow] + (pTable[i] - float(iRow)) * (aGains[iRow + 1] - aGains[iRow]);
         }
         table.m_a[kLast + 1] = table.m_a[kLast];
         return table;
