@@ -55,7 +55,6 @@ void CTableCompressor::DrawLimited(float* pGains, float const* pLevels, long lCo
 
 CCompressorLP::CCompressorLP(CProcData& procData) : CTableCompressor(procData), m_fDetectorRelease(SmoothingWeight(160.0f, procData.m_fFs))
 {
-    UpdateTable();
 }
 
 // Without branches, so that the table is made in lanes: it changes with every move of the threshold
@@ -74,17 +73,12 @@ CCompressorLP::TCurve CCompressorLP::Curve() const
              fRatio >= 1.0f ? -1.0f : 1.0f };
 }
 
-void CCompressorLP::UpdateTable()
+void CCompressorLP::MakeTable(float* pTable) const
 {
-    m_Table.Update([this] {
-        const TCurve curve = Curve();
-        TTable table;
-        float* const pTable = table.m_a.data();
-        for (int i = 0; i <= kLast; ++i)
-            pTable[i] = curve.Gain(float(i) / float(kLast));
-        table.m_a[kLast + 1] = table.m_a[kLast];
-        return table;
-    });
+    const TCurve curve = Curve();
+    for (int i = 0; i <= kLast; ++i)
+        pTable[i] = curve.Gain(float(i) / float(kLast));
+    pTable[kLast + 1] = pTable[kLast];
 }
 
 long CCompressorLP::Coefficients(long lIndex, float fValue)
@@ -92,15 +86,15 @@ long CCompressorLP::Coefficients(long lIndex, float fValue)
     switch (lIndex) {
     case kThresholdDb:
         if (m_fThreshold.Exchange(fValue) != fValue)
-            UpdateTable();
+            RenewTable();
         break;
     case kRatio:
         if (m_fRatio.Exchange(fValue) != fValue)
-            UpdateTable();
+            RenewTable();
         break;
     case kKnee:
         if (m_fKnee.Exchange(fValue) != fValue)
-            UpdateTable();
+            RenewTable();
         break;
     case kAttackMs:      m_fAttackMs = fValue; break;
     case kReleaseMs:     m_fReleaseMs = fValue; break;
@@ -133,7 +127,7 @@ long CCompressorLP::Coefficients(float fThreshold, float fRatio, float fAttack, 
     Coefficients(kDetector, fDetector);
     Coefficients(kMakeUpDb, fMakeUp);
     Coefficients(kAutoGainPointDb, fAutoGainPoint);
-    UpdateTable();
+    RenewTable();
     return Coefficients(kThresholdDb, fThreshold);
 }
 
@@ -157,7 +151,7 @@ void CCompressorLP::Process()
         m_fEnvelope = bRms ? m_fEnvelope * m_fEnvelope : std::sqrt(m_fEnvelope);
     m_bWasRms = bRms;
 
-    TTable const& table = m_Table.Latest();
+    TTable const& table = Table();
     const bool bLifts = m_fRatio < 1.0f, bLimits = m_bLimiter && !bLifts;
     const float fRelease = m_fDetectorRelease;
     float fEnvelope = m_fEnvelope;
@@ -230,7 +224,7 @@ static float MeasuredRise(TMeasured const& unit, long lColumn, float fRow)
     return kStep * (fCurve + (bUpper ? fLower : 0.0f));
 }
 
-CCompressorClassA::CCompressorClassA(CProcData& procData, long lVariant) : CTableCompressor(procData), m_lVariant(std::clamp(lVariant, 0L, 2L)) { CalcRatio(); }
+CCompressorClassA::CCompressorClassA(CProcData& procData, long lVariant) : CTableCompressor(procData), m_lVariant(std::clamp(lVariant, 0L, 2L)) {}
 
 float CCompressorClassA::MeasuredGain(float fRow) const
 {
@@ -241,25 +235,20 @@ float CCompressorClassA::MeasuredGain(float fRow) const
     return GainFromDb(fLeft + (fColumn - float(lColumn)) * (fRight - fLeft) - fRow);
 }
 
-void CCompressorClassA::CalcRatio()
+void CCompressorClassA::MakeTable(float* pTable) const
 {
-    m_Table.Update([this] {
-        float aGains[kRows + 2];
-        for (long i = 0; i <= kRows; ++i)
-            aGains[i] = MeasuredGain(float(i));
-        aGains[kRows + 1] = aGains[kRows];
-        TTable table;
-        float* const pTable = table.m_a.data();
-        for (int i = 1; i <= kLast; ++i)                // the last one is 50 dB above the lowest level
-            pTable[i] = std::max(0.0f, float(kRows) + 6.0206003f * ExactLog2(float(i) / float(kLast)));
-        pTable[0] = 1.0f;
-        for (int i = 1; i <= kLast; ++i) {
-            const int iRow = int(pTable[i]);
-            pTable[i] = aGains[iRow] + (pTable[i] - float(iRow)) * (aGains[iRow + 1] - aGains[iRow]);
-        }
-        table.m_a[kLast + 1] = table.m_a[kLast];
-        return table;
-    });
+    float aGains[kRows + 2];
+    for (long i = 0; i <= kRows; ++i)
+        aGains[i] = MeasuredGain(float(i));
+    aGains[kRows + 1] = aGains[kRows];
+    for (int i = 1; i <= kLast; ++i)                    // the last one is 50 dB above the lowest level
+        pTable[i] = std::max(0.0f, float(kRows) + 6.0206003f * ExactLog2(float(i) / float(kLast)));
+    pTable[0] = 1.0f;
+    for (int i = 1; i <= kLast; ++i) {
+        const int iRow = int(pTable[i]);
+        pTable[i] = aGains[iRow] + (pTable[i] - float(iRow)) * (aGains[iRow + 1] - aGains[iRow]);
+    }
+    pTable[kLast + 1] = pTable[kLast];
 }
 
 long CCompressorClassA::Coefficients(long lIndex, float fValue)
@@ -296,7 +285,7 @@ void CCompressorClassA::Process()
     if (m_pProcData.m_lFrames < 1)
         return;
     const float fScale = m_fScale * kMeasured[m_lVariant].m_fScale;
-    Follow(m_Table.Latest(), m_bLimiter, [fScale, pIn = m_pSideChain](long i) { return fScale * std::abs(pIn[i]); });
+    Follow(Table(), m_bLimiter, [fScale, pIn = m_pSideChain](long i) { return fScale * std::abs(pIn[i]); });
     MeterBlock(Vec::MinValue(m_pGains, Vec::TLen(m_pProcData.m_lFrames)));
     FinishBlock();
 }

@@ -1,6 +1,5 @@
 #pragma once
 #include "dsp/blocks/dynamics/CompressorBase.h"
-#include "platform/HandOver.h"
 #include <array>
 
 // Base of the feed-forward models whose gain is read from a table over the level; attack and release then work on the gain
@@ -32,11 +31,21 @@ protected:
     template <class F> void Follow(TTable const& table, bool bLimits, F&& fLevel);
     void DrawLimited(float* pGains, float const* pLevels, long lCount) const;       // a curve without make-up and auto gain
 
-    THandOver<TTable> m_Table;
+    // A new table is made in the next block: however many changes there were, it costs some microseconds once
+    void RenewTable() { m_bNewTable.Exchange(true); }
+    TTable const& Table()                               // audio thread
+    {
+        if (m_bNewTable.Take())
+            MakeTable(m_Table.m_a.data());
+        return m_Table;
+    }
+    virtual void MakeTable(float* pTable) const = 0;
 
 private:
     template <bool bLimits, class F> float Follow(TTable const& table, F& fLevel, float& fAction);
 
+    TTable m_Table;
+    TShared<bool> m_bNewTable{true};
     float m_fGain = 1.0f;
 };
 
@@ -63,7 +72,7 @@ public:
 private:
     struct TCurve { float m_fStart, m_fExponent, m_fKnee, m_fSign; float Gain(float fLevel) const; };      // sign 1: lifts
     TCurve Curve() const;
-    void UpdateTable();
+    void MakeTable(float* pTable) const override;
 
     TShared<float> m_fThreshold{0.0f}, m_fRatio{1.0f}, m_fAttackMs{0.0f}, m_fKnee{0.0f};
     TShared<bool> m_bRms{false};
@@ -82,11 +91,12 @@ public:
     void Process() override;
     long Coefficients(long lIndex, float fValue) override;
     void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
-    void CalcRatio();                                   // the table for the ratio position and the variant
+    void CalcRatio() { RenewTable(); }                  // for the ratio position and the variant
 
 private:
     static constexpr long kRows = 50;                   // 1 dB each
     float MeasuredGain(float fRow) const;               // above the lowest level that was measured
+    void MakeTable(float* pTable) const override;
 
     TShared<float> m_fScale{1.0f}, m_fRatioPosition{0.0f};
     TShared<long> m_lVariant;
