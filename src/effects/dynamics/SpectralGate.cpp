@@ -9,6 +9,7 @@ CSpectralGate::CSpectralGate(float fFs, long lInputs, long lOutputs, CBasicFXHos
     : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames),
       m_vChannels(size_t(lInputs == lOutputs && (lInputs == 1 || lInputs == 2) ? lInputs : throw std::invalid_argument("configuration issue")))
 {
+    Vec::Hann(m_aHann, kSize, true);
     Vec::Clear(m_aWindow, kSize);
 }
 
@@ -32,8 +33,7 @@ long CSpectralGate::Coefficients(float fThreshold, float fBelow, float fAbove, f
     m_fUpperEdge = 1.0f + kBinsPerPercent * (fCentre + fWidth);
     m_fCentreMod = 0.5f * kBinsPerPercent * clamp(fCentreMod, 0.0f, 100.0f);
     m_fWidthMod = 0.5f * kBinsPerPercent * clamp(fWidthMod, 0.0f, 100.0f);
-    Vec::Hann(m_aWindow, kSize, true);
-    Vec::Scale(m_aWindow, GainFromDb(clamp(fGain, -20.0f, 20.0f)) / float(2 * kSize), m_aWindow, kSize);
+    Vec::Scale(m_aHann, GainFromDb(clamp(fGain, -20.0f, 20.0f)) / float(2 * kSize), m_aWindow, kSize);
     m_lRegionGate = 2 * kSize;
     return clamp.Status();
 }

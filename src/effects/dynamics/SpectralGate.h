@@ -35,7 +35,7 @@ private:
 
     CLibFFT m_FFT{10};
     std::vector<TChannel> m_vChannels;
-    alignas(64) float m_aRe[kHop], m_aIm[kHop], m_aWindow[kSize];
+    alignas(64) float m_aRe[kHop], m_aIm[kHop], m_aHann[kSize], m_aWindow[kSize];       // the window with the gain
     float m_fThreshold = 0.0f;                          // power of a bin
     float m_fBelow = 1.0f, m_fAbove = 1.0f, m_fLow = 1.0f, m_fHigh = 1.0f, m_fPhaseStep = 0.0f;
     float m_fLowerEdge = 0.0f, m_fUpperEdge = 0.0f, m_fCentreMod = 0.0f, m_fWidthMod = 0.0f;               // bins
