@@ -27,12 +27,15 @@ CCTRLController* CDEPDependency::Need(long lID) const
 
 int CDEPDependency::Watch(CCTRLController* pCtrl, long lRules, int iFlags)
 {
-    m_vWatched.push_back({ pCtrl, lRules, iFlags });
+    auto it = std::find_if(m_vWatched.begin(), m_vWatched.end(), [](TWatched const& watched) { return watched.m_bFree; });
+    if (it == m_vWatched.end())
+        it = m_vWatched.insert(it, TWatched());
+    *it = { pCtrl, lRules, iFlags, false };
     if (pCtrl && lRules)
         pCtrl->AddDependency(this, lRules);
     if (pCtrl && iFlags)
         pCtrl->SetFlag(iFlags);
-    return int(m_vWatched.size()) - 1;
+    return int(it - m_vWatched.begin());
 }
 
 void CDEPDependency::Unwatch(int iWatched)
@@ -40,7 +43,7 @@ void CDEPDependency::Unwatch(int iWatched)
     TWatched& watched = m_vWatched[size_t(iWatched)];
     if (watched.m_pCtrl && watched.m_lRules)
         watched.m_pCtrl->RemoveDependency(this);
-    watched.m_pCtrl = nullptr;
+    watched = {};
 }
 
 bool CDEPDependency::IsWatched(int iWatched, long lIndex) const { return Watched(iWatched) && Watched(iWatched)->GetIndex() == lIndex; }

@@ -34,7 +34,8 @@ protected:
     // Enters the rule in a controller's lists (CCTRLController::ERules, or 0 to keep it only) and sets flags on it, until the
     // rule ends or Unwatch. Null holds a place. Answers the number by which Watched finds the controller, also after it was replaced.
     int Watch(CCTRLController* pCtrl, long lRules, int iFlags);
-    void Unwatch(int iWatched);
+    void Unwatch(int iWatched);                         // the number may be given out again
+    void ReserveWatched(size_t u) { m_vWatched.reserve(u); }                // so that Watch allocates nothing later
     CCTRLController* Watched(int iWatched) const { return size_t(iWatched) < m_vWatched.size() ? m_vWatched[size_t(iWatched)].m_pCtrl : nullptr; }     // null: gone
     bool IsWatched(int iWatched, long lIndex) const;
     long WatchedPosition(int iWatched) const;           // 0 when never set or removed
@@ -42,6 +43,6 @@ protected:
     CPlugInShell* m_pShell;
 
 private:
-    struct TWatched { CCTRLController* m_pCtrl; long m_lRules; int m_iFlags; };
+    struct TWatched { CCTRLController* m_pCtrl = nullptr; long m_lRules = 0; int m_iFlags = 0; bool m_bFree = true; };
     std::vector<TWatched> m_vWatched;
 };

@@ -52,6 +52,7 @@ CDEPSliderGroup::CDEPSliderGroup(CPlugInShell* pShell, int iSlots, int* pStatus,
     *pStatus = -1;
     try {
         m_vSlots.reserve(size_t(std::max(iSlots, 0)));
+        ReserveWatched(m_vSlots.capacity());
         m_uMaxSlots = size_t(std::max(iSlots, 0));
         *pStatus = 0;
     } catch (const std::bad_alloc&) {

@@ -145,7 +145,12 @@ TEST_CASE("Every parameter of every plug-in can stand at both ends and in the mi
             for (long lPosition : { 0L, lMax, lMax / 2, lBefore }) {
                 CAPTURE(i);
                 CAPTURE(lPosition);
-                plugIn.CtrlSetFaderPosition(i, lPosition, kSourceUser);
+                {
+                    const CAllocationCount allocations;                     // automation changes it on the audio thread
+                    plugIn.CtrlSetFaderPosition(i, lPosition, kSourceAutomation);
+                    if (!(plugIn.CtrlGetFlags(i) & CCTRLController::kFlagTakenOver))
+                        life.m_lAllocations += allocations.Get();
+                }
                 CHECK(life.Run(ESignal::Noise, 128) < kBound);
             }
         }

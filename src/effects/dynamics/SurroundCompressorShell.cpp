@@ -144,12 +144,14 @@ public:
         };
         switch (lIndex) {
         case kLayout: break;
-        case kMode:
+        case kMode: {
+            static __KolxNumber const* const s_apNumbers[] = { KolxNumberWithLong(0), KolxNumberWithLong(1) };      // made once: this may be the audio thread
             m_pFX->SetType(-1, CCompressor::eCompType(int(f)));
             if (!SettingOperation())                    // the new model knows nothing yet
                 PushAll();
-            BroadcastNotification(1000, KolxAdopt(KolxNumberWithLong(f >= 1.0f && f <= 3.0f ? 0 : 1)).Get(), false);
+            BroadcastNotification(1000, s_apNumbers[f >= 1.0f && f <= 3.0f ? 0 : 1], false);
             return;
+        }
         case kAutoGain: m_pFX->Coefficients(-1, Param::kAutoGainPointDb, f == 0.0f ? 1.0f : f == 1.0f ? 0.0f : -12.0f); return;
         case kAttack:      case kLFEAttack:      set(Param::kAttackMs, f); return;
         case kRelease:     case kLFERelease:     set(Param::kReleaseMs, f); return;
