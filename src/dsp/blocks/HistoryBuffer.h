@@ -9,20 +9,32 @@ public:
     static constexpr long kPadding = 16;                // floats behind the newest block that whole vectors may touch
 
     CHistoryBuffer() = default;
-    CHistoryBuffer(long lHistory, long lMaxBlock)
-        : m_Buffer(size_t(2 * lHistory + 4 * lMaxBlock + kPadding)), m_lHistory(lHistory), m_lEnd(lHistory) {}
+    // lChangeable: how far back the past may still be written to
+    CHistoryBuffer(long lHistory, long lMaxBlock, long lChangeable = 0)
+        : m_Buffer(size_t(2 * lHistory + 4 * lMaxBlock + kPadding)), m_lHistory(lHistory), m_lReturn(lHistory + 3 * lMaxBlock), m_lChangeable(lChangeable)
+    {
+        Reset();
+    }
 
     void Reset()
     {
         m_Buffer.Clear();
         m_lEnd = m_lHistory;
+        m_lCopied = m_lReturn;
     }
     // Room for the next samples. The past lies right before it: at least the history, valid until the next call.
     float* Append(long lFrames)
     {
-        if (m_lEnd + lFrames > long(m_Buffer.size()) - kPadding) {
-            std::copy_n(m_Buffer.data() + m_lEnd - m_lHistory, m_lHistory, m_Buffer.data());
-            m_lEnd = m_lHistory;
+        // At its end the stream goes on at the front. The past is copied there bit by bit: all of it at once would make one block
+        // a second far longer than the others, for every plug-in at the same time.
+        const bool bReturns = m_lEnd + lFrames > long(m_Buffer.size()) - kPadding;
+        if (const long lFinal = bReturns ? m_lEnd : m_lEnd - m_lChangeable; lFinal > m_lCopied) {
+            std::copy(m_Buffer.data() + m_lCopied, m_Buffer.data() + lFinal, m_Buffer.data() + m_lCopied - m_lReturn);
+            m_lCopied = lFinal;
+        }
+        if (bReturns) {
+            m_lEnd -= m_lReturn;
+            m_lCopied = m_lReturn;
         }
         float* p = m_Buffer.data() + m_lEnd;
         m_lEnd += lFrames;
@@ -31,5 +43,6 @@ public:
 
 private:
     CAlignedBuffer<float> m_Buffer;
-    long m_lHistory = 0, m_lEnd = 0;
+    long m_lHistory = 0, m_lReturn = 0, m_lChangeable = 0;                  // m_lReturn: from the end to the front
+    long m_lEnd = 0, m_lCopied = 0;
 };

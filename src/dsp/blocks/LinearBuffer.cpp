@@ -8,7 +8,8 @@ CLinearBuffer::CLinearBuffer(CProcData& procData, int iChannels, float fSeconds)
       m_llStart(-m_lLength)
 {
     for (TChannel& c : m_vChannels)
-        c.m_Buffer.Allocate(size_t(m_lLength));
+        c.m_History = CHistoryBuffer(m_lLength, long(procData.m_lMaxFrames));
+    CLinearBuffer::Reset();
 }
 
 void CLinearBuffer::SetInput(long lChannel, float* pBuffer)
@@ -19,17 +20,20 @@ void CLinearBuffer::SetInput(long lChannel, float* pBuffer)
 
 void CLinearBuffer::Reset()
 {
-    for (TChannel& c : m_vChannels)
-        c.m_Buffer.Clear();
+    for (TChannel& c : m_vChannels) {
+        c.m_History.Reset();
+        c.m_pOldest = c.m_History.Append(0) - m_lLength;
+    }
     m_llStart = -m_lLength;
 }
 
 void CLinearBuffer::Process()
 {
-    const long lFrames = m_pProcData.m_lFrames, lNew = std::min(lFrames, m_lLength);
+    const long lFrames = m_pProcData.m_lFrames;
     for (TChannel& c : m_vChannels) {
-        Vec::Copy(c.m_Buffer.data() + lNew, c.m_Buffer.data(), Vec::TLen(m_lLength - lNew));
-        Vec::Copy(c.m_pIn + lFrames - lNew, c.m_Buffer.data() + m_lLength - lNew, Vec::TLen(lNew));
+        float* const pNew = c.m_History.Append(lFrames);
+        Vec::Copy(c.m_pIn, pNew, Vec::TLen(lFrames));
+        c.m_pOldest = pNew + lFrames - m_lLength;
     }
     m_llStart += lFrames;
 }
@@ -37,5 +41,5 @@ void CLinearBuffer::Process()
 float* CLinearBuffer::BufferForPosition(long long llPosition, int iChannel)
 {
     const long long llOffset = llPosition - m_llStart;
-    return llOffset >= 0 && llOffset < m_lLength ? m_vChannels[size_t(iChannel)].m_Buffer.data() + llOffset : nullptr;
+    return llOffset >= 0 && llOffset < m_lLength ? m_vChannels[size_t(iChannel)].m_pOldest + llOffset : nullptr;
 }

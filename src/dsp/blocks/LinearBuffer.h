@@ -1,6 +1,6 @@
 #pragma once
+#include "dsp/blocks/HistoryBuffer.h"
 #include "framework/Gen.h"
-#include "platform/AlignedBuffer.h"
 #include <vector>
 
 // The last seconds of several channels, each in one piece, found by their position in the stream
@@ -17,7 +17,7 @@ public:
     float* BufferForPosition(long long llPosition, int iChannel);           // null outside the window
 
 private:
-    struct TChannel { float* m_pIn = m_pNullBuf; CAlignedBuffer<float> m_Buffer; };
+    struct TChannel { float *m_pIn = m_pNullBuf, *m_pOldest = nullptr; CHistoryBuffer m_History; };
 
     std::vector<TChannel> m_vChannels;
     long m_lLength;

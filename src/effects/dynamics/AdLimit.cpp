@@ -17,7 +17,7 @@ CAdLimit::CAdLimit(float fFs, long lChannels, long lMaxFrames, bool bTruePeakCap
     const long lHistory = long(0.2f * fFs) + 2;
     for (TChannel& channel : m_vChannels) {
         channel.m_Signal = CHistoryBuffer(lHistory, lMaxFrames);
-        channel.m_Bend = CHistoryBuffer(lHistory, lMaxFrames);
+        channel.m_Bend = CHistoryBuffer(lHistory, lMaxFrames, lHistory);
         channel.m_pInputMeter = std::make_unique<CLevelMeter>(m_ProcData, 1, bTruePeakCapable);
         channel.m_pOutputMeter = std::make_unique<CLevelMeter>(m_ProcData, 1, bTruePeakCapable);
         if (bTruePeakCapable) {

@@ -1,6 +1,7 @@
 #include "Sound.h"
 #include "dsp/blocks/ConverterSim.h"
 #include "dsp/blocks/GrainCutter.h"
+#include "dsp/blocks/HistoryBuffer.h"
 #include "dsp/blocks/LinRingBuffer.h"
 #include "dsp/blocks/LinearBuffer.h"
 #include "dsp/blocks/Magnet.h"
@@ -285,4 +286,27 @@ TEST_CASE("Grain cutter: windows, the nearest grain, and memory that goes round"
     CHECK(grain.m_apData[0][10] == doctest::Approx(1.0f));
     cutter.m_bOutputOff = true;
     CHECK_FALSE(cutter.GetAndLockGrain(grain, 9003.0, false));
+}
+
+TEST_CASE("History buffer: the past lies before the newest block, also where it was changed")
+{
+    constexpr long kHistory = 1000, kMaxBlock = 64;
+    for (const long lChangeable : { 0L, 300L, kHistory }) {
+        CAPTURE(lChangeable);
+        CHistoryBuffer history(kHistory, kMaxBlock, lChangeable);
+        std::vector<float> vAll(kHistory);              // what it should hold
+        long lWrong = 0;
+        for (long b = 0; b < 2000; ++b) {
+            const long lFrames = b % 7 ? 1 + b * 31 % kMaxBlock : kMaxBlock;
+            float* const pNew = history.Append(lFrames);
+            for (long i = 0; i < lFrames; ++i) {
+                vAll.push_back(float(b * kMaxBlock + i));
+                pNew[i] = vAll.back();
+            }
+            if (lChangeable)
+                pNew[-lChangeable] = vAll[vAll.size() - size_t(lFrames + lChangeable)] = -float(b);
+            lWrong += !std::equal(pNew - kHistory, pNew + lFrames, vAll.end() - lFrames - kHistory);
+        }
+        CHECK(lWrong == 0);
+    }
 }
