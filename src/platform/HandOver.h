@@ -2,6 +2,27 @@
 #include <atomic>
 #include <bit>
 
+// Computes what follows from values that any thread may change, without a wait. Call Run after a change of a TShared value that
+// compute() reads. When another thread is already computing, that one computes once more, so the last result knows every change.
+class CRecompute
+{
+public:
+    template <class F>
+    void Run(F&& compute)
+    {
+        if (m_uRequests.fetch_add(1, std::memory_order_acq_rel) != 0)
+            return;
+        unsigned uSeen;
+        do {
+            uSeen = m_uRequests.load(std::memory_order_acquire);
+            compute();
+        } while (!m_uRequests.compare_exchange_strong(uSeen, 0, std::memory_order_acq_rel));
+    }
+
+private:
+    std::atomic<unsigned> m_uRequests{0};
+};
+
 // Hands a whole set of values to the audio thread. Any thread publishes; one reader takes the newest complete set.
 // Neither side waits for the other, so a change made on the audio thread itself may publish too.
 template <class T>
@@ -24,18 +45,11 @@ public:
         m_uFree.fetch_or(1u << iOld, std::memory_order_release);
     }
 
-    // Any thread, after it changed a TShared value that `make()` computes the set from. When another thread is already
-    // computing, that one computes once more, so the last set published always knows every change.
+    // Any thread: publishes what make() computes, see CRecompute
     template <class F>
     void Update(F&& make)
     {
-        if (m_uRequests.fetch_add(1, std::memory_order_acq_rel) != 0)
-            return;
-        unsigned uSeen;
-        do {
-            uSeen = m_uRequests.load(std::memory_order_acquire);
-            Publish(make());
-        } while (!m_uRequests.compare_exchange_strong(uSeen, 0, std::memory_order_acq_rel));
+        m_Recompute.Run([&] { Publish(make()); });
     }
 
     // The reader: true when a set has arrived since the last Latest()
@@ -55,6 +69,6 @@ private:
     T m_aSets[kSets]{};                                 // one is read, one waits, the others are free to write
     std::atomic<unsigned> m_uFree{(1u << kSets) - 4};
     std::atomic<unsigned> m_uWaiting{1};
-    std::atomic<unsigned> m_uRequests{0};
+    CRecompute m_Recompute;
     unsigned m_iRead = 0;                               // the reader's
 };

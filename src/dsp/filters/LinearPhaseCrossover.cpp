@@ -1,4 +1,5 @@
 #include "dsp/filters/LinearPhaseCrossover.h"
+#include "dsp/FastMath.h"
 #include <algorithm>
 #include <cmath>
 
@@ -7,8 +8,11 @@ static constexpr unsigned kMinPhaseDelay = 64;          // frames before the res
 CLinearPhaseCrossover::CLinearPhaseCrossover(CProcData& procData, long lChannels, long lBands)
     : CGen(procData), m_lBands(lBands), m_Filter(procData, lChannels, 7, OrderForFs(procData.m_fFs) + 1, lBands),
       m_vFrequency(size_t(lBands)), m_vSlope(size_t(lBands)), m_vGain(size_t(lBands), TShared<float>(1.0f)),
-      m_IR(procData.m_fFs, OrderForFs(procData.m_fFs)), m_vBandIRs(size_t(lBands), CAlignedBuffer<float>(size_t(m_IR.GetIRLength(true))))
+      m_IR(procData.m_fFs, OrderForFs(procData.m_fFs)), m_vBandIRs(size_t(lBands), CAlignedBuffer<float>(size_t(m_IR.GetIRLength(true)))),
+      m_vLeft(size_t(m_IR.GetIRLength(false))), m_vMags(m_vLeft.size() + 1), m_vAbove(m_vLeft.size()), m_vBand(m_vLeft.size())
 {
+    for (CAlignedBuffer<float>& ir : m_vBandIRs)
+        m_vpBandIRs.push_back(ir.data());
 }
 
 long CLinearPhaseCrossover::GetDelay()
@@ -48,37 +52,37 @@ void CLinearPhaseCrossover::SetMinPhase(bool bMinPhase)
 
 void CLinearPhaseCrossover::CalcFilter()
 {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
-    for (CAlignedBuffer<float>& ir : m_vBandIRs)
-        ir.Clear();
-    if (m_bMinPhase)
-        DesignMinPhase();
-    else
-        DesignLinearPhase();
-    std::vector<float*> vpIRs;
-    for (CAlignedBuffer<float>& ir : m_vBandIRs)
-        vpIRs.push_back(ir.data());
-    m_Filter.SetBandIRs(m_IR.GetIRLength(true), vpIRs.data());
+    m_Recompute.Run([this] {
+        for (CAlignedBuffer<float>& ir : m_vBandIRs)
+            ir.Clear();
+        if (m_bMinPhase)
+            DesignMinPhase();
+        else
+            DesignLinearPhase();
+        m_Filter.SetBandIRs(m_IR.GetIRLength(true), m_vpBandIRs.data());
+    });
 }
 
 // Each band takes its part of what the bands below it have left; the last one takes the rest
 void CLinearPhaseCrossover::DesignLinearPhase()
 {
-    const long lBins = m_IR.GetIRLength(false);
-    std::vector<double> vLeft(size_t(lBins), 1.0);
-    std::vector<float> vMags(vLeft.size() + 1);
+    const int iBins = int(m_vLeft.size());
+    float *const pLeft = m_vLeft.data(), *const pMags = m_vMags.data();
+    std::fill_n(pLeft, iBins, 1.0f);
     for (long b = 0; b < m_lBands; ++b) {
-        const double dFreq = std::max(m_vFrequency[size_t(b)].Get(), 1.0f), x = m_vSlope[size_t(b)] + 1.0, a = std::exp2(1.0 / x);
-        for (long k = 0; k < lBins; ++k) {
-            const double w = 0.5 * m_pProcData.m_fFs * double(k) / double(lBins) / dFreq, w2 = w * w;
-            double& dLeft = vLeft[size_t(k)];
-            const double dBand = b + 1 < m_lBands ? dLeft * std::pow((1.0 - w2) * (1.0 - w2) + a * a * w2, -0.5 * x) : dLeft;
-            vMags[size_t(k)] = float(dBand);
-            dLeft -= dBand;
-        }
-        vMags.back() = vMags[size_t(lBins - 1)];        // half the sample rate
-        m_IR.SetMagSpectrum(lBins + 1, vMags.data(), false);
-        std::copy_n(m_IR.GetIRData(), lBins, m_vBandIRs[size_t(b)].data());
+        const float fFreq = std::max(m_vFrequency[size_t(b)].Get(), 1.0f), x = m_vSlope[size_t(b)] + 1.0f, a2 = std::exp2(2.0f / x);
+        const float fBin = 0.5f * m_pProcData.m_fFs / (float(iBins) * fFreq);
+        if (b + 1 < m_lBands)
+            for (int k = 0; k < iBins; ++k) {
+                const float w = fBin * float(k), w2 = w * w;
+                pMags[k] = pLeft[k] * ExactExp2(-0.5f * x * ExactLog2((1.0f - w2) * (1.0f - w2) + a2 * w2));
+                pLeft[k] -= pMags[k];
+            }
+        else
+            std::copy_n(pLeft, iBins, pMags);
+        pMags[iBins] = pMags[iBins - 1];                // half the sample rate
+        m_IR.SetMagSpectrum(iBins + 1, pMags, false);
+        std::copy_n(m_IR.GetIRData(), iBins, m_vBandIRs[size_t(b)].data());
     }
 }
 
@@ -86,22 +90,21 @@ void CLinearPhaseCrossover::DesignMinPhase()
 {
     using C = std::complex<double>;
     const long lBins = m_IR.GetIRLength(false);
-    std::vector<C> vAbove(size_t(lBins), 1.0);          // the high pass of the boundary below
-    std::vector<std::complex<float>> vBand(vAbove.size());
+    std::fill(m_vAbove.begin(), m_vAbove.end(), 1.0);   // the high pass of the boundary below
     for (long b = 0; b < m_lBands; ++b) {
         const double dFreq = std::max(m_vFrequency[size_t(b)].Get(), 1.0f), dGain = m_vGain[size_t(b)];
         for (long k = 0; k < lBins; ++k) {
-            C& above = vAbove[size_t(k)];
+            C& above = m_vAbove[size_t(k)];
             if (b + 1 == m_lBands) {
-                vBand[size_t(k)] = std::complex<float>(dGain * above);
+                m_vBand[size_t(k)] = std::complex<float>(dGain * above);
                 continue;
             }
             const double w = 0.5 * m_pProcData.m_fFs * double(k) / double(lBins) / dFreq;
             const C low = 1.0 / C(1.0 - w * w, M_SQRT2 * w), high = -w * w * low;
-            vBand[size_t(k)] = std::complex<float>(dGain * above * low * low);
+            m_vBand[size_t(k)] = std::complex<float>(dGain * above * low * low);
             above = high * high;
         }
-        m_IR.SetComplexSpectrum(vBand, CImpulseResponse::eDelayed, kMinPhaseDelay);
+        m_IR.SetComplexSpectrum(m_vBand, CImpulseResponse::eDelayed, kMinPhaseDelay);
         std::copy_n(m_IR.GetIRData(), m_IR.GetIRLength(true), m_vBandIRs[size_t(b)].data());
     }
 }

@@ -1,10 +1,11 @@
 #pragma once
 #include "dsp/filters/FFTFilterInt.h"
 #include "dsp/filters/ImpulseResponse.h"
+#include "platform/HandOver.h"
 
 // Splits each channel into bands that add up to the input again, delayed. Or, in minimum-phase mode, into the bands of a
 // fourth-order Linkwitz-Riley crossover with a shorter delay. Silent until a first parameter is set. Setters design on the
-// caller's thread, and all bands change together.
+// caller's thread, which may be the audio thread: they neither wait nor allocate. All bands change together.
 class CLinearPhaseCrossover : public CGen
 {
 public:
@@ -41,7 +42,11 @@ private:
     std::vector<TShared<float>> m_vFrequency, m_vSlope, m_vGain;
     TShared<bool> m_bMinPhase{false};
 
-    std::mutex m_Mutex;                                 // one design at a time
+    CRecompute m_Recompute;                             // guards what follows
     CImpulseResponse m_IR;
     std::vector<CAlignedBuffer<float>> m_vBandIRs;
+    std::vector<float*> m_vpBandIRs;
+    std::vector<float> m_vLeft, m_vMags;                // linear phase
+    std::vector<std::complex<double>> m_vAbove;         // minimum phase
+    std::vector<std::complex<float>> m_vBand;
 };

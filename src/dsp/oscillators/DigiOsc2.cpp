@@ -40,7 +40,7 @@ CDigiOscWavetable* CDigiOsc2::DefaultTable(int iOrder)
 }
 
 CDigiOsc2::CDigiOsc2(CProcData& procData, int iOrder)
-    : COscillator(procData), m_iOrder(iOrder), m_pSet(DefaultTable(iOrder))
+    : COscillator(procData), m_iOrder(iOrder), m_pDefault(DefaultTable(iOrder)), m_pSet(m_pDefault)
 {
     SetBase(1.0f);
     m_pSet->Retain();
@@ -56,7 +56,7 @@ CDigiOsc2::~CDigiOsc2()
 void CDigiOsc2::SetWavetable(CDigiOscWavetable* pTable)
 {
     if (!pTable || pTable->Order() != m_iOrder || pTable->NumWaves() < 1)
-        pTable = DefaultTable(m_iOrder);
+        pTable = m_pDefault;
     if (pTable == m_pSet)
         return;
     pTable->Retain();

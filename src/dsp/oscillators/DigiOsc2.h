@@ -45,6 +45,7 @@ private:
     void Render(long lStride, long lOffset);
 
     const int m_iOrder;
+    CDigiOscWavetable* const m_pDefault;
     CDigiOscWavetable* m_pSet;                          // holds a count; changes under the lock
     CDigiOscWavetable* m_pPlaying = nullptr;            // the audio thread's, holds a count of its own
     std::atomic_flag m_Lock;
