@@ -128,18 +128,20 @@ bool CDynInterpolator::InitWithData(void const* pData, unsigned long uSize, unsi
     CUnArchiver archiver(static_cast<char*>(const_cast<void*>(pData)), uSize);
     if (archiver.Version() == 1)
         return false;
-    const std::lock_guard<std::mutex> lock(m_Mutex);
-    m_Breakpoints.clear();
+    std::vector<CFloatVector> breakpoints;
     long long llBreakpoints = 0;
     archiver >> llBreakpoints;
     for (long long i = 0; i < llBreakpoints && archiver.Size() >= sizeof(float); ++i)     // a rest is never consumed
-        m_Breakpoints.emplace_back(archiver, uCount);
-    m_lNumValues = m_Breakpoints.empty() ? 0 : m_Breakpoints.front().m_Values.size();
-    if (archiver.Version() >= 3) {
-        unsigned long long ullValues;
-        archiver >> m_fDefaultValue >> ullValues;
-        m_lNumValues = ullValues;
-    }
+        breakpoints.emplace_back(archiver, uCount);
+    float fDefaultValue = m_fDefaultValue;
+    unsigned long long ullValues = breakpoints.empty() ? 0 : breakpoints.front().m_Values.size();
+    if (archiver.Version() >= 3)
+        archiver >> fDefaultValue >> ullValues;
+
+    const std::lock_guard<std::mutex> lock(m_Mutex);    // only now: a note that starts meanwhile looks values up
+    m_Breakpoints.swap(breakpoints);
+    m_fDefaultValue = fDefaultValue;
+    m_lNumValues = ullValues;
     return true;
 }
 
