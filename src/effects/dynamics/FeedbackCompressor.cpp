@@ -12,18 +12,21 @@ void CFeedbackCompressor::OnReset()
 
 long CFeedbackCompressor::Coefficients(long lIndex, float fValue)
 {
+    // The auto gain takes long: it follows real changes only
+    const auto isNew = [](TShared<float>& fShared, float f) { return fShared.Exchange(f) != f; };
+    bool bNew = false;
     switch (lIndex) {
     case kThresholdDb:
-        m_fInvThreshold = GainFromDb(-fValue);
+        bNew = isNew(m_fInvThreshold, GainFromDb(-fValue));
         break;
     case kRatio: {
         const float fSteep = 0.445f * fValue - 1.3f;
         const float f = 1.0f + std::pow(std::max(fValue - 1.0f, 0.0f), 1.4f);
-        m_fRatioFactor = std::max({ 0.0f, fSteep, 0.2695f / (f * f) + 0.3325f * fValue - 0.602f });
+        bNew = isNew(m_fRatioFactor, std::max({ 0.0f, fSteep, 0.2695f / (f * f) + 0.3325f * fValue - 0.602f }));
         break;
     }
     case kKnee:
-        m_fKnee = (1.0f - fValue) * 0.057022f;
+        bNew = isNew(m_fKnee, (1.0f - fValue) * 0.057022f);
         break;
     case kAttackMs:
         m_fAttack = SmoothingWeight(std::max(5.0f * fValue, m_fMinAttackMs), m_pProcData.m_fFs);
@@ -40,8 +43,10 @@ long CFeedbackCompressor::Coefficients(long lIndex, float fValue)
         SetCommonCoefficient(lIndex, fValue);
         return 0;
     }
-    CalcAutoGain();
-    m_bSmooth = true;
+    if (bNew) {
+        CalcAutoGain();
+        m_bSmooth = true;
+    }
     return 0;
 }
 
