@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
-// Events in the order of their time, and of arrival where times are equal. One thread at a time, but for Reset. Nothing is
-// allocated while it holds no more than its reserve.
+// Events in the order of their time, and of arrival where times are equal. One thread at a time, but for Reset. It never
+// allocates: what lies beyond the reserve costs address space only until a flood of events needs it.
 class CMidiEventQueue
 {
 public:
@@ -14,7 +14,7 @@ public:
     static constexpr size_t kMaxEvents = 4096;
     static constexpr long kNever = INT64_MAX;
 
-    explicit CMidiEventQueue(long lReserve) : m_uReserve(size_t(lReserve)) { m_vHeap.reserve(m_uReserve); }
+    explicit CMidiEventQueue(long lReserve) : m_uReserve(size_t(lReserve)) { m_vHeap.reserve(kMaxEvents); }
     virtual ~CMidiEventQueue() = default;
 
     EStatus In(TEvent const& event, bool bLate);        // late: behind others of the same time

@@ -158,6 +158,25 @@ TEST_CASE("Every parameter of every plug-in can stand at both ends and in the mi
     });
 }
 
+TEST_CASE("A flood of notes allocates nothing")
+{
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        CLife life(entry, 0, 48000.0f);
+        if (!life.m_pPlugIn->IsInstrument())
+            return;
+        {
+            const CAllocationCount allocations;
+            for (int i = 0; i < 3000; ++i) {
+                CMidiEvent<ZeroExtension> event(i % 64, i % 2 ? 0x90 : 0x80, i % 128, 100);
+                life.m_pPlugIn->MidiEvent(&event);
+            }
+            life.m_lAllocations = allocations.Get();
+        }
+        life.Run(ESignal::Silence, 64);
+        CHECK(life.m_lAllocations == 0);
+    });
+}
+
 // In whatever order the parameters depend on each other
 TEST_CASE("Every plug-in takes any settings back")
 {
