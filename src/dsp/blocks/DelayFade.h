@@ -16,6 +16,7 @@ public:
     }
     bool Fades() const { return m_lPlaying != m_lTo; }
     long Delay() const { return m_lTo; }
+    long OldDelay() const { return m_lPlaying; }
     long ShorterDelay() const { return std::min(m_lTo, m_lPlaying); }
 
     // What was there Delay() frames before pNew: a place in the stream, or while it fades pFaded
@@ -23,12 +24,18 @@ public:
     {
         if (!Fades())
             return pNew - m_lTo;
-        const float fStep = 1.0f / float(m_lLength), *pOld = pNew - m_lPlaying, *pTo = pNew - m_lTo;
+        Mix(pNew - m_lPlaying, pNew - m_lTo, pFaded, lFrames);
+        return pFaded;
+    }
+    // What was made of the stream with the old delay and with the new one; pOut may be pTo
+    void Mix(const float* pOld, const float* pTo, float* pOut, long lFrames) const
+    {
+        const float fStep = 1.0f / float(m_lLength);
         const long lFading = std::min(lFrames, m_lLength - m_lDone);
         for (long i = 0; i < lFading; ++i)
-            pFaded[i] = pOld[i] + fStep * float(m_lDone + i) * (pTo[i] - pOld[i]);
-        std::copy_n(pTo + lFading, lFrames - lFading, pFaded + lFading);
-        return pFaded;
+            pOut[i] = pOld[i] + fStep * float(m_lDone + i) * (pTo[i] - pOld[i]);
+        if (pOut != pTo)
+            std::copy_n(pTo + lFading, lFrames - lFading, pOut + lFading);
     }
     void End(long lFrames)
     {

@@ -43,6 +43,7 @@ void CMMFilter::UpdateCurrentFilter()
     if (m_lCompatMode == 0)
         m_pModel->SetResonanceGainComp(spec.resonanceGainComp);
     m_pModel->Reset();
+    m_fStart = 0.0f;
     m_fBias = CMMFilterType::NeedsBias(spec.type) ? 1e-10f : 0.0f;
 }
 
@@ -83,12 +84,22 @@ void CMMFilter::OnSetOutput(long lIndex, float* pBuffer)
         m_apOut[lIndex] = pBuffer ? pBuffer : m_pDummyBuf;
 }
 
-// From and to frames of the block: all of it, or a piece that begins with a control block
+// From and to frames of the block: all of it, or a piece that begins with a control block. A new model's input fades in, or a
+// high pass would answer the step with another one.
 void CMMFilter::RunModel(long lFrom, long lFrames)
 {
+    const float fStart = m_fStart, fStep = 300.0f * m_pProcData.m_fInvFs;
+    m_fStart = std::min(fStart + fStep * float(lFrames), 1.0f);
+    const auto fadeIn = [=](long i) { return std::min(fStart + fStep * float(i), 1.0f); };
     if (!m_pDoubleData) {
         for (long c = 0; c < m_lChannels; ++c) {
-            m_pModel->SetInput(c, m_vDry.data() + c * m_pProcData.m_lMaxFrames);
+            float* pIn = m_vDry.data() + c * m_pProcData.m_lMaxFrames;
+            if (fStart < 1.0f) {
+                for (long i = 0; i < lFrames; ++i)
+                    m_apOut[c][i] = fadeIn(i) * pIn[i];
+                pIn = m_apOut[c];
+            }
+            m_pModel->SetInput(c, pIn);
             m_pModel->SetOutput(c, m_apOut[c]);
         }
         m_pModel->Process();
@@ -101,7 +112,7 @@ void CMMFilter::RunModel(long lFrom, long lFrames)
         float const* const pIn = m_vDry.data() + c * m_pProcData.m_lMaxFrames + lFrom;
         float* const pWork = Work(c);
         for (long i = 0; i < lFrames; ++i)
-            pWork[2 * i] = pWork[2 * i + 1] = pIn[i];
+            pWork[2 * i] = pWork[2 * i + 1] = fadeIn(i) * pIn[i];
         m_pModel->SetInput(c, pWork);
         m_pModel->SetOutput(c, pWork);
     }
@@ -143,6 +154,7 @@ void CMMFilter::OnProcess(long, long, ICGen**)
     SendSettings(false);
     if (m_bResetPending.Exchange(false)) {
         m_pModel->Reset();
+        m_fStart = 1.0f;
         m_bMixJumps = true;
         std::fill_n(m_afStep, kMaxChannels, 0.0f);
         m_lJoined = m_lApplied;

@@ -60,6 +60,7 @@ private:
     CMMFilterType* m_pModel = nullptr;
     TSettings m_Sent{};
     float m_fBias = 0.0f;                               // keeps the recursion of some models from denormals
+    float m_fStart = 1.0f;                              // share of the input that a new model gets
     float m_fMixNow = 0.0f;
     bool m_bMixJumps = true;
     float m_afLast[kMaxChannels] = {}, m_afStep[kMaxChannels] = {};         // the last output; what is left of a step to a new model's

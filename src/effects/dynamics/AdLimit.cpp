@@ -7,7 +7,7 @@
 CAdLimit::CAdLimit(float fFs, long lChannels, long lMaxFrames, bool bTruePeakCapable)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L), m_HighPass(int(std::max(lChannels, 1L)), 1, m_ProcData, false, false),
       m_vChannels(size_t(lChannels <= kMaxChannels ? lChannels : throw std::logic_error("CAdLimit: lNumChannels > kMaxChannels"))),
-      m_Ramp(size_t(lMaxFrames)), m_Delayed(size_t(lMaxFrames)), m_DelayedBend(size_t(lMaxFrames)), m_bTruePeakCapable(bTruePeakCapable),
+      m_Ramp(size_t(lMaxFrames)), m_Old(size_t(lMaxFrames)), m_bTruePeakCapable(bTruePeakCapable),
       m_fGlide(SmoothingWeight(10.0f, fFs)), m_lTruePeakDelay(long(0.01f * fFs))
 {
     m_HighPass.SetType(-1, 0, eBQHighPass, false);
@@ -127,13 +127,20 @@ void CAdLimit::Core(float* pIn, float* pOut, long lFrames, long lChannel)
         Vec::Scale(pSignal, channel.m_GainGlide.Value(), pSignal, uFrames);
 
     FindHalfWaves(channel, pSignal, pBend, lFrames);
-    const float* pDelayed = channel.m_Delay.Read(pSignal, m_Delayed.data(), lFrames);
-    const float* pDelayedBend = channel.m_Delay.Read(pBend, m_DelayedBend.data(), lFrames);
-    channel.m_Delay.End(lFrames);
-    for (long i = 0; i < lFrames; ++i) {
-        const float x = pDelayed[i], y = x / (1.0f + pDelayedBend[i] * std::abs(x));
-        pOut[i] = y < -1.0f ? -1.0f : y > 1.0f ? 1.0f : y;
+    // Each delay with its own factors: they change where that signal is 0
+    const auto bend = [=](long lDelay, float* pTo) {
+        const float *pDelayed = pSignal - lDelay, *pFactors = pBend - lDelay;
+        for (long i = 0; i < lFrames; ++i) {
+            const float x = pDelayed[i], y = x / (1.0f + pFactors[i] * std::abs(x));
+            pTo[i] = y < -1.0f ? -1.0f : y > 1.0f ? 1.0f : y;
+        }
+    };
+    bend(channel.m_Delay.Delay(), pOut);
+    if (channel.m_Delay.Fades()) {
+        bend(channel.m_Delay.OldDelay(), m_Old.data());
+        channel.m_Delay.Mix(m_Old.data(), pOut, pOut, lFrames);
     }
+    channel.m_Delay.End(lFrames);
     if (m_bPlaysTruePeak) {
         channel.m_pTruePeak->SetInput(0, pOut);
         channel.m_pTruePeak->SetOutput(0, pOut);

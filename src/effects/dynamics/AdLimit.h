@@ -61,7 +61,7 @@ private:
     CProcData m_ProcData;
     CBiquadChain m_HighPass;
     std::vector<TChannel> m_vChannels;
-    CAlignedBuffer<float> m_Ramp, m_Delayed, m_DelayedBend, m_aDry[kMaxChannels];
+    CAlignedBuffer<float> m_Ramp, m_Old, m_aDry[kMaxChannels];
     const bool m_bTruePeakCapable;
     const float m_fGlide;
     const long m_lTruePeakDelay;

@@ -233,6 +233,7 @@ void CCompressor::Reset()
             pModel->Reset();
         channel.m_fOldRatio = -1.0f;
         channel.m_fAutoGain = 0.0f;
+        channel.m_lFilters = -1;
         channel.m_fOldMix = channel.m_fMix;
         channel.m_fOldOutputGain = channel.m_fOutputGain;
         channel.m_fBypassed = channel.m_bBypass ? 1.0f : 0.0f;
@@ -308,11 +309,13 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
             lCount += isMember(c) && !m_vChannels[size_t(c)].Listens();
     const float fScale = 1.0f / (float(lCount) * links.m_afGroup[size_t(lLeader)]);
 
+    long lFilters = 0;
     for (long c = lLeader; c < m_lNumOutputs; ++c) {
         if (!isMember(c))
             continue;
         TChannel& channel = m_vChannels[size_t(c)];
         const bool bFilter = channel.m_lFilterState != kFilterOff || channel.Listens();
+        lFilters += bFilter;
         if (bFilter) {                                  // the limiter then hears the main input
             if (c == lLeader)
                 Vec::Copy(pInfo->m_ppInputs[c], leader.m_Main.data(), uFrames);
@@ -341,6 +344,8 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
         leader.m_Key.Add(Vec::MaxMagnitude(pDetector, uFrames));
     CCompressorBase& model = *leader.m_apModels[size_t(leader.m_iRunningType)];
     FollowAutoGain(links, lLeader);
+    if (const long lOld = std::exchange(leader.m_lFilters, lFilters); lOld >= 0 && lOld != lFilters)
+        model.SmoothNextBlock();
     model.SetLimitInput(leader.m_lFilterState != kFilterOff || leader.Listens() ? leader.m_Main.data() : pDetector);
     model.Process();
 }

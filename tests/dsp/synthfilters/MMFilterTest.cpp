@@ -72,7 +72,8 @@ TEST_CASE("Synth filter node: no change clicks")
         { eType_LP10_SVF, eType_LP2_BQ, 0.5f }, { eType_LP2_Bee, eType_LP2_Bee, 0.3f },
         { eType_StateVarTV_HP, eType_StateVarTV_HP, 1.0f, 0.3f }, { eType_4poleTV_LP24dB_fat, eType_4poleTV_LP24dB_fat, 1.0f, 0.9f },
         { eType_BP2_BQ, eType_BP2_BQ, 1.0f, 0.9f }, { eType_LP4_XP, eType_LP4_XP, 1.0f, 0.6f, 0.9f }, { eType_StateVarTV_Peak, eType_StateVarTV_Peak, 1.0f, 0.6f, 0.8f },
-        { eType_Comb_PM, eType_Comb_PM, 1.0f, 0.6f, 0.6f }, { eType_StateVarTV_HP, eType_StateVarTV_HP, 1.0f, 0.6f, 0.3f, 0.8f }
+        { eType_Comb_PM, eType_Comb_PM, 1.0f, 0.6f, 0.6f }, { eType_StateVarTV_HP, eType_StateVarTV_HP, 1.0f, 0.6f, 0.3f, 0.8f },
+        { eType_LP4_XP, eType_HP4_XP, 1.0f, 0.8f, 0.8f }
     };
     for (const auto& c : aCases) {
         CAPTURE(&c - aCases);
@@ -92,7 +93,7 @@ TEST_CASE("Synth filter node: no change clicks")
                 filter.SetDrive(c.m_fDrive);
             }
             for (size_t i = 0; i < 64; ++i)
-                vIn[i] = 0.5f * float(std::sin(2.0 * M_PI * 220.0 / 48000.0 * double(size_t(64 * b) + i)));
+                vIn[i] = 0.5f * float(std::cos(2.0 * M_PI * 220.0 / 48000.0 * double(size_t(64 * b) + i)));   // a peak at the change
             data.BeginBlock(64);
             filter.Process();
             vAll.insert(vAll.end(), vOut.begin(), vOut.end());

@@ -58,3 +58,18 @@ TEST_CASE("Adaptive limiter: true peaks switch on and off without a click; the l
     for (size_t i = 10000; i < 16384; ++i)
         REQUIRE(std::abs(all[0][16384 + i] - 0.8912509f * v[i - 2400]) < 1e-3f);
 }
+
+TEST_CASE("Adaptive limiter: another look-ahead doesn't click while half-waves are bent")
+{
+    CAdLimit fx(48000.0f, 1, 512, false);
+    fx.Coefficients(0, 0, 0, 0, 50, 48000, 0);
+    fx.Reset();
+    std::vector<float> v = Sine(96000, 90.0f, 1.5f), v2 = Sine(96000, 223.0f, 1.0f), out;
+    std::transform(v.begin(), v.end(), v2.begin(), v.begin(), std::plus<>());       // every half-wave has its own peak
+    for (size_t i = 0; i < v.size(); i += 9600) {
+        const std::vector<float> part = Run(fx, { { v.begin() + long(i), v.begin() + long(i) + 9600 } })[0];
+        out.insert(out.end(), part.begin(), part.end());
+        fx.Coefficients(0, 0, 0, 0, 20.0f + float(i % 37), 48000, 0);
+    }
+    CHECK(LargestJump(out, 4800) < 0.06f);
+}

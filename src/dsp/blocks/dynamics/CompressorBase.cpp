@@ -24,7 +24,10 @@ bool CCompressorBase::SetCommonCoefficient(long lIndex, float fValue)
     case kAutoGainPointDb: SetAutoGainPoint(fValue); return true;
     case kClipMode: SetClipMode(long(fValue)); return true;
     case kLimiterThresholdDb: m_fLimiterGain = GainFromDb(-fValue); return true;
-    case kLimiterOn: m_bLimiter = fValue > 0.0f; return true;
+    case kLimiterOn:
+        m_bLimiter = fValue > 0.0f;
+        m_bSmooth = true;
+        return true;
     default: return false;
     }
 }
@@ -41,7 +44,7 @@ void CCompressorBase::SetAutoGainPoint(float fDB)
     const float fPoint = bOn ? GainFromDb(fDB) : m_fAutoGainPoint.Get();
     const bool bSwitched = m_bAutoGain.Exchange(bOn) != bOn, bMoved = m_fAutoGainPoint.Exchange(fPoint) != fPoint;
     if (bSwitched || bMoved)
-        m_bNewAutoGainPoint = true;
+        m_bNewAutoGainPoint = m_bSmooth = true;
     CalcAutoGain();
 }
 
@@ -185,4 +188,6 @@ void CCompressorBase::FinishBlock()
     if (m_bSmooth.Take())
         DoSmoothGR(m_fLastGain, fGain);
     m_fLastGain = fGain;
+    if (!m_bLimiter)
+        m_fLimiter = 1.0f;                              // switched on again, it starts from here
 }

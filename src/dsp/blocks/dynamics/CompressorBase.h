@@ -39,6 +39,7 @@ public:
     float GetAutoGain() const { return m_fAutoGain; }
     float GetMakeUp() const { return m_fMakeUp; }
     bool TakeNewAutoGainPoint() { return m_bNewAutoGainPoint.Take(); }      // whether the user wants another loudness
+    void SmoothNextBlock() { m_bSmooth = true; }        // what it hears changes with a jump
     void ScaleOldAutoGain(float fFactor) { m_fOldAutoGain *= fFactor; }     // where the next block's glide begins
 
     // Meters: the smallest gain, and how far the limiter went below the model's own gain (1: not at all)
