@@ -19,7 +19,8 @@ void CTableCompressor::SetCurrentAttenuation(float fGain, float fAutoGain, float
 
 template <bool bLimits, class F> float CTableCompressor::Follow(TTable const& table, F& fLevel, float& fAction)
 {
-    const float fAttack = m_fAttack, fRelease = m_fRelease, fFastRelease = m_fFastRelease, fScale = LimiterScale();
+    const float fAttack = m_fAttack, fRelease = m_fRelease, fFastRelease = m_fFastRelease;
+    TLimiterRamp scale = bLimits ? RampLimiter() : TLimiterRamp{};
     const float fNearlyDone = 0.9f * table.m_a[0];
     const long lFrames = m_pProcData.m_lFrames;
     float fGain = m_fGain;
@@ -28,7 +29,7 @@ template <bool bLimits, class F> float CTableCompressor::Follow(TTable const& ta
         const float fUp = fTarget >= fNearlyDone ? fFastRelease : fRelease;
         fGain += (fTarget < fGain ? fAttack : fUp) * (fTarget - fGain);
         if constexpr (bLimits) {
-            const float fLimit = LimiterTarget(std::abs(m_pLimitIn[i] + 1e-10f) * fScale);
+            const float fLimit = LimiterTarget(std::abs(m_pLimitIn[i] + 1e-10f) * scale.Next());
             if (fLimit < fGain) {
                 fAction = std::max(fAction, fGain / fLimit);
                 fGain = fLimit;

@@ -96,7 +96,7 @@ TEST_CASE("no change clicks")
 TEST_CASE("no change clicks while the output limiter works")
 {
     struct { long m_lParam; float m_fFrom, m_fTo; } const kChanges[] = {
-        { Param::kLimiterOn, 1.0f, 0.0f }, { Param::kLimiterOn, 0.0f, 1.0f }, { Param::kAutoGainPointDb, 1.0f, 0.0f },
+        { Param::kLimiterOn, 1.0f, 0.0f }, { Param::kLimiterOn, 0.0f, 1.0f }, { Param::kLimiterThresholdDb, 0.0f, -10.0f }, { Param::kAutoGainPointDb, 1.0f, 0.0f },
         { CCompressor::kFilterState, CCompressor::kFilterOff, CCompressor::kFilterOn }
     };
     for (auto const& change : kChanges)

@@ -10,6 +10,7 @@ void CCompressorBase::Reset()
     m_fOldAutoGain = m_fAutoGain;
     m_bSmooth = false;
     m_fLimiter = m_fLastGain = 1.0f;
+    m_fOldLimiterGain = m_fLimiterGain;
     m_lOldClipMode = m_lClipMode;
     OnReset();
 }
@@ -143,12 +144,19 @@ float CCompressorBase::GetLimiterAction(bool bRestart)
     return bRestart ? m_fMaxAction.Exchange(kRest) : m_fMaxAction.Get();
 }
 
+CCompressorBase::TLimiterRamp CCompressorBase::RampLimiter()
+{
+    const float fNew = m_fLimiterGain, fOld = std::exchange(m_fOldLimiterGain, fNew), fFactor = m_fAutoGain * m_fMakeUp;
+    return { fOld * fFactor, (fNew - fOld) * fFactor / float(m_pProcData.m_lFrames) };
+}
+
 void CCompressorBase::ProcessLimiter()
 {
-    const float fScale = LimiterScale(), fRelease = m_fRelease;
+    TLimiterRamp scale = RampLimiter();
+    const float fRelease = m_fRelease;
     float fLimiter = m_fLimiter, fMin = 1.0f, fAction = 1.0f;
     for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
-        const float fTarget = LimiterTarget(std::abs(m_pLimitIn[i] + 1e-10f) * fScale);
+        const float fTarget = LimiterTarget(std::abs(m_pLimitIn[i] + 1e-10f) * scale.Next());
         fLimiter = fTarget < fLimiter ? fTarget : fLimiter + fRelease * (fTarget - fLimiter + 1e-10f);
         if (fLimiter < m_pGains[i]) {
             fAction = std::max(fAction, m_pGains[i] / fLimiter);
@@ -188,6 +196,8 @@ void CCompressorBase::FinishBlock()
     if (m_bSmooth.Take())
         DoSmoothGR(m_fLastGain, fGain);
     m_fLastGain = fGain;
-    if (!m_bLimiter)
-        m_fLimiter = 1.0f;                              // switched on again, it starts from here
+    if (!m_bLimiter) {                                  // switched on again, it starts from here
+        m_fLimiter = 1.0f;
+        m_fOldLimiterGain = m_fLimiterGain;
+    }
 }

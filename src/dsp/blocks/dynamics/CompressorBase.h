@@ -66,6 +66,13 @@ protected:
         return std::min(1.0f / std::max(1.0f, fLevel), 1.0f - fKnee * fKnee);
     }
     float LimiterScale() const { return m_bLimiter ? m_fLimiterGain * m_fAutoGain * m_fMakeUp : 0.0f; }
+    // The same for a block, whose last sample has a new threshold
+    struct TLimiterRamp
+    {
+        float m_fScale, m_fStep;
+        float Next() { return m_fScale += m_fStep; }
+    };
+    TLimiterRamp RampLimiter();
     void TakeOver(float fGain, float fAutoGain, float fMakeUp);             // what every model does with the gain of the one before
     void FinishBlock();                                 // the glide when there is one to make, and the last gain
     void LimiterGainRedCurve(float* pGains, float* pLevels, long lCount) const;
@@ -83,6 +90,7 @@ protected:
 
 private:
     TShared<float> m_fLimiterGain{1.0f};                // 1 / threshold
+    float m_fOldLimiterGain = 1.0f;
     TShared<long> m_lClipMode{0};
     long m_lOldClipMode = 0;
     float m_fLimiter = 1.0f;                            // the limiter's gain
