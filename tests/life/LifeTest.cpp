@@ -207,11 +207,12 @@ TEST_CASE("Every plug-in takes any settings back")
 
 TEST_CASE("Every plug-in takes its settings back and then sounds the same")
 {
-    ForEachPlugIn([](const TPlugInEntry& entry) {
+    for (unsigned uRound = 0; uRound < 8; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+        CAPTURE(uRound);
         const long lLayout = std::min(1L, NumLayouts(entry) - 1);
         CLife first(entry, lLayout, 48000.0f), second(entry, lLayout, 48000.0f), third(entry, lLayout, 48000.0f);
         REQUIRE(first.m_lStatus == 0);
-        std::mt19937 random(7);
+        std::mt19937 random(uRound);
         for (long i = 1; i < first.m_pPlugIn->GetNumControllers(); ++i)
             if (const long lMax = first.m_pPlugIn->CtrlGetRange(i); lMax > 0)
                 first.m_pPlugIn->CtrlSetFaderPosition(i, long(random() % (unsigned long)(lMax + 1)), kSourceUser);

@@ -38,21 +38,13 @@ public:
         case kAnalyzer:
             m_bAnalyzes = f > 0.0f;
             break;
-        // An octave at least lies between the two
-        case kFreqLow:
-            m_pFX->SetNumBandsAndRelatedParams(0, f, 0.0f);
-            if (CtrlValue(kFreqHigh) < 2.0f * f) {
+        // An octave at least lies between the two. The bands take what the faders could take.
+        case kFreqLow: case kFreqHigh:
+            if (lIndex == kFreqLow && CtrlValue(kFreqHigh) < 2.0f * f)
                 Move(kFreqHigh, 2.0f * f);
-                m_pFX->SetNumBandsAndRelatedParams(0, 0.0f, 2.0f * f);
-            }
-            Redraw(kDetectorCurve);
-            break;
-        case kFreqHigh:
-            m_pFX->SetNumBandsAndRelatedParams(0, 0.0f, f);
-            if (CtrlValue(kFreqLow) > 0.5f * f) {
+            else if (lIndex == kFreqHigh && CtrlValue(kFreqLow) > 0.5f * f)
                 Move(kFreqLow, 0.5f * f);
-                m_pFX->SetNumBandsAndRelatedParams(0, 0.5f * f, 0.0f);
-            }
+            m_pFX->SetNumBandsAndRelatedParams(0, CtrlValue(kFreqLow), CtrlValue(kFreqHigh));
             Redraw(kDetectorCurve);
             break;
         case kBands:
