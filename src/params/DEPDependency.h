@@ -35,7 +35,6 @@ protected:
     // rule ends or Unwatch. Null holds a place. Answers the number by which Watched finds the controller, also after it was replaced.
     int Watch(CCTRLController* pCtrl, long lRules, int iFlags);
     void Unwatch(int iWatched);                         // the number may be given out again
-    void ReserveWatched(size_t u) { m_vWatched.reserve(u); }                // so that Watch allocates nothing later
     CCTRLController* Watched(int iWatched) const { return size_t(iWatched) < m_vWatched.size() ? m_vWatched[size_t(iWatched)].m_pCtrl : nullptr; }     // null: gone
     bool IsWatched(int iWatched, long lIndex) const;
     long WatchedPosition(int iWatched) const;           // 0 when never set or removed

@@ -51,35 +51,44 @@ CDEPSliderGroup::CDEPSliderGroup(CPlugInShell* pShell, int iSlots, int* pStatus,
 {
     *pStatus = -1;
     try {
-        m_vSlots.reserve(size_t(std::max(iSlots, 0)));
-        ReserveWatched(m_vSlots.capacity());
-        m_uMaxSlots = size_t(std::max(iSlots, 0));
+        m_vSlots.resize(size_t(std::max(iSlots, 0)));
         *pStatus = 0;
     } catch (const std::bad_alloc&) {
     }
 }
 
+bool CDEPSliderGroup::IsMember(long lID) const
+{
+    return std::ranges::any_of(Used(), [=](TSlot const& slot) { return slot.m_iID == lID; });
+}
+
 bool CDEPSliderGroup::AddControllerWithID(int iID)
 {
-    if (iID == 0 || m_vSlots.size() >= m_uMaxSlots)
+    if (iID == 0 || Used().size() >= m_vSlots.size())
         return false;
-    C* pCtrl = m_pShell->GetController(iID);
-    m_vSlots.push_back({ iID, pCtrl && m_bLinked ? Watch(pCtrl, C::kUpdateRules, kLeadsAndLed) : -1, 0.0f });
+    if (C* pCtrl = m_pShell->GetController(iID); pCtrl && m_bLinked) {
+        if (std::ranges::find(m_vWatchedIDs, iID) == m_vWatchedIDs.end()) {
+            Watch(pCtrl, C::kUpdateRules, kLeadsAndLed);
+            m_vWatchedIDs.push_back(iID);
+        }
+        pCtrl->SetFlag(kLeadsAndLed);
+    }
+    m_vSlots[Used().size()] = { iID, 0.0f };
+    m_iUsed += 1;
     CalcOffsets();
     return true;
 }
 
 void CDEPSliderGroup::RemoveControllerWithID(int iID)
 {
-    const auto it = std::find_if(m_vSlots.begin(), m_vSlots.end(), [&](TSlot const& slot) { return slot.m_iID == iID; });
-    if (it == m_vSlots.end())
+    const std::span<TSlot> used = Used();
+    const auto it = std::ranges::find_if(used, [&](TSlot const& slot) { return slot.m_iID == iID; });
+    if (it == used.end())
         return;
-    if (it->m_iWatched >= 0) {
-        if (C* pCtrl = Watched(it->m_iWatched))
-            pCtrl->ClrFlag(kLeadsAndLed);
-        Unwatch(it->m_iWatched);
-    }
-    m_vSlots.erase(it);
+    if (C* pCtrl = m_pShell->GetController(iID))
+        pCtrl->ClrFlag(kLeadsAndLed);
+    std::copy(it + 1, used.end(), it);
+    m_iUsed -= 1;
     CalcOffsets();
 }
 
@@ -92,23 +101,23 @@ void CDEPSliderGroup::LinkFaders(bool bLink)
 
 void CDEPSliderGroup::CalcOffsets()
 {
-    for (size_t i = 0; i < m_vSlots.size(); ++i) {
-        C* pCtrl = m_pShell->GetController(m_vSlots[i].m_iID);
+    for (TSlot& slot : Used()) {
+        C* pCtrl = m_pShell->GetController(slot.m_iID);
         if (!pCtrl)
             return;
-        if (m_bSameValue && i > 0)
+        if (m_bSameValue && &slot != m_vSlots.data())
             pCtrl->SetValue(m_vSlots[0].m_fOffset, C::kModeHost, nullptr, -1, kSourceLibrary);
         else
-            m_vSlots[i].m_fOffset = pCtrl->GetValue();
+            slot.m_fOffset = pCtrl->GetValue();
     }
 }
 
 float CDEPSliderGroup::OffsetofIDtoID(int iA, int iB) const
 {
     const auto Offset = [&](int iID) {
-        for (TSlot const& slot : m_vSlots)
+        for (TSlot const& slot : Used())
             if (slot.m_iID == iID)
-                return slot.m_fOffset;
+                return slot.m_fOffset.Get();
         return 0.0f;
     };
     return m_bSameValue ? 0.0f : Offset(iA) - Offset(iB);
@@ -117,16 +126,17 @@ float CDEPSliderGroup::OffsetofIDtoID(int iA, int iB) const
 void CDEPSliderGroup::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
 {
     C* pChanged = m_pShell->GetController(int(lIndex));
-    if (lMode >= C::kModeLoad || !m_bLinked || !pChanged)
+    if (lMode >= C::kModeLoad || !m_bLinked || !pChanged || !IsMember(lIndex))
         return;
     const float fValue = pChanged->GetValue();
-    for (TSlot const& slot : m_vSlots) {
-        if (slot.m_iID == lIndex)
+    for (TSlot const& slot : Used()) {
+        const int iID = slot.m_iID;
+        if (iID == lIndex)
             continue;
-        C* pCtrl = m_pShell->GetController(slot.m_iID);
+        C* pCtrl = m_pShell->GetController(iID);
         if (!pCtrl)
             return;
-        pCtrl->SetValue(fValue + OffsetofIDtoID(slot.m_iID, int(lIndex)), lMode, this, lIndex, eSource);
+        pCtrl->SetValue(fValue + OffsetofIDtoID(iID, int(lIndex)), lMode, this, lIndex, eSource);
     }
 }
 

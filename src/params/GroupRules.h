@@ -1,5 +1,7 @@
 #pragma once
 #include "params/DEPDependency.h"
+#include "platform/Shared.h"
+#include <span>
 
 // Rules that make several parameters act as one
 
@@ -14,7 +16,8 @@ private:
     std::vector<long> m_vPositions;                     // of the menu: without a button, then for each button
 };
 
-// Sliders that keep their distance, or share one value. A slider is named by its index, so index 0 can't join.
+// Sliders that keep their distance, or share one value. A slider is named by its index, so index 0 can't join. Sliders may be
+// moved on any thread; one thread at a time lets them join and leave, while others move them only those that have joined before.
 class CDEPSliderGroup : public CDEPDependency
 {
 public:
@@ -26,10 +29,16 @@ public:
     float OffsetofIDtoID(int iA, int iB) const;
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 private:
-    struct TSlot { int m_iID; int m_iWatched; float m_fOffset; };
-    std::vector<TSlot> m_vSlots;                        // the used ones
-    size_t m_uMaxSlots = 0;
-    bool m_bLinked = true, m_bSameValue;
+    struct TSlot { TShared<int> m_iID{0}; TShared<float> m_fOffset{0.0f}; };
+    std::span<TSlot> Used() { return { m_vSlots.data(), size_t(m_iUsed.Get()) }; }
+    std::span<TSlot const> Used() const { return { m_vSlots.data(), size_t(m_iUsed.Get()) }; }
+    bool IsMember(long lID) const;
+
+    std::vector<TSlot> m_vSlots;                        // in the order of joining
+    TShared<int> m_iUsed{0};
+    std::vector<int> m_vWatchedIDs;                     // also those that have left: the controllers' lists of rules don't change any more
+    TShared<bool> m_bLinked{true};
+    const bool m_bSameValue;
 };
 
 // One proxy edits the parameter of the voice that a selector chooses. Voice k is the parameter at lFirst + k * lStride.

@@ -106,8 +106,8 @@ void CDEPEnableDisableUnlessValueX::UpdateRequest(long lIndex, long lPosition, l
 {
     if (!IsWatched(kSwitch, lIndex))
         return;
-    const bool bAtX = lPosition == m_lX, bWasAtX = m_lBefore == m_lX, bFirst = m_lBefore == -1;
-    m_lBefore = lPosition;
+    const long lBefore = m_lBefore.Exchange(lPosition);
+    const bool bAtX = lPosition == m_lX, bWasAtX = lBefore == m_lX, bFirst = lBefore == -1;
     if (bAtX == bWasAtX && !bFirst)
         return;
     if (C* pTarget = Watched(kTarget))

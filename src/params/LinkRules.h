@@ -1,5 +1,6 @@
 #pragma once
 #include "params/DEPDependency.h"
+#include "platform/Shared.h"
 
 // The small rules that many plug-ins share. Controllers are named by their index in the plug-in; constructors throw
 // std::invalid_argument when one is missing.
@@ -50,7 +51,8 @@ public:
     void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew) override;
 private:
     enum { kSwitch, kTarget };
-    long m_lX = 0, m_lBefore = -1;
+    long m_lX = 0;
+    TShared<long> m_lBefore{-1};
     bool m_bEnableOnlyAtX;
 };
 class CDEPEnableUnlessValueX : public CDEPEnableDisableUnlessValueX

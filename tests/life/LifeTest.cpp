@@ -240,25 +240,32 @@ TEST_CASE("Every plug-in takes its settings back and then sounds the same")
     });
 }
 
-TEST_CASE("Parameters may be turned while blocks are processed")
+TEST_CASE("Parameters may be turned while blocks are processed and automation turns them too")
 {
     ForEachPlugIn([](const TPlugInEntry& entry) {
         CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
         REQUIRE(life.m_lStatus == 0);
+        CPlugInShell& plugIn = *life.m_pPlugIn;
+        const long lCount = plugIn.GetNumControllers();
+        const auto turnOne = [&](std::mt19937& random, EventSource eSource) {
+            const long i = 1 + long(random() % (unsigned long)(lCount - 1));
+            if (eSource == kSourceUser || !(plugIn.CtrlGetFlags(i) & CCTRLController::kFlagTakenOver))
+                plugIn.CtrlSetFaderPosition(i, long(random() % (unsigned long)(plugIn.CtrlGetRange(i) + 1)), eSource);
+        };
         std::atomic<bool> bDone{false};
         float fPeak = 0.0f;
         std::thread audio([&] {
-            for (int i = 0; i < 60; ++i)
+            std::mt19937 random(4);
+            for (int i = 0; i < 200; ++i) {
+                if (lCount > 1)
+                    turnOne(random, kSourceAutomation);
                 fPeak = std::max(fPeak, life.Run(ESignal::Noise, 64));
+            }
             bDone = true;
         });
         std::mt19937 random(3);
-        CPlugInShell& plugIn = *life.m_pPlugIn;
-        const long lCount = plugIn.GetNumControllers();
-        while (!bDone && lCount > 1) {
-            const long i = 1 + long(random() % (unsigned long)(lCount - 1));
-            plugIn.CtrlSetFaderPosition(i, long(random() % (unsigned long)(plugIn.CtrlGetRange(i) + 1)), kSourceUser);
-        }
+        while (!bDone && lCount > 1)
+            turnOne(random, kSourceUser);
         audio.join();
         CHECK(fPeak < kBound);
     });

@@ -114,6 +114,8 @@ public:
                 pGroup = pNew.get();
                 NewDependency(std::move(pNew));
             }
+        std::fill_n(m_aiGroups, 8, -1);
+        std::fill_n(m_aiFaders, 8, -1);
         m_vNames.clear();
         m_vNames.reserve(size_t(lChannels) * kNumChannelParams);
         for (long c = 0; c < lChannels; ++c) {
@@ -125,6 +127,8 @@ public:
             }
             ResetControllerToDefaultValue(Index(c, kThreshold));            // the groups keep the distances that they find
             ResetControllerToDefaultValue(Index(c, kOutputLevel));
+            for (int iGroup : { 0, 1, 2, -1 })                              // once in each: later the audio thread may do it
+                SetGroup(c, iGroup);
         }
         ResetAllControllersToDefaultValue();
         return 0;
@@ -165,12 +169,12 @@ public:
         case kLimiterThreshold: case kLFELimiterThreshold: set(Param::kLimiterThresholdDb, f); return;
         case kDetector:         case kLFEDetector:         set(Param::kDetector, f); return;
         case kLinkMode: m_pFX->SetLinkMode(-1, f == 0.0f ? CCompressor::kLinkMaximum : CCompressor::kLinkMean); return;
-        case kDefeatGroups: BreakGroups(f > 0.0f); break;
+        case kDefeatGroups: UpdateGroups(); break;
         default: {
             const long lChannel = (lIndex - kFirstChannel) / kNumChannelParams;
             switch ((lIndex - kFirstChannel) % kNumChannelParams) {
             case kBypass:      m_pFX->Coefficients(lChannel, CCompressor::kBypass, f); return;
-            case kLink:        LinkChannels(int(lChannel), int(lIndex), int(f)); return;
+            case kLink:        UpdateGroups(); return;
             case kThreshold:   m_pFX->Coefficients(lChannel, Param::kThresholdDb, f); break;
             case kOutputLevel: m_pFX->Coefficients(lChannel, Param::kMakeUpDb, f); break;
             }
@@ -203,8 +207,7 @@ public:
         if (!CheckCompatibility(header))
             return false;
         m_bLoading = true;
-        for (long c = 0; c < Channels(); ++c)
-            LinkChannels(int(c), Index(c, kLink), -1);
+        UpdateGroups();
         std::vector<float> vValues(std::max<size_t>(header.count, kNumParams));
         std::memcpy(vValues.data(), static_cast<char const*>(pBlob) + sizeof header, header.count * sizeof(float));
         bool bLoaded = true;
@@ -223,7 +226,7 @@ public:
         }
         ControllerChanged();
         m_bLoading = false;
-        BreakGroups(CtrlValue(kDefeatGroups) > 0.0f);
+        UpdateGroups();
         return bLoaded;
     }
 
@@ -300,28 +303,31 @@ private:
         for (size_t k = 0; k < std::size(kGrouped); ++k) {
             for (CDEPSliderGroup* pGroup : m_apGroups[k])
                 pGroup->RemoveControllerWithID(Index(lChannel, kGrouped[k]));
-            if (iGroup >= 0 && iGroup < 3 && !m_bLoading)
+            if (iGroup >= 0 && iGroup < 3)
                 m_apGroups[k][iGroup]->AddControllerWithID(Index(lChannel, kGrouped[k]));
         }
     }
 
-    // Puts a channel into a group, whose channels get one gain and one set of faders
-    void LinkChannels(int iChannel, int, int iGroup)
+    // The channels of a group get one gain and, unless that is off, one set of faders
+    void UpdateGroups()
     {
-        SetGroup(iChannel, CtrlValue(kDefeatGroups) > 0.0f ? -1 : iGroup);
-        m_aiGroups[iChannel] = iGroup;
-        m_pFX->ClearAllLinks();
-        for (long a = 0; a < Channels(); ++a)
-            for (long b = a + 1; b < Channels(); ++b)
-                if (m_aiGroups[a] >= 0 && m_aiGroups[a] == m_aiGroups[b])
-                    m_pFX->SetLink(a, b, false);
-        m_pFX->CompileLinkage();
-    }
-
-    void BreakGroups(bool bDefeat)
-    {
-        for (long c = 0; c < Channels(); ++c)
-            SetGroup(c, bDefeat ? -1 : int(CtrlValue(Index(c, kLink))));
+        m_GroupChange.Run([this] {
+            bool bNewLinks = false;
+            for (long c = 0; c < Channels(); ++c) {
+                const int iGroup = int(CtrlValue(Index(c, kLink))), iFaders = m_bLoading || CtrlValue(kDefeatGroups) > 0.0f ? -1 : iGroup;
+                bNewLinks |= std::exchange(m_aiGroups[c], iGroup) != iGroup;
+                if (std::exchange(m_aiFaders[c], iFaders) != iFaders)
+                    SetGroup(c, iFaders);
+            }
+            if (!bNewLinks)
+                return;
+            m_pFX->ClearAllLinks();
+            for (long a = 0; a < Channels(); ++a)
+                for (long b = a + 1; b < Channels(); ++b)
+                    if (m_aiGroups[a] >= 0 && m_aiGroups[a] == m_aiGroups[b])
+                        m_pFX->SetLink(a, b, false);
+            m_pFX->CompileLinkage();
+        });
     }
 
     void ConvertLayout(std::vector<float>& vValues, long lStored) const
@@ -367,9 +373,10 @@ private:
     CDEPSliderGroup* m_apGroups[3][3] = {};             // bypass, threshold, output level of A, B, C
     std::vector<std::string> m_vNames;
     std::vector<long> m_vDisplay;
-    int m_aiGroups[8] = { -1, -1, -1, -1, -1, -1, -1, -1 };
+    CRecompute m_GroupChange;                           // guards these two: the groups of the gains and of the faders, -1 none
+    int m_aiGroups[8] = { -1, -1, -1, -1, -1, -1, -1, -1 }, m_aiFaders[8] = { -1, -1, -1, -1, -1, -1, -1, -1 };
     long m_lLFE = -1;
-    bool m_bLoading = false;                            // groups come last: a channel that joins one takes its value
+    TShared<bool> m_bLoading{false};                    // groups come last: a channel that joins one takes its value
 };
 
 CPlugInShell* NewInstanceCSurroundCompressorShell() { return new CSurroundCompressorShell; }
