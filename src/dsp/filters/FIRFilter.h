@@ -3,14 +3,15 @@
 #include "framework/BasicFX.h"
 #include "framework/Gen.h"
 #include "platform/Shared.h"
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <vector>
 
 // Convolves up to 16 inputs with impulse responses, without delay. The responses are shortened, faded at their ends, mixed with
 // the dry signal and brought to one level; all that happens on the thread that sets them. The audio thread picks whole
-// responses up and crossfades to them. Nothing allocates after construction, so responses may be set on the audio thread
-// itself, as long as no other thread changes the filter meanwhile.
+// responses up and crossfades to them. Nothing allocates after construction, and settings never wait, so they may change on the
+// audio thread itself. So may responses, as long as no other thread sets one meanwhile.
 class CFIRFilter : public CGen
 {
 public:
@@ -68,7 +69,9 @@ private:
     float Scale();                                      // for m_vTaps
     void PowerSpectrum(unsigned uOrder);                // of m_vTaps, into m_vPower
     void Load(TSlot& slot);
-    template <class T> void Change(T& setting, T value);
+    template <class T> void Change(TShared<T>& setting, T value);
+    void Reload();
+    class CLoading;
 
     void PickUp();
     void FinishFade();
@@ -79,10 +82,11 @@ private:
     std::vector<float*> m_vInputs, m_vOutputs;
     std::vector<TSlot> m_vSlots;
 
-    std::mutex m_Loading;                               // settings and raw responses
-    float m_fRelLength = 1.0f, m_fRelWindowWidth = 0.1f, m_fMix = 1.0f;
-    long m_lAutoScaleMode = kPeak;
-    float m_fScaleMin = 200.0f, m_fScaleMax = 5000.0f, m_fScaleSmoothing = 4.0f;
+    TShared<float> m_fRelLength{1.0f}, m_fRelWindowWidth{0.1f}, m_fMix{1.0f};
+    TShared<long> m_lAutoScaleMode{kPeak};
+    TShared<float> m_fScaleMin{200.0f}, m_fScaleMax{5000.0f}, m_fScaleSmoothing{4.0f};
+    std::atomic<bool> m_bReload{false};                 // a setting changed
+    std::mutex m_Loading;                               // raw responses and what follows
     CLibFFT m_LoaderFFT;
     std::vector<float> m_vTaps, m_vSplit;
     std::vector<double> m_vPower;

@@ -7,15 +7,39 @@
 
 unsigned CFIRFilter::OrderFor(long lLength) { return std::max(kFIROrder, unsigned(std::bit_width(size_t(lLength - 1)))); }
 
-template <class T>
-void CFIRFilter::Change(T& setting, T value)
+// Loads all responses anew after a change of a setting. When another thread is loading, that one does it when it is done.
+void CFIRFilter::Reload()
 {
-    const std::lock_guard<std::mutex> lock(m_Loading);
-    if (setting == value)
+    while (m_bReload) {
+        const std::unique_lock<std::mutex> lock(m_Loading, std::try_to_lock);
+        if (!lock.owns_lock())
+            return;
+        if (m_bReload.exchange(false))
+            for (TSlot& slot : m_vSlots)
+                Load(slot);
+    }
+}
+
+class CFIRFilter::CLoading
+{
+public:
+    explicit CLoading(CFIRFilter& filter) : m_Filter(filter) { m_Filter.m_Loading.lock(); }
+    ~CLoading()
+    {
+        m_Filter.m_Loading.unlock();
+        m_Filter.Reload();
+    }
+private:
+    CFIRFilter& m_Filter;
+};
+
+template <class T>
+void CFIRFilter::Change(TShared<T>& setting, T value)
+{
+    if (setting.Exchange(value) == value)
         return;
-    setting = value;
-    for (TSlot& slot : m_vSlots)
-        Load(slot);
+    m_bReload = true;
+    Reload();
 }
 
 void CFIRFilter::SetRelLength(float fLength) { Change(m_fRelLength, std::clamp(fLength, 0.0f, 1.0f)); }
@@ -34,7 +58,7 @@ void CFIRFilter::SetIR(long lIn, long lOut, long lLength, long lPeakPos, float c
 {
     if (lIn < 0 || lOut < 0 || lIn >= m_lNumInputs || lOut >= m_lNumOutputs || m_vSlots.empty())
         return;
-    const std::lock_guard<std::mutex> lock(m_Loading);
+    const CLoading loading(*this);
     TSlot& slot = m_vSlots[size_t(m_lIRMode == kMatrix ? lIn * m_lNumOutputs + lOut : m_lIRMode == kSeparate ? lIn : 0)];
     if (pfIR)
         slot.m_vRaw.assign(pfIR, pfIR + std::clamp(lLength, 0L, m_lLongestIR));
@@ -57,24 +81,25 @@ void CFIRFilter::Load(TSlot& slot)
 
 void CFIRFilter::Prepare(const TSlot& slot)
 {
-    const long lLength = long(slot.m_vRaw.size()), lPeak = long(m_fRelLength * float(slot.m_lPeakPos));
-    if (m_fMix == 0.0f || lLength == 0) {               // only the dry signal
+    const float fRelLength = m_fRelLength, fWindow = m_fRelWindowWidth, fMix = m_fMix;         // once: they may change meanwhile
+    const long lLength = long(slot.m_vRaw.size()), lPeak = long(fRelLength * float(slot.m_lPeakPos));
+    if (fMix == 0.0f || lLength == 0) {                 // only the dry signal
         m_vTaps.assign(size_t(lPeak + 1), 0.0f);
-        m_vTaps[size_t(lPeak)] = 1.0f - m_fMix;
+        m_vTaps[size_t(lPeak)] = 1.0f - fMix;
         return;
     }
     // Both sides of the peak shrink alike. The ends fade in straight lines.
-    const long lKept = long(m_fRelLength * float(lLength - 1)) + 1;
+    const long lKept = long(fRelLength * float(lLength - 1)) + 1;
     m_vTaps.assign(size_t(std::max(lKept, lPeak + 1)), 0.0f);
     std::copy_n(&slot.m_vRaw[size_t(slot.m_lPeakPos - lPeak)], lKept, m_vTaps.data());
-    const long lIn = std::min(long(m_fRelWindowWidth * m_fRelLength * float(slot.m_lPeakPos)), lKept);
-    const long lOut = std::min(long(m_fRelWindowWidth * m_fRelLength * float(lLength - slot.m_lPeakPos)), lKept - lIn);
+    const long lIn = std::min(long(fWindow * fRelLength * float(slot.m_lPeakPos)), lKept);
+    const long lOut = std::min(long(fWindow * fRelLength * float(lLength - slot.m_lPeakPos)), lKept - lIn);
     for (long i = 0; i < lIn; ++i)
         m_vTaps[size_t(i)] *= float(i + 1) / float(lIn);
     for (long i = 0; i < lOut; ++i)
         m_vTaps[size_t(lKept - lOut + i)] *= 1.0f - float(i + 1) / float(lOut);
-    Vec::Scale(m_vTaps.data(), m_fMix, m_vTaps.data(), m_vTaps.size());
-    m_vTaps[size_t(lPeak)] += 1.0f - m_fMix;
+    Vec::Scale(m_vTaps.data(), fMix, m_vTaps.data(), m_vTaps.size());
+    m_vTaps[size_t(lPeak)] += 1.0f - fMix;
     Vec::Scale(m_vTaps.data(), Scale(), m_vTaps.data(), m_vTaps.size());
 }
 
@@ -98,9 +123,11 @@ void CFIRFilter::PowerSpectrum(unsigned uOrder)
 // a range with each octave counting the same
 float CFIRFilter::Scale()
 {
-    if (m_lAutoScaleMode != kPeak && m_lAutoScaleMode != kAverage)
+    const long lMode = m_lAutoScaleMode;
+    if (lMode != kPeak && lMode != kAverage)
         return 1.0f;
-    const bool bAverage = m_lAutoScaleMode == kAverage;
+    const bool bAverage = lMode == kAverage;
+    const float fMin = m_fScaleMin, fMax = m_fScaleMax;
     const unsigned uOrder = OrderFor(long(m_vTaps.size()));
     PowerSpectrum(uOrder);
     std::vector<double>& vSum = m_vPower;               // becomes a running sum, so that a band is a difference
@@ -118,7 +145,7 @@ float CFIRFilter::Scale()
         const double dMean = (vSum[size_t(lHigh)] - vSum[size_t(lLow)]) / double(std::max(lHigh - lLow, 1L));
         const double dFreq = dBin * double(k);
         dLoudest = std::max(dLoudest, dMean);
-        if (dFreq > m_fScaleMin && dFreq < m_fScaleMax) {
+        if (dFreq > fMin && dFreq < fMax) {
             dLevels += dMean / dFreq;
             dWeights += 1.0 / dFreq;
         }
@@ -134,7 +161,7 @@ long CFIRFilter::FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, lo
         Vec::Copy(pfIn, pfOut, (unsigned long)std::max(lCount, 0L));
         return 0;
     }
-    const std::lock_guard<std::mutex> lock(m_Loading);
+    const CLoading loading(*this);
     const unsigned uOrder = OrderFor(m_lLongestIR);
     Prepare(m_vSlots[0]);
     PowerSpectrum(uOrder);

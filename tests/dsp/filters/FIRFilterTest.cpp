@@ -145,7 +145,7 @@ TEST_CASE("FIR filter: shortening, fading, mixing and levelling of a response")
     }
 }
 
-TEST_CASE("FIR filter: responses cross whole while it plays")
+TEST_CASE("FIR filter: responses cross whole while it plays and the audio thread changes a setting")
 {
     CProcData procData(512, 48000.0f, 0.0004f);
     CFIRFilter filter(procData, 0, 1, 1, 700);
@@ -160,6 +160,7 @@ TEST_CASE("FIR filter: responses cross whole while it plays")
     std::vector<std::vector<float>> v(1);
     float fWorst = 0.0f;
     for (int b = 0; b < 2000; ++b) {
+        filter.SetMix(b % 2 ? 0.25f : 1.0f);            // the dry signal makes up for the rest
         v[0].assign(300, 1.0f);
         Run(procData, filter, v, { 300 });
         if (b >= 5)                                     // until then the history fills
@@ -168,6 +169,11 @@ TEST_CASE("FIR filter: responses cross whole while it plays")
     bStop = true;
     loader.join();
     CHECK(fWorst < 0.001f);
+    filter.Reset();
+    v[0].assign(300, 0.0f);
+    v[0][0] = 1.0f;
+    Run(procData, filter, v, { 300 });
+    CHECK(v[0][0] == doctest::Approx(0.75).epsilon(0.005));                 // the last setting is not lost
 }
 
 TEST_CASE("Impulse response design: magnitudes as asked, linear or minimum phase")
