@@ -286,3 +286,20 @@ TEST_CASE("Robbing doesn't click, however fast the notes come")
             CHECK(fKink < 0.016f);                      // where a fade begins it is 0.007, and two may meet
         }
 }
+
+TEST_CASE("A key that is released while it is pressed ends without a click")
+{
+    CTestPlugIn run(NewInstanceCSynthTemplateShell(), 0);
+    for (const auto& [lTime, iStatus, i1, i2] : { std::tuple{ 0L, 0xD0, 127, 0 }, { 4800L, 0x90, 36, 127 }, { 24000L, 0x80, 36, 0 } }) {
+        CMidiEvent<ZeroExtension> event(lTime, uint8_t(iStatus), i1, i2);
+        run->MidiEvent(&event);
+    }
+    std::vector<float> vOut;
+    while (run.m_lPosition < 48000) {
+        run.Run(512);
+        vOut.insert(vOut.end(), run.m_vOut[0].begin(), run.m_vOut[0].end());
+    }
+    CHECK(Peak(vOut, 20000, 24000) > 0.5f);
+    CHECK(Peak(vOut, 40000) == 0.0f);
+    CHECK(LargestBend(vOut) < 0.01f);
+}

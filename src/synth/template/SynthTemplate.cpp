@@ -109,7 +109,8 @@ void CSynthTemplateVoice::Process(long lStride, long lCount, CSynthTemplateVoice
     float *const pFrequency = Line(kLineFrequency), *const pLevel = Line(kLineLevel);
     for (long i = 0; i < n; ++i) {
         pFrequency[i] = pPitch[i] + pBend[i];
-        pLevel[i] = pVelocity[i] * (pPressure[i] + pLevel[i]);
+        // A key may end while it is pressed: the pressure's share goes with the last quarter of the envelope
+        pLevel[i] = pVelocity[i] * (pPressure[i] * std::min(4.0f * pLevel[i], 1.0f) + pLevel[i]);
     }
     Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Osc; });
     Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Mixer; });
