@@ -8,7 +8,8 @@
 static float PeakWeight(float fFs) { return 1.0f / (1.0f / std::tan(1.0f / (0.04f * fFs)) + 1.0f); }
 
 CEnveloper::CEnveloper(float fFs, long lInputs, long lOutputs)
-    : CBasicFX(fFs, lInputs, lOutputs, nullptr, 0), m_fPeakWeight(PeakWeight(fFs)), m_fGlide(SmoothingWeight(20.0f, fFs)), m_vChannels(size_t(lInputs))
+    : CBasicFX(fFs, lInputs, lOutputs, nullptr, 0), m_fPeakWeight(PeakWeight(fFs)), m_fGlide(SmoothingWeight(20.0f, fFs)), m_fQuietKeep(1.0f - SmoothingWeight(10.0f, fFs)),
+      m_vChannels(size_t(lInputs))
 {
     for (TChannel& channel : m_vChannels)
         channel.m_History = CHistoryBuffer(long(0.1f * fFs) + 1, kChunk);
@@ -46,10 +47,13 @@ void CEnveloper::FindGains(TChannel& d, const float* pLevels, long lFrames)
     const float fPeakWeight = m_fPeakWeight, fAttackWeight = m_fAttackWeight, fReleaseWeight = m_fReleaseWeight, fThreshold = m_fThreshold;
     float p = d.m_fPeak, a = d.m_fAttack, r = d.m_fRelease;
     for (long i = 0; i < lFrames; ++i) {
-        const float x = pLevels[i], fFalling = p + fPeakWeight * (x - p + kTiny);
+        const float x = pLevels[i], fFalling = p + fPeakWeight * (x - p + kTiny), fBefore = p;
         p = x > p ? x : fFalling;
-        if (p < fThreshold)
-            a = r = p;
+        if (p < fThreshold) {                           // no difference; what there was dies away, or it would click
+            const float fKeep = a != fBefore || r != fBefore ? m_fQuietKeep * p / (fBefore + kTiny) : 0.0f;
+            a = p + fKeep * (a - fBefore);
+            r = p + fKeep * (r - fBefore);
+        }
         const float fRising = a + fAttackWeight * (p - a + kTiny), fDecaying = r + fReleaseWeight * (p - r + kTiny);
         a = p > a ? fRising : p;
         r = p < r ? fDecaying : p;

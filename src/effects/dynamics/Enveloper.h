@@ -39,7 +39,7 @@ private:
     long m_lLookahead = 0;
     float m_fAttackWeight = 1.0f, m_fReleaseWeight = 1.0f, m_fGainWeight = 1.0f, m_fThreshold = 0.0f, m_fLevel = 1.0f;
     float m_fAttackAmount = 0.0f, m_fReleaseAmount = 0.0f;                  // -1 to 1
-    const float m_fPeakWeight, m_fGlide;
+    const float m_fPeakWeight, m_fGlide, m_fQuietKeep;
     std::vector<TChannel> m_vChannels;
     float m_aPeaks[kChunk], m_aAttacks[kChunk], m_aReleases[kChunk], m_aGains[kChunk], m_aLevels[kChunk];
 };

@@ -45,3 +45,14 @@ TEST_CASE("Enveloper: onsets and decays, louder and softer")
         CHECK(out[1][kOn + 100 + 48] / 0.01f == doctest::Approx(out[0][kOn + 100 + 48] / v[kOn + 100]).epsilon(1e-3));
     }
 }
+
+TEST_CASE("Enveloper: a sound that fades through the threshold doesn't click, also without a look-ahead")
+{
+    CEnveloper fx(48000.0f, 1, 1);
+    fx.Coefficients(100, 500, 50, 100, -20, 0, 0, 48000);
+    fx.Reset();
+    std::vector<float> v = Sine(48000, 82.0f, 0.5f);
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] *= std::exp(-float(i) / 7000.0f);
+    CHECK(LargestBend(Run(fx, { v })[0], 2400) < 0.003f);
+}

@@ -33,6 +33,19 @@ TEST_CASE("Noise gate and ducker: what comes out while the key is quiet or loud"
     CHECK(Play(ducker, 0.5f, 0.2f) == doctest::Approx(0.7f));
 }
 
+TEST_CASE("Ducker: a key that went plays to its end, and nothing of it comes back with the next one")
+{
+    CTestPlugIn ducker(NewInstanceCTalkOverShell());
+    ducker->CtrlSetValue(7, 1.0f);                      // late by 4800 frames
+    Play(ducker, 0.0f, 0.5f);
+    const std::vector<float*> vpAll = ducker.m_vpIn;
+    std::fill(ducker.m_vpIn.begin() + 2, ducker.m_vpIn.end(), nullptr);
+    CHECK(Play(ducker, 0.0f, 0.0f, 5) == doctest::Approx(0.5f));
+    CHECK(Play(ducker, 0.0f, 0.0f, 20) == 0.0f);
+    ducker.m_vpIn = vpAll;
+    CHECK(Play(ducker, 0.0f, 0.0f, 5) == 0.0f);
+}
+
 TEST_CASE("Noise gate: settings and automation from before the mode")
 {
     CTestPlugIn gate(NewInstanceCNoisegateShell());

@@ -185,7 +185,7 @@ long CNoisegateFX::OnProcess(TProcessInfo* pInfo)
             apKey[c] = pKey;
         bKeyed = bKeyed || apKey[c] != apIn[c];
     }
-    const bool bKeyMix = m_bKeyMix && bKeyed;
+    const bool bKeyMix = m_vStreams.size() > size_t(m_lChannels);
     m_Delay.Begin(m_lLookAhead, long(0.01f * m_fFs));
     const auto delay = [&](float const** ppSignals, long lFirst) {
         for (long c = 0; c < m_lChannels; ++c) {
@@ -197,12 +197,15 @@ long CNoisegateFX::OnProcess(TProcessInfo* pInfo)
     };
     const float *apSignal[kMaxChannels], *apHeardKey[kMaxChannels];
     std::copy_n(apIn, m_lChannels, apSignal);
-    std::copy_n(apKey, m_lChannels, apHeardKey);
+    if (bKeyed)
+        std::copy_n(apKey, m_lChannels, apHeardKey);
+    else                                                // what the delay still holds of a key that went is played now, not when it returns
+        std::fill_n(apHeardKey, m_lChannels, CGen::m_pNullBuf);
     delay(apSignal, 0);
     if (bKeyMix)
         delay(apHeardKey, m_lChannels);
     m_Delay.End(lFrames);
-    if (bKeyMix && m_bDirectMix) {
+    if (bKeyMix && bKeyed && m_bDirectMix) {
         for (long c = 0; c < m_lChannels; ++c)
             if (pInfo->m_ppOutputs[c])
                 Vec::Add(apIn[c], apKey[c], pInfo->m_ppOutputs[c], uFrames);
