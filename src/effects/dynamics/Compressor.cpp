@@ -233,7 +233,7 @@ void CCompressor::Reset()
             pModel->Reset();
         channel.m_fOldRatio = -1.0f;
         channel.m_fAutoGain = 0.0f;
-        channel.m_lFilters = -1;
+        channel.m_lHeard = -1;
         channel.m_fOldMix = channel.m_fMix;
         channel.m_fOldOutputGain = channel.m_fOutputGain;
         channel.m_fBypassed = channel.m_bBypass ? 1.0f : 0.0f;
@@ -257,8 +257,11 @@ void CCompressor::TakeOverGains(TLinks const& links)
         leader.m_fAutoGain = 0.0f;
         if (links.m_acLeader[c] == long(c))
             for (size_t j = c; j < m_vChannels.size(); ++j)
-                if (links.m_acLeader[j] == long(c))
-                    m_vChannels[j].m_apModels[size_t(iType)]->SetCurrentAttenuation(fGain, fAutoGain, fMakeUp);
+                if (links.m_acLeader[j] == long(c)) {
+                    CCompressorBase& model = *m_vChannels[j].m_apModels[size_t(iType)];
+                    model.ForgetOldSettings();
+                    model.SetCurrentAttenuation(fGain, fAutoGain, fMakeUp);
+                }
     }
 }
 
@@ -344,7 +347,8 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
         leader.m_Key.Add(Vec::MaxMagnitude(pDetector, uFrames));
     CCompressorBase& model = *leader.m_apModels[size_t(leader.m_iRunningType)];
     FollowAutoGain(links, lLeader);
-    if (const long lOld = std::exchange(leader.m_lFilters, lFilters); lOld >= 0 && lOld != lFilters)
+    const long lHeard = 2 * lFilters + bMean;
+    if (const long lOld = std::exchange(leader.m_lHeard, lHeard); lOld >= 0 && lOld != lHeard)
         model.SmoothNextBlock();
     model.SetLimitInput(leader.m_lFilterState != kFilterOff || leader.Listens() ? leader.m_Main.data() : pDetector);
     model.Process();

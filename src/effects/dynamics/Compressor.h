@@ -83,7 +83,7 @@ private:
         int m_iRunningType = eLP;
         float m_fOldMix = 1.0f, m_fOldOutputGain = 1.0f, m_fOldRatio = -1.0f;
         float m_fBypassed = 0.0f, m_fListening = 0.0f;  // shares, on their way to 0 or 1
-        long m_lFilters = -1;                           // how many of a leader's group the last block filtered; -1: there was none
+        long m_lHeard = -1;                             // how a leader made the last block's key: with how many filters, and the mode; -1: there was none
         bool Listens() const { return m_lFilterState == kFilterListen || m_fListening > 0.0f; }
         float m_fAutoGain = 0.0f;                       // of a leader's model in the last block; 0: it had none
     };

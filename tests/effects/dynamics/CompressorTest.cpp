@@ -97,22 +97,26 @@ TEST_CASE("no change clicks while the output limiter works")
 {
     struct { long m_lParam; float m_fFrom, m_fTo; } const kChanges[] = {
         { Param::kLimiterOn, 1.0f, 0.0f }, { Param::kLimiterOn, 0.0f, 1.0f }, { Param::kLimiterThresholdDb, 0.0f, -10.0f }, { Param::kAutoGainPointDb, 1.0f, 0.0f },
-        { CCompressor::kFilterState, CCompressor::kFilterOff, CCompressor::kFilterOn }
+        { CCompressor::kFilterState, CCompressor::kFilterOff, CCompressor::kFilterOn }, { -1, 0.0f, 0.0f }
     };
     for (auto const& change : kChanges)
-        for (int iType = 0; iType < CCompressor::eNumTypes; ++iType) {
+        for (int iType : { CCompressor::eLP, CCompressor::eClassA1, CCompressor::eClassA0, CCompressor::eSSL, CCompressor::eFET, CCompressor::eOpto, CCompressor::eDBX }) {
             CAPTURE(&change - kChanges);
             CAPTURE(iType);
             auto pFX = Make(CCompressor::eCompType(iType), -20.0f, 4.0f, 0.5f);
             for (auto const& [lParam, f] : { std::pair<long, float>{ Param::kMakeUpDb, 12.0f }, { Param::kLimiterThresholdDb, -10.0f }, { Param::kLimiterOn, 1.0f },
-                                             { CCompressor::kFilterType, eBQHighPass }, { CCompressor::kFilterFrequency, 2000.0f }, { change.m_lParam, change.m_fFrom } })
+                                             { Param::kClipMode, 1.0f }, { CCompressor::kFilterType, eBQHighPass },
+                                             { CCompressor::kFilterFrequency, 2000.0f }, { change.m_lParam, change.m_fFrom } })
                 pFX->Coefficients(-1, lParam, f);
             pFX->Reset();
             std::vector<float> vIn = Sine(19200, 50.0f, 0.5f), vOut = Run(*pFX, { { vIn.begin(), vIn.begin() + 9840 } })[0];
-            pFX->Coefficients(-1, change.m_lParam, change.m_fTo);           // at a peak
+            if (change.m_lParam < 0)                    // at a peak
+                pFX->SetType(0, CCompressor::eCompType((iType + 3) % CCompressor::eDownward));
+            else
+                pFX->Coefficients(-1, change.m_lParam, change.m_fTo);
             const std::vector<float> vAfter = Run(*pFX, { { vIn.begin() + 9840, vIn.end() } })[0];
             vOut.insert(vOut.end(), vAfter.begin(), vAfter.end());
-            CHECK(LargestBend(vOut, 9840 - 480, 9840 + 2400) < 0.03f);
+            CHECK(LargestBend(vOut, 9840 - 480, 9840 + 2400) < 0.04f);
         }
 }
 

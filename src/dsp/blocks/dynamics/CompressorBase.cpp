@@ -9,10 +9,16 @@ void CCompressorBase::Reset()
     m_fOldMakeUp = m_fMakeUp;
     m_fOldAutoGain = m_fAutoGain;
     m_bSmooth = false;
-    m_fLimiter = m_fLastGain = 1.0f;
+    m_fLastGain = 1.0f;
+    ForgetOldSettings();
+    OnReset();
+}
+
+void CCompressorBase::ForgetOldSettings()
+{
+    m_fLimiter = 1.0f;
     m_fOldLimiterGain = m_fLimiterGain;
     m_lOldClipMode = m_lClipMode;
-    OnReset();
 }
 
 bool CCompressorBase::SetCommonCoefficient(long lIndex, float fValue)

@@ -31,6 +31,7 @@ public:
     virtual void PostProcess(float* pSignal);           // a channel that the gains were applied to: make-up, auto gain, clip stage
     virtual float GetCurrentAttenuation() = 0;
     virtual void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) = 0;    // of the model that was replaced
+    void ForgetOldSettings();                           // before that: nothing glides from where this model stood when it last ran
     // The running gain; for a new auto gain that the factor makes up for
     virtual void ScaleGain(float fFactor) { SetCurrentAttenuation(fFactor * GetCurrentAttenuation(), m_fOldAutoGain, m_fOldMakeUp); }
 
