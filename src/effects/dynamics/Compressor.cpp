@@ -250,17 +250,18 @@ void CCompressor::TakeOverGains(TLinks const& links)
         const int iType = leader.m_iType;
         if (iType == leader.m_iRunningType)
             continue;
-        CCompressorBase& old = *leader.m_apModels[size_t(leader.m_iRunningType)];
-        const float fAutoGain = leader.m_apModels[size_t(iType)]->GetAutoGain(), fMakeUp = old.GetMakeUp();
-        const float fGain = old.GetCurrentAttenuation() * old.GetAutoGain() / fAutoGain;
+        const auto uOld = size_t(leader.m_iRunningType), uNew = size_t(iType);
+        const float fAutoGain = leader.m_apModels[uNew]->GetAutoGain();
+        const float fGain = leader.m_apModels[uOld]->GetCurrentAttenuation() * leader.m_apModels[uOld]->GetHeardAutoGain() / fAutoGain;
         leader.m_iRunningType = iType;
         leader.m_fAutoGain = 0.0f;
         if (links.m_acLeader[c] == long(c))
             for (size_t j = c; j < m_vChannels.size(); ++j)
                 if (links.m_acLeader[j] == long(c)) {
-                    CCompressorBase& model = *m_vChannels[j].m_apModels[size_t(iType)];
-                    model.ForgetOldSettings();
-                    model.SetCurrentAttenuation(fGain, fAutoGain, fMakeUp);
+                    CCompressorBase const& old = *m_vChannels[j].m_apModels[uOld];
+                    CCompressorBase& model = *m_vChannels[j].m_apModels[uNew];
+                    model.GoOnFrom(old);
+                    model.SetCurrentAttenuation(fGain, fAutoGain, old.GetHeardMakeUp());
                 }
     }
 }

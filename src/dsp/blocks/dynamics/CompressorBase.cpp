@@ -9,16 +9,17 @@ void CCompressorBase::Reset()
     m_fOldMakeUp = m_fMakeUp;
     m_fOldAutoGain = m_fAutoGain;
     m_bSmooth = false;
-    m_fLastGain = 1.0f;
-    ForgetOldSettings();
+    m_fLimiter = m_fLastGain = 1.0f;
+    m_fOldLimiterGain = m_fLimiterGain;
+    m_lOldClipMode = m_lClipMode;
     OnReset();
 }
 
-void CCompressorBase::ForgetOldSettings()
+void CCompressorBase::GoOnFrom(CCompressorBase const& old)
 {
     m_fLimiter = 1.0f;
-    m_fOldLimiterGain = m_fLimiterGain;
-    m_lOldClipMode = m_lClipMode;
+    m_fOldLimiterGain = old.m_fOldLimiterGain;
+    m_lOldClipMode = old.m_lOldClipMode;
 }
 
 bool CCompressorBase::SetCommonCoefficient(long lIndex, float fValue)

@@ -31,14 +31,15 @@ public:
     virtual void PostProcess(float* pSignal);           // a channel that the gains were applied to: make-up, auto gain, clip stage
     virtual float GetCurrentAttenuation() = 0;
     virtual void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) = 0;    // of the model that was replaced
-    void ForgetOldSettings();                           // before that: nothing glides from where this model stood when it last ran
+    void GoOnFrom(CCompressorBase const& old);          // before that: what glides begins where the replaced model was heard
     // The running gain; for a new auto gain that the factor makes up for
     virtual void ScaleGain(float fFactor) { SetCurrentAttenuation(fFactor * GetCurrentAttenuation(), m_fOldAutoGain, m_fOldMakeUp); }
 
     void SetClipMode(long lMode);                       // 0 off, 1 soft, 2 hard, 3 clip
     void SetAutoGainPoint(float fDB);                   // above 0: no auto gain
     float GetAutoGain() const { return m_fAutoGain; }
-    float GetMakeUp() const { return m_fMakeUp; }
+    float GetHeardAutoGain() const { return m_fOldAutoGain; }               // in the last block
+    float GetHeardMakeUp() const { return m_fOldMakeUp; }
     bool TakeNewAutoGainPoint() { return m_bNewAutoGainPoint.Take(); }      // whether the user wants another loudness
     void SmoothNextBlock() { m_bSmooth = true; }        // what it hears changes with a jump
     void ScaleOldAutoGain(float fFactor) { m_fOldAutoGain *= fFactor; }     // where the next block's glide begins
