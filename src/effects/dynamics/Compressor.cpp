@@ -233,13 +233,26 @@ void CCompressor::Reset()
             pModel->Reset();
         channel.m_fOldRatio = -1.0f;
         channel.m_fAutoGain = 0.0f;
-        channel.m_lHeard = -1;
+        channel.m_lHeard = channel.m_lLeader = -1;
         channel.m_fOldMix = channel.m_fMix;
         channel.m_fOldOutputGain = channel.m_fOutputGain;
         channel.m_fBypassed = channel.m_bBypass ? 1.0f : 0.0f;
         channel.m_fListening = channel.m_lFilterState == kFilterListen ? 1.0f : 0.0f;
     }
     ResetDisplays();
+}
+
+// A channel that makes its own gain again goes on from its old group's
+void CCompressor::LeaveGroups(TLinks const& links)
+{
+    for (size_t c = 0; c < m_vChannels.size(); ++c) {
+        TChannel& channel = m_vChannels[c];
+        if (links.m_acLeader[c] != long(c) || channel.m_lLeader < 0 || channel.m_lLeader == long(c))
+            continue;
+        TChannel const& old = m_vChannels[size_t(channel.m_lLeader)];
+        CCompressorBase& model = *channel.m_apModels[size_t(channel.m_iRunningType)];
+        model.SetCurrentAttenuation(old.m_apModels[size_t(old.m_iRunningType)]->GetCurrentAttenuation(), model.GetHeardAutoGain(), model.GetHeardMakeUp());
+    }
 }
 
 // A newly chosen model goes on from the loudness of the one before
@@ -260,8 +273,9 @@ void CCompressor::TakeOverGains(TLinks const& links)
                 if (links.m_acLeader[j] == long(c)) {
                     CCompressorBase const& old = *m_vChannels[j].m_apModels[uOld];
                     CCompressorBase& model = *m_vChannels[j].m_apModels[uNew];
+                    const bool bJoins = j != c && m_vChannels[j].m_lLeader != long(c);      // its gain was another one
                     model.GoOnFrom(old);
-                    model.SetCurrentAttenuation(fGain, fAutoGain, old.GetHeardMakeUp());
+                    model.SetCurrentAttenuation(fGain, bJoins ? old.GetHeardAutoGain() : fAutoGain, old.GetHeardMakeUp());
                 }
     }
 }
@@ -392,6 +406,13 @@ void CCompressor::Apply(TProcessInfo* pInfo, long lLeader, long lChannel)
         pGains = m_Work.data();
     }
     channel.m_fOldRatio = fRatio;
+    if (const long lOld = std::exchange(channel.m_lLeader, lLeader); lOld >= 0 && lOld != lLeader && lLeader != lChannel) {
+        const float fJump = channel.m_fHeardGain - pGains[0], fStep = fJump / float(lFrames);     // it joins another group
+        for (long i = 0; i < lFrames; ++i)
+            m_Work[size_t(i)] = pGains[i] + fJump - fStep * float(i);
+        pGains = m_Work.data();
+    }
+    channel.m_fHeardGain = pGains[lFrames - 1];
     const float fStatic = leader.m_fStaticDistortion, fDynamic = leader.m_fDynamicDistortion;
     if (fStatic != 0.0f || fDynamic != 0.0f) {          // a second harmonic, always and with the reduction
         for (Vec::TLen i = 0; i < uFrames; ++i)
@@ -428,6 +449,7 @@ long CCompressor::OnProcess(TProcessInfo* pInfo)
     TLinks const& links = m_Links.Latest();
     for (long c = 0; c < m_lNumOutputs && m_bMetersShown; ++c)
         m_vChannels[size_t(c)].m_Input.Add(Vec::MaxMagnitude(pInfo->m_ppInputs[c], uFrames));
+    LeaveGroups(links);
     TakeOverGains(links);
     for (long c = 0; c < m_lNumOutputs; ++c)
         if (links.m_acLeader[size_t(c)] == c)

@@ -85,6 +85,8 @@ private:
         float m_fBypassed = 0.0f, m_fListening = 0.0f;  // shares, on their way to 0 or 1
         long m_lHeard = -1;                             // how a leader made the last block's key: with how many filters, and the mode; -1: there was none
         bool Listens() const { return m_lFilterState == kFilterListen || m_fListening > 0.0f; }
+        long m_lLeader = -1;                            // in the last block; -1: there was none
+        float m_fHeardGain = 1.0f;                      // at its end
         float m_fAutoGain = 0.0f;                       // of a leader's model in the last block; 0: it had none
     };
     // Which channel leads a channel's group, how the leader combines the group, and 1 / threshold of the channel and the group
@@ -93,6 +95,7 @@ private:
     template <class F> void ForChannels(long lChannel, F&& change);
     void Wake(eCompType eType);
     TLinks MakeLinks() const;
+    void LeaveGroups(TLinks const& links);
     void TakeOverGains(TLinks const& links);
     void FollowAutoGain(TLinks const& links, long lLeader);
     float const* KeySource(TProcessInfo* pInfo, long lChannel) const;

@@ -120,6 +120,30 @@ TEST_CASE("no change clicks while the output limiter works")
         }
 }
 
+TEST_CASE("a setting that changes groups, circuit and make-up at once doesn't click")
+{
+    const std::vector<float> vLoud = Sine(9840, 50.0f, 0.9f), vQuiet = Sine(9840, 50.0f, 0.1f);       // they end at a peak
+    for (int iChange = 0; iChange < 8; ++iChange) {
+        CAPTURE(iChange);
+        auto pFX = Make(CCompressor::eSSL, -30.0f, 10.0f, 0.8f, 0.0f, 3);
+        const bool bJoins = iChange & 1;                // the last channel leaves the loud one's group or joins it
+        pFX->SetLinkTable(0, 2, !bJoins, true);
+        pFX->Reset();
+        TSound sound = Run(*pFX, { vLoud, vQuiet, vQuiet });
+        pFX->SetLinkTable(0, 2, bJoins, true);
+        if (iChange & 2)
+            pFX->SetType(-1, CCompressor::eOpto);
+        if (iChange & 4)
+            pFX->Coefficients(-1, Param::kMakeUpDb, 12.0f);
+        const auto turned = [](std::vector<float> v) { std::reverse(v.begin(), v.end()); return v; };
+        const TSound after = Run(*pFX, { turned(vLoud), turned(vQuiet), turned(vQuiet) });
+        for (size_t c = 0; c < 3; ++c) {
+            sound[c].insert(sound[c].end(), after[c].begin(), after[c].end());
+            CHECK(LargestBend(sound[c], 9800, 9880) < 0.01f * Peak(sound[c], 9000));
+        }
+    }
+}
+
 TEST_CASE("auto gain comes together with the reduction that it makes up for")
 {
     struct { long m_lParam; float m_fFrom, m_fTo; } const kChanges[] = { { Param::kThresholdDb, -10.0f, -40.0f }, { Param::kRatio, 1.5f, 20.0f }, { -1, 0.0f, 0.0f } };
