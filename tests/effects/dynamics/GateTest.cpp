@@ -128,3 +128,23 @@ TEST_CASE("Noise gate: what the key filter lets through")
         CHECK(std::abs(20.0f * std::log10(fPeak / 0.5f) - c.m_fdB) < 0.2f);
     }
 }
+
+TEST_CASE("Noise gate: a key that is heard doesn't click when its filter becomes another one")
+{
+    CTestPlugIn gate(NewInstanceCNoisegateShell(), 0);
+    for (const auto& [lIndex, f] : { std::pair{ 10L, 1.0f }, { 13L, 1.0f }, { 7L, 5000.0f }, { 8L, 100.0f } })
+        gate->CtrlSetValue(lIndex, f);
+    gate->Reset();
+    const std::vector<float> vIn = Sine(512 * 40, 93.75f, 0.5f);            // a period a block
+    std::vector<float> vOut;
+    for (long b = 0; b < 40; ++b) {
+        if (b % 8 == 0)
+            gate->CtrlSetValue(12, float(b / 8 % 2));
+        for (auto& v : gate.m_vIn)
+            std::rotate_copy(vIn.begin(), vIn.begin() + 128, vIn.begin() + 512, v.begin());                 // each begins with a peak
+        gate.Run(512);
+        vOut.insert(vOut.end(), gate.m_vOut[0].begin(), gate.m_vOut[0].end());
+    }
+    CHECK(Peak(vOut) > 0.1f);
+    CHECK(LargestBend(vOut, 512) < 0.01f);
+}

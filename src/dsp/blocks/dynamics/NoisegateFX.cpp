@@ -2,6 +2,7 @@
 #include "dsp/Units.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <utility>
 
 static constexpr long kMaxChannels = 16;
 
@@ -31,7 +32,9 @@ void CNoisegateFX::Reset()
     m_Delay.Reset(m_lLookAhead);
     m_KeyFilter.Reset();
     m_KeyBranch.Reset();
-    m_fPeak = 0.0f;
+    m_fPeak = m_fHeardKey = 0.0f;
+    m_fHeardShare = 1.0f;
+    m_bHeardReject = m_bReject;
     m_fGain = m_fClosedGain.Get();
     m_bOpen = false;
     m_fClosedBefore = m_fGain;
@@ -161,8 +164,19 @@ void CNoisegateFX::CalcEnvelope(float** ppKeys, long lKeys, long lFrames)
     m_KeyFilter.Process();
     if (bReject)
         Vec::Sub(pEnvelope, m_Branch.data(), pEnvelope, uFrames);
-    if (m_bKeyListen)
-        return;                                         // the filtered key is heard, and the gate stands still
+    if (m_bKeyListen && lFrames > 0) {                  // the filtered key is heard, and the gate stands still
+        if (std::exchange(m_bHeardReject, bReject) != bReject) {            // another kind of filter fades in
+            m_fHeardRest = m_fHeardKey;
+            m_fHeardShare = 0.0f;
+        }
+        for (long i = 0; i < lFrames && m_fHeardShare < 1.0f; ++i) {
+            pEnvelope[i] = m_fHeardShare * pEnvelope[i] + (1.0f - m_fHeardShare) * m_fHeardRest;
+            m_fHeardShare += 200.0f / m_fFs;
+        }
+        m_fHeardKey = pEnvelope[lFrames - 1];
+        return;
+    }
+    m_bHeardReject = bReject;
     PeakTracking(pEnvelope, lFrames);
     RunGate(lFrames);
 }

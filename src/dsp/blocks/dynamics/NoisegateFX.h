@@ -57,6 +57,8 @@ private:
     TShared<bool> m_bKeyListen{false}, m_bDirectMix{false}, m_bReject{false};
     // Carried from block to block
     float m_fPeak = 0.0f, m_fStep = 0.0f, m_fOpenBefore = 1.0f, m_fClosedBefore = 1.0f;
+    float m_fHeardKey = 0.0f, m_fHeardRest = 0.0f, m_fHeardShare = 1.0f;    // of a key that is heard: its last sample, and the fade from one
+    bool m_bHeardReject = false;
     TShared<float> m_fGain{0.0f};
     TShared<bool> m_bOpen{false};
     long m_lHoldLeft = 0, m_lAttackLeft = 0, m_lClosedGlide = 0;
