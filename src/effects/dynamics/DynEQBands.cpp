@@ -106,8 +106,9 @@ void CDynEQBands::Detect(float const* const* ppKeys, long lFrames)
     auto* pPeaks = reinterpret_cast<TFloat8U*>(m_aPeaks);
     if (m_Settings.m_bMonitor) {
         std::fill_n(&m_aSums[0][0], 2 * kMaxStep, TFloat8{});
+        auto const* pPresence = reinterpret_cast<TFloat8U const*>(m_aPresence);
         Filter(m_aHearing, ppKeys, lFrames, [&](int g, long i, int c, TFloat8 v) {
-            m_aSums[c][i] += m_fShare * v;
+            m_aSums[c][i] += m_fShare * pPresence[g] * v;
             v = v > -v ? v : -v;
             pPeaks[g] = v > pPeaks[g] ? v : pPeaks[g];
         });

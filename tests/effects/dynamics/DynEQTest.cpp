@@ -69,6 +69,30 @@ TEST_CASE("Dynamic EQ: all bands are heard")
     CHECK(10.0 * std::log10(dOut / dIn) == doctest::Approx(-12.0).epsilon(0.2));
 }
 
+TEST_CASE("Dynamic EQ: what the detector hears doesn't click when its type or the number of bands changes")
+{
+    for (const long lBands : { 1L, 64L }) {
+        CAPTURE(lBands);
+        CDynEQFX fx(48000.0f, 0, 1, 512, lBands, 800);
+        fx.Coefficients(CDynEQ::kMonitor, 1.0f);
+        fx.SetNumBandsAndRelatedParams(14, 30.0f, 15000.0f);
+        fx.Reset();
+        const std::vector<float> vIn = Sine(9840, 50.0f, 0.5f);             // ends with a peak, from which the next one falls
+        std::vector<float> vOut;
+        for (int i = 0; i < 8; ++i) {
+            std::vector<float> v = vIn;
+            if (i % 2)
+                std::reverse(v.begin(), v.end());
+            const std::vector<float> out = Run(fx, { v })[0];
+            vOut.insert(vOut.end(), out.begin(), out.end());
+            fx.Coefficients(CDynEQ::kDetectorType, float(i % 2 ? CDynDetect::kLowPass + i / 2 : CDynDetect::kUnfiltered));
+            fx.SetNumBandsAndRelatedParams(i % 2 ? 14 : 50, 0.0f, 0.0f);
+        }
+        CHECK(Peak(vOut) > 0.1f);
+        CHECK(LargestBend(vOut, 4800) < 0.05f);
+    }
+}
+
 TEST_CASE("Dynamic EQ plug-ins: coupled controls, curves, frequencies apart, latency")
 {
     CTestPlugIn one(NewInstanceCDynEQShell()), many(NewInstanceCMBDynEQShell());

@@ -2,6 +2,7 @@
 #include "dsp/Units.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <utility>
 
 CDynDetect::CDynDetect(CProcData& procData, int iChannels, double* pSineTable)
     : CGen(procData), m_iChannels(std::clamp(iChannels, 1, 2)), m_Band(procData, m_iChannels, pSineTable),
@@ -48,8 +49,20 @@ float CDynDetect::Calc()
     return fLevel;
 }
 
-void CDynDetect::CopyMonitor(float** ppOut, long long llCount) const
+void CDynDetect::CopyMonitor(float** ppOut, long long llCount)
 {
-    for (int c = 0; c < m_iChannels; ++c)
+    const int iType = m_iType;
+    if (std::exchange(m_iHeardType, iType) != iType) {
+        std::copy_n(m_aHeard, 2, m_aRest);
+        m_fShare = 0.0f;
+    }
+    const float fStep = 200.0f / m_pProcData.m_fFs;
+    for (int c = 0; c < m_iChannels && llCount > 0; ++c) {
         Vec::Copy(m_aWork[c].data(), ppOut[c], Vec::TLen(llCount));
+        float fShare = m_fShare;
+        for (long i = 0; i < llCount && fShare < 1.0f; ++i, fShare += fStep)
+            ppOut[c][i] = fShare * ppOut[c][i] + (1.0f - fShare) * m_aRest[c];
+        m_aHeard[c] = ppOut[c][llCount - 1];
+    }
+    m_fShare = std::min(m_fShare + fStep * float(llCount), 1.0f);
 }

@@ -19,7 +19,7 @@ public:
     void SetFreq(float fHz) { m_Band.SetFreq(fHz); }
     void SetQ(float fQ) { m_Band.SetQ(fQ); }
     float GetHeldLevel() const { return m_fHeld; }      // dB; falls slowly
-    void CopyMonitor(float** ppOut, long long llCount) const;               // what was heard
+    void CopyMonitor(float** ppOut, long long llCount);                     // what was heard; another type fades in
     void GetGraphData(float* pOut, int iCount, float fScale) { m_Band.m_Drawn.GetGraphData(pOut, iCount, 0, 0, long(fScale)); }
 
 private:
@@ -30,4 +30,6 @@ private:
     TShared<int> m_iType{kBandPass};
     TShared<float> m_fOffset{0.0f}, m_fHeld{0.0f};
     float m_fRelease;
+    int m_iHeardType = kBandPass;
+    float m_aHeard[2] = {}, m_aRest[2] = {}, m_fShare = 1.0f;               // the monitor's last samples, and its fade from some
 };
