@@ -7,7 +7,7 @@
 #include <stdexcept>
 
 static constexpr float kPeakMargin = 1.0050251f;        // the gain aims this much lower, at 0.995 of the ceiling
-static constexpr float kTruePeakMargin = 1.02f;         // also for what a moving gain does between the samples
+static constexpr float kTruePeakMargin = 1.022f;        // also for what a moving gain does between the samples
 
 CLimiter::CLimiter(CProcData& procData, int iChannels, bool bAllowTruePeak)
     : CGen(procData), m_vChannels(size_t(iChannels)), m_lMaxDelay(long(0.01f * procData.m_fFs) + 1 + CTruePeak::kDelay),
@@ -73,8 +73,13 @@ long CLimiter::Coefficients(eCoeffIndex eIndex, float fValue)
     return fClamped == fValue ? 0 : kOutOfRange;
 }
 
-// Always the look-ahead, so that the latency stays; a gain that has to come down needs one sample at least
-void CLimiter::UpdateDelay() { m_lDelay = std::clamp(long(m_lLookAhead), 1 + (UsesTruePeak() ? CTruePeak::kDelay : 0), m_lMaxDelay); }
+// Always the look-ahead, so that the latency stays. A gain that has to come down needs one sample at least, and more where it must
+// not lift what lies between the samples.
+void CLimiter::UpdateDelay()
+{
+    constexpr long kGentle = 24;
+    m_lDelay = std::clamp(long(m_lLookAhead), UsesTruePeak() ? CTruePeak::kDelay + kGentle : 1, m_lMaxDelay);
+}
 
 void CLimiter::Reset()
 {

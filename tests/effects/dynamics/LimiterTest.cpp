@@ -61,8 +61,9 @@ TEST_CASE("Limiter: a single peak comes out at the ceiling, late by the latency,
 
 TEST_CASE("Limiter: nothing passes the ceiling")
 {
-    const struct { char m_aWhat[40]; float m_fMode, m_fTruePeak, m_fFs; } aCases[] = {
+    const struct { char m_aWhat[40]; float m_fMode, m_fTruePeak, m_fFs, m_fLookahead = 2.0f; } aCases[] = {
         { "legacy", 0, 0, 48000 }, { "precision", 1, 0, 48000 }, { "between the samples", 1, 1, 48000 }, { "between the samples, 96 kHz", 1, 1, 96000 },
+        { "between the samples, at once", 1, 1, 48000, 0 }
     };
     // Noise has its true peaks anywhere; a sine at a quarter of the rate hits none of them with its samples
     std::vector<float> vSine = Sine(6000, 0.0f, 0.0f);
@@ -71,7 +72,7 @@ TEST_CASE("Limiter: nothing passes the ceiling")
     const std::vector<float> vNoise = Noise(6000, 0.9f);
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
-        TLimiter fx(9.0f, c.m_fMode, c.m_fTruePeak, 2.0f, c.m_fFs);
+        TLimiter fx(9.0f, c.m_fMode, c.m_fTruePeak, c.m_fLookahead, c.m_fFs);
         fx.Coefficients(L::eCoeffOutputCeiling, -6.0f);
         fx.Reset();
         const TSound out = Run(fx, { vSine, vNoise });
