@@ -15,10 +15,7 @@ TEST_CASE("Synth filter node: every choice of the catalogue sounds and stays bou
             CAPTURE(bOversample);
             CProcData data(8192, 44100.0f, 32L);
             CMMFilter filter(data, 2, 20.0f, 20000.0f, false, bOversample, nullptr, 0.0f, 0.0f, 0, eType_4poleTV_LP6dB);
-            if (!filter.SetTypeAndMode(lType)) {
-                CHECK((lType == eType_RingMod || lType == eType_Compressor));
-                continue;
-            }
+            CHECK(filter.SetTypeAndMode(lType));
             std::vector<float> vIn = Noise(8192, 0.5f), vLeft(8192), vRight(8192);
             for (long c = 0; c < 2; ++c)
                 filter.SetInput(c, vIn.data());

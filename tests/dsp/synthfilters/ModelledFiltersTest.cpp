@@ -2,6 +2,7 @@
 #include "ToneProbe.h"
 #include "dsp/synthfilters/MMFilterCache.h"
 #include <doctest/doctest.h>
+#include <memory>
 #include <random>
 #include <string>
 
@@ -87,4 +88,25 @@ TEST_CASE("Synth filters: every choice that is built stays bounded at every sett
                         }
                         CHECK(fPeak < 400.0f);                           // the plain state-variable types resonate by 40 dB
                     }
+}
+
+TEST_CASE("Ring modulator: the cutoff is the carrier's frequency, full resonance lets the signal through")
+{
+    CProcData data(512, 48000.0f, 32L);
+    const std::unique_ptr<CMMFilterType> pFilter(CMMFilterType::createFilter(CMMFilterType::kRingMod, data, 2, 20.0f, 20000.0f, false, 0));
+    std::vector<float> vIn(512, 1.0f), vLeft(512), vRight(512);
+    pFilter->SetInput(0, vIn.data());
+    pFilter->SetInput(1, vIn.data());
+    pFilter->SetOutput(0, vLeft.data());
+    pFilter->SetOutput(1, vRight.data());
+    pFilter->SetCompatMode(1);
+    pFilter->SetCutoff(0.475f);                         // the note A at 440 Hz
+    data.BeginBlock(512);
+    pFilter->Process();
+    for (size_t i : { 0u, 20u, 100u, 511u })
+        CHECK(vLeft[i] == doctest::Approx(std::sin(2.0 * M_PI * 440.0 * double(i + 1) / 48000.0)).epsilon(0.001));
+    CHECK(vLeft == vRight);
+    pFilter->SetResonance(2.0f);
+    pFilter->Process();
+    CHECK(vLeft[100] == doctest::Approx(1.0f));
 }
