@@ -109,22 +109,18 @@ void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& shift, float* pOut, l
         };
         const auto together = [&](long i, auto groups) {
             constexpr int kGroups = decltype(groups)::value;
-            TFloat8 aFraction[kGroups];
-            TInt8 iDiffer = {};
-            int32_t iFirst = 0;
+            const float fWhole = std::floor(shift(i, float()));
+            TFloat8 aFraction[kGroups], vLowest = {}, vHighest = {};
             for (int g = 0; g < kGroups; ++g) {
-                const TFloat8 f = shift(i + 8 * g, TFloat8());
-                TInt8 iWhole = __builtin_convertvector(f, TInt8);
-                iWhole += __builtin_convertvector(iWhole, TFloat8) > f;     // towards minus infinity
-                aFraction[g] = f - __builtin_convertvector(iWhole, TFloat8);
-                iFirst = g ? iFirst : iWhole[0];
-                iDiffer |= iWhole ^ iFirst;
+                aFraction[g] = shift(i + 8 * g, TFloat8()) - fWhole;
+                vLowest = aFraction[g] < vLowest ? aFraction[g] : vLowest;
+                vHighest = aFraction[g] > vHighest ? aFraction[g] : vHighest;
             }
             typedef int64_t TLong4 __attribute__((vector_size(32)));
-            const auto d = TLong4(iDiffer);
+            const auto d = TLong4((vLowest < 0.0f) | (vHighest >= 1.0f));
             if ((d[0] | d[1]) | (d[2] | d[3]))
                 return false;
-            const float* p = pRing + (size_t(lPosition + i + iFirst - 1) & m_uMask);
+            const float* p = pRing + (size_t(lPosition + i + int32_t(fWhole) - 1) & m_uMask);
             for (int g = 0; g < kGroups; ++g, p += 8)
                 Store8(pOut + i + 8 * g, interpolate(Load8(p), Load8(p + 1), Load8(p + 2), Load8(p + 3), aFraction[g]));
             return true;
