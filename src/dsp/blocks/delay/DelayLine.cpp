@@ -110,14 +110,16 @@ void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& shift, float* pOut, l
         const auto together = [&](long i, auto groups) {
             constexpr int kGroups = decltype(groups)::value;
             const float fWhole = std::floor(shift(i, float()));
-            TFloat8 aFraction[kGroups], vLowest = {}, vHighest = {};
+            typedef uint32_t TUInt8 __attribute__((vector_size(32)));
+            typedef int64_t TLong4 __attribute__((vector_size(32)));
+            TFloat8 aFraction[kGroups];
+            TUInt8 vuHighest = {};                      // as whole numbers, negative fractions are higher than all others
             for (int g = 0; g < kGroups; ++g) {
                 aFraction[g] = shift(i + 8 * g, TFloat8()) - fWhole;
-                vLowest = aFraction[g] < vLowest ? aFraction[g] : vLowest;
-                vHighest = aFraction[g] > vHighest ? aFraction[g] : vHighest;
+                const auto vu = TUInt8(aFraction[g]);
+                vuHighest = vu > vuHighest ? vu : vuHighest;
             }
-            typedef int64_t TLong4 __attribute__((vector_size(32)));
-            const auto d = TLong4((vLowest < 0.0f) | (vHighest >= 1.0f));
+            const auto d = TLong4(vuHighest >= 0x3f800000u);
             if ((d[0] | d[1]) | (d[2] | d[3]))
                 return false;
             const float* p = pRing + (size_t(lPosition + i + int32_t(fWhole) - 1) & m_uMask);
