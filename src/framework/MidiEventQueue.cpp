@@ -2,10 +2,8 @@
 #include "platform/Memory.h"
 #include <algorithm>
 
-void CMidiEventQueue::CheckReset()
+void CMidiEventQueue::DoReset()
 {
-    if (!m_bResetPending || !m_bResetPending.Exchange(false))
-        return;
     m_vHeap.clear();
     m_uSequence = 0;
 }
@@ -40,12 +38,6 @@ CMidiEventQueue::EStatus CMidiEventQueue::Look(uint8_t& uStatus)
     TEvent const& event = m_vHeap.front().m_Event;
     uStatus = event.Kind() == 0x80 ? event.status & 0x8F : event.status;
     return kDone;
-}
-
-long CMidiEventQueue::Look()
-{
-    CheckReset();
-    return m_vHeap.empty() ? kNever : m_vHeap.front().m_Event.m_lTime;
 }
 
 CMidiEventQueue::EStatus CMidiEventQueue::ClearEvent()

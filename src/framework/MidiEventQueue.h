@@ -20,15 +20,25 @@ public:
     EStatus In(TEvent const& event, bool bLate);        // late: behind others of the same time
     EStatus Out(TEvent& event, bool bRemove);
     EStatus Look(uint8_t& uStatus);                     // of the first event; a note-on of velocity 0 is a note-off
-    long Look();                                        // its time, or kNever
+    long Look()                                         // its time, or kNever
+    {
+        CheckReset();
+        return m_vHeap.empty() ? kNever : m_vHeap.front().m_Event.m_lTime;
+    }
     EStatus ClearEvent();                               // drops the first event
     void Reset() { m_bResetPending = true; }            // empties it at the next use; any thread
-    void CheckReset();
+    void CheckReset()
+    {
+        if (m_bResetPending.Take())
+            DoReset();
+    }
     size_t Size() { CheckReset(); return m_vHeap.size(); }
     void TickleMemory();
     void FilterZeroLengthNote();                        // drops a live note that begins and ends at the same time
 
 private:
+    void DoReset();
+
     struct TElement
     {
         TEvent m_Event;

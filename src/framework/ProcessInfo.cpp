@@ -58,7 +58,7 @@ TProcessInfo& TProcessInfo::operator=(const TProcessInfo& other)
     return *this;
 }
 
-TProcessInfo::~TProcessInfo()
+void TProcessInfo::FreeOwned()
 {
     FreeChannels(m_ppInputs, m_lNumInputs, m_lOwnedFrames);
     FreeChannels(m_ppOutputs, m_lNumOutputs, m_lOwnedFrames);

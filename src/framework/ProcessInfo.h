@@ -19,6 +19,13 @@ struct TProcessInfo
         : m_lPosition(lPosition), m_lFrames(lFrames), m_ppInputs(ppInputs), m_ppOutputs(ppOutputs), m_pEventSink(pEventSink) {}
     TProcessInfo(const TProcessInfo& other);            // deep-copies what the other record owns
     TProcessInfo& operator=(const TProcessInfo& other);
-    ~TProcessInfo();
+    ~TProcessInfo()
+    {
+        if (m_lNumInputs || m_lNumOutputs)
+            FreeOwned();
+    }
+
+private:
+    void FreeOwned();
 };
 static_assert(sizeof(TProcessInfo) == 64 && sizeof(long) == 8);

@@ -133,13 +133,15 @@ void CSynth::ShutdownAllVoices()
 void CSynth::MeetBlock(long lPosition)
 {
     const long lJump = lPosition - m_lExpectedPosition;
+    if (m_LeftOver.Size() == 0 && (lJump == 0 || m_DeferredQueue.Size() == 0))
+        return;
     TEvent event;
     while (m_LeftOver.Out(event, true) == CMidiEventQueue::kDone) {
         if (lJump != 0)
             event.m_lTime = lPosition - 1;              // before the new ones
         m_MidiQueue.In(event, false);
     }
-    if (lJump == 0 || m_DeferredQueue.Size() == 0)
+    if (lJump == 0)
         return;
     while (m_DeferredQueue.Out(event, true) == CMidiEventQueue::kDone) {
         event.m_lTime += lJump;
@@ -166,18 +168,13 @@ void CSynth::RenderUpTo(long lEnd, long lFrames)
 
 long CSynth::OnProcess(TProcessInfo* pInfo)
 {
-    struct TRunning
-    {
-        explicit TRunning(std::atomic<int32_t>& i) : m_i(i) { m_i.fetch_add(1, std::memory_order_relaxed); }
-        ~TRunning() { m_i.fetch_sub(1, std::memory_order_relaxed); }
-        std::atomic<int32_t>& m_i;
-    } running(m_i32Processing);
     if (!pInfo)
         return 0;
     DoPendingResets(true);
     const long lFrames = pInfo->m_lFrames, lGrid = m_ProcData.m_lControlBlockSize;
     if (lFrames > m_lMaxFrames)
         return 0;
+    m_bProcessing = true;
     for (size_t c = 0; c < m_vpInputs.size(); ++c)
         m_vpInputs[c] = pInfo->m_ppInputs[c] ? pInfo->m_ppInputs[c] : pInfo->m_ppInputs[0];
     for (size_t c = 0; c < m_vpOutputs.size(); ++c) {
@@ -203,17 +200,20 @@ long CSynth::OnProcess(TProcessInfo* pInfo)
             StartDeferred();
     }
     RenderUpTo(lFrames, lFrames);
-    for (TEvent event; m_MidiQueue.Out(event, true) == CMidiEventQueue::kDone;)
+    while (m_MidiQueue.Size() > 0) {
+        TEvent event;
+        m_MidiQueue.Out(event, true);
         m_LeftOver.In(event, false);
+    }
     m_lExpectedPosition = m_lBlockPosition + lFrames;
 
-    const long lUnison = IsMono() || IsPoly() ? UnisonSize() : 1;
-    if (m_bUnisonLevelComp && m_lUnison != 0 && lUnison > 2)
+    if (const long lUnison = m_bUnisonLevelComp ? UnisonSize() : 1; lUnison > 2)
         for (size_t c = 0; c < m_vpOutputs.size(); ++c)
             Vec::Scale(pInfo->m_ppOutputs[c], 1.0f / std::sqrt(0.5f * float(lUnison)), pInfo->m_ppOutputs[c], (unsigned long)lFrames);
     m_ProcData.BeginBlock(lFrames, m_lBlockPosition);
     TProcessInfo fx(m_lBlockPosition, lFrames, pInfo->m_ppOutputs, pInfo->m_ppOutputs, pInfo->m_pEventSink);
     ProcessFX(&fx);
+    m_bProcessing = false;
     return lFrames;
 }
 
@@ -221,7 +221,7 @@ long CSynth::OnProcess(TProcessInfo* pInfo)
 
 void CSynth::MidiAction()
 {
-    if (m_i32Processing == 0)
+    if (!m_bProcessing)
         DoPendingResets(false);
     TEvent event;
     if (m_MidiQueue.Out(event, true) != CMidiEventQueue::kDone)

@@ -165,7 +165,7 @@ private:
     CMidiEventQueue m_LeftOver;                         // events of the last block that came too late for its grid
     std::atomic<uint32_t> m_u32ResetRequest{0}, m_u32ResetFXRequest{0};
     uint32_t m_u32ResetDone = 0, m_u32ResetFXDone = 0;
-    std::atomic<int32_t> m_i32Processing{0};
+    TShared<bool> m_bProcessing{false};
     long m_lExpectedPosition = 0;                       // where the next block begins if it follows
     // The block at hand
     std::vector<float*> m_vpInputs, m_vpOutputs;        // at the position reached

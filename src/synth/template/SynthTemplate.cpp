@@ -11,7 +11,7 @@
 
 CSynthTemplateVoice::CSynthTemplateVoice(CProcData& procData, float* pControl, float* pAudio, int iOutputs, float* pfAngles)
     : m_ProcData(procData), m_pControl(pControl), m_lLineLength(4 * procData.m_lNumControlBlocks), m_Velocity(procData, 0), m_Detune(procData, 0),
-      m_Pitch(procData, 0), m_Bend(procData, 0), m_Pressure(procData, 0), m_Key(procData), m_Envelope(procData), m_Osc(procData),
+      m_Pitch(procData, 0), m_Bend(procData, 0), m_Pressure(procData, 0), m_Envelope(procData), m_Osc(procData),
       m_Mixer(procData, 1, iOutputs, pfAngles)
 {
     m_Velocity.SetOutput(0, Line(kLineVelocity));
@@ -22,10 +22,6 @@ CSynthTemplateVoice::CSynthTemplateVoice(CProcData& procData, float* pControl, f
         pSource->SetOutput(0, Line(kLinePitch));
     }
     m_Bend.SetTime(10.0f);
-    m_Key.SetInput(0, Line(kLinePitch));
-    m_Key.SetOutput(0, Line(kLineKey));
-    m_Key.SetAdd(-60.0f);
-    m_Key.SetScale(0.016723806f);
     m_Envelope.SetOutput(0, Line(kLineLevel));
     m_Envelope.SetAttack(10.0f);
     m_Envelope.SetMaxVeloAttack(10.0f);
@@ -52,6 +48,7 @@ void CSynthTemplateVoice::Reset()
 {
     for (CSource* pSource : { &m_Velocity, &m_Detune, &m_Pitch, &m_Bend, &m_Pressure })
         pSource->Reset();
+    m_bChanged.Exchange(true);
     m_Envelope.Reset();
     m_Osc.Reset();
     m_Mixer.Reset();
@@ -61,13 +58,13 @@ void CSynthTemplateVoice::Start(float fPitch, float fVelocity, long lMode)
 {
     if (lMode > kStartLegato)
         return;
-    m_Velocity.SetValue(fVelocity, false);
-    m_Pitch.SetValue(fPitch, false);
+    Set(m_Velocity, fVelocity, false);
+    Set(m_Pitch, fPitch, false);
     if (lMode == kStartLegato)
         return;
     m_Bend.Reset();
     if (lMode == kStartAttack)
-        m_Pressure.SetValue(0.0f, true);
+        Set(m_Pressure, 0.0f, true);
     const bool bGoesOn = lMode == kStartRestart && GetSignal();             // from where it is: a jump would click
     m_Envelope.SetStart(fVelocity, !bGoesOn);
     m_Envelope.Start();
@@ -94,23 +91,47 @@ template <class F> void CSynthTemplateVoice::Group(long lStride, long lCount, CS
     apNodes[0]->Process(lStride, lCount, apNodes);
 }
 
+void CSynthTemplateVoice::FindStill()
+{
+    m_bStill = m_Velocity.Rests() && m_Detune.Rests() && m_Pitch.Rests() && m_Bend.Rests() && m_Pressure.Rests();
+    m_vStill = TFloat4{ m_Detune.GetValue(false) + m_Pitch.GetValue(false) + m_Bend.GetValue(false), m_Velocity.GetValue(false), m_Pressure.GetValue(false), 0.0f };
+}
+
 void CSynthTemplateVoice::Process(long lStride, long lCount, CSynthTemplateVoice** ppVoices)
 {
     const auto Run = [=](auto&& node) { Group(lStride, lCount, ppVoices, node); };
-    Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Velocity; });
-    Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Detune; });
-    Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Pitch; });
-    Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Key; });
-    Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Bend; });
-    Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Envelope; });
-    Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Pressure; });
     const long n = m_ProcData.m_lNumSubBlocks * lStride;
-    float const *const pPitch = Line(kLinePitch), *const pBend = Line(kLineBend), *const pPressure = Line(kLineVoicePressure), *const pVelocity = Line(kLineVelocity);
-    float *const pFrequency = Line(kLineFrequency), *const pLevel = Line(kLineLevel);
-    for (long i = 0; i < n; ++i) {
-        pFrequency[i] = pPitch[i] + pBend[i];
-        // A key may end while it is pressed: the pressure's share goes with the last quarter of the envelope
-        pLevel[i] = pVelocity[i] * (pPressure[i] * std::min(4.0f * pLevel[i], 1.0f) + pLevel[i]);
+    const auto Combine = [=, this](auto&& pitch, auto&& velocity, auto&& pressure) {
+        float const* const pBend = Line(kLineBend);
+        float *const pFrequency = Line(kLineFrequency), *const pLevel = Line(kLineLevel);
+        for (long i = 0; i < n; i += 4) {
+            // A key may end while it is pressed: the pressure's share goes with the last quarter of the envelope
+            const TFloat4 vEnvelope = Load4(pLevel + i);
+            Store4(pFrequency + i, pitch(i) + Load4(pBend + i));
+            Store4(pLevel + i, velocity(i) * (pressure(i) * Min4(4.0f * vEnvelope, Splat4(1.0f)) + vEnvelope));
+        }
+    };
+    Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Envelope; });
+
+    bool bStill = lStride == 4;
+    for (long i = 0; i < lCount; ++i)
+        bStill = !ppVoices[i]->m_bChanged.Take() && ppVoices[i]->m_bStill && bStill;
+    if (bStill) {
+        TFloat4 avStill[4];
+        for (long i = 0; i < 4; ++i)
+            avStill[i] = ppVoices[i < lCount ? i : 0]->m_vStill;
+        Transpose4(avStill);
+        Combine([&](long) { return avStill[0]; }, [&](long) { return avStill[1]; }, [&](long i) { return avStill[2] + Load4(Line(kLinePressure) + i); });
+    } else {
+        Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Velocity; });
+        Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Detune; });
+        Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Pitch; });
+        Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Bend; });
+        Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Pressure; });
+        for (long i = 0; i < lCount; ++i)
+            ppVoices[i]->FindStill();
+        const auto Read = [this](long l) { return [p = Line(l)](long i) { return Load4(p + i); }; };
+        Combine(Read(kLinePitch), Read(kLineVelocity), Read(kLineVoicePressure));
     }
     Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Osc; });
     Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Mixer; });
@@ -163,7 +184,7 @@ void CSynthTemplateBackplane::Process(float**, float** ppOut)
     CSynthTemplateVoice* apUsed[kVoices];
     long lUsed = 0;
     for (long v = 0; v < kVoices; ++v) {
-        m_abVoiceInUse[v] = m_aVoices[size_t(v)]->GetSignal();
+        m_abVoiceInUse[v] = m_abVoiceInUse[v] && m_aVoices[size_t(v)]->GetSignal();
         if (m_abVoiceInUse[v])
             apUsed[lUsed++] = m_aVoices[size_t(v)].get();
     }

@@ -2,15 +2,15 @@
 #include "dsp/blocks/mixing/Mixer.h"
 #include "dsp/oscillators/SineOsc.h"
 #include "dsp/oscillators/envelopes/ADSRrc.h"
-#include "dsp/oscillators/modulation/Modifier.h"
 #include "framework/Source.h"
+#include "platform/Lanes.h"
 #include "synth/SynthBackplane.h"
 #include <array>
 
 // The smallest complete instrument: sines with velocity, glide, unison, bend and pressure
 
 // Control signals, a value per control block. With four voices side by side each has a lane.
-enum ETemplateLine : long { kLineBend, kLinePressure, kLineVelocity, kLineVoicePressure, kLinePitch, kLineKey, kLineFrequency, kLineSteps, kLineLevel, kNumLines };
+enum ETemplateLine : long { kLineBend, kLinePressure, kLineVelocity, kLineVoicePressure, kLinePitch, kLineFrequency, kLineSteps, kLineLevel, kNumLines };
 
 class CSynthTemplateVoice : public CSynthDefines
 {
@@ -21,9 +21,9 @@ public:
 
     void Start(float fPitch, float fVelocity, long lMode);
     void Stop(float fRelease) { m_Envelope.Stop(); }
-    bool SetNoteDetune(float fSemitones, bool bAtOnce) { m_Detune.SetValue(fSemitones, bAtOnce); return true; }
-    void SetPitchbend(float fSemitones) { m_Bend.SetValue(fSemitones, !GetSignal()); }
-    void SetPressure(float f) { m_Pressure.SetValue(f, !GetSignal()); }
+    bool SetNoteDetune(float fSemitones, bool bAtOnce) { Set(m_Detune, fSemitones, bAtOnce); return true; }
+    void SetPitchbend(float fSemitones) { Set(m_Bend, fSemitones, !GetSignal()); }
+    void SetPressure(float f) { Set(m_Pressure, f, !GetSignal()); }
     void SetGlide(float fMilliseconds) { m_Pitch.SetTime(fMilliseconds); }
     void SetPan(float f) { m_Mixer.SetPanOffset(f); }
     bool GetSignal() const { return m_Envelope.GetStage() != CADSRrc::kIdle; }
@@ -34,15 +34,20 @@ public:
 private:
     template <class F> static void Group(long lStride, long lCount, CSynthTemplateVoice** ppVoices, F&& node);
     float* Line(long l) const { return m_pControl + l * m_lLineLength; }
+    void Set(CSource& source, float f, bool bAtOnce) { source.SetValue(f, bAtOnce); m_bChanged.Exchange(true); }
+    void FindStill();
 
     CProcData& m_ProcData;
     float* m_pControl;
     long m_lLineLength;
     CSource m_Velocity, m_Detune, m_Pitch, m_Bend, m_Pressure;
-    CModifier m_Key;
     CADSRrc m_Envelope;
     CSineOsc m_Osc;
     CMixer m_Mixer;
+    // Between changes only the envelope moves: what the sources put out then
+    TShared<bool> m_bChanged{true};
+    bool m_bStill = false;
+    TFloat4 m_vStill = {};                              // pitch, velocity, pressure
 };
 
 class CSynthTemplateBackplane : public CSynthBackplane

@@ -1,5 +1,4 @@
 #include "dsp/oscillators/envelopes/ADSRrc.h"
-#include "framework/ControlSteps.h"
 #include <algorithm>
 #include <cmath>
 
@@ -144,10 +143,17 @@ float CADSRrc::Step(float fShare)
 
 void CADSRrc::Process(long lStride, long lOffset, ICGen** ppNodes)
 {
-    lOffset = RunGroup(lStride, lOffset, ppNodes);
-    if (!GetUsed())
-        return;
     const TControlSteps steps(m_pProcData);
+    if (!ppNodes)
+        return Render(steps, lStride, lOffset);
+    for (long i = 0; i < lOffset; ++i)
+        static_cast<CADSRrc*>(ppNodes[i])->Render(steps, lStride, i);
+}
+
+void CADSRrc::Render(TControlSteps const& steps, long lStride, long lOffset)
+{
+    if (!m_lUsed)
+        return;
     for (long j = 0; j < steps.m_lCount; ++j)
         m_pOutput[lOffset + j * lStride] = std::max(0.0f, Step(steps.Share(j)));       // stages that end at 0 aim a little lower
     if (m_lStage == kRelease && m_fValue <= 0.0f)

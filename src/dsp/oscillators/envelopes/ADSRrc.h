@@ -1,5 +1,5 @@
 #pragma once
-#include "framework/Gen.h"
+#include "framework/ControlSteps.h"
 #include "platform/AlignedBuffer.h"
 #include "platform/Shared.h"
 
@@ -47,6 +47,7 @@ private:
     static constexpr float kZeroLevel = -0.001f;        // where release and a falling sustain go
     static float ModFactor(float f);
     float Step(float fShare);
+    void Render(TControlSteps const& steps, long lStride, long lOffset);
 
     float* m_pOutput;
     float m_fValue = 0.0f;
