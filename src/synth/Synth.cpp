@@ -202,8 +202,8 @@ long CSynth::OnProcess(TProcessInfo* pInfo)
     RenderUpTo(lFrames, lFrames);
     while (m_MidiQueue.Size() > 0) {
         TEvent event;
-        m_MidiQueue.Out(event, true);
-        m_LeftOver.In(event, false);
+        if (m_MidiQueue.Out(event, true) == CMidiEventQueue::kDone)         // it may have been reset just now
+            m_LeftOver.In(event, false);
     }
     m_lExpectedPosition = m_lBlockPosition + lFrames;
 

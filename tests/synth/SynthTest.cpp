@@ -303,3 +303,46 @@ TEST_CASE("A key that is released while it is pressed ends without a click")
     CHECK(Peak(vOut, 40000) == 0.0f);
     CHECK(LargestBend(vOut) < 0.01f);
 }
+
+TEST_CASE("A chord is the sum of its notes, whatever moves and however long the blocks are")
+{
+    const auto Play = [](std::initializer_list<int> keys, std::initializer_list<long> blocks) {
+        CSynthTemplate synth(48000.0f, 2, nullptr, 1024, 32);
+        std::vector<float> vOut;
+        for (size_t u = 0; vOut.size() < 48000; ++u) {
+            const long lBegin = long(vOut.size()), lFrames = blocks.begin()[u % blocks.size()];
+            const auto Send = [&](long lTime, int iStatus, int i1, int i2) {
+                CMidiEvent<ZeroExtension> event(lTime, uint8_t(iStatus), i1, i2);
+                if (lTime >= lBegin && lTime < lBegin + lFrames)
+                    synth.MidiEvent(&event, false);
+            };
+            for (int iKey : keys) {
+                Send(3200 * (iKey % 5), 0x90, iKey, 20 * (iKey % 5) + 40);
+                Send(20000 + 160 * iKey, 0xA0, iKey, 60 + iKey % 5);
+                Send(40000 - 1600 * (iKey % 5), 0x80, iKey, 64);
+            }
+            Send(16000, 0xE0, 0, 80);
+            Send(24000, 0xD0, 90, 0);
+            std::vector<float> vLeft((size_t)lFrames), vRight((size_t)lFrames);
+            float* apOut[] = { vLeft.data(), vRight.data() };
+            TProcessInfo info(lBegin, lFrames, nullptr, apOut);
+            synth.Process(&info);
+            vOut.insert(vOut.end(), vLeft.begin(), vLeft.end());
+        }
+        return vOut;
+    };
+    std::vector<float> vSum(50000);
+    for (int iKey : { 48, 52, 55, 59, 61, 64, 70 }) {
+        const std::vector<float> vOne = Play({ iKey }, { 512 });
+        for (size_t i = 0; i < 48000; ++i)
+            vSum[i] += vOne[i];
+    }
+    for (std::initializer_list<long> blocks : { std::initializer_list<long>{ 512 }, { 32 }, { 16, 1024, 48, 160 } }) {
+        const std::vector<float> vChord = Play({ 48, 52, 55, 59, 61, 64, 70 }, blocks);
+        float fOff = 0.0f;
+        for (size_t i = 0; i < 48000; ++i)
+            KeepLargest(fOff, vChord[i] - vSum[i]);
+        CHECK(Peak(vSum, 0, 48000) > 1.0f);
+        CHECK(fOff < 1e-4f);
+    }
+}
