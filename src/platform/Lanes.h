@@ -10,6 +10,7 @@ typedef double  TDouble4 __attribute__((vector_size(32)));
 typedef int32_t TInt4    __attribute__((vector_size(16)));
 typedef int32_t TInt8    __attribute__((vector_size(32)));
 typedef uint32_t TUInt4  __attribute__((vector_size(16)));
+typedef uint32_t TUInt8  __attribute__((vector_size(32)));
 
 // Whether the processor has registers of 32 bytes; without them two vectors of 16 bytes are faster than one of 32
 #if defined(__AVX__)
@@ -31,6 +32,17 @@ inline TFloat4 Min4(TFloat4 a, TFloat4 b) { return a < b ? a : b; }
 inline TFloat4 Max4(TFloat4 a, TFloat4 b) { return a > b ? a : b; }
 inline TFloat4 Abs4(TFloat4 a) { return Max4(a, -a); }
 inline float Sum4(TFloat4 v) { return (v[0] + v[1]) + (v[2] + v[3]); }
+inline TFloat8 Join8(TFloat4 a, TFloat4 b) { return __builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7); }
+inline bool AnyNegative8(TFloat8 v)                     // -0 counts as well
+{
+#if defined(__AVX__)
+    return __builtin_ia32_movmskps256(v) != 0;
+#else
+    typedef uint64_t TULong4 __attribute__((vector_size(32)));
+    const auto vu = TULong4(v);
+    return ((vu[0] | vu[1] | vu[2] | vu[3]) & 0x8000000080000000u) != 0;
+#endif
+}
 
 // Four vectors as the rows of a square: rows become columns
 inline void Transpose4(TFloat4* p)
@@ -41,4 +53,15 @@ inline void Transpose4(TFloat4* p)
     p[1] = __builtin_shufflevector(a, c, 2, 3, 6, 7);
     p[2] = __builtin_shufflevector(b, d, 0, 1, 4, 5);
     p[3] = __builtin_shufflevector(b, d, 2, 3, 6, 7);
+}
+
+// The same in both halves
+inline void Transpose4(TFloat8* p)
+{
+    const TFloat8 a = __builtin_shufflevector(p[0], p[1], 0, 8, 1, 9, 4, 12, 5, 13), b = __builtin_shufflevector(p[0], p[1], 2, 10, 3, 11, 6, 14, 7, 15);
+    const TFloat8 c = __builtin_shufflevector(p[2], p[3], 0, 8, 1, 9, 4, 12, 5, 13), d = __builtin_shufflevector(p[2], p[3], 2, 10, 3, 11, 6, 14, 7, 15);
+    p[0] = __builtin_shufflevector(a, c, 0, 1, 8, 9, 4, 5, 12, 13);
+    p[1] = __builtin_shufflevector(a, c, 2, 3, 10, 11, 6, 7, 14, 15);
+    p[2] = __builtin_shufflevector(b, d, 0, 1, 8, 9, 4, 5, 12, 13);
+    p[3] = __builtin_shufflevector(b, d, 2, 3, 10, 11, 6, 7, 14, 15);
 }
