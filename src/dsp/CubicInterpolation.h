@@ -4,8 +4,8 @@
 
 template <class T> T Hermite(T x, T x0, T x1, T y, T f)     // goes on smoothly from one pair of samples to the next
 {
-    const T a = 3.0f * (x0 - x1) - x + y, b = 2.0f * x - 5.0f * x0 + 4.0f * x1 - y;
-    return x0 + f * 0.5f * (f * (f * a + b) + (x1 - x));
+    const T d = x1 - x0, b = x - x0 + d;                // the straight line, and second differences that bend it
+    return x0 + f * d - 0.5f * (f - f * f) * (b + f * (y - x1 - d - b));
 }
 
 template <class T> T Lagrange(T x, T x0, T x1, T y, T f)    // the polynomial through all four
