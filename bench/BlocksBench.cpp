@@ -8,6 +8,7 @@
 #include "dsp/blocks/mixing/Mixer.h"
 #include "platform/Denormals.h"
 #include "platform/VectorDSP.h"
+#include <cmath>
 #include <cstdio>
 #include <vector>
 
@@ -29,6 +30,27 @@ static void Wire(CGen& node, long lInputs, long lOutputs)
         node.SetOutput(i, s_aOut[i]);
 }
 
+static void InterpolatedReads(double dMulAdd)
+{
+    CInterpolatedDelayLine between(4096);
+    // The deepest modulation: 2.3 ms to either side, here where an LFO is steepest
+    static float s_aSwing[3][kFrames];
+    for (int i = 0; i < int(kFrames); ++i)
+        for (int k = 0; k < 3; ++k)
+            s_aSwing[k][i] = std::sin(6.2831853f / 48000.0f * (k == 0 ? 1.0f : k == 1 ? 5.0f : 440.0f) * float(i));
+    for (int iKind = 0; iKind < 3; ++iKind) {
+        static constexpr const char* kNames[] = { "linear read", "quadratic read", "Hermite read" };
+        static constexpr const char* kSwings[] = { "swinging at 1 Hz", "at 5 Hz", "at 440 Hz" };
+        between.m_iInterpolation = iKind;
+        Print(kNames[iKind], dMulAdd, [&] { between.ReadMoving(100, s_aMod, 50.0f, s_aOut[0], kFrames); });
+        for (int k = 0; k < 3; ++k) {
+            char aName[40];
+            std::snprintf(aName, sizeof aName, "%s, %s", kNames[iKind], kSwings[k]);
+            Print(aName, dMulAdd, [&] { between.ReadMoving(1000, s_aSwing[k], 109.0f, s_aOut[0], kFrames); });
+        }
+    }
+}
+
 int main()
 {
     const CFlushDenormals flush;
@@ -43,12 +65,7 @@ int main()
 
     CDelayLine line(4096, 1000);
     Print("delay line: write and read, per copy", 2.0 * dCopy, [&] { line.Write(s_aIn[0], kFrames); line.Read(s_aOut[0], kFrames); });
-    CInterpolatedDelayLine between(4096);
-    for (int iKind = 0; iKind < 3; ++iKind) {
-        static constexpr const char* kNames[] = { "linear read", "quadratic read", "Hermite read" };
-        between.m_iInterpolation = iKind;
-        Print(kNames[iKind], dMulAdd, [&] { between.ReadMoving(100, s_aMod, 50.0f, s_aOut[0], kFrames); });
-    }
+    InterpolatedReads(dMulAdd);
 
     float fGain = 0.5f;
     Print("ramped multiply-add", dMulAdd, [&] { fGain = 0.5f; Vec::RampMulAdd(s_aIn[0], fGain, 0.0001f, s_aOut[0], kFrames); });

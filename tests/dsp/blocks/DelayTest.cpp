@@ -78,6 +78,11 @@ TEST_CASE("Delay line: sample by sample, in blocks, between samples, and grown")
             CHECK(vOut[i] == vOut2[i]);
             CHECK(vOut[i] == doctest::Approx(line.ReadInterpolatedSampleAtPosition(vPos[i])));
         }
+        TBuffer vRest(200, 0.5f);                       // a resting delay, and one bad shift that spoils only its own sample
+        vRest[95] = NAN;
+        line.ReadMoving(0, vRest.data(), 1.0f, vOut.data(), 200);
+        for (long i = 0; i < 200; ++i)
+            CHECK((i == 95 || vOut[size_t(i)] == doctest::Approx(line.ReadBetween(i, 0.5f))));
     }
 
     CDelayLine ring(7, 0);

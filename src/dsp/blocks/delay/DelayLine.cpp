@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstring>
 
 CDelayLine::CDelayLine(long lMaxLength) : m_uMask(std::bit_ceil(size_t(std::max(lMaxLength, 0L)) + 1) - 1)
 {
@@ -63,7 +64,7 @@ struct TLinear
 };
 struct TQuadratic
 {
-    template <class T> T operator()(T x, T x0, T x1, T, T f) const { return x0 + f * 0.5f * (f * (x - 2.0f * x0 + x1) + (x1 - x)); }
+    template <class T> T operator()(T x, T x0, T x1, T, T f) const { return x0 + f * (x1 - x0) - 0.5f * (f - f * f) * (x - x0 + (x1 - x0)); }
 };
 struct THermite
 {
@@ -84,74 +85,60 @@ float CInterpolatedDelayLine::ReadBetween(long lPosition, float fShift) const
 
 template <class T> static T LoadAs(const float* p)
 {
-    if constexpr (std::is_same_v<T, float>)
-        return *p;
-    else
-        return Load8(p);
+    T v;
+    std::memcpy(&v, p, sizeof v);
+    return v;
 }
 
 // Reads at lPosition + i + shift(i), which tells one shift or eight. Samples whose shifts have the same whole part lie in
-// one piece, and slow movements make that the rule.
+// one piece, and slow movements make that the rule: it is taken to go on, so that no load waits for the shifts.
 template <class F>
 void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& shift, float* pOut, long lCount)
 {
+    if (lCount < 1)
+        return;
     float* pRing = m_Ring.data();
     if (m_uMask >= kGuard)
         std::copy_n(pRing, kGuard, pRing + m_uMask + 1);
     else
         for (size_t i = 0; i < kGuard; ++i)
             pRing[m_uMask + 1 + i] = pRing[i & m_uMask];
-    WithInterpolation(m_iInterpolation, [&](auto interpolate) {
-        const auto single = [&](long i) {
-            const float f = shift(i, float()), fWhole = std::floor(f);
-            const float* p = pRing + (size_t(lPosition + i + int32_t(fWhole) - 1) & m_uMask);
-            pOut[i] = interpolate(p[0], p[1], p[2], p[3], f - fWhole);
+    WithInterpolation(m_iInterpolation, [=, this, uMask = m_uMask](auto interpolate) {
+        TFloat8 vMinusWhole;
+        size_t uFrom;
+        const auto follow = [&](int32_t iWhole) {
+            vMinusWhole = TFloat8() - float(iWhole);    // 0 rather than -0, which would count as negative
+            uFrom = size_t(lPosition + iWhole - 1);
         };
-        const auto together = [&](long i, auto groups) {
-            constexpr int kGroups = decltype(groups)::value;
-            const float fWhole = std::floor(shift(i, float()));
-            typedef uint32_t TUInt8 __attribute__((vector_size(32)));
-            typedef int64_t TLong4 __attribute__((vector_size(32)));
-            TFloat8 aFraction[kGroups];
-            TUInt8 vuHighest = {};                      // as whole numbers, negative fractions are higher than all others
-            for (int g = 0; g < kGroups; ++g) {
-                aFraction[g] = shift(i + 8 * g, TFloat8()) - fWhole;
-                const auto vu = TUInt8(aFraction[g]);
-                vuHighest = vu > vuHighest ? vu : vuHighest;
-            }
-            const auto d = TLong4(vuHighest >= 0x3f800000u);
-            if ((d[0] | d[1]) | (d[2] | d[3]))
-                return false;
-            const float* p = pRing + (size_t(lPosition + i + int32_t(fWhole) - 1) & m_uMask);
-            for (int g = 0; g < kGroups; ++g, p += 8)
-                Store8(pOut + i + 8 * g, interpolate(Load8(p), Load8(p + 1), Load8(p + 2), Load8(p + 3), aFraction[g]));
-            return true;
-        };
+        follow(ToInt32(std::floor(shift(0, float()))));
         long i = 0;
-        while (i < lCount) {
-            if (i + 32 <= lCount && together(i, std::integral_constant<int, 4>())) {
-                i += 32;
+        for (; i + 8 <= lCount; i += 8) {
+            const TFloat8 vShift = shift(i, TFloat8()), vFraction = vShift + vMinusWhole;
+            if (!AnyNegative8(vFraction - vFraction * vFraction)) {     // all from 0 to 1
+                const float* p = pRing + ((uFrom + size_t(i)) & uMask);
+                Store8(pOut + i, interpolate(Load8(p), Load8(p + 1), Load8(p + 2), Load8(p + 3), vFraction));
                 continue;
             }
-            for (const long lEnd = std::min(i + 32, lCount); i < lEnd;) {
-                if (i + 8 <= lEnd && together(i, std::integral_constant<int, 1>()))
-                    i += 8;
-                else
-                    for (const long lStop = std::min(i + 8, lEnd); i < lStop; ++i)
-                        single(i);
-            }
+            // Eight samples from anywhere
+            TInt8 vWhole = __builtin_convertvector(vShift, TInt8);
+            vWhole += TInt8(__builtin_convertvector(vWhole, TFloat8) > vShift);
+            const TUInt8 vuFrom = (TUInt8(vWhole) + TUInt8{ 0, 1, 2, 3, 4, 5, 6, 7 } + uint32_t(lPosition + i - 1)) & uint32_t(uMask);
+            TFloat8 a[4];
+            for (int k = 0; k < 4; ++k)
+                a[k] = Join8(Load4(pRing + vuFrom[k]), Load4(pRing + vuFrom[k + 4]));
+            Transpose4(a);
+            Store8(pOut + i, interpolate(a[0], a[1], a[2], a[3], vShift - __builtin_convertvector(vWhole, TFloat8)));
+            follow(vWhole[7]);
         }
+        for (; i < lCount; ++i)
+            pOut[i] = ReadBetween(lPosition + i, shift(i, float()));
     });
 }
 
 void CInterpolatedDelayLine::ReadInterpolatedAtPosition(float const* pPositions, float* pOut, long lCount)
 {
-    ReadBlock(0, [=]<class T>(long i, T) {
-        T first = T() + float(int32_t(i));
-        if constexpr (!std::is_same_v<T, float>)
-            first += T{ 0.0f, 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f };
-        return LoadAs<T>(pPositions + i) - first;
-    }, pOut, lCount);
+    static const float s_aLane[] = { 0.0f, 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f };
+    ReadBlock(0, [=]<class T>(long i, T) { return LoadAs<T>(pPositions + i) - (float(int32_t(i)) + LoadAs<T>(s_aLane)); }, pOut, lCount);
 }
 
 void CInterpolatedDelayLine::ReadMoving(long lPosition, float const* pShifts, float fScale, float* pOut, long lCount)

@@ -54,7 +54,7 @@ public:
 protected:
     explicit CDelayLine(long lMaxLength);
 
-    static constexpr size_t kGuard = 32 + 2;            // copies of the first samples behind the last one: 32 are interpolated at once
+    static constexpr size_t kGuard = 8 + 2;             // copies of the first samples behind the last one: 8 are interpolated at once
     float At(long lPosition) const { return m_Ring[size_t(lPosition) & m_uMask]; }
 
     CAlignedBuffer<float> m_Ring;
