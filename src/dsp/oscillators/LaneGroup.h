@@ -12,9 +12,17 @@ template <class F> inline void WriteLanes(long lVoices, F&& render)
     render([=](float* p, TFloat4 v) { Store4(p, viUsed ? v : Load4(p)); });
 }
 
-// Phases and steps in cycles as integers, where 2^32 is a cycle: they wrap by themselves and never drift
+inline bool AnyLane(TInt4 vi)
+{
+    typedef int64_t TLong2 __attribute__((vector_size(16)));
+    const auto vl = TLong2(vi);
+    return (vl[0] | vl[1]) != 0;
+}
+
+// Phases and steps in cycles as integers, where 2^32 is a cycle: they wrap by themselves and never drift. At 48 kHz a step is
+// off by less than 0.00001 Hz, as a pitch in single precision is.
 inline uint32_t PhaseToInt(double dCycles) { return uint32_t(int64_t(dCycles * 0x1p32)); }
-inline TUInt4 StepsToInt4(TFloat4 vSteps) { return TUInt4(__builtin_convertvector(Min4(Max4(vSteps, TFloat4{}), Splat4(0.4999f)) * 0x1p32f, TInt4)); }
+inline TUInt4 StepsToInt4(TFloat4 vSteps) { return TUInt4(__builtin_convertvector(vSteps * 0x1p32f + 0.4999f, TInt4)); }    // 0 to below 0.5
 // From -1 to 1
 inline float PhaseToFloat(uint32_t u) { return float(int32_t(u)) * 0x1p-31f; }
 inline TFloat4 PhaseToFloat(TUInt4 vu) { return __builtin_convertvector(TInt4(vu), TFloat4) * 0x1p-31f; }

@@ -25,12 +25,13 @@ static const TTuning s_Tuning;
 const float* const COscillator::m_afSemiTune = s_Tuning.m_aSemi;
 const float* const COscillator::m_afCentTune = s_Tuning.m_aCent;
 
-static inline float PitchToFrequency(float fPitch, float fHertz)
+// Inlined, it would merge with the additions that follow and round differently in each of them
+[[gnu::noinline]] static float PitchToFrequency(float fPitch)
 {
     const int32_t n = ToInt32(fPitch);
     const bool bInside = n >= 1 && n < kSemitones;
     const long lCent = bInside ? long((fPitch - float(n)) * float(kCentSteps) + 0.5f) : 0;
-    return s_Tuning.m_aSemi[std::clamp<int32_t>(n, 0, kSemitones - 1)] * s_Tuning.m_aCent[lCent] + fHertz;
+    return s_Tuning.m_aSemi[std::clamp<int32_t>(n, 0, kSemitones - 1)] * s_Tuning.m_aCent[lCent];
 }
 
 COscillator::COscillator(CProcData& procData)
@@ -58,38 +59,32 @@ void COscillator::SetSyncOutput(float* pBuffer)
 
 float COscillator::GetFrequency(float fSemitones) const
 {
-    return PitchToFrequency((m_fSemitone + m_fCents) + fSemitones, m_fHertz);
+    return PitchToFrequency((m_fSemitone + m_fCents) + fSemitones) + m_fHertz;
 }
 
 float COscillator::Step(long lControlBlock) const
 {
-    const float fMod = m_pPitchMod && lControlBlock >= 0 ? m_pPitchMod[lControlBlock] : 0.0f;
+    const float fMod = lControlBlock >= 0 ? m_pPitchMod[lControlBlock] : 0.0f;
     return std::min(m_fPhaseRange * GetFrequency(fMod) * m_pProcData.m_fInvFs, 0.499f * m_fPhaseRange);
 }
 
 void COscillator::Process(long lStride, long lOffset)
 {
-    if (!m_pStepBuf || !m_pPitchMod)
-        return;
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    const float fPitch = m_fSemitone + m_fCents, fHertz = m_fHertz, fRange = m_fPhaseRange;
-    const float fInvFs = m_pProcData.m_fInvFs, fMax = 0.499f * fRange;
-    if (fHertz != m_fStepHertz) {
-        m_fStepHertz = fHertz;
-        m_fStepPitch = std::nanf("");
-    }
-    float fLast = m_fStepPitch, fStep = m_fStep;
+    const float fPitch = m_fSemitone + m_fCents, fHertz = m_fHertz;
+    const float fRange = m_fPhaseRange, fInvFs = m_pProcData.m_fInvFs, fMax = 0.499f * fRange;
+    float fLast = m_aLastPitch[0], fFrequency = m_aLastFrequency[0];
     long k = lOffset;
     for (long i = 0; i < lFrames; i += lBlock, k += lStride) {
-        if (const float f = fPitch + m_pPitchMod[k]; f != fLast) {          // mostly it stays the same
+        if (const float f = fPitch + m_pPitchMod[k]; f != fLast) {
             fLast = f;
-            fStep = fRange * PitchToFrequency(f, fHertz) * fInvFs;
-            fStep = fStep > 0.0f ? std::min(fStep, fMax) : 0.0f;
+            fFrequency = PitchToFrequency(f);
         }
-        m_pStepBuf[k] = fStep;
+        const float fStep = fRange * (fFrequency + fHertz) * fInvFs;
+        m_pStepBuf[k] = fStep > 0.0f ? std::min(fStep, fMax) : 0.0f;
     }
-    m_fStepPitch = fLast;
-    m_fStep = fStep;
+    m_aLastPitch[0] = fLast;
+    m_aLastFrequency[0] = fFrequency;
     if (m_bSyncOut)
         ProcessSyncOut(lStride, lOffset);
 }
@@ -98,8 +93,36 @@ void COscillator::Process(long lStride, long lCount, ICGen** ppOscs)
 {
     if (!ppOscs)
         return Process(lStride, lCount);
+    if (IsLaneGroup(lStride, lCount, ppOscs))
+        return ProcessLaneGroup(lCount, ppOscs);
     for (long k = 0; k < lCount; ++k)
         static_cast<COscillator*>(ppOscs[k])->COscillator::Process(lStride, k);
+}
+
+void COscillator::ProcessLaneGroup(long lCount, ICGen** ppOscs)
+{
+    // Lanes without a voice repeat the last one
+    const auto Osc = [=](long k) -> const COscillator& { return *static_cast<COscillator*>(ppOscs[std::min(k, lCount - 1)]); };
+    const COscillator &a = Osc(0), &b = Osc(1), &c = Osc(2), &d = Osc(3);
+    const TFloat4 vPitch = TFloat4{ a.m_fSemitone, b.m_fSemitone, c.m_fSemitone, d.m_fSemitone } + TFloat4{ a.m_fCents, b.m_fCents, c.m_fCents, d.m_fCents };
+    const TFloat4 vHertz = { a.m_fHertz, b.m_fHertz, c.m_fHertz, d.m_fHertz };
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    const float fRange = m_fPhaseRange, fInvFs = m_pProcData.m_fInvFs, fMax = 0.499f * fRange;
+    const float* pMod = m_pPitchMod;
+    float* pStep = m_pStepBuf;
+    TFloat4 vLast = Load4(m_aLastPitch), vFrequency = Load4(m_aLastFrequency);
+    for (long i = 0; i < lFrames; i += lBlock, pMod += 4, pStep += 4) {
+        if (const TFloat4 v = vPitch + Load4(pMod); AnyLane(v != vLast)) {
+            vLast = v;
+            vFrequency = TFloat4{ PitchToFrequency(v[0]), PitchToFrequency(v[1]), PitchToFrequency(v[2]), PitchToFrequency(v[3]) };
+        }
+        Store4(pStep, Min4(Max4(fRange * (vFrequency + vHertz) * fInvFs, TFloat4{}), Splat4(fMax)));
+    }
+    Store4(m_aLastPitch, vLast);
+    Store4(m_aLastFrequency, vFrequency);
+    for (long k = 0; k < lCount; ++k)
+        if (auto& osc = *static_cast<COscillator*>(ppOscs[k]); osc.m_bSyncOut)
+            osc.ProcessSyncOut(4, k);
 }
 
 void COscillator::ProcessSyncOut(long lStride, long lOffset)
@@ -153,8 +176,10 @@ bool COscillator::IsLaneGroup(long lStride, long lCount, ICGen** ppOscs) const
 {
     if (!ppOscs || lStride != 4 || lCount < 2 || lCount > 4)
         return false;
-    return std::all_of(ppOscs, ppOscs + lCount, [this](ICGen* p) {
-        const auto* const pOsc = static_cast<COscillator*>(p);
-        return pOsc->m_pStepBuf == m_pStepBuf && pOsc->m_pOutput == m_pOutput;
-    });
+    for (long k = 1; k < lCount; ++k) {
+        const auto& osc = *static_cast<COscillator*>(ppOscs[k]);
+        if (osc.m_pStepBuf != m_pStepBuf || osc.m_pOutput != m_pOutput || osc.m_pPitchMod != m_pPitchMod)
+            return false;
+    }
+    return true;
 }

@@ -2,7 +2,6 @@
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
 #include "platform/Shared.h"
-#include <limits>
 
 // Base of the pitched oscillators: turns the pitch into one phase step per control block, which the subclass renders
 // from, and can tell other oscillators where its cycles start. Renders no sound itself.
@@ -52,8 +51,9 @@ protected:
         if (float fPhase; PhaseAtStart(fOwnPlace, fPhase))
             OnSetPhase(fPhase);
     }
-    // Whether these can be rendered as lanes: two to four that share this one's step buffer and output, four floats apart
+    // Whether these can be rendered as lanes: two to four that share this one's buffers for pitch, steps and sound, four floats apart
     bool IsLaneGroup(long lStride, long lCount, ICGen** ppOscs) const;
+    void ProcessLaneGroup(long lCount, ICGen** ppOscs); // Process for such a group
 
     CAlignedBuffer<float> m_OwnSteps;                   // four per control block, for a group of four
     float* m_pStepBuf;
@@ -65,5 +65,6 @@ protected:
     bool m_bSyncOut = false;
     TShared<float> m_fSemitone{31.0f}, m_fCents{0.0f}, m_fHertz{0.0f}, m_fStartPhase{-1.0f};
     double m_dSyncPhase = 0.0;
-    float m_fStepPitch = std::numeric_limits<float>::quiet_NaN(), m_fStepHertz = 0.0f, m_fStep = 0.0f;      // the last step computed, and what for
+    // The last pitches and their frequencies, since mostly the next ones are the same. A group uses those of its first oscillator.
+    float m_aLastPitch[4] = {}, m_aLastFrequency[4] = {};                   // pitch 0 has the frequency 0
 };

@@ -6,6 +6,7 @@
 #include <cmath>
 
 static constexpr int kTableSize = 1024;
+static constexpr uint32_t kQuarter = 1u << 30, kTableStep = 1u << 22;       // in phases as integers
 
 const float* const CSineOsc::m_pSine = SineLutTemplate<kTableSize>().getLut();
 
@@ -17,7 +18,7 @@ void CSineOsc::SetWaveform(long lWaveform)
 
 void CSineOsc::OnSetPhase(float fPhase)
 {
-    m_dPhase = AdvancePhase(fPhase);
+    m_uPhase = PhaseToInt(AdvancePhase(fPhase));
 }
 
 void CSineOsc::Start()
@@ -25,14 +26,12 @@ void CSineOsc::Start()
     GoToStartPhase();
 }
 
-template <class F> static double Render(double dPhase, double dStep, float* pOut, long lStride, long lFrames, F&& sine)
+template <class F> static void Render(uint32_t uPhase, uint32_t uStep, float* pOut, long lStride, long lFrames, F&& sine)
 {
     for (long i = 0; i < lFrames; ++i) {
-        dPhase += dStep;
-        dPhase = dPhase >= 1.0 ? dPhase - 1.0 : dPhase;
-        pOut[i * lStride] = sine(dPhase);
+        uPhase += uStep;
+        pOut[i * lStride] = sine(uPhase);
     }
-    return dPhase;
 }
 
 void CSineOsc::Process(long lStride, long lOffset)
@@ -45,25 +44,23 @@ void CSineOsc::Process(long lStride, long lOffset)
     float* pOut = m_pOutput + lOffset;
     const float* pStep = m_pStepBuf + lOffset;
     const float* pSine = m_pSine;
-    double dPhase = m_dPhase;
+    uint32_t uPhase = m_uPhase;
     for (long lStart = 0; lStart < lFrames; lStart += lBlock, pStep += lStride) {
         const long lCount = std::min(lBlock, lFrames - lStart);
+        const uint32_t uStep = StepsToInt4(Splat4(*pStep))[0];
         if (lWaveform == 2)
-            dPhase = Render(dPhase, *pStep, pOut, lStride, lCount, [](double d) {
-                const float f = std::abs(float(d) - 0.25f) - 0.5f;
-                return SineOfHalfTurns(2.0f * std::abs(f) - 0.5f);
-            });
+            Render(uPhase, uStep, pOut, lStride, lCount, [](uint32_t u) { return SineOfHalfTurns(std::abs(PhaseToFloat(u + kQuarter)) - 0.5f); });
         else if (lWaveform == 1)
-            dPhase = Render(dPhase, *pStep, pOut, lStride, lCount, [=](double d) {
-                const double dPos = d * kTableSize;
-                const int k = int(dPos);
-                return pSine[k] + float(dPos - k) * (pSine[k + 1] - pSine[k]);
+            Render(uPhase, uStep, pOut, lStride, lCount, [=](uint32_t u) {
+                const float* const p = pSine + u / kTableStep;
+                return p[0] + float(u % kTableStep) * (1.0f / kTableStep) * (p[1] - p[0]);
             });
         else
-            dPhase = Render(dPhase, *pStep, pOut, lStride, lCount, [=](double d) { return pSine[int(d * kTableSize)]; });
+            Render(uPhase, uStep, pOut, lStride, lCount, [=](uint32_t u) { return pSine[u / kTableStep]; });
+        uPhase += uStep * uint32_t(lCount);
         pOut += lCount * lStride;
     }
-    m_dPhase = dPhase;
+    m_uPhase = uPhase;
 }
 
 void CSineOsc::Process(long lStride, long lCount, ICGen** ppOscs)
@@ -81,16 +78,24 @@ void CSineOsc::Process(long lStride, long lCount, ICGen** ppOscs)
         static_cast<CSineOsc*>(ppOscs[k])->Process(lStride, k);
 }
 
-// Four oscillators from their phases on; answers the phases behind the last frame
-static TUInt4 RenderLanes(TUInt4 vuPhase, const float* pStep, float* pOut, int32_t iFrames, int32_t iBlock, long lVoices)
+// Four oscillators from their phases on, two frames at a time; answers the phases behind the last frame
+static TUInt4 RenderLanes(TUInt4 vuPhase, const float* pStep, float* pOut, long lFrames, long lBlock, long lVoices)
 {
+    const auto ToFloat = [](TUInt4 vu) { return __builtin_convertvector(TInt4(vu), TFloat4); };
     WriteLanes(lVoices, [&](auto write) {
-        for (int32_t iStart = 0; iStart < iFrames; iStart += iBlock, pStep += 4) {
+        for (long lStart = 0; lStart < lFrames; lStart += lBlock, pStep += 4) {
+            const long lCount = std::min(lBlock, lFrames - lStart);
             const TUInt4 vuStep = StepsToInt4(Load4(pStep));
-            for (int32_t i = std::min(iBlock, iFrames - iStart); i > 0; --i, pOut += 4) {
-                vuPhase += vuStep;
-                write(pOut, SineOfHalfTurns(Abs4(PhaseToFloat(vuPhase + (1u << 30))) - 0.5f));
+            TUInt4 vuOne = vuPhase + vuStep + kQuarter, vuNext = vuOne + vuStep;
+            for (long i = 0; i < lCount; i += 2, vuOne += 2 * vuStep, vuNext += 2 * vuStep) {
+                const TInt8 viDistance = TInt8(Join8(ToFloat(vuOne), ToFloat(vuNext))) & INT32_MAX;
+                const TFloat8 v = SineOfHalfTurns(TFloat8(viDistance) * 0x1p-31f - 0.5f);
+                write(pOut + 4 * i, __builtin_shufflevector(v, v, 0, 1, 2, 3));
+                if (i + 1 < lCount)
+                    write(pOut + 4 * i + 4, __builtin_shufflevector(v, v, 4, 5, 6, 7));
             }
+            pOut += 4 * lCount;
+            vuPhase += vuStep * uint32_t(lCount);
         }
     });
     return vuPhase;
@@ -99,20 +104,15 @@ static TUInt4 RenderLanes(TUInt4 vuPhase, const float* pStep, float* pOut, int32
 void CSineOsc::ProcessLanes(long lCount, ICGen** ppOscs)
 {
     if (m_bAllowStepCalc)
-        COscillator::Process(4, lCount, ppOscs);
-    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    TUInt4 vuPhase = {};
-    for (long k = 0; k < lCount; ++k) {
-        auto* const pOsc = static_cast<CSineOsc*>(ppOscs[k]);
-        vuPhase[k] = PhaseToInt(pOsc->m_dPhase);
-        // Kept apart from the lanes' phase, whose rounding would add up
-        double dCycles = pOsc->m_dPhase;
-        const float* pStep = m_pStepBuf + k;
-        for (long i = 0; i < lFrames; i += lBlock, pStep += 4)
-            dCycles += double(*pStep) * double(std::min(lBlock, lFrames - i));
-        pOsc->m_dPhase = AdvancePhase(dCycles);
-    }
-    RenderLanes(vuPhase, m_pStepBuf, m_pOutput, int32_t(lFrames), int32_t(lBlock), lCount);
+        ProcessLaneGroup(lCount, ppOscs);
+    const auto Osc = [=](long k) -> CSineOsc& { return *static_cast<CSineOsc*>(ppOscs[std::min(k, lCount - 1)]); };
+    CSineOsc &a = Osc(0), &b = Osc(1), &c = Osc(2), &d = Osc(3);
+    const TUInt4 vuPhase = RenderLanes(TUInt4{ a.m_uPhase, b.m_uPhase, c.m_uPhase, d.m_uPhase }, m_pStepBuf, m_pOutput,
+                                       m_pProcData.m_lFrames, m_pProcData.m_lControlBlockSize, lCount);
+    d.m_uPhase = vuPhase[3];                            // in this order: lanes without a voice repeat the last one
+    c.m_uPhase = vuPhase[2];
+    b.m_uPhase = vuPhase[1];
+    a.m_uPhase = vuPhase[0];
 }
 
 void ZUDOrarivo_CSineOsc_Process(TSineOscLanes* pLanes)

@@ -34,6 +34,6 @@ public:
 private:
     void ProcessLanes(long lCount, ICGen** ppOscs);
 
-    double m_dPhase = 0.0;                              // cycles, 0 to 1
+    uint32_t m_uPhase = 0;                              // 2^32 is a cycle
     TShared<long> m_lWaveform{2};
 };

@@ -42,6 +42,12 @@ TEST_CASE("Oscillator: steps follow the modulation per control block and stay pl
     CHECK(pStep[1] == doctest::Approx(2.0 * 880.0 / 48000.0));
     CHECK(pStep[2] == doctest::Approx(0.998));
     CHECK(pStep[3] == pStep[0]);
+    for (int i = 0; i < 50; ++i) {                      // exactly: a frequency shifter at rest takes one from the other
+        osc.SetCents(1.3f * float(i));
+        osc.SetHertz(0.37f * float(i));
+        osc.Process();
+        CHECK(pStep[0] == osc.Step(0));
+    }
     osc.SetHertz(-1000.0f);
     osc.Process();
     CHECK(pStep[0] == 0.0f);
@@ -122,6 +128,46 @@ TEST_CASE("Sine: in tune, clean, and the same in a group as alone")
         vOscs[0]->Process(4, lCount, apNodes);
         CHECK((vBlock[3] == 7.0f) == (lCount == 3));    // a lane without a voice belongs to somebody else
     }
+}
+
+TEST_CASE("Sine: voices join, leave and change lanes while their pitches move")
+{
+    TRig rig(100, 48000.0f, 16);
+    std::vector<float> vSound(400), vSteps(28), vSync(400), vAlone(100), vSyncAlone(100);
+    std::vector<std::unique_ptr<CSineOsc>> vOscs, vSingles;
+    for (int k = 0; k < 5; ++k) {
+        for (auto* pv : { &vOscs, &vSingles })
+            pv->push_back(std::make_unique<CSineOsc>(rig.m_Data));
+        vOscs.back()->SetOutput(0, vSound.data());
+        vOscs.back()->SetStepBuffer(vSteps.data());
+        vOscs.back()->SetSyncOutput(vSync.data());
+        vSingles.back()->SetOutput(0, vAlone.data());
+        vSingles.back()->SetSyncOutput(vSyncAlone.data());
+    }
+    double dWorst = 0.0;
+    for (long n = 0; n < 2000; ++n) {
+        const long lFrames = 1 + n * 37 % 100, lCount = 1 + n * n % 7 % 4;
+        rig.m_Data.BeginBlock(lFrames);
+        ICGen* apNodes[4] = {};
+        for (long k = 0; k < lCount; ++k) {
+            const size_t uOsc = size_t(n / 3 + k) % 5;
+            apNodes[k] = vOscs[uOsc].get();
+            for (auto* pOsc : { vOscs[uOsc].get(), vSingles[uOsc].get() }) {
+                pOsc->SetSemitone(40.0f + 11.0f * float(uOsc) + float(n / 50 % 3));
+                pOsc->SetHertz(float(n / 20 % 2));
+            }
+        }
+        const long lStride = lCount > 1 ? 4 : 1;
+        apNodes[0]->Process(lStride, lCount > 1 ? lCount : 0, lCount > 1 ? apNodes : nullptr);
+        for (long k = 0; k < lCount; ++k) {
+            vSingles[size_t(n / 3 + k) % 5]->Process();
+            for (long i = 0; i < lFrames; ++i) {
+                KeepLargest(dWorst, double(vSound[size_t(i * lStride + k)]) - vAlone[size_t(i)]);
+                KeepLargest(dWorst, double(vSync[size_t(i * lStride + k)]) - vSyncAlone[size_t(i)]);
+            }
+        }
+    }
+    CHECK(dWorst < 1e-5);
 }
 
 TEST_CASE("Sine: start phases")
