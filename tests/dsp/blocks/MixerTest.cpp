@@ -204,7 +204,8 @@ TEST_CASE("Mixer: imposed, in place and interleaved mixes equal plain ones")
     }
 }
 
-// Voices that add to one mix are rendered together. Whatever happens to them, each has to sound as it would alone.
+// Voices that add to one mix are rendered together. Whatever happens to them, and however their groups change as notes end,
+// each has to sound as it would alone.
 TEST_CASE("Mixer: four voices side by side sound like one after the other")
 {
     const auto vRandom = Noise(20000);                  // -1 to 1
@@ -215,7 +216,7 @@ TEST_CASE("Mixer: four voices side by side sound like one after the other")
         CProcData procData(512, 48000.0f, 32L);
         TBuffer vIn(2048, 1.0f), vMod(2048, 0.3f), avOut[2][2];
         std::unique_ptr<CMixer> apMixers[2][4];
-        ICGen* apGroup[4];
+        size_t auOrder[4] = { 0, 1, 2, 3 };
         for (int s = 0; s < 2; ++s)
             for (int k = 0; k < 4; ++k) {
                 apMixers[s][k] = std::make_unique<CMixer>(procData, 1, 2, nullptr);
@@ -223,13 +224,12 @@ TEST_CASE("Mixer: four voices side by side sound like one after the other")
                 apMixers[s][k]->SetInput(0, vIn.data());
                 apMixers[s][k]->SetModulation(0, 0, bModulated ? vMod.data() : nullptr);
                 for (long j = 0; j < 2; ++j) {
-                    avOut[s][j].assign(2048, 0.0f);
+                    avOut[s][j].assign(2048, 1.0f);
                     apMixers[s][k]->SetOutput(j, avOut[s][j].data());
                 }
-                apGroup[k] = apMixers[0][k].get();
             }
-        for (int b = 0; b < 300; ++b) {
-            for (int k = 0; k < 4; ++k) {
+        for (int b = 0; b < 2000; ++b) {
+            for (int k = 0; k < 4 && b % 8 == 0; ++k) { // in between they come to rest
                 const float fWhat = random(), fValue = random();
                 for (auto& apMixer : apMixers) {
                     CMixer& mixer = *apMixer[k];
@@ -243,19 +243,38 @@ TEST_CASE("Mixer: four voices side by side sound like one after the other")
                         mixer.SetStart(60.0f, fValue > 0.0f), mixer.Start();
                     else if (fWhat > 0.45f)
                         mixer.Shutdown(4);
+                    else if (fWhat > 0.35f && bModulated)       // else a single voice glides through its whole call
+                        mixer.SetLevelModOffset(0, fValue), mixer.SetLevelModScale(0, 1.0f - fValue);
+                    else if (fWhat > 0.25f)
+                        mixer.SetImposeLevel(fValue > -0.5f ? 1.0f : 0.5f);
+                    else if (fWhat > 0.15f)
+                        mixer.SetMasterLevel(1.0f + fValue);
+                    else if (fWhat > 0.05f)
+                        mixer.SetUsed(fValue > -0.5f);
                 }
             }
             for (float& f : vMod)
-                f = b % 8 ? f : random();
+                f = b % 4 ? f : random();
             procData.BeginBlock(1 + long(255.0f * (1.0f + random())));
-            apMixers[0][0]->Process(4, 4, apGroup);
-            for (long k = 0; k < 4; ++k)
-                apMixers[1][k]->Process(4, k, nullptr);
+            std::swap(auOrder[b % 4], auOrder[size_t(2.0f + 1.99f * random())]);
+            const long lCount = b % 16 > 12 ? 1 + long(1.99f * (1.0f + random())) : 4;
+            if (b % 64 == 63) {                         // alone, not side by side
+                for (auto& apMixer : apMixers)
+                    apMixer[auOrder[0]]->Process();
+            } else {
+                ICGen* apGroup[4] = {};
+                for (long i = 0; i < lCount; ++i) {
+                    apGroup[i] = apMixers[0][auOrder[i]].get();
+                    if (apGroup[0]->GetUsed())          // else the whole group is silent
+                        apMixers[1][auOrder[i]]->Process(4, i, nullptr);
+                }
+                apGroup[0]->Process(4, lCount, apGroup);
+            }
             float fWorst = 0.0f;
             for (int j = 0; j < 2; ++j)
                 for (size_t i = 0; i < 2048; ++i) {
                     KeepLargest(fWorst, avOut[0][j][i] - avOut[1][j][i]);
-                    avOut[0][j][i] = avOut[1][j][i] = 0.0f;
+                    avOut[0][j][i] = avOut[1][j][i] = 1.0f;
                 }
             REQUIRE(fWorst < 1e-4f);
         }

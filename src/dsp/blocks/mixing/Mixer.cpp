@@ -25,7 +25,7 @@ void CMixer::SetInput(long lIndex, float* pBuffer)
     if (lIndex >= 0 && size_t(lIndex) < m_vInputs.size())
         m_vInputs[size_t(lIndex)].m_pBuffer = pBuffer ? pBuffer : m_pNullBuf;
     m_bRewired = true;
-    m_bStill = false;
+    Changed();
 }
 
 void CMixer::SetOutput(long lIndex, float* pBuffer)
@@ -33,7 +33,7 @@ void CMixer::SetOutput(long lIndex, float* pBuffer)
     if (lIndex >= 0 && size_t(lIndex) < m_vOutputs.size())
         m_vOutputs[size_t(lIndex)] = pBuffer ? pBuffer : m_pDummyBuf;
     m_bRewired = true;
-    m_bStill = false;
+    Changed();
 }
 
 void CMixer::SetModulation(long lInput, long lKind, float* pBuffer)
@@ -42,7 +42,7 @@ void CMixer::SetModulation(long lInput, long lKind, float* pBuffer)
         return;
     TInput& in = m_vInputs[size_t(lInput)];
     pBuffer = pBuffer ? pBuffer : m_pNullBuf;
-    m_bStill = false;
+    Changed();
     if (lKind == 0)
         in.m_pLevelMod = pBuffer;
     else if (lKind == 1)
@@ -73,7 +73,7 @@ void CMixer::SetKeyPan(long lInput, float fPan)
 }
 
 void CMixer::SetPanOffset(float fPan) { m_fPanOffset = std::clamp(fPan, -1.0f, 1.0f); }
-void CMixer::SetImposeLevel(float fLevel) { m_fImpose = std::clamp(fLevel, -1.0f, 1.0f); }
+void CMixer::SetImposeLevel(float fLevel) { m_fImpose = std::clamp(fLevel, -1.0f, 1.0f); Changed(); }
 void CMixer::SetMasterLeveldB(float fDB) { SetMasterLevel(GainFromDb(fDB)); }
 
 void CMixer::SetDiversity(long lInput, float fDiversity)
@@ -112,15 +112,16 @@ void CMixer::SetStart(float fKey, bool bFadeIn)
     for (TInput& in : m_vInputs)
         in.m_fKeyPanStart = m_fPanOffset + (fKey - 60.0f) * in.m_fKeyPan / 60.0f;
     m_bFadeIn = bFadeIn;
-    m_bStill = false;
+    Changed();
 }
 
 void CMixer::Start()
 {
     m_Master.JumpTo(m_fMasterLevel * m_fCompensation);
     m_bJump = true;
-    m_bShuttingDown = m_bStill = false;
+    m_bShuttingDown = false;
     m_lShutdownLeft = 0;
+    Changed();
 }
 
 void CMixer::Shutdown(long lControlBlocks)
@@ -128,7 +129,7 @@ void CMixer::Shutdown(long lControlBlocks)
     m_lShutdownLeft = std::max(lControlBlocks, 0L) * m_pProcData.m_lControlBlockSize;
     m_Master.SetTarget(0.0f, m_lShutdownLeft);
     m_bShuttingDown = true;
-    m_bStill = false;
+    Changed();
 }
 
 bool CMixer::Rests() const
@@ -316,6 +317,8 @@ void CMixer::Render(long lFrom, long lFrames, long lStride, long lOffset)
 // What the call begins with; answers whether the gains may move in it
 bool CMixer::BeginCall()
 {
+    if (std::exchange(m_Still.m_bOn, false))
+        std::copy_n(m_Still.m_aGain, m_vOutputs.size(), m_vInputs[0].m_aGain);
     if (m_bRewired) {
         m_bRewired = false;
         m_bInPlace = std::any_of(m_vInputs.begin(), m_vInputs.end(), [this](const TInput& in) {
@@ -370,10 +373,10 @@ void CMixer::EndCall()
 }
 
 // Voices that lie side by side in the same buffers and add to what the outputs hold: one vector for all of them
-bool CMixer::IsLaneGroup(long lStride, long lCount, ICGen** ppNodes) const
+bool CMixer::IsLaneGroup(long lCount, ICGen** ppNodes) const
 {
     const bool bInPlace = std::find(m_vOutputs.begin(), m_vOutputs.end(), m_vInputs[0].m_pBuffer) != m_vOutputs.end();
-    return lStride == 4 && lCount >= 2 && lCount <= 4 && !bInPlace && std::all_of(ppNodes, ppNodes + lCount, [this](ICGen* p) {
+    return !bInPlace && std::all_of(ppNodes, ppNodes + lCount, [this](ICGen* p) {
         const CMixer& mixer = *static_cast<CMixer*>(p);
         return mixer.m_lUsed && mixer.m_vInputs.size() == 1 && mixer.m_vOutputs.size() <= 2 && mixer.m_fImpose == 1.0f &&
                mixer.m_vInputs[0].m_pBuffer == m_vInputs[0].m_pBuffer && mixer.m_vOutputs.size() == m_vOutputs.size() &&
@@ -381,106 +384,136 @@ bool CMixer::IsLaneGroup(long lStride, long lCount, ICGen** ppNodes) const
     });
 }
 
-bool CMixer::FindStillGains()
+// Four voices into one or two outputs
+static inline void MixLanes(const float* pIn, float* pLeft, float* pRight, long lFrom, long lFrames, TFloat4 const* pGain, TFloat4 const* pStep)
+{
+    const auto mix2 = [&](float* pOut, long i, TFloat8& vGain, TFloat8 vStep) {
+        Store8(pOut + i, Load8(pOut + i) + vGain * Load8(pIn + i));
+        vGain += vStep;
+    };
+    const auto mix = [&](float* pOut, long i, TFloat4 vGain) { Store4(pOut + i, Load4(pOut + i) + vGain * Load4(pIn + i)); };
+
+    const TFloat4 avTwoSteps[2] = { pStep[0] + pStep[0], pStep[1] + pStep[1] };
+    const TFloat8 vStepL = Join8(avTwoSteps[0], avTwoSteps[0]), vStepR = Join8(avTwoSteps[1], avTwoSteps[1]);
+    TFloat8 vL = Join8(pGain[0] + pStep[0], pGain[0] + avTwoSteps[0]), vR = Join8(pGain[1] + pStep[1], pGain[1] + avTwoSteps[1]);
+    long i = 4 * lFrom;
+    const long lEnd = i + 4 * lFrames;
+    for (; i < lEnd - 12; i += 16) {                    // four frames
+        mix2(pLeft, i, vL, vStepL);
+        mix2(pLeft, i + 8, vL, vStepL);
+        if (pRight) {
+            mix2(pRight, i, vR, vStepR);
+            mix2(pRight, i + 8, vR, vStepR);
+        }
+    }
+    TFloat4 vLeft = __builtin_shufflevector(vL, vL, 0, 1, 2, 3), vRight = __builtin_shufflevector(vR, vR, 0, 1, 2, 3);
+    for (; i < lEnd; i += 4) {
+        mix(pLeft, i, vLeft);
+        vLeft += pStep[0];
+        if (pRight)
+            mix(pRight, i, vRight);
+        vRight += pStep[1];
+    }
+}
+
+// Mostly only the envelopes move. Answers false, with nothing done, when there is more to it
+bool CMixer::ProcessStill(long lCount, ICGen** ppNodes)
+{
+    const auto still = [=](long i) -> TStill& { return static_cast<CMixer*>(ppNodes[i])->m_Still; };
+    const TStill::TWiring wiring = m_Still.m_Wiring;
+    TFloat4 avCoeff[4] = {}, avGain[4] = {};
+#pragma GCC unroll 4                                    // keeps them in registers: a fifth of a short call
+    for (long i = 0; i < lCount; ++i) {
+        const TStill& s = still(i);
+        if (!s.m_bOn || s.m_bChanged || s.m_Wiring != wiring)
+            return false;
+        avCoeff[i] = Load4(s.m_aCoeff);
+        avGain[i] = TFloat4{s.m_aGain[0], s.m_aGain[1]};
+    }
+    Transpose4(avCoeff);
+    Transpose4(avGain);
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += lBlock, ++k) {
+        const long n = std::min(lBlock, lFrames - lFrom);
+        const float fPerFrame = 1.0f / float(n);
+        const TFloat4 vMod = Load4(wiring.m_pLevelMod + 4 * k);
+        const TFloat4 avTarget[2] = { avCoeff[0] + avCoeff[2] * vMod, avCoeff[1] + avCoeff[3] * vMod };
+        const TFloat4 avStep[2] = { (avTarget[0] - avGain[0]) * fPerFrame, (avTarget[1] - avGain[1]) * fPerFrame };
+        MixLanes(wiring.m_pIn, wiring.m_pLeft, wiring.m_pRight, lFrom, n, avGain, avStep);
+        avGain[0] = avTarget[0];
+        avGain[1] = avTarget[1];
+    }
+    Transpose4(avGain);
+    for (long i = 0; i < lCount; ++i)
+        for (long j = 0; j < 2; ++j)
+            still(i).m_aGain[j] = avGain[i][j];
+    return true;
+}
+
+// After a call of ProcessLanes: whether the next ones may be still
+void CMixer::FindStill()
 {
     const TInput& in = m_vInputs[0];
     const auto rests = [](const TLinearRamp& ramp) { return ramp.m_fCurrent == ramp.m_fTarget && ramp.m_lCounter >= ramp.m_lLength; };
-    m_aStill[0] = m_aStill[1] = 0.0f;
-    if (m_vMixed.empty())
-        return true;
-    if (m_bShuttingDown || m_bGainsJump || in.m_eState != kOn || in.m_pPanMod != m_pNullBuf || !rests(m_Master) || !rests(in.m_Level) || !rests(in.m_Pan))
-        return false;
+    m_Still.m_bOn = m_fImpose == 1.0f && (Rests() || (!m_bShuttingDown && in.m_eState == kOn && in.m_pPanMod == m_pNullBuf &&
+                                                      rests(m_Master) && rests(in.m_Level) && rests(in.m_Pan)));
+    const bool bStereo = m_vOutputs.size() == 2;
     const float fGain = m_Master.m_fCurrent * in.m_Level.m_fCurrent;
     const float p = std::clamp((in.m_Pan.m_fCurrent + in.m_fKeyPanStart) * 0.5f + 0.5f, 0.0f, 1.0f);
-    m_aStill[0] = m_vOutputs.size() == 1 ? fGain : fGain * (1.0f - p * p);
-    m_aStill[1] = fGain * (1.0f - (1.0f - p) * (1.0f - p));
-    return true;
+    const float aGain[2] = { bStereo ? fGain * (1.0f - p * p) : fGain, fGain * (1.0f - (1.0f - p) * (1.0f - p)) };
+    for (long j = 0; j < 2; ++j) {
+        m_Still.m_aCoeff[j] = aGain[j] * in.m_fModOffset;
+        m_Still.m_aCoeff[j + 2] = aGain[j] * in.m_fModScale;
+        m_Still.m_aGain[j] = in.m_aGain[j];
+    }
+    m_Still.m_Wiring = { in.m_pBuffer, in.m_pLevelMod, m_vOutputs[0], bStereo ? m_vOutputs[1] : nullptr };
 }
 
 void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
 {
-    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize, lOutputs = long(m_vOutputs.size());
-    const auto mix = [&](long lFrom, long n, TFloat4 const* pGain, TFloat4 const* pStep) {
-        const float* const pIn = m_vInputs[0].m_pBuffer + 4 * lFrom;
-        for (long j = 0; j < lOutputs; ++j) {
-            float* const pOut = m_vOutputs[size_t(j)] + 4 * lFrom;
-            TFloat4 vGain = pGain[j];
-            for (long i = 0; i < 4 * n; i += 4) {
-                vGain += pStep[j];
-                Store4(pOut + i, Load4(pOut + i) + vGain * Load4(pIn + i));
-            }
-        }
-    };
-
-    // Mostly only the envelopes move
-    const float* const pLevelMod = m_vInputs[0].m_pLevelMod;
-    TFloat4 avStill[2] = {}, avGain[2] = {}, vOffset = {}, vScale = {};
-    bool bStill = pLevelMod != m_pNullBuf, abRests[4];
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    bool abRests[4];
     for (long i = 0; i < lCount; ++i) {
         CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
-        const TInput& in = mixer.m_vInputs[0];
-        abRests[i] = mixer.Rests();
-        if (abRests[i]) {                               // what is set meanwhile waits until it sounds again
-            mixer.m_vMixed.clear();
-            mixer.m_aStill[0] = mixer.m_aStill[1] = 0.0f;
-            mixer.m_bStill = false;
-        } else if (!mixer.m_bStill || mixer.m_bChanged.Take()) {
+        mixer.m_Still.m_bChanged.Take();                // before the settings are read: what comes later counts in the next call
+        abRests[i] = mixer.Rests();                     // what is set meanwhile waits until it sounds again
+        if (!abRests[i])
             mixer.BeginCall();
-            mixer.m_bStill = mixer.FindStillGains();
-        }
-        bStill = bStill && (abRests[i] || mixer.m_bStill) && in.m_pLevelMod == pLevelMod;
-        vOffset[i] = in.m_fModOffset;
-        vScale[i] = in.m_fModScale;
-        for (long j = 0; j < 2; ++j) {
-            avStill[j][i] = mixer.m_aStill[j];
-            avGain[j][i] = mixer.m_vMixed.empty() ? 0.0f : in.m_aGain[j];
-        }
     }
     for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += lBlock, ++k) {
         const long n = std::min(lBlock, lFrames - lFrom);
-        TFloat4 avStep[2] = {};
-        if (bStill) {
-            const TFloat4 vLevel = vOffset + vScale * Load4(pLevelMod + 4 * k);
-            const TFloat4 avTarget[2] = { avStill[0] * vLevel, avStill[1] * vLevel };
-            for (long j = 0; j < 2; ++j)
-                avStep[j] = (avTarget[j] - avGain[j]) * (1.0f / float(n));
-            mix(lFrom, n, avGain, avStep);
-            avGain[0] = avTarget[0];
-            avGain[1] = avTarget[1];
-            continue;
-        }
-        avGain[0] = avGain[1] = TFloat4{};
+        TFloat4 avGain[2] = {}, avStep[2] = {};
         for (long i = 0; i < lCount; ++i) {
             CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
             if (abRests[i])
                 continue;
             mixer.AimGains(n, i + 4 * k);
-            for (long j = 0; j < lOutputs && !mixer.m_vMixed.empty(); ++j) {
+            for (size_t j = 0; j < m_vOutputs.size() && !mixer.m_vMixed.empty(); ++j) {
                 avGain[j][i] = mixer.m_vInputs[0].m_aGain[j];
                 avStep[j][i] = mixer.m_vInputs[0].m_aStep[j];
             }
             mixer.ArriveAtGains();
         }
-        mix(lFrom, n, avGain, avStep);
+        MixLanes(m_vInputs[0].m_pBuffer, m_vOutputs[0], m_vOutputs.size() == 2 ? m_vOutputs[1] : nullptr, lFrom, n, avGain, avStep);
     }
-    for (long i = 0; i < lCount && bStill; ++i)
-        for (long j = 0; j < lOutputs; ++j)
-            if (CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]); !mixer.m_vMixed.empty())
-                mixer.m_vInputs[0].m_aGain[j] = avGain[j][i];
-    for (long i = 0; i < lCount; ++i)
+    for (long i = 0; i < lCount; ++i) {
         static_cast<CMixer*>(ppNodes[i])->EndCall();
+        static_cast<CMixer*>(ppNodes[i])->FindStill();
+    }
 }
 
 void CMixer::Process(long lStride, long lCount, ICGen** ppNodes)
 {
-    if (!GetUsed())
-        return;
     const long lFrames = m_pProcData.m_lFrames;
-    if (ppNodes && lFrames > 0 && IsLaneGroup(lStride, lCount, ppNodes))
-        return ProcessLanes(lCount, ppNodes);
-    const long lOffset = RunGroup(lStride, lCount, ppNodes);
-    if (lFrames < 1)
+    if (!m_lUsed || lFrames < 1)
         return;
+    if (ppNodes && lStride == 4 && lCount >= 1 && lCount <= 4) {
+        if (ProcessStill(lCount, ppNodes))
+            return;
+        if (IsLaneGroup(lCount, ppNodes))
+            return ProcessLanes(lCount, ppNodes);
+    }
+    const long lOffset = RunGroup(lStride, lCount, ppNodes);
     if (Rests()) {
         ImposeOnly(lStride, lOffset);
         return;

@@ -17,6 +17,7 @@ public:
 
     using CGen::SetInput;
     using CGen::SetOutput;
+    void SetUsed(bool bUsed) override { CGen::SetUsed(bUsed); Changed(); }
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override;
     void Reset() override { Start(); }
@@ -27,8 +28,8 @@ public:
 
     void SetLevel(long lInput, float fLevel) { m_vInputs[size_t(lInput)].m_fLevel = fLevel; Changed(); }
     void SetLeveldB(long lInput, float fDB, bool bInvert);
-    void SetLevelModOffset(long lInput, float f) { m_vInputs[size_t(lInput)].m_fModOffset = f; }    // gain: offset + scale * modulation
-    void SetLevelModScale(long lInput, float f) { m_vInputs[size_t(lInput)].m_fModScale = f; }
+    void SetLevelModOffset(long lInput, float f) { m_vInputs[size_t(lInput)].m_fModOffset = f; Changed(); }     // gain: offset + scale * modulation
+    void SetLevelModScale(long lInput, float f) { m_vInputs[size_t(lInput)].m_fModScale = f; Changed(); }
     void SetPan(long lInput, float fPan);       // -1 left, 1 right; beyond that only in full-circle surround
     void SetKeyPan(long lInput, float fPan);    // pan per 60 keys above 60; below 0: all inputs
     void SetPanOffset(float fPan);
@@ -90,7 +91,7 @@ private:
     };
 
     void PannerChanged() { m_bPannerChanged.Exchange(true); }
-    void Changed() { m_bChanged.Exchange(true); }       // after a setting that the gains depend on
+    void Changed() { m_Still.m_bChanged.Exchange(true); }                   // after a setting that the gains depend on
     bool UpdatePanner();                                // true when there was a change
     float WrapPan(float fPan) const;
     bool TakeChanges(TInput& in, long lGlide);          // true while anything moves
@@ -103,8 +104,9 @@ private:
     void AimGains(long lLength, long lModIndex);
     void ArriveAtGains();
     void EndCall();
-    bool IsLaneGroup(long lStride, long lCount, ICGen** ppNodes) const;
-    bool FindStillGains();
+    bool IsLaneGroup(long lCount, ICGen** ppNodes) const;
+    void FindStill();
+    bool ProcessStill(long lCount, ICGen** ppNodes);
     void ProcessLanes(long lCount, ICGen** ppNodes);
 
     std::vector<TInput> m_vInputs;
@@ -126,8 +128,19 @@ private:
     long m_lShutdownLeft = -1;                          // frames; -1 once it has ended
     bool m_bShuttingDown = false, m_bSounding = true;
     bool m_bJump = true, m_bFadeIn = false, m_bGainsJump = false;
-    // While only the level's modulation moves the gains: what they are for a modulation of 1
-    TShared<bool> m_bChanged{true};
-    bool m_bStill = false;
-    float m_aStill[2] = {};
+
+    // While only the level's modulation moves the gains, a group call needs no more of each voice than this cache line
+    struct alignas(64) TStill
+    {
+        float m_aCoeff[4] = {};                         // gains: [0] + [2] * modulation, and [1] + [3] * modulation for a second output
+        float m_aGain[2] = {};                           // the present ones, in place of the input's
+        bool m_bOn = false;
+        TShared<bool> m_bChanged{true};
+        struct TWiring
+        {
+            float *m_pIn, *m_pLevelMod, *m_pLeft, *m_pRight;                // nothing to the right of a single output
+            bool operator==(const TWiring&) const = default;
+        } m_Wiring = {};
+    };
+    TStill m_Still;
 };
