@@ -133,7 +133,7 @@ private:
     struct alignas(64) TStill
     {
         float m_aCoeff[4] = {};                         // gains: [0] + [2] * modulation, and [1] + [3] * modulation for a second output
-        float m_aGain[2] = {};                           // the present ones, in place of the input's
+        float m_aGain[2] = {};                          // the present ones, in place of the input's
         bool m_bOn = false;
         TShared<bool> m_bChanged{true};
         struct TWiring
