@@ -137,7 +137,7 @@ void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& shift, float* pOut, l
 
 void CInterpolatedDelayLine::ReadInterpolatedAtPosition(float const* pPositions, float* pOut, long lCount)
 {
-    static const float s_aLane[] = { 0.0f, 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f };
+    [[maybe_unused]] static const float s_aLane[] = { 0.0f, 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f };
     ReadBlock(0, [=]<class T>(long i, T) { return LoadAs<T>(pPositions + i) - (float(int32_t(i)) + LoadAs<T>(s_aLane)); }, pOut, lCount);
 }
 
