@@ -1,4 +1,5 @@
 #include "synth/SynthBackplane.h"
+#include "platform/Lanes.h"
 #include <algorithm>
 
 void CSynthBackplane::UpdateOutputLevelScaling()
@@ -119,7 +120,13 @@ void CSynthBackplane::SpreadBuffer(float* pBuffer, long lStride, long lRun, long
 
 static void SumLanes(const float* pFrom, float* pTo, long lStride, long lLanes, long lFrames)
 {
-    for (long i = 0; i < lFrames; ++i) {
+    long i = 0;
+    for (; lStride == 4 && lLanes == 4 && i + 4 <= lFrames; i += 4) {       // the usual case
+        TFloat4 av[4] = { Load4(pFrom + 4 * i), Load4(pFrom + 4 * i + 4), Load4(pFrom + 4 * i + 8), Load4(pFrom + 4 * i + 12) };
+        Transpose4(av);
+        Store4(pTo + i, av[0] + av[1] + av[2] + av[3]);
+    }
+    for (; i < lFrames; ++i) {
         float fSum = pFrom[i * lStride];
         for (long k = 1; k < lLanes; ++k)
             fSum += pFrom[i * lStride + k];

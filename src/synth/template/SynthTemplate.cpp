@@ -195,7 +195,7 @@ void CSynthTemplateBackplane::Process(float**, float** ppOut)
         return;                                         // the outputs are silent already
     const long lLanes = lUsed > 1 && VUraDER::ID() != 2 ? 4 : 1;
     const auto Audio = [&](long l) { return m_vAudio.data() + l * m_lAudioLine; };
-    for (long l = 0; l <= m_lNumOutputs; ++l)
+    for (long l = 1; l <= m_lNumOutputs; ++l)
         Vec::Clear(Audio(l), (unsigned long)(lLanes * lFrames));
     if (lLanes == 1) {
         for (long i = 0; i < lUsed; ++i)

@@ -1,4 +1,5 @@
 #include "dsp/oscillators/envelopes/ADSRrc.h"
+#include "dsp/oscillators/LaneGroup.h"
 #include <algorithm>
 #include <cmath>
 
@@ -94,70 +95,93 @@ void CADSRrc::Reset()
     m_lStage = kIdle;
 }
 
+inline TFloat4 CADSRrc::Course() const
+{
+    const auto To = [this](float fWeight, float fTarget, float fEnd) { return TFloat4{ m_fValue, std::min(1.0f, fWeight * m_fTimeMod), fTarget, fEnd }; };
+    switch (m_lStage) {
+    case kAttack:  return To(m_fAttackWeight * m_fAttackMod, m_fAttackTarget, m_fLevel);
+    case kDecay:   return To(m_fDecayWeight * m_fDecayMod, m_fDecayTarget, m_fDecayEnd < 0.0f ? NAN : m_fDecayEnd.Get());
+    case kSustain: return To(m_fSustainWeight != 0.0f ? m_fSustainWeight : m_fDecayWeight, m_fSustainTarget,
+                             m_bStopOnSusNull && m_fSustainTargetFactor == kZeroLevel ? 0.0f : NAN);
+    default:       return To(m_fReleaseWeight * m_fReleaseMod, kZeroLevel, 0.0f);
+    }
+}
+
+// Where the end is reached or passed on the way to the target
+template <class V> static auto IsOver(V next, V target, V end) { return (next - end) * (target - end) >= 0.0f; }
+
 float CADSRrc::Step(float fShare)
 {
-    const auto Approach = [&](float fTarget, float fWeight) {
-        m_fValue += WeightOfShare(std::min(1.0f, fWeight * m_fTimeMod), fShare) * (fTarget - m_fValue);
-    };
+    if (m_lStage == kIdle)
+        return 0.0f;
+    if (m_lStage == kShutdown) {
+        m_fValue += m_fShutdownStep * std::min(fShare, std::max(m_fShutdownLeft, 0.0f));
+        if (m_fShutdownLeft <= 0.0f)
+            m_lStage = kIdle;
+        m_fShutdownLeft -= fShare;
+        return m_fValue = m_fShutdownLeft > 0.0f ? m_fValue : 0.0f;
+    }
     // A new level or sustain can lie beyond the value already: it goes on from there instead of jumping
     if (m_lStage == kAttack && m_fValue > m_fLevel)
         m_lStage = kDecay;
     if (m_lStage == kDecay && m_fValue < m_fDecayEnd)
         m_lStage = kSustain;
-    switch (m_lStage) {
-    case kAttack:
-        Approach(m_fAttackTarget, m_fAttackWeight * m_fAttackMod);
-        if (m_fValue >= m_fLevel) {
-            m_fValue = m_fLevel;
-            m_lStage = kDecay;
-        }
-        return m_fValue;
-    case kDecay:
-        Approach(m_fDecayTarget, m_fDecayWeight * m_fDecayMod);
-        if (m_fValue <= m_fDecayEnd) {
-            m_fValue = m_fDecayEnd;
-            m_lStage = kSustain;
-        }
-        return m_fValue;
-    case kSustain:
-        Approach(m_fSustainTarget, m_fSustainWeight != 0.0f ? m_fSustainWeight : m_fDecayWeight);
-        if (m_bStopOnSusNull && m_fSustainTargetFactor == kZeroLevel && m_fValue <= 0.0f)
-            m_lStage = kRelease;
-        return m_fValue;
-    case kRelease:
-        Approach(kZeroLevel, m_fReleaseWeight * m_fReleaseMod);
-        return m_fValue;
-    case kShutdown:
-        if (m_fShutdownLeft > 0.0f) {
-            m_fValue += m_fShutdownStep * std::min(fShare, m_fShutdownLeft);
-            m_fShutdownLeft -= fShare;
-            return m_fValue = m_fShutdownLeft > 0.0f ? m_fValue : 0.0f;
-        }
-        m_fValue = 0.0f;
-        m_lStage = kIdle;
-        return 0.0f;
-    default:
-        return 0.0f;
+    const TFloat4 vCourse = Course();
+    m_fValue += WeightOfShare(vCourse[1], fShare) * (vCourse[2] - m_fValue);
+    if (IsOver(m_fValue, vCourse[2], vCourse[3])) {
+        m_fValue = vCourse[3];
+        m_lStage = m_lStage == kAttack ? kDecay : m_lStage == kDecay ? kSustain : kRelease;
     }
+    return m_fValue;
 }
 
 void CADSRrc::Process(long lStride, long lOffset, ICGen** ppNodes)
 {
     const TControlSteps steps(m_pProcData);
     if (!ppNodes)
-        return Render(steps, lStride, lOffset);
-    for (long i = 0; i < lOffset; ++i)
-        static_cast<CADSRrc*>(ppNodes[i])->Render(steps, lStride, i);
+        return Render(steps, 0, lStride, lOffset);
+    const long lDone = lStride == 4 && lOffset <= 4 ? RenderLanes(m_pProcData.m_bWholeSubBlocks ? steps.m_lCount : steps.m_lCount - 1, lOffset, ppNodes) : 0;
+    for (long i = 0; i < lOffset && lDone < steps.m_lCount; ++i)
+        static_cast<CADSRrc*>(ppNodes[i])->Render(steps, lDone, lStride, i);
 }
 
-void CADSRrc::Render(TControlSteps const& steps, long lStride, long lOffset)
+void CADSRrc::Render(TControlSteps const& steps, long lFirst, long lStride, long lOffset)
 {
     if (!m_lUsed)
         return;
-    for (long j = 0; j < steps.m_lCount; ++j)
+    for (long j = lFirst; j < steps.m_lCount; ++j)
         m_pOutput[lOffset + j * lStride] = std::max(0.0f, Step(steps.Share(j)));       // stages that end at 0 aim a little lower
     if (m_lStage == kRelease && m_fValue <= 0.0f)
         m_lStage = kIdle;
+}
+
+// Four envelopes side by side until one of them comes to the end of its stage; answers how many control blocks that took
+long CADSRrc::RenderLanes(long lSteps, long lCount, ICGen** ppNodes)
+{
+    const auto Env = [=](long i) -> CADSRrc& { return *static_cast<CADSRrc*>(ppNodes[std::min(i, lCount - 1)]); };
+    TFloat4 av[4];
+#pragma GCC unroll 4                                    // keeps them in registers
+    for (long i = 0; i < 4; ++i) {
+        const CADSRrc& env = Env(i);
+        if (!env.m_lUsed || env.m_pOutput != m_pOutput || env.m_lStage == kShutdown || env.m_lStage == kIdle)
+            return 0;
+        av[i] = env.Course();
+    }
+    Transpose4(av);
+    TFloat4 vValue = av[0];
+    long j = 0;
+    WriteLanes(lCount, [&](auto write) {
+        for (; j < lSteps; ++j) {
+            const TFloat4 vNext = vValue + av[1] * (av[2] - vValue);
+            if (AnyLane(IsOver(vNext, av[2], av[3])))
+                break;
+            write(m_pOutput + 4 * j, Max4(vNext, TFloat4{}));
+            vValue = vNext;
+        }
+    });
+    for (long i = 0; i < lCount; ++i)
+        Env(i).m_fValue = vValue[i];
+    return j;
 }
 
 long CADSRrc::GetGraphData(float* pOut, long lAttack, long lDecay, long lSustain, long lRelease)

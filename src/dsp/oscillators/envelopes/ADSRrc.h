@@ -1,6 +1,7 @@
 #pragma once
 #include "framework/ControlSteps.h"
 #include "platform/AlignedBuffer.h"
+#include "platform/Lanes.h"
 #include "platform/Shared.h"
 
 // Attack, decay, sustain, release, one value per control block. Every stage approaches a target beyond its end, as a
@@ -46,8 +47,10 @@ protected:
 private:
     static constexpr float kZeroLevel = -0.001f;        // where release and a falling sustain go
     static float ModFactor(float f);
+    TFloat4 Course() const;                             // value, weight per control block, target, the stage's end or NaN
     float Step(float fShare);
-    void Render(TControlSteps const& steps, long lStride, long lOffset);
+    void Render(TControlSteps const& steps, long lFirst, long lStride, long lOffset);
+    long RenderLanes(long lSteps, long lCount, ICGen** ppNodes);
 
     float* m_pOutput;
     float m_fValue = 0.0f;
