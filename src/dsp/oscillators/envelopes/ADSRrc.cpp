@@ -13,12 +13,13 @@ float CADSRrc::ModFactor(float f)
 
 void CADSRrc::SetDecay(float fTime)
 {
-    m_fDecayWeight = WeightOfTime(m_pProcData, fTime);
+    m_aStages[kDecay].m_fWeight = WeightOfTime(m_pProcData, fTime);
+    CalcSustain();
     m_bGraphChanged = true;
 }
 void CADSRrc::SetRelease(float fTime)
 {
-    m_fReleaseWeight = WeightOfTime(m_pProcData, fTime);
+    m_aStages[kRelease].m_fWeight = WeightOfTime(m_pProcData, fTime);
     m_bGraphChanged = true;
 }
 void CADSRrc::SetSustain(float fLevel)
@@ -36,23 +37,25 @@ void CADSRrc::SetSusTime(float fTime)
 void CADSRrc::CalcSustain()
 {
     const float fSustain = m_fSustain, fTime = m_fSustainTime;
+    m_fDecayTargetFactor = fSustain == 0.0f ? kZeroLevel : fTime != 0.0f ? 0.9f * fSustain : fSustain;
     if (fTime != 0.0f) {
-        m_fSustainWeight = WeightOfTime(m_pProcData, std::abs(fTime));
-        m_fDecayTargetFactor = fSustain == 0.0f ? kZeroLevel : 0.9f * fSustain;
+        m_aStages[kSustain].m_fWeight = WeightOfTime(m_pProcData, std::abs(fTime));
         m_fDecayEndFactor = fSustain;
         m_fSustainTargetFactor = fTime > 0.0f ? 1.0f : kZeroLevel;
     } else {                                            // the decay goes on for good, so that a new level is approached at its speed
-        m_fSustainWeight = 0.0f;
-        m_fDecayTargetFactor = fSustain == 0.0f ? kZeroLevel : fSustain;
-        m_fDecayEndFactor = fSustain == 0.0f ? 0.0f : -1.0f;
+        m_aStages[kSustain].m_fWeight = m_aStages[kDecay].m_fWeight;
+        m_fDecayEndFactor = fSustain == 0.0f ? 0.0f : kNever;
         m_fSustainTargetFactor = m_fDecayTargetFactor;
     }
-    if (m_lStage == kDecay) {
-        m_fDecayEnd = m_fDecayEndFactor * m_fLevel;
-        m_fDecayTarget = m_fDecayTargetFactor * m_fLevel;
-    } else if (m_lStage == kSustain) {
-        m_fSustainTarget = m_fSustainTargetFactor * m_fLevel;
-    }
+    AimSustain();
+}
+
+void CADSRrc::AimSustain()
+{
+    m_aStages[kDecay].m_fTarget = m_fDecayTargetFactor * m_fLevel;
+    m_aStages[kDecay].m_fEnd = m_fDecayEndFactor * m_fLevel;
+    m_aStages[kSustain].m_fTarget = m_fSustainTargetFactor * m_fLevel;
+    m_aStages[kSustain].m_fEnd = m_bStopOnSusNull && m_fSustainTargetFactor == kZeroLevel ? 0.0f : kNever;
 }
 
 float CADSRrc::SetStart(float fVelocity, bool bRestart)
@@ -60,14 +63,14 @@ float CADSRrc::SetStart(float fVelocity, bool bRestart)
     if (bRestart)
         m_fValue = 0.0f;
     m_fLevel = 1.0f - m_fVeloToLevel + m_fVeloToLevel * fVelocity;
-    m_fAttackTarget = m_fLevel * m_fOvershoot;
-    m_fDecayTarget = m_fDecayTargetFactor * m_fLevel;
-    m_fDecayEnd = m_fDecayEndFactor * m_fLevel;
-    m_fSustainTarget = m_fSustainTargetFactor * m_fLevel;
+    AimSustain();
     const float fSoft = 1.0f - fVelocity, fSoft3 = fSoft * fSoft * fSoft;
     const float fTime = m_fAttackTime * fSoft3 + m_fMaxVeloAttackTime * (1.0f - fSoft3);
     const float fSteps = fTime * 0.001f * m_pProcData.m_fFs * m_pProcData.m_fInvControlRate;
-    m_fAttackWeight = fSteps > 0.0f ? 1.0f - std::pow(1.0f - 1.0f / m_fOvershoot, 1.0f / fSteps) : 1.0f;
+    TStage& attack = m_aStages[kAttack];
+    attack.m_fTarget = m_fLevel * m_fOvershoot;
+    attack.m_fEnd = m_fLevel;
+    attack.m_fWeight = fSteps > 0.0f ? 1.0f - std::pow(1.0f - 1.0f / m_fOvershoot, 1.0f / fSteps) : 1.0f;
     return fSteps;
 }
 
@@ -97,14 +100,8 @@ void CADSRrc::Reset()
 
 inline TFloat4 CADSRrc::Course() const
 {
-    const auto To = [this](float fWeight, float fTarget, float fEnd) { return TFloat4{ m_fValue, std::min(1.0f, fWeight * m_fTimeMod), fTarget, fEnd }; };
-    switch (m_lStage) {
-    case kAttack:  return To(m_fAttackWeight * m_fAttackMod, m_fAttackTarget, m_fLevel);
-    case kDecay:   return To(m_fDecayWeight * m_fDecayMod, m_fDecayTarget, m_fDecayEnd < 0.0f ? NAN : m_fDecayEnd.Get());
-    case kSustain: return To(m_fSustainWeight != 0.0f ? m_fSustainWeight : m_fDecayWeight, m_fSustainTarget,
-                             m_bStopOnSusNull && m_fSustainTargetFactor == kZeroLevel ? 0.0f : NAN);
-    default:       return To(m_fReleaseWeight * m_fReleaseMod, kZeroLevel, 0.0f);
-    }
+    const TStage& stage = m_aStages[m_lStage];
+    return TFloat4{ m_fValue, std::min(1.0f, stage.m_fWeight * stage.m_fMod * m_fTimeMod), stage.m_fTarget, stage.m_fEnd };
 }
 
 // Where the end is reached or passed on the way to the target
@@ -124,7 +121,7 @@ float CADSRrc::Step(float fShare)
     // A new level or sustain can lie beyond the value already: it goes on from there instead of jumping
     if (m_lStage == kAttack && m_fValue > m_fLevel)
         m_lStage = kDecay;
-    if (m_lStage == kDecay && m_fValue < m_fDecayEnd)
+    if (m_lStage == kDecay && m_fValue < m_aStages[kDecay].m_fEnd)
         m_lStage = kSustain;
     const TFloat4 vCourse = Course();
     m_fValue += WeightOfShare(vCourse[1], fShare) * (vCourse[2] - m_fValue);
@@ -163,7 +160,7 @@ long CADSRrc::RenderLanes(long lSteps, long lCount, ICGen** ppNodes)
 #pragma GCC unroll 4                                    // keeps them in registers
     for (long i = 0; i < 4; ++i) {
         const CADSRrc& env = Env(i);
-        if (!env.m_lUsed || env.m_pOutput != m_pOutput || env.m_lStage == kShutdown || env.m_lStage == kIdle)
+        if (!env.m_lUsed || env.m_pOutput != m_pOutput || env.m_lStage > kSustain)
             return 0;
         av[i] = env.Course();
     }

@@ -3,6 +3,7 @@
 #include "platform/AlignedBuffer.h"
 #include "platform/Lanes.h"
 #include "platform/Shared.h"
+#include <limits>
 
 // Attack, decay, sustain, release, one value per control block. Every stage approaches a target beyond its end, as a
 // capacitor is charged, and so ends in finite time. Times are milliseconds.
@@ -31,10 +32,10 @@ public:
     void SetVeloToLevel(float fAmount) { m_fVeloToLevel = fAmount; }
     void SetAttackOvershoot(float fFactor) { m_fOvershoot = fFactor > 1.0f ? fFactor : 1.0f; }
     void SetTimeMod(float f) { m_fTimeMod = ModFactor(f); }                 // 0 as set, 1 ten times as long
-    void SetAttackMod(float f) { m_fAttackMod = ModFactor(f); }
-    void SetDecayMod(float f) { m_fDecayMod = ModFactor(f); }
-    void SetReleaseMod(float f) { m_fReleaseMod = ModFactor(f); }
-    void SetStopOnSusNull(bool b) { m_bStopOnSusNull = b; }
+    void SetAttackMod(float f) { m_aStages[kAttack].m_fMod = ModFactor(f); }
+    void SetDecayMod(float f) { m_aStages[kDecay].m_fMod = ModFactor(f); }
+    void SetReleaseMod(float f) { m_aStages[kRelease].m_fMod = ModFactor(f); }
+    void SetStopOnSusNull(bool b) { m_bStopOnSusNull = b; CalcSustain(); }
     float SetStart(float fVelocity, bool bRestart);     // before Start; answers the steps that the attack takes
     long GetGraphData(float* pOut, long lAttack, long lDecay, long lSustain, long lRelease);    // points of each stage
     bool IsGraphChanged() const { return m_bGraphChanged; }
@@ -46,8 +47,13 @@ protected:
 
 private:
     static constexpr float kZeroLevel = -0.001f;        // where release and a falling sustain go
+    static constexpr float kNever = std::numeric_limits<float>::quiet_NaN();            // the end of a stage that goes on for good
+
+    struct TStage { TShared<float> m_fWeight{0.0f}, m_fMod{1.0f}, m_fTarget{kZeroLevel}, m_fEnd{0.0f}; };   // the weight per control block
+
     static float ModFactor(float f);
-    TFloat4 Course() const;                             // value, weight per control block, target, the stage's end or NaN
+    void AimSustain();
+    TFloat4 Course() const;                             // value, weight, target and end
     float Step(float fShare);
     void Render(TControlSteps const& steps, long lFirst, long lStride, long lOffset);
     long RenderLanes(long lSteps, long lCount, ICGen** ppNodes);
@@ -55,14 +61,13 @@ private:
     float* m_pOutput;
     float m_fValue = 0.0f;
     TShared<long> m_lStage{kIdle};
+    TStage m_aStages[4];                                // kRelease to kSustain
+    TShared<float> m_fTimeMod{1.0f};
     // As shares of the note's level
     TShared<float> m_fDecayTargetFactor{0.0f}, m_fDecayEndFactor{0.0f}, m_fSustainTargetFactor{0.0f};
-    TShared<float> m_fDecayTarget{0.0f}, m_fDecayEnd{0.0f}, m_fSustainTarget{0.0f};
     TShared<float> m_fAttackTime{0.0f}, m_fMaxVeloAttackTime{0.0f}, m_fVeloToLevel{0.0f}, m_fSustain{0.0f}, m_fSustainTime{0.0f};
-    TShared<float> m_fTimeMod{1.0f}, m_fAttackMod{1.0f}, m_fDecayMod{1.0f}, m_fReleaseMod{1.0f};
-    TShared<float> m_fDecayWeight{0.0f}, m_fSustainWeight{0.0f}, m_fReleaseWeight{0.0f};
     TShared<bool> m_bStopOnSusNull{false}, m_bGraphChanged{false};
-    float m_fLevel = 0.0f, m_fAttackTarget = 0.0f, m_fAttackWeight = 0.0f;
+    float m_fLevel = 0.0f;
     float m_fShutdownStep = 0.0f, m_fShutdownLeft = 0.0f;
 };
 
