@@ -48,7 +48,7 @@ void CSynthTemplateVoice::Reset()
 {
     for (CSource* pSource : { &m_Velocity, &m_Detune, &m_Pitch, &m_Bend, &m_Pressure })
         pSource->Reset();
-    m_bChanged.Exchange(true);
+    m_bMoves.Exchange(true);
     m_Envelope.Reset();
     m_Osc.Reset();
     m_Mixer.Reset();
@@ -78,28 +78,32 @@ long CSynthTemplateVoice::Shutdown(long lBlocks)
     return 1;
 }
 
-// One kind of node after the other, for all voices of a group at once
+// One kind of node for all voices of a group at once
 template <class F> void CSynthTemplateVoice::Group(long lStride, long lCount, CSynthTemplateVoice** ppVoices, F&& node)
 {
-    if (lCount == 1 && lStride == 1) {
-        node(*ppVoices[0]).Process();
-        return;
-    }
-    ICGen* apNodes[4] = {};
-    for (long i = 0; i < lCount; ++i)
-        apNodes[i] = &node(*ppVoices[i]);
+    if (lStride == 1)
+        return node(*ppVoices[0]).Process();
+    ICGen* apNodes[4] = { &node(*ppVoices[0]), &node(*ppVoices[1]), &node(*ppVoices[2]), &node(*ppVoices[3]) };
     apNodes[0]->Process(lStride, lCount, apNodes);
 }
 
-void CSynthTemplateVoice::FindStill()
+void CSynthTemplateVoice::ProcessSources(long lStride, long lCount, CSynthTemplateVoice** ppVoices)
 {
-    m_bStill = m_Velocity.Rests() && m_Detune.Rests() && m_Pitch.Rests() && m_Bend.Rests() && m_Pressure.Rests();
-    m_vStill = TFloat4{ m_Detune.GetValue(false) + m_Pitch.GetValue(false) + m_Bend.GetValue(false), m_Velocity.GetValue(false), m_Pressure.GetValue(false), 0.0f };
+    const auto Run = [=](auto&& source) { Group(lStride, lCount, ppVoices, [=](CSynthTemplateVoice& v) -> ICGen& { return v.*source; }); };
+    for (long i = 0; i < lCount; ++i)
+        ppVoices[i]->m_bMoves.Take();
+    for (auto source : { &CSynthTemplateVoice::m_Velocity, &CSynthTemplateVoice::m_Detune, &CSynthTemplateVoice::m_Pitch, &CSynthTemplateVoice::m_Bend, &CSynthTemplateVoice::m_Pressure })
+        Run(source);
+    for (long i = 0; i < lCount; ++i) {
+        CSynthTemplateVoice& v = *ppVoices[i];
+        v.m_vStill = TFloat4{ v.m_Detune.GetValue(false) + v.m_Pitch.GetValue(false) + v.m_Bend.GetValue(false), v.m_Velocity.GetValue(false), v.m_Pressure.GetValue(false), 0.0f };
+        if (!v.m_Velocity.Rests() || !v.m_Detune.Rests() || !v.m_Pitch.Rests() || !v.m_Bend.Rests() || !v.m_Pressure.Rests())
+            v.m_bMoves = true;
+    }
 }
 
 void CSynthTemplateVoice::Process(long lStride, long lCount, CSynthTemplateVoice** ppVoices)
 {
-    const auto Run = [=](auto&& node) { Group(lStride, lCount, ppVoices, node); };
     const long n = m_ProcData.m_lNumSubBlocks * lStride;
     const auto Combine = [=, this](auto&& pitch, auto&& velocity, auto&& pressure) {
         float const* const pBend = Line(kLineBend);
@@ -111,30 +115,18 @@ void CSynthTemplateVoice::Process(long lStride, long lCount, CSynthTemplateVoice
             Store4(pLevel + i, velocity(i) * (pressure(i) * Min4(4.0f * vEnvelope, Splat4(1.0f)) + vEnvelope));
         }
     };
-    Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Envelope; });
-
-    bool bStill = lStride == 4;
-    for (long i = 0; i < lCount; ++i)
-        bStill = !ppVoices[i]->m_bChanged.Take() && ppVoices[i]->m_bStill && bStill;
-    if (bStill) {
-        TFloat4 avStill[4];
-        for (long i = 0; i < 4; ++i)
-            avStill[i] = ppVoices[i < lCount ? i : 0]->m_vStill;
+    Group(lStride, lCount, ppVoices, [](CSynthTemplateVoice& v) -> ICGen& { return v.m_Envelope; });
+    if (lStride == 4 && !ppVoices[0]->m_bMoves && !ppVoices[1]->m_bMoves && !ppVoices[2]->m_bMoves && !ppVoices[3]->m_bMoves) {
+        TFloat4 avStill[4] = { ppVoices[0]->m_vStill, ppVoices[1]->m_vStill, ppVoices[2]->m_vStill, ppVoices[3]->m_vStill };
         Transpose4(avStill);
         Combine([&](long) { return avStill[0]; }, [&](long) { return avStill[1]; }, [&](long i) { return avStill[2] + Load4(Line(kLinePressure) + i); });
     } else {
-        Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Velocity; });
-        Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Detune; });
-        Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Pitch; });
-        Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Bend; });
-        Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Pressure; });
-        for (long i = 0; i < lCount; ++i)
-            ppVoices[i]->FindStill();
+        ProcessSources(lStride, lCount, ppVoices);
         const auto Read = [this](long l) { return [p = Line(l)](long i) { return Load4(p + i); }; };
         Combine(Read(kLinePitch), Read(kLineVelocity), Read(kLineVoicePressure));
     }
-    Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Osc; });
-    Run([](CSynthTemplateVoice& v) -> ICGen& { return v.m_Mixer; });
+    Group(lStride, lCount, ppVoices, [](CSynthTemplateVoice& v) -> ICGen& { return v.m_Osc; });
+    Group(lStride, lCount, ppVoices, [](CSynthTemplateVoice& v) -> ICGen& { return v.m_Mixer; });
 }
 
 // All voices
@@ -181,7 +173,7 @@ void CSynthTemplateBackplane::Start(long lVoice, float fTuning, float fPitch, fl
 void CSynthTemplateBackplane::Process(float**, float** ppOut)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlocks = m_pProcData.m_lNumSubBlocks;
-    CSynthTemplateVoice* apUsed[kVoices];
+    CSynthTemplateVoice* apUsed[kVoices + 3];           // the last group is filled up with its last voice
     long lUsed = 0;
     for (long v = 0; v < kVoices; ++v) {
         m_abVoiceInUse[v] = m_abVoiceInUse[v] && m_aVoices[size_t(v)]->GetSignal();
@@ -201,6 +193,7 @@ void CSynthTemplateBackplane::Process(float**, float** ppOut)
         for (long i = 0; i < lUsed; ++i)
             apUsed[i]->Process();
     } else {
+        std::fill_n(apUsed + lUsed, 3, apUsed[lUsed - 1]);
         for (long l : { kLineBend, kLinePressure })
             SpreadBuffer(m_vControl.data() + l * m_lControlLine, 4, 4, lBlocks);
         for (long i = 0; i < lUsed; i += 4)

@@ -29,13 +29,13 @@ public:
     bool GetSignal() const { return m_Envelope.GetStage() != CADSRrc::kIdle; }
     void Reset();
     void Process() { CSynthTemplateVoice* p = this; Process(1, 1, &p); }
-    void Process(long lStride, long lCount, CSynthTemplateVoice** ppVoices);            // side by side when there are more
+    void Process(long lStride, long lCount, CSynthTemplateVoice** ppVoices);            // side by side; then there are four pointers in any case
 
 private:
     template <class F> static void Group(long lStride, long lCount, CSynthTemplateVoice** ppVoices, F&& node);
     float* Line(long l) const { return m_pControl + l * m_lLineLength; }
-    void Set(CSource& source, float f, bool bAtOnce) { source.SetValue(f, bAtOnce); m_bChanged.Exchange(true); }
-    void FindStill();
+    void Set(CSource& source, float f, bool bAtOnce) { source.SetValue(f, bAtOnce); m_bMoves.Exchange(true); }
+    void ProcessSources(long lStride, long lCount, CSynthTemplateVoice** ppVoices);
 
     CProcData& m_ProcData;
     float* m_pControl;
@@ -44,10 +44,9 @@ private:
     CADSRrc m_Envelope;
     CSineOsc m_Osc;
     CMixer m_Mixer;
-    // Between changes only the envelope moves: what the sources put out then
-    TShared<bool> m_bChanged{true};
-    bool m_bStill = false;
-    TFloat4 m_vStill = {};                              // pitch, velocity, pressure
+    // Between changes only the envelope moves
+    TShared<bool> m_bMoves{true};
+    TFloat4 m_vStill = {};                              // what the sources put out then: pitch, velocity, pressure
 };
 
 class CSynthTemplateBackplane : public CSynthBackplane
