@@ -89,11 +89,10 @@ template <class F> void CSynthTemplateVoice::Group(long lStride, long lCount, CS
 
 void CSynthTemplateVoice::ProcessSources(long lStride, long lCount, CSynthTemplateVoice** ppVoices)
 {
-    const auto Run = [=](auto&& source) { Group(lStride, lCount, ppVoices, [=](CSynthTemplateVoice& v) -> ICGen& { return v.*source; }); };
     for (long i = 0; i < lCount; ++i)
         ppVoices[i]->m_bMoves.Take();
     for (auto source : { &CSynthTemplateVoice::m_Velocity, &CSynthTemplateVoice::m_Detune, &CSynthTemplateVoice::m_Pitch, &CSynthTemplateVoice::m_Bend, &CSynthTemplateVoice::m_Pressure })
-        Run(source);
+        Group(lStride, lCount, ppVoices, [=](CSynthTemplateVoice& v) -> ICGen& { return v.*source; });
     for (long i = 0; i < lCount; ++i) {
         CSynthTemplateVoice& v = *ppVoices[i];
         v.m_vStill = TFloat4{ v.m_Detune.GetValue(false) + v.m_Pitch.GetValue(false) + v.m_Bend.GetValue(false), v.m_Velocity.GetValue(false), v.m_Pressure.GetValue(false), 0.0f };
