@@ -22,6 +22,10 @@ template <class F> static void Print(const char* pName, double dPlain, F&& block
     std::printf("%-44s %7.1f ns a block, %5.2f times the plain one\n", pName, d, d / dPlain);
 }
 
+// Out of line, as in the system: otherwise the surroundings decide what the compiler makes of them
+[[gnu::noinline]] static void MulAdd(const float* pIn, float fGain, float* pOut, long n) { Vec::ScaleAdd(pIn, fGain, pOut, pOut, Vec::TLen(n)); }
+[[gnu::noinline]] static void RampMulAdd(const float* pIn, float fGain, float fStep, float* pOut, long n) { Vec::RampMulAdd(pIn, fGain, fStep, pOut, Vec::TLen(n)); }
+
 static void Wire(CGen& node, long lInputs, long lOutputs)
 {
     for (long i = 0; i < lInputs; ++i)
@@ -60,15 +64,14 @@ int main()
         s_aMod[i] = 0.5f + 0.001f * float(i % 7);
     }
     const double dCopy = Nanoseconds([] { __asm__ volatile("" ::: "memory"); Vec::Copy(s_aIn[0], s_aOut[0], kFrames); });
-    const double dMulAdd = Nanoseconds([] { __asm__ volatile("" ::: "memory"); Vec::ScaleAdd(s_aIn[0], 0.5f, s_aOut[0], s_aOut[0], kFrames); });
+    const double dMulAdd = Nanoseconds([] { MulAdd(s_aIn[0], 0.5f, s_aOut[0], kFrames); });
     std::printf("copy %.1f ns, multiply-add %.1f ns a block\n", dCopy, dMulAdd);
 
     CDelayLine line(4096, 1000);
     Print("delay line: write and read, per copy", 2.0 * dCopy, [&] { line.Write(s_aIn[0], kFrames); line.Read(s_aOut[0], kFrames); });
     InterpolatedReads(dMulAdd);
 
-    float fGain = 0.5f;
-    Print("ramped multiply-add", dMulAdd, [&] { fGain = 0.5f; Vec::RampMulAdd(s_aIn[0], fGain, 0.0001f, s_aOut[0], kFrames); });
+    Print("ramped multiply-add", dMulAdd, [] { RampMulAdd(s_aIn[0], 0.5f, 0.0001f, s_aOut[0], kFrames); });
     for (bool bMoving : { false, true }) {
         CMixer mixer(s_ProcData, 2, 2, nullptr);
         Wire(mixer, 2, 2);

@@ -118,8 +118,8 @@ template <class T> inline T MaxMagnitude(const T* x, TLen n) { return BestOf(n, 
 template <class T> inline TLen MaxIndex(const T* x, TLen n) { return n ? TLen(std::max_element(x, x + n) - x) : 0; }
 template <class T> inline TLen MinIndex(const T* x, TLen n) { return n ? TLen(std::min_element(x, x + n) - x) : 0; }
 
-// Ramps
-template <class T> inline void Ramp(TArg<T> start, TArg<T> step, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = start + T(int32_t(i)) * step; }
+// Ramps. An index of 32 bits becomes a number in one step.
+template <class T> inline void Ramp(TArg<T> start, TArg<T> step, T* out, TLen n) { for (int32_t i = 0; i < int32_t(n); ++i) out[i] = start + T(i) * step; }
 template <class T> inline void RampTo(TArg<T> a, TArg<T> b, T* out, TLen n)       // from a to b, both included
 {
     if (!n)
@@ -131,15 +131,15 @@ template <class T> inline void RampTo(TArg<T> a, TArg<T> b, T* out, TLen n)     
 template <class T> inline void RampMul(const T* in, T& start, TArg<T> step, T* out, TLen n)
 {
     const T from = start;
-    for (TLen i = 0; i < n; ++i)
-        out[i] = in[i] * (from + T(int32_t(i)) * step);
+    for (int32_t i = 0; i < int32_t(n); ++i)
+        out[i] = in[i] * (from + T(i) * step);
     start = from + T(n) * step;
 }
 template <class T> inline void RampMulAdd(const T* in, T& start, TArg<T> step, T* out, TLen n)
 {
     const T from = start;
-    for (TLen i = 0; i < n; ++i)
-        out[i] += in[i] * (from + T(int32_t(i)) * step);
+    for (int32_t i = 0; i < int32_t(n); ++i)
+        out[i] += in[i] * (from + T(i) * step);
     start = from + T(n) * step;
 }
 template <class T> inline void RampMulStereo(const T* inL, const T* inR, T& start, TArg<T> step, T* outL, T* outR, TLen n)
