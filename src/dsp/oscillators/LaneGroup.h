@@ -2,14 +2,26 @@
 #include "platform/Lanes.h"
 #include <cmath>
 
-// A group's voices lie side by side in buffers of four floats per frame. Calls render(write), where write(p, v) writes a
-// frame; lanes without a voice stay as they are.
+inline TUInt8 Join8(TUInt4 a, TUInt4 b) { return __builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7); }
+
+// A group's voices lie side by side in buffers of four floats per frame. Calls render(write), where write(p, v) writes one
+// frame or two; lanes without a voice stay as they are.
 template <class F> inline void WriteLanes(long lVoices, F&& render)
 {
+    struct TAll
+    {
+        void operator()(float* p, TFloat4 v) const { Store4(p, v); }
+        void operator()(float* p, TFloat8 v) const { Store8(p, v); }
+    };
+    struct TUsed
+    {
+        void operator()(float* p, TFloat4 v) const { Store4(p, m_vi ? v : Load4(p)); }
+        void operator()(float* p, TFloat8 v) const { Store8(p, TInt8(Join8(TFloat4(m_vi), TFloat4(m_vi))) ? v : Load8(p)); }
+        TInt4 m_vi;
+    };
     if (lVoices >= 4)
-        return render([](float* p, TFloat4 v) { Store4(p, v); });
-    const TInt4 viUsed = TInt4{ 0, 1, 2, 3 } < int32_t(lVoices);
-    render([=](float* p, TFloat4 v) { Store4(p, viUsed ? v : Load4(p)); });
+        return render(TAll{});
+    render(TUsed{ TInt4{ 0, 1, 2, 3 } < int32_t(lVoices) });
 }
 
 inline bool AnyLane(TInt4 vi)

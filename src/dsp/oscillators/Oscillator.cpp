@@ -35,8 +35,11 @@ const float* const COscillator::m_afCentTune = s_Tuning.m_aCent;
 }
 
 COscillator::COscillator(CProcData& procData)
-    : CGen(procData), m_OwnSteps(size_t(4 * procData.m_lNumControlBlocks)), m_pStepBuf(m_OwnSteps.data())
-    , m_pOutput(m_pDummyBuf) {}
+    : CGen(procData), m_OwnSteps(size_t(4 * procData.m_lNumControlBlocks))
+{
+    m_pStepBuf = m_OwnSteps.data();
+    m_pOutput = m_pDummyBuf;
+}
 
 void COscillator::SetOutput(long lIndex, float* pBuffer)
 {
@@ -53,26 +56,25 @@ void COscillator::SetModulation(long lIndex, float* pBuffer)
 void COscillator::SetSyncOutput(float* pBuffer)
 {
     m_bSyncOut = pBuffer != nullptr;
-    if (pBuffer)
-        m_pSyncOut = pBuffer;
+    m_pSyncOut = pBuffer;
 }
 
 float COscillator::GetFrequency(float fSemitones) const
 {
-    return PitchToFrequency((m_fSemitone + m_fCents) + fSemitones) + m_fHertz;
+    return PitchToFrequency(Pitch() + fSemitones) + m_fHertz;
 }
 
 float COscillator::Step(long lControlBlock) const
 {
     const float fMod = lControlBlock >= 0 ? m_pPitchMod[lControlBlock] : 0.0f;
-    return std::min(m_fPhaseRange * GetFrequency(fMod) * m_pProcData.m_fInvFs, 0.499f * m_fPhaseRange);
+    return std::min(GetFrequency(fMod) * (m_fPhaseRange * m_pProcData.m_fInvFs), 0.499f * m_fPhaseRange);
 }
 
 void COscillator::Process(long lStride, long lOffset)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    const float fPitch = m_fSemitone + m_fCents, fHertz = m_fHertz;
-    const float fRange = m_fPhaseRange, fInvFs = m_pProcData.m_fInvFs, fMax = 0.499f * fRange;
+    const float fPitch = Pitch(), fHertz = m_fHertz;
+    const float fScale = m_fPhaseRange * m_pProcData.m_fInvFs, fMax = 0.499f * m_fPhaseRange;
     float fLast = m_aLastPitch[0], fFrequency = m_aLastFrequency[0];
     long k = lOffset;
     for (long i = 0; i < lFrames; i += lBlock, k += lStride) {
@@ -80,7 +82,7 @@ void COscillator::Process(long lStride, long lOffset)
             fLast = f;
             fFrequency = PitchToFrequency(f);
         }
-        const float fStep = fRange * (fFrequency + fHertz) * fInvFs;
+        const float fStep = (fFrequency + fHertz) * fScale;
         m_pStepBuf[k] = fStep > 0.0f ? std::min(fStep, fMax) : 0.0f;
     }
     m_aLastPitch[0] = fLast;
@@ -99,30 +101,32 @@ void COscillator::Process(long lStride, long lCount, ICGen** ppOscs)
         static_cast<COscillator*>(ppOscs[k])->COscillator::Process(lStride, k);
 }
 
-void COscillator::ProcessLaneGroup(long lCount, ICGen** ppOscs)
+[[gnu::noinline]] static void FindFrequencies(TFloat4 vPitch, float* pPitch, float* pFrequency)
 {
-    // Lanes without a voice repeat the last one
-    const auto Osc = [=](long k) -> const COscillator& { return *static_cast<COscillator*>(ppOscs[std::min(k, lCount - 1)]); };
-    const COscillator &a = Osc(0), &b = Osc(1), &c = Osc(2), &d = Osc(3);
-    const TFloat4 vPitch = TFloat4{ a.m_fSemitone, b.m_fSemitone, c.m_fSemitone, d.m_fSemitone } + TFloat4{ a.m_fCents, b.m_fCents, c.m_fCents, d.m_fCents };
+    Store4(pPitch, vPitch);
+    Store4(pFrequency, TFloat4{ PitchToFrequency(vPitch[0]), PitchToFrequency(vPitch[1]), PitchToFrequency(vPitch[2]), PitchToFrequency(vPitch[3]) });
+}
+
+void COscillator::FindLaneSteps(long lCount, ICGen** ppOscs)
+{
+    const auto Osc = [=](long k) -> const COscillator& { return *static_cast<COscillator*>(ppOscs[k]); };
+    const COscillator &a = *this, &b = Osc(1), &c = Osc(ThirdLane(lCount)), &d = Osc(lCount - 1);
+    const TFloat4 vPitch = { a.Pitch(), b.Pitch(), c.Pitch(), d.Pitch() };
     const TFloat4 vHertz = { a.m_fHertz, b.m_fHertz, c.m_fHertz, d.m_fHertz };
-    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    const float fRange = m_fPhaseRange, fInvFs = m_pProcData.m_fInvFs, fMax = 0.499f * fRange;
-    const float* pMod = m_pPitchMod;
-    float* pStep = m_pStepBuf;
-    TFloat4 vLast = Load4(m_aLastPitch), vFrequency = Load4(m_aLastFrequency);
-    for (long i = 0; i < lFrames; i += lBlock, pMod += 4, pStep += 4) {
-        if (const TFloat4 v = vPitch + Load4(pMod); AnyLane(v != vLast)) {
-            vLast = v;
-            vFrequency = TFloat4{ PitchToFrequency(v[0]), PitchToFrequency(v[1]), PitchToFrequency(v[2]), PitchToFrequency(v[3]) };
-        }
-        Store4(pStep, Min4(Max4(fRange * (vFrequency + vHertz) * fInvFs, TFloat4{}), Splat4(fMax)));
+    const float fScale = m_fPhaseRange * m_pProcData.m_fInvFs, fMax = 0.499f * m_fPhaseRange;
+    const float* const pMod = m_pPitchMod;
+    float* const pStep = m_pStepBuf;
+    for (long k = 0, n = 4 * m_pProcData.m_lNumSubBlocks; k < n; k += 4) {
+        if (const TFloat4 v = vPitch + Load4(pMod + k); AnyLane(v != Load4(m_aLastPitch)))
+            FindFrequencies(v, m_aLastPitch, m_aLastFrequency);
+        Store4(pStep + k, Min4(Max4((Load4(m_aLastFrequency) + vHertz) * fScale, TFloat4{}), Splat4(fMax)));
     }
-    Store4(m_aLastPitch, vLast);
-    Store4(m_aLastFrequency, vFrequency);
+}
+
+void COscillator::ProcessSyncOuts(long lCount, ICGen** ppOscs)
+{
     for (long k = 0; k < lCount; ++k)
-        if (auto& osc = *static_cast<COscillator*>(ppOscs[k]); osc.m_bSyncOut)
-            osc.ProcessSyncOut(4, k);
+        static_cast<COscillator*>(ppOscs[k])->ProcessSyncOut(4, k);
 }
 
 void COscillator::ProcessSyncOut(long lStride, long lOffset)
@@ -169,17 +173,5 @@ bool COscillator::PhaseAtStart(float fOwnPlace, float& fPhase)
         fPhase = float(AdvancePhase(fPhase));
     if (m_bSyncOut)
         m_dSyncPhase = fPhase;
-    return true;
-}
-
-bool COscillator::IsLaneGroup(long lStride, long lCount, ICGen** ppOscs) const
-{
-    if (!ppOscs || lStride != 4 || lCount < 2 || lCount > 4)
-        return false;
-    for (long k = 1; k < lCount; ++k) {
-        const auto& osc = *static_cast<COscillator*>(ppOscs[k]);
-        if (osc.m_pStepBuf != m_pStepBuf || osc.m_pOutput != m_pOutput || osc.m_pPitchMod != m_pPitchMod)
-            return false;
-    }
     return true;
 }

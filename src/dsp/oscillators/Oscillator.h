@@ -1,11 +1,22 @@
 #pragma once
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
+#include "platform/Lanes.h"
 #include "platform/Shared.h"
+#include <bit>
+
+// What oscillators have in common that are rendered side by side; together, so that one comparison tells
+struct TOscBuffers
+{
+    float* m_pStepBuf = nullptr;
+    float* m_pPitchMod = CGen::m_pNullBuf;
+    float* m_pOutput = nullptr;
+    float* m_pSyncOut = nullptr;                        // none when nobody listens
+};
 
 // Base of the pitched oscillators: turns the pitch into one phase step per control block, which the subclass renders
 // from, and can tell other oscillators where its cycles start. Renders no sound itself.
-class COscillator : public CGen
+class COscillator : public CGen, protected TOscBuffers
 {
 public:
     explicit COscillator(CProcData& procData);
@@ -51,15 +62,23 @@ protected:
         if (float fPhase; PhaseAtStart(fOwnPlace, fPhase))
             OnSetPhase(fPhase);
     }
-    // Whether these can be rendered as lanes: two to four that share this one's buffers for pitch, steps and sound, four floats apart
-    bool IsLaneGroup(long lStride, long lCount, ICGen** ppOscs) const;
-    void ProcessLaneGroup(long lCount, ICGen** ppOscs); // Process for such a group
+    // Whether these can be rendered as lanes: two to four that share this one's buffers, four floats apart
+    bool IsLaneGroup(long lStride, long lCount, ICGen** ppOscs) const
+    {
+        const auto Buffers = [](const TOscBuffers& buffers) { return std::bit_cast<TInt8>(buffers); };
+        const auto Fits = [=, this](long k) { return Buffers(*this) == Buffers(*static_cast<COscillator*>(ppOscs[k])); };
+        return ppOscs && lStride == 4 && lCount >= 2 && lCount <= 4 && !AnyNegative8(TFloat8(~(Fits(1) & Fits(ThirdLane(lCount)) & Fits(lCount - 1))));
+    }
+    // Lanes without a voice repeat the last one: the four are 0, 1, this and lCount - 1
+    static long ThirdLane(long lCount) { return (lCount + 1) >> 1; }
+    void ProcessLaneGroup(long lCount, ICGen** ppOscs)  // Process for such a group
+    {
+        FindLaneSteps(lCount, ppOscs);
+        if (m_bSyncOut)
+            ProcessSyncOuts(lCount, ppOscs);
+    }
 
     CAlignedBuffer<float> m_OwnSteps;                   // four per control block, for a group of four
-    float* m_pStepBuf;
-    float* m_pPitchMod = m_pNullBuf;
-    float* m_pOutput;
-    float* m_pSyncOut = nullptr;
     float m_fPhaseRange = 0.0f;                         // phase units per cycle, set by the subclass
     bool m_bAllowStepCalc = true;
     bool m_bSyncOut = false;
@@ -67,4 +86,9 @@ protected:
     double m_dSyncPhase = 0.0;
     // The last pitches and their frequencies, since mostly the next ones are the same. A group uses those of its first oscillator.
     float m_aLastPitch[4] = {}, m_aLastFrequency[4] = {};                   // pitch 0 has the frequency 0
+
+private:
+    float Pitch() const { return m_fSemitone + m_fCents; }
+    void FindLaneSteps(long lCount, ICGen** ppOscs);
+    void ProcessSyncOuts(long lCount, ICGen** ppOscs);
 };

@@ -33,7 +33,8 @@ public:
 
 private:
     void ProcessLanes(long lCount, ICGen** ppOscs);
+    void ProcessInTurn(long lStride, long lCount, ICGen** ppOscs);
 
-    uint32_t m_uPhase = 0;                              // 2^32 is a cycle
+    uint32_t m_uPhase = 1u << 30;                       // since the lowest point, where 2^32 is a cycle
     TShared<long> m_lWaveform{2};
 };
