@@ -281,6 +281,30 @@ TEST_CASE("Mixer: four voices side by side sound like one after the other")
     }
 }
 
+TEST_CASE("Mixer: a voice that was rewired keeps its own modulation among the others")
+{
+    CProcData procData(32, 48000.0f, 32L);
+    procData.BeginBlock(32);
+    TBuffer vIn(128, 1.0f), vLow(4, 0.25f), vHigh(4, 0.5f), vOut(128);
+    CMixer first(procData, 1, 1, nullptr), second(procData, 1, 1, nullptr);
+    ICGen* apBoth[] = { &first, &second };
+    for (CMixer* p : { &first, &second }) {
+        p->SetImposeLevel(1.0f);
+        p->SetInput(0, vIn.data());
+        p->SetOutput(0, vOut.data());
+        p->SetModulation(0, 0, vLow.data());
+    }
+    first.Process(4, 2, apBoth);
+    second.SetModulation(0, 0, vHigh.data());
+    for (int i = 0; i < 2; ++i)                         // each comes to rest by itself
+        for (ICGen*& p : apBoth)
+            p->Process(4, 1, &p);
+    std::fill(vOut.begin(), vOut.end(), 0.0f);
+    first.Process(4, 2, apBoth);
+    CHECK(vOut[0] == doctest::Approx(1.25f));
+    CHECK(vOut[1] == doctest::Approx(1.5f));
+}
+
 TEST_CASE("Mixer: surround")
 {
     // Left, right, centre, LFE, surround left and right

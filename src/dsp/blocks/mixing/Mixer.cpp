@@ -20,20 +20,26 @@ CMixer::CMixer(CProcData& procData, long lInputs, long lOutputs, float const* pf
     SetSmoothing(10.0f);
 }
 
+void CMixer::Rewired()
+{
+    static TShared<long> s_lWirings{0};
+    m_lWiring = ++s_lWirings;
+    m_bRewired = true;
+    Changed();
+}
+
 void CMixer::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && size_t(lIndex) < m_vInputs.size())
         m_vInputs[size_t(lIndex)].m_pBuffer = pBuffer ? pBuffer : m_pNullBuf;
-    m_bRewired = true;
-    Changed();
+    Rewired();
 }
 
 void CMixer::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && size_t(lIndex) < m_vOutputs.size())
         m_vOutputs[size_t(lIndex)] = pBuffer ? pBuffer : m_pDummyBuf;
-    m_bRewired = true;
-    Changed();
+    Rewired();
 }
 
 void CMixer::SetModulation(long lInput, long lKind, float* pBuffer)
@@ -42,7 +48,7 @@ void CMixer::SetModulation(long lInput, long lKind, float* pBuffer)
         return;
     TInput& in = m_vInputs[size_t(lInput)];
     pBuffer = pBuffer ? pBuffer : m_pNullBuf;
-    Changed();
+    Rewired();
     if (lKind == 0)
         in.m_pLevelMod = pBuffer;
     else if (lKind == 1)
@@ -317,8 +323,9 @@ void CMixer::Render(long lFrom, long lFrames, long lStride, long lOffset)
 // What the call begins with; answers whether the gains may move in it
 bool CMixer::BeginCall()
 {
-    if (std::exchange(m_Still.m_bOn, false))
-        std::copy_n(m_Still.m_aGain, m_vOutputs.size(), m_vInputs[0].m_aGain);
+    if (std::exchange(m_Still.m_lWiring, 0))
+        for (size_t j = 0; j < m_vOutputs.size(); ++j)
+            m_vInputs[0].m_aGain[j] = m_Still.m_aaGain[j][0];
     if (m_bRewired) {
         m_bRewired = false;
         m_bInPlace = std::any_of(m_vInputs.begin(), m_vInputs.end(), [this](const TInput& in) {
@@ -380,74 +387,71 @@ bool CMixer::IsLaneGroup(long lCount, ICGen** ppNodes) const
         const CMixer& mixer = *static_cast<CMixer*>(p);
         return mixer.m_lUsed && mixer.m_vInputs.size() == 1 && mixer.m_vOutputs.size() <= 2 && mixer.m_fImpose == 1.0f &&
                mixer.m_vInputs[0].m_pBuffer == m_vInputs[0].m_pBuffer && mixer.m_vOutputs.size() == m_vOutputs.size() &&
+               mixer.m_vInputs[0].m_pLevelMod == m_vInputs[0].m_pLevelMod &&
                mixer.m_vOutputs.front() == m_vOutputs.front() && mixer.m_vOutputs.back() == m_vOutputs.back();
     });
 }
 
-// Four voices into one or two outputs
-static inline void MixLanes(const float* pIn, float* pLeft, float* pRight, long lFrom, long lFrames, TFloat4 const* pGain, TFloat4 const* pStep)
+// Four voices into one or two outputs, whose gains are the halves of the vectors
+static inline void MixLanes(const float* pIn, float* pLeft, float* pRight, long lFrom, long lFrames, TFloat8 vGain, TFloat8 vStep)
 {
-    const auto mix2 = [&](float* pOut, long i, TFloat8& vGain, TFloat8 vStep) {
-        Store8(pOut + i, Load8(pOut + i) + vGain * Load8(pIn + i));
-        vGain += vStep;
+    const auto left = [](TFloat8 v) { return __builtin_shufflevector(v, v, 0, 1, 2, 3, 0, 1, 2, 3); };
+    const auto right = [](TFloat8 v) { return __builtin_shufflevector(v, v, 4, 5, 6, 7, 4, 5, 6, 7); };
+    const auto mix2 = [&](float* pOut, long i, TFloat8& vTwo, TFloat8 vTwoSteps) {
+        Store8(pOut + i, Load8(pOut + i) + vTwo * Load8(pIn + i));
+        vTwo += vTwoSteps;
     };
-    const auto mix = [&](float* pOut, long i, TFloat4 vGain) { Store4(pOut + i, Load4(pOut + i) + vGain * Load4(pIn + i)); };
+    const auto mix = [&](float* pOut, long i, TFloat8& vTwo, TFloat8 vOneStep) {
+        Store4(pOut + i, Load4(pOut + i) + __builtin_shufflevector(vTwo, vTwo, 0, 1, 2, 3) * Load4(pIn + i));
+        vTwo += vOneStep;
+    };
 
-    const TFloat4 avTwoSteps[2] = { pStep[0] + pStep[0], pStep[1] + pStep[1] };
-    const TFloat8 vStepL = Join8(avTwoSteps[0], avTwoSteps[0]), vStepR = Join8(avTwoSteps[1], avTwoSteps[1]);
-    TFloat8 vL = Join8(pGain[0] + pStep[0], pGain[0] + avTwoSteps[0]), vR = Join8(pGain[1] + pStep[1], pGain[1] + avTwoSteps[1]);
-    long i = 4 * lFrom;
-    const long lEnd = i + 4 * lFrames;
-    for (; i < lEnd - 12; i += 16) {                    // four frames
-        mix2(pLeft, i, vL, vStepL);
-        mix2(pLeft, i + 8, vL, vStepL);
+    const TFloat8 vFrame = { 1.0f, 1.0f, 1.0f, 1.0f, 2.0f, 2.0f, 2.0f, 2.0f };
+    const TFloat8 vStepL = left(vStep), vStepR = right(vStep), vStepL2 = vStepL + vStepL, vStepR2 = vStepR + vStepR;
+    TFloat8 vL = left(vGain) + vFrame * vStepL, vR = right(vGain) + vFrame * vStepR;
+    const long lEnd = 4 * (lFrom + lFrames), lFours = lEnd - 4 * (lFrames & 3);
+    for (long i = 4 * lFrom; i < lFours; i += 16) {     // four frames
+        mix2(pLeft, i, vL, vStepL2);
+        mix2(pLeft, i + 8, vL, vStepL2);
         if (pRight) {
-            mix2(pRight, i, vR, vStepR);
-            mix2(pRight, i + 8, vR, vStepR);
+            mix2(pRight, i, vR, vStepR2);
+            mix2(pRight, i + 8, vR, vStepR2);
         }
     }
-    TFloat4 vLeft = __builtin_shufflevector(vL, vL, 0, 1, 2, 3), vRight = __builtin_shufflevector(vR, vR, 0, 1, 2, 3);
-    for (; i < lEnd; i += 4) {
-        mix(pLeft, i, vLeft);
-        vLeft += pStep[0];
+    for (long i = lFours; i < lEnd; i += 4) {
+        mix(pLeft, i, vL, vStepL);
         if (pRight)
-            mix(pRight, i, vRight);
-        vRight += pStep[1];
+            mix(pRight, i, vR, vStepR);
     }
 }
 
-// Mostly only the envelopes move. Answers false, with nothing done, when there is more to it
-bool CMixer::ProcessStill(long lCount, ICGen** ppNodes)
+// A group call of one to four voices, which is short while only the envelopes move
+template <bool kFull>
+inline void CMixer::ProcessGroup(long lCount, ICGen** ppNodes)
 {
     const auto still = [=](long i) -> TStill& { return static_cast<CMixer*>(ppNodes[i])->m_Still; };
-    const TStill::TWiring wiring = m_Still.m_Wiring;
-    TFloat4 avCoeff[4] = {}, avGain[4] = {};
-#pragma GCC unroll 4                                    // keeps them in registers: a fifth of a short call
-    for (long i = 0; i < lCount; ++i) {
-        const TStill& s = still(i);
-        if (!s.m_bOn || s.m_bChanged || s.m_Wiring != wiring)
-            return false;
-        avCoeff[i] = Load4(s.m_aCoeff);
-        avGain[i] = TFloat4{s.m_aGain[0], s.m_aGain[1]};
+    const long lLanes = kFull ? 4 : lCount, lWiring = m_Still.m_lWiring;
+    TFloat8 av[4] = {};                                 // present gains, those without modulation, and what it adds
+#pragma GCC unroll 4                                    // keeps them in registers
+    for (long i = 0; i < lLanes; ++i) {
+        if (still(i).m_bChanged || still(i).m_lWiring != lWiring || !lWiring)
+            return ProcessMoving(4, lCount, ppNodes);
+        av[i] = Load8(still(i).m_aaGain[0]);
     }
-    Transpose4(avCoeff);
-    Transpose4(avGain);
+    Transpose4(av);
+    const TStill::TBuffers buffers = m_Still.m_Buffers;
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += lBlock, ++k) {
         const long n = std::min(lBlock, lFrames - lFrom);
-        const float fPerFrame = 1.0f / float(n);
-        const TFloat4 vMod = Load4(wiring.m_pLevelMod + 4 * k);
-        const TFloat4 avTarget[2] = { avCoeff[0] + avCoeff[2] * vMod, avCoeff[1] + avCoeff[3] * vMod };
-        const TFloat4 avStep[2] = { (avTarget[0] - avGain[0]) * fPerFrame, (avTarget[1] - avGain[1]) * fPerFrame };
-        MixLanes(wiring.m_pIn, wiring.m_pLeft, wiring.m_pRight, lFrom, n, avGain, avStep);
-        avGain[0] = avTarget[0];
-        avGain[1] = avTarget[1];
+        const TFloat4 vMod = Load4(buffers.m_pLevelMod + 4 * k);
+        const TFloat8 vTarget = av[1] + av[2] * Join8(vMod, vMod);
+        MixLanes(buffers.m_pIn, buffers.m_pLeft, buffers.m_pRight, lFrom, n, av[0], (vTarget - av[0]) * (1.0f / float(n)));
+        av[0] = vTarget;
     }
-    Transpose4(avGain);
-    for (long i = 0; i < lCount; ++i)
+#pragma GCC unroll 4
+    for (long i = 0; i < lLanes; ++i)
         for (long j = 0; j < 2; ++j)
-            still(i).m_aGain[j] = avGain[i][j];
-    return true;
+            still(i).m_aaGain[j][0] = av[0][4 * j + i];
 }
 
 // After a call of ProcessLanes: whether the next ones may be still
@@ -455,18 +459,19 @@ void CMixer::FindStill()
 {
     const TInput& in = m_vInputs[0];
     const auto rests = [](const TLinearRamp& ramp) { return ramp.m_fCurrent == ramp.m_fTarget && ramp.m_lCounter >= ramp.m_lLength; };
-    m_Still.m_bOn = m_fImpose == 1.0f && (Rests() || (!m_bShuttingDown && in.m_eState == kOn && in.m_pPanMod == m_pNullBuf &&
-                                                      rests(m_Master) && rests(in.m_Level) && rests(in.m_Pan)));
+    const bool bStill = m_fImpose == 1.0f && (Rests() || (!m_bShuttingDown && in.m_eState == kOn && in.m_pPanMod == m_pNullBuf &&
+                                                          rests(m_Master) && rests(in.m_Level) && rests(in.m_Pan)));
     const bool bStereo = m_vOutputs.size() == 2;
     const float fGain = m_Master.m_fCurrent * in.m_Level.m_fCurrent;
     const float p = std::clamp((in.m_Pan.m_fCurrent + in.m_fKeyPanStart) * 0.5f + 0.5f, 0.0f, 1.0f);
     const float aGain[2] = { bStereo ? fGain * (1.0f - p * p) : fGain, fGain * (1.0f - (1.0f - p) * (1.0f - p)) };
+    m_Still.m_lWiring = bStill ? m_lWiring : 0;
     for (long j = 0; j < 2; ++j) {
-        m_Still.m_aCoeff[j] = aGain[j] * in.m_fModOffset;
-        m_Still.m_aCoeff[j + 2] = aGain[j] * in.m_fModScale;
-        m_Still.m_aGain[j] = in.m_aGain[j];
+        m_Still.m_aaGain[j][0] = in.m_aGain[j];
+        m_Still.m_aaGain[j][1] = aGain[j] * in.m_fModOffset;
+        m_Still.m_aaGain[j][2] = aGain[j] * in.m_fModScale;
     }
-    m_Still.m_Wiring = { in.m_pBuffer, in.m_pLevelMod, m_vOutputs[0], bStereo ? m_vOutputs[1] : nullptr };
+    m_Still.m_Buffers = { in.m_pBuffer, in.m_pLevelMod, m_vOutputs[0], bStereo ? m_vOutputs[1] : nullptr };
 }
 
 void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
@@ -482,37 +487,45 @@ void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
     }
     for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += lBlock, ++k) {
         const long n = std::min(lBlock, lFrames - lFrom);
-        TFloat4 avGain[2] = {}, avStep[2] = {};
+        TFloat8 vGain = {}, vStep = {};
         for (long i = 0; i < lCount; ++i) {
             CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
             if (abRests[i])
                 continue;
             mixer.AimGains(n, i + 4 * k);
-            for (size_t j = 0; j < m_vOutputs.size() && !mixer.m_vMixed.empty(); ++j) {
-                avGain[j][i] = mixer.m_vInputs[0].m_aGain[j];
-                avStep[j][i] = mixer.m_vInputs[0].m_aStep[j];
+            for (long j = 0; j < long(m_vOutputs.size()) && !mixer.m_vMixed.empty(); ++j) {
+                vGain[4 * j + i] = mixer.m_vInputs[0].m_aGain[j];
+                vStep[4 * j + i] = mixer.m_vInputs[0].m_aStep[j];
             }
             mixer.ArriveAtGains();
         }
-        MixLanes(m_vInputs[0].m_pBuffer, m_vOutputs[0], m_vOutputs.size() == 2 ? m_vOutputs[1] : nullptr, lFrom, n, avGain, avStep);
+        MixLanes(m_vInputs[0].m_pBuffer, m_vOutputs[0], m_vOutputs.size() == 2 ? m_vOutputs[1] : nullptr, lFrom, n, vGain, vStep);
     }
     for (long i = 0; i < lCount; ++i) {
-        static_cast<CMixer*>(ppNodes[i])->EndCall();
-        static_cast<CMixer*>(ppNodes[i])->FindStill();
+        CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
+        mixer.m_lWiring = m_lWiring;                    // IsLaneGroup found them wired alike
+        mixer.EndCall();
+        mixer.FindStill();
     }
 }
 
 void CMixer::Process(long lStride, long lCount, ICGen** ppNodes)
 {
+    if (!ppNodes || lStride != 4 || lCount < 1 || lCount > 4)
+        ProcessMoving(lStride, lCount, ppNodes);
+    else if (lCount == 4)
+        ProcessGroup<true>(lCount, ppNodes);
+    else
+        ProcessGroup<false>(lCount, ppNodes);
+}
+
+void CMixer::ProcessMoving(long lStride, long lCount, ICGen** ppNodes)
+{
     const long lFrames = m_pProcData.m_lFrames;
     if (!m_lUsed || lFrames < 1)
         return;
-    if (ppNodes && lStride == 4 && lCount >= 1 && lCount <= 4) {
-        if (ProcessStill(lCount, ppNodes))
-            return;
-        if (IsLaneGroup(lCount, ppNodes))
-            return ProcessLanes(lCount, ppNodes);
-    }
+    if (ppNodes && lStride == 4 && lCount >= 1 && lCount <= 4 && IsLaneGroup(lCount, ppNodes))
+        return ProcessLanes(lCount, ppNodes);
     const long lOffset = RunGroup(lStride, lCount, ppNodes);
     if (Rests()) {
         ImposeOnly(lStride, lOffset);

@@ -90,6 +90,7 @@ private:
         unsigned m_uPannerVersion = 0;
     };
 
+    void Rewired();
     void PannerChanged() { m_bPannerChanged.Exchange(true); }
     void Changed() { m_Still.m_bChanged.Exchange(true); }                   // after a setting that the gains depend on
     bool UpdatePanner();                                // true when there was a change
@@ -106,7 +107,8 @@ private:
     void EndCall();
     bool IsLaneGroup(long lCount, ICGen** ppNodes) const;
     void FindStill();
-    bool ProcessStill(long lCount, ICGen** ppNodes);
+    template <bool kFull> void ProcessGroup(long lCount, ICGen** ppNodes);
+    void ProcessMoving(long lStride, long lCount, ICGen** ppNodes);
     void ProcessLanes(long lCount, ICGen** ppNodes);
 
     std::vector<TInput> m_vInputs;
@@ -129,18 +131,14 @@ private:
     bool m_bShuttingDown = false, m_bSounding = true;
     bool m_bJump = true, m_bFadeIn = false, m_bGainsJump = false;
 
-    // While only the level's modulation moves the gains, a group call needs no more of each voice than this cache line
+    // While only the level's modulation moves the gains, a group call needs no more of each voice than the first cache line
     struct alignas(64) TStill
     {
-        float m_aCoeff[4] = {};                         // gains: [0] + [2] * modulation, and [1] + [3] * modulation for a second output
-        float m_aGain[2] = {};                          // the present ones, in place of the input's
-        bool m_bOn = false;
+        float m_aaGain[2][4] = {};                      // an output's gain: the present one, and [1] + [2] * modulation
+        long m_lWiring = 0;                             // 0: not still, and the input has the present gains
         TShared<bool> m_bChanged{true};
-        struct TWiring
-        {
-            float *m_pIn, *m_pLevelMod, *m_pLeft, *m_pRight;                // nothing to the right of a single output
-            bool operator==(const TWiring&) const = default;
-        } m_Wiring = {};
+        struct TBuffers { float *m_pIn, *m_pLevelMod, *m_pLeft, *m_pRight; } m_Buffers = {};   // nothing to the right of a single output
     };
     TStill m_Still;
+    long m_lWiring = 0;                                 // those with the same number are wired alike
 };
