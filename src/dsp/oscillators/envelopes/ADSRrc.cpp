@@ -11,97 +11,89 @@ float CADSRrc::ModFactor(float f)
     return 1.0f / (f * f * 0.00015241579f);             // 3 to the power of -8
 }
 
+void CADSRrc::SetOutput(long lIndex, float* pBuffer)
+{
+    if (lIndex != 0)
+        return;
+    m_pOutput = pBuffer ? pBuffer : m_pDummyBuf;
+    Changed();
+}
+
 void CADSRrc::SetDecay(float fTime)
 {
-    m_aStages[kDecay].m_fWeight = WeightOfTime(m_pProcData, fTime);
-    CalcSustain();
+    m_afWeight[kDecay] = WeightOfTime(m_pProcData, fTime);
+    Changed();
     m_bGraphChanged = true;
 }
 void CADSRrc::SetRelease(float fTime)
 {
-    m_aStages[kRelease].m_fWeight = WeightOfTime(m_pProcData, fTime);
-    m_bGraphChanged = true;
-}
-void CADSRrc::SetSustain(float fLevel)
-{
-    m_fSustain = fLevel;
-    CalcSustain();
+    m_afWeight[kRelease] = WeightOfTime(m_pProcData, fTime);
+    Changed();
     m_bGraphChanged = true;
 }
 void CADSRrc::SetSusTime(float fTime)
 {
+    m_afWeight[kSustain] = WeightOfTime(m_pProcData, std::abs(fTime));
     m_fSustainTime = fTime;
-    CalcSustain();
-}
-
-void CADSRrc::CalcSustain()
-{
-    const float fSustain = m_fSustain, fTime = m_fSustainTime;
-    m_fDecayTargetFactor = fSustain == 0.0f ? kZeroLevel : fTime != 0.0f ? 0.9f * fSustain : fSustain;
-    if (fTime != 0.0f) {
-        m_aStages[kSustain].m_fWeight = WeightOfTime(m_pProcData, std::abs(fTime));
-        m_fDecayEndFactor = fSustain;
-        m_fSustainTargetFactor = fTime > 0.0f ? 1.0f : kZeroLevel;
-    } else {                                            // the decay goes on for good, so that a new level is approached at its speed
-        m_aStages[kSustain].m_fWeight = m_aStages[kDecay].m_fWeight;
-        m_fDecayEndFactor = fSustain == 0.0f ? 0.0f : kNever;
-        m_fSustainTargetFactor = m_fDecayTargetFactor;
-    }
-    AimSustain();
-}
-
-void CADSRrc::AimSustain()
-{
-    m_aStages[kDecay].m_fTarget = m_fDecayTargetFactor * m_fLevel;
-    m_aStages[kDecay].m_fEnd = m_fDecayEndFactor * m_fLevel;
-    m_aStages[kSustain].m_fTarget = m_fSustainTargetFactor * m_fLevel;
-    m_aStages[kSustain].m_fEnd = m_bStopOnSusNull && m_fSustainTargetFactor == kZeroLevel ? 0.0f : kNever;
+    Changed();
 }
 
 float CADSRrc::SetStart(float fVelocity, bool bRestart)
 {
     if (bRestart)
-        m_fValue = 0.0f;
+        m_Course.m_fValue = 0.0f;
     m_fLevel = 1.0f - m_fVeloToLevel + m_fVeloToLevel * fVelocity;
-    AimSustain();
     const float fSoft = 1.0f - fVelocity, fSoft3 = fSoft * fSoft * fSoft;
     const float fTime = m_fAttackTime * fSoft3 + m_fMaxVeloAttackTime * (1.0f - fSoft3);
     const float fSteps = fTime * 0.001f * m_pProcData.m_fFs * m_pProcData.m_fInvControlRate;
-    TStage& attack = m_aStages[kAttack];
-    attack.m_fTarget = m_fLevel * m_fOvershoot;
-    attack.m_fEnd = m_fLevel;
-    attack.m_fWeight = fSteps > 0.0f ? 1.0f - std::pow(1.0f - 1.0f / m_fOvershoot, 1.0f / fSteps) : 1.0f;
+    m_fAttackTarget = m_fLevel * m_fOvershoot;
+    m_afWeight[kAttack] = fSteps > 0.0f ? 1.0f - std::pow(1.0f - 1.0f / m_fOvershoot, 1.0f / fSteps) : 1.0f;
+    Changed();
     return fSteps;
 }
 
 void CADSRrc::Start()
 {
-    m_fValue = std::max(m_fValue, 0.0f);
-    m_lStage = kAttack;
+    m_Course.m_fValue = std::max(m_Course.m_fValue, 0.0f);
+    SetStage(kAttack);
 }
 void CADSRrc::Stop()
 {
     if (m_lStage != kShutdown)
-        m_lStage = kRelease;
+        SetStage(kRelease);
 }
 void CADSRrc::Shutdown(long lSteps)
 {
     if (m_lStage == kIdle || (m_lStage == kShutdown && m_fShutdownLeft <= float(lSteps)))
         return;
-    m_fShutdownStep = lSteps > 0 ? -m_fValue / float(lSteps) : 0.0f;
+    m_fShutdownStep = lSteps > 0 ? -m_Course.m_fValue / float(lSteps) : 0.0f;
     m_fShutdownLeft = float(lSteps);
-    m_lStage = kShutdown;
+    SetStage(kShutdown);
 }
 void CADSRrc::Reset()
 {
-    m_fValue = 0.0f;
-    m_lStage = kIdle;
+    m_Course.m_fValue = 0.0f;
+    SetStage(kIdle);
 }
 
-inline TFloat4 CADSRrc::Course() const
+// The course from the settings, for the stages up to kSustain
+void CADSRrc::Aim()
 {
-    const TStage& stage = m_aStages[m_lStage];
-    return TFloat4{ m_fValue, std::min(1.0f, stage.m_fWeight * stage.m_fMod * m_fTimeMod), stage.m_fTarget, stage.m_fEnd };
+    m_pAimed.Exchange(m_pOutput);                       // before the settings are read: what comes later counts in the next call
+    const float fLevel = m_fLevel, fSustain = m_fSustain * fLevel, fZero = kZeroLevel * fLevel, fTime = m_fSustainTime;
+    const bool bSilent = m_fSustain == 0.0f, bFalls = fTime < 0.0f || (fTime == 0.0f && bSilent);
+    // Without a sustain time the decay goes on for good, so that a new level is approached at its speed
+    const float fDecayTarget = bSilent ? fZero : fTime != 0.0f ? 0.9f * fSustain : fSustain;
+    const float afTarget[] = { kZeroLevel, m_fAttackTarget, fDecayTarget, bFalls ? fZero : fTime > 0.0f ? fLevel : fSustain };
+    const float afEnd[] = { 0.0f, fLevel, bSilent || fTime != 0.0f ? fSustain : kNever, bFalls && m_bStopOnSusNull ? 0.0f : kNever };
+    // A new level or sustain can lie beyond the value already: it goes on from there instead of jumping
+    const float fValue = m_Course.m_fValue;
+    if (m_lStage == kAttack && fValue > fLevel)
+        m_lStage = kDecay;
+    if (m_lStage == kDecay && fValue < afEnd[kDecay])
+        m_lStage = kSustain;
+    const long lStage = m_lStage;
+    m_Course = { fValue, m_afWeight[lStage == kSustain && fTime == 0.0f ? long(kDecay) : lStage], afTarget[lStage], afEnd[lStage] };
 }
 
 // Where the end is reached or passed on the way to the target
@@ -109,76 +101,100 @@ template <class V> static auto IsOver(V next, V target, V end) { return (next - 
 
 float CADSRrc::Step(float fShare)
 {
+    float& fValue = m_Course.m_fValue;
     if (m_lStage == kIdle)
         return 0.0f;
     if (m_lStage == kShutdown) {
-        m_fValue += m_fShutdownStep * std::min(fShare, std::max(m_fShutdownLeft, 0.0f));
+        fValue += m_fShutdownStep * std::min(fShare, std::max(m_fShutdownLeft, 0.0f));
         if (m_fShutdownLeft <= 0.0f)
             m_lStage = kIdle;
         m_fShutdownLeft -= fShare;
-        return m_fValue = m_fShutdownLeft > 0.0f ? m_fValue : 0.0f;
+        return fValue = m_fShutdownLeft > 0.0f ? fValue : 0.0f;
     }
-    // A new level or sustain can lie beyond the value already: it goes on from there instead of jumping
-    if (m_lStage == kAttack && m_fValue > m_fLevel)
-        m_lStage = kDecay;
-    if (m_lStage == kDecay && m_fValue < m_aStages[kDecay].m_fEnd)
-        m_lStage = kSustain;
-    const TFloat4 vCourse = Course();
-    m_fValue += WeightOfShare(vCourse[1], fShare) * (vCourse[2] - m_fValue);
-    if (IsOver(m_fValue, vCourse[2], vCourse[3])) {
-        m_fValue = vCourse[3];
-        m_lStage = m_lStage == kAttack ? kDecay : m_lStage == kDecay ? kSustain : kRelease;
+    if (!m_pAimed)
+        Aim();
+    const TCourse course = m_Course;
+    fValue += WeightOfShare(std::min(1.0f, course.m_fWeight * Mod() * m_fTimeMod), fShare) * (course.m_fTarget - fValue);
+    if (IsOver(fValue, course.m_fTarget, course.m_fEnd)) {
+        fValue = course.m_fEnd;
+        SetStage(m_lStage == kAttack ? kDecay : m_lStage == kDecay ? kSustain : kRelease);
     }
-    return m_fValue;
+    return fValue;
 }
 
 void CADSRrc::Process(long lStride, long lOffset, ICGen** ppNodes)
 {
-    const TControlSteps steps(m_pProcData);
     if (!ppNodes)
-        return Render(steps, 0, lStride, lOffset);
-    const long lDone = lStride == 4 && lOffset <= 4 ? RenderLanes(m_pProcData.m_bWholeSubBlocks ? steps.m_lCount : steps.m_lCount - 1, lOffset, ppNodes) : 0;
-    for (long i = 0; i < lOffset && lDone < steps.m_lCount; ++i)
-        static_cast<CADSRrc*>(ppNodes[i])->Render(steps, lDone, lStride, i);
+        return Render(0, lStride, lOffset);
+    if (lStride == 4 && lOffset == 4)
+        return RenderLanes(4, ppNodes);
+    if (lStride != 4 || lOffset < 2 || lOffset > 4)
+        return RenderEach(0, lStride, lOffset, ppNodes);
+    ICGen* apNodes[] = { ppNodes[0], ppNodes[1], ppNodes[lOffset - 1], ppNodes[lOffset - 1] };     // the last one fills up
+    RenderLanes(lOffset, apNodes);
 }
 
-void CADSRrc::Render(TControlSteps const& steps, long lFirst, long lStride, long lOffset)
+void CADSRrc::Render(long lFirst, long lStride, long lOffset)
 {
     if (!m_lUsed)
         return;
+    const TControlSteps steps(m_pProcData);
     for (long j = lFirst; j < steps.m_lCount; ++j)
         m_pOutput[lOffset + j * lStride] = std::max(0.0f, Step(steps.Share(j)));       // stages that end at 0 aim a little lower
-    if (m_lStage == kRelease && m_fValue <= 0.0f)
-        m_lStage = kIdle;
+    if (m_lStage == kRelease && m_Course.m_fValue <= 0.0f)
+        SetStage(kIdle);
 }
 
-// Four envelopes side by side until one of them comes to the end of its stage; answers how many control blocks that took
-long CADSRrc::RenderLanes(long lSteps, long lCount, ICGen** ppNodes)
+[[gnu::noinline]] void CADSRrc::RenderEach(long lFirst, long lStride, long lCount, ICGen** ppNodes)
 {
-    const auto Env = [=](long i) -> CADSRrc& { return *static_cast<CADSRrc*>(ppNodes[std::min(i, lCount - 1)]); };
-    TFloat4 av[4];
-#pragma GCC unroll 4                                    // keeps them in registers
+    for (long i = 0; i < lCount; ++i)
+        static_cast<CADSRrc*>(ppNodes[i])->Render(lFirst, lStride, i);
+}
+
+// After a change in one of the four: side by side again if all can
+[[gnu::noinline]] void CADSRrc::AimLanes(long lCount, ICGen** ppNodes)
+{
     for (long i = 0; i < 4; ++i) {
-        const CADSRrc& env = Env(i);
-        if (!env.m_lUsed || env.m_pOutput != m_pOutput || env.m_lStage > kSustain)
-            return 0;
-        av[i] = env.Course();
+        auto& env = *static_cast<CADSRrc*>(ppNodes[i]);
+        if (!env.m_lUsed || env.m_lStage > kSustain || env.m_pOutput != m_pOutput)
+            return RenderEach(0, 4, lCount, ppNodes);
+        if (!env.m_pAimed)
+            env.Aim();
     }
+    RenderLanes(lCount, ppNodes);
+}
+
+// Four envelopes side by side until one of them comes to the end of its stage, then each on its own
+void CADSRrc::RenderLanes(long lCount, ICGen** ppNodes)
+{
+    const auto Env = [=](long i) -> CADSRrc& { return *static_cast<CADSRrc*>(ppNodes[i]); };
+    float* const pOutput = m_pOutput;
+    CADSRrc &a = Env(0), &b = Env(1), &c = Env(2), &d = Env(3);
+    if (a.m_pAimed != pOutput || b.m_pAimed != pOutput || c.m_pAimed != pOutput || d.m_pAimed != pOutput)
+        return AimLanes(lCount, ppNodes);
+    const auto Course = [](const CADSRrc& env) { return Load4(&env.m_Course.m_fValue); };
+    TFloat4 av[] = { Course(a), Course(b), Course(c), Course(d) };
     Transpose4(av);
+    const TFloat4 vMod = TFloat4{ a.Mod(), b.Mod(), c.Mod(), d.Mod() } * TFloat4{ a.m_fTimeMod, b.m_fTimeMod, c.m_fTimeMod, d.m_fTimeMod };
+    const TFloat4 vWeight = Min4(av[1] * vMod, Splat4(1.0f));
     TFloat4 vValue = av[0];
+    const long lWhole = m_pProcData.m_lNumSubBlocks - !m_pProcData.m_bWholeSubBlocks;
     long j = 0;
     WriteLanes(lCount, [&](auto write) {
-        for (; j < lSteps; ++j) {
-            const TFloat4 vNext = vValue + av[1] * (av[2] - vValue);
+        for (; j < lWhole; ++j) {
+            const TFloat4 vNext = vValue + vWeight * (av[2] - vValue);
             if (AnyLane(IsOver(vNext, av[2], av[3])))
                 break;
-            write(m_pOutput + 4 * j, Max4(vNext, TFloat4{}));
+            write(pOutput + 4 * j, Max4(vNext, TFloat4{}));
             vValue = vNext;
         }
     });
-    for (long i = 0; i < lCount; ++i)
-        Env(i).m_fValue = vValue[i];
-    return j;
+    a.m_Course.m_fValue = vValue[0];
+    b.m_Course.m_fValue = vValue[1];
+    c.m_Course.m_fValue = vValue[2];
+    d.m_Course.m_fValue = vValue[3];
+    if (j < m_pProcData.m_lNumSubBlocks)
+        RenderEach(j, 4, lCount, ppNodes);
 }
 
 long CADSRrc::GetGraphData(float* pOut, long lAttack, long lDecay, long lSustain, long lRelease)

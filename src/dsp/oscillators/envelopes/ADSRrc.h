@@ -14,7 +14,8 @@ public:
 
     explicit CADSRrc(CProcData& procData) : CGen(procData), m_pOutput(m_pDummyBuf) {}
     using CGen::SetOutput;
-    void SetOutput(long lIndex, float* pBuffer) override { m_pOutput = lIndex == 0 ? pBuffer : m_pOutput; }
+    void SetOutput(long lIndex, float* pBuffer) override;
+    void SetUsed(bool bUsed) override { CGen::SetUsed(bUsed); Changed(); }
     void Reset() override;
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
@@ -26,21 +27,21 @@ public:
     void SetMaxVeloAttack(float fTime) { m_fMaxVeloAttackTime = fTime; }    // at full velocity
     void SetDecay(float fTime);                         // 90 % of the way in this time, as release and sustain
     void SetRelease(float fTime);
-    void SetSustain(float fLevel);
+    void SetSustain(float fLevel) { m_fSustain = fLevel; Changed(); m_bGraphChanged = true; }
     void SetSusTime(float fTime);                       // the sustained level rises, or with a negative time falls
-    void CalcSustain();
+    void CalcSustain() { Changed(); }
     void SetVeloToLevel(float fAmount) { m_fVeloToLevel = fAmount; }
     void SetAttackOvershoot(float fFactor) { m_fOvershoot = fFactor > 1.0f ? fFactor : 1.0f; }
     void SetTimeMod(float f) { m_fTimeMod = ModFactor(f); }                 // 0 as set, 1 ten times as long
-    void SetAttackMod(float f) { m_aStages[kAttack].m_fMod = ModFactor(f); }
-    void SetDecayMod(float f) { m_aStages[kDecay].m_fMod = ModFactor(f); }
-    void SetReleaseMod(float f) { m_aStages[kRelease].m_fMod = ModFactor(f); }
-    void SetStopOnSusNull(bool b) { m_bStopOnSusNull = b; CalcSustain(); }
+    void SetAttackMod(float f) { m_afMod[kAttack] = ModFactor(f); }
+    void SetDecayMod(float f) { m_afMod[kDecay] = ModFactor(f); }
+    void SetReleaseMod(float f) { m_afMod[kRelease] = ModFactor(f); }
+    void SetStopOnSusNull(bool b) { m_bStopOnSusNull = b; Changed(); }
     float SetStart(float fVelocity, bool bRestart);     // before Start; answers the steps that the attack takes
     long GetGraphData(float* pOut, long lAttack, long lDecay, long lSustain, long lRelease);    // points of each stage
     bool IsGraphChanged() const { return m_bGraphChanged; }
     long GetStage() const { return m_lStage; }
-    float GetLevel() const { return m_fValue; }
+    float GetLevel() const { return m_Course.m_fValue; }
 
 protected:
     TShared<float> m_fOvershoot{1.1f};
@@ -49,25 +50,28 @@ private:
     static constexpr float kZeroLevel = -0.001f;        // where release and a falling sustain go
     static constexpr float kNever = std::numeric_limits<float>::quiet_NaN();            // the end of a stage that goes on for good
 
-    struct TStage { TShared<float> m_fWeight{0.0f}, m_fMod{1.0f}, m_fTarget{kZeroLevel}, m_fEnd{0.0f}; };   // the weight per control block
+    struct TCourse { float m_fValue, m_fWeight, m_fTarget, m_fEnd; };       // the weight per control block, before modulation
 
     static float ModFactor(float f);
-    void AimSustain();
-    TFloat4 Course() const;                             // value, weight, target and end
+    void Changed() { m_pAimed.Exchange(nullptr); }      // after a setting that the course depends on
+    void SetStage(long lStage) { m_lStage = lStage; Changed(); }
+    void Aim();
+    float Mod() const { return m_afMod[m_lStage]; }
+    void AimLanes(long lCount, ICGen** ppNodes);
     float Step(float fShare);
-    void Render(TControlSteps const& steps, long lFirst, long lStride, long lOffset);
-    long RenderLanes(long lSteps, long lCount, ICGen** ppNodes);
+    void Render(long lFirst, long lStride, long lOffset);
+    void RenderEach(long lFirst, long lStride, long lCount, ICGen** ppNodes);
+    void RenderLanes(long lCount, ICGen** ppNodes);
 
     float* m_pOutput;
-    float m_fValue = 0.0f;
-    TShared<long> m_lStage{kIdle};
-    TStage m_aStages[4];                                // kRelease to kSustain
+    TShared<float*> m_pAimed{nullptr};                  // the output, while the course holds
+    TCourse m_Course{};
     TShared<float> m_fTimeMod{1.0f};
-    // As shares of the note's level
-    TShared<float> m_fDecayTargetFactor{0.0f}, m_fDecayEndFactor{0.0f}, m_fSustainTargetFactor{0.0f};
+    TShared<float> m_afMod[4]{1.0f, 1.0f, 1.0f, 1.0f}, m_afWeight[4]{0.0f, 0.0f, 1.0f, 0.0f};      // kRelease to kSustain
+    TShared<long> m_lStage{kIdle};
     TShared<float> m_fAttackTime{0.0f}, m_fMaxVeloAttackTime{0.0f}, m_fVeloToLevel{0.0f}, m_fSustain{0.0f}, m_fSustainTime{0.0f};
     TShared<bool> m_bStopOnSusNull{false}, m_bGraphChanged{false};
-    float m_fLevel = 0.0f;
+    float m_fLevel = 0.0f, m_fAttackTarget = 0.0f;
     float m_fShutdownStep = 0.0f, m_fShutdownLeft = 0.0f;
 };
 

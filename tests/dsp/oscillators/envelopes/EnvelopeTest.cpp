@@ -2,6 +2,7 @@
 #include "dsp/oscillators/envelopes/BezierEnv.h"
 #include "dsp/oscillators/envelopes/SegEnv.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -111,6 +112,58 @@ TEST_CASE("ADSR: times hold at any block length")
     }
     CHECK(afLevel[1] == doctest::Approx(afLevel[0]).epsilon(0.01));
     CHECK(afLevel[2] == doctest::Approx(afLevel[0]).epsilon(0.01));
+}
+
+TEST_CASE("ADSR: groups give what single envelopes give, whatever happens to one of them")
+{
+    for (long lCount : { 1L, 2L, 3L, 4L }) {
+        CAPTURE(lCount);
+        CProcData data = Context();
+        std::vector<float> vGroup(64), vSingle(64);
+        std::vector<CADSRrc> vEnvs(8, CADSRrc(data));   // the last four are the single ones
+        for (size_t i = 0; i < 8; ++i) {
+            CADSRrc& env = vEnvs[i];
+            env.SetOutput(0, i < 4 ? vGroup.data() : vSingle.data());
+            env.SetAttack(5.0f + 7.0f * float(i % 4));
+            env.SetMaxVeloAttack(3.0f);
+            env.SetDecay(20.0f);
+            env.SetSustain(0.6f);
+            env.SetSusTime(i % 4 == 1 ? -50.0f : 0.0f); // falls to its end
+            env.SetStopOnSusNull(true);
+            env.SetRelease(30.0f);
+            env.SetVeloToLevel(0.5f);
+        }
+        const auto Change = [&](long lCall, size_t i) {
+            const long lRound = lCall / 24;
+            const auto Each = [&](auto change) { change(vEnvs[i]); change(vEnvs[i + 4]); };
+            switch ((lCall + 5 * long(i)) % 24) {
+            case 0: return Each([=](CADSRrc& env) { env.SetStart(0.2f + 0.2f * float(i), lRound % 2 == 0); env.Start(); });
+            case 6: return Each([](CADSRrc& env) { env.SetSustain(0.4f); });
+            case 8: return Each([](CADSRrc& env) { env.SetTimeMod(0.2f); env.SetDecayMod(-0.3f); });
+            case 10: return Each([=](CADSRrc& env) { env.SetUsed(lRound % 5 != 0); });
+            case 12: return Each([](CADSRrc& env) { env.SetUsed(true); });
+            case 14: return Each([=](CADSRrc& env) { lRound % 3 == 0 ? env.Shutdown(9) : env.Stop(); });
+            case 16: return Each([=](CADSRrc& env) { lRound % 3 == 1 ? env.Reset() : env.SetRelease(10.0f); });
+            }
+        };
+        for (long lCall = 0; lCall < 600; ++lCall) {
+            CAPTURE(lCall);
+            const long alFrames[] = { 48, 100, 7, 480, 96, 500, 1 };
+            data.BeginBlock(alFrames[lCall % 7]);
+            std::fill(vGroup.begin(), vGroup.end(), -1.0f);
+            std::fill(vSingle.begin(), vSingle.end(), -1.0f);
+            ICGen* apNodes[4] = {};
+            for (size_t i = 0; i < size_t(lCount); ++i) {
+                Change(lCall, i);
+                apNodes[i] = &vEnvs[i];
+                vEnvs[i + 4].Process(4, long(i), nullptr);
+            }
+            apNodes[0]->Process(4, lCount, apNodes);
+            REQUIRE(std::equal(vGroup.begin(), vGroup.end(), vSingle.begin(), [](float a, float b) { return std::abs(a - b) < 1e-4f; }));
+            for (size_t i = 0; i < size_t(lCount); ++i)
+                REQUIRE(vEnvs[i].GetStage() == vEnvs[i + 4].GetStage());
+        }
+    }
 }
 
 TEST_CASE("Bezier envelope: straight curves are linear in time; it holds, releases and ends")
