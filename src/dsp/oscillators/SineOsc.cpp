@@ -63,24 +63,6 @@ void CSineOsc::Process(long lStride, long lOffset)
     m_uPhase = uPhase;
 }
 
-void CSineOsc::Process(long lStride, long lCount, ICGen** ppOscs)
-{
-    if (!ppOscs)
-        return Process(lStride, lCount);
-    if (!m_lUsed || !HasOutput())
-        return;
-    const auto Waveform = [=](long k) { return static_cast<CSineOsc*>(ppOscs[k])->m_lWaveform.Get(); };     // 0 to 2: all are 2 if their bits say so
-    if (IsLaneGroup(lStride, lCount, ppOscs) && (m_lWaveform & Waveform(1) & Waveform(ThirdLane(lCount)) & Waveform(lCount - 1)) == 2)
-        return ProcessLanes(lCount, ppOscs);
-    ProcessInTurn(lStride, lCount, ppOscs);
-}
-
-[[gnu::noinline]] void CSineOsc::ProcessInTurn(long lStride, long lCount, ICGen** ppOscs)
-{
-    for (long k = 0; k < lCount; ++k)
-        static_cast<CSineOsc*>(ppOscs[k])->Process(lStride, k);
-}
-
 // Four oscillators from their phases on, two frames at a time; answers the phases behind the last frame
 static TUInt4 RenderLanes(TUInt4 vuPhase, const float* pStep, float* pOut, long lFrames, long lBlock, long lVoices)
 {
@@ -109,18 +91,33 @@ static TUInt4 RenderLanes(TUInt4 vuPhase, const float* pStep, float* pOut, long 
     return __builtin_shufflevector(vuStart, vuStart, 0, 1, 2, 3);
 }
 
-void CSineOsc::ProcessLanes(long lCount, ICGen** ppOscs)
+void CSineOsc::Process(long lStride, long lCount, ICGen** ppOscs)
 {
-    if (m_bAllowStepCalc)
-        ProcessLaneGroup(lCount, ppOscs);
+    if (!ppOscs)
+        return Process(lStride, lCount);
+    if (!m_lUsed || !HasOutput())
+        return;
+    if (!IsLaneGroup(lStride, lCount, ppOscs))
+        return ProcessInTurn(lStride, lCount, ppOscs);
     const auto Osc = [=](long k) -> CSineOsc& { return *static_cast<CSineOsc*>(ppOscs[k]); };
     CSineOsc &a = *this, &b = Osc(1), &c = Osc(ThirdLane(lCount)), &d = Osc(lCount - 1);
+    if ((a.m_lWaveform & b.m_lWaveform & c.m_lWaveform & d.m_lWaveform) != 2)              // of 0, 1 and 2 only the last has this bit
+        return ProcessInTurn(lStride, lCount, ppOscs);
+
+    if (m_bAllowStepCalc)
+        ProcessLaneGroup(lCount, ppOscs);
     const TUInt4 vuPhase = RenderLanes(TUInt4{ a.m_uPhase, b.m_uPhase, c.m_uPhase, d.m_uPhase }, m_pStepBuf, m_pOutput,
                                        m_pProcData.m_lFrames, m_pProcData.m_lControlBlockSize, lCount);
     d.m_uPhase = vuPhase[3];                            // in this order: lanes without a voice repeat the last one
     c.m_uPhase = vuPhase[2];
     b.m_uPhase = vuPhase[1];
     a.m_uPhase = vuPhase[0];
+}
+
+[[gnu::noinline]] void CSineOsc::ProcessInTurn(long lStride, long lCount, ICGen** ppOscs)
+{
+    for (long k = 0; k < lCount; ++k)
+        static_cast<CSineOsc*>(ppOscs[k])->Process(lStride, k);
 }
 
 void ZUDOrarivo_CSineOsc_Process(TSineOscLanes* pLanes)

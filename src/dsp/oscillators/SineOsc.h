@@ -32,7 +32,6 @@ public:
     static const float* const m_pSine;                  // one cycle in 1024 values
 
 private:
-    void ProcessLanes(long lCount, ICGen** ppOscs);
     void ProcessInTurn(long lStride, long lCount, ICGen** ppOscs);
 
     uint32_t m_uPhase = 1u << 30;                       // since the lowest point, where 2^32 is a cycle
