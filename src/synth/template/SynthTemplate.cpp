@@ -223,7 +223,7 @@ void CSynthTemplateBackplane::SetMonoVoiceSpread(long lVoices, float f)
 // The instrument
 
 CSynthTemplate::CSynthTemplate(float fFs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, long lVoices)
-    : CSynth(fFs, 0, lOutputs, pHost, lMaxFrames, 0.0004f)
+    : CSynth(fFs, 0, lOutputs, pHost, std::min(lMaxFrames, kStretch), 0.0004f)
 {
     m_lNumVoices = std::min(lVoices, CSynthTemplateBackplane::kVoices);
     m_lPolyphony = m_lNumVoices;
