@@ -28,6 +28,7 @@ inline void Store4(float* p, TFloat4 v) { *reinterpret_cast<TFloat4U*>(p) = v; }
 inline TFloat8 Load8(const float* p) { return *reinterpret_cast<const TFloat8U*>(p); }
 inline void Store8(float* p, TFloat8 v) { *reinterpret_cast<TFloat8U*>(p) = v; }
 inline TFloat4 Splat4(float f) { return TFloat4{f, f, f, f}; }
+inline TFloat8 Splat8(float f) { return TFloat8{f, f, f, f, f, f, f, f}; }
 inline TFloat4 Min4(TFloat4 a, TFloat4 b) { return a < b ? a : b; }
 inline TFloat4 Max4(TFloat4 a, TFloat4 b) { return a > b ? a : b; }
 inline TFloat4 Abs4(TFloat4 a) { return Max4(a, -a); }

@@ -14,6 +14,7 @@ CMixer::CMixer(CProcData& procData, long lInputs, long lOutputs, float const* pf
         throw std::invalid_argument("CMixer: input / output issue");
     m_vInputs.resize(size_t(lInputs));
     m_vMixed.reserve(size_t(lInputs));
+    m_vHeard.reserve(size_t(lInputs));
     m_vOutputs.assign(size_t(lOutputs), m_pDummyBuf);
     if (lOutputs > 2 && pfAzimuths)
         m_pPanner = std::make_unique<CSurroundGain>(pfAzimuths, nullptr, lOutputs, false, false);
@@ -201,7 +202,8 @@ bool CMixer::TakeChanges(TInput& in, long lGlide)
         in.m_lFadeLeft = 0;
         in.m_eState = bActive ? kOn : kSilent;
         if (m_bFadeIn || !bActive)
-            std::fill_n(in.m_aGain, kMaxOutputs, 0.0f);
+            for (auto& aGain : in.m_aaGain)
+                aGain[0] = 0.0f;
     } else if (bChanged && std::max(lGlide, 1L) > in.m_lFadeLeft) {
         in.m_lFadeLeft = std::max(lGlide, 1L);          // even a jump to silence glides over one control block
         in.m_eState = kFading;
@@ -230,94 +232,168 @@ void CMixer::CalcSurround(TInput& in, float fPan, float fDiversityMod)
     m_pPanner->CalcSurroundGain(1.0f, in.m_aSurround);
 }
 
-void CMixer::CalcTargets(TInput& in, long lFrames, long lModIndex, float fMaster)
+static constexpr TFloat8 kCountTo8 = { 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f, 8.0f };
+
+static inline TFloat8 LoadSome(const float* p, long lStride, long lCount)
 {
-    const float fGain = (in.m_fModOffset + in.m_fModScale * in.m_pLevelMod[lModIndex]) * fMaster * in.m_Level.AdvanceExactly(lFrames);
-    if (m_vOutputs.size() == 1) {
-        in.m_aTarget[0] = fGain;
-        return;
-    }
-    in.m_Pan.AdvanceExactly(lFrames);
-    if (m_vOutputs.size() == 2) {
-        const float p = std::clamp((in.m_Pan.m_fCurrent + in.m_fKeyPanStart + in.m_pPanMod[lModIndex]) * 0.5f + 0.5f, 0.0f, 1.0f);
-        in.m_aTarget[0] = fGain * (1.0f - p * p);
-        in.m_aTarget[1] = fGain * (1.0f - (1.0f - p) * (1.0f - p));
-        return;
-    }
-    in.m_Pan.m_fCurrent = WrapPan(in.m_Pan.m_fCurrent);
-    in.m_Diversity.AdvanceExactly(lFrames);
-    if (m_pPanner)
-        CalcSurround(in, in.m_Pan.m_fCurrent + in.m_fKeyPanStart + in.m_pPanMod[lModIndex], in.m_pDiversityMod[lModIndex]);
-    for (size_t j = 0; j < m_vOutputs.size(); ++j)
-        in.m_aTarget[j] = fGain * in.m_aSurround[j];
+    if (lCount == 8)
+        return lStride == 1 ? Load8(p) : TFloat8{ p[0], p[lStride], p[2 * lStride], p[3 * lStride], p[4 * lStride], p[5 * lStride], p[6 * lStride], p[7 * lStride] };
+    TFloat8 v = {};
+#pragma GCC unroll 8                                    // else it takes the way through memory
+    for (long i = 0; i < 8; ++i)
+        if (i < lCount)
+            v[i] = p[i * lStride];
+    return v;
 }
 
-void CMixer::ImposeOnly(long lStride, long lOffset)
+static inline void StoreSome(float* p, long lStride, long lCount, TFloat8 v)
 {
-    const float fImpose = m_fImpose;
-    if (fImpose == 1.0f)
-        return;
-    for (float* pOut : m_vOutputs) {
-        if (fImpose == 0.0f)
-            Vec::Clear(pOut + lOffset, lStride, Vec::TLen(m_pProcData.m_lFrames));
-        else
-            Vec::Scale(pOut + lOffset, lStride, fImpose, pOut + lOffset, lStride, Vec::TLen(m_pProcData.m_lFrames));
-    }
+    if (lStride == 1 && lCount == 8)
+        return Store8(p, v);
+#pragma GCC unroll 8
+    for (long i = 0; i < 8; ++i)
+        if (i < lCount)
+            p[i * lStride] = v[i];
 }
 
-// One input into one output; the gain has made its first step when the first frame is mixed
-template <bool kAdd>
-static void MixInput(const float* pIn, long lStride, float fGain, float fStep, float* pOut, long lFrames)
+// One or two outputs: eight control blocks at once
+void CMixer::AimStereo(TInput& in, long lFrames, long lBlock, long lStride, long lModIndex)
 {
-    const auto mix = [&](auto input) {
-        if (fStep == 0.0f) {
-            for (long i = 0; i < lFrames; ++i)
-                pOut[i] = (kAdd ? pOut[i] : 0.0f) + input(i) * fGain;
-        } else {
-            for (int32_t i = 0; i < int32_t(lFrames); ++i)
-                pOut[i] = (kAdd ? pOut[i] : 0.0f) + input(i) * (fGain + fStep * float(i + 1));
-        }
+    const auto at = [](const TLinearRamp& r, TFloat8 vFrames) {             // where a ramp stands some frames from now
+        if (r.m_lCounter >= r.m_lLength)
+            return Splat8(r.m_fTarget);
+        const TFloat8 vCounter = vFrames + float(r.m_lCounter);
+        return vCounter < float(r.m_lLength) ? r.m_fStart + r.m_fIncrement * vCounter : Splat8(r.m_fTarget);
     };
-    if (lStride == 1)
-        mix([=](long i) { return pIn[i]; });
-    else
-        mix([=](long i) { return pIn[i * lStride]; });
+    const auto clamp01 = [](TFloat8 v) { v = v > 0.0f ? v : TFloat8{}; return v < 1.0f ? v : Splat8(1.0f); };
+    for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += 8 * lBlock, k += 8, lModIndex += 8 * lStride) {
+        const long lCount = std::min((lFrames - lFrom + lBlock - 1) / lBlock, 8L);
+        TFloat8 vEnd = float(lFrom) + float(lBlock) * kCountTo8;
+        vEnd = vEnd < float(lFrames) ? vEnd : Splat8(float(lFrames));
+        const TFloat8 vMod = in.m_fModOffset.Get() + in.m_fModScale.Get() * LoadSome(in.m_pLevelMod + lModIndex, lStride, lCount);
+        const TFloat8 vGain = vMod * at(m_Master, vEnd) * at(in.m_Level, vEnd);
+        if (m_vOutputs.size() == 1) {
+            Store8(in.m_aaGain[0] + 1 + k, vGain);
+            continue;
+        }
+        const TFloat8 vPan = at(in.m_Pan, vEnd) + in.m_fKeyPanStart + LoadSome(in.m_pPanMod + lModIndex, lStride, lCount);
+        const TFloat8 p = clamp01(vPan * 0.5f + 0.5f);
+        Store8(in.m_aaGain[0] + 1 + k, vGain * (1.0f - p * p));
+        Store8(in.m_aaGain[1] + 1 + k, vGain * (1.0f - (1.0f - p) * (1.0f - p)));
+    }
+    in.m_Level.AdvanceExactly(lFrames);
+    in.m_Pan.AdvanceExactly(lFrames);
 }
 
-// Frames of one control block, whose gains are on their way
-void CMixer::Render(long lFrom, long lFrames, long lStride, long lOffset)
+void CMixer::AimSurround(TInput& in, long lFrames, long lBlock, long lStride, long lModIndex)
+{
+    TLinearRamp master = m_Master;
+    for (long lFrom = 0, k = 1; lFrom < lFrames; lFrom += lBlock, ++k, lModIndex += lStride) {
+        const long n = std::min(lBlock, lFrames - lFrom);
+        const float fGain = (in.m_fModOffset + in.m_fModScale * in.m_pLevelMod[lModIndex]) * master.AdvanceExactly(n) * in.m_Level.AdvanceExactly(n);
+        in.m_Pan.m_fCurrent = WrapPan(in.m_Pan.AdvanceExactly(n));
+        in.m_Diversity.AdvanceExactly(n);
+        if (m_pPanner)
+            CalcSurround(in, in.m_Pan.m_fCurrent + in.m_fKeyPanStart + in.m_pPanMod[lModIndex], in.m_pDiversityMod[lModIndex]);
+        for (size_t j = 0; j < m_vOutputs.size(); ++j)
+            in.m_aaGain[j][k] = fGain * in.m_aSurround[j];
+    }
+}
+
+// Mixes kVectors times 8 frames, or lCount frames of one vector, into some outputs. The sums stay in registers until every
+// input is in. vWay is how far the first eight frames are on the way from gain lBlock to the next one, 0 to 1.
+template <long kOutputs, long kVectors, bool kMoving>
+[[gnu::always_inline]] inline void CMixer::MixTile(float* const* ppOut, size_t uOutput, long lFirst, long lStride, long lCount, long lBlock, TFloat8 vWay, float fWayOf8, float fImpose) const
+{
+    TFloat8 aavSum[kOutputs][kVectors];
+#pragma GCC unroll 8
+    for (auto& avSum : aavSum)
+#pragma GCC unroll 8
+        for (TFloat8& vSum : avSum)
+            vSum = TFloat8{};
+    for (const TInput* pInput : m_vHeard) {
+        const float* pIn = pInput->m_pBuffer + lFirst;
+        TFloat8 avGain[kOutputs], avStep[kOutputs];
+        for (long j = 0; j < kOutputs; ++j) {
+            const float* pGain = pInput->m_aaGain[uOutput + size_t(j)] + lBlock;
+            avGain[j] = Splat8(pGain[0]);
+            if (kMoving) {
+                const TFloat8 vChange = Splat8(pGain[1] - pGain[0]);
+                avGain[j] += vChange * vWay;
+                avStep[j] = vChange * fWayOf8;
+            }
+        }
+        for (long i = 0; i < kVectors; ++i) {
+            const TFloat8 vIn = LoadSome(pIn + 8 * i, lStride, lCount);
+            for (long j = 0; j < kOutputs; ++j) {
+                aavSum[j][i] += avGain[j] * vIn;
+                if (kMoving)
+                    avGain[j] += avStep[j];
+            }
+        }
+    }
+#pragma GCC unroll 8
+    for (long j = 0; j < kOutputs; ++j) {
+        if (kOutputs > 2 && !ppOut[j])
+            break;
+#pragma GCC unroll 8
+        for (long i = 0; i < kVectors; ++i) {
+            float* pOut = ppOut[j] + lFirst + 8 * i;
+            StoreSome(pOut, lStride, lCount, fImpose == 0.0f ? aavSum[j][i] : aavSum[j][i] + fImpose * LoadSome(pOut, lStride, lCount));
+        }
+    }
+}
+
+template <long kOutputs>
+void CMixer::RenderTo(size_t uOutput, long lFirst, long lFrames, long lBlock, long lStride) const
 {
     const float fImpose = m_fImpose;
-    const bool bDirect = lStride == 1 && !m_bInPlace;
-    alignas(64) float aaMix[kMaxOutputs][kChunk];
-    for (long lDone = 0; lDone < lFrames;) {
-        const long lChunk = bDirect ? lFrames : std::min(kChunk, lFrames - lDone);
-        const long lFirst = lOffset + (lFrom + lDone) * lStride;
-        for (size_t j = 0; j < m_vOutputs.size(); ++j) {
-            float* pMix = bDirect ? m_vOutputs[j] + lFirst : aaMix[j];
-            bool bAdd = fImpose != 0.0f;
-            if (bAdd && (fImpose != 1.0f || !bDirect))
-                Vec::Scale(m_vOutputs[j] + lFirst, lStride, fImpose, pMix, 1, Vec::TLen(lChunk));
-            for (const TInput* pInput : m_vMixed) {
-                const float fGain = pInput->m_aGain[j], fStep = pInput->m_aStep[j];
-                if ((fGain == 0.0f && fStep == 0.0f) || pInput->m_pBuffer == m_pNullBuf)
-                    continue;
-                const float* pIn = pInput->m_pBuffer + lFirst;
-                const float fStart = fGain + fStep * float(lDone);
-                if (bAdd)
-                    MixInput<true>(pIn, lStride, fStart, fStep, pMix, lChunk);
-                else
-                    MixInput<false>(pIn, lStride, fStart, fStep, pMix, lChunk);
-                bAdd = true;
-            }
-            if (!bAdd)
-                Vec::Clear(pMix, Vec::TLen(lChunk));
-        }
-        if (!bDirect)                                   // only now: the outputs may be inputs
-            for (size_t j = 0; j < m_vOutputs.size(); ++j)
-                Vec::Copy(aaMix[j], 1, m_vOutputs[j] + lFirst, lStride, Vec::TLen(lChunk));
-        lDone += lChunk;
+    const bool bStill = lFrames <= lBlock && std::all_of(m_vHeard.begin(), m_vHeard.end(), [=](const TInput* p) {
+        return p->m_aaGain[uOutput][0] == p->m_aaGain[uOutput][1] && p->m_aaGain[uOutput + kOutputs - 1][0] == p->m_aaGain[uOutput + kOutputs - 1][1];
+    });
+    float* apOut[kOutputs] = {};
+    for (size_t j = 0; j < kOutputs && uOutput + j < m_vOutputs.size(); ++j)
+        apOut[j] = m_vOutputs[uOutput + j];
+    for (long k = 0; lFrames > 0; ++k, lFrames -= lBlock) {
+        long n = std::min(lBlock, lFrames);
+        const float fWay = 1.0f / float(n);
+        TFloat8 vWay = kCountTo8 * fWay;
+        for (; n >= 32 && kOutputs <= 2 && lStride == 1; n -= 32, lFirst += 32, vWay += 32.0f * fWay)
+            if (bStill)
+                MixTile<kOutputs, 4, false>(apOut, uOutput, lFirst, 1, 8, k, vWay, 0.0f, fImpose);
+            else
+                MixTile<kOutputs, 4, true>(apOut, uOutput, lFirst, 1, 8, k, vWay, 8.0f * fWay, fImpose);
+        for (; n > 0; n -= 8, lFirst += 8 * lStride, vWay += 8.0f * fWay)
+            MixTile<kOutputs, 1, true>(apOut, uOutput, lFirst, lStride, std::min(n, 8L), k, vWay, 0.0f, fImpose);
+        lFirst += std::min(n, 0L) * lStride;            // the last vector may have gone beyond the control block
     }
+}
+
+bool CMixer::IsHeard(const TInput& in, long lBlocks) const
+{
+    for (size_t j = 0; j < m_vOutputs.size() && in.m_pBuffer != m_pNullBuf; ++j)
+        for (long k = 0; k <= lBlocks; ++k)
+            if (in.m_aaGain[j][k] != 0.0f)
+                return true;
+    return false;
+}
+
+// Frames of some control blocks, whose gains are known
+void CMixer::Render(long lFrom, long lFrames, long lBlock, long lStride, long lOffset)
+{
+    m_vHeard.clear();
+    for (TInput* pInput : m_vMixed)
+        if (IsHeard(*pInput, (lFrames + lBlock - 1) / lBlock))
+            m_vHeard.push_back(pInput);
+    if (m_vHeard.empty() && m_fImpose == 1.0f)
+        return;
+    const size_t uOutputs = m_vOutputs.size();
+    if (uOutputs > 2 && (lStride != 1 || m_bInPlace))   // all outputs at once, since they may be inputs
+        return RenderTo<kMaxOutputs>(0, lOffset + lFrom * lStride, lFrames, lBlock, lStride);
+    for (size_t j = 0; j + 1 < uOutputs; j += 2)
+        RenderTo<2>(j, lOffset + lFrom * lStride, lFrames, lBlock, lStride);
+    if (uOutputs % 2)
+        RenderTo<1>(uOutputs - 1, lOffset + lFrom * lStride, lFrames, lBlock, lStride);
 }
 
 // What the call begins with; answers whether the gains may move in it
@@ -325,7 +401,7 @@ bool CMixer::BeginCall()
 {
     if (std::exchange(m_Still.m_lWiring, 0))
         for (size_t j = 0; j < m_vOutputs.size(); ++j)
-            m_vInputs[0].m_aGain[j] = m_Still.m_aaGain[j][0];
+            m_vInputs[0].m_aaGain[j][0] = m_Still.m_aaGain[j][0];
     if (m_bRewired) {
         m_bRewired = false;
         m_bInPlace = std::any_of(m_vInputs.begin(), m_vInputs.end(), [this](const TInput& in) {
@@ -348,28 +424,29 @@ bool CMixer::BeginCall()
     return bMoves || m_Master.m_lCounter < m_Master.m_lLength + m_pProcData.m_lControlBlockSize;
 }
 
-// The gains at the end of the next stretch, and how they get there
-void CMixer::AimGains(long lLength, long lModIndex)
+// The gains at the ends of the next control blocks, kRun at most
+void CMixer::AimGains(long lFrames, long lBlock, long lStride, long lModIndex)
 {
-    const float fMaster = m_Master.AdvanceExactly(lLength);
-    if (m_bShuttingDown && (m_lShutdownLeft -= lLength) < 1)
-        m_lShutdownLeft = -1;
     const bool bJump = std::exchange(m_bGainsJump, false);
-    const float fPerFrame = 1.0f / float(lLength);
     for (TInput* pInput : m_vMixed) {
-        CalcTargets(*pInput, lLength, lModIndex, fMaster);
-        for (size_t j = 0; j < m_vOutputs.size(); ++j) {
-            float& fGain = pInput->m_aGain[j];
-            fGain = bJump ? pInput->m_aTarget[j] : fGain;
-            pInput->m_aStep[j] = (pInput->m_aTarget[j] - fGain) * fPerFrame;
-        }
+        if (m_vOutputs.size() <= 2)
+            AimStereo(*pInput, lFrames, lBlock, lStride, lModIndex);
+        else
+            AimSurround(*pInput, lFrames, lBlock, lStride, lModIndex);
+        if (bJump)
+            for (auto& aGain : pInput->m_aaGain)
+                aGain[0] = aGain[1];
     }
+    m_Master.AdvanceExactly(lFrames);
+    if (m_bShuttingDown && (m_lShutdownLeft -= lFrames) < 1)
+        m_lShutdownLeft = -1;
 }
 
-void CMixer::ArriveAtGains()
+void CMixer::ArriveAtGains(long lBlocks)
 {
     for (TInput* pInput : m_vMixed)
-        std::copy_n(pInput->m_aTarget, m_vOutputs.size(), pInput->m_aGain);
+        for (size_t j = 0; j < m_vOutputs.size(); ++j)
+            pInput->m_aaGain[j][0] = pInput->m_aaGain[j][lBlocks];
 }
 
 void CMixer::EndCall()
@@ -467,7 +544,7 @@ void CMixer::FindStill()
     const float aGain[2] = { bStereo ? fGain * (1.0f - p * p) : fGain, fGain * (1.0f - (1.0f - p) * (1.0f - p)) };
     m_Still.m_lWiring = bStill ? m_lWiring : 0;
     for (long j = 0; j < 2; ++j) {
-        m_Still.m_aaGain[j][0] = in.m_aGain[j];
+        m_Still.m_aaGain[j][0] = in.m_aaGain[j][0];
         m_Still.m_aaGain[j][1] = aGain[j] * in.m_fModOffset;
         m_Still.m_aaGain[j][2] = aGain[j] * in.m_fModScale;
     }
@@ -486,20 +563,23 @@ void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
             mixer.BeginCall();
     }
     for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += lBlock, ++k) {
-        const long n = std::min(lBlock, lFrames - lFrom);
-        TFloat8 vGain = {}, vStep = {};
+        const long n = std::min(lBlock, lFrames - lFrom), g = k & (kRun - 1);
+        TFloat8 vGain = {}, vTarget = {};
         for (long i = 0; i < lCount; ++i) {
             CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
             if (abRests[i])
                 continue;
-            mixer.AimGains(n, i + 4 * k);
+            if (g == 0)
+                mixer.AimGains(std::min(kRun * lBlock, lFrames - lFrom), lBlock, 4, i + 4 * k);
             for (long j = 0; j < long(m_vOutputs.size()) && !mixer.m_vMixed.empty(); ++j) {
-                vGain[4 * j + i] = mixer.m_vInputs[0].m_aGain[j];
-                vStep[4 * j + i] = mixer.m_vInputs[0].m_aStep[j];
+                vGain[4 * j + i] = mixer.m_vInputs[0].m_aaGain[j][g];
+                vTarget[4 * j + i] = mixer.m_vInputs[0].m_aaGain[j][g + 1];
             }
-            mixer.ArriveAtGains();
+            if (g == kRun - 1 || lFrom + n == lFrames)
+                mixer.ArriveAtGains(g + 1);
         }
-        MixLanes(m_vInputs[0].m_pBuffer, m_vOutputs[0], m_vOutputs.size() == 2 ? m_vOutputs[1] : nullptr, lFrom, n, vGain, vStep);
+        MixLanes(m_vInputs[0].m_pBuffer, m_vOutputs[0], m_vOutputs.size() == 2 ? m_vOutputs[1] : nullptr, lFrom, n, vGain,
+                 (vTarget - vGain) * (1.0f / float(n)));
     }
     for (long i = 0; i < lCount; ++i) {
         CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
@@ -528,15 +608,16 @@ void CMixer::ProcessMoving(long lStride, long lCount, ICGen** ppNodes)
         return ProcessLanes(lCount, ppNodes);
     const long lOffset = RunGroup(lStride, lCount, ppNodes);
     if (Rests()) {
-        ImposeOnly(lStride, lOffset);
+        m_vMixed.clear();                               // only what the outputs hold
+        Render(0, lFrames, lFrames, lStride, lOffset);
         return;
     }
     const long lBlock = BeginCall() ? m_pProcData.m_lControlBlockSize : lFrames;
-    for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += lBlock, ++k) {
-        const long lLength = std::min(lBlock, lFrames - lFrom);
-        AimGains(lLength, lOffset + k * lStride);
-        Render(lFrom, lLength, lStride, lOffset);
-        ArriveAtGains();
+    for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += kRun * lBlock, k += kRun) {
+        const long n = std::min(kRun * lBlock, lFrames - lFrom);
+        AimGains(n, lBlock, lStride, lOffset + k * lStride);
+        Render(lFrom, n, lBlock, lStride, lOffset);
+        ArriveAtGains((n + lBlock - 1) / lBlock);
     }
     EndCall();
 }

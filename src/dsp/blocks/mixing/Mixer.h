@@ -2,6 +2,7 @@
 #include "dsp/LinearRamp.h"
 #include "dsp/blocks/mixing/SurroundGain.h"
 #include "framework/Gen.h"
+#include "platform/Lanes.h"
 #include "platform/Shared.h"
 #include <vector>
 
@@ -67,7 +68,7 @@ public:
 
 private:
     static constexpr long kMaxOutputs = 8;
-    static constexpr long kChunk = 128;                 // frames mixed at a time when the outputs cannot be written directly
+    static constexpr long kRun = 16;                    // control blocks whose gains are computed at a time
     enum EState { kSilent, kFading, kOn };
 
     struct TInput
@@ -84,7 +85,7 @@ private:
         float m_fKeyPanStart = 0.0f;
         EState m_eState = kOn;
         long m_lFadeLeft = 0;                           // frames
-        float m_aGain[kMaxOutputs] = {}, m_aStep[kMaxOutputs] = {}, m_aTarget[kMaxOutputs] = {};
+        float m_aaGain[kMaxOutputs][1 + kRun] = {};     // the present ones, and those at the ends of the next control blocks
         float m_aSurround[kMaxOutputs] = {};            // for the azimuth, diversity and panner settings below
         float m_fLastAzimuth = 0.0f, m_fLastDiversity = -1.0f;
         unsigned m_uPannerVersion = 0;
@@ -96,14 +97,18 @@ private:
     bool UpdatePanner();                                // true when there was a change
     float WrapPan(float fPan) const;
     bool TakeChanges(TInput& in, long lGlide);          // true while anything moves
-    void CalcTargets(TInput& in, long lFrames, long lModIndex, float fMaster);
+    void AimStereo(TInput& in, long lFrames, long lBlock, long lStride, long lModIndex);
+    void AimSurround(TInput& in, long lFrames, long lBlock, long lStride, long lModIndex);
     void CalcSurround(TInput& in, float fPan, float fDiversityMod);
-    void ImposeOnly(long lStride, long lOffset);
-    void Render(long lFrom, long lFrames, long lStride, long lOffset);
+    template <long kOutputs, long kVectors, bool kMoving>
+    void MixTile(float* const* ppOut, size_t uOutput, long lFirst, long lStride, long lCount, long lBlock, TFloat8 vWay, float fWayOf8, float fImpose) const;
+    template <long kOutputs> void RenderTo(size_t uOutput, long lFirst, long lFrames, long lBlock, long lStride) const;
+    bool IsHeard(const TInput& in, long lBlocks) const;
+    void Render(long lFrom, long lFrames, long lBlock, long lStride, long lOffset);
     bool Rests() const;                                 // silent, and no input is active
     bool BeginCall();
-    void AimGains(long lLength, long lModIndex);
-    void ArriveAtGains();
+    void AimGains(long lFrames, long lBlock, long lStride, long lModIndex);
+    void ArriveAtGains(long lBlocks);
     void EndCall();
     bool IsLaneGroup(long lCount, ICGen** ppNodes) const;
     void FindStill();
@@ -114,7 +119,7 @@ private:
     std::vector<TInput> m_vInputs;
     std::vector<float*> m_vOutputs;
     std::unique_ptr<CSurroundGain> m_pPanner;           // three or more outputs with azimuths
-    std::vector<TInput*> m_vMixed;                      // those that sound in the block at hand
+    std::vector<TInput*> m_vMixed, m_vHeard;            // those that sound in the block at hand; those of them to be heard now
     bool m_bRewired = true, m_bInPlace = false;         // some output is some input's buffer
 
     TShared<float> m_fMasterLevel{1.0f}, m_fCompensation{1.0f}, m_fImpose{0.0f}, m_fPanOffset{0.0f}, m_fPanAngle{90.0f};
