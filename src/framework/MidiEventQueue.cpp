@@ -15,7 +15,8 @@ CMidiEventQueue::EStatus CMidiEventQueue::In(TEvent const& event, bool bLate)
         return kFull;
     const bool bBeyond = m_vHeap.size() >= m_uReserve;
     m_vHeap.push_back({ event, m_uSequence++ + (bLate ? 1000 : 0) });
-    std::push_heap(m_vHeap.begin(), m_vHeap.end(), Later);
+    if (const size_t n = m_vHeap.size(); n > 1 && Later(m_vHeap[n / 2 - 1], m_vHeap.back()))               // else it lies right: most come in order
+        std::push_heap(m_vHeap.begin(), m_vHeap.end(), Later);
     return bBeyond ? kBeyondReserve : kDone;
 }
 
@@ -24,9 +25,13 @@ CMidiEventQueue::EStatus CMidiEventQueue::Out(TEvent& event, bool bRemove)
     CheckReset();
     if (m_vHeap.empty())
         return kEmpty;
-    event = m_vHeap.front().m_Event;
-    if (bRemove)
-        ClearEvent();
+    if (bRemove) {
+        std::pop_heap(m_vHeap.begin(), m_vHeap.end(), Later);
+        event = std::move(m_vHeap.back().m_Event);
+        m_vHeap.pop_back();
+    } else {
+        event = m_vHeap.front().m_Event;
+    }
     return kDone;
 }
 

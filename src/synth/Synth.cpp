@@ -40,7 +40,6 @@ void CSynth::TickleMemory()
     TickleMemoryRange(this, sizeof *this);
 }
 
-bool CSynth::InUse(long lVoice) const { return m_pBackplane->m_abVoiceInUse[lVoice]; }
 long CSynth::GetNumVoicesInUse() const { return m_pBackplane->m_lNumVoicesInUse; }
 long CSynth::GetMaxNumVoicesInUse(bool bReset) { return bReset ? m_lMaxVoicesInUse.Exchange(-1) : m_lMaxVoicesInUse.Get(); }
 void CSynth::EnableMidiVol(bool b) { m_pBackplane->EnableMidiVol(b); }
@@ -270,8 +269,7 @@ void CSynth::HandleNoteOn(TEvent& event, unsigned char uChannel, unsigned char u
     if (m_bVelocityAsController)
         m_pBackplane->SetControlChange(CSynthBackplane::kVelocity, float(uVelocity) / 127.0f);
     AllocateVoice(event, uChannel, uKey, uVelocity, fDetune, lTime, -1);
-    for (TNote& note : m_aNote)
-        note.m_lAge += note.m_lHeld > 0;
+    m_aNote[uKey].m_uPressed = ++m_uPressed;
 }
 
 // Many keyboards always send 64: then the velocity of the note-on says how the key is let go
@@ -304,7 +302,7 @@ void CSynth::HandleNoteOff(TEvent& event, unsigned char uChannel, unsigned char 
         return;
     note.m_lHeld = std::max(note.m_lHeld - 1, 0L);      // 0 already when another channel has let the key go
     if (note.m_lHeld == 0 && !m_bSustain)
-        note.m_lAge = 0;
+        note.m_uPressed = 0;
     DeallocateVoice(event, uChannel, uKey, uVelocity, lTime, false);
     if (note.m_lHeld == 0)
         ReleaseStrays(uKey);
@@ -396,7 +394,7 @@ void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long 
         }
     for (TNote& note : m_aNote)
         if (note.m_lHeld == 0)
-            note.m_lAge = 0;
+            note.m_uPressed = 0;
 }
 
 void CSynth::HandlePitchBend(unsigned char uChannel, int iBend)

@@ -101,12 +101,13 @@ protected:
 
     // An older voice has a larger age: counted in notes while held, from kPedal on while only the pedal holds it
     struct TVoice { long m_lKey = 0, m_lChannel = 0, m_lAge = 0; bool m_bActive = false; };
-    struct TNote { long m_lAge = 0, m_lHeld = 0; uint8_t m_uVelocity = 0; };
+    struct TNote { uint64_t m_uPressed = 0; long m_lHeld = 0; uint8_t m_uVelocity = 0; };    // the how many-th one; 0 while it is being started, and when let go
     struct THeldNote { uint8_t m_uKey, m_uChannel, m_uVelocity; };
     struct TWaitingNote { uint8_t m_uKey, m_uChannel, m_uVelocity; float m_fDetune; };
 
     TVoice m_aVoice[kMaxVoices];
     TNote m_aNote[128];
+    uint64_t m_uPressed = 0;
     std::vector<THeldNote> m_HeldNotes;                 // in the order of pressing
     bool m_abVoicePending[kMaxVoices] = {};             // a note waits for them to fade
     TWaitingNote m_aWaiting[kMaxVoices] = {};           // which one, in the polyphonic modes

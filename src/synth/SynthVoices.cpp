@@ -14,6 +14,8 @@ float CSynth::Tuning(long lKey, long lTime) const { return m_pHost ? 0.01f * m_p
 
 // Unison
 
+bool CSynth::InUse(long lVoice) const { return m_pBackplane->m_abVoiceInUse[lVoice]; }
+
 long CSynth::UnisonSize() const
 {
     return IsMono() ? std::clamp(m_lUnison.Get(), 1L, std::max(m_lNumVoices, 1L)) : IsPoly() ? std::clamp(m_lUnison.Get(), 1L, 8L) : 1;
@@ -57,7 +59,7 @@ unsigned char CSynth::GetMostRecentlyPressedAndHeldNote() const
 {
     long lBest = 128;
     for (long k = 0; k < 128; ++k)
-        if (m_aNote[k].m_lHeld > 0 && (lBest == 128 || m_aNote[k].m_lAge < m_aNote[lBest].m_lAge))
+        if (m_aNote[k].m_lHeld > 0 && (lBest == 128 || m_aNote[k].m_uPressed - 1 > m_aNote[lBest].m_uPressed - 1))      // 0 is the newest
             lBest = k;
     return uint8_t(lBest);
 }
@@ -104,10 +106,12 @@ long CSynth::FindVoiceRobbingCandidatePolyphonicPreflight(bool, bool* pExcluded,
         return -1;
     }
     const auto RobAbove = [&](long lMost, const bool* pNot, auto&& counts) {
+        if (lMost < 1)
+            return -1L;
         long lCount = 0;
         for (long v = 0; v < lVoices; ++v)
             lCount += InUse(v) && !m_abVoicePending[v] && !(pNot && pNot[v]) && counts(v);
-        return lMost >= 1 && lCount >= lMost ? Oldest(lVoices, pNot, [&](long v) { return !m_abVoicePending[v] && counts(v); }) : -1;
+        return lCount >= lMost ? Oldest(lVoices, pNot, [&](long v) { return !m_abVoicePending[v] && counts(v); }) : -1;
     };
     const long v = RobAbove(m_lMaxVoicesPerNote, p, [&](long i) { return m_aVoice[i].m_lKey == lKey; });
     return v >= 0 ? v : RobAbove(m_lMaxReleasingVoices, nullptr, [&](long i) { return !m_aVoice[i].m_bActive; });
@@ -170,8 +174,9 @@ bool CSynth::StopFastSpecificVoice(long v)
 
 template <class F> static void EachOfStack(const CSynth& synth, long lVoice, F&& f)
 {
-    for (int i = 0; i < synth.UnisonSize(); ++i)
-        if (const int v = synth.UnisonStackVoice(int(lVoice), i); v >= 0 && (i == 0 || v != lVoice))
+    f(lVoice, 0);
+    for (int i = 1, iSize = int(synth.UnisonSize()); i < iSize; ++i)
+        if (const int v = synth.UnisonStackVoice(int(lVoice), i); v >= 0 && v != lVoice)
             f(long(v), i);
 }
 
@@ -313,7 +318,7 @@ void CSynth::AllocatePoly(TEvent& event, uint8_t uChannel, long lKey, uint8_t uV
 bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8_t& uVelocity, float fDetune, long lTime, long lTag)
 {
     const bool bLegato = m_eKybdMode == kLegato || m_eKybdMode == kLegatoRestart;
-    const bool bOthers = std::any_of(m_aNote, m_aNote + 128, [](TNote const& note) { return note.m_lAge >= 1; });
+    const bool bOthers = std::any_of(m_aNote, m_aNote + 128, [](TNote const& note) { return note.m_uPressed != 0; });
     long lMode = !bLegato ? kStartAttack : bOthers ? kStartLegato : kStartRestart;
     if (lTag >= 0) {
         lMode = lTag;

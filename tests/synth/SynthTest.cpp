@@ -346,3 +346,33 @@ TEST_CASE("A chord is the sum of its notes, whatever moves and however long the 
         CHECK(fOff < 1e-4f);
     }
 }
+
+TEST_CASE("What is rendered is what was played: the sound doesn't depend on the host's blocks")
+{
+    for (CSynth::TKybdMode eMode : { CSynth::kPoly, CSynth::kPolyReuse, CSynth::kLegato }) {
+        CAPTURE(int(eMode));
+        const auto Play = [=](long lBlock) {
+            CSynthTemplate synth(48000.0f, 2, nullptr, 1024, 32);
+            synth.m_lPolyphony = 6;                     // some notes rob others, some find voices that have just ended
+            synth.SetKeyboardMode(eMode);
+            std::mt19937 random(1);
+            std::vector<float> vOut, vLeft((size_t)lBlock), vRight((size_t)lBlock);
+            float* apOut[] = { vLeft.data(), vRight.data() };
+            for (long lNext = 0; vOut.size() < 96 * 3072;) {
+                const long lBegin = long(vOut.size());
+                for (; lNext < lBegin + lBlock; lNext += long(random() % 8000)) {
+                    CMidiEvent<ZeroExtension> event(lNext, random() % 2 ? 0x90 : 0x80, 50 + int(random() % 8), 100);
+                    synth.MidiEvent(&event, false);
+                }
+                TProcessInfo info(lBegin, lBlock, nullptr, apOut);
+                synth.Process(&info);
+                vOut.insert(vOut.end(), vLeft.begin(), vLeft.end());
+            }
+            return vOut;
+        };
+        const std::vector<float> vLive = Play(32);
+        CHECK(Peak(vLive, 0, vLive.size()) > 0.3f);
+        CHECK(Play(96) == vLive);
+        CHECK(Play(1024) == vLive);
+    }
+}

@@ -29,7 +29,6 @@ CSynthTemplateVoice::CSynthTemplateVoice(CProcData& procData, float* pControl, f
     m_Envelope.SetSustain(0.5f);
     m_Envelope.SetRelease(100.0f);
     m_Envelope.SetStopOnSusNull(true);
-    m_Pressure.SetInput(0, Line(kLinePressure));
     m_Pressure.SetOutput(0, Line(kLineVoicePressure));
     m_Pressure.SetTime(20.0f);
     m_Osc.SetModulation(0, Line(kLineFrequency));
@@ -105,20 +104,21 @@ void CSynthTemplateVoice::Process(long lStride, long lCount, CSynthTemplateVoice
 {
     const long n = m_ProcData.m_lNumSubBlocks * lStride;
     const auto Combine = [=, this](auto&& pitch, auto&& velocity, auto&& pressure) {
-        float const* const pBend = Line(kLineBend);
+        float const *const pBend = Line(kLineBend), *const pPressure = Line(kLinePressure);
         float *const pFrequency = Line(kLineFrequency), *const pLevel = Line(kLineLevel);
+        const auto OfAll = [=](float const* p, long i) { return lStride == 1 ? Load4(p + i) : Splat4(p[i / 4]); };
         for (long i = 0; i < n; i += 4) {
             // A key may end while it is pressed: the pressure's share goes with the last quarter of the envelope
-            const TFloat4 vEnvelope = Load4(pLevel + i);
-            Store4(pFrequency + i, pitch(i) + Load4(pBend + i));
-            Store4(pLevel + i, velocity(i) * (pressure(i) * Min4(4.0f * vEnvelope, Splat4(1.0f)) + vEnvelope));
+            const TFloat4 vEnvelope = Load4(pLevel + i), vPressure = pressure(i) + OfAll(pPressure, i);
+            Store4(pFrequency + i, pitch(i) + OfAll(pBend, i));
+            Store4(pLevel + i, velocity(i) * (vPressure * Min4(4.0f * vEnvelope, Splat4(1.0f)) + vEnvelope));
         }
     };
     Group(lStride, lCount, ppVoices, [](CSynthTemplateVoice& v) -> ICGen& { return v.m_Envelope; });
     if (lStride == 4 && !ppVoices[0]->m_bMoves && !ppVoices[1]->m_bMoves && !ppVoices[2]->m_bMoves && !ppVoices[3]->m_bMoves) {
         TFloat4 avStill[4] = { ppVoices[0]->m_vStill, ppVoices[1]->m_vStill, ppVoices[2]->m_vStill, ppVoices[3]->m_vStill };
         Transpose4(avStill);
-        Combine([&](long) { return avStill[0]; }, [&](long) { return avStill[1]; }, [&](long i) { return avStill[2] + Load4(Line(kLinePressure) + i); });
+        Combine([&](long) { return avStill[0]; }, [&](long) { return avStill[1]; }, [&](long) { return avStill[2]; });
     } else {
         ProcessSources(lStride, lCount, ppVoices);
         const auto Read = [this](long l) { return [p = Line(l)](long i) { return Load4(p + i); }; };
@@ -171,7 +171,7 @@ void CSynthTemplateBackplane::Start(long lVoice, float fTuning, float fPitch, fl
 
 void CSynthTemplateBackplane::Process(float**, float** ppOut)
 {
-    const long lFrames = m_pProcData.m_lFrames, lBlocks = m_pProcData.m_lNumSubBlocks;
+    const long lFrames = m_pProcData.m_lFrames;
     CSynthTemplateVoice* apUsed[kVoices + 3];           // the last group is filled up with its last voice
     long lUsed = 0;
     for (long v = 0; v < kVoices; ++v) {
@@ -193,8 +193,6 @@ void CSynthTemplateBackplane::Process(float**, float** ppOut)
             apUsed[i]->Process();
     } else {
         std::fill_n(apUsed + lUsed, 3, apUsed[lUsed - 1]);
-        for (long l : { kLineBend, kLinePressure })
-            SpreadBuffer(m_vControl.data() + l * m_lControlLine, 4, 4, lBlocks);
         for (long i = 0; i < lUsed; i += 4)
             apUsed[i]->Process(4, std::min(lUsed - i, 4L), apUsed + i);
     }
@@ -225,7 +223,7 @@ void CSynthTemplateBackplane::SetMonoVoiceSpread(long lVoices, float f)
 // The instrument
 
 CSynthTemplate::CSynthTemplate(float fFs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, long lVoices)
-    : CSynth(fFs, 0, lOutputs, pHost, lMaxFrames, 0.0004f)
+    : CSynth(fFs, 0, lOutputs, pHost, std::min(lMaxFrames, kStretch), 0.0004f)
 {
     m_lNumVoices = std::min(lVoices, CSynthTemplateBackplane::kVoices);
     m_lPolyphony = m_lNumVoices;

@@ -85,6 +85,9 @@ class CSynthTemplate : public CSynth
 public:
     enum EParam : long { kVoices, kGlide, kUnison, kDetune, kTranspose, kTune, kMainLevel, kMidiMonoMode, kMonoModeBendRange };
 
+    // Longer blocks are cut, so that a note sounds and costs the same however long the host's blocks are
+    static constexpr long kStretch = 32;
+
     CSynthTemplate(float fFs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, long lVoices);
     void Coefficients(long lParam, float fValue);
 
