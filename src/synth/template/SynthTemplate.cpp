@@ -62,6 +62,7 @@ void CSynthTemplateVoice::Start(float fPitch, float fVelocity, long lMode)
     if (lMode == kStartLegato)
         return;
     m_Bend.Reset();
+    m_Mixer.SetStart(60.0f, false);                     // takes over the pan
     if (lMode == kStartAttack)
         Set(m_Pressure, 0.0f, true);
     const bool bGoesOn = lMode == kStartRestart && GetSignal();             // from where it is: a jump would click
@@ -223,7 +224,7 @@ void CSynthTemplateBackplane::SetMonoVoiceSpread(long lVoices, float f)
 // The instrument
 
 CSynthTemplate::CSynthTemplate(float fFs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, long lVoices)
-    : CSynth(fFs, 0, lOutputs, pHost, std::min(lMaxFrames, kStretch), 0.0004f)
+    : CSynth(fFs, 0, lOutputs, pHost, std::min(lMaxFrames, Stretch(fFs)), kControlTime)
 {
     m_lNumVoices = std::min(lVoices, CSynthTemplateBackplane::kVoices);
     m_lPolyphony = m_lNumVoices;

@@ -85,8 +85,10 @@ class CSynthTemplate : public CSynth
 public:
     enum EParam : long { kVoices, kGlide, kUnison, kDetune, kTranspose, kTune, kMainLevel, kMidiMonoMode, kMonoModeBendRange };
 
-    // Longer blocks are cut, so that a note sounds and costs the same however long the host's blocks are
-    static constexpr long kStretch = 32;
+    // Longer blocks are cut, so that a note sounds and costs the same however long the host's blocks are. A control block stays
+    // whole at any sample rate, since times are counted in them.
+    static constexpr float kControlTime = 0.0004f;
+    static long Stretch(float fFs) { return std::max(32L, CProcData::ControlRateForFsAndTimeResolution(fFs, kControlTime)); }
 
     CSynthTemplate(float fFs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, long lVoices);
     void Coefficients(long lParam, float fValue);
