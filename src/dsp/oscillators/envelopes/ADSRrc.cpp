@@ -42,7 +42,7 @@ float CADSRrc::SetStart(float fVelocity, bool bRestart)
 {
     if (bRestart)
         m_Course.m_fValue = 0.0f;
-    m_fLevel = 1.0f - m_fVeloToLevel + m_fVeloToLevel * fVelocity;
+    m_fLevel = std::max(1.0f - m_fVeloToLevel + m_fVeloToLevel * fVelocity, 1e-9f);       // at 0 every end would be reached already
     const float fSoft = 1.0f - fVelocity, fSoft3 = fSoft * fSoft * fSoft;
     const float fTime = m_fAttackTime * fSoft3 + m_fMaxVeloAttackTime * (1.0f - fSoft3);
     const float fSteps = fTime * 0.001f * m_pProcData.m_fFs * m_pProcData.m_fInvControlRate;

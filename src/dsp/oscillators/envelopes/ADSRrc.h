@@ -67,7 +67,7 @@ private:
     TShared<float*> m_pAimed{nullptr};                  // the output, while the course holds
     TCourse m_Course{};
     TShared<float> m_fTimeMod{1.0f};
-    TShared<float> m_afMod[4]{1.0f, 1.0f, 1.0f, 1.0f}, m_afWeight[4]{0.0f, 0.0f, 1.0f, 0.0f};      // kRelease to kSustain
+    TShared<float> m_afMod[4]{1.0f, 1.0f, 1.0f, 1.0f}, m_afWeight[4]{0.0f, 0.0f, 0.0f, 0.0f};      // kRelease to kSustain
     TShared<long> m_lStage{kIdle};
     TShared<float> m_fAttackTime{0.0f}, m_fMaxVeloAttackTime{0.0f}, m_fVeloToLevel{0.0f}, m_fSustain{0.0f}, m_fSustainTime{0.0f};
     TShared<bool> m_bStopOnSusNull{false}, m_bGraphChanged{false};

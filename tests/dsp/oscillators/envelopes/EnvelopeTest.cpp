@@ -71,6 +71,15 @@ TEST_CASE("ADSR: a sustain level of 0 is silence")
     CHECK(Run(env, data, 48000).back() == 0.0f);
 }
 
+TEST_CASE("ADSR: without a decay time a note keeps its level")
+{
+    CProcData data = Context();
+    CADSRrc env(data);
+    env.SetStart(1.0f, true);
+    env.Start();
+    CHECK(Run(env, data, 4800).back() == 1.0f);
+}
+
 TEST_CASE("ADSR: a softer note over a loud one, and a sustain that is raised, don't jump")
 {
     CProcData data = Context();
@@ -89,9 +98,11 @@ TEST_CASE("ADSR: a softer note over a loud one, and a sustain that is raised, do
     };
     env.SetSustain(0.95f);
     go();
-    env.SetStart(0.3f, false);
-    env.Start();
-    go();
+    for (float fVelocity : { 0.3f, 0.0f }) {
+        env.SetStart(fVelocity, false);
+        env.Start();
+        go();
+    }
     for (size_t i = 1; i < v.size(); ++i)
         REQUIRE(std::abs(v[i] - v[i - 1]) < 0.03f);
     CHECK(v.back() < 0.4f);
