@@ -38,7 +38,7 @@ COscillator::COscillator(CProcData& procData)
     : CGen(procData), m_OwnSteps(size_t(4 * procData.m_lNumControlBlocks))
 {
     m_pStepBuf = m_OwnSteps.data();
-    m_pOutput = m_pDummyBuf;
+    m_pOutput = m_pSyncOut = m_pDummyBuf;
 }
 
 void COscillator::SetOutput(long lIndex, float* pBuffer)
@@ -56,7 +56,7 @@ void COscillator::SetModulation(long lIndex, float* pBuffer)
 void COscillator::SetSyncOutput(float* pBuffer)
 {
     m_bSyncOut = pBuffer != nullptr;
-    m_pSyncOut = pBuffer;
+    m_pSyncOut = pBuffer ? pBuffer : m_pDummyBuf;       // for a call that still finds it enabled
 }
 
 float COscillator::GetFrequency(float fSemitones) const

@@ -11,7 +11,7 @@ struct TOscBuffers
     float* m_pStepBuf = nullptr;
     float* m_pPitchMod = CGen::m_pNullBuf;
     float* m_pOutput = nullptr;
-    float* m_pSyncOut = nullptr;                        // none when nobody listens
+    float* m_pSyncOut = nullptr;                        // the dummy when nobody listens
 };
 
 // Base of the pitched oscillators: turns the pitch into one phase step per control block, which the subclass renders
