@@ -378,9 +378,11 @@ void CSynth::HandleCCAllNotesOff(long lTime)
 
 void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long lTime)
 {
-    if (IsMemberChannel(uChannel))
+    const bool bReleased = uValue < 64 && m_bSustain && uChannel == m_uSustainChannel;          // maybe pressed before it was a member
+    if (IsMemberChannel(uChannel) && !bReleased)
         return;
     m_bSustain = uValue >= 64;
+    m_uSustainChannel = uChannel;
     if (m_bSustain)
         return;
     if (IsMono() && InUse(0) && !IsHeld(m_aVoice[0].m_lKey)) {

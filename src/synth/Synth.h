@@ -114,6 +114,7 @@ protected:
     bool m_abVoiceExcluded[kMaxVoices] = {};            // never robbed
     float m_afChannelBend[16] = {}, m_afChannelPressure[16] = {};
     bool m_bSustain = false, m_bReleaseVelocitySeen = false;
+    uint8_t m_uSustainChannel = 0;                      // whose pedal it was
     long m_lRobCounter = 0, m_lNumActiveVoices = 0, m_lLastVoice = 0;
     TShared<long> m_lMaxVoicesInUse{0};
     CMidiEventQueue m_MidiQueue, m_DeferredQueue;       // the latter: notes that wait for a robbed voice

@@ -190,6 +190,18 @@ TEST_CASE("A note-off that the last block left over is not lost when the host ju
     CHECK(synth.Run(64) == "0- ");
 }
 
+TEST_CASE("A pedal that was pressed before its channel got notes of its own can still be released")
+{
+    CTestSynth synth(CSynth::kPoly);
+    synth.Send(0, 0xB0, 64, 127);
+    synth.Send(0, 0x90, 60, 100);
+    synth.Send(0, 0x80, 60, 64);
+    CHECK(synth.Run(512) == "0+60 ");
+    synth.SetBaseChannel(15);
+    synth.Send(0, 0xB0, 64, 0);
+    CHECK(synth.Run(512) == "0- ");
+}
+
 TEST_CASE("Pitch bend and numbered parameters")
 {
     CTestSynth synth(CSynth::kPoly);
@@ -375,4 +387,38 @@ TEST_CASE("What is rendered is what was played: the sound doesn't depend on the 
         CHECK(Play(96) == vLive);
         CHECK(Play(1024) == vLive);
     }
+}
+
+TEST_CASE("Template: unison spreads to both sides, and times are the same at any sample rate")
+{
+    for (float fFs : { 8000.0f, 48000.0f, 192000.0f, 384000.0f })
+        for (float fVoices : { 0.0f, 1.0f, 8.0f })
+            for (bool bUnison : { false, true }) {
+                CAPTURE(fFs);
+                CAPTURE(fVoices);
+                CAPTURE(bUnison);
+                CSynthTemplate synth(fFs, 2, nullptr, 1024, 32);
+                synth.Coefficients(CSynthTemplate::kVoices, fVoices);
+                synth.Coefficients(CSynthTemplate::kUnison, bUnison);
+                synth.Coefficients(CSynthTemplate::kDetune, 0.5f);
+                for (int iStatus : { 0x90, 0x80 }) {
+                    CMidiEvent<ZeroExtension> event(iStatus == 0x90 ? 0 : long(fFs), uint8_t(iStatus), 84, 127);
+                    synth.MidiEvent(&event, false);
+                }
+                float fApart = 0.0f;
+                double dLast = 0.0;
+                std::vector<float> vLeft(1024), vRight(1024);
+                float* apOut[] = { vLeft.data(), vRight.data() };
+                for (long l = 0; l < long(1.5f * fFs); l += 1024) {
+                    TProcessInfo info(l, 1024, nullptr, apOut);
+                    synth.Process(&info);
+                    for (size_t i = 0; i < 1024; ++i) {
+                        KeepLargest(fApart, vLeft[i] - vRight[i]);
+                        dLast = std::abs(vLeft[i]) > 0.01f ? double(l + long(i)) / double(fFs) : dLast;
+                    }
+                }
+                CHECK((fApart > 0.5f) == bUnison);
+                CHECK(fApart * float(!bUnison) == 0.0f);
+                CHECK(dLast == doctest::Approx(1.165).epsilon(0.03));
+            }
 }
