@@ -29,6 +29,7 @@ inline TFloat8 Load8(const float* p) { return *reinterpret_cast<const TFloat8U*>
 inline void Store8(float* p, TFloat8 v) { *reinterpret_cast<TFloat8U*>(p) = v; }
 inline TFloat4 Splat4(float f) { return TFloat4{f, f, f, f}; }
 inline TFloat8 Splat8(float f) { return TFloat8{f, f, f, f, f, f, f, f}; }
+inline constexpr TFloat8 kCountTo8 = { 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f, 8.0f };
 inline TFloat4 Min4(TFloat4 a, TFloat4 b) { return a < b ? a : b; }
 inline TFloat4 Max4(TFloat4 a, TFloat4 b) { return a > b ? a : b; }
 inline TFloat4 Abs4(TFloat4 a) { return Max4(a, -a); }

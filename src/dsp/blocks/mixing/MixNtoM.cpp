@@ -26,6 +26,15 @@ void CMixNtoM::CNodeLevel::Update()
     m_iDelayLeft = m_iStartDelay.Get();
 }
 
+bool CMixNtoM::CNodeLevel::Rests(float& fLevel)
+{
+    Update();
+    if (m_iDelayLeft + m_iRampLeft > 0)
+        return false;
+    m_fCurrent = fLevel = m_fTarget;
+    return true;
+}
+
 void CMixNtoM::CNodeLevel::Reset()
 {
     Update();
@@ -91,6 +100,8 @@ CMixNtoM::CMixNtoM(CProcData& procData, unsigned uInputs, unsigned uOutputs, flo
     if (procData.m_lMaxFrames < 1)
         throw std::invalid_argument("CMixNtoM: buffer size must be > 0");
     m_vLevels.assign(size_t(uInputs) * uOutputs, CNodeLevel(Frames(procData, fRampMs)));
+    m_vGains.resize(m_vLevels.size());
+    m_vHeard.reserve(uInputs);
     m_Work.Allocate(size_t(uOutputs) * size_t(procData.m_lMaxFrames));
 }
 
@@ -142,6 +153,31 @@ void CMixNtoM::SetProcessOutputsRange(unsigned uFirst, unsigned uLast)
     m_uLastOutput = std::min(uLast, NumOutputs() - 1);
 }
 
+// Mixes into two outputs at a time; false when a level moves
+bool CMixNtoM::MixResting()
+{
+    const auto lFrames = long(m_pProcData.m_lFrames);
+    const size_t uRow = m_vOutputs.size();
+    for (size_t i = m_uFirstInput; i <= m_uLastInput; ++i)
+        for (size_t o = m_uFirstOutput; o <= m_uLastOutput; ++o) {
+            float& fGain = m_vGains[i * uRow + o] = 0.0f;
+            if (m_vInputs[i] && m_vOutputs[o] && !m_vLevels[i * uRow + o].Rests(fGain))
+                return false;
+        }
+    for (size_t o = m_uFirstOutput; o <= m_uLastOutput; o += 2) {
+        const size_t uCount = o < m_uLastOutput ? 2 : 1;
+        float* apOut[2] = {};
+        for (size_t k = 0; k < uCount; ++k)
+            apOut[k] = m_vOutputs[o + k] ? m_vOutputs[o + k] : m_pDummyBuf;
+        m_vHeard.clear();
+        for (size_t i = m_uFirstInput; i <= m_uLastInput; ++i)
+            if (const float* pGains = &m_vGains[i * uRow + o]; pGains[0] != 0.0f || pGains[uCount - 1] != 0.0f)
+                m_vHeard.push_back({ m_vInputs[i], pGains });
+        MixFrames(m_vHeard, 1, { apOut, uCount }, { 0, 1, lFrames, lFrames }, m_bAdd ? 1.0f : 0.0f, true);
+    }
+    return true;
+}
+
 void CMixNtoM::Process()
 {
     if (const unsigned uResets = m_uResets; uResets != m_uResetsDone) {
@@ -156,6 +192,8 @@ void CMixNtoM::Process()
     }
     const auto uFrames = unsigned(m_pProcData.m_lFrames);
     if (!uFrames)
+        return;
+    if ((!m_bInPlace || m_uLastOutput < m_uFirstOutput + 2) && MixResting())
         return;
     const auto work = [this](unsigned o) { return m_Work.data() + size_t(o) * size_t(m_pProcData.m_lMaxFrames); };
     for (unsigned o = m_uFirstOutput; o <= m_uLastOutput; ++o) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/blocks/mixing/MixFrames.h"
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
 #include "platform/Shared.h"
@@ -20,6 +21,7 @@ public:
         void SetStartDelay(int iFrames) { m_iStartDelay = iFrames; }        // for the levels set from now on
         bool GetLevel(float& fLevel) const;             // where it is going; true while it has not arrived
         bool Active() const;                            // false when it is silent and stays so
+        bool Rests(float& fLevel);                      // answers the level if it stays there
         void Reset();                                   // jumps to the newest level
         void CreateRamp(const float* pIn, float* pSum, unsigned uFrames);   // adds the input at this level
         void CreateRamp(float* pBuffer, unsigned uFrames);                  // brings the buffer to this level
@@ -69,8 +71,12 @@ private:
     const CNodeLevel& Node(unsigned uInput, unsigned uOutput) const { return m_vLevels[size_t(uInput) * m_vOutputs.size() + uOutput]; }
     CNodeLevel& Node(unsigned uInput, unsigned uOutput) { return m_vLevels[size_t(uInput) * m_vOutputs.size() + uOutput]; }
 
+    bool MixResting();
+
     std::vector<float*> m_vInputs, m_vOutputs;
     std::vector<CNodeLevel> m_vLevels;                  // one row per input
+    std::vector<float> m_vGains;                        // their levels while none moves
+    std::vector<TMixInput> m_vHeard;                    // those that some outputs get
     CAlignedBuffer<float> m_Work;                       // one row per output, for outputs that are inputs
     bool m_bAdd, m_bRewired = true, m_bInPlace = false;
     TShared<unsigned> m_uResets{1};

@@ -1,7 +1,6 @@
 #include "dsp/blocks/mixing/Mixer.h"
 #include "dsp/Units.h"
 #include "platform/Memory.h"
-#include "platform/Lanes.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
@@ -232,30 +231,6 @@ void CMixer::CalcSurround(TInput& in, float fPan, float fDiversityMod)
     m_pPanner->CalcSurroundGain(1.0f, in.m_aSurround);
 }
 
-static constexpr TFloat8 kCountTo8 = { 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f, 8.0f };
-
-static inline TFloat8 LoadSome(const float* p, long lStride, long lCount)
-{
-    if (lCount == 8)
-        return lStride == 1 ? Load8(p) : TFloat8{ p[0], p[lStride], p[2 * lStride], p[3 * lStride], p[4 * lStride], p[5 * lStride], p[6 * lStride], p[7 * lStride] };
-    TFloat8 v = {};
-#pragma GCC unroll 8                                    // else it takes the way through memory
-    for (long i = 0; i < 8; ++i)
-        if (i < lCount)
-            v[i] = p[i * lStride];
-    return v;
-}
-
-static inline void StoreSome(float* p, long lStride, long lCount, TFloat8 v)
-{
-    if (lStride == 1 && lCount == 8)
-        return Store8(p, v);
-#pragma GCC unroll 8
-    for (long i = 0; i < 8; ++i)
-        if (i < lCount)
-            p[i * lStride] = v[i];
-}
-
 // One or two outputs: eight control blocks at once
 void CMixer::AimStereo(TInput& in, long lFrames, long lBlock, long lStride, long lModIndex)
 {
@@ -300,100 +275,28 @@ void CMixer::AimSurround(TInput& in, long lFrames, long lBlock, long lStride, lo
     }
 }
 
-// Mixes kVectors times 8 frames, or lCount frames of one vector, into some outputs. The sums stay in registers until every
-// input is in. vWay is how far the first eight frames are on the way from gain lBlock to the next one, 0 to 1.
-template <long kOutputs, long kVectors, bool kMoving>
-[[gnu::always_inline]] inline void CMixer::MixTile(float* const* ppOut, size_t uOutput, long lFirst, long lStride, long lCount, long lBlock, TFloat8 vWay, float fWayOf8, float fImpose) const
-{
-    TFloat8 aavSum[kOutputs][kVectors];
-#pragma GCC unroll 8
-    for (auto& avSum : aavSum)
-#pragma GCC unroll 8
-        for (TFloat8& vSum : avSum)
-            vSum = TFloat8{};
-    for (const TInput* pInput : m_vHeard) {
-        const float* pIn = pInput->m_pBuffer + lFirst;
-        TFloat8 avGain[kOutputs], avStep[kOutputs];
-        for (long j = 0; j < kOutputs; ++j) {
-            const float* pGain = pInput->m_aaGain[uOutput + size_t(j)] + lBlock;
-            avGain[j] = Splat8(pGain[0]);
-            if (kMoving) {
-                const TFloat8 vChange = Splat8(pGain[1] - pGain[0]);
-                avGain[j] += vChange * vWay;
-                avStep[j] = vChange * fWayOf8;
-            }
-        }
-        for (long i = 0; i < kVectors; ++i) {
-            const TFloat8 vIn = LoadSome(pIn + 8 * i, lStride, lCount);
-            for (long j = 0; j < kOutputs; ++j) {
-                aavSum[j][i] += avGain[j] * vIn;
-                if (kMoving)
-                    avGain[j] += avStep[j];
-            }
-        }
-    }
-#pragma GCC unroll 8
-    for (long j = 0; j < kOutputs; ++j) {
-        if (kOutputs > 2 && !ppOut[j])
-            break;
-#pragma GCC unroll 8
-        for (long i = 0; i < kVectors; ++i) {
-            float* pOut = ppOut[j] + lFirst + 8 * i;
-            StoreSome(pOut, lStride, lCount, fImpose == 0.0f ? aavSum[j][i] : aavSum[j][i] + fImpose * LoadSome(pOut, lStride, lCount));
-        }
-    }
-}
-
-template <long kOutputs>
-void CMixer::RenderTo(size_t uOutput, long lFirst, long lFrames, long lBlock, long lStride) const
-{
-    const float fImpose = m_fImpose;
-    const bool bStill = lFrames <= lBlock && std::all_of(m_vHeard.begin(), m_vHeard.end(), [=](const TInput* p) {
-        return p->m_aaGain[uOutput][0] == p->m_aaGain[uOutput][1] && p->m_aaGain[uOutput + kOutputs - 1][0] == p->m_aaGain[uOutput + kOutputs - 1][1];
-    });
-    float* apOut[kOutputs] = {};
-    for (size_t j = 0; j < kOutputs && uOutput + j < m_vOutputs.size(); ++j)
-        apOut[j] = m_vOutputs[uOutput + j];
-    for (long k = 0; lFrames > 0; ++k, lFrames -= lBlock) {
-        long n = std::min(lBlock, lFrames);
-        const float fWay = 1.0f / float(n);
-        TFloat8 vWay = kCountTo8 * fWay;
-        for (; n >= 32 && kOutputs <= 2 && lStride == 1; n -= 32, lFirst += 32, vWay += 32.0f * fWay)
-            if (bStill)
-                MixTile<kOutputs, 4, false>(apOut, uOutput, lFirst, 1, 8, k, vWay, 0.0f, fImpose);
-            else
-                MixTile<kOutputs, 4, true>(apOut, uOutput, lFirst, 1, 8, k, vWay, 8.0f * fWay, fImpose);
-        for (; n > 0; n -= 8, lFirst += 8 * lStride, vWay += 8.0f * fWay)
-            MixTile<kOutputs, 1, true>(apOut, uOutput, lFirst, lStride, std::min(n, 8L), k, vWay, 0.0f, fImpose);
-        lFirst += std::min(n, 0L) * lStride;            // the last vector may have gone beyond the control block
-    }
-}
-
-bool CMixer::IsHeard(const TInput& in, long lBlocks) const
-{
-    for (size_t j = 0; j < m_vOutputs.size() && in.m_pBuffer != m_pNullBuf; ++j)
-        for (long k = 0; k <= lBlocks; ++k)
-            if (in.m_aaGain[j][k] != 0.0f)
-                return true;
-    return false;
-}
-
 // Frames of some control blocks, whose gains are known
 void CMixer::Render(long lFrom, long lFrames, long lBlock, long lStride, long lOffset)
 {
-    m_vHeard.clear();
-    for (TInput* pInput : m_vMixed)
-        if (IsHeard(*pInput, (lFrames + lBlock - 1) / lBlock))
-            m_vHeard.push_back(pInput);
-    if (m_vHeard.empty() && m_fImpose == 1.0f)
-        return;
-    const size_t uOutputs = m_vOutputs.size();
-    if (uOutputs > 2 && (lStride != 1 || m_bInPlace))   // all outputs at once, since they may be inputs
-        return RenderTo<kMaxOutputs>(0, lOffset + lFrom * lStride, lFrames, lBlock, lStride);
-    for (size_t j = 0; j + 1 < uOutputs; j += 2)
-        RenderTo<2>(j, lOffset + lFrom * lStride, lFrames, lBlock, lStride);
-    if (uOutputs % 2)
-        RenderTo<1>(uOutputs - 1, lOffset + lFrom * lStride, lFrames, lBlock, lStride);
+    const size_t uOutputs = m_vOutputs.size(), uAtOnce = lStride == 1 && !m_bInPlace ? 2 : kMaxOutputs;    // the outputs may be inputs
+    const long lBlocks = (lFrames + lBlock - 1) / lBlock;
+    for (size_t j = 0; j < uOutputs; j += uAtOnce) {
+        const size_t uCount = std::min(uAtOnce, uOutputs - j);
+        m_vHeard.clear();
+        bool bStill = lBlocks == 1;
+        for (const TInput* pInput : m_vMixed) {
+            bool bHeard = false;
+            for (size_t o = j; o < j + uCount && pInput->m_pBuffer != m_pNullBuf; ++o) {
+                const float* pGain = pInput->m_aaGain[o];
+                bStill = bStill && pGain[0] == pGain[1];
+                for (long k = 0; k <= lBlocks && !bHeard; ++k)
+                    bHeard = pGain[k] != 0.0f;
+            }
+            if (bHeard)
+                m_vHeard.push_back({ pInput->m_pBuffer, pInput->m_aaGain[j] });
+        }
+        MixFrames(m_vHeard, 1 + kRun, { m_vOutputs.data() + j, uCount }, { lOffset + lFrom * lStride, lStride, lFrames, lBlock }, m_fImpose, bStill);
+    }
 }
 
 // What the call begins with; answers whether the gains may move in it

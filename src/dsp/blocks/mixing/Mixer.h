@@ -1,8 +1,8 @@
 #pragma once
 #include "dsp/LinearRamp.h"
+#include "dsp/blocks/mixing/MixFrames.h"
 #include "dsp/blocks/mixing/SurroundGain.h"
 #include "framework/Gen.h"
-#include "platform/Lanes.h"
 #include "platform/Shared.h"
 #include <vector>
 
@@ -100,10 +100,6 @@ private:
     void AimStereo(TInput& in, long lFrames, long lBlock, long lStride, long lModIndex);
     void AimSurround(TInput& in, long lFrames, long lBlock, long lStride, long lModIndex);
     void CalcSurround(TInput& in, float fPan, float fDiversityMod);
-    template <long kOutputs, long kVectors, bool kMoving>
-    void MixTile(float* const* ppOut, size_t uOutput, long lFirst, long lStride, long lCount, long lBlock, TFloat8 vWay, float fWayOf8, float fImpose) const;
-    template <long kOutputs> void RenderTo(size_t uOutput, long lFirst, long lFrames, long lBlock, long lStride) const;
-    bool IsHeard(const TInput& in, long lBlocks) const;
     void Render(long lFrom, long lFrames, long lBlock, long lStride, long lOffset);
     bool Rests() const;                                 // silent, and no input is active
     bool BeginCall();
@@ -119,7 +115,8 @@ private:
     std::vector<TInput> m_vInputs;
     std::vector<float*> m_vOutputs;
     std::unique_ptr<CSurroundGain> m_pPanner;           // three or more outputs with azimuths
-    std::vector<TInput*> m_vMixed, m_vHeard;            // those that sound in the block at hand; those of them to be heard now
+    std::vector<TInput*> m_vMixed;                      // those that sound in the block at hand
+    std::vector<TMixInput> m_vHeard;                    // those of them that some outputs get
     bool m_bRewired = true, m_bInPlace = false;         // some output is some input's buffer
 
     TShared<float> m_fMasterLevel{1.0f}, m_fCompensation{1.0f}, m_fImpose{0.0f}, m_fPanOffset{0.0f}, m_fPanAngle{90.0f};

@@ -1,0 +1,86 @@
+#include "dsp/blocks/mixing/MixFrames.h"
+#include <algorithm>
+
+static inline void StoreSome(float* p, long lStride, long lCount, TFloat8 v)
+{
+    if (lStride == 1 && lCount == 8)
+        return Store8(p, v);
+#pragma GCC unroll 8
+    for (long i = 0; i < 8; ++i)
+        if (i < lCount)
+            p[i * lStride] = v[i];
+}
+
+// kVectors times 8 frames, or lCount frames of one vector. The sums stay in registers until every input is in. vWay is how far
+// the first eight frames are on the way from gain lBlock to the next one, 0 to 1.
+template <size_t kOutputs, long kVectors, bool kMoving>
+[[gnu::always_inline]] static inline void MixTile(std::span<const TMixInput> inputs, long lRow, std::span<float* const> outputs, long lFirst, long lStride,
+                                                  long lCount, long lBlock, TFloat8 vWay, float fWayOf8, float fImpose)
+{
+    TFloat8 aavSum[kOutputs][kVectors];
+#pragma GCC unroll 8
+    for (auto& avSum : aavSum)
+#pragma GCC unroll 8
+        for (TFloat8& vSum : avSum)
+            vSum = TFloat8{};
+    for (const TMixInput& in : inputs) {
+        TFloat8 avGain[kOutputs], avStep[kOutputs];
+        for (size_t j = 0; j < kOutputs; ++j) {
+            const float* pGain = in.m_pGains + long(kOutputs > 2 ? std::min(j, outputs.size() - 1) : j) * lRow + lBlock;
+            avGain[j] = Splat8(pGain[0]);
+            if (kMoving) {
+                const TFloat8 vChange = Splat8(pGain[1] - pGain[0]);
+                avGain[j] += vChange * vWay;
+                avStep[j] = vChange * fWayOf8;
+            }
+        }
+        for (long i = 0; i < kVectors; ++i) {
+            const TFloat8 vIn = LoadSome(in.m_pIn + lFirst + 8 * i, lStride, lCount);
+            for (size_t j = 0; j < kOutputs; ++j) {
+                aavSum[j][i] += avGain[j] * vIn;
+                if (kMoving)
+                    avGain[j] += avStep[j];
+            }
+        }
+    }
+#pragma GCC unroll 8
+    for (size_t j = 0; j < kOutputs; ++j) {
+        if (kOutputs > 2 && j == outputs.size())
+            break;
+        float* pOut = outputs[j] + lFirst;
+#pragma GCC unroll 8
+        for (long i = 0; i < kVectors; ++i, pOut += 8)
+            StoreSome(pOut, lStride, lCount, fImpose == 0.0f ? aavSum[j][i] : aavSum[j][i] + fImpose * LoadSome(pOut, lStride, lCount));
+    }
+}
+
+template <size_t kOutputs>
+static void Mix(std::span<const TMixInput> inputs, long lRow, std::span<float* const> outputs, const TMixFrames& frames, float fImpose, bool bStill)
+{
+    const long lStride = frames.m_lStride;
+    long lFirst = frames.m_lFirst;
+    for (long k = 0, lLeft = frames.m_lFrames; lLeft > 0; ++k, lLeft -= frames.m_lBlock) {
+        long n = std::min(frames.m_lBlock, lLeft);
+        const float fWay = 1.0f / float(n);
+        TFloat8 vWay = kCountTo8 * fWay;
+        for (; n >= 32 && kOutputs <= 2 && lStride == 1; n -= 32, lFirst += 32, vWay += 32.0f * fWay)
+            if (bStill)
+                MixTile<kOutputs, 4, false>(inputs, lRow, outputs, lFirst, 1, 8, k, vWay, 0.0f, fImpose);
+            else
+                MixTile<kOutputs, 4, true>(inputs, lRow, outputs, lFirst, 1, 8, k, vWay, 8.0f * fWay, fImpose);
+        for (; n > 0; n -= 8, lFirst += 8 * lStride, vWay += 8.0f * fWay)
+            if (bStill)
+                MixTile<kOutputs, 1, false>(inputs, lRow, outputs, lFirst, lStride, std::min(n, 8L), k, vWay, 0.0f, fImpose);
+            else
+                MixTile<kOutputs, 1, true>(inputs, lRow, outputs, lFirst, lStride, std::min(n, 8L), k, vWay, 0.0f, fImpose);
+        lFirst += std::min(n, 0L) * lStride;            // the last vector may have gone beyond the control block
+    }
+}
+
+void MixFrames(std::span<const TMixInput> inputs, long lRow, std::span<float* const> outputs, const TMixFrames& frames, float fImpose, bool bStill)
+{
+    if (inputs.empty() && fImpose == 1.0f)
+        return;
+    const auto pMix = outputs.size() == 1 ? Mix<1> : outputs.size() == 2 ? Mix<2> : Mix<8>;
+    pMix(inputs, lRow, outputs, frames, fImpose, bStill);
+}
