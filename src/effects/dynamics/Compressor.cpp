@@ -182,11 +182,10 @@ CCompressor::TLinks CCompressor::MakeLinks() const
 
 void CCompressor::CalcThresholds()
 {
-    const TLinks groups = MakeLinks();
-    for (long c = 0; c < m_lNumOutputs; ++c)
-        CoefficientsForAll(c, Param::kThresholdDb, groups.m_afGroup[size_t(c)]);
     m_Links.Update([this] {
         TLinks links = MakeLinks();
+        for (long c = 0; c < m_lNumOutputs; ++c)
+            CoefficientsForAll(c, Param::kThresholdDb, links.m_afGroup[size_t(c)]);
         for (size_t c = 0; c < m_vChannels.size(); ++c) {
             links.m_acMode[c] = m_vLinkModes[c];
             links.m_afThreshold[c] = GainFromDb(-m_vChannels[c].m_fThresholdDb);

@@ -105,12 +105,14 @@ long CCompressorLP::Coefficients(long lIndex, float fValue)
         SetCommonCoefficient(lIndex, fValue);
         return 0;
     }
-    const bool bLifts = m_fRatio < 1.0f;                // the way away from rest is the attack
-    const auto weight = [this](float fMs) { return SmoothingWeight(fMs, m_pProcData.m_fFs); };
-    const float fDown = bLifts ? m_fReleaseMs : m_fAttackMs, fUp = bLifts ? m_fAttackMs : m_fReleaseMs;
-    m_fAttack = weight(fDown);
-    m_fRelease = weight(fUp);
-    m_fFastRelease = weight(fUp * m_fReleaseFactor);
+    m_NewWeights.Run([this] {
+        const bool bLifts = m_fRatio < 1.0f;            // the way away from rest is the attack
+        const auto weight = [this](float fMs) { return SmoothingWeight(fMs, m_pProcData.m_fFs); };
+        const float fDown = bLifts ? m_fReleaseMs : m_fAttackMs, fUp = bLifts ? m_fAttackMs : m_fReleaseMs;
+        m_fAttack = weight(fDown);
+        m_fRelease = weight(fUp);
+        m_fFastRelease = weight(fUp * m_fReleaseFactor);
+    });
     CalcAutoGain();
     if (lIndex == kThresholdDb || lIndex == kRatio || lIndex == kKnee || lIndex == kDetector)
         m_bSmooth = true;
@@ -132,14 +134,10 @@ long CCompressorLP::Coefficients(float fThreshold, float fRatio, float fAttack, 
     return Coefficients(kThresholdDb, fThreshold);
 }
 
-void CCompressorLP::CalcAutoGain()
+float CCompressorLP::MakeAutoGain()
 {
-    if (!m_bAutoGain) {
-        m_fAutoGain = 1.0f;
-        return;
-    }
     const float fGain = Curve().Gain(std::floor(m_fAutoGainPoint * float(kLast)) / float(kLast));
-    m_fAutoGain = (m_bRms ? 0.5f / m_fRatio + 0.5f : 1.0f) / fGain;
+    return (m_bRms ? 0.5f / m_fRatio + 0.5f : 1.0f) / fGain;
 }
 
 void CCompressorLP::Process()

@@ -65,7 +65,6 @@ public:
     long Coefficients(float fThreshold, float fRatio, float fAttack, float fRelease, float fReleaseFactor, float fMakeUp, float fKnee, float fDetector,
                       float fAutoGainPoint, float fFs);
     void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
-    void CalcAutoGain() override;
     void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) override;
     void ScaleGain(float fFactor) override { CTableCompressor::SetCurrentAttenuation(fFactor * m_fLastGain, m_fOldAutoGain, m_fOldMakeUp); }
 
@@ -73,6 +72,7 @@ private:
     struct TCurve { float m_fStart, m_fExponent, m_fKnee, m_fSign; float Gain(float fLevel) const; };      // sign 1: lifts
     TCurve Curve() const;
     void MakeTable(float* pTable) const override;
+    float MakeAutoGain() override;
 
     TShared<float> m_fThreshold{0.0f}, m_fRatio{1.0f}, m_fAttackMs{0.0f}, m_fKnee{0.0f};
     TShared<bool> m_bRms{false};

@@ -3,6 +3,7 @@
 #include "effects/dynamics/ZestCompressor.h"
 #include "Run.h"
 #include <doctest/doctest.h>
+#include <utility>
 
 using Param = CCompressorBase;
 
@@ -170,6 +171,33 @@ TEST_CASE("auto gain comes together with the reduction that it makes up for")
             for (size_t c = 0; c < 2; ++c)
                 CHECK(Peak(after[c]) < 1.1f * std::max(Peak(before[c], 90000), Peak(after[c], 90000)));
         }
+}
+
+// A model whose threshold another thread lowers while the auto gain for the old one is being computed
+class CInterrupted final : public CCompressorBase
+{
+public:
+    using CCompressorBase::CCompressorBase;
+    void OnReset() override {}
+    float GetCurrentAttenuation() override { return 1.0f; }
+    void SetCurrentAttenuation(float, float, float) override {}
+    void GainRedCurve(float* pGains, float*, long) override
+    {
+        pGains[0] = m_fThreshold;
+        if (std::exchange(m_fThreshold, 0.25f) != 0.25f)
+            CalcAutoGain();
+    }
+
+private:
+    float m_fThreshold = 0.5f;
+};
+
+TEST_CASE("the auto gain knows every change, also one that comes while it is computed")
+{
+    CProcData procData(512, 48000.0f, 1L);
+    CInterrupted model(procData);
+    model.SetAutoGainPoint(0.0f);
+    CHECK(model.GetAutoGain() == 4.0f);
 }
 
 TEST_CASE("leaving the side chain's sound doesn't click")

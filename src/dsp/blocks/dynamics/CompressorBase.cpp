@@ -56,18 +56,25 @@ void CCompressorBase::SetAutoGainPoint(float fDB)
     CalcAutoGain();
 }
 
+// A fader and automation may move two of its parameters at once: neither may leave a gain that doesn't know the other's
 void CCompressorBase::CalcAutoGain()
 {
+    m_NewAutoGain.Run([this] { m_fAutoGain = m_bAutoGain ? MakeAutoGain() : 1.0f; });
+}
+
+float CCompressorBase::MakeAutoGain()
+{
     float fLevel = m_fAutoGainPoint, fGain = 1.0f;
-    if (m_bAutoGain)
-        GainRedCurve(&fGain, &fLevel, 1);
-    m_fAutoGain = 1.0f / fGain;
+    GainRedCurve(&fGain, &fLevel, 1);
+    return 1.0f / fGain;
 }
 
 void CCompressorBase::CalcRelease()
 {
-    m_fRelease = SmoothingWeight(m_fReleaseMs, m_pProcData.m_fFs);
-    m_fFastRelease = SmoothingWeight(m_fReleaseMs * m_fReleaseFactor, m_pProcData.m_fFs);
+    m_NewWeights.Run([this] {
+        m_fRelease = SmoothingWeight(m_fReleaseMs, m_pProcData.m_fFs);
+        m_fFastRelease = SmoothingWeight(m_fReleaseMs * m_fReleaseFactor, m_pProcData.m_fFs);
+    });
 }
 
 // Soft and hard curves have a slope of 0 where they reach 1

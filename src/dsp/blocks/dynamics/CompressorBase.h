@@ -1,5 +1,6 @@
 #pragma once
 #include "framework/Gen.h"
+#include "platform/HandOver.h"
 #include "platform/Shared.h"
 #include <algorithm>
 
@@ -27,7 +28,7 @@ public:
     // The static curve: gains for linear levels. One level alone is the question for the auto gain, which leaves out make-up
     // and auto gain.
     virtual void GainRedCurve(float* pGains, float* pLevels, long lCount) {}
-    virtual void CalcAutoGain();
+    void CalcAutoGain();                                // after every change that it depends on
     virtual void PostProcess(float* pSignal);           // a channel that the gains were applied to: make-up, auto gain, clip stage
     virtual float GetCurrentAttenuation() = 0;
     virtual void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) = 0;    // of the model that was replaced
@@ -55,6 +56,7 @@ protected:
     static constexpr float kRest = 1.0f;                // both meters when nothing happens
 
     bool SetCommonCoefficient(long lIndex, float fValue);                   // true for the parameters above
+    virtual float MakeAutoGain();                       // while it is on
     void CalcRelease();
     void MeterBlock(float fMinGain);
     void MeterLargest(float fMaxGain);                  // instead, of a model that lifts
@@ -86,11 +88,13 @@ protected:
     TShared<float> m_fMakeUp{1.0f}, m_fAutoGain{1.0f}, m_fAutoGainPoint{1.0f};
     TShared<float> m_fReleaseMs{0.0f}, m_fReleaseFactor{1.0f};
     TShared<float> m_fAttack{1.0f}, m_fRelease{1.0f}, m_fFastRelease{1.0f};                     // weights per sample
+    CRecompute m_NewWeights;                            // for those that follow from several parameters
     TShared<bool> m_bAutoGain{false}, m_bLimiter{false}, m_bNewAutoGainPoint{false};
     TShared<bool> m_bSmooth{false};                     // the static curve jumped: glide over the next block
     float m_fOldMakeUp = 1.0f, m_fOldAutoGain = 1.0f;
 
 private:
+    CRecompute m_NewAutoGain;
     TShared<float> m_fLimiterGain{1.0f};                // 1 / threshold
     float m_fOldLimiterGain = 1.0f;
     TShared<long> m_lClipMode{0};
