@@ -171,8 +171,15 @@ void CCTRLController::SetFaderPosition(long lPosition, long lMode, CDEPDependenc
                 m_pDelegate->SetMute();
         }
         m_pDelegate->ControllerChanged();
-        if (lIndex != -1 && !m_bSoftMute)
-            m_pDelegate->ControlChange(lIndex);
+        if (lIndex != -1 && !m_bSoftMute) {
+            // Another thread may move the fader meanwhile. Whoever then finishes last must not leave an older value in effect.
+            uint32_t uMoves = m_uMoves.fetch_add(bMoved, std::memory_order_acq_rel) + bMoved, uBefore;
+            do {
+                uBefore = uMoves;
+                m_pDelegate->ControlChange(lIndex);
+                uMoves = m_uMoves.fetch_add(0, std::memory_order_acq_rel);
+            } while (uMoves != uBefore);
+        }
     } else if (lMode & kReport && bMoved && lIndex != -1) {
         m_pDelegate->AutomationCallback(lIndex, eHint, lCause, eSource);
     }

@@ -138,7 +138,7 @@ private:
     // A value and the position it belongs to, in one word. Without a position the lower half counts, so that no reader puts a
     // value in place that was overtaken while it computed.
     mutable std::atomic<uint64_t> m_uCache{kNoPosition};
-    std::atomic<uint32_t> m_uInvalidations{0};
+    std::atomic<uint32_t> m_uInvalidations{0}, m_uMoves{0};
     TShared<bool> m_bMouseDown{false}, m_bDirty{true};
     TShared<int> m_iChangedFlags{0x30};
     TShared<float> m_fPreset{0.0f};

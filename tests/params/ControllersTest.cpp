@@ -10,6 +10,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <thread>
 
 static CCTRLBlindDelegate s_Blind;
 
@@ -143,6 +144,28 @@ TEST_CASE("A value computed for something older never replaces a newer one")
     };
     ctrl.GetValue();
     CHECK(ctrl.GetValue() == 8.0f);
+}
+
+TEST_CASE("When two threads move a fader at once, the value that it shows is in effect")
+{
+    struct CSlow : CCTRLBlindDelegate
+    {
+        void ControlChange(long) override
+        {
+            const float fValue = m_pCtrl->GetValue();
+            if (fValue == 3.0f)                         // overtaken before it is done
+                std::thread([this] { m_pCtrl->SetFaderPosition(7, CCTRLController::kModeHost, nullptr, -1, kSourceAutomation, false); }).join();
+            m_fInEffect = fValue;
+        }
+        CCTRLController* m_pCtrl = nullptr;
+        float m_fInEffect = 0.0f;
+    } slow;
+    CCTRLLinear ctrl("a", "a", "", 0, 10, 10, &slow, false, "%f", 0);
+    slow.m_pCtrl = &ctrl;
+    ctrl.SetIndex(1);
+    ctrl.SetFaderPosition(3, CCTRLController::kModeHost, nullptr, -1, kSourceUser, false);
+    CHECK(ctrl.GetValue() == 7.0f);
+    CHECK(slow.m_fInEffect == 7.0f);
 }
 
 TEST_CASE("Values that are not numbers, and texts, in any locale")
