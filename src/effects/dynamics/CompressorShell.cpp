@@ -146,7 +146,9 @@ public:
         case kThreshold: set(Param::kThresholdDb, f); break;
         case kRatio: {
             C const* pRatio = GetController(kRatio);
-            set(Param::kRatioPosition, float(pRatio->GetPosition()) / float(pRatio->GetMaxPosition()));
+            long lPosition = pRatio->GetPosition();
+            pRatio->MapValueToFaderPos(f, lPosition);   // of several that show the same ratio, the one that is loaded
+            set(Param::kRatioPosition, float(lPosition) / float(pRatio->GetMaxPosition()));
             set(Param::kRatio, f);
             break;
         }

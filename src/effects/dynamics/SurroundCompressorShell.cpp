@@ -160,10 +160,13 @@ public:
         case kAttack:      case kLFEAttack:      set(Param::kAttackMs, f); return;
         case kRelease:     case kLFERelease:     set(Param::kReleaseMs, f); return;
         case kAutoRelease: case kLFEAutoRelease: set(Param::kReleaseFactor, f > 0.0f ? 0.5f : 1.0f); return;
-        case kRatio:       case kLFERatio:
-            set(Param::kRatioPosition, float(pController->GetPosition()) / float(pController->GetMaxPosition()));
+        case kRatio:       case kLFERatio: {
+            long lPosition = pController->GetPosition();
+            pController->MapValueToFaderPos(f, lPosition);                  // of several that show the same ratio, the one that is loaded
+            set(Param::kRatioPosition, float(lPosition) / float(pController->GetMaxPosition()));
             set(Param::kRatio, f);
             return;
+        }
         case kSoftknee:         case kLFESoftknee:         set(Param::kKnee, f); return;
         case kLimiter:          case kLFELimiter:          set(Param::kLimiterOn, f); return;
         case kLimiterThreshold: case kLFELimiterThreshold: set(Param::kLimiterThresholdDb, f); return;

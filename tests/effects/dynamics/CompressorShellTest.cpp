@@ -55,6 +55,27 @@ TEST_CASE("the compressor shows its reduction and draws its curve; each circuit 
     CHECK(comp->ControllerEnabled(3));
 }
 
+TEST_CASE("a saved ratio sounds the same, wherever the fader stood")
+{
+    const struct { CPlugInShell* (*m_pNew)(); long m_lRatio, m_lCircuit; } kPlugIns[] = { { NewInstanceCCompressorShell, 2, 10 }, { NewInstanceCSurroundCompressorShell, 7, 2 } };
+    for (auto const& [pNew, lRatio, lCircuit] : kPlugIns)
+        for (long p = 0; p < 85; ++p) {
+            CAPTURE(p);
+            CTestPlugIn turned(pNew()), loaded(pNew());
+            turned->CtrlSetValue(lCircuit, 1.0f);
+            turned->CtrlSetFaderPosition(lRatio, p, kSourceUser);
+            const std::vector<char> vBlob = Settings(turned);
+            REQUIRE(loaded->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
+            for (CTestPlugIn* pPlugIn : { &turned, &loaded }) {
+                for (auto& v : pPlugIn->m_vIn)
+                    v.assign(512, 1.0f);
+                (*pPlugIn)->Reset();
+                pPlugIn->Run(512);
+            }
+            CHECK(turned.m_vOut[0] == loaded.m_vOut[0]);
+        }
+}
+
 // Layouts of the surround compressor: 0 LCRS, 1 quad, 2 5.1
 TEST_CASE("surround settings of other layouts and of the stereo compressor")
 {
