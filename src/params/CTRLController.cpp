@@ -171,15 +171,8 @@ void CCTRLController::SetFaderPosition(long lPosition, long lMode, CDEPDependenc
                 m_pDelegate->SetMute();
         }
         m_pDelegate->ControllerChanged();
-        if (lIndex != -1 && !m_bSoftMute) {
-            // Another thread may move the fader meanwhile. Whoever then finishes last must not leave an older value in effect.
-            uint32_t uMoves = m_uMoves.fetch_add(bMoved, std::memory_order_acq_rel) + bMoved, uBefore;
-            do {
-                uBefore = uMoves;
-                m_pDelegate->ControlChange(lIndex);
-                uMoves = m_uMoves.fetch_add(0, std::memory_order_acq_rel);
-            } while (uMoves != uBefore);
-        }
+        if (lIndex != -1 && !m_bSoftMute)
+            PutInEffect(bMoved);
     } else if (lMode & kReport && bMoved && lIndex != -1) {
         m_pDelegate->AutomationCallback(lIndex, eHint, lCause, eSource);
     }
@@ -188,6 +181,17 @@ void CCTRLController::SetFaderPosition(long lPosition, long lMode, CDEPDependenc
         for (CDEPDependency* pRule : m_avRules[1])
             if (pRule != pSender)
                 pRule->UpdateRequest(lIndex, p, lMode, eSource);
+}
+
+// Another thread may move the fader meanwhile. Whoever then finishes last must not leave an older value in effect.
+void CCTRLController::PutInEffect(bool bMoved)
+{
+    uint32_t uMoves = m_uMoves.fetch_add(bMoved, std::memory_order_acq_rel) + bMoved, uBefore;
+    do {
+        uBefore = uMoves;
+        m_pDelegate->ControlChange(m_lIndex);
+        uMoves = m_uMoves.fetch_add(0, std::memory_order_acq_rel);
+    } while (uMoves != uBefore);
 }
 
 bool CCTRLController::ValueLoadingBlockedByRestriction() const { return !(m_uRestrictionMask & m_pDelegate->GetRestrictionMask()); }

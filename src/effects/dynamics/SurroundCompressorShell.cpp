@@ -297,8 +297,9 @@ private:
 
     void PushAll()
     {
-        for (long i = kAutoGain; i < kNumParams; ++i)
-            ControlChange(i);
+        for (int i = kAutoGain; i < kNumParams; ++i)
+            if (C* pController = GetController(i))
+                pController->PutInEffect();
     }
     void SetGroup(long lChannel, int iGroup)            // of the faders; -1: none
     {
