@@ -14,7 +14,7 @@
 
 static constexpr long kFrames = 512;
 static CProcData s_ProcData(kFrames, 48000.0f, 32L);
-alignas(64) static float s_aIn[2][kFrames], s_aOut[2][kFrames], s_aMod[kFrames];
+alignas(64) static float s_aIn[8][kFrames], s_aOut[2][kFrames], s_aMod[kFrames];
 
 template <class F> static void Print(const char* pName, double dPlain, F&& block)
 {
@@ -60,7 +60,8 @@ int main()
     const CFlushDenormals flush;
     s_ProcData.BeginBlock(kFrames);
     for (long i = 0; i < kFrames; ++i) {
-        s_aIn[0][i] = s_aIn[1][i] = float(i % 100) / 100.0f - 0.5f;
+        for (auto& aIn : s_aIn)
+            aIn[i] = float(i % 100) / 100.0f - 0.5f;
         s_aMod[i] = 0.5f + 0.001f * float(i % 7);
     }
     const double dCopy = Nanoseconds([] { __asm__ volatile("" ::: "memory"); Vec::Copy(s_aIn[0], s_aOut[0], kFrames); });
@@ -72,18 +73,23 @@ int main()
     InterpolatedReads(dMulAdd);
 
     Print("ramped multiply-add", dMulAdd, [] { RampMulAdd(s_aIn[0], 0.5f, 0.0001f, s_aOut[0], kFrames); });
-    for (bool bMoving : { false, true }) {
-        CMixer mixer(s_ProcData, 2, 2, nullptr);
-        Wire(mixer, 2, 2);
-        if (bMoving)
-            for (long i = 0; i < 2; ++i)
-                mixer.SetModulation(i, 0, s_aMod);
-        Print(bMoving ? "mixer 2 to 2, gains moving, per path" : "mixer 2 to 2, per path", 4.0 * dMulAdd, [&] { mixer.Process(); });
+    for (long lInputs : { 2L, 8L }) {
+        char aName[48];
+        for (bool bMoving : { false, true }) {
+            CMixer mixer(s_ProcData, lInputs, 2, nullptr);
+            Wire(mixer, lInputs, 2);
+            if (bMoving)
+                for (long i = 0; i < lInputs; ++i)
+                    mixer.SetModulation(i, 0, s_aMod);
+            std::snprintf(aName, sizeof aName, "mixer %ld to 2%s, per path", lInputs, bMoving ? ", gains moving" : "");
+            Print(aName, 2.0 * double(lInputs) * dMulAdd, [&] { mixer.Process(); });
+        }
+        CMixNtoM matrix(s_ProcData, unsigned(lInputs), 2, 20.0f, false);
+        Wire(matrix, lInputs, 2);
+        matrix.SetAllLevels(0.5f);
+        std::snprintf(aName, sizeof aName, "matrix mixer %ld to 2, per path", lInputs);
+        Print(aName, 2.0 * double(lInputs) * dMulAdd, [&] { matrix.Process(); });
     }
-    CMixNtoM matrix(s_ProcData, 2, 2, 20.0f, false);
-    Wire(matrix, 2, 2);
-    matrix.SetAllLevels(0.5f);
-    Print("matrix mixer 2 to 2, per path", 4.0 * dMulAdd, [&] { matrix.Process(); });
 
     CSimpleDelay delay(s_ProcData, 48000, 1);
     Wire(delay, 1, 1);

@@ -54,26 +54,34 @@ template <size_t kOutputs, long kVectors, bool kMoving>
     }
 }
 
-template <size_t kOutputs>
-static void Mix(std::span<const TMixInput> inputs, long lRow, std::span<float* const> outputs, const TMixFrames& frames, float fImpose, bool bStill)
+template <size_t kOutputs, bool kMoving>
+static void Mix(std::span<const TMixInput> inputs, long lRow, std::span<float* const> outputs, const TMixFrames& frames, float fImpose)
 {
-    const long lStride = frames.m_lStride;
-    long lFirst = frames.m_lFirst;
-    for (long k = 0, lLeft = frames.m_lFrames; lLeft > 0; ++k, lLeft -= frames.m_lBlock) {
-        long n = std::min(frames.m_lBlock, lLeft);
-        const float fWay = 1.0f / float(n);
-        TFloat8 vWay = kCountTo8 * fWay;
-        for (; n >= 32 && kOutputs <= 2 && lStride == 1; n -= 32, lFirst += 32, vWay += 32.0f * fWay)
-            if (bStill)
-                MixTile<kOutputs, 4, false>(inputs, lRow, outputs, lFirst, 1, 8, k, vWay, 0.0f, fImpose);
-            else
-                MixTile<kOutputs, 4, true>(inputs, lRow, outputs, lFirst, 1, 8, k, vWay, 8.0f * fWay, fImpose);
-        for (; n > 0; n -= 8, lFirst += 8 * lStride, vWay += 8.0f * fWay)
-            if (bStill)
-                MixTile<kOutputs, 1, false>(inputs, lRow, outputs, lFirst, lStride, std::min(n, 8L), k, vWay, 0.0f, fImpose);
-            else
-                MixTile<kOutputs, 1, true>(inputs, lRow, outputs, lFirst, lStride, std::min(n, 8L), k, vWay, 0.0f, fImpose);
-        lFirst += std::min(n, 0L) * lStride;            // the last vector may have gone beyond the control block
+    const long lStride = frames.m_lStride, lBlock = frames.m_lBlock;
+    long lFirst = frames.m_lFirst, lLeft = frames.m_lFrames, lInBlock = 0, lLast = 0, k = -1;
+    float fWay = 0.0f;
+    TFloat8 vFirstWay = {}, vWay = {};
+    while (lLeft > 0) {
+        if (lInBlock == 0) {
+            lInBlock = std::min(lBlock, lLeft);
+            ++k;
+            if (lInBlock != lLast) {                    // a division for each would be what the rest waits for
+                lLast = lInBlock;
+                fWay = 1.0f / float(lInBlock);
+                vFirstWay = kCountTo8 * fWay;
+            }
+            vWay = vFirstWay;
+        }
+        const bool bWide = kOutputs <= 2 && lStride == 1 && lInBlock >= 32;
+        const long n = bWide ? 32 : std::min(lInBlock, 8L);
+        if (bWide)
+            MixTile<kOutputs, 4, kMoving>(inputs, lRow, outputs, lFirst, 1, 8, k, vWay, 8.0f * fWay, fImpose);
+        else
+            MixTile<kOutputs, 1, kMoving>(inputs, lRow, outputs, lFirst, lStride, n, k, vWay, 0.0f, fImpose);
+        lFirst += n * lStride;
+        lInBlock -= n;
+        lLeft -= n;
+        vWay += float(n) * fWay;
     }
 }
 
@@ -81,6 +89,8 @@ void MixFrames(std::span<const TMixInput> inputs, long lRow, std::span<float* co
 {
     if (inputs.empty() && fImpose == 1.0f)
         return;
-    const auto pMix = outputs.size() == 1 ? Mix<1> : outputs.size() == 2 ? Mix<2> : Mix<8>;
-    pMix(inputs, lRow, outputs, frames, fImpose, bStill);
+    const auto pMix = outputs.size() == 1 ? (bStill ? Mix<1, false> : Mix<1, true>)
+                    : outputs.size() == 2 ? (bStill ? Mix<2, false> : Mix<2, true>)
+                                          : (bStill ? Mix<8, false> : Mix<8, true>);
+    pMix(inputs, lRow, outputs, frames, fImpose);
 }
