@@ -44,7 +44,7 @@ long CSynth::GetNumVoicesInUse() const { return m_pBackplane->m_lNumVoicesInUse;
 long CSynth::GetMaxNumVoicesInUse(bool bReset) { return bReset ? m_lMaxVoicesInUse.Exchange(-1) : m_lMaxVoicesInUse.Get(); }
 void CSynth::EnableMidiVol(bool b) { m_pBackplane->EnableMidiVol(b); }
 
-int CSynth::MidiEvent(TEvent* pEvent, bool) { return m_MidiQueue.In(*pEvent, false); }
+int CSynth::MidiEvent(TEvent* pEvent, bool) { return m_MidiQueue.In(*pEvent, true); }        // behind those that the last block left over
 
 void CSynth::SetBaseChannel(long lChannel)
 {

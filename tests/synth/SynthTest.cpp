@@ -190,6 +190,15 @@ TEST_CASE("A note-off that the last block left over is not lost when the host ju
     CHECK(synth.Run(64) == "0- ");
 }
 
+TEST_CASE("Events of one time are played in the order in which they came, also when some came blocks ahead")
+{
+    CTestSynth synth(CSynth::kPoly);
+    synth.Send(600, 0x90, 60, 100);
+    synth.Run(512);
+    synth.Send(88, 0x80, 60, 64);
+    CHECK(synth.Run(512) == "0+60 0- ");
+}
+
 TEST_CASE("A pedal that was pressed before its channel got notes of its own can still be released")
 {
     CTestSynth synth(CSynth::kPoly);
