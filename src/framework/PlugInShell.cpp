@@ -275,6 +275,7 @@ void CPlugInShell::Reset()
     HandlePendingControls();
     m_lLastBlockPosition = -1;                          // the next block follows nothing
     m_lLastBlockFrames = -1;
+    SoftMuteReset();                                    // nor does its gain
     OnReset();
 }
 
