@@ -43,7 +43,7 @@ public:
         for (int i = 0; i < int(std::size(kTypes)); ++i) {
             const int iType = kTypes[i];
             pTypes->SetSelectionName(i, iType >= kLowPass ? kHeadings[iType - kLowPass] : CMMFilter::GetName(iType), nullptr, nullptr, float(iType), false);
-            if (iType >= kLowPass && iType != kLine)
+            if (iType >= kLowPass)
                 pTypes->EnableSelection(i, false, true);
         }
         AddController(kFilterType, float(eType_4poleTV_LP6dB), std::move(pTypes));
