@@ -38,12 +38,10 @@ public:
         case kAnalyzer:
             m_bAnalyzes = f > 0.0f;
             break;
-        // An octave at least lies between the two. The bands take what the faders could take.
+        // An octave at least lies between the two, as far as the faders can go. The bands take what the faders could take.
         case kFreqLow: case kFreqHigh:
-            if (lIndex == kFreqLow && CtrlValue(kFreqHigh) < 2.0f * f)
-                Move(kFreqHigh, 2.0f * f);
-            else if (lIndex == kFreqHigh && CtrlValue(kFreqLow) > 0.5f * f)
-                Move(kFreqLow, 0.5f * f);
+            if (!m_bLoading && CtrlValue(kFreqHigh) < 2.0f * CtrlValue(kFreqLow))
+                lIndex == kFreqLow ? Move(kFreqHigh, 2.0f * f) : Move(kFreqLow, 0.5f * f);
             m_pFX->SetNumBandsAndRelatedParams(0, CtrlValue(kFreqLow), CtrlValue(kFreqHigh));
             Redraw(kDetectorCurve);
             break;
@@ -57,6 +55,15 @@ public:
             break;
         default: CDynEQBaseShell::ControlChange(lIndex);
         }
+    }
+
+    using CPlugInShell::OnSetSettings;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
+    {
+        m_bLoading = true;
+        const bool bLoaded = CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
+        m_bLoading = false;
+        return bLoaded;
     }
 
     void OnExecute(TProcessInfo* pInfo) override
@@ -106,6 +113,7 @@ private:
     std::unique_ptr<CProcData> m_pProcData;
     std::unique_ptr<CSpectrumAnalyzer> m_pAnalyzer;
     TShared<bool> m_bAnalyzes{false}, m_bHasSpectrum{false};
+    TShared<bool> m_bLoading{false};                    // both frequencies stay as they were saved
 };
 
 static constexpr TParamEntry kTypes[] = { { "Parametric", 1 }, { "Parametric", 1 }, { "Parametric", 1 } };
