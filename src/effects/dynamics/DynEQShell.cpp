@@ -31,7 +31,8 @@ public:
             Redraw(kDetectorCurve);
             break;
         case kEQType:                                   // comes on the audio thread while the output is muted
-            Forward(CDynEQ::kTargetType, lIndex);
+            // The shelves have no shape of their own: a bell then, not the shape chosen before, which no setting knows
+            m_pFX->Coefficients(CDynEQ::kTargetType, CtrlValue(lIndex) <= float(CDynTarget::kLevel) ? CtrlValue(lIndex) : float(CDynTarget::kBell));
             m_bNewType = true;
             break;
         case kEQFreq: case kEQQ:

@@ -21,6 +21,8 @@ void CDynDetect::Reset()
 {
     m_fHeld = -30.0f;
     m_Band.Reset();
+    m_iHeardType = m_iType;
+    m_fShare = 1.0f;
 }
 
 void CDynDetect::SetType(int iType)
