@@ -177,66 +177,58 @@ TEST_CASE("A flood of notes allocates nothing")
     });
 }
 
-// In whatever order the parameters depend on each other
-TEST_CASE("Every plug-in takes any settings back")
+static void TurnOne(CPlugInShell& plugIn, std::mt19937& random, EventSource eSource)
 {
-    ForEachPlugIn([](const TPlugInEntry& entry) {
-        const long lLayout = std::min(1L, NumLayouts(entry) - 1);
-        for (unsigned uRound = 0; uRound < 25; ++uRound) {
-            CAPTURE(uRound);
-            CLife first(entry, lLayout, 48000.0f), second(entry, lLayout, 48000.0f);
-            std::mt19937 random(uRound);
-            const long lCount = first.m_pPlugIn->GetNumControllers();
-            for (long n = 0; n < 2 * lCount; ++n) {
-                const long i = 1 + n % lCount, lMax = first.m_pPlugIn->CtrlGetRange(i);
-                if (i < lCount && lMax > 0)
-                    first.m_pPlugIn->CtrlSetFaderPosition(i, long(random() % (unsigned long)(lMax + 1)), kSourceUser);
-            }
-            const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
-            std::vector<char> vSettings(size_t(std::max(0L, first.m_pPlugIn->GetSettings(nullptr, nullptr))));
-            first.m_pPlugIn->GetSettings(vSettings.data(), pDictionary.Get());
-            REQUIRE(second.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get()) == 0);
-            for (long i = 1; i < lCount; ++i) {
-                CAPTURE(i);
-                if (!(first.m_pPlugIn->CtrlGetFlags(i) & 0x100000))
-                    CHECK(first.m_pPlugIn->CtrlValue(i) == doctest::Approx(second.m_pPlugIn->CtrlValue(i)));
-            }
-        }
-    });
+    const long i = 1 + long(random() % (unsigned long)(plugIn.GetNumControllers() - 1));
+    if (eSource == kSourceUser || !(plugIn.CtrlGetFlags(i) & CCTRLController::kFlagTakenOver))
+        plugIn.CtrlSetFaderPosition(i, long(random() % (unsigned long)(plugIn.CtrlGetRange(i) + 1)), eSource);
 }
 
-TEST_CASE("Every plug-in takes its settings back and then sounds the same")
+// In whatever order the parameters depend on each other, and whatever was played before
+TEST_CASE("Every plug-in takes any settings back and then sounds the same")
 {
-    for (unsigned uRound = 0; uRound < 8; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+    // What goes on through a reset: the de-esser's filters and level detectors; the oscillators' phases
+    static constexpr long kRunOn[] = { 291, 334 };
+    for (unsigned uRound = 0; uRound < 25; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
         CAPTURE(uRound);
         const long lLayout = std::min(1L, NumLayouts(entry) - 1);
-        CLife first(entry, lLayout, 48000.0f), second(entry, lLayout, 48000.0f), third(entry, lLayout, 48000.0f);
-        REQUIRE(first.m_lStatus == 0);
+        const bool bPlays = std::find(std::begin(kRunOn), std::end(kRunOn), long(entry.m_lID)) == std::end(kRunOn);
+        CLife saved(entry, lLayout, 48000.0f), fresh(entry, lLayout, 48000.0f), used(entry, lLayout, 48000.0f);
+        REQUIRE(saved.m_lStatus == 0);
+        const long lCount = saved.m_pPlugIn->GetNumControllers();
         std::mt19937 random(uRound);
-        for (long i = 1; i < first.m_pPlugIn->GetNumControllers(); ++i)
-            if (const long lMax = first.m_pPlugIn->CtrlGetRange(i); lMax > 0)
-                first.m_pPlugIn->CtrlSetFaderPosition(i, long(random() % (unsigned long)(lMax + 1)), kSourceUser);
+        for (CLife* pLife : { &saved, &used })
+            for (long n = 0; n < 3 * lCount && lCount > 1; ++n) {
+                TurnOne(*pLife->m_pPlugIn, random, random() % 2 ? kSourceUser : kSourceAutomation);
+                if (random() % (unsigned long)lCount == 0 && bPlays)
+                    pLife->Run(ESignal::Noise, kMaxFrames);
+            }
 
         const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
-        std::vector<char> vSettings(size_t(std::max(0L, first.m_pPlugIn->GetSettings(nullptr, nullptr))));
-        first.m_pPlugIn->GetSettings(vSettings.data(), pDictionary.Get());
-        for (CLife* pLife : { &second, &third })
-            REQUIRE(pLife->m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get()) == 0);
-        for (long i = 1; i < first.m_pPlugIn->GetNumControllers(); ++i) {
-            CAPTURE(i);
-            if (!(first.m_pPlugIn->CtrlGetFlags(i) & 0x100000))             // displays and buttons are not saved
-                CHECK(first.m_pPlugIn->CtrlValue(i) == second.m_pPlugIn->CtrlValue(i));
-        }
-        for (CLife* pLife : { &first, &second, &third })
-            pLife->m_pPlugIn->Reset();
-        const std::vector<float> vSecond = second.Sound(8);
-        if (third.Sound(8) != vSecond)
-            return;                                     // it plays at random: no two runs are alike
-        const std::vector<float> vFirst = first.Sound(8);
-        float fDifference = 0.0f;
-        for (size_t i = 0; i < vFirst.size(); ++i)
-            KeepLargest(fDifference, vFirst[i] - vSecond[i]);
-        CHECK(fDifference < 1e-4f);
+        std::vector<char> vSettings(size_t(std::max(0L, saved.m_pPlugIn->GetSettings(nullptr, nullptr))));
+        saved.m_pPlugIn->GetSettings(vSettings.data(), pDictionary.Get());
+        const auto load = [&](CLife& life) {
+            REQUIRE(life.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get()) == 0);
+            for (long i = 1; i < lCount; ++i) {
+                CAPTURE(i);
+                if (!(saved.m_pPlugIn->CtrlGetFlags(i) & 0x100000))         // displays and buttons are not saved
+                    CHECK(saved.m_pPlugIn->CtrlValue(i) == life.m_pPlugIn->CtrlValue(i));
+            }
+        };
+        const auto soundFromReset = [](CLife& life) {
+            life.m_pPlugIn->Reset();
+            life.m_lPosition = 0;
+            return life.Sound(8);
+        };
+        load(fresh);
+        load(used);
+        const std::vector<float> vSound = soundFromReset(fresh);
+        for (CLife* pLife : { &saved, &used })
+            if (Difference(soundFromReset(*pLife), vSound) >= 1e-4f) {
+                CLife another(entry, lLayout, 48000.0f);
+                load(another);
+                CHECK(soundFromReset(another) != vSound);                   // it plays at random: no two runs are alike
+            }
     });
 }
 
@@ -247,25 +239,20 @@ TEST_CASE("Parameters may be turned while blocks are processed and automation tu
         REQUIRE(life.m_lStatus == 0);
         CPlugInShell& plugIn = *life.m_pPlugIn;
         const long lCount = plugIn.GetNumControllers();
-        const auto turnOne = [&](std::mt19937& random, EventSource eSource) {
-            const long i = 1 + long(random() % (unsigned long)(lCount - 1));
-            if (eSource == kSourceUser || !(plugIn.CtrlGetFlags(i) & CCTRLController::kFlagTakenOver))
-                plugIn.CtrlSetFaderPosition(i, long(random() % (unsigned long)(plugIn.CtrlGetRange(i) + 1)), eSource);
-        };
         std::atomic<bool> bDone{false};
         float fPeak = 0.0f;
         std::thread audio([&] {
             std::mt19937 random(4);
             for (int i = 0; i < 200; ++i) {
                 if (lCount > 1)
-                    turnOne(random, kSourceAutomation);
+                    TurnOne(plugIn, random, kSourceAutomation);
                 fPeak = std::max(fPeak, life.Run(ESignal::Noise, 64));
             }
             bDone = true;
         });
         std::mt19937 random(3);
         while (!bDone && lCount > 1)
-            turnOne(random, kSourceUser);
+            TurnOne(plugIn, random, kSourceUser);
         audio.join();
         // All gains of a plug-in may stand at their maximum together: the compressor's then make 2e8 of this noise
         CHECK(fPeak < 1e10f);
