@@ -98,6 +98,30 @@ TEST_CASE("Mixer: changes glide, whatever the blocks are")
     }
 }
 
+TEST_CASE("Mixer: a level that was set in silence comes back alike in blocks of any length")
+{
+    const auto play = [](long lFrames) {
+        CProcData procData(512, 48000.0f, 32L);
+        CMixer mixer(procData, 1, 1, nullptr);
+        const auto run = [&] {
+            TBuffer all;
+            for (long lDone = 0; lDone < 512; lDone += lFrames) {
+                const auto vOut = Run(mixer, procData, 1, 1, lFrames);
+                all.insert(all.end(), vOut[0].begin(), vOut[0].end());
+            }
+            return all;
+        };
+        run();
+        mixer.SetInputActivity(0, false);
+        run();
+        mixer.SetMasterLevel(0.1f);
+        run();
+        mixer.SetInputActivity(0, true);
+        return run();
+    };
+    CHECK(Difference(play(512), play(32)) < 1e-6f);
+}
+
 TEST_CASE("Mixer: a voice that starts, and one that is shut down")
 {
     CProcData procData(512, 48000.0f, 32L);

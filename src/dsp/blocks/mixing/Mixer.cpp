@@ -319,7 +319,6 @@ bool CMixer::BeginCall()
         if (in.m_eState != kSilent)
             m_vMixed.push_back(&in);
     }
-    m_bSounding = !m_vMixed.empty();
     if (const float fMaster = m_fMasterLevel * m_fCompensation; !m_bShuttingDown && m_Master.m_fTarget != fMaster)
         m_Master.SetTarget(fMaster, lGlide);
     m_bGainsJump = m_bJump && !m_bFadeIn;               // the first control block starts at its gains
@@ -354,9 +353,12 @@ void CMixer::ArriveAtGains(long lBlocks)
 
 void CMixer::EndCall()
 {
-    for (TInput* pInput : m_vMixed)
+    m_bSounding = false;
+    for (TInput* pInput : m_vMixed) {
         if (pInput->m_eState == kFading && (pInput->m_lFadeLeft -= m_pProcData.m_lFrames) <= 0)
             pInput->m_eState = pInput->m_bActive ? kOn : kSilent;
+        m_bSounding = m_bSounding || pInput->m_eState != kSilent;
+    }
 }
 
 // Voices that lie side by side in the same buffers and add to what the outputs hold: one vector for all of them
