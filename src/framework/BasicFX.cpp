@@ -19,9 +19,16 @@ long CBasicFX::Process(TProcessInfo* pInfo)
     if (m_lSubBlockSize == 0 || lFrames <= m_lSubBlockSize)
         return OnProcess(pInfo);
 
-    // Pieces of equal length, a multiple of 16, and a rest. The pointers are advanced in arrays of our own.
+    // Pieces of equal length, a multiple of 16, and a rest
     const long lPieces = (lFrames + m_lSubBlockSize - 1) / m_lSubBlockSize;
-    const long lPiece = std::min(((lFrames / lPieces - 1) & ~15L) + 16, m_lSubBlockSize);
+    ProcessPieces(pInfo, std::min(((lFrames / lPieces - 1) & ~15L) + 16, m_lSubBlockSize));
+    return lFrames;
+}
+
+// The pointers are advanced in arrays of our own
+void CBasicFX::ProcessPieces(TProcessInfo* pInfo, long lPiece)
+{
+    const long lFrames = pInfo->m_lFrames;
     float* apInputs[kMaxPointers] = {};
     float* apOutputs[kMaxPointers] = {};
     const long lInputs = pInfo->m_ppInputs ? std::min(m_lNumInputs + m_lNumKeys, kMaxPointers) : 0;
@@ -31,9 +38,9 @@ long CBasicFX::Process(TProcessInfo* pInfo)
     TProcessInfo piece(pInfo->m_lPosition, lPiece, apInputs, apOutputs, pInfo->m_pEventSink);
     for (long lDone = 0; lDone < lFrames; lDone += lPiece) {
         piece.m_lFrames = std::min(lPiece, lFrames - lDone);
+        m_lPosition = piece.m_lPosition;
         OnProcess(&piece);
-        m_lPosition += piece.m_lFrames;
-        piece.m_lPosition = m_lPosition;
+        piece.m_lPosition += piece.m_lFrames;
         for (long c = 0; c < lInputs; ++c)
             if (apInputs[c])
                 apInputs[c] += lPiece;
@@ -41,7 +48,6 @@ long CBasicFX::Process(TProcessInfo* pInfo)
             if (apOutputs[c])
                 apOutputs[c] += lPiece;
     }
-    return lFrames;
 }
 
 double CBasicFX::SecondsSinceProcess() const { return MainLoop::Now() - m_dProcessStartTime; }

@@ -8,7 +8,7 @@ CAdLimit::CAdLimit(float fFs, long lChannels, long lMaxFrames, bool bTruePeakCap
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L), m_HighPass(int(std::max(lChannels, 1L)), 1, m_ProcData, false, false),
       m_vChannels(size_t(lChannels <= kMaxChannels ? lChannels : throw std::logic_error("CAdLimit: lNumChannels > kMaxChannels"))),
       m_Ramp(size_t(lMaxFrames)), m_Old(size_t(lMaxFrames)), m_bTruePeakCapable(bTruePeakCapable),
-      m_fGlide(SmoothingWeight(10.0f, fFs)), m_lTruePeakDelay(long(0.01f * fFs))
+      m_fGlide(SmoothingWeight(10.0f, fFs)), m_lTruePeakDelay(long(0.01f * fFs)), m_lSwitchFade(long(0.005f * fFs))
 {
     m_HighPass.SetType(-1, 0, eBQHighPass, false);
     m_HighPass.SetFrequency(-1, 0, 20.0f, true);
@@ -68,7 +68,7 @@ void CAdLimit::Reset()
     }
     m_fDCRemoval = m_bRemoveDC;
     m_bPlaysTruePeak = m_bTruePeak;
-    m_fSwitchGain = 1.0f;
+    m_lFaded = 0;
     m_lFilling = 0;
     m_lLongestHalfWave = 0;
 }
@@ -164,22 +164,21 @@ void CAdLimit::SwitchTruePeak()
 
 void CAdLimit::FadeSwitch(TProcessInfo* pInfo)
 {
-    const float fStep = 200.0f / m_fFs;                 // 5 ms
     const bool bOut = m_bPlaysTruePeak != m_bTruePeak;
-    float fGain = m_fSwitchGain;
-    long lFilling = m_lFilling;
+    const float fStep = 1.0f / float(m_lSwitchFade);
+    long lFaded = m_lFaded, lFilling = m_lFilling;
     for (long i = 0; i < pInfo->m_lFrames; ++i) {
         if (bOut)
-            fGain = std::max(fGain - fStep, 0.0f);
+            lFaded = std::min(lFaded + 1, m_lSwitchFade);
         else if (lFilling > 0)
             --lFilling;
         else
-            fGain = std::min(fGain + fStep, 1.0f);
+            lFaded = std::max(lFaded - 1, 0L);
         for (long c = 0; c < m_lNumOutputs; ++c)
             if (pInfo->m_ppOutputs[c])
-                pInfo->m_ppOutputs[c][i] *= fGain;
+                pInfo->m_ppOutputs[c][i] *= float(m_lSwitchFade - lFaded) * fStep;
     }
-    m_fSwitchGain = fGain;
+    m_lFaded = lFaded;
     m_lFilling = lFilling;
 }
 
@@ -212,9 +211,16 @@ bool CAdLimit::RemoveDC(float* const* ppIn, float* const* ppOut, long lFrames)
 long CAdLimit::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;
+    if (m_bPlaysTruePeak != m_bTruePeak) {              // at once when it is silent, wherever in the block
+        const long lLeft = m_lSwitchFade - m_lFaded;
+        if (lLeft > 0 && lLeft < lFrames) {
+            ProcessPieces(pInfo, lLeft);
+            return lFrames;
+        }
+        if (lLeft == 0)
+            SwitchTruePeak();
+    }
     m_ProcData.BeginBlock(lFrames, pInfo->m_lPosition);
-    if (m_bPlaysTruePeak != m_bTruePeak && m_fSwitchGain == 0.0f)
-        SwitchTruePeak();
     const auto measure = [&](CLevelMeter& meter, float* pBuffer) {
         meter.SetInput(0, pBuffer);
         meter.Process();
@@ -230,7 +236,7 @@ long CAdLimit::OnProcess(TProcessInfo* pInfo)
     const bool bRemovesDC = RemoveDC(apIn, apOut, lFrames);
     for (long c = 0; c < m_lNumInputs; ++c)
         Core(bRemovesDC ? apOut[c] : apIn[c], apOut[c], lFrames, c);
-    if (m_bPlaysTruePeak != m_bTruePeak || m_fSwitchGain < 1.0f)
+    if (m_bPlaysTruePeak != m_bTruePeak || m_lFaded > 0)
         FadeSwitch(pInfo);
     if (bMeters) {
         for (long c = 0; c < m_lNumInputs; ++c)

@@ -64,7 +64,7 @@ private:
     CAlignedBuffer<float> m_Ramp, m_Old, m_aDry[kMaxChannels];
     const bool m_bTruePeakCapable;
     const float m_fGlide;
-    const long m_lTruePeakDelay;
+    const long m_lTruePeakDelay, m_lSwitchFade;
 
     float m_fInputScale = 1.0f, m_fGain = 1.0f, m_fCeiling = 1.0f;
     TShared<float> m_fGaindB{0.0f};
@@ -73,7 +73,6 @@ private:
     // Switching the true-peak stage: out, 10 ms until its delay is filled, and in again
     bool m_bPlaysTruePeak = false;
     float m_fDCRemoval = 0.0f;                          // share of the high pass, while it is switched
-    float m_fSwitchGain = 1.0f;
-    long m_lFilling = 0;
+    long m_lFaded = 0, m_lFilling = 0;
     TLevels m_Levels{};
 };

@@ -59,6 +59,20 @@ TEST_CASE("Adaptive limiter: true peaks switch on and off without a click; the l
         REQUIRE(std::abs(all[0][16384 + i] - 0.8912509f * v[i - 2400]) < 1e-3f);
 }
 
+TEST_CASE("Adaptive limiter: true peaks switch at the same time in blocks of any length")
+{
+    const std::vector<float> v = Sine(4800, 1000.0f, 2.0f);
+    const auto play = [&](std::vector<long> vBlocks) {
+        CAdLimit fx(48000.0f, 1, 512, true);
+        fx.Coefficients(0, 0, 0, 0, 20, 48000, 0);
+        fx.Reset();
+        Run(fx, { v }, vBlocks);
+        fx.Coefficients(0, 0, 0, 0, 20, 48000, 1);
+        return Run(fx, { v }, vBlocks);
+    };
+    CHECK(Difference(play({ 512 }), play({ 32, 77 })) < 1e-4f);
+}
+
 TEST_CASE("Adaptive limiter: another look-ahead doesn't click while half-waves are bent")
 {
     CAdLimit fx(48000.0f, 1, 512, false);
