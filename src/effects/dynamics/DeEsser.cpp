@@ -55,6 +55,12 @@ void CDeEsser::Reset()
     m_Frequency.Reset();
 }
 
+bool CDeEsser::Glides() const
+{
+    const auto moves = [](float f, float fTo) { return std::abs(fTo - f) > 0.01f; };
+    return m_Frequency.Moves() || (!m_bStarts && (moves(m_fPlayedThreshold, m_fThreshold) || moves(m_fPlayedMaxReduction, m_fMaxReduction)));
+}
+
 // From the side chain to gains in m_BandLevel
 void CDeEsser::FindGains(long lFrames, float fGlide)
 {
@@ -99,6 +105,10 @@ long CDeEsser::OnProcess(TProcessInfo* pInfo)
     const auto uFrames = Vec::TLen(lFrames);
     if (!m_lChannels || lFrames <= 0)
         return lFrames;
+    if (lFrames > kGlideStep && Glides()) {             // on straight lines, which must not depend on the block
+        ProcessPieces(pInfo, kGlideStep);
+        return lFrames;
+    }
     m_ProcData.BeginBlock(lFrames, pInfo->m_lPosition);
     float *apIn[2], *apOut[2];
     for (long c = 0; c < m_lChannels; ++c) {

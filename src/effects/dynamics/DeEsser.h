@@ -24,6 +24,9 @@ public:
     CSyncValues const* m_pSyncValues = nullptr;         // where the meters go
 
 private:
+    static constexpr long kGlideStep = 64;              // frames
+
+    bool Glides() const;
     void FindGains(long lFrames, float fGlide);
 
     const long m_lChannels;

@@ -70,9 +70,11 @@ long CDeEsserLegacy::OnProcess(TProcessInfo* pInfo)
     TStage first = m_First, second = m_Second;
     TFloat4 vEnvelope = m_vEnvelope, vThreshold = m_vThreshold, vCut = m_vCut;
     for (long lFrom = 0; lFrom < pInfo->m_lFrames; lFrom += kStep) {
-        m_Now.m_vScale += m_fGlide * (m_Target.m_vScale - m_Now.m_vScale);
-        m_Now.m_vTan += m_fGlide * (m_Target.m_vTan - m_Now.m_vTan);
-        m_Now.m_vDamping += m_fGlide * (m_Target.m_vDamping - m_Now.m_vDamping);
+        const long lTo = std::min(lFrom + kStep, long(pInfo->m_lFrames));
+        const float fGlide = m_fGlide * float(lTo - lFrom) / float(kStep);
+        m_Now.m_vScale += fGlide * (m_Target.m_vScale - m_Now.m_vScale);
+        m_Now.m_vTan += fGlide * (m_Target.m_vTan - m_Now.m_vTan);
+        m_Now.m_vDamping += fGlide * (m_Target.m_vDamping - m_Now.m_vDamping);
         const TCoeffs c = m_Now;
         const TFloat4 v1 = vOne / (vOne + c.m_vTan * (c.m_vTan + c.m_vDamping)), v2 = c.m_vTan * v1, v3 = c.m_vTan * v2;
         const auto pass = [&](TStage& stage, TFloat4 x) {
@@ -80,7 +82,7 @@ long CDeEsserLegacy::OnProcess(TProcessInfo* pInfo)
             stage = { 2.0f * vBand - stage.m_v1, 2.0f * vLow - stage.m_v2 };
             return c.m_vDamping * vBand;
         };
-        for (long i = lFrom; i < std::min(lFrom + kStep, long(pInfo->m_lFrames)); ++i) {
+        for (long i = lFrom; i < lTo; ++i) {
             const TFloat4 x = { pL[i], pR[i], pL[i], pR[i] };
             const TFloat4 vBands = c.m_vScale * pass(second, pass(first, x));
 

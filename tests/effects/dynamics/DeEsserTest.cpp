@@ -66,3 +66,26 @@ TEST_CASE("Older de-esser: a cut that moves stays a cut")
     fx.Coefficients({ -10, 50, 8000, 6000, 10, CDeEsserLegacy::kSuppressor }, 48000.0f);
     CHECK(Peak(Run(fx, { v })[0]) < 0.6f);
 }
+
+TEST_CASE("De-essers: parameters glide alike in blocks of any length")
+{
+    const std::vector<float> v = Noise(9600, 0.5f);
+    const auto play = [&](std::vector<long> vBlocks) {
+        CDeEsser fx(48000.0f, 1, 1, nullptr, 1024);
+        CDeEsserLegacy older(48000.0f, 1, 1, nullptr, 1024);
+        const auto set = [&](float fHz, float fThreshold) {
+            fx.Coefficients(-20, fThreshold, fHz, 1, 48000, false, CDeEsser::kBandStop, true);
+            older.Coefficients({ -20, 50, fHz, 6000, 10, CDeEsserLegacy::kSuppressor }, 48000.0f);
+        };
+        set(12000.0f, 0.0f);
+        fx.Reset();
+        older.Reset();
+        Run(fx, { v }, vBlocks);
+        Run(older, { v }, vBlocks);
+        set(1200.0f, -50.0f);
+        return TSound{ Run(fx, { v }, vBlocks)[0], Run(older, { v }, vBlocks)[0] };
+    };
+    const TSound sound = play({ 1024 });
+    CHECK(Difference(play({ 32 }), sound) < 0.02f);
+    CHECK(Difference(play({ 17 }), sound) < 0.02f);
+}

@@ -13,6 +13,7 @@ public:
     // The audio thread
     void Reset() { m_fPlayedFreq = 0.0f; }              // starts where it is set
     bool IsReset() const { return m_fPlayedFreq == 0.0f; }
+    bool Moves() const { return !IsReset() && (m_fPlayedFreq != m_fFreq || m_fPlayedQ != m_fQ); }
     bool Step(float fWeight)                            // one of SmoothingWeight; true: the filter has to be designed anew
     {
         const float fFreq = m_fFreq, fQ = m_fQ;
