@@ -42,8 +42,8 @@ public:
                 v[size_t(i)] = Sample(eSignal);
         for (auto& v : m_vOut)
             std::fill(v.begin(), v.end(), 0.0f);
-        if (m_pPlugIn->IsInstrument() && eSignal != ESignal::Silence)
-            PlaySomething(lFrames);
+        for (long i = 0; i < 4 && m_pPlugIn->IsInstrument() && eSignal != ESignal::Silence; ++i)
+            PlaySomething(m_lPosition + i * lFrames / 4);
         {
             const CAllocationCount allocations;
             CTestPlugIn::Run(lFrames);
@@ -56,30 +56,40 @@ public:
         return fPeak;
     }
 
-    std::vector<float> Sound(long lBlocks)
+    // Bursts of noise with notes, the same in blocks of any lengths, which are used over and over
+    TSound Sound(long lFrames, const std::vector<long>& vBlocks = { kMaxFrames })
     {
-        std::vector<float> vSound;
-        m_Random.seed(1);
-        for (long b = 0; b < lBlocks; ++b) {
-            Run(ESignal::Noise, kMaxFrames);
-            for (const auto& v : m_vOut)
-                vSound.insert(vSound.end(), v.begin(), v.end());
+        TSound in, out(m_vOut.size());
+        for (uint32_t c = 0; c < m_vIn.size(); ++c) {
+            in.push_back(Noise(size_t(lFrames), 0.25f, c + 1));
+            for (size_t i = 0; i < in[c].size(); ++i)
+                in[c][i] *= i / 1500 % 2 ? 0.01f : 1.0f;
         }
-        return vSound;
+        m_Random.seed(1);
+        for (long lDone = 0, lNote = 0, b = 0; lDone < lFrames; ++b) {
+            const long n = std::min(vBlocks[size_t(b) % vBlocks.size()], lFrames - lDone);
+            for (size_t c = 0; c < in.size(); ++c)
+                std::copy_n(in[c].data() + lDone, n, m_vIn[c].data());
+            for (; lNote < lDone + n && m_pPlugIn->IsInstrument(); lNote += 128)
+                PlaySomething(m_lPosition + lNote - lDone);
+            CTestPlugIn::Run(n);
+            for (size_t c = 0; c < out.size(); ++c)
+                out[c].insert(out[c].end(), m_vOut[c].begin(), m_vOut[c].begin() + n);
+            lDone += n;
+        }
+        return out;
     }
 
     long m_lAllocations = 0;
 
 private:
-    void PlaySomething(long lFrames)                    // notes, controllers, bends and pressure somewhere in the block
+    void PlaySomething(long lTime)                      // a note, controller, bend or pressure
     {
-        for (int i = 0; i < 4; ++i) {
-            static constexpr uint8_t kKinds[] = { 0x90, 0x90, 0x80, 0xB0, 0xE0, 0xD0 };
-            const uint8_t uKind = kKinds[m_Random() % 6];
-            const int iFirst = int(uKind == 0xB0 ? (m_Random() % 2 ? 64 : 1) : 36 + m_Random() % 48);
-            CMidiEvent<ZeroExtension> event(m_lPosition + i * lFrames / 4, uKind, iFirst, int(m_Random() % 128));
-            m_pPlugIn->MidiEvent(&event);
-        }
+        static constexpr uint8_t kKinds[] = { 0x90, 0x90, 0x80, 0xB0, 0xE0, 0xD0 };
+        const uint8_t uKind = kKinds[m_Random() % 6];
+        const int iFirst = int(uKind == 0xB0 ? (m_Random() % 2 ? 64 : 1) : 36 + m_Random() % 48);
+        CMidiEvent<ZeroExtension> event(lTime, uKind, iFirst, int(m_Random() % 128));
+        m_pPlugIn->MidiEvent(&event);
     }
 
     float Sample(ESignal eSignal)
@@ -218,17 +228,43 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
         const auto soundFromReset = [](CLife& life) {
             life.m_pPlugIn->Reset();
             life.m_lPosition = 0;
-            return life.Sound(8);
+            return life.Sound(8 * kMaxFrames);
         };
         load(fresh);
         load(used);
-        const std::vector<float> vSound = soundFromReset(fresh);
+        const TSound sound = soundFromReset(fresh);
         for (CLife* pLife : { &saved, &used })
-            if (Difference(soundFromReset(*pLife), vSound) >= 1e-4f) {
+            if (Difference(soundFromReset(*pLife), sound) >= 1e-4f) {
                 CLife another(entry, lLayout, 48000.0f);
                 load(another);
-                CHECK(soundFromReset(another) != vSound);                   // it plays at random: no two runs are alike
+                CHECK(soundFromReset(another) != sound);                    // it plays at random: no two runs are alike
             }
+    });
+}
+
+// As played live and as rendered later. While parameters move it may differ for a block: many changes glide over one.
+TEST_CASE("Every plug-in sounds the same in blocks of any length")
+{
+    // These keep to a grid that begins with the block: the synthesiser's notes, the dynamic equalisers' gains
+    static constexpr long kOwnGrid[] = { 334, 364, 367 };
+    for (unsigned uRound = 0; uRound < 8; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+        CAPTURE(uRound);
+        if (std::find(std::begin(kOwnGrid), std::end(kOwnGrid), long(entry.m_lID)) != std::end(kOwnGrid))
+            return;
+        const auto play = [&](const std::vector<long>& vBlocks) {
+            CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
+            std::mt19937 random(uRound);
+            for (long n = life.m_pPlugIn->GetNumControllers(); n > 1; --n)
+                TurnOne(*life.m_pPlugIn, random, kSourceUser);
+            life.m_pPlugIn->Reset();
+            return life.Sound(12000, vBlocks);
+        };
+        const TSound sound = play({ 512 });
+        float fLoudest = 1.0f;
+        for (const auto& v : sound)
+            fLoudest = std::max(fLoudest, Peak(v));
+        if (!(Difference(play({ 32, 64, 441, 1, 100 }), sound) < 1e-4f * fLoudest))
+            CHECK(play({ 512 }) != sound);              // it plays at random: no two runs are alike
     });
 }
 
