@@ -111,9 +111,19 @@ void CCompressorSSL::GainRedCurve(float* pGains, float* pLevels, long lCount)
 {
     const float fAttack = SmoothingWeight(2.0f, m_pProcData.m_fFs), fRelease = SmoothingWeight(6.0f, m_pProcData.m_fFs);
     float fState = 0.0f;
+    if (lCount == 1) {                                  // asked anew with every move of the threshold: where a long tone ends
+        const auto excess = [&](float f) { return Excess(Level(m_fInvThreshold * BelsGain(f) * pLevels[0]), m_fKnee, m_fRatioFactor); };
+        float fHighest = excess(0.0f);
+        for (int n = 0; n < 24; ++n) {
+            const float fMiddle = 0.5f * (fState + fHighest);
+            (excess(fMiddle) > fMiddle ? fState : fHighest) = fMiddle;
+        }
+        pGains[0] = BelsGain(fState);
+        return;
+    }
     for (long p = 0; p < lCount; ++p) {
         float fGain = 1.0f;
-        for (long n = lCount == 1 ? 900 : 10 * (p + 1); n > 0; --n)
+        for (long n = 10 * (p + 1); n > 0; --n)
             fGain = Charge(Excess(Level(m_fInvThreshold * fGain * pLevels[p]), m_fKnee, m_fRatioFactor), fState, fAttack, fRelease, fRelease, BelsGain);
         pGains[p] = fGain;
     }
