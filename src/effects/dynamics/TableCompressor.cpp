@@ -17,17 +17,17 @@ void CTableCompressor::SetCurrentAttenuation(float fGain, float fAutoGain, float
     m_fGain = fGain;
 }
 
-template <bool bLimits, class F> float CTableCompressor::Follow(TTable const& table, F& fLevel, float& fAction)
+template <bool bLimits, class F> float CTableCompressor::Follow(float fRest, F& fTarget, float& fAction)
 {
     const float fAttack = m_fAttack, fRelease = m_fRelease, fFastRelease = m_fFastRelease;
     TLimiterRamp scale = bLimits ? RampLimiter() : TLimiterRamp{};
-    const float fNearlyDone = 0.9f * table.m_a[0];
+    const float fNearlyDone = 0.9f * fRest;
     const long lFrames = m_pProcData.m_lFrames;
     float fGain = m_fGain;
     for (long i = 0; i < lFrames; ++i) {
-        const float fTarget = table.At(fLevel(i));
-        const float fUp = fTarget >= fNearlyDone ? fFastRelease : fRelease;
-        fGain += (fTarget < fGain ? fAttack : fUp) * (fTarget - fGain);
+        const float fTo = fTarget(i);
+        const float fUp = fTo >= fNearlyDone ? fFastRelease : fRelease;
+        fGain += (fTo < fGain ? fAttack : fUp) * (fTo - fGain);
         if constexpr (bLimits) {
             const float fLimit = LimiterTarget(std::abs(m_pLimitIn[i] + 1e-10f) * scale.Next());
             if (fLimit < fGain) {
@@ -40,10 +40,10 @@ template <bool bLimits, class F> float CTableCompressor::Follow(TTable const& ta
     return fGain;
 }
 
-template <class F> void CTableCompressor::Follow(TTable const& table, bool bLimits, F&& fLevel)
+template <class F> void CTableCompressor::Follow(float fRest, bool bLimits, F&& fTarget)
 {
     float fAction = kRest;
-    m_fGain = bLimits ? Follow<true>(table, fLevel, fAction) : Follow<false>(table, fLevel, fAction);
+    m_fGain = bLimits ? Follow<true>(fRest, fTarget, fAction) : Follow<false>(fRest, fTarget, fAction);
     MeterAction(fAction);
 }
 
@@ -61,7 +61,7 @@ CCompressorLP::CCompressorLP(CProcData& procData) : CTableCompressor(procData), 
 // Without branches, so that the table is made in lanes: it changes with every move of the threshold
 inline float CCompressorLP::TCurve::Gain(float fLevel) const
 {
-    const float x = std::max(fLevel / m_fStart, 1.0f), f = ExactExp2(m_fExponent * ExactLog2(x));
+    const float x = std::max(fLevel * m_fInvStart, 1.0f), f = ExactExp2(m_fExponent * ExactLog2(x));
     return 1.0f + m_fSign * ExactExp2(m_fKnee * ExactLog2(std::max(m_fSign * (f - 1.0f), 1e-30f)));
 }
 
@@ -70,16 +70,39 @@ CCompressorLP::TCurve CCompressorLP::Curve() const
 {
     const float fRatio = m_fRatio, fKnee = m_fKnee + 1.0f, fThreshold = GainFromDb(std::clamp(m_fThreshold.Get(), -60.0f, 0.0f));
     const float fSlope = 1.0f - (fRatio >= 1.0f ? 1.0f / fRatio : fRatio);
-    return { fKnee == 1.0f ? fThreshold : std::max(fSlope * fThreshold / fKnee, 1e-9f), fRatio >= 1.0f ? -fSlope : fSlope / fKnee, fKnee,
+    return { 1.0f / (fKnee == 1.0f ? fThreshold : std::max(fSlope * fThreshold / fKnee, 1e-9f)), fRatio >= 1.0f ? -fSlope : fSlope / fKnee, fKnee,
              fRatio >= 1.0f ? -1.0f : 1.0f };
 }
 
-void CCompressorLP::MakeTable(float* pTable) const
+// A new table costs as much as hundreds of frames: short blocks make a piece of it each, and until it is done the entries that
+// they need.
+template <class F> void CCompressorLP::FollowLevels(bool bLimits, F&& fLevel)
 {
-    const TCurve curve = Curve();
-    for (int i = 0; i <= kLast; ++i)
-        pTable[i] = curve.Gain(float(i) / float(kLast));
-    pTable[kLast + 1] = pTable[kLast];
+    float* const pTable = m_Table.m_a.data();
+    if (m_bNewTable.Take())
+        m_iMade = 0;
+    if (m_iMade <= kLast) {
+        const TCurve curve = Curve();
+        constexpr float fStep = 1.0f / float(kLast);
+        const int iFrames = int(m_pProcData.m_lFrames), iFrom = m_iMade, iEnd = std::min(iFrom + 4 * iFrames, int(kLast) + 1);
+        for (int i = iFrom; i < iEnd; ++i)
+            pTable[i] = curve.Gain(float(i) * fStep);
+        pTable[kLast + 1] = pTable[kLast];
+        m_iMade = iEnd;
+        if (iEnd <= kLast) {
+            float* const pGains = m_pGains;
+            for (int i = 0; i < iFrames; ++i)
+                pGains[i] = fLevel(i);
+            for (int i = 0; i < iFrames; ++i) {
+                const float p = pGains[i] * float(kLast), q = p < float(kLast) ? p : float(kLast);
+                const int iEntry = int(q);
+                const float fEntry = curve.Gain(float(iEntry) * fStep);
+                pGains[i] = fEntry + (q - float(iEntry)) * (curve.Gain(float(iEntry + 1) * fStep) - fEntry);
+            }
+            return Follow(pTable[0], bLimits, [=](long i) { return pGains[i]; });
+        }
+    }
+    Follow(pTable[0], bLimits, [&](long i) { return m_Table.At(fLevel(i)); });
 }
 
 long CCompressorLP::Coefficients(long lIndex, float fValue)
@@ -150,17 +173,16 @@ void CCompressorLP::Process()
         m_fEnvelope = bRms ? m_fEnvelope * m_fEnvelope : std::sqrt(m_fEnvelope);
     m_bWasRms = bRms;
 
-    TTable const& table = Table();
     const bool bLifts = m_fRatio < 1.0f, bLimits = m_bLimiter && !bLifts;
     const float fRelease = m_fDetectorRelease;
     float fEnvelope = m_fEnvelope;
     if (bRms)
-        Follow(table, bLimits, [&, pIn = m_pSideChain](long i) {
+        FollowLevels(bLimits, [&, pIn = m_pSideChain](long i) {
             fEnvelope += fRelease * (pIn[i] * pIn[i] - fEnvelope);
             return std::sqrt(fEnvelope);
         });
     else
-        Follow(table, bLimits, [&, pIn = m_pSideChain](long i) {
+        FollowLevels(bLimits, [&, pIn = m_pSideChain](long i) {
             const float x = std::abs(pIn[i]), fFall = fEnvelope + fRelease * (x - fEnvelope);
             return fEnvelope = fFall > x ? fFall : x;
         });
@@ -284,7 +306,9 @@ void CCompressorClassA::Process()
     if (m_pProcData.m_lFrames < 1)
         return;
     const float fScale = m_fScale * kMeasured[m_lVariant].m_fScale;
-    Follow(Table(), m_bLimiter, [fScale, pIn = m_pSideChain](long i) { return fScale * std::abs(pIn[i]); });
+    if (m_bNewTable.Take())
+        MakeTable(m_Table.m_a.data());
+    Follow(m_Table.m_a[0], m_bLimiter, [&, pIn = m_pSideChain](long i) { return m_Table.At(fScale * std::abs(pIn[i])); });
     MeterBlock(Vec::MinValue(m_pGains, Vec::TLen(m_pProcData.m_lFrames)));
     FinishBlock();
 }

@@ -22,30 +22,23 @@ protected:
         {
             const float p = fLevel * float(kLast);
             const float q = p < float(kLast) ? p : float(kLast);
-            const auto i = size_t(q);
-            return m_a[i] + (q - float(i)) * (m_a[i + 1] - m_a[i]);
+            const int i = int(q);
+            return m_a[size_t(i)] + (q - float(i)) * (m_a[size_t(i) + 1] - m_a[size_t(i)]);
         }
     };
 
-    // A block: the gains for the levels that fLevel answers from first to last
-    template <class F> void Follow(TTable const& table, bool bLimits, F&& fLevel);
+    // A block: the gains on the way to the targets that fTarget answers from first to last. fRest: the gain of silence.
+    template <class F> void Follow(float fRest, bool bLimits, F&& fTarget);
     void DrawLimited(float* pGains, float const* pLevels, long lCount) const;       // a curve without make-up and auto gain
 
-    // A new table is made in the next block: however many changes there were, it costs some microseconds once
-    void RenewTable() { m_bNewTable.Exchange(true); }
-    TTable const& Table()                               // audio thread
-    {
-        if (m_bNewTable.Take())
-            MakeTable(m_Table.m_a.data());
-        return m_Table;
-    }
-    virtual void MakeTable(float* pTable) const = 0;
+    void RenewTable() { m_bNewTable.Exchange(true); }   // by the next block, however many changes there were
+
+    TTable m_Table;                                     // the audio thread's
+    TShared<bool> m_bNewTable{true};
 
 private:
-    template <bool bLimits, class F> float Follow(TTable const& table, F& fLevel, float& fAction);
+    template <bool bLimits, class F> float Follow(float fRest, F& fTarget, float& fAction);
 
-    TTable m_Table;
-    TShared<bool> m_bNewTable{true};
     float m_fGain = 1.0f;
 };
 
@@ -69,14 +62,19 @@ public:
     void ScaleGain(float fFactor) override { CTableCompressor::SetCurrentAttenuation(fFactor * m_fLastGain, m_fOldAutoGain, m_fOldMakeUp); }
 
 private:
-    struct TCurve { float m_fStart, m_fExponent, m_fKnee, m_fSign; float Gain(float fLevel) const; };      // sign 1: lifts
+    struct TCurve                                       // sign 1: lifts
+    {
+        float m_fInvStart, m_fExponent, m_fKnee, m_fSign;
+        float Gain(float fLevel) const;
+    };
     TCurve Curve() const;
-    void MakeTable(float* pTable) const override;
+    template <class F> void FollowLevels(bool bLimits, F&& fLevel);
     float MakeAutoGain() override;
 
     TShared<float> m_fThreshold{0.0f}, m_fRatio{1.0f}, m_fAttackMs{0.0f}, m_fKnee{0.0f};
     TShared<bool> m_bRms{false};
     const float m_fDetectorRelease;
+    int m_iMade = 0;                                    // entries of the table
     bool m_bWasRms = false;
     float m_fEnvelope = 0.0f;
 };
@@ -96,7 +94,7 @@ public:
 private:
     static constexpr long kRows = 50;                   // 1 dB each
     float MeasuredGain(float fRow) const;               // above the lowest level that was measured
-    void MakeTable(float* pTable) const override;
+    void MakeTable(float* pTable) const;
 
     TShared<float> m_fScale{1.0f}, m_fRatioPosition{0.0f};
     TShared<long> m_lVariant;
