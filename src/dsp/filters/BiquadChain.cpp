@@ -8,7 +8,7 @@ CBiquadChain::CBiquadChain(int iChannels, int iBands, CProcData& procData, bool 
     : CGen(procData), m_lNumChannels(iChannels), m_lNumBands(iBands), m_lNumColumns(bPerChannel ? iChannels : 1),
       m_bInterpolate(bInterpolate), m_lNumActiveChannels(iChannels), m_vInputs(size_t(iChannels), m_pNullBuf),
       m_vOutputs(size_t(iChannels), m_pDummyBuf), m_vBands(size_t(m_lNumColumns * iBands)), m_vRunning(m_vBands.size()),
-      m_vNumRunning(size_t(m_lNumColumns))
+      m_vNumRunning(size_t(m_lNumColumns)), m_vPasses(size_t(iChannels * PassesPerChannel()))
 {
     for (TBand& band : m_vBands) {
         band.m_vZ1.resize(size_t(bPerChannel ? 1 : std::max(iChannels, 1)));

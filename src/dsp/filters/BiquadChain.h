@@ -1,5 +1,6 @@
 #pragma once
 #include "dsp/filters/BiquadDesign.h"
+#include "dsp/filters/BiquadPass.h"
 #include "framework/Gen.h"
 #include "platform/HandOver.h"
 #include "platform/Shared.h"
@@ -90,21 +91,25 @@ private:
         // The audio thread's
         EMode m_eMode = kOff;
         long m_lRunningType = eBQLowPass;
-        bool m_bMoves = false, m_bFades = false;
+        bool m_bWasActive = false, m_bMoves = false, m_bFades = false;
         TRunCoeffs m_From, m_To;
         std::vector<double> m_vZ1, m_vZ2;               // per channel
 
         TCoreCoeffs Designed() const { return { m_dDirect, m_dA1, m_dA2, m_dB0, m_dB1, m_dB2 }; }
         void ClearStates();
+        bool Rests() const { return !m_bMoves && !m_bFades && m_bActive == m_bWasActive && !m_Design.HasNew(); }    // does what it did in the last block
     };
 
     template <class F> void ForEach(int iChannel, int iBand, F&& change);
     TBand* Find(int iChannel, int iBand);               // the last one of several; null without such a band
     void Calc(TBand& band);
     bool Prepare(TBand& band, bool bReset);
+    TBand* Running(long lChannel, long lBand) const;
+    long PassesPerChannel() const { return (m_lNumBands + 7) / 8; }
     long Column(long lChannel) const { return m_lNumColumns > 1 ? lChannel : 0; }
-    template <class T> void RunBands(long lChannel, long lChannels, long lFirst, long lCount);
-    void RunChannels(long lChannel, long lChannels);
+    template <class T> void SetUpPass(TBiquadPass<T>& pass, long lChannel, long lChannels, long lFirst, long lCount);
+    template <class T> void RunBands(TBiquadPass<T>& pass, long lChannel, long lChannels, long lFirst, long lCount);
+    void RunChannels(long lChannel, long lChannels, bool bDouble, bool bSettled);
 
     long m_lNumChannels, m_lNumBands, m_lNumColumns;    // a column of bands for every channel, or one for all
     bool m_bInterpolate;
@@ -114,5 +119,7 @@ private:
     std::vector<TBand> m_vBands;                        // column by column
     std::vector<TBand*> m_vRunning;                     // those of the block at hand, column by column
     std::vector<long> m_vNumRunning;
+    std::vector<TBiquadPass<float>> m_vPasses;          // by channel and eight bands: they stay as they are while all bands rest
+    long m_lPassChannels = -1;                          // for so many; -1: they are not up to date
     double* m_pSineTable = nullptr;
 };

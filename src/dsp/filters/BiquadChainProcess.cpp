@@ -1,8 +1,8 @@
 #include "dsp/filters/BiquadChain.h"
-#include "dsp/filters/BiquadPass.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 void CBiquadChain::TBand::ClearStates()
 {
@@ -17,10 +17,11 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
     const TCoreCoeffs& c = design.m_Coeffs;
     const double dBack1 = 2.0 + c.a1, dBackSum = 1.0 + c.a1 + c.a2;
     const TRunCoeffs target = {{ c.direct + c.b0, c.b1 - c.a1 * c.b0, c.b1 + c.b2 - (c.a1 + c.a2) * c.b0, dBack1, dBackSum, 1.0 }};
-    const bool bAudible = band.m_bActive && !design.m_bIdentity;
+    const bool bAudible = (band.m_bWasActive = band.m_bActive) && !design.m_bIdentity;
     const bool bWasOff = band.m_eMode == kOff, bWasSilent = band.m_eMode == kSilent;
     TRunCoeffs& from = band.m_From;
     TRunCoeffs& to = band.m_To;
+    band.m_bMoves = band.m_bFades = false;
 
     if (bReset || !m_bInterpolate) {
         if (bReset || bWasOff)
@@ -55,31 +56,31 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
     return bAudible || band.m_bMoves || band.m_bFades;
 }
 
+// The band in section s of a pass; null: this channel has fewer
+CBiquadChain::TBand* CBiquadChain::Running(long lChannel, long lBand) const
+{
+    const long lColumn = Column(lChannel);
+    return lBand < m_vNumRunning[size_t(lColumn)] ? m_vRunning[size_t(lColumn * m_lNumBands + lBand)] : nullptr;
+}
+
 template <class T>
-void CBiquadChain::RunBands(long lChannel, long lChannels, long lFirst, long lCount)
+void CBiquadChain::SetUpPass(TBiquadPass<T>& pass, long lChannel, long lChannels, long lFirst, long lCount)
 {
     using P = TBiquadPass<T>;
-    P pass;
-    pass.m_lFrames = long(m_pProcData.m_lFrames);
     pass.m_lChannels = lChannels;
     pass.m_lSections = lCount;
     pass.m_eRamp = P::kSettled;
-    const auto At = [&](long c, long s) -> TBand* {     // null: this channel has fewer bands
-        const long lColumn = Column(lChannel + c);
-        return s < lCount && lFirst + s < m_vNumRunning[size_t(lColumn)] ? m_vRunning[size_t(lColumn * m_lNumBands + lFirst + s)] : nullptr;
-    };
+    const auto At = [&](long c, long s) { return s < lCount ? Running(lChannel + c, lFirst + s) : nullptr; };
     const long lSlots = lCount > 4 ? 8 : 4;
     for (long c = 0; c < lChannels; ++c)
         for (long s = 0; s < lSlots; ++s)
             if (const TBand* pBand = At(c, s))
                 pass.m_eRamp = std::max(pass.m_eRamp, pBand->m_bFades ? P::kGainMoves : pBand->m_bMoves ? P::kCoeffsMove : P::kSettled);
 
-    const double dPerFrame = 1.0 / double(pass.m_lFrames);
+    const double dPerFrame = 1.0 / double(m_pProcData.m_lFrames);
     const TRunCoeffs through;
     for (long c = 0; c < lChannels; ++c) {
-        const size_t uChannel = size_t(lChannel + c), uState = m_lNumColumns > 1 ? 0 : uChannel;
-        pass.m_apIn[c] = lFirst ? m_vOutputs[uChannel] : m_vInputs[uChannel];
-        pass.m_apOut[c] = m_vOutputs[uChannel];
+        const size_t uState = m_lNumColumns > 1 ? 0 : size_t(lChannel + c);
         for (long s = 0; s < lSlots; ++s) {
             const TBand* pBand = At(c, s);
             const long l = P::Lane(lChannels, c, s);
@@ -94,35 +95,53 @@ void CBiquadChain::RunBands(long lChannel, long lChannels, long lFirst, long lCo
             pass.m_aSum[l] = pBand ? T(pBand->m_vZ1[uState] + pBand->m_vZ2[uState]) : T(0);
         }
     }
+}
+
+template <class T>
+void CBiquadChain::RunBands(TBiquadPass<T>& pass, long lChannel, long lChannels, long lFirst, long lCount)
+{
+    pass.m_lFrames = long(m_pProcData.m_lFrames);
+    for (long c = 0; c < lChannels; ++c) {
+        const size_t uChannel = size_t(lChannel + c);
+        pass.m_apIn[c] = lFirst ? m_vOutputs[uChannel] : m_vInputs[uChannel];
+        pass.m_apOut[c] = m_vOutputs[uChannel];
+    }
     pass.Run();
     for (long c = 0; c < lChannels; ++c) {
         const size_t uState = m_lNumColumns > 1 ? 0 : size_t(lChannel + c);
         for (long s = 0; s < lCount; ++s) {
-            TBand* pBand = At(c, s);
+            TBand* pBand = Running(lChannel + c, lFirst + s);
             if (!pBand)
                 break;
-            const long l = P::Lane(lChannels, c, s);
+            const long l = TBiquadPass<T>::Lane(lChannels, c, s);
             const bool bSound = std::isfinite(pass.m_aZ1[l] + pass.m_aSum[l]);      // else it would stay for ever
             pBand->m_vZ1[uState] = bSound ? pass.m_aZ1[l] : 0.0;
             pBand->m_vZ2[uState] = bSound ? double(pass.m_aSum[l]) - double(pass.m_aZ1[l]) : 0.0;
+            if (!bSound)
+                m_lPassChannels = -1;
         }
     }
 }
 
-void CBiquadChain::RunChannels(long lChannel, long lChannels)
+void CBiquadChain::RunChannels(long lChannel, long lChannels, bool bDouble, bool bSettled)
 {
-    const auto Running = [&](long c) { return m_vNumRunning[size_t(Column(lChannel + c))]; };
-    const long lBands = std::max(Running(0), Running(lChannels - 1));
-    const bool bDouble = m_bDouble;
+    const auto Count = [&](long c) { return m_vNumRunning[size_t(Column(lChannel + c))]; };
+    const long lBands = std::max(Count(0), Count(lChannels - 1));
     // The coefficients of eight moving bands in double precision would not fit the registers
     const auto Moves = [](const TBand* pBand) { return pBand && (pBand->m_bMoves || pBand->m_bFades); };
     const long lMost = bDouble && std::any_of(m_vRunning.begin(), m_vRunning.end(), Moves) ? 4 : 8;
     for (long lFirst = 0; lFirst < lBands; lFirst += lMost) {
         const long lCount = std::min(lBands - lFirst, lMost);
-        if (bDouble)
-            RunBands<double>(lChannel, lChannels, lFirst, lCount);
-        else
-            RunBands<float>(lChannel, lChannels, lFirst, lCount);
+        if (bDouble) {
+            TBiquadPass<double> pass;
+            SetUpPass(pass, lChannel, lChannels, lFirst, lCount);
+            RunBands(pass, lChannel, lChannels, lFirst, lCount);
+            continue;
+        }
+        TBiquadPass<float>& pass = m_vPasses[size_t(lChannel * PassesPerChannel() + lFirst / lMost)];
+        if (!bSettled)
+            SetUpPass(pass, lChannel, lChannels, lFirst, lCount);
+        RunBands(pass, lChannel, lChannels, lFirst, lCount);
     }
 }
 
@@ -130,20 +149,21 @@ void CBiquadChain::Process()
 {
     if (m_pProcData.m_lFrames < 1 || (!m_bInterpolate && !m_lUsed))
         return;
-    const bool bReset = m_bResetPending && m_bResetPending.Exchange(false);
-    for (long k = 0; k < m_lNumColumns; ++k) {
+    const bool bReset = m_bResetPending.Take(), bDouble = m_bDouble;
+    const long lChannels = m_lNumActiveChannels, lOld = std::exchange(m_lPassChannels, bDouble ? -1 : lChannels);
+    const bool bSettled = !bReset && lOld == lChannels && std::all_of(m_vBands.begin(), m_vBands.end(), [](const TBand& band) { return band.Rests(); });
+    for (long k = 0; k < m_lNumColumns && !bSettled; ++k) {
         long lRunning = 0;
         for (long b = k * m_lNumBands; b < (k + 1) * m_lNumBands; ++b)
-            if (Prepare(m_vBands[size_t(b)], bReset))
-                m_vRunning[size_t(k * m_lNumBands + lRunning++)] = &m_vBands[size_t(b)];
+            if (TBand& band = m_vBands[size_t(b)]; !bReset && band.Rests() ? band.m_eMode == kOn : Prepare(band, bReset))
+                m_vRunning[size_t(k * m_lNumBands + lRunning++)] = &band;
         m_vNumRunning[size_t(k)] = lRunning;
     }
-    const long lChannels = m_lNumActiveChannels;
     const auto Runs = [&](long c) { return c < lChannels && m_vNumRunning[size_t(Column(c))] > 0; };
     for (long c = 0, lStep; c < lChannels; c += lStep) {
         lStep = Runs(c) && Runs(c + 1) && TBiquadPass<float>::kMaxChannels > 1 ? 2 : 1;
         if (Runs(c))
-            RunChannels(c, lStep);
+            RunChannels(c, lStep, bDouble, bSettled);
         else
             Vec::Copy(m_vInputs[size_t(c)], m_vOutputs[size_t(c)], (unsigned long)m_pProcData.m_lFrames);
     }
