@@ -110,8 +110,8 @@ long CCompressor::Coefficients(long lChannel, long lIndex, float fValue)
         case Param::kThresholdDb: channel.m_fThresholdDb = fValue; break;
         case kFilterState:       channel.m_lFilterState = long(fValue); break;
         case kFilterType:        filter.SetType(0, 0, long(fValue), true); break;
-        case kFilterFrequency:   filter.SetFrequency(0, 0, fValue, true); break;
-        case kFilterQ:           filter.SetQ(-1, 0, fValue, -3.0f, true); break;
+        case kFilterFrequency:   channel.m_FilterGlide.SetFreq(fValue); break;
+        case kFilterQ:           channel.m_FilterGlide.SetQ(fValue); break;
         case kFilterGainDb:      filter.SetGaindB(0, 0, std::abs(fValue) < 0.001f ? 0.0f : fValue, true); break;
         case kStaticDistortion:  channel.m_fStaticDistortion = fValue; break;
         case kDynamicDistortion: channel.m_fDynamicDistortion = fValue; break;
@@ -219,7 +219,7 @@ float CCompressor::GetSCAction(long lChannel)
 void CCompressor::ResetDisplays()
 {
     for (TChannel& channel : m_vChannels) {
-        channel.m_pFilter->Reset();
+        channel.m_FilterGlide.Reset();                  // and with it the filter
         channel.m_iRunningType = channel.m_iType;
         channel.m_fKeyPeak = channel.m_Input.m_fPeak = channel.m_Output.m_fPeak = channel.m_Key.m_fPeak = 0.0f;
     }
@@ -306,6 +306,14 @@ float const* CCompressor::KeySource(TProcessInfo* pInfo, long lChannel) const
 
 float const* CCompressor::FilterKey(TChannel& channel, float const* pSource)
 {
+    CFilterGlide& glide = channel.m_FilterGlide;
+    const bool bStarts = glide.IsReset();
+    if ((bStarts || glide.Moves()) && glide.Step(SmoothingWeight(30.0f, m_fFs / float(m_ProcData.m_lFrames)))) {
+        channel.m_pFilter->SetQ(-1, 0, glide.Q(), -3.0f, false);
+        channel.m_pFilter->SetFrequency(0, 0, glide.Freq(), true);
+    }
+    if (bStarts)
+        channel.m_pFilter->Reset();
     channel.m_pFilter->SetInput(0, const_cast<float*>(pSource));
     channel.m_pFilter->Process();
     return channel.m_Detector.data();
@@ -331,8 +339,10 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
         if (!isMember(c))
             continue;
         TChannel& channel = m_vChannels[size_t(c)];
-        const bool bFilter = channel.m_lFilterState != kFilterOff || channel.Listens();
+        const bool bFilter = channel.Filters();
         lFilters += bFilter;
+        if (!bFilter)
+            channel.m_FilterGlide.Reset();
         if (bFilter) {                                  // the limiter then hears the main input
             if (c == lLeader)
                 Vec::Copy(pInfo->m_ppInputs[c], leader.m_Main.data(), uFrames);
@@ -364,7 +374,7 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
     const long lHeard = 2 * lFilters + bMean;
     if (const long lOld = std::exchange(leader.m_lHeard, lHeard); lOld >= 0 && lOld != lHeard)
         model.SmoothNextBlock();
-    model.SetLimitInput(leader.m_lFilterState != kFilterOff || leader.Listens() ? leader.m_Main.data() : pDetector);
+    model.SetLimitInput(leader.Filters() ? leader.m_Main.data() : pDetector);
     model.Process();
 }
 
@@ -443,6 +453,10 @@ long CCompressor::OnProcess(TProcessInfo* pInfo)
     const long lFrames = pInfo->m_lFrames;
     if (lFrames < 1 || m_lNumOutputs < 1)
         return lFrames;
+    if (lFrames > kGlideStep && std::any_of(m_vChannels.begin(), m_vChannels.end(), [](TChannel const& c) { return c.m_FilterGlide.Moves(); })) {
+        ProcessPieces(pInfo, kGlideStep);               // a filter moves on straight lines, which must not depend on the block
+        return lFrames;
+    }
     const auto uFrames = Vec::TLen(lFrames);
     m_ProcData.BeginBlock(lFrames);
     TLinks const& links = m_Links.Latest();

@@ -1,5 +1,6 @@
 #pragma once
 #include "dsp/blocks/dynamics/CompressorBase.h"
+#include "dsp/blocks/dynamics/FilterGlide.h"
 #include "dsp/filters/BiquadChain.h"
 #include "framework/BasicFX.h"
 #include "platform/HandOver.h"
@@ -61,6 +62,8 @@ public:
     bool m_bExternalSideChainOff = false;
 
 private:
+    static constexpr long kGlideStep = 64;              // frames
+
     struct TPeak
     {
         TShared<float> m_fPeak{0.0f};
@@ -71,6 +74,7 @@ private:
     {
         std::array<std::unique_ptr<CCompressorBase>, eNumTypes> m_apModels;
         std::unique_ptr<CBiquadChain> m_pFilter;
+        CFilterGlide m_FilterGlide;                     // reset while the filter is off
         CAlignedBuffer<float> m_Detector, m_Main, m_Gains;
         TShared<int> m_iType{eLP};
         TShared<long> m_lFilterState{kFilterOff};
@@ -85,6 +89,7 @@ private:
         float m_fBypassed = 0.0f, m_fListening = 0.0f;  // shares, on their way to 0 or 1
         long m_lHeard = -1;                             // how a leader made the last block's key: with how many filters, and the mode; -1: there was none
         bool Listens() const { return m_lFilterState == kFilterListen || m_fListening > 0.0f; }
+        bool Filters() const { return m_lFilterState != kFilterOff || m_fListening > 0.0f; }
         long m_lLeader = -1;                            // in the last block; -1: there was none
         float m_fHeardGain = 1.0f;                      // at its end
         float m_fAutoGain = 0.0f;                       // of a leader's model in the last block; 0: it had none

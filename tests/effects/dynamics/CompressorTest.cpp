@@ -217,6 +217,26 @@ TEST_CASE("leaving the side chain's sound doesn't click")
     }
 }
 
+TEST_CASE("a side-chain filter that jumps doesn't pump, whatever the blocks are")
+{
+    std::vector<float> v = Sine(24000, 500.0f, 0.1f), vHigh = Sine(24000, 6000.0f, 0.1f);
+    std::transform(v.begin(), v.end(), vHigh.begin(), v.begin(), std::plus<>());
+    const auto play = [&](std::vector<long> vBlocks) {
+        auto pFX = Make(CCompressor::eLP, -20.0f, 10.0f, 0.5f);
+        pFX->Coefficients(-1, Param::kReleaseMs, 1000.0f);
+        pFX->Coefficients(-1, CCompressor::kFilterType, eBQBandPass);
+        pFX->Coefficients(-1, CCompressor::kFilterFrequency, 6000.0f);
+        pFX->Coefficients(-1, CCompressor::kFilterState, CCompressor::kFilterOn);
+        pFX->Reset();
+        Run(*pFX, { v }, vBlocks);
+        pFX->Coefficients(-1, CCompressor::kFilterFrequency, 100.0f);
+        return Run(*pFX, { v }, vBlocks)[0];
+    };
+    const std::vector<float> out = play({ 512 });
+    CHECK(Peak(out, 12000) > 0.15f);
+    CHECK(Difference(play({ 32 }), out) < 0.001f);
+}
+
 TEST_CASE("a damaged input doesn't stay")
 {
     for (int iType = 0; iType < CCompressor::eNumTypes; ++iType) {

@@ -1,4 +1,5 @@
 #include "Run.h"
+#include "dsp/blocks/dynamics/NoisegateFX.h"
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 #include <cstring>
@@ -147,4 +148,22 @@ TEST_CASE("Noise gate: a key that is heard doesn't click when its filter becomes
     }
     CHECK(Peak(vOut) > 0.1f);
     CHECK(LargestBend(vOut, 512) < 0.01f);
+}
+
+TEST_CASE("Noise gate: a key filter that jumps doesn't open it")
+{
+    std::vector<float> v = Sine(24000, 500.0f, 0.1f), vLow = Sine(24000, 90.0f, 0.08f);
+    std::transform(v.begin(), v.end(), vLow.begin(), v.begin(), std::plus<>());
+    for (const long lFrames : { 32L, 64L, 512L }) {
+        CAPTURE(lFrames);
+        CNoisegateFX gate(48000.0f, 0, 1, 512, false);
+        const auto set = [&](float fHighCut, float fLowCut) { gate.Coefficients(-14.0f, 0.0f, -100.0f, 0.0f, 0.0f, 0.0f, fHighCut, fLowCut, 0.0f, 0.0f, 0); };
+        set(10000.0f, 5000.0f);
+        gate.Reset();
+        CHECK(Peak(Run(gate, { v }, { lFrames })[0]) < 0.001f);
+        set(10000.0f, 100.0f);
+        CHECK(Peak(Run(gate, { v }, { lFrames })[0]) < 0.001f);
+        set(300.0f, 100.0f);
+        CHECK(Peak(Run(gate, { v }, { lFrames })[0]) < 0.001f);
+    }
 }

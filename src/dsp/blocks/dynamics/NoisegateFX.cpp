@@ -32,6 +32,8 @@ void CNoisegateFX::Reset()
     m_Delay.Reset(m_lLookAhead);
     m_KeyFilter.Reset();
     m_KeyBranch.Reset();
+    m_LowCut.Reset();
+    m_HighCut.Reset();
     m_fPeak = m_fHeardKey = 0.0f;
     m_fHeardShare = 1.0f;
     m_bHeardReject = m_bReject;
@@ -79,10 +81,22 @@ void CNoisegateFX::SetLookahead(float fMilliseconds)
 
 void CNoisegateFX::SetKeyFilter(float fHighCut, float fLowCut, int iMode)
 {
-    fHighCut = std::clamp(fHighCut, 20.0f, 20000.0f);
-    fLowCut = std::clamp(fLowCut, 20.0f, 20000.0f);
-    const bool bReject = iMode != 0;
-    m_bReject = bReject;
+    m_HighCut.SetFreq(std::clamp(fHighCut, 20.0f, 20000.0f));
+    m_LowCut.SetFreq(std::clamp(fLowCut, 20.0f, 20000.0f));
+    m_bReject = iMode != 0;
+}
+
+// A filter that is thrown about would open the gate
+void CNoisegateFX::MoveKeyFilter(long lFrames)
+{
+    const bool bReject = m_bReject;
+    if (!m_LowCut.IsReset() && !m_LowCut.Moves() && !m_HighCut.Moves() && m_bFilterRejects == bReject)
+        return;
+    m_bFilterRejects = bReject;
+    const float fWeight = SmoothingWeight(30.0f, m_fFs / float(lFrames));
+    m_LowCut.Step(fWeight);
+    m_HighCut.Step(fWeight);
+    const float fLowCut = m_LowCut.Freq(), fHighCut = m_HighCut.Freq();
     m_KeyFilter.SetFrequency(-1, 0, fLowCut, true);
     m_KeyFilter.SetActive(-1, 0, !bReject && fLowCut != 20.0f, false);
     m_KeyFilter.SetFrequency(-1, 1, bReject ? fLowCut : fHighCut, true);
@@ -158,7 +172,8 @@ void CNoisegateFX::CalcEnvelope(float** ppKeys, long lKeys, long lFrames)
     Vec::Scale(ppKeys[0], 1.0f / float(lKeys), pEnvelope, uFrames);
     for (long c = 1; c < lKeys; ++c)
         Vec::ScaleAdd(ppKeys[c], 1.0f / float(lKeys), pEnvelope, pEnvelope, uFrames);
-    const bool bReject = m_bReject;
+    MoveKeyFilter(lFrames);
+    const bool bReject = m_bFilterRejects;
     if (bReject)
         m_KeyBranch.Process();
     m_KeyFilter.Process();
@@ -184,6 +199,10 @@ void CNoisegateFX::CalcEnvelope(float** ppKeys, long lKeys, long lFrames)
 long CNoisegateFX::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;
+    if (lFrames > kGlideStep && (m_LowCut.Moves() || m_HighCut.Moves())) {
+        ProcessPieces(pInfo, kGlideStep);               // on straight lines, which must not depend on the block
+        return lFrames;
+    }
     const auto uFrames = Vec::TLen(lFrames);
     m_ProcData.BeginBlock(lFrames, pInfo->m_lPosition);
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "dsp/blocks/DelayFade.h"
 #include "dsp/blocks/HistoryBuffer.h"
+#include "dsp/blocks/dynamics/FilterGlide.h"
 #include "dsp/filters/BiquadChain.h"
 #include "framework/BasicFX.h"
 #include <vector>
@@ -39,6 +40,9 @@ protected:
     virtual void PeakTracking(float* pKey, long lFrames);
 
 private:
+    static constexpr long kGlideStep = 64;              // frames
+
+    void MoveKeyFilter(long lFrames);
     void CalcEnvelope(float** ppKeys, long lKeys, long lFrames);
     void RunGate(long lFrames);
 
@@ -47,6 +51,7 @@ private:
     CProcData m_ProcData;
     CBiquadChain m_KeyFilter;                           // high pass, low pass
     CBiquadChain m_KeyBranch;                           // band-reject: what lies above
+    CFilterGlide m_LowCut, m_HighCut;                   // their frequencies
     CAlignedBuffer<float> m_Envelope, m_Branch;
     struct TStream { CHistoryBuffer m_History; CAlignedBuffer<float> m_Faded; };
     std::vector<TStream> m_vStreams;                    // signals, then keys when they are heard
@@ -58,7 +63,7 @@ private:
     // Carried from block to block
     float m_fPeak = 0.0f, m_fStep = 0.0f, m_fOpenBefore = 1.0f, m_fClosedBefore = 1.0f;
     float m_fHeardKey = 0.0f, m_fHeardRest = 0.0f, m_fHeardShare = 1.0f;    // of a key that is heard: its last sample, and the fade from one
-    bool m_bHeardReject = false;
+    bool m_bHeardReject = false, m_bFilterRejects = false;
     TShared<float> m_fGain{0.0f};
     TShared<bool> m_bOpen{false};
     long m_lHoldLeft = 0, m_lAttackLeft = 0, m_lClosedGlide = 0;
