@@ -91,20 +91,22 @@ template <class C>
 void CWaveShaper::Render(C curve, const float* pIn, float* pOut, long lFrames, long lStride, const TState& from, const TState& to) const
 {
     const auto Run = [&](auto shape) {
-        for (long i = 0; i < lFrames; ++i)
-            pOut[i * lStride] = shape(pIn[i * lStride], i + 1);
+        for (int i = 0; i < int(lFrames); ++i)          // lanes turn an int into a float, but not a long
+            pOut[i * lStride] = shape(pIn[i * lStride], float(i + 1));
     };
     if (from.m_fGain == to.m_fGain && from.m_fShape == to.m_fShape && from.m_fDry == to.m_fDry && from.m_fWet == to.m_fWet && from.m_fComp == to.m_fComp) {
         curve.Set(to.m_fGain, to.m_fShape);
         const float fWet = to.m_fWet * to.m_fComp, fOffset = to.m_fOffset, fDry = to.m_fDry;
-        return Run([=](float x, long) { return fDry * x + fWet * (curve(x) - fOffset); });
+        return Run([=](float x, float) { return fDry * x + fWet * (curve(x) - fOffset); });
     }
     const float fStep = 1.0f / float(lFrames);
-    const auto Between = [=](float a, float b, long i) { return a + (b - a) * fStep * float(i); };
-    Run([=, &from, &to](float x, long i) mutable {
-        curve.Set(Between(from.m_fGain, to.m_fGain, i), Between(from.m_fShape, to.m_fShape, i));
+    const auto Between = [=](float a, float b, float i) { return a + (b - a) * fStep * i; };
+    curve.Set(from.m_fGain, from.m_fShape);             // some curves need long for a new shape, but not for the same one
+    Run([=](float x, float i) {
+        C here = curve;
+        here.Set(Between(from.m_fGain, to.m_fGain, i), Between(from.m_fShape, to.m_fShape, i));
         return Between(from.m_fDry, to.m_fDry, i) * x
-             + Between(from.m_fWet * from.m_fComp, to.m_fWet * to.m_fComp, i) * (curve(x) - Between(from.m_fOffset, to.m_fOffset, i));
+             + Between(from.m_fWet * from.m_fComp, to.m_fWet * to.m_fComp, i) * (here(x) - Between(from.m_fOffset, to.m_fOffset, i));
     });
 }
 
