@@ -81,6 +81,7 @@ void CSpectrumAnalyzer::StartAnew()
 {
     m_bResetAverages = true;
     m_lPosition = 0;
+    m_uNext = m_vChannels.size();
     m_lNowOrder = m_lOrder;
     for (TChannel& channel : m_vChannels) {
         channel.ring.Clear();
@@ -96,15 +97,19 @@ void CSpectrumAnalyzer::Process()
     if (m_bReset.Exchange(false))
         StartAnew();
     const long lFrames = long(m_pProcData.m_lFrames), N = 1L << m_lNowOrder, lHop = std::max(N / m_lOverlap, 1L);
+    const size_t uChannels = m_vChannels.size();
+    const bool bInTurn = lFrames * long(uChannels) <= lHop;                 // short blocks do one channel each: all at once take too long
     bool bAnalysed = false;
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
         n = std::min(lFrames - lDone, lHop - m_lPosition % lHop);           // never beyond the ring's end
         for (TChannel& channel : m_vChannels)
             Vec::Copy(channel.pInput + lDone, channel.ring.data() + m_lPosition, Vec::TLen(n));
         m_lPosition = (m_lPosition + n) & (N - 1);
-        if (m_lPosition % lHop == 0) {
-            Analyse(m_lPosition);
-            bAnalysed = true;
+        if (m_lPosition % lHop == 0)
+            m_uNext = 0;
+        if (m_uNext < uChannels && (!bInTurn || lDone + n == lFrames)) {
+            Analyse(m_lPosition, bInTurn ? m_uNext + 1 : uChannels);
+            bAnalysed |= m_uNext == uChannels;
         }
     }
     m_bAnalysed = bAnalysed;
@@ -112,24 +117,28 @@ void CSpectrumAnalyzer::Process()
         Publish();
 }
 
-void CSpectrumAnalyzer::Analyse(long lOldest)
+// The channels from m_uNext to uEnd
+void CSpectrumAnalyzer::Analyse(long lOldest, size_t uEnd)
 {
     const size_t N = size_t(1) << m_lNowOrder, uBins = N / 2 + 1;
-    if (m_bResetAverages.Exchange(false)) {
-        for (TChannel& channel : m_vChannels)
-            channel.sums.Clear();
-        m_fAverageWeight = 0.0f;
+    if (m_uNext == 0) {
+        if (m_bResetAverages.Take()) {
+            for (TChannel& channel : m_vChannels)
+                channel.sums.Clear();
+            m_fAverageWeight = 0.0f;
+        }
+        if (m_bStartAveraging.Take())
+            m_bAveraging = true;
+        if (m_bStopAveraging.Take())
+            m_bAveraging = false;
     }
-    if (m_bStartAveraging.Exchange(false))
-        m_bAveraging = true;
-    if (m_bStopAveraging.Exchange(false))
-        m_bAveraging = false;
 
     // Of power, per analysis
     const float fHopSeconds = float(std::max(long(N) / m_lOverlap, 1L)) * m_pProcData.m_fInvFs;
     const float fDecay = std::pow(10.0f, -0.1f * m_fPeakDecay * fHopSeconds), fForget = std::pow(10.0f, -0.1f * m_fAverageDecay * fHopSeconds);
     const long lMode = m_lAverageMode;
-    for (TChannel& channel : m_vChannels) {
+    for (; m_uNext < uEnd; ++m_uNext) {
+        TChannel& channel = m_vChannels[m_uNext];
         PowerSpectrum(channel, lOldest);
         float* const pPeaks = channel.peaks.data();
         float* const pSums = channel.sums.data();
@@ -145,6 +154,8 @@ void CSpectrumAnalyzer::Analyse(long lOldest)
             for (size_t k = 0; k < uBins; ++k)
                 pSums[k] = pSums[k] * fForget + FastLog2(pPower[k]);
     }
+    if (m_uNext < m_vChannels.size())
+        return;
     if (m_bAveraging) {
         m_fAverageWeight = m_fAverageWeight * fForget + 1.0f;
         m_bNewAverages = true;
@@ -195,12 +206,14 @@ void CSpectrumAnalyzer::Publish()
     const size_t uBins = (size_t(1) << m_lNowOrder) / 2 + 1;
     const long lMode = m_lAverageMode;
     const bool bAverages = lMode && m_fAverageWeight > 0.0f;
+    const bool bHadAverages = m_lAveragedBins > 0;
     m_lAveragedBins = bAverages ? long(uBins) : 0;
     for (TChannel& channel : m_vChannels) {
         Vec::Copy(channel.peaks.data(), channel.display.data(), uBins);
-        if (!bAverages)
-            channel.averages.Clear();
-        else if (m_bNewAverages) {
+        if (!bAverages) {
+            if (bHadAverages)
+                channel.averages.Clear();
+        } else if (m_bNewAverages) {
             Vec::Scale(channel.sums.data(), 1.0f / m_fAverageWeight, channel.averages.data(), uBins);
             if (lMode == 2)
                 Vec::Exp2(channel.averages.data(), channel.averages.data(), uBins);

@@ -53,7 +53,7 @@ private:
         CAlignedBuffer<float> display, averages;        // behind the mutex
     };
     void StartAnew();
-    void Analyse(long lOldest);
+    void Analyse(long lOldest, size_t uEnd);
     void PowerSpectrum(const TChannel& channel, long lOldest);
     void Publish();
     long GetAverages(long lCapacity, float** ppOut, bool bdB);
@@ -70,6 +70,7 @@ private:
 
     // The audio thread's
     long m_lNowOrder, m_lPosition = 0;
+    size_t m_uNext = 0;                                 // channel to analyse; behind the last one until the next window is full
     bool m_bAveraging = false;
     bool m_bWaiting = false, m_bNewAverages = false;    // what the displays have not got yet
     float m_fAverageWeight = 0.0f;
