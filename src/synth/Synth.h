@@ -162,6 +162,7 @@ private:
     long AllocateKeyVoice(TEvent& event, uint8_t uChannel, long lKey, uint8_t uVelocity, float fOffset, float fTuning);
     void AllocatePoly(TEvent& event, uint8_t uChannel, long lKey, uint8_t uVelocity, float fDetune, float fPitch, float fTuning, long lTag);
     bool AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8_t& uVelocity, float fDetune, long lTime, long lTag);
+    void GrowOlder(long lVoices);
     void HoldByPedal(long lVoice) { m_aVoice[lVoice].m_lAge = kPedal; }
 
     CMidiEventQueue m_LeftOver;                         // events of the last block that came too late for its grid

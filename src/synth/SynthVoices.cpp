@@ -250,6 +250,15 @@ long CSynth::AllocateVoice(TEvent& event, unsigned char uChannel, unsigned char 
     return 1;
 }
 
+// With every note, but never into another kind of age
+void CSynth::GrowOlder(long lVoices)
+{
+    for (long v = 0; v < lVoices; ++v) {
+        long& lAge = m_aVoice[v].m_lAge;
+        lAge += lAge > 0 && lAge != kOldestHeld && lAge != kOldestPedal;
+    }
+}
+
 long CSynth::AllocateKeyVoice(TEvent& event, uint8_t uChannel, long lKey, uint8_t uVelocity, float fOffset, float fTuning)
 {
     const long v = lKey - m_lLowestKey;
@@ -267,8 +276,7 @@ long CSynth::AllocateKeyVoice(TEvent& event, uint8_t uChannel, long lKey, uint8_
     }
     m_pBackplane->Start(event, v, fTuning, fOffset, float(uVelocity) / 127.0f, lMode);
     m_aVoice[v] = { lKey, uChannel, 1, true };
-    for (long i = 0; i < m_lNumVoices; ++i)
-        m_aVoice[i].m_lAge += m_aVoice[i].m_lAge > 0;
+    GrowOlder(m_lNumVoices);
     return 1;
 }
 
@@ -308,10 +316,7 @@ void CSynth::AllocatePoly(TEvent& event, uint8_t uChannel, long lKey, uint8_t uV
             StartVoice(lVoice, i, GetVoiceDetune(v, i, float(lKey)), uChannel, lKey, fPitch, fTuning, float(uVelocity) / 127.0f, lMode);
         });
     }
-    for (long i = 0; i < lRange; ++i) {
-        long& lAge = m_aVoice[i].m_lAge;
-        lAge += lAge > 0 && lAge != kOldestHeld && lAge != kOldestPedal;
-    }
+    GrowOlder(lRange);
 }
 
 // False: the note is gone. It may become the newest one that is still held.

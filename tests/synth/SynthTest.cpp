@@ -38,14 +38,14 @@ public:
         m_lTime = m_pProcData.m_lPosition + m_pProcData.m_lFrames;
         m_lNumVoicesInUse = std::count(m_abVoiceInUse, m_abVoiceInUse + kMaxVoices, true);
     }
-    void Log(const std::string& s) { m_sLog += (m_bTimes ? "@" + std::to_string(m_lTime) + ":" : "") + s + " "; }
+    void Log(const std::string& s) { if (m_bLogs) m_sLog += (m_bTimes ? "@" + std::to_string(m_lTime) + ":" : "") + s + " "; }
     std::string Take() { return std::exchange(m_sLog, {}); }
 
     std::set<long> m_Fading;
     std::string m_sLog;
     long m_lTime = 0;
     float m_fBend = 0.0f;
-    bool m_bTimes = false, m_bFades = true;
+    bool m_bTimes = false, m_bFades = true, m_bLogs = true;
 };
 
 class CTestSynth : public CSynth
@@ -120,6 +120,28 @@ TEST_CASE("Keyboard modes: who plays, who is robbed, who comes back")
             s += synth.Run(512);
         }
         CHECK(s == c.m_pLog);
+    }
+}
+
+TEST_CASE("A key that is held through a million notes still sounds until it is let go")
+{
+    for (CSynth::TKybdMode eMode : { CSynth::kKeyVoices, CSynth::kPoly }) {
+        CTestSynth synth(eMode, 8);
+        synth.Log().m_bLogs = false;
+        synth.Send(0, 0x90, 21, 100);
+        for (int i = 0; i < 500000; ++i) {
+            synth.Send(0, 0x90, 23, 100);
+            synth.Send(0, 0x90, 24, 100);
+            synth.Send(16, 0x80, 23, 64);
+            synth.Send(16, 0x80, 24, 64);
+            synth.Run(32, 32);
+        }
+        synth.Log().m_bLogs = true;
+        synth.Send(0, 0xB0, 64, 127);                   // a pedal that held nothing
+        synth.Send(16, 0xB0, 64, 0);
+        CHECK(synth.Run(512) == "");
+        synth.Send(0, 0x80, 21, 64);
+        CHECK(synth.Run(512) == "0- ");
     }
 }
 
