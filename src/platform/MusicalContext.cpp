@@ -71,8 +71,11 @@ CMusicalContext::CMusicalContext(long lPosition, long lFrames, float fFs, TCallb
     lBlockStart = lBlockEnd = t.lSongPosition;
     const double dUnitsPerSample = bPlaying && fFs > 0.0f ? double(lTempo) / (60000.0 * double(fFs)) * kSongUnitsPerQuarter : 0.0;
     if (dUnitsPerSample > 0.0) {
-        lBlockStart = t.lSongPosition + std::llround(double(lPosition - t.lPosition) * dUnitsPerSample);
-        lBlockEnd = t.lSongPosition + std::llround(double(lPosition + lFrames - t.lPosition) * dUnitsPerSample);
+        const auto songPosition = [&](long l) {         // held where an absurd tempo would run over
+            return t.lSongPosition + std::llround(std::clamp(double(l - t.lPosition) * dUnitsPerSample, -0x1p61, 0x1p61));
+        };
+        lBlockStart = songPosition(lPosition);
+        lBlockEnd = songPosition(lPosition + lFrames);
         const double dBar = kSongUnitsPerQuarter * 4.0 * double(lNumerator) / double(lDenominator);
         lBarStart += std::llround(std::floor(double(lBlockStart - lBarStart) / dBar) * dBar);
     }

@@ -78,6 +78,11 @@ TEST_CASE("Musical context: song position from the transport, also before and af
     CHECK(Quarters(before.lBarStart) == doctest::Approx(0.0));
     CHECK(Quarters(later.lBarStart) == doctest::Approx(8.0));
     CHECK(none.lTempo == 120000);
+    state.lTempo = std::numeric_limits<long>::max();    // absurd, but time still goes on
+    SetTransportState(state);
+    const CMusicalContext absurd(48000, 512, 48000.0f);
+    CHECK(absurd.lBlockStart == state.lSongPosition);
+    CHECK(absurd.lBlockEnd > absurd.lBlockStart);
     ResetTransportState();
     CHECK(!CMusicalContext(0, 64, 48000.0f).bPlaying);
 }
