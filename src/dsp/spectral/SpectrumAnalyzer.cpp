@@ -15,8 +15,9 @@ CSpectrumAnalyzer::CSpectrumAnalyzer(CProcData& procData, long lChannels, long l
     for (TChannel& channel : m_vChannels) {
         channel.pInput = m_pNullBuf;
         channel.ring.Allocate(N);
-        for (CAlignedBuffer<float>* p : {&channel.peaks, &channel.sums, &channel.display, &channel.averages})
+        for (CAlignedBuffer<float>* p : {&channel.peaks, &channel.display, &channel.averages})
             p->Allocate(N / 2 + 1);
+        channel.sums.Allocate(N / 2 + 1);
     }
     for (CAlignedBuffer<float>* p : {&m_Window, &m_Frame, &m_Power})
         p->Allocate(N + 1);
@@ -125,7 +126,7 @@ void CSpectrumAnalyzer::Analyse(long lOldest, size_t uEnd)
         if (m_bResetAverages.Take()) {
             for (TChannel& channel : m_vChannels)
                 channel.sums.Clear();
-            m_fAverageWeight = 0.0f;
+            m_dAverageWeight = 0.0;
         }
         if (m_bStartAveraging.Take())
             m_bAveraging = true;
@@ -141,7 +142,7 @@ void CSpectrumAnalyzer::Analyse(long lOldest, size_t uEnd)
         TChannel& channel = m_vChannels[m_uNext];
         PowerSpectrum(channel, lOldest);
         float* const pPeaks = channel.peaks.data();
-        float* const pSums = channel.sums.data();
+        double* const pSums = channel.sums.data();
         const float* const pPower = m_Power.data();
         for (size_t k = 0; k < uBins; ++k) {
             const float fOld = fDecay * pPeaks[k];
@@ -157,7 +158,7 @@ void CSpectrumAnalyzer::Analyse(long lOldest, size_t uEnd)
     if (m_uNext < m_vChannels.size())
         return;
     if (m_bAveraging) {
-        m_fAverageWeight = m_fAverageWeight * fForget + 1.0f;
+        m_dAverageWeight = m_dAverageWeight * fForget + 1.0;
         m_bNewAverages = true;
     }
     m_bWaiting = true;
@@ -205,7 +206,7 @@ void CSpectrumAnalyzer::Publish()
         return;
     const size_t uBins = (size_t(1) << m_lNowOrder) / 2 + 1;
     const long lMode = m_lAverageMode;
-    const bool bAverages = lMode && m_fAverageWeight > 0.0f;
+    const bool bAverages = lMode && m_dAverageWeight > 0.0;
     const bool bHadAverages = m_lAveragedBins > 0;
     m_lAveragedBins = bAverages ? long(uBins) : 0;
     for (TChannel& channel : m_vChannels) {
@@ -214,7 +215,8 @@ void CSpectrumAnalyzer::Publish()
             if (bHadAverages)
                 channel.averages.Clear();
         } else if (m_bNewAverages) {
-            Vec::Scale(channel.sums.data(), 1.0f / m_fAverageWeight, channel.averages.data(), uBins);
+            for (size_t k = 0; k < uBins; ++k)
+                channel.averages[k] = float(channel.sums[k] / m_dAverageWeight);
             if (lMode == 2)
                 Vec::Exp2(channel.averages.data(), channel.averages.data(), uBins);
         }

@@ -49,7 +49,8 @@ private:
     struct TChannel
     {
         float* pInput = nullptr;
-        CAlignedBuffer<float> ring, peaks, sums;        // the audio thread's
+        CAlignedBuffer<float> ring, peaks;              // the audio thread's
+        CAlignedBuffer<double> sums;                    // hours of a signal
         CAlignedBuffer<float> display, averages;        // behind the mutex
     };
     void StartAnew();
@@ -73,7 +74,7 @@ private:
     size_t m_uNext = 0;                                 // channel to analyse; behind the last one until the next window is full
     bool m_bAveraging = false;
     bool m_bWaiting = false, m_bNewAverages = false;    // what the displays have not got yet
-    float m_fAverageWeight = 0.0f;
+    double m_dAverageWeight = 0.0;
 
     std::mutex m_Mutex;                                 // the audio thread only tries it, and publishes later then
     long m_lAveragedBins = 0;
