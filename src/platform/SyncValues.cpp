@@ -12,17 +12,17 @@
 struct TPosted
 {
     std::atomic<double> m_dLatest{0.0}, m_dMin{0.0}, m_dMax{0.0}, m_dSum{0.0};
-    std::atomic<int> m_iCount{0};
+    std::atomic<unsigned> m_uCount{0};                  // may run over when nobody looks for weeks
 
     void Add(double d)
     {
         constexpr auto kRelaxed = std::memory_order_relaxed;
-        const int iCount = m_iCount.load(kRelaxed);
+        const unsigned uCount = m_uCount.load(kRelaxed);
         m_dLatest.store(d, kRelaxed);
-        m_dMin.store(iCount ? std::min(d, m_dMin.load(kRelaxed)) : d, kRelaxed);
-        m_dMax.store(iCount ? std::max(d, m_dMax.load(kRelaxed)) : d, kRelaxed);
-        m_dSum.store(iCount ? d + m_dSum.load(kRelaxed) : d, kRelaxed);
-        m_iCount.store(iCount + 1, std::memory_order_release);
+        m_dMin.store(uCount ? std::min(d, m_dMin.load(kRelaxed)) : d, kRelaxed);
+        m_dMax.store(uCount ? std::max(d, m_dMax.load(kRelaxed)) : d, kRelaxed);
+        m_dSum.store(uCount ? d + m_dSum.load(kRelaxed) : d, kRelaxed);
+        m_uCount.store(uCount + 1, std::memory_order_release);
     }
 };
 
@@ -149,8 +149,12 @@ void UISyncManager::SetReturnLastKnownValueForParameterWithID(TID id, bool b)
 
 void UISyncManager::SetValueAtSamplePosition(TID id, double dValue, long long, double)
 {
-    if (TRecord* p = id ? Find(id) : nullptr)
-        p->m_aPosted[p->m_iSide.load(std::memory_order_acquire)].Add(dValue);
+    TRecord* const p = id ? Find(id) : nullptr;
+    if (!p)
+        return;
+    if (!std::isfinite(dValue))                         // a held peak would never fall again
+        dValue = dValue > 0.0 ? p->m_Definition.m_dMax : p->m_Definition.m_dMin;
+    p->m_aPosted[p->m_iSide.load(std::memory_order_acquire)].Add(dValue);
 }
 
 void UISyncManager::ResetParameterBuffer(TID id)
@@ -168,31 +172,31 @@ double UISyncManager::GetValueForNextUIScreenUpdate(TID id)
     const int iSide = p->m_iSide.load(std::memory_order_relaxed);
     p->m_iSide.store(1 - iSide, std::memory_order_release);
     TPosted& posted = p->m_aPosted[iSide];
-    const int iCount = posted.m_iCount.exchange(0, std::memory_order_acquire);
+    const unsigned uCount = posted.m_uCount.exchange(0, std::memory_order_acquire);
     const double dLatest = posted.m_dLatest, dMin = posted.m_dMin, dMax = posted.m_dMax, dSum = posted.m_dSum;
     if (p->m_bReset.exchange(false, std::memory_order_acquire)) {
         p->m_bShown = false;
         return p->m_Definition.m_dInitial;
     }
     const UIPostProcessAlg eAlg = p->m_Definition.m_eAlg;
-    if (iCount > 0)
+    if (uCount > 0)
         p->m_dPostTime = dNow;
     if (eAlg == kSyncPeak) {
-        if (!p->m_bShown && iCount == 0)
+        if (!p->m_bShown && uCount == 0)
             return p->m_Definition.m_dInitial;
         double dFallen = p->m_bShown ? p->m_dShown : -std::numeric_limits<double>::infinity();
         if (p->m_bShown && dNow > p->m_dHoldUntil)
             dFallen = std::max(dFallen - p->m_dDecay * std::min(dSince, dNow - p->m_dHoldUntil), p->m_Definition.m_dMin);
-        if (iCount > 0 && dMax >= dFallen) {
+        if (uCount > 0 && dMax >= dFallen) {
             dFallen = dMax;
             p->m_dHoldUntil = dNow + p->m_dHold;
         }
         p->m_bShown = true;
         return p->m_dShown = dFallen;
     }
-    if (iCount > 0) {
+    if (uCount > 0) {
         p->m_bShown = true;
-        return p->m_dShown = eAlg == kSyncMaximum ? dMax : eAlg == kSyncMinimum ? dMin : eAlg == kSyncMean ? dSum / iCount : dLatest;
+        return p->m_dShown = eAlg == kSyncMaximum ? dMax : eAlg == kSyncMinimum ? dMin : eAlg == kSyncMean ? dSum / double(uCount) : dLatest;
     }
     return p->m_bShown && (p->m_bLastKnown || dNow - p->m_dPostTime <= 0.5) ? p->m_dShown : p->m_Definition.m_dInitial;
 }

@@ -2,6 +2,7 @@
 #include "platform/SyncValues.h"
 #include <doctest/doctest.h>
 #include <atomic>
+#include <cmath>
 #include <thread>
 
 TEST_CASE("Sync values show what was posted since the last look, each in its way")
@@ -17,6 +18,10 @@ TEST_CASE("Sync values show what was posted since the last look, each in its way
         CHECK(p->GetValueForNextUIScreenUpdate(values.ID(3)) == c.m_dShown);
         MainLoop::Advance(0.4);
         CHECK(p->GetValueForNextUIScreenUpdate(values.ID(3)) == doctest::Approx(c.m_eAlg == kSyncPeak ? 4.0 - 8.0 : c.m_dShown));
+        MainLoop::Advance(4.0);
+        CHECK(p->GetValueForNextUIScreenUpdate(values.ID(3)) == -60.0);
+        values.Post(3, INFINITY, 0);                    // counts as the most, and doesn't stay
+        CHECK(p->GetValueForNextUIScreenUpdate(values.ID(3)) == 0.0);
         MainLoop::Advance(4.0);
         CHECK(p->GetValueForNextUIScreenUpdate(values.ID(3)) == -60.0);
     }

@@ -4,6 +4,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 CLevelMeter::CLevelMeter(CProcData& procData, long lChannels, bool bISPCapable)
     : m_Gen(procData), m_vChannels(size_t(std::max(lChannels, 0L))), m_lActive(long(m_vChannels.size()))
@@ -91,6 +92,7 @@ void CLevelMeter::Process()
         }
         fLoudest = std::max(fLoudest, Vec::MaxMagnitude(p, Vec::TLen(n)));
     }
+    fLoudest = std::min(fLoudest, std::numeric_limits<float>::max());       // infinity would never fall again
     m_fMargin = std::max(float(m_fMargin), fLoudest);
 
     constexpr float kStop = -120.0f;                    // nothing falls any further

@@ -224,7 +224,7 @@ long CMBCompressor::OnProcess(TProcessInfo* pInfo)
         m_bReset = true;                                // a damaged input doesn't stay
 
     const float fDecay = std::pow(0.9999f, float(lFrames));
-    const auto follow = [fDecay](TShared<float>& fPeak, float fNew) { fPeak = std::max(fNew, fDecay * fPeak); };
+    const auto follow = [fDecay](TShared<float>& fPeak, float fNew) { fPeak = std::max(fNew < 1e30f ? fNew : 0.0f, fDecay * fPeak); };
     for (int b = 0; b < kBands; ++b) {
         TBand& band = m_aBands[b];
         const float fGain = m_vMaxGain[b];

@@ -100,6 +100,27 @@ TEST_CASE("Spectrum analyzer: averages of power and of level, kept after stoppin
     CHECK(analyzer.GetAveragedSpectrum(129, &pBins) == 0);
 }
 
+TEST_CASE("Spectrum analyzer: an average over hours is as exact as one over seconds")
+{
+    CProcData data(512, kFs, 8L);
+    CSpectrumAnalyzer analyzer(data, 1, 0, 1);
+    analyzer.SetWindowType(0);
+    analyzer.SetOverlap(1);
+    std::vector<float> block(512, 1.1f);
+    analyzer.SetInput(0, block.data());
+    analyzer.StartAveraging();
+    data.BeginBlock(512);
+    float aBins[2], *pBins = aBins;
+    for (int i = 0; i < 20000; ++i)                     // 5 million spectra
+        analyzer.Process();
+    CHECK(analyzer.GetAveragedSpectrum(2, &pBins) == 2);
+    const float fLong = aBins[0];
+    analyzer.ResetAveraging();
+    analyzer.Process();
+    analyzer.GetAveragedSpectrum(2, &pBins);
+    CHECK(fLong == doctest::Approx(aBins[0]).epsilon(1e-5));
+}
+
 TEST_CASE("Analyzer band: passes its band, whatever it was before")
 {
     CProcData data(512, kFs, 8L);
@@ -156,6 +177,12 @@ TEST_CASE("Level meter: decay, hold, restarts and margins")
     CHECK(meter.GetAndResetPeak() == -1e30f);
     run(0.0f);
     CHECK(meter.GetPeak() == -1e30f);
+
+    run(INFINITY);                                      // falls like any other peak
+    const float fHigh = meter.GetPeak();
+    run(0.0f);
+    CHECK(meter.GetPeak() == doctest::Approx(fHigh - 2.0f));
+    meter.GetAndResetPeak();
 
     // A sine at a quarter of the rate whose samples all miss its peaks
     for (size_t i = 0; i < block.size(); ++i)
