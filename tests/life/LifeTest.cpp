@@ -12,6 +12,7 @@
 #include <atomic>
 #include <cmath>
 #include <cstring>
+#include <limits>
 #include <memory>
 #include <random>
 #include <string>
@@ -265,6 +266,35 @@ TEST_CASE("Every plug-in sounds the same in blocks of any length")
             fLoudest = std::max(fLoudest, Peak(v));
         if (!(Difference(play({ 32, 64, 441, 1, 100 }), sound) < 1e-4f * fLoudest))
             CHECK(play({ 512 }) != sound);              // it plays at random: no two runs are alike
+    });
+}
+
+TEST_CASE("Every plug-in comes back after samples that are no numbers, and sounds as if nothing had happened")
+{
+    for (unsigned uRound = 0; uRound < 8; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+        CAPTURE(uRound);
+        const auto play = [&](float fBurst) {
+            CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
+            std::mt19937 random(uRound);
+            for (long n = life.m_pPlugIn->GetNumControllers(); n > 1; --n)
+                TurnOne(*life.m_pPlugIn, random, kSourceUser);
+            life.m_pPlugIn->Reset();
+            for (auto& v : life.m_vIn)
+                std::fill(v.begin(), v.end(), fBurst);
+            life.CTestPlugIn::Run(kMaxFrames);
+            life.Sound(400000);                         // long releases end
+            return life.Sound(12000);
+        };
+        // Infinity is loud: it may open a gate that then stays open
+        for (const auto& [fBad, fGood] : { std::pair(std::numeric_limits<float>::quiet_NaN(), 0.0f), { std::numeric_limits<float>::infinity(), 100.0f } }) {
+            CAPTURE(fBad);
+            const TSound sound = play(fGood);
+            float fLoudest = 1.0f;
+            for (const auto& v : sound)
+                fLoudest = std::max(fLoudest, Peak(v));
+            if (!(Difference(play(fBad), sound) < 1e-3f * fLoudest))
+                CHECK(play(fGood) != sound);            // it plays at random: no two runs are alike
+        }
     });
 }
 

@@ -39,8 +39,9 @@ void CStateVarFilter::Run(F&& output)
         fBand += f * fHigh;
         pOut[i] = output(x, fHigh, fBand, fLow, pOut[i]);
     }
-    m_fBand = fBand;
-    m_fLow = fLow;
+    const bool bSound = std::isfinite(fBand + fLow);    // a damaged input doesn't stay
+    m_fBand = bSound ? fBand : 0.0f;
+    m_fLow = bSound ? fLow : 0.0f;
 }
 
 void CStateVarFilter::Process()
@@ -68,5 +69,5 @@ void CStateVarFilter::Process()
         s += g * fRest;
         m_pOutput[i] = v * (m_lMode == kOnePoleLowPass ? s : fRest);
     }
-    m_fBand = s;
+    m_fBand = std::isfinite(s) ? s : 0.0f;
 }

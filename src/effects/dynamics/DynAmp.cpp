@@ -1,5 +1,6 @@
 #include "effects/dynamics/DynAmp.h"
 #include "dsp/Units.h"
+#include "dsp/blocks/delay/DelayLine.h"
 #include <algorithm>
 
 CDynAmp::CDynAmp(float fFs, float fAttackMs, float fReleaseMs) : m_fFs(fFs), m_vRing(size_t(std::max(std::lround(fFs * 0.001f * fAttackMs), 1L)))
@@ -37,7 +38,7 @@ void CDynAmp::Reset()
 
 void CDynAmp::PushNew(float f)
 {
-    m_vRing[size_t(m_lWrite)] = f;
+    m_vRing[size_t(m_lWrite)] = KeptSample(f);
     m_lWrite = (m_lWrite + 1) % m_lAttack;
 }
 
@@ -60,7 +61,7 @@ float CDynAmp::Calc1(float f)
 {
     const float fPeak = PushNewAndPullMax(f);
     const int iState = fPeak >= m_fAmp ? 0 : 1;
-    m_fHeldPeak = iState == m_iState ? std::max(m_fHeldPeak, fPeak) : fPeak;
+    m_fHeldPeak = iState == m_iState || iState ? std::max(m_fHeldPeak, fPeak) : fPeak;      // after a click there may be nothing to fall by
     m_iState = iState;
     m_fAmp = iState ? m_fAmp - m_fHeldPeak / float(m_lRelease) : std::min(m_fAmp + m_fHeldPeak / float(m_lAttack), m_fHeldPeak);
     if (m_fAmp < 0.0f)

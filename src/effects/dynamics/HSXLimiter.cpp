@@ -20,8 +20,8 @@ void ZUDOrarivo_CLimiter_HSX_Process(THSXLimiterKernel* p)
         uWrite = (uWrite + 1) & uMask;
         uRead = (uRead + 1) & uMask;
     }
-    p->m_fGain = std::max(fGain, p->m_fStateFloor);
-    p->m_fEnvelope = std::max(fEnvelope, p->m_fStateFloor);
+    p->m_fGain = std::max(p->m_fStateFloor, fGain);     // in this order: a damaged input doesn't stay
+    p->m_fEnvelope = fEnvelope < 1e30f ? std::max(p->m_fStateFloor, fEnvelope) : p->m_fStateFloor;
 }
 
 CHSXLimiter::CHSXLimiter()

@@ -220,7 +220,7 @@ void CLimiter::FollowEnvelope(const float* pPeaks, long lFrames, bool bSoftKnee)
         pGains[i] = g;
         fMin = g < fMin ? g : fMin;
     }
-    m_fEnvelope = fEnvelope;
+    m_fEnvelope = fEnvelope < 1e30f ? fEnvelope : 0.0f; // a damaged input doesn't stay
     m_fGain = g;
     m_fBlockMinGain = fMin;
 }

@@ -18,7 +18,7 @@ public:
     }
     float Expand(float const& x)
     {
-        m_fAverage += m_fWeight * (std::abs(x) - m_fAverage);
+        m_fAverage = std::max(0.0f, m_fAverage + m_fWeight * (std::abs(x) - m_fAverage));       // in this order: NaN doesn't stay
         return x * m_fAverage / kUnity;
     }
 

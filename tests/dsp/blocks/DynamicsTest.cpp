@@ -82,6 +82,8 @@ TEST_CASE("Downward compressor: the processing follows the drawn curve, make-up 
         c.m_Model.GainRedCurve(aDrawn, aLevels, 2);
         CHECK(aDrawn[0] == doctest::Approx(2.0f * point.m_fGain).epsilon(0.01));
     }
+    c.Settle(INFINITY);                                 // doesn't stay
+    CHECK(c.Settle(-40.0f) == doctest::Approx(0.1f).epsilon(0.01));
     c.Settle(-10.0f);
     TBuffer vSignal(480, 1.0f);
     c.m_Model.PostProcess(vSignal.data());              // glides there from before

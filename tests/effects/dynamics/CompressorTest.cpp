@@ -1,4 +1,5 @@
 #include "effects/dynamics/ClipCompressor.h"
+#include "effects/dynamics/DynAmp.h"
 #include "effects/dynamics/NE570Compandor.h"
 #include "effects/dynamics/ZestCompressor.h"
 #include "Run.h"
@@ -279,6 +280,22 @@ TEST_CASE("compandor: 2:1 and back")
     }
     CHECK(fPressed == doctest::Approx(std::sqrt(0.3f)).epsilon(0.03));
     CHECK(fBack == doctest::Approx(0.3f).epsilon(0.05));
+    compressor.Compress(NAN);
+    expander.Expand(NAN);
+    for (float f : vIn)
+        fBack = expander.Expand(compressor.Compress(f));
+    CHECK(fBack == doctest::Approx(vIn.back()).epsilon(0.05));
+}
+
+TEST_CASE("Amplitude follower: falls to nothing after a click, whatever the click was")
+{
+    for (const float fClick : { 1.0f, 1e30f, INFINITY, NAN }) {
+        CAPTURE(fClick);
+        CDynAmp amp(48000.0f, 1.0f, 10.0f);
+        amp.Calc1(fClick);
+        CHECK(amp.Calc(1000, 0.0f) == 0.0f);
+        CHECK(amp.Calc(48, 0.5f) == doctest::Approx(0.5f));
+    }
 }
 
 TEST_CASE("the multi-effect's compressor: full scale stays, quiet parts rise")

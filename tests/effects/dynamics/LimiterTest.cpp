@@ -59,6 +59,20 @@ TEST_CASE("Limiter: a single peak comes out at the ceiling, late by the latency,
     }
 }
 
+TEST_CASE("Limiter: still turns down after a sample that is no number")
+{
+    for (const float fMode : { 0.0f, 1.0f })
+        for (const float fBad : { NAN, INFINITY }) {
+            CAPTURE(fMode);
+            CAPTURE(fBad);
+            TLimiter fx(0.0f, fMode);
+            std::vector<float> v = Sine(48000, 300.0f, 2.0f);
+            v[0] = fBad;
+            Run(fx, { v, v });
+            CHECK(fx.GetGRPeakdB() == doctest::Approx(-6.0f).epsilon(0.05));
+        }
+}
+
 TEST_CASE("Limiter: nothing passes the ceiling")
 {
     const struct { char m_aWhat[40]; float m_fMode, m_fTruePeak, m_fFs, m_fLookahead = 2.0f; } aCases[] = {
@@ -129,6 +143,14 @@ TEST_CASE("Limiter: the mobile host's small one keeps its delay in odd blocks an
     for (size_t i = 20; i < v.size(); ++i)
         REQUIRE(out[0][i] == doctest::Approx(v[i - 20]).epsilon(1e-4));
     CHECK(Peak(Run(fx, { vLoud, vLoud })[1]) <= 1.0f);
+    for (const float fBad : { NAN, INFINITY }) {        // doesn't stay
+        v[0] = fBad;
+        Run(fx, { v, v });
+        v[0] = 0.0f;
+        for (int i = 0; i < 10; ++i)
+            Run(fx, { v, v });
+        CHECK(Peak(Run(fx, { v, v })[0]) == doctest::Approx(0.5f).epsilon(0.02));
+    }
 }
 
 TEST_CASE("Limiter plug-in: settings of older versions, and the reduction shown")

@@ -111,7 +111,7 @@ void CNoisegateFX::PeakTracking(float* pKey, long lFrames)
         const float x = std::abs(pKey[i]), fFalling = fPeak + 0.002f * (x - fPeak + 1e-10f);
         pKey[i] = fPeak = x > fPeak ? x : fFalling;
     }
-    m_fPeak = fPeak;
+    m_fPeak = fPeak < 1e30f ? fPeak : 0.0f;             // a damaged input doesn't stay
 }
 
 // Turns the levels in the envelope buffer into gains
