@@ -246,8 +246,9 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
 // As played live and as rendered later. While parameters move it may differ for a block: many changes glide over one.
 TEST_CASE("Every plug-in sounds the same in blocks of any length")
 {
-    // These keep to a grid that begins with the block: the synthesiser's notes, the dynamic equalisers' gains
-    static constexpr long kOwnGrid[] = { 334, 364, 367 };
+    // The synthesiser's notes keep to a grid that begins with the block. The multiband dynamic equaliser looks ahead by a step, which
+    // a block may cut: 0.4 dB off at most.
+    static constexpr long kOwnGrid[] = { 334, 367 };
     for (unsigned uRound = 0; uRound < 8; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
         CAPTURE(uRound);
         if (std::find(std::begin(kOwnGrid), std::end(kOwnGrid), long(entry.m_lID)) != std::end(kOwnGrid))

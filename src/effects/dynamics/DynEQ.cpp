@@ -60,6 +60,7 @@ void CDynEQ::Reset()
     m_Delay.Reset(m_lDelay);
     m_fGain = 0.0f;
     m_uPeaks = m_uFirst = 0;
+    m_lInStep = 0;
     m_fEnvelope = m_fHeld = 0.0f;
     m_iFalling = -1;
     m_fPlayedRatio = m_fRatio;
@@ -108,7 +109,7 @@ float CDynEQ::GetParam(int iID) const
     }
 }
 
-void CDynEQ::FollowPeak(float fOver)
+void CDynEQ::FollowPeak(float fOver, int64_t llUntil)
 {
     const int64_t llFrames = m_pProcData.m_lFrames;
     const long lAttack = m_lAttack;
@@ -119,7 +120,7 @@ void CDynEQ::FollowPeak(float fOver)
         --m_uPeaks;
     if (m_uPeaks == uSize)
         --m_uPeaks;
-    m_vPeaks[(m_uFirst + m_uPeaks++) % uSize] = { fOver, m_llNow + llFrames + lAttack - 1 };
+    m_vPeaks[(m_uFirst + m_uPeaks++) % uSize] = { fOver, llUntil };
     float e = m_fEnvelope, t = m_fHeld;
     int iFalling = m_iFalling;
     for (const int64_t llEnd = m_llNow + llFrames; m_llNow < llEnd; ++m_llNow) {
@@ -149,9 +150,16 @@ void CDynEQ::FollowPeak(float fOver)
 
 void CDynEQ::ProcessDetect()
 {
-    FollowPeak(std::max(m_Detector.Calc() - m_fThreshold, 0.0f));
-    m_fPlayedRatio += m_fGlide * (m_fRatio - m_fPlayedRatio);
-    m_fPlayedRange += m_fGlide * (m_fRange - m_fPlayedRange);
+    const long lFrames = long(m_pProcData.m_lFrames), lStep = long(m_pProcData.m_lControlBlockSize), lLeft = std::max(lStep - m_lInStep, lFrames);
+    const float fOver = std::max(m_Detector.Calc() - m_fThreshold, 0.0f);
+    if (m_lInStep == 0) {
+        m_fStepOver = 0.0f;
+        m_fPlayedRatio += m_fGlide * (m_fRatio - m_fPlayedRatio);
+        m_fPlayedRange += m_fGlide * (m_fRange - m_fPlayedRange);
+    }
+    m_fStepOver = std::max(m_fStepOver, fOver);
+    FollowPeak(m_fStepOver, m_llNow + lLeft + m_lAttack - 1);
+    m_lInStep = (m_lInStep + lFrames) % lStep;
     const float fGain = std::min(std::abs(m_fPlayedRange), m_fEnvelope * m_fPlayedRatio);
     m_fGain = m_fPlayedRange >= 0.0f ? fGain : -fGain;
 }

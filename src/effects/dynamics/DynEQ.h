@@ -7,7 +7,7 @@
 
 // One band of a dynamic equaliser, mono or stereo. It listens to a filtered copy of the signal or of a key and turns the dB above
 // a threshold into the gain of one filter. The audio is late by the attack, so that the gain is there when the peak is.
-// Context blocks are its control steps: 16 or 32 frames are right.
+// Its control steps are the context's control blocks, 16 or 32 frames; a call does one or a part of it.
 class CDynEQ : public CGen
 {
 public:
@@ -55,7 +55,7 @@ public:
 private:
     struct TPeak { float m_fOver; int64_t m_llUntil; };
 
-    void FollowPeak(float fOver);
+    void FollowPeak(float fOver, int64_t llUntil);
     void UpdateDelay();
 
     const int m_iChannels;
@@ -75,6 +75,8 @@ private:
     std::vector<TPeak> m_vPeaks;                        // a ring of falling peaks
     size_t m_uFirst = 0, m_uPeaks = 0;
     int64_t m_llNow = 0;
+    long m_lInStep = 0;                                 // frames of the present step that are done
+    float m_fStepOver = 0.0f;                           // its peak so far, dB above the threshold
     float m_fEnvelope = 0.0f, m_fHeld = 0.0f;           // dB
     int m_iFalling = -1;                                // -1: idle
     float m_fPlayedRatio = 1.0f, m_fPlayedRange = 0.0f; // they glide

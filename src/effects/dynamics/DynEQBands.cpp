@@ -4,7 +4,7 @@
 #include <algorithm>
 
 CDynEQBands::CDynEQBands(float fFs, long lStep, int iChannels)
-    : m_fFs(fFs), m_fGlide(SmoothingWeight(30.0f, fFs / float(lStep))), m_iChannels(iChannels), m_lRows(long(0.04f * fFs) / lStep + 2)
+    : m_fFs(fFs), m_fGlide(SmoothingWeight(30.0f, fFs / float(lStep))), m_lStep(lStep), m_iChannels(iChannels), m_lRows(long(0.04f * fFs) / lStep + 2)
 {
     m_Overs.Allocate(size_t(m_lRows * kMaxBands));
     Reset();
@@ -95,14 +95,16 @@ void CDynEQBands::Filter(TFilter* pFilters, float const* const* ppIn, long lFram
     }
 }
 
-void CDynEQBands::Detect(float const* const* ppKeys, long lFrames)
+void CDynEQBands::Detect(float const* const* ppKeys, long lFrames, bool bBegins)
 {
-    MoveBands();
+    if (bBegins)
+        MoveBands();
     // One bad sample, which reaches all filters at once, must not silence the rest
     if (!std::isfinite(m_aHearing[0].m_a1[0][0] + m_aHearing[0].m_a1[1][0] + m_aPlaying[0].m_a1[0][0] + m_aPlaying[0].m_a1[1][0]))
         for (int g = 0; g < kGroups; ++g)
             m_aHearing[g] = m_aPlaying[g] = {};
-    std::fill_n(m_aPeaks, kMaxBands, 0.0f);
+    if (bBegins)
+        std::fill_n(m_aPeaks, kMaxBands, 0.0f);
     auto* pPeaks = reinterpret_cast<TFloat8U*>(m_aPeaks);
     if (m_Settings.m_bMonitor) {
         std::fill_n(&m_aSums[0][0], 2 * kMaxStep, TFloat8{});
@@ -118,17 +120,18 @@ void CDynEQBands::Detect(float const* const* ppKeys, long lFrames)
             pPeaks[g] = v > pPeaks[g] ? v : pPeaks[g];
         });
     }
-    FindGains(lFrames);
+    FindGains(lFrames, bBegins);
 }
 
 // A peak is held for the attack. Its level is approached on a straight line within the attack and left within the release.
-void CDynEQBands::FindGains(long lFrames)
+void CDynEQBands::FindGains(long lFrames, bool bBegins)
 {
     const int iCount = m_iGroups * kLanes;
-    const auto glide = [this](float& f, float fTo) { return f += m_fGlide * (fTo - f); };
+    const auto glide = [=, this](float& f, float fTo) { return f += (bBegins ? m_fGlide : 0.0f) * (fTo - f); };
     const float fThreshold = glide(m_fThreshold, m_Settings.m_fThreshold) - 12.0f, fTilt = m_Settings.m_fTilt / float(std::max(int(m_Settings.m_iBands) - 1, 1));
-    const long lAttack = m_Settings.m_lAttack, lHold = std::min(lAttack / lFrames + 1, m_lRows);
-    m_lRow = (m_lRow + 1) % m_lRows;
+    const long lAttack = m_Settings.m_lAttack, lHold = std::min(lAttack / m_lStep + 1, m_lRows);
+    if (bBegins)
+        m_lRow = (m_lRow + 1) % m_lRows;
     float* pOver = m_Overs.data() + m_lRow * kMaxBands;
     for (int i = 0; i < iCount; ++i) {
         const float fOver = FastLinToDB(m_aPeaks[i]) - fThreshold + float(i) * fTilt;

@@ -4,7 +4,7 @@
 #include "platform/Shared.h"
 
 // Many bells of a dynamic equaliser side by side, eight in a vector. Each listens to its band and changes the level of the same
-// band: the signal gets the bands with gains that move. They spread evenly in octaves. One call does one control step.
+// band: the signal gets the bands with gains that move. They spread evenly in octaves. One call does one control step, or a part of it.
 class CDynEQBands
 {
 public:
@@ -28,7 +28,7 @@ public:
     float GetGaindB(int iBand) const { return m_aGaindB[iBand]; }
 
     void Reset();
-    void Detect(float const* const* ppKeys, long lFrames);                  // then
+    void Detect(float const* const* ppKeys, long lFrames, bool bBegins);    // then
     void Apply(float* const* ppSignals, long lFrames);                      // in place; the signal is late by the attack
 
 private:
@@ -39,11 +39,12 @@ private:
     struct TCoeffs { TFloat8 m_v1, m_v2, m_v3, m_vScale; };
 
     void MoveBands();
-    void FindGains(long lFrames);
+    void FindGains(long lFrames, bool bBegins);
     template <class F> void Filter(TFilter* pFilters, float const* const* ppIn, long lFrames, F&& take);
     void SumUp(float* const* ppOut, long lFrames);
 
     const float m_fFs, m_fGlide;
+    const long m_lStep;
     const int m_iChannels;
     int m_iGroups = 0;                                  // with bands that are heard
     TCoeffs m_aCoeffs[kGroups];

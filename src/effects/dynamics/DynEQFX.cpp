@@ -18,6 +18,7 @@ CDynEQFX::CDynEQFX(float fFs, long lKeys, long lChannels, long lMaxFrames, long 
 
 void CDynEQFX::Reset()
 {
+    m_lInStep = 0;
     m_Band.Reset();
     if (m_pBands)
         m_pBands->Reset();
@@ -70,8 +71,10 @@ long CDynEQFX::OnProcess(TProcessInfo* pInfo)
 {
     if (m_lChannels < 1)
         return pInfo->m_lFrames;
-    for (long lFrom = 0; lFrom < pInfo->m_lFrames; lFrom += m_lStep) {
-        const long lFrames = std::min(m_lStep, long(pInfo->m_lFrames) - lFrom);
+    for (long lFrom = 0, lFrames; lFrom < pInfo->m_lFrames; lFrom += lFrames) {
+        const bool bBegins = m_lInStep == 0;
+        lFrames = std::min(m_lStep - m_lInStep, long(pInfo->m_lFrames) - lFrom);
+        m_lInStep = (m_lInStep + lFrames) % m_lStep;
         m_ProcData.BeginBlock(lFrames, pInfo->m_lPosition + lFrom);
         const auto at = [=](float* p) { return p ? p + lFrom : nullptr; };
         for (long c = 0; c < m_lNumInputs; ++c)
@@ -90,7 +93,7 @@ long CDynEQFX::OnProcess(TProcessInfo* pInfo)
             apKey[c] = pKey ? pKey : pSignal ? pSignal : CGen::m_pNullBuf;
             apOut[c] = pInfo->m_ppOutputs[c] ? at(pInfo->m_ppOutputs[c]) : m_ProcData.m_pDummyBuf;
         }
-        m_pBands->Detect(apKey, lFrames);
+        m_pBands->Detect(apKey, lFrames, bBegins);
         m_Band.ReadDelayed();
         m_pBands->Apply(apOut, lFrames);
     }

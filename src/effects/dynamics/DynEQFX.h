@@ -33,6 +33,7 @@ public:
 private:
     const long m_lChannels;
     const long m_lStep;                                 // frames between new gains
+    long m_lInStep = 0;                                 // frames of the present one that are done: it goes on in the next block
     CProcData m_ProcData;
     CDynEQ m_Band;                                      // with many bands only their delay and pencil
     std::unique_ptr<CDynEQBands> m_pBands;

@@ -9,7 +9,7 @@ class CGlidingBand
 public:
     CGlidingBand(CProcData& procData, int iChannels, double* pSineTable)
         : m_Filter(iChannels, 1, procData, true, false), m_Drawn(1, 1, procData, false, false),
-          m_fWeight(SmoothingWeight(30.0f, procData.m_fFs * procData.m_fInvControlRate))
+          m_pProcData(procData), m_fWeight(SmoothingWeight(30.0f, procData.m_fFs * procData.m_fInvControlRate))
     {
         m_Filter.SetDoublePrecision(true);
         m_Drawn.SetSineTable(pSineTable);
@@ -40,7 +40,8 @@ public:
     }
     void Glide()                                        // once a block, before the filter runs
     {
-        if (m_Glide.Step(m_fWeight)) {
+        const float fShare = float(m_pProcData.m_lFrames) / float(m_pProcData.m_lControlBlockSize);
+        if ((m_Glide.IsReset() || m_Glide.Moves()) && m_Glide.Step(WeightOfShare(m_fWeight, fShare))) {
             m_Filter.SetQ(-1, 0, m_Glide.Q(), -3.0f, false);
             m_Filter.SetFrequency(-1, 0, m_Glide.Freq(), true);
         }
@@ -49,6 +50,7 @@ public:
     CBiquadChain m_Filter, m_Drawn;
 
 private:
+    CProcData& m_pProcData;
     CFilterGlide m_Glide;
     const float m_fWeight;
 };
