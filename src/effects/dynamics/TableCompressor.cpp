@@ -107,19 +107,11 @@ template <class F> void CCompressorLP::FollowLevels(bool bLimits, F&& fLevel)
 
 long CCompressorLP::Coefficients(long lIndex, float fValue)
 {
+    bool bNewCurve = false;
     switch (lIndex) {
-    case kThresholdDb:
-        if (m_fThreshold.Exchange(fValue) != fValue)
-            RenewTable();
-        break;
-    case kRatio:
-        if (m_fRatio.Exchange(fValue) != fValue)
-            RenewTable();
-        break;
-    case kKnee:
-        if (m_fKnee.Exchange(fValue) != fValue)
-            RenewTable();
-        break;
+    case kThresholdDb:   bNewCurve = m_fThreshold.Exchange(fValue) != fValue; break;
+    case kRatio:         bNewCurve = m_fRatio.Exchange(fValue) != fValue; break;
+    case kKnee:          bNewCurve = m_fKnee.Exchange(fValue) != fValue; break;
     case kAttackMs:      m_fAttackMs = fValue; break;
     case kReleaseMs:     m_fReleaseMs = fValue; break;
     case kReleaseFactor: m_fReleaseFactor = fValue; break;
@@ -128,17 +120,21 @@ long CCompressorLP::Coefficients(long lIndex, float fValue)
         SetCommonCoefficient(lIndex, fValue);
         return 0;
     }
-    m_NewWeights.Run([this] {
-        const bool bLifts = m_fRatio < 1.0f;            // the way away from rest is the attack
-        const auto weight = [this](float fMs) { return SmoothingWeight(fMs, m_pProcData.m_fFs); };
-        const float fDown = bLifts ? m_fReleaseMs : m_fAttackMs, fUp = bLifts ? m_fAttackMs : m_fReleaseMs;
-        m_fAttack = weight(fDown);
-        m_fRelease = weight(fUp);
-        m_fFastRelease = weight(fUp * m_fReleaseFactor);
-    });
-    CalcAutoGain();
-    if (lIndex == kThresholdDb || lIndex == kRatio || lIndex == kKnee || lIndex == kDetector)
+    if (lIndex != kThresholdDb && lIndex != kKnee)
+        m_NewWeights.Run([this] {
+            const bool bLifts = m_fRatio < 1.0f;        // the way away from rest is the attack
+            const auto weight = [this](float fMs) { return SmoothingWeight(fMs, m_pProcData.m_fFs); };
+            const float fDown = bLifts ? m_fReleaseMs : m_fAttackMs, fUp = bLifts ? m_fAttackMs : m_fReleaseMs;
+            m_fAttack = weight(fDown);
+            m_fRelease = weight(fUp);
+            m_fFastRelease = weight(fUp * m_fReleaseFactor);
+        });
+    if (bNewCurve)
+        RenewTable();
+    if (bNewCurve || lIndex == kDetector) {
+        CalcAutoGain();
         m_bSmooth = true;
+    }
     return lIndex == kThresholdDb && (fValue < -60.0f || fValue > 0.0f) ? kOutOfRange : 0;
 }
 
