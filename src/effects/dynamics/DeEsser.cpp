@@ -34,15 +34,16 @@ long CDeEsser::Coefficients(float fMaxReduction, float fThreshold, float fFreque
     m_bSolo = clamp(fFilterSolo, 0.0f, 3.0f) > 0.0f;
     m_bWide = bWide;
     m_bAbsolute = bAbsolute;
-    if (eMode == kShelving || eMode == kBandStop) {
+    if (int(eMode) != m_iMode && (eMode == kShelving || eMode == kBandStop)) {
+        m_iMode = int(eMode);
         const bool bBand = eMode == kBandStop;
         m_Split.SetType(-1, 0, bBand ? eBQNotch : eBQLowPass, false);
         m_Split.SetQ(-1, 0, bBand ? 1.0f : 0.70710677f, 3.0f, false);
         m_Filter.SetType(-1, 0, bBand ? eBQBandPass : eBQHighPass, false);
         m_Filter.SetQ(-1, 0, bBand ? 1.0f : 0.71f, 3.0f, false);
+        m_Split.CalcCoeffs(-1, 0);
+        m_Filter.CalcCoeffs(-1, 0);
     }
-    m_Split.CalcCoeffs(-1, 0);
-    m_Filter.CalcCoeffs(-1, 0);
     m_Frequency.SetFreq(fFrequency);
     return clamp.Status();
 }

@@ -38,6 +38,7 @@ private:
     float m_fMaxReduction = 0.0f, m_fThreshold = 0.0f;  // dB
     float m_fPlayedMaxReduction = 0.0f, m_fPlayedThreshold = 0.0f;          // on their way there
     CFilterGlide m_Frequency;
+    int m_iMode = -1;                                   // the eFilterMode that the filters have
     bool m_bWide = false, m_bSolo = false, m_bAbsolute = false, m_bStarts = true, m_bReduces = false;
     float m_fShownReduction = 0.0f, m_fShownLevel = -100.0f;                // of the last block, dB
 };
