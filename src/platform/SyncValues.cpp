@@ -1,5 +1,6 @@
 #include "platform/SyncValues.h"
 #include "platform/Clocks.h"
+#include "platform/MainLoop.h"
 #include <algorithm>
 #include <atomic>
 #include <cmath>
@@ -50,6 +51,21 @@ struct UISyncManager::TImpl
     std::atomic<TTable*> m_pActive{new TTable};
     struct TRetired { double m_dTime; std::unique_ptr<TTable> m_pTable; };
     std::vector<TRetired> m_vRetired;                   // a post may still look into them for a moment
+    bool m_bDropsLater = false;
+
+    // Also when no other session follows: a large project leaves a large table for every plug-in that was loaded
+    void DropRetired()
+    {
+        const double dNow = RealMonotonicSeconds();
+        std::erase_if(m_vRetired, [=](const auto& retired) { return retired.m_dTime < dNow - 2.0; });
+        if (m_vRetired.empty() || std::exchange(m_bDropsLater, true))
+            return;
+        MainQueue::AsyncAfter(2.5, [this] {
+            const std::lock_guard lock(m_Mutex);
+            m_bDropsLater = false;
+            DropRetired();
+        });
+    }
 };
 
 UISyncManager::UISyncManager() : m_pImpl(std::make_unique<TImpl>()) {}
@@ -83,9 +99,9 @@ UISyncManager::Session::~Session()
 {
     TImpl& impl = *m_pManager->m_pImpl;
     if (--impl.m_iDepth == 0) {
-        const double dNow = RealMonotonicSeconds();
-        std::erase_if(impl.m_vRetired, [=](const auto& retired) { return retired.m_dTime < dNow - 2.0; });
-        impl.m_vRetired.push_back({ dNow, std::unique_ptr<TTable>(impl.m_pActive.exchange(impl.m_pNext.release(), std::memory_order_acq_rel)) });
+        std::unique_ptr<TTable> pOld(impl.m_pActive.exchange(impl.m_pNext.release(), std::memory_order_acq_rel));
+        impl.m_vRetired.push_back({ RealMonotonicSeconds(), std::move(pOld) });
+        impl.DropRetired();
     }
     impl.m_Mutex.unlock();
 }
