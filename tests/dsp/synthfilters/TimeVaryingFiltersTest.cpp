@@ -145,6 +145,27 @@ TEST_CASE("Fixed state-variable filter: a setting above half the rate is the hig
     CHECK(Gain(20000.0f) > Gain(2000.0f) + 1.0);
 }
 
+TEST_CASE("Fixed state-variable filter: what is no number doesn't stay, in any mode")
+{
+    CProcData procData(512, 48000.0f, 32L);
+    for (long lMode = CStateVarFilter::kHighPass; lMode <= CStateVarFilter::kDifference; ++lMode) {
+        CAPTURE(lMode);
+        CStateVarFilter filter(procData);
+        filter.SetParameter(1000.0f, 1.0f, 2.0f, lMode);
+        std::vector<float> vIn(512, NAN), vOut(512);
+        filter.SetInput(0, vIn.data());
+        filter.SetOutput(0, vOut.data());
+        procData.BeginBlock(512);
+        filter.Process();
+        std::vector<float> vSine = Sine(512, 1000.0f, 0.5f);
+        filter.SetInput(0, vSine.data());
+        std::fill(vOut.begin(), vOut.end(), 0.0f);      // one mode adds to it
+        filter.Process();
+        CHECK(Peak(vOut) > 0.05f);
+        CHECK(Peak(vOut) < 10.0f);
+    }
+}
+
 TEST_CASE("Wrapped filter types: stereo sounds like two mono filters, with drive and modulation too")
 {
     for (long lKey : { 49L, 55L, 56L, 58L }) {
