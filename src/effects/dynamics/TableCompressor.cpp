@@ -74,8 +74,8 @@ CCompressorLP::TCurve CCompressorLP::Curve() const
              fRatio >= 1.0f ? -1.0f : 1.0f };
 }
 
-// A new table costs as much as hundreds of frames: short blocks make a piece of it each, and until it is done the entries that
-// they need.
+// A new table costs as much as hundreds of frames: short blocks make a piece of it each, and until it is done they work
+// out the entries above it that they need.
 template <class F> void CCompressorLP::FollowLevels(bool bLimits, F&& fLevel)
 {
     float* const pTable = m_Table.m_a.data();
@@ -93,6 +93,8 @@ template <class F> void CCompressorLP::FollowLevels(bool bLimits, F&& fLevel)
             float* const pGains = m_pGains;
             for (int i = 0; i < iFrames; ++i)
                 pGains[i] = fLevel(i);
+            if (Vec::MaxValue(pGains, Vec::TLen(iFrames)) * float(kLast) < float(iEnd - 1))
+                return Follow(pTable[0], bLimits, [=, this](long i) { return m_Table.At(pGains[i]); });
             for (int i = 0; i < iFrames; ++i) {
                 const float p = pGains[i] * float(kLast), q = p < float(kLast) ? p : float(kLast);
                 const int iEntry = int(q);

@@ -17,7 +17,7 @@ protected:
 
     struct TTable
     {
-        std::array<float, kLast + 2> m_a;               // the last gain twice
+        std::array<float, kLast + 2> m_a{};             // the last gain twice
         float At(float fLevel) const                    // NaN reads the last one
         {
             const float p = fLevel * float(kLast);
