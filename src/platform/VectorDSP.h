@@ -96,24 +96,30 @@ template <class T> inline T SumSquares(const T* x, TLen n) { return SumOf<T>(n, 
 template <class T> inline T MeanSquare(const T* x, TLen n) { return n ? SumSquares(x, n) / T(n) : T(0); }
 template <class T> inline T Dot(const T* a, const T* b, TLen n) { return SumOf<T>(n, [=](TLen i) { return a[i] * b[i]; }); }
 
+// In lanes by hand: the compiler leaves this one alone, since an order matters where there is no number
 template <class T, class F> inline T BestOf(TLen n, T first, F&& better, const T* x)
 {
-    T part[8];
-    for (T& p : part)
-        p = first;
+    typedef T TLanes __attribute__((vector_size(8 * sizeof(T)), aligned(alignof(T)), may_alias));
+    TLanes a = TLanes{} + first, b = a;
     TLen i = 0;
-    for (; i + 8 <= n; i += 8)
-        for (TLen k = 0; k < 8; ++k)
-            part[k] = better(x[i + k], part[k]);
+    for (; i + 16 <= n; i += 16) {
+        a = better(*reinterpret_cast<const TLanes*>(x + i), a);
+        b = better(*reinterpret_cast<const TLanes*>(x + i + 8), b);
+    }
+    a = better(b, a);
+    a = better(__builtin_shufflevector(a, a, 4, 5, 6, 7, 4, 5, 6, 7), a);
+    a = better(__builtin_shufflevector(a, a, 2, 3, 2, 3, 2, 3, 2, 3), a);
+    T best = better(T(a[1]), T(a[0]));
     for (; i < n; ++i)
-        part[0] = better(x[i], part[0]);
-    for (TLen k = 1; k < 8; ++k)
-        part[0] = better(part[k], part[0]);
-    return part[0];
+        best = better(x[i], best);
+    return best;
 }
-template <class T> inline T MaxValue(const T* x, TLen n) { return BestOf(n, -std::numeric_limits<T>::infinity(), [](T a, T b) { return a > b ? a : b; }, x); }
-template <class T> inline T MinValue(const T* x, TLen n) { return BestOf(n, std::numeric_limits<T>::infinity(), [](T a, T b) { return a < b ? a : b; }, x); }
-template <class T> inline T MaxMagnitude(const T* x, TLen n) { return BestOf(n, T(0), [](T a, T b) { a = std::abs(a); return a > b ? a : b; }, x); }
+template <class T> inline T MaxValue(const T* x, TLen n) { return BestOf(n, -std::numeric_limits<T>::infinity(), [](auto a, auto b) { return a > b ? a : b; }, x); }
+template <class T> inline T MinValue(const T* x, TLen n) { return BestOf(n, std::numeric_limits<T>::infinity(), [](auto a, auto b) { return a < b ? a : b; }, x); }
+template <class T> inline T MaxMagnitude(const T* x, TLen n)
+{
+    return BestOf(n, T(0), [](auto a, auto b) { a = a > -a ? a : -a; return a > b ? a : b; }, x);
+}
 // First occurrence; 0 for an empty vector
 template <class T> inline TLen MaxIndex(const T* x, TLen n) { return n ? TLen(std::max_element(x, x + n) - x) : 0; }
 template <class T> inline TLen MinIndex(const T* x, TLen n) { return n ? TLen(std::min_element(x, x + n) - x) : 0; }
