@@ -70,29 +70,31 @@ void CBiquadChain::SetUpPass(TBiquadPass<T>& pass, long lChannel, long lChannels
     pass.m_lChannels = lChannels;
     pass.m_lSections = lCount;
     pass.m_eRamp = P::kSettled;
-    const auto At = [&](long c, long s) { return s < lCount ? Running(lChannel + c, lFirst + s) : nullptr; };
-    const long lSlots = lCount > 4 ? 8 : 4;
-    for (long c = 0; c < lChannels; ++c)
-        for (long s = 0; s < lSlots; ++s)
-            if (const TBand* pBand = At(c, s))
-                pass.m_eRamp = std::max(pass.m_eRamp, pBand->m_bFades ? P::kGainMoves : pBand->m_bMoves ? P::kCoeffsMove : P::kSettled);
+    const auto fill = [](auto& aLanes, T value) { std::fill(std::begin(aLanes), std::end(aLanes), value); };
+    for (int i = 0; i < P::kNumCoeffs; ++i) {           // lanes without a band pass on
+        fill(pass.m_aTo[i], T(i == P::kThrough || i == P::kGain));
+        fill(pass.m_aStep[i], T(0));
+    }
+    fill(pass.m_aZ1, T(0));
+    fill(pass.m_aSum, T(0));
 
     const double dPerFrame = 1.0 / double(m_pProcData.m_lFrames);
-    const TRunCoeffs through;
     for (long c = 0; c < lChannels; ++c) {
         const size_t uState = m_lNumColumns > 1 ? 0 : size_t(lChannel + c);
-        for (long s = 0; s < lSlots; ++s) {
-            const TBand* pBand = At(c, s);
+        for (long s = 0; s < lCount; ++s) {
+            const TBand* pBand = Running(lChannel + c, lFirst + s);
+            if (!pBand)
+                break;
             const long l = P::Lane(lChannels, c, s);
-            const double* pTo = pBand ? pBand->m_To.m_a : through.m_a;
-            const double* pFrom = pBand ? pBand->m_From.m_a : through.m_a;
             for (int i = 0; i < P::kNumCoeffs; ++i)
-                pass.m_aTo[i][l] = T(pTo[i]);
-            if (pass.m_eRamp != P::kSettled)
+                pass.m_aTo[i][l] = T(pBand->m_To.m_a[i]);
+            if (pBand->m_bMoves || pBand->m_bFades) {
+                pass.m_eRamp = std::max(pass.m_eRamp, pBand->m_bFades ? P::kGainMoves : P::kCoeffsMove);
                 for (int i = 0; i < P::kNumCoeffs; ++i)
-                    pass.m_aStep[i][l] = T((pFrom[i] - pTo[i]) * dPerFrame);
-            pass.m_aZ1[l] = pBand ? T(pBand->m_vZ1[uState]) : T(0);
-            pass.m_aSum[l] = pBand ? T(pBand->m_vZ1[uState] + pBand->m_vZ2[uState]) : T(0);
+                    pass.m_aStep[i][l] = T((pBand->m_From.m_a[i] - pBand->m_To.m_a[i]) * dPerFrame);
+            }
+            pass.m_aZ1[l] = T(pBand->m_vZ1[uState]);
+            pass.m_aSum[l] = T(pBand->m_vZ1[uState] + pBand->m_vZ2[uState]);
         }
     }
 }
