@@ -32,6 +32,8 @@ int main(int iCount, char** ppWords)
             throw TUsageError("no command; 'vxhost help' lists them");
         else
             throw TUsageError("unknown command '" + sCommand + "'; 'vxhost help' lists them");
+        if (std::fflush(stdout) != 0 || std::ferror(stdout))
+            throw TFailure("can't write to standard output");
     } catch (const TUsageError& e) {
         std::fprintf(stderr, "vxhost: %s\n", e.what());
         return 2;

@@ -74,6 +74,16 @@ static std::string Plain(std::string s)
     return LowerCase(s);
 }
 
+// The number alone, when the parameter's unit stands behind it
+static std::string WithoutUnit(const std::string& sText, const std::string& sUnit)
+{
+    const size_t uEnd = sText.size() - std::min(sUnit.size(), sText.size());
+    if (sUnit.empty() || Plain(sText.substr(uEnd)) != Plain(sUnit))
+        return sText;
+    const std::string sNumber = sText.substr(0, uEnd);
+    return sNumber.substr(0, sNumber.find_last_not_of(' ') + 1);
+}
+
 static const TParameter& FindParameter(const std::vector<TParameter>& vParameters, const std::string& sKey)
 {
     double dIndex;
@@ -130,7 +140,7 @@ void SetParameter(CPlugInShell& plugIn, const std::string& sSetting)
     }
     if (p.m_vEntries.empty() && ShowsOthers(ctrl)) {
         lPosition = PositionOfText(ctrl, p, sValue);
-    } else if (lPosition < 0 && ReadNumber(sValue, dValue)) {
+    } else if (lPosition < 0 && ReadNumber(WithoutUnit(sValue, p.m_sUnit), dValue)) {
         const float fValue = float(dValue);
         if (p.m_vEntries.empty()) {
             if (fValue >= std::min(p.m_fMin, p.m_fMax) && fValue <= std::max(p.m_fMin, p.m_fMax))
@@ -147,4 +157,6 @@ void SetParameter(CPlugInShell& plugIn, const std::string& sSetting)
     if (lPosition < 0)
         throw TUsageError(p.m_sName + " can't be '" + sValue + "'; it takes " + (p.m_vEntries.empty() ? p.m_sRange : sRight));
     ctrl.SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1, kSourceUser, false);
+    if (ctrl.GetPosition() != lPosition && !ctrl.CheckFlag(CCTRLController::kFlagMomentary))
+        throw TUsageError(p.m_sName + " can't be '" + sValue + "' with the other settings; they allow " + Shown(ctrl, ctrl.GetPosition()));
 }

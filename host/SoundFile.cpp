@@ -3,7 +3,23 @@
 #include "platform/FileTools.h"
 #include <sndfile.h>
 #include <cmath>
+#include <filesystem>
+#include <fstream>
 #include <memory>
+
+// Whether a WAV or AIFF file is shorter than it says. libsndfile takes what is there; a stream's writer leaves a huge length.
+static bool IsCutOff(const std::string& sPath)
+{
+    std::error_code error;
+    const uintmax_t uLength = std::filesystem::file_size(sPath, error);     // pipes have none
+    unsigned char a[8] = {};
+    if (error || !std::ifstream(sPath, std::ios::binary).read(reinterpret_cast<char*>(a), sizeof a))
+        return false;
+    const std::string sKind(a, a + 4);
+    const uint32_t uBig = uint32_t(a[4]) << 24 | uint32_t(a[5]) << 16 | uint32_t(a[6]) << 8 | a[7];
+    const uint32_t uSaid = sKind == "RIFF" ? __builtin_bswap32(uBig) : sKind == "FORM" ? uBig : 0;
+    return uSaid > uLength && uSaid < 0x7FFF0000;
+}
 
 TSound ReadSound(const std::string& sPath)
 {
@@ -28,6 +44,8 @@ TSound ReadSound(const std::string& sPath)
             }
     if (sf_error(pFile) != SF_ERR_NO_ERROR)
         throw TFailure("can't read " + sPath + " to its end: " + sf_strerror(pFile));
+    if (IsCutOff(sPath))
+        throw TFailure("can't read " + sPath + " to its end: it is cut off");
     if (!sound.Frames())
         throw TFailure(sPath + " holds no sound");
     return sound;

@@ -65,7 +65,7 @@ TEST_CASE("vxhost sets parameters to what they show")
     const std::string sRender = "render in.wav out.wav --plugin 32764 --save-settings ";
     REQUIRE(folder.Run(sRender + "defaults") == 0);
     // Away from the default and back to it
-    for (char const* pSet : { "--set Percentage=20 --set Percentage=50", "--set Key=C1 --set Key=C3", "--set Decibel=-6 --set Decibel=0", "--set Volume=Mute --set Volume=0",
+    for (char const* pSet : { "--set Percentage=20 --set Percentage=50", "--set Key=C1 --set Key=C3", "--set Decibel=-6 --set Decibel=0", "--set Volume=Mute --set 'Volume=0.0 dB'",
                               "--set 'Prefix=2 kHz' --set Prefix=1500" }) {
         CAPTURE(pSet);
         const std::string sFirst(pSet, std::strstr(pSet, " --"));
@@ -82,10 +82,12 @@ TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output
     const TFolder folder;
     folder.WriteWav("in.wav", 48000, std::vector<float>(2000, 0.5f));
     folder.WriteWav("cut.wav", 48000, std::vector<float>(2000, 0.5f), 30);
+    folder.WriteWav("half.wav", 48000, std::vector<float>(2000, 0.5f), 4000);
     folder.WriteWav("slow.wav", 1, std::vector<float>(2000, 0.5f));
     folder.WriteWav("nan.wav", 48000, std::vector<float>(2000, std::numeric_limits<float>::quiet_NaN()));
     struct TCase { char const* m_pWords; int m_iStatus; };
     for (const TCase c : { TCase{ "render missing.wav out.wav --plugin 350", 1 }, { "render . out.wav --plugin 350", 1 }, { "render cut.wav out.wav --plugin 350", 1 },
+                          { "render half.wav out.wav --plugin 350", 1 }, { "render in.wav out.wav --plugin 32764 --set Adapting=Other", 2 },
                           { "render slow.wav out.wav --plugin 350", 1 }, { "render nan.wav out.wav --plugin 350", 1 }, { "render in.wav out.wav --plugin 9999", 2 },
                           { "render in.wav out.wav --plugin 350 --set Nothing=1", 2 }, { "render in.wav out.wav --plugin 350 --set 2=1.5", 2 },
                           { "render in.wav out.wav --plugin 32766 --set Type=Square", 2 }, { "render in.wav out.wav --plugin 350 --settings in.wav", 1 },
@@ -97,8 +99,9 @@ TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output
         const std::string sError = folder.Read("err.txt");
         CHECK(sError.find('\n') + 1 == sError.size());
         CHECK(folder.Read("out.wav") == "old");
-        CHECK(std::distance(fs::directory_iterator(folder.m_Path), fs::directory_iterator()) == 7);     // nothing half-written
+        CHECK(std::distance(fs::directory_iterator(folder.m_Path), fs::directory_iterator()) == 8);     // nothing half-written
     }
+    CHECK(folder.Run("list >/dev/full 2>err.txt #") == 1);
 
     // Links and devices stay what they are
     fs::create_symlink("target.wav", folder.m_Path / "link.wav");
