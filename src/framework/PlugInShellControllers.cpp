@@ -274,7 +274,7 @@ bool CPlugInShell::CtrlMapStringToFaderPos(long l, char const* pText, long& lPos
 {
     CCTRLController* p = ControllerAt(l);
     lPosition = 0;
-    return CtrlIsHostAccessible(p) && p->MapStringToFaderPos(pText, lPosition);
+    return CtrlIsHostAccessible(p) && p->MapTypedText(pText, lPosition);
 }
 
 void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, EventSource eSource) { CtrlSetFaderPosition(l, lPosition, CCTRLController::kModeHost, eSource); }

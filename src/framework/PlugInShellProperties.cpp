@@ -179,7 +179,7 @@ void const* CPlugInShell::AnswerParameterQuestion(long lQuestion, void const* pC
     else if (lQuestion == 9)
         bMapped = p->MapValueToFaderPos(fValue, lPosition) && p->MapFaderPosToString(aText, sizeof aText, lPosition);
     else
-        bMapped = p->MapStringToFaderPos(pText ? pText->Text().c_str() : "", lPosition) && p->MapFaderPosToValue(lPosition, fValue);
+        bMapped = p->MapTypedText(pText ? pText->Text().c_str() : "", lPosition) && p->MapFaderPosToValue(lPosition, fValue);
     if (!bMapped)
         return nullptr;
     p->GetUnitString(aUnit, sizeof aUnit);

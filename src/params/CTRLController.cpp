@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <stdexcept>
+#include <string_view>
 
 void CNamedObj::GetName(char* pBuffer, unsigned long uSize) const
 {
@@ -210,10 +211,20 @@ bool CCTRLController::SetValue(float fValue, long lMode, CDEPDependency* pSender
     return false;
 }
 
+bool CCTRLController::MapTypedText(char const* pText, long& lPosition)
+{
+    const auto Map = [&](char const* p) { return m_pStringMapper ? m_pStringMapper->MapStringToFaderPos(p, lPosition) : MapStringToFaderPos(p, lPosition); };
+    const std::string_view sText = pText ? pText : "";
+    const size_t uFirst = sText.find_first_not_of(' ');
+    if (uFirst == std::string_view::npos || (uFirst == 0 && sText.back() != ' '))
+        return Map(pText);
+    return Map(std::string(sText.substr(uFirst, sText.find_last_not_of(' ') + 1 - uFirst)).c_str()) || Map(pText);
+}
+
 bool CCTRLController::SetValueFromString(char const* pText, long lMode)
 {
     long lPosition = 0;
-    if (!(m_pStringMapper ? m_pStringMapper->MapStringToFaderPos(pText, lPosition) : MapStringToFaderPos(pText, lPosition))) {
+    if (!MapTypedText(pText, lPosition)) {
         ShowAgain();
         return false;
     }

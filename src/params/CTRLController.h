@@ -65,6 +65,7 @@ public:
     virtual bool MapFaderPosToValue(long lPosition, float& fValue) const;
     virtual bool MapValueToFaderPos(float fValue, long& lPosition) const;
     virtual bool MapStringToFaderPos(char const* pText, long& lPosition);
+    bool MapTypedText(char const* pText, long& lPosition);                 // the same, without the spaces around it where it can be
     virtual bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition);
     virtual char const* MapFaderPosToShortString(long) const { return nullptr; }
     virtual bool SetFlag(int iBits);

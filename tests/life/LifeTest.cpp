@@ -169,6 +169,30 @@ TEST_CASE("Every parameter of every plug-in can stand at both ends and in the mi
     });
 }
 
+TEST_CASE("What a parameter shows can be typed in again")
+{
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
+        CPlugInShell& plugIn = *life.m_pPlugIn;
+        for (long i = 1; i < plugIn.GetNumControllers(); ++i)
+            for (long n = 0, lSteps = std::min(plugIn.CtrlGetRange(i), 40L); lSteps > 0 && n <= lSteps; ++n) {
+                plugIn.CtrlSetFaderPosition(i, n * plugIn.CtrlGetRange(i) / lSteps, kSourceUser);
+                char acText[100], acUnit[100], acAgain[100];
+                plugIn.CtrlGetValueString(i, acText, sizeof acText, plugIn.CtrlGetFaderPosition(i));
+                plugIn.CtrlGetUnitString(i, acUnit, sizeof acUnit);
+                if (plugIn.CtrlGetFlags(i) & CCTRLController::kFlagMenu && (!*acText || std::strcmp(acText, "-") == 0))
+                    continue;                           // hidden entries, lines and buttons
+                const std::string sTyped = " " + std::string(acText) + " " + acUnit + " ";
+                CAPTURE(i);
+                CAPTURE(sTyped);
+                long lPosition = 0;
+                CHECK(plugIn.CtrlMapStringToFaderPos(i, sTyped.c_str(), lPosition));
+                plugIn.CtrlGetValueString(i, acAgain, sizeof acAgain, lPosition);
+                CHECK(std::string(acAgain) == acText);
+            }
+    });
+}
+
 TEST_CASE("A flood of notes allocates nothing")
 {
     ForEachPlugIn([](const TPlugInEntry& entry) {
