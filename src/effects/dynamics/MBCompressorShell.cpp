@@ -189,7 +189,7 @@ public:
                 all.SetValueForKey(GetProperty(MakeCompletePropertyID(lMain + 2, s)), s);
             return all;
         }
-        case kBandGain: return bBand ? Shown(m_pFX->GetGainReduction(lBand), kGainX, kGainY, 3) : nullptr;
+        case kBandGain: return bBand ? Shown(m_fMeterOffset > 0.0f ? 0.0f : m_pFX->GetGainReduction(lBand), kGainX, kGainY, 3) : nullptr;
         case kBandLevels: {
             if (!bBand)
                 return nullptr;

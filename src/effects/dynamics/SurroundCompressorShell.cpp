@@ -3,6 +3,7 @@
 #include "framework/PlugInShell.h"
 #include "params/GroupRules.h"
 #include "platform/Host.h"
+#include <utility>
 
 using C = CCTRLController;
 using Param = CCompressorBase;
@@ -245,8 +246,10 @@ public:
             return CPlugInShell::GetProperty(pID);
         TMeterRecord record;
         const long lChannels = Channels();
+        const bool bPlays = Plays();
         for (long c = 0; c < lChannels; ++c) {
-            record.m_afReduction[c] = Map(kReductionMap, m_pFX->GetGainReduction(c));
+            const float fReduction = m_pFX->GetGainReduction(c);
+            record.m_afReduction[c] = Map(kReductionMap, bPlays ? fReduction : 0.0f);
             record.m_afInput[c] = Map(kInputMap, m_pFX->GetInputLevel(c));
             record.m_afOutput[c] = OutputMap(m_pFX->GetOutputLevel(c));
             if (m_pFX->GetLimiterAction(c) > 1.0001f)
@@ -264,7 +267,8 @@ public:
     }
     void UserIdle() override
     {
-        if (m_pFX && m_pFX->SecondsSinceProcess() < 0.5)
+        const bool bPlays = Plays();
+        if (std::exchange(m_bMetersMove, bPlays) || bPlays)                 // once after the end they drop
             BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
     }
 
@@ -286,6 +290,7 @@ private:
     static float OutputMap(float fDB) { return std::clamp(0.5f + fDB / 40.0f, 0.0f, 1.0f); }
 
     static int Index(long lChannel, int iParam) { return int(kFirstChannel + lChannel * kNumChannelParams + iParam); }
+    bool Plays() const { return m_pFX && m_pFX->SecondsSinceProcess() < 0.5; }
     long Channels() const { return std::min(NumInputChannels(), 8L); }
     long LayoutID() const
     {
@@ -380,6 +385,7 @@ private:
     CRecompute m_GroupChange;                           // guards these two: the groups of the gains and of the faders, -1 none
     int m_aiGroups[8] = { -1, -1, -1, -1, -1, -1, -1, -1 }, m_aiFaders[8] = { -1, -1, -1, -1, -1, -1, -1, -1 };
     long m_lLFE = -1;
+    bool m_bMetersMove = false;
     TShared<bool> m_bLoading{false};                    // groups come last: a channel that joins one takes its value
 };
 

@@ -1,5 +1,6 @@
 #include "Run.h"
 #include "framework/TestHost.h"
+#include "platform/MainLoop.h"
 #include "platform/SyncValues.h"
 #include <doctest/doctest.h>
 
@@ -8,7 +9,9 @@ CPlugInShell* NewInstanceCDeEsserShell();
 CPlugInShell* NewInstanceCDynEQShell();
 CPlugInShell* NewInstanceCExpanderShell();
 CPlugInShell* NewInstanceCLimiterShell();
+CPlugInShell* NewInstanceCMBCompressorShell();
 CPlugInShell* NewInstanceCNoisegateShell();
+CPlugInShell* NewInstanceCSurroundCompressorShell();
 
 TEST_CASE("Meters of the dynamics plug-ins while an editor is open")
 {
@@ -91,4 +94,47 @@ TEST_CASE("Adaptive limiter: the editor sees the highest levels between two look
     plugIn->UserIdle();
     CHECK(editor.m_afLevel[0] == doctest::Approx(-17.0f).epsilon(0.01));
     plugIn->DisconnectUser(llUser);
+}
+
+// Reads the gains of the editor's graph whenever it is told to: the surround compressor's reduction, or the lowest band's gain
+struct TGraphEditor : VXPlugInUser
+{
+    void PropertyChanged(void const* pID, void const*) override
+    {
+        const long lMain = VXPropertyIDCpp(pID).GetMainID();
+        if (lMain == 1001)
+            m_fGain = float(DoubleFromKolxNumber(m_pPlugIn->GetProperty(MakeCompletePropertyID(1004, 0))));
+        else if (lMain == 1000)
+            m_fGain = static_cast<float const*>(VXPlugInUserDataCpp_Data(m_pPlugIn->GetProperty(pID)).GetBytes())[8];
+    }
+    CPlugInShell* m_pPlugIn = nullptr;
+    float m_fGain = -1.0f;
+};
+
+TEST_CASE("Compressors: the editor shows no reduction once the sound has ended")
+{
+    const struct { CPlugInShell* (*m_pfnMake)(); int m_iThreshold, m_iRatio; float m_fNone; } aCases[] = {
+        { NewInstanceCSurroundCompressorShell, 24, 2, 0.0f }, { NewInstanceCMBCompressorShell, 41, 42, 0.496f }
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_iThreshold);
+        CTestPlugIn plugIn(c.m_pfnMake());
+        TGraphEditor editor;
+        editor.m_pPlugIn = &*plugIn;
+        const long long llUser = plugIn->ConnectUser(&editor, true);
+        plugIn->CtrlSetValue(c.m_iThreshold, -40.0f);
+        plugIn->CtrlSetValue(c.m_iRatio, 10.0f);
+        const KolxReleaseScope scope;
+        for (int i = 0; i < 100; ++i) {
+            for (auto& v : plugIn.m_vIn)
+                std::fill(v.begin(), v.end(), i % 2 ? 0.5f : -0.5f);
+            plugIn.Run(512);
+            plugIn->UserIdle();
+        }
+        CHECK(std::abs(editor.m_fGain - c.m_fNone) > 0.1f);
+        MainLoop::Advance(1.0);
+        plugIn->UserIdle();
+        CHECK(editor.m_fGain == doctest::Approx(c.m_fNone).epsilon(0.01));
+        plugIn->DisconnectUser(llUser);
+    }
 }
