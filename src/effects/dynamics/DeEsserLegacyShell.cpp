@@ -47,8 +47,10 @@ public:
 
     void UserIdle() override
     {
-        if (m_pFX)
-            BroadcastPropertyChange(MakePropertyID(kActivity), KolxAdopt(KolxNumberWithInt(m_pFX->GetActivity())).Get(), false);
+        if (!m_pFX)
+            return;
+        const bool bActive = m_pFX->GetActivity() && m_pFX->SecondsSinceProcess() < 0.5;
+        BroadcastPropertyChange(MakePropertyID(kActivity), KolxAdopt(KolxNumberWithInt(bActive)).Get(), false);
     }
     void Notify(long lCode, void const* pData) override
     {

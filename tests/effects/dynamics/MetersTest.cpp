@@ -5,6 +5,7 @@
 #include <doctest/doctest.h>
 
 CPlugInShell* NewInstanceCAdLimitShell();
+CPlugInShell* NewInstanceCDeEsserLegacyShell();
 CPlugInShell* NewInstanceCDeEsserShell();
 CPlugInShell* NewInstanceCDynEQShell();
 CPlugInShell* NewInstanceCExpanderShell();
@@ -96,13 +97,15 @@ TEST_CASE("Adaptive limiter: the editor sees the highest levels between two look
     plugIn->DisconnectUser(llUser);
 }
 
-// Reads the gains of the editor's graph whenever it is told to: the surround compressor's reduction, or the lowest band's gain
+// Reads the reduction whenever it is told to: the surround compressor's, the lowest band's gain, or whether the de-esser is active
 struct TGraphEditor : VXPlugInUser
 {
-    void PropertyChanged(void const* pID, void const*) override
+    void PropertyChanged(void const* pID, void const* pValue) override
     {
         const long lMain = VXPropertyIDCpp(pID).GetMainID();
-        if (lMain == 1001)
+        if (pValue)
+            m_fGain = float(DoubleFromKolxNumber(pValue));
+        else if (lMain == 1001)
             m_fGain = float(DoubleFromKolxNumber(m_pPlugIn->GetProperty(MakeCompletePropertyID(1004, 0))));
         else if (lMain == 1000)
             m_fGain = static_cast<float const*>(VXPlugInUserDataCpp_Data(m_pPlugIn->GetProperty(pID)).GetBytes())[8];
@@ -111,10 +114,10 @@ struct TGraphEditor : VXPlugInUser
     float m_fGain = -1.0f;
 };
 
-TEST_CASE("Compressors: the editor shows no reduction once the sound has ended")
+TEST_CASE("Compressors, de-esser: the editor shows no reduction once the sound has ended")
 {
     const struct { CPlugInShell* (*m_pfnMake)(); int m_iThreshold, m_iRatio; float m_fNone; } aCases[] = {
-        { NewInstanceCSurroundCompressorShell, 24, 2, 0.0f }, { NewInstanceCMBCompressorShell, 41, 42, 0.496f }
+        { NewInstanceCSurroundCompressorShell, 24, 2, 0.0f }, { NewInstanceCMBCompressorShell, 41, 42, 0.496f }, { NewInstanceCDeEsserLegacyShell, 1, 2, 0.0f }
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_iThreshold);
@@ -125,9 +128,10 @@ TEST_CASE("Compressors: the editor shows no reduction once the sound has ended")
         plugIn->CtrlSetValue(c.m_iThreshold, -40.0f);
         plugIn->CtrlSetValue(c.m_iRatio, 10.0f);
         const KolxReleaseScope scope;
-        for (int i = 0; i < 100; ++i) {
+        for (int i = 0; i < 100; ++i) {                 // 6 kHz
             for (auto& v : plugIn.m_vIn)
-                std::fill(v.begin(), v.end(), i % 2 ? 0.5f : -0.5f);
+                for (size_t n = 0; n < v.size(); ++n)
+                    v[n] = n / 4 % 2 ? 0.5f : -0.5f;
             plugIn.Run(512);
             plugIn->UserIdle();
         }
