@@ -115,7 +115,8 @@ void CDEPMIDICtrlLearn::HandleIdle()
         if (!entry.m_bLearning || !pSelector)
             continue;
         long lPosition = entry.m_lBefore;
-        if (bLearned ? pSelector->MapValueToFaderPos(float(uint32_t(uLearned) - 1), lPosition) : lPosition >= 0)
+        // A control that can't be chosen would become its neighbour: the selector waits for another one
+        if (bLearned ? pSelector->MapValueToFaderPos(float(uint32_t(uLearned) - 1), lPosition) && pSelector->GetFaderPosEnabled(lPosition) : lPosition >= 0)
             pSelector->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, kSourceLibrary, false);
         else if (!bLearned)
             pSelector->SetValue(pSelector->GetPresetValue(), C::kModeHost, nullptr, -1, kSourceLibrary);

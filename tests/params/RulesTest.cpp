@@ -207,6 +207,7 @@ TEST_CASE("MIDI learn takes the control that moved far enough, and gives up afte
         { "21 steps of a control", { { 0xB0, 74, 10 }, { 0xB3, 74, 31 }, { 0xB0, 1, 5 }, { 0x90, 60, 99 } }, 74 },
         { "20 steps are too few",  { { 0xB0, 74, 10 }, { 0xB0, 74, 30 }, { 0xB0, 1, 5 }, { 0xB0, 200, 0 } }, CCTRLMIDICtrlSelect::kLearnMIDI },
         { "pitch bend",            { { 0xE0, 0, 64 }, { 0xE0, 0, 127 }, { 0xB0, 1, 5 }, { 0xB0, 1, 6 } }, CCTRLMIDICtrlSelect::kPitchBend },
+        { "not to be chosen",      { { 0xB0, 7, 0 }, { 0xB0, 7, 127 }, { 0xB0, 1, 5 }, { 0xB0, 1, 6 } }, CCTRLMIDICtrlSelect::kLearnMIDI },
         { "pressure",              { { 0xA0, 60, 1 }, { 0xD0, 99, 0 }, { 0xB0, 1, 5 }, { 0xB0, 1, 6 } }, CCTRLMIDICtrlSelect::kAftertouch },
     };
     for (const auto& c : aCases) {
