@@ -205,6 +205,7 @@ bool CCTRLMenuAutoAdapt::SetValue(float fValue, long lMode, CDEPDependency* pSen
         SetSelectionName(m_iAdaptable, aName, aShortName, nullptr, fValue, true);
         EnableSelection(m_iAdaptable, true, true);
         m_pDelegate->AutomationCallback(GetIndex(), kHintDescriptionsChanged, -1, kSourceLibrary);
+        lMode |= kAnnounce;                             // a change, also when this entry was chosen before
     }
     return CCTRLMenu::SetValue(fValue, lMode, pSender, lCause, eSource);
 }

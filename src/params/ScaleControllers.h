@@ -156,5 +156,6 @@ private:
     std::vector<float> m_vTable;
     TShared<long> m_lOverridePosition{-1};              // -1: none
     TShared<float> m_fOverride{0.0f};
+    TShared<bool> m_bNewValue{false};                   // the fader's position has come to mean another value
     float m_fLimit;                                     // typed values stay below half the sample rate
 };

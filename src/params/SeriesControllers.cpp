@@ -91,6 +91,7 @@ bool CCTRLTable::MapValueToFaderPos(float fValue, long& p) const
 
 void CCTRLTable::CheckForSpecialValue(float fValue, long& p)
 {
+    const float fBefore = GetValue();
     m_lOverridePosition = -1;
     MapValueToFaderPos(fValue, p);
     if (p >= 0 && m_vTable[size_t(p)] != fValue) {
@@ -98,6 +99,8 @@ void CCTRLTable::CheckForSpecialValue(float fValue, long& p)
         m_lOverridePosition = p;
     }
     InvalidateValue();
+    if (GetValue() != fBefore)
+        m_bNewValue = true;
 }
 
 bool CCTRLTable::SetValue(float fValue, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource)
@@ -121,6 +124,8 @@ void CCTRLTable::SetFaderPosition(long lPosition, long lMode, CDEPDependency* pS
 {
     if (lPosition != m_lOverridePosition)
         m_lOverridePosition = -1;
+    if (m_bNewValue.Exchange(false))
+        lMode |= kAnnounce;                             // a change, also where the fader stays
     CCTRLController::SetFaderPosition(lPosition, lMode, pSender, lCause, eSource, bFlag);
 }
 
