@@ -339,7 +339,9 @@ void CCTRLController::AdjustValueString(char const* pIn, char* pOut, unsigned lo
     if (m_bAutoDecimals && m_iDecimals < 0)
         FindDecimals();
     float fNumber = 0.0f;
-    const bool bPlus = m_bPlusSign && *pIn != '-' && ParseNumber(pIn, fNumber) && fNumber != 0.0f;
+    const bool bPlus = m_bPlusSign && ParseNumber(pIn, fNumber) && fNumber > 0.0f;
+    if (bPlus)
+        pIn += std::strspn(pIn, " ");                   // the sign stands where the format left room, as in "+5"
     int iLength = int(std::strlen(pIn));
     if (m_bAutoDecimals)
         if (char const* pPoint = std::strchr(pIn, '.'))

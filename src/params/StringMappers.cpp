@@ -8,10 +8,10 @@
 #include <cstring>
 #include <stdexcept>
 
-// Metric prefixes by the digits before the point
-struct TPrefix { int m_iFrom, m_iTo, m_iShift; float m_fFactor; char const* m_pText; };
+// Metric prefixes by the digits before the point. In double, a thousandth of 3000 is 3 in float again.
+struct TPrefix { int m_iFrom, m_iTo, m_iShift; double m_dFactor; char const* m_pText; };
 static constexpr TPrefix kPrefixes[] = {
-    { 7, 9, -6, 1e-6f, "M" }, { 4, 6, -3, 1e-3f, "k" }, { -2, 0, 3, 1e3f, "m" }, { -5, -3, 6, 1e6f, "\u00B5" }
+    { 7, 9, -6, 1e-6, "M" }, { 4, 6, -3, 1e-3, "k" }, { -2, 0, 3, 1e3, "m" }, { -5, -3, 6, 1e6, "\u00B5" }
 };
 
 static int IntegerDigits(float f) { return f == 0.0f ? 1 : int(std::floor(std::log10(std::abs(f)))) + 1; }
@@ -22,7 +22,7 @@ static char const* TakePrefix(float& fValue, int& iDigits)
     for (const TPrefix& prefix : kPrefixes)
         if (fValue != 0.0f && iDigits >= prefix.m_iFrom && iDigits <= prefix.m_iTo) {
             iDigits += prefix.m_iShift;
-            fValue *= prefix.m_fFactor;
+            fValue = float(double(fValue) * prefix.m_dFactor);
             return prefix.m_pText;
         }
     return "";
@@ -41,7 +41,7 @@ static bool ReadPrefixed(char const* pText, char const* pUnit, float& fValue, bo
         return true;                                    // "ms" is no prefix where the unit itself begins with an m
     for (const TPrefix& prefix : kPrefixes)
         if (std::strncmp(pRest, prefix.m_pText, std::strlen(prefix.m_pText)) == 0)
-            fValue /= prefix.m_fFactor;
+            fValue = float(double(fValue) / prefix.m_dFactor);
     return true;
 }
 

@@ -41,6 +41,7 @@ TEST_CASE("Scales: positions, values and texts, and every shown value finds its 
         { "square, three digits", Make(new CCTRLSquare("a", "a", "", 1, 999, 500, &s_Blind, false, "%.1f", 3)), 499, 995.0f, "995.0" },
         { "volume, mute", Make(new CCTRLVolume("a", "a", -144, -96, -60, -30, -12, -6, 6, &s_Blind, nullptr)), 0, -144.0f, "Mute" },
         { "volume, first step", Make(new CCTRLVolume("a", "a", -144, -96, -60, -30, -12, -6, 6, &s_Blind, nullptr)), 2, -94.0f, "-94.0" },
+        { "volume, whole decibels", Make(new CCTRLVolume("a", "a", -100, -30, -30, 10, 10, 10, 10, &s_Blind, "%2.0f")), 36, 5.0f, "+5" },
         { "volume, odd segments", Make(new CCTRLVolume("a", "a", -96, -96, -60, -30, -12, -6, 0, &s_Blind, nullptr)), 97, -9.6f, "-9.6" },
         { "points", Make(new CCTRLInterpol("a", "a", "", 3, aX, aY, &s_Blind, false, "%.0f", 0)), 20, 150.0f, "150" },
         { "preferred numbers", Make(new CCTRLRenard("a", "a", "Hz", 20, 20000, CCTRLRenard::R10, 1, &s_Blind, false, "%.1f", 0)), 2, 31.5f, "31.5" },
@@ -72,11 +73,19 @@ TEST_CASE("Test oscillator table: sizes, and a typed value that is not in it sho
 {
     CRecorder recorder;
     const std::unique_ptr<CCTRLTable> pTable(CCTRLTable::CreateTestOscTable(&recorder, 48000.0f)), pRates(CCTRLTable::CreateAutoFilterTable(&recorder, 48000.0f));
+    pTable->SetIndex(1);
     CHECK(pTable->GetMaxPosition() == 225);
     CHECK(pRates->GetMaxPosition() == 489);
     CHECK(pTable->SetValueFromString("441", CCTRLController::kModeHostText));
     CHECK(pTable->GetValue() == 441.0f);
     CHECK(Text(*pTable, pTable->GetPosition()) == "441.00");
+    for (const float f : { 445.0f, 450.0f }) {          // at the same position
+        recorder.Take();
+        CHECK(pTable->SetValue(f, CCTRLController::kModeHost, nullptr, -1, kSourceUser));
+        CHECK(pTable->GetValue() == f);
+        CHECK(recorder.Take() == "show count change1 ");
+    }
+    pTable->SetValue(441.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
     pTable->SetFaderPosition(pTable->GetPosition() + 1, CCTRLController::kModeHost, nullptr, -1, kSourceUser, false);
     pTable->SetFaderPosition(pTable->GetPosition() - 1, CCTRLController::kModeHost, nullptr, -1, kSourceUser, false);
     CHECK(pTable->GetValue() == 450.0f);
@@ -206,7 +215,7 @@ TEST_CASE("Formatters and mappers read back what they show")
     ctrl.m_pFormatter = std::make_unique<CCTRLPrefixNumberFormatter>("Hz", 1.0f, 3);
     char aText[32], aUnit[32];
     const struct { float m_fValue; char m_aText[8], m_aUnit[8]; } aShown[] = {
-        { 440.0f, "440", "Hz" }, { 1500.0f, "1.50", "kHz" }, { 2000.0f, "2.0", "kHz" }, { 0.5f, "500", "mHz" }, { 0.0f, "0.0", "Hz" }, { -5.0f, "-5.0", "Hz" }, { 1e6f, "1.0", "MHz" }
+        { 440.0f, "440", "Hz" }, { 1500.0f, "1.50", "kHz" }, { 3000.0f, "3.0", "kHz" }, { 0.5f, "500", "mHz" }, { 0.0f, "0.0", "Hz" }, { -5.0f, "-5.0", "Hz" }, { 1e6f, "1.0", "MHz" }
     };
     for (const auto& s : aShown) {
         ctrl.m_pFormatter->MakeValueString(aText, sizeof aText, s.m_fValue);
