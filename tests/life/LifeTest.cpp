@@ -13,6 +13,7 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <map>
 #include <memory>
 #include <random>
 #include <string>
@@ -140,6 +141,22 @@ TEST_CASE("Every plug-in runs in every layout, at every rate, with blocks of any
                 CHECK(life.Run(ESignal::Silence, 512) < kBound);
                 CHECK(life.m_lAllocations == 0);
             }
+    });
+}
+
+TEST_CASE("An identifier means the same layout in every plug-in")
+{
+    std::map<long, std::vector<int>> formats;           // songs store the identifier
+    ForEachPlugIn([&](const TPlugInEntry& entry) {
+        const auto pPlugIn = entry.Create();
+        for (tIOConfig const* const* ppLayout = pPlugIn->GetIOConfigList(); ppLayout && *ppLayout; ++ppLayout) {
+            tIOConfig const& layout = **ppLayout;
+            CAPTURE(layout.id);
+            std::vector<int> v(layout.inputs, layout.inputs + layout.numInputs);
+            v.push_back(-1);
+            v.insert(v.end(), layout.outputs, layout.outputs + layout.numOutputs);
+            CHECK(formats.try_emplace(layout.id, v).first->second == v);
+        }
     });
 }
 
