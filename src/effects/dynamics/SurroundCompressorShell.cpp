@@ -343,12 +343,25 @@ private:
     {
         const auto same = [](long l) { return l == 53 ? 47 : l; };          // both kinds of 7.1 have the same channels
         const std::vector<float> vOld = vValues;
+        const auto copy = [&](long lTo, long lFrom) {                       // a channel, or its defaults
+            for (int i = 0; i < kNumChannelParams; ++i)
+                if (const auto uTo = size_t(Index(lTo, i)); uTo < vValues.size())
+                    vValues[uTo] = lFrom < 0 ? kChannelRows[i].m_fPreset : vOld[size_t(Index(lFrom, i))];
+        };
+        for (tIOConfig const* pConfig : kConfigs)                           // what that layout doesn't have was saved as 0
+            if (pConfig && pConfig->id == lStored) {
+                const long lChannels = NumChannelsForFormat(pConfig->inputs[0]);
+                for (long c = lChannels; c < 8; ++c)
+                    copy(c, -1);
+                if (lChannels <= 4)                     // no LFE either
+                    for (TParamRow const& row : kLFERows)
+                        if (size_t(row.m_iIndex) < vValues.size())
+                            vValues[size_t(row.m_iIndex)] = row.m_fPreset;
+            }
         for (TConversion const& conversion : kConversions)
             if (conversion.m_lHere == same(LayoutID()) && conversion.m_lStored == same(lStored))
                 for (auto const& [iTo, iFrom] : conversion.m_Moves)
-                    for (int i = 0; i < kNumChannelParams; ++i)
-                        if (const auto uTo = size_t(Index(iTo, i)); uTo < vValues.size())
-                            vValues[uTo] = iFrom < 0 ? kChannelRows[i].m_fPreset : vOld[size_t(Index(iFrom, i))];
+                    copy(iTo, iFrom);
     }
 
     // The stereo compressor's values, for every channel. The mode comes first: what follows reaches only its model.

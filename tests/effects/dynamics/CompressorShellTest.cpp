@@ -88,6 +88,10 @@ TEST_CASE("surround settings of other layouts and of the stereo compressor")
     CHECK(five->CtrlValue(24 + 4 * 4) == doctest::Approx(-35.0f));
     CHECK(five->CtrlValue(24 + 4 * 2) == doctest::Approx(-10.0f));
     CHECK(five->CtrlValue(1) == 29.0f);
+    const std::vector<char> vQuad = Settings(quad);     // which has no LFE: neither its channel nor its parameters
+    CHECK(five->SetSettings(vQuad.data(), long(vQuad.size()), 0, nullptr) == 0);
+    CHECK(five->CtrlValue(24 + 4 * 5) == doctest::Approx(-20.0f));
+    CHECK(five->CtrlValue(16) == doctest::Approx(2.0f));
 
     CTestPlugIn comp(NewInstanceCCompressorShell());
     comp->CtrlSetValue(1, -30.0f);
