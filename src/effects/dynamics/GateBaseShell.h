@@ -14,7 +14,7 @@ public:
     void ControllerChange(CCTRLController*) final
     {
         UpdateGate(*m_pFX);
-        SetRegionGate(m_pFX->GetRegionGate());
+        SetRegionGate(m_pFX->RegionGate());
     }
     void ControlChange(long lIndex) override
     {

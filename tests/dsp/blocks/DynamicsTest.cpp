@@ -293,7 +293,7 @@ TEST_CASE("Gate: thresholds, hold, look-ahead and keys")
     CNoisegateFX own(48000.0f, 0, 2, 128, false);       // the signal is its own key; it opens before the step arrives
     set(own, 0.0f, -100.0f, 2.0f);
     v = run(own, vStep, vStep, false);
-    CHECK(own.GetRegionGate() == 192);
+    CHECK(own.RegionGate() == 192);
     CHECK(v[1095] == doctest::Approx(0.01f));
     CHECK(v[1096] == 0.5f);
 

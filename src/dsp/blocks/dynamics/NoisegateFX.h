@@ -16,7 +16,7 @@ public:
 
     void Reset() override;                              // closed
     long OnProcess(TProcessInfo* pInfo) override;
-    long GetRegionGate() const { return 2 * m_lLookAhead; }                 // frames that the output goes on after the input
+    long RegionGate() const { return 2 * m_lLookAhead; }                    // frames that the output goes on after the input
 
     // dB, dB, dB, ms, ms, ms, Hz, Hz, ms, above 0: the output is the filtered key, 0 band-pass or 1 band-reject
     virtual void Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold, float fRelease,
