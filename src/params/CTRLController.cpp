@@ -258,9 +258,26 @@ bool CCTRLController::MapStringToFaderPos(char const* pText, long& lPosition)
         return m_pStringMapper->MapStringToFaderPos(pText, lPosition);
     lPosition = 0;
     float fValue;
-    if (pText && (m_pFormatter ? m_pFormatter->ReadValue(pText, fValue) : ConvertStringToValue(pText, fValue)))
+    if (pText && m_pFormatter && m_pFormatter->ReadValue(pText, fValue))
         return MapValueToFaderPos(fValue, lPosition);
+    if (pText && !m_pFormatter && ConvertStringToValue(pText, fValue))
+        return MapValueToFaderPos(fValue, lPosition) && FindShown(fValue, lPosition);
     return IsSpecialText(pText) && MapValueToFaderPos(m_fSpecialValue, lPosition);
+}
+
+// Texts have fewer digits than values: the position beside the nearest one may be the one that shows this number
+bool CCTRLController::FindShown(float fNumber, long& lPosition)
+{
+    for (long p : { lPosition, lPosition + 1, lPosition - 1 }) {
+        char aText[64];
+        float fValue, fShown;
+        if ((p == lPosition && MapFaderPosToValue(p, fValue) && fValue == fNumber) ||
+            (MapFaderPosToString(aText, sizeof aText, p) && ConvertStringToValue(aText, fShown) && fShown == fNumber)) {
+            lPosition = p;
+            break;
+        }
+    }
+    return true;
 }
 
 bool CCTRLController::MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition)
@@ -346,6 +363,10 @@ void CCTRLController::AdjustValueString(char const* pIn, char* pOut, unsigned lo
     if (m_bAutoDecimals)
         if (char const* pPoint = std::strchr(pIn, '.'))
             iLength = std::min(iLength, int(pPoint - pIn) + (m_iDecimals > 0 ? 1 + m_iDecimals : 0));
+    if (*pIn == '-' && int(std::strspn(pIn + 1, "0.")) + 1 >= iLength) {
+        ++pIn;                                          // what is shown as zero has no sign
+        --iLength;
+    }
     std::snprintf(pOut, uSize, "%s%.*s", bPlus ? "+" : "", iLength, pIn);
 }
 

@@ -133,6 +133,7 @@ private:
     static constexpr uint64_t kNoPosition = uint64_t(0xFFFFFFFF) << 32;
     void AdjustValueString(char const* pIn, char* pOut, unsigned long uSize);
     void FindDecimals();
+    bool FindShown(float fNumber, long& lPosition);
 
     TShared<long> m_lIndex{-1};
     long m_lMaxPosition;

@@ -29,6 +29,8 @@ TEST_CASE("Scales: positions, values and texts, and every shown value finds its 
         { "two segments", Make(new CCTRL2Linear("a", "a", "", 0, 10, 110, 10, 20, &s_Blind, false, "%.0f", 0)), 11, 20.0f, "20" },
         { "logarithmic, top", Make(new CCTRLLog("a", "a", "Hz", 20, 20000, 1000, &s_Blind, false, "%.0f", 3)), 1000, 20000.0f, "20000" },
         { "logarithmic, rounded", Make(new CCTRLLog("a", "a", "Hz", 20, 20000, 1000, &s_Blind, false, "%.0f", 2)), 500, 630.0f, "630" },
+        { "logarithmic, cut text", Make(new CCTRLLog("a", "a", "", 0.1f, 127, 999, &s_Blind, false, "%f", 0)), 133, 0.258952f, "0.258" },
+        { "no minus before zero", Make(new CCTRLLinear("a", "a", "", -96, 0.5f, 99, &s_Blind, false, "%.0f", 0)), 98, -0.474747f, "0" },
         { "power", Make(new CCTRLPoly("a", "a", "", 0, 100, 2, 100, &s_Blind, false, "%.0f", 0, 0.0f)), 50, 25.0f, "25" },
         { "tenths without noise", Make(new CCTRLLinear("a", "a", "", 0, 20, 200, &s_Blind, false, "%f", 0)), 193, 19.3f, "19.3" },
         { "tens with two digits", Make(new CCTRLLinear("a", "a", "", -144, 144, 999, &s_Blind, false, "%.1f", 2)), 464, -10.0f, "-10.0" },
@@ -54,7 +56,7 @@ TEST_CASE("Scales: positions, values and texts, and every shown value finds its 
         CHECK(ctrl.MapFaderPosToValue(c.m_lPosition, fValue));
         CHECK(fValue == doctest::Approx(c.m_fValue).epsilon(1e-5));
         CHECK(Text(ctrl, c.m_lPosition) == c.m_sText);
-        long lLost = -1;
+        long lLost = -1, lUnread = -1;
         for (long p = 0; p <= ctrl.GetMaxPosition(); ++p) {
             float fShown, fBack = -1e9f;
             long lBack = -1;
@@ -63,8 +65,12 @@ TEST_CASE("Scales: positions, values and texts, and every shown value finds its 
             ctrl.MapFaderPosToValue(lBack, fBack);
             if (fBack != fShown)
                 lLost = p;
+            const std::string sText = Text(ctrl, p);
+            if (!ctrl.MapStringToFaderPos(sText.c_str(), lBack) || Text(ctrl, lBack) != sText)
+                lUnread = p;
         }
         CHECK(lLost == -1);
+        CHECK(lUnread == -1);
         CHECK(!ctrl.MapFaderPosToValue(ctrl.GetMaxPosition() + 1, fValue));
     }
 }
