@@ -71,6 +71,10 @@ void CFeedbackCompressor::Finish(float fMinGain)
     FinishBlock();
 }
 
+// The curves, from which the auto gain comes, let the loop run for a number of steps. It settles as far at any rate when the steps
+// are those of this one.
+static constexpr float kCurveRate = 44100.0f;
+
 // The gain after -state bels
 static float BelsGain(float fState) { return ExactExp2(-3.3219281f * fState); }
 
@@ -109,7 +113,7 @@ void CCompressorSSL::SetStateFor(float fGain) { m_fState = -std::log10(std::max(
 
 void CCompressorSSL::GainRedCurve(float* pGains, float* pLevels, long lCount)
 {
-    const float fAttack = SmoothingWeight(2.0f, m_pProcData.m_fFs), fRelease = SmoothingWeight(6.0f, m_pProcData.m_fFs);
+    const float fAttack = SmoothingWeight(2.0f, kCurveRate), fRelease = SmoothingWeight(6.0f, kCurveRate);
     float fState = 0.0f;
     if (lCount == 1) {                                  // asked anew with every move of the threshold: where a long tone ends
         const auto excess = [&](float f) { return Excess(Level(m_fInvThreshold * BelsGain(f) * pLevels[0]), m_fKnee, m_fRatioFactor); };
@@ -139,7 +143,7 @@ void CCompressorFET::SetStateFor(float fGain)
 
 void CCompressorFET::GainRedCurve(float* pGains, float* pLevels, long lCount)
 {
-    const float fWeight = SmoothingWeight(2.0f, m_pProcData.m_fFs);
+    const float fWeight = SmoothingWeight(2.0f, kCurveRate);
     float fState = 0.0f, fGain = 1.0f;
     for (long p = 0; p < lCount; ++p) {
         for (int n = 0; n < 30; ++n) {
@@ -198,7 +202,7 @@ void CCompressorOpto::SetStateFor(float fGain)
 
 void CCompressorOpto::GainRedCurve(float* pGains, float* pLevels, long lCount)
 {
-    const float fWeight = SmoothingWeight(2.0f, m_pProcData.m_fFs);
+    const float fWeight = SmoothingWeight(2.0f, kCurveRate);
     float fEnvelope = 0.0f, fGain = 1.0f;
     for (long p = 0; p < lCount; ++p) {
         for (int n = 0; n < 30; ++n) {
