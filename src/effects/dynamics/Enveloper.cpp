@@ -34,7 +34,8 @@ long CEnveloper::Coefficients(float fAttack, float fRelease, float fAttackGain, 
 void CEnveloper::Reset()
 {
     for (TChannel& channel : m_vChannels) {
-        channel.m_fAttack = channel.m_fRelease = channel.m_fPeak = channel.m_fGain = 0.0f;
+        channel.m_fAttack = channel.m_fRelease = channel.m_fPeak = 0.0f;
+        channel.m_fGain = 1.0f;                         // the first sound doesn't fade in
         channel.m_History.Reset();
         channel.m_Delay.Reset(m_lLookahead);
         channel.m_Level.Reset();

@@ -28,7 +28,7 @@ private:
 
     struct TChannel
     {
-        float m_fAttack = 0.0f, m_fRelease = 0.0f, m_fPeak = 0.0f, m_fGain = 0.0f;
+        float m_fAttack = 0.0f, m_fRelease = 0.0f, m_fPeak = 0.0f, m_fGain = 1.0f;
         CHistoryBuffer m_History;
         CDelayFade m_Delay;
         CGlide m_Level;

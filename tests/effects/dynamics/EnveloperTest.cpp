@@ -56,3 +56,14 @@ TEST_CASE("Enveloper: a sound that fades through the threshold doesn't click, al
         v[i] *= std::exp(-float(i) / 7000.0f);
     CHECK(LargestBend(Run(fx, { v })[0], 2400) < 0.003f);
 }
+
+TEST_CASE("Enveloper: with both gains at 0 the sound passes unchanged, from the first sample after a reset on")
+{
+    CEnveloper fx(48000.0f, 1, 1);
+    fx.Coefficients(20, 200, 0, 0, -100, 100, 0, 48000);
+    fx.Reset();
+    std::vector<float> v = Noise(9600, 0.5f), vOut = Run(fx, { v })[0];
+    vOut.erase(vOut.begin(), vOut.begin() + fx.GetProcessDelay());
+    v.resize(vOut.size());
+    CHECK(Difference(vOut, v) < 1e-5f);
+}
