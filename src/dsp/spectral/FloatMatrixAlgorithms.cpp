@@ -143,7 +143,7 @@ double CFloatMatrix::Determinant(CFloatMatrix const& M)
 unsigned long CFloatMatrix::Rank(CFloatMatrix const& M)
 {
     const int64_t m = int64_t(M.m_uNumRows), n = int64_t(M.m_uNumCols), k = std::min(m, n), lOne = 1;
-    if (!k)
+    if (!k || !M.IsFinite())                            // LAPACK would end the program
         return 0;
     CFloatMatrix work = M.T();
     std::vector<double> values(size_t(k), 0.0), space(1);

@@ -188,6 +188,8 @@ double CLSPFormants::LPCAuto(float* pSignal, int iStart, int iLength, int iCoeff
     CFloatMatrix r(p, 1);
     for (size_t j = 0; j < std::min(p, L); ++j)
         r(j) = Vec::Dot(u.data(), u.data() + j, L - j);
+    if (!r.IsFinite())                                  // a damaged sample: as if the frame were silent
+        r.Clear();
 
     coeffs.SetSize(p, 1, true);
     // A signal that fewer coefficients predict gets fewer. The smallest eigenvalue of the correlation matrix is at least what is

@@ -147,6 +147,12 @@ TEST_CASE("Analyzer band: passes its band, whatever it was before")
         sine.Run(data, band, 24000);
         CHECK(band.GetRMS() == doctest::Approx(test.fdB).epsilon(0.01).scale(10));
     }
+    band.SetFilterType(CAnalyzerBand::eBandPass);
+    band.SetCenterFrequency(0.6f * kFs);                // the highest band that there is, and stable
+    TSine sine{1000.0f, 1.0f};
+    band.SetInput(0, sine.aBlock);
+    sine.Run(data, band, 24000);
+    CHECK(band.GetAndResetPeak() < 6.0f);
 }
 
 TEST_CASE("Level meter: decay, hold, restarts and margins")

@@ -136,7 +136,8 @@ TEST_CASE("Toeplitz solver: solution and prediction-error filter; singular input
     CHECK((a[0] == 1 && a[1] == 0 && x[2] == 0));
 }
 
-TEST_CASE("Matrix: eigenvalues of what is not finite are zeros, and the program goes on")
+TEST_CASE("Matrix: eigenvalues and rank of what is not finite are zeros, and the program goes on")
 {
+    CHECK(CFloatMatrix::Rank(CFloatMatrix(20, 20) + NAN) == 0);
     CHECK(CFloatMatrix::Equal(CFloatMatrix::Roots(CFloatMatrix(std::vector<double>{0, 1, 2})), CFloatMatrix(2, 2)));
 }

@@ -68,6 +68,7 @@ TEST_CASE("Formant track: frames for any length, and none when cancelled")
         CHECK((formants.GetLSPFormants(0) != nullptr) == (c.uFrames > 0));
     }
     std::fill(voice.begin(), voice.end(), 0.0f);
+    voice[1000] = NAN;                                  // a damaged sample makes its frames silent, no more
     CLSPFormants silence(bCancel, voice.data(), 3000, 44100.0f, 256, 1024, 10);
     float aLPC[11];
     CHECK(silence.GetLPCFormants(3, aLPC));
