@@ -14,7 +14,8 @@ public:
     using CFFTFilter::Process;
     void Reset() override;                              // after a change of the sample rates too
     void Process() override {}                          // only ProcessAndGetLength
-    long GetLatency() override { return m_Convolution.GetLatency() + GetIRLength() / 2 - 1; }               // of the high rate
+    // At the high rate. The curve's response is centred one sample later than the others.
+    long GetLatency() override { return m_Convolution.GetLatency() + GetIRLength() / 2 - (m_lMode != kSamplerCurve); }
     virtual long GetTargetBlockStart() = 0;
     virtual long ProcessAndGetLength() = 0;             // answers the frames written
 

@@ -19,7 +19,7 @@ TEST_CASE("Up- and down-sampler: a tone goes up and comes back at its level, for
             down.SetInput(0, aHigh);
             down.SetOutput(0, aOut);
             long lIn = 0, lOut = 0, lHigh = 0;
-            const double dLatency = double(up.GetLatency() + down.GetLatency() + (lMode ? 0 : 2)) / double(lRatio);     // the curve is centred one sample later
+            const double dLatency = double(up.GetLatency() + down.GetLatency()) / double(lRatio);
             double dWorst = 0.0;
             for (int i = 0; i < 120; ++i) {
                 const long n = i % 2 ? 61 : 97 + i % 7;
