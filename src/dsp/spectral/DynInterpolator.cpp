@@ -1,6 +1,7 @@
 #include "dsp/spectral/DynInterpolator.h"
 #include "framework/Archiver.h"
 #include <algorithm>
+#include <mutex>
 #include <stdexcept>
 
 CDynInterpolator::CFloatVector::CFloatVector(float fBreakpoint, int iCount, float const* pValues) : m_fBreakpoint(fBreakpoint)
@@ -38,7 +39,7 @@ bool CDynInterpolator::CFloatVector::Data(CArchiver& archiver) const
 
 CDynInterpolator::CDynInterpolator(const CDynInterpolator& other)
 {
-    const std::lock_guard<std::mutex> lock(other.m_Mutex);
+    const std::shared_lock lock(other.m_Mutex);
     m_lNumValues = other.m_lNumValues;
     m_fDefaultValue = other.m_fDefaultValue;
     m_Breakpoints = other.m_Breakpoints;
@@ -58,7 +59,7 @@ CDynInterpolator& CDynInterpolator::operator=(const CDynInterpolator& other)
 void CDynInterpolator::SetValuesForBreakPoint(float const* pValues, unsigned long uCount, float fPosition)
 {
     CFloatVector entry(fPosition, int(uCount), pValues);
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     const auto it = std::lower_bound(m_Breakpoints.begin(), m_Breakpoints.end(), entry);
     if (it != m_Breakpoints.end() && it->m_fBreakpoint == fPosition)
         *it = std::move(entry);
@@ -68,20 +69,20 @@ void CDynInterpolator::SetValuesForBreakPoint(float const* pValues, unsigned lon
 
 void CDynInterpolator::ClearBreakpoint(float fPosition)
 {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     std::erase_if(m_Breakpoints, [&](const CFloatVector& entry) { return entry.m_fBreakpoint == fPosition; });
 }
 
 void CDynInterpolator::Clear(unsigned long uNumValues)
 {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     m_lNumValues = uNumValues;
     m_Breakpoints.clear();
 }
 
 void CDynInterpolator::ResetValue(int i, float fValue)
 {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::lock_guard lock(m_Mutex);
     for (CFloatVector& entry : m_Breakpoints)
         if (size_t(i) < entry.m_Values.size())
             entry.m_Values[size_t(i)] = fValue;
@@ -89,7 +90,7 @@ void CDynInterpolator::ResetValue(int i, float fValue)
 
 void CDynInterpolator::GetValuesForPoint(float x, float* pOut, unsigned long uCount) const
 {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const std::shared_lock lock(m_Mutex);
     if (m_Breakpoints.empty())
         return;
     // Beyond the ends both neighbours are the outermost breakpoint
@@ -115,6 +116,7 @@ static constexpr int kFormat = 3;
 bool CDynInterpolator::Data(void*& pBuffer, unsigned long& uSize) const
 {
     CArchiver archiver(kFormat);
+    const std::shared_lock lock(m_Mutex);
     archiver << (unsigned long long)m_Breakpoints.size();
     for (const CFloatVector& entry : m_Breakpoints)
         entry.Data(archiver);
@@ -138,7 +140,7 @@ bool CDynInterpolator::InitWithData(void const* pData, unsigned long uSize, unsi
     if (archiver.Version() >= 3)
         archiver >> fDefaultValue >> ullValues;
 
-    const std::lock_guard<std::mutex> lock(m_Mutex);    // only now: a note that starts meanwhile looks values up
+    const std::lock_guard lock(m_Mutex);                // only now: a note that starts meanwhile looks values up
     m_Breakpoints.swap(breakpoints);
     m_fDefaultValue = fDefaultValue;
     m_lNumValues = ullValues;

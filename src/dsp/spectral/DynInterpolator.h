@@ -1,12 +1,12 @@
 #pragma once
-#include <mutex>
+#include <shared_mutex>
 #include <vector>
 
 class CArchiver;
 class CUnArchiver;
 
-// Interpolates whole vectors of values between breakpoints on one axis. Beyond the ends the last vector holds. Lookups and a
-// restore on another thread don't meet.
+// Interpolates whole vectors of values between breakpoints on one axis. Beyond the ends the last vector holds. Any thread may
+// look up or save while another changes or restores it.
 class CDynInterpolator
 {
 public:
@@ -49,7 +49,7 @@ public:
     float m_fDefaultValue = 0.0f;
     std::vector<CFloatVector> m_Breakpoints;            // rising
 private:
-    mutable std::mutex m_Mutex;
+    mutable std::shared_mutex m_Mutex;                  // readers don't wait for each other
 };
 
 // The same with a smooth start and end of every segment
