@@ -75,8 +75,10 @@ public:
             for (; lNote < lDone + n && m_pPlugIn->IsInstrument(); lNote += 128)
                 PlaySomething(m_lPosition + lNote - lDone);
             CTestPlugIn::Run(n);
-            for (size_t c = 0; c < out.size(); ++c)
-                out[c].insert(out[c].end(), m_vOut[c].begin(), m_vOut[c].begin() + n);
+            for (size_t c = 0; c < out.size(); ++c) {
+                const float* p = m_vpOut[c] ? m_vpOut[c] : m_vOut[c].data();
+                out[c].insert(out[c].end(), p, p + n);
+            }
             lDone += n;
         }
         return out;
@@ -116,6 +118,11 @@ static void ForEachPlugIn(F&& test)
         CAPTURE(sPlugIn);
         test(entry);
     }
+}
+
+template <size_t n> static bool IsOneOf(const TPlugInEntry& entry, const long (&aIDs)[n])
+{
+    return std::find(aIDs, aIDs + n, entry.m_lID) != aIDs + n;
 }
 
 static long NumLayouts(const TPlugInEntry& entry) { return std::max(1L, entry.Create()->GetNumIOConfigurations()); }
@@ -236,6 +243,14 @@ static void TurnOne(CPlugInShell& plugIn, std::mt19937& random, EventSource eSou
         plugIn.CtrlSetFaderPosition(i, long(random() % (unsigned long)(plugIn.CtrlGetRange(i) + 1)), eSource);
 }
 
+static void TurnAll(CLife& life, unsigned uRound)
+{
+    std::mt19937 random(uRound);
+    for (long n = life.m_pPlugIn->GetNumControllers(); n > 1; --n)
+        TurnOne(*life.m_pPlugIn, random, kSourceUser);
+    life.m_pPlugIn->Reset();
+}
+
 // In whatever order the parameters depend on each other, and whatever was played before
 TEST_CASE("Every plug-in takes any settings back and then sounds the same")
 {
@@ -244,7 +259,7 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
     for (unsigned uRound = 0; uRound < 25; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
         CAPTURE(uRound);
         const long lLayout = std::min(1L, NumLayouts(entry) - 1);
-        const bool bPlays = std::find(std::begin(kRunOn), std::end(kRunOn), long(entry.m_lID)) == std::end(kRunOn);
+        const bool bPlays = !IsOneOf(entry, kRunOn);
         CLife saved(entry, lLayout, 48000.0f), fresh(entry, lLayout, 48000.0f), used(entry, lLayout, 48000.0f);
         REQUIRE(saved.m_lStatus == 0);
         const long lCount = saved.m_pPlugIn->GetNumControllers();
@@ -292,14 +307,11 @@ TEST_CASE("Every plug-in sounds the same in blocks of any length")
     static constexpr long kOwnGrid[] = { 334, 367 };
     for (unsigned uRound = 0; uRound < 8; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
         CAPTURE(uRound);
-        if (std::find(std::begin(kOwnGrid), std::end(kOwnGrid), long(entry.m_lID)) != std::end(kOwnGrid))
+        if (IsOneOf(entry, kOwnGrid))
             return;
         const auto play = [&](const std::vector<long>& vBlocks) {
             CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
-            std::mt19937 random(uRound);
-            for (long n = life.m_pPlugIn->GetNumControllers(); n > 1; --n)
-                TurnOne(*life.m_pPlugIn, random, kSourceUser);
-            life.m_pPlugIn->Reset();
+            TurnAll(life, uRound);
             return life.Sound(12000, vBlocks);
         };
         const TSound sound = play({ 512 });
@@ -311,16 +323,137 @@ TEST_CASE("Every plug-in sounds the same in blocks of any length")
     });
 }
 
+TEST_CASE("Every plug-in may write over its inputs and does without any channel")
+{
+    static constexpr long kDoNothing[] = { 32765, 32766 };                  // templates that leave the outputs as they are
+    for (unsigned uRound = 0; uRound < 4; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+        CAPTURE(uRound);
+        if (IsOneOf(entry, kDoNothing))
+            return;
+        for (long lLayout = 0; lLayout < NumLayouts(entry); ++lLayout) {
+            CAPTURE(lLayout);
+            const auto play = [&](auto&& connect) {
+                CLife life(entry, lLayout, 48000.0f);
+                TurnAll(life, uRound);
+                connect(life);
+                return life.Sound(6000);
+            };
+            const TSound sound = play([](CLife&) {});
+            float fLoudest = 1.0f;
+            for (const auto& v : sound)
+                fLoudest = std::max(fLoudest, Peak(v));
+            const TSound inPlace = play([](CLife& life) {
+                for (size_t c = 0; c < std::min(life.m_vpOut.size(), life.m_vpIn.size()); ++c)
+                    life.m_vpOut[c] = life.m_vpIn[c];
+            });
+            if (!(Difference(inPlace, sound) < 1e-4f * fLoudest))
+                CHECK(play([](CLife&) {}) != sound);    // it plays at random: no two runs are alike
+
+            const size_t uInputs = CLife(entry, lLayout, 48000.0f).m_vpIn.size();
+            for (size_t uMissing = 0; uMissing < uInputs + sound.size(); ++uMissing) {
+                CAPTURE(uMissing);
+                for (const auto& v : play([&](CLife& life) { (uMissing < uInputs ? life.m_vpIn[uMissing] : life.m_vpOut[uMissing - uInputs]) = nullptr; }))
+                    CHECK(std::isfinite(Peak(v)));
+            }
+        }
+    });
+}
+
+// Between 0 and 4 kHz, at any rate the same sound
+static std::vector<float> SmoothNoise(size_t uFrames, float fFs)
+{
+    const std::vector<float> vPoints = Noise(size_t(4000.0f * float(uFrames) / fFs) + 2);
+    std::vector<float> v(uFrames);
+    for (size_t i = 0; i < uFrames; ++i) {
+        const double x = 4000.0 * double(i) / fFs;
+        const size_t u = size_t(x);
+        const auto w = float(0.5 - 0.5 * std::cos(M_PI * (x - double(u))));
+        v[i] = vPoints[u] + w * (vPoints[u + 1] - vPoints[u]);
+    }
+    return v;
+}
+
+TEST_CASE("Every plug-in is as loud at every sample rate")
+{
+    // The spectral gate's transform has a fixed length, and its threshold counts for what falls into a bin
+    static constexpr long kByBins[] = { 168 };
+    for (unsigned uRound = 0; uRound < 12; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+        CAPTURE(uRound);
+        if (IsOneOf(entry, kByBins))
+            return;
+        const auto levels = [&](float fFs) {            // of the second half, in dB
+            CLife life(entry, std::min(1L, NumLayouts(entry) - 1), fFs);
+            TurnAll(life, uRound);
+            const std::vector<float> v = SmoothNoise(size_t(fFs), fFs);
+            std::vector<float> vLevels(life.m_vOut.size(), 1e-6f * fFs);
+            for (size_t i = 0; i + size_t(kMaxFrames) <= v.size(); i += size_t(kMaxFrames)) {
+                for (auto& vIn : life.m_vIn)
+                    std::copy_n(v.data() + i, kMaxFrames, vIn.data());
+                life.CTestPlugIn::Run(kMaxFrames);
+                for (size_t c = 0; c < vLevels.size() && 2 * i > v.size(); ++c)
+                    for (float f : life.m_vOut[c])
+                        vLevels[c] += f * f;
+            }
+            for (float& f : vLevels)
+                f = 10.0f * std::log10(f / fFs);
+            return vLevels;
+        };
+        CHECK(Difference(levels(48000.0f), levels(192000.0f)) < 1.5f);
+    });
+}
+
+TEST_CASE("Every plug-in that lets a sound through is as late as it reports, and tells every change of it")
+{
+    static constexpr long kEarlyMonitor[] = { 179 };    // the noise gate's plays the key as it comes
+    for (unsigned uRound = 0; uRound < 6; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+        CAPTURE(uRound);
+        CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 44100.0f);
+        if (life.m_vIn.empty() || life.m_vOut.empty() || IsOneOf(entry, kEarlyMonitor))
+            return;
+        struct TTold { CPlugInShell* m_pPlugIn; long m_lDelay; } told = { &*life.m_pPlugIn, life.m_pPlugIn->GetProcessDelay() };
+        life.m_pPlugIn->SetHostNotificationCallback([](void* p, long lCode) {
+            TTold& told = *static_cast<TTold*>(p);
+            if (lCode == 527)
+                told.m_lDelay = told.m_pPlugIn->GetProcessDelay();
+        }, &told);
+        if (uRound > 0)                                 // first as it comes
+            TurnAll(life, uRound);
+        const long lReported = life.m_pPlugIn->GetProcessDelay(), lLongest = std::max(10000L, 2 * lReported), lFrames = lLongest + 12000, lPart = 1024;
+        const std::vector<float> vIn = Noise(size_t(lFrames), 0.1f);
+        std::vector<float> vOut;
+        for (long i = 0; i + kMaxFrames <= lFrames; i += kMaxFrames) {
+            for (auto& v : life.m_vIn)
+                std::copy_n(vIn.data() + i, kMaxFrames, v.data());
+            life.CTestPlugIn::Run(kMaxFrames);
+            vOut.insert(vOut.end(), life.m_vOut[0].begin(), life.m_vOut[0].end());
+        }
+        const float *pOut = vOut.data() + vOut.size() - lPart, *pIn = vIn.data() + vOut.size() - lPart;
+        const auto product = [](const float* a, const float* b) {
+            float f = 0.0f;
+            for (long i = 0; i < lPart; ++i)
+                f += a[i] * b[i];
+            return f;
+        };
+        long lLate = 0;
+        float fLargest = 0.0f;
+        for (long l = 0; l <= lLongest; ++l)
+            if (const float f = std::abs(product(pOut, pIn - l)); f > fLargest) {
+                fLargest = f;
+                lLate = l;
+            }
+        if (fLargest > 0.9f * std::sqrt(product(pOut, pOut) * product(pIn - lLate, pIn - lLate)))          // else it makes another sound of it
+            CHECK(lLate == lReported);
+        CHECK(told.m_lDelay == life.m_pPlugIn->GetProcessDelay());
+    });
+}
+
 TEST_CASE("Every plug-in comes back after samples that are no numbers, and sounds as if nothing had happened")
 {
     for (unsigned uRound = 0; uRound < 8; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
         CAPTURE(uRound);
         const auto play = [&](float fBurst) {
             CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
-            std::mt19937 random(uRound);
-            for (long n = life.m_pPlugIn->GetNumControllers(); n > 1; --n)
-                TurnOne(*life.m_pPlugIn, random, kSourceUser);
-            life.m_pPlugIn->Reset();
+            TurnAll(life, uRound);
             for (auto& v : life.m_vIn)
                 std::fill(v.begin(), v.end(), fBurst);
             life.CTestPlugIn::Run(kMaxFrames);
