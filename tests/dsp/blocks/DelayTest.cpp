@@ -293,6 +293,19 @@ TEST_CASE("Fractional delay: every fraction delays a low tone by its length, and
     for (int i = 0; i < 450; ++i)
         fCentre += float(i) * shortened.ProcessOneStep(i == 0 ? 1.0f : 0.0f);
     CHECK(fCentre == doctest::Approx(200.5f).epsilon(0.001));
+
+    // A loop reads before it knows what to write
+    CFracDelay whole(64), halves(64);
+    for (float fDelay : { 40.7f, 21.1f, 1.5f }) {
+        whole.SetDelay(fDelay, 50);
+        halves.SetDelay(fDelay, 50);
+        for (int i = 0; i < 100; ++i) {
+            const float fRead = halves.ReadAllpassOutput();
+            halves.Write(sine(i));
+            CHECK(fRead == whole.ProcessOneStep(sine(i)));
+            CHECK(halves.Tap(1) == sine(i));
+        }
+    }
 }
 
 TEST_CASE("Interpolated-write delay: a standing point delays, a moving one neither explodes nor touches its inputs")

@@ -18,11 +18,20 @@ public:
 
     float ProcessOneStep(float f)
     {
-        m_Ring[m_uWrite] = KeptSample(f);
-        const float fOut = m_bFading ? ReadFading() : Allpass(Tap(m_lTap), m_fCoeff, m_fState);
+        m_Ring[m_uWrite] = KeptSample(f);               // first, for the shortest delays
+        const float fOut = ReadAllpassOutput();
         m_uWrite = (m_uWrite - 1) & m_uMask;
         return fOut;
     }
+    // The two halves, for a loop that makes its input from the output: read once, then write. Delays from 1.1 on.
+    float ReadAllpassOutput() { return m_bFading ? ReadFading() : Allpass(Tap(m_lTap), m_fCoeff, m_fState); }
+    void Write(float f)
+    {
+        m_Ring[m_uWrite] = KeptSample(f);
+        m_uWrite = (m_uWrite - 1) & m_uMask;
+    }
+    float Tap(long lAgo) const { return m_Ring[(m_uWrite + size_t(lAgo)) & m_uMask]; }          // 1: the newest input
+
     // Adds a shape to the young end of the delay and takes its mirror image from the old end
     void AddDisplacement(float* pShape, long lCount);
     float GetDelay() const { return m_fDelay; }
@@ -35,7 +44,6 @@ private:
         fState = f - fCoeff * fOld + 1e-10f;            // never denormal
         return fCoeff * fState + fOld;
     }
-    float Tap(long lTap) const { return m_Ring[(m_uWrite + size_t(lTap)) & m_uMask]; }
     float ReadFading();
 
     CAlignedBuffer<float> m_Ring;                       // written downwards: k samples ago is k above the write index
