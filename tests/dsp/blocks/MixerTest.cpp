@@ -477,6 +477,8 @@ TEST_CASE("Switchable node: fades out, rests, and fades in again at any moment")
         const int iRuns = node.m_iRuns;
         run(5);
         CHECK(node.m_iRuns == iRuns);
+        node.Reset();                                   // lets go of it, without a fade
+        CHECK(Run(node, procData, 1, 1, lFrames)[0][0] == 2.0f);
     }
     CProcData procData(64, 48000.0f, 32L);
     CDoubler plain(procData, 0.0f);

@@ -63,16 +63,15 @@ void CGenXFade::SetFaderLevels(bool bOn, float fMs)
 
 void CGenXFade::SetUsed(bool bUsed)
 {
-    if (!m_bHeldOff)
+    if (m_bWanted.Exchange(bUsed) != bUsed && !m_bHeldOff)
         m_bActive = true;
-    m_bWanted = bUsed;
 }
 
 void CGenXFade::Reset()
 {
+    SetActive(true);
     if (m_pInMixer) {
-        m_bRunning = m_bWanted.Get();
-        m_bOn = m_bWanted && m_bActive;
+        m_bRunning = m_bOn = m_bWanted;
         SetFaderLevels(m_bOn, 0.0f);
         m_pInMixer->SetAllLevelsToTargetLevel();
         m_pOutMixer->SetAllLevelsToTargetLevel();

@@ -16,7 +16,7 @@ public:
     using CGen::SetOutput;
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override;
-    void Reset() override;                              // switches without a fade
+    void Reset() override;                              // jumps to what SetUsed said last, and holds nothing off any more
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
     void SetUsed(bool bUsed) override;                  // any thread
@@ -29,7 +29,7 @@ public:
     virtual void OnProcess(long lStride, long lOffset, ICGen** ppNodes) = 0;
 
     void SetActive(bool bActive) { m_bHeldOff = !bActive; m_bActive = bActive; }    // false: off, whatever SetUsed says
-    void SetActiveInternal(bool bActive) { m_bHeldOff = false; m_bActive = bActive; }   // until the next SetUsed
+    void SetActiveInternal(bool bActive) { m_bHeldOff = false; m_bActive = bActive; }   // until SetUsed says something new
     bool GetActive() const { return m_bProcessing; }    // whether the subclass is being run
 
 private:
