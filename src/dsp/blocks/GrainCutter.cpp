@@ -85,12 +85,13 @@ bool CGrainCutter::GetAndLockGrain(tGrain& grain, double dPosition, bool)
     for (unsigned i = 1; i <= kMaxGrains; ++i) {        // from the newest back, as long as they come nearer
         const tGrain& g = m_aGrains[(m_uNext + kMaxGrains - i) % kMaxGrains];
         const double d = std::abs(dPosition - g.m_dEnd);
-        if (g.m_iLength < 1 || d >= dBest)
-            break;
+        if (g.m_iLength < 1 || d >= dBest) {
+            if (pBest)
+                grain = *pBest;
+            return pBest;
+        }
         dBest = d;
         pBest = &g;
     }
-    if (pBest)
-        grain = *pBest;
-    return pBest;
+    return false;                                       // older than all that are kept
 }

@@ -284,6 +284,7 @@ TEST_CASE("Grain cutter: windows, the nearest grain, and memory that goes round"
     CHECK(grain.m_dEnd == 9000.0);
     REQUIRE(cutter.GetAndLockGrain(grain, 1e9, false));
     CHECK(grain.m_apData[0][10] == doctest::Approx(1.0f));
+    CHECK_FALSE(cutter.GetAndLockGrain(grain, 3000.0, false));              // its memory has been taken by others
     cutter.m_bOutputOff = true;
     CHECK_FALSE(cutter.GetAndLockGrain(grain, 9003.0, false));
 }
