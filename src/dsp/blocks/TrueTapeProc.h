@@ -35,7 +35,10 @@ public:
     virtual void SetBandpass(float fLowHz, float fHighHz);
     virtual void SetCompBypass(bool bBypass) { m_bBypass = bBypass; }
     virtual bool GetCompBypass() { return m_bBypass; }
-    CTapeCompressor& GetCompressor() { return *m_pCompressor; }             // for its clip and compression coefficients
+    // The compressor's eight and twelve coefficients
+    template <class... T> void SetClipCoefs(T... coefs) { m_pCompressor->SetClipCoefs(coefs...); }
+    template <class... T> void SetCompCoefs(T... coefs) { m_pCompressor->SetCompCoefs(coefs...); }
+    void SetCompCoef(long lIndex, float fValue) { m_pCompressor->SetCompCoef(lIndex, fValue); }
 
 private:
     std::vector<float*> m_vIn, m_vOut;

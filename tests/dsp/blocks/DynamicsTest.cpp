@@ -31,6 +31,7 @@ TEST_CASE("Runaway guard: fades out before the first bad sample and stays silent
         guard.Process();
         for (size_t i = 0; i < 700; ++i)
             REQUIRE(v[i] == doctest::Approx(i < c.m_uFade ? c.m_uFade == 700 ? 1.0f : 1.0f - float(i + 1) / float(c.m_uFade) : 0.0f));
+        CHECK(guard.IsTripped() == (c.m_uFade < 700));
         if (c.m_uFade == 700)
             continue;
         v.assign(701, 1.0f);

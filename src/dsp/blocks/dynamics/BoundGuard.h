@@ -14,6 +14,7 @@ public:
     void SetInput(long lIndex, float* pBuffer) override;
     void Reset() override { m_bTripped = false; }
     void Process() override;
+    bool IsTripped() const { return m_bTripped; }       // the owner may want to reset what ran away
     void SetThreshold(float fThreshold) { m_fThreshold = fThreshold; }
 
 private:
