@@ -1,12 +1,13 @@
 #include "dsp/oscillators/SampleOsc.h"
 #include "platform/Convert.h"
 #include "platform/VectorDSP.h"
+#include <utility>
 
 TShared<float> CSampleOsc::s_fLastVelocity{0.75f};
 
 CSampleOsc::CSampleOsc(CProcData& procData, long lLayers)
     : COscillator(procData), m_vLayers(size_t(std::clamp(lLayers, 0L, kMaxLayers)))
-    , m_vSource(size_t(2 * (long(kMaxSpeed) * procData.m_lMaxFrames + kMargin))), m_vResampled(size_t(2 * procData.m_lMaxFrames))
+    , m_vSource(size_t(2 * (long(kMaxSpeed) * (procData.m_lMaxFrames + 1) + kMargin))), m_vResampled(size_t(2 * procData.m_lMaxFrames))
 {
     m_pOutput = nullptr;
 }
@@ -84,16 +85,16 @@ void CSampleOsc::SetLayerMax(long lLayers, bool bCloseGaps)
         if (!it->m_bValid)
             continue;
         bool bOverlaps = false;
-        float fGap = 1.0f;                              // to the next layer above
+        const TLayer* pAbove = nullptr;                 // the next one
         for (auto other = pBegin; other != pEnd; ++other) {
             if (other == it || !other->m_bValid)
                 continue;
             bOverlaps |= other->m_fVelLow < it->m_fVelHigh && it->m_fVelHigh < other->m_fVelHigh;
-            const float fAway = other->m_fVelLow - it->m_fVelHigh;
-            fGap = fAway >= 0.0f ? std::min(fGap, fAway) : fGap;
+            if (other->m_fVelLow >= it->m_fVelHigh && (!pAbove || other->m_fVelLow < pAbove->m_fVelLow))
+                pAbove = &*other;
         }
-        if (!bOverlaps && fGap < 1.0f)
-            it->m_fVelHigh += fGap;
+        if (!bOverlaps && pAbove)
+            it->m_fVelHigh = pAbove->m_fVelLow;         // the same number: a velocity that is just that has to find a layer
     }
     if (pLowest)
         pLowest->m_fVelLow = 0.0f;
@@ -136,6 +137,12 @@ void CSampleOsc::CheckForCommonLayerSampleRateFactor()
     }
 }
 
+void CSampleOsc::SetReverse(bool bReverse)
+{
+    if (std::exchange(m_bReverse, bReverse) != bReverse)
+        Reset();
+}
+
 void CSampleOsc::StartWithVelAndDelay(float fVelocity, float fDelay)
 {
     const auto pBegin = m_vLayers.begin(), pEnd = pBegin + m_lActive;
@@ -154,6 +161,7 @@ void CSampleOsc::StartWithVelAndDelay(float fVelocity, float fDelay)
         return;
 
     m_lPosition = lStart;
+    m_fLastSpeed = 0.0f;
     m_lReverseLayer = -1;
     m_bStopped = false;
     const float fChoice = m_aLayerVel[0] + fVelocity * (m_aLayerVel[1] - m_aLayerVel[0]);

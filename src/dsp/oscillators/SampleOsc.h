@@ -50,7 +50,7 @@ public:
 
     void SetPitch(float fSemitones);
     void SetCents(float fCents);
-    void SetReverse(bool bReverse) { m_bReverse = bReverse; Reset(); }
+    void SetReverse(bool bReverse);                     // a change ends the note
     void SetStartPosVelMin(float fPart) { m_aStartPos[0] = fPart; }         // where in the sample the softest note starts, 0 to 1
     void SetStartPosVelMax(float fPart) { m_aStartPos[1] = fPart; }         // and the loudest
     void SetLayerVelocities(float fAtMin, float fAtMax) { m_aLayerVel[0] = fAtMin; m_aLayerVel[1] = fAtMax; }   // which velocity chooses the layers
@@ -94,6 +94,7 @@ private:
     // Of the note that sounds
     bool m_bStopped = true;
     long m_lPosition = 0;                               // next frame of the mixed layers; backwards, the frames left
+    float m_fLastSpeed = 0.0f;                          // of the mixed layers
     long m_lReverseLayer = -1;
     long m_lDelay = 0;                                  // frames until it sounds
     CAlignedBuffer<float> m_vSource, m_vResampled;      // mixed layers before resampling; one layer after it

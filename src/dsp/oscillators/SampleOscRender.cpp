@@ -88,7 +88,8 @@ bool CSampleOsc::RenderMixed(float* pOut, float* pOut2, long lFrames, float fSpe
         return bGoesOn;
     }
 
-    const long lStride = m_bAllMono ? 1 : 2, lSource = long(fSpeed * float(lFrames)) + kMargin;
+    const long lStride = m_bAllMono ? 1 : 2, lSource = long(fSpeed * float(lFrames) + m_fLastSpeed) + kMargin;
+    m_fLastSpeed = fSpeed;                              // its last step is still to be made
     float* const pSource = m_vSource.data();
     Clear(pSource, 0, lSource * lStride);
     if (!MixLayers(pSource, m_bAllMono ? nullptr : pSource + 1, lStride, lSource) || m_lLongest - m_lPosition < 2)

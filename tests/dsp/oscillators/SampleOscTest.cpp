@@ -84,6 +84,38 @@ TEST_CASE("Samples: every way of rendering plays the right place at the right sp
     }
 }
 
+TEST_CASE("Samples: a note goes on when its pitch falls by octaves at once")
+{
+    TRig rig;
+    const std::vector<float> v(100000, 1.0f);
+    CSampleOsc osc(rig.m_Data, 1);
+    osc.SetLayerSampleBuffer(CSampleOsc::kMono, 0, v.data(), long(v.size()));
+    osc.SetLayerMax(1, false);
+    std::vector<float> vMod(16);
+    for (size_t i = 0; i < vMod.size(); ++i)
+        vMod[i] = i % 2 ? -24.0f : 48.0f;
+    osc.SetModulation(0, vMod.data());
+    osc.StartWithVelAndDelay(1.0f, 0.0f);
+    CHECK(rig.Run(osc, 5000, { 512, 64, 33 }).back() == doctest::Approx(1.0f));
+}
+
+TEST_CASE("Samples: velocities on the border of two layers are heard")
+{
+    TRig rig;
+    const std::vector<float> v(100, 1.0f);
+    for (int i = 2; i < 30; ++i) {                      // from 2 on; the gap from 1 closes
+        CAPTURE(i);
+        CSampleOsc osc(rig.m_Data, 2);
+        for (long k = 0; k < 2; ++k)
+            osc.SetLayerSampleBuffer(CSampleOsc::kMono, k, v.data(), 100);
+        osc.SetLayerVelRange(0, 0.0f, 1.0f / 127.0f);
+        osc.SetLayerVelRange(1, float(i) / 127.0f, 1.0f);
+        osc.SetLayerMax(2, true);
+        osc.StartWithVelAndDelay(float(i) / 127.0f, 0.0f);
+        CHECK(rig.Run(osc, 10)[5] == 1.0f);
+    }
+}
+
 TEST_CASE("Samples: start position, delay, end and repeat")
 {
     TRig rig;
