@@ -72,6 +72,10 @@ void CPolyLfo::SetRate(float fHertz)
     } else {
         m_fIncrement = 0.0f;
         m_fPeriodWeight = 1.0f;
+        if (!m_bNewPhase) {                             // later it sets off from the level that it holds
+            m_fNewPhase = m_bNegativeConstant && (m_lWave == kTriangle || m_lWave == kSine) ? float(m_fAsymmetry) : 0.999f;
+            m_bNewPhase = true;
+        }
     }
 }
 void CPolyLfo::SetStep(float f)
@@ -148,10 +152,12 @@ void CPolyLfo::Start()
     const float fPhase = m_fStartPhase;
     if (const int iRule = ToInt32(fPhase); iRule != -1) {
         m_States.m_fSmooth = 0.0f;
-        if (iRule == -3)
+        if (iRule == -3) {
             m_dPhase = 1.0;                             // the next cycle begins at the second value
-        else
+            m_bNewPhase = false;
+        } else {
             SetPhase(iRule == -2 ? 0.0f : fPhase);
+        }
     }
     m_fFade = m_fFadeStart;
     m_bRecordedPhase = m_bRateModUsed = false;

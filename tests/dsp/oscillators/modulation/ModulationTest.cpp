@@ -46,6 +46,22 @@ TEST_CASE("LFO: the rate holds at any block length")
     }
 }
 
+TEST_CASE("LFO: sets off from the level at which it stood still")
+{
+    for (bool bNegative : { false, true }) {
+        CAPTURE(bNegative);
+        CProcData data(512, kFs, 32L);
+        CPolyLfo lfo(data, bNegative);
+        lfo.SetAsymmetry(0.4f);
+        lfo.SetRate(3.1f);
+        Run(lfo, data, 20000, 100);
+        lfo.SetRate(0.0f);
+        const float fHeld = Run(lfo, data, 100, 100).back();
+        lfo.SetRate(0.1f);
+        CHECK(Run(lfo, data, 100, 100).front() == doctest::Approx(fHeld).epsilon(0.01));
+    }
+}
+
 TEST_CASE("LFO: every wave stays within -1 and 1, whatever modulates it, and begins where it should")
 {
     for (long lWave = 0; lWave < CPolyLfo::kNumWaves; ++lWave)
