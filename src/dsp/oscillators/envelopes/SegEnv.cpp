@@ -27,7 +27,7 @@ template <int D> void TSegEnv<D>::SetModulation(long lIndex, float* pBuffer)
     pBuffer = pBuffer ? pBuffer : m_pNullBuf;
     switch (lIndex) {
     case 0: m_pCurveMod = pBuffer; m_fCurveModValue = 0.0f; break;
-    case 1: m_pTimeScaleMod = pBuffer; break;
+    case 1: m_pTimeScaleMod = pBuffer; m_fTimeScale = pBuffer == m_pNullBuf ? 1.0f : m_fTimeScale; break;
     case 2: m_pMapDepthMod = pBuffer; m_fMapDepthModValue = 0.0f; break;
     default: break;
     }
@@ -159,6 +159,7 @@ template <int D> void TSegEnv<D>::SetRLoopMode(long lMode)
     m_lReleaseLoopMode = m_bLinked ? m_lLoopMode : std::max(lMode, long(kNoLoop));
     if (m_lReleaseLoopMode < kBackward)
         m_lDirection = 1;
+    CalcLoopDuration();
 }
 template <int D> void TSegEnv<D>::SetLoopCnt(long lCount)
 {

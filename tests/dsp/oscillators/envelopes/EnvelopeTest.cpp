@@ -294,6 +294,37 @@ TEST_CASE("Segment envelope: loops run their count and follow the tempo")
     CHECK(Run(env, data, kBlock * 100).back() == 0.0f);
 }
 
+TEST_CASE("Segment envelope: a loop in the release lasts as long as wanted, and a time scale goes with its input")
+{
+    CProcData data = Context();
+    CSegEnv env(data, 5);
+    std::vector<float> vScale(64, 1.0f);                // ten times as long
+    for (long i = 1; i < 5; ++i) {
+        env.SetLevel(i, i == 3 ? 1.0f : 0.0f);
+        env.SetTime(i, 10.0f, 0);
+    }
+    env.SetDualLoop(true);
+    env.SetSustainSeg(1);
+    env.SetRLoopSeg(3);
+    env.SetRLoopMode(CSegEnv::kAlternating);            // there and back: 40 ms
+    env.SetDesRLoopDur(60.0f);
+    env.SetModulation(1, vScale.data());
+    env.SetStart(1.0f);
+    env.Start();
+    Run(env, data, kBlock * 50);
+    env.SetModulation(1, nullptr);
+    Run(env, data, kBlock * 100);
+    env.Stop();
+    const std::vector<float> v = Run(env, data, kBlock * 400);
+    std::vector<size_t> vPeaks;
+    for (size_t i = 1; i + 1 < v.size(); ++i)
+        if (v[i] > 0.99f && v[i] > v[i + 1])
+            vPeaks.push_back(i);
+    REQUIRE(vPeaks.size() > 3);
+    CHECK(vPeaks[0] == 29);
+    CHECK(vPeaks[2] - vPeaks[1] == 60);
+}
+
 TEST_CASE("Segment envelope: a loop point that moves while the loop runs backwards doesn't jump")
 {
     CProcData data = Context();
