@@ -127,7 +127,7 @@ void ZUDOrarivo_CSineOsc_Process(TSineOscLanes* pLanes)
         const double dHalf = 0.5 * double(pLanes->m_aTriangle[k]);
         vuPhase[k] = PhaseToInt(pLanes->m_aDirection[k] > 0.0f ? dHalf : 0.5 - dHalf) + kQuarter;
     }
-    vuPhase = RenderLanes(vuPhase, pLanes->m_pSteps, pLanes->m_pOutput, pLanes->m_iFrames, pLanes->m_iControlBlockSize, pLanes->m_iLanes);
+    vuPhase = RenderLanes(vuPhase, pLanes->m_pSteps, pLanes->m_pOutput, pLanes->m_iFrames, pLanes->m_iControlBlockSize, 4);
     for (int k = 0; k < 4; ++k) {
         const float fPhase = float(vuPhase[k] - kQuarter) * 0x1p-32f;
         const bool bFalling = fPhase >= 0.25f && fPhase < 0.75f;

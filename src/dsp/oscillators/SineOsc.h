@@ -11,7 +11,6 @@ struct TSineOscLanes
     float* m_pOutput;                                   // four per frame
     int32_t m_iFrames;
     int32_t m_iControlBlockSize;
-    int32_t m_iLanes = 4;                               // the first ones are written, the others left alone
 };
 extern "C" void ZUDOrarivo_CSineOsc_Process(TSineOscLanes* pLanes);
 
