@@ -429,7 +429,7 @@ template <int D> bool TSegEnv<D>::ChooseNext(long& s, long& t)
     }
     if (c <= m_lLoop && lDirection == -1) {
         if (m_lLoopMode == kAlternating)
-            return Go(1, c + 1, kFromTarget);           // the loop's start, unless that was moved meanwhile
+            return Go(1, m_lLoop < m_lEnd ? m_lLoop + 1 : c + 1, kFromTarget);              // never beyond the end, which would jump
         m_bInLoop = m_lLoopsLeft != 0;
         if (m_bInLoop)
             --m_lLoopsLeft;
