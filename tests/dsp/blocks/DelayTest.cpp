@@ -287,7 +287,18 @@ TEST_CASE("Fractional delay: every fraction delays a low tone by its length, and
     CHECK(std::abs(fSum) < 1e-3f);                      // the shape and its mirror image cancel
 
     CFracDelay shortened(1024);
+    for (int i = 700; i > 0; --i)
+        shortened.Write(float(i));
     shortened.SetMaxDelay(300);                         // a ring of 512
+    CHECK(shortened.GetDelay() == 511.0f);
+    CHECK(shortened.Tap(1) == 1.0f);
+    CHECK(shortened.Tap(511) == 511.0f);
+    shortened.SetMaxDelay(2000);                        // all of it again
+    CHECK(shortened.Tap(1) == 1.0f);
+    CHECK(shortened.Tap(511) == 511.0f);
+    CHECK(shortened.Tap(600) == 0.0f);
+    shortened.Reset();
+    shortened.SetMaxDelay(300);
     shortened.SetDelay(200.5f, 0);
     float fCentre = 0.0f;
     for (int i = 0; i < 450; ++i)

@@ -42,10 +42,16 @@ void CFracDelay::SetDelay(float fSamples, long lFadeFrames)
 
 void CFracDelay::SetMaxDelay(long lSamples)
 {
-    const size_t uSize = std::bit_ceil(size_t(std::max(lSamples, 1L)));
-    m_uMask = std::min(uSize, m_Ring.size()) - 1;
-    if (m_uWrite > m_uMask)
-        Reset();
+    const size_t uOld = m_uMask + 1, uNew = std::min(std::bit_ceil(size_t(std::max(lSamples, 0L)) + 2), m_Ring.size());
+    if (uNew == uOld)
+        return;
+    float* pRing = m_Ring.data();
+    std::rotate(pRing, pRing + m_uWrite + 1, pRing + uOld);                 // the newest first
+    if (uNew > uOld)
+        std::fill(pRing + uOld, pRing + uNew, 0.0f);
+    m_uWrite = m_uMask = uNew - 1;
+    if (std::max(m_fDelay, m_fNewDelay) > GetMaxDelay())
+        SetDelay(m_fNewDelay, 0);
 }
 
 void CFracDelay::Reset()

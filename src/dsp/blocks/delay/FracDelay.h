@@ -11,7 +11,7 @@ public:
 
     void Setup() { SetDelay(1.0f, 0); }
     void SetDelay(float fSamples, long lFadeFrames);    // at least 0.1; during a fade it waits for the end of the fade
-    void SetMaxDelay(long lSamples);                    // shortens the ring; the delay has to stay below
+    void SetMaxDelay(long lSamples);                    // shortens the ring or gives it back; what it holds stays
     void Reset();
     void PreloadAPInput(float f);                       // as if this value had always come in
     void TickleMemory() const;
@@ -35,7 +35,7 @@ public:
     // Adds a shape to the young end of the delay and takes its mirror image from the old end
     void AddDisplacement(float* pShape, long lCount);
     float GetDelay() const { return m_fDelay; }
-    float GetMaxDelay() const { return float(m_Ring.size() - 1); }
+    float GetMaxDelay() const { return float(m_uMask); }
 
 private:
     static float Allpass(float f, float fCoeff, float& fState)
