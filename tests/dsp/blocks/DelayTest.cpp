@@ -57,7 +57,8 @@ TEST_CASE("Delay line: sample by sample, in blocks, between samples, and grown")
     }
 
     // A parabola is followed exactly by three points, a cubic by four
-    CInterpolatedDelayLine line(63);
+    CInterpolatedDelayLine line(64);
+    CHECK(line.Size() == 64);
     const struct { int m_iKind; float m_fLimit; } aKinds[] = {
         { CInterpolatedDelayLine::kLinear, 0.26f }, { CInterpolatedDelayLine::kQuadratic, 1e-4f }, { CInterpolatedDelayLine::kHermite, 1e-4f },
     };
@@ -85,7 +86,8 @@ TEST_CASE("Delay line: sample by sample, in blocks, between samples, and grown")
             CHECK((i == 95 || vOut[size_t(i)] == doctest::Approx(line.ReadBetween(i, 0.5f))));
     }
 
-    CDelayLine ring(7, 0);
+    CDelayLine ring(8, 0);
+    CHECK(ring.Size() == 8);
     for (long i = 0; i < 8; ++i)
         ring.WriteSample(float(i));
     ring.Allocate(16, 3);
@@ -166,6 +168,12 @@ TEST_CASE("Filtered delay: a new delay fades in once across a block, also when t
             CHECK(vOut[i] == doctest::Approx(float(i - 1000) / 1000.0f).epsilon(0.0001));
         CHECK(vOut[2000] == 1.0f);
     }
+    CProcData procData(1000, 48000.0f, 32L);
+    CDelayFilter delay(procData, 100.0f, 1);
+    const auto vOut = Run(delay, procData, TBuffer(2000, 1.0f), 1000, [](CDelayFilter& d, size_t uDone) { d.m_fDelayedGain = uDone ? 0.0f : 1.0f; });
+    CHECK(vOut[999] == 1.0f);
+    for (size_t i = 1000; i < 2000; ++i)                // so does a new gain
+        CHECK(vOut[i] == doctest::Approx(1.0f - float(i - 1000) / 1000.0f).epsilon(0.0001));
 }
 
 TEST_CASE("Filtered delay: modulation")

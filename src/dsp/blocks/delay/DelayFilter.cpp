@@ -2,6 +2,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 CDelayFilter::CDelayFilter(CProcData& procData, float fMaxDelayMs, long lChannels)
     : CGen(procData), m_vChannels(size_t(std::clamp(lChannels, 0L, kMaxChannels)))
@@ -148,6 +149,8 @@ void CDelayFilter::ProcessChannel(TChannel& c)
     if (!m_bProcessed)
         block.m_lOld = block.m_lNew;
     c.m_lDelay = block.m_lNew;
+    const float fOldGain = m_bProcessed ? std::exchange(c.m_fPlayedGain, fGain) : c.m_fPlayedGain = fGain;
+    const float fGainStep = (fGain - fOldGain) / float(block.m_lFrames);
     long lRoom = std::min(block.m_lOld, block.m_lNew);  // frames until the filter needs its own output
     if (eModulation >= kReadLinear && eModulation <= kReadHermite && c.m_fDepth != 0.0f) {
         block.m_bMoving = true;
@@ -169,7 +172,11 @@ void CDelayFilter::ProcessChannel(TChannel& c)
         if (eMode == kDelay) {
             line.Write(pIn, lCount);
             ReadChunk(c, block, lWrite, lFrom, lCount, aDelayed);
-            Vec::Scale(aDelayed, fGain, pOut, Vec::TLen(lCount));
+            float fStart = fOldGain + float(lFrom) * fGainStep;
+            if (fGainStep == 0.0f)
+                Vec::Scale(aDelayed, fGain, pOut, Vec::TLen(lCount));
+            else
+                Vec::RampMul(aDelayed, fStart, fGainStep, pOut, Vec::TLen(lCount));
             continue;
         }
         ReadChunk(c, block, lWrite, lFrom, lCount, aDelayed);

@@ -7,8 +7,8 @@
 
 // A delay, comb or allpass for up to 8 channels. With x the input and D the delay,
 //     y = delayed gain * memory[D ago] + feed-forward * x        memory = x + feedback * y
-// where the plain delay leaves out both feeds. A new delay is cross-faded over one block; the read position or the allpass
-// coefficient can be modulated sample by sample.
+// where the plain delay leaves out both feeds. A new delay is cross-faded over one block, and so is the plain delay's gain;
+// the read position or the allpass coefficient can be modulated sample by sample.
 class CDelayFilter : public CGen
 {
 public:
@@ -50,6 +50,7 @@ private:
         TShared<long> m_lTarget{1};
         TShared<float> m_fDepth{0.0f};
         long m_lDelay = 1;
+        float m_fPlayedGain = 1.0f;                     // of the plain delay
     };
     // What holds for one channel during one block
     struct TBlock { long m_lFrames, m_lOld, m_lNew; float m_fOldRange, m_fNewRange; bool m_bMoving; };

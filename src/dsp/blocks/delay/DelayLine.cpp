@@ -9,12 +9,12 @@
 #include <cmath>
 #include <cstring>
 
-CDelayLine::CDelayLine(long lMaxLength) : m_uMask(std::bit_ceil(size_t(std::max(lMaxLength, 0L)) + 1) - 1)
+CDelayLine::CDelayLine(long lLength) : m_uMask(std::bit_ceil(size_t(std::max(lLength, 1L))) - 1)
 {
     m_Ring.Allocate(m_uMask + 1 + kGuard);
 }
 
-CDelayLine::CDelayLine(long lMaxLength, long lDelay) : CDelayLine(std::max(lMaxLength, lDelay))
+CDelayLine::CDelayLine(long lMaxLength, long lDelay) : CDelayLine(std::max(lMaxLength, lDelay + 1))
 {
     m_lDelay = lDelay;
     Reset();

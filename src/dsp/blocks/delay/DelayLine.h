@@ -10,10 +10,12 @@ inline float KeptSample(float f) { return -1e15f < f && f < 1e15f ? f : 0.0f; }
 class CDelayLine
 {
 public:
-    CDelayLine(long lMaxLength, long lDelay);           // room for either delay, whether it is written or read first
+    // A ring of the next power of two, or larger if the delay needs it, so that it may be written before it is read. Loops
+    // rely on the size: without a delay, what is written comes back a whole ring later when it is read first.
+    CDelayLine(long lMaxLength, long lDelay);
 
-    // Makes the ring larger: samples before the split stay where they are, the others keep their distance from the end.
-    // A smaller ring is silent. The size is a power of two.
+    // Gives the ring exactly this size, a power of two. In a larger one samples before the split stay where they are, and the
+    // others keep their distance from the end; a smaller one is silent.
     void Allocate(unsigned long uSize, unsigned long uSplit);
     void Reset();                                       // silence; the reader is again the delay behind the writer
     void SetDelayTimeInSamples(long lDelay);            // also empties the line
@@ -52,7 +54,7 @@ public:
     long Size() const { return long(m_uMask + 1); }
 
 protected:
-    explicit CDelayLine(long lMaxLength);
+    explicit CDelayLine(long lLength);                  // the next power of two
 
     static constexpr size_t kGuard = 8 + 2;             // copies of the first samples behind the last one: 8 are interpolated at once
     float At(long lPosition) const { return m_Ring[size_t(lPosition) & m_uMask]; }
@@ -68,7 +70,7 @@ class CInterpolatedDelayLine : public CDelayLine
 public:
     enum : int { kLinear, kQuadratic, kHermite };
 
-    explicit CInterpolatedDelayLine(long lLength) : CDelayLine(lLength) {}
+    explicit CInterpolatedDelayLine(long lLength) : CDelayLine(lLength) {}      // a ring of the next power of two
 
     float ReadInterpolatedSampleAtPosition(float fPosition) const { return ReadBetween(0, fPosition); }
     void ReadInterpolatedAtPosition(float const* pPositions, float* pOut, long lCount);
