@@ -113,6 +113,9 @@ TEST_CASE("Envelope follower: times, limits and one value per control block")
     CHECK(vOut[2] == doctest::Approx(0.8f * (1.0f - std::pow(0.1f, 600.0f / 480.0f))).epsilon(0.01));
     CHECK(follower.GetBlockMaximum() == vOut[2]);
     follower.SetAttack(0.0f);
+    follower.SetMaximum(1e30f);
+    follower.SetInputGain(1.6f);
+    vIn[100] = INFINITY;
     follower.Process();
     CHECK(vOut[0] == doctest::Approx(0.8f));
     follower.SetInput(3, nullptr);

@@ -44,7 +44,7 @@ void CEnvFollower::Process()
             for (long c = 0; c < m_lInputs; ++c)
                 for (long i = 0; i < lCount; ++i) {
                     const float f = std::abs(m_apIn[c][lPos + i]);
-                    aLevel[i] = f > aLevel[i] ? f : aLevel[i];
+                    aLevel[i] = f > aLevel[i] && f < 1e15f ? f : aLevel[i];     // a damaged sample would stay for minutes
                 }
             for (long i = 0; i < lCount; ++i) {
                 const float f = fGain * aLevel[i], x = f > fMaximum ? fMaximum : f;
