@@ -82,14 +82,14 @@ void CSinCos::Process()
     double dAngle = m_dAngle;
     for (long i = 0; i < lFrames; ++i) {
         if (bToPosition && m_bStopping) {               // caught: the last bit to the end of the window
-            dAngle = AdvancePhase(dAngle + fSettling * ShorterWay(fStop + fCrawl - dAngle));
+            dAngle = AdvancePhase(dAngle + fSettling * ShorterWay(double(fStop) + fCrawl - dAngle));
             Put(i, dAngle);
             continue;
         }
         Put(i, dAngle);
         fFrequency += fSmoothing * (fTarget - fFrequency);
         if (bToPosition && fFrequency < fCrawl) {
-            if (std::abs(ShorterWay(dAngle - fStop)) < fCrawl) {
+            if (std::abs(ShorterWay(dAngle - fStop)) < 1.001f * fCrawl) {       // told again to stop, it stands on the edge
                 m_bStopping = true;
                 fFrequency = 0.0f;
                 for (; i < lFrames; ++i)                // holds for this block

@@ -71,7 +71,7 @@ TEST_CASE("Rotor: speeds, times and the stop position")
     rotor.SetSlowFrequency(1.0f);
     rotor.SetFastFrequency(6.0f);
     rotor.SetStopAtPosition(true);
-    for (const float fStop : { 0.0f, 1.0f, 0.5f }) {
+    for (const float fStop : { 0.0f, 1.0f, 0.682328f, 0.5f }) {
         CAPTURE(fStop);
         rotor.SetStopPosition(fStop);
         rotor.ChooseSpeed(CSinCos::kFast);
@@ -81,7 +81,10 @@ TEST_CASE("Rotor: speeds, times and the stop position")
             REQUIRE((f >= 0.0f && f < 1.0f));
         const float fAway = vAngle[999] - fStop;
         CHECK(std::abs(fAway - std::round(fAway)) < 1e-4f);
-        CHECK(vCos[999] == doctest::Approx(fStop == 0.5f ? -1.0 : 1.0));
+        CHECK(vCos[999] == doctest::Approx(std::cos(2.0 * M_PI * fStop)).epsilon(1e-3));
+        CHECK(rotor.Frequency() < 1e-3f);
+        rotor.ChooseSpeed(CSinCos::kStop);              // stands already: no further turn
+        turn(1000);
         CHECK(rotor.Frequency() < 1e-3f);
     }
     rotor.ChooseSpeed(CSinCos::kSlow);
