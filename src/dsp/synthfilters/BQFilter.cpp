@@ -22,8 +22,8 @@ struct TAngle
 
 static CBQFilter::TSection Normalise(double b0, double b1, double b2, double a0, double a1, double a2)
 {
-    const auto Float = [=](double d) { const float f = float(d / a0); return isNormal(f) ? f : 0.0f; };
-    return { Float(b0), Float(b1), Float(b2), Float(a1), Float(a2) };
+    const auto Normal = [=](double d) { return isNormal(float(d / a0)) ? d / a0 : 0.0; };
+    return { Normal(b0), Normal(b1), Normal(b2), Normal(a1), Normal(a2) };
 }
 
 CBQFilter::TSection CBQFilter::LowPass(float fFs, float fFreq, TWidth width)
@@ -137,53 +137,73 @@ CBQFilter::TSection CBQFilter::Design(const TValues& values) const
     }
 }
 
+// By the bilinear transform. The sums are in double precision: at low frequencies the poles hardly differ from 1.
+CBQFilter::TIntegrators::TIntegrators(const TSection& s)
+{
+    const auto fHigh = float(1.0 - s.m_dA1 + s.m_dA2), fLow = std::max(float(1.0 + s.m_dA1 + s.m_dA2), 1e-12f), fDamping = 2.0f * float(1.0 - s.m_dA2);
+    const float fInvHigh = 1.0f / fHigh, g = std::sqrt(fLow / fHigh), fInvG = std::sqrt(fHigh / fLow), d = fHigh / (fHigh + fDamping + fLow);
+    // The output is the input times the first of these, the band and the low signal times the others
+    const float fAll = float(s.m_dB0 - s.m_dB1 + s.m_dB2) * fInvHigh;
+    const float fBand = (2.0f * float(s.m_dB0 - s.m_dB2) - fDamping * fAll) * fInvHigh * fInvG, fLowPass = float(s.m_dB0 + s.m_dB1 + s.m_dB2) / fLow - fAll;
+    // Wide bands hold a large band and a small low signal
+    const float fWide = std::max(fDamping * fInvHigh * fInvG, 1.0f), fInvWide = std::min(fHigh / fDamping * g, 1.0f);
+    const float fScale = std::max(std::max(std::abs(fBand), fWide * std::abs(fLowPass)), 1e-9f), fInvScale = 1.0f / fScale;
+    const float fCoupling = 2.0f * g * d, fOutBand = d * (fBand + g * fLowPass) * fInvScale;
+    m_vFromInput = TFloat4{ fCoupling * fScale, fCoupling * g * fScale * fInvWide, float(s.m_dB0), 0.0f };
+    m_vFromBand = TFloat4{ 2.0f * d - 1.0f, fCoupling * fInvWide, fOutBand, 0.0f };
+    m_vFromLow = TFloat4{ -fCoupling * fWide, 1.0f - fCoupling * g, fWide * (fLowPass * fInvScale - g * fOutBand), 0.0f };
+}
+
 void CBQFilter::DesignFor(const TValues& values)
 {
     if (values == m_Designed)
         return;
     m_Section = Design(values);
+    m_Integrators = TIntegrators(m_Section);
     m_Designed = values;
 }
 
 void CBQFilter::ClearStates()
 {
-    for (auto& aChannel : m_aHistory)
-        std::fill_n(aChannel, 4, 0.0f);
+    for (auto& aChannel : m_aStates)
+        std::fill_n(aChannel, 2, 0.0f);
     m_Section = {};
+    m_Integrators = {};
     m_Designed = {};
 }
 
-// Between two stable sections all are stable
-void CBQFilter::Run(const TSection& from, long lFrom, long lTo, long lStride, long lOffset)
+void CBQFilter::Run(const TIntegrators& from, long lFrom, long lTo, long lStride, long lOffset)
 {
-    const TSection to = m_Section;
-    const bool bGlides = from != to;
     const float f = 1.0f / float(lTo - lFrom);
-    const TSection step = { (to.m_fB0 - from.m_fB0) * f, (to.m_fB1 - from.m_fB1) * f, (to.m_fB2 - from.m_fB2) * f, (to.m_fA1 - from.m_fA1) * f, (to.m_fA2 - from.m_fA2) * f };
-    for (long c = 0; c < m_lNumChannels; ++c) {
-        const float* pIn = m_pfIn[c] + lOffset;
-        float* pOut = m_pfOut[c] + lOffset;
-        auto [x1, x2, y1, y2] = m_aHistory[c];
-        TSection s = from;
-        for (long i = lFrom * lStride; i < lTo * lStride; i += lStride) {
-            if (bGlides)
-                s = { s.m_fB0 + step.m_fB0, s.m_fB1 + step.m_fB1, s.m_fB2 + step.m_fB2, s.m_fA1 + step.m_fA1, s.m_fA2 + step.m_fA2 };
-            const float x = pIn[i];
-            float y = s.m_fB0 * x + s.m_fB1 * x1 + s.m_fB2 * x2 - s.m_fA1 * y1 - s.m_fA2 * y2;
-            y = (y + 1e-18f) - 1e-18f;
-            x2 = x1;
-            x1 = x;
-            y2 = y1;
-            y1 = y;
-            pOut[i] = y;
-            if (!(std::abs(y) <= 1000.0f))              // also when it is not a number
-                y1 = y2 = 0.0f;
-        }
-        if (!(std::abs(x1) + std::abs(x2) < INFINITY))
-            x1 = x2 = 0.0f;
-        const float aHistory[4] = { x1, x2, y1, y2 };
-        std::copy_n(aHistory, 4, m_aHistory[c]);
+    const TFloat4 vInputStep = f * (m_Integrators.m_vFromInput - from.m_vFromInput), vBandStep = f * (m_Integrators.m_vFromBand - from.m_vFromBand);
+    const TFloat4 vLowStep = f * (m_Integrators.m_vFromLow - from.m_vFromLow);
+    // Both channels at once, since each sample waits for the last one; a single channel is both
+    const long lRight = m_lNumChannels > 1 ? 1 : 0;
+    const float *pInL = m_pfIn[0] + lOffset, *pInR = m_pfIn[lRight] + lOffset;
+    float *pOutL = m_pfOut[0] + lOffset, *pOutR = m_pfOut[lRight] + lOffset;
+    TFloat4 vL = { m_aStates[0][0], m_aStates[0][1], 0.0f, 0.0f }, vR = { m_aStates[lRight][0], m_aStates[lRight][1], 0.0f, 0.0f };      // band, low, output
+    TIntegrators s = from;
+    for (long i = lFrom * lStride; i < lTo * lStride; i += lStride) {
+        s.m_vFromInput += vInputStep;
+        s.m_vFromBand += vBandStep;
+        s.m_vFromLow += vLowStep;
+        const float fInL = pInL[i], fInR = pInR[i];
+        vL = s.m_vFromInput * fInL + s.m_vFromBand * vL[0] + s.m_vFromLow * vL[1];
+        vR = s.m_vFromInput * fInR + s.m_vFromBand * vR[0] + s.m_vFromLow * vR[1];
+        pOutL[i] = vL[2];
+        pOutR[i] = vR[2];
+        if (!(std::abs(vL[2]) <= 1000.0f))              // also when it is not a number
+            vL = TFloat4{};
+        if (!(std::abs(vR[2]) <= 1000.0f))
+            vR = TFloat4{};
     }
+    const auto keep = [this](long c, TFloat4 v) {
+        const bool bSound = std::isfinite(v[0] + v[1]);
+        m_aStates[c][0] = bSound ? v[0] : 0.0f;
+        m_aStates[c][1] = bSound ? v[1] : 0.0f;
+    };
+    keep(0, vL);
+    keep(lRight, vR);
 }
 
 void CBQFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
@@ -231,9 +251,9 @@ void CBQFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
         if (bReset) {
             ClearStates();
             DesignFor(target);
-            Run(m_Section, lStart, lEnd, lStride, lOffset);
+            Run(m_Integrators, lStart, lEnd, lStride, lOffset);
         } else if (m_lCompatMode == 0 || target == m_Reached) {
-            const TSection before = m_Section;
+            const TIntegrators before = m_Integrators;
             DesignFor(m_Reached);                       // new values are heard a control block later
             Run(before, lStart, lEnd, lStride, lOffset);
         } else {
@@ -243,7 +263,7 @@ void CBQFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
                 DesignFor({ m_Reached.m_fFreq + t * (target.m_fFreq - m_Reached.m_fFreq),
                             m_Reached.m_fResonance + t * (target.m_fResonance - m_Reached.m_fResonance),
                             m_Reached.m_fDrive + t * (target.m_fDrive - m_Reached.m_fDrive) });
-                Run(m_Section, i, std::min(i + 4, lEnd), lStride, lOffset);
+                Run(m_Integrators, i, std::min(i + 4, lEnd), lStride, lOffset);
             }
         }
         m_Reached = target;

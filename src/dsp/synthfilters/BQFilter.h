@@ -1,5 +1,6 @@
 #pragma once
 #include "dsp/synthfilters/MMFilterType.h"
+#include "platform/Lanes.h"
 
 // The clean filter type: one second-order section, designed anew when a control block brings new values
 class CBQFilter : public CMMFilterType
@@ -20,8 +21,7 @@ public:
 
     struct TSection
     {
-        float m_fB0 = 0.0f, m_fB1 = 0.0f, m_fB2 = 0.0f, m_fA1 = 0.0f, m_fA2 = 0.0f;
-        bool operator==(const TSection&) const = default;
+        double m_dB0 = 0.0, m_dB1 = 0.0, m_dB2 = 0.0, m_dA1 = 0.0, m_dA2 = 0.0;
     };
     struct TWidth { double m_dValue; bool m_bIsQ; };    // Q, or the bandwidth in octaves
 
@@ -43,15 +43,26 @@ private:
         bool operator==(const TValues&) const = default;
     };
 
+    // The section as two integrators, band and low, scaled to their share of the output. Whatever the frequency does, they lose
+    // energy: a history of inputs and outputs would go on as steeply as before, and a cutoff that drops to the bottom would bang.
+    struct TIntegrators
+    {
+        TIntegrators() = default;
+        explicit TIntegrators(const TSection& section);
+        // What the input, the band and the low signal give to the next band, the next low and the output
+        TFloat4 m_vFromInput = {}, m_vFromBand = {}, m_vFromLow = {};
+    };
+
     TSection Design(const TValues& values) const;
     void DesignFor(const TValues& values);
-    void Run(const TSection& from, long lFrom, long lTo, long lStride, long lOffset);       // glides to m_Section
+    void Run(const TIntegrators& from, long lFrom, long lTo, long lStride, long lOffset);   // glides to m_Integrators
     void ClearStates();
 
     TValues m_Reached;                                  // at the end of the last control block
     TValues m_Designed;                                 // what the section stands for
     TSection m_Section;
-    float m_aHistory[kMaxChannels][4] = {};             // x1, x2, y1, y2
+    TIntegrators m_Integrators;
+    float m_aStates[kMaxChannels][2] = {};              // band, low
     bool m_bSmoothing = false;
     float m_fSmoothing;
     float m_afSmoothed[2] = {};                         // cutoff and resonance modulation

@@ -9,7 +9,7 @@
 static double GainDB(const CBQFilter::TSection& s, double dRel)
 {
     const std::complex<double> z = std::polar(1.0, -2.0 * M_PI * dRel);
-    const std::complex<double> h = (double(s.m_fB0) + double(s.m_fB1) * z + double(s.m_fB2) * z * z) / (1.0 + double(s.m_fA1) * z + double(s.m_fA2) * z * z);
+    const std::complex<double> h = (s.m_dB0 + s.m_dB1 * z + s.m_dB2 * z * z) / (1.0 + s.m_dA1 * z + s.m_dA2 * z * z);
     return 20.0 * std::log10(std::abs(h) + 1e-12);
 }
 
@@ -75,6 +75,30 @@ TEST_CASE("Biquad filter type: a new cutoff is heard, in every mapping, and bad 
         Process(aBad, aOut, 512);
         filter.SetCutoff(0.4f);
         CHECK(ToneGain(procData, 5000.0, Process) < 0.02);
+    }
+}
+
+TEST_CASE("Biquad filter type: a cutoff that drops at once doesn't bang, in any mode")
+{
+    for (long lMode = 0; lMode < 12; ++lMode) {
+        CAPTURE(lMode);
+        CProcData procData(512, 48000.0f, 32L);
+        CBQFilter filter(procData, 1, 20.0f, 20000.0f, false, 0);
+        filter.SetMode(lMode);
+        filter.SetResonance(0.5f);
+        float aIn[512], aOut[512], fPeak = 0.0f;
+        for (int i = 0; i < 512; ++i)
+            aIn[i] = float(std::sin(2.0 * M_PI * 22.0 / 512.0 * i));        // 2 kHz
+        filter.SetInput(0, aIn);
+        filter.SetOutput(0, aOut);
+        for (long b = 0; b < 100; ++b) {
+            filter.SetCutoff(b < 20 ? 0.9f : 0.0f);
+            procData.BeginBlock(512);
+            filter.Process();
+            for (float f : aOut)
+                KeepLargest(fPeak, f);
+        }
+        CHECK(fPeak < 3.5f);                            // some modes raise it by 12 dB
     }
 }
 
