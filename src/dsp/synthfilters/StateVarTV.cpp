@@ -98,7 +98,7 @@ template <class V> static V StableCoefficient(V vCoeff, V vDamping)
 float CStateVarTV::Coefficient(float fPosition, float fLimit) const
 {
     float p = float(kTableSteps) * fPosition;
-    p = p > 0.0f ? std::min(p, 126.99f) : 0.0f;
+    p = p > 0.0f ? std::min(p, float(kTableSteps)) : 0.0f;
     const long i = long(p);
     const float* pCoeff = m_pTable->m_aCoeff + i;
     return std::min(pCoeff[0] + (p - float(i)) * (pCoeff[1] - pCoeff[0]), fLimit);
