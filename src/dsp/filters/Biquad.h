@@ -1,6 +1,7 @@
 #pragma once
 #include "dsp/filters/BiquadDesign.h"
 #include "framework/Gen.h"
+#include <cmath>
 
 // One second-order section as a node, in double precision. Its coefficients glide to a new design in a straight line. Setters
 // and processing belong to one thread. The design function also serves code that runs sections of its own.
@@ -49,7 +50,10 @@ public:
     {
         if (m_iRampCount > 0)
             Ramp();
-        return Step(m_Current, x, m_dZ1, m_dZ2);
+        const float y = Step(m_Current, x, m_dZ1, m_dZ2);
+        if (!std::isfinite(m_dZ1)) [[unlikely]]         // else it would stay for ever
+            m_dZ1 = m_dZ2 = 0.0;
+        return y;
     }
     void ProcessFrame(float* pSample) { *pSample = ProcessFrame(*pSample); }
 

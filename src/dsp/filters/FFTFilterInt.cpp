@@ -90,12 +90,14 @@ void CFFTFilterInt::TakeResponse()
     if (!lock.owns_lock())
         return;
     m_bPending = false;
-    if (m_lCurrent < 0 || m_bJustReset) {
-        m_lCurrent = m_lSpare;
-        m_lSpare = (m_lSpare + 1) % kSlots;
-    } else {
-        m_lIncoming = m_lSpare;
-        m_lSpare = 3 - m_lCurrent - m_lIncoming;
+    const long lTaken = m_lSpare;
+    m_lSpare = (lTaken + 1) % kSlots;
+    if (m_bJustReset) {
+        m_lCurrent = lTaken;
+    } else {                                            // the first one too: it comes in from silence
+        if (m_lSpare == m_lCurrent)
+            m_lSpare = (m_lSpare + 1) % kSlots;
+        m_lIncoming = lTaken;
         m_lWarmUp = GetLatency();                       // the convolution has the past; it only lacks the block in progress
         m_lFaded = 0;
     }

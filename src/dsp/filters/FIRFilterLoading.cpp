@@ -128,7 +128,7 @@ float CFIRFilter::Scale()
         return 1.0f;
     const bool bAverage = lMode == kAverage;
     const float fMin = m_fScaleMin, fMax = m_fScaleMax;
-    const unsigned uOrder = OrderFor(long(m_vTaps.size()));
+    const unsigned uOrder = unsigned(std::bit_width((m_vTaps.size() - 1) | 255));       // the level of short responses hangs on these 256 points
     PowerSpectrum(uOrder);
     std::vector<double>& vSum = m_vPower;               // becomes a running sum, so that a band is a difference
     const long lBins = long(vSum.size()) - 1;

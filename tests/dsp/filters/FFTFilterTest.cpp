@@ -40,6 +40,15 @@ TEST_CASE("FFT filter with fades: silent at first, at once after a reset, else w
         return v;
     };
     CHECK(Block(1.0f)[511] == 0.0f);
+    float fOne = 1.0f;
+    fx.GetFilter()->SetIR(1, &fOne, false);             // the first one comes in from silence
+    std::vector<float> vFirst;
+    for (int b = 0; b < 4; ++b)
+        for (const float f : Block(1.0f))
+            vFirst.push_back(f);
+    CHECK(LargestJump(vFirst) < 0.0015f);
+    CHECK(vFirst.back() == doctest::Approx(1.0));
+
     std::vector<float> vIR(1024, 0.0f);
     vIR[0] = vIR[900] = 0.5f;
     fx.GetFilter()->SetIR(1024, vIR.data(), false);

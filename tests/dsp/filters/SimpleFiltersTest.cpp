@@ -63,6 +63,8 @@ TEST_CASE("Biquad: a block gives what single frames give, also while it glides")
     one.Process();
     for (size_t i = 0; i < v.size(); ++i)
         CHECK(v[i] == doctest::Approx(other.ProcessFrame(vIn[i])).epsilon(1e-5));
+    other.ProcessFrame(NAN);                            // must not stay
+    CHECK(std::isfinite(other.ProcessFrame(0.0f)));
 }
 
 TEST_CASE("Single-band chain: each mode has its own shape, and keeps what was set for others")
