@@ -139,7 +139,7 @@ void C4poleTV::Process(long lStride, long lLane, ICGen** ppNodes)
 
 bool C4poleTV::CoreDispatch(long lStride, long lCount, ICGen** ppNodes)
 {
-    if (lStride == 4 && lCount <= 4 && !IsSimple() && !HasFM() && !m_bVintage && m_lMode != 0)
+    if (lStride == 4 && lCount <= 4 && !IsSimple() && !HasFM() && !m_bVintage)
         ProcessGroup(ppNodes, lCount);
     else
         for (long i = 0; i < lCount; ++i)

@@ -83,7 +83,7 @@ TEST_CASE("Four voices side by side sound like one by one")
                                             [=](C4poleTV& filter, long j) {
                                                 filter.SetMode(lMode);
                                                 filter.SetCutoff(0.2f * float(j + 1));
-                                                filter.SetResonance(0.4f * float(j));
+                                                filter.SetResonance(0.4f * float(j) + (lMode == 0 ? 0.1f : 0.0f));      // without any, modes 0 and 1 are simpler
                                                 filter.SetFatness(0.3f * float(j));
                                             }, lCount) < 1e-4f);
         }
