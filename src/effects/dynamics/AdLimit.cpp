@@ -37,7 +37,7 @@ long CAdLimit::Coefficients(float fInputScale, float fGain, float fCeiling, floa
     m_fGain = GainFromDb(m_fGaindB);
     m_fCeiling = GainFromDb(clamp(fCeiling, -2.0f, 0.0f));
     fLookahead = clamp(fLookahead, 20.0f, 200.0f);
-    fFs = clamp(fFs, 11000.0f, 200000.0f);
+    fFs = clamp(fFs, 11000.0f, 400000.0f);
     const bool bTruePeak = m_bTruePeakCapable && fTruePeak > 0.0f;
     m_bTruePeak = bTruePeak;
     m_lDelay = std::min(long(fFs * (fLookahead - (bTruePeak ? 10.0f : 0.0f)) / 1000.0f), long(0.2f * m_fFs));
