@@ -15,6 +15,13 @@ static TCoreCoeffs DesignRIAA(double fs, bool bPlayback)
     return { 0.0, pUnder[1] / pUnder[0], pUnder[2] / pUnder[0], dScale * pOver[0], dScale * pOver[1], dScale * pOver[2] };
 }
 
+// A shelf steeper than the quotient rings for ever
+static double MaxSlope(double dGaindB)
+{
+    const double A = std::pow(10.0, dGaindB / 40.0);
+    return std::min(2.0, 0.9 * (A * A + 1.0) / ((A - 1.0) * (A - 1.0)));
+}
+
 TCoreCoeffs CBiquad::Design(const Parameter& param)
 {
     if (param.type == 13 || param.type == 14) {
@@ -27,8 +34,8 @@ TCoreCoeffs CBiquad::Design(const Parameter& param)
     if (param.type < 0 || param.type > 12)
         return {};
     const bool bShelf = param.type == eBQHighShelf2 || param.type == eBQLowShelf2;
-    TCoreCoeffs c = DesignBiquad({ param.type, double(param.freq) / double(param.fs), bShelf ? std::min(param.q, 2.0f) : param.q,
-                                   param.gain, param.gaindB, { param.ai, param.bi } });
+    TCoreCoeffs c = DesignBiquad({ param.type, double(param.freq) / double(param.fs), param.q, param.gain, param.gaindB,
+                                   { param.ai, param.bi }, bShelf ? MaxSlope(param.gaindB) : 0.0 });
     if (bShelf)
         std::swap(c.b0, c.b2);
     return c;

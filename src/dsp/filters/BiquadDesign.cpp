@@ -9,13 +9,17 @@ static constexpr double kMinQ = 1e-3;
 static double AtLeast(double d, double dMin) { return d > dMin ? d : dMin; }
 static double AtMost(double d, double dMax) { return d < dMax ? d : dMax; }
 
-// The second-order shelves, with the denominator's first term made 1. A slope near its limit, which falls with the
-// gain, makes the shelf overshoot.
-static TCoreCoeffs DesignShelf(double dOmega, double dSlope, double dGaindB, bool bHigh)
+// A slope near its limit makes the shelf overshoot
+static double ShelfSlope(const TBiquadParams& params)
 {
-    const double dLevel = std::abs(dGaindB);
-    const double dLimit = AtLeast(dLevel < 21.0 ? 6.2 - 0.2 * dLevel : 4.56 - 0.12 * dLevel, 0.1);
-    const double S = AtMost(dSlope, dLimit);
+    const double dLevel = std::abs(params.m_dGaindB);
+    const double dLimit = params.m_dMaxSlope > 0.0 ? params.m_dMaxSlope : dLevel < 21.0 ? 6.2 - 0.2 * dLevel : 4.56 - 0.12 * dLevel;
+    return AtMost(AtLeast(params.m_dQ, kMinQ), AtLeast(dLimit, 0.1));
+}
+
+// The second-order shelves, with the denominator's first term made 1
+static TCoreCoeffs DesignShelf(double dOmega, double S, double dGaindB, bool bHigh)
+{
     const double A = std::pow(10.0, dGaindB / 40.0);
     const double k = bHigh ? std::cos(dOmega) : -std::cos(dOmega);          // a low shelf is a high shelf with z turned to -z
     const double dSide = std::sqrt(std::max(0.0, (A * A + 1.0) / S - (A - 1.0) * (A - 1.0))) * std::sin(dOmega);
@@ -94,13 +98,13 @@ TCoreCoeffs DesignBiquad(const TBiquadParams& params)
         break;
     }
     case eBQHighShelf2:
-        c = DesignShelf(2.0 * dTheta, q, dGaindB, true);
+        c = DesignShelf(2.0 * dTheta, ShelfSlope(params), dGaindB, true);
         break;
     case eBQLowShelf2:
-        c = DesignShelf(2.0 * dTheta, q, dGaindB, false);
+        c = DesignShelf(2.0 * dTheta, ShelfSlope(params), dGaindB, false);
         break;
     case eBQHighShelfMirrored:
-        c = DesignShelf(2.0 * dTheta, q, dGaindB, true);
+        c = DesignShelf(2.0 * dTheta, ShelfSlope(params), dGaindB, true);
         std::swap(c.b0, c.b2);
         break;
     case eBQLowPass1: {

@@ -40,6 +40,7 @@ struct TBiquadParams
     double m_dGain = 1.0;                               // linear, of the whole section
     double m_dGaindB = 0.0;                             // of peaks and shelves
     TPrototype m_Proto{ 1.2872f, 0.4142f };             // critically damped
+    double m_dMaxSlope = 0.0;                           // of second-order shelves; 0: that of equalisers, which falls with the gain
 };
 
 TCoreCoeffs DesignBiquad(const TBiquadParams& params);

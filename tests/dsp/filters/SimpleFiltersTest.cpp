@@ -23,6 +23,7 @@ TEST_CASE("Biquad: gain of each type, and a glide that ends on the design")
         { "high pass",                2,  0.0f,  1000.0,  -3.0 },
         { "peak",                     4,  9.0f,  1000.0,   9.0 },
         { "high shelf, middle",       6,  9.0f,  1000.0,   4.5 },
+        { "huge high shelf, below",   6, 40.0f,    50.0,   0.4 },
         { "low shelf",                8, -9.0f,    20.0,  -9.0 },
         { "all pass, far up",        11,  0.0f, 20000.0,   0.0 },
         { "record playback, 1 kHz",  14,  0.0f,  1000.0,   0.0 },
