@@ -58,8 +58,9 @@ TSignal Cabinet(const TCabinet& c, int iMicrophone, int iStep, bool bFar)
     CRandom random(Code(c.m_pCode));
     TBreakUp aBreakUps[14];
     const double dDepth = 2.5 + 0.4 * std::min(c.m_iSpeakers, 4);
-    for (TBreakUp& b : aBreakUps) {
-        b.f = 700.0 * std::pow(6400.0 / 700.0, random.Unit());
+    for (int i = 0; i < 14; ++i) {                      // side by side: a heap of them would stick out
+        TBreakUp& b = aBreakUps[i];
+        b.f = 700.0 * std::pow(6400.0 / 700.0, (i + random.Unit()) / 14.0);
         b.dGain = random.Between(-dDepth, dDepth);
         b.dQ = random.Between(4, 10);
     }

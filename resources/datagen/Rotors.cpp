@@ -82,8 +82,10 @@ TRotorSet Rotor(const TRotor& rotor)
             set.m_aChannels[0][i] = 0.5 * (l + r);
             set.m_aChannels[1][i] = 0.5 * (l - r);
         }
-    // With the player's correction every set is as loud as the others
-    const double dLoudness = std::sqrt((Energy(set.m_aChannels[0]) + Energy(set.m_aChannels[1])) / double(2 * set.m_uAngles)) * rotor.m_dCorrection;
+    // With the player's correction every set comes out as loud as the others. The player turns a middle and side pair by 30 degrees
+    // and decodes it at half its level.
+    const double dEnergy = (bPair ? 0.625 : 1.0) * Energy(set.m_aChannels[0]) + (bPair ? 0.375 : 1.0) * Energy(set.m_aChannels[1]);
+    const double dLoudness = std::sqrt(dEnergy / double(2 * set.m_uAngles)) * rotor.m_dCorrection;
     for (TSignal& v : set.m_aChannels)
         Scale(v, 1.0 / dLoudness);
     return set;

@@ -98,8 +98,8 @@ TEST_CASE("cabinets: speaker range, roll-off, and duller at the edge")
             };
             const std::vector<float> vCentre = response(1), vEdge = response(5);
             const double dMean = bBass ? BanddB(vCentre, 44100, 80, 1000) : BanddB(vCentre, 44100, 150, 4000);
-            for (double f : { bBass ? 60.0 : 100.0, 300.0, 1000.0, bBass ? 1500.0 : 4000.0 })
-                CHECK(std::abs(BanddB(vCentre, 44100, 0.8 * f, 1.25 * f) - dMean) < 10.0);
+            for (double f = bBass ? 60.0 : 80.0; f < (bBass ? 2000.0 : 5000.0); f *= 1.26)
+                CHECK(std::abs(BanddB(vCentre, 44100, 0.89 * f, 1.12 * f) - dMean) < (bBass ? 8.0 : 10.0));
             CHECK(BanddB(vCentre, 44100, 9500, 10500) - dMean < (bBass ? -17.0 : -22.0));
             CHECK(BanddB(vEdge, 44100, 3600, 4400) - BanddB(vEdge, 44100, 150, 1000) < BanddB(vCentre, 44100, 3600, 4400) - BanddB(vCentre, 44100, 150, 1000) - 5.0);
         }
@@ -179,6 +179,31 @@ TEST_CASE("rotors: every set is there and swings as it turns")
             CHECK(dShift > 0.015);
             CHECK(dShift < 0.03);
         }
+    }
+}
+
+TEST_CASE("rotors: with the player's corrections, changing the microphone keeps the loudness")
+{
+    struct { const char* m_pCode; double m_dCorrection, m_dFirst, m_dSecond; } const aSets[] = {          // how much energy of each channel is heard
+        { "HFPS", 1.05, 1, 1 }, { "HFSS", 1.05, 1, 1 }, { "HFVS", 2.1, 0.625, 0.375 }, { "HOVS", 1.47, 0.625, 0.375 }, { "DRRM", 0.14, 1, 1 }, { "DFVS", 0.938, 0.625, 0.375 }
+    };
+    double dFirst = 0.0;
+    for (const auto& set : aSets) {
+        CAPTURE(std::string(set.m_pCode));
+        const std::string s = Read(std::to_string(Code(set.m_pCode)), "pdIR");
+        const auto pRoot = KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(s.data(), long(s.size()), false)));
+        auto const* pTop = KolxCast<__KolxDictionary>(KolxCast<__KolxDictionary>(pRoot.Get())->Get("$top"));
+        const auto energy = [&](const std::string& sChannel) {
+            auto const* pData = KolxCast<__KolxData>(pTop->Get(("Channel" + sChannel).c_str()));
+            const double dScale = DoubleFromKolxNumber(pTop->Get(("Scale" + sChannel).c_str()));
+            double d = 0.0;
+            for (long i = 0; i < pData->Length() / 2; ++i)
+                d += std::pow(dScale * static_cast<int16_t const*>(pData->Bytes())[i], 2.0);
+            return d / double(LongFromKolxNumber(pTop->Get("NumBuffers")));
+        };
+        const double d = set.m_dCorrection * std::sqrt(set.m_dFirst * energy("0") + set.m_dSecond * energy("1"));
+        dFirst = dFirst > 0.0 ? dFirst : d;
+        CHECK(d == doctest::Approx(dFirst).epsilon(0.01));
     }
 }
 
