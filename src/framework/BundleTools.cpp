@@ -53,7 +53,7 @@ void MySwapFunction(void*, long, unsigned char) {}
 
 __KolxDictionary* KolxDictionaryTools::CreateDictionaryFromDisk(__KolxURL const* pURL)
 {
-    if (void const* p = pURL ? KolxPListCreateFromPath(pURL->Path(), true) : nullptr) {
+    if (void const* p = KolxPListCreateFromFile(pURL, true)) {
         if (__KolxDictionary const* pDictionary = KolxCast<__KolxDictionary>(p))
             return const_cast<__KolxDictionary*>(pDictionary);
         KolxRelease(p);
@@ -63,6 +63,6 @@ __KolxDictionary* KolxDictionaryTools::CreateDictionaryFromDisk(__KolxURL const*
 
 void KolxDictionaryTools::SaveDictionaryToDisk(__KolxDictionary const* pDictionary, __KolxURL const* pURL)
 {
-    if (pDictionary && pURL)
-        KolxPListWritePath(pDictionary, pURL->Path(), kPListXML);
+    if (pDictionary)
+        KolxPListWriteFile(pDictionary, pURL, kPListXML);
 }

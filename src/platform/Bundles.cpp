@@ -42,7 +42,7 @@ __KolxURL* __KolxURL::CreateFromText(char const* pText)
 
 bool __KolxURL::Equals(const KolxObject& other) const { return other.Type() == KolxType::URL && static_cast<__KolxURL const&>(other).m_sPath == m_sPath; }
 std::string __KolxURL::Extension() const { return FileExtension(m_sPath); }
-__KolxURL* __KolxURL::CreateWithComponent(char const* pName, bool bIsFolder) const
+__KolxURL* __KolxURL::AppendComponent(char const* pName, bool bIsFolder) const
 {
     return CreateFromPath((m_sPath + (m_sPath.ends_with("/") ? "" : "/") + (pName ? pName : "")).c_str(), bIsFolder);
 }

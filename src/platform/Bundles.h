@@ -13,7 +13,7 @@ public:
     const std::string& Path() const { return m_sPath; }
     bool IsFolder() const { return m_bIsFolder; }
     std::string Extension() const;
-    __KolxURL* CreateWithComponent(char const* pName, bool bIsFolder) const;
+    __KolxURL* AppendComponent(char const* pName, bool bIsFolder) const;    // a new one
 private:
     __KolxURL(std::string sPath, bool bIsFolder) : m_sPath(std::move(sPath)), m_bIsFolder(bIsFolder) {}
     std::string m_sPath;

@@ -93,7 +93,7 @@ public:
     virtual void BroadcastPropertyChange(void const* pPropertyID, void const* pValue, bool bDelayed);
     virtual void BroadcastNotification(long lCode, void const* pValue, bool bDelayed);
     virtual bool BroadcastParameterValueChangeAlwaysDelayed(long) const { return false; }
-    virtual int DelayedParameterChangeCapacity() { return 10; }             // more changes at once become "all changed"
+    virtual int DelayedParameterChangeCapacity() { return 10; }             // so many changes a user expects one by one
     virtual bool IsParameterUsed(long) const { return true; }
 
     bool AcceptUserSideChanges() const { return m_bAcceptUserSideChanges; }
@@ -216,13 +216,6 @@ public:
     explicit VXPlugInUserDataCpp_ParameterValueStrings(void const* p) : VXPlugInUserDataCpp_List("valueStrings", p) {}
     void Add(__KolxString const* pText) { Append(pText); }
 };
-class VXPlugInUserDataCpp_Array : public VXPlugInUserDataCpp_List
-{
-public:
-    VXPlugInUserDataCpp_Array() : VXPlugInUserDataCpp_List("array") {}
-    explicit VXPlugInUserDataCpp_Array(void const* p) : VXPlugInUserDataCpp_List("array", p) {}
-    void Add(void const* p) { Append(p); }
-};
 
 class VXPlugInUserDataCpp_ParameterState : public VXPlugInUserDataCpp
 {
@@ -280,7 +273,20 @@ public:
     unsigned GetLength() const { __KolxData const* p = KolxCast<__KolxData>(Get("bytes")); return p ? unsigned(p->Length()) : 0; }
 };
 
-// Plain dictionaries, also as arguments of properties
+// Plain arrays and dictionaries, also as arguments of properties
+class VXPlugInUserDataCpp_Array
+{
+public:
+    VXPlugInUserDataCpp_Array() : m_pItems(KolxAdopt(__KolxArray::CreateMutable())) {}
+    explicit VXPlugInUserDataCpp_Array(void const* p) : m_pItems(const_cast<__KolxArray*>(KolxCast<__KolxArray>(p))) {}
+    operator void const*() const { return KolxLend(KolxRetain(m_pItems.Get())); }
+    bool IsValid() const { return bool(m_pItems); }
+    void Append(void const* p) { m_pItems->Append(p); }
+    long Count() const { return m_pItems ? m_pItems->Count() : 0; }
+    void const* At(long i) const { return m_pItems ? m_pItems->At(i) : nullptr; }
+private:
+    KolxRef<__KolxArray> m_pItems;
+};
 class VXPlugInUserDataCpp_Dictionary
 {
 public:

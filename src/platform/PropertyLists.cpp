@@ -1,4 +1,5 @@
 #include "platform/PropertyLists.h"
+#include "platform/Bundles.h"
 #include "platform/FileTools.h"
 #include <algorithm>
 #include <charconv>
@@ -501,3 +502,9 @@ bool KolxPListWritePath(void const* pTree, const std::string& sPath, int iFormat
     const auto pData = KolxAdopt(KolxPListCreateData(pTree, iFormat));
     return pData && ReplaceFileContent(sPath, { static_cast<char const*>(pData->Bytes()), size_t(pData->Length()) });
 }
+
+void const* KolxPListCreateFromFile(__KolxURL const* pURL, bool bMutableContainers)
+{
+    return pURL ? KolxPListCreateFromPath(pURL->Path(), bMutableContainers) : nullptr;
+}
+bool KolxPListWriteFile(void const* pTree, __KolxURL const* pURL, int iFormat) { return pURL && KolxPListWritePath(pTree, pURL->Path(), iFormat); }

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/Collections.h"
 
+class __KolxURL;
+
 // Trees of strings, numbers, truth values, dates, bytes, arrays and dictionaries as bytes, in two encodings
 enum : int { kPListXML = 100, kPListBinary = 200 };
 
@@ -11,3 +13,5 @@ __KolxData* KolxPListCreateData(void const* pTree, int iFormat);
 
 void const* KolxPListCreateFromPath(const std::string& sPath, bool bMutableContainers);
 bool KolxPListWritePath(void const* pTree, const std::string& sPath, int iFormat);      // whole or not at all
+void const* KolxPListCreateFromFile(__KolxURL const* pURL, bool bMutableContainers);
+bool KolxPListWriteFile(void const* pTree, __KolxURL const* pURL, int iFormat);

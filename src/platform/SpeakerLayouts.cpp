@@ -78,9 +78,7 @@ float GetAngleForChannel(TAudioBusFormat eFormat, int iSpeaker) { return Azimuth
 
 float GetElevationAngleForChannel(TAudioBusFormat eFormat, int iSpeaker)
 {
-    if (!Has(Row(eFormat), iSpeaker) || iSpeaker == kSpeakerLFE)
-        return kNoDirection;
-    return iSpeaker >= kSpeakerLt ? 45.0f : 0.0f;
+    return Has(Row(eFormat), iSpeaker) && iSpeaker >= kSpeakerLt ? 45.0f : 0.0f;
 }
 
 float const* AngleForChannelTab(TAudioBusFormat eFormat) { return kAngleTab[Row(eFormat)].data(); }

@@ -14,7 +14,7 @@ int NumChannelsForFormat(TAudioBusFormat eFormat);                          // 0
 int const* ChannelIDsForFormat(TAudioBusFormat eFormat);                    // speaker ids in bus order, ended by -1
 
 // Degrees, by speaker id (not by channel index): 0 front, left negative, 180 rear; elevation up positive.
-// 1000 for the LFE, for ids that are not in the format and for unknown formats.
+// An azimuth of 1000 is no direction: the LFE, ids that are not in the format and unknown formats. Their elevation is 0.
 float GetAngleForChannel(TAudioBusFormat eFormat, int iSpeaker);
 float GetElevationAngleForChannel(TAudioBusFormat eFormat, int iSpeaker);
 float const* AngleForChannelTab(TAudioBusFormat eFormat);                   // azimuths in bus order
