@@ -19,12 +19,18 @@ CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, long lInputs, const TSet
     const long lStatus = m_pPlugIn->Setup(float(setup.m_dRate), setup.m_lMaxFrames, 0, VXDSPPlugIn::renderQuality(setup.m_lQuality));
     if (lStatus != 0)
         throw TFailure(entry.m_sName + " refused to be set up (status " + std::to_string(lStatus) + ")");
-    m_pPlugIn->SetBPM(float(setup.m_dTempo));
+    SetTempi({ { 0.0, 0.0, setup.m_dTempo } });
     const KolxReleaseScope scope;
     m_pPlugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
 }
 
 CHostedPlugIn::~CHostedPlugIn() = default;
+
+void CHostedPlugIn::SetTempi(std::vector<TTempo> vTempi)
+{
+    m_vTempi = std::move(vTempi);
+    m_pPlugIn->SetBPM(float(m_vTempi[0].m_dTempo));
+}
 
 // The first layout with as many channels in and out as the sound has; else as many in; else, for a mono sound, a stereo
 // layout that gets it on both sides. Instruments take the first stereo output.
@@ -103,10 +109,14 @@ std::vector<std::vector<float>> CHostedPlugIn::Render(const std::vector<std::vec
         for (size_t c = 0; c < uOut; ++c)
             vpOut[c] = vOut[c].data();
 
+        const double dTime = double(m_lPosition) / m_Setup.m_dRate;
+        while (m_uTempo + 1 < m_vTempi.size() && m_vTempi[m_uTempo + 1].m_dTime <= dTime)
+            m_pPlugIn->SetBPM(float(m_vTempi[++m_uTempo].m_dTempo));
+        const TTempo& tempo = m_vTempi[m_uTempo];
         TransportState transport;
         transport.lPosition = m_lPosition;
-        transport.lSongPosition = std::llround(double(m_lPosition) / m_Setup.m_dRate * m_Setup.m_dTempo / 60.0 * kSongUnitsPerQuarter);
-        transport.lTempo = std::lround(m_Setup.m_dTempo * 1000.0);
+        transport.lSongPosition = std::llround((tempo.m_dBeat + (dTime - tempo.m_dTime) * tempo.m_dTempo / 60.0) * kSongUnitsPerQuarter);
+        transport.lTempo = std::lround(tempo.m_dTempo * 1000.0);
         transport.bPlaying = true;
         SetTransportState(transport);
         if (m_onBlock)

@@ -8,6 +8,9 @@
 class CPlugInShell;
 struct TPlugInEntry;
 
+// From m_dTime (seconds) on, which is m_dBeat quarter notes into the song: quarter notes a minute
+struct TTempo { double m_dTime, m_dBeat, m_dTempo; };
+
 // A plug-in set up and driven as a host does it: layout, set-up, transport, blocks, latency, time spent inside Execute
 class CHostedPlugIn
 {
@@ -23,6 +26,8 @@ public:
     long NumOutputs() const { return m_lOutputs; }
     long NumSideChains() const { return m_lSideChains; }                    // channels of the busses behind it
     double Latency();                                                       // frames
+
+    void SetTempi(std::vector<TTempo> vTempi);          // in order of time, from 0 on; at first there is the one of the set-up
 
     // Called on the processing thread before each block, with its position: send the block's events
     std::function<void(long lPosition, long lFrames)> m_onBlock;
@@ -43,6 +48,8 @@ private:
     TSetup m_Setup;
     long m_lInputs = 0, m_lOutputs = 0, m_lSideChains = 0;
     long m_lPosition = 0;
+    std::vector<TTempo> m_vTempi;
+    size_t m_uTempo = 0;                                // the one at hand
     double m_dNanoseconds = 0.0;                        // inside Execute, without the first half second
     long m_lTimedFrames = 0;
 };

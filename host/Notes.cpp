@@ -142,7 +142,7 @@ static void ReadTrack(CTrackReader in, std::vector<TTickEvent>& vEvents)
     }
 }
 
-std::vector<TTimedEvent> ReadMidiFile(const std::string& sPath)
+std::vector<TTimedEvent> ReadMidiFile(const std::string& sPath, std::vector<TTempo>& vTempi)
 {
     const std::string s = ReadWholeFile(sPath);
     std::vector<TTickEvent> vTicks;
@@ -174,13 +174,18 @@ std::vector<TTimedEvent> ReadMidiFile(const std::string& sPath)
     std::vector<TTimedEvent> vEvents;
     double dTime = 0.0, dTick = 0.5 / double(uDivision);                    // seconds; 120 quarter notes a minute until told otherwise
     uint64_t uTick = 0;
+    vTempi = { { 0.0, 0.0, 120.0 } };
     for (const TTickEvent& event : vTicks) {
         dTime += double(event.m_uTick - uTick) * dTick;
         uTick = event.m_uTick;
-        if (event.m_uTempo)
+        if (event.m_uTempo) {
             dTick = double(event.m_uTempo) * 1e-6 / double(uDivision);
-        else
+            if (uTick == 0)
+                vTempi.clear();
+            vTempi.push_back({ dTime, double(uTick) / double(uDivision), std::min(6e7 / double(event.m_uTempo), 1000.0) });
+        } else {
             vEvents.push_back({ dTime, { event.m_aBytes[0], event.m_aBytes[1], event.m_aBytes[2] } });
+        }
     }
     return vEvents;
 }

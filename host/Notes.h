@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/MidiEvent.h"
+#include "HostedPlugIn.h"
 #include <string>
 #include <vector>
 
@@ -12,5 +12,5 @@ struct TTimedEvent
 
 // "C3:0.0:0.5:100,E3:0.5:0.5:90": note (C3 is 60, or a number), start and length in seconds, velocity. Throws TUsageError.
 std::vector<TTimedEvent> ReadNotes(const std::string& sText);
-// A standard MIDI file: all tracks, with its changes of tempo. Throws TFailure.
-std::vector<TTimedEvent> ReadMidiFile(const std::string& sPath);
+// A standard MIDI file: all tracks, and its tempo from the start on. Throws TFailure.
+std::vector<TTimedEvent> ReadMidiFile(const std::string& sPath, std::vector<TTempo>& vTempi);

@@ -23,9 +23,12 @@ void PlayCommand(const std::vector<std::string>& vWords)
     CHostedPlugIn::TSetup setup = SetupOf(arguments);
     setup.m_dRate = arguments.Number("rate", 48000.0, 8000.0, 384000.0);
     const std::string& sNotes = arguments.Plain()[0];
-    const std::vector<TTimedEvent> vEvents = IsMidiFile(sNotes) ? ReadMidiFile(sNotes) : ReadNotes(sNotes);
+    std::vector<TTempo> vTempi = { { 0.0, 0.0, setup.m_dTempo } };
+    const std::vector<TTimedEvent> vEvents = IsMidiFile(sNotes) ? ReadMidiFile(sNotes, vTempi) : ReadNotes(sNotes);
 
     CHostedPlugIn hosted(entry, 0, setup);
+    if (!arguments.Has("tempo"))
+        hosted.SetTempi(std::move(vTempi));
     if (!hosted.PlugIn().IsInstrument())
         throw TFailure(entry.m_sName + " is no instrument; 'vxhost render' sends a sound through it");
     ApplySettings(arguments, hosted.PlugIn());
