@@ -1,6 +1,7 @@
 #include "params/CTRLController.h"
 #include "params/DEPDependency.h"
 #include "params/NumberText.h"
+#include "platform/Collections.h"
 #include "platform/Random.h"
 #include <strings.h>
 #include <algorithm>
@@ -30,9 +31,9 @@ void CNamedObj::GetName(char* pBuffer, unsigned long uSize) const
             pSecond = m_pShortName;
     }
     if (pFirst && *pFirst)
-        std::snprintf(pBuffer, uSize, "%s %s", pFirst, pSecond ? pSecond : "");
+        utf8_strlcpy(pBuffer, (std::string(pFirst) + " " + (pSecond ? pSecond : "")).c_str(), uSize);
     else
-        std::snprintf(pBuffer, uSize, "%s", pSecond ? pSecond : "");
+        utf8_strlcpy(pBuffer, pSecond, uSize);
 }
 
 bool CCTRLValueStringFormatter::ReadValue(char const* pText, float& fValue) { return ParseNumber(pText, fValue); }
@@ -313,7 +314,7 @@ void CCTRLController::MakeValueString(char* pBuffer, unsigned long uSize, float 
         return;
     m_bUnitSuppressed = m_pSpecialText && fValue == m_fSpecialValue;
     if (m_bUnitSuppressed) {
-        std::snprintf(pBuffer, uSize, "%s", m_pSpecialText);
+        utf8_strlcpy(pBuffer, m_pSpecialText, uSize);
         return;
     }
     if (m_pFormatter) {
@@ -378,7 +379,7 @@ bool CCTRLController::GetUnitString(char* pBuffer, unsigned long uSize)
         return false;
     if (m_pFormatter)
         return m_pFormatter->UnitString(pBuffer, uSize);
-    std::snprintf(pBuffer, uSize, "%s", m_bUnitSuppressed.Exchange(false) ? "" : m_pUnit);
+    utf8_strlcpy(pBuffer, m_bUnitSuppressed.Exchange(false) ? "" : m_pUnit, uSize);
     return true;
 }
 

@@ -1,5 +1,6 @@
 #include "params/StringMappers.h"
 #include "params/NumberText.h"
+#include "platform/Collections.h"
 #include "platform/Preferences.h"
 #include <strings.h>
 #include <algorithm>
@@ -48,7 +49,7 @@ static bool ReadPrefixed(char const* pText, char const* pUnit, float& fValue, bo
 static bool CopyText(char* pBuffer, unsigned long uSize, char const* pText)
 {
     if (pBuffer && uSize)
-        std::snprintf(pBuffer, uSize, "%s", pText);
+        utf8_strlcpy(pBuffer, pText, uSize);
     return true;
 }
 
@@ -214,7 +215,7 @@ void CCTRLNoteNumberFormatter::MakeValueString(char* pBuffer, unsigned long uSiz
     const int n = int(std::clamp(fValue, -1.0f, 128.0f));
     if (n < 0 || n > 127)
         throw std::out_of_range("CCTRLNoteNumberFormatter: no note");
-    std::snprintf(pBuffer, uSize, "%s (%i)", m_aNames[n].c_str(), n);
+    utf8_strlcpy(pBuffer, (m_aNames[n] + " (" + std::to_string(n) + ")").c_str(), uSize);
 }
 
 bool CCTRLNoteNumberFormatter::ReadValue(char const* pText, float& fValue)

@@ -1,4 +1,5 @@
 #include "params/SyncControllers.h"
+#include "platform/Collections.h"
 #include <strings.h>
 #include <algorithm>
 #include <cmath>
@@ -9,7 +10,7 @@ static bool CopyText(char* pBuffer, unsigned long uSize, char const* pText)
 {
     if (!pBuffer || !uSize)
         return false;
-    std::snprintf(pBuffer, uSize, "%s", pText);
+    utf8_strlcpy(pBuffer, pText, uSize);
     return true;
 }
 

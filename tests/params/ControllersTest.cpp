@@ -269,6 +269,8 @@ TEST_CASE("Display names take the form that fits")
     CHECK(Get(16) == "Band 1 Frequenc");
     CHECK(Get(14) == "B1 Frequency");
     CHECK(Get(10) == "B1 Freq");
+    name = CNamedObj("Wet \u266F");
+    CHECK(Get(7) == "Wet ");                            // never half a character
 }
 
 TEST_CASE("Menus: entries by value, by name and by part of it")
