@@ -63,7 +63,7 @@ long CHalfRateWrapperFX::OnProcess(TProcessInfo* pInfo)
             m_Input.m_vpStart[size_t(c)][0] = m_Input.m_vpStart[size_t(c)][2 * lPairs];
     }
     if (lPairs > 0) {
-        TProcessInfo half(pInfo->m_lPosition / 2, lPairs, bInputs ? ppHalf : m_vpNone.data(), ppHalf, pInfo->m_pEventSink);
+        TProcessInfo half((pInfo->m_lPosition - m_lWaiting) >> 1, lPairs, bInputs ? ppHalf : m_vpNone.data(), ppHalf, pInfo->m_pEventSink);
         m_pFirst->Process(&half);
         if (m_pSecond)
             m_pSecond->Process(&half);

@@ -12,17 +12,21 @@ public:
     void Reset() override {}
     long OnProcess(TProcessInfo* pInfo) override
     {
+        m_bGaps = m_bGaps || (m_lNext >= 0 && pInfo->m_lPosition != m_lNext);
+        m_lNext = pInfo->m_lPosition + pInfo->m_lFrames;
         for (long i = 0; i < pInfo->m_lFrames; ++i)
             pInfo->m_ppOutputs[0][i] = 2.0f * pInfo->m_ppInputs[0][i];
         return pInfo->m_lFrames;
     }
+    long m_lNext = -1;
+    bool m_bGaps = false;
 };
 
 TEST_CASE("Half-rate wrapper: blocks of any length give the same sound, as late as it says")
 {
-    CDouble fx;
     for (long lBlock : { 512L, 64L, 33L, 1L, 7L }) {
         CAPTURE(lBlock);
+        CDouble fx;
         CHalfRateWrapperFX wrapper(48000.0f, &fx, nullptr, 0.0f, 512);
         const long lDelay = wrapper.GetProcessDelay();
         std::vector<float> vIn(4096), vOut(4096);
@@ -30,13 +34,14 @@ TEST_CASE("Half-rate wrapper: blocks of any length give the same sound, as late 
             vIn[i] = std::sin(0.05f * float(i));
         for (long l = 0; l < 4096; l += lBlock) {
             float *pIn = &vIn[size_t(l)], *pOut = &vOut[size_t(l)];
-            TProcessInfo info(l, std::min(lBlock, 4096 - l), &pIn, &pOut);
+            TProcessInfo info(l + 1, std::min(lBlock, 4096 - l), &pIn, &pOut);
             wrapper.Process(&info);
         }
         float fWorst = 0.0f;
         for (size_t i = 200; i < vIn.size(); ++i)
             KeepLargest(fWorst, vOut[i] - 2.0f * vIn[i - size_t(lDelay)]);
         CHECK(fWorst < 0.01f);
+        CHECK_FALSE(fx.m_bGaps);
     }
 }
 
