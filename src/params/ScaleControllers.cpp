@@ -15,7 +15,8 @@ static bool Outside(long lPosition, float fFirst, float fLast, float& fValue)
 // Of the position and its neighbours the one whose shown value is nearest, so that every saved value finds its way back
 static long Nearest(const CCTRLController& ctrl, float fValue, long lPosition)
 {
-    long lBest = std::clamp(lPosition, 0L, ctrl.GetMaxPosition());
+    lPosition = std::clamp(lPosition, 0L, ctrl.GetMaxPosition());         // what is no number gives any
+    long lBest = lPosition;
     float fBest = INFINITY;
     for (long p : { lPosition, lPosition - 1, lPosition + 1, lPosition - 2, lPosition + 2 }) {
         float fShown;
