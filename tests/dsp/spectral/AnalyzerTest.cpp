@@ -141,9 +141,9 @@ TEST_CASE("Analyzer band: passes its band, whatever it was before")
         band.GetRMS();
         TSine bad{test.fHz, NAN}, sine{test.fHz, float(M_SQRT2)};
         band.SetInput(0, bad.aBlock);                   // does not stay
+        band.SetInput(2, sine.aBlock);
         bad.Run(data, band, 500);
         band.SetInput(0, sine.aBlock);
-        band.SetInput(2, sine.aBlock);
         sine.Run(data, band, 24000);
         CHECK(band.GetRMS() == doctest::Approx(test.fdB).epsilon(0.01).scale(10));
     }
@@ -151,6 +151,7 @@ TEST_CASE("Analyzer band: passes its band, whatever it was before")
     band.SetCenterFrequency(0.6f * kFs);                // the highest band that there is, and stable
     TSine sine{1000.0f, 1.0f};
     band.SetInput(0, sine.aBlock);
+    band.SetInput(2, sine.aBlock);
     sine.Run(data, band, 24000);
     CHECK(band.GetAndResetPeak() < 6.0f);
 }
