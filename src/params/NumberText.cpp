@@ -1,4 +1,5 @@
 #include "params/NumberText.h"
+#include "platform/Collections.h"
 #include <clocale>
 #include <cmath>
 #include <cstdarg>
@@ -47,4 +48,10 @@ bool ParseNumber(char const* pText, float& fValue, char const** ppEnd)
     if (ppEnd)
         *ppEnd = pText + (pEnd - aText);
     return true;
+}
+
+bool CopyText(char* pBuffer, unsigned long uSize, char const* pText)
+{
+    utf8_strlcpy(pBuffer, pText, uSize);
+    return pBuffer && uSize;
 }

@@ -46,13 +46,6 @@ static bool ReadPrefixed(char const* pText, char const* pUnit, float& fValue, bo
     return true;
 }
 
-static bool CopyText(char* pBuffer, unsigned long uSize, char const* pText)
-{
-    if (pBuffer && uSize)
-        utf8_strlcpy(pBuffer, pText, uSize);
-    return true;
-}
-
 CCTRLMapperRangeDisplay::CCTRLMapperRangeDisplay(CCTRLController* pController) : CCTRLMapperRangeDisplay(pController, 0.0f, 0.0f)
 {
     m_fShownMin = m_fFirst;

@@ -1,18 +1,10 @@
 #include "params/SyncControllers.h"
-#include "platform/Collections.h"
+#include "params/NumberText.h"
 #include <strings.h>
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
-
-static bool CopyText(char* pBuffer, unsigned long uSize, char const* pText)
-{
-    if (!pBuffer || !uSize)
-        return false;
-    utf8_strlcpy(pBuffer, pText, uSize);
-    return true;
-}
 
 template <class TFree>
 void TSynced<TFree>::Switch(bool bSynced, bool bConvert, float fPreset)

@@ -316,21 +316,13 @@ void CSynth::ReleaseStrays(long lKey)
             m_bSustain ? HoldByPedal(v) : void(StopSpecificVoice(v, 0.0f));
 }
 
-template <class F> void CSynth::ForStack(long lVoice, F&& f) const
-{
-    f(lVoice);
-    for (int i = 1; i < UnisonSize(); ++i)
-        if (const int iPartner = UnisonStackVoice(int(lVoice), i); iPartner >= 0 && iPartner != lVoice)
-            f(long(iPartner));
-}
-
 // Those that play a channel of their own, with their partners
 template <class F> void CSynth::ForMemberVoices(long lChannel, bool bActiveOnly, F&& f)
 {
     const long lEnd = IsMono() ? 1 : std::min(m_lPolyphony.Get(), m_lNumVoices);
     for (long v = 0; v < lEnd; ++v)
         if (m_aVoice[v].m_lChannel == lChannel && (m_aVoice[v].m_bActive || !bActiveOnly))
-            ForStack(v, f);
+            ForStack(v, [&](long lVoice, int) { f(lVoice); });
 }
 
 void CSynth::HandleControlChange(unsigned char uChannel, unsigned char uController, unsigned char uValue, long lTime)
@@ -450,7 +442,7 @@ void CSynth::HandleKillVoices(long lAmount)
         const long lVictim = FindVoiceRobbingCandidate(true, abDone, -1);
         if (lVictim < 0)
             break;
-        ForStack(lVictim, [&](long v) {
+        ForStack(lVictim, [&](long v, int) {
             if (m_pBackplane->Shutdown(v, m_lShutdownBlocks) < 0)
                 StopSpecificVoice(v, 0.5f);
             abDone[v] = true;

@@ -101,7 +101,7 @@ protected:
 
     // An older voice has a larger age: counted in notes while held, from kPedal on while only the pedal holds it
     struct TVoice { long m_lKey = 0, m_lChannel = 0, m_lAge = 0; bool m_bActive = false; };
-    struct TNote { uint64_t m_uPressed = 0; long m_lHeld = 0; uint8_t m_uVelocity = 0; };    // the how many-th one; 0 while it is being started, and when let go
+    struct TNote { uint64_t m_uPressed = 0; long m_lHeld = 0; uint8_t m_uVelocity = 0; };    // m_uPressed: a count of notes; 0 while it starts and once it is let go
     struct THeldNote { uint8_t m_uKey, m_uChannel, m_uVelocity; };
     struct TWaitingNote { uint8_t m_uKey, m_uChannel, m_uVelocity; float m_fDetune; };
 
@@ -143,7 +143,13 @@ private:
     void HandleKillVoices(long lAmount);
     uint8_t ReleaseVelocity(TEvent const& event, uint8_t uChannel, uint8_t uKey, uint8_t uVelocity);
     template <class F> void ForMemberVoices(long lChannel, bool bActiveOnly, F&& f);
-    template <class F> void ForStack(long lVoice, F&& f) const;             // the voice and its unison partners
+    template <class F> void ForStack(long lVoice, F&& f) const              // the voice and its unison partners, with their index
+    {
+        f(lVoice, 0);
+        for (int i = 1, iSize = int(UnisonSize()); i < iSize; ++i)
+            if (const int iPartner = UnisonStackVoice(int(lVoice), i); iPartner >= 0 && iPartner != lVoice)
+                f(long(iPartner), i);
+    }
 
     long PolyRange() const;
     template <class F> long Oldest(long lVoices, bool const* pExcluded, F&& wanted) const;

@@ -172,18 +172,10 @@ bool CSynth::StopFastSpecificVoice(long v)
 
 // Notes
 
-template <class F> static void EachOfStack(const CSynth& synth, long lVoice, F&& f)
-{
-    f(lVoice, 0);
-    for (int i = 1, iSize = int(synth.UnisonSize()); i < iSize; ++i)
-        if (const int v = synth.UnisonStackVoice(int(lVoice), i); v >= 0 && v != lVoice)
-            f(long(v), i);
-}
-
 bool CSynth::FadeOut(long lVoice)
 {
     long lFades = 0;
-    EachOfStack(*this, lVoice, [&](long v, int i) {
+    ForStack(lVoice, [&](long v, int i) {
         const long l = m_pBackplane->Shutdown(v, m_lShutdownBlocks);
         lFades = i == 0 ? l : lFades;
     });
@@ -312,7 +304,7 @@ void CSynth::AllocatePoly(TEvent& event, uint8_t uChannel, long lKey, uint8_t uV
             Defer(event, uChannel, uint8_t(lKey), uVelocity, fDetune, Now() + m_lShutdownBlocks * m_ProcData.m_lControlBlockSize, v);
         m_abVoicePending[v] = true;
     } else {
-        EachOfStack(*this, v, [&](long lVoice, int i) {
+        ForStack(v, [&](long lVoice, int i) {
             StartVoice(lVoice, i, GetVoiceDetune(v, i, float(lKey)), uChannel, lKey, fPitch, fTuning, float(uVelocity) / 127.0f, lMode);
         });
     }
@@ -329,7 +321,7 @@ bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8
         lMode = lTag;
         if (!IsHeldOn(uKey, uChannel)) {
             if (m_HeldNotes.empty()) {
-                EachOfStack(*this, 0, [this](long v, int) { m_aVoice[v].m_bActive = false; });      // it has faded for nobody
+                ForStack(0, [this](long v, int) { m_aVoice[v].m_bActive = false; });    // it has faded for nobody
                 return false;
             }
             uKey = m_HeldNotes.back().m_uKey;
@@ -352,7 +344,7 @@ bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8
         return true;
     }
     const float fPitch = float(uKey) + PitchOffset(uKey, fDetune), fTuning = Tuning(uKey, lTime);
-    EachOfStack(*this, 0, [&](long v, int i) {
+    ForStack(0, [&](long v, int i) {
         StartVoice(v, i, GetVoiceDetuneMonophonic(i, float(uKey)), uChannel, uKey, fPitch, fTuning, float(uVelocity) / 127.0f, lMode);
     });
     return true;
@@ -369,7 +361,7 @@ long CSynth::DeallocateVoice(TEvent& event, unsigned char uChannel, unsigned cha
     };
     // Answers whether the pedal holds them instead
     const auto Release = [&](long lFirst) {
-        EachOfStack(*this, lFirst, [&](long v, int) { m_bSustain ? HoldByPedal(v) : void(StopSpecificVoice(v, fRelease)); });
+        ForStack(lFirst, [&](long v, int) { m_bSustain ? HoldByPedal(v) : void(StopSpecificVoice(v, fRelease)); });
         return m_bSustain;
     };
 
