@@ -2,6 +2,7 @@
 #include "dsp/synthfilters/MMFilterType.h"
 #include "framework/ControlSteps.h"
 #include <algorithm>
+#include <cmath>
 
 // Multiplies with a sine whose frequency is the cutoff. In the older mapping the resonance mixes the signal back in, and the drive
 // makes the sine a ramp.
@@ -29,12 +30,14 @@ public:
             const auto modulated = [=, this](int iMod, float fValue, float fMost) {
                 if (!m_pfMod[iMod])
                     return fValue;
-                m_aSmoothed[iMod] += fWeight * (m_pfMod[iMod][k] - m_aSmoothed[iMod]);
-                return std::clamp(fValue + m_aSmoothed[iMod], 0.0f, fMost);
+                float& fState = m_aSmoothed[iMod];
+                fState += fWeight * (m_pfMod[iMod][k] - fState);
+                fState = std::isfinite(fState) ? fState : 0.0f;             // a damaged value doesn't stay
+                return std::clamp(fValue + fState, 0.0f, fMost);
             };
             const float fCutoff = modulated(0, m_fCutoff, 1.0f), fDry = 0.5f * modulated(1, m_fResonance, m_fResonanceClamp), fRamp = Modulated(2, m_fDrive, 1.0f, k);
             const float fHz = m_lCompatMode ? 440.0f * std::exp2(NoteOfCutoff(fCutoff) / 12.0f - 5.75f) : m_fFreqMin * std::pow(10.0f, fCutoff * m_fLogFreqRatio);
-            const float fStep = std::clamp(fHz * kCycle * m_pProcData.m_fInvFs, 0.0f, kCycle - 1.0f);
+            const float fStep = std::min(std::max(0.0f, fHz * kCycle * m_pProcData.m_fInvFs), kCycle - 1.0f);         // NaN becomes 0
             for (long i = lStart; i < std::min(lStart + lBlock, lFrames); ++i) {
                 m_fPhase += fStep;
                 m_fPhase -= m_fPhase >= kCycle ? kCycle : 0.0f;

@@ -109,4 +109,13 @@ TEST_CASE("Ring modulator: the cutoff is the carrier's frequency, full resonance
     pFilter->SetResonance(2.0f);
     pFilter->Process();
     CHECK(vLeft[100] == doctest::Approx(1.0f));
+
+    // A modulation that is no number for a moment
+    std::vector<float> vMod(16, 0.0f);
+    vMod[3] = NAN;
+    pFilter->SetResonance(0.0f);
+    pFilter->SetModulation(0, vMod.data());
+    pFilter->Process();
+    CHECK(Peak(vLeft) < 1.001f);
+    CHECK(Peak(vLeft, 256) > 0.9f);
 }
