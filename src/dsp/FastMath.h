@@ -3,7 +3,7 @@
 #include <bit>
 #include <cstdint>
 
-// Powers and logarithms to the base 2 without branches, which loops can take in lanes. Within 2e-7 of the exact value: of the
+// Powers and logarithms to the base 2 without branches, which loops can take in lanes. Within 3e-7 of the exact value: of the
 // power relatively, of the logarithm absolutely (or relatively, where it is above 1).
 
 inline float ExactExp2(float x)                         // held between -126 and 127; NaN counts as 127
