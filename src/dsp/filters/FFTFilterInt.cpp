@@ -91,12 +91,10 @@ void CFFTFilterInt::TakeResponse()
         return;
     m_bPending = false;
     const long lTaken = m_lSpare;
-    m_lSpare = (lTaken + 1) % kSlots;
+    m_lSpare = (lTaken + 1) % kSlots;                   // in turn, so that it is neither of the other two
     if (m_bJustReset) {
         m_lCurrent = lTaken;
     } else {                                            // the first one too: it comes in from silence
-        if (m_lSpare == m_lCurrent)
-            m_lSpare = (m_lSpare + 1) % kSlots;
         m_lIncoming = lTaken;
         m_lWarmUp = GetLatency();                       // the convolution has the past; it only lacks the block in progress
         m_lFaded = 0;
