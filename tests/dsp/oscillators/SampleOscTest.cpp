@@ -137,6 +137,7 @@ TEST_CASE("Samples: start position, delay, end and repeat")
     osc.SetRepeat(true);
     osc.SetPitch(12.0f);
     osc.StartWithVelAndDelay(1.0f, 0.0f);
+    osc.SetReverse(false);                              // as it was: the note goes on
     v = rig.Run(osc, 60000, { 100 });
     const auto sounds = [&](size_t i) { return v[i] > 100.0f; };
     CHECK(sounds(100));

@@ -14,12 +14,12 @@ constexpr float kFs = 48000.0f;
 struct TSine
 {
     float fHz, fLevel;
-    long lNext = 0;
+    long lBlock = 500, lNext = 0;
     float aBlock[512] = {};
     void Run(CProcData& data, CGen& node, long lFrames)
     {
         for (long n; lFrames > 0; lFrames -= n) {
-            n = std::min(lFrames, 500L);
+            n = std::min(lFrames, lBlock);
             for (long i = 0; i < n; ++i)
                 aBlock[i] = fLevel * float(std::sin(2.0 * M_PI * fHz / kFs * double(lNext++)));
             data.BeginBlock(n);
@@ -44,7 +44,7 @@ TEST_CASE("Spectrum analyzer: a full-scale sine reads 0 dB, peaks fall, displays
         CHECK(analyzer.GetGraphData(0, 0, aGraph, 5) == 5);
         CHECK(aGraph[2] == -FLT_MAX);                   // nothing measured yet
         CHECK(analyzer.GetGraphData(0, 2, aGraph, 5) == 0);
-        TSine sine{100 * fBin, 1.0f};
+        TSine sine{100 * fBin, 1.0f, lOrder == 12 ? 64 : 500};              // in short blocks the channels take turns
         analyzer.SetInput(1, sine.aBlock);
         sine.Run(data, analyzer, 200000);               // until the traces of its start have fallen
         CHECK(analyzer.HasAnalysed());
