@@ -8,7 +8,7 @@ static constexpr long kMaxChannels = 16;
 
 CNoisegateFX::CNoisegateFX(float fFs, long lKeys, long lChannels, long lMaxFrames, bool bKeyMix)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_lChannels(std::min(lChannels, kMaxChannels)), m_lKeys(lKeys),
-      m_bKeyMix(bKeyMix), m_ProcData(lMaxFrames, fFs, 1L), m_KeyFilter(1, 2, m_ProcData, true, true), m_KeyBranch(1, 1, m_ProcData, true, true),
+      m_ProcData(lMaxFrames, fFs, 1L), m_KeyFilter(1, 2, m_ProcData, true, true), m_KeyBranch(1, 1, m_ProcData, true, true),
       m_Envelope(size_t(lMaxFrames)), m_Branch(size_t(lMaxFrames))
 {
     m_lNumKeys = lKeys;

@@ -47,7 +47,6 @@ private:
     void RunGate(long lFrames);
 
     long m_lChannels, m_lKeys;
-    bool m_bKeyMix;
     CProcData m_ProcData;
     CBiquadChain m_KeyFilter;                           // high pass, low pass
     CBiquadChain m_KeyBranch;                           // band-reject: what lies above
