@@ -19,7 +19,7 @@ long CTS9Distortion::Coefficients(float fClipDrivedB, float fClipToneHz, float f
     fClipSymmetryPercent = clamp(fClipSymmetryPercent, -100.0f, 100.0f);
     fMixPercent = clamp(fMixPercent, 0.0f, 100.0f);
     fHighShelfGaindB = clamp(fHighShelfGaindB, -30.0f, 30.0f);
-    fFs = clamp(fFs, 11000.0f, 200000.0f);
+    fFs = clamp(fFs, 11000.0f, 400000.0f);
 
     constexpr auto kPi = float(M_PI);
     const float fFsOver = fFs * float(m_iOversampling);

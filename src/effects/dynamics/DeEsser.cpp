@@ -27,7 +27,7 @@ CDeEsser::CDeEsser(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, 
 long CDeEsser::Coefficients(float fMaxReduction, float fThreshold, float fFrequency, float fFilterSolo, float fFs, bool bWide, eFilterMode eMode, bool bAbsolute)
 {
     CRangeCheck clamp;
-    clamp(fFs, 11000.0f, 200000.0f);
+    clamp(fFs, 11000.0f, 400000.0f);
     m_fMaxReduction = clamp(fMaxReduction, -25.0f, 0.0f);
     m_fThreshold = clamp(fThreshold, -100.0f, 100.0f);
     fFrequency = clamp(fFrequency, 20.0f, 20000.0f);

@@ -29,7 +29,7 @@ CDeEsserLegacy::TDesign CDeEsserLegacy::Design(TValues const& v, float fFs)
 long CDeEsserLegacy::Coefficients(TValues const& v, float fFs)
 {
     CRangeCheck clamp;
-    fFs = clamp(fFs, 11000.0f, 200000.0f);
+    fFs = clamp(fFs, 11000.0f, 400000.0f);
     clamp(v.m_fSuppression, -20.0f, 0.0f);
     clamp(v.m_fSensitivity, 0.0f, 1000.0f);
     clamp(v.m_fSuppressorHz, 20.0f, 20000.0f);

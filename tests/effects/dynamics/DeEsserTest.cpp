@@ -54,6 +54,13 @@ TEST_CASE("Older de-esser: cuts where told while the band stands out, each chann
     const float fAngle = 2.0f * float(M_PI) * 6000.0f / 48000.0f;
     CHECK(CDeEsserLegacy::GetResponse(design, true, fAngle) == doctest::Approx(-20.0f).epsilon(0.01));
     CHECK(std::abs(CDeEsserLegacy::GetResponse(design, false, fAngle)) < 0.01f);
+
+    // The same frequency at eight times the rate
+    CDeEsserLegacy fast(384000.0f, 1, 1, nullptr, 512);
+    CHECK(fast.Coefficients(values, 384000.0f) == 0);
+    fast.Reset();
+    const std::vector<float> vFast = Sine(48000, 750.0f, 0.5f);
+    CHECK(LevelAt(Run(fast, { vFast })[0], 750.0f, 24000) == doctest::Approx(LevelAt(vFast, 750.0f, 24000) - 20.0f).epsilon(0.01));
 }
 
 TEST_CASE("Older de-esser: a cut that moves stays a cut")
