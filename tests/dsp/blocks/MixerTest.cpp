@@ -420,6 +420,24 @@ TEST_CASE("Matrix mixer: a change glides exactly as long as set, after its delay
     CHECK(LargestStep(v, 0.0f) < 1.01f / 960.0f);
 }
 
+TEST_CASE("Matrix mixer: channels change places in their own buffers")
+{
+    CProcData procData(64, 48000.0f, 32L);
+    CMixNtoM mixer(procData, 3, 3, 0.0f, false);
+    TBuffer av[] = { TBuffer(64, 1.0f), TBuffer(64, 2.0f), TBuffer(64, 3.0f) };
+    for (unsigned i = 0; i < 3; ++i) {
+        mixer.SetInput(long(i), av[i].data());
+        mixer.SetOutput(long(i), av[i].data());
+        mixer.SetLevelForInOut(1.0f, i, (i + 1) % 3, 0.0f);
+    }
+    mixer.SetAllLevelsToTargetLevel();
+    procData.BeginBlock(64);
+    mixer.Process();
+    CHECK(av[0] == TBuffer(64, 3.0f));
+    CHECK(av[1] == TBuffer(64, 1.0f));
+    CHECK(av[2] == TBuffer(64, 2.0f));
+}
+
 // Doubles the signal and counts
 class CDoubler final : public CGenXFade
 {
@@ -478,7 +496,7 @@ TEST_CASE("Switchable node: fades out, rests, and fades in again at any moment")
         run(5);
         CHECK(node.m_iRuns == iRuns);
         node.Reset();                                   // lets go of it, without a fade
-        CHECK(Run(node, procData, 1, 1, lFrames)[0][0] == 2.0f);
+        CHECK(Run(node, procData, 1, 1, lFrames)[0] == TBuffer(size_t(lFrames), 2.0f));
     }
     CProcData procData(64, 48000.0f, 32L);
     CDoubler plain(procData, 0.0f);
