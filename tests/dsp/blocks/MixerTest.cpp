@@ -182,6 +182,27 @@ TEST_CASE("Mixer: imposed, in place and interleaved mixes equal plain ones")
             CHECK(vA[i] == doctest::Approx(vR[i]));
         }
     }
+    SUBCASE("four speakers, two of them in the inputs")
+    {
+        const float aAzimuths[] = { -30.0f, 30.0f, -110.0f, 110.0f };
+        const auto mix = [&](std::vector<float*> vpOut) {
+            CMixer mixer(procData, 2, 4, aAzimuths);
+            mixer.SetDiversity(0, 1.0f);
+            mixer.SetDiversity(1, 0.5f);
+            mixer.SetInput(0, vA.data());
+            mixer.SetInput(1, vB.data());
+            for (size_t j = 0; j < 4; ++j)
+                mixer.SetOutput(long(j), vpOut[j]);
+            mixer.Process();
+        };
+        std::vector<TBuffer> vOut(4, TBuffer(kFrames)), vRear(2, TBuffer(kFrames));
+        mix({ vOut[0].data(), vOut[1].data(), vOut[2].data(), vOut[3].data() });
+        mix({ vA.data(), vB.data(), vRear[0].data(), vRear[1].data() });
+        for (size_t i = 0; i < kFrames; ++i) {
+            CHECK(vA[i] == doctest::Approx(vOut[0][i]));
+            CHECK(vRear[1][i] == doctest::Approx(vOut[3][i]));
+        }
+    }
     SUBCASE("half of what the outputs held stays")
     {
         TBuffer vL2(kFrames, 2.0f), vR2(kFrames, -2.0f);

@@ -40,6 +40,21 @@ TEST_CASE("every circuit reduces a loud tone and leaves a quiet one alone")
     }
 }
 
+TEST_CASE("a circuit that is chosen later knows the auto gain from before")
+{
+    const std::vector<float> v = Sine(24000, 1000.0f, 0.5f);
+    for (int iType = 0; iType < CCompressor::eNumTypes; ++iType) {
+        CAPTURE(iType);
+        auto pBefore = Make(CCompressor::eLP, -30.0f, 4.0f, 0.5f), pAfter = Make(CCompressor::eCompType(iType), -30.0f, 4.0f, 0.5f);
+        for (auto* p : { pBefore.get(), pAfter.get() })
+            p->Coefficients(-1, Param::kAutoGainPointDb, 0.0f);
+        pBefore->SetType(0, CCompressor::eCompType(iType));
+        pBefore->Reset();
+        pAfter->Reset();
+        CHECK(Run(*pBefore, { v }) == Run(*pAfter, { v }));
+    }
+}
+
 TEST_CASE("what comes out doesn't depend on the block length")
 {
     for (int iType = 0; iType < CCompressor::eNumTypes; ++iType) {
