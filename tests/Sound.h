@@ -25,6 +25,12 @@ inline std::vector<float> Sine(size_t uFrames, float fHz, float fLevel, float fF
     return v;
 }
 
+inline std::vector<float> Sum(std::vector<float> a, const std::vector<float>& b)
+{
+    std::transform(a.begin(), a.end(), b.begin(), a.begin(), [](float x, float y) { return x + y; });
+    return a;
+}
+
 template <class T> void KeepLargest(T& largest, std::type_identity_t<T> value)
 {
     largest = std::isnan(value) ? T(INFINITY) : std::max(largest, std::abs(value));
@@ -42,6 +48,11 @@ template <class F> float Largest(size_t uFrom, size_t uTo, F&& value)
 inline float Peak(const std::vector<float>& v, size_t uFrom = 0, size_t uTo = size_t(-1))
 {
     return Largest(uFrom, std::min(uTo, v.size()), [&](size_t i) { return v[i]; });
+}
+
+inline float Peak(const TSound& sound)
+{
+    return Largest(0, sound.size(), [&](size_t c) { return Peak(sound[c]); });
 }
 
 // From frame to frame: a click or a step

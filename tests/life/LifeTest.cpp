@@ -251,6 +251,15 @@ static void TurnAll(CLife& life, unsigned uRound)
     life.m_pPlugIn->Reset();
 }
 
+// What plays at random is never the same twice: there it is enough that the sound is finite
+template <class F>
+static void CheckAlike(const TSound& sound, const TSound& expected, float fTolerance, F&& playAgain)
+{
+    CHECK(std::isfinite(Peak(sound)));
+    if (!(Difference(sound, expected) < fTolerance))
+        CHECK(playAgain() != expected);
+}
+
 // In whatever order the parameters depend on each other, and whatever was played before
 TEST_CASE("Every plug-in takes any settings back and then sounds the same")
 {
@@ -291,11 +300,11 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
         load(used);
         const TSound sound = soundFromReset(fresh);
         for (CLife* pLife : { &saved, &used })
-            if (Difference(soundFromReset(*pLife), sound) >= 1e-4f) {
+            CheckAlike(soundFromReset(*pLife), sound, 1e-4f, [&] {
                 CLife another(entry, lLayout, 48000.0f);
                 load(another);
-                CHECK(soundFromReset(another) != sound);                    // it plays at random: no two runs are alike
-            }
+                return soundFromReset(another);
+            });
     });
 }
 
@@ -315,11 +324,7 @@ TEST_CASE("Every plug-in sounds the same in blocks of any length")
             return life.Sound(12000, vBlocks);
         };
         const TSound sound = play({ 512 });
-        float fLoudest = 1.0f;
-        for (const auto& v : sound)
-            fLoudest = std::max(fLoudest, Peak(v));
-        if (!(Difference(play({ 32, 64, 441, 1, 100 }), sound) < 1e-4f * fLoudest))
-            CHECK(play({ 512 }) != sound);              // it plays at random: no two runs are alike
+        CheckAlike(play({ 32, 64, 441, 1, 100 }), sound, 1e-4f * std::max(1.0f, Peak(sound)), [&] { return play({ 512 }); });
     });
 }
 
@@ -339,21 +344,16 @@ TEST_CASE("Every plug-in may write over its inputs and does without any channel"
                 return life.Sound(6000);
             };
             const TSound sound = play([](CLife&) {});
-            float fLoudest = 1.0f;
-            for (const auto& v : sound)
-                fLoudest = std::max(fLoudest, Peak(v));
             const TSound inPlace = play([](CLife& life) {
                 for (size_t c = 0; c < std::min(life.m_vpOut.size(), life.m_vpIn.size()); ++c)
                     life.m_vpOut[c] = life.m_vpIn[c];
             });
-            if (!(Difference(inPlace, sound) < 1e-4f * fLoudest))
-                CHECK(play([](CLife&) {}) != sound);    // it plays at random: no two runs are alike
+            CheckAlike(inPlace, sound, 1e-4f * std::max(1.0f, Peak(sound)), [&] { return play([](CLife&) {}); });
 
             const size_t uInputs = CLife(entry, lLayout, 48000.0f).m_vpIn.size();
             for (size_t uMissing = 0; uMissing < uInputs + sound.size(); ++uMissing) {
                 CAPTURE(uMissing);
-                for (const auto& v : play([&](CLife& life) { (uMissing < uInputs ? life.m_vpIn[uMissing] : life.m_vpOut[uMissing - uInputs]) = nullptr; }))
-                    CHECK(std::isfinite(Peak(v)));
+                CHECK(std::isfinite(Peak(play([&](CLife& life) { (uMissing < uInputs ? life.m_vpIn[uMissing] : life.m_vpOut[uMissing - uInputs]) = nullptr; }))));
             }
         }
     });
@@ -464,11 +464,7 @@ TEST_CASE("Every plug-in comes back after samples that are no numbers, and sound
         for (const auto& [fBad, fGood] : { std::pair(std::numeric_limits<float>::quiet_NaN(), 0.0f), { std::numeric_limits<float>::infinity(), 100.0f } }) {
             CAPTURE(fBad);
             const TSound sound = play(fGood);
-            float fLoudest = 1.0f;
-            for (const auto& v : sound)
-                fLoudest = std::max(fLoudest, Peak(v));
-            if (!(Difference(play(fBad), sound) < 1e-3f * fLoudest))
-                CHECK(play(fGood) != sound);            // it plays at random: no two runs are alike
+            CheckAlike(play(fBad), sound, 1e-3f * std::max(1.0f, Peak(sound)), [&] { return play(fGood); });
         }
     });
 }

@@ -374,19 +374,14 @@ TEST_CASE("A chord is the sum of its notes, whatever moves and however long the 
         }
         return vOut;
     };
-    std::vector<float> vSum(50000);
-    for (int iKey : { 48, 52, 55, 59, 61, 64, 70 }) {
-        const std::vector<float> vOne = Play({ iKey }, { 512 });
-        for (size_t i = 0; i < 48000; ++i)
-            vSum[i] += vOne[i];
-    }
+    std::vector<float> vSum(48000);
+    for (int iKey : { 48, 52, 55, 59, 61, 64, 70 })
+        vSum = Sum(vSum, Play({ iKey }, { 512 }));
+    CHECK(Peak(vSum) > 1.0f);
     for (std::initializer_list<long> blocks : { std::initializer_list<long>{ 512 }, { 32 }, { 16, 1024, 48, 160 } }) {
-        const std::vector<float> vChord = Play({ 48, 52, 55, 59, 61, 64, 70 }, blocks);
-        float fOff = 0.0f;
-        for (size_t i = 0; i < 48000; ++i)
-            KeepLargest(fOff, vChord[i] - vSum[i]);
-        CHECK(Peak(vSum, 0, 48000) > 1.0f);
-        CHECK(fOff < 1e-4f);
+        std::vector<float> vChord = Play({ 48, 52, 55, 59, 61, 64, 70 }, blocks);
+        vChord.resize(vSum.size());                     // the last block may go further
+        CHECK(Difference(vChord, vSum) < 1e-4f);
     }
 }
 
@@ -414,7 +409,7 @@ TEST_CASE("What is rendered is what was played: the sound doesn't depend on the 
             return vOut;
         };
         const std::vector<float> vLive = Play(32);
-        CHECK(Peak(vLive, 0, vLive.size()) > 0.3f);
+        CHECK(Peak(vLive) > 0.3f);
         CHECK(Play(96) == vLive);
         CHECK(Play(1024) == vLive);
     }

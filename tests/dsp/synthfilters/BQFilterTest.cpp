@@ -86,17 +86,15 @@ TEST_CASE("Biquad filter type: a cutoff that drops at once doesn't bang, in any 
         CBQFilter filter(procData, 1, 20.0f, 20000.0f, false, 0);
         filter.SetMode(lMode);
         filter.SetResonance(0.5f);
-        float aIn[512], aOut[512], fPeak = 0.0f;
-        for (int i = 0; i < 512; ++i)
-            aIn[i] = float(std::sin(2.0 * M_PI * 22.0 / 512.0 * i));        // 2 kHz
-        filter.SetInput(0, aIn);
-        filter.SetOutput(0, aOut);
+        std::vector<float> vIn = Sine(512, 2062.5f, 1.0f), vOut(512);       // whole periods
+        float fPeak = 0.0f;
+        filter.SetInput(0, vIn.data());
+        filter.SetOutput(0, vOut.data());
         for (long b = 0; b < 100; ++b) {
             filter.SetCutoff(b < 20 ? 0.9f : 0.0f);
             procData.BeginBlock(512);
             filter.Process();
-            for (float f : aOut)
-                KeepLargest(fPeak, f);
+            fPeak = std::max(fPeak, Peak(vOut));
         }
         CHECK(fPeak < 3.5f);                            // some modes raise it by 12 dB
     }

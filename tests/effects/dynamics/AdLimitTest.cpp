@@ -2,13 +2,22 @@
 #include "Run.h"
 #include <doctest/doctest.h>
 
+struct TAdLimit : CAdLimit
+{
+    TAdLimit(float fLookahead, bool bTruePeakCapable, long lChannels = 1) : CAdLimit(48000.0f, lChannels, 512, bTruePeakCapable)
+    {
+        Set(fLookahead);
+        Reset();
+    }
+    long Set(float fLookahead, bool bTruePeak = false, float fCeiling = 0.0f) { return Coefficients(0, 0, fCeiling, 0, fLookahead, 48000, bTruePeak); }
+};
+
 TEST_CASE("Adaptive limiter: loud half-waves end at full scale, quiet ones stay as they are")
 {
     for (const float fLookahead : { 20.0f, 50.0f }) {
         CAPTURE(fLookahead);
-        CAdLimit fx(48000.0f, 1, 512, true);
-        CHECK(fx.Coefficients(0, 0, 0, 0, fLookahead, 48000, 0) == 0);
-        fx.Reset();
+        TAdLimit fx(fLookahead, true);
+        CHECK(fx.Set(fLookahead) == 0);
         std::vector<float> v = Sine(48000, 100.0f, 2.0f);
         for (size_t i = 24000; i < v.size(); ++i)
             v[i] *= 0.25f;
@@ -27,9 +36,7 @@ TEST_CASE("Adaptive limiter: half-waves longer than the look-ahead neither clip 
 {
     const std::vector<float> v = Sine(48000, 8.0f, 3.0f);
     const auto play = [&](std::vector<long> vBlocks) {
-        CAdLimit fx(48000.0f, 1, 512, false);
-        fx.Coefficients(0, 0, 0, 0, 20, 48000, 0);
-        fx.Reset();
+        TAdLimit fx(20, false);
         return Run(fx, { v }, vBlocks);
     };
     const TSound out = play({ 512 });
@@ -40,13 +47,13 @@ TEST_CASE("Adaptive limiter: half-waves longer than the look-ahead neither clip 
 
 TEST_CASE("Adaptive limiter: true peaks switch on and off without a click; the latency stays")
 {
-    CAdLimit fx(48000.0f, 2, 512, true);
-    fx.Coefficients(0, 0, -1, 0, 50, 48000, 0);
+    TAdLimit fx(50, true, 2);
+    fx.Set(50, false, -1);
     fx.Reset();
     const std::vector<float> v = Sine(16384, 100.0f, 0.5f);
     TSound all(1);
     for (int i = 0; i < 4; ++i) {
-        fx.Coefficients(0, 0, -1, 0, 50, 48000, float(i % 2));
+        fx.Set(50, i % 2, -1);
         const TSound out = Run(fx, { v, v });
         all[0].insert(all[0].end(), out[0].begin(), out[0].end());
     }
@@ -63,11 +70,9 @@ TEST_CASE("Adaptive limiter: true peaks switch at the same time in blocks of any
 {
     const std::vector<float> v = Sine(4800, 1000.0f, 2.0f);
     const auto play = [&](std::vector<long> vBlocks) {
-        CAdLimit fx(48000.0f, 1, 512, true);
-        fx.Coefficients(0, 0, 0, 0, 20, 48000, 0);
-        fx.Reset();
+        TAdLimit fx(20, true);
         Run(fx, { v }, vBlocks);
-        fx.Coefficients(0, 0, 0, 0, 20, 48000, 1);
+        fx.Set(20, true);
         return Run(fx, { v }, vBlocks);
     };
     CHECK(Difference(play({ 512 }), play({ 32, 77 })) < 1e-4f);
@@ -75,15 +80,13 @@ TEST_CASE("Adaptive limiter: true peaks switch at the same time in blocks of any
 
 TEST_CASE("Adaptive limiter: another look-ahead doesn't click while half-waves are bent")
 {
-    CAdLimit fx(48000.0f, 1, 512, false);
-    fx.Coefficients(0, 0, 0, 0, 50, 48000, 0);
-    fx.Reset();
-    std::vector<float> v = Sine(96000, 90.0f, 1.5f), v2 = Sine(96000, 223.0f, 1.0f), out;
-    std::transform(v.begin(), v.end(), v2.begin(), v.begin(), std::plus<>());       // every half-wave has its own peak
+    TAdLimit fx(50, false);
+    const std::vector<float> v = Sum(Sine(96000, 90.0f, 1.5f), Sine(96000, 223.0f, 1.0f));      // every half-wave has its own peak
+    std::vector<float> out;
     for (size_t i = 0; i < v.size(); i += 9600) {
         const std::vector<float> part = Run(fx, { { v.begin() + long(i), v.begin() + long(i) + 9600 } })[0];
         out.insert(out.end(), part.begin(), part.end());
-        fx.Coefficients(0, 0, 0, 0, 20.0f + float(i % 37), 48000, 0);
+        fx.Set(20.0f + float(i % 37));
     }
     CHECK(LargestJump(out, 4800) < 0.06f);
 }

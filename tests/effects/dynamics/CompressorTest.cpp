@@ -235,8 +235,7 @@ TEST_CASE("leaving the side chain's sound doesn't click")
 
 TEST_CASE("a side-chain filter that jumps doesn't pump, whatever the blocks are")
 {
-    std::vector<float> v = Sine(24000, 500.0f, 0.1f), vHigh = Sine(24000, 6000.0f, 0.1f);
-    std::transform(v.begin(), v.end(), vHigh.begin(), v.begin(), std::plus<>());
+    const std::vector<float> v = Sum(Sine(24000, 500.0f, 0.1f), Sine(24000, 6000.0f, 0.1f));
     const auto play = [&](std::vector<long> vBlocks) {
         auto pFX = Make(CCompressor::eLP, -20.0f, 10.0f, 0.5f);
         pFX->Coefficients(-1, Param::kReleaseMs, 1000.0f);
@@ -262,8 +261,8 @@ TEST_CASE("a damaged input doesn't stay")
         vIn[100] = NAN;
         vIn[2000] = INFINITY;
         const std::vector<float> vOut = Run(*pFX, { vIn })[0];
-        CHECK(Peak({ vOut.end() - 4800, vOut.end() }) > 0.01f);
-        CHECK(Peak({ vOut.end() - 4800, vOut.end() }) < 1.0f);
+        CHECK(Peak(vOut, vOut.size() - 4800) > 0.01f);
+        CHECK(Peak(vOut, vOut.size() - 4800) < 1.0f);
     }
 }
 

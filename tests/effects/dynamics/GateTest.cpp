@@ -152,8 +152,7 @@ TEST_CASE("Noise gate: a key that is heard doesn't click when its filter becomes
 
 TEST_CASE("Noise gate: a key filter that jumps doesn't open it")
 {
-    std::vector<float> v = Sine(24000, 500.0f, 0.1f), vLow = Sine(24000, 90.0f, 0.08f);
-    std::transform(v.begin(), v.end(), vLow.begin(), v.begin(), std::plus<>());
+    const std::vector<float> v = Sum(Sine(24000, 500.0f, 0.1f), Sine(24000, 90.0f, 0.08f));
     for (const long lFrames : { 32L, 64L, 512L }) {
         CAPTURE(lFrames);
         CNoisegateFX gate(48000.0f, 0, 1, 512, false);
