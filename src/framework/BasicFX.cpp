@@ -26,7 +26,7 @@ long CBasicFX::Process(TProcessInfo* pInfo)
 }
 
 // The pointers are advanced in arrays of our own
-void CBasicFX::ProcessPieces(TProcessInfo* pInfo, long lPiece)
+void CBasicFX::ProcessPieces(TProcessInfo* pInfo, long lPiece, long lFirst)
 {
     const long lFrames = pInfo->m_lFrames;
     float* apInputs[kMaxPointers] = {};
@@ -35,18 +35,18 @@ void CBasicFX::ProcessPieces(TProcessInfo* pInfo, long lPiece)
     const long lOutputs = pInfo->m_ppOutputs ? std::min(m_lNumOutputs, kMaxPointers) : 0;
     std::copy_n(pInfo->m_ppInputs, lInputs, apInputs);
     std::copy_n(pInfo->m_ppOutputs, lOutputs, apOutputs);
-    TProcessInfo piece(pInfo->m_lPosition, lPiece, apInputs, apOutputs, pInfo->m_pEventSink);
-    for (long lDone = 0; lDone < lFrames; lDone += lPiece) {
-        piece.m_lFrames = std::min(lPiece, lFrames - lDone);
+    TProcessInfo piece(pInfo->m_lPosition, 0, apInputs, apOutputs, pInfo->m_pEventSink);
+    for (long lDone = 0; lDone < lFrames; lDone += piece.m_lFrames) {
+        piece.m_lFrames = std::min(lDone == 0 && lFirst > 0 ? lFirst : lPiece, lFrames - lDone);
         m_lPosition = piece.m_lPosition;
         OnProcess(&piece);
         piece.m_lPosition += piece.m_lFrames;
         for (long c = 0; c < lInputs; ++c)
             if (apInputs[c])
-                apInputs[c] += lPiece;
+                apInputs[c] += piece.m_lFrames;
         for (long c = 0; c < lOutputs; ++c)
             if (apOutputs[c])
-                apOutputs[c] += lPiece;
+                apOutputs[c] += piece.m_lFrames;
     }
 }
 

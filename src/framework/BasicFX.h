@@ -44,7 +44,8 @@ public:
     long GetNumKeys() const { return m_lNumKeys; }
 
 protected:
-    void ProcessPieces(TProcessInfo* pInfo, long lPiece);                   // calls OnProcess for every so many frames, also from within it
+    // Calls OnProcess for every so many frames, also from within it; the first piece may have a length of its own
+    void ProcessPieces(TProcessInfo* pInfo, long lPiece, long lFirst = 0);
 
     // For OnProcess: call Core for every channel, or once for the stereo pair. In the "MonoIn" forms input 0 feeds all
     // outputs. Keys are the side chain: they follow the main inputs, and where one is missing another one serves.

@@ -214,7 +214,7 @@ long CAdLimit::OnProcess(TProcessInfo* pInfo)
     if (m_bPlaysTruePeak != m_bTruePeak) {              // at once when it is silent, wherever in the block
         const long lLeft = m_lSwitchFade - m_lFaded;
         if (lLeft > 0 && lLeft < lFrames) {
-            ProcessPieces(pInfo, lLeft);
+            ProcessPieces(pInfo, lFrames, lLeft);
             return lFrames;
         }
         if (lLeft == 0)

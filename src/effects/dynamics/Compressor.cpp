@@ -453,8 +453,8 @@ long CCompressor::OnProcess(TProcessInfo* pInfo)
     const long lFrames = pInfo->m_lFrames;
     if (lFrames < 1 || m_lNumOutputs < 1)
         return lFrames;
-    if (lFrames > kGlideStep && std::any_of(m_vChannels.begin(), m_vChannels.end(), [](TChannel const& c) { return c.m_FilterGlide.Moves(); })) {
-        ProcessPieces(pInfo, kGlideStep);               // a filter moves on straight lines, which must not depend on the block
+    if (lFrames > CFilterGlide::kMaxFrames && std::any_of(m_vChannels.begin(), m_vChannels.end(), [](TChannel const& c) { return c.m_FilterGlide.Moves(); })) {
+        ProcessPieces(pInfo, CFilterGlide::kMaxFrames);
         return lFrames;
     }
     const auto uFrames = Vec::TLen(lFrames);

@@ -62,8 +62,6 @@ public:
     bool m_bExternalSideChainOff = false;
 
 private:
-    static constexpr long kGlideStep = 64;              // frames
-
     struct TPeak
     {
         TShared<float> m_fPeak{0.0f};

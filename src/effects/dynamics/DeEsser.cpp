@@ -106,8 +106,8 @@ long CDeEsser::OnProcess(TProcessInfo* pInfo)
     const auto uFrames = Vec::TLen(lFrames);
     if (!m_lChannels || lFrames <= 0)
         return lFrames;
-    if (lFrames > kGlideStep && Glides()) {             // on straight lines, which must not depend on the block
-        ProcessPieces(pInfo, kGlideStep);
+    if (lFrames > CFilterGlide::kMaxFrames && Glides()) {
+        ProcessPieces(pInfo, CFilterGlide::kMaxFrames);
         return lFrames;
     }
     m_ProcData.BeginBlock(lFrames, pInfo->m_lPosition);

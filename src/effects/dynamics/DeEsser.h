@@ -24,8 +24,6 @@ public:
     CSyncValues const* m_pSyncValues = nullptr;         // where the meters go
 
 private:
-    static constexpr long kGlideStep = 64;              // frames
-
     bool Glides() const;
     void FindGains(long lFrames, float fGlide);
 

@@ -6,6 +6,8 @@
 class CFilterGlide
 {
 public:
+    static constexpr long kMaxFrames = 64;              // a step's: it is a straight line, which must not depend on the host's blocks
+
     // Any thread
     void SetFreq(float fHz) { m_fFreq = fHz; }
     void SetQ(float fQ) { m_fQ = fQ; }

@@ -199,8 +199,8 @@ void CNoisegateFX::CalcEnvelope(float** ppKeys, long lKeys, long lFrames)
 long CNoisegateFX::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;
-    if (lFrames > kGlideStep && (m_LowCut.Moves() || m_HighCut.Moves())) {
-        ProcessPieces(pInfo, kGlideStep);               // on straight lines, which must not depend on the block
+    if (lFrames > CFilterGlide::kMaxFrames && (m_LowCut.Moves() || m_HighCut.Moves())) {
+        ProcessPieces(pInfo, CFilterGlide::kMaxFrames);
         return lFrames;
     }
     const auto uFrames = Vec::TLen(lFrames);

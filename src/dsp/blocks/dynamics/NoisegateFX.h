@@ -40,8 +40,6 @@ protected:
     virtual void PeakTracking(float* pKey, long lFrames);
 
 private:
-    static constexpr long kGlideStep = 64;              // frames
-
     void MoveKeyFilter(long lFrames);
     void CalcEnvelope(float** ppKeys, long lKeys, long lFrames);
     void RunGate(long lFrames);
