@@ -23,8 +23,14 @@ template <class F> static void Print(const char* pName, double dPlain, F&& block
 }
 
 // Out of line, as in the system: otherwise the surroundings decide what the compiler makes of them
-[[gnu::noinline]] static void MulAdd(const float* pIn, float fGain, float* pOut, long n) { Vec::ScaleAdd(pIn, fGain, pOut, pOut, Vec::TLen(n)); }
-[[gnu::noinline]] static void RampMulAdd(const float* pIn, float fGain, float fStep, float* pOut, long n) { Vec::RampMulAdd(pIn, fGain, fStep, pOut, Vec::TLen(n)); }
+[[gnu::noinline]] static void MulAdd(const float* pIn, float fGain, float* pOut, long n)
+{
+    Vec::ScaleAdd(pIn, fGain, pOut, pOut, Vec::TLen(n));
+}
+[[gnu::noinline]] static void RampMulAdd(const float* pIn, float fGain, float fStep, float* pOut, long n)
+{
+    Vec::RampMulAdd(pIn, fGain, fStep, pOut, Vec::TLen(n));
+}
 
 static void Wire(CGen& node, long lInputs, long lOutputs)
 {
@@ -64,12 +70,18 @@ int main()
             aIn[i] = float(i % 100) / 100.0f - 0.5f;
         s_aMod[i] = 0.5f + 0.001f * float(i % 7);
     }
-    const double dCopy = Nanoseconds([] { __asm__ volatile("" ::: "memory"); Vec::Copy(s_aIn[0], s_aOut[0], kFrames); });
+    const double dCopy = Nanoseconds([] {
+        __asm__ volatile("" ::: "memory");
+        Vec::Copy(s_aIn[0], s_aOut[0], kFrames);
+    });
     const double dMulAdd = Nanoseconds([] { MulAdd(s_aIn[0], 0.5f, s_aOut[0], kFrames); });
     std::printf("copy %.1f ns, multiply-add %.1f ns a block\n", dCopy, dMulAdd);
 
     CDelayLine line(4096, 1000);
-    Print("delay line: write and read, per copy", 2.0 * dCopy, [&] { line.Write(s_aIn[0], kFrames); line.Read(s_aOut[0], kFrames); });
+    Print("delay line: write and read, per copy", 2.0 * dCopy, [&] {
+        line.Write(s_aIn[0], kFrames);
+        line.Read(s_aOut[0], kFrames);
+    });
     InterpolatedReads(dMulAdd);
 
     Print("ramped multiply-add", dMulAdd, [] { RampMulAdd(s_aIn[0], 0.5f, 0.0001f, s_aOut[0], kFrames); });

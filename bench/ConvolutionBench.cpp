@@ -8,8 +8,8 @@
 int main()
 {
     const CFlushDenormals flush;
-    constexpr long kFrames = 512, kBlocks = 64;         // the work repeats every 4096 frames
-    for (const double dSeconds : {0.1, 2.0, 6.0}) {
+    constexpr long kFrames = 512, kBlocks = 64; // the work repeats every 4096 frames
+    for (const double dSeconds : { 0.1, 2.0, 6.0 }) {
         CProcData data(kFrames, 48000.0f, 8L);
         CConvolverCell left(data, 1), right(data, 1);
         std::vector<float> ir(size_t(dSeconds * 48000.0)), aIn[2], aOut[2];
@@ -17,7 +17,7 @@ int main()
         const auto noise = [&] { return float(int((u = u * 1664525u + 1013904223u) >> 8) - 8388608) / 8388608.0f; };
         for (float& f : ir)
             f = 0.01f * noise();
-        CConvolverCell* const apCells[2] = {&left, &right};
+        CConvolverCell* const apCells[2] = { &left, &right };
         for (int c = 0; c < 2; ++c) {
             aIn[c].resize(kFrames);
             aOut[c].resize(kFrames);
@@ -37,7 +37,8 @@ int main()
                 const auto tStart = std::chrono::steady_clock::now();
                 left.Process();
                 right.Process();
-                times.push_back(std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - tStart).count());
+                times.push_back(
+                    std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - tStart).count());
                 std::fill(aOut[0].begin(), aOut[0].end(), 0.0f);
                 std::fill(aOut[1].begin(), aOut[1].end(), 0.0f);
             }
@@ -47,6 +48,7 @@ int main()
             dSum += times[30];
             dWorst = std::max(dWorst, times[30]);
         }
-        std::printf("%.1f s  %6.1f ns a frame, slowest block %.2f times the mean\n", dSeconds, dSum / double(kBlocks * kFrames), dWorst * kBlocks / dSum);
+        std::printf("%.1f s  %6.1f ns a frame, slowest block %.2f times the mean\n", dSeconds,
+                    dSum / double(kBlocks * kFrames), dWorst * kBlocks / dSum);
     }
 }

@@ -1,4 +1,5 @@
-// Forward real transforms of N samples into packed split form, beside FFTW3 (interleaved result, then split) where installed
+// Forward real transforms of N samples into packed split form, beside FFTW3 (interleaved result, then split) where
+// installed
 #include "platform/AlignedBuffer.h"
 #include "platform/ComplexVectors.h"
 #include <algorithm>
@@ -6,11 +7,10 @@
 #include <cstdio>
 #include <vector>
 #ifdef BENCH_FFTW3
-#include <fftw3.h>
+    #include <fftw3.h>
 #endif
 
-template <class F>
-static double Time(F&& run, int iRepeats)
+template <class F> static double Time(F&& run, int iRepeats)
 {
     const auto tStart = std::chrono::steady_clock::now();
     for (int i = 0; i < iRepeats; ++i)
@@ -50,20 +50,22 @@ template <> struct TBench<double>
 #endif
 };
 
-template <class T>
-static void Run(unsigned uOrder)
+template <class T> static void Run(unsigned uOrder)
 {
     typedef TBench<T> B;
     const size_t N = size_t(1) << uOrder;
     CAlignedBuffer<T> samples(N), re(N / 2), im(N / 2 + 16);
     for (size_t i = 0; i < N; ++i)
         samples[i] = T(int(i * 7919 % 1000) - 500) * T(0.002);
-    const typename B::S data{re.data(), im.data()};
+    const typename B::S data{ re.data(), im.data() };
     const auto pSetup = B::Create(uOrder);
     const int iRepeats = std::max(4, int(400000 / N));
     // The input is refilled each time: values would grow without end
     const auto fill = [&] { Vec::Split(samples.data(), 2, data, N / 2); };
-    const auto own = [&] { fill(); FFTReal(pSetup, &data, uOrder, 1); };
+    const auto own = [&] {
+        fill();
+        FFTReal(pSetup, &data, uOrder, 1);
+    };
     own();
     std::vector<double> vOwn, vFill, vRatio;
 #ifdef BENCH_FFTW3
@@ -71,7 +73,7 @@ static void Run(unsigned uOrder)
     const auto pOut = reinterpret_cast<typename B::C*>(out.data());
     typename B::P plan = nullptr;
     double dBest = 1e30;
-    for (int i = 0; i < 4; ++i) {                       // planning is a gamble: keep the fastest
+    for (int i = 0; i < 4; ++i) { // planning is a gamble: keep the fastest
         const auto p = B::Plan(int(N), in.data(), pOut);
         const double d = Time([&] { B::Run(p); }, iRepeats);
         if (d < dBest) {
@@ -80,7 +82,10 @@ static void Run(unsigned uOrder)
         }
     }
     std::copy(samples.begin(), samples.end(), in.begin());
-    const auto theirs = [&] { B::Run(plan); Vec::Split(out.data(), 2, data, N / 2); };
+    const auto theirs = [&] {
+        B::Run(plan);
+        Vec::Split(out.data(), 2, data, N / 2);
+    };
 #endif
     for (int i = 0; i < 200; ++i) {
         vFill.push_back(Time(fill, iRepeats));
@@ -98,8 +103,8 @@ static void Run(unsigned uOrder)
 
 int main()
 {
-    for (unsigned uOrder : {6u, 8u, 10u, 12u, 14u, 16u})
+    for (unsigned uOrder : { 6u, 8u, 10u, 12u, 14u, 16u })
         Run<float>(uOrder);
-    for (unsigned uOrder : {6u, 8u, 10u, 12u, 14u, 16u})
+    for (unsigned uOrder : { 6u, 8u, 10u, 12u, 14u, 16u })
         Run<double>(uOrder);
 }

@@ -53,7 +53,10 @@ static void Chains()
                 chain.SetInput(c, &vIn[size_t(c * kFrames)]);
                 chain.SetOutput(c, &vOut[size_t(c * kFrames)]);
             }
-            const auto Run = [&] { procData.BeginBlock(kFrames); chain.Process(); };
+            const auto Run = [&] {
+                procData.BeginBlock(kFrames);
+                chain.Process();
+            };
             const double dSettled = Time(Run);
             float fdB = 6.0f;
             const double dMoving = Time([&] {
@@ -65,9 +68,11 @@ static void Chains()
             const double dPlain = Time([&] {
                 for (int c = 0; c < iChannels; ++c)
                     for (int b = 0; b < iBands; ++b)
-                        Plain(vSections[size_t(b)], aZ[c][b], &(b ? vOut : vIn)[size_t(c * kFrames)], &vOut[size_t(c * kFrames)]);
+                        Plain(vSections[size_t(b)], aZ[c][b], &(b ? vOut : vIn)[size_t(c * kFrames)],
+                              &vOut[size_t(c * kFrames)]);
             });
-            std::printf("biquad chain, %d channels, %d bands: %5.2f ns/frame, moving %.2f times that, plain loops %.2f times\n",
+            std::printf(
+                "biquad chain, %d channels, %d bands: %5.2f ns/frame, moving %.2f times that, plain loops %.2f times\n",
                 iChannels, iBands, dSettled, dMoving / dSettled, dPlain / dSettled);
         }
 }

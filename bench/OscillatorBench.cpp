@@ -42,5 +42,8 @@ int main()
     Compare<CFFMOscLight>("light FFM", [](CFFMOscLight&) {});
     static constexpr const char* kNames[] = { "triangle", "saw", "pulse", "synced saw", "synced pulse" };
     for (long lWave = 0; lWave < 5; ++lWave)
-        Compare<CBlitOsc>(kNames[lWave], [=](CBlitOsc& osc) { osc.SetWaveform(lWave); osc.SetPW(0.5f); });
+        Compare<CBlitOsc>(kNames[lWave], [=](CBlitOsc& osc) {
+            osc.SetWaveform(lWave);
+            osc.SetPW(0.5f);
+        });
 }

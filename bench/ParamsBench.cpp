@@ -61,16 +61,20 @@ int main()
         long lPosition = 0;
         char aText[64];
         long lAllocations = 0;
-        const double dTime = Nanoseconds([&] {
-            const long lBefore = s_lAllocations;
-            for (int i = 0; i < kChanges; ++i) {
-                const long lIndex = 1 + i % (kParams - 1);
-                pPlugIn->CtrlSetFaderPosition(lIndex, ++lPosition % (pPlugIn->CtrlGetRange(lIndex) + 1), kSourceAutomation);
-                if (bText)
-                    pPlugIn->CtrlGetValueString(lIndex, aText, sizeof aText, pPlugIn->CtrlGetFaderPosition(lIndex));
-            }
-            lAllocations += s_lAllocations - lBefore;
-        }, 1);
-        std::printf("one change%s: %.3f us (limit 2), %ld allocations\n", bText ? " and its text" : "", 1e-3 * dTime / kChanges, lAllocations);
+        const double dTime = Nanoseconds(
+            [&] {
+                const long lBefore = s_lAllocations;
+                for (int i = 0; i < kChanges; ++i) {
+                    const long lIndex = 1 + i % (kParams - 1);
+                    pPlugIn->CtrlSetFaderPosition(lIndex, ++lPosition % (pPlugIn->CtrlGetRange(lIndex) + 1),
+                                                  kSourceAutomation);
+                    if (bText)
+                        pPlugIn->CtrlGetValueString(lIndex, aText, sizeof aText, pPlugIn->CtrlGetFaderPosition(lIndex));
+                }
+                lAllocations += s_lAllocations - lBefore;
+            },
+            1);
+        std::printf("one change%s: %.3f us (limit 2), %ld allocations\n", bText ? " and its text" : "",
+                    1e-3 * dTime / kChanges, lAllocations);
     }
 }

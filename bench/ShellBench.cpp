@@ -39,7 +39,7 @@ public:
 
 int main()
 {
-    const CFlushDenormals flush;                        // as hosts do
+    const CFlushDenormals flush; // as hosts do
     CSpeakerHost host;
     CBenchShell shell;
     shell.SetHost(&host);
@@ -49,7 +49,7 @@ int main()
     std::vector<float> vIn(kFrames, 0.25f), vL(kFrames), vR(kFrames);
     float *apIn[] = { vIn.data(), vIn.data() }, *apOut[] = { vL.data(), vR.data() };
     long lPosition = 0;
-    const auto Time = [&](auto&& process) {             // nanoseconds a block
+    const auto Time = [&](auto&& process) { // nanoseconds a block
         constexpr int kBlocks = 20000;
         const auto tStart = std::chrono::steady_clock::now();
         for (int i = 0; i < kBlocks; ++i, lPosition += kFrames) {

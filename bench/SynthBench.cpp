@@ -1,4 +1,5 @@
-// Instruments: an idle one, 16 voices in short and in long blocks, and what the framework takes without voices to render
+// Instruments: an idle one, 16 voices in short and in long blocks, and what the framework takes without voices to
+// render
 #include "framework/ProcessInfo.h"
 #include "platform/Denormals.h"
 #include "synth/template/SynthTemplate.h"
@@ -41,7 +42,8 @@ static double Time(CSynth& synth, long lBlock, bool bPlay)
             TProcessInfo info(lPosition, lBlock, nullptr, apOut);
             synth.Process(&info);
         }
-        vTimes.push_back(std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - tStart).count() / (96000.0 / 1024.0 * 1024.0));
+        vTimes.push_back(std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - tStart).count() /
+                         (96000.0 / 1024.0 * 1024.0));
     }
     std::nth_element(vTimes.begin() + 1, vTimes.begin() + 8, vTimes.end());
     return vTimes[8];
@@ -62,9 +64,11 @@ int main(int iCount, char**)
         Template(32, true);
         return 0;
     }
-    const double dLong = Template(1024, true), dShort = Template(32, true), dIdle = Template(512, false), dFramework = Time(silent, 1024, true);
+    const double dLong = Template(1024, true), dShort = Template(32, true), dIdle = Template(512, false),
+                 dFramework = Time(silent, 1024, true);
     std::printf("16 voices, blocks of 1024:   %7.2f ns a frame\n", dLong);
     std::printf("16 voices, blocks of 32:     %7.2f, %.2f times that\n", dShort, dShort / dLong);
     std::printf("the framework alone:         %7.2f, %.1f %% of it\n", dFramework, 100.0 * dFramework / dLong);
-    std::printf("idle:                        %7.2f, %.4f %% of a core at 48 kHz\n", dIdle, dIdle * 48000.0 / 1e9 * 100.0);
+    std::printf("idle:                        %7.2f, %.4f %% of a core at 48 kHz\n", dIdle,
+                dIdle * 48000.0 / 1e9 * 100.0);
 }

@@ -7,16 +7,18 @@
 #include <memory>
 #include <vector>
 
-template <class F> static double Time(CProcData& procData, F&& run)        // nanoseconds a frame
+template <class F> static double Time(CProcData& procData, F&& run) // nanoseconds a frame
 {
     return Nanoseconds([&] {
-        procData.BeginBlock(512);
-        run();
-    }) / 512.0;
+               procData.BeginBlock(512);
+               run();
+           }) /
+           512.0;
 }
 
 template <class TFilter, class... TArgs>
-static void Group(const char* pName, CProcData& procData, std::vector<float>& vIn, std::vector<float>& vOut, TArgs... args)
+static void Group(const char* pName, CProcData& procData, std::vector<float>& vIn, std::vector<float>& vOut,
+                  TArgs... args)
 {
     std::vector<std::unique_ptr<TFilter>> vFilters;
     ICGen* apFilters[4];
@@ -33,7 +35,8 @@ static void Group(const char* pName, CProcData& procData, std::vector<float>& vI
             pFilter->SetResonance(0.5f);
     const double dOne = Time(procData, [&] { apFilters[0]->Process(1, 0, nullptr); });
     const double dFour = Time(procData, [&] { apFilters[0]->Process(4, 4, apFilters); });
-    std::printf("%-16s one voice %5.2f ns/frame, four in a group %5.2f: %.2f times\n", pName, dOne, dFour, dFour / dOne);
+    std::printf("%-16s one voice %5.2f ns/frame, four in a group %5.2f: %.2f times\n", pName, dOne, dFour,
+                dFour / dOne);
 }
 
 int main()
@@ -47,7 +50,8 @@ int main()
     Group<CStateVarTV>("state-variable", procData, vIn, vOut, 1L);
 
     double dFourPole = 0.0;
-    for (long lKey : { long(eType_4poleTV_LP24dB), long(eType_LP4_MG), long(eType_LP4_XP), long(eType_LP2_K20), long(eType_LP2_SVF), long(eType_LP2_Bee) }) {
+    for (long lKey : { long(eType_4poleTV_LP24dB), long(eType_LP4_MG), long(eType_LP4_XP), long(eType_LP2_K20),
+                       long(eType_LP2_SVF), long(eType_LP2_Bee) }) {
         CMMFilterCache cache;
         CMMFilterType* pFilter = cache.GetFilter(lKey, procData, 2, 20.0f, 20000.0f, false, 0);
         pFilter->SetMode(CMMFilterCache::GetFilterSpec(lKey)->mode);
@@ -59,6 +63,7 @@ int main()
         }
         const double dTime = Time(procData, [&] { pFilter->Process(); });
         dFourPole = dFourPole ? dFourPole : dTime;
-        std::printf("%-20s stereo %6.2f ns/frame: %.2f times the four-pole filter\n", CMMFilterCache::GetName(lKey), dTime, dTime / dFourPole);
+        std::printf("%-20s stereo %6.2f ns/frame: %.2f times the four-pole filter\n", CMMFilterCache::GetName(lKey),
+                    dTime, dTime / dFourPole);
     }
 }

@@ -49,7 +49,8 @@ double CArguments::Number(const std::string& sOption, double dDefault, double dM
     double dValue;
     const std::string sText = Text(sOption);
     if (!ReadNumber(sText, dValue) || dValue < dMin || dValue > dMax)
-        throw TUsageError("--" + sOption + " is '" + sText + "'; it takes a number from " + NumberText(dMin) + " to " + NumberText(dMax));
+        throw TUsageError("--" + sOption + " is '" + sText + "'; it takes a number from " + NumberText(dMin) + " to " +
+                          NumberText(dMax));
     return dValue;
 }
 
@@ -71,8 +72,7 @@ bool ReadNumber(const std::string& sText, double& dValue)
     return result.ec == std::errc() && result.ptr == pEnd && std::isfinite(dValue);
 }
 
-template <class T>
-static std::string Shortest(T value)
+template <class T> static std::string Shortest(T value)
 {
     char aText[64];
     return std::string(aText, std::to_chars(aText, aText + sizeof aText, value).ptr);

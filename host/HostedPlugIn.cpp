@@ -16,7 +16,8 @@ CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, long lInputs, const TSet
 {
     m_pPlugIn->SetHost(&m_Host);
     SelectLayout(lInputs);
-    const long lStatus = m_pPlugIn->Setup(float(setup.m_dRate), setup.m_lMaxFrames, 0, VXDSPPlugIn::renderQuality(setup.m_lQuality));
+    const long lStatus =
+        m_pPlugIn->Setup(float(setup.m_dRate), setup.m_lMaxFrames, 0, VXDSPPlugIn::renderQuality(setup.m_lQuality));
     if (lStatus != 0)
         throw TFailure(entry.m_sName + " refused to be set up (status " + std::to_string(lStatus) + ")");
     SetTempi({ { 0.0, 0.0, setup.m_dTempo } });
@@ -39,8 +40,10 @@ void CHostedPlugIn::SelectLayout(long lChannels)
     long lBest = -1, lBestScore = 0;
     const long lCount = m_pPlugIn->GetNumIOConfigurations();
     for (long i = 0; i < lCount; ++i) {
-        const long lIn = m_pPlugIn->QueryNumInputBusses(i) > 0 ? NumChannelsForFormat(m_pPlugIn->QueryInputBusFormat(i, 0)) : 0;
-        const long lOut = m_pPlugIn->QueryNumOutputBusses(i) > 0 ? NumChannelsForFormat(m_pPlugIn->QueryOutputBusFormat(i, 0)) : 0;
+        const long lIn =
+            m_pPlugIn->QueryNumInputBusses(i) > 0 ? NumChannelsForFormat(m_pPlugIn->QueryInputBusFormat(i, 0)) : 0;
+        const long lOut =
+            m_pPlugIn->QueryNumOutputBusses(i) > 0 ? NumChannelsForFormat(m_pPlugIn->QueryOutputBusFormat(i, 0)) : 0;
         long lScore = 0;
         if (lChannels == 0 || lIn == 0)
             lScore = 1 + (lIn == 0) + 2 * (lOut == 2);
@@ -78,13 +81,15 @@ std::vector<std::vector<float>> CHostedPlugIn::Render(const std::vector<std::vec
     // What the plug-in loads in the background belongs to the sound
     constexpr double kPatience = 30.0;
     Idle();
-    for (const double dStart = MainLoop::Now(); m_pPlugIn->GetPendingTaskProgress() < 0.0f && MainLoop::Now() < dStart + kPatience; Idle())
+    for (const double dStart = MainLoop::Now();
+         m_pPlugIn->GetPendingTaskProgress() < 0.0f && MainLoop::Now() < dStart + kPatience; Idle())
         MainLoop::Run(0.01);
 
     const long lMax = m_Setup.m_lMaxFrames, lIdleFrames = long(0.05 * m_Setup.m_dRate);
     const long lSkip = long(Latency());
     const size_t uIn = size_t(m_lInputs), uAll = uIn + size_t(m_lSideChains), uOut = size_t(m_lOutputs);
-    std::vector<std::vector<float>> vIn(uAll, std::vector<float>(size_t(lMax))), vOut(uOut, std::vector<float>(size_t(lMax)));
+    std::vector<std::vector<float>> vIn(uAll, std::vector<float>(size_t(lMax))),
+        vOut(uOut, std::vector<float>(size_t(lMax)));
     std::vector<std::vector<float>> vResult(uOut);
     for (auto& v : vResult)
         v.reserve(size_t(lFrames));
@@ -115,7 +120,8 @@ std::vector<std::vector<float>> CHostedPlugIn::Render(const std::vector<std::vec
         const TTempo& tempo = m_vTempi[m_uTempo];
         TransportState transport;
         transport.lPosition = m_lPosition;
-        transport.lSongPosition = std::llround((tempo.m_dBeat + (dTime - tempo.m_dTime) * tempo.m_dTempo / 60.0) * kSongUnitsPerQuarter);
+        transport.lSongPosition =
+            std::llround((tempo.m_dBeat + (dTime - tempo.m_dTime) * tempo.m_dTempo / 60.0) * kSongUnitsPerQuarter);
         transport.lTempo = std::lround(tempo.m_dTempo * 1000.0);
         transport.bPlaying = true;
         SetTransportState(transport);

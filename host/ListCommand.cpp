@@ -11,11 +11,12 @@ void ListCommand(const std::vector<std::string>& vWords)
     if (!arguments.Plain().empty())
         throw TUsageError("list takes no plug-in; 'vxhost show PLUGIN' shows one");
     const std::string sHost = arguments.Text("host", "main");
-    const EHostKind eHost = sHost == "main"      ? EHostKind::Main
-                            : sHost == "live"    ? EHostKind::Live
-                            : sHost == "desktop" ? EHostKind::Desktop
-                            : sHost == "mobile"  ? EHostKind::Mobile
-                                                 : throw TUsageError("no host '" + sHost + "'; there are main, live, desktop and mobile");
+    const EHostKind eHost =
+        sHost == "main"      ? EHostKind::Main
+        : sHost == "live"    ? EHostKind::Live
+        : sHost == "desktop" ? EHostKind::Desktop
+        : sHost == "mobile"  ? EHostKind::Mobile
+                             : throw TUsageError("no host '" + sHost + "'; there are main, live, desktop and mobile");
     std::vector<TPlugInEntry> vEntries = ListPlugIns(eHost);
     if (arguments.Has("all"))
         for (TPlugInEntry& entry : ListUnlistedPlugIns())
@@ -25,8 +26,8 @@ void ListCommand(const std::vector<std::string>& vWords)
         std::string s = "[";
         for (const TPlugInEntry& entry : vEntries) {
             s += s.size() > 1 ? ",\n " : "";
-            s += "{\"index\":" + std::to_string(entry.m_lIndex) + ",\"id\":" + std::to_string(entry.m_lID) + ",\"sub\":" + std::to_string(entry.m_lSubID) +
-                 ",\"name\":" + JsonText(entry.m_sName);
+            s += "{\"index\":" + std::to_string(entry.m_lIndex) + ",\"id\":" + std::to_string(entry.m_lID) +
+                 ",\"sub\":" + std::to_string(entry.m_lSubID) + ",\"name\":" + JsonText(entry.m_sName);
             if (entry.m_bBuilt)
                 s += ",\"category\":" + JsonText(entry.m_sCategory);
             s += std::string(",\"built\":") + (entry.m_bBuilt ? "true}" : "false}");
@@ -35,7 +36,9 @@ void ListCommand(const std::vector<std::string>& vWords)
         return;
     }
     for (const TPlugInEntry& entry : vEntries) {
-        const std::string sID = std::to_string(entry.m_lID) + (entry.m_lSubID ? ":" + std::to_string(entry.m_lSubID) : "");
-        std::printf("%-8s %-34s %s\n", sID.c_str(), entry.m_sName.c_str(), entry.m_bBuilt ? entry.m_sCategory.c_str() : "not built");
+        const std::string sID =
+            std::to_string(entry.m_lID) + (entry.m_lSubID ? ":" + std::to_string(entry.m_lSubID) : "");
+        std::printf("%-8s %-34s %s\n", sID.c_str(), entry.m_sName.c_str(),
+                    entry.m_bBuilt ? entry.m_sCategory.c_str() : "not built");
     }
 }

@@ -6,8 +6,10 @@
 static const char kUsage[] =
     "usage: vxhost list   [--host main|live|desktop|mobile] [--all] [--json]\n"
     "       vxhost show   PLUGIN [--json]\n"
-    "       vxhost render IN.wav OUT.wav --plugin PLUGIN [--set KEY=VALUE]... [--settings FILE] [--save-settings FILE]\n"
-    "                     [--side-chain SC.wav] [--block 512] [--tail SECONDS] [--tempo 120] [--quality N] [--time] [--repeat N]\n"
+    "       vxhost render IN.wav OUT.wav --plugin PLUGIN [--set KEY=VALUE]... [--settings FILE] [--save-settings "
+    "FILE]\n"
+    "                     [--side-chain SC.wav] [--block 512] [--tail SECONDS] [--tempo 120] [--quality N] [--time] "
+    "[--repeat N]\n"
     "       vxhost play   NOTES OUT.wav --plugin PLUGIN [--rate 48000] [--seconds N] [--set …]... [--time]\n"
     "PLUGIN is an identifier (154), identifier and sub-identifier (213:20) or a name (compressor).\n"
     "KEY is a parameter's index or name, VALUE a number in its unit or a menu entry.\n"

@@ -20,7 +20,7 @@ static std::vector<std::string> Split(const std::string& sText, char c)
 // -1 when it is none
 static long KeyOfName(const std::string& s)
 {
-    static constexpr int kSteps[] = { 9, 11, 0, 2, 4, 5, 7 };               // A to G
+    static constexpr int kSteps[] = { 9, 11, 0, 2, 4, 5, 7 }; // A to G
     double dKey;
     if (ReadNumber(s, dKey))
         return dKey >= 0.0 && dKey < 128.0 && dKey == double(long(dKey)) ? long(dKey) : -1;
@@ -39,7 +39,8 @@ static long KeyOfName(const std::string& s)
 
 static void Sort(std::vector<TTimedEvent>& v)
 {
-    std::stable_sort(v.begin(), v.end(), [](const TTimedEvent& a, const TTimedEvent& b) { return a.m_dTime < b.m_dTime; });
+    std::stable_sort(v.begin(), v.end(),
+                     [](const TTimedEvent& a, const TTimedEvent& b) { return a.m_dTime < b.m_dTime; });
 }
 
 std::vector<TTimedEvent> ReadNotes(const std::string& sText)
@@ -51,8 +52,10 @@ std::vector<TTimedEvent> ReadNotes(const std::string& sText)
         bool bGood = vParts.size() == 4 && KeyOfName(vParts[0]) >= 0;
         for (size_t i = 0; bGood && i < 3; ++i)
             bGood = ReadNumber(vParts[i + 1], adValues[i]);
-        if (!bGood || adValues[0] < 0.0 || adValues[1] <= 0.0 || adValues[0] + adValues[1] > 1e9 || adValues[2] < 1.0 || adValues[2] > 127.0)
-            throw TUsageError("no note: '" + sNote + "'; notes are NOTE:START:LENGTH:VELOCITY as C3:0.0:0.5:100, with commas between them");
+        if (!bGood || adValues[0] < 0.0 || adValues[1] <= 0.0 || adValues[0] + adValues[1] > 1e9 || adValues[2] < 1.0 ||
+            adValues[2] > 127.0)
+            throw TUsageError("no note: '" + sNote +
+                              "'; notes are NOTE:START:LENGTH:VELOCITY as C3:0.0:0.5:100, with commas between them");
         const uint8_t uKey = uint8_t(KeyOfName(vParts[0]));
         vEvents.push_back({ adValues[0], { 0x90, uKey, uint8_t(adValues[2]) } });
         vEvents.push_back({ adValues[0] + adValues[1], { 0x80, uKey, 64 } });
@@ -67,7 +70,9 @@ std::vector<TTimedEvent> ReadNotes(const std::string& sText)
 class CTrackReader
 {
 public:
-    CTrackReader(const std::string& s, size_t uStart, size_t uEnd) : m_s(s), m_u(uStart), m_uEnd(std::min(uEnd, s.size())) {}
+    CTrackReader(const std::string& s, size_t uStart, size_t uEnd)
+        : m_s(s), m_u(uStart), m_uEnd(std::min(uEnd, s.size()))
+    {}
     bool AtEnd() const { return m_u >= m_uEnd; }
     size_t Position() const { return m_u; }
     uint8_t Byte()
@@ -106,7 +111,12 @@ private:
     size_t m_u, m_uEnd;
 };
 
-struct TTickEvent { uint64_t m_uTick; uint32_t m_uTempo; uint8_t m_aBytes[3]; };        // microseconds a quarter note, or 0
+struct TTickEvent
+{
+    uint64_t m_uTick;
+    uint32_t m_uTempo;
+    uint8_t m_aBytes[3];
+}; // microseconds a quarter note, or 0
 
 static void ReadTrack(CTrackReader in, std::vector<TTickEvent>& vEvents)
 {
@@ -152,7 +162,7 @@ std::vector<TTimedEvent> ReadMidiFile(const std::string& sPath, std::vector<TTem
             throw TFailure("it has no MIDI header");
         CTrackReader file(s, 4, s.size());
         const uint32_t uHeader = file.Number(4), uFormat = file.Number(2);
-        file.Number(2);                                 // tracks: those that are there count
+        file.Number(2); // tracks: those that are there count
         uDivision = file.Number(2);
         if (uHeader < 6 || uFormat > 1 || uDivision == 0 || uDivision & 0x8000)
             throw TFailure("only formats 0 and 1 with beats are read");
@@ -169,10 +179,11 @@ std::vector<TTimedEvent> ReadMidiFile(const std::string& sPath, std::vector<TTem
     } catch (const TFailure& e) {
         throw TFailure("can't read " + sPath + ": " + e.what());
     }
-    std::stable_sort(vTicks.begin(), vTicks.end(), [](const TTickEvent& a, const TTickEvent& b) { return a.m_uTick < b.m_uTick; });
+    std::stable_sort(vTicks.begin(), vTicks.end(),
+                     [](const TTickEvent& a, const TTickEvent& b) { return a.m_uTick < b.m_uTick; });
 
     std::vector<TTimedEvent> vEvents;
-    double dTime = 0.0, dTick = 0.5 / double(uDivision);                    // seconds; 120 quarter notes a minute until told otherwise
+    double dTime = 0.0, dTick = 0.5 / double(uDivision); // seconds; 120 quarter notes a minute until told otherwise
     uint64_t uTick = 0;
     vTempi = { { 0.0, 0.0, 120.0 } };
     for (const TTickEvent& event : vTicks) {
@@ -182,7 +193,8 @@ std::vector<TTimedEvent> ReadMidiFile(const std::string& sPath, std::vector<TTem
             dTick = double(event.m_uTempo) * 1e-6 / double(uDivision);
             if (uTick == 0)
                 vTempi.clear();
-            vTempi.push_back({ dTime, double(uTick) / double(uDivision), std::min(6e7 / double(event.m_uTempo), 1000.0) });
+            vTempi.push_back(
+                { dTime, double(uTick) / double(uDivision), std::min(6e7 / double(event.m_uTempo), 1000.0) });
         } else {
             vEvents.push_back({ dTime, { event.m_aBytes[0], event.m_aBytes[1], event.m_aBytes[2] } });
         }

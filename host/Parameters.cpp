@@ -20,7 +20,7 @@ static std::string Shown(CCTRLController& ctrl, long lPosition)
 {
     char aText[256] = "", aUnit[256] = "";
     ctrl.MapFaderPosToString(aText, sizeof aText, lPosition);
-    ctrl.GetUnitString(aUnit, sizeof aUnit);            // after the text: a special one has no unit
+    ctrl.GetUnitString(aUnit, sizeof aUnit); // after the text: a special one has no unit
     return aText + (*aUnit ? std::string(" ") + aUnit : "");
 }
 
@@ -50,10 +50,11 @@ std::vector<TParameter> ListParameters(CPlugInShell& plugIn)
         if (ShowsOthers(*pCtrl))
             p.m_sRange = Shown(*pCtrl, 0) + " to " + Shown(*pCtrl, p.m_lPositions);
         if (pCtrl->m_pFormatter)
-            pCtrl->m_pFormatter->MakeValueString(aText, sizeof aText, 0.0f);                    // its unit then has no prefix
+            pCtrl->m_pFormatter->MakeValueString(aText, sizeof aText, 0.0f); // its unit then has no prefix
         p.m_sUnit = pCtrl->GetUnitString() ? pCtrl->GetUnitString() : "";
         if (!ShowsOthers(*pCtrl))
-            p.m_sRange = NumberText(p.m_fMin) + " to " + NumberText(p.m_fMax) + (p.m_sUnit.empty() ? "" : " " + p.m_sUnit);
+            p.m_sRange =
+                NumberText(p.m_fMin) + " to " + NumberText(p.m_fMax) + (p.m_sUnit.empty() ? "" : " " + p.m_sUnit);
         p.m_lFlags = pCtrl->GetFlags();
         for (long e = 0; pCtrl->CheckFlag(CCTRLController::kFlagMenu) && e <= p.m_lPositions; ++e) {
             float fValue = 0.0f;
@@ -90,11 +91,12 @@ static const TParameter& FindParameter(const std::vector<TParameter>& vParameter
     const bool bIndex = ReadNumber(sKey, dIndex);
     const TParameter* pFound = nullptr;
     for (const TParameter& p : vParameters) {
-        if (bIndex ? double(p.m_lIndex) != dIndex : Plain(p.m_sName) != Plain(sKey) && Plain(p.m_sGroup + "/" + p.m_sName) != Plain(sKey))
+        if (bIndex ? double(p.m_lIndex) != dIndex
+                   : Plain(p.m_sName) != Plain(sKey) && Plain(p.m_sGroup + "/" + p.m_sName) != Plain(sKey))
             continue;
         if (pFound)
-            throw TUsageError("'" + sKey + "' names several parameters, " + std::to_string(pFound->m_lIndex) + " and " + std::to_string(p.m_lIndex) +
-                              "; use Group/Name or the index");
+            throw TUsageError("'" + sKey + "' names several parameters, " + std::to_string(pFound->m_lIndex) + " and " +
+                              std::to_string(p.m_lIndex) + "; use Group/Name or the index");
         pFound = &p;
     }
     if (!pFound)
@@ -114,7 +116,8 @@ static long PositionOfText(CCTRLController& ctrl, const TParameter& p, const std
         if (ReadNumber(sText, dValue) && ReadNumber(aFirst, dFirst) && ReadNumber(aLast, dLast) &&
             (dValue < std::min(dFirst, dLast) || dValue > std::max(dFirst, dLast)))
             return -1;
-    } else if (!ctrl.m_pFormatter->ReadValue(sText.c_str(), fValue) || fValue < std::min(p.m_fMin, p.m_fMax) || fValue > std::max(p.m_fMin, p.m_fMax)) {
+    } else if (!ctrl.m_pFormatter->ReadValue(sText.c_str(), fValue) || fValue < std::min(p.m_fMin, p.m_fMax) ||
+               fValue > std::max(p.m_fMin, p.m_fMax)) {
         return -1;
     }
     long lPosition;
@@ -152,11 +155,14 @@ void SetParameter(CPlugInShell& plugIn, const std::string& sSetting)
         }
     }
     char aText[256] = "";
-    if (long l; lPosition < 0 && ctrl.MapStringToFaderPos(sValue.c_str(), l) && ctrl.MapFaderPosToString(aText, sizeof aText, l) && Plain(aText) == Plain(sValue))
-        lPosition = l;                                  // a note value, or a text for one value as "Off"
+    if (long l; lPosition < 0 && ctrl.MapStringToFaderPos(sValue.c_str(), l) &&
+                ctrl.MapFaderPosToString(aText, sizeof aText, l) && Plain(aText) == Plain(sValue))
+        lPosition = l; // a note value, or a text for one value as "Off"
     if (lPosition < 0)
-        throw TUsageError(p.m_sName + " can't be '" + sValue + "'; it takes " + (p.m_vEntries.empty() ? p.m_sRange : sRight));
+        throw TUsageError(p.m_sName + " can't be '" + sValue + "'; it takes " +
+                          (p.m_vEntries.empty() ? p.m_sRange : sRight));
     ctrl.SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1, kSourceUser, false);
     if (ctrl.GetPosition() != lPosition && !ctrl.CheckFlag(CCTRLController::kFlagMomentary))
-        throw TUsageError(p.m_sName + " can't be '" + sValue + "' with the other settings; they allow " + Shown(ctrl, ctrl.GetPosition()));
+        throw TUsageError(p.m_sName + " can't be '" + sValue + "' with the other settings; they allow " +
+                          Shown(ctrl, ctrl.GetPosition()));
 }

@@ -10,13 +10,15 @@
 
 static bool IsMidiFile(const std::string& s)
 {
-    const std::string sEnd = LowerCase(s.substr(s.find_last_of('.') == std::string::npos ? s.size() : s.find_last_of('.')));
+    const std::string sEnd =
+        LowerCase(s.substr(s.find_last_of('.') == std::string::npos ? s.size() : s.find_last_of('.')));
     return sEnd == ".mid" || sEnd == ".midi";
 }
 
 void PlayCommand(const std::vector<std::string>& vWords)
 {
-    const CArguments arguments(vWords, { "plugin=", "set=", "settings=", "save-settings=", "block=", "rate=", "tempo=", "quality=", "seconds=", "time" });
+    const CArguments arguments(vWords, { "plugin=", "set=", "settings=", "save-settings=", "block=", "rate=", "tempo=",
+                                         "quality=", "seconds=", "time" });
     if (arguments.Plain().size() != 2 || !arguments.Has("plugin"))
         throw TUsageError("play takes NOTES OUT.wav --plugin PLUGIN");
     const TPlugInEntry entry = FindPlugIn(arguments.Text("plugin"));
@@ -44,9 +46,12 @@ void PlayCommand(const std::vector<std::string>& vWords)
             hosted.PlugIn().MidiEvent(&event);
         }
     };
-    constexpr double kRingsOut = 2.0, kLongest = 36000.0;                   // after the last event, unless told otherwise
-    const double dSeconds = arguments.Number("seconds", (vEvents.empty() ? 0.0 : vEvents.back().m_dTime) + kRingsOut, 0.001, kLongest);
+    constexpr double kRingsOut = 2.0, kLongest = 36000.0; // after the last event, unless told otherwise
+    const double dSeconds =
+        arguments.Number("seconds", (vEvents.empty() ? 0.0 : vEvents.back().m_dTime) + kRingsOut, 0.001, kLongest);
     if (dSeconds > kLongest)
-        throw TFailure("the notes last " + NumberText(dSeconds) + " seconds; --seconds plays up to " + NumberText(kLongest) + " of them");
-    WriteResults(arguments, hosted, entry.m_sName, { setup.m_dRate, hosted.Render({}, {}, std::lround(dSeconds * setup.m_dRate)) });
+        throw TFailure("the notes last " + NumberText(dSeconds) + " seconds; --seconds plays up to " +
+                       NumberText(kLongest) + " of them");
+    WriteResults(arguments, hosted, entry.m_sName,
+                 { setup.m_dRate, hosted.Render({}, {}, std::lround(dSeconds * setup.m_dRate)) });
 }

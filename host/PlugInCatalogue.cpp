@@ -55,7 +55,9 @@ static std::map<std::string, CPlugInShell* (*)()> ExportedFactories()
     std::map<std::string, CPlugInShell* (*)()> factories;
     Dl_info info;
     link_map* pMap = nullptr;
-    if (!dladdr1(reinterpret_cast<void*>(&CDSPLibLoader::UnInitPlugIns), &info, reinterpret_cast<void**>(&pMap), RTLD_DL_LINKMAP) || !pMap)
+    if (!dladdr1(reinterpret_cast<void*>(&CDSPLibLoader::UnInitPlugIns), &info, reinterpret_cast<void**>(&pMap),
+                 RTLD_DL_LINKMAP) ||
+        !pMap)
         return factories;
     const ElfW(Sym)* pSymbols = nullptr;
     const char* pNames = nullptr;
@@ -91,7 +93,8 @@ static std::map<std::string, CPlugInShell* (*)()> ExportedFactories()
         const std::string sName(pName);
         if (sName.size() != uLength + 1 || sName.back() != 'v' || sName.rfind("NewInstance", 0) != 0)
             continue;
-        factories[sName.substr(11, uLength - 11)] = reinterpret_cast<CPlugInShell* (*)()>(pMap->l_addr + pSymbols[i].st_value);
+        factories[sName.substr(11, uLength - 11)] =
+            reinterpret_cast<CPlugInShell* (*)()>(pMap->l_addr + pSymbols[i].st_value);
     }
     return factories;
 }
@@ -101,7 +104,8 @@ std::vector<TPlugInEntry> ListUnlistedPlugIns()
     std::vector<TPlugInEntry> vEntries;
     for (const auto& [sClass, pFactory] : ExportedFactories()) {
         const auto& tab = CDSPLibLoader::m_sPlugTab;
-        if (std::any_of(std::begin(tab), std::end(tab), [&, p = pFactory](const auto& row) { return row.m_pFactory == p; }))
+        if (std::any_of(std::begin(tab), std::end(tab),
+                        [&, p = pFactory](const auto& row) { return row.m_pFactory == p; }))
             continue;
         TPlugInEntry entry;
         entry.m_sName = sClass;
@@ -118,7 +122,8 @@ std::vector<TPlugInEntry> ListUnlistedPlugIns()
 
 static std::string Label(const TPlugInEntry& entry)
 {
-    return std::to_string(entry.m_lID) + (entry.m_lSubID ? ":" + std::to_string(entry.m_lSubID) : "") + " " + entry.m_sName;
+    return std::to_string(entry.m_lID) + (entry.m_lSubID ? ":" + std::to_string(entry.m_lSubID) : "") + " " +
+           entry.m_sName;
 }
 
 TPlugInEntry FindPlugIn(const std::string& sText)
@@ -126,7 +131,7 @@ TPlugInEntry FindPlugIn(const std::string& sText)
     std::vector<TPlugInEntry> vAll = ListPlugIns(EHostKind::All);
     for (TPlugInEntry& entry : ListUnlistedPlugIns())
         vAll.push_back(std::move(entry));
-    CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::kMainHost);            // plug-ins ask what host they serve
+    CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::kMainHost); // plug-ins ask what host they serve
 
     double dID = 0.0, dSubID = 0.0;
     const size_t uColon = sText.find(':');
@@ -134,7 +139,8 @@ TPlugInEntry FindPlugIn(const std::string& sText)
                        (uColon == std::string::npos || ReadNumber(sText.substr(uColon + 1), dSubID));
     std::vector<TPlugInEntry> vFound;
     for (const TPlugInEntry& entry : vAll)
-        if (bByID ? double(entry.m_lID) == dID && double(entry.m_lSubID) == dSubID : LowerCase(entry.m_sName) == LowerCase(sText))
+        if (bByID ? double(entry.m_lID) == dID && double(entry.m_lSubID) == dSubID
+                  : LowerCase(entry.m_sName) == LowerCase(sText))
             vFound.push_back(entry);
     if (vFound.empty())
         throw TUsageError("no plug-in '" + sText + "'; 'vxhost list' shows them");

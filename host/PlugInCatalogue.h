@@ -8,13 +8,13 @@ class CPlugInShell;
 // One plug-in that the library can make, or will make once it is built
 struct TPlugInEntry
 {
-    long m_lIndex = -1;                                 // place in the exported list; -1 for plug-ins outside the table
+    long m_lIndex = -1; // place in the exported list; -1 for plug-ins outside the table
     long m_lID = 0, m_lSubID = 0;
-    std::string m_sName, m_sCategory;                   // a plug-in that is not built yet has its class's name
+    std::string m_sName, m_sCategory; // a plug-in that is not built yet has its class's name
     bool m_bBuilt = false;
     CPlugInShell* (*m_pFactory)() = nullptr;
 
-    std::unique_ptr<CPlugInShell> Create() const;       // null when it is not built
+    std::unique_ptr<CPlugInShell> Create() const; // null when it is not built
 };
 
 enum class EHostKind : int { Main = 1, Live = 8, Desktop = 32, Mobile = 64, All = 0x69 };

@@ -22,7 +22,7 @@ void ApplySettings(const CArguments& arguments, CPlugInShell& plugIn)
         LoadSettings(plugIn, arguments.Text("settings"));
     for (const std::string& sSetting : arguments.All("set"))
         SetParameter(plugIn, sSetting);
-    plugIn.Reset();                                     // the sound starts with these values
+    plugIn.Reset(); // the sound starts with these values
 }
 
 static void PrintTime(const CHostedPlugIn& hosted, double dRate)

@@ -12,7 +12,7 @@ public:
         if (m_bShown)
             std::fputs("\r\033[K", stderr);
     }
-    void Show(double dDone)                             // 0 to 1
+    void Show(double dDone) // 0 to 1
     {
         const auto tNow = std::chrono::steady_clock::now();
         if (!m_bTerminal || tNow < m_tNext)

@@ -8,7 +8,8 @@
 
 void RenderCommand(const std::vector<std::string>& vWords)
 {
-    const CArguments arguments(vWords, { "plugin=", "set=", "settings=", "save-settings=", "side-chain=", "block=", "tail=", "tempo=", "quality=", "time", "repeat=" });
+    const CArguments arguments(vWords, { "plugin=", "set=", "settings=", "save-settings=", "side-chain=", "block=",
+                                         "tail=", "tempo=", "quality=", "time", "repeat=" });
     if (arguments.Plain().size() != 2 || !arguments.Has("plugin"))
         throw TUsageError("render takes IN.wav OUT.wav --plugin PLUGIN");
     const TPlugInEntry entry = FindPlugIn(arguments.Text("plugin"));

@@ -7,12 +7,14 @@
 void LoadSettings(CPlugInShell& plugIn, const std::string& sPath)
 {
     const std::string sContent = ReadWholeFile(sPath);
-    const auto pList = KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(sContent.data(), long(sContent.size()), true)));
+    const auto pList = KolxAdopt(
+        static_cast<KolxObject const*>(KolxPListCreateFromData(sContent.data(), long(sContent.size()), true)));
     __KolxDictionary const* pFile = KolxCast<__KolxDictionary>(pList.Get());
     __KolxData const* pBlob = pFile ? KolxCast<__KolxData>(pFile->Get("blob")) : nullptr;
     __KolxDictionary const* pDictionary = pFile ? KolxCast<__KolxDictionary>(pFile->Get("dictionary")) : nullptr;
-    const long lStatus = pBlob ? plugIn.SetSettings(pBlob->Bytes(), pBlob->Length(), 0, const_cast<__KolxDictionary*>(pDictionary))
-                               : plugIn.SetSettings(sContent.data(), long(sContent.size()), 0, nullptr);
+    const long lStatus =
+        pBlob ? plugIn.SetSettings(pBlob->Bytes(), pBlob->Length(), 0, const_cast<__KolxDictionary*>(pDictionary))
+              : plugIn.SetSettings(sContent.data(), long(sContent.size()), 0, nullptr);
     if (lStatus != 0)
         throw TFailure(sPath + " is no setting of this plug-in (status " + std::to_string(lStatus) + ")");
 }

@@ -13,7 +13,8 @@ static std::string Formats(CPlugInShell& plugIn, long lLayout, bool bInputs)
     std::string s;
     const long lCount = bInputs ? plugIn.QueryNumInputBusses(lLayout) : plugIn.QueryNumOutputBusses(lLayout);
     for (long b = 0; b < lCount; ++b)
-        s += (b ? "," : "") + std::to_string(int(bInputs ? plugIn.QueryInputBusFormat(lLayout, b) : plugIn.QueryOutputBusFormat(lLayout, b)));
+        s += (b ? "," : "") + std::to_string(int(bInputs ? plugIn.QueryInputBusFormat(lLayout, b)
+                                                         : plugIn.QueryOutputBusFormat(lLayout, b)));
     return s;
 }
 
@@ -21,24 +22,29 @@ static void PrintJson(const TPlugInEntry& entry, CHostedPlugIn& hosted)
 {
     CPlugInShell& plugIn = hosted.PlugIn();
     static constexpr char const* kTypes[] = { "effect", "instrument", "midi" };
-    std::string s = "{\"id\":" + std::to_string(entry.m_lID) + ",\"sub\":" + std::to_string(entry.m_lSubID) + ",\"name\":" + JsonText(entry.m_sName) +
-                    ",\"short_name\":" + JsonText(plugIn.GetShortNameText() ? plugIn.GetShortNameText() : "") + ",\"category\":" + JsonText(entry.m_sCategory) +
-                    ",\"type\":\"" + kTypes[plugIn.GetPlugInType()] + "\",\"latency\":" + std::to_string(long(hosted.Latency())) + ",\n \"io\":[";
+    std::string s = "{\"id\":" + std::to_string(entry.m_lID) + ",\"sub\":" + std::to_string(entry.m_lSubID) +
+                    ",\"name\":" + JsonText(entry.m_sName) +
+                    ",\"short_name\":" + JsonText(plugIn.GetShortNameText() ? plugIn.GetShortNameText() : "") +
+                    ",\"category\":" + JsonText(entry.m_sCategory) + ",\"type\":\"" + kTypes[plugIn.GetPlugInType()] +
+                    "\",\"latency\":" + std::to_string(long(hosted.Latency())) + ",\n \"io\":[";
     for (long i = 0; i < plugIn.GetNumIOConfigurations(); ++i)
-        s += std::string(i ? ", " : "") + "{\"id\":" + std::to_string(plugIn.GetIOConfigList()[i]->id) + ",\"inputs\":[" + Formats(plugIn, i, true) +
-             "],\"outputs\":[" + Formats(plugIn, i, false) + "]}";
+        s += std::string(i ? ", " : "") + "{\"id\":" + std::to_string(plugIn.GetIOConfigList()[i]->id) +
+             ",\"inputs\":[" + Formats(plugIn, i, true) + "],\"outputs\":[" + Formats(plugIn, i, false) + "]}";
     s += "],\n \"parameters\":[";
     bool bFirst = true;
     for (const TParameter& p : ListParameters(plugIn)) {
         s += bFirst ? "\n  " : ",\n  ";
         bFirst = false;
-        s += "{\"index\":" + std::to_string(p.m_lIndex) + ",\"name\":" + JsonText(p.m_sName) + ",\"short_name\":" + JsonText(p.m_sShortName) + ",\"group\":" +
-             JsonText(p.m_sGroup) + ",\"unit\":" + JsonText(p.m_sUnit) + ",\"kind\":" + JsonText(p.m_sKind) + ",\"min\":" + NumberText(p.m_fMin) + ",\"max\":" +
-             NumberText(p.m_fMax) + ",\"positions\":" + std::to_string(p.m_lPositions) + ",\"default\":" + NumberText(p.m_fValue) + ",\"default_text\":" +
-             JsonText(p.m_sDefaultText) + ",\"flags\":" + std::to_string(p.m_lFlags) + ",\"entries\":[";
+        s += "{\"index\":" + std::to_string(p.m_lIndex) + ",\"name\":" + JsonText(p.m_sName) +
+             ",\"short_name\":" + JsonText(p.m_sShortName) + ",\"group\":" + JsonText(p.m_sGroup) +
+             ",\"unit\":" + JsonText(p.m_sUnit) + ",\"kind\":" + JsonText(p.m_sKind) +
+             ",\"min\":" + NumberText(p.m_fMin) + ",\"max\":" + NumberText(p.m_fMax) +
+             ",\"positions\":" + std::to_string(p.m_lPositions) + ",\"default\":" + NumberText(p.m_fValue) +
+             ",\"default_text\":" + JsonText(p.m_sDefaultText) + ",\"flags\":" + std::to_string(p.m_lFlags) +
+             ",\"entries\":[";
         for (const TParameter::TEntry& e : p.m_vEntries)
-            s += std::string(e.m_lPosition ? "," : "") + "{\"position\":" + std::to_string(e.m_lPosition) + ",\"text\":" + JsonText(e.m_sText) + ",\"value\":" +
-                 NumberText(e.m_fValue) + "}";
+            s += std::string(e.m_lPosition ? "," : "") + "{\"position\":" + std::to_string(e.m_lPosition) +
+                 ",\"text\":" + JsonText(e.m_sText) + ",\"value\":" + NumberText(e.m_fValue) + "}";
         s += "]}";
     }
     std::printf("%s]}\n", s.c_str());
@@ -55,8 +61,9 @@ void ShowCommand(const std::vector<std::string>& vWords)
         PrintJson(entry, hosted);
         return;
     }
-    std::printf("%s (%ld%s), %s, latency %ld frames\n", entry.m_sName.c_str(), entry.m_lID, entry.m_lSubID ? (":" + std::to_string(entry.m_lSubID)).c_str() : "",
-                entry.m_sCategory.c_str(), long(hosted.Latency()));
+    std::printf("%s (%ld%s), %s, latency %ld frames\n", entry.m_sName.c_str(), entry.m_lID,
+                entry.m_lSubID ? (":" + std::to_string(entry.m_lSubID)).c_str() : "", entry.m_sCategory.c_str(),
+                long(hosted.Latency()));
     for (const TParameter& p : ListParameters(hosted.PlugIn())) {
         std::string sRange;
         for (const TParameter::TEntry& e : p.m_vEntries)

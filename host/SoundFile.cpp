@@ -7,11 +7,12 @@
 #include <fstream>
 #include <memory>
 
-// Whether a WAV or AIFF file is shorter than it says. libsndfile takes what is there; a stream's writer leaves a huge length.
+// Whether a WAV or AIFF file is shorter than it says. libsndfile takes what is there; a stream's writer leaves a huge
+// length.
 static bool IsCutOff(const std::string& sPath)
 {
     std::error_code error;
-    const uintmax_t uLength = std::filesystem::file_size(sPath, error);     // pipes have none
+    const uintmax_t uLength = std::filesystem::file_size(sPath, error); // pipes have none
     unsigned char a[8] = {};
     if (error || !std::ifstream(sPath, std::ios::binary).read(reinterpret_cast<char*>(a), sizeof a))
         return false;
@@ -29,7 +30,8 @@ TSound ReadSound(const std::string& sPath)
         throw TFailure("can't read " + sPath + ": " + sf_strerror(nullptr));
     const std::unique_ptr<SNDFILE, int (*)(SNDFILE*)> pCloses(pFile, sf_close);
     if (info.samplerate < 8000 || info.samplerate > 384000)
-        throw TFailure(sPath + " has a sample rate of " + std::to_string(info.samplerate) + " Hz; it takes 8000 to 384000");
+        throw TFailure(sPath + " has a sample rate of " + std::to_string(info.samplerate) +
+                       " Hz; it takes 8000 to 384000");
     TSound sound;
     sound.m_dRate = info.samplerate;
     sound.m_vChannels.resize(size_t(info.channels));

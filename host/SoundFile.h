@@ -10,7 +10,7 @@ struct TSound
     long Frames() const { return m_vChannels.empty() ? 0 : long(m_vChannels[0].size()); }
 };
 
-TSound ReadSound(const std::string& sPath);                                 // throws TFailure
+TSound ReadSound(const std::string& sPath); // throws TFailure
 // 32-bit float WAV. The file appears whole or not at all. Throws TFailure.
 void WriteSound(const std::string& sPath, const TSound& sound);
 

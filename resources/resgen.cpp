@@ -26,8 +26,12 @@ public:
         m_s.append(p, sizeof value);
         return *this;
     }
-    CBytes& Text(std::string_view s) { m_s += s; return *this; }
-    CBytes& Floats(const TSignal& v, double dPeak = 0.0)                    // dPeak: of all that belong together
+    CBytes& Text(std::string_view s)
+    {
+        m_s += s;
+        return *this;
+    }
+    CBytes& Floats(const TSignal& v, double dPeak = 0.0) // dPeak: of all that belong together
     {
         // No finer than 2^-20 of the peak: so the last bits don't depend on the machine's mathematics
         const double dStep = std::exp2(std::ceil(std::log2(std::max(dPeak > 0.0 ? dPeak : Peak(v), 1e-30))) - 20.0);
@@ -43,9 +47,16 @@ public:
         }
         return *this;
     }
-    CBytes& Chunk(uint32_t uTag, const CBytes& content) { return Add(uTag).Add(uint32_t(8 + content.m_s.size())).Text(content.m_s); }
-    CBytes& Chunk(std::string_view sTag, const CBytes& content) { return Text(sTag).Add(uint32_t(8 + content.m_s.size())).Text(content.m_s); }
+    CBytes& Chunk(uint32_t uTag, const CBytes& content)
+    {
+        return Add(uTag).Add(uint32_t(8 + content.m_s.size())).Text(content.m_s);
+    }
+    CBytes& Chunk(std::string_view sTag, const CBytes& content)
+    {
+        return Text(sTag).Add(uint32_t(8 + content.m_s.size())).Text(content.m_s);
+    }
     const std::string& Bytes() const { return m_s; }
+
 private:
     std::string m_s;
 };
@@ -63,16 +74,20 @@ static CBytes Wav(const TSignal& v, uint32_t uRate)
     CBytes format, data, file;
     format.Add<uint16_t>(1).Add<uint16_t>(1).Add(uRate).Add(2 * uRate).Add<uint16_t>(2).Add<uint16_t>(16);
     data.Int16(v, 1.0);
-    const auto chunk = [](const char* pTag, const CBytes& content) { return CBytes().Text(pTag).Add(uint32_t(content.Bytes().size())).Text(content.Bytes()).Bytes(); };
+    const auto chunk = [](const char* pTag, const CBytes& content) {
+        return CBytes().Text(pTag).Add(uint32_t(content.Bytes().size())).Text(content.Bytes()).Bytes();
+    };
     file.Text("WAVE").Text(chunk("fmt ", format)).Text(chunk("data", data));
     return CBytes().Text(chunk("RIFF", file));
 }
 
 static CBytes Aiff(const TSignal& v)
 {
-    const std::string sRate = BigEndian(0x400e, 2) + BigEndian(0xac44000000000000u, 8);                   // 44100 with ten bytes
-    const std::string sFormat = "COMM" + BigEndian(18, 4) + BigEndian(1, 2) + BigEndian(v.size(), 4) + BigEndian(16, 2) + sRate;
-    const std::string sSound = "SSND" + BigEndian(8 + 2 * v.size(), 4) + BigEndian(0, 8) + CBytes().Int16(v, 1.0, true).Bytes();
+    const std::string sRate = BigEndian(0x400e, 2) + BigEndian(0xac44000000000000u, 8); // 44100 with ten bytes
+    const std::string sFormat =
+        "COMM" + BigEndian(18, 4) + BigEndian(1, 2) + BigEndian(v.size(), 4) + BigEndian(16, 2) + sRate;
+    const std::string sSound =
+        "SSND" + BigEndian(8 + 2 * v.size(), 4) + BigEndian(0, 8) + CBytes().Int16(v, 1.0, true).Bytes();
     return CBytes().Text("FORM" + BigEndian(4 + sFormat.size() + sSound.size(), 4) + "AIFF" + sFormat + sSound);
 }
 
@@ -98,12 +113,19 @@ static CBytes CabinetFile(const TCabinet& cabinet)
         microphone.Add<int32_t>(iMicrophone);
         for (int x = 0; x < kCabinetSteps; ++x) {
             // Guitar cabinets near (2) and far (8); bass cabinets in three distances
-            const TSignal vNear = Cabinet(cabinet, iMicrophone, x, false), vFar = Cabinet(cabinet, iMicrophone, x, true);
+            const TSignal vNear = Cabinet(cabinet, iMicrophone, x, false),
+                          vFar = Cabinet(cabinet, iMicrophone, x, true);
             TSignal vBetween = vNear;
             for (size_t i = 0; i < vNear.size(); ++i)
                 vBetween[i] = 0.5 * (vNear[i] + vFar[i]);
             const auto add = [&](uint32_t uPosition, const TSignal& v) {
-                microphone.Chunk("RIMS", CBytes().Add<int32_t>(x + 1).Add(uPosition).Add(int32_t(kCabinetRate)).Add<int32_t>(0).Add(int32_t(v.size())).Floats(v));
+                microphone.Chunk("RIMS", CBytes()
+                                             .Add<int32_t>(x + 1)
+                                             .Add(uPosition)
+                                             .Add(int32_t(kCabinetRate))
+                                             .Add<int32_t>(0)
+                                             .Add(int32_t(v.size()))
+                                             .Floats(v));
             };
             if (cabinet.m_bBass) {
                 add(0, vNear);
@@ -123,7 +145,14 @@ static CBytes Ears()
 {
     constexpr int kAzimuths = 72, kElevations = 10, kFrames = 256;
     CBytes file;
-    file.Chunk(0x48535431u, CBytes().Add<uint32_t>(1).Add<int32_t>(kAzimuths).Add<int32_t>(kElevations).Add(-45.0f).Add(15.0f).Add(1.5f).Add(44100.0f));
+    file.Chunk(0x48535431u, CBytes()
+                                .Add<uint32_t>(1)
+                                .Add<int32_t>(kAzimuths)
+                                .Add<int32_t>(kElevations)
+                                .Add(-45.0f)
+                                .Add(15.0f)
+                                .Add(1.5f)
+                                .Add(44100.0f));
     for (int e = 0; e < kElevations; ++e)
         for (int a = 0; a < kAzimuths; ++a) {
             const double dAzimuth = a * 360.0 / kAzimuths, dElevation = -45.0 + 15.0 * e;
@@ -131,7 +160,9 @@ static CBytes Ears()
             record.Add<uint32_t>(uint32_t(a)).Add<uint32_t>(uint32_t(e));
             for (int i = 0; i < 4; ++i)
                 record.Add<uint32_t>(0);
-            record.Add<uint32_t>(kFrames).Floats(Ear(dAzimuth, dElevation, false), 4.0).Floats(Ear(dAzimuth, dElevation, true), 4.0);
+            record.Add<uint32_t>(kFrames)
+                .Floats(Ear(dAzimuth, dElevation, false), 4.0)
+                .Floats(Ear(dAzimuth, dElevation, true), 4.0);
             file.Chunk(0x48495231u, record);
         }
     return file;
@@ -140,10 +171,15 @@ static CBytes Ears()
 static void RotorFile(const TRotor& rotor, const fs::path& path)
 {
     const TRotorSet set = Rotor(rotor);
-    const auto pTop = KolxAdopt(__KolxDictionary::CreateMutable()), pRoot = KolxAdopt(__KolxDictionary::CreateMutable());
+    const auto pTop = KolxAdopt(__KolxDictionary::CreateMutable()),
+               pRoot = KolxAdopt(__KolxDictionary::CreateMutable());
     const auto number = [&](const char* pKey, long l) { pTop->Set(pKey, KolxAdopt(KolxNumberWithLong(l)).Get()); };
-    const auto real = [&](const char* pKey, double d) { pTop->Set(pKey, KolxAdopt(KolxNumberWithFloat(float(d))).Get()); };
-    const auto data = [&](const std::string& sKey, const std::string& s) { pTop->Set(sKey.c_str(), KolxAdopt(__KolxData::Create(s.data(), long(s.size()))).Get()); };
+    const auto real = [&](const char* pKey, double d) {
+        pTop->Set(pKey, KolxAdopt(KolxNumberWithFloat(float(d))).Get());
+    };
+    const auto data = [&](const std::string& sKey, const std::string& s) {
+        pTop->Set(sKey.c_str(), KolxAdopt(__KolxData::Create(s.data(), long(s.size()))).Get());
+    };
     number("NumChannels", 2);
     number("NumBuffers", long(set.m_uAngles));
     number("NumFramesPerIR", long(set.m_uFrames));
@@ -152,7 +188,8 @@ static void RotorFile(const TRotor& rotor, const fs::path& path)
     real("FileSamplerate", 44100.0);
     real("Direction", -30.0);
     for (int c = 0; c < 2; ++c) {
-        const std::string sChannel = std::to_string(c), sRole = set.m_bMidSide ? (c ? "Side" : "Mid") : (c ? "Right" : "Left");
+        const std::string sChannel = std::to_string(c),
+                          sRole = set.m_bMidSide ? (c ? "Side" : "Mid") : (c ? "Right" : "Left");
         const double dPeak = Peak(set.m_aChannels[size_t(c)]);
         data("ChannelRole" + sChannel, sRole + '\0');
         data("Channel" + sChannel, CBytes().Int16(set.m_aChannels[size_t(c)], 1.0 / dPeak).Bytes());
@@ -177,9 +214,20 @@ static CBytes ReferenceFile(int iStyle)
     for (double& d : vLevels)
         d -= dMean;
     CBytes chunk;
-    chunk.Text("SMMT").Add<int32_t>(16 + 4 * kBands * 2).Add<int32_t>(1).Add<int32_t>(kBands).Floats(vHz).Floats(vLevels);
+    chunk.Text("SMMT")
+        .Add<int32_t>(16 + 4 * kBands * 2)
+        .Add<int32_t>(1)
+        .Add<int32_t>(kBands)
+        .Floats(vHz)
+        .Floats(vLevels);
     CBytes file;
-    file.Add(uint32_t(24 + chunk.Bytes().size())).Add<uint16_t>(1).Add<uint16_t>(0).Add<uint32_t>(0).Add(0x564F524Eu).Add(0x50505354u).Add<uint32_t>(246);
+    file.Add(uint32_t(24 + chunk.Bytes().size()))
+        .Add<uint16_t>(1)
+        .Add<uint16_t>(0)
+        .Add<uint32_t>(0)
+        .Add(0x564F524Eu)
+        .Add(0x50505354u)
+        .Add<uint32_t>(246);
     return file.Text(chunk.Bytes());
 }
 
@@ -191,7 +239,7 @@ static CBytes PitchTable(bool bForward)
         for (int iFrom = 0; iFrom < kPitchBins + bForward; ++iFrom) {
             const bool bFromVoice = iFrom < kPitchBins, bToVoice = iTo < kPitchBins;
             double d = bFromVoice && bToVoice ? PitchTransition(iFrom, iTo) : 0.0;
-            if (bForward)                               // the last state has no pitch
+            if (bForward) // the last state has no pitch
                 d = bFromVoice ? bToVoice ? 0.98 * d : 0.02 : bToVoice ? 0.02 / kPitchBins : 0.98;
             std::snprintf(ac, sizeof ac, bForward ? "%.4g" : "%.4f", bForward ? d : std::log(d));
             file.Text(iFrom ? "," : "").Text(ac);
@@ -208,31 +256,37 @@ static CBytes Vocals(int iStyle)
     return Wav(v, 48000);
 }
 
-struct TJob { std::string m_sName; std::function<void(const fs::path&)> m_Make; };
+struct TJob
+{
+    std::string m_sName;
+    std::function<void(const fs::path&)> m_Make;
+};
 
 static std::vector<TJob> Jobs()
 {
     std::vector<TJob> v;
     const auto add = [&v](std::string sName, std::function<CBytes()> make) {
         v.push_back({ std::move(sName), [make = std::move(make)](const fs::path& path) {
-            const CBytes bytes = make();
-            std::ofstream file(path, std::ios::binary);
-            file.write(bytes.Bytes().data(), std::streamsize(bytes.Bytes().size()));
-            if (!file.flush())
-                throw std::runtime_error("can't write " + path.string());
-        } });
+                         const CBytes bytes = make();
+                         std::ofstream file(path, std::ios::binary);
+                         file.write(bytes.Bytes().data(), std::streamsize(bytes.Bytes().size()));
+                         if (!file.flush())
+                             throw std::runtime_error("can't write " + path.string());
+                     } });
     };
     add("bip1.data", Ears);
     add(std::to_string(0x67613273) + ".data", Springs);
     for (const TCabinet& cabinet : kCabinets)
         add(std::to_string(Code(cabinet.m_pCode)) + ".data", [&cabinet] { return CabinetFile(cabinet); });
     for (const TRotor& rotor : kRotors)
-        v.push_back({ std::to_string(Code(rotor.m_pCode)) + ".pdIR", [&rotor](const fs::path& path) { RotorFile(rotor, path); } });
+        v.push_back({ std::to_string(Code(rotor.m_pCode)) + ".pdIR",
+                      [&rotor](const fs::path& path) { RotorFile(rotor, path); } });
     for (int i = 0; i < 4; ++i)
         add("AM_Curve_" + std::to_string(i + 1) + ".pst", [i] { return ReferenceFile(i); });
     add("logTransProbT.csv", [] { return PitchTable(false); });
     add("forwardTransProb.csv", [] { return PitchTable(true); });
-    static constexpr const char* kVocals[] = { "20210908_Standard", "20210908_EDM", "20210908_Vintage", "20210915_Rock" };
+    static constexpr const char* kVocals[] = { "20210908_Standard", "20210908_EDM", "20210908_Vintage",
+                                               "20210915_Rock" };
     for (int i = 0; i < 4; ++i)
         add(std::string(kVocals[i]) + ".wav", [i] { return Vocals(i); });
     add("Residue HF_96_67.aif", [] { return Aiff(ResidueHigh()); });
@@ -256,20 +310,22 @@ try {
     for (const auto& entry : fs::recursive_directory_iterator(text))
         if (entry.is_regular_file())
             vJobs.push_back({ fs::relative(entry.path(), text).string(), [path = entry.path()](const fs::path& to) {
-                fs::create_directories(to.parent_path());
-                fs::copy_file(path, to, fs::copy_options::overwrite_existing);
-            } });
+                                 fs::create_directories(to.parent_path());
+                                 fs::copy_file(path, to, fs::copy_options::overwrite_existing);
+                             } });
     if (!vNames.empty()) {
         for (const std::string& sName : vNames)
             if (std::none_of(vJobs.begin(), vJobs.end(), [&](const TJob& job) { return job.m_sName == sName; })) {
                 std::fprintf(stderr, "resgen: there is no %s\n", sName.c_str());
                 return 2;
             }
-        std::erase_if(vJobs, [&](const TJob& job) { return std::find(vNames.begin(), vNames.end(), job.m_sName) == vNames.end(); });
+        std::erase_if(vJobs, [&](const TJob& job) {
+            return std::find(vNames.begin(), vNames.end(), job.m_sName) == vNames.end();
+        });
     }
 
-    std::atomic<size_t> uNext{0};
-    std::atomic<bool> bFailed{false};
+    std::atomic<size_t> uNext{ 0 };
+    std::atomic<bool> bFailed{ false };
     const auto work = [&] {
         for (size_t i; (i = uNext++) < vJobs.size();)
             try {

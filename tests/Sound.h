@@ -7,7 +7,7 @@
 
 // Sounds to feed, and what can be told of those that come out. NaN counts as infinite, so that no limit lets it pass.
 
-using TSound = std::vector<std::vector<float>>;         // channels
+using TSound = std::vector<std::vector<float>>; // channels
 
 inline std::vector<float> Noise(size_t uFrames, float fLevel = 1.0f, uint32_t uSeed = 1)
 {
@@ -64,7 +64,8 @@ inline float LargestJump(const std::vector<float>& v, size_t uFrom = 1, size_t u
 // The second difference, which finds smaller clicks in smooth sounds
 inline float LargestBend(const std::vector<float>& v, size_t uFrom = 1, size_t uTo = size_t(-1))
 {
-    return Largest(std::max(uFrom, size_t(1)), std::min(uTo, v.size() - 1), [&](size_t i) { return v[i + 1] - 2.0f * v[i] + v[i - 1]; });
+    return Largest(std::max(uFrom, size_t(1)), std::min(uTo, v.size() - 1),
+                   [&](size_t i) { return v[i + 1] - 2.0f * v[i] + v[i - 1]; });
 }
 
 inline float Difference(const std::vector<float>& a, const std::vector<float>& b)

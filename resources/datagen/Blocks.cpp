@@ -2,8 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace datagen
-{
+namespace datagen {
 void Transform(TSpectrum& s, bool bInverse)
 {
     const size_t n = s.re.size();
@@ -59,7 +58,10 @@ double Bell(double f, double f0, double dGain, double dQ)
     const double x = dQ * (f / f0 - f0 / std::max(f, 1e-3));
     return dGain / (1.0 + x * x);
 }
-double HighPass(double f, double fc, int iOrder) { return -10.0 * std::log10(1.0 + std::pow(fc / std::max(f, 1e-3), 2 * iOrder)); }
+double HighPass(double f, double fc, int iOrder)
+{
+    return -10.0 * std::log10(1.0 + std::pow(fc / std::max(f, 1e-3), 2 * iOrder));
+}
 double LowPass(double f, double fc, int iOrder) { return -10.0 * std::log10(1.0 + std::pow(f / fc, 2 * iOrder)); }
 double HighShelf(double f, double fc, double dGain) { return dGain - LowShelf(f, fc, dGain); }
 double LowShelf(double f, double fc, double dGain) { return dGain / (1.0 + f * f / (fc * fc)); }
@@ -76,7 +78,7 @@ TSignal MinimumPhase(const TShape& shape, double dRate, size_t uFrames)
         dHighest = std::max(dHighest, s.re[i] = shape(double(i) * dRate / double(n)));
     for (size_t i = 0; i <= n / 2; ++i)
         s.re[i] = s.re[(n - i) % n] = kNeper * std::max(s.re[i], dHighest + kFloor);
-    Transform(s, true);                                 // the cepstrum: folded to the positive side
+    Transform(s, true); // the cepstrum: folded to the positive side
     for (size_t i = 1; i < n / 2; ++i) {
         s.re[i] *= 2.0;
         s.re[n - i] = 0.0;
@@ -101,15 +103,16 @@ TSignal Noise(const TShape& shape, double dT60, double dRate, size_t uFrames, ui
         n *= 2;
     CRandom random(uSeed);
     TSpectrum s(n);
-    for (size_t i = 1; i <= n / 2; ++i) {               // noise of exactly the shape's level has random phases alone
-        const double a = std::pow(10.0, shape(double(i) * dRate / double(n)) / 20.0) * std::sqrt(double(n)), p = 2.0 * M_PI * random.Unit();
+    for (size_t i = 1; i <= n / 2; ++i) { // noise of exactly the shape's level has random phases alone
+        const double a = std::pow(10.0, shape(double(i) * dRate / double(n)) / 20.0) * std::sqrt(double(n)),
+                     p = 2.0 * M_PI * random.Unit();
         s.re[i] = a * std::cos(p);
         s.im[i] = i == n / 2 ? 0.0 : a * std::sin(p);
         s.re[n - i] = s.re[i];
         s.im[n - i] = -s.im[i];
     }
     Transform(s, true);
-    if (dT60 <= 0.0 && n > uFrames) {                   // a cut end runs into the beginning
+    if (dT60 <= 0.0 && n > uFrames) { // a cut end runs into the beginning
         const size_t uFade = std::min(n - uFrames, uFrames / 8);
         for (size_t i = 0; i < uFade; ++i) {
             const double w = double(i) / double(uFade);
@@ -127,7 +130,8 @@ TSignal Modes(const std::vector<TMode>& vModes, double dRate, size_t uFrames)
     TSignal v(uFrames);
     for (const TMode& mode : vModes)
         for (size_t i = 0; i < uFrames; ++i)
-            v[i] += mode.a * std::sin(2.0 * M_PI * mode.f * double(i) / dRate) * DecayGain(double(i) / dRate, mode.dT60);
+            v[i] +=
+                mode.a * std::sin(2.0 * M_PI * mode.f * double(i) / dRate) * DecayGain(double(i) / dRate, mode.dT60);
     return v;
 }
 

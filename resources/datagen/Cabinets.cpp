@@ -2,8 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace datagen
-{
+namespace datagen {
 //    code    resonance low     middle   presence high     speakers
 const std::array<TCabinet, 31> kCabinets = { {
     { "bfsr", 85,  4, 70,  2, 450, -4, 3000, 5, 5200, 5, 4, false },
@@ -42,23 +41,26 @@ const std::array<TCabinet, 31> kCabinets = { {
 static double Microphone(int iMicrophone, double f)
 {
     switch (iMicrophone) {
-    case 57:  return LowShelf(f, 120, -2) + Bell(f, 5500, 4, 1.2);
-    case 87:  return LowShelf(f, 120, 1) + Bell(f, 8000, 1, 1) + HighShelf(f, 9000, 2);
+    case 57: return LowShelf(f, 120, -2) + Bell(f, 5500, 4, 1.2);
+    case 87: return LowShelf(f, 120, 1) + Bell(f, 8000, 1, 1) + HighShelf(f, 9000, 2);
     case 121: return LowShelf(f, 150, 3) + Bell(f, 3000, -1, 1) + HighShelf(f, 7000, -5);
-    case 20:  return Bell(f, 4000, 1.5, 1);
+    case 20: return Bell(f, 4000, 1.5, 1);
     case 421: return LowShelf(f, 110, 2) + Bell(f, 4800, 3.5, 1);
     case 609: return LowShelf(f, 130, -1) + Bell(f, 4000, 3, 1) + HighShelf(f, 8000, -2);
-    default:  return Bell(f, 3000, 1, 1) + HighShelf(f, 11000, 2);
+    default: return Bell(f, 3000, 1, 1) + HighShelf(f, 11000, 2);
     }
 }
 
 TSignal Cabinet(const TCabinet& c, int iMicrophone, int iStep, bool bFar)
 {
-    struct TBreakUp { double f, dGain, dQ; };
+    struct TBreakUp
+    {
+        double f, dGain, dQ;
+    };
     CRandom random(Code(c.m_pCode));
     TBreakUp aBreakUps[14];
     const double dDepth = 2.5 + 0.4 * std::min(c.m_iSpeakers, 4);
-    for (int i = 0; i < 14; ++i) {                      // side by side: a heap of them would stick out
+    for (int i = 0; i < 14; ++i) { // side by side: a heap of them would stick out
         TBreakUp& b = aBreakUps[i];
         b.f = 700.0 * std::pow(6400.0 / 700.0, (i + random.Unit()) / 14.0);
         b.dGain = random.Between(-dDepth, dDepth);
@@ -66,8 +68,9 @@ TSignal Cabinet(const TCabinet& c, int iMicrophone, int iStep, bool bFar)
     }
     const double x = double(iStep) / (kCabinetSteps - 1);
     const TShape shape = [&](double f) {
-        double d = HighPass(f, c.m_dLow, c.m_iLowOrder) + Bell(f, c.m_dResonance, c.m_dResonanceGain, 1.5) + Bell(f, c.m_dMiddle, c.m_dMiddleGain, 0.8)
-                 + Bell(f, c.m_dPresence, c.m_dPresenceGain, 1.1) + LowPass(f, c.m_dHigh * (1.0 - 0.2 * x), c.m_iHighOrder) + HighShelf(f, 2500, -7.0 * x);
+        double d = HighPass(f, c.m_dLow, c.m_iLowOrder) + Bell(f, c.m_dResonance, c.m_dResonanceGain, 1.5) +
+                   Bell(f, c.m_dMiddle, c.m_dMiddleGain, 0.8) + Bell(f, c.m_dPresence, c.m_dPresenceGain, 1.1) +
+                   LowPass(f, c.m_dHigh * (1.0 - 0.2 * x), c.m_iHighOrder) + HighShelf(f, 2500, -7.0 * x);
         for (const TBreakUp& b : aBreakUps)
             d += Bell(f, b.f, b.dGain, b.dQ);
         if (bFar)
@@ -75,7 +78,7 @@ TSignal Cabinet(const TCabinet& c, int iMicrophone, int iStep, bool bFar)
         return d + Microphone(iMicrophone, f);
     };
     TSignal v = MinimumPhase(shape, kCabinetRate, c.m_bBass ? 1024 : 512);
-    if (bFar) {                                         // and the floor
+    if (bFar) { // and the floor
         const auto uLater = size_t(0.0021 * kCabinetRate);
         for (size_t i = v.size() - 1; i >= uLater; --i)
             v[i] += 0.31622777 * v[i - uLater];

@@ -4,13 +4,16 @@
 #include <string_view>
 
 // The responses and sounds that the plug-ins come with, each as a function of its table
-namespace datagen
+namespace datagen {
+constexpr uint32_t Code(std::string_view s)
 {
-constexpr uint32_t Code(std::string_view s) { return uint32_t(uint8_t(s[0])) << 24 | uint32_t(uint8_t(s[1])) << 16 | uint32_t(uint8_t(s[2])) << 8 | uint8_t(s[3]); }
+    return uint32_t(uint8_t(s[0])) << 24 | uint32_t(uint8_t(s[1])) << 16 | uint32_t(uint8_t(s[2])) << 8 | uint8_t(s[3]);
+}
 
 // Reverb springs and three warm rooms, at 22050 Hz
 constexpr double kSpringRate = 22050.0;
-constexpr std::array<char const*, 10> kSprings = { "sisp", "mesp", "brsp", "visp", "dasp", "resp", "mcsp", "swre", "rire", "ware" };
+constexpr std::array<char const*, 10> kSprings = { "sisp", "mesp", "brsp", "visp", "dasp",
+                                                   "resp", "mcsp", "swre", "rire", "ware" };
 TSignal Spring(char const* pCode);
 
 // Speaker cabinets, at 44100 Hz
@@ -24,7 +27,7 @@ struct TCabinet
     bool m_bBass;
 };
 constexpr double kCabinetRate = 44100.0;
-constexpr int kCabinetSteps = 5;                        // from the centre of the speaker to its edge
+constexpr int kCabinetSteps = 5; // from the centre of the speaker to its edge
 constexpr std::array<int, 7> kMicrophones = { 57, 87, 121, 20, 421, 609, 414 };
 extern const std::array<TCabinet, 31> kCabinets;
 TSignal Cabinet(const TCabinet& cabinet, int iMicrophone, int iStep, bool bFar);
@@ -33,9 +36,18 @@ TSignal Cabinet(const TCabinet& cabinet, int iMicrophone, int iStep, bool bFar);
 TSignal Ear(double dAzimuth, double dElevation, bool bRight);
 
 // Speakers that turn: one response for every angle, at 44100 Hz
-struct TRotor { char const* m_pCode; double m_dCorrection; };       // how much louder the player makes the set
+struct TRotor
+{
+    char const* m_pCode;
+    double m_dCorrection;
+}; // how much louder the player makes the set
 extern const std::array<TRotor, 15> kRotors;
-struct TRotorSet { size_t m_uAngles, m_uFrames; bool m_bMidSide; std::array<TSignal, 2> m_aChannels; };
+struct TRotorSet
+{
+    size_t m_uAngles, m_uFrames;
+    bool m_bMidSide;
+    std::array<TSignal, 2> m_aChannels;
+};
 TRotorSet Rotor(const TRotor& rotor);
 
 // Levels in dB that masters of four styles have, over the frequency
@@ -47,8 +59,8 @@ TShape VocalSpectrum(int iStyle);
 constexpr int kPitchBins = 360;
 double PitchTransition(int iFrom, int iTo);
 
-TSignal ResidueHigh();                                  // noises of an electric piano's tone generators, at 44100 Hz
+TSignal ResidueHigh(); // noises of an electric piano's tone generators, at 44100 Hz
 TSignal ResidueLow(uint64_t uSeed);
-TSignal SustainedCymbal();                              // 4 s that can be repeated
+TSignal SustainedCymbal(); // 4 s that can be repeated
 TSignal Clap();
 }

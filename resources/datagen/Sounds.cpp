@@ -2,8 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace datagen
-{
+namespace datagen {
 static constexpr double kRate = 44100.0;
 
 TShape ReferenceSpectrum(int iStyle)
@@ -23,13 +22,20 @@ TShape ReferenceSpectrum(int iStyle)
 
 TShape VocalSpectrum(int iStyle)
 {
-    const TShape standard = Curve({ { 100, -12 }, { 200, -3 }, { 500, 0 }, { 1000, -7 }, { 2000, -15 }, { 4000, -22 }, { 8000, -28 }, { 16000, -42 } });
+    const TShape standard = Curve({ { 100, -12 },
+                                    { 200, -3 },
+                                    { 500, 0 },
+                                    { 1000, -7 },
+                                    { 2000, -15 },
+                                    { 4000, -22 },
+                                    { 8000, -28 },
+                                    { 16000, -42 } });
     return [=](double f) {
         const double d = standard(f);
         switch (iStyle) {
-        case 1:  return d + HighShelf(f, 6000, 4);
-        case 2:  return d + HighShelf(f, 5000, -6) + Bell(f, 300, 2, 1);
-        case 3:  return d + Bell(f, 2800, 3, 1);
+        case 1: return d + HighShelf(f, 6000, 4);
+        case 2: return d + HighShelf(f, 5000, -6) + Bell(f, 300, 2, 1);
+        case 3: return d + Bell(f, 2800, 3, 1);
         default: return d;
         }
     };
@@ -48,7 +54,8 @@ static void SetPeak(TSignal& v, double dDB) { Scale(v, std::pow(10.0, dDB / 20.0
 
 TSignal ResidueHigh()
 {
-    TSignal v = Noise([](double f) { return HighPass(f, 2000, 2) + LowPass(f, 8000, 2); }, 0.06, kRate, size_t(0.12 * kRate), 96);
+    TSignal v = Noise([](double f) { return HighPass(f, 2000, 2) + LowPass(f, 8000, 2); }, 0.06, kRate,
+                      size_t(0.12 * kRate), 96);
     Fade(v, v.size() / 8);
     SetPeak(v, -12);
     return v;
@@ -57,7 +64,8 @@ TSignal ResidueHigh()
 TSignal ResidueLow(uint64_t uSeed)
 {
     const auto uFrames = size_t(0.25 * kRate);
-    TSignal v = Modes({ { 90, 1, 0.15 }, { 140, 0.7, 0.15 }, { 230, 0.4, 0.15 } }, kRate, uFrames), vNoise = Noise([](double f) { return LowPass(f, 400, 2); }, 0.15, kRate, uFrames, uSeed);
+    TSignal v = Modes({ { 90, 1, 0.15 }, { 140, 0.7, 0.15 }, { 230, 0.4, 0.15 } }, kRate, uFrames),
+            vNoise = Noise([](double f) { return LowPass(f, 400, 2); }, 0.15, kRate, uFrames, uSeed);
     Scale(vNoise, 0.3 / Peak(vNoise));
     for (size_t i = 0; i < uFrames; ++i)
         v[i] += vNoise[i];
@@ -74,7 +82,8 @@ TSignal SustainedCymbal()
     TSignal v = Noise([](double f) { return HighPass(f, 5000, 2) + LowPass(f, 15000, 2); }, 0.0, kRate, n, 591);
     Scale(v, 1.0 / std::sqrt(Energy(v) / double(n)));
     for (int i = 0; i < 60; ++i) {
-        const double f = std::round(400.0 * std::pow(30.0, random.Unit()) * 4.0) / 4.0, p = 2.0 * M_PI * random.Unit(), a = random.Between(0.1, 0.35);
+        const double f = std::round(400.0 * std::pow(30.0, random.Unit()) * 4.0) / 4.0, p = 2.0 * M_PI * random.Unit(),
+                     a = random.Between(0.1, 0.35);
         for (size_t k = 0; k < n; ++k)
             v[k] += a * std::sin(2.0 * M_PI * f * double(k) / kRate + p);
     }

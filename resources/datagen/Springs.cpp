@@ -3,9 +3,13 @@
 #include <cmath>
 #include <cstring>
 
-namespace datagen
+namespace datagen {
+struct TSpring
 {
-struct TSpring { char const* m_pCode; std::vector<double> m_vDelay, m_vT60; double m_dLimit, m_dLow; };     // ms, s, Hz
+    char const* m_pCode;
+    std::vector<double> m_vDelay, m_vT60;
+    double m_dLimit, m_dLow;
+}; // ms, s, Hz
 static const TSpring kCoils[] = {
     { "sisp", { 41 }, { 2.2 }, 4000, 110 },
     { "mesp", { 37, 41, 44.5 }, { 2.8, 2.6, 2.4 }, 4300, 90 },
@@ -15,8 +19,14 @@ static const TSpring kCoils[] = {
     { "resp", { 35, 35.7 }, { 3.5, 3.4 }, 4200, 120 },
     { "mcsp", { 31, 35, 38, 43 }, { 2.2, 2.2, 2.2, 2.2 }, 4800, 100 },
 };
-struct TRoom { char const* m_pCode; double m_dRise, m_dHigh, m_dT60; };                                     // s, Hz, s
-static const TRoom kRooms[] = { { "swre", 0.003, 7000, 1.4 }, { "rire", 0.004, 5000, 2.4 }, { "ware", 0.005, 2500, 2.0 } };
+struct TRoom
+{
+    char const* m_pCode;
+    double m_dRise, m_dHigh, m_dT60;
+}; // s, Hz, s
+static const TRoom kRooms[] = { { "swre", 0.003, 7000, 1.4 },
+                                { "rire", 0.004, 5000, 2.4 },
+                                { "ware", 0.005, 2500, 2.0 } };
 
 static constexpr size_t kFrames = 75000;
 
@@ -43,9 +53,11 @@ static TSignal Coils(const TSpring& spring)
         const double f = double(i) * df, x = std::min(f / spring.m_dLimit, 0.985);
         double re = 0.0, im = 0.0;
         for (size_t k = 0; k < vPhase.size(); ++k) {
-            const double dDelay = 0.001 * spring.m_vDelay[k] / std::sqrt(1.0 - x * x), dT60 = spring.m_vT60[k] / std::sqrt(1.0 + f * f / 9e6);
+            const double dDelay = 0.001 * spring.m_vDelay[k] / std::sqrt(1.0 - x * x),
+                         dT60 = spring.m_vT60[k] / std::sqrt(1.0 + f * f / 9e6);
             vPhase[k] += 2.0 * M_PI * dDelay * df;
-            const double r = DecayGain(dDelay, dT60), p = vPhase[k], dRe = 1.0 + r * std::cos(p), dIm = -r * std::sin(p), dSquare = dRe * dRe + dIm * dIm;
+            const double r = DecayGain(dDelay, dT60), p = vPhase[k], dRe = 1.0 + r * std::cos(p),
+                         dIm = -r * std::sin(p), dSquare = dRe * dRe + dIm * dIm;
             re += (std::cos(0.5 * p) * dRe - std::sin(0.5 * p) * dIm) / dSquare;
             im += (-std::sin(0.5 * p) * dRe - std::cos(0.5 * p) * dIm) / dSquare;
         }
@@ -69,7 +81,8 @@ TSignal Spring(char const* pCode)
             v = Coils(spring);
     for (const TRoom& room : kRooms)
         if (!std::strcmp(room.m_pCode, pCode)) {
-            v = Noise([&](double f) { return LowPass(f, room.m_dHigh, 2) + HighPass(f, 150, 2); }, room.m_dT60, kSpringRate, kFrames, Code(pCode));
+            v = Noise([&](double f) { return LowPass(f, room.m_dHigh, 2) + HighPass(f, 150, 2); }, room.m_dT60,
+                      kSpringRate, kFrames, Code(pCode));
             for (size_t i = 0; i < size_t(room.m_dRise * kSpringRate); ++i)
                 v[i] *= double(i) / (room.m_dRise * kSpringRate);
         }

@@ -3,9 +3,10 @@
 #include <algorithm>
 
 CHalfRateWrapperFX::CHalfRateWrapperFX(float fFs, CBasicFX* pFirst, CBasicFX* pSecond, float fCutoff, long lMaxFrames)
-    : CBasicFX(fFs, pFirst->GetNumInputs(), pFirst->GetNumOutputs(), pFirst->GetHost(), lMaxFrames), m_pFirst(pFirst), m_pSecond(pSecond),
-      m_Resampler(2, 11, 60.0f), m_vpNone(size_t(m_lNumInputs)), m_Input(m_lNumInputs, lMaxFrames + 1),
-      m_Half(std::max(m_lNumInputs, m_lNumOutputs), lMaxFrames / 2 + 1), m_Output(m_lNumOutputs, lMaxFrames + 2)
+    : CBasicFX(fFs, pFirst->GetNumInputs(), pFirst->GetNumOutputs(), pFirst->GetHost(), lMaxFrames), m_pFirst(pFirst),
+      m_pSecond(pSecond), m_Resampler(2, 11, 60.0f), m_vpNone(size_t(m_lNumInputs)),
+      m_Input(m_lNumInputs, lMaxFrames + 1), m_Half(std::max(m_lNumInputs, m_lNumOutputs), lMaxFrames / 2 + 1),
+      m_Output(m_lNumOutputs, lMaxFrames + 2)
 {
     if (fCutoff <= 0.0f || m_lNumInputs < 1)
         return;
@@ -21,7 +22,7 @@ CHalfRateWrapperFX::CHalfRateWrapperFX(float fFs, CBasicFX* pFirst, CBasicFX* pS
 
 long CHalfRateWrapperFX::GetProcessDelay()
 {
-    constexpr long kResampling = 2 * (11 / 2) + 1;      // down, up, and the frame that may have to wait
+    constexpr long kResampling = 2 * (11 / 2) + 1; // down, up, and the frame that may have to wait
     return 2 * (m_pFirst->GetProcessDelay() + (m_pSecond ? m_pSecond->GetProcessDelay() : 0)) + kResampling;
 }
 
@@ -42,8 +43,11 @@ long CHalfRateWrapperFX::OnProcess(TProcessInfo* pInfo)
     if (!pInfo)
         return 0;
     const long lFrames = pInfo->m_lFrames, lPairs = (lFrames + m_lWaiting) / 2, lReady = 1 - m_lWaiting;
-    const auto AllThere = [](float** pp, long lCount) { return lCount > 0 && pp && std::find(pp, pp + lCount, nullptr) == pp + lCount; };
-    const bool bInputs = AllThere(pInfo->m_ppInputs, m_lNumInputs), bOutputs = AllThere(pInfo->m_ppOutputs, (m_pSecond ? m_pSecond : m_pFirst)->GetNumOutputs());
+    const auto AllThere = [](float** pp, long lCount) {
+        return lCount > 0 && pp && std::find(pp, pp + lCount, nullptr) == pp + lCount;
+    };
+    const bool bInputs = AllThere(pInfo->m_ppInputs, m_lNumInputs),
+               bOutputs = AllThere(pInfo->m_ppOutputs, (m_pSecond ? m_pSecond : m_pFirst)->GetNumOutputs());
     float** const ppHalf = m_Half.m_vpStart.data();
 
     if (bInputs) {
@@ -63,7 +67,8 @@ long CHalfRateWrapperFX::OnProcess(TProcessInfo* pInfo)
             m_Input.m_vpStart[size_t(c)][0] = m_Input.m_vpStart[size_t(c)][2 * lPairs];
     }
     if (lPairs > 0) {
-        TProcessInfo half((pInfo->m_lPosition - m_lWaiting) >> 1, lPairs, bInputs ? ppHalf : m_vpNone.data(), ppHalf, pInfo->m_pEventSink);
+        TProcessInfo half((pInfo->m_lPosition - m_lWaiting) >> 1, lPairs, bInputs ? ppHalf : m_vpNone.data(), ppHalf,
+                          pInfo->m_pEventSink);
         m_pFirst->Process(&half);
         if (m_pSecond)
             m_pSecond->Process(&half);
@@ -85,8 +90,9 @@ long CHalfRateWrapperFX::OnProcess(TProcessInfo* pInfo)
 }
 
 CBufferSplitter::CBufferSplitter(unsigned long uInputs, unsigned long uOutputs, unsigned long uMaxFrames)
-    : m_uInputs(unsigned(uInputs)), m_uOutputs(unsigned(uOutputs)), m_lMaxFrames(long(uMaxFrames)), m_vData((uInputs + uOutputs) * uMaxFrames),
-      m_vpInputs(uInputs), m_vpOutputs(uOutputs), m_Ring(unsigned(uInputs), unsigned(2 * uMaxFrames))
+    : m_uInputs(unsigned(uInputs)), m_uOutputs(unsigned(uOutputs)), m_lMaxFrames(long(uMaxFrames)),
+      m_vData((uInputs + uOutputs) * uMaxFrames), m_vpInputs(uInputs), m_vpOutputs(uOutputs),
+      m_Ring(unsigned(uInputs), unsigned(2 * uMaxFrames))
 {
     for (size_t c = 0; c < uInputs + uOutputs; ++c)
         (c < uInputs ? m_vpInputs[c] : m_vpOutputs[c - uInputs]) = m_vData.data() + c * uMaxFrames;

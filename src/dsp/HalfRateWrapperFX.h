@@ -32,7 +32,7 @@ private:
     CBasicFX *m_pFirst, *m_pSecond;
     CBufferUpDownSampler m_Resampler;
     std::unique_ptr<CBiquadChainFX> m_pPreFilter;
-    std::vector<float*> m_vpNone;                       // inputs of effects that have none in this block
+    std::vector<float*> m_vpNone; // inputs of effects that have none in this block
     // Two frames make one: of an odd count the last one waits for the next block, and so does one of the results
     TBuffers m_Input, m_Half, m_Output;
     long m_lWaiting = 0;
@@ -42,9 +42,10 @@ private:
 class CBufferSplitter
 {
 public:
-    CBufferSplitter(unsigned long uInputs, unsigned long uOutputs, unsigned long uMaxFrames);   // frames of a piece; the source may have twice that
+    CBufferSplitter(unsigned long uInputs, unsigned long uOutputs,
+                    unsigned long uMaxFrames); // frames of a piece; the source may have twice that
     void SetSourceInfo(TProcessInfo* pSource);
-    bool GetSplittedInfo(TProcessInfo** ppInfo, unsigned long& uFrames);    // false with 0 frames: all is done
+    bool GetSplittedInfo(TProcessInfo** ppInfo, unsigned long& uFrames); // false with 0 frames: all is done
     void WriteBackToSourceInfo();
     void Reset();
 

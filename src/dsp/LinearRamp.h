@@ -4,9 +4,9 @@
 struct TLinearRamp
 {
     float m_fTarget = 0.0f, m_fCurrent = 0.0f, m_fIncrement = 0.0f, m_fStart = 0.0f;
-    long m_lCounter = 0, m_lLength = 0;                 // steps taken, steps to take
+    long m_lCounter = 0, m_lLength = 0; // steps taken, steps to take
 
-    void SetTarget(float fTarget, long lSteps)          // below 1 step it jumps
+    void SetTarget(float fTarget, long lSteps) // below 1 step it jumps
     {
         m_fTarget = fTarget;
         m_lCounter = 0;

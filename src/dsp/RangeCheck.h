@@ -1,7 +1,7 @@
 #pragma once
 #include <algorithm>
 
-inline constexpr long kOutOfRange = 1005;               // the status of a core whose settings had to be clamped
+inline constexpr long kOutOfRange = 1005; // the status of a core whose settings had to be clamped
 
 // Clamps settings and remembers whether any of them was out of range
 class CRangeCheck
@@ -11,9 +11,9 @@ public:
     {
         if (!(f >= fMin && f <= fMax))
             m_lStatus = kOutOfRange;
-        return f > fMin ? std::min(f, fMax) : fMin;     // what is not a number too
+        return f > fMin ? std::min(f, fMax) : fMin; // what is not a number too
     }
-    long Status() const { return m_lStatus; }           // 0 or kOutOfRange
+    long Status() const { return m_lStatus; } // 0 or kOutOfRange
 
 private:
     long m_lStatus = 0;

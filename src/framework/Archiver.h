@@ -5,10 +5,13 @@
 #include <type_traits>
 #include <vector>
 
-// A stream of plain values without tags: the reader takes them in the order and with the types in which they were written, and
-// looks at the version first. One byte for the byte order, the version, the values; everything little-endian when written.
+// A stream of plain values without tags: the reader takes them in the order and with the types in which they were
+// written, and looks at the version first. One byte for the byte order, the version, the values; everything
+// little-endian when written.
 
-template <class T> concept ArchivedNumber = std::is_arithmetic_v<T> && !std::is_same_v<T, bool> && !std::is_same_v<T, char> && !std::is_same_v<T, long double>;
+template <class T>
+concept ArchivedNumber =
+    std::is_arithmetic_v<T> && !std::is_same_v<T, bool> && !std::is_same_v<T, char> && !std::is_same_v<T, long double>;
 
 class CArchiver
 {
@@ -26,11 +29,18 @@ public:
         EncodeBytes(a, sizeof a);
         return *this;
     }
-    CArchiver& operator<<(__KolxData const* pData);     // its length before it; null is an empty one
-    void EncodeBytes(char const* pBytes, unsigned long uCount) { m_vBytes.insert(m_vBytes.end(), pBytes, pBytes + uCount); }
+    CArchiver& operator<<(__KolxData const* pData); // its length before it; null is an empty one
+    void EncodeBytes(char const* pBytes, unsigned long uCount)
+    {
+        m_vBytes.insert(m_vBytes.end(), pBytes, pBytes + uCount);
+    }
 
-    void* CreateData(unsigned long& uSize) const;       // the caller frees it
-    bool CreateData(std::vector<char>& vData) const { vData = m_vBytes; return true; }
+    void* CreateData(unsigned long& uSize) const; // the caller frees it
+    bool CreateData(std::vector<char>& vData) const
+    {
+        vData = m_vBytes;
+        return true;
+    }
 
 private:
     std::vector<char> m_vBytes;
@@ -40,7 +50,7 @@ private:
 class CUnArchiver
 {
 public:
-    CUnArchiver() = default;                            // the owner points it at data, then calls Init
+    CUnArchiver() = default; // the owner points it at data, then calls Init
     CUnArchiver(char* pData, unsigned long uSize) : m_pRead(pData), m_pEnd(pData + uSize) { Init(); }
     explicit CUnArchiver(std::vector<char>& vData) : CUnArchiver(vData.data(), vData.size()) {}
     virtual ~CUnArchiver() = default;
@@ -59,13 +69,18 @@ public:
         __builtin_memcpy(&value, a, sizeof a);
         return *this;
     }
-    CUnArchiver& operator>>(__KolxData const*& pData);  // the caller releases it; null when it is empty or not whole
-    void DecodeBytes(char* pTo, unsigned long uCount);  // all of them, or zeros
-    template <ArchivedNumber T> operator T() { T value; *this >> value; return value; }
+    CUnArchiver& operator>>(__KolxData const*& pData); // the caller releases it; null when it is empty or not whole
+    void DecodeBytes(char* pTo, unsigned long uCount); // all of them, or zeros
+    template <ArchivedNumber T> operator T()
+    {
+        T value;
+        *this >> value;
+        return value;
+    }
 
     char *m_pRead = nullptr, *m_pEnd = nullptr;
 
 private:
     int m_iVersion = -1;
-    bool m_bSwap = false;                               // written in the other byte order
+    bool m_bSwap = false; // written in the other byte order
 };

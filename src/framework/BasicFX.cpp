@@ -73,7 +73,7 @@ void CBasicFX::Bypass(TProcessInfo* pInfo, long lChannels)
 void CBasicFX::CopyThrough(TProcessInfo* pInfo, long lChannels)
 {
     const unsigned long uFrames = (unsigned long)pInfo->m_lFrames;
-    for (long c = std::min(lChannels, m_lNumOutputs); c-- > 0;) {           // input 0 may be output 0: last
+    for (long c = std::min(lChannels, m_lNumOutputs); c-- > 0;) { // input 0 may be output 0: last
         float* pOut = pInfo->m_ppOutputs[c];
         if (!pOut)
             continue;
@@ -91,8 +91,7 @@ void CBasicFX::Independent_Channel_Processing(TProcessInfo* pInfo)
 }
 
 // An output that is the input buffer itself comes last, so that the others still read the unprocessed input
-template <class F>
-void CBasicFX::ForEachMonoIn(TProcessInfo* pInfo, F&& process)
+template <class F> void CBasicFX::ForEachMonoIn(TProcessInfo* pInfo, F&& process)
 {
     long lInPlace = -1;
     for (long c = 0; c < m_lNumOutputs; ++c) {
@@ -113,7 +112,8 @@ void CBasicFX::Independent_Channel_Processing_MonoIn(TProcessInfo* pInfo)
 void CBasicFX::True_Stereo_Processing(TProcessInfo* pInfo)
 {
     float** ppIn = pInfo->m_ppInputs;
-    Core(ppIn[0], m_lNumInputs == 2 ? ppIn[1] : ppIn[0], pInfo->m_ppOutputs[0], pInfo->m_ppOutputs[1], pInfo->m_lFrames);
+    Core(ppIn[0], m_lNumInputs == 2 ? ppIn[1] : ppIn[0], pInfo->m_ppOutputs[0], pInfo->m_ppOutputs[1],
+         pInfo->m_lFrames);
 }
 
 void CBasicFX::Independent_Key_Processing(TProcessInfo* pInfo)
@@ -151,7 +151,8 @@ void CBasicFX::Node_Processing(TProcessInfo* pInfo, CProcData& procData, ICGen& 
     node.Process();
 }
 
-CBasicFXPlus::CBasicFXPlus(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, float const* pfAngles)
+CBasicFXPlus::CBasicFXPlus(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames,
+                           float const* pfAngles)
     : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames)
 {
     if (!pfAngles)
@@ -198,7 +199,8 @@ void CBasicFXPlus::Independent_Channel_Processing_StereoIn(TProcessInfo* pInfo)
     }
 }
 
-CBasicFXPlusNew::CBasicFXPlusNew(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, TAudioBusFormat eFormat)
+CBasicFXPlusNew::CBasicFXPlusNew(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames,
+                                 TAudioBusFormat eFormat)
     : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames), m_eFormat(eFormat)
 {
     for (int const* p = ChannelIDsForFormat(eFormat); *p >= 0; ++p)

@@ -15,13 +15,14 @@ class CBasicFX
 public:
     CBasicFX(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames)
         : m_pHost(pHost), m_fFs(fFs), m_lNumInputs(lInputs), m_lNumOutputs(lOutputs), m_lMaxFrames(lMaxFrames),
-          m_lSubBlockSize(lMaxFrames) {}
+          m_lSubBlockSize(lMaxFrames)
+    {}
     virtual ~CBasicFX() = default;
     CBasicFX(const CBasicFX&) = delete;
     CBasicFX& operator=(const CBasicFX&) = delete;
 
-    virtual void TickleMemory() {}                      // touch the buffers, so that they stay resident
-    virtual long GetProcessDelay() { return 0; }        // latency in frames
+    virtual void TickleMemory() {}               // touch the buffers, so that they stay resident
+    virtual long GetProcessDelay() { return 0; } // latency in frames
     virtual long GetSmoothingFramesForIdx(int) { return 0; }
     virtual void Reset() = 0;
     virtual long OnProcess(TProcessInfo*) { return 0; }
@@ -30,14 +31,14 @@ public:
     virtual void Core(float* pInL, float* pInR, float* pOutL, float* pOutR, long lFrames) {}
     virtual void Core(float* pInL, float* pInR, float* pOutL, float* pOutR, float* pKeyL, float* pKeyR, long lFrames) {}
 
-    long Process(TProcessInfo* pInfo);                  // what the shell calls; answers the frames done
+    long Process(TProcessInfo* pInfo); // what the shell calls; answers the frames done
     // Blocks above this size are cut up. 0 and below: the maximum block; else a power of two from 64 to the maximum.
     bool SetSubBlockSize(long lFrames);
-    void Bypass(TProcessInfo* pInfo, long lChannels);   // copies inputs to outputs; -1: all outputs
+    void Bypass(TProcessInfo* pInfo, long lChannels); // copies inputs to outputs; -1: all outputs
     void SetBypass(bool bBypass) { m_bBypass = bBypass; }
     bool IsBypassed() const { return m_bBypass; }
     double GetProcessStartTime() const { return m_dProcessStartTime; }
-    double SecondsSinceProcess() const;                 // since the last block began; for meters that stop with the sound
+    double SecondsSinceProcess() const; // since the last block began; for meters that stop with the sound
     CBasicFXHost* GetHost() const { return m_pHost; }
     long GetNumInputs() const { return m_lNumInputs; }
     long GetNumOutputs() const { return m_lNumOutputs; }
@@ -58,18 +59,18 @@ protected:
     // For an effect around one node, whose context it owns: runs it on the block's buffers
     void Node_Processing(TProcessInfo* pInfo, CProcData& procData, ICGen& node);
 
-    CBasicFXHost* m_pHost;                              // may be null
-    TShared<double> m_dProcessStartTime{0.0};           // seconds, monotonic
+    CBasicFXHost* m_pHost;                      // may be null
+    TShared<double> m_dProcessStartTime{ 0.0 }; // seconds, monotonic
     float m_fFs;
     long m_lNumInputs, m_lNumOutputs;
-    long m_lNumKeys = 0;                                // side-chain channels behind the inputs: a keyed core sets it in its constructor
+    long m_lNumKeys = 0; // side-chain channels behind the inputs: a keyed core sets it in its constructor
     long m_lMaxFrames;
-    long m_lSubBlockSize;                               // 0: never cut
-    long m_lPosition = 0;                               // of the (sub-)block at hand
-    TShared<bool> m_bBypass{false};
+    long m_lSubBlockSize; // 0: never cut
+    long m_lPosition = 0; // of the (sub-)block at hand
+    TShared<bool> m_bBypass{ false };
 
 private:
-    static constexpr long kMaxPointers = 64;            // channels that a cut block can carry
+    static constexpr long kMaxPointers = 64; // channels that a cut block can carry
     void CopyThrough(TProcessInfo* pInfo, long lChannels);
     template <class F> void ForEachMonoIn(TProcessInfo* pInfo, F&& process);
 };
@@ -84,16 +85,17 @@ public:
 protected:
     void Independent_Channel_Processing_StereoIn(TProcessInfo* pInfo);
 
-    CAlignedBuffer<float> m_pfAngles;                   // degrees, one per output; empty when none were given
-    CAlignedBuffer<float> m_pfMonoSum;                  // only when a speaker needs it
-    long m_lLeftSurround = -1, m_lRightSurround = -1;   // outputs between 25 and 50 degrees to either side
+    CAlignedBuffer<float> m_pfAngles;                 // degrees, one per output; empty when none were given
+    CAlignedBuffer<float> m_pfMonoSum;                // only when a speaker needs it
+    long m_lLeftSurround = -1, m_lRightSurround = -1; // outputs between 25 and 50 degrees to either side
 };
 
 // The same by bus format instead of angles
 class CBasicFXPlusNew : public CBasicFX
 {
 public:
-    CBasicFXPlusNew(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, TAudioBusFormat eFormat);
+    CBasicFXPlusNew(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames,
+                    TAudioBusFormat eFormat);
 
 protected:
     void Independent_Channel_Processing_StereoIn(TProcessInfo* pInfo);

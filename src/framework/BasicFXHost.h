@@ -8,11 +8,11 @@ class CBasicFXHost
 public:
     virtual ~CBasicFXHost() = default;
     virtual CCTRLController* GetController(int iIndex) const = 0;
-    virtual void SetOutputGain(float fGain) = 0;        // linear; the shell ramps to it
+    virtual void SetOutputGain(float fGain) = 0; // linear; the shell ramps to it
     virtual void SetOutputGain2(float fGain) = 0;
     virtual long GetHostFlag() = 0;
-    virtual float GetTuningReference() = 0;             // cents above 440 Hz
-    virtual float GetNoteTuning(long lNote, long lTime) = 0;                // cents from equal temperament
+    virtual float GetTuningReference() = 0;                  // cents above 440 Hz
+    virtual float GetNoteTuning(long lNote, long lTime) = 0; // cents from equal temperament
     virtual void TriggerFullSettingUndoStep() = 0;
     virtual bool IsRenderQualityOne() = 0;
 };

@@ -5,24 +5,23 @@
 #include <memory>
 #include <vector>
 
-// Lets a block effect sit in a graph of nodes. Its side-chain channels are the inputs behind the others; a missing one stays
-// missing, so that the effect finds another key.
-template <class T>
-class CBasicFXtoCGen : public CGen
+// Lets a block effect sit in a graph of nodes. Its side-chain channels are the inputs behind the others; a missing one
+// stays missing, so that the effect finds another key.
+template <class T> class CBasicFXtoCGen : public CGen
 {
 public:
     CBasicFXtoCGen(CProcData& procData, std::unique_ptr<T> pFX)
-        : CGen(procData), m_pFX(std::move(pFX)),
-          m_vInputs(size_t(m_pFX->GetNumInputs()), m_pNullBuf), m_vOutputs(size_t(m_pFX->GetNumOutputs()), m_pDummyBuf)
+        : CGen(procData), m_pFX(std::move(pFX)), m_vInputs(size_t(m_pFX->GetNumInputs()), m_pNullBuf),
+          m_vOutputs(size_t(m_pFX->GetNumOutputs()), m_pDummyBuf)
     {
         m_vInputs.resize(m_vInputs.size() + size_t(m_pFX->GetNumKeys()));
         m_Info.m_ppInputs = m_vInputs.data();
         m_Info.m_ppOutputs = m_vOutputs.data();
     }
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(long lIndex, float* pBuffer) override
     {
         Set(m_vInputs, lIndex, pBuffer || lIndex >= m_pFX->GetNumInputs() ? pBuffer : m_pNullBuf);

@@ -6,7 +6,7 @@
 
 __KolxBundle const* VXDSPFrameworkBundle();
 inline __KolxBundle const* VXDSPFrameworkBundleRef() { return VXDSPFrameworkBundle(); }
-void SetOverrideBundle(__KolxBundle* pBundle);          // to read resources from elsewhere; null: no longer
+void SetOverrideBundle(__KolxBundle* pBundle); // to read resources from elsewhere; null: no longer
 inline void VXDSPSetOverrideBundle(void* pBundle) { SetOverrideBundle(static_cast<__KolxBundle*>(pBundle)); }
 __KolxBundle const* GetCurrentBundle();
 // False, and the reference as it was, when there is no such file. The sub-folder may be null.
@@ -24,15 +24,16 @@ struct TFSSpec
 #pragma pack(pop)
 static_assert(sizeof(TFSSpec) == 70);
 bool ConvertToSpecFromRef(TFSSpec* pSpec, CFileRef const* pFile);
-bool ConvertToRefFromSpec(CFileRef* pFile, TFSSpec const* pSpec);           // by the name alone
+bool ConvertToRefFromSpec(CFileRef* pFile, TFSSpec const* pSpec); // by the name alone
 
 inline int PlatformID(int) { return 0; }
-uint64_t VXDSP_Microseconds();                          // monotonic
-void MySwapFunction(void*, long, unsigned char);        // for readers whose data is never swapped
+uint64_t VXDSP_Microseconds();                   // monotonic
+void MySwapFunction(void*, long, unsigned char); // for readers whose data is never swapped
 
 class KolxDictionaryTools
 {
 public:
-    static __KolxDictionary* CreateDictionaryFromDisk(__KolxURL const* pURL);           // the caller's; empty when it can't be read
+    static __KolxDictionary* CreateDictionaryFromDisk(
+        __KolxURL const* pURL); // the caller's; empty when it can't be read
     static void SaveDictionaryToDisk(__KolxDictionary const* pDictionary, __KolxURL const* pURL);
 };

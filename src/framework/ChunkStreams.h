@@ -2,45 +2,61 @@
 #include <cstddef>
 #include <cstdint>
 
-// Tagged records one behind the other in a buffer that belongs to the caller: a tag, the length of the whole record, its body.
-// A length that makes no sense ends the stream.
+// Tagged records one behind the other in a buffer that belongs to the caller: a tag, the length of the whole record,
+// its body. A length that makes no sense ends the stream.
 
 class CChunkCursor
 {
 public:
-    long GetBytesLeft() const { return m_pBody ? m_pPosition - m_pBody : 0; }           // of the current record
+    long GetBytesLeft() const { return m_pBody ? m_pPosition - m_pBody : 0; } // of the current record
 
 protected:
-    CChunkCursor(unsigned char* pBuffer, unsigned long uSize) : m_pStart(pBuffer), m_pEnd(pBuffer + uSize), m_pPosition(pBuffer) {}
+    CChunkCursor(unsigned char* pBuffer, unsigned long uSize)
+        : m_pStart(pBuffer), m_pEnd(pBuffer + uSize), m_pPosition(pBuffer)
+    {}
 
-    struct THeader { uint32_t m_uTag; int32_t m_iLength; };
+    struct THeader
+    {
+        uint32_t m_uTag;
+        int32_t m_iLength;
+    };
     static constexpr long kHeader = sizeof(THeader);
     THeader HeaderAt(unsigned char const* p) const;
     bool Fits(unsigned char const* pRecord, int iLength) const { return iLength >= 1 && iLength <= m_pEnd - pRecord; }
-    void Enter(unsigned char* pRecord, int iLength) { m_pBody = pRecord + kHeader; m_pPosition = pRecord + iLength; }
-    unsigned char* Take(unsigned long uBytes);          // that many bytes of the body, or null
+    void Enter(unsigned char* pRecord, int iLength)
+    {
+        m_pBody = pRecord + kHeader;
+        m_pPosition = pRecord + iLength;
+    }
+    unsigned char* Take(unsigned long uBytes); // that many bytes of the body, or null
 
     unsigned char *m_pStart, *m_pEnd;
-    unsigned char* m_pPosition;                         // behind the current record
-    unsigned char* m_pBody = nullptr;                   // where the next value lies; null outside a record
+    unsigned char* m_pPosition;       // behind the current record
+    unsigned char* m_pBody = nullptr; // where the next value lies; null outside a record
 };
 
 class CChunkReader : private CChunkCursor
 {
 public:
     CChunkReader(unsigned char const* pBuffer, unsigned long uSize, bool b)
-        : CChunkCursor(const_cast<unsigned char*>(pBuffer), uSize < kHeader ? 0 : uSize), m_b(b) {}
-    void Rewind() { m_pPosition = m_pStart; m_pBody = nullptr; }
-    bool FindChunk(unsigned uTag, unsigned char const** ppBody, int& iLength);          // the first one
-    bool FindNextChunk(unsigned uTag, unsigned char const** ppBody, int& iLength);      // behind the one found last
+        : CChunkCursor(const_cast<unsigned char*>(pBuffer), uSize < kHeader ? 0 : uSize), m_b(b)
+    {}
+    void Rewind()
+    {
+        m_pPosition = m_pStart;
+        m_pBody = nullptr;
+    }
+    bool FindChunk(unsigned uTag, unsigned char const** ppBody, int& iLength);     // the first one
+    bool FindNextChunk(unsigned uTag, unsigned char const** ppBody, int& iLength); // behind the one found last
     bool FindChunk(unsigned uTag);
     bool FindNextChunk(unsigned uTag);
     int ReadInt32();
     float ReadFloat();
-    unsigned long ReadFloatBuffer(float* pTo, unsigned long uCount);        // all of them, or 0
+    unsigned long ReadFloatBuffer(float* pTo, unsigned long uCount); // all of them, or 0
     unsigned long ReadStruct(void* pTo, unsigned long uBytes);
     unsigned char const* GetReadPointer() const { return m_pBody; }
     using CChunkCursor::GetBytesLeft;
+
 private:
     bool m_b;
 };
@@ -49,10 +65,10 @@ class CChunkWriter : private CChunkCursor
 {
 public:
     CChunkWriter(unsigned char* pBuffer, unsigned long uSize) : CChunkCursor(pBuffer, uSize) {}
-    bool WriteChunkHeader(unsigned uTag, int iLength);  // with the 8 bytes of the header; false when it doesn't fit
+    bool WriteChunkHeader(unsigned uTag, int iLength); // with the 8 bytes of the header; false when it doesn't fit
     void WriteInt32(int i) { WriteStruct(&i, 4); }
     void WriteFloat(float f) { WriteStruct(&f, 4); }
-    unsigned long WriteFloatBuffer(float const* p, unsigned long uCount);   // all of them, or 0
+    unsigned long WriteFloatBuffer(float const* p, unsigned long uCount); // all of them, or 0
     unsigned long WriteStruct(void const* p, unsigned long uBytes);
     unsigned char* GetWritePointer() const { return m_pBody; }
     using CChunkCursor::GetBytesLeft;

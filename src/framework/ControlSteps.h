@@ -8,8 +8,11 @@ struct TControlSteps
 {
     explicit TControlSteps(const CProcData& procData)
         : m_lCount(procData.m_lNumSubBlocks),
-          m_fLast(procData.m_bWholeSubBlocks ? 1.0f
-                                             : float(procData.m_lFrames - (m_lCount - 1) * procData.m_lControlBlockSize) / float(procData.m_lControlBlockSize)) {}
+          m_fLast(procData.m_bWholeSubBlocks
+                      ? 1.0f
+                      : float(procData.m_lFrames - (m_lCount - 1) * procData.m_lControlBlockSize) /
+                            float(procData.m_lControlBlockSize))
+    {}
     float Share(long j) const { return j == m_lCount - 1 ? m_fLast : 1.0f; }
 
     long m_lCount;

@@ -2,7 +2,11 @@
 #include <algorithm>
 #include <ostream>
 
-struct TStatusName { uint16_t m_u16Status; char const* m_pName; };
+struct TStatusName
+{
+    uint16_t m_u16Status;
+    char const* m_pName;
+};
 static constexpr TStatusName kNames[] = {
     { 0, "st_Deleted" }, { 16, "st_Jump" }, { 18, "st_Marker" }, { 32, "st_LaunchMidi" }, { 36, "st_LaunchAudio" },
     { 48, "st_SignTime" }, { 50, "st_SignKey" }, { 64, "st_40" }, { 80, "st_Fader" }, { 96, "st_MetaTrue" }, { 112, "st_Meta" },
@@ -17,8 +21,10 @@ std::ostream& operator<<(std::ostream& stream, VXDSPEvent const& event)
 {
     const bool bChannelMessage = event.m_u16Status >= 128 && event.m_u16Status <= 239;
     const uint16_t u16Status = bChannelMessage ? event.m_u16Status & 0xFFF0 : event.m_u16Status;
-    stream << "VXDSPEvent Pos " << std::dec << event.m_llPosition << " Length " << event.m_llLength << " Ch" << int(event.m_u8Channel) << " 0x";
-    const auto* pName = std::find_if(std::begin(kNames), std::end(kNames), [=](const TStatusName& name) { return name.m_u16Status == u16Status; });
+    stream << "VXDSPEvent Pos " << std::dec << event.m_llPosition << " Length " << event.m_llLength << " Ch"
+           << int(event.m_u8Channel) << " 0x";
+    const auto* pName = std::find_if(std::begin(kNames), std::end(kNames),
+                                     [=](const TStatusName& name) { return name.m_u16Status == u16Status; });
     if (pName != std::end(kNames))
         stream << pName->m_pName;
     else

@@ -9,16 +9,17 @@ struct VXDSPEvent
 {
     static constexpr int64_t kNoWindow = INT64_MIN + 1;
     enum EFlags : uint32_t {
-        kMatched = 1, kExtraNote = 2,                   // a reference event that was found; a note that the reference lacks
-        kUnchecked = 8                                  // on the first reference event of a group
+        kMatched = 1,
+        kExtraNote = 2, // a reference event that was found; a note that the reference lacks
+        kUnchecked = 8  // on the first reference event of a group
     };
 
-    int64_t m_llPosition = 0, m_llLength = 0;           // in samples
-    uint16_t m_u16Status = 0;                           // as in MIDI; 0x100: a candidate note
-    uint8_t m_u8Channel = 0, m_u8Data1 = 0, m_u8Data2 = 0;                  // note and velocity
-    float m_fDetune = 0.0f;                             // semitones
+    int64_t m_llPosition = 0, m_llLength = 0;              // in samples
+    uint16_t m_u16Status = 0;                              // as in MIDI; 0x100: a candidate note
+    uint8_t m_u8Channel = 0, m_u8Data1 = 0, m_u8Data2 = 0; // note and velocity
+    float m_fDetune = 0.0f;                                // semitones
     uint32_t m_u32Flags = 0, m_u32Reserved = 0;
-    int64_t m_llPreWindow = kNoWindow, m_llPostWindow = kNoWindow;          // how far around the position a match may lie
+    int64_t m_llPreWindow = kNoWindow, m_llPostWindow = kNoWindow; // how far around the position a match may lie
 };
 static_assert(sizeof(VXDSPEvent) == 56);
 
@@ -29,4 +30,5 @@ public:
     void TraceAsPushBackList(std::string, TTraceVXDSPEvents) const {}
 };
 
-std::ostream& operator<<(std::ostream& stream, VXDSPEvent const& event);    // one line without its end; numbers decimal afterwards
+std::ostream& operator<<(std::ostream& stream,
+                         VXDSPEvent const& event); // one line without its end; numbers decimal afterwards

@@ -26,8 +26,10 @@ static constexpr char const* kClasses[CDSPLibLoader::kNumPlugIns] = {
 #undef PLAIN
 #undef VARIANT
 
-bool CRuntimeFeatures::m_bMusicalContextIsProvided, CRuntimeFeatures::m_bSidechainsAreSupported, CRuntimeFeatures::m_bMustSuppressDialogs;
-bool CRuntimeFeatures::m_bLiveContext, CRuntimeFeatures::m_bSupportsSwitchableMIDIMonoMode, CRuntimeFeatures::m_bSimplifyPlugInsForSXdeskoOS;
+bool CRuntimeFeatures::m_bMusicalContextIsProvided, CRuntimeFeatures::m_bSidechainsAreSupported,
+    CRuntimeFeatures::m_bMustSuppressDialogs;
+bool CRuntimeFeatures::m_bLiveContext, CRuntimeFeatures::m_bSupportsSwitchableMIDIMonoMode,
+    CRuntimeFeatures::m_bSimplifyPlugInsForSXdeskoOS;
 bool CRuntimeFeatures::m_bSimplifyPlugInsForSXMobix, CRuntimeFeatures::m_bConfigured;
 
 static void Configure(int iType)
@@ -92,7 +94,8 @@ long CDSPLibLoader::GetPlugInIndexByIDOrSubID(EPlugInID eID)
 {
     auto const& vPlugs = ExportedPlugs();
     for (long i = long(vPlugs.size()); i-- > 0;)
-        if (eID > 127 ? vPlugs[size_t(i)].m_eID == eID && vPlugs[size_t(i)].m_lSubID == 0 : vPlugs[size_t(i)].m_lSubID == long(eID))
+        if (eID > 127 ? vPlugs[size_t(i)].m_eID == eID && vPlugs[size_t(i)].m_lSubID == 0
+                      : vPlugs[size_t(i)].m_lSubID == long(eID))
             return i;
     return -1;
 }

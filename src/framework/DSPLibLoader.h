@@ -15,24 +15,30 @@ public:
     struct TPlugInRow
     {
         uint64_t m_uHosts;
-        CPlugInShell* (*m_pFactory)();                  // null until the plug-in is built
+        CPlugInShell* (*m_pFactory)(); // null until the plug-in is built
         EPlugInID m_eID;
         long m_lSubID;
     };
     static constexpr long kNumPlugIns = 192;
     static TPlugInRow const m_sPlugTab[kNumPlugIns];
 
-    static long InitPlugInsForHost(TDSPLibType eType);  // answers how many there are
+    static long InitPlugInsForHost(TDSPLibType eType); // answers how many there are
     static void UnInitPlugIns();
-    static std::vector<TPlugInRow>& ExportedPlugs();    // in list order
+    static std::vector<TPlugInRow>& ExportedPlugs(); // in list order
 
     static EPlugInID GetPlugInIDByIndex(long lIndex) { return ExportedPlugs()[size_t(lIndex)].m_eID; }
     static long GetPlugInSubIDByIndex(long lIndex) { return ExportedPlugs()[size_t(lIndex)].m_lSubID; }
     static char const* GetPlugInClassByIndex(long lIndex);
-    static long GetPlugInIndexByIDOrSubID(EPlugInID eID);                   // below 128 it is taken for a sub-identifier; -1: none
+    static long GetPlugInIndexByIDOrSubID(EPlugInID eID); // below 128 it is taken for a sub-identifier; -1: none
     static long GetPlugInIndexByIDAndSubID(EPlugInID eID, long lSubID);
     static CPlugInShell* NewPlugInByIndex(long lIndex); // the caller's, or null
-    static CPlugInShell* NewPlugInByIDOrSubID(EPlugInID eID) { return NewPlugInByIndex(GetPlugInIndexByIDOrSubID(eID)); }
-    static CPlugInShell* NewPlugInByIDAndSubID(EPlugInID eID, long lSubID) { return NewPlugInByIndex(GetPlugInIndexByIDAndSubID(eID, lSubID)); }
+    static CPlugInShell* NewPlugInByIDOrSubID(EPlugInID eID)
+    {
+        return NewPlugInByIndex(GetPlugInIndexByIDOrSubID(eID));
+    }
+    static CPlugInShell* NewPlugInByIDAndSubID(EPlugInID eID, long lSubID)
+    {
+        return NewPlugInByIndex(GetPlugInIndexByIDAndSubID(eID, lSubID));
+    }
     static std::vector<CFileRef> GetFilesUsedInSetting(void const* pSetting);
 };

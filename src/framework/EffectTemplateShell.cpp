@@ -7,7 +7,8 @@ class CEffectTemplateFX final : public CBasicFX
 {
 public:
     CEffectTemplateFX(float fFs, long lChannels, long lMaxFrames)
-        : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L) {}
+        : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L)
+    {}
     void Reset() override {}
     long OnProcess(TProcessInfo* pInfo) override
     {

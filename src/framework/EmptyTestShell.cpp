@@ -26,7 +26,9 @@ public:
         }();
         for (int i = 0; i < 512; ++i) {
             char const* pName = s_vNames[size_t(i)].c_str();
-            AddController(i, 0.0f, std::make_unique<CCTRLLinear>(pName, pName, "", 0.0f, float(i + 1), 101, this, false, "%f", 0));
+            AddController(
+                i, 0.0f,
+                std::make_unique<CCTRLLinear>(pName, pName, "", 0.0f, float(i + 1), 101, this, false, "%f", 0));
         }
         return 0;
     }
@@ -41,6 +43,6 @@ private:
     std::array<std::vector<char>, 1024> m_avBlocks;
 };
 
-std::atomic<uint32_t> CEmptyTestShell::s_u32InstanceIDCounter{0}, CEmptyTestShell::s_u32InstanceCounter{0};
+std::atomic<uint32_t> CEmptyTestShell::s_u32InstanceIDCounter{ 0 }, CEmptyTestShell::s_u32InstanceCounter{ 0 };
 
 CPlugInShell* NewInstanceCEmptyTestShell() { return new CEmptyTestShell; }

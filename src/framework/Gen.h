@@ -31,7 +31,7 @@ public:
     static constexpr long kMaxFrames = 8192;
     static constexpr long kSharedBufFrames = 4 * kMaxFrames;
 
-    explicit CGen(CProcData& procData);                 // throws std::logic_error above kMaxFrames
+    explicit CGen(CProcData& procData); // throws std::logic_error above kMaxFrames
 
     void SetInput(long, float*) override {}
     void SetOutput(long, float*) override {}
@@ -52,12 +52,12 @@ public:
     static float* const m_pNullBuf;
 
     CProcData& m_pProcData;
-    float* const m_pDummyBuf;                           // stands in for a missing output; the context's own
+    float* const m_pDummyBuf; // stands in for a missing output; the context's own
     long m_lUsed = 1;
 };
 
-// A group call runs its other nodes first, each lRow floats behind the one before, and then this one in lane 0. Answers this
-// node's offset.
+// A group call runs its other nodes first, each lRow floats behind the one before, and then this one in lane 0. Answers
+// this node's offset.
 inline long RunGroup(long lStride, long lOffset, ICGen** ppNodes, long lRow = 1)
 {
     if (!ppNodes)

@@ -15,7 +15,8 @@ CMidiEventQueue::EStatus CMidiEventQueue::In(TEvent const& event, bool bLate)
         return kFull;
     const bool bBeyond = m_vHeap.size() >= m_uReserve;
     m_vHeap.push_back({ event, m_uSequence++ + (bLate ? 1000 : 0) });
-    if (const size_t n = m_vHeap.size(); n > 1 && Later(m_vHeap[n / 2 - 1], m_vHeap.back()))               // else it lies right: most come in order
+    if (const size_t n = m_vHeap.size();
+        n > 1 && Later(m_vHeap[n / 2 - 1], m_vHeap.back())) // else it lies right: most come in order
         std::push_heap(m_vHeap.begin(), m_vHeap.end(), Later);
     return bBeyond ? kBeyondReserve : kDone;
 }
@@ -55,22 +56,22 @@ CMidiEventQueue::EStatus CMidiEventQueue::ClearEvent()
     return kDone;
 }
 
-void CMidiEventQueue::TickleMemory()
-{
-    TickleMemoryRange(m_vHeap.data(), m_vHeap.size() * sizeof(TElement));
-}
+void CMidiEventQueue::TickleMemory() { TickleMemoryRange(m_vHeap.data(), m_vHeap.size() * sizeof(TElement)); }
 
 void CMidiEventQueue::FilterZeroLengthNote()
 {
     CheckReset();
-    const auto IsEnd = [](TEvent const& e) { return e.m_bRealtime && (e.Kind() == 0x80 || (e.Kind() == 0x90 && e.GetData2() == 0)); };
+    const auto IsEnd = [](TEvent const& e) {
+        return e.m_bRealtime && (e.Kind() == 0x80 || (e.Kind() == 0x90 && e.GetData2() == 0));
+    };
     const auto IsStart = [](TEvent const& e) { return e.m_bRealtime && e.Kind() == 0x90 && e.GetData2() > 0; };
     for (size_t i = 0; i < m_vHeap.size(); ++i) {
         TEvent const& end = m_vHeap[i].m_Event;
         if (!IsEnd(end))
             continue;
         const auto j = std::find_if(m_vHeap.begin(), m_vHeap.end(), [&](TElement const& element) {
-            return IsStart(element.m_Event) && element.m_Event.GetData1() == end.GetData1() && element.m_Event.m_lTime == end.m_lTime;
+            return IsStart(element.m_Event) && element.m_Event.GetData1() == end.GetData1() &&
+                   element.m_Event.m_lTime == end.m_lTime;
         });
         if (j == m_vHeap.end())
             continue;

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
-// Events in the order of their time, and of arrival where times are equal. One thread at a time, but for Reset. It never
-// allocates: what lies beyond the reserve costs address space only until a flood of events needs it.
+// Events in the order of their time, and of arrival where times are equal. One thread at a time, but for Reset. It
+// never allocates: what lies beyond the reserve costs address space only until a flood of events needs it.
 class CMidiEventQueue
 {
 public:
@@ -17,24 +17,28 @@ public:
     explicit CMidiEventQueue(long lReserve) : m_uReserve(size_t(lReserve)) { m_vHeap.reserve(kMaxEvents); }
     virtual ~CMidiEventQueue() = default;
 
-    EStatus In(TEvent const& event, bool bLate);        // late: behind others of the same time
+    EStatus In(TEvent const& event, bool bLate); // late: behind others of the same time
     EStatus Out(TEvent& event, bool bRemove);
-    EStatus Look(uint8_t& uStatus);                     // of the first event; a note-on of velocity 0 is a note-off
-    long Look()                                         // its time, or kNever
+    EStatus Look(uint8_t& uStatus); // of the first event; a note-on of velocity 0 is a note-off
+    long Look()                     // its time, or kNever
     {
         CheckReset();
         return m_vHeap.empty() ? kNever : m_vHeap.front().m_Event.m_lTime;
     }
-    EStatus ClearEvent();                               // drops the first event
-    void Reset() { m_bResetPending = true; }            // empties it at the next use; any thread
+    EStatus ClearEvent();                    // drops the first event
+    void Reset() { m_bResetPending = true; } // empties it at the next use; any thread
     void CheckReset()
     {
         if (m_bResetPending.Take())
             DoReset();
     }
-    size_t Size() { CheckReset(); return m_vHeap.size(); }
+    size_t Size()
+    {
+        CheckReset();
+        return m_vHeap.size();
+    }
     void TickleMemory();
-    void FilterZeroLengthNote();                        // drops a live note that begins and ends at the same time
+    void FilterZeroLengthNote(); // drops a live note that begins and ends at the same time
 
 private:
     void DoReset();
@@ -46,11 +50,12 @@ private:
     };
     static bool Later(TElement const& a, TElement const& b)
     {
-        return a.m_Event.m_lTime != b.m_Event.m_lTime ? a.m_Event.m_lTime > b.m_Event.m_lTime : a.m_uSequence > b.m_uSequence;
+        return a.m_Event.m_lTime != b.m_Event.m_lTime ? a.m_Event.m_lTime > b.m_Event.m_lTime
+                                                      : a.m_uSequence > b.m_uSequence;
     }
 
     std::vector<TElement> m_vHeap;
     size_t m_uReserve;
     uint64_t m_uSequence = 0;
-    TShared<bool> m_bResetPending{false};
+    TShared<bool> m_bResetPending{ false };
 };

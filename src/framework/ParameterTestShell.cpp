@@ -69,14 +69,19 @@ static constexpr TParamRow kParams[] = {
 class CParameterTestShell final : public CPlugInShell
 {
 public:
-    CParameterTestShell() : CPlugInShell("Parameter Test", "ParTest", nullptr, 0) { SetPluginInfo(EPlugInID(32764), 0, s_pUnderDevelopmentPath, nullptr); }
+    CParameterTestShell() : CPlugInShell("Parameter Test", "ParTest", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(32764), 0, s_pUnderDevelopmentPath, nullptr);
+    }
 
     long OnSetup() override
     {
         AddControllers(kParams);
         // What a row can't say
         AddController(kTable, 1000.0f, CCTRLTable::CreateTestOscTable(this, GetSampleRate()));
-        AddController(kRate, 2.0f, new CCTRLSync(new CCTRLLinear("Rate", "Rate", "Hz", 0.0f, 20.0f, 200, this, false, "%f", 0), 0, nullptr, 1.0f, true, false));
+        AddController(kRate, 2.0f,
+                      new CCTRLSync(new CCTRLLinear("Rate", "Rate", "Hz", 0.0f, 20.0f, 200, this, false, "%f", 0), 0,
+                                    nullptr, 1.0f, true, false));
         GetController(kRate)->m_pPath = "Tempo";
         auto pAdapting = std::make_unique<CCTRLMenuAutoAdapt>("Adapting", "Adapt", "", 3, this, 0, 2, "%g bits", "%g");
         pAdapting->SetSelectionName(0, "16 bits", "16", nullptr, 16.0f, false);

@@ -56,8 +56,9 @@ CPlugInShell::~CPlugInShell()
         m_vControllers.pop_back();
 }
 
-void CPlugInShell::SetPluginInfo(EPlugInID eID, long lInfoFlags, char const* pCategoryPath, char const* pLegacyCategoryPath,
-                                 char const* pSideChainMenuName, char const* pSideChainDefaultItemName)
+void CPlugInShell::SetPluginInfo(EPlugInID eID, long lInfoFlags, char const* pCategoryPath,
+                                 char const* pLegacyCategoryPath, char const* pSideChainMenuName,
+                                 char const* pSideChainDefaultItemName)
 {
     m_ePlugInID = eID;
     m_lInfoFlags = lInfoFlags & kFlag21 ? (lInfoFlags & ~long(kHasEditor)) | kFlag6 : lInfoFlags;
@@ -82,7 +83,9 @@ void CPlugInShell::GetMenuName(char* pBuffer, unsigned long uSize) const
 
 DrvPlugInType CPlugInShell::GetPlugInType() const
 {
-    return m_lInfoFlags & kInstrument ? kPlugInInstrument : (m_lInfoFlags & kFlag19) && (m_lInfoFlags & kFlag20) ? kPlugInMidiEffect : kPlugInEffect;
+    return m_lInfoFlags & kInstrument                             ? kPlugInInstrument
+           : (m_lInfoFlags & kFlag19) && (m_lInfoFlags & kFlag20) ? kPlugInMidiEffect
+                                                                  : kPlugInEffect;
 }
 
 // A host that calls from the wrong thread gets away with it most of the time; a debug build doesn't let it.
@@ -182,7 +185,9 @@ void CPlugInShell::ClrBypass()
 // Every channel of the first busses has a buffer
 bool CPlugInShell::HasBus0(TProcessInfo const* pInfo) const
 {
-    const auto All = [](float** pp, long lCount) { return lCount == 0 || (pp && std::none_of(pp, pp + lCount, [](float* p) { return !p; })); };
+    const auto All = [](float** pp, long lCount) {
+        return lCount == 0 || (pp && std::none_of(pp, pp + lCount, [](float* p) { return !p; }));
+    };
     return All(pInfo->m_ppInputs, NumInputChannels()) && All(pInfo->m_ppOutputs, NumOutputChannels());
 }
 
@@ -208,8 +213,8 @@ void CPlugInShell::Execute(TProcessInfo* pInfo)
     m_bInExecute.store(false, std::memory_order_release);
 }
 
-// A soft-muted change comes between a block that fades out and one that fades in. While a setting is being loaded it waits, and
-// the output stays silent.
+// A soft-muted change comes between a block that fades out and one that fades in. While a setting is being loaded it
+// waits, and the output stays silent.
 void CPlugInShell::RunBlock(TProcessInfo* pInfo)
 {
     const bool bPending = m_bSoftMutePending, bMute = bPending && pInfo->m_lFrames > 0;
@@ -221,7 +226,7 @@ void CPlugInShell::RunBlock(TProcessInfo* pInfo)
     if (m_bOutputGainActive)
         SoftFadeAndMuteOutput(NumOutputChannels(), pInfo);
     else if (m_lFadeState == 4)
-        m_lFadeState = 0;                               // the first change of the gain ramps from what was heard
+        m_lFadeState = 0; // the first change of the gain ramps from what was heard
     if (bMute) {
         DoControlChange();
         SoftMuteEnd();
@@ -238,7 +243,8 @@ void CPlugInShell::ControllerChanged()
 void CPlugInShell::RememberControlChange(long lIndex)
 {
     uint64_t u = m_uChanges.load(std::memory_order_relaxed);
-    while (!m_uChanges.compare_exchange_weak(u, uint64_t(lIndex) << 8 | ((SoftChanges(u) < 2 ? u + kSoftChange : u) & 0xFF), std::memory_order_acq_rel)) {
+    while (!m_uChanges.compare_exchange_weak(
+        u, uint64_t(lIndex) << 8 | ((SoftChanges(u) < 2 ? u + kSoftChange : u) & 0xFF), std::memory_order_acq_rel)) {
     }
 }
 
@@ -246,13 +252,13 @@ void CPlugInShell::DoControlChange()
 {
     if (Changes(m_uChanges.load(std::memory_order_relaxed)) == 0 || SettingOperation())
         return;
-    const bool bMuted = m_bSoftMutePending.Exchange(false);                 // first: a change that comes now asks for a mute again
+    const bool bMuted = m_bSoftMutePending.Exchange(false); // first: a change that comes now asks for a mute again
     const uint64_t uTaken = m_uChanges.exchange(0, std::memory_order_acq_rel);
     if (SoftChanges(uTaken) == 1 && Changes(uTaken) == 1) {
         ControlChange(long(uTaken >> 8));
         return;
     }
-    if (bMuted || SoftChanges(uTaken))                  // which ones is not known: every parameter that waits for a mute
+    if (bMuted || SoftChanges(uTaken)) // which ones is not known: every parameter that waits for a mute
         for (long i = 1; i < GetNumControllers(); ++i)
             if (CCTRLController* pController = ControllerAt(i); pController && pController->m_bSoftMute)
                 ControlChange(i);
@@ -273,9 +279,9 @@ void CPlugInShell::Reset()
     if (!m_bSetUp || m_bInExecute)
         return;
     HandlePendingControls();
-    m_lLastBlockPosition = -1;                          // the next block follows nothing
+    m_lLastBlockPosition = -1; // the next block follows nothing
     m_lLastBlockFrames = -1;
-    SoftMuteReset();                                    // nor does its gain
+    SoftMuteReset(); // nor does its gain
     OnReset();
 }
 
@@ -302,16 +308,14 @@ void CPlugInShell::SoftFadeAndMuteOutput(long lChannels, TProcessInfo* pInfo)
     const unsigned long uFrames = (unsigned long)pInfo->m_lFrames;
     float fTarget = m_fOutputGain * m_fOutputGain2;
     switch (m_lFadeState) {
-    case 1:                                             // out, in this block
+    case 1: // out, in this block
         m_lFadeState = 2;
         fTarget = 0.0f;
         break;
-    case 2:                                             // silence, until the end of the mute
+    case 2: // silence, until the end of the mute
         fTarget = m_fCurrentGain = 0.0f;
         break;
-    case 3:
-        m_lFadeState = 0;
-        break;
+    case 3: m_lFadeState = 0; break;
     case 4:
         m_lFadeState = 0;
         m_fCurrentGain = fTarget;
@@ -325,7 +329,7 @@ void CPlugInShell::SoftFadeAndMuteOutput(long lChannels, TProcessInfo* pInfo)
             float fStart = m_fCurrentGain + fStep;
             Vec::RampMul(pInfo->m_ppOutputs[c], fStart, fStep, pInfo->m_ppOutputs[c], uFrames);
         }
-        m_fCurrentGain = fTarget;                       // the target itself, so that unity is unity again
+        m_fCurrentGain = fTarget; // the target itself, so that unity is unity again
     } else if (fTarget == 0.0f) {
         for (long c = 0; c < lChannels; ++c)
             Vec::Clear(pInfo->m_ppOutputs[c], uFrames); // whatever the plug-in put out, infinity too
@@ -368,4 +372,7 @@ void CPlugInShell::PendingTaskFinished(bool bAll)
 }
 
 float CPlugInShell::GetTuningReference() { return m_pHost ? m_pHost->GetTuningReference() : 0.0f; }
-float CPlugInShell::GetNoteTuning(long lNote, long lTime) { return m_pHost ? m_pHost->GetNoteTuning(lNote, lTime) : 0.0f; }
+float CPlugInShell::GetNoteTuning(long lNote, long lTime)
+{
+    return m_pHost ? m_pHost->GetNoteTuning(lNote, lTime) : 0.0f;
+}

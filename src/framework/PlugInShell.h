@@ -26,16 +26,16 @@ struct tIOConfig
 // The head of a settings blob; one float per parameter follows
 struct tSetHeader
 {
-    uint32_t size;                                      // of the whole blob
+    uint32_t size; // of the whole blob
     uint16_t version;
-    uint8_t swapped;                                    // not 0: written in the other byte order
-    uint8_t subType;                                    // 0: any
+    uint8_t swapped; // not 0: written in the other byte order
+    uint8_t subType; // 0: any
     uint32_t count;
     uint32_t magic1, magic2;
     uint32_t plugInID;
 };
 static_assert(sizeof(tSetHeader) == 24);
-tSetHeader ReadSetHeader(void const* pBlob);             // as it stands; the blob may lie anywhere
+tSetHeader ReadSetHeader(void const* pBlob); // as it stands; the blob may lie anywhere
 
 // Something whose notes the host can retune
 class CMIDINoteDetuneTarget
@@ -53,24 +53,36 @@ enum : long {
     kErrSetting = -1006                                 // missing, of the wrong size or not applicable
 };
 
-// Base of every plug-in. A plug-in supplies OnSetup, OnExecute, OnReset, GetNumControllers and GetIOConfigList; its parameters
-// are controllers at indices from 1 on. A change of a parameter reaches ControlChange at once, on the thread that made it; one
-// flagged for soft muting after the audio thread has faded the output out.
-class CPlugInShell : public VXDSPPlugIn, public CCTRLDelegate, protected CRuntimeFeatures, public CBasicFXHost, public VXProxyPlugIn,
+// Base of every plug-in. A plug-in supplies OnSetup, OnExecute, OnReset, GetNumControllers and GetIOConfigList; its
+// parameters are controllers at indices from 1 on. A change of a parameter reaches ControlChange at once, on the thread
+// that made it; one flagged for soft muting after the audio thread has faded the output out.
+class CPlugInShell : public VXDSPPlugIn,
+                     public CCTRLDelegate,
+                     protected CRuntimeFeatures,
+                     public CBasicFXHost,
+                     public VXProxyPlugIn,
                      public VXBaseViewDataSourceConnection
 {
 public:
     enum tSignal : int32_t { kSignalNo, kSignalYes, kSignalUnknown };
     enum EAlertLocMode : int { kTextsAsTheyAre = 0, kTextsOfLibrary = 1, kTextsOfHost = 2 };
     enum EInfoFlags : long {
-        kHasEditor = 1 << 0, kHasSimpleEditor = 1 << 1, kFlag6 = 1 << 6, kFlag7 = 1 << 7, kInstrument = 1 << 8, kFlag18 = 1 << 18, kFlag19 = 1 << 19,
-        kFlag20 = 1 << 20, kFlag21 = 1 << 21, kNonStandardSettings = 1 << 22
+        kHasEditor = 1 << 0, kHasSimpleEditor = 1 << 1, kFlag6 = 1 << 6, kFlag7 = 1 << 7, kInstrument = 1 << 8,
+        kFlag18 = 1 << 18, kFlag19 = 1 << 19, kFlag20 = 1 << 20, kFlag21 = 1 << 21, kNonStandardSettings = 1 << 22
     };
     // Numbers of parameters count from 0 here: one less than the controller's index
     struct EFaderRestrictions
     {
-        struct TPosition { uint32_t m_uParameter; long m_lPosition; };
-        struct TValue { uint32_t m_uParameter; float m_fValue; };
+        struct TPosition
+        {
+            uint32_t m_uParameter;
+            long m_lPosition;
+        };
+        struct TValue
+        {
+            uint32_t m_uParameter;
+            float m_fValue;
+        };
         long m_lAllowed;
         long const* m_pAllowed;
         long m_lRestricted;
@@ -78,12 +90,35 @@ public:
         TValue const* m_pValues;
     };
 
-    static char const *const s_pDelayPath, *const s_pDistortionPath, *const s_pDynamicPath, *const s_pEQPath, *const s_pVintageEQPath,
-        *const s_pFilterPath, *const s_pImagingPath, *const s_pMeteringPath, *const s_pModulationPath, *const s_pMultiEffectsPath, *const s_pPitchPath,
-        *const s_pReverbPath, *const s_pSpecialPath, *const s_pUtilityPath, *const s_pAmpModelingPath, *const s_pLegacyPath, *const s_pLegacyEQPath,
-        *const s_pUnderDevelopmentPath, *const s_pSynthesizerPath, *const s_pAnalogInstPath, *const s_pDigitalInstPath, *const s_pHybridInstPath,
-        *const s_pVintageInstPath, *const s_pDrumInstPath, *const s_cStrDeg;
-    static char const *s_pSynthesizerLegacyPath, *s_pVintageInstLegacyPath, *s_pDrumInstLegacyPath;
+    // Where plug-ins stand in the menus
+    static char const* const s_pDelayPath;
+    static char const* const s_pDistortionPath;
+    static char const* const s_pDynamicPath;
+    static char const* const s_pEQPath;
+    static char const* const s_pVintageEQPath;
+    static char const* const s_pFilterPath;
+    static char const* const s_pImagingPath;
+    static char const* const s_pMeteringPath;
+    static char const* const s_pModulationPath;
+    static char const* const s_pMultiEffectsPath;
+    static char const* const s_pPitchPath;
+    static char const* const s_pReverbPath;
+    static char const* const s_pSpecialPath;
+    static char const* const s_pUtilityPath;
+    static char const* const s_pAmpModelingPath;
+    static char const* const s_pLegacyPath;
+    static char const* const s_pLegacyEQPath;
+    static char const* const s_pUnderDevelopmentPath;
+    static char const* const s_pSynthesizerPath;
+    static char const* const s_pAnalogInstPath;
+    static char const* const s_pDigitalInstPath;
+    static char const* const s_pHybridInstPath;
+    static char const* const s_pVintageInstPath;
+    static char const* const s_pDrumInstPath;
+    static char const* const s_cStrDeg;
+    static char const* s_pSynthesizerLegacyPath;
+    static char const* s_pVintageInstLegacyPath;
+    static char const* s_pDrumInstLegacyPath;
 
     CPlugInShell(char const* pName, char const* pShortName, char const* pMenuName, long lSubID);
     ~CPlugInShell() override;
@@ -169,7 +204,10 @@ public:
     long GetSettings(void* pBuffer, __KolxDictionary* pDictionary) override;
     long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
     bool IsSettingDirty() override { return m_bDirty; }
-    long GetNumEditors() const override { return (m_lInfoFlags & (m_bSimplifyPlugInsForSXdeskoOS ? kHasSimpleEditor : kHasEditor)) != 0; }
+    long GetNumEditors() const override
+    {
+        return (m_lInfoFlags & (m_bSimplifyPlugInsForSXdeskoOS ? kHasSimpleEditor : kHasEditor)) != 0;
+    }
     void* MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel eChannel) override;
     void ExtParsVisibilityChange(bool bVisible) override;
     void DisableEditor(bool b) override;
@@ -185,7 +223,10 @@ public:
     virtual long long GetHostTag() { return m_llHostTag; }
     virtual long GetNumSavedControllers() const { return GetNumControllers(); }
     virtual bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue);
-    virtual void GetSyncCtrlIDs(std::vector<int>& vIDs) { vIDs.clear(); }   // set before all others when a setting is loaded
+    virtual void GetSyncCtrlIDs(std::vector<int>& vIDs)
+    {
+        vIDs.clear();
+    } // set before all others when a setting is loaded
     virtual long SetControlsForBusUsage() { return 0; }
     virtual void CloseAllEditorViewControllers();
     virtual bool CloseEditorWithID(void const* pID);
@@ -218,14 +259,15 @@ public:
     bool IsSoftMuted() override { return m_lFadeState == 2; }
     void SetValuesTouched(bool bTouched) override;
     void ControllerChanged() override;
-    virtual void ControllerChange(CCTRLController*) {}  // parameters have changed; called on the audio thread, before the block
-    void ControlChange(long) override {}                // one parameter has changed; called on the thread that changed it
+    virtual void ControllerChange(CCTRLController*) {
+    }                                    // parameters have changed; called on the audio thread, before the block
+    void ControlChange(long) override {} // one parameter has changed; called on the thread that changed it
     virtual void ControlChange(long lIndex, EventSource) { ControlChange(lIndex); }
     void RememberControlChange(long lIndex) override;
     uint64_t GetRestrictionMask() override { return m_uRestrictionMask; }
-    virtual long OnSetup() = 0;                         // 0, or the status that Setup answers
+    virtual long OnSetup() = 0; // 0, or the status that Setup answers
     bool IsRenderQualityOne() override { return m_eRenderQuality == kReducedQuality; }
-    virtual tIOConfig const* const* GetIOConfigList() const { return s_aptMonoAndStereo; }  // ended by null
+    virtual tIOConfig const* const* GetIOConfigList() const { return s_aptMonoAndStereo; } // ended by null
     virtual void OnSelectIOConfiguration() {}
     virtual void OnExecute(TProcessInfo* pInfo) = 0;
     virtual void OnReset() = 0;
@@ -235,14 +277,23 @@ public:
     virtual void SoftMuteReset() { m_lFadeState = 4; }
     virtual void SoftFadeAndMuteOutput(long lChannels, TProcessInfo* pInfo);
     CCTRLController* GetController(int iIndex) const override;
-    virtual bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>*) { return CheckCompatibility(header); }
+    virtual bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>*)
+    {
+        return CheckCompatibility(header);
+    }
     virtual bool CheckCompatibility(tSetHeader const& header);
     virtual bool CheckSettingVersion(short sVersion) { return sVersion == GetCurrentSettingsVersion(); }
     virtual long OnGetSettings(void* pBuffer);
     virtual long OnGetSettings(void* pBuffer, __KolxDictionary*) { return OnGetSettings(pBuffer); }
     virtual bool OnSetSettings(void const* pBlob, long lSize, long lFlags);
-    virtual bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary*) { return OnSetSettings(pBlob, lSize, lFlags); }
-    virtual long OnSetNonPSTSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) { return kErrSetting; }
+    virtual bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary*)
+    {
+        return OnSetSettings(pBlob, lSize, lFlags);
+    }
+    virtual long OnSetNonPSTSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)
+    {
+        return kErrSetting;
+    }
     virtual short GetCurrentSettingsVersion() { return 1; }
     virtual void OnExtParsVisibilityChange(bool) {}
     virtual void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize);
@@ -272,15 +323,21 @@ public:
     long GetHostFlag() override { return 1; }
     char const* GetDelegateName() override { return GetNameText(); }
     void ParameterInfoChanged(long l, void const* p, bool b) override { BroadcastParameterInfoChange(l, p, b); }
-    void ParameterMenuItemsChanged(long l, void const* p, bool b) override { BroadcastParameterMenuItemsChange(l, p, b); }
+    void ParameterMenuItemsChanged(long l, void const* p, bool b) override
+    {
+        BroadcastParameterMenuItemsChange(l, p, b);
+    }
     void ParameterStateChanged(long l, void const* p, bool b) override { BroadcastParameterStateChange(l, p, b); }
     void ParameterValueChanged(long l, void const* p, bool b) override { BroadcastParameterValueChange(l, p, b); }
 
     // Parameters and rules, for the plug-in's set-up
-    void AddController(int iIndex, float fPreset, std::unique_ptr<CCTRLController> pController);        // a taken or unknown index refuses it
-    void AddController(int iIndex, float fPreset, CCTRLController* pController);                        // takes it over
-    // A table that repeats, for bands or voices, is added once for each, with its first index and a prefix for its names
-    void AddControllers(std::span<TParamRow const> rows, long lFirstIndex = 0, char const* pPrefix = nullptr, char const* pShortPrefix = nullptr);
+    void AddController(int iIndex, float fPreset,
+                       std::unique_ptr<CCTRLController> pController);            // a taken or unknown index refuses it
+    void AddController(int iIndex, float fPreset, CCTRLController* pController); // takes it over
+    // A table that repeats, for bands or voices, is added once for each, with its first index and a prefix for its
+    // names
+    void AddControllers(std::span<TParamRow const> rows, long lFirstIndex = 0, char const* pPrefix = nullptr,
+                        char const* pShortPrefix = nullptr);
     void ReplaceControllerAtID(int iIndex, float fPreset, std::unique_ptr<CCTRLController> pController);
     std::unique_ptr<CCTRLController> RemoveController(int iIndex);
     void IndexCtrlList();
@@ -300,7 +357,7 @@ public:
     bool CtrlGetValueIntern(long lIndex, float& fValue) const;
     long CtrlGetFaderPosIntern(long lIndex) const;
     long CtrlGetPresetFaderPos(long lIndex) const;
-    float CtrlValue(long lIndex) const;                 // 0 for a missing parameter
+    float CtrlValue(long lIndex) const; // 0 for a missing parameter
     void CtrlSetFaderPosition(long lIndex, long lPosition, long lMode, EventSource eSource);
     bool CtrlSetValue(long lIndex, float fValue);
     void CtrlSetNamePrefix(long lIndex, char const* pPrefix, char const* pShortPrefix);
@@ -321,11 +378,11 @@ public:
     bool SelectIOConfigurationByID(long lID);
     long GetNumChannelsOnInputBus(long lBus) const { return NumChannelsForFormat(GetInputBusFormat(lBus)); }
     long GetNumChannelsOnOutputBus(long lBus) const { return NumChannelsForFormat(GetOutputBusFormat(lBus)); }
-    long NumInputChannels() const { return m_lInputChannels; }              // of the first bus
+    long NumInputChannels() const { return m_lInputChannels; } // of the first bus
     long NumOutputChannels() const { return m_lOutputChannels; }
-    long* CreateChannelMapUItoDSP(TAudioBusFormat eFormat);                 // DSP channels from left to right as the host sees them
+    long* CreateChannelMapUItoDSP(TAudioBusFormat eFormat); // DSP channels from left to right as the host sees them
     void DeleteChannelMap(long* pMap) { delete[] pMap; }
-    void ConvertBus0ToInplace(TProcessInfo* pInfo);     // the input is read where the host has put it, in the outputs
+    void ConvertBus0ToInplace(TProcessInfo* pInfo); // the input is read where the host has put it, in the outputs
     void DoControlChange();
     void HandlePendingControls();
     bool SettingOperation() const { return m_i32SettingOperations > 0; }
@@ -339,8 +396,8 @@ public:
     void SetSignalPresent(tSignal e) { m_eSignalPresent = e; }
     tSignal GetSignalPresent() const { return m_eSignalPresent; }
     void SetAutomationReports(bool bOn) { m_bReportsOff = !bOn; }
-    static bool SwapSettingsHeader(unsigned char* pTo, unsigned char const* pFrom);         // answers whether it had to swap
-    static uint32_t GetPlugInIDFromSetting(void const* pBlob);              // all ones when it is no setting
+    static bool SwapSettingsHeader(unsigned char* pTo, unsigned char const* pFrom); // answers whether it had to swap
+    static uint32_t GetPlugInIDFromSetting(void const* pBlob);                      // all ones when it is no setting
     static __KolxString const* LocalizedString(__KolxString const* pKey, __KolxString const*, EAlertLocMode eMode);
     int LocalizableAlert(__KolxString const* pHeader, __KolxString const* pMessage, EAlertLocMode eMode);
     int LocalizableNotification(__KolxString const* pTitle, __KolxString const* pText, EAlertLocMode eMode);
@@ -358,6 +415,7 @@ protected:
     public:
         explicit CSettingOperation(CPlugInShell* pShell) : m_pShell(pShell) { ++pShell->m_i32SettingOperations; }
         ~CSettingOperation() { --m_pShell->m_i32SettingOperations; }
+
     private:
         CPlugInShell* m_pShell;
     };
@@ -366,24 +424,32 @@ protected:
     long m_lPlugInSubID;
     EPlugInID m_ePlugInID = EPlugInID(-1);
     long m_lInfoFlags = 0;
-    char const *m_pCategoryPath = "", *m_pLegacyCategoryPath = nullptr, *m_pSideChainMenuName = nullptr, *m_pSideChainDefaultItemName = nullptr;
+    char const *m_pCategoryPath = "", *m_pLegacyCategoryPath = nullptr, *m_pSideChainMenuName = nullptr,
+               *m_pSideChainDefaultItemName = nullptr;
     CHost* m_pHost = nullptr;
     float m_fSampleRate = 0.0f;
     long m_lMaxFrames = 4096;
     long m_lSetupMode = 0;
     renderQuality m_eRenderQuality = kNormalQuality;
-    TShared<bool> m_bSetUp{false};
+    TShared<bool> m_bSetUp{ false };
     bool m_bIsOnBus = false;
-    float m_fSameSettingTolerance = 0.005f;             // relative difference up to which two settings count as the same
-    TShared<bool> m_bBypass{false};
-    TShared<float> m_fBPM{0.0f};
+    float m_fSameSettingTolerance = 0.005f; // relative difference up to which two settings count as the same
+    TShared<bool> m_bBypass{ false };
+    TShared<float> m_fBPM{ 0.0f };
 
 private:
-    struct TEditor { KolxRef<KolxObject> m_pController; KolxRef<KolxObject const> m_pID; };
+    struct TEditor
+    {
+        KolxRef<KolxObject> m_pController;
+        KolxRef<KolxObject const> m_pID;
+    };
 
     // By the host's 64-bit number; null for every number that is none of ours
-    CCTRLController* ControllerAt(long lIndex) const { return lIndex >= 0 && lIndex < GetNumControllers() ? GetController(int(lIndex)) : nullptr; }
-    void CheckThread(char const* pWhat) const;          // in debug builds: host calls that belong on the main thread
+    CCTRLController* ControllerAt(long lIndex) const
+    {
+        return lIndex >= 0 && lIndex < GetNumControllers() ? GetController(int(lIndex)) : nullptr;
+    }
+    void CheckThread(char const* pWhat) const; // in debug builds: host calls that belong on the main thread
     void ResetController(long lIndex, long lMode);
     long LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary);
     bool ReadSetting(tSetHeader const& header, float const* pValues);
@@ -394,34 +460,34 @@ private:
     KolxRef<__KolxArray> BuildParameterTree(bool bWithSyncValues);
     void const* AnswerParameterQuestion(long lQuestion, void const* pCustomData);
 
-    std::atomic<bool> m_bInExecute{false};
-    // What changed since the audio thread last looked, in one word, so that it takes all of a change or leaves it: changes, soft-muted
-    // ones (both 0, 1 or 2 for more) and the last one's index
+    std::atomic<bool> m_bInExecute{ false };
+    // What changed since the audio thread last looked, in one word, so that it takes all of a change or leaves it:
+    // changes, soft-muted ones (both 0, 1 or 2 for more) and the last one's index
     static constexpr uint64_t kChange = 1, kSoftChange = 4;
     static unsigned Changes(uint64_t u) { return unsigned(u & 3); }
     static unsigned SoftChanges(uint64_t u) { return unsigned(u >> 2 & 3); }
-    std::atomic<uint64_t> m_uChanges{kChange};          // the first block after set-up sees one
-    TShared<bool> m_bSoftMutePending{false};
-    std::atomic<int32_t> m_i32SettingOperations{0}, m_i32PendingTasks{0};
+    std::atomic<uint64_t> m_uChanges{ kChange }; // the first block after set-up sees one
+    TShared<bool> m_bSoftMutePending{ false };
+    std::atomic<int32_t> m_i32SettingOperations{ 0 }, m_i32PendingTasks{ 0 };
 
-    TShared<long> m_lFadeState{4};                      // 0 running, 1 fades out, 2 muted, 3 fades in, 4 jumps to the gain
-    TShared<float> m_fOutputGain{1.0f}, m_fOutputGain2{1.0f};
+    TShared<long> m_lFadeState{ 4 }; // 0 running, 1 fades out, 2 muted, 3 fades in, 4 jumps to the gain
+    TShared<float> m_fOutputGain{ 1.0f }, m_fOutputGain2{ 1.0f };
     float m_fCurrentGain = 1.0f;
-    TShared<bool> m_bOutputGainActive{false};
-    TShared<long> m_lLastBlockPosition{-1}, m_lLastBlockFrames{-1};
+    TShared<bool> m_bOutputGainActive{ false };
+    TShared<long> m_lLastBlockPosition{ -1 }, m_lLastBlockFrames{ -1 };
 
     void (*m_pfnNotify)(void*, long) = nullptr;
     void* m_pNotifyContext = nullptr;
-    TShared<bool> m_bNeedPermanentProcess{false}, m_bNeedsContinueProcess{false}, m_bNeedsLiveMode{false};
-    TShared<tSignal> m_eSignalPresent{kSignalUnknown};
-    TShared<long> m_lRegionGate{0};
+    TShared<bool> m_bNeedPermanentProcess{ false }, m_bNeedsContinueProcess{ false }, m_bNeedsLiveMode{ false };
+    TShared<tSignal> m_eSignalPresent{ kSignalUnknown };
+    TShared<long> m_lRegionGate{ 0 };
     long long m_llHostTag = 0;
 
-    TShared<bool> m_bDirty{false}, m_bReportsOff{false}, m_bHostChange{false};
-    TShared<bool> m_bSettingChangedPending{false};
-    TShared<uint64_t> m_uRestrictionMask{0xFFFFFFEF};
+    TShared<bool> m_bDirty{ false }, m_bReportsOff{ false }, m_bHostChange{ false };
+    TShared<bool> m_bSettingChangedPending{ false };
+    TShared<uint64_t> m_uRestrictionMask{ 0xFFFFFFEF };
     bool m_bFullSettingLoaded = false, m_bExtParsVisible = false, m_bSameSettingTest = false;
-    TShared<bool> m_bValuesTouched{false}, m_bValuesTouchedSticky{true};
+    TShared<bool> m_bValuesTouched{ false }, m_bValuesTouchedSticky{ true };
     int32_t m_aRPNMSB[16], m_aRPNLSB[16];
 
     long m_lNumIOConfigs = -1;

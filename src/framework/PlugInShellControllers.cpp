@@ -25,7 +25,8 @@ void CPlugInShell::AddController(int iIndex, float fPreset, CCTRLController* pCo
     AddController(iIndex, fPreset, std::unique_ptr<CCTRLController>(pController));
 }
 
-void CPlugInShell::AddControllers(std::span<TParamRow const> rows, long lFirstIndex, char const* pPrefix, char const* pShortPrefix)
+void CPlugInShell::AddControllers(std::span<TParamRow const> rows, long lFirstIndex, char const* pPrefix,
+                                  char const* pShortPrefix)
 {
     for (TParamRow const& row : rows) {
         std::unique_ptr<CCTRLController> pController = MakeController(row, this);
@@ -71,7 +72,9 @@ std::unique_ptr<CCTRLController> CPlugInShell::RemoveController(int iIndex)
 
 CCTRLController* CPlugInShell::GetController(int iIndex) const
 {
-    return iIndex >= 0 && size_t(iIndex) < m_vControllers.size() && iIndex < GetNumControllers() ? m_vControllers[size_t(iIndex)].get() : nullptr;
+    return iIndex >= 0 && size_t(iIndex) < m_vControllers.size() && iIndex < GetNumControllers()
+               ? m_vControllers[size_t(iIndex)].get()
+               : nullptr;
 }
 
 void CPlugInShell::IndexCtrlList()
@@ -222,7 +225,10 @@ long CPlugInShell::CtrlGetUnitString(long l, char* pBuffer, unsigned long uSize)
     return 0;
 }
 
-bool CPlugInShell::CtrlGetValue(long l, float& fValue) { return CtrlIsHostAccessible(ControllerAt(l)) && CtrlGetValueIntern(l, fValue); }
+bool CPlugInShell::CtrlGetValue(long l, float& fValue)
+{
+    return CtrlIsHostAccessible(ControllerAt(l)) && CtrlGetValueIntern(l, fValue);
+}
 bool CPlugInShell::CtrlGetValueIntern(long l, float& fValue) const
 {
     CCTRLController const* p = ControllerAt(l);
@@ -236,7 +242,10 @@ float CPlugInShell::CtrlValue(long l) const
     CtrlGetValueIntern(l, fValue);
     return fValue;
 }
-long CPlugInShell::CtrlGetFaderPosition(long l) { return CtrlIsHostAccessible(ControllerAt(l)) ? CtrlGetFaderPosIntern(l) : 0; }
+long CPlugInShell::CtrlGetFaderPosition(long l)
+{
+    return CtrlIsHostAccessible(ControllerAt(l)) ? CtrlGetFaderPosIntern(l) : 0;
+}
 long CPlugInShell::CtrlGetFaderPosIntern(long l) const
 {
     CCTRLController const* p = ControllerAt(l);
@@ -277,7 +286,10 @@ bool CPlugInShell::CtrlMapStringToFaderPos(long l, char const* pText, long& lPos
     return CtrlIsHostAccessible(p) && p->MapTypedText(pText, lPosition);
 }
 
-void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, EventSource eSource) { CtrlSetFaderPosition(l, lPosition, CCTRLController::kModeHost, eSource); }
+void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, EventSource eSource)
+{
+    CtrlSetFaderPosition(l, lPosition, CCTRLController::kModeHost, eSource);
+}
 void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, long lMode, EventSource eSource)
 {
     CCTRLController* p = ControllerAt(l);
@@ -346,11 +358,13 @@ void CPlugInShell::ApplyFaderRestrictions(EFaderRestrictions const& r)
     }
     m_bSameSettingTest = false;
     for (long n = 0; n < r.m_lRestricted && (r.m_pPositions || r.m_pValues); ++n) {
-        CCTRLController* p = GetController(int(r.m_pPositions ? r.m_pPositions[n].m_uParameter : r.m_pValues[n].m_uParameter) + 1);
+        CCTRLController* p =
+            GetController(int(r.m_pPositions ? r.m_pPositions[n].m_uParameter : r.m_pValues[n].m_uParameter) + 1);
         if (!p)
             continue;
         if (r.m_pPositions)
-            p->SetFaderPosition(r.m_pPositions[n].m_lPosition, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary, false);
+            p->SetFaderPosition(r.m_pPositions[n].m_lPosition, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary,
+                                false);
         else
             p->SetValue(r.m_pValues[n].m_fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
         p->SetFlag(CCTRLController::kFlagFixed);
@@ -362,8 +376,8 @@ void CPlugInShell::ApplyFaderRestrictions(EFaderRestrictions const& r)
 
 bool CPlugInShell::NeedsFixedValueCheck(CCTRLController const* p) const
 {
-    return p && m_bSameSettingTest && p->CheckFlag(CCTRLController::kFlagFixed) && !p->CheckFlag(CCTRLController::kFlagNotSaved) &&
-           p->ValueLoadingBlockedByRestriction();
+    return p && m_bSameSettingTest && p->CheckFlag(CCTRLController::kFlagFixed) &&
+           !p->CheckFlag(CCTRLController::kFlagNotSaved) && p->ValueLoadingBlockedByRestriction();
 }
 
 void CPlugInShell::RandomizeSetting(float fPercent)
@@ -384,7 +398,8 @@ void CPlugInShell::CheckAndHandleRPN(CMidiEvent<ZeroExtension> const* pEvent, in
     switch (pEvent->index) {
     case 101: iMSB = iValue; break;
     case 100: iLSB = iValue; break;
-    case 98: case 99: iMSB = iLSB = -1; break;
+    case 98:
+    case 99: iMSB = iLSB = -1; break;
     case 6: {
         if (iMSB < 0 || iLSB < 0)
             return;
@@ -419,7 +434,7 @@ void CPlugInShell::AutomationCallback(long lIndex, TAutoCallbackHint eHint, long
         if (eHint == kHintChanged && SettingOperation())
             eHint = kHintChangedSilently;
     } else if (lIndex == -1 && eHint == kHintDescriptionsChanged && SettingOperation()) {
-        m_bSettingChangedPending = true;                // told when the operation is over
+        m_bSettingChangedPending = true; // told when the operation is over
         return;
     }
     m_pHost->NotifyAutomation(lIndex, eHint, lValue, eSource);
@@ -450,7 +465,8 @@ __KolxString const* CPlugInShell::LocalizedString(__KolxString const* pKey, __Ko
 {
     if (!pKey || (eMode != kTextsOfLibrary && eMode != kTextsOfHost))
         return pKey;
-    return VXLocalizedKolxStringWithDefaultValue(pKey->Text().c_str(), nullptr, eMode == kTextsOfLibrary ? KolxBundleLibrary() : KolxBundleMain());
+    return VXLocalizedKolxStringWithDefaultValue(pKey->Text().c_str(), nullptr,
+                                                 eMode == kTextsOfLibrary ? KolxBundleLibrary() : KolxBundleMain());
 }
 
 int CPlugInShell::LocalizableAlert(__KolxString const* pHeader, __KolxString const* pMessage, EAlertLocMode eMode)
@@ -458,8 +474,8 @@ int CPlugInShell::LocalizableAlert(__KolxString const* pHeader, __KolxString con
     if (m_bMustSuppressDialogs)
         return 0;
     const KolxReleaseScope scope;
-    return ShowAlert(AlertLevel::Caution, KolxStringUTF8(LocalizedString(pHeader, nullptr, eMode)), KolxStringUTF8(LocalizedString(pMessage, nullptr, eMode)),
-                     "OK", 10.0);
+    return ShowAlert(AlertLevel::Caution, KolxStringUTF8(LocalizedString(pHeader, nullptr, eMode)),
+                     KolxStringUTF8(LocalizedString(pMessage, nullptr, eMode)), "OK", 10.0);
 }
 
 int CPlugInShell::LocalizableNotification(__KolxString const* pTitle, __KolxString const* pText, EAlertLocMode eMode)
@@ -470,6 +486,7 @@ int CPlugInShell::LocalizableNotification(__KolxString const* pTitle, __KolxStri
     const auto pInfo = KolxAdopt(__KolxDictionary::CreateMutable());
     pInfo->Set("keepInUserNotificationsList", kKolxFalse);
     pInfo->Set("presentNotification", kKolxTrue);
-    PostUserNotification(KolxStringUTF8(LocalizedString(pTitle, nullptr, eMode)), KolxStringUTF8(LocalizedString(pText, nullptr, eMode)), pInfo.Get());
+    PostUserNotification(KolxStringUTF8(LocalizedString(pTitle, nullptr, eMode)),
+                         KolxStringUTF8(LocalizedString(pText, nullptr, eMode)), pInfo.Get());
     return 0;
 }

@@ -1,4 +1,5 @@
-// The plug-in's editors: view controllers that the host's user interface makes, kept here so that they can be found and closed
+// The plug-in's editors: view controllers that the host's user interface makes, kept here so that they can be found and
+// closed
 #include "framework/PlugInShell.h"
 #include <algorithm>
 
@@ -7,7 +8,10 @@ static __KolxNumber const* MainEditorID()
     static __KolxNumber const* const s_pID = KolxNumberWithLong(0);
     return s_pID;
 }
-static KolxRef<KolxObject const> NumberID(long l) { return KolxAdopt(static_cast<KolxObject const*>(KolxNumberWithLong(l))); }
+static KolxRef<KolxObject const> NumberID(long l)
+{
+    return KolxAdopt(static_cast<KolxObject const*>(KolxNumberWithLong(l)));
+}
 static KitViewController* AsView(KolxRef<KolxObject> const& p) { return dynamic_cast<KitViewController*>(p.Get()); }
 
 void* CPlugInShell::MakeEditorViewControllerWithID(void const* pID, VXPlugInUserCommunicationChannel eChannel)
@@ -21,7 +25,8 @@ void* CPlugInShell::MakeEditorViewControllerWithID(void const* pID, VXPlugInUser
         VXPlugInUserDataCpp_Dictionary arguments;
         for (long l : { 4L, 18L, 17L })
             arguments.SetValueForKey(GetProperty(MakePropertyID(l)), l);
-        pController = VXPlugInViewLoader::MakeGPlugInViewController(this, pID, eChannel, KolxCast<__KolxDictionary>(arguments), nullptr);
+        pController = VXPlugInViewLoader::MakeGPlugInViewController(this, pID, eChannel,
+                                                                    KolxCast<__KolxDictionary>(arguments), nullptr);
         if (pController)
             RegisterEditorViewController(pController, pID);
         return pController;
@@ -45,13 +50,20 @@ void* CPlugInShell::MakeEditorViewWithID(void const* pID, VXPlugInUserCommunicat
     return pView;
 }
 
-void* CPlugInShell::MakeEditorViewController(long l, VXPlugInUserCommunicationChannel e) { return MakeEditorViewControllerWithID(NumberID(l).Get(), e); }
-void* CPlugInShell::MakeEditorView(long l, VXPlugInUserCommunicationChannel e) { return MakeEditorViewWithID(NumberID(l).Get(), e); }
+void* CPlugInShell::MakeEditorViewController(long l, VXPlugInUserCommunicationChannel e)
+{
+    return MakeEditorViewControllerWithID(NumberID(l).Get(), e);
+}
+void* CPlugInShell::MakeEditorView(long l, VXPlugInUserCommunicationChannel e)
+{
+    return MakeEditorViewWithID(NumberID(l).Get(), e);
+}
 
 void CPlugInShell::RegisterEditorViewController(void* pController, void const* pID)
 {
     if (pController && pID)
-        m_vEditors.push_back({ KolxRef<KolxObject>(static_cast<KolxObject*>(pController)), KolxRef<KolxObject const>(static_cast<KolxObject const*>(pID)) });
+        m_vEditors.push_back({ KolxRef<KolxObject>(static_cast<KolxObject*>(pController)),
+                               KolxRef<KolxObject const>(static_cast<KolxObject const*>(pID)) });
 }
 void CPlugInShell::UnregisterEditorViewController(void* pController)
 {
@@ -59,7 +71,8 @@ void CPlugInShell::UnregisterEditorViewController(void* pController)
 }
 bool CPlugInShell::HasEditorViewController(void* pController)
 {
-    return std::any_of(m_vEditors.begin(), m_vEditors.end(), [=](const TEditor& editor) { return editor.m_pController.Get() == pController; });
+    return std::any_of(m_vEditors.begin(), m_vEditors.end(),
+                       [=](const TEditor& editor) { return editor.m_pController.Get() == pController; });
 }
 
 void* CPlugInShell::GetEditorViewControllerWithID(void const* pID)
@@ -83,7 +96,8 @@ void* CPlugInShell::GetEditorViewController(long long llUser)
 {
     if (SupportsEditorViewControllers())
         for (const TEditor& editor : m_vEditors)
-            if (KitViewController const* p = AsView(editor.m_pController); p && llUser != 0 && p->PlugInUserID() == llUser)
+            if (KitViewController const* p = AsView(editor.m_pController);
+                p && llUser != 0 && p->PlugInUserID() == llUser)
                 return editor.m_pController.Get();
     return nullptr;
 }
@@ -96,7 +110,8 @@ void* CPlugInShell::GetEditorViewControllerWithView(void* pView)
 }
 void* CPlugInShell::GetEditorViewWithID(void const* pID)
 {
-    KitViewController* p = dynamic_cast<KitViewController*>(static_cast<KolxObject*>(GetEditorViewControllerWithID(pID)));
+    KitViewController* p =
+        dynamic_cast<KitViewController*>(static_cast<KolxObject*>(GetEditorViewControllerWithID(pID)));
     return p ? p->View() : nullptr;
 }
 void* CPlugInShell::GetEditorView(long l) { return GetEditorViewWithID(NumberID(l).Get()); }
@@ -104,7 +119,8 @@ void const* CPlugInShell::GetEditorViewsWithID(void const* pID)
 {
     __KolxArray* pViews = __KolxArray::CreateMutable();
     for (const TEditor& editor : m_vEditors)
-        if (KitViewController* p = AsView(editor.m_pController); p && EditorIDsEqual(editor.m_pID.Get(), pID) && p->IsViewLoaded())
+        if (KitViewController* p = AsView(editor.m_pController);
+            p && EditorIDsEqual(editor.m_pID.Get(), pID) && p->IsViewLoaded())
             pViews->Append(p->View());
     return KolxLend(pViews);
 }
@@ -136,13 +152,19 @@ bool CPlugInShell::CloseEditorViewController(void* pController)
     VXPlugInViewLoader::CloseGPlugInViewController(pController);
     return true;
 }
-bool CPlugInShell::CloseEditorWithID(void const* pID) { return CloseEditorViewController(GetEditorViewControllerWithID(pID)); }
+bool CPlugInShell::CloseEditorWithID(void const* pID)
+{
+    return CloseEditorViewController(GetEditorViewControllerWithID(pID));
+}
 bool CPlugInShell::CloseEditor(long l) { return CloseEditorWithID(NumberID(l).Get()); }
-bool CPlugInShell::CloseEditorView(void* pView) { return CloseEditorViewController(GetEditorViewControllerWithView(pView)); }
+bool CPlugInShell::CloseEditorView(void* pView)
+{
+    return CloseEditorViewController(GetEditorViewControllerWithView(pView));
+}
 void CPlugInShell::CloseAllEditorViewControllers()
 {
     for (size_t i = m_vEditors.size(); i-- > 0;)
-        if (i < m_vEditors.size())                      // one that was registered twice is gone twice
+        if (i < m_vEditors.size()) // one that was registered twice is gone twice
             CloseEditorViewController(m_vEditors[i].m_pController.Get());
 }
 
@@ -162,7 +184,10 @@ void* CPlugInShell::GetCommunicator(VXPlugInUserCommunicationChannel e)
     void* p = VXProxyPlugIn::GetCommunicator(e);
     return p ? p : VXProxyPlugIn::CreateCommunicator(e);
 }
-void* CPlugInShell::CreateCommunicator(VXPlugInUserCommunicationChannel e) { return VXProxyPlugIn::CreateCommunicator(e); }
+void* CPlugInShell::CreateCommunicator(VXPlugInUserCommunicationChannel e)
+{
+    return VXProxyPlugIn::CreateCommunicator(e);
+}
 
 void CPlugInShell::PlugInUserWillDisconnect(long long llUser, bool)
 {

@@ -25,10 +25,19 @@ long CPlugInShell::GetIndexForIOConfigurationID(long lID)
     return -1;
 }
 
-static TAudioBusFormat Format(TAudioBusFormat const* pFormats, long lCount, long lBus) { return lBus >= 0 && lBus < lCount ? pFormats[lBus] : TAudioBusFormat(0); }
+static TAudioBusFormat Format(TAudioBusFormat const* pFormats, long lCount, long lBus)
+{
+    return lBus >= 0 && lBus < lCount ? pFormats[lBus] : TAudioBusFormat(0);
+}
 
-long CPlugInShell::QueryNumInputBusses(long l) { return l >= 0 && l < GetNumIOConfigurations() ? GetIOConfigList()[l]->numInputs : 0; }
-long CPlugInShell::QueryNumOutputBusses(long l) { return l >= 0 && l < GetNumIOConfigurations() ? GetIOConfigList()[l]->numOutputs : 0; }
+long CPlugInShell::QueryNumInputBusses(long l)
+{
+    return l >= 0 && l < GetNumIOConfigurations() ? GetIOConfigList()[l]->numInputs : 0;
+}
+long CPlugInShell::QueryNumOutputBusses(long l)
+{
+    return l >= 0 && l < GetNumIOConfigurations() ? GetIOConfigList()[l]->numOutputs : 0;
+}
 TAudioBusFormat CPlugInShell::QueryInputBusFormat(long l, long lBus)
 {
     const long lCount = QueryNumInputBusses(l);
@@ -42,11 +51,13 @@ TAudioBusFormat CPlugInShell::QueryOutputBusFormat(long l, long lBus)
 
 TAudioBusFormat CPlugInShell::GetInputBusFormat(long lBus) const
 {
-    return m_pSelectedConfig ? Format(m_pSelectedConfig->inputs, m_pSelectedConfig->numInputs, lBus) : TAudioBusFormat(0);
+    return m_pSelectedConfig ? Format(m_pSelectedConfig->inputs, m_pSelectedConfig->numInputs, lBus)
+                             : TAudioBusFormat(0);
 }
 TAudioBusFormat CPlugInShell::GetOutputBusFormat(long lBus) const
 {
-    return m_pSelectedConfig ? Format(m_pSelectedConfig->outputs, m_pSelectedConfig->numOutputs, lBus) : TAudioBusFormat(0);
+    return m_pSelectedConfig ? Format(m_pSelectedConfig->outputs, m_pSelectedConfig->numOutputs, lBus)
+                             : TAudioBusFormat(0);
 }
 
 bool CPlugInShell::SelectIOConfiguration(long l)
@@ -60,7 +71,10 @@ bool CPlugInShell::SelectIOConfiguration(long l)
     return true;
 }
 
-bool CPlugInShell::SelectIOConfigurationByID(long lID) { return SelectIOConfiguration(GetIndexForIOConfigurationID(lID)); }
+bool CPlugInShell::SelectIOConfigurationByID(long lID)
+{
+    return SelectIOConfiguration(GetIndexForIOConfigurationID(lID));
+}
 
 long* CPlugInShell::CreateChannelMapUItoDSP(TAudioBusFormat eFormat)
 {

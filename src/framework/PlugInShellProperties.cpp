@@ -1,5 +1,5 @@
-// What editors and other users of the plug-in read and change: parameters by identifier (the controller's index), properties,
-// notifications
+// What editors and other users of the plug-in read and change: parameters by identifier (the controller's index),
+// properties, notifications
 #include "framework/PlugInShell.h"
 #include "framework/BundleTools.h"
 #include "platform/Bundles.h"
@@ -9,7 +9,10 @@
 #include <cstring>
 
 static KolxRef<__KolxString> Text(char const* p) { return KolxAdopt(KolxStringCreate(p)); }
-static __KolxString const* Lent(char const* p) { return static_cast<__KolxString const*>(KolxLend(KolxStringCreate(p))); }
+static __KolxString const* Lent(char const* p)
+{
+    return static_cast<__KolxString const*>(KolxLend(KolxStringCreate(p)));
+}
 
 // The text of a position, on the caller's stack: several users may ask at once
 static KolxRef<__KolxString> PositionText(CCTRLController& ctrl, long lPosition)
@@ -33,14 +36,15 @@ void const* CPlugInShell::GetParameterInfo(long lID)
     float fMin = 0.0f, fMax = 0.0f;
     p->MapFaderPosToValue(0, fMin);
     p->MapFaderPosToValue(p->GetMaxPosition(), fMax);
-    const long lNeutral = p->GetNeutralPosition() >= 0                      ? p->GetNeutralPosition()
+    const long lNeutral = p->GetNeutralPosition() >= 0                       ? p->GetNeutralPosition()
                           : p->CheckFlag(CCTRLController::kFlagSymmetric)    ? PresetPosition(*p)
                           : p->CheckFlag(CCTRLController::kFlagNeutralIsMax) ? p->GetMaxPosition()
                                                                              : 0;
-    return VXPlugInUserDataCpp_ParameterInfo(Text(p->m_pName).Get(), Text(p->m_pShortName ? p->m_pShortName : p->m_pName).Get(),
-                                             Text(p->m_pNamePrefix).Get(), PresetPosition(*p), 0, lNeutral, p->GetMaxPosition(), fMin, fMax,
-                                             !p->CheckFlag(0x800), p->CheckFlag(CCTRLController::kFlagSwitch), p->CheckFlag(CCTRLController::kFlagMenu),
-                                             p->CheckFlag(0x4000));
+    return VXPlugInUserDataCpp_ParameterInfo(
+        Text(p->m_pName).Get(), Text(p->m_pShortName ? p->m_pShortName : p->m_pName).Get(),
+        Text(p->m_pNamePrefix).Get(), PresetPosition(*p), 0, lNeutral, p->GetMaxPosition(), fMin, fMax,
+        !p->CheckFlag(0x800), p->CheckFlag(CCTRLController::kFlagSwitch), p->CheckFlag(CCTRLController::kFlagMenu),
+        p->CheckFlag(0x4000));
 }
 
 long CPlugInShell::GetParameterPositionValue(long lID) { return CtrlGetFaderPosIntern(lID); }
@@ -52,7 +56,8 @@ __KolxString const* CPlugInShell::GetParameterStringValue(long lID)
     if (!p)
         return Lent("");
     const long lPosition = CtrlGetFaderPosIntern(lID);
-    if (char const* pShort = p->CheckFlag(CCTRLController::kFlagMenu) ? p->MapFaderPosToShortString(lPosition) : nullptr)
+    if (char const* pShort =
+            p->CheckFlag(CCTRLController::kFlagMenu) ? p->MapFaderPosToShortString(lPosition) : nullptr)
         return Lent(pShort);
     return KolxLendRef(PositionText(*p, lPosition));
 }
@@ -94,19 +99,20 @@ void const* CPlugInShell::GetParameterMenuItems(long lID)
     if (p->GetMaxPosition() == 1 && PositionText(*p, 0)->Text() == "Off" && PositionText(*p, 1)->Text() == "On") {
         // A switch is one item that can carry a mark
         const VXPlugInUserDataCpp_ParameterInfo info(GetParameterInfo(lID));
-        items.Add({ 0, info.GetName(), info.GetShortName(), nullptr, nullptr, Text(p->GetMenuPathForFaderPos(0)).Get(), false, p->GetPosition() > 0,
-                    p->GetFaderPosEnabled(0), true });
+        items.Add({ 0, info.GetName(), info.GetShortName(), nullptr, nullptr, Text(p->GetMenuPathForFaderPos(0)).Get(),
+                    false, p->GetPosition() > 0, p->GetFaderPosEnabled(0), true });
         return items;
     }
     for (long i = 0; i <= p->GetMaxPosition(); ++i) {
         const KolxRef<__KolxString> pText = PositionText(*p, i);
-        if (pText->Text().empty()) {                    // ends the menu; what stands behind it is hidden
+        if (pText->Text().empty()) { // ends the menu; what stands behind it is hidden
             items.Add(VXPlugInUserDataCpp_ParameterMenuItem::VXPlugInUserDataCpp_ParameterMenuEndItem(i == lCurrent));
             break;
         }
         char const* pShort = p->MapFaderPosToShortString(i);
-        items.Add({ int(i), pText.Get(), pShort ? Text(pShort).Get() : pText.Get(), nullptr, Text(p->GetUnitString()).Get(),
-                    Text(p->GetMenuPathForFaderPos(i)).Get(), pText->Text() == "-", i == lCurrent, p->GetFaderPosEnabled(i), true });
+        items.Add({ int(i), pText.Get(), pShort ? Text(pShort).Get() : pText.Get(), nullptr,
+                    Text(p->GetUnitString()).Get(), Text(p->GetMenuPathForFaderPos(i)).Get(), pText->Text() == "-",
+                    i == lCurrent, p->GetFaderPosEnabled(i), true });
     }
     return items;
 }
@@ -117,12 +123,16 @@ void const* CPlugInShell::GetParameterState(long lID)
     if (!p)
         return nullptr;
     constexpr int kHiddenAndTaken = CCTRLController::kFlagHidden | CCTRLController::kFlagTakenOver;
-    return VXPlugInUserDataCpp_ParameterState(p->CheckFlag(CCTRLController::kFlagDisabled), p->CheckFlag(CCTRLController::kFlagFixed),
-                                              p->CheckFlag(CCTRLController::kFlagHidden),
-                                              (p->GetFlags() & kHiddenAndTaken) != kHiddenAndTaken && CtrlGetRange(lID) > 0);
+    return VXPlugInUserDataCpp_ParameterState(
+        p->CheckFlag(CCTRLController::kFlagDisabled), p->CheckFlag(CCTRLController::kFlagFixed),
+        p->CheckFlag(CCTRLController::kFlagHidden),
+        (p->GetFlags() & kHiddenAndTaken) != kHiddenAndTaken && CtrlGetRange(lID) > 0);
 }
 
-static bool MayBeSet(CCTRLController const* p) { return p && !p->CheckFlag(CCTRLController::kFlagFixed | CCTRLController::kFlagDisabled); }
+static bool MayBeSet(CCTRLController const* p)
+{
+    return p && !p->CheckFlag(CCTRLController::kFlagFixed | CCTRLController::kFlagDisabled);
+}
 
 void CPlugInShell::SetParameterPositionValue(long lID, long lPosition)
 {
@@ -157,7 +167,9 @@ void CPlugInShell::OnSettingDidChange() { BroadcastNotification(11, nullptr, fal
 void const* CPlugInShell::GetPropertyInfo(void const* pID)
 {
     const long l = VXPropertyIDCpp(pID).GetMainID();
-    return (l >= 1 && l <= 15) || l == 17 || l == 18 ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true)) : nullptr;
+    return (l >= 1 && l <= 15) || l == 17 || l == 18
+               ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
+               : nullptr;
 }
 
 // 7: is a position enabled? 8, 9, 10: the value that belongs to a position, a value or a text
@@ -179,12 +191,14 @@ void const* CPlugInShell::AnswerParameterQuestion(long lQuestion, void const* pC
     else if (lQuestion == 9)
         bMapped = p->MapValueToFaderPos(fValue, lPosition) && p->MapFaderPosToString(aText, sizeof aText, lPosition);
     else
-        bMapped = p->MapTypedText(pText ? pText->Text().c_str() : "", lPosition) && p->MapFaderPosToValue(lPosition, fValue);
+        bMapped =
+            p->MapTypedText(pText ? pText->Text().c_str() : "", lPosition) && p->MapFaderPosToValue(lPosition, fValue);
     if (!bMapped)
         return nullptr;
     p->GetUnitString(aUnit, sizeof aUnit);
     const KolxRef<__KolxString> pShown = Text(aText);
-    return VXPlugInUserDataCpp_ParameterValue(lPosition, fValue, lQuestion == 10 && pText ? pText : pShown.Get(), Text(aUnit).Get());
+    return VXPlugInUserDataCpp_ParameterValue(lPosition, fValue, lQuestion == 10 && pText ? pText : pShown.Get(),
+                                              Text(aUnit).Get());
 }
 
 KolxRef<__KolxArray> CPlugInShell::BuildParameterTree(bool bWithSyncValues)
@@ -207,11 +221,15 @@ void const* CPlugInShell::GetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
     switch (const long lMain = id.GetMainID()) {
-    case 3:  return KolxNumberWithBool(GetBypass());
-    case 4:  return VXPlugInUserDataCpp_IOConfiguration(GetInputBusFormat(0), GetOutputBusFormat(0));
-    case 5:  return KolxNumberWithBool(m_bMusicalContextIsProvided);
-    case 6:  return VXPlugInUserDataCpp_PlugInInfo(m_ePlugInID, m_lPlugInSubID, Text(m_pName).Get(), GetPlugInType(), false);
-    case 7: case 8: case 9: case 10: return AnswerParameterQuestion(lMain, id.GetCustomData());
+    case 3: return KolxNumberWithBool(GetBypass());
+    case 4: return VXPlugInUserDataCpp_IOConfiguration(GetInputBusFormat(0), GetOutputBusFormat(0));
+    case 5: return KolxNumberWithBool(m_bMusicalContextIsProvided);
+    case 6:
+        return VXPlugInUserDataCpp_PlugInInfo(m_ePlugInID, m_lPlugInSubID, Text(m_pName).Get(), GetPlugInType(), false);
+    case 7:
+    case 8:
+    case 9:
+    case 10: return AnswerParameterQuestion(lMain, id.GetCustomData());
     case 11: return KolxLend(KolxNumberWithFloat(m_fBPM));
     case 12: return KolxLend(KolxNumberWithFloat(m_fSampleRate));
     case 13: return KolxNumberWithBool(m_bSidechainsAreSupported);
@@ -238,7 +256,8 @@ void const* CPlugInShell::GetProperty(void const* pID)
                 const auto pEntry = KolxAdopt(__KolxDictionary::CreateMutable());
                 pEntry->Set("name", Text(p->m_pName).Get());
                 pEntry->Put("parameterID", KolxNumberWithInt(i));
-                pEntry->Put("preferredControlType", KolxNumberWithLong(VXPlugInParameterTreeCreator::PreferredControlForFlags(p->GetFlags())));
+                pEntry->Put("preferredControlType",
+                            KolxNumberWithLong(VXPlugInParameterTreeCreator::PreferredControlForFlags(p->GetFlags())));
                 pList->Append(pEntry.Get());
             }
         return KolxLend(pList);
@@ -257,23 +276,22 @@ void CPlugInShell::Notify(long lCode, void const* pData)
 {
     const KolxReleaseScope scope;
     switch (lCode) {
-    case 1: {                                           // news for all users, who must not answer with changes
+    case 1: { // news for all users, who must not answer with changes
         const bool bAccepted = AcceptUserSideChanges();
         SetAcceptUserSideChanges(false);
         BroadcastPropertyChange(MakeCustomPropertyID(1, 0, pData), nullptr, false);
         SetAcceptUserSideChanges(bAccepted);
         break;
     }
-    case 2: case 3: {
+    case 2:
+    case 3: {
         const long lID = LongFromKolxNumber(pData);
         CCTRLController* p = lID >= 1 ? ControllerAt(lID) : nullptr;
         if (p)
             p->ChangeMouseState(lCode == 2, nullptr, -1);
         break;
     }
-    case 16:
-        PlugInPListHandler::WriteLibraryPlist(BuildParameterTree(true).Get(), m_pName);
-        [[fallthrough]];
+    case 16: PlugInPListHandler::WriteLibraryPlist(BuildParameterTree(true).Get(), m_pName); [[fallthrough]];
     case 15: BroadcastPropertyChange(MakePropertyID(17), nullptr, false); break;
     default: break;
     }

@@ -5,9 +5,9 @@
 #include <cmath>
 #include <cstring>
 
-static constexpr uint32_t kMagic1 = 0x564F524E, kMagic2 = 0x50505354;       // 'VORN', 'PPST'
+static constexpr uint32_t kMagic1 = 0x564F524E, kMagic2 = 0x50505354; // 'VORN', 'PPST'
 static constexpr long kMaxSwapped = 1048576;
-static constexpr long kSpareBytes = 4;                  // a host may hand over a little more than was written
+static constexpr long kSpareBytes = 4; // a host may hand over a little more than was written
 
 tSetHeader ReadSetHeader(void const* pBlob)
 {
@@ -15,7 +15,10 @@ tSetHeader ReadSetHeader(void const* pBlob)
     std::memcpy(&header, pBlob, sizeof header);
     return header;
 }
-static bool HoldsItsValues(tSetHeader const& header) { return header.size >= sizeof header && sizeof header + 4 * uint64_t(header.count) <= header.size; }
+static bool HoldsItsValues(tSetHeader const& header)
+{
+    return header.size >= sizeof header && sizeof header + 4 * uint64_t(header.count) <= header.size;
+}
 
 bool CPlugInShell::SwapSettingsHeader(unsigned char* pTo, unsigned char const* pFrom)
 {
@@ -46,7 +49,8 @@ uint32_t CPlugInShell::GetPlugInIDFromSetting(void const* pBlob)
 
 bool CPlugInShell::CheckCompatibility(tSetHeader const& header)
 {
-    return CheckSettingVersion(short(header.version)) && header.magic1 == kMagic1 && header.magic2 == kMagic2 && header.plugInID == uint32_t(GetPlugInID());
+    return CheckSettingVersion(short(header.version)) && header.magic1 == kMagic1 && header.magic2 == kMagic2 &&
+           header.plugInID == uint32_t(GetPlugInID());
 }
 
 bool CPlugInShell::CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions)
@@ -63,7 +67,8 @@ bool CPlugInShell::GetValueFromSetting(void const* pBlob, long lSize, long lInde
     if (!pBlob || lSize < long(sizeof(tSetHeader)))
         return false;
     const tSetHeader header = ReadSetHeader(pBlob);
-    if (!HoldsItsValues(header) || long(header.size) > lSize || !CheckCompatibility(header) || lIndex < 0 || lIndex >= long(header.count))
+    if (!HoldsItsValues(header) || long(header.size) > lSize || !CheckCompatibility(header) || lIndex < 0 ||
+        lIndex >= long(header.count))
         return false;
     std::memcpy(&fValue, static_cast<char const*>(pBlob) + sizeof header + 4 * lIndex, 4);
     return true;
@@ -75,10 +80,16 @@ long CPlugInShell::OnGetSettings(void* pBuffer)
     if (!pBuffer)
         return lSize;
     std::memset(pBuffer, 0, size_t(lSize));
-    const tSetHeader header = { uint32_t(lSize), uint16_t(GetCurrentSettingsVersion()), 0, uint8_t(GetPlugInSubID() & 127), uint32_t(lCount), kMagic1, kMagic2,
+    const tSetHeader header = { uint32_t(lSize),
+                                uint16_t(GetCurrentSettingsVersion()),
+                                0,
+                                uint8_t(GetPlugInSubID() & 127),
+                                uint32_t(lCount),
+                                kMagic1,
+                                kMagic2,
                                 uint32_t(GetPlugInID()) };
     std::memcpy(pBuffer, &header, sizeof header);
-    for (long i = 1; i < lCount; ++i) {                 // slot 0 belongs to no parameter
+    for (long i = 1; i < lCount; ++i) { // slot 0 belongs to no parameter
         const float fValue = CtrlValue(i);
         std::memcpy(static_cast<char*>(pBuffer) + sizeof header + 4 * i, &fValue, 4);
     }
@@ -95,7 +106,11 @@ long CPlugInShell::GetSettings(void* pBuffer, __KolxDictionary* pDictionary)
 }
 
 // What a load may touch, by the host's flags
-struct TLoadScope { uint64_t m_uMask; bool m_bFull; };
+struct TLoadScope
+{
+    uint64_t m_uMask;
+    bool m_bFull;
+};
 static TLoadScope ScopeOf(long lFlags, uint64_t uOldMask)
 {
     constexpr long kHarmless = 1 << 3 | 1 << 4 | 1 << 7 | 1 << 9;
@@ -137,10 +152,12 @@ long CPlugInShell::LoadSetting(void const* pBlob, long lSize, long lFlags, __Kol
 
     tSetHeader header;
     std::vector<unsigned char> vSwapped;
-    const bool bSwapped = SwapSettingsHeader(reinterpret_cast<unsigned char*>(&header), static_cast<unsigned char const*>(pBlob));
+    const bool bSwapped =
+        SwapSettingsHeader(reinterpret_cast<unsigned char*>(&header), static_cast<unsigned char const*>(pBlob));
     if (header.magic1 != kMagic1)
         return OnSetNonPSTSettings(pBlob, lSize, lFlags, pDictionary);
-    if (!HoldsItsValues(header) || long(header.size) > lSize || lSize > long(header.size) + (bSwapped ? 0 : kSpareBytes) || (bSwapped && lSize > kMaxSwapped))
+    if (!HoldsItsValues(header) || long(header.size) > lSize ||
+        lSize > long(header.size) + (bSwapped ? 0 : kSpareBytes) || (bSwapped && lSize > kMaxSwapped))
         return kErrSetting;
     if (bSwapped) {
         vSwapped.resize(size_t(lSize));
@@ -202,12 +219,13 @@ bool CPlugInShell::ReadSetting(tSetHeader const& header, float const* pValues)
             continue;
         const float fNow = p->GetValue(), fDifference = std::abs(pValues[i] - fNow);
         ++lCompared;
-        lDifferent += !(fDifference <= fTolerance * std::max(std::abs(pValues[i]), std::abs(fNow)) || fDifference <= fTolerance);
+        lDifferent +=
+            !(fDifference <= fTolerance * std::max(std::abs(pValues[i]), std::abs(fNow)) || fDifference <= fTolerance);
     }
     if (0.2f * float(lCompared) < float(lDifferent) && GetPlugInSubID() != 0)
         return false;
 
-    for (long i = std::max(lStored, 1L); i < lSaved; ++i)                   // the setting is older than these
+    for (long i = std::max(lStored, 1L); i < lSaved; ++i) // the setting is older than these
         ResetController(i, CCTRLController::kModeReset);
     std::vector<int> vFirst;
     GetSyncCtrlIDs(vFirst);

@@ -3,9 +3,7 @@
 #include <cmath>
 #include <numbers>
 
-static constexpr TParamEntry kTypes[] = {
-    { "Sine", 0.0f, "Sine" }, { "Triangle", 1.0f, "Triangle" }
-};
+static constexpr TParamEntry kTypes[] = { { "Sine", 0.0f, "Sine" }, { "Triangle", 1.0f, "Triangle" } };
 static constexpr TParamEntry kTestMenu02[] = {
     { "Selection1 AD", 0.0f, "s1AD", "GroupA" }, { "Selection1 B", 1.0f }, { "Selection1 A", 2.0f },
     { "Selection1 AC", 0.3f, "s1AC", "GroupA" }, { "", 4.0f }, { "hidden", 5.0f }
@@ -15,12 +13,12 @@ static constexpr TParamEntry kTestMenu03[] = {
     { "Selection2 D", 0.3f, "s2D", "GroupB" }, { "Selection2 E", 0.4f, "s2E", "GroupB" },
     { "Selection2 F", 0.5f, "s2F", "GroupB/GroupBB" }, { "Selection2 G", 0.6f, "s2G", "GroupB/GroupBB" }
 };
-static constexpr TParamEntry kTestMenuOptions[] = {
-    { "Option A", 0.1f, "oA", "Options" }, { "Option B", 0.1f, "oB", "Options" }, { "Option C", 0.2f, "oC", "Options" }
-};
-static constexpr TParamEntry kTestMenuActions[] = {
-    { "Action A", 0.1f, "aA", "Actions" }, { "Action B", 0.1f, "aB", "Actions" }, { "Action C", 0.2f, "aC", "Actions" }
-};
+static constexpr TParamEntry kTestMenuOptions[] = { { "Option A", 0.1f, "oA", "Options" },
+                                                    { "Option B", 0.1f, "oB", "Options" },
+                                                    { "Option C", 0.2f, "oC", "Options" } };
+static constexpr TParamEntry kTestMenuActions[] = { { "Action A", 0.1f, "aA", "Actions" },
+                                                    { "Action B", 0.1f, "aB", "Actions" },
+                                                    { "Action C", 0.2f, "aC", "Actions" } };
 static constexpr TParamEntry kModulationTarget12[] = {
     { "OSC Mix", 0.0f, "OSC Mix", "" }, { "OSC1: Pitch", 1.0f, "OSC1: Pitch", "" }, { "OSC1: Fine", 2.0f, "OSC1: Fine", "" },
     { "OSC2: Pitch", 3.0f, "OSC2: Pitch", "" }, { "OSC2: Fine", 4.0f, "OSC2: Fine", "" },
@@ -37,9 +35,8 @@ static constexpr TParamEntry kOptionMenu[] = {
     { "Order: 24 dB", 0.0f, "24dB", "Options" }, { "Order: 12 dB", 1.0f, "12dB", "Options" },
     { "Order: 6 dB", 2.0f, "6dB", "Options" }
 };
-static constexpr TParamEntry kActionMenu[] = {
-    { "Reset To Default", 0.1f, "Reset", "Actions" }, { "Save Configuration", 0.1f, "Act B", "Actions" }
-};
+static constexpr TParamEntry kActionMenu[] = { { "Reset To Default", 0.1f, "Reset", "Actions" },
+                                               { "Save Configuration", 0.1f, "Act B", "Actions" } };
 
 static constexpr int kRate = 2, kIntensity = 3, kType = 6;
 static constexpr TParamRow kParams[] = {
@@ -65,7 +62,10 @@ static constexpr TParamRow kParams[] = {
 class CPlugInTestShell final : public CPlugInShell
 {
 public:
-    CPlugInTestShell() : CPlugInShell("PlugInTest", nullptr, nullptr, 0) { SetPluginInfo(EPlugInID(32766), kHasEditor, s_pUnderDevelopmentPath, nullptr); }
+    CPlugInTestShell() : CPlugInShell("PlugInTest", nullptr, nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(32766), kHasEditor, s_pUnderDevelopmentPath, nullptr);
+    }
 
     long OnSetup() override
     {
@@ -80,9 +80,13 @@ public:
 
     void const* GetPropertyInfo(void const* pID) override
     {
-        return VXPropertyIDCpp(pID).GetMainID() == kGraph ? VXPlugInUserDataCpp_PropertyInfo(true, true) : CPlugInShell::GetPropertyInfo(pID);
+        return VXPropertyIDCpp(pID).GetMainID() == kGraph ? VXPlugInUserDataCpp_PropertyInfo(true, true)
+                                                          : CPlugInShell::GetPropertyInfo(pID);
     }
-    void const* GetProperty(void const* pID) override { return VXPropertyIDCpp(pID).GetMainID() == kGraph ? Graph() : CPlugInShell::GetProperty(pID); }
+    void const* GetProperty(void const* pID) override
+    {
+        return VXPropertyIDCpp(pID).GetMainID() == kGraph ? Graph() : CPlugInShell::GetProperty(pID);
+    }
 
 private:
     static constexpr long kGraph = 1000;

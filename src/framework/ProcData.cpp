@@ -24,10 +24,7 @@ CProcData::CProcData(long lMaxFrames, float fFs, long lControlRate, bool bVariab
     Init(lMaxFrames, fFs, lControlRate, bVariable && lControlRate == 1);
 }
 
-CProcData::CProcData(long lMaxFrames, float fFs, long lControlRate)
-{
-    Init(lMaxFrames, fFs, lControlRate, false);
-}
+CProcData::CProcData(long lMaxFrames, float fFs, long lControlRate) { Init(lMaxFrames, fFs, lControlRate, false); }
 
 CProcData::CProcData(const CProcData& other)
 {
@@ -53,10 +50,7 @@ CProcData& CProcData::operator=(const CProcData& other)
     return *this;
 }
 
-CProcData::~CProcData()
-{
-    std::free(m_pDummyBuf);
-}
+CProcData::~CProcData() { std::free(m_pDummyBuf); }
 
 void CProcData::Init(long lMaxFrames, float fFs, long lControlRate, bool bVariable)
 {

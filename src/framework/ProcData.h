@@ -6,7 +6,7 @@
 class CProcData
 {
 public:
-    CProcData(long lMaxFrames, float fFs, float fTimeResolution);           // seconds per control block, about
+    CProcData(long lMaxFrames, float fFs, float fTimeResolution); // seconds per control block, about
     CProcData(long lMaxFrames, float fFs, long lControlRate, bool bVariable);
     CProcData(long lMaxFrames, float fFs, long lControlRate);
     CProcData(const CProcData& other);
@@ -16,8 +16,16 @@ public:
     // The largest power of two not above fFs * fTimeResolution (rounded), at least 1
     static long ControlRateForFsAndTimeResolution(float fFs, float fTimeResolution);
 
-    void SetFs(float fFs) { m_fFs = fFs; m_fInvFs = 1.0f / fFs; }
-    void SetControlRate(long lRate) { if (m_bVariableControlRate) SetControlRateInternal(lRate); }
+    void SetFs(float fFs)
+    {
+        m_fFs = fFs;
+        m_fInvFs = 1.0f / fFs;
+    }
+    void SetControlRate(long lRate)
+    {
+        if (m_bVariableControlRate)
+            SetControlRateInternal(lRate);
+    }
     void SetControlRateInternal(long lRate);
     long GetFrames() const;
     long GetControlBlockSize() const;
@@ -32,20 +40,24 @@ public:
         m_lTotalFrames += uint64_t(lFrames);
         ++m_lTotalBlocks;
     }
-    void BeginBlock(long lFrames, long lPosition) { m_lPosition = lPosition; BeginBlock(lFrames); }
+    void BeginBlock(long lFrames, long lPosition)
+    {
+        m_lPosition = lPosition;
+        BeginBlock(lFrames);
+    }
 
-    int64_t  m_lControlBlockSize;                       // frames per control block: the control rate, at most the maximum block
-    int64_t  m_lMaxFrames;
-    int64_t  m_lNumControlBlocks;                       // the most control blocks that a block can have, at least 1: sizes control buffers
-    bool     m_bVariableControlRate;
-    float    m_fFs, m_fInvFs;
-    int64_t  m_lFrames = 0;                             // of the block at hand
-    int64_t  m_lNumSubBlocks = 0;                       // its control blocks, the last one possibly short
-    bool     m_bWholeSubBlocks = true;
-    int64_t  m_lPosition = 0;                           // what the owner gives with the block: its sample position or channel
-    float    m_fInvControlRate;
-    uint64_t m_lTotalFrames = 0, m_lTotalBlocks = 0;    // since construction
-    float*   m_pDummyBuf;                               // where this context's nodes write what nobody reads: 32768 floats
+    int64_t m_lControlBlockSize; // frames per control block: the control rate, at most the maximum block
+    int64_t m_lMaxFrames;
+    int64_t m_lNumControlBlocks; // the most control blocks that a block can have, at least 1: sizes control buffers
+    bool m_bVariableControlRate;
+    float m_fFs, m_fInvFs;
+    int64_t m_lFrames = 0;       // of the block at hand
+    int64_t m_lNumSubBlocks = 0; // its control blocks, the last one possibly short
+    bool m_bWholeSubBlocks = true;
+    int64_t m_lPosition = 0; // what the owner gives with the block: its sample position or channel
+    float m_fInvControlRate;
+    uint64_t m_lTotalFrames = 0, m_lTotalBlocks = 0; // since construction
+    float* m_pDummyBuf;                              // where this context's nodes write what nobody reads: 32768 floats
 
 private:
     void Init(long lMaxFrames, float fFs, long lControlRate, bool bVariable);

@@ -41,8 +41,7 @@ TProcessInfo::TProcessInfo(const TProcessInfo& other)
       m_ppOutputs(CopyChannels(other.m_ppOutputs, other.m_lNumOutputs, other.m_lOwnedFrames)),
       m_pEventSink(other.m_pEventSink), m_lNumInputs(other.m_lNumInputs), m_lNumOutputs(other.m_lNumOutputs),
       m_lOwnedFrames(other.m_lOwnedFrames)
-{
-}
+{}
 
 TProcessInfo& TProcessInfo::operator=(const TProcessInfo& other)
 {

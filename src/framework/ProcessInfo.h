@@ -5,19 +5,21 @@
 // With counts the record owns its two arrays, and with m_lOwnedFrames one buffer of that many floats per channel too.
 struct TProcessInfo
 {
-    int64_t  m_lPosition = 0;                           // sample position of the first frame
-    int64_t  m_lFrames = 0;
-    float**  m_ppInputs = nullptr;                      // a null entry is a missing channel
-    float**  m_ppOutputs = nullptr;
-    void*    m_pEventSink = nullptr;                    // MIDI plug-ins emit their events here
+    int64_t m_lPosition = 0; // sample position of the first frame
+    int64_t m_lFrames = 0;
+    float** m_ppInputs = nullptr; // a null entry is a missing channel
+    float** m_ppOutputs = nullptr;
+    void* m_pEventSink = nullptr; // MIDI plug-ins emit their events here
     uint64_t m_lNumInputs = 0;
     uint64_t m_lNumOutputs = 0;
     uint64_t m_lOwnedFrames = 0;
 
     TProcessInfo() = default;
     TProcessInfo(int64_t lPosition, int64_t lFrames, float** ppInputs, float** ppOutputs, void* pEventSink = nullptr)
-        : m_lPosition(lPosition), m_lFrames(lFrames), m_ppInputs(ppInputs), m_ppOutputs(ppOutputs), m_pEventSink(pEventSink) {}
-    TProcessInfo(const TProcessInfo& other);            // deep-copies what the other record owns
+        : m_lPosition(lPosition), m_lFrames(lFrames), m_ppInputs(ppInputs), m_ppOutputs(ppOutputs),
+          m_pEventSink(pEventSink)
+    {}
+    TProcessInfo(const TProcessInfo& other); // deep-copies what the other record owns
     TProcessInfo& operator=(const TProcessInfo& other);
     ~TProcessInfo()
     {

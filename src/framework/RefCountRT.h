@@ -14,7 +14,7 @@ public:
 
     void Retain() { m_uCounts.fetch_add(kOne, std::memory_order_relaxed); }
     void RetainRT() { m_uCounts.fetch_add(kOneRT, std::memory_order_relaxed); }
-    bool Release() { return Drop(kOne, kOneRT - 1); }   // true: nobody holds it any more
+    bool Release() { return Drop(kOne, kOneRT - 1); } // true: nobody holds it any more
     bool ReleaseRT() { return Drop(kOneRT, ~(kOneRT - 1)); }
     bool CountIsZero() const { return m_uCounts.load(std::memory_order_acquire) == 0; }
 
@@ -31,5 +31,5 @@ private:
         return u == 0;
     }
 
-    std::atomic<uint64_t> m_uCounts{0};
+    std::atomic<uint64_t> m_uCounts{ 0 };
 };

@@ -3,7 +3,9 @@
 #include "platform/VectorDSP.h"
 #include <cmath>
 
-CSource::CSource(CProcData& procData, int iSubValues) : m_Gen(procData), m_vSubValues(iSubValues > 0 ? size_t(iSubValues) : 0) {}
+CSource::CSource(CProcData& procData, int iSubValues)
+    : m_Gen(procData), m_vSubValues(iSubValues > 0 ? size_t(iSubValues) : 0)
+{}
 
 void CSource::SetInput(long lIndex, float* pBuffer)
 {
@@ -66,7 +68,7 @@ void CSource::SetTimeMod(float fModifier)
     f *= f;
     f *= f;
     f *= f;
-    m_fTimeMod = f * 0.00015241579f;                    // 3 to the power of -8
+    m_fTimeMod = f * 0.00015241579f; // 3 to the power of -8
     CalcCoeffs();
 }
 
@@ -78,8 +80,7 @@ void CSource::CalcCoeffs()
 }
 
 // One value per control block of the call, into the buffer as the mode says
-template <class F>
-void CSource::Run(long lOffset, long lStride, F&& next)
+template <class F> void CSource::Run(long lOffset, long lStride, F&& next)
 {
     const TControlSteps steps(m_Gen.m_pProcData);
     float* pOut = m_pOutput + lOffset;
@@ -91,7 +92,10 @@ void CSource::Run(long lOffset, long lStride, F&& next)
         Put([&](float v) { *pOut = v; });
     } else if (m_eMode == kAdd) {
         const float* pIn = m_pInput + lOffset;
-        Put([&](float v) { *pOut = *pIn + v; pIn += lStride; });
+        Put([&](float v) {
+            *pOut = *pIn + v;
+            pIn += lStride;
+        });
     } else {
         Put([&](float v) { *pOut *= v; });
     }
@@ -121,17 +125,19 @@ void CSource::ProcessOne(long lStride, long lOffset)
     if (fCurrent == fTarget && m_fRemaining <= 0.0f) {
         Run(lOffset, lStride, [=](float) { return fTarget; });
     } else if (fCoeff != 0.0f) {
-        Run(lOffset, lStride, [&](float fShare) { return fCurrent += WeightOfShare(fCoeff, fShare) * (fTarget - fCurrent); });
+        Run(lOffset, lStride,
+            [&](float fShare) { return fCurrent += WeightOfShare(fCoeff, fShare) * (fTarget - fCurrent); });
         if (std::abs(fTarget - fCurrent) <= 1e-6f * std::abs(fTarget) + 1e-10f)
-            fCurrent = fTarget;                         // there, and away from denormals
+            fCurrent = fTarget; // there, and away from denormals
     } else {
         if (bNewRamp) {
-            const float fTicks = m_fTimeMod * m_fTime * (m_Gen.m_pProcData.m_fFs * m_Gen.m_pProcData.m_fInvControlRate * 0.001f);
+            const float fTicks =
+                m_fTimeMod * m_fTime * (m_Gen.m_pProcData.m_fFs * m_Gen.m_pProcData.m_fInvControlRate * 0.001f);
             m_fRemaining = std::floor(fTicks);
             m_fIncrement = fTicks > 0.0f ? (fTarget - fCurrent) / fTicks : 0.0f;
         }
         Run(lOffset, lStride, [&](float fShare) {
-            if (m_fRemaining < fShare) {                // a later ramp starts from what was heard
+            if (m_fRemaining < fShare) { // a later ramp starts from what was heard
                 m_fRemaining = 0.0f;
                 return fCurrent = fTarget;
             }

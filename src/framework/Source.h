@@ -29,7 +29,11 @@ public:
     void Reset() override;
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lCount, ICGen** ppSources) override;
-    void SetUsed(bool bUsed) override { m_Gen.SetUsed(bUsed); Changed(); }
+    void SetUsed(bool bUsed) override
+    {
+        m_Gen.SetUsed(bUsed);
+        Changed();
+    }
     long GetUsed() override { return m_Gen.GetUsed(); }
     long GetLatency() override { return 0; }
     void SetModulation(long, float*) override {}
@@ -43,16 +47,20 @@ public:
     float* GetInput(long lIndex) override { return lIndex == 0 ? m_pInput : nullptr; }
     float* GetOutput(long lIndex) override { return lIndex == 0 || lIndex == 1 ? m_pOutput : nullptr; }
 
-    bool Rests() const { return m_bRests; }             // until something is set, every value is the last one
-    void SetSubValue(float fValue, int iIndex, bool bImmediate);            // the target is the sum of all sub-values
-    void SetTimeMod(float fModifier);                                       // -3 no time, 0 as set, 3 256 times as long
+    bool Rests() const { return m_bRests; }                      // until something is set, every value is the last one
+    void SetSubValue(float fValue, int iIndex, bool bImmediate); // the target is the sum of all sub-values
+    void SetTimeMod(float fModifier);                            // -3 no time, 0 as set, 3 256 times as long
     void CalcCoeffs();
 
 private:
     enum EBufferMode { kWrite, kAdd, kMultiply };
 
-    void JumpTo(float fValue) { m_fJump = fValue; m_bJumps = true; }
-    void Changed() { m_bChanged.Exchange(true); }       // after whatever it was
+    void JumpTo(float fValue)
+    {
+        m_fJump = fValue;
+        m_bJumps = true;
+    }
+    void Changed() { m_bChanged.Exchange(true); } // after whatever it was
     void ProcessOne(long lStride, long lOffset);
     template <class F> void Run(long lOffset, long lStride, F&& next);
 
@@ -62,14 +70,14 @@ private:
     CAlignedBuffer<float> m_vSubValues;
     EBufferMode m_eMode = kWrite;
     // Any thread
-    TShared<float> m_fTarget{0.0f}, m_fJump{0.0f};
-    TShared<float> m_fCoeff{1.0f};                      // weight per control block; 0 in linear mode
-    TShared<float> m_fTime{0.0f}, m_fTimeMod{1.0f};     // milliseconds, factor
-    TShared<bool> m_bJumps{false}, m_bNewRamp{false}, m_bExponential{true};
-    TShared<bool> m_bFirst{true};                       // nothing was output since construction or Reset: the next value jumps
-    TShared<bool> m_bChanged{true};
+    TShared<float> m_fTarget{ 0.0f }, m_fJump{ 0.0f };
+    TShared<float> m_fCoeff{ 1.0f };                    // weight per control block; 0 in linear mode
+    TShared<float> m_fTime{ 0.0f }, m_fTimeMod{ 1.0f }; // milliseconds, factor
+    TShared<bool> m_bJumps{ false }, m_bNewRamp{ false }, m_bExponential{ true };
+    TShared<bool> m_bFirst{ true }; // nothing was output since construction or Reset: the next value jumps
+    TShared<bool> m_bChanged{ true };
     // The processing thread's
-    TShared<float> m_fCurrent{0.0f};
-    float m_fIncrement = 0.0f, m_fRemaining = 0.0f;     // control blocks left on the ramp
-    bool m_bRests = false;                              // until something changes, every value is the same
+    TShared<float> m_fCurrent{ 0.0f };
+    float m_fIncrement = 0.0f, m_fRemaining = 0.0f; // control blocks left on the ramp
+    bool m_bRests = false;                          // until something changes, every value is the same
 };

@@ -5,14 +5,15 @@ void CTimedIdleClient::UnregisterFromTimedIdle() { CTimedIdle::Instance()->Unreg
 
 CTimedIdle* CTimedIdle::Instance()
 {
-    static CTimedIdle* const s_pInstance = new CTimedIdle;                  // for good: clients may go late
+    static CTimedIdle* const s_pInstance = new CTimedIdle; // for good: clients may go late
     return s_pInstance;
 }
 
 CTimedIdle::CTimedIdle()
-    : m_pTimer(KolxTimerCreate(MainLoop::Now() + 1.0, 0.05, 0.005, [](__KolxRunLoopTimer*, void* p) { static_cast<CTimedIdle*>(p)->Pulse(); }, this))
-{
-}
+    : m_pTimer(KolxTimerCreate(
+          MainLoop::Now() + 1.0, 0.05, 0.005,
+          [](__KolxRunLoopTimer*, void* p) { static_cast<CTimedIdle*>(p)->Pulse(); }, this))
+{}
 
 CTimedIdle::~CTimedIdle()
 {

@@ -5,15 +5,15 @@
 #include <mutex>
 #include <set>
 
-// Something to be called on the main thread every 50 ms, to show what the audio thread has measured. The call itself must not
-// register or unregister.
+// Something to be called on the main thread every 50 ms, to show what the audio thread has measured. The call itself
+// must not register or unregister.
 class CTimedIdleClient
 {
 public:
     virtual ~CTimedIdleClient() = default;
     virtual void TimedIdle() = 0;
     void RegisterForTimedIdle();
-    void UnregisterFromTimedIdle();                     // from any thread; afterwards no call begins
+    void UnregisterFromTimedIdle(); // from any thread; afterwards no call begins
 };
 
 // The one timer behind all of them; it runs only while there are clients
@@ -35,7 +35,7 @@ private:
     __KolxRunLoopTimer* m_pTimer;
     std::mutex m_Lock;
     // Counts up before the lock is asked for: a pulse at work stops and lets the other thread in
-    std::atomic<uint32_t> m_u32Changes{0};
+    std::atomic<uint32_t> m_u32Changes{ 0 };
     uint32_t m_u32Seen = 0;
     bool m_bScheduled = false;
 };
@@ -47,6 +47,7 @@ public:
     virtual ~CSystemStateHandler() = default;
     void RegisterForMemoryNotifications(bool b) { m_bRegistered = b; }
     int GetMemoryLevel() const { return 0; }
+
 private:
     bool m_bRegistered = false;
 };

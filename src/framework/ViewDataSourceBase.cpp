@@ -32,7 +32,7 @@ void VXDSPViewDataSourceBase::setShouldProvideData(bool bProvide)
         m_provideData = bProvide;
         pPlugIn = m_plugIn;
     }
-    if (!pPlugIn || pPlugIn->m_bClosing)                // a plug-in that goes is walking its list
+    if (!pPlugIn || pPlugIn->m_bClosing) // a plug-in that goes is walking its list
         return;
     // Without the plug-in lock: the list may be calling us on another thread, and what it calls reads the plug-in
     if (bProvide)

@@ -4,22 +4,22 @@
 #include <mutex>
 #include <shared_mutex>
 
-// What an editor asks for a plug-in's waveforms, markers or readings, and what tells the editor that they changed. It and the
-// plug-in may go in either order, both on the main thread.
+// What an editor asks for a plug-in's waveforms, markers or readings, and what tells the editor that they changed. It
+// and the plug-in may go in either order, both on the main thread.
 class VXDSPViewDataSourceBase : public KolxObject
 {
 public:
-    static VXDSPViewDataSourceBase* init() { return nullptr; }              // there is none without a plug-in
+    static VXDSPViewDataSourceBase* init() { return nullptr; } // there is none without a plug-in
     static VXDSPViewDataSourceBase* initWithPlugIn(VXBaseViewDataSourceConnection* pPlugIn)
     {
         return pPlugIn ? new VXDSPViewDataSourceBase(pPlugIn) : nullptr;
     }
     ~VXDSPViewDataSourceBase() override;
 
-    virtual void handleShellNotify_arguments(int iCode, void* pArgument);   // 0: the plug-in goes away
-    void setShouldProvideData(bool bProvide);           // from now on, or no longer, called by the plug-in
+    virtual void handleShellNotify_arguments(int iCode, void* pArgument); // 0: the plug-in goes away
+    void setShouldProvideData(bool bProvide); // from now on, or no longer, called by the plug-in
     bool shouldProvideData() const { return m_provideData; }
-    void setNotificationCenter(KolxNotificationCenter* pCenter);            // must outlive this object, or be set to null
+    void setNotificationCenter(KolxNotificationCenter* pCenter); // must outlive this object, or be set to null
     KolxNotificationCenter* notificationCenter() const { return m_notificationCenter; }
     void postNotificationName(char const* pName) { postNotificationName_userInfo(pName, nullptr); }
     void postNotificationName_userInfo(char const* pName, __KolxDictionary const* pInfo);
@@ -28,7 +28,7 @@ public:
 
 protected:
     explicit VXDSPViewDataSourceBase(VXBaseViewDataSourceConnection* pPlugIn) : m_plugIn(pPlugIn) {}
-    std::shared_mutex m_rwPlugInLock;                   // taken after m_configLock
+    std::shared_mutex m_rwPlugInLock; // taken after m_configLock
 
 private:
     static void ForwardNotify(void* pThis, unsigned uCode, void* pArgument);

@@ -38,8 +38,8 @@ void CNamedObj::GetName(char* pBuffer, unsigned long uSize) const
 
 bool CCTRLValueStringFormatter::ReadValue(char const* pText, float& fValue) { return ParseNumber(pText, fValue); }
 
-CCTRLController::CCTRLController(char const* pName, char const* pShortName, char const* pUnit, long lMaxPosition, CCTRLDelegate* pDelegate,
-                                 bool bPlusSign, char const* pFormat, long lDigits)
+CCTRLController::CCTRLController(char const* pName, char const* pShortName, char const* pUnit, long lMaxPosition,
+                                 CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits)
     : CNamedObj(pName, pShortName), m_pDelegate(pDelegate), m_lMaxPosition(lMaxPosition), m_pUnit(pUnit),
       m_lRoundDigits(std::abs(lDigits)), m_lRoundCap(lDigits < 0 ? -lDigits : 0), m_bPlusSign(bPlusSign)
 {
@@ -67,7 +67,8 @@ CCTRLController::CCTRLController(char const* pName, char const* pShortName, char
 }
 
 CCTRLController::CCTRLController(char const* pName, CCTRLDelegate* pDelegate)
-    : CNamedObj(pName), m_pDelegate(pDelegate), m_lMaxPosition(0), m_pUnit(""), m_lRoundDigits(0), m_lRoundCap(0), m_bPlusSign(false)
+    : CNamedObj(pName), m_pDelegate(pDelegate), m_lMaxPosition(0), m_pUnit(""), m_lRoundDigits(0), m_lRoundCap(0),
+      m_bPlusSign(false)
 {
     if (!pDelegate)
         throw std::invalid_argument("CCTRLController: m_pShell required");
@@ -84,7 +85,8 @@ float CCTRLController::GetValue() const
         return std::bit_cast<float>(uint32_t(uCache));
     float fValue = 0.0f;
     MapFaderPosToValue(lPosition, fValue);
-    m_uCache.compare_exchange_strong(uCache, uint64_t(uint32_t(lPosition)) << 32 | std::bit_cast<uint32_t>(fValue), std::memory_order_relaxed);
+    m_uCache.compare_exchange_strong(uCache, uint64_t(uint32_t(lPosition)) << 32 | std::bit_cast<uint32_t>(fValue),
+                                     std::memory_order_relaxed);
     return fValue;
 }
 
@@ -113,7 +115,8 @@ void CCTRLController::ShowAgain()
         m_pDelegate->ParameterValueChanged(m_lIndex, nullptr, false);
 }
 
-void CCTRLController::SetFaderPosition(long lPosition, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource, bool bFlag)
+void CCTRLController::SetFaderPosition(long lPosition, long lMode, CDEPDependency* pSender, long lCause,
+                                       EventSource eSource, bool bFlag)
 {
     const long lCurrent = m_lPosition, lIndex = m_lIndex;
     long p = std::clamp(lPosition, 0L, std::max(m_lMaxPosition, 0L));
@@ -152,7 +155,8 @@ void CCTRLController::SetFaderPosition(long lPosition, long lMode, CDEPDependenc
     const bool bMoved = p != lCurrent;
     if (bMoved) {
         Touch();
-        if ((eSource == kSourceUser || eSource == kSourceAutomation || eSource == kSourceLibrary) && !CheckFlag(kFlagNotSaved))
+        if ((eSource == kSourceUser || eSource == kSourceAutomation || eSource == kSourceLibrary) &&
+            !CheckFlag(kFlagNotSaved))
             m_pDelegate->SetSettingDirty(true);
         m_lPosition = p;
     } else if (!(lMode & kAnnounce)) {
@@ -161,7 +165,10 @@ void CCTRLController::SetFaderPosition(long lPosition, long lMode, CDEPDependenc
     InvalidateValue();
     m_pDelegate->ParameterValueChanged(lIndex, nullptr, pSender && !bFlag);
 
-    const TAutoCallbackHint eHint = (eSource == kSourceAutomation || eSource == kSourceLibrary) && !CheckFlag(kFlagTakenOver) ? kHintChanged : kHintChangedSilently;
+    const TAutoCallbackHint eHint =
+        (eSource == kSourceAutomation || eSource == kSourceLibrary) && !CheckFlag(kFlagTakenOver)
+            ? kHintChanged
+            : kHintChangedSilently;
     if (lMode & kChange) {
         if (lIndex != -1 && bMoved)
             m_pDelegate->AutomationCallback(lIndex, lMode & kReport ? eHint : kHintChangedSilently, lCause, eSource);
@@ -196,7 +203,10 @@ void CCTRLController::PutInEffect(bool bMoved)
     } while (uMoves != uBefore);
 }
 
-bool CCTRLController::ValueLoadingBlockedByRestriction() const { return !(m_uRestrictionMask & m_pDelegate->GetRestrictionMask()); }
+bool CCTRLController::ValueLoadingBlockedByRestriction() const
+{
+    return !(m_uRestrictionMask & m_pDelegate->GetRestrictionMask());
+}
 
 bool CCTRLController::SetValue(float fValue, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource)
 {
@@ -214,7 +224,9 @@ bool CCTRLController::SetValue(float fValue, long lMode, CDEPDependency* pSender
 
 bool CCTRLController::MapTypedText(char const* pText, long& lPosition)
 {
-    const auto Map = [&](char const* p) { return m_pStringMapper ? m_pStringMapper->MapStringToFaderPos(p, lPosition) : MapStringToFaderPos(p, lPosition); };
+    const auto Map = [&](char const* p) {
+        return m_pStringMapper ? m_pStringMapper->MapStringToFaderPos(p, lPosition) : MapStringToFaderPos(p, lPosition);
+    };
     const std::string_view sText = pText ? pText : "";
     const size_t uFirst = sText.find_first_not_of(' ');
     if (uFirst == std::string_view::npos || (uFirst == 0 && sText.back() != ' '))
@@ -326,9 +338,11 @@ void CCTRLController::MakeValueString(char* pBuffer, unsigned long uSize, float 
         int iIntegerDigits = 1;
         for (double d = 10.0; d <= std::abs(double(fValue)) && iIntegerDigits < 40; d *= 10.0)
             ++iIntegerDigits;
-        PrintNumber(aText, sizeof aText, "%.*f", std::max(std::min(m_iSignificant - iIntegerDigits, m_iMaxDecimals), 0), double(fValue));
+        PrintNumber(aText, sizeof aText, "%.*f", std::max(std::min(m_iSignificant - iIntegerDigits, m_iMaxDecimals), 0),
+                    double(fValue));
     } else {
-        PrintNumber(aText, sizeof aText, pFormat ? pFormat : m_sFormat.c_str(), m_bAutoDecimals ? WithoutNoise(fValue) : double(fValue));
+        PrintNumber(aText, sizeof aText, pFormat ? pFormat : m_sFormat.c_str(),
+                    m_bAutoDecimals ? WithoutNoise(fValue) : double(fValue));
     }
     AdjustValueString(aText, pBuffer, uSize);
 }
@@ -359,13 +373,13 @@ void CCTRLController::AdjustValueString(char const* pIn, char* pOut, unsigned lo
     float fNumber = 0.0f;
     const bool bPlus = m_bPlusSign && ParseNumber(pIn, fNumber) && fNumber > 0.0f;
     if (bPlus)
-        pIn += std::strspn(pIn, " ");                   // the sign stands where the format left room, as in "+5"
+        pIn += std::strspn(pIn, " "); // the sign stands where the format left room, as in "+5"
     int iLength = int(std::strlen(pIn));
     if (m_bAutoDecimals)
         if (char const* pPoint = std::strchr(pIn, '.'))
             iLength = std::min(iLength, int(pPoint - pIn) + (m_iDecimals > 0 ? 1 + m_iDecimals : 0));
     if (*pIn == '-' && int(std::strspn(pIn + 1, "0.")) + 1 >= iLength) {
-        ++pIn;                                          // what is shown as zero has no sign
+        ++pIn; // what is shown as zero has no sign
         --iLength;
     }
     std::snprintf(pOut, uSize, "%s%.*s", bPlus ? "+" : "", iLength, pIn);
@@ -486,7 +500,8 @@ void CCTRLController::Deviate(float fPercent, long lMode)
         dStep = std::abs(dStep);
     else if (lFrom == m_lMaxPosition)
         dStep = -std::abs(dStep);
-    SetFaderPosition(std::clamp(std::lround(double(lFrom) + dStep), 0L, m_lMaxPosition), lMode, nullptr, -1, kSourceLibrary, false);
+    SetFaderPosition(std::clamp(std::lround(double(lFrom) + dStep), 0L, m_lMaxPosition), lMode, nullptr, -1,
+                     kSourceLibrary, false);
 }
 
 void CCTRLController::AddDependency(CDEPDependency* pRule, long lMask)

@@ -13,51 +13,64 @@ class CDEPDependency;
 class CNamedObj
 {
 public:
-    explicit CNamedObj(char const* pName, char const* pShortName = nullptr) : m_pName(pName), m_pShortName(pShortName) {}
-    void GetName(char* pBuffer, unsigned long uSize) const;                 // with its prefix, in the form that fits
+    explicit CNamedObj(char const* pName, char const* pShortName = nullptr) : m_pName(pName), m_pShortName(pShortName)
+    {}
+    void GetName(char* pBuffer, unsigned long uSize) const; // with its prefix, in the form that fits
 
     char const* m_pName;
     char const* m_pShortName;
-    char const* m_pPath = nullptr;                      // group, as "Glide/Autobend"
+    char const* m_pPath = nullptr; // group, as "Glide/Autobend"
     char const* m_pNamePrefix = nullptr;
     char const* m_pShortNamePrefix = nullptr;
 };
 
-// One parameter of a plug-in: a fader position from 0 to a maximum, which a subclass maps to values and texts. Every change
-// goes through SetFaderPosition, which asks and tells the rules and reports to the plug-in.
+// One parameter of a plug-in: a fader position from 0 to a maximum, which a subclass maps to values and texts. Every
+// change goes through SetFaderPosition, which asks and tells the rules and reports to the plug-in.
 class CCTRLController : public CNamedObj
 {
 public:
     // The host sees this word as it is
     enum EFlags : int {
-        kFlagMenu = 0x1, kFlagSwitch = 0x2, kFlagPlaceholder = 0x4, kFlagUnrestricted = 0x8, kFlagFixed = 0x10, kFlagHidden = 0x20,
+        kFlagMenu = 0x1,
+        kFlagSwitch = 0x2,
+        kFlagPlaceholder = 0x4,
+        kFlagUnrestricted = 0x8,
+        kFlagFixed = 0x10,
+        kFlagHidden = 0x20,
         kFlagDisabled = 0x40,
-        kFlagTakenOver = 0x80,                          // a rule reports its changes
-        kFlagMomentary = 0x400, kFlagSymmetric = 0x10000, kFlagNeutralIsMax = 0x20000, kFlagNotSaved = 0x100000,
-        kFlagLeads = 0x200000, kFlagLed = 0x400000, kFlagHighlighted = 0x1000000, kFlagNormalised = 0x2000000,
-        kFlagAccessible = 0x4000000,                    // for the host, although hidden and taken over
+        kFlagTakenOver = 0x80, // a rule reports its changes
+        kFlagMomentary = 0x400,
+        kFlagSymmetric = 0x10000,
+        kFlagNeutralIsMax = 0x20000,
+        kFlagNotSaved = 0x100000,
+        kFlagLeads = 0x200000,
+        kFlagLed = 0x400000,
+        kFlagHighlighted = 0x1000000,
+        kFlagNormalised = 0x2000000,
+        kFlagAccessible = 0x4000000, // for the host, although hidden and taken over
         kFlagVolume = 0x10000000
     };
     // What a change does
     enum EMode : long {
-        kSnap = 0x2, kFilter = 0x4, kUpdate = 0x8, kReport = 0x10, kChange = 0x20, kAnnounce = 0x40, kPresetFallback = 0x80,
-        kModeHost = 62, kModeHostText = 126, kModeRule = 46, kModeReset = 127, kModeLoad = 233
+        kSnap = 0x2, kFilter = 0x4, kUpdate = 0x8, kReport = 0x10, kChange = 0x20, kAnnounce = 0x40, kPresetFallback =
+        0x80, kModeHost = 62, kModeHostText = 126, kModeRule = 46, kModeReset = 127, kModeLoad = 233
     };
     enum ERules : long { kFilterRules = 1, kUpdateRules = 2, kMouseRules = 4, kPresetRules = 8 };
 
-    // Formats are printf's, with extensions: a leading 'r' rounds to 1-2-5 steps, "#5.3" shows 5 significant digits with at
-    // most 3 decimals, and exactly "%f" as many decimals as the scale needs. lDigits: significant digits of the values, 0
-    // for all, negative to keep digits up to that power of ten.
-    CCTRLController(char const* pName, char const* pShortName, char const* pUnit, long lMaxPosition, CCTRLDelegate* pDelegate,
-                    bool bPlusSign, char const* pFormat, long lDigits);
-    CCTRLController(char const* pName, CCTRLDelegate* pDelegate);           // holds a place
+    // Formats are printf's, with extensions: a leading 'r' rounds to 1-2-5 steps, "#5.3" shows 5 significant digits
+    // with at most 3 decimals, and exactly "%f" as many decimals as the scale needs. lDigits: significant digits of the
+    // values, 0 for all, negative to keep digits up to that power of ten.
+    CCTRLController(char const* pName, char const* pShortName, char const* pUnit, long lMaxPosition,
+                    CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits);
+    CCTRLController(char const* pName, CCTRLDelegate* pDelegate); // holds a place
     virtual ~CCTRLController();
     CCTRLController(const CCTRLController&) = delete;
     CCTRLController& operator=(const CCTRLController&) = delete;
 
     virtual void SetIndex(long lIndex) { m_lIndex = lIndex; }
     // The sender is not asked; the cause is the index of the controller that this change follows from, or -1
-    virtual void SetFaderPosition(long lPosition, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource, bool bFlag);
+    virtual void SetFaderPosition(long lPosition, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource,
+                                  bool bFlag);
     virtual bool GetFaderPosEnabled(long lPosition) const { return lPosition >= 0 && lPosition <= m_lMaxPosition; }
     virtual bool SetValue(float fValue, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource);
     virtual bool SetValueFromString(char const* pText, long lMode);
@@ -65,7 +78,7 @@ public:
     virtual bool MapFaderPosToValue(long lPosition, float& fValue) const;
     virtual bool MapValueToFaderPos(float fValue, long& lPosition) const;
     virtual bool MapStringToFaderPos(char const* pText, long& lPosition);
-    bool MapTypedText(char const* pText, long& lPosition);                 // the same, without the spaces around it where it can be
+    bool MapTypedText(char const* pText, long& lPosition); // the same, without the spaces around it where it can be
     virtual bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition);
     virtual char const* MapFaderPosToShortString(long) const { return nullptr; }
     virtual bool SetFlag(int iBits);
@@ -77,21 +90,21 @@ public:
     void SetPresetValue(float fValue, CDEPDependency* pSender = nullptr);
     void SetNeutralPosition(long lPosition);
     void SetNeutralValue(float fValue);
-    void Deviate(float fPercent, long lMode);           // a random step, up to half that share of the scale either way
+    void Deviate(float fPercent, long lMode); // a random step, up to half that share of the scale either way
 
     void AddDependency(CDEPDependency* pRule, long lMask);
     void RemoveDependency(CDEPDependency* pRule);
     bool HasDependencies() const;
-    void MoveDependenciesTo(CCTRLController* pOther);   // null: the rules are told that this controller goes
+    void MoveDependenciesTo(CCTRLController* pOther); // null: the rules are told that this controller goes
 
     // The value of the position, 0 when none was set. Any thread.
     float GetValue() const;
-    void PutInEffect(bool bMoved = false);              // the owner reacts to the value, on this thread
-    long GetPosition() const { return m_lPosition; }    // negative: never set
+    void PutInEffect(bool bMoved = false);           // the owner reacts to the value, on this thread
+    long GetPosition() const { return m_lPosition; } // negative: never set
     long GetMaxPosition() const { return m_lMaxPosition; }
     long GetIndex() const { return m_lIndex; }
     float GetPresetValue() const { return m_fPreset; }
-    long GetNeutralPosition() const { return m_lNeutralPosition; }          // -1: none
+    long GetNeutralPosition() const { return m_lNeutralPosition; } // -1: none
     int GetFlags() const { return m_iFlags; }
     bool CheckFlag(int iBits) const { return (m_iFlags & iBits) != 0; }
     void SetFlagsDirty(long lBits);
@@ -106,27 +119,30 @@ public:
 
     char const* GetUnitString() const;
     void SetUnit(char const* pUnit) { m_pUnit = pUnit; }
-    void MakeValueString(char* pBuffer, unsigned long uSize, float fValue) { MakeValueString(pBuffer, uSize, fValue, nullptr); }
+    void MakeValueString(char* pBuffer, unsigned long uSize, float fValue)
+    {
+        MakeValueString(pBuffer, uSize, fValue, nullptr);
+    }
     void MakeValueString(char* pBuffer, unsigned long uSize, float fValue, char const* pFormat);
     float RoundValue(float fValue) const;
     static bool ConvertStringToValue(char const* pText, float& fValue);
-    bool IsSpecialText(char const* pText) const;        // the special text, or its beginning, in any case
+    bool IsSpecialText(char const* pText) const; // the special text, or its beginning, in any case
     void Description(bool bVerbose);
 
     // Set directly after construction
-    float m_fSpecialValue = 0.0f;                       // shown as a text of its own, as "Off"
+    float m_fSpecialValue = 0.0f; // shown as a text of its own, as "Off"
     char const* m_pSpecialText = nullptr;
-    uint64_t m_uRestrictionMask = 0xFFFFFFEF;           // loads a value only when the setting's mask shares a bit
+    uint64_t m_uRestrictionMask = 0xFFFFFFEF; // loads a value only when the setting's mask shares a bit
     bool m_bLoadSetsPreset = false;
-    bool m_bSoftMute = false;                           // its changes are heard after a short fade
-    std::unique_ptr<CCTRLFaderposStringMapper> m_pStringMapper;             // converts positions and texts alone
-    std::unique_ptr<CCTRLValueStringFormatter> m_pFormatter;                // makes value texts and units
+    bool m_bSoftMute = false;                                   // its changes are heard after a short fade
+    std::unique_ptr<CCTRLFaderposStringMapper> m_pStringMapper; // converts positions and texts alone
+    std::unique_ptr<CCTRLValueStringFormatter> m_pFormatter;    // makes value texts and units
 
 protected:
     CCTRLDelegate* m_pDelegate;
-    void InvalidateValue();                             // the same position has another value now
-    void ShowAgain();                                   // editors show the old value after a refused one
-    void Touch();                                       // dirty, and the owner hears that values were touched
+    void InvalidateValue(); // the same position has another value now
+    void ShowAgain();       // editors show the old value after a refused one
+    void Touch();           // dirty, and the owner hears that values were touched
     bool m_bAutoDecimals = false;
 
 private:
@@ -135,25 +151,25 @@ private:
     void FindDecimals();
     bool FindShown(float fNumber, long& lPosition);
 
-    TShared<long> m_lIndex{-1};
+    TShared<long> m_lIndex{ -1 };
     long m_lMaxPosition;
-    TShared<long> m_lPosition{-1};
-    // A value and the position it belongs to, in one word. Without a position the lower half counts, so that no reader puts a
-    // value in place that was overtaken while it computed.
-    mutable std::atomic<uint64_t> m_uCache{kNoPosition};
-    std::atomic<uint32_t> m_uInvalidations{0}, m_uMoves{0};
-    TShared<bool> m_bMouseDown{false}, m_bDirty{true};
-    TShared<int> m_iChangedFlags{0x30};
-    TShared<float> m_fPreset{0.0f};
-    TShared<long> m_lNeutralPosition{-1};
+    TShared<long> m_lPosition{ -1 };
+    // A value and the position it belongs to, in one word. Without a position the lower half counts, so that no reader
+    // puts a value in place that was overtaken while it computed.
+    mutable std::atomic<uint64_t> m_uCache{ kNoPosition };
+    std::atomic<uint32_t> m_uInvalidations{ 0 }, m_uMoves{ 0 };
+    TShared<bool> m_bMouseDown{ false }, m_bDirty{ true };
+    TShared<int> m_iChangedFlags{ 0x30 };
+    TShared<float> m_fPreset{ 0.0f };
+    TShared<long> m_lNeutralPosition{ -1 };
     char const* m_pUnit;
     std::string m_sFormat;
     long m_lRoundDigits, m_lRoundCap;
     int m_iSignificant = 0, m_iMaxDecimals = 0;
-    TShared<bool> m_bUnitSuppressed{false};             // the last text was the special one: no unit behind it
-    TShared<int> m_iFlags{0};
+    TShared<bool> m_bUnitSuppressed{ false }; // the last text was the special one: no unit behind it
+    TShared<int> m_iFlags{ 0 };
     TShared<bool> m_bPlusSign;
     bool m_b125 = false;
-    TShared<int> m_iDecimals{-1};                       // of "%f", found with the first text
-    std::vector<CDEPDependency*> m_avRules[4];          // filter, update, mouse, preset
+    TShared<int> m_iDecimals{ -1 };            // of "%f", found with the first text
+    std::vector<CDEPDependency*> m_avRules[4]; // filter, update, mouse, preset
 };

@@ -29,8 +29,15 @@ static constexpr CCTRLMIDICtrlSelect::TEntry kNames[] = {
 };
 
 // The groups of the menu, each behind a separator. A range of entries is in when its bit is set.
-struct TRange { long m_lBit, m_lFirst, m_lLast; };
-struct TGroup { long m_lSeparator, m_lHeading; TRange m_aRanges[10]; };
+struct TRange
+{
+    long m_lBit, m_lFirst, m_lLast;
+};
+struct TGroup
+{
+    long m_lSeparator, m_lHeading;
+    TRange m_aRanges[10];
+};
 static constexpr TGroup kGroups[] = {
     { -2, -2, { { 0x1, -1, -1 } } },
     { 138, -2, { { 0x2, 139, 140 } } },
@@ -92,14 +99,16 @@ CCTRLMIDICtrlSelect::TEntry const* CCTRLMIDICtrlSelect::EntryData()
     return s_Table.m_aEntries - kFirst;
 }
 
-CCTRLMIDICtrlSelect::CCTRLMIDICtrlSelect(char const* pName, char const* pShortName, bool bShortTexts, long lSet, CCTRLDelegate* pDelegate, long lFlags,
-                                         bool bVolumeAndPan)
-    : CCTRLController(pName, pShortName, "", CountSetEntries(lSet, nullptr) - 1, pDelegate, false, "%f", 0), m_bShortTexts(bShortTexts)
+CCTRLMIDICtrlSelect::CCTRLMIDICtrlSelect(char const* pName, char const* pShortName, bool bShortTexts, long lSet,
+                                         CCTRLDelegate* pDelegate, long lFlags, bool bVolumeAndPan)
+    : CCTRLController(pName, pShortName, "", CountSetEntries(lSet, nullptr) - 1, pDelegate, false, "%f", 0),
+      m_bShortTexts(bShortTexts)
 {
     std::fill(std::begin(m_aPositions), std::end(m_aPositions), -1);
     for (long l : NumbersOfSet(lSet)) {
         m_aPositions[l - kFirst] = long(m_vEntries.size());
-        const bool bText = l == 138 || l == kLearned || l == 141 || l == 143 || l == kEventsHeading || l == 145 || l == kControlsHeading;
+        const bool bText = l == 138 || l == kLearned || l == 141 || l == 143 || l == kEventsHeading || l == 145 ||
+                           l == kControlsHeading;
         m_vEntries.push_back({ l, !bText && (bVolumeAndPan || (l != kVolume && l != kPan)) });
     }
     m_bAutoDecimals = false;
@@ -130,13 +139,14 @@ bool CCTRLMIDICtrlSelect::GetFaderPosEnabled(long p) const { return Has(p) && m_
 
 bool CCTRLMIDICtrlSelect::MapFaderPosToValue(long p, float& fValue) const
 {
-    fValue = m_vEntries.empty() ? float(kOff) : float(m_vEntries[size_t(std::clamp(p, 0L, GetMaxPosition()))].m_lNumber);
+    fValue =
+        m_vEntries.empty() ? float(kOff) : float(m_vEntries[size_t(std::clamp(p, 0L, GetMaxPosition()))].m_lNumber);
     return true;
 }
 
 bool CCTRLMIDICtrlSelect::MapValueToFaderPos(float fValue, long& p) const
 {
-    const float fEntry = fValue + 1.5f;                 // the nearest number, counted from 0
+    const float fEntry = fValue + 1.5f; // the nearest number, counted from 0
     if (!(fEntry > -1.0f && fEntry < float(kNumNumbers)))
         return false;
     p = m_aPositions[long(fEntry)];
@@ -145,11 +155,12 @@ bool CCTRLMIDICtrlSelect::MapValueToFaderPos(float fValue, long& p) const
 
 bool CCTRLMIDICtrlSelect::MapStringToFaderPos(char const* pText, long& p)
 {
-    if (pText && std::strcmp(pText, "-") != 0)          // separators
+    if (pText && std::strcmp(pText, "-") != 0) // separators
         for (size_t i = 0; i < m_vEntries.size(); ++i) {
             TEntry const& entry = EntryData()[m_vEntries[i].m_lNumber];
             const bool bLearned = entry.m_lNumber == kLearned;
-            for (char const* pName : { entry.m_pName, entry.m_pShortName, bLearned ? m_aLearnedName : "", bLearned ? m_aLearnedShortName : "" })
+            for (char const* pName : { entry.m_pName, entry.m_pShortName, bLearned ? m_aLearnedName : "",
+                                       bLearned ? m_aLearnedShortName : "" })
                 if (*pName && strcasecmp(pName, pText) == 0) {
                     p = long(i);
                     return true;
@@ -165,7 +176,9 @@ bool CCTRLMIDICtrlSelect::MapFaderPosToString(char* pBuffer, unsigned long uSize
     char const* pText = "";
     if (Has(p)) {
         TEntry const& entry = EntryData()[m_vEntries[size_t(p)].m_lNumber];
-        pText = entry.m_lNumber == kLearned && *m_aLearnedName ? m_aLearnedName : m_bShortTexts ? entry.m_pShortName : entry.m_pName;
+        pText = entry.m_lNumber == kLearned && *m_aLearnedName ? m_aLearnedName
+                : m_bShortTexts                                ? entry.m_pShortName
+                                                               : entry.m_pName;
     }
     utf8_strlcpy(pBuffer, pText, uSize);
     return true;

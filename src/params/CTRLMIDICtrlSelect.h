@@ -6,14 +6,20 @@ class CCTRLMIDICtrlSelect : public CCTRLController
 {
 public:
     enum ENumber : long {
-        kOff = -1, kVolume = 7, kPan = 10, kNoteNumber = 128, kVelocity, kAftertouch, kPitchBend, kProgramChange, kPitchBendUp, kPitchBendDown, kPolyAftertouch,
-        kReleaseVelocity, kTuning, kLearnParameter = 139, kLearned = 140, kLearnMIDI = 142, kEventsHeading = 144, kControlsHeading = 146,
-        kFirst = -1, kLast = 146, kNumNumbers = kLast - kFirst + 1
+        kOff = -1, kVolume = 7, kPan = 10, kNoteNumber = 128, kVelocity, kAftertouch, kPitchBend, kProgramChange,
+        kPitchBendUp, kPitchBendDown, kPolyAftertouch, kReleaseVelocity, kTuning, kLearnParameter = 139, kLearned =
+        140, kLearnMIDI = 142, kEventsHeading = 144, kControlsHeading = 146, kFirst = -1, kLast = 146, kNumNumbers =
+        kLast - kFirst + 1
     };
-    struct TEntry { long m_lNumber; char const *m_pName, *m_pShortName; };
+    struct TEntry
+    {
+        long m_lNumber;
+        char const *m_pName, *m_pShortName;
+    };
 
     // lSet: one bit for each group of entries, 0x3FFFFF for all
-    CCTRLMIDICtrlSelect(char const* pName, char const* pShortName, bool bShortTexts, long lSet, CCTRLDelegate* pDelegate, long lFlags, bool bVolumeAndPan);
+    CCTRLMIDICtrlSelect(char const* pName, char const* pShortName, bool bShortTexts, long lSet,
+                        CCTRLDelegate* pDelegate, long lFlags, bool bVolumeAndPan);
 
     bool EnableValue(float fNumber, bool bEnable);
     // Texts of the entry that a learned message without a number of its own takes; empty: "Undefined"
@@ -22,20 +28,24 @@ public:
     bool GetFaderPosEnabled(long lPosition) const override;
     bool MapFaderPosToValue(long lPosition, float& fValue) const override;
     bool MapValueToFaderPos(float fValue, long& lPosition) const override;
-    bool MapStringToFaderPos(char const* pText, long& lPosition) override;  // the texts of entries, and their numbers
+    bool MapStringToFaderPos(char const* pText, long& lPosition) override; // the texts of entries, and their numbers
     bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override;
     char const* MapFaderPosToShortString(long lPosition) const override;
 
     // Number of entries of a set. pPositions, addressed by number from -1 on, receives the position of each.
     static long CountSetEntries(long lSet, long* pPositions);
-    static TEntry const* EntryData();                   // addressed by number from -1 on
+    static TEntry const* EntryData(); // addressed by number from -1 on
 
 private:
     bool Has(long lPosition) const { return lPosition >= 0 && size_t(lPosition) < m_vEntries.size(); }
 
-    struct TPosition { long m_lNumber; bool m_bEnabled; };
+    struct TPosition
+    {
+        long m_lNumber;
+        bool m_bEnabled;
+    };
     std::vector<TPosition> m_vEntries;
-    long m_aPositions[kNumNumbers];                     // of each number, -1 when it isn't in the set
+    long m_aPositions[kNumNumbers]; // of each number, -1 when it isn't in the set
     bool m_bShortTexts;
     char m_aLearnedName[256] = "", m_aLearnedShortName[256] = "";
 };

@@ -6,27 +6,28 @@
 #include <cstdio>
 #include <cstring>
 
-static char const* const kNoteNames[12] = {
-    "C", "C\u266F|D\u266D", "D", "D\u266F|E\u266D", "E", "F", "F\u266F|G\u266D", "G", "G\u266F|A\u266D", "A", "A\u266F|B\u266D", "B"
-};
+static char const* const kNoteNames[12] = { "C", "C\u266F|D\u266D", "D", "D\u266F|E\u266D", "E", "F", "F\u266F|G\u266D",
+                                            "G", "G\u266F|A\u266D", "A", "A\u266F|B\u266D", "B" };
 
-CCTRLMenu::CCTRLMenu(char const* pName, char const* pShortName, char const* pUnit, long lEntries, CCTRLDelegate* pDelegate, long lFlags, bool bOwnsNames)
-    : CCTRLController(pName, pShortName, pUnit, lEntries - 1, pDelegate, false, "%f", 0), m_vEntries(size_t(lEntries > 0 ? lEntries : 0)),
-      m_bOwnsNames(bOwnsNames)
+CCTRLMenu::CCTRLMenu(char const* pName, char const* pShortName, char const* pUnit, long lEntries,
+                     CCTRLDelegate* pDelegate, long lFlags, bool bOwnsNames)
+    : CCTRLController(pName, pShortName, pUnit, lEntries - 1, pDelegate, false, "%f", 0),
+      m_vEntries(size_t(lEntries > 0 ? lEntries : 0)), m_bOwnsNames(bOwnsNames)
 {
     m_bAutoDecimals = false;
     SetFlag(int(lFlags) | kFlagMenu);
 }
 
-CCTRLMenu::CCTRLMenu(char const* pName, char const* pShortName, char const* pUnit, CCTRLDelegate* pDelegate, long lFlags, std::vector<char const*> vNames)
+CCTRLMenu::CCTRLMenu(char const* pName, char const* pShortName, char const* pUnit, CCTRLDelegate* pDelegate,
+                     long lFlags, std::vector<char const*> vNames)
     : CCTRLMenu(pName, pShortName, pUnit, long(vNames.size()), pDelegate, lFlags, false)
 {
     for (size_t i = 0; i < vNames.size(); ++i)
         SetSelectionName(int(i), vNames[i], nullptr, nullptr, float(i), false);
 }
 
-CCTRLMenu::CCTRLMenu(char const* pName, char const* pShortName, char const* pUnit, CCTRLDelegate* pDelegate, long lFlags,
-                     std::vector<std::pair<char const*, float>> vEntries)
+CCTRLMenu::CCTRLMenu(char const* pName, char const* pShortName, char const* pUnit, CCTRLDelegate* pDelegate,
+                     long lFlags, std::vector<std::pair<char const*, float>> vEntries)
     : CCTRLMenu(pName, pShortName, pUnit, long(vEntries.size()), pDelegate, lFlags, false)
 {
     for (size_t i = 0; i < vEntries.size(); ++i)
@@ -40,13 +41,14 @@ void CCTRLMenu::ItemsChanged(bool bNotify, bool bFlag)
         m_pDelegate->ParameterMenuItemsChanged(GetIndex(), nullptr, bFlag);
 }
 
-void CCTRLMenu::SetSelectionName(int iEntry, char const* pName, char const* pShortName, char const* pPath, float fValue, bool bNotify)
+void CCTRLMenu::SetSelectionName(int iEntry, char const* pName, char const* pShortName, char const* pPath, float fValue,
+                                 bool bNotify)
 {
     if (!Has(iEntry))
         return;
     TEntry& entry = m_vEntries[size_t(iEntry)];
     char const* apTexts[3] = { pName, pName ? pShortName : nullptr, pName ? pPath : nullptr };
-    std::unique_ptr<std::string> apOwned[3];            // the old texts go when the new ones stand
+    std::unique_ptr<std::string> apOwned[3]; // the old texts go when the new ones stand
     for (int i = 0; i < 3; ++i)
         if (m_bOwnsNames && apTexts[i]) {
             apOwned[i] = std::make_unique<std::string>(apTexts[i]);
@@ -111,7 +113,11 @@ bool CCTRLMenu::GetFaderPosEnabled(long p) const { return Has(p) && m_vEntries[s
 
 bool CCTRLMenu::MapFaderPosToValue(long p, float& fValue) const
 {
-    fValue = m_vEntries.empty() ? 0.0f : m_vEntries[p < 0 ? 0 : Has(p) ? size_t(p) : m_vEntries.size() - 1].m_fValue.Get();
+    fValue = m_vEntries.empty() ? 0.0f
+                                : m_vEntries[p < 0    ? 0
+                                             : Has(p) ? size_t(p)
+                                                      : m_vEntries.size() - 1]
+                                      .m_fValue.Get();
     return true;
 }
 
@@ -160,7 +166,10 @@ bool CCTRLMenu::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)
     return true;
 }
 
-char const* CCTRLMenu::MapFaderPosToShortString(long p) const { return Has(p) ? m_vEntries[size_t(p)].m_pShortName : nullptr; }
+char const* CCTRLMenu::MapFaderPosToShortString(long p) const
+{
+    return Has(p) ? m_vEntries[size_t(p)].m_pShortName : nullptr;
+}
 char const* CCTRLMenu::GetMenuPathForFaderPos(long p) const { return Has(p) ? m_vEntries[size_t(p)].m_pPath : nullptr; }
 
 CCTRLMenuOnOff::CCTRLMenuOnOff(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate, long lFlags)
@@ -168,32 +177,33 @@ CCTRLMenuOnOff::CCTRLMenuOnOff(char const* pName, char const* pShortName, CCTRLD
 {
     SetFlag(kFlagSwitch);
 }
-CCTRLMenuToggle::CCTRLMenuToggle(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate, char const* pFirst, char const* pSecond, long lFlags)
+CCTRLMenuToggle::CCTRLMenuToggle(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate,
+                                 char const* pFirst, char const* pSecond, long lFlags)
     : CCTRLMenu(pName, pShortName, "", pDelegate, lFlags, std::vector<char const*>{ pFirst, pSecond })
-{
-}
+{}
 CCTRLMenuSync::CCTRLMenuSync(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate, long lFlags)
     : CCTRLMenu(pName, pShortName, "", pDelegate, lFlags, std::vector<char const*>{ "Free", "Sync" })
-{
-}
-CCTRLMenuNoteSelection::CCTRLMenuNoteSelection(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate, long lFlags)
+{}
+CCTRLMenuNoteSelection::CCTRLMenuNoteSelection(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate,
+                                               long lFlags)
     : CCTRLMenu(pName, pShortName, "", 12, pDelegate, lFlags, false)
 {
     SetNoteNameSelections(0);
 }
-CCTRLMenuRootNoteSelection::CCTRLMenuRootNoteSelection(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate, long lFlags)
+CCTRLMenuRootNoteSelection::CCTRLMenuRootNoteSelection(char const* pName, char const* pShortName,
+                                                       CCTRLDelegate* pDelegate, long lFlags)
     : CCTRLMenu(pName, pShortName, "", 13, pDelegate, lFlags, false)
 {
     SetSelectionName(0, "None", nullptr, nullptr, 0.0f, true);
     SetNoteNameSelections(1);
 }
 
-CCTRLMenuAutoAdapt::CCTRLMenuAutoAdapt(char const* pName, char const* pShortName, char const* pUnit, long lEntries, CCTRLDelegate* pDelegate, long lFlags,
-                                       int iAdaptable, char const* pNameFormat, char const* pShortNameFormat)
-    : CCTRLMenu(pName, pShortName, pUnit, lEntries, pDelegate, lFlags, true), m_iAdaptable(iAdaptable), m_pNameFormat(pNameFormat),
-      m_pShortNameFormat(pShortNameFormat)
-{
-}
+CCTRLMenuAutoAdapt::CCTRLMenuAutoAdapt(char const* pName, char const* pShortName, char const* pUnit, long lEntries,
+                                       CCTRLDelegate* pDelegate, long lFlags, int iAdaptable, char const* pNameFormat,
+                                       char const* pShortNameFormat)
+    : CCTRLMenu(pName, pShortName, pUnit, lEntries, pDelegate, lFlags, true), m_iAdaptable(iAdaptable),
+      m_pNameFormat(pNameFormat), m_pShortNameFormat(pShortNameFormat)
+{}
 
 bool CCTRLMenuAutoAdapt::SetValue(float fValue, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource)
 {
@@ -205,12 +215,13 @@ bool CCTRLMenuAutoAdapt::SetValue(float fValue, long lMode, CDEPDependency* pSen
         SetSelectionName(m_iAdaptable, aName, aShortName, nullptr, fValue, true);
         EnableSelection(m_iAdaptable, true, true);
         m_pDelegate->AutomationCallback(GetIndex(), kHintDescriptionsChanged, -1, kSourceLibrary);
-        lMode |= kAnnounce;                             // a change, also when this entry was chosen before
+        lMode |= kAnnounce; // a change, also when this entry was chosen before
     }
     return CCTRLMenu::SetValue(fValue, lMode, pSender, lCause, eSource);
 }
 
-CCTRLText::CCTRLText(char const* pName, char const* pShortName, char const* pUnit, CCTRLDelegate* pDelegate, char const* pText)
+CCTRLText::CCTRLText(char const* pName, char const* pShortName, char const* pUnit, CCTRLDelegate* pDelegate,
+                     char const* pText)
     : CCTRLController(pName, pShortName, pUnit, 0, pDelegate, false, "%f", 0)
 {
     SetFlag(kFlagTakenOver | kFlagMomentary | kFlagHidden | kFlagMenu);
@@ -224,7 +235,7 @@ bool CCTRLText::MapStringToFaderPos(char const* pText, long& lPosition)
     if (!pText)
         return false;
     for (; *pText; ++pText)
-        if ((signed char)*pText < 32)                              // control characters and everything beyond plain letters
+        if ((signed char)*pText < 32) // control characters and everything beyond plain letters
             return false;
     return true;
 }

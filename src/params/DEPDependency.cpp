@@ -27,7 +27,8 @@ CCTRLController* CDEPDependency::Need(long lID) const
 
 int CDEPDependency::Watch(CCTRLController* pCtrl, long lRules, int iFlags)
 {
-    auto it = std::find_if(m_vWatched.begin(), m_vWatched.end(), [](TWatched const& watched) { return watched.m_bFree; });
+    auto it =
+        std::find_if(m_vWatched.begin(), m_vWatched.end(), [](TWatched const& watched) { return watched.m_bFree; });
     if (it == m_vWatched.end())
         it = m_vWatched.insert(it, TWatched());
     *it = { pCtrl, lRules, iFlags, false };
@@ -46,8 +47,14 @@ void CDEPDependency::Unwatch(int iWatched)
     watched = {};
 }
 
-bool CDEPDependency::IsWatched(int iWatched, long lIndex) const { return Watched(iWatched) && Watched(iWatched)->GetIndex() == lIndex; }
-long CDEPDependency::WatchedPosition(int iWatched) const { return Watched(iWatched) ? std::max(Watched(iWatched)->GetPosition(), 0L) : 0; }
+bool CDEPDependency::IsWatched(int iWatched, long lIndex) const
+{
+    return Watched(iWatched) && Watched(iWatched)->GetIndex() == lIndex;
+}
+long CDEPDependency::WatchedPosition(int iWatched) const
+{
+    return Watched(iWatched) ? std::max(Watched(iWatched)->GetPosition(), 0L) : 0;
+}
 
 void CDEPDependency::ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew)
 {

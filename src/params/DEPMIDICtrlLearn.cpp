@@ -11,7 +11,9 @@ static bool LearnPosition(C* pSelector, long& lPosition)
     return pSelector && pSelector->MapValueToFaderPos(float(CCTRLMIDICtrlSelect::kLearnMIDI), lPosition);
 }
 
-CDEPMIDICtrlLearn::CDEPMIDICtrlLearn(CPlugInShell* pShell) : CDEPDependency(Need(pShell)), m_dLastActivity(MonotonicSeconds()) {}
+CDEPMIDICtrlLearn::CDEPMIDICtrlLearn(CPlugInShell* pShell)
+    : CDEPDependency(Need(pShell)), m_dLastActivity(MonotonicSeconds())
+{}
 
 void CDEPMIDICtrlLearn::RegisterMIDICtrlSelect(CCTRLMIDICtrlSelect* pSelector)
 {
@@ -36,7 +38,8 @@ void CDEPMIDICtrlLearn::UnregisterMIDICtrlSelect(CCTRLMIDICtrlSelect* pSelector)
 
 void CDEPMIDICtrlLearn::FindOutWhetherActive()
 {
-    m_bActive = std::any_of(m_vEntries.begin(), m_vEntries.end(), [](TEntry const& entry) { return entry.m_bLearning; });
+    m_bActive =
+        std::any_of(m_vEntries.begin(), m_vEntries.end(), [](TEntry const& entry) { return entry.m_bLearning; });
 }
 
 void CDEPMIDICtrlLearn::ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew)
@@ -63,7 +66,7 @@ void CDEPMIDICtrlLearn::UpdateRequest(long lIndex, long lPosition, long, EventSo
     const bool bWasActive = m_bActive;
     m_dLastActivity = MonotonicSeconds();
     if (!bWasActive)
-        ++m_uRound;                                     // forget what was seen
+        ++m_uRound; // forget what was seen
     FindOutWhetherActive();
 }
 
@@ -77,8 +80,14 @@ bool CDEPMIDICtrlLearn::HandleMidiEvent(unsigned char uStatus, unsigned char uDa
     switch (uStatus & 0xF0) {
     case 0xA0: iKind = CCTRLMIDICtrlSelect::kAftertouch; break;
     case 0xB0: iKind = uData1; break;
-    case 0xC0: iKind = CCTRLMIDICtrlSelect::kProgramChange; uValue = uData1; break;
-    case 0xD0: iKind = CCTRLMIDICtrlSelect::kAftertouch; uValue = uData1; break;
+    case 0xC0:
+        iKind = CCTRLMIDICtrlSelect::kProgramChange;
+        uValue = uData1;
+        break;
+    case 0xD0:
+        iKind = CCTRLMIDICtrlSelect::kAftertouch;
+        uValue = uData1;
+        break;
     case 0xE0: iKind = CCTRLMIDICtrlSelect::kPitchBend; break;
     default: return false;
     }
@@ -102,7 +111,7 @@ bool CDEPMIDICtrlLearn::HandleMidiEvent(unsigned char uStatus, unsigned char uDa
 
 void CDEPMIDICtrlLearn::HandleIdle()
 {
-    constexpr double kPatience = 20.0;                  // seconds
+    constexpr double kPatience = 20.0; // seconds
     const uint64_t uLearned = m_uLearned.Exchange(0);
     const bool bLearned = uint32_t(uLearned) != 0 && uLearned >> 32 == m_uRound;
     const bool bGivesUp = MonotonicSeconds() - m_dLastActivity > kPatience;
@@ -116,7 +125,9 @@ void CDEPMIDICtrlLearn::HandleIdle()
             continue;
         long lPosition = entry.m_lBefore;
         // A control that can't be chosen would become its neighbour: the selector waits for another one
-        if (bLearned ? pSelector->MapValueToFaderPos(float(uint32_t(uLearned) - 1), lPosition) && pSelector->GetFaderPosEnabled(lPosition) : lPosition >= 0)
+        if (bLearned ? pSelector->MapValueToFaderPos(float(uint32_t(uLearned) - 1), lPosition) &&
+                           pSelector->GetFaderPosEnabled(lPosition)
+                     : lPosition >= 0)
             pSelector->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, kSourceLibrary, false);
         else if (!bLearned)
             pSelector->SetValue(pSelector->GetPresetValue(), C::kModeHost, nullptr, -1, kSourceLibrary);

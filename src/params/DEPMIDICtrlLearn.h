@@ -16,24 +16,32 @@ public:
 
     // Audio thread: every channel message. True when it was taken; what it teaches is assigned by HandleIdle.
     bool HandleMidiEvent(unsigned char uStatus, unsigned char uData1, unsigned char uData2);
-    void HandleIdle();                                  // main thread; also gives up after 20 s without a message
+    void HandleIdle(); // main thread; also gives up after 20 s without a message
 
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew) override;
 
 private:
-    struct TEntry { int m_iWatched; long m_lBefore; bool m_bLearning; };
+    struct TEntry
+    {
+        int m_iWatched;
+        long m_lBefore;
+        bool m_bLearning;
+    };
     void FindOutWhetherActive();
 
     std::vector<TEntry> m_vEntries;
-    TShared<bool> m_bActive{false};
-    TShared<double> m_dLastActivity;                    // seconds
-    TShared<uint32_t> m_uRound{0};                      // counts the times that learning began
+    TShared<bool> m_bActive{ false };
+    TShared<double> m_dLastActivity; // seconds
+    TShared<uint32_t> m_uRound{ 0 }; // counts the times that learning began
 
     // What was seen of each kind of message, by its number in the selectors. The audio thread's.
     static constexpr int kKinds = 133;
-    struct TSeen { uint8_t m_uLowest, m_uHighest; };
+    struct TSeen
+    {
+        uint8_t m_uLowest, m_uHighest;
+    };
     TSeen m_aSeen[kKinds];
     uint32_t m_uSeenRound = 0;
-    TShared<uint64_t> m_uLearned{0};                    // the round, and the kind + 1 (0: none)
+    TShared<uint64_t> m_uLearned{ 0 }; // the round, and the kind + 1 (0: none)
 };

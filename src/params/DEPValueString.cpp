@@ -5,7 +5,8 @@
 
 CDEPValueString::CDEPValueString(CPlugInShell* pShell) : CDEPDependency(Need(pShell)) {}
 
-void CDEPValueString::RegisterStringServer(CCTRLController* pController, char const* pBase, char const* pBefore, char const* pAfter, char* pDestination, long lSize)
+void CDEPValueString::RegisterStringServer(CCTRLController* pController, char const* pBase, char const* pBefore,
+                                           char const* pAfter, char* pDestination, long lSize)
 {
     if (pController)
         m_vServers.push_back({ { pController, pBase, pBefore, pAfter, pDestination, lSize, true },
@@ -14,7 +15,8 @@ void CDEPValueString::RegisterStringServer(CCTRLController* pController, char co
 
 void CDEPValueString::UnregisterStringServer(CCTRLController* pController)
 {
-    const auto it = std::find_if(m_vServers.begin(), m_vServers.end(), [&](TEntry const& entry) { return entry.m_Server.m_pController == pController; });
+    const auto it = std::find_if(m_vServers.begin(), m_vServers.end(),
+                                 [&](TEntry const& entry) { return entry.m_Server.m_pController == pController; });
     if (!pController || it == m_vServers.end())
         return;
     it->m_Server.m_bEnabled = false;
@@ -46,9 +48,11 @@ void CDEPValueString::UpdateString(TServer server)
     char aValue[30];
     CCTRLController* p = server.m_pController;
     const long lPosition = std::max(p->GetPosition(), 0L);
-    if (server.m_bEnabled && (p->m_pStringMapper ? p->m_pStringMapper->MapFaderPosToString(aValue, sizeof aValue, lPosition)
-                                                 : p->MapFaderPosToString(aValue, sizeof aValue, lPosition)))
-        std::snprintf(server.m_pDestination, size_t(server.m_lSize), "%s%s%s%s", server.m_pBase, server.m_pBefore, aValue, server.m_pAfter);
+    if (server.m_bEnabled &&
+        (p->m_pStringMapper ? p->m_pStringMapper->MapFaderPosToString(aValue, sizeof aValue, lPosition)
+                            : p->MapFaderPosToString(aValue, sizeof aValue, lPosition)))
+        std::snprintf(server.m_pDestination, size_t(server.m_lSize), "%s%s%s%s", server.m_pBase, server.m_pBefore,
+                      aValue, server.m_pAfter);
     else
         std::snprintf(server.m_pDestination, size_t(server.m_lSize), "%s", server.m_pBase);
 }

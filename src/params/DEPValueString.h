@@ -1,22 +1,23 @@
 #pragma once
 #include "params/DEPDependency.h"
 
-// Composes texts from the values of parameters, as "Ctrl A (Mod Wheel)", and has the parameters shown again whose menus or
-// labels read those texts
+// Composes texts from the values of parameters, as "Ctrl A (Mod Wheel)", and has the parameters shown again whose menus
+// or labels read those texts
 class CDEPValueString : public CDEPDependency
 {
 public:
     struct TServer
     {
         CCTRLController* m_pController;
-        char const *m_pBase, *m_pBefore, *m_pAfter;     // the texts and the destination belong to the caller
+        char const *m_pBase, *m_pBefore, *m_pAfter; // the texts and the destination belong to the caller
         char* m_pDestination;
         long m_lSize;
-        bool m_bEnabled;                                // otherwise the base text alone
+        bool m_bEnabled; // otherwise the base text alone
     };
 
     explicit CDEPValueString(CPlugInShell* pShell);
-    void RegisterStringServer(CCTRLController* pController, char const* pBase, char const* pBefore, char const* pAfter, char* pDestination, long lSize);
+    void RegisterStringServer(CCTRLController* pController, char const* pBase, char const* pBefore, char const* pAfter,
+                              char* pDestination, long lSize);
     void UnregisterStringServer(CCTRLController* pController);
     void EnableStringServer(CCTRLController* pController, bool bEnable);
     void RegisterStringUser(CCTRLController* pController);
@@ -27,7 +28,11 @@ public:
     void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew) override;
 
 private:
-    struct TEntry { TServer m_Server; int m_iWatched; };
+    struct TEntry
+    {
+        TServer m_Server;
+        int m_iWatched;
+    };
     std::vector<TEntry> m_vServers;
-    std::vector<int> m_vUsers;                          // by their numbers among the watched
+    std::vector<int> m_vUsers; // by their numbers among the watched
 };

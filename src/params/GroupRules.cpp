@@ -5,7 +5,8 @@
 using C = CCTRLController;
 static constexpr int kLeadsAndLed = C::kFlagLeads | C::kFlagLed;
 
-CDEPMenuToRadioButton::CDEPMenuToRadioButton(CPlugInShell* pShell, CCTRLController* pMenu, float fNoButton) : CDEPDependency(Need(pShell)), m_vPositions(1)
+CDEPMenuToRadioButton::CDEPMenuToRadioButton(CPlugInShell* pShell, CCTRLController* pMenu, float fNoButton)
+    : CDEPDependency(Need(pShell)), m_vPositions(1)
 {
     Watch(pMenu, C::kUpdateRules, kLeadsAndLed | C::kFlagTakenOver | C::kFlagHidden);
     pMenu->MapValueToFaderPos(fNoButton, m_vPositions[0]);
@@ -23,7 +24,7 @@ void CDEPMenuToRadioButton::RegisterButton(CCTRLController* pButton, float fValu
 void CDEPMenuToRadioButton::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
     const int iCount = int(m_vPositions.size());
-    const auto Show = [&](int iButton, bool bOn) {      // buttons only report: their change does nothing by itself
+    const auto Show = [&](int iButton, bool bOn) { // buttons only report: their change does nothing by itself
         if (C* pButton = Watched(iButton))
             pButton->SetFaderPosition(bOn, C::kReport, this, lIndex, eSource, false);
     };
@@ -44,10 +45,12 @@ void CDEPMenuToRadioButton::UpdateRequest(long lIndex, long lPosition, long lMod
         else if (i != iButton)
             bOtherOn = bOtherOn || WatchedPosition(i) == 1;
     if (!bOtherOn)
-        Watched(0)->SetFaderPosition(m_vPositions[lPosition == 1 ? size_t(iButton) : 0], lMode, this, lIndex, eSource, false);
+        Watched(0)->SetFaderPosition(m_vPositions[lPosition == 1 ? size_t(iButton) : 0], lMode, this, lIndex, eSource,
+                                     false);
 }
 
-CDEPSliderGroup::CDEPSliderGroup(CPlugInShell* pShell, int iSlots, int* pStatus, bool bSameValue) : CDEPDependency(Need(pShell)), m_bSameValue(bSameValue)
+CDEPSliderGroup::CDEPSliderGroup(CPlugInShell* pShell, int iSlots, int* pStatus, bool bSameValue)
+    : CDEPDependency(Need(pShell)), m_bSameValue(bSameValue)
 {
     *pStatus = -1;
     try {
@@ -140,7 +143,8 @@ void CDEPSliderGroup::UpdateRequest(long lIndex, long, long lMode, EventSource e
     }
 }
 
-CDEPVoiceSelect::CDEPVoiceSelect(CPlugInShell* pShell, long lSelector, long lProxy, long lFirst, long lStride) : CDEPDependency(Need(pShell))
+CDEPVoiceSelect::CDEPVoiceSelect(CPlugInShell* pShell, long lSelector, long lProxy, long lFirst, long lStride)
+    : CDEPDependency(Need(pShell))
 {
     C *pSelector = Need(lSelector), *pProxy = Need(lProxy);
     std::vector<C*> vpVoices;
@@ -162,7 +166,8 @@ void CDEPVoiceSelect::UpdateRequest(long lIndex, long lPosition, long lMode, Eve
             m_iTouched = -1;
         }
         if (pProxy && pVoice)
-            pProxy->SetFaderPosition(WatchedPosition(Selected()), C::kSnap | C::kFilter | C::kUpdate | C::kReport, this, lIndex, eSource, false);
+            pProxy->SetFaderPosition(WatchedPosition(Selected()), C::kSnap | C::kFilter | C::kUpdate | C::kReport, this,
+                                     lIndex, eSource, false);
     } else if (IsWatched(kProxy, lIndex)) {
         if (pVoice && lMode != C::kModeLoad)
             pVoice->SetFaderPosition(lPosition, lMode, this, lIndex, eSource, false);
@@ -187,10 +192,12 @@ void CDEPVoiceSelect::PresetRequest(long lIndex, float fValue)
         Watched(kProxy)->SetPresetValue(fValue, this);
 }
 
-CDEPDoubleHalveValue::CDEPDoubleHalveValue(CPlugInShell* pShell, long lValue, long lHalve, long lDouble, int iStep, long lModeSwitch, bool bInvertMode)
+CDEPDoubleHalveValue::CDEPDoubleHalveValue(CPlugInShell* pShell, long lValue, long lHalve, long lDouble, int iStep,
+                                           long lModeSwitch, bool bInvertMode)
     : CDEPDependency(Need(pShell)), m_iStep(iStep), m_bHasMode(lModeSwitch >= 0), m_bInvert(bInvertMode)
 {
-    C *pValue = Need(lValue), *pHalve = Need(lHalve), *pDouble = Need(lDouble), *pMode = m_bHasMode ? Need(lModeSwitch) : nullptr;
+    C *pValue = Need(lValue), *pHalve = Need(lHalve), *pDouble = Need(lDouble),
+      *pMode = m_bHasMode ? Need(lModeSwitch) : nullptr;
     m_lMax = pValue->GetMaxPosition();
     Watch(pValue, 0, C::kFlagLed);
     for (C* pButton : { pHalve, pDouble })
@@ -212,12 +219,14 @@ void CDEPDoubleHalveValue::UpdateRequest(long lIndex, long lPosition, long lMode
     if (!m_bEnabled || lPosition != 1 || lMode >= C::kModeLoad || !pValue || (!bDouble && !IsWatched(kHalve, lIndex)))
         return;
     long p = WatchedPosition(kValue) + (bDouble ? m_iStep : -m_iStep);
-    if (m_iStep >= 1 ? p >= 0 && p <= m_lMax : pValue->MapValueToFaderPos(pValue->GetValue() * (bDouble ? 2.0f : 0.5f), p))
+    if (m_iStep >= 1 ? p >= 0 && p <= m_lMax
+                     : pValue->MapValueToFaderPos(pValue->GetValue() * (bDouble ? 2.0f : 0.5f), p))
         SetValueControlPosWithTouchReleaseFrame(p, lMode, lIndex, eSource);
     Watched(bDouble ? kDouble : kHalve)->SetFaderPosition(0, C::kModeRule, this, lIndex, eSource, false);
 }
 
-void CDEPDoubleHalveValue::SetValueControlPosWithTouchReleaseFrame(long lPosition, long lMode, long lCause, EventSource eSource)
+void CDEPDoubleHalveValue::SetValueControlPosWithTouchReleaseFrame(long lPosition, long lMode, long lCause,
+                                                                   EventSource eSource)
 {
     C* pValue = Watched(kValue);
     if (!pValue)
@@ -227,12 +236,14 @@ void CDEPDoubleHalveValue::SetValueControlPosWithTouchReleaseFrame(long lPositio
     m_pShell->AutomationCallback(pValue->GetIndex(), kHintTouchEnds, -1, kSourceLibrary);
 }
 
-CDEPModelLink::CDEPModelLink(CPlugInShell* pShell, long lModel, long lSwitch1, long lTarget1, long lSwitch2, long lTarget2, long lSwitch3, long lTarget3,
-                             long lSwitch4, long lTarget4)
+CDEPModelLink::CDEPModelLink(CPlugInShell* pShell, long lModel, long lSwitch1, long lTarget1, long lSwitch2,
+                             long lTarget2, long lSwitch3, long lTarget3, long lSwitch4, long lTarget4)
     : CDEPDependency(Need(pShell))
 {
     Watch(Need(lModel), C::kUpdateRules, C::kFlagLeads);
-    const long aIDs[4][2] = { { lSwitch1, lTarget1 }, { lSwitch2, lTarget2 }, { lSwitch3, lTarget3 }, { lSwitch4, lTarget4 } };
+    const long aIDs[4][2] = {
+        { lSwitch1, lTarget1 }, { lSwitch2, lTarget2 }, { lSwitch3, lTarget3 }, { lSwitch4, lTarget4 }
+    };
     for (int i = 0; i < 4; ++i) {
         C *pSwitch = pShell->GetController(int(aIDs[i][0])), *pTarget = pShell->GetController(int(aIDs[i][1]));
         m_aPairs[i] = { -1, -1 };
@@ -247,7 +258,9 @@ void CDEPModelLink::UpdateRequest(long lIndex, long, long lMode, EventSource)
 {
     // What the pairs' targets are set to, by model; the third has no values
     constexpr int kModels = 9;
-    static constexpr float kValues[4][kModels] = { { 0, 0, 0, 0, 0, 0, 0, 0, 1 }, { 3, 2, 2, 0, 0, 1, 3, 4, 5 }, {}, { 6, 3, 3, 1, 1, 1, 6, 6, 6 } };
+    static constexpr float kValues[4][kModels] = {
+        { 0, 0, 0, 0, 0, 0, 0, 0, 1 }, { 3, 2, 2, 0, 0, 1, 3, 4, 5 }, {}, { 6, 3, 3, 1, 1, 1, 6, 6, 6 }
+    };
     if (lMode >= C::kModeLoad || !IsWatched(0, lIndex))
         return;
     const int iModel = int(std::clamp(Watched(0)->GetValue(), -1.0f, float(kModels)));
@@ -255,7 +268,8 @@ void CDEPModelLink::UpdateRequest(long lIndex, long, long lMode, EventSource)
         return;
     for (int i : { 0, 1, 3 }) {
         TPair const& pair = m_aPairs[i];
-        if (pair.m_iSwitch >= 0 && Watched(pair.m_iSwitch) && Watched(pair.m_iTarget) && Watched(pair.m_iSwitch)->GetValue() != 0.0f)
+        if (pair.m_iSwitch >= 0 && Watched(pair.m_iSwitch) && Watched(pair.m_iTarget) &&
+            Watched(pair.m_iSwitch)->GetValue() != 0.0f)
             Watched(pair.m_iTarget)->SetValue(kValues[i][iModel], lMode, nullptr, -1, kSourceLibrary);
     }
 }

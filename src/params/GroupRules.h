@@ -9,35 +9,42 @@
 class CDEPMenuToRadioButton : public CDEPDependency
 {
 public:
-    CDEPMenuToRadioButton(CPlugInShell* pShell, CCTRLController* pMenu, float fNoButton);   // value while no button is on
-    void RegisterButton(CCTRLController* pButton, float fValue);            // a value that the menu doesn't have is ignored
+    CDEPMenuToRadioButton(CPlugInShell* pShell, CCTRLController* pMenu, float fNoButton); // value while no button is on
+    void RegisterButton(CCTRLController* pButton, float fValue); // a value that the menu doesn't have is ignored
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
 private:
-    std::vector<long> m_vPositions;                     // of the menu: without a button, then for each button
+    std::vector<long> m_vPositions; // of the menu: without a button, then for each button
 };
 
-// Sliders that keep their distance, or share one value. A slider is named by its index, so index 0 can't join. Sliders may be
-// moved on any thread; one thread at a time lets them join and leave, while others move them only those that have joined before.
+// Sliders that keep their distance, or share one value. A slider is named by its index, so index 0 can't join. Sliders
+// may be moved on any thread; one thread at a time lets them join and leave, while others move them only those that
+// have joined before.
 class CDEPSliderGroup : public CDEPDependency
 {
 public:
-    CDEPSliderGroup(CPlugInShell* pShell, int iSlots, int* pStatus, bool bSameValue);       // status -1: no memory
-    bool AddControllerWithID(int iID);                  // false: every slot is taken
+    CDEPSliderGroup(CPlugInShell* pShell, int iSlots, int* pStatus, bool bSameValue); // status -1: no memory
+    bool AddControllerWithID(int iID);                                                // false: every slot is taken
     void RemoveControllerWithID(int iID);
     void LinkFaders(bool bLink);
     void CalcOffsets();
     float OffsetofIDtoID(int iA, int iB) const;
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
 private:
-    struct TSlot { TShared<int> m_iID{0}; TShared<float> m_fOffset{0.0f}; };
+    struct TSlot
+    {
+        TShared<int> m_iID{ 0 };
+        TShared<float> m_fOffset{ 0.0f };
+    };
     std::span<TSlot> Used() { return { m_vSlots.data(), size_t(m_iUsed.Get()) }; }
     std::span<TSlot const> Used() const { return { m_vSlots.data(), size_t(m_iUsed.Get()) }; }
     bool IsMember(long lID) const;
 
-    std::vector<TSlot> m_vSlots;                        // in the order of joining
-    TShared<int> m_iUsed{0};
-    std::vector<int> m_vWatchedIDs;                     // also those that have left: the controllers' lists of rules don't change any more
-    TShared<bool> m_bLinked{true};
+    std::vector<TSlot> m_vSlots; // in the order of joining
+    TShared<int> m_iUsed{ 0 };
+    std::vector<int> m_vWatchedIDs; // also those that have left: the controllers' lists of rules don't change any more
+    TShared<bool> m_bLinked{ true };
     const bool m_bSameValue;
 };
 
@@ -49,20 +56,23 @@ public:
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     bool MouseRequest(long lIndex, bool bDown) override;
     void PresetRequest(long lIndex, float fValue) override;
+
 private:
     enum { kSelector, kProxy, kFirstVoice };
     int Selected() const { return kFirstVoice + int(WatchedPosition(kSelector)); }
-    int m_iTouched = -1;                                // the voice whose touch was reported
+    int m_iTouched = -1; // the voice whose touch was reported
 };
 
 // Two buttons halve and double a value, or move it by lStep positions. A mode switch (negative: none) enables them.
 class CDEPDoubleHalveValue : public CDEPDependency
 {
 public:
-    CDEPDoubleHalveValue(CPlugInShell* pShell, long lValue, long lHalve, long lDouble, int iStep, long lModeSwitch, bool bInvertMode);
+    CDEPDoubleHalveValue(CPlugInShell* pShell, long lValue, long lHalve, long lDouble, int iStep, long lModeSwitch,
+                         bool bInvertMode);
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     // Reported as a touched gesture, so that the host records the jump as one
     void SetValueControlPosWithTouchReleaseFrame(long lPosition, long lMode, long lCause, EventSource eSource);
+
 private:
     enum { kValue, kHalve, kDouble, kMode };
     int m_iStep;
@@ -74,10 +84,14 @@ private:
 class CDEPModelLink : public CDEPDependency
 {
 public:
-    CDEPModelLink(CPlugInShell* pShell, long lModel, long lSwitch1, long lTarget1, long lSwitch2, long lTarget2, long lSwitch3, long lTarget3,
-                  long lSwitch4, long lTarget4);
+    CDEPModelLink(CPlugInShell* pShell, long lModel, long lSwitch1, long lTarget1, long lSwitch2, long lTarget2,
+                  long lSwitch3, long lTarget3, long lSwitch4, long lTarget4);
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
 private:
-    struct TPair { int m_iSwitch, m_iTarget; };         // -1: left out
+    struct TPair
+    {
+        int m_iSwitch, m_iTarget;
+    }; // -1: left out
     TPair m_aPairs[4];
 };

@@ -8,7 +8,8 @@ using C = CCTRLController;
 CDEPAutoOff::CDEPAutoOff(CPlugInShell* pShell, long lButton, float fOff, bool bWaitForRelease)
     : CDEPDependency(Need(pShell)), m_bWaitForRelease(bWaitForRelease)
 {
-    Watch(Need(lButton), C::kUpdateRules | C::kMouseRules, C::kFlagLeads | C::kFlagLed | C::kFlagMomentary | C::kFlagTakenOver);
+    Watch(Need(lButton), C::kUpdateRules | C::kMouseRules,
+          C::kFlagLeads | C::kFlagLed | C::kFlagMomentary | C::kFlagTakenOver);
     if (!Watched(0)->MapValueToFaderPos(fOff, m_lOffPosition))
         m_lOffPosition = -1;
 }
@@ -18,7 +19,8 @@ CDEPAutoOff::CDEPAutoOff(CPlugInShell* pShell, CCTRLController* pButton, float f
 {
     if (!pButton)
         throw std::invalid_argument("CDEPAutoOff: pCtrl required");
-    Watch(pButton, C::kUpdateRules | C::kMouseRules, C::kFlagLeads | C::kFlagLed | C::kFlagMomentary | C::kFlagTakenOver);
+    Watch(pButton, C::kUpdateRules | C::kMouseRules,
+          C::kFlagLeads | C::kFlagLed | C::kFlagMomentary | C::kFlagTakenOver);
     if (!pButton->MapValueToFaderPos(fOff, m_lOffPosition))
         m_lOffPosition = -1;
 }
@@ -54,7 +56,7 @@ CDEPDoubleSlider::CDEPDoubleSlider(CPlugInShell* pShell, long lLow, long lHigh, 
 
 long CDEPDoubleSlider::FilterRequest(long lIndex, long lPosition, long lMode)
 {
-    if (lMode & C::kPresetFallback)                     // a setting is loaded: both handles come as they were
+    if (lMode & C::kPresetFallback) // a setting is loaded: both handles come as they were
         return lPosition;
     if (IsWatched(kLow, lIndex))
         return std::min(lPosition, m_bPush ? m_lMax - m_lGap : std::max(WatchedPosition(kHigh) - m_lGap, 0L));
@@ -73,7 +75,8 @@ void CDEPDoubleSlider::UpdateRequest(long lIndex, long lPosition, long lMode, Ev
         Watched(kLow)->SetFaderPosition(lPosition - m_lGap, lMode, this, lIndex, eSource, true);
 }
 
-CDEPLinkByValue::CDEPLinkByValue(CPlugInShell* pShell, long lA, long lB, bool bOneWay, bool bSyncNow) : CDEPDependency(Need(pShell)), m_bOneWay(bOneWay)
+CDEPLinkByValue::CDEPLinkByValue(CPlugInShell* pShell, long lA, long lB, bool bOneWay, bool bSyncNow)
+    : CDEPDependency(Need(pShell)), m_bOneWay(bOneWay)
 {
     C *pA = Need(lA), *pB = Need(lB);
     constexpr int kBoth = C::kFlagLeads | C::kFlagLed;
@@ -92,7 +95,8 @@ void CDEPLinkByValue::UpdateRequest(long lIndex, long, long lMode, EventSource e
         pTo->SetValue(Watched(bFromA ? kA : kB)->GetValue(), lMode, this, lIndex, eSource);
 }
 
-CDEPEnableDisableUnlessValueX::CDEPEnableDisableUnlessValueX(CPlugInShell* pShell, long lSwitch, long lTarget, float fX, bool bEnableOnlyAtX)
+CDEPEnableDisableUnlessValueX::CDEPEnableDisableUnlessValueX(CPlugInShell* pShell, long lSwitch, long lTarget, float fX,
+                                                             bool bEnableOnlyAtX)
     : CDEPDependency(Need(pShell)), m_bEnableOnlyAtX(bEnableOnlyAtX)
 {
     C *pSwitch = Need(lSwitch), *pTarget = Need(lTarget);
@@ -127,7 +131,8 @@ CDEPHandlePolySync::CDEPHandlePolySync(CPlugInShell* pShell, long lSwitch) : CDE
     Watch(Need(lSwitch), C::kUpdateRules, C::kFlagLeads | C::kFlagTakenOver);
 }
 
-CDEPHandlePolySync::CDEPHandlePolySync(CPlugInShell* pShell, CCTRLController* pSwitch, CCTRLController* pSynced) : CDEPDependency(Need(pShell))
+CDEPHandlePolySync::CDEPHandlePolySync(CPlugInShell* pShell, CCTRLController* pSwitch, CCTRLController* pSynced)
+    : CDEPDependency(Need(pShell))
 {
     Watch(pSwitch, C::kUpdateRules, C::kFlagLeads | C::kFlagTakenOver);
     RegisterPolySync(pSynced);
@@ -160,7 +165,8 @@ void CDEPSurroundPanRadius::UpdateRequest(long lIndex, long, long lMode, EventSo
     const bool bFromA = IsWatched(kA, lIndex);
     C *pA = Watched(kA), *pTo = Watched(bFromA ? kB : kA);
     if (lMode < C::kModeLoad && pA && pTo && (bFromA || IsWatched(kB, lIndex)))
-        pTo->SetFaderPosition(pA->GetMaxPosition() - WatchedPosition(bFromA ? kA : kB), lMode, this, lIndex, eSource, false);
+        pTo->SetFaderPosition(pA->GetMaxPosition() - WatchedPosition(bFromA ? kA : kB), lMode, this, lIndex, eSource,
+                              false);
 }
 
 bool CDEPSurroundPanRadius::MouseRequest(long lIndex, bool bDown)
@@ -172,7 +178,10 @@ bool CDEPSurroundPanRadius::MouseRequest(long lIndex, bool bDown)
     return false;
 }
 
-CDEPTriggerUndoStepOnTouch::CDEPTriggerUndoStepOnTouch(CPlugInShell* pShell, long lCtrl) : CDEPDependency(Need(pShell)) { Watch(Need(lCtrl), C::kMouseRules, 0); }
+CDEPTriggerUndoStepOnTouch::CDEPTriggerUndoStepOnTouch(CPlugInShell* pShell, long lCtrl) : CDEPDependency(Need(pShell))
+{
+    Watch(Need(lCtrl), C::kMouseRules, 0);
+}
 bool CDEPTriggerUndoStepOnTouch::MouseRequest(long lIndex, bool bDown)
 {
     if (bDown && IsWatched(0, lIndex))
@@ -180,7 +189,10 @@ bool CDEPTriggerUndoStepOnTouch::MouseRequest(long lIndex, bool bDown)
     return true;
 }
 
-CDEPGraphPreviewOnTouch::CDEPGraphPreviewOnTouch(CPlugInShell* pShell, long lCtrl) : CDEPDependency(Need(pShell)) { Watch(Need(lCtrl), C::kMouseRules, 0); }
+CDEPGraphPreviewOnTouch::CDEPGraphPreviewOnTouch(CPlugInShell* pShell, long lCtrl) : CDEPDependency(Need(pShell))
+{
+    Watch(Need(lCtrl), C::kMouseRules, 0);
+}
 bool CDEPGraphPreviewOnTouch::MouseRequest(long lIndex, bool bDown)
 {
     if (bDown && IsWatched(0, lIndex))

@@ -13,6 +13,7 @@ public:
     CDEPAutoOff(CPlugInShell* pShell, CCTRLController* pButton, float fOff, bool bWaitForRelease);
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     bool MouseRequest(long lIndex, bool bDown) override;
+
 private:
     long m_lOffPosition = -1;
     bool m_bPending = false, m_bWaitForRelease;
@@ -25,6 +26,7 @@ public:
     CDEPDoubleSlider(CPlugInShell* pShell, long lLow, long lHigh, bool bPush, long lGap);
     long FilterRequest(long lIndex, long lPosition, long lMode) override;
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
 private:
     enum { kLow, kHigh };
     bool m_bPush;
@@ -37,6 +39,7 @@ class CDEPLinkByValue : public CDEPDependency
 public:
     CDEPLinkByValue(CPlugInShell* pShell, long lA, long lB, bool bOneWay, bool bSyncNow);
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
 private:
     enum { kA, kB };
     bool m_bOneWay;
@@ -49,21 +52,26 @@ public:
     CDEPEnableDisableUnlessValueX(CPlugInShell* pShell, long lSwitch, long lTarget, float fX, bool bEnableOnlyAtX);
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew) override;
+
 private:
     enum { kSwitch, kTarget };
     long m_lX = 0;
-    TShared<long> m_lBefore{-1};
+    TShared<long> m_lBefore{ -1 };
     bool m_bEnableOnlyAtX;
 };
 class CDEPEnableUnlessValueX : public CDEPEnableDisableUnlessValueX
 {
 public:
-    CDEPEnableUnlessValueX(CPlugInShell* pShell, long lSwitch, long lTarget, float fX) : CDEPEnableDisableUnlessValueX(pShell, lSwitch, lTarget, fX, false) {}
+    CDEPEnableUnlessValueX(CPlugInShell* pShell, long lSwitch, long lTarget, float fX)
+        : CDEPEnableDisableUnlessValueX(pShell, lSwitch, lTarget, fX, false)
+    {}
 };
 class CDEPDisableUnlessValueX : public CDEPEnableDisableUnlessValueX
 {
 public:
-    CDEPDisableUnlessValueX(CPlugInShell* pShell, long lSwitch, long lTarget, float fX) : CDEPEnableDisableUnlessValueX(pShell, lSwitch, lTarget, fX, true) {}
+    CDEPDisableUnlessValueX(CPlugInShell* pShell, long lSwitch, long lTarget, float fX)
+        : CDEPEnableDisableUnlessValueX(pShell, lSwitch, lTarget, fX, true)
+    {}
 };
 
 // Switches tempo-synced parameters between free values (position 0) and note values
@@ -72,10 +80,11 @@ class CDEPHandlePolySync : public CDEPDependency
 public:
     CDEPHandlePolySync(CPlugInShell* pShell, long lSwitch);
     CDEPHandlePolySync(CPlugInShell* pShell, CCTRLController* pSwitch, CCTRLController* pSynced = nullptr);
-    void RegisterPolySync(CCTRLController* pSynced);    // null is ignored
+    void RegisterPolySync(CCTRLController* pSynced); // null is ignored
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
 private:
-    int m_iLast = 0;                                    // number 0 is the switch, the others are what it switches
+    int m_iLast = 0; // number 0 is the switch, the others are what it switches
 };
 
 // B mirrors A on the same scale, read from its other end; touches of B are reported as A's
@@ -85,6 +94,7 @@ public:
     CDEPSurroundPanRadius(CPlugInShell* pShell, long lA, long lB);
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     bool MouseRequest(long lIndex, bool bDown) override;
+
 private:
     enum { kA, kB };
 };

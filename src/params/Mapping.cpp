@@ -6,8 +6,7 @@
 
 static float FloatAt(__KolxDictionary const* p, char const* pKey) { return float(DoubleFromKolxNumber(p->Get(pKey))); }
 
-CMapping::CMapping(__KolxDictionary const* pDictionary)
-    : m_pName(KolxCast<__KolxString>(pDictionary->Get("Name")))
+CMapping::CMapping(__KolxDictionary const* pDictionary) : m_pName(KolxCast<__KolxString>(pDictionary->Get("Name")))
 {
     __KolxString const* pIndex = KolxCast<__KolxString>(pDictionary->Get("ParameterIndex"));
     m_iParameter = (pIndex ? std::atoi(KolxStringUTF8(pIndex)) : 0) + 1;
@@ -20,8 +19,7 @@ CMapping::CMapping(__KolxDictionary const* pDictionary)
 
 CMapping::CMapping(const CMapping& other)
     : m_pName(other.m_pName), m_iParameter(other.m_iParameter), m_vSets(other.m_vSets), m_vGrids(other.m_vGrids)
-{
-}
+{}
 
 CMapping& CMapping::operator=(const CMapping& other)
 {
@@ -40,7 +38,7 @@ void CMapping::CreateInterpolator(__KolxDictionary const* pDictionary)
 {
     CDynInterpolator curve(1, 0.0f);
     if (__KolxArray const* pGraph = KolxCast<__KolxArray>(pDictionary->Get("ScalingGraph"))) {
-        constexpr float kStepWidth = 0.0001f;           // two points at the same x make a steep ramp
+        constexpr float kStepWidth = 0.0001f; // two points at the same x make a steep ramp
         std::vector<std::pair<float, float>> vPoints;
         for (long i = 0; i < pGraph->Count(); ++i)
             if (__KolxDictionary const* pPoint = KolxCast<__KolxDictionary>(pGraph->At(i))) {
@@ -88,7 +86,8 @@ long CMapping::MapValueToFaderPosition(float x) const
 void CMapping::SetPosition(float x, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource) const
 {
     if (m_pTarget)
-        m_pTarget->SetFaderPosition(MapValueToFaderPosition(x), lMode & ~long(CCTRLController::kReport), pSender, lCause, eSource, false);
+        m_pTarget->SetFaderPosition(MapValueToFaderPosition(x), lMode & ~long(CCTRLController::kReport), pSender,
+                                    lCause, eSource, false);
 }
 
 bool CMapping::MapPositionToString(char* pBuffer, unsigned long uSize, double x) const
@@ -110,7 +109,8 @@ void CMapping::SetEnd(float fValue, float x)
         lPosition = 0;
     TSet& set = m_vSets[m_uSelected];
     (x > 0.0f ? set.m_fMax : set.m_fMin) = float(lPosition) / float(std::max(m_pTarget->GetMaxPosition(), 1L));
-    m_pTarget->SetFaderPosition(MapValueToFaderPosition(x), CCTRLController::kChange, nullptr, 0, kSourceLibrary, false);
+    m_pTarget->SetFaderPosition(MapValueToFaderPosition(x), CCTRLController::kChange, nullptr, 0, kSourceLibrary,
+                                false);
 }
 
 __KolxDictionary const* CMapping::GridDictionary() const
@@ -120,5 +120,6 @@ __KolxDictionary const* CMapping::GridDictionary() const
 
 bool CMappingStringFormatter::MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition)
 {
-    return m_pMapping->MapPositionToString(pBuffer, uSize, double(lPosition) / double(std::max(m_pDriver->GetMaxPosition(), 1L)));
+    return m_pMapping->MapPositionToString(pBuffer, uSize,
+                                           double(lPosition) / double(std::max(m_pDriver->GetMaxPosition(), 1L)));
 }

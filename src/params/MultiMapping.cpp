@@ -44,7 +44,10 @@ void CMultiMapping::ControllerReplaced(CCTRLController* pOld, CCTRLController* p
         mapping.ControllerReplaced(pOld, pNew);
 }
 
-CMapping* CMultiMapping::MappingForIndex(unsigned long u) { return m_vMappings.empty() ? nullptr : &m_vMappings[u < m_vMappings.size() ? u : 0]; }
+CMapping* CMultiMapping::MappingForIndex(unsigned long u)
+{
+    return m_vMappings.empty() ? nullptr : &m_vMappings[u < m_vMappings.size() ? u : 0];
+}
 
 void CMultiMapping::SetPositions(float x, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource) const
 {
@@ -77,12 +80,14 @@ __KolxDictionary const* CMultiMapping::GridDictionary() const
     return nullptr;
 }
 
-CSharedMultiMapping::CSharedMultiMapping(std::vector<CMultiMapping> vMappings, std::vector<CCTRLController*> vpControllers)
+CSharedMultiMapping::CSharedMultiMapping(std::vector<CMultiMapping> vMappings,
+                                         std::vector<CCTRLController*> vpControllers)
     : m_vMappings(std::move(vMappings)), m_vpControllers(std::move(vpControllers))
 {
     for (size_t i = 0; i < std::min(m_vMappings.size(), m_vpControllers.size()); ++i)
         if (CMapping* pFirst = m_vMappings[i].MappingForIndex(0); pFirst && m_vpControllers[i])
-            m_vpControllers[i]->m_pStringMapper = std::make_unique<CMappingStringFormatter>(m_vpControllers[i], *pFirst);
+            m_vpControllers[i]->m_pStringMapper =
+                std::make_unique<CMappingStringFormatter>(m_vpControllers[i], *pFirst);
 }
 
 void CSharedMultiMapping::InitWithDependency(CDEPDependency* pRule)
@@ -111,7 +116,7 @@ void CSharedMultiMapping::ControllerReplaced(CCTRLController* pOld, CCTRLControl
     for (size_t i = 0; i < m_vpControllers.size(); ++i)
         if (pOld && m_vpControllers[i] == pOld) {
             m_vpControllers[i] = pNew;
-            pOld->m_pStringMapper.reset();              // it reads this row
+            pOld->m_pStringMapper.reset(); // it reads this row
             if (CMapping* pFirst = i < m_vMappings.size() ? m_vMappings[i].MappingForIndex(0) : nullptr; pFirst && pNew)
                 pNew->m_pStringMapper = std::make_unique<CMappingStringFormatter>(pNew, *pFirst);
         }
@@ -155,13 +160,17 @@ bool CSharedMultiMapping::IdxIsSCRIndex(int iController, int& iSlot) const
     return false;
 }
 
-void CSharedMultiMapping::SetSCR_Position(int iSlot, float x, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource)
+void CSharedMultiMapping::SetSCR_Position(int iSlot, float x, long lMode, CDEPDependency* pSender, long lCause,
+                                          EventSource eSource)
 {
     if (C* p = Controller(iSlot))
         p->SetFaderPosition(std::lround(x * float(p->GetMaxPosition())), lMode, pSender, lCause, eSource, false);
 }
 
-long CSharedMultiMapping::SCR_PositionOfIndex(int iSlot) const { return Controller(iSlot) ? std::max(Controller(iSlot)->GetPosition(), 0L) : 0; }
+long CSharedMultiMapping::SCR_PositionOfIndex(int iSlot) const
+{
+    return Controller(iSlot) ? std::max(Controller(iSlot)->GetPosition(), 0L) : 0;
+}
 
 bool CSharedMultiMapping::SelectAlternativeMappingForIdx(unsigned int uSet, unsigned int uSlot)
 {
@@ -197,10 +206,13 @@ bool CSharedMultiMapping::CheckIfAnyMotionEnabled() const
 
 bool CSharedMultiMapping::AllAreUnlocked() const
 {
-    return std::none_of(m_vSlots.begin(), m_vSlots.end(), [](TSlot const& slot) { return slot.m_bMotion || (slot.m_bLocked && slot.m_fPrevious >= 0.0f); });
+    return std::none_of(m_vSlots.begin(), m_vSlots.end(), [](TSlot const& slot) {
+        return slot.m_bMotion || (slot.m_bLocked && slot.m_fPrevious >= 0.0f);
+    });
 }
 
-CDEPMultiMapping::CDEPMultiMapping(CPlugInShell* pShell, long lA, long lB, CMultiMapping& mapping, long lC) : CDEPDependency(Need(pShell)), m_Mapping(mapping)
+CDEPMultiMapping::CDEPMultiMapping(CPlugInShell* pShell, long lA, long lB, CMultiMapping& mapping, long lC)
+    : CDEPDependency(Need(pShell)), m_Mapping(mapping)
 {
     C *pA = Need(lA), *pB = Need(lB);
     Watch(pA, C::kUpdateRules | C::kMouseRules, C::kFlagLeads | C::kFlagTakenOver);
@@ -214,7 +226,7 @@ CDEPMultiMapping::CDEPMultiMapping(CPlugInShell* pShell, long lA, long lB, CMult
 CDEPMultiMapping::~CDEPMultiMapping()
 {
     if (Watched(kB))
-        Watched(kB)->m_pStringMapper.reset();           // it reads this rule's mapping
+        Watched(kB)->m_pStringMapper.reset(); // it reads this rule's mapping
 }
 
 void CDEPMultiMapping::ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew)
@@ -228,7 +240,10 @@ void CDEPMultiMapping::ControllerReplaced(CCTRLController* pOld, CCTRLController
     m_Mapping.ControllerReplaced(pOld, pNew);
 }
 
-void CDEPMultiMapping::SetEmitterProperty(int iProperty) { m_pEmitter = KolxAdopt<__KolxNumber const>(KolxNumberWithInt(iProperty)); }
+void CDEPMultiMapping::SetEmitterProperty(int iProperty)
+{
+    m_pEmitter = KolxAdopt<__KolxNumber const>(KolxNumberWithInt(iProperty));
+}
 
 void CDEPMultiMapping::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
@@ -238,7 +253,8 @@ void CDEPMultiMapping::UpdateRequest(long lIndex, long lPosition, long lMode, Ev
         const float x = Amount(Watched(bFromA ? kA : kB), lPosition);
         m_Mapping.SetPositions(x, lMode, this, lIndex, eSource);
         if (C* pOther = Watched(bFromA ? kB : kA))
-            pOther->SetFaderPosition(PositionOfShare(x, pOther->GetMaxPosition()), lMode & ~long(C::kUpdate), this, lIndex, eSource, false);
+            pOther->SetFaderPosition(PositionOfShare(x, pOther->GetMaxPosition()), lMode & ~long(C::kUpdate), this,
+                                     lIndex, eSource, false);
     } else if (IsWatched(kC, lIndex)) {
         const float x = lPosition != 0 && Watched(kB) ? Amount(Watched(kB), WatchedPosition(kB)) : 0.0f;
         m_Mapping.SetPositions(x, lMode, this, lIndex, eSource);

@@ -16,16 +16,22 @@ public:
 
     bool operator==(__KolxString const* pName) const;
     void RetrieveRequiredCtrls(CMapping::TControllers& controllers) const;
-    bool SetController(CMapping::TControllers& controllers);                // false: some target is missing
+    bool SetController(CMapping::TControllers& controllers); // false: some target is missing
     void FindTargets(CPlugInShell& shell);
     void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew);
-    CMapping* MappingForIndex(unsigned long uIndex);    // the first one for a number that doesn't exist
+    CMapping* MappingForIndex(unsigned long uIndex); // the first one for a number that doesn't exist
     void SetPositions(float x, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource) const;
     void SelectAlternateMapping(int iSet);
     // The first mapping of that name; false when there is none. Without a name all of them, and false.
-    bool SetMinimumForMappingWithName(float fValue, __KolxString const* pName) { return SetEnd(fValue, pName, &CMapping::SetMinimum); }
-    bool SetMaximumForMappingWithName(float fValue, __KolxString const* pName) { return SetEnd(fValue, pName, &CMapping::SetMaximum); }
-    __KolxDictionary const* GridDictionary() const;     // the first there is
+    bool SetMinimumForMappingWithName(float fValue, __KolxString const* pName)
+    {
+        return SetEnd(fValue, pName, &CMapping::SetMinimum);
+    }
+    bool SetMaximumForMappingWithName(float fValue, __KolxString const* pName)
+    {
+        return SetEnd(fValue, pName, &CMapping::SetMaximum);
+    }
+    __KolxDictionary const* GridDictionary() const; // the first there is
 
 private:
     bool SetEnd(float fValue, __KolxString const* pName, void (CMapping::*pSet)(float));
@@ -34,14 +40,14 @@ private:
     std::vector<CMapping> m_vMappings;
 };
 
-// A row of multi-mappings ("slots") that several selectors play. The parameter of a slot shows its amount and saves it; lock,
-// last amount and motion are kept here.
+// A row of multi-mappings ("slots") that several selectors play. The parameter of a slot shows its amount and saves it;
+// lock, last amount and motion are kept here.
 class CSharedMultiMapping
 {
 public:
     CSharedMultiMapping(std::vector<CMultiMapping> vMappings, std::vector<CCTRLController*> vpControllers);
 
-    void InitWithDependency(CDEPDependency* pRule);     // the first one makes the slots' state
+    void InitWithDependency(CDEPDependency* pRule); // the first one makes the slots' state
     void RemoveDependencies(CDEPDependency* pRule);
     void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew);
     void StoreInArchiver(CArchiver& archiver) const;
@@ -49,53 +55,83 @@ public:
 
     unsigned long Count() const { return m_vpControllers.size(); }
     std::vector<CMultiMapping>& Mappings() { return m_vMappings; }
-    CCTRLController* Controller(int iSlot) const { return size_t(iSlot) < m_vpControllers.size() ? m_vpControllers[size_t(iSlot)] : nullptr; }
+    CCTRLController* Controller(int iSlot) const
+    {
+        return size_t(iSlot) < m_vpControllers.size() ? m_vpControllers[size_t(iSlot)] : nullptr;
+    }
     bool IdxIsSCRIndex(int iController, int& iSlot) const;
     void SetSCR_Position(int iSlot, float x, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource);
     long SCR_PositionOfIndex(int iSlot) const;
     bool SelectAlternativeMappingForIdx(unsigned int uSet, unsigned int uSlot);
     __KolxDictionary const* GridDictionary(int iSlot) const;
-    void MouseRequest(int iSlot, bool bDown);           // a touch of the slot's parameter
+    void MouseRequest(int iSlot, bool bDown); // a touch of the slot's parameter
 
     // A slot that doesn't exist counts as locked and inactive
-    void SetLockForIndex(unsigned int u, bool bLocked) { if (u < m_vSlots.size()) m_vSlots[u].m_bLocked = bLocked; }
+    void SetLockForIndex(unsigned int u, bool bLocked)
+    {
+        if (u < m_vSlots.size())
+            m_vSlots[u].m_bLocked = bLocked;
+    }
     void Lock(unsigned int u) { SetLockForIndex(u, true); }
     void Unlock(unsigned int u) { SetLockForIndex(u, false); }
     bool IsLocked(unsigned int u) const { return u >= m_vSlots.size() || m_vSlots[u].m_bLocked; }
     bool IndexIsActive(unsigned int u) const { return u < m_vSlots.size() && m_vSlots[u].m_fPrevious >= 0.0f; }
-    float PreviousPositionForIndex(unsigned int u) const { return u < m_vSlots.size() ? m_vSlots[u].m_fPrevious : 0.0f; }
-    void SetPreviousPositionForIndex(unsigned int u, float x) { if (u < m_vSlots.size() && x >= 0.0f) m_vSlots[u].m_fPrevious = x; }
-    void DeActivateIndex(unsigned int u) { if (u < m_vSlots.size()) m_vSlots[u].m_fPrevious = kInactive; }
-    bool SetMotionEnableForIndex(unsigned int u, bool bMotion);             // whether any slot moves then
+    float PreviousPositionForIndex(unsigned int u) const
+    {
+        return u < m_vSlots.size() ? m_vSlots[u].m_fPrevious : 0.0f;
+    }
+    void SetPreviousPositionForIndex(unsigned int u, float x)
+    {
+        if (u < m_vSlots.size() && x >= 0.0f)
+            m_vSlots[u].m_fPrevious = x;
+    }
+    void DeActivateIndex(unsigned int u)
+    {
+        if (u < m_vSlots.size())
+            m_vSlots[u].m_fPrevious = kInactive;
+    }
+    bool SetMotionEnableForIndex(unsigned int u, bool bMotion); // whether any slot moves then
     bool IndexIsMotionEnabled(unsigned int u) const { return u < m_vSlots.size() && m_vSlots[u].m_bMotion; }
     bool IndexIsMotionEnabledWithLock(unsigned int u) const { return IndexIsMotionEnabled(u) && m_vSlots[u].m_bLocked; }
     bool IndexIsMotionEnabledNoLock(unsigned int u) const { return IndexIsMotionEnabled(u) && !m_vSlots[u].m_bLocked; }
     bool CheckIfAnyMotionEnabled() const;
-    bool AllAreUnlocked() const;                        // no slot holds its effect
+    bool AllAreUnlocked() const; // no slot holds its effect
 
 private:
     static constexpr float kInactive = -1.0f;
-    struct TSlot { bool m_bLocked = false; float m_fPrevious = kInactive; bool m_bMotion = false; };
+    struct TSlot
+    {
+        bool m_bLocked = false;
+        float m_fPrevious = kInactive;
+        bool m_bMotion = false;
+    };
 
     std::vector<CMultiMapping> m_vMappings;
     std::vector<CCTRLController*> m_vpControllers;
     std::vector<TSlot> m_vSlots;
 };
 
-// Couples a performance control A with the parameter B that shows its amount, and drives a multi-mapping with both. A trigger
-// C, if the plug-in has one, switches the amount on and off.
+// Couples a performance control A with the parameter B that shows its amount, and drives a multi-mapping with both. A
+// trigger C, if the plug-in has one, switches the amount on and off.
 class CDEPMultiMapping : public CDEPDependency
 {
 public:
     CDEPMultiMapping(CPlugInShell* pShell, long lA, long lB, CMultiMapping& mapping, long lC);
     ~CDEPMultiMapping() override;
-    void SetEmitterProperty(int iProperty);             // tells the plug-in whether the effect sounds
-    bool SetMinForName(float fValue, __KolxString const* pName) { return m_Mapping.SetMinimumForMappingWithName(fValue, pName); }
-    bool SetMaxForName(float fValue, __KolxString const* pName) { return m_Mapping.SetMaximumForMappingWithName(fValue, pName); }
+    void SetEmitterProperty(int iProperty); // tells the plug-in whether the effect sounds
+    bool SetMinForName(float fValue, __KolxString const* pName)
+    {
+        return m_Mapping.SetMinimumForMappingWithName(fValue, pName);
+    }
+    bool SetMaxForName(float fValue, __KolxString const* pName)
+    {
+        return m_Mapping.SetMaximumForMappingWithName(fValue, pName);
+    }
     void SelectAlternateMapping(int iSet) { m_Mapping.SelectAlternateMapping(iSet); }
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     bool MouseRequest(long lIndex, bool bDown) override;
     void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew) override;
+
 private:
     enum { kA, kB, kC };
     CMultiMapping m_Mapping;

@@ -4,19 +4,22 @@
 
 using C = CCTRLController;
 
-CDEPMultiMappingSelector::CDEPMultiMappingSelector(CPlugInShell* pShell, long lPad, long lSelect, long lLock, long lReset, long lMotion, long lMotionAxis,
+CDEPMultiMappingSelector::CDEPMultiMappingSelector(CPlugInShell* pShell, long lPad, long lSelect, long lLock,
+                                                   long lReset, long lMotion, long lMotionAxis,
                                                    CSharedMultiMapping& row, long lPlay)
-    : CDEPDependency(Need(pShell)), m_aIDs{ lPad, lSelect, lLock, lReset, lMotion, lMotionAxis, lPlay }, m_bXY(lMotionAxis > 0), m_Row(row)
+    : CDEPDependency(Need(pShell)), m_aIDs{ lPad, lSelect, lLock, lReset, lMotion, lMotionAxis, lPlay },
+      m_bXY(lMotionAxis > 0), m_Row(row)
 {
     Need(lPad);
     for (int i = 0; i < kNumRoles; ++i)
-        Watch(pShell->GetController(int(m_aIDs[i])), i == kPad || i == kPlay ? C::kUpdateRules | C::kMouseRules : long(C::kUpdateRules),
+        Watch(pShell->GetController(int(m_aIDs[i])),
+              i == kPad || i == kPlay ? C::kUpdateRules | C::kMouseRules : long(C::kUpdateRules),
               C::kFlagLeads | C::kFlagTakenOver);
     if (Watched(kSelect))
         m_iSlot = int(Watched(kSelect)->GetValue());
     m_Row.InitWithDependency(this);
     for (int i = 0; i < int(m_Row.Count()); ++i)
-        Watch(m_Row.Controller(i), 0, 0);               // so that this rule takes itself out of them, even when the row is gone
+        Watch(m_Row.Controller(i), 0, 0); // so that this rule takes itself out of them, even when the row is gone
     for (CMultiMapping& mapping : m_Row.Mappings())
         mapping.FindTargets(*pShell);
 }
@@ -27,8 +30,14 @@ void CDEPMultiMappingSelector::ControllerReplaced(CCTRLController* pOld, CCTRLCo
     m_Row.ControllerReplaced(pOld, pNew);
 }
 
-void CDEPMultiMappingSelector::SetEmitterProperty(int iProperty) { m_pEmitter = KolxAdopt<__KolxNumber const>(KolxNumberWithInt(iProperty)); }
-void CDEPMultiMappingSelector::SetMotionProperty(int iProperty) { m_pMotion = KolxAdopt<__KolxNumber const>(KolxNumberWithInt(iProperty)); }
+void CDEPMultiMappingSelector::SetEmitterProperty(int iProperty)
+{
+    m_pEmitter = KolxAdopt<__KolxNumber const>(KolxNumberWithInt(iProperty));
+}
+void CDEPMultiMappingSelector::SetMotionProperty(int iProperty)
+{
+    m_pMotion = KolxAdopt<__KolxNumber const>(KolxNumberWithInt(iProperty));
+}
 
 void CDEPMultiMappingSelector::Tell(KolxRef<__KolxNumber const> const& pProperty, bool b)
 {
@@ -39,7 +48,8 @@ void CDEPMultiMappingSelector::Tell(KolxRef<__KolxNumber const> const& pProperty
 void CDEPMultiMappingSelector::Set(ERole eRole, long lPosition, TRequest const& r)
 {
     if (Watched(eRole))
-        Watched(eRole)->SetFaderPosition(lPosition, r.m_lMode & ~long(C::kUpdate), this, r.m_lIndex, r.m_eSource, false);
+        Watched(eRole)->SetFaderPosition(lPosition, r.m_lMode & ~long(C::kUpdate), this, r.m_lIndex, r.m_eSource,
+                                         false);
 }
 
 void CDEPMultiMappingSelector::SetTargets(int iSlot, float x, TRequest const& r)
@@ -102,7 +112,7 @@ void CDEPMultiMappingSelector::Select(long lPosition, TRequest const& r)
 {
     if (lPosition < 0 || size_t(lPosition) >= m_Row.Mappings().size())
         return;
-    if (m_Row.IndexIsMotionEnabledNoLock(unsigned(m_iSlot))) {              // ends with the slot
+    if (m_Row.IndexIsMotionEnabledNoLock(unsigned(m_iSlot))) { // ends with the slot
         SwitchMotion(0, { m_aIDs[kMotion], r.m_lMode, r.m_eSource });
         if (!m_bXY)
             Set(kMotion, 0, r);
@@ -153,7 +163,7 @@ void CDEPMultiMappingSelector::MovePad(long lPosition, TRequest const& r)
         m_Row.DeActivateIndex(s);
     } else if (!m_Row.IsLocked(s) || x > m_Row.PreviousPositionForIndex(s)) {
         m_Row.SetPreviousPositionForIndex(s, x);
-    } else {                                            // a locked slot only rises
+    } else { // a locked slot only rises
         x = m_Row.PreviousPositionForIndex(s);
         if (Watched(kReset) && Watched(kReset)->GetPosition() <= 0)
             Set(kReset, 1, r);
@@ -189,7 +199,7 @@ void CDEPMultiMappingSelector::UpdateRequest_Z(long lPosition, TRequest const& r
     if (r.m_lIndex == m_aIDs[kPad]) {
         MovePad(lPosition, r);
     } else if (r.m_lIndex == m_aIDs[kLock]) {
-        if (lPosition <= 0 && m_Row.IsLocked(s)) {      // where the pad rests now counts again
+        if (lPosition <= 0 && m_Row.IsLocked(s)) { // where the pad rests now counts again
             m_Row.Unlock(s);
             MovePad(WatchedPosition(kPad), { m_aIDs[kPad], r.m_lMode, r.m_eSource });
         }

@@ -1,15 +1,17 @@
 #pragma once
 #include "params/MultiMapping.h"
 
-// Plays a row of multi-mappings from a touch pad. A menu selects the slot, the pad's axis sets its amount. Without a motion axis
-// ("Z mode") a locked slot keeps the highest amount and motion holds it at full amount; with one ("XY mode") a slot in motion
-// follows that axis instead of the pad.
+// Plays a row of multi-mappings from a touch pad. A menu selects the slot, the pad's axis sets its amount. Without a
+// motion axis
+// ("Z mode") a locked slot keeps the highest amount and motion holds it at full amount; with one ("XY mode") a slot in
+// motion follows that axis instead of the pad.
 class CDEPMultiMappingSelector : public CDEPDependency
 {
 public:
-    // Indices of the parameters, 0 for none; the pad is needed. The row belongs to the plug-in and may go when that goes.
-    CDEPMultiMappingSelector(CPlugInShell* pShell, long lPad, long lSelect, long lLock, long lReset, long lMotion, long lMotionAxis,
-                             CSharedMultiMapping& row, long lPlay);
+    // Indices of the parameters, 0 for none; the pad is needed. The row belongs to the plug-in and may go when that
+    // goes.
+    CDEPMultiMappingSelector(CPlugInShell* pShell, long lPad, long lSelect, long lLock, long lReset, long lMotion,
+                             long lMotionAxis, CSharedMultiMapping& row, long lPlay);
 
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     bool MouseRequest(long lIndex, bool bDown) override;
@@ -22,7 +24,11 @@ public:
 
 private:
     enum ERole { kPad, kSelect, kLock, kReset, kMotion, kMotionAxis, kPlay, kNumRoles };
-    struct TRequest { long m_lIndex, m_lMode; EventSource m_eSource; };
+    struct TRequest
+    {
+        long m_lIndex, m_lMode;
+        EventSource m_eSource;
+    };
 
     void UpdateRequest_Z(long lPosition, TRequest const& request);
     void UpdateRequest_XY(long lPosition, TRequest const& request);
@@ -32,9 +38,9 @@ private:
     void Reset(TRequest const& request);
     void Set(ERole eRole, long lPosition, TRequest const& request);
     void SetTargets(int iSlot, float x, TRequest const& request);
-    void SetSlot(int iSlot, float x, TRequest const& request);              // targets, and the parameter that shows the amount
+    void SetSlot(int iSlot, float x, TRequest const& request); // targets, and the parameter that shows the amount
     void Tell(KolxRef<__KolxNumber const> const& pProperty, bool b);
-    float Amount(ERole eRole, long lPosition) const;    // of the parameter's range
+    float Amount(ERole eRole, long lPosition) const; // of the parameter's range
 
     long m_aIDs[kNumRoles];
     int m_iSlot = 0;

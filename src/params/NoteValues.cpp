@@ -15,10 +15,11 @@ tSyncEntryData const CNoteValues::s_aDefault[kNumDefault] = {
 };
 
 CNoteValues::CNoteValues(long lCount, tSyncEntryData const* pTable, float fBarValue, bool bBackwards)
-    : m_pTable(pTable ? pTable : s_aDefault), m_lCount(pTable ? std::max(lCount, 1L) : lCount < 1 || lCount > kNumDefault ? kNumDefault : lCount),
+    : m_pTable(pTable ? pTable : s_aDefault), m_lCount(pTable                               ? std::max(lCount, 1L)
+                                                       : lCount < 1 || lCount > kNumDefault ? kNumDefault
+                                                                                            : lCount),
       m_fBarValue(pTable ? fBarValue : 1.0f), m_bBackwards(bBackwards)
-{
-}
+{}
 
 long CNoteValues::Index(long p, long lMax) const
 {
@@ -62,19 +63,26 @@ bool CNoteValues::GetTempo(CCTRLDelegate& delegate, TTempo& tempo)
     return true;
 }
 
-static double MsPerUnit(char const* pUnit) { return std::strcmp(pUnit, "s") == 0 ? 1000.0 : std::strcmp(pUnit, "ms") == 0 ? 1.0 : 0.0; }
+static double MsPerUnit(char const* pUnit)
+{
+    return std::strcmp(pUnit, "s") == 0 ? 1000.0 : std::strcmp(pUnit, "ms") == 0 ? 1.0 : 0.0;
+}
 
 float CNoteValues::FromFree(float fValue, char const* pUnit, TTempo const& tempo) const
 {
-    constexpr double kVeryLongMs = 1e12;                // the period of 0 Hz
+    constexpr double kVeryLongMs = 1e12; // the period of 0 Hz
     const double dUnit = MsPerUnit(pUnit);
-    const double dMs = std::min(dUnit > 0.0 ? dUnit * double(fValue) : fValue > 0.0f ? 1000.0 / double(fValue) : kVeryLongMs, kVeryLongMs);
+    const double dMs = std::min(dUnit > 0.0     ? dUnit * double(fValue)
+                                : fValue > 0.0f ? 1000.0 / double(fValue)
+                                                : kVeryLongMs,
+                                kVeryLongMs);
     return float(dMs < tempo.dBarMs ? dMs / tempo.dFourFourMs : double(m_fBarValue) * dMs / tempo.dBarMs);
 }
 
 float CNoteValues::ToFree(float fValue, char const* pUnit, TTempo const& tempo) const
 {
-    const double dMs = fValue < m_fBarValue ? double(fValue) * tempo.dFourFourMs : tempo.dBarMs * double(fValue) / double(m_fBarValue);
+    const double dMs =
+        fValue < m_fBarValue ? double(fValue) * tempo.dFourFourMs : tempo.dBarMs * double(fValue) / double(m_fBarValue);
     const double dUnit = MsPerUnit(pUnit);
     return float(dUnit > 0.0 ? dMs / dUnit : 1000.0 / dMs);
 }

@@ -8,20 +8,23 @@ class CNoteValues
 {
 public:
     static constexpr long kNumDefault = 33;
-    static tSyncEntryData const s_aDefault[kNumDefault];                    // "1/64t" to "32 Bars"
+    static tSyncEntryData const s_aDefault[kNumDefault]; // "1/64t" to "32 Bars"
 
-    // Without a table, up to lCount entries of the default one. fBarValue: the value that stands for one bar. Backwards: the
-    // longest comes first.
+    // Without a table, up to lCount entries of the default one. fBarValue: the value that stands for one bar.
+    // Backwards: the longest comes first.
     CNoteValues(long lCount, tSyncEntryData const* pTable, float fBarValue, bool bBackwards);
 
     tSyncEntryData const& At(long lPosition, long lMaxPosition) const { return Entry(Index(lPosition, lMaxPosition)); }
-    long Position(float fValue, long lMaxPosition) const;                   // of the nearest entry
+    long Position(float fValue, long lMaxPosition) const; // of the nearest entry
     bool PositionOfText(char const* pText, long lMaxPosition, long& lPosition) const;
     float BarValue() const { return m_fBarValue; }
 
     // Free values, in milliseconds, seconds or hertz as the unit says, to lengths in bars and back, at the host's tempo
-    struct TTempo { double dFourFourMs, dBarMs; };
-    static bool GetTempo(CCTRLDelegate& delegate, TTempo& tempo);           // false: the host has none
+    struct TTempo
+    {
+        double dFourFourMs, dBarMs;
+    };
+    static bool GetTempo(CCTRLDelegate& delegate, TTempo& tempo); // false: the host has none
     float FromFree(float fValue, char const* pUnit, TTempo const& tempo) const;
     float ToFree(float fValue, char const* pUnit, TTempo const& tempo) const;
 

@@ -8,11 +8,13 @@
 
 static std::unique_ptr<CCTRLController> MakeMenu(TParamRow const& r, CCTRLDelegate* p)
 {
-    const std::span<TParamEntry const> entries = r.m_More.menu.size() ? std::span(r.m_More.menu.begin(), r.m_More.menu.size()) : r.m_More.sharedMenu;
+    const std::span<TParamEntry const> entries =
+        r.m_More.menu.size() ? std::span(r.m_More.menu.begin(), r.m_More.menu.size()) : r.m_More.sharedMenu;
     auto pMenu = std::make_unique<CCTRLMenu>(r.m_pName, r.m_pShortName, r.m_pUnit, long(entries.size()), p, 0, false);
     int i = 0;
     for (TParamEntry const& entry : entries) {
-        pMenu->SetSelectionName(i, entry.name, entry.shortName, entry.path, std::isnan(entry.value) ? float(i) : entry.value, false);
+        pMenu->SetSelectionName(i, entry.name, entry.shortName, entry.path,
+                                std::isnan(entry.value) ? float(i) : entry.value, false);
         ++i;
     }
     return pMenu;
@@ -23,20 +25,24 @@ static std::unique_ptr<CCTRLController> MakeKind(TParamRow const& r, CCTRLDelega
     TParamMore const& m = r.m_More;
     switch (r.m_eKind) {
     case EParamKind::Linear:
-        return std::make_unique<CCTRLLinear>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, r.m_lPositions, p, m.plus, r.m_pFormat, m.digits);
+        return std::make_unique<CCTRLLinear>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, r.m_lPositions,
+                                             p, m.plus, r.m_pFormat, m.digits);
     case EParamKind::TwoLinear:
-        return std::make_unique<CCTRL2Linear>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, m.breakValue, r.m_fMax, m.breakPosition, r.m_lPositions, p,
-                                              m.plus, r.m_pFormat, m.digits);
+        return std::make_unique<CCTRL2Linear>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, m.breakValue, r.m_fMax,
+                                              m.breakPosition, r.m_lPositions, p, m.plus, r.m_pFormat, m.digits);
     case EParamKind::Log:
-        return std::make_unique<CCTRLLog>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, r.m_lPositions, p, m.plus, r.m_pFormat, m.digits);
+        return std::make_unique<CCTRLLog>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, r.m_lPositions, p,
+                                          m.plus, r.m_pFormat, m.digits);
     case EParamKind::Poly:
-        return std::make_unique<CCTRLPoly>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, long(m.exponent), r.m_lPositions, p, m.plus,
-                                           r.m_pFormat, m.digits, m.linearShare);
+        return std::make_unique<CCTRLPoly>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, long(m.exponent),
+                                           r.m_lPositions, p, m.plus, r.m_pFormat, m.digits, m.linearShare);
     case EParamKind::Poly2:
-        return std::make_unique<CCTRLPoly2>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, m.exponent, r.m_lPositions, m.reversePositive,
-                                            m.reverseNegative, p, m.plus, r.m_pFormat, m.digits);
+        return std::make_unique<CCTRLPoly2>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, m.exponent,
+                                            r.m_lPositions, m.reversePositive, m.reverseNegative, p, m.plus,
+                                            r.m_pFormat, m.digits);
     case EParamKind::Square:
-        return std::make_unique<CCTRLSquare>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, r.m_lPositions, p, m.plus, r.m_pFormat, m.digits);
+        return std::make_unique<CCTRLSquare>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, r.m_lPositions,
+                                             p, m.plus, r.m_pFormat, m.digits);
     case EParamKind::Volume: {
         if (m.scale.size() != 7)
             throw std::invalid_argument("A volume scale has seven values");
@@ -50,26 +56,30 @@ static std::unique_ptr<CCTRLController> MakeKind(TParamRow const& r, CCTRLDelega
             vPositions.push_back(point.position);
             vValues.push_back(point.value);
         }
-        return std::make_unique<CCTRLInterpol>(r.m_pName, r.m_pShortName, r.m_pUnit, int(vValues.size()), vPositions.data(), vValues.data(), p, m.plus,
-                                               r.m_pFormat, m.digits);
+        return std::make_unique<CCTRLInterpol>(r.m_pName, r.m_pShortName, r.m_pUnit, int(vValues.size()),
+                                               vPositions.data(), vValues.data(), p, m.plus, r.m_pFormat, m.digits);
     }
     case EParamKind::Renard:
-        return std::make_unique<CCTRLRenard>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, CCTRLRenard::type(m.series), m.seriesStep, p, m.plus,
-                                             r.m_pFormat, m.digits);
-    case EParamKind::Menu:     return MakeMenu(r, p);
-    case EParamKind::OnOff:    return std::make_unique<CCTRLMenuOnOff>(r.m_pName, r.m_pShortName, p);
-    case EParamKind::Sync:     return std::make_unique<CCTRLMenuSync>(r.m_pName, r.m_pShortName, p);
-    case EParamKind::Note:     return std::make_unique<CCTRLMenuNoteSelection>(r.m_pName, r.m_pShortName, p);
+        return std::make_unique<CCTRLRenard>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax,
+                                             CCTRLRenard::type(m.series), m.seriesStep, p, m.plus, r.m_pFormat,
+                                             m.digits);
+    case EParamKind::Menu: return MakeMenu(r, p);
+    case EParamKind::OnOff: return std::make_unique<CCTRLMenuOnOff>(r.m_pName, r.m_pShortName, p);
+    case EParamKind::Sync: return std::make_unique<CCTRLMenuSync>(r.m_pName, r.m_pShortName, p);
+    case EParamKind::Note: return std::make_unique<CCTRLMenuNoteSelection>(r.m_pName, r.m_pShortName, p);
     case EParamKind::RootNote: return std::make_unique<CCTRLMenuRootNoteSelection>(r.m_pName, r.m_pShortName, p);
-    case EParamKind::Fix:      return std::make_unique<CCTRLFix>(r.m_fPreset, p);
-    case EParamKind::Plain:    return std::make_unique<CCTRLController>(r.m_pName, p);
+    case EParamKind::Fix: return std::make_unique<CCTRLFix>(r.m_fPreset, p);
+    case EParamKind::Plain: return std::make_unique<CCTRLController>(r.m_pName, p);
     case EParamKind::PolySync:
-        return std::make_unique<CCTRLPolySync>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, long(m.exponent), r.m_lPositions, p, m.plus,
-                                               r.m_pFormat, m.digits, m.linearShare, m.notes, m.noteTable, m.barValue, m.notesBackwards, m.synced);
+        return std::make_unique<CCTRLPolySync>(
+            r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, long(m.exponent), r.m_lPositions, p, m.plus,
+            r.m_pFormat, m.digits, m.linearShare, m.notes, m.noteTable, m.barValue, m.notesBackwards, m.synced);
     case EParamKind::SyncLfo:
-        return std::make_unique<CCTRLSyncLfo>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, r.m_lPositions, p, r.m_pFormat, m.digits, m.scaledNotes);
+        return std::make_unique<CCTRLSyncLfo>(r.m_pName, r.m_pShortName, r.m_pUnit, r.m_fMin, r.m_fMax, r.m_lPositions,
+                                              p, r.m_pFormat, m.digits, m.scaledNotes);
     case EParamKind::MIDICtrl:
-        return std::make_unique<CCTRLMIDICtrlSelect>(r.m_pName, r.m_pShortName, m.shortTexts, m.midiSet, p, 0, m.volumeAndPan);
+        return std::make_unique<CCTRLMIDICtrlSelect>(r.m_pName, r.m_pShortName, m.shortTexts, m.midiSet, p, 0,
+                                                     m.volumeAndPan);
     }
     throw std::invalid_argument("Unknown kind of parameter");
 }

@@ -19,25 +19,29 @@ enum class EParamKind {
 struct TParamEntry
 {
     char const* name;
-    float value = std::numeric_limits<float>::quiet_NaN();                  // left out: the entry's number
+    float value = std::numeric_limits<float>::quiet_NaN(); // left out: the entry's number
     char const *shortName = nullptr, *path = nullptr;
 };
-struct TParamPoint { float position, value; };
+struct TParamPoint
+{
+    float position, value;
+};
 
-// What only some parameters need. The names are short because the tables spell them out: { .plus = true, .path = "Limiter" }
+// What only some parameters need. The names are short because the tables spell them out: { .plus = true, .path =
+// "Limiter" }
 struct TParamMore
 {
     // All kinds
-    bool plus = false;                                  // positive values with their sign
-    long digits = 0;                                    // significant digits of the values; negative: keeps digits up to that power of ten
-    int flags = 0;                                      // CCTRLController::EFlags
-    char const* path = nullptr;                         // the group it belongs to
-    char const *prefix = nullptr, *shortPrefix = nullptr;                   // before the names, as "Band 1" and "B1"
-    char const* special = nullptr;                      // text for one value, as "Off" for 0
+    bool plus = false;          // positive values with their sign
+    long digits = 0;            // significant digits of the values; negative: keeps digits up to that power of ten
+    int flags = 0;              // CCTRLController::EFlags
+    char const* path = nullptr; // the group it belongs to
+    char const *prefix = nullptr, *shortPrefix = nullptr; // before the names, as "Band 1" and "B1"
+    char const* special = nullptr;                        // text for one value, as "Off" for 0
     float specialValue = 0.0f;
-    float neutral = std::numeric_limits<float>::quiet_NaN();                // value at which the parameter does nothing
-    bool softMute = false;                              // changes are heard after a short fade
-    uint64_t restriction = 0;                           // CCTRLController::m_uRestrictionMask, when another one
+    float neutral = std::numeric_limits<float>::quiet_NaN(); // value at which the parameter does nothing
+    bool softMute = false;                                   // changes are heard after a short fade
+    uint64_t restriction = 0;                                // CCTRLController::m_uRestrictionMask, when another one
     // Menu: the entries, or a table of them that several parameters share
     std::initializer_list<TParamEntry> menu = {};
     std::span<TParamEntry const> sharedMenu = {};
@@ -56,11 +60,11 @@ struct TParamMore
     tSyncEntryData const* noteTable = nullptr;
     float barValue = 1.0f;
     bool notesBackwards = false, synced = false;
-    bool scaledNotes = false;                           // SyncLfo
+    bool scaledNotes = false; // SyncLfo
     // MIDICtrl: groups of entries, see CCTRLMIDICtrlSelect
     long midiSet = 0;
     bool shortTexts = false, volumeAndPan = false;
-    void (*finish)(CCTRLController&) = nullptr;         // anything else, as a formatter
+    void (*finish)(CCTRLController&) = nullptr; // anything else, as a formatter
 };
 
 // One parameter of a plug-in: what CPlugInShell::AddControllers makes a controller of. Menus leave the range at 0.
@@ -69,10 +73,10 @@ struct TParamRow
     int m_iIndex;
     EParamKind m_eKind;
     char const *m_pName, *m_pShortName, *m_pUnit;
-    float m_fMin, m_fMax;                               // at position 0 and at the last one
-    long m_lPositions;                                  // the last position; SyncLfo: of the free rates alone
+    float m_fMin, m_fMax; // at position 0 and at the last one
+    long m_lPositions;    // the last position; SyncLfo: of the free rates alone
     float m_fPreset;
-    char const* m_pFormat = "%f";                       // see CCTRLController; Volume then chooses its own
+    char const* m_pFormat = "%f"; // see CCTRLController; Volume then chooses its own
     TParamMore m_More = {};
 };
 

@@ -15,7 +15,7 @@ static bool Outside(long lPosition, float fFirst, float fLast, float& fValue)
 // Of the position and its neighbours the one whose shown value is nearest, so that every saved value finds its way back
 static long Nearest(const CCTRLController& ctrl, float fValue, long lPosition)
 {
-    lPosition = std::clamp(lPosition, 0L, ctrl.GetMaxPosition());         // what is no number gives any
+    lPosition = std::clamp(lPosition, 0L, ctrl.GetMaxPosition()); // what is no number gives any
     long lBest = lPosition;
     float fBest = INFINITY;
     for (long p : { lPosition, lPosition - 1, lPosition + 1, lPosition - 2, lPosition + 2 }) {
@@ -35,13 +35,14 @@ static long Nearest(const CCTRLController& ctrl, float fValue, long lPosition)
 static long Shown(const CCTRLController& ctrl, float fValue, long lPosition)
 {
     float fShown;
-    return ctrl.MapFaderPosToValue(lPosition, fShown) && fShown == fValue ? lPosition : Nearest(ctrl, fValue, lPosition);
+    return ctrl.MapFaderPosToValue(lPosition, fShown) && fShown == fValue ? lPosition
+                                                                          : Nearest(ctrl, fValue, lPosition);
 }
 
-CCTRLLinear::CCTRLLinear(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax, long lMaxPosition,
-                         CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits)
-    : CCTRLController(pName, pShortName, pUnit, lMaxPosition, pDelegate, bPlusSign, pFormat, lDigits),
-      m_fMin(fMin), m_fMax(fMax), m_fStep((fMax - fMin) / float(std::max(lMaxPosition, 1L))),
+CCTRLLinear::CCTRLLinear(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax,
+                         long lMaxPosition, CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits)
+    : CCTRLController(pName, pShortName, pUnit, lMaxPosition, pDelegate, bPlusSign, pFormat, lDigits), m_fMin(fMin),
+      m_fMax(fMax), m_fStep((fMax - fMin) / float(std::max(lMaxPosition, 1L))),
       m_bInteger(lMaxPosition >= 1 && IsWhole(fMin) && IsWhole(fMax) && IsWhole(m_fStep))
 {
     if (fMin == -fMax)
@@ -59,7 +60,8 @@ bool CCTRLLinear::MapFaderPosToValue(long p, float& fValue) const
     if (m_bInteger)
         fValue = float(long(m_fMin) + long(m_fStep) * p);
     else
-        fValue = RoundValue(float(double(m_fMin) + double(p) / double(std::max(GetMaxPosition(), 1L)) * double(m_fMax - m_fMin)));
+        fValue = RoundValue(
+            float(double(m_fMin) + double(p) / double(std::max(GetMaxPosition(), 1L)) * double(m_fMax - m_fMin)));
     fValue = std::clamp(fValue, fLow, fHigh);
     return true;
 }
@@ -76,10 +78,12 @@ bool CCTRLLinear::MapValueToFaderPos(float fValue, long& p) const
     return true;
 }
 
-CCTRL2Linear::CCTRL2Linear(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fBreak, float fMax, long lBreakPosition,
-                           long lMaxPosition, CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits)
-    : CCTRLController(pName, pShortName, pUnit, lMaxPosition, pDelegate, bPlusSign, pFormat, lDigits), m_fMin(fMin), m_fMax(fMax),
-      m_fBreak(fBreak), m_lBreakPosition(lBreakPosition), m_fLowerStep((fBreak - fMin) / float(lBreakPosition)),
+CCTRL2Linear::CCTRL2Linear(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fBreak,
+                           float fMax, long lBreakPosition, long lMaxPosition, CCTRLDelegate* pDelegate, bool bPlusSign,
+                           char const* pFormat, long lDigits)
+    : CCTRLController(pName, pShortName, pUnit, lMaxPosition, pDelegate, bPlusSign, pFormat, lDigits), m_fMin(fMin),
+      m_fMax(fMax), m_fBreak(fBreak), m_lBreakPosition(lBreakPosition),
+      m_fLowerStep((fBreak - fMin) / float(lBreakPosition)),
       m_fUpperStep((fMax - fBreak) / float(lMaxPosition - lBreakPosition))
 {
     SetPresetValue(fMin);
@@ -89,7 +93,8 @@ bool CCTRL2Linear::MapFaderPosToValue(long p, float& fValue) const
 {
     if (!Inside(p, GetMaxPosition()))
         return Outside(p, m_fMin, m_fMax, fValue);
-    const float v = p <= m_lBreakPosition ? m_fMin + m_fLowerStep * float(p) : m_fBreak + m_fUpperStep * float(p - m_lBreakPosition);
+    const float v = p <= m_lBreakPosition ? m_fMin + m_fLowerStep * float(p)
+                                          : m_fBreak + m_fUpperStep * float(p - m_lBreakPosition);
     fValue = std::clamp(RoundValue(v), m_fMin, m_fMax);
     return true;
 }
@@ -107,10 +112,10 @@ bool CCTRL2Linear::MapValueToFaderPos(float fValue, long& p) const
     return true;
 }
 
-CCTRLLog::CCTRLLog(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax, long lMaxPosition,
-                   CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits)
-    : CCTRLController(pName, pShortName, pUnit, lMaxPosition, pDelegate, bPlusSign, pFormat, lDigits), m_fMin(fMin), m_fMax(fMax),
-      m_fK(std::log10(fMax / fMin) / float(std::max(lMaxPosition, 1L)))
+CCTRLLog::CCTRLLog(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax,
+                   long lMaxPosition, CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits)
+    : CCTRLController(pName, pShortName, pUnit, lMaxPosition, pDelegate, bPlusSign, pFormat, lDigits), m_fMin(fMin),
+      m_fMax(fMax), m_fK(std::log10(fMax / fMin) / float(std::max(lMaxPosition, 1L)))
 {
     SetPresetValue(fMin);
 }
@@ -119,7 +124,10 @@ bool CCTRLLog::MapFaderPosToValue(long p, float& fValue) const
 {
     if (!Inside(p, GetMaxPosition()))
         return Outside(p, m_fMin, m_fMax, fValue);
-    fValue = p == 0 ? m_fMin : p == GetMaxPosition() ? m_fMax : std::clamp(RoundValue(m_fMin * std::pow(10.0f, m_fK * float(p))), std::min(m_fMin, m_fMax), std::max(m_fMin, m_fMax));
+    fValue = p == 0                  ? m_fMin
+             : p == GetMaxPosition() ? m_fMax
+                                     : std::clamp(RoundValue(m_fMin * std::pow(10.0f, m_fK * float(p))),
+                                                  std::min(m_fMin, m_fMax), std::max(m_fMin, m_fMax));
     return true;
 }
 
@@ -139,10 +147,11 @@ bool CCTRLLog::MapValueToFaderPos(float fValue, long& p) const
     return true;
 }
 
-CCTRLPoly::CCTRLPoly(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax, long lExponent, long lMaxPosition,
-                     CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits, float fLinearShare)
-    : CCTRLController(pName, pShortName, pUnit, lMaxPosition, pDelegate, bPlusSign, pFormat, lDigits), m_fMin(fMin), m_fMax(fMax),
-      m_lExponent(std::max(lExponent, 1L)), m_fLinearShare(fLinearShare)
+CCTRLPoly::CCTRLPoly(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax,
+                     long lExponent, long lMaxPosition, CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat,
+                     long lDigits, float fLinearShare)
+    : CCTRLController(pName, pShortName, pUnit, lMaxPosition, pDelegate, bPlusSign, pFormat, lDigits), m_fMin(fMin),
+      m_fMax(fMax), m_lExponent(std::max(lExponent, 1L)), m_fLinearShare(fLinearShare)
 {
     SetPresetValue(fMin);
 }
@@ -155,7 +164,8 @@ bool CCTRLPoly::MapFaderPosToValue(long p, float& fValue) const
     float fPower = x;
     for (long i = 1; i < m_lExponent; ++i)
         fPower *= x;
-    fValue = std::clamp(RoundValue(m_fMin + fRange * (m_fLinearShare * x + (1.0f - m_fLinearShare) * fPower)), m_fMin, m_fMax);
+    fValue = std::clamp(RoundValue(m_fMin + fRange * (m_fLinearShare * x + (1.0f - m_fLinearShare) * fPower)), m_fMin,
+                        m_fMax);
     return true;
 }
 
@@ -167,7 +177,7 @@ bool CCTRLPoly::MapValueToFaderPos(float fValue, long& p) const
     } else if (fValue > m_fMax) {
         p = lMax;
     } else {
-        long lLow = 0, lHigh = lMax;                    // the scale rises
+        long lLow = 0, lHigh = lMax; // the scale rises
         while (lHigh - lLow > 1) {
             const long lMiddle = (lLow + lHigh) / 2;
             float fMiddle;
@@ -182,10 +192,12 @@ bool CCTRLPoly::MapValueToFaderPos(float fValue, long& p) const
     return true;
 }
 
-CCTRLPoly2::CCTRLPoly2(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax, float fExponent, long lMaxPosition,
-                       bool bReversePositive, bool bReverseNegative, CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits)
-    : CCTRLController(pName, pShortName, pUnit, lMaxPosition, pDelegate, bPlusSign, pFormat, lDigits), m_fMin(fMin), m_fMax(fMax),
-      m_fExponent(fExponent), m_lCentre((lMaxPosition + 1) / 2), m_bReversePositive(bReversePositive), m_bReverseNegative(bReverseNegative)
+CCTRLPoly2::CCTRLPoly2(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax,
+                       float fExponent, long lMaxPosition, bool bReversePositive, bool bReverseNegative,
+                       CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits)
+    : CCTRLController(pName, pShortName, pUnit, lMaxPosition, pDelegate, bPlusSign, pFormat, lDigits), m_fMin(fMin),
+      m_fMax(fMax), m_fExponent(fExponent), m_lCentre((lMaxPosition + 1) / 2), m_bReversePositive(bReversePositive),
+      m_bReverseNegative(bReverseNegative)
 {
     if (bReversePositive || bReverseNegative)
         m_pSpecialText = "Off";
@@ -203,7 +215,8 @@ bool CCTRLPoly2::MapFaderPosToValue(long p, float& fValue) const
         return true;
     }
     // Steps away from the smallest value of this half, of those that the half has
-    const long lSteps = p < m_lCentre ? (m_bReverseNegative ? p : m_lCentre - 1 - p) : (m_bReversePositive ? lMax - p : p - m_lCentre - 1);
+    const long lSteps = p < m_lCentre ? (m_bReverseNegative ? p : m_lCentre - 1 - p)
+                                      : (m_bReversePositive ? lMax - p : p - m_lCentre - 1);
     const float x = lMax > 2 ? 2.0f * float(lSteps) / float(lMax - 2) : 0.0f;
     const float v = std::clamp(RoundValue(m_fMin + (m_fMax - m_fMin) * std::pow(x, m_fExponent)), m_fMin, m_fMax);
     fValue = p < m_lCentre ? -v : v;
@@ -219,7 +232,8 @@ bool CCTRLPoly2::MapValueToFaderPos(float fValue, long& p) const
     } else if (fMagnitude > m_fMax) {
         p = fValue < 0.0f ? 0 : lMax;
     } else {
-        const long lSteps = long(0.5f * float(lMax - 2) * std::pow((fMagnitude - m_fMin) / (m_fMax - m_fMin), 1.0f / m_fExponent) + 0.5f);
+        const long lSteps = long(
+            0.5f * float(lMax - 2) * std::pow((fMagnitude - m_fMin) / (m_fMax - m_fMin), 1.0f / m_fExponent) + 0.5f);
         if (fValue < 0.0f)
             p = m_bReverseNegative ? lSteps : m_lCentre - 1 - lSteps;
         else
@@ -229,8 +243,8 @@ bool CCTRLPoly2::MapValueToFaderPos(float fValue, long& p) const
     return true;
 }
 
-CCTRLSquare::CCTRLSquare(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax, long lMaxPosition,
-                         CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits)
+CCTRLSquare::CCTRLSquare(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax,
+                         long lMaxPosition, CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits)
     : CCTRLController(pName, pShortName, pUnit, lMaxPosition, pDelegate, bPlusSign, pFormat, lDigits), m_fMin(fMin),
       m_fRootMin(std::sqrt(fMin)), m_fMax(fMax), m_fK(float(lMaxPosition) / (std::sqrt(fMax) - std::sqrt(fMin)))
 {
@@ -262,10 +276,15 @@ bool CCTRLSquare::MapValueToFaderPos(float fValue, long& p) const
 static constexpr float kVolumeSteps[5] = { 2.0f, 1.0f, 0.5f, 0.2f, 0.1f };  // dB a position
 static constexpr float kVolumeRates[5] = { 0.5f, 1.0f, 2.0f, 5.0f, 10.0f }; // positions a dB
 
-CCTRLVolume::CCTRLVolume(char const* pName, char const* pShortName, float s0, float s1, float s2, float s3, float s4, float s5, float s6,
-                         CCTRLDelegate* pDelegate, char const* pFormat)
-    : CCTRLController(pName, pShortName, "dB", long((s3 - s2) + 0.5f * (s2 - s1) + 2.0f * (s4 - s3) + 5.0f * (s5 - s4) + 10.0f * (s6 - s5)) + 1,
-                      pDelegate, s6 > 0.0f, pFormat ? pFormat : s4 == 0.0f && s5 == 0.0f && s6 == 0.0f ? "%2.0f" : "%2.1f", 0),
+CCTRLVolume::CCTRLVolume(char const* pName, char const* pShortName, float s0, float s1, float s2, float s3, float s4,
+                         float s5, float s6, CCTRLDelegate* pDelegate, char const* pFormat)
+    : CCTRLController(pName, pShortName, "dB",
+                      long((s3 - s2) + 0.5f * (s2 - s1) + 2.0f * (s4 - s3) + 5.0f * (s5 - s4) + 10.0f * (s6 - s5)) + 1,
+                      pDelegate, s6 > 0.0f,
+                      pFormat                                  ? pFormat
+                      : s4 == 0.0f && s5 == 0.0f && s6 == 0.0f ? "%2.0f"
+                                                               : "%2.1f",
+                      0),
       m_aStarts{ s0, s1, s2, s3, s4, s5, s6 }
 {
     m_aPositions[0] = 1;
@@ -288,7 +307,7 @@ bool CCTRLVolume::MapFaderPosToValue(long p, float& fValue) const
             fValue = m_aStarts[i + 1] + kVolumeSteps[i] * float(p - m_aPositions[i]);
             return true;
         }
-    fValue = m_aStarts[6];                              // a last segment that is no whole number of steps
+    fValue = m_aStarts[6]; // a last segment that is no whole number of steps
     return true;
 }
 
@@ -302,14 +321,17 @@ bool CCTRLVolume::MapValueToFaderPos(float fValue, long& p) const
         int i = 0;
         while (i < 4 && fValue >= m_aStarts[i + 2])
             ++i;
-        p = Nearest(*this, fValue, m_aPositions[i] + long(std::max(fValue - m_aStarts[i + 1], 0.0f) * kVolumeRates[i] + 0.5f));
+        p = Nearest(*this, fValue,
+                    m_aPositions[i] + long(std::max(fValue - m_aStarts[i + 1], 0.0f) * kVolumeRates[i] + 0.5f));
     }
     return true;
 }
 
-CCTRLInterpol::CCTRLInterpol(char const* pName, char const* pShortName, char const* pUnit, int iPoints, float* pPositions, float* pValues,
-                             CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits)
-    : CCTRLController(pName, pShortName, pUnit, iPoints > 0 && pPositions ? long(pPositions[iPoints - 1]) : 0, pDelegate, bPlusSign, pFormat, lDigits),
+CCTRLInterpol::CCTRLInterpol(char const* pName, char const* pShortName, char const* pUnit, int iPoints,
+                             float* pPositions, float* pValues, CCTRLDelegate* pDelegate, bool bPlusSign,
+                             char const* pFormat, long lDigits)
+    : CCTRLController(pName, pShortName, pUnit, iPoints > 0 && pPositions ? long(pPositions[iPoints - 1]) : 0,
+                      pDelegate, bPlusSign, pFormat, lDigits),
       m_Forward(pPositions, pValues, iPoints), m_Inverse(pValues, pPositions, iPoints)
 {
     SetPresetValue(pValues[0]);
@@ -329,7 +351,8 @@ bool CCTRLInterpol::MapValueToFaderPos(float fValue, long& p) const
     return true;
 }
 
-CCTRLFix::CCTRLFix(float fValue, CCTRLDelegate* pDelegate) : CCTRLController("Fix", "Fix", "--", 0, pDelegate, false, "%f", 0), m_fValue(fValue)
+CCTRLFix::CCTRLFix(float fValue, CCTRLDelegate* pDelegate)
+    : CCTRLController("Fix", "Fix", "--", 0, pDelegate, false, "%f", 0), m_fValue(fValue)
 {
     SetPresetValue(fValue);
     CCTRLController::SetFaderPosition(0, kSnap | kFilter, nullptr, -1, kSourceLibrary, false);

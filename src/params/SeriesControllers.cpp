@@ -4,7 +4,12 @@
 #include <cmath>
 
 // One decade of each series of preferred numbers, times 10 (ISO 3)
-struct TSeries { int m_iCount; float m_fTolerance; float m_aValues[40]; };
+struct TSeries
+{
+    int m_iCount;
+    float m_fTolerance;
+    float m_aValues[40];
+};
 static constexpr TSeries kSeries[] = {
     { 5, 1.2589254f, { 10, 16, 25, 40, 63 } },
     { 10, 1.1220185f, { 10, 12.5f, 16, 20, 25, 31.5f, 40, 50, 63, 80 } },
@@ -38,9 +43,11 @@ std::vector<float> CCTRLRenard::Series(float fMin, float fMax, type eType, int i
         }
 }
 
-CCTRLRenard::CCTRLRenard(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax, type eType, int iStep,
-                         CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits)
-    : CCTRLController(pName, pShortName, pUnit, long(Series(fMin, fMax, eType, iStep).size()) - 1, pDelegate, bPlusSign, pFormat, lDigits),
+CCTRLRenard::CCTRLRenard(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax,
+                         type eType, int iStep, CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat,
+                         long lDigits)
+    : CCTRLController(pName, pShortName, pUnit, long(Series(fMin, fMax, eType, iStep).size()) - 1, pDelegate, bPlusSign,
+                      pFormat, lDigits),
       m_vValues(Series(fMin, fMax, eType, iStep)), m_fTolerance(kSeries[std::clamp(int(eType), 0, 9)].m_fTolerance)
 {
     SetPresetValue(fMin);
@@ -58,15 +65,17 @@ bool CCTRLRenard::MapValueToFaderPos(float fValue, long& p) const
 {
     if (m_vValues.empty() || !(fValue >= m_vValues.front() && fValue <= m_vValues.back()))
         return false;
-    p = std::partition_point(m_vValues.begin(), m_vValues.end(), [&](float v) { return m_fTolerance * v < fValue; }) - m_vValues.begin();
+    p = std::partition_point(m_vValues.begin(), m_vValues.end(), [&](float v) { return m_fTolerance * v < fValue; }) -
+        m_vValues.begin();
     return true;
 }
 
-CCTRLTable::CCTRLTable(char const* pName, char const* pShortName, char const* pUnit, long lMaxPosition, CCTRLDelegate* pDelegate, bool bPlusSign,
-                       char const* pFormat, std::vector<float>& vTable, float fSampleRate)
-    : CCTRLController(pName, pShortName, pUnit, lMaxPosition, pDelegate, bPlusSign, pFormat, 0), m_vTable(vTable), m_fLimit(0.5f * fSampleRate)
-{
-}
+CCTRLTable::CCTRLTable(char const* pName, char const* pShortName, char const* pUnit, long lMaxPosition,
+                       CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, std::vector<float>& vTable,
+                       float fSampleRate)
+    : CCTRLController(pName, pShortName, pUnit, lMaxPosition, pDelegate, bPlusSign, pFormat, 0), m_vTable(vTable),
+      m_fLimit(0.5f * fSampleRate)
+{}
 
 bool CCTRLTable::MapFaderPosToValue(long p, float& fValue) const
 {
@@ -120,17 +129,21 @@ bool CCTRLTable::MapStringToFaderPos(char const* pText, long& p)
     return true;
 }
 
-void CCTRLTable::SetFaderPosition(long lPosition, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource, bool bFlag)
+void CCTRLTable::SetFaderPosition(long lPosition, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource,
+                                  bool bFlag)
 {
     if (lPosition != m_lOverridePosition)
         m_lOverridePosition = -1;
     if (m_bNewValue.Exchange(false))
-        lMode |= kAnnounce;                             // a change, also where the fader stays
+        lMode |= kAnnounce; // a change, also where the fader stays
     CCTRLController::SetFaderPosition(lPosition, lMode, pSender, lCause, eSource, bFlag);
 }
 
 // Runs of equal steps, in whole units: each from where the one before ended up to its own end, which is left out
-struct TRun { int m_iStep, m_iEnd; };
+struct TRun
+{
+    int m_iStep, m_iEnd;
+};
 static std::vector<float> MakeTable(int iFirst, std::initializer_list<TRun> runs, float fUnit)
 {
     std::vector<float> vTable;
@@ -143,14 +156,33 @@ static std::vector<float> MakeTable(int iFirst, std::initializer_list<TRun> runs
 
 CCTRLTable* CCTRLTable::CreateTestOscTable(CCTRLDelegate* pDelegate, float fSampleRate)
 {
-    std::vector<float> vTable = MakeTable(2000, { { 100, 5000 }, { 200, 10000 }, { 500, 20000 }, { 1000, 50000 }, { 2000, 100000 }, { 5000, 200000 },
-                                                  { 10000, 500000 }, { 20000, 1000000 }, { 50000, 2000000 } }, 0.01f);
-    return new CCTRLTable("Frequency", "Freq", "Hz", long(vTable.size()) - 1, pDelegate, false, "#5.5", vTable, fSampleRate);
+    std::vector<float> vTable = MakeTable(2000,
+                                          { { 100, 5000 },
+                                            { 200, 10000 },
+                                            { 500, 20000 },
+                                            { 1000, 50000 },
+                                            { 2000, 100000 },
+                                            { 5000, 200000 },
+                                            { 10000, 500000 },
+                                            { 20000, 1000000 },
+                                            { 50000, 2000000 } },
+                                          0.01f);
+    return new CCTRLTable("Frequency", "Freq", "Hz", long(vTable.size()) - 1, pDelegate, false, "#5.5", vTable,
+                          fSampleRate);
 }
 
 CCTRLTable* CCTRLTable::CreateAutoFilterTable(CCTRLDelegate* pDelegate, float fSampleRate)
 {
-    std::vector<float> vTable = MakeTable(1, { { 1, 10 }, { 2, 50 }, { 5, 100 }, { 10, 1000 }, { 100, 10000 }, { 1000, 100000 }, { 10000, 1000000 },
-                                               { 100000, 10000000 } }, 0.001f);
-    return new CCTRLTable("LFO Rate", "Rate", "Hz", long(vTable.size()) - 1, pDelegate, false, "#5.3", vTable, fSampleRate);
+    std::vector<float> vTable = MakeTable(1,
+                                          { { 1, 10 },
+                                            { 2, 50 },
+                                            { 5, 100 },
+                                            { 10, 1000 },
+                                            { 100, 10000 },
+                                            { 1000, 100000 },
+                                            { 10000, 1000000 },
+                                            { 100000, 10000000 } },
+                                          0.001f);
+    return new CCTRLTable("LFO Rate", "Rate", "Hz", long(vTable.size()) - 1, pDelegate, false, "#5.3", vTable,
+                          fSampleRate);
 }

@@ -10,7 +10,12 @@
 #include <stdexcept>
 
 // Metric prefixes by the digits before the point. In double, a thousandth of 3000 is 3 in float again.
-struct TPrefix { int m_iFrom, m_iTo, m_iShift; double m_dFactor; char const* m_pText; };
+struct TPrefix
+{
+    int m_iFrom, m_iTo, m_iShift;
+    double m_dFactor;
+    char const* m_pText;
+};
 static constexpr TPrefix kPrefixes[] = {
     { 7, 9, -6, 1e-6, "M" }, { 4, 6, -3, 1e-3, "k" }, { -2, 0, 3, 1e3, "m" }, { -5, -3, 6, 1e6, "\u00B5" }
 };
@@ -39,20 +44,22 @@ static bool ReadPrefixed(char const* pText, char const* pUnit, float& fValue, bo
         ++pRest;
     bShown = *pRest != 0;
     if (*pUnit && std::strncmp(pRest, pUnit, std::strlen(pUnit)) == 0)
-        return true;                                    // "ms" is no prefix where the unit itself begins with an m
+        return true; // "ms" is no prefix where the unit itself begins with an m
     for (const TPrefix& prefix : kPrefixes)
         if (std::strncmp(pRest, prefix.m_pText, std::strlen(prefix.m_pText)) == 0)
             fValue = float(double(fValue) / prefix.m_dFactor);
     return true;
 }
 
-CCTRLMapperRangeDisplay::CCTRLMapperRangeDisplay(CCTRLController* pController) : CCTRLMapperRangeDisplay(pController, 0.0f, 0.0f)
+CCTRLMapperRangeDisplay::CCTRLMapperRangeDisplay(CCTRLController* pController)
+    : CCTRLMapperRangeDisplay(pController, 0.0f, 0.0f)
 {
     m_fShownMin = m_fFirst;
     m_fShownMax = m_fLast;
 }
 
-CCTRLMapperRangeDisplay::CCTRLMapperRangeDisplay(CCTRLController* pController, float fMin, float fMax, char const* pFormat)
+CCTRLMapperRangeDisplay::CCTRLMapperRangeDisplay(CCTRLController* pController, float fMin, float fMax,
+                                                 char const* pFormat)
     : CCTRLFaderposStringMapperImpl(pController), m_fShownMin(fMin), m_fShownMax(fMax), m_pFormat(pFormat)
 {
     pController->MapFaderPosToValue(pController->GetMaxPosition(), m_fLast);
@@ -90,7 +97,8 @@ CCTRLMapperDisplayPercentage::CCTRLMapperDisplayPercentage(CCTRLController* pCon
     pController->SetUnit("%");
 }
 
-CCTRLMapperLogRangeDisplay::CCTRLMapperLogRangeDisplay(CCTRLController* pController) : CCTRLFaderposStringMapperImpl(pController)
+CCTRLMapperLogRangeDisplay::CCTRLMapperLogRangeDisplay(CCTRLController* pController)
+    : CCTRLFaderposStringMapperImpl(pController)
 {
     pController->MapFaderPosToValue(pController->GetMaxPosition(), m_fLast);
 }
@@ -104,7 +112,12 @@ bool CCTRLMapperLogRangeDisplay::MapFaderPosToString(char* pBuffer, unsigned lon
     }
     const bool bMapped = m_pController->MapFaderPosToValue(p, v);
     const float f = m_fShownMin * std::pow(10.0f, std::log10(m_fShownMax / m_fShownMin) * v / m_fLast);
-    PrintNumber(pBuffer, uSize, f >= 10000.0f ? "%5.0f Hz" : f >= 1000.0f ? "%4.0f Hz" : f >= 100.0f ? "%3.1f Hz" : "%2.1f Hz", double(f));
+    PrintNumber(pBuffer, uSize,
+                f >= 10000.0f  ? "%5.0f Hz"
+                : f >= 1000.0f ? "%4.0f Hz"
+                : f >= 100.0f  ? "%3.1f Hz"
+                               : "%2.1f Hz",
+                double(f));
     return bMapped;
 }
 
@@ -116,7 +129,8 @@ bool CCTRLMapperLogRangeDisplay::MapStringToFaderPos(char const* pText, long& p)
         return m_pController->MapValueToFaderPos(m_pController->m_fSpecialValue, p);
     if (!ParseNumber(pText, fShown) || !(fShown > 0.0f))
         return false;
-    return m_pController->MapValueToFaderPos(m_fLast * std::log10(fShown / m_fShownMin) / std::log10(m_fShownMax / m_fShownMin), p);
+    return m_pController->MapValueToFaderPos(
+        m_fLast * std::log10(fShown / m_fShownMin) / std::log10(m_fShownMax / m_fShownMin), p);
 }
 
 bool CCTRLMapperFloatDisplay::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)
@@ -125,9 +139,10 @@ bool CCTRLMapperFloatDisplay::MapFaderPosToString(char* pBuffer, unsigned long u
     float v = 0.0f;
     const bool bMapped = m_pController->MapFaderPosToValue(p, v);
     int iDigits = IntegerDigits(v);
-    char const* const pPrefix = iDigits ? TakePrefix(v, iDigits) : "";     // tenths have none
+    char const* const pPrefix = iDigits ? TakePrefix(v, iDigits) : ""; // tenths have none
     const int iWidth = std::min(kDigits - 1, std::max(iDigits, 0));
-    PrintNumber(pBuffer, uSize, "%*.*f %s", iWidth, v == 0.0f ? 0 : std::max(kDigits - 1 - iWidth, 0), double(v), pPrefix);
+    PrintNumber(pBuffer, uSize, "%*.*f %s", iWidth, v == 0.0f ? 0 : std::max(kDigits - 1 - iWidth, 0), double(v),
+                pPrefix);
     return bMapped;
 }
 
@@ -138,10 +153,11 @@ bool CCTRLMapperFloatDisplay::MapStringToFaderPos(char const* pText, long& p)
     return ReadPrefixed(pText, "", fValue, bShown) && m_pController->MapValueToFaderPos(fValue, p);
 }
 
-CCTRLMapperInterpolator::CCTRLMapperInterpolator(CCTRLController* pController, float const* pValues, float const* pShown, int iPoints, char const* pFormat)
-    : CCTRLFaderposStringMapperImpl(pController), m_Forward(pValues, pShown, iPoints), m_Inverse(pShown, pValues, iPoints), m_pFormat(pFormat)
-{
-}
+CCTRLMapperInterpolator::CCTRLMapperInterpolator(CCTRLController* pController, float const* pValues,
+                                                 float const* pShown, int iPoints, char const* pFormat)
+    : CCTRLFaderposStringMapperImpl(pController), m_Forward(pValues, pShown, iPoints),
+      m_Inverse(pShown, pValues, iPoints), m_pFormat(pFormat)
+{}
 
 bool CCTRLMapperInterpolator::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)
 {
@@ -163,12 +179,16 @@ bool CCTRLMapperInterpolator::MapStringToFaderPos(char const* pText, long& p)
     return true;
 }
 
-CCTRLPrefixNumberFormatter::CCTRLPrefixNumberFormatter(char const* pUnit, float fScale, int iDigits) : m_pUnit(pUnit), m_fScale(fScale), m_iDigits(iDigits)
+CCTRLPrefixNumberFormatter::CCTRLPrefixNumberFormatter(char const* pUnit, float fScale, int iDigits)
+    : m_pUnit(pUnit), m_fScale(fScale), m_iDigits(iDigits)
 {
     std::snprintf(m_aUnit, sizeof m_aUnit, "%s", pUnit);
 }
 
-bool CCTRLPrefixNumberFormatter::UnitString(char* pBuffer, unsigned long uSize) { return CopyText(pBuffer, uSize, m_aUnit); }
+bool CCTRLPrefixNumberFormatter::UnitString(char* pBuffer, unsigned long uSize)
+{
+    return CopyText(pBuffer, uSize, m_aUnit);
+}
 
 void CCTRLPrefixNumberFormatter::MakeValueString(char* pBuffer, unsigned long uSize, float fValue)
 {
@@ -187,18 +207,24 @@ bool CCTRLPrefixNumberFormatter::ReadValue(char const* pText, float& fValue)
     if (!ReadPrefixed(pText, m_pUnit, fValue, bShown))
         return false;
     if (bShown)
-        fValue /= m_fScale;                             // a bare number is the value itself
+        fValue /= m_fScale; // a bare number is the value itself
     return true;
 }
 
 CCTRLNoteNumberFormatter::CCTRLNoteNumberFormatter(bool bSharpSign)
 {
     static constexpr char kLetters[12] = { 'C', 'C', 'D', 'D', 'E', 'F', 'F', 'G', 'G', 'A', 'A', 'B' };
-    static constexpr bool kSharp[12] = { false, true, false, true, false, false, true, false, true, false, true, false };
+    static constexpr bool kSharp[12] = {
+        false, true, false, true, false, false, true, false, true, false, true, false
+    };
     bool bExists;
     const int iOffset = PrefsGetBool("MiddleC", bExists) && bExists ? -1 : -2;
     for (int n = 0; n < 128; ++n)
-        m_aNames[n] = kLetters[n % 12] + std::string(!kSharp[n % 12] ? "" : bSharpSign ? "\u266F" : "#") + std::to_string(n / 12 + iOffset);
+        m_aNames[n] = kLetters[n % 12] +
+                      std::string(!kSharp[n % 12] ? ""
+                                  : bSharpSign    ? "\u266F"
+                                                  : "#") +
+                      std::to_string(n / 12 + iOffset);
 }
 
 bool CCTRLNoteNumberFormatter::UnitString(char* pBuffer, unsigned long uSize) { return CopyText(pBuffer, uSize, ""); }
@@ -227,7 +253,10 @@ bool CCTRLNoteNumberFormatter::ReadValue(char const* pText, float& fValue)
     return false;
 }
 
-bool CCTRLDecibelNumberFormatter::UnitString(char* pBuffer, unsigned long uSize) { return CopyText(pBuffer, uSize, "dB"); }
+bool CCTRLDecibelNumberFormatter::UnitString(char* pBuffer, unsigned long uSize)
+{
+    return CopyText(pBuffer, uSize, "dB");
+}
 float CCTRLDecibelNumberFormatter::Value(float fValue) const { return 20.0f * std::log10(fValue / m_fReference); }
 void CCTRLDecibelNumberFormatter::MakeValueString(char* pBuffer, unsigned long uSize, float fValue)
 {
@@ -235,7 +264,7 @@ void CCTRLDecibelNumberFormatter::MakeValueString(char* pBuffer, unsigned long u
 }
 bool CCTRLDecibelNumberFormatter::ReadValue(char const* pText, float& fValue)
 {
-    if (pText && strncasecmp(pText, "-inf", 4) == 0) {  // how silence is shown
+    if (pText && strncasecmp(pText, "-inf", 4) == 0) { // how silence is shown
         fValue = 0.0f;
         return true;
     }

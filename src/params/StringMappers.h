@@ -8,6 +8,7 @@ class CCTRLFaderposStringMapperImpl : public CCTRLFaderposStringMapper
 {
 public:
     explicit CCTRLFaderposStringMapperImpl(CCTRLController* pController) : m_pController(pController) {}
+
 protected:
     CCTRLController* m_pController;
 };
@@ -16,14 +17,15 @@ protected:
 class CCTRLMapperRangeDisplay : public CCTRLFaderposStringMapperImpl
 {
 public:
-    explicit CCTRLMapperRangeDisplay(CCTRLController* pController);         // the controller's own range
+    explicit CCTRLMapperRangeDisplay(CCTRLController* pController); // the controller's own range
     CCTRLMapperRangeDisplay(CCTRLController* pController, float fMin, float fMax, char const* pFormat = nullptr);
     bool MapStringToFaderPos(char const* pText, long& lPosition) override;
     bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override;
     void SetMaxRepresentationValue(float f) override { m_fShownMax = f; }
     void SetMinRepresentationValue(float f) override { m_fShownMin = f; }
+
 protected:
-    float m_fShownMin, m_fShownMax, m_fFirst = 0.0f, m_fLast = 0.0f;        // shown range; values at both ends of the fader
+    float m_fShownMin, m_fShownMax, m_fFirst = 0.0f, m_fLast = 0.0f; // shown range; values at both ends of the fader
     char const* m_pFormat = nullptr;
 };
 
@@ -31,7 +33,9 @@ protected:
 class CCTRLMapperDisplayPercentage : public CCTRLMapperRangeDisplay
 {
 public:
-    explicit CCTRLMapperDisplayPercentage(CCTRLController* pController) : CCTRLMapperDisplayPercentage(pController, 0.0f, 100.0f) {}
+    explicit CCTRLMapperDisplayPercentage(CCTRLController* pController)
+        : CCTRLMapperDisplayPercentage(pController, 0.0f, 100.0f)
+    {}
     CCTRLMapperDisplayPercentage(CCTRLController* pController, float fMin, float fMax);
 };
 
@@ -44,6 +48,7 @@ public:
     bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override;
     void SetMaxRepresentationValue(float f) override { m_fShownMax = f; }
     void SetMinRepresentationValue(float f) override { m_fShownMin = f; }
+
 private:
     float m_fShownMin = 0.1f, m_fShownMax = 1.0f, m_fLast = 0.0f;
 };
@@ -61,9 +66,11 @@ public:
 class CCTRLMapperInterpolator : public CCTRLFaderposStringMapperImpl
 {
 public:
-    CCTRLMapperInterpolator(CCTRLController* pController, float const* pValues, float const* pShown, int iPoints, char const* pFormat);
+    CCTRLMapperInterpolator(CCTRLController* pController, float const* pValues, float const* pShown, int iPoints,
+                            char const* pFormat);
     bool MapStringToFaderPos(char const* pText, long& lPosition) override;
     bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override;
+
 private:
     CInterpolator m_Forward, m_Inverse;
     char const* m_pFormat;
@@ -78,9 +85,10 @@ public:
     char const* UnitString() override { return m_aUnit; }
     void MakeValueString(char* pBuffer, unsigned long uSize, float fValue) override;
     bool ReadValue(char const* pText, float& fValue) override;
+
 private:
     char const* m_pUnit;
-    char m_aUnit[16];                                   // of the value shown last
+    char m_aUnit[16]; // of the value shown last
     float m_fScale;
     int m_iDigits;
 };
@@ -94,6 +102,7 @@ public:
     char const* UnitString() override { return ""; }
     void MakeValueString(char* pBuffer, unsigned long uSize, float fValue) override;
     bool ReadValue(char const* pText, float& fValue) override;
+
 private:
     std::string m_aNames[128];
 };
@@ -106,8 +115,9 @@ public:
     bool UnitString(char* pBuffer, unsigned long uSize) override;
     char const* UnitString() override { return "dB"; }
     void MakeValueString(char* pBuffer, unsigned long uSize, float fValue) override;
-    bool ReadValue(char const* pText, float& fValue) override;                // decibels too
+    bool ReadValue(char const* pText, float& fValue) override; // decibels too
     float Value(float fValue) const;
+
 private:
     float m_fReference;
 };

@@ -6,8 +6,7 @@
 #include <cstdio>
 #include <cstring>
 
-template <class TFree>
-void TSynced<TFree>::Switch(bool bSynced, bool bConvert, float fPreset)
+template <class TFree> void TSynced<TFree>::Switch(bool bSynced, bool bConvert, float fPreset)
 {
     const float fValue = this->GetValue();
     m_bSynced = bSynced;
@@ -16,20 +15,20 @@ void TSynced<TFree>::Switch(bool bSynced, bool bConvert, float fPreset)
     CNoteValues::TTempo tempo;
     if (!bConvert || !CNoteValues::GetTempo(*this->GetDelegate(), tempo))
         return;
-    char const* const pUnit = CCTRLController::GetUnitString();             // also when the last text shown had none
-    const auto Convert = [&](float f) { return bSynced ? m_Notes.FromFree(f, pUnit, tempo) : m_Notes.ToFree(f, pUnit, tempo); };
+    char const* const pUnit = CCTRLController::GetUnitString(); // also when the last text shown had none
+    const auto Convert = [&](float f) {
+        return bSynced ? m_Notes.FromFree(f, pUnit, tempo) : m_Notes.ToFree(f, pUnit, tempo);
+    };
     this->SetValue(Convert(fValue), CCTRLController::kModeHostText, nullptr, -1, kSourceLibrary);
     this->SetPresetValue(Convert(fPreset));
 }
 
-template <class TFree>
-bool TSynced<TFree>::GetUnitString(char* pBuffer, unsigned long uSize)
+template <class TFree> bool TSynced<TFree>::GetUnitString(char* pBuffer, unsigned long uSize)
 {
     return m_bSynced ? CopyText(pBuffer, uSize, "") : TFree::GetUnitString(pBuffer, uSize);
 }
 
-template <class TFree>
-bool TSynced<TFree>::MapFaderPosToValue(long p, float& fValue) const
+template <class TFree> bool TSynced<TFree>::MapFaderPosToValue(long p, float& fValue) const
 {
     if (!m_bSynced)
         return TFree::MapFaderPosToValue(p, fValue);
@@ -37,8 +36,7 @@ bool TSynced<TFree>::MapFaderPosToValue(long p, float& fValue) const
     return true;
 }
 
-template <class TFree>
-bool TSynced<TFree>::MapValueToFaderPos(float fValue, long& p) const
+template <class TFree> bool TSynced<TFree>::MapValueToFaderPos(float fValue, long& p) const
 {
     if (!m_bSynced)
         return TFree::MapValueToFaderPos(fValue, p);
@@ -46,14 +44,12 @@ bool TSynced<TFree>::MapValueToFaderPos(float fValue, long& p) const
     return true;
 }
 
-template <class TFree>
-bool TSynced<TFree>::MapStringToFaderPos(char const* pText, long& p)
+template <class TFree> bool TSynced<TFree>::MapStringToFaderPos(char const* pText, long& p)
 {
     return m_bSynced ? m_Notes.PositionOfText(pText, this->GetMaxPosition(), p) : TFree::MapStringToFaderPos(pText, p);
 }
 
-template <class TFree>
-bool TSynced<TFree>::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)
+template <class TFree> bool TSynced<TFree>::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)
 {
     if (!m_bSynced)
         return TFree::MapFaderPosToString(pBuffer, uSize, p);
@@ -66,11 +62,11 @@ template class TSynced<CCTRLForward>;
 template class TSynced<CCTRLPoly>;
 
 CCTRLForward::CCTRLForward(CCTRLController* pFree)
-    : CCTRLController(pFree->m_pName, pFree->m_pShortName ? pFree->m_pShortName : pFree->m_pName, pFree->GetUnitString(), pFree->GetMaxPosition(),
-                      pFree->GetDelegate(), pFree->ShowsPlusSign(), pFree->GetFormat(), 0),
+    : CCTRLController(pFree->m_pName, pFree->m_pShortName ? pFree->m_pShortName : pFree->m_pName,
+                      pFree->GetUnitString(), pFree->GetMaxPosition(), pFree->GetDelegate(), pFree->ShowsPlusSign(),
+                      pFree->GetFormat(), 0),
       m_pFree(pFree)
-{
-}
+{}
 
 void CCTRLForward::SetIndex(long lIndex)
 {
@@ -98,10 +94,12 @@ bool CCTRLPolySync::SetSync(bool bSynced, bool bConvert)
     return bBefore;
 }
 
-CCTRLSyncLfo::CCTRLSyncLfo(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax, long lFreePositions,
-                           CCTRLDelegate* pDelegate, char const* pFormat, long lDigits, bool bScaled)
-    : CCTRLController(pName, pShortName, pUnit, bScaled && lFreePositions >= kNotes ? 2 * lFreePositions : lFreePositions + kNotes - 1, pDelegate, false,
-                      pFormat, lDigits),
+CCTRLSyncLfo::CCTRLSyncLfo(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax,
+                           long lFreePositions, CCTRLDelegate* pDelegate, char const* pFormat, long lDigits,
+                           bool bScaled)
+    : CCTRLController(pName, pShortName, pUnit,
+                      bScaled && lFreePositions >= kNotes ? 2 * lFreePositions : lFreePositions + kNotes - 1, pDelegate,
+                      false, pFormat, lDigits),
       m_fMin(fMin), m_fMax(fMax), m_lScale(bScaled && lFreePositions >= kNotes ? lFreePositions : 0)
 {
     m_pSpecialText = "DC";
@@ -128,7 +126,9 @@ bool CCTRLSyncLfo::MapFaderPosToValue(long p, float& fValue) const
         return true;
     }
     const long lFirst = LastNoteEnd() + 1, lSteps = GetMaxPosition() - lFirst;
-    fValue = std::clamp(RoundValue(lSteps > 0 ? m_fMin * std::pow(m_fMax / m_fMin, float(p - lFirst) / float(lSteps)) : m_fMin), std::min(m_fMin, m_fMax), std::max(m_fMin, m_fMax));
+    fValue = std::clamp(
+        RoundValue(lSteps > 0 ? m_fMin * std::pow(m_fMax / m_fMin, float(p - lFirst) / float(lSteps)) : m_fMin),
+        std::min(m_fMin, m_fMax), std::max(m_fMin, m_fMax));
     return true;
 }
 
@@ -136,21 +136,22 @@ bool CCTRLSyncLfo::MapValueToFaderPos(float fValue, long& p) const
 {
     const long lFirst = LastNoteEnd() + 1, lMax = GetMaxPosition();
     if (!(fValue > 0.0f)) {
-        const float fWidth = float(LastNoteEnd()) / float(kNotes);          // the middle of the note value's positions
+        const float fWidth = float(LastNoteEnd()) / float(kNotes); // the middle of the note value's positions
         p = std::max(long(fWidth * (fValue + float(kNotes)) + 0.5f * fWidth), 0L);
-        if (float(Step(p) - kNotes) < fValue)           // a note value with one position
+        if (float(Step(p) - kNotes) < fValue) // a note value with one position
             ++p;
     } else if (fValue > m_fMax || !(m_fMax > m_fMin)) {
         p = lMax;
     } else {
-        const float y = std::log(std::max(fValue, m_fMin) / m_fMin) / std::log(m_fMax / m_fMin) * float(lMax - lFirst) + float(lFirst);
+        const float y = std::log(std::max(fValue, m_fMin) / m_fMin) / std::log(m_fMax / m_fMin) * float(lMax - lFirst) +
+                        float(lFirst);
         p = long(y);
         float fFloor, fCeil;
         MapFaderPosToValue(p, fFloor);
         MapFaderPosToValue(p + 1, fCeil);
         if (p < lMax && std::abs(fCeil - fValue) < std::abs(fFloor - fValue))
             ++p;
-        while (p < lMax && Step(p) <= kNotes)           // a rate never becomes DC
+        while (p < lMax && Step(p) <= kNotes) // a rate never becomes DC
             ++p;
     }
     return true;
@@ -158,7 +159,8 @@ bool CCTRLSyncLfo::MapValueToFaderPos(float fValue, long& p) const
 
 bool CCTRLSyncLfo::GetUnitString(char* pBuffer, unsigned long uSize)
 {
-    return Step(std::max(GetPosition(), 0L)) <= kNotes ? CopyText(pBuffer, uSize, "") : CCTRLController::GetUnitString(pBuffer, uSize);
+    return Step(std::max(GetPosition(), 0L)) <= kNotes ? CopyText(pBuffer, uSize, "")
+                                                       : CCTRLController::GetUnitString(pBuffer, uSize);
 }
 
 bool CCTRLSyncLfo::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)

@@ -5,8 +5,7 @@
 // Times and rates that run free or locked to the host's tempo, in note values. CDEPHandlePolySync switches them.
 
 // A free scale that can be switched to note values. Position, texts and unit then come from the table.
-template <class TFree>
-class TSynced : public TFree
+template <class TFree> class TSynced : public TFree
 {
 public:
     using tSyncEntryData = ::tSyncEntryData;
@@ -19,12 +18,16 @@ public:
     bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override;
     virtual bool IsSynced() const { return m_bSynced; }
     virtual float GetBarValue() const { return m_Notes.BarValue(); }
-    virtual long GetValueType(float fValue) const { return !m_bSynced ? 0 : fValue < GetBarValue() ? 2 : 1; }      // 0 free, 1 a bar or more, 2 less
+    virtual long GetValueType(float fValue) const
+    {
+        return !m_bSynced ? 0 : fValue < GetBarValue() ? 2 : 1;
+    } // 0 free, 1 a bar or more, 2 less
 
 protected:
     template <class... TArgs>
-    TSynced(CNoteValues const& notes, bool bSynced, TArgs... args) : TFree(args...), m_Notes(notes), m_bSynced(bSynced) {}
-    void Switch(bool bSynced, bool bConvert, float fPreset);                // value and default follow at the host's tempo
+    TSynced(CNoteValues const& notes, bool bSynced, TArgs... args) : TFree(args...), m_Notes(notes), m_bSynced(bSynced)
+    {}
+    void Switch(bool bSynced, bool bConvert, float fPreset); // value and default follow at the host's tempo
 
 private:
     CNoteValues m_Notes;
@@ -35,13 +38,26 @@ private:
 class CCTRLForward : public CCTRLController
 {
 public:
-    explicit CCTRLForward(CCTRLController* pFree);      // takes it over
+    explicit CCTRLForward(CCTRLController* pFree); // takes it over
     void SetIndex(long lIndex) override;
     bool GetUnitString(char* pBuffer, unsigned long uSize) override { return m_pFree->GetUnitString(pBuffer, uSize); }
-    bool MapFaderPosToValue(long lPosition, float& fValue) const override { return m_pFree->MapFaderPosToValue(lPosition, fValue); }
-    bool MapValueToFaderPos(float fValue, long& lPosition) const override { return m_pFree->MapValueToFaderPos(fValue, lPosition); }
-    bool MapStringToFaderPos(char const* pText, long& lPosition) override { return m_pFree->MapStringToFaderPos(pText, lPosition); }
-    bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override { return m_pFree->MapFaderPosToString(pBuffer, uSize, lPosition); }
+    bool MapFaderPosToValue(long lPosition, float& fValue) const override
+    {
+        return m_pFree->MapFaderPosToValue(lPosition, fValue);
+    }
+    bool MapValueToFaderPos(float fValue, long& lPosition) const override
+    {
+        return m_pFree->MapValueToFaderPos(fValue, lPosition);
+    }
+    bool MapStringToFaderPos(char const* pText, long& lPosition) override
+    {
+        return m_pFree->MapStringToFaderPos(pText, lPosition);
+    }
+    bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override
+    {
+        return m_pFree->MapFaderPosToString(pBuffer, uSize, lPosition);
+    }
+
 protected:
     std::unique_ptr<CCTRLController> m_pFree;
 };
@@ -51,8 +67,10 @@ class CCTRLSync : public TSynced<CCTRLForward>
 {
 public:
     // Takes over the free parameter. The rest as CNoteValues.
-    CCTRLSync(CCTRLController* pFree, long lCount, tSyncEntryData const* pTable, float fBarValue, bool bBackwards, bool bSynced)
-        : TSynced(CNoteValues(lCount, pTable, fBarValue, bBackwards), bSynced, pFree) {}
+    CCTRLSync(CCTRLController* pFree, long lCount, tSyncEntryData const* pTable, float fBarValue, bool bBackwards,
+              bool bSynced)
+        : TSynced(CNoteValues(lCount, pTable, fBarValue, bBackwards), bSynced, pFree)
+    {}
     bool SetSync(bool bSynced, bool bConvert) override;
 };
 
@@ -60,11 +78,13 @@ public:
 class CCTRLPolySync : public TSynced<CCTRLPoly>
 {
 public:
-    CCTRLPolySync(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax, long lExponent, long lMaxPosition,
-                  CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits, float fLinearShare, long lCount,
-                  tSyncEntryData const* pTable, float fBarValue, bool bBackwards, bool bSynced)
-        : TSynced(CNoteValues(lCount, pTable, fBarValue, bBackwards), bSynced, pName, pShortName, pUnit, fMin, fMax, lExponent, lMaxPosition, pDelegate,
-                  bPlusSign, pFormat, lDigits, fLinearShare) {}
+    CCTRLPolySync(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax, long lExponent,
+                  long lMaxPosition, CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits,
+                  float fLinearShare, long lCount, tSyncEntryData const* pTable, float fBarValue, bool bBackwards,
+                  bool bSynced)
+        : TSynced(CNoteValues(lCount, pTable, fBarValue, bBackwards), bSynced, pName, pShortName, pUnit, fMin, fMax,
+                  lExponent, lMaxPosition, pDelegate, bPlusSign, pFormat, lDigits, fLinearShare)
+    {}
     bool SetSync(bool bSynced, bool bConvert) override;
 };
 
@@ -73,8 +93,8 @@ class CCTRLSyncLfo : public CCTRLController
 {
 public:
     // bScaled: more than 34 free positions leave as much of the fader to the note values
-    CCTRLSyncLfo(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax, long lFreePositions,
-                 CCTRLDelegate* pDelegate, char const* pFormat, long lDigits, bool bScaled);
+    CCTRLSyncLfo(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax,
+                 long lFreePositions, CCTRLDelegate* pDelegate, char const* pFormat, long lDigits, bool bScaled);
     void EnableSyncPositions(bool bEnable) { m_bSyncPositions = bEnable; }
     bool GetFaderPosEnabled(long lPosition) const override;
     bool GetUnitString(char* pBuffer, unsigned long uSize) override;
@@ -82,13 +102,16 @@ public:
     bool MapValueToFaderPos(float fValue, long& lPosition) const override;
     bool MapStringToFaderPos(char const* pText, long& lPosition) override;
     bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override;
-    static void ValueString(int iNote, char const*& pText);                 // 1 "1/64t" to 35 "32 Bars"
+    static void ValueString(int iNote, char const*& pText); // 1 "1/64t" to 35 "32 Bars"
 private:
     static constexpr long kNotes = 35;
-    long Step(long lPosition) const { return m_lScale ? kNotes * lPosition / m_lScale : lPosition; }        // below 35 a note value, 35 DC
-    long LastNoteEnd() const { return m_lScale ? m_lScale : kNotes; }       // the first position of DC
+    long Step(long lPosition) const
+    {
+        return m_lScale ? kNotes * lPosition / m_lScale : lPosition;
+    }                                                                 // below 35 a note value, 35 DC
+    long LastNoteEnd() const { return m_lScale ? m_lScale : kNotes; } // the first position of DC
 
     float m_fMin, m_fMax;
-    long m_lScale;                                      // positions of the note values, 0 for one each
-    TShared<bool> m_bSyncPositions{true};
+    long m_lScale; // positions of the note values, 0 for one each
+    TShared<bool> m_bSyncPositions{ true };
 };

@@ -6,8 +6,7 @@
 #include <utility>
 
 // A zeroed, 64-byte aligned array of numbers that owns its memory. Sized at set-up, never on the audio thread.
-template <class T>
-class CAlignedBuffer
+template <class T> class CAlignedBuffer
 {
 public:
     CAlignedBuffer() = default;
@@ -18,10 +17,14 @@ public:
             std::memcpy(m_p, other.m_p, m_uCount * sizeof(T));
     }
     CAlignedBuffer(CAlignedBuffer&& other) noexcept { Swap(other); }
-    CAlignedBuffer& operator=(CAlignedBuffer other) noexcept { Swap(other); return *this; }
+    CAlignedBuffer& operator=(CAlignedBuffer other) noexcept
+    {
+        Swap(other);
+        return *this;
+    }
     ~CAlignedBuffer() { std::free(m_p); }
 
-    void Allocate(size_t uCount)                        // drops the old content
+    void Allocate(size_t uCount) // drops the old content
     {
         T* p = nullptr;
         if (uCount) {
@@ -35,8 +38,16 @@ public:
         m_p = p;
         m_uCount = uCount;
     }
-    void Clear() { if (m_uCount) std::memset(m_p, 0, m_uCount * sizeof(T)); }
-    void Swap(CAlignedBuffer& other) noexcept { std::swap(m_p, other.m_p); std::swap(m_uCount, other.m_uCount); }
+    void Clear()
+    {
+        if (m_uCount)
+            std::memset(m_p, 0, m_uCount * sizeof(T));
+    }
+    void Swap(CAlignedBuffer& other) noexcept
+    {
+        std::swap(m_p, other.m_p);
+        std::swap(m_uCount, other.m_uCount);
+    }
 
     T* data() noexcept { return m_p; }
     const T* data() const noexcept { return m_p; }

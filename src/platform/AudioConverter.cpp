@@ -7,13 +7,15 @@
 #include <new>
 #include <vector>
 
-namespace
-{
-constexpr double kPhases = 256.0;                       // filter rows per period of the lower rate
-constexpr long kRoom = 2048;                            // input frames held beyond the filter's reach
+namespace {
+constexpr double kPhases = 256.0; // filter rows per period of the lower rate
+constexpr long kRoom = 2048;      // input frames held beyond the filter's reach
 constexpr int kBadParameter = -50;
 
-struct TDesign { double dReach, dCutoff, dStopBand; };  // periods of the lower rate to each side; its part that passes; dB
+struct TDesign
+{
+    double dReach, dCutoff, dStopBand;
+}; // periods of the lower rate to each side; its part that passes; dB
 }
 
 struct AudioConverter
@@ -23,18 +25,18 @@ struct AudioConverter
     double phase = 0.0;
 
     bool bDesigned = false;
-    long lTaps = 1, lBefore = 0;                        // the filter begins so many frames before the reading position
-    long lPhases = 1;                                   // per input frame
-    CAlignedBuffer<float> rows, kernel;                 // lPhases + 1 filters; the one between two of them
-    std::vector<CAlignedBuffer<float>> input;           // per channel, frames from lFirst on
-    long lHeld = 0, lPosition = 0;                      // frames in the buffers; reading position in them
+    long lTaps = 1, lBefore = 0;              // the filter begins so many frames before the reading position
+    long lPhases = 1;                         // per input frame
+    CAlignedBuffer<float> rows, kernel;       // lPhases + 1 filters; the one between two of them
+    std::vector<CAlignedBuffer<float>> input; // per channel, frames from lFirst on
+    long lHeld = 0, lPosition = 0;            // frames in the buffers; reading position in them
     double dFraction = 0.0;
 
     TDesign Design() const
     {
         if (complexity == kConverterComplexityBest)
-            return {64.0, 0.48, 120.0};
-        return quality > 32 ? TDesign{24.0, 0.46, 80.0} : TDesign{16.0, 0.45, 70.0};
+            return { 64.0, 0.48, 120.0 };
+        return quality > 32 ? TDesign{ 24.0, 0.46, 80.0 } : TDesign{ 16.0, 0.45, 70.0 };
     }
     bool Copies() const { return in.rate == out.rate && phase == 0.0; }
 
@@ -49,13 +51,14 @@ void AudioConverter::Prepare()
     if (bDesigned)
         return;
     const TDesign design = Design();
-    const double dScale = std::min(1.0, out.rate / in.rate), dBeta = 0.1102 * (design.dStopBand - 8.7), dPeak = std::cyl_bessel_i(0.0, dBeta);
+    const double dScale = std::min(1.0, out.rate / in.rate), dBeta = 0.1102 * (design.dStopBand - 8.7),
+                 dPeak = std::cyl_bessel_i(0.0, dBeta);
     const long lHalf = Copies() ? 0 : long(std::ceil(design.dReach / dScale));
     lTaps = std::max(2 * lHalf, 1L);
     lBefore = std::max(lHalf - 1, 0L);
     lPhases = std::max(long(std::ceil(kPhases * dScale)), 1L);
 
-    std::vector<double> window(4097);                   // smooth: lines between so many points are exact enough
+    std::vector<double> window(4097); // smooth: lines between so many points are exact enough
     for (size_t i = 0; i < window.size(); ++i) {
         const double x = double(i) / 4096.0;
         window[i] = std::cyl_bessel_i(0.0, dBeta * std::sqrt(1.0 - x * x)) / dPeak;
@@ -66,7 +69,8 @@ void AudioConverter::Prepare()
     for (long p = 0; p <= lPhases && lHalf; ++p) {
         double dSum = 0.0;
         for (long i = 0; i < lTaps; ++i) {
-            const double t = (double(i - lBefore) - double(p) / double(lPhases)) * dScale, w = std::abs(t) / design.dReach * 4096.0;
+            const double t = (double(i - lBefore) - double(p) / double(lPhases)) * dScale,
+                         w = std::abs(t) / design.dReach * 4096.0;
             double d = 0.0;
             if (w < 4096.0) {
                 const size_t j = size_t(w);
@@ -76,7 +80,7 @@ void AudioConverter::Prepare()
             row[size_t(i)] = d;
             dSum += d;
         }
-        for (long i = 0; i < lTaps; ++i)                // a constant stays what it is at every fraction
+        for (long i = 0; i < lTaps; ++i) // a constant stays what it is at every fraction
             rows[size_t(p * lTaps + i)] = float(row[size_t(i)] / dSum);
     }
     kernel.Allocate(size_t(lTaps));
@@ -103,7 +107,7 @@ int AudioConverter::Fill(AudioConverterInputProc pInput, void* pContext, unsigne
     int iStatus = 0;
     long lDone = 0;
     while (lDone < lFrames) {
-        if (lPosition + lAfter > lHeld) {               // the filter reaches beyond what is held
+        if (lPosition + lAfter > lHeld) { // the filter reaches beyond what is held
             const long lDrop = std::min(lPosition - lBefore, lHeld);
             if (lHeld + 1 > lRoom || lDrop > lRoom / 2 || lPosition + lAfter > lRoom) {
                 for (CAlignedBuffer<float>& buffer : input)
@@ -115,14 +119,16 @@ int AudioConverter::Fill(AudioConverterInputProc pInput, void* pContext, unsigne
             unsigned uPackets = unsigned(std::min(dNeeded + 1.0, double(lRoom - lHeld)));
             delivered.count = in.channels;
             for (unsigned c = 0; c < in.channels; ++c)
-                delivered.buffers[c] = {1, 0, nullptr};
+                delivered.buffers[c] = { 1, 0, nullptr };
             const unsigned uAsked = uPackets;
             iStatus = pInput(this, uPackets, delivered, nullptr, pContext);
             if (iStatus || !uPackets)
                 break;
             const long n = std::min(uPackets, uAsked);
             for (unsigned c = 0; c < in.channels; ++c) {
-                const unsigned uHas = c < delivered.count && delivered.buffers[c].data ? std::min(unsigned(n), delivered.buffers[c].byteSize / 4) : 0;
+                const unsigned uHas = c < delivered.count && delivered.buffers[c].data
+                                          ? std::min(unsigned(n), delivered.buffers[c].byteSize / 4)
+                                          : 0;
                 Vec::Copy(static_cast<const float*>(delivered.buffers[c].data), input[c].data() + lHeld, uHas);
                 Vec::Clear(input[c].data() + lHeld + uHas, Vec::TLen(n - uHas));
             }
@@ -144,7 +150,8 @@ int AudioConverter::Fill(AudioConverterInputProc pInput, void* pContext, unsigne
         for (long i = 0; i < lTaps; ++i)
             kernel[size_t(i)] = pRow[i] + f * (pRow[i + lTaps] - pRow[i]);
         for (unsigned c = 0; c < std::min(list.count, in.channels); ++c)
-            static_cast<float*>(list.buffers[c].data)[lDone] = Vec::Dot(input[c].data() + lPosition - lBefore, kernel.data(), Vec::TLen(lTaps));
+            static_cast<float*>(list.buffers[c].data)[lDone] =
+                Vec::Dot(input[c].data() + lPosition - lBefore, kernel.data(), Vec::TLen(lTaps));
         ++lDone;
         lPosition += lStep;
         dFraction += dStep - double(lStep);
@@ -159,11 +166,15 @@ int AudioConverter::Fill(AudioConverterInputProc pInput, void* pContext, unsigne
     return iStatus;
 }
 
-AudioStreamDescription PlanarFloatDescription(double dRate, unsigned uChannels) { return {dRate, kAudioFormatLinearPCM, kAudioFlagsPlanarFloat, 4, 1, 4, uChannels, 32}; }
+AudioStreamDescription PlanarFloatDescription(double dRate, unsigned uChannels)
+{
+    return { dRate, kAudioFormatLinearPCM, kAudioFlagsPlanarFloat, 4, 1, 4, uChannels, 32 };
+}
 
 AudioBufferList* AudioBufferListCreate(unsigned uBuffers)
 {
-    AudioBufferList* const p = static_cast<AudioBufferList*>(std::calloc(1, sizeof(AudioBufferList) + uBuffers * sizeof(AudioBuffer)));
+    AudioBufferList* const p =
+        static_cast<AudioBufferList*>(std::calloc(1, sizeof(AudioBufferList) + uBuffers * sizeof(AudioBuffer)));
     if (!p)
         throw std::bad_alloc();
     p->count = uBuffers;
@@ -172,8 +183,9 @@ AudioBufferList* AudioBufferListCreate(unsigned uBuffers)
 
 AudioConverter* AudioConverterNew(const AudioStreamDescription& in, const AudioStreamDescription& out)
 {
-    for (const AudioStreamDescription* p : {&in, &out})
-        if (p->format != kAudioFormatLinearPCM || p->flags != kAudioFlagsPlanarFloat || p->bytesPerFrame != 4 || !(p->rate > 0.0) || !(p->rate < 1e9))
+    for (const AudioStreamDescription* p : { &in, &out })
+        if (p->format != kAudioFormatLinearPCM || p->flags != kAudioFlagsPlanarFloat || p->bytesPerFrame != 4 ||
+            !(p->rate > 0.0) || !(p->rate < 1e9))
             return nullptr;
     if (!in.channels || in.channels > 64 || in.channels != out.channels || in.rate / out.rate > 1000.0)
         return nullptr;
@@ -194,7 +206,8 @@ int AudioConverterReset(AudioConverter* p)
     return 0;
 }
 
-int AudioConverterFill(AudioConverter* p, AudioConverterInputProc pInput, void* pContext, unsigned& frames, AudioBufferList& out)
+int AudioConverterFill(AudioConverter* p, AudioConverterInputProc pInput, void* pContext, unsigned& frames,
+                       AudioBufferList& out)
 {
     if (!p || !pInput) {
         frames = 0;
@@ -242,7 +255,7 @@ double AudioConverterGet(AudioConverter* p, EAudioConverterProperty eProperty)
 AudioConverterPriming AudioConverterGetPriming(AudioConverter* p)
 {
     if (!p)
-        return {0, 0};
+        return { 0, 0 };
     const unsigned uReach = unsigned(std::ceil(p->Design().dReach * std::max(1.0, p->out.rate / p->in.rate)));
-    return {uReach, uReach};
+    return { uReach, uReach };
 }

@@ -28,7 +28,12 @@ __KolxURL* __KolxURL::CreateFromText(char const* pText)
     if (s.starts_with("localhost/"))
         s.remove_prefix(9);
     std::string sPath;
-    const auto Hex = [](char c) { return c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10 : c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1; };
+    const auto Hex = [](char c) {
+        return c >= '0' && c <= '9'   ? c - '0'
+               : c >= 'a' && c <= 'f' ? c - 'a' + 10
+               : c >= 'A' && c <= 'F' ? c - 'A' + 10
+                                      : -1;
+    };
     for (size_t i = 0; i < s.size(); ++i) {
         if (s[i] == '%' && i + 2 < s.size() && Hex(s[i + 1]) >= 0 && Hex(s[i + 2]) >= 0) {
             sPath += char(Hex(s[i + 1]) * 16 + Hex(s[i + 2]));
@@ -40,7 +45,10 @@ __KolxURL* __KolxURL::CreateFromText(char const* pText)
     return sPath.find('\0') == std::string::npos ? CreateFromPath(sPath.c_str(), s.ends_with("/")) : nullptr;
 }
 
-bool __KolxURL::Equals(const KolxObject& other) const { return other.Type() == KolxType::URL && static_cast<__KolxURL const&>(other).m_sPath == m_sPath; }
+bool __KolxURL::Equals(const KolxObject& other) const
+{
+    return other.Type() == KolxType::URL && static_cast<__KolxURL const&>(other).m_sPath == m_sPath;
+}
 std::string __KolxURL::Extension() const { return FileExtension(m_sPath); }
 __KolxURL* __KolxURL::AppendComponent(char const* pName, bool bIsFolder) const
 {
@@ -65,7 +73,10 @@ static void ReadTexts(__KolxDictionary& texts, const std::string& s)
         }
         return u++ < s.size();
     };
-    const auto Space = [&] { while (u < s.size() && (s[u] == ' ' || s[u] == '\t' || s[u] == '\r' || s[u] == '\n')) ++u; };
+    const auto Space = [&] {
+        while (u < s.size() && (s[u] == ' ' || s[u] == '\t' || s[u] == '\r' || s[u] == '\n'))
+            ++u;
+    };
     while (Space(), u < s.size()) {
         std::string sKey, sText;
         if (s.compare(u, 2, "/*") == 0) {
@@ -125,7 +136,8 @@ __KolxBundle* KolxBundleCreate(__KolxURL const* pURL)
     return pURL && fs::is_directory(pURL->Path(), error) ? new __KolxBundle(pURL->Path()) : nullptr;
 }
 
-__KolxURL* KolxBundleCopyResourceURL(__KolxBundle const* pBundle, char const* pName, char const* pExtension, char const* pSubFolder)
+__KolxURL* KolxBundleCopyResourceURL(__KolxBundle const* pBundle, char const* pName, char const* pExtension,
+                                     char const* pSubFolder)
 {
     if (!pBundle || !pName)
         return nullptr;
@@ -143,7 +155,8 @@ __KolxArray* KolxBundleCopyResourceURLs(__KolxBundle const* pBundle, char const*
     std::error_code error;
     const std::string sEnd = pExtension && *pExtension ? "." + std::string(pExtension) : "";
     if (pBundle)
-        for (fs::directory_iterator it(fs::path(pBundle->Path()) / "Resources", error), end; !error && it != end; it.increment(error))
+        for (fs::directory_iterator it(fs::path(pBundle->Path()) / "Resources", error), end; !error && it != end;
+             it.increment(error))
             if (sEnd.empty() || it->path().extension() == sEnd)
                 vPaths.push_back(it->path());
     std::sort(vPaths.begin(), vPaths.end());
@@ -172,8 +185,13 @@ __KolxString* VXCreateLocalizedKolxString(__KolxBundle const* pBundle, char cons
 {
     return pBundle ? KolxBundleLocalizedText(pBundle, pKey, "") : nullptr;
 }
-__KolxString const* VXLocalizedKolxStringWithDefaultValue(char const* pKey, char const* pDefault, __KolxBundle const* pBundle)
+__KolxString const* VXLocalizedKolxStringWithDefaultValue(char const* pKey, char const* pDefault,
+                                                          __KolxBundle const* pBundle)
 {
-    return static_cast<__KolxString const*>(KolxLend(pBundle ? KolxBundleLocalizedText(pBundle, pKey, pDefault) : KolxStringCreate("")));
+    return static_cast<__KolxString const*>(
+        KolxLend(pBundle ? KolxBundleLocalizedText(pBundle, pKey, pDefault) : KolxStringCreate("")));
 }
-__KolxString const* VXLocalizedKolxString(char const* pKey) { return VXLocalizedKolxStringWithDefaultValue(pKey, nullptr); }
+__KolxString const* VXLocalizedKolxString(char const* pKey)
+{
+    return VXLocalizedKolxStringWithDefaultValue(pKey, nullptr);
+}

@@ -4,8 +4,8 @@
 class __KolxURL final : public KolxObject
 {
 public:
-    static __KolxURL* CreateFromPath(char const* pPath, bool bIsFolder);    // null for an empty path and for invalid UTF-8
-    static __KolxURL* CreateFromText(char const* pText);                    // "file://..." with percent escapes
+    static __KolxURL* CreateFromPath(char const* pPath, bool bIsFolder); // null for an empty path and for invalid UTF-8
+    static __KolxURL* CreateFromText(char const* pText);                 // "file://..." with percent escapes
     KolxType Type() const override { return KolxType::URL; }
     bool Equals(const KolxObject& other) const override;
     size_t Hash() const override { return std::hash<std::string>()(m_sPath); }
@@ -13,7 +13,7 @@ public:
     const std::string& Path() const { return m_sPath; }
     bool IsFolder() const { return m_bIsFolder; }
     std::string Extension() const;
-    __KolxURL* AppendComponent(char const* pName, bool bIsFolder) const;    // a new one
+    __KolxURL* AppendComponent(char const* pName, bool bIsFolder) const; // a new one
 private:
     __KolxURL(std::string sPath, bool bIsFolder) : m_sPath(std::move(sPath)), m_bIsFolder(bIsFolder) {}
     std::string m_sPath;
@@ -30,24 +30,28 @@ public:
     const std::string& Path() const { return m_sPath; }
     // From "Localizable.strings", lines of "key" = "text"; null for an unknown key
     __KolxString const* LocalizedText(const std::string& sKey) const;
+
 private:
     std::string m_sPath;
     mutable KolxRef<__KolxDictionary> m_pTexts;
 };
 
-__KolxBundle const* KolxBundleMain();                   // the host's folder
-__KolxBundle const* KolxBundleLibrary();                // this library's own
-__KolxBundle const* KolxBundleWithIdentifier(char const* pIdentifier);      // registered ones; null when unknown
+__KolxBundle const* KolxBundleMain();                                  // the host's folder
+__KolxBundle const* KolxBundleLibrary();                               // this library's own
+__KolxBundle const* KolxBundleWithIdentifier(char const* pIdentifier); // registered ones; null when unknown
 void KolxBundleRegister(char const* pIdentifier, __KolxBundle const* pBundle);
-__KolxBundle* KolxBundleCreate(__KolxURL const* pURL);  // null when the folder is missing
+__KolxBundle* KolxBundleCreate(__KolxURL const* pURL); // null when the folder is missing
 
 // The caller releases; null when missing. Extension and sub-folder may be null or empty.
-__KolxURL* KolxBundleCopyResourceURL(__KolxBundle const* pBundle, char const* pName, char const* pExtension, char const* pSubFolder);
-__KolxArray* KolxBundleCopyResourceURLs(__KolxBundle const* pBundle, char const* pExtension);       // sorted by name
-__KolxString* KolxBundleLocalizedText(__KolxBundle const* pBundle, char const* pKey, char const* pDefault);     // no default: the key
-void* KolxBundleFunction(__KolxBundle const* pBundle, char const* pName);   // null when absent
+__KolxURL* KolxBundleCopyResourceURL(__KolxBundle const* pBundle, char const* pName, char const* pExtension,
+                                     char const* pSubFolder);
+__KolxArray* KolxBundleCopyResourceURLs(__KolxBundle const* pBundle, char const* pExtension); // sorted by name
+__KolxString* KolxBundleLocalizedText(__KolxBundle const* pBundle, char const* pKey,
+                                      char const* pDefault);              // no default: the key
+void* KolxBundleFunction(__KolxBundle const* pBundle, char const* pName); // null when absent
 
 // Texts by name. The first is the caller's to release.
 __KolxString* VXCreateLocalizedKolxString(__KolxBundle const* pBundle, char const* pKey, char const* pComment);
-__KolxString const* VXLocalizedKolxStringWithDefaultValue(char const* pKey, char const* pDefault, __KolxBundle const* pBundle = KolxBundleLibrary());
+__KolxString const* VXLocalizedKolxStringWithDefaultValue(char const* pKey, char const* pDefault,
+                                                          __KolxBundle const* pBundle = KolxBundleLibrary());
 __KolxString const* VXLocalizedKolxString(char const* pKey);

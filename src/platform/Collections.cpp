@@ -9,8 +9,7 @@
 #include <limits>
 
 // Shared constants that are never destroyed
-template <class T>
-union TForever
+template <class T> union TForever
 {
     template <class... TArgs> constexpr explicit TForever(TArgs... args) : m_Object(args...) {}
     ~TForever() {}
@@ -38,8 +37,9 @@ static size_t CharacterLength(std::string_view s)
     for (size_t i = 1; i < n; ++i)
         if ((Byte(i) & 0xC0) != 0x80)
             return 0;
-    if ((c == 0xE0 && Byte(1) < 0xA0) || (c == 0xED && Byte(1) >= 0xA0) || (c == 0xF0 && Byte(1) < 0x90) || (c == 0xF4 && Byte(1) >= 0x90))
-        return 0;                                       // too long a form, half a pair, or beyond the last character
+    if ((c == 0xE0 && Byte(1) < 0xA0) || (c == 0xED && Byte(1) >= 0xA0) || (c == 0xF0 && Byte(1) < 0x90) ||
+        (c == 0xF4 && Byte(1) >= 0x90))
+        return 0; // too long a form, half a pair, or beyond the last character
     return n;
 }
 
@@ -72,7 +72,10 @@ bool __KolxString::Equals(const KolxObject& other) const
     return other.Type() == KolxType::String && As<__KolxString>(other).m_sText == m_sText;
 }
 
-__KolxString* KolxStringCreate(char const* pText) { return pText ? KolxStringCreate(pText, long(std::strlen(pText))) : nullptr; }
+__KolxString* KolxStringCreate(char const* pText)
+{
+    return pText ? KolxStringCreate(pText, long(std::strlen(pText))) : nullptr;
+}
 __KolxString* KolxStringCreate(char const* pText, long lBytes)
 {
     if (!pText || lBytes < 0 || !IsValidUTF8({ pText, size_t(lBytes) }))
@@ -137,14 +140,20 @@ __KolxString* KolxStringFormat(char const* pFormat, ...)
             std::snprintf(aText, sizeof aText, sItem.c_str(), p ? p : "(null)");
             break;
         }
-        case 'd': case 'i': case 'u': case 'x': case 'X': case 'o': case 'c':
+        case 'd':
+        case 'i':
+        case 'u':
+        case 'x':
+        case 'X':
+        case 'o':
+        case 'c':
             if (iLongs)
                 std::snprintf(aText, sizeof aText, sItem.c_str(), va_arg(args, long));
             else
                 std::snprintf(aText, sizeof aText, sItem.c_str(), va_arg(args, int));
             break;
         case 'p': std::snprintf(aText, sizeof aText, "%p", va_arg(args, void*)); break;
-        default:  std::snprintf(aText, sizeof aText, sItem.c_str(), va_arg(args, double)); break;
+        default: std::snprintf(aText, sizeof aText, sItem.c_str(), va_arg(args, double)); break;
         }
         sOut += aText;
     }
@@ -155,9 +164,10 @@ __KolxString* KolxStringFormat(char const* pFormat, ...)
 // A letter without case, accent and width; a combining accent is nothing
 static char32_t PlainLetter(char32_t c)
 {
-    static constexpr char kLatin1[] = "AAAAAAACEEEEIIIIDNOOOOOxOUUUUYTsaaaaaaaceeeeiiiidnooooo/ouuuuyty";     // U+00C0 to U+00FF
-    static constexpr char kLatinA[] =
-        "AaAaAaCcCcCcCcDdDdEeEeEeEeEeGgGgGgGgHhHhIiIiIiIiIiIiJjKkkLlLlLlLlLlNnNnNnnNnOoOoOoOoRrRrRrSsSsSsSsTtTtTtUuUuUuUuUuUuWwYyYZzZzZzs";  // U+0100 to U+017F
+    static constexpr char kLatin1[] =
+        "AAAAAAACEEEEIIIIDNOOOOOxOUUUUYTsaaaaaaaceeeeiiiidnooooo/ouuuuyty"; // U+00C0 to U+00FF
+    static constexpr char kLatinA[] = "AaAaAaCcCcCcCcDdDdEeEeEeEeEeGgGgGgGgHhHhIiIiIiIiIiIiJjKkkLlLlLlLlLlNnNnNnnNnOoOo"
+                                      "OoOoRrRrRrSsSsSsSsTtTtTtUuUuUuUuUuUuWwYyYZzZzZzs"; // U+0100 to U+017F
     if (c >= 0x300 && c < 0x370)
         return 0;
     if (c >= 0xFF01 && c <= 0xFF5E)
@@ -179,7 +189,8 @@ static int AccentOf(char32_t c, char32_t cNext)
 
 int KolxStringCompareLocalized(__KolxString const* a, __KolxString const* b)
 {
-    const std::string_view sA = a ? std::string_view(a->Text()) : std::string_view(), sB = b ? std::string_view(b->Text()) : std::string_view();
+    const std::string_view sA = a ? std::string_view(a->Text()) : std::string_view(),
+                           sB = b ? std::string_view(b->Text()) : std::string_view();
     std::string_view p = sA, q = sB;
     int iAccents = 0;
     const auto Next = [](std::string_view& s) {
@@ -212,7 +223,8 @@ int KolxStringCompareLocalized(__KolxString const* a, __KolxString const* b)
         if (!iAccents && !p.empty() && !q.empty()) {
             const char32_t cP = NextCharacter(p2), cQ = NextCharacter(q2);
             std::string_view p3 = p2, q3 = q2;
-            iAccents = AccentOf(cP, p3.empty() ? 0 : NextCharacter(p3)) - AccentOf(cQ, q3.empty() ? 0 : NextCharacter(q3));
+            iAccents =
+                AccentOf(cP, p3.empty() ? 0 : NextCharacter(p3)) - AccentOf(cQ, q3.empty() ? 0 : NextCharacter(q3));
         }
         const char32_t cP = Next(p), cQ = Next(q);
         if (cP != cQ)
@@ -243,7 +255,7 @@ long __KolxNumber::Long() const
     if (!IsFloat())
         return m_lValue;
     if (!(m_dValue >= -9.2e18))
-        return m_dValue < 0.0 ? std::numeric_limits<long>::min() : 0;       // not a number: 0
+        return m_dValue < 0.0 ? std::numeric_limits<long>::min() : 0; // not a number: 0
     return m_dValue <= 9.2e18 ? long(m_dValue) : std::numeric_limits<long>::max();
 }
 
@@ -267,10 +279,10 @@ std::string __KolxNumber::Describe(int) const
 __KolxNumber* KolxNumberCreate(__KolxNumber::Kind eKind, void const* pValue)
 {
     switch (eKind) {
-    case __KolxNumber::kInt8:    return new __KolxNumber(eKind, long(*static_cast<int8_t const*>(pValue)));
-    case __KolxNumber::kInt16:   return new __KolxNumber(eKind, long(*static_cast<int16_t const*>(pValue)));
-    case __KolxNumber::kInt32:   return new __KolxNumber(eKind, long(*static_cast<int32_t const*>(pValue)));
-    case __KolxNumber::kInt64:   return new __KolxNumber(eKind, *static_cast<long const*>(pValue));
+    case __KolxNumber::kInt8: return new __KolxNumber(eKind, long(*static_cast<int8_t const*>(pValue)));
+    case __KolxNumber::kInt16: return new __KolxNumber(eKind, long(*static_cast<int16_t const*>(pValue)));
+    case __KolxNumber::kInt32: return new __KolxNumber(eKind, long(*static_cast<int32_t const*>(pValue)));
+    case __KolxNumber::kInt64: return new __KolxNumber(eKind, *static_cast<long const*>(pValue));
     case __KolxNumber::kFloat32: return new __KolxNumber(eKind, double(*static_cast<float const*>(pValue)));
     case __KolxNumber::kFloat64: return new __KolxNumber(eKind, *static_cast<double const*>(pValue));
     }
@@ -290,7 +302,8 @@ long LongFromKolxNumber(void const* p)
 }
 int IntFromKolxNumber(void const* p)
 {
-    return int(std::clamp(LongFromKolxNumber(p), long(std::numeric_limits<int>::min()), long(std::numeric_limits<int>::max())));
+    return int(std::clamp(LongFromKolxNumber(p), long(std::numeric_limits<int>::min()),
+                          long(std::numeric_limits<int>::max())));
 }
 double DoubleFromKolxNumber(void const* p)
 {
@@ -327,10 +340,16 @@ bool __KolxData::Equals(const KolxObject& other) const
         return false;
     return m_lLength == 0 || std::memcmp(As<__KolxData>(other).m_pBytes, m_pBytes, size_t(m_lLength)) == 0;
 }
-size_t __KolxData::Hash() const { return std::hash<std::string_view>()({ static_cast<char const*>(m_pBytes), size_t(m_lLength) }); }
+size_t __KolxData::Hash() const
+{
+    return std::hash<std::string_view>()({ static_cast<char const*>(m_pBytes), size_t(m_lLength) });
+}
 std::string __KolxData::Describe(int) const { return "<" + std::to_string(m_lLength) + " bytes>"; }
 
-bool __KolxDate::Equals(const KolxObject& other) const { return other.Type() == KolxType::Date && As<__KolxDate>(other).m_dSeconds == m_dSeconds; }
+bool __KolxDate::Equals(const KolxObject& other) const
+{
+    return other.Type() == KolxType::Date && As<__KolxDate>(other).m_dSeconds == m_dSeconds;
+}
 std::string __KolxDate::Describe(int) const { return "<date " + std::to_string(m_dSeconds) + ">"; }
 
 // Arrays
@@ -398,7 +417,8 @@ void __KolxArray::Clear()
 void __KolxArray::Sort(int (*pCompare)(void const*, void const*, void*), void* pContext)
 {
     if (MayChange())
-        std::stable_sort(m_vItems.begin(), m_vItems.end(), [=](const auto& a, const auto& b) { return pCompare(a.Get(), b.Get(), pContext) < 0; });
+        std::stable_sort(m_vItems.begin(), m_vItems.end(),
+                         [=](const auto& a, const auto& b) { return pCompare(a.Get(), b.Get(), pContext) < 0; });
 }
 
 // Dictionaries
@@ -426,8 +446,9 @@ bool __KolxDictionary::Equals(const KolxObject& other) const
 {
     if (other.Type() != KolxType::Dictionary || As<__KolxDictionary>(other).Count() != Count())
         return false;
-    return std::all_of(m_vEntries.begin(), m_vEntries.end(),
-                       [&](const auto& e) { return KolxEqual(e.second.Get(), As<__KolxDictionary>(other).Get(e.first.Get())); });
+    return std::all_of(m_vEntries.begin(), m_vEntries.end(), [&](const auto& e) {
+        return KolxEqual(e.second.Get(), As<__KolxDictionary>(other).Get(e.first.Get()));
+    });
 }
 std::string __KolxDictionary::Describe(int iIndent) const
 {
@@ -490,4 +511,7 @@ void __KolxDictionary::ForEach(const std::function<void(void const*, void const*
         f(pKey.Get(), pValue.Get());
 }
 
-bool __KolxSet::Equals(const KolxObject& other) const { return other.Type() == KolxType::Set && KolxEqual(As<__KolxSet>(other).m_pItems.Get(), m_pItems.Get()); }
+bool __KolxSet::Equals(const KolxObject& other) const
+{
+    return other.Type() == KolxType::Set && KolxEqual(As<__KolxSet>(other).m_pItems.Get(), m_pItems.Get());
+}

@@ -6,8 +6,8 @@
 #include <vector>
 
 // Strings, numbers, truth values, bytes and containers. "Create" and "New" functions return a reference that the caller
-// owns; everything else is borrowed. Containers retain what they hold. Not for the audio thread, except reading an object
-// that somebody else holds.
+// owns; everything else is borrowed. Containers retain what they hold. Not for the audio thread, except reading an
+// object that somebody else holds.
 
 // Immutable text, UTF-8
 class __KolxString final : public KolxObject
@@ -19,16 +19,18 @@ public:
     size_t Hash() const override { return std::hash<std::string>()(m_sText); }
     std::string Describe(int) const override { return m_sText; }
     const std::string& Text() const { return m_sText; }
+
 private:
     std::string m_sText;
 };
 
-__KolxString* KolxStringCreate(char const* pText);      // null for null and for invalid UTF-8
+__KolxString* KolxStringCreate(char const* pText); // null for null and for invalid UTF-8
 __KolxString* KolxStringCreate(char const* pText, long lBytes);
 inline __KolxString* KolxStringCreate(const std::string& s) { return KolxStringCreate(s.data(), long(s.size())); }
-char const* KolxStringUTF8(__KolxString const* pString);                    // null for null
-bool KolxStringGetUTF8(__KolxString const* pString, char* pBuffer, long lSize);     // false and untouched when it doesn't fit
-__KolxString* KolxStringFormat(char const* pFormat, ...);                   // printf, and %@ for an object
+char const* KolxStringUTF8(__KolxString const* pString); // null for null
+bool KolxStringGetUTF8(__KolxString const* pString, char* pBuffer,
+                       long lSize);                       // false and untouched when it doesn't fit
+__KolxString* KolxStringFormat(char const* pFormat, ...); // printf, and %@ for an object
 // Never 0 for different texts; case, accents' spelling and width ignored first, runs of digits by value
 int KolxStringCompareLocalized(__KolxString const* a, __KolxString const* b);
 std::u16string KolxStringUTF16(__KolxString const* pString);
@@ -49,11 +51,16 @@ public:
     std::string Describe(int) const override;
     Kind GetKind() const { return m_eKind; }
     bool IsFloat() const { return m_eKind >= kFloat32; }
-    long Long() const;                                  // a float that does not fit is clamped
+    long Long() const; // a float that does not fit is clamped
     double Double() const { return IsFloat() ? m_dValue : double(m_lValue); }
+
 private:
     Kind m_eKind;
-    union { long m_lValue; double m_dValue; };
+    union
+    {
+        long m_lValue;
+        double m_dValue;
+    };
 };
 
 __KolxNumber* KolxNumberCreate(__KolxNumber::Kind eKind, void const* pValue);
@@ -71,6 +78,7 @@ public:
     size_t Hash() const override { return m_bValue ? 1231 : 1237; }
     std::string Describe(int) const override { return m_bValue ? "true" : "false"; }
     bool Value() const { return m_bValue; }
+
 private:
     bool m_bValue;
 };
@@ -83,8 +91,11 @@ public:
 };
 extern __KolxBoolean const* const kKolxTrue;
 extern __KolxBoolean const* const kKolxFalse;
-extern __KolxNull const* const kKolxNull;               // an object that says "nothing"; not a null pointer
-inline __KolxBoolean const* KolxNumberWithBool(bool b) { return static_cast<__KolxBoolean const*>(KolxRetain(b ? kKolxTrue : kKolxFalse)); }
+extern __KolxNull const* const kKolxNull; // an object that says "nothing"; not a null pointer
+inline __KolxBoolean const* KolxNumberWithBool(bool b)
+{
+    return static_cast<__KolxBoolean const*>(KolxRetain(b ? kKolxTrue : kKolxFalse));
+}
 inline bool KolxBoolIsTrue(void const* p) { return p == kKolxTrue; }
 
 // Read any value: 0 for null and for other types; a truth value is 0 or 1
@@ -92,20 +103,21 @@ int IntFromKolxNumber(void const* p);
 long LongFromKolxNumber(void const* p);
 bool BoolFromKolxNumber(void const* p);
 double DoubleFromKolxNumber(void const* p);
-bool KolxNumbersEqual(void const* a, void const* b);    // numbers of the same value, or both null
+bool KolxNumbersEqual(void const* a, void const* b); // numbers of the same value, or both null
 
 // Immutable bytes
 class __KolxData final : public KolxObject
 {
 public:
     static __KolxData* Create(void const* pBytes, long lLength);
-    static __KolxData* CreateNoCopy(void const* pBytes, long lLength);      // the caller keeps the bytes alive
+    static __KolxData* CreateNoCopy(void const* pBytes, long lLength); // the caller keeps the bytes alive
     KolxType Type() const override { return KolxType::Data; }
     bool Equals(const KolxObject& other) const override;
     size_t Hash() const override;
     std::string Describe(int) const override;
     void const* Bytes() const { return m_pBytes; }
     long Length() const { return m_lLength; }
+
 private:
     __KolxData() = default;
     std::string m_sOwned;
@@ -121,7 +133,7 @@ public:
     bool Equals(const KolxObject& other) const override;
     size_t Hash() const override { return std::hash<double>()(m_dSeconds); }
     std::string Describe(int) const override;
-    double Seconds() const { return m_dSeconds; }       // since 1970
+    double Seconds() const { return m_dSeconds; } // since 1970
 private:
     double m_dSeconds;
 };
@@ -145,6 +157,7 @@ public:
     void Remove(long i);
     void Clear();
     void Sort(int (*pCompare)(void const*, void const*, void*), void* pContext);
+
 private:
     explicit __KolxArray(bool bMutable) : m_bMutable(bMutable) {}
     bool MayChange() const;
@@ -167,18 +180,29 @@ public:
     long Count() const { return long(m_vEntries.size()); }
     void const* Get(void const* pKey) const;
     void const* Get(char const* pKey) const;
-    void Set(void const* pKey, void const* pValue);     // a null value removes the key
+    void Set(void const* pKey, void const* pValue); // a null value removes the key
     void Set(char const* pKey, void const* pValue);
     // Takes over a reference that the caller owns: Put("Gain", KolxNumberWithFloat(f))
-    void Put(char const* pKey, void const* pNewValue) { Set(pKey, pNewValue); KolxRelease(pNewValue); }
+    void Put(char const* pKey, void const* pNewValue)
+    {
+        Set(pKey, pNewValue);
+        KolxRelease(pNewValue);
+    }
     void Remove(void const* pKey);
     void Remove(char const* pKey);
     void ForEach(const std::function<void(void const* pKey, void const* pValue)>& f) const;
     void const* KeyAt(long i) const { return m_vEntries[size_t(i)].first.Get(); }
     void const* ValueAt(long i) const { return m_vEntries[size_t(i)].second.Get(); }
+
 private:
-    struct THash { size_t operator()(KolxObject const* p) const { return p->Hash(); } };
-    struct TEqual { bool operator()(KolxObject const* a, KolxObject const* b) const { return a == b || a->Equals(*b); } };
+    struct THash
+    {
+        size_t operator()(KolxObject const* p) const { return p->Hash(); }
+    };
+    struct TEqual
+    {
+        bool operator()(KolxObject const* a, KolxObject const* b) const { return a == b || a->Equals(*b); }
+    };
 
     explicit __KolxDictionary(bool bMutable) : m_bMutable(bMutable) {}
     bool MayChange() const;
@@ -198,7 +222,11 @@ public:
     bool Contains(void const* p) const { return m_pItems->Get(p) != nullptr; }
     void Add(void const* p) { m_pItems->Set(p, p); }
     void Remove(void const* p) { m_pItems->Remove(p); }
-    void ForEach(const std::function<void(void const*)>& f) const { m_pItems->ForEach([&](void const* p, void const*) { f(p); }); }
+    void ForEach(const std::function<void(void const*)>& f) const
+    {
+        m_pItems->ForEach([&](void const* p, void const*) { f(p); });
+    }
+
 private:
     __KolxSet() = default;
     KolxRef<__KolxDictionary> m_pItems = KolxAdopt(__KolxDictionary::CreateMutable());

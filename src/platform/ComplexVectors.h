@@ -2,12 +2,19 @@
 #include "platform/FFT.h"
 #include "platform/VectorDSP.h"
 
-// Arithmetic on split complex vectors, for DSPSplitComplex and DSPDoubleSplitComplex. Every element is an ordinary complex
-// number here: whoever holds packed real spectra treats element 0 apart. Outputs may be inputs.
-namespace Vec
+// Arithmetic on split complex vectors, for DSPSplitComplex and DSPDoubleSplitComplex. Every element is an ordinary
+// complex number here: whoever holds packed real spectra treats element 0 apart. Outputs may be inputs.
+namespace Vec {
+template <class S> inline void CAdd(const S& a, const S& b, const S& out, TLen n)
 {
-template <class S> inline void CAdd(const S& a, const S& b, const S& out, TLen n) { Add(a.re, b.re, out.re, n); Add(a.im, b.im, out.im, n); }
-template <class S> inline void CSub(const S& a, const S& b, const S& out, TLen n) { Sub(a.re, b.re, out.re, n); Sub(a.im, b.im, out.im, n); }
+    Add(a.re, b.re, out.re, n);
+    Add(a.im, b.im, out.im, n);
+}
+template <class S> inline void CSub(const S& a, const S& b, const S& out, TLen n)
+{
+    Sub(a.re, b.re, out.re, n);
+    Sub(a.im, b.im, out.im, n);
+}
 
 template <class S> inline void CMul(const S& a, const S& b, const S& out, TLen n, bool conjugateA)
 {
@@ -18,7 +25,7 @@ template <class S> inline void CMul(const S& a, const S& b, const S& out, TLen n
         out.im[i] = ar * bi + ai * br;
     }
 }
-template <class S> inline void CMulAdd(const S& a, const S& b, const S& c, const S& out, TLen n)       // conj(a) b + c
+template <class S> inline void CMulAdd(const S& a, const S& b, const S& c, const S& out, TLen n) // conj(a) b + c
 {
     for (TLen i = 0; i < n; ++i) {
         const auto ar = a.re[i], ai = a.im[i], br = b.re[i], bi = b.im[i], cr = c.re[i], ci = c.im[i];
@@ -26,7 +33,11 @@ template <class S> inline void CMulAdd(const S& a, const S& b, const S& c, const
         out.im[i] = ci + ar * bi - ai * br;
     }
 }
-template <class S, class T> inline void CScaleReal(const S& a, const T* r, const S& out, TLen n) { Mul<T>(a.re, r, out.re, n); Mul<T>(a.im, r, out.im, n); }
+template <class S, class T> inline void CScaleReal(const S& a, const T* r, const S& out, TLen n)
+{
+    Mul<T>(a.re, r, out.re, n);
+    Mul<T>(a.im, r, out.im, n);
+}
 template <class S, class T> inline void CScaleScalar(const S& a, T re, T im, const S& out, TLen n)
 {
     for (TLen i = 0; i < n; ++i) {
@@ -35,9 +46,21 @@ template <class S, class T> inline void CScaleScalar(const S& a, T re, T im, con
         out.im[i] = ar * im + ai * re;
     }
 }
-template <class S, class T> inline void CMagnitudeSquared(const S& a, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = a.re[i] * a.re[i] + a.im[i] * a.im[i]; }
-template <class S, class T> inline void CMagnitude(const S& a, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::sqrt(a.re[i] * a.re[i] + a.im[i] * a.im[i]); }
-template <class S, class T> inline void CPhase(const S& a, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::atan2(a.im[i], a.re[i]); }
+template <class S, class T> inline void CMagnitudeSquared(const S& a, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = a.re[i] * a.re[i] + a.im[i] * a.im[i];
+}
+template <class S, class T> inline void CMagnitude(const S& a, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::sqrt(a.re[i] * a.re[i] + a.im[i] * a.im[i]);
+}
+template <class S, class T> inline void CPhase(const S& a, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::atan2(a.im[i], a.re[i]);
+}
 
 // Interleaved pairs: real and imaginary part to magnitude and phase, and back
 template <class T> inline void ToPolar(const T* in, T* out, TLen pairs)
@@ -61,15 +84,28 @@ template <class T> inline void ToRect(const T* in, T* out, TLen pairs)
 template <class T, class S> inline void Split(const T* in, long stride, const S& out, TLen pairs)
 {
     if (stride == 2)
-        for (TLen i = 0; i < pairs; ++i) { out.re[i] = in[2 * i]; out.im[i] = in[2 * i + 1]; }
+        for (TLen i = 0; i < pairs; ++i) {
+            out.re[i] = in[2 * i];
+            out.im[i] = in[2 * i + 1];
+        }
     else
-        for (TLen i = 0; i < pairs; ++i) { out.re[i] = in[long(i) * stride]; out.im[i] = in[long(i) * stride + 1]; }
+        for (TLen i = 0; i < pairs; ++i) {
+            out.re[i] = in[long(i) * stride];
+            out.im[i] = in[long(i) * stride + 1];
+        }
 }
 template <class T, class S> inline void Interleave(const S& in, T* out, long stride, TLen pairs)
 {
     if (stride == 2)
-        for (TLen i = 0; i < pairs; ++i) { const T re = in.re[i], im = in.im[i]; out[2 * i] = re; out[2 * i + 1] = im; }
+        for (TLen i = 0; i < pairs; ++i) {
+            const T re = in.re[i], im = in.im[i];
+            out[2 * i] = re;
+            out[2 * i + 1] = im;
+        }
     else
-        for (TLen i = 0; i < pairs; ++i) { out[long(i) * stride] = in.re[i]; out[long(i) * stride + 1] = in.im[i]; }
+        for (TLen i = 0; i < pairs; ++i) {
+            out[long(i) * stride] = in.re[i];
+            out[long(i) * stride + 1] = in.im[i];
+        }
 }
 }

@@ -1,7 +1,7 @@
 #pragma once
 #include <cstdint>
 #if defined(__SSE2__)
-#include <immintrin.h>
+    #include <immintrin.h>
 #endif
 
 // While one of these lives, this thread treats denormal numbers as zero, so that recursions that ring out cost no time.
@@ -22,6 +22,7 @@ public:
         if (m_bMine)
             _mm_setcsr(m_uMode);
     }
+
 private:
     // Most hosts have it on. A product that would be denormal tells sooner than the processor's register.
     static bool IsOn() noexcept
@@ -39,6 +40,7 @@ private:
         asm volatile("msr fpcr, %0" : : "r"(m_uMode | (uint64_t(1) << 24)));
     }
     ~CFlushDenormals() { asm volatile("msr fpcr, %0" : : "r"(m_uMode)); }
+
 private:
     uint64_t m_uMode;
 #else

@@ -5,8 +5,7 @@
 #include <memory>
 #include <mutex>
 
-namespace
-{
+namespace {
 #if defined(__AVX2__)
 constexpr size_t kLaneBytes = 32;
 #else
@@ -14,12 +13,13 @@ constexpr size_t kLaneBytes = 16;
 #endif
 
 // e^(-2 pi i e / n) for all n up to 2^order, from sines and cosines of the first eighth of the circle
-template <class T>
-class CRoots
+template <class T> class CRoots
 {
     typedef std::conditional_t<sizeof(T) == 4, double, long double> TPrecise;
+
 public:
-    explicit CRoots(unsigned uOrder) : m_uSize(size_t(1) << std::max(uOrder, 3u)), m_vCos(m_uSize / 8 + 1), m_vSin(m_uSize / 8 + 1)
+    explicit CRoots(unsigned uOrder)
+        : m_uSize(size_t(1) << std::max(uOrder, 3u)), m_vCos(m_uSize / 8 + 1), m_vSin(m_uSize / 8 + 1)
     {
         const TPrecise step = TPrecise(6.283185307179586476925286766559005768L) / TPrecise(m_uSize);
         for (size_t i = 0; i < m_vCos.size(); ++i) {
@@ -33,12 +33,13 @@ public:
         const bool bSwap = r > uQuarter / 2;
         const T c = bSwap ? m_vSin[uQuarter - r] : m_vCos[r], s = bSwap ? m_vCos[uQuarter - r] : m_vSin[r];
         switch (i / uQuarter) {
-        case 0: return {c, -s};
-        case 1: return {-s, -c};
-        case 2: return {-c, s};
-        default: return {s, c};
+        case 0: return { c, -s };
+        case 1: return { -s, -c };
+        case 2: return { -c, s };
+        default: return { s, c };
         }
     }
+
 private:
     size_t m_uSize;
     std::vector<T> m_vCos, m_vSin;
@@ -51,9 +52,9 @@ template <class T, int W> void FillPlan(TPlan<T>& plan, const CRoots<T>& roots)
     while ((size_t(1) << uTwos) < L)
         ++uTwos;
     if (uTwos == 1)
-        plan.radices = {2};
+        plan.radices = { 2 };
     else {
-        const unsigned uFours = uTwos % 3 == 0 ? 0 : 3 - uTwos % 3;         // as many eights as possible, first
+        const unsigned uFours = uTwos % 3 == 0 ? 0 : 3 - uTwos % 3; // as many eights as possible, first
         plan.radices.assign((uTwos - 2 * uFours) / 3, 8);
         plan.radices.insert(plan.radices.end(), uFours, 4);
     }
@@ -123,7 +124,10 @@ template <class T> std::unique_ptr<TPlan<T>> MakePlan(unsigned uOrder, const CRo
             return pPlan;
         }
     }
-    plan.complex = M == 1 ? SmallComplex<T, 1> : M == 2 ? SmallComplex<T, 2> : M == 4 ? SmallComplex<T, 4> : SmallComplex<T, 8>;
+    plan.complex = M == 1   ? SmallComplex<T, 1>
+                   : M == 2 ? SmallComplex<T, 2>
+                   : M == 4 ? SmallComplex<T, 4>
+                            : SmallComplex<T, 8>;
     FillSplit<T, 1>(plan, roots);
     return pPlan;
 }
@@ -137,7 +141,7 @@ template <class T> void MakePlans(unsigned uOrder)
     const std::lock_guard<std::mutex> lock(s_Mutex);
     if (s_apPlans<T>[uOrder])
         return;
-    const CRoots<T> roots(uOrder + 1);                  // the real transform of twice the size
+    const CRoots<T> roots(uOrder + 1); // the real transform of twice the size
     for (unsigned i = 0; i <= uOrder; ++i)
         if (!s_apPlans<T>[i])
             s_apPlans<T>[i] = MakePlan<T>(i, roots).release();
@@ -147,11 +151,12 @@ template <class T> struct TSetup
 {
     unsigned uOrder;
     CAlignedBuffer<T> scratch;
-    std::atomic<bool> busy{false};
+    std::atomic<bool> busy{ false };
 };
 
-constexpr size_t kStackPoints = 2048;                   // so many need no scratch of the set-up
-template <class T> constexpr size_t kGap = 2112 / sizeof(T);                // at a power-of-two distance both halves compete for the same cache lines
+constexpr size_t kStackPoints = 2048; // so many need no scratch of the set-up
+template <class T>
+constexpr size_t kGap = 2112 / sizeof(T); // at a power-of-two distance both halves compete for the same cache lines
 
 template <class T> void Run(TSetup<T>* pSetup, const TPlan<T>& plan, const T* inRe, const T* inIm, T* outRe, T* outIm)
 {
@@ -162,7 +167,7 @@ template <class T> void Run(TSetup<T>* pSetup, const TPlan<T>& plan, const T* in
     } else if (!pSetup->busy.exchange(true, std::memory_order_acquire)) {
         plan.complex(plan, inRe, inIm, outRe, outIm, pSetup->scratch.data(), pSetup->scratch.data() + M + kGap<T>);
         pSetup->busy.store(false, std::memory_order_release);
-    } else {                                            // another thread uses this set-up
+    } else { // another thread uses this set-up
         CAlignedBuffer<T> scratch(2 * M + kGap<T>);
         plan.complex(plan, inRe, inIm, outRe, outIm, scratch.data(), scratch.data() + M + kGap<T>);
     }
@@ -179,7 +184,7 @@ template <class T, class S> void Complex(TSetup<T>* pSetup, const S* pIn, const 
 
 template <class T, class S> void Real(TSetup<T>* pSetup, const S* pIn, const S* pOut, unsigned log2n, int dir)
 {
-    if (!log2n) {                                       // one sample, in re
+    if (!log2n) { // one sample, in re
         pOut->re[0] = dir > 0 ? T(2) * pIn->re[0] : pIn->re[0];
         return;
     }
@@ -210,15 +215,32 @@ template <class S, class T> S* Create(unsigned log2n)
 }
 }
 
-struct OpaqueFFTSetup : TSetup<float> {};
-struct OpaqueFFTSetupD : TSetup<double> {};
+struct OpaqueFFTSetup : TSetup<float>
+{};
+struct OpaqueFFTSetupD : TSetup<double>
+{};
 
 OpaqueFFTSetup* FFTCreate(unsigned log2n) { return Create<OpaqueFFTSetup, float>(log2n); }
 OpaqueFFTSetupD* FFTCreateD(unsigned log2n) { return Create<OpaqueFFTSetupD, double>(log2n); }
 void FFTDestroy(OpaqueFFTSetup* pSetup) { delete pSetup; }
 void FFTDestroy(OpaqueFFTSetupD* pSetup) { delete pSetup; }
 
-void FFTReal(OpaqueFFTSetup* pSetup, const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned log2n, int dir) { Real<float>(pSetup, pIn, pOut, log2n, dir); }
-void FFTReal(OpaqueFFTSetupD* pSetup, const DSPDoubleSplitComplex* pIn, const DSPDoubleSplitComplex* pOut, unsigned log2n, int dir) { Real<double>(pSetup, pIn, pOut, log2n, dir); }
-void FFTComplex(OpaqueFFTSetup* pSetup, const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned log2n, int dir) { Complex<float>(pSetup, pIn, pOut, log2n, dir); }
-void FFTComplex(OpaqueFFTSetupD* pSetup, const DSPDoubleSplitComplex* pIn, const DSPDoubleSplitComplex* pOut, unsigned log2n, int dir) { Complex<double>(pSetup, pIn, pOut, log2n, dir); }
+void FFTReal(OpaqueFFTSetup* pSetup, const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned log2n, int dir)
+{
+    Real<float>(pSetup, pIn, pOut, log2n, dir);
+}
+void FFTReal(OpaqueFFTSetupD* pSetup, const DSPDoubleSplitComplex* pIn, const DSPDoubleSplitComplex* pOut,
+             unsigned log2n, int dir)
+{
+    Real<double>(pSetup, pIn, pOut, log2n, dir);
+}
+void FFTComplex(OpaqueFFTSetup* pSetup, const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned log2n,
+                int dir)
+{
+    Complex<float>(pSetup, pIn, pOut, log2n, dir);
+}
+void FFTComplex(OpaqueFFTSetupD* pSetup, const DSPDoubleSplitComplex* pIn, const DSPDoubleSplitComplex* pOut,
+                unsigned log2n, int dir)
+{
+    Complex<double>(pSetup, pIn, pOut, log2n, dir);
+}

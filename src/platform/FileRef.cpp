@@ -46,12 +46,27 @@ std::string CFileRef::ExpandedPath() const
 {
     return m_sPath == "~" || m_sPath.starts_with("~/") ? GetPlatformConfig().home + m_sPath.substr(1) : m_sPath;
 }
-bool CFileRef::Exists() const { std::error_code e; return IsValid() && fs::exists(ExpandedPath(), e); }
-bool CFileRef::IsFile() const { std::error_code e; return IsValid() && fs::is_regular_file(ExpandedPath(), e); }
-bool CFileRef::IsFolder() const { std::error_code e; return IsValid() && fs::is_directory(ExpandedPath(), e); }
+bool CFileRef::Exists() const
+{
+    std::error_code e;
+    return IsValid() && fs::exists(ExpandedPath(), e);
+}
+bool CFileRef::IsFile() const
+{
+    std::error_code e;
+    return IsValid() && fs::is_regular_file(ExpandedPath(), e);
+}
+bool CFileRef::IsFolder() const
+{
+    std::error_code e;
+    return IsValid() && fs::is_directory(ExpandedPath(), e);
+}
 bool CFileRef::HasValidName() const { return !fs::path(m_sPath).filename().empty(); }
 
-__KolxString* CFileRef::CopyFileSystemPath(tPathStyle) const { return IsValid() ? KolxStringCreate(ExpandedPath()) : nullptr; }
+__KolxString* CFileRef::CopyFileSystemPath(tPathStyle) const
+{
+    return IsValid() ? KolxStringCreate(ExpandedPath()) : nullptr;
+}
 bool CFileRef::GetFileName(char* pBuffer, long lSize) const
 {
     if (!IsValid() || !pBuffer || lSize <= 0)
@@ -60,7 +75,10 @@ bool CFileRef::GetFileName(char* pBuffer, long lSize) const
     return true;
 }
 __KolxString* CFileRef::CopyFileName() const { return KolxStringCreate(fs::path(m_sPath).filename().string()); }
-__KolxString* CFileRef::CopyFileNameWithoutExtension() const { return KolxStringCreate(fs::path(m_sPath).stem().string()); }
+__KolxString* CFileRef::CopyFileNameWithoutExtension() const
+{
+    return KolxStringCreate(fs::path(m_sPath).stem().string());
+}
 bool CFileRef::ReplaceExtensionBy(char const* pExtension)
 {
     if (!IsValid())
@@ -86,7 +104,8 @@ __KolxData* CFileRef::CreateBinaryPList(tCFileRefPListCreationType) const
 
 bool CFileRef::SetFromBinaryPList(__KolxData const* pData, bool)
 {
-    const auto pList = KolxAdopt(static_cast<KolxObject const*>(pData ? KolxPListCreateFromData(pData->Bytes(), pData->Length(), false) : nullptr));
+    const auto pList = KolxAdopt(static_cast<KolxObject const*>(
+        pData ? KolxPListCreateFromData(pData->Bytes(), pData->Length(), false) : nullptr));
     __KolxDictionary const* pDictionary = KolxCast<__KolxDictionary>(pList.Get());
     __KolxString const* pPath = pDictionary ? KolxCast<__KolxString>(pDictionary->Get("path")) : nullptr;
     if (!pPath)
@@ -137,12 +156,13 @@ short CFileUtilCreateDir(CFileRef const& folder, int)
 short PosixErrorToOSErr()
 {
     switch (errno) {
-    case 0:                  return 0;
-    case ENOSPC:             return -34;
-    case ENOENT:             return -43;
-    case EACCES: case EPERM: return -54;
-    case ENOMEM:             return -108;
-    default:                 return -36;
+    case 0: return 0;
+    case ENOSPC: return -34;
+    case ENOENT: return -43;
+    case EACCES:
+    case EPERM: return -54;
+    case ENOMEM: return -108;
+    default: return -36;
     }
 }
 
@@ -179,7 +199,10 @@ bool StandardFolder(int iDomain, int iKind, char const* pSubPath, CFileRef& out)
     return true;
 }
 
-CFileIO::CFileIO(CFileRef const& file, unsigned uMode) { Open(file, uMode == 1 ? O_RDWR | O_CREAT | O_TRUNC : O_RDONLY); }
+CFileIO::CFileIO(CFileRef const& file, unsigned uMode)
+{
+    Open(file, uMode == 1 ? O_RDWR | O_CREAT | O_TRUNC : O_RDONLY);
+}
 short CFileIO::Open(CFileRef const& file, int iFlags)
 {
     Close();

@@ -6,7 +6,8 @@
 enum tPathStyle : int { kPosixPath = 0 };
 enum tCFileRefPListCreationType : int { kFilePListPlain = 1 };
 
-// A path to a file or folder, which need not exist. "~" is expanded when the reference is used. Not for the audio thread.
+// A path to a file or folder, which need not exist. "~" is expanded when the reference is used. Not for the audio
+// thread.
 class CFileRef
 {
 public:
@@ -15,15 +16,25 @@ public:
     CFileRef(__KolxURL const* pURL) { Set(pURL); }
     void Init() { m_sPath.clear(); }
     void Invalidate() { m_sPath.clear(); }
-    bool operator==(CFileRef const& other) const;       // by what the paths mean
+    bool operator==(CFileRef const& other) const; // by what the paths mean
 
     bool Set(char const* pPath, bool bIsFolder = false);
-    bool Set(__KolxString const* pPath, tPathStyle, bool bIsFolder = false) { return Set(KolxStringUTF8(pPath), bIsFolder); }
+    bool Set(__KolxString const* pPath, tPathStyle, bool bIsFolder = false)
+    {
+        return Set(KolxStringUTF8(pPath), bIsFolder);
+    }
     bool Set(__KolxURL const* pURL) { return Set(pURL ? pURL->Path().c_str() : nullptr); }
-    bool Set(CFileRef const& other) { m_sPath = other.m_sPath; return IsValid(); }
-    bool SetFromURLString(std::string const& sText);    // "file://...", or a plain path
+    bool Set(CFileRef const& other)
+    {
+        m_sPath = other.m_sPath;
+        return IsValid();
+    }
+    bool SetFromURLString(std::string const& sText); // "file://...", or a plain path
     bool AddToPath(char const* pName, bool bIsFolder = false);
-    bool AddToPath(__KolxString const* pName, bool bIsFolder = false) { return AddToPath(KolxStringUTF8(pName), bIsFolder); }
+    bool AddToPath(__KolxString const* pName, bool bIsFolder = false)
+    {
+        return AddToPath(KolxStringUTF8(pName), bIsFolder);
+    }
 
     bool IsValid() const { return !m_sPath.empty(); }
     bool Exists() const;
@@ -31,17 +42,18 @@ public:
     bool IsFolder() const;
     bool HasValidName() const;
     char const* GetPath() const { return m_sPath.empty() ? nullptr : m_sPath.c_str(); }
-    std::string ExpandedPath() const;                   // what the system is given
-    __KolxString* CopyFileSystemPath(tPathStyle = kPosixPath) const;        // new, or null
+    std::string ExpandedPath() const;                                // what the system is given
+    __KolxString* CopyFileSystemPath(tPathStyle = kPosixPath) const; // new, or null
     bool GetFileName(char* pBuffer, long lSize) const;
-    __KolxString* CopyFileName() const;                 // new; empty for an empty reference
+    __KolxString* CopyFileName() const; // new; empty for an empty reference
     __KolxString* CopyFileNameWithoutExtension() const;
     bool ReplaceExtensionBy(char const* pExtension);
-    std::string Extension() const;                      // without its dot
+    std::string Extension() const; // without its dot
     CFileRef Parent() const;
-    __KolxURL* CreateURL() const;                       // new, or null
+    __KolxURL* CreateURL() const; // new, or null
 
-    // A binary property list of the path, and of its place below the home folder, so that a setting finds its file elsewhere
+    // A binary property list of the path, and of its place below the home folder, so that a setting finds its file
+    // elsewhere
     __KolxData* CreateBinaryPList(tCFileRefPListCreationType = kFilePListPlain) const;
     bool SetFromBinaryPList(__KolxData const* pData, bool b);
 
@@ -50,11 +62,11 @@ private:
 };
 
 bool CFileUtilIsShowInScoutAllowed(CFileRef const& file);
-void RevealFile(CFileRef const& file);                  // there is no desktop here: the request is only recorded
+void RevealFile(CFileRef const& file); // there is no desktop here: the request is only recorded
 std::vector<std::string> TakeRevealedFiles();
-short CFileUtilDelete(CFileRef const& file, void* = nullptr, void* = nullptr, bool = true);         // 0 also for a missing file
-short CFileUtilCreateDir(CFileRef const& folder, int iMode);                // with its parents
-short PosixErrorToOSErr();                              // the current errno
+short CFileUtilDelete(CFileRef const& file, void* = nullptr, void* = nullptr, bool = true); // 0 also for a missing file
+short CFileUtilCreateDir(CFileRef const& folder, int iMode);                                // with its parents
+short PosixErrorToOSErr();                                                                  // the current errno
 std::string SanitizeFileName(std::string sName);
 
 // Where things lie. Domain 0, kind 3: the host's user data; 2, 3: factory content; 1, 0: the first of both that has the
@@ -66,19 +78,20 @@ class CFileIO : public CFileRef
 {
 public:
     CFileIO() = default;
-    CFileIO(CFileRef const& file, unsigned uMode);      // 0 or 2 read, 1 create or empty for writing
+    CFileIO(CFileRef const& file, unsigned uMode); // 0 or 2 read, 1 create or empty for writing
     ~CFileIO() { Close(); }
     CFileIO(CFileIO const&) = delete;
     CFileIO& operator=(CFileIO const&) = delete;
     short OpenRead(CFileRef const& file);
-    short OpenReadWrite(CFileRef const& file);          // creates a missing file
+    short OpenReadWrite(CFileRef const& file); // creates a missing file
     long GetEOF() const;
-    short Read(void* pBytes, long lBytes, long lOffset = -1);               // -1: go on where the last one ended
+    short Read(void* pBytes, long lBytes, long lOffset = -1); // -1: go on where the last one ended
     short Write(void const* pBytes, long lBytes, long lOffset = -1);
     void Close();
     bool IsOpen() const { return m_iFile >= 0; }
+
 private:
     short Open(CFileRef const& file, int iFlags);
     int m_iFile = -1;
 };
-std::vector<unsigned char> ReadWholeFile(CFileRef const& file);             // empty when it can't be read
+std::vector<unsigned char> ReadWholeFile(CFileRef const& file); // empty when it can't be read

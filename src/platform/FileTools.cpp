@@ -15,20 +15,21 @@ bool ReadFileContent(const std::string& sPath, std::string& sContent)
     char aBlock[65536];
     while (const size_t u = std::fread(aBlock, 1, sizeof aBlock, pFile))
         sContent.append(aBlock, u);
-    const bool bGood = !std::ferror(pFile);             // a folder opens, but doesn't read
+    const bool bGood = !std::ferror(pFile); // a folder opens, but doesn't read
     std::fclose(pFile);
     return bGood;
 }
 
 bool ReplaceFile(const std::string& sPath, const std::function<bool(const std::string&)>& write)
 {
-    static std::atomic<unsigned> s_uCount{0};
+    static std::atomic<unsigned> s_uCount{ 0 };
     std::error_code error;
     const fs::path target = fs::exists(sPath, error) ? fs::canonical(sPath, error) : fs::path(sPath);
     const fs::file_type eType = fs::status(target, error).type();
     if (eType == fs::file_type::character || eType == fs::file_type::fifo)
         return write(sPath);
-    const std::string sTemporary = target.string() + ".part" + std::to_string(getpid()) + "-" + std::to_string(s_uCount++);
+    const std::string sTemporary =
+        target.string() + ".part" + std::to_string(getpid()) + "-" + std::to_string(s_uCount++);
     const bool bGood = write(sTemporary) && std::rename(sTemporary.c_str(), target.c_str()) == 0;
     if (!bGood)
         std::remove(sTemporary.c_str());

@@ -2,13 +2,13 @@
 #include <atomic>
 #include <bit>
 
-// Computes what follows from values that any thread may change, without a wait. Call Run after a change of a TShared value that
-// compute() reads. When another thread is already computing, that one computes once more, so the last result knows every change.
+// Computes what follows from values that any thread may change, without a wait. Call Run after a change of a TShared
+// value that compute() reads. When another thread is already computing, that one computes once more, so the last result
+// knows every change.
 class CRecompute
 {
 public:
-    template <class F>
-    void Run(F&& compute)
+    template <class F> void Run(F&& compute)
     {
         if (m_uRequests.fetch_add(1, std::memory_order_acq_rel) != 0)
             return;
@@ -20,17 +20,20 @@ public:
     }
 
 private:
-    std::atomic<unsigned> m_uRequests{0};
+    std::atomic<unsigned> m_uRequests{ 0 };
 };
 
 // Hands a whole set of values to the audio thread. Any thread publishes; one reader takes the newest complete set.
 // Neither side waits for the other, so a change made on the audio thread itself may publish too.
-template <class T>
-class THandOver
+template <class T> class THandOver
 {
 public:
     THandOver() = default;
-    explicit THandOver(const T& first) { for (T& set : m_aSets) set = first; }
+    explicit THandOver(const T& first)
+    {
+        for (T& set : m_aSets)
+            set = first;
+    }
 
     // Any thread: this set replaces whatever has not been read yet
     void Publish(const T& set)
@@ -38,7 +41,7 @@ public:
         unsigned uFree = m_uFree.load(std::memory_order_relaxed);
         while (!uFree || !m_uFree.compare_exchange_weak(uFree, uFree & (uFree - 1), std::memory_order_acquire))
             if (!uFree)
-                uFree = m_uFree.load(std::memory_order_relaxed);            // only with more than four writers at once
+                uFree = m_uFree.load(std::memory_order_relaxed); // only with more than four writers at once
         const unsigned iSet = unsigned(std::countr_zero(uFree));
         m_aSets[iSet] = set;
         const unsigned iOld = m_uWaiting.exchange(iSet | kFresh, std::memory_order_acq_rel) & ~kFresh;
@@ -46,8 +49,7 @@ public:
     }
 
     // Any thread: publishes what make() computes, see CRecompute
-    template <class F>
-    void Update(F&& make)
+    template <class F> void Update(F&& make)
     {
         m_Recompute.Run([&] { Publish(make()); });
     }
@@ -66,9 +68,9 @@ public:
 private:
     static constexpr unsigned kSets = 6, kFresh = 8;
 
-    T m_aSets[kSets]{};                                 // one is read, one waits, the others are free to write
-    std::atomic<unsigned> m_uFree{(1u << kSets) - 4};
-    std::atomic<unsigned> m_uWaiting{1};
+    T m_aSets[kSets]{}; // one is read, one waits, the others are free to write
+    std::atomic<unsigned> m_uFree{ (1u << kSets) - 4 };
+    std::atomic<unsigned> m_uWaiting{ 1 };
     CRecompute m_Recompute;
-    unsigned m_iRead = 0;                               // the reader's
+    unsigned m_iRead = 0; // the reader's
 };

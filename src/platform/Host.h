@@ -8,8 +8,7 @@ class CFilePathStorage;
 class CFileRef;
 class __KolxDictionary;
 
-namespace VXDSP
-{
+namespace VXDSP {
 class PluginNotificationContext
 {
 public:
@@ -20,42 +19,57 @@ class PluginNotificationHandler
 {
 public:
     virtual ~PluginNotificationHandler() = default;
-    virtual PluginNotificationContext* Open(char const*) { return new PluginNotificationContext; }     // the caller owns it
+    virtual PluginNotificationContext* Open(char const*) { return new PluginNotificationContext; } // the caller owns it
 };
 }
 
 enum eAudioFileDialogFlags : int {};
 
-// What a host offers its plug-ins. A host overrides what it has; everything else answers neutrally. It outlives the plug-ins.
+// What a host offers its plug-ins. A host overrides what it has; everything else answers neutrally. It outlives the
+// plug-ins.
 class CHost
 {
 public:
     using TPreviewCallback = int (*)(void* pContext, CFileRef* pFile, eAudioFileDialogFlags eFlags);
 
     virtual ~CHost() = default;
-    virtual float GetTuningReference() { return 0.0f; } // cents above 440 Hz
-    virtual float GetNoteTuning(long lNote, long lTime) { return 0.0f; }    // cents from equal temperament
+    virtual float GetTuningReference() { return 0.0f; }                  // cents above 440 Hz
+    virtual float GetNoteTuning(long lNote, long lTime) { return 0.0f; } // cents from equal temperament
     virtual int ReservedQueryA() { return 1; }
-    virtual long NotifyAutomation(long lID, TAutoCallbackHint eHint, long lValue, EventSource eSource) { return 0; }    // any thread
+    virtual long NotifyAutomation(long lID, TAutoCallbackHint eHint, long lValue, EventSource eSource)
+    {
+        return 0;
+    } // any thread
     virtual void Notice(int iCode) {}
-    virtual float GetChannelAngle(TAudioBusFormat eFormat, long lChannel) { return 1000.0f; }           // degrees, left negative
+    virtual float GetChannelAngle(TAudioBusFormat eFormat, long lChannel) { return 1000.0f; } // degrees, left negative
     virtual float GetChannelElevation(TAudioBusFormat eFormat, long lChannel) { return 1000.0f; }
     virtual char const* GetChannelName(TAudioBusFormat eFormat, long lChannel) { return nullptr; }
     virtual int GetChannelID(TAudioBusFormat eFormat, long lChannel) { return -1; }
-    virtual CFileRef* GetProjectFile() { return nullptr; }                  // the caller deletes it
-    virtual bool OpenFileDialog(long lKinds, long lOption, char const* pTitle, TPreviewCallback pPreview, void* pContext, CFileRef* pInOut) { return false; }
+    virtual CFileRef* GetProjectFile() { return nullptr; } // the caller deletes it
+    virtual bool OpenFileDialog(long lKinds, long lOption, char const* pTitle, TPreviewCallback pPreview,
+                                void* pContext, CFileRef* pInOut)
+    {
+        return false;
+    }
     virtual bool SaveFileDialog(long lKind, char const* pTitle, CFileRef* pInOut) { return false; }
     virtual bool CheckFile(char const* pPath) { return false; }
     virtual bool GetHostState() { return false; }
     virtual CAudioDataProvider* OpenDiskStream(CFileRef const& file) { return nullptr; }
-    virtual VXDSP::PluginNotificationHandler* CreateChangeGroupProvider() { return new VXDSP::PluginNotificationHandler; }
-    virtual long long SamplerInstrumentQuery(int iSelector, long long llHandle, long long llItem, long long llArgument) { return 0; }
+    virtual VXDSP::PluginNotificationHandler* CreateChangeGroupProvider()
+    {
+        return new VXDSP::PluginNotificationHandler;
+    }
+    virtual long long SamplerInstrumentQuery(int iSelector, long long llHandle, long long llItem, long long llArgument)
+    {
+        return 0;
+    }
     virtual void RunSampleInstrumentCommand() {}
     virtual void PluginLoadBegins() {}
     virtual void LoadBegins() {}
     virtual void LoadEnds() {}
     virtual void PluginLoadEnds() {}
-    virtual int FindSampleFile(int iKind, CFilePathStorage& file, int iMode, bool* pHandled, __KolxDictionary* pSettings)
+    virtual int FindSampleFile(int iKind, CFilePathStorage& file, int iMode, bool* pHandled,
+                               __KolxDictionary* pSettings)
     {
         if (pHandled)
             *pHandled = false;
@@ -68,9 +82,16 @@ class CSpeakerHost : public CHost
 {
 public:
     float GetChannelAngle(TAudioBusFormat e, long c) override { return Has(e, c) ? AngleForChannelTab(e)[c] : 1000.0f; }
-    float GetChannelElevation(TAudioBusFormat e, long c) override { return Has(e, c) ? GetElevationAngleForChannel(e, ChannelIDsForFormat(e)[c]) : 1000.0f; }
-    char const* GetChannelName(TAudioBusFormat e, long c) override { return Has(e, c) ? GetChannelLabel(ChannelIDsForFormat(e)[c]) : nullptr; }
+    float GetChannelElevation(TAudioBusFormat e, long c) override
+    {
+        return Has(e, c) ? GetElevationAngleForChannel(e, ChannelIDsForFormat(e)[c]) : 1000.0f;
+    }
+    char const* GetChannelName(TAudioBusFormat e, long c) override
+    {
+        return Has(e, c) ? GetChannelLabel(ChannelIDsForFormat(e)[c]) : nullptr;
+    }
     int GetChannelID(TAudioBusFormat e, long c) override { return Has(e, c) ? ChannelIDsForFormat(e)[c] : -1; }
+
 private:
     static bool Has(TAudioBusFormat e, long c) { return c >= 0 && c < NumChannelsForFormat(e); }
 };

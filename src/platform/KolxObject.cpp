@@ -30,7 +30,7 @@ struct TLent
 
     void CutTo(size_t uStart)
     {
-        while (m_vObjects.size() > uStart) {            // a destructor may lend again
+        while (m_vObjects.size() > uStart) { // a destructor may lend again
             void const* p = m_vObjects.back();
             m_vObjects.pop_back();
             KolxRelease(p);
@@ -41,7 +41,11 @@ struct TLent
 static thread_local TLent s_Lent;
 
 KolxReleaseScope::KolxReleaseScope() : m_uStart(s_Lent.m_vObjects.size()) { ++s_Lent.m_iScopes; }
-KolxReleaseScope::~KolxReleaseScope() { s_Lent.CutTo(m_uStart); --s_Lent.m_iScopes; }
+KolxReleaseScope::~KolxReleaseScope()
+{
+    s_Lent.CutTo(m_uStart);
+    --s_Lent.m_iScopes;
+}
 
 void const* KolxLend(void const* p)
 {

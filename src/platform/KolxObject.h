@@ -5,10 +5,12 @@
 #include <string>
 #include <utility>
 
-enum class KolxType { None, String, Number, Boolean, Null, Array, Dictionary, Set, Data, Date, URL, UUID, Bundle, Timer, Object };
+enum class KolxType {
+    None, String, Number, Boolean, Null, Array, Dictionary, Set, Data, Date, URL, UUID, Bundle, Timer, Object
+};
 
-// The root of all reference-counted platform objects. They travel as `void const*`, so it must stay at offset 0: derive from
-// it first and by single inheritance.
+// The root of all reference-counted platform objects. They travel as `void const*`, so it must stay at offset 0: derive
+// from it first and by single inheritance.
 class KolxObject
 {
 public:
@@ -36,14 +38,23 @@ private:
     mutable std::atomic<int32_t> m_iCount;
 };
 
-inline void const* KolxRetain(void const* p) { if (p) static_cast<KolxObject const*>(p)->Retain(); return p; }
-inline void KolxRelease(void const* p) { if (p) static_cast<KolxObject const*>(p)->Release(); }
+inline void const* KolxRetain(void const* p)
+{
+    if (p)
+        static_cast<KolxObject const*>(p)->Retain();
+    return p;
+}
+inline void KolxRelease(void const* p)
+{
+    if (p)
+        static_cast<KolxObject const*>(p)->Release();
+}
 inline KolxType KolxTypeOf(void const* p) { return p ? static_cast<KolxObject const*>(p)->Type() : KolxType::None; }
 
-bool KolxEqual(void const* a, void const* b);           // by value; null equals only null
+bool KolxEqual(void const* a, void const* b); // by value; null equals only null
 size_t KolxHash(void const* p);
 std::string KolxDescription(void const* p);
-void KolxShowIf(bool bShow, void const* p);             // prints the description to standard error
+void KolxShowIf(bool bShow, void const* p); // prints the description to standard error
 
 // Reads a value that came as `void const*`: null for null and for another type
 template <class T> T const* KolxCast(void const* p)
@@ -53,8 +64,7 @@ template <class T> T const* KolxCast(void const* p)
 template <class T> T* KolxCastMutable(void* p) { return p ? dynamic_cast<T*>(static_cast<KolxObject*>(p)) : nullptr; }
 
 // Holds one reference
-template <class T>
-class KolxRef
+template <class T> class KolxRef
 {
 public:
     KolxRef() = default;
@@ -63,11 +73,20 @@ public:
     KolxRef(const KolxRef& other) : KolxRef(other.m_p) {}
     KolxRef(KolxRef&& other) noexcept : m_p(std::exchange(other.m_p, nullptr)) {}
     template <class U> KolxRef(const KolxRef<U>& other) : KolxRef(static_cast<T*>(other.Get())) {}
-    KolxRef& operator=(KolxRef other) noexcept { std::swap(m_p, other.m_p); return *this; }
+    KolxRef& operator=(KolxRef other) noexcept
+    {
+        std::swap(m_p, other.m_p);
+        return *this;
+    }
     ~KolxRef() { KolxRelease(m_p); }
 
-    static KolxRef Adopt(T* p) { KolxRef ref; ref.m_p = p; return ref; }    // takes over a reference that the caller owns
-    T* Detach() { return std::exchange(m_p, nullptr); }                     // gives it to the caller
+    static KolxRef Adopt(T* p)
+    {
+        KolxRef ref;
+        ref.m_p = p;
+        return ref;
+    }                                                   // takes over a reference that the caller owns
+    T* Detach() { return std::exchange(m_p, nullptr); } // gives it to the caller
     T* Get() const { return m_p; }
     T* operator->() const { return m_p; }
     T& operator*() const { return *m_p; }
@@ -86,12 +105,13 @@ public:
     ~KolxReleaseScope();
     KolxReleaseScope(const KolxReleaseScope&) = delete;
     KolxReleaseScope& operator=(const KolxReleaseScope&) = delete;
+
 private:
     size_t m_uStart;
 };
 
-// Hands the caller's reference to the innermost scope of this thread and returns the object. Without a scope it lives until
-// the main loop's next turn, on other threads until the thread ends.
+// Hands the caller's reference to the innermost scope of this thread and returns the object. Without a scope it lives
+// until the main loop's next turn, on other threads until the thread ends.
 void const* KolxLend(void const* p);
 template <class T> T const* KolxLendRef(KolxRef<T> ref) { return static_cast<T const*>(KolxLend(ref.Detach())); }
-void KolxEmptyRootScope();                              // the main loop, after each turn
+void KolxEmptyRootScope(); // the main loop, after each turn

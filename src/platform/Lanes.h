@@ -3,14 +3,14 @@
 
 // Lane types for portable SIMD: arithmetic and comparisons work lane by lane, `a > b ? a : b` chooses lane by lane.
 // The compiler maps them to the processor's registers, on x86-64 and Arm alike.
-typedef float   TFloat4  __attribute__((vector_size(16)));
-typedef float   TFloat8  __attribute__((vector_size(32)));
-typedef double  TDouble2 __attribute__((vector_size(16)));
-typedef double  TDouble4 __attribute__((vector_size(32)));
-typedef int32_t TInt4    __attribute__((vector_size(16)));
-typedef int32_t TInt8    __attribute__((vector_size(32)));
-typedef uint32_t TUInt4  __attribute__((vector_size(16)));
-typedef uint32_t TUInt8  __attribute__((vector_size(32)));
+typedef float TFloat4 __attribute__((vector_size(16)));
+typedef float TFloat8 __attribute__((vector_size(32)));
+typedef double TDouble2 __attribute__((vector_size(16)));
+typedef double TDouble4 __attribute__((vector_size(32)));
+typedef int32_t TInt4 __attribute__((vector_size(16)));
+typedef int32_t TInt8 __attribute__((vector_size(32)));
+typedef uint32_t TUInt4 __attribute__((vector_size(16)));
+typedef uint32_t TUInt8 __attribute__((vector_size(32)));
 
 // Whether the processor has registers of 32 bytes; without them two vectors of 16 bytes are faster than one of 32
 #if defined(__AVX__)
@@ -20,22 +20,22 @@ inline constexpr bool kWideLanes = false;
 #endif
 
 // The same types for memory of any alignment and for float arrays seen as lanes
-typedef float   TFloat4U __attribute__((vector_size(16), aligned(4), may_alias));
-typedef float   TFloat8U __attribute__((vector_size(32), aligned(4), may_alias));
+typedef float TFloat4U __attribute__((vector_size(16), aligned(4), may_alias));
+typedef float TFloat8U __attribute__((vector_size(32), aligned(4), may_alias));
 
 inline TFloat4 Load4(const float* p) { return *reinterpret_cast<const TFloat4U*>(p); }
 inline void Store4(float* p, TFloat4 v) { *reinterpret_cast<TFloat4U*>(p) = v; }
 inline TFloat8 Load8(const float* p) { return *reinterpret_cast<const TFloat8U*>(p); }
 inline void Store8(float* p, TFloat8 v) { *reinterpret_cast<TFloat8U*>(p) = v; }
-inline TFloat4 Splat4(float f) { return TFloat4{f, f, f, f}; }
-inline TFloat8 Splat8(float f) { return TFloat8{f, f, f, f, f, f, f, f}; }
+inline TFloat4 Splat4(float f) { return TFloat4{ f, f, f, f }; }
+inline TFloat8 Splat8(float f) { return TFloat8{ f, f, f, f, f, f, f, f }; }
 inline constexpr TFloat8 kCountTo8 = { 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f, 8.0f };
 inline TFloat4 Min4(TFloat4 a, TFloat4 b) { return a < b ? a : b; }
 inline TFloat4 Max4(TFloat4 a, TFloat4 b) { return a > b ? a : b; }
 inline TFloat4 Abs4(TFloat4 a) { return Max4(a, -a); }
 inline float Sum4(TFloat4 v) { return (v[0] + v[1]) + (v[2] + v[3]); }
 inline TFloat8 Join8(TFloat4 a, TFloat4 b) { return __builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7); }
-inline bool AnyNegative8(TFloat8 v)                     // -0 counts as well
+inline bool AnyNegative8(TFloat8 v) // -0 counts as well
 {
 #if defined(__AVX__)
     return __builtin_ia32_movmskps256(v) != 0;
@@ -49,8 +49,10 @@ inline bool AnyNegative8(TFloat8 v)                     // -0 counts as well
 // Four vectors as the rows of a square: rows become columns
 inline void Transpose4(TFloat4* p)
 {
-    const TFloat4 a = __builtin_shufflevector(p[0], p[1], 0, 4, 1, 5), b = __builtin_shufflevector(p[0], p[1], 2, 6, 3, 7);
-    const TFloat4 c = __builtin_shufflevector(p[2], p[3], 0, 4, 1, 5), d = __builtin_shufflevector(p[2], p[3], 2, 6, 3, 7);
+    const TFloat4 a = __builtin_shufflevector(p[0], p[1], 0, 4, 1, 5),
+                  b = __builtin_shufflevector(p[0], p[1], 2, 6, 3, 7);
+    const TFloat4 c = __builtin_shufflevector(p[2], p[3], 0, 4, 1, 5),
+                  d = __builtin_shufflevector(p[2], p[3], 2, 6, 3, 7);
     p[0] = __builtin_shufflevector(a, c, 0, 1, 4, 5);
     p[1] = __builtin_shufflevector(a, c, 2, 3, 6, 7);
     p[2] = __builtin_shufflevector(b, d, 0, 1, 4, 5);
@@ -60,8 +62,10 @@ inline void Transpose4(TFloat4* p)
 // The same in both halves
 inline void Transpose4(TFloat8* p)
 {
-    const TFloat8 a = __builtin_shufflevector(p[0], p[1], 0, 8, 1, 9, 4, 12, 5, 13), b = __builtin_shufflevector(p[0], p[1], 2, 10, 3, 11, 6, 14, 7, 15);
-    const TFloat8 c = __builtin_shufflevector(p[2], p[3], 0, 8, 1, 9, 4, 12, 5, 13), d = __builtin_shufflevector(p[2], p[3], 2, 10, 3, 11, 6, 14, 7, 15);
+    const TFloat8 a = __builtin_shufflevector(p[0], p[1], 0, 8, 1, 9, 4, 12, 5, 13),
+                  b = __builtin_shufflevector(p[0], p[1], 2, 10, 3, 11, 6, 14, 7, 15);
+    const TFloat8 c = __builtin_shufflevector(p[2], p[3], 0, 8, 1, 9, 4, 12, 5, 13),
+                  d = __builtin_shufflevector(p[2], p[3], 2, 10, 3, 11, 6, 14, 7, 15);
     p[0] = __builtin_shufflevector(a, c, 0, 1, 8, 9, 4, 5, 12, 13);
     p[1] = __builtin_shufflevector(a, c, 2, 3, 10, 11, 6, 7, 14, 15);
     p[2] = __builtin_shufflevector(b, d, 0, 1, 8, 9, 4, 5, 12, 13);

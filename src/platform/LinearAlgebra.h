@@ -4,31 +4,37 @@
 #include <cstdint>
 #include <vector>
 
-// LAPACK and BLAS with 64-bit integers; matrices column after column. The last arguments are the lengths of the option texts.
-// Only cblas_dgemv and dgesv_ are for the audio thread. Never link a library that brings the 32-bit version: the names are the same.
+// LAPACK and BLAS with 64-bit integers; matrices column after column. The last arguments are the lengths of the option
+// texts. Only cblas_dgemv and dgesv_ are for the audio thread. Never link a library that brings the 32-bit version: the
+// names are the same.
 extern "C" {
-void dgesv_(const int64_t* n, const int64_t* nrhs, double* a, const int64_t* lda, int64_t* ipiv, double* b, const int64_t* ldb, int64_t* info);
+void dgesv_(const int64_t* n, const int64_t* nrhs, double* a, const int64_t* lda, int64_t* ipiv, double* b,
+            const int64_t* ldb, int64_t* info);
 void dgetrf_(const int64_t* m, const int64_t* n, double* a, const int64_t* lda, int64_t* ipiv, int64_t* info);
-void dgetri_(const int64_t* n, double* a, const int64_t* lda, const int64_t* ipiv, double* work, const int64_t* lwork, int64_t* info);
-void dgetrs_(const char* trans, const int64_t* n, const int64_t* nrhs, const double* a, const int64_t* lda, const int64_t* ipiv, double* b, const int64_t* ldb, int64_t* info, size_t = 1);
-void dgeev_(const char* jobvl, const char* jobvr, const int64_t* n, double* a, const int64_t* lda, double* wr, double* wi, double* vl, const int64_t* ldvl,
-            double* vr, const int64_t* ldvr, double* work, const int64_t* lwork, int64_t* info, size_t = 1, size_t = 1);
-void dgesvd_(const char* jobu, const char* jobvt, const int64_t* m, const int64_t* n, double* a, const int64_t* lda, double* s, double* u, const int64_t* ldu,
-             double* vt, const int64_t* ldvt, double* work, const int64_t* lwork, int64_t* info, size_t = 1, size_t = 1);
-void dsysv_(const char* uplo, const int64_t* n, const int64_t* nrhs, double* a, const int64_t* lda, int64_t* ipiv, double* b, const int64_t* ldb,
-            double* work, const int64_t* lwork, int64_t* info, size_t = 1);
+void dgetri_(const int64_t* n, double* a, const int64_t* lda, const int64_t* ipiv, double* work, const int64_t* lwork,
+             int64_t* info);
+void dgetrs_(const char* trans, const int64_t* n, const int64_t* nrhs, const double* a, const int64_t* lda,
+             const int64_t* ipiv, double* b, const int64_t* ldb, int64_t* info, size_t = 1);
+void dgeev_(const char* jobvl, const char* jobvr, const int64_t* n, double* a, const int64_t* lda, double* wr,
+            double* wi, double* vl, const int64_t* ldvl, double* vr, const int64_t* ldvr, double* work,
+            const int64_t* lwork, int64_t* info, size_t = 1, size_t = 1);
+void dgesvd_(const char* jobu, const char* jobvt, const int64_t* m, const int64_t* n, double* a, const int64_t* lda,
+             double* s, double* u, const int64_t* ldu, double* vt, const int64_t* ldvt, double* work,
+             const int64_t* lwork, int64_t* info, size_t = 1, size_t = 1);
+void dsysv_(const char* uplo, const int64_t* n, const int64_t* nrhs, double* a, const int64_t* lda, int64_t* ipiv,
+            double* b, const int64_t* ldb, double* work, const int64_t* lwork, int64_t* info, size_t = 1);
 // Complex numbers as pairs; swork is single precision
-void zcgesv_(const int64_t* n, const int64_t* nrhs, double* a, const int64_t* lda, int64_t* ipiv, const double* b, const int64_t* ldb, double* x, const int64_t* ldx,
-             double* work, float* swork, double* rwork, int64_t* iter, int64_t* info);
+void zcgesv_(const int64_t* n, const int64_t* nrhs, double* a, const int64_t* lda, int64_t* ipiv, const double* b,
+             const int64_t* ldb, double* x, const int64_t* ldx, double* work, float* swork, double* rwork,
+             int64_t* iter, int64_t* info);
 enum CBLAS_LAYOUT { CblasRowMajor = 101, CblasColMajor = 102 };
 enum CBLAS_TRANSPOSE { CblasNoTrans = 111, CblasTrans = 112, CblasConjTrans = 113 };
-void cblas_dgemv(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE trans, int64_t m, int64_t n, double alpha, const double* a, int64_t lda, const double* x, int64_t incx,
-                 double beta, double* y, int64_t incy);
+void cblas_dgemv(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE trans, int64_t m, int64_t n, double alpha, const double* a,
+                 int64_t lda, const double* x, int64_t incx, double beta, double* y, int64_t incy);
 }
 
 // Matrices row after row
-namespace Vec
-{
+namespace Vec {
 // (rows x inner) times (inner x cols); out is neither of them
 template <class T> inline void MatMul(const T* a, const T* b, T* out, TLen rows, TLen cols, TLen inner)
 {
@@ -81,8 +87,9 @@ template <class T> inline void Filter2D(const T* image, TLen rows, TLen cols, co
         }
 }
 
-// Solves the symmetric Toeplitz system whose first row is r, and gives the prediction-error filter a of r: a[0] is 1, the
-// error of a signal s is the sum of a[k] s[m - k]. Where r is zero or singular: a = 1, 0, ..., a solution of zeros, and false.
+// Solves the symmetric Toeplitz system whose first row is r, and gives the prediction-error filter a of r: a[0] is 1,
+// the error of a signal s is the sum of a[k] s[m - k]. Where r is zero or singular: a = 1, 0, ..., a solution of zeros,
+// and false.
 template <class T> inline bool WienerLevinson(const T* r, const T* rhs, T* out, T* errorFilter, TLen n)
 {
     Clear(out, n);

@@ -8,7 +8,12 @@
 #include <thread>
 #include <vector>
 
-struct TDelayed { double m_dTime; long m_lOrder; std::function<void()> m_Task; };
+struct TDelayed
+{
+    double m_dTime;
+    long m_lOrder;
+    std::function<void()> m_Task;
+};
 
 struct TLoop
 {
@@ -18,7 +23,7 @@ struct TLoop
     std::vector<TDelayed> m_vDelayed;
     std::deque<std::function<void()>> m_Tasks;
     std::thread::id m_Thread = std::this_thread::get_id();
-    TShared<double> m_dSkipped{0.0};                    // what Advance added to real time
+    TShared<double> m_dSkipped{ 0.0 }; // what Advance added to real time
     long m_lOrder = 0;
 
     double Now() const { return RealMonotonicSeconds() + m_dSkipped; }
@@ -39,7 +44,8 @@ struct TLoop
         return m_Tasks.size();
     }
 
-    // Runs the earliest thing due by dNow; false when there is none. uTasks is how many tasks of the queue it may still take.
+    // Runs the earliest thing due by dNow; false when there is none. uTasks is how many tasks of the queue it may still
+    // take.
     bool RunNext(double dNow, size_t& uTasks)
     {
         std::unique_lock<std::mutex> lock(m_Mutex);
@@ -54,9 +60,10 @@ struct TLoop
         const auto itTimer = std::min_element(m_vTimers.begin(), m_vTimers.end(), [](const auto& a, const auto& b) {
             return a->m_dNext != b->m_dNext ? a->m_dNext < b->m_dNext : a->m_lOrder < b->m_lOrder;
         });
-        const auto itDelayed = std::min_element(m_vDelayed.begin(), m_vDelayed.end(), [](const TDelayed& a, const TDelayed& b) {
-            return a.m_dTime != b.m_dTime ? a.m_dTime < b.m_dTime : a.m_lOrder < b.m_lOrder;
-        });
+        const auto itDelayed =
+            std::min_element(m_vDelayed.begin(), m_vDelayed.end(), [](const TDelayed& a, const TDelayed& b) {
+                return a.m_dTime != b.m_dTime ? a.m_dTime < b.m_dTime : a.m_lOrder < b.m_lOrder;
+            });
         if (itDelayed != m_vDelayed.end() && itDelayed->m_dTime <= dNow &&
             (itTimer == m_vTimers.end() || itDelayed->m_dTime <= (*itTimer)->m_dNext)) {
             const std::function<void()> task = std::move(itDelayed->m_Task);
@@ -83,7 +90,8 @@ struct TLoop
     void Add(__KolxRunLoopTimer* pTimer)
     {
         const std::lock_guard<std::mutex> lock(m_Mutex);
-        if (pTimer->m_bValid && std::none_of(m_vTimers.begin(), m_vTimers.end(), [=](const auto& p) { return p.Get() == pTimer; })) {
+        if (pTimer->m_bValid &&
+            std::none_of(m_vTimers.begin(), m_vTimers.end(), [=](const auto& p) { return p.Get() == pTimer; })) {
             pTimer->m_lOrder = ++m_lOrder;
             m_vTimers.emplace_back(pTimer);
             m_Wake.notify_all();
@@ -93,7 +101,8 @@ struct TLoop
     {
         std::vector<KolxRef<__KolxRunLoopTimer>> vGone; // released outside the lock
         const std::lock_guard<std::mutex> lock(m_Mutex);
-        const auto it = std::find_if(m_vTimers.begin(), m_vTimers.end(), [=](const auto& p) { return p.Get() == pTimer; });
+        const auto it =
+            std::find_if(m_vTimers.begin(), m_vTimers.end(), [=](const auto& p) { return p.Get() == pTimer; });
         if (it != m_vTimers.end()) {
             vGone.push_back(*it);
             m_vTimers.erase(it);
@@ -103,11 +112,12 @@ struct TLoop
 
 static TLoop& Loop()
 {
-    static TLoop* s_pLoop = new TLoop;                  // lives as long as the process: timers may be removed at exit
+    static TLoop* s_pLoop = new TLoop; // lives as long as the process: timers may be removed at exit
     return *s_pLoop;
 }
 
-__KolxRunLoopTimer* KolxTimerCreate(double dFirstFire, double dInterval, double, __KolxRunLoopTimer::TCallback pCallback, void* pInfo)
+__KolxRunLoopTimer* KolxTimerCreate(double dFirstFire, double dInterval, double,
+                                    __KolxRunLoopTimer::TCallback pCallback, void* pInfo)
 {
     __KolxRunLoopTimer* pTimer = new __KolxRunLoopTimer;
     pTimer->m_dNext = dFirstFire;
@@ -116,7 +126,11 @@ __KolxRunLoopTimer* KolxTimerCreate(double dFirstFire, double dInterval, double,
     pTimer->m_pInfo = pInfo;
     return pTimer;
 }
-void KolxTimerAdd(__KolxRunLoopTimer* pTimer) { if (pTimer) Loop().Add(pTimer); }
+void KolxTimerAdd(__KolxRunLoopTimer* pTimer)
+{
+    if (pTimer)
+        Loop().Add(pTimer);
+}
 void KolxTimerRemove(__KolxRunLoopTimer* pTimer) { Loop().Remove(pTimer); }
 void KolxTimerInvalidate(__KolxRunLoopTimer* pTimer)
 {
@@ -147,7 +161,7 @@ double MainLoop::CoarseNow() { return CoarseMonotonicSeconds() + Loop().m_dSkipp
 void MainLoop::RunOnce()
 {
     const double dNow = Loop().Now();
-    size_t uTasks = Loop().NumTasks();                  // what they queue waits for the next turn, so that a turn ends
+    size_t uTasks = Loop().NumTasks(); // what they queue waits for the next turn, so that a turn ends
     while (Loop().RunNext(dNow, uTasks)) {
     }
     KolxEmptyRootScope();

@@ -2,14 +2,15 @@
 #include "platform/KolxObject.h"
 #include <functional>
 
-// The process has one main run loop. The thread that initialises the library for its host owns it, in tests the one that
-// runs the test. Nothing on it happens unless that thread pumps it.
+// The process has one main run loop. The thread that initialises the library for its host owns it, in tests the one
+// that runs the test. Nothing on it happens unless that thread pumps it.
 
 class __KolxRunLoopTimer final : public KolxObject
 {
 public:
     KolxType Type() const override { return KolxType::Timer; }
     using TCallback = void (*)(__KolxRunLoopTimer*, void*);
+
 private:
     friend struct TLoop;
     friend __KolxRunLoopTimer* KolxTimerCreate(double, double, double, TCallback, void*);
@@ -17,29 +18,28 @@ private:
     double m_dNext = 0.0, m_dInterval = 0.0;
     TCallback m_pCallback = nullptr;
     void* m_pInfo = nullptr;
-    std::atomic<bool> m_bValid{true};
-    long m_lOrder = 0;                                  // of adding
+    std::atomic<bool> m_bValid{ true };
+    long m_lOrder = 0; // of adding
 };
 
-// Times are seconds of the loop's clock (MainLoop::Now); interval 0 fires once. A late timer fires once, not once for every
-// missed interval. The caller owns a reference; Add, Remove and Invalidate may come from any thread.
-__KolxRunLoopTimer* KolxTimerCreate(double dFirstFire, double dInterval, double dTolerance, __KolxRunLoopTimer::TCallback pCallback, void* pInfo);
+// Times are seconds of the loop's clock (MainLoop::Now); interval 0 fires once. A late timer fires once, not once for
+// every missed interval. The caller owns a reference; Add, Remove and Invalidate may come from any thread.
+__KolxRunLoopTimer* KolxTimerCreate(double dFirstFire, double dInterval, double dTolerance,
+                                    __KolxRunLoopTimer::TCallback pCallback, void* pInfo);
 void KolxTimerAdd(__KolxRunLoopTimer* pTimer);
-void KolxTimerRemove(__KolxRunLoopTimer* pTimer);       // keeps its schedule
-void KolxTimerInvalidate(__KolxRunLoopTimer* pTimer);   // for good; safe inside the callback
+void KolxTimerRemove(__KolxRunLoopTimer* pTimer);     // keeps its schedule
+void KolxTimerInvalidate(__KolxRunLoopTimer* pTimer); // for good; safe inside the callback
 
-namespace MainQueue
-{
-void Async(std::function<void()> task);                 // in order, on the main thread, never inside the call itself
+namespace MainQueue {
+void Async(std::function<void()> task); // in order, on the main thread, never inside the call itself
 void AsyncAfter(double dSeconds, std::function<void()> task);
 }
-namespace MainLoop
-{
+namespace MainLoop {
 double Now();
-double CoarseNow();                                     // in steps of some milliseconds, for next to no time
-void Run(double dSeconds);                              // pumps in real time
-void RunOnce();                                         // whatever is due
-void Advance(double dSeconds);                          // tests: moves the loop's clock and runs what is due on the way, without sleeping
-void Claim();                                           // makes the calling thread the main thread
+double CoarseNow();            // in steps of some milliseconds, for next to no time
+void Run(double dSeconds);     // pumps in real time
+void RunOnce();                // whatever is due
+void Advance(double dSeconds); // tests: moves the loop's clock and runs what is due on the way, without sleeping
+void Claim();                  // makes the calling thread the main thread
 }
 bool IsMainThread();

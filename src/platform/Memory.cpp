@@ -12,7 +12,7 @@ long PageSize()
 
 void TickleMemoryRange(const void* p, size_t uBytes)
 {
-    static std::atomic<unsigned char> s_uSink;          // keeps the compiler from leaving the reads out
+    static std::atomic<unsigned char> s_uSink; // keeps the compiler from leaving the reads out
     if (!p || !uBytes)
         return;
     const uintptr_t uStart = reinterpret_cast<uintptr_t>(p), uEnd = uStart + uBytes, uPage = uintptr_t(PageSize());

@@ -2,26 +2,26 @@
 
 // Song positions count in units of 1 / (960 * 2^32) quarter note; a tick is 1 / 15360 quarter note
 constexpr double kSongUnitsPerQuarter = 960.0 * 4294967296.0;
-constexpr int kSongUnitsToTicks = 28;                   // shift
+constexpr int kSongUnitsToTicks = 28; // shift
 
 // What the host publishes before each block, for the sample position of the block's first frame
 struct TransportState
 {
-    long lPosition = 0;                                 // samples
-    long lSongPosition = 0;                             // units
-    long lTempo = 120000;                               // quarter notes a minute, times 1000
+    long lPosition = 0;     // samples
+    long lSongPosition = 0; // units
+    long lTempo = 120000;   // quarter notes a minute, times 1000
     long lNumerator = 4, lDenominator = 4;
     long lBarStart = 0, lCycleStart = 0, lCycleEnd = 0; // units
     bool bPlaying = false, bCycling = false;
-    long lKey = 0;                                      // low 32 bits root, high 32 bits 0 major, 1 minor
+    long lKey = 0; // low 32 bits root, high 32 bits 0 major, 1 minor
     bool bStatus = false;
 };
 
-// Each thread that publishes has a transport of its own, so that tests can render side by side; other threads see the one
-// published last
-void SetTransportState(TransportState const& state);    // the audio thread, never waits
+// Each thread that publishes has a transport of its own, so that tests can render side by side; other threads see the
+// one published last
+void SetTransportState(TransportState const& state); // the audio thread, never waits
 TransportState GetTransportState();
-void ResetTransportState();                             // tests
+void ResetTransportState(); // tests
 
 // Tempo, metre and song position of a block
 class CMusicalContext
@@ -31,13 +31,13 @@ public:
     CMusicalContext(long lPosition, long lFrames, float fSampleRate, TCallback pCallback = nullptr, bool bFlag = false);
 
     float fSampleRate;
-    long lTempo;                                        // as above, always positive
-    long lNumerator, lDenominator;                      // always at least 1
-    long lBlockStart, lBlockEnd;                        // units, at the first frame and behind the last; runs on past the cycle's end
-    long lBarStart;                                     // of the bar that holds the block's start
+    long lTempo;                   // as above, always positive
+    long lNumerator, lDenominator; // always at least 1
+    long lBlockStart, lBlockEnd;   // units, at the first frame and behind the last; runs on past the cycle's end
+    long lBarStart;                // of the bar that holds the block's start
     long lCycleStart, lCycleEnd;
     bool bPlaying, bCycling;
-    long lTick, lTickOffset;                            // first whole tick of the block, and its offset in samples
+    long lTick, lTickOffset; // first whole tick of the block, and its offset in samples
     long lBarTick, lCycleStartTick, lCycleEndTick;
     long lKey;
     bool bStatus;

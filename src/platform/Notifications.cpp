@@ -15,7 +15,7 @@ struct TObserver
 };
 struct KolxNotificationCenter::TImpl
 {
-    std::recursive_mutex m_Mutex;                       // held during callbacks, so that a removal waits for them
+    std::recursive_mutex m_Mutex; // held during callbacks, so that a removal waits for them
     std::vector<std::shared_ptr<TObserver>> m_vObservers;
     long m_lNext = 1;
 
@@ -30,20 +30,30 @@ struct KolxNotificationCenter::TImpl
 
 KolxNotificationCenter::KolxNotificationCenter() : m_pImpl(std::make_unique<TImpl>()) {}
 KolxNotificationCenter::~KolxNotificationCenter() = default;
-KolxNotificationCenter& KolxNotificationCenter::Default() { static KolxNotificationCenter s_Center; return s_Center; }
-KolxNotificationCenter& KolxNotificationCenter::Distributed() { static KolxNotificationCenter s_Center; return s_Center; }
+KolxNotificationCenter& KolxNotificationCenter::Default()
+{
+    static KolxNotificationCenter s_Center;
+    return s_Center;
+}
+KolxNotificationCenter& KolxNotificationCenter::Distributed()
+{
+    static KolxNotificationCenter s_Center;
+    return s_Center;
+}
 
 void KolxNotificationCenter::Post(char const* pName, void const* pObject, __KolxDictionary const* pUserInfo)
 {
     const std::lock_guard<std::recursive_mutex> lock(m_pImpl->m_Mutex);
-    const auto vObservers = m_pImpl->m_vObservers;      // callbacks may add and remove
+    const auto vObservers = m_pImpl->m_vObservers; // callbacks may add and remove
     const Notification notification = { pName, pObject, pUserInfo };
     for (const auto& pObserver : vObservers)
-        if (!pObserver->m_bGone && (pObserver->m_bAnyName || pObserver->m_sName == pName) && (!pObserver->m_pObject || pObserver->m_pObject == pObject))
+        if (!pObserver->m_bGone && (pObserver->m_bAnyName || pObserver->m_sName == pName) &&
+            (!pObserver->m_pObject || pObserver->m_pObject == pObject))
             pObserver->m_Callback(notification);
 }
 
-long KolxNotificationCenter::AddObserver(void const* pObserver, char const* pName, void const* pObject, std::function<void(Notification const&)> callback)
+long KolxNotificationCenter::AddObserver(void const* pObserver, char const* pName, void const* pObject,
+                                         std::function<void(Notification const&)> callback)
 {
     const std::lock_guard<std::recursive_mutex> lock(m_pImpl->m_Mutex);
     m_pImpl->m_vObservers.push_back(std::make_shared<TObserver>(
@@ -51,8 +61,14 @@ long KolxNotificationCenter::AddObserver(void const* pObserver, char const* pNam
     return m_pImpl->m_lNext++;
 }
 
-void KolxNotificationCenter::RemoveObserver(void const* pObserver) { m_pImpl->Remove([=](const TObserver& o) { return o.m_pObserver == pObserver; }); }
-void KolxNotificationCenter::RemoveObserver(long lEntry) { m_pImpl->Remove([=](const TObserver& o) { return o.m_lEntry == lEntry; }); }
+void KolxNotificationCenter::RemoveObserver(void const* pObserver)
+{
+    m_pImpl->Remove([=](const TObserver& o) { return o.m_pObserver == pObserver; });
+}
+void KolxNotificationCenter::RemoveObserver(long lEntry)
+{
+    m_pImpl->Remove([=](const TObserver& o) { return o.m_lEntry == lEntry; });
+}
 
 static std::mutex s_AlertMutex;
 static std::vector<AlertRecord> s_vAlerts;
@@ -61,7 +77,8 @@ static std::function<int(AlertRecord const&)> s_AlertHandler;
 
 int ShowAlert(AlertLevel eLevel, char const* pHeader, char const* pMessage, char const* pButton, double dTimeoutSeconds)
 {
-    const AlertRecord record = { eLevel, pHeader ? pHeader : "", pMessage ? pMessage : "", pButton ? pButton : "", dTimeoutSeconds };
+    const AlertRecord record = { eLevel, pHeader ? pHeader : "", pMessage ? pMessage : "", pButton ? pButton : "",
+                                 dTimeoutSeconds };
     std::unique_lock<std::mutex> lock(s_AlertMutex);
     s_vAlerts.push_back(record);
     if (const auto handler = s_AlertHandler) {

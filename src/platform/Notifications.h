@@ -2,7 +2,12 @@
 #include "platform/Collections.h"
 #include <memory>
 
-struct Notification { char const* name; void const* object; __KolxDictionary const* userInfo; };
+struct Notification
+{
+    char const* name;
+    void const* object;
+    __KolxDictionary const* userInfo;
+};
 
 // Tells everybody who asked for a name or an object, at once and on the poster's thread
 class KolxNotificationCenter
@@ -11,11 +16,12 @@ public:
     KolxNotificationCenter();
     ~KolxNotificationCenter();
     static KolxNotificationCenter& Default();
-    static KolxNotificationCenter& Distributed();       // between programs, in theory; here inside the process
+    static KolxNotificationCenter& Distributed(); // between programs, in theory; here inside the process
 
     void Post(char const* pName, void const* pObject, __KolxDictionary const* pUserInfo);
     // Null name or object: any. Observers are not retained. The answer names the entry.
-    long AddObserver(void const* pObserver, char const* pName, void const* pObject, std::function<void(Notification const&)> callback);
+    long AddObserver(void const* pObserver, char const* pName, void const* pObject,
+                     std::function<void(Notification const&)> callback);
     // Safe inside a callback; no call begins after they return
     void RemoveObserver(void const* pObserver);
     void RemoveObserver(long lEntry);
@@ -26,10 +32,17 @@ private:
 };
 
 enum class AlertLevel { Note, Caution };
-struct AlertRecord { AlertLevel level; std::string header, message, button; double timeout; };
+struct AlertRecord
+{
+    AlertLevel level;
+    std::string header, message, button;
+    double timeout;
+};
 
-// There is no screen: an alert is recorded and answered at once, by a handler that the host sets or with what a test prepared
-int ShowAlert(AlertLevel eLevel, char const* pHeader, char const* pMessage, char const* pButton, double dTimeoutSeconds);
+// There is no screen: an alert is recorded and answered at once, by a handler that the host sets or with what a test
+// prepared
+int ShowAlert(AlertLevel eLevel, char const* pHeader, char const* pMessage, char const* pButton,
+              double dTimeoutSeconds);
 void SetAlertHandler(std::function<int(AlertRecord const&)> handler);
 void PostUserNotification(char const* pTitle, char const* pText, __KolxDictionary const* pInfo);
 std::vector<AlertRecord> TakeAlerts();

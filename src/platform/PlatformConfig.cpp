@@ -16,7 +16,8 @@ static std::string HomeFolder()
     return pUser && pUser->pw_dir ? pUser->pw_dir : "/tmp";
 }
 
-// The library's bundle is the folder with "Resources" in it: in the build tree and when installed it lies beside the library
+// The library's bundle is the folder with "Resources" in it: in the build tree and when installed it lies beside the
+// library
 static std::string LibraryBundle()
 {
     Dl_info info;

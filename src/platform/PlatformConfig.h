@@ -4,14 +4,14 @@
 // Where everything lies and who the host is. Set once before first use; empty fields take their defaults.
 struct PlatformConfig
 {
-    std::string home;                                   // the user's home folder
-    std::string sharedContent;                          // factory content, read only; default: "Content" beside the bundle
-    std::string bundleRoot;                             // the library's bundle; default: found from where the library lies
-    std::string hostName = "VXDSP Host";                // names the host's folder of user data
-    std::string hostBundle;                             // default: the executable's folder
+    std::string home;                    // the user's home folder
+    std::string sharedContent;           // factory content, read only; default: "Content" beside the bundle
+    std::string bundleRoot;              // the library's bundle; default: found from where the library lies
+    std::string hostName = "VXDSP Host"; // names the host's folder of user data
+    std::string hostBundle;              // default: the executable's folder
     std::string machineModel = "Generic";
 };
 
 void SetPlatformConfig(PlatformConfig const& config);
-PlatformConfig const& GetPlatformConfig();              // with the defaults filled in
-std::string HostDataFolder();                           // the host's user data, writable
+PlatformConfig const& GetPlatformConfig(); // with the defaults filled in
+std::string HostDataFolder();              // the host's user data, writable

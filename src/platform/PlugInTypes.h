@@ -32,7 +32,25 @@ enum TAutoCallbackHint : int32_t {
 
 enum DrvPlugInType : int32_t { kPlugInEffect = 0, kPlugInInstrument = 1, kPlugInMidiEffect = 2 };
 enum VXPlugInUserCommunicationChannel : int32_t { kChannelNone = 0, kChannelEditor = 1 };
-enum VXDSPViewDataSourceType : int32_t { kViewWaveform = 3, kViewFileMarkers = 4, kViewGuitarAmp = 7, kViewPedalboard = 8, kViewBassAmp = 11, kViewDrumSynth = 12 };
+enum VXDSPViewDataSourceType : int32_t {
+    kViewWaveform = 3, kViewFileMarkers = 4, kViewGuitarAmp = 7, kViewPedalboard = 8, kViewBassAmp = 11,
+    kViewDrumSynth = 12
+};
 
-struct TConvertAutoParam { long index = 0; long formerMaxPosition = 0; bool a = false; bool b = false; };
-struct TConvertAutoEvent { long index = 0; long position = 0; long time = 0; uint8_t u8 = 0; uint8_t flags = 0; uint32_t u32 = 0; uint16_t u16 = 0; };    // flags bit 0: do not convert
+struct TConvertAutoParam
+{
+    long index = 0;
+    long formerMaxPosition = 0;
+    bool a = false;
+    bool b = false;
+};
+struct TConvertAutoEvent
+{
+    long index = 0;
+    long position = 0;
+    long time = 0;
+    uint8_t u8 = 0;
+    uint8_t flags = 0;
+    uint32_t u32 = 0;
+    uint16_t u16 = 0;
+}; // flags bit 0: do not convert

@@ -18,14 +18,19 @@ class CPlugInID final : public KolxObject
 public:
     enum EKind { kProperty, kSyncValue };
     CPlugInID(EKind eKind, long lFirst, long lSecond, void const* pCustom)
-        : m_eKind(eKind), m_lFirst(lFirst), m_lSecond(lSecond), m_pCustom(static_cast<KolxObject const*>(pCustom)) {}
+        : m_eKind(eKind), m_lFirst(lFirst), m_lSecond(lSecond), m_pCustom(static_cast<KolxObject const*>(pCustom))
+    {}
     bool Equals(const KolxObject& other) const override
     {
         CPlugInID const* p = KolxCast<CPlugInID>(&other);
-        return p && p->m_eKind == m_eKind && p->m_lFirst == m_lFirst && p->m_lSecond == m_lSecond && KolxEqual(p->m_pCustom.Get(), m_pCustom.Get());
+        return p && p->m_eKind == m_eKind && p->m_lFirst == m_lFirst && p->m_lSecond == m_lSecond &&
+               KolxEqual(p->m_pCustom.Get(), m_pCustom.Get());
     }
     size_t Hash() const override { return size_t(m_lFirst * 31 + m_lSecond); }
-    std::string Describe(int) const override { return "<id " + std::to_string(m_lFirst) + ", " + std::to_string(m_lSecond) + ">"; }
+    std::string Describe(int) const override
+    {
+        return "<id " + std::to_string(m_lFirst) + ", " + std::to_string(m_lSecond) + ">";
+    }
 
     const EKind m_eKind;
     const long m_lFirst, m_lSecond;
@@ -41,24 +46,55 @@ static CPlugInID const* ReadyID(long lMain)
             a[i] = new CPlugInID(CPlugInID::kProperty, i < 32 ? long(i) : 1000 + long(i) - 32, 0, nullptr);
         return a;
     }();
-    return lMain >= 0 && lMain < 32 ? s_aReady[size_t(lMain)] : lMain >= 1000 && lMain < 1064 ? s_aReady[size_t(lMain - 1000 + 32)] : nullptr;
+    return lMain >= 0 && lMain < 32        ? s_aReady[size_t(lMain)]
+           : lMain >= 1000 && lMain < 1064 ? s_aReady[size_t(lMain - 1000 + 32)]
+                                           : nullptr;
 }
 
-void const* MakeCustomPropertyID(long lMain, long lSub, void const* pCustom) { return KolxLend(new CPlugInID(CPlugInID::kProperty, lMain, lSub, pCustom)); }
-void const* MakeCompletePropertyID(long lMain, long lSub) { return lSub == 0 && ReadyID(lMain) ? ReadyID(lMain) : MakeCustomPropertyID(lMain, lSub, nullptr); }
+void const* MakeCustomPropertyID(long lMain, long lSub, void const* pCustom)
+{
+    return KolxLend(new CPlugInID(CPlugInID::kProperty, lMain, lSub, pCustom));
+}
+void const* MakeCompletePropertyID(long lMain, long lSub)
+{
+    return lSub == 0 && ReadyID(lMain) ? ReadyID(lMain) : MakeCustomPropertyID(lMain, lSub, nullptr);
+}
 void const* MakePropertyID(long lMain) { return MakeCompletePropertyID(lMain, 0); }
-void const* MakeSyncValueID(long lIndex, long lChannel) { return KolxLend(new CPlugInID(CPlugInID::kSyncValue, lIndex, lChannel, nullptr)); }
+void const* MakeSyncValueID(long lIndex, long lChannel)
+{
+    return KolxLend(new CPlugInID(CPlugInID::kSyncValue, lIndex, lChannel, nullptr));
+}
 
 static CPlugInID const* AsID(void const* p, CPlugInID::EKind eKind)
 {
     CPlugInID const* pID = KolxCast<CPlugInID>(p);
     return pID && pID->m_eKind == eKind ? pID : nullptr;
 }
-long VXPropertyIDCpp::GetMainID() const { CPlugInID const* p = AsID(m_pID, CPlugInID::kProperty); return p ? p->m_lFirst : 0; }
-long VXPropertyIDCpp::GetSubID() const { CPlugInID const* p = AsID(m_pID, CPlugInID::kProperty); return p ? p->m_lSecond : 0; }
-void const* VXPropertyIDCpp::GetCustomData() const { CPlugInID const* p = AsID(m_pID, CPlugInID::kProperty); return p ? p->m_pCustom.Get() : nullptr; }
-long VXSyncValueIDCpp::GetIndex() const { CPlugInID const* p = AsID(m_pID, CPlugInID::kSyncValue); return p ? p->m_lFirst : 0; }
-long VXSyncValueIDCpp::GetChannel() const { CPlugInID const* p = AsID(m_pID, CPlugInID::kSyncValue); return p ? p->m_lSecond : 0; }
+long VXPropertyIDCpp::GetMainID() const
+{
+    CPlugInID const* p = AsID(m_pID, CPlugInID::kProperty);
+    return p ? p->m_lFirst : 0;
+}
+long VXPropertyIDCpp::GetSubID() const
+{
+    CPlugInID const* p = AsID(m_pID, CPlugInID::kProperty);
+    return p ? p->m_lSecond : 0;
+}
+void const* VXPropertyIDCpp::GetCustomData() const
+{
+    CPlugInID const* p = AsID(m_pID, CPlugInID::kProperty);
+    return p ? p->m_pCustom.Get() : nullptr;
+}
+long VXSyncValueIDCpp::GetIndex() const
+{
+    CPlugInID const* p = AsID(m_pID, CPlugInID::kSyncValue);
+    return p ? p->m_lFirst : 0;
+}
+long VXSyncValueIDCpp::GetChannel() const
+{
+    CPlugInID const* p = AsID(m_pID, CPlugInID::kSyncValue);
+    return p ? p->m_lSecond : 0;
+}
 
 // Broadcasts
 
@@ -66,12 +102,19 @@ long VXSyncValueIDCpp::GetChannel() const { CPlugInID const* p = AsID(m_pID, CPl
 struct VXProxyPlugIn::TWaiting
 {
     static constexpr size_t kIDs = 16384, kWords = kIDs / 64, kRing = 256;
-    struct TItem { std::atomic<size_t> m_uTurn; EKind m_eKind; long m_lCode; void const* m_pProperty; void const* m_pValue; };
+    struct TItem
+    {
+        std::atomic<size_t> m_uTurn;
+        EKind m_eKind;
+        long m_lCode;
+        void const* m_pProperty;
+        void const* m_pValue;
+    };
 
     std::atomic<uint64_t> m_aaBits[5][kWords] = {};
-    std::atomic<bool> m_bAnyBits{false};
+    std::atomic<bool> m_bAnyBits{ false };
     std::array<TItem, kRing> m_aRing;
-    std::atomic<size_t> m_uIn{0};
+    std::atomic<size_t> m_uIn{ 0 };
     size_t m_uOut = 0;
 
     TWaiting()
@@ -129,17 +172,17 @@ VXProxyPlugIn::~VXProxyPlugIn() = default;
 
 void VXProxyPlugIn::Tell(EKind eKind, long lID, void const* pProperty, void const* pValue)
 {
-    const std::vector<TUser> vUsers = m_vUsers;         // a user may connect or leave while it is told
+    const std::vector<TUser> vUsers = m_vUsers; // a user may connect or leave while it is told
     for (const TUser& user : vUsers) {
         if (std::none_of(m_vUsers.begin(), m_vUsers.end(), [&](const TUser& u) { return u.m_llID == user.m_llID; }))
             continue;
         switch (eKind) {
-        case kInfo:         user.m_pUser->ParameterInfoChanged(lID, pValue); break;
-        case kMenuItems:    user.m_pUser->ParameterMenuItemsChanged(lID, pValue); break;
-        case kState:        user.m_pUser->ParameterStateChanged(lID, pValue); break;
-        case kValue:        user.m_pUser->ParameterValueChanged(lID, pValue); break;
+        case kInfo: user.m_pUser->ParameterInfoChanged(lID, pValue); break;
+        case kMenuItems: user.m_pUser->ParameterMenuItemsChanged(lID, pValue); break;
+        case kState: user.m_pUser->ParameterStateChanged(lID, pValue); break;
+        case kValue: user.m_pUser->ParameterValueChanged(lID, pValue); break;
         case kValueStrings: user.m_pUser->ParameterValueStringsChanged(lID, pValue); break;
-        case kProperty:     user.m_pUser->PropertyChanged(pProperty, pValue); break;
+        case kProperty: user.m_pUser->PropertyChanged(pProperty, pValue); break;
         case kNotification: user.m_pUser->Notified(lID, pValue); break;
         }
     }
@@ -159,13 +202,34 @@ void VXProxyPlugIn::Broadcast(EKind eKind, long lID, void const* pProperty, void
     }
 }
 
-void VXProxyPlugIn::BroadcastParameterInfoChange(long lID, void const* p, bool b) { Broadcast(kInfo, lID, nullptr, p, b); }
-void VXProxyPlugIn::BroadcastParameterMenuItemsChange(long lID, void const* p, bool b) { Broadcast(kMenuItems, lID, nullptr, p, b); }
-void VXProxyPlugIn::BroadcastParameterStateChange(long lID, void const* p, bool b) { Broadcast(kState, lID, nullptr, p, b); }
-void VXProxyPlugIn::BroadcastParameterValueChange(long lID, void const* p, bool b) { Broadcast(kValue, lID, nullptr, p, b); }
-void VXProxyPlugIn::BroadcastParameterValueStringsChange(long lID, void const* p, bool b) { Broadcast(kValueStrings, lID, nullptr, p, b); }
-void VXProxyPlugIn::BroadcastPropertyChange(void const* pID, void const* p, bool b) { Broadcast(kProperty, 0, pID, p, b); }
-void VXProxyPlugIn::BroadcastNotification(long lCode, void const* p, bool b) { Broadcast(kNotification, lCode, nullptr, p, b); }
+void VXProxyPlugIn::BroadcastParameterInfoChange(long lID, void const* p, bool b)
+{
+    Broadcast(kInfo, lID, nullptr, p, b);
+}
+void VXProxyPlugIn::BroadcastParameterMenuItemsChange(long lID, void const* p, bool b)
+{
+    Broadcast(kMenuItems, lID, nullptr, p, b);
+}
+void VXProxyPlugIn::BroadcastParameterStateChange(long lID, void const* p, bool b)
+{
+    Broadcast(kState, lID, nullptr, p, b);
+}
+void VXProxyPlugIn::BroadcastParameterValueChange(long lID, void const* p, bool b)
+{
+    Broadcast(kValue, lID, nullptr, p, b);
+}
+void VXProxyPlugIn::BroadcastParameterValueStringsChange(long lID, void const* p, bool b)
+{
+    Broadcast(kValueStrings, lID, nullptr, p, b);
+}
+void VXProxyPlugIn::BroadcastPropertyChange(void const* pID, void const* p, bool b)
+{
+    Broadcast(kProperty, 0, pID, p, b);
+}
+void VXProxyPlugIn::BroadcastNotification(long lCode, void const* p, bool b)
+{
+    Broadcast(kNotification, lCode, nullptr, p, b);
+}
 
 void VXProxyPlugIn::IdleTick()
 {
@@ -197,7 +261,9 @@ long long VXProxyPlugIn::ConnectUser(VXPlugInUser* pUser, bool bIsUserInterface)
 
 void VXProxyPlugIn::DisconnectUser(long long llUser)
 {
-    const auto Find = [&] { return std::find_if(m_vUsers.begin(), m_vUsers.end(), [=](const TUser& u) { return u.m_llID == llUser; }); };
+    const auto Find = [&] {
+        return std::find_if(m_vUsers.begin(), m_vUsers.end(), [=](const TUser& u) { return u.m_llID == llUser; });
+    };
     if (Find() == m_vUsers.end())
         return;
     const bool bIsUserInterface = Find()->m_bIsUserInterface;
@@ -226,8 +292,9 @@ VXPlugInUserDataCpp::VXPlugInUserDataCpp(char const* pKind, void const* pValues)
 }
 
 VXPlugInUserDataCpp_ParameterInfo::VXPlugInUserDataCpp_ParameterInfo(
-    __KolxString const* pName, __KolxString const* pShortName, __KolxString const* pPrefix, long lDefault, long lMin, long lNeutral, long lMax,
-    float fMin, float fMax, bool bAutomatable, bool bTwoState, bool bMenu, bool bFlag4000) : VXPlugInUserDataCpp("parameterInfo")
+    __KolxString const* pName, __KolxString const* pShortName, __KolxString const* pPrefix, long lDefault, long lMin,
+    long lNeutral, long lMax, float fMin, float fMax, bool bAutomatable, bool bTwoState, bool bMenu, bool bFlag4000)
+    : VXPlugInUserDataCpp("parameterInfo")
 {
     PutText("name", pName);
     PutText("shortName", pShortName);
@@ -243,7 +310,9 @@ VXPlugInUserDataCpp_ParameterInfo::VXPlugInUserDataCpp_ParameterInfo(
     PutBool("menu", bMenu);
     PutBool("flag4000", bFlag4000);
 }
-VXPlugInUserDataCpp_ParameterValue::VXPlugInUserDataCpp_ParameterValue(long lPosition, float fValue, __KolxString const* pText, __KolxString const* pUnit)
+VXPlugInUserDataCpp_ParameterValue::VXPlugInUserDataCpp_ParameterValue(long lPosition, float fValue,
+                                                                       __KolxString const* pText,
+                                                                       __KolxString const* pUnit)
     : VXPlugInUserDataCpp("parameterValue")
 {
     Put("position", KolxNumberWithLong(lPosition));
@@ -252,8 +321,9 @@ VXPlugInUserDataCpp_ParameterValue::VXPlugInUserDataCpp_ParameterValue(long lPos
     PutText("unit", pUnit);
 }
 VXPlugInUserDataCpp_ParameterMenuItem::VXPlugInUserDataCpp_ParameterMenuItem(
-    int iTag, __KolxString const* pTitle, __KolxString const* pShortTitle, __KolxString const* pThird, __KolxString const* pUnit,
-    __KolxString const* pPath, bool bSeparator, bool bMarked, bool bEnabled, bool bVisible) : VXPlugInUserDataCpp("menuItem")
+    int iTag, __KolxString const* pTitle, __KolxString const* pShortTitle, __KolxString const* pThird,
+    __KolxString const* pUnit, __KolxString const* pPath, bool bSeparator, bool bMarked, bool bEnabled, bool bVisible)
+    : VXPlugInUserDataCpp("menuItem")
 {
     Put("tag", KolxNumberWithInt(iTag));
     PutText("title", pTitle);
@@ -266,13 +336,16 @@ VXPlugInUserDataCpp_ParameterMenuItem::VXPlugInUserDataCpp_ParameterMenuItem(
     PutBool("enabled", bEnabled);
     PutBool("visible", bVisible);
 }
-VXPlugInUserDataCpp_ParameterMenuItem VXPlugInUserDataCpp_ParameterMenuItem::VXPlugInUserDataCpp_ParameterMenuEndItem(bool bMarked)
+VXPlugInUserDataCpp_ParameterMenuItem VXPlugInUserDataCpp_ParameterMenuItem::VXPlugInUserDataCpp_ParameterMenuEndItem(
+    bool bMarked)
 {
-    VXPlugInUserDataCpp_ParameterMenuItem item(-1, nullptr, nullptr, nullptr, nullptr, nullptr, false, bMarked, false, false);
+    VXPlugInUserDataCpp_ParameterMenuItem item(-1, nullptr, nullptr, nullptr, nullptr, nullptr, false, bMarked, false,
+                                               false);
     item.PutBool("end", true);
     return item;
 }
-VXPlugInUserDataCpp_ParameterState::VXPlugInUserDataCpp_ParameterState(bool bDisabled, bool bReadOnly, bool bHidden, bool bWriteable)
+VXPlugInUserDataCpp_ParameterState::VXPlugInUserDataCpp_ParameterState(bool bDisabled, bool bReadOnly, bool bHidden,
+                                                                       bool bWriteable)
     : VXPlugInUserDataCpp("parameterState")
 {
     PutBool("disabled", bDisabled);
@@ -280,12 +353,14 @@ VXPlugInUserDataCpp_ParameterState::VXPlugInUserDataCpp_ParameterState(bool bDis
     PutBool("hidden", bHidden);
     PutBool("writeable", bWriteable);
 }
-VXPlugInUserDataCpp_PropertyInfo::VXPlugInUserDataCpp_PropertyInfo(bool bSettable, bool bReadable) : VXPlugInUserDataCpp("propertyInfo")
+VXPlugInUserDataCpp_PropertyInfo::VXPlugInUserDataCpp_PropertyInfo(bool bSettable, bool bReadable)
+    : VXPlugInUserDataCpp("propertyInfo")
 {
     PutBool("settable", bSettable);
     PutBool("readable", bReadable);
 }
-VXPlugInUserDataCpp_PlugInInfo::VXPlugInUserDataCpp_PlugInInfo(long lID, long lSubID, __KolxString const* pName, DrvPlugInType eType, bool b)
+VXPlugInUserDataCpp_PlugInInfo::VXPlugInUserDataCpp_PlugInInfo(long lID, long lSubID, __KolxString const* pName,
+                                                               DrvPlugInType eType, bool b)
     : VXPlugInUserDataCpp("plugInInfo")
 {
     Put("id", KolxNumberWithLong(lID));
@@ -294,13 +369,16 @@ VXPlugInUserDataCpp_PlugInInfo::VXPlugInUserDataCpp_PlugInInfo(long lID, long lS
     Put("type", KolxNumberWithInt(eType));
     PutBool("flag", b);
 }
-VXPlugInUserDataCpp_IOConfiguration::VXPlugInUserDataCpp_IOConfiguration(TAudioBusFormat eIn, TAudioBusFormat eOut) : VXPlugInUserDataCpp("ioConfiguration")
+VXPlugInUserDataCpp_IOConfiguration::VXPlugInUserDataCpp_IOConfiguration(TAudioBusFormat eIn, TAudioBusFormat eOut)
+    : VXPlugInUserDataCpp("ioConfiguration")
 {
     Put("in", KolxNumberWithInt(eIn));
     Put("out", KolxNumberWithInt(eOut));
 }
-VXPlugInUserDataCpp_SyncValueInfo::VXPlugInUserDataCpp_SyncValueInfo(__KolxString const* pName, double dMin, double dMax, unsigned long long uID,
-                                                                     __KolxString const* pShortName, __KolxString const* pUnit)
+VXPlugInUserDataCpp_SyncValueInfo::VXPlugInUserDataCpp_SyncValueInfo(__KolxString const* pName, double dMin,
+                                                                     double dMax, unsigned long long uID,
+                                                                     __KolxString const* pShortName,
+                                                                     __KolxString const* pUnit)
     : VXPlugInUserDataCpp("syncValueInfo")
 {
     PutText("name", pName);
@@ -386,7 +464,8 @@ void CAddRemoveIterateList::Iterate(unsigned uCode, void* pArgument)
     const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
     const std::vector<TEntry> vEntries = m_vEntries;
     for (const TEntry& entry : vEntries)
-        if (std::any_of(m_vEntries.begin(), m_vEntries.end(), [&](const TEntry& e) { return e.m_pContext == entry.m_pContext; }))
+        if (std::any_of(m_vEntries.begin(), m_vEntries.end(),
+                        [&](const TEntry& e) { return e.m_pContext == entry.m_pContext; }))
             entry.m_pCallback(entry.m_pContext, uCode, pArgument);
 }
 
@@ -398,7 +477,8 @@ static VXPlugInViewLoader::TFactory& ViewFactory()
     return s_Factory;
 }
 void VXPlugInViewLoader::SetFactory(TFactory factory) { ViewFactory() = std::move(factory); }
-void* VXPlugInViewLoader::MakeGPlugInViewController(VXProxyPlugIn* pPlugIn, void const* pEditorID, VXPlugInUserCommunicationChannel eChannel,
+void* VXPlugInViewLoader::MakeGPlugInViewController(VXProxyPlugIn* pPlugIn, void const* pEditorID,
+                                                    VXPlugInUserCommunicationChannel eChannel,
                                                     __KolxDictionary const* pArguments, void*)
 {
     return ViewFactory() ? ViewFactory()(pPlugIn, pEditorID, eChannel, pArguments) : nullptr;

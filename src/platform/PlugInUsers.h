@@ -11,7 +11,7 @@
 
 // Names of properties and sync values. Borrowed results; foreign objects read as 0.
 void const* MakePropertyID(long lMain);
-void const* MakeCompletePropertyID(long lMain, long lSub);                  // sub -1: all
+void const* MakeCompletePropertyID(long lMain, long lSub); // sub -1: all
 void const* MakeCustomPropertyID(long lMain, long lSub, void const* pCustom);
 void const* MakeSyncValueID(long lIndex, long lChannel);
 inline bool EditorIDsEqual(void const* a, void const* b) { return KolxEqual(a, b); }
@@ -23,6 +23,7 @@ public:
     long GetMainID() const;
     long GetSubID() const;
     void const* GetCustomData() const;
+
 private:
     void const* m_pID;
 };
@@ -32,6 +33,7 @@ public:
     explicit VXSyncValueIDCpp(void const* pID) : m_pID(pID) {}
     long GetIndex() const;
     long GetChannel() const;
+
 private:
     void const* m_pID;
 };
@@ -93,7 +95,7 @@ public:
     virtual void BroadcastPropertyChange(void const* pPropertyID, void const* pValue, bool bDelayed);
     virtual void BroadcastNotification(long lCode, void const* pValue, bool bDelayed);
     virtual bool BroadcastParameterValueChangeAlwaysDelayed(long) const { return false; }
-    virtual int DelayedParameterChangeCapacity() { return 10; }             // so many changes a user expects one by one
+    virtual int DelayedParameterChangeCapacity() { return 10; } // so many changes a user expects one by one
     virtual bool IsParameterUsed(long) const { return true; }
 
     bool AcceptUserSideChanges() const { return m_bAcceptUserSideChanges; }
@@ -102,18 +104,23 @@ public:
     // For the host
     long long ConnectUser(VXPlugInUser* pUser, bool bIsUserInterface);
     void DisconnectUser(long long llUser);
-    void IdleTick();                                    // main thread, about every 50 ms: what waited, then UserIdle
+    void IdleTick(); // main thread, about every 50 ms: what waited, then UserIdle
 
 private:
     enum EKind : int { kInfo, kMenuItems, kState, kValue, kValueStrings, kProperty, kNotification };
-    struct TUser { long long m_llID; VXPlugInUser* m_pUser; bool m_bIsUserInterface; };
+    struct TUser
+    {
+        long long m_llID;
+        VXPlugInUser* m_pUser;
+        bool m_bIsUserInterface;
+    };
     struct TWaiting;
 
     void Broadcast(EKind eKind, long lID, void const* pProperty, void const* pValue, bool bDelayed);
     void Tell(EKind eKind, long lID, void const* pProperty, void const* pValue);
 
     std::vector<TUser> m_vUsers;
-    std::atomic<long> m_lUsers{0}, m_lEditors{0};
+    std::atomic<long> m_lUsers{ 0 }, m_lEditors{ 0 };
     long long m_llNextUser = 1;
     bool m_bAcceptUserSideChanges = true;
     std::unique_ptr<TWaiting> m_pWaiting;
@@ -125,11 +132,16 @@ class VXPlugInUserDataCpp
 public:
     operator void const*() const { return KolxLend(KolxRetain(m_pValues.Get())); }
     bool IsValid() const { return bool(m_pValues); }
+
 protected:
-    explicit VXPlugInUserDataCpp(char const* pKind);    // a new record
-    VXPlugInUserDataCpp(char const* pKind, void const* pValues);            // one that came; invalid when of another kind
-    void Put(char const* pKey, void const* pNew) { m_pValues->Put(pKey, pNew); }        // takes the reference
-    void PutText(char const* pKey, __KolxString const* pText) { if (pText) m_pValues->Set(pKey, pText); }
+    explicit VXPlugInUserDataCpp(char const* pKind);             // a new record
+    VXPlugInUserDataCpp(char const* pKind, void const* pValues); // one that came; invalid when of another kind
+    void Put(char const* pKey, void const* pNew) { m_pValues->Put(pKey, pNew); } // takes the reference
+    void PutText(char const* pKey, __KolxString const* pText)
+    {
+        if (pText)
+            m_pValues->Set(pKey, pText);
+    }
     void PutBool(char const* pKey, bool b) { m_pValues->Set(pKey, b ? kKolxTrue : kKolxFalse); }
     void const* Get(char const* pKey) const { return m_pValues ? m_pValues->Get(pKey) : nullptr; }
     long Long(char const* pKey) const { return LongFromKolxNumber(Get(pKey)); }
@@ -142,8 +154,10 @@ protected:
 class VXPlugInUserDataCpp_ParameterInfo : public VXPlugInUserDataCpp
 {
 public:
-    VXPlugInUserDataCpp_ParameterInfo(__KolxString const* pName, __KolxString const* pShortName, __KolxString const* pPrefix, long lDefault, long lMin,
-                                      long lNeutral, long lMax, float fMin, float fMax, bool bAutomatable, bool bTwoState, bool bMenu, bool bFlag4000);
+    VXPlugInUserDataCpp_ParameterInfo(__KolxString const* pName, __KolxString const* pShortName,
+                                      __KolxString const* pPrefix, long lDefault, long lMin, long lNeutral, long lMax,
+                                      float fMin, float fMax, bool bAutomatable, bool bTwoState, bool bMenu,
+                                      bool bFlag4000);
     explicit VXPlugInUserDataCpp_ParameterInfo(void const* p) : VXPlugInUserDataCpp("parameterInfo", p) {}
     __KolxString const* GetName() const { return Text("name"); }
     __KolxString const* GetShortName() const { return Text("shortName"); }
@@ -163,7 +177,8 @@ public:
 class VXPlugInUserDataCpp_ParameterValue : public VXPlugInUserDataCpp
 {
 public:
-    VXPlugInUserDataCpp_ParameterValue(long lPosition, float fValue, __KolxString const* pText, __KolxString const* pUnit);
+    VXPlugInUserDataCpp_ParameterValue(long lPosition, float fValue, __KolxString const* pText,
+                                       __KolxString const* pUnit);
     explicit VXPlugInUserDataCpp_ParameterValue(void const* p) : VXPlugInUserDataCpp("parameterValue", p) {}
     long GetPosition() const { return Long("position"); }
     float GetValue() const { return Float("value"); }
@@ -174,8 +189,10 @@ public:
 class VXPlugInUserDataCpp_ParameterMenuItem : public VXPlugInUserDataCpp
 {
 public:
-    VXPlugInUserDataCpp_ParameterMenuItem(int iTag, __KolxString const* pTitle, __KolxString const* pShortTitle, __KolxString const* pThird,
-                                          __KolxString const* pUnit, __KolxString const* pPath, bool bSeparator, bool bMarked, bool bEnabled, bool bVisible);
+    VXPlugInUserDataCpp_ParameterMenuItem(int iTag, __KolxString const* pTitle, __KolxString const* pShortTitle,
+                                          __KolxString const* pThird, __KolxString const* pUnit,
+                                          __KolxString const* pPath, bool bSeparator, bool bMarked, bool bEnabled,
+                                          bool bVisible);
     explicit VXPlugInUserDataCpp_ParameterMenuItem(void const* p) : VXPlugInUserDataCpp("menuItem", p) {}
     static VXPlugInUserDataCpp_ParameterMenuItem VXPlugInUserDataCpp_ParameterMenuEndItem(bool bMarked);
     int GetTag() const { return int(Long("tag")); }
@@ -196,8 +213,12 @@ class VXPlugInUserDataCpp_List : public VXPlugInUserDataCpp
 public:
     long Count() const { return Items() ? Items()->Count() : 0; }
     void const* At(long i) const { return Items() ? Items()->At(i) : nullptr; }
+
 protected:
-    explicit VXPlugInUserDataCpp_List(char const* pKind) : VXPlugInUserDataCpp(pKind) { Put("items", __KolxArray::CreateMutable()); }
+    explicit VXPlugInUserDataCpp_List(char const* pKind) : VXPlugInUserDataCpp(pKind)
+    {
+        Put("items", __KolxArray::CreateMutable());
+    }
     VXPlugInUserDataCpp_List(char const* pKind, void const* p) : VXPlugInUserDataCpp(pKind, p) {}
     void Append(void const* p) { const_cast<__KolxArray*>(Items())->Append(p); }
     __KolxArray const* Items() const { return KolxCast<__KolxArray>(Get("items")); }
@@ -269,8 +290,16 @@ class VXPlugInUserDataCpp_Data : public VXPlugInUserDataCpp
 public:
     VXPlugInUserDataCpp_Data(void const* pBytes, unsigned uLength);
     explicit VXPlugInUserDataCpp_Data(void const* p) : VXPlugInUserDataCpp("data", p) {}
-    void const* GetBytes() const { __KolxData const* p = KolxCast<__KolxData>(Get("bytes")); return p ? p->Bytes() : nullptr; }
-    unsigned GetLength() const { __KolxData const* p = KolxCast<__KolxData>(Get("bytes")); return p ? unsigned(p->Length()) : 0; }
+    void const* GetBytes() const
+    {
+        __KolxData const* p = KolxCast<__KolxData>(Get("bytes"));
+        return p ? p->Bytes() : nullptr;
+    }
+    unsigned GetLength() const
+    {
+        __KolxData const* p = KolxCast<__KolxData>(Get("bytes"));
+        return p ? unsigned(p->Length()) : 0;
+    }
 };
 
 // Plain arrays and dictionaries, also as arguments of properties
@@ -284,6 +313,7 @@ public:
     void Append(void const* p) { m_pItems->Append(p); }
     long Count() const { return m_pItems ? m_pItems->Count() : 0; }
     void const* At(long i) const { return m_pItems ? m_pItems->At(i) : nullptr; }
+
 private:
     KolxRef<__KolxArray> m_pItems;
 };
@@ -291,17 +321,26 @@ class VXPlugInUserDataCpp_Dictionary
 {
 public:
     VXPlugInUserDataCpp_Dictionary() : m_pValues(KolxAdopt(__KolxDictionary::CreateMutable())) {}
-    explicit VXPlugInUserDataCpp_Dictionary(void const* p) : m_pValues(const_cast<__KolxDictionary*>(KolxCast<__KolxDictionary>(p))) {}
+    explicit VXPlugInUserDataCpp_Dictionary(void const* p)
+        : m_pValues(const_cast<__KolxDictionary*>(KolxCast<__KolxDictionary>(p)))
+    {}
     operator void const*() const { return KolxLend(KolxRetain(m_pValues.Get())); }
     bool IsValid() const { return bool(m_pValues); }
     void SetValueForKey(void const* pValue, char const* pKey) { m_pValues->Set(pKey, pValue); }
-    void SetValueForKey(void const* pValue, long lKey) { m_pValues->Set(KolxAdopt(KolxNumberWithLong(lKey)).Get(), pValue); }
+    void SetValueForKey(void const* pValue, long lKey)
+    {
+        m_pValues->Set(KolxAdopt(KolxNumberWithLong(lKey)).Get(), pValue);
+    }
     void const* GetObject(char const* pKey) const { return m_pValues ? m_pValues->Get(pKey) : nullptr; }
-    void const* GetObject(long lKey) const { return m_pValues ? m_pValues->Get(KolxAdopt(KolxNumberWithLong(lKey)).Get()) : nullptr; }
+    void const* GetObject(long lKey) const
+    {
+        return m_pValues ? m_pValues->Get(KolxAdopt(KolxNumberWithLong(lKey)).Get()) : nullptr;
+    }
     template <class K> bool GetBool(K key) const { return BoolFromKolxNumber(GetObject(key)); }
     template <class K> long GetLong(K key) const { return LongFromKolxNumber(GetObject(key)); }
     template <class K> float GetFloat(K key) const { return float(DoubleFromKolxNumber(GetObject(key))); }
     template <class K> __KolxString const* GetString(K key) const { return KolxCast<__KolxString>(GetObject(key)); }
+
 private:
     KolxRef<__KolxDictionary> m_pValues;
 };
@@ -313,7 +352,10 @@ public:
     void AddParameter(__KolxString const* pName, long lID, long lFlags);
     void AddSyncValue(__KolxString const* pName, long lIndex);
     __KolxArray const* ParameterTree() const { return m_pTree.Get(); }
-    static long PreferredControlForFlags(long lFlags) { return lFlags & 2 ? 2 : lFlags & 1; }       // 0 slider, 1 menu, 2 switch
+    static long PreferredControlForFlags(long lFlags)
+    {
+        return lFlags & 2 ? 2 : lFlags & 1;
+    } // 0 slider, 1 menu, 2 switch
 private:
     KolxRef<__KolxArray> m_pTree = KolxAdopt(__KolxArray::CreateMutable());
 };
@@ -327,7 +369,8 @@ public:
     static void WriteLibraryPlist(__KolxArray const* pTree, char const* pName);
 };
 
-// Callbacks by context. Entries may come and go during a walk; once Remove has returned, nothing is called for its context.
+// Callbacks by context. Entries may come and go during a walk; once Remove has returned, nothing is called for its
+// context.
 class CAddRemoveIterateList
 {
 public:
@@ -335,8 +378,13 @@ public:
     void Add(void* pContext, TCallback pCallback);
     void Remove(void* pContext);
     void Iterate(unsigned uCode, void* pArgument);
+
 private:
-    struct TEntry { void* m_pContext; TCallback m_pCallback; };
+    struct TEntry
+    {
+        void* m_pContext;
+        TCallback m_pCallback;
+    };
     std::recursive_mutex m_Mutex;
     std::vector<TEntry> m_vEntries;
 };
@@ -347,7 +395,7 @@ class VXBaseViewDataSourceConnection
 public:
     virtual ~VXBaseViewDataSourceConnection() = default;
     CAddRemoveIterateList m_DataSources;
-    std::atomic<bool> m_bClosing{false};                // the plug-in is going away
+    std::atomic<bool> m_bClosing{ false }; // the plug-in is going away
 };
 
 // Editors, as far as there is a user interface: a view and who it serves. Without one there are no editors.
@@ -361,9 +409,11 @@ public:
 class VXPlugInViewLoader
 {
 public:
-    using TFactory = std::function<KitViewController*(VXProxyPlugIn*, void const* pEditorID, VXPlugInUserCommunicationChannel, __KolxDictionary const* pArguments)>;
-    static void* MakeGPlugInViewController(VXProxyPlugIn* pPlugIn, void const* pEditorID, VXPlugInUserCommunicationChannel eChannel,
+    using TFactory = std::function<KitViewController*(
+        VXProxyPlugIn*, void const* pEditorID, VXPlugInUserCommunicationChannel, __KolxDictionary const* pArguments)>;
+    static void* MakeGPlugInViewController(VXProxyPlugIn* pPlugIn, void const* pEditorID,
+                                           VXPlugInUserCommunicationChannel eChannel,
                                            __KolxDictionary const* pArguments, void* pCallback);
     static void CloseGPlugInViewController(void* pController);
-    static void SetFactory(TFactory factory);           // tests, and hosts with a user interface
+    static void SetFactory(TFactory factory); // tests, and hosts with a user interface
 };

@@ -32,7 +32,8 @@ bool PrefsGetBool(char const* pKey, bool& bExists)
     const auto pValue = KolxAdopt(static_cast<KolxObject const*>(CopyLocked(pKey)));
     __KolxString const* pText = KolxCast<__KolxString>(pValue.Get());
     const bool bYes = pText && strcasecmp(pText->Text().c_str(), "yes") == 0;
-    bExists = KolxTypeOf(pValue.Get()) == KolxType::Boolean || bYes || (pText && strcasecmp(pText->Text().c_str(), "no") == 0);
+    bExists = KolxTypeOf(pValue.Get()) == KolxType::Boolean || bYes ||
+              (pText && strcasecmp(pText->Text().c_str(), "no") == 0);
     return bYes || KolxBoolIsTrue(pValue.Get());
 }
 
@@ -69,11 +70,12 @@ bool PrefsSynchronize()
     Load();
     if (!s_pChanges)
         return true;
-    s_pChanges->ForEach([](void const* pKey, void const* pValue) { s_pValues->Set(pKey, pValue == kKolxNull ? nullptr : pValue); });
+    s_pChanges->ForEach(
+        [](void const* pKey, void const* pValue) { s_pValues->Set(pKey, pValue == kKolxNull ? nullptr : pValue); });
     std::error_code error;
     std::filesystem::create_directories(HostDataFolder(), error);
     if (!KolxPListWritePath(s_pValues.Get(), StorePath(), kPListXML))
-        return false;                                   // the changes stay for the next try
+        return false; // the changes stay for the next try
     s_pChanges = nullptr;
     return true;
 }

@@ -41,7 +41,10 @@ public:
             Put<uint8_t>(kTagData);
             return PutBytes(pData->Bytes(), size_t(pData->Length()));
         }
-        case KolxType::Date: Put<uint8_t>(kTagDate); Put(KolxCast<__KolxDate>(p)->Seconds()); return true;
+        case KolxType::Date:
+            Put<uint8_t>(kTagDate);
+            Put(KolxCast<__KolxDate>(p)->Seconds());
+            return true;
         case KolxType::Array: {
             __KolxArray const* pArray = KolxCast<__KolxArray>(p);
             Put<uint8_t>(kTagArray);
@@ -57,7 +60,8 @@ public:
             Put(uint32_t(pDictionary->Count()));
             for (long i = 0; i < pDictionary->Count(); ++i) {
                 __KolxString const* pKey = KolxCast<__KolxString>(pDictionary->KeyAt(i));
-                if (!pKey || !PutBytes(pKey->Text().data(), pKey->Text().size()) || !Write(pDictionary->ValueAt(i), iLevel + 1))
+                if (!pKey || !PutBytes(pKey->Text().data(), pKey->Text().size()) ||
+                    !Write(pDictionary->ValueAt(i), iLevel + 1))
                     return false;
             }
             return true;
@@ -179,7 +183,8 @@ static std::string ToBase64(__KolxData const* pData)
     unsigned char const* p = static_cast<unsigned char const*>(pData->Bytes());
     const long n = pData->Length();
     for (long i = 0; i < n; i += 3) {
-        const unsigned u = unsigned(p[i]) << 16 | (i + 1 < n ? unsigned(p[i + 1]) << 8 : 0) | (i + 2 < n ? p[i + 2] : 0);
+        const unsigned u =
+            unsigned(p[i]) << 16 | (i + 1 < n ? unsigned(p[i + 1]) << 8 : 0) | (i + 2 < n ? p[i + 2] : 0);
         s += kBase64[u >> 18];
         s += kBase64[u >> 12 & 63];
         s += i + 1 < n ? kBase64[u >> 6 & 63] : '=';
@@ -373,7 +378,11 @@ private:
             return false;
         const std::string_view s = m_sIn.substr(1, uEnd - 1);
         m_sIn.remove_prefix(uEnd + 1);
-        static constexpr struct { std::string_view m_sName; char m_c; } kNames[] = { { "lt", '<' }, { "gt", '>' }, { "amp", '&' }, { "quot", '"' }, { "apos", '\'' } };
+        static constexpr struct
+        {
+            std::string_view m_sName;
+            char m_c;
+        } kNames[] = { { "lt", '<' }, { "gt", '>' }, { "amp", '&' }, { "quot", '"' }, { "apos", '\'' } };
         for (const auto& name : kNames)
             if (s == name.m_sName) {
                 sText += name.m_c;
@@ -381,7 +390,10 @@ private:
             }
         unsigned c = 0;
         const bool bHex = s.starts_with("#x");
-        if (!s.starts_with("#") || std::from_chars(s.data() + (bHex ? 2 : 1), s.data() + s.size(), c, bHex ? 16 : 10).ptr != s.data() + s.size() || c > 0x10FFFF)
+        if (!s.starts_with("#") ||
+            std::from_chars(s.data() + (bHex ? 2 : 1), s.data() + s.size(), c, bHex ? 16 : 10).ptr !=
+                s.data() + s.size() ||
+            c > 0x10FFFF)
             return false;
         if (c < 0x80)
             sText += char(c);
@@ -390,7 +402,8 @@ private:
         else if (c < 0x10000)
             ((sText += char(0xE0 | c >> 12)) += char(0x80 | (c >> 6 & 63))) += char(0x80 | (c & 63));
         else
-            (((sText += char(0xF0 | c >> 18)) += char(0x80 | (c >> 12 & 63))) += char(0x80 | (c >> 6 & 63))) += char(0x80 | (c & 63));
+            (((sText += char(0xF0 | c >> 18)) += char(0x80 | (c >> 12 & 63))) += char(0x80 | (c >> 6 & 63))) +=
+                char(0x80 | (c & 63));
         return true;
     }
 
@@ -494,7 +507,9 @@ __KolxData* KolxPListCreateData(void const* pTree, int iFormat)
 void const* KolxPListCreateFromPath(const std::string& sPath, bool bMutableContainers)
 {
     std::string sContent;
-    return ReadFileContent(sPath, sContent) ? KolxPListCreateFromData(sContent.data(), long(sContent.size()), bMutableContainers) : nullptr;
+    return ReadFileContent(sPath, sContent)
+               ? KolxPListCreateFromData(sContent.data(), long(sContent.size()), bMutableContainers)
+               : nullptr;
 }
 
 bool KolxPListWritePath(void const* pTree, const std::string& sPath, int iFormat)
@@ -507,4 +522,7 @@ void const* KolxPListCreateFromFile(__KolxURL const* pURL, bool bMutableContaine
 {
     return pURL ? KolxPListCreateFromPath(pURL->Path(), bMutableContainers) : nullptr;
 }
-bool KolxPListWriteFile(void const* pTree, __KolxURL const* pURL, int iFormat) { return pURL && KolxPListWritePath(pTree, pURL->Path(), iFormat); }
+bool KolxPListWriteFile(void const* pTree, __KolxURL const* pURL, int iFormat)
+{
+    return pURL && KolxPListWritePath(pTree, pURL->Path(), iFormat);
+}

@@ -12,6 +12,6 @@ void const* KolxPListCreateFromData(void const* pBytes, long lLength, bool bMuta
 __KolxData* KolxPListCreateData(void const* pTree, int iFormat);
 
 void const* KolxPListCreateFromPath(const std::string& sPath, bool bMutableContainers);
-bool KolxPListWritePath(void const* pTree, const std::string& sPath, int iFormat);      // whole or not at all
+bool KolxPListWritePath(void const* pTree, const std::string& sPath, int iFormat); // whole or not at all
 void const* KolxPListCreateFromFile(__KolxURL const* pURL, bool bMutableContainers);
 bool KolxPListWriteFile(void const* pTree, __KolxURL const* pURL, int iFormat);

@@ -8,7 +8,7 @@ static uint64_t FirstSeed()
     return uint64_t(device()) << 32 | device();
 }
 
-static std::atomic<uint64_t> s_uCounter{FirstSeed()};
+static std::atomic<uint64_t> s_uCounter{ FirstSeed() };
 
 // A counter, mixed until neighbours have nothing in common (splitmix64): no lock and no state to tear
 uint32_t PlatformRandom32() noexcept
@@ -20,7 +20,4 @@ uint32_t PlatformRandom32() noexcept
     return uint32_t((u ^ (u >> 31)) >> 32);
 }
 
-void SeedPlatformRandom32(uint64_t uSeed) noexcept
-{
-    s_uCounter.store(uSeed, std::memory_order_relaxed);
-}
+void SeedPlatformRandom32(uint64_t uSeed) noexcept { s_uCounter.store(uSeed, std::memory_order_relaxed); }

@@ -4,29 +4,48 @@
 
 // One value that two threads touch: a relaxed atomic that reads and writes like its type. It orders nothing else;
 // values that must fit together cross through THandOver.
-template <class T>
-class TShared
+template <class T> class TShared
 {
 public:
     constexpr TShared() noexcept : m_Value(T()) {}
     constexpr TShared(T value) noexcept : m_Value(value) {}
     TShared(const TShared& other) noexcept : m_Value(other.Get()) {}
-    TShared& operator=(const TShared& other) noexcept { Set(other.Get()); return *this; }
+    TShared& operator=(const TShared& other) noexcept
+    {
+        Set(other.Get());
+        return *this;
+    }
 
     T Get() const noexcept { return m_Value.load(std::memory_order_relaxed); }
     void Set(T value) noexcept { m_Value.store(value, std::memory_order_relaxed); }
     operator T() const noexcept { return Get(); }
-    T operator=(T value) noexcept { Set(value); return value; }
+    T operator=(T value) noexcept
+    {
+        Set(value);
+        return value;
+    }
 
     // Takes the value and leaves another one, in one step, so that no change in between is lost
     T Exchange(T value) noexcept { return m_Value.exchange(value, std::memory_order_acq_rel); }
 
     // Takes a mark away, if it is there; costs next to nothing when it isn't
     bool Take() noexcept requires std::is_same_v<T, bool> { return Get() && Exchange(false); }
-    T operator+=(T value) noexcept requires std::is_integral_v<T> { return m_Value.fetch_add(value, std::memory_order_relaxed) + value; }
-    T operator-=(T value) noexcept requires std::is_integral_v<T> { return m_Value.fetch_sub(value, std::memory_order_relaxed) - value; }
-    T operator|=(T value) noexcept requires std::is_integral_v<T> { return m_Value.fetch_or(value, std::memory_order_relaxed) | value; }
-    T operator&=(T value) noexcept requires std::is_integral_v<T> { return m_Value.fetch_and(value, std::memory_order_relaxed) & value; }
+    T operator+=(T value) noexcept requires std::is_integral_v<T>
+    {
+        return m_Value.fetch_add(value, std::memory_order_relaxed) + value;
+    }
+    T operator-=(T value) noexcept requires std::is_integral_v<T>
+    {
+        return m_Value.fetch_sub(value, std::memory_order_relaxed) - value;
+    }
+    T operator|=(T value) noexcept requires std::is_integral_v<T>
+    {
+        return m_Value.fetch_or(value, std::memory_order_relaxed) | value;
+    }
+    T operator&=(T value) noexcept requires std::is_integral_v<T>
+    {
+        return m_Value.fetch_and(value, std::memory_order_relaxed) & value;
+    }
     T operator++() noexcept requires std::is_integral_v<T> { return *this += T(1); }
     T operator--() noexcept requires std::is_integral_v<T> { return *this -= T(1); }
 

@@ -23,9 +23,8 @@ static constexpr int kIDs[kNumFormats][kMaxChannels + 1] = {
     { 0, 1, 4, 5, 2, 3, 9, 10, 7, 8, 11, 12, 13, 14, 15, 16, -1 },          // 9.1.6
 };
 
-static constexpr char const* kLabels[kNumSpeakers] = {
-    "L", "R", "Lm", "Rm", "Ls", "Rs", "Cs", "C", "LFE", "Lc", "Rc", "Lt", "Rt", "Ltm", "Rtm", "Lts", "Rts"
-};
+static constexpr char const* kLabels[kNumSpeakers] = { "L",  "R",  "Lm", "Rm", "Ls",  "Rs",  "Cs",  "C",  "LFE",
+                                                       "Lc", "Rc", "Lt", "Rt", "Ltm", "Rtm", "Lts", "Rts" };
 
 static constexpr int Row(TAudioBusFormat eFormat) { return eFormat > 0 && eFormat < kNumFormats ? eFormat : 0; }
 

@@ -10,13 +10,14 @@ enum ESpeaker : int {
     kSpeakerLc, kSpeakerRc, kSpeakerLt, kSpeakerRt, kSpeakerLtm, kSpeakerRtm, kSpeakerLts, kSpeakerRts, kNumSpeakers
 };
 
-int NumChannelsForFormat(TAudioBusFormat eFormat);                          // 0 for an unknown format
-int const* ChannelIDsForFormat(TAudioBusFormat eFormat);                    // speaker ids in bus order, ended by -1
+int NumChannelsForFormat(TAudioBusFormat eFormat);       // 0 for an unknown format
+int const* ChannelIDsForFormat(TAudioBusFormat eFormat); // speaker ids in bus order, ended by -1
 
 // Degrees, by speaker id (not by channel index): 0 front, left negative, 180 rear; elevation up positive.
-// An azimuth of 1000 is no direction: the LFE, ids that are not in the format and unknown formats. Their elevation is 0.
+// An azimuth of 1000 is no direction: the LFE, ids that are not in the format and unknown formats. Their elevation is
+// 0.
 float GetAngleForChannel(TAudioBusFormat eFormat, int iSpeaker);
 float GetElevationAngleForChannel(TAudioBusFormat eFormat, int iSpeaker);
-float const* AngleForChannelTab(TAudioBusFormat eFormat);                   // azimuths in bus order
-char const* GetChannelLabel(int iSpeaker);                                  // short name, "" when unknown
+float const* AngleForChannelTab(TAudioBusFormat eFormat); // azimuths in bus order
+char const* GetChannelLabel(int iSpeaker);                // short name, "" when unknown
 inline bool IsLFEChannel(float fAzimuth) { return fAzimuth == 1000.0f; }

@@ -8,12 +8,12 @@
 #include <mutex>
 #include <utility>
 
-// What was posted since the last look. The reader changes the side to which the writer adds and takes the other one; a post
-// that is under way meanwhile counts for the next look.
+// What was posted since the last look. The reader changes the side to which the writer adds and takes the other one; a
+// post that is under way meanwhile counts for the next look.
 struct TPosted
 {
-    std::atomic<double> m_dLatest{0.0}, m_dMin{0.0}, m_dMax{0.0}, m_dSum{0.0};
-    std::atomic<unsigned> m_uCount{0};                  // may run over when nobody looks for weeks
+    std::atomic<double> m_dLatest{ 0.0 }, m_dMin{ 0.0 }, m_dMax{ 0.0 }, m_dSum{ 0.0 };
+    std::atomic<unsigned> m_uCount{ 0 }; // may run over when nobody looks for weeks
 
     void Add(double d)
     {
@@ -34,23 +34,30 @@ struct UISyncManager::TRecord
     bool m_bLastKnown = false;
 
     TPosted m_aPosted[2];
-    std::atomic<int> m_iSide{0};
-    std::atomic<bool> m_bReset{false};
+    std::atomic<int> m_iSide{ 0 };
+    std::atomic<bool> m_bReset{ false };
     // The reader's
     bool m_bShown = false;
     double m_dShown = 0.0, m_dPostTime = 0.0, m_dHoldUntil = 0.0, m_dReadTime = 0.0;
 };
 
-struct TTable { std::vector<std::pair<UISyncManager::TID, std::shared_ptr<void>>> m_vRecords; };
+struct TTable
+{
+    std::vector<std::pair<UISyncManager::TID, std::shared_ptr<void>>> m_vRecords;
+};
 
 struct UISyncManager::TImpl
 {
     std::recursive_mutex m_Mutex;
     int m_iDepth = 0;
-    std::unique_ptr<TTable> m_pNext;                    // while a session is open
-    std::atomic<TTable*> m_pActive{new TTable};
-    struct TRetired { double m_dTime; std::unique_ptr<TTable> m_pTable; };
-    std::vector<TRetired> m_vRetired;                   // a post may still look into them for a moment
+    std::unique_ptr<TTable> m_pNext; // while a session is open
+    std::atomic<TTable*> m_pActive{ new TTable };
+    struct TRetired
+    {
+        double m_dTime;
+        std::unique_ptr<TTable> m_pTable;
+    };
+    std::vector<TRetired> m_vRetired; // a post may still look into them for a moment
     bool m_bDropsLater = false;
 
     // Also when no other session follows: a large project leaves a large table for every plug-in that was loaded
@@ -72,13 +79,14 @@ UISyncManager::UISyncManager() : m_pImpl(std::make_unique<TImpl>()) {}
 
 UISyncManager* UISyncManager::SharedInstance(int)
 {
-    static UISyncManager* const s_pManager = new UISyncManager;             // for good: plug-ins may go late
+    static UISyncManager* const s_pManager = new UISyncManager; // for good: plug-ins may go late
     return s_pManager;
 }
 
 static auto LowerBound(TTable& table, UISyncManager::TID id)
 {
-    return std::lower_bound(table.m_vRecords.begin(), table.m_vRecords.end(), id, [](const auto& entry, UISyncManager::TID i) { return entry.first < i; });
+    return std::lower_bound(table.m_vRecords.begin(), table.m_vRecords.end(), id,
+                            [](const auto& entry, UISyncManager::TID i) { return entry.first < i; });
 }
 
 UISyncManager::TRecord* UISyncManager::Find(TID id) const
@@ -106,7 +114,8 @@ UISyncManager::Session::~Session()
     impl.m_Mutex.unlock();
 }
 
-void UISyncManager::ParameterDefineNew_InSession(TID id, char const* pName, double dMin, double dMax, double dInitial, UIPostProcessAlg eAlg, int, double)
+void UISyncManager::ParameterDefineNew_InSession(TID id, char const* pName, double dMin, double dMax, double dInitial,
+                                                 UIPostProcessAlg eAlg, int, double)
 {
     if (!m_pImpl->m_pNext || id == 0)
         return;
@@ -124,7 +133,8 @@ void UISyncManager::ParameterUndefine_InSession(TID id)
     if (m_pImpl->m_pNext)
         std::erase_if(m_pImpl->m_pNext->m_vRecords, [=](const auto& entry) { return entry.first == id; });
 }
-void UISyncManager::ParameterDefineNew_MT(TID id, char const* pName, double dMin, double dMax, double dInitial, UIPostProcessAlg eAlg, int, double)
+void UISyncManager::ParameterDefineNew_MT(TID id, char const* pName, double dMin, double dMax, double dInitial,
+                                          UIPostProcessAlg eAlg, int, double)
 {
     const Session session(this);
     ParameterDefineNew_InSession(id, pName, dMin, dMax, dInitial, eAlg);
@@ -168,7 +178,7 @@ void UISyncManager::SetValueAtSamplePosition(TID id, double dValue, long long, d
     TRecord* const p = id ? Find(id) : nullptr;
     if (!p)
         return;
-    if (!std::isfinite(dValue))                         // a held peak would never fall again
+    if (!std::isfinite(dValue)) // a held peak would never fall again
         dValue = dValue > 0.0 ? p->m_Definition.m_dMax : p->m_Definition.m_dMin;
     p->m_aPosted[p->m_iSide.load(std::memory_order_acquire)].Add(dValue);
 }
@@ -202,7 +212,8 @@ double UISyncManager::GetValueForNextUIScreenUpdate(TID id)
             return p->m_Definition.m_dInitial;
         double dFallen = p->m_bShown ? p->m_dShown : -std::numeric_limits<double>::infinity();
         if (p->m_bShown && dNow > p->m_dHoldUntil)
-            dFallen = std::max(dFallen - p->m_dDecay * std::min(dSince, dNow - p->m_dHoldUntil), p->m_Definition.m_dMin);
+            dFallen =
+                std::max(dFallen - p->m_dDecay * std::min(dSince, dNow - p->m_dHoldUntil), p->m_Definition.m_dMin);
         if (uCount > 0 && dMax >= dFallen) {
             dFallen = dMax;
             p->m_dHoldUntil = dNow + p->m_dHold;
@@ -212,7 +223,10 @@ double UISyncManager::GetValueForNextUIScreenUpdate(TID id)
     }
     if (uCount > 0) {
         p->m_bShown = true;
-        return p->m_dShown = eAlg == kSyncMaximum ? dMax : eAlg == kSyncMinimum ? dMin : eAlg == kSyncMean ? dSum / double(uCount) : dLatest;
+        return p->m_dShown = eAlg == kSyncMaximum   ? dMax
+                             : eAlg == kSyncMinimum ? dMin
+                             : eAlg == kSyncMean    ? dSum / double(uCount)
+                                                    : dLatest;
     }
     return p->m_bShown && (p->m_bLastKnown || dNow - p->m_dPostTime <= 0.5) ? p->m_dShown : p->m_Definition.m_dInitial;
 }
@@ -241,7 +255,8 @@ CSyncValues::~CSyncValues()
         p->ParameterUndefine_InSession(id);
 }
 
-void CSyncValues::Define(unsigned uIndex, char const* pName, double dMin, double dMax, double dInitial, UIPostProcessAlg eAlg, double dDecay)
+void CSyncValues::Define(unsigned uIndex, char const* pName, double dMin, double dMax, double dInitial,
+                         UIPostProcessAlg eAlg, double dDecay)
 {
     UISyncManager* const p = UISyncManager::SharedInstance(0);
     const UISyncManager::Session session(p);

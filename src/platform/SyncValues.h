@@ -9,8 +9,8 @@ enum UIPostProcessAlg : int {
     kSyncPeak = 6                                       // the maximum, which then stays a while and falls; dB
 };
 
-// Live values on their way from the audio thread to the screen, as meters and modulators have them. Defined and undefined in
-// sessions on the main thread; posting never waits. Identifier 0 is nobody's.
+// Live values on their way from the audio thread to the screen, as meters and modulators have them. Defined and
+// undefined in sessions on the main thread; posting never waits. Identifier 0 is nobody's.
 class UISyncManager
 {
 public:
@@ -26,22 +26,32 @@ public:
         ~Session();
         Session(const Session&) = delete;
         Session& operator=(const Session&) = delete;
+
     private:
         UISyncManager* m_pManager;
     };
-    void ParameterDefineNew_InSession(TID id, char const* pName, double dMin, double dMax, double dInitial, UIPostProcessAlg eAlg, int = 1, double = 0.0);
+    void ParameterDefineNew_InSession(TID id, char const* pName, double dMin, double dMax, double dInitial,
+                                      UIPostProcessAlg eAlg, int = 1, double = 0.0);
     void ParameterUndefine_InSession(TID id);
-    void ParameterDefineNew_MT(TID id, char const* pName, double dMin, double dMax, double dInitial, UIPostProcessAlg eAlg, int = 1, double = 0.0);
+    void ParameterDefineNew_MT(TID id, char const* pName, double dMin, double dMax, double dInitial,
+                               UIPostProcessAlg eAlg, int = 1, double = 0.0);
     void ParameterUndefine_MT(TID id);
     void SetDecayRateForParameterWithID(TID id, double dBPerSecond);
     void SetHoldTimeForParameterWithID(TID id, double dSeconds);
-    void SetReturnLastKnownValueForParameterWithID(TID id, bool b);         // else the initial one, half a second after the last post
+    void SetReturnLastKnownValueForParameterWithID(TID id,
+                                                   bool b); // else the initial one, half a second after the last post
 
-    void SetValueAtSamplePosition(TID id, double dValue, long long llPosition, double);     // one thread per value
-    double GetValueForNextUIScreenUpdate(TID id);       // main thread; takes what was posted
+    void SetValueAtSamplePosition(TID id, double dValue, long long llPosition, double); // one thread per value
+    double GetValueForNextUIScreenUpdate(TID id); // main thread; takes what was posted
     void ResetParameterBuffer(TID id);
 
-    struct DefinedValue { TID m_ID; std::string m_sName; double m_dMin, m_dMax, m_dInitial; UIPostProcessAlg m_eAlg; };
+    struct DefinedValue
+    {
+        TID m_ID;
+        std::string m_sName;
+        double m_dMin, m_dMax, m_dInitial;
+        UIPostProcessAlg m_eAlg;
+    };
     std::vector<DefinedValue> List();
     void ResetForTests();
 
@@ -59,14 +69,24 @@ private:
 class CSyncValues
 {
 public:
-    explicit CSyncValues(void const* pOwner) : m_Base(((reinterpret_cast<UISyncManager::TID>(pOwner) >> 4) & ((1ull << 43) - 1)) << 20) {}
+    explicit CSyncValues(void const* pOwner)
+        : m_Base(((reinterpret_cast<UISyncManager::TID>(pOwner) >> 4) & ((1ull << 43) - 1)) << 20)
+    {}
     ~CSyncValues();
     CSyncValues(const CSyncValues&) = delete;
     CSyncValues& operator=(const CSyncValues&) = delete;
 
-    UISyncManager::TID ID(unsigned uIndex) const { const UISyncManager::TID id = m_Base | uIndex; return id ? id : 1; }
-    void Define(unsigned uIndex, char const* pName, double dMin, double dMax, double dInitial, UIPostProcessAlg eAlg, double dDecay = 0.0);
-    void Post(unsigned uIndex, double dValue, long long llPosition) const { UISyncManager::SharedInstance(0)->SetValueAtSamplePosition(ID(uIndex), dValue, llPosition, 0.0); }
+    UISyncManager::TID ID(unsigned uIndex) const
+    {
+        const UISyncManager::TID id = m_Base | uIndex;
+        return id ? id : 1;
+    }
+    void Define(unsigned uIndex, char const* pName, double dMin, double dMax, double dInitial, UIPostProcessAlg eAlg,
+                double dDecay = 0.0);
+    void Post(unsigned uIndex, double dValue, long long llPosition) const
+    {
+        UISyncManager::SharedInstance(0)->SetValueAtSamplePosition(ID(uIndex), dValue, llPosition, 0.0);
+    }
 
 private:
     UISyncManager::TID m_Base;

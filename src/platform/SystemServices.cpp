@@ -12,7 +12,7 @@
 #include <cstring>
 
 #ifndef CLOCK_MONOTONIC_COARSE
-#define CLOCK_MONOTONIC_COARSE CLOCK_MONOTONIC
+    #define CLOCK_MONOTONIC_COARSE CLOCK_MONOTONIC
 #endif
 
 static double Seconds(clockid_t clock)
@@ -36,12 +36,12 @@ void* AllocateAligned(size_t uBytes, size_t uAlignment, bool bClear)
     return p;
 }
 
-static TShared<bool> s_bLowMemory{false};
+static TShared<bool> s_bLowMemory{ false };
 void SimulateLowMemory(bool bLow) { s_bLowMemory = bLow; }
 bool HVHardwareUtilities_HasEnoughMemoryFor(unsigned long long uBytes)
 {
-    static TShared<double> s_dLastRead{-10.0};
-    static TShared<unsigned long long> s_uAvailable{0};
+    static TShared<double> s_dLastRead{ -10.0 };
+    static TShared<unsigned long long> s_uAvailable{ 0 };
     if (s_bLowMemory)
         return false;
     const double dNow = RealMonotonicSeconds();
@@ -125,10 +125,21 @@ std::vector<std::string> TakeLog()
     return std::exchange(s_vLog, {});
 }
 
-static void Reverse(void* p, size_t uBytes) { std::reverse(static_cast<uint8_t*>(p), static_cast<uint8_t*>(p) + uBytes); }
+static void Reverse(void* p, size_t uBytes)
+{
+    std::reverse(static_cast<uint8_t*>(p), static_cast<uint8_t*>(p) + uBytes);
+}
 void SwapInt32(void* p) { Reverse(p, 4); }
-void PSwapInt16(void* p, long lCount) { for (long i = 0; i < lCount; ++i) Reverse(static_cast<uint8_t*>(p) + 2 * i, 2); }
-void PSwapInt32(void* p, long lCount) { for (long i = 0; i < lCount; ++i) Reverse(static_cast<uint8_t*>(p) + 4 * i, 4); }
+void PSwapInt16(void* p, long lCount)
+{
+    for (long i = 0; i < lCount; ++i)
+        Reverse(static_cast<uint8_t*>(p) + 2 * i, 2);
+}
+void PSwapInt32(void* p, long lCount)
+{
+    for (long i = 0; i < lCount; ++i)
+        Reverse(static_cast<uint8_t*>(p) + 4 * i, 4);
+}
 void PSwapCopyInt32(void* pTo, void const* pFrom, long lCount)
 {
     std::memmove(pTo, pFrom, size_t(4 * lCount));
@@ -141,11 +152,15 @@ void SwapData(void* p, int const* pWidths, long lCount)
         Reverse(pField, size_t(pWidths[i]));
 }
 
-static TShared<bool> s_bOneByOne{false}, s_bDesko{false}, s_bMobix{false}, s_bTested{false};
+static TShared<bool> s_bOneByOne{ false }, s_bDesko{ false }, s_bMobix{ false }, s_bTested{ false };
 int VUraDER::ID() { return s_bOneByOne ? 2 : 0; }
 void VUraDER::SetOneByOne(bool b) { s_bOneByOne = b; }
 bool GlobalIsSkiffleDesko() { return s_bDesko; }
 bool GlobalIsSkiffleMobix() { return s_bMobix; }
-void SetSkiffleHost(bool bDesktop, bool bMobile) { s_bDesko = bDesktop; s_bMobix = bMobile; }
+void SetSkiffleHost(bool bDesktop, bool bMobile)
+{
+    s_bDesko = bDesktop;
+    s_bMobix = bMobile;
+}
 bool AmIBeingTested() { return s_bTested; }
 void SetBeingTested(bool b) { s_bTested = b; }

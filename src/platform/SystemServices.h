@@ -7,14 +7,14 @@
 #include <string>
 #include <vector>
 
-void* AllocateAligned(size_t uBytes, size_t uAlignment, bool bClear);       // released with free; null on failure
-bool HVHardwareUtilities_HasEnoughMemoryFor(unsigned long long uBytes);     // below half of what is free
-void SimulateLowMemory(bool bLow);                      // tests
+void* AllocateAligned(size_t uBytes, size_t uAlignment, bool bClear);   // released with free; null on failure
+bool HVHardwareUtilities_HasEnoughMemoryFor(unsigned long long uBytes); // below half of what is free
+void SimulateLowMemory(bool bLow);                                      // tests
 
-int setupThread(pthread_t& thread);                     // real-time priority; non-zero without the right to it
+int setupThread(pthread_t& thread); // real-time priority; non-zero without the right to it
 
 // One line to standard error, kept for tests as well. %@ prints a platform object.
-void SystemLog(int iLevel, char const* pFormat, ...);   // 0 default, 1 error
+void SystemLog(int iLevel, char const* pFormat, ...); // 0 default, 1 error
 void ConsoleLog(char const* pFormat, ...);
 std::vector<std::string> TakeLog();
 
@@ -24,6 +24,7 @@ public:
     void Lock() { m_Mutex.lock(); }
     bool TryLock() { return m_Mutex.try_lock(); }
     void Unlock() { m_Mutex.unlock(); }
+
 private:
     std::mutex m_Mutex;
 };
@@ -35,9 +36,13 @@ public:
     ~Semaphore() { sem_destroy(&m_Semaphore); }
     Semaphore(const Semaphore&) = delete;
     Semaphore& operator=(const Semaphore&) = delete;
-    void Wait() { while (sem_wait(&m_Semaphore) != 0) {} }
+    void Wait()
+    {
+        while (sem_wait(&m_Semaphore) != 0) {
+        }
+    }
     bool TryWait() { return sem_trywait(&m_Semaphore) == 0; }
-    void Post() { sem_post(&m_Semaphore); }             // also on the audio thread
+    void Post() { sem_post(&m_Semaphore); } // also on the audio thread
 private:
     sem_t m_Semaphore;
 };
@@ -47,18 +52,19 @@ void SwapInt32(void* p);
 void PSwapInt16(void* p, long lCount);
 void PSwapInt32(void* p, long lCount);
 void PSwapCopyInt32(void* pTo, void const* pFrom, long lCount);
-void SwapData(void* p, int const* pWidths, long lCount);                    // each field by its width
+void SwapData(void* p, int const* pWidths, long lCount); // each field by its width
 
-// Vector kernels of the host's own. There are none here: plain code does the same, and a test may ask for voices one by one.
+// Vector kernels of the host's own. There are none here: plain code does the same, and a test may ask for voices one by
+// one.
 class VUraDER
 {
 public:
     static void Initialise() {}
     static void SetFastMode() {}
     static void SetDefaultMode() {}
-    static int ID();                                    // 2: voices one by one, otherwise in groups of four
+    static int ID(); // 2: voices one by one, otherwise in groups of four
     static bool IsFeatureEnabled(int) { return false; }
-    static void SetOneByOne(bool b);                    // tests
+    static void SetOneByOne(bool b); // tests
 };
 
 // What the process serves, set with the host type

@@ -17,9 +17,9 @@ class VXDSPPlugIn
 public:
     enum renderQuality : int32_t { kNormalQuality = 0, kReducedQuality = 1 };
     enum TSpecialControl : int32_t {
-        kControlAngle, kControlElevation, kControlDistance, kControlLeftRight, kControlBackFront, kControlHeight, kControlSpread, kControlSize,
-        kControlLFELevel, kControlCentreLevel, kControlGainReduction, kControlLeftPan, kControlRightPan, kControlMidiMonoMode,
-        kControlMonoModeBendRange, kControlNeedsLargeBuffer, kControlOnOff
+        kControlAngle, kControlElevation, kControlDistance, kControlLeftRight, kControlBackFront, kControlHeight,
+        kControlSpread, kControlSize, kControlLFELevel, kControlCentreLevel, kControlGainReduction, kControlLeftPan,
+        kControlRightPan, kControlMidiMonoMode, kControlMonoModeBendRange, kControlNeedsLargeBuffer, kControlOnOff
     };
 
     virtual ~VXDSPPlugIn() = default;
@@ -68,8 +68,8 @@ public:
     virtual bool SetRootKey(unsigned char uKey, bool b) { return false; }
     virtual int GetRootKey() const { return 0; }
     virtual int GetIconId() const { return -1; }
-    virtual long GetSpecialControl(TSpecialControl eControl) const { return -1; }       // a parameter's index
-    virtual long GetProcessDelay() { return 0; }        // frames
+    virtual long GetSpecialControl(TSpecialControl eControl) const { return -1; } // a parameter's index
+    virtual long GetProcessDelay() { return 0; }                                  // frames
     virtual long GetMaxNumUsedVoices(bool bReset) { return -1; }
     virtual long GetNumUsedVoices() { return -1; }
     virtual DrvPlugInType GetPlugInType() const = 0;
@@ -123,14 +123,21 @@ public:
     virtual bool CtrlMapStringToFaderPos(long lIndex, char const* pText, long& lPosition) = 0;
     virtual bool ReservedE() { return true; }
     virtual bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) = 0;
-    virtual bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut, void const* pBlob, long lSize) { return false; }
+    virtual bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                         void const* pBlob, long lSize)
+    {
+        return false;
+    }
     virtual long GetSettings(void* pBuffer, __KolxDictionary* pDictionary) = 0;
     virtual long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) = 0;
     virtual long GetUsedFiles(std::vector<CFileRef>& vFiles) { return 0; }
     virtual long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) { return 0; }
-    virtual long SetUsedFiles(std::vector<CFileRef> const& vOld, std::vector<CFileRef> const& vNew, bool b) { return 0; }
+    virtual long SetUsedFiles(std::vector<CFileRef> const& vOld, std::vector<CFileRef> const& vNew, bool b)
+    {
+        return 0;
+    }
     virtual bool IsSettingDirty() = 0;
-    virtual __KolxString const* GetCurrentSettingPath() { return nullptr; }     // the caller releases it
+    virtual __KolxString const* GetCurrentSettingPath() { return nullptr; } // the caller releases it
     virtual long GetNumEditors() const = 0;
     virtual void* MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel eChannel) = 0;
     virtual char const* GetEditorName(long lIndex) { return nullptr; }
@@ -139,12 +146,12 @@ public:
     virtual void EnableEditor() = 0;
     virtual float ReservedF() { return 1.0f; }
     virtual int ReservedG() { return 0; }
-    virtual void* MakeViewDataSource(VXDSPViewDataSourceType eType) { return nullptr; }     // the caller releases it
+    virtual void* MakeViewDataSource(VXDSPViewDataSourceType eType) { return nullptr; } // the caller releases it
     virtual long ReservedH() { return 0; }
     virtual long GetXYPath(long lIndex, long& lPoints, float** ppX, float** ppY) { return 0; }
     virtual std::vector<int> GetMostImportantParameterIDs() = 0;
     virtual void SetValueForKey(void const* pKey, void const* pValue) {}
-    virtual void const* GetValueForKey(void const* pKey);                   // kKolxNull for unknown keys
+    virtual void const* GetValueForKey(void const* pKey); // kKolxNull for unknown keys
     virtual void SetMidiProcessorSamplerInterface(CMidiProcessorSamplerInterface* pInterface) {}
     virtual long ReservedI() { return 0; }
     virtual long ReservedJ() { return 1; }

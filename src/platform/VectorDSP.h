@@ -8,63 +8,245 @@
 
 // Arithmetic on whole vectors of float or double. Inputs come first, then scalars, then the output, then the length;
 // the output may be any of the inputs (same start), and a length of 0 does nothing. Nothing here allocates.
-namespace Vec
-{
+namespace Vec {
 using TLen = unsigned long;
-template <class T> using TArg = std::type_identity_t<T>;       // scalars follow the vectors' type
+template <class T> using TArg = std::type_identity_t<T>; // scalars follow the vectors' type
 
 // One value
-template <class T> inline void Clear(T* out, TLen n) { if (n) std::memset(out, 0, n * sizeof(T)); }
-template <class T> inline void Clear(T* out, long stride, TLen n) { for (TLen i = 0; i < n; ++i) out[long(i) * stride] = T(0); }
-template <class T> inline void Fill(TArg<T> value, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = value; }
-template <class T> inline void Fill(TArg<T> value, T* out, long stride, TLen n) { for (TLen i = 0; i < n; ++i) out[long(i) * stride] = value; }
-template <class T> inline void Copy(const T* in, T* out, TLen n) { if (n && in != out) std::memmove(out, in, n * sizeof(T)); }
-template <class T> inline void Copy(const T* in, long strideIn, T* out, long strideOut, TLen n) { for (TLen i = 0; i < n; ++i) out[long(i) * strideOut] = in[long(i) * strideIn]; }
+template <class T> inline void Clear(T* out, TLen n)
+{
+    if (n)
+        std::memset(out, 0, n * sizeof(T));
+}
+template <class T> inline void Clear(T* out, long stride, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[long(i) * stride] = T(0);
+}
+template <class T> inline void Fill(TArg<T> value, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = value;
+}
+template <class T> inline void Fill(TArg<T> value, T* out, long stride, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[long(i) * stride] = value;
+}
+template <class T> inline void Copy(const T* in, T* out, TLen n)
+{
+    if (n && in != out)
+        std::memmove(out, in, n * sizeof(T));
+}
+template <class T> inline void Copy(const T* in, long strideIn, T* out, long strideOut, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[long(i) * strideOut] = in[long(i) * strideIn];
+}
 
 // One vector
-template <class T> inline void Negate(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = -x[i]; }
-template <class T> inline void Abs(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::abs(x[i]); }
-template <class T> inline void Scale(const T* x, TArg<T> s, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = x[i] * s; }
-template <class T> inline void AddScalar(const T* x, TArg<T> s, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = x[i] + s; }
-template <class T> inline void ScaleAddScalar(const T* x, TArg<T> s, TArg<T> t, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = x[i] * s + t; }
-template <class T> inline void Scale(const T* x, long strideIn, TArg<T> s, T* out, long strideOut, TLen n) { for (TLen i = 0; i < n; ++i) out[long(i) * strideOut] = x[long(i) * strideIn] * s; }
-template <class T> inline void Add(const T* a, long strideA, const T* b, long strideB, T* out, long strideOut, TLen n) { for (TLen i = 0; i < n; ++i) out[long(i) * strideOut] = a[long(i) * strideA] + b[long(i) * strideB]; }
-template <class T> inline void ScalarDiv(TArg<T> s, const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = s / x[i]; }
-template <class T> inline void Reciprocal(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = T(1) / x[i]; }
-template <class T> inline void Clip(const T* x, TArg<T> lo, TArg<T> hi, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = x[i] < lo ? lo : x[i] > hi ? hi : x[i]; }
-template <class T> inline void Threshold(const T* x, TArg<T> t, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = x[i] < t ? t : x[i]; }          // what lies below t becomes t
-template <class T> inline void Square(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = x[i] * x[i]; }
-template <class T> inline void Sqrt(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::sqrt(x[i]); }
-template <class T> inline void Floor(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::floor(x[i]); }
-template <class T> inline void Exp(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::exp(x[i]); }
-template <class T> inline void Exp2(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::exp2(x[i]); }
-template <class T> inline void Log(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::log(x[i]); }
-template <class T> inline void Log2(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::log2(x[i]); }
-template <class T> inline void Log10(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::log10(x[i]); }
-template <class T> inline void Sin(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::sin(x[i]); }
-template <class T> inline void Cos(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::cos(x[i]); }
-template <class T> inline void Tan(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::tan(x[i]); }
-template <class T> inline void Fraction(const T* x, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = x[i] - std::trunc(x[i]); }
-template <class T> inline void AmpToDb(const T* x, TArg<T> ref, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = T(20) * std::log10(x[i] / ref); }
-template <class T> inline void PowerToDb(const T* x, TArg<T> ref, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = T(10) * std::log10(x[i] / ref); }
-template <class T> inline void SinCos(const T* x, T* sine, T* cosine, TLen n) { for (TLen i = 0; i < n; ++i) { const T v = x[i]; sine[i] = std::sin(v); cosine[i] = std::cos(v); } }
+template <class T> inline void Negate(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = -x[i];
+}
+template <class T> inline void Abs(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::abs(x[i]);
+}
+template <class T> inline void Scale(const T* x, TArg<T> s, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = x[i] * s;
+}
+template <class T> inline void AddScalar(const T* x, TArg<T> s, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = x[i] + s;
+}
+template <class T> inline void ScaleAddScalar(const T* x, TArg<T> s, TArg<T> t, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = x[i] * s + t;
+}
+template <class T> inline void Scale(const T* x, long strideIn, TArg<T> s, T* out, long strideOut, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[long(i) * strideOut] = x[long(i) * strideIn] * s;
+}
+template <class T> inline void Add(const T* a, long strideA, const T* b, long strideB, T* out, long strideOut, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[long(i) * strideOut] = a[long(i) * strideA] + b[long(i) * strideB];
+}
+template <class T> inline void ScalarDiv(TArg<T> s, const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = s / x[i];
+}
+template <class T> inline void Reciprocal(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = T(1) / x[i];
+}
+template <class T> inline void Clip(const T* x, TArg<T> lo, TArg<T> hi, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = x[i] < lo ? lo : x[i] > hi ? hi : x[i];
+}
+template <class T> inline void Threshold(const T* x, TArg<T> t, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = x[i] < t ? t : x[i];
+} // what lies below t becomes t
+template <class T> inline void Square(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = x[i] * x[i];
+}
+template <class T> inline void Sqrt(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::sqrt(x[i]);
+}
+template <class T> inline void Floor(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::floor(x[i]);
+}
+template <class T> inline void Exp(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::exp(x[i]);
+}
+template <class T> inline void Exp2(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::exp2(x[i]);
+}
+template <class T> inline void Log(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::log(x[i]);
+}
+template <class T> inline void Log2(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::log2(x[i]);
+}
+template <class T> inline void Log10(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::log10(x[i]);
+}
+template <class T> inline void Sin(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::sin(x[i]);
+}
+template <class T> inline void Cos(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::cos(x[i]);
+}
+template <class T> inline void Tan(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::tan(x[i]);
+}
+template <class T> inline void Fraction(const T* x, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = x[i] - std::trunc(x[i]);
+}
+template <class T> inline void AmpToDb(const T* x, TArg<T> ref, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = T(20) * std::log10(x[i] / ref);
+}
+template <class T> inline void PowerToDb(const T* x, TArg<T> ref, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = T(10) * std::log10(x[i] / ref);
+}
+template <class T> inline void SinCos(const T* x, T* sine, T* cosine, TLen n)
+{
+    for (TLen i = 0; i < n; ++i) {
+        const T v = x[i];
+        sine[i] = std::sin(v);
+        cosine[i] = std::cos(v);
+    }
+}
 template <class T> inline void Reverse(T* x, TLen n) { std::reverse(x, x + n); }
 template <class T> inline void Swap(T* a, T* b, TLen n) { std::swap_ranges(a, a + n, b); }
 
 // Two and three vectors
-template <class T> inline void Add(const T* a, const T* b, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = a[i] + b[i]; }
-template <class T> inline void Sub(const T* a, const T* b, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = a[i] - b[i]; }
-template <class T> inline void Mul(const T* a, const T* b, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = a[i] * b[i]; }
-template <class T> inline void Div(const T* a, const T* b, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = a[i] / b[i]; }
-template <class T> inline void Max(const T* a, const T* b, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = a[i] > b[i] ? a[i] : b[i]; }
-template <class T> inline void Min(const T* a, const T* b, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = a[i] < b[i] ? a[i] : b[i]; }
-template <class T> inline void Fmod(const T* a, const T* b, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::fmod(a[i], b[i]); }
-template <class T> inline void Pow(const T* a, const T* b, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::pow(a[i], b[i]); }       // a to the power of b
-template <class T> inline void Atan2(const T* a, const T* b, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = std::atan2(a[i], b[i]); }   // a is y, b is x
-template <class T> inline void MulAdd(const T* a, const T* b, const T* c, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = a[i] * b[i] + c[i]; }
-template <class T> inline void MulSub(const T* a, const T* b, const T* c, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = a[i] * b[i] - c[i]; }
-template <class T> inline void AddMul(const T* a, const T* b, const T* c, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = (a[i] + b[i]) * c[i]; }
-template <class T> inline void ScaleAdd(const T* x, TArg<T> s, const T* y, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = x[i] * s + y[i]; }
+template <class T> inline void Add(const T* a, const T* b, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = a[i] + b[i];
+}
+template <class T> inline void Sub(const T* a, const T* b, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = a[i] - b[i];
+}
+template <class T> inline void Mul(const T* a, const T* b, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = a[i] * b[i];
+}
+template <class T> inline void Div(const T* a, const T* b, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = a[i] / b[i];
+}
+template <class T> inline void Max(const T* a, const T* b, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = a[i] > b[i] ? a[i] : b[i];
+}
+template <class T> inline void Min(const T* a, const T* b, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = a[i] < b[i] ? a[i] : b[i];
+}
+template <class T> inline void Fmod(const T* a, const T* b, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::fmod(a[i], b[i]);
+}
+template <class T> inline void Pow(const T* a, const T* b, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::pow(a[i], b[i]);
+} // a to the power of b
+template <class T> inline void Atan2(const T* a, const T* b, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = std::atan2(a[i], b[i]);
+} // a is y, b is x
+template <class T> inline void MulAdd(const T* a, const T* b, const T* c, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = a[i] * b[i] + c[i];
+}
+template <class T> inline void MulSub(const T* a, const T* b, const T* c, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = a[i] * b[i] - c[i];
+}
+template <class T> inline void AddMul(const T* a, const T* b, const T* c, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = (a[i] + b[i]) * c[i];
+}
+template <class T> inline void ScaleAdd(const T* x, TArg<T> s, const T* y, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = x[i] * s + y[i];
+}
 
 // c[0] x^degree + ... + c[degree]
 template <class T> inline void Poly(const T* c, long degree, const T* x, T* out, TLen n)
@@ -90,11 +272,20 @@ template <class T, class F> inline T SumOf(TLen n, F&& term)
         part[k] += term(i);
     return ((part[0] + part[4]) + (part[1] + part[5])) + ((part[2] + part[6]) + (part[3] + part[7]));
 }
-template <class T> inline T Sum(const T* x, TLen n) { return SumOf<T>(n, [=](TLen i) { return x[i]; }); }
+template <class T> inline T Sum(const T* x, TLen n)
+{
+    return SumOf<T>(n, [=](TLen i) { return x[i]; });
+}
 template <class T> inline T Mean(const T* x, TLen n) { return n ? Sum(x, n) / T(n) : T(0); }
-template <class T> inline T SumSquares(const T* x, TLen n) { return SumOf<T>(n, [=](TLen i) { return x[i] * x[i]; }); }
+template <class T> inline T SumSquares(const T* x, TLen n)
+{
+    return SumOf<T>(n, [=](TLen i) { return x[i] * x[i]; });
+}
 template <class T> inline T MeanSquare(const T* x, TLen n) { return n ? SumSquares(x, n) / T(n) : T(0); }
-template <class T> inline T Dot(const T* a, const T* b, TLen n) { return SumOf<T>(n, [=](TLen i) { return a[i] * b[i]; }); }
+template <class T> inline T Dot(const T* a, const T* b, TLen n)
+{
+    return SumOf<T>(n, [=](TLen i) { return a[i] * b[i]; });
+}
 
 // In lanes by hand: the compiler leaves this one alone, since an order matters where there is no number
 template <class T, class F> inline T BestOf(TLen n, T first, F&& better, const T* x)
@@ -114,19 +305,37 @@ template <class T, class F> inline T BestOf(TLen n, T first, F&& better, const T
         best = better(x[i], best);
     return best;
 }
-template <class T> inline T MaxValue(const T* x, TLen n) { return BestOf(n, -std::numeric_limits<T>::infinity(), [](auto a, auto b) { return a > b ? a : b; }, x); }
-template <class T> inline T MinValue(const T* x, TLen n) { return BestOf(n, std::numeric_limits<T>::infinity(), [](auto a, auto b) { return a < b ? a : b; }, x); }
+template <class T> inline T MaxValue(const T* x, TLen n)
+{
+    return BestOf(
+        n, -std::numeric_limits<T>::infinity(), [](auto a, auto b) { return a > b ? a : b; }, x);
+}
+template <class T> inline T MinValue(const T* x, TLen n)
+{
+    return BestOf(
+        n, std::numeric_limits<T>::infinity(), [](auto a, auto b) { return a < b ? a : b; }, x);
+}
 template <class T> inline T MaxMagnitude(const T* x, TLen n)
 {
-    return BestOf(n, T(0), [](auto a, auto b) { a = a > -a ? a : -a; return a > b ? a : b; }, x);
+    return BestOf(
+        n, T(0),
+        [](auto a, auto b) {
+            a = a > -a ? a : -a;
+            return a > b ? a : b;
+        },
+        x);
 }
 // First occurrence; 0 for an empty vector
 template <class T> inline TLen MaxIndex(const T* x, TLen n) { return n ? TLen(std::max_element(x, x + n) - x) : 0; }
 template <class T> inline TLen MinIndex(const T* x, TLen n) { return n ? TLen(std::min_element(x, x + n) - x) : 0; }
 
 // Ramps. An index of 32 bits becomes a number in one step.
-template <class T> inline void Ramp(TArg<T> start, TArg<T> step, T* out, TLen n) { for (int32_t i = 0; i < int32_t(n); ++i) out[i] = start + T(i) * step; }
-template <class T> inline void RampTo(TArg<T> a, TArg<T> b, T* out, TLen n)       // from a to b, both included
+template <class T> inline void Ramp(TArg<T> start, TArg<T> step, T* out, TLen n)
+{
+    for (int32_t i = 0; i < int32_t(n); ++i)
+        out[i] = start + T(i) * step;
+}
+template <class T> inline void RampTo(TArg<T> a, TArg<T> b, T* out, TLen n) // from a to b, both included
 {
     if (!n)
         return;
@@ -148,13 +357,15 @@ template <class T> inline void RampMulAdd(const T* in, T& start, TArg<T> step, T
         out[i] += in[i] * (from + T(i) * step);
     start = from + T(n) * step;
 }
-template <class T> inline void RampMulStereo(const T* inL, const T* inR, T& start, TArg<T> step, T* outL, T* outR, TLen n)
+template <class T>
+inline void RampMulStereo(const T* inL, const T* inR, T& start, TArg<T> step, T* outL, T* outR, TLen n)
 {
     T from = start;
     RampMul(inL, from, step, outL, n);
     RampMul(inR, start, step, outR, n);
 }
-template <class T> inline void RampMulAddStereo(const T* inL, const T* inR, T& start, TArg<T> step, T* outL, T* outR, TLen n)
+template <class T>
+inline void RampMulAddStereo(const T* inL, const T* inR, T& start, TArg<T> step, T* outL, T* outR, TLen n)
 {
     T from = start;
     RampMulAdd(inL, from, step, outL, n);
@@ -170,7 +381,8 @@ template <class T> inline void InterpLinear(const T* table, const T* pos, T* out
         out[i] = table[j] + f * (table[j + 1] - table[j]);
     }
 }
-template <class T> inline void InterpQuadratic(const T* table, const T* pos, T* out, TLen n)      // also reads one entry before
+template <class T>
+inline void InterpQuadratic(const T* table, const T* pos, T* out, TLen n) // also reads one entry before
 {
     for (TLen i = 0; i < n; ++i) {
         const int32_t j = int32_t(pos[i]);
@@ -179,12 +391,13 @@ template <class T> inline void InterpQuadratic(const T* table, const T* pos, T* 
     }
 }
 // Position in * scale + offset, held inside the table
-template <class T> inline void TableLookup(const T* in, TArg<T> scale, TArg<T> offset, const T* table, long size, T* out, TLen n)
+template <class T>
+inline void TableLookup(const T* in, TArg<T> scale, TArg<T> offset, const T* table, long size, T* out, TLen n)
 {
     const T last = T(size - 1);
     for (TLen i = 0; i < n; ++i) {
         T p = in[i] * scale + offset;
-        p = p > T(0) ? (p < last ? p : last) : T(0);                  // NaN reads the first entry
+        p = p > T(0) ? (p < last ? p : last) : T(0); // NaN reads the first entry
         const int32_t j = int32_t(p);
         const int32_t k = j + 1 < size ? j + 1 : j;
         out[i] = table[j] + (p - T(j)) * (table[k] - table[j]);
@@ -208,15 +421,31 @@ template <class T> inline void PiecewiseLinear(const T* x, const T* y, long poin
 }
 
 // Conversions: nearest, ties to even
-template <class T> inline void FloatToInt32(const T* in, int32_t* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = int32_t(std::nearbyint(in[i])); }
+template <class T> inline void FloatToInt32(const T* in, int32_t* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = int32_t(std::nearbyint(in[i]));
+}
 template <class T> inline void FloatToInt16(const T* in, int16_t* out, TLen n)
 {
     for (TLen i = 0; i < n; ++i)
         out[i] = int16_t(std::nearbyint(in[i] < T(-32768) ? T(-32768) : in[i] > T(32767) ? T(32767) : in[i]));
 }
-template <class T> inline void Int16ToFloat(const int16_t* in, T* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = T(in[i]); }
-inline void FloatToDouble(const float* in, double* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = in[i]; }
-inline void DoubleToFloat(const double* in, float* out, TLen n) { for (TLen i = 0; i < n; ++i) out[i] = float(in[i]); }
+template <class T> inline void Int16ToFloat(const int16_t* in, T* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = T(in[i]);
+}
+inline void FloatToDouble(const float* in, double* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = in[i];
+}
+inline void DoubleToFloat(const double* in, float* out, TLen n)
+{
+    for (TLen i = 0; i < n; ++i)
+        out[i] = float(in[i]);
+}
 
 template <class T> inline void Sort(T* x, TLen n, bool ascending)
 {
@@ -228,7 +457,8 @@ template <class T> inline void Sort(T* x, TLen n, bool ascending)
 // Orders the given list of indices by the values they point to; equal values keep their order. Allocates.
 template <class T> inline void SortIndices(const T* x, unsigned long* idx, TLen n, bool ascending)
 {
-    std::stable_sort(idx, idx + n, [=](unsigned long a, unsigned long b) { return ascending ? x[a] < x[b] : x[a] > x[b]; });
+    std::stable_sort(idx, idx + n,
+                     [=](unsigned long a, unsigned long b) { return ascending ? x[a] < x[b] : x[a] > x[b]; });
 }
 
 // Windows. A periodic one repeats after n samples, a symmetric one begins and ends with the same value.
@@ -239,6 +469,12 @@ template <class T> inline void CosineWindow(T* out, TLen n, bool periodic, doubl
         out[i] = T(a0 - a1 * std::cos(step * double(i)) + a2 * std::cos(2.0 * step * double(i)));
 }
 template <class T> inline void Hann(T* out, TLen n, bool periodic) { CosineWindow(out, n, periodic, 0.5, 0.5, 0.0); }
-template <class T> inline void Hamming(T* out, TLen n, bool periodic) { CosineWindow(out, n, periodic, 0.54, 0.46, 0.0); }
-template <class T> inline void Blackman(T* out, TLen n, bool periodic) { CosineWindow(out, n, periodic, 0.42, 0.5, 0.08); }
+template <class T> inline void Hamming(T* out, TLen n, bool periodic)
+{
+    CosineWindow(out, n, periodic, 0.54, 0.46, 0.0);
+}
+template <class T> inline void Blackman(T* out, TLen n, bool periodic)
+{
+    CosineWindow(out, n, periodic, 0.42, 0.5, 0.08);
+}
 }

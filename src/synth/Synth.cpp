@@ -19,8 +19,9 @@ static constexpr long kReserve = 256;
 static constexpr size_t kMaxHeld = 128;
 
 CSynth::CSynth(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, float fControlTime)
-    : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames), m_ProcData(lMaxFrames, fFs, fControlTime), m_MidiQueue(kReserve), m_DeferredQueue(kReserve),
-      m_LeftOver(kReserve), m_vpInputs(size_t(lInputs)), m_vpOutputs(size_t(lOutputs))
+    : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames), m_ProcData(lMaxFrames, fFs, fControlTime),
+      m_MidiQueue(kReserve), m_DeferredQueue(kReserve), m_LeftOver(kReserve), m_vpInputs(size_t(lInputs)),
+      m_vpOutputs(size_t(lOutputs))
 {
     m_HeldNotes.reserve(kMaxHeld);
 }
@@ -41,10 +42,16 @@ void CSynth::TickleMemory()
 }
 
 long CSynth::GetNumVoicesInUse() const { return m_pBackplane->m_lNumVoicesInUse; }
-long CSynth::GetMaxNumVoicesInUse(bool bReset) { return bReset ? m_lMaxVoicesInUse.Exchange(-1) : m_lMaxVoicesInUse.Get(); }
+long CSynth::GetMaxNumVoicesInUse(bool bReset)
+{
+    return bReset ? m_lMaxVoicesInUse.Exchange(-1) : m_lMaxVoicesInUse.Get();
+}
 void CSynth::EnableMidiVol(bool b) { m_pBackplane->EnableMidiVol(b); }
 
-int CSynth::MidiEvent(TEvent* pEvent, bool) { return m_MidiQueue.In(*pEvent, true); }        // behind those that the last block left over
+int CSynth::MidiEvent(TEvent* pEvent, bool)
+{
+    return m_MidiQueue.In(*pEvent, true);
+} // behind those that the last block left over
 
 void CSynth::SetBaseChannel(long lChannel)
 {
@@ -56,13 +63,14 @@ void CSynth::MidiChangedCtrl(long lIndex, float fValue)
 {
     CCTRLController* p = m_pHost ? m_pHost->GetController(int(lIndex)) : nullptr;
     if (p && !p->CheckFlag(CCTRLController::kFlagFixed))
-        p->SetFaderPosition(long(float(p->GetMaxPosition()) * std::clamp(fValue, 0.0f, 1.0f) + 0.5f), CCTRLController::kModeRule, nullptr, -1, kSourceLibrary, false);
+        p->SetFaderPosition(long(float(p->GetMaxPosition()) * std::clamp(fValue, 0.0f, 1.0f) + 0.5f),
+                            CCTRLController::kModeRule, nullptr, -1, kSourceLibrary, false);
 }
 
 long CSynth::NotifyTuningChanged(long lTime)
 {
     bool bAny = false;
-    for (long v = 0; v < m_lNumVoices; ++v)             // unison partners too
+    for (long v = 0; v < m_lNumVoices; ++v) // unison partners too
         if (InUse(v) && m_aVoice[v].m_lKey < 128)
             bAny = m_pBackplane->SetNoteDetune(v, Tuning(m_aVoice[v].m_lKey, lTime), false) || bAny;
     return bAny;
@@ -83,11 +91,13 @@ void CSynth::ResetNoFX()
 
 void CSynth::DoPendingResets(bool bFX)
 {
-    if (const uint32_t u32 = m_u32ResetRequest.load(std::memory_order_acquire); std::exchange(m_u32ResetDone, u32) != u32)
+    if (const uint32_t u32 = m_u32ResetRequest.load(std::memory_order_acquire);
+        std::exchange(m_u32ResetDone, u32) != u32)
         ResetMIDIHandlingVoiceAllocationAndBackplane();
     if (!bFX)
         return;
-    if (const uint32_t u32 = m_u32ResetFXRequest.load(std::memory_order_relaxed); std::exchange(m_u32ResetFXDone, u32) != u32)
+    if (const uint32_t u32 = m_u32ResetFXRequest.load(std::memory_order_relaxed);
+        std::exchange(m_u32ResetFXDone, u32) != u32)
         ResetFX();
 }
 
@@ -119,7 +129,7 @@ void CSynth::ShutdownAllVoices()
 {
     for (long v = 0; v < m_lNumVoices; ++v)
         if (InUse(v) && m_pBackplane->Shutdown(v, m_lShutdownBlocks) < 0) {
-            ResetMIDIHandlingVoiceAllocationAndBackplane();                 // now, as notes may follow in this block
+            ResetMIDIHandlingVoiceAllocationAndBackplane(); // now, as notes may follow in this block
             ResetFX();
             return;
         }
@@ -127,8 +137,8 @@ void CSynth::ShutdownAllVoices()
 
 // The block
 
-// Events that the last block left over are due now, whether this block follows it or the host has jumped; notes that wait for
-// a fade still wait for the rest of it
+// Events that the last block left over are due now, whether this block follows it or the host has jumped; notes that
+// wait for a fade still wait for the rest of it
 void CSynth::MeetBlock(long lPosition)
 {
     const long lJump = lPosition - m_lExpectedPosition;
@@ -137,7 +147,7 @@ void CSynth::MeetBlock(long lPosition)
     TEvent event;
     while (m_LeftOver.Out(event, true) == CMidiEventQueue::kDone) {
         if (lJump != 0)
-            event.m_lTime = lPosition - 1;              // before the new ones
+            event.m_lTime = lPosition - 1; // before the new ones
         m_MidiQueue.In(event, false);
     }
     if (lJump == 0)
@@ -201,14 +211,15 @@ long CSynth::OnProcess(TProcessInfo* pInfo)
     RenderUpTo(lFrames, lFrames);
     while (m_MidiQueue.Size() > 0) {
         TEvent event;
-        if (m_MidiQueue.Out(event, true) == CMidiEventQueue::kDone)         // it may have been reset just now
+        if (m_MidiQueue.Out(event, true) == CMidiEventQueue::kDone) // it may have been reset just now
             m_LeftOver.In(event, false);
     }
     m_lExpectedPosition = m_lBlockPosition + lFrames;
 
     if (const long lUnison = m_bUnisonLevelComp ? UnisonSize() : 1; lUnison > 2)
         for (size_t c = 0; c < m_vpOutputs.size(); ++c)
-            Vec::Scale(pInfo->m_ppOutputs[c], 1.0f / std::sqrt(0.5f * float(lUnison)), pInfo->m_ppOutputs[c], (unsigned long)lFrames);
+            Vec::Scale(pInfo->m_ppOutputs[c], 1.0f / std::sqrt(0.5f * float(lUnison)), pInfo->m_ppOutputs[c],
+                       (unsigned long)lFrames);
     m_ProcData.BeginBlock(lFrames, m_lBlockPosition);
     TProcessInfo fx(m_lBlockPosition, lFrames, pInfo->m_ppOutputs, pInfo->m_ppOutputs, pInfo->m_pEventSink);
     ProcessFX(&fx);
@@ -260,7 +271,8 @@ void CSynth::MidiAction()
     }
 }
 
-void CSynth::HandleNoteOn(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, float fDetune, long lTime)
+void CSynth::HandleNoteOn(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity,
+                          float fDetune, long lTime)
 {
     if (m_HeldNotes.size() >= kMaxHeld)
         m_HeldNotes.erase(m_HeldNotes.begin());
@@ -291,16 +303,18 @@ uint8_t CSynth::ReleaseVelocity(TEvent const& event, uint8_t uChannel, uint8_t u
     return 64;
 }
 
-void CSynth::HandleNoteOff(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, long lTime)
+void CSynth::HandleNoteOff(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity,
+                           long lTime)
 {
-    const auto i = std::find_if(m_HeldNotes.begin(), m_HeldNotes.end(), [=](THeldNote const& n) { return n.m_uKey == uKey && n.m_uChannel == uChannel; });
+    const auto i = std::find_if(m_HeldNotes.begin(), m_HeldNotes.end(),
+                                [=](THeldNote const& n) { return n.m_uKey == uKey && n.m_uChannel == uChannel; });
     const bool bListed = i != m_HeldNotes.end();
     if (bListed)
         m_HeldNotes.erase(i);
     TNote& note = m_aNote[uKey];
     if (!bListed && note.m_lHeld <= 0)
         return;
-    note.m_lHeld = std::max(note.m_lHeld - 1, 0L);      // 0 already when another channel has let the key go
+    note.m_lHeld = std::max(note.m_lHeld - 1, 0L); // 0 already when another channel has let the key go
     if (note.m_lHeld == 0 && !m_bSustain)
         note.m_uPressed = 0;
     DeallocateVoice(event, uChannel, uKey, uVelocity, lTime, false);
@@ -308,7 +322,8 @@ void CSynth::HandleNoteOff(TEvent& event, unsigned char uChannel, unsigned char 
         ReleaseStrays(uKey);
 }
 
-// The keyboard mode, polyphony or unison may have changed since these voices began, so that the new ones don't look for them
+// The keyboard mode, polyphony or unison may have changed since these voices began, so that the new ones don't look for
+// them
 void CSynth::ReleaseStrays(long lKey)
 {
     for (long v = 0; v < m_lNumVoices; ++v)
@@ -355,13 +370,14 @@ void CSynth::HandleCCAllSoundOff(long)
 void CSynth::HandleCCAllNotesOff(long lTime)
 {
     m_bSustain = false;
-    m_HeldNotes.clear();                                // no voice may go back to a key
+    m_HeldNotes.clear(); // no voice may go back to a key
     ClearDeferred();
     const bool bKeyVoices = m_eKybdMode == kKeyVoices;
     TEvent event;
-    for (long k = bKeyVoices ? m_lLowestKey : 0; k < (bKeyVoices ? std::min(m_lLowestKey + m_lNumVoices, 128L) : 128L); ++k)
+    for (long k = bKeyVoices ? m_lLowestKey : 0; k < (bKeyVoices ? std::min(m_lLowestKey + m_lNumVoices, 128L) : 128L);
+         ++k)
         DeallocateVoice(event, 255, uint8_t(k), 64, lTime, true);
-    for (long v = 0; v < m_lNumVoices; ++v)             // strays too
+    for (long v = 0; v < m_lNumVoices; ++v) // strays too
         if (m_aVoice[v].m_bActive)
             StopSpecificVoice(v, 0.0f);
     m_lRobCounter = 0;
@@ -370,7 +386,8 @@ void CSynth::HandleCCAllNotesOff(long lTime)
 
 void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long lTime)
 {
-    const bool bReleased = uValue < 64 && m_bSustain && uChannel == m_uSustainChannel;          // maybe pressed before it was a member
+    const bool bReleased =
+        uValue < 64 && m_bSustain && uChannel == m_uSustainChannel; // maybe pressed before it was a member
     if (IsMemberChannel(uChannel) && !bReleased)
         return;
     m_bSustain = uValue >= 64;
@@ -393,7 +410,9 @@ void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long 
 
 void CSynth::HandlePitchBend(unsigned char uChannel, int iBend)
 {
-    const auto Semitones = [=](float fUp, float fDown) { return iBend >= 0 ? float(iBend) * fUp / 8191.0f : float(iBend) * fDown / 8192.0f; };
+    const auto Semitones = [=](float fUp, float fDown) {
+        return iBend >= 0 ? float(iBend) * fUp / 8191.0f : float(iBend) * fDown / 8192.0f;
+    };
     if (IsMemberChannel(uChannel)) {
         const float fBend = m_afChannelBend[uChannel & 15] = Semitones(m_fChannelBendRange, m_fChannelBendRange);
         ForMemberVoices(uChannel, true, [&](long v) { m_pBackplane->SetVoicePitchbend(v, fBend); });
@@ -436,7 +455,8 @@ void CSynth::HandlePolyPressure(unsigned char uChannel, unsigned char uKey, unsi
 // Fewer voices: so many less, or from 64 on all but so many
 void CSynth::HandleKillVoices(long lAmount)
 {
-    const long lInUse = GetNumVoicesInUse(), lWanted = lAmount < 64 ? std::min(lInUse, lAmount) : lInUse - (lAmount - 64);
+    const long lInUse = GetNumVoicesInUse(),
+               lWanted = lAmount < 64 ? std::min(lInUse, lAmount) : lInUse - (lAmount - 64);
     bool abDone[kMaxVoices] = {};
     for (long lKilled = 0; lKilled < lWanted;) {
         const long lVictim = FindVoiceRobbingCandidate(true, abDone, -1);

@@ -20,51 +20,58 @@ public:
     };
 };
 
-// Core of the instruments: takes MIDI events to the sample, on a grid of control blocks, and decides which voice plays what.
-// The instrument's backplane owns and renders the voices. All on the audio thread, but for MidiEvent (before the block) and
-// the resets.
+// Core of the instruments: takes MIDI events to the sample, on a grid of control blocks, and decides which voice plays
+// what. The instrument's backplane owns and renders the voices. All on the audio thread, but for MidiEvent (before the
+// block) and the resets.
 class CSynth : public CBasicFX, public CSynthDefines, public CMIDINoteDetuneTarget
 {
 public:
     using TEvent = CMidiEvent<ZeroExtension>;
     enum TKybdMode : int32_t {
-        kKeyVoices,                                     // every key has its voice
-        kPoly, kPolyRestart, kMono, kLegato, kMonoRestart, kLegatoRestart,  // "Restart": a key that sounds starts again in place
-        kPolyReuse                                      // a key takes the voice that it had
+        kKeyVoices, // every key has its voice
+        kPoly,
+        kPolyRestart,
+        kMono,
+        kLegato,
+        kMonoRestart,
+        kLegatoRestart, // "Restart": a key that sounds starts again in place
+        kPolyReuse      // a key takes the voice that it had
     };
 
     // fControlTime: seconds per control block, about
     CSynth(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, float fControlTime);
     ~CSynth() override;
-    void SetBackplane(CSynthBackplane* pBackplane);     // takes it over
+    void SetBackplane(CSynthBackplane* pBackplane); // takes it over
 
     void TickleMemory() override;
     void Reset() override;
-    void ResetNoFX();                                   // leaves the effect section alone
+    void ResetNoFX(); // leaves the effect section alone
     void ResetMIDIHandlingVoiceAllocationAndBackplane();
     long OnProcess(TProcessInfo* pInfo) override;
     long NotifyTuningChanged(long lTime) override;
     virtual long GetNumActiveVoices() { return m_lNumActiveVoices; }
     virtual void ResetFX() {}
-    virtual void ProcessFX(TProcessInfo*) {}            // in place, on the whole block
-    virtual void ProcessAux(long lFrames, long lPosition) {}                // before the first voice
+    virtual void ProcessFX(TProcessInfo*) {}                 // in place, on the whole block
+    virtual void ProcessAux(long lFrames, long lPosition) {} // before the first voice
     virtual void ShutdownAllVoices();
-    virtual void MidiAction();                          // acts on the first event that waits
+    virtual void MidiAction(); // acts on the first event that waits
     virtual void OutOfRangeNoteOn(unsigned char uKey, unsigned char uVelocity) {}
     virtual void OutOfRangeNoteOff(unsigned char uKey, unsigned char uVelocity) {}
 
-    int MidiEvent(TEvent* pEvent, bool);                // CMidiEventQueue::EStatus
-    void MidiChangedCtrl(long lIndex, float fValue);    // a learned controller moves a parameter
+    int MidiEvent(TEvent* pEvent, bool);             // CMidiEventQueue::EStatus
+    void MidiChangedCtrl(long lIndex, float fValue); // a learned controller moves a parameter
     void SetKeyboardMode(TKybdMode eMode) { m_eKybdMode = eMode; }
-    void SetBaseChannel(long lChannel);                 // one note per channel around this one; above 15 off
+    void SetBaseChannel(long lChannel); // one note per channel around this one; above 15 off
     long GetMaxNumVoicesInUse(bool bReset);
     long GetNumVoicesInUse() const;
     void EnableMidiVol(bool b);
     CBasicFXHost* Host() const { return m_pHost; }
 
     // Voices
-    long AllocateVoice(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, float fDetune, long lTime, long lTag);
-    long DeallocateVoice(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, long lTime, bool bForced);
+    long AllocateVoice(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity,
+                       float fDetune, long lTime, long lTag);
+    long DeallocateVoice(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, long lTime,
+                         bool bForced);
     long FindVoiceRobbingCandidate(bool bReleased, bool* pExcluded, long lKey) const;
     long FindVoiceRobbingCandidateFullyPolyphonic(bool bReleased, bool* pExcluded) const;
     long FindVoiceRobbingCandidatePolyphonicPreflight(bool, bool* pExcluded, long lKey, long lChannel) const;
@@ -76,52 +83,82 @@ public:
     long UnisonSize() const;
     float GetVoiceDetune(long lVoice, int iIndex, float fKey) const;
     float GetVoiceDetuneMonophonic(int iIndex, float fKey) const;
-    unsigned char GetMostRecentlyPressedAndHeldNote() const;                // 128: none
+    unsigned char GetMostRecentlyPressedAndHeldNote() const; // 128: none
 
     // What an instrument sets
-    float const* m_pfStretchTune = m_fStretchTune;      // cents by key, or null
+    float const* m_pfStretchTune = m_fStretchTune; // cents by key, or null
     static float const m_fStretchTune[128];
-    long m_lNumVoices = -1, m_lLowestKey = 21;          // the latter for key voices
-    TShared<long> m_lPolyphony{1}, m_lUnison{0};
-    TShared<TKybdMode> m_eKybdMode{kPoly};
-    long m_lMaxVoicesPerNote = 0, m_lMaxReleasingVoices = 0;                // kPoly only; 0: no limit
-    TShared<float> m_fBendUp{2.0f}, m_fBendDown{2.0f}, m_fChannelBendRange{48.0f}, m_fTune{0.0f}, m_fTranspose{0.0f};      // semitones
-    TShared<float> m_fUnisonDetune{0.0f}, m_fDetuneKeyScaling{0.0f}, m_fStretchBelow{0.0f}, m_fStretchAbove{0.0f};
+    long m_lNumVoices = -1, m_lLowestKey = 21; // the latter for key voices
+    TShared<long> m_lPolyphony{ 1 }, m_lUnison{ 0 };
+    TShared<TKybdMode> m_eKybdMode{ kPoly };
+    long m_lMaxVoicesPerNote = 0, m_lMaxReleasingVoices = 0; // kPoly only; 0: no limit
+    TShared<float> m_fBendUp{ 2.0f }, m_fBendDown{ 2.0f }, m_fChannelBendRange{ 48.0f }, m_fTune{ 0.0f },
+        m_fTranspose{ 0.0f }; // semitones
+    TShared<float> m_fUnisonDetune{ 0.0f }, m_fDetuneKeyScaling{ 0.0f }, m_fStretchBelow{ 0.0f },
+        m_fStretchAbove{ 0.0f };
     long m_lStretchRefKey = 69, m_lShutdownBlocks = 8;
-    bool m_bSustainAsController = false, m_bVelocityAsController = false, m_bPressureToVoices = false, m_bRoundRobin = false;
+    bool m_bSustainAsController = false, m_bVelocityAsController = false, m_bPressureToVoices = false,
+         m_bRoundRobin = false;
     bool m_bUnisonDetuneComp = false, m_bUnisonLevelComp = false;
-    int32_t m_lReleaseVelocityMode = 1;                 // 0 as sent, 1 as sent once one was sent, 2 that of the note-on
-    TShared<uint8_t> m_cBaseChannel{uint8_t(255)};
-    CProcData m_ProcData;                               // of the stretch that is being rendered
+    int32_t m_lReleaseVelocityMode = 1; // 0 as sent, 1 as sent once one was sent, 2 that of the note-on
+    TShared<uint8_t> m_cBaseChannel{ uint8_t(255) };
+    CProcData m_ProcData; // of the stretch that is being rendered
     std::unique_ptr<CSynthBackplane> m_pBackplane;
-    float m_fLastPitch = -100.0f;                       // of the last note-on, in semitones
+    float m_fLastPitch = -100.0f; // of the last note-on, in semitones
 
 protected:
     static constexpr long kReleased = 2000000, kPedal = 1000000, kOldestHeld = 999999, kOldestPedal = 1999999;
 
     // An older voice has a larger age: counted in notes while held, from kPedal on while only the pedal holds it
-    struct TVoice { long m_lKey = 0, m_lChannel = 0, m_lAge = 0; bool m_bActive = false; };
-    struct TNote { uint64_t m_uPressed = 0; long m_lHeld = 0; uint8_t m_uVelocity = 0; };    // m_uPressed: a count of notes; 0 while it starts and once it is let go
-    struct THeldNote { uint8_t m_uKey, m_uChannel, m_uVelocity; };
-    struct TWaitingNote { uint8_t m_uKey, m_uChannel, m_uVelocity; float m_fDetune; };
+    struct TVoice
+    {
+        long m_lKey = 0, m_lChannel = 0, m_lAge = 0;
+        bool m_bActive = false;
+    };
+    struct TNote
+    {
+        uint64_t m_uPressed = 0;
+        long m_lHeld = 0;
+        uint8_t m_uVelocity = 0;
+    }; // m_uPressed: a count of notes; 0 while it starts and once it is let go
+    struct THeldNote
+    {
+        uint8_t m_uKey, m_uChannel, m_uVelocity;
+    };
+    struct TWaitingNote
+    {
+        uint8_t m_uKey, m_uChannel, m_uVelocity;
+        float m_fDetune;
+    };
 
     TVoice m_aVoice[kMaxVoices];
     TNote m_aNote[128];
     uint64_t m_uPressed = 0;
-    std::vector<THeldNote> m_HeldNotes;                 // in the order of pressing
-    bool m_abVoicePending[kMaxVoices] = {};             // a note waits for them to fade
-    TWaitingNote m_aWaiting[kMaxVoices] = {};           // which one, in the polyphonic modes
-    bool m_abVoiceExcluded[kMaxVoices] = {};            // never robbed
+    std::vector<THeldNote> m_HeldNotes;       // in the order of pressing
+    bool m_abVoicePending[kMaxVoices] = {};   // a note waits for them to fade
+    TWaitingNote m_aWaiting[kMaxVoices] = {}; // which one, in the polyphonic modes
+    bool m_abVoiceExcluded[kMaxVoices] = {};  // never robbed
     float m_afChannelBend[16] = {}, m_afChannelPressure[16] = {};
     bool m_bSustain = false, m_bReleaseVelocitySeen = false;
-    uint8_t m_uSustainChannel = 0;                      // whose pedal it was
+    uint8_t m_uSustainChannel = 0; // whose pedal it was
     long m_lRobCounter = 0, m_lNumActiveVoices = 0, m_lLastVoice = 0;
-    TShared<long> m_lMaxVoicesInUse{0};
-    CMidiEventQueue m_MidiQueue, m_DeferredQueue;       // the latter: notes that wait for a robbed voice
+    TShared<long> m_lMaxVoicesInUse{ 0 };
+    CMidiEventQueue m_MidiQueue, m_DeferredQueue; // the latter: notes that wait for a robbed voice
 
-    bool IsMono() const { const TKybdMode e = m_eKybdMode; return e >= kMono && e <= kLegatoRestart; }
-    bool IsPoly() const { const TKybdMode e = m_eKybdMode; return e == kPoly || e == kPolyRestart || e == kPolyReuse; }
-    bool IsMemberChannel(long lChannel) const { return lChannel != 255 && m_cBaseChannel < 255 && m_cBaseChannel != lChannel; }
+    bool IsMono() const
+    {
+        const TKybdMode e = m_eKybdMode;
+        return e >= kMono && e <= kLegatoRestart;
+    }
+    bool IsPoly() const
+    {
+        const TKybdMode e = m_eKybdMode;
+        return e == kPoly || e == kPolyRestart || e == kPolyReuse;
+    }
+    bool IsMemberChannel(long lChannel) const
+    {
+        return lChannel != 255 && m_cBaseChannel < 255 && m_cBaseChannel != lChannel;
+    }
 
 private:
     void DoPendingResets(bool bFX);
@@ -131,7 +168,8 @@ private:
     void StartDeferred();
     void ReleaseStrays(long lKey);
 
-    void HandleNoteOn(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, float fDetune, long lTime);
+    void HandleNoteOn(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, float fDetune,
+                      long lTime);
     void HandleNoteOff(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, long lTime);
     void HandleControlChange(unsigned char uChannel, unsigned char uController, unsigned char uValue, long lTime);
     void HandleCCAllNotesOff(long lTime);
@@ -143,7 +181,7 @@ private:
     void HandleKillVoices(long lAmount);
     uint8_t ReleaseVelocity(TEvent const& event, uint8_t uChannel, uint8_t uKey, uint8_t uVelocity);
     template <class F> void ForMemberVoices(long lChannel, bool bActiveOnly, F&& f);
-    template <class F> void ForStack(long lVoice, F&& f) const              // the voice and its unison partners, with their index
+    template <class F> void ForStack(long lVoice, F&& f) const // the voice and its unison partners, with their index
     {
         f(lVoice, 0);
         for (int i = 1, iSize = int(UnisonSize()); i < iSize; ++i)
@@ -154,30 +192,38 @@ private:
     long PolyRange() const;
     template <class F> long Oldest(long lVoices, bool const* pExcluded, F&& wanted) const;
     bool InUse(long lVoice) const;
-    long KeyOf(long lVoice) const { return m_abVoicePending[lVoice] ? m_aWaiting[lVoice].m_uKey : m_aVoice[lVoice].m_lKey; }     // the next one's, if it waits
-    bool IsHeld(long lKey) const { return lKey >= 0 && lKey < 128 && m_aNote[lKey].m_lHeld > 0; }
-    bool IsHeldOn(uint8_t uKey, uint8_t uChannel) const                     // by this channel's own key
+    long KeyOf(long lVoice) const
     {
-        return std::any_of(m_HeldNotes.begin(), m_HeldNotes.end(), [=](THeldNote const& n) { return n.m_uKey == uKey && n.m_uChannel == uChannel; });
+        return m_abVoicePending[lVoice] ? m_aWaiting[lVoice].m_uKey : m_aVoice[lVoice].m_lKey;
+    } // the next one's, if it waits
+    bool IsHeld(long lKey) const { return lKey >= 0 && lKey < 128 && m_aNote[lKey].m_lHeld > 0; }
+    bool IsHeldOn(uint8_t uKey, uint8_t uChannel) const // by this channel's own key
+    {
+        return std::any_of(m_HeldNotes.begin(), m_HeldNotes.end(),
+                           [=](THeldNote const& n) { return n.m_uKey == uKey && n.m_uChannel == uChannel; });
     }
     float PitchOffset(long lKey, float fDetune) const;
     float Tuning(long lKey, long lTime) const;
-    bool FadeOut(long lVoice);                          // with its partners; false when they are silent at once
-    void StartVoice(long lVoice, int iIndex, float fDetune, uint8_t uChannel, long lKey, float fPitch, float fTuning, float fVelocity, long lMode);
-    void Defer(TEvent const& event, uint8_t uChannel, uint8_t uKey, uint8_t uVelocity, float fDetune, long lTime, long lTag);
+    bool FadeOut(long lVoice); // with its partners; false when they are silent at once
+    void StartVoice(long lVoice, int iIndex, float fDetune, uint8_t uChannel, long lKey, float fPitch, float fTuning,
+                    float fVelocity, long lMode);
+    void Defer(TEvent const& event, uint8_t uChannel, uint8_t uKey, uint8_t uVelocity, float fDetune, long lTime,
+               long lTag);
     long AllocateKeyVoice(TEvent& event, uint8_t uChannel, long lKey, uint8_t uVelocity, float fOffset, float fTuning);
-    void AllocatePoly(TEvent& event, uint8_t uChannel, long lKey, uint8_t uVelocity, float fDetune, float fPitch, float fTuning, long lTag);
-    bool AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8_t& uVelocity, float fDetune, long lTime, long lTag);
+    void AllocatePoly(TEvent& event, uint8_t uChannel, long lKey, uint8_t uVelocity, float fDetune, float fPitch,
+                      float fTuning, long lTag);
+    bool AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8_t& uVelocity, float fDetune, long lTime,
+                      long lTag);
     void GrowOlder(long lVoices);
     void HoldByPedal(long lVoice) { m_aVoice[lVoice].m_lAge = kPedal; }
 
-    CMidiEventQueue m_LeftOver;                         // events of the last block that came too late for its grid
-    std::atomic<uint32_t> m_u32ResetRequest{0}, m_u32ResetFXRequest{0};
+    CMidiEventQueue m_LeftOver; // events of the last block that came too late for its grid
+    std::atomic<uint32_t> m_u32ResetRequest{ 0 }, m_u32ResetFXRequest{ 0 };
     uint32_t m_u32ResetDone = 0, m_u32ResetFXDone = 0;
-    TShared<bool> m_bProcessing{false};
-    long m_lExpectedPosition = 0;                       // where the next block begins if it follows
+    TShared<bool> m_bProcessing{ false };
+    long m_lExpectedPosition = 0; // where the next block begins if it follows
     // The block at hand
-    std::vector<float*> m_vpInputs, m_vpOutputs;        // at the position reached
+    std::vector<float*> m_vpInputs, m_vpOutputs; // at the position reached
     long m_lBlockPosition = 0, m_lDone = 0;
     long Now() const { return m_lBlockPosition + m_lDone; }
 };

@@ -50,12 +50,12 @@ void CSynthBackplane::SetControlChange(long c, long lValue)
         return;
     const long v = std::clamp(lValue, 0L, 127L);
     m_lCurrentController = c;
-    long lTarget = c;                                   // a fine part belongs to its coarse one
+    long lTarget = c; // a fine part belongs to its coarse one
     if (c == kPitchBend) {
         m_alControllerRaw[c] = lValue;
         m_afController[c] = float(lValue) / 8192.0f;
         SetPitchbendMod(m_afController[c]);
-    } else if (c == 10) {                               // 64 is the middle of 1 to 127
+    } else if (c == 10) { // 64 is the middle of 1 to 127
         m_alControllerRaw[10] = v * 128;
         m_afController[10] = v > 1 ? float(v - 1) / 126.0f : 0.0f;
         m_fMidiPan = 2.0f * m_afController[10] - 1.0f;
@@ -77,8 +77,8 @@ void CSynthBackplane::SetControlChange(long c, long lValue)
     m_lCurrentController = lTarget;
 
     switch (lTarget) {
-    case 1:  SetModWheel(m_afController[1]); break;
-    case 7:  SetMidiVol(m_afController[7]); break;
+    case 1: SetModWheel(m_afController[1]); break;
+    case 7: SetMidiVol(m_afController[7]); break;
     case 11: SetExpression(m_afController[11]); break;
     case kPressure: SetPressure(m_afController[c]); break;
     default: break;
@@ -93,8 +93,10 @@ void CSynthBackplane::SetControlChange(long c, long lValue)
         m_lNrpnLsb = v;
         m_aNrpnSeen[0][1] = m_aNrpnSeen[1][1] = true;
         break;
-    case 100: case 101: ResetNRPN(); break;
-    case 6: case 38: {
+    case 100:
+    case 101: ResetNRPN(); break;
+    case 6:
+    case 38: {
         bool* const pSeen = m_aNrpnSeen[c == 38];
         if (!pSeen[0] || !pSeen[1])
             break;
@@ -114,15 +116,16 @@ void CSynthBackplane::SpreadBuffer(float* pBuffer, long lStride, long lRun, long
 {
     if (!pBuffer || lRun < 1)
         return;
-    for (long i = lCount - 1; i >= 0; --i)              // from the end, as the values stand at the buffer's start
+    for (long i = lCount - 1; i >= 0; --i) // from the end, as the values stand at the buffer's start
         std::fill_n(pBuffer + i * lStride, lRun, float(pBuffer[i]));
 }
 
 static void SumLanes(const float* pFrom, float* pTo, long lStride, long lLanes, long lFrames)
 {
     long i = 0;
-    for (; lStride == 4 && lLanes == 4 && i + 4 <= lFrames; i += 4) {       // the usual case
-        TFloat4 av[4] = { Load4(pFrom + 4 * i), Load4(pFrom + 4 * i + 4), Load4(pFrom + 4 * i + 8), Load4(pFrom + 4 * i + 12) };
+    for (; lStride == 4 && lLanes == 4 && i + 4 <= lFrames; i += 4) { // the usual case
+        TFloat4 av[4] = { Load4(pFrom + 4 * i), Load4(pFrom + 4 * i + 4), Load4(pFrom + 4 * i + 8),
+                          Load4(pFrom + 4 * i + 12) };
         Transpose4(av);
         Store4(pTo + i, av[0] + av[1] + av[2] + av[3]);
     }

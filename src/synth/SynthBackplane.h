@@ -5,7 +5,8 @@
 class CSynthBackplane : public CSynthDefines
 {
 public:
-    CSynthBackplane(CProcData& procData, long lOutputs, long lAux) : m_pProcData(procData), m_lNumOutputs(lOutputs), m_lAuxCount(lAux)
+    CSynthBackplane(CProcData& procData, long lOutputs, long lAux)
+        : m_pProcData(procData), m_lNumOutputs(lOutputs), m_lAuxCount(lAux)
     {
         m_alControllerRaw[7] = 16383;
         m_afController[7] = 1.0f;
@@ -18,10 +19,16 @@ public:
     virtual void Setup() = 0;
     virtual void TickleMemory() {}
     // fTuning: semitones from equal temperament; velocity 0 to 1. The voice is in use from here on.
-    virtual void Start(CSynth::TEvent&, long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) { Start(lVoice, fTuning, fPitch, fVelocity, lMode); }
+    virtual void Start(CSynth::TEvent&, long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
+    {
+        Start(lVoice, fTuning, fPitch, fVelocity, lMode);
+    }
     virtual void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) {}
     virtual void Stop(long lVoice, float fRelease) = 0; // -1 to 1
-    virtual long Shutdown(long lVoice, long lBlocks) { return -1; }         // above 0: fades; 0: silent at once; below: it can't
+    virtual long Shutdown(long lVoice, long lBlocks)
+    {
+        return -1;
+    } // above 0: fades; 0: silent at once; below: it can't
     virtual bool SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce) { return false; }
     virtual void FirstVoiceOn(float fVelocity, long lKey) {}
     virtual void LastVoiceOff() {}
@@ -29,12 +36,12 @@ public:
     virtual void AnyVoiceOff() {}
     virtual void AnyVoiceOn(float fVelocity, long lKey) { AnyVoiceOn(); }
     virtual void AnyVoiceOff(float fRelease) { AnyVoiceOff(); }
-    virtual void Process(float** ppIn, float** ppOut) = 0;                  // the stretch in m_pProcData, into silent outputs
+    virtual void Process(float** ppIn, float** ppOut) = 0; // the stretch in m_pProcData, into silent outputs
     virtual void OnMidiStart() {}
     virtual void OnMidiContinue() {}
     virtual void OnMidiStop() {}
     virtual void SetPitchbend(float fSemitones) {}
-    virtual void SetPitchbendMod(float f) {}            // -1 to 1
+    virtual void SetPitchbendMod(float f) {} // -1 to 1
     virtual void OnMultiMonoChange(bool bOn) {}
     virtual void SetVoicePitchbend(long lVoice, float fSemitones) {}
     virtual void OnSetControlChange(long lController, float fValue) {}
@@ -46,10 +53,12 @@ public:
     virtual void SetNRPN(long lNumber, long lValue) {}
     virtual void SetNRPN14(long lNumber, long lValue) {}
     // Buffers with several voices side by side
-    virtual void SpreadBuffer(float* pBuffer, long lStride, long lRun, long lCount);    // each value lRun times, lStride apart
-    virtual void CompressInterleavedBuffer(float* pBuffer, long lStride, long lLanes, long lFrames);        // the lanes' sum
+    virtual void SpreadBuffer(float* pBuffer, long lStride, long lRun,
+                              long lCount); // each value lRun times, lStride apart
+    virtual void CompressInterleavedBuffer(float* pBuffer, long lStride, long lLanes, long lFrames); // the lanes' sum
     virtual void CompressInterleavedBuffer(float* pFrom, float* pTo, long lStride, long lLanes, long lFrames);
-    virtual void DownsampleBuffer(float* pFrom, float* pTo, long lChannels, long);      // the first frame of each control block
+    virtual void DownsampleBuffer(float* pFrom, float* pTo, long lChannels,
+                                  long); // the first frame of each control block
 
     void SetControlChange(long lController, long lValue);
     void SetControlChange(long lController, float fValue);
@@ -58,34 +67,46 @@ public:
     void ResetMidiVolAndPanAndExpression();
     void SetMidiVol(float f);
     void SetMidiPan(float f) { m_fMidiPan = f; }
-    void SetScalingByExpression(float f) { m_fExpressionScaling = f; UpdateOutputLevelScaling(); }
+    void SetScalingByExpression(float f)
+    {
+        m_fExpressionScaling = f;
+        UpdateOutputLevelScaling();
+    }
     void UpdateOutputLevelScaling();
     void EnableMidiVol(bool b);
     void EnableMidiPan(bool b) { m_bMidiPan = b; }
     float GetGenericVoicePanOffset() const { return m_bMidiPan ? m_fMidiPan : 0.0f; }
-    void ResetVoiceUsed() { for (bool& b : m_abVoiceInUse) b = false; }
+    void ResetVoiceUsed()
+    {
+        for (bool& b : m_abVoiceInUse)
+            b = false;
+    }
     long GetNumStackedVoices() const { return m_pSynth ? m_pSynth->UnisonSize() : 1; }
-    int GetUnisonStackVoice(int iVoice, int iIndex) const { return m_pSynth ? m_pSynth->UnisonStackVoice(iVoice, iIndex) : -1; }
+    int GetUnisonStackVoice(int iVoice, int iIndex) const
+    {
+        return m_pSynth ? m_pSynth->UnisonStackVoice(iVoice, iIndex) : -1;
+    }
 
-    static constexpr long kVelocity = 129, kPressure = 130, kPitchBend = 131, kNumControllers = 138;       // beside MIDI's own 128
+    static constexpr long kVelocity = 129, kPressure = 130, kPitchBend = 131,
+                          kNumControllers = 138; // beside MIDI's own 128
 
     CProcData& m_pProcData;
     CSynth* m_pSynth = nullptr;
     bool m_abVoiceInUse[kMaxVoices] = {};
-    TShared<long> m_lNumVoicesInUse{0};
+    TShared<long> m_lNumVoicesInUse{ 0 };
     long m_lNumOutputs, m_lAuxCount;
     long m_lCurrentController = 0;
-    long m_alControllerRaw[kNumControllers] = {};       // 14 bits of those that have them
+    long m_alControllerRaw[kNumControllers] = {}; // 14 bits of those that have them
     float m_afController[kNumControllers] = {};
-    bool m_b14BitControllers = true;                    // 32 to 63 are the fine parts of 0 to 31
+    bool m_b14BitControllers = true; // 32 to 63 are the fine parts of 0 to 31
     float m_fExpressionScaling = 1.0f, m_fMidiVolumeGain = 1.0f;
 
 private:
     float FineValue(long lController) const { return float(m_alControllerRaw[lController]) * 6.103888e-05f; }
 
     long m_lNrpnMsb = 0, m_lNrpnLsb = 0;
-    bool m_aNrpnSeen[2][2] = {};                        // coarse and fine number, since the last coarse and fine data
+    bool m_aNrpnSeen[2][2] = {}; // coarse and fine number, since the last coarse and fine data
     bool m_bMidiPan = true;
-    TShared<bool> m_bMidiVolume{true};
+    TShared<bool> m_bMidiVolume{ true };
     float m_fMidiPan = 0.0f;
 };

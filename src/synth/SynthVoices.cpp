@@ -3,14 +3,19 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kDetune[16] = { 0.015f, -0.045f, 0.06f, -0.03f, 0.045f, -0.06f, 0.03f, -0.015f, 0.12f, -0.105f, 0.075f, -0.09f, 0.105f, -0.075f, 0.09f, -0.12f };
+static constexpr float kDetune[16] = { 0.015f, -0.045f, 0.06f,  -0.03f, 0.045f, -0.06f,  0.03f, -0.015f,
+                                       0.12f,  -0.105f, 0.075f, -0.09f, 0.105f, -0.075f, 0.09f, -0.12f };
 
 float CSynth::PitchOffset(long lKey, float fDetune) const
 {
-    const float fStretch = m_pfStretchTune ? m_pfStretchTune[lKey] * (lKey < m_lStretchRefKey ? m_fStretchBelow : m_fStretchAbove) : 0.0f;
+    const float fStretch =
+        m_pfStretchTune ? m_pfStretchTune[lKey] * (lKey < m_lStretchRefKey ? m_fStretchBelow : m_fStretchAbove) : 0.0f;
     return m_fTranspose + m_fTune + 0.01f * (fStretch + fDetune);
 }
-float CSynth::Tuning(long lKey, long lTime) const { return m_pHost ? 0.01f * m_pHost->GetNoteTuning(lKey, lTime) : 0.0f; }
+float CSynth::Tuning(long lKey, long lTime) const
+{
+    return m_pHost ? 0.01f * m_pHost->GetNoteTuning(lKey, lTime) : 0.0f;
+}
 
 // Unison
 
@@ -18,13 +23,16 @@ bool CSynth::InUse(long lVoice) const { return m_pBackplane->m_abVoiceInUse[lVoi
 
 long CSynth::UnisonSize() const
 {
-    return IsMono() ? std::clamp(m_lUnison.Get(), 1L, std::max(m_lNumVoices, 1L)) : IsPoly() ? std::clamp(m_lUnison.Get(), 1L, 8L) : 1;
+    return IsMono()   ? std::clamp(m_lUnison.Get(), 1L, std::max(m_lNumVoices, 1L))
+           : IsPoly() ? std::clamp(m_lUnison.Get(), 1L, 8L)
+                      : 1;
 }
 
 // The voices that may begin a stack
 long CSynth::PolyRange() const
 {
-    const long lUnison = m_lUnison, lRange = lUnison > 1 ? std::min(m_lPolyphony.Get(), m_lNumVoices / lUnison) : m_lPolyphony.Get();
+    const long lUnison = m_lUnison,
+               lRange = lUnison > 1 ? std::min(m_lPolyphony.Get(), m_lNumVoices / lUnison) : m_lPolyphony.Get();
     return std::clamp(lRange, 1L, std::max(m_lNumVoices, 1L));
 }
 
@@ -59,7 +67,8 @@ unsigned char CSynth::GetMostRecentlyPressedAndHeldNote() const
 {
     long lBest = 128;
     for (long k = 0; k < 128; ++k)
-        if (m_aNote[k].m_lHeld > 0 && (lBest == 128 || m_aNote[k].m_uPressed - 1 > m_aNote[lBest].m_uPressed - 1))      // 0 is the newest
+        if (m_aNote[k].m_lHeld > 0 &&
+            (lBest == 128 || m_aNote[k].m_uPressed - 1 > m_aNote[lBest].m_uPressed - 1)) // 0 is the newest
             lBest = k;
     return uint8_t(lBest);
 }
@@ -70,7 +79,8 @@ template <class F> long CSynth::Oldest(long lVoices, bool const* pExcluded, F&& 
 {
     long lBest = -1;
     for (long v = 0; v < lVoices; ++v)
-        if (!(pExcluded && pExcluded[v]) && InUse(v) && wanted(v) && (lBest < 0 || m_aVoice[v].m_lAge > m_aVoice[lBest].m_lAge))
+        if (!(pExcluded && pExcluded[v]) && InUse(v) && wanted(v) &&
+            (lBest < 0 || m_aVoice[v].m_lAge > m_aVoice[lBest].m_lAge))
             lBest = v;
     return lBest;
 }
@@ -80,7 +90,9 @@ long CSynth::FindVoiceRobbingCandidateFullyPolyphonic(bool bReleased, bool* pExc
     if (m_eKybdMode != kKeyVoices)
         return -1;
     const bool* const p = pExcluded ? pExcluded : m_abVoiceExcluded;
-    long v = bReleased ? Oldest(m_lNumVoices, p, [this](long i) { return !m_aVoice[i].m_bActive && !IsHeld(m_aVoice[i].m_lKey); }) : -1;
+    long v = bReleased ? Oldest(m_lNumVoices, p,
+                                [this](long i) { return !m_aVoice[i].m_bActive && !IsHeld(m_aVoice[i].m_lKey); })
+                       : -1;
     if (v < 0 && m_bSustain)
         v = Oldest(m_lNumVoices, p, [this](long i) { return m_aVoice[i].m_bActive && !IsHeld(m_aVoice[i].m_lKey); });
     return v >= 0 ? v : Oldest(m_lNumVoices, p, [this](long i) { return m_aVoice[i].m_bActive; });
@@ -92,8 +104,10 @@ long CSynth::FindVoiceRobbingCandidatePolyphonicPreflight(bool, bool* pExcluded,
         return -1;
     const bool* const p = pExcluded ? pExcluded : m_abVoiceExcluded;
     const long lVoices = std::min(m_lPolyphony.Get(), m_lNumVoices);
-    if (IsMemberChannel(lChannel)) {                    // one note per channel
-        const long v = Oldest(lVoices, p, [=, this](long i) { return !m_abVoicePending[i] && (m_aVoice[i].m_lChannel == lChannel || m_aVoice[i].m_lChannel == 255); });
+    if (IsMemberChannel(lChannel)) { // one note per channel
+        const long v = Oldest(lVoices, p, [=, this](long i) {
+            return !m_abVoicePending[i] && (m_aVoice[i].m_lChannel == lChannel || m_aVoice[i].m_lChannel == 255);
+        });
         if (v >= 0)
             return v;
     }
@@ -123,9 +137,12 @@ long CSynth::FindVoiceRobbingCandidatePolyphonic(bool bReleased, bool* pExcluded
         return -1;
     const bool* const p = pExcluded ? pExcluded : m_abVoiceExcluded;
     const long lVoices = PolyRange();
-    long v = bReleased ? Oldest(lVoices, p, [this](long i) { return !m_aVoice[i].m_bActive && !m_abVoicePending[i]; }) : -1;
+    long v =
+        bReleased ? Oldest(lVoices, p, [this](long i) { return !m_aVoice[i].m_bActive && !m_abVoicePending[i]; }) : -1;
     if (v < 0 && m_bSustain)
-        v = Oldest(lVoices, p, [=, this](long i) { return !m_abVoicePending[i] && (m_aVoice[i].m_lKey == lKey || !IsHeld(m_aVoice[i].m_lKey)); });
+        v = Oldest(lVoices, p, [=, this](long i) {
+            return !m_abVoicePending[i] && (m_aVoice[i].m_lKey == lKey || !IsHeld(m_aVoice[i].m_lKey));
+        });
     if (v < 0)
         v = Oldest(lVoices, p, [this](long i) { return !m_abVoicePending[i]; });
     return v;
@@ -183,7 +200,8 @@ bool CSynth::FadeOut(long lVoice)
 }
 
 // Counts the fade from the frame at which the event is acted on, however late it came
-void CSynth::Defer(TEvent const& event, uint8_t uChannel, uint8_t uKey, uint8_t uVelocity, float fDetune, long lTime, long lTag)
+void CSynth::Defer(TEvent const& event, uint8_t uChannel, uint8_t uKey, uint8_t uVelocity, float fDetune, long lTime,
+                   long lTag)
 {
     TEvent later = event;
     later.SetMidi1Message(uint8_t(0x90 | (uChannel & 15)), uKey, uVelocity);
@@ -202,11 +220,13 @@ void CSynth::StartDeferred()
         const TWaitingNote note = m_aWaiting[v];
         AllocateVoice(event, note.m_uChannel, note.m_uKey, note.m_uVelocity, note.m_fDetune, event.m_lTime, long(v));
     } else {
-        AllocateVoice(event, uint8_t(event.Channel()), uint8_t(event.GetData1()), uint8_t(event.GetData2()), float(event.m_iDetune), event.m_lTime, long(event.m_uExtra));
+        AllocateVoice(event, uint8_t(event.Channel()), uint8_t(event.GetData1()), uint8_t(event.GetData2()),
+                      float(event.m_iDetune), event.m_lTime, long(event.m_uExtra));
     }
 }
 
-void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKey, float fPitch, float fTuning, float fVelocity, long lMode)
+void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKey, float fPitch, float fTuning,
+                        float fVelocity, long lMode)
 {
     m_pBackplane->SetVoicePitchbend(v, m_afChannelBend[uChannel & 15]);
     m_pBackplane->Start(v, fTuning, fPitch + fDetune * m_fUnisonDetune, fVelocity, lMode);
@@ -215,11 +235,12 @@ void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKe
     m_aVoice[v] = { lKey, uChannel, 1, true };
 }
 
-long CSynth::AllocateVoice(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, float fDetune, long lTime, long lTag)
+long CSynth::AllocateVoice(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity,
+                           float fDetune, long lTime, long lTag)
 {
     if (uKey > 127)
         return 0;
-    if (IsPoly() && lTag >= 0 && !IsHeldOn(uKey, uChannel)) {              // let go while it waited
+    if (IsPoly() && lTag >= 0 && !IsHeldOn(uKey, uChannel)) { // let go while it waited
         if (lTag < kMaxVoices)
             m_abVoicePending[lTag] = false;
         return 0;
@@ -230,7 +251,8 @@ long CSynth::AllocateVoice(TEvent& event, unsigned char uChannel, unsigned char 
         if (!AllocateKeyVoice(event, uChannel, uKey, uVelocity, PitchOffset(uKey, fDetune), Tuning(uKey, lTime)))
             return 0;
     } else if (IsPoly()) {
-        AllocatePoly(event, uChannel, uKey, uVelocity, fDetune, float(uKey) + PitchOffset(uKey, fDetune), Tuning(uKey, lTime), lTag);
+        AllocatePoly(event, uChannel, uKey, uVelocity, fDetune, float(uKey) + PitchOffset(uKey, fDetune),
+                     Tuning(uKey, lTime), lTag);
     } else if (!IsMono() || !AllocateMono(event, uChannel, uKey, uVelocity, fDetune, lTime, lTag)) {
         return 0;
     }
@@ -251,7 +273,8 @@ void CSynth::GrowOlder(long lVoices)
     }
 }
 
-long CSynth::AllocateKeyVoice(TEvent& event, uint8_t uChannel, long lKey, uint8_t uVelocity, float fOffset, float fTuning)
+long CSynth::AllocateKeyVoice(TEvent& event, uint8_t uChannel, long lKey, uint8_t uVelocity, float fOffset,
+                              float fTuning)
 {
     const long v = lKey - m_lLowestKey;
     if (v < 0 || v >= m_lNumVoices) {
@@ -272,7 +295,8 @@ long CSynth::AllocateKeyVoice(TEvent& event, uint8_t uChannel, long lKey, uint8_
     return 1;
 }
 
-void CSynth::AllocatePoly(TEvent& event, uint8_t uChannel, long lKey, uint8_t uVelocity, float fDetune, float fPitch, float fTuning, long lTag)
+void CSynth::AllocatePoly(TEvent& event, uint8_t uChannel, long lKey, uint8_t uVelocity, float fDetune, float fPitch,
+                          float fTuning, long lTag)
 {
     const long lRange = PolyRange();
     long v = lTag, lMode = kStartAttack;
@@ -292,27 +316,30 @@ void CSynth::AllocatePoly(TEvent& event, uint8_t uChannel, long lKey, uint8_t uV
             bRob = true;
             v = FindVoiceRobbingCandidatePolyphonic(true, nullptr, lKey, uChannel);
         }
-        if (v < 0) {                                    // all of them wait for other notes already
+        if (v < 0) { // all of them wait for other notes already
             v = m_lRobCounter < lRange ? m_lRobCounter : 0;
             m_lRobCounter = (v + 1) % lRange;
         }
     }
-    const bool bWaits = m_abVoicePending[v];            // then this note takes the place of the one that waits
+    const bool bWaits = m_abVoicePending[v]; // then this note takes the place of the one that waits
     if (bRob && (bWaits || FadeOut(v))) {
         m_aWaiting[v] = { uint8_t(lKey), uChannel, uVelocity, fDetune };
         if (!bWaits)
-            Defer(event, uChannel, uint8_t(lKey), uVelocity, fDetune, Now() + m_lShutdownBlocks * m_ProcData.m_lControlBlockSize, v);
+            Defer(event, uChannel, uint8_t(lKey), uVelocity, fDetune,
+                  Now() + m_lShutdownBlocks * m_ProcData.m_lControlBlockSize, v);
         m_abVoicePending[v] = true;
     } else {
         ForStack(v, [&](long lVoice, int i) {
-            StartVoice(lVoice, i, GetVoiceDetune(v, i, float(lKey)), uChannel, lKey, fPitch, fTuning, float(uVelocity) / 127.0f, lMode);
+            StartVoice(lVoice, i, GetVoiceDetune(v, i, float(lKey)), uChannel, lKey, fPitch, fTuning,
+                       float(uVelocity) / 127.0f, lMode);
         });
     }
     GrowOlder(lRange);
 }
 
 // False: the note is gone. It may become the newest one that is still held.
-bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8_t& uVelocity, float fDetune, long lTime, long lTag)
+bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8_t& uVelocity, float fDetune,
+                          long lTime, long lTag)
 {
     const bool bLegato = m_eKybdMode == kLegato || m_eKybdMode == kLegatoRestart;
     const bool bOthers = std::any_of(m_aNote, m_aNote + 128, [](TNote const& note) { return note.m_uPressed != 0; });
@@ -321,7 +348,7 @@ bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8
         lMode = lTag;
         if (!IsHeldOn(uKey, uChannel)) {
             if (m_HeldNotes.empty()) {
-                ForStack(0, [this](long v, int) { m_aVoice[v].m_bActive = false; });    // it has faded for nobody
+                ForStack(0, [this](long v, int) { m_aVoice[v].m_bActive = false; }); // it has faded for nobody
                 return false;
             }
             uKey = m_HeldNotes.back().m_uKey;
@@ -330,7 +357,8 @@ bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8
         }
     }
     bool bRob = lTag < 0 && lMode != kStartLegato && InUse(0);
-    if ((m_eKybdMode == kMonoRestart || m_eKybdMode == kLegatoRestart) && m_aVoice[0].m_lKey == uKey && m_DeferredQueue.Size() == 0) {
+    if ((m_eKybdMode == kMonoRestart || m_eKybdMode == kLegatoRestart) && m_aVoice[0].m_lKey == uKey &&
+        m_DeferredQueue.Size() == 0) {
         lMode = std::max(lMode, long(kStartRestart));
         bRob = false;
     }
@@ -345,19 +373,22 @@ bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8
     }
     const float fPitch = float(uKey) + PitchOffset(uKey, fDetune), fTuning = Tuning(uKey, lTime);
     ForStack(0, [&](long v, int i) {
-        StartVoice(v, i, GetVoiceDetuneMonophonic(i, float(uKey)), uChannel, uKey, fPitch, fTuning, float(uVelocity) / 127.0f, lMode);
+        StartVoice(v, i, GetVoiceDetuneMonophonic(i, float(uKey)), uChannel, uKey, fPitch, fTuning,
+                   float(uVelocity) / 127.0f, lMode);
     });
     return true;
 }
 
-long CSynth::DeallocateVoice(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, long lTime, bool bForced)
+long CSynth::DeallocateVoice(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity,
+                             long lTime, bool bForced)
 {
     const float fRelease = (float(uVelocity) - 64.0f) / 127.0f * 2.0f;
     if (!bForced && !(m_eKybdMode == kPoly && m_lMaxVoicesPerNote != 1) && IsHeldOn(uKey, uChannel))
         return 0;
     const auto Plays = [=, this](long v) {
         const long lChannel = m_aVoice[v].m_lChannel;
-        return m_aVoice[v].m_lKey == uKey && (lChannel == uChannel || lChannel == 255 || uChannel == 255 || m_cBaseChannel == 255);
+        return m_aVoice[v].m_lKey == uKey &&
+               (lChannel == uChannel || lChannel == 255 || uChannel == 255 || m_cBaseChannel == 255);
     };
     // Answers whether the pedal holds them instead
     const auto Release = [&](long lFirst) {
@@ -388,7 +419,8 @@ long CSynth::DeallocateVoice(TEvent& event, unsigned char uChannel, unsigned cha
         } else {
             long lOldest = -1;
             for (long v = 0; v < lEnd; ++v)
-                if (m_aVoice[v].m_bActive && Plays(v) && !(m_bSustain && m_aVoice[v].m_lAge >= kPedal) && (lOldest < 0 || m_aVoice[v].m_lAge > m_aVoice[lOldest].m_lAge))
+                if (m_aVoice[v].m_bActive && Plays(v) && !(m_bSustain && m_aVoice[v].m_lAge >= kPedal) &&
+                    (lOldest < 0 || m_aVoice[v].m_lAge > m_aVoice[lOldest].m_lAge))
                     lOldest = v;
             if (lOldest >= 0)
                 Release(lOldest);
@@ -397,7 +429,7 @@ long CSynth::DeallocateVoice(TEvent& event, unsigned char uChannel, unsigned cha
             return 0;
     } else if (IsPoly()) {
         bool bPlayed = false;
-        for (long v = 0; v < lEnd; ++v)                 // one, as a rule; on channels of their own a key may have got several
+        for (long v = 0; v < lEnd; ++v) // one, as a rule; on channels of their own a key may have got several
             if (m_aVoice[v].m_bActive && Plays(v)) {
                 Release(v);
                 bPlayed = true;

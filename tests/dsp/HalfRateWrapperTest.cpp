@@ -5,7 +5,7 @@
 #include <cmath>
 #include <vector>
 
-class CDouble final : public CBasicFX                   // twice as loud
+class CDouble final : public CBasicFX // twice as loud
 {
 public:
     CDouble() : CBasicFX(24000.0f, 1, 1, nullptr, 512) {}

@@ -7,7 +7,8 @@
 class CPlusOneFX : public CBasicFX
 {
 public:
-    CPlusOneFX(long lInputs, long lOutputs, long lMaxFrames, long lKeys = 0) : CBasicFX(48000.0f, lInputs, lOutputs, nullptr, lMaxFrames)
+    CPlusOneFX(long lInputs, long lOutputs, long lMaxFrames, long lKeys = 0)
+        : CBasicFX(48000.0f, lInputs, lOutputs, nullptr, lMaxFrames)
     {
         m_lNumKeys = lKeys;
     }
@@ -33,7 +34,11 @@ public:
             pOut[i] = pIn[i] + 10.0f * pKey[i];
     }
     void KeyedPair(TProcessInfo* pInfo) { True_Stereo_Key_Processing(pInfo); }
-    void Core(float*, float*, float*, float*, float* pKeyL, float* pKeyR, long) override { m_pKeyL = pKeyL; m_pKeyR = pKeyR; }
+    void Core(float*, float*, float*, float*, float* pKeyL, float* pKeyR, long) override
+    {
+        m_pKeyL = pKeyL;
+        m_pKeyR = pKeyR;
+    }
 
     std::vector<long> m_vPieces;
     bool m_bPositionsAgree = true;
@@ -55,7 +60,7 @@ TEST_CASE("Block effect: long blocks are cut into equal pieces and every frame i
         CPlusOneFX fx(1, 2, 1024);
         REQUIRE(fx.SetSubBlockSize(c.m_lSubBlock));
         std::vector<float> vL(size_t(c.m_lFrames), 1.0f), vR(vL.size());
-        float *apIn[] = { vL.data() }, *apOut[] = { vL.data(), vR.data() };          // the left output is the input
+        float *apIn[] = { vL.data() }, *apOut[] = { vL.data(), vR.data() }; // the left output is the input
         TProcessInfo info(77, c.m_lFrames, apIn, apOut);
         CHECK(fx.Process(&info) == c.m_lFrames);
         CHECK(fx.m_vPieces == c.m_vPieces);
@@ -75,7 +80,7 @@ TEST_CASE("Block effect: a cut block keeps its side chain")
     TProcessInfo info(0, 200, apIn, apOut);
     fx.Process(&info);
     CHECK(vL == std::vector<float>(200, 21.0f));
-    CHECK(vR == vL);                                    // the missing right key is replaced by the left one
+    CHECK(vR == vL); // the missing right key is replaced by the left one
 }
 
 TEST_CASE("Block effect: in a keyed pair the key that exists serves both sides")

@@ -9,14 +9,20 @@
 
 CPlugInShell* NewInstanceCPlugInTestShell();
 
-static std::string Text(void const* p) { return KolxStringUTF8(KolxCast<__KolxString>(p)) ? KolxStringUTF8(KolxCast<__KolxString>(p)) : "(none)"; }
+static std::string Text(void const* p)
+{
+    return KolxStringUTF8(KolxCast<__KolxString>(p)) ? KolxStringUTF8(KolxCast<__KolxString>(p)) : "(none)";
+}
 
 // Notes what it is told
 class CUser : public VXPlugInUser
 {
 public:
     void ParameterValueChanged(long lID, void const*) override { m_s += "v" + std::to_string(lID) + " "; }
-    void PropertyChanged(void const* pID, void const*) override { m_s += "p" + std::to_string(VXPropertyIDCpp(pID).GetMainID()) + " "; }
+    void PropertyChanged(void const* pID, void const*) override
+    {
+        m_s += "p" + std::to_string(VXPropertyIDCpp(pID).GetMainID()) + " ";
+    }
     void Notified(long lCode, void const*) override { m_s += "n" + std::to_string(lCode) + " "; }
     std::string Take() { return std::exchange(m_s, {}); }
     std::string m_s;
@@ -31,13 +37,15 @@ TEST_CASE("Menus reach the host item by item")
         const VXPlugInUserDataCpp_ParameterMenuItems items(run->GetParameterMenuItems(lID));
         for (long i = 0; i < items.Count(); ++i) {
             const VXPlugInUserDataCpp_ParameterMenuItem item(items.At(i));
-            s += item.IsEnd() ? "end" : Text(item.GetTitle()) + (item.IsMarked() ? "*" : "") + "(" + Text(item.GetPath()) + ") ";
+            s += item.IsEnd()
+                     ? "end"
+                     : Text(item.GetTitle()) + (item.IsMarked() ? "*" : "") + "(" + Text(item.GetPath()) + ") ";
         }
         return s;
     };
     CHECK(List(6) == "Sine*((none)) Triangle((none)) ");
     CHECK(List(7) == "Selection1 AD*(GroupA) Selection1 B((none)) Selection1 A((none)) Selection1 AC(GroupA) end");
-    CHECK(List(11) == "TestMenuCheck((none)) ");        // a switch is one item with a mark
+    CHECK(List(11) == "TestMenuCheck((none)) "); // a switch is one item with a mark
     run->SetParameterPositionValue(11, 1);
     CHECK(List(11) == "TestMenuCheck*((none)) ");
     CHECK(VXPlugInUserDataCpp_ParameterValueStrings(run->GetParameterValueStrings(7)).Count() == 6);
@@ -84,13 +92,13 @@ TEST_CASE("Users read and set parameters and properties, and hear of changes")
     void const* pParameter = KolxLend(KolxNumberWithLong(2));
     for (long lCode : { 2, 2, 3, 3 })
         run->Notify(lCode, pParameter);
-    CHECK(run.m_Host.TakeReports() == "2:0 2:1 ");      // one touch
+    CHECK(run.m_Host.TakeReports() == "2:0 2:1 "); // one touch
 
     std::vector<char> vSettings(size_t(run->GetSettings(nullptr, nullptr)));
     run->GetSettings(vSettings.data(), nullptr);
     user.Take();
     CHECK(run->SetSettings(vSettings.data(), 3, 0, nullptr) == -1006);
-    CHECK(user.Take() == "n10 n11 ");                   // also around a load that fails
+    CHECK(user.Take() == "n10 n11 "); // also around a load that fails
     run->DisconnectUser(llUser);
 }
 
@@ -108,7 +116,8 @@ TEST_CASE("Editors are made, found and closed, and go with their plug-in")
 {
     const KolxReleaseScope scope;
     std::vector<KolxRef<CTestView>> vMade;
-    VXPlugInViewLoader::SetFactory([&](VXProxyPlugIn*, void const*, VXPlugInUserCommunicationChannel, __KolxDictionary const*) -> KitViewController* {
+    VXPlugInViewLoader::SetFactory([&](VXProxyPlugIn*, void const*, VXPlugInUserCommunicationChannel,
+                                       __KolxDictionary const*) -> KitViewController* {
         vMade.push_back(KolxAdopt(new CTestView(long(vMade.size()) + 7)));
         KolxRetain(vMade.back().Get());
         return vMade.back().Get();
@@ -136,13 +145,20 @@ TEST_CASE("Editors are made, found and closed, and go with their plug-in")
 
 TEST_CASE("The list of plug-ins is the one of the host")
 {
-    struct TCase { CDSPLibLoader::TDSPLibType m_eHost; long m_lCount; };
-    for (const TCase c : { TCase{ CDSPLibLoader::kMainHost, 185 }, { CDSPLibLoader::kLiveHost, 175 }, { CDSPLibLoader::kSimpleDesktopHost, 121 },
-                          { CDSPLibLoader::kSimpleMobileHost, 54 } }) {
+    struct TCase
+    {
+        CDSPLibLoader::TDSPLibType m_eHost;
+        long m_lCount;
+    };
+    for (const TCase c : { TCase{ CDSPLibLoader::kMainHost, 185 },
+                           { CDSPLibLoader::kLiveHost, 175 },
+                           { CDSPLibLoader::kSimpleDesktopHost, 121 },
+                           { CDSPLibLoader::kSimpleMobileHost, 54 } }) {
         const long lCount = CDSPLibLoader::InitPlugInsForHost(c.m_eHost);
         CHECK(lCount == c.m_lCount);
         for (long i = 0; i < lCount; ++i)
-            CHECK(CDSPLibLoader::GetPlugInIndexByIDAndSubID(CDSPLibLoader::GetPlugInIDByIndex(i), CDSPLibLoader::GetPlugInSubIDByIndex(i)) == i);
+            CHECK(CDSPLibLoader::GetPlugInIndexByIDAndSubID(CDSPLibLoader::GetPlugInIDByIndex(i),
+                                                            CDSPLibLoader::GetPlugInSubIDByIndex(i)) == i);
     }
 }
 
@@ -183,7 +199,7 @@ TEST_CASE("A data source hears of its plug-in's end, and may go first")
         const auto pShort = KolxAdopt(VXDSPViewDataSourceBase::initWithPlugIn(&connection));
         pShort->setShouldProvideData(true);
     }
-    connection.m_DataSources.Iterate(1, nullptr);       // it is no longer called
+    connection.m_DataSources.Iterate(1, nullptr); // it is no longer called
 
     auto pLong = KolxAdopt(VXDSPViewDataSourceBase::initWithPlugIn(&connection));
     CHECK_FALSE(pLong->providingPlugIn());
@@ -197,10 +213,22 @@ TEST_CASE("A data source hears of its plug-in's end, and may go first")
 
 TEST_CASE("Events print as one line")
 {
-    struct TCase { uint16_t m_u16Status; char const* m_pName; };
-    for (const TCase c : { TCase{ 146, "st_NoteOn" }, { 257, "unknown status 101" }, { 40000, "unknown status ffff9c40" }, { 65535, "st_AllStati" } }) {
+    struct TCase
+    {
+        uint16_t m_u16Status;
+        char const* m_pName;
+    };
+    for (const TCase c : { TCase{ 146, "st_NoteOn" },
+                           { 257, "unknown status 101" },
+                           { 40000, "unknown status ffff9c40" },
+                           { 65535, "st_AllStati" } }) {
         std::ostringstream stream;
-        stream << VXDSPEvent{ .m_llPosition = 12, .m_llLength = 3, .m_u16Status = c.m_u16Status, .m_u8Channel = 3, .m_u8Data1 = 60, .m_u8Data2 = 100 };
+        stream << VXDSPEvent{ .m_llPosition = 12,
+                              .m_llLength = 3,
+                              .m_u16Status = c.m_u16Status,
+                              .m_u8Channel = 3,
+                              .m_u8Data1 = 60,
+                              .m_u8Data2 = 100 };
         CHECK(stream.str() == "VXDSPEvent Pos 12 Length 3 Ch3 0x" + std::string(c.m_pName) + " MB1 60 MB2 100");
     }
 }

@@ -22,7 +22,8 @@ static constexpr TParamRow kParams[] = {
 class CFollow final : public CDEPDependency
 {
 public:
-    CFollow(CPlugInShell* pShell, int iFrom, int iTo) : CDEPDependency(pShell), m_pFrom(pShell->GetController(iFrom)), m_iTo(iTo)
+    CFollow(CPlugInShell* pShell, int iFrom, int iTo)
+        : CDEPDependency(pShell), m_pFrom(pShell->GetController(iFrom)), m_iTo(iTo)
     {
         m_pFrom->AddDependency(this, CCTRLController::kUpdateRules);
     }
@@ -36,7 +37,11 @@ public:
         if (CCTRLController* p = m_pShell->GetController(m_iTo))
             p->SetFaderPosition(lPosition, CCTRLController::kModeRule, this, lIndex, eSource, false);
     }
-    void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew) override { m_pFrom = m_pFrom == pOld ? pNew : m_pFrom; }
+    void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew) override
+    {
+        m_pFrom = m_pFrom == pOld ? pNew : m_pFrom;
+    }
+
 private:
     CCTRLController* m_pFrom;
     int m_iTo;
@@ -46,7 +51,10 @@ private:
 class CTestShell final : public CPlugInShell
 {
 public:
-    CTestShell() : CPlugInShell("Test Shell", "Test", nullptr, 0) { SetPluginInfo(EPlugInID(777), 0, s_pUtilityPath, nullptr); }
+    CTestShell() : CPlugInShell("Test Shell", "Test", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(777), 0, s_pUtilityPath, nullptr);
+    }
     long OnSetup() override
     {
         AddControllers(kParams);
@@ -63,7 +71,11 @@ public:
             std::fill_n(pInfo->m_ppOutputs[c], pInfo->m_lFrames, m_fOut);
     }
     void OnReset() override {}
-    void ControlChange(long lIndex) override { m_sChanges += std::to_string(lIndex) + (lIndex == kMuted ? "@" + std::to_string(CtrlValue(kMuted)).substr(0, 1) : "") + " "; }
+    void ControlChange(long lIndex) override
+    {
+        m_sChanges += std::to_string(lIndex) +
+                      (lIndex == kMuted ? "@" + std::to_string(CtrlValue(kMuted)).substr(0, 1) : "") + " ";
+    }
     long GetNumControllers() const override { return kCount; }
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
@@ -94,7 +106,7 @@ class CShellRun : public CTestPlugIn
 public:
     CShellRun() : CTestPlugIn(new CTestShell) { Shell().Take(); }
     CTestShell& Shell() { return static_cast<CTestShell&>(*m_pPlugIn); }
-    void Ends(float fFirst, float fLast)                // a block of 4 frames, by its outer samples
+    void Ends(float fFirst, float fLast) // a block of 4 frames, by its outer samples
     {
         Run(4);
         CHECK(m_vOut[0][0] == doctest::Approx(fFirst));
@@ -116,7 +128,7 @@ TEST_CASE("A plug-in is set up once, and again only after a try that failed")
     CHECK_FALSE(shell.IsSetUp());
     shell.m_fnSetup = nullptr;
     CHECK(Setup() == 0);
-    CHECK(shell.GetNumDependencies() == 1);             // nothing of the failed tries is left
+    CHECK(shell.GetNumDependencies() == 1); // nothing of the failed tries is left
     CHECK(shell.CtrlValue(kLevel) == 50.0f);
     CHECK(Setup() == 0);
     CHECK(shell.CPlugInShell::Setup() == -1003);
@@ -128,8 +140,8 @@ TEST_CASE("A soft-muted change comes between a block that fades out and one that
     run.Ends(1.0f, 1.0f);
     run->CtrlSetFaderPosition(kMuted, 7, kSourceUser);
     run->CtrlSetFaderPosition(kLevel, 20, kSourceUser);
-    CHECK(run.Shell().Take() == "1 4 ");                // the level at once, with what follows it
-    run.Run(0);                                         // no frames to fade in
+    CHECK(run.Shell().Take() == "1 4 "); // the level at once, with what follows it
+    run.Run(0);                          // no frames to fade in
     CHECK(run.Shell().Take() == "");
     run.Ends(0.75f, 0.0f);
     CHECK(run.Shell().Take() == "2@7 ");
@@ -174,8 +186,8 @@ TEST_CASE("No soft-muted change is lost, however it meets the block at work")
     CTestPlugIn run(new CMutedShell);
     CMutedShell& shell = static_cast<CMutedShell&>(*run);
     run.m_Host.m_bRecord = false;
-    std::atomic<bool> bDone{false};
-    std::atomic<int> iBlocks{0};
+    std::atomic<bool> bDone{ false };
+    std::atomic<int> iBlocks{ 0 };
     std::thread audio([&] {
         for (; !bDone; ++iBlocks)
             run.Run(1);
@@ -257,7 +269,7 @@ TEST_CASE("The output gain glides over one block and stays exact")
     run.Run(4);
     run.Shell().m_fOut = INFINITY;
     run.Run(4);
-    CHECK(run.m_vOut[0][0] == 0.0f);                    // off is off
+    CHECK(run.m_vOut[0][0] == 0.0f); // off is off
 }
 
 TEST_CASE("Missing buffers give silence")
@@ -280,7 +292,12 @@ TEST_CASE("Settings come back in either byte order, shorter or a little longer, 
     CHECK_FALSE(run->IsSettingDirty());
     const auto Put = [](std::vector<char>& v, size_t uOffset, uint32_t u) { std::memcpy(&v[uOffset], &u, 4); };
 
-    struct TCase { char const* pWhat; std::function<void(std::vector<char>&)> fnChange; long lStatus; };
+    struct TCase
+    {
+        char const* pWhat;
+        std::function<void(std::vector<char>&)> fnChange;
+        long lStatus;
+    };
     const TCase kCases[] = {
         { "as written", [](auto&) {}, 0 },
         { "spare bytes", [](auto& v) { v.resize(v.size() + 4); }, 0 },
@@ -308,12 +325,13 @@ TEST_CASE("Settings come back in either byte order, shorter or a little longer, 
         run->CtrlSetValue(kMode, 1.0f);
         std::vector<char> v = vGood;
         c.fnChange(v);
-        const std::vector<char> vExact(v);              // without spare room, for the address sanitizer
-        CHECK(run->SetSettings(vExact.data() ? vExact.data() : vGood.data(), long(vExact.size()), 0, nullptr) == c.lStatus);
+        const std::vector<char> vExact(v); // without spare room, for the address sanitizer
+        CHECK(run->SetSettings(vExact.data() ? vExact.data() : vGood.data(), long(vExact.size()), 0, nullptr) ==
+              c.lStatus);
         const bool bLoaded = c.lStatus == 0;
         CHECK(run->CtrlValue(kLevel) == (bLoaded ? 30.0f : 60.0f));
         CHECK(run->CtrlValue(kMode) == (bLoaded ? 2.0f : 1.0f));
-        CHECK(run->CtrlValue(kLink) == (bLoaded ? 80.0f : 60.0f));          // values come back as stored, whatever rules say
+        CHECK(run->CtrlValue(kLink) == (bLoaded ? 80.0f : 60.0f)); // values come back as stored, whatever rules say
     }
 
     // An older setting ends before the last parameters: they get their defaults
@@ -333,7 +351,9 @@ TEST_CASE("Settings come back in either byte order, shorter or a little longer, 
 TEST_CASE("Rules stay with a replaced parameter and let go of a removed one")
 {
     CShellRun run;
-    run->ReplaceControllerAtID(kLevel, 10.0f, std::make_unique<CCTRLLinear>("New", "New", "%", 0.0f, 100.0f, 100, &*run.m_pPlugIn, false, "%f", 0));
+    run->ReplaceControllerAtID(
+        kLevel, 10.0f,
+        std::make_unique<CCTRLLinear>("New", "New", "%", 0.0f, 100.0f, 100, &*run.m_pPlugIn, false, "%f", 0));
     run->CtrlSetFaderPosition(kLevel, 33, kSourceUser);
     CHECK(run->CtrlGetFaderPosition(kLink) == 33);
 
@@ -348,7 +368,7 @@ TEST_CASE("The host hears of a change, and of what follows from it, in order")
     CShellRun run;
     run.m_Host.TakeReports();
     run->CtrlSetFaderPosition(kLevel, 40, kSourceUser);
-    CHECK(run.m_Host.TakeReports() == "-1:8 1:3 4:3 ");                     // the setting is no longer the saved one
+    CHECK(run.m_Host.TakeReports() == "-1:8 1:3 4:3 "); // the setting is no longer the saved one
     run->CtrlSetFaderPosition(kLevel, 41, kSourceUser);
     CHECK(run.m_Host.TakeReports() == "1:3 4:3 ");
 }

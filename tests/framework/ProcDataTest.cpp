@@ -28,9 +28,9 @@ TEST_CASE("Context: control rate and the most control blocks a block can have")
     CProcData variable(512, 48000.0f, 1, true);
     variable.SetControlRate(64);
     CHECK(variable.m_lControlBlockSize == 64);
-    CHECK(variable.m_lNumControlBlocks == 512);         // the rate may go back to 1
+    CHECK(variable.m_lNumControlBlocks == 512); // the rate may go back to 1
     CProcData tooLong(8193, 48000.0f, 32L);
-    CHECK_THROWS_AS(CGen{tooLong}, std::logic_error);
+    CHECK_THROWS_AS(CGen{ tooLong }, std::logic_error);
 }
 
 TEST_CASE("Processing record: a copy owns what its source owns")
@@ -45,7 +45,7 @@ TEST_CASE("Processing record: a copy owns what its source owns")
     TProcessInfo copy(source);
     CHECK(copy.m_ppInputs[0] != ppIn[0]);
     CHECK(copy.m_ppInputs[0][1] == 2.0f);
-    CHECK(copy.m_ppInputs[1][1] == 0.0f);               // a missing channel becomes silence
+    CHECK(copy.m_ppInputs[1][1] == 0.0f); // a missing channel becomes silence
     float* apIn[] = { aSamples };
     TProcessInfo borrowed(0, 2, apIn, nullptr);
     copy = borrowed;
@@ -54,19 +54,22 @@ TEST_CASE("Processing record: a copy owns what its source owns")
 
 TEST_CASE("Control source: glides, ramps and jumps")
 {
-    CProcData procData(320, 32000.0f, 32L);             // one control block is a millisecond
+    CProcData procData(320, 32000.0f, 32L); // one control block is a millisecond
     CSource source(procData, 2);
     float aOut[10] = {};
     source.SetOutput(0, aOut);
-    const auto Run = [&](long lTicks) { procData.BeginBlock(32 * lTicks); source.Process(); };
+    const auto Run = [&](long lTicks) {
+        procData.BeginBlock(32 * lTicks);
+        source.Process();
+    };
 
     source.SetTime(10.0f);
-    source.SetValue(1.0f, false);                       // the first value jumps
+    source.SetValue(1.0f, false); // the first value jumps
     Run(1);
     CHECK(aOut[0] == doctest::Approx(1.0f));
     source.SetValue(0.0f, false);
     Run(10);
-    CHECK(aOut[9] == doctest::Approx(std::exp(-2.3)).epsilon(0.001));        // 90 % done in the set time
+    CHECK(aOut[9] == doctest::Approx(std::exp(-2.3)).epsilon(0.001)); // 90 % done in the set time
 
     source.SetMode(false);
     source.SetValue(1.0f, true);
@@ -75,12 +78,12 @@ TEST_CASE("Control source: glides, ramps and jumps")
     Run(3);
     Run(3);
     CHECK(aOut[0] == doctest::Approx(3.0f));
-    source.SetTime(0.5f);                               // shorter than a control block: there at once
+    source.SetTime(0.5f); // shorter than a control block: there at once
     source.SetValue(5.0f, false);
     Run(1);
     CHECK(aOut[0] == 5.0f);
     source.SetTime(4.0f);
-    source.SetValue(6.0f, false);                       // and the next ramp starts from there
+    source.SetValue(6.0f, false); // and the next ramp starts from there
     Run(1);
     CHECK(aOut[0] == doctest::Approx(5.25f));
 

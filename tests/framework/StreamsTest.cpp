@@ -17,7 +17,8 @@ TEST_CASE("An archive gives back what went in, in either byte order")
 {
     CArchiver archiver(3);
     const auto pBlob = KolxAdopt(__KolxData::Create("abc", 3));
-    archiver << short(0x1234) << 1.0f << -2LL << 0.5 << static_cast<__KolxData const*>(pBlob.Get()) << static_cast<__KolxData const*>(nullptr);
+    archiver << short(0x1234) << 1.0f << -2LL << 0.5 << static_cast<__KolxData const*>(pBlob.Get())
+             << static_cast<__KolxData const*>(nullptr);
     archiver.EncodeBytes("xy", 2);
     std::vector<char> v;
     CHECK(archiver.CreateData(v));
@@ -34,7 +35,7 @@ TEST_CASE("An archive gives back what went in, in either byte order")
     CHECK(KolxEqual(pRead, pBlob.Get()));
     CHECK_FALSE(pNull);
     KolxRelease(pRead);
-    CHECK(int(in) == 0);                                // two bytes are left: too few, and they stay
+    CHECK(int(in) == 0); // two bytes are left: too few, and they stay
     CHECK(in.Size() == 2);
     CHECK(short(in) == 'x' + 256 * 'y');
 
@@ -69,7 +70,7 @@ TEST_CASE("Records are found by tag, read within their bounds, and turned into o
     writer.WriteInt32(7);
     writer.WriteFloat(0.5f);
     writer.WriteInt32(9);
-    writer.WriteInt32(10);                              // no room
+    writer.WriteInt32(10); // no room
     REQUIRE(writer.WriteChunkHeader('EFGH', 8));
     REQUIRE(writer.WriteChunkHeader('ABCD', 16));
     const float af[] = { 1.0f, 2.0f, 3.0f };

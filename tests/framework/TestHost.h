@@ -11,7 +11,13 @@
 class CTestHost : public CSpeakerHost
 {
 public:
-    struct TReport { long m_lID; TAutoCallbackHint m_eHint; long m_lValue; EventSource m_eSource; };
+    struct TReport
+    {
+        long m_lID;
+        TAutoCallbackHint m_eHint;
+        long m_lValue;
+        EventSource m_eSource;
+    };
 
     float GetTuningReference() override { return m_fTuning; }
     float GetNoteTuning(long lNote, long) override { return lNote >= 0 && lNote < 128 ? m_aNoteTuning[lNote] : 0.0f; }
@@ -38,6 +44,7 @@ public:
     bool m_bRecord = true;
     float m_fTuning = 0.0f, m_aNoteTuning[128] = {};
     std::vector<TReport> m_vReports;
+
 private:
     std::mutex m_Mutex;
 };
@@ -46,7 +53,8 @@ private:
 class CTestPlugIn
 {
 public:
-    explicit CTestPlugIn(CPlugInShell* pPlugIn, long lLayout = 1, float fFs = 48000.0f, long lMaxFrames = 512) : m_pPlugIn(pPlugIn)
+    explicit CTestPlugIn(CPlugInShell* pPlugIn, long lLayout = 1, float fFs = 48000.0f, long lMaxFrames = 512)
+        : m_pPlugIn(pPlugIn)
     {
         m_pPlugIn->SetHost(&m_Host);
         const long lLayouts = m_pPlugIn->GetNumIOConfigurations();
@@ -54,9 +62,11 @@ public:
             m_pPlugIn->SelectIOConfiguration(std::min(lLayout, lLayouts - 1));
         m_lStatus = m_pPlugIn->Setup(fFs, lMaxFrames, 0, VXDSPPlugIn::kNormalQuality);
         for (long b = 0; b < m_pPlugIn->GetNumInputBusses(); ++b)
-            m_vIn.resize(m_vIn.size() + size_t(m_pPlugIn->GetNumChannelsOnInputBus(b)), std::vector<float>(size_t(lMaxFrames)));
+            m_vIn.resize(m_vIn.size() + size_t(m_pPlugIn->GetNumChannelsOnInputBus(b)),
+                         std::vector<float>(size_t(lMaxFrames)));
         for (long b = 0; b < m_pPlugIn->GetNumOutputBusses(); ++b)
-            m_vOut.resize(m_vOut.size() + size_t(m_pPlugIn->GetNumChannelsOnOutputBus(b)), std::vector<float>(size_t(lMaxFrames)));
+            m_vOut.resize(m_vOut.size() + size_t(m_pPlugIn->GetNumChannelsOnOutputBus(b)),
+                          std::vector<float>(size_t(lMaxFrames)));
         for (auto& v : m_vIn)
             m_vpIn.push_back(v.data());
         for (auto& v : m_vOut)
@@ -65,7 +75,7 @@ public:
     CPlugInShell* operator->() { return m_pPlugIn.get(); }
     CPlugInShell& operator*() { return *m_pPlugIn; }
 
-    void Run(long lFrames)                              // what m_vIn holds, into m_vOut
+    void Run(long lFrames) // what m_vIn holds, into m_vOut
     {
         TProcessInfo info(m_lPosition, lFrames, m_vpIn.data(), m_vpOut.data());
         m_pPlugIn->Execute(&info);

@@ -5,7 +5,11 @@
 static __thread long s_lCount;
 static __thread bool s_bCounting;
 
-CAllocationCount::CAllocationCount() { s_lCount = 0; s_bCounting = true; }
+CAllocationCount::CAllocationCount()
+{
+    s_lCount = 0;
+    s_bCounting = true;
+}
 CAllocationCount::~CAllocationCount() { s_bCounting = false; }
 long CAllocationCount::Get() const { return s_lCount; }
 
@@ -18,17 +22,41 @@ void* __libc_memalign(size_t, size_t);
 void __libc_free(void*);
 
 // These take the place of the C library's for the whole process
-void* malloc(size_t n) { s_lCount += s_bCounting; return __libc_malloc(n); }
-void* calloc(size_t n, size_t m) { s_lCount += s_bCounting; return __libc_calloc(n, m); }
-void* realloc(void* p, size_t n) { s_lCount += s_bCounting; return __libc_realloc(p, n); }
-void* memalign(size_t a, size_t n) { s_lCount += s_bCounting; return __libc_memalign(a, n); }
-void* aligned_alloc(size_t a, size_t n) { s_lCount += s_bCounting; return __libc_memalign(a, n); }
+void* malloc(size_t n)
+{
+    s_lCount += s_bCounting;
+    return __libc_malloc(n);
+}
+void* calloc(size_t n, size_t m)
+{
+    s_lCount += s_bCounting;
+    return __libc_calloc(n, m);
+}
+void* realloc(void* p, size_t n)
+{
+    s_lCount += s_bCounting;
+    return __libc_realloc(p, n);
+}
+void* memalign(size_t a, size_t n)
+{
+    s_lCount += s_bCounting;
+    return __libc_memalign(a, n);
+}
+void* aligned_alloc(size_t a, size_t n)
+{
+    s_lCount += s_bCounting;
+    return __libc_memalign(a, n);
+}
 int posix_memalign(void** pp, size_t a, size_t n)
 {
     s_lCount += s_bCounting;
     *pp = __libc_memalign(a, n);
     return *pp ? 0 : ENOMEM;
 }
-void free(void* p) { s_lCount += s_bCounting && p; __libc_free(p); }
+void free(void* p)
+{
+    s_lCount += s_bCounting && p;
+    __libc_free(p);
+}
 }
 #endif

@@ -1,7 +1,7 @@
 #pragma once
 
-// Counts what the calling thread allocates and frees while one of these lives. Always 0 in sanitizer builds, which bring
-// an allocator of their own.
+// Counts what the calling thread allocates and frees while one of these lives. Always 0 in sanitizer builds, which
+// bring an allocator of their own.
 class CAllocationCount
 {
 public:

@@ -31,7 +31,8 @@ enum class ESignal { Noise, Silence, FullScale, Denormal };
 class CLife : public CTestPlugIn
 {
 public:
-    CLife(const TPlugInEntry& entry, long lLayout, float fFs) : CTestPlugIn(entry.Create().release(), lLayout, fFs, kMaxFrames)
+    CLife(const TPlugInEntry& entry, long lLayout, float fFs)
+        : CTestPlugIn(entry.Create().release(), lLayout, fFs, kMaxFrames)
     {
         m_Host.m_bRecord = false;
     }
@@ -87,7 +88,7 @@ public:
     long m_lAllocations = 0;
 
 private:
-    void PlaySomething(long lTime)                      // a note, controller, bend or pressure
+    void PlaySomething(long lTime) // a note, controller, bend or pressure
     {
         static constexpr uint8_t kKinds[] = { 0x90, 0x90, 0x80, 0xB0, 0xE0, 0xD0 };
         const uint8_t uKind = kKinds[m_Random() % 6];
@@ -100,21 +101,21 @@ private:
     {
         const float f = float(m_Random()) * (2.0f / 4294967295.0f) - 1.0f;
         switch (eSignal) {
-        case ESignal::Noise:     return 0.25f * f;
+        case ESignal::Noise: return 0.25f * f;
         case ESignal::FullScale: return f < 0.0f ? -1.0f : 1.0f;
-        case ESignal::Denormal:  return 1e-39f * f;
-        default:                 return 0.0f;
+        case ESignal::Denormal: return 1e-39f * f;
+        default: return 0.0f;
         }
     }
 
-    std::mt19937 m_Random{1};
+    std::mt19937 m_Random{ 1 };
 };
 
-template <class F>
-static void ForEachPlugIn(F&& test)
+template <class F> static void ForEachPlugIn(F&& test)
 {
     for (const TPlugInEntry& entry : s_vPlugIns) {
-        const std::string sPlugIn = std::to_string(entry.m_lID) + ":" + std::to_string(entry.m_lSubID) + " " + entry.m_sName;
+        const std::string sPlugIn =
+            std::to_string(entry.m_lID) + ":" + std::to_string(entry.m_lSubID) + " " + entry.m_sName;
         CAPTURE(sPlugIn);
         test(entry);
     }
@@ -134,7 +135,7 @@ TEST_CASE("Every plug-in runs in every layout, at every rate, with blocks of any
         for (long lLayout = 0; lLayout < lLayouts; ++lLayout)
             for (float fFs : { 44100.0f, 48000.0f, 96000.0f }) {
                 if (fFs != 48000.0f && lLayout != 0 && lLayout != lLayouts - 1)
-                    continue;                           // the rates matter less between the layouts
+                    continue; // the rates matter less between the layouts
                 CAPTURE(lLayout);
                 CAPTURE(fFs);
                 CLife life(entry, lLayout, fFs);
@@ -153,7 +154,7 @@ TEST_CASE("Every plug-in runs in every layout, at every rate, with blocks of any
 
 TEST_CASE("An identifier means the same layout in every plug-in")
 {
-    std::map<long, std::vector<int>> formats;           // songs store the identifier
+    std::map<long, std::vector<int>> formats; // songs store the identifier
     ForEachPlugIn([&](const TPlugInEntry& entry) {
         const auto pPlugIn = entry.Create();
         for (tIOConfig const* const* ppLayout = pPlugIn->GetIOConfigList(); ppLayout && *ppLayout; ++ppLayout) {
@@ -181,7 +182,7 @@ TEST_CASE("Every parameter of every plug-in can stand at both ends and in the mi
                 CAPTURE(i);
                 CAPTURE(lPosition);
                 {
-                    const CAllocationCount allocations;                     // automation changes it on the audio thread
+                    const CAllocationCount allocations; // automation changes it on the audio thread
                     plugIn.CtrlSetFaderPosition(i, lPosition, kSourceAutomation);
                     if (!(plugIn.CtrlGetFlags(i) & CCTRLController::kFlagTakenOver))
                         life.m_lAllocations += allocations.Get();
@@ -205,7 +206,7 @@ TEST_CASE("What a parameter shows can be typed in again")
                 plugIn.CtrlGetValueString(i, acText, sizeof acText, plugIn.CtrlGetFaderPosition(i));
                 plugIn.CtrlGetUnitString(i, acUnit, sizeof acUnit);
                 if (plugIn.CtrlGetFlags(i) & CCTRLController::kFlagMenu && (!*acText || std::strcmp(acText, "-") == 0))
-                    continue;                           // hidden entries, lines and buttons
+                    continue; // hidden entries, lines and buttons
                 const std::string sTyped = " " + std::string(acText) + " " + acUnit + " ";
                 CAPTURE(i);
                 CAPTURE(sTyped);
@@ -252,8 +253,7 @@ static void TurnAll(CLife& life, unsigned uRound)
 }
 
 // What plays at random is never the same twice: there it is enough that the sound is finite
-template <class F>
-static void CheckAlike(const TSound& sound, const TSound& expected, float fTolerance, F&& playAgain)
+template <class F> static void CheckAlike(const TSound& sound, const TSound& expected, float fTolerance, F&& playAgain)
 {
     CHECK(std::isfinite(Peak(sound)));
     if (!(Difference(sound, expected) < fTolerance))
@@ -265,98 +265,105 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
 {
     // What goes on through a reset: the de-esser's filters and level detectors; the oscillators' phases
     static constexpr long kRunOn[] = { 291, 334 };
-    for (unsigned uRound = 0; uRound < 25; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
-        CAPTURE(uRound);
-        const long lLayout = std::min(1L, NumLayouts(entry) - 1);
-        const bool bPlays = !IsOneOf(entry, kRunOn);
-        CLife saved(entry, lLayout, 48000.0f), fresh(entry, lLayout, 48000.0f), used(entry, lLayout, 48000.0f);
-        REQUIRE(saved.m_lStatus == 0);
-        const long lCount = saved.m_pPlugIn->GetNumControllers();
-        std::mt19937 random(uRound);
-        for (CLife* pLife : { &saved, &used })
-            for (long n = 0; n < 3 * lCount && lCount > 1; ++n) {
-                TurnOne(*pLife->m_pPlugIn, random, random() % 2 ? kSourceUser : kSourceAutomation);
-                if (random() % (unsigned long)lCount == 0 && bPlays)
-                    pLife->Run(ESignal::Noise, kMaxFrames);
-            }
+    for (unsigned uRound = 0; uRound < 25; ++uRound)
+        ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+            CAPTURE(uRound);
+            const long lLayout = std::min(1L, NumLayouts(entry) - 1);
+            const bool bPlays = !IsOneOf(entry, kRunOn);
+            CLife saved(entry, lLayout, 48000.0f), fresh(entry, lLayout, 48000.0f), used(entry, lLayout, 48000.0f);
+            REQUIRE(saved.m_lStatus == 0);
+            const long lCount = saved.m_pPlugIn->GetNumControllers();
+            std::mt19937 random(uRound);
+            for (CLife* pLife : { &saved, &used })
+                for (long n = 0; n < 3 * lCount && lCount > 1; ++n) {
+                    TurnOne(*pLife->m_pPlugIn, random, random() % 2 ? kSourceUser : kSourceAutomation);
+                    if (random() % (unsigned long)lCount == 0 && bPlays)
+                        pLife->Run(ESignal::Noise, kMaxFrames);
+                }
 
-        const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
-        std::vector<char> vSettings(size_t(std::max(0L, saved.m_pPlugIn->GetSettings(nullptr, nullptr))));
-        saved.m_pPlugIn->GetSettings(vSettings.data(), pDictionary.Get());
-        const auto load = [&](CLife& life) {
-            REQUIRE(life.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get()) == 0);
-            for (long i = 1; i < lCount; ++i) {
-                CAPTURE(i);
-                if (!(saved.m_pPlugIn->CtrlGetFlags(i) & 0x100000))         // displays and buttons are not saved
-                    CHECK(saved.m_pPlugIn->CtrlValue(i) == life.m_pPlugIn->CtrlValue(i));
-            }
-        };
-        const auto soundFromReset = [](CLife& life) {
-            life.m_pPlugIn->Reset();
-            life.m_lPosition = 0;
-            return life.Sound(8 * kMaxFrames);
-        };
-        load(fresh);
-        load(used);
-        const TSound sound = soundFromReset(fresh);
-        for (CLife* pLife : { &saved, &used })
-            CheckAlike(soundFromReset(*pLife), sound, 1e-4f, [&] {
-                CLife another(entry, lLayout, 48000.0f);
-                load(another);
-                return soundFromReset(another);
-            });
-    });
+            const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
+            std::vector<char> vSettings(size_t(std::max(0L, saved.m_pPlugIn->GetSettings(nullptr, nullptr))));
+            saved.m_pPlugIn->GetSettings(vSettings.data(), pDictionary.Get());
+            const auto load = [&](CLife& life) {
+                REQUIRE(life.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get()) ==
+                        0);
+                for (long i = 1; i < lCount; ++i) {
+                    CAPTURE(i);
+                    if (!(saved.m_pPlugIn->CtrlGetFlags(i) & 0x100000)) // displays and buttons are not saved
+                        CHECK(saved.m_pPlugIn->CtrlValue(i) == life.m_pPlugIn->CtrlValue(i));
+                }
+            };
+            const auto soundFromReset = [](CLife& life) {
+                life.m_pPlugIn->Reset();
+                life.m_lPosition = 0;
+                return life.Sound(8 * kMaxFrames);
+            };
+            load(fresh);
+            load(used);
+            const TSound sound = soundFromReset(fresh);
+            for (CLife* pLife : { &saved, &used })
+                CheckAlike(soundFromReset(*pLife), sound, 1e-4f, [&] {
+                    CLife another(entry, lLayout, 48000.0f);
+                    load(another);
+                    return soundFromReset(another);
+                });
+        });
 }
 
 // As played live and as rendered later. While parameters move it may differ for a block: many changes glide over one.
 TEST_CASE("Every plug-in sounds the same in blocks of any length")
 {
-    // The synthesiser's notes keep to a grid that begins with the block. The multiband dynamic equaliser looks ahead by a step, which
-    // a block may cut: 0.4 dB off at most.
+    // The synthesiser's notes keep to a grid that begins with the block. The multiband dynamic equaliser looks ahead by
+    // a step, which a block may cut: 0.4 dB off at most.
     static constexpr long kOwnGrid[] = { 334, 367 };
-    for (unsigned uRound = 0; uRound < 8; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
-        CAPTURE(uRound);
-        if (IsOneOf(entry, kOwnGrid))
-            return;
-        const auto play = [&](const std::vector<long>& vBlocks) {
-            CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
-            TurnAll(life, uRound);
-            return life.Sound(12000, vBlocks);
-        };
-        const TSound sound = play({ 512 });
-        CheckAlike(play({ 32, 64, 441, 1, 100 }), sound, 1e-4f * std::max(1.0f, Peak(sound)), [&] { return play({ 512 }); });
-    });
+    for (unsigned uRound = 0; uRound < 8; ++uRound)
+        ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+            CAPTURE(uRound);
+            if (IsOneOf(entry, kOwnGrid))
+                return;
+            const auto play = [&](const std::vector<long>& vBlocks) {
+                CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
+                TurnAll(life, uRound);
+                return life.Sound(12000, vBlocks);
+            };
+            const TSound sound = play({ 512 });
+            CheckAlike(play({ 32, 64, 441, 1, 100 }), sound, 1e-4f * std::max(1.0f, Peak(sound)),
+                       [&] { return play({ 512 }); });
+        });
 }
 
 TEST_CASE("Every plug-in may write over its inputs and does without any channel")
 {
-    static constexpr long kDoNothing[] = { 32765, 32766 };                  // templates that leave the outputs as they are
-    for (unsigned uRound = 0; uRound < 4; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
-        CAPTURE(uRound);
-        if (IsOneOf(entry, kDoNothing))
-            return;
-        for (long lLayout = 0; lLayout < NumLayouts(entry); ++lLayout) {
-            CAPTURE(lLayout);
-            const auto play = [&](auto&& connect) {
-                CLife life(entry, lLayout, 48000.0f);
-                TurnAll(life, uRound);
-                connect(life);
-                return life.Sound(6000);
-            };
-            const TSound sound = play([](CLife&) {});
-            const TSound inPlace = play([](CLife& life) {
-                for (size_t c = 0; c < std::min(life.m_vpOut.size(), life.m_vpIn.size()); ++c)
-                    life.m_vpOut[c] = life.m_vpIn[c];
-            });
-            CheckAlike(inPlace, sound, 1e-4f * std::max(1.0f, Peak(sound)), [&] { return play([](CLife&) {}); });
+    static constexpr long kDoNothing[] = { 32765, 32766 }; // templates that leave the outputs as they are
+    for (unsigned uRound = 0; uRound < 4; ++uRound)
+        ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+            CAPTURE(uRound);
+            if (IsOneOf(entry, kDoNothing))
+                return;
+            for (long lLayout = 0; lLayout < NumLayouts(entry); ++lLayout) {
+                CAPTURE(lLayout);
+                const auto play = [&](auto&& connect) {
+                    CLife life(entry, lLayout, 48000.0f);
+                    TurnAll(life, uRound);
+                    connect(life);
+                    return life.Sound(6000);
+                };
+                const TSound sound = play([](CLife&) {});
+                const TSound inPlace = play([](CLife& life) {
+                    for (size_t c = 0; c < std::min(life.m_vpOut.size(), life.m_vpIn.size()); ++c)
+                        life.m_vpOut[c] = life.m_vpIn[c];
+                });
+                CheckAlike(inPlace, sound, 1e-4f * std::max(1.0f, Peak(sound)), [&] { return play([](CLife&) {}); });
 
-            const size_t uInputs = CLife(entry, lLayout, 48000.0f).m_vpIn.size();
-            for (size_t uMissing = 0; uMissing < uInputs + sound.size(); ++uMissing) {
-                CAPTURE(uMissing);
-                CHECK(std::isfinite(Peak(play([&](CLife& life) { (uMissing < uInputs ? life.m_vpIn[uMissing] : life.m_vpOut[uMissing - uInputs]) = nullptr; }))));
+                const size_t uInputs = CLife(entry, lLayout, 48000.0f).m_vpIn.size();
+                for (size_t uMissing = 0; uMissing < uInputs + sound.size(); ++uMissing) {
+                    CAPTURE(uMissing);
+                    CHECK(std::isfinite(Peak(play([&](CLife& life) {
+                        (uMissing < uInputs ? life.m_vpIn[uMissing] : life.m_vpOut[uMissing - uInputs]) = nullptr;
+                    }))));
+                }
             }
-        }
-    });
+        });
 }
 
 // Between 0 and 4 kHz, at any rate the same sound
@@ -377,96 +384,108 @@ TEST_CASE("Every plug-in is as loud at every sample rate")
 {
     // The spectral gate's transform has a fixed length, and its threshold counts for what falls into a bin
     static constexpr long kByBins[] = { 168 };
-    for (unsigned uRound = 0; uRound < 12; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
-        CAPTURE(uRound);
-        if (IsOneOf(entry, kByBins))
-            return;
-        const auto levels = [&](float fFs) {            // of the second half, in dB
-            CLife life(entry, std::min(1L, NumLayouts(entry) - 1), fFs);
-            TurnAll(life, uRound);
-            const std::vector<float> v = SmoothNoise(size_t(fFs), fFs);
-            std::vector<float> vLevels(life.m_vOut.size(), 1e-6f * fFs);
-            for (size_t i = 0; i + size_t(kMaxFrames) <= v.size(); i += size_t(kMaxFrames)) {
-                for (auto& vIn : life.m_vIn)
-                    std::copy_n(v.data() + i, kMaxFrames, vIn.data());
-                life.CTestPlugIn::Run(kMaxFrames);
-                for (size_t c = 0; c < vLevels.size() && 2 * i > v.size(); ++c)
-                    for (float f : life.m_vOut[c])
-                        vLevels[c] += f * f;
-            }
-            for (float& f : vLevels)
-                f = 10.0f * std::log10(f / fFs);
-            return vLevels;
-        };
-        CHECK(Difference(levels(48000.0f), levels(192000.0f)) < 1.5f);
-    });
+    for (unsigned uRound = 0; uRound < 12; ++uRound)
+        ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+            CAPTURE(uRound);
+            if (IsOneOf(entry, kByBins))
+                return;
+            const auto levels = [&](float fFs) { // of the second half, in dB
+                CLife life(entry, std::min(1L, NumLayouts(entry) - 1), fFs);
+                TurnAll(life, uRound);
+                const std::vector<float> v = SmoothNoise(size_t(fFs), fFs);
+                std::vector<float> vLevels(life.m_vOut.size(), 1e-6f * fFs);
+                for (size_t i = 0; i + size_t(kMaxFrames) <= v.size(); i += size_t(kMaxFrames)) {
+                    for (auto& vIn : life.m_vIn)
+                        std::copy_n(v.data() + i, kMaxFrames, vIn.data());
+                    life.CTestPlugIn::Run(kMaxFrames);
+                    for (size_t c = 0; c < vLevels.size() && 2 * i > v.size(); ++c)
+                        for (float f : life.m_vOut[c])
+                            vLevels[c] += f * f;
+                }
+                for (float& f : vLevels)
+                    f = 10.0f * std::log10(f / fFs);
+                return vLevels;
+            };
+            CHECK(Difference(levels(48000.0f), levels(192000.0f)) < 1.5f);
+        });
 }
 
 TEST_CASE("Every plug-in that lets a sound through is as late as it reports, and tells every change of it")
 {
-    static constexpr long kEarlyMonitor[] = { 179 };    // the noise gate's plays the key as it comes
-    for (unsigned uRound = 0; uRound < 6; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
-        CAPTURE(uRound);
-        CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 44100.0f);
-        if (life.m_vIn.empty() || life.m_vOut.empty() || IsOneOf(entry, kEarlyMonitor))
-            return;
-        struct TTold { CPlugInShell* m_pPlugIn; long m_lDelay; } told = { &*life.m_pPlugIn, life.m_pPlugIn->GetProcessDelay() };
-        life.m_pPlugIn->SetHostNotificationCallback([](void* p, long lCode) {
-            TTold& told = *static_cast<TTold*>(p);
-            if (lCode == 527)
-                told.m_lDelay = told.m_pPlugIn->GetProcessDelay();
-        }, &told);
-        if (uRound > 0)                                 // first as it comes
-            TurnAll(life, uRound);
-        const long lReported = life.m_pPlugIn->GetProcessDelay(), lLongest = std::max(10000L, 2 * lReported), lFrames = lLongest + 12000, lPart = 1024;
-        const std::vector<float> vIn = Noise(size_t(lFrames), 0.1f);
-        std::vector<float> vOut;
-        for (long i = 0; i + kMaxFrames <= lFrames; i += kMaxFrames) {
-            for (auto& v : life.m_vIn)
-                std::copy_n(vIn.data() + i, kMaxFrames, v.data());
-            life.CTestPlugIn::Run(kMaxFrames);
-            vOut.insert(vOut.end(), life.m_vOut[0].begin(), life.m_vOut[0].end());
-        }
-        const float *pOut = vOut.data() + vOut.size() - lPart, *pIn = vIn.data() + vOut.size() - lPart;
-        const auto product = [](const float* a, const float* b) {
-            float f = 0.0f;
-            for (long i = 0; i < lPart; ++i)
-                f += a[i] * b[i];
-            return f;
-        };
-        long lLate = 0;
-        float fLargest = 0.0f;
-        for (long l = 0; l <= lLongest; ++l)
-            if (const float f = std::abs(product(pOut, pIn - l)); f > fLargest) {
-                fLargest = f;
-                lLate = l;
+    static constexpr long kEarlyMonitor[] = { 179 }; // the noise gate's plays the key as it comes
+    for (unsigned uRound = 0; uRound < 6; ++uRound)
+        ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+            CAPTURE(uRound);
+            CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 44100.0f);
+            if (life.m_vIn.empty() || life.m_vOut.empty() || IsOneOf(entry, kEarlyMonitor))
+                return;
+            struct TTold
+            {
+                CPlugInShell* m_pPlugIn;
+                long m_lDelay;
+            } told = { &*life.m_pPlugIn, life.m_pPlugIn->GetProcessDelay() };
+            life.m_pPlugIn->SetHostNotificationCallback(
+                [](void* p, long lCode) {
+                    TTold& told = *static_cast<TTold*>(p);
+                    if (lCode == 527)
+                        told.m_lDelay = told.m_pPlugIn->GetProcessDelay();
+                },
+                &told);
+            if (uRound > 0) // first as it comes
+                TurnAll(life, uRound);
+            const long lReported = life.m_pPlugIn->GetProcessDelay(), lLongest = std::max(10000L, 2 * lReported),
+                       lFrames = lLongest + 12000, lPart = 1024;
+            const std::vector<float> vIn = Noise(size_t(lFrames), 0.1f);
+            std::vector<float> vOut;
+            for (long i = 0; i + kMaxFrames <= lFrames; i += kMaxFrames) {
+                for (auto& v : life.m_vIn)
+                    std::copy_n(vIn.data() + i, kMaxFrames, v.data());
+                life.CTestPlugIn::Run(kMaxFrames);
+                vOut.insert(vOut.end(), life.m_vOut[0].begin(), life.m_vOut[0].end());
             }
-        if (fLargest > 0.9f * std::sqrt(product(pOut, pOut) * product(pIn - lLate, pIn - lLate)))          // else it makes another sound of it
-            CHECK(lLate == lReported);
-        CHECK(told.m_lDelay == life.m_pPlugIn->GetProcessDelay());
-    });
+            const float *pOut = vOut.data() + vOut.size() - lPart, *pIn = vIn.data() + vOut.size() - lPart;
+            const auto product = [](const float* a, const float* b) {
+                float f = 0.0f;
+                for (long i = 0; i < lPart; ++i)
+                    f += a[i] * b[i];
+                return f;
+            };
+            long lLate = 0;
+            float fLargest = 0.0f;
+            for (long l = 0; l <= lLongest; ++l)
+                if (const float f = std::abs(product(pOut, pIn - l)); f > fLargest) {
+                    fLargest = f;
+                    lLate = l;
+                }
+            if (fLargest > 0.9f * std::sqrt(product(pOut, pOut) *
+                                            product(pIn - lLate, pIn - lLate))) // else it makes another sound of it
+                CHECK(lLate == lReported);
+            CHECK(told.m_lDelay == life.m_pPlugIn->GetProcessDelay());
+        });
 }
 
 TEST_CASE("Every plug-in comes back after samples that are no numbers, and sounds as if nothing had happened")
 {
-    for (unsigned uRound = 0; uRound < 8; ++uRound) ForEachPlugIn([uRound](const TPlugInEntry& entry) {
-        CAPTURE(uRound);
-        const auto play = [&](float fBurst) {
-            CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
-            TurnAll(life, uRound);
-            for (auto& v : life.m_vIn)
-                std::fill(v.begin(), v.end(), fBurst);
-            life.CTestPlugIn::Run(kMaxFrames);
-            life.Sound(400000);                         // long releases end
-            return life.Sound(12000);
-        };
-        // Infinity is loud: it may open a gate that then stays open
-        for (const auto& [fBad, fGood] : { std::pair(std::numeric_limits<float>::quiet_NaN(), 0.0f), { std::numeric_limits<float>::infinity(), 100.0f } }) {
-            CAPTURE(fBad);
-            const TSound sound = play(fGood);
-            CheckAlike(play(fBad), sound, 1e-3f * std::max(1.0f, Peak(sound)), [&] { return play(fGood); });
-        }
-    });
+    for (unsigned uRound = 0; uRound < 8; ++uRound)
+        ForEachPlugIn([uRound](const TPlugInEntry& entry) {
+            CAPTURE(uRound);
+            const auto play = [&](float fBurst) {
+                CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
+                TurnAll(life, uRound);
+                for (auto& v : life.m_vIn)
+                    std::fill(v.begin(), v.end(), fBurst);
+                life.CTestPlugIn::Run(kMaxFrames);
+                life.Sound(400000); // long releases end
+                return life.Sound(12000);
+            };
+            // Infinity is loud: it may open a gate that then stays open
+            for (const auto& [fBad, fGood] : { std::pair(std::numeric_limits<float>::quiet_NaN(), 0.0f),
+                                               { std::numeric_limits<float>::infinity(), 100.0f } }) {
+                CAPTURE(fBad);
+                const TSound sound = play(fGood);
+                CheckAlike(play(fBad), sound, 1e-3f * std::max(1.0f, Peak(sound)), [&] { return play(fGood); });
+            }
+        });
 }
 
 TEST_CASE("Parameters may be turned while blocks are processed and automation turns them too")
@@ -476,7 +495,7 @@ TEST_CASE("Parameters may be turned while blocks are processed and automation tu
         REQUIRE(life.m_lStatus == 0);
         CPlugInShell& plugIn = *life.m_pPlugIn;
         const long lCount = plugIn.GetNumControllers();
-        std::atomic<bool> bDone{false};
+        std::atomic<bool> bDone{ false };
         float fPeak = 0.0f;
         std::thread audio([&] {
             std::mt19937 random(4);

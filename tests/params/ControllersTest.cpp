@@ -78,14 +78,15 @@ TEST_CASE("Scales: positions, values and texts, and every shown value finds its 
 TEST_CASE("Test oscillator table: sizes, and a typed value that is not in it shows exactly until the fader moves")
 {
     CRecorder recorder;
-    const std::unique_ptr<CCTRLTable> pTable(CCTRLTable::CreateTestOscTable(&recorder, 48000.0f)), pRates(CCTRLTable::CreateAutoFilterTable(&recorder, 48000.0f));
+    const std::unique_ptr<CCTRLTable> pTable(CCTRLTable::CreateTestOscTable(&recorder, 48000.0f)),
+        pRates(CCTRLTable::CreateAutoFilterTable(&recorder, 48000.0f));
     pTable->SetIndex(1);
     CHECK(pTable->GetMaxPosition() == 225);
     CHECK(pRates->GetMaxPosition() == 489);
     CHECK(pTable->SetValueFromString("441", CCTRLController::kModeHostText));
     CHECK(pTable->GetValue() == 441.0f);
     CHECK(Text(*pTable, pTable->GetPosition()) == "441.00");
-    for (const float f : { 445.0f, 450.0f }) {          // at the same position
+    for (const float f : { 445.0f, 450.0f }) { // at the same position
         recorder.Take();
         CHECK(pTable->SetValue(f, CCTRLController::kModeHost, nullptr, -1, kSourceUser));
         CHECK(pTable->GetValue() == f);
@@ -119,7 +120,10 @@ TEST_CASE("A change: reports in order, snapping, and what stays silent")
     CCTRLMenu menu("m", "m", "", &recorder, 0, std::vector<char const*>{ "Low Cut", "High Cut", "Band", "Notch" });
     menu.EnableSelection(1, false, true);
     menu.EnableSelection(2, false, true);
-    const struct { long m_lFrom, m_lTo, m_lExpected; } aSnaps[] = { { 0, 1, 3 }, { 3, 2, 0 }, { 0, 2, 3 }, { 0, 3, 3 } };
+    const struct
+    {
+        long m_lFrom, m_lTo, m_lExpected;
+    } aSnaps[] = { { 0, 1, 3 }, { 3, 2, 0 }, { 0, 2, 3 }, { 0, 3, 3 } };
     for (const auto& s : aSnaps) {
         Set(menu, s.m_lFrom, CCTRLController::kModeHost, kSourceUser);
         Set(menu, s.m_lTo, CCTRLController::kModeHost, kSourceUser);
@@ -147,13 +151,15 @@ TEST_CASE("A value computed for something older never replaces a newer one")
 {
     CRecorder recorder;
     COvertaken ctrl(&recorder);
-    const auto Set = [&](long p) { ctrl.SetFaderPosition(p, CCTRLController::kModeHostText, nullptr, -1, kSourceUser, false); };
+    const auto Set = [&](long p) {
+        ctrl.SetFaderPosition(p, CCTRLController::kModeHostText, nullptr, -1, kSourceUser, false);
+    };
     Set(3);
     ctrl.m_Change = [&] { Set(5); };
     ctrl.GetValue();
     CHECK(ctrl.GetValue() == 5.0f);
     Set(4);
-    ctrl.m_Change = [&] {                               // the same position comes to mean another value
+    ctrl.m_Change = [&] { // the same position comes to mean another value
         ctrl.m_fScale = 2.0f;
         Set(4);
     };
@@ -168,8 +174,10 @@ TEST_CASE("When two threads move a fader at once, the value that it shows is in 
         void ControlChange(long) override
         {
             const float fValue = m_pCtrl->GetValue();
-            if (fValue == 3.0f)                         // overtaken before it is done
-                std::thread([this] { m_pCtrl->SetFaderPosition(7, CCTRLController::kModeHost, nullptr, -1, kSourceAutomation, false); }).join();
+            if (fValue == 3.0f) // overtaken before it is done
+                std::thread([this] {
+                    m_pCtrl->SetFaderPosition(7, CCTRLController::kModeHost, nullptr, -1, kSourceAutomation, false);
+                }).join();
             m_fInEffect = fValue;
         }
         CCTRLController* m_pCtrl = nullptr;
@@ -189,9 +197,14 @@ TEST_CASE("Values that are not numbers, and texts, in any locale")
     CCTRLLog ctrl("a", "a", "Hz", 20, 20000, 1000, &recorder, false, "%.1f", 3);
     ctrl.m_pSpecialText = "Off";
     ctrl.m_fSpecialValue = 20.0f;
-    const char* pOld = std::setlocale(LC_NUMERIC, "de_DE.UTF-8");           // only where it is installed
-    const struct { char m_aText[12]; float m_fValue; } aCases[] = {
-        { "1000.5", 1000.0f }, { "1000,5", 1000.0f }, { "nan", -1.0f }, { "inf", -1.0f }, { "abc", -1.0f }, { "of", 20.0f }, { "2 kHz", 20.0f },
+    const char* pOld = std::setlocale(LC_NUMERIC, "de_DE.UTF-8"); // only where it is installed
+    const struct
+    {
+        char m_aText[12];
+        float m_fValue;
+    } aCases[] = {
+        { "1000.5", 1000.0f }, { "1000,5", 1000.0f }, { "nan", -1.0f },   { "inf", -1.0f },
+        { "abc", -1.0f },      { "of", 20.0f },       { "2 kHz", 20.0f },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aText);
@@ -220,9 +233,13 @@ TEST_CASE("Formatters and mappers read back what they show")
     };
     ctrl.m_pFormatter = std::make_unique<CCTRLPrefixNumberFormatter>("Hz", 1.0f, 3);
     char aText[32], aUnit[32];
-    const struct { float m_fValue; char m_aText[8], m_aUnit[8]; } aShown[] = {
-        { 440.0f, "440", "Hz" }, { 1500.0f, "1.50", "kHz" }, { 3000.0f, "3.0", "kHz" }, { 0.5f, "500", "mHz" }, { 0.0f, "0.0", "Hz" }, { -5.0f, "-5.0", "Hz" }, { 1e6f, "1.0", "MHz" }
-    };
+    const struct
+    {
+        float m_fValue;
+        char m_aText[8], m_aUnit[8];
+    } aShown[] = { { 440.0f, "440", "Hz" }, { 1500.0f, "1.50", "kHz" }, { 3000.0f, "3.0", "kHz" },
+                   { 0.5f, "500", "mHz" },  { 0.0f, "0.0", "Hz" },      { -5.0f, "-5.0", "Hz" },
+                   { 1e6f, "1.0", "MHz" } };
     for (const auto& s : aShown) {
         ctrl.m_pFormatter->MakeValueString(aText, sizeof aText, s.m_fValue);
         ctrl.GetUnitString(aUnit, sizeof aUnit);
@@ -245,9 +262,16 @@ TEST_CASE("Formatters and mappers read back what they show")
     CHECK(std::string(aText) == "C#3 (61)");
     CHECK_THROWS_AS(notes.MakeValueString(aText, sizeof aText, 500.0f), std::out_of_range);
     CCTRLDecibelNumberFormatter decibels(2.0f);
-    const struct { CCTRLValueStringFormatter& m_Formatter; char const* m_pText; float m_fValue; } aRead[] = {
-        { notes, "C#3 (61)", 61.0f }, { notes, "c-2", 0.0f }, { notes, "61", 61.0f }, { decibels, "-6.02 dB", 1.0f }, { decibels, "-inf", 0.0f }
-    };
+    const struct
+    {
+        CCTRLValueStringFormatter& m_Formatter;
+        char const* m_pText;
+        float m_fValue;
+    } aRead[] = { { notes, "C#3 (61)", 61.0f },
+                  { notes, "c-2", 0.0f },
+                  { notes, "61", 61.0f },
+                  { decibels, "-6.02 dB", 1.0f },
+                  { decibels, "-inf", 0.0f } };
     for (const auto& r : aRead) {
         CAPTURE(std::string(r.m_pText));
         float f = -1.0f;
@@ -261,7 +285,11 @@ TEST_CASE("Formatters and mappers read back what they show")
 TEST_CASE("Display names take the form that fits")
 {
     CNamedObj name("Frequency", "Freq");
-    const auto Get = [&](unsigned long n) { char a[40]; name.GetName(a, n); return std::string(a); };
+    const auto Get = [&](unsigned long n) {
+        char a[40];
+        name.GetName(a, n);
+        return std::string(a);
+    };
     CHECK(Get(9) == "Freq");
     name.m_pNamePrefix = "Band 1";
     name.m_pShortNamePrefix = "B1";
@@ -270,14 +298,19 @@ TEST_CASE("Display names take the form that fits")
     CHECK(Get(14) == "B1 Frequency");
     CHECK(Get(10) == "B1 Freq");
     name = CNamedObj("Wet \u266F");
-    CHECK(Get(7) == "Wet ");                            // never half a character
+    CHECK(Get(7) == "Wet "); // never half a character
 }
 
 TEST_CASE("Menus: entries by value, by name and by part of it")
 {
     CCTRLMenu menu("m", "m", "", &s_Blind, 0, std::vector<char const*>{ "Low Cut", "High Cut", "Band" });
     long p;
-    const struct { float m_fValue; bool m_bFound; long m_lPosition; } aValues[] = { { 1.4f, true, 1 }, { 1.5f, true, 1 }, { 5.0f, false, 0 }, { NAN, false, 0 } };
+    const struct
+    {
+        float m_fValue;
+        bool m_bFound;
+        long m_lPosition;
+    } aValues[] = { { 1.4f, true, 1 }, { 1.5f, true, 1 }, { 5.0f, false, 0 }, { NAN, false, 0 } };
     for (const auto& v : aValues) {
         CHECK(menu.MapValueToFaderPos(v.m_fValue, p) == v.m_bFound);
         CHECK(p == v.m_lPosition);

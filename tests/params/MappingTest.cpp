@@ -13,7 +13,9 @@ class CPadShell : public CPlugInShell
 {
 public:
     enum { kTarget = 1, kTarget2, kAmount, kAmount2, kPad, kSelect, kLock, kReset, kMotion, kAxis, kPlay, kNumParams };
-    explicit CPadShell(long lPadPositions = 10) : CPlugInShell("Pad", nullptr, nullptr, 0), m_lPadPositions(lPadPositions) {}
+    explicit CPadShell(long lPadPositions = 10)
+        : CPlugInShell("Pad", nullptr, nullptr, 0), m_lPadPositions(lPadPositions)
+    {}
     long OnSetup() override
     {
         for (int i = 1; i < kNumParams; ++i) {
@@ -35,7 +37,8 @@ public:
 };
 using P = CPadShell;
 
-static KolxRef<__KolxDictionary> Mapping(char const* pName, int iParameter, float fMin, float fMax, std::vector<std::pair<float, float>> vGraph = {})
+static KolxRef<__KolxDictionary> Mapping(char const* pName, int iParameter, float fMin, float fMax,
+                                         std::vector<std::pair<float, float>> vGraph = {})
 {
     const auto MakeSet = [&](float fFrom, float fTo) {
         KolxRef<__KolxDictionary> p = KolxAdopt(__KolxDictionary::CreateMutable());
@@ -57,7 +60,7 @@ static KolxRef<__KolxDictionary> Mapping(char const* pName, int iParameter, floa
     p->Put("Name", KolxStringCreate(pName));
     p->Put("ParameterIndex", KolxStringCreate(std::to_string(iParameter)));
     __KolxArray* pAlternatives = __KolxArray::CreateMutable();
-    pAlternatives->Append(MakeSet(fMax, fMin).Get());   // the other way round
+    pAlternatives->Append(MakeSet(fMax, fMin).Get()); // the other way round
     p->Put("Alternatives", pAlternatives);
     return p;
 }
@@ -106,7 +109,7 @@ TEST_CASE("The state of a row: selectors share it, and stored rows of any length
     CTestPlugIn plugIn(new CPadShell);
     CSharedMultiMapping row({ Multi({ Mapping("a", 0, 0, 1) }), Multi({ Mapping("b", 1, 0, 1) }) },
                             { plugIn->GetController(P::kAmount), plugIn->GetController(P::kAmount2) });
-    for (int i = 0; i < 2; ++i) {                       // the second one finds the state that the first one made
+    for (int i = 0; i < 2; ++i) { // the second one finds the state that the first one made
         CDEPMultiMappingSelector selector(&*plugIn, P::kPad, 0, 0, 0, 0, 0, row, 0);
         row.SetMotionEnableForIndex(1, true);
     }
@@ -128,17 +131,18 @@ TEST_CASE("The state of a row: selectors share it, and stored rows of any length
         row.SetMotionEnableForIndex(1, false);
         CUnArchiver reader(sState.data(), sState.size());
         row.InitWithUnArchiver(reader);
-        return std::to_string(row.IsLocked(0)) + " " + std::to_string(row.PreviousPositionForIndex(0)) + " " + std::to_string(row.IndexIsMotionEnabled(1));
+        return std::to_string(row.IsLocked(0)) + " " + std::to_string(row.PreviousPositionForIndex(0)) + " " +
+               std::to_string(row.IndexIsMotionEnabled(1));
     };
     CHECK(Read(sExpected) == "1 0.500000 1");
     std::string s = sExpected;
     s[4] = '\x7F';
-    s[7] = '\x7F';                                      // two thousand million slots
+    s[7] = '\x7F'; // two thousand million slots
     CHECK(Read(s) == "1 0.500000 1");
-    s[11] = s[12] = '\xFF';                             // not a number
+    s[11] = s[12] = '\xFF'; // not a number
     CHECK(Read(s) == "1 -1.000000 1");
     s[0] = 2;
-    CHECK(Read(s) == "0 -1.000000 0");                  // another version
+    CHECK(Read(s) == "0 -1.000000 0"); // another version
 }
 
 TEST_CASE("A control, its amount and its targets")
@@ -151,7 +155,7 @@ TEST_CASE("A control, its amount and its targets")
     const auto Pos = [&](int i) { return plugIn->GetController(i)->GetPosition(); };
     plugIn->CtrlSetFaderPosition(P::kPad, 4, C::kModeHost, kSourceUser);
     CHECK((Pos(P::kTarget) == 40 && Pos(P::kTarget2) == 70 && Pos(P::kAmount) == 4));
-    CHECK(Text(*plugIn->GetController(P::kAmount), 4) == "0.40");           // as the first target shows it
+    CHECK(Text(*plugIn->GetController(P::kAmount), 4) == "0.40"); // as the first target shows it
     plugIn->CtrlSetFaderPosition(P::kPlay, 1, C::kModeHost, kSourceUser);
     plugIn->CtrlSetFaderPosition(P::kPlay, 0, C::kModeHost, kSourceUser);
     CHECK((Pos(P::kTarget) == 0 && Pos(P::kAmount) == 4));
@@ -176,7 +180,13 @@ TEST_CASE("A control and its amount stand at the same position")
 
 TEST_CASE("Pad selectors: what a slot does in both modes")
 {
-    struct TStep { int m_iWhat; long m_lTo; long m_lTarget, m_lAmount; char m_aTold[16]; };
+    struct TStep
+    {
+        int m_iWhat;
+        long m_lTo;
+        long m_lTarget, m_lAmount;
+        char m_aTold[16];
+    };
     const struct { char m_aWhat[40]; bool m_bXY; std::vector<TStep> m_vSteps; } aCases[] = {
         { "follows the pad", false, { { P::kPad, 6, 60, 6, "1+ " }, { P::kPad, 0, 0, 0, "1- " } } },
         { "a locked slot only rises", false,
@@ -193,8 +203,9 @@ TEST_CASE("Pad selectors: what a slot does in both modes")
         CTestPlugIn plugIn(new CPadShell);
         CSharedMultiMapping row({ Multi({ Mapping("a", 0, 0, 1) }), Multi({ Mapping("b", 1, 0, 1) }) },
                                 { plugIn->GetController(P::kAmount), plugIn->GetController(P::kAmount2) });
-        auto pSelector = std::make_unique<CDEPMultiMappingSelector>(&*plugIn, P::kPad, P::kSelect, P::kLock, P::kReset, P::kMotion, c.m_bXY ? P::kAxis : 0, row,
-                                                                    c.m_bXY ? 0 : P::kPlay);
+        auto pSelector =
+            std::make_unique<CDEPMultiMappingSelector>(&*plugIn, P::kPad, P::kSelect, P::kLock, P::kReset, P::kMotion,
+                                                       c.m_bXY ? P::kAxis : 0, row, c.m_bXY ? 0 : P::kPlay);
         pSelector->SetEmitterProperty(1);
         pSelector->SetMotionProperty(2);
         plugIn->NewDependency(std::move(pSelector));
@@ -202,7 +213,8 @@ TEST_CASE("Pad selectors: what a slot does in both modes")
             CAPTURE(c.m_aWhat);
             CAPTURE(&s - c.m_vSteps.data());
             static_cast<CPadShell&>(*plugIn).m_sTold.clear();
-            plugIn->GetController(s.m_iWhat)->SetFaderPosition(s.m_lTo, C::kModeHostText, nullptr, -1, kSourceUser, false);
+            plugIn->GetController(s.m_iWhat)->SetFaderPosition(s.m_lTo, C::kModeHostText, nullptr, -1, kSourceUser,
+                                                               false);
             CHECK(plugIn->GetController(P::kTarget)->GetPosition() == s.m_lTarget);
             CHECK(plugIn->GetController(P::kAmount)->GetPosition() == s.m_lAmount);
             CHECK(static_cast<CPadShell&>(*plugIn).m_sTold == s.m_aTold);

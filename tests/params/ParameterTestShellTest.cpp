@@ -27,7 +27,7 @@ TEST_CASE("The audio thread reads values while they change, and in the end has t
 {
     CTestPlugIn plugIn(NewInstanceCParameterTestShell());
     const long lCount = plugIn->GetNumControllers();
-    std::atomic<bool> bEnd{false};
+    std::atomic<bool> bEnd{ false };
     std::thread reader([&] {
         float fSum = 0.0f;
         while (!bEnd)

@@ -14,7 +14,10 @@ public:
     void ControllerChanged() override { m_sLog += "count "; }
     void ControlChange(long l) override { m_sLog += "change" + std::to_string(l) + " "; }
     void RememberControlChange(long l) override { m_sLog += "remember" + std::to_string(l) + " "; }
-    void AutomationCallback(long, TAutoCallbackHint e, long, EventSource) override { m_sLog += "hint" + std::to_string(int(e)) + " "; }
+    void AutomationCallback(long, TAutoCallbackHint e, long, EventSource) override
+    {
+        m_sLog += "hint" + std::to_string(int(e)) + " ";
+    }
     void ParameterValueChanged(long, void const*, bool) override { m_sLog += "show "; }
     std::string Take() { return std::exchange(m_sLog, ""); }
     std::string m_sLog;

@@ -44,7 +44,10 @@ struct TRules : CTestPlugIn
     TRules() : CTestPlugIn(new CRuleShell) { m_Host.TakeReports(); }
     C& Ctrl(int i) { return *m_pPlugIn->GetController(i); }
     long Pos(int i) { return Ctrl(i).GetPosition(); }
-    void Set(int i, long p, long lMode = C::kModeHost) { Ctrl(i).SetFaderPosition(p, lMode, nullptr, -1, kSourceUser, false); }
+    void Set(int i, long p, long lMode = C::kModeHost)
+    {
+        Ctrl(i).SetFaderPosition(p, lMode, nullptr, -1, kSourceUser, false);
+    }
     template <class TRule, class... TArgs> TRule& Add(TArgs... args)
     {
         auto pRule = std::make_unique<TRule>(m_pPlugIn.get(), args...);
@@ -92,7 +95,7 @@ TEST_CASE("Links, mirrors and switches")
     CHECK(t.Pos(R::kB) == 10);
     t.Set(R::kB, 33);
     CHECK(t.Pos(R::kA) == 33);
-    t.Set(R::kB, 44, C::kModeLoad);                     // a setting holds both
+    t.Set(R::kB, 44, C::kModeLoad); // a setting holds both
     CHECK(t.Pos(R::kA) == 33);
 
     t.Add<CDEPEnableUnlessValueX>(long(R::kMenu), long(R::kC), 2.0f);
@@ -109,7 +112,7 @@ TEST_CASE("Links, mirrors and switches")
     CHECK(m.Pos(R::kB) == 70);
     m.m_Host.TakeReports();
     m.Ctrl(R::kB).ChangeMouseState(true, nullptr, -1);
-    CHECK(m.m_Host.TakeReports() == "1:0 ");            // as a touch of A
+    CHECK(m.m_Host.TakeReports() == "1:0 "); // as a touch of A
 
     CDEPHandlePolySync& sync = m.Add<CDEPHandlePolySync>(long(R::kButton));
     sync.RegisterPolySync(&m.Ctrl(R::kTime));
@@ -122,7 +125,8 @@ TEST_CASE("Rules go on with a parameter that takes another one's place, and forg
     TRules t;
     t.Add<CDEPLinkByValue>(long(R::kA), long(R::kB), false, false);
     t.Add<CDEPAutoOff>(long(R::kButton), 0.0f, false);
-    t->ReplaceControllerAtID(R::kB, 0.0f, std::make_unique<CCTRLLinear>("New", "New", "", 0.0f, 200.0f, 200, &*t, false, "%f", 0));
+    t->ReplaceControllerAtID(R::kB, 0.0f,
+                             std::make_unique<CCTRLLinear>("New", "New", "", 0.0f, 200.0f, 200, &*t, false, "%f", 0));
     t.Set(R::kA, 20);
     CHECK(t.Pos(R::kB) == 20);
     t.Set(R::kB, 60);
@@ -130,7 +134,7 @@ TEST_CASE("Rules go on with a parameter that takes another one's place, and forg
     const std::unique_ptr<C> pButton = t->RemoveController(R::kButton), pB = t->RemoveController(R::kB);
     t.Set(R::kA, 5);
     CHECK(pB->GetPosition() == 60);
-    CHECK(!pButton->HasDependencies());                 // the address sanitizer watches the rules' end
+    CHECK(!pButton->HasDependencies()); // the address sanitizer watches the rules' end
 }
 
 TEST_CASE("Radio buttons and a menu are one choice")
@@ -139,7 +143,7 @@ TEST_CASE("Radio buttons and a menu are one choice")
     CDEPMenuToRadioButton& radio = t.Add<CDEPMenuToRadioButton>(&t.Ctrl(R::kMenu), 0.0f);
     radio.RegisterButton(&t.Ctrl(R::kButton), 1.0f);
     radio.RegisterButton(&t.Ctrl(R::kButton2), 2.0f);
-    radio.RegisterButton(&t.Ctrl(R::kC), 7.0f);         // no such entry
+    radio.RegisterButton(&t.Ctrl(R::kC), 7.0f); // no such entry
     const struct { int m_iWhat; long m_lTo, m_lMode, m_lMenu, m_lButton, m_lButton2; } aSteps[] = {
         { R::kMenu, 2, C::kModeHost, 2, 0, 1 },   { R::kButton, 1, C::kModeHost, 1, 1, 0 }, { R::kButton, 0, C::kModeHost, 0, 0, 0 },
         { R::kButton2, 1, C::kModeLoad, 0, 0, 1 }, { R::kButton, 0, C::kModeHostText, 0, 0, 1 },
@@ -169,7 +173,7 @@ TEST_CASE("Grouped sliders, voices behind a proxy, halving and doubling")
         CHECK(t.Pos(R::kC) == (bSame ? 20 : 60));
         CHECK(t.Pos(R::kB) == (bSame ? 10 : 80));
     }
-    TRules v;                                           // the button selects A or B, C shows it
+    TRules v; // the button selects A or B, C shows it
     v.Add<CDEPVoiceSelect>(long(R::kButton), long(R::kC), long(R::kA), 1L);
     v.Set(R::kButton, 1);
     CHECK(v.Pos(R::kC) == 80);
@@ -177,13 +181,20 @@ TEST_CASE("Grouped sliders, voices behind a proxy, halving and doubling")
     CHECK((v.Pos(R::kB) == 70 && v.Pos(R::kA) == 10));
     v.m_Host.TakeReports();
     v.Ctrl(R::kC).ChangeMouseState(true, nullptr, -1);
-    v.Set(R::kButton, 0, C::kUpdate);                   // ends the touch of the voice before
+    v.Set(R::kButton, 0, C::kUpdate); // ends the touch of the voice before
     CHECK(v.m_Host.TakeReports() == "2:0 2:1 3:3 ");
     v.Set(R::kA, 12);
     CHECK(v.Pos(R::kC) == 12);
 
-    const struct { int m_iStep; long m_lFrom; int m_iButton; long m_lTo; } aSteps[] = {
-        { 12, 95, R::kButton2, 95 }, { 12, 50, R::kButton2, 62 }, { 12, 10, R::kButton, 10 }, { 0, 40, R::kButton2, 80 }, { 0, 40, R::kButton, 20 },
+    const struct
+    {
+        int m_iStep;
+        long m_lFrom;
+        int m_iButton;
+        long m_lTo;
+    } aSteps[] = {
+        { 12, 95, R::kButton2, 95 }, { 12, 50, R::kButton2, 62 }, { 12, 10, R::kButton, 10 },
+        { 0, 40, R::kButton2, 80 },  { 0, 40, R::kButton, 20 },
     };
     for (const auto& s : aSteps) {
         TRules d;
@@ -201,7 +212,9 @@ TEST_CASE("MIDI learn takes the control that moved far enough, and gives up afte
     CDEPMIDICtrlLearn& learn = t.Add<CDEPMIDICtrlLearn>();
     for (int i : { R::kSelect, R::kSelect2 })
         learn.RegisterMIDICtrlSelect(static_cast<CCTRLMIDICtrlSelect*>(&t.Ctrl(i)));
-    const auto Learn = [&](int i) { t.Ctrl(i).SetValue(CCTRLMIDICtrlSelect::kLearnMIDI, C::kModeHost, nullptr, -1, kSourceUser); };
+    const auto Learn = [&](int i) {
+        t.Ctrl(i).SetValue(CCTRLMIDICtrlSelect::kLearnMIDI, C::kModeHost, nullptr, -1, kSourceUser);
+    };
     CHECK(!learn.HandleMidiEvent(0xB0, 7, 10));
     const struct { char m_aWhat[24]; unsigned char m_aMessages[4][3]; float m_fLearned; } aCases[] = {
         { "21 steps of a control", { { 0xB0, 74, 10 }, { 0xB3, 74, 31 }, { 0xB0, 1, 5 }, { 0x90, 60, 99 } }, 74 },
@@ -216,7 +229,7 @@ TEST_CASE("MIDI learn takes the control that moved far enough, and gives up afte
         Learn(R::kSelect2);
         for (const auto& m : c.m_aMessages)
             learn.HandleMidiEvent(m[0], m[1], m[2]);
-        CHECK(t.Ctrl(R::kSelect).GetValue() == CCTRLMIDICtrlSelect::kLearnMIDI);            // the audio thread assigns nothing
+        CHECK(t.Ctrl(R::kSelect).GetValue() == CCTRLMIDICtrlSelect::kLearnMIDI); // the audio thread assigns nothing
         learn.HandleIdle();
         for (int i : { R::kSelect, R::kSelect2 })
             CHECK(t.Ctrl(i).GetValue() == c.m_fLearned);

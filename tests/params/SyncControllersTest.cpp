@@ -14,9 +14,11 @@ static void SetTempo(double dBPM, long lNumerator, long lDenominator)
     SetTransportState(state);
 }
 
-static std::unique_ptr<CCTRLPolySync> MakePolySync(CCTRLDelegate& delegate, char const* pUnit, float fMin, float fMax, bool bBackwards, bool bSynced)
+static std::unique_ptr<CCTRLPolySync> MakePolySync(CCTRLDelegate& delegate, char const* pUnit, float fMin, float fMax,
+                                                   bool bBackwards, bool bSynced)
 {
-    return std::make_unique<CCTRLPolySync>("Time", "Time", pUnit, fMin, fMax, 1, 10000, &delegate, false, "%.2f", 0, 0.0f, 0, nullptr, 1.0f, bBackwards, bSynced);
+    return std::make_unique<CCTRLPolySync>("Time", "Time", pUnit, fMin, fMax, 1, 10000, &delegate, false, "%.2f", 0,
+                                           0.0f, 0, nullptr, 1.0f, bBackwards, bSynced);
 }
 
 TEST_CASE("Free values become note values at the host's tempo, and come back")
@@ -35,16 +37,18 @@ TEST_CASE("Free values become note values at the host's tempo, and come back")
             CAPTURE(c.m_aNote);
             CAPTURE(bBackwards);
             SetTempo(c.m_dBPM, c.m_lNumerator, c.m_lDenominator);
-            const auto pCtrl = MakePolySync(recorder, c.m_aUnit, 0.0f, c.m_aUnit[0] == 'm' ? 5000.0f : 5.0f, bBackwards, false);
+            const auto pCtrl =
+                MakePolySync(recorder, c.m_aUnit, 0.0f, c.m_aUnit[0] == 'm' ? 5000.0f : 5.0f, bBackwards, false);
             pCtrl->SetPresetValue(c.m_fFree);
             pCtrl->SetValue(c.m_fFree, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
             pCtrl->m_pSpecialText = "As set";
             pCtrl->m_fSpecialValue = pCtrl->GetValue();
-            CHECK(Text(*pCtrl, pCtrl->GetPosition()) == "As set");          // a text without a unit
+            CHECK(Text(*pCtrl, pCtrl->GetPosition()) == "As set"); // a text without a unit
             pCtrl->m_pSpecialText = nullptr;
             CHECK(!pCtrl->SetSync(true, true));
             CHECK(Text(*pCtrl, pCtrl->GetPosition()) == c.m_aNote);
-            CHECK(pCtrl->GetValueType(pCtrl->GetValue()) == (std::string(c.m_aNote).find("Bar") != std::string::npos ? 1 : 2));
+            CHECK(pCtrl->GetValueType(pCtrl->GetValue()) ==
+                  (std::string(c.m_aNote).find("Bar") != std::string::npos ? 1 : 2));
             CHECK(pCtrl->SetSync(false, true));
             CHECK(pCtrl->GetValue() == doctest::Approx(c.m_fBack).epsilon(0.02));
             CHECK(pCtrl->GetPresetValue() == doctest::Approx(c.m_fFree).epsilon(1e-4));
@@ -52,11 +56,13 @@ TEST_CASE("Free values become note values at the host's tempo, and come back")
     ResetTransportState();
 }
 
-TEST_CASE("Note values: every entry finds its way back, forwards and backwards; a wrapped parameter keeps its own scale")
+TEST_CASE(
+    "Note values: every entry finds its way back, forwards and backwards; a wrapped parameter keeps its own scale")
 {
     CRecorder recorder;
     for (const bool bBackwards : { false, true }) {
-        CCTRLSync ctrl(new CCTRLLinear("Rate", nullptr, "Hz", 0, 20, 120, &recorder, false, "%.1f", 0), 33, nullptr, 1.0f, bBackwards, true);
+        CCTRLSync ctrl(new CCTRLLinear("Rate", nullptr, "Hz", 0, 20, 120, &recorder, false, "%.1f", 0), 33, nullptr,
+                       1.0f, bBackwards, true);
         long lLost = -1, p;
         for (long i = 0; i <= 120; ++i) {
             float fValue, fBack;
@@ -81,9 +87,12 @@ TEST_CASE("Note values: every entry finds its way back, forwards and backwards; 
 TEST_CASE("LFO rate: note values, DC and free rates on one fader")
 {
     CRecorder recorder;
-    const struct { bool m_bScaled; long m_lMax, m_lLongest, m_lQuarter, m_lDC, m_lMin; std::string m_sMin; } aLayouts[] = {
-        { false, 134, 0, 21, 35, 36, "0.10" }, { true, 200, 1, 61, 101, 103, "0.11" }
-    };
+    const struct
+    {
+        bool m_bScaled;
+        long m_lMax, m_lLongest, m_lQuarter, m_lDC, m_lMin;
+        std::string m_sMin;
+    } aLayouts[] = { { false, 134, 0, 21, 35, 36, "0.10" }, { true, 200, 1, 61, 101, 103, "0.11" } };
     for (const auto& c : aLayouts) {
         CAPTURE(c.m_bScaled);
         CCTRLSyncLfo ctrl("Rate", "Rate", "Hz", 0.1f, 20.0f, 100, &recorder, "%.2f", 0, c.m_bScaled);
@@ -143,9 +152,14 @@ TEST_CASE("MIDI selector: the set decides positions, texts and what can be chose
 
     CCTRLMIDICtrlSelect ctrl("a", "a", false, 0x3FFFFF, &recorder, 0, false);
     CHECK(ctrl.GetMaxPosition() == 147);
-    const struct { float m_fValue; bool m_bFound; char m_aText[16]; } aCases[] = {
-        { -1.0f, true, "Off" }, { 141.6f, true, "- Learn MIDI -" }, { 3.0f, true, "3" }, { 127.0f, true, "127 Poly On" }, { 147.0f, false, "" }, { -3.0f, false, "" }
-    };
+    const struct
+    {
+        float m_fValue;
+        bool m_bFound;
+        char m_aText[16];
+    } aCases[] = { { -1.0f, true, "Off" }, { 141.6f, true, "- Learn MIDI -" },
+                   { 3.0f, true, "3" },    { 127.0f, true, "127 Poly On" },
+                   { 147.0f, false, "" },  { -3.0f, false, "" } };
     for (const auto& c : aCases) {
         long p = -1, lRead = -1;
         CHECK(ctrl.MapValueToFaderPos(c.m_fValue, p) == c.m_bFound);

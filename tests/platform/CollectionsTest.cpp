@@ -23,7 +23,8 @@ TEST_CASE("Lent objects live until the innermost scope ends")
 
 TEST_CASE("Texts sort as people expect")
 {
-    const char* const aRising[][2] = { { "Part 2", "Part 10" }, { "abc", "ABD" }, { "e", "\xC3\xA9" }, { "\xC3\xA9", "f" }, { "Part 007", "Part 8" }, { "a", "ab" } };
+    const char* const aRising[][2] = { { "Part 2", "Part 10" }, { "abc", "ABD" },         { "e", "\xC3\xA9" },
+                                       { "\xC3\xA9", "f" },     { "Part 007", "Part 8" }, { "a", "ab" } };
     for (const auto& pair : aRising) {
         CAPTURE(std::string(pair[0]));
         CHECK(KolxStringCompareLocalized(Str(pair[0]).Get(), Str(pair[1]).Get()) < 0);
@@ -66,7 +67,8 @@ TEST_CASE("Property lists come back whole in both encodings, and damaged ones no
         const auto pData = KolxAdopt(KolxPListCreateData(pTree.Get(), iFormat));
         REQUIRE(pData);
         const std::string s(static_cast<char const*>(pData->Bytes()), size_t(pData->Length()));
-        const auto pBack = KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(s.data(), long(s.size()), false)));
+        const auto pBack =
+            KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(s.data(), long(s.size()), false)));
         REQUIRE(pBack);
         __KolxDictionary const* pDictionary = KolxCast<__KolxDictionary>(pBack.Get());
         REQUIRE(pDictionary);
@@ -78,7 +80,7 @@ TEST_CASE("Property lists come back whole in both encodings, and damaged ones no
         });
         for (size_t u = 0; u + 10 < s.size(); ++u) {
             CHECK(KolxPListCreateFromData(s.data(), long(u), false) == nullptr);
-            std::string sDamaged = s;                   // must not crash, hang or take all memory; may still be a list
+            std::string sDamaged = s; // must not crash, hang or take all memory; may still be a list
             sDamaged[u] = char(~sDamaged[u]);
             KolxRelease(KolxPListCreateFromData(sDamaged.data(), long(sDamaged.size()), true));
         }
@@ -87,7 +89,12 @@ TEST_CASE("Property lists come back whole in both encodings, and damaged ones no
     pBad->Put("null", KolxRetain(kKolxNull));
     CHECK(KolxPListCreateData(pBad.Get(), kPListXML) == nullptr);
     CHECK(KolxPListCreateData(KolxAdopt(new __KolxDate(NAN)).Get(), kPListXML) == nullptr);
-    const std::string sDeep = "<plist>" + [] { std::string s; for (int i = 0; i < 100000; ++i) s += "<array>"; return s; }();
+    const std::string sDeep = "<plist>" + [] {
+        std::string s;
+        for (int i = 0; i < 100000; ++i)
+            s += "<array>";
+        return s;
+    }();
     CHECK(KolxPListCreateFromData(sDeep.data(), long(sDeep.size()), false) == nullptr);
 }
 

@@ -8,9 +8,11 @@
 #include <thread>
 #include <vector>
 
-namespace
+namespace {
+struct TFree
 {
-struct TFree { template <class S> void operator()(S* p) const { FFTDestroy(p); } };
+    template <class S> void operator()(S* p) const { FFTDestroy(p); }
+};
 
 template <class T> struct TTypes;
 template <> struct TTypes<float>
@@ -35,11 +37,13 @@ TSpectrum Reference(const TSpectrum& x, size_t uStart = 0, size_t uStep = 1)
 {
     const size_t n = x.size() / uStep;
     if (n == 1)
-        return {x[uStart]};
+        return { x[uStart] };
     const TSpectrum even = Reference(x, uStart, 2 * uStep), odd = Reference(x, uStart + uStep, 2 * uStep);
     TSpectrum out(n);
     for (size_t k = 0; k < n / 2; ++k) {
-        const auto t = std::polar(1.0L, -2.0L * 3.14159265358979323846264338327950288L * (long double)(k) / (long double)(n)) * odd[k];
+        const auto t =
+            std::polar(1.0L, -2.0L * 3.14159265358979323846264338327950288L * (long double)(k) / (long double)(n)) *
+            odd[k];
         out[k] = even[k] + t;
         out[k + n / 2] = even[k] - t;
     }
@@ -61,7 +65,8 @@ template <class F> void CheckNear(const TSpectrum& expected, F&& at, double dRms
 }
 }
 
-TEST_CASE_TEMPLATE("FFT: all sizes agree with the definition, in both directions and on any alignment", T, float, double)
+TEST_CASE_TEMPLATE("FFT: all sizes agree with the definition, in both directions and on any alignment", T, float,
+                   double)
 {
     const auto setup = TTypes<T>::Create(17);
     REQUIRE(setup);
@@ -75,14 +80,18 @@ TEST_CASE_TEMPLATE("FFT: all sizes agree with the definition, in both directions
             x = noise(random);
 
         // Complex
-        typename TTypes<T>::S a{&in[1], &in[1 + N]}, b{&out[1], &out[1 + N]}, c{&back[1], &back[1 + N]};
+        typename TTypes<T>::S a{ &in[1], &in[1 + N] }, b{ &out[1], &out[1 + N] }, c{ &back[1], &back[1 + N] };
         TSpectrum x(N);
         for (size_t i = 0; i < N; ++i)
-            x[i] = {a.re[i], a.im[i]};
+            x[i] = { a.re[i], a.im[i] };
         FFTComplex(setup.get(), &a, &b, uOrder, 1);
-        CheckNear(Reference(x), [&](size_t k) { return std::complex<long double>(b.re[k], b.im[k]); }, TTypes<T>::kRms, TTypes<T>::kPeak);
+        CheckNear(
+            Reference(x), [&](size_t k) { return std::complex<long double>(b.re[k], b.im[k]); }, TTypes<T>::kRms,
+            TTypes<T>::kPeak);
         FFTComplex(setup.get(), &b, uOrder, -1);
-        CheckNear(x, [&](size_t k) { return std::complex<long double>(b.re[k], b.im[k]) / (long double)(N); }, 2 * TTypes<T>::kRms, 2 * TTypes<T>::kPeak);
+        CheckNear(
+            x, [&](size_t k) { return std::complex<long double>(b.re[k], b.im[k]) / (long double)(N); },
+            2 * TTypes<T>::kRms, 2 * TTypes<T>::kPeak);
 
         // Real: the doubled bins, the two real ones together in element 0
         if (!uOrder)
@@ -92,15 +101,19 @@ TEST_CASE_TEMPLATE("FFT: all sizes agree with the definition, in both directions
             return pHalf[i / 2];
         };
         for (size_t i = 0; i < N; ++i)
-            x[i] = {sample(a, i), 0};
+            x[i] = { sample(a, i), 0 };
         TSpectrum bins = Reference(x);
         bins.resize(uHalf);
         const long double dNyquist = Reference(x)[uHalf].real();
         FFTReal(setup.get(), &a, &b, uOrder, 1);
-        CheckNear(bins, [&](size_t k) { return std::complex<long double>(b.re[k], k ? b.im[k] : 0) / 2.0L; }, 1.2 * TTypes<T>::kRms, TTypes<T>::kPeak);
+        CheckNear(
+            bins, [&](size_t k) { return std::complex<long double>(b.re[k], k ? b.im[k] : 0) / 2.0L; },
+            1.2 * TTypes<T>::kRms, TTypes<T>::kPeak);
         CHECK(std::abs(double(b.im[0] / 2 - dNyquist)) <= TTypes<T>::kPeak * 4 * std::sqrt(double(N)));
         FFTReal(setup.get(), &b, &c, uOrder, -1);
-        CheckNear(x, [&](size_t k) { return std::complex<long double>(sample(c, k) / (2.0L * N), 0); }, 2 * TTypes<T>::kRms, 2 * TTypes<T>::kPeak);
+        CheckNear(
+            x, [&](size_t k) { return std::complex<long double>(sample(c, k) / (2.0L * N), 0); }, 2 * TTypes<T>::kRms,
+            2 * TTypes<T>::kPeak);
     }
 }
 
@@ -109,8 +122,8 @@ TEST_CASE("FFT: an impulse gives 2 in every bin up to 2^20 points, a set-up that
     const auto setup = TTypes<float>::Create(20);
     REQUIRE(setup);
     std::vector<float> re(1 << 19), im(1 << 19);
-    const DSPSplitComplex data{re.data(), im.data()};
-    for (unsigned uOrder : {1u, 2u, 5u, 20u}) {
+    const DSPSplitComplex data{ re.data(), im.data() };
+    for (unsigned uOrder : { 1u, 2u, 5u, 20u }) {
         std::fill(re.begin(), re.end(), 0.0f);
         std::fill(im.begin(), im.end(), 0.0f);
         re[0] = 1.0f;
@@ -127,11 +140,11 @@ TEST_CASE("FFT: threads may share a set-up")
 {
     const auto setup = TTypes<float>::Create(14);
     std::vector<std::thread> threads;
-    std::atomic<int> iWrong{0};
+    std::atomic<int> iWrong{ 0 };
     for (int t = 0; t < 4; ++t)
         threads.emplace_back([&, t] {
             std::vector<float> re(1 << 13), im(1 << 13);
-            const DSPSplitComplex data{re.data(), im.data()};
+            const DSPSplitComplex data{ re.data(), im.data() };
             for (int i = 0; i < 50; ++i) {
                 std::fill(re.begin(), re.end(), 0.0f);
                 std::fill(im.begin(), im.end(), 0.0f);

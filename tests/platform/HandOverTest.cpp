@@ -5,14 +5,20 @@
 
 TEST_CASE("Hand-over: the reader only ever sees whole sets, and in the end the newest")
 {
-    struct TPair { long m_lA = 0, m_lB = 0; };
+    struct TPair
+    {
+        long m_lA = 0, m_lB = 0;
+    };
     THandOver<TPair> handOver;
-    TShared<long> lKnob{0};
-    TShared<bool> bDone{false};
+    TShared<long> lKnob{ 0 };
+    TShared<bool> bDone{ false };
     const auto Turn = [&] {
         for (long i = 0; i < 20000; ++i) {
             ++lKnob;
-            handOver.Update([&] { const long l = lKnob; return TPair{l, -l}; });
+            handOver.Update([&] {
+                const long l = lKnob;
+                return TPair{ l, -l };
+            });
         }
     };
     bool bWhole = true;

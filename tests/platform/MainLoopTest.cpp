@@ -15,13 +15,17 @@ TEST_CASE("Main loop: timers and tasks run in the order of their times, without 
     static std::string s_sLog;
     s_sLog.clear();
     const auto Timer = [](double dFirst, double dInterval, char const* pText) {
-        return KolxAdopt(KolxTimerCreate(MainLoop::Now() + dFirst, dInterval, 0.0, [](__KolxRunLoopTimer*, void* p) { s_sLog += static_cast<char const*>(p); },
-                                         const_cast<char*>(pText)));
+        return KolxAdopt(KolxTimerCreate(
+            MainLoop::Now() + dFirst, dInterval, 0.0,
+            [](__KolxRunLoopTimer*, void* p) { s_sLog += static_cast<char const*>(p); }, const_cast<char*>(pText)));
     };
     const auto pEvery = Timer(1.0, 0.5, "e"), pOnce = Timer(1.2, 0.0, "o");
     KolxTimerAdd(pEvery.Get());
     KolxTimerAdd(pOnce.Get());
-    MainQueue::Async([] { s_sLog += "a"; MainQueue::Async([] { s_sLog += "b"; }); });
+    MainQueue::Async([] {
+        s_sLog += "a";
+        MainQueue::Async([] { s_sLog += "b"; });
+    });
     MainQueue::AsyncAfter(1.3, [] { s_sLog += "d"; });
     CHECK(s_sLog == "");
     const uint64_t uBefore = MonotonicTicks();
@@ -39,7 +43,15 @@ TEST_CASE("Main loop: a task that queues itself again doesn't hold up the turn")
     static int s_iRuns;
     s_bGoOn = true;
     s_iRuns = 0;
-    struct TTask { void operator()() const { ++s_iRuns; if (s_bGoOn) MainQueue::Async(TTask()); } };
+    struct TTask
+    {
+        void operator()() const
+        {
+            ++s_iRuns;
+            if (s_bGoOn)
+                MainQueue::Async(TTask());
+        }
+    };
     MainQueue::Async(TTask());
     MainLoop::RunOnce();
     MainLoop::RunOnce();
@@ -52,7 +64,10 @@ TEST_CASE("Notifications: observers may leave during a call")
 {
     KolxNotificationCenter center;
     int iFirst = 0, iSecond = 0, aObserver[2];
-    center.AddObserver(&aObserver[0], "a", nullptr, [&](Notification const&) { ++iFirst; center.RemoveObserver(&aObserver[1]); });
+    center.AddObserver(&aObserver[0], "a", nullptr, [&](Notification const&) {
+        ++iFirst;
+        center.RemoveObserver(&aObserver[1]);
+    });
     center.AddObserver(&aObserver[1], nullptr, nullptr, [&](Notification const&) { ++iSecond; });
     center.Post("b", nullptr, nullptr);
     center.Post("a", nullptr, nullptr);
@@ -65,7 +80,7 @@ TEST_CASE("Musical context: song position from the transport, also before and af
 {
     TransportState state;
     state.lPosition = 48000;
-    state.lSongPosition = long(4.0 * kSongUnitsPerQuarter);                 // second bar
+    state.lSongPosition = long(4.0 * kSongUnitsPerQuarter); // second bar
     state.lBarStart = state.lSongPosition;
     state.bPlaying = true;
     SetTransportState(state);
@@ -78,7 +93,7 @@ TEST_CASE("Musical context: song position from the transport, also before and af
     CHECK(Quarters(before.lBarStart) == doctest::Approx(0.0));
     CHECK(Quarters(later.lBarStart) == doctest::Approx(8.0));
     CHECK(none.lTempo == 120000);
-    state.lTempo = std::numeric_limits<long>::max();    // absurd, but time still goes on
+    state.lTempo = std::numeric_limits<long>::max(); // absurd, but time still goes on
     SetTransportState(state);
     const CMusicalContext absurd(48000, 512, 48000.0f);
     CHECK(absurd.lBlockStart == state.lSongPosition);
@@ -93,13 +108,16 @@ TEST_CASE("Bundles and preferences: texts, resources and values from files")
     REQUIRE(mkdtemp(aFolder));
     const std::filesystem::path folder(aFolder);
     std::filesystem::create_directories(folder / "B.framework/Resources/Sub");
-    std::ofstream(folder / "B.framework/Resources/Localizable.strings") << "/* a comment */\n\"Off\" = \"Aus\";\nrubbish\n\"Quote\" = \"a \\\"b\\\"\";\n";
+    std::ofstream(folder / "B.framework/Resources/Localizable.strings")
+        << "/* a comment */\n\"Off\" = \"Aus\";\nrubbish\n\"Quote\" = \"a \\\"b\\\"\";\n";
     std::ofstream(folder / "B.framework/Resources/Sub/x.data") << "1";
     const auto pURL = KolxAdopt(__KolxURL::CreateFromPath((folder / "B.framework/").c_str(), true));
     const auto pBundle = KolxAdopt(KolxBundleCreate(pURL.Get()));
     REQUIRE(pBundle);
     const KolxReleaseScope scope;
-    const auto Text = [&](char const* pKey) { return VXLocalizedKolxStringWithDefaultValue(pKey, "?", pBundle.Get())->Text(); };
+    const auto Text = [&](char const* pKey) {
+        return VXLocalizedKolxStringWithDefaultValue(pKey, "?", pBundle.Get())->Text();
+    };
     CHECK(Text("Off") == "Aus");
     CHECK(Text("Quote") == "a \"b\"");
     CHECK(Text("None") == "?");

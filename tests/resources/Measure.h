@@ -3,8 +3,14 @@
 
 // Figures of responses
 
-inline double LeveldB(const std::vector<float>& v, double dRate, double f) { return 10.0 * std::log10(std::norm(ResponseAt(v, f / dRate)) + 1e-30); }
-inline double PhaseOf(const std::vector<float>& v, double dRate, double f) { return std::arg(ResponseAt(v, f / dRate)); }
+inline double LeveldB(const std::vector<float>& v, double dRate, double f)
+{
+    return 10.0 * std::log10(std::norm(ResponseAt(v, f / dRate)) + 1e-30);
+}
+inline double PhaseOf(const std::vector<float>& v, double dRate, double f)
+{
+    return std::arg(ResponseAt(v, f / dRate));
+}
 
 // The mean level of a band, on a logarithmic frequency axis
 inline double BanddB(const std::vector<float>& v, double dRate, double dFrom, double dTo, int iPoints = 40)
@@ -40,7 +46,9 @@ inline double T60(const std::vector<float>& v, double dRate)
     for (size_t i = v.size(); i-- > 0;)
         vLeft[i] = vLeft[i + 1] + double(v[i]) * double(v[i]);
     const auto reach = [&](double dDB) {
-        return double(std::find_if(vLeft.begin(), vLeft.end(), [&](double d) { return d < vLeft[0] * std::pow(10.0, dDB / 10.0); }) - vLeft.begin());
+        return double(std::find_if(vLeft.begin(), vLeft.end(),
+                                   [&](double d) { return d < vLeft[0] * std::pow(10.0, dDB / 10.0); }) -
+                      vLeft.begin());
     };
     return 3.0 * (reach(-25.0) - reach(-5.0)) / dRate;
 }

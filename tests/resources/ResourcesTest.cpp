@@ -40,13 +40,21 @@ static size_t Find(const std::string& s, size_t uFrom, size_t uTo, const char* p
         uFrom += At<uint32_t>(s, uFrom + 4);
     return uFrom;
 }
-static uint32_t Code(const char* p) { return uint32_t(p[0]) << 24 | uint32_t(p[1]) << 16 | uint32_t(p[2]) << 8 | uint32_t(p[3]); }
+static uint32_t Code(const char* p)
+{
+    return uint32_t(p[0]) << 24 | uint32_t(p[1]) << 16 | uint32_t(p[2]) << 8 | uint32_t(p[3]);
+}
 
 TEST_CASE("springs: decay, colour and chirped echoes")
 {
     const std::string s = Read("1734423155", "data");
-    struct { const char* m_pCode; double m_dT60Low, m_dT60High, m_dAt6k; } const aSprings[] = {     // 6 kHz against 1 kHz
-        { "sisp", 2.2, 1.4, -28 }, { "mesp", 2.8, 1.8, -28 }, { "visp", 3.2, 2.1, -28 }, { "resp", 3.5, 2.3, -20 }, { "swre", 1.4, 1.4, 0 }, { "ware", 2.0, 2.0, -10 }
+    struct
+    {
+        const char* m_pCode;
+        double m_dT60Low, m_dT60High, m_dAt6k;
+    } const aSprings[] = { // 6 kHz against 1 kHz
+                           { "sisp", 2.2, 1.4, -28 }, { "mesp", 2.8, 1.8, -28 }, { "visp", 3.2, 2.1, -28 },
+                           { "resp", 3.5, 2.3, -20 }, { "swre", 1.4, 1.4, 0 },   { "ware", 2.0, 2.0, -10 }
     };
     size_t uFrom = 0, uFound = 0;
     for (; uFrom < s.size(); uFrom += At<uint32_t>(s, uFrom + 4)) {
@@ -71,8 +79,10 @@ TEST_CASE("springs: decay, colour and chirped echoes")
 
 TEST_CASE("cabinets: speaker range, roll-off, and duller at the edge")
 {
-    static const char* const kCodes[] = { "bfsr", "twdx", "mspl", "mbst", "encb", "bftr", "bfdx", "bfpr", "twbm", "twvi", "twch", "msjc", "msbr", "msjt", "mbcb", "ensm",
-                                          "enbo", "orst", "orcb", "hihe", "hicb", "cuvi", "cuga", "cumd", "cumb", "mbwl", "mbwm", "mbws", "mbmp", "asvt", "ambc" };
+    static const char* const kCodes[] = { "bfsr", "twdx", "mspl", "mbst", "encb", "bftr", "bfdx", "bfpr",
+                                          "twbm", "twvi", "twch", "msjc", "msbr", "msjt", "mbcb", "ensm",
+                                          "enbo", "orst", "orcb", "hihe", "hicb", "cuvi", "cuga", "cumd",
+                                          "cumb", "mbwl", "mbwm", "mbws", "mbmp", "asvt", "ambc" };
     for (size_t c = 0; c < std::size(kCodes); ++c) {
         CAPTURE(std::string(kCodes[c]));
         const bool bBass = c >= 25;
@@ -101,7 +111,8 @@ TEST_CASE("cabinets: speaker range, roll-off, and duller at the edge")
             for (double f = bBass ? 60.0 : 80.0; f < (bBass ? 2000.0 : 5000.0); f *= 1.26)
                 CHECK(std::abs(BanddB(vCentre, 44100, 0.89 * f, 1.12 * f) - dMean) < (bBass ? 8.0 : 10.0));
             CHECK(BanddB(vCentre, 44100, 9500, 10500) - dMean < (bBass ? -17.0 : -22.0));
-            CHECK(BanddB(vEdge, 44100, 3600, 4400) - BanddB(vEdge, 44100, 150, 1000) < BanddB(vCentre, 44100, 3600, 4400) - BanddB(vCentre, 44100, 150, 1000) - 5.0);
+            CHECK(BanddB(vEdge, 44100, 3600, 4400) - BanddB(vEdge, 44100, 150, 1000) <
+                  BanddB(vCentre, 44100, 3600, 4400) - BanddB(vCentre, 44100, 150, 1000) - 5.0);
         }
     }
 }
@@ -113,20 +124,24 @@ TEST_CASE("ears: time and level differences, a notch that rises with the source"
     const int iAzimuths = At<int>(s, 12), iElevations = At<int>(s, 16);
     CHECK(s.size() == 36 + size_t(iAzimuths * iElevations) * (36 + 2 * 4 * 256));
     const auto ear = [&](int iAzimuth, int iElevation, bool bRight) {
-        const size_t u = 36 + size_t((iElevation + 45) / 15 * iAzimuths + iAzimuth * iAzimuths / 360) * (36 + 2 * 4 * 256);
+        const size_t u =
+            36 + size_t((iElevation + 45) / 15 * iAzimuths + iAzimuth * iAzimuths / 360) * (36 + 2 * 4 * 256);
         CHECK(At<uint32_t>(s, u) == 0x48495231);
         return Floats(s, u + 36 + (bRight ? 1024 : 0), 256);
     };
     // By the phase at a frequency that the head hardly shades
     const auto delay = [&](int iAzimuth) {
-        const double dPhase = PhaseOf(ear(iAzimuth, 0, true), 44100, 400.0) - PhaseOf(ear(iAzimuth, 0, false), 44100, 400.0);
+        const double dPhase =
+            PhaseOf(ear(iAzimuth, 0, true), 44100, 400.0) - PhaseOf(ear(iAzimuth, 0, false), 44100, 400.0);
         return std::remainder(dPhase, 2.0 * M_PI) / (2.0 * M_PI * 400.0) * 1000.0;
     };
     CHECK(delay(0) == 0.0);
     CHECK(delay(30) == doctest::Approx(0.35).epsilon(0.15));
     CHECK(delay(90) == doctest::Approx(0.75).epsilon(0.15));
     CHECK(delay(270) == doctest::Approx(-delay(90)).epsilon(0.01));
-    const auto level = [&](double f) { return BanddB(ear(90, 0, true), 44100, 0.9 * f, 1.1 * f) - BanddB(ear(90, 0, false), 44100, 0.9 * f, 1.1 * f); };
+    const auto level = [&](double f) {
+        return BanddB(ear(90, 0, true), 44100, 0.9 * f, 1.1 * f) - BanddB(ear(90, 0, false), 44100, 0.9 * f, 1.1 * f);
+    };
     CHECK(level(300) < 1.0);
     CHECK(level(3000) == doctest::Approx(13.0).epsilon(0.1));
     CHECK(level(5000) == doctest::Approx(16.0).epsilon(0.1));
@@ -152,9 +167,11 @@ TEST_CASE("rotors: every set is there and swings as it turns")
     for (const auto& swing : aSwings) {
         CAPTURE(std::string(swing.m_pCode));
         const std::string s = Read(std::to_string(Code(swing.m_pCode)), "pdIR");
-        const auto pRoot = KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(s.data(), long(s.size()), false)));
+        const auto pRoot =
+            KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(s.data(), long(s.size()), false)));
         auto const* pTop = KolxCast<__KolxDictionary>(KolxCast<__KolxDictionary>(pRoot.Get())->Get("$top"));
-        const long lAngles = LongFromKolxNumber(pTop->Get("NumBuffers")), lFrames = LongFromKolxNumber(pTop->Get("NumFramesPerIR"));
+        const long lAngles = LongFromKolxNumber(pTop->Get("NumBuffers")),
+                   lFrames = LongFromKolxNumber(pTop->Get("NumFramesPerIR"));
         auto const* pData = KolxCast<__KolxData>(pTop->Get("Channel0"));
         REQUIRE(pData->Length() == 2 * lAngles * lFrames);
         const double dScale = DoubleFromKolxNumber(pTop->Get("Scale0"));
@@ -166,8 +183,9 @@ TEST_CASE("rotors: every set is there and swings as it turns")
             for (size_t i = v.size() - 60; i < v.size(); ++i)
                 dTail = std::max(dTail, double(std::abs(v[i])));
             const double dOld = std::exchange(dPhase, PhaseOf(v, 44100, 1000.0));
-            if (a)                                      // a change of phase is a change of pitch
-                dShift = std::max(dShift, std::abs(std::remainder(dPhase - dOld, 2.0 * M_PI)) * double(lAngles) * 6.7 / (2.0 * M_PI * 1000.0));
+            if (a) // a change of phase is a change of pitch
+                dShift = std::max(dShift, std::abs(std::remainder(dPhase - dOld, 2.0 * M_PI)) * double(lAngles) * 6.7 /
+                                              (2.0 * M_PI * 1000.0));
             const double d = LeveldB(v, 44100, swing.m_dHz);
             dLowest = std::min(dLowest, d);
             dHighest = std::max(dHighest, d);
@@ -175,7 +193,7 @@ TEST_CASE("rotors: every set is there and swings as it turns")
         CHECK(dHighest - dLowest >= swing.m_dFrom);
         CHECK(dHighest - dLowest <= swing.m_dTo);
         CHECK(dTail < 0.001 * 32767.0 * dScale);
-        if (std::string(swing.m_pCode) == "HOPS") {     // without walls
+        if (std::string(swing.m_pCode) == "HOPS") { // without walls
             CHECK(dShift > 0.015);
             CHECK(dShift < 0.03);
         }
@@ -184,14 +202,20 @@ TEST_CASE("rotors: every set is there and swings as it turns")
 
 TEST_CASE("rotors: with the player's corrections, changing the microphone keeps the loudness")
 {
-    struct { const char* m_pCode; double m_dCorrection, m_dFirst, m_dSecond; } const aSets[] = {          // how much energy of each channel is heard
-        { "HFPS", 1.05, 1, 1 }, { "HFSS", 1.05, 1, 1 }, { "HFVS", 2.1, 0.625, 0.375 }, { "HOVS", 1.47, 0.625, 0.375 }, { "DRRM", 0.14, 1, 1 }, { "DFVS", 0.938, 0.625, 0.375 }
+    struct
+    {
+        const char* m_pCode;
+        double m_dCorrection, m_dFirst, m_dSecond;
+    } const aSets[] = { // how much energy of each channel is heard
+                        { "HFPS", 1.05, 1, 1 },         { "HFSS", 1.05, 1, 1 }, { "HFVS", 2.1, 0.625, 0.375 },
+                        { "HOVS", 1.47, 0.625, 0.375 }, { "DRRM", 0.14, 1, 1 }, { "DFVS", 0.938, 0.625, 0.375 }
     };
     double dFirst = 0.0;
     for (const auto& set : aSets) {
         CAPTURE(std::string(set.m_pCode));
         const std::string s = Read(std::to_string(Code(set.m_pCode)), "pdIR");
-        const auto pRoot = KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(s.data(), long(s.size()), false)));
+        const auto pRoot =
+            KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(s.data(), long(s.size()), false)));
         auto const* pTop = KolxCast<__KolxDictionary>(KolxCast<__KolxDictionary>(pRoot.Get())->Get("$top"));
         const auto energy = [&](const std::string& sChannel) {
             auto const* pData = KolxCast<__KolxData>(pTop->Get(("Channel" + sChannel).c_str()));
@@ -217,13 +241,14 @@ TEST_CASE("reference spectra fall like music, pitch probabilities add up, sounds
         CHECK(s.substr(uChunk, 4) == "SMMT");
         const auto uBands = At<uint32_t>(s, uChunk + 12);
         CHECK(At<uint32_t>(s, uChunk + 4) == 16 + 8 * uBands);
-        const std::vector<float> vHz = Floats(s, uChunk + 16, uBands), vdB = Floats(s, uChunk + 16 + 4 * uBands, uBands);
+        const std::vector<float> vHz = Floats(s, uChunk + 16, uBands),
+                                 vdB = Floats(s, uChunk + 16 + 4 * uBands, uBands);
         CHECK(vHz[101] == doctest::Approx(200.0f));
         CHECK((vdB[231] - vdB[71]) / std::log2(vHz[231] / vHz[71]) == doctest::Approx(-4.5f).epsilon(0.15));
     }
     for (bool bForward : { false, true }) {
         const std::string s = Read(bForward ? "forwardTransProb" : "logTransProbT", "csv");
-        std::vector<double> vSums(bForward ? 361 : 360);                    // of what goes on from each bin
+        std::vector<double> vSums(bForward ? 361 : 360); // of what goes on from each bin
         const char* p = s.c_str();
         size_t uRows = 0;
         for (; *p; ++uRows)
@@ -256,13 +281,13 @@ TEST_CASE("reference spectra fall like music, pitch probabilities add up, sounds
         }
         const bool bVocals = sound.m_uHeader == 44;
         CHECK(20.0 * std::log10(fPeak) == doctest::Approx(sound.m_dPeak).epsilon(bVocals ? 0.35 : 0.01));
-        if (bVocals) {                                  // over whole seconds of the noise: what a long-term spectrum learns
+        if (bVocals) { // over whole seconds of the noise: what a long-term spectrum learns
             const auto band = [&](double f) {
                 double d = 0.0;
                 const std::vector<float> vPart = Filtered({ v.begin(), v.begin() + 96000 }, 48000, f, 2.0);
                 for (float x : vPart)
                     d += double(x) * double(x);
-                return 10.0 * std::log10(d / f);        // a band-pass of constant Q lets more through higher up
+                return 10.0 * std::log10(d / f); // a band-pass of constant Q lets more through higher up
             };
             CHECK(band(500) - band(2000) == doctest::Approx(15.0).epsilon(0.2));
         }
@@ -275,7 +300,7 @@ TEST_CASE("reference spectra fall like music, pitch probabilities add up, sounds
                 dQuietest = std::min(dQuietest, d);
                 dLoudest = std::max(dLoudest, d);
             }
-            CHECK(dLoudest < 1.58 * dQuietest);         // 2 dB
+            CHECK(dLoudest < 1.58 * dQuietest); // 2 dB
         }
     }
     CHECK(KolxStringUTF8(VXLocalizedKolxString("CompressorSideChainMenuName")) == std::string("Side Chain"));

@@ -9,12 +9,17 @@
 
 CPlugInShell* NewInstanceCSynthTemplateShell();
 
-// Writes down what happens to its voices and when. A voice that is stopped or shut down is gone at once or after its fade.
+// Writes down what happens to its voices and when. A voice that is stopped or shut down is gone at once or after its
+// fade.
 class CLogBackplane : public CSynthBackplane
 {
 public:
     explicit CLogBackplane(CProcData& procData) : CSynthBackplane(procData, 1, 0) {}
-    void Reset() override { ResetVoiceUsed(); m_Fading.clear(); }
+    void Reset() override
+    {
+        ResetVoiceUsed();
+        m_Fading.clear();
+    }
     void Setup() override {}
     void Start(long v, float, float fPitch, float, long lMode) override
     {
@@ -22,7 +27,11 @@ public:
         m_Fading.erase(v);
         Log(std::to_string(v) + "+" + std::to_string(std::lround(fPitch)) + (lMode ? "m" + std::to_string(lMode) : ""));
     }
-    void Stop(long v, float) override { m_abVoiceInUse[v] = false; Log(std::to_string(v) + "-"); }
+    void Stop(long v, float) override
+    {
+        m_abVoiceInUse[v] = false;
+        Log(std::to_string(v) + "-");
+    }
     long Shutdown(long v, long) override
     {
         if (!m_bFades)
@@ -31,14 +40,21 @@ public:
         Log(std::to_string(v) + "x");
         return 1;
     }
-    void SetNRPN(long lNumber, long lValue) override { Log("n" + std::to_string(lNumber) + "=" + std::to_string(lValue)); }
+    void SetNRPN(long lNumber, long lValue) override
+    {
+        Log("n" + std::to_string(lNumber) + "=" + std::to_string(lValue));
+    }
     void SetPitchbend(float f) override { m_fBend = f; }
     void Process(float**, float**) override
     {
         m_lTime = m_pProcData.m_lPosition + m_pProcData.m_lFrames;
         m_lNumVoicesInUse = std::count(m_abVoiceInUse, m_abVoiceInUse + kMaxVoices, true);
     }
-    void Log(const std::string& s) { if (m_bLogs) m_sLog += (m_bTimes ? "@" + std::to_string(m_lTime) + ":" : "") + s + " "; }
+    void Log(const std::string& s)
+    {
+        if (m_bLogs)
+            m_sLog += (m_bTimes ? "@" + std::to_string(m_lTime) + ":" : "") + s + " ";
+    }
     std::string Take() { return std::exchange(m_sLog, {}); }
 
     std::set<long> m_Fading;
@@ -101,7 +117,13 @@ TEST_CASE("Notes start on the grid of control blocks, whatever the length of the
 
 TEST_CASE("Keyboard modes: who plays, who is robbed, who comes back")
 {
-    struct TCase { char const* m_pWhat; CSynth::TKybdMode m_eMode; std::vector<int> m_vKeys; char const* m_pLog; };       // below 0: let go
+    struct TCase
+    {
+        char const* m_pWhat;
+        CSynth::TKybdMode m_eMode;
+        std::vector<int> m_vKeys;
+        char const* m_pLog;
+    }; // below 0: let go
     const TCase kCases[] = {
         { "a free voice each, the oldest robbed after a fade", CSynth::kPoly, { 60, 62, 64, 65, 67 }, "0+60 1+62 2+64 3+65 0x 0+67 " },
         { "the same key again, in place", CSynth::kPolyRestart, { 60, 60 }, "0+60 0+60m1 " },
@@ -137,7 +159,7 @@ TEST_CASE("A key that is held through a million notes still sounds until it is l
             synth.Run(32, 32);
         }
         synth.Log().m_bLogs = true;
-        synth.Send(0, 0xB0, 64, 127);                   // a pedal that held nothing
+        synth.Send(0, 0xB0, 64, 127); // a pedal that held nothing
         synth.Send(16, 0xB0, 64, 0);
         CHECK(synth.Run(512) == "");
         synth.Send(0, 0x80, 21, 64);
@@ -195,9 +217,9 @@ TEST_CASE("A voice that waits for a note serves one key")
     for (int iKey : { 60, 62 })
         synth.Send(0, 0x90, iKey, 100);
     synth.Run(512);
-    synth.Send(0, 0x90, 72, 100);                       // takes the voice of 60
-    synth.Send(32, 0x90, 60, 100);                      // which has to find another one
-    synth.Send(64, 0x90, 72, 100);                      // the one that waits already
+    synth.Send(0, 0x90, 72, 100);  // takes the voice of 60
+    synth.Send(32, 0x90, 60, 100); // which has to find another one
+    synth.Send(64, 0x90, 72, 100); // the one that waits already
     CHECK(synth.Run(512) == "0x 1x 0+72 1+60 ");
 }
 
@@ -205,7 +227,7 @@ TEST_CASE("A note-off that the last block left over is not lost when the host ju
 {
     CTestSynth synth(CSynth::kPoly);
     synth.Send(0, 0x90, 60, 100);
-    synth.Send(505, 0x80, 60, 64);                      // in the last, partial control block
+    synth.Send(505, 0x80, 60, 64); // in the last, partial control block
     synth.Run(510);
     CHECK(synth.GetNumVoicesInUse() == 1);
     synth.m_lPlayed = -100000;
@@ -282,7 +304,7 @@ TEST_CASE("No note hangs: any notes, pedals, modes, changes of mode and block le
             }
             if (random() % 5 == 0)
                 Send(lOffset, 0xB0, 64, int(random() % 2) * 127);
-            if (iRound % 2 && random() % 10 == 0) {     // settings that change while notes sound
+            if (iRound % 2 && random() % 10 == 0) { // settings that change while notes sound
                 synth.m_lPolyphony = 1 + long(random() % 16);
                 synth.m_lUnison = long(random() % 4);
                 synth.SetKeyboardMode(CSynth::TKybdMode(1 + random() % 7));
@@ -311,8 +333,10 @@ TEST_CASE("Robbing doesn't click, however fast the notes come")
             CAPTURE(iMode);
             CAPTURE(lGap);
             CTestPlugIn run(NewInstanceCSynthTemplateShell(), 0);
-            run->CtrlSetFaderPosition(2, iMode >= CSynth::kMono && iMode <= CSynth::kLegatoRestart ? 1 : 2, kSourceUser);     // two voices
-            static_cast<CSynthTemplate&>(*static_cast<CSynth*>(run->GetMIDIDetuneTarget())).SetKeyboardMode(CSynth::TKybdMode(iMode));
+            run->CtrlSetFaderPosition(2, iMode >= CSynth::kMono && iMode <= CSynth::kLegatoRestart ? 1 : 2,
+                                      kSourceUser); // two voices
+            static_cast<CSynthTemplate&>(*static_cast<CSynth*>(run->GetMIDIDetuneTarget()))
+                .SetKeyboardMode(CSynth::TKybdMode(iMode));
             std::mt19937 random(3);
             float fLast = 0.0f, fBefore = 0.0f, fKink = 0.0f;
             for (long lNext = 0; run.m_lPosition < 100000;) {
@@ -326,14 +350,15 @@ TEST_CASE("Robbing doesn't click, however fast the notes come")
                     fBefore = std::exchange(fLast, f);
                 }
             }
-            CHECK(fKink < 0.016f);                      // where a fade begins it is 0.007, and two may meet
+            CHECK(fKink < 0.016f); // where a fade begins it is 0.007, and two may meet
         }
 }
 
 TEST_CASE("A key that is released while it is pressed ends without a click")
 {
     CTestPlugIn run(NewInstanceCSynthTemplateShell(), 0);
-    for (const auto& [lTime, iStatus, i1, i2] : { std::tuple{ 0L, 0xD0, 127, 0 }, { 4800L, 0x90, 36, 127 }, { 24000L, 0x80, 36, 0 } }) {
+    for (const auto& [lTime, iStatus, i1, i2] :
+         { std::tuple{ 0L, 0xD0, 127, 0 }, { 4800L, 0x90, 36, 127 }, { 24000L, 0x80, 36, 0 } }) {
         CMidiEvent<ZeroExtension> event(lTime, uint8_t(iStatus), i1, i2);
         run->MidiEvent(&event);
     }
@@ -380,7 +405,7 @@ TEST_CASE("A chord is the sum of its notes, whatever moves and however long the 
     CHECK(Peak(vSum) > 1.0f);
     for (std::initializer_list<long> blocks : { std::initializer_list<long>{ 512 }, { 32 }, { 16, 1024, 48, 160 } }) {
         std::vector<float> vChord = Play({ 48, 52, 55, 59, 61, 64, 70 }, blocks);
-        vChord.resize(vSum.size());                     // the last block may go further
+        vChord.resize(vSum.size()); // the last block may go further
         CHECK(Difference(vChord, vSum) < 1e-4f);
     }
 }
@@ -391,7 +416,7 @@ TEST_CASE("What is rendered is what was played: the sound doesn't depend on the 
         CAPTURE(int(eMode));
         const auto Play = [=](long lBlock) {
             CSynthTemplate synth(48000.0f, 2, nullptr, 1024, 32);
-            synth.m_lPolyphony = 6;                     // some notes rob others, some find voices that have just ended
+            synth.m_lPolyphony = 6; // some notes rob others, some find voices that have just ended
             synth.SetKeyboardMode(eMode);
             std::mt19937 random(1);
             std::vector<float> vOut, vLeft((size_t)lBlock), vRight((size_t)lBlock);

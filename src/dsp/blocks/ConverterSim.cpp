@@ -5,13 +5,13 @@
 ConverterSim::ConverterSim(CProcData& procData, unsigned long uChannels, unsigned long uBits)
     : CGenXFade(procData, int(uChannels), int(uChannels), nullptr, 20.0f, 20.0f), m_vIn(uChannels, m_pNullBuf),
       m_vOut(uChannels, m_pDummyBuf), m_vWeights(std::min(uBits, 24ul), TShared<float>(1.0f))
-{
-}
+{}
 
 void ConverterSim::OnProcess()
 {
     const size_t uBits = m_vWeights.size();
-    const float fCodes = float(1u << uBits), fHalf = 0.5f * fCodes, fAmplitude = m_fAmplitude, fScale = fHalf / fAmplitude;
+    const float fCodes = float(1u << uBits), fHalf = 0.5f * fCodes, fAmplitude = m_fAmplitude,
+                fScale = fHalf / fAmplitude;
     float aWeights[24];
     for (size_t b = 0; b < uBits; ++b)
         aWeights[b] = m_vWeights[b] * float(1u << b) / fHalf;

@@ -5,14 +5,14 @@
 class ConverterSim : public CGenXFade
 {
 public:
-    ConverterSim(CProcData& procData, unsigned long uChannels, unsigned long uBits);       // up to 24 bits
+    ConverterSim(CProcData& procData, unsigned long uChannels, unsigned long uBits); // up to 24 bits
 
     void OnSetInput(long lIndex, float* pBuffer) override { m_vIn[size_t(lIndex)] = pBuffer ? pBuffer : m_pNullBuf; }
     void OnSetOutput(long lIndex, float* pBuffer) override { m_vOut[size_t(lIndex)] = pBuffer ? pBuffer : m_pDummyBuf; }
     void OnProcess() override;
     void OnProcess(long, long, ICGen**) override { OnProcess(); }
 
-    void SetMaxAmplitude(float fAmplitude) { m_fAmplitude = fAmplitude; }   // at the ends of the code range
+    void SetMaxAmplitude(float fAmplitude) { m_fAmplitude = fAmplitude; } // at the ends of the code range
     void SetWeightForBit(float fWeight, unsigned long uBit)
     {
         if (uBit < m_vWeights.size())
@@ -21,6 +21,6 @@ public:
 
 private:
     std::vector<float*> m_vIn, m_vOut;
-    std::vector<TShared<float>> m_vWeights;             // 1 is ideal
-    TShared<float> m_fAmplitude{1.0f};
+    std::vector<TShared<float>> m_vWeights; // 1 is ideal
+    TShared<float> m_fAmplitude{ 1.0f };
 };

@@ -1,12 +1,13 @@
 #pragma once
 #include <algorithm>
 
-// Reads streams with a delay whose changes cross-fade. Several streams may share one: Begin, then Read for each, then End.
+// Reads streams with a delay whose changes cross-fade. Several streams may share one: Begin, then Read for each, then
+// End.
 class CDelayFade
 {
 public:
     void Reset(long lDelay) { m_lPlaying = m_lTo = lDelay; }
-    void Begin(long lDelay, long lFadeFrames)           // one change at a time
+    void Begin(long lDelay, long lFadeFrames) // one change at a time
     {
         if (m_lPlaying == m_lTo && m_lTo != lDelay) {
             m_lTo = lDelay;

@@ -4,7 +4,8 @@
 #include <cmath>
 #include <limits>
 
-CGrainCutter::CGrainCutter(CProcData& procData, int iChannels, CPeriodicityAnalyzer* pAnalyzer) : CGen(procData), m_pAnalyzer(pAnalyzer)
+CGrainCutter::CGrainCutter(CProcData& procData, int iChannels, CPeriodicityAnalyzer* pAnalyzer)
+    : CGen(procData), m_pAnalyzer(pAnalyzer)
 {
     const size_t uSize = std::bit_ceil(size_t(procData.m_fFs * 10.0f));
     m_vMemory.resize(size_t(std::clamp(std::min(iChannels, pAnalyzer->GetNumChannels()), 0, kMaxChannels)));
@@ -69,9 +70,11 @@ void CGrainCutter::CutGrain(int iBufferPos, double dPeak, double dStart, double 
         float* p = grain.m_apData[c];
         std::fill_n(p, lSilent, 0.0f);
         if (lPeak > lSilent)
-            MulCosine(p + lSilent, lPeak - lSilent, 0.5, -0.5, M_PI * (dFirst + double(lSilent) - dStart) / dRise, M_PI / dRise);
+            MulCosine(p + lSilent, lPeak - lSilent, 0.5, -0.5, M_PI * (dFirst + double(lSilent) - dStart) / dRise,
+                      M_PI / dRise);
         if (lLength > lPeak)
-            MulCosine(p + lPeak, lLength - lPeak, 0.5, 0.5, M_PI * (dFirst + double(lPeak) - dPeak) / dFall, M_PI / dFall);
+            MulCosine(p + lPeak, lLength - lPeak, 0.5, 0.5, M_PI * (dFirst + double(lPeak) - dPeak) / dFall,
+                      M_PI / dFall);
     }
 }
 
@@ -82,7 +85,7 @@ bool CGrainCutter::GetAndLockGrain(tGrain& grain, double dPosition, bool)
     dPosition = m_pAnalyzer->TimeModifiedPosition(dPosition);
     double dBest = std::numeric_limits<double>::max();
     const tGrain* pBest = nullptr;
-    for (unsigned i = 1; i <= kMaxGrains; ++i) {        // from the newest back, as long as they come nearer
+    for (unsigned i = 1; i <= kMaxGrains; ++i) { // from the newest back, as long as they come nearer
         const tGrain& g = m_aGrains[(m_uNext + kMaxGrains - i) % kMaxGrains];
         const double d = std::abs(dPosition - g.m_dEnd);
         if (g.m_iLength < 1 || d >= dBest) {
@@ -93,5 +96,5 @@ bool CGrainCutter::GetAndLockGrain(tGrain& grain, double dPosition, bool)
         dBest = d;
         pBest = &g;
     }
-    return false;                                       // older than all that are kept
+    return false; // older than all that are kept
 }

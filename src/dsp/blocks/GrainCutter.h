@@ -13,9 +13,9 @@ public:
 
     struct tGrain
     {
-        float* m_apData[kMaxChannels] = {};             // overwritten by later grains
-        double m_dStart = 0.0, m_dPeak = 0.0, m_dEnd = 0.0;     // in the stream; grains are found by their end
-        int m_iLength = 0;                              // 0: no grain
+        float* m_apData[kMaxChannels] = {};                 // overwritten by later grains
+        double m_dStart = 0.0, m_dPeak = 0.0, m_dEnd = 0.0; // in the stream; grains are found by their end
+        int m_iLength = 0;                                  // 0: no grain
         int m_iLocks = 0;
         unsigned m_uIndex = 0;
         bool m_bUnvoiced = false;
@@ -28,18 +28,19 @@ public:
     void Process() override { m_pAnalyzer->Process(); }
     void CutGrain(int iBufferPos, double dPeak, double dStart, double dEnd, bool bUnvoiced) override;
     void SetGrainSize(float fSize) { m_pAnalyzer->SetGrainSize(fSize); }
-    bool GetAndLockGrain(tGrain& grain, double dPosition, bool bUnused);    // the one that ends nearest; false: none, or not any more
+    bool GetAndLockGrain(tGrain& grain, double dPosition,
+                         bool bUnused); // the one that ends nearest; false: none, or not any more
     bool UnLockGrain(tGrain grain) { return grain.m_iLocks > 0; }
     CPeriodicityAnalyzer& GetAnalyzer() const { return *m_pAnalyzer; }
 
     // The owner's switches
     bool m_bWindow = true;
-    bool m_bOutputOff = false;                          // no grain is found
+    bool m_bOutputOff = false; // no grain is found
     bool m_bCuttingOff = false;
 
 private:
     CPeriodicityAnalyzer* m_pAnalyzer;
-    std::vector<CAlignedBuffer<float>> m_vMemory;       // per channel; a grain is never split
+    std::vector<CAlignedBuffer<float>> m_vMemory; // per channel; a grain is never split
     size_t m_uWrite = 0;
     tGrain m_aGrains[kMaxGrains];
     unsigned m_uNext = 0;

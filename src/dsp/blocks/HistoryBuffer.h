@@ -6,12 +6,13 @@
 class CHistoryBuffer
 {
 public:
-    static constexpr long kPadding = 16;                // floats behind the newest block that whole vectors may touch
+    static constexpr long kPadding = 16; // floats behind the newest block that whole vectors may touch
 
     CHistoryBuffer() = default;
     // lChangeable: how far back the past may still be written to
     CHistoryBuffer(long lHistory, long lMaxBlock, long lChangeable = 0)
-        : m_Buffer(size_t(2 * lHistory + 4 * lMaxBlock + kPadding)), m_lHistory(lHistory), m_lReturn(lHistory + 3 * lMaxBlock), m_lChangeable(lChangeable)
+        : m_Buffer(size_t(2 * lHistory + 4 * lMaxBlock + kPadding)), m_lHistory(lHistory),
+          m_lReturn(lHistory + 3 * lMaxBlock), m_lChangeable(lChangeable)
     {
         Reset();
     }
@@ -25,8 +26,8 @@ public:
     // Room for the next samples. The past lies right before it: at least the history, valid until the next call.
     float* Append(long lFrames)
     {
-        // At its end the stream goes on at the front. The past is copied there bit by bit: all of it at once would make one block
-        // a second far longer than the others, for every plug-in at the same time.
+        // At its end the stream goes on at the front. The past is copied there bit by bit: all of it at once would make
+        // one block a second far longer than the others, for every plug-in at the same time.
         const bool bReturns = m_lEnd + lFrames > long(m_Buffer.size()) - kPadding;
         if (const long lFinal = bReturns ? m_lEnd : m_lEnd - m_lChangeable; lFinal > m_lCopied) {
             std::copy(m_Buffer.data() + m_lCopied, m_Buffer.data() + lFinal, m_Buffer.data() + m_lCopied - m_lReturn);
@@ -43,6 +44,6 @@ public:
 
 private:
     CAlignedBuffer<float> m_Buffer;
-    long m_lHistory = 0, m_lReturn = 0, m_lChangeable = 0;                  // m_lReturn: from the end to the front
+    long m_lHistory = 0, m_lReturn = 0, m_lChangeable = 0; // m_lReturn: from the end to the front
     long m_lEnd = 0, m_lCopied = 0;
 };

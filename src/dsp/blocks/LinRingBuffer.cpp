@@ -16,7 +16,7 @@ void CLinRingBuffer::Init()
 void CLinRingBuffer::WriteData(float* pIn, long long llCount)
 {
     const auto llSize = (long long)m_vRing.size();
-    if (llCount > llSize) {                             // only the newest fit
+    if (llCount > llSize) { // only the newest fit
         pIn += llCount - llSize;
         llCount = llSize;
     }

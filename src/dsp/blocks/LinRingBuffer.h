@@ -7,7 +7,7 @@ class CLinRingBuffer
 public:
     CLinRingBuffer(long long llCapacity, long long llWindow);
 
-    void Init();                                        // the past is silence
+    void Init(); // the past is silence
     void WriteData(float* pIn, long long llCount);
     // The newest llCount samples, oldest first; 0 or more than the window gives the window, and llCount tells
     float* ReadDataLinear(long long& llCount);

@@ -4,8 +4,8 @@
 #include <bit>
 
 CLinearBuffer::CLinearBuffer(CProcData& procData, int iChannels, float fSeconds)
-    : CGen(procData), m_vChannels(size_t(iChannels)), m_lLength(long(std::bit_ceil(size_t(std::max(procData.m_fFs * fSeconds, 1.0f))))),
-      m_llStart(-m_lLength)
+    : CGen(procData), m_vChannels(size_t(iChannels)),
+      m_lLength(long(std::bit_ceil(size_t(std::max(procData.m_fFs * fSeconds, 1.0f))))), m_llStart(-m_lLength)
 {
     for (TChannel& c : m_vChannels)
         c.m_History = CHistoryBuffer(m_lLength, long(procData.m_lMaxFrames));

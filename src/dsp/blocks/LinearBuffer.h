@@ -9,17 +9,21 @@ class CLinearBuffer : public CGen
 public:
     CLinearBuffer(CProcData& procData, int iChannels, float fSeconds);
 
-    using CGen::SetInput;
     using CGen::Process;
+    using CGen::SetInput;
     void SetInput(long lChannel, float* pBuffer) override;
     void Reset() override;
     void Process() override;
-    float* BufferForPosition(long long llPosition, int iChannel);           // null outside the window
+    float* BufferForPosition(long long llPosition, int iChannel); // null outside the window
 
 private:
-    struct TChannel { float *m_pIn = m_pNullBuf, *m_pOldest = nullptr; CHistoryBuffer m_History; };
+    struct TChannel
+    {
+        float *m_pIn = m_pNullBuf, *m_pOldest = nullptr;
+        CHistoryBuffer m_History;
+    };
 
     std::vector<TChannel> m_vChannels;
     long m_lLength;
-    long long m_llStart;                                // stream position of the first sample
+    long long m_llStart; // stream position of the first sample
 };

@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <vector>
 
-// A magnetic medium as domains that flip when the field passes their switching field, up or down, and stay as they are in
-// between
+// A magnetic medium as domains that flip when the field passes their switching field, up or down, and stay as they are
+// in between
 class CMagnet
 {
 public:
@@ -18,9 +18,9 @@ public:
             m_pFields = pFields;
     }
     void Clear() { m_vStates.assign(m_vStates.size(), 0); }
-    float Process(float fField);                        // the magnetisation, -1 to 1; 0 without a table
+    float Process(float fField); // the magnetisation, -1 to 1; 0 without a table
 
 private:
-    std::vector<int8_t> m_vStates;                      // up 1, down -1, not yet magnetised 0
+    std::vector<int8_t> m_vStates; // up 1, down -1, not yet magnetised 0
     const float* m_pFields = nullptr;
 };

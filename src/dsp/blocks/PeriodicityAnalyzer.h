@@ -5,8 +5,8 @@ class CGrainCutterDelegate
 {
 public:
     virtual ~CGrainCutterDelegate() = default;
-    // Where the analyser's input buffer holds the grain's first sample; the period's pitch mark; the marks before and behind
-    // it; whether the stretch is unvoiced
+    // Where the analyser's input buffer holds the grain's first sample; the period's pitch mark; the marks before and
+    // behind it; whether the stretch is unvoiced
     virtual void CutGrain(int iBufferPos, double dPeak, double dStart, double dEnd, bool bUnvoiced) = 0;
 };
 
@@ -18,10 +18,10 @@ public:
     virtual void Process() = 0;
     virtual void Reset() = 0;
     virtual int GetNumChannels() = 0;
-    virtual float GetUnvoicedStep() = 0;                // grains per sample where there is no pitch
+    virtual float GetUnvoicedStep() = 0; // grains per sample where there is no pitch
     virtual void CopyFromInputBuffer(float** ppOut, int iChannels, int iBufferPos, int iCount) = 0;
     virtual void DoIdentifyNote(bool bOn) = 0;
-    virtual int GetOptOffset() = 0;                     // what a player adds to stream positions
+    virtual int GetOptOffset() = 0; // what a player adds to stream positions
     virtual void SetGrainSize(float fSize) = 0;
     virtual void SetDelegate(CGrainCutterDelegate* pDelegate) = 0;
     virtual double TimeModifiedPosition(double dPosition) { return dPosition; }

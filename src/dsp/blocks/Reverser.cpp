@@ -25,8 +25,7 @@ void CReverser::SetOutput(long lChannel, float* pBuffer)
         m_vChannels[size_t(lChannel)].m_pOut = pBuffer ? pBuffer : m_pDummyBuf;
 }
 
-template <class F>
-void CReverser::ForEachChannel(long lChannel, F&& f)
+template <class F> void CReverser::ForEachChannel(long lChannel, F&& f)
 {
     for (size_t c = 0; c < m_vChannels.size(); ++c)
         if (lChannel < 0 || size_t(lChannel) == c)
@@ -45,10 +44,22 @@ void CReverser::SetDelaySmooth(long lChannel, float fMilliseconds)
     ForEachChannel(lChannel, [=](TChannel& c) { c.m_fSmoothing = f; });
 }
 
-void CReverser::SetDry(long lChannel, float fPercent) { ForEachChannel(lChannel, [=](TChannel& c) { c.m_fDry = fPercent * 0.01f; }); }
-void CReverser::SetWet(long lChannel, float fPercent) { ForEachChannel(lChannel, [=](TChannel& c) { c.m_fWet = fPercent * 0.01f; }); }
-void CReverser::SetSyncPoint(long lFrames) { ForEachChannel(-1, [=](TChannel& c) { c.m_lSyncPoint = lFrames; }); }
-void CReverser::SetSyncPhase(float fPhase) { ForEachChannel(-1, [=](TChannel& c) { c.m_fPhase = std::max(fPhase, 0.0f); }); }
+void CReverser::SetDry(long lChannel, float fPercent)
+{
+    ForEachChannel(lChannel, [=](TChannel& c) { c.m_fDry = fPercent * 0.01f; });
+}
+void CReverser::SetWet(long lChannel, float fPercent)
+{
+    ForEachChannel(lChannel, [=](TChannel& c) { c.m_fWet = fPercent * 0.01f; });
+}
+void CReverser::SetSyncPoint(long lFrames)
+{
+    ForEachChannel(-1, [=](TChannel& c) { c.m_lSyncPoint = lFrames; });
+}
+void CReverser::SetSyncPhase(float fPhase)
+{
+    ForEachChannel(-1, [=](TChannel& c) { c.m_fPhase = std::max(fPhase, 0.0f); });
+}
 
 void CReverser::Reset()
 {
@@ -63,7 +74,7 @@ void CReverser::StartSync(TChannel& c, long lFrames)
     const auto dTarget = double(c.m_lTarget);
     const double dThen = dTarget + (c.m_dLength - dTarget) * std::pow(1.0 - c.m_fSmoothing, double(lFrames));
     const long lLength = std::max(long(dThen), 1L), lHalf = lLength / 2, w = c.m_lWrite;
-    long lWay;                                          // 0 and the ring's end are the same place
+    long lWay; // 0 and the ring's end are the same place
     if ((w + lFrames) % lLength < w)
         lWay = lLength - w;
     else if (w <= lHalf)
@@ -87,7 +98,7 @@ void CReverser::Store(TChannel& c, long lPos, float f)
             c.m_lValid = c.m_lValidTo;
         return;
     }
-    if (lPos != c.m_lValidTo)                           // after a jump
+    if (lPos != c.m_lValidTo) // after a jump
         c.m_lValidFrom = lPos;
     c.m_lValidTo = lPos + 1;
 }
@@ -111,7 +122,7 @@ void CReverser::Process(TChannel& c, bool bReset)
         const double dMissing = dTarget - c.m_dLength;
         c.m_dLength = std::abs(dMissing) > 0.001 ? c.m_dLength + fSmoothing * dMissing : dTarget;
         const long lLength = long(c.m_dLength), lHalf = lLength / 2;
-        if (c.m_lValid > lLength || c.m_lValidTo > lLength || c.m_lWrite >= lLength) {     // the ring has become shorter
+        if (c.m_lValid > lLength || c.m_lValidTo > lLength || c.m_lWrite >= lLength) { // the ring has become shorter
             c.m_lWrite %= lLength;
             c.m_lValid = std::min(c.m_lValid, lLength);
             c.m_lValidTo = std::min(c.m_lValidTo, lLength);
@@ -120,12 +131,16 @@ void CReverser::Process(TChannel& c, bool bReset)
         }
         const double dRead = std::max(c.m_dLength - 1.0 - double(c.m_lWrite), 0.0);
         const long lRead = std::min(long(dRead), lLength - 1), lNext = lRead + 1 < lLength ? lRead + 1 : 0;
-        const auto at = [&c](long k) { return k < c.m_lValid || (k >= c.m_lValidFrom && k < c.m_lValidTo) ? c.m_Ring[size_t(k)] : 0.0f; };
+        const auto at = [&c](long k) {
+            return k < c.m_lValid || (k >= c.m_lValidFrom && k < c.m_lValidTo) ? c.m_Ring[size_t(k)] : 0.0f;
+        };
         float y = at(lRead);
         y += float(dRead - double(lRead)) * (at(lNext) - y);
 
-        const long lFromStart = lRead < lHalf ? lRead : lRead - lHalf, lToEnd = (lRead < lHalf ? lHalf : lLength) - lRead;
-        const long lToGap = lRead < c.m_lValid ? c.m_lValid - lRead : std::min(lRead + 1 - c.m_lValidFrom, c.m_lValidTo - lRead);
+        const long lFromStart = lRead < lHalf ? lRead : lRead - lHalf,
+                   lToEnd = (lRead < lHalf ? lHalf : lLength) - lRead;
+        const long lToGap =
+            lRead < c.m_lValid ? c.m_lValid - lRead : std::min(lRead + 1 - c.m_lValidFrom, c.m_lValidTo - lRead);
         const long lEdge = std::max(std::min({ lFromStart, lToEnd, lToGap }), 0L);
         if (lEdge < m_lFade)
             y *= float(lEdge) / float(m_lFade);
@@ -137,7 +152,7 @@ void CReverser::Process(TChannel& c, bool bReset)
             c.m_dSyncPos += c.m_dSyncStep;
             const long lTo = --c.m_lSyncLeft ? long(c.m_dSyncPos) : c.m_lSyncTarget;
             for (long k = c.m_lWrite + 1; k < std::min(lTo, lLength); ++k)
-                Store(c, k, x);                         // leaves no old samples behind where it hurries
+                Store(c, k, x); // leaves no old samples behind where it hurries
             c.m_lWrite = std::max(lTo, 0L);
         } else {
             c.m_lWrite = c.m_lWrite + 1 < lLength ? c.m_lWrite + 1 : 0;

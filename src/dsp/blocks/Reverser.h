@@ -4,40 +4,40 @@
 #include "platform/Shared.h"
 #include <vector>
 
-// Plays its input backwards in segments of up to 16 seconds, faded at their edges. Two segments make a ring that is written
-// forwards while the mirrored position is read. The segments can be steered to start at a musical moment.
+// Plays its input backwards in segments of up to 16 seconds, faded at their edges. Two segments make a ring that is
+// written forwards while the mirrored position is read. The segments can be steered to start at a musical moment.
 class CReverser : public CGen
 {
 public:
     CReverser(CProcData& procData, long lChannels);
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(long lChannel, float* pBuffer) override;
     void SetOutput(long lChannel, float* pBuffer) override;
-    void Reset() override;                              // carried out by the next block
+    void Reset() override; // carried out by the next block
     void Process() override;
 
     // A channel of -1: all
-    virtual void SetDelay(long lChannel, float fMilliseconds);              // segment length
-    virtual void SetDelaySmooth(long lChannel, float fMilliseconds);        // how long a new length takes
+    virtual void SetDelay(long lChannel, float fMilliseconds);       // segment length
+    virtual void SetDelaySmooth(long lChannel, float fMilliseconds); // how long a new length takes
     virtual void SetDry(long lChannel, float fPercent);
     virtual void SetWet(long lChannel, float fPercent);
-    virtual void SetSyncPoint(long lFrames);            // a segment shall start then; -1: nothing to sync to
-    virtual void SetSyncPhase(float fPhase);            // jumps to this place in a segment, 0 to 1
+    virtual void SetSyncPoint(long lFrames); // a segment shall start then; -1: nothing to sync to
+    virtual void SetSyncPhase(float fPhase); // jumps to this place in a segment, 0 to 1
 
 private:
     struct TChannel
     {
-        TShared<long> m_lTarget, m_lSyncPoint{-1};      // ring length to reach; frames until the sync
-        TShared<float> m_fSmoothing, m_fDry{1.0f}, m_fWet{1.0f}, m_fPhase{-1.0f};
+        TShared<long> m_lTarget, m_lSyncPoint{ -1 }; // ring length to reach; frames until the sync
+        TShared<float> m_fSmoothing, m_fDry{ 1.0f }, m_fWet{ 1.0f }, m_fPhase{ -1.0f };
         float *m_pIn = m_pNullBuf, *m_pOut = nullptr;
         CAlignedBuffer<float> m_Ring;
-        double m_dLength = 0.0;                         // two segments, gliding
+        double m_dLength = 0.0; // two segments, gliding
         long m_lWrite = 0;
-        // What was written since the last reset: from 0 up to the first, and between the others. The rest plays silence,
-        // so that nobody has to clear a long ring.
+        // What was written since the last reset: from 0 up to the first, and between the others. The rest plays
+        // silence, so that nobody has to clear a long ring.
         long m_lValid = 0, m_lValidFrom = 0, m_lValidTo = 0;
         // A sync on its way: frames left, the write position in between, its step and its end
         long m_lSyncLeft = 0, m_lSyncTarget = 0;
@@ -49,6 +49,6 @@ private:
     void Process(TChannel& c, bool bReset);
 
     std::vector<TChannel> m_vChannels;
-    long m_lFade;                                       // frames at each edge of a segment
-    TShared<bool> m_bReset{true};
+    long m_lFade; // frames at each edge of a segment
+    TShared<bool> m_bReset{ true };
 };

@@ -16,5 +16,5 @@ public:
     unsigned int ChannelCount() override { return 1; }
 
     float* m_pBuffer = nullptr;
-    unsigned long m_uLength = 0, m_uPos = 0;            // frames
+    unsigned long m_uLength = 0, m_uPos = 0; // frames
 };

@@ -5,8 +5,7 @@
 
 CSumBuffer::CSumBuffer(unsigned uChannels, unsigned uMaxFrames)
     : m_uSize(std::bit_ceil(2 * uMaxFrames)), m_uChannels(uChannels), m_Sums(size_t(uChannels) * m_uSize)
-{
-}
+{}
 
 void CSumBuffer::Sum(float** ppIn, unsigned uChannels, unsigned uFrames, int iOffset)
 {

@@ -6,7 +6,7 @@
 class CSumBuffer
 {
 public:
-    CSumBuffer(unsigned uChannels, unsigned uMaxFrames);                    // per channel room for twice that, or more
+    CSumBuffer(unsigned uChannels, unsigned uMaxFrames); // per channel room for twice that, or more
     virtual ~CSumBuffer() = default;
 
     // What would land before the read position, or too far ahead of it to fit, is dropped
@@ -17,9 +17,9 @@ public:
     void Clear();
 
 private:
-    unsigned m_uSize;                                   // a power of two
+    unsigned m_uSize; // a power of two
     unsigned m_uChannels;
     unsigned m_uRead = 0;
     bool m_bClear = true;
-    CAlignedBuffer<float> m_Sums;                       // channel after channel
+    CAlignedBuffer<float> m_Sums; // channel after channel
 };

@@ -22,15 +22,18 @@ public:
     // The compressor has as many channels and works in place
     CTrueTapeProc(CProcData& procData, long lChannels, std::unique_ptr<CTapeCompressor> pCompressor);
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(long lChannel, float* pBuffer) override { m_vIn[size_t(lChannel)] = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetOutput(long lChannel, float* pBuffer) override { m_vOut[size_t(lChannel)] = pBuffer ? pBuffer : m_pDummyBuf; }
+    void SetOutput(long lChannel, float* pBuffer) override
+    {
+        m_vOut[size_t(lChannel)] = pBuffer ? pBuffer : m_pDummyBuf;
+    }
     void Reset() override;
     void Process() override;
 
-    virtual void SetDistScale(float fDB);               // where the clipper ends
+    virtual void SetDistScale(float fDB); // where the clipper ends
     virtual void SetDrive(float fDrive) { m_pCompressor->SetGain(fDrive); }
     virtual void SetBandpass(float fLowHz, float fHighHz);
     virtual void SetCompBypass(bool bBypass) { m_bBypass = bBypass; }
@@ -44,6 +47,6 @@ private:
     std::vector<float*> m_vIn, m_vOut;
     std::unique_ptr<CTapeCompressor> m_pCompressor;
     CBiquadChain m_BandPass;
-    TShared<float> m_fClipLevel{1.0f};
-    TShared<bool> m_bBypass{false};
+    TShared<float> m_fClipLevel{ 1.0f };
+    TShared<bool> m_bBypass{ false };
 };

@@ -3,16 +3,16 @@
 #include <algorithm>
 #include <bit>
 
-VXDSPRingBuffer::VXDSPRingBuffer(int iClients, long long llSize, bool bPowerOfTwo) : m_vRead(size_t(std::clamp(iClients, 0, 128)))
+VXDSPRingBuffer::VXDSPRingBuffer(int iClients, long long llSize, bool bPowerOfTwo)
+    : m_vRead(size_t(std::clamp(iClients, 0, 128)))
 {
-    const auto uSize = size_t(std::clamp(llSize, 1LL, 1LL << 40));          // beyond that the allocation fails
+    const auto uSize = size_t(std::clamp(llSize, 1LL, 1LL << 40)); // beyond that the allocation fails
     m_Ring.Allocate(bPowerOfTwo ? std::bit_ceil(uSize) : uSize);
 }
 
 VXDSPRingBuffer::VXDSPRingBuffer(int iClients, float fSeconds, double dRate, bool bPowerOfTwo)
     : VXDSPRingBuffer(iClients, ToInt64(double(fSeconds) * dRate), bPowerOfTwo)
-{
-}
+{}
 
 void VXDSPRingBuffer::Reset()
 {
@@ -21,8 +21,7 @@ void VXDSPRingBuffer::Reset()
     std::fill(m_vRead.begin(), m_vRead.end(), 0);
 }
 
-template <class F>
-void VXDSPRingBuffer::WriteWith(long long& llCount, F&& sample)
+template <class F> void VXDSPRingBuffer::WriteWith(long long& llCount, F&& sample)
 {
     const long long llOldest = m_vRead.empty() ? m_llWritten : *std::min_element(m_vRead.begin(), m_vRead.end());
     llCount = std::clamp(llCount, 0LL, Size() - (m_llWritten - llOldest));

@@ -2,17 +2,20 @@
 #include <algorithm>
 #include <cmath>
 
-// The bilinear transform, not prewarped, of (1 + s t2)(1 + s p) / ((1 + s t1)(1 + s t3)). The time constant p puts a zero
-// near the top of the band, where the transform alone would fall too low.
+// The bilinear transform, not prewarped, of (1 + s t2)(1 + s p) / ((1 + s t1)(1 + s t3)). The time constant p puts a
+// zero near the top of the band, where the transform alone would fall too low.
 static TCoreCoeffs DesignRIAA(double fs, bool bPlayback)
 {
     const double T = 1.0 / fs, t1 = 3180e-6, t2 = 318e-6, t3 = 75e-6, p = 0.3629773 * T + 2.43764e-7;
     const double n[3] = { (T + 2.0 * p) * (T + 2.0 * t2), 2.0 * T * T - 8.0 * p * t2, (T - 2.0 * p) * (T - 2.0 * t2) };
-    const double d[3] = { (T + 2.0 * t1) * (T + 2.0 * t3), 2.0 * T * T - 8.0 * t1 * t3, (T - 2.0 * t1) * (T - 2.0 * t3) };
+    const double d[3] = { (T + 2.0 * t1) * (T + 2.0 * t3), 2.0 * T * T - 8.0 * t1 * t3,
+                          (T - 2.0 * t1) * (T - 2.0 * t3) };
     const double* pOver = bPlayback ? n : d;
     const double* pUnder = bPlayback ? d : n;
     const double dScale = (bPlayback ? 10.0 : 0.1) / pUnder[0];
-    return { 0.0, pUnder[1] / pUnder[0], pUnder[2] / pUnder[0], dScale * pOver[0], dScale * pOver[1], dScale * pOver[2] };
+    return {
+        0.0, pUnder[1] / pUnder[0], pUnder[2] / pUnder[0], dScale * pOver[0], dScale * pOver[1], dScale * pOver[2]
+    };
 }
 
 // A shelf steeper than the quotient rings for ever
@@ -34,8 +37,13 @@ TCoreCoeffs CBiquad::Design(const Parameter& param)
     if (param.type < 0 || param.type > 12)
         return {};
     const bool bShelf = param.type == eBQHighShelf2 || param.type == eBQLowShelf2;
-    TCoreCoeffs c = DesignBiquad({ param.type, double(param.freq) / double(param.fs), param.q, param.gain, param.gaindB,
-                                   { param.ai, param.bi }, bShelf ? MaxSlope(param.gaindB) : 0.0 });
+    TCoreCoeffs c = DesignBiquad({ param.type,
+                                   double(param.freq) / double(param.fs),
+                                   param.q,
+                                   param.gain,
+                                   param.gaindB,
+                                   { param.ai, param.bi },
+                                   bShelf ? MaxSlope(param.gaindB) : 0.0 });
     if (bShelf)
         std::swap(c.b0, c.b2);
     return c;
@@ -57,8 +65,7 @@ void CBiquad::Reset()
     m_iRampCount = 0;
 }
 
-template <class F>
-static TCoreCoeffs Combine(const TCoreCoeffs& a, const TCoreCoeffs& b, F&& f)
+template <class F> static TCoreCoeffs Combine(const TCoreCoeffs& a, const TCoreCoeffs& b, F&& f)
 {
     return { f(a.direct, b.direct), f(a.a1, b.a1), f(a.a2, b.a2), f(a.b0, b.b0), f(a.b1, b.b1), f(a.b2, b.b2) };
 }
@@ -108,7 +115,7 @@ void CBiquad::Process()
     double z1 = m_dZ1, z2 = m_dZ2;
     for (; i < lFrames; ++i)
         pOut[i] = Step(c, pIn[i], z1, z2);
-    const bool bSound = std::isfinite(z1 + z2);         // else it would stay for ever
+    const bool bSound = std::isfinite(z1 + z2); // else it would stay for ever
     m_dZ1 = bSound ? z1 : 0.0;
     m_dZ2 = bSound ? z2 : 0.0;
 }

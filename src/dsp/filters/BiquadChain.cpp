@@ -33,8 +33,7 @@ void CBiquadChain::SetOutput(long lChannel, float* pBuffer)
         m_vOutputs[size_t(lChannel)] = pBuffer ? pBuffer : m_pDummyBuf;
 }
 
-template <class F>
-void CBiquadChain::ForEach(int iChannel, int iBand, F&& change)
+template <class F> void CBiquadChain::ForEach(int iChannel, int iBand, F&& change)
 {
     if (iBand < 0 || iBand >= m_lNumBands)
         return;
@@ -63,8 +62,8 @@ void CBiquadChain::Calc(TBand& band)
         TDesign design;
         design.m_Coeffs = DesignBiquad(params);
         design.m_lType = params.m_lType;
-        design.m_bIdentity = params.m_lType >= eBQPeak && params.m_lType <= eBQLowShelf2
-            && params.m_dGaindB == 0.0 && params.m_dGain == 1.0;
+        design.m_bIdentity = params.m_lType >= eBQPeak && params.m_lType <= eBQLowShelf2 && params.m_dGaindB == 0.0 &&
+                             params.m_dGain == 1.0;
         const TCoreCoeffs& c = design.m_Coeffs;
         band.m_dDirect = c.direct;
         band.m_dA1 = c.a1;
@@ -142,7 +141,7 @@ void CBiquadChain::SetQ_VariButtN(int iChannel, int iBand, float fResonance, int
             band.m_dFreqScale = 1.0;
             return;
         }
-        if (section.m_bFirstOrder) {                    // moves the corner to where the gain at the frequency is right
+        if (section.m_bFirstOrder) { // moves the corner to where the gain at the frequency is right
             const double dRatio = std::sqrt(section.m_dPower / (1.0 - section.m_dPower));
             band.m_dFreqScale = bLowPass ? dRatio : 1.0 / dRatio;
             band.m_lType = bLowPass ? eBQLowPass1 : eBQHighPass1;
@@ -228,7 +227,8 @@ bool CBiquadChain::Active(int iChannel, int iBand)
 
 long CBiquadChain::NumActive() const
 {
-    return std::count_if(m_vBands.begin(), m_vBands.end(), [](const TBand& band) { return band.m_bActive && band.m_dGaindB != 0.0; });
+    return std::count_if(m_vBands.begin(), m_vBands.end(),
+                         [](const TBand& band) { return band.m_bActive && band.m_dGaindB != 0.0; });
 }
 
 float CBiquadChain::GortzelMagnitude(int iChannel, int iBand)
@@ -240,7 +240,8 @@ float CBiquadChain::GortzelMagnitude(int iChannel, int iBand)
     return float(std::sqrt(std::max(0.0, z1 * z1 + z2 * z2 - z1 * z2 * pBand->m_dA1)));
 }
 
-int CBiquadChain::GetAiBiLP2BP(float ai, float bi, float fBandwidth, float& ai1, float& bi1, float& ai2, float& bi2, float& fGain) const
+int CBiquadChain::GetAiBiLP2BP(float ai, float bi, float fBandwidth, float& ai1, float& bi1, float& ai2, float& bi2,
+                               float& fGain) const
 {
     if (bi == 0.0f) {
         ai1 = fGain = fBandwidth / ai;
@@ -250,7 +251,7 @@ int CBiquadChain::GetAiBiLP2BP(float ai, float bi, float fBandwidth, float& ai1,
     }
     using C = std::complex<double>;
     const C mid = -ai / (2.0 * bi), half = std::sqrt(C(double(ai) * ai / (4.0 * bi * bi) - 1.0 / bi));
-    const C u1 = 0.5 * fBandwidth * (mid + half), u2 = 0.5 * fBandwidth * (mid - half);     // the prototype's poles
+    const C u1 = 0.5 * fBandwidth * (mid + half), u2 = 0.5 * fBandwidth * (mid - half); // the prototype's poles
     const C r1 = std::sqrt(u1 * u1 - 1.0), r2 = std::sqrt(u2 * u2 - 1.0);
     const auto Section = [](C z1, C z2, float& a, float& b) {
         a = float((-(z1 + z2) / (z1 * z2)).real());

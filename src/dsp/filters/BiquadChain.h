@@ -18,90 +18,105 @@ class CBiquadChain : public CGen
 public:
     CBiquadChain(int iChannels, int iBands, CProcData& procData, bool bInterpolate, bool bPerChannel);
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
-    void SetInput(long lChannel, float* pBuffer) override;                  // -1: all channels
+    void SetInput(long lChannel, float* pBuffer) override; // -1: all channels
     void SetOutput(long lChannel, float* pBuffer) override;
-    void Reset() override { m_bResetPending = true; }   // the next block clears the states
+    void Reset() override { m_bResetPending = true; } // the next block clears the states
     void Process() override;
 
     void SetType(int iChannel, int iBand, long lType, bool bCalc);
     void SetFrequency(int iChannel, int iBand, float fHz, bool bCalc);
-    void SetQ(int iChannel, int iBand, float fQ, float fAttenuation, bool bCalc);       // dB at the corner, usually -3
-    void SetQi(int iChannel, int iBand, float fQ, float fRatio, bool bCalc);            // -3 dB point over frequency
+    void SetQ(int iChannel, int iBand, float fQ, float fAttenuation, bool bCalc); // dB at the corner, usually -3
+    void SetQi(int iChannel, int iBand, float fQ, float fRatio, bool bCalc);      // -3 dB point over frequency
     void SetAiBi(int iChannel, int iBand, float ai, float bi, bool bCalc);
     // One section, counted from 1, of a low or high pass of order 1, 2, 3, 4, 6 or 8; 0.7071 is the Butterworth shape
     void SetQ_VariButtN(int iChannel, int iBand, float fResonance, int iOrder, int iSection, bool bCalc);
-    void SetGain(int iChannel, int iBand, float fGain, bool bCalc);                     // linear, of the whole band
-    void SetGaindB(int iChannel, int iBand, float fdB, bool bCalc);                     // of peaks and shelves
+    void SetGain(int iChannel, int iBand, float fGain, bool bCalc); // linear, of the whole band
+    void SetGaindB(int iChannel, int iBand, float fdB, bool bCalc); // of peaks and shelves
     void SetActive(int iChannel, int iBand, bool bOn, bool bCalc);
     void CalcCoeffs(int iChannel, int iBand);
     void ForceCalcAllCoeffs();
 
     // Lets a high pass start as if the constant fValue had been there for ever
     void Prime(float fValue, int iChannel, int iBand);
-    void SetTransposed(bool bTransposed);               // a change clears the states; the response is the same
-    void SetDoublePrecision(bool bDouble) { m_bDouble = bDouble; }          // single is within -130 dB of it, at any frequency
-    void SetNumChannels(int iChannels);                 // processes only the first ones
-    void Bypass();                                      // copies inputs to outputs
+    void SetTransposed(bool bTransposed); // a change clears the states; the response is the same
+    void SetDoublePrecision(bool bDouble) { m_bDouble = bDouble; } // single is within -130 dB of it, at any frequency
+    void SetNumChannels(int iChannels);                            // processes only the first ones
+    void Bypass();                                                 // copies inputs to outputs
     void TickleMemory();
 
     double GetFrequency(int iChannel, int iBand);
     bool Active(int iChannel, int iBand);
-    long NumActive() const;                             // bands that are on and boost or cut
-    float GortzelMagnitude(int iChannel, int iBand);    // of an eBQResonator band, on the audio thread
+    long NumActive() const;                          // bands that are on and boost or cut
+    float GortzelMagnitude(int iChannel, int iBand); // of an eBQResonator band, on the audio thread
     // Turns a prototype section into band-pass sections of relative bandwidth fBandwidth: how many, 1 or 2
-    int GetAiBiLP2BP(float ai, float bi, float fBandwidth, float& ai1, float& bi1, float& ai2, float& bi2, float& fGain) const;
+    int GetAiBiLP2BP(float ai, float bi, float fBandwidth, float& ai1, float& bi1, float& ai2, float& bi2,
+                     float& fGain) const;
     long NumBands() const { return m_lNumBands; }
     float SampleRate() const { return m_pProcData.m_fFs; }
 
     // Magnitude responses, of the last designs. A look-up table holds for n frequencies n sines and n cosines of the
-    // angle per sample, then n sines and n cosines of twice the angle. Nothing is cached: 14 bands at 480 points take 7 us.
-    long FillResponseLUT(long lCount, float* pfFreqs, double* pdLUT);                   // answers 4 lCount
+    // angle per sample, then n sines and n cosines of twice the angle. Nothing is cached: 14 bands at 480 points take 7
+    // us.
+    long FillResponseLUT(long lCount, float* pfFreqs, double* pdLUT); // answers 4 lCount
     // pOut = pIn times the magnitude; pIn null stands for ones. 0 is success.
     long FrequencyResponse(int iChannel, int iBand, float* pIn, float* pOut, double* pdLUT, long lCount);
-    long FrequencyResponse(float* pIn, float* pOut, double* pdLUT, long lCount);        // all bands of channel 0
-    void SetSineTable(double* pdLUT) { if (pdLUT) m_pSineTable = pdLUT; }               // for GetGraphData, kept by the caller
+    long FrequencyResponse(float* pIn, float* pOut, double* pdLUT, long lCount); // all bands of channel 0
+    void SetSineTable(double* pdLUT)
+    {
+        if (pdLUT)
+            m_pSineTable = pdLUT;
+    } // for GetGraphData, kept by the caller
     // Level in dB over twice lScale; all bands of channel 0 when there is no band lBand. 1 is success.
     long GetGraphData(float* pOut, long lCount, int iChannel, long lBand, long lScale);
-    long GetGraphData(float* pOut, long lCount, long lBand, long lScale) { return GetGraphData(pOut, lCount, 0, lBand, lScale); }
+    long GetGraphData(float* pOut, long lCount, long lBand, long lScale)
+    {
+        return GetGraphData(pOut, lCount, 0, lBand, lScale);
+    }
 
 private:
     struct TDesign
     {
         TCoreCoeffs m_Coeffs;
         long m_lType = eBQLowPass;
-        bool m_bIdentity = false;                       // a peak or shelf that does nothing
+        bool m_bIdentity = false; // a peak or shelf that does nothing
     };
     // A block's first or last coefficients in the form and order of TBiquadPass
-    struct TRunCoeffs { double m_a[6] = { 1.0, 0.0, 0.0, 0.0, 0.0, 1.0 }; };
+    struct TRunCoeffs
+    {
+        double m_a[6] = { 1.0, 0.0, 0.0, 0.0, 0.0, 1.0 };
+    };
     enum EMode { kOff, kOn, kSilent };                  // kSilent: faded out because the type changed
 
     struct TBand
     {
         // Any thread
-        TShared<bool> m_bActive{true};
-        TShared<long> m_lType{eBQLowPass};
-        TShared<double> m_dFreq{1000.0}, m_dFreqScale{1.0}, m_dQ{1.0}, m_dGain{1.0}, m_dGaindB{0.0};
-        TShared<double> m_dAi{1.2872f}, m_dBi{0.4142f};
-        TShared<double> m_dPrime1{0.0}, m_dPrime2{0.0}; // the first channel's states after the next reset
+        TShared<bool> m_bActive{ true };
+        TShared<long> m_lType{ eBQLowPass };
+        TShared<double> m_dFreq{ 1000.0 }, m_dFreqScale{ 1.0 }, m_dQ{ 1.0 }, m_dGain{ 1.0 }, m_dGaindB{ 0.0 };
+        TShared<double> m_dAi{ 1.2872f }, m_dBi{ 0.4142f };
+        TShared<double> m_dPrime1{ 0.0 }, m_dPrime2{ 0.0 }; // the first channel's states after the next reset
         THandOver<TDesign> m_Design;
-        TShared<double> m_dDirect, m_dA1, m_dA2, m_dB0, m_dB1, m_dB2;       // the last design, for all but the audio
+        TShared<double> m_dDirect, m_dA1, m_dA2, m_dB0, m_dB1, m_dB2; // the last design, for all but the audio
         // The audio thread's
         EMode m_eMode = kOff;
         long m_lRunningType = eBQLowPass;
         bool m_bWasActive = false, m_bMoves = false, m_bFades = false;
         TRunCoeffs m_From, m_To;
-        std::vector<double> m_vZ1, m_vZ2;               // per channel
+        std::vector<double> m_vZ1, m_vZ2; // per channel
 
         TCoreCoeffs Designed() const { return { m_dDirect, m_dA1, m_dA2, m_dB0, m_dB1, m_dB2 }; }
         void ClearStates();
-        bool Rests() const { return !m_bMoves && !m_bFades && m_bActive == m_bWasActive && !m_Design.HasNew(); }    // does what it did in the last block
+        bool Rests() const
+        {
+            return !m_bMoves && !m_bFades && m_bActive == m_bWasActive && !m_Design.HasNew();
+        } // does what it did in the last block
     };
 
     template <class F> void ForEach(int iChannel, int iBand, F&& change);
-    TBand* Find(int iChannel, int iBand);               // the last one of several; null without such a band
+    TBand* Find(int iChannel, int iBand); // the last one of several; null without such a band
     void Calc(TBand& band);
     bool Prepare(TBand& band, bool bReset);
     TBand* Running(long lChannel, long lBand) const;
@@ -111,15 +126,15 @@ private:
     template <class T> void RunBands(TBiquadPass<T>& pass, long lChannel, long lChannels, long lFirst, long lCount);
     void RunChannels(long lChannel, long lChannels, bool bDouble, bool bSettled);
 
-    long m_lNumChannels, m_lNumBands, m_lNumColumns;    // a column of bands for every channel, or one for all
+    long m_lNumChannels, m_lNumBands, m_lNumColumns; // a column of bands for every channel, or one for all
     bool m_bInterpolate;
     TShared<long> m_lNumActiveChannels;
-    TShared<bool> m_bDouble{false}, m_bResetPending{true}, m_bTransposed{true};
+    TShared<bool> m_bDouble{ false }, m_bResetPending{ true }, m_bTransposed{ true };
     std::vector<float*> m_vInputs, m_vOutputs;
-    std::vector<TBand> m_vBands;                        // column by column
-    std::vector<TBand*> m_vRunning;                     // those of the block at hand, column by column
+    std::vector<TBand> m_vBands;    // column by column
+    std::vector<TBand*> m_vRunning; // those of the block at hand, column by column
     std::vector<long> m_vNumRunning;
-    std::vector<TBiquadPass<float>> m_vPasses;          // by channel and eight bands: they stay as they are while all bands rest
-    long m_lPassChannels = -1;                          // for so many; -1: they are not up to date
+    std::vector<TBiquadPass<float>> m_vPasses; // by channel and eight bands: they stay as they are while all bands rest
+    long m_lPassChannels = -1;                 // for so many; -1: they are not up to date
     double* m_pSineTable = nullptr;
 };

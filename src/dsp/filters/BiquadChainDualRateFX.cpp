@@ -2,21 +2,24 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
-CBiquadChainDualRateFX::TDoubleRate::TDoubleRate(float fFs, long lChannels, long lMaxFrames, long lBands, bool bPerChannel)
-    : m_ProcData(2 * lMaxFrames, 2.0f * fFs, 0.0004f), m_Chain(int(lChannels), int(lBands), m_ProcData, true, bPerChannel),
-      m_Sampler(0, 59, 60.0f), m_vBuffer(size_t(2 * lMaxFrames * lChannels))
+CBiquadChainDualRateFX::TDoubleRate::TDoubleRate(float fFs, long lChannels, long lMaxFrames, long lBands,
+                                                 bool bPerChannel)
+    : m_ProcData(2 * lMaxFrames, 2.0f * fFs, 0.0004f),
+      m_Chain(int(lChannels), int(lBands), m_ProcData, true, bPerChannel), m_Sampler(0, 59, 60.0f),
+      m_vBuffer(size_t(2 * lMaxFrames * lChannels))
 {
     for (long c = 0; c < lChannels; ++c)
         m_vpBuffers.push_back(m_vBuffer.data() + 2 * lMaxFrames * c);
 }
 
-CBiquadChainDualRateFX::CBiquadChainDualRateFX(float fFs, long lChannels, long lMaxFrames, long lBands, bool bDoubleRate, bool bPerChannel)
-    : CBasicFX(fFs, lChannels, lChannels, nullptr, std::min(lMaxFrames, kMaxFrames)), m_ProcData(m_lMaxFrames, fFs, 0.0004f),
-      m_Chain(int(lChannels), int(lBands), m_ProcData, true, bPerChannel),
-      m_pDouble(bDoubleRate ? std::make_unique<TDoubleRate>(fFs, lChannels, m_lMaxFrames, lBands, bPerChannel) : nullptr),
+CBiquadChainDualRateFX::CBiquadChainDualRateFX(float fFs, long lChannels, long lMaxFrames, long lBands,
+                                               bool bDoubleRate, bool bPerChannel)
+    : CBasicFX(fFs, lChannels, lChannels, nullptr, std::min(lMaxFrames, kMaxFrames)),
+      m_ProcData(m_lMaxFrames, fFs, 0.0004f), m_Chain(int(lChannels), int(lBands), m_ProcData, true, bPerChannel),
+      m_pDouble(bDoubleRate ? std::make_unique<TDoubleRate>(fFs, lChannels, m_lMaxFrames, lBands, bPerChannel)
+                            : nullptr),
       m_vBypass(size_t(lChannels))
-{
-}
+{}
 
 void CBiquadChainDualRateFX::Reset()
 {
@@ -28,7 +31,7 @@ void CBiquadChainDualRateFX::Reset()
 long CBiquadChainDualRateFX::OnProcess(TProcessInfo* pInfo)
 {
     const bool bDouble = m_bDoubleRate;
-    if (bDouble != m_bRunsDouble)                       // the chain that takes over still holds what it played last
+    if (bDouble != m_bRunsDouble) // the chain that takes over still holds what it played last
         Reset();
     m_bRunsDouble = bDouble;
 
@@ -44,7 +47,7 @@ long CBiquadChainDualRateFX::OnProcess(TProcessInfo* pInfo)
         m_ProcData.BeginBlock(iFrames, m_lPosition);
     }
     for (long c = 0; c < iChannels; ++c) {
-        if (bDouble && !pInfo->m_ppInputs[c])           // else it would filter its own last block again
+        if (bDouble && !pInfo->m_ppInputs[c]) // else it would filter its own last block again
             Vec::Clear(ppIn[c], 2ul * (unsigned long)iFrames);
         chain.SetInput(c, ppIn[c]);
         chain.SetOutput(c, m_vBypass[size_t(c)] ? nullptr : ppOut[c]);
@@ -71,8 +74,10 @@ long CBiquadChainDualRateFX::FrequencyResponse(float* pIn, float* pOut, double* 
                              : m_Chain.FrequencyResponse(pIn, pOut, pdLUT, lCount);
 }
 
-long CBiquadChainDualRateFX::FrequencyResponse(int iChannel, int iBand, float* pIn, float* pOut, double* pdLUT, long lCount)
+long CBiquadChainDualRateFX::FrequencyResponse(int iChannel, int iBand, float* pIn, float* pOut, double* pdLUT,
+                                               long lCount)
 {
-    return ShowsDoubleRate() ? m_pDouble->m_Chain.FrequencyResponse(iChannel, iBand, pIn, pOut, pdLUT + 4 * lCount, lCount)
-                             : m_Chain.FrequencyResponse(iChannel, iBand, pIn, pOut, pdLUT, lCount);
+    return ShowsDoubleRate()
+               ? m_pDouble->m_Chain.FrequencyResponse(iChannel, iBand, pIn, pOut, pdLUT + 4 * lCount, lCount)
+               : m_Chain.FrequencyResponse(iChannel, iBand, pIn, pOut, pdLUT, lCount);
 }

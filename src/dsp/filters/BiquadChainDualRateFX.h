@@ -4,8 +4,8 @@
 #include "framework/BasicFX.h"
 #include <memory>
 
-// A chain for equalisers that can also run at twice the sample rate, where the curves keep their shape up to the top. Both
-// chains know every setting; the setters are those of CBiquadChain.
+// A chain for equalisers that can also run at twice the sample rate, where the curves keep their shape up to the top.
+// Both chains know every setting; the setters are those of CBiquadChain.
 class CBiquadChainDualRateFX : public CBasicFX
 {
 public:
@@ -15,21 +15,48 @@ public:
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
-    void SetDoubleRate(bool bOn) { m_bDoubleRate = bOn && m_pDouble; }      // ignored when not asked for at construction
-    void SetChannelBypass(long lChannel, bool bBypass) { m_vBypass[size_t(lChannel)] = bBypass; }       // the channel passes unfiltered
+    void SetDoubleRate(bool bOn) { m_bDoubleRate = bOn && m_pDouble; } // ignored when not asked for at construction
+    void SetChannelBypass(long lChannel, bool bBypass)
+    {
+        m_vBypass[size_t(lChannel)] = bBypass;
+    } // the channel passes unfiltered
 
-    void SetType(int iChannel, int iBand, long lType, bool bCalc) { Both([=](CBiquadChain& c) { c.SetType(iChannel, iBand, lType, bCalc); }); }
-    void SetFrequency(int iChannel, int iBand, float fHz, bool bCalc) { Both([=](CBiquadChain& c) { c.SetFrequency(iChannel, iBand, fHz, bCalc); }); }
-    void SetGain(int iChannel, int iBand, float fGain, bool bCalc) { Both([=](CBiquadChain& c) { c.SetGain(iChannel, iBand, fGain, bCalc); }); }
-    void SetGaindB(int iChannel, int iBand, float fdB, bool bCalc) { Both([=](CBiquadChain& c) { c.SetGaindB(iChannel, iBand, fdB, bCalc); }); }
-    void SetQ(int iChannel, int iBand, float fQ, bool bCalc) { Both([=](CBiquadChain& c) { c.SetQ(iChannel, iBand, fQ, -3.0f, bCalc); }); }
+    void SetType(int iChannel, int iBand, long lType, bool bCalc)
+    {
+        Both([=](CBiquadChain& c) { c.SetType(iChannel, iBand, lType, bCalc); });
+    }
+    void SetFrequency(int iChannel, int iBand, float fHz, bool bCalc)
+    {
+        Both([=](CBiquadChain& c) { c.SetFrequency(iChannel, iBand, fHz, bCalc); });
+    }
+    void SetGain(int iChannel, int iBand, float fGain, bool bCalc)
+    {
+        Both([=](CBiquadChain& c) { c.SetGain(iChannel, iBand, fGain, bCalc); });
+    }
+    void SetGaindB(int iChannel, int iBand, float fdB, bool bCalc)
+    {
+        Both([=](CBiquadChain& c) { c.SetGaindB(iChannel, iBand, fdB, bCalc); });
+    }
+    void SetQ(int iChannel, int iBand, float fQ, bool bCalc)
+    {
+        Both([=](CBiquadChain& c) { c.SetQ(iChannel, iBand, fQ, -3.0f, bCalc); });
+    }
     void SetQ_VariButtN(int iChannel, int iBand, float fResonance, int iOrder, int iSection)
     {
         Both([=](CBiquadChain& c) { c.SetQ_VariButtN(iChannel, iBand, fResonance, iOrder, iSection, true); });
     }
-    void SetActive(int iChannel, int iBand, bool bOn) { Both([=](CBiquadChain& c) { c.SetActive(iChannel, iBand, bOn, false); }); }
-    void SetTransposed(bool bTransposed) { Both([=](CBiquadChain& c) { c.SetTransposed(bTransposed); }); }
-    void SetDoublePrecision(bool bDouble) { Both([=](CBiquadChain& c) { c.SetDoublePrecision(bDouble); }); }
+    void SetActive(int iChannel, int iBand, bool bOn)
+    {
+        Both([=](CBiquadChain& c) { c.SetActive(iChannel, iBand, bOn, false); });
+    }
+    void SetTransposed(bool bTransposed)
+    {
+        Both([=](CBiquadChain& c) { c.SetTransposed(bTransposed); });
+    }
+    void SetDoublePrecision(bool bDouble)
+    {
+        Both([=](CBiquadChain& c) { c.SetDoublePrecision(bDouble); });
+    }
     long NumActive() const { return m_Chain.NumActive(); }
 
     // The curve that is heard; below 40 kHz that of the double rate whenever there is one. A table holds both rates.
@@ -42,7 +69,7 @@ public:
     long FrequencyResponse(int iChannel, int iBand, float* pIn, float* pOut, double* pdLUT, long lCount);
 
 private:
-    static constexpr long kMaxFrames = CGen::kMaxFrames / 2;                // twice as many at the double rate is what a chain takes
+    static constexpr long kMaxFrames = CGen::kMaxFrames / 2; // twice as many at the double rate is what a chain takes
 
     struct TDoubleRate
     {
@@ -51,7 +78,7 @@ private:
         CBiquadChain m_Chain;
         CBufferUpDownSampler m_Sampler;
         CAlignedBuffer<float> m_vBuffer;
-        std::vector<float*> m_vpBuffers;                // per channel
+        std::vector<float*> m_vpBuffers; // per channel
     };
 
     template <class F> void Both(F&& set)
@@ -65,6 +92,6 @@ private:
     CBiquadChain m_Chain;
     std::unique_ptr<TDoubleRate> m_pDouble;
     std::vector<TShared<bool>> m_vBypass;
-    TShared<bool> m_bDoubleRate{false};
-    bool m_bRunsDouble = false;                         // the last block did
+    TShared<bool> m_bDoubleRate{ false };
+    bool m_bRunsDouble = false; // the last block did
 };

@@ -3,8 +3,7 @@
 CBiquadChainFX::CBiquadChainFX(float fFs, long lChannels, long lMaxFrames, long lBands, bool bPerChannel)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f),
       m_Chain(int(lChannels), int(lBands), m_ProcData, true, bPerChannel)
-{
-}
+{}
 
 long CBiquadChainFX::OnProcess(TProcessInfo* pInfo)
 {

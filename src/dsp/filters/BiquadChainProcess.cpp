@@ -16,7 +16,8 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
     const TDesign& design = band.m_Design.Latest();
     const TCoreCoeffs& c = design.m_Coeffs;
     const double dBack1 = 2.0 + c.a1, dBackSum = 1.0 + c.a1 + c.a2;
-    const TRunCoeffs target = {{ c.direct + c.b0, c.b1 - c.a1 * c.b0, c.b1 + c.b2 - (c.a1 + c.a2) * c.b0, dBack1, dBackSum, 1.0 }};
+    const TRunCoeffs target = { { c.direct + c.b0, c.b1 - c.a1 * c.b0, c.b1 + c.b2 - (c.a1 + c.a2) * c.b0, dBack1,
+                                  dBackSum, 1.0 } };
     const bool bAudible = (band.m_bWasActive = band.m_bActive) && !design.m_bIdentity;
     const bool bWasOff = band.m_eMode == kOff, bWasSilent = band.m_eMode == kSilent;
     TRunCoeffs& from = band.m_From;
@@ -33,19 +34,19 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
         from = to = target;
         band.m_eMode = bAudible ? kOn : kOff;
         band.m_lRunningType = design.m_lType;
-    } else if (bWasOff || bWasSilent) {                 // in from the plain input, or from silence
+    } else if (bWasOff || bWasSilent) { // in from the plain input, or from silence
         if (bWasOff && !bAudible)
             return false;
         band.ClearStates();
-        from = {{ bWasOff ? 1.0 : 0.0, 0.0, 0.0, dBack1, dBackSum, 1.0 }};
-        to = bAudible ? target : TRunCoeffs{{ 1.0, 0.0, 0.0, dBack1, dBackSum, 1.0 }};
+        from = { { bWasOff ? 1.0 : 0.0, 0.0, 0.0, dBack1, dBackSum, 1.0 } };
+        to = bAudible ? target : TRunCoeffs{ { 1.0, 0.0, 0.0, dBack1, dBackSum, 1.0 } };
         band.m_eMode = bAudible ? kOn : kOff;
         band.m_lRunningType = design.m_lType;
     } else {
         from = to;
         if (bAudible && design.m_lType == band.m_lRunningType) {
             to = target;
-        } else {                                        // the same band, out to the plain input or to silence
+        } else { // the same band, out to the plain input or to silence
             to.m_a[0] = bAudible ? 0.0 : 1.0;
             to.m_a[5] = 0.0;
             band.m_eMode = bAudible ? kSilent : kOff;
@@ -71,7 +72,7 @@ void CBiquadChain::SetUpPass(TBiquadPass<T>& pass, long lChannel, long lChannels
     pass.m_lSections = lCount;
     pass.m_eRamp = P::kSettled;
     const auto fill = [](auto& aLanes, T value) { std::fill(std::begin(aLanes), std::end(aLanes), value); };
-    for (int i = 0; i < P::kNumCoeffs; ++i) {           // lanes without a band pass on
+    for (int i = 0; i < P::kNumCoeffs; ++i) { // lanes without a band pass on
         fill(pass.m_aTo[i], T(i == P::kThrough || i == P::kGain));
         fill(pass.m_aStep[i], T(0));
     }
@@ -116,7 +117,7 @@ void CBiquadChain::RunBands(TBiquadPass<T>& pass, long lChannel, long lChannels,
             if (!pBand)
                 break;
             const long l = TBiquadPass<T>::Lane(lChannels, c, s);
-            const bool bSound = std::isfinite(pass.m_aZ1[l] + pass.m_aSum[l]);      // else it would stay for ever
+            const bool bSound = std::isfinite(pass.m_aZ1[l] + pass.m_aSum[l]); // else it would stay for ever
             pBand->m_vZ1[uState] = bSound ? pass.m_aZ1[l] : 0.0;
             pBand->m_vZ2[uState] = bSound ? double(pass.m_aSum[l]) - double(pass.m_aZ1[l]) : 0.0;
             if (!bSound)
@@ -153,11 +154,13 @@ void CBiquadChain::Process()
         return;
     const bool bReset = m_bResetPending.Take(), bDouble = m_bDouble;
     const long lChannels = m_lNumActiveChannels, lOld = std::exchange(m_lPassChannels, bDouble ? -1 : lChannels);
-    const bool bSettled = !bReset && lOld == lChannels && std::all_of(m_vBands.begin(), m_vBands.end(), [](const TBand& band) { return band.Rests(); });
+    const bool bSettled = !bReset && lOld == lChannels &&
+                          std::all_of(m_vBands.begin(), m_vBands.end(), [](const TBand& band) { return band.Rests(); });
     for (long k = 0; k < m_lNumColumns && !bSettled; ++k) {
         long lRunning = 0;
         for (long b = k * m_lNumBands; b < (k + 1) * m_lNumBands; ++b)
-            if (TBand& band = m_vBands[size_t(b)]; !bReset && band.Rests() ? band.m_eMode == kOn : Prepare(band, bReset))
+            if (TBand& band = m_vBands[size_t(b)];
+                !bReset && band.Rests() ? band.m_eMode == kOn : Prepare(band, bReset))
                 m_vRunning[size_t(k * m_lNumBands + lRunning++)] = &band;
         m_vNumRunning[size_t(k)] = lRunning;
     }

@@ -83,10 +83,7 @@ CBiquadChainResponse::CBiquadChainResponse(CBiquadChain* pChain, long lPoints, f
     pChain->FillResponseLUT(lPoints, m_vFreqs.data(), m_vLUT.data());
 }
 
-float CBiquadChainResponse::Freq2RelX(float fFreq) const
-{
-    return std::log10(fFreq / m_fFreqMin) / m_fDecades;
-}
+float CBiquadChainResponse::Freq2RelX(float fFreq) const { return std::log10(fFreq / m_fFreqMin) / m_fDecades; }
 
 float CBiquadChainResponse::GetEQValueAtFreq(long lBand, float fFreq)
 {
@@ -118,21 +115,22 @@ long CBiquadChainResponse::EQSingleBandResponse(long* plBands, int iCount, float
     return lFailed;
 }
 
-// Leaves points out where the curve is nearly straight, puts the exact points of the bands' frequencies in, and begins and
-// ends at 0 dB outside the graph.
+// Leaves points out where the curve is nearly straight, puts the exact points of the bands' frequencies in, and begins
+// and ends at 0 dB outside the graph.
 long CBiquadChainResponse::GetXYPath(long lBand, long& lCount, float** ppX, float** ppY)
 {
     lCount = 0;
     const long n = m_lNumPoints;
-    if (n < 1 || (lBand == -1 ? m_pChain->FrequencyResponse(nullptr, m_vMags.data(), m_vLUT.data(), n)
-                              : m_pChain->FrequencyResponse(0, int(lBand), nullptr, m_vMags.data(), m_vLUT.data(), n)) != 0)
+    if (n < 1 ||
+        (lBand == -1 ? m_pChain->FrequencyResponse(nullptr, m_vMags.data(), m_vLUT.data(), n)
+                     : m_pChain->FrequencyResponse(0, int(lBand), nullptr, m_vMags.data(), m_vLUT.data(), n)) != 0)
         return 0;
     const auto Emit = [&](float x, float y) {
         m_vPathX[size_t(lCount)] = x;
         m_vPathY[size_t(lCount++)] = y;
     };
     const long lMarks = lBand == -1 ? m_pChain->NumBands() : 1;
-    for (long b = 0; b < lMarks; ++b)                   // read once: each may give one point, also while knobs turn
+    for (long b = 0; b < lMarks; ++b) // read once: each may give one point, also while knobs turn
         m_vMarks[size_t(b)] = float(m_pChain->GetFrequency(-1, int(lBand == -1 ? b : lBand)));
     const auto Level = [&](long i) { return i < n ? FastLinToDB(m_vMags[size_t(i)]) : -200.0f; };
     float fBefore = 0.0f, fHere = Level(0), fNext, fLast = fHere;
@@ -149,8 +147,8 @@ long CBiquadChainResponse::GetXYPath(long lBand, long& lCount, float** ppX, floa
             }
         }
         const bool bTurns = (fHere - fBefore) * (fNext - fHere) < 0.0f;
-        if (i > 0 && i < n - 1 && !bMarked && !bTurns && std::abs(fLast - fHere) <= 0.1f
-            && std::abs(fBefore - 2.0f * fHere + fNext) <= 0.02f && i - lLast <= n / 20)
+        if (i > 0 && i < n - 1 && !bMarked && !bTurns && std::abs(fLast - fHere) <= 0.1f &&
+            std::abs(fBefore - 2.0f * fHere + fNext) <= 0.02f && i - lLast <= n / 20)
             continue;
         Emit(m_vRelX[size_t(i)], dB2RelY(fHere));
         fLast = fHere;

@@ -3,8 +3,8 @@
 
 class CBiquadChain;
 
-// The curves of a chain for an editor: levels on a logarithmic grid, and lines with few points in coordinates from 0 to 1.
-// One thread at a time. The grid follows the sample rate that the chain had at construction.
+// The curves of a chain for an editor: levels on a logarithmic grid, and lines with few points in coordinates from 0
+// to 1. One thread at a time. The grid follows the sample rate that the chain had at construction.
 class CBiquadChainResponse
 {
 public:
@@ -13,8 +13,8 @@ public:
 
     // Band -1 is the whole chain. 1 is success; the arrays live until the next call.
     long GetXYPath(long lBand, long& lCount, float** ppX, float** ppY);
-    long GetEQValues(long& lCount, float** ppdB);       // the whole chain at every grid point
-    float GetEQValueAtFreq(long lBand, float fFreq);    // dB
+    long GetEQValues(long& lCount, float** ppdB);    // the whole chain at every grid point
+    float GetEQValueAtFreq(long lBand, float fFreq); // dB
     // The product of some bands; answers how many failed
     long EQSingleBandResponse(long* plBands, int iCount, float* pOut, double* pdLUT, long lPoints);
     float dB2RelY(float fdB) const { return (fdB - (m_fdBTop - m_fdBRange)) / m_fdBRange; }

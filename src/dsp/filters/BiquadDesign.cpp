@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr double kMinFreq = 1e-7, kMaxFreq = 0.49;                   // times the sample rate
+static constexpr double kMinFreq = 1e-7, kMaxFreq = 0.49; // times the sample rate
 static constexpr double kMinQ = 1e-3;
 
 // These also replace what is not a number
@@ -13,7 +13,9 @@ static double AtMost(double d, double dMax) { return d < dMax ? d : dMax; }
 static double ShelfSlope(const TBiquadParams& params)
 {
     const double dLevel = std::abs(params.m_dGaindB);
-    const double dLimit = params.m_dMaxSlope > 0.0 ? params.m_dMaxSlope : dLevel < 21.0 ? 6.2 - 0.2 * dLevel : 4.56 - 0.12 * dLevel;
+    const double dLimit = params.m_dMaxSlope > 0.0 ? params.m_dMaxSlope
+                          : dLevel < 21.0          ? 6.2 - 0.2 * dLevel
+                                                   : 4.56 - 0.12 * dLevel;
     return AtMost(AtLeast(params.m_dQ, kMinQ), AtLeast(dLimit, 0.1));
 }
 
@@ -21,7 +23,7 @@ static double ShelfSlope(const TBiquadParams& params)
 static TCoreCoeffs DesignShelf(double dOmega, double S, double dGaindB, bool bHigh)
 {
     const double A = std::pow(10.0, dGaindB / 40.0);
-    const double k = bHigh ? std::cos(dOmega) : -std::cos(dOmega);          // a low shelf is a high shelf with z turned to -z
+    const double k = bHigh ? std::cos(dOmega) : -std::cos(dOmega); // a low shelf is a high shelf with z turned to -z
     const double dSide = std::sqrt(std::max(0.0, (A * A + 1.0) / S - (A - 1.0) * (A - 1.0))) * std::sin(dOmega);
     const double dSign = bHigh ? 1.0 : -1.0;
     const double dScale = 1.0 / ((A + 1.0) - (A - 1.0) * k + dSide);
@@ -47,7 +49,8 @@ TCoreCoeffs DesignBiquad(const TBiquadParams& params)
 
     TCoreCoeffs c;
     switch (params.m_lType) {
-    case eBQLowPass: case eBQBandPass2: {
+    case eBQLowPass:
+    case eBQBandPass2: {
         const double D = 1.0 / (1.0 + ai * K + bi * K * K);
         c.a1 = 2.0 * (1.0 - bi * K * K) * D;
         c.a2 = (1.0 - ai * K + bi * K * K) * D;
@@ -68,7 +71,9 @@ TCoreCoeffs DesignBiquad(const TBiquadParams& params)
         c.b1 = -2.0 * c.b0;
         break;
     }
-    case eBQBandPass: case eBQPeakBandOnly: case eBQPeak: {
+    case eBQBandPass:
+    case eBQPeakBandOnly:
+    case eBQPeak: {
         const bool bPeak = params.m_lType != eBQBandPass;
         // A peak's width is corrected for the frequency warping; a cut mirrors the boost of the same size.
         const double x = bPeak ? 1.0 / ((bCut ? q * V : q) * dTheta) : K / q;
@@ -97,12 +102,8 @@ TCoreCoeffs DesignBiquad(const TBiquadParams& params)
         c.direct = 1.0;
         break;
     }
-    case eBQHighShelf2:
-        c = DesignShelf(2.0 * dTheta, ShelfSlope(params), dGaindB, true);
-        break;
-    case eBQLowShelf2:
-        c = DesignShelf(2.0 * dTheta, ShelfSlope(params), dGaindB, false);
-        break;
+    case eBQHighShelf2: c = DesignShelf(2.0 * dTheta, ShelfSlope(params), dGaindB, true); break;
+    case eBQLowShelf2: c = DesignShelf(2.0 * dTheta, ShelfSlope(params), dGaindB, false); break;
     case eBQHighShelfMirrored:
         c = DesignShelf(2.0 * dTheta, ShelfSlope(params), dGaindB, true);
         std::swap(c.b0, c.b2);
@@ -121,7 +122,7 @@ TCoreCoeffs DesignBiquad(const TBiquadParams& params)
         break;
     }
     case eBQAllPass1: {
-        const double k = 1.0 / std::tan(std::min(1.5537 * dTheta, 0.49 * M_PI));    // beyond pi/2 it would be unstable
+        const double k = 1.0 / std::tan(std::min(1.5537 * dTheta, 0.49 * M_PI)); // beyond pi/2 it would be unstable
         c.a1 = c.b0 = (1.0 - k) / (1.0 + k);
         c.b1 = 1.0;
         break;
@@ -140,7 +141,7 @@ TCoreCoeffs DesignBiquad(const TBiquadParams& params)
         c.b0 = 1.0;
         break;
     case eBQResonatorBandPass: {
-        const double r = AtLeast(1.0 - dTheta / q, 0.0);                    // half the bandwidth off the unit circle
+        const double r = AtLeast(1.0 - dTheta / q, 0.0); // half the bandwidth off the unit circle
         c.a1 = -(1.0 + r * r) * std::cos(2.0 * dTheta);
         c.a2 = r * r;
         c.b0 = 0.5 * (1.0 - r * r);
@@ -155,8 +156,7 @@ TCoreCoeffs DesignBiquad(const TBiquadParams& params)
         c.b0 = c.b2 = D;
         break;
     }
-    default:
-        break;
+    default: break;
     }
     c.direct *= params.m_dGain;
     c.b0 *= params.m_dGain;
@@ -175,7 +175,7 @@ static double LevelMatchedBi(double q2, double e)
 TPrototype PrototypeForQ(float fQ, float fAttenuation)
 {
     const double q = AtLeast(fQ, kMinQ), q2 = q * q;
-    const double dBlend = std::clamp(2.0 * (q2 - 0.5), 0.0, 1.0);           // the attenuation fades to 3 dB as Q rises
+    const double dBlend = std::clamp(2.0 * (q2 - 0.5), 0.0, 1.0); // the attenuation fades to 3 dB as Q rises
     const double e = std::pow(10.0, -0.1 * (3.0 * dBlend + std::abs(double(fAttenuation)) * (1.0 - dBlend)));
     const double bi = LevelMatchedBi(std::min(q2, 0.5), e);
     return { std::sqrt(bi) / q, bi };
@@ -196,20 +196,45 @@ static constexpr struct
     int m_iOrder, m_iSection;
     bool m_bFirstOrder;
     float m_adB[5], m_aQ[5];
-    float m_fResonant;                                  // above it the section is a plain resonance at the corner
+    float m_fResonant; // above it the section is a plain resonance at the corner
 } kSections[] = {
-    { 1, 1, true,  { -3.01f, -3.01f, -3.01f, -3.01f, -3.01f }, {}, 0.0f },
+    { 1, 1, true, { -3.01f, -3.01f, -3.01f, -3.01f, -3.01f }, {}, 0.0f },
     { 2, 1, false, { -3.01f, -3.01f, -3.01f, -3.01f, -3.01f }, { 0.1f, 0.5f, 0.7071078f, 1.0f, 100.0f }, kInvSqrt2 },
-    { 3, 1, true,  { -1.0f, -1.0f, -3.01f, -1.5f, -1.5f }, {}, 0.0f },
+    { 3, 1, true, { -1.0f, -1.0f, -3.01f, -1.5f, -1.5f }, {}, 0.0f },
     { 3, 2, false, { -2.01f, -2.01f, 0.0f, 0.0f, 0.0f }, { 0.1f, 0.5f, 1.0f, 1.1892f, 118.920006f }, kInvSqrt2 },
     { 4, 1, false, { -1.505f, -1.505f, -5.33f, -4.5f, -4.5f }, { 0.1f, 0.5f, 0.54f, 0.7071078f, 0.7071078f }, kNever },
     { 4, 2, false, { -1.505f, -1.505f, 2.322f, 0.0f, 0.0f }, { 0.1f, 0.5f, 1.31f, 1.6818f, 168.18001f }, kInvSqrt2 },
-    { 6, 1, false, { -1.003f, -1.003f, -5.72f, -3.01f, -3.01f }, { 0.2f, 0.5f, 0.52f, 0.7071078f, 0.7071078f }, kNever },
-    { 6, 2, false, { -1.003f, -1.003f, -3.01f, -3.01f, -3.01f }, { 0.2f, 0.5f, 0.7071078f, 0.7071078f, 0.7071078f }, kNever },
+    { 6,
+      1,
+      false,
+      { -1.003f, -1.003f, -5.72f, -3.01f, -3.01f },
+      { 0.2f, 0.5f, 0.52f, 0.7071078f, 0.7071078f },
+      kNever },
+    { 6,
+      2,
+      false,
+      { -1.003f, -1.003f, -3.01f, -3.01f, -3.01f },
+      { 0.2f, 0.5f, 0.7071078f, 0.7071078f, 0.7071078f },
+      kNever },
     { 6, 3, false, { -1.003f, -1.003f, 5.72f, 0.0f, 0.0f }, { 0.2f, 0.5f, 1.932f, 2.0f, 200.0f }, kInvSqrt2 },
-    { 8, 1, false, { -0.7525f, -0.7525f, -5.8522f, -2.006f, -2.006f }, { 0.25f, 0.5f, 0.5098f, 0.7071078f, 0.7071078f }, kNever },
-    { 8, 2, false, { -0.7525f, -0.7525f, -4.4173f, -2.006f, -2.006f }, { 0.25f, 0.5f, 0.601f, 0.7071078f, 0.7071078f }, kNever },
-    { 8, 3, false, { -0.7525f, -0.7525f, -0.9151f, -2.006f, -2.006f }, { 0.25f, 0.5f, 0.9f, 0.7071078f, 0.7071078f }, kNever },
+    { 8,
+      1,
+      false,
+      { -0.7525f, -0.7525f, -5.8522f, -2.006f, -2.006f },
+      { 0.25f, 0.5f, 0.5098f, 0.7071078f, 0.7071078f },
+      kNever },
+    { 8,
+      2,
+      false,
+      { -0.7525f, -0.7525f, -4.4173f, -2.006f, -2.006f },
+      { 0.25f, 0.5f, 0.601f, 0.7071078f, 0.7071078f },
+      kNever },
+    { 8,
+      3,
+      false,
+      { -0.7525f, -0.7525f, -0.9151f, -2.006f, -2.006f },
+      { 0.25f, 0.5f, 0.9f, 0.7071078f, 0.7071078f },
+      kNever },
     { 8, 4, false, { -0.7525f, -0.7525f, 8.174f, 0.0f, 0.0f }, { 0.25f, 0.5f, 2.563f, 2.0f, 200.0f }, kInvSqrt2 },
 };
 
@@ -219,7 +244,8 @@ static double AtResonance(const float (&aValues)[5], float fResonance)
         return aValues[0];
     for (int i = 0; i < 4; ++i)
         if (fResonance < kResonances[i + 1])
-            return aValues[i] + (aValues[i + 1] - aValues[i]) * double((fResonance - kResonances[i]) / (kResonances[i + 1] - kResonances[i]));
+            return aValues[i] + (aValues[i + 1] - aValues[i]) *
+                                    double((fResonance - kResonances[i]) / (kResonances[i + 1] - kResonances[i]));
     return aValues[4];
 }
 

@@ -7,40 +7,42 @@ struct TCoreCoeffs
 };
 
 // The analog prototype 1 / (1 + ai s + bi s^2)
-struct TPrototype { double ai, bi; };
+struct TPrototype
+{
+    double ai, bi;
+};
 
 // Settings and projects store these numbers
-enum EBiquadType : long
-{
-    eBQLowPass = 0,                                     // from the prototype, as high pass and band pass 2
-    eBQBandPass = 1,                                    // 0 dB at the centre
+enum EBiquadType : long {
+    eBQLowPass = 0,  // from the prototype, as high pass and band pass 2
+    eBQBandPass = 1, // 0 dB at the centre
     eBQHighPass = 2,
-    eBQPeakBandOnly = 3,                                // a peak without its direct path
+    eBQPeakBandOnly = 3, // a peak without its direct path
     eBQPeak = 4,
     eBQHighShelf1 = 5,
-    eBQHighShelf2 = 6,                                  // Q is the shelf slope
+    eBQHighShelf2 = 6, // Q is the shelf slope
     eBQLowShelf1 = 7,
     eBQLowShelf2 = 8,
     eBQLowPass1 = 9,
     eBQHighPass1 = 10,
-    eBQAllPass1 = 11,                                   // breaks at 1.5537 times the frequency
+    eBQAllPass1 = 11, // breaks at 1.5537 times the frequency
     eBQAllPass2 = 12,
-    eBQBandPass2 = 13,                                  // s / (1 + ai s + bi s^2)
+    eBQBandPass2 = 13, // s / (1 + ai s + bi s^2)
     eBQHighShelfMirrored = 14,
-    eBQResonator = 15,                                  // on the unit circle, for Goertzel analysis
+    eBQResonator = 15, // on the unit circle, for Goertzel analysis
     eBQResonatorBandPass = 16,
     eBQNotch = 17
 };
 
 struct TBiquadParams
 {
-    long m_lType = eBQLowPass;                          // anything unknown is silent
-    double m_dFreq = 0.0;                               // Hz times 1/fs
+    long m_lType = eBQLowPass; // anything unknown is silent
+    double m_dFreq = 0.0;      // Hz times 1/fs
     double m_dQ = 1.0;
-    double m_dGain = 1.0;                               // linear, of the whole section
-    double m_dGaindB = 0.0;                             // of peaks and shelves
-    TPrototype m_Proto{ 1.2872f, 0.4142f };             // critically damped
-    double m_dMaxSlope = 0.0;                           // of second-order shelves; 0: that of equalisers, which falls with the gain
+    double m_dGain = 1.0;                   // linear, of the whole section
+    double m_dGaindB = 0.0;                 // of peaks and shelves
+    TPrototype m_Proto{ 1.2872f, 0.4142f }; // critically damped
+    double m_dMaxSlope = 0.0;               // of second-order shelves; 0: that of equalisers, which falls with the gain
 };
 
 TCoreCoeffs DesignBiquad(const TBiquadParams& params);
@@ -55,7 +57,8 @@ TPrototype PrototypeForPoles(float fQ, float fRatio);
 struct TButterworthSection
 {
     bool m_bFirstOrder;
-    double m_dPower;                                    // power gain at the corner
-    TPrototype m_Proto;                                 // of a second-order section
+    double m_dPower;    // power gain at the corner
+    TPrototype m_Proto; // of a second-order section
 };
-bool MorphedButterworth(float fResonance, int iOrder, int iSection, TButterworthSection& section);      // false: no such section
+bool MorphedButterworth(float fResonance, int iOrder, int iSection,
+                        TButterworthSection& section); // false: no such section

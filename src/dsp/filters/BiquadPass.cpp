@@ -2,22 +2,24 @@
 
 // Within each 16 bytes: the last lane of vPrev, then all lanes of v but the last
 static inline TFloat4 ShiftIn(TFloat4 vPrev, TFloat4 v) { return __builtin_shufflevector(vPrev, v, 3, 4, 5, 6); }
-static inline TFloat8 ShiftIn(TFloat8 vPrev, TFloat8 v) { return __builtin_shufflevector(vPrev, v, 3, 8, 9, 10, 7, 12, 13, 14); }
+static inline TFloat8 ShiftIn(TFloat8 vPrev, TFloat8 v)
+{
+    return __builtin_shufflevector(vPrev, v, 3, 8, 9, 10, 7, 12, 13, 14);
+}
 static inline TDouble2 ShiftIn(TDouble2 vPrev, TDouble2 v) { return __builtin_shufflevector(vPrev, v, 1, 2); }
 static inline TDouble4 ShiftIn(TDouble4 vPrev, TDouble4 v) { return __builtin_shufflevector(vPrev, v, 1, 4, 3, 6); }
 
-static inline void Spread(TFloat4& v, float a, float) { v = TFloat4{a, a, a, a}; }
-static inline void Spread(TFloat8& v, float a, float b) { v = TFloat8{a, a, a, a, b, b, b, b}; }
-static inline void Spread(TDouble2& v, float a, float) { v = TDouble2{a, a}; }
-static inline void Spread(TDouble4& v, float a, float b) { v = TDouble4{a, a, b, b}; }
+static inline void Spread(TFloat4& v, float a, float) { v = TFloat4{ a, a, a, a }; }
+static inline void Spread(TFloat8& v, float a, float b) { v = TFloat8{ a, a, a, a, b, b, b, b }; }
+static inline void Spread(TDouble2& v, float a, float) { v = TDouble2{ a, a }; }
+static inline void Spread(TDouble4& v, float a, float b) { v = TDouble4{ a, a, b, b }; }
 
 // V holds one group of sections of every channel, G such groups follow each other
-template <class T, class V, int G, int R>
-static void RunLanes(TBiquadPass<T>& pass)
+template <class T, class V, int G, int R> static void RunLanes(TBiquadPass<T>& pass)
 {
     using P = TBiquadPass<T>;
     constexpr long kLanes = sizeof(V) / sizeof(T), kGroup = P::kGroup, kChannels = kLanes / kGroup;
-    constexpr long kDelay = G * kGroup - 1;             // frames from the first section's lane to the last one's
+    constexpr long kDelay = G * kGroup - 1; // frames from the first section's lane to the last one's
     constexpr int kUsed = R == P::kGainMoves ? P::kNumCoeffs : P::kGain;
 
     V aTo[kUsed][G], aStep[kUsed][G], aZ1[G], aSum[G], aY[G];
@@ -55,7 +57,7 @@ static void RunLanes(TBiquadPass<T>& pass)
             aY[g] = Coeff(P::kThrough) * vX + vZ1;
             V vNew1 = aZ1[g] + ((Coeff(P::kIn1) * vX + aSum[g]) - Coeff(P::kBack1) * aZ1[g]);
             V vNewSum = (Coeff(P::kInSum) * vX + aSum[g]) - Coeff(P::kBackSum) * aZ1[g];
-            if constexpr (kEdge) {                      // lanes that have not begun or are through keep their state
+            if constexpr (kEdge) { // lanes that have not begun or are through keep their state
                 const auto vBusy = (vHere >= T(0)) & (vHere < T(lFrames));
                 vNew1 = vBusy ? vNew1 : aZ1[g];
                 vNewSum = vBusy ? vNewSum : aSum[g];
@@ -68,7 +70,7 @@ static void RunLanes(TBiquadPass<T>& pass)
     };
     const auto Read = [&](long i) {
         V v;
-        Spread(v, pIn0[i] + 1e-10f, pIn1[i] + 1e-10f);  // keeps the recursions away from denormals
+        Spread(v, pIn0[i] + 1e-10f, pIn1[i] + 1e-10f); // keeps the recursions away from denormals
         return v;
     };
     const auto Write = [&](long i) {
@@ -96,8 +98,7 @@ static void RunLanes(TBiquadPass<T>& pass)
     }
 }
 
-template <class T, class V>
-static void RunGroups(TBiquadPass<T>& pass)
+template <class T, class V> static void RunGroups(TBiquadPass<T>& pass)
 {
     using P = TBiquadPass<T>;
     constexpr int kSmall = 4 / P::kGroup, kLarge = 8 / P::kGroup;
@@ -108,8 +109,7 @@ static void RunGroups(TBiquadPass<T>& pass)
     kRun[pass.m_lSections > 4][pass.m_eRamp](pass);
 }
 
-template <>
-void TBiquadPass<float>::Run()
+template <> void TBiquadPass<float>::Run()
 {
     if constexpr (kWideLanes)
         if (m_lChannels == 2)
@@ -117,8 +117,7 @@ void TBiquadPass<float>::Run()
     RunGroups<float, TFloat4>(*this);
 }
 
-template <>
-void TBiquadPass<double>::Run()
+template <> void TBiquadPass<double>::Run()
 {
     if constexpr (kWideLanes)
         if (m_lChannels == 2)

@@ -4,30 +4,30 @@
 // Up to eight second-order sections in series on one or two channels, in one pass over the audio. The sections sit side
 // by side in lanes, each one sample behind the one before it; two channels share the registers. T is float or double.
 //
-// A section runs in transposed form with its feed-forward part folded in. At low frequencies its two states nearly cancel, so
-// the second one is kept as their sum; that makes single precision do where the plain form loses half its bits:
+// A section runs in transposed form with its feed-forward part folded in. At low frequencies its two states nearly
+// cancel, so the second one is kept as their sum; that makes single precision do where the plain form loses half its
+// bits:
 //   y = through x + gain z1,   z1' = z1 + (in1 x - back1 z1 + sum),   sum' = inSum x - backSum z1 + sum
 // with back1 = 2 + a1 and backSum = 1 + a1 + a2.
-template <class T>
-struct alignas(64) TBiquadPass
+template <class T> struct alignas(64) TBiquadPass
 {
     enum ECoeff { kThrough, kIn1, kInSum, kBack1, kBackSum, kGain, kNumCoeffs };
     enum ERamp { kSettled, kCoeffsMove, kGainMoves };   // the gain moves only in fades: they cost a little more
 
     static constexpr long kMaxSections = 8;
     static constexpr long kMaxChannels = kWideLanes ? 2 : 1;
-    static constexpr long kGroup = 16 / sizeof(T);      // sections that share a register
+    static constexpr long kGroup = 16 / sizeof(T); // sections that share a register
 
     // Where section s of channel c of lChannels has its values
     static long Lane(long lChannels, long c, long s) { return (s / kGroup * lChannels + c) * kGroup + s % kGroup; }
 
-    void Run();                                         // leaves the states behind the last frame
+    void Run(); // leaves the states behind the last frame
 
     long m_lFrames;
     long m_lChannels, m_lSections;
     ERamp m_eRamp;
     const float* m_apIn[2];
-    float* m_apOut[2];                                  // may be the inputs
+    float* m_apOut[2]; // may be the inputs
     // Values reach m_aTo at the last frame, m_aStep is their way back by one frame. Lanes without a section pass on.
     T m_aTo[kNumCoeffs][2 * kMaxSections], m_aStep[kNumCoeffs][2 * kMaxSections];
     T m_aZ1[2 * kMaxSections], m_aSum[2 * kMaxSections];

@@ -11,7 +11,7 @@
 std::shared_ptr<const float[]> CCombFilter::DelayCurve(float fFs)
 {
     static std::mutex s_Mutex;
-    static std::map<float, std::weak_ptr<const float[]>> s_Curves;          // the last comb of a rate frees its curve
+    static std::map<float, std::weak_ptr<const float[]>> s_Curves; // the last comb of a rate frees its curve
 
     const std::lock_guard<std::mutex> lock(s_Mutex);
     auto& pShared = s_Curves[fFs];
@@ -25,8 +25,8 @@ std::shared_ptr<const float[]> CCombFilter::DelayCurve(float fFs)
 }
 
 CCombFilter::CCombFilter(CProcData& procData)
-    : CGen(procData), m_pCurve(DelayCurve(procData.m_fFs)), m_vLine(std::bit_ceil(size_t(std::max(m_pCurve[0], 1.0f)) + 4)),
-      m_vDelay(size_t(procData.m_lMaxFrames))
+    : CGen(procData), m_pCurve(DelayCurve(procData.m_fFs)),
+      m_vLine(std::bit_ceil(size_t(std::max(m_pCurve[0], 1.0f)) + 4)), m_vDelay(size_t(procData.m_lMaxFrames))
 {
     if (procData.m_lMaxFrames < 1)
         throw std::invalid_argument("buffer size required");
@@ -46,21 +46,24 @@ void CCombFilter::Process()
     const long lFrames = m_pProcData.m_lFrames, lMask = long(m_vLine.size()) - 1;
     const float fMixTo = m_fMix, fFeedbackTo = m_fFeedback;
     if (fMixTo == 0.0f && m_fMixNow < 1e-5f) {
-        if (!m_bLineClear)                              // or it would play old sound when the mix comes up again
+        if (!m_bLineClear) // or it would play old sound when the mix comes up again
             m_vLine.Clear();
         m_bLineClear = true;
         Vec::Copy(m_pIn, m_pOut, (unsigned long)lFrames);
         return;
     }
     m_bLineClear = false;
-    Vec::TableLookup(m_pMod, float(kCurveSize), 0.0f, m_pCurve.get(), kCurveSize, m_vDelay.data(), (unsigned long)lFrames);
+    Vec::TableLookup(m_pMod, float(kCurveSize), 0.0f, m_pCurve.get(), kCurveSize, m_vDelay.data(),
+                     (unsigned long)lFrames);
 
     float* pLine = m_vLine.data();
     float fMix = m_fMixNow, fFeedback = m_fFeedbackNow, fSum = 0.0f;
     long lWrite = m_lWrite;
     for (long i = 0; i < lFrames; ++i) {
-        const long lDelay = long(m_vDelay[size_t(i)]) + 1, r = lWrite - lDelay;             // between the two frames around the delay plus 1
-        const float d = Lagrange(pLine[(r - 2) & lMask], pLine[(r - 1) & lMask], pLine[r & lMask], pLine[(r + 1) & lMask], float(lDelay) - m_vDelay[size_t(i)]);
+        const long lDelay = long(m_vDelay[size_t(i)]) + 1,
+                   r = lWrite - lDelay; // between the two frames around the delay plus 1
+        const float d = Lagrange(pLine[(r - 2) & lMask], pLine[(r - 1) & lMask], pLine[r & lMask],
+                                 pLine[(r + 1) & lMask], float(lDelay) - m_vDelay[size_t(i)]);
         fMix += 0.001f * (fMixTo - fMix + 1e-10f);
         fFeedback += 0.001f * (fFeedbackTo - fFeedback + 1e-10f);
         const float u = m_pIn[i] + 1e-10f, fNew = u + fFeedback * d;
@@ -72,6 +75,6 @@ void CCombFilter::Process()
     m_fMixNow = fMix;
     m_fFeedbackNow = fFeedback;
     m_lWrite = lWrite & lMask;
-    if (!std::isfinite(fSum))                           // else it would go round for ever
+    if (!std::isfinite(fSum)) // else it would go round for ever
         m_vLine.Clear();
 }

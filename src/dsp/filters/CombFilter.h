@@ -9,16 +9,16 @@
 class CCombFilter : public CGen
 {
 public:
-    explicit CCombFilter(CProcData& procData);          // throws std::invalid_argument for a context without frames
+    explicit CCombFilter(CProcData& procData); // throws std::invalid_argument for a context without frames
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(long, float* pBuffer) override { m_pIn = pBuffer ? pBuffer : m_pNullBuf; }
     void SetOutput(long, float* pBuffer) override { m_pOut = pBuffer ? pBuffer : m_pDummyBuf; }
     void SetModulation(long, float* pBuffer) override { m_pMod = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetMix(float fMix) { m_fMix = fMix; }          // 1: only the delayed signal
-    void SetFeedback(float fFeedback) { m_fFeedback = fFeedback; }          // from 1 on it grows without end
+    void SetMix(float fMix) { m_fMix = fMix; }                     // 1: only the delayed signal
+    void SetFeedback(float fFeedback) { m_fFeedback = fFeedback; } // from 1 on it grows without end
     void Reset() override;
     void Process() override;
 
@@ -26,10 +26,10 @@ private:
     static constexpr long kCurveSize = 1024;
     static std::shared_ptr<const float[]> DelayCurve(float fFs);
 
-    TShared<float> m_fMix{0.0f}, m_fFeedback{0.0f};
-    std::shared_ptr<const float[]> m_pCurve;            // delay in frames over modulation, shared by all of one sample rate
-    CAlignedBuffer<float> m_vLine;                      // a power of two long
-    CAlignedBuffer<float> m_vDelay;                     // of each frame of the block
+    TShared<float> m_fMix{ 0.0f }, m_fFeedback{ 0.0f };
+    std::shared_ptr<const float[]> m_pCurve; // delay in frames over modulation, shared by all of one sample rate
+    CAlignedBuffer<float> m_vLine;           // a power of two long
+    CAlignedBuffer<float> m_vDelay;          // of each frame of the block
     float* m_pIn = m_pNullBuf;
     float* m_pOut = m_pDummyBuf;
     float* m_pMod = m_pNullBuf;

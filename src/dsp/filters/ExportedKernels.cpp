@@ -1,6 +1,9 @@
 #include "dsp/filters/ExportedKernels.h"
 
-struct TSection { float m_fDirect, m_fB0, m_fB1, m_fB2, m_fA1, m_fA2, m_fOffset; };
+struct TSection
+{
+    float m_fDirect, m_fB0, m_fB1, m_fB2, m_fA1, m_fA2, m_fOffset;
+};
 
 static void Run(const TSection& s, float& fS1, float& fS2, const float* pIn, float* pOut, int32_t iFrames)
 {
@@ -24,7 +27,8 @@ void ZUDOrarivo_CBiquadChain_TransposedMono1(TBiquadMonoKernel* p)
 void ZUDOrarivo_CBiquadChain_TransposedStereo1(TBiquadStereoKernel* p)
 {
     for (int c = 0; c < 2; ++c)
-        Run({ p->m_aDirect[c][0], p->m_aFront[c].m_fB0, p->m_aB1[c], p->m_aB2[c][0], p->m_aA1[c], p->m_aA2[c][0], p->m_aOffset[0] },
+        Run({ p->m_aDirect[c][0], p->m_aFront[c].m_fB0, p->m_aB1[c], p->m_aB2[c][0], p->m_aA1[c], p->m_aA2[c][0],
+              p->m_aOffset[0] },
             p->m_aState[c].m_fS1, p->m_aState[c].m_fS2, p->m_apIn[c], p->m_apOut[c], p->m_iFrames);
 }
 
@@ -35,7 +39,8 @@ void ZUDOrarivo_CFIRFilter_MonoNoFade(TFIRMonoKernel* p)
             p->m_pGroup[3 - j] = p->m_pIn[j];
         float aSum[4] = {};
         const float* pPast = p->m_pGroup;
-        float a = pPast[0], b = pPast[1], c = pPast[2]; // the last output begins at the newest sample, the first three later
+        float a = pPast[0], b = pPast[1],
+              c = pPast[2]; // the last output begins at the newest sample, the first three later
         pPast += 3;
         for (const float* pTap = p->m_pTaps; pTap < p->m_pTapsEnd; ++pTap) {
             if (pPast == p->m_pRingEnd)

@@ -5,7 +5,8 @@
 static constexpr long kMaxOrder = 13;
 
 CFFTFilter::CFFTFilter(CProcData& procData, long lOutputs, long lFFTOrder, long lIROrder)
-    : CGen(procData), m_Convolution(procData), m_IR(procData.m_fFs, std::max(std::min(lFFTOrder, kMaxOrder) - 1, lIROrder))
+    : CGen(procData), m_Convolution(procData),
+      m_IR(procData.m_fFs, std::max(std::min(lFFTOrder, kMaxOrder) - 1, lIROrder))
 {
     m_Convolution.BasicSetup(std::min(lFFTOrder, kMaxOrder), lOutputs);
     m_Convolution.PrepareIR_Memory(m_IR.GetIRLength(false));

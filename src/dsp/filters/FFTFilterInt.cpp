@@ -4,8 +4,9 @@
 #include <algorithm>
 
 CFFTFilterInt::CFFTFilterInt(CProcData& procData, long lChannels, long lFFTOrder, long lIROrder, long lBands)
-    : CGen(procData), m_lChannels(std::min(lChannels, kMaxChannels)), m_lBands(lBands), m_lFadeLength(std::max(long(procData.m_fFs * 0.02f), 1L)),
-      m_vInputs(size_t(m_lChannels), m_pNullBuf), m_vOutputs(size_t(m_lChannels * lBands)), m_vNew(size_t(procData.m_lMaxFrames * lBands))
+    : CGen(procData), m_lChannels(std::min(lChannels, kMaxChannels)), m_lBands(lBands),
+      m_lFadeLength(std::max(long(procData.m_fFs * 0.02f), 1L)), m_vInputs(size_t(m_lChannels), m_pNullBuf),
+      m_vOutputs(size_t(m_lChannels * lBands)), m_vNew(size_t(procData.m_lMaxFrames * lBands))
 {
     for (long c = 0; c < m_lChannels; ++c)
         m_vFilters.push_back(std::make_unique<CFFTFilter>(procData, kSlots * lBands, lFFTOrder, lIROrder));
@@ -30,8 +31,7 @@ long CFFTFilterInt::GetLatency() { return m_vFilters.empty() ? 0 : m_vFilters[0]
 long CFFTFilterInt::GetIRLength() { return m_vFilters.empty() ? 0 : m_vFilters[0]->GetIRLength(); }
 
 // load(filter, channel, band, output) for each of them
-template <class F>
-void CFFTFilterInt::Load(F&& load)
+template <class F> void CFFTFilterInt::Load(F&& load)
 {
     const std::lock_guard<std::mutex> lock(m_Mutex);
     for (long c = 0; c < m_lChannels; ++c)
@@ -42,12 +42,16 @@ void CFFTFilterInt::Load(F&& load)
 
 void CFFTFilterInt::SetIR(long lChannels, long lCount, float** ppfIRs, bool bMinPhase)
 {
-    Load([&](CFFTFilter& f, long c, long, long lOutput) { f.SetIR(lOutput, lCount, ppfIRs[lChannels == m_lChannels ? c : 0], bMinPhase); });
+    Load([&](CFFTFilter& f, long c, long, long lOutput) {
+        f.SetIR(lOutput, lCount, ppfIRs[lChannels == m_lChannels ? c : 0], bMinPhase);
+    });
 }
 
 void CFFTFilterInt::SetMagSpectrum(long lChannels, long lBins, float** ppfMags, bool bMinPhase)
 {
-    Load([&](CFFTFilter& f, long c, long, long lOutput) { f.SetMagSpectrum(lOutput, lBins, ppfMags[lChannels == m_lChannels ? c : 0], bMinPhase); });
+    Load([&](CFFTFilter& f, long c, long, long lOutput) {
+        f.SetMagSpectrum(lOutput, lBins, ppfMags[lChannels == m_lChannels ? c : 0], bMinPhase);
+    });
 }
 
 void CFFTFilterInt::SetResponse(long lChannels, long lPoints, float* pfFreqs, float** ppfMags, bool bMinPhase)
@@ -91,12 +95,12 @@ void CFFTFilterInt::TakeResponse()
         return;
     m_bPending = false;
     const long lTaken = m_lSpare;
-    m_lSpare = (lTaken + 1) % kSlots;                   // in turn, so that it is neither of the other two
+    m_lSpare = (lTaken + 1) % kSlots; // in turn, so that it is neither of the other two
     if (m_bJustReset) {
         m_lCurrent = lTaken;
-    } else {                                            // the first one too: it comes in from silence
+    } else { // the first one too: it comes in from silence
         m_lIncoming = lTaken;
-        m_lWarmUp = GetLatency();                       // the convolution has the past; it only lacks the block in progress
+        m_lWarmUp = GetLatency(); // the convolution has the past; it only lacks the block in progress
         m_lFaded = 0;
     }
     EnableSlots();
@@ -151,8 +155,7 @@ void CFFTFilterInt::Process()
 CFFTFilterFX::CFFTFilterFX(float fFs, long lChannels, long lMaxFrames, long lFFTOrder, long lIROrder)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L),
       m_Filter(m_ProcData, lChannels, lFFTOrder, lIROrder)
-{
-}
+{}
 
 long CFFTFilterFX::OnProcess(TProcessInfo* pInfo)
 {

@@ -14,14 +14,17 @@ static long CheckInputs(long lNumInputs)
 CFIRFilter::CFIRFilter(CProcData& procData, long lIRMode, long lNumInputs, long lNumOutputs, long lLongestIR)
     : CGen(procData), m_lIRMode(lIRMode), m_lNumInputs(CheckInputs(lNumInputs)), m_lNumOutputs(lNumOutputs),
       m_lLongestIR(std::max(lLongestIR, 1L)), m_vInputs(size_t(lNumInputs), m_pNullBuf),
-      m_vOutputs(size_t(std::max(lNumInputs, lNumOutputs)), m_pDummyBuf),
-      m_LoaderFFT(OrderFor(m_lLongestIR)), m_lFadeLength(long(procData.m_fFs * 0.005f)), m_lUpdateInterval(long(procData.m_fFs * 0.05f)),
+      m_vOutputs(size_t(std::max(lNumInputs, lNumOutputs)), m_pDummyBuf), m_LoaderFFT(OrderFor(m_lLongestIR)),
+      m_lFadeLength(long(procData.m_fFs * 0.005f)), m_lUpdateInterval(long(procData.m_fFs * 0.05f)),
       m_vHistory(size_t(lNumInputs)), m_vResult(2 * (kFIRSegment + 32)), m_vSpectrum(2 * kFIRSegment),
       m_vTails(2 * m_vOutputs.size() * kFIRSegment), m_vTailReady(2 * m_vOutputs.size())
 {
     for (CFIRHistory& history : m_vHistory)
         history.Setup(m_lLongestIR);
-    const long lSlots = lIRMode == kOneForAll ? 1 : lIRMode == kSeparate ? lNumInputs : lIRMode == kMatrix ? lNumInputs * lNumOutputs : 0;
+    const long lSlots = lIRMode == kOneForAll  ? 1
+                        : lIRMode == kSeparate ? lNumInputs
+                        : lIRMode == kMatrix   ? lNumInputs * lNumOutputs
+                                               : 0;
     m_vSlots.reserve(size_t(lSlots));
     for (long i = 0; i < lSlots; ++i)
         m_vSlots.emplace_back(m_lLongestIR);
@@ -70,7 +73,7 @@ void CFIRFilter::FinishFade()
 {
     for (TSlot& slot : m_vSlots)
         if (slot.m_bFades) {
-            slot.m_pActive.swap(slot.m_pIncoming);      // the old one goes back with the next change
+            slot.m_pActive.swap(slot.m_pIncoming); // the old one goes back with the next change
             slot.m_bFades = false;
         }
     std::fill(m_vTailReady.begin(), m_vTailReady.end(), 0);
@@ -162,9 +165,12 @@ const float* CFIRFilter::Convolve(long lOut, bool bIncoming, bool bWhole, long l
     const DSPSplitComplex spectrum = { m_vSpectrum.data(), m_vSpectrum.data() + kFIRSegment };
     bool bSpectrum = false, bTail = false;
 
-    const long lFirstInput = m_lIRMode == kMatrix ? 0 : lOut, lEndInput = m_lIRMode == kMatrix ? m_lNumInputs : lOut + 1;
+    const long lFirstInput = m_lIRMode == kMatrix ? 0 : lOut,
+               lEndInput = m_lIRMode == kMatrix ? m_lNumInputs : lOut + 1;
     for (long i = lFirstInput; i < lEndInput; ++i) {
-        const TSlot& slot = m_vSlots[size_t(m_lIRMode == kMatrix ? i * m_lNumOutputs + lOut : m_lIRMode == kSeparate ? i : 0)];
+        const TSlot& slot = m_vSlots[size_t(m_lIRMode == kMatrix     ? i * m_lNumOutputs + lOut
+                                            : m_lIRMode == kSeparate ? i
+                                                                     : 0)];
         const TFIRResponse* pResponse = (bIncoming && slot.m_bFades ? slot.m_pIncoming : slot.m_pActive).get();
         if (!pResponse->m_lLength)
             continue;
@@ -198,8 +204,7 @@ const float* CFIRFilter::Convolve(long lOut, bool bIncoming, bool bWhole, long l
 CFIRFilterFX::CFIRFilterFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, long lLongestIR)
     : CBasicFX(fFs, lInputs, lOutputs, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f),
       m_Filter(m_ProcData, CFIRFilter::kOneForAll, lInputs, lOutputs, lLongestIR)
-{
-}
+{}
 
 long CFIRFilterFX::OnProcess(TProcessInfo* pInfo)
 {

@@ -8,15 +8,15 @@
 #include <mutex>
 #include <vector>
 
-// Convolves up to 16 inputs with impulse responses, without delay. The responses are shortened, faded at their ends, mixed with
-// the dry signal and brought to one level; all that happens on the thread that sets them. The audio thread picks whole
-// responses up and crossfades to them. Nothing allocates after construction, and settings never wait, so they may change on the
-// audio thread itself. So may responses, as long as no other thread sets one meanwhile.
+// Convolves up to 16 inputs with impulse responses, without delay. The responses are shortened, faded at their ends,
+// mixed with the dry signal and brought to one level; all that happens on the thread that sets them. The audio thread
+// picks whole responses up and crossfades to them. Nothing allocates after construction, and settings never wait, so
+// they may change on the audio thread itself. So may responses, as long as no other thread sets one meanwhile.
 class CFIRFilter : public CGen
 {
 public:
     static constexpr long kMaxChannels = 16;
-    enum EIRMode : long { kOneForAll, kSeparate, kMatrix };                 // one response; one an input; one for each input and output
+    enum EIRMode : long { kOneForAll, kSeparate, kMatrix }; // one response; one an input; one for each input and output
     enum EAutoScale : long { kNone, kPeak, kAverage };
 
     // Throws std::invalid_argument for more inputs than kMaxChannels
@@ -30,23 +30,23 @@ public:
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
 
-    // lPeakPos is where the response is anchored when it is shortened, and where the dry signal comes in. Without samples
-    // the response is a unit impulse.
+    // lPeakPos is where the response is anchored when it is shortened, and where the dry signal comes in. Without
+    // samples the response is a unit impulse.
     void SetIR(long lIn, long lOut, long lLength, long lPeakPos, float const* pfIR, float fGain);
-    void SetRelLength(float fLength);           // 0 to 1: how much is kept around the peak
-    void SetRelWindowWidth(float fWidth);       // 0 to 1: how much of what is kept fades at either end
-    void SetMix(float fMix);                    // 0: only the dry signal
-    void SetAutoScaleMode(long lMode);          // loudest part or weighted average of the spectrum to 0 dB
-    void SetAutoScaleRange(float fMin, float fMax);                 // Hz, of the average
+    void SetRelLength(float fLength);               // 0 to 1: how much is kept around the peak
+    void SetRelWindowWidth(float fWidth);           // 0 to 1: how much of what is kept fades at either end
+    void SetMix(float fMix);                        // 0: only the dry signal
+    void SetAutoScaleMode(long lMode);              // loudest part or weighted average of the spectrum to 0 dB
+    void SetAutoScaleRange(float fMin, float fMax); // Hz, of the average
     void SetAutoScaleSmoothing(float fSemitones);
     void SetFadeLength(long lFrames) { m_lFadeLength = lFrames; }
-    void SetUpdateInterval(long lFrames) { m_lUpdateInterval = lFrames; }       // at least so long between two crossfades
+    void SetUpdateInterval(long lFrames) { m_lUpdateInterval = lFrames; } // at least so long between two crossfades
 
     // pfOut = pfIn times the magnitude of the first response; only for one response for all. 0 is success.
     long FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, long lCount);
     void TickleMemory();
 
-    TShared<long> m_lUpdateLock{0};                     // above 0, responses wait: raised around changes that belong together
+    TShared<long> m_lUpdateLock{ 0 }; // above 0, responses wait: raised around changes that belong together
 
 private:
     struct TSlot
@@ -64,10 +64,10 @@ private:
         bool m_bFades = false;
     };
 
-    static unsigned OrderFor(long lLength);             // of the transform that shows a response's spectrum
-    void Prepare(const TSlot& slot);                    // into m_vTaps
-    float Scale();                                      // for m_vTaps
-    void PowerSpectrum(unsigned uOrder);                // of m_vTaps, into m_vPower
+    static unsigned OrderFor(long lLength); // of the transform that shows a response's spectrum
+    void Prepare(const TSlot& slot);        // into m_vTaps
+    float Scale();                          // for m_vTaps
+    void PowerSpectrum(unsigned uOrder);    // of m_vTaps, into m_vPower
     void Load(TSlot& slot);
     template <class T> void Change(TShared<T>& setting, T value);
     void Reload();
@@ -82,27 +82,27 @@ private:
     std::vector<float*> m_vInputs, m_vOutputs;
     std::vector<TSlot> m_vSlots;
 
-    TShared<float> m_fRelLength{1.0f}, m_fRelWindowWidth{0.1f}, m_fMix{1.0f};
-    TShared<long> m_lAutoScaleMode{kPeak};
-    TShared<float> m_fScaleMin{200.0f}, m_fScaleMax{5000.0f}, m_fScaleSmoothing{4.0f};
-    std::atomic<bool> m_bReload{false};                 // a setting changed
-    std::mutex m_Loading;                               // raw responses and what follows
+    TShared<float> m_fRelLength{ 1.0f }, m_fRelWindowWidth{ 0.1f }, m_fMix{ 1.0f };
+    TShared<long> m_lAutoScaleMode{ kPeak };
+    TShared<float> m_fScaleMin{ 200.0f }, m_fScaleMax{ 5000.0f }, m_fScaleSmoothing{ 4.0f };
+    std::atomic<bool> m_bReload{ false }; // a setting changed
+    std::mutex m_Loading;                 // raw responses and what follows
     CLibFFT m_LoaderFFT;
     std::vector<float> m_vTaps, m_vSplit;
     std::vector<double> m_vPower;
 
-    std::mutex m_HandOver;                              // held for pointer swaps only; the audio thread just tries it
-    TShared<bool> m_bFresh{false};
+    std::mutex m_HandOver; // held for pointer swaps only; the audio thread just tries it
+    TShared<bool> m_bFresh{ false };
     TShared<long> m_lFadeLength, m_lUpdateInterval;
 
     // The audio thread's
-    CLibFFT m_FFT{kFIROrder};
-    std::vector<CFIRHistory> m_vHistory;                // per input
-    long m_lPos = 0;                                    // in the segment at hand
+    CLibFFT m_FFT{ kFIROrder };
+    std::vector<CFIRHistory> m_vHistory; // per input
+    long m_lPos = 0;                     // in the segment at hand
     long m_lHold = 0, m_lFaded = 0;
     bool m_bFirst = true, m_bFading = false;
     CAlignedBuffer<float> m_vResult, m_vSpectrum;
-    CAlignedBuffer<float> m_vTails;                     // what the past gives to the segment at hand, per output, active and incoming
+    CAlignedBuffer<float> m_vTails; // what the past gives to the segment at hand, per output, active and incoming
     std::vector<char> m_vTailReady;
 };
 

@@ -5,9 +5,13 @@
 #include <bit>
 #include <cmath>
 
-unsigned CFIRFilter::OrderFor(long lLength) { return std::max(kFIROrder, unsigned(std::bit_width(size_t(lLength - 1)))); }
+unsigned CFIRFilter::OrderFor(long lLength)
+{
+    return std::max(kFIROrder, unsigned(std::bit_width(size_t(lLength - 1))));
+}
 
-// Loads all responses anew after a change of a setting. When another thread is loading, that one does it when it is done.
+// Loads all responses anew after a change of a setting. When another thread is loading, that one does it when it is
+// done.
 void CFIRFilter::Reload()
 {
     while (m_bReload) {
@@ -29,12 +33,12 @@ public:
         m_Filter.m_Loading.unlock();
         m_Filter.Reload();
     }
+
 private:
     CFIRFilter& m_Filter;
 };
 
-template <class T>
-void CFIRFilter::Change(TShared<T>& setting, T value)
+template <class T> void CFIRFilter::Change(TShared<T>& setting, T value)
 {
     if (setting.Exchange(value) == value)
         return;
@@ -59,7 +63,9 @@ void CFIRFilter::SetIR(long lIn, long lOut, long lLength, long lPeakPos, float c
     if (lIn < 0 || lOut < 0 || lIn >= m_lNumInputs || lOut >= m_lNumOutputs || m_vSlots.empty())
         return;
     const CLoading loading(*this);
-    TSlot& slot = m_vSlots[size_t(m_lIRMode == kMatrix ? lIn * m_lNumOutputs + lOut : m_lIRMode == kSeparate ? lIn : 0)];
+    TSlot& slot = m_vSlots[size_t(m_lIRMode == kMatrix     ? lIn * m_lNumOutputs + lOut
+                                  : m_lIRMode == kSeparate ? lIn
+                                                           : 0)];
     if (pfIR)
         slot.m_vRaw.assign(pfIR, pfIR + std::clamp(lLength, 0L, m_lLongestIR));
     else
@@ -81,9 +87,10 @@ void CFIRFilter::Load(TSlot& slot)
 
 void CFIRFilter::Prepare(const TSlot& slot)
 {
-    const float fRelLength = m_fRelLength, fWindow = m_fRelWindowWidth, fMix = m_fMix;         // once: they may change meanwhile
+    const float fRelLength = m_fRelLength, fWindow = m_fRelWindowWidth,
+                fMix = m_fMix; // once: they may change meanwhile
     const long lLength = long(slot.m_vRaw.size()), lPeak = long(fRelLength * float(slot.m_lPeakPos));
-    if (fMix == 0.0f || lLength == 0) {                 // only the dry signal
+    if (fMix == 0.0f || lLength == 0) { // only the dry signal
         m_vTaps.assign(size_t(lPeak + 1), 0.0f);
         m_vTaps[size_t(lPeak)] = 1.0f - fMix;
         return;
@@ -109,7 +116,7 @@ void CFIRFilter::PowerSpectrum(unsigned uOrder)
     const size_t uHalf = size_t(1) << uOrder >> 1;
     m_vSplit.assign(2 * uHalf, 0.0f);
     const DSPSplitComplex split = { m_vSplit.data(), m_vSplit.data() + uHalf };
-    for (size_t i = 0; i < m_vTaps.size(); ++i)         // even samples are the real parts
+    for (size_t i = 0; i < m_vTaps.size(); ++i) // even samples are the real parts
         m_vSplit[i / 2 + i % 2 * uHalf] = 0.5f * m_vTaps[i];
     m_LoaderFFT.FwdFFT_R_IP(&split, uOrder);
     m_vPower.resize(uHalf + 1);
@@ -119,8 +126,8 @@ void CFIRFilter::PowerSpectrum(unsigned uOrder)
     m_vPower[uHalf] = double(split.im[0]) * split.im[0];
 }
 
-// What brings the spectrum, averaged over bands of equal width in semitones, to 0 dB: its loudest band, or the mean level of
-// a range with each octave counting the same
+// What brings the spectrum, averaged over bands of equal width in semitones, to 0 dB: its loudest band, or the mean
+// level of a range with each octave counting the same
 float CFIRFilter::Scale()
 {
     const long lMode = m_lAutoScaleMode;
@@ -128,9 +135,10 @@ float CFIRFilter::Scale()
         return 1.0f;
     const bool bAverage = lMode == kAverage;
     const float fMin = m_fScaleMin, fMax = m_fScaleMax;
-    const unsigned uOrder = unsigned(std::bit_width((m_vTaps.size() - 1) | 255));       // the level of short responses hangs on these 256 points
+    const unsigned uOrder =
+        unsigned(std::bit_width((m_vTaps.size() - 1) | 255)); // the level of short responses hangs on these 256 points
     PowerSpectrum(uOrder);
-    std::vector<double>& vSum = m_vPower;               // becomes a running sum, so that a band is a difference
+    std::vector<double>& vSum = m_vPower; // becomes a running sum, so that a band is a difference
     const long lBins = long(vSum.size()) - 1;
     double dSum = 0.0, dLoudest = vSum[0];
     for (double& d : vSum) {
@@ -138,7 +146,8 @@ float CFIRFilter::Scale()
         d = dSum;
         dSum += dHere;
     }
-    const double dBin = double(m_pProcData.m_fFs) / double(1L << uOrder), dEdge = std::exp2(double(m_fScaleSmoothing) / 24.0);
+    const double dBin = double(m_pProcData.m_fFs) / double(1L << uOrder),
+                 dEdge = std::exp2(double(m_fScaleSmoothing) / 24.0);
     double dLevels = 0.0, dWeights = 0.0;
     for (long k = 1; k < lBins; ++k) {
         const long lLow = std::max(long(double(k) / dEdge), 0L), lHigh = std::min(long(double(k) * dEdge) + 1, lBins);
@@ -179,7 +188,8 @@ long CFIRFilter::FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, lo
             dMagnitude = std::sqrt(*std::max_element(&vPower[size_t(lFrom)], &vPower[size_t(lTo)]));
         } else {
             const double t = dHere - double(lHere);
-            dMagnitude = (1.0 - t) * std::sqrt(vPower[size_t(lHere)]) + t * std::sqrt(vPower[size_t(std::min(lHere + 1, lBins))]);
+            dMagnitude = (1.0 - t) * std::sqrt(vPower[size_t(lHere)]) +
+                         t * std::sqrt(vPower[size_t(std::min(lHere + 1, lBins))]);
         }
         pfOut[i] = pfIn[i] * float(dMagnitude);
         lBefore = lHere;

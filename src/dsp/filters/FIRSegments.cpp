@@ -4,13 +4,14 @@
 #include <algorithm>
 #include <cstring>
 
-static constexpr long kBins = kFIRSegment;              // packed: the first holds 0 Hz and half the sample rate
-static constexpr long kGroup = 16;                      // floats of 8 bins
+static constexpr long kBins = kFIRSegment; // packed: the first holds 0 Hz and half the sample rate
+static constexpr long kGroup = 16;         // floats of 8 bins
 
 static long Segments(long lTaps) { return std::max((lTaps + kFIRSegment - 1) / kFIRSegment, 1L); }
 
 // Two segments of samples to a spectrum in place lSegment of a table of lSegments
-static void TransformInto(const float* pTime, float fScale, float* pSplit, CLibFFT& fft, float* pTable, long lSegment, long lSegments)
+static void TransformInto(const float* pTime, float fScale, float* pSplit, CLibFFT& fft, float* pTable, long lSegment,
+                          long lSegments)
 {
     const DSPSplitComplex split = { pSplit, pSplit + kBins };
     for (long i = 0; i < kBins; ++i) {
@@ -91,8 +92,7 @@ void CFIRHistory::NextSegment()
 }
 
 // kVectors times 8 frames at once, so that each tap is loaded once for all of them
-template <int kVectors>
-static void AddTaps(const float* pTaps, long lTaps, const float* pIn, float* pOut)
+template <int kVectors> static void AddTaps(const float* pTaps, long lTaps, const float* pIn, float* pOut)
 {
     TFloat8 aSum[kVectors];
     for (int v = 0; v < kVectors; ++v)
@@ -149,7 +149,7 @@ void CFIRHistory::AddSpectrum(const TFIRResponse& response, long lFirst, const D
         s.Add(pX, pH + lToEnd * kGroup, lCount - lToEnd, lStrideX, lStrideH);
         for (int i = 0; i < 2; ++i) {
             TFloat8 vRe = s.m_aRR[i] - s.m_aII[i], vIm = s.m_aRI[i] + s.m_aIR[i];
-            if (g + i == 0) {                           // 0 Hz and half the sample rate are two real numbers
+            if (g + i == 0) { // 0 Hz and half the sample rate are two real numbers
                 vRe[0] = s.m_aRR[0][0];
                 vIm[0] = s.m_aII[0][0];
             }
@@ -162,7 +162,7 @@ void CFIRHistory::AddSpectrum(const TFIRResponse& response, long lFirst, const D
 void AddSegment(const DSPSplitComplex& sum, CLibFFT& fft, float* pOut)
 {
     fft.InvFFT_R_IP(&sum, kFIROrder);
-    for (long i = 0; i < kFIRSegment / 2; ++i) {        // the first half wraps around: it belongs to the segment before
+    for (long i = 0; i < kFIRSegment / 2; ++i) { // the first half wraps around: it belongs to the segment before
         pOut[2 * i] += sum.re[kFIRSegment / 2 + i];
         pOut[2 * i + 1] += sum.im[kFIRSegment / 2 + i];
     }

@@ -2,37 +2,38 @@
 #include "dsp/spectral/LibFFT.h"
 #include "platform/AlignedBuffer.h"
 
-// Convolution without delay, in segments of fixed length. A segment that has arrived whole is convolved by transforms. While
-// one arrives in pieces, the response's first segment runs sample by sample, and transforms of the past give the rest.
+// Convolution without delay, in segments of fixed length. A segment that has arrived whole is convolved by transforms.
+// While one arrives in pieces, the response's first segment runs sample by sample, and transforms of the past give the
+// rest.
 inline constexpr long kFIRSegment = 256;
-inline constexpr unsigned kFIROrder = 9;                // of the transforms: two segments
-inline constexpr long kFIRDirect = 96;                  // up to so many taps, sample by sample is faster anyway
+inline constexpr unsigned kFIROrder = 9; // of the transforms: two segments
+inline constexpr long kFIRDirect = 96;   // up to so many taps, sample by sample is faster anyway
 
 // A response made ready
 struct TFIRResponse
 {
-    explicit TFIRResponse(long lLongest);               // allocates, Set doesn't
-    void Set(const float* pTaps, long lLength, CLibFFT& fft);               // an FFT of at least kFIROrder
+    explicit TFIRResponse(long lLongest);                     // allocates, Set doesn't
+    void Set(const float* pTaps, long lLength, CLibFFT& fft); // an FFT of at least kFIROrder
 
     bool IsShort() const { return m_lLength <= kFIRDirect; }
 
-    long m_lLength = 0;                                 // 0: silence
+    long m_lLength = 0; // 0: silence
     long m_lSegments = 0;
-    CAlignedBuffer<float> m_vHead;                      // the first segment's taps
-    CAlignedBuffer<float> m_vSpectra;                   // by groups of 8 bins, then by segments: 8 real and 8 imaginary parts
+    CAlignedBuffer<float> m_vHead;    // the first segment's taps
+    CAlignedBuffer<float> m_vSpectra; // by groups of 8 bins, then by segments: 8 real and 8 imaginary parts
 };
 
 // What one input channel has played
 class CFIRHistory
 {
 public:
-    void Setup(long lLongest);                          // taps of the longest response
+    void Setup(long lLongest); // taps of the longest response
     void Clear();
     void TickleMemory() const;
 
     // Appends frames to the segment at hand, which begins at lPos = 0
     void Add(const float* pIn, long lStride, long lPos, long lFrames);
-    void Transform(CLibFFT& fft);                       // once the segment at hand is whole
+    void Transform(CLibFFT& fft); // once the segment at hand is whole
     void NextSegment();
 
     // Adds the first segment's taps on lFrames frames from lPos on. pOut has room for 32 frames more.
@@ -41,8 +42,8 @@ public:
     void AddSpectrum(const TFIRResponse& response, long lFirst, const DSPSplitComplex& sum) const;
 
 private:
-    CAlignedBuffer<float> m_vTime;                      // the last segment, the one at hand, and room to read on
-    CAlignedBuffer<float> m_vSpectra;                   // a ring in the order of TFIRResponse, the newest first
+    CAlignedBuffer<float> m_vTime;    // the last segment, the one at hand, and room to read on
+    CAlignedBuffer<float> m_vSpectra; // a ring in the order of TFIRResponse, the newest first
     CAlignedBuffer<float> m_vScratch;
     long m_lSegments = 0, m_lNewest = 0;
 };

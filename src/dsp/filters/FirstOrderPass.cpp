@@ -3,21 +3,25 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr long kMaxFrames = 512;                 // CBasicFX cuts longer blocks up
+static constexpr long kMaxFrames = 512; // CBasicFX cuts longer blocks up
 static constexpr int kMaxOrder = 12, kPairs = kMaxOrder / 2;
 
 // How far the sections' corner lies from that of the whole, by their number: about 1 / sqrt(2^(1/n) - 1)
-static constexpr float kCorner[kMaxOrder] = { 1.0f, 1.55f, 1.95f, 2.3f, 2.55f, 2.83f, 3.05f, 3.26f, 3.47f, 3.65f, 3.82f, 4.0f };
+static constexpr float kCorner[kMaxOrder] = { 1.0f,  1.55f, 1.95f, 2.3f,  2.55f, 2.83f,
+                                              3.05f, 3.26f, 3.47f, 3.65f, 3.82f, 4.0f };
 static constexpr float kHighPassCorner12 = 4.1f;
 
 CFirstOrderPass::CFirstOrderPass(float fFs, long lInputs, long lOutputs, bool bHighPass)
-    : CBasicFX(fFs, lInputs, lOutputs, nullptr, kMaxFrames), m_bHighPass(bHighPass), m_ProcData(kMaxFrames, fFs, 0.0004f),
+    : CBasicFX(fFs, lInputs, lOutputs, nullptr, kMaxFrames), m_bHighPass(bHighPass),
+      m_ProcData(kMaxFrames, fFs, 0.0004f),
       m_Chain(int(std::min(lInputs, lOutputs)), kPairs + 1, m_ProcData, true, false)
 {
     for (int b = 0; b <= kPairs; ++b) {
         m_Chain.SetActive(-1, b, false, false);
         m_Chain.SetAiBi(-1, b, 2.0f, 1.0f, false);
-        m_Chain.SetType(-1, b, b < kPairs ? (bHighPass ? eBQHighPass : eBQLowPass) : (bHighPass ? eBQHighPass1 : eBQLowPass1), true);
+        m_Chain.SetType(-1, b,
+                        b < kPairs ? (bHighPass ? eBQHighPass : eBQLowPass) : (bHighPass ? eBQHighPass1 : eBQLowPass1),
+                        true);
     }
 }
 
@@ -53,11 +57,12 @@ long CFirstOrderPass::Coefficients(float fFreq, float fOrder, float fTime)
 
 long CFirstOrderPass::FrequencyResponse(float* pIn, float* pOut, float* pfSinCos, long lCount)
 {
-    const int iOrder = m_iOrder;                        // 0 before the first design
+    const int iOrder = m_iOrder; // 0 before the first design
     const double K = 1.0 / std::tan(M_PI * std::clamp(double(m_fSectionFreq / m_fFs), 1e-7, 0.49));
     const double a = m_bHighPass ? K / (K + 1.0) : 1.0 / (K + 1.0), b = (1.0 - K) / (1.0 + K);
     for (long i = 0; i < lCount; ++i) {
-        const double s = pfSinCos[i], c = m_bHighPass ? -pfSinCos[lCount + i] : pfSinCos[lCount + i], d = b + pfSinCos[lCount + i];
+        const double s = pfSinCos[i], c = m_bHighPass ? -pfSinCos[lCount + i] : pfSinCos[lCount + i],
+                     d = b + pfSinCos[lCount + i];
         const double dPower = a * a * (s * s + (1.0 + c) * (1.0 + c)) / (s * s + d * d);
         pOut[i] = pIn[i] * float(std::pow(dPower, 0.5 * iOrder));
     }
@@ -89,7 +94,7 @@ long CFirstOrderPass::OnProcess(TProcessInfo* pInfo)
     if (m_bJump && m_bJump.Exchange(false))
         m_lGlideLeft = 0;
     float fFreq = target.m_fFreq;
-    if (m_lGlideLeft > pInfo->m_lFrames)                // the chain draws the line between the blocks
+    if (m_lGlideLeft > pInfo->m_lFrames) // the chain draws the line between the blocks
         fFreq -= (target.m_fFreq - m_fFreq) * std::exp(-target.m_fRate * float(pInfo->m_lFrames));
     m_lGlideLeft = std::max(m_lGlideLeft - pInfo->m_lFrames, 0L);
     if (fFreq != m_fFreq || target.m_iOrder != m_iRunningOrder)

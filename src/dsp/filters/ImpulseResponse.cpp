@@ -8,10 +8,9 @@
 
 CImpulseResponse::CImpulseResponse(float fFs, long lOrder)
     : m_fFs(fFs), m_lFFTOrder(lOrder + 1), m_lFFTLength(1L << m_lFFTOrder), m_FFT(unsigned(m_lFFTOrder)),
-      m_vIR(size_t(m_lFFTLength)), m_vMag(size_t(m_lFFTLength / 2 + 1)), m_vWork(size_t(m_lFFTLength)),
-      m_Work{ m_vWork.data(), m_vWork.data() + m_lFFTLength / 2 }
-{
-}
+      m_vIR(size_t(m_lFFTLength)), m_vMag(size_t(m_lFFTLength / 2 + 1)),
+      m_vWork(size_t(m_lFFTLength)), m_Work{ m_vWork.data(), m_vWork.data() + m_lFFTLength / 2 }
+{}
 
 void CImpulseResponse::TickleMemory()
 {
@@ -81,13 +80,14 @@ void CImpulseResponse::SetMagSpectrum(long lBins, float const* pfMags, bool bMin
         MakeMinimalPhase(lLength, m_vIR.data());
 }
 
-long CImpulseResponse::CalcMagSpectrum(long lPoints, float const* pfFreqs, float const* pfMags, long lBins, float* pfOut)
+long CImpulseResponse::CalcMagSpectrum(long lPoints, float const* pfFreqs, float const* pfMags, long lBins,
+                                       float* pfOut)
 {
     const long lLength = m_lFFTLength / 2;
     if (lBins < lLength || lPoints < 1)
         return 0;
     const float fPerHz = float(m_lFFTLength) / m_fFs;
-    long i = 0;                                         // the first point at or above the bin
+    long i = 0; // the first point at or above the bin
     for (long k = 0; k < lLength; ++k) {
         while (i < lPoints && pfFreqs[i] * fPerHz < float(k))
             ++i;
@@ -107,7 +107,8 @@ void CImpulseResponse::SetMagResponse(long lPoints, float const* pfFreqs, float 
         SetMagSpectrum(lBins, m_vMag.data(), bMinPhase);
 }
 
-void CImpulseResponse::SetComplexSpectrum(const std::vector<std::complex<float>>& spectrum, eComplexSpectrumMode eMode, unsigned uDelay)
+void CImpulseResponse::SetComplexSpectrum(const std::vector<std::complex<float>>& spectrum, eComplexSpectrumMode eMode,
+                                          unsigned uDelay)
 {
     const long lBins = long(spectrum.size());
     const unsigned uOrder = OrderForBins(lBins);
@@ -169,7 +170,7 @@ void CImpulseResponse::MakeMinimalPhaseMatLab(long lCount, const float* pfIR)
     std::vector<float> vRe(pfIR, pfIR + lCount), vIm(size_t(lCount), 0.0f);
     const DSPSplitComplex data = { vRe.data(), vIm.data() };
     const auto Transform = [&](bool bForward) {
-        if (uOrder == 0)                                // an order of 0 would mean the set-up's own
+        if (uOrder == 0) // an order of 0 would mean the set-up's own
             return;
         if (bForward)
             return m_FFT.FwdFFT_C_IP(&data, uOrder);
@@ -200,23 +201,25 @@ void CImpulseResponse::MakeMinimalPhaseMatLab(long lCount, const float* pfIR)
 
 static double Chebyshev(long lOrder, double x)
 {
-    return std::abs(x) <= 1.0 ? std::cos(double(lOrder) * std::acos(x)) : std::cosh(double(lOrder) * std::acosh(std::abs(x)));
+    return std::abs(x) <= 1.0 ? std::cos(double(lOrder) * std::acos(x))
+                              : std::cosh(double(lOrder) * std::acosh(std::abs(x)));
 }
 
 void CImpulseResponse::SincLowpass(float fDivisor, bool bMinPhase, bool bChebyshev, float fSideLobedB)
 {
-    const long lLength = m_lFFTLength / 2, lHalf = lLength / 2, lCenter = std::max(lHalf - 1, 0L), lWindow = std::max(lLength - 1, 1L);
+    const long lLength = m_lFFTLength / 2, lHalf = lLength / 2, lCenter = std::max(lHalf - 1, 0L),
+               lWindow = std::max(lLength - 1, 1L);
     const double dRipple = std::pow(10.0, -std::abs(double(fSideLobedB)) / 20.0);
     const double x0 = lWindow > 1 ? std::cosh(std::acosh(1.0 / dRipple) / double(lWindow - 1)) : 1.0;
     m_vIR.Clear();
     double dSum = 0.0;
     for (long m = 0; m < std::max(lHalf, 1L); ++m) {
         double dWindow = 0.5 + 0.5 * std::cos(2.0 * M_PI * double(m) / double(lLength));
-        if (bChebyshev) {                               // equal side lobes
+        if (bChebyshev) { // equal side lobes
             dWindow = 1.0;
             for (long k = 1; k < lHalf; ++k)
-                dWindow += 2.0 * dRipple * Chebyshev(lWindow - 1, x0 * std::cos(M_PI * double(k) / double(lWindow)))
-                         * std::cos(2.0 * M_PI * double(k * m) / double(lWindow));
+                dWindow += 2.0 * dRipple * Chebyshev(lWindow - 1, x0 * std::cos(M_PI * double(k) / double(lWindow))) *
+                           std::cos(2.0 * M_PI * double(k * m) / double(lWindow));
         }
         const double x = M_PI * double(m) / double(fDivisor);
         const double dTap = dWindow * (m ? std::sin(x) / x : 1.0);

@@ -4,9 +4,10 @@
 #include <complex>
 #include <vector>
 
-// Designs one impulse response of 2^order samples: from magnitudes or a complex spectrum, as a low pass, or given ready; and
-// makes any response minimum-phase. Spectra have as many bins as the response has samples, or one more for half the sample
-// rate, which else is 0; shorter ones give shorter responses. One thread at a time; nothing but the Matlab variant allocates.
+// Designs one impulse response of 2^order samples: from magnitudes or a complex spectrum, as a low pass, or given
+// ready; and makes any response minimum-phase. Spectra have as many bins as the response has samples, or one more for
+// half the sample rate, which else is 0; shorter ones give shorter responses. One thread at a time; nothing but the
+// Matlab variant allocates.
 class CImpulseResponse
 {
 public:
@@ -20,16 +21,21 @@ public:
     long GetFFTOrder() const { return m_lFFTOrder; }
 
     void SetIR(long lCount, float const* pfIR, bool bMinPhase);
-    void SetMagSpectrum(long lBins, float const* pfMags, bool bMinPhase);   // else linear phase, with its peak in the middle
-    void SetMagResponse(long lPoints, float const* pfFreqs, float const* pfMags, bool bMinPhase);       // a curve, rising in Hz
-    long CalcMagSpectrum(long lPoints, float const* pfFreqs, float const* pfMags, long lBins, float* pfOut);    // that curve at the bins: how many
+    void SetMagSpectrum(long lBins, float const* pfMags,
+                        bool bMinPhase); // else linear phase, with its peak in the middle
+    void SetMagResponse(long lPoints, float const* pfFreqs, float const* pfMags,
+                        bool bMinPhase); // a curve, rising in Hz
+    long CalcMagSpectrum(long lPoints, float const* pfFreqs, float const* pfMags, long lBins,
+                         float* pfOut); // that curve at the bins: how many
     // eCentered as magnitudes are; eUnchanged; or eDelayed round the end by some samples and faded at both ends
-    void SetComplexSpectrum(const std::vector<std::complex<float>>& spectrum, eComplexSpectrumMode eMode, unsigned uDelay);
-    void SincLowpass(float fDivisor, bool bMinPhase, bool bChebyshev, float fSideLobedB);               // cutoff at fs / 2 / divisor
+    void SetComplexSpectrum(const std::vector<std::complex<float>>& spectrum, eComplexSpectrumMode eMode,
+                            unsigned uDelay);
+    void SincLowpass(float fDivisor, bool bMinPhase, bool bChebyshev, float fSideLobedB); // cutoff at fs / 2 / divisor
 
-    void MakeMinimalPhase(long lCount, float* pfIR);    // keeps the magnitudes, but for half the sample rate
-    void MakeMinimalPhaseMatLab(long lCount, const float* pfIR);            // a power of two; the result is this object's response
-    long GetIRLengthAboveThreshold(float fdB) const;    // up to the last sample that is not quieter than the peak by so much
+    void MakeMinimalPhase(long lCount, float* pfIR);             // keeps the magnitudes, but for half the sample rate
+    void MakeMinimalPhaseMatLab(long lCount, const float* pfIR); // a power of two; the result is this object's response
+    long GetIRLengthAboveThreshold(
+        float fdB) const; // up to the last sample that is not quieter than the peak by so much
     void TickleMemory();
 
 private:
@@ -41,7 +47,7 @@ private:
     float m_fFs;
     long m_lFFTOrder, m_lFFTLength;
     CLibFFT m_FFT;
-    CAlignedBuffer<float> m_vIR;                        // the response and as much work space
+    CAlignedBuffer<float> m_vIR; // the response and as much work space
     CAlignedBuffer<float> m_vMag;
     CAlignedBuffer<float> m_vWork;
     DSPSplitComplex m_Work;

@@ -3,13 +3,15 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr unsigned kMinPhaseDelay = 64;          // frames before the responses begin
+static constexpr unsigned kMinPhaseDelay = 64; // frames before the responses begin
 
 CLinearPhaseCrossover::CLinearPhaseCrossover(CProcData& procData, long lChannels, long lBands)
     : CGen(procData), m_lBands(lBands), m_Filter(procData, lChannels, 7, OrderForFs(procData.m_fFs) + 1, lBands),
       m_vFrequency(size_t(lBands)), m_vSlope(size_t(lBands)), m_vGain(size_t(lBands), TShared<float>(1.0f)),
-      m_IR(procData.m_fFs, OrderForFs(procData.m_fFs)), m_vBandIRs(size_t(lBands), CAlignedBuffer<float>(size_t(m_IR.GetIRLength(true)))),
-      m_vLeft(size_t(m_IR.GetIRLength(false))), m_vMags(m_vLeft.size() + 1), m_vAbove(m_vLeft.size()), m_vBand(m_vLeft.size())
+      m_IR(procData.m_fFs, OrderForFs(procData.m_fFs)),
+      m_vBandIRs(size_t(lBands), CAlignedBuffer<float>(size_t(m_IR.GetIRLength(true)))),
+      m_vLeft(size_t(m_IR.GetIRLength(false))), m_vMags(m_vLeft.size() + 1), m_vAbove(m_vLeft.size()),
+      m_vBand(m_vLeft.size())
 {
     for (CAlignedBuffer<float>& ir : m_vBandIRs)
         m_vpBandIRs.push_back(ir.data());
@@ -70,7 +72,8 @@ void CLinearPhaseCrossover::DesignLinearPhase()
     float *const pLeft = m_vLeft.data(), *const pMags = m_vMags.data();
     std::fill_n(pLeft, iBins, 1.0f);
     for (long b = 0; b < m_lBands; ++b) {
-        const float fFreq = std::max(m_vFrequency[size_t(b)].Get(), 1.0f), x = m_vSlope[size_t(b)] + 1.0f, a2 = std::exp2(2.0f / x);
+        const float fFreq = std::max(m_vFrequency[size_t(b)].Get(), 1.0f), x = m_vSlope[size_t(b)] + 1.0f,
+                    a2 = std::exp2(2.0f / x);
         const float fBin = 0.5f * m_pProcData.m_fFs / (float(iBins) * fFreq);
         if (b + 1 < m_lBands)
             for (int k = 0; k < iBins; ++k) {
@@ -80,7 +83,7 @@ void CLinearPhaseCrossover::DesignLinearPhase()
             }
         else
             std::copy_n(pLeft, iBins, pMags);
-        pMags[iBins] = pMags[iBins - 1];                // half the sample rate
+        pMags[iBins] = pMags[iBins - 1]; // half the sample rate
         m_IR.SetMagSpectrum(iBins + 1, pMags, false);
         std::copy_n(m_IR.GetIRData(), iBins, m_vBandIRs[size_t(b)].data());
     }
@@ -90,7 +93,7 @@ void CLinearPhaseCrossover::DesignMinPhase()
 {
     using C = std::complex<double>;
     const long lBins = m_IR.GetIRLength(false);
-    std::fill(m_vAbove.begin(), m_vAbove.end(), 1.0);   // the high pass of the boundary below
+    std::fill(m_vAbove.begin(), m_vAbove.end(), 1.0); // the high pass of the boundary below
     for (long b = 0; b < m_lBands; ++b) {
         const double dFreq = std::max(m_vFrequency[size_t(b)].Get(), 1.0f), dGain = m_vGain[size_t(b)];
         for (long k = 0; k < lBins; ++k) {

@@ -3,25 +3,28 @@
 #include "dsp/filters/ImpulseResponse.h"
 #include "platform/HandOver.h"
 
-// Splits each channel into bands that add up to the input again, delayed. Or, in minimum-phase mode, into the bands of a
-// fourth-order Linkwitz-Riley crossover with a shorter delay. Silent until a first parameter is set. Setters design on the
-// caller's thread, which may be the audio thread: they neither wait nor allocate. All bands change together.
+// Splits each channel into bands that add up to the input again, delayed. Or, in minimum-phase mode, into the bands of
+// a fourth-order Linkwitz-Riley crossover with a shorter delay. Silent until a first parameter is set. Setters design
+// on the caller's thread, which may be the audio thread: they neither wait nor allocate. All bands change together.
 class CLinearPhaseCrossover : public CGen
 {
 public:
     CLinearPhaseCrossover(CProcData& procData, long lChannels, long lBands);
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(long lChannel, float* pBuffer) override { m_Filter.SetInput(lChannel, pBuffer); }
-    void SetOutputForBand(long lChannel, long lBand, float* pBuffer) { m_Filter.SetOutputForBand(lChannel, lBand, pBuffer); }
+    void SetOutputForBand(long lChannel, long lBand, float* pBuffer)
+    {
+        m_Filter.SetOutputForBand(lChannel, lBand, pBuffer);
+    }
     void Reset() override { m_Filter.Reset(); }
     void Process() override { m_Filter.Process(); }
 
-    void SetFrequencyForIdx(int iBoundary, float fHz);  // boundary i lies between the bands i and i + 1
-    void SetSlopeForIdx(int iBoundary, float fSlope);   // linear phase: above 0 to 1, 12 to 24 dB per octave
-    void SetGainForIdx(int iBand, float fGain);         // minimum phase: linear
+    void SetFrequencyForIdx(int iBoundary, float fHz); // boundary i lies between the bands i and i + 1
+    void SetSlopeForIdx(int iBoundary, float fSlope);  // linear phase: above 0 to 1, 12 to 24 dB per octave
+    void SetGainForIdx(int iBand, float fGain);        // minimum phase: linear
     void SetMinPhase(bool bMinPhase);
     bool MinPhase() const { return m_bMinPhase; }
     float FrequencyForIdx(int i) const { return At(m_vFrequency, i); }
@@ -31,7 +34,10 @@ public:
 
 private:
     static long OrderForFs(float fFs) { return fFs < 60000.0f ? 10 : fFs < 120000.0f ? 11 : 12; }
-    static float At(const std::vector<TShared<float>>& v, int i) { return i >= 0 && size_t(i) < v.size() ? v[size_t(i)].Get() : 0.0f; }
+    static float At(const std::vector<TShared<float>>& v, int i)
+    {
+        return i >= 0 && size_t(i) < v.size() ? v[size_t(i)].Get() : 0.0f;
+    }
     void Set(std::vector<TShared<float>>& v, int i, float fValue);
     void CalcFilter();
     void DesignLinearPhase();
@@ -40,13 +46,13 @@ private:
     const long m_lBands;
     CFFTFilterInt m_Filter;
     std::vector<TShared<float>> m_vFrequency, m_vSlope, m_vGain;
-    TShared<bool> m_bMinPhase{false};
+    TShared<bool> m_bMinPhase{ false };
 
-    CRecompute m_Recompute;                             // guards what follows
+    CRecompute m_Recompute; // guards what follows
     CImpulseResponse m_IR;
     std::vector<CAlignedBuffer<float>> m_vBandIRs;
     std::vector<float*> m_vpBandIRs;
-    std::vector<float> m_vLeft, m_vMags;                // linear phase
-    std::vector<std::complex<double>> m_vAbove;         // minimum phase
+    std::vector<float> m_vLeft, m_vMags;        // linear phase
+    std::vector<std::complex<double>> m_vAbove; // minimum phase
     std::vector<std::complex<float>> m_vBand;
 };

@@ -4,8 +4,10 @@
 
 using namespace MinimalPhaseCrossoverFilterTypes;
 
-CMinimalPhaseCrossoverFilter::CMinimalPhaseCrossoverFilter(CProcData& procData, long lChannels, long lBands, TOrder eOrder)
-    : m_fFs(procData.m_fFs), m_lChannels(lChannels), m_Allpass(int(lChannels), int(std::max(lBands - 1, 1L)), procData, true, false),
+CMinimalPhaseCrossoverFilter::CMinimalPhaseCrossoverFilter(CProcData& procData, long lChannels, long lBands,
+                                                           TOrder eOrder)
+    : m_fFs(procData.m_fFs), m_lChannels(lChannels),
+      m_Allpass(int(lChannels), int(std::max(lBands - 1, 1L)), procData, true, false),
       m_vFrequency(size_t(std::max(lBands - 1, 0L))), m_eOrder(eOrder)
 {
     for (long b = 0; b < lBands; ++b) {
@@ -50,7 +52,8 @@ void CMinimalPhaseCrossoverFilter::SetType(TOrder eOrder)
 
 void CMinimalPhaseCrossoverFilter::SetFrequencyForIdx(int iBoundary, float fHz)
 {
-    if (iBoundary < 0 || size_t(iBoundary) >= m_vFrequency.size() || !(fHz > 0.0f && fHz < m_fFs) || m_vFrequency[size_t(iBoundary)] == fHz)
+    if (iBoundary < 0 || size_t(iBoundary) >= m_vFrequency.size() || !(fHz > 0.0f && fHz < m_fFs) ||
+        m_vFrequency[size_t(iBoundary)] == fHz)
         return;
     m_vFrequency[size_t(iBoundary)] = fHz;
     CalcFilter();
@@ -100,7 +103,8 @@ void CMinimalPhaseCrossoverFilter::CalcFilter()
         const int iBand = int(i);
         m_Allpass.SetType(-1, iBand, m_eOrder == eFourthOrder ? eBQAllPass2 : eBQAllPass1, false);
         m_Allpass.SetQ(-1, iBand, float(M_SQRT1_2), -3.0f, false);
-        m_Allpass.SetFrequency(-1, iBand, m_eOrder == eFourthOrder ? fHz : fHz / 1.5537f, true);     // where the first-order type breaks
+        m_Allpass.SetFrequency(-1, iBand, m_eOrder == eFourthOrder ? fHz : fHz / 1.5537f,
+                               true); // where the first-order type breaks
         m_Allpass.SetActive(-1, iBand, true, false);
     }
 }

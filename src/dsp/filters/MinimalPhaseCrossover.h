@@ -2,8 +2,7 @@
 #include "dsp/filters/BiquadChain.h"
 #include <memory>
 
-namespace MinimalPhaseCrossoverFilterTypes
-{
+namespace MinimalPhaseCrossoverFilterTypes {
 enum TOrder : int32_t { eSecondOrder, eFourthOrder };
 }
 
@@ -15,8 +14,8 @@ public:
     virtual float FrequencyForIdx(int iBoundary) = 0;
     // Turns the phase of a parallel path as the bands' sum does
     virtual void ProcessAllpass(std::vector<float*>& inputs, std::vector<float*>& outputs) = 0;
-    virtual void ProcessAllpass(long lChannel, float* pIn, float* pOut) = 0;                // -1: all inputs, the outputs as they are
-    virtual void SetBypass(bool bBypass) = 0;           // every band passes its input
+    virtual void ProcessAllpass(long lChannel, float* pIn, float* pOut) = 0; // -1: all inputs, the outputs as they are
+    virtual void SetBypass(bool bBypass) = 0;                                // every band passes its input
     virtual void SetType(MinimalPhaseCrossoverFilterTypes::TOrder eOrder) = 0;
 };
 
@@ -24,7 +23,8 @@ public:
 class CMinimalPhaseCrossoverFilter : public ICMinimalPhaseCrossoverFilter
 {
 public:
-    CMinimalPhaseCrossoverFilter(CProcData& procData, long lChannels, long lBands, MinimalPhaseCrossoverFilterTypes::TOrder eOrder);
+    CMinimalPhaseCrossoverFilter(CProcData& procData, long lChannels, long lBands,
+                                 MinimalPhaseCrossoverFilterTypes::TOrder eOrder);
 
     void SetInput(long lChannel, float* pBuffer) override;
     void SetOutput(long, float*) override {}
@@ -54,9 +54,9 @@ private:
 
     const float m_fFs;
     const long m_lChannels;
-    std::vector<std::unique_ptr<CBiquadChain>> m_vChains;                   // per band: bands 0 and 1 cut below, 2 and 3 above
-    CBiquadChain m_Allpass;                             // a band per boundary
-    std::vector<float> m_vFrequency;                    // per boundary
+    std::vector<std::unique_ptr<CBiquadChain>> m_vChains; // per band: bands 0 and 1 cut below, 2 and 3 above
+    CBiquadChain m_Allpass;                               // a band per boundary
+    std::vector<float> m_vFrequency;                      // per boundary
     MinimalPhaseCrossoverFilterTypes::TOrder m_eOrder;
     bool m_bBypass = false;
 };

@@ -8,7 +8,8 @@ static long OrderFor(long lLength) { return lLength < 1 ? 1 : long(std::bit_widt
 
 CScalableFIRFilter::CScalableFIRFilter(CProcData& procData, long lChannels, long lIRLength, long lMaxPoints)
     : CGen(procData), m_Filter(procData, CFIRFilter::kOneForAll, lChannels, lChannels, 1L << OrderFor(lIRLength)),
-      m_IR(procData.m_fFs, OrderFor(lIRLength)), m_vFreqs(size_t(lMaxPoints)), m_vMags(size_t(lMaxPoints)), m_vLinear(size_t(lMaxPoints))
+      m_IR(procData.m_fFs, OrderFor(lIRLength)), m_vFreqs(size_t(lMaxPoints)), m_vMags(size_t(lMaxPoints)),
+      m_vLinear(size_t(lMaxPoints))
 {
     m_Filter.SetAutoScaleRange(100.0f, 10000.0f);
     m_Filter.SetAutoScaleMode(CFIRFilter::kAverage);
@@ -48,11 +49,11 @@ void CScalableFIRFilter::UpdateFIRCoeffs()
     m_Filter.SetIR(0, 0, m_IR.GetIRLengthAboveThreshold(-65.0f), 0, m_IR.GetIRData(), 1.0f);
 }
 
-CScalableFIRFilterFX::CScalableFIRFilterFX(float fFs, long lChannels, CBasicFXHost* pHost, long lMaxFrames, long lIRLength)
+CScalableFIRFilterFX::CScalableFIRFilterFX(float fFs, long lChannels, CBasicFXHost* pHost, long lMaxFrames,
+                                           long lIRLength)
     : CBasicFX(fFs, lChannels, lChannels, pHost, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0008f),
       m_Filter(m_ProcData, lChannels, lIRLength, 8192)
-{
-}
+{}
 
 void CScalableFIRFilterFX::SetApplyAmount(float fAmount, bool bUpdate)
 {

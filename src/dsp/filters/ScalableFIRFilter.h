@@ -2,28 +2,32 @@
 #include "dsp/filters/FIRFilter.h"
 #include "dsp/filters/ImpulseResponse.h"
 
-// Plays a magnitude curve as a minimum-phase filter. The apply amount stretches or inverts its shape; the level between 100 Hz
-// and 10 kHz stays.
+// Plays a magnitude curve as a minimum-phase filter. The apply amount stretches or inverts its shape; the level between
+// 100 Hz and 10 kHz stays.
 class CScalableFIRFilter : public CGen
 {
 public:
     CScalableFIRFilter(CProcData& procData, long lChannels, long lIRLength, long lMaxPoints);
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(long lIndex, float* pBuffer) override { m_Filter.SetInput(lIndex, pBuffer); }
     void SetOutput(long lIndex, float* pBuffer) override { m_Filter.SetOutput(lIndex, pBuffer); }
     void Reset() override { m_Filter.Reset(); }
-    void Process() override { if (m_lUsed) m_Filter.Process(); }
+    void Process() override
+    {
+        if (m_lUsed)
+            m_Filter.Process();
+    }
     virtual void TickleMemory();
 
     // Frequencies rise, in Hz; lLinear 0: magnitudes in dB
     void SetMagResponse(long lCount, float* pfFreqs, float* pfMags, long lLinear);
     void SetAutoScaleRange(float fMin, float fMax) { m_Filter.SetAutoScaleRange(fMin, fMax); }
-    void UpdateFIRCoeffs();                             // after m_fApplyAmount changed
+    void UpdateFIRCoeffs(); // after m_fApplyAmount changed
 
-    float m_fApplyAmount = 1.0f;                        // 0: no filter
+    float m_fApplyAmount = 1.0f; // 0: no filter
 
 private:
     CFIRFilter m_Filter;
@@ -31,7 +35,7 @@ private:
     std::vector<float> m_vFreqs, m_vMags, m_vLinear;
     long m_lNumPoints = 0;
     bool m_bLinear = false, m_bDesigned = false;
-    float m_fApplied = 0.0f;                            // the amount of the last design
+    float m_fApplied = 0.0f; // the amount of the last design
 };
 
 class CScalableFIRFilterFX : public CBasicFX
@@ -42,7 +46,10 @@ public:
     void Reset() override { m_Filter.Reset(); }
     void TickleMemory() override { m_Filter.TickleMemory(); }
     long OnProcess(TProcessInfo* pInfo) override;
-    void SetMagResponse(long lCount, float* pfFreqs, float* pfMags, long lLinear) { m_Filter.SetMagResponse(lCount, pfFreqs, pfMags, lLinear); }
+    void SetMagResponse(long lCount, float* pfFreqs, float* pfMags, long lLinear)
+    {
+        m_Filter.SetMagResponse(lCount, pfFreqs, pfMags, lLinear);
+    }
     void SetApplyAmount(float fAmount, bool bUpdate);
     void SetAutoScaleRange(float fMin, float fMax) { m_Filter.SetAutoScaleRange(fMin, fMax); }
 

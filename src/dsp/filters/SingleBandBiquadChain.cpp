@@ -108,8 +108,7 @@ void CSingleBandBiquadChain::SetActive(bool bOn)
 CSingleBandBiquadChainFX::CSingleBandBiquadChainFX(float fFs, long lChannels, long lMaxFrames, bool bPerChannel)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f),
       m_Chain(int(lChannels), m_ProcData, true, bPerChannel)
-{
-}
+{}
 
 long CSingleBandBiquadChainFX::OnProcess(TProcessInfo* pInfo)
 {

@@ -2,8 +2,7 @@
 #include "dsp/filters/BiquadChain.h"
 #include "framework/BasicFX.h"
 
-namespace SingleBandBiquadChain
-{
+namespace SingleBandBiquadChain {
 enum Mode : int32_t { eLowCut, eLowShelf, ePeak, eHighShelf, eHighCut };
 }
 
@@ -11,10 +10,10 @@ enum Mode : int32_t { eLowCut, eLowShelf, ePeak, eHighShelf, eHighCut };
 class ICSingleBandBiquadChain : public ICGen
 {
 public:
-    virtual void SetFilterMode(SingleBandBiquadChain::Mode eMode) = 0;      // nothing sounds before the first call
+    virtual void SetFilterMode(SingleBandBiquadChain::Mode eMode) = 0; // nothing sounds before the first call
     virtual void SetFrequency(float fHz) = 0;
-    virtual void SetOrder(int iOrder) = 0;              // of the cuts: 1, 2, 3, 4, 6 or 8
-    virtual void SetQ(float fQ) = 0;                    // of the peak and the cuts
+    virtual void SetOrder(int iOrder) = 0; // of the cuts: 1, 2, 3, 4, 6 or 8
+    virtual void SetQ(float fQ) = 0;       // of the peak and the cuts
     virtual void SetShelfQ(float fQ) = 0;
     virtual void SetGain(float fdB) = 0;
     virtual void SetActive(bool bOn) = 0;
@@ -48,8 +47,14 @@ public:
     void SetActive(bool bOn) override;
 
 private:
-    bool IsCut() const { return m_eMode == SingleBandBiquadChain::eLowCut || m_eMode == SingleBandBiquadChain::eHighCut; }
-    bool IsShelfOrPeak() const { return m_eMode >= SingleBandBiquadChain::eLowShelf && m_eMode <= SingleBandBiquadChain::eHighShelf; }
+    bool IsCut() const
+    {
+        return m_eMode == SingleBandBiquadChain::eLowCut || m_eMode == SingleBandBiquadChain::eHighCut;
+    }
+    bool IsShelfOrPeak() const
+    {
+        return m_eMode >= SingleBandBiquadChain::eLowShelf && m_eMode <= SingleBandBiquadChain::eHighShelf;
+    }
     void UpdateCut();
     void UpdateShape();
 

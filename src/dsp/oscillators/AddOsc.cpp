@@ -5,7 +5,8 @@
 #include "platform/Convert.h"
 #include "platform/VectorDSP.h"
 
-CAddOsc::CAddOsc(CProcData& procData, long lPartials) : COscillator(procData), m_vPartials(size_t(std::max(lPartials, 0L)))
+CAddOsc::CAddOsc(CProcData& procData, long lPartials)
+    : COscillator(procData), m_vPartials(size_t(std::max(lPartials, 0L)))
 {
     SetBase(1.0f);
     for (size_t i = 0; i < m_vPartials.size(); ++i) {
@@ -14,10 +15,26 @@ CAddOsc::CAddOsc(CProcData& procData, long lPartials) : COscillator(procData), m
     }
 }
 
-void CAddOsc::SetActive(long lPartial, bool bActive) { if (IsPartial(lPartial)) m_vPartials[size_t(lPartial)].m_bActive = bActive; }
-void CAddOsc::SetFreq(long lPartial, float fRatio) { if (IsPartial(lPartial)) m_vPartials[size_t(lPartial)].m_fRatio = fRatio; }
-void CAddOsc::SetLevel(long lPartial, float fLevel) { if (IsPartial(lPartial)) m_vPartials[size_t(lPartial)].m_fLevel = fLevel; }
-void CAddOsc::SetPhaseOffset(long lPartial, float fCycles) { if (IsPartial(lPartial)) m_vPartials[size_t(lPartial)].m_fOffset = fCycles; }
+void CAddOsc::SetActive(long lPartial, bool bActive)
+{
+    if (IsPartial(lPartial))
+        m_vPartials[size_t(lPartial)].m_bActive = bActive;
+}
+void CAddOsc::SetFreq(long lPartial, float fRatio)
+{
+    if (IsPartial(lPartial))
+        m_vPartials[size_t(lPartial)].m_fRatio = fRatio;
+}
+void CAddOsc::SetLevel(long lPartial, float fLevel)
+{
+    if (IsPartial(lPartial))
+        m_vPartials[size_t(lPartial)].m_fLevel = fLevel;
+}
+void CAddOsc::SetPhaseOffset(long lPartial, float fCycles)
+{
+    if (IsPartial(lPartial))
+        m_vPartials[size_t(lPartial)].m_fOffset = fCycles;
+}
 void CAddOsc::SetWaveformByValue(float fValue) { SetWaveform(ToInt32(4.0f * fValue)); }
 
 void CAddOsc::SetModulation(long lIndex, float* pBuffer)
@@ -41,7 +58,7 @@ void CAddOsc::Start()
 {
     float fPhase;
     if (!PhaseAtStart(0.25f, fPhase)) {
-        fPhase = GetPhase();                            // runs on, with all partials in line again
+        fPhase = GetPhase(); // runs on, with all partials in line again
         if (m_bSyncOut)
             m_dSyncPhase = fPhase;
     }
@@ -64,7 +81,8 @@ float CAddOsc::GetPhase()
     if (m_vPartials.empty() || lGenerator < kPolynomial || lGenerator > kResonator)
         return 0.0f;
     const TPartial& partial = m_vPartials[0];
-    const double dPhase = lGenerator <= kTable ? double(partial.m_uPhase) * 0x1p-32 : std::atan2(partial.m_dSine, partial.m_dCosine) / (2.0 * M_PI);
+    const double dPhase = lGenerator <= kTable ? double(partial.m_uPhase) * 0x1p-32
+                                               : std::atan2(partial.m_dSine, partial.m_dCosine) / (2.0 * M_PI);
     return float(AdvancePhase(dPhase - partial.m_fOffset));
 }
 
@@ -92,7 +110,8 @@ void CAddOsc::AddPartial(TPartial& partial, float fStep, float fTarget, float* p
     }
     // Two values that turn each other: the sine, and the cosine half a step before it
     const int iSubSteps = lGenerator == kFineResonator ? 4 : 1;
-    const double dHalf = M_PI * double(fStep) / iSubSteps, dSin = std::sin(dHalf), dCos = std::cos(dHalf), dTurn = 2.0 * dSin;
+    const double dHalf = M_PI * double(fStep) / iSubSteps, dSin = std::sin(dHalf), dCos = std::cos(dHalf),
+                 dTurn = 2.0 * dSin;
     double s = partial.m_dSine, c = partial.m_dCosine * dCos + s * dSin;
     for (long i = 0; i < lFrames; ++i) {
         for (int k = 0; k < iSubSteps; ++k) {
@@ -127,7 +146,7 @@ void CAddOsc::Process(long lStride, long lCount, ICGen** ppOscs)
             TPartial& partial = m_vPartials[i];
             const float fStep = m_pStepBuf[j] * (fRatio + partial.m_fRatio), fPlace = float(i) / fCount;
             if (!partial.m_bActive || !(fStep < 0.5f))
-                break;                                  // it and all behind it
+                break; // it and all behind it
             const float fGain = std::clamp(fTilt - fPlace + 1.0f, 0.0f, 1.0f);
             AddPartial(partial, fStep, fGain * partial.m_fLevel, pOut, lStride, lPart);
         }

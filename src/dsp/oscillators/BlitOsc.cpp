@@ -4,8 +4,8 @@
 #include "platform/VectorDSP.h"
 
 CBlitOsc::CBlitOsc(CProcData& procData)
-    : COscillator(procData), m_pBlit(CBlitService::BlitTable(kRows, kTaps, true))
-    , m_vImpulses(size_t(procData.m_lMaxFrames + kTaps))
+    : COscillator(procData), m_pBlit(CBlitService::BlitTable(kRows, kTaps, true)),
+      m_vImpulses(size_t(procData.m_lMaxFrames + kTaps))
 {
     SetBase(1.0f);
     SetPhaseNow(0.0f);
@@ -38,11 +38,14 @@ float CBlitOsc::GetPhase()
 
 void CBlitOsc::Start()
 {
-    float fOwnPlace = 0.0f;                             // shortly before the first jump
+    float fOwnPlace = 0.0f; // shortly before the first jump
     switch (m_lRequested) {
-    case kTriangle: case kSkewedTriangle: fOwnPlace = 0.25f; break;
-    case kSaw: case kSyncedSaw: fOwnPlace = 0.95f; break;
-    case kPulse: case kSyncedPulse: fOwnPlace = 0.95f * m_fWidth; break;
+    case kTriangle:
+    case kSkewedTriangle: fOwnPlace = 0.25f; break;
+    case kSaw:
+    case kSyncedSaw: fOwnPlace = 0.95f; break;
+    case kPulse:
+    case kSyncedPulse: fOwnPlace = 0.95f * m_fWidth; break;
     default:
         if (m_fStartPhase < 0.0f)
             return;
@@ -56,25 +59,28 @@ void CBlitOsc::SetPhaseNow(float fPhase)
     m_lActive = m_lRequested;
     m_fHeight = 1.0f;
     switch (m_lActive) {
-    case kTriangle: case kSkewedTriangle:
+    case kTriangle:
+    case kSkewedTriangle:
         m_dPhase = fPhase + 0.25 - (fPhase >= 0.75f ? 1.0 : 0.0);
         m_bHigh = m_dPhase < 0.5;
         m_fEdge = 0.5f;
         m_fOnce = m_bHigh ? 0.5f : -0.5f;
         m_fTwice = float(m_bHigh ? 2.0 * m_dPhase - 0.5 : 1.5 - 2.0 * m_dPhase);
         break;
-    case kSaw: case kSyncedSaw:
+    case kSaw:
+    case kSyncedSaw:
         m_dPhase = fPhase;
         m_fOnce = 0.5f - fPhase;
         break;
-    case kPulse: case kSyncedPulse:
+    case kPulse:
+    case kSyncedPulse:
         m_dPhase = fPhase;
         m_fEdge = std::clamp<float>(m_fWidth, 0.0f, 1.0f);
         m_bHigh = m_fEdge > fPhase;
         m_fOnce = (m_bHigh ? 1.0f : 0.0f) - m_fEdge;
         break;
     }
-    Vec::Clear(m_vImpulses.data() + m_lTail, kTaps);    // the old wave's last impulses
+    Vec::Clear(m_vImpulses.data() + m_lTail, kTaps); // the old wave's last impulses
 }
 
 bool CBlitOsc::BeginBlock()

@@ -7,59 +7,66 @@
 class CBlitOsc : public COscillator
 {
 public:
-    enum EWaveform : long { kTriangle, kSaw, kPulse, kSyncedSaw, kSyncedPulse, kImpulses, kSkewedTriangle, kBipolarImpulses };
+    enum EWaveform : long {
+        kTriangle, kSaw, kPulse, kSyncedSaw, kSyncedPulse, kImpulses, kSkewedTriangle, kBipolarImpulses
+    };
 
     explicit CBlitOsc(CProcData& procData);
-    static void DeallocateStaticData() {}               // the tables serve others too
+    static void DeallocateStaticData() {} // the tables serve others too
 
-    void SetWaveform(long lWaveform);                   // an EWaveform; takes effect with the next block
+    void SetWaveform(long lWaveform); // an EWaveform; takes effect with the next block
     long GetWaveform() const { return m_lRequested; }
-    void SetPW(float fWidth) { m_fWidth = fWidth; }     // part of the cycle in which the pulse is high
+    void SetPW(float fWidth) { m_fWidth = fWidth; } // part of the cycle in which the pulse is high
     // 1: added to the pulse width, or the skew (-1 to 1) of the triangle; one value per control block
     void SetModulation(long lIndex, float* pBuffer) override;
     // The synced waveforms start a cycle where this buffer, another oscillator's sync output, says so
     void SetSyncInput(float* pBuffer) { m_pSyncIn = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetSyncOffset(float fCycles) { m_fSyncOffset = fCycles > 0.0f ? fCycles : 0.0f; }  // the cycle starts this much earlier
+    void SetSyncOffset(float fCycles)
+    {
+        m_fSyncOffset = fCycles > 0.0f ? fCycles : 0.0f;
+    } // the cycle starts this much earlier
     bool GetSyncUsed() { return GetUsed() && (m_lRequested == kSyncedSaw || m_lRequested == kSyncedPulse); }
 
     void Reset() override { RandomizePhase(0.05f); }
     void Start() override;
-    void OnSetPhase(float fPhase) override { m_fNewPhase = fPhase; }        // takes effect with the next block
+    void OnSetPhase(float fPhase) override { m_fNewPhase = fPhase; } // takes effect with the next block
     void SetPhaseNow(float fPhase);
     float GetPhase() override;
     void Process() override;
-    void Process(long lStride, long lCount, ICGen** ppOscs) override;       // impulse waveforms and the skewed triangle stay silent
+    void Process(long lStride, long lCount,
+                 ICGen** ppOscs) override; // impulse waveforms and the skewed triangle stay silent
 
 private:
     static constexpr long kTaps = 8, kRows = 129;
     static constexpr float kNoPhase = std::numeric_limits<float>::quiet_NaN();
 
-    bool BeginBlock();                                  // applies what was set; true when the wave starts anew
+    bool BeginBlock(); // applies what was set; true when the wave starts anew
     void Render(long lStride, long lOffset);
     void RenderLanes(long lCount, CBlitOsc** ppOscs);
     void PlaceImpulses(long lStride, long lOffset);
     void PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, float fNewEdge, float fNewHeight);
-    void PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, const float* pSync, long lStride, float fStep, float fWidth);
+    void PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, const float* pSync, long lStride, float fStep,
+                     float fWidth);
     void SyncSaw(CPhaseWalk& walk, float* pImpulse, float fLate, float fStep);
     void SyncPulse(CPhaseWalk& walk, float* pImpulse, float fLate, float fStep, float fWidth);
     void PutBlit(float* pImpulse, float fHeight, float fLate) const;
     static bool PlaysInGroup(long lWaveform) { return lWaveform <= kSyncedPulse; }
 
     const float* const m_pBlit;
-    CAlignedBuffer<float> m_vImpulses;                  // of this block, and the taps that reach into the next
+    CAlignedBuffer<float> m_vImpulses; // of this block, and the taps that reach into the next
     float* m_pWidthMod = m_pNullBuf;
     float* m_pSyncIn = m_pNullBuf;
 
     // Set from outside
-    TShared<long> m_lRequested{kTriangle};
-    TShared<float> m_fWidth{0.0f}, m_fSyncOffset{0.0f};
-    TShared<float> m_fNewPhase{kNoPhase};
+    TShared<long> m_lRequested{ kTriangle };
+    TShared<float> m_fWidth{ 0.0f }, m_fSyncOffset{ 0.0f };
+    TShared<float> m_fNewPhase{ kNoPhase };
 
     // Carried from block to block
     long m_lActive = kTriangle;
-    long m_lTail = 0;                                   // where those taps lie
-    double m_dPhase = 0.0;                              // 0 to 1; the triangles run a quarter ahead
-    bool m_bHigh = false;                               // the next edge falls
-    float m_fEdge = 0.0f, m_fHeight = 1.0f;             // of the falling edge: phase and size
-    float m_fOnce = 0.5f, m_fTwice = 0.0f;              // the integrators
+    long m_lTail = 0;                       // where those taps lie
+    double m_dPhase = 0.0;                  // 0 to 1; the triangles run a quarter ahead
+    bool m_bHigh = false;                   // the next edge falls
+    float m_fEdge = 0.0f, m_fHeight = 1.0f; // of the falling edge: phase and size
+    float m_fOnce = 0.5f, m_fTwice = 0.0f;  // the integrators
 };

@@ -1,17 +1,17 @@
 #include "dsp/oscillators/BlitOscLanes.h"
 #include "dsp/oscillators/LaneGroup.h"
 
-namespace
-{
+namespace {
 template <class TWrite> struct TFourVoices
 {
     using TValue = TFloat4;
 
     TFourVoices(const TBlitOscLanes& lanes, TWrite write)
-        : m_vOnce(Load4(lanes.m_aOnce)), m_vTwice(Load4(lanes.m_aTwice))
-        , m_Anew{ lanes.m_aAnew[0], lanes.m_aAnew[1], lanes.m_aAnew[2], lanes.m_aAnew[3] }
-        , m_apImpulses{ lanes.m_apImpulses[0], lanes.m_apImpulses[1], lanes.m_apImpulses[2], lanes.m_apImpulses[3] }
-        , m_pSteps(lanes.m_pSteps), m_pOutput(lanes.m_pOutput), m_Write(write) {}
+        : m_vOnce(Load4(lanes.m_aOnce)), m_vTwice(Load4(lanes.m_aTwice)), m_Anew{ lanes.m_aAnew[0], lanes.m_aAnew[1],
+                                                                                  lanes.m_aAnew[2], lanes.m_aAnew[3] },
+          m_apImpulses{ lanes.m_apImpulses[0], lanes.m_apImpulses[1], lanes.m_apImpulses[2], lanes.m_apImpulses[3] },
+          m_pSteps(lanes.m_pSteps), m_pOutput(lanes.m_pOutput), m_Write(write)
+    {}
 
     TFloat4 Step(long j) const { return Load4(m_pSteps + 4 * j); }
     void Impulses(long i, TFloat4* pFrames) const

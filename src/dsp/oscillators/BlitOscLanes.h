@@ -9,8 +9,7 @@ enum class EBlitStage { kSaw, kPulse, kTriangle };
 // Integrates a block of impulses for one voice or for four side by side; TVoices says where values come from and go to.
 // The integrators leak a little, so that no error stays. A wave that starts anew has its right level already: until its
 // first impulses arrive it neither leaks nor falls.
-template <EBlitStage eStage, class TVoices>
-void IntegrateBlits(TVoices& voices, long lFrames, long lBlock)
+template <EBlitStage eStage, class TVoices> void IntegrateBlits(TVoices& voices, long lFrames, long lBlock)
 {
     using V = typename TVoices::TValue;
     constexpr long kHeldFrames = 3;
@@ -34,7 +33,7 @@ void IntegrateBlits(TVoices& voices, long lFrames, long lBlock)
             for (long k = 0; k < 4; ++k)
                 integrate(i + k, aImpulses[k]);
         }
-        if (i < lEnd) {                                 // the buffers go on beyond the block
+        if (i < lEnd) { // the buffers go on beyond the block
             V aImpulses[4];
             voices.Impulses(i, aImpulses);
             for (long k = 0; i < lEnd; ++i, ++k)
@@ -58,11 +57,11 @@ void IntegrateBlits(TVoices& voices, long lFrames, long lBlock)
 struct TBlitOscLanes
 {
     const float* m_apImpulses[4];
-    const float* m_pSteps;                              // four per control block
-    float* m_pOutput;                                   // four per frame
+    const float* m_pSteps; // four per control block
+    float* m_pOutput;      // four per frame
     int32_t m_iFrames, m_iControlBlockSize;
-    int32_t m_iLanes;                                   // the first ones are written, the others left alone
-    int32_t m_aAnew[4];                                 // -1 where the wave starts anew, else 0
+    int32_t m_iLanes;   // the first ones are written, the others left alone
+    int32_t m_aAnew[4]; // -1 where the wave starts anew, else 0
     float m_aOnce[4], m_aTwice[4];
 };
 extern "C" void ZUDOrarivo_CBlitOsc_Triangle(TBlitOscLanes* pLanes);

@@ -11,8 +11,8 @@ void CBlitOsc::PutBlit(float* pImpulse, float fHeight, float fLate) const
     Store8(pImpulse, Load8(pImpulse) + fHeight * (vRow + (fRow - float(lRow)) * (vNext - vRow)));
 }
 
-// Waves that jump down at one phase and up at the start of the cycle. A new place and size of the falling edge hold from
-// the next cycle on; the rising jump takes up the difference, so that the wave keeps its mean.
+// Waves that jump down at one phase and up at the start of the cycle. A new place and size of the falling edge hold
+// from the next cycle on; the rising jump takes up the difference, so that the wave keeps its mean.
 void CBlitOsc::PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, float fNewEdge, float fNewHeight)
 {
     while (walk.GoTo(m_bHigh ? double(m_fEdge) : 1.0, lEnd)) {
@@ -46,7 +46,7 @@ void CBlitOsc::SyncPulse(CPhaseWalk& walk, float* pImpulse, float fLate, float f
     if (m_bHigh) {
         const float fEdgeLate = (fPhase - fWidth) / fStep;
         if (fPhase < fWidth || fEdgeLate <= fLate)
-            return;                                     // still high when the cycle starts again
+            return; // still high when the cycle starts again
         PutBlit(pImpulse, -1.0f, fEdgeLate);
     }
     const float fWrapLate = (fPhase - 1.0f) / fStep;
@@ -62,8 +62,8 @@ static long FindSync(const float* pSync, long i, long lCount, long lStride)
         const long lEnd = std::min(i + lFrames, lCount);
         const float* const p = pSync + i * lStride;
         if (i + lFrames + 1 < lCount) {
-            const TFloat8 v = ((Load8(p) + Load8(p + 8)) + (Load8(p + 16) + Load8(p + 24)))    // never negative
-                            + ((Load8(p + 32) + Load8(p + 40)) + (Load8(p + 48) + Load8(p + 56)));
+            const TFloat8 v = ((Load8(p) + Load8(p + 8)) + (Load8(p + 16) + Load8(p + 24))) // never negative
+                              + ((Load8(p + 32) + Load8(p + 40)) + (Load8(p + 48) + Load8(p + 56)));
             if (Sum4(TFloat4{ v[0], v[1], v[2], v[3] } + TFloat4{ v[4], v[5], v[6], v[7] }) == 0.0f) {
                 i = lEnd;
                 continue;
@@ -76,7 +76,8 @@ static long FindSync(const float* pSync, long i, long lCount, long lStride)
     return i;
 }
 
-void CBlitOsc::PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, const float* pSync, long lStride, float fStep, float fWidth)
+void CBlitOsc::PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, const float* pSync, long lStride,
+                           float fStep, float fWidth)
 {
     const bool bSaw = m_lActive == kSyncedSaw;
     for (long i = 0;; ++i) {
@@ -112,32 +113,33 @@ void CBlitOsc::PlaceImpulses(long lStride, long lOffset)
         const float fStep = m_pStepBuf[j], fWidthMod = m_pWidthMod[j];
         lCount = std::min(lBlock, lFrames - lStart);
         while (lStart + lCount < lFrames && m_pStepBuf[j + lStride] == fStep && m_pWidthMod[j + lStride] == fWidthMod) {
-            lCount = std::min(lCount + lBlock, lFrames - lStart);           // mostly nothing changes: one stretch
+            lCount = std::min(lCount + lBlock, lFrames - lStart); // mostly nothing changes: one stretch
             j += lStride;
         }
         if (!(fStep > 0.0f))
-            continue;                                   // the phase stands still
-        const auto limited = [=](float f) { return f > fStep ? std::min(f, 1.0f - fStep) : fStep; };    // no edge gets lost
+            continue; // the phase stands still
+        const auto limited = [=](float f) {
+            return f > fStep ? std::min(f, 1.0f - fStep) : fStep;
+        }; // no edge gets lost
         CPhaseWalk walk(m_dPhase, fStep);
         switch (m_lActive) {
-        case kTriangle:
-            PlaceEdges(walk, lCount, pImpulses, 0.5f, 1.0f);
-            break;
-        case kSaw: case kImpulses:
+        case kTriangle: PlaceEdges(walk, lCount, pImpulses, 0.5f, 1.0f); break;
+        case kSaw:
+        case kImpulses:
             while (walk.GoTo(1.0, lCount)) {
                 walk.m_dPhase -= 1.0;
                 PutBlit(pImpulses + walk.m_lFrame, 1.0f, walk.m_fLate);
             }
             break;
-        case kPulse: case kBipolarImpulses:
-            PlaceEdges(walk, lCount, pImpulses, limited(m_fWidth + fWidthMod), 1.0f);
-            break;
+        case kPulse:
+        case kBipolarImpulses: PlaceEdges(walk, lCount, pImpulses, limited(m_fWidth + fWidthMod), 1.0f); break;
         case kSkewedTriangle: {
             const float fEdge = limited(fWidthMod * 0.5f + 0.5f);
             PlaceEdges(walk, lCount, pImpulses, fEdge, 1.0f / (fEdge > 0.5f ? 1.5f - fEdge : fEdge + 0.5f));
             break;
         }
-        case kSyncedSaw: case kSyncedPulse:
+        case kSyncedSaw:
+        case kSyncedPulse:
             m_fEdge = limited(m_fWidth + fWidthMod);
             PlaceSynced(walk, lCount, pImpulses, m_pSyncIn + lOffset + lStart * lStride, lStride, fStep, m_fEdge);
             break;
@@ -146,8 +148,7 @@ void CBlitOsc::PlaceImpulses(long lStride, long lOffset)
     }
 }
 
-namespace
-{
+namespace {
 struct TOneVoice
 {
     using TValue = float;
@@ -179,9 +180,12 @@ void CBlitOsc::Render(long lStride, long lOffset)
     float* const pOut = m_pOutput + lOffset;
     TOneVoice voice{ m_fOnce, m_fTwice, bAnew, m_vImpulses.data(), m_pStepBuf + lOffset, pOut, lStride };
     switch (m_lActive) {
-    case kTriangle: case kSkewedTriangle: IntegrateBlits<EBlitStage::kTriangle>(voice, lFrames, lBlock); break;
-    case kSaw: case kSyncedSaw: IntegrateBlits<EBlitStage::kSaw>(voice, lFrames, lBlock); break;
-    case kPulse: case kSyncedPulse: IntegrateBlits<EBlitStage::kPulse>(voice, lFrames, lBlock); break;
+    case kTriangle:
+    case kSkewedTriangle: IntegrateBlits<EBlitStage::kTriangle>(voice, lFrames, lBlock); break;
+    case kSaw:
+    case kSyncedSaw: IntegrateBlits<EBlitStage::kSaw>(voice, lFrames, lBlock); break;
+    case kPulse:
+    case kSyncedPulse: IntegrateBlits<EBlitStage::kPulse>(voice, lFrames, lBlock); break;
     default: Vec::Copy(m_vImpulses.data(), 1, pOut, lStride, Vec::TLen(lFrames));
     }
     m_fOnce = voice.m_vOnce;
@@ -211,7 +215,8 @@ void CBlitOsc::RenderLanes(long lCount, CBlitOsc** ppOscs)
     }
     switch (m_lActive) {
     case kTriangle: ZUDOrarivo_CBlitOsc_Triangle(&lanes); break;
-    case kSaw: case kSyncedSaw: ZUDOrarivo_CBlitOsc_Saw(&lanes); break;
+    case kSaw:
+    case kSyncedSaw: ZUDOrarivo_CBlitOsc_Saw(&lanes); break;
     default: ZUDOrarivo_CBlitOsc_Pulse(&lanes);
     }
     for (long k = 0; k < lCount; ++k) {

@@ -34,7 +34,9 @@ static const float* Table(ETable eTable, int iPhases, int iLength, bool bForward
 {
     if (iPhases < 1 || iPhases % 2 == 0 || iLength < 2 || iLength % 2 != 0)
         return nullptr;
-    const float* const pBase = eTable == kImpulse ? nullptr : Table(ETable(eTable == kFalling ? kRising : eTable - 1), iPhases, iLength, bForward);
+    const float* const pBase =
+        eTable == kImpulse ? nullptr
+                           : Table(ETable(eTable == kFalling ? kRising : eTable - 1), iPhases, iLength, bForward);
 
     static std::mutex s_Mutex;
     // Never destroyed: nodes may outlive the end of main
@@ -61,10 +63,22 @@ static const float* Table(ETable eTable, int iPhases, int iLength, bool bForward
     return s_Tables.emplace(key, std::move(vTable)).first->second.data();
 }
 
-const float* CBlitService::BlitTable(int iPhases, int iLength, bool bForward) { return Table(kImpulse, iPhases, iLength, bForward); }
-const float* CBlitService::BlepTable(int iPhases, int iLength, bool bForward) { return Table(kStep, iPhases, iLength, bForward); }
-const float* CBlitService::BlepResidualRisingTable(int iPhases, int iLength, bool bForward) { return Table(kRising, iPhases, iLength, bForward); }
-const float* CBlitService::BlepResidualFallingTable(int iPhases, int iLength, bool bForward) { return Table(kFalling, iPhases, iLength, bForward); }
+const float* CBlitService::BlitTable(int iPhases, int iLength, bool bForward)
+{
+    return Table(kImpulse, iPhases, iLength, bForward);
+}
+const float* CBlitService::BlepTable(int iPhases, int iLength, bool bForward)
+{
+    return Table(kStep, iPhases, iLength, bForward);
+}
+const float* CBlitService::BlepResidualRisingTable(int iPhases, int iLength, bool bForward)
+{
+    return Table(kRising, iPhases, iLength, bForward);
+}
+const float* CBlitService::BlepResidualFallingTable(int iPhases, int iLength, bool bForward)
+{
+    return Table(kFalling, iPhases, iLength, bForward);
+}
 
 void CBlitService::PrintTable(const float* pTable, int iRows, int iColumns)
 {

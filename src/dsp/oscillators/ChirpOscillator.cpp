@@ -2,7 +2,8 @@
 #include "platform/VectorDSP.h"
 
 CChirpOscillator::CChirpOscillator(CProcData& procData)
-    : CGen(procData), m_vReal(size_t(1) << kMaxOrder), m_vImag(size_t(1) << kMaxOrder) {}
+    : CGen(procData), m_vReal(size_t(1) << kMaxOrder), m_vImag(size_t(1) << kMaxOrder)
+{}
 
 // Adds up complex waves of whole cycles: spectrum in, samples out
 static void Synthesize(double* pReal, double* pImag, long lLength)
@@ -19,7 +20,8 @@ static void Synthesize(double* pReal, double* pImag, long lLength)
     }
     for (long lHalf = 1; lHalf < lLength; lHalf *= 2)
         for (long k = 0; k < lHalf; ++k) {
-            const double dCos = std::cos(M_PI * double(k) / double(lHalf)), dSin = std::sin(M_PI * double(k) / double(lHalf));
+            const double dCos = std::cos(M_PI * double(k) / double(lHalf)),
+                         dSin = std::sin(M_PI * double(k) / double(lHalf));
             for (long i = k, j = k + lHalf; j < lLength; i += 2 * lHalf, j += 2 * lHalf) {
                 const double re = pReal[j] * dCos - pImag[j] * dSin, im = pReal[j] * dSin + pImag[j] * dCos;
                 pReal[j] = pReal[i] - re;
@@ -37,7 +39,7 @@ void CChirpOscillator::SetOrder(long lOrder)
     const long lLength = 1L << lOrder, lBins = lLength / 2;
     m_vReal.Clear();
     m_vImag.Clear();
-    for (long b = 1; b < lBins; ++b) {                  // a phase that bends evenly: every bin comes a little before the last
+    for (long b = 1; b < lBins; ++b) { // a phase that bends evenly: every bin comes a little before the last
         const double u = double(b) / double(lBins), dPhase = (1.0 - u) * -3.1415 * u * double(lBins);
         m_vReal[size_t(b)] = std::cos(dPhase);
         m_vImag[size_t(b)] = std::sin(dPhase);

@@ -14,7 +14,7 @@ public:
     void SetOutput(long, float* pBuffer) override { m_pOutput = pBuffer; }
     void Reset() override { m_lPosition = 0; }
     void Process() override;
-    void SetOrder(long lOrder);                         // a sweep takes 2^lOrder frames, 2 to 16; silent before the first call
+    void SetOrder(long lOrder); // a sweep takes 2^lOrder frames, 2 to 16; silent before the first call
     void SetLevel(float fLevel) { m_fLevel = fLevel; }
 
 private:
@@ -22,16 +22,16 @@ private:
 
     struct TSweep
     {
-        CAlignedBuffer<float> m_vFrames{size_t(1) << kMaxOrder};
+        CAlignedBuffer<float> m_vFrames{ size_t(1) << kMaxOrder };
         long m_lLength = 1 << kMaxOrder;
     };
 
     float* m_pOutput = nullptr;
-    TShared<float> m_fLevel{1.0f};
-    TShared<long> m_lPosition{0};
+    TShared<float> m_fLevel{ 1.0f };
+    TShared<long> m_lPosition{ 0 };
     TSweep m_Playing;
-    std::mutex m_Mutex;                                 // guards the next two
+    std::mutex m_Mutex; // guards the next two
     TSweep m_Next;
     bool m_bFresh = false;
-    CAlignedBuffer<double> m_vReal, m_vImag;            // SetOrder's
+    CAlignedBuffer<double> m_vReal, m_vImag; // SetOrder's
 };

@@ -8,7 +8,9 @@
 #include <new>
 
 static constexpr long kWaveSize = CDigiOsc::kLevels * CDigiOsc::kSamples;
-static constexpr int kHarmonics[CDigiOsc::kLevels] = { 128, 96, 64, 48, 32, 24, 16, 12, 8, 6, 4, 3, 2, 1 };    // of a level
+static constexpr int kHarmonics[CDigiOsc::kLevels] = {
+    128, 96, 64, 48, 32, 24, 16, 12, 8, 6, 4, 3, 2, 1
+}; // of a level
 
 float* CDigiOsc::CreateWavetable(const float* pSpectra, int iWaves, int iHarmonics)
 {
@@ -34,10 +36,7 @@ float* CDigiOsc::CreateWavetable(const float* pSpectra, int iWaves, int iHarmoni
     return pTable;
 }
 
-void CDigiOsc::DeleteWavetable(float* pTable)
-{
-    std::free(pTable);
-}
+void CDigiOsc::DeleteWavetable(float* pTable) { std::free(pTable); }
 
 const float* CDigiOsc::DefaultTable()
 {
@@ -73,25 +72,13 @@ void CDigiOsc::SetModulation(long lIndex, float* pBuffer)
     }
 }
 
-void CDigiOsc::Reset()
-{
-    RandomizePhase(0.05f);
-}
+void CDigiOsc::Reset() { RandomizePhase(0.05f); }
 
-void CDigiOsc::Start()
-{
-    GoToStartPhase();
-}
+void CDigiOsc::Start() { GoToStartPhase(); }
 
-void CDigiOsc::OnSetPhase(float fPhase)
-{
-    m_uPhase = PhaseToInt(AdvancePhase(fPhase));
-}
+void CDigiOsc::OnSetPhase(float fPhase) { m_uPhase = PhaseToInt(AdvancePhase(fPhase)); }
 
-void CDigiOsc::TickleMemory()
-{
-    TickleMemoryRange(m_Set.m_pWaves, size_t(m_Set.m_lWaves * kWaveSize) * sizeof(float));
-}
+void CDigiOsc::TickleMemory() { TickleMemoryRange(m_Set.m_pWaves, size_t(m_Set.m_lWaves * kWaveSize) * sizeof(float)); }
 
 void CDigiOsc::Process()
 {
@@ -123,7 +110,7 @@ void CDigiOsc::Render(long lStride, long lOffset)
         const long lCount = std::min(lBlock, lFrames - lStart);
         const float fStep = std::clamp(m_pStepBuf[j], 0.0f, 0.5f);
         const uint32_t uStep = uint32_t(fStep * 0x1p32f);
-        long lLevel = 0;                                // the most harmonics below half the sample rate
+        long lLevel = 0; // the most harmonics below half the sample rate
         while (lLevel < kLevels - 1 && fStep * float(kHarmonics[lLevel]) >= 0.5f)
             ++lLevel;
         const float* const pLevel = table.m_pWaves + lLevel * kSamples;
@@ -132,7 +119,8 @@ void CDigiOsc::Render(long lStride, long lOffset)
             for (long i = 0; i < lCount; ++i) {
                 const uint32_t u = uPhase + uint32_t(i + 1) * uStep;
                 const uint32_t uIndex = u >> 23;
-                pOut[i * lStride] = wave(uIndex, (uIndex + 1) & (kSamples - 1), float(int32_t(u & 0x7FFFFF)) * 0x1p-23f);
+                pOut[i * lStride] =
+                    wave(uIndex, (uIndex + 1) & (kSamples - 1), float(int32_t(u & 0x7FFFFF)) * 0x1p-23f);
             }
         };
         const float fPosition = m_pPositionMod ? float(lLast) * m_pPositionMod[j] + float(lSelected) : 0.0f;

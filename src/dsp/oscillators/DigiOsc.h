@@ -9,16 +9,17 @@ class CDigiOsc : public COscillator
 public:
     static constexpr long kLevels = 14, kSamples = 512;
 
-    // A table of iWaves spectra, iHarmonics sine levels each; the caller deletes it when no oscillator plays it any more
+    // A table of iWaves spectra, iHarmonics sine levels each; the caller deletes it when no oscillator plays it any
+    // more
     static float* CreateWavetable(const float* pSpectra, int iWaves, int iHarmonics);
     static void DeleteWavetable(float* pTable);
-    static void DeallocateStaticData() {}               // the default table lives as long as the process
+    static void DeallocateStaticData() {} // the default table lives as long as the process
 
     explicit CDigiOsc(CProcData& procData);
-    void SetWavetable(const float* pTable, long lWaves);                    // null: the built-in sine, sawtooth, square ...
+    void SetWavetable(const float* pTable, long lWaves); // null: the built-in sine, sawtooth, square ...
     void SetWaveform(long lWave);
-    // 1: wave position, 0 to 1 over the waves from the selected one; 2: how sharp the step from wave to wave is, 0 to 1;
-    // one value per control block, null turns it off
+    // 1: wave position, 0 to 1 over the waves from the selected one; 2: how sharp the step from wave to wave is, 0 to
+    // 1; one value per control block, null turns it off
     void SetModulation(long lIndex, float* pBuffer) override;
     void Reset() override;
     void Start() override;
@@ -29,14 +30,18 @@ public:
     virtual void TickleMemory();
 
 private:
-    struct TTable { const float* m_pWaves; long m_lWaves; };
+    struct TTable
+    {
+        const float* m_pWaves;
+        long m_lWaves;
+    };
     static const float* DefaultTable();
     void Render(long lStride, long lOffset);
 
-    TTable m_Set;                                       // as last set
+    TTable m_Set; // as last set
     THandOver<TTable> m_Table;
-    TShared<long> m_lWave{0};
+    TShared<long> m_lWave{ 0 };
     float* m_pPositionMod = nullptr;
     float* m_pShapeMod = nullptr;
-    uint32_t m_uPhase = 0;                              // 2^32 is a cycle
+    uint32_t m_uPhase = 0; // 2^32 is a cycle
 };

@@ -29,7 +29,7 @@ bool CDigiOsc2::DeleteWavetable(CDigiOscWavetable* pTable)
 CDigiOscWavetable* CDigiOsc2::DefaultTable(int iOrder)
 {
     static std::mutex s_Mutex;
-    static auto& s_Tables = *new std::map<int, CDigiOscWavetable*>;         // never destroyed, like the tables in it
+    static auto& s_Tables = *new std::map<int, CDigiOscWavetable*>; // never destroyed, like the tables in it
     const std::lock_guard<std::mutex> lock(s_Mutex);
     CDigiOscWavetable*& pTable = s_Tables[iOrder];
     if (!pTable) {
@@ -61,7 +61,7 @@ void CDigiOsc2::SetWavetable(CDigiOscWavetable* pTable)
         return;
     pTable->Retain();
     while (m_Lock.test_and_set(std::memory_order_acquire))
-        std::this_thread::yield();                      // the audio thread holds it for a few instructions
+        std::this_thread::yield(); // the audio thread holds it for a few instructions
     std::swap(pTable, m_pSet);
     m_Lock.clear(std::memory_order_release);
     pTable->Release();
@@ -72,7 +72,7 @@ void CDigiOsc2::SetWavetable(CDigiOscWavetable* pTable)
 void CDigiOsc2::TakeOverTable()
 {
     if (m_Lock.test_and_set(std::memory_order_acquire))
-        return;                                         // it changes right now: the next block will do
+        return; // it changes right now: the next block will do
     if (m_pSet != m_pPlaying) {
         m_pSet->RetainRT();
         if (m_pPlaying)
@@ -104,10 +104,7 @@ void CDigiOsc2::Start()
     m_fPosition = m_fRatio = kUnset;
 }
 
-void CDigiOsc2::OnSetPhase(float fPhase)
-{
-    m_uPhase = PhaseToInt(AdvancePhase(fPhase));
-}
+void CDigiOsc2::OnSetPhase(float fPhase) { m_uPhase = PhaseToInt(AdvancePhase(fPhase)); }
 
 void CDigiOsc2::Process(long lStride, long lCount, ICGen** ppOscs)
 {
@@ -119,15 +116,15 @@ void CDigiOsc2::Process(long lStride, long lCount, ICGen** ppOscs)
         static_cast<CDigiOsc2*>(ppOscs[k])->Render(lStride, k);
 }
 
-namespace
-{
+namespace {
 // One level of a wavetable, by wave and 32-bit phase
 class CWaveReader
 {
 public:
     CWaveReader(const CDigiOscWavetable& table, int iLevel, bool bReversed)
-        : m_Table(table), m_iLevel(iLevel), m_bReversed(bReversed), m_iShift(32 - table.Order())
-        , m_uMask((1u << table.Order()) - 1), m_fScale(1.0f / float(1u << m_iShift)) {}
+        : m_Table(table), m_iLevel(iLevel), m_bReversed(bReversed), m_iShift(32 - table.Order()),
+          m_uMask((1u << table.Order()) - 1), m_fScale(1.0f / float(1u << m_iShift))
+    {}
 
     int Last() const { return m_Table.NumWaves() - 1; }
     const float* Wave(int iWave) const
@@ -196,7 +193,8 @@ void CDigiOsc2::Render(long lStride, long lOffset)
         const uint32_t uStep = uint32_t(fStep * 0x1p32f);
 
         // Where the block leads
-        const float fPosition = m_pPositionMod ? std::clamp(fLast * m_pPositionMod[j] + fSelected, 0.0f, fLast) : fSelected;
+        const float fPosition =
+            m_pPositionMod ? std::clamp(fLast * m_pPositionMod[j] + fSelected, 0.0f, fLast) : fSelected;
         const float fRatio = m_pSyncMod ? SyncRatio(m_pSyncMod[j]) : 1.0f;
         const float fFrom = !bMoves || m_fPosition == kUnset ? fPosition : std::min(m_fPosition, fLast);
         const float fRatioFrom = m_fRatio == kUnset ? fRatio : m_fRatio;
@@ -204,12 +202,12 @@ void CDigiOsc2::Render(long lStride, long lOffset)
         m_fPosition = fPosition;
         m_fRatio = fRatio;
 
-        int iLevel = table.NumLevels() - 1;             // the most harmonics below half the sample rate
+        int iLevel = table.NumLevels() - 1; // the most harmonics below half the sample rate
         while (iLevel > 0 && fStep * std::max(fRatio, 1.0f) * float(CDigiOscWavetable::m_lHarmonics[iLevel]) >= 0.5f)
             --iLevel;
         const CWaveReader read(table, iLevel, m_eOrder == kReversed);
 
-        const auto render = [&](auto&& wave) {          // wave(i, phase): frame i of the block
+        const auto render = [&](auto&& wave) { // wave(i, phase): frame i of the block
             if (fRatio == 1.0f && fRatioFrom == 1.0f) {
                 for (long i = 0; i < lCount; ++i)
                     pOut[i * lStride] = wave(i, uPhase + uint32_t(i + 1) * uStep);
@@ -217,10 +215,12 @@ void CDigiOsc2::Render(long lStride, long lOffset)
             }
             for (long i = 0; i < lCount; ++i) {
                 const double dPlace = double(uPhase + uint32_t(i + 1) * uStep) * 0x1p-32;
-                const double dOther = dPlace > 0.5 ? dPlace - 1.0 : dPlace + 1.0;      // the readout of the next or last cycle
-                const float f = fRatioFrom + float(i + 1) * fRatioMove, fSpread = f >= 1.0f ? 0.4f * (f - 1.0f) + 1.0f : 1.0f;
-                pOut[i * lStride] = SyncWindow(float(dPlace) * fSpread) * wave(i, PhaseToInt(dPlace * f))
-                                  + SyncWindow(float(dOther) * fSpread) * wave(i, PhaseToInt(dOther * f));
+                const double dOther =
+                    dPlace > 0.5 ? dPlace - 1.0 : dPlace + 1.0; // the readout of the next or last cycle
+                const float f = fRatioFrom + float(i + 1) * fRatioMove,
+                            fSpread = f >= 1.0f ? 0.4f * (f - 1.0f) + 1.0f : 1.0f;
+                pOut[i * lStride] = SyncWindow(float(dPlace) * fSpread) * wave(i, PhaseToInt(dPlace * f)) +
+                                    SyncWindow(float(dOther) * fSpread) * wave(i, PhaseToInt(dOther * f));
             }
         };
 
@@ -231,17 +231,20 @@ void CDigiOsc2::Render(long lStride, long lOffset)
             const float* const p = read.Wave(iEnd);
             render([&](long, uint32_t u) { return read(p, u); });
         } else if (std::ceil(std::max(fFirst, fPosition)) - std::floor(std::min(fFirst, fPosition)) <= 2.0f) {
-            render([&](long i, uint32_t u) {            // through the waves on the way
+            render([&](long i, uint32_t u) { // through the waves on the way
                 const float f = std::clamp(fFrom + float(i + 1) * fMove, 0.0f, fLast);
                 const int iWave = int(f);
                 return read(read.Wave(iWave), read.Wave(iWave + 1), shape(f - float(iWave)), u);
             });
-        } else {                                        // too far for that: from the old sound to the new one
+        } else { // too far for that: from the old sound to the new one
             const int iFrom = int(fFrom);
-            const float* const aWaves[] = { read.Wave(iFrom), read.Wave(iFrom + 1), read.Wave(iEnd), read.Wave(iEnd + 1) };
-            const float fFadeFrom = shape(fFrom - float(iFrom)), fFadeEnd = shape(fPosition - float(iEnd)), fPart = 1.0f / float(lCount);
+            const float* const aWaves[] = { read.Wave(iFrom), read.Wave(iFrom + 1), read.Wave(iEnd),
+                                            read.Wave(iEnd + 1) };
+            const float fFadeFrom = shape(fFrom - float(iFrom)), fFadeEnd = shape(fPosition - float(iEnd)),
+                        fPart = 1.0f / float(lCount);
             render([&](long i, uint32_t u) {
-                const float fOld = read(aWaves[0], aWaves[1], fFadeFrom, u), fNew = read(aWaves[2], aWaves[3], fFadeEnd, u);
+                const float fOld = read(aWaves[0], aWaves[1], fFadeFrom, u),
+                            fNew = read(aWaves[2], aWaves[3], fFadeEnd, u);
                 return fOld + float(i + 1) * fPart * (fNew - fOld);
             });
         }

@@ -12,8 +12,8 @@ public:
 
     static CDigiOscWavetable* CreateWavetable(const float* pSpectra, int iSpectra, int iHarmonics, int iOrder);
     static CDigiOscWavetable* CreateWavetable(const CRovuDuviData* pData, int iOrder, int iHarmonicLimit);
-    static bool DeleteWavetable(CDigiOscWavetable* pTable);                 // false: an oscillator still holds it, try later
-    static void DeallocateStaticData() {}               // the default tables live as long as the process
+    static bool DeleteWavetable(CDigiOscWavetable* pTable); // false: an oscillator still holds it, try later
+    static void DeallocateStaticData() {}                   // the default tables live as long as the process
 
     CDigiOsc2(CProcData& procData, int iOrder);
     ~CDigiOsc2() override;
@@ -27,8 +27,8 @@ public:
     virtual long GetNumTablesPerWaveform() { return m_pSet->NumLevels(); }
     virtual void TickleMemory() { m_pSet->TickleMemory(); }
 
-    // 1: wave position, 0 to 1 over the waves from the selected one; 2: how sharp the step from wave to wave is, 0 to 1;
-    // 3: sync, 0 for none to 3 for 64 times; one value per control block, null turns it off
+    // 1: wave position, 0 to 1 over the waves from the selected one; 2: how sharp the step from wave to wave is, 0 to
+    // 1; 3: sync, 0 for none to 3 for 64 times; one value per control block, null turns it off
     void SetModulation(long lIndex, float* pBuffer) override;
     void Reset() override { RandomizePhase(0.05f); }
     void Start() override;
@@ -46,16 +46,16 @@ private:
 
     const int m_iOrder;
     CDigiOscWavetable* const m_pDefault;
-    CDigiOscWavetable* m_pSet;                          // holds a count; changes under the lock
-    CDigiOscWavetable* m_pPlaying = nullptr;            // the audio thread's, holds a count of its own
+    CDigiOscWavetable* m_pSet;               // holds a count; changes under the lock
+    CDigiOscWavetable* m_pPlaying = nullptr; // the audio thread's, holds a count of its own
     std::atomic_flag m_Lock;
-    TShared<long> m_lWave{0};
-    TShared<TWaveOrder> m_eOrder{kForward};
+    TShared<long> m_lWave{ 0 };
+    TShared<TWaveOrder> m_eOrder{ kForward };
     float* m_pPositionMod = nullptr;
     float* m_pShapeMod = nullptr;
     float* m_pSyncMod = nullptr;
 
     // Carried from block to block
-    uint32_t m_uPhase = 0;                              // 2^32 is a cycle
-    float m_fPosition = kUnset, m_fRatio = kUnset;      // reached so far; a note starts at its values
+    uint32_t m_uPhase = 0;                         // 2^32 is a cycle
+    float m_fPosition = kUnset, m_fRatio = kUnset; // reached so far; a note starts at its values
 };

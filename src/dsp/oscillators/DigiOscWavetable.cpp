@@ -2,7 +2,8 @@
 #include "platform/Memory.h"
 #include "platform/VectorDSP.h"
 
-const int CDigiOscWavetable::m_lHarmonics[kMaxLevels] = { 1, 2, 3, 4, 6, 8, 12, 16, 24, 32, 48, 64, 96, 128, 160, 192, 256, 320, 384, 512 };
+const int CDigiOscWavetable::m_lHarmonics[kMaxLevels] = { 1,  2,  3,  4,   6,   8,   12,  16,  24,  32,
+                                                          48, 64, 96, 128, 160, 192, 256, 320, 384, 512 };
 
 CDigiOscWavetable::CDigiOscWavetable(const CRovuDuviData* pData, int iOrder, int iHarmonicLimit)
     : m_iOrder(iOrder), m_vWaves(size_t(std::max(pData->GetNumSpectra(), 0)))
@@ -19,8 +20,9 @@ CDigiOscWavetable::CDigiOscWavetable(const CRovuDuviData* pData, int iOrder, int
     const size_t uHarmonics = size_t(iHarmonics);
     CAlignedBuffer<float> vSines(uHarmonics * uSamples), vLevels(uHarmonics), vSum(uSamples);
     for (size_t n = 0; n < uHarmonics; ++n)
-        for (size_t i = 0; i < uSamples; ++i)           // the first sine has all values that the others need
-            vSines[n * uSamples + i] = n ? vSines[(n + 1) * i & (uSamples - 1)] : float(std::sin(2.0 * M_PI * double(i) / double(uSamples)));
+        for (size_t i = 0; i < uSamples; ++i) // the first sine has all values that the others need
+            vSines[n * uSamples + i] =
+                n ? vSines[(n + 1) * i & (uSamples - 1)] : float(std::sin(2.0 * M_PI * double(i) / double(uSamples)));
 
     for (int w = 0; w < NumWaves(); ++w) {
         const int iKnown = std::min(pData->GetNumHarmonics(w), iHarmonics);
@@ -33,7 +35,8 @@ CDigiOscWavetable::CDigiOscWavetable(const CRovuDuviData* pData, int iOrder, int
         for (int l = 0; l < m_iLevels; ++l) {
             for (; n < std::min(m_lHarmonics[l], iHarmonics); ++n)
                 if (vLevels[size_t(n)] != 0.0f)
-                    Vec::ScaleAdd(&vSines[size_t(n) * uSamples], vLevels[size_t(n)], vSum.data(), vSum.data(), uSamples);
+                    Vec::ScaleAdd(&vSines[size_t(n) * uSamples], vLevels[size_t(n)], vSum.data(), vSum.data(),
+                                  uSamples);
             Vec::Copy(vSum.data(), m_vWaves[size_t(w)].data() + size_t(l) * uSamples, uSamples);
         }
     }
@@ -44,7 +47,7 @@ void CDigiOscWavetable::ExtendSpectrum(float* pLevels, int iKnown, int iWanted)
     if (iWanted <= iKnown)
         return;
     Vec::Clear(pLevels + iKnown, Vec::TLen(iWanted - iKnown));
-    if (iKnown < 22)                                    // too short to tell how it goes on
+    if (iKnown < 22) // too short to tell how it goes on
         return;
     const int iHalf = iKnown / 2, iTop = std::min(iKnown / 10, 10);
     const float fHalf = Vec::MaxMagnitude(pLevels + iKnown - iHalf, Vec::TLen(iHalf));

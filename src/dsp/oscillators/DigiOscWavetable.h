@@ -10,9 +10,10 @@ class CDigiOscWavetable : public CRefCountRT
 {
 public:
     static constexpr int kMaxLevels = 20, kMaxHarmonics = 512;
-    static const int m_lHarmonics[kMaxLevels];          // the most that a level holds
+    static const int m_lHarmonics[kMaxLevels]; // the most that a level holds
 
-    // 2^iOrder samples a cycle. With a harmonic limit of 1 or more every wave gets that many, longer than its spectrum too.
+    // 2^iOrder samples a cycle. With a harmonic limit of 1 or more every wave gets that many, longer than its spectrum
+    // too.
     CDigiOscWavetable(const CRovuDuviData* pData, int iOrder, int iHarmonicLimit);
     virtual void TickleMemory();
 
@@ -22,7 +23,10 @@ public:
     int NumWaves() const { return int(m_vWaves.size()); }
     int NumLevels() const { return m_iLevels; }
     int Order() const { return m_iOrder; }
-    const float* Wave(int iWave, int iLevel) const { return m_vWaves[size_t(iWave)].data() + (size_t(iLevel) << m_iOrder); }
+    const float* Wave(int iWave, int iLevel) const
+    {
+        return m_vWaves[size_t(iWave)].data() + (size_t(iLevel) << m_iOrder);
+    }
 
 private:
     int m_iOrder, m_iLevels = 1;

@@ -1,12 +1,11 @@
 #include "dsp/oscillators/FFMOsc.h"
 
-//                                               pitch  formant inharm.  wave A            wave B            AA    AB    BB    BA    mix
-static constexpr float kScales[CFFMOsc::kNumTargets] = { 1.0f, 20.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 0.5f, 4.0f, 0.5f, 4.0f, 1.0f };
+//                                               pitch  formant inharm.  wave A            wave B            AA    AB BB
+//                                               BA    mix
+static constexpr float kScales[CFFMOsc::kNumTargets] = { 1.0f, 20.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f,
+                                                         1.0f, 1.0f,  0.5f, 4.0f, 0.5f, 4.0f, 1.0f };
 
-CFFMOsc::CFFMOsc(CProcData& procData) : CFormantFMOsc(procData, kNumTargets, kScales, false)
-{
-    SetBase(1.0f);
-}
+CFFMOsc::CFFMOsc(CProcData& procData) : CFormantFMOsc(procData, kNumTargets, kScales, false) { SetBase(1.0f); }
 
 void CFFMOsc::SetModulationBaseValue(TModTargets eTarget, float fValue)
 {
@@ -17,11 +16,13 @@ void CFFMOsc::SetModulationBaseValue(TModTargets eTarget, float fValue)
 void CFFMOsc::PrepareBlock(float fStep, const float* pMods, long lFrames)
 {
     const auto value = [&](int t) { return m_aBase[t] + m_aScale[t] * pMods[t]; };
-    const float fHalfCycles = 2.0f * fStep;             // the phases run from -1 to 1
-    m_bAlign = false;                                   // a running oscillator runs on as it is
+    const float fHalfCycles = 2.0f * fStep; // the phases run from -1 to 1
+    m_bAlign = false;                       // a running oscillator runs on as it is
     SetFormant(value(kFormant), value(kInharmonicity), fHalfCycles, false);
     for (int i = 0; i < TFormantFMVoice::kNumAmounts; ++i)
         SetAmount(i, value(kFMAtoA + i), lFrames);
-    SetShape(TSineShape(fHalfCycles, value(kAsymmetryA), value(kSaturationA), value(kWarpA)), m_Voice.m_aShapeA, m_Voice.m_aShapeAMove, lFrames);
-    SetShape(TSineShape(m_fTopStep, value(kAsymmetryB), value(kSaturationB), value(kWarpB)), m_Voice.m_aShapeB, m_Voice.m_aShapeBMove, lFrames);
+    SetShape(TSineShape(fHalfCycles, value(kAsymmetryA), value(kSaturationA), value(kWarpA)), m_Voice.m_aShapeA,
+             m_Voice.m_aShapeAMove, lFrames);
+    SetShape(TSineShape(m_fTopStep, value(kAsymmetryB), value(kSaturationB), value(kWarpB)), m_Voice.m_aShapeB,
+             m_Voice.m_aShapeBMove, lFrames);
 }

@@ -4,10 +4,7 @@
 //                                                            pitch formant inharm. asymmetries  B to A mix
 static constexpr float kScales[CFFMOscLight::kNumTargets] = { 1.0f, 15.0f, 1.0f, 0.9f, 0.9f, 3.0f, 1.0f };
 
-CFFMOscLight::CFFMOscLight(CProcData& procData) : CFormantFMOsc(procData, kNumTargets, kScales, true)
-{
-    SetBase(2.0f);
-}
+CFFMOscLight::CFFMOscLight(CProcData& procData) : CFormantFMOsc(procData, kNumTargets, kScales, true) { SetBase(2.0f); }
 
 void CFFMOscLight::SetModulationBaseValue(TModTargets eTarget, float fValue)
 {
@@ -25,8 +22,8 @@ void CFFMOscLight::PrepareBlock(float fStep, const float* pMods, long lFrames)
 {
     const auto value = [&](int t) { return m_aScale[t] * (m_aBase[t] + pMods[t]); };
     float fFormant = value(kFormant) + 1.0f;
-    const float fBend = (1.0f / fStep - 1.5f) * 0.5f;   // from here on it nears twice this, where the top carrier
-    if (fFormant > fBend)                               // reaches half the sample rate
+    const float fBend = (1.0f / fStep - 1.5f) * 0.5f; // from here on it nears twice this, where the top carrier
+    if (fFormant > fBend)                             // reaches half the sample rate
         fFormant = fBend + fBend * std::tanh((fFormant - fBend) / fBend);
     SetFormant(fFormant, value(kInharmonicity), fStep, true);
 

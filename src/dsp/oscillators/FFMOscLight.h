@@ -9,7 +9,7 @@ public:
 
     explicit CFFMOscLight(CProcData& procData);
     void SetModulationBaseValue(TModTargets eTarget, float fValue);
-    void SetModulationScale(TModTargets eTarget, float fScale);             // of base value and modulation together
+    void SetModulationScale(TModTargets eTarget, float fScale); // of base value and modulation together
 
 private:
     void PrepareBlock(float fStep, const float* pMods, long lFrames) override;

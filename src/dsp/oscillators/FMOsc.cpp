@@ -20,10 +20,7 @@ void CFMOsc::SetModulation(long lIndex, float* pBuffer)
     }
 }
 
-void CFMOsc::OnSetPhase(float fPhase)
-{
-    m_dPhase = AdvancePhase(fPhase);
-}
+void CFMOsc::OnSetPhase(float fPhase) { m_dPhase = AdvancePhase(fPhase); }
 
 void CFMOsc::Start()
 {
@@ -41,7 +38,8 @@ void CFMOsc::Process(long lStride, long lCount, ICGen** ppOscs)
     bool bLanes = IsLaneGroup(lStride, lCount, ppOscs);
     for (long k = 0; bLanes && k < 4; ++k) {
         apOscs[k] = static_cast<CFMOsc*>(ppOscs[k < lCount ? k : 0]);
-        bLanes = apOscs[k]->m_pModulator == m_pModulator && apOscs[k]->m_pOffsetMod == m_pOffsetMod && apOscs[k]->m_pAmountMod == m_pAmountMod;
+        bLanes = apOscs[k]->m_pModulator == m_pModulator && apOscs[k]->m_pOffsetMod == m_pOffsetMod &&
+                 apOscs[k]->m_pAmountMod == m_pAmountMod;
     }
     if (!bLanes) {
         for (long k = 0; k < lCount; ++k)
@@ -57,7 +55,7 @@ void CFMOsc::Process(long lStride, long lCount, ICGen** ppOscs)
 // modulator beyond all bounds (or not a number) gives a value from -1 to 1 all the same.
 template <class V> static inline V ModulatedSine(V fPhase)
 {
-    constexpr float kRound = 12582912.0f;               // 1.5 * 2^23
+    constexpr float kRound = 12582912.0f; // 1.5 * 2^23
     const V fTurn = fPhase + 0.25f;
     V fAway = fTurn - ((fTurn + kRound) - kRound);
     fAway = fAway < 0.0f ? -fAway : fAway;

@@ -22,10 +22,10 @@ public:
     bool GetGraphData(float* pBuffer, long lPoints, float fRatio);
 
     // The owner sets these; index = offset + scale * amount^2
-    TShared<float> m_fIndexScale{50.0f}, m_fIndexOffset{0.0f}, m_fIndexAmount{0.0f};
-    bool m_bSmoothing = true;                           // the index ramps through a control block, else it jumps
+    TShared<float> m_fIndexScale{ 50.0f }, m_fIndexOffset{ 0.0f }, m_fIndexAmount{ 0.0f };
+    bool m_bSmoothing = true; // the index ramps through a control block, else it jumps
 
-    static const float* const m_afSine;                 // one cycle in 4096 values, for drawing
+    static const float* const m_afSine; // one cycle in 4096 values, for drawing
 
 private:
     void Render(long lStride, long lOffset);
@@ -39,7 +39,7 @@ private:
     float* m_pModulator = m_pNullBuf;
     float* m_pOffsetMod = m_pNullBuf;
     float* m_pAmountMod = m_pNullBuf;
-    double m_dPhase = 0.0;                              // cycles, 0 to 1
+    double m_dPhase = 0.0; // cycles, 0 to 1
     TLinearRamp m_Index;
-    bool m_bStart = true;                               // the next block begins at its index without a ramp
+    bool m_bStart = true; // the next block begins at its index without a ramp
 };

@@ -7,7 +7,7 @@
 // Any phase into -1 to 1. Adding and taking away the number rounds to whole cycles; what is no number becomes 1.
 template <class F> static inline F WrapPhase(F f)
 {
-    constexpr float kRound = 12582912.0f;               // 1.5 * 2^23
+    constexpr float kRound = 12582912.0f; // 1.5 * 2^23
     const F fOne = F{} + 1.0f;
     f -= 2.0f * ((f * 0.5f + kRound) - kRound);
     f = f < 1.0f ? f : fOne;
@@ -25,7 +25,7 @@ template <bool bLight, class F> static inline F Wave(F fPhase, const F* pShape)
 {
     if constexpr (bLight) {
         const F fLine = SineShapeLine(fPhase, pShape), fTop = F{} + 0.5f;
-        return SineOfHalfTurns(fLine < 0.5f ? fLine : fTop);                // on its way to a new shape it goes beyond
+        return SineOfHalfTurns(fLine < 0.5f ? fLine : fTop); // on its way to a new shape it goes beyond
     } else {
         return ShapedSine(fPhase, pShape);
     }
@@ -35,7 +35,7 @@ template <bool bLight, class F, class I, class FPut> static void Run(TFormantFM<
 {
     using S = TFormantFM<F, I>;
     constexpr int kShapeValues = bLight ? TSineShape::kSaturation : TSineShape::kNumValues;
-    const S v = voice;                                  // only what feeds back changes from frame to frame
+    const S v = voice; // only what feeds back changes from frame to frame
     F fLastA = v.m_fLastA, fLastB = v.m_fLastB, fGain0 = v.m_aGain[0], fGain1 = v.m_aGain[1], fGain2 = v.m_aGain[2];
     I uPhase0 = v.m_aPhase[0], uPhase1 = v.m_aPhase[1], uPhase2 = v.m_aPhase[2], uPhase3 = v.m_aPhase[3];
     for (int32_t i = 1; i <= int32_t(lFrames); ++i) {
@@ -52,7 +52,8 @@ template <bool bLight, class F, class I, class FPut> static void Run(TFormantFM<
         const auto carrier = [&](I uPhase) {
             return Wave<bLight>(bLight ? PhaseToFloat(uPhase) : WrapPhase(PhaseToFloat(uPhase) + fMoved), aShapeB);
         };
-        fLastB = fGain0 * carrier(uPhase1 += v.m_aStep[1]) + fGain1 * carrier(uPhase2 += v.m_aStep[2]) + fGain2 * carrier(uPhase3 += v.m_aStep[3]);
+        fLastB = fGain0 * carrier(uPhase1 += v.m_aStep[1]) + fGain1 * carrier(uPhase2 += v.m_aStep[2]) +
+                 fGain2 * carrier(uPhase3 += v.m_aStep[3]);
         fGain0 += 0.1f * (v.m_aGainTarget[0] - fGain0);
         fGain1 += 0.1f * (v.m_aGainTarget[1] - fGain1);
         fGain2 += 0.1f * (v.m_aGainTarget[2] - fGain2);
@@ -109,10 +110,7 @@ void CFormantFMOsc::OnSetPhase(float fPhase)
     m_Voice.m_aPhase[0] = PhaseToInt(AdvancePhase(0.5 * (double(fPhase) + 0.25)));
 }
 
-float CFormantFMOsc::GetPhase()
-{
-    return PhaseToFloat(m_Voice.m_aPhase[0]) - 0.25f;
-}
+float CFormantFMOsc::GetPhase() { return PhaseToFloat(m_Voice.m_aPhase[0]) - 0.25f; }
 
 void CFormantFMOsc::SetAmount(int iAmount, float fTarget, long lFrames)
 {
@@ -131,8 +129,9 @@ void CFormantFMOsc::SetFormant(float fPosition, float fInharmonicity, float fSte
 {
     const float fHarmonic = std::floor(fPosition + 0.5f), fBeside = fPosition - fHarmonic;
     const long lFirst = (ToInt32(fHarmonic) % 3 + 3) % 3;
-    const float aGains[] = { RaisedCosine(fBeside * (2.0f / 3.0f)), 0.0f, RaisedCosine((fBeside + 1.0f) * (2.0f / 3.0f)) };
-    for (long k = 0; k < 3; ++k) {                      // the harmonic itself, the one above, the one below
+    const float aGains[] = { RaisedCosine(fBeside * (2.0f / 3.0f)), 0.0f,
+                             RaisedCosine((fBeside + 1.0f) * (2.0f / 3.0f)) };
+    for (long k = 0; k < 3; ++k) { // the harmonic itself, the one above, the one below
         float fCarrier = (fHarmonic + fInharmonicity + (k == 2 ? -1.0f : float(k))) * fStep;
         const bool bTooHigh = !(std::abs(fCarrier) < 1.0f);
         if (bClamp)
@@ -143,7 +142,8 @@ void CFormantFMOsc::SetFormant(float fPosition, float fInharmonicity, float fSte
         m_Voice.m_aStep[c + 1] = PhaseToInt(AdvancePhase(0.5 * fCarrier));
         m_Voice.m_aGainTarget[c] = bTooHigh ? 0.0f : k == 1 ? 1.5f - aGains[0] - aGains[2] : aGains[k];
         if (m_bAlign && fStep > 0.0f)
-            m_Voice.m_aPhase[c + 1] = PhaseToInt(AdvancePhase(0.5 * PhaseToFloat(m_Voice.m_aPhase[0]) / fStep * fCarrier));
+            m_Voice.m_aPhase[c + 1] =
+                PhaseToInt(AdvancePhase(0.5 * PhaseToFloat(m_Voice.m_aPhase[0]) / fStep * fCarrier));
     }
     m_Voice.m_aStep[0] = PhaseToInt(AdvancePhase(0.5 * fStep));
     m_bAlign = false;
@@ -212,7 +212,8 @@ void CFormantFMOsc::RenderLanes(long lCount, CFormantFMOsc** ppOscs)
         for (long k = 0; k < lCount; ++k)
             ppOscs[k]->PrepareVoice(j + k, lPart);
         exchange([&](size_t i) {
-            TFloat4 av[4] = { Load4(apVoices[0] + i), Load4(apVoices[1] + i), Load4(apVoices[2] + i), Load4(apVoices[3] + i) };
+            TFloat4 av[4] = { Load4(apVoices[0] + i), Load4(apVoices[1] + i), Load4(apVoices[2] + i),
+                              Load4(apVoices[3] + i) };
             Transpose4(av);
             for (size_t n = 0; n < 4; ++n)
                 Store4(pLanes + 4 * (i + n), av[n]);
@@ -226,7 +227,8 @@ void CFormantFMOsc::RenderLanes(long lCount, CFormantFMOsc** ppOscs)
                 Run<false>(lanes, lPart, put);
         });
         exchange([&](size_t i) {
-            TFloat4 av[4] = { Load4(pLanes + 4 * i), Load4(pLanes + 4 * i + 4), Load4(pLanes + 4 * i + 8), Load4(pLanes + 4 * i + 12) };
+            TFloat4 av[4] = { Load4(pLanes + 4 * i), Load4(pLanes + 4 * i + 4), Load4(pLanes + 4 * i + 8),
+                              Load4(pLanes + 4 * i + 12) };
             Transpose4(av);
             for (long k = 0; k < lCount; ++k)
                 Store4(apVoices[k] + i, av[k]);

@@ -8,7 +8,7 @@ template <class F, class I> struct TFormantFM
 {
     enum EAmount { kAtoA, kAtoB, kBtoB, kBtoA, kMix, kNumAmounts };
 
-    I m_aPhase[4], m_aStep[4];                          // wave A, then the three carriers of the formant
+    I m_aPhase[4], m_aStep[4]; // wave A, then the three carriers of the formant
     F m_aGain[3], m_aGainTarget[3];
     F m_fLastA, m_fLastB;
     F m_aAmount[kNumAmounts], m_aAmountMove[kNumAmounts];
@@ -22,9 +22,9 @@ using TFormantFMVoice = TFormantFM<float, uint32_t>;
 class CFormantFMOsc : public COscillator
 {
 public:
-    void SetModulation(long lIndex, float* pBuffer) override;               // 1 and up: the parameters, one value per control block
+    void SetModulation(long lIndex, float* pBuffer) override; // 1 and up: the parameters, one value per control block
     void Start() override;
-    void OnSetPhase(float fPhase) override;             // half cycles
+    void OnSetPhase(float fPhase) override; // half cycles
     float GetPhase() override;
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lCount, ICGen** ppOscs) override;
@@ -43,9 +43,9 @@ protected:
     void SetShape(const TSineShape& target, float* pShape, float* pMove, long lFrames) const;
 
     TFormantFMVoice m_Voice{};
-    TShared<float> m_aBase[kMaxTargets], m_aScale[kMaxTargets];             // by target; 0 is the pitch
-    float m_fTopStep = 0.0f;                            // of the highest carrier
-    bool m_bAlign = false;                              // the carriers start again in step with wave A
+    TShared<float> m_aBase[kMaxTargets], m_aScale[kMaxTargets]; // by target; 0 is the pitch
+    float m_fTopStep = 0.0f;                                    // of the highest carrier
+    bool m_bAlign = false;                                      // the carriers start again in step with wave A
 
 private:
     void PrepareVoice(long lIndex, long lFrames);

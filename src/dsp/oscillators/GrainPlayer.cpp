@@ -5,12 +5,13 @@
 #include <bit>
 #include <cmath>
 
-static constexpr long kGuard = 8;                       // around a grain in the work buffers
+static constexpr long kGuard = 8; // around a grain in the work buffers
 
 CGrainPlayer::CGrainPlayer(CProcData& procData, CGrainCutter& cutter, bool bOwnPitch)
     : COscillator(procData), m_Cutter(cutter), m_vpOutputs(size_t(cutter.GetAnalyzer().GetNumChannels()), m_pDummyBuf),
-      m_uMask(std::bit_ceil(size_t(2.0f * procData.m_fFs)) - 1), m_Grain(size_t(0.25f * procData.m_fFs) + 2 * kGuard), m_Resampled(m_Grain.size()),
-      m_vHistory((m_uMask + 1) / size_t(procData.m_lControlBlockSize)), m_iLatency(int(procData.m_fFs / 20.0f))
+      m_uMask(std::bit_ceil(size_t(2.0f * procData.m_fFs)) - 1), m_Grain(size_t(0.25f * procData.m_fFs) + 2 * kGuard),
+      m_Resampled(m_Grain.size()), m_vHistory((m_uMask + 1) / size_t(procData.m_lControlBlockSize)),
+      m_iLatency(int(procData.m_fFs / 20.0f))
 {
     SetBase(1.0f);
     AllowStepCalc(bOwnPitch);
@@ -66,7 +67,7 @@ void CGrainPlayer::Process()
         }
         m_bWasUnvoiced = bUnvoiced;
         const long lEnd = std::min(i + lBlock, lFrames);
-        if (!(fStep > 0.0f)) {                          // standing still, there are no cycles
+        if (!(fStep > 0.0f)) { // standing still, there are no cycles
             i = lEnd;
             continue;
         }
@@ -101,7 +102,8 @@ void CGrainPlayer::Resample(long lLength, long lOut, float fRatio)
 void CGrainPlayer::PutGrain(int iFrame, int iShift, float fFraction, float fRatio, float fGain)
 {
     CPeriodicityAnalyzer& analyzer = m_Cutter.GetAnalyzer();
-    const double dPosition = double(iFrame) + double(iShift) + double(analyzer.GetOptOffset()) + Time() + double(fFraction);
+    const double dPosition =
+        double(iFrame) + double(iShift) + double(analyzer.GetOptOffset()) + Time() + double(fFraction);
     CGrainCutter::tGrain grain;
     if (m_Cutter.m_bOutputOff || !m_Cutter.GetAndLockGrain(grain, dPosition, false))
         return;

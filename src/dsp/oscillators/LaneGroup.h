@@ -4,8 +4,8 @@
 
 inline TUInt8 Join8(TUInt4 a, TUInt4 b) { return __builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7); }
 
-// A group's voices lie side by side in buffers of four floats per frame. Calls render(write), where write(p, v) writes one
-// frame or two; lanes without a voice stay as they are.
+// A group's voices lie side by side in buffers of four floats per frame. Calls render(write), where write(p, v) writes
+// one frame or two; lanes without a voice stay as they are.
 template <class F> inline void WriteLanes(long lVoices, F&& render)
 {
     struct TAll
@@ -16,7 +16,10 @@ template <class F> inline void WriteLanes(long lVoices, F&& render)
     struct TUsed
     {
         void operator()(float* p, TFloat4 v) const { Store4(p, m_vi ? v : Load4(p)); }
-        void operator()(float* p, TFloat8 v) const { Store8(p, TInt8(Join8(TFloat4(m_vi), TFloat4(m_vi))) ? v : Load8(p)); }
+        void operator()(float* p, TFloat8 v) const
+        {
+            Store8(p, TInt8(Join8(TFloat4(m_vi), TFloat4(m_vi))) ? v : Load8(p));
+        }
         TInt4 m_vi;
     };
     if (lVoices >= 4)
@@ -31,10 +34,13 @@ inline bool AnyLane(TInt4 vi)
     return (vl[0] | vl[1]) != 0;
 }
 
-// Phases and steps in cycles as integers, where 2^32 is a cycle: they wrap by themselves and never drift. At 48 kHz a step is
-// off by less than 0.00001 Hz, as a pitch in single precision is.
+// Phases and steps in cycles as integers, where 2^32 is a cycle: they wrap by themselves and never drift. At 48 kHz a
+// step is off by less than 0.00001 Hz, as a pitch in single precision is.
 inline uint32_t PhaseToInt(double dCycles) { return uint32_t(int64_t(dCycles * 0x1p32)); }
-inline TUInt4 StepsToInt4(TFloat4 vSteps) { return TUInt4(__builtin_convertvector(vSteps * 0x1p32f + 0.4999f, TInt4)); }    // 0 to below 0.5
+inline TUInt4 StepsToInt4(TFloat4 vSteps)
+{
+    return TUInt4(__builtin_convertvector(vSteps * 0x1p32f + 0.4999f, TInt4));
+} // 0 to below 0.5
 // From -1 to 1
 inline float PhaseToFloat(uint32_t u) { return float(int32_t(u)) * 0x1p-31f; }
 inline TFloat4 PhaseToFloat(TUInt4 vu) { return __builtin_convertvector(TInt4(vu), TFloat4) * 0x1p-31f; }

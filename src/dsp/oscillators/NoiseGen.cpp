@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-CNoiseGen::CNoiseGen(CProcData& procData) : CGen(procData), m_pOutput(m_pDummyBuf), m_Random{ PlatformRandom32() & 0x7FFFFFFF } {}
+CNoiseGen::CNoiseGen(CProcData& procData)
+    : CGen(procData), m_pOutput(m_pDummyBuf), m_Random{ PlatformRandom32() & 0x7FFFFFFF }
+{}
 
 void CNoiseGen::SetOutput(long lIndex, float* pBuffer)
 {
@@ -50,7 +52,10 @@ void CNoiseGen::Process(long lStride, long lCount, ICGen** ppGens)
 }
 
 // A first-order low-pass, and how much of it and of the noise is heard
-struct TColour { float m_fWeight, m_fLow, m_fNoise; };
+struct TColour
+{
+    float m_fWeight, m_fLow, m_fNoise;
+};
 
 // A low-pass from 18 kHz down, or high-pass from 18 Hz up
 static TColour Colour(float fColour, float fInvFs)
@@ -59,7 +64,7 @@ static TColour Colour(float fColour, float fInvFs)
         return { 0.5f, 0.0f, 1.0f };
     const bool bBright = fColour > 0.0f;
     const float fDecades = 3.0f * std::clamp(bBright ? fColour : fColour + 1.0f, 0.0f, 1.0f);
-    const float w = std::min(9.0f * std::pow(10.0f, fDecades) * fInvFs, 0.2499f);           // half the frequency
+    const float w = std::min(9.0f * std::pow(10.0f, fDecades) * fInvFs, 0.2499f); // half the frequency
     const auto sine = [](float x) { return x * (6.2831855f + x * x * (-41.061935f + x * x * 72.49548f)); };
     const float fSine = sine(w), fWeight = fSine / (fSine + sine(0.25f - w));
     return { fWeight, bBright ? -1.0f : 1.0f, bBright ? 1.0f : 0.0f };
@@ -83,7 +88,7 @@ void CNoiseGen::ProcessNonOpt(long lStride, long lOffset)
         const TColour c = Colour(*pColour, m_pProcData.m_fInvFs);
         for (long i = std::min(lBlock, lFrames - lStart); i > 0; --i, pOut += lStride) {
             const float x = m_Random(), fMove = c.m_fWeight * (x - fFilter), fLow = fFilter + fMove;
-            fFilter = fLow + fMove;                     // of the signal's size at any colour, so that a change doesn't click
+            fFilter = fLow + fMove; // of the signal's size at any colour, so that a change doesn't click
             *pOut = fLevel * (c.m_fLow * fLow + c.m_fNoise * x);
         }
     }

@@ -7,7 +7,7 @@ CNoiseOsc::CNoiseOsc(CProcData& procData) : COscillator(procData)
 {
     SetBase(1.0f);
     for (int i = 0; i < 4; ++i)
-        m_aWords[i] = uint16_t(PlatformRandom32() | (i == 1));              // an odd word keeps the ring going
+        m_aWords[i] = uint16_t(PlatformRandom32() | (i == 1)); // an odd word keeps the ring going
 }
 
 void CNoiseOsc::SetModulation(long lIndex, float* pBuffer)

@@ -7,11 +7,11 @@ class CNoiseOsc : public COscillator
 public:
     explicit CNoiseOsc(CProcData& procData);
 
-    void SetModulation(long lIndex, float* pBuffer) override;               // 1: added to the wave shape
+    void SetModulation(long lIndex, float* pBuffer) override; // 1: added to the wave shape
     void Start() override { m_fBand = m_fLow = 0.0f; }
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lCount, ICGen** ppOscs) override;
-    virtual void SetWaveShape(float fShape) { m_fShape = fShape; }          // -1 broad to 1 narrow
+    virtual void SetWaveShape(float fShape) { m_fShape = fShape; } // -1 broad to 1 narrow
 
 private:
     // Sums neighbouring words of a ring
@@ -24,8 +24,8 @@ private:
     }
 
     float* m_pShapeMod = m_pNullBuf;
-    TShared<float> m_fShape{0.0f};
+    TShared<float> m_fShape{ 0.0f };
     uint16_t m_aWords[8] = {};
     unsigned m_uIndex = 0;
-    float m_fBand = 0.0f, m_fLow = 0.0f;                // the filter
+    float m_fBand = 0.0f, m_fLow = 0.0f; // the filter
 };

@@ -34,8 +34,7 @@ const float* const COscillator::m_afCentTune = s_Tuning.m_aCent;
     return s_Tuning.m_aSemi[std::clamp<int32_t>(n, 0, kSemitones - 1)] * s_Tuning.m_aCent[lCent];
 }
 
-COscillator::COscillator(CProcData& procData)
-    : CGen(procData), m_OwnSteps(size_t(4 * procData.m_lNumControlBlocks))
+COscillator::COscillator(CProcData& procData) : CGen(procData), m_OwnSteps(size_t(4 * procData.m_lNumControlBlocks))
 {
     m_pStepBuf = m_OwnSteps.data();
     m_pOutput = m_pSyncOut = m_pDummyBuf;
@@ -56,13 +55,10 @@ void COscillator::SetModulation(long lIndex, float* pBuffer)
 void COscillator::SetSyncOutput(float* pBuffer)
 {
     m_bSyncOut = pBuffer != nullptr;
-    m_pSyncOut = pBuffer ? pBuffer : m_pDummyBuf;       // for a call that still finds it enabled
+    m_pSyncOut = pBuffer ? pBuffer : m_pDummyBuf; // for a call that still finds it enabled
 }
 
-float COscillator::GetFrequency(float fSemitones) const
-{
-    return PitchToFrequency(Pitch() + fSemitones) + m_fHertz;
-}
+float COscillator::GetFrequency(float fSemitones) const { return PitchToFrequency(Pitch() + fSemitones) + m_fHertz; }
 
 float COscillator::Step(long lControlBlock) const
 {
@@ -104,7 +100,8 @@ void COscillator::Process(long lStride, long lCount, ICGen** ppOscs)
 [[gnu::noinline]] static void FindFrequencies(TFloat4 vPitch, float* pPitch, float* pFrequency)
 {
     Store4(pPitch, vPitch);
-    Store4(pFrequency, TFloat4{ PitchToFrequency(vPitch[0]), PitchToFrequency(vPitch[1]), PitchToFrequency(vPitch[2]), PitchToFrequency(vPitch[3]) });
+    Store4(pFrequency, TFloat4{ PitchToFrequency(vPitch[0]), PitchToFrequency(vPitch[1]), PitchToFrequency(vPitch[2]),
+                                PitchToFrequency(vPitch[3]) });
 }
 
 void COscillator::FindLaneSteps(long lCount, ICGen** ppOscs)

@@ -15,10 +15,7 @@ void CPDOsc::OnSetPhase(float fPhase)
     m_uPhase = PhaseToInt(AdvancePhase(double(fPhase) + 0.25 + 0.25 * m_fAsymmetry));
 }
 
-float CPDOsc::GetPhase()
-{
-    return 0.5f * PhaseToFloat(m_uPhase) - 0.25f - 0.25f * m_fAsymmetry;
-}
+float CPDOsc::GetPhase() { return 0.5f * PhaseToFloat(m_uPhase) - 0.25f - 0.25f * m_fAsymmetry; }
 
 void CPDOsc::Reset()
 {
@@ -33,7 +30,8 @@ void CPDOsc::Start()
     m_bStart = true;
 }
 
-template <bool bAntiAlias> void CPDOsc::RenderBlock(float* pOut, long lStride, long lCount, float fStep, const TSineShape& target)
+template <bool bAntiAlias>
+void CPDOsc::RenderBlock(float* pOut, long lStride, long lCount, float fStep, const TSineShape& target)
 {
     constexpr int N = TSineShape::kNumValues;
     const TSineShape from = m_Shape;
@@ -49,7 +47,7 @@ template <bool bAntiAlias> void CPDOsc::RenderBlock(float* pOut, long lStride, l
             aShape[k] = from.m_a[k] + float(i + 1) * aMove[k];
         const float y = SineShapeClip(aShape[TSineShape::kSaturation] * SineShapeLine(fPhase, aShape));
         float f = SineShapeWave(y, aShape);
-        if constexpr (bAntiAlias) {                     // a half cycle of fewer than ten frames leans to the plain sine
+        if constexpr (bAntiAlias) { // a half cycle of fewer than ten frames leans to the plain sine
             const float a = aShape[TSineShape::kAsymmetry];
             const float fFrames = (fPhase < a ? 1.0f + a : 1.0f - a) * fTenth;
             const float fPlain = fFrames < 1.0f ? 1.0f - fFrames : 0.0f;
@@ -74,7 +72,8 @@ void CPDOsc::Process(long lStride, long lCount, ICGen** ppOscs)
     long j = lOffset;
     for (long lStart = 0; lStart < lFrames; lStart += lBlock, j += lStride) {
         const float fStep = m_pStepBuf[j];
-        const TSineShape target(bAntiAlias ? fStep : 0.0f, m_fAsymmetry + m_apMods[1][j], m_fTukey + m_apMods[2][j], m_fSlope + m_apMods[3][j]);
+        const TSineShape target(bAntiAlias ? fStep : 0.0f, m_fAsymmetry + m_apMods[1][j], m_fTukey + m_apMods[2][j],
+                                m_fSlope + m_apMods[3][j]);
         if (m_bStart)
             m_Shape = target;
         m_bStart = false;
@@ -92,8 +91,9 @@ bool CPDOsc::GetGraphData(float* pBuffer, long lPoints)
     if (!pBuffer || lPoints <= 0)
         return false;
     const TSineShape shape(0.0f, m_fAsymmetry, m_fTukey, m_fSlope);
-    const double dStart = 0.25 + 0.25 * shape.m_a[TSineShape::kAsymmetry];  // the rising zero crossing
+    const double dStart = 0.25 + 0.25 * shape.m_a[TSineShape::kAsymmetry]; // the rising zero crossing
     for (long i = 0; i < lPoints; ++i)
-        pBuffer[i] = ShapedSine(PhaseToFloat(PhaseToInt(AdvancePhase(dStart + double(i) / double(lPoints)))), shape.m_a);
+        pBuffer[i] =
+            ShapedSine(PhaseToFloat(PhaseToInt(AdvancePhase(dStart + double(i) / double(lPoints)))), shape.m_a);
     return true;
 }

@@ -9,8 +9,9 @@ class CPhaseWalk
 public:
     // dPhase is that of the frame before the first one. Without a step nothing ever happens.
     CPhaseWalk(double dPhase, float fStep)
-        : m_dPhase(dPhase), m_dStep(fStep > 0.0f ? fStep : 0.0f), m_dInvStep(fStep > 0.0f ? 1.0 / double(fStep) : 0.0)
-        , m_dLeast(fStep > 0.0f ? 1.0 : std::numeric_limits<double>::infinity()) {}
+        : m_dPhase(dPhase), m_dStep(fStep > 0.0f ? fStep : 0.0f), m_dInvStep(fStep > 0.0f ? 1.0 / double(fStep) : 0.0),
+          m_dLeast(fStep > 0.0f ? 1.0 : std::numeric_limits<double>::infinity())
+    {}
 
     // Goes to the first frame at or past the edge and returns true, or to the last frame before lEnd.
     // An edge that lies behind the phase is met at the next frame (or this one, when an edge was just met here).
@@ -39,9 +40,9 @@ public:
         ++m_lFrame;
     }
 
-    double m_dPhase;                                    // at frame m_lFrame
+    double m_dPhase; // at frame m_lFrame
     long m_lFrame = -1;
-    float m_fLate = 0.0f;                               // frames from the last edge to the frame that met it
+    float m_fLate = 0.0f; // frames from the last edge to the frame that met it
 
 private:
     double m_dStep, m_dInvStep, m_dLeast;

@@ -12,7 +12,7 @@ struct TQuadTable
             m_aPairs[k][1] = float(std::cos(dAngle));
         }
     }
-    float m_aPairs[CQuadOsc::kCycle + 3][2];            // from one step before 0, so that four can be read anywhere
+    float m_aPairs[CQuadOsc::kCycle + 3][2]; // from one step before 0, so that four can be read anywhere
 };
 static const TQuadTable s_Table;
 
@@ -54,7 +54,7 @@ void CQuadOsc::Reset()
 void CQuadOsc::OnSetPhase(float fPhase)
 {
     const double dAngle = 2.0 * M_PI * fPhase;
-    const bool bQuarters = fPhase * 4.0f == std::floor(fPhase * 4.0f);      // exact there, so that outputs can be equal
+    const bool bQuarters = fPhase * 4.0f == std::floor(fPhase * 4.0f); // exact there, so that outputs can be equal
     m_fAheadCos = float(bQuarters ? std::round(std::cos(dAngle)) : std::cos(dAngle));
     m_fAheadSin = float(bQuarters ? std::round(std::sin(dAngle)) : std::sin(dAngle));
 }
@@ -68,13 +68,15 @@ void CQuadOsc::Process()
     for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, ++j) {
         const double dScale = m_pExponentialMod[j] != 0.0f ? std::exp2(double(m_pExponentialMod[j]) / 12.0) : 1.0;
         // Any speed is brought into one cycle per frame, so that the phase needs one wrap
-        const double dStep = kCycle * AdvancePhase(dScale * double(m_pStepBuf[j] + m_pLinearMod[j] - fReference) / kCycle);
+        const double dStep =
+            kCycle * AdvancePhase(dScale * double(m_pStepBuf[j] + m_pLinearMod[j] - fReference) / kCycle);
         const long lEnd = std::min(lStart + lBlock, lFrames);
         for (long i = lStart; i < lEnd; ++i) {
             const int n = int(dPhase);
             const float f = float(dPhase - n), f2 = f * f, f3 = f2 * f;
-            const float (*const p)[2] = s_Table.m_aPairs + n;
-            const float aWeights[] = { -f / 3.0f + f2 / 2.0f - f3 / 6.0f, 1.0f - f / 2.0f - f2 + f3 / 2.0f, f + f2 / 2.0f - f3 / 2.0f, (f3 - f) / 6.0f };
+            const float(*const p)[2] = s_Table.m_aPairs + n;
+            const float aWeights[] = { -f / 3.0f + f2 / 2.0f - f3 / 6.0f, 1.0f - f / 2.0f - f2 + f3 / 2.0f,
+                                       f + f2 / 2.0f - f3 / 2.0f, (f3 - f) / 6.0f };
             float fSine = 0.0f, fCosine = 0.0f;
             for (int k = 0; k < 4; ++k) {
                 fSine += aWeights[k] * p[k][0];

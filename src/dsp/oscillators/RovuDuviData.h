@@ -1,6 +1,7 @@
 #pragma once
 
-// A source of harmonic spectra: what the wavetables are built from. Levels are factors of the sines 1, 2, 3 ... of a cycle.
+// A source of harmonic spectra: what the wavetables are built from. Levels are factors of the sines 1, 2, 3 ... of a
+// cycle.
 class CRovuDuviData
 {
 public:
@@ -16,7 +17,8 @@ class CRovuDuviDataSimple : public CRovuDuviData
 {
 public:
     CRovuDuviDataSimple(const float* pSpectra, int iSpectra, int iHarmonics)
-        : m_pSpectra(pSpectra), m_iSpectra(iSpectra), m_iHarmonics(iHarmonics) {}
+        : m_pSpectra(pSpectra), m_iSpectra(iSpectra), m_iHarmonics(iHarmonics)
+    {}
     int GetNumSpectra() const override { return m_iSpectra; }
     int GetNumHarmonics(int) const override { return m_iHarmonics; }
     int GetHarmonicLevels(int iSpectrum, int iCount, float* pLevels) const override;

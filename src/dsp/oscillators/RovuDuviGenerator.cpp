@@ -42,44 +42,49 @@ static double StandardLevel(int iRow, int n, bool bMeet = true)
 {
     const auto part = [=](int iFirst, int iLast) { return double(iRow - iFirst) / (iLast - iFirst); };
     const bool bOdd = n % 2 == 1;
-    for (const int iFirst : { 62, 91 })                 // unlike families meet over two rows
+    for (const int iFirst : { 62, 91 }) // unlike families meet over two rows
         if (bMeet && (iRow == iFirst || iRow == iFirst + 1))
             return (iRow == iFirst ? 2.5 : 1.2) * StandardLevel(iFirst - 1, n, false) + StandardLevel(iRow, n, false);
-    if (iRow <= 14)                                     // sine to sawtooth to pulse
+    if (iRow <= 14) // sine to sawtooth to pulse
         return std::pow(n, iRow <= 9 ? -1.0 - 5.0 * part(9, 1) * part(9, 1) : 0.5 * part(9, 14) - 1.0);
-    if (iRow <= 20)                                     // pulse to odd pulse
+    if (iRow <= 20) // pulse to odd pulse
         return bOdd ? 1.0 : 1.0 - part(15, 20);
-    if (iRow <= 30)                                     // square to sawtooth
+    if (iRow <= 30) // square to sawtooth
         return (bOdd ? 1.0 : part(21, 31)) / n;
-    if (iRow <= 45) {                                   // a resonance climbs over the sawtooth
+    if (iRow <= 45) { // a resonance climbs over the sawtooth
         const double dOctaves = std::log2(n / (2.0 * std::pow(12.0, part(31, 45))));
         return std::pow(10.0, 18.0 / 20.0 / (1.0 + 16.0 * dOctaves * dOctaves)) / n;
     }
-    if (iRow <= 61)                                     // a narrow pulse opens to a square
+    if (iRow <= 61) // a narrow pulse opens to a square
         return std::abs(std::sin(M_PI * n * std::pow(2.0, part(46, 61) * 3.0 - 4.0))) / n;
 
-    const double dBody = 0.01 / n;                      // what lies between the partials of the sparse families
-    if (iRow <= 75) {                                   // organ registrations
+    const double dBody = 0.01 / n; // what lies between the partials of the sparse families
+    if (iRow <= 75) {              // organ registrations
         static constexpr int aPipes[] = { 1, 2, 3, 4, 6, 8, 10, 12, 16 };
         for (int i = 0; i < int(std::size(aPipes)); ++i)
             if (aPipes[i] == n)
-                return std::pow(10.0, (-12.0 + 12.0 * std::cos(0.25 * (i + 1) * part(62, 75) * M_PI + 1.9 * i * i)) / 20.0);
+                return std::pow(10.0,
+                                (-12.0 + 12.0 * std::cos(0.25 * (i + 1) * part(62, 75) * M_PI + 1.9 * i * i)) / 20.0);
         return dBody;
     }
-    if (iRow <= 90) {                                   // bells, from dark to bright
+    if (iRow <= 90) { // bells, from dark to bright
         for (int iPartial = 1, i = 0; iPartial <= n; iPartial += std::max(3, ++i + 1))
             if (iPartial == n)
-                return std::pow(10.0, -(12.0 - 8.0 * part(76, 90)) * i / 20.0) * (1.0 + 0.5 * std::cos(i * 2.4 + 4.0 * part(76, 90)));
+                return std::pow(10.0, -(12.0 - 8.0 * part(76, 90)) * i / 20.0) *
+                       (1.0 + 0.5 * std::cos(i * 2.4 + 4.0 * part(76, 90)));
         return dBody;
     }
     // Vowels A E I O U over 110 Hz; the last two rows are the same
-    static constexpr double aFormants[][3] = { { 700, 1220, 2600 }, { 530, 1840, 2480 }, { 270, 2290, 3010 }, { 570, 840, 2410 }, { 300, 870, 2240 } };
+    static constexpr double aFormants[][3] = {
+        { 700, 1220, 2600 }, { 530, 1840, 2480 }, { 270, 2290, 3010 }, { 570, 840, 2410 }, { 300, 870, 2240 }
+    };
     static constexpr double aLevels[] = { 1.0, 0.6, 0.35 }, aWidths[] = { 160.0, 200.0, 280.0 };
     const double dVowel = std::min(iRow - 91, 8) / 2.0;
     const int iVowel = std::min(int(dVowel), 3);
     double dLevel = 0.03 / n;
     for (int i = 0; i < 3; ++i) {
-        const double dFormant = aFormants[iVowel][i] * std::pow(aFormants[iVowel + 1][i] / aFormants[iVowel][i], dVowel - iVowel);
+        const double dFormant =
+            aFormants[iVowel][i] * std::pow(aFormants[iVowel + 1][i] / aFormants[iVowel][i], dVowel - iVowel);
         const double dAway = (110.0 * n - dFormant) / (0.5 * aWidths[i]);
         dLevel += aLevels[i] / (1.0 + dAway * dAway);
     }
@@ -103,7 +108,7 @@ static void FillStandard(float* p, const float* pBasic)
         std::fill(vWave.begin(), vWave.end(), 0.0f);
         for (int n = 1; n <= iLast; ++n) {
             p[n - 1] = float(StandardLevel(iRow, n));
-            for (int i = 0; i < kPoints / 2; ++i)       // the other half cycle is the same upside down
+            for (int i = 0; i < kPoints / 2; ++i) // the other half cycle is the same upside down
                 vWave[size_t(i)] += p[n - 1] * vSine[size_t(i * n % kPoints)];
         }
         float fPeak = 0.0f;
@@ -151,22 +156,19 @@ float* CRovuDuviGenerator::CreateDigiOsc1Wavetable(TWavetableType eType)
 {
     const float* pSpectra;
     int iWaves, iHarmonics;
-    return GetTableData(eType, pSpectra, iWaves, iHarmonics) ? CDigiOsc::CreateWavetable(pSpectra, iWaves, iHarmonics) : nullptr;
+    return GetTableData(eType, pSpectra, iWaves, iHarmonics) ? CDigiOsc::CreateWavetable(pSpectra, iWaves, iHarmonics)
+                                                             : nullptr;
 }
 
-void CRovuDuviGenerator::DeleteDigiOsc1Wavetable(float* pTable)
-{
-    CDigiOsc::DeleteWavetable(pTable);
-}
+void CRovuDuviGenerator::DeleteDigiOsc1Wavetable(float* pTable) { CDigiOsc::DeleteWavetable(pTable); }
 
 CDigiOscWavetable* CRovuDuviGenerator::CreateDigiOsc2Wavetable(TWavetableType eType, int iOrder)
 {
     const float* pSpectra;
     int iWaves, iHarmonics;
-    return GetTableData(eType, pSpectra, iWaves, iHarmonics) ? CDigiOsc2::CreateWavetable(pSpectra, iWaves, iHarmonics, iOrder) : nullptr;
+    return GetTableData(eType, pSpectra, iWaves, iHarmonics)
+               ? CDigiOsc2::CreateWavetable(pSpectra, iWaves, iHarmonics, iOrder)
+               : nullptr;
 }
 
-void CRovuDuviGenerator::DeleteDigiOsc2Wavetable(CDigiOscWavetable* pTable)
-{
-    CDigiOsc2::DeleteWavetable(pTable);
-}
+void CRovuDuviGenerator::DeleteDigiOsc2Wavetable(CDigiOscWavetable* pTable) { CDigiOsc2::DeleteWavetable(pTable); }

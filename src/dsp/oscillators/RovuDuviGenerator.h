@@ -16,13 +16,16 @@ public:
         operator const float*() const { return m_pGet(); }
         const float* (*m_pGet)();
     };
-    static const TSpectra m_fBasicWavetable;            // sine, sawtooth, square, triangle, pulse, odd pulse
-    static const TSpectra m_fStandardWavetable;         // 101 spectra to scan through
+    static const TSpectra m_fBasicWavetable;    // sine, sawtooth, square, triangle, pulse, odd pulse
+    static const TSpectra m_fStandardWavetable; // 101 spectra to scan through
 
     static bool GetTableData(TWavetableType eType, const float*& pSpectra, int& iWaves, int& iHarmonics);
     static float* CreateDigiOsc1Wavetable(TWavetableType eType);
     static void DeleteDigiOsc1Wavetable(float* pTable);
     static CDigiOscWavetable* CreateDigiOsc2Wavetable(TWavetableType eType, int iOrder);
-    static CDigiOscWavetable* CreateDigiOsc2WavetableWithDefaultLUTOrder(TWavetableType eType) { return CreateDigiOsc2Wavetable(eType, 11); }
-    static void DeleteDigiOsc2Wavetable(CDigiOscWavetable* pTable);         // keeps a table that is still held
+    static CDigiOscWavetable* CreateDigiOsc2WavetableWithDefaultLUTOrder(TWavetableType eType)
+    {
+        return CreateDigiOsc2Wavetable(eType, 11);
+    }
+    static void DeleteDigiOsc2Wavetable(CDigiOscWavetable* pTable); // keeps a table that is still held
 };

@@ -3,11 +3,12 @@
 #include "platform/VectorDSP.h"
 #include <utility>
 
-TShared<float> CSampleOsc::s_fLastVelocity{0.75f};
+TShared<float> CSampleOsc::s_fLastVelocity{ 0.75f };
 
 CSampleOsc::CSampleOsc(CProcData& procData, long lLayers)
-    : COscillator(procData), m_vLayers(size_t(std::clamp(lLayers, 0L, kMaxLayers)))
-    , m_vSource(size_t(2 * (long(kMaxSpeed) * (procData.m_lMaxFrames + 1) + kMargin))), m_vResampled(size_t(2 * procData.m_lMaxFrames))
+    : COscillator(procData), m_vLayers(size_t(std::clamp(lLayers, 0L, kMaxLayers))),
+      m_vSource(size_t(2 * (long(kMaxSpeed) * (procData.m_lMaxFrames + 1) + kMargin))),
+      m_vResampled(size_t(2 * procData.m_lMaxFrames))
 {
     m_pOutput = nullptr;
 }
@@ -85,7 +86,7 @@ void CSampleOsc::SetLayerMax(long lLayers, bool bCloseGaps)
         if (!it->m_bValid)
             continue;
         bool bOverlaps = false;
-        const TLayer* pAbove = nullptr;                 // the next one
+        const TLayer* pAbove = nullptr; // the next one
         for (auto other = pBegin; other != pEnd; ++other) {
             if (other == it || !other->m_bValid)
                 continue;
@@ -94,7 +95,7 @@ void CSampleOsc::SetLayerMax(long lLayers, bool bCloseGaps)
                 pAbove = &*other;
         }
         if (!bOverlaps && pAbove)
-            it->m_fVelHigh = pAbove->m_fVelLow;         // the same number: a velocity that is just that has to find a layer
+            it->m_fVelHigh = pAbove->m_fVelLow; // the same number: a velocity that is just that has to find a layer
     }
     if (pLowest)
         pLowest->m_fVelLow = 0.0f;
@@ -171,7 +172,10 @@ void CSampleOsc::StartWithVelAndDelay(float fVelocity, float fDelay)
         it->m_lPosition = lStart;
         const float fLow = it->m_fVelLow, fHigh = it->m_fVelHigh, fWidth = it->m_fXFade;
         it->m_bPlaying = it->m_bValid && (m_lActive == 1 || (fChoice >= fLow - fWidth && fChoice <= fHigh + fWidth));
-        it->m_fVelGain = m_lActive == 1 ? 1.0f : fChoice <= fLow ? fChoice - (fLow - fWidth) : fChoice <= fHigh ? 1.0f : fHigh + fWidth - fChoice;
+        it->m_fVelGain = m_lActive == 1     ? 1.0f
+                         : fChoice <= fLow  ? fChoice - (fLow - fWidth)
+                         : fChoice <= fHigh ? 1.0f
+                                            : fHigh + fWidth - fChoice;
         if (m_bReverse && (m_lActive == 1 || (it->m_bPlaying && it->m_fVelGain == 1.0f))) {
             m_lReverseLayer = it - pBegin;
             m_lPosition = it->m_lLength - 1 - lStart;
@@ -192,7 +196,8 @@ bool CSampleOsc::GetGraphData(float* pPoints, long lPoints, long lKind) const
     }
     for (long k = 0; k < lPoints && (lKind == 0 || lKind == 1); ++k) {
         const float* const pStep = p + k * lStep;
-        pPoints[m_bReverse ? lPoints - 1 - k : k] = lKind == 0 ? std::max(0.0f, Vec::MaxValue(pStep, Vec::TLen(lStep))) : Vec::MinValue(pStep, Vec::TLen(lStep));
+        pPoints[m_bReverse ? lPoints - 1 - k : k] = lKind == 0 ? std::max(0.0f, Vec::MaxValue(pStep, Vec::TLen(lStep)))
+                                                               : Vec::MinValue(pStep, Vec::TLen(lStep));
     }
     return true;
 }

@@ -3,7 +3,8 @@
 #include "dsp/spectral/SRConvert.h"
 #include <vector>
 
-// Plays samples at any pitch, in up to 16 layers that the velocity chooses and cross-fades. The samples stay the owner's.
+// Plays samples at any pitch, in up to 16 layers that the velocity chooses and cross-fades. The samples stay the
+// owner's.
 class CSampleOsc : public COscillator
 {
 public:
@@ -13,18 +14,18 @@ public:
     struct TLayer
     {
         const float* m_pBuffer = nullptr;
-        long m_lLength = 0;                             // frames
+        long m_lLength = 0; // frames
         long m_lType = kNone;
-        bool m_bValid = false;                          // has a buffer that can be played
-        float m_aGain[2] = { 1.0f, 1.0f };              // on output 0 and 1
-        float m_fVelLow = 0.0f, m_fVelHigh = 1.0f;      // the velocities that play it
-        float m_fXFade = 0.0f;                          // cross-fade zone on each side of them
-        float m_fPitchFactor = 1.0f, m_fRateFactor = 1.0f;                  // of the speed
+        bool m_bValid = false;                             // has a buffer that can be played
+        float m_aGain[2] = { 1.0f, 1.0f };                 // on output 0 and 1
+        float m_fVelLow = 0.0f, m_fVelHigh = 1.0f;         // the velocities that play it
+        float m_fXFade = 0.0f;                             // cross-fade zone on each side of them
+        float m_fPitchFactor = 1.0f, m_fRateFactor = 1.0f; // of the speed
 
         // Of the note that sounds
         bool m_bPlaying = false;
         float m_fVelGain = 1.0f;
-        long m_lPosition = 0, m_lProduced = 0;          // next frame to read, frames resampled so far
+        long m_lPosition = 0, m_lProduced = 0; // next frame to read, frames resampled so far
         CSRConvert m_Convert;
 
         bool Sounds() const { return m_bPlaying && m_fVelGain != 0.0f && (m_aGain[0] != 0.0f || m_aGain[1] != 0.0f); }
@@ -33,30 +34,42 @@ public:
     CSampleOsc(CProcData& procData, long lLayers);
 
     using COscillator::SetOutput;
-    void SetOutput(long lIndex, float* pBuffer) override;                   // 1: right channel of stereo layers
+    void SetOutput(long lIndex, float* pBuffer) override; // 1: right channel of stereo layers
     void Reset() override { m_bStopped = true; }
-    void Process() override { if (GetUsed()) Render(); }
+    void Process() override
+    {
+        if (GetUsed())
+            Render();
+    }
     void Process(long lStride, long lCount, ICGen** ppOscs) override;
 
     void ClearAllLayerInfo();
     void SetLayerSampleBuffer(long lType, long lLayer, const float* pBuffer, long lFrames);
     void SetLayerVelRange(long lLayer, float fLow, float fHigh);
     void GetLayerVelRange(long lLayer, float& fLow, float& fHigh) const;
-    void SetLayerMax(long lLayers, bool bCloseGaps);    // how many take part, and whether their velocity ranges are to meet
+    void SetLayerMax(long lLayers,
+                     bool bCloseGaps); // how many take part, and whether their velocity ranges are to meet
     void SetLayerPitch(long lLayer, float fSemitones);
     void SetLayerSampleRate(long lLayer, float fHz);
-    void SetSampleRate(float fHz);                      // of all layers
-    void CheckForCommonLayerSampleRateFactor();         // after a layer's factors were written directly
+    void SetSampleRate(float fHz);              // of all layers
+    void CheckForCommonLayerSampleRateFactor(); // after a layer's factors were written directly
 
     void SetPitch(float fSemitones);
     void SetCents(float fCents);
-    void SetReverse(bool bReverse);                     // a change ends the note
-    void SetStartPosVelMin(float fPart) { m_aStartPos[0] = fPart; }         // where in the sample the softest note starts, 0 to 1
-    void SetStartPosVelMax(float fPart) { m_aStartPos[1] = fPart; }         // and the loudest
-    void SetLayerVelocities(float fAtMin, float fAtMax) { m_aLayerVel[0] = fAtMin; m_aLayerVel[1] = fAtMax; }   // which velocity chooses the layers
-    void SetRepeat(bool bRepeat) { m_bRepeat = bRepeat; }                   // a second after its end the note starts again
-    void SetXFadeType(long) {}                          // there is one
-    void SetSampleLoop(long, long) {}                   // samples play to their end
+    void SetReverse(bool bReverse); // a change ends the note
+    void SetStartPosVelMin(float fPart)
+    {
+        m_aStartPos[0] = fPart;
+    } // where in the sample the softest note starts, 0 to 1
+    void SetStartPosVelMax(float fPart) { m_aStartPos[1] = fPart; } // and the loudest
+    void SetLayerVelocities(float fAtMin, float fAtMax)
+    {
+        m_aLayerVel[0] = fAtMin;
+        m_aLayerVel[1] = fAtMax;
+    }                                                     // which velocity chooses the layers
+    void SetRepeat(bool bRepeat) { m_bRepeat = bRepeat; } // a second after its end the note starts again
+    void SetXFadeType(long) {}                            // there is one
+    void SetSampleLoop(long, long) {}                     // samples play to their end
 
     // Velocity 0 to 1, where 0 is the last one again; delay in milliseconds
     virtual void StartWithVelAndDelay(float fVelocity, float fDelay);
@@ -67,8 +80,8 @@ public:
     std::vector<TLayer> m_vLayers;
 
 private:
-    static constexpr float kMaxSpeed = 30.0f;           // when layers are mixed before resampling
-    static constexpr long kMargin = 4;                  // frames that the converter reads ahead
+    static constexpr float kMaxSpeed = 30.0f; // when layers are mixed before resampling
+    static constexpr long kMargin = 4;        // frames that the converter reads ahead
 
     float Speed(float fSemitones) const;
     bool IsLayer(long lLayer) const { return lLayer >= 0 && lLayer < long(m_vLayers.size()); }
@@ -83,19 +96,19 @@ private:
     static TShared<float> s_fLastVelocity;
 
     float* m_pOutput2 = nullptr;
-    long m_lActive = 0;                                 // layers that take part
-    long m_lLongest = 0;                                // frames
+    long m_lActive = 0;  // layers that take part
+    long m_lLongest = 0; // frames
     bool m_bHasSample = false, m_bAllMono = true, m_bAllStereo = true;
-    float m_fCommonFactor = 1.0f;                       // speed factor that all layers share, or 0
-    float m_fPitch = 0.0f, m_fFine = 0.0f;              // semitones
+    float m_fCommonFactor = 1.0f;          // speed factor that all layers share, or 0
+    float m_fPitch = 0.0f, m_fFine = 0.0f; // semitones
     float m_aStartPos[2] = { 0.0f, 0.0f }, m_aLayerVel[2] = { 0.0f, 1.0f };
     bool m_bReverse = false, m_bRepeat = false;
 
     // Of the note that sounds
     bool m_bStopped = true;
-    long m_lPosition = 0;                               // next frame of the mixed layers; backwards, the frames left
-    float m_fLastSpeed = 0.0f;                          // of the mixed layers
+    long m_lPosition = 0;      // next frame of the mixed layers; backwards, the frames left
+    float m_fLastSpeed = 0.0f; // of the mixed layers
     long m_lReverseLayer = -1;
-    long m_lDelay = 0;                                  // frames until it sounds
-    CAlignedBuffer<float> m_vSource, m_vResampled;      // mixed layers before resampling; one layer after it
+    long m_lDelay = 0;                             // frames until it sounds
+    CAlignedBuffer<float> m_vSource, m_vResampled; // mixed layers before resampling; one layer after it
 };

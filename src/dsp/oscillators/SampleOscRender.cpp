@@ -15,7 +15,7 @@ float CSampleOsc::Speed(float fSemitones) const { return std::exp2((m_fPitch + m
 
 void CSampleOsc::Process(long, long lCount, ICGen** ppOscs)
 {
-    for (long k = 1; ppOscs && k < lCount; ++k)         // every one has outputs of its own
+    for (long k = 1; ppOscs && k < lCount; ++k) // every one has outputs of its own
         static_cast<CSampleOsc*>(ppOscs[k])->Process();
     Process();
 }
@@ -31,7 +31,8 @@ void CSampleOsc::Render()
         m_lDelay = std::max(m_lDelay - lFrames, 0L);
         return;
     }
-    const bool bModulated = Vec::MaxMagnitude(m_pPitchMod, Vec::TLen((lFrames + lControlBlock - 1) / lControlBlock)) > 0.0f;
+    const bool bModulated =
+        Vec::MaxMagnitude(m_pPitchMod, Vec::TLen((lFrames + lControlBlock - 1) / lControlBlock)) > 0.0f;
     const long lBlock = bModulated ? lControlBlock : lFrames;
     const bool bMix = (m_bAllMono || m_bAllStereo) && m_fCommonFactor > 0.0f;
     for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, ++j) {
@@ -50,7 +51,8 @@ void CSampleOsc::Render()
         StartWithVelAndDelay(0.0f, 1000.0f);
 }
 
-// Adds what the layers have from the shared position on; output frames lie lStride floats apart. False: nothing is left.
+// Adds what the layers have from the shared position on; output frames lie lStride floats apart. False: nothing is
+// left.
 bool CSampleOsc::MixLayers(float* pOut, float* pOut2, long lStride, long lFrames)
 {
     bool bMixed = false;
@@ -89,14 +91,15 @@ bool CSampleOsc::RenderMixed(float* pOut, float* pOut2, long lFrames, float fSpe
     }
 
     const long lStride = m_bAllMono ? 1 : 2, lSource = long(fSpeed * float(lFrames) + m_fLastSpeed) + kMargin;
-    m_fLastSpeed = fSpeed;                              // its last step is still to be made
+    m_fLastSpeed = fSpeed; // its last step is still to be made
     float* const pSource = m_vSource.data();
     Clear(pSource, 0, lSource * lStride);
     if (!MixLayers(pSource, m_bAllMono ? nullptr : pSource + 1, lStride, lSource) || m_lLongest - m_lPosition < 2)
         return false;
     TLayer& first = m_vLayers[0];
-    const long lWritten = first.m_Convert.Process(pOut, lFrames, 1.0, pSource, std::min(m_lLongest - m_lPosition, lSource), fSpeed,
-                                                  first.m_lProduced, lStride, m_bAllMono ? nullptr : pOut2, m_bAllMono ? nullptr : pSource + 1);
+    const long lWritten = first.m_Convert.Process(
+        pOut, lFrames, 1.0, pSource, std::min(m_lLongest - m_lPosition, lSource), fSpeed, first.m_lProduced, lStride,
+        m_bAllMono ? nullptr : pOut2, m_bAllMono ? nullptr : pSource + 1);
     m_lPosition += first.m_Convert.m_lConsumed;
     first.m_lProduced += lWritten;
     return lWritten == lFrames;
@@ -117,8 +120,9 @@ bool CSampleOsc::RenderLayers(float* pOut, float* pOut2, long lFrames, float fSp
         // Without a right output both channels of a stereo layer go to the left one
         const float* const p = layer.m_pBuffer + lStride * layer.m_lPosition;
         const bool bRight = lStride == 2 && pOut2;
-        const long lWritten = layer.m_Convert.Process(pLeft, lFrames, 1.0, p, lLeft, double(layer.m_fPitchFactor) * layer.m_fRateFactor * fSpeed,
-                                                      layer.m_lProduced, lStride, bRight ? pRight : nullptr, lStride == 2 ? p + 1 : nullptr);
+        const long lWritten = layer.m_Convert.Process(
+            pLeft, lFrames, 1.0, p, lLeft, double(layer.m_fPitchFactor) * layer.m_fRateFactor * fSpeed,
+            layer.m_lProduced, lStride, bRight ? pRight : nullptr, lStride == 2 ? p + 1 : nullptr);
         layer.m_lPosition += layer.m_Convert.m_lConsumed;
         layer.m_lProduced += lWritten;
         Vec::ScaleAdd(pLeft, layer.m_aGain[0] * layer.m_fVelGain, pOut, pOut, Vec::TLen(lWritten));
@@ -139,8 +143,9 @@ void CSampleOsc::RenderReverse(float* pOut, float* pOut2, long lFrames, float fS
         if (m_lPosition > 1 && (layer.m_aGain[0] != 0.0f || layer.m_aGain[1] != 0.0f)) {
             const long lStride = layer.m_lType == kStereo ? 2 : 1;
             const float* const p = layer.m_pBuffer + lStride * m_lPosition;
-            lWritten = layer.m_Convert.Process(pOut, lFrames, 1.0, p, m_lPosition, double(layer.m_fPitchFactor) * layer.m_fRateFactor * fSpeed,
-                                               layer.m_lProduced, -lStride, lStride == 2 ? pOut2 : nullptr, lStride == 2 ? p + 1 : nullptr);
+            lWritten = layer.m_Convert.Process(
+                pOut, lFrames, 1.0, p, m_lPosition, double(layer.m_fPitchFactor) * layer.m_fRateFactor * fSpeed,
+                layer.m_lProduced, -lStride, lStride == 2 ? pOut2 : nullptr, lStride == 2 ? p + 1 : nullptr);
             m_lPosition -= layer.m_Convert.m_lConsumed;
             layer.m_lProduced += lWritten;
         }

@@ -4,15 +4,26 @@
 // A sine bent out of shape, over a phase from -1 to 1 with the trough at the asymmetry and the peak at both ends
 struct TSineShape
 {
-    enum { kAsymmetry, kRising, kFalling, kSaturation, kC1, kC3, kC5, kNumValues };      // slopes, gain before clipping, polynomial
+    enum {
+        kAsymmetry,
+        kRising,
+        kFalling,
+        kSaturation,
+        kC1,
+        kC3,
+        kC5,
+        kNumValues
+    }; // slopes, gain before clipping, polynomial
 
     // The step is the phase per frame: asymmetry and saturation shrink as it grows, and are off from 0.25 on, since
     // their harmonics would fold back. A step of 0 leaves them whole.
     TSineShape(float fStep, float fAsymmetry, float fSaturation, float fWarp)
     {
         const bool bTooFast = fStep > 0.25f;
-        const float a = std::clamp((bTooFast ? 0.0f : 1.0f - fStep - 12.0f * fStep * fStep) * fAsymmetry, -0.9999f, 0.9999f);
-        const float s = std::max((bTooFast ? 0.0f : 1.0f - 3.0f * fStep - 4.0f * fStep * fStep) * fSaturation, 0.0f) + 1.0f;
+        const float a =
+            std::clamp((bTooFast ? 0.0f : 1.0f - fStep - 12.0f * fStep * fStep) * fAsymmetry, -0.9999f, 0.9999f);
+        const float s =
+            std::max((bTooFast ? 0.0f : 1.0f - 3.0f * fStep - 4.0f * fStep * fStep) * fSaturation, 0.0f) + 1.0f;
         const float v = (2.0f * fWarp + 1.0f) * 1.5707964f;
         m_a[kAsymmetry] = a;
         m_a[kRising] = 1.0f / (1.0f - a);

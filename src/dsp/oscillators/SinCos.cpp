@@ -5,7 +5,8 @@
 #include <algorithm>
 
 CSinCos::CSinCos(CProcData& procData)
-    : CGen(procData), m_apOutputs{ m_pDummyBuf, m_pDummyBuf, m_pDummyBuf }, m_fCrawl(0.325f * procData.m_fInvFs) {}
+    : CGen(procData), m_apOutputs{ m_pDummyBuf, m_pDummyBuf, m_pDummyBuf }, m_fCrawl(0.325f * procData.m_fInvFs)
+{}
 
 void CSinCos::SetOutput(long lIndex, float* pBuffer)
 {
@@ -33,7 +34,9 @@ float CSinCos::Smoothing(float fSeconds) const
 
 void CSinCos::ChooseSpeed(long lSpeed)
 {
-    const float fTarget = lSpeed == kSlow ? m_fSlowHz * m_pProcData.m_fInvFs : lSpeed == kFast ? m_fFastHz * m_pProcData.m_fInvFs : 0.0f;
+    const float fTarget = lSpeed == kSlow   ? m_fSlowHz * m_pProcData.m_fInvFs
+                          : lSpeed == kFast ? m_fFastHz * m_pProcData.m_fInvFs
+                                            : 0.0f;
     const bool bSlower = lSpeed == kSlow ? fTarget < m_fFrequency : lSpeed != kFast;
     m_fTarget = fTarget;
     m_fSmoothing = Smoothing(bSlower ? m_fDeceleration : m_fAcceleration);
@@ -56,10 +59,7 @@ void CSinCos::SetFastFrequency(float fHz)
         ChooseSpeed(kFast);
 }
 
-float CSinCos::SineFromOsc(float fAngle)
-{
-    return SineOfHalfTurns(std::abs(2.0f * fAngle - 1.0f) - 0.5f);
-}
+float CSinCos::SineFromOsc(float fAngle) { return SineOfHalfTurns(std::abs(2.0f * fAngle - 1.0f) - 0.5f); }
 
 void CSinCos::Put(long i, double dAngle)
 {
@@ -81,7 +81,7 @@ void CSinCos::Process()
     float fFrequency = m_fFrequency;
     double dAngle = m_dAngle;
     for (long i = 0; i < lFrames; ++i) {
-        if (bToPosition && m_bStopping) {               // caught: the last bit to the end of the window
+        if (bToPosition && m_bStopping) { // caught: the last bit to the end of the window
             dAngle = AdvancePhase(dAngle + fSettling * ShorterWay(double(fStop) + fCrawl - dAngle));
             Put(i, dAngle);
             continue;
@@ -89,14 +89,14 @@ void CSinCos::Process()
         Put(i, dAngle);
         fFrequency += fSmoothing * (fTarget - fFrequency);
         if (bToPosition && fFrequency < fCrawl) {
-            if (std::abs(ShorterWay(dAngle - fStop)) < 1.001f * fCrawl) {       // told again to stop, it stands on the edge
+            if (std::abs(ShorterWay(dAngle - fStop)) < 1.001f * fCrawl) { // told again to stop, it stands on the edge
                 m_bStopping = true;
                 fFrequency = 0.0f;
-                for (; i < lFrames; ++i)                // holds for this block
+                for (; i < lFrames; ++i) // holds for this block
                     Put(i, dAngle);
                 break;
             }
-            fFrequency = fCrawl;                        // creeps on until it gets there
+            fFrequency = fCrawl; // creeps on until it gets there
         }
         dAngle = AdvancePhase(dAngle + fFrequency);
     }

@@ -12,37 +12,47 @@ public:
     explicit CSinCos(CProcData& procData);
 
     using CGen::SetOutput;
-    void SetOutput(long lIndex, float* pBuffer) override;                   // 0: a quarter ahead, 1: cosine of the angle, 2: the angle, 0 to 1
+    void SetOutput(long lIndex,
+                   float* pBuffer) override; // 0: a quarter ahead, 1: cosine of the angle, 2: the angle, 0 to 1
     void Reset() override;
     void Process() override;
 
     void SetFrequency(float fHz) { m_fFrequency = m_fTarget = fHz * m_pProcData.m_fInvFs; }
     float Frequency() const { return m_fFrequency * m_pProcData.m_fFs; }
     void SetAmplitude(float fAmplitude) { m_fAmplitude = fAmplitude; }
-    void SetCrawlToStopFrequency(float fHz) { m_fCrawl = fHz * m_pProcData.m_fInvFs; }  // on the last way to the stop position
+    void SetCrawlToStopFrequency(float fHz)
+    {
+        m_fCrawl = fHz * m_pProcData.m_fInvFs;
+    } // on the last way to the stop position
     void SetStopAtPosition(bool bStop);
     void SetStopPosition(float fAngle) { m_fStopPosition = fAngle; }
-    void SetAcceleration(float fSeconds) { m_fAcceleration = fSeconds; }    // to 90 % of the change, from the next speed on
+    void SetAcceleration(float fSeconds)
+    {
+        m_fAcceleration = fSeconds;
+    } // to 90 % of the change, from the next speed on
     void SetDeceleration(float fSeconds) { m_fDeceleration = fSeconds; }
     void SetAccDecScale(float fScale) { m_fTimeScale = fScale; }
-    void SetSlowFrequency(float fHz);                   // also sets the crawl to half of it
+    void SetSlowFrequency(float fHz); // also sets the crawl to half of it
     void SetFastFrequency(float fHz);
-    void ChooseSpeed(long lSpeed);                      // an ESpeed
+    void ChooseSpeed(long lSpeed); // an ESpeed
 
     static float SineFromOsc(float fAngle);
-    static float CosineFromOsc(float fAngle) { return SineFromOsc(fAngle + 0.25f >= 1.0f ? fAngle - 0.75f : fAngle + 0.25f); }
+    static float CosineFromOsc(float fAngle)
+    {
+        return SineFromOsc(fAngle + 0.25f >= 1.0f ? fAngle - 0.75f : fAngle + 0.25f);
+    }
 
 private:
     float Smoothing(float fSeconds) const;
     void Put(long i, double dAngle);
 
     float* m_apOutputs[3];
-    double m_dAngle = 0.0;                              // cycles, 0 to 1
-    TShared<float> m_fFrequency{0.0f}, m_fTarget{0.0f}; // cycles per frame
-    TShared<float> m_fSmoothing{0.0f};                  // part of the way to the target per frame
-    TShared<float> m_fAmplitude{1.0f}, m_fCrawl, m_fStopPosition{0.0f};
+    double m_dAngle = 0.0;                                  // cycles, 0 to 1
+    TShared<float> m_fFrequency{ 0.0f }, m_fTarget{ 0.0f }; // cycles per frame
+    TShared<float> m_fSmoothing{ 0.0f };                    // part of the way to the target per frame
+    TShared<float> m_fAmplitude{ 1.0f }, m_fCrawl, m_fStopPosition{ 0.0f };
     float m_fAcceleration = 0.0f, m_fDeceleration = 0.0f, m_fTimeScale = 1.0f;
     float m_fFastHz = 6.2f, m_fSlowHz = 0.65f;
     long m_lSpeed = kSlow;
-    TShared<bool> m_bStopAtPosition{false}, m_bStopping{false};
+    TShared<bool> m_bStopAtPosition{ false }, m_bStopping{ false };
 };

@@ -6,7 +6,7 @@
 #include <cmath>
 
 static constexpr int kTableSize = 1024;
-static constexpr uint32_t kQuarter = 1u << 30, kTableStep = 1u << 22;       // in phases as integers
+static constexpr uint32_t kQuarter = 1u << 30, kTableStep = 1u << 22; // in phases as integers
 
 const float* const CSineOsc::m_pSine = SineLutTemplate<kTableSize>().getLut();
 
@@ -16,17 +16,12 @@ void CSineOsc::SetWaveform(long lWaveform)
         m_lWaveform = lWaveform;
 }
 
-void CSineOsc::OnSetPhase(float fPhase)
-{
-    m_uPhase = PhaseToInt(AdvancePhase(fPhase)) + kQuarter;
-}
+void CSineOsc::OnSetPhase(float fPhase) { m_uPhase = PhaseToInt(AdvancePhase(fPhase)) + kQuarter; }
 
-void CSineOsc::Start()
-{
-    GoToStartPhase();
-}
+void CSineOsc::Start() { GoToStartPhase(); }
 
-template <class F> static void Render(uint32_t uPhase, uint32_t uStep, float* pOut, long lStride, long lFrames, F&& sine)
+template <class F>
+static void Render(uint32_t uPhase, uint32_t uStep, float* pOut, long lStride, long lFrames, F&& sine)
 {
     for (long i = 0; i < lFrames; ++i) {
         uPhase += uStep;
@@ -49,7 +44,8 @@ void CSineOsc::Process(long lStride, long lOffset)
         const long lCount = std::min(lBlock, lFrames - lStart);
         const uint32_t uStep = StepsToInt4(Splat4(*pStep))[0];
         if (lWaveform == 2)
-            Render(uPhase, uStep, pOut, lStride, lCount, [](uint32_t u) { return SineOfHalfTurns(std::abs(PhaseToFloat(u)) - 0.5f); });
+            Render(uPhase, uStep, pOut, lStride, lCount,
+                   [](uint32_t u) { return SineOfHalfTurns(std::abs(PhaseToFloat(u)) - 0.5f); });
         else if (lWaveform == 1)
             Render(uPhase - kQuarter, uStep, pOut, lStride, lCount, [=](uint32_t u) {
                 const float* const p = pSine + u / kTableStep;
@@ -101,14 +97,15 @@ void CSineOsc::Process(long lStride, long lCount, ICGen** ppOscs)
         return ProcessInTurn(lStride, lCount, ppOscs);
     const auto Osc = [=](long k) -> CSineOsc& { return *static_cast<CSineOsc*>(ppOscs[k]); };
     CSineOsc &a = *this, &b = Osc(1), &c = Osc(ThirdLane(lCount)), &d = Osc(lCount - 1);
-    if ((a.m_lWaveform & b.m_lWaveform & c.m_lWaveform & d.m_lWaveform) != 2)              // of 0, 1 and 2 only the last has this bit
+    if ((a.m_lWaveform & b.m_lWaveform & c.m_lWaveform & d.m_lWaveform) !=
+        2) // of 0, 1 and 2 only the last has this bit
         return ProcessInTurn(lStride, lCount, ppOscs);
 
     if (m_bAllowStepCalc)
         ProcessLaneGroup(lCount, ppOscs);
     const TUInt4 vuPhase = RenderLanes(TUInt4{ a.m_uPhase, b.m_uPhase, c.m_uPhase, d.m_uPhase }, m_pStepBuf, m_pOutput,
                                        m_pProcData.m_lFrames, m_pProcData.m_lControlBlockSize, lCount);
-    d.m_uPhase = vuPhase[3];                            // in this order: lanes without a voice repeat the last one
+    d.m_uPhase = vuPhase[3]; // in this order: lanes without a voice repeat the last one
     c.m_uPhase = vuPhase[2];
     b.m_uPhase = vuPhase[1];
     a.m_uPhase = vuPhase[0];
@@ -127,7 +124,8 @@ void ZUDOrarivo_CSineOsc_Process(TSineOscLanes* pLanes)
         const double dHalf = 0.5 * double(pLanes->m_aTriangle[k]);
         vuPhase[k] = PhaseToInt(pLanes->m_aDirection[k] > 0.0f ? dHalf : 0.5 - dHalf) + kQuarter;
     }
-    vuPhase = RenderLanes(vuPhase, pLanes->m_pSteps, pLanes->m_pOutput, pLanes->m_iFrames, pLanes->m_iControlBlockSize, 4);
+    vuPhase =
+        RenderLanes(vuPhase, pLanes->m_pSteps, pLanes->m_pOutput, pLanes->m_iFrames, pLanes->m_iControlBlockSize, 4);
     for (int k = 0; k < 4; ++k) {
         const float fPhase = float(vuPhase[k] - kQuarter) * 0x1p-32f;
         const bool bFalling = fPhase >= 0.25f && fPhase < 0.75f;

@@ -8,7 +8,7 @@ template <class V> inline V SineOfHalfTurns(V x)
     return x * (x2 * (x2 * 2.2654839f - 5.132742f) + 3.1415927f);
 }
 
-template <class V> inline V RaisedCosine(V x)           // 0.5 + 0.5 cos(pi x), x from -1 to 1
+template <class V> inline V RaisedCosine(V x) // 0.5 + 0.5 cos(pi x), x from -1 to 1
 {
     const V fAbs = x < 0.0f ? -x : x;
     return SineOfHalfTurns(0.5f - fAbs) * 0.5f + 0.5f;

@@ -8,24 +8,28 @@ template <unsigned N> class SineLutTemplate
 
 public:
     int getTwoPiUnits() const { return int(N); }
-    const float* getLut() const { return s_Lut.m_a; }   // N + 1 values
+    const float* getLut() const { return s_Lut.m_a; } // N + 1 values
 
-    float getValue(float x) const                       // interpolated; 0 <= x < N
+    float getValue(float x) const // interpolated; 0 <= x < N
     {
         const int i = int(x);
         return s_Lut.m_a[i] + (s_Lut.m_a[i + 1] - s_Lut.m_a[i]) * (x - float(i));
     }
-    float getValueWrap(float x) const                   // any x
+    float getValueWrap(float x) const // any x
     {
         x -= std::floor(x * (1.0f / N)) * N;
         return x >= 0.0f && x < float(N) ? getValue(x) : 0.0f;
     }
-    float getValueFast(float x) const { return s_Lut.m_a[int(x + 0.5f)]; }  // the nearest; 0 <= x < N
+    float getValueFast(float x) const { return s_Lut.m_a[int(x + 0.5f)]; } // the nearest; 0 <= x < N
 
 private:
     struct TLut
     {
-        TLut() { for (unsigned i = 0; i <= N; ++i) m_a[i] = float(std::sin(2.0 * M_PI * double(i % N) / N)); }
+        TLut()
+        {
+            for (unsigned i = 0; i <= N; ++i)
+                m_a[i] = float(std::sin(2.0 * M_PI * double(i % N) / N));
+        }
         alignas(32) float m_a[N + 1];
     };
     static inline const TLut s_Lut;
@@ -36,7 +40,7 @@ template <unsigned N> class SineCosineLutTemplate
 {
 public:
     int getTwoPiUnits() const { return int(N); }
-    const float* getLut() const { return s_Lut.m_a; }   // N + 1 pairs
+    const float* getLut() const { return s_Lut.m_a; } // N + 1 pairs
     float getSineValue(int i) const { return s_Lut.m_a[2 * i + 1]; }
     float getCosineValue(int i) const { return s_Lut.m_a[2 * i]; }
 
@@ -61,9 +65,25 @@ class CFastSin
 public:
     CFastSin(float fFs, float fHz, float fPhase) : m_dHz(fHz), m_dPhase(fPhase) { SetSamplerate(fFs, false); }
 
-    void SetSamplerate(float fFs, bool) { if (fFs > 1.0f) { m_dFs = fFs; m_bUpdate = true; } }
-    void SetFrequencyInHz(float fHz, bool) { if (fHz > 0.0f) { m_dHz = fHz; m_bUpdate = true; } }
-    void SetInitialPhase(float fPhase, bool) { m_dPhase = fPhase; m_bUpdate = true; }      // radians
+    void SetSamplerate(float fFs, bool)
+    {
+        if (fFs > 1.0f) {
+            m_dFs = fFs;
+            m_bUpdate = true;
+        }
+    }
+    void SetFrequencyInHz(float fHz, bool)
+    {
+        if (fHz > 0.0f) {
+            m_dHz = fHz;
+            m_bUpdate = true;
+        }
+    }
+    void SetInitialPhase(float fPhase, bool)
+    {
+        m_dPhase = fPhase;
+        m_bUpdate = true;
+    } // radians
     void Update()
     {
         const double dStep = 2.0 * M_PI * m_dHz / m_dFs;
@@ -75,5 +95,5 @@ public:
 
     double m_dFs = 44100.0, m_dHz, m_dPhase;
     double m_dCoeff = 0.0, m_dPrevious = 0.0, m_dBefore = 0.0;
-    bool m_bUpdate = true;                              // something changed since Update
+    bool m_bUpdate = true; // something changed since Update
 };

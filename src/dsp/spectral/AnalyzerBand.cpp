@@ -4,8 +4,9 @@
 #include <cmath>
 
 CAnalyzerBand::CAnalyzerBand(CProcData& procData, long lChannels)
-    : CGen(procData), m_vInputs(size_t(std::max(lChannels, 1L)), m_pNullBuf), m_vBands(m_vInputs.size()), m_Filter(int(m_vInputs.size()), 3, procData, false, false),
-      m_Meter(procData, long(m_vInputs.size()), false), m_lActive(long(m_vInputs.size()))
+    : CGen(procData), m_vInputs(size_t(std::max(lChannels, 1L)), m_pNullBuf), m_vBands(m_vInputs.size()),
+      m_Filter(int(m_vInputs.size()), 3, procData, false, false), m_Meter(procData, long(m_vInputs.size()), false),
+      m_lActive(long(m_vInputs.size()))
 {
     m_Filter.SetTransposed(true);
     m_Filter.SetDoublePrecision(true);
@@ -104,14 +105,15 @@ void CAnalyzerBand::SetRMSMode(long lMode)
 
 void CAnalyzerBand::SetFilterParams()
 {
-    if (m_eType == eBandPass) {                         // a third-order Butterworth low pass, moved up
+    if (m_eType == eBandPass) { // a third-order Butterworth low pass, moved up
         const float x = std::exp2(-0.5f / m_fBandwidth);
         const float fWidth = m_fBandwidth < 0.0f ? x - 1.0f / x : 2.0f * std::sqrt(m_fBandwidth);
-        const float fAngle = float(M_PI * std::clamp(m_fFrequency / m_pProcData.m_fFs, 1e-5f, 0.49f));     // a band above half the rate would be unstable
+        const float fAngle = float(M_PI * std::clamp(m_fFrequency / m_pProcData.m_fFs, 1e-5f,
+                                                     0.49f)); // a band above half the rate would be unstable
         const float B = fWidth * std::tan(fAngle) / fAngle;
         float ai1, bi1, ai2, bi2, fGain;
         m_Filter.GetAiBiLP2BP(1.0f, 1.0f, B, ai1, bi1, ai2, bi2, fGain);
-        const float aSections[3][3] = {{B, 1.0f, B}, {ai1, bi1, fGain}, {ai2, bi2, 1.0f}};
+        const float aSections[3][3] = { { B, 1.0f, B }, { ai1, bi1, fGain }, { ai2, bi2, 1.0f } };
         for (int i = 0; i < 3; ++i) {
             m_Filter.SetActive(-1, i, true, false);
             m_Filter.SetType(-1, i, eBQBandPass2, false);

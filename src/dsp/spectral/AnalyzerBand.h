@@ -10,8 +10,8 @@ public:
 
     CAnalyzerBand(CProcData& procData, long lChannels);
 
-    using CGen::SetInput;
     using CGen::Process;
+    using CGen::SetInput;
     void SetInput(long lChannel, float* pBuffer) override;
     void Reset() override;
     void Process() override;
@@ -19,12 +19,12 @@ public:
 
     virtual void SetCenterFrequency(float fHz);
     virtual float GetCenterFrequency() { return m_fFrequency; }
-    virtual void SetRelBandwidth(float fBandwidth);     // -n: 1/n octave; from 0 on: 2 sqrt(bandwidth) times the frequency
+    virtual void SetRelBandwidth(float fBandwidth); // -n: 1/n octave; from 0 on: 2 sqrt(bandwidth) times the frequency
     virtual void SetFilterType(TFilterType eType);
     // What is measured: 0 or 1 that input, 2 the mean of all, 3 the loudest of the active ones, -n input n
     virtual void SetInputMode(long lMode);
     void SetNumActiveChannels(long lChannels);
-    virtual void SetRMSMode(long lMode);                // 0 slow, 1 fast
+    virtual void SetRMSMode(long lMode); // 0 slow, 1 fast
 
     virtual void PeakHoldReset() { m_Meter.PeakHoldReset(); }
     virtual void MarginReset() { m_Meter.MarginReset(); }
@@ -45,7 +45,7 @@ private:
     void SetMeasured(long lChannels);
 
     std::vector<float*> m_vInputs;
-    std::vector<CAlignedBuffer<float>> m_vBands;        // what the filter leaves of each input
+    std::vector<CAlignedBuffer<float>> m_vBands; // what the filter leaves of each input
     CBiquadChain m_Filter;
     CLevelMeter m_Meter;
     bool m_bMean = false;

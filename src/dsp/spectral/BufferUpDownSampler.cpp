@@ -5,9 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-namespace
-{
-constexpr long kHistory = 64, kChunk = 256;             // low-rate samples
+namespace {
+constexpr long kHistory = 64, kChunk = 256; // low-rate samples
 
 // Eight outputs at once from a stream that begins kHistory samples before the first
 inline TFloat8 Filter(const TUpDownPhase& phase, const float* pNow)
@@ -43,9 +42,9 @@ void CBufferUpDownSampler::Reset()
 // A sinc at a quarter of the high rate under a Chebyshev window with the given ripple
 void CBufferUpDownSampler::CalcOVFirCoeffs(float fStopBand)
 {
-    if (m_lTaps == 11) {                                // 60 dB, whatever was asked for
-        static constexpr float kEleven[11] = {0.0070445668f, 0.0f, -0.0520454012f, 0.0f, 0.29501909f, 0.499963492f,
-                                              0.29501909f, 0.0f, -0.0520454012f, 0.0f, 0.0070445668f};
+    if (m_lTaps == 11) { // 60 dB, whatever was asked for
+        static constexpr float kEleven[11] = { 0.0070445668f, 0.0f, -0.0520454012f, 0.0f, 0.29501909f,  0.499963492f,
+                                               0.29501909f,   0.0f, -0.0520454012f, 0.0f, 0.0070445668f };
         std::copy_n(kEleven, 11, m_aCoeff);
         return;
     }
@@ -57,7 +56,8 @@ void CBufferUpDownSampler::CalcOVFirCoeffs(float fStopBand)
         float fWindow = 1.0f;
         for (long i = 1; i <= M; ++i) {
             const double u = fX0 * std::cos(double(i) * M_PI / double(L));
-            const double T = std::abs(u) <= 1.0 ? std::cos(double(2 * M) * std::acos(u)) : std::cosh(double(2 * M) * std::acosh(u));
+            const double T =
+                std::abs(u) <= 1.0 ? std::cos(double(2 * M) * std::acos(u)) : std::cosh(double(2 * M) * std::acosh(u));
             fWindow = float(fWindow + 2.0 * fStopBand * T * std::cos(2.0 * double(i) * M_PI * double(k) / double(L)));
         }
         const double x = M_PI * double(k) * 0.5, dTap = (k ? std::sin(x) / x : 1.0) * (fWindow / float(L));
@@ -112,7 +112,7 @@ void ZUDOrarivo_CBufferUpDownSampler_Up(TUpDownLanes* pLanes)
     float* pOut = pLanes->pOut;
     for (long lLeft = pLanes->lFrames, n; lLeft > 0; lLeft -= n, pIn += n, pOut += 2 * n) {
         n = std::min(lLeft, kChunk);
-        Vec::Scale(pIn, 2.0f, pNow, Vec::TLen(n));      // half the samples are zeros: doubling keeps the level
+        Vec::Scale(pIn, 2.0f, pNow, Vec::TLen(n)); // half the samples are zeros: doubling keeps the level
         std::fill_n(pNow + n, 8, 0.0f);
         for (long i = 0; i < n; i += 8) {
             const TFloat8 vEven = Filter(*pLanes->pEven, pNow + i), vOdd = Filter(*pLanes->pOdd, pNow + i);
@@ -133,7 +133,7 @@ void CBufferUpDownSampler::DownSampleBuffers(int iChannels, int iFrames, float**
 {
     for (int c = 0; c < std::min(iChannels, kMaxChannels) && iFrames > 0; ++c)
         if (ppIn[c] && ppOut[c]) {
-            TUpDownLanes lanes{&m_Even, &m_OddDown, m_aDown[c], ppIn[c], ppOut[c], iFrames};
+            TUpDownLanes lanes{ &m_Even, &m_OddDown, m_aDown[c], ppIn[c], ppOut[c], iFrames };
             ZUDOrarivo_CBufferUpDownSampler_Down(&lanes);
         }
 }
@@ -142,7 +142,7 @@ void CBufferUpDownSampler::UpSampleBuffers(int iChannels, int iFrames, float** p
 {
     for (int c = 0; c < std::min(iChannels, kMaxChannels) && iFrames > 0; ++c)
         if (ppIn[c] && ppOut[c]) {
-            TUpDownLanes lanes{&m_Even, &m_Odd, m_aUp[c], ppIn[c], ppOut[c], iFrames};
+            TUpDownLanes lanes{ &m_Even, &m_Odd, m_aUp[c], ppIn[c], ppOut[c], iFrames };
             ZUDOrarivo_CBufferUpDownSampler_Up(&lanes);
         }
 }

@@ -5,7 +5,7 @@ struct TUpDownPhase
 {
     long lTaps = 0;
     float aCoeff[64];
-    long aDelay[64];                                    // in samples of the low rate
+    long aDelay[64]; // in samples of the low rate
 };
 
 // What the filter kernels work on: one channel. The history holds the newest 64 samples of each half stream.
@@ -16,13 +16,13 @@ struct TUpDownLanes
     float (*pHistory)[64];
     const float* pIn;
     float* pOut;
-    long lFrames;                                       // of the input
+    long lFrames; // of the input
 };
 extern "C" void ZUDOrarivo_CBufferUpDownSampler_Down(TUpDownLanes* pLanes);
 extern "C" void ZUDOrarivo_CBufferUpDownSampler_Up(TUpDownLanes* pLanes);
 
-// Halves and doubles the rate of planar buffers with a linear-phase half-band filter. Both directions have their own history,
-// so one object serves a pair around processing at half rate. Up to 32 channels; a null channel is left out.
+// Halves and doubles the rate of planar buffers with a linear-phase half-band filter. Both directions have their own
+// history, so one object serves a pair around processing at half rate. Up to 32 channels; a null channel is left out.
 class CBufferUpDownSampler
 {
 public:
@@ -37,7 +37,8 @@ public:
     // The frame count is the input's: for the first it is even
     void DownSampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut);
     void UpSampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut);
-    void UpSampleBuffersWithoutFiltering(int iChannels, int iFrames, float** ppIn, float** ppOut);      // zeros between the samples, which are doubled
+    void UpSampleBuffersWithoutFiltering(int iChannels, int iFrames, float** ppIn,
+                                         float** ppOut); // zeros between the samples, which are doubled
 
     const float* GetCoeffs() const { return m_aCoeff; }
 
@@ -46,7 +47,7 @@ private:
 
     long m_lTaps;
     float m_aCoeff[kMaxTaps] = {};
-    TUpDownPhase m_Even, m_Odd;                         // by the index of the tap
-    TUpDownPhase m_OddDown;                             // down-sampling meets the odd taps one sample later
+    TUpDownPhase m_Even, m_Odd; // by the index of the tap
+    TUpDownPhase m_OddDown;     // down-sampling meets the odd taps one sample later
     float m_aDown[kMaxChannels][2][64], m_aUp[kMaxChannels][1][64];
 };

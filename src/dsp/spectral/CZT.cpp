@@ -8,7 +8,8 @@ int CCZT::Setup(unsigned int uLength, unsigned int uBins, float fFs, float f1, f
 {
     m_pFFT.reset();
     const uint64_t uNeeded = uint64_t(uLength) + uBins - 1;
-    if (!std::has_single_bit(uLength) || !std::has_single_bit(uBins) || uNeeded > (1u << 20) || !(fFs > 0.0f) || f1 == f2 || !(f1 >= 0.0f && f2 >= 0.0f && f1 <= 0.5f * fFs && f2 <= 0.5f * fFs))
+    if (!std::has_single_bit(uLength) || !std::has_single_bit(uBins) || uNeeded > (1u << 20) || !(fFs > 0.0f) ||
+        f1 == f2 || !(f1 >= 0.0f && f2 >= 0.0f && f1 <= 0.5f * fFs && f2 <= 0.5f * fFs))
         return 0;
     m_uLength = uLength;
     m_uBins = uBins;
@@ -18,13 +19,14 @@ int CCZT::Setup(unsigned int uLength, unsigned int uBins, float fFs, float f1, f
     m_fStep = (m_fMax - m_fMin) / float(uBins);
     m_Memory.Allocate(8 * size_t(m_uSize));
     float* p = m_Memory.data();
-    for (DSPSplitComplex* pVector : {&m_Work, &m_Before, &m_After, &m_Filter}) {
-        *pVector = {p, p + m_uSize};
+    for (DSPSplitComplex* pVector : { &m_Work, &m_Before, &m_After, &m_Filter }) {
+        *pVector = { p, p + m_uSize };
         p += 2 * size_t(m_uSize);
     }
 
     // n k = (n^2 + k^2 - (k - n)^2) / 2 turns the sum into a convolution with a chirp
-    const double dStep = 2.0 * M_PI * (double(m_fMax) - m_fMin) / (double(uBins) * fFs), dStart = 2.0 * M_PI * m_fMin / fFs;
+    const double dStep = 2.0 * M_PI * (double(m_fMax) - m_fMin) / (double(uBins) * fFs),
+                 dStart = 2.0 * M_PI * m_fMin / fFs;
     const auto set = [](const DSPSplitComplex& v, size_t i, double dAngle) {
         v.re[i] = float(std::cos(dAngle));
         v.im[i] = float(std::sin(dAngle));
@@ -53,7 +55,7 @@ void CCZT::Execute(float* pIn, DSPSplitComplex* pOut)
     m_pFFT->FwdFFT_C_IP(&m_Work);
     Vec::CMul(m_Work, m_Filter, m_Work, m_uSize, false);
     m_pFFT->InvFFT_C_IP(&m_Work);
-    const DSPSplitComplex result{m_Work.re + m_uLength - 1, m_Work.im + m_uLength - 1};
+    const DSPSplitComplex result{ m_Work.re + m_uLength - 1, m_Work.im + m_uLength - 1 };
     Vec::CMul(m_After, result, *pOut, m_uBins, false);
     pOut->im[0] = 0.0f;
 }

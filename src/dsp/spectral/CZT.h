@@ -4,15 +4,16 @@
 #include <memory>
 #include <vector>
 
-// Chirp-z transform: the spectrum of a real block at evenly spaced frequencies between any two limits, the upper one excluded.
-// Plain sums, without the factor 2 of the real transforms; the first bin's imaginary part is 0, as in a packed spectrum.
+// Chirp-z transform: the spectrum of a real block at evenly spaced frequencies between any two limits, the upper one
+// excluded. Plain sums, without the factor 2 of the real transforms; the first bin's imaginary part is 0, as in a
+// packed spectrum.
 class CCZT
 {
 public:
     virtual ~CCZT() = default;
     // Input length and number of bins are powers of two, the limits lie within half the sample rate. 0: refused.
     int Setup(unsigned int uLength, unsigned int uBins, float fFs, float f1, float f2);
-    void Execute(float* pIn, DSPSplitComplex* pOut);    // nothing before a successful Setup
+    void Execute(float* pIn, DSPSplitComplex* pOut); // nothing before a successful Setup
     void GetInfo(float& fMin, float& fMax, float& fStep) const;
 
 private:
@@ -30,7 +31,7 @@ public:
     CPrimes();
     virtual ~CPrimes() = default;
     bool IsPrime(long n) const { return n >= 0 && n < kSize && m_vFlags[size_t(n)]; }
-    long get_NextPrime(long n) const;                   // n itself if it is one; unchanged beyond the last
+    long get_NextPrime(long n) const; // n itself if it is one; unchanged beyond the last
 
 private:
     static constexpr long kSize = 200010, kLast = 200003;

@@ -3,7 +3,8 @@
 #include <stdexcept>
 
 CConvolverCell::CConvolverCell(CProcData& procData, int iOutputs)
-    : CGen(procData), m_vOutputs(size_t(std::max(iOutputs, 0)), m_pDummyBuf), m_Head(procData), m_Tail(procData), m_uStride(size_t(procData.m_lMaxFrames))
+    : CGen(procData), m_vOutputs(size_t(std::max(iOutputs, 0)), m_pDummyBuf), m_Head(procData), m_Tail(procData),
+      m_uStride(size_t(procData.m_lMaxFrames))
 {
     if (!procData.m_lMaxFrames)
         throw std::invalid_argument("CConvolverCell: buffer size issue");
@@ -31,7 +32,8 @@ void CConvolverCell::SetOutput(long lIndex, float* pBuffer)
 
 long CConvolverCell::PrepareForIR(unsigned long uLength)
 {
-    if (m_Head.PrepareIR_Memory(long(std::min(Split(), uLength))) || m_Tail.PrepareIR_Memory(long(uLength) - long(Split()))) {
+    if (m_Head.PrepareIR_Memory(long(std::min(Split(), uLength))) ||
+        m_Tail.PrepareIR_Memory(long(uLength) - long(Split()))) {
         m_Head.PrepareIR_Memory(0);
         m_Tail.PrepareIR_Memory(0);
         return 1;

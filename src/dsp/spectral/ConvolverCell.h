@@ -1,16 +1,16 @@
 #pragma once
 #include "dsp/spectral/FFTConvolution.h"
 
-// Long impulse responses at a latency of 128 frames: short partitions for the beginning, long ones for the rest. The result is
-// added to what the outputs hold. Responses may be loaded while Process runs.
+// Long impulse responses at a latency of 128 frames: short partitions for the beginning, long ones for the rest. The
+// result is added to what the outputs hold. Responses may be loaded while Process runs.
 class CConvolverCell : public CGen
 {
 public:
-    CConvolverCell(CProcData& procData, int iOutputs);  // std::invalid_argument for a context without frames
+    CConvolverCell(CProcData& procData, int iOutputs); // std::invalid_argument for a context without frames
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override;
     void Process() override;
@@ -20,7 +20,8 @@ public:
     float* Output(int iIndex) const { return m_vOutputs[size_t(iIndex)]; }
     long Latency() { return m_Head.GetLatency(); }
 
-    // First the memory for the longest response, then each output's response. 1 when there is not enough: then it is silent.
+    // First the memory for the longest response, then each output's response. 1 when there is not enough: then it is
+    // silent.
     long PrepareForIR(unsigned long uLength);
     void PutIR(float* pIR, unsigned long uLength, int iOutput);
     void ResetWithSize(long lSize);
@@ -33,5 +34,5 @@ private:
     std::vector<float*> m_vOutputs;
     CFFTConvolution m_Head, m_Tail;
     size_t m_uStride;
-    CAlignedBuffer<float> m_Buffers;                    // per output one of the head and one of the tail
+    CAlignedBuffer<float> m_Buffers; // per output one of the head and one of the tail
 };

@@ -4,7 +4,8 @@
 #include <mutex>
 #include <stdexcept>
 
-CDynInterpolator::CFloatVector::CFloatVector(float fBreakpoint, int iCount, float const* pValues) : m_fBreakpoint(fBreakpoint)
+CDynInterpolator::CFloatVector::CFloatVector(float fBreakpoint, int iCount, float const* pValues)
+    : m_fBreakpoint(fBreakpoint)
 {
     if (iCount < 0)
         throw std::length_error("CFloatVector: negative length");
@@ -94,10 +95,13 @@ void CDynInterpolator::GetValuesForPoint(float x, float* pOut, unsigned long uCo
     if (m_Breakpoints.empty())
         return;
     // Beyond the ends both neighbours are the outermost breakpoint
-    const auto itNext = std::partition_point(m_Breakpoints.begin(), m_Breakpoints.end(), [&](const CFloatVector& entry) { return !(entry.m_fBreakpoint > x); });
-    const CFloatVector &a = itNext == m_Breakpoints.begin() ? *itNext : itNext[-1], &b = itNext == m_Breakpoints.end() ? a : *itNext;
+    const auto itNext = std::partition_point(m_Breakpoints.begin(), m_Breakpoints.end(),
+                                             [&](const CFloatVector& entry) { return !(entry.m_fBreakpoint > x); });
+    const CFloatVector &a = itNext == m_Breakpoints.begin() ? *itNext : itNext[-1],
+                       &b = itNext == m_Breakpoints.end() ? a : *itNext;
     const float f = &a == &b ? 0.0f : GetInterpolationFactor(x, a.m_fBreakpoint, b.m_fBreakpoint);
-    const unsigned long uValues = std::min({ m_lNumValues, uCount, (unsigned long)a.m_Values.size(), (unsigned long)b.m_Values.size() });
+    const unsigned long uValues =
+        std::min({ m_lNumValues, uCount, (unsigned long)a.m_Values.size(), (unsigned long)b.m_Values.size() });
     for (unsigned long i = 0; i < uValues; ++i)
         pOut[i] = a.m_Values[i] + f * (b.m_Values[i] - a.m_Values[i]);
     std::fill(pOut + uValues, pOut + uCount, m_fDefaultValue);
@@ -110,7 +114,8 @@ float CDynInterpolator::GetValueForPoint(float x) const
     return f;
 }
 
-// The stored format: number of breakpoints, the breakpoints, and from version 3 on the default value and the number of values
+// The stored format: number of breakpoints, the breakpoints, and from version 3 on the default value and the number of
+// values
 static constexpr int kFormat = 3;
 
 bool CDynInterpolator::Data(void*& pBuffer, unsigned long& uSize) const
@@ -133,14 +138,14 @@ bool CDynInterpolator::InitWithData(void const* pData, unsigned long uSize, unsi
     std::vector<CFloatVector> breakpoints;
     long long llBreakpoints = 0;
     archiver >> llBreakpoints;
-    for (long long i = 0; i < llBreakpoints && archiver.Size() >= sizeof(float); ++i)     // a rest is never consumed
+    for (long long i = 0; i < llBreakpoints && archiver.Size() >= sizeof(float); ++i) // a rest is never consumed
         breakpoints.emplace_back(archiver, uCount);
     float fDefaultValue = m_fDefaultValue;
     unsigned long long ullValues = breakpoints.empty() ? 0 : breakpoints.front().m_Values.size();
     if (archiver.Version() >= 3)
         archiver >> fDefaultValue >> ullValues;
 
-    const std::lock_guard lock(m_Mutex);                // only now: a note that starts meanwhile looks values up
+    const std::lock_guard lock(m_Mutex); // only now: a note that starts meanwhile looks values up
     m_Breakpoints.swap(breakpoints);
     m_fDefaultValue = fDefaultValue;
     m_lNumValues = ullValues;
@@ -149,5 +154,6 @@ bool CDynInterpolator::InitWithData(void const* pData, unsigned long uSize, unsi
 
 bool CDynInterpolator::operator==(const CDynInterpolator& other) const
 {
-    return m_lNumValues == other.m_lNumValues && m_fDefaultValue == other.m_fDefaultValue && m_Breakpoints == other.m_Breakpoints;
+    return m_lNumValues == other.m_lNumValues && m_fDefaultValue == other.m_fDefaultValue &&
+           m_Breakpoints == other.m_Breakpoints;
 }

@@ -5,8 +5,8 @@
 class CArchiver;
 class CUnArchiver;
 
-// Interpolates whole vectors of values between breakpoints on one axis. Beyond the ends the last vector holds. Any thread may
-// look up or save while another changes or restores it.
+// Interpolates whole vectors of values between breakpoints on one axis. Beyond the ends the last vector holds. Any
+// thread may look up or save while another changes or restores it.
 class CDynInterpolator
 {
 public:
@@ -14,12 +14,16 @@ public:
     {
     public:
         CFloatVector() = default;
-        CFloatVector(float fBreakpoint, int iCount, float const* pValues);  // throws std::length_error for a negative count
-        CFloatVector(CUnArchiver& archiver, unsigned long uCount);          // a count other than 0 cuts or fills the vector
+        CFloatVector(float fBreakpoint, int iCount,
+                     float const* pValues);                        // throws std::length_error for a negative count
+        CFloatVector(CUnArchiver& archiver, unsigned long uCount); // a count other than 0 cuts or fills the vector
         bool Data(CArchiver& archiver) const;
         bool IsValid() const { return !m_Values.empty(); }
         bool operator<(const CFloatVector& other) const { return m_fBreakpoint < other.m_fBreakpoint; }
-        bool operator==(const CFloatVector& other) const { return m_fBreakpoint == other.m_fBreakpoint && m_Values == other.m_Values; }
+        bool operator==(const CFloatVector& other) const
+        {
+            return m_fBreakpoint == other.m_fBreakpoint && m_Values == other.m_Values;
+        }
 
         std::vector<float> m_Values;
         float m_fBreakpoint = 0.0f;
@@ -27,29 +31,33 @@ public:
 
     CDynInterpolator() = default;
     // Each breakpoint has to hold at least uNumValues values; a lookup of more gets fDefaultValue for the rest
-    CDynInterpolator(unsigned long uNumValues, float fDefaultValue) : m_lNumValues(uNumValues), m_fDefaultValue(fDefaultValue) {}
+    CDynInterpolator(unsigned long uNumValues, float fDefaultValue)
+        : m_lNumValues(uNumValues), m_fDefaultValue(fDefaultValue)
+    {}
     CDynInterpolator(const CDynInterpolator& other);
     CDynInterpolator& operator=(const CDynInterpolator& other);
     virtual ~CDynInterpolator() = default;
 
-    void SetValuesForBreakPoint(float const* pValues, unsigned long uCount, float fPosition);               // replaces one at the same position
+    void SetValuesForBreakPoint(float const* pValues, unsigned long uCount,
+                                float fPosition); // replaces one at the same position
     void SetValueForBreakPoint(float fValue, float fPosition) { SetValuesForBreakPoint(&fValue, 1, fPosition); }
     void ClearBreakpoint(float fPosition);
     void Clear(unsigned long uNumValues);
-    void ResetValue(int i, float fValue);               // the same at every breakpoint
-    void GetValuesForPoint(float x, float* pOut, unsigned long uCount) const;                               // without breakpoints nothing is written
-    float GetValueForPoint(float x) const;              // 0 without breakpoints
+    void ResetValue(int i, float fValue);                                     // the same at every breakpoint
+    void GetValuesForPoint(float x, float* pOut, unsigned long uCount) const; // without breakpoints nothing is written
+    float GetValueForPoint(float x) const;                                    // 0 without breakpoints
     virtual float GetInterpolationFactor(float x, float x0, float x1) const { return (x - x0) / (x1 - x0); }
 
-    bool Data(void*& pBuffer, unsigned long& uSize) const;                  // the caller frees it
-    bool InitWithData(void const* pData, unsigned long uSize, unsigned long uCount);        // count as above; false: a format that is not read
+    bool Data(void*& pBuffer, unsigned long& uSize) const; // the caller frees it
+    bool InitWithData(void const* pData, unsigned long uSize,
+                      unsigned long uCount); // count as above; false: a format that is not read
     bool operator==(const CDynInterpolator& other) const;
 
     unsigned long m_lNumValues = 0;
     float m_fDefaultValue = 0.0f;
-    std::vector<CFloatVector> m_Breakpoints;            // rising
+    std::vector<CFloatVector> m_Breakpoints; // rising
 private:
-    mutable std::shared_mutex m_Mutex;                  // readers don't wait for each other
+    mutable std::shared_mutex m_Mutex; // readers don't wait for each other
 };
 
 // The same with a smooth start and end of every segment

@@ -4,7 +4,8 @@
 #include <cmath>
 #include <stdexcept>
 
-CDynamicConvolver::CDynamicConvolver(CProcData& procData, int iSets, eMode, int iInputs, int iOutputs) : CGen(procData), m_fSlope(float(iSets - 1))
+CDynamicConvolver::CDynamicConvolver(CProcData& procData, int iSets, eMode, int iInputs, int iOutputs)
+    : CGen(procData), m_fSlope(float(iSets - 1))
 {
     if (iSets < 2)
         throw std::invalid_argument("CDynamicConvolver: iNumConvolvers < 2");
@@ -72,7 +73,7 @@ void CDynamicConvolver::SetIR(float** ppIR, int iCount, int, int iSet, int iLeng
         pConvolution->Reset();
     }
     set.lRemaining = 0;
-    set.lTail = std::max(iLength, 0) + 4 * kHop;        // until nothing is left inside either
+    set.lTail = std::max(iLength, 0) + 4 * kHop; // until nothing is left inside either
 }
 
 void CDynamicConvolver::Process()
@@ -104,7 +105,7 @@ void CDynamicConvolver::Process()
         for (size_t i = 0; i < m_vInputs.size(); ++i) {
             CFFTConvolution& convolution = *set.vConvolutions[i];
             if (bActive)
-                for (long k = 0; k < lFrames; ++k) {    // a triangle; those of two neighbours add up to 1
+                for (long k = 0; k < lFrames; ++k) { // a triangle; those of two neighbours add up to 1
                     const float fWeight = 1.0f - m_fSlope * std::abs(pModulation[k] - set.fCentre);
                     m_Weighted[size_t(k)] = fWeight > 0.0f ? fWeight * m_vCopies[i][size_t(k)] : 0.0f;
                 }

@@ -2,25 +2,27 @@
 #include "dsp/spectral/FFTConvolution.h"
 #include <memory>
 
-// Crossfades, sample by sample, between the convolutions with several sets of impulse responses. A modulation from 0 to 1
-// moves through the sets; one that it leaves rings out and then costs nothing. Responses are set while it does not process.
+// Crossfades, sample by sample, between the convolutions with several sets of impulse responses. A modulation from 0 to
+// 1 moves through the sets; one that it leaves rings out and then costs nothing. Responses are set while it does not
+// process.
 class CDynamicConvolver : public CGen
 {
 public:
     enum eMode : int32_t {};
 
-    CDynamicConvolver(CProcData& procData, int iSets, eMode eMode, int iInputs, int iOutputs);              // at least 2 sets, else std::invalid_argument
+    CDynamicConvolver(CProcData& procData, int iSets, eMode eMode, int iInputs,
+                      int iOutputs); // at least 2 sets, else std::invalid_argument
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override;
-    void SetModulation(long, float* pBuffer) override { m_pModulation = pBuffer; }                          // one value per control block
+    void SetModulation(long, float* pBuffer) override { m_pModulation = pBuffer; } // one value per control block
     void Reset() override;
     void Process() override;
     long GetLatency() override { return kHop; }
-    void SetIR(float** ppIR, int iCount, int, int iSet, int iLength);       // a response per output, the same for all inputs
+    void SetIR(float** ppIR, int iCount, int, int iSet, int iLength); // a response per output, the same for all inputs
     void TickleMemory();
 
 private:
@@ -28,15 +30,16 @@ private:
 
     struct TSet
     {
-        std::vector<std::unique_ptr<CFFTConvolution>> vConvolutions;        // one per input
+        std::vector<std::unique_ptr<CFFTConvolution>> vConvolutions; // one per input
         float fCentre = 0.0f;
-        long lTail = 0, lRemaining = 0;                 // frames that it rings on; that are left of them
+        long lTail = 0, lRemaining = 0; // frames that it rings on; that are left of them
     };
 
     std::vector<TSet> m_vSets;
-    float m_fSlope;                                     // of the weights to either side of a centre
+    float m_fSlope; // of the weights to either side of a centre
     std::vector<float*> m_vInputs, m_vOutputs;
-    std::vector<CAlignedBuffer<float>> m_vCopies, m_vWet;                   // inputs, which the outputs may overwrite; results of one convolution
+    std::vector<CAlignedBuffer<float>> m_vCopies,
+        m_vWet; // inputs, which the outputs may overwrite; results of one convolution
     CAlignedBuffer<float> m_Ramp, m_Weighted;
     float* m_pModulation = nullptr;
     float m_fLast = 0.0f;

@@ -11,25 +11,28 @@
 #include <limits>
 #include <thread>
 
-std::atomic<int32_t> CFFTConvolution::m_i32Instances{0};
+std::atomic<int32_t> CFFTConvolution::m_i32Instances{ 0 };
 
 // The spectra of the latest input blocks and of all responses, in one piece of memory
 struct CFFTConvolution::TResponses
 {
     ~TResponses() { std::free(pMemory); }
     float* Input(long lBlock) const { return pMemory + 2 * lStride * lBlock; }
-    float* Response(size_t uOutput, long lPartition) const { return pMemory + 2 * lStride * (lPartitions * long(uOutput + 1) + lPartition); }
+    float* Response(size_t uOutput, long lPartition) const
+    {
+        return pMemory + 2 * lStride * (lPartitions * long(uOutput + 1) + lPartition);
+    }
 
     float* pMemory = nullptr;
     long lPartitions = 0, lStride = 0;
     uint32_t uGeneration = 0;
-    std::unique_ptr<std::atomic<long>[]> pLoaded;       // partitions per output that are complete
+    std::unique_ptr<std::atomic<long>[]> pLoaded; // partitions per output that are complete
 };
 
-namespace
-{
+namespace {
 // Adds the products of K pairs of packed spectra. Each vector is the real parts, then the imaginary ones.
-template <int K> void MultiplyAdd(const DSPSplitComplex& sum, const float* const* ppA, const float* const* ppB, long lStride)
+template <int K>
+void MultiplyAdd(const DSPSplitComplex& sum, const float* const* ppA, const float* const* ppB, long lStride)
 {
     float fDC = sum.re[0], fNyquist = sum.im[0];
     for (int k = 0; k < K; ++k) {
@@ -39,7 +42,8 @@ template <int K> void MultiplyAdd(const DSPSplitComplex& sum, const float* const
     for (long i = 0; i < lStride; i += 8) {
         TFloat8 re = Load8(sum.re + i), im = Load8(sum.im + i);
         for (int k = 0; k < K; ++k) {
-            const TFloat8 aRe = Load8(ppA[k] + i), aIm = Load8(ppA[k] + lStride + i), bRe = Load8(ppB[k] + i), bIm = Load8(ppB[k] + lStride + i);
+            const TFloat8 aRe = Load8(ppA[k] + i), aIm = Load8(ppA[k] + lStride + i), bRe = Load8(ppB[k] + i),
+                          bIm = Load8(ppB[k] + lStride + i);
             re += aRe * bRe;
             im += aRe * bIm;
             re -= aIm * bIm;
@@ -61,7 +65,7 @@ void CFFTConvolution::BasicSetup(long lLog2n, long lOutputs)
 {
     m_lLog2n = std::max(lLog2n, 2L);
     m_lHop = 1L << (m_lLog2n - 1);
-    m_lStride = std::max(m_lHop, 8L);                   // whole vectors
+    m_lStride = std::max(m_lHop, 8L); // whole vectors
     m_pFFT = std::make_unique<CLibFFT>(unsigned(m_lLog2n));
     m_pLoaderFFT = std::make_unique<CLibFFT>(unsigned(m_lLog2n));
     const size_t uOutputs = size_t(std::max(lOutputs, 0L)), uStride = size_t(m_lStride);
@@ -71,7 +75,7 @@ void CFFTConvolution::BasicSetup(long lLog2n, long lOutputs)
     float* p = m_pBlock + 2 * uStride;
     for (TOutput& output : m_vOutputs) {
         output.pBuffer = m_pDummyBuf;
-        output.sum = {p, p + uStride};
+        output.sum = { p, p + uStride };
         output.pTime = p + 2 * uStride;
         p += 3 * uStride;
     }
@@ -114,7 +118,9 @@ long CFFTConvolution::PrepareIR_Memory(long lIRLength)
         return 0;
 
     const size_t uFloats = 2 * size_t(m_lStride) * size_t(lPartitions) * (m_vOutputs.size() + 1);
-    float* const pMemory = uFloats <= std::numeric_limits<unsigned>::max() ? CFloatVec::AllocateIfAvailable(unsigned(uFloats), nullptr) : nullptr;
+    float* const pMemory = uFloats <= std::numeric_limits<unsigned>::max()
+                               ? CFloatVec::AllocateIfAvailable(unsigned(uFloats), nullptr)
+                               : nullptr;
     if (!pMemory)
         return 1;
     TResponses* const pNew = new TResponses;
@@ -140,7 +146,7 @@ void CFFTConvolution::XformImpulseResponse(float* pIR, long lOutput, bool bInver
         return;
     }
     float* const pTo = pResponses->Response(size_t(lOutput), k);
-    const DSPSplitComplex data{pTo, pTo + m_lStride};
+    const DSPSplitComplex data{ pTo, pTo + m_lStride };
     const long n = lLength < 1 ? m_lHop : std::min(lLength, m_lHop);
     std::fill_n(pTo, 2 * m_lStride, 0.0f);
     CopySamplesToData(pIR, &data, n);
@@ -175,7 +181,8 @@ void CFFTConvolution::EnableOutput(long lOutput, bool bEnable)
 
 bool CFFTConvolution::GetOutputState(long lOutput) const
 {
-    return lOutput >= 0 && lOutput < long(m_vOutputs.size()) && m_vOutputs[size_t(lOutput)].bEnabled && m_vOutputs[size_t(lOutput)].bReady;
+    return lOutput >= 0 && lOutput < long(m_vOutputs.size()) && m_vOutputs[size_t(lOutput)].bEnabled &&
+           m_vOutputs[size_t(lOutput)].bReady;
 }
 
 void CFFTConvolution::SetInput(long lIndex, float* pBuffer)
@@ -207,13 +214,14 @@ void CFFTConvolution::TickleMemory()
 void CFFTConvolution::Description(bool bPrint) const
 {
     for (size_t o = 0; bPrint && o < m_vOutputs.size(); ++o)
-        std::fprintf(stderr, "%d: Out:%s, Ready:%s\n", int(o), m_vOutputs[o].bEnabled ? "1" : "0", m_vOutputs[o].bReady ? "1" : "0");
+        std::fprintf(stderr, "%d: Out:%s, Ready:%s\n", int(o), m_vOutputs[o].bEnabled ? "1" : "0",
+                     m_vOutputs[o].bReady ? "1" : "0");
 }
 
 void CFFTConvolution::Restart(long lPosition)
 {
     m_lPosition = lPosition;
-    m_lRing = m_lHistory = m_lSilent = 0;               // without history the old spectra are never read
+    m_lRing = m_lHistory = m_lSilent = 0; // without history the old spectra are never read
     m_uNextOutput = 0;
     m_fBudgetRest = 0.0f;
     m_bPending = false;
@@ -257,7 +265,8 @@ void CFFTConvolution::Process()
     const CFlushDenormals flush;
     m_uCalls.fetch_add(1);
 
-    const bool bSilent = Vec::MaxMagnitude(m_pInput, Vec::TLen(lFrames)) == 0.0f && !std::any_of(m_pInput, m_pInput + lFrames, [](float f) { return f != f; });
+    const bool bSilent = Vec::MaxMagnitude(m_pInput, Vec::TLen(lFrames)) == 0.0f &&
+                         !std::any_of(m_pInput, m_pInput + lFrames, [](float f) { return f != f; });
     // A sound has left the ring, the sums and the played blocks after the response's length and three blocks more
     const bool bActive = TakeChanges() && !(bSilent && m_lSilent >= (m_pNow->lPartitions + 3) * m_lHop);
     m_lSilent = bSilent ? std::min(m_lSilent + lFrames, std::numeric_limits<long>::max() / 2) : 0;
@@ -278,7 +287,8 @@ void CFFTConvolution::Process()
                 lTotal += output.lLoaded;
                 ++lOutputs;
             }
-        const float fBudget = std::min(float(lTotal - lOutputs + 2) * float(lFrames) / float(m_lHop) + m_fBudgetRest, float(lTotal));
+        const float fBudget =
+            std::min(float(lTotal - lOutputs + 2) * float(lFrames) / float(m_lHop) + m_fBudgetRest, float(lTotal));
         lBudget = long(fBudget);
         m_fBudgetRest = fBudget - float(lBudget);
     }
@@ -320,7 +330,7 @@ void CFFTConvolution::Spread(long lBudget)
             constexpr int kTogether = 4;
             const float* apA[kTogether];
             const float* apB[kTogether];
-            const int n = int(std::min({output.lNext, lBudget, long(kTogether)}));
+            const int n = int(std::min({ output.lNext, lBudget, long(kTogether) }));
             for (int i = 0; i < n; ++i, --output.lNext) {
                 const long lBlock = m_lRing - output.lNext;
                 apA[i] = m_pNow->Response(m_uNextOutput, output.lNext);
@@ -341,7 +351,7 @@ void CFFTConvolution::FinishBlock()
 {
     Spread(std::numeric_limits<long>::max());
     const float* const pInput = m_pNow->Input(m_lRing);
-    const DSPSplitComplex data{m_pNow->Input(m_lRing), m_pNow->Input(m_lRing) + m_lStride};
+    const DSPSplitComplex data{ m_pNow->Input(m_lRing), m_pNow->Input(m_lRing) + m_lStride };
     CopySamplesToData(m_pBlock, &data, 2 * m_lHop);
     m_pFFT->FwdFFT_R_IP(&data);
     Vec::Copy(m_pBlock + m_lHop, m_pBlock, Vec::TLen(m_lHop));
@@ -368,7 +378,7 @@ void CFFTConvolution::FinishOutputs()
     for (TOutput& output : m_vOutputs)
         if (output.bRunning) {
             m_pFFT->InvFFT_R_IP(&output.sum);
-            const DSPSplitComplex late{output.sum.re + lHalf, output.sum.im + lHalf};
+            const DSPSplitComplex late{ output.sum.re + lHalf, output.sum.im + lHalf };
             CopyDataToSamples(&late, output.pTime, m_lHop);
             Vec::Clear(output.sum.re, Vec::TLen(2 * m_lStride));
         }

@@ -8,34 +8,35 @@
 #include <mutex>
 #include <vector>
 
-// Convolves one input with an impulse response per output, in the frequency domain and in partitions of half the FFT size B.
-// The output is late by B frames. When the host's blocks are shorter than B, the work of a block is spread over them.
+// Convolves one input with an impulse response per output, in the frequency domain and in partitions of half the FFT
+// size B. The output is late by B frames. When the host's blocks are shorter than B, the work of a block is spread over
+// them.
 //
-// Responses may be prepared, loaded and cleared on another thread while Process runs: it goes on with what is complete, and
-// the loader waits before it touches memory that a running Process reads.
+// Responses may be prepared, loaded and cleared on another thread while Process runs: it goes on with what is complete,
+// and the loader waits before it touches memory that a running Process reads.
 class CFFTConvolution : public CGen
 {
 public:
     explicit CFFTConvolution(CProcData& procData);
     ~CFFTConvolution() override;
 
-    void BasicSetup(long lLog2n, long lOutputs);        // once, first
-    long PrepareIR_Memory(long lIRLength);              // 0 frees it; answers 1 when there is not enough memory, and is silent then
+    void BasicSetup(long lLog2n, long lOutputs); // once, first
+    long PrepareIR_Memory(long lIRLength); // 0 frees it; answers 1 when there is not enough memory, and is silent then
     long CConvSetup(long lLog2n, long lIRLength, long lOutputs);
-    // The next partition of an output's response: lLength samples, at most and without a length B. bInvert takes the reciprocal
-    // of its (doubled) spectrum. One partition too many silences the output.
+    // The next partition of an output's response: lLength samples, at most and without a length B. bInvert takes the
+    // reciprocal of its (doubled) spectrum. One partition too many silences the output.
     void XformImpulseResponse(float* pIR, long lOutput, bool bInvert, long lLength);
-    void ClearImpulseResponse(long lOutput);            // -1: all
+    void ClearImpulseResponse(long lOutput); // -1: all
     void EnableOutput(long lOutput, bool bEnable);
-    bool GetOutputState(long lOutput) const;            // enabled and with a response
+    bool GetOutputState(long lOutput) const; // enabled and with a response
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override;
     void Reset() override { ResetWithSize(0); }
-    void ResetWithSize(long lSize);                     // with the host's block size, many instances do not finish their blocks together
+    void ResetWithSize(long lSize); // with the host's block size, many instances do not finish their blocks together
     void Process() override;
     long GetLatency() override { return m_lHop; }
     void TickleMemory();
@@ -48,12 +49,12 @@ private:
     struct TOutput
     {
         float* pBuffer = nullptr;
-        DSPSplitComplex sum{};                          // spectrum of the block being built
-        float* pTime = nullptr;                         // the block being played
-        long lLoaded = 0;                               // partitions that this call of Process may read
-        long lNext = 0;                                 // the partition to multiply next, counting down
+        DSPSplitComplex sum{};  // spectrum of the block being built
+        float* pTime = nullptr; // the block being played
+        long lLoaded = 0;       // partitions that this call of Process may read
+        long lNext = 0;         // the partition to multiply next, counting down
         bool bRunning = false;
-        TShared<bool> bEnabled{true}, bReady{false};
+        TShared<bool> bEnabled{ true }, bReady{ false };
     };
 
     void WaitForProcess() const;
@@ -67,16 +68,16 @@ private:
     std::unique_ptr<CLibFFT> m_pFFT, m_pLoaderFFT;
     std::vector<TOutput> m_vOutputs;
     CAlignedBuffer<float> m_Main;
-    float* m_pBlock = nullptr;                          // the previous and the current input block
+    float* m_pBlock = nullptr; // the previous and the current input block
     long m_lLog2n = 0, m_lHop = 0, m_lStride = 0;
     const int32_t m_i32Instance;
 
     // Between the loader and Process
-    std::mutex m_LoaderMutex;                           // loaders only
+    std::mutex m_LoaderMutex; // loaders only
     uint32_t m_uGenerations = 0;
-    std::atomic<TResponses*> m_pResponses{nullptr};
-    std::atomic<uint32_t> m_uCalls{0};                  // odd while Process runs
-    TShared<long> m_lRestart{-1};                       // position in the block to begin at
+    std::atomic<TResponses*> m_pResponses{ nullptr };
+    std::atomic<uint32_t> m_uCalls{ 0 }; // odd while Process runs
+    TShared<long> m_lRestart{ -1 };      // position in the block to begin at
 
     // The audio thread's
     float* m_pInput = m_pNullBuf;
@@ -85,5 +86,5 @@ private:
     long m_lPosition = 0, m_lRing = 0, m_lHistory = 0, m_lSilent = 0;
     size_t m_uNextOutput = 0;
     float m_fBudgetRest = 0.0f;
-    bool m_bPending = false;                            // a block is complete, its way back to time is not done yet
+    bool m_bPending = false; // a block is complete, its way back to time is not done yet
 };

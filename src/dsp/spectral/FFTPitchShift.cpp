@@ -10,7 +10,7 @@ CFFTPitchShift::CFFTPitchShift(float fFs, long lInputs, long lOutputs, CBasicFXH
     if (lInputs != lOutputs)
         throw std::invalid_argument("configuration issue");
     Vec::Hann(m_aWindow, kSize, true);
-    Vec::Scale(m_aWindow, 1.0f / float(2 * kSize), m_aWindow, kSize);       // what both transforms together multiply by
+    Vec::Scale(m_aWindow, 1.0f / float(2 * kSize), m_aWindow, kSize); // what both transforms together multiply by
     Reset();
 }
 
@@ -47,7 +47,7 @@ void CFFTPitchShift::Core(float* pIn, float* pOut, long lFrames, long lChannel)
 
 void CFFTPitchShift::TransformFrame(TChannel& channel)
 {
-    const DSPSplitComplex spectrum{m_aSpectrum, m_aSpectrum + kHop};
+    const DSPSplitComplex spectrum{ m_aSpectrum, m_aSpectrum + kHop };
     Vec::Mul(channel.aIn, m_aWindow, m_aFrame, kSize);
     CopySamplesToData(m_aFrame, &spectrum, kSize);
     m_FFT.FwdFFT_R_IP(&spectrum);

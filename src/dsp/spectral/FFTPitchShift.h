@@ -3,12 +3,13 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
-// The frame of a spectral pitch shifter: overlapping windows of 1024 samples go to their spectra and back, unchanged. The
-// output is the input 1024 samples late.
+// The frame of a spectral pitch shifter: overlapping windows of 1024 samples go to their spectra and back, unchanged.
+// The output is the input 1024 samples late.
 class CFFTPitchShift : public CBasicFX
 {
 public:
-    CFFTPitchShift(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);           // as many outputs as inputs, else std::invalid_argument
+    CFFTPitchShift(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost,
+                   long lMaxFrames); // as many outputs as inputs, else std::invalid_argument
 
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
@@ -21,13 +22,13 @@ private:
 
     struct TChannel
     {
-        long lFill = 0;                                 // samples since the last frame
-        float aIn[kSize];                               // the latest, oldest first
-        float aOut[kSize];                              // what is to be played, as far as it is known
+        long lFill = 0;    // samples since the last frame
+        float aIn[kSize];  // the latest, oldest first
+        float aOut[kSize]; // what is to be played, as far as it is known
     };
     void TransformFrame(TChannel& channel);
 
-    CLibFFT m_FFT{unsigned(kOrder)};
+    CLibFFT m_FFT{ unsigned(kOrder) };
     std::vector<TChannel> m_vChannels;
     float m_aWindow[kSize], m_aFrame[kSize], m_aSpectrum[kSize];
 };

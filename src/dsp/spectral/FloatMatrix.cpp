@@ -7,8 +7,7 @@
 #include <iostream>
 #include <utility>
 
-namespace
-{
+namespace {
 typedef CFloatMatrix M;
 
 size_t Common(M const& A, M const& C) { return std::min(A.m_vData.size(), C.m_vData.size()); }
@@ -25,8 +24,18 @@ template <class F> M& Each(M const& A, M const& B, M& C, F&& f)
         C.m_vData[i] = f(A.m_vData[i], B.m_vData[i]);
     return C;
 }
-template <class F> M New(M const& A, F&& f) { M C(A.m_uNumRows, A.m_uNumCols); Each(A, C, f); return C; }
-template <class F> M New(M const& A, M const& B, F&& f) { M C(A.m_uNumRows, A.m_uNumCols); Each(A, B, C, f); return C; }
+template <class F> M New(M const& A, F&& f)
+{
+    M C(A.m_uNumRows, A.m_uNumCols);
+    Each(A, C, f);
+    return C;
+}
+template <class F> M New(M const& A, M const& B, F&& f)
+{
+    M C(A.m_uNumRows, A.m_uNumCols);
+    Each(A, B, C, f);
+    return C;
+}
 
 constexpr auto kAdd = [](double a, double b) { return a + b; };
 constexpr auto kSub = [](double a, double b) { return a - b; };
@@ -40,11 +49,25 @@ void CFloatMatrix::Fail(char const* pExpression)
     std::abort();
 }
 
-CFloatMatrix::CFloatMatrix(unsigned long uRows, unsigned long uCols, bool) : m_vData(uRows * uCols), m_uNumRows(uRows), m_uNumCols(uCols) {}
-CFloatMatrix::CFloatMatrix(unsigned long uRows, unsigned long uCols, double const* pData, bool bRowMajor) : CFloatMatrix(uRows, uCols) { FillFrom(pData, bRowMajor); }
-CFloatMatrix::CFloatMatrix(unsigned long uRows, unsigned long uCols, float const* pData, bool bRowMajor) : CFloatMatrix(uRows, uCols) { FillFrom(pData, bRowMajor); }
-CFloatMatrix::CFloatMatrix(std::vector<double> const& vColumn) : m_vData(vColumn), m_uNumRows(vColumn.size()), m_uNumCols(1) {}
-CFloatMatrix::CFloatMatrix(std::vector<float> const& vColumn) : m_vData(vColumn.begin(), vColumn.end()), m_uNumRows(vColumn.size()), m_uNumCols(1) {}
+CFloatMatrix::CFloatMatrix(unsigned long uRows, unsigned long uCols, bool)
+    : m_vData(uRows * uCols), m_uNumRows(uRows), m_uNumCols(uCols)
+{}
+CFloatMatrix::CFloatMatrix(unsigned long uRows, unsigned long uCols, double const* pData, bool bRowMajor)
+    : CFloatMatrix(uRows, uCols)
+{
+    FillFrom(pData, bRowMajor);
+}
+CFloatMatrix::CFloatMatrix(unsigned long uRows, unsigned long uCols, float const* pData, bool bRowMajor)
+    : CFloatMatrix(uRows, uCols)
+{
+    FillFrom(pData, bRowMajor);
+}
+CFloatMatrix::CFloatMatrix(std::vector<double> const& vColumn)
+    : m_vData(vColumn), m_uNumRows(vColumn.size()), m_uNumCols(1)
+{}
+CFloatMatrix::CFloatMatrix(std::vector<float> const& vColumn)
+    : m_vData(vColumn.begin(), vColumn.end()), m_uNumRows(vColumn.size()), m_uNumCols(1)
+{}
 
 CFloatMatrix& CFloatMatrix::operator=(CFloatMatrix&& other) noexcept
 {
@@ -69,7 +92,10 @@ void CFloatMatrix::SetSize(unsigned long uRows, unsigned long uCols, bool bClear
 void CFloatMatrix::Clear() { Fill(0.0); }
 void CFloatMatrix::Fill(double dValue) { std::fill(m_vData.begin(), m_vData.end(), dValue); }
 void CFloatMatrix::FillMatrixWithData(float const* pData, unsigned long, bool bRowMajor) { FillFrom(pData, bRowMajor); }
-void CFloatMatrix::FillMatrixWithData(double const* pData, unsigned long, bool bRowMajor) { FillFrom(pData, bRowMajor); }
+void CFloatMatrix::FillMatrixWithData(double const* pData, unsigned long, bool bRowMajor)
+{
+    FillFrom(pData, bRowMajor);
+}
 
 template <class TValue> void CFloatMatrix::FillFrom(TValue const* pData, bool bRowMajor)
 {
@@ -82,16 +108,37 @@ CFloatMatrix CFloatMatrix::operator+(CFloatMatrix const& B) const { return New(*
 CFloatMatrix CFloatMatrix::operator-(CFloatMatrix const& B) const { return New(*this, B, kSub); }
 CFloatMatrix CFloatMatrix::operator%(CFloatMatrix const& B) const { return New(*this, B, kMul); }
 CFloatMatrix CFloatMatrix::operator/(CFloatMatrix const& B) const { return New(*this, B, kDiv); }
-CFloatMatrix CFloatMatrix::operator+(double s) const { return New(*this, [=](double a) { return a + s; }); }
-CFloatMatrix CFloatMatrix::operator-(double s) const { return New(*this, [=](double a) { return a - s; }); }
-CFloatMatrix CFloatMatrix::operator*(double s) const { return New(*this, [=](double a) { return a * s; }); }
-CFloatMatrix CFloatMatrix::operator/(double s) const { return New(*this, [=](double a) { return a / s; }); }
-CFloatMatrix CFloatMatrix::operator-() const { return New(*this, [](double a) { return -a; }); }
+CFloatMatrix CFloatMatrix::operator+(double s) const
+{
+    return New(*this, [=](double a) { return a + s; });
+}
+CFloatMatrix CFloatMatrix::operator-(double s) const
+{
+    return New(*this, [=](double a) { return a - s; });
+}
+CFloatMatrix CFloatMatrix::operator*(double s) const
+{
+    return New(*this, [=](double a) { return a * s; });
+}
+CFloatMatrix CFloatMatrix::operator/(double s) const
+{
+    return New(*this, [=](double a) { return a / s; });
+}
+CFloatMatrix CFloatMatrix::operator-() const
+{
+    return New(*this, [](double a) { return -a; });
+}
 CFloatMatrix& CFloatMatrix::operator+=(CFloatMatrix const& B) { return Each(*this, B, *this, kAdd); }
 CFloatMatrix& CFloatMatrix::operator-=(CFloatMatrix const& B) { return Each(*this, B, *this, kSub); }
 CFloatMatrix& CFloatMatrix::operator*=(CFloatMatrix const& B) { return *this = *this * B; }
-CFloatMatrix& CFloatMatrix::operator*=(double s) { return Each(*this, *this, [=](double a) { return a * s; }); }
-CFloatMatrix& CFloatMatrix::operator/=(double s) { return Each(*this, *this, [=](double a) { return a / s; }); }
+CFloatMatrix& CFloatMatrix::operator*=(double s)
+{
+    return Each(*this, *this, [=](double a) { return a * s; });
+}
+CFloatMatrix& CFloatMatrix::operator/=(double s)
+{
+    return Each(*this, *this, [=](double a) { return a / s; });
+}
 
 CFloatMatrix CFloatMatrix::operator*(CFloatMatrix const& B) const
 {
@@ -102,10 +149,22 @@ CFloatMatrix CFloatMatrix::operator*(CFloatMatrix const& B) const
 
 void CFloatMatrix::MatrixAddition(CFloatMatrix& A, CFloatMatrix& B, CFloatMatrix& C) { Each(A, B, C, kAdd); }
 void CFloatMatrix::MatrixSubtraction(CFloatMatrix& A, CFloatMatrix& B, CFloatMatrix& C) { Each(A, B, C, kSub); }
-void CFloatMatrix::MatrixNegation(CFloatMatrix& A, CFloatMatrix& C) { Each(A, C, [](double a) { return -a; }); }
-void CFloatMatrix::MatrixScalarAddition(CFloatMatrix& A, double s, CFloatMatrix& C) { Each(A, C, [=](double a) { return a + s; }); }
-void CFloatMatrix::MatrixScalarMultply(CFloatMatrix& A, double s, CFloatMatrix& C) { Each(A, C, [=](double a) { return a * s; }); }
-void CFloatMatrix::MatrixScalarDivision(CFloatMatrix& A, double s, CFloatMatrix& C) { Each(A, C, [=](double a) { return a / s; }); }
+void CFloatMatrix::MatrixNegation(CFloatMatrix& A, CFloatMatrix& C)
+{
+    Each(A, C, [](double a) { return -a; });
+}
+void CFloatMatrix::MatrixScalarAddition(CFloatMatrix& A, double s, CFloatMatrix& C)
+{
+    Each(A, C, [=](double a) { return a + s; });
+}
+void CFloatMatrix::MatrixScalarMultply(CFloatMatrix& A, double s, CFloatMatrix& C)
+{
+    Each(A, C, [=](double a) { return a * s; });
+}
+void CFloatMatrix::MatrixScalarDivision(CFloatMatrix& A, double s, CFloatMatrix& C)
+{
+    Each(A, C, [=](double a) { return a / s; });
+}
 void CFloatMatrix::ElementWiseMultipy(CFloatMatrix& A, CFloatMatrix& B, CFloatMatrix& C) { Each(A, B, C, kMul); }
 void CFloatMatrix::ElementWiseDivision(CFloatMatrix& A, CFloatMatrix& B, CFloatMatrix& C) { Each(A, B, C, kDiv); }
 
@@ -124,13 +183,17 @@ void CFloatMatrix::CopyRow(CFloatMatrix& A, unsigned long r, CFloatMatrix& C)
 void CFloatMatrix::CopyColumn(CFloatMatrix& A, unsigned long c, CFloatMatrix& C)
 {
     if (c < A.m_uNumCols && C.m_uNumCols)
-        Vec::Copy(&A.m_vData[c], long(A.m_uNumCols), C.m_vData.data(), long(C.m_uNumCols), std::min(A.m_uNumRows, C.m_uNumRows));
+        Vec::Copy(&A.m_vData[c], long(A.m_uNumCols), C.m_vData.data(), long(C.m_uNumCols),
+                  std::min(A.m_uNumRows, C.m_uNumRows));
 }
 
-void CFloatMatrix::CopySubMatrix(CFloatMatrix& A, unsigned long r0, unsigned long c0, unsigned long r1, unsigned long c1, CFloatMatrix& C)
+void CFloatMatrix::CopySubMatrix(CFloatMatrix& A, unsigned long r0, unsigned long c0, unsigned long r1,
+                                 unsigned long c1, CFloatMatrix& C)
 {
-    if (r0 <= r1 && c0 <= c1 && r1 < A.m_uNumRows && c1 < A.m_uNumCols && r1 - r0 < C.m_uNumRows && c1 - c0 < C.m_uNumCols)
-        Vec::SubMatrixCopy(&A.m_vData[r0 * A.m_uNumCols + c0], C.m_vData.data(), r1 - r0 + 1, c1 - c0 + 1, A.m_uNumCols, C.m_uNumCols);
+    if (r0 <= r1 && c0 <= c1 && r1 < A.m_uNumRows && c1 < A.m_uNumCols && r1 - r0 < C.m_uNumRows &&
+        c1 - c0 < C.m_uNumCols)
+        Vec::SubMatrixCopy(&A.m_vData[r0 * A.m_uNumCols + c0], C.m_vData.data(), r1 - r0 + 1, c1 - c0 + 1, A.m_uNumCols,
+                           C.m_uNumCols);
 }
 
 double* CFloatMatrix::GetRow(unsigned long r, unsigned long& uCols)
@@ -159,7 +222,7 @@ CFloatMatrix CFloatMatrix::GetSubMat(unsigned long r0, unsigned long c0, unsigne
 {
     const unsigned long uRows = r1 - r0 + 1, uCols = c1 - c0 + 1;
     if (uRows && uCols)
-        (void)(*this)(r1, c1);                          // before the memory for the result is asked for
+        (void)(*this)(r1, c1); // before the memory for the result is asked for
     CFloatMatrix out(uRows, uCols);
     for (unsigned long r = 0; r < uRows; ++r)
         for (unsigned long c = 0; c < uCols; ++c)
@@ -179,7 +242,8 @@ void CFloatMatrix::SetCol(unsigned long c, CFloatMatrix const& source)
         (*this)(r, c) = source(r, 0);
 }
 
-void CFloatMatrix::SetSubMat(unsigned long r0, unsigned long c0, unsigned long r1, unsigned long c1, CFloatMatrix const& source)
+void CFloatMatrix::SetSubMat(unsigned long r0, unsigned long c0, unsigned long r1, unsigned long c1,
+                             CFloatMatrix const& source)
 {
     for (unsigned long r = r0; r <= r1; ++r)
         for (unsigned long c = c0; c <= c1; ++c)
@@ -203,14 +267,15 @@ CFloatMatrix& CFloatMatrix::T(CFloatMatrix& A, CFloatMatrix& B)
 void CFloatMatrix::FlipUD()
 {
     for (unsigned long r = 0; r < m_uNumRows / 2; ++r)
-        std::swap_ranges(m_vData.begin() + long(r * m_uNumCols), m_vData.begin() + long((r + 1) * m_uNumCols), m_vData.begin() + long((m_uNumRows - 1 - r) * m_uNumCols));
+        std::swap_ranges(m_vData.begin() + long(r * m_uNumCols), m_vData.begin() + long((r + 1) * m_uNumCols),
+                         m_vData.begin() + long((m_uNumRows - 1 - r) * m_uNumCols));
 }
 
 CFloatMatrix& CFloatMatrix::Circshift(CFloatMatrix& M, int iRows, int iCols)
 {
     if (M.m_vData.empty())
         return M;
-    const auto shift = [](auto begin, auto end, long lBy, long lUnit) {     // towards the end
+    const auto shift = [](auto begin, auto end, long lBy, long lUnit) { // towards the end
         const long lCount = (end - begin) / lUnit;
         std::rotate(begin, begin + (lCount - ((lBy % lCount) + lCount) % lCount) % lCount * lUnit, end);
     };
@@ -223,10 +288,11 @@ CFloatMatrix& CFloatMatrix::Circshift(CFloatMatrix& M, int iRows, int iCols)
 
 CFloatMatrix& CFloatMatrix::JoinHoriz(CFloatMatrix const& A, CFloatMatrix const& B, CFloatMatrix& out)
 {
-    const unsigned long uRows = std::min({out.m_uNumRows, A.m_uNumRows, B.m_uNumRows});
+    const unsigned long uRows = std::min({ out.m_uNumRows, A.m_uNumRows, B.m_uNumRows });
     if (A.m_uNumCols + B.m_uNumCols <= out.m_uNumCols) {
         Vec::SubMatrixCopy(A.m_vData.data(), out.m_vData.data(), uRows, A.m_uNumCols, A.m_uNumCols, out.m_uNumCols);
-        Vec::SubMatrixCopy(B.m_vData.data(), out.m_vData.data() + A.m_uNumCols, uRows, B.m_uNumCols, B.m_uNumCols, out.m_uNumCols);
+        Vec::SubMatrixCopy(B.m_vData.data(), out.m_vData.data() + A.m_uNumCols, uRows, B.m_uNumCols, B.m_uNumCols,
+                           out.m_uNumCols);
     }
     return out;
 }
@@ -234,17 +300,36 @@ CFloatMatrix& CFloatMatrix::JoinHoriz(CFloatMatrix const& A, CFloatMatrix const&
 CFloatMatrix& CFloatMatrix::JoinVert(CFloatMatrix const& A, CFloatMatrix const& B, CFloatMatrix& out)
 {
     if (A.m_vData.size() + B.m_vData.size() <= out.m_vData.size())
-        std::copy(B.m_vData.begin(), B.m_vData.end(), std::copy(A.m_vData.begin(), A.m_vData.end(), out.m_vData.begin()));
+        std::copy(B.m_vData.begin(), B.m_vData.end(),
+                  std::copy(A.m_vData.begin(), A.m_vData.end(), out.m_vData.begin()));
     return out;
 }
 
-CFloatMatrix& CFloatMatrix::Sqrt() { return Each(*this, *this, [](double a) { return std::sqrt(a); }); }
-CFloatMatrix& CFloatMatrix::Square() { return Each(*this, *this, [](double a) { return a * a; }); }
-CFloatMatrix& CFloatMatrix::Log() { return Each(*this, *this, [](double a) { return std::log(a); }); }
-CFloatMatrix& CFloatMatrix::Exp() { return Each(*this, *this, [](double a) { return std::exp(a); }); }
-CFloatMatrix& CFloatMatrix::Cos() { return Each(*this, *this, [](double a) { return std::cos(a); }); }
+CFloatMatrix& CFloatMatrix::Sqrt()
+{
+    return Each(*this, *this, [](double a) { return std::sqrt(a); });
+}
+CFloatMatrix& CFloatMatrix::Square()
+{
+    return Each(*this, *this, [](double a) { return a * a; });
+}
+CFloatMatrix& CFloatMatrix::Log()
+{
+    return Each(*this, *this, [](double a) { return std::log(a); });
+}
+CFloatMatrix& CFloatMatrix::Exp()
+{
+    return Each(*this, *this, [](double a) { return std::exp(a); });
+}
+CFloatMatrix& CFloatMatrix::Cos()
+{
+    return Each(*this, *this, [](double a) { return std::cos(a); });
+}
 
-bool CFloatMatrix::IsFinite() const { return std::all_of(m_vData.begin(), m_vData.end(), [](double a) { return std::isfinite(a); }); }
+bool CFloatMatrix::IsFinite() const
+{
+    return std::all_of(m_vData.begin(), m_vData.end(), [](double a) { return std::isfinite(a); });
+}
 
 bool CFloatMatrix::Equal(CFloatMatrix const& A, CFloatMatrix const& B)
 {

@@ -1,9 +1,9 @@
 #pragma once
 #include <vector>
 
-// A small dense matrix of doubles, row after row, with the functions of a numerical scripting language. Vectors have one row or
-// one column; complex numbers are rows of two columns. Reading or writing an element out of range stops the program. Operands
-// of unlike size are combined as far as both reach.
+// A small dense matrix of doubles, row after row, with the functions of a numerical scripting language. Vectors have
+// one row or one column; complex numbers are rows of two columns. Reading or writing an element out of range stops the
+// program. Operands of unlike size are combined as far as both reach.
 class CFloatMatrix
 {
 public:
@@ -11,7 +11,7 @@ public:
     enum SLESolver { eSolverLU = 0, eSolverSymmetric = 1 };
 
     CFloatMatrix() = default;
-    CFloatMatrix(unsigned long uRows, unsigned long uCols, bool bClear = true);                             // zeros in any case
+    CFloatMatrix(unsigned long uRows, unsigned long uCols, bool bClear = true); // zeros in any case
     // The source lists the matrix row after row, or column after column
     CFloatMatrix(unsigned long uRows, unsigned long uCols, double const* pData, bool bRowMajor);
     CFloatMatrix(unsigned long uRows, unsigned long uCols, float const* pData, bool bRowMajor);
@@ -29,7 +29,7 @@ public:
         return m_vData[r * m_uNumCols + c];
     }
     double operator()(unsigned long r, unsigned long c) const { return const_cast<CFloatMatrix&>(*this)(r, c); }
-    double& operator()(unsigned long x)                 // of a vector
+    double& operator()(unsigned long x) // of a vector
     {
         if (!(x < m_uNumRows * m_uNumCols && (m_uNumRows == 1 || m_uNumCols == 1)))
             Fail("x < m_uNumRows*m_uNumCols && (m_uNumRows == 1 || m_uNumCols == 1)");
@@ -37,7 +37,7 @@ public:
     }
     double operator()(unsigned long x) const { return const_cast<CFloatMatrix&>(*this)(x); }
 
-    void SetSize(unsigned long uRows, unsigned long uCols, bool bClear);    // values keep their place in the storage
+    void SetSize(unsigned long uRows, unsigned long uCols, bool bClear); // values keep their place in the storage
     void Clear();
     void Fill(double dValue);
     void FillMatrixWithData(float const* pData, unsigned long uLength, bool bRowMajor);
@@ -46,7 +46,7 @@ public:
     // Element by element, but for the matrix product *
     CFloatMatrix operator+(CFloatMatrix const& B) const;
     CFloatMatrix operator-(CFloatMatrix const& B) const;
-    CFloatMatrix operator%(CFloatMatrix const& B) const;                    // product of the elements
+    CFloatMatrix operator%(CFloatMatrix const& B) const; // product of the elements
     CFloatMatrix operator/(CFloatMatrix const& B) const;
     CFloatMatrix operator*(CFloatMatrix const& B) const;
     CFloatMatrix operator+(double s) const;
@@ -72,7 +72,8 @@ public:
     static void MatrixMultiply(CFloatMatrix& A, CFloatMatrix& B, CFloatMatrix& C);
     static void CopyRow(CFloatMatrix& A, unsigned long r, CFloatMatrix& C);
     static void CopyColumn(CFloatMatrix& A, unsigned long c, CFloatMatrix& C);
-    static void CopySubMatrix(CFloatMatrix& A, unsigned long r0, unsigned long c0, unsigned long r1, unsigned long c1, CFloatMatrix& C);
+    static void CopySubMatrix(CFloatMatrix& A, unsigned long r0, unsigned long c0, unsigned long r1, unsigned long c1,
+                              CFloatMatrix& C);
 
     // Rows, columns and blocks; bounds are inclusive
     double* GetRow(unsigned long r, unsigned long& uCols);
@@ -83,7 +84,7 @@ public:
     void SetCol(unsigned long c, CFloatMatrix const& source);
     void SetSubMat(unsigned long r0, unsigned long c0, unsigned long r1, unsigned long c1, CFloatMatrix const& source);
     CFloatMatrix T() const;
-    static CFloatMatrix& T(CFloatMatrix& A, CFloatMatrix& B);               // into B, which holds as many elements
+    static CFloatMatrix& T(CFloatMatrix& A, CFloatMatrix& B); // into B, which holds as many elements
     void FlipUD();
     static void FlipUD(CFloatMatrix& M) { M.FlipUD(); }
     static CFloatMatrix& Circshift(CFloatMatrix& M, int iRows, int iCols);
@@ -104,38 +105,40 @@ public:
 
     bool IsFinite() const;
     static bool Equal(CFloatMatrix const& A, CFloatMatrix const& B);
-    void Print(char const* pName) const;                // at most 20 rows and columns
+    void Print(char const* pName) const; // at most 20 rows and columns
     bool WriteToCSV(char const* pPath) const;
 
     // Statistics
     static double Median(CFloatMatrix const& M);
     static double Mean(CFloatMatrix const& M);
-    static double StdDev(CFloatMatrix const& M);        // of the whole population
+    static double StdDev(CFloatMatrix const& M); // of the whole population
     static double EuclideanNorm(CFloatMatrix const& M);
     static CFloatMatrix Sum(CFloatMatrix const& M, TAxis eAxis);
-    static double Max(CFloatMatrix const& M);           // in single precision
+    static double Max(CFloatMatrix const& M); // in single precision
     static double Min(CFloatMatrix const& M);
     static double MaxWithIndex(CFloatMatrix const& M, unsigned long& uRow, unsigned long& uCol);
     static double MinWithIndex(CFloatMatrix const& M, unsigned long& uRow, unsigned long& uCol);
     static CFloatMatrix Sort(CFloatMatrix const& M, TAxis eAxis);
-    static CFloatMatrix Covariance(CFloatMatrix const& M);                  // of the rows, over the columns
+    static CFloatMatrix Covariance(CFloatMatrix const& M); // of the rows, over the columns
     double cosineDistance(CFloatMatrix& b);
-    static double JensenShannonDivergence(CFloatMatrix const& A, CFloatMatrix const& B);                    // in bits, between Gaussian models of the rows
+    static double JensenShannonDivergence(CFloatMatrix const& A,
+                                          CFloatMatrix const& B); // in bits, between Gaussian models of the rows
 
     // Linear algebra. What can't be computed gives zeros.
-    static CFloatMatrix EigenDecomp(CFloatMatrix const& M);                 // the eigenvalues
+    static CFloatMatrix EigenDecomp(CFloatMatrix const& M); // the eigenvalues
     static double Determinant(CFloatMatrix const& M);
     static unsigned long Rank(CFloatMatrix const& M);
-    static CFloatMatrix Solve(CFloatMatrix const& A, CFloatMatrix const& B, SLESolver eSolver);             // A X = B
-    static CFloatMatrix Inv(CFloatMatrix const& M);                         // of a singular matrix: huge, but finite
+    static CFloatMatrix Solve(CFloatMatrix const& A, CFloatMatrix const& B, SLESolver eSolver); // A X = B
+    static CFloatMatrix Inv(CFloatMatrix const& M); // of a singular matrix: huge, but finite
     static CFloatMatrix Toeplitz(CFloatMatrix const& v);
     static CFloatMatrix Eye(unsigned long uRows, unsigned long uCols);
     static CFloatMatrix& Linspace(double dStart, double dEnd, unsigned long n, CFloatMatrix& out);
 
     // Polynomials (highest power first) and signals, as columns
     static CFloatMatrix Roots(CFloatMatrix const& p);
-    static CFloatMatrix Deconv(CFloatMatrix const& b, CFloatMatrix const& a);                               // the quotient b / a
-    static CFloatMatrix Filter(CFloatMatrix const& b, CFloatMatrix const& a, CFloatMatrix const& x);        // x by b / a, from rest
+    static CFloatMatrix Deconv(CFloatMatrix const& b, CFloatMatrix const& a); // the quotient b / a
+    static CFloatMatrix Filter(CFloatMatrix const& b, CFloatMatrix const& a,
+                               CFloatMatrix const& x); // x by b / a, from rest
     static CFloatMatrix ConvWithKernel(CFloatMatrix const& image, CFloatMatrix const& kernel);
     static CFloatMatrix Angle(CFloatMatrix const& M);
 

@@ -55,8 +55,14 @@ static double AtIndex(CFloatMatrix const& M, size_t i, unsigned long& uRow, unsi
     uCol = i % M.m_uNumCols;
     return M.m_vData[i];
 }
-double CFloatMatrix::MaxWithIndex(CFloatMatrix const& M, unsigned long& uRow, unsigned long& uCol) { return AtIndex(M, Vec::MaxIndex(M.m_vData.data(), M.m_vData.size()), uRow, uCol); }
-double CFloatMatrix::MinWithIndex(CFloatMatrix const& M, unsigned long& uRow, unsigned long& uCol) { return AtIndex(M, Vec::MinIndex(M.m_vData.data(), M.m_vData.size()), uRow, uCol); }
+double CFloatMatrix::MaxWithIndex(CFloatMatrix const& M, unsigned long& uRow, unsigned long& uCol)
+{
+    return AtIndex(M, Vec::MaxIndex(M.m_vData.data(), M.m_vData.size()), uRow, uCol);
+}
+double CFloatMatrix::MinWithIndex(CFloatMatrix const& M, unsigned long& uRow, unsigned long& uCol)
+{
+    return AtIndex(M, Vec::MinIndex(M.m_vData.data(), M.m_vData.size()), uRow, uCol);
+}
 
 CFloatMatrix CFloatMatrix::Sort(CFloatMatrix const& M, TAxis eAxis)
 {
@@ -102,7 +108,8 @@ double CFloatMatrix::JensenShannonDivergence(CFloatMatrix const& A, CFloatMatrix
     };
     // Covariance of the even mixture of both
     const CFloatMatrix meanA = means(A), meanB = means(B), covA = Covariance(A), covB = Covariance(B);
-    const CFloatMatrix mixture = (covA + outer(meanA)) * 0.5 + (covB + outer(meanB)) * 0.5 - outer(meanA * 0.5 + meanB * 0.5);
+    const CFloatMatrix mixture =
+        (covA + outer(meanA)) * 0.5 + (covB + outer(meanB)) * 0.5 - outer(meanA * 0.5 + meanB * 0.5);
     return 0.5 * logDeterminant(mixture) - 0.25 * logDeterminant(covA) - 0.25 * logDeterminant(covB);
 }
 
@@ -111,13 +118,16 @@ CFloatMatrix CFloatMatrix::EigenDecomp(CFloatMatrix const& M)
     const int64_t n = int64_t(M.m_uNumRows), lOne = 1;
     if (M.m_vData.empty() || M.m_uNumCols != M.m_uNumRows)
         return CFloatMatrix(M.m_vData.empty() ? 0 : M.m_uNumRows, M.m_vData.empty() ? 0 : 2);
-    CFloatMatrix out(M.m_uNumRows, 2), work = M;        // the transpose, as LAPACK sees it, has the same eigenvalues
-    if (!M.IsFinite())                                  // LAPACK would end the program
+    CFloatMatrix out(M.m_uNumRows, 2), work = M; // the transpose, as LAPACK sees it, has the same eigenvalues
+    if (!M.IsFinite())                           // LAPACK would end the program
         return out;
     std::vector<double> re(M.m_uNumRows), im(M.m_uNumRows), space(1);
     int64_t lSpace = -1, lStatus = 0;
     double aNone[1];
-    const auto run = [&] { dgeev_("N", "N", &n, work.m_vData.data(), &n, re.data(), im.data(), aNone, &lOne, aNone, &lOne, space.data(), &lSpace, &lStatus); };
+    const auto run = [&] {
+        dgeev_("N", "N", &n, work.m_vData.data(), &n, re.data(), im.data(), aNone, &lOne, aNone, &lOne, space.data(),
+               &lSpace, &lStatus);
+    };
     run();
     if (lStatus)
         return out;
@@ -143,25 +153,30 @@ double CFloatMatrix::Determinant(CFloatMatrix const& M)
 unsigned long CFloatMatrix::Rank(CFloatMatrix const& M)
 {
     const int64_t m = int64_t(M.m_uNumRows), n = int64_t(M.m_uNumCols), k = std::min(m, n), lOne = 1;
-    if (!k || !M.IsFinite())                            // LAPACK would end the program
+    if (!k || !M.IsFinite()) // LAPACK would end the program
         return 0;
     CFloatMatrix work = M.T();
     std::vector<double> values(size_t(k), 0.0), space(1);
     int64_t lSpace = -1, lStatus = 0;
     double aNone[1];
-    const auto run = [&] { dgesvd_("N", "N", &m, &n, work.m_vData.data(), &m, values.data(), aNone, &lOne, aNone, &lOne, space.data(), &lSpace, &lStatus); };
+    const auto run = [&] {
+        dgesvd_("N", "N", &m, &n, work.m_vData.data(), &m, values.data(), aNone, &lOne, aNone, &lOne, space.data(),
+                &lSpace, &lStatus);
+    };
     run();
     if (lStatus)
         return 0;
-    lSpace = std::max({int64_t(space[0]), 5 * k, 3 * k + std::max(m, n)});
+    lSpace = std::max({ int64_t(space[0]), 5 * k, 3 * k + std::max(m, n) });
     space.resize(size_t(lSpace));
     run();
     if (lStatus)
         return 0;
     // The spacing of numbers as large as the largest singular value, times the longer side
     const double dLargest = Vec::MaxValue(values.data(), values.size());
-    const double dSpacing = std::exp2(std::floor(std::log10(std::abs(double(float(dLargest)))) / 0.3010299956639812) - 52.0);
-    return (unsigned long)(std::count_if(values.begin(), values.end(), [=](double d) { return d > dSpacing * double(std::max(m, n)); }));
+    const double dSpacing =
+        std::exp2(std::floor(std::log10(std::abs(double(float(dLargest)))) / 0.3010299956639812) - 52.0);
+    return (unsigned long)(std::count_if(values.begin(), values.end(),
+                                         [=](double d) { return d > dSpacing * double(std::max(m, n)); }));
 }
 
 CFloatMatrix CFloatMatrix::Solve(CFloatMatrix const& A, CFloatMatrix const& B, SLESolver eSolver)
@@ -171,7 +186,7 @@ CFloatMatrix CFloatMatrix::Solve(CFloatMatrix const& A, CFloatMatrix const& B, S
         return B;
     if (A.m_uNumRows != A.m_uNumCols || B.m_uNumRows != A.m_uNumRows || B.m_vData.empty())
         return CFloatMatrix(B.m_uNumRows, B.m_uNumCols);
-    CFloatMatrix work = A.T(), X = B.T();               // columns one after the other
+    CFloatMatrix work = A.T(), X = B.T(); // columns one after the other
     std::vector<int64_t> pivots(A.m_uNumCols);
     int64_t lStatus = 0;
     if (eSolver == eSolverLU) {
@@ -181,7 +196,10 @@ CFloatMatrix CFloatMatrix::Solve(CFloatMatrix const& A, CFloatMatrix const& B, S
     } else {
         std::vector<double> space(1);
         int64_t lSpace = -1;
-        const auto run = [&] { dsysv_("L", &n, &k, work.m_vData.data(), &n, pivots.data(), X.m_vData.data(), &n, space.data(), &lSpace, &lStatus); };
+        const auto run = [&] {
+            dsysv_("L", &n, &k, work.m_vData.data(), &n, pivots.data(), X.m_vData.data(), &n, space.data(), &lSpace,
+                   &lStatus);
+        };
         run();
         if (!lStatus) {
             lSpace = int64_t(space[0]);
@@ -210,7 +228,7 @@ CFloatMatrix CFloatMatrix::Inv(CFloatMatrix const& M)
         lSpace = std::max(int64_t(space[0]), n);
         space.resize(size_t(lSpace));
         dgetrf_(&n, &n, R.m_vData.data(), &n, pivots.data(), &lStatus);
-        if (lStatus > 0) {                              // singular: go on with a very small pivot
+        if (lStatus > 0) { // singular: go on with a very small pivot
             std::replace(R.m_vData.begin(), R.m_vData.end(), 0.0, 1e-20);
             lStatus = 0;
         }
@@ -272,7 +290,7 @@ CFloatMatrix CFloatMatrix::Deconv(CFloatMatrix const& b, CFloatMatrix const& a)
 
 CFloatMatrix CFloatMatrix::Filter(CFloatMatrix const& b, CFloatMatrix const& a, CFloatMatrix const& x)
 {
-    (void)b(0);                                         // each is a vector, and not empty
+    (void)b(0); // each is a vector, and not empty
     (void)x(0);
     const double dScale = 1.0 / a(0);
     const long nb = long(b.m_uNumRows), na = long(a.m_uNumRows), nx = long(x.m_uNumRows);
@@ -292,7 +310,8 @@ CFloatMatrix CFloatMatrix::ConvWithKernel(CFloatMatrix const& image, CFloatMatri
 {
     CFloatMatrix out(image.m_uNumRows, image.m_uNumCols);
     if (kernel.m_uNumRows & kernel.m_uNumCols & 1)
-        Vec::Filter2D(image.m_vData.data(), image.m_uNumRows, image.m_uNumCols, kernel.m_vData.data(), kernel.m_uNumRows, kernel.m_uNumCols, out.m_vData.data());
+        Vec::Filter2D(image.m_vData.data(), image.m_uNumRows, image.m_uNumCols, kernel.m_vData.data(),
+                      kernel.m_uNumRows, kernel.m_uNumCols, out.m_vData.data());
     return out;
 }
 

@@ -4,8 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace
-{
+namespace {
 // Fades the input in, from the start of a slice on
 void Weight(const float* pIn, float* pOut, long lFrames, long lWindow, long& lRamp)
 {
@@ -17,7 +16,8 @@ void Weight(const float* pIn, float* pOut, long lFrames, long lWindow, long& lRa
 }
 
 // Side by side, so that the processor has something to do while it waits for each recursion's last value
-template <class TLane, int K> void Resonate(const float* pIn, long lFrames, const TLane* pCoef, TLane* pState1, TLane* pState2)
+template <class TLane, int K>
+void Resonate(const float* pIn, long lFrames, const TLane* pCoef, TLane* pState1, TLane* pState2)
 {
     TLane aCoef[K], a1[K], a2[K];
     for (int k = 0; k < K; ++k) {
@@ -39,10 +39,11 @@ template <class TLane, int K> void Resonate(const float* pIn, long lFrames, cons
 
 float Power(float fCoef, float f1, float f2) { return f1 * f1 + f2 * f2 - fCoef * f2 * f1; }
 
-constexpr long kPiece = 512;                            // frames weighted at a time
+constexpr long kPiece = 512; // frames weighted at a time
 }
 
-CGoertzel::CResonator::CResonator(CProcData& procData, float fFreq, float fTimeSliceMs, float fWindowMs, long lHistoryLen)
+CGoertzel::CResonator::CResonator(CProcData& procData, float fFreq, float fTimeSliceMs, float fWindowMs,
+                                  long lHistoryLen)
     : m_pProcData(&procData), m_Results(size_t(std::max(lHistoryLen, 1L)))
 {
     SetFreq(fFreq);
@@ -51,7 +52,10 @@ CGoertzel::CResonator::CResonator(CProcData& procData, float fFreq, float fTimeS
     Reset();
 }
 
-void CGoertzel::CResonator::SetFreq(float fFreq) { m_fCoef = 2.0f * std::cos(fFreq * 6.2831855f * m_pProcData->m_fInvFs); }
+void CGoertzel::CResonator::SetFreq(float fFreq)
+{
+    m_fCoef = 2.0f * std::cos(fFreq * 6.2831855f * m_pProcData->m_fInvFs);
+}
 
 void CGoertzel::CResonator::SetTimeSlice(float fMilliseconds)
 {
@@ -94,11 +98,13 @@ bool CGoertzel::CResonator::Process(float* pInput, long lResultIndex)
 }
 
 CGoertzel::CGoertzel(CProcData& procData, long lResonators, long lTimeSliceMs, long lWindowMs, long lOutputs)
-    : CGen(procData), m_lNumResonators(std::clamp(lResonators, 0L, kMaxResonators)), m_lNumOutputs(std::clamp(lOutputs, 1L, kMaxResonators)),
-      m_Outputs(size_t(m_lNumResonators * m_lNumOutputs)), m_Weighted(size_t(procData.m_lMaxFrames))
+    : CGen(procData), m_lNumResonators(std::clamp(lResonators, 0L, kMaxResonators)),
+      m_lNumOutputs(std::clamp(lOutputs, 1L, kMaxResonators)), m_Outputs(size_t(m_lNumResonators * m_lNumOutputs)),
+      m_Weighted(size_t(procData.m_lMaxFrames))
 {
     for (long i = 0; i < m_lNumResonators; ++i)
-        m_apResonators[i] = std::make_unique<CResonator>(procData, 0.0f, float(lTimeSliceMs), float(lWindowMs), m_lNumOutputs);
+        m_apResonators[i] =
+            std::make_unique<CResonator>(procData, 0.0f, float(lTimeSliceMs), float(lWindowMs), m_lNumOutputs);
 }
 
 void CGoertzel::SetInput(long lIndex, float* pBuffer)

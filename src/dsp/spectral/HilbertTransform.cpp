@@ -2,14 +2,17 @@
 #include "platform/ComplexVectors.h"
 #include <cmath>
 
-CHilbertTransform::CHilbertTransform(CProcData& procData, unsigned long uLength) : CGen(procData), m_uLength(uLength), m_Cell(procData, 1)
+CHilbertTransform::CHilbertTransform(CProcData& procData, unsigned long uLength)
+    : CGen(procData), m_uLength(uLength), m_Cell(procData, 1)
 {
-    constexpr double kBeta = 0.1102 * (160.0 - 8.7);    // Kaiser window for 160 dB
+    constexpr double kBeta = 0.1102 * (160.0 - 8.7); // Kaiser window for 160 dB
     const unsigned long uHalf = uLength / 2;
     std::vector<float> fir(uLength);
     for (unsigned long k = 1; k < uHalf; k += 2) {
         const double x = double(k) / (0.5 * double(uLength - 2));
-        const double dWindow = x < 1.0 ? std::cyl_bessel_i(0.0, kBeta * std::sqrt(1.0 - x * x)) / std::cyl_bessel_i(0.0, kBeta) : 1.0 / std::cyl_bessel_i(0.0, kBeta);
+        const double dWindow =
+            x < 1.0 ? std::cyl_bessel_i(0.0, kBeta * std::sqrt(1.0 - x * x)) / std::cyl_bessel_i(0.0, kBeta)
+                    : 1.0 / std::cyl_bessel_i(0.0, kBeta);
         fir[uHalf + k] = float(2.0 / (double(k) * M_PI) * dWindow);
         fir[uHalf - k] = -fir[uHalf + k];
     }
@@ -25,7 +28,8 @@ void CHilbertTransform::Process()
 }
 
 CHilbertSpectrum::CHilbertSpectrum(CProcData& procData, unsigned long uLength)
-    : CGen(procData), m_Hilbert(procData, uLength), m_Delay(procData, long(m_Hilbert.Filterdelay()) + 1, 1), m_Real(size_t(procData.m_lMaxFrames)), m_Imaginary(size_t(procData.m_lMaxFrames))
+    : CGen(procData), m_Hilbert(procData, uLength), m_Delay(procData, long(m_Hilbert.Filterdelay()) + 1, 1),
+      m_Real(size_t(procData.m_lMaxFrames)), m_Imaginary(size_t(procData.m_lMaxFrames))
 {
     m_Delay.SetDelayTime(long(m_Hilbert.Filterdelay()));
     m_Delay.SetDry(0.0f);
@@ -51,7 +55,7 @@ void CHilbertSpectrum::Process()
 {
     m_Delay.Process();
     m_Hilbert.Process();
-    const DSPSplitComplex signal{m_Real.data(), m_Imaginary.data()};
+    const DSPSplitComplex signal{ m_Real.data(), m_Imaginary.data() };
     const Vec::TLen n = Vec::TLen(m_pProcData.m_lFrames);
     if (m_apOutputs[eMagnitude])
         Vec::CMagnitude(signal, m_apOutputs[eMagnitude], n);

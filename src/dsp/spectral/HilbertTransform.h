@@ -6,11 +6,11 @@
 class CHilbertTransform : public CGen
 {
 public:
-    CHilbertTransform(CProcData& procData, unsigned long uLength);          // taps of the filter
+    CHilbertTransform(CProcData& procData, unsigned long uLength); // taps of the filter
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(float* pBuffer) override { m_Cell.SetInput(pBuffer); }
     void SetOutput(float* pBuffer) override { m_Cell.SetOutput(0, pBuffer); }
     void Reset() override { m_Cell.ResetWithSize(0); }
@@ -31,8 +31,8 @@ public:
 
     CHilbertSpectrum(CProcData& procData, unsigned long uLength);
 
-    using CGen::SetInput;
     using CGen::Process;
+    using CGen::SetInput;
     void SetInput(float* pBuffer) override;
     void SetOutputForResult(float* pBuffer, eOutput eWhich) { m_apOutputs[eWhich] = pBuffer; }
     void Reset() override;

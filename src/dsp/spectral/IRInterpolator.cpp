@@ -39,7 +39,7 @@ static constexpr float kImpulse = 1.0f;
 
 CIRInterpolator::CIRInterpolator(long lLog2n, long lMaxDataPoints)
     : m_lLog2n(std::clamp(lLog2n, 1L, long(kMaxFFTOrder))), m_FFT(unsigned(m_lLog2n)), m_Scratch(size_t(1) << m_lLog2n),
-      m_Result(1, &kImpulse, m_lLog2n, &m_FFT, {m_Scratch.data(), m_Scratch.data() + m_Scratch.size() / 2})
+      m_Result(1, &kImpulse, m_lLog2n, &m_FFT, { m_Scratch.data(), m_Scratch.data() + m_Scratch.size() / 2 })
 {
     SetMaxDataPoints(lMaxDataPoints);
 }
@@ -49,7 +49,9 @@ void CIRInterpolator::SetMaxDataPoints(long lPoints) { m_lMaxPoints = std::clamp
 void CIRInterpolator::SetDataPointWithIR(long lIRLength, float* pIR, long lIndex)
 {
     if (lIndex >= 0 && lIndex < m_lMaxPoints)
-        m_apPoints[lIndex] = std::make_unique<CIRIntDataPoint>(lIRLength, pIR, m_lLog2n, &m_FFT, DSPSplitComplex{m_Scratch.data(), m_Scratch.data() + m_Scratch.size() / 2});
+        m_apPoints[lIndex] = std::make_unique<CIRIntDataPoint>(
+            lIRLength, pIR, m_lLog2n, &m_FFT,
+            DSPSplitComplex{ m_Scratch.data(), m_Scratch.data() + m_Scratch.size() / 2 });
 }
 
 void CIRInterpolator::RemoveAllDataPoints()
@@ -99,7 +101,7 @@ void CIRInterpolator::PolarToTime()
 {
     const size_t N = size_t(m_Result.m_lLength), uHalf = N / 2;
     const float* const pMags = m_Result.m_MagPhase.data();
-    const DSPSplitComplex spectrum{m_Scratch.data(), m_Scratch.data() + uHalf};
+    const DSPSplitComplex spectrum{ m_Scratch.data(), m_Scratch.data() + uHalf };
     spectrum.re[0] = pMags[0];
     spectrum.im[0] = pMags[uHalf];
     for (size_t k = 1; k < uHalf; ++k) {

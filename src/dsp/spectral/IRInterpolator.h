@@ -3,15 +3,16 @@
 #include "platform/AlignedBuffer.h"
 #include <memory>
 
-// An impulse response with its spectrum, its magnitudes and its continuous phases. In each, element 0 is bin 0 and element N/2
-// bin N/2, both real.
+// An impulse response with its spectrum, its magnitudes and its continuous phases. In each, element 0 is bin 0 and
+// element N/2 bin N/2, both real.
 class CIRIntDataPoint
 {
 public:
-    CIRIntDataPoint(long lIRLength, float const* pIR, long lLog2n, CLibFFT* pFFT, DSPSplitComplex scratch);        // std::invalid_argument without an FFT
+    CIRIntDataPoint(long lIRLength, float const* pIR, long lLog2n, CLibFFT* pFFT,
+                    DSPSplitComplex scratch); // std::invalid_argument without an FFT
     virtual ~CIRIntDataPoint() = default;
 
-    long m_lLength;                                     // 2^log2n: the response is cut or filled with zeros
+    long m_lLength; // 2^log2n: the response is cut or filled with zeros
     CAlignedBuffer<float> m_Time, m_Spectrum, m_MagPhase;
 };
 
@@ -19,15 +20,20 @@ public:
 class CIRInterpolator
 {
 public:
-    enum EMode : long { kTime = 0, kPhase = 1, kMeanPhase = 2, kSumPhase = 3 };        // sums of phases, phases weighted by magnitude, or phases of summed spectra
+    enum EMode : long {
+        kTime = 0,
+        kPhase = 1,
+        kMeanPhase = 2,
+        kSumPhase = 3
+    }; // sums of phases, phases weighted by magnitude, or phases of summed spectra
 
     CIRInterpolator(long lLog2n, long lMaxDataPoints);
     virtual ~CIRInterpolator() = default;
 
     void SetDataPointWithIR(long lIRLength, float* pIR, long lIndex);
-    void SetMaxDataPoints(long lPoints);                // of the blend; at most 24
+    void SetMaxDataPoints(long lPoints); // of the blend; at most 24
     void RemoveAllDataPoints();
-    void CalcInterpolatedIR(float* pWeights, long lMode);                   // a weight per data point; those above 0 count
+    void CalcInterpolatedIR(float* pWeights, long lMode); // a weight per data point; those above 0 count
     float* GetInterpolatedIR() { return m_Result.m_Time.data(); }
     long GetInterpolatedIRLength() const { return m_Result.m_lLength; }
 

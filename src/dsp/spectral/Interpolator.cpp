@@ -77,7 +77,10 @@ void CInterpolator::SetKeepSlope(bool bKeep, float fMin, float fMax)
     m_fMax = fMax;
 }
 
-float CInterpolator::GetInvBPDist(int iIndex) const { return m_vInvDist[size_t(std::clamp(long(iIndex), 0L, m_lNumPoints - 1))]; }
+float CInterpolator::GetInvBPDist(int iIndex) const
+{
+    return m_vInvDist[size_t(std::clamp(long(iIndex), 0L, m_lNumPoints - 1))];
+}
 
 // The end's value, or what the end's slope leads to
 float CInterpolator::Beyond(long lEnd, long lSegment, float fX) const
@@ -92,7 +95,7 @@ float CInterpolator::Beyond(long lEnd, long lSegment, float fX) const
 float CInterpolator::GetValue(float fX) const
 {
     const long lLast = m_lNumPoints - 1;
-    if (!(fX >= m_vX[0])) {                             // also when it is not a number
+    if (!(fX >= m_vX[0])) { // also when it is not a number
         // An evenly spaced curve goes on for less than a step
         if (m_bEquidistant && (fX - m_vX[0]) * m_vInvDist[0] > -1.0f)
             return Interpolate(0, fX);

@@ -6,8 +6,7 @@
 #include <cmath>
 #include <complex>
 
-namespace
-{
+namespace {
 bool IsSet(bool& bCancel) { return std::atomic_ref<bool>(bCancel).load(std::memory_order_relaxed); }
 
 // A series of cosines c[0] + c[1] cos(angle) + ..., given the cosines of some angles
@@ -52,8 +51,8 @@ std::vector<double> AnglesByMatrix(std::vector<double> const& c)
     return angles;
 }
 
-// The angles, 0 to pi and rising, at which a polynomial of even degree with mirrored coefficients is zero. On the unit circle
-// it is a series of cosines.
+// The angles, 0 to pi and rising, at which a polynomial of even degree with mirrored coefficients is zero. On the unit
+// circle it is a series of cosines.
 std::vector<double> AnglesOfZeros(std::vector<double> const& p)
 {
     const size_t n = p.size() / 2;
@@ -69,7 +68,7 @@ std::vector<double> AnglesOfZeros(std::vector<double> const& p)
     Evaluate(c, x.data(), y.data(), uGrid);
     for (size_t i = 1; i < uGrid; ++i)
         if ((y[i - 1] < 0.0) != (y[i] < 0.0)) {
-            low.push_back(y[i] < 0.0 ? x[i] : x[i - 1]);                    // where the series is negative
+            low.push_back(y[i] < 0.0 ? x[i] : x[i - 1]); // where the series is negative
             high.push_back(y[i] < 0.0 ? x[i - 1] : x[i]);
         }
     if (low.size() != n)
@@ -88,7 +87,8 @@ std::vector<double> AnglesOfZeros(std::vector<double> const& p)
 }
 }
 
-CLSPFormants::CLSPFormants(bool& bCancel, float* pSignal, unsigned long uLength, float fFs, unsigned long uHop, unsigned long uWindow, unsigned long uOrder)
+CLSPFormants::CLSPFormants(bool& bCancel, float* pSignal, unsigned long uLength, float fFs, unsigned long uHop,
+                           unsigned long uWindow, unsigned long uOrder)
     : m_uOrder(uOrder), m_dHopSecs(float(uHop) / fFs)
 {
     const long N = long(uLength), H = std::max(long(uHop), 1L), W = long(uWindow);
@@ -124,7 +124,8 @@ bool CLSPFormants::SmoothTransients(bool& bCancel, std::vector<double> const& vE
 {
     const long lFrames = long(vErrors.size()), M = long(m_uOrder);
     const double dPerFrame = 0.0116099771 / m_dHopSecs; // frames per 512 samples at 44.1 kHz
-    const long w = long(std::min(std::round(3.0 * dPerFrame), double(lFrames))), e = long(std::min(2.0 * dPerFrame, double(lFrames)));
+    const long w = long(std::min(std::round(3.0 * dPerFrame), double(lFrames))),
+               e = long(std::min(2.0 * dPerFrame, double(lFrames)));
     if (IsSet(bCancel))
         return false;
     if (lFrames - w <= w)
@@ -149,8 +150,9 @@ bool CLSPFormants::SmoothTransients(bool& bCancel, std::vector<double> const& vE
         if (!(pRatios[i] >= kEdge && pRatios[i + 1] < kEdge))
             continue;
         const long lEnd = i + 1, lMiddle = std::lround((double(lStart + lEnd) + 0.01) * 0.5);
-        const double dBefore = e ? *std::min_element(pErrors + std::max(lStart - e, 0L), pErrors + lStart) : pErrors[lStart];
-        const double dGrowth = pErrors[lMiddle] / dBefore;                  // infinite for an attack out of silence
+        const double dBefore =
+            e ? *std::min_element(pErrors + std::max(lStart - e, 0L), pErrors + lStart) : pErrors[lStart];
+        const double dGrowth = pErrors[lMiddle] / dBefore; // infinite for an attack out of silence
         if (!(dGrowth > 12.0 || *std::max_element(pRatios + lStart, pRatios + lEnd + 1) > 9.0))
             continue;
         const double dEarlier = 0.1 * dGrowth - 1.0;
@@ -188,18 +190,20 @@ double CLSPFormants::LPCAuto(float* pSignal, int iStart, int iLength, int iCoeff
     CFloatMatrix r(p, 1);
     for (size_t j = 0; j < std::min(p, L); ++j)
         r(j) = Vec::Dot(u.data(), u.data() + j, L - j);
-    if (!r.IsFinite())                                  // a damaged sample: as if the frame were silent
+    if (!r.IsFinite()) // a damaged sample: as if the frame were silent
         r.Clear();
 
     coeffs.SetSize(p, 1, true);
-    // A signal that fewer coefficients predict gets fewer. The smallest eigenvalue of the correlation matrix is at least what is
-    // left over the squared sum of the coefficients: mostly that is enough to tell.
+    // A signal that fewer coefficients predict gets fewer. The smallest eigenvalue of the correlation matrix is at
+    // least what is left over the squared sum of the coefficients: mostly that is enough to tell.
     std::vector<double> vUnused(p);
     double dSum = 0.0;
-    const bool bSolved = Vec::WienerLevinson(r.m_vData.data(), r.m_vData.data(), vUnused.data(), coeffs.m_vData.data(), p);
+    const bool bSolved =
+        Vec::WienerLevinson(r.m_vData.data(), r.m_vData.data(), vUnused.data(), coeffs.m_vData.data(), p);
     for (double d : coeffs.m_vData)
         dSum += std::abs(d);
-    if (p > 1 && !(bSolved && Vec::Dot(r.m_vData.data(), coeffs.m_vData.data(), p) > 1e-15 * double(p * p) * r(0) * dSum * dSum)) {
+    if (p > 1 && !(bSolved &&
+                   Vec::Dot(r.m_vData.data(), coeffs.m_vData.data(), p) > 1e-15 * double(p * p) * r(0) * dSum * dSum)) {
         coeffs.Clear();
         coeffs(0) = 1.0;
         const CFloatMatrix T = CFloatMatrix::Toeplitz(r.GetSubMat(0, 0, p - 2, 0));
@@ -233,7 +237,7 @@ CFloatMatrix CLSPFormants::LPCToLSP(CFloatMatrix const& coeffs)
         divide(P, 1, -1.0);
         divide(Q, 1, 1.0);
     }
-    const std::vector<double> angles[2] = {AnglesOfZeros(P), AnglesOfZeros(Q)};
+    const std::vector<double> angles[2] = { AnglesOfZeros(P), AnglesOfZeros(Q) };
     CFloatMatrix out(M, 1);
     for (size_t i = 0; i < M; ++i)
         out(i) = angles[i & 1][i / 2] * 0.15915494309189535;
@@ -250,7 +254,7 @@ bool CLSPFormants::LSPToLPC(float* pLSP, float* pLPC, unsigned long uOrder, doub
         std::fill_n(p, uOrder + 2, 0.0);
         p[0] = 1.0;
         unsigned long uDegree = 0;
-        const auto times = [&](double b, double c) {    // by 1 + b / z + c / z^2
+        const auto times = [&](double b, double c) { // by 1 + b / z + c / z^2
             uDegree += c != 0.0 ? 2 : 1;
             for (unsigned long i = uDegree; i > 0; --i)
                 p[i] += b * p[i - 1] + (i > 1 ? c * p[i - 2] : 0.0);
@@ -260,7 +264,7 @@ bool CLSPFormants::LSPToLPC(float* pLSP, float* pLPC, unsigned long uOrder, doub
         else if (uSet)
             times(0.0, -1.0);
         // Neighbours far apart: one after the other they would make huge coefficients and lose the digits
-        for (unsigned long uFirst : {0, 8, 4, 12, 2, 10, 6, 14})
+        for (unsigned long uFirst : { 0, 8, 4, 12, 2, 10, 6, 14 })
             for (unsigned long k = uSet + uFirst; k < uOrder; k += 16)
                 times(-2.0 * std::cos(2.0 * M_PI * pLSP[k]), 1.0);
         for (unsigned long i = 0; i <= uOrder; ++i)
@@ -271,7 +275,7 @@ bool CLSPFormants::LSPToLPC(float* pLSP, float* pLPC, unsigned long uOrder, doub
 
 void CLSPFormants::FillWithBlackman(double* pWindow, int iLength)
 {
-    const double dStep = 2.0 * M_PI / double(iLength + 1);                  // so the peak stays below 1
+    const double dStep = 2.0 * M_PI / double(iLength + 1); // so the peak stays below 1
     for (int i = 0; i < (iLength + 1) / 2; ++i)
         pWindow[iLength - 1 - i] = pWindow[i] = 0.42 - 0.5 * std::cos(dStep * i) + 0.08 * std::cos(2.0 * dStep * i);
 }

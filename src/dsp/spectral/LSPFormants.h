@@ -4,25 +4,31 @@
 
 class CFloatMatrix;
 
-// The spectral envelope of a signal over time: line spectral frequencies by linear prediction, frame by frame. Across short
-// attacks it goes straight from the frame before to the frame after. The constructor does all the work.
+// The spectral envelope of a signal over time: line spectral frequencies by linear prediction, frame by frame. Across
+// short attacks it goes straight from the frame before to the frame after. The constructor does all the work.
 class CLSPFormants
 {
 public:
     // Another thread may set the cancel flag: then there are no frames
-    CLSPFormants(bool& bCancel, float* pSignal, unsigned long uLength, float fFs, unsigned long uHop, unsigned long uWindow, unsigned long uOrder);
+    CLSPFormants(bool& bCancel, float* pSignal, unsigned long uLength, float fFs, unsigned long uHop,
+                 unsigned long uWindow, unsigned long uOrder);
 
     unsigned long GetNumFrames() const { return m_uFrames; }
     unsigned long GetLSPOrder() const { return m_uOrder; }
     double GetHopSizeSecs() const { return m_dHopSecs; }
-    float* GetLSPFormants(unsigned long uFrame) { return m_pLSPs ? &m_pLSPs[uFrame * m_uOrder] : nullptr; }    // cycles per sample, rising
+    float* GetLSPFormants(unsigned long uFrame)
+    {
+        return m_pLSPs ? &m_pLSPs[uFrame * m_uOrder] : nullptr;
+    } // cycles per sample, rising
     float* GetLSPError(unsigned long uFrame) { return m_pErrors ? &m_pErrors[uFrame] : nullptr; }
-    bool GetLPCFormants(unsigned long uFrame, float* pLPC);                 // order + 1 coefficients
+    bool GetLPCFormants(unsigned long uFrame, float* pLPC); // order + 1 coefficients
 
-    // Coefficients 1, a1 ... of the filter that leaves the least of a piece of the signal; answers the power of what is left
+    // Coefficients 1, a1 ... of the filter that leaves the least of a piece of the signal; answers the power of what is
+    // left
     static double LPCAuto(float* pSignal, int iStart, int iLength, int iCoeffs, CFloatMatrix& coeffs);
     static CFloatMatrix LPCToLSP(CFloatMatrix const& coeffs);
-    static bool LSPToLPC(float* pLSP, float* pLPC, unsigned long uOrder, double* pScratch);     // scratch, if any: 8 * order + 10
+    static bool LSPToLPC(float* pLSP, float* pLPC, unsigned long uOrder,
+                         double* pScratch); // scratch, if any: 8 * order + 10
     static void FillWithBlackman(double* pWindow, int iLength);
     static float Median(double const* pBegin, double const* pEnd);
     static void MakeSureLongEnough(double& dStart, double& dLength, double dMinimum);

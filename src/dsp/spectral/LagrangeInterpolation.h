@@ -15,8 +15,9 @@ inline float LagrangeInterpolation8(std::span<const float> s, float fFraction)
 {
     if (s.size() < 8)
         return 0.0f;
-    static constexpr float kScale[8] = {-1.0f / 5040, 1.0f / 720, -1.0f / 240, 1.0f / 144, -1.0f / 144, 1.0f / 240, -1.0f / 720, 1.0f / 5040};
-    float aBelow[8], fAbove = 1.0f, fSum = 0.0f;        // products of the distances to all nodes before and after one
+    static constexpr float kScale[8] = { -1.0f / 5040, 1.0f / 720, -1.0f / 240, 1.0f / 144,
+                                         -1.0f / 144,  1.0f / 240, -1.0f / 720, 1.0f / 5040 };
+    float aBelow[8], fAbove = 1.0f, fSum = 0.0f; // products of the distances to all nodes before and after one
     aBelow[0] = 1.0f;
     for (int k = 1; k < 8; ++k)
         aBelow[k] = aBelow[k - 1] * (fFraction + float(4 - k));

@@ -11,7 +11,8 @@ CLevelMeter::CLevelMeter(CProcData& procData, long lChannels, bool bISPCapable)
 {
     m_lFactor = procData.m_fFs < 50000.0f ? 4 : procData.m_fFs < 100000.0f ? 2 : 1;
     if (bISPCapable)
-        m_pOversampled = std::make_unique<CProcData>(procData.m_lMaxFrames * m_lFactor, procData.m_fFs * float(m_lFactor), procData.m_lControlBlockSize);
+        m_pOversampled = std::make_unique<CProcData>(procData.m_lMaxFrames * m_lFactor,
+                                                     procData.m_fFs * float(m_lFactor), procData.m_lControlBlockSize);
     for (TChannel& channel : m_vChannels) {
         channel.pInput = CGen::m_pNullBuf;
         if (!bISPCapable)
@@ -38,7 +39,9 @@ void CLevelMeter::SetInput(long lChannel, float* pBuffer)
 
 void CLevelMeter::SetRMSTimes(long lMode, float fAttackMs, float fReleaseMs)
 {
-    static constexpr float kTimes[4][2] = {{0.0f, 0.0f}, {1000.0f, 1000.0f}, {125.0f, 125.0f}, {35.0f, 1500.0f}};
+    static constexpr float kTimes[4][2] = {
+        { 0.0f, 0.0f }, { 1000.0f, 1000.0f }, { 125.0f, 125.0f }, { 35.0f, 1500.0f }
+    };
     if (lMode < 0 || lMode > 3)
         return;
     const float fFs = m_Gen.m_pProcData.m_fFs;
@@ -92,10 +95,10 @@ void CLevelMeter::Process()
         }
         fLoudest = std::max(fLoudest, Vec::MaxMagnitude(p, Vec::TLen(n)));
     }
-    fLoudest = std::min(fLoudest, std::numeric_limits<float>::max());       // infinity would never fall again
+    fLoudest = std::min(fLoudest, std::numeric_limits<float>::max()); // infinity would never fall again
     m_fMargin = std::max(float(m_fMargin), fLoudest);
 
-    constexpr float kStop = -120.0f;                    // nothing falls any further
+    constexpr float kStop = -120.0f; // nothing falls any further
     const float fLevel = fLoudest > 0.0f ? 20.0f * std::log10(fLoudest) : kNoLevel, fPeak = m_fPeak, fHold = m_fHold;
     if (fLevel >= fHold) {
         m_fHold = fLevel;
@@ -114,7 +117,7 @@ void CLevelMeter::Process()
 
 void CLevelMeter::CalculateRMS(TChannel& channel)
 {
-    constexpr float kScale = 1e7f, kBias = 1e-10f;      // keep a fading mean away from denormal numbers
+    constexpr float kScale = 1e7f, kBias = 1e-10f; // keep a fading mean away from denormal numbers
     if (channel.pInput == CGen::m_pNullBuf) {
         channel.fMeanSquare = 0.0f;
         return;
@@ -126,7 +129,7 @@ void CLevelMeter::CalculateRMS(TChannel& channel)
         const float e = kScale * p[i] * p[i] - s;
         s += (e >= 0.0f ? fAttack : fRelease) * e + kBias;
     }
-    s = std::isfinite(s) ? s / kScale : 0.0f;           // else it would stay for ever
+    s = std::isfinite(s) ? s / kScale : 0.0f; // else it would stay for ever
     channel.fMeanSquare = s;
     m_fRMSMargin = std::max(float(m_fRMSMargin), s);
 }

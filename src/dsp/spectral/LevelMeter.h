@@ -8,16 +8,18 @@
 
 class CUpSampler;
 
-constexpr float kNoLevel = -1e30f;                      // dB
+constexpr float kNoLevel = -1e30f; // dB
 
-// What readers on any thread ask a meter. Levels are in dB, margins tell how far below full scale the highest one stayed.
+// What readers on any thread ask a meter. Levels are in dB, margins tell how far below full scale the highest one
+// stayed.
 class ILevelMeter : public ICGen
 {
 public:
-    virtual float GetRMS() = 0;                         // the first call starts the measurement
+    virtual float GetRMS() = 0; // the first call starts the measurement
     virtual float GetAndResetPeak() = 0;
-    virtual void SetRMSTimes(long lMode, float fAttackMs, float fReleaseMs) = 0;        // 0 as given; 1: 1000, 2: 125, 3: 35 and 1500 ms
-    virtual void SetISP(bool bOn) = 0;                  // peaks between the samples
+    virtual void SetRMSTimes(long lMode, float fAttackMs,
+                             float fReleaseMs) = 0; // 0 as given; 1: 1000, 2: 125, 3: 35 and 1500 ms
+    virtual void SetISP(bool bOn) = 0;              // peaks between the samples
     virtual void ResetNoProcess() = 0;
     virtual void MarginReset() = 0;
     virtual void RMSMarginReset() = 0;
@@ -36,7 +38,7 @@ public:
     CLevelMeter(CProcData& procData, long lChannels, bool bISPCapable);
     ~CLevelMeter() override;
 
-    void SetInput(long lChannel, float* pBuffer) override;                  // the last connected channel is the last measured
+    void SetInput(long lChannel, float* pBuffer) override; // the last connected channel is the last measured
     void SetOutput(long, float*) override {}
     void SetInput(float*) override {}
     void SetOutput(float*) override {}
@@ -63,16 +65,20 @@ public:
     float GetAndResetPeakHold() override;
     float GetPeakHold() override { return m_bRestartHold ? GetPeak() : float(m_fHold); }
     void PeakHoldReset() override { m_bRestartHold = true; }
-    void SetNumActiveInputs(long lChannels) { if (lChannels <= long(m_vChannels.size())) m_lActive = lChannels; }
+    void SetNumActiveInputs(long lChannels)
+    {
+        if (lChannels <= long(m_vChannels.size()))
+            m_lActive = lChannels;
+    }
 
-    TShared<float> m_fPeakDecay{0.0f}, m_fHoldDecay{0.0f};                  // dB per second
-    TShared<float> m_fHoldTime{3.4028235e38f};          // milliseconds; below 0 for ever
+    TShared<float> m_fPeakDecay{ 0.0f }, m_fHoldDecay{ 0.0f }; // dB per second
+    TShared<float> m_fHoldTime{ 3.4028235e38f };               // milliseconds; below 0 for ever
 
 private:
     struct TChannel
     {
         float* pInput = nullptr;
-        TShared<float> fMeanSquare{0.0f};
+        TShared<float> fMeanSquare{ 0.0f };
         std::unique_ptr<CUpSampler> pUpSampler;
         CAlignedBuffer<float> oversampled;
     };
@@ -81,11 +87,11 @@ private:
     CGen m_Gen;
     std::vector<TChannel> m_vChannels;
     TShared<long> m_lActive;
-    TShared<bool> m_bRMS{false}, m_bISP{false}, m_bRestartPeak{false}, m_bRestartHold{false};
-    TShared<float> m_fAttack, m_fRelease;               // weights per sample
-    TShared<float> m_fMargin{kNoLevel}, m_fRMSMargin{kNoLevel};             // magnitude; power
-    TShared<float> m_fPeak{kNoLevel}, m_fHold{kNoLevel};
-    float m_fHeld = 0.0f;                               // milliseconds since the hold was raised
+    TShared<bool> m_bRMS{ false }, m_bISP{ false }, m_bRestartPeak{ false }, m_bRestartHold{ false };
+    TShared<float> m_fAttack, m_fRelease;                           // weights per sample
+    TShared<float> m_fMargin{ kNoLevel }, m_fRMSMargin{ kNoLevel }; // magnitude; power
+    TShared<float> m_fPeak{ kNoLevel }, m_fHold{ kNoLevel };
+    float m_fHeld = 0.0f; // milliseconds since the hold was raised
     long m_lFactor = 1;
     std::unique_ptr<CProcData> m_pOversampled;
 };

@@ -22,7 +22,8 @@ void CLibFFT::Complex(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, u
         FFTComplex(m_pSetup, pIn, pOut, uLog2n ? uLog2n : m_uLog2n, iDir);
 }
 
-void CLibFFT::ConjMulAdd(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pC, const DSPSplitComplex* pD, unsigned int uCount)
+void CLibFFT::ConjMulAdd(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pC,
+                         const DSPSplitComplex* pD, unsigned int uCount)
 {
     ::ConjMulAdd(pA, pB, pC, pD, uCount);
 }

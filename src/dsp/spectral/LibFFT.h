@@ -1,8 +1,9 @@
 #pragma once
 #include "platform/FFT.h"
 
-// Fourier transforms for one node: a set-up for 2^log2n points that serves all smaller sizes. Real spectra are packed and
-// carry the scaling that platform/FFT.h states. A size of 0 means the set-up's own; a larger one leaves the data alone.
+// Fourier transforms for one node: a set-up for 2^log2n points that serves all smaller sizes. Real spectra are packed
+// and carry the scaling that platform/FFT.h states. A size of 0 means the set-up's own; a larger one leaves the data
+// alone.
 class CLibFFT
 {
 public:
@@ -18,12 +19,25 @@ public:
     void FwdFFT_C_IP(const DSPSplitComplex* pData, unsigned int uLog2n = 0) { Complex(pData, pData, uLog2n, 1); }
     void InvFFT_C_IP(const DSPSplitComplex* pData, unsigned int uLog2n = 0) { Complex(pData, pData, uLog2n, -1); }
     // Without an output these work in place
-    void FwdFFT_R_OP(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n = 0) { Real(pIn, pOut ? pOut : pIn, uLog2n, 1); }
-    void InvFFT_R_OP(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n = 0) { Real(pIn, pOut ? pOut : pIn, uLog2n, -1); }
-    void FwdFFT_C_OP(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n = 0) { Complex(pIn, pOut ? pOut : pIn, uLog2n, 1); }
-    void InvFFT_C_OP(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n = 0) { Complex(pIn, pOut ? pOut : pIn, uLog2n, -1); }
+    void FwdFFT_R_OP(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n = 0)
+    {
+        Real(pIn, pOut ? pOut : pIn, uLog2n, 1);
+    }
+    void InvFFT_R_OP(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n = 0)
+    {
+        Real(pIn, pOut ? pOut : pIn, uLog2n, -1);
+    }
+    void FwdFFT_C_OP(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n = 0)
+    {
+        Complex(pIn, pOut ? pOut : pIn, uLog2n, 1);
+    }
+    void InvFFT_C_OP(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n = 0)
+    {
+        Complex(pIn, pOut ? pOut : pIn, uLog2n, -1);
+    }
 
-    void ConjMulAdd(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pC, const DSPSplitComplex* pD, unsigned int uCount);
+    void ConjMulAdd(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pC,
+                    const DSPSplitComplex* pD, unsigned int uCount);
 
 private:
     void Real(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n, int iDir);

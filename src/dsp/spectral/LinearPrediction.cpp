@@ -3,7 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
-CLinearPrediction::CLinearPrediction(unsigned long uLength, int iOrder) : m_iOrder(std::max(iOrder, 1)), m_iLength(int(uLength)) { Alloc(); }
+CLinearPrediction::CLinearPrediction(unsigned long uLength, int iOrder)
+    : m_iOrder(std::max(iOrder, 1)), m_iLength(int(uLength))
+{
+    Alloc();
+}
 
 void CLinearPrediction::Alloc()
 {
@@ -17,7 +21,8 @@ void CLinearPrediction::Alloc()
 
 int CLinearPrediction::Order(unsigned long uLength, int iOrder) const
 {
-    return std::clamp(iOrder, 0, std::min(m_iOrder, std::max(int(std::min(uLength, (unsigned long)(m_iLength))) - 1, 0)));
+    return std::clamp(iOrder, 0,
+                      std::min(m_iOrder, std::max(int(std::min(uLength, (unsigned long)(m_iLength))) - 1, 0)));
 }
 
 void CLinearPrediction::BurgAlgorithm(float* pSamples, unsigned long uLength, int iOrder)
@@ -34,7 +39,7 @@ void CLinearPrediction::BurgAlgorithm(float* pSamples, unsigned long uLength, in
     std::copy_n(pSamples, N + 1, b);
     float D = 2.0f * Vec::SumSquares(f, Vec::TLen(N + 1)) - (f[0] * f[0] + b[N] * b[N]);
     for (int k = 0; k < p; ++k) {
-        const int n = N - k;                            // errors in this stage
+        const int n = N - k; // errors in this stage
         float mu = Vec::Dot(f + k + 1, b, Vec::TLen(n));
         if (D != 0.0f)
             mu = float(-2.0 / D * mu);

@@ -5,18 +5,21 @@
 class CLinearPrediction
 {
 public:
-    CLinearPrediction(unsigned long uLength, int iOrder);                   // for blocks up to this length
-    CLinearPrediction(CLinearPrediction const& other) : CLinearPrediction((unsigned long)(other.m_iLength), other.m_iOrder) {}      // same size, nothing learnt
+    CLinearPrediction(unsigned long uLength, int iOrder); // for blocks up to this length
+    CLinearPrediction(CLinearPrediction const& other)
+        : CLinearPrediction((unsigned long)(other.m_iLength), other.m_iOrder)
+    {} // same size, nothing learnt
     CLinearPrediction& operator=(CLinearPrediction const&) = delete;
     virtual ~CLinearPrediction() = default;
 
-    void Alloc();                                       // forgets everything
+    void Alloc(); // forgets everything
     // By Burg's method, in single precision. More than the block or the model can bear is not asked of them.
     void BurgAlgorithm(float* pSamples, unsigned long uLength, int iOrder);
-    void Learn(float* pSamples, unsigned long uLength, int iOrder = 0);     // 0: the model's own order. Predict goes on behind the block.
+    void Learn(float* pSamples, unsigned long uLength,
+               int iOrder = 0); // 0: the model's own order. Predict goes on behind the block.
     void Predict(float* pOut, unsigned long uCount);
 
-    float const* Coefficients() const { return m_vCoeffs.data(); }          // the prediction-error filter: 1, a1, ...
+    float const* Coefficients() const { return m_vCoeffs.data(); } // the prediction-error filter: 1, a1, ...
     float const* Reflections() const { return m_vReflection.data(); }
     int ActiveOrder() const { return m_iActiveOrder; }
 
@@ -24,5 +27,5 @@ private:
     int Order(unsigned long uLength, int iOrder) const;
 
     int m_iOrder, m_iLength, m_iActiveOrder = 0;
-    std::vector<float> m_vForward, m_vBackward, m_vCoeffs, m_vReflection, m_vHistory;                       // history: newest first
+    std::vector<float> m_vForward, m_vBackward, m_vCoeffs, m_vReflection, m_vHistory; // history: newest first
 };

@@ -13,19 +13,21 @@ static long CheckFrames(long lMaxFrames)
     return lMaxFrames;
 }
 
-CPS::CPS(long lMaxFrames, float fFs, long lInputs, long lOutputs, std::unique_ptr<IPitchAnalyser> (*pNewAnalyser)(CProcData&))
-    : CBasicFX(fFs, lInputs, lOutputs, nullptr, CheckFrames(lMaxFrames)), m_ControlData(lMaxFrames, fFs, 0.0004f), m_SampleData(lMaxFrames, fFs, 1L),
-      m_pAnalyser(pNewAnalyser ? pNewAnalyser(m_ControlData) : nullptr), m_Ratio(m_ControlData, 0), m_Mix(m_SampleData, 0),
+CPS::CPS(long lMaxFrames, float fFs, long lInputs, long lOutputs,
+         std::unique_ptr<IPitchAnalyser> (*pNewAnalyser)(CProcData&))
+    : CBasicFX(fFs, lInputs, lOutputs, nullptr, CheckFrames(lMaxFrames)), m_ControlData(lMaxFrames, fFs, 0.0004f),
+      m_SampleData(lMaxFrames, fFs, 1L), m_pAnalyser(pNewAnalyser ? pNewAnalyser(m_ControlData) : nullptr),
+      m_Ratio(m_ControlData, 0), m_Mix(m_SampleData, 0),
       m_lLength(long(std::bit_ceil((unsigned long)(std::max(fFs, 1024.0f)))))
 {
     const size_t uFrames = size_t(lMaxFrames);
     for (long c = 0; c < std::clamp(lOutputs, 0L, 2L); ++c)
         m_aLines[c].Allocate(size_t(m_lLength));
-    for (CAlignedBuffer<float>* p : {&m_Sum, &m_Pitches, &m_Ratios, &m_Mixes})
+    for (CAlignedBuffer<float>* p : { &m_Sum, &m_Pitches, &m_Ratios, &m_Mixes })
         p->Allocate(uFrames);
     m_Ratio.SetOutput(0, m_Ratios.data());
     m_Mix.SetOutput(0, m_Mixes.data());
-    for (CSource* p : {&m_Ratio, &m_Mix}) {
+    for (CSource* p : { &m_Ratio, &m_Mix }) {
         p->SetTime(200.0f);
         p->SetValue(1.0f, true);
     }
@@ -36,7 +38,10 @@ CPS::CPS(long lMaxFrames, float fFs, long lInputs, long lOutputs, std::unique_pt
     SetMaxWindow(std::max(fFs * 0.05f, float(Latency())));
 }
 
-void CPS::SetMaxWindow(float fFrames) { m_fMaxWindow = std::clamp(fFrames > 0.0f ? fFrames : 0.0f, 4.0f, float(m_lLength / 2)); }
+void CPS::SetMaxWindow(float fFrames)
+{
+    m_fMaxWindow = std::clamp(fFrames > 0.0f ? fFrames : 0.0f, 4.0f, float(m_lLength / 2));
+}
 
 void CPS::SetPitchRatio(double dRatio)
 {
@@ -46,9 +51,9 @@ void CPS::SetPitchRatio(double dRatio)
 
 void CPS::Coefficients(long lIndex, float fValue)
 {
-    if (lIndex == 21)                                   // length of a cross-fade, in percent of the window
+    if (lIndex == 21) // length of a cross-fade, in percent of the window
         m_fFadeFactor = fValue > 0.0f ? 100.0f / fValue : 1e30f;
-    else if (lIndex == 22)                              // longest window, milliseconds above 25
+    else if (lIndex == 22) // longest window, milliseconds above 25
         SetMaxWindow((0.025f + 0.001f * fValue) * m_fFs);
     if (!m_pAnalyser)
         return;
@@ -68,7 +73,7 @@ void CPS::Coefficients(long lIndex, float fValue)
 
 void CPS::Reset()
 {
-    for (CAlignedBuffer<float>* p : {&m_aLines[0], &m_aLines[1], &m_Sum, &m_Pitches, &m_Ratios})
+    for (CAlignedBuffer<float>* p : { &m_aLines[0], &m_aLines[1], &m_Sum, &m_Pitches, &m_Ratios })
         p->Clear();
     for (TTaps& taps : m_aTaps)
         taps = TTaps();
@@ -80,7 +85,7 @@ void CPS::Reset()
 
 void CPS::TickleMemory()
 {
-    for (const CAlignedBuffer<float>* p : {&m_aLines[0], &m_aLines[1], &m_Sum, &m_Pitches, &m_Ratios})
+    for (const CAlignedBuffer<float>* p : { &m_aLines[0], &m_aLines[1], &m_Sum, &m_Pitches, &m_Ratios })
         TickleMemoryRange(p->data(), p->size() * sizeof(float));
     if (m_pAnalyser)
         m_pAnalyser->TickleMemory();
@@ -101,15 +106,21 @@ long CPS::OnProcess(TProcessInfo* pInfo)
     m_Mix.SetValue(m_fWet, false);
     m_Mix.Process();
 
-    const auto in = [&](long c) { float* const p = pInfo->m_ppInputs[c < m_lNumInputs ? c : 0]; return p ? p : CGen::m_pNullBuf; };
-    const auto out = [&](long c) { float* const p = pInfo->m_ppOutputs[c]; return p ? p : m_ControlData.m_pDummyBuf; };
+    const auto in = [&](long c) {
+        float* const p = pInfo->m_ppInputs[c < m_lNumInputs ? c : 0];
+        return p ? p : CGen::m_pNullBuf;
+    };
+    const auto out = [&](long c) {
+        float* const p = pInfo->m_ppOutputs[c];
+        return p ? p : m_ControlData.m_pDummyBuf;
+    };
     const bool bInvert = m_bInvert && m_lNumOutputs > 1;
-    if (bInvert && !m_bInverts)                         // until now both channels shared the first one's
+    if (bInvert && !m_bInverts) // until now both channels shared the first one's
         m_aTaps[1] = m_aTaps[0];
     m_bInverts = bInvert;
     if (bInvert) {
         float* pSecond = in(1);
-        if (pSecond == out(0)) {                        // read before the first channel writes over it
+        if (pSecond == out(0)) { // read before the first channel writes over it
             Vec::Copy(pSecond, m_Sum.data(), Vec::TLen(lFrames));
             pSecond = m_Sum.data();
         }
@@ -135,7 +146,7 @@ void CPS::Core(float* pIn, float* pOut, long lFrames, long lChannel)
 {
     if (lChannel == 0)
         Analyse(pIn);
-    else                                                // follows the first, with the inverse of its ratio
+    else // follows the first, with the inverse of its ratio
         Vec::Reciprocal(m_Ratios.data(), m_Ratios.data(), Vec::TLen(m_ControlData.m_lNumSubBlocks));
     if (lChannel >= 0 && lChannel < 2 && !m_aLines[lChannel].empty())
         Shift<1>(m_aTaps[lChannel], lChannel, &pIn, &pOut, lFrames);
@@ -145,15 +156,15 @@ void CPS::Core(float* pInL, float* pInR, float* pOutL, float* pOutR, long lFrame
 {
     Vec::Add(pInL, pInR, m_Sum.data(), Vec::TLen(lFrames));
     Analyse(m_Sum.data());
-    float* const apIn[2] = {pInL, pInR};
-    float* const apOut[2] = {pOutL, pOutR};
+    float* const apIn[2] = { pInL, pInR };
+    float* const apOut[2] = { pOutL, pOutR };
     Shift<2>(m_aTaps[0], 0, apIn, apOut, lFrames);
 }
 
 template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, float* const* ppOut, long lFrames)
 {
     const long lMask = m_lLength - 1, lControl = m_ControlData.m_lControlBlockSize, lGap = long(m_fMaxWindow);
-    const float fFactor = m_fFadeFactor, fReach = 1.0f + 1.0f / fFactor;                // windows that a tap moves in its life
+    const float fFactor = m_fFadeFactor, fReach = 1.0f + 1.0f / fFactor; // windows that a tap moves in its life
     const float fLongest = (m_fMaxWindow - 1.0f) / fReach, fDefault = 0.05f * m_fFs;
     float* apLines[N];
     const float* apDry[N];
@@ -162,14 +173,14 @@ template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, f
         apDry[c] = m_ppDry && m_ppDry[lFirst + c] ? m_ppDry[lFirst + c] : ppIn[c];
     }
 
-    float aOffset[2] = {taps.aOffset[0], taps.aOffset[1]}, fFade = taps.fFade, fStep = taps.fStep;
+    float aOffset[2] = { taps.aOffset[0], taps.aOffset[1] }, fFade = taps.fFade, fStep = taps.fStep;
     long lWrite = taps.lWrite;
     int iActive = taps.iActive;
     for (long lBlock = 0, n = 0; n < lFrames; ++lBlock) {
         const float fPitch = m_Pitches[size_t(lBlock)], fDrift = m_Ratios[size_t(lBlock)] - 1.0f;
         float fWindow = fPitch > 0.0f ? 1.0f / fPitch : fDefault;
         if (fDrift > 0.0f)
-            fWindow = std::min(fWindow, fLongest);      // a tap must not overtake the input
+            fWindow = std::min(fWindow, fLongest); // a tap must not overtake the input
         fWindow = std::clamp(fWindow, 2.0f, float(m_lLength / 4));
         const float fFadeStep = fFactor / fWindow * (fDrift > 0.0f ? fDrift + 1.0f : 1.0f);
         const float fDirection = fDrift >= 0.0f ? 1.0f : -1.0f;
@@ -195,7 +206,7 @@ template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, f
                 alAt[t] = lWrite + long(fWhole);
                 afRest[t] = aOffset[t] - fWhole;
             }
-            float aIn[N], aDry[N];                      // all before the first output, which may be an input
+            float aIn[N], aDry[N]; // all before the first output, which may be an input
             for (int c = 0; c < N; ++c) {
                 aIn[c] = ppIn[c][n];
                 aDry[c] = apDry[c][n];
@@ -215,5 +226,5 @@ template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, f
             lWrite = (lWrite + 1) & lMask;
         }
     }
-    taps = TTaps{{aOffset[0], aOffset[1]}, fFade, fStep, lWrite, iActive};
+    taps = TTaps{ { aOffset[0], aOffset[1] }, fFade, fStep, lWrite, iActive };
 }

@@ -8,8 +8,8 @@ class IPitchAnalyser
 {
 public:
     virtual ~IPitchAnalyser() = default;
-    virtual ICGen& Node() = 0;                          // input 0: the sound; output 1: cycles per sample, one a control block, 0 without pitch
-    virtual long Latency() = 0;                         // frames
+    virtual ICGen& Node() = 0;  // input 0: the sound; output 1: cycles per sample, one a control block, 0 without pitch
+    virtual long Latency() = 0; // frames
     virtual void TickleMemory() = 0;
 
     virtual void SetGlide(float fMilliseconds) = 0;
@@ -23,36 +23,37 @@ public:
 // Makes the library's autocorrelation analyser; null as long as the library has none
 __attribute__((weak)) std::unique_ptr<IPitchAnalyser> NewPitchAnalyser(CProcData& procData);
 
-// Shifts the pitch of one or two channels. Two taps move through a delay line at the shifted rate; the one that has drifted
-// half a window hands over to the other, one window away. A window is a period of the input, so nothing beats.
+// Shifts the pitch of one or two channels. Two taps move through a delay line at the shifted rate; the one that has
+// drifted half a window hands over to the other, one window away. A window is a period of the input, so nothing beats.
 class CPS : public CBasicFX
 {
 public:
-    CPS(long lMaxFrames, float fFs, long lInputs, long lOutputs, std::unique_ptr<IPitchAnalyser> (*pNewAnalyser)(CProcData&) = NewPitchAnalyser);
+    CPS(long lMaxFrames, float fFs, long lInputs, long lOutputs,
+        std::unique_ptr<IPitchAnalyser> (*pNewAnalyser)(CProcData&) = NewPitchAnalyser);
 
     void TickleMemory() override;
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
     void Core(float* pIn, float* pOut, long lFrames, long lChannel) override;
     void Core(float* pInL, float* pInR, float* pOutL, float* pOutR, long lFrames) override;
-    virtual void SetPitchRatio(double dRatio);          // glides there
+    virtual void SetPitchRatio(double dRatio); // glides there
 
-    void SetTime(float fMilliseconds) { m_fTime = fMilliseconds; }          // of that glide
-    void SetMix(float fWet) { m_fWet = fWet; }          // 0 to 1
-    void SetInvert(bool bInvert) { m_bInvert = bInvert; }                   // the second channel goes the other way
-    void SetDryBuffers(float** ppDry) { m_ppDry = ppDry; }                  // one per channel; null: the inputs
-    void Coefficients(long lIndex, float fValue);       // settings by number, see there
+    void SetTime(float fMilliseconds) { m_fTime = fMilliseconds; } // of that glide
+    void SetMix(float fWet) { m_fWet = fWet; }                     // 0 to 1
+    void SetInvert(bool bInvert) { m_bInvert = bInvert; }          // the second channel goes the other way
+    void SetDryBuffers(float** ppDry) { m_ppDry = ppDry; }         // one per channel; null: the inputs
+    void Coefficients(long lIndex, float fValue);                  // settings by number, see there
     long RegionGate() const { return 0; }
     long Latency() const { return m_pAnalyser ? m_pAnalyser->Latency() : 0; }
 
 protected:
-    void SetMaxWindow(float fFrames);                   // also the delay of a sound that is not shifted
+    void SetMaxWindow(float fFrames); // also the delay of a sound that is not shifted
 
 private:
     struct TTaps
     {
-        float aOffset[2] = {};                          // from the place that was written a maximum window ago
-        float fFade = 0.0f, fStep = 0.0f;               // 0: the first tap is heard, 1: the second
+        float aOffset[2] = {};            // from the place that was written a maximum window ago
+        float fFade = 0.0f, fStep = 0.0f; // 0: the first tap is heard, 1: the second
         long lWrite = 0;
         int iActive = 0;
     };
@@ -63,13 +64,13 @@ private:
     CProcData m_ControlData, m_SampleData;
     std::unique_ptr<IPitchAnalyser> m_pAnalyser;
     CSource m_Ratio, m_Mix;
-    long m_lLength;                                     // of a delay line, a power of two
+    long m_lLength; // of a delay line, a power of two
     CAlignedBuffer<float> m_aLines[2], m_Sum, m_Pitches, m_Ratios, m_Mixes;
     TTaps m_aTaps[2];
     float** m_ppDry = nullptr;
-    TShared<float> m_fRatio{1.0f}, m_fTime{200.0f}, m_fWet{1.0f};
-    TShared<float> m_fMaxWindow{0.0f}, m_fFadeFactor{1.0f};
-    TShared<bool> m_bInvert{false};
-    bool m_bInverts = false;                            // the last block did
+    TShared<float> m_fRatio{ 1.0f }, m_fTime{ 200.0f }, m_fWet{ 1.0f };
+    TShared<float> m_fMaxWindow{ 0.0f }, m_fFadeFactor{ 1.0f };
+    TShared<bool> m_bInvert{ false };
+    bool m_bInverts = false; // the last block did
     float m_fTimeNow = 200.0f;
 };

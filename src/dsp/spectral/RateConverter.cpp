@@ -2,9 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
-namespace
-{
-constexpr float kLargest = 1e10f;                       // for 1 / 0
+namespace {
+constexpr float kLargest = 1e10f; // for 1 / 0
 
 float Reciprocal(float f)
 {
@@ -59,7 +58,7 @@ void CRateConverter::Process()
         const float fNext = m_pInput[k];
         if (n > 0 && m_lMode == 0) {
             Line(m_fLast, fNext, n, 1, m_pOutput + lStart, n);
-            m_pOutput[lStart + n - 1] = fNext;          // not what rounding made of it
+            m_pOutput[lStart + n - 1] = fNext; // not what rounding made of it
             if (m_pReciprocals) {
                 const float fReciprocal = Reciprocal(fNext);
                 Line(m_fLastReciprocal, fReciprocal, n, 1, m_pReciprocals + lStart, n);

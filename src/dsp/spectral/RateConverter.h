@@ -2,8 +2,8 @@
 #include "framework/Gen.h"
 #include <vector>
 
-// Turns one value per control block into one per sample. Output 0 gets the values, output 1, if it is set, their reciprocals,
-// interpolated on their own.
+// Turns one value per control block into one per sample. Output 0 gets the values, output 1, if it is set, their
+// reciprocals, interpolated on their own.
 class CRateConverter : public CGen
 {
 public:
@@ -24,6 +24,6 @@ private:
     float* m_pInput = m_pNullBuf;
     float* m_pOutput = m_pDummyBuf;
     float* m_pReciprocals = nullptr;
-    float m_fLast = 0.0f, m_fLastReciprocal = 0.0f;     // where the last block ended
+    float m_fLast = 0.0f, m_fLastReciprocal = 0.0f; // where the last block ended
     long m_lMode = 0;
 };

@@ -18,8 +18,9 @@ long CSRConvert::Process(float* pOut, long lCapacity, double dPeriod, const floa
         m_lConsumed = lHeld;
     }
     const long lWritten = !pIn2 ? Run<kMono>(pOut, lCapacity, dPeriod, pIn, lFrames, dIncrement, lStride, pOut2, pIn2)
-                        : bMix  ? Run<kMix>(pOut, lCapacity, dPeriod, pIn, lFrames, dIncrement, lStride, pOut2, pIn2)
-                                : Run<kStereo>(pOut, lCapacity, dPeriod, pIn, lFrames, dIncrement, lStride, pOut2, pIn2);
+                          : bMix
+                              ? Run<kMix>(pOut, lCapacity, dPeriod, pIn, lFrames, dIncrement, lStride, pOut2, pIn2)
+                              : Run<kStereo>(pOut, lCapacity, dPeriod, pIn, lFrames, dIncrement, lStride, pOut2, pIn2);
     m_lNext = lPosition + lWritten;
     return lWritten;
 }
@@ -28,7 +29,8 @@ template <CSRConvert::EMode eMode>
 long CSRConvert::Run(float* pOut, long lCapacity, double dPeriod, const float* pIn, long lFrames, double dIncrement,
                      long lStride, float* pOut2, const float* pIn2)
 {
-    double s0 = m_aFirst[0], s1 = m_aFirst[1], s2 = m_aFirst[2], r0 = m_aSecond[0], r1 = m_aSecond[1], r2 = m_aSecond[2];
+    double s0 = m_aFirst[0], s1 = m_aFirst[1], s2 = m_aFirst[2], r0 = m_aSecond[0], r1 = m_aSecond[1],
+           r2 = m_aSecond[2];
     double dPhase = m_dPhase, dStep = dIncrement, dGlide = 0.0;
     long lRead = m_lConsumed, i = 0;
     if (m_lGlide >= 1) {
@@ -76,8 +78,12 @@ long CSRConvert::Run(float* pOut, long lCapacity, double dPeriod, const float* p
         }
     }
 
-    m_aFirst[0] = s0; m_aFirst[1] = s1; m_aFirst[2] = s2;
-    m_aSecond[0] = r0; m_aSecond[1] = r1; m_aSecond[2] = r2;
+    m_aFirst[0] = s0;
+    m_aFirst[1] = s1;
+    m_aFirst[2] = s2;
+    m_aSecond[0] = r0;
+    m_aSecond[1] = r1;
+    m_aSecond[2] = r2;
     m_dPhase = dPhase;
     m_dIncrement = dStep;
     m_lGlide = std::max(m_lGlide - i, 0L);

@@ -2,7 +2,9 @@
 #include <cmath>
 #include <utility>
 
-namespace { constexpr double kTwoPi = 6.2831854820251465; }                 // single precision, widened
+namespace {
+constexpr double kTwoPi = 6.2831854820251465;
+} // single precision, widened
 
 void CFFT::Setup(long lPoints)
 {

@@ -1,13 +1,13 @@
 #pragma once
 #include <vector>
 
-// A plain complex transform in single precision on interleaved values, without scaling. Its forward direction has the positive
-// exponent. The pointer is one float before the first real part: the values are data[1] to data[2 n].
+// A plain complex transform in single precision on interleaved values, without scaling. Its forward direction has the
+// positive exponent. The pointer is one float before the first real part: the values are data[1] to data[2 n].
 class CFFT
 {
 public:
     virtual ~CFFT() = default;
-    void Setup(long lPoints);                           // a power of two
+    void Setup(long lPoints); // a power of two
     void Calc(float* pData);
     void ICalc(float* pData);
 
@@ -16,7 +16,7 @@ private:
 
     long m_lPoints = 0;
     float* m_pData = nullptr;
-    std::vector<long> m_vSwap;                          // for odd positions: where to swap with, or 0
+    std::vector<long> m_vSwap; // for odd positions: where to swap with, or 0
 };
 
 class CLibDCT

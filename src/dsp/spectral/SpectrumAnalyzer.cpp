@@ -8,18 +8,19 @@
 #include <cmath>
 
 CSpectrumAnalyzer::CSpectrumAnalyzer(CProcData& procData, long lChannels, long lDisplayPoints, long lMaxOrder)
-    : CGen(procData), m_lMaxOrder(std::max(lMaxOrder, 1L)), m_lDisplayPoints(std::max(lDisplayPoints, 0L)), m_vChannels(size_t(std::clamp(lChannels, 1L, 16L))),
-      m_FFT(unsigned(m_lMaxOrder)), m_lOrder(m_lMaxOrder), m_lNowOrder(m_lMaxOrder)
+    : CGen(procData), m_lMaxOrder(std::max(lMaxOrder, 1L)), m_lDisplayPoints(std::max(lDisplayPoints, 0L)),
+      m_vChannels(size_t(std::clamp(lChannels, 1L, 16L))), m_FFT(unsigned(m_lMaxOrder)), m_lOrder(m_lMaxOrder),
+      m_lNowOrder(m_lMaxOrder)
 {
     const size_t N = size_t(1) << m_lMaxOrder;
     for (TChannel& channel : m_vChannels) {
         channel.pInput = m_pNullBuf;
         channel.ring.Allocate(N);
-        for (CAlignedBuffer<float>* p : {&channel.peaks, &channel.display, &channel.averages})
+        for (CAlignedBuffer<float>* p : { &channel.peaks, &channel.display, &channel.averages })
             p->Allocate(N / 2 + 1);
         channel.sums.Allocate(N / 2 + 1);
     }
-    for (CAlignedBuffer<float>* p : {&m_Window, &m_Frame, &m_Power})
+    for (CAlignedBuffer<float>* p : { &m_Window, &m_Frame, &m_Power })
         p->Allocate(N + 1);
     m_Graph.Allocate(size_t(m_lDisplayPoints));
     Vec::Hann(m_Window.data(), N, true);
@@ -99,10 +100,11 @@ void CSpectrumAnalyzer::Process()
         StartAnew();
     const long lFrames = long(m_pProcData.m_lFrames), N = 1L << m_lNowOrder, lHop = std::max(N / m_lOverlap, 1L);
     const size_t uChannels = m_vChannels.size();
-    const bool bInTurn = lFrames * long(uChannels) <= lHop;                 // short blocks do one channel each: all at once take too long
+    const bool bInTurn =
+        lFrames * long(uChannels) <= lHop; // short blocks do one channel each: all at once take too long
     bool bAnalysed = false;
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
-        n = std::min(lFrames - lDone, lHop - m_lPosition % lHop);           // never beyond the ring's end
+        n = std::min(lFrames - lDone, lHop - m_lPosition % lHop); // never beyond the ring's end
         for (TChannel& channel : m_vChannels)
             Vec::Copy(channel.pInput + lDone, channel.ring.data() + m_lPosition, Vec::TLen(n));
         m_lPosition = (m_lPosition + n) & (N - 1);
@@ -136,7 +138,8 @@ void CSpectrumAnalyzer::Analyse(long lOldest, size_t uEnd)
 
     // Of power, per analysis
     const float fHopSeconds = float(std::max(long(N) / m_lOverlap, 1L)) * m_pProcData.m_fInvFs;
-    const float fDecay = std::pow(10.0f, -0.1f * m_fPeakDecay * fHopSeconds), fForget = std::pow(10.0f, -0.1f * m_fAverageDecay * fHopSeconds);
+    const float fDecay = std::pow(10.0f, -0.1f * m_fPeakDecay * fHopSeconds),
+                fForget = std::pow(10.0f, -0.1f * m_fAverageDecay * fHopSeconds);
     const long lMode = m_lAverageMode;
     for (; m_uNext < uEnd; ++m_uNext) {
         TChannel& channel = m_vChannels[m_uNext];
@@ -185,11 +188,11 @@ void CSpectrumAnalyzer::PowerSpectrum(const TChannel& channel, long lOldest)
     else
         for (size_t i = 0, uStep = size_t(1) << (m_lMaxOrder - m_lNowOrder); i < N; ++i)
             pFrame[i] *= m_Window[i * uStep] * fScale;
-    const DSPSplitComplex data{pPower, pPower + N / 2};
+    const DSPSplitComplex data{ pPower, pPower + N / 2 };
     CopySamplesToData(pFrame, &data, long(N));
     m_FFT.FwdFFT_R_IP(&data, unsigned(m_lNowOrder));
     const float fDC = data.re[0], fNyquist = data.im[0];
-    if (!std::isfinite(fDC + fNyquist)) {               // one bad sample is in every bin, and would stay in the averages
+    if (!std::isfinite(fDC + fNyquist)) { // one bad sample is in every bin, and would stay in the averages
         Vec::Clear(pPower, N / 2 + 1);
         return;
     }
@@ -242,14 +245,15 @@ long CSpectrumAnalyzer::GetGraphData(long lKind, long lChannel, float* pOut, lon
 {
     const long lChannels = long(m_vChannels.size());
     float const* const pHz = m_pFrequencies;
-    if (!pOut || lChannel < -1 || lChannel >= lChannels || m_lDisplayPoints > lCapacity || !pHz || (lKind != 0 && lKind != 1))
+    if (!pOut || lChannel < -1 || lChannel >= lChannels || m_lDisplayPoints > lCapacity || !pHz ||
+        (lKind != 0 && lKind != 1))
         return 0;
     if (m_bReset) {
         Vec::Fill(-FLT_MAX, pOut, Vec::TLen(m_lDisplayPoints));
         return m_lDisplayPoints;
     }
     const std::lock_guard<std::mutex> lock(m_Mutex);
-    const long lLast = (1L << m_lOrder) / 2;            // half the sample rate
+    const long lLast = (1L << m_lOrder) / 2; // half the sample rate
     const float fBinsPerHz = float(2 * lLast) * m_pProcData.m_fInvFs;
     const auto bin = [&](long p) {
         const float f = fBinsPerHz * pHz[p];
@@ -262,7 +266,7 @@ long CSpectrumAnalyzer::GetGraphData(long lKind, long lChannel, float* pOut, lon
             f = std::max(f, (lKind ? m_vChannels[size_t(c)].averages : m_vChannels[size_t(c)].display)[size_t(k)]);
         return f;
     };
-    long lFrom = m_lDisplayPoints ? long(bin(0)) : 0;   // the first bin that no point has shown yet
+    long lFrom = m_lDisplayPoints ? long(bin(0)) : 0; // the first bin that no point has shown yet
     for (long p = 0; p < m_lDisplayPoints; ++p) {
         const float f = bin(p), fNext = p + 1 < m_lDisplayPoints ? bin(p + 1) : float(lLast);
         const long i = long(f), lMiddle = long((f + fNext) * 0.5f + 0.5f);
@@ -284,5 +288,6 @@ long CSpectrumAnalyzer::GetGraphData(long lKind, long lChannel, float* pOut, lon
 
 float* CSpectrumAnalyzer::GetSpectrumGraph(long lPoints, long lChannel, long lKind)
 {
-    return lPoints == m_lDisplayPoints && GetGraphData(lKind, lChannel, m_Graph.data(), lPoints) ? m_Graph.data() : nullptr;
+    return lPoints == m_lDisplayPoints && GetGraphData(lKind, lChannel, m_Graph.data(), lPoints) ? m_Graph.data()
+                                                                                                 : nullptr;
 }

@@ -8,50 +8,53 @@
 #include <vector>
 
 // Power spectra of up to 16 channels from overlapping windows, with falling peaks and, on request, long-term averages.
-// A full-scale sine has 0 dB with the flat window and -6 dB with the Hann window. Settings and queries are for any thread;
-// what they change takes effect with the next block.
+// A full-scale sine has 0 dB with the flat window and -6 dB with the Hann window. Settings and queries are for any
+// thread; what they change takes effect with the next block.
 class CSpectrumAnalyzer : public CGen
 {
 public:
     CSpectrumAnalyzer(CProcData& procData, long lChannels, long lDisplayPoints, long lMaxOrder);
 
-    using CGen::SetInput;
     using CGen::Process;
+    using CGen::SetInput;
     void SetInput(long lChannel, float* pBuffer) override;
     void Reset() override { m_bReset = true; }
     void Process() override;
 
-    bool SetOrder(long lOrder);                         // of the FFT, up to the maximum; starts anew
-    bool SetWindowType(long lType);                     // 1 Hann, 0 flat
-    void SetOverlap(long lAnalyses);                    // per window: 1, 2, 4, 8 or 16
+    bool SetOrder(long lOrder);      // of the FFT, up to the maximum; starts anew
+    bool SetWindowType(long lType);  // 1 Hann, 0 flat
+    void SetOverlap(long lAnalyses); // per window: 1, 2, 4, 8 or 16
     void SetPeakDecay(float fdBPerSecond) { m_fPeakDecay = fdBPerSecond; }
-    void SetAverageDecay(float fdBPerSecond) { m_fAverageDecay = fdBPerSecond; }        // 0 forgets nothing
-    void SetAverageMode(long lMode);                    // 0 none, 1 mean power, 2 mean level
+    void SetAverageDecay(float fdBPerSecond) { m_fAverageDecay = fdBPerSecond; } // 0 forgets nothing
+    void SetAverageMode(long lMode);                                             // 0 none, 1 mean power, 2 mean level
     void StartAveraging();
-    void StopAveraging() { m_bStopAveraging = true; }   // the averages stay
+    void StopAveraging() { m_bStopAveraging = true; } // the averages stay
     void ResetAveraging() { m_bResetAverages = true; }
 
-    bool HasAnalysed() const { return m_bAnalysed; }    // in the last block
+    bool HasAnalysed() const { return m_bAnalysed; } // in the last block
     long GetNumBins() const { return (1L << m_lOrder) / 2 + 1; }
 
     // Averages of all channels, as amplitudes or in dB: how many bins, or 0 when there are none or no room
     long GetAveragedSpectrum(long lCapacity, float** ppOut) { return GetAverages(lCapacity, ppOut, false); }
     long GetAveragedSpectrum_dB(long lCapacity, float** ppOut) { return GetAverages(lCapacity, ppOut, true); }
 
-    // Display curves in dB at the frequencies of a table, which stays the caller's: interpolated where it is denser than the
-    // bins, else the loudest bin. Kind 0 is the peaks, 1 the averages; channel -1 the loudest channel.
+    // Display curves in dB at the frequencies of a table, which stays the caller's: interpolated where it is denser
+    // than the bins, else the loudest bin. Kind 0 is the peaks, 1 the averages; channel -1 the loudest channel.
     void SetFrequencyTable(float const* pHz) { m_pFrequencies = pHz; }
     long GetGraphData(long lKind, long lChannel, float* pOut, long lCapacity);
-    float* GetSpectrumGraph(long lPoints, long lChannel) { return lChannel == -2 ? GetSpectrumGraph(lPoints, -1, 1) : GetSpectrumGraph(lPoints, lChannel, 0); }
-    float* GetSpectrumGraph(long lPoints, long lChannel, long lKind);       // null on failure; valid until the next call
+    float* GetSpectrumGraph(long lPoints, long lChannel)
+    {
+        return lChannel == -2 ? GetSpectrumGraph(lPoints, -1, 1) : GetSpectrumGraph(lPoints, lChannel, 0);
+    }
+    float* GetSpectrumGraph(long lPoints, long lChannel, long lKind); // null on failure; valid until the next call
 
 private:
     struct TChannel
     {
         float* pInput = nullptr;
-        CAlignedBuffer<float> ring, peaks;              // the audio thread's
-        CAlignedBuffer<double> sums;                    // hours of a signal
-        CAlignedBuffer<float> display, averages;        // behind the mutex
+        CAlignedBuffer<float> ring, peaks;       // the audio thread's
+        CAlignedBuffer<double> sums;             // hours of a signal
+        CAlignedBuffer<float> display, averages; // behind the mutex
     };
     void StartAnew();
     void Analyse(long lOldest, size_t uEnd);
@@ -62,20 +65,21 @@ private:
     const long m_lMaxOrder, m_lDisplayPoints;
     std::vector<TChannel> m_vChannels;
     CLibFFT m_FFT;
-    CAlignedBuffer<float> m_Window, m_Frame, m_Power, m_Graph;              // the window of the largest size: smaller ones skip
+    CAlignedBuffer<float> m_Window, m_Frame, m_Power, m_Graph; // the window of the largest size: smaller ones skip
     float const* m_pFrequencies = nullptr;
 
-    TShared<long> m_lOrder, m_lWindowType{1}, m_lOverlap{16}, m_lAverageMode{1};
-    TShared<float> m_fPeakDecay{30.0f}, m_fAverageDecay{0.0f};
-    TShared<bool> m_bReset{true}, m_bResetAverages{false}, m_bStartAveraging{false}, m_bStopAveraging{false}, m_bAnalysed{false};
+    TShared<long> m_lOrder, m_lWindowType{ 1 }, m_lOverlap{ 16 }, m_lAverageMode{ 1 };
+    TShared<float> m_fPeakDecay{ 30.0f }, m_fAverageDecay{ 0.0f };
+    TShared<bool> m_bReset{ true }, m_bResetAverages{ false }, m_bStartAveraging{ false }, m_bStopAveraging{ false },
+        m_bAnalysed{ false };
 
     // The audio thread's
     long m_lNowOrder, m_lPosition = 0;
-    size_t m_uNext = 0;                                 // channel to analyse; behind the last one until the next window is full
+    size_t m_uNext = 0; // channel to analyse; behind the last one until the next window is full
     bool m_bAveraging = false;
-    bool m_bWaiting = false, m_bNewAverages = false;    // what the displays have not got yet
+    bool m_bWaiting = false, m_bNewAverages = false; // what the displays have not got yet
     double m_dAverageWeight = 0.0;
 
-    std::mutex m_Mutex;                                 // the audio thread only tries it, and publishes later then
+    std::mutex m_Mutex; // the audio thread only tries it, and publishes later then
     long m_lAveragedBins = 0;
 };

@@ -3,8 +3,7 @@
 #include <cfloat>
 #include <cmath>
 
-namespace
-{
+namespace {
 constexpr float kTwoPi = 6.2831855f;
 
 float SafeReciprocal(float f) { return f == 0.0f ? FLT_MAX : 1.0f / f; }
@@ -17,12 +16,24 @@ void Store0(const DSPSplitComplex* pOut, float fRe, float fIm)
 }
 }
 
-void CopySamplesToData(const float* pIn, const DSPSplitComplex* pOut, long lFloats) { if (lFloats > 0) Vec::Split(pIn, 2, *pOut, Vec::TLen(lFloats >> 1)); }
-void CopyDataToSamples(const DSPSplitComplex* pIn, float* pOut, long lFloats) { if (lFloats > 0) Vec::Interleave(*pIn, pOut, 2, Vec::TLen(lFloats >> 1)); }
+void CopySamplesToData(const float* pIn, const DSPSplitComplex* pOut, long lFloats)
+{
+    if (lFloats > 0)
+        Vec::Split(pIn, 2, *pOut, Vec::TLen(lFloats >> 1));
+}
+void CopyDataToSamples(const DSPSplitComplex* pIn, float* pOut, long lFloats)
+{
+    if (lFloats > 0)
+        Vec::Interleave(*pIn, pOut, 2, Vec::TLen(lFloats >> 1));
+}
 
-void ComplexAdd(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut, unsigned int uCount) { Vec::CAdd(*pA, *pB, *pOut, uCount); }
+void ComplexAdd(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut, unsigned int uCount)
+{
+    Vec::CAdd(*pA, *pB, *pOut, uCount);
+}
 
-void Multiply(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut, unsigned int uCount, bool bPacked)
+void Multiply(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut, unsigned int uCount,
+              bool bPacked)
 {
     if (!uCount)
         return;
@@ -32,7 +43,10 @@ void Multiply(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSpl
         Store0(pOut, fRe, fIm);
 }
 
-void ComplexMul(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut, unsigned int uCount) { Multiply(pA, pB, pOut, uCount, true); }
+void ComplexMul(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut, unsigned int uCount)
+{
+    Multiply(pA, pB, pOut, uCount, true);
+}
 
 void ConjMul(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut, unsigned int uCount)
 {
@@ -43,7 +57,8 @@ void ConjMul(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSpli
     Store0(pOut, fRe, fIm);
 }
 
-void ConjMulAdd(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pC, const DSPSplitComplex* pOut, unsigned int uCount)
+void ConjMulAdd(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pC,
+                const DSPSplitComplex* pOut, unsigned int uCount)
 {
     if (!pA || !pB || !pC || !pOut || !uCount)
         return;
@@ -52,7 +67,8 @@ void ConjMulAdd(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPS
     Store0(pOut, fRe, fIm);
 }
 
-void ScalarMultiply(const DSPSplitComplex* pA, const DSPSplitComplex* pScalar, const DSPSplitComplex* pOut, unsigned int uCount, bool bPacked)
+void ScalarMultiply(const DSPSplitComplex* pA, const DSPSplitComplex* pScalar, const DSPSplitComplex* pOut,
+                    unsigned int uCount, bool bPacked)
 {
     if (!uCount)
         return;
@@ -62,7 +78,10 @@ void ScalarMultiply(const DSPSplitComplex* pA, const DSPSplitComplex* pScalar, c
         Store0(pOut, fRe, fIm);
 }
 
-void ComplexRealMul(const DSPSplitComplex* pA, const float* pReal, const DSPSplitComplex* pOut, unsigned int uCount) { Vec::CScaleReal(*pA, pReal, *pOut, uCount); }
+void ComplexRealMul(const DSPSplitComplex* pA, const float* pReal, const DSPSplitComplex* pOut, unsigned int uCount)
+{
+    Vec::CScaleReal(*pA, pReal, *pOut, uCount);
+}
 
 void AbsoluteSquare(const DSPSplitComplex* pA, const DSPSplitComplex* pOut, unsigned int uCount)
 {
@@ -107,7 +126,7 @@ void Exponential(const DSPSplitComplex* pData, unsigned int uCount)
         const float fRe = pData->re[k];
         float fIm = pData->im[k];
         if (fIm == 0.0f) {
-            pData->re[k] = std::exp(fRe);               // the zero keeps its sign
+            pData->re[k] = std::exp(fRe); // the zero keeps its sign
             continue;
         }
         if (std::isinf(fRe) && !std::isfinite(fIm)) {

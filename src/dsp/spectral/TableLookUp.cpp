@@ -4,8 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace
-{
+namespace {
 constexpr long kChunk = 256;
 
 // Between the second and the third of four entries
@@ -14,16 +13,19 @@ inline float Curve(const float* t, float f) { return Hermite(t[0], t[1], t[2], t
 inline float Position(float x, float fScale)
 {
     const float p = x * fScale + fScale;
-    return p > 0.0f ? (p < 2.0f * fScale ? p : 2.0f * fScale) : 0.0f;       // also for NaN
+    return p > 0.0f ? (p < 2.0f * fScale ? p : 2.0f * fScale) : 0.0f; // also for NaN
 }
 }
 
 CLinearTableLookUp::CLinearTableLookUp(CProcData& procData, int iSize)
-    : CGen(procData), m_iTableSize(std::max(iSize, 1)), m_fIndexScale(float(0.5 * (m_iTableSize - 1))), m_vTable(size_t(m_iTableSize) + 1) {}
+    : CGen(procData), m_iTableSize(std::max(iSize, 1)), m_fIndexScale(float(0.5 * (m_iTableSize - 1))),
+      m_vTable(size_t(m_iTableSize) + 1)
+{}
 
 void CLinearTableLookUp::ProcessBuffers(int iFrames, float* pIn, float* pOut)
 {
-    Vec::TableLookup(pIn, m_fIndexScale, m_fIndexScale, m_vTable.data(), m_iTableSize, pOut, Vec::TLen(std::max(iFrames, 0)));
+    Vec::TableLookup(pIn, m_fIndexScale, m_fIndexScale, m_vTable.data(), m_iTableSize, pOut,
+                     Vec::TLen(std::max(iFrames, 0)));
 }
 
 void CLinearTableLookUp::ProcessSample(float& f) const
@@ -34,8 +36,9 @@ void CLinearTableLookUp::ProcessSample(float& f) const
 }
 
 CHermiteTableLookUp::CHermiteTableLookUp(CProcData& procData, int iSize, int iTables)
-    : CGen(procData), m_iNumTables(std::max(iTables, 1)), m_iTableSize(std::max(iSize, 1)), m_fIndexScale(float(0.5 * (m_iTableSize - 1))),
-      m_vTables(size_t(m_iNumTables) * (size_t(m_iTableSize) + 3)) {}
+    : CGen(procData), m_iNumTables(std::max(iTables, 1)), m_iTableSize(std::max(iSize, 1)),
+      m_fIndexScale(float(0.5 * (m_iTableSize - 1))), m_vTables(size_t(m_iNumTables) * (size_t(m_iTableSize) + 3))
+{}
 
 void CHermiteTableLookUp::FinalizeTable()
 {
@@ -50,7 +53,8 @@ void CHermiteTableLookUp::Process()
 {
     const int iFrames = int(m_pProcData.m_lFrames);
     // One bad sample: the whole block takes the middle of the table rather than jump to its end
-    if (std::isnan(Vec::Sum(m_pInput, Vec::TLen(iFrames))) && std::any_of(m_pInput, m_pInput + iFrames, [](float f) { return std::isnan(f); })) {
+    if (std::isnan(Vec::Sum(m_pInput, Vec::TLen(iFrames))) &&
+        std::any_of(m_pInput, m_pInput + iFrames, [](float f) { return std::isnan(f); })) {
         float aMiddle[kChunk] = {};
         for (int i = 0, n; i < iFrames; i += n) {
             n = std::min(iFrames - i, int(kChunk));
@@ -67,7 +71,8 @@ void CHermiteTableLookUp::Process()
         const float fTable = m > 0.0f ? (m < fLast ? m : fLast) : 0.0f;
         const int iTable = int(fTable), iCell = int(p);
         const float f = p - float(iCell), g = fTable - float(iTable);
-        const float y0 = Curve(Cells(iTable) + iCell, f), y1 = Curve(Cells(std::min(iTable + 1, m_iNumTables - 1)) + iCell, f);
+        const float y0 = Curve(Cells(iTable) + iCell, f),
+                    y1 = Curve(Cells(std::min(iTable + 1, m_iNumTables - 1)) + iCell, f);
         m_pOutput[i] = (1.0f - g) * y0 + g * y1;
     }
 }
@@ -76,7 +81,7 @@ void CHermiteTableLookUp::ProcessBuffers(int iFrames, float* pIn, float* pOut)
 {
     const float* const pTable = m_vTables.data();
     const float fScale = m_fIndexScale;
-    float aOut[kChunk];                                 // a local array cannot overlap the table: the loop runs in lanes
+    float aOut[kChunk]; // a local array cannot overlap the table: the loop runs in lanes
     for (int i = 0, n; i < iFrames; i += n) {
         n = std::min(iFrames - i, int(kChunk));
         for (int k = 0; k < n; ++k) {

@@ -10,12 +10,16 @@ public:
     CLinearTableLookUp(CProcData& procData, int iSize);
 
     // The owner fills the entries, then finalises
-    float* Table(int& iSize) { iSize = m_iTableSize; return m_vTable.data(); }
+    float* Table(int& iSize)
+    {
+        iSize = m_iTableSize;
+        return m_vTable.data();
+    }
     void FinalizeTable() { m_vTable[size_t(m_iTableSize)] = m_vTable[size_t(m_iTableSize) - 1]; }
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(float* p) override { m_pInput = p ? p : m_pNullBuf; }
     void SetOutput(float* p) override { m_pOutput = p ? p : m_pDummyBuf; }
     void Process() override { ProcessBuffers(int(m_pProcData.m_lFrames), m_pInput, m_pOutput); }
@@ -27,7 +31,7 @@ protected:
     float* m_pOutput = m_pDummyBuf;
     int m_iTableSize;
     float m_fIndexScale;
-    std::vector<float> m_vTable;                        // one more at the end, so that no lookup tests for it
+    std::vector<float> m_vTable; // one more at the end, so that no lookup tests for it
 };
 
 // The same with cubic Hermite interpolation. Several tables are blended by a modulation input from 0 to 1.
@@ -36,19 +40,26 @@ class CHermiteTableLookUp : public CGen
 public:
     CHermiteTableLookUp(CProcData& procData, int iSize, int iTables);
 
-    float* Table(int& iSize, int iTable) { iSize = m_iTableSize; return Cells(iTable) + 1; }
-    std::span<float> TableSpan() { return {m_vTables.data(), size_t(m_iTableSize) + 3}; }               // the first, with its guards
+    float* Table(int& iSize, int iTable)
+    {
+        iSize = m_iTableSize;
+        return Cells(iTable) + 1;
+    }
+    std::span<float> TableSpan()
+    {
+        return { m_vTables.data(), size_t(m_iTableSize) + 3 };
+    } // the first, with its guards
     void FinalizeTable();
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(float* p) override { m_pInput = p ? p : m_pNullBuf; }
     void SetOutput(float* p) override { m_pOutput = p ? p : m_pDummyBuf; }
     void SetModulation(long, float* p) override { m_pModulation = p; }
     void Process() override;
-    void ProcessBuffers(int iFrames, float* pIn, float* pOut);              // the first table only
-    void ProcessSample(float& f) const;                                     // the first table only
+    void ProcessBuffers(int iFrames, float* pIn, float* pOut); // the first table only
+    void ProcessSample(float& f) const;                        // the first table only
 
 protected:
     float* Cells(int iTable) { return m_vTables.data() + size_t(iTable) * (size_t(m_iTableSize) + 3); }
@@ -58,5 +69,5 @@ protected:
     float* m_pModulation = nullptr;
     int m_iNumTables, m_iTableSize;
     float m_fIndexScale;
-    std::vector<float> m_vTables;                       // each with one guard before and two behind its entries
+    std::vector<float> m_vTables; // each with one guard before and two behind its entries
 };

@@ -4,7 +4,8 @@
 #include <stdexcept>
 
 CRateSampler::CRateSampler(CProcData& high, CProcData& low, float* pBlock, long lFFTOrder, long lMode)
-    : CFFTFilter(high, 1, lFFTOrder, 0), m_LowData(low), m_pBlock(pBlock), m_fDesignFs(high.m_fFs), m_lMode(lMode) {}
+    : CFFTFilter(high, 1, lFFTOrder, 0), m_LowData(low), m_pBlock(pBlock), m_fDesignFs(high.m_fFs), m_lMode(lMode)
+{}
 
 void CRateSampler::Reset()
 {
@@ -24,19 +25,26 @@ void CRateSampler::AllocateBlock()
     }
 }
 
-void CRateSampler::Design(float fSincDivisor, float fAttenuation) { SincLowpass(0, fSincDivisor, false, true, fAttenuation); }
+void CRateSampler::Design(float fSincDivisor, float fAttenuation)
+{
+    SincLowpass(0, fSincDivisor, false, true, fAttenuation);
+}
 
 // Flat up to 80 % of the low rate's half, nothing from 90 % on
 void CRateSampler::Curve()
 {
     const float fNyquist = m_fDesignFs * 0.5f / float(m_lRatio);
-    float aFreqs[] = {0.0f, 0.8f * fNyquist, 0.9f * fNyquist}, aMags[] = {1.0f, 1.0f, 0.0f};
+    float aFreqs[] = { 0.0f, 0.8f * fNyquist, 0.9f * fNyquist }, aMags[] = { 1.0f, 1.0f, 0.0f };
     SetMagResponse(0, 3, aFreqs, aMags, false);
 }
 
 static float SteepDivisor(long lRatio) { return float(lRatio) * (lRatio == 2 ? 1.2f : lRatio == 4 ? 1.3f : 1.0f); }
 
-CUpSampler::CUpSampler(CProcData& low, CProcData& high, float* pBlock, long lFFTOrder, long lMode) : CRateSampler(high, low, pBlock, lFFTOrder, lMode) { Setup(); }
+CUpSampler::CUpSampler(CProcData& low, CProcData& high, float* pBlock, long lFFTOrder, long lMode)
+    : CRateSampler(high, low, pBlock, lFFTOrder, lMode)
+{
+    Setup();
+}
 
 void CUpSampler::Setup()
 {
@@ -71,7 +79,7 @@ long CUpSampler::ProcessAndGetLength()
     if (!m_lUsed || !m_pOutput || m_pOutput == m_pDummyBuf || !m_pBlock)
         return 0;
     Vec::Clear(m_pBlock, Vec::TLen(lFrames));
-    const float fRatio = float(m_lRatio);               // keeps the level
+    const float fRatio = float(m_lRatio); // keeps the level
     const float* pIn = m_pInput;
     long lSlot = m_lPhase;
     for (; lSlot < lFrames; lSlot += m_lRatio)
@@ -81,7 +89,11 @@ long CUpSampler::ProcessAndGetLength()
     return lFrames;
 }
 
-CDownSampler::CDownSampler(CProcData& high, CProcData& low, float* pBlock, long lFFTOrder, long lMode) : CRateSampler(high, low, pBlock, lFFTOrder, lMode) { Setup(); }
+CDownSampler::CDownSampler(CProcData& high, CProcData& low, float* pBlock, long lFFTOrder, long lMode)
+    : CRateSampler(high, low, pBlock, lFFTOrder, lMode)
+{
+    Setup();
+}
 
 void CDownSampler::Setup()
 {

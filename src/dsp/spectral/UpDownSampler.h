@@ -4,22 +4,23 @@
 // The filter of both samplers below. The Chebyshev windows have 80, 65 and 60 dB.
 enum ESamplerFilter : long { kSamplerCurve = 0, kSamplerSteep = 1, kSamplerMedium = 2, kSamplerShort = 3 };
 
-// Base of two nodes for one channel that change the rate by a whole number. The filter runs at the high rate; the constructor's
-// first context is the input's, the second the output's. Both need their block begun. An own block buffer may be given.
+// Base of two nodes for one channel that change the rate by a whole number. The filter runs at the high rate; the
+// constructor's first context is the input's, the second the output's. Both need their block begun. An own block buffer
+// may be given.
 class CRateSampler : public CFFTFilter
 {
 public:
+    using CFFTFilter::Process;
     using CFFTFilter::SetInput;
     using CFFTFilter::SetOutput;
-    using CFFTFilter::Process;
-    void Reset() override;                              // after a change of the sample rates too
-    void Process() override {}                          // only ProcessAndGetLength
+    void Reset() override;     // after a change of the sample rates too
+    void Process() override {} // only ProcessAndGetLength
     // At the high rate. The curve's response is centred one sample later than the others.
     long GetLatency() override { return m_Convolution.GetLatency() + GetIRLength() / 2 - (m_lMode != kSamplerCurve); }
     virtual long GetTargetBlockStart() = 0;
-    virtual long ProcessAndGetLength() = 0;             // answers the frames written
+    virtual long ProcessAndGetLength() = 0; // answers the frames written
 
-    virtual void Setup() = 0;                           // rates, buffer and filter
+    virtual void Setup() = 0; // rates, buffer and filter
 
 protected:
     CRateSampler(CProcData& high, CProcData& low, float* pBlock, long lFFTOrder, long lMode);
@@ -30,12 +31,12 @@ protected:
     CProcData& m_LowData;
     float* m_pInput = m_pNullBuf;
     float* m_pOutput = nullptr;
-    float* m_pBlock;                                    // a block at the high rate
+    float* m_pBlock; // a block at the high rate
     CAlignedBuffer<float> m_OwnBlock;
     float m_fLowFs = 0.0f, m_fHighFs = 0.0f;
-    const float m_fDesignFs;                            // the rate that the impulse response knows
+    const float m_fDesignFs; // the rate that the impulse response knows
     long m_lRatio = 1;
-    long m_lPhase = 0;                                  // of the next low-rate sample in the block
+    long m_lPhase = 0; // of the next low-rate sample in the block
     const long m_lMode;
 };
 
@@ -55,7 +56,8 @@ public:
 class CDownSampler : public CRateSampler
 {
 public:
-    CDownSampler(CProcData& high, CProcData& low, float* pBlock, long lFFTOrder, long lMode);   // throws std::invalid_argument without frames
+    CDownSampler(CProcData& high, CProcData& low, float* pBlock, long lFFTOrder,
+                 long lMode); // throws std::invalid_argument without frames
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override;
     long GetTargetBlockStart() override { return long(m_pProcData.m_lPosition) / m_lRatio; }

@@ -5,9 +5,9 @@
 class VariCurve
 {
 public:
-    void SetCurve(double dCurve);                       // -1 sags, 0 is straight, 1 bulges
+    void SetCurve(double dCurve); // -1 sags, 0 is straight, 1 bulges
     double Process(double x) const { return Process(x, 1.0); }
-    double Process(double x, double dMax) const;        // the same for 0 to dMax
+    double Process(double x, double dMax) const; // the same for 0 to dMax
     void Process(std::vector<float>& vIn, std::vector<float>& vOut) const;
 
 private:

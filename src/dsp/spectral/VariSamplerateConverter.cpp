@@ -8,18 +8,19 @@
 #include <cmath>
 #include <numeric>
 
-namespace
-{
+namespace {
 constexpr int kPhases = 129, kTaps = 8;
-constexpr int kLongest = 1024;                          // host frames per internal sample, at most
+constexpr int kLongest = 1024; // host frames per internal sample, at most
 constexpr int kPulse = kLongest + 1 + 2 * kTaps;
 constexpr int kHistory = 2 * kTaps;
 }
 
 VariSamplerateConverter::VariSamplerateConverter(CProcData& procData, int iInputs, int iOutputs, int iSizeFactor)
-    : m_ProcData(procData), m_pRising(CBlitService::BlepResidualRisingTable(kPhases, kTaps, true)), m_pFalling(CBlitService::BlepResidualFallingTable(kPhases, kTaps, true)),
+    : m_ProcData(procData), m_pRising(CBlitService::BlepResidualRisingTable(kPhases, kTaps, true)),
+      m_pFalling(CBlitService::BlepResidualFallingTable(kPhases, kTaps, true)),
       m_Sums(unsigned(iOutputs), unsigned(iSizeFactor) * unsigned(procData.m_lMaxFrames) + kPulse),
-      m_vPulses(size_t(iOutputs + 1) * kPulse), m_vHistories(size_t(iInputs) * kHistory), m_iInputs(iInputs), m_iOutputs(iOutputs)
+      m_vPulses(size_t(iOutputs + 1) * kPulse), m_vHistories(size_t(iInputs) * kHistory), m_iInputs(iInputs),
+      m_iOutputs(iOutputs)
 {
     for (int c = 0; c < iOutputs; ++c)
         m_vpPulses.push_back(&m_vPulses[size_t(c) * kPulse]);
@@ -35,7 +36,7 @@ void VariSamplerateConverter::SetSamplerate(float fInternalFs, int iRampFrames)
 
 void VariSamplerateConverter::Reset()
 {
-    m_Clock = {0.0f, m_fTarget = m_fRequested, 0};
+    m_Clock = { 0.0f, m_fTarget = m_fRequested, 0 };
     m_Sums.Clear();
     std::fill(m_vHistories.begin(), m_vHistories.end(), 0.0f);
 }
@@ -56,7 +57,7 @@ int VariSamplerateConverter::ConvertForward(float** ppIn, float** ppOut, int iCh
         m_Clock.iRamp = m_iRampLength = m_iRampFrames;
     }
     iChannels = std::min(iChannels, m_iInputs);
-    TClock clock = m_Clock;                             // ConvertBackward moves the real one
+    TClock clock = m_Clock; // ConvertBackward moves the real one
     int iOut = 0;
     for (int n = 0; n < iFrames; ++n) {
         Advance(clock);
@@ -66,9 +67,9 @@ int VariSamplerateConverter::ConvertForward(float** ppIn, float** ppOut, int iCh
         const float fBetween = 1.0f - clock.fPhase / clock.fRatio;
         for (int c = 0; c < iChannels; ++c) {
             float* const h = &m_vHistories[size_t(c) * kHistory];
-            h[kTaps] = ppIn[c][n];                      // read before the output, which may be the same buffer
+            h[kTaps] = ppIn[c][n]; // read before the output, which may be the same buffer
             if (bSample)
-                ppOut[c][iOut] = LagrangeInterpolation8({h, size_t(kTaps)}, fBetween);
+                ppOut[c][iOut] = LagrangeInterpolation8({ h, size_t(kTaps) }, fBetween);
             Store8(h, Load8(h + 1));
         }
         iOut += bSample;

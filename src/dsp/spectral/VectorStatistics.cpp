@@ -12,7 +12,7 @@ float* FlushDenormalsToZero(float* pBuffer, unsigned long uCount)
     if (!pBuffer)
         return pBuffer;
     for (unsigned long i = 0; i < uCount; ++i) {
-        uint32_t uBits;                                 // compared as bits: right whatever mode the processor is in
+        uint32_t uBits; // compared as bits: right whatever mode the processor is in
         std::memcpy(&uBits, pBuffer + i, 4);
         uBits = (uBits & 0x7fffffffu) - 1u < 0x7fffffu ? 0u : uBits;
         std::memcpy(pBuffer + i, &uBits, 4);

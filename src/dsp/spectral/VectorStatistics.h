@@ -2,23 +2,23 @@
 #include "platform/FFT.h"
 #include <vector>
 
-// Replaces subnormal numbers by zero, for buffers that are read where the processor does not flush them itself. Everything
-// else, NaN and negative zero included, stays. Answers the buffer.
+// Replaces subnormal numbers by zero, for buffers that are read where the processor does not flush them itself.
+// Everything else, NaN and negative zero included, stays. Answers the buffer.
 float* FlushDenormalsToZero(float* pBuffer, unsigned long uCount);
 float* FlushDenormalsToZeroDbg(float* pBuffer, unsigned long uCount);
 
 // The peak of the parabola through three values at -1, 0 and 1, and where it lies
 float Maximum(float fBefore, float fMiddle, float fAfter, float* pOffset);
 
-float median(std::vector<float> values);                // of at least one value
+float median(std::vector<float> values); // of at least one value
 float mean(std::vector<float> const& values);
-float stddev(std::vector<float> const& values);         // of a sample: divides by n - 1
+float stddev(std::vector<float> const& values); // of a sample: divides by n - 1
 
 class CFloatVec
 {
 public:
-    // Cleared and 64-byte aligned, to be freed with free(); null when the check (the system's, without one) refuses the number
-    // of bytes. One call at a time, so that two loaders are not promised the same memory.
+    // Cleared and 64-byte aligned, to be freed with free(); null when the check (the system's, without one) refuses the
+    // number of bytes. One call at a time, so that two loaders are not promised the same memory.
     static float* AllocateIfAvailable(unsigned int uCount, bool (*pCheck)(unsigned long long));
     static bool CheckVectorAlignment(DSPSplitComplex*) { return true; }
 };

@@ -3,7 +3,8 @@
 #include <cstdlib>
 #include <cstring>
 
-CWavekitSRC::CWavekitSRC(double dInFs, double dOutFs, CWavekitSRC_DataSource* pSource, unsigned int uComplexity, unsigned int uQuality)
+CWavekitSRC::CWavekitSRC(double dInFs, double dOutFs, CWavekitSRC_DataSource* pSource, unsigned int uComplexity,
+                         unsigned int uQuality)
     : m_dInFs(dInFs), m_dOutFs(dOutFs), m_pSource(pSource)
 {
     if (!pSource)
@@ -11,7 +12,8 @@ CWavekitSRC::CWavekitSRC(double dInFs, double dOutFs, CWavekitSRC_DataSource* pS
     const unsigned uChannels = pSource->ChannelCount();
     m_vBuffers.assign(uChannels, std::vector<float>(kChunk));
     m_pOutput = AudioBufferListCreate(uChannels);
-    m_pConverter = AudioConverterNew(PlanarFloatDescription(dInFs, uChannels), PlanarFloatDescription(dOutFs, uChannels));
+    m_pConverter =
+        AudioConverterNew(PlanarFloatDescription(dInFs, uChannels), PlanarFloatDescription(dOutFs, uChannels));
     AudioConverterSet(m_pConverter, kConverterQuality, uQuality);
     AudioConverterSet(m_pConverter, kConverterComplexity, uComplexity);
     AudioConverterReset(m_pConverter);
@@ -32,7 +34,10 @@ long CWavekitSRC::SetupForRealtime()
     return long(priming.leading) + long(priming.trailing);
 }
 
-void CWavekitSRC::SetInitialPhase(double dPhase) { AudioConverterSet(m_pConverter, kConverterInitialPhase, dPhase >= 0.0 && dPhase < 1.0 ? dPhase : 0.0); }
+void CWavekitSRC::SetInitialPhase(double dPhase)
+{
+    AudioConverterSet(m_pConverter, kConverterInitialPhase, dPhase >= 0.0 && dPhase < 1.0 ? dPhase : 0.0);
+}
 void CWavekitSRC::Reset() { AudioConverterReset(m_pConverter); }
 
 unsigned long CWavekitSRC::RenderOutput(float** ppOut, unsigned long uChannels, unsigned long uFrames)
@@ -42,7 +47,7 @@ unsigned long CWavekitSRC::RenderOutput(float** ppOut, unsigned long uChannels, 
         unsigned uPass = unsigned(std::min(uFrames - uDone, 1ul << 28));
         m_pOutput->count = unsigned(std::min(uChannels, (unsigned long)(m_vBuffers.size())));
         for (unsigned c = 0; c < m_pOutput->count; ++c)
-            m_pOutput->buffers[c] = {1, 4 * uPass, ppOut[c] + uDone};
+            m_pOutput->buffers[c] = { 1, 4 * uPass, ppOut[c] + uDone };
         AudioConverterFill(m_pConverter, FloatInputProc, this, uPass, *m_pOutput);
         if (!uPass)
             break;
@@ -63,7 +68,7 @@ int CWavekitSRC::FloatInputProc(AudioConverter*, unsigned& uPackets, AudioBuffer
     }
     list.count = unsigned(self.m_vBuffers.size());
     for (unsigned c = 0; c < list.count; ++c)
-        list.buffers[c] = {1, 4 * uPackets, self.m_vBuffers[c].data()};
+        list.buffers[c] = { 1, 4 * uPackets, self.m_vBuffers[c].data() };
     return 0;
 }
 
@@ -101,7 +106,7 @@ int FromFloatInputProcSD(AudioConverter*, unsigned& uPackets, AudioBufferList& l
     }
     uPackets = std::min(uPackets, unsigned(lChunk - input.lDelivered));
     list.count = 1;
-    list.buffers[0] = {1, 4 * uPackets, input.vChunk.data() + input.lDelivered};
+    list.buffers[0] = { 1, 4 * uPackets, input.vChunk.data() + input.lDelivered };
     input.lDelivered += uPackets;
     return 0;
 }

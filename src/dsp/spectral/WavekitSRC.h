@@ -15,18 +15,19 @@ public:
 class CWavekitSRC
 {
 public:
-    CWavekitSRC(double dInFs, double dOutFs, CWavekitSRC_DataSource* pSource, unsigned int uComplexity, unsigned int uQuality);
+    CWavekitSRC(double dInFs, double dOutFs, CWavekitSRC_DataSource* pSource, unsigned int uComplexity,
+                unsigned int uQuality);
     virtual ~CWavekitSRC();
     CWavekitSRC(const CWavekitSRC&) = delete;
     CWavekitSRC& operator=(const CWavekitSRC&) = delete;
 
-    long SetupForRealtime();                            // fast; answers how far the filter reaches, both sides together, in output frames
-    void SetInitialPhase(double dPhase);                // in input frames; outside 0 to 1 it is 0
+    long SetupForRealtime(); // fast; answers how far the filter reaches, both sides together, in output frames
+    void SetInitialPhase(double dPhase); // in input frames; outside 0 to 1 it is 0
     void Reset();
     unsigned long RenderOutput(float* pOut, unsigned long uFrames) { return RenderOutput(&pOut, 1, uFrames); }
     unsigned long RenderOutput(float** ppOut, unsigned long uChannels, unsigned long uFrames);
     double Ratio() const { return m_dInFs / m_dOutFs; }
-    static unsigned int CheckForBogusBuffers(AudioBufferList const* pList);                                 // reads both ends of each buffer
+    static unsigned int CheckForBogusBuffers(AudioBufferList const* pList); // reads both ends of each buffer
 
 private:
     static constexpr unsigned kChunk = 2048;
@@ -45,17 +46,17 @@ class IFileFrames
 public:
     virtual ~IFileFrames() = default;
     virtual unsigned ChannelCount() = 0;
-    virtual long ReadFrames(float* pInterleaved, long lStart, long lFrames) = 0;                            // how many were read
+    virtual long ReadFrames(float* pInterleaved, long lStart, long lFrames) = 0; // how many were read
 };
 
 // What the input procedure below works on: one channel of a file, from a position on. What can't be read is silence.
 struct TFileChannelInput
 {
     IFileFrames* pFile;
-    long lLength;                                       // of the file, in frames
-    long lPosition = 0;                                 // the next frame to read
+    long lLength;       // of the file, in frames
+    long lPosition = 0; // the next frame to read
     unsigned uChannel = 0;
     std::vector<float> vChunk = std::vector<float>(2048), vInterleaved = {};
-    long lDelivered = -1;                               // in the chunk; -1: read one first
+    long lDelivered = -1; // in the chunk; -1: read one first
 };
 int FromFloatInputProcSD(AudioConverter*, unsigned& uPackets, AudioBufferList& list, void**, void* pContext);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr double kHighest = 0.94393057;          // of half the sample rate
+static constexpr double kHighest = 0.94393057; // of half the sample rate
 
 float convertCutoffParamToMidiNote(float fCutoff) { return NoteOfCutoff(fCutoff); }
 float getFrequencyFromMidiPitch(float fNote) { return 440.0f * std::exp2((fNote - 69.0f) * 0.083333336f); }
@@ -15,7 +15,8 @@ struct TAngle
         : m_dW(2.0 * M_PI * std::min(double(fFreq) / double(fFs), dHighest)), m_dCos(std::cos(m_dW))
     {
         const double dSin = std::sin(m_dW);
-        m_dAlpha = width.m_bIsQ ? dSin / (2.0 * width.m_dValue) : dSin * std::sinh(0.5 * M_LN2 * width.m_dValue * m_dW / dSin);
+        m_dAlpha =
+            width.m_bIsQ ? dSin / (2.0 * width.m_dValue) : dSin * std::sinh(0.5 * M_LN2 * width.m_dValue * m_dW / dSin);
     }
     double m_dW, m_dCos, m_dAlpha;
 };
@@ -29,13 +30,15 @@ static CBQFilter::TSection Normalise(double b0, double b1, double b2, double a0,
 CBQFilter::TSection CBQFilter::LowPass(float fFs, float fFreq, TWidth width)
 {
     const TAngle t(fFs, fFreq, width);
-    return Normalise(0.5 * (1.0 - t.m_dCos), 1.0 - t.m_dCos, 0.5 * (1.0 - t.m_dCos), 1.0 + t.m_dAlpha, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha);
+    return Normalise(0.5 * (1.0 - t.m_dCos), 1.0 - t.m_dCos, 0.5 * (1.0 - t.m_dCos), 1.0 + t.m_dAlpha, -2.0 * t.m_dCos,
+                     1.0 - t.m_dAlpha);
 }
 
 CBQFilter::TSection CBQFilter::HighPass(float fFs, float fFreq, TWidth width)
 {
     const TAngle t(fFs, fFreq, width);
-    return Normalise(0.5 * (1.0 + t.m_dCos), -1.0 - t.m_dCos, 0.5 * (1.0 + t.m_dCos), 1.0 + t.m_dAlpha, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha);
+    return Normalise(0.5 * (1.0 + t.m_dCos), -1.0 - t.m_dCos, 0.5 * (1.0 + t.m_dCos), 1.0 + t.m_dAlpha, -2.0 * t.m_dCos,
+                     1.0 - t.m_dAlpha);
 }
 
 CBQFilter::TSection CBQFilter::BandPass(float fFs, float fFreq, float fOctaves)
@@ -59,14 +62,16 @@ CBQFilter::TSection CBQFilter::Notch(float fFs, float fFreq, TWidth width)
 CBQFilter::TSection CBQFilter::AllPass(float fFs, float fFreq, TWidth width)
 {
     const TAngle t(fFs, fFreq, width);
-    return Normalise(1.0 - t.m_dAlpha, -2.0 * t.m_dCos, 1.0 + t.m_dAlpha, 1.0 + t.m_dAlpha, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha);
+    return Normalise(1.0 - t.m_dAlpha, -2.0 * t.m_dCos, 1.0 + t.m_dAlpha, 1.0 + t.m_dAlpha, -2.0 * t.m_dCos,
+                     1.0 - t.m_dAlpha);
 }
 
 CBQFilter::TSection CBQFilter::PeakingEQ(float fFs, float fFreq, float fOctaves, float fDB)
 {
     const TAngle t(fFs, fFreq, { fOctaves, false });
     const double a = std::sqrt(GainFromDb(fDB));
-    return Normalise(1.0 + t.m_dAlpha * a, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha * a, 1.0 + t.m_dAlpha / a, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha / a);
+    return Normalise(1.0 + t.m_dAlpha * a, -2.0 * t.m_dCos, 1.0 - t.m_dAlpha * a, 1.0 + t.m_dAlpha / a, -2.0 * t.m_dCos,
+                     1.0 - t.m_dAlpha / a);
 }
 
 CBQFilter::TSection CBQFilter::PeakingEQMatched(float fFs, float fFreq, float fOctaves, float fDB, bool bConstantQ)
@@ -82,7 +87,9 @@ CBQFilter::TSection CBQFilter::PeakingEQMatched(float fFs, float fFreq, float fO
 
     // Poles of the analogue section
     const double zeta = 0.5 / qPole, e = std::exp(-zeta * w);
-    const double a1 = -2.0 * e * (qPole > 0.5 ? std::cos(w * std::sqrt(1.0 - zeta * zeta)) : std::cosh(w * std::sqrt(zeta * zeta - 1.0)));
+    const double a1 =
+        -2.0 * e *
+        (qPole > 0.5 ? std::cos(w * std::sqrt(1.0 - zeta * zeta)) : std::cosh(w * std::sqrt(zeta * zeta - 1.0)));
     const double a2 = e * e, a0 = 1.0 + a1 + a2;
 
     // Zeros from the gains at a sixth and a third of the sample rate
@@ -99,21 +106,24 @@ CBQFilter::TSection CBQFilter::PeakingEQMatched(float fFs, float fFreq, float fO
     return bCut ? Normalise(1.0, a1, a2, b0, b1, b2) : Normalise(b0, b1, b2, 1.0, a1, a2);
 }
 
-CBQFilter::CBQFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff, long lCompatMode)
+CBQFilter::CBQFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff,
+                     long lCompatMode)
     : CMMFilterType(procData, lChannels, fFreqMin, fFreqMax, bLinearCutoff, lCompatMode),
       m_fSmoothing(SmoothingWeight(5.0f, procData.m_fFs / float(procData.m_lControlBlockSize)))
-{
-}
+{}
 
 void CBQFilter::SetMode(long lMode)
 {
     m_lMode = lMode;
     switch (lMode) {
-    case kLowPass: case kLowPassWide: case kHighPass: case kHighPassWide: case kFormant: case kPeaking: case kNotch:
-        m_bSmoothing = true;
-        break;
-    default:
-        m_bSmoothing = false;
+    case kLowPass:
+    case kLowPassWide:
+    case kHighPass:
+    case kHighPassWide:
+    case kFormant:
+    case kPeaking:
+    case kNotch: m_bSmoothing = true; break;
+    default: m_bSmoothing = false;
     }
 }
 
@@ -121,37 +131,43 @@ CBQFilter::TSection CBQFilter::Design(const TValues& values) const
 {
     const float fFs = m_pProcData.m_fFs, f = std::max(values.m_fFreq, 1.0f), r = values.m_fResonance;
     switch (m_lMode) {
-    case kLowPass:       return LowPass(fFs, f, { 1.0 + 6.0 * r, true });
-    case kLowPassWide:   return LowPass(fFs, f, { 0.25 + 1.5 * r, true });
-    case kBandPass:      return BandPass(fFs, f, 1.0f + 6.0f * r);
-    case kHighPass:      return HighPass(fFs, f, { 1.0 + 6.0 * r, true });
-    case kHighPassWide:  return HighPass(fFs, f, { 1.6 - r, false });
-    case kNotchLegacy:   return Notch(fFs, f, { 0.01 + 6.0 * r, false });
+    case kLowPass: return LowPass(fFs, f, { 1.0 + 6.0 * r, true });
+    case kLowPassWide: return LowPass(fFs, f, { 0.25 + 1.5 * r, true });
+    case kBandPass: return BandPass(fFs, f, 1.0f + 6.0f * r);
+    case kHighPass: return HighPass(fFs, f, { 1.0 + 6.0 * r, true });
+    case kHighPassWide: return HighPass(fFs, f, { 1.6 - r, false });
+    case kNotchLegacy: return Notch(fFs, f, { 0.01 + 6.0 * r, false });
     case kPeakingStrong: return PeakingEQ(fFs, f, 1.0f, 3.0f * (1.0f + 6.0f * r));
     case kPeakingLegacy: return PeakingEQ(fFs, f, 1.0f, 1.0f + 6.0f * r);
-    case kAllPass:       return AllPass(fFs, f, { 1.0 + 6.0 * r, false });
-    case kFormant:       return BandPassConstantSkirt(fFs, f, std::max(200.0f * r, 2.0f) / f, 2.0f * r);
-    case kPeaking:       return PeakingEQMatched(fFs, f, std::pow(4.0f, 2.0f * values.m_fDrive - 1.0f), 48.0f * r - 24.0f, false);
-    case kNotch:         return PeakingEQMatched(fFs, f, 0.01f + 6.0f * r, -200.0f, true);
-    default:             return m_Section;
+    case kAllPass: return AllPass(fFs, f, { 1.0 + 6.0 * r, false });
+    case kFormant: return BandPassConstantSkirt(fFs, f, std::max(200.0f * r, 2.0f) / f, 2.0f * r);
+    case kPeaking:
+        return PeakingEQMatched(fFs, f, std::pow(4.0f, 2.0f * values.m_fDrive - 1.0f), 48.0f * r - 24.0f, false);
+    case kNotch: return PeakingEQMatched(fFs, f, 0.01f + 6.0f * r, -200.0f, true);
+    default: return m_Section;
     }
 }
 
 // By the bilinear transform. The sums are in double precision: at low frequencies the poles hardly differ from 1.
 CBQFilter::TIntegrators::TIntegrators(const TSection& s)
 {
-    const auto fHigh = float(1.0 - s.m_dA1 + s.m_dA2), fLow = std::max(float(1.0 + s.m_dA1 + s.m_dA2), 1e-12f), fDamping = 2.0f * float(1.0 - s.m_dA2);
-    const float fInvHigh = 1.0f / fHigh, g = std::sqrt(fLow / fHigh), fInvG = std::sqrt(fHigh / fLow), d = fHigh / (fHigh + fDamping + fLow);
+    const auto fHigh = float(1.0 - s.m_dA1 + s.m_dA2), fLow = std::max(float(1.0 + s.m_dA1 + s.m_dA2), 1e-12f),
+               fDamping = 2.0f * float(1.0 - s.m_dA2);
+    const float fInvHigh = 1.0f / fHigh, g = std::sqrt(fLow / fHigh), fInvG = std::sqrt(fHigh / fLow),
+                d = fHigh / (fHigh + fDamping + fLow);
     // The output is the input times the first of these, the band and the low signal times the others
     const float fAll = float(s.m_dB0 - s.m_dB1 + s.m_dB2) * fInvHigh;
-    const float fBand = (2.0f * float(s.m_dB0 - s.m_dB2) - fDamping * fAll) * fInvHigh * fInvG, fLowPass = float(s.m_dB0 + s.m_dB1 + s.m_dB2) / fLow - fAll;
+    const float fBand = (2.0f * float(s.m_dB0 - s.m_dB2) - fDamping * fAll) * fInvHigh * fInvG,
+                fLowPass = float(s.m_dB0 + s.m_dB1 + s.m_dB2) / fLow - fAll;
     // Wide bands hold a large band and a small low signal
     const float fWide = std::max(fDamping * fInvHigh * fInvG, 1.0f), fInvWide = std::min(fHigh / fDamping * g, 1.0f);
-    const float fScale = std::max(std::max(std::abs(fBand), fWide * std::abs(fLowPass)), 1e-9f), fInvScale = 1.0f / fScale;
+    const float fScale = std::max(std::max(std::abs(fBand), fWide * std::abs(fLowPass)), 1e-9f),
+                fInvScale = 1.0f / fScale;
     const float fCoupling = 2.0f * g * d, fOutBand = d * (fBand + g * fLowPass) * fInvScale;
     m_vFromInput = TFloat4{ fCoupling * fScale, fCoupling * g * fScale * fInvWide, float(s.m_dB0), 0.0f };
     m_vFromBand = TFloat4{ 2.0f * d - 1.0f, fCoupling * fInvWide, fOutBand, 0.0f };
-    m_vFromLow = TFloat4{ -fCoupling * fWide, 1.0f - fCoupling * g, fWide * (fLowPass * fInvScale - g * fOutBand), 0.0f };
+    m_vFromLow =
+        TFloat4{ -fCoupling * fWide, 1.0f - fCoupling * g, fWide * (fLowPass * fInvScale - g * fOutBand), 0.0f };
 }
 
 void CBQFilter::DesignFor(const TValues& values)
@@ -175,13 +191,15 @@ void CBQFilter::ClearStates()
 void CBQFilter::Run(const TIntegrators& from, long lFrom, long lTo, long lStride, long lOffset)
 {
     const float f = 1.0f / float(lTo - lFrom);
-    const TFloat4 vInputStep = f * (m_Integrators.m_vFromInput - from.m_vFromInput), vBandStep = f * (m_Integrators.m_vFromBand - from.m_vFromBand);
+    const TFloat4 vInputStep = f * (m_Integrators.m_vFromInput - from.m_vFromInput),
+                  vBandStep = f * (m_Integrators.m_vFromBand - from.m_vFromBand);
     const TFloat4 vLowStep = f * (m_Integrators.m_vFromLow - from.m_vFromLow);
     // Both channels at once, since each sample waits for the last one; a single channel is both
     const long lRight = m_lNumChannels > 1 ? 1 : 0;
     const float *pInL = m_pfIn[0] + lOffset, *pInR = m_pfIn[lRight] + lOffset;
     float *pOutL = m_pfOut[0] + lOffset, *pOutR = m_pfOut[lRight] + lOffset;
-    TFloat4 vL = { m_aStates[0][0], m_aStates[0][1], 0.0f, 0.0f }, vR = { m_aStates[lRight][0], m_aStates[lRight][1], 0.0f, 0.0f };      // band, low, output
+    TFloat4 vL = { m_aStates[0][0], m_aStates[0][1], 0.0f, 0.0f },
+            vR = { m_aStates[lRight][0], m_aStates[lRight][1], 0.0f, 0.0f }; // band, low, output
     TIntegrators s = from;
     for (long i = lFrom * lStride; i < lTo * lStride; i += lStride) {
         s.m_vFromInput += vInputStep;
@@ -192,7 +210,7 @@ void CBQFilter::Run(const TIntegrators& from, long lFrom, long lTo, long lStride
         vR = s.m_vFromInput * fInR + s.m_vFromBand * vR[0] + s.m_vFromLow * vR[1];
         pOutL[i] = vL[2];
         pOutR[i] = vR[2];
-        if (!(std::abs(vL[2]) <= 1000.0f))              // also when it is not a number
+        if (!(std::abs(vL[2]) <= 1000.0f)) // also when it is not a number
             vL = TFloat4{};
         if (!(std::abs(vR[2]) <= 1000.0f))
             vR = TFloat4{};
@@ -231,7 +249,7 @@ void CBQFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
         };
         const float fCutoff = Control(m_fCutoff, 0);
         TValues target = { 0.0f, Control(m_fResonance, 1), Control(m_fDrive, 2) };
-        const float fHalf = 0.5f * m_Reached.m_fFreq;   // older modes fall an octave at a time
+        const float fHalf = 0.5f * m_Reached.m_fFreq; // older modes fall an octave at a time
         if (m_bLinearCutoff) {
             target.m_fFreq = m_fFreqMin + fCutoff * (m_fFreqMax - m_fFreqMin);
             if (!bReset && m_lCompatMode != 0 && target.m_fFreq < fHalf) {
@@ -254,7 +272,7 @@ void CBQFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
             Run(m_Integrators, lStart, lEnd, lStride, lOffset);
         } else if (m_lCompatMode == 0 || target == m_Reached) {
             const TIntegrators before = m_Integrators;
-            DesignFor(m_Reached);                       // new values are heard a control block later
+            DesignFor(m_Reached); // new values are heard a control block later
             Run(before, lStart, lEnd, lStride, lOffset);
         } else {
             const float fInvLength = 1.0f / float(lEnd - lStart);

@@ -7,23 +7,28 @@ class CBQFilter : public CMMFilterType
 {
 public:
     enum EMode : long {
-        kLowPass, kLowPassWide, kBandPass, kHighPass, kHighPassWide, kNotchLegacy, kPeakingStrong, kPeakingLegacy, kAllPass,
-        kFormant, kPeaking, kNotch
+        kLowPass, kLowPassWide, kBandPass, kHighPass, kHighPassWide, kNotchLegacy, kPeakingStrong, kPeakingLegacy,
+        kAllPass, kFormant, kPeaking, kNotch
     };
 
-    CBQFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff, long lCompatMode);
+    CBQFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff,
+              long lCompatMode);
 
     void Reset() override { m_bReset = true; }
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
     void SetMode(long lMode) override;
-    void SetSmoothing(bool b) { m_bSmoothing = b; }     // of the cutoff and resonance modulation
+    void SetSmoothing(bool b) { m_bSmoothing = b; } // of the cutoff and resonance modulation
 
     struct TSection
     {
         double m_dB0 = 0.0, m_dB1 = 0.0, m_dB2 = 0.0, m_dA1 = 0.0, m_dA2 = 0.0;
     };
-    struct TWidth { double m_dValue; bool m_bIsQ; };    // Q, or the bandwidth in octaves
+    struct TWidth
+    {
+        double m_dValue;
+        bool m_bIsQ;
+    }; // Q, or the bandwidth in octaves
 
     // Designs for a frequency in hertz
     static TSection LowPass(float fFs, float fFreq, TWidth width);
@@ -43,8 +48,9 @@ private:
         bool operator==(const TValues&) const = default;
     };
 
-    // The section as two integrators, band and low, scaled to their share of the output. Whatever the frequency does, they lose
-    // energy: a history of inputs and outputs would go on as steeply as before, and a cutoff that drops to the bottom would bang.
+    // The section as two integrators, band and low, scaled to their share of the output. Whatever the frequency does,
+    // they lose energy: a history of inputs and outputs would go on as steeply as before, and a cutoff that drops to
+    // the bottom would bang.
     struct TIntegrators
     {
         TIntegrators() = default;
@@ -55,17 +61,17 @@ private:
 
     TSection Design(const TValues& values) const;
     void DesignFor(const TValues& values);
-    void Run(const TIntegrators& from, long lFrom, long lTo, long lStride, long lOffset);   // glides to m_Integrators
+    void Run(const TIntegrators& from, long lFrom, long lTo, long lStride, long lOffset); // glides to m_Integrators
     void ClearStates();
 
-    TValues m_Reached;                                  // at the end of the last control block
-    TValues m_Designed;                                 // what the section stands for
+    TValues m_Reached;  // at the end of the last control block
+    TValues m_Designed; // what the section stands for
     TSection m_Section;
     TIntegrators m_Integrators;
-    float m_aStates[kMaxChannels][2] = {};              // band, low
+    float m_aStates[kMaxChannels][2] = {}; // band, low
     bool m_bSmoothing = false;
     float m_fSmoothing;
-    float m_afSmoothed[2] = {};                         // cutoff and resonance modulation
+    float m_afSmoothed[2] = {}; // cutoff and resonance modulation
 };
 
 float convertCutoffParamToMidiNote(float fCutoff);

@@ -2,9 +2,9 @@
 
 struct TBeeState
 {
-    TFloat4 m, g1, g2;                              // damping, gains of the integrators
-    TFloat4 s1, s2;                                 // band, low
-    TFloat4 d, fb, fl;                              // 1 / loop, saturation of the band and low outputs
+    TFloat4 m, g1, g2; // damping, gains of the integrators
+    TFloat4 s1, s2;    // band, low
+    TFloat4 d, fb, fl; // 1 / loop, saturation of the band and low outputs
 };
 
 // Nonlinear state-variable filter in two voicings: gritty (modes 0 to 2), with strong and biased saturation, and smooth
@@ -16,8 +16,10 @@ public:
 
     TControls Controls(float fCutoff, float fResonance, float fDrive) const
     {
-        const float r = 1.0f - fResonance, fGain = std::exp2((m_lCompatMode != 0 && m_lMode >= 3 ? 4.0f : 3.0f) * fDrive);
-        const float fLevel = m_lMode < 3 ? (fGain + 2.0f) / (3.0f * fGain) : 0.70794576f * (14.0f * kSmooth + fGain) / (15.0f * kSmooth * fGain);
+        const float r = 1.0f - fResonance,
+                    fGain = std::exp2((m_lCompatMode != 0 && m_lMode >= 3 ? 4.0f : 3.0f) * fDrive);
+        const float fLevel = m_lMode < 3 ? (fGain + 2.0f) / (3.0f * fGain)
+                                         : 0.70794576f * (14.0f * kSmooth + fGain) / (15.0f * kSmooth * fGain);
         return { CutoffCoefficient(fCutoff), 2.0f * r * r, fGain, fLevel };
     }
 
@@ -28,8 +30,7 @@ public:
         s.d = s.fb = s.fl = Splat4(1.0f);
     }
 
-    template <class F>
-    void Run(long lMode, F&& frames) const
+    template <class F> void Run(long lMode, F&& frames) const
     {
         const auto With = [&](auto tap) {
             if (lMode < 3)
@@ -47,18 +48,18 @@ public:
     }
 
 private:
-    static constexpr float kSmooth = 0.19040366f;       // how soon the smooth voicing saturates
+    static constexpr float kSmooth = 0.19040366f; // how soon the smooth voicing saturates
 
     // Like SaturationFactor, with a peak of 1.215
     static TFloat4 HardSaturationFactor(TFloat4 v)
     {
         const TFloat4 vAbs = Abs4(v), v2 = v * v;
-        const TFloat4 vNear = (v2 * (231.0f * v2 + 1190.0f) + 1155.0f) / (v2 * (v2 * (25.0f * v2 + 525.0f) + 1575.0f) + 1155.0f);
+        const TFloat4 vNear =
+            (v2 * (231.0f * v2 + 1190.0f) + 1155.0f) / (v2 * (v2 * (25.0f * v2 + 525.0f) + 1575.0f) + 1155.0f);
         return vAbs <= 3.473262f ? vNear : 1.2149272f / vAbs;
     }
 
-    template <bool bGritty, class FTap>
-    static TFloat4 Sample(TFloat4 vIn, TBeeState& s, const TControls& c, FTap tap)
+    template <bool bGritty, class FTap> static TFloat4 Sample(TFloat4 vIn, TBeeState& s, const TControls& c, FTap tap)
     {
         constexpr float kScale = bGritty ? 0.7541478f : kSmooth, kLimit = bGritty ? 4.5f : 14.0f;
         const float g = c.m_fCutoff, fDrive = c.m_fDrive;

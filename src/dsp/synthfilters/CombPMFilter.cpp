@@ -13,9 +13,12 @@ public:
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
 
 private:
-    static constexpr float kMost = 16.0f;               // in the line: at full feedback the interpolation may add a little each round
+    static constexpr float kMost = 16.0f; // in the line: at full feedback the interpolation may add a little each round
     enum EMode : long { kBothSigns, kPositive, kNegative };
-    struct TDamping { float m_a = 0.0f, m_b0 = 1.0f, m_b1 = 0.0f; };        // applied twice
+    struct TDamping
+    {
+        float m_a = 0.0f, m_b0 = 1.0f, m_b1 = 0.0f;
+    }; // applied twice
     struct TChannel
     {
         CAlignedBuffer<float> m_vLine;
@@ -30,8 +33,10 @@ private:
         TLoop Towards(const TLoop& to, float f) const
         {
             const auto mix = [f](float a, float b) { return a + f * (b - a); };
-            return { mix(m_fFeedback, to.m_fFeedback), mix(m_fInput, to.m_fInput),
-                     { mix(m_Damping.m_a, to.m_Damping.m_a), mix(m_Damping.m_b0, to.m_Damping.m_b0), mix(m_Damping.m_b1, to.m_Damping.m_b1) } };
+            return { mix(m_fFeedback, to.m_fFeedback),
+                     mix(m_fInput, to.m_fInput),
+                     { mix(m_Damping.m_a, to.m_Damping.m_a), mix(m_Damping.m_b0, to.m_Damping.m_b0),
+                       mix(m_Damping.m_b1, to.m_Damping.m_b1) } };
         }
     };
 
@@ -45,9 +50,9 @@ private:
 
     long m_lLength, m_lWrite = 0;
     TChannel m_aChannels[kMaxChannels];
-    TLoop m_Loop;                                       // reached
-    float m_fInvDelay = 0.0f;                           // it glides as a frequency
-    float m_fOldTap = 0.0f, m_fTap = 0.0f, m_fFade = 1.0f;                  // of the modes that fade between whole delays
+    TLoop m_Loop;                                          // reached
+    float m_fInvDelay = 0.0f;                              // it glides as a frequency
+    float m_fOldTap = 0.0f, m_fTap = 0.0f, m_fFade = 1.0f; // of the modes that fade between whole delays
     bool m_bLimiter;
     float m_fEnvelope = 0.0f, m_fGain = 1.0f, m_fGainStep = 0.0f;
 };
@@ -73,7 +78,8 @@ CCombPMFilter::TLoop CCombPMFilter::LoopFor(float r, float d, float fPeriod, flo
     TLoop loop;
     TDamping& damping = loop.m_Damping;
     if (m_lMode == kBothSigns) {
-        loop.m_fFeedback = loop.m_fInput = r > 0.5f ? 1.0f - std::pow(0.0001f, 2.0f * r - 1.0f) : std::pow(0.0001f, 1.0f - 2.0f * r) - 1.0f;
+        loop.m_fFeedback = loop.m_fInput =
+            r > 0.5f ? 1.0f - std::pow(0.0001f, 2.0f * r - 1.0f) : std::pow(0.0001f, 1.0f - 2.0f * r) - 1.0f;
         const float v = std::pow(10.0f, -125.0f * d * d * fPeriod);
         damping.m_a = (v - 1.0f) / (v + 1.0f);
         damping.m_b0 = (0.5f + 0.5f * v) * (1.0f + damping.m_a);
@@ -81,7 +87,8 @@ CCombPMFilter::TLoop CCombPMFilter::LoopFor(float r, float d, float fPeriod, flo
     } else {
         loop.m_fFeedback = m_lMode == kNegative ? -0.99f * r : 0.99f * r;
         loop.m_fInput = m_lMode <= kNegative ? loop.m_fFeedback : 1.0f;
-        const float w = std::tan(float(M_PI) * std::min(4.0f / fDelay, 0.49f)), c = 1.0f / (1.0f - 0.5f * d), e = 1.0f / (c * c);
+        const float w = std::tan(float(M_PI) * std::min(4.0f / fDelay, 0.49f)), c = 1.0f / (1.0f - 0.5f * d),
+                    e = 1.0f / (c * c);
         damping.m_a = (w - c) / (w + c);
         damping.m_b0 = 0.5f * ((1.0f - damping.m_a) * e + 1.0f + damping.m_a);
         damping.m_b1 = 0.5f * ((damping.m_a - 1.0f) * e + 1.0f + damping.m_a);
@@ -105,7 +112,8 @@ void CCombPMFilter::RunFractional(long lFrom, long lFrames, long lStride, const 
             const float t = 1.0f / fInvDelay, x = pIn[i];
             const long lWhole = long(t), j = Wrap(lWrite - lWhole);
             const float u = t - float(lWhole), u2 = u * u, u3 = u2 * u;
-            const float y = 0.5f * ((2.0f * u2 - u3 - u) * pLine[Wrap(j + 3)] + (3.0f * u3 - 5.0f * u2 + 2.0f) * pLine[Wrap(j + 2)] +
+            const float y = 0.5f * ((2.0f * u2 - u3 - u) * pLine[Wrap(j + 3)] +
+                                    (3.0f * u3 - 5.0f * u2 + 2.0f) * pLine[Wrap(j + 2)] +
                                     (u + 4.0f * u2 - 3.0f * u3) * pLine[Wrap(j + 1)] + (u3 - u2) * pLine[j]);
             const float v = loop.m_fFeedback * y, s0 = d.m_b0 * v + z0, s1 = d.m_b0 * s0 + z1;
             z0 = d.m_b1 * v - d.m_a * s0;
@@ -127,7 +135,8 @@ void CCombPMFilter::RunWhole(long lFrom, long lFrames, long lStride, const TLoop
 {
     const float fFadeStep = 1.0f / (0.01f * m_pProcData.m_fFs);
     for (long i = 0; i < lFrames; ++i) {
-        const long lOld = Wrap(m_lWrite - std::min(long(m_fOldTap), m_lLength - 1)), lNew = Wrap(m_lWrite - std::min(long(m_fTap), m_lLength - 1));
+        const long lOld = Wrap(m_lWrite - std::min(long(m_fOldTap), m_lLength - 1)),
+                   lNew = Wrap(m_lWrite - std::min(long(m_fTap), m_lLength - 1));
         const float fFeedback = m_Loop.Towards(to, float(i + 1) / float(lFrames)).m_fFeedback;
         for (long c = 0; c < m_lNumChannels; ++c) {
             float* const pLine = m_aChannels[c].m_vLine.data();
@@ -192,12 +201,15 @@ void CCombPMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
         return;
     const float fFs = m_pProcData.m_fFs;
     for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, ++k) {
-        const long lMod = (lStride == 1 ? lOffset / lBlock : lOffset) + k * lStride, n = std::min(lBlock, lFrames - lStart);
+        const long lMod = (lStride == 1 ? lOffset / lBlock : lOffset) + k * lStride,
+                   n = std::min(lBlock, lFrames - lStart);
         const float fPeriod = 1.0f / Frequency(Modulated(0, m_fCutoff, 1.0f, lMod));
         const bool bWhole = m_lCompatMode != 0 && (m_lMode == kPositive || m_lMode == kNegative);
         // The interpolation reads two samples late
-        const float fDelay = bWhole ? fPeriod * fFs + 0.5f : std::clamp(fPeriod * fFs + 2.0f, 3.0f, float(m_lLength - 4));
-        const TLoop loop = LoopFor(Modulated(1, m_fResonance, 1.0f, lMod), Modulated(2, m_fDrive, 1.0f, lMod), fPeriod, fDelay);
+        const float fDelay =
+            bWhole ? fPeriod * fFs + 0.5f : std::clamp(fPeriod * fFs + 2.0f, 3.0f, float(m_lLength - 4));
+        const TLoop loop =
+            LoopFor(Modulated(1, m_fResonance, 1.0f, lMod), Modulated(2, m_fDrive, 1.0f, lMod), fPeriod, fDelay);
         if (std::exchange(bReset, false)) {
             m_Loop = loop;
             m_lWrite = std::min(long(fPeriod * fFs + 0.5f), m_lLength - 1);
@@ -228,4 +240,7 @@ void CCombPMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
     BlockDC(lOffset, lStride);
 }
 
-CMMFilterType* NewFilterModelComb(const TMMFilterArgs& args) { return new CCombPMFilter(args.m_ProcData, args.m_lChannels, args.m_lCompatMode == 0); }
+CMMFilterType* NewFilterModelComb(const TMMFilterArgs& args)
+{
+    return new CCombPMFilter(args.m_ProcData, args.m_lChannels, args.m_lCompatMode == 0);
+}

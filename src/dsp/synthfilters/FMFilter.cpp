@@ -9,8 +9,10 @@ class CFMFilter final : public CMMFilterType
 {
 public:
     explicit CFMFilter(const TMMFilterArgs& args)
-        : CMMFilterType(args.m_ProcData, std::clamp(args.m_lChannels, 1L, kMaxChannels), args.m_fFreqMin, args.m_fFreqMax, args.m_bLinearCutoff, 0),
-          m_FollowerData(args.m_ProcData.m_lControlBlockSize, args.m_ProcData.m_fFs, args.m_ProcData.m_lControlBlockSize),
+        : CMMFilterType(args.m_ProcData, std::clamp(args.m_lChannels, 1L, kMaxChannels), args.m_fFreqMin,
+                        args.m_fFreqMax, args.m_bLinearCutoff, 0),
+          m_FollowerData(args.m_ProcData.m_lControlBlockSize, args.m_ProcData.m_fFs,
+                         args.m_ProcData.m_lControlBlockSize),
           m_aFollowers{ CEnvFollower(m_FollowerData), CEnvFollower(m_FollowerData) }
     {
         for (CEnvFollower& follower : m_aFollowers) {
@@ -24,10 +26,13 @@ public:
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
 
 private:
-    struct TVoice { float m_fStep, m_fDepth, m_fFeedback; };                // cycles per sample; cycles per unit of input and of output
+    struct TVoice
+    {
+        float m_fStep, m_fDepth, m_fFeedback;
+    }; // cycles per sample; cycles per unit of input and of output
     float Level(long lChannel, long lFrom, long lFrames, long lStride);
 
-    CProcData m_FollowerData;                           // the level is followed one control block at a time
+    CProcData m_FollowerData; // the level is followed one control block at a time
     CEnvFollower m_aFollowers[kMaxChannels];
     TVoice m_Voice = {};
     float m_fPhase = 0.0f, m_aLevel[kMaxChannels] = {}, m_aLast[kMaxChannels] = {}, m_aBefore[kMaxChannels] = {};
@@ -58,10 +63,12 @@ void CFMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
     if (!GetUsed())
         return;
     for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, ++k) {
-        const long lMod = (lStride == 1 ? lOffset / lBlock : lOffset) + k * lStride, n = std::min(lBlock, lFrames - lStart), lFrom = lOffset + lStart * lStride;
+        const long lMod = (lStride == 1 ? lOffset / lBlock : lOffset) + k * lStride,
+                   n = std::min(lBlock, lFrames - lStart), lFrom = lOffset + lStart * lStride;
         const float fNote = NoteOfCutoff(Modulated(0, m_fCutoff, 1.0f, lMod));
         const TVoice target = { 440.0f / m_pProcData.m_fFs * std::exp2(fNote / 12.0f - 5.75f),
-                                4.0f * Modulated(1, m_fResonance, m_fResonanceClamp, lMod), 0.25f * Modulated(2, m_fDrive, 1.0f, lMod) };
+                                4.0f * Modulated(1, m_fResonance, m_fResonanceClamp, lMod),
+                                0.25f * Modulated(2, m_fDrive, 1.0f, lMod) };
         if (std::exchange(bReset, false)) {
             m_fPhase = 0.0f;
             m_Voice = target;
@@ -71,7 +78,8 @@ void CFMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
             }
         }
         const float fInv = 1.0f / float(n);
-        const TVoice step = { (target.m_fStep - m_Voice.m_fStep) * fInv, (target.m_fDepth - m_Voice.m_fDepth) * fInv, (target.m_fFeedback - m_Voice.m_fFeedback) * fInv };
+        const TVoice step = { (target.m_fStep - m_Voice.m_fStep) * fInv, (target.m_fDepth - m_Voice.m_fDepth) * fInv,
+                              (target.m_fFeedback - m_Voice.m_fFeedback) * fInv };
         float fPhase = 0.0f;
         for (long c = 0; c < m_lNumChannels; ++c) {
             TVoice voice = m_Voice;
@@ -84,7 +92,8 @@ void CFMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
             for (long i = lFrom; i < lFrom + n * lStride; i += lStride) {
                 fPhase += voice.m_fStep;
                 fPhase -= std::floor(fPhase);
-                const float fCycles = fPhase + voice.m_fDepth * m_pfIn[c][i] + voice.m_fFeedback * (m_aLast[c] + m_aBefore[c]);
+                const float fCycles =
+                    fPhase + voice.m_fDepth * m_pfIn[c][i] + voice.m_fFeedback * (m_aLast[c] + m_aBefore[c]);
                 const float y = std::sin(float(2.0 * M_PI) * (fCycles - std::floor(fCycles))) * fLevel;
                 m_aBefore[c] = m_aLast[c];
                 m_aLast[c] = std::isfinite(y) ? y : 0.0f;

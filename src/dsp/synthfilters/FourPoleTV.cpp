@@ -5,8 +5,8 @@
 #include <mutex>
 #include <stdexcept>
 
-static constexpr float kZero = 0.3f;                    // weight of a stage's old state in its output
-static constexpr float kPoleDamping = 8.826f;           // times frequency over sample rate
+static constexpr float kZero = 0.3f;          // weight of a stage's old state in its output
+static constexpr float kPoleDamping = 8.826f; // times frequency over sample rate
 static constexpr float kGainDamping = 0.147f;
 
 // A stage is y = gain * x - pole * state, output y + kZero * state
@@ -31,7 +31,8 @@ std::shared_ptr<const C4poleTV::TTables> C4poleTV::TablesFor(float fFs)
         return pTables;
     auto pTables = std::make_shared<TTables>();
     for (long i = 0; i < kTableSteps + 2; ++i) {
-        const float fFreq = std::min(20.0f * std::pow(10.0f, 3.0f * float(std::min(i, kTableSteps)) / float(kTableSteps)), 0.45f * fFs);
+        const float fFreq =
+            std::min(20.0f * std::pow(10.0f, 3.0f * float(std::min(i, kTableSteps)) / float(kTableSteps)), 0.45f * fFs);
         const double dCot = 1.0 / std::tan(M_PI * double(fFreq) / double(fFs));
         float fPole = float((1.0 - dCot) / (1.0 + dCot)), fGain;
         StageGain(fPole, fGain, fFreq, 1.0f / fFs);
@@ -52,8 +53,7 @@ void C4poleTV::SetMode(long lMode)
 }
 
 // The most feedback that a cutoff position takes: 8 up to position 0.8, then less
-template <class V>
-static V FeedbackLimit(V vPosition)
+template <class V> static V FeedbackLimit(V vPosition)
 {
     V vLimit = vPosition * 0.0f + 8.0f;
     vLimit = vPosition > 0.8f ? 8.0f - 61.0f * (vPosition - 0.8f) : vLimit;
@@ -77,8 +77,7 @@ static void Lookup(const float* pTable, float fPosition, float& fPole, float& fG
 }
 
 // One sample through the four stages; answers the output of the stage with gain 1
-template <class V>
-static V Cascade(V vIn, V vPole, V vGain, V* pStates, const V* pOutputGains)
+template <class V> static V Cascade(V vIn, V vPole, V vGain, V* pStates, const V* pOutputGains)
 {
     V vOut = vIn * 0.0f;
     for (int j = 0; j < 4; ++j) {
@@ -91,8 +90,7 @@ static V Cascade(V vIn, V vPole, V vGain, V* pStates, const V* pOutputGains)
     return vOut;
 }
 
-template <class V>
-static V SoftFeedback(V vFeedback)
+template <class V> static V SoftFeedback(V vFeedback)
 {
     vFeedback = vFeedback > 1.0f ? vFeedback * 0.0f + 1.0f : vFeedback;
     vFeedback = vFeedback < -1.0f ? vFeedback * 0.0f - 1.0f : vFeedback;
@@ -111,7 +109,8 @@ static float Saturate(float fIn, float fLevel)
 
 void C4poleTV::KeepStates(const float* pStates)
 {
-    const bool bSound = std::isfinite(pStates[0] + pStates[1] + pStates[2] + pStates[3] + pStates[4]);        // a damaged input doesn't stay
+    const bool bSound =
+        std::isfinite(pStates[0] + pStates[1] + pStates[2] + pStates[3] + pStates[4]); // a damaged input doesn't stay
     for (int s = 0; s < 5; ++s)
         m_afStates[s] = bSound ? pStates[s] : 0.0f;
 }
@@ -147,8 +146,7 @@ bool C4poleTV::CoreDispatch(long lStride, long lCount, ICGen** ppNodes)
     return true;
 }
 
-template <bool bFM, bool bVintage>
-void C4poleTV::ProcessFull(long lStride, long lLane)
+template <bool bFM, bool bVintage> void C4poleTV::ProcessFull(long lStride, long lLane)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     const float* pTable = m_pTables->m_aPairs;
@@ -177,10 +175,11 @@ void C4poleTV::ProcessFull(long lStride, long lLane)
         }
         if constexpr (bVintage)
             fFeedback *= 1.5f;
-        TStage step = {};                               // glides, so that sweeps have no steps
+        TStage step = {}; // glides, so that sweeps have no steps
         if (!bFM && reached.m_fGain != 0.0f) {
             const float fInvFrames = 1.0f / float(lEnd - lStart);
-            step = { (fPole - reached.m_fPole) * fInvFrames, (fGain - reached.m_fGain) * fInvFrames, (fFeedback - reached.m_fFeedback) * fInvFrames };
+            step = { (fPole - reached.m_fPole) * fInvFrames, (fGain - reached.m_fGain) * fInvFrames,
+                     (fFeedback - reached.m_fFeedback) * fInvFrames };
             std::swap(fPole, reached.m_fPole);
             std::swap(fGain, reached.m_fGain);
             std::swap(fFeedback, reached.m_fFeedback);
@@ -199,7 +198,9 @@ void C4poleTV::ProcessFull(long lStride, long lLane)
                     // tan by a polynomial sine, so that every sample may have its own frequency
                     const float fFreq = 20.0f * std::exp2(x * (9.965784f / float(kTableSteps)));
                     const float a = std::min(0.5f * fInvFs * fFreq, 0.225f), b = 0.25f - a;
-                    const auto Sine = [](float z) { return z * ((72.49548f * z * z - 41.061935f) * z * z + 6.2831855f); };
+                    const auto Sine = [](float z) {
+                        return z * ((72.49548f * z * z - 41.061935f) * z * z + 6.2831855f);
+                    };
                     fPole = (Sine(a) - Sine(b)) / (Sine(a) + Sine(b));
                     StageGain(fPole, fGain, fFreq, fInvFs);
                 }
@@ -230,7 +231,8 @@ void C4poleTV::ProcessSimple(long lStride, long lLane)
         fPosition = fPosition < 1.0f ? std::max(fPosition, 0.0f) : 0.9999f;
         Lookup(m_pTables->m_aPairs, float(kTableSteps) * fPosition, fPole, fGain);
         const float fInvFrames = reached.m_fGain != 0.0f ? 1.0f / float(lEnd - lStart) : 0.0f;
-        const float fPoleStep = (fPole - reached.m_fPole) * fInvFrames, fGainStep = (fGain - reached.m_fGain) * fInvFrames;
+        const float fPoleStep = (fPole - reached.m_fPole) * fInvFrames,
+                    fGainStep = (fGain - reached.m_fGain) * fInvFrames;
         const TStage target = { fPole, fGain, 0.0f };
         if (reached.m_fGain != 0.0f) {
             fPole = reached.m_fPole;
@@ -257,10 +259,10 @@ void C4poleTV::ProcessSimple(long lStride, long lLane)
 }
 
 // The clipper path for four voices. The stages are written out, so that none waits for the one before it.
-template <int iStage>
-static void RunLanes(T4poleLanes* pLanes)
+template <int iStage> static void RunLanes(T4poleLanes* pLanes)
 {
-    TFloat4 s0 = pLanes->m_avStates[0], s1 = pLanes->m_avStates[1], s2 = pLanes->m_avStates[2], s3 = pLanes->m_avStates[3];
+    TFloat4 s0 = pLanes->m_avStates[0], s1 = pLanes->m_avStates[1], s2 = pLanes->m_avStates[2],
+            s3 = pLanes->m_avStates[3];
     TFloat4 s4 = pLanes->m_avStates[4];
     TFloat4 vReached[3] = { pLanes->m_avReached[0], pLanes->m_avReached[1], pLanes->m_avReached[2] };
     const TFloat4 vFatness = pLanes->m_vFatness, vOutputGain = pLanes->m_vOutputGain;
@@ -271,7 +273,8 @@ static void RunLanes(T4poleLanes* pLanes)
     for (uint32_t uLeft = pLanes->m_uFrames; uLeft > 0;) {
         const TFloat4 vZero = {};
         const TFloat4 vPosition = Max4(Min4(pLanes->m_vCutoff + Load4(pCutoffMod), Splat4(0.9999f)), vZero);
-        TFloat4 vFeedback = Min4(Max4(4.0f * (pLanes->m_vResonance + Load4(pResonanceMod)), vZero), FeedbackLimit(vPosition));
+        TFloat4 vFeedback =
+            Min4(Max4(4.0f * (pLanes->m_vResonance + Load4(pResonanceMod)), vZero), FeedbackLimit(vPosition));
         pCutoffMod += 4;
         pResonanceMod += 4;
         TFloat4 vPole, d;
@@ -300,7 +303,10 @@ static void RunLanes(T4poleLanes* pLanes)
             const TFloat4 y2 = d3 * u + d2w * s0 + dw * s1 - vPole * s2;
             const TFloat4 y3 = d4 * u + d3w * s0 + d2w * s1 + dw * s2 - vPole * s3;
             s4 = y3 + kZero * s3;
-            const TFloat4 vOut = iStage == 0 ? y0 + kZero * s0 : iStage == 1 ? y1 + kZero * s1 : iStage == 2 ? y2 + kZero * s2 : s4;
+            const TFloat4 vOut = iStage == 0   ? y0 + kZero * s0
+                                 : iStage == 1 ? y1 + kZero * s1
+                                 : iStage == 2 ? y2 + kZero * s2
+                                               : s4;
             Store4(pOut, vOut * vOutputGain);
             s0 = y0;
             s1 = y1;

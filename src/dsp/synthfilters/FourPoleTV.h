@@ -8,12 +8,12 @@ struct T4poleLanes
 {
     TFloat4 m_vCutoff, m_vResonance, m_vFatness, m_vOutputGain;
     TFloat4 m_avStates[5];
-    TFloat4 m_avReached[3];                             // pole, gain and feedback at the end of the last control block; gain 0: there was none
+    TFloat4 m_avReached[3]; // pole, gain and feedback at the end of the last control block; gain 0: there was none
     const float* m_pInput;
     float* m_pOutput;
-    const float* m_pCutoffMod;                          // four values per control block
+    const float* m_pCutoffMod; // four values per control block
     const float* m_pResonanceMod;
-    const float* m_pTable;                              // pairs of pole and gain, 129 of them
+    const float* m_pTable; // pairs of pole and gain, 129 of them
     uint32_t m_uFrames, m_uControlBlock;
 };
 
@@ -24,20 +24,32 @@ void ZUDOrarivo_C4poleTV_18dB(T4poleLanes* pLanes);
 void ZUDOrarivo_C4poleTV_24dB(T4poleLanes* pLanes);
 }
 
-// Resonant low-pass of four one-pole stages whose cutoff and resonance may change with every control block, with frequency
-// modulation at audio rate. The feedback runs through a soft clipper, or, in vintage mode, the whole input of the cascade
-// through a saturator. Cutoff 0 to 1 is 20 Hz to 20 kHz.
+// Resonant low-pass of four one-pole stages whose cutoff and resonance may change with every control block, with
+// frequency modulation at audio rate. The feedback runs through a soft clipper, or, in vintage mode, the whole input of
+// the cascade through a saturator. Cutoff 0 to 1 is 20 Hz to 20 kHz.
 class C4poleTV : public CGen
 {
 public:
-    explicit C4poleTV(CProcData& procData);             // throws std::invalid_argument without a sample rate
+    explicit C4poleTV(CProcData& procData); // throws std::invalid_argument without a sample rate
 
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lIndex, float* pBuffer) override { if (lIndex == 0) m_pInput = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetOutput(long lIndex, float* pBuffer) override { if (lIndex == 0) m_pOutput = pBuffer; }
+    void SetInput(long lIndex, float* pBuffer) override
+    {
+        if (lIndex == 0)
+            m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+    }
+    void SetOutput(long lIndex, float* pBuffer) override
+    {
+        if (lIndex == 0)
+            m_pOutput = pBuffer;
+    }
     // 0 cutoff, 1 resonance, 3 FM depth: one value per control block; 2 the FM signal: one per sample
-    void SetModulation(long lIndex, float* pBuffer) override { if (lIndex >= 0 && lIndex < 4) m_apMod[lIndex] = pBuffer ? pBuffer : m_pNullBuf; }
+    void SetModulation(long lIndex, float* pBuffer) override
+    {
+        if (lIndex >= 0 && lIndex < 4)
+            m_apMod[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+    }
     void Reset() override { SetStates(0.0f); }
     void Start() override { SetStates(0.7f); }
     void Process() override { Process(1, 0, nullptr); }
@@ -46,19 +58,22 @@ public:
 
     void SetCutoff(float f) { m_fCutoff = f; }
     void SetResonance(float f) { m_fResonance = f; }
-    void SetFatness(float f) { m_fFatness = f; }        // how much of the input the feedback leaves out
+    void SetFatness(float f) { m_fFatness = f; } // how much of the input the feedback leaves out
     void SetFMAmount(float f) { m_fFMAmount = f; }
     void SetFMModAmount(float f) { m_fFMModAmount = f; }
     void SetFMTblMode(bool b) { m_bFMTable = b; }
     void SetResoLoudness(float f) { m_fSatLevel = f; }
     void SetVintageMode(bool b) { m_bVintage = b; }
-    void SetMode(long lMode);                           // 0 to 3: 6, 12, 18, 24 dB per octave; others are silent
+    void SetMode(long lMode); // 0 to 3: 6, 12, 18, 24 dB per octave; others are silent
     float ResonanceScaling(float fTablePosition, float fResonance) const;
 
 private:
     static constexpr long kTableSteps = 127;
 
-    struct TTables { float m_aPairs[2 * (kTableSteps + 2)]; };
+    struct TTables
+    {
+        float m_aPairs[2 * (kTableSteps + 2)];
+    };
     static std::shared_ptr<const TTables> TablesFor(float fFs);
 
     void SetStates(float f)
@@ -67,7 +82,7 @@ private:
             s = f;
         m_Reached = {};
     }
-    void KeepStates(const float* pStates);              // for the next block
+    void KeepStates(const float* pStates); // for the next block
     bool IsConnected(int iMod) const { return m_apMod[iMod] != m_pNullBuf; }
     bool IsSimple() const { return m_lMode <= 1 && m_lMode >= 0 && m_fResonance == 0.0f && !IsConnected(1); }
     bool HasFM() const { return m_fFMAmount > 0.0f || (m_fFMModAmount != 0.0f && IsConnected(3)); }
@@ -79,8 +94,11 @@ private:
     float* m_pInput = m_pNullBuf;
     float* m_pOutput = m_pDummyBuf;
     float* m_apMod[4] = { m_pNullBuf, m_pNullBuf, m_pNullBuf, m_pNullBuf };
-    float m_afStates[5] = {};                           // four stages and the last output of the cascade
-    struct TStage { float m_fPole, m_fGain, m_fFeedback; } m_Reached = {};  // at the end of the last control block; gain 0: there was none
+    float m_afStates[5] = {}; // four stages and the last output of the cascade
+    struct TStage
+    {
+        float m_fPole, m_fGain, m_fFeedback;
+    } m_Reached = {}; // at the end of the last control block; gain 0: there was none
     float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fFatness = 0.0f;
     long m_lMode = 1;
     float m_afGains[4] = {};

@@ -2,14 +2,14 @@
 
 struct TLadderState
 {
-    TFloat4 s1, s2, s3, s4;                         // stages
-    TFloat4 d1, d2, d3, d4;                         // 1 / (1 + gain), the last one for the loop
-    TFloat4 t0, p1, p2, p3, p4;                     // saturation at the input, gains of the stages' outputs
-    TFloat4 z;                                      // feedback high-pass
+    TFloat4 s1, s2, s3, s4;     // stages
+    TFloat4 d1, d2, d3, d4;     // 1 / (1 + gain), the last one for the loop
+    TFloat4 t0, p1, p2, p3, p4; // saturation at the input, gains of the stages' outputs
+    TFloat4 z;                  // feedback high-pass
 };
 
-// Transistor ladder: four one-pole stages whose gains saturate, the last one fed back through a 15 Hz high-pass. Each sample
-// is solved without delay in the loop, with the gains of the sample before, and once more with its own.
+// Transistor ladder: four one-pole stages whose gains saturate, the last one fed back through a 15 Hz high-pass. Each
+// sample is solved without delay in the loop, with the gains of the sample before, and once more with its own.
 class CMoogTFilter final : public CModelledFilter<CMoogTFilter, TLadderState>
 {
 public:
@@ -18,7 +18,8 @@ public:
     TControls Controls(float fCutoff, float fResonance, float fDrive) const
     {
         const float k = 4.4444447f * fResonance, fGain = std::exp2(4.0f * fDrive);
-        return { CutoffCoefficient(fCutoff), k, fGain, (1.0f + 0.25f * k) * (5.0118723f * fGain + 9.988128f) / (15.0f * fGain) };
+        return { CutoffCoefficient(fCutoff), k, fGain,
+                 (1.0f + 0.25f * k) * (5.0118723f * fGain + 9.988128f) / (15.0f * fGain) };
     }
 
     void Clear(TLadderState& s, const TControls& c)
@@ -28,8 +29,7 @@ public:
         m_fHighPass = 1.0f / (0.020680001f * m_pProcData.m_fFs);
     }
 
-    template <class F>
-    void Run(long lMode, F&& frames) const
+    template <class F> void Run(long lMode, F&& frames) const
     {
         WithCascadeTap(lMode, [&](auto tap) {
             const float w = m_fHighPass, hw = 1.0f / (1.0f + w);
@@ -41,7 +41,8 @@ private:
     // The last stage's output for an input u, with the gains as they stand
     static TFloat4 Solve(const TLadderState& s, TFloat4 u, TFloat4 a, float k, float hw)
     {
-        return s.d4 * (s.s4 + s.p3 * s.d3 * (s.s3 + s.p2 * s.d2 * (s.s2 + s.p1 * s.d1 * (s.s1 + a * (u + k * a * hw * s.z)))));
+        return s.d4 *
+               (s.s4 + s.p3 * s.d3 * (s.s3 + s.p2 * s.d2 * (s.s2 + s.p1 * s.d1 * (s.s1 + a * (u + k * a * hw * s.z)))));
     }
 
     // Only a loop that overshoots gets there: full drive and resonance close to half the sample rate
@@ -55,7 +56,8 @@ private:
 
         TFloat4 a = g * s.t0;
         TFloat4 y4 = Solve(s, u, a, k, hw);
-        // The input less the high-passed feedback: what waits for y4 is one step, for every sample waits for the last one
+        // The input less the high-passed feedback: what waits for y4 is one step, for every sample waits for the last
+        // one
         const TFloat4 vInput = u + k * hw * s.z;
         const float fFeedback = k * (1.0f - hw * w);
         const TFloat4 e0 = vInput - fFeedback * y4;

@@ -2,15 +2,19 @@
 #include <algorithm>
 #include <cmath>
 
-CMMFilter::CMMFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff, bool bOversample, float** ppFadeBuffers,
-                     float fFadeIn, float fFadeOut, long lCompatMode, TypeAndMode eInitial)
-    : CGenXFade(procData, int(lChannels), int(lChannels), ppFadeBuffers, fFadeIn, fFadeOut), m_lChannels(std::clamp(lChannels, 0L, kMaxChannels)),
-      m_fFreqMin(fFreqMin), m_fFreqMax(fFreqMax), m_bLinearCutoff(bLinearCutoff), m_lCompatMode(lCompatMode), m_apIn{ m_pNullBuf, m_pNullBuf },
-      m_apOut{ m_pDummyBuf, m_pDummyBuf }, m_vDry(size_t(m_lChannels * procData.m_lMaxFrames))
+CMMFilter::CMMFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff,
+                     bool bOversample, float** ppFadeBuffers, float fFadeIn, float fFadeOut, long lCompatMode,
+                     TypeAndMode eInitial)
+    : CGenXFade(procData, int(lChannels), int(lChannels), ppFadeBuffers, fFadeIn, fFadeOut),
+      m_lChannels(std::clamp(lChannels, 0L, kMaxChannels)), m_fFreqMin(fFreqMin), m_fFreqMax(fFreqMax),
+      m_bLinearCutoff(bLinearCutoff),
+      m_lCompatMode(lCompatMode), m_apIn{ m_pNullBuf, m_pNullBuf }, m_apOut{ m_pDummyBuf, m_pDummyBuf },
+      m_vDry(size_t(m_lChannels * procData.m_lMaxFrames))
 {
     if (bOversample) {
         // Long blocks run in pieces: a node's context holds so many frames at most
-        m_pDoubleData = std::make_unique<CProcData>(std::min(2 * procData.m_lMaxFrames, kMaxFrames), 2.0f * procData.m_fFs, 2 * procData.m_lControlBlockSize);
+        m_pDoubleData = std::make_unique<CProcData>(std::min(2 * procData.m_lMaxFrames, kMaxFrames),
+                                                    2.0f * procData.m_fFs, 2 * procData.m_lControlBlockSize);
         m_vDouble.Allocate(size_t(m_lChannels * m_pDoubleData->m_lMaxFrames));
     }
     SetTypeAndMode(eInitial);
@@ -19,8 +23,8 @@ CMMFilter::CMMFilter(CProcData& procData, long lChannels, float fFreqMin, float 
 
 CMMFilterType* CMMFilter::SetTypeAndMode(long lTypeAndMode)
 {
-    CMMFilterType* pModel = m_Cache.GetFilter(lTypeAndMode, m_pDoubleData ? *m_pDoubleData : m_pProcData, m_lChannels, m_fFreqMin, m_fFreqMax, m_bLinearCutoff,
-                                              m_lCompatMode);
+    CMMFilterType* pModel = m_Cache.GetFilter(lTypeAndMode, m_pDoubleData ? *m_pDoubleData : m_pProcData, m_lChannels,
+                                              m_fFreqMin, m_fFreqMax, m_bLinearCutoff, m_lCompatMode);
     if (!pModel)
         return nullptr;
     m_apModels[CMMFilterCache::GetFilterType(lTypeAndMode)].store(pModel, std::memory_order_relaxed);
@@ -84,8 +88,8 @@ void CMMFilter::OnSetOutput(long lIndex, float* pBuffer)
         m_apOut[lIndex] = pBuffer ? pBuffer : m_pDummyBuf;
 }
 
-// From and to frames of the block: all of it, or a piece that begins with a control block. A new model's input fades in, or a
-// high pass would answer the step with another one.
+// From and to frames of the block: all of it, or a piece that begins with a control block. A new model's input fades
+// in, or a high pass would answer the step with another one.
 void CMMFilter::RunModel(long lFrom, long lFrames)
 {
     const float fStart = m_fStart, fStep = 300.0f * m_pProcData.m_fInvFs;
@@ -137,7 +141,7 @@ void CMMFilter::JoinOld(bool bNewModel)
                 pOut[i] += f;
             m_afStep[c] = std::abs(f) > 1e-6f ? f : 0.0f;
         }
-        if (!std::isfinite(pOut[lFrames - 1])) {        // a damaged input doesn't stay in the model
+        if (!std::isfinite(pOut[lFrames - 1])) { // a damaged input doesn't stay in the model
             std::fill_n(pOut, lFrames, 0.0f);
             m_bResetPending = true;
         }
@@ -160,7 +164,7 @@ void CMMFilter::OnProcess(long, long, ICGen**)
         m_lJoined = m_lApplied;
     }
     const float fBias = m_fBias;
-    for (long c = 0; c < m_lChannels; ++c) {            // a copy: the input may be everybody's silence, or the output
+    for (long c = 0; c < m_lChannels; ++c) { // a copy: the input may be everybody's silence, or the output
         float* const pDry = m_vDry.data() + c * m_pProcData.m_lMaxFrames;
         for (long i = 0; i < lFrames; ++i)
             pDry[i] = m_apIn[c][i] + fBias;

@@ -5,25 +5,35 @@
 #include <atomic>
 #include <memory>
 
-// A synth filter whose type can be changed while it runs: it keeps one model of each type that was chosen, mixes the chosen
-// one with the dry signal and may run it at twice the sample rate. Setters may run on any thread.
+// A synth filter whose type can be changed while it runs: it keeps one model of each type that was chosen, mixes the
+// chosen one with the dry signal and may run it at twice the sample rate. Setters may run on any thread.
 class CMMFilter : public CGenXFade
 {
 public:
     // Without fade times the whole node is switched hard; without fade buffers it makes its own
-    CMMFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff, bool bOversample, float** ppFadeBuffers, float fFadeIn,
-              float fFadeOut, long lCompatMode, TypeAndMode eInitial);
+    CMMFilter(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff, bool bOversample,
+              float** ppFadeBuffers, float fFadeIn, float fFadeOut, long lCompatMode, TypeAndMode eInitial);
 
-    CMMFilterType* SetTypeAndMode(long lTypeAndMode);   // from the next block on; null: there is no such filter. May allocate.
-    void UpdateCurrentFilter();                         // takes a new choice over at once; the audio thread's
+    CMMFilterType* SetTypeAndMode(
+        long lTypeAndMode);     // from the next block on; null: there is no such filter. May allocate.
+    void UpdateCurrentFilter(); // takes a new choice over at once; the audio thread's
     void SetCutoff(float f) { m_fCutoff = f; }
     void SetResonance(float f) { m_fResonance = f; }
     void SetDrive(float f) { m_fDrive = f; }
-    void SetMix(float f) { m_fMix = f; }                // 1 the filter alone
-    void SetResonanceGainComp(float f) { m_fGainComp = f; m_bNewGainComp = true; }      // until the next choice of a type
-    void SetResonanceClamp(float f) { m_fClamp = f; m_bNewClamp = true; }
+    void SetMix(float f) { m_fMix = f; } // 1 the filter alone
+    void SetResonanceGainComp(float f)
+    {
+        m_fGainComp = f;
+        m_bNewGainComp = true;
+    } // until the next choice of a type
+    void SetResonanceClamp(float f)
+    {
+        m_fClamp = f;
+        m_bNewClamp = true;
+    }
     void SetCompatMode(long l) { m_lCompatMode = l; }
-    void SetModulation(long lIndex, float* pBuffer) override;               // 0 cutoff, 1 resonance, 2 drive, 3 mix: a value per control block
+    void SetModulation(long lIndex,
+                       float* pBuffer) override; // 0 cutoff, 1 resonance, 2 drive, 3 mix: a value per control block
     static char const* GetName(long lTypeAndMode) { return CMMFilterCache::GetName(lTypeAndMode); }
     static char const* GetEnumName(long lTypeAndMode) { return CMMFilterCache::GetEnumName(lTypeAndMode); }
 
@@ -31,7 +41,7 @@ public:
     void OnSetOutput(long lIndex, float* pBuffer) override;
     void OnReset() override { m_bResetPending = true; }
     void OnProcess() override { OnProcess(1, 0, nullptr); }
-    void OnProcess(long, long, ICGen**) override;       // the whole block
+    void OnProcess(long, long, ICGen**) override; // the whole block
 
 private:
     struct TSettings
@@ -48,26 +58,29 @@ private:
     long m_lChannels;
     float m_fFreqMin, m_fFreqMax;
     bool m_bLinearCutoff;
-    TShared<float> m_fCutoff{0.0f}, m_fResonance{0.0f}, m_fDrive{0.0f}, m_fMix{1.0f}, m_fGainComp{0.0f}, m_fClamp{1.0f};
+    TShared<float> m_fCutoff{ 0.0f }, m_fResonance{ 0.0f }, m_fDrive{ 0.0f }, m_fMix{ 1.0f }, m_fGainComp{ 0.0f },
+        m_fClamp{ 1.0f };
     TShared<long> m_lCompatMode;
-    TShared<bool> m_bResetPending{true}, m_bNewGainComp{false}, m_bNewClamp{false};
+    TShared<bool> m_bResetPending{ true }, m_bNewGainComp{ false }, m_bNewClamp{ false };
 
-    CMMFilterCache m_Cache;                             // the control threads'
-    std::atomic<CMMFilterType*> m_apModels[CMMFilterType::kNumTypes] = {};  // by type; a choice names the entry and the mode in it
-    std::atomic<long> m_lChosen{-1};
+    CMMFilterCache m_Cache; // the control threads'
+    std::atomic<CMMFilterType*>
+        m_apModels[CMMFilterType::kNumTypes] = {}; // by type; a choice names the entry and the mode in it
+    std::atomic<long> m_lChosen{ -1 };
     // The audio thread's
-    long m_lApplied = -1, m_lJoined = -1;               // the choice that runs, and the one that ran in the last block
+    long m_lApplied = -1, m_lJoined = -1; // the choice that runs, and the one that ran in the last block
     CMMFilterType* m_pModel = nullptr;
     TSettings m_Sent{};
-    float m_fBias = 0.0f;                               // keeps the recursion of some models from denormals
-    float m_fStart = 1.0f;                              // share of the input that a new model gets
+    float m_fBias = 0.0f;  // keeps the recursion of some models from denormals
+    float m_fStart = 1.0f; // share of the input that a new model gets
     float m_fMixNow = 0.0f;
     bool m_bMixJumps = true;
-    float m_afLast[kMaxChannels] = {}, m_afStep[kMaxChannels] = {};         // the last output; what is left of a step to a new model's
+    float m_afLast[kMaxChannels] = {},
+          m_afStep[kMaxChannels] = {}; // the last output; what is left of a step to a new model's
 
     float* m_apIn[kMaxChannels];
     float* m_apOut[kMaxChannels];
     float* m_apMod[4] = {};
-    std::unique_ptr<CProcData> m_pDoubleData;           // of the model at twice the rate
-    CAlignedBuffer<float> m_vDry, m_vDouble;            // channel after channel
+    std::unique_ptr<CProcData> m_pDoubleData; // of the model at twice the rate
+    CAlignedBuffer<float> m_vDry, m_vDouble;  // channel after channel
 };

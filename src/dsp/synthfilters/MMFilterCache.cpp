@@ -88,14 +88,16 @@ char const* CMMFilterCache::GetEnumName(long lTypeAndMode)
     return pSpec ? pSpec->enumName : "";
 }
 
-CMMFilterType* CMMFilterCache::GetFilter(long lTypeAndMode, CProcData& procData, long lChannels, float fFreqMin, float fFreqMax,
-                                         bool bLinearCutoff, long lCompatMode)
+CMMFilterType* CMMFilterCache::GetFilter(long lTypeAndMode, CProcData& procData, long lChannels, float fFreqMin,
+                                         float fFreqMax, bool bLinearCutoff, long lCompatMode)
 {
     const CMMFilterType::Type eType = GetFilterType(lTypeAndMode);
     if (eType >= CMMFilterType::kNumTypes)
         return nullptr;
     if (!m_apFilters[eType])
-        AddFilter(CMMFilterType::createFilter(eType, procData, lChannels, fFreqMin, fFreqMax, bLinearCutoff, lCompatMode), eType);
+        AddFilter(
+            CMMFilterType::createFilter(eType, procData, lChannels, fFreqMin, fFreqMax, bLinearCutoff, lCompatMode),
+            eType);
     return m_apFilters[eType];
 }
 

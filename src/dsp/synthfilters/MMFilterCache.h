@@ -21,7 +21,7 @@ enum TypeAndMode : long {
 
 struct FilterSpec
 {
-    char const* name;                                   // as menus show it; empty when no menu does
+    char const* name; // as menus show it; empty when no menu does
     char const* enumName;
     CMMFilterType::Type type;
     long mode;
@@ -33,19 +33,19 @@ struct FilterSpec
 class CMMFilterCache
 {
 public:
-    // The model for a choice, made when there is none of its type yet; null when the choice is unknown or not built. A model
-    // keeps the context, channels and range of the call that made it.
+    // The model for a choice, made when there is none of its type yet; null when the choice is unknown or not built. A
+    // model keeps the context, channels and range of the call that made it.
     CMMFilterType* GetFilter(long lTypeAndMode, CProcData& procData, long lChannels, float fFreqMin, float fFreqMax,
                              bool bLinearCutoff, long lCompatMode);
-    bool AddFilter(CMMFilterType* pFilter, CMMFilterType::Type eType);      // takes it over, in place of the one there was
+    bool AddFilter(CMMFilterType* pFilter, CMMFilterType::Type eType); // takes it over, in place of the one there was
 
-    static FilterSpec const* GetFilterSpec(long lTypeAndMode);              // null when unknown
-    static CMMFilterType::Type GetFilterType(long lTypeAndMode);            // all ones when unknown
-    static char const* GetName(long lTypeAndMode);                          // "###" when unknown or without a name
-    static char const* GetEnumName(long lTypeAndMode);                      // "" when unknown
+    static FilterSpec const* GetFilterSpec(long lTypeAndMode);   // null when unknown
+    static CMMFilterType::Type GetFilterType(long lTypeAndMode); // all ones when unknown
+    static char const* GetName(long lTypeAndMode);               // "###" when unknown or without a name
+    static char const* GetEnumName(long lTypeAndMode);           // "" when unknown
     static bool FilterNeedsBias(CMMFilterType::Type eType) { return CMMFilterType::NeedsBias(eType); }
 
 private:
     CMMFilterType* m_apFilters[CMMFilterType::kNumTypes] = {};
-    std::vector<std::unique_ptr<CMMFilterType>> m_vOwned;                   // replaced ones too: the audio thread may still run them
+    std::vector<std::unique_ptr<CMMFilterType>> m_vOwned; // replaced ones too: the audio thread may still run them
 };

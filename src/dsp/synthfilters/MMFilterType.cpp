@@ -24,26 +24,28 @@ static std::shared_ptr<const float[]> CutoffLUT(float fFs, float fFreqMin, float
                                     : double(fFreqMin) * std::pow(double(fFreqMax) / double(fFreqMin), x);
         pNew[i] = float(std::tan(M_PI * std::min(dFreq / double(fFs), 0.48)));
     }
-    pNew[kLast + 1] = pNew[kLast];                      // interpolation reads one entry further
+    pNew[kLast + 1] = pNew[kLast]; // interpolation reads one entry further
     return pTable = pNew;
 }
 
-CMMFilterType::CMMFilterType(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff, long lCompatMode)
+CMMFilterType::CMMFilterType(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff,
+                             long lCompatMode)
     : CGen(procData), m_lCompatMode(lCompatMode), m_pfIn{ m_pNullBuf, m_pNullBuf }, m_pfOut{ m_pDummyBuf, m_pDummyBuf },
-      m_lNumChannels(lChannels), m_fLogFreqRatio(std::log10(fFreqMax / fFreqMin)), m_fFreqMin(fFreqMin), m_fFreqMax(fFreqMax),
-      m_bLinearCutoff(bLinearCutoff), m_pCutoffLUT(CutoffLUT(procData.m_fFs, fFreqMin, fFreqMax, lCompatMode != 0)),
-      m_pfCutoffLUT(m_pCutoffLUT.get())
-{
-}
+      m_lNumChannels(lChannels), m_fLogFreqRatio(std::log10(fFreqMax / fFreqMin)), m_fFreqMin(fFreqMin),
+      m_fFreqMax(fFreqMax), m_bLinearCutoff(bLinearCutoff),
+      m_pCutoffLUT(CutoffLUT(procData.m_fFs, fFreqMin, fFreqMax, lCompatMode != 0)), m_pfCutoffLUT(m_pCutoffLUT.get())
+{}
 
-CMMFilterType* CMMFilterType::createFilter(Type eType, CProcData& procData, long lChannels, float fFreqMin, float fFreqMax,
-                                           bool bLinearCutoff, long lCompatMode)
+CMMFilterType* CMMFilterType::createFilter(Type eType, CProcData& procData, long lChannels, float fFreqMin,
+                                           float fFreqMax, bool bLinearCutoff, long lCompatMode)
 {
     static constexpr decltype(&NewFilterModelBee) kModels[kNumTypes] = {
-        NewFilterModelBee, NewFilterModelOTA, NewFilterModelLadder, NewFilterModelMS20, NewFilterModelBiquad, NewFilterModelSteep,
-        NewFilterModelComb, NewFilterModelWaveShaper, NewFilterModelQuasarWaveShaper, NewFilterModelRingMod,
-        NewFilterModelBandPassPair, NewFilterModelDownsample, NewFilterModelFM, NewFilterModelFourPole,
-        NewFilterModelStateVariable, NewFilterModelCompressor
+        NewFilterModelBee,       NewFilterModelOTA,          NewFilterModelLadder,
+        NewFilterModelMS20,      NewFilterModelBiquad,       NewFilterModelSteep,
+        NewFilterModelComb,      NewFilterModelWaveShaper,   NewFilterModelQuasarWaveShaper,
+        NewFilterModelRingMod,   NewFilterModelBandPassPair, NewFilterModelDownsample,
+        NewFilterModelFM,        NewFilterModelFourPole,     NewFilterModelStateVariable,
+        NewFilterModelCompressor
     };
     if (eType >= kNumTypes || !kModels[eType])
         return nullptr;

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <memory>
 
-// Base of the synth filter models. Cutoff and resonance are normalised; the cutoff is a position in a table of prewarped
-// gains that all filters of the same rate, range and mapping share.
+// Base of the synth filter models. Cutoff and resonance are normalised; the cutoff is a position in a table of
+// prewarped gains that all filters of the same rate, range and mapping share.
 class CMMFilterType : public CGen
 {
 public:
@@ -15,7 +15,8 @@ public:
     static constexpr long kLUTSize = 1025;
     static constexpr long kMaxChannels = 2;
 
-    CMMFilterType(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff, long lCompatMode);
+    CMMFilterType(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff,
+                  long lCompatMode);
 
     // A new model that the caller owns; null for an unknown type and for one that is not built. Control threads only.
     static CMMFilterType* createFilter(Type eType, CProcData& procData, long lChannels, float fFreqMin, float fFreqMax,
@@ -28,7 +29,11 @@ public:
     void SetInput(long lChannel, float* pBuffer) override { m_pfIn[lChannel & 1] = pBuffer ? pBuffer : m_pNullBuf; }
     void SetOutput(long lChannel, float* pBuffer) override { m_pfOut[lChannel & 1] = pBuffer ? pBuffer : m_pDummyBuf; }
     // One value per control block, added to 0 cutoff, 1 resonance, 2 drive; null disconnects
-    void SetModulation(long lIndex, float* pBuffer) override { if (lIndex >= 0 && lIndex < 3) m_pfMod[lIndex] = pBuffer; }
+    void SetModulation(long lIndex, float* pBuffer) override
+    {
+        if (lIndex >= 0 && lIndex < 3)
+            m_pfMod[lIndex] = pBuffer;
+    }
     void Reset() override = 0;
 
     virtual void SetCutoff(float f) { m_fCutoff = f; }
@@ -61,17 +66,17 @@ protected:
     long m_lMode = 0;
     long m_lCompatMode;
     float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fResonanceGainComp = 0.0f;
-    float m_fResonanceClamp = 1.0f;                     // the most that resonance and its modulation add up to
+    float m_fResonanceClamp = 1.0f; // the most that resonance and its modulation add up to
     float m_fDrive = 0.0f;
     float* m_pfIn[kMaxChannels];
     float* m_pfOut[kMaxChannels];
     float* m_pfMod[3] = {};
     long m_lNumChannels;
-    float m_fLogFreqRatio, m_fFreqMin, m_fFreqMax;      // Hz
+    float m_fLogFreqRatio, m_fFreqMin, m_fFreqMax; // Hz
     bool m_bLinearCutoff;
     std::shared_ptr<const float[]> m_pCutoffLUT;
     const float* m_pfCutoffLUT;
-    bool m_bReset = true;                               // the next block starts from the parameters as they are, without a glide
+    bool m_bReset = true; // the next block starts from the parameters as they are, without a glide
 };
 
 // In the older mapping the cutoff goes by notes, and its top four semitones reach up to 20 kHz
@@ -84,13 +89,22 @@ template <class T> T NoteOfCutoff(T cutoff)
 // False for zero, subnormal numbers, infinity and NaN
 bool isNormal(float f);
 
-struct TMMFilterArgs { CProcData& m_ProcData; long m_lChannels; float m_fFreqMin, m_fFreqMax; bool m_bLinearCutoff; long m_lCompatMode; };
+struct TMMFilterArgs
+{
+    CProcData& m_ProcData;
+    long m_lChannels;
+    float m_fFreqMin, m_fFreqMax;
+    bool m_bLinearCutoff;
+    long m_lCompatMode;
+};
 
 // Each model's file defines one of these; a type without one yields no filter
 #define VXDSP_FILTER_MODEL(Name) __attribute__((weak)) CMMFilterType* NewFilterModel##Name(const TMMFilterArgs& args);
-VXDSP_FILTER_MODEL(Bee) VXDSP_FILTER_MODEL(OTA) VXDSP_FILTER_MODEL(Ladder) VXDSP_FILTER_MODEL(MS20)
-VXDSP_FILTER_MODEL(Biquad) VXDSP_FILTER_MODEL(Steep) VXDSP_FILTER_MODEL(Comb) VXDSP_FILTER_MODEL(WaveShaper)
-VXDSP_FILTER_MODEL(QuasarWaveShaper) VXDSP_FILTER_MODEL(RingMod) VXDSP_FILTER_MODEL(BandPassPair)
-VXDSP_FILTER_MODEL(Downsample) VXDSP_FILTER_MODEL(FM) VXDSP_FILTER_MODEL(FourPole) VXDSP_FILTER_MODEL(StateVariable)
-VXDSP_FILTER_MODEL(Compressor)
+VXDSP_FILTER_MODEL(Bee)
+VXDSP_FILTER_MODEL(OTA)
+VXDSP_FILTER_MODEL(Ladder) VXDSP_FILTER_MODEL(MS20) VXDSP_FILTER_MODEL(Biquad) VXDSP_FILTER_MODEL(Steep)
+    VXDSP_FILTER_MODEL(Comb) VXDSP_FILTER_MODEL(WaveShaper) VXDSP_FILTER_MODEL(QuasarWaveShaper)
+        VXDSP_FILTER_MODEL(RingMod) VXDSP_FILTER_MODEL(BandPassPair) VXDSP_FILTER_MODEL(Downsample)
+            VXDSP_FILTER_MODEL(FM) VXDSP_FILTER_MODEL(FourPole) VXDSP_FILTER_MODEL(StateVariable)
+                VXDSP_FILTER_MODEL(Compressor)
 #undef VXDSP_FILTER_MODEL

@@ -2,9 +2,11 @@
 #include <algorithm>
 #include <utility>
 
-CMMFilterTypeWrapperBase::CMMFilterTypeWrapperBase(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax, bool bLinearCutoff)
-    : CMMFilterType(procData, lChannels, fFreqMin, fFreqMax, bLinearCutoff, 0), m_vIn(size_t(lChannels)), m_vOut(size_t(lChannels)),
-      m_vDriven(size_t(lChannels * procData.m_lMaxFrames)), m_vDrive(size_t(procData.m_lNumControlBlocks + 1))
+CMMFilterTypeWrapperBase::CMMFilterTypeWrapperBase(CProcData& procData, long lChannels, float fFreqMin, float fFreqMax,
+                                                   bool bLinearCutoff)
+    : CMMFilterType(procData, lChannels, fFreqMin, fFreqMax, bLinearCutoff, 0), m_vIn(size_t(lChannels)),
+      m_vOut(size_t(lChannels)), m_vDriven(size_t(lChannels * procData.m_lMaxFrames)),
+      m_vDrive(size_t(procData.m_lNumControlBlocks + 1))
 {
     if (!IsGrouped())
         return;
@@ -43,7 +45,7 @@ void CMMFilterTypeWrapperBase::SetModulation(long lIndex, float* pBuffer)
     CMMFilterType::SetModulation(lIndex, pBuffer);
     const long lEngineIndex = GetSpecificModulationMode(lIndex);
     if (lIndex < 0 || lIndex > 1 || lEngineIndex < 0)
-        return;                                         // the drive's is read here
+        return; // the drive's is read here
     TModulation& modulation = m_aModulations[lIndex];
     modulation.m_pSource = pBuffer;
     for (auto& pEngine : m_vEngines)
@@ -69,7 +71,9 @@ bool CMMFilterTypeWrapperBase::PrepareDrive(long lFrames)
     const float* pMod = m_pfMod[2];
     const bool bOn = m_fDrive != 0.0f || pMod;
     TDrive& start = m_vDrive[0];
-    const auto gain = [&](long k) { return 0.5f + 4.0f * (pMod ? std::clamp(m_fDrive + pMod[k], 0.0f, 1.0f) : m_fDrive); };
+    const auto gain = [&](long k) {
+        return 0.5f + 4.0f * (pMod ? std::clamp(m_fDrive + pMod[k], 0.0f, 1.0f) : m_fDrive);
+    };
     if (std::exchange(m_bDriveJumps, false))
         start = { gain(0), bOn ? 1.0f : 0.0f };
     if (!bOn && start.m_fShare == 0.0f)
@@ -91,9 +95,11 @@ void CMMFilterTypeWrapperBase::Drive(long lFrames)
         for (long lStart = 0; pIn && lStart < lFrames; lStart += lBlock) {
             const long n = std::min(lBlock, lFrames - lStart);
             const TDrive from = m_vDrive[size_t(lStart / lBlock)], to = m_vDrive[size_t(lStart / lBlock + 1)];
-            const float fGainStep = (to.m_fGain - from.m_fGain) / float(n), fShareStep = (to.m_fShare - from.m_fShare) / float(n);
+            const float fGainStep = (to.m_fGain - from.m_fGain) / float(n),
+                        fShareStep = (to.m_fShare - from.m_fShare) / float(n);
             for (long i = 1; i <= n; ++i) {
-                const float x = pIn[lStart + i - 1], u = std::clamp(x * (from.m_fGain + float(i) * fGainStep), -1.0f, 1.0f);
+                const float x = pIn[lStart + i - 1],
+                            u = std::clamp(x * (from.m_fGain + float(i) * fGainStep), -1.0f, 1.0f);
                 pOut[lStart + i - 1] = x + (from.m_fShare + float(i) * fShareStep) * (u * (1.5f - 0.5f * u * u) - x);
             }
         }
@@ -106,7 +112,8 @@ void CMMFilterTypeWrapperBase::TakeDriveBack(long lFrames)
     for (float* pOut : m_vOut)
         for (long lStart = 0; pOut && lStart < lFrames; lStart += lBlock) {
             const long n = std::min(lBlock, lFrames - lStart);
-            const float fFrom = m_vDrive[size_t(lStart / lBlock)].Level(), fStep = (m_vDrive[size_t(lStart / lBlock + 1)].Level() - fFrom) / float(n);
+            const float fFrom = m_vDrive[size_t(lStart / lBlock)].Level(),
+                        fStep = (m_vDrive[size_t(lStart / lBlock + 1)].Level() - fFrom) / float(n);
             for (long i = 1; i <= n; ++i)
                 pOut[lStart + i - 1] *= fFrom + float(i) * fStep;
         }

@@ -27,7 +27,11 @@ protected:
     void AddEngine(std::unique_ptr<CGen> pEngine);
 
 private:
-    struct TModulation { float* m_pSource = nullptr; std::vector<float> m_vLanes; };
+    struct TModulation
+    {
+        float* m_pSource = nullptr;
+        std::vector<float> m_vLanes;
+    };
     // Gain into the clipper, and how much of the signal comes through it
     struct TDrive
     {
@@ -36,15 +40,15 @@ private:
     };
 
     bool IsGrouped() const { return m_lNumChannels >= 2 && m_lNumChannels <= 4; }
-    bool PrepareDrive(long lFrames);                    // false when there is nothing to do
+    bool PrepareDrive(long lFrames); // false when there is nothing to do
     void Drive(long lFrames);
     void TakeDriveBack(long lFrames);
 
     std::vector<std::unique_ptr<CGen>> m_vEngines;
     std::vector<float*> m_vIn, m_vOut;
-    std::vector<float> m_vInterleavedIn, m_vInterleavedOut;                 // four lanes, for groups
-    std::vector<float> m_vDriven;                                           // one channel after the other
-    std::vector<TDrive> m_vDrive;                                           // where each control block begins and the last one ends
+    std::vector<float> m_vInterleavedIn, m_vInterleavedOut; // four lanes, for groups
+    std::vector<float> m_vDriven;                           // one channel after the other
+    std::vector<TDrive> m_vDrive;                           // where each control block begins and the last one ends
     bool m_bDriveJumps = true;
-    TModulation m_aModulations[2];                                          // copied into the lanes before each block
+    TModulation m_aModulations[2]; // copied into the lanes before each block
 };

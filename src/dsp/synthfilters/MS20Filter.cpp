@@ -2,10 +2,10 @@
 
 struct TMS20State
 {
-    TFloat4 g1Last, g2Last, kLast;                  // gains of the sample before
-    TFloat4 g1, g2, k;                              // averaged with it
-    TFloat4 p, n, d1, d2;                           // (1 + g1)(1 + g2), 1 / loop, 1 / (1 + g1), 1 / (1 + g2)
-    TFloat4 s1, s2, z;                              // integrators, high-pass
+    TFloat4 g1Last, g2Last, kLast; // gains of the sample before
+    TFloat4 g1, g2, k;             // averaged with it
+    TFloat4 p, n, d1, d2;          // (1 + g1)(1 + g2), 1 / loop, 1 / (1 + g1), 1 / (1 + g2)
+    TFloat4 s1, s2, z;             // integrators, high-pass
 };
 
 // Two saturating integrators in a resonant loop whose feedback saturates too. The mode says where the input enters the
@@ -18,7 +18,8 @@ public:
     TControls Controls(float fCutoff, float fResonance, float fDrive) const
     {
         const float fGain = 0.41f * std::exp2(4.0f * fDrive);
-        return { 1.0069879f * GetLUTFreq(fCutoff), 2.2222223f / 1.0034878f * fResonance, fGain, (2.1f * fGain + 5.937483f) / (6.2095442f * fGain) };
+        return { 1.0069879f * GetLUTFreq(fCutoff), 2.2222223f / 1.0034878f * fResonance, fGain,
+                 (2.1f * fGain + 5.937483f) / (6.2095442f * fGain) };
     }
 
     void Clear(TMS20State& s, const TControls& c)
@@ -29,8 +30,7 @@ public:
         Factors(s, m_fHighPass);
     }
 
-    template <class F>
-    void Run(long lMode, F&& frames) const
+    template <class F> void Run(long lMode, F&& frames) const
     {
         const float a = m_fHighPass;
         const float fLow = lMode == 0, fBand = lMode == 1, fHigh = lMode == 2;
@@ -61,7 +61,8 @@ private:
         const TFloat4 g1 = c.m_fCutoff * SaturationFactor(0.4139696f * (e - w1 + 0.35f));
         const TFloat4 g2 = c.m_fCutoff * SaturationFactor(0.4139696f * (f - w2 + 0.35f));
         const TFloat4 v = 0.6912f * c.m_fResonance * y, v2 = v * v;
-        const TFloat4 k = c.m_fResonance * (0.192f + 0.808f * (v2 * (v2 + 105.0f) + 945.0f) / (v2 * (15.0f * v2 + 420.0f) + 945.0f));
+        const TFloat4 k =
+            c.m_fResonance * (0.192f + 0.808f * (v2 * (v2 + 105.0f) + 945.0f) / (v2 * (15.0f * v2 + 420.0f) + 945.0f));
         s.g1 = 0.5f * (g1 + s.g1Last);
         s.g2 = 0.5f * (g2 + s.g2Last);
         s.k = 0.5f * (k + s.kLast);

@@ -44,23 +44,31 @@ template <class F> void WithCascadeTap(long lMode, F&& with)
     case 1: with([](TFloat4, TFloat4 y1, TFloat4 y2, TFloat4, TFloat4) { return 1.5f * (y1 - y2); }); break;
     case 2: with([](TFloat4 x, TFloat4 y1, TFloat4 y2, TFloat4, TFloat4) { return x - 2.0f * y1 + y2; }); break;
     case 3: with([](TFloat4, TFloat4, TFloat4, TFloat4, TFloat4 y4) { return y4; }); break;
-    case 4: with([](TFloat4, TFloat4, TFloat4 y2, TFloat4 y3, TFloat4 y4) { return 3.0f * (y2 - 2.0f * y3 + y4); }); break;
-    case 5: with([](TFloat4 x, TFloat4 y1, TFloat4 y2, TFloat4 y3, TFloat4 y4) { return x - 4.0f * (y1 + y3) + 6.0f * y2 + y4; }); break;
+    case 4:
+        with([](TFloat4, TFloat4, TFloat4 y2, TFloat4 y3, TFloat4 y4) { return 3.0f * (y2 - 2.0f * y3 + y4); });
+        break;
+    case 5:
+        with([](TFloat4 x, TFloat4 y1, TFloat4 y2, TFloat4 y3, TFloat4 y4) {
+            return x - 4.0f * (y1 + y3) + 6.0f * y2 + y4;
+        });
+        break;
     default: break;
     }
 }
 
-// The frame of the modelled filters: reads the controls once per control block, glides to them sample by sample (after a
-// reset it starts there), and runs both channels of the model side by side. TState is what a model carries from sample to
-// sample, one lane a channel. A model supplies
+// The frame of the modelled filters: reads the controls once per control block, glides to them sample by sample (after
+// a reset it starts there), and runs both channels of the model side by side. TState is what a model carries from
+// sample to sample, one lane a channel. A model supplies
 //   TControls Controls(c, r, q)     cutoff coefficient, resonance, drive gain and level for the three settings
 //   void Clear(TState&, controls)   the start after a reset
 //   void Run(mode, frames)           calls frames(sample function of the mode); not at all for an unknown mode
-template <class TModel, class TState>
-class CModelledFilter : public CMMFilterType
+template <class TModel, class TState> class CModelledFilter : public CMMFilterType
 {
 public:
-    struct TControls { float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fDrive = 0.0f, m_fLevel = 1.0f; };       // the level: of the output
+    struct TControls
+    {
+        float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fDrive = 0.0f, m_fLevel = 1.0f;
+    }; // the level: of the output
 
     explicit CModelledFilter(const TMMFilterArgs& args)
         : CMMFilterType(args.m_ProcData, args.m_lChannels, args.m_fFreqMin, args.m_fFreqMax, args.m_bLinearCutoff, 0)
@@ -88,8 +96,9 @@ public:
         long lMod = lStride == 1 ? lOffset / lBlock : lOffset;
         for (long lStart = 0; lStart < lFrames; lStart += lBlock, lMod += lStride) {
             const long lEnd = std::min(lStart + lBlock, lFrames);
-            const TControls target = model.Controls(Modulated(0, m_fCutoff, 1.0f, lMod), Modulated(1, m_fResonance, m_fResonanceClamp, lMod),
-                                                    Modulated(2, m_fDrive, 1.0f, lMod));
+            const TControls target =
+                model.Controls(Modulated(0, m_fCutoff, 1.0f, lMod), Modulated(1, m_fResonance, m_fResonanceClamp, lMod),
+                               Modulated(2, m_fDrive, 1.0f, lMod));
             if (bReset) {
                 state = TState{};
                 model.Clear(state, target);
@@ -97,7 +106,8 @@ public:
                 bReset = false;
             }
             const float fInvLength = 1.0f / float(lEnd - lStart);
-            const TControls step = { (target.m_fCutoff - controls.m_fCutoff) * fInvLength, (target.m_fResonance - controls.m_fResonance) * fInvLength,
+            const TControls step = { (target.m_fCutoff - controls.m_fCutoff) * fInvLength,
+                                     (target.m_fResonance - controls.m_fResonance) * fInvLength,
                                      (target.m_fDrive - controls.m_fDrive) * fInvLength,
                                      (target.m_fLevel - controls.m_fLevel) * fInvLength };
             model.Run(m_lMode, [&](auto&& sample) {
@@ -125,10 +135,12 @@ protected:
     {
         if (m_lCompatMode == 0)
             return std::min(GetLUTFreq(fCutoff), 6.8f);
-        return std::tan(float(M_PI) * std::min(440.0f * std::exp2(NoteOfCutoff(fCutoff) / 12.0f - 5.75f) * m_pProcData.m_fInvFs, 0.45f));
+        return std::tan(
+            float(M_PI) *
+            std::min(440.0f * std::exp2(NoteOfCutoff(fCutoff) / 12.0f - 5.75f) * m_pProcData.m_fInvFs, 0.45f));
     }
 
 private:
     TState m_State{};
-    TControls m_Reached;                                // at the end of the last control block
+    TControls m_Reached; // at the end of the last control block
 };

@@ -2,10 +2,10 @@
 
 struct TOTAState
 {
-    TFloat4 s1, s2, s3, s4;                         // stages
-    TFloat4 d1, d2, d3, d4;                         // 1 / (1 + gain), the last one for the loop
-    TFloat4 p1, p2, p3, p4, k;                      // gains of the stages and of the feedback
-    TFloat4 z, dc;                                  // high-pass in the feedback, DC blocker
+    TFloat4 s1, s2, s3, s4;    // stages
+    TFloat4 d1, d2, d3, d4;    // 1 / (1 + gain), the last one for the loop
+    TFloat4 p1, p2, p3, p4, k; // gains of the stages and of the feedback
+    TFloat4 z, dc;             // high-pass in the feedback, DC blocker
 };
 
 // Cascade of four amplifier stages that saturate on the difference of input and output. The input is clipped softly in
@@ -17,10 +17,12 @@ public:
 
     TControls Controls(float fCutoff, float fResonance, float fDrive) const
     {
-        const float m = m_fResonanceGainComp;           // more resonance, less output
-        const float fLevel = m > 0.0f ? (1.0f - m) + m * (0.4370859f + 0.5618234f * std::exp(-5.552695f * fResonance)) : 1.0f;
+        const float m = m_fResonanceGainComp; // more resonance, less output
+        const float fLevel =
+            m > 0.0f ? (1.0f - m) + m * (0.4370859f + 0.5618234f * std::exp(-5.552695f * fResonance)) : 1.0f;
         const float fGain = 0.38461536f * std::exp2(4.0f * fDrive);
-        return { CutoffCoefficient(fCutoff), 4.4444447f * fResonance, fGain, fLevel * (2.957856f + 6.3095737f * fGain) / (5.7692304f * fGain) };
+        return { CutoffCoefficient(fCutoff), 4.4444447f * fResonance, fGain,
+                 fLevel * (2.957856f + 6.3095737f * fGain) / (5.7692304f * fGain) };
     }
 
     void Clear(TOTAState& s, const TControls& c) const
@@ -29,8 +31,7 @@ public:
         s.p1 = s.p2 = s.p3 = s.p4 = s.k = Splat4(c.m_fCutoff);
     }
 
-    template <class F>
-    void Run(long lMode, F&& frames) const
+    template <class F> void Run(long lMode, F&& frames) const
     {
         WithCascadeTap(lMode, [&](auto tap) {
             const float w = 1.0f / (0.1232f * m_pProcData.m_fFs), hw = 1.0f / (1.0f + w);
@@ -41,7 +42,10 @@ public:
 private:
     static TFloat4 Solve(const TOTAState& s, TFloat4 x, float hw)
     {
-        return s.d4 * (s.s4 + s.p4 * s.d3 * (s.s3 + s.p3 * s.d2 * (s.s2 + s.p2 * s.d1 * (s.s1 + s.p1 * (x + s.k * (1.22f * x + s.p1 * hw * s.z))))));
+        return s.d4 * (s.s4 + s.p4 * s.d3 *
+                                  (s.s3 + s.p3 * s.d2 *
+                                              (s.s2 + s.p2 * s.d1 *
+                                                          (s.s1 + s.p1 * (x + s.k * (1.22f * x + s.p1 * hw * s.z))))));
     }
 
     template <class FTap>

@@ -24,8 +24,7 @@ void CStateVarFilter::SetFrequency(float fFreq)
     m_fOnePole = m_lMode == kDifference ? 1.0f : 1.0f - std::exp(-2.0f * fAngle);
 }
 
-template <class F>
-void CStateVarFilter::Run(F&& output)
+template <class F> void CStateVarFilter::Run(F&& output)
 {
     const long lFrames = m_pProcData.m_lFrames;
     const float f = m_fCoeff, d = m_fDamping;
@@ -39,7 +38,7 @@ void CStateVarFilter::Run(F&& output)
         fBand += f * fHigh;
         pOut[i] = output(x, fHigh, fBand, fLow, pOut[i]);
     }
-    const bool bSound = std::isfinite(fBand + fLow);    // a damaged input doesn't stay
+    const bool bSound = std::isfinite(fBand + fLow); // a damaged input doesn't stay
     m_fBand = bSound ? fBand : 0.0f;
     m_fLow = bSound ? fLow : 0.0f;
 }
@@ -50,13 +49,13 @@ void CStateVarFilter::Process()
         return;
     const float v = m_fVolume, d = m_fDamping, dv = d * v;
     switch (m_lMode) {
-    case kHighPass:     Run([=](float, float h, float, float, float) { return v * h; }); return;
-    case kBandPass:     Run([=](float, float, float b, float, float) { return v * b; }); return;
-    case kBandPassAdd:  Run([=](float, float, float b, float, float o) { return o + v * b; }); return;
-    case kLowPass:      Run([=](float, float, float, float l, float) { return v * l; }); return;
-    case kPeak:         Run([=](float, float h, float, float l, float) { return v * (l - h); }); return;
-    case kNotch:        Run([=](float x, float, float b, float, float) { return v * (x - d * b); }); return;
-    case kBell:         Run([=](float x, float, float b, float, float) { return x + dv * b; }); return;
+    case kHighPass: Run([=](float, float h, float, float, float) { return v * h; }); return;
+    case kBandPass: Run([=](float, float, float b, float, float) { return v * b; }); return;
+    case kBandPassAdd: Run([=](float, float, float b, float, float o) { return o + v * b; }); return;
+    case kLowPass: Run([=](float, float, float, float l, float) { return v * l; }); return;
+    case kPeak: Run([=](float, float h, float, float l, float) { return v * (l - h); }); return;
+    case kNotch: Run([=](float x, float, float b, float, float) { return v * (x - d * b); }); return;
+    case kBell: Run([=](float x, float, float b, float, float) { return x + dv * b; }); return;
     case kBandPassNorm: Run([=](float, float, float b, float, float) { return dv * b; }); return;
     case kHighPassNorm: Run([=](float, float h, float, float, float) { return dv * h; }); return;
     default: break;

@@ -12,11 +12,19 @@ public:
 
     explicit CStateVarFilter(CProcData& procData) : CGen(procData) {}
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
-    void SetInput(long lIndex, float* pBuffer) override { if (lIndex == 0) m_pInput = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetOutput(long lIndex, float* pBuffer) override { if (lIndex == 0) m_pOutput = pBuffer ? pBuffer : m_pDummyBuf; }
+    void SetInput(long lIndex, float* pBuffer) override
+    {
+        if (lIndex == 0)
+            m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+    }
+    void SetOutput(long lIndex, float* pBuffer) override
+    {
+        if (lIndex == 0)
+            m_pOutput = pBuffer ? pBuffer : m_pDummyBuf;
+    }
     void Reset() override { m_fBand = m_fLow = 0.0f; }
     void Process() override;
 

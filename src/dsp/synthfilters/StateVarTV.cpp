@@ -7,7 +7,7 @@
 #include <map>
 #include <mutex>
 
-static constexpr float kBias = 1e-10f;                  // keeps the integrators out of denormal numbers
+static constexpr float kBias = 1e-10f; // keeps the integrators out of denormal numbers
 
 // 2 sin(pi f / rate) from 20 Hz to 20 kHz, shared by all filters that update at this rate
 std::shared_ptr<const CStateVarTV::TTable> CStateVarTV::TableFor(float fRate)
@@ -21,7 +21,8 @@ std::shared_ptr<const CStateVarTV::TTable> CStateVarTV::TableFor(float fRate)
         return pTable;
     auto pTable = std::make_shared<TTable>();
     for (long i = 0; i < kTableSteps + 2; ++i) {
-        const float fFreq = std::min(20.0f * std::pow(10.0f, 3.0f * float(std::min(i, kTableSteps)) / float(kTableSteps)), 0.45f * fRate);
+        const float fFreq = std::min(
+            20.0f * std::pow(10.0f, 3.0f * float(std::min(i, kTableSteps)) / float(kTableSteps)), 0.45f * fRate);
         pTable->m_aCoeff[i] = fRate > 0.0f ? float(2.0 * std::sin(M_PI * double(fFreq) / double(fRate))) : 0.0f;
     }
     pShared = pTable;
@@ -30,15 +31,17 @@ std::shared_ptr<const CStateVarTV::TTable> CStateVarTV::TableFor(float fRate)
 
 CStateVarTV::CStateVarTV(CProcData& procData, long lIterations)
     : CGen(procData), m_pTable(TableFor(procData.m_fFs * float(lIterations))), m_lIterations(lIterations)
-{
-}
+{}
 
 void CStateVarTV::CalcMode()
 {
     switch (m_lMode) {
-    case kBandPassNorm: case kLowPassNorm: case kHighPassNorm: m_fDamping = 1.0f / m_fQ; break;
-    case kLowPassNoQ: case kHighPassNoQ:                       m_fDamping = 1.41f; break;
-    default:                                                   m_fDamping = m_fQ; break;
+    case kBandPassNorm:
+    case kLowPassNorm:
+    case kHighPassNorm: m_fDamping = 1.0f / m_fQ; break;
+    case kLowPassNoQ:
+    case kHighPassNoQ: m_fDamping = 1.41f; break;
+    default: m_fDamping = m_fQ; break;
     }
 }
 
@@ -73,8 +76,7 @@ void CStateVarTV::SetGaindB(float fDB) { SetGain(GainFromDb(fDB)); }
 bool CStateVarTV::GetSignal() const { return m_lUsed && std::abs(m_fBand) + std::abs(m_fLow) > 2e-10f; }
 
 // One control block: damping, coefficient and weights of the signals, and where they go from sample to sample
-template <class V>
-struct CStateVarTV::TStep
+template <class V> struct CStateVarTV::TStep
 {
     V m_vDamping, m_vCoeff, m_vHigh, m_vBand, m_vLow, m_vInput, m_vDirect, m_vLevelStep;
     V m_vDampingStep, m_vCoeffStep, m_vHighStep, m_vBandStep, m_vLowStep;
@@ -106,7 +108,8 @@ float CStateVarTV::Coefficient(float fPosition, float fLimit) const
 
 float CStateVarTV::StartLevel(long lOffset) const
 {
-    return m_bFirst && m_apMod[2] != m_pNullBuf && m_lMode != kParEQMod ? m_fLevel + m_apMod[2][lOffset] : m_fCurrentLevel;
+    return m_bFirst && m_apMod[2] != m_pNullBuf && m_lMode != kParEQMod ? m_fLevel + m_apMod[2][lOffset]
+                                                                        : m_fCurrentLevel;
 }
 
 CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, long lFrames, float fLevel, bool bFM)
@@ -129,7 +132,7 @@ CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, long lFrames, float fLeve
     if (m_lMode == kParEQMod) {
         const float fGain = bLevelMod ? m_fGain * std::pow(10.0f, m_apMod[2][k]) : m_fGain;
         if (fGain < 0.0f)
-            d /= 1.0f + std::max(fGain, -0.999f);       // cuts are wider
+            d /= 1.0f + std::max(fGain, -0.999f); // cuts are wider
         step.m_vDirect = 1.0f;
         step.m_vLevelStep = (fGain - fLevel) * fInvBlock;
     } else if (bLevelMod) {
@@ -141,7 +144,8 @@ CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, long lFrames, float fLeve
         fLimit = std::min(fLimit, 0.99f * (std::sqrt(d * d + 4.0f) - d));
     const float fCoeff = bFM ? std::max(fLimit, 0.0f) : std::max(Coefficient(m_fCutoff + m_apMod[0][k], fLimit), 0.0f);
     step.m_vCoeff = fCoeff;
-    if (m_fReachedCoeff != 0.0f && !bFM && d <= 2.0f && m_fReachedDamping <= 2.0f) {      // glides, so that sweeps have no steps
+    if (m_fReachedCoeff != 0.0f && !bFM && d <= 2.0f &&
+        m_fReachedDamping <= 2.0f) { // glides, so that sweeps have no steps
         const float fInvFrames = 1.0f / float(lFrames);
         step.m_vCoeffStep = (fCoeff - m_fReachedCoeff) * fInvFrames;
         step.m_vDampingStep = (d - m_fReachedDamping) * fInvFrames;
@@ -174,12 +178,13 @@ static inline V Update(V vIn, V vCoeff, const TStepV& step, V& vBand, V& vLow, V
         vLow += vCoeff * vBand;
     }
     vLevel += step.m_vLevelStep;
-    return step.m_vDirect * x + vLevel * (step.m_vHigh * vHigh + step.m_vBand * vBand + step.m_vLow * vLow + step.m_vInput * x);
+    return step.m_vDirect * x +
+           vLevel * (step.m_vHigh * vHigh + step.m_vBand * vBand + step.m_vLow * vLow + step.m_vInput * x);
 }
 
 void CStateVarTV::Keep(float fBand, float fLow, float fLevel)
 {
-    const bool bSound = std::isfinite(fBand + fLow);    // a damaged input doesn't stay
+    const bool bSound = std::isfinite(fBand + fLow); // a damaged input doesn't stay
     m_fBand = bSound ? fBand : 0.0f;
     m_fLow = bSound ? fLow : 0.0f;
     m_fCurrentLevel = fLevel;

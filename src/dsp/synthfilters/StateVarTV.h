@@ -2,8 +2,8 @@
 #include "framework/Gen.h"
 #include <memory>
 
-// State-variable filter whose cutoff, resonance, level and frequency-modulation depth may change with every control block.
-// Cutoff 0 to 1 is 20 Hz to 20 kHz. Silent until SetMode has been called.
+// State-variable filter whose cutoff, resonance, level and frequency-modulation depth may change with every control
+// block. Cutoff 0 to 1 is 20 Hz to 20 kHz. Silent until SetMode has been called.
 class CStateVarTV : public CGen
 {
 public:
@@ -16,41 +16,78 @@ public:
 
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lIndex, float* pBuffer) override { if (lIndex == 0) m_pInput = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetOutput(long lIndex, float* pBuffer) override { if (lIndex == 0) m_pOutput = pBuffer; }
+    void SetInput(long lIndex, float* pBuffer) override
+    {
+        if (lIndex == 0)
+            m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+    }
+    void SetOutput(long lIndex, float* pBuffer) override
+    {
+        if (lIndex == 0)
+            m_pOutput = pBuffer;
+    }
     // 0 cutoff, 1 resonance, 2 level, 4 FM depth: one value per control block; 3 the FM signal: one per sample
-    void SetModulation(long lIndex, float* pBuffer) override { if (lIndex >= 0 && lIndex < 5) m_apMod[lIndex] = pBuffer ? pBuffer : m_pNullBuf; }
+    void SetModulation(long lIndex, float* pBuffer) override
+    {
+        if (lIndex >= 0 && lIndex < 5)
+            m_apMod[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+    }
     void Reset() override { Excite(0.0f, 0.0f); }
-    void Start() override { Excite(0.7f, 0.7f); }       // rings from its current settings
+    void Start() override { Excite(0.7f, 0.7f); } // rings from its current settings
     virtual void SoftStart() { Excite(0.7f, 0.0f); }
     void Process() override { ProcessNonOpt(1, 0); }
     void Process(long lStride, long lCount, ICGen** ppNodes) override;
     virtual void ProcessNonOpt(long lStride, long lOffset);
 
     // 0: input and modulation lie contiguous although the output is interleaved, 1: the input does, 2: modulation does
-    void SetBufferMode(int iMode) { m_bPlainInput = iMode == 0 || iMode == 1; m_bPlainMod = iMode == 0 || iMode == 2; }
+    void SetBufferMode(int iMode)
+    {
+        m_bPlainInput = iMode == 0 || iMode == 1;
+        m_bPlainMod = iMode == 0 || iMode == 2;
+    }
     void SetMode(long lMode);
-    void SetQ(float fQ) { m_fQ = fQ; CalcMode(); }
+    void SetQ(float fQ)
+    {
+        m_fQ = fQ;
+        CalcMode();
+    }
     void CalcMode();
-    void SetQMode(long lLaw) { m_lQMode = lLaw; }       // 0 quadratic, 1 proportional, 2 the reciprocal of Q, 3 linear
-    void SetGain(float fGain) { m_fGain = fGain; SetMode(m_lMode); }
+    void SetQMode(long lLaw) { m_lQMode = lLaw; } // 0 quadratic, 1 proportional, 2 the reciprocal of Q, 3 linear
+    void SetGain(float fGain)
+    {
+        m_fGain = fGain;
+        SetMode(m_lMode);
+    }
     void SetGaindB(float fDB);
     void SetLevel(float f) { m_fLevel = f; }
     void SetCutoff(float f) { m_fCutoff = f; }
     void SetFMAmount(float f) { m_fFMAmount = f; }
     void SetFMModAmount(float f) { m_fFMModAmount = f; }
     void StabilityMargin(float f) { m_fMargin = f; }
-    void StabilityMode(long lMode) { if (lMode == 0 || lMode == 1) m_fStability = lMode == 0 ? 0.0f : 0.207f; }
-    bool GetSignal() const;                             // whether it still rings
+    void StabilityMode(long lMode)
+    {
+        if (lMode == 0 || lMode == 1)
+            m_fStability = lMode == 0 ? 0.0f : 0.207f;
+    }
+    bool GetSignal() const; // whether it still rings
 
 private:
     static constexpr long kTableSteps = 127;
-    struct TTable { float m_aCoeff[kTableSteps + 2]; };
+    struct TTable
+    {
+        float m_aCoeff[kTableSteps + 2];
+    };
     template <class V> struct TStep;
 
     static std::shared_ptr<const TTable> TableFor(float fRate);
-    void Keep(float fBand, float fLow, float fLevel);  // for the next block
-    void Excite(float fBand, float fLow) { m_fBand = fBand; m_fLow = fLow; m_fReachedCoeff = 0.0f; m_bFirst = true; }
+    void Keep(float fBand, float fLow, float fLevel); // for the next block
+    void Excite(float fBand, float fLow)
+    {
+        m_fBand = fBand;
+        m_fLow = fLow;
+        m_fReachedCoeff = 0.0f;
+        m_bFirst = true;
+    }
     bool HasFM() const { return m_fFMAmount > 0.0f || (m_fFMModAmount != 0.0f && m_apMod[4] != m_pNullBuf); }
     bool IsSilentOutput() const { return !m_lUsed || !m_pOutput || m_pOutput == m_pDummyBuf; }
     bool CanShareLanes(ICGen** ppNodes, long lCount) const;
@@ -64,17 +101,20 @@ private:
     float* m_pOutput = m_pDummyBuf;
     float* m_apMod[5] = { m_pNullBuf, m_pNullBuf, m_pNullBuf, m_pNullBuf, m_pNullBuf };
     long m_lIterations;
-    float m_fBand = 0.0f, m_fLow = 0.0f;                // the integrators
-    float m_fReachedDamping = 0.0f, m_fReachedCoeff = 0.0f;                 // at the end of the last control block; 0: there was none
+    float m_fBand = 0.0f, m_fLow = 0.0f;                    // the integrators
+    float m_fReachedDamping = 0.0f, m_fReachedCoeff = 0.0f; // at the end of the last control block; 0: there was none
     float m_fLevel = 1.0f, m_fCurrentLevel = 1.0f;
     float m_fCutoff = 0.0f, m_fDamping = 1.0f, m_fQ = 1.0f, m_fGain = 1.0f;
     // What of the signals reaches the output; those with "D" are multiplied by the damping
-    struct TWeights { float m_fHigh, m_fHighD, m_fBand, m_fBandD, m_fLow, m_fLowD, m_fInput; } m_Weights = {};
+    struct TWeights
+    {
+        float m_fHigh, m_fHighD, m_fBand, m_fBandD, m_fLow, m_fLowD, m_fInput;
+    } m_Weights = {};
     float m_fStability = 0.207f, m_fMargin = 1.0f;
     float m_fFMAmount = 0.0f, m_fFMModAmount = 0.0f;
     long m_lMode = kLowPass, m_lQMode = 0;
     bool m_bPlainInput = false, m_bPlainMod = false;
-    bool m_bFirst = true;                               // the level starts where it should be, without a glide
+    bool m_bFirst = true; // the level starts where it should be, without a glide
 };
 
 // One-pole section for single samples
@@ -95,4 +135,4 @@ struct SvFilterFirstOrder
     float m_fState = 0.0f;
     bool m_bHighPass;
 };
-float SV1stOrderCoeff(float fSeconds, float fFs);       // its coefficient for a time constant
+float SV1stOrderCoeff(float fSeconds, float fFs); // its coefficient for a time constant

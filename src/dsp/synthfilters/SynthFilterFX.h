@@ -12,7 +12,7 @@ public:
     CSynthFilterFX(float fFs, long lChannels, long lMaxFrames);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
-    void Coefficients(long lParam, float fValue);       // others than EParam are ignored
+    void Coefficients(long lParam, float fValue); // others than EParam are ignored
     void SetModulationSmoothingTime(float fMilliseconds);
 
 private:
@@ -20,5 +20,5 @@ private:
     CMMFilter m_Filter;
     CSource m_aSmoothers[3];
     CAlignedBuffer<float> m_aModulation[3];
-    TShared<float> m_fSmoothing{50.0f};
+    TShared<float> m_fSmoothing{ 50.0f };
 };

@@ -3,13 +3,13 @@
 #include "dsp/synthfilters/StateVarTV.h"
 
 // What both have in common: cutoff and resonance go to every engine, also as modulation 0 and 1
-template <class TEngine>
-class CWrappedFilter : public CMMFilterTypeWrapperBase
+template <class TEngine> class CWrappedFilter : public CMMFilterTypeWrapperBase
 {
 public:
     template <class... TArgs>
     explicit CWrappedFilter(const TMMFilterArgs& args, TArgs... engineArgs)
-        : CMMFilterTypeWrapperBase(args.m_ProcData, args.m_lChannels, args.m_fFreqMin, args.m_fFreqMax, args.m_bLinearCutoff)
+        : CMMFilterTypeWrapperBase(args.m_ProcData, args.m_lChannels, args.m_fFreqMin, args.m_fFreqMax,
+                                   args.m_bLinearCutoff)
     {
         for (long c = 0; c < args.m_lChannels; ++c) {
             auto pEngine = std::make_unique<TEngine>(args.m_ProcData, engineArgs...);
@@ -27,8 +27,16 @@ class C4poleTVFilter final : public CWrappedFilter<C4poleTV>
 {
 public:
     using CWrappedFilter::CWrappedFilter;
-    void SetCutoff(float f) override { for (C4poleTV* p : m_vTyped) p->SetCutoff(f); }
-    void SetResonance(float f) override { for (C4poleTV* p : m_vTyped) p->SetResonance(f); }
+    void SetCutoff(float f) override
+    {
+        for (C4poleTV* p : m_vTyped)
+            p->SetCutoff(f);
+    }
+    void SetResonance(float f) override
+    {
+        for (C4poleTV* p : m_vTyped)
+            p->SetResonance(f);
+    }
     // 0 to 3: 6 to 24 dB per octave; 4 to 7 the same, fat: the feedback leaves the input out
     void SetMode(long lMode) override
     {
@@ -43,11 +51,20 @@ class CStateVarTVFilter final : public CWrappedFilter<CStateVarTV>
 {
 public:
     using CWrappedFilter::CWrappedFilter;
-    void SetCutoff(float f) override { for (CStateVarTV* p : m_vTyped) p->SetCutoff(f); }
-    void SetResonance(float f) override { for (CStateVarTV* p : m_vTyped) p->SetQ(f); }
+    void SetCutoff(float f) override
+    {
+        for (CStateVarTV* p : m_vTyped)
+            p->SetCutoff(f);
+    }
+    void SetResonance(float f) override
+    {
+        for (CStateVarTV* p : m_vTyped)
+            p->SetQ(f);
+    }
     void SetMode(long lMode) override
     {
-        static constexpr long kModes[] = { CStateVarTV::kBandPass, CStateVarTV::kHighPass, CStateVarTV::kLowPass, CStateVarTV::kPeak, CStateVarTV::kNotch };
+        static constexpr long kModes[] = { CStateVarTV::kBandPass, CStateVarTV::kHighPass, CStateVarTV::kLowPass,
+                                           CStateVarTV::kPeak, CStateVarTV::kNotch };
         for (CStateVarTV* p : m_vTyped)
             if (lMode >= 0 && lMode < 5)
                 p->SetMode(kModes[lMode]);

@@ -5,12 +5,13 @@
 #include <cmath>
 
 CTS9Distortion::CTS9Distortion(float fFs, long lChannels, long lMaxFrames, bool bLowOversampling)
-    : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_iOversampling(bLowOversampling ? 2 : 8), m_vChannels(size_t(lChannels))
-{
-}
+    : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_iOversampling(bLowOversampling ? 2 : 8),
+      m_vChannels(size_t(lChannels))
+{}
 
-long CTS9Distortion::Coefficients(float fClipDrivedB, float fClipToneHz, float fClipSymmetryPercent, float fMixPercent, float fClipFilterHz, float fLowPassHz,
-                                  float fHighShelfGaindB, float fHighShelfHz, float fInputGaindB, float fOutputGaindB, float fFs)
+long CTS9Distortion::Coefficients(float fClipDrivedB, float fClipToneHz, float fClipSymmetryPercent, float fMixPercent,
+                                  float fClipFilterHz, float fLowPassHz, float fHighShelfGaindB, float fHighShelfHz,
+                                  float fInputGaindB, float fOutputGaindB, float fFs)
 {
     CRangeCheck clamp;
     fClipDrivedB = clamp(fClipDrivedB, 0.0f, 100.0f);
@@ -23,7 +24,9 @@ long CTS9Distortion::Coefficients(float fClipDrivedB, float fClipToneHz, float f
 
     constexpr auto kPi = float(M_PI);
     const float fFsOver = fFs * float(m_iOversampling);
-    const auto weight = [](float fHz, float fRate) { return float(-std::expm1(-2.0 * M_PI * double(fHz) / double(fRate))); };
+    const auto weight = [](float fHz, float fRate) {
+        return float(-std::expm1(-2.0 * M_PI * double(fHz) / double(fRate)));
+    };
     TCoeffs c;
     c[kInput] = GainFromDb(fInputGaindB);
     c[kOffset] = GainFromDb(-fClipDrivedB);
@@ -79,11 +82,13 @@ void CTS9Distortion::Core(float* pIn, float* pOut, long lFrames, long lChannel)
             channel.m_Coeffs[k] = targets[k];
     }
     bSettled ? Run<false>(channel, targets, pIn, pOut, lFrames) : Run<true>(channel, targets, pIn, pOut, lFrames);
-    if (!std::isfinite(channel.m_State.m_fLowPass + channel.m_State.m_fShelf + channel.m_State.m_fHighPass + channel.m_State.m_fClip))
-        channel.m_State = {};                           // a damaged input doesn't stay
+    if (!std::isfinite(channel.m_State.m_fLowPass + channel.m_State.m_fShelf + channel.m_State.m_fHighPass +
+                       channel.m_State.m_fClip))
+        channel.m_State = {}; // a damaged input doesn't stay
 }
 
-template <bool bGlides> void CTS9Distortion::Run(TChannel& channel, TCoeffs const& targets, float const* pIn, float* pOut, long lFrames) const
+template <bool bGlides>
+void CTS9Distortion::Run(TChannel& channel, TCoeffs const& targets, float const* pIn, float* pOut, long lFrames) const
 {
     constexpr float kGlide = 0.0026043057f, kTiny = 1e-10f;
     TCoeffs c = channel.m_Coeffs;
@@ -101,11 +106,13 @@ template <bool bGlides> void CTS9Distortion::Run(TChannel& channel, TCoeffs cons
         const float fStep = (fHigh - s.m_fOldHigh) * fInverse;
         float fSum = 0.0f;
         for (int k = 0; k < m_iOversampling; ++k) {
-            const float f0 = c[kAlias0] * (s.m_fOldHigh + float(k) * fStep) - c[kAlias2] * s.m_fAlias1 - c[kAlias1] * s.m_fAlias2;
+            const float f0 =
+                c[kAlias0] * (s.m_fOldHigh + float(k) * fStep) - c[kAlias2] * s.m_fAlias1 - c[kAlias1] * s.m_fAlias2;
             const float y = f0 + 2.0f * s.m_fAlias1 + s.m_fAlias2;
             s.m_fAlias2 = s.m_fAlias1;
             s.m_fAlias1 = f0;
-            s.m_fClip += c[kClipFilter] * (y / (c[kOffset] + (y > 0.0f ? c[kPositive] : -c[kNegative]) * y) - s.m_fClip);
+            s.m_fClip +=
+                c[kClipFilter] * (y / (c[kOffset] + (y > 0.0f ? c[kPositive] : -c[kNegative]) * y) - s.m_fClip);
             fSum += s.m_fClip;
         }
         s.m_fOldHigh = fHigh;

@@ -4,16 +4,17 @@
 #include <array>
 #include <vector>
 
-// An overdrive stage: high-pass, oversampled clipper with a low-pass across it, clean share, low-pass and high shelf. Parameters
-// may change on any thread and glide.
+// An overdrive stage: high-pass, oversampled clipper with a low-pass across it, clean share, low-pass and high shelf.
+// Parameters may change on any thread and glide.
 class CTS9Distortion : public CBasicFX
 {
 public:
     CTS9Distortion(float fFs, long lChannels, long lMaxFrames, bool bLowOversampling);
 
     // Must be called before the first block. Values out of range are clamped and reported.
-    long Coefficients(float fClipDrivedB, float fClipToneHz, float fClipSymmetryPercent, float fMixPercent, float fClipFilterHz, float fLowPassHz,
-                      float fHighShelfGaindB, float fHighShelfHz, float fInputGaindB, float fOutputGaindB, float fFs);
+    long Coefficients(float fClipDrivedB, float fClipToneHz, float fClipSymmetryPercent, float fMixPercent,
+                      float fClipFilterHz, float fLowPassHz, float fHighShelfGaindB, float fHighShelfHz,
+                      float fInputGaindB, float fOutputGaindB, float fFs);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
     using CBasicFX::Core;
@@ -21,13 +22,23 @@ public:
 
 private:
     enum : size_t {
-        kInput, kOffset, kPositive, kNegative, kHighPass1, kHighPass2, kClipFilter, kLowPass, kShelf1, kShelf2, kClean, kClipped, kAlias0, kAlias1, kAlias2,
-        kNumCoeffs
+        kInput, kOffset, kPositive, kNegative, kHighPass1, kHighPass2, kClipFilter, kLowPass, kShelf1, kShelf2,
+        kClean, kClipped, kAlias0, kAlias1, kAlias2, kNumCoeffs
     };
     using TCoeffs = std::array<float, kNumCoeffs>;
-    struct TState { float m_fHighPass = 0.0f, m_fClip = 0.0f, m_fLowPass = 0.0f, m_fShelf = 0.0f, m_fAlias1 = 0.0f, m_fAlias2 = 0.0f, m_fOldHigh = 0.0f; };
-    struct TChannel { TShared<bool> m_bReset{true}; TState m_State; TCoeffs m_Coeffs{}; };
-    template <bool bGlides> void Run(TChannel& channel, TCoeffs const& targets, float const* pIn, float* pOut, long lFrames) const;
+    struct TState
+    {
+        float m_fHighPass = 0.0f, m_fClip = 0.0f, m_fLowPass = 0.0f, m_fShelf = 0.0f, m_fAlias1 = 0.0f,
+              m_fAlias2 = 0.0f, m_fOldHigh = 0.0f;
+    };
+    struct TChannel
+    {
+        TShared<bool> m_bReset{ true };
+        TState m_State;
+        TCoeffs m_Coeffs{};
+    };
+    template <bool bGlides>
+    void Run(TChannel& channel, TCoeffs const& targets, float const* pIn, float* pOut, long lFrames) const;
 
     const int m_iOversampling;
     std::vector<TChannel> m_vChannels;

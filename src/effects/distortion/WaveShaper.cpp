@@ -5,24 +5,25 @@
 template <class F> auto CWaveShaper::WithCurve(eWSType eType, F&& f)
 {
     switch (eType) {
-    case kSine:         return f(CWSCoreSine());
-    case kLinCube:      return f(CWSCoreLinCube());
-    case kTube:         return f(CWSCoreTube());
-    case kSine2:        return f(CWSCoreSine2());
-    case kSquared:      return f(CWSCoreSquared());
-    case kDiode:        return f(CWSCoreDiode());
-    case k5thSoftClip:  return f(CWSCore5thSuperSoft());
-    case k9thSoftClip:  return f(CWSCore9thSuperSoft());
+    case kSine: return f(CWSCoreSine());
+    case kLinCube: return f(CWSCoreLinCube());
+    case kTube: return f(CWSCoreTube());
+    case kSine2: return f(CWSCoreSine2());
+    case kSquared: return f(CWSCoreSquared());
+    case kDiode: return f(CWSCoreDiode());
+    case k5thSoftClip: return f(CWSCore5thSuperSoft());
+    case k9thSoftClip: return f(CWSCore9thSuperSoft());
     case k13thSoftClip: return f(CWSCore13thSuperSoft());
-    case kZestTube:     return f(CWSCoreZestTube());
-    case kZestMech:     return f(CWSCoreZestMech());
-    case kZestBit:      return f(CWSCoreZestBit());
-    case kZestBit2:     return f(CWSCoreZestBit2());
-    case kOff: case kLinear: return f(CWSCoreLinear());
-    case kOverdrive:    return f(CWSCoreOverdrive());
-    case kVariKnee:     return f(CWSLogExpKnee());
-    case kQuantec:      return f(CWSQuantec());
-    default:            return f(CWaveShaperCore());
+    case kZestTube: return f(CWSCoreZestTube());
+    case kZestMech: return f(CWSCoreZestMech());
+    case kZestBit: return f(CWSCoreZestBit());
+    case kZestBit2: return f(CWSCoreZestBit2());
+    case kOff:
+    case kLinear: return f(CWSCoreLinear());
+    case kOverdrive: return f(CWSCoreOverdrive());
+    case kVariKnee: return f(CWSLogExpKnee());
+    case kQuantec: return f(CWSQuantec());
+    default: return f(CWaveShaperCore());
     }
 }
 
@@ -62,7 +63,8 @@ void CWaveShaper::SetModulation(long lIndex, float* pBuffer)
 void CWaveShaper::SetOversampling(long lFactor)
 {
     m_lOversampling = lFactor > 1 ? 2 : 1;
-    m_pOversampler = m_lOversampling > 1 ? std::make_unique<TOversampler>(m_lFIRLength, m_pProcData.m_lMaxFrames) : nullptr;
+    m_pOversampler =
+        m_lOversampling > 1 ? std::make_unique<TOversampler>(m_lFIRLength, m_pProcData.m_lMaxFrames) : nullptr;
 }
 void CWaveShaper::SetOVFIRLength(long lTaps)
 {
@@ -88,29 +90,32 @@ template <class C> CWaveShaper::TState CWaveShaper::Target(const C&, float fGain
 }
 
 template <class C>
-void CWaveShaper::Render(C curve, const float* pIn, float* pOut, long lFrames, long lStride, const TState& from, const TState& to) const
+void CWaveShaper::Render(C curve, const float* pIn, float* pOut, long lFrames, long lStride, const TState& from,
+                         const TState& to) const
 {
     const auto Run = [&](auto shape) {
-        for (int i = 0; i < int(lFrames); ++i)          // lanes turn an int into a float, but not a long
+        for (int i = 0; i < int(lFrames); ++i) // lanes turn an int into a float, but not a long
             pOut[i * lStride] = shape(pIn[i * lStride], float(i + 1));
     };
-    if (from.m_fGain == to.m_fGain && from.m_fShape == to.m_fShape && from.m_fDry == to.m_fDry && from.m_fWet == to.m_fWet && from.m_fComp == to.m_fComp) {
+    if (from.m_fGain == to.m_fGain && from.m_fShape == to.m_fShape && from.m_fDry == to.m_fDry &&
+        from.m_fWet == to.m_fWet && from.m_fComp == to.m_fComp) {
         curve.Set(to.m_fGain, to.m_fShape);
         const float fWet = to.m_fWet * to.m_fComp, fOffset = to.m_fOffset, fDry = to.m_fDry;
         return Run([=](float x, float) { return fDry * x + fWet * (curve(x) - fOffset); });
     }
     const float fStep = 1.0f / float(lFrames);
     const auto Between = [=](float a, float b, float i) { return a + (b - a) * fStep * i; };
-    curve.Set(from.m_fGain, from.m_fShape);             // some curves need long for a new shape, but not for the same one
+    curve.Set(from.m_fGain, from.m_fShape); // some curves need long for a new shape, but not for the same one
     Run([=](float x, float i) {
         C here = curve;
         here.Set(Between(from.m_fGain, to.m_fGain, i), Between(from.m_fShape, to.m_fShape, i));
-        return Between(from.m_fDry, to.m_fDry, i) * x
-             + Between(from.m_fWet * from.m_fComp, to.m_fWet * to.m_fComp, i) * (here(x) - Between(from.m_fOffset, to.m_fOffset, i));
+        return Between(from.m_fDry, to.m_fDry, i) * x + Between(from.m_fWet * from.m_fComp, to.m_fWet * to.m_fComp, i) *
+                                                            (here(x) - Between(from.m_fOffset, to.m_fOffset, i));
     });
 }
 
-void CWaveShaper::RunOversampled(long lFrom, long lFrames, long lStride, long lChannels, const TState& from, const TState& to)
+void CWaveShaper::RunOversampled(long lFrom, long lFrames, long lStride, long lChannels, const TState& from,
+                                 const TState& to)
 {
     TOversampler& over = *m_pOversampler;
     float* apHigh[2] = { over.m_vHigh.data(), over.m_vHigh.data() + 2 * m_pProcData.m_lMaxFrames };
@@ -129,7 +134,7 @@ void CWaveShaper::RunOversampled(long lFrom, long lFrames, long lStride, long lC
     const float fDryStep = (to.m_fDry - from.m_fDry) / float(lFrames);
     for (long c = 0; c < lChannels; ++c) {
         float* const pDry = over.m_aafDry[c];
-        for (long i = 0; i < lFrames; ++i) {            // the dry signal leaves as late as the other
+        for (long i = 0; i < lFrames; ++i) { // the dry signal leaves as late as the other
             const float x = pDry[0];
             std::copy(pDry + 1, pDry + lDelay, pDry);
             pDry[lDelay - 1] = apLow[c][i];
@@ -179,10 +184,12 @@ void CWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
     const float fStartDry = m_State.m_fDry, fStartWet = m_State.m_fWet;
     for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, ++k) {
         const long n = std::min(lBlock, lFrames - lStart), lMod = lModOffset + k * lStride;
-        const float fGain = GainOfScale(m_fInputScale + (m_apMod[0] ? m_apMod[0][lMod] : 0.0f)), fPart = float(lStart + n) / float(lFrames);
+        const float fGain = GainOfScale(m_fInputScale + (m_apMod[0] ? m_apMod[0][lMod] : 0.0f)),
+                    fPart = float(lStart + n) / float(lFrames);
         const float fShape = ClipToOne(m_fShape + (m_apMod[1] ? m_apMod[1][lMod] : 0.0f));
         WithCurve(eType, [&](auto curve) {
-            const TState to = Target(curve, fGain, fShape, fStartDry + (fDry - fStartDry) * fPart, fStartWet + (fWet - fStartWet) * fPart);
+            const TState to = Target(curve, fGain, fShape, fStartDry + (fDry - fStartDry) * fPart,
+                                     fStartWet + (fWet - fStartWet) * fPart);
             if (bJump)
                 m_State = to;
             bJump = false;

@@ -6,14 +6,14 @@
 #include <memory>
 #include <vector>
 
-// Sends one or two channels through a curve, with a gain before it, loudness held at a reference level, a mix with the dry
-// signal, and twice the sample rate on request
+// Sends one or two channels through a curve, with a gain before it, loudness held at a reference level, a mix with the
+// dry signal, and twice the sample rate on request
 class CWaveShaper : public CGen
 {
 public:
     enum eWSType : long {
-        kOff, kTanh, kSine, kLinCube, kTube, kSine2, kSquared, kDiode, k5thSoftClip, k9thSoftClip, k13thSoftClip, kZestTube, kZestMech, kZestBit, kZestBit2,
-        kLinear, kOverdrive, kVariKnee, kQuantec, kNumWSTypes
+        kOff, kTanh, kSine, kLinCube, kTube, kSine2, kSquared, kDiode, k5thSoftClip, k9thSoftClip, k13thSoftClip,
+        kZestTube, kZestMech, kZestBit, kZestBit2, kLinear, kOverdrive, kVariKnee, kQuantec, kNumWSTypes
     };
 
     explicit CWaveShaper(CProcData& procData) : CGen(procData), m_apOut{ m_pDummyBuf, m_pDummyBuf } {}
@@ -21,59 +21,76 @@ public:
     using CGen::SetInput;
     using CGen::SetOutput;
     void SetInput(long lChannel, float* pBuffer) override;
-    void SetOutput(long lChannel, float* pBuffer) override;                 // with a second output it is stereo
-    void SetModulation(long lIndex, float* pBuffer) override;               // 0 input scale, 1 shape: a value per control block
+    void SetOutput(long lChannel, float* pBuffer) override;   // with a second output it is stereo
+    void SetModulation(long lIndex, float* pBuffer) override; // 0 input scale, 1 shape: a value per control block
     void Reset() override { m_bReset = true; }
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
     long GetLatency() override { return m_lOversampling > 1 ? (m_lFIRLength - 1) / 2 : 0; }
 
-    virtual void SetType(eWSType eType) { if (eType >= kOff && eType < kNumWSTypes) m_eType = eType; }
-    virtual void SetInputScale(float f) { m_fInputScale = f; }              // -1 to 1: the gain is (f + 1)^3
+    virtual void SetType(eWSType eType)
+    {
+        if (eType >= kOff && eType < kNumWSTypes)
+            m_eType = eType;
+    }
+    virtual void SetInputScale(float f) { m_fInputScale = f; } // -1 to 1: the gain is (f + 1)^3
     virtual void SetShape(float f) { m_fShape = f; }
-    virtual void SetReferenceLevel(float f) { m_fReferenceLevel = f; }      // at which the loudness stays the same
+    virtual void SetReferenceLevel(float f) { m_fReferenceLevel = f; } // at which the loudness stays the same
     virtual void EnableLevelComp(bool bOn) { m_fCompAmount = bOn ? 1.0f : 0.0f; }
     virtual void SetLevelCompAmount(float f) { m_fCompAmount = f > 1.0f ? 1.0f : f > 0.0f ? f : 0.0f; }
     virtual void SetDryScale(float f) { m_fDryScale = f; }
     virtual void SetWetScale(float f) { m_fWetScale = f; }
 
     // Not while it runs
-    void SetOversampling(long lFactor);                 // 1 or 2
+    void SetOversampling(long lFactor); // 1 or 2
     void SetOVFIRLength(long lTaps);
     void CalcOVFIRCoeffs() { SetOversampling(m_lOversampling); }
 
-    static float Evaluate(eWSType eType, float x, float fGain, float fShape);           // one sample, for pictures; both from -1 to 1
+    static float Evaluate(eWSType eType, float x, float fGain,
+                          float fShape); // one sample, for pictures; both from -1 to 1
 
 private:
     // Everything that glides
-    struct TState { float m_fGain = 1.0f, m_fShape = 0.0f, m_fOffset = 0.0f, m_fComp = 1.0f, m_fDry = 0.0f, m_fWet = 1.0f; };
-    struct TKey { float m_fGain = -1e11f, m_fShape = 0.0f, m_fLevel = 0.0f, m_fAmount = 0.0f; bool operator==(const TKey&) const = default; };
+    struct TState
+    {
+        float m_fGain = 1.0f, m_fShape = 0.0f, m_fOffset = 0.0f, m_fComp = 1.0f, m_fDry = 0.0f, m_fWet = 1.0f;
+    };
+    struct TKey
+    {
+        float m_fGain = -1e11f, m_fShape = 0.0f, m_fLevel = 0.0f, m_fAmount = 0.0f;
+        bool operator==(const TKey&) const = default;
+    };
 
     template <class F> static auto WithCurve(eWSType eType, F&& f);
     template <class C> TState Target(const C& curve, float fGain, float fShape, float fDry, float fWet);
-    template <class C> void Render(C curve, const float* pIn, float* pOut, long lFrames, long lStride, const TState& from, const TState& to) const;
+    template <class C>
+    void Render(C curve, const float* pIn, float* pOut, long lFrames, long lStride, const TState& from,
+                const TState& to) const;
     void RunOversampled(long lFrom, long lFrames, long lStride, long lChannels, const TState& from, const TState& to);
 
     float* m_apIn[2] = { m_pNullBuf, m_pNullBuf };
     float* m_apOut[2];
     float* m_apMod[2] = {};
-    TShared<long> m_lChannels{1};
-    TShared<eWSType> m_eType{kOff};
-    TShared<float> m_fInputScale{0.0f}, m_fShape{0.0f}, m_fReferenceLevel{0.05f}, m_fCompAmount{1.0f}, m_fDryScale{0.0f}, m_fWetScale{1.0f};
-    TShared<bool> m_bReset{true};
+    TShared<long> m_lChannels{ 1 };
+    TShared<eWSType> m_eType{ kOff };
+    TShared<float> m_fInputScale{ 0.0f }, m_fShape{ 0.0f }, m_fReferenceLevel{ 0.05f }, m_fCompAmount{ 1.0f },
+        m_fDryScale{ 0.0f }, m_fWetScale{ 1.0f };
+    TShared<bool> m_bReset{ true };
     long m_lOversampling = 1, m_lFIRLength = 11;
 
     eWSType m_eRunning = kOff;
     TState m_State;
-    TKey m_Measured;                                    // what offset and compensation of m_State were found for
+    TKey m_Measured; // what offset and compensation of m_State were found for
 
     struct TOversampler
     {
-        TOversampler(long lTaps, long lMaxFrames) : m_Sampler(2, int(lTaps), 60.0f), m_vHigh(size_t(4 * lMaxFrames)), m_vLow(size_t(2 * lMaxFrames)),
-              m_vWet(size_t(2 * lMaxFrames)) {}
+        TOversampler(long lTaps, long lMaxFrames)
+            : m_Sampler(2, int(lTaps), 60.0f), m_vHigh(size_t(4 * lMaxFrames)), m_vLow(size_t(2 * lMaxFrames)),
+              m_vWet(size_t(2 * lMaxFrames))
+        {}
         CBufferUpDownSampler m_Sampler;
-        CAlignedBuffer<float> m_vHigh, m_vLow, m_vWet;  // two channels each
-        float m_aafDry[2][16] = {};                     // as late as the filters
+        CAlignedBuffer<float> m_vHigh, m_vLow, m_vWet; // two channels each
+        float m_aafDry[2][16] = {};                    // as late as the filters
     };
     std::unique_ptr<TOversampler> m_pOversampler;
 };

@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <cmath>
 
-// The curves of the waveshaper. MapGain and MapShape turn the engine's settings into the curve's own, which glide; Set takes
-// them, and the call operator shapes a sample. Curves that clip softly are measured for their loudness at a level that can
-// be set, the others at a fixed one.
+// The curves of the waveshaper. MapGain and MapShape turn the engine's settings into the curve's own, which glide; Set
+// takes them, and the call operator shapes a sample. Curves that clip softly are measured for their loudness at a level
+// that can be set, the others at a fixed one.
 
 inline float ClipToOne(float f) { return std::min(std::max(f, -1.0f), 1.0f); }
-inline float WithSign(float f, float fSign) { return fSign < 0.0f ? -f : f; }            // shoulders may have crossed 0
+inline float WithSign(float f, float fSign) { return fSign < 0.0f ? -f : f; } // shoulders may have crossed 0
 
 // sin(u), nearly, and exactly 1 at its top
 inline float WaveShaperSine(float u)
@@ -23,7 +23,11 @@ struct TWaveShaperCurve
     static constexpr bool kUsesReferenceLevel = true;
     static float MapGain(float g) { return g; }
     static float MapShape(float s) { return s; }
-    void Set(float fGain, float fShape) { g = fGain; s = fShape; }
+    void Set(float fGain, float fShape)
+    {
+        g = fGain;
+        s = fShape;
+    }
     float g = 1.0f, s = 0.0f;
 };
 
@@ -86,7 +90,8 @@ struct CWSCoreDiode : TWaveShaperCurve
     void Set(float fGain, float fShape)
     {
         if (fShape != s || m_fUp == 0.0f) {
-            const float r = std::sqrt(std::abs(fShape)), m = std::copysign(1.05f * (1.0f - 1.0f / (1.0f + 20.0f * r * r * r)), fShape);
+            const float r = std::sqrt(std::abs(fShape)),
+                        m = std::copysign(1.05f * (1.0f - 1.0f / (1.0f + 20.0f * r * r * r)), fShape);
             m_fUp = 10.0f * (1.01f + m);
             m_fDown = 10.0f * (1.01f - m);
         }
@@ -208,8 +213,8 @@ struct CWSQuantec : TWaveShaperCurve
     {
         const float u = std::min(std::max(x * 0.80447865f * g, -0.80447865f), 0.80341017f);
         float p = 5.3427453f;
-        for (float f : { 0.022573795f, -9.5139084f, -0.044622164f, 6.5600562f, 0.029369557f, -2.7978354f, -0.0081283003f, 0.60506129f, 0.0023203194f,
-                         0.59054589f, -0.00048207317f })
+        for (float f : { 0.022573795f, -9.5139084f, -0.044622164f, 6.5600562f, 0.029369557f, -2.7978354f,
+                         -0.0081283003f, 0.60506129f, 0.0023203194f, 0.59054589f, -0.00048207317f })
             p = p * u + f;
         return 2.358552f * p + 0.0011369946f;
     }

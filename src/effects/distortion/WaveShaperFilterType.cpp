@@ -9,7 +9,9 @@
 class CMMWaveShaper final : public CMMFilterType
 {
 public:
-    explicit CMMWaveShaper(const TMMFilterArgs& args) : CMMFilterType(args.m_ProcData, args.m_lChannels, 20.0f, 20000.0f, false, 0), m_Shaper(args.m_ProcData) {}
+    explicit CMMWaveShaper(const TMMFilterArgs& args)
+        : CMMFilterType(args.m_ProcData, args.m_lChannels, 20.0f, 20000.0f, false, 0), m_Shaper(args.m_ProcData)
+    {}
     void SetInput(long lChannel, float* pBuffer) override { m_Shaper.SetInput(lChannel, pBuffer); }
     void SetOutput(long lChannel, float* pBuffer) override { m_Shaper.SetOutput(lChannel, pBuffer); }
     void Reset() override { m_Shaper.Reset(); }
@@ -31,7 +33,7 @@ public:
     }
 
 private:
-    void Connect()                                      // the curves that the shape drives are modulated there
+    void Connect() // the curves that the shape drives are modulated there
     {
         const bool bShape = m_lMode >= CWaveShaper::kZestTube && m_lMode <= CWaveShaper::kZestBit2;
         m_Shaper.SetModulation(0, bShape ? nullptr : m_pfMod[0]);
@@ -46,7 +48,9 @@ CMMFilterType* NewFilterModelWaveShaper(const TMMFilterArgs& args) { return new 
 class CMMQuasarWaveShaper final : public CMMFilterType
 {
 public:
-    explicit CMMQuasarWaveShaper(const TMMFilterArgs& args) : CMMFilterType(args.m_ProcData, args.m_lChannels, 20.0f, 20000.0f, false, 0) {}
+    explicit CMMQuasarWaveShaper(const TMMFilterArgs& args)
+        : CMMFilterType(args.m_ProcData, args.m_lChannels, 20.0f, 20000.0f, false, 0)
+    {}
     void Reset() override { m_bReset = true; }
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
@@ -71,10 +75,13 @@ void CMMQuasarWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
     if (!GetUsed())
         return;
     for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, ++k) {
-        const long lMod = (lStride == 1 ? lOffset / lBlock : lOffset) + k * lStride, n = std::min(lBlock, lFrames - lStart);
+        const long lMod = (lStride == 1 ? lOffset / lBlock : lOffset) + k * lStride,
+                   n = std::min(lBlock, lFrames - lStart);
         const float a = Modulated(0, m_fCutoff, 1.0f, lMod), r = Modulated(1, m_fResonance, m_fResonanceClamp, lMod);
         const float d = m_pfMod[2] ? 1.5f + 7.0f * Modulated(2, m_fDrive, 1.0f, lMod) : m_fDrive;
-        const auto Run = [&](float fWet, auto&& shape) { Shape(lOffset + lStart * lStride, n, lStride, 1.0f - r, fWet, shape); };
+        const auto Run = [&](float fWet, auto&& shape) {
+            Shape(lOffset + lStart * lStride, n, lStride, 1.0f - r, fWet, shape);
+        };
         switch (m_lMode) {
         case kMech: {
             const float p = 1.0f + 10.0f * a, fSlope = 0.25f / (p - 0.75f);
@@ -92,8 +99,10 @@ void CMMQuasarWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
             });
             break;
         }
-        case kBits: case kLegacyBits: {
-            const float fSteps = std::exp2(std::floor(1.0f + 15.0f * (1.0f - std::clamp(a, 0.0f, 1.0f)))), fInv = 1.0f / fSteps;
+        case kBits:
+        case kLegacyBits: {
+            const float fSteps = std::exp2(std::floor(1.0f + 15.0f * (1.0f - std::clamp(a, 0.0f, 1.0f)))),
+                        fInv = 1.0f / fSteps;
             if (m_lMode == kBits)
                 Run(r * d, [=](float x) { return std::floor(x * fSteps + 0.5f) * fInv; });
             else

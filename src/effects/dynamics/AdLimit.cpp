@@ -5,8 +5,10 @@
 #include <stdexcept>
 
 CAdLimit::CAdLimit(float fFs, long lChannels, long lMaxFrames, bool bTruePeakCapable)
-    : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L), m_HighPass(int(std::max(lChannels, 1L)), 1, m_ProcData, false, false),
-      m_vChannels(size_t(lChannels <= kMaxChannels ? lChannels : throw std::logic_error("CAdLimit: lNumChannels > kMaxChannels"))),
+    : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L),
+      m_HighPass(int(std::max(lChannels, 1L)), 1, m_ProcData, false, false),
+      m_vChannels(size_t(lChannels <= kMaxChannels ? lChannels
+                                                   : throw std::logic_error("CAdLimit: lNumChannels > kMaxChannels"))),
       m_Ramp(size_t(lMaxFrames)), m_Old(size_t(lMaxFrames)), m_bTruePeakCapable(bTruePeakCapable),
       m_fGlide(SmoothingWeight(10.0f, fFs)), m_lTruePeakDelay(long(0.01f * fFs)), m_lSwitchFade(long(0.005f * fFs))
 {
@@ -29,7 +31,8 @@ CAdLimit::CAdLimit(float fFs, long lChannels, long lMaxFrames, bool bTruePeakCap
     }
 }
 
-long CAdLimit::Coefficients(float fInputScale, float fGain, float fCeiling, float, float fLookahead, float fFs, float fTruePeak)
+long CAdLimit::Coefficients(float fInputScale, float fGain, float fCeiling, float, float fLookahead, float fFs,
+                            float fTruePeak)
 {
     CRangeCheck clamp;
     m_fInputScale = GainFromDb(clamp(fInputScale, -100.0f, 100.0f));
@@ -75,8 +78,8 @@ void CAdLimit::Reset()
 
 static float Bend(float fPeak) { return fPeak > 1.0f ? (fPeak - 1.0f) / fPeak : 0.0f; }
 
-// Every half-wave gets the factor of its own peak when it ends. One that is longer than the look-ahead plays while it lasts, with
-// the peak so far, which covers what plays.
+// Every half-wave gets the factor of its own peak when it ends. One that is longer than the look-ahead plays while it
+// lasts, with the peak so far, which covers what plays.
 void CAdLimit::FindHalfWaves(TChannel& channel, const float* pSignal, float* pBend, long lFrames)
 {
     const long lDelay = channel.m_Delay.ShorterDelay();
@@ -191,7 +194,7 @@ bool CAdLimit::RemoveDC(float* const* ppIn, float* const* ppOut, long lFrames)
     if (fFrom == 0.0f)
         m_HighPass.Reset();
     for (long c = 0; c < m_lNumInputs; ++c) {
-        if (fFrom != fTo)                               // the outputs may be the inputs
+        if (fFrom != fTo) // the outputs may be the inputs
             Vec::Copy(ppIn[c], m_aDry[c].data(), Vec::TLen(lFrames));
         m_HighPass.SetInput(c, ppIn[c]);
         m_HighPass.SetOutput(c, ppOut[c]);
@@ -199,7 +202,7 @@ bool CAdLimit::RemoveDC(float* const* ppIn, float* const* ppOut, long lFrames)
     m_HighPass.Process();
     if (fFrom == fTo)
         return true;
-    const float fStep = (fTo > fFrom ? 100.0f : -100.0f) / m_fFs;           // 10 ms
+    const float fStep = (fTo > fFrom ? 100.0f : -100.0f) / m_fFs; // 10 ms
     for (long i = 0; i < lFrames; ++i) {
         m_fDCRemoval = std::clamp(m_fDCRemoval + fStep, 0.0f, 1.0f);
         for (long c = 0; c < m_lNumInputs; ++c)
@@ -211,7 +214,7 @@ bool CAdLimit::RemoveDC(float* const* ppIn, float* const* ppOut, long lFrames)
 long CAdLimit::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;
-    if (m_bPlaysTruePeak != m_bTruePeak) {              // at once when it is silent, wherever in the block
+    if (m_bPlaysTruePeak != m_bTruePeak) { // at once when it is silent, wherever in the block
         const long lLeft = m_lSwitchFade - m_lFaded;
         if (lLeft > 0 && lLeft < lFrames) {
             ProcessPieces(pInfo, lFrames, lLeft);
@@ -260,7 +263,7 @@ void CAdLimit::Post(long lEnd)
     const long lOut = lEnd - GetProcessDelay();
     float fIn = 0.0f, fOut = 0.0f;
     for (unsigned c = 0; c < 2; ++c) {
-        if (c < m_vChannels.size()) {                   // mono shows on both sides
+        if (c < m_vChannels.size()) { // mono shows on both sides
             fIn = take(*m_vChannels[c].m_pInputMeter, m_fGaindB, m_vChannels[c].m_fInputLevel);
             fOut = take(*m_vChannels[c].m_pOutputMeter, 0.0f, m_vChannels[c].m_fOutputLevel);
         }
@@ -282,7 +285,7 @@ CAdLimit::TLevels const* CAdLimit::GetLevelsForUI()
 {
     for (size_t c = 0; c < m_vChannels.size(); ++c) {
         TChannel& channel = m_vChannels[c];
-        if (const float f = channel.m_fInputLevel.Exchange(kNoLevel); f != kNoLevel)        // else no block came between
+        if (const float f = channel.m_fInputLevel.Exchange(kNoLevel); f != kNoLevel) // else no block came between
             m_Levels.m_aInput[c] = f;
         if (const float f = channel.m_fOutputLevel.Exchange(kNoLevel); f != kNoLevel)
             m_Levels.m_aOutput[c] = f;

@@ -8,7 +8,8 @@
 using C = CCTRLController;
 
 enum EAdLimitParam : int {
-    kInputScale = 1, kGain, kOutCeiling, kFixed, kLookahead, kRemoveDC, kOptimalLookahead, kGainReduction, kTruePeak, kApplyLookahead = 11, kNumParams
+    kInputScale = 1, kGain, kOutCeiling, kFixed, kLookahead, kRemoveDC, kOptimalLookahead, kGainReduction, kTruePeak,
+    kApplyLookahead = 11, kNumParams
 };
 
 static constexpr TParamRow kParams[] = {
@@ -24,20 +25,33 @@ static constexpr TParamRow kParams[] = {
     { kTruePeak,         EParamKind::OnOff,  "True Peak Detection", "TP Detection",   "",   0,   0,   0,   0 },
 };
 
-enum EProperty : long {                                 // what the editor is sent; left and right follow each other
-    kInputLevel = 1000, kOutputLevel = 1002, kFirstClears = 1004, kInputOver = 1008, kOutputOver = 1010, kInputPeakText = 1012, kOutputPeakText, kLastProperty = 1013
+enum EProperty : long { // what the editor is sent; left and right follow each other
+    kInputLevel = 1000,
+    kOutputLevel = 1002,
+    kFirstClears = 1004,
+    kInputOver = 1008,
+    kOutputOver = 1010,
+    kInputPeakText = 1012,
+    kOutputPeakText,
+    kLastProperty = 1013
 };
 
 class CAdLimitShell final : public CPlugInShell, public CTimedIdleClient
 {
 public:
-    CAdLimitShell() : CPlugInShell("Adaptive Limiter", "AdLimit", nullptr, 0) { SetPluginInfo(EPlugInID(193), kHasEditor, s_pDynamicPath, nullptr); }
+    CAdLimitShell() : CPlugInShell("Adaptive Limiter", "AdLimit", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(193), kHasEditor, s_pDynamicPath, nullptr);
+    }
     ~CAdLimitShell() override { UnregisterFromTimedIdle(); }
 
     long GetNumControllers() const override { return kNumParams; }
     long GetNumSavedControllers() const override { return kTruePeak + 1; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kGain, kOutCeiling }; }
-    long GetSpecialControl(TSpecialControl eWhich) const override { return eWhich == kControlGainReduction ? long(kGainReduction) : -1; }
+    long GetSpecialControl(TSpecialControl eWhich) const override
+    {
+        return eWhich == kControlGainReduction ? long(kGainReduction) : -1;
+    }
     bool SupportsEditorViewControllers() override { return true; }
     long GetProcessDelay() override { return long(CtrlValue(kLookahead) * 0.001f * GetSampleRate()); }
 
@@ -60,18 +74,16 @@ public:
 
     void ControllerChange(C*) override
     {
-        m_pFX->Coefficients(CtrlValue(kInputScale), CtrlValue(kGain), CtrlValue(kOutCeiling), CtrlValue(kFixed), CtrlValue(kLookahead), GetSampleRate(),
-                            CtrlValue(kTruePeak));
+        m_pFX->Coefficients(CtrlValue(kInputScale), CtrlValue(kGain), CtrlValue(kOutCeiling), CtrlValue(kFixed),
+                            CtrlValue(kLookahead), GetSampleRate(), CtrlValue(kTruePeak));
         SetRegionGate(m_pFX->RegionGate());
     }
 
     void ControlChange(long lIndex) override
     {
         switch (lIndex) {
-        case kLookahead:
-            SetProcessDelayChanged();
-            break;
-        case kRemoveDC:                                 // comes while the output is muted
+        case kLookahead: SetProcessDelayChanged(); break;
+        case kRemoveDC: // comes while the output is muted
             if (m_pFX)
                 m_pFX->SetDCRemoval(CtrlValue(kRemoveDC) == 1.0f);
             break;
@@ -80,7 +92,8 @@ public:
             break;
         case kApplyLookahead:
             if (CtrlValue(kApplyLookahead) != 0.0f)
-                GetController(kLookahead)->SetValue(CtrlValue(kOptimalLookahead), C::kModeHost, nullptr, -1, kSourceLibrary);
+                GetController(kLookahead)
+                    ->SetValue(CtrlValue(kOptimalLookahead), C::kModeHost, nullptr, -1, kSourceLibrary);
             break;
         }
     }
@@ -93,7 +106,7 @@ public:
     void OnReset() override
     {
         m_pFX->SetDCRemoval(CtrlValue(kRemoveDC) == 1.0f);
-        ControllerChange(nullptr);                      // the sound starts with the values as they are
+        ControllerChange(nullptr); // the sound starts with the values as they are
         m_pFX->Reset();
         BroadcastNotification(1002, nullptr, false);
     }
@@ -137,9 +150,13 @@ public:
 
     void const* GetPropertyInfo(void const* pID) override
     {
-        return IsOwnProperty(pID) ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true)) : CPlugInShell::GetPropertyInfo(pID);
+        return IsOwnProperty(pID) ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
+                                  : CPlugInShell::GetPropertyInfo(pID);
     }
-    void const* GetProperty(void const* pID) override { return IsOwnProperty(pID) ? nullptr : CPlugInShell::GetProperty(pID); }
+    void const* GetProperty(void const* pID) override
+    {
+        return IsOwnProperty(pID) ? nullptr : CPlugInShell::GetProperty(pID);
+    }
 
     void const* GetSyncValueInfo(void const* pID) override { return TLimiterMeters::Info(m_Meters, pID); }
 
@@ -166,8 +183,8 @@ private:
     }
 
     std::unique_ptr<CAdLimit> m_pFX;
-    CSyncValues m_Meters{this};
-    TShared<float> m_fHeldInput{-1e10f}, m_fHeldOutput{-1e10f};
+    CSyncValues m_Meters{ this };
+    TShared<float> m_fHeldInput{ -1e10f }, m_fHeldOutput{ -1e10f };
     bool m_bIndicatorsCleared = false;
 };
 

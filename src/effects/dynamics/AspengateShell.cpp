@@ -15,7 +15,10 @@ static constexpr TParamRow kParams[] = {
 class CAspengateShell final : public CGateBaseShell
 {
 public:
-    CAspengateShell() : CGateBaseShell("Vovor Gate", "AspGate", nullptr, 0) { SetPluginInfo(EPlugInID(180), kHasEditor | kFlag7, s_pLegacyPath, nullptr); }
+    CAspengateShell() : CGateBaseShell("Vovor Gate", "AspGate", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(180), kHasEditor | kFlag7, s_pLegacyPath, nullptr);
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     long GetProcessDelay() override { return CNoisegateFX::LookaheadFrames(CtrlValue(kLookahead), GetSampleRate()); }
@@ -30,8 +33,8 @@ public:
 private:
     void UpdateGate(CNoisegateFX& gate) override
     {
-        gate.Coefficients(CtrlValue(kThreshold), -3.0f, -100.0f, CtrlValue(kAttack), CtrlValue(kHold), CtrlValue(kRelease), 20000.0f, 20.0f,
-                          CtrlValue(kLookahead), 0.0f, 0);
+        gate.Coefficients(CtrlValue(kThreshold), -3.0f, -100.0f, CtrlValue(kAttack), CtrlValue(kHold),
+                          CtrlValue(kRelease), 20000.0f, 20.0f, CtrlValue(kLookahead), 0.0f, 0);
     }
 };
 

@@ -2,8 +2,7 @@
 #include "framework/Gen.h"
 #include "framework/ProcessInfo.h"
 
-namespace FX
-{
+namespace FX {
 // A gate for places that offer a threshold, a button to learn it and a choice of releases
 class AutoNoiseGate
 {
@@ -15,7 +14,7 @@ public:
     virtual void Reset() = 0;
     virtual void SetThreshold(float fDB) = 0;
     virtual float GetThreshold() = 0;
-    virtual void StartLearnMode() = 0;                  // the threshold follows the noise until learning stops
+    virtual void StartLearnMode() = 0; // the threshold follows the noise until learning stops
     virtual void StopLearnMode() = 0;
     virtual void SetReleaseMode(ReleaseMode eMode) = 0;
 };
@@ -30,6 +29,7 @@ public:
     virtual float GetThreshold() = 0;
     virtual void SetReleaseTime(float fMilliseconds) = 0;
     // See CNoisegateFX
-    virtual void Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold, float fRelease,
-                              float fHighCut, float fLowCut, float fLookAhead, float fKeyListen, int iFilterMode) = 0;
+    virtual void Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold,
+                              float fRelease, float fHighCut, float fLowCut, float fLookAhead, float fKeyListen,
+                              int iFilterMode) = 0;
 };

@@ -2,7 +2,8 @@
 #include "effects/dynamics/Noisegate.h"
 #include <stdexcept>
 
-AutoNoiseGateFX::AutoNoiseGateFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, std::unique_ptr<ILevelMeter> pMeter, std::unique_ptr<INoisegate> pGate)
+AutoNoiseGateFX::AutoNoiseGateFX(float fFs, long lInputs, long lOutputs, long lMaxFrames,
+                                 std::unique_ptr<ILevelMeter> pMeter, std::unique_ptr<INoisegate> pGate)
     : m_ProcData(lMaxFrames, fFs, 1L), m_pMeter(std::move(pMeter)), m_pGate(std::move(pGate)), m_lChannels(lInputs)
 {
     if (lInputs != lOutputs)
@@ -12,7 +13,7 @@ AutoNoiseGateFX::AutoNoiseGateFX(float fFs, long lInputs, long lOutputs, long lM
     if (!m_pGate)
         m_pGate = std::make_unique<Noisegate>(m_ProcData, lInputs, lOutputs);
     m_pGate->Coefficients(-50.0f, -5.0f, -120.0f, 3.0f, 0.0f, 3.0f, 20000.0f, 20.0f, 0.0f, 0.0f, 0);
-    m_pMeter->GetRMS();                                 // measures from now on
+    m_pMeter->GetRMS(); // measures from now on
 }
 
 void AutoNoiseGateFX::Reset()

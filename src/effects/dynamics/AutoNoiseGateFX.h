@@ -4,13 +4,17 @@
 #include "platform/Shared.h"
 #include <memory>
 
-// Keyed by its own input. What stands well above the threshold is cut off fast when it stops, what is near it fades out.
+// Keyed by its own input. What stands well above the threshold is cut off fast when it stops, what is near it fades
+// out.
 class AutoNoiseGateFX final : public FX::AutoNoiseGate
 {
 public:
     // As many inputs as outputs; throws std::invalid_argument otherwise. Null: a meter and a gate of its own.
-    AutoNoiseGateFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, std::unique_ptr<ILevelMeter> pMeter, std::unique_ptr<INoisegate> pGate);
-    AutoNoiseGateFX(float fFs, long lInputs, long lOutputs, long lMaxFrames) : AutoNoiseGateFX(fFs, lInputs, lOutputs, lMaxFrames, nullptr, nullptr) {}
+    AutoNoiseGateFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, std::unique_ptr<ILevelMeter> pMeter,
+                    std::unique_ptr<INoisegate> pGate);
+    AutoNoiseGateFX(float fFs, long lInputs, long lOutputs, long lMaxFrames)
+        : AutoNoiseGateFX(fFs, lInputs, lOutputs, lMaxFrames, nullptr, nullptr)
+    {}
 
     void Process(TProcessInfo const& info) override;
     void Reset() override;
@@ -27,7 +31,7 @@ private:
     CProcData m_ProcData;
     std::unique_ptr<ILevelMeter> m_pMeter;
     std::unique_ptr<INoisegate> m_pGate;
-    TShared<bool> m_bLearns{false};
-    TShared<ReleaseMode> m_eReleaseMode{kAutomatic};
+    TShared<bool> m_bLearns{ false };
+    TShared<ReleaseMode> m_eReleaseMode{ kAutomatic };
     long m_lChannels;
 };

@@ -5,7 +5,8 @@ using Param = CCompressorBase;
 
 CClipComp::CClipComp(CProcData& procData, long lChannels, long lMaxFrames, bool bLowOversampling)
     : CTapeCompressor(procData), m_vInputs(size_t(lChannels), m_pNullBuf), m_vOutputs(size_t(lChannels), m_pDummyBuf),
-      m_Clip(procData.m_fFs, lChannels, lMaxFrames, bLowOversampling), m_Compressor(procData.m_fFs, 0, lChannels, nullptr, lMaxFrames, false)
+      m_Clip(procData.m_fFs, lChannels, lMaxFrames, bLowOversampling),
+      m_Compressor(procData.m_fFs, 0, lChannels, nullptr, lMaxFrames, false)
 {
     SetGain(15.0f);
     m_Compressor.m_bMetersShown = false;
@@ -15,25 +16,42 @@ CClipComp::CClipComp(CProcData& procData, long lChannels, long lMaxFrames, bool 
         SetCompCoef(i + 1, kStart[i]);
 }
 
-void CClipComp::SetGain(float fGain) { SetClipCoefs(fGain * 0.3f, 460.0f, -44.0f, 50.0f, 390.0f, 1200.0f, 3100.0f, 0.0f); }
-
-void CClipComp::SetClipCoefs(float fDrive, float fTone, float fSymmetry, float fMix, float fFilter, float fLowPass, float fShelfHz, float fShelfGain)
+void CClipComp::SetGain(float fGain)
 {
-    m_Clip.Coefficients(fDrive, fTone, fSymmetry, fMix, fFilter, fLowPass, fShelfGain, fShelfHz, 0.0f, 0.0f, m_pProcData.m_fFs);
+    SetClipCoefs(fGain * 0.3f, 460.0f, -44.0f, 50.0f, 390.0f, 1200.0f, 3100.0f, 0.0f);
 }
 
-void CClipComp::SetCompCoefs(float fType, float fThreshold, float fRatio, float fPosition, float fAttack, float fRelease, float fReleaseFactor, float fMakeUp,
-                             float fKnee, float fDetector, float fAutoGainPoint, float fClipMode)
+void CClipComp::SetClipCoefs(float fDrive, float fTone, float fSymmetry, float fMix, float fFilter, float fLowPass,
+                             float fShelfHz, float fShelfGain)
 {
-    const float aValues[] = { fType, fThreshold, fRatio, fPosition, fAttack, fRelease, fReleaseFactor, fMakeUp, fKnee, fDetector, fAutoGainPoint, fClipMode };
+    m_Clip.Coefficients(fDrive, fTone, fSymmetry, fMix, fFilter, fLowPass, fShelfGain, fShelfHz, 0.0f, 0.0f,
+                        m_pProcData.m_fFs);
+}
+
+void CClipComp::SetCompCoefs(float fType, float fThreshold, float fRatio, float fPosition, float fAttack,
+                             float fRelease, float fReleaseFactor, float fMakeUp, float fKnee, float fDetector,
+                             float fAutoGainPoint, float fClipMode)
+{
+    const float aValues[] = { fType,          fThreshold, fRatio, fPosition, fAttack,        fRelease,
+                              fReleaseFactor, fMakeUp,    fKnee,  fDetector, fAutoGainPoint, fClipMode };
     for (long i = 0; i < long(std::size(aValues)); ++i)
         SetCompCoef(i, aValues[i]);
 }
 
 void CClipComp::SetCompCoef(long lIndex, float fValue)
 {
-    static constexpr long kParams[] = { 0, Param::kThresholdDb, Param::kRatio, Param::kRatioPosition, Param::kAttackMs, Param::kReleaseMs, Param::kReleaseFactor,
-                                        Param::kMakeUpDb, Param::kKnee, Param::kDetector, Param::kAutoGainPointDb, Param::kClipMode };
+    static constexpr long kParams[] = { 0,
+                                        Param::kThresholdDb,
+                                        Param::kRatio,
+                                        Param::kRatioPosition,
+                                        Param::kAttackMs,
+                                        Param::kReleaseMs,
+                                        Param::kReleaseFactor,
+                                        Param::kMakeUpDb,
+                                        Param::kKnee,
+                                        Param::kDetector,
+                                        Param::kAutoGainPointDb,
+                                        Param::kClipMode };
     if (lIndex == 0)
         m_Compressor.SetType(-1, CCompressor::eCompType(int(fValue)));
     else if (lIndex > 0 && lIndex < long(std::size(kParams)))

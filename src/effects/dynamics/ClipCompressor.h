@@ -10,21 +10,30 @@ class CClipComp : public CTapeCompressor
 public:
     CClipComp(CProcData& procData, long lChannels, long lMaxFrames, bool bLowOversampling);
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
-    void SetInput(long lChannel, float* pBuffer) override { m_vInputs[size_t(lChannel)] = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetOutput(long lChannel, float* pBuffer) override { m_vOutputs[size_t(lChannel)] = pBuffer ? pBuffer : m_pDummyBuf; }
+    void SetInput(long lChannel, float* pBuffer) override
+    {
+        m_vInputs[size_t(lChannel)] = pBuffer ? pBuffer : m_pNullBuf;
+    }
+    void SetOutput(long lChannel, float* pBuffer) override
+    {
+        m_vOutputs[size_t(lChannel)] = pBuffer ? pBuffer : m_pDummyBuf;
+    }
     void Reset() override;
     void Process() override;
 
-    void SetGain(float fGain) override;                 // 0 to 100
+    void SetGain(float fGain) override; // 0 to 100
     // As CTS9Distortion's first eight, with the last two the other way round
-    void SetClipCoefs(float fDrive, float fTone, float fSymmetry, float fMix, float fFilter, float fLowPass, float fShelfHz, float fShelfGain) override;
-    // Circuit type, threshold, ratio, its position, attack, release, release factor, make-up, knee, detector, auto-gain point, clip mode
-    void SetCompCoefs(float fType, float fThreshold, float fRatio, float fPosition, float fAttack, float fRelease, float fReleaseFactor, float fMakeUp,
-                      float fKnee, float fDetector, float fAutoGainPoint, float fClipMode) override;
-    void SetCompCoef(long lIndex, float fValue) override;                   // one of these, from 0 on
+    void SetClipCoefs(float fDrive, float fTone, float fSymmetry, float fMix, float fFilter, float fLowPass,
+                      float fShelfHz, float fShelfGain) override;
+    // Circuit type, threshold, ratio, its position, attack, release, release factor, make-up, knee, detector, auto-gain
+    // point, clip mode
+    void SetCompCoefs(float fType, float fThreshold, float fRatio, float fPosition, float fAttack, float fRelease,
+                      float fReleaseFactor, float fMakeUp, float fKnee, float fDetector, float fAutoGainPoint,
+                      float fClipMode) override;
+    void SetCompCoef(long lIndex, float fValue) override; // one of these, from 0 on
 
 private:
     std::vector<float*> m_vInputs, m_vOutputs;
@@ -40,13 +49,13 @@ public:
 
     CBAComp(CProcData& procData, long lChannels) : CGen(procData), m_lChannels(std::min(lChannels, 2L)) {}
 
-    void Setup();                                       // before anything else
+    void Setup(); // before anything else
     void SetParam(long lIndex, float fValue, bool bApply);
     void CalcCoeffs();
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(long lChannel, float* pBuffer) override { m_apIn[lChannel & 1] = pBuffer ? pBuffer : m_pNullBuf; }
     void SetOutput(long lChannel, float* pBuffer) override { m_apOut[lChannel & 1] = pBuffer ? pBuffer : m_pDummyBuf; }
     void Reset() override { m_pModel->Reset(); }
@@ -57,7 +66,7 @@ private:
     float *m_apIn[2] = { m_pNullBuf, m_pNullBuf }, *m_apOut[2] = { m_pDummyBuf, m_pDummyBuf };
     float m_afParams[kNumParams] = {};
     bool m_abChanged[kNumParams] = { true };
-    TShared<bool> m_bBypass{true};
+    TShared<bool> m_bBypass{ true };
     CAlignedBuffer<float> m_Sum, m_Gains;
     std::unique_ptr<CCompressorClassA> m_pModel;
 };

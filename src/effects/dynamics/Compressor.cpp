@@ -13,10 +13,12 @@
 
 using Param = CCompressorBase;
 
-CCompressor::CCompressor(float fFs, long lSideChains, long lChannels, CBasicFXHost* pHost, long lMaxFrames, bool bFixedKnee)
-    : CBasicFX(fFs, lChannels, lChannels, pHost, lMaxFrames), m_ProcData(std::max(lMaxFrames, 1L), fFs, 1L), m_lNumSideChains(lSideChains),
-      m_vChannels(size_t(lChannels)), m_vLinkTable(size_t(lChannels * lChannels)), m_vLinkModes(size_t(lChannels), TShared<signed char>(kLinkMaximum)),
-      m_Dry(size_t(std::max(lMaxFrames, 0L))), m_Work(m_Dry.size())
+CCompressor::CCompressor(float fFs, long lSideChains, long lChannels, CBasicFXHost* pHost, long lMaxFrames,
+                         bool bFixedKnee)
+    : CBasicFX(fFs, lChannels, lChannels, pHost, lMaxFrames), m_ProcData(std::max(lMaxFrames, 1L), fFs, 1L),
+      m_lNumSideChains(lSideChains), m_vChannels(size_t(lChannels)), m_vLinkTable(size_t(lChannels * lChannels)),
+      m_vLinkModes(size_t(lChannels), TShared<signed char>(kLinkMaximum)), m_Dry(size_t(std::max(lMaxFrames, 0L))),
+      m_Work(m_Dry.size())
 {
     if (lMaxFrames < 1)
         throw std::logic_error("CCompressor: buffer size is zero?");
@@ -50,7 +52,8 @@ CCompressor::CCompressor(float fFs, long lSideChains, long lChannels, CBasicFXHo
 
 template <class F> void CCompressor::ForChannels(long lChannel, F&& change)
 {
-    for (long c = std::max(lChannel, 0L), lEnd = lChannel == -1 ? m_lNumOutputs : std::min(lChannel + 1, m_lNumOutputs); c < lEnd; ++c)
+    for (long c = std::max(lChannel, 0L), lEnd = lChannel == -1 ? m_lNumOutputs : std::min(lChannel + 1, m_lNumOutputs);
+         c < lEnd; ++c)
         change(m_vChannels[size_t(c)], c);
 }
 
@@ -64,8 +67,8 @@ void CCompressor::SetType(long lChannel, eCompType eType)
     ForChannels(std::min(lChannel, m_lNumOutputs - 1), [=](TChannel& channel, long) { channel.m_iType = eType; });
 }
 
-// Some models take long over a new parameter, so a parameter waits for the first time that its model is chosen. The auto gain
-// comes last: it is computed from the others.
+// Some models take long over a new parameter, so a parameter waits for the first time that its model is chosen. The
+// auto gain comes last: it is computed from the others.
 void CCompressor::Wake(eCompType eType)
 {
     if (m_uAwake.fetch_or(1u << eType, std::memory_order_acq_rel) >> eType & 1)
@@ -73,7 +76,7 @@ void CCompressor::Wake(eCompType eType)
     for (TChannel& channel : m_vChannels) {
         const auto tell = [&](long lIndex) {
             TShared<float> const& fParam = channel.m_afParams[size_t(lIndex)];
-            for (float f = fParam, fTold = NAN; f == f && f != fTold; f = fParam) {         // again when it changed meanwhile
+            for (float f = fParam, fTold = NAN; f == f && f != fTold; f = fParam) { // again when it changed meanwhile
                 channel.m_apModels[eType]->Coefficients(lIndex, f);
                 fTold = f;
             }
@@ -94,7 +97,8 @@ void CCompressor::CoefficientsForAll(long lChannel, long lIndex, float fValue)
     }
     if (lIndex >= 0 && lIndex < long(channel.m_afParams.size()))
         channel.m_afParams[size_t(lIndex)] = fValue;
-    const unsigned uAwake = m_uAwake.fetch_add(0, std::memory_order_acq_rel);               // a model that wakes later finds the value
+    const unsigned uAwake =
+        m_uAwake.fetch_add(0, std::memory_order_acq_rel); // a model that wakes later finds the value
     for (size_t i = 0; i < eNumTypes; ++i)
         if (uAwake >> i & 1)
             channel.m_apModels[i]->Coefficients(lIndex, fValue);
@@ -105,22 +109,20 @@ long CCompressor::Coefficients(long lChannel, long lIndex, float fValue)
     ForChannels(lChannel, [=, this](TChannel& channel, long c) {
         CBiquadChain& filter = *channel.m_pFilter;
         switch (lIndex) {
-        case 0:                  break;
-        case kBypass:            channel.m_bBypass = fValue >= 1.0f; break;
+        case 0: break;
+        case kBypass: channel.m_bBypass = fValue >= 1.0f; break;
         case Param::kThresholdDb: channel.m_fThresholdDb = fValue; break;
-        case kFilterState:       channel.m_lFilterState = long(fValue); break;
-        case kFilterType:        filter.SetType(0, 0, long(fValue), true); break;
-        case kFilterFrequency:   channel.m_FilterGlide.SetFreq(fValue); break;
-        case kFilterQ:           channel.m_FilterGlide.SetQ(fValue); break;
-        case kFilterGainDb:      filter.SetGaindB(0, 0, std::abs(fValue) < 0.001f ? 0.0f : fValue, true); break;
-        case kStaticDistortion:  channel.m_fStaticDistortion = fValue; break;
+        case kFilterState: channel.m_lFilterState = long(fValue); break;
+        case kFilterType: filter.SetType(0, 0, long(fValue), true); break;
+        case kFilterFrequency: channel.m_FilterGlide.SetFreq(fValue); break;
+        case kFilterQ: channel.m_FilterGlide.SetQ(fValue); break;
+        case kFilterGainDb: filter.SetGaindB(0, 0, std::abs(fValue) < 0.001f ? 0.0f : fValue, true); break;
+        case kStaticDistortion: channel.m_fStaticDistortion = fValue; break;
         case kDynamicDistortion: channel.m_fDynamicDistortion = fValue; break;
-        case kOutputGainDb:      channel.m_fOutputGain = GainFromDb(fValue); break;
-        case kMixPercent:        channel.m_fMix = 0.01f * fValue; break;
-        case Param::kMakeUpDb:
-            channel.m_fMakeUp = GainFromDb(fValue);
-            [[fallthrough]];
-        default:                 CoefficientsForAll(c, lIndex, fValue); break;
+        case kOutputGainDb: channel.m_fOutputGain = GainFromDb(fValue); break;
+        case kMixPercent: channel.m_fMix = 0.01f * fValue; break;
+        case Param::kMakeUpDb: channel.m_fMakeUp = GainFromDb(fValue); [[fallthrough]];
+        default: CoefficientsForAll(c, lIndex, fValue); break;
         }
     });
     if (lIndex == Param::kThresholdDb)
@@ -213,13 +215,14 @@ float CCompressor::GetSCAction(long lChannel)
             fSmallest = std::min(fSmallest, m_vChannels[c].m_fKeyPeak.Get());
             fLargest = std::max(fLargest, m_vChannels[c].m_fKeyPeak.Get());
         }
-    return fSmallest == fLargest ? 1.0f : (m_vChannels[size_t(lChannel)].m_fKeyPeak - fSmallest) / (fLargest - fSmallest);
+    return fSmallest == fLargest ? 1.0f
+                                 : (m_vChannels[size_t(lChannel)].m_fKeyPeak - fSmallest) / (fLargest - fSmallest);
 }
 
 void CCompressor::ResetDisplays()
 {
     for (TChannel& channel : m_vChannels) {
-        channel.m_FilterGlide.Reset();                  // and with it the filter
+        channel.m_FilterGlide.Reset(); // and with it the filter
         channel.m_iRunningType = channel.m_iType;
         channel.m_fKeyPeak = channel.m_Input.m_fPeak = channel.m_Output.m_fPeak = channel.m_Key.m_fPeak = 0.0f;
     }
@@ -250,7 +253,8 @@ void CCompressor::LeaveGroups(TLinks const& links)
             continue;
         TChannel const& old = m_vChannels[size_t(channel.m_lLeader)];
         CCompressorBase& model = *channel.m_apModels[size_t(channel.m_iRunningType)];
-        model.SetCurrentAttenuation(old.m_apModels[size_t(old.m_iRunningType)]->GetCurrentAttenuation(), model.GetHeardAutoGain(), model.GetHeardMakeUp());
+        model.SetCurrentAttenuation(old.m_apModels[size_t(old.m_iRunningType)]->GetCurrentAttenuation(),
+                                    model.GetHeardAutoGain(), model.GetHeardMakeUp());
     }
 }
 
@@ -264,7 +268,8 @@ void CCompressor::TakeOverGains(TLinks const& links)
             continue;
         const auto uOld = size_t(leader.m_iRunningType), uNew = size_t(iType);
         const float fAutoGain = leader.m_apModels[uNew]->GetAutoGain();
-        const float fGain = leader.m_apModels[uOld]->GetCurrentAttenuation() * leader.m_apModels[uOld]->GetHeardAutoGain() / fAutoGain;
+        const float fGain =
+            leader.m_apModels[uOld]->GetCurrentAttenuation() * leader.m_apModels[uOld]->GetHeardAutoGain() / fAutoGain;
         leader.m_iRunningType = iType;
         leader.m_fAutoGain = 0.0f;
         if (links.m_acLeader[c] == long(c))
@@ -272,15 +277,16 @@ void CCompressor::TakeOverGains(TLinks const& links)
                 if (links.m_acLeader[j] == long(c)) {
                     CCompressorBase const& old = *m_vChannels[j].m_apModels[uOld];
                     CCompressorBase& model = *m_vChannels[j].m_apModels[uNew];
-                    const bool bJoins = j != c && m_vChannels[j].m_lLeader != long(c);      // its gain was another one
+                    const bool bJoins = j != c && m_vChannels[j].m_lLeader != long(c); // its gain was another one
                     model.GoOnFrom(old);
-                    model.SetCurrentAttenuation(fGain, bJoins ? old.GetHeardAutoGain() : fAutoGain, old.GetHeardMakeUp());
+                    model.SetCurrentAttenuation(fGain, bJoins ? old.GetHeardAutoGain() : fAutoGain,
+                                                old.GetHeardMakeUp());
                 }
     }
 }
 
-// A lower threshold brings more auto gain at once, but the reduction only with the attack: a burst. So the running gain takes
-// back what the auto gain adds, and both go on from the loudness that there was.
+// A lower threshold brings more auto gain at once, but the reduction only with the attack: a burst. So the running gain
+// takes back what the auto gain adds, and both go on from the loudness that there was.
 void CCompressor::FollowAutoGain(TLinks const& links, long lLeader)
 {
     TChannel& leader = m_vChannels[size_t(lLeader)];
@@ -343,7 +349,7 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
         lFilters += bFilter;
         if (!bFilter)
             channel.m_FilterGlide.Reset();
-        if (bFilter) {                                  // the limiter then hears the main input
+        if (bFilter) { // the limiter then hears the main input
             if (c == lLeader)
                 Vec::Copy(pInfo->m_ppInputs[c], leader.m_Main.data(), uFrames);
             else if (!channel.Listens())
@@ -351,7 +357,7 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
                     leader.m_Main[i] = std::max(std::abs(leader.m_Main[i]), std::abs(pInfo->m_ppInputs[c][i]));
         }
         float const* const pKey = bFilter ? FilterKey(channel, KeySource(pInfo, c)) : KeySource(pInfo, c);
-        if (c != lLeader && channel.Listens())          // also while that fades out: its detector holds what is heard
+        if (c != lLeader && channel.Listens()) // also while that fades out: its detector holds what is heard
             continue;
         const float fThreshold = links.m_afThreshold[size_t(c)], f = fThreshold * fScale;
         const float fPeak = fThreshold * Vec::MaxMagnitude(pKey, uFrames);
@@ -399,10 +405,11 @@ void CCompressor::Apply(TProcessInfo* pInfo, long lLeader, long lChannel)
     float* const pOut = pInfo->m_ppOutputs[lChannel];
     const float fMix = channel.m_fMix, fOutputGain = channel.m_fOutputGain;
     const float fWet = fMix * fOutputGain, fDry = (1.0f - fMix) * fOutputGain;
-    const float fOldWet = channel.m_fOldMix * channel.m_fOldOutputGain, fOldDry = (1.0f - channel.m_fOldMix) * channel.m_fOldOutputGain;
+    const float fOldWet = channel.m_fOldMix * channel.m_fOldOutputGain,
+                fOldDry = (1.0f - channel.m_fOldMix) * channel.m_fOldOutputGain;
     const bool bListens = channel.m_lFilterState == kFilterListen, bBypassed = channel.m_bBypass;
     if (fDry != 0.0f || fOldDry != 0.0f || bBypassed || channel.m_fBypassed > 0.0f)
-        Vec::Copy(pIn, m_Dry.data(), uFrames);          // pIn may be pOut
+        Vec::Copy(pIn, m_Dry.data(), uFrames); // pIn may be pOut
 
     // The leader's gain, in proportion to the channels' make-up
     float const* pGains = leader.m_Gains.data();
@@ -415,15 +422,16 @@ void CCompressor::Apply(TProcessInfo* pInfo, long lLeader, long lChannel)
         pGains = m_Work.data();
     }
     channel.m_fOldRatio = fRatio;
-    if (const long lOld = std::exchange(channel.m_lLeader, lLeader); lOld >= 0 && lOld != lLeader && lLeader != lChannel) {
-        const float fJump = channel.m_fHeardGain - pGains[0], fStep = fJump / float(lFrames);     // it joins another group
+    if (const long lOld = std::exchange(channel.m_lLeader, lLeader);
+        lOld >= 0 && lOld != lLeader && lLeader != lChannel) {
+        const float fJump = channel.m_fHeardGain - pGains[0], fStep = fJump / float(lFrames); // it joins another group
         for (long i = 0; i < lFrames; ++i)
             m_Work[size_t(i)] = pGains[i] + fJump - fStep * float(i);
         pGains = m_Work.data();
     }
     channel.m_fHeardGain = pGains[lFrames - 1];
     const float fStatic = leader.m_fStaticDistortion, fDynamic = leader.m_fDynamicDistortion;
-    if (fStatic != 0.0f || fDynamic != 0.0f) {          // a second harmonic, always and with the reduction
+    if (fStatic != 0.0f || fDynamic != 0.0f) { // a second harmonic, always and with the reduction
         for (Vec::TLen i = 0; i < uFrames; ++i)
             m_Work[i] = pGains[i] + pIn[i] * (fStatic + fDynamic * (1.0f - pGains[i]));
         pGains = m_Work.data();
@@ -453,7 +461,8 @@ long CCompressor::OnProcess(TProcessInfo* pInfo)
     const long lFrames = pInfo->m_lFrames;
     if (lFrames < 1 || m_lNumOutputs < 1)
         return lFrames;
-    if (lFrames > CFilterGlide::kMaxFrames && std::any_of(m_vChannels.begin(), m_vChannels.end(), [](TChannel const& c) { return c.m_FilterGlide.Moves(); })) {
+    if (lFrames > CFilterGlide::kMaxFrames && std::any_of(m_vChannels.begin(), m_vChannels.end(),
+                                                          [](TChannel const& c) { return c.m_FilterGlide.Moves(); })) {
         ProcessPieces(pInfo, CFilterGlide::kMaxFrames);
         return lFrames;
     }
@@ -473,7 +482,8 @@ long CCompressor::OnProcess(TProcessInfo* pInfo)
         if (c != lLeader) {
             m_vChannels[size_t(c)].m_fAutoGain = 0.0f;
             const auto uType = size_t(m_vChannels[size_t(lLeader)].m_iRunningType);
-            m_vChannels[size_t(c)].m_apModels[uType]->SetMeter(m_vChannels[size_t(lLeader)].m_apModels[uType]->GetMeter());
+            m_vChannels[size_t(c)].m_apModels[uType]->SetMeter(
+                m_vChannels[size_t(lLeader)].m_apModels[uType]->GetMeter());
         }
         if (m_bMetersShown)
             m_vChannels[size_t(c)].m_Output.Add(Vec::MaxMagnitude(pInfo->m_ppOutputs[c], uFrames));
@@ -488,7 +498,9 @@ void CCompressor::Post(long lPosition)
     if (!m_Meters.m_SideChain && !m_Meters.m_aInput[0] && !m_Meters.m_Reduction && !m_Meters.m_ReductionDb)
         return;
     UISyncManager* const pManager = UISyncManager::SharedInstance(0);
-    const auto post = [=](UISyncManager::TID id, double d) { pManager->SetValueAtSamplePosition(id, d, lPosition, 0.0); };
+    const auto post = [=](UISyncManager::TID id, double d) {
+        pManager->SetValueAtSamplePosition(id, d, lPosition, 0.0);
+    };
     const auto isShown = [](UISyncManager::TID id) { return id != 0; };
     for (size_t c = 0; c < std::min<size_t>(m_vChannels.size(), 2); ++c) {
         if (!isShown(m_Meters.m_aInput[c]) && !isShown(m_Meters.m_aGraph[c]) && !isShown(m_Meters.m_aOutput[c]))

@@ -9,16 +9,17 @@
 #include <memory>
 #include <vector>
 
-// The compressor: for every channel one of nine circuit models, with a side chain and its filter, channels that share one gain,
-// a second harmonic, a dry share and meters. Side-chain inputs follow the main ones. Everything may be set on any thread.
+// The compressor: for every channel one of nine circuit models, with a side chain and its filter, channels that share
+// one gain, a second harmonic, a dry share and meters. Side-chain inputs follow the main ones. Everything may be set on
+// any thread.
 class CCompressor : public CBasicFX
 {
 public:
     enum eCompType : int { eLP, eClassA1, eClassA0, eClassA2, eSSL, eFET, eOpto, eDownward, eDBX, eNumTypes };
     // Parameters besides those of the circuit models (CCompressorBase)
     enum : long {
-        kBypass = 1, kFilterState = 14, kFilterType, kFilterFrequency, kFilterQ, kFilterGainDb, kStaticDistortion = 20, kDynamicDistortion,
-        kOutputGainDb = 26, kMixPercent
+        kBypass = 1, kFilterState = 14, kFilterType, kFilterFrequency, kFilterQ, kFilterGainDb, kStaticDistortion =
+        20, kDynamicDistortion, kOutputGainDb = 26, kMixPercent
     };
     enum EFilterState : long { kFilterOff, kFilterOn, kFilterListen };
     enum ELinkMode : signed char { kLinkMaximum = 1, kLinkMean = 2 };
@@ -33,7 +34,7 @@ public:
     // Channel -1 stands for all. Once a type was set for all channels, further parameters reach only its models.
     void SetType(long lChannel, eCompType eType);
     long Coefficients(long lChannel, long lIndex, float fValue);
-    void CoefficientsForAll(long lChannel, long lIndex, float fValue);      // straight to the channel's models
+    void CoefficientsForAll(long lChannel, long lIndex, float fValue); // straight to the channel's models
     eCompType GetType(long lChannel) const { return eCompType(m_vChannels[size_t(lChannel)].m_iType.Get()); }
 
     // Linked channels get one gain. Changes without bCompile wait for the next CompileLinkage.
@@ -50,50 +51,73 @@ public:
     float GetLimiterAction(long lChannel) { return Model(lChannel).GetLimiterAction(true); }
     float GetInputLevel(long lChannel) { return m_vChannels[size_t(lChannel)].m_Input.Take(); }
     float GetOutputLevel(long lChannel) { return m_vChannels[size_t(lChannel)].m_Output.Take(); }
-    float GetSCAction(long lChannel);                   // how much of its group's gain a channel makes: 0 to 1; the number of channels restarts
+    float GetSCAction(
+        long lChannel); // how much of its group's gain a channel makes: 0 to 1; the number of channels restarts
     void ResetDisplays();
-    void GainRedCurve(long lChannel, float* pGains, float* pLevels, long lCount) { Model(lChannel).GainRedCurve(pGains, pLevels, lCount); }
-    CCompressorBase& Model(long lChannel) { return *m_vChannels[size_t(lChannel)].m_apModels[size_t(GetType(lChannel))]; }
+    void GainRedCurve(long lChannel, float* pGains, float* pLevels, long lCount)
+    {
+        Model(lChannel).GainRedCurve(pGains, pLevels, lCount);
+    }
+    CCompressorBase& Model(long lChannel)
+    {
+        return *m_vChannels[size_t(lChannel)].m_apModels[size_t(GetType(lChannel))];
+    }
 
-    // Live values for editors, defined by the owner; 0: none. The reduction is shown as a positive number or, else, in dB.
-    struct TMeters { UISyncManager::TID m_aInput[2] = {}, m_aOutput[2] = {}, m_Limiter = 0, m_Reduction = 0, m_ReductionDb = 0, m_aGraph[2] = {}, m_SideChain = 0; };
+    // Live values for editors, defined by the owner; 0: none. The reduction is shown as a positive number or, else, in
+    // dB.
+    struct TMeters
+    {
+        UISyncManager::TID m_aInput[2] = {}, m_aOutput[2] = {}, m_Limiter = 0, m_Reduction = 0, m_ReductionDb = 0,
+                           m_aGraph[2] = {}, m_SideChain = 0;
+    };
     TMeters m_Meters;
-    bool m_bMetersShown = true;                         // input and output levels cost time only while someone looks
+    bool m_bMetersShown = true; // input and output levels cost time only while someone looks
     bool m_bExternalSideChainOff = false;
 
 private:
     struct TPeak
     {
-        TShared<float> m_fPeak{0.0f};
-        void Add(float f) { if (f > m_fPeak) m_fPeak = f; }
-        float Take();                                   // dB
+        TShared<float> m_fPeak{ 0.0f };
+        void Add(float f)
+        {
+            if (f > m_fPeak)
+                m_fPeak = f;
+        }
+        float Take(); // dB
     };
     struct TChannel
     {
         std::array<std::unique_ptr<CCompressorBase>, eNumTypes> m_apModels;
         std::unique_ptr<CBiquadChain> m_pFilter;
-        CFilterGlide m_FilterGlide;                     // reset while the filter is off
+        CFilterGlide m_FilterGlide; // reset while the filter is off
         CAlignedBuffer<float> m_Detector, m_Main, m_Gains;
-        TShared<int> m_iType{eLP};
-        TShared<long> m_lFilterState{kFilterOff};
-        TShared<bool> m_bBypass{false};
-        TShared<float> m_fStaticDistortion{0.0f}, m_fDynamicDistortion{0.0f}, m_fMix{1.0f}, m_fOutputGain{1.0f}, m_fMakeUp{1.0f};
-        TShared<float> m_fThresholdDb{0.0f}, m_fKeyPeak{0.0f};              // the peak relative to the threshold
-        std::array<TShared<float>, kMixPercent> m_afParams;                 // the models', for those not in use yet; NaN: never set
+        TShared<int> m_iType{ eLP };
+        TShared<long> m_lFilterState{ kFilterOff };
+        TShared<bool> m_bBypass{ false };
+        TShared<float> m_fStaticDistortion{ 0.0f }, m_fDynamicDistortion{ 0.0f }, m_fMix{ 1.0f }, m_fOutputGain{ 1.0f },
+            m_fMakeUp{ 1.0f };
+        TShared<float> m_fThresholdDb{ 0.0f }, m_fKeyPeak{ 0.0f }; // the peak relative to the threshold
+        std::array<TShared<float>, kMixPercent> m_afParams; // the models', for those not in use yet; NaN: never set
         TPeak m_Input, m_Output, m_Key;
         // The audio thread's
         int m_iRunningType = eLP;
         float m_fOldMix = 1.0f, m_fOldOutputGain = 1.0f, m_fOldRatio = -1.0f;
-        float m_fBypassed = 0.0f, m_fListening = 0.0f;  // shares, on their way to 0 or 1
-        long m_lHeard = -1;                             // how a leader made the last block's key: with how many filters, and the mode; -1: there was none
+        float m_fBypassed = 0.0f, m_fListening = 0.0f; // shares, on their way to 0 or 1
+        long m_lHeard =
+            -1; // how a leader made the last block's key: with how many filters, and the mode; -1: there was none
         bool Listens() const { return m_lFilterState == kFilterListen || m_fListening > 0.0f; }
         bool Filters() const { return m_lFilterState != kFilterOff || m_fListening > 0.0f; }
-        long m_lLeader = -1;                            // in the last block; -1: there was none
-        float m_fHeardGain = 1.0f;                      // at its end
-        float m_fAutoGain = 0.0f;                       // of a leader's model in the last block; 0: it had none
+        long m_lLeader = -1;       // in the last block; -1: there was none
+        float m_fHeardGain = 1.0f; // at its end
+        float m_fAutoGain = 0.0f;  // of a leader's model in the last block; 0: it had none
     };
-    // Which channel leads a channel's group, how the leader combines the group, and 1 / threshold of the channel and the group
-    struct TLinks { std::array<signed char, kMaxChannels> m_acLeader, m_acMode; std::array<float, kMaxChannels> m_afThreshold, m_afGroup; };
+    // Which channel leads a channel's group, how the leader combines the group, and 1 / threshold of the channel and
+    // the group
+    struct TLinks
+    {
+        std::array<signed char, kMaxChannels> m_acLeader, m_acMode;
+        std::array<float, kMaxChannels> m_afThreshold, m_afGroup;
+    };
 
     template <class F> void ForChannels(long lChannel, F&& change);
     void Wake(eCompType eType);
@@ -113,8 +137,8 @@ private:
     long m_lNumSideChains;
     std::vector<TChannel> m_vChannels;
     std::vector<TShared<signed char>> m_vLinkTable, m_vLinkModes;
-    TShared<int> m_iGlobalType{-1};
-    std::atomic<unsigned> m_uAwake{1u << eLP};          // types that were ever chosen: only their models follow the parameters
+    TShared<int> m_iGlobalType{ -1 };
+    std::atomic<unsigned> m_uAwake{ 1u << eLP }; // types that were ever chosen: only their models follow the parameters
     THandOver<TLinks> m_Links;
     CAlignedBuffer<float> m_Dry, m_Work;
 };

@@ -12,9 +12,11 @@ CCompressorDBX::CdbxGainRedCurve::CdbxGainRedCurve(CProcData& procData, float fM
 // The last of the points lies one step below the highest level
 float CCompressorDBX::CdbxGainRedCurve::Gain(float fDb) const
 {
-    const double dPoint = std::clamp((double(fDb) / m_fMax + 1.0) * 0.5 * (kPoints - 1), 0.0, kPoints - 1.0), dKnee = m_fKnee;
+    const double dPoint = std::clamp((double(fDb) / m_fMax + 1.0) * 0.5 * (kPoints - 1), 0.0, kPoints - 1.0),
+                 dKnee = m_fKnee;
     const double dBend = (1.0 - 1.0 / m_fRatio) * dKnee, x = m_fMin + double(m_fMax - m_fMin) * dPoint / kPoints;
-    return float(std::pow(10.0, (std::log1p(std::exp(dBend * m_fMin)) - std::log1p(std::exp(dBend * x))) / (20.0 * dKnee)));
+    return float(
+        std::pow(10.0, (std::log1p(std::exp(dBend * m_fMin)) - std::log1p(std::exp(dBend * x))) / (20.0 * dKnee)));
 }
 
 void CCompressorDBX::CdbxGainRedCurve::CalcCurve()
@@ -39,16 +41,14 @@ void CCompressorDBX::CdbxGainRedCurve::Process()
 }
 
 CCompressorDBX::CCompressorDBX(CProcData& procData, bool bFixedKnee)
-    : CCompressorBase(procData), m_Curve(procData, -50.0f, 50.0f, CRmsLevelDetector::Sensivity()), m_Detector(procData), m_bFixedKnee(bFixedKnee)
-{
-}
+    : CCompressorBase(procData), m_Curve(procData, -50.0f, 50.0f, CRmsLevelDetector::Sensivity()), m_Detector(procData),
+      m_bFixedKnee(bFixedKnee)
+{}
 
 long CCompressorDBX::Coefficients(long lIndex, float fValue)
 {
     switch (lIndex) {
-    case kThresholdDb:
-        m_fOffset = -fValue * CRmsLevelDetector::Sensivity();
-        break;
+    case kThresholdDb: m_fOffset = -fValue * CRmsLevelDetector::Sensivity(); break;
     case kRatio:
         m_Curve.m_fRatio = fValue;
         m_Curve.CalcCurve();
@@ -57,9 +57,7 @@ long CCompressorDBX::Coefficients(long lIndex, float fValue)
         m_Curve.m_fKnee = std::exp(m_bFixedKnee ? -1.0f : 1.0f - 2.0f * fValue);
         m_Curve.CalcCurve();
         break;
-    default:
-        SetCommonCoefficient(lIndex, fValue);
-        break;
+    default: SetCommonCoefficient(lIndex, fValue); break;
     }
     CalcAutoGain();
     m_bSmooth = true;
@@ -69,7 +67,7 @@ long CCompressorDBX::Coefficients(long lIndex, float fValue)
 void CCompressorDBX::SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp)
 {
     TakeOver(fGain, fAutoGain, fMakeUp);
-    float fLow = -50.0f, fHigh = 50.0f;                 // the level that has this gain
+    float fLow = -50.0f, fHigh = 50.0f; // the level that has this gain
     for (int i = 0; i < 12; ++i) {
         const float fMiddle = 0.5f * (fLow + fHigh);
         (m_Curve.Gain(fMiddle) > fGain ? fLow : fHigh) = fMiddle;
@@ -104,7 +102,8 @@ void CCompressorDBX::Process()
 void CCompressorDBX::GainRedCurve(float* pGains, float* pLevels, long lCount)
 {
     for (long i = 0; i < lCount; ++i)
-        pGains[i] = Scale(lCount) * m_Curve.Gain(20.0f * std::log10(std::clamp(pLevels[i], 1e-6f, 1e6f)) + m_fOffset / CRmsLevelDetector::Sensivity());
+        pGains[i] = Scale(lCount) * m_Curve.Gain(20.0f * std::log10(std::clamp(pLevels[i], 1e-6f, 1e6f)) +
+                                                 m_fOffset / CRmsLevelDetector::Sensivity());
     if (m_bLimiter && lCount != 1)
         LimiterGainRedCurve(pGains, pLevels, lCount);
 }

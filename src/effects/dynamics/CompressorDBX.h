@@ -4,7 +4,8 @@
 #include "platform/HandOver.h"
 #include <array>
 
-// "Classic VCA": an analogue RMS detector in front of a gain curve over the level in dB. The detector alone makes the times.
+// "Classic VCA": an analogue RMS detector in front of a gain curve over the level in dB. The detector alone makes the
+// times.
 class CCompressorDBX final : public CCompressorBase
 {
 public:
@@ -17,7 +18,11 @@ public:
     void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
     float GetCurrentAttenuation() override { return m_fLastGain; }
     void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) override;
-    void ScaleGain(float fFactor) override { m_fLastGain *= fFactor; m_bSmooth = true; }
+    void ScaleGain(float fFactor) override
+    {
+        m_fLastGain *= fFactor;
+        m_bSmooth = true;
+    }
 
 private:
     // Gains over a detector's volts, from the lowest to the highest level; ratio and knee may be set on any thread
@@ -27,10 +32,10 @@ private:
         CdbxGainRedCurve(CProcData& procData, float fMinDb, float fMaxDb, float fVoltsPerDb);
         void CalcCurve();
         using CGen::Process;
-        void Process() override;                        // scales its input in place
-        float Gain(float fDb) const;                    // as the table has it
+        void Process() override;     // scales its input in place
+        float Gain(float fDb) const; // as the table has it
 
-        TShared<float> m_fRatio{1000.0f}, m_fKnee{0.36787945f};             // a large one is sharp
+        TShared<float> m_fRatio{ 1000.0f }, m_fKnee{ 0.36787945f }; // a large one is sharp
 
     private:
         static constexpr int kPoints = 100;
@@ -41,5 +46,5 @@ private:
     CdbxGainRedCurve m_Curve;
     CRmsLevelDetector m_Detector;
     const bool m_bFixedKnee;
-    TShared<float> m_fOffset{0.0f};                     // volts
+    TShared<float> m_fOffset{ 0.0f }; // volts
 };

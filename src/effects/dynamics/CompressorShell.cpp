@@ -13,9 +13,10 @@ using C = CCTRLController;
 using Param = CCompressorBase;
 
 enum ECompressorParam : int {
-    kThreshold = 1, kRatio, kAttack, kRelease, kMakeUp, kKnee, kDetector, kAutoGain, kDistortion, kCircuitType, kLinkMode, kLimiterThreshold,
-    kLimiterOn, kAutoRelease, kFilterLabel, kFilterState, kFilterMode, kFilterFrequency, kFilterQ, kFilterGain, kStaticDist, kDynamicDist,
-    kLimiterActivity, kOutputLabel, kMix, kGainReduction, kInputGain, kOutputGain, kDisplaySelect, kViewSelect, kNumParams
+    kThreshold = 1, kRatio, kAttack, kRelease, kMakeUp, kKnee, kDetector, kAutoGain, kDistortion, kCircuitType,
+    kLinkMode, kLimiterThreshold, kLimiterOn, kAutoRelease, kFilterLabel, kFilterState, kFilterMode, kFilterFrequency,
+    kFilterQ, kFilterGain, kStaticDist, kDynamicDist, kLimiterActivity, kOutputLabel, kMix, kGainReduction,
+    kInputGain, kOutputGain, kDisplaySelect, kViewSelect, kNumParams
 };
 
 // An editor's choice, which a setting leaves as it is
@@ -73,7 +74,10 @@ public:
         return true;
     }
     char const* UnitString() override { return ""; }
-    void MakeValueString(char* pBuffer, unsigned long uSize, float fValue) override { std::snprintf(pBuffer, uSize, "%2.1f:1", double(fValue)); }
+    void MakeValueString(char* pBuffer, unsigned long uSize, float fValue) override
+    {
+        std::snprintf(pBuffer, uSize, "%2.1f:1", double(fValue));
+    }
 };
 
 // The side chain's names in the host's menus, looked up once
@@ -81,7 +85,8 @@ struct TSideChainTexts
 {
     TSideChainTexts()
     {
-        auto const *const pMenu = VXLocalizedKolxString("CompressorSideChainMenuName"), *const pItem = VXLocalizedKolxString("CompressorSideChainDefaultItemName");
+        auto const *const pMenu = VXLocalizedKolxString("CompressorSideChainMenuName"),
+                          *const pItem = VXLocalizedKolxString("CompressorSideChainDefaultItemName");
         if (pMenu && pItem) {
             utf8_strlcpy(m_acMenu, pMenu->Text().c_str(), sizeof m_acMenu);
             utf8_strlcpy(m_acItem, pItem->Text().c_str(), sizeof m_acItem);
@@ -124,7 +129,8 @@ public:
         AddControllers(kParams);
         GetController(kRatio)->m_pFormatter = std::make_unique<CompressionRatioFormatter>();
         if (bSimple) {
-            static constexpr TParamRow kMakeUpRow[] = { { kMakeUp, EParamKind::Linear, "Make Up", "MakeUp", "dB", -20, 20, 80, -4 } };
+            static constexpr TParamRow kMakeUpRow[] = { { kMakeUp, EParamKind::Linear, "Make Up", "MakeUp", "dB", -20,
+                                                          20, 80, -4 } };
             ReplaceControllerAtID(kMakeUp, -4.0f, MakeController(kMakeUpRow[0], this));
         }
         if (!m_bSidechainsAreSupported)
@@ -147,33 +153,33 @@ public:
         case kRatio: {
             C const* pRatio = GetController(kRatio);
             long lPosition = pRatio->GetPosition();
-            pRatio->MapValueToFaderPos(f, lPosition);   // of several that show the same ratio, the one that is loaded
+            pRatio->MapValueToFaderPos(f, lPosition); // of several that show the same ratio, the one that is loaded
             set(Param::kRatioPosition, float(lPosition) / float(pRatio->GetMaxPosition()));
             set(Param::kRatio, f);
             break;
         }
-        case kAttack:           set(Param::kAttackMs, f); break;
-        case kRelease:          set(Param::kReleaseMs, f); break;
-        case kMakeUp:           set(Param::kMakeUpDb, f); break;
-        case kKnee:             set(Param::kKnee, f); break;
-        case kDetector:         set(Param::kDetector, f); break;
-        case kAutoGain:         set(Param::kAutoGainPointDb, f == 0.0f ? 1.0f : f == 1.0f ? 0.0f : -12.0f); break;
-        case kDistortion:       set(Param::kClipMode, f); break;
-        case kCircuitType:      m_pFX->SetType(0, CCompressor::eCompType(int(f))); break;
-        case kLinkMode:         m_pFX->SetLinkMode(-1, f == 0.0f ? CCompressor::kLinkMaximum : CCompressor::kLinkMean); return;
+        case kAttack: set(Param::kAttackMs, f); break;
+        case kRelease: set(Param::kReleaseMs, f); break;
+        case kMakeUp: set(Param::kMakeUpDb, f); break;
+        case kKnee: set(Param::kKnee, f); break;
+        case kDetector: set(Param::kDetector, f); break;
+        case kAutoGain: set(Param::kAutoGainPointDb, f == 0.0f ? 1.0f : f == 1.0f ? 0.0f : -12.0f); break;
+        case kDistortion: set(Param::kClipMode, f); break;
+        case kCircuitType: m_pFX->SetType(0, CCompressor::eCompType(int(f))); break;
+        case kLinkMode: m_pFX->SetLinkMode(-1, f == 0.0f ? CCompressor::kLinkMaximum : CCompressor::kLinkMean); return;
         case kLimiterThreshold: set(Param::kLimiterThresholdDb, f); break;
-        case kLimiterOn:        set(Param::kLimiterOn, f); break;
-        case kAutoRelease:      set(Param::kReleaseFactor, f > 0.0f ? 0.5f : 1.0f); break;
-        case kFilterState:      set(CCompressor::kFilterState, f); break;
-        case kFilterMode:       set(CCompressor::kFilterType, f); break;
-        case kFilterFrequency:  set(CCompressor::kFilterFrequency, f); break;
-        case kFilterQ:          set(CCompressor::kFilterQ, f); break;
-        case kFilterGain:       set(CCompressor::kFilterGainDb, f); break;
-        case kStaticDist:       set(CCompressor::kStaticDistortion, f); break;
-        case kDynamicDist:      set(CCompressor::kDynamicDistortion, f); break;
-        case kMix:              set(CCompressor::kMixPercent, f); break;
-        case kInputGain:        m_pInput->Coefficients(f, 0.0f, 0.0f, 0.0f, 0.0f, 0.0f); break;
-        case kOutputGain:       set(CCompressor::kOutputGainDb, f); break;
+        case kLimiterOn: set(Param::kLimiterOn, f); break;
+        case kAutoRelease: set(Param::kReleaseFactor, f > 0.0f ? 0.5f : 1.0f); break;
+        case kFilterState: set(CCompressor::kFilterState, f); break;
+        case kFilterMode: set(CCompressor::kFilterType, f); break;
+        case kFilterFrequency: set(CCompressor::kFilterFrequency, f); break;
+        case kFilterQ: set(CCompressor::kFilterQ, f); break;
+        case kFilterGain: set(CCompressor::kFilterGainDb, f); break;
+        case kStaticDist: set(CCompressor::kStaticDistortion, f); break;
+        case kDynamicDist: set(CCompressor::kDynamicDistortion, f); break;
+        case kMix: set(CCompressor::kMixPercent, f); break;
+        case kInputGain: m_pInput->Coefficients(f, 0.0f, 0.0f, 0.0f, 0.0f, 0.0f); break;
+        case kOutputGain: set(CCompressor::kOutputGainDb, f); break;
         default: return;
         }
         if (GetController(int(lIndex))->m_bSoftMute)
@@ -234,13 +240,14 @@ public:
         for (float& f : vLevels)
             f = GainFromDb(f);
         m_pFX->GainRedCurve(0, vGains.data(), vLevels.data(), long(uPoints));
-        std::vector<char> vReply(sizeof m_Curve + (uPoints + 1) * sizeof(float));           // ends with 0
+        std::vector<char> vReply(sizeof m_Curve + (uPoints + 1) * sizeof(float)); // ends with 0
         std::memcpy(vReply.data(), &m_Curve, sizeof m_Curve);
         for (size_t i = 0; i < uPoints; ++i) {
             const float fDB = DbFromGain(vGains[i]);
             std::memcpy(vReply.data() + sizeof m_Curve + i * sizeof fDB, &fDB, sizeof fDB);
         }
-        BroadcastPropertyChange(MakePropertyID(kCurveProperty), VXPlugInUserDataCpp_Data(vReply.data(), unsigned(vReply.size())), false);
+        BroadcastPropertyChange(MakePropertyID(kCurveProperty),
+                                VXPlugInUserDataCpp_Data(vReply.data(), unsigned(vReply.size())), false);
         m_Curve.m_lPoints = 0;
     }
 
@@ -253,20 +260,27 @@ public:
             return nullptr;
         const auto uChannel = unsigned(lChannel);
         switch (lIndex) {
-        case 0:  return MeterInfo("Input", -60.0, 3.0, m_Meters.ID(kMeterInput + uChannel), "dB");
-        case 1:  return MeterInfo("Output", -60.0, 3.0, m_Meters.ID(kMeterOutput + uChannel), "dB");
-        case 2:  return MeterInfo("LimiterActivity", 0.0, 1.0, m_Meters.ID(kMeterLimiter));
-        case 3:  return MeterInfo("Reduction", 0.0, 50.0, m_Meters.ID(kMeterReduction), "dB", "GR");
-        case 4:  return MeterInfo("InputGraph", -100.0, 3.0, m_Meters.ID(kMeterGraph + uChannel));
-        case 5:  return MeterInfo("CompressorSideChainLevel", -40.0, 0.0, m_Meters.ID(kMeterSideChain), "dB");
+        case 0: return MeterInfo("Input", -60.0, 3.0, m_Meters.ID(kMeterInput + uChannel), "dB");
+        case 1: return MeterInfo("Output", -60.0, 3.0, m_Meters.ID(kMeterOutput + uChannel), "dB");
+        case 2: return MeterInfo("LimiterActivity", 0.0, 1.0, m_Meters.ID(kMeterLimiter));
+        case 3: return MeterInfo("Reduction", 0.0, 50.0, m_Meters.ID(kMeterReduction), "dB", "GR");
+        case 4: return MeterInfo("InputGraph", -100.0, 3.0, m_Meters.ID(kMeterGraph + uChannel));
+        case 5: return MeterInfo("CompressorSideChainLevel", -40.0, 0.0, m_Meters.ID(kMeterSideChain), "dB");
         default: return nullptr;
         }
     }
 
 private:
     static constexpr long kCurveProperty = 1008, kMaxPoints = 65536;
-    struct TCurve { float m_fFrom = 0.0f, m_fTo = 0.0f; long m_lPoints = 0; };
-    enum EMeter : unsigned { kMeterInput = 0, kMeterOutput = 0x10, kMeterLimiter = 0x20, kMeterReduction = 0x30, kMeterGraph = 0x40, kMeterSideChain = 0x50 };
+    struct TCurve
+    {
+        float m_fFrom = 0.0f, m_fTo = 0.0f;
+        long m_lPoints = 0;
+    };
+    enum EMeter : unsigned {
+        kMeterInput = 0, kMeterOutput = 0x10, kMeterLimiter = 0x20, kMeterReduction = 0x30, kMeterGraph = 0x40,
+        kMeterSideChain = 0x50
+    };
 
     void DefineMeters()
     {
@@ -278,9 +292,13 @@ private:
         m_Meters.Define(kMeterGraph, "CompressorInputGraphLeft", -100.0, 3.0, -100.0, kSyncMaximum);
         m_Meters.Define(kMeterGraph + 1, "CompressorInputGraphRight", -100.0, 3.0, -100.0, kSyncMaximum);
         m_Meters.Define(kMeterSideChain, "CompressorSideChainLevel", -40.0, 0.0, -50.0, kSyncMaximum);
-        m_pFX->m_Meters = { { m_Meters.ID(kMeterInput), m_Meters.ID(kMeterInput + 1) }, { m_Meters.ID(kMeterOutput), m_Meters.ID(kMeterOutput + 1) },
-                            m_Meters.ID(kMeterLimiter), m_Meters.ID(kMeterReduction), 0,
-                            { m_Meters.ID(kMeterGraph), m_Meters.ID(kMeterGraph + 1) }, m_Meters.ID(kMeterSideChain) };
+        m_pFX->m_Meters = { { m_Meters.ID(kMeterInput), m_Meters.ID(kMeterInput + 1) },
+                            { m_Meters.ID(kMeterOutput), m_Meters.ID(kMeterOutput + 1) },
+                            m_Meters.ID(kMeterLimiter),
+                            m_Meters.ID(kMeterReduction),
+                            0,
+                            { m_Meters.ID(kMeterGraph), m_Meters.ID(kMeterGraph + 1) },
+                            m_Meters.ID(kMeterSideChain) };
     }
 
     // Each circuit has its own controls
@@ -288,7 +306,11 @@ private:
     {
         const bool bDigital = iType == CCompressor::eLP, bTimes = iType != CCompressor::eDBX;
         const bool bKnee = bDigital || (iType >= CCompressor::eSSL && iType <= CCompressor::eOpto);
-        const std::pair<int, bool> aControls[] = { { kKnee, bKnee }, { kAttack, bTimes }, { kRelease, bTimes }, { kAutoRelease, bTimes }, { kDetector, bDigital } };
+        const std::pair<int, bool> aControls[] = { { kKnee, bKnee },
+                                                   { kAttack, bTimes },
+                                                   { kRelease, bTimes },
+                                                   { kAutoRelease, bTimes },
+                                                   { kDetector, bDigital } };
         for (auto const& [iIndex, bOn] : aControls) {
             SetControllerEnabled(iIndex, bOn);
             if (m_bSimplifyPlugInsForSXMobix || m_bSimplifyPlugInsForSXdeskoOS)
@@ -300,15 +322,16 @@ private:
     {
         GetController(kAttack)->SetPresetValue(2.0f);
         GetController(kDetector)->SetPresetValue(1.0f);
-        static constexpr long kFree[] = { 0, 1, 2, 3, 4, 5, 6, 7, 8, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 24, 26, 27 };
+        static constexpr long kFree[] = { 0,  1,  2,  3,  4,  5,  6,  7,  8,  10, 11, 12, 13,
+                                          14, 15, 16, 17, 18, 19, 20, 21, 22, 24, 26, 27 };
         ApplyFaderRestrictions({ long(std::size(kFree)), kFree, 0, nullptr, nullptr });
         m_fSameSettingTolerance = 0.05f;
     }
 
     std::unique_ptr<CVolume> m_pInput;
     std::unique_ptr<CCompressor> m_pFX;
-    std::vector<float*> m_vBuffers;                     // main inputs, then side chains
-    CSyncValues m_Meters{this};
+    std::vector<float*> m_vBuffers; // main inputs, then side chains
+    CSyncValues m_Meters{ this };
     TCurve m_Curve;
 };
 

@@ -6,8 +6,10 @@
 #include <algorithm>
 
 CDeEsser::CDeEsser(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames)
-    : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames), m_lChannels(lInputs == lOutputs && lInputs <= 2 ? lInputs : 0), m_ProcData(lMaxFrames, fFs, 1L),
-      m_Split(int(std::max(m_lChannels, 1L)), 1, m_ProcData, true, false), m_Filter(1, 1, m_ProcData, true, false), m_FullBand(m_ProcData), m_Band(m_ProcData)
+    : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames),
+      m_lChannels(lInputs == lOutputs && lInputs <= 2 ? lInputs : 0), m_ProcData(lMaxFrames, fFs, 1L),
+      m_Split(int(std::max(m_lChannels, 1L)), 1, m_ProcData, true, false), m_Filter(1, 1, m_ProcData, true, false),
+      m_FullBand(m_ProcData), m_Band(m_ProcData)
 {
     for (auto* pBuffer : { &m_aRest[0], &m_aRest[1], &m_SideChain, &m_Filtered, &m_BandLevel, &m_FullLevel })
         pBuffer->Allocate(size_t(lMaxFrames));
@@ -24,7 +26,8 @@ CDeEsser::CDeEsser(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, 
     Coefficients(0.0f, 0.0f, 1000.0f, 0.0f, fFs, false, kShelving, false);
 }
 
-long CDeEsser::Coefficients(float fMaxReduction, float fThreshold, float fFrequency, float fFilterSolo, float fFs, bool bWide, eFilterMode eMode, bool bAbsolute)
+long CDeEsser::Coefficients(float fMaxReduction, float fThreshold, float fFrequency, float fFilterSolo, float fFs,
+                            bool bWide, eFilterMode eMode, bool bAbsolute)
 {
     CRangeCheck clamp;
     clamp(fFs, 11000.0f, 400000.0f);
@@ -59,7 +62,8 @@ void CDeEsser::Reset()
 bool CDeEsser::Glides() const
 {
     const auto moves = [](float f, float fTo) { return std::abs(fTo - f) > 0.01f; };
-    return m_Frequency.Moves() || (!m_bStarts && (moves(m_fPlayedThreshold, m_fThreshold) || moves(m_fPlayedMaxReduction, m_fMaxReduction)));
+    return m_Frequency.Moves() ||
+           (!m_bStarts && (moves(m_fPlayedThreshold, m_fThreshold) || moves(m_fPlayedMaxReduction, m_fMaxReduction)));
 }
 
 // From the side chain to gains in m_BandLevel
@@ -80,7 +84,7 @@ void CDeEsser::FindGains(long lFrames, float fGlide)
         m_Band.Process();
     } else {
         CRmsLevelDetector::ProcessPair(m_Band, m_FullBand);
-        const float fFloor = -100.0f - m_fPlayedThreshold;    // silence is no reason to reduce
+        const float fFloor = -100.0f - m_fPlayedThreshold; // silence is no reason to reduce
         for (long i = 0; i < lFrames; ++i)
             pGains[i] -= pFullLevel[i] > fFloor ? pFullLevel[i] : fFloor;
     }
@@ -88,10 +92,12 @@ void CDeEsser::FindGains(long lFrames, float fGlide)
     m_bReduces = m_fShownLevel > std::min(fThreshold, m_fPlayedThreshold);
     m_fShownReduction = 0.0f;
     if (m_bReduces) {
-        const float fStep = 1.0f / float(lFrames), fThresholdStep = (m_fPlayedThreshold - fThreshold) * fStep, fMaxStep = (-m_fPlayedMaxReduction - fMax) * fStep;
+        const float fStep = 1.0f / float(lFrames), fThresholdStep = (m_fPlayedThreshold - fThreshold) * fStep,
+                    fMaxStep = (-m_fPlayedMaxReduction - fMax) * fStep;
         float* pReduction = m_FullLevel.data();
         for (long i = 0; i < lFrames; ++i) {
-            const float x = float(int(i) + 1), fOver = pGains[i] - (fThreshold + x * fThresholdStep), fMost = fMax + x * fMaxStep;
+            const float x = float(int(i) + 1), fOver = pGains[i] - (fThreshold + x * fThresholdStep),
+                        fMost = fMax + x * fMaxStep;
             const float fReduction = fOver > 0.0f ? (fOver < fMost ? fOver : fMost) : 0.0f;
             pReduction[i] = fReduction;
             pGains[i] = FastGainFromDb(-fReduction);

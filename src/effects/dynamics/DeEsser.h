@@ -5,8 +5,8 @@
 #include "framework/BasicFX.h"
 #include "platform/SyncValues.h"
 
-// Turns sibilance down. A filtered copy of the signal is measured, absolutely or against the whole signal; what it exceeds the
-// threshold by is taken off either the band alone or everything. Mono or stereo with one gain.
+// Turns sibilance down. A filtered copy of the signal is measured, absolutely or against the whole signal; what it
+// exceeds the threshold by is taken off either the band alone or everything. Mono or stereo with one gain.
 class CDeEsser final : public CBasicFX
 {
 public:
@@ -15,13 +15,14 @@ public:
 
     CDeEsser(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
 
-    // dB below 0, dB, Hz, above 0: the output is what the detector hears, Hz, the whole signal is reduced. Audio thread.
-    // kOutOfRange when a value was out of range and was clamped.
-    long Coefficients(float fMaxReduction, float fThreshold, float fFrequency, float fFilterSolo, float fFs, bool bWide, eFilterMode eMode, bool bAbsolute);
+    // dB below 0, dB, Hz, above 0: the output is what the detector hears, Hz, the whole signal is reduced. Audio
+    // thread. kOutOfRange when a value was out of range and was clamped.
+    long Coefficients(float fMaxReduction, float fThreshold, float fFrequency, float fFilterSolo, float fFs, bool bWide,
+                      eFilterMode eMode, bool bAbsolute);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
-    CSyncValues const* m_pSyncValues = nullptr;         // where the meters go
+    CSyncValues const* m_pSyncValues = nullptr; // where the meters go
 
 private:
     bool Glides() const;
@@ -29,14 +30,14 @@ private:
 
     const long m_lChannels;
     CProcData m_ProcData;
-    CBiquadChain m_Split;                               // each channel without its sibilance
+    CBiquadChain m_Split; // each channel without its sibilance
     CBiquadChain m_Filter;
     CRmsLevelDetector m_FullBand, m_Band;
-    CAlignedBuffer<float> m_aRest[2], m_SideChain, m_Filtered, m_BandLevel, m_FullLevel;                    // then the gains
-    float m_fMaxReduction = 0.0f, m_fThreshold = 0.0f;  // dB
-    float m_fPlayedMaxReduction = 0.0f, m_fPlayedThreshold = 0.0f;          // on their way there
+    CAlignedBuffer<float> m_aRest[2], m_SideChain, m_Filtered, m_BandLevel, m_FullLevel; // then the gains
+    float m_fMaxReduction = 0.0f, m_fThreshold = 0.0f;                                   // dB
+    float m_fPlayedMaxReduction = 0.0f, m_fPlayedThreshold = 0.0f;                       // on their way there
     CFilterGlide m_Frequency;
-    int m_iMode = -1;                                   // the eFilterMode that the filters have
+    int m_iMode = -1; // the eFilterMode that the filters have
     bool m_bWide = false, m_bSolo = false, m_bAbsolute = false, m_bStarts = true, m_bReduces = false;
-    float m_fShownReduction = 0.0f, m_fShownLevel = -100.0f;                // of the last block, dB
+    float m_fShownReduction = 0.0f, m_fShownLevel = -100.0f; // of the last block, dB
 };

@@ -4,11 +4,12 @@
 #include <algorithm>
 #include <complex>
 
-static constexpr long kStep = 16;                       // frames between which the filters move
-static constexpr float kOnAbove = 1.4f, kOffBelow = 1.0f / 1.4f;            // of the whole signal's level
+static constexpr long kStep = 16;                                // frames between which the filters move
+static constexpr float kOnAbove = 1.4f, kOffBelow = 1.0f / 1.4f; // of the whole signal's level
 
 CDeEsserLegacy::CDeEsserLegacy(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames)
-    : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames), m_fRelease(SmoothingWeight(160.0f, fFs)), m_fGlide(SmoothingWeight(30.0f, fFs / float(kStep)))
+    : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames), m_fRelease(SmoothingWeight(160.0f, fFs)),
+      m_fGlide(SmoothingWeight(30.0f, fFs / float(kStep)))
 {
     Reset();
 }
@@ -64,7 +65,8 @@ long CDeEsserLegacy::OnProcess(TProcessInfo* pInfo)
     if (m_bStarts)
         m_Now = m_Target;
     m_bStarts = false;
-    const TFloat4 vRelease = Splat4(m_fRelease), vSmoothing = Splat4(m_fSmoothing), vOn = Splat4(kOnAbove), vOff = Splat4(kOffBelow);
+    const TFloat4 vRelease = Splat4(m_fRelease), vSmoothing = Splat4(m_fSmoothing), vOn = Splat4(kOnAbove),
+                  vOff = Splat4(kOffBelow);
     const TFloat4 vOne = Splat4(1.0f), vZero = {};
     const EMonitor eMonitor = m_eMonitor;
     TStage first = m_First, second = m_Second;
@@ -78,7 +80,8 @@ long CDeEsserLegacy::OnProcess(TProcessInfo* pInfo)
         const TCoeffs c = m_Now;
         const TFloat4 v1 = vOne / (vOne + c.m_vTan * (c.m_vTan + c.m_vDamping)), v2 = c.m_vTan * v1, v3 = c.m_vTan * v2;
         const auto pass = [&](TStage& stage, TFloat4 x) {
-            const TFloat4 vRest = x - stage.m_v2, vBand = v1 * stage.m_v1 + v2 * vRest, vLow = stage.m_v2 + v2 * stage.m_v1 + v3 * vRest;
+            const TFloat4 vRest = x - stage.m_v2, vBand = v1 * stage.m_v1 + v2 * vRest,
+                          vLow = stage.m_v2 + v2 * stage.m_v1 + v3 * vRest;
             stage = { 2.0f * vBand - stage.m_v1, 2.0f * vLow - stage.m_v2 };
             return c.m_vDamping * vBand;
         };
@@ -87,9 +90,11 @@ long CDeEsserLegacy::OnProcess(TProcessInfo* pInfo)
             const TFloat4 vBands = c.m_vScale * pass(second, pass(first, x));
 
             // Lanes: both inputs, both detectors
-            const TFloat4 vLevel = Abs4(__builtin_shufflevector(x, vBands, 0, 1, 4, 5)), vFalling = vEnvelope + vRelease * (vLevel - vEnvelope);
+            const TFloat4 vLevel = Abs4(__builtin_shufflevector(x, vBands, 0, 1, 4, 5)),
+                          vFalling = vEnvelope + vRelease * (vLevel - vEnvelope);
             vEnvelope = vLevel > vEnvelope ? vLevel : vFalling;
-            const TFloat4 vInput = __builtin_shufflevector(vEnvelope, vEnvelope, 0, 1, 0, 1), vDetector = __builtin_shufflevector(vEnvelope, vEnvelope, 2, 3, 2, 3);
+            const TFloat4 vInput = __builtin_shufflevector(vEnvelope, vEnvelope, 0, 1, 0, 1),
+                          vDetector = __builtin_shufflevector(vEnvelope, vEnvelope, 2, 3, 2, 3);
             const auto bStandsOut = vDetector > vThreshold * vInput;
             vThreshold = bStandsOut ? vOff : vOn;
             vCut += vSmoothing * ((bStandsOut ? vOne : vZero) - vCut);
@@ -112,7 +117,7 @@ long CDeEsserLegacy::OnProcess(TProcessInfo* pInfo)
     m_vThreshold = vThreshold;
     m_vCut = vCut;
     const TFloat4 vStates = first.m_v1 + second.m_v1 + vCut + vEnvelope;
-    if (!std::isfinite(vStates[0] + vStates[1] + vStates[2] + vStates[3])) {                                // one bad sample must not silence the rest
+    if (!std::isfinite(vStates[0] + vStates[1] + vStates[2] + vStates[3])) { // one bad sample must not silence the rest
         m_First = m_Second = {};
         m_vEnvelope = m_vCut = TFloat4{};
     }
@@ -123,6 +128,7 @@ long CDeEsserLegacy::OnProcess(TProcessInfo* pInfo)
 float CDeEsserLegacy::GetResponse(TDesign const& design, bool bSuppressor, float fAngle)
 {
     const TBand& band = bSuppressor ? design.m_Suppressor : design.m_Detector;
-    const std::complex<double> s(0.0, std::tan(0.5 * double(fAngle)) / band.m_fTan), h = double(band.m_fDamping) * s / (s * s + double(band.m_fDamping) * s + 1.0);
+    const std::complex<double> s(0.0, std::tan(0.5 * double(fAngle)) / band.m_fTan),
+        h = double(band.m_fDamping) * s / (s * s + double(band.m_fDamping) * s + 1.0);
     return 20.0f * float(std::log10(std::max(std::abs(bSuppressor ? 1.0 + double(design.m_fDepth) * h : h), 1e-10)));
 }

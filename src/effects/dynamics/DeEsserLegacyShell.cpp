@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-enum EDeEsserLegacyParam : int { kSuppression = 1, kSensitivity, kSuppressionFrequency, kDetectorFrequency, kSmoothing, kMonitor, kNumParams };
+enum EDeEsserLegacyParam : int {
+    kSuppression = 1, kSensitivity, kSuppressionFrequency, kDetectorFrequency, kSmoothing, kMonitor, kNumParams
+};
 
 static constexpr TParamRow kParams[] = {
     // index                  kind                name                    short     unit  min   max    positions preset format
@@ -22,7 +24,8 @@ public:
     CDeEsserLegacyShell() : CPlugInShell("DeEsser", "DeEss", nullptr, 0)
     {
         const bool bSimple = m_bSimplifyPlugInsForSXdeskoOS;
-        SetPluginInfo(EPlugInID(160), bSimple ? long(kHasEditor) : kHasEditor | kFlag7, bSimple ? s_pDynamicPath : s_pLegacyPath, nullptr);
+        SetPluginInfo(EPlugInID(160), bSimple ? long(kHasEditor) : kHasEditor | kFlag7,
+                      bSimple ? s_pDynamicPath : s_pLegacyPath, nullptr);
     }
 
     long GetNumControllers() const override { return kNumParams; }
@@ -31,7 +34,8 @@ public:
     long OnSetup() override
     {
         m_lWidth = m_lHeight = 0;
-        m_pFX = std::make_unique<CDeEsserLegacy>(GetSampleRate(), NumInputChannels(), NumOutputChannels(), this, GetMaxFrames());
+        m_pFX = std::make_unique<CDeEsserLegacy>(GetSampleRate(), NumInputChannels(), NumOutputChannels(), this,
+                                                 GetMaxFrames());
         AddControllers(kParams);
         ResetAllControllersToDefaultValue();
         return 0;
@@ -40,7 +44,7 @@ public:
     void ControlChange(long lIndex) override
     {
         if (m_pFX && lIndex == kMonitor)
-            ControllerChange(nullptr);                  // comes while the output is muted
+            ControllerChange(nullptr); // comes while the output is muted
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
@@ -71,8 +75,8 @@ private:
 
     CDeEsserLegacy::TValues Values() const
     {
-        return { CtrlValue(kSuppression), CtrlValue(kSensitivity), CtrlValue(kSuppressionFrequency), CtrlValue(kDetectorFrequency), CtrlValue(kSmoothing),
-                 CtrlValue(kMonitor) };
+        return { CtrlValue(kSuppression),       CtrlValue(kSensitivity), CtrlValue(kSuppressionFrequency),
+                 CtrlValue(kDetectorFrequency), CtrlValue(kSmoothing),   CtrlValue(kMonitor) };
     }
 
     // Pixels for each column from 200 Hz to 20 kHz, as the editor draws them: 4 a dB from below, 3 a dB from above
@@ -82,8 +86,10 @@ private:
         const CDeEsserLegacy::TDesign design = CDeEsserLegacy::Design(Values(), GetSampleRate());
         std::vector<int32_t> vDetector, vSuppressor;
         for (long i = 0; i < lPoints; ++i) {
-            const float fAngle = 2.0f * float(M_PI) * 200.0f * std::pow(10.0f, 2.0f * float(i) / float(lPoints)) / GetSampleRate();
-            vDetector.push_back(int32_t(10 - lHeight) - int32_t(4.0f * CDeEsserLegacy::GetResponse(design, false, fAngle)));
+            const float fAngle =
+                2.0f * float(M_PI) * 200.0f * std::pow(10.0f, 2.0f * float(i) / float(lPoints)) / GetSampleRate();
+            vDetector.push_back(int32_t(10 - lHeight) -
+                                int32_t(4.0f * CDeEsserLegacy::GetResponse(design, false, fAngle)));
             vSuppressor.push_back(int32_t(-3.0f * CDeEsserLegacy::GetResponse(design, true, fAngle)));
         }
         __KolxDictionary* pCurves = __KolxDictionary::CreateMutable();

@@ -24,15 +24,22 @@ static constexpr TParamRow kParams[] = {
 class CDeEsserShell final : public CPlugInShell
 {
 public:
-    CDeEsserShell() : CPlugInShell("DeEsser 2", "DeEss2", nullptr, 0) { SetPluginInfo(EPlugInID(291), kHasEditor, s_pDynamicPath, nullptr); }
+    CDeEsserShell() : CPlugInShell("DeEsser 2", "DeEss2", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(291), kHasEditor, s_pDynamicPath, nullptr);
+    }
 
     long GetNumControllers() const override { return kNumParams; }
-    std::vector<int> GetMostImportantParameterIDs() override { return { kThreshold, kFrequency, kMaxReduction, kRange }; }
+    std::vector<int> GetMostImportantParameterIDs() override
+    {
+        return { kThreshold, kFrequency, kMaxReduction, kRange };
+    }
     bool SupportsEditorViewControllers() override { return true; }
 
     long OnSetup() override
     {
-        m_pFX = std::make_unique<CDeEsser>(GetSampleRate(), NumInputChannels(), NumOutputChannels(), this, GetMaxFrames());
+        m_pFX =
+            std::make_unique<CDeEsser>(GetSampleRate(), NumInputChannels(), NumOutputChannels(), this, GetMaxFrames());
         {
             const UISyncManager::Session session(UISyncManager::SharedInstance(0));
             m_Meters.Define(CDeEsser::kReduction, "DeEsserGainReduction", 0.0, 25.0, 0.0, kSyncMaximum, 20.0);
@@ -46,13 +53,14 @@ public:
 
     void ControllerChange(C*) override
     {
-        m_pFX->Coefficients(-CtrlValue(kMaxReduction), CtrlValue(kThreshold), CtrlValue(kFrequency), CtrlValue(kFilterSolo), GetSampleRate(),
-                            CtrlValue(kRange) > 0.0f, CDeEsser::eFilterMode(unsigned(CtrlValue(kFilterMode))), CtrlValue(kThresholdMode) > 0.0f);
+        m_pFX->Coefficients(-CtrlValue(kMaxReduction), CtrlValue(kThreshold), CtrlValue(kFrequency),
+                            CtrlValue(kFilterSolo), GetSampleRate(), CtrlValue(kRange) > 0.0f,
+                            CDeEsser::eFilterMode(unsigned(CtrlValue(kFilterMode))), CtrlValue(kThresholdMode) > 0.0f);
     }
     void ControlChange(long lIndex) override
     {
         if (m_pFX && GetController(int(lIndex))->m_bSoftMute)
-            ControllerChange(nullptr);                  // comes while the output is muted
+            ControllerChange(nullptr); // comes while the output is muted
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
@@ -70,16 +78,17 @@ public:
     void Notify(long lCode, void const* pData) override
     {
         if (lCode == 1000)
-            return;                                     // nothing here depends on it
+            return; // nothing here depends on it
         if (lCode != 1002 && lCode != 1004)
             return CPlugInShell::Notify(lCode, pData);
         if (KolxCast<__KolxNumber>(pData))
-            GetController(lCode == 1002 ? kMaxReduction : kThreshold)->SetFaderPosition(LongFromKolxNumber(pData), C::kModeHost, nullptr, -1, kSourceLibrary, false);
+            GetController(lCode == 1002 ? kMaxReduction : kThreshold)
+                ->SetFaderPosition(LongFromKolxNumber(pData), C::kModeHost, nullptr, -1, kSourceLibrary, false);
     }
 
 private:
     std::unique_ptr<CDeEsser> m_pFX;
-    CSyncValues m_Meters{this};
+    CSyncValues m_Meters{ this };
 };
 
 CPlugInShell* NewInstanceCDeEsserShell() { return new CDeEsserShell; }

@@ -3,7 +3,8 @@
 #include "dsp/blocks/delay/DelayLine.h"
 #include <algorithm>
 
-CDynAmp::CDynAmp(float fFs, float fAttackMs, float fReleaseMs) : m_fFs(fFs), m_vRing(size_t(std::max(std::lround(fFs * 0.001f * fAttackMs), 1L)))
+CDynAmp::CDynAmp(float fFs, float fAttackMs, float fReleaseMs)
+    : m_fFs(fFs), m_vRing(size_t(std::max(std::lround(fFs * 0.001f * fAttackMs), 1L)))
 {
     SetAttackFrames((long long)m_vRing.size());
     SetReleaseTime(fReleaseMs);
@@ -61,9 +62,11 @@ float CDynAmp::Calc1(float f)
 {
     const float fPeak = PushNewAndPullMax(f);
     const int iState = fPeak >= m_fAmp ? 0 : 1;
-    m_fHeldPeak = iState == m_iState || iState ? std::max(m_fHeldPeak, fPeak) : fPeak;      // after a click there may be nothing to fall by
+    m_fHeldPeak = iState == m_iState || iState ? std::max(m_fHeldPeak, fPeak)
+                                               : fPeak; // after a click there may be nothing to fall by
     m_iState = iState;
-    m_fAmp = iState ? m_fAmp - m_fHeldPeak / float(m_lRelease) : std::min(m_fAmp + m_fHeldPeak / float(m_lAttack), m_fHeldPeak);
+    m_fAmp = iState ? m_fAmp - m_fHeldPeak / float(m_lRelease)
+                    : std::min(m_fAmp + m_fHeldPeak / float(m_lAttack), m_fHeldPeak);
     if (m_fAmp < 0.0f)
         AmpInit();
     return m_fAmp;
@@ -86,7 +89,8 @@ float CDynAmp::CalcSlope1(float f)
             m_fRatio = fRatio;
             m_fFactor = std::pow(fRatio, 1.0f / float(m_lAttack));
         }
-        m_fAmp = m_fAmp > 0.0f ? std::min(m_fAmp * m_fFactor, fPeak) : std::min(1e-10f, fPeak); // a factor leads nowhere from 0
+        m_fAmp = m_fAmp > 0.0f ? std::min(m_fAmp * m_fFactor, fPeak)
+                               : std::min(1e-10f, fPeak); // a factor leads nowhere from 0
     }
     return m_fAmp;
 }

@@ -5,29 +5,40 @@
 class CDynAmp
 {
 public:
-    CDynAmp(float fFs, float fAttackMs, float fReleaseMs);                  // the attack can only become shorter later
+    CDynAmp(float fFs, float fAttackMs, float fReleaseMs); // the attack can only become shorter later
 
     void SetAttackTime(float fMs) { SetAttackFrames((long long)(m_fFs * 0.001f * fMs)); }
     void SetAttackFrames(long long llFrames);
     void SetReleaseTime(float fMs);
     void SetReleaseFrames(long long llFrames) { SetReleaseTime(float(llFrames) * 1000.0f / m_fFs); }
     void SetReleaseTimeMin(float fMs) { m_fMinReleaseMs = fMs; }
-    float GetReleaseRatio() const { return m_fReleaseMs > 0.0f ? m_fMinReleaseMs / m_fReleaseMs : 0.0f; }      // the least over the present one
-    void SetDefaultCurve(int iType, float fExponent) { m_iCurve = iType; m_fExponent = fExponent; }
+    float GetReleaseRatio() const
+    {
+        return m_fReleaseMs > 0.0f ? m_fMinReleaseMs / m_fReleaseMs : 0.0f;
+    } // the least over the present one
+    void SetDefaultCurve(int iType, float fExponent)
+    {
+        m_iCurve = iType;
+        m_fExponent = fExponent;
+    }
     void Reset();
 
     void PushNew(float f);
     float PullMax() const;
-    float PushNewAndPullMax(float f) { PushNew(f); return PullMax(); }
-    int State() const { return m_iState; }              // -1 idle, 0 attack, 1 release
+    float PushNewAndPullMax(float f)
+    {
+        PushNew(f);
+        return PullMax();
+    }
+    int State() const { return m_iState; } // -1 idle, 0 attack, 1 release
     bool StateAttack() const { return m_iState == 0; }
     bool StateRelease() const { return m_iState == 1; }
 
-    float Calc(long long llSteps, float f);             // straight lines up and down
+    float Calc(long long llSteps, float f); // straight lines up and down
     float Calc1(float f);
-    float CalcSlope1(float f);                          // up by a constant factor, down exponentially
-    long EstimateReleaseTime();                         // the larger, the sooner the signal fell to 30 % after its peak
-    float FuncY(float x, int iType, float fExponent) const;                 // 0 to 1; below 0: the defaults
+    float CalcSlope1(float f);  // up by a constant factor, down exponentially
+    long EstimateReleaseTime(); // the larger, the sooner the signal fell to 30 % after its peak
+    float FuncY(float x, int iType, float fExponent) const; // 0 to 1; below 0: the defaults
 
 private:
     void AmpInit();

@@ -3,7 +3,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
-static constexpr float kMaxLookahead = 40.0f;           // ms
+static constexpr float kMaxLookahead = 40.0f; // ms
 
 // 20 Hz to 20 kHz, the same distance in octaves
 static std::vector<float> GraphFreqs(int iPoints)
@@ -15,10 +15,14 @@ static std::vector<float> GraphFreqs(int iPoints)
 }
 
 CDynEQ::CDynEQ(CProcData& procData, int iChannels, int iGraphPoints)
-    : CGen(procData), m_iChannels(std::clamp(iChannels, 1, 2)), m_vFreqs(GraphFreqs(iGraphPoints)),
-      m_vaCurves{ std::vector<float>(size_t(iGraphPoints)), std::vector<float>(size_t(iGraphPoints)) }, m_vSineTable(size_t(4 * iGraphPoints)),
-      m_Detector(procData, m_iChannels, iGraphPoints ? m_vSineTable.data() : nullptr), m_Target(procData, m_iChannels, iGraphPoints ? m_vSineTable.data() : nullptr),
-      m_apOut{ m_pDummyBuf, m_pDummyBuf }, m_vPeaks(size_t(procData.m_fFs * 0.001f * kMaxLookahead) + 2),
+    : CGen(procData), m_iChannels(std::clamp(iChannels, 1, 2)),
+      m_vFreqs(GraphFreqs(iGraphPoints)), m_vaCurves{ std::vector<float>(size_t(iGraphPoints)),
+                                                      std::vector<float>(size_t(iGraphPoints)) },
+      m_vSineTable(size_t(4 * iGraphPoints)),
+      m_Detector(procData, m_iChannels, iGraphPoints ? m_vSineTable.data() : nullptr),
+      m_Target(procData, m_iChannels, iGraphPoints ? m_vSineTable.data() : nullptr), m_apOut{ m_pDummyBuf,
+                                                                                              m_pDummyBuf },
+      m_vPeaks(size_t(procData.m_fFs * 0.001f * kMaxLookahead) + 2),
       m_fGlide(SmoothingWeight(20.0f, procData.m_fFs * procData.m_fInvControlRate))
 {
     if (iGraphPoints)
@@ -77,35 +81,37 @@ void CDynEQ::SetZeroLatency(bool bOn)
 
 void CDynEQ::SetParam(int iID, float fValue)
 {
-    const auto frames = [this](float fMilliseconds) { return std::max(long(m_pProcData.m_fFs * fMilliseconds * 0.001f), 1L); };
+    const auto frames = [this](float fMilliseconds) {
+        return std::max(long(m_pProcData.m_fFs * fMilliseconds * 0.001f), 1L);
+    };
     switch (iID) {
-    case kMonitor:      m_bMonitor = fValue > 0.0f; break;
+    case kMonitor: m_bMonitor = fValue > 0.0f; break;
     case kDetectorType: m_Detector.SetType(int(fValue)); break;
     case kDetectorFreq: m_Detector.SetFreq(fValue); break;
-    case kDetectorQ:    m_Detector.SetQ(fValue); break;
-    case kThreshold:    m_fThreshold = fValue; break;
-    case kTargetType:   m_Target.SetType(int(fValue)); break;
-    case kTargetFreq:   m_Target.SetFreq(fValue); break;
-    case kTargetQ:      m_Target.SetQ(fValue); break;
-    case kRatio:        m_fRatio = fValue; break;
-    case kRange:        m_fRange = fValue; break;
+    case kDetectorQ: m_Detector.SetQ(fValue); break;
+    case kThreshold: m_fThreshold = fValue; break;
+    case kTargetType: m_Target.SetType(int(fValue)); break;
+    case kTargetFreq: m_Target.SetFreq(fValue); break;
+    case kTargetQ: m_Target.SetQ(fValue); break;
+    case kRatio: m_fRatio = fValue; break;
+    case kRange: m_fRange = fValue; break;
     case kLookahead:
         m_lAttack = frames(std::min(fValue, kMaxLookahead));
         m_lLookahead = m_lAttack.Get();
         UpdateDelay();
         break;
-    case kRelease:      m_lRelease = frames(fValue); break;
+    case kRelease: m_lRelease = frames(fValue); break;
     }
 }
 
 float CDynEQ::GetParam(int iID) const
 {
     switch (iID) {
-    case kHeldLevel:   return m_Detector.GetHeldLevel();
-    case kThreshold:   return m_fThreshold;
+    case kHeldLevel: return m_Detector.GetHeldLevel();
+    case kThreshold: return m_fThreshold;
     case kCurrentGain: return m_fGain;
-    case kRange:       return m_fRange;
-    default:           return 0.0f;
+    case kRange: return m_fRange;
+    default: return 0.0f;
     }
 }
 
@@ -150,7 +156,8 @@ void CDynEQ::FollowPeak(float fOver, int64_t llUntil)
 
 void CDynEQ::ProcessDetect()
 {
-    const long lFrames = long(m_pProcData.m_lFrames), lStep = long(m_pProcData.m_lControlBlockSize), lLeft = std::max(lStep - m_lInStep, lFrames);
+    const long lFrames = long(m_pProcData.m_lFrames), lStep = long(m_pProcData.m_lControlBlockSize),
+               lLeft = std::max(lStep - m_lInStep, lFrames);
     const float fOver = std::max(m_Detector.Calc() - m_fThreshold, 0.0f);
     if (m_lInStep == 0) {
         m_fStepOver = 0.0f;
@@ -169,7 +176,7 @@ void CDynEQ::ReadDelayed()
     const long lFrames = long(m_pProcData.m_lFrames);
     m_Delay.Begin(m_lDelay, long(0.01f * m_pProcData.m_fFs));
     const float* apNew[2] = {};
-    for (int c = 0; c < m_iChannels; ++c) {             // all in before the first goes out: the buffers may be the same
+    for (int c = 0; c < m_iChannels; ++c) { // all in before the first goes out: the buffers may be the same
         float* pNew = m_aHistory[c].Append(lFrames);
         Vec::Copy(m_apIn[c], pNew, Vec::TLen(lFrames));
         apNew[c] = pNew;

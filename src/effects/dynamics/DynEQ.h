@@ -5,28 +5,35 @@
 #include "dsp/blocks/dynamics/DynTarget.h"
 #include <vector>
 
-// One band of a dynamic equaliser, mono or stereo. It listens to a filtered copy of the signal or of a key and turns the dB above
-// a threshold into the gain of one filter. The audio is late by the attack, so that the gain is there when the peak is.
-// Its control steps are the context's control blocks, 16 or 32 frames; a call does one or a part of it.
+// One band of a dynamic equaliser, mono or stereo. It listens to a filtered copy of the signal or of a key and turns
+// the dB above a threshold into the gain of one filter. The audio is late by the attack, so that the gain is there when
+// the peak is. Its control steps are the context's control blocks, 16 or 32 frames; a call does one or a part of it.
 class CDynEQ : public CGen
 {
 public:
     enum EParam : int {
-        kMonitor = 0,                                   // the output is what the detector hears
-        kHeldLevel = 1, kCurrentGain = 10,              // only read, dB
-        kDetectorType = 2, kDetectorFreq = 3, kDetectorQ = 4, kThreshold = 5,                               // CDynDetect's types; Hz, -, dB
-        kTargetType = 6, kTargetFreq = 7, kTargetQ = 9, // CDynTarget's types
-        kRatio = 11,                                    // dB of gain for each dB above the threshold
-        kRange = 12,                                    // the largest gain in dB; below 0 it cuts
-        kLookahead = 13, kRelease = 14                  // ms, up to 40 and above 0
+        kMonitor = 0, // the output is what the detector hears
+        kHeldLevel = 1,
+        kCurrentGain = 10, // only read, dB
+        kDetectorType = 2,
+        kDetectorFreq = 3,
+        kDetectorQ = 4,
+        kThreshold = 5, // CDynDetect's types; Hz, -, dB
+        kTargetType = 6,
+        kTargetFreq = 7,
+        kTargetQ = 9, // CDynTarget's types
+        kRatio = 11,  // dB of gain for each dB above the threshold
+        kRange = 12,  // the largest gain in dB; below 0 it cuts
+        kLookahead = 13,
+        kRelease = 14 // ms, up to 40 and above 0
     };
 
     CDynEQ(CProcData& procData, int iChannels, int iGraphPoints = 0);
 
     // Channels, then keys; a null key leaves the detector on the signal
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override;
     void Reset() override;
@@ -37,23 +44,27 @@ public:
     }
     void ProcessDetect();
     void ProcessTarget();
-    void ReadDelayed();                                 // in place of ProcessTarget: the delayed signal as it is
+    void ReadDelayed(); // in place of ProcessTarget: the delayed signal as it is
 
     // Any thread. Other numbers than above do nothing.
     void SetParam(int iID, float fValue);
     float GetParam(int iID) const;
-    void SetZeroLatency(bool bOn);                      // no delay: the gain follows the peak
+    void SetZeroLatency(bool bOn); // no delay: the gain follows the peak
     long GetDelay() const { return m_lDelay; }
-    long GetAttack() const { return m_lAttack; }        // frames
+    long GetAttack() const { return m_lAttack; } // frames
     long GetRelease() const { return m_lRelease; }
 
-    // With graph points: half the response in dB from 20 Hz to 20 kHz, of the detector or the target; a preview gain other than 0
-    // draws the target with that gain
+    // With graph points: half the response in dB from 20 Hz to 20 kHz, of the detector or the target; a preview gain
+    // other than 0 draws the target with that gain
     float* GetGraphData(int iWhich, int iCount, float fScale, float fPreviewGaindB);
     float* GetFreqTable() { return m_vFreqs.data(); }
 
 private:
-    struct TPeak { float m_fOver; int64_t m_llUntil; };
+    struct TPeak
+    {
+        float m_fOver;
+        int64_t m_llUntil;
+    };
 
     void FollowPeak(float fOver, int64_t llUntil);
     void UpdateDelay();
@@ -67,12 +78,12 @@ private:
     CHistoryBuffer m_aHistory[2];
     CDelayFade m_Delay;
 
-    TShared<float> m_fThreshold{-6.0f}, m_fRatio{1.0f}, m_fRange{0.0f}, m_fGain{0.0f};
-    TShared<long> m_lAttack{1}, m_lRelease{1}, m_lDelay{0}, m_lLookahead{0};                                // frames
-    TShared<bool> m_bMonitor{false}, m_bZeroLatency{false};
+    TShared<float> m_fThreshold{ -6.0f }, m_fRatio{ 1.0f }, m_fRange{ 0.0f }, m_fGain{ 0.0f };
+    TShared<long> m_lAttack{ 1 }, m_lRelease{ 1 }, m_lDelay{ 0 }, m_lLookahead{ 0 }; // frames
+    TShared<bool> m_bMonitor{ false }, m_bZeroLatency{ false };
 
     // The level above the threshold, held for the attack and then followed on straight lines
-    std::vector<TPeak> m_vPeaks;                        // a ring of falling peaks
+    std::vector<TPeak> m_vPeaks; // a ring of falling peaks
     size_t m_uFirst = 0, m_uPeaks = 0;
     int64_t m_llNow = 0;
     long m_lInStep = 0;                                 // frames of the present step that are done

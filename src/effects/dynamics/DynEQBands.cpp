@@ -4,7 +4,8 @@
 #include <algorithm>
 
 CDynEQBands::CDynEQBands(float fFs, long lStep, int iChannels)
-    : m_fFs(fFs), m_fGlide(SmoothingWeight(30.0f, fFs / float(lStep))), m_lStep(lStep), m_iChannels(iChannels), m_lRows(long(0.04f * fFs) / lStep + 2)
+    : m_fFs(fFs), m_fGlide(SmoothingWeight(30.0f, fFs / float(lStep))), m_lStep(lStep), m_iChannels(iChannels),
+      m_lRows(long(0.04f * fFs) / lStep + 2)
 {
     m_Overs.Allocate(size_t(m_lRows * kMaxBands));
     Reset();
@@ -13,7 +14,8 @@ CDynEQBands::CDynEQBands(float fFs, long lStep, int iChannels)
 float CDynEQBands::GetFreq(int iBand) const
 {
     const int iBands = m_Settings.m_iBands;
-    return m_Settings.m_fLowest * std::pow(m_Settings.m_fHighest / m_Settings.m_fLowest, float(iBand) / float(std::max(iBands - 1, 1)));
+    return m_Settings.m_fLowest *
+           std::pow(m_Settings.m_fHighest / m_Settings.m_fLowest, float(iBand) / float(std::max(iBands - 1, 1)));
 }
 
 void CDynEQBands::Reset()
@@ -35,8 +37,11 @@ void CDynEQBands::Reset()
 void CDynEQBands::MoveBands()
 {
     const int iBands = std::clamp(int(m_Settings.m_iBands), 2, kMaxBands);
-    const float fQ = m_Settings.m_fQ, fFirst = GetFreq(0), fRatio = std::pow(m_Settings.m_fHighest / fFirst, 1.0f / float(iBands - 1));
-    const auto move = [this](float f, float fTo) { return f == 0.0f || std::abs(fTo - f) < 1e-3f * fTo ? fTo : f * std::pow(fTo / f, m_fGlide); };
+    const float fQ = m_Settings.m_fQ, fFirst = GetFreq(0),
+                fRatio = std::pow(m_Settings.m_fHighest / fFirst, 1.0f / float(iBands - 1));
+    const auto move = [this](float f, float fTo) {
+        return f == 0.0f || std::abs(fTo - f) < 1e-3f * fTo ? fTo : f * std::pow(fTo / f, m_fGlide);
+    };
     bool bMoves = m_fQ != fQ;
     float fHz = fFirst;
     for (int i = 0; i < iBands; ++i, fHz *= fRatio) {
@@ -47,7 +52,8 @@ void CDynEQBands::MoveBands()
     m_iGroups = 0;
     for (int i = 0; i < kMaxBands; ++i) {
         const float fTo = i < iBands ? 1.0f : 0.0f;
-        m_aPresence[i] = std::abs(fTo - m_aPresence[i]) < 1e-3f ? fTo : m_aPresence[i] + m_fGlide * (fTo - m_aPresence[i]);
+        m_aPresence[i] =
+            std::abs(fTo - m_aPresence[i]) < 1e-3f ? fTo : m_aPresence[i] + m_fGlide * (fTo - m_aPresence[i]);
         if (m_aPresence[i] > 0.0f)
             m_iGroups = i / kLanes + 1;
         else
@@ -59,7 +65,8 @@ void CDynEQBands::MoveBands()
     // Neighbours that overlap do only this much each, so that together they do what one is asked for
     m_fShare = std::clamp(2.0f / float(M_PI) * m_fQ * std::log(m_aHz[1] / m_aHz[0]), 0.0f, 1.0f);
     for (int i = 0; i < kMaxBands; ++i) {
-        const float g = std::tan(float(M_PI) * std::min(m_aHz[i] / m_fFs, 0.49f)), k = 1.0f / m_fQ, a = 1.0f / (1.0f + g * (g + k));
+        const float g = std::tan(float(M_PI) * std::min(m_aHz[i] / m_fFs, 0.49f)), k = 1.0f / m_fQ,
+                    a = 1.0f / (1.0f + g * (g + k));
         TCoeffs& c = m_aCoeffs[i / kLanes];
         c.m_v1[i % kLanes] = a;
         c.m_v2[i % kLanes] = g * a;
@@ -69,14 +76,14 @@ void CDynEQBands::MoveBands()
 }
 
 // Hands the band signals of both channels to take(group, frame, channel, signal)
-template <class F>
-void CDynEQBands::Filter(TFilter* pFilters, float const* const* ppIn, long lFrames, F&& take)
+template <class F> void CDynEQBands::Filter(TFilter* pFilters, float const* const* ppIn, long lFrames, F&& take)
 {
     for (int g = 0; g < m_iGroups; ++g) {
         const TCoeffs c = m_aCoeffs[g];
         TFilter s = pFilters[g];
         const auto step = [&](int iChannel, float x) {
-            const TFloat8 v3 = c.m_vScale * x - s.m_a2[iChannel], v1 = c.m_v1 * s.m_a1[iChannel] + c.m_v2 * v3, v2 = s.m_a2[iChannel] + c.m_v2 * s.m_a1[iChannel] + c.m_v3 * v3;
+            const TFloat8 v3 = c.m_vScale * x - s.m_a2[iChannel], v1 = c.m_v1 * s.m_a1[iChannel] + c.m_v2 * v3,
+                          v2 = s.m_a2[iChannel] + c.m_v2 * s.m_a1[iChannel] + c.m_v3 * v3;
             s.m_a1[iChannel] = 2.0f * v1 - s.m_a1[iChannel];
             s.m_a2[iChannel] = 2.0f * v2 - s.m_a2[iChannel];
             return v1;
@@ -100,7 +107,8 @@ void CDynEQBands::Detect(float const* const* ppKeys, long lFrames, bool bBegins)
     if (bBegins)
         MoveBands();
     // One bad sample, which reaches all filters at once, must not silence the rest
-    if (!std::isfinite(m_aHearing[0].m_a1[0][0] + m_aHearing[0].m_a1[1][0] + m_aPlaying[0].m_a1[0][0] + m_aPlaying[0].m_a1[1][0]))
+    if (!std::isfinite(m_aHearing[0].m_a1[0][0] + m_aHearing[0].m_a1[1][0] + m_aPlaying[0].m_a1[0][0] +
+                       m_aPlaying[0].m_a1[1][0]))
         for (int g = 0; g < kGroups; ++g)
             m_aHearing[g] = m_aPlaying[g] = {};
     if (bBegins)
@@ -123,12 +131,14 @@ void CDynEQBands::Detect(float const* const* ppKeys, long lFrames, bool bBegins)
     FindGains(lFrames, bBegins);
 }
 
-// A peak is held for the attack. Its level is approached on a straight line within the attack and left within the release.
+// A peak is held for the attack. Its level is approached on a straight line within the attack and left within the
+// release.
 void CDynEQBands::FindGains(long lFrames, bool bBegins)
 {
     const int iCount = m_iGroups * kLanes;
     const auto glide = [=, this](float& f, float fTo) { return f += (bBegins ? m_fGlide : 0.0f) * (fTo - f); };
-    const float fThreshold = glide(m_fThreshold, m_Settings.m_fThreshold) - 12.0f, fTilt = m_Settings.m_fTilt / float(std::max(int(m_Settings.m_iBands) - 1, 1));
+    const float fThreshold = glide(m_fThreshold, m_Settings.m_fThreshold) - 12.0f,
+                fTilt = m_Settings.m_fTilt / float(std::max(int(m_Settings.m_iBands) - 1, 1));
     const long lAttack = m_Settings.m_lAttack, lHold = std::min(lAttack / m_lStep + 1, m_lRows);
     if (bBegins)
         m_lRow = (m_lRow + 1) % m_lRows;
@@ -145,11 +155,14 @@ void CDynEQBands::FindGains(long lFrames, bool bBegins)
             aHighest[i] = p[i] > aHighest[i] ? p[i] : aHighest[i];
     }
 
-    const float fRise = float(lFrames) / float(lAttack), fFall = float(lFrames) / float(m_Settings.m_lRelease), fInvFrames = 1.0f / float(lFrames);
-    const float fRatio = glide(m_fRatio, m_Settings.m_fRatio), fRange = glide(m_fRange, m_Settings.m_fRange), fMost = std::abs(fRange), fSign = fRange < 0.0f ? -1.0f : 1.0f;
+    const float fRise = float(lFrames) / float(lAttack), fFall = float(lFrames) / float(m_Settings.m_lRelease),
+                fInvFrames = 1.0f / float(lFrames);
+    const float fRatio = glide(m_fRatio, m_Settings.m_fRatio), fRange = glide(m_fRange, m_Settings.m_fRange),
+                fMost = std::abs(fRange), fSign = fRange < 0.0f ? -1.0f : 1.0f;
     for (int i = 0; i < iCount; ++i) {
         const float p = aHighest[i], e = m_aEnvelopes[i], h = p > m_aHeld[i] ? p : m_aHeld[i];
-        const float fUp = e + fRise * h, fDown = e - fFall * h, fNext = p < e ? (fDown > p ? fDown : p) : (fUp < p ? fUp : p);
+        const float fUp = e + fRise * h, fDown = e - fFall * h,
+                    fNext = p < e ? (fDown > p ? fDown : p) : (fUp < p ? fUp : p);
         m_aEnvelopes[i] = fNext;
         m_aHeld[i] = fNext > 0.0f ? (p < e ? h : p) : 0.0f;
         const float fdB = fNext * fRatio, fGaindB = fSign * (fdB < fMost ? fdB : fMost);
@@ -177,7 +190,8 @@ void CDynEQBands::Apply(float* const* ppSignals, long lFrames)
             std::fill_n(ppSignals[c], lFrames, 0.0f);
     } else {
         std::fill_n(&m_aSums[0][0], 2 * kMaxStep, TFloat8{});
-        Filter(m_aPlaying, ppSignals, lFrames, [&](int g, long i, int c, TFloat8 v) { m_aSums[c][i] += (pGains[g] + float(i + 1) * pSteps[g]) * v; });
+        Filter(m_aPlaying, ppSignals, lFrames,
+               [&](int g, long i, int c, TFloat8 v) { m_aSums[c][i] += (pGains[g] + float(i + 1) * pSteps[g]) * v; });
     }
     for (int g = 0; g < m_iGroups; ++g)
         pGains[g] += float(lFrames) * pSteps[g];

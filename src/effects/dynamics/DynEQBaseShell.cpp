@@ -1,14 +1,16 @@
 #include "effects/dynamics/DynEQBaseShell.h"
 #include "effects/dynamics/MeterInfo.h"
 
-CDynEQBaseShell::CDynEQBaseShell(char const* pName, char const* pShortName, EPlugInID eID, float fRange) : CPlugInShell(pName, pShortName, pName, 0), m_fRange(fRange)
+CDynEQBaseShell::CDynEQBaseShell(char const* pName, char const* pShortName, EPlugInID eID, float fRange)
+    : CPlugInShell(pName, pShortName, pName, 0), m_fRange(fRange)
 {
     SetPluginInfo(eID, kHasEditor, s_pUnderDevelopmentPath, nullptr);
 }
 
 void CDynEQBaseShell::MakeCore(long lMaxBands)
 {
-    m_pFX = std::make_unique<CDynEQFX>(GetSampleRate(), GetNumChannelsOnInputBus(1), NumOutputChannels(), GetMaxFrames(), lMaxBands, kGraphPoints);
+    m_pFX = std::make_unique<CDynEQFX>(GetSampleRate(), GetNumChannelsOnInputBus(1), NumOutputChannels(),
+                                       GetMaxFrames(), lMaxBands, kGraphPoints);
     const UISyncManager::Session session(UISyncManager::SharedInstance(0));
     m_Meters.Define(CDynEQFX::kLevel, "DynEQDetectorLevel", -30.0, 12.0, -12.0, kSyncMaximum, 20.0);
     m_Meters.Define(CDynEQFX::kGain, "DynEQTargetGain", double(-m_fRange), double(m_fRange), 0.0, kSyncMinimum, 20.0);
@@ -31,7 +33,7 @@ void CDynEQBaseShell::PreviewGain()
 void CDynEQBaseShell::ControlChange(long lIndex)
 {
     switch (lIndex) {
-    case kMonitor:   Forward(CDynEQ::kMonitor, lIndex); break;
+    case kMonitor: Forward(CDynEQ::kMonitor, lIndex); break;
     case kThreshold: Forward(CDynEQ::kThreshold, lIndex); break;
     case kGainRatio: Forward(CDynEQ::kRatio, lIndex); break;
     case kGainMax:
@@ -42,7 +44,7 @@ void CDynEQBaseShell::ControlChange(long lIndex)
         Forward(CDynEQ::kLookahead, lIndex);
         SetProcessDelayChanged();
         break;
-    case kRelease:   Forward(CDynEQ::kRelease, lIndex); break;
+    case kRelease: Forward(CDynEQ::kRelease, lIndex); break;
     case kZeroLatency:
         m_pFX->SetZeroLatency(CtrlValue(lIndex) != 0.0f);
         SetProcessDelayChanged();
@@ -55,10 +57,13 @@ void CDynEQBaseShell::Notify(long lCode, void const* pData)
     switch (lCode) {
     case 2: m_bTouched = true; break;
     case 3: m_bTouched = false; break;
-    case 1000: break;                                   // the editor's size: nothing here depends on it
-    case 1001: case 1002:
-        if (CCTRLController* p = GetController(lCode == 1001 ? kGainMax : kThreshold); p && KolxCast<__KolxNumber>(pData))
-            p->SetFaderPosition(LongFromKolxNumber(pData), CCTRLController::kModeHost, nullptr, -1, kSourceLibrary, false);
+    case 1000: break; // the editor's size: nothing here depends on it
+    case 1001:
+    case 1002:
+        if (CCTRLController* p = GetController(lCode == 1001 ? kGainMax : kThreshold);
+            p && KolxCast<__KolxNumber>(pData))
+            p->SetFaderPosition(LongFromKolxNumber(pData), CCTRLController::kModeHost, nullptr, -1, kSourceLibrary,
+                                false);
         break;
     default: CPlugInShell::Notify(lCode, pData);
     }
@@ -79,13 +84,16 @@ void const* CDynEQBaseShell::GetProperty(void const* pID)
     const long lMain = VXPropertyIDCpp(pID).GetMainID();
     if (!m_pFX || (lMain != kDetectorCurve && lMain != kEQCurve))
         return CPlugInShell::GetProperty(pID);
-    return MakeCurve(m_pFX->GetGraphData(lMain == kEQCurve, kGraphPoints, m_fRange, m_fPreviewGain), 1.0f / m_fRange, 0.5f);
+    return MakeCurve(m_pFX->GetGraphData(lMain == kEQCurve, kGraphPoints, m_fRange, m_fPreviewGain), 1.0f / m_fRange,
+                     0.5f);
 }
 
 void const* CDynEQBaseShell::GetPropertyInfo(void const* pID)
 {
     const long lMain = VXPropertyIDCpp(pID).GetMainID();
-    return lMain == kDetectorCurve || lMain == kEQCurve ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true)) : CPlugInShell::GetPropertyInfo(pID);
+    return lMain == kDetectorCurve || lMain == kEQCurve
+               ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
+               : CPlugInShell::GetPropertyInfo(pID);
 }
 
 void const* CDynEQBaseShell::GetSyncValueInfo(void const* pID)

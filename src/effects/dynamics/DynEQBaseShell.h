@@ -2,8 +2,8 @@
 #include "effects/dynamics/DynEQFX.h"
 #include "effects/dynamics/SideChainLayouts.h"
 
-// What the dynamic equaliser with one band and the one with many have in common: the parameters below at the same indices, curves,
-// meters, and a preview of the full gain while a control is held
+// What the dynamic equaliser with one band and the one with many have in common: the parameters below at the same
+// indices, curves, meters, and a preview of the full gain while a control is held
 class CDynEQBaseShell : public CPlugInShell
 {
 public:
@@ -21,7 +21,8 @@ public:
 
 protected:
     enum EParam : int {
-        kMonitor = 1, kDetectQ = 4, kThreshold = 5, kEQType = 6, kGainRatio = 9, kGainMax = 10, kLookahead = 11, kRelease = 12, kZeroLatency = 18
+        kMonitor = 1, kDetectQ = 4, kThreshold = 5, kEQType = 6, kGainRatio = 9, kGainMax = 10, kLookahead = 11,
+        kRelease = 12, kZeroLatency = 18
     };
     enum EProperty : long { kDetectorCurve = 1000, kEQCurve = 1001, kSpectrum = 1002 };
     static constexpr long kGraphPoints = 800;
@@ -35,15 +36,16 @@ protected:
     static void const* MakeCurve(float const* pValues, float fScale, float fOffset);
 
     std::unique_ptr<CDynEQFX> m_pFX;
-    TShared<float> m_fPreviewGain{0.0f};                // 0: the curve shows the present gain
-    TShared<bool> m_bTouched{false};
+    TShared<float> m_fPreviewGain{ 0.0f }; // 0: the curve shows the present gain
+    TShared<bool> m_bTouched{ false };
 
 private:
     const float m_fRange;
-    CSyncValues m_Meters{this};
+    CSyncValues m_Meters{ this };
 };
 
 // From 30 Hz to 15 kHz, finer in the middle
-inline constexpr std::initializer_list<TParamPoint> kDynEQFreqs = {
-    { 0, 30 }, { 150, 50 }, { 250, 100 }, { 350, 200 }, { 500, 500 }, { 600, 1000 }, { 700, 2000 }, { 850, 5000 }, { 950, 10000 }, { 1050, 15000 }
-};
+inline constexpr std::initializer_list<TParamPoint> kDynEQFreqs = { { 0, 30 },      { 150, 50 },   { 250, 100 },
+                                                                    { 350, 200 },   { 500, 500 },  { 600, 1000 },
+                                                                    { 700, 2000 },  { 850, 5000 }, { 950, 10000 },
+                                                                    { 1050, 15000 } };

@@ -3,8 +3,9 @@
 #include <algorithm>
 
 CDynEQFX::CDynEQFX(float fFs, long lKeys, long lChannels, long lMaxFrames, long lMaxBands, long lGraphPoints)
-    : CBasicFX(fFs, lKeys + lChannels, lChannels, nullptr, lMaxFrames), m_lChannels(std::min(lChannels, 2L)), m_lStep(fFs < 50000.0f ? 16 : 32),
-      m_ProcData(m_lStep, fFs, m_lStep), m_Band(m_ProcData, int(m_lChannels), int(lGraphPoints)), m_vCurve(size_t(lGraphPoints))
+    : CBasicFX(fFs, lKeys + lChannels, lChannels, nullptr, lMaxFrames), m_lChannels(std::min(lChannels, 2L)),
+      m_lStep(fFs < 50000.0f ? 16 : 32), m_ProcData(m_lStep, fFs, m_lStep),
+      m_Band(m_ProcData, int(m_lChannels), int(lGraphPoints)), m_vCurve(size_t(lGraphPoints))
 {
     if (lMaxBands > 1)
         m_pBands = std::make_unique<CDynEQBands>(fFs, m_lStep, int(m_lChannels));
@@ -31,13 +32,13 @@ void CDynEQFX::Coefficients(long lParam, float fValue)
         return;
     CDynEQBands::TSettings& s = m_pBands->m_Settings;
     switch (lParam) {
-    case CDynEQ::kMonitor:   s.m_bMonitor = fValue > 0.0f; break;
+    case CDynEQ::kMonitor: s.m_bMonitor = fValue > 0.0f; break;
     case CDynEQ::kThreshold: s.m_fThreshold = fValue; break;
-    case CDynEQ::kTargetQ:   s.m_fQ = fValue; break;
-    case CDynEQ::kRatio:     s.m_fRatio = fValue; break;
-    case CDynEQ::kRange:     s.m_fRange = fValue; break;
+    case CDynEQ::kTargetQ: s.m_fQ = fValue; break;
+    case CDynEQ::kRatio: s.m_fRatio = fValue; break;
+    case CDynEQ::kRange: s.m_fRange = fValue; break;
     case CDynEQ::kLookahead: s.m_lAttack = m_Band.GetAttack(); break;
-    case CDynEQ::kRelease:   s.m_lRelease = m_Band.GetRelease(); break;
+    case CDynEQ::kRelease: s.m_lRelease = m_Band.GetRelease(); break;
     }
 }
 

@@ -5,7 +5,8 @@
 #include "platform/SyncValues.h"
 #include <memory>
 
-// Dynamic equaliser with one band that is set directly, or with many that spread between two frequencies behind one look-ahead
+// Dynamic equaliser with one band that is set directly, or with many that spread between two frequencies behind one
+// look-ahead
 class CDynEQFX final : public CBasicFX
 {
 public:
@@ -18,24 +19,25 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
 
     // Any thread
-    void Coefficients(long lParam, float fValue);       // of all bands, see CDynEQ::EParam
+    void Coefficients(long lParam, float fValue); // of all bands, see CDynEQ::EParam
     void SetZeroLatency(bool bOn) { m_Band.SetZeroLatency(bOn); }
     // For many bands; 0 keeps a value
     void SetNumBandsAndRelatedParams(int iBands, float fLowest, float fHighest);
-    void SetThresholdTilt(float fDB);                   // how much lower it is for the highest band
+    void SetThresholdTilt(float fDB); // how much lower it is for the highest band
 
     float* EQFreqTable() { return m_Band.GetFreqTable(); }
     float GetCurrentTargetEQGaindB(int iBand) const;
-    float* GetGraphData(int iWhich, int iCount, float fScale, float fPreviewGaindB);    // all bands in one curve, see CDynEQ; main thread
+    float* GetGraphData(int iWhich, int iCount, float fScale,
+                        float fPreviewGaindB); // all bands in one curve, see CDynEQ; main thread
 
-    CSyncValues const* m_pSyncValues = nullptr;         // where a single band's meters go
+    CSyncValues const* m_pSyncValues = nullptr; // where a single band's meters go
 
 private:
     const long m_lChannels;
-    const long m_lStep;                                 // frames between new gains
-    long m_lInStep = 0;                                 // frames of the present one that are done: it goes on in the next block
+    const long m_lStep; // frames between new gains
+    long m_lInStep = 0; // frames of the present one that are done: it goes on in the next block
     CProcData m_ProcData;
-    CDynEQ m_Band;                                      // with many bands only their delay and pencil
+    CDynEQ m_Band; // with many bands only their delay and pencil
     std::unique_ptr<CDynEQBands> m_pBands;
     std::vector<float> m_vCurve;
 };

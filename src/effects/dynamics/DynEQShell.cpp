@@ -24,18 +24,22 @@ public:
             Forward(CDynEQ::kDetectorType, lIndex);
             Redraw(kDetectorCurve);
             break;
-        case kDetectFreq: case kDetectQ:
+        case kDetectFreq:
+        case kDetectQ:
             Forward(lIndex == kDetectFreq ? CDynEQ::kDetectorFreq : CDynEQ::kDetectorQ, lIndex);
             if (CtrlValue(kCouple) != 0.0f)
                 Follow(lIndex);
             Redraw(kDetectorCurve);
             break;
-        case kEQType:                                   // comes on the audio thread while the output is muted
+        case kEQType: // comes on the audio thread while the output is muted
             // The shelves have no shape of their own: a bell then, not the shape chosen before, which no setting knows
-            m_pFX->Coefficients(CDynEQ::kTargetType, CtrlValue(lIndex) <= float(CDynTarget::kLevel) ? CtrlValue(lIndex) : float(CDynTarget::kBell));
+            m_pFX->Coefficients(CDynEQ::kTargetType, CtrlValue(lIndex) <= float(CDynTarget::kLevel)
+                                                         ? CtrlValue(lIndex)
+                                                         : float(CDynTarget::kBell));
             m_bNewType = true;
             break;
-        case kEQFreq: case kEQQ:
+        case kEQFreq:
+        case kEQQ:
             Forward(lIndex == kEQFreq ? CDynEQ::kTargetFreq : CDynEQ::kTargetQ, lIndex);
             PreviewGain();
             break;
@@ -72,15 +76,17 @@ private:
 
     void Follow(long lDetectorParam)
     {
-        GetController(lDetectorParam == kDetectFreq ? kEQFreq : kEQQ)->SetValue(CtrlValue(lDetectorParam), C::kModeHostText, nullptr, -1, kSourceLibrary);
+        GetController(lDetectorParam == kDetectFreq ? kEQFreq : kEQQ)
+            ->SetValue(CtrlValue(lDetectorParam), C::kModeHostText, nullptr, -1, kSourceLibrary);
     }
 
     float m_fShownGain = 0.0f;
-    TShared<bool> m_bNewType{false};
+    TShared<bool> m_bNewType{ false };
 };
 
 static constexpr TParamEntry kDetectTypes[] = { { "LowPass" }, { "BandPass" }, { "HighPass" }, { "Flat" } };
-static constexpr TParamEntry kEQTypes[] = { { "Low Shelf" }, { "Bell" }, { "High Shelf" }, { "Flat" }, { "Shelves 1" }, { "Shelves 2" } };
+static constexpr TParamEntry kEQTypes[] = { { "Low Shelf" }, { "Bell" },      { "High Shelf" },
+                                            { "Flat" },      { "Shelves 1" }, { "Shelves 2" } };
 
 constexpr TParamRow CDynEQShell::kParams[15] = {
     // index          kind                name                       short        unit  min   max  positions preset format

@@ -8,14 +8,16 @@
 static float PeakWeight(float fFs) { return 1.0f / (1.0f / std::tan(1.0f / (0.04f * fFs)) + 1.0f); }
 
 CEnveloper::CEnveloper(float fFs, long lInputs, long lOutputs)
-    : CBasicFX(fFs, lInputs, lOutputs, nullptr, 0), m_fPeakWeight(PeakWeight(fFs)), m_fGlide(SmoothingWeight(20.0f, fFs)), m_fQuietKeep(1.0f - SmoothingWeight(10.0f, fFs)),
+    : CBasicFX(fFs, lInputs, lOutputs, nullptr, 0), m_fPeakWeight(PeakWeight(fFs)),
+      m_fGlide(SmoothingWeight(20.0f, fFs)), m_fQuietKeep(1.0f - SmoothingWeight(10.0f, fFs)),
       m_vChannels(size_t(lInputs))
 {
     for (TChannel& channel : m_vChannels)
         channel.m_History = CHistoryBuffer(long(0.1f * fFs) + 1, kChunk);
 }
 
-long CEnveloper::Coefficients(float fAttack, float fRelease, float fAttackGain, float fReleaseGain, float fThreshold, float fLookahead, float fLevel, float fFs)
+long CEnveloper::Coefficients(float fAttack, float fRelease, float fAttackGain, float fReleaseGain, float fThreshold,
+                              float fLookahead, float fLevel, float fFs)
 {
     CRangeCheck clamp;
     fFs = clamp(fFs, 11000.0f, 400000.0f);
@@ -26,7 +28,7 @@ long CEnveloper::Coefficients(float fAttack, float fRelease, float fAttackGain, 
     m_fThreshold = GainFromDb(clamp(fThreshold, -100.0f, 0.0f));
     fLookahead = clamp(fLookahead, 0.0f, 100.0f);
     m_lLookahead = std::min(LookaheadFrames(fLookahead, fFs), long(0.1f * m_fFs));
-    m_fGainWeight = SmoothingWeight(fLookahead, fFs);   // the gain has the look-ahead to get there
+    m_fGainWeight = SmoothingWeight(fLookahead, fFs); // the gain has the look-ahead to get there
     m_fLevel = GainFromDb(clamp(fLevel, -60.0f, 60.0f));
     return clamp.Status();
 }
@@ -35,7 +37,7 @@ void CEnveloper::Reset()
 {
     for (TChannel& channel : m_vChannels) {
         channel.m_fAttack = channel.m_fRelease = channel.m_fPeak = 0.0f;
-        channel.m_fGain = 1.0f;                         // the first sound doesn't fade in
+        channel.m_fGain = 1.0f; // the first sound doesn't fade in
         channel.m_History.Reset();
         channel.m_Delay.Reset(m_lLookahead);
         channel.m_Level.Reset();
@@ -45,12 +47,13 @@ void CEnveloper::Reset()
 void CEnveloper::FindGains(TChannel& d, const float* pLevels, long lFrames)
 {
     constexpr float kTiny = 1e-10f;
-    const float fPeakWeight = m_fPeakWeight, fAttackWeight = m_fAttackWeight, fReleaseWeight = m_fReleaseWeight, fThreshold = m_fThreshold;
+    const float fPeakWeight = m_fPeakWeight, fAttackWeight = m_fAttackWeight, fReleaseWeight = m_fReleaseWeight,
+                fThreshold = m_fThreshold;
     float p = d.m_fPeak, a = d.m_fAttack, r = d.m_fRelease;
     for (long i = 0; i < lFrames; ++i) {
         const float x = pLevels[i], fFalling = p + fPeakWeight * (x - p + kTiny), fBefore = p;
         p = x > p ? x : fFalling;
-        if (p < fThreshold) {                           // no difference; what there was dies away, or it would click
+        if (p < fThreshold) { // no difference; what there was dies away, or it would click
             const float fKeep = a != fBefore || r != fBefore ? m_fQuietKeep * p / (fBefore + kTiny) : 0.0f;
             a = p + fKeep * (a - fBefore);
             r = p + fKeep * (r - fBefore);
@@ -73,7 +76,8 @@ void CEnveloper::FindGains(TChannel& d, const float* pLevels, long lFrames)
         std::fill_n(m_aGains, lFrames, 1.0f);
     } else {
         for (long i = 0; i < lFrames; ++i) {
-            const float fPeak = m_aPeaks[i] + kTiny, fSlowA = fPeak + fAttack * (m_aAttacks[i] - m_aPeaks[i]), fSlowR = fPeak + fRelease * (m_aReleases[i] - m_aPeaks[i]);
+            const float fPeak = m_aPeaks[i] + kTiny, fSlowA = fPeak + fAttack * (m_aAttacks[i] - m_aPeaks[i]),
+                        fSlowR = fPeak + fRelease * (m_aReleases[i] - m_aPeaks[i]);
             const float fOver = (bLouderAttack ? fPeak : fSlowA) * (bLongerDecay ? fSlowR : fPeak);
             const float fUnder = (bLouderAttack ? fSlowA : fPeak) * (bLongerDecay ? fPeak : fSlowR);
             m_aGains[i] = fOver / fUnder;
@@ -84,7 +88,7 @@ void CEnveloper::FindGains(TChannel& d, const float* pLevels, long lFrames)
     for (long i = 0; i < lFrames; ++i)
         m_aGains[i] = g += fGainWeight * (m_aGains[i] - g);
     d.m_fGain = g;
-    if (!std::isfinite(g + p)) {                        // one bad sample must not silence the rest
+    if (!std::isfinite(g + p)) { // one bad sample must not silence the rest
         d.m_fPeak = d.m_fAttack = d.m_fRelease = 0.0f;
         d.m_fGain = 1.0f;
     }
@@ -129,7 +133,8 @@ void CEnveloper::Core(float* pInL, float* pInR, float* pOutL, float* pOutR, long
 long CEnveloper::OnProcess(TProcessInfo* pInfo)
 {
     if (m_lNumInputs == 2)
-        Core(pInfo->m_ppInputs[0], pInfo->m_ppInputs[1], pInfo->m_ppOutputs[0], pInfo->m_ppOutputs[1], pInfo->m_lFrames);
+        Core(pInfo->m_ppInputs[0], pInfo->m_ppInputs[1], pInfo->m_ppOutputs[0], pInfo->m_ppOutputs[1],
+             pInfo->m_lFrames);
     else
         for (long c = 0; c < std::min(m_lNumInputs, m_lNumOutputs); ++c)
             Core(pInfo->m_ppInputs[c], pInfo->m_ppOutputs[c], pInfo->m_lFrames, c);

@@ -5,15 +5,16 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
-// Raises or lowers the attack and the decay of every sound. A fast peak follower is compared with one that rises slowly, which
-// tells an onset, and with one that falls slowly, which tells a decay. Stereo channels share one gain.
+// Raises or lowers the attack and the decay of every sound. A fast peak follower is compared with one that rises
+// slowly, which tells an onset, and with one that falls slowly, which tells a decay. Stereo channels share one gain.
 class CEnveloper final : public CBasicFX
 {
 public:
     CEnveloper(float fFs, long lInputs, long lOutputs);
 
     // ms, ms, %, %, dB, ms, dB, Hz. kOutOfRange when a value was out of range and was clamped.
-    long Coefficients(float fAttack, float fRelease, float fAttackGain, float fReleaseGain, float fThreshold, float fLookahead, float fLevel, float fFs);
+    long Coefficients(float fAttack, float fRelease, float fAttackGain, float fReleaseGain, float fThreshold,
+                      float fLookahead, float fLevel, float fFs);
     static long LookaheadFrames(float fMilliseconds, float fFs) { return long(double(fFs) * 0.001 * fMilliseconds); }
     long RegionGate() const { return 2 * m_lLookahead; }
     long GetProcessDelay() override { return m_lLookahead; }
@@ -38,7 +39,7 @@ private:
 
     long m_lLookahead = 0;
     float m_fAttackWeight = 1.0f, m_fReleaseWeight = 1.0f, m_fGainWeight = 1.0f, m_fThreshold = 0.0f, m_fLevel = 1.0f;
-    float m_fAttackAmount = 0.0f, m_fReleaseAmount = 0.0f;                  // -1 to 1
+    float m_fAttackAmount = 0.0f, m_fReleaseAmount = 0.0f; // -1 to 1
     const float m_fPeakWeight, m_fGlide, m_fQuietKeep;
     std::vector<TChannel> m_vChannels;
     float m_aPeaks[kChunk], m_aAttacks[kChunk], m_aReleases[kChunk], m_aGains[kChunk], m_aLevels[kChunk];

@@ -1,7 +1,9 @@
 #include "effects/dynamics/Enveloper.h"
 #include "framework/PlugInShell.h"
 
-enum EEnveloperParam : int { kAttackTime = 1, kAttackGain, kReleaseTime, kReleaseGain, kThreshold, kLookahead, kOutLevel, kNumParams };
+enum EEnveloperParam : int {
+    kAttackTime = 1, kAttackGain, kReleaseTime, kReleaseGain, kThreshold, kLookahead, kOutLevel, kNumParams
+};
 
 static constexpr TParamRow kParams[] = {
     // index        kind                   name            short       unit  min   max   positions preset format
@@ -17,7 +19,10 @@ static constexpr TParamRow kParams[] = {
 class CEnveloperShell final : public CPlugInShell
 {
 public:
-    CEnveloperShell() : CPlugInShell("Enveloper", "Envelop", nullptr, 0) { SetPluginInfo(EPlugInID(157), kHasEditor, s_pDynamicPath, nullptr); }
+    CEnveloperShell() : CPlugInShell("Enveloper", "Envelop", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(157), kHasEditor, s_pDynamicPath, nullptr);
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kThreshold, kAttackGain, kReleaseGain }; }
@@ -33,8 +38,9 @@ public:
     }
     void ControllerChange(CCTRLController*) override
     {
-        m_pFX->Coefficients(CtrlValue(kAttackTime), CtrlValue(kReleaseTime), CtrlValue(kAttackGain), CtrlValue(kReleaseGain), CtrlValue(kThreshold),
-                            CtrlValue(kLookahead), CtrlValue(kOutLevel), GetSampleRate());
+        m_pFX->Coefficients(CtrlValue(kAttackTime), CtrlValue(kReleaseTime), CtrlValue(kAttackGain),
+                            CtrlValue(kReleaseGain), CtrlValue(kThreshold), CtrlValue(kLookahead), CtrlValue(kOutLevel),
+                            GetSampleRate());
         SetRegionGate(m_pFX->RegionGate());
     }
     void ControlChange(long lIndex) override
@@ -45,7 +51,7 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override
     {
-        ControllerChange(nullptr);                      // the sound starts with the values as they are
+        ControllerChange(nullptr); // the sound starts with the values as they are
         m_pFX->Reset();
     }
 

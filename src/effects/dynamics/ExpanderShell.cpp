@@ -4,7 +4,9 @@
 
 using Param = CCompressorBase;
 
-enum EExpanderParam : int { kThreshold = 1, kRatio, kAttack, kRelease, kGain, kKnee, kDetector, kAutoGain, kOutputClip, kNumParams };
+enum EExpanderParam : int {
+    kThreshold = 1, kRatio, kAttack, kRelease, kGain, kKnee, kDetector, kAutoGain, kOutputClip, kNumParams
+};
 
 static constexpr TParamRow kParams[] = {
     // index       kind                   name           short     unit  min   max   positions preset format
@@ -23,7 +25,10 @@ static constexpr TParamRow kParams[] = {
 class CExpanderShell final : public CPlugInShell
 {
 public:
-    CExpanderShell() : CPlugInShell("Expander", "Expand", nullptr, 0) { SetPluginInfo(EPlugInID(156), kHasEditor, s_pDynamicPath, nullptr); }
+    CExpanderShell() : CPlugInShell("Expander", "Expand", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(156), kHasEditor, s_pDynamicPath, nullptr);
+    }
 
     tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }
     long GetNumControllers() const override { return kNumParams; }
@@ -33,7 +38,8 @@ public:
     long OnSetup() override
     {
         const long lChannels = NumOutputChannels();
-        m_pFX = std::make_unique<CCompressor>(GetSampleRate(), GetNumChannelsOnInputBus(1), lChannels, this, GetMaxFrames(), false);
+        m_pFX = std::make_unique<CCompressor>(GetSampleRate(), GetNumChannelsOnInputBus(1), lChannels, this,
+                                              GetMaxFrames(), false);
         for (long c = 0; c + 1 < lChannels; ++c)
             m_pFX->SetLink(c, c + 1, true);
         for (long c = 0; c < lChannels; ++c)
@@ -56,14 +62,23 @@ public:
 
     void ControlChange(long lIndex) override
     {
-        static constexpr long kCoreParams[kNumParams] = {
-            0, Param::kThresholdDb, Param::kRatio, Param::kAttackMs, Param::kReleaseMs, Param::kMakeUpDb, Param::kKnee, Param::kDetector,
-            Param::kAutoGainPointDb, Param::kClipMode
-        };
+        static constexpr long kCoreParams[kNumParams] = { 0,
+                                                          Param::kThresholdDb,
+                                                          Param::kRatio,
+                                                          Param::kAttackMs,
+                                                          Param::kReleaseMs,
+                                                          Param::kMakeUpDb,
+                                                          Param::kKnee,
+                                                          Param::kDetector,
+                                                          Param::kAutoGainPointDb,
+                                                          Param::kClipMode };
         if (!m_pFX || lIndex < kThreshold || lIndex >= kNumParams)
             return;
         const float f = CtrlValue(lIndex);
-        m_pFX->Coefficients(-1, kCoreParams[lIndex], lIndex != kAutoGain ? f : f == 0.0f ? 1.0f : 0.0f);    // towards 0 dB; above it is off
+        m_pFX->Coefficients(-1, kCoreParams[lIndex],
+                            lIndex != kAutoGain ? f
+                            : f == 0.0f         ? 1.0f
+                                                : 0.0f); // towards 0 dB; above it is off
     }
 
     void OnExecute(TProcessInfo* pInfo) override
@@ -91,7 +106,7 @@ private:
     enum EMeter : unsigned { kInput = 0, kOutput = 16, kExpansion = 32 };
 
     std::unique_ptr<CCompressor> m_pFX;
-    CSyncValues m_Meters{this};
+    CSyncValues m_Meters{ this };
 };
 
 CPlugInShell* NewInstanceCExpanderShell() { return new CExpanderShell; }

@@ -16,21 +16,15 @@ long CFeedbackCompressor::Coefficients(long lIndex, float fValue)
     const auto isNew = [](TShared<float>& fShared, float f) { return fShared.Exchange(f) != f; };
     bool bNew = false;
     switch (lIndex) {
-    case kThresholdDb:
-        bNew = isNew(m_fInvThreshold, GainFromDb(-fValue));
-        break;
+    case kThresholdDb: bNew = isNew(m_fInvThreshold, GainFromDb(-fValue)); break;
     case kRatio: {
         const float fSteep = 0.445f * fValue - 1.3f;
         const float f = 1.0f + std::pow(std::max(fValue - 1.0f, 0.0f), 1.4f);
         bNew = isNew(m_fRatioFactor, std::max({ 0.0f, fSteep, 0.2695f / (f * f) + 0.3325f * fValue - 0.602f }));
         break;
     }
-    case kKnee:
-        bNew = isNew(m_fKnee, (1.0f - fValue) * 0.057022f);
-        break;
-    case kAttackMs:
-        m_fAttack = SmoothingWeight(std::max(5.0f * fValue, m_fMinAttackMs), m_pProcData.m_fFs);
-        return 0;
+    case kKnee: bNew = isNew(m_fKnee, (1.0f - fValue) * 0.057022f); break;
+    case kAttackMs: m_fAttack = SmoothingWeight(std::max(5.0f * fValue, m_fMinAttackMs), m_pProcData.m_fFs); return 0;
     case kReleaseMs:
         m_fReleaseMs = std::max(fValue, 5.0f);
         CalcRelease();
@@ -39,9 +33,7 @@ long CFeedbackCompressor::Coefficients(long lIndex, float fValue)
         m_fReleaseFactor = fValue;
         CalcRelease();
         return 0;
-    default:
-        SetCommonCoefficient(lIndex, fValue);
-        return 0;
+    default: SetCommonCoefficient(lIndex, fValue); return 0;
     }
     if (bNew) {
         CalcAutoGain();
@@ -71,8 +63,8 @@ void CFeedbackCompressor::Finish(float fMinGain)
     FinishBlock();
 }
 
-// The curves, from which the auto gain comes, let the loop run for a number of steps. It settles as far at any rate when the steps
-// are those of this one.
+// The curves, from which the auto gain comes, let the loop run for a number of steps. It settles as far at any rate
+// when the steps are those of this one.
 static constexpr float kCurveRate = 44100.0f;
 
 // The gain after -state bels
@@ -85,7 +77,8 @@ static float FetGain(float fState)
 }
 
 // What both have in common: the excess charges a state, which releases faster while there is still an excess
-template <class F> static float Charge(float fExcess, float& fState, float fAttack, float fRelease, float fFastRelease, F&& gain)
+template <class F>
+static float Charge(float fExcess, float& fState, float fAttack, float fRelease, float fFastRelease, F&& gain)
 {
     fState += fExcess > fState ? fAttack * (fExcess - fState) : -(fExcess > 0.0f ? fFastRelease : fRelease) * fState;
     return gain(fState);
@@ -95,7 +88,8 @@ template <class F> void CFeedbackCompressor::Follow(F&& gain)
 {
     if (m_pProcData.m_lFrames < 1)
         return;
-    const float fInvThreshold = m_fInvThreshold, fKnee = m_fKnee, fRatio = m_fRatioFactor, fAttack = m_fAttack, fRelease = m_fRelease, fFast = m_fFastRelease;
+    const float fInvThreshold = m_fInvThreshold, fKnee = m_fKnee, fRatio = m_fRatioFactor, fAttack = m_fAttack,
+                fRelease = m_fRelease, fFast = m_fFastRelease;
     float fState = m_fState, fGain = gain(fState), fMin = 1.0f;
     for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
         const float fExcess = Excess(Level(fInvThreshold * fGain * m_pSideChain[i]), fKnee, fRatio);
@@ -115,8 +109,10 @@ void CCompressorSSL::GainRedCurve(float* pGains, float* pLevels, long lCount)
 {
     const float fAttack = SmoothingWeight(2.0f, kCurveRate), fRelease = SmoothingWeight(6.0f, kCurveRate);
     float fState = 0.0f;
-    if (lCount == 1) {                                  // asked anew with every move of the threshold: where a long tone ends
-        const auto excess = [&](float f) { return Excess(Level(m_fInvThreshold * BelsGain(f) * pLevels[0]), m_fKnee, m_fRatioFactor); };
+    if (lCount == 1) { // asked anew with every move of the threshold: where a long tone ends
+        const auto excess = [&](float f) {
+            return Excess(Level(m_fInvThreshold * BelsGain(f) * pLevels[0]), m_fKnee, m_fRatioFactor);
+        };
         float fHighest = excess(0.0f);
         for (int n = 0; n < 24; ++n) {
             const float fMiddle = 0.5f * (fState + fHighest);
@@ -128,7 +124,8 @@ void CCompressorSSL::GainRedCurve(float* pGains, float* pLevels, long lCount)
     for (long p = 0; p < lCount; ++p) {
         float fGain = 1.0f;
         for (long n = 10 * (p + 1); n > 0; --n)
-            fGain = Charge(Excess(Level(m_fInvThreshold * fGain * pLevels[p]), m_fKnee, m_fRatioFactor), fState, fAttack, fRelease, fRelease, BelsGain);
+            fGain = Charge(Excess(Level(m_fInvThreshold * fGain * pLevels[p]), m_fKnee, m_fRatioFactor), fState,
+                           fAttack, fRelease, fRelease, BelsGain);
         pGains[p] = fGain;
     }
     FinishCurve(pGains, pLevels, lCount);
@@ -155,14 +152,14 @@ void CCompressorFET::GainRedCurve(float* pGains, float* pLevels, long lCount)
     FinishCurve(pGains, pLevels, lCount);
 }
 
-static constexpr float kDivider = 100.0f;               // against the photo resistor
+static constexpr float kDivider = 100.0f; // against the photo resistor
 
 static float LitResistance(float fExcess) { return 37.15f * ExactExp2(-1.2f * ExactLog2(std::max(fExcess, 0.001f))); }
 
 CCompressorOpto::CCompressorOpto(CProcData& procData)
-    : CFeedbackCompressor(procData, 0.2f), m_fFall(SmoothingWeight(0.2f, procData.m_fFs)), m_fRise(SmoothingWeight(10.0f, procData.m_fFs))
-{
-}
+    : CFeedbackCompressor(procData, 0.2f), m_fFall(SmoothingWeight(0.2f, procData.m_fFs)),
+      m_fRise(SmoothingWeight(10.0f, procData.m_fFs))
+{}
 
 void CCompressorOpto::OnReset()
 {
@@ -172,12 +169,14 @@ void CCompressorOpto::OnReset()
 
 void CCompressorOpto::Process()
 {
-    const float fInvThreshold = m_fInvThreshold, fKnee = m_fKnee, fRatio = m_fRatioFactor, fAttack = m_fAttack, fRelease = m_fRelease, fFast = m_fFastRelease;
+    const float fInvThreshold = m_fInvThreshold, fKnee = m_fKnee, fRatio = m_fRatioFactor, fAttack = m_fAttack,
+                fRelease = m_fRelease, fFast = m_fFastRelease;
     float fEnvelope = m_fState, fResistance = m_fResistance, fExcess = m_fOldExcess, fMin = 1.0f;
     float fGain = fResistance > 0.0f ? fResistance / (fResistance + kDivider) : 1.0f;
     for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
         const float fLevel = Level(fInvThreshold * fGain * m_pSideChain[i]);
-        fEnvelope += fLevel > fEnvelope ? fAttack * (fLevel - fEnvelope) : -(fExcess > 0.0f ? fFast : fRelease) * fEnvelope;
+        fEnvelope +=
+            fLevel > fEnvelope ? fAttack * (fLevel - fEnvelope) : -(fExcess > 0.0f ? fFast : fRelease) * fEnvelope;
         fExcess = Excess(fEnvelope, fKnee, fRatio);
         const float fTarget = LitResistance(fExcess);
         fResistance += (fTarget < fResistance ? m_fFall : m_fRise) * (fTarget - fResistance);
@@ -197,7 +196,7 @@ void CCompressorOpto::SetStateFor(float fGain)
     const float fRest = LitResistance(0.0f), fRatio = m_fRatioFactor;
     m_fResistance = fGain < 1.0f ? std::min(kDivider * fGain / (1.0f - fGain), fRest) : fRest;
     m_fOldExcess = m_fResistance < fRest ? std::pow(m_fResistance / 37.15f, -1.0f / 1.2f) : 0.0f;
-    m_fState = fRatio > 0.0f ? 1.0f + m_fOldExcess / fRatio : 1.0f;         // the level that keeps the resistance there
+    m_fState = fRatio > 0.0f ? 1.0f + m_fOldExcess / fRatio : 1.0f; // the level that keeps the resistance there
 }
 
 void CCompressorOpto::GainRedCurve(float* pGains, float* pLevels, long lCount)

@@ -1,12 +1,14 @@
 #pragma once
 #include "dsp/blocks/dynamics/CompressorBase.h"
 
-// Base of the models whose detector hears the signal behind the gain. They share the excess over the threshold, with a knee, and
-// the parameters.
+// Base of the models whose detector hears the signal behind the gain. They share the excess over the threshold, with a
+// knee, and the parameters.
 class CFeedbackCompressor : public CCompressorBase
 {
 public:
-    CFeedbackCompressor(CProcData& procData, float fMinAttackMs) : CCompressorBase(procData), m_fMinAttackMs(fMinAttackMs) {}
+    CFeedbackCompressor(CProcData& procData, float fMinAttackMs)
+        : CCompressorBase(procData), m_fMinAttackMs(fMinAttackMs)
+    {}
 
     void OnReset() override;
     long Coefficients(long lIndex, float fValue) override;
@@ -18,16 +20,20 @@ protected:
     // How far the level (1 is the threshold) is above it, times what the ratio makes of it
     static float Excess(float fLevel, float fKnee, float fRatioFactor)
     {
-        constexpr float kFrom = 0.6151f, kTo = 1.1925f;                     // of the knee
+        constexpr float kFrom = 0.6151f, kTo = 1.1925f; // of the knee
         const float f = fLevel - kFrom, fOver = std::max(0.0f, fLevel - 1.0f), fBend = f * f * f - fKnee;
         return fRatioFactor * (fLevel > kFrom && fLevel <= kTo && fBend > fOver ? fBend : fOver);
     }
-    static float Level(float f) { f = std::abs(f); return f < 1e6f ? f : 1e6f; }        // a damaged input is a loud one
+    static float Level(float f)
+    {
+        f = std::abs(f);
+        return f < 1e6f ? f : 1e6f;
+    } // a damaged input is a loud one
     void FinishCurve(float* pGains, float* pLevels, long lCount) const;
     void Finish(float fMinGain);
-    template <class F> void Follow(F&& gain);           // a block of the models whose gain is a function of the state
+    template <class F> void Follow(F&& gain); // a block of the models whose gain is a function of the state
 
-    TShared<float> m_fInvThreshold{1.0f}, m_fKnee{0.0f}, m_fRatioFactor{0.0f};
+    TShared<float> m_fInvThreshold{ 1.0f }, m_fKnee{ 0.0f }, m_fRatioFactor{ 0.0f };
     float m_fState = 0.0f;
     const float m_fMinAttackMs;
 };

@@ -2,8 +2,8 @@
 #include "dsp/blocks/dynamics/NoisegateFX.h"
 #include "effects/dynamics/SideChainLayouts.h"
 
-// What the plug-ins around the gate core share. Each computes the core's values in UpdateGate. Parameters that would click are
-// marked for soft muting and therefore arrive through ControlChange, all others before the next block.
+// What the plug-ins around the gate core share. Each computes the core's values in UpdateGate. Parameters that would
+// click are marked for soft muting and therefore arrive through ControlChange, all others before the next block.
 class CGateBaseShell : public CPlugInShell
 {
 public:
@@ -29,12 +29,13 @@ public:
 protected:
     void MakeGate(bool bKeyMix)
     {
-        m_pFX = std::make_unique<CNoisegateFX>(GetSampleRate(), GetNumChannelsOnInputBus(1), NumOutputChannels(), GetMaxFrames(), bKeyMix);
+        m_pFX = std::make_unique<CNoisegateFX>(GetSampleRate(), GetNumChannelsOnInputBus(1), NumOutputChannels(),
+                                               GetMaxFrames(), bKeyMix);
     }
     virtual void UpdateGate(CNoisegateFX& gate) = 0;
 
     std::unique_ptr<CNoisegateFX> m_pFX;
 
 private:
-    TShared<long> m_lReportedDelay{0};
+    TShared<long> m_lReportedDelay{ 0 };
 };

@@ -12,10 +12,11 @@ struct THSXLimiterKernel
     float const* m_apIn[2];
     float* m_apRing[2];
     float* m_apOut[2];
-    uint32_t m_uRingMask, m_uWriteOffset, m_uReadOffset;                    // bytes
+    uint32_t m_uRingMask, m_uWriteOffset, m_uReadOffset; // bytes
     uint32_t m_uFrames;
 };
-static_assert(sizeof(THSXLimiterKernel) == 112 && offsetof(THSXLimiterKernel, m_apIn) == 48 && offsetof(THSXLimiterKernel, m_uRingMask) == 96);
+static_assert(sizeof(THSXLimiterKernel) == 112 && offsetof(THSXLimiterKernel, m_apIn) == 48 &&
+              offsetof(THSXLimiterKernel, m_uRingMask) == 96);
 
 extern "C" void ZUDOrarivo_CLimiter_HSX_Process(THSXLimiterKernel* pKernel);
 
@@ -24,18 +25,19 @@ class CHSXLimiter
 {
 public:
     CHSXLimiter();
-    long GetDelay() const { return m_bBypass ? 0 : kDelay; }                // frames
+    long GetDelay() const { return m_bBypass ? 0 : kDelay; } // frames
     void Reset() { m_bNeedsReset = true; }
-    void Process(float* pLeft, float* pRight, unsigned long uFrames);       // in place
+    void Process(float* pLeft, float* pRight, unsigned long uFrames); // in place
 
 private:
     static constexpr long kDelay = 20;
     static constexpr int s_iDelaySize = 32, s_u32DelayMask = 124;
-    static constexpr float s_f32D0A = 0.205466f, s_f32D0R = 0.000104f, s_f32D0RMS = 0.000326f, s_f32Max = 0.999969482421875f;
+    static constexpr float s_f32D0A = 0.205466f, s_f32D0R = 0.000104f, s_f32D0RMS = 0.000326f,
+                           s_f32Max = 0.999969482421875f;
 
     float m_aaRing[2][s_iDelaySize] = {};
     THSXLimiterKernel m_Kernel;
     uint32_t m_uPosition = 0;
     bool m_bNeedsReset = true;
-    bool m_bBypass;                                     // a preference
+    bool m_bBypass; // a preference
 };

@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <stdexcept>
 
-static constexpr float kPeakMargin = 1.0050251f;        // the gain aims this much lower, at 0.995 of the ceiling
-static constexpr float kTruePeakMargin = 1.022f;        // also for what a moving gain does between the samples
+static constexpr float kPeakMargin = 1.0050251f; // the gain aims this much lower, at 0.995 of the ceiling
+static constexpr float kTruePeakMargin = 1.022f; // also for what a moving gain does between the samples
 
 CLimiter::CLimiter(CProcData& procData, int iChannels, bool bAllowTruePeak)
     : CGen(procData), m_vChannels(size_t(iChannels)), m_lMaxDelay(long(0.01f * procData.m_fFs) + 1 + CTruePeak::kDelay),
@@ -36,18 +36,14 @@ long CLimiter::Coefficients(eCoeffIndex eIndex, float fValue)
     float fClamped = fValue;
     const auto clamp = [&](float fMin, float fMax) { return fClamped = std::clamp(fValue, fMin, fMax); };
     switch (eIndex) {
-    case eCoeffInputGain:
-        m_fInputGain = GainFromDb(clamp(-100.0f, 100.0f));
-        break;
+    case eCoeffInputGain: m_fInputGain = GainFromDb(clamp(-100.0f, 100.0f)); break;
     case eCoeffLookahead:
         clamp(0.0f, 10.0f);
         m_fAttack = SmoothingWeight(0.5f * fClamped, fFs);
         m_lLookAhead = long(fClamped * fFs / 1000.0f);
         UpdateDelay();
         break;
-    case eCoeffSoftKnee:
-        m_bSoftKnee = clamp(0.0f, 1.0f) == 1.0f;
-        break;
+    case eCoeffSoftKnee: m_bSoftKnee = clamp(0.0f, 1.0f) == 1.0f; break;
     case eCoeffRelease: {
         const float fRelease = SmoothingWeight(clamp(0.0f, 2000.0f), fFs);
         m_fRelease = fRelease;
@@ -55,12 +51,8 @@ long CLimiter::Coefficients(eCoeffIndex eIndex, float fValue)
         m_fReductionFloor = -FastLinToDB(1.0f - 1.1920929e-7f / fRelease);
         break;
     }
-    case eCoeffReleaseAux:
-        clamp(0.0f, 2000.0f);
-        break;
-    case eCoeffOutputCeiling:
-        m_fCeiling = GainFromDb(clamp(-100.0f, 100.0f));
-        break;
+    case eCoeffReleaseAux: clamp(0.0f, 2000.0f); break;
+    case eCoeffOutputCeiling: m_fCeiling = GainFromDb(clamp(-100.0f, 100.0f)); break;
     case eCoeffTruePeak:
         m_bTruePeak = fValue > 0.0f;
         UpdateDelay();
@@ -73,8 +65,8 @@ long CLimiter::Coefficients(eCoeffIndex eIndex, float fValue)
     return fClamped == fValue ? 0 : kOutOfRange;
 }
 
-// Always the look-ahead, so that the latency stays. A gain that has to come down needs one sample at least, and more where it must
-// not lift what lies between the samples.
+// Always the look-ahead, so that the latency stays. A gain that has to come down needs one sample at least, and more
+// where it must not lift what lies between the samples.
 void CLimiter::UpdateDelay()
 {
     constexpr long kGentle = 24;
@@ -177,7 +169,7 @@ void CLimiter::FollowTargets(long lFrames, long lAttack)
     for (long i = 0; i < lFrames; ++i) {
         const float t = pGains[i];
         if (t < g) {
-            if (t < g * fRatio) {                       // deeper than the line at hand leads in time
+            if (t < g * fRatio) { // deeper than the line at hand leads in time
                 fRatio = t / g;
                 fStep = std::exp(std::log(fRatio) * fSlope);
             }
@@ -279,7 +271,7 @@ void CLimiter::Process()
     const long lAttack = std::max(m_Delay.Delay() - (bTruePeak ? CTruePeak::kDelay : 0), 1L);
     const bool bTargets = FindTargets(lFrames, bTruePeak, lAttack);
     if (!bTargets && m_fGain > 1.0f - 1.2e-7f / m_fRelease)
-        m_fGain = 1.0f;                                 // as close as the release gets
+        m_fGain = 1.0f; // as close as the release gets
     const bool bReduces = bTargets || m_fGain < 1.0f;
     if (bReduces) {
         if (!bTargets)
@@ -289,7 +281,7 @@ void CLimiter::Process()
         m_fBlockMinGain = m_fRatio = m_fStep = 1.0f;
     }
     WriteOutputs(lFrames, 1.0f / kPeakMargin, bReduces);
-    m_fEnvelope = m_fGain < 1.0f ? 1.0f / m_fGain : 0.0f;                  // from where the other algorithm would go on
+    m_fEnvelope = m_fGain < 1.0f ? 1.0f / m_fGain : 0.0f; // from where the other algorithm would go on
     m_fHeldMinGain = std::min(float(m_fHeldMinGain), float(m_fBlockMinGain));
 }
 

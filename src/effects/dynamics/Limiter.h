@@ -11,44 +11,55 @@
 #include <vector>
 
 // Peak limiter with look-ahead and one gain for all channels, for up to 16 of them. "Precision" looks through the whole
-// look-ahead and comes down on a straight line in dB, so that its gain is there when the peak is; it can find peaks between the
-// samples too. "Legacy" follows an envelope.
+// look-ahead and comes down on a straight line in dB, so that its gain is there when the peak is; it can find peaks
+// between the samples too. "Legacy" follows an envelope.
 class CLimiter : public CGen
 {
 public:
     enum eCoeffIndex : int {
-        eCoeffInputGain, eCoeffLookahead, eCoeffSoftKnee, eCoeffRelease, eCoeffReleaseAux, eCoeffOutputCeiling, eCoeffTruePeak, eCoeffMode
+        eCoeffInputGain, eCoeffLookahead, eCoeffSoftKnee, eCoeffRelease, eCoeffReleaseAux, eCoeffOutputCeiling,
+        eCoeffTruePeak, eCoeffMode
     };
 
-    CLimiter(CProcData& procData, int iChannels, bool bAllowTruePeak);      // throws std::logic_error for a block size of 0 or above 8192
+    CLimiter(CProcData& procData, int iChannels,
+             bool bAllowTruePeak); // throws std::logic_error for a block size of 0 or above 8192
 
     // dB, ms, 0 or 1, ms, ms, dB, above 0: on, 0 Legacy or 1 Precision. Any thread; values out of range are clamped.
     long Coefficients(eCoeffIndex eIndex, float fValue);
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
-    void SetInput(long lChannel, float* pBuffer) override { m_vChannels[size_t(lChannel)].m_pIn = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetOutput(long lChannel, float* pBuffer) override { m_vChannels[size_t(lChannel)].m_pOut = pBuffer ? pBuffer : m_pDummyBuf; }
+    void SetInput(long lChannel, float* pBuffer) override
+    {
+        m_vChannels[size_t(lChannel)].m_pIn = pBuffer ? pBuffer : m_pNullBuf;
+    }
+    void SetOutput(long lChannel, float* pBuffer) override
+    {
+        m_vChannels[size_t(lChannel)].m_pOut = pBuffer ? pBuffer : m_pDummyBuf;
+    }
     void Reset() override;
     void Process() override;
-    void MobixProcess(TProcessInfo* pInfo);             // the small limiter of the mobile host
+    void MobixProcess(TProcessInfo* pInfo); // the small limiter of the mobile host
 
-    long GetDelay() const { return m_lDelay; }          // frames from input to output
+    long GetDelay() const { return m_lDelay; } // frames from input to output
     long GetMobixDelay() const { return m_vChannels.size() == 2 ? m_Stereo.GetDelay() : long(m_lDelay); }
-    long RegionGate() const { return m_lRegionGate; }   // frames that the release needs
-    float GetInputLevel_dB(int iChannel) { return FastLinToDB(m_vChannels[size_t(iChannel)].m_fPeak.Exchange(0.0f)); }    // since the last call
+    long RegionGate() const { return m_lRegionGate; } // frames that the release needs
+    float GetInputLevel_dB(int iChannel)
+    {
+        return FastLinToDB(m_vChannels[size_t(iChannel)].m_fPeak.Exchange(0.0f));
+    } // since the last call
     float GetBlockMinGain() const { return m_fBlockMinGain; }
-    float GetHeldMinGain() const { return m_fHeldMinGain; }                 // since Reset
-    float GetReductionFloor() const { return m_fReductionFloor; }           // dB; less is rounding
+    float GetHeldMinGain() const { return m_fHeldMinGain; }       // since Reset
+    float GetReductionFloor() const { return m_fReductionFloor; } // dB; less is rounding
 
 private:
     struct TChannel
     {
         float *m_pIn = m_pNullBuf, *m_pOut = nullptr;
-        CHistoryBuffer m_History;                       // after the input gain
-        float* m_pNew = nullptr;                        // the block at hand in it
-        TShared<float> m_fPeak{0.0f};
+        CHistoryBuffer m_History; // after the input gain
+        float* m_pNew = nullptr;  // the block at hand in it
+        TShared<float> m_fPeak{ 0.0f };
     };
 
     void UpdateDelay();
@@ -64,20 +75,21 @@ private:
     const long m_lMaxDelay;
     const bool m_bTruePeakCapable;
     const CTruePeak m_TruePeak;
-    const float m_fGlide, m_fEnvelopeRelease;           // weights a sample: 20 and 160 ms
+    const float m_fGlide, m_fEnvelopeRelease; // weights a sample: 20 and 160 ms
 
-    TShared<float> m_fInputGain{1.0f}, m_fCeiling{1.0f}, m_fAttack{1.0f}, m_fRelease{1.0f}, m_fReductionFloor{0.0f};
-    TShared<long> m_lLookAhead{0}, m_lDelay{1}, m_lRegionGate{0}, m_lMode{1};
-    TShared<bool> m_bSoftKnee{false}, m_bTruePeak{false};
+    TShared<float> m_fInputGain{ 1.0f }, m_fCeiling{ 1.0f }, m_fAttack{ 1.0f }, m_fRelease{ 1.0f },
+        m_fReductionFloor{ 0.0f };
+    TShared<long> m_lLookAhead{ 0 }, m_lDelay{ 1 }, m_lRegionGate{ 0 }, m_lMode{ 1 };
+    TShared<bool> m_bSoftKnee{ false }, m_bTruePeak{ false };
 
     CGlide m_InputGlide, m_CeilingGlide;
-    CHistoryBuffer m_Peaks;                             // of all channels together
+    CHistoryBuffer m_Peaks; // of all channels together
     float* m_pNewPeaks = nullptr;
-    bool m_bPeaksAreTrue = false;                       // then each stands later by what it takes to find it
+    bool m_bPeaksAreTrue = false; // then each stands later by what it takes to find it
     CAlignedBuffer<float> m_Gains, m_Ramp;
     float m_fGain = 1.0f, m_fEnvelope = 0.0f;
-    float m_fRatio = 1.0f, m_fStep = 1.0f;              // of the descent at hand: how deep, and its factor a sample
+    float m_fRatio = 1.0f, m_fStep = 1.0f; // of the descent at hand: how deep, and its factor a sample
     CDelayFade m_Delay;
-    TShared<float> m_fBlockMinGain{1.0f}, m_fHeldMinGain{1.0f};
+    TShared<float> m_fBlockMinGain{ 1.0f }, m_fHeldMinGain{ 1.0f };
     CHSXLimiter m_Stereo;
 };

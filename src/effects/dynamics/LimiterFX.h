@@ -16,15 +16,18 @@ public:
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
-    long Coefficients(eCoeffIndex eIndex, float fValue);                    // see CLimiter
+    long Coefficients(eCoeffIndex eIndex, float fValue); // see CLimiter
     float GetInputLevel_dB(int iChannel) { return HasChannel(iChannel) ? m_Limiter.GetInputLevel_dB(iChannel) : 0.0f; }
-    float GetOutputLevel_dB(int iChannel) { return HasChannel(iChannel) ? m_vMeters[size_t(iChannel)]->GetAndResetPeak() : 0.0f; }
+    float GetOutputLevel_dB(int iChannel)
+    {
+        return HasChannel(iChannel) ? m_vMeters[size_t(iChannel)]->GetAndResetPeak() : 0.0f;
+    }
     float GetGRPeakdB() const { return FastLinToDB(m_Limiter.GetBlockMinGain()); }
     float GetGRLimitdB() const { return m_Limiter.GetReductionFloor(); }
     long RegionGate() const { return m_Limiter.RegionGate(); }
     void SetMetersActive(bool bActive) { m_bMetersActive = bActive; }
 
-    CSyncValues const* m_pSyncValues = nullptr;         // where TLimiterMeters go, once they are defined
+    CSyncValues const* m_pSyncValues = nullptr; // where TLimiterMeters go, once they are defined
 
 private:
     bool HasChannel(int i) const { return i >= 0 && i < m_lNumInputs; }
@@ -32,8 +35,8 @@ private:
 
     CProcData m_ProcData;
     CLimiter m_Limiter;
-    std::vector<std::unique_ptr<CLevelMeter>> m_vMeters;                    // of the outputs
-    TShared<bool> m_bMetersActive{false};
-    bool m_bMetered = false;                            // in the last block
+    std::vector<std::unique_ptr<CLevelMeter>> m_vMeters; // of the outputs
+    TShared<bool> m_bMetersActive{ false };
+    bool m_bMetered = false; // in the last block
     const bool m_bMobile;
 };

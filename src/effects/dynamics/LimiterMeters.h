@@ -6,7 +6,8 @@ struct TLimiterMeters
 {
     enum EMeter : unsigned { kInputLeft = 0, kInputRight = 1, kOutputLeft = 16, kOutputRight = 17, kReduction = 32 };
 
-    static void Define(CSyncValues& meters, const std::string& sPlugIn, UIPostProcessAlg eReduction, double dReductionDecay)
+    static void Define(CSyncValues& meters, const std::string& sPlugIn, UIPostProcessAlg eReduction,
+                       double dReductionDecay)
     {
         const UISyncManager::Session session(UISyncManager::SharedInstance(0));
         DefineLevels(meters, kInputLeft, sPlugIn + "Input", 12.0);
@@ -14,7 +15,7 @@ struct TLimiterMeters
         meters.Define(kReduction, (sPlugIn + "GainReduction").c_str(), 0.0, 60.0, 0.0, eReduction, dReductionDecay);
     }
 
-    static void const* Info(const CSyncValues& meters, void const* pID)     // for GetSyncValueInfo
+    static void const* Info(const CSyncValues& meters, void const* pID) // for GetSyncValueInfo
     {
         const VXSyncValueIDCpp id(pID);
         const long lChannel = id.GetChannel();

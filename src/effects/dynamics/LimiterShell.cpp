@@ -4,7 +4,9 @@
 
 using C = CCTRLController;
 
-enum ELimiterParam : int { kGain = 1, kLookahead, kSoftknee, kRelease, kOutputLevel, kGainReduction, kTruePeak, kMode, kNumParams = 13 };
+enum ELimiterParam : int {
+    kGain = 1, kLookahead, kSoftknee, kRelease, kOutputLevel, kGainReduction, kTruePeak, kMode, kNumParams = 13
+};
 
 static constexpr TParamRow kParams[] = {
     // index          kind                name                   short             unit  min   max   positions preset format
@@ -19,22 +21,25 @@ static constexpr TParamRow kParams[] = {
         { .flags = C::kFlagTakenOver, .menu = { { "Legacy" }, { "Precision" } } } },
 };
 
-static constexpr tIOConfig kMono{ 3, 1, { 1 }, 1, { 1 } }, kStereo{ 10, 1, { 2 }, 1, { 2 } }, kQuad{ 17, 1, { 3 }, 1, { 3 } }, kLCRS{ 23, 1, { 4 }, 1, { 4 } },
-    k51{ 29, 1, { 5 }, 1, { 5 } }, k61{ 35, 1, { 6 }, 1, { 6 } }, k71{ 41, 1, { 9 }, 1, { 9 } }, kSDDS{ 47, 1, { 8 }, 1, { 8 } }, k71Legacy{ 53, 1, { 7 }, 1, { 7 } },
-    k512{ 59, 1, { 10 }, 1, { 10 } }, k514{ 65, 1, { 11 }, 1, { 11 } }, k712{ 71, 1, { 12 }, 1, { 12 } }, k714{ 77, 1, { 13 }, 1, { 13 } },
-    k716{ 83, 1, { 14 }, 1, { 14 } };
-static constexpr tIOConfig const* kConfigs[] = {
-    &kMono, &kStereo, &kQuad, &kLCRS, &k51, &k61, &k71, &kSDDS, &k71Legacy, &k512, &k514, &k712, &k714, &k716, nullptr
-};
+static constexpr tIOConfig kMono{ 3, 1, { 1 }, 1, { 1 } }, kStereo{ 10, 1, { 2 }, 1, { 2 } },
+    kQuad{ 17, 1, { 3 }, 1, { 3 } }, kLCRS{ 23, 1, { 4 }, 1, { 4 } }, k51{ 29, 1, { 5 }, 1, { 5 } },
+    k61{ 35, 1, { 6 }, 1, { 6 } }, k71{ 41, 1, { 9 }, 1, { 9 } }, kSDDS{ 47, 1, { 8 }, 1, { 8 } },
+    k71Legacy{ 53, 1, { 7 }, 1, { 7 } }, k512{ 59, 1, { 10 }, 1, { 10 } }, k514{ 65, 1, { 11 }, 1, { 11 } },
+    k712{ 71, 1, { 12 }, 1, { 12 } }, k714{ 77, 1, { 13 }, 1, { 13 } }, k716{ 83, 1, { 14 }, 1, { 14 } };
+static constexpr tIOConfig const* kConfigs[] = { &kMono,     &kStereo, &kQuad, &kLCRS, &k51,  &k61,  &k71,   &kSDDS,
+                                                 &k71Legacy, &k512,    &k514,  &k712,  &k714, &k716, nullptr };
 
-// Settings of the first versions had fewer parameters and a coarser gain: -20 to 20 dB in 80 steps, in which the fader's lowest
-// positions mean what the parameter now calls other values
+// Settings of the first versions had fewer parameters and a coarser gain: -20 to 20 dB in 80 steps, in which the
+// fader's lowest positions mean what the parameter now calls other values
 static bool HasOldGain(long lCount, float fGain) { return lCount < 11 || (lCount == 11 && fGain <= -14.2f); }
 
 class CLimiterShell final : public CPlugInShell, public CTimedIdleClient
 {
 public:
-    CLimiterShell() : CPlugInShell("Limiter", "Limit", nullptr, 0) { SetPluginInfo(EPlugInID(199), kHasEditor, s_pDynamicPath, nullptr); }
+    CLimiterShell() : CPlugInShell("Limiter", "Limit", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(199), kHasEditor, s_pDynamicPath, nullptr);
+    }
     ~CLimiterShell() override { UnregisterFromTimedIdle(); }
 
     tIOConfig const* const* GetIOConfigList() const override { return kConfigs; }
@@ -68,12 +73,12 @@ public:
             return;
         const float f = CtrlValue(lIndex);
         switch (lIndex) {
-        case kGain:        m_pFX->Coefficients(CLimiter::eCoeffInputGain, f); break;
-        case kLookahead:   m_pFX->Coefficients(CLimiter::eCoeffLookahead, f); break;
-        case kSoftknee:    m_pFX->Coefficients(CLimiter::eCoeffSoftKnee, f); break;
-        case kRelease:     m_pFX->Coefficients(CLimiter::eCoeffRelease, f); break;
+        case kGain: m_pFX->Coefficients(CLimiter::eCoeffInputGain, f); break;
+        case kLookahead: m_pFX->Coefficients(CLimiter::eCoeffLookahead, f); break;
+        case kSoftknee: m_pFX->Coefficients(CLimiter::eCoeffSoftKnee, f); break;
+        case kRelease: m_pFX->Coefficients(CLimiter::eCoeffRelease, f); break;
         case kOutputLevel: m_pFX->Coefficients(CLimiter::eCoeffOutputCeiling, f); break;
-        case kTruePeak:    m_pFX->Coefficients(CLimiter::eCoeffTruePeak, f); break;
+        case kTruePeak: m_pFX->Coefficients(CLimiter::eCoeffTruePeak, f); break;
         case kMode:
             // Each algorithm shows its own switch
             SetControllerHidden(kSoftknee, f != 0.0f);
@@ -133,12 +138,14 @@ public:
         if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
             return false;
         const tSetHeader header = ReadSetHeader(pBlob);
-        const auto set = [this](int iIndex, float f) { GetController(iIndex)->SetValue(f, C::kModeHostText, nullptr, -1, kSourceLibrary); };
+        const auto set = [this](int iIndex, float f) {
+            GetController(iIndex)->SetValue(f, C::kModeHostText, nullptr, -1, kSourceLibrary);
+        };
         float f = 0.0f;
         if (header.count < 8) {
             set(kMode, 0.0f);
             set(kTruePeak, 0.0f);
-        } else if (header.count == 8 && GetValueFromSetting(pBlob, lSize, kTruePeak, f)) {      // one menu for both
+        } else if (header.count == 8 && GetValueFromSetting(pBlob, lSize, kTruePeak, f)) { // one menu for both
             set(kMode, f > 0.0f ? 1.0f : 0.0f);
             set(kTruePeak, f == 2.0f ? 1.0f : 0.0f);
         } else if (header.count == 11 && GetValueFromSetting(pBlob, lSize, kGain, f) && HasOldGain(11, f)) {
@@ -147,7 +154,8 @@ public:
         return true;
     }
 
-    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut, void const* pBlob, long lSize) override
+    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                 void const* pBlob, long lSize) override
     {
         const tSetHeader header = pBlob && lSize >= long(sizeof header) ? ReadSetHeader(pBlob) : tSetHeader{};
         float fGain = 0.0f;
@@ -156,7 +164,8 @@ public:
             if (event.index != kGain || event.flags & 1)
                 continue;
             if (HasOldGain(long(header.count), fGain))
-                GetController(kGain)->MapValueToFaderPos(std::clamp(-20.0f + 0.5f * float(event.position), -20.0f, 20.0f), event.position);
+                GetController(kGain)->MapValueToFaderPos(
+                    std::clamp(-20.0f + 0.5f * float(event.position), -20.0f, 20.0f), event.position);
             vOut.push_back(event);
         }
         return true;
@@ -164,9 +173,9 @@ public:
 
 private:
     std::unique_ptr<CLimiterFX> m_pFX;
-    CSyncValues m_Meters{this};
-    TShared<float> m_fReduction{0.0f};
-    TShared<long> m_lReportedDelay{-1};
+    CSyncValues m_Meters{ this };
+    TShared<float> m_fReduction{ 0.0f };
+    TShared<long> m_lReportedDelay{ -1 };
 };
 
 CPlugInShell* NewInstanceCLimiterShell() { return new CLimiterShell; }

@@ -8,13 +8,13 @@
 #include <bit>
 #include <stdexcept>
 
-static constexpr float kLowest = -11.99965f;            // a 4095th of full scale: curves are flat below it
-static constexpr float kPerDb = 0.16609640f;            // powers of 2
+static constexpr float kLowest = -11.99965f; // a 4095th of full scale: curves are flat below it
+static constexpr float kPerDb = 0.16609640f; // powers of 2
 
 CMBCompressor::CMBCompressor(float fFs, long lChannels, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_lLanes(lChannels <= 2 ? std::max(lChannels, 1L) : 4),
-      m_lMask(long(std::bit_ceil(uint64_t(fFs * 0.02f + 2.0f))) - 1), m_fFall(SmoothingWeight(200.0f, fFs)), m_fGlide(SmoothingWeight(20.0f, fFs)),
-      m_Delay(size_t((m_lMask + 1) * m_lLanes))
+      m_lMask(long(std::bit_ceil(uint64_t(fFs * 0.02f + 2.0f))) - 1), m_fFall(SmoothingWeight(200.0f, fFs)),
+      m_fGlide(SmoothingWeight(20.0f, fFs)), m_Delay(size_t((m_lMask + 1) * m_lLanes))
 {
     if (lMaxFrames < 1)
         throw std::invalid_argument("CMBFilterBak: buffer size > 0 required");
@@ -56,11 +56,14 @@ long CMBCompressor::Coefficients(float fBands, float fLookahead, float fOutputGa
     // The curves consist of straight lines: the highest gain is where two of them meet, or at an end
     TFloat4 vHighest = Splat4(-1000.0f);
     const TFloat4 vRising = Max4(s.m_a[kExpSlope], Splat4(1e-6f)), vFalling = Min4(s.m_a[kCompSlope], Splat4(-1e-6f));
-    const TFloat4 aLevels[] = {
-        Splat4(kLowest), Splat4(0.0f), s.m_a[kExpThreshold], s.m_a[kCompThreshold],
-        (vRising * s.m_a[kExpThreshold] - vFalling * s.m_a[kCompThreshold]) / (vRising - vFalling),
-        s.m_a[kExpThreshold] + (s.m_a[kFloor] - s.m_a[kBelow]) / vRising, s.m_a[kCompThreshold] + (s.m_a[kFloor] - s.m_a[kBelow]) / vFalling
-    };
+    const TFloat4 aLevels[] = { Splat4(kLowest),
+                                Splat4(0.0f),
+                                s.m_a[kExpThreshold],
+                                s.m_a[kCompThreshold],
+                                (vRising * s.m_a[kExpThreshold] - vFalling * s.m_a[kCompThreshold]) /
+                                    (vRising - vFalling),
+                                s.m_a[kExpThreshold] + (s.m_a[kFloor] - s.m_a[kBelow]) / vRising,
+                                s.m_a[kCompThreshold] + (s.m_a[kFloor] - s.m_a[kBelow]) / vFalling };
     for (TFloat4 const& vLevel : aLevels)
         vHighest = Max4(vHighest, Gains(s.m_a, Max4(Min4(vLevel, Splat4(0.0f)), Splat4(kLowest))));
     for (int b = 0; b < kBands; ++b) {
@@ -104,7 +107,8 @@ template <int iChannels, bool bGlides> void CMBCompressor::Run(TProcessInfo* pIn
     }
     TFloat4 aNow[kNumLanes];
     std::copy_n(m_aNow, int(kNumLanes), aNow);
-    TFloat4 z0 = m_aSplitStates[0], z1 = m_aSplitStates[1], z2 = m_aSplitStates[2], vDetector = m_vDetector, vGain = m_vGain;
+    TFloat4 z0 = m_aSplitStates[0], z1 = m_aSplitStates[1], z2 = m_aSplitStates[2], vDetector = m_vDetector,
+            vGain = m_vGain;
     TFloat4 vMaxLevel = {}, vMaxGain = {};
     const float fFadeStep = 200.0f / m_fFs;
     const TFloat4 vFall = Splat4(m_fFall);
@@ -157,7 +161,7 @@ template <int iChannels, bool bGlides> void CMBCompressor::Run(TProcessInfo* pIn
         const TInt4 bRises = vSquare > vDetector;
         vDetector += (bRises ? vResponse : vFall) * (vSquare - vDetector);
         const TFloat4 vPower = 0.5f * ExactLog2(Max4(Min4(vDetector, Splat4(1.0f)), Splat4(5.9634e-8f)));
-        if constexpr (bGlides)                          // the gain goes with the curve, whatever attack and release are
+        if constexpr (bGlides) // the gain goes with the curve, whatever attack and release are
             vGain *= ExactExp2(Gains(aNow, vPower) - Gains(aBefore, vPower));
         vGain += (bRises ? vAttack : vRelease) * (ExactExp2(Gains(aNow, vPower)) - vGain);
         const TFloat4 vApplied = aNow[kFixed] + aNow[kActive] * vGain;
@@ -211,20 +215,27 @@ long CMBCompressor::OnProcess(TProcessInfo* pInfo)
     for (int k = 0; k < kNumLanes; ++k)
         for (int b = 0; b < kBands; ++b)
             bGlides |= m_aNow[k][b] != settings.m_a[k][b];
-    const auto run = [&]<int iChannels> { bGlides ? Run<iChannels, true>(pInfo, settings) : Run<iChannels, false>(pInfo, settings); };
+    const auto run = [&]<int iChannels> {
+        bGlides ? Run<iChannels, true>(pInfo, settings) : Run<iChannels, false>(pInfo, settings);
+    };
     m_lLanes == 1 ? run.operator()<1>() : m_lLanes == 2 ? run.operator()<2>() : run.operator()<4>();
-    if (bGlides) {                                      // what has arrived stands still from now on
-        const auto arrive = [](float fNow, float fTo) { return std::abs(fTo - fNow) <= 1e-4f * std::abs(fTo) + 1e-6f ? fTo : fNow; };
+    if (bGlides) { // what has arrived stands still from now on
+        const auto arrive = [](float fNow, float fTo) {
+            return std::abs(fTo - fNow) <= 1e-4f * std::abs(fTo) + 1e-6f ? fTo : fNow;
+        };
         for (int k = 0; k < kNumLanes; ++k)
             for (int b = 0; b < kBands; ++b)
                 m_aNow[k][b] = arrive(m_aNow[k][b], settings.m_a[k][b]);
         m_fOutputGain = arrive(m_fOutputGain, settings.m_fOutputGain);
     }
-    if (!(Sum4(m_vDetector) < 1e30f && std::abs(Sum4(m_aSplitStates[0] + m_aSplitStates[1] + m_aSplitStates[2])) < 1e30f))
-        m_bReset = true;                                // a damaged input doesn't stay
+    if (!(Sum4(m_vDetector) < 1e30f &&
+          std::abs(Sum4(m_aSplitStates[0] + m_aSplitStates[1] + m_aSplitStates[2])) < 1e30f))
+        m_bReset = true; // a damaged input doesn't stay
 
     const float fDecay = std::pow(0.9999f, float(lFrames));
-    const auto follow = [fDecay](TShared<float>& fPeak, float fNew) { fPeak = std::max(fNew < 1e30f ? fNew : 0.0f, fDecay * fPeak); };
+    const auto follow = [fDecay](TShared<float>& fPeak, float fNew) {
+        fPeak = std::max(fNew < 1e30f ? fNew : 0.0f, fDecay * fPeak);
+    };
     for (int b = 0; b < kBands; ++b) {
         TBand& band = m_aBands[b];
         const float fGain = m_vMaxGain[b];

@@ -8,14 +8,26 @@ using C = CCTRLController;
 using TBand = CMBCompressor::tParameter;
 
 enum EMBCompressorParam : int {
-    kBands = 1, kLookahead, kFirstBand,                 // from the highest band to the lowest
-    kMasterGain = 47, kPlaceholder, kAutoGain, kFirstBypass, kFirstSolo = 54, kFirstReduction = 58,         // the reductions from the lowest up
+    kBands = 1,
+    kLookahead,
+    kFirstBand, // from the highest band to the lowest
+    kMasterGain = 47,
+    kPlaceholder,
+    kAutoGain,
+    kFirstBypass,
+    kFirstSolo = 54,
+    kFirstReduction = 58, // the reductions from the lowest up
     kNumParams = 62
 };
 // Within a band's parameters
-enum EBandParam : int { kCrossover, kResponse, kReduction, kExpThreshold, kExpRatio, kCompThreshold, kCompRatio, kMakeUp, kAttack, kRelease, kMonitor, kNumBandParams };
+enum EBandParam : int {
+    kCrossover, kResponse, kReduction, kExpThreshold, kExpRatio, kCompThreshold, kCompRatio, kMakeUp, kAttack,
+    kRelease, kMonitor, kNumBandParams
+};
 
-#define THRESHOLD_POINTS .points = { { 0, -60 }, { 20, -40 }, { 40, -30 }, { 60, -20 }, { 80, -10 }, { 100, -5 }, { 120, 0 }, { 140, 5 }, { 160, 10 } }
+#define THRESHOLD_POINTS                                                         \
+    .points = { { 0, -60 },  { 20, -40 }, { 40, -30 }, { 60, -20 }, { 80, -10 }, \
+                { 100, -5 }, { 120, 0 },  { 140, 5 },  { 160, 10 } }
 static constexpr TParamRow kBandRows[] = {
     { kCrossover,     EParamKind::Log,       "Xover Frequency", "Xover",    "Hz", 20,  20000, 119, 10000, "%f", { .digits = -2 } },
     { kResponse,      EParamKind::Linear,    "Response",        "Resp",     "ms", 0,   200,   100, 200 },
@@ -38,13 +50,31 @@ static constexpr TParamRow kCommonRows[] = {
     { kPlaceholder, EParamKind::Plain,  "---",         "",       "",   0,   0,  0,   0 },
     { kAutoGain,    EParamKind::Menu,   "Auto Gain",   "AG",     "",   0,   0,  0,   0, "%f", { .flags = C::kFlagSwitch, .menu = { { "Off", 1 }, { "On", 0 } } } },
 };
-static constexpr TParamRow kBypassRow[] = {
-    { 0, EParamKind::Menu, "Bypass", "Byp", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagSwitch, .menu = { { "Off" }, { "On" } } } }
+static constexpr TParamRow kBypassRow[] = { { 0,
+                                              EParamKind::Menu,
+                                              "Bypass",
+                                              "Byp",
+                                              "",
+                                              0,
+                                              0,
+                                              0,
+                                              0,
+                                              "%f",
+                                              { .flags = C::kFlagSwitch, .menu = { { "Off" }, { "On" } } } } };
+static constexpr TParamRow kSoloRow[] = { { 0,
+                                            EParamKind::Menu,
+                                            "Solo",
+                                            "Solo",
+                                            "",
+                                            0,
+                                            0,
+                                            0,
+                                            0,
+                                            "%f",
+                                            { .flags = C::kFlagSwitch, .menu = { { "Off" }, { "On" } } } } };
+static constexpr TParamRow kReductionRow[] = {
+    { 0, EParamKind::Linear, "Gain Reduction", "GR", "dB", 0, 50, 100, 0, "%f", { .flags = 0x128290 } }
 };
-static constexpr TParamRow kSoloRow[] = {
-    { 0, EParamKind::Menu, "Solo", "Solo", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagSwitch, .menu = { { "Off" }, { "On" } } } }
-};
-static constexpr TParamRow kReductionRow[] = { { 0, EParamKind::Linear, "Gain Reduction", "GR", "dB", 0, 50, 100, 0, "%f", { .flags = 0x128290 } } };
 
 // By engine band: the highest is "Band 4"
 static constexpr struct { char const *m_pName, *m_pNumber, *m_pCrossover, *m_pShortCrossover, *m_pMonitor, *m_pShortMonitor; } kNames[] = {
@@ -55,7 +85,10 @@ static constexpr struct { char const *m_pName, *m_pNumber, *m_pCrossover, *m_pSh
 class CMBCompressorShell final : public CPlugInShell, public CTimedIdleClient
 {
 public:
-    CMBCompressorShell() : CPlugInShell("Quadrant", "Quadrnt", nullptr, 0) { SetPluginInfo(EPlugInID(194), 0x20001, s_pDynamicPath, nullptr); }
+    CMBCompressorShell() : CPlugInShell("Quadrant", "Quadrnt", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(194), 0x20001, s_pDynamicPath, nullptr);
+    }
     ~CMBCompressorShell() override { UnregisterFromTimedIdle(); }
 
     long GetNumControllers() const override { return kNumParams; }
@@ -87,11 +120,12 @@ public:
             AddControllers(kSoloRow, kFirstSolo + b, names.m_pName, names.m_pNumber);
             AddControllers(kReductionRow, kFirstReduction + 3 - b, names.m_pName, names.m_pNumber);
         }
-        GetController(Index(3, kCrossover))->SetFlag(0x1a0);                // below the lowest band is nothing
+        GetController(Index(3, kCrossover))->SetFlag(0x1a0); // below the lowest band is nothing
         for (int b = 0; b < CMBCompressor::kBands; ++b) {
             C* pCrossover = GetController(Index(b, kCrossover));
             pCrossover->SetValue(pCrossover->GetPresetValue(), 6, nullptr, -1, kSourceLibrary);
-            NewDependency(std::make_unique<CDEPDoubleSlider>(this, Index(b, kExpThreshold), Index(b, kCompThreshold), true, 0));
+            NewDependency(
+                std::make_unique<CDEPDoubleSlider>(this, Index(b, kExpThreshold), Index(b, kCompThreshold), true, 0));
         }
         ResetAllControllersToDefaultValue();
         RegisterForTimedIdle();
@@ -105,19 +139,22 @@ public:
         for (int b = 0; b < CMBCompressor::kBands; ++b) {
             const auto value = [=, this](int iParam) { return CtrlValue(Index(b, iParam)); };
             const float fState = value(kMonitor) == 0.0f ? 0.0f : CtrlValue(kFirstBypass + b) == 0.0f ? 2.0f : 1.0f;
-            aBands[b] = { value(kCrossover), value(kResponse), 0.0f, value(kReduction), value(kExpThreshold), value(kExpRatio), value(kCompThreshold),
-                          value(kCompRatio), value(kMakeUp), value(kAttack), value(kRelease), fState };
+            aBands[b] = { value(kCrossover),     value(kResponse),     0.0f,
+                          value(kReduction),     value(kExpThreshold), value(kExpRatio),
+                          value(kCompThreshold), value(kCompRatio),    value(kMakeUp),
+                          value(kAttack),        value(kRelease),      fState };
             bSolo |= CtrlValue(kFirstSolo + b) == 1.0f;
         }
         for (int b = 0; b < CMBCompressor::kBands; ++b)
             if (bSolo && CtrlValue(kFirstSolo + b) != 1.0f && aBands[b].state > 0.0f)
-                aBands[b].state = 1e-10f;               // silent, but its range stays its own
+                aBands[b].state = 1e-10f; // silent, but its range stays its own
         // The range of a band that is off goes to the next higher one
         for (int b = 0; b < CMBCompressor::kBands - 1; ++b)
             if (aBands[b].state > 0.0f)
                 for (int k = b + 1; k < CMBCompressor::kBands && aBands[k].state == 0.0f; ++k)
                     aBands[b].crossover = aBands[k].crossover;
-        m_pFX->Coefficients(CtrlValue(kBands), CtrlValue(kLookahead), CtrlValue(kMasterGain), aBands, CtrlValue(kAutoGain));
+        m_pFX->Coefficients(CtrlValue(kBands), CtrlValue(kLookahead), CtrlValue(kMasterGain), aBands,
+                            CtrlValue(kAutoGain));
         if (const long lDelay = GetProcessDelay(); m_lReportedDelay.Exchange(lDelay) != lDelay)
             SetProcessDelayChanged();
     }
@@ -168,8 +205,9 @@ public:
     void const* GetPropertyInfo(void const* pID) override
     {
         const long lMain = VXPropertyIDCpp(pID).GetMainID();
-        return lMain >= kNumBandsProperty && lMain <= kMasterRight ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
-                                                                   : CPlugInShell::GetPropertyInfo(pID);
+        return lMain >= kNumBandsProperty && lMain <= kMasterRight
+                   ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
+                   : CPlugInShell::GetPropertyInfo(pID);
     }
     void const* GetProperty(void const* pID) override
     {
@@ -189,19 +227,24 @@ public:
                 all.SetValueForKey(GetProperty(MakeCompletePropertyID(lMain + 2, s)), s);
             return all;
         }
-        case kBandGain: return bBand ? Shown(m_fMeterOffset > 0.0f ? 0.0f : m_pFX->GetGainReduction(lBand), kGainX, kGainY, 3) : nullptr;
+        case kBandGain:
+            return bBand ? Shown(m_fMeterOffset > 0.0f ? 0.0f : m_pFX->GetGainReduction(lBand), kGainX, kGainY, 3)
+                         : nullptr;
         case kBandLevels: {
             if (!bBand)
                 return nullptr;
             const VXPlugInUserDataCpp_Dictionary levels;
-            return Filled(levels, { { "in", Level(m_pFX->GetInputLevel(lBand)) }, { "out", Level(m_pFX->GetOutputLevel(lBand)) } });
+            return Filled(levels, { { "in", Level(m_pFX->GetInputLevel(lBand)) },
+                                    { "out", Level(m_pFX->GetOutputLevel(lBand)) } });
         }
         case kMasterMeters: {
             const VXPlugInUserDataCpp_Dictionary masters;
-            return Filled(masters, { { "left", GetProperty(MakePropertyID(kMasterLeft)) }, { "right", GetProperty(MakePropertyID(kMasterRight)) } });
+            return Filled(masters, { { "left", GetProperty(MakePropertyID(kMasterLeft)) },
+                                     { "right", GetProperty(MakePropertyID(kMasterRight)) } });
         }
         case kMasterLeft:
-        case kMasterRight: return Shown(m_pFX->GetMasterLevel(lMain - kMasterLeft) - m_fMeterOffset, kMasterX, kMasterY, 4);
+        case kMasterRight:
+            return Shown(m_pFX->GetMasterLevel(lMain - kMasterLeft) - m_fMeterOffset, kMasterX, kMasterY, 4);
         default: return CPlugInShell::GetProperty(pID);
         }
     }
@@ -211,20 +254,26 @@ public:
     }
 
 private:
-    enum EProperty : long { kNumBandsProperty = 1000, kBandMeters, kGraph, kLevels, kBandGain, kBandLevels, kMasterMeters, kMasterLeft, kMasterRight };
+    enum EProperty : long {
+        kNumBandsProperty = 1000, kBandMeters, kGraph, kLevels, kBandGain, kBandLevels, kMasterMeters, kMasterLeft,
+        kMasterRight
+    };
     static constexpr float kMasterX[] = { -60, -40, -10, 10 }, kMasterY[] = { 0, 0.14615387f, 0.49230767f, 1 };
     static constexpr float kLevelX[] = { -60, -40, -30, -20, -10, -5, 0, 5, 10 },
-        kLevelY[] = { 0.019685039f, 0.13779527f, 0.25590551f, 0.37401575f, 0.49212599f, 0.61023623f, 0.73228347f, 0.84645671f, 0.96456695f };
+                           kLevelY[] = { 0.019685039f, 0.13779527f, 0.25590551f, 0.37401575f, 0.49212599f,
+                                         0.61023623f,  0.73228347f, 0.84645671f, 0.96456695f };
     static constexpr float kGainX[] = { -20, 0, 20 }, kGainY[] = { 0, 0.49612403f, 1 };
 
     static int Index(int iBand, int iParam) { return kFirstBand + iBand * kNumBandParams + iParam; }
     bool Plays() const { return m_pFX && m_pFX->SecondsSinceProcess() < 0.5; }
     static void const* Shown(float fDB, float const* pX, float const* pY, int iPoints)
     {
-        return KolxLend(KolxNumberWithFloat(std::clamp(CInterpolator::GetInterpolatedValue(pX, pY, iPoints, fDB), 0.0f, 1.0f)));
+        return KolxLend(
+            KolxNumberWithFloat(std::clamp(CInterpolator::GetInterpolatedValue(pX, pY, iPoints, fDB), 0.0f, 1.0f)));
     }
     void const* Level(float fDB) const { return Shown(fDB - m_fMeterOffset, kLevelX, kLevelY, 9); }
-    static void const* Filled(VXPlugInUserDataCpp_Dictionary all, std::initializer_list<std::pair<char const*, void const*>> values)
+    static void const* Filled(VXPlugInUserDataCpp_Dictionary all,
+                              std::initializer_list<std::pair<char const*, void const*>> values)
     {
         for (auto const& [pKey, pValue] : values)
             all.SetValueForKey(pValue, pKey);
@@ -232,8 +281,8 @@ private:
     }
 
     std::unique_ptr<CMBCompressor> m_pFX;
-    TShared<long> m_lReportedDelay{-1};
-    int m_iIdle = 2;                                    // calls since the sound ended
+    TShared<long> m_lReportedDelay{ -1 };
+    int m_iIdle = 2; // calls since the sound ended
     float m_fMeterOffset = 0.0f;
 };
 

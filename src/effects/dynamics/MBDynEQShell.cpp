@@ -32,14 +32,12 @@ public:
             Forward(CDynEQ::kTargetQ, lIndex);
             Redraw(kDetectorCurve);
             break;
-        case kEQType:
-            Forward(CDynEQ::kTargetType, lIndex);
-            break;
-        case kAnalyzer:
-            m_bAnalyzes = f > 0.0f;
-            break;
-        // An octave at least lies between the two, as far as the faders can go. The bands take what the faders could take.
-        case kFreqLow: case kFreqHigh:
+        case kEQType: Forward(CDynEQ::kTargetType, lIndex); break;
+        case kAnalyzer: m_bAnalyzes = f > 0.0f; break;
+        // An octave at least lies between the two, as far as the faders can go. The bands take what the faders could
+        // take.
+        case kFreqLow:
+        case kFreqHigh:
             if (!m_bLoading && CtrlValue(kFreqHigh) < 2.0f * CtrlValue(kFreqLow))
                 lIndex == kFreqLow ? Move(kFreqHigh, 2.0f * f) : Move(kFreqLow, 0.5f * f);
             m_pFX->SetNumBandsAndRelatedParams(0, CtrlValue(kFreqLow), CtrlValue(kFreqHigh));
@@ -99,7 +97,8 @@ public:
     void const* GetProperty(void const* pID) override
     {
         float aLevels[kGraphPoints];
-        if (VXPropertyIDCpp(pID).GetMainID() == kSpectrum && m_bHasSpectrum && m_bAnalyzes && m_pAnalyzer->GetGraphData(0, -1, aLevels, kGraphPoints))
+        if (VXPropertyIDCpp(pID).GetMainID() == kSpectrum && m_bHasSpectrum && m_bAnalyzes &&
+            m_pAnalyzer->GetGraphData(0, -1, aLevels, kGraphPoints))
             return MakeCurve(aLevels, 1.0f / 42.0f, 1.0f);
         return CDynEQBaseShell::GetProperty(pID);
     }
@@ -108,12 +107,15 @@ private:
     enum EOwnParam : int { kAnalyzer = 16, kPeakFinder, kFreqLow = 19, kFreqHigh, kBands, kBalance };
     static const TParamRow kParams[15];
 
-    void Move(int iIndex, float fHz) { GetController(iIndex)->SetValue(fHz, C::kModeHost, nullptr, -1, kSourceLibrary); }
+    void Move(int iIndex, float fHz)
+    {
+        GetController(iIndex)->SetValue(fHz, C::kModeHost, nullptr, -1, kSourceLibrary);
+    }
 
     std::unique_ptr<CProcData> m_pProcData;
     std::unique_ptr<CSpectrumAnalyzer> m_pAnalyzer;
-    TShared<bool> m_bAnalyzes{false}, m_bHasSpectrum{false};
-    TShared<bool> m_bLoading{false};                    // both frequencies stay as they were saved
+    TShared<bool> m_bAnalyzes{ false }, m_bHasSpectrum{ false };
+    TShared<bool> m_bLoading{ false }; // both frequencies stay as they were saved
 };
 
 static constexpr TParamEntry kTypes[] = { { "Parametric", 1 }, { "Parametric", 1 }, { "Parametric", 1 } };

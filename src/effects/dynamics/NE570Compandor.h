@@ -6,9 +6,15 @@
 class CNE570Compandor
 {
 public:
-    CNE570Compandor(float fSamplePeriod, float fMicroFarads) : m_fPeriod(fSamplePeriod) { SetRectifierCapacitor(fMicroFarads); }
+    CNE570Compandor(float fSamplePeriod, float fMicroFarads) : m_fPeriod(fSamplePeriod)
+    {
+        SetRectifierCapacitor(fMicroFarads);
+    }
 
-    void SetRectifierCapacitor(float fMicroFarads) { m_fWeight = m_fPeriod / (fMicroFarads * 1e-6f * 10000.0f + m_fPeriod); }
+    void SetRectifierCapacitor(float fMicroFarads)
+    {
+        m_fWeight = m_fPeriod / (fMicroFarads * 1e-6f * 10000.0f + m_fPeriod);
+    }
     void Reset() { m_fAverage = m_fLastOutput = kUnity; }
 
     float Compress(float const& x)
@@ -18,12 +24,13 @@ public:
     }
     float Expand(float const& x)
     {
-        m_fAverage = std::max(0.0f, m_fAverage + m_fWeight * (std::abs(x) - m_fAverage));       // in this order: NaN doesn't stay
+        m_fAverage =
+            std::max(0.0f, m_fAverage + m_fWeight * (std::abs(x) - m_fAverage)); // in this order: NaN doesn't stay
         return x * m_fAverage / kUnity;
     }
 
 private:
-    static constexpr float kUnity = 0.63661977f, kFloor = 0.05f;            // 2 / pi, the mean of a rectified sine
+    static constexpr float kUnity = 0.63661977f, kFloor = 0.05f; // 2 / pi, the mean of a rectified sine
 
     float m_fPeriod, m_fWeight, m_fAverage = kUnity, m_fLastOutput = kUnity;
 };

@@ -2,12 +2,16 @@
 #include "dsp/Units.h"
 
 Noisegate::Noisegate(CProcData& procData, long lKeys, long lChannels)
-    : m_Node(procData, std::make_unique<CNoisegateFX>(procData.m_fFs, lKeys, lChannels, long(procData.m_lMaxFrames), false)) {}
+    : m_Node(procData,
+             std::make_unique<CNoisegateFX>(procData.m_fFs, lKeys, lChannels, long(procData.m_lMaxFrames), false))
+{}
 
 float Noisegate::GetThreshold() { return FastLinToDB(m_Node.GetFX().GetThreshold()); }
 
-void Noisegate::Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold, float fRelease, float fHighCut, float fLowCut,
-                             float fLookAhead, float fKeyListen, int iFilterMode)
+void Noisegate::Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold,
+                             float fRelease, float fHighCut, float fLowCut, float fLookAhead, float fKeyListen,
+                             int iFilterMode)
 {
-    m_Node.GetFX().Coefficients(fThreshold, fHysteresis, fReduction, fAttack, fHold, fRelease, fHighCut, fLowCut, fLookAhead, fKeyListen, iFilterMode);
+    m_Node.GetFX().Coefficients(fThreshold, fHysteresis, fReduction, fAttack, fHold, fRelease, fHighCut, fLowCut,
+                                fLookAhead, fKeyListen, iFilterMode);
 }

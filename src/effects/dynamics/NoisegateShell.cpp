@@ -5,8 +5,8 @@
 using C = CCTRLController;
 
 enum ENoisegateParam : int {
-    kThreshold = 1, kHysteresis, kReduction, kAttack, kHold, kRelease, kHighCutoff, kLowCutoff, kLookahead, kMonitor, kActivity, kCharacteristics,
-    kFilterOn, kMode, kDucking, kNumParams
+    kThreshold = 1, kHysteresis, kReduction, kAttack, kHold, kRelease, kHighCutoff, kLowCutoff, kLookahead, kMonitor,
+    kActivity, kCharacteristics, kFilterOn, kMode, kDucking, kNumParams
 };
 
 static constexpr TParamRow kParams[] = {
@@ -32,7 +32,10 @@ static constexpr TParamRow kParams[] = {
 class CNoisegateShell final : public CGateBaseShell
 {
 public:
-    CNoisegateShell() : CGateBaseShell("Noise Gate", "Gate", nullptr, 0) { SetPluginInfo(EPlugInID(179), kHasEditor, s_pDynamicPath, nullptr); }
+    CNoisegateShell() : CGateBaseShell("Noise Gate", "Gate", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(179), kHasEditor, s_pDynamicPath, nullptr);
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kThreshold, kReduction, kDucking }; }
@@ -45,7 +48,8 @@ public:
         m_Activity.Define(0, "NoiseGateActivity", 0.0, 1.0, 0.0, kSyncMaximum);
         AddControllers(kParams);
         if (m_bSimplifyPlugInsForSXMobix)
-            for (const auto& [iIndex, fPreset] : { std::pair{ kHysteresis, -7.0f }, { kHold, 100.0f }, { kRelease, 100.0f }, { kLookahead, 0.2f } })
+            for (const auto& [iIndex, fPreset] :
+                 { std::pair{ kHysteresis, -7.0f }, { kHold, 100.0f }, { kRelease, 100.0f }, { kLookahead, 0.2f } })
                 GetController(iIndex)->SetPresetValue(fPreset);
         ResetAllControllersToDefaultValue();
         if (m_bSimplifyPlugInsForSXMobix) {
@@ -107,16 +111,18 @@ public:
         return true;
     }
 
-    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut, void const*, long) override
+    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut, void const*,
+                                 long) override
     {
         for (TConvertAutoEvent event : vIn) {
             if (event.flags & 1)
                 continue;
-            const float fReduction = float(event.position) - 100.0f;        // 120 positions up to 20 dB
+            const float fReduction = float(event.position) - 100.0f; // 120 positions up to 20 dB
             const bool bDucks = fReduction > 0.0f;
             if (bDucks)
                 event.index = kDucking;
-            GetController(bDucks ? kDucking : kReduction)->MapValueToFaderPos(bDucks ? -fReduction : fReduction, event.position);
+            GetController(bDucks ? kDucking : kReduction)
+                ->MapValueToFaderPos(bDucks ? -fReduction : fReduction, event.position);
             vOut.push_back(event);
             event.index = kMode;
             event.position = bDucks;
@@ -129,12 +135,14 @@ private:
     void UpdateGate(CNoisegateFX& gate) override
     {
         const bool bFilter = CtrlValue(kFilterOn) != 0.0f;
-        gate.Coefficients(CtrlValue(kThreshold), CtrlValue(kHysteresis), CtrlValue(kMode) != 0.0f ? -CtrlValue(kDucking) : CtrlValue(kReduction),
-                          CtrlValue(kAttack), CtrlValue(kHold), CtrlValue(kRelease), bFilter ? CtrlValue(kHighCutoff) : 20000.0f,
-                          bFilter ? CtrlValue(kLowCutoff) : 20.0f, CtrlValue(kLookahead), CtrlValue(kMonitor), bFilter ? int(CtrlValue(kCharacteristics)) : 0);
+        gate.Coefficients(CtrlValue(kThreshold), CtrlValue(kHysteresis),
+                          CtrlValue(kMode) != 0.0f ? -CtrlValue(kDucking) : CtrlValue(kReduction), CtrlValue(kAttack),
+                          CtrlValue(kHold), CtrlValue(kRelease), bFilter ? CtrlValue(kHighCutoff) : 20000.0f,
+                          bFilter ? CtrlValue(kLowCutoff) : 20.0f, CtrlValue(kLookahead), CtrlValue(kMonitor),
+                          bFilter ? int(CtrlValue(kCharacteristics)) : 0);
     }
 
-    CSyncValues m_Activity{this};
+    CSyncValues m_Activity{ this };
 };
 
 CPlugInShell* NewInstanceCNoisegateShell() { return new CNoisegateShell; }

@@ -7,19 +7,23 @@
 
 CSpectralGate::CSpectralGate(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames)
     : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames),
-      m_vChannels(size_t(lInputs == lOutputs && (lInputs == 1 || lInputs == 2) ? lInputs : throw std::invalid_argument("configuration issue")))
+      m_vChannels(size_t(lInputs == lOutputs && (lInputs == 1 || lInputs == 2)
+                             ? lInputs
+                             : throw std::invalid_argument("configuration issue")))
 {
     Vec::Hann(m_aHann, kSize, true);
     Vec::Clear(m_aWindow, kSize);
 }
 
-long CSpectralGate::Coefficients(float fThreshold, float fBelow, float fAbove, float fSpeed, float fCentre, float fCentreMod, float fWidth, float fWidthMod,
-                                 float fLow, float fHigh, float fGain, float fFs)
+long CSpectralGate::Coefficients(float fThreshold, float fBelow, float fAbove, float fSpeed, float fCentre,
+                                 float fCentreMod, float fWidth, float fWidthMod, float fLow, float fHigh, float fGain,
+                                 float fFs)
 {
     CRangeCheck clamp;
     const auto level = [&](float fDB) { return GainFromDb(clamp(fDB, -100.0f, 20.0f)); };
     fFs = clamp(fFs, 11000.0f, 400000.0f);
-    const float fMagnitude = float(kSize) * GainFromDb(clamp(fThreshold, -100.0f, 0.0f) + 6.0f);            // a bin is twice the plain sum
+    const float fMagnitude =
+        float(kSize) * GainFromDb(clamp(fThreshold, -100.0f, 0.0f) + 6.0f); // a bin is twice the plain sum
     m_fThreshold = fMagnitude * fMagnitude;
     m_fBelow = level(fBelow);
     m_fAbove = level(fAbove);
@@ -49,8 +53,10 @@ void CSpectralGate::ProcessFrame(TChannel& channel)
     channel.m_fPhase += m_fPhaseStep;
     if (channel.m_fPhase >= 1.0f)
         channel.m_fPhase -= 2.0f;
-    const float fSway = std::abs(channel.m_fPhase), fLower = m_fLowerEdge + fSway * (m_fCentreMod - m_fWidthMod), fUpper = m_fUpperEdge + fSway * (m_fCentreMod + m_fWidthMod);
-    const long lLast = kHop - 1, lFirst = std::clamp(long(fLower), 1L, lLast), lEnd = std::min(long(fUpper), lLast), lAbove = std::clamp(long(fUpper), 1L, lLast);
+    const float fSway = std::abs(channel.m_fPhase), fLower = m_fLowerEdge + fSway * (m_fCentreMod - m_fWidthMod),
+                fUpper = m_fUpperEdge + fSway * (m_fCentreMod + m_fWidthMod);
+    const long lLast = kHop - 1, lFirst = std::clamp(long(fLower), 1L, lLast), lEnd = std::min(long(fUpper), lLast),
+               lAbove = std::clamp(long(fUpper), 1L, lLast);
 
     for (long i = 0; i < kHop; ++i) {
         m_aRe[i] = channel.m_aIn[2 * i];

@@ -3,19 +3,20 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
-// Cuts one or two channels into overlapping spectra. Inside a band every bin has one gain while it is below a threshold and
-// another above; what lies around the band has fixed levels. The band sways in place and width.
+// Cuts one or two channels into overlapping spectra. Inside a band every bin has one gain while it is below a threshold
+// and another above; what lies around the band has fixed levels. The band sways in place and width.
 class CSpectralGate final : public CBasicFX
 {
 public:
     static constexpr long kSize = 1024, kHop = kSize / 2, kDelay = kSize;
 
-    CSpectralGate(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);    // throws std::invalid_argument for other channels
+    CSpectralGate(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost,
+                  long lMaxFrames); // throws std::invalid_argument for other channels
 
     // dB, dB, dB, Hz, % of the sample rate, %, % of the sample rate, %, dB, dB, dB, Hz. Audio thread.
     // kOutOfRange when a value was out of range and was clamped.
-    long Coefficients(float fThreshold, float fBelow, float fAbove, float fSpeed, float fCentre, float fCentreMod, float fWidth, float fWidthMod,
-                      float fLow, float fHigh, float fGain, float fFs);
+    long Coefficients(float fThreshold, float fBelow, float fAbove, float fSpeed, float fCentre, float fCentreMod,
+                      float fWidth, float fWidthMod, float fLow, float fHigh, float fGain, float fFs);
     long RegionGate() const { return m_lRegionGate; }
     long GetProcessDelay() override { return kDelay; }
     void Reset() override;
@@ -26,18 +27,18 @@ public:
 private:
     struct TChannel
     {
-        alignas(64) float m_aIn[kSize] = {};            // the last hop and the one that fills
-        float m_aOut[kHop] = {}, m_aTail[kHop] = {};    // what plays; the second half of the last frame
+        alignas(64) float m_aIn[kSize] = {};         // the last hop and the one that fills
+        float m_aOut[kHop] = {}, m_aTail[kHop] = {}; // what plays; the second half of the last frame
         long m_lPosition = 0;
-        float m_fPhase = 0.0f;                          // of the sway, -1 to 1
+        float m_fPhase = 0.0f; // of the sway, -1 to 1
     };
     void ProcessFrame(TChannel& channel);
 
-    CLibFFT m_FFT{10};
+    CLibFFT m_FFT{ 10 };
     std::vector<TChannel> m_vChannels;
-    alignas(64) float m_aRe[kHop], m_aIm[kHop], m_aHann[kSize], m_aWindow[kSize];       // the window with the gain
-    float m_fThreshold = 0.0f;                          // power of a bin
+    alignas(64) float m_aRe[kHop], m_aIm[kHop], m_aHann[kSize], m_aWindow[kSize]; // the window with the gain
+    float m_fThreshold = 0.0f;                                                    // power of a bin
     float m_fBelow = 1.0f, m_fAbove = 1.0f, m_fLow = 1.0f, m_fHigh = 1.0f, m_fPhaseStep = 0.0f;
-    float m_fLowerEdge = 0.0f, m_fUpperEdge = 0.0f, m_fCentreMod = 0.0f, m_fWidthMod = 0.0f;               // bins
+    float m_fLowerEdge = 0.0f, m_fUpperEdge = 0.0f, m_fCentreMod = 0.0f, m_fWidthMod = 0.0f; // bins
     long m_lRegionGate = 0;
 };

@@ -4,11 +4,12 @@
 using C = CCTRLController;
 
 enum ESpectralGateParam : int {
-    kThreshold = 1, kBlank, kSubEnergy, kSuperEnergy, kSpeed, kCenterFrequency, kBandwidth, kCFModulation, kBWModulation, kLowLevel, kHighLevel, kGain,
-    kNumParams
+    kThreshold = 1, kBlank, kSubEnergy, kSuperEnergy, kSpeed, kCenterFrequency, kBandwidth, kCFModulation,
+    kBWModulation, kLowLevel, kHighLevel, kGain, kNumParams
 };
 
-static constexpr TParamMore kLevelScale = { .plus = true, .breakValue = -20, .breakPosition = 40 }, kModulationScale = { .breakValue = 10, .breakPosition = 50 };
+static constexpr TParamMore kLevelScale = { .plus = true, .breakValue = -20, .breakPosition = 40 },
+                            kModulationScale = { .breakValue = 10, .breakPosition = 50 };
 static constexpr TParamRow kParams[] = {
     // index           kind                   name                short     unit  min   max    positions preset format
     { kThreshold,       EParamKind::Linear,    "Threshold",        "Thrshd", "dB", -100, 0,     100, -30, "%f", { .plus = true } },
@@ -28,7 +29,10 @@ static constexpr TParamRow kParams[] = {
 class CSpectralGateShell final : public CPlugInShell
 {
 public:
-    CSpectralGateShell() : CPlugInShell("Spectral Gate", "SpecGate", nullptr, 0) { SetPluginInfo(EPlugInID(168), 0x20001, s_pFilterPath, nullptr); }
+    CSpectralGateShell() : CPlugInShell("Spectral Gate", "SpecGate", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(168), 0x20001, s_pFilterPath, nullptr);
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kThreshold }; }
@@ -37,7 +41,8 @@ public:
 
     long OnSetup() override
     {
-        m_pFX = std::make_unique<CSpectralGate>(GetSampleRate(), NumInputChannels(), NumOutputChannels(), this, GetMaxFrames());
+        m_pFX = std::make_unique<CSpectralGate>(GetSampleRate(), NumInputChannels(), NumOutputChannels(), this,
+                                                GetMaxFrames());
         AddControllers(kParams);
         ResetAllControllersToDefaultValue();
         return 0;
@@ -45,9 +50,10 @@ public:
     void ControllerChange(C*) override
     {
         const float fFs = GetSampleRate();
-        m_pFX->Coefficients(CtrlValue(kThreshold), CtrlValue(kSubEnergy), CtrlValue(kSuperEnergy), CtrlValue(kSpeed), 100.0f * CtrlValue(kCenterFrequency) / fFs,
-                            CtrlValue(kCFModulation), 100.0f * CtrlValue(kBandwidth) / fFs, CtrlValue(kBWModulation), CtrlValue(kLowLevel), CtrlValue(kHighLevel),
-                            CtrlValue(kGain), fFs);
+        m_pFX->Coefficients(CtrlValue(kThreshold), CtrlValue(kSubEnergy), CtrlValue(kSuperEnergy), CtrlValue(kSpeed),
+                            100.0f * CtrlValue(kCenterFrequency) / fFs, CtrlValue(kCFModulation),
+                            100.0f * CtrlValue(kBandwidth) / fFs, CtrlValue(kBWModulation), CtrlValue(kLowLevel),
+                            CtrlValue(kHighLevel), CtrlValue(kGain), fFs);
         SetRegionGate(m_pFX->RegionGate());
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }

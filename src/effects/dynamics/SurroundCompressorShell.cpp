@@ -9,9 +9,9 @@ using C = CCTRLController;
 using Param = CCompressorBase;
 
 enum ESurroundParam : int {
-    kLayout = 1, kMode, kAutoGain, kAttack, kRelease, kAutoRelease, kRatio, kSoftknee, kLimiter, kLimiterThreshold, kDetector, kLinkMode,
-    kLFEAttack, kLFERelease, kLFEAutoRelease, kLFERatio, kLFESoftknee, kLFELimiter, kLFELimiterThreshold, kLFEDetector, kDefeatGroups,
-    kFirstChannel, kNumParams = 54
+    kLayout = 1, kMode, kAutoGain, kAttack, kRelease, kAutoRelease, kRatio, kSoftknee, kLimiter, kLimiterThreshold,
+    kDetector, kLinkMode, kLFEAttack, kLFERelease, kLFEAutoRelease, kLFERatio, kLFESoftknee, kLFELimiter,
+    kLFELimiterThreshold, kLFEDetector, kDefeatGroups, kFirstChannel, kNumParams = 54
 };
 enum EChannelParam : int { kBypass, kLink, kThreshold, kOutputLevel, kNumChannelParams };
 
@@ -50,12 +50,18 @@ static constexpr TParamRow kChannelRows[] = {
     { kOutputLevel, EParamKind::Linear, "OutputLevel", nullptr, "dB", -20, 20, 80,  0 },
 };
 
-static constexpr tIOConfig kLCRS{ 23, 1, { 4 }, 1, { 4 } }, kQuad{ 17, 1, { 3 }, 1, { 3 } }, k51{ 29, 1, { 5 }, 1, { 5 } }, k61{ 35, 1, { 6 }, 1, { 6 } },
-    k71{ 41, 1, { 9 }, 1, { 9 } }, kSDDS{ 47, 1, { 8 }, 1, { 8 } }, k71Legacy{ 53, 1, { 7 }, 1, { 7 } };
+static constexpr tIOConfig kLCRS{ 23, 1, { 4 }, 1, { 4 } }, kQuad{ 17, 1, { 3 }, 1, { 3 } },
+    k51{ 29, 1, { 5 }, 1, { 5 } }, k61{ 35, 1, { 6 }, 1, { 6 } }, k71{ 41, 1, { 9 }, 1, { 9 } },
+    kSDDS{ 47, 1, { 8 }, 1, { 8 } }, k71Legacy{ 53, 1, { 7 }, 1, { 7 } };
 static constexpr tIOConfig const* kConfigs[] = { &kLCRS, &kQuad, &k51, &k61, &k71, &kSDDS, &k71Legacy, nullptr };
 
-// Where the channels of a setting for another layout go: pairs of the channel here and the one there, -1 for the defaults
-struct TConversion { long m_lHere, m_lStored; std::initializer_list<std::pair<int, int>> m_Moves; };
+// Where the channels of a setting for another layout go: pairs of the channel here and the one there, -1 for the
+// defaults
+struct TConversion
+{
+    long m_lHere, m_lStored;
+    std::initializer_list<std::pair<int, int>> m_Moves;
+};
 static TConversion const kConversions[] = {
     { 17, 23, { { 2, 3 } } },
     { 23, 29, { { 2, 4 } } },
@@ -78,7 +84,10 @@ static TConversion const kConversions[] = {
 class CSurroundCompressorShell final : public CPlugInShell
 {
 public:
-    CSurroundCompressorShell() : CPlugInShell("Surround Compressor", "S-Comp", nullptr, 0) { SetPluginInfo(EPlugInID(266), kHasEditor, s_pDynamicPath, nullptr); }
+    CSurroundCompressorShell() : CPlugInShell("Surround Compressor", "S-Comp", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(266), kHasEditor, s_pDynamicPath, nullptr);
+    }
 
     tIOConfig const* const* GetIOConfigList() const override { return kConfigs; }
     long GetNumControllers() const override { return kNumParams; }
@@ -88,13 +97,14 @@ public:
     {
         const long lChannels = Channels();
         m_vDisplay.clear();
-        if (long* pMap = CreateChannelMapUItoDSP(GetInputBusFormat(0))) {   // turned round: where a channel is shown
+        if (long* pMap = CreateChannelMapUItoDSP(GetInputBusFormat(0))) { // turned round: where a channel is shown
             m_vDisplay.resize(size_t(lChannels));
             for (long i = 0; i < lChannels; ++i)
                 m_vDisplay[size_t(pMap[i])] = i;
             DeleteChannelMap(pMap);
         }
-        m_pFX = std::make_unique<CCompressor>(GetSampleRate(), lChannels, NumOutputChannels(), this, GetMaxFrames(), false);
+        m_pFX =
+            std::make_unique<CCompressor>(GetSampleRate(), lChannels, NumOutputChannels(), this, GetMaxFrames(), false);
         m_pFX->m_bExternalSideChainOff = true;
         AddControllers(kMainRows);
         GetController(kLayout)->SetPresetValue(float(LayoutID()));
@@ -126,9 +136,9 @@ public:
                 row.m_pName = m_vNames.back().c_str();
                 AddControllers({ &row, 1 }, Index(c, 0));
             }
-            ResetControllerToDefaultValue(Index(c, kThreshold));            // the groups keep the distances that they find
+            ResetControllerToDefaultValue(Index(c, kThreshold)); // the groups keep the distances that they find
             ResetControllerToDefaultValue(Index(c, kOutputLevel));
-            for (int iGroup : { 0, 1, 2, -1 })                              // once in each: later the audio thread may do it
+            for (int iGroup : { 0, 1, 2, -1 }) // once in each: later the audio thread may do it
                 SetGroup(c, iGroup);
         }
         ResetAllControllersToDefaultValue();
@@ -142,7 +152,7 @@ public:
             return;
         const float f = CtrlValue(lIndex);
         const bool bLFE = lIndex >= kLFEAttack && lIndex <= kLFEDetector;
-        const auto set = [=, this](long lParam, float fValue) {             // of the main channels or the LFE
+        const auto set = [=, this](long lParam, float fValue) { // of the main channels or the LFE
             for (long c = 0; c < NumOutputChannels(); ++c)
                 if ((c == m_lLFE) == bLFE)
                     m_pFX->Coefficients(c, lParam, fValue);
@@ -150,36 +160,49 @@ public:
         switch (lIndex) {
         case kLayout: break;
         case kMode: {
-            static __KolxNumber const* const s_apNumbers[] = { KolxNumberWithLong(0), KolxNumberWithLong(1) };      // made once: this may be the audio thread
+            static __KolxNumber const* const s_apNumbers[] = {
+                KolxNumberWithLong(0), KolxNumberWithLong(1)
+            }; // made once: this may be the audio thread
             m_pFX->SetType(-1, CCompressor::eCompType(int(f)));
-            if (!SettingOperation())                    // the new model knows nothing yet
+            if (!SettingOperation()) // the new model knows nothing yet
                 PushAll();
             BroadcastNotification(1000, s_apNumbers[f >= 1.0f && f <= 3.0f ? 0 : 1], false);
             return;
         }
-        case kAutoGain: m_pFX->Coefficients(-1, Param::kAutoGainPointDb, f == 0.0f ? 1.0f : f == 1.0f ? 0.0f : -12.0f); return;
-        case kAttack:      case kLFEAttack:      set(Param::kAttackMs, f); return;
-        case kRelease:     case kLFERelease:     set(Param::kReleaseMs, f); return;
-        case kAutoRelease: case kLFEAutoRelease: set(Param::kReleaseFactor, f > 0.0f ? 0.5f : 1.0f); return;
-        case kRatio:       case kLFERatio: {
+        case kAutoGain:
+            m_pFX->Coefficients(-1, Param::kAutoGainPointDb, f == 0.0f ? 1.0f : f == 1.0f ? 0.0f : -12.0f);
+            return;
+        case kAttack:
+        case kLFEAttack: set(Param::kAttackMs, f); return;
+        case kRelease:
+        case kLFERelease: set(Param::kReleaseMs, f); return;
+        case kAutoRelease:
+        case kLFEAutoRelease: set(Param::kReleaseFactor, f > 0.0f ? 0.5f : 1.0f); return;
+        case kRatio:
+        case kLFERatio: {
             long lPosition = pController->GetPosition();
-            pController->MapValueToFaderPos(f, lPosition);                  // of several that show the same ratio, the one that is loaded
+            pController->MapValueToFaderPos(f,
+                                            lPosition); // of several that show the same ratio, the one that is loaded
             set(Param::kRatioPosition, float(lPosition) / float(pController->GetMaxPosition()));
             set(Param::kRatio, f);
             return;
         }
-        case kSoftknee:         case kLFESoftknee:         set(Param::kKnee, f); return;
-        case kLimiter:          case kLFELimiter:          set(Param::kLimiterOn, f); return;
-        case kLimiterThreshold: case kLFELimiterThreshold: set(Param::kLimiterThresholdDb, f); return;
-        case kDetector:         case kLFEDetector:         set(Param::kDetector, f); return;
+        case kSoftknee:
+        case kLFESoftknee: set(Param::kKnee, f); return;
+        case kLimiter:
+        case kLFELimiter: set(Param::kLimiterOn, f); return;
+        case kLimiterThreshold:
+        case kLFELimiterThreshold: set(Param::kLimiterThresholdDb, f); return;
+        case kDetector:
+        case kLFEDetector: set(Param::kDetector, f); return;
         case kLinkMode: m_pFX->SetLinkMode(-1, f == 0.0f ? CCompressor::kLinkMaximum : CCompressor::kLinkMean); return;
         case kDefeatGroups: UpdateGroups(); break;
         default: {
             const long lChannel = (lIndex - kFirstChannel) / kNumChannelParams;
             switch ((lIndex - kFirstChannel) % kNumChannelParams) {
-            case kBypass:      m_pFX->Coefficients(lChannel, CCompressor::kBypass, f); return;
-            case kLink:        UpdateGroups(); return;
-            case kThreshold:   m_pFX->Coefficients(lChannel, Param::kThresholdDb, f); break;
+            case kBypass: m_pFX->Coefficients(lChannel, CCompressor::kBypass, f); return;
+            case kLink: UpdateGroups(); return;
+            case kThreshold: m_pFX->Coefficients(lChannel, Param::kThresholdDb, f); break;
             case kOutputLevel: m_pFX->Coefficients(lChannel, Param::kMakeUpDb, f); break;
             }
         }
@@ -196,7 +219,7 @@ public:
     void OnReset() override { m_pFX->Reset(); }
 
     using CPlugInShell::CheckCompatibility;
-    bool CheckCompatibility(tSetHeader const& header) override          // also the stereo compressor's settings
+    bool CheckCompatibility(tSetHeader const& header) override // also the stereo compressor's settings
     {
         tSetHeader own = header;
         if (own.plugInID == kCompressor)
@@ -218,7 +241,7 @@ public:
         if (header.plugInID == kCompressor) {
             vValues.resize(header.count);
             ConvertCompressor(vValues);
-            PushAll();                                  // also what stayed as it was: the mode's model may be another one
+            PushAll(); // also what stayed as it was: the mode's model may be another one
         } else {
             if (header.count > kLayout)
                 ConvertLayout(vValues, long(vValues[kLayout]));
@@ -237,8 +260,9 @@ public:
     // All meters at once
     void const* GetPropertyInfo(void const* pID) override
     {
-        return VXPropertyIDCpp(pID).GetMainID() == kMeterProperty ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
-                                                                  : CPlugInShell::GetPropertyInfo(pID);
+        return VXPropertyIDCpp(pID).GetMainID() == kMeterProperty
+                   ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
+                   : CPlugInShell::GetPropertyInfo(pID);
     }
     void const* GetProperty(void const* pID) override
     {
@@ -268,21 +292,22 @@ public:
     void UserIdle() override
     {
         const bool bPlays = Plays();
-        if (std::exchange(m_bMetersMove, bPlays) || bPlays)                 // once after the end they drop
+        if (std::exchange(m_bMetersMove, bPlays) || bPlays) // once after the end they drop
             BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
     }
 
 private:
     static constexpr long kMeterProperty = 1000;
     static constexpr uint32_t kCompressor = 154;
-    static constexpr float kLevels[] = { -50, -20, -10, -5, -2, 0 }, kInputMap[] = { 0, 0.31578946f, 0.4868421f, 0.65789473f, 0.82894737f, 1 },
+    static constexpr float kLevels[] = { -50, -20, -10, -5, -2, 0 },
+                           kInputMap[] = { 0, 0.31578946f, 0.4868421f, 0.65789473f, 0.82894737f, 1 },
                            kReductionMap[] = { 1, 0.82894737f, 0.65789473f, 0.4868421f, 0.31578946f, 0 };
     // Positions from 0 to 1
     struct TMeterRecord
     {
         float m_afInput[8] = {}, m_afReduction[8] = {}, m_afOutput[8] = {};
         float m_fLimits = 0.0f, m_fLFELimits = 0.0f, m_fLimiter = 0.0f, m_fLFELimiter = 0.0f;
-        uint32_t m_uDriving = 0;                        // the channels that make their group's gain, by their place on the screen
+        uint32_t m_uDriving = 0; // the channels that make their group's gain, by their place on the screen
         int32_t m_iChannels = 0, m_iLFE = -1;
     };
     static_assert(sizeof(TMeterRecord) == 124);
@@ -306,7 +331,7 @@ private:
             if (C* pController = GetController(i))
                 pController->PutInEffect();
     }
-    void SetGroup(long lChannel, int iGroup)            // of the faders; -1: none
+    void SetGroup(long lChannel, int iGroup) // of the faders; -1: none
     {
         static constexpr int kGrouped[] = { kBypass, kThreshold, kOutputLevel };
         for (size_t k = 0; k < std::size(kGrouped); ++k) {
@@ -323,7 +348,8 @@ private:
         m_GroupChange.Run([this] {
             bool bNewLinks = false;
             for (long c = 0; c < Channels(); ++c) {
-                const int iGroup = int(CtrlValue(Index(c, kLink))), iFaders = m_bLoading || CtrlValue(kDefeatGroups) > 0.0f ? -1 : iGroup;
+                const int iGroup = int(CtrlValue(Index(c, kLink))),
+                          iFaders = m_bLoading || CtrlValue(kDefeatGroups) > 0.0f ? -1 : iGroup;
                 bNewLinks |= std::exchange(m_aiGroups[c], iGroup) != iGroup;
                 if (std::exchange(m_aiFaders[c], iFaders) != iFaders)
                     SetGroup(c, iFaders);
@@ -341,19 +367,19 @@ private:
 
     void ConvertLayout(std::vector<float>& vValues, long lStored) const
     {
-        const auto same = [](long l) { return l == 53 ? 47 : l; };          // both kinds of 7.1 have the same channels
+        const auto same = [](long l) { return l == 53 ? 47 : l; }; // both kinds of 7.1 have the same channels
         const std::vector<float> vOld = vValues;
-        const auto copy = [&](long lTo, long lFrom) {                       // a channel, or its defaults
+        const auto copy = [&](long lTo, long lFrom) { // a channel, or its defaults
             for (int i = 0; i < kNumChannelParams; ++i)
                 if (const auto uTo = size_t(Index(lTo, i)); uTo < vValues.size())
                     vValues[uTo] = lFrom < 0 ? kChannelRows[i].m_fPreset : vOld[size_t(Index(lFrom, i))];
         };
-        for (tIOConfig const* pConfig : kConfigs)                           // what that layout doesn't have was saved as 0
+        for (tIOConfig const* pConfig : kConfigs) // what that layout doesn't have was saved as 0
             if (pConfig && pConfig->id == lStored) {
                 const long lChannels = NumChannelsForFormat(pConfig->inputs[0]);
                 for (long c = lChannels; c < 8; ++c)
                     copy(c, -1);
-                if (lChannels <= 4)                     // no LFE either
+                if (lChannels <= 4) // no LFE either
                     for (TParamRow const& row : kLFERows)
                         if (size_t(row.m_iIndex) < vValues.size())
                             vValues[size_t(row.m_iIndex)] = row.m_fPreset;
@@ -392,14 +418,14 @@ private:
     }
 
     std::unique_ptr<CCompressor> m_pFX;
-    CDEPSliderGroup* m_apGroups[3][3] = {};             // bypass, threshold, output level of A, B, C
+    CDEPSliderGroup* m_apGroups[3][3] = {}; // bypass, threshold, output level of A, B, C
     std::vector<std::string> m_vNames;
     std::vector<long> m_vDisplay;
-    CRecompute m_GroupChange;                           // guards these two: the groups of the gains and of the faders, -1 none
+    CRecompute m_GroupChange; // guards these two: the groups of the gains and of the faders, -1 none
     int m_aiGroups[8] = { -1, -1, -1, -1, -1, -1, -1, -1 }, m_aiFaders[8] = { -1, -1, -1, -1, -1, -1, -1, -1 };
     long m_lLFE = -1;
     bool m_bMetersMove = false;
-    TShared<bool> m_bLoading{false};                    // groups come last: a channel that joins one takes its value
+    TShared<bool> m_bLoading{ false }; // groups come last: a channel that joins one takes its value
 };
 
 CPlugInShell* NewInstanceCSurroundCompressorShell() { return new CSurroundCompressorShell; }

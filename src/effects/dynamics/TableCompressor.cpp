@@ -54,9 +54,9 @@ void CTableCompressor::DrawLimited(float* pGains, float const* pLevels, long lCo
         pGains[i] = fScale * std::min(pGains[i], 1.0f / std::max(1.0f, fLimit * pLevels[i]));
 }
 
-CCompressorLP::CCompressorLP(CProcData& procData) : CTableCompressor(procData), m_fDetectorRelease(SmoothingWeight(160.0f, procData.m_fFs))
-{
-}
+CCompressorLP::CCompressorLP(CProcData& procData)
+    : CTableCompressor(procData), m_fDetectorRelease(SmoothingWeight(160.0f, procData.m_fFs))
+{}
 
 // Without branches, so that the table is made in lanes: it changes with every move of the threshold
 inline float CCompressorLP::TCurve::Gain(float fLevel) const
@@ -68,10 +68,11 @@ inline float CCompressorLP::TCurve::Gain(float fLevel) const
 // The knee begins below the threshold
 CCompressorLP::TCurve CCompressorLP::Curve() const
 {
-    const float fRatio = m_fRatio, fKnee = m_fKnee + 1.0f, fThreshold = GainFromDb(std::clamp(m_fThreshold.Get(), -60.0f, 0.0f));
+    const float fRatio = m_fRatio, fKnee = m_fKnee + 1.0f,
+                fThreshold = GainFromDb(std::clamp(m_fThreshold.Get(), -60.0f, 0.0f));
     const float fSlope = 1.0f - (fRatio >= 1.0f ? 1.0f / fRatio : fRatio);
-    return { 1.0f / (fKnee == 1.0f ? fThreshold : std::max(fSlope * fThreshold / fKnee, 1e-9f)), fRatio >= 1.0f ? -fSlope : fSlope / fKnee, fKnee,
-             fRatio >= 1.0f ? -1.0f : 1.0f };
+    return { 1.0f / (fKnee == 1.0f ? fThreshold : std::max(fSlope * fThreshold / fKnee, 1e-9f)),
+             fRatio >= 1.0f ? -fSlope : fSlope / fKnee, fKnee, fRatio >= 1.0f ? -1.0f : 1.0f };
 }
 
 // A new table costs as much as hundreds of frames: short blocks make a piece of it each, and until it is done they work
@@ -84,7 +85,8 @@ template <class F> void CCompressorLP::FollowLevels(bool bLimits, F&& fLevel)
     if (m_iMade <= kLast) {
         const TCurve curve = Curve();
         constexpr float fStep = 1.0f / float(kLast);
-        const int iFrames = int(m_pProcData.m_lFrames), iFrom = m_iMade, iEnd = std::min(iFrom + 4 * iFrames, int(kLast) + 1);
+        const int iFrames = int(m_pProcData.m_lFrames), iFrom = m_iMade,
+                  iEnd = std::min(iFrom + 4 * iFrames, int(kLast) + 1);
         for (int i = iFrom; i < iEnd; ++i)
             pTable[i] = curve.Gain(float(i) * fStep);
         pTable[kLast + 1] = pTable[kLast];
@@ -111,20 +113,18 @@ long CCompressorLP::Coefficients(long lIndex, float fValue)
 {
     bool bNewCurve = false;
     switch (lIndex) {
-    case kThresholdDb:   bNewCurve = m_fThreshold.Exchange(fValue) != fValue; break;
-    case kRatio:         bNewCurve = m_fRatio.Exchange(fValue) != fValue; break;
-    case kKnee:          bNewCurve = m_fKnee.Exchange(fValue) != fValue; break;
-    case kAttackMs:      m_fAttackMs = fValue; break;
-    case kReleaseMs:     m_fReleaseMs = fValue; break;
+    case kThresholdDb: bNewCurve = m_fThreshold.Exchange(fValue) != fValue; break;
+    case kRatio: bNewCurve = m_fRatio.Exchange(fValue) != fValue; break;
+    case kKnee: bNewCurve = m_fKnee.Exchange(fValue) != fValue; break;
+    case kAttackMs: m_fAttackMs = fValue; break;
+    case kReleaseMs: m_fReleaseMs = fValue; break;
     case kReleaseFactor: m_fReleaseFactor = fValue; break;
-    case kDetector:      m_bRms = fValue != 0.0f; break;
-    default:
-        SetCommonCoefficient(lIndex, fValue);
-        return 0;
+    case kDetector: m_bRms = fValue != 0.0f; break;
+    default: SetCommonCoefficient(lIndex, fValue); return 0;
     }
     if (lIndex != kThresholdDb && lIndex != kKnee)
         m_NewWeights.Run([this] {
-            const bool bLifts = m_fRatio < 1.0f;        // the way away from rest is the attack
+            const bool bLifts = m_fRatio < 1.0f; // the way away from rest is the attack
             const auto weight = [this](float fMs) { return SmoothingWeight(fMs, m_pProcData.m_fFs); };
             const float fDown = bLifts ? m_fReleaseMs : m_fAttackMs, fUp = bLifts ? m_fAttackMs : m_fReleaseMs;
             m_fAttack = weight(fDown);
@@ -140,8 +140,8 @@ long CCompressorLP::Coefficients(long lIndex, float fValue)
     return lIndex == kThresholdDb && (fValue < -60.0f || fValue > 0.0f) ? kOutOfRange : 0;
 }
 
-long CCompressorLP::Coefficients(float fThreshold, float fRatio, float fAttack, float fRelease, float fReleaseFactor, float fMakeUp, float fKnee,
-                                 float fDetector, float fAutoGainPoint, float)
+long CCompressorLP::Coefficients(float fThreshold, float fRatio, float fAttack, float fRelease, float fReleaseFactor,
+                                 float fMakeUp, float fKnee, float fDetector, float fAutoGainPoint, float)
 {
     m_fRatio = fRatio;
     m_fKnee = fKnee;
@@ -216,9 +216,14 @@ void CCompressorLP::GainRedCurve(float* pGains, float* pLevels, long lCount)
         Vec::Scale(pGains, Scale(lCount), pGains, Vec::TLen(lCount));
 }
 
-// The output level in dB for the highest, the middle and the lowest input that was measured, 25 dB apart; a column for each
-// position of the ratio control. Between them lies a smooth curve that begins at the bottom without compression.
-struct TMeasured { long m_lColumns; float m_aOutput[3][9]; float m_fScale; };
+// The output level in dB for the highest, the middle and the lowest input that was measured, 25 dB apart; a column for
+// each position of the ratio control. Between them lies a smooth curve that begins at the bottom without compression.
+struct TMeasured
+{
+    long m_lColumns;
+    float m_aOutput[3][9];
+    float m_fScale;
+};
 static constexpr TMeasured kMeasured[3] = {
     { 5, { { 23.2f, -0.96f, -2.52f, -3.23f, -3.54f }, { -1.8f, -8.73f, -6.46f, -6.19f, -5.11f }, { -26.8f, -26.8f, -26.8f, -26.8f, -26.8f } }, 0.03981072f },
     { 7, { { 11.1f, -1.05f, -4.52f, -10.2f, -15.1f, -19.8f, -25.1f }, { -13.9f, -17.8f, -18.9f, -20.5f, -21.9f, -23.3f, -24.7f },
@@ -233,17 +238,22 @@ static float MeasuredRise(TMeasured const& unit, long lColumn, float fRow)
 {
     constexpr float kStep = 25.0f;
     const auto c = size_t(lColumn);
-    const float fLower = (unit.m_aOutput[1][c] - unit.m_aOutput[2][c]) / kStep, fUpper = (unit.m_aOutput[0][c] - unit.m_aOutput[1][c]) / kStep;
-    const float fMiddle = fUpper > 0.0f ? 2.0f * fLower * fUpper / (fLower + fUpper) : 0.0f;              // no higher than both neighbours
+    const float fLower = (unit.m_aOutput[1][c] - unit.m_aOutput[2][c]) / kStep,
+                fUpper = (unit.m_aOutput[0][c] - unit.m_aOutput[1][c]) / kStep;
+    const float fMiddle =
+        fUpper > 0.0f ? 2.0f * fLower * fUpper / (fLower + fUpper) : 0.0f; // no higher than both neighbours
     const float fTop = 1.5f * fUpper - 0.5f * fMiddle;
     const bool bUpper = fRow > kStep;
     const float t = (fRow - (bUpper ? kStep : 0.0f)) / kStep;
-    const float fSlope = bUpper ? fUpper : fLower, fFrom = bUpper ? fMiddle : std::min(1.0f, 3.0f * fLower), fTo = bUpper ? fTop : fMiddle;
+    const float fSlope = bUpper ? fUpper : fLower, fFrom = bUpper ? fMiddle : std::min(1.0f, 3.0f * fLower),
+                fTo = bUpper ? fTop : fMiddle;
     const float fCurve = t * (fFrom + t * (3.0f * fSlope - 2.0f * fFrom - fTo + t * (fFrom + fTo - 2.0f * fSlope)));
     return kStep * (fCurve + (bUpper ? fLower : 0.0f));
 }
 
-CCompressorClassA::CCompressorClassA(CProcData& procData, long lVariant) : CTableCompressor(procData), m_lVariant(std::clamp(lVariant, 0L, 2L)) {}
+CCompressorClassA::CCompressorClassA(CProcData& procData, long lVariant)
+    : CTableCompressor(procData), m_lVariant(std::clamp(lVariant, 0L, 2L))
+{}
 
 float CCompressorClassA::MeasuredGain(float fRow) const
 {
@@ -260,7 +270,7 @@ void CCompressorClassA::MakeTable(float* pTable) const
     for (long i = 0; i <= kRows; ++i)
         aGains[i] = MeasuredGain(float(i));
     aGains[kRows + 1] = aGains[kRows];
-    for (int i = 1; i <= kLast; ++i)                    // the last one is 50 dB above the lowest level
+    for (int i = 1; i <= kLast; ++i) // the last one is 50 dB above the lowest level
         pTable[i] = std::max(0.0f, float(kRows) + 6.0206003f * ExactLog2(float(i) / float(kLast)));
     pTable[0] = 1.0f;
     for (int i = 1; i <= kLast; ++i) {
@@ -284,9 +294,15 @@ long CCompressorClassA::Coefficients(long lIndex, float fValue)
         CalcAutoGain();
         m_bSmooth = true;
         break;
-    case kAttackMs:      m_fAttack = SmoothingWeight(fValue, m_pProcData.m_fFs); break;
-    case kReleaseMs:     m_fReleaseMs = fValue; CalcRelease(); break;
-    case kReleaseFactor: m_fReleaseFactor = fValue; CalcRelease(); break;
+    case kAttackMs: m_fAttack = SmoothingWeight(fValue, m_pProcData.m_fFs); break;
+    case kReleaseMs:
+        m_fReleaseMs = fValue;
+        CalcRelease();
+        break;
+    case kReleaseFactor:
+        m_fReleaseFactor = fValue;
+        CalcRelease();
+        break;
     case kVariant:
         if (fValue >= 0.0f && fValue < 3.0f) {
             m_lVariant = long(fValue);
@@ -306,7 +322,8 @@ void CCompressorClassA::Process()
     const float fScale = m_fScale * kMeasured[m_lVariant].m_fScale;
     if (m_bNewTable.Take())
         MakeTable(m_Table.m_a.data());
-    Follow(m_Table.m_a[0], m_bLimiter, [&, pIn = m_pSideChain](long i) { return m_Table.At(fScale * std::abs(pIn[i])); });
+    Follow(m_Table.m_a[0], m_bLimiter,
+           [&, pIn = m_pSideChain](long i) { return m_Table.At(fScale * std::abs(pIn[i])); });
     MeterBlock(Vec::MinValue(m_pGains, Vec::TLen(m_pProcData.m_lFrames)));
     FinishBlock();
 }
@@ -315,6 +332,7 @@ void CCompressorClassA::GainRedCurve(float* pGains, float* pLevels, long lCount)
 {
     const float fScale = m_fScale * kMeasured[m_lVariant].m_fScale;
     for (long i = 0; i < lCount; ++i)
-        pGains[i] = MeasuredGain(std::clamp(float(kRows) + 20.0f * std::log10(fScale * pLevels[i] + 1e-10f), 0.0f, float(kRows)));
+        pGains[i] = MeasuredGain(
+            std::clamp(float(kRows) + 20.0f * std::log10(fScale * pLevels[i] + 1e-10f), 0.0f, float(kRows)));
     DrawLimited(pGains, pLevels, lCount);
 }

@@ -2,7 +2,8 @@
 #include "dsp/blocks/dynamics/CompressorBase.h"
 #include <array>
 
-// Base of the feed-forward models whose gain is read from a table over the level; attack and release then work on the gain
+// Base of the feed-forward models whose gain is read from a table over the level; attack and release then work on the
+// gain
 class CTableCompressor : public CCompressorBase
 {
 public:
@@ -13,12 +14,12 @@ public:
     void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) override;
 
 protected:
-    static constexpr long kLast = 1023;                 // where the level is 1
+    static constexpr long kLast = 1023; // where the level is 1
 
     struct TTable
     {
-        std::array<float, kLast + 2> m_a{};             // the last gain twice
-        float At(float fLevel) const                    // NaN reads the last one
+        std::array<float, kLast + 2> m_a{}; // the last gain twice
+        float At(float fLevel) const        // NaN reads the last one
         {
             const float p = fLevel * float(kLast);
             const float q = p < float(kLast) ? p : float(kLast);
@@ -29,12 +30,12 @@ protected:
 
     // A block: the gains on the way to the targets that fTarget answers from first to last. fRest: the gain of silence.
     template <class F> void Follow(float fRest, bool bLimits, F&& fTarget);
-    void DrawLimited(float* pGains, float const* pLevels, long lCount) const;       // a curve without make-up and auto gain
+    void DrawLimited(float* pGains, float const* pLevels, long lCount) const; // a curve without make-up and auto gain
 
-    void RenewTable() { m_bNewTable.Exchange(true); }   // by the next block, however many changes there were
+    void RenewTable() { m_bNewTable.Exchange(true); } // by the next block, however many changes there were
 
-    TTable m_Table;                                     // the audio thread's
-    TShared<bool> m_bNewTable{true};
+    TTable m_Table; // the audio thread's
+    TShared<bool> m_bNewTable{ true };
 
 private:
     template <bool bLimits, class F> float Follow(float fRest, F& fTarget, float& fAction);
@@ -42,8 +43,8 @@ private:
     float m_fGain = 1.0f;
 };
 
-// "Juniper Digital": computed from threshold, ratio and knee, with a peak or RMS detector. A ratio below 1 lifts what lies above
-// the threshold.
+// "Juniper Digital": computed from threshold, ratio and knee, with a peak or RMS detector. A ratio below 1 lifts what
+// lies above the threshold.
 class CCompressorLP final : public CTableCompressor
 {
 public:
@@ -53,16 +54,20 @@ public:
     void Process() override;
     void OnReset() override;
     long Coefficients(long lIndex, float fValue) override;
-    // Threshold dB, ratio, attack ms, release ms, factor on a nearly done release, make-up dB, knee from 0 to 1, 0 peak or RMS, level in dB whose
-    // reduction is made up (above 0: none), sample rate. Answers kOutOfRange for a threshold outside of -60 to 0 dB, which is clamped.
-    long Coefficients(float fThreshold, float fRatio, float fAttack, float fRelease, float fReleaseFactor, float fMakeUp, float fKnee, float fDetector,
-                      float fAutoGainPoint, float fFs);
+    // Threshold dB, ratio, attack ms, release ms, factor on a nearly done release, make-up dB, knee from 0 to 1, 0 peak
+    // or RMS, level in dB whose reduction is made up (above 0: none), sample rate. Answers kOutOfRange for a threshold
+    // outside of -60 to 0 dB, which is clamped.
+    long Coefficients(float fThreshold, float fRatio, float fAttack, float fRelease, float fReleaseFactor,
+                      float fMakeUp, float fKnee, float fDetector, float fAutoGainPoint, float fFs);
     void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
     void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) override;
-    void ScaleGain(float fFactor) override { CTableCompressor::SetCurrentAttenuation(fFactor * m_fLastGain, m_fOldAutoGain, m_fOldMakeUp); }
+    void ScaleGain(float fFactor) override
+    {
+        CTableCompressor::SetCurrentAttenuation(fFactor * m_fLastGain, m_fOldAutoGain, m_fOldMakeUp);
+    }
 
 private:
-    struct TCurve                                       // sign 1: lifts
+    struct TCurve // sign 1: lifts
     {
         float m_fInvStart, m_fExponent, m_fKnee, m_fSign;
         float Gain(float fLevel) const;
@@ -71,10 +76,10 @@ private:
     template <class F> void FollowLevels(bool bLimits, F&& fLevel);
     float MakeAutoGain() override;
 
-    TShared<float> m_fThreshold{0.0f}, m_fRatio{1.0f}, m_fAttackMs{0.0f}, m_fKnee{0.0f};
-    TShared<bool> m_bRms{false};
+    TShared<float> m_fThreshold{ 0.0f }, m_fRatio{ 1.0f }, m_fAttackMs{ 0.0f }, m_fKnee{ 0.0f };
+    TShared<bool> m_bRms{ false };
     const float m_fDetectorRelease;
-    int m_iMade = 0;                                    // entries of the table
+    int m_iMade = 0; // entries of the table
     bool m_bWasRms = false;
     float m_fEnvelope = 0.0f;
 };
@@ -83,19 +88,19 @@ private:
 class CCompressorClassA final : public CTableCompressor
 {
 public:
-    CCompressorClassA(CProcData& procData, long lVariant);                  // 0 to 2
+    CCompressorClassA(CProcData& procData, long lVariant); // 0 to 2
 
     using CGen::Process;
     void Process() override;
     long Coefficients(long lIndex, float fValue) override;
     void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
-    void CalcRatio() { RenewTable(); }                  // for the ratio position and the variant
+    void CalcRatio() { RenewTable(); } // for the ratio position and the variant
 
 private:
-    static constexpr long kRows = 50;                   // 1 dB each
-    float MeasuredGain(float fRow) const;               // above the lowest level that was measured
+    static constexpr long kRows = 50;     // 1 dB each
+    float MeasuredGain(float fRow) const; // above the lowest level that was measured
     void MakeTable(float* pTable) const;
 
-    TShared<float> m_fScale{1.0f}, m_fRatioPosition{0.0f};
+    TShared<float> m_fScale{ 1.0f }, m_fRatioPosition{ 0.0f };
     TShared<long> m_lVariant;
 };

@@ -21,7 +21,10 @@ static constexpr TParamRow kParams[] = {
 class CTalkOverShell final : public CGateBaseShell
 {
 public:
-    CTalkOverShell() : CGateBaseShell("Ducker", "Ducker", nullptr, 0) { SetPluginInfo(EPlugInID(263), kFlag7, s_pDynamicPath, nullptr); }
+    CTalkOverShell() : CGateBaseShell("Ducker", "Ducker", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(263), kFlag7, s_pDynamicPath, nullptr);
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     bool SupportsEditorViewControllers() override { return false; }
@@ -45,7 +48,8 @@ private:
         const bool bDucks = CtrlValue(kDucking) != 0.0f;
         const float fAttack = CtrlValue(kAttack), fLookahead = LooksAhead() ? std::trunc(fAttack) : 0.0f;
         // The key has to pass its delay before the hold begins to count
-        gate.Coefficients(CtrlValue(kThreshold), -6.0f, bDucks ? CtrlValue(kAmount) : 0.0f, CtrlValue(kLookahead) != 0.0f ? fAttack : std::max(fAttack, 5.0f),
+        gate.Coefficients(CtrlValue(kThreshold), -6.0f, bDucks ? CtrlValue(kAmount) : 0.0f,
+                          CtrlValue(kLookahead) != 0.0f ? fAttack : std::max(fAttack, 5.0f),
                           CtrlValue(kHold) + fLookahead, CtrlValue(kRelease), 20000.0f, 20.0f, fLookahead, 0.0f, 0);
         gate.DoDirectMix(!bDucks);
     }

@@ -16,7 +16,10 @@ static constexpr TParamRow kParams[] = {
 class CVovorCompressorShell final : public CPlugInShell
 {
 public:
-    CVovorCompressorShell() : CPlugInShell("Vovor Compressor", "AspComp", nullptr, 0) { SetPluginInfo(EPlugInID(176), kHasEditor | kFlag7, s_pLegacyPath, nullptr); }
+    CVovorCompressorShell() : CPlugInShell("Vovor Compressor", "AspComp", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(176), kHasEditor | kFlag7, s_pLegacyPath, nullptr);
+    }
 
     tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }
     long GetNumControllers() const override { return kNumParams; }
@@ -25,7 +28,8 @@ public:
     long OnSetup() override
     {
         const long lOut = NumOutputChannels();
-        m_pFX = std::make_unique<CCompressor>(GetSampleRate(), GetNumChannelsOnInputBus(1), lOut, this, GetMaxFrames(), false);
+        m_pFX = std::make_unique<CCompressor>(GetSampleRate(), GetNumChannelsOnInputBus(1), lOut, this, GetMaxFrames(),
+                                              false);
         m_pFX->m_bMetersShown = false;
         for (long c = 1; c < lOut; ++c)
             m_pFX->SetLink(c - 1, c, true);
@@ -41,7 +45,8 @@ public:
 
     void ControlChange(long lIndex) override
     {
-        static constexpr long kCoefficients[] = { 0, Param::kThresholdDb, Param::kRatio, Param::kAttackMs, Param::kReleaseMs };
+        static constexpr long kCoefficients[] = { 0, Param::kThresholdDb, Param::kRatio, Param::kAttackMs,
+                                                  Param::kReleaseMs };
         if (m_pFX && lIndex > 0 && lIndex < kNumParams)
             m_pFX->Coefficients(-1, kCoefficients[lIndex], CtrlValue(lIndex));
     }
@@ -55,7 +60,9 @@ public:
     // The meter: the reduction as a position of the drawn needle
     void const* GetPropertyInfo(void const* pID) override
     {
-        return VXPropertyIDCpp(pID).GetMainID() == kMeterProperty ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true)) : CPlugInShell::GetPropertyInfo(pID);
+        return VXPropertyIDCpp(pID).GetMainID() == kMeterProperty
+                   ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
+                   : CPlugInShell::GetPropertyInfo(pID);
     }
     void const* GetProperty(void const* pID) override
     {
@@ -68,8 +75,12 @@ public:
 
     static float DBtoPixel(float fDB)
     {
-        return fDB > 0.0f ? 0.0f : fDB > -1.0f ? -24.0f * fDB : fDB > -6.0f ? 12.0f - 12.0f * fDB : fDB > -13.3f ? 48.0f - 6.0f * fDB
-               : fDB > -50.0f ? 96.0f - 2.4f * fDB : 216.0f;
+        return fDB > 0.0f     ? 0.0f
+               : fDB > -1.0f  ? -24.0f * fDB
+               : fDB > -6.0f  ? 12.0f - 12.0f * fDB
+               : fDB > -13.3f ? 48.0f - 6.0f * fDB
+               : fDB > -50.0f ? 96.0f - 2.4f * fDB
+                              : 216.0f;
     }
 
 private:
@@ -86,7 +97,8 @@ private:
         const float fPosition = DBtoPixel(m_pFX->GetGainReduction(0));
         float fShown = fPosition;
         if (bNew) {
-            m_Needle = { fPosition, 0.0f, m_Needle.m_fCalls, (fPosition - m_Needle.m_fLast) / (m_Needle.m_fCalls + 1.0f) };
+            m_Needle = { fPosition, 0.0f, m_Needle.m_fCalls,
+                         (fPosition - m_Needle.m_fLast) / (m_Needle.m_fCalls + 1.0f) };
         } else {
             m_Needle.m_fCalls += 1.0f;
             fShown = m_Needle.m_fLast + m_Needle.m_fSlope * std::min(m_Needle.m_fCalls, m_Needle.m_fInterval);
@@ -95,8 +107,11 @@ private:
     }
 
     std::unique_ptr<CCompressor> m_pFX;
-    struct { float m_fLast = 0.0f, m_fCalls = 1.0f, m_fInterval = 1.0f, m_fSlope = 0.0f; } m_Needle;
-    TShared<bool> m_bRestartMeter{false};
+    struct
+    {
+        float m_fLast = 0.0f, m_fCalls = 1.0f, m_fInterval = 1.0f, m_fSlope = 0.0f;
+    } m_Needle;
+    TShared<bool> m_bRestartMeter{ false };
 };
 
 CPlugInShell* NewInstanceCVovorCompressorShell() { return new CVovorCompressorShell; }

@@ -3,7 +3,8 @@
 using Param = CCompressorBase;
 
 CZestCompressor::CZestCompressor(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs, float fFadeOutMs)
-    : CGenXFade(procData, int(lChannels), int(lChannels), ppWork, fFadeInMs, fFadeOutMs), m_lChannels(std::min(lChannels, 2L)),
+    : CGenXFade(procData, int(lChannels), int(lChannels), ppWork, fFadeInMs, fFadeOutMs),
+      m_lChannels(std::min(lChannels, 2L)),
       m_Compressor(procData.m_fFs, 0, m_lChannels, nullptr, procData.m_lMaxFrames, true)
 {
     if (m_lChannels == 2)
@@ -21,8 +22,10 @@ CZestCompressor::CZestCompressor(CProcData& procData, long lChannels, float** pp
 
 void CZestCompressor::SetMode(long lMode)
 {
-    static constexpr CCompressor::eCompType kTypes[] = { CCompressor::eLP, CCompressor::eClassA1, CCompressor::eClassA0, CCompressor::eDBX, CCompressor::eSSL,
-                                                         CCompressor::eFET, CCompressor::eOpto };
+    static constexpr CCompressor::eCompType kTypes[] = { CCompressor::eLP,      CCompressor::eClassA1,
+                                                         CCompressor::eClassA0, CCompressor::eDBX,
+                                                         CCompressor::eSSL,     CCompressor::eFET,
+                                                         CCompressor::eOpto };
     m_lMode = lMode;
     if (lMode >= 2 && lMode <= 8)
         m_Compressor.SetType(-1, kTypes[lMode - 2]);
@@ -51,11 +54,12 @@ void CZestCompressor::OnProcess(long lStride, long lOffset, ICGen** ppNodes)
     const bool bFirst = m_bFirst.Take();
     const long lMode = m_lMode;
     for (long b = 0; b < m_pProcData.m_lNumSubBlocks; ++b) {
-        const long lFrom = b * m_pProcData.m_lControlBlockSize, lFrames = std::min<long>(m_pProcData.m_lControlBlockSize, m_pProcData.m_lFrames - lFrom);
+        const long lFrom = b * m_pProcData.m_lControlBlockSize,
+                   lFrames = std::min<long>(m_pProcData.m_lControlBlockSize, m_pProcData.m_lFrames - lFrom);
         const TValues values{ std::clamp(m_fAmount + (m_pAmountMod ? m_pAmountMod[b] : 0.0f), 0.0f, 0.99f),
                               std::clamp(m_fReleaseUnit + (m_pReleaseMod ? m_pReleaseMod[b] : 0.0f), 0.0f, 1.0f) };
         if (bFirst && b == 0)
-            m_Old = lMode >= 2 ? TValues{ -1.0f, -1.0f } : values;          // of the compressor everything is new
+            m_Old = lMode >= 2 ? TValues{ -1.0f, -1.0f } : values; // of the compressor everything is new
         lMode >= 2 ? Compress(values, lFrom, lFrames) : Limit(values, lFrom, lFrames, lStride, lMode == 0);
         m_Old = values;
     }
@@ -76,11 +80,13 @@ void CZestCompressor::Compress(TValues const& values, long lFrom, long lFrames)
 void CZestCompressor::Limit(TValues const& values, long lFrom, long lFrames, long lStride, bool bSmoothed)
 {
     constexpr float kKnee = 0.31f;
-    const float fFs = m_pProcData.m_fFs, fRise = 1.0f / (0.03f * fFs), fFall = 1.0f / (0.08f * fFs), fStep = 1.0f / float(lFrames);
+    const float fFs = m_pProcData.m_fFs, fRise = 1.0f / (0.03f * fFs), fFall = 1.0f / (0.08f * fFs),
+                fStep = 1.0f / float(lFrames);
     const float fReleaseFrames = 0.001f * fFs * ConvertReleaseUnitToMs(0.5f * (m_Old.m_fRelease + values.m_fRelease));
     for (long i = 0; i < lFrames; ++i) {
         const long lFrame = (lFrom + i) * lStride;
-        const float fAmount = m_Old.m_fAmount + float(i + 1) * fStep * (values.m_fAmount - m_Old.m_fAmount), fDrive = 1.0f / (1.0f - 0.99f * fAmount);
+        const float fAmount = m_Old.m_fAmount + float(i + 1) * fStep * (values.m_fAmount - m_Old.m_fAmount),
+                    fDrive = 1.0f / (1.0f - 0.99f * fAmount);
         float fPeak = 0.0f;
         for (long c = 0; c < m_lChannels; ++c)
             fPeak = std::max(fPeak, std::abs(m_apIn[c][lFrame]));

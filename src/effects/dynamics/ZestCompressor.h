@@ -3,36 +3,44 @@
 #include "effects/dynamics/Compressor.h"
 #include <cmath>
 
-// The compressor of the step-sequenced multi-effect: one amount, one release and a choice of circuits. Modes 0 and 1 are a drive
-// into a soft limiter, with and without a smoothed level. Both controls can be modulated, one value per control block.
+// The compressor of the step-sequenced multi-effect: one amount, one release and a choice of circuits. Modes 0 and 1
+// are a drive into a soft limiter, with and without a smoothed level. Both controls can be modulated, one value per
+// control block.
 class CZestCompressor : public CGenXFade
 {
 public:
-    CZestCompressor(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs, float fFadeOutMs);     // 1 or 2 channels
+    CZestCompressor(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs,
+                    float fFadeOutMs); // 1 or 2 channels
 
-    void SetComp(float fAmount) { m_fAmount = fAmount; }                    // 0 to 1
-    void SetRelease(float fUnit) { m_fReleaseUnit = fUnit; }                // 0 to 1
-    void SetMode(long lMode);                           // 0 to 8
+    void SetComp(float fAmount) { m_fAmount = fAmount; }     // 0 to 1
+    void SetRelease(float fUnit) { m_fReleaseUnit = fUnit; } // 0 to 1
+    void SetMode(long lMode);                                // 0 to 8
     static float ConvertReleaseUnitToMs(float fUnit) { return 5.0f * std::pow(10.0f, 3.0f * fUnit); }
-    void SetModulation(long lIndex, float* pBuffer) override;               // 0 amount, 2 release
+    void SetModulation(long lIndex, float* pBuffer) override; // 0 amount, 2 release
 
     void OnSetInput(long lChannel, float* pBuffer) override { m_apIn[lChannel & 1] = pBuffer ? pBuffer : m_pNullBuf; }
-    void OnSetOutput(long lChannel, float* pBuffer) override { m_apOut[lChannel & 1] = pBuffer ? pBuffer : m_pDummyBuf; }
+    void OnSetOutput(long lChannel, float* pBuffer) override
+    {
+        m_apOut[lChannel & 1] = pBuffer ? pBuffer : m_pDummyBuf;
+    }
     void OnReset() override;
     void OnProcess() override { OnProcess(1, 0, nullptr); }
     void OnProcess(long lStride, long lOffset, ICGen** ppNodes) override;
 
 private:
-    struct TValues { float m_fAmount = 0.0f, m_fRelease = 0.0f; };
+    struct TValues
+    {
+        float m_fAmount = 0.0f, m_fRelease = 0.0f;
+    };
     void Compress(TValues const& values, long lFrom, long lFrames);
     void Limit(TValues const& values, long lFrom, long lFrames, long lStride, bool bSmoothed);
 
     const long m_lChannels;
     float *m_apIn[2] = { m_pNullBuf, m_pNullBuf }, *m_apOut[2] = { m_pDummyBuf, m_pDummyBuf };
     float *m_pAmountMod = nullptr, *m_pReleaseMod = nullptr;
-    TShared<float> m_fAmount{0.0f}, m_fReleaseUnit{0.0f};
-    TShared<long> m_lMode{0};
-    TShared<bool> m_bFirst{true};
+    TShared<float> m_fAmount{ 0.0f }, m_fReleaseUnit{ 0.0f };
+    TShared<long> m_lMode{ 0 };
+    TShared<bool> m_bFirst{ true };
     TValues m_Old;
     float m_fGain = 1.0f, m_fRecovery = 0.0f, m_fEnvelope = 0.0f;
     CCompressor m_Compressor;

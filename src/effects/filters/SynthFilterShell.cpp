@@ -4,12 +4,33 @@
 #include "params/StringMappers.h"
 
 enum EHeading : int { kLowPass = 100, kHighPass, kBandPass, kOther, kLine };
-static constexpr char const* kHeadings[] = { "Low Pass Filter", "High Pass Filter", "Band Pass Filter", "Other Filter", "-" };
-static constexpr int kTypes[] = {
-    kLowPass, eType_4poleTV_LP6dB, eType_StateVarTV_LP, eType_LP2_K20, eType_LP2_Bee, eType_4poleTV_LP18dB, eType_4poleTV_LP24dB, eType_4poleTV_LP24dB_fat,
-    eType_LP4_XP, kLine, kBandPass, eType_StateVarTV_BP, eType_BP2_K20, eType_BP2_Bee, eType_BP4_XP, kLine, kHighPass, eType_HP2_K20, eType_StateVarTV_HP,
-    eType_HP2_Bee, eType_HP4_XP, kLine, kOther, eType_StateVarTV_Notch, eType_StateVarTV_Peak
-};
+static constexpr char const* kHeadings[] = { "Low Pass Filter", "High Pass Filter", "Band Pass Filter", "Other Filter",
+                                             "-" };
+static constexpr int kTypes[] = { kLowPass,
+                                  eType_4poleTV_LP6dB,
+                                  eType_StateVarTV_LP,
+                                  eType_LP2_K20,
+                                  eType_LP2_Bee,
+                                  eType_4poleTV_LP18dB,
+                                  eType_4poleTV_LP24dB,
+                                  eType_4poleTV_LP24dB_fat,
+                                  eType_LP4_XP,
+                                  kLine,
+                                  kBandPass,
+                                  eType_StateVarTV_BP,
+                                  eType_BP2_K20,
+                                  eType_BP2_Bee,
+                                  eType_BP4_XP,
+                                  kLine,
+                                  kHighPass,
+                                  eType_HP2_K20,
+                                  eType_StateVarTV_HP,
+                                  eType_HP2_Bee,
+                                  eType_HP4_XP,
+                                  kLine,
+                                  kOther,
+                                  eType_StateVarTV_Notch,
+                                  eType_StateVarTV_Peak };
 
 enum ESynthFilterParam : int { kGlobal = 1, kFilterType, kCutoffFreq, kResonance, kDrive, kSmoothingTime, kNumParams };
 
@@ -20,7 +41,10 @@ static void ShowFrequency(CCTRLController& ctrl)
     pMapper->SetMaxRepresentationValue(20000.0f);
     ctrl.m_pStringMapper = std::move(pMapper);
 }
-static void ShowPercent(CCTRLController& ctrl) { ctrl.m_pStringMapper = std::make_unique<CCTRLMapperRangeDisplay>(&ctrl, 0.0f, 100.0f); }
+static void ShowPercent(CCTRLController& ctrl)
+{
+    ctrl.m_pStringMapper = std::make_unique<CCTRLMapperRangeDisplay>(&ctrl, 0.0f, 100.0f);
+}
 
 static constexpr TParamRow kParams[] = {
     { kGlobal,        EParamKind::Plain,  "Global",         "Global",    "",   0.0f, 0.0f,     0,  0.0f },
@@ -34,15 +58,20 @@ static constexpr TParamRow kParams[] = {
 class CSynthFilterShell final : public CPlugInShell
 {
 public:
-    CSynthFilterShell() : CPlugInShell("Synth Filter", "SynFilter", "Synth Filter", 0) { SetPluginInfo(EPlugInID(362), kHasEditor, s_pUnderDevelopmentPath, nullptr); }
+    CSynthFilterShell() : CPlugInShell("Synth Filter", "SynFilter", "Synth Filter", 0)
+    {
+        SetPluginInfo(EPlugInID(362), kHasEditor, s_pUnderDevelopmentPath, nullptr);
+    }
 
     long OnSetup() override
     {
         m_pFX = std::make_unique<CSynthFilterFX>(GetSampleRate(), NumInputChannels(), 512);
-        auto pTypes = std::make_unique<CCTRLMenu>("Filter Type", s_pFilterPath, "", long(std::size(kTypes)), this, CCTRLController::kFlagTakenOver, false);
+        auto pTypes = std::make_unique<CCTRLMenu>("Filter Type", s_pFilterPath, "", long(std::size(kTypes)), this,
+                                                  CCTRLController::kFlagTakenOver, false);
         for (int i = 0; i < int(std::size(kTypes)); ++i) {
             const int iType = kTypes[i];
-            pTypes->SetSelectionName(i, iType >= kLowPass ? kHeadings[iType - kLowPass] : CMMFilter::GetName(iType), nullptr, nullptr, float(iType), false);
+            pTypes->SetSelectionName(i, iType >= kLowPass ? kHeadings[iType - kLowPass] : CMMFilter::GetName(iType),
+                                     nullptr, nullptr, float(iType), false);
             if (iType >= kLowPass)
                 pTypes->EnableSelection(i, false, true);
         }

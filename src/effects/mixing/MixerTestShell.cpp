@@ -1,4 +1,5 @@
-// The channel mixer behind a plug-in, to try it in a host: a level, a place and a spread for every input, in all layouts
+// The channel mixer behind a plug-in, to try it in a host: a level, a place and a spread for every input, in all
+// layouts
 #include "dsp/blocks/mixing/Mixer.h"
 #include "dsp/Units.h"
 #include "framework/BasicFX.h"
@@ -13,7 +14,8 @@ class CMixerTestFX final : public CBasicFX
 {
 public:
     CMixerTestFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, float* pfAngles)
-        : CBasicFX(fFs, lInputs, lOutputs, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f), m_Mixer(m_ProcData, lInputs, lOutputs, pfAngles)
+        : CBasicFX(fFs, lInputs, lOutputs, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f),
+          m_Mixer(m_ProcData, lInputs, lOutputs, pfAngles)
     {
         m_Mixer.Start();
     }
@@ -27,6 +29,7 @@ public:
 
 private:
     CProcData m_ProcData;
+
 public:
     CMixer m_Mixer;
 };
@@ -34,7 +37,10 @@ public:
 class CMixerTestShell final : public CPlugInShell
 {
 public:
-    CMixerTestShell() : CPlugInShell("Mixer Test", "Mixer Test", nullptr, 0) { SetPluginInfo(EPlugInID(325), 0, s_pUnderDevelopmentPath, nullptr); }
+    CMixerTestShell() : CPlugInShell("Mixer Test", "Mixer Test", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(325), 0, s_pUnderDevelopmentPath, nullptr);
+    }
 
     long OnSetup() override;
     tIOConfig const* const* GetIOConfigList() const override;
@@ -75,7 +81,8 @@ tIOConfig const* const* CMixerTestShell::GetIOConfigList() const
 char const* CMixerTestShell::Named(char const* pText, long lInput)
 {
     char const* pLabel = GetHost()->GetChannelName(GetInputBusFormat(0), lInput);
-    m_vNames.push_back(std::make_unique<std::string>(std::string(pText) + " " + (pLabel ? pLabel : std::to_string(lInput + 1))));
+    m_vNames.push_back(
+        std::make_unique<std::string>(std::string(pText) + " " + (pLabel ? pLabel : std::to_string(lInput + 1))));
     return m_vNames.back()->c_str();
 }
 
@@ -91,17 +98,21 @@ long CMixerTestShell::OnSetup()
     m_pFX = std::make_unique<CMixerTestFX>(GetSampleRate(), lInputs, lOutputs, 512, vAngles.data());
 
     const auto Add = [&](long lIndex, auto pController) { AddController(int(lIndex), 0.0f, std::move(pController)); };
-    const auto Scale = [&](char const* pName, char const* pUnit, float fMin, float fMax, long lPositions, bool bPlus, char const* pFormat) {
+    const auto Scale = [&](char const* pName, char const* pUnit, float fMin, float fMax, long lPositions, bool bPlus,
+                           char const* pFormat) {
         return std::make_unique<CCTRLLinear>(pName, nullptr, pUnit, fMin, fMax, lPositions, this, bPlus, pFormat, 0);
     };
     const bool bSurround = lOutputs > 2, bLfe = GetOutputBusFormat(0) >= 5;
-    Add(kMaster, std::make_unique<CCTRLLinear>("Master Gain", "Master", "dB", -96.0f, 24.0f, 1200, this, true, "%.1f", 0));
+    Add(kMaster,
+        std::make_unique<CCTRLLinear>("Master Gain", "Master", "dB", -96.0f, 24.0f, 1200, this, true, "%.1f", 0));
     if (bSurround)
-        Add(kPanAngle, std::make_unique<CCTRLLinear>("Pan Angle", "Pan Angle", s_cStrDeg, 0.0f, 180.0f, 180, this, false, "%.0f", 0));
+        Add(kPanAngle, std::make_unique<CCTRLLinear>("Pan Angle", "Pan Angle", s_cStrDeg, 0.0f, 180.0f, 180, this,
+                                                     false, "%.0f", 0));
     for (long n = 0; n < lInputs; ++n) {
         const long lFirst = kFirstInput + kPerInput * n;
         Add(lFirst + kName, std::make_unique<CCTRLController>(Named("Input", n), this));
-        Add(lFirst + kActivity, std::make_unique<CCTRLMenuToggle>(Named("Activity", n), nullptr, this, "Active", "Muted"));
+        Add(lFirst + kActivity,
+            std::make_unique<CCTRLMenuToggle>(Named("Activity", n), nullptr, this, "Active", "Muted"));
         Add(lFirst + kGain, Scale(Named("Gain", n), "dB", -96.0f, 24.0f, 1200, true, "%.1f"));
         Add(lFirst + kPan, Scale(Named("Pan", n), "", -1.0f, 1.0f, 200, true, "%.2f"));
         if (bSurround)
@@ -124,11 +135,11 @@ void CMixerTestShell::ControlChange(long lIndex)
         mixer.SetPanAngle(fValue);
     else if (lIndex >= kFirstInput && lInput < NumInputChannels())
         switch ((lIndex - kFirstInput) % kPerInput) {
-        case kActivity:  mixer.SetInputActivity(lInput, fValue == 0.0f); break;
-        case kGain:      mixer.SetLeveldB(lInput, fValue, false); break;
-        case kPan:       mixer.SetPan(lInput, fValue); break;
+        case kActivity: mixer.SetInputActivity(lInput, fValue == 0.0f); break;
+        case kGain: mixer.SetLeveldB(lInput, fValue, false); break;
+        case kPan: mixer.SetPan(lInput, fValue); break;
         case kDiversity: mixer.SetDiversity(lInput, fValue); break;
-        case kLfeOnly:   mixer.SetRouteToLfeOnly(lInput, fValue != 0.0f); break;
+        case kLfeOnly: mixer.SetRouteToLfeOnly(lInput, fValue != 0.0f); break;
         default: break;
         }
 }

@@ -6,9 +6,11 @@
 class CVolume : public CBasicFX
 {
 public:
-    CVolume(float fFs, long lInputs, long lOutputs, long lMaxFrames);       // throws std::invalid_argument without inputs or outputs
+    CVolume(float fFs, long lInputs, long lOutputs,
+            long lMaxFrames); // throws std::invalid_argument without inputs or outputs
 
-    // dB, % to the right, and 0 or 1: inverted left and right, swapped, mono. Values out of range are clamped and reported.
+    // dB, % to the right, and 0 or 1: inverted left and right, swapped, mono. Values out of range are clamped and
+    // reported.
     long Coefficients(float fGain, float fBalance, float fPhaseL, float fPhaseR, float fSwap, float fMono);
     void Reset() override { m_Mixer.Reset(); }
     long GetSmoothingFramesForIdx(int) override { return long(m_fFs * 0.02f); }

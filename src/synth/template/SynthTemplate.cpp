@@ -9,15 +9,16 @@
 
 // A voice
 
-CSynthTemplateVoice::CSynthTemplateVoice(CProcData& procData, float* pControl, float* pAudio, int iOutputs, float* pfAngles)
-    : m_ProcData(procData), m_pControl(pControl), m_lLineLength(4 * procData.m_lNumControlBlocks), m_Velocity(procData, 0), m_Detune(procData, 0),
-      m_Pitch(procData, 0), m_Bend(procData, 0), m_Pressure(procData, 0), m_Envelope(procData), m_Osc(procData),
-      m_Mixer(procData, 1, iOutputs, pfAngles)
+CSynthTemplateVoice::CSynthTemplateVoice(CProcData& procData, float* pControl, float* pAudio, int iOutputs,
+                                         float* pfAngles)
+    : m_ProcData(procData), m_pControl(pControl), m_lLineLength(4 * procData.m_lNumControlBlocks),
+      m_Velocity(procData, 0), m_Detune(procData, 0), m_Pitch(procData, 0), m_Bend(procData, 0),
+      m_Pressure(procData, 0), m_Envelope(procData), m_Osc(procData), m_Mixer(procData, 1, iOutputs, pfAngles)
 {
     m_Velocity.SetOutput(0, Line(kLineVelocity));
     m_Detune.SetOutput(0, Line(kLinePitch));
     m_Detune.SetTime(10.0f);
-    for (CSource* pSource : { &m_Pitch, &m_Bend }) {    // each adds to what stands there
+    for (CSource* pSource : { &m_Pitch, &m_Bend }) { // each adds to what stands there
         pSource->SetInput(0, Line(kLinePitch));
         pSource->SetOutput(0, Line(kLinePitch));
     }
@@ -32,7 +33,7 @@ CSynthTemplateVoice::CSynthTemplateVoice(CProcData& procData, float* pControl, f
     m_Pressure.SetOutput(0, Line(kLineVoicePressure));
     m_Pressure.SetTime(20.0f);
     m_Osc.SetModulation(0, Line(kLineFrequency));
-    m_Osc.SetStepBuffer(Line(kLineSteps));              // shared, so that four voices run side by side
+    m_Osc.SetStepBuffer(Line(kLineSteps)); // shared, so that four voices run side by side
     m_Osc.SetOutput(0, pAudio);
     m_Mixer.SetInput(0, pAudio);
     for (long c = 0; c < iOutputs; ++c)
@@ -62,10 +63,10 @@ void CSynthTemplateVoice::Start(float fPitch, float fVelocity, long lMode)
     if (lMode == kStartLegato)
         return;
     m_Bend.Reset();
-    m_Mixer.SetStart(60.0f, false);                     // takes over the pan
+    m_Mixer.SetStart(60.0f, false); // takes over the pan
     if (lMode == kStartAttack)
         Set(m_Pressure, 0.0f, true);
-    const bool bGoesOn = lMode == kStartRestart && GetSignal();             // from where it is: a jump would click
+    const bool bGoesOn = lMode == kStartRestart && GetSignal(); // from where it is: a jump would click
     m_Envelope.SetStart(fVelocity, !bGoesOn);
     m_Envelope.Start();
     if (!bGoesOn)
@@ -91,12 +92,16 @@ void CSynthTemplateVoice::ProcessSources(long lStride, long lCount, CSynthTempla
 {
     for (long i = 0; i < lCount; ++i)
         ppVoices[i]->m_bMoves.Take();
-    for (auto source : { &CSynthTemplateVoice::m_Velocity, &CSynthTemplateVoice::m_Detune, &CSynthTemplateVoice::m_Pitch, &CSynthTemplateVoice::m_Bend, &CSynthTemplateVoice::m_Pressure })
+    for (auto source :
+         { &CSynthTemplateVoice::m_Velocity, &CSynthTemplateVoice::m_Detune, &CSynthTemplateVoice::m_Pitch,
+           &CSynthTemplateVoice::m_Bend, &CSynthTemplateVoice::m_Pressure })
         Group(lStride, lCount, ppVoices, [=](CSynthTemplateVoice& v) -> ICGen& { return v.*source; });
     for (long i = 0; i < lCount; ++i) {
         CSynthTemplateVoice& v = *ppVoices[i];
-        v.m_vStill = TFloat4{ v.m_Detune.GetValue(false) + v.m_Pitch.GetValue(false) + v.m_Bend.GetValue(false), v.m_Velocity.GetValue(false), v.m_Pressure.GetValue(false), 0.0f };
-        if (!v.m_Velocity.Rests() || !v.m_Detune.Rests() || !v.m_Pitch.Rests() || !v.m_Bend.Rests() || !v.m_Pressure.Rests())
+        v.m_vStill = TFloat4{ v.m_Detune.GetValue(false) + v.m_Pitch.GetValue(false) + v.m_Bend.GetValue(false),
+                              v.m_Velocity.GetValue(false), v.m_Pressure.GetValue(false), 0.0f };
+        if (!v.m_Velocity.Rests() || !v.m_Detune.Rests() || !v.m_Pitch.Rests() || !v.m_Bend.Rests() ||
+            !v.m_Pressure.Rests())
             v.m_bMoves = true;
     }
 }
@@ -116,8 +121,10 @@ void CSynthTemplateVoice::Process(long lStride, long lCount, CSynthTemplateVoice
         }
     };
     Group(lStride, lCount, ppVoices, [](CSynthTemplateVoice& v) -> ICGen& { return v.m_Envelope; });
-    if (lStride == 4 && !ppVoices[0]->m_bMoves && !ppVoices[1]->m_bMoves && !ppVoices[2]->m_bMoves && !ppVoices[3]->m_bMoves) {
-        TFloat4 avStill[4] = { ppVoices[0]->m_vStill, ppVoices[1]->m_vStill, ppVoices[2]->m_vStill, ppVoices[3]->m_vStill };
+    if (lStride == 4 && !ppVoices[0]->m_bMoves && !ppVoices[1]->m_bMoves && !ppVoices[2]->m_bMoves &&
+        !ppVoices[3]->m_bMoves) {
+        TFloat4 avStill[4] = { ppVoices[0]->m_vStill, ppVoices[1]->m_vStill, ppVoices[2]->m_vStill,
+                               ppVoices[3]->m_vStill };
         Transpose4(avStill);
         Combine([&](long) { return avStill[0]; }, [&](long) { return avStill[1]; }, [&](long) { return avStill[2]; });
     } else {
@@ -133,15 +140,16 @@ void CSynthTemplateVoice::Process(long lStride, long lCount, CSynthTemplateVoice
 
 CSynthTemplateBackplane::CSynthTemplateBackplane(CProcData& procData, long lOutputs)
     : CSynthBackplane(procData, lOutputs, 0), m_vControl(size_t(kNumLines * 4 * procData.m_lNumControlBlocks)),
-      m_vAudio(size_t((lOutputs + 1) * 4 * procData.m_lMaxFrames)), m_lControlLine(4 * procData.m_lNumControlBlocks), m_lAudioLine(4 * procData.m_lMaxFrames),
-      m_Bend(procData, 0), m_Pressure(procData, 0)
+      m_vAudio(size_t((lOutputs + 1) * 4 * procData.m_lMaxFrames)), m_lControlLine(4 * procData.m_lNumControlBlocks),
+      m_lAudioLine(4 * procData.m_lMaxFrames), m_Bend(procData, 0), m_Pressure(procData, 0)
 {
     m_Bend.SetTime(50.0f);
     m_Bend.SetOutput(0, m_vControl.data() + kLineBend * m_lControlLine);
     m_Pressure.SetTime(20.0f);
     m_Pressure.SetOutput(0, m_vControl.data() + kLinePressure * m_lControlLine);
     for (auto& pVoice : m_aVoices)
-        pVoice = std::make_unique<CSynthTemplateVoice>(procData, m_vControl.data(), m_vAudio.data(), int(lOutputs), nullptr);
+        pVoice =
+            std::make_unique<CSynthTemplateVoice>(procData, m_vControl.data(), m_vAudio.data(), int(lOutputs), nullptr);
 }
 
 void CSynthTemplateBackplane::Reset()
@@ -173,7 +181,7 @@ void CSynthTemplateBackplane::Start(long lVoice, float fTuning, float fPitch, fl
 void CSynthTemplateBackplane::Process(float**, float** ppOut)
 {
     const long lFrames = m_pProcData.m_lFrames;
-    CSynthTemplateVoice* apUsed[kVoices + 3];           // the last group is filled up with its last voice
+    CSynthTemplateVoice* apUsed[kVoices + 3]; // the last group is filled up with its last voice
     long lUsed = 0;
     for (long v = 0; v < kVoices; ++v) {
         m_abVoiceInUse[v] = m_abVoiceInUse[v] && m_aVoices[size_t(v)]->GetSignal();
@@ -184,7 +192,7 @@ void CSynthTemplateBackplane::Process(float**, float** ppOut)
     m_Bend.Process();
     m_Pressure.Process();
     if (lUsed == 0 || lFrames < 1)
-        return;                                         // the outputs are silent already
+        return; // the outputs are silent already
     const long lLanes = lUsed > 1 && VUraDER::ID() != 2 ? 4 : 1;
     const auto Audio = [&](long l) { return m_vAudio.data() + l * m_lAudioLine; };
     for (long l = 1; l <= m_lNumOutputs; ++l)
@@ -262,14 +270,14 @@ void CSynthTemplate::Coefficients(long lParam, float fValue)
         m_fUnisonDetune = fValue > 0.0f ? 0.2f : 0.01f;
         Spread();
         break;
-    case kDetune:    m_fUnisonDetune = fValue * 4.0f; break;
+    case kDetune: m_fUnisonDetune = fValue * 4.0f; break;
     case kTranspose: m_fTranspose = fValue; break;
-    case kTune:      m_fTune = 0.01f * fValue; break;
+    case kTune: m_fTune = 0.01f * fValue; break;
     case kMainLevel:
         if (m_pHost)
             m_pHost->SetOutputGain(GainFromDb(fValue));
         break;
-    case kMidiMonoMode:      SetBaseChannel(fValue >= 0.0f ? long(ToInt32(fValue)) : 255); break;
+    case kMidiMonoMode: SetBaseChannel(fValue >= 0.0f ? long(ToInt32(fValue)) : 255); break;
     case kMonoModeBendRange: m_fChannelBendRange = fValue; break;
     default: break;
     }

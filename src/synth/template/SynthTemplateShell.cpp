@@ -4,19 +4,22 @@
 #include "synth/template/SynthTemplate.h"
 #include <cstdio>
 
-enum ETemplateParam : int { kGlobal = 1, kVoices, kUnison, kTranspose, kTune, kMainLevel, kGlide, kMidiMonoMode, kMonoModeBendRange, kNumParams };
+enum ETemplateParam : int {
+    kGlobal = 1, kVoices, kUnison, kTranspose, kTune, kMainLevel, kGlide, kMidiMonoMode, kMonoModeBendRange,
+    kNumParams
+};
 
 // What a host may do with them
 static constexpr int kModulated = 0x8000, kModulatedSymmetric = 0x18000, kModulatedKey = 0x808000;
 static constexpr int kPerformance = CCTRLController::kFlagUnrestricted | CCTRLController::kFlagTakenOver;
 
-static constexpr TParamEntry kVoicesMenu[] = {
-    { "legato" }, { "mono" }, { "2" }, { "3" }, { "4" }, { "5" }, { "6" }, { "7" }, { "8" }, { "9" }, { "10" }, { "11" }, { "12" }, { "13" }, { "14" }, { "15" }, { "16" }
-};
+static constexpr TParamEntry kVoicesMenu[] = { { "legato" }, { "mono" }, { "2" },  { "3" },  { "4" },  { "5" },
+                                               { "6" },      { "7" },    { "8" },  { "9" },  { "10" }, { "11" },
+                                               { "12" },     { "13" },   { "14" }, { "15" }, { "16" } };
 static constexpr TParamEntry kOnOff[] = { { "Off" }, { "On" } };
-static constexpr TParamEntry kMonoModes[] = {
-    { "Off", -1.0f }, { "On (Common Base Channel 1)", 0.0f, "On (Base Channel 1)" }, { "On (Common Base Channel 16)", 15.0f, "On (Base Channel 16)" }
-};
+static constexpr TParamEntry kMonoModes[] = { { "Off", -1.0f },
+                                              { "On (Common Base Channel 1)", 0.0f, "On (Base Channel 1)" },
+                                              { "On (Common Base Channel 16)", 15.0f, "On (Base Channel 16)" } };
 
 static constexpr TParamRow kParams[] = {
     { kGlobal,     EParamKind::Plain,     "Global",     "Global",     "",     0.0f,   0.0f,   0,   0.0f },
@@ -33,7 +36,10 @@ static constexpr TParamRow kParams[] = {
 class CSynthTemplateShell final : public CPlugInShell
 {
 public:
-    CSynthTemplateShell() : CPlugInShell("Veviv Odezi", nullptr, "Veviv Odezi", 0) { SetPluginInfo(EPlugInID(334), kInstrument, s_pUnderDevelopmentPath, nullptr); }
+    CSynthTemplateShell() : CPlugInShell("Veviv Odezi", nullptr, "Veviv Odezi", 0)
+    {
+        SetPluginInfo(EPlugInID(334), kInstrument, s_pUnderDevelopmentPath, nullptr);
+    }
 
     long OnSetup() override;
     tIOConfig const* const* GetIOConfigList() const override
@@ -46,12 +52,22 @@ public:
     void ControlChange(long lIndex) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
     void OnReset() override { m_pSynth->Reset(); }
-    void TickleMemory() override { if (m_pSynth) m_pSynth->TickleMemory(); }
-    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override { return m_pSynth ? m_pSynth->MidiEvent(pEvent, false) : -1; }
+    void TickleMemory() override
+    {
+        if (m_pSynth)
+            m_pSynth->TickleMemory();
+    }
+    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override
+    {
+        return m_pSynth ? m_pSynth->MidiEvent(pEvent, false) : -1;
+    }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pSynth.get(); }
     long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }
     long GetNumUsedVoices() override { return m_pSynth ? m_pSynth->GetNumVoicesInUse() : -1; }
-    long GetSpecialControl(TSpecialControl e) const override { return e == kControlMidiMonoMode ? kMidiMonoMode : e == kControlMonoModeBendRange ? kMonoModeBendRange : -1; }
+    long GetSpecialControl(TSpecialControl e) const override
+    {
+        return e == kControlMidiMonoMode ? kMidiMonoMode : e == kControlMonoModeBendRange ? kMonoModeBendRange : -1;
+    }
 
 private:
     std::unique_ptr<CSynthTemplate> m_pSynth;
@@ -64,7 +80,8 @@ static std::unique_ptr<CCTRLMenu> MakeTransposeMenu(CCTRLDelegate* pDelegate)
         const int iSemitones = i - 24;
         char acText[16] = "None";
         if (iSemitones != 0)
-            std::snprintf(acText, sizeof acText, iSemitones % 12 ? "%+d s" : "%+d Oct", iSemitones % 12 ? iSemitones : iSemitones / 12);
+            std::snprintf(acText, sizeof acText, iSemitones % 12 ? "%+d s" : "%+d Oct",
+                          iSemitones % 12 ? iSemitones : iSemitones / 12);
         pMenu->SetSelectionName(i, acText, nullptr, nullptr, float(iSemitones), false);
     }
     return pMenu;
@@ -76,18 +93,25 @@ long CSynthTemplateShell::OnSetup()
     AddControllers(kParams);
     AddController(kTranspose, 0.0f, MakeTransposeMenu(this));
     for (int i : { int(kMidiMonoMode), int(kMonoModeBendRange) })
-        GetController(i)->m_uRestrictionMask = 23;      // a patch leaves them alone
-    NewDependency(std::make_unique<CDEPEnableDisableUnlessValueX>(this, kMidiMonoMode, kMonoModeBendRange, -1.0f, false));
+        GetController(i)->m_uRestrictionMask = 23; // a patch leaves them alone
+    NewDependency(
+        std::make_unique<CDEPEnableDisableUnlessValueX>(this, kMidiMonoMode, kMonoModeBendRange, -1.0f, false));
     ResetAllControllersToDefaultValue();
     return 0;
 }
 
 void CSynthTemplateShell::ControlChange(long lIndex)
 {
-    static constexpr long kFXParams[kNumParams] = {
-        -1, -1, CSynthTemplate::kVoices, CSynthTemplate::kUnison, CSynthTemplate::kTranspose, CSynthTemplate::kTune, CSynthTemplate::kMainLevel,
-        CSynthTemplate::kGlide, CSynthTemplate::kMidiMonoMode, CSynthTemplate::kMonoModeBendRange
-    };
+    static constexpr long kFXParams[kNumParams] = { -1,
+                                                    -1,
+                                                    CSynthTemplate::kVoices,
+                                                    CSynthTemplate::kUnison,
+                                                    CSynthTemplate::kTranspose,
+                                                    CSynthTemplate::kTune,
+                                                    CSynthTemplate::kMainLevel,
+                                                    CSynthTemplate::kGlide,
+                                                    CSynthTemplate::kMidiMonoMode,
+                                                    CSynthTemplate::kMonoModeBendRange };
     if (lIndex >= 0 && lIndex < kNumParams)
         m_pSynth->Coefficients(kFXParams[lIndex], CtrlValue(lIndex));
 }

@@ -13,7 +13,8 @@ using TBuffer = std::vector<float>;
 
 // Runs a whole signal through the node, cut into blocks; before each, `change(node, first frame)` may turn something
 template <class TNode, class F>
-static TBuffer Run(TNode& node, CProcData& procData, const TBuffer& vIn, long lBlock, F&& change, const TBuffer& vMod = {})
+static TBuffer Run(TNode& node, CProcData& procData, const TBuffer& vIn, long lBlock, F&& change,
+                   const TBuffer& vMod = {})
 {
     TBuffer vOut(vIn.size());
     for (size_t uDone = 0; uDone < vIn.size(); uDone += size_t(lBlock)) {
@@ -27,8 +28,7 @@ static TBuffer Run(TNode& node, CProcData& procData, const TBuffer& vIn, long lB
     }
     return vOut;
 }
-template <class TNode>
-static TBuffer Run(TNode& node, CProcData& procData, const TBuffer& vIn, long lBlock)
+template <class TNode> static TBuffer Run(TNode& node, CProcData& procData, const TBuffer& vIn, long lBlock)
 {
     return Run(node, procData, vIn, lBlock, [](TNode&, size_t) {});
 }
@@ -48,7 +48,7 @@ TEST_CASE("Delay line: sample by sample, in blocks, between samples, and grown")
             line.Write(vIn.data() + i, 500);
             line.Read(vOut.data() + i, 500);
             if (lDelay > 1000)
-                break;                                  // the ring has no room for such blocks
+                break; // the ring has no room for such blocks
         }
         bool bRight = true;
         for (size_t i = 0; i < (lDelay > 1000 ? 2500u : 5000u); ++i)
@@ -59,8 +59,14 @@ TEST_CASE("Delay line: sample by sample, in blocks, between samples, and grown")
     // A parabola is followed exactly by three points, a cubic by four
     CInterpolatedDelayLine line(64);
     CHECK(line.Size() == 64);
-    const struct { int m_iKind; float m_fLimit; } aKinds[] = {
-        { CInterpolatedDelayLine::kLinear, 0.26f }, { CInterpolatedDelayLine::kQuadratic, 1e-4f }, { CInterpolatedDelayLine::kHermite, 1e-4f },
+    const struct
+    {
+        int m_iKind;
+        float m_fLimit;
+    } aKinds[] = {
+        { CInterpolatedDelayLine::kLinear, 0.26f },
+        { CInterpolatedDelayLine::kQuadratic, 1e-4f },
+        { CInterpolatedDelayLine::kHermite, 1e-4f },
     };
     const auto parabola = [](float x) { return 0.5f * x * x - 3.0f * x; };
     for (long i = 0; i < 64; ++i)
@@ -73,13 +79,13 @@ TEST_CASE("Delay line: sample by sample, in blocks, between samples, and grown")
             vShift.push_back(-0.75f * float(i));
         }
         line.ReadInterpolatedAtPosition(vPos.data(), vOut.data(), 200);
-        line.ReadMoving(-25, vShift.data(), 1.0f, vOut2.data(), 200);       // i - 0.75 i
+        line.ReadMoving(-25, vShift.data(), 1.0f, vOut2.data(), 200); // i - 0.75 i
         for (size_t i = 0; i < 200; ++i) {
             CHECK(std::abs(vOut[i] - parabola(vPos[i])) < kind.m_fLimit);
             CHECK(vOut[i] == vOut2[i]);
             CHECK(vOut[i] == doctest::Approx(line.ReadInterpolatedSampleAtPosition(vPos[i])));
         }
-        TBuffer vRest(200, 0.5f);                       // a resting delay, and one bad shift that spoils only its own sample
+        TBuffer vRest(200, 0.5f); // a resting delay, and one bad shift that spoils only its own sample
         vRest[95] = NAN;
         line.ReadMoving(0, vRest.data(), 1.0f, vOut.data(), 200);
         for (long i = 0; i < 200; ++i)
@@ -122,7 +128,8 @@ TEST_CASE("Filtered delay: delay, comb and allpass at any delay and block length
                 delay.m_fFeedback = iMode ? 0.5f : 0.0f;
                 delay.m_fFeedForward = iMode == 2 ? -0.5f : 0.0f;
                 delay.SetDelayTime(lDelay, -1);
-                CHECK(Difference(Run(delay, procData, vIn, lBlock), Reference(vIn, lDelay, delay.m_fFeedback, delay.m_fFeedForward)) < 1e-4f);
+                CHECK(Difference(Run(delay, procData, vIn, lBlock),
+                                 Reference(vIn, lDelay, delay.m_fFeedback, delay.m_fFeedForward)) < 1e-4f);
             }
 }
 
@@ -158,11 +165,10 @@ TEST_CASE("Filtered delay: a new delay fades in once across a block, also when t
         CProcData procData(1000, 48000.0f, 32L);
         CDelayFilter delay(procData, 100.0f, 1);
         delay.SetFilterMode(bComb ? CDelayFilter::kComb : CDelayFilter::kDelay);
-        delay.SetDelayTime_ms(100.1f / 48.0f, -1);      // 100 samples
+        delay.SetDelayTime_ms(100.1f / 48.0f, -1); // 100 samples
         // A constant input: only the fade from silence (delay 2500) back to the signal is seen
-        const auto vOut = Run(delay, procData, vIn, 1000, [](CDelayFilter& d, size_t uDone) {
-            d.SetDelayTime(uDone == 0 ? 2500 : 100, -1);
-        });
+        const auto vOut = Run(delay, procData, vIn, 1000,
+                              [](CDelayFilter& d, size_t uDone) { d.SetDelayTime(uDone == 0 ? 2500 : 100, -1); });
         CHECK(vOut[999] == 0.0f);
         for (size_t i = 1000; i < 2000; ++i)
             CHECK(vOut[i] == doctest::Approx(float(i - 1000) / 1000.0f).epsilon(0.0001));
@@ -170,9 +176,10 @@ TEST_CASE("Filtered delay: a new delay fades in once across a block, also when t
     }
     CProcData procData(1000, 48000.0f, 32L);
     CDelayFilter delay(procData, 100.0f, 1);
-    const auto vOut = Run(delay, procData, TBuffer(2000, 1.0f), 1000, [](CDelayFilter& d, size_t uDone) { d.m_fDelayedGain = uDone ? 0.0f : 1.0f; });
+    const auto vOut = Run(delay, procData, TBuffer(2000, 1.0f), 1000,
+                          [](CDelayFilter& d, size_t uDone) { d.m_fDelayedGain = uDone ? 0.0f : 1.0f; });
     CHECK(vOut[999] == 1.0f);
-    for (size_t i = 1000; i < 2000; ++i)                // so does a new gain
+    for (size_t i = 1000; i < 2000; ++i) // so does a new gain
         CHECK(vOut[i] == doctest::Approx(1.0f - float(i - 1000) / 1000.0f).epsilon(0.0001));
 }
 
@@ -196,10 +203,12 @@ TEST_CASE("Filtered delay: modulation")
                 delay.SetModulationMode(CDelayFilter::ModulationMode(iMode));
                 delay.SetModulationParameters(-1, 0.9f, true);
                 delay.SetDelayTime(lDelay, -1);
-                const auto vOut = Run(delay, procData, vIn, 300, [](CDelayFilter&, size_t) {}, vMod);
+                const auto vOut = Run(
+                    delay, procData, vIn, 300, [](CDelayFilter&, size_t) {}, vMod);
                 float fWorst = 0.0f;
                 for (size_t i = 2200; i < vIn.size(); ++i)
-                    KeepLargest(fWorst, vOut[i] - sine(double(i) - double(lDelay) - 0.9 * vMod[i] * double(std::min(lDelay - 3, 100L))));
+                    KeepLargest(fWorst, vOut[i] - sine(double(i) - double(lDelay) -
+                                                       0.9 * vMod[i] * double(std::min(lDelay - 3, 100L))));
                 CHECK(fWorst < (iMode == CDelayFilter::kReadLinear ? 4e-4f : 1e-4f));
             }
 
@@ -210,7 +219,8 @@ TEST_CASE("Filtered delay: modulation")
         delay.SetFilterMode(CDelayFilter::kAllpass);
         delay.SetModulationMode(CDelayFilter::kCoefficient);
         delay.SetDelayTime(lDelay, -1);
-        const auto vOut = Run(delay, procData, vNoise, 300, [](CDelayFilter&, size_t) {}, vCoeff);
+        const auto vOut = Run(
+            delay, procData, vNoise, 300, [](CDelayFilter&, size_t) {}, vCoeff);
         CHECK(Difference(vOut, Reference(vNoise, lDelay, -0.5f, 0.5f)) < 1e-4f);
         TBuffer vTap(100);
         delay.GetDelayTap(lDelay, 0, vTap.data(), 100); // the newest: what the memory took in
@@ -223,7 +233,11 @@ TEST_CASE("Multi-tap delay: taps add up, also the longest with the longest block
     const auto vIn = Noise(5000);
     CProcData procData(1024, 48000.0f, 32L);
     CDelayFilterMultiTap delay(procData, 1000.0f * 1024.0f / 48000.0f, 1, 3);
-    const struct { long m_lDelay; float m_fGain; } aTaps[] = { { 0, 1.0f }, { 20, 0.5f }, { 1024, -2.0f } };
+    const struct
+    {
+        long m_lDelay;
+        float m_fGain;
+    } aTaps[] = { { 0, 1.0f }, { 20, 0.5f }, { 1024, -2.0f } };
     for (long t = 0; t < 3; ++t) {
         delay.SetDelayTimeOfTap(aTaps[t].m_lDelay, t, -1);
         delay.SetTapGainOfTap(aTaps[t].m_fGain, t, 0);
@@ -232,17 +246,20 @@ TEST_CASE("Multi-tap delay: taps add up, also the longest with the longest block
     TBuffer vExpected(5000);
     for (size_t i = 0; i < 5000; ++i)
         for (const auto& tap : aTaps)
-            vExpected[i] += long(i) < std::max(tap.m_lDelay, 1L) ? 0.0f : tap.m_fGain * vIn[i - size_t(std::max(tap.m_lDelay, 1L))];
+            vExpected[i] +=
+                long(i) < std::max(tap.m_lDelay, 1L) ? 0.0f : tap.m_fGain * vIn[i - size_t(std::max(tap.m_lDelay, 1L))];
     CHECK(Difference(vOut, vExpected) < 1e-5f);
 
     // From silence to a constant within one block
     delay.Reset();
     delay.SetNumTaps(1, -1);
-    const auto vFade = Run(delay, procData, TBuffer(1500, 1.0f), 500, [](CDelayFilterMultiTap& d, size_t uDone) { d.SetDelayTimeOfTap(uDone ? 10 : 1000, 0, 0); });
+    const auto vFade = Run(delay, procData, TBuffer(1500, 1.0f), 500,
+                           [](CDelayFilterMultiTap& d, size_t uDone) { d.SetDelayTimeOfTap(uDone ? 10 : 1000, 0, 0); });
     CHECK(vFade[499] == 0.0f);
     CHECK(vFade[750] == doctest::Approx(0.5f));
     CHECK(vFade[1000] == 1.0f);
-    const auto vGain = Run(delay, procData, TBuffer(1000, 1.0f), 500, [](CDelayFilterMultiTap& d, size_t uDone) { d.SetTapGainOfTap(uDone ? 0.0f : 1.0f, 0, 0); });
+    const auto vGain = Run(delay, procData, TBuffer(1000, 1.0f), 500,
+                           [](CDelayFilterMultiTap& d, size_t uDone) { d.SetTapGainOfTap(uDone ? 0.0f : 1.0f, 0, 0); });
     CHECK(vGain[499] == 1.0f);
     CHECK(vGain[750] == doctest::Approx(0.5f));
 }
@@ -278,7 +295,7 @@ TEST_CASE("Fractional delay: every fraction delays a low tone by its length, and
     }
     delay.SetDelay(12.0f, 100);
     run(50);
-    delay.SetDelay(13.7f, 100);                         // waits for the first fade
+    delay.SetDelay(13.7f, 100); // waits for the first fade
     run(50);
     CHECK(delay.GetDelay() == 12.0f);
     run(100);
@@ -286,22 +303,22 @@ TEST_CASE("Fractional delay: every fraction delays a low tone by its length, and
     delay.PreloadAPInput(1.0f);
     run(10);
     CHECK(fWorst < 1e-4f);
-    const float aShape[] = { 0.0f, 0.5f, 0.25f };      // starts at rest
+    const float aShape[] = { 0.0f, 0.5f, 0.25f }; // starts at rest
     delay.SetDelay(10.5f, 0);
     delay.AddDisplacement(const_cast<float*>(aShape), 3);
     float fSum = 0.0f;
     for (int i = 0; i < 30; ++i)
         fSum += delay.ProcessOneStep(1.0f) - 1.0f;
-    CHECK(std::abs(fSum) < 1e-3f);                      // the shape and its mirror image cancel
+    CHECK(std::abs(fSum) < 1e-3f); // the shape and its mirror image cancel
 
     CFracDelay shortened(1024);
     for (int i = 700; i > 0; --i)
         shortened.Write(float(i));
-    shortened.SetMaxDelay(300);                         // a ring of 512
+    shortened.SetMaxDelay(300); // a ring of 512
     CHECK(shortened.GetDelay() == 511.0f);
     CHECK(shortened.Tap(1) == 1.0f);
     CHECK(shortened.Tap(511) == 511.0f);
-    shortened.SetMaxDelay(2000);                        // all of it again
+    shortened.SetMaxDelay(2000); // all of it again
     CHECK(shortened.Tap(1) == 1.0f);
     CHECK(shortened.Tap(511) == 511.0f);
     CHECK(shortened.Tap(600) == 0.0f);
@@ -349,12 +366,13 @@ TEST_CASE("Interpolated-write delay: a standing point delays, a moving one neith
     delay.SetAmpModAngle(90.0f);
     delay.SetLevel(0.5f);
     const TBuffer vOnes(4000, 1.0f);
-    const auto vMoved = Run(delay, procData, vOnes, 1000, [](CIntWriteDelay&, size_t) {}, vMod);
+    const auto vMoved = Run(
+        delay, procData, vOnes, 1000, [](CIntWriteDelay&, size_t) {}, vMod);
     for (float f : vMoved)
         CHECK(std::abs(f) < 1.6f);
     CHECK(vMoved.back() == doctest::Approx(0.5f));
     CHECK(vOnes[0] == 1.0f);
-    delay.SetInput(0, nullptr);                         // the shared silence stays silent
+    delay.SetInput(0, nullptr); // the shared silence stays silent
     delay.SetOutput(0, nullptr);
     delay.Process();
     CHECK(CGen::m_pNullBuf[0] == 0.0f);
@@ -371,7 +389,7 @@ TEST_CASE("Block delay: taps come back in one piece, wrapped or not")
     auto vIn = Noise(12800);
     bool bRight = true;
     for (size_t i = 0; i < vIn.size(); i += 128) {
-        const float* pOldest = delay.Read(1, 1, 128);   // the whole length, before the block is written
+        const float* pOldest = delay.Read(1, 1, 128); // the whole length, before the block is written
         bRight = bRight && (i < 1000 || std::equal(pOldest, pOldest + 128, vIn.data() + i - 1000));
         CHECK(delay.Write(1, vIn.data() + i, 128));
         const float* pTap = delay.Read(0, 1, 128);

@@ -17,8 +17,14 @@ using TBuffer = std::vector<float>;
 TEST_CASE("Runaway guard: fades out before the first bad sample and stays silent until a reset")
 {
     const float fNaN = std::numeric_limits<float>::quiet_NaN(), fInf = std::numeric_limits<float>::infinity();
-    const struct { size_t m_uBad; float m_fBad; size_t m_uFade; } aCases[] = {
-        { 10, 200.0f, 5 }, { 500, fNaN, 100 }, { 0, -fInf, 0 }, { 1, -101.0f, 0 }, { 700, 100.0f, 700 },       // the last one is allowed
+    const struct
+    {
+        size_t m_uBad;
+        float m_fBad;
+        size_t m_uFade;
+    } aCases[] = {
+        { 10, 200.0f, 5 }, { 500, fNaN, 100 },   { 0, -fInf, 0 },
+        { 1, -101.0f, 0 }, { 700, 100.0f, 700 }, // the last one is allowed
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_uBad);
@@ -30,12 +36,14 @@ TEST_CASE("Runaway guard: fades out before the first bad sample and stays silent
         guard.SetInput(0, v.data());
         guard.Process();
         for (size_t i = 0; i < 700; ++i)
-            REQUIRE(v[i] == doctest::Approx(i < c.m_uFade ? c.m_uFade == 700 ? 1.0f : 1.0f - float(i + 1) / float(c.m_uFade) : 0.0f));
+            REQUIRE(v[i] == doctest::Approx(i < c.m_uFade
+                                                ? c.m_uFade == 700 ? 1.0f : 1.0f - float(i + 1) / float(c.m_uFade)
+                                                : 0.0f));
         CHECK(guard.IsTripped() == (c.m_uFade < 700));
         if (c.m_uFade == 700)
             continue;
         v.assign(701, 1.0f);
-        v[500] = fNaN;                                  // still running away
+        v[500] = fNaN; // still running away
         guard.Process();
         CHECK(v[0] == 0.0f);
         CHECK(v[699] == 0.0f);
@@ -58,7 +66,7 @@ struct TCompressor
         m_Model.Coefficients(CDownwardCompressor::kReleaseMs, 5.0f);
         m_Model.Reset();
     }
-    float Settle(float fLevelDb)                        // 2 seconds
+    float Settle(float fLevelDb) // 2 seconds
     {
         m_vLevel.assign(480, std::pow(10.0f, 0.05f * fLevelDb));
         m_Model.SetSCInput(m_vLevel.data());
@@ -66,16 +74,19 @@ struct TCompressor
             m_Model.Process();
         return m_vGain.back();
     }
-    CProcData m_ProcData{480, 48000.0f, 32L};
+    CProcData m_ProcData{ 480, 48000.0f, 32L };
     TBuffer m_vLevel = TBuffer(480), m_vGain = TBuffer(480);
-    CDownwardCompressor m_Model{m_ProcData};
+    CDownwardCompressor m_Model{ m_ProcData };
 };
 
 TEST_CASE("Downward compressor: the processing follows the drawn curve, make-up counts once")
 {
     TCompressor c;
     c.m_Model.Coefficients(CCompressorBase::kMakeUpDb, 6.0206f);
-    const struct { float m_fDb, m_fGain; } aCases[] = { { -10.0f, 1.0f }, { -20.0f, 1.0f }, { -40.0f, 0.1f }, { -90.0f, 3.162e-4f }, { -130.0f, 1e-4f } };
+    const struct
+    {
+        float m_fDb, m_fGain;
+    } aCases[] = { { -10.0f, 1.0f }, { -20.0f, 1.0f }, { -40.0f, 0.1f }, { -90.0f, 3.162e-4f }, { -130.0f, 1e-4f } };
     for (const auto& point : aCases) {
         CAPTURE(point.m_fDb);
         CHECK(c.Settle(point.m_fDb) == doctest::Approx(point.m_fGain).epsilon(0.01));
@@ -83,15 +94,15 @@ TEST_CASE("Downward compressor: the processing follows the drawn curve, make-up 
         c.m_Model.GainRedCurve(aDrawn, aLevels, 2);
         CHECK(aDrawn[0] == doctest::Approx(2.0f * point.m_fGain).epsilon(0.01));
     }
-    c.Settle(INFINITY);                                 // doesn't stay
+    c.Settle(INFINITY); // doesn't stay
     CHECK(c.Settle(-40.0f) == doctest::Approx(0.1f).epsilon(0.01));
     c.Settle(-10.0f);
     TBuffer vSignal(480, 1.0f);
-    c.m_Model.PostProcess(vSignal.data());              // glides there from before
+    c.m_Model.PostProcess(vSignal.data()); // glides there from before
     CHECK(vSignal[0] == doctest::Approx(1.0f + 1.0f / 480.0f));
     CHECK(vSignal[479] == doctest::Approx(2.0f));
 
-    c.m_Model.Reset();                                  // starts open, without a fade, and the meter with it
+    c.m_Model.Reset(); // starts open, without a fade, and the meter with it
     c.m_Model.Process();
     CHECK(c.m_vGain[0] == 1.0f);
     CHECK(c.m_Model.GetGainReduction_dB(true) == 0.0f);
@@ -101,7 +112,11 @@ TEST_CASE("Downward compressor: the processing follows the drawn curve, make-up 
 
 TEST_CASE("Circuit-model base: clip stages")
 {
-    const struct { long m_lMode; float m_fIn, m_fOut; } aCases[] = {
+    const struct
+    {
+        long m_lMode;
+        float m_fIn, m_fOut;
+    } aCases[] = {
         { 0, 1.3f, 1.3f }, { 1, 0.5f, 0.6875f }, { 1, 1.2f, 1.0f }, { 2, 0.5f, 0.5820f }, { 3, -1.3f, -1.0f },
     };
     for (const auto& c : aCases) {
@@ -153,7 +168,7 @@ TEST_CASE("Dynamic EQ: the detector hears its band")
         detect.SetType(c.m_iType);
         detect.SetFreq(1000.0f);
         detect.Reset();
-        for (size_t i = 0; i < vTone.size(); ++i)       // 50 Hz and its multiples go on from block to block
+        for (size_t i = 0; i < vTone.size(); ++i) // 50 Hz and its multiples go on from block to block
             vTone[i] = 0.5f * std::sin(2.0f * float(M_PI) * c.m_fHz / 48000.0f * float(i));
         procData.BeginBlock(4800);
         detect.Calc();
@@ -174,8 +189,14 @@ TEST_CASE("Dynamic EQ: the target sets its gain, and a drawn curve leaves the so
     CBiquadChain(1, 1, procData, false, false).FillResponseLUT(3, aFreqs, vSines.data());
     CDynTarget target(procData, 1, vSines.data());
     target.SetFreq(1000.0f);
-    const struct { int m_iType; float m_aDb[3]; } aCases[] = {
-        { CDynTarget::kLowShelf, { 6.0f, 3.0f, 0.0f } }, { CDynTarget::kBell, { 0.0f, 6.0f, 0.0f } }, { CDynTarget::kHighShelf, { 0.0f, 3.0f, 6.0f } },
+    const struct
+    {
+        int m_iType;
+        float m_aDb[3];
+    } aCases[] = {
+        { CDynTarget::kLowShelf, { 6.0f, 3.0f, 0.0f } },
+        { CDynTarget::kBell, { 0.0f, 6.0f, 0.0f } },
+        { CDynTarget::kHighShelf, { 0.0f, 3.0f, 6.0f } },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_iType);
@@ -213,11 +234,14 @@ TEST_CASE("Dynamic EQ: the target sets its gain, and a drawn curve leaves the so
 class CHalver final : public CTapeCompressor
 {
 public:
-    using CTapeCompressor::CTapeCompressor;
     using CGen::Process;
+    using CTapeCompressor::CTapeCompressor;
     void SetInput(long, float* p) override { m_pIn = p; }
     void SetOutput(long, float* p) override { m_pOut = p; }
-    void Process() override { std::transform(m_pIn, m_pIn + m_pProcData.m_lFrames, m_pOut, [](float f) { return 0.5f * f; }); }
+    void Process() override
+    {
+        std::transform(m_pIn, m_pIn + m_pProcData.m_lFrames, m_pOut, [](float f) { return 0.5f * f; });
+    }
     void SetGain(float) override {}
     void SetClipCoefs(float, float, float, float, float, float, float, float) override {}
     void SetCompCoefs(float, float, float, float, float, float, float, float, float, float, float, float) override {}
@@ -230,7 +254,7 @@ TEST_CASE("Tape: the result is in the outputs, compressed or not, and the inputs
     CProcData procData(4800, 48000.0f, 32L);
     procData.BeginBlock(4800);
     CTrueTapeProc tape(procData, 1, std::make_unique<CHalver>(procData));
-    tape.SetBandpass(100.0f, 10000.0f);                 // centre 1000 Hz
+    tape.SetBandpass(100.0f, 10000.0f); // centre 1000 Hz
     TBuffer vIn = Sine(4800, 1000.0f, 0.01f), vOut(4800);
     const TBuffer vCopy = vIn;
     tape.SetInput(0, vIn.data());
@@ -239,10 +263,10 @@ TEST_CASE("Tape: the result is in the outputs, compressed or not, and the inputs
         tape.Process();
         return Peak(vOut, 2400);
     };
-    CHECK(peak() == doctest::Approx(0.0075f).epsilon(0.01));                // the clipper lifts small signals by half
+    CHECK(peak() == doctest::Approx(0.0075f).epsilon(0.01)); // the clipper lifts small signals by half
     tape.SetCompBypass(true);
     CHECK(peak() == doctest::Approx(0.015f).epsilon(0.01));
-    tape.SetDistScale(-60.0f);                          // now they are ten times too loud
+    tape.SetDistScale(-60.0f); // now they are ten times too loud
     CHECK(peak() < 0.0013f);
     CHECK(vIn == vCopy);
     tape.SetInput(0, nullptr);
@@ -254,7 +278,8 @@ TEST_CASE("Gate: thresholds, hold, look-ahead and keys")
     // A step up and down again, on the main signal or on a key
     const auto run = [](CNoisegateFX& gate, const TBuffer& vMain, const TBuffer& vKey, bool bKey) {
         TBuffer vL = vMain, vR = vMain;
-        float *apIn[] = { vL.data(), vR.data(), bKey ? const_cast<float*>(vKey.data()) : nullptr, nullptr }, *apOut[] = { vL.data(), vR.data() };
+        float *apIn[] = { vL.data(), vR.data(), bKey ? const_cast<float*>(vKey.data()) : nullptr, nullptr },
+              *apOut[] = { vL.data(), vR.data() };
         for (size_t i = 0; i < vL.size(); i += 100) {
             TProcessInfo info(long(i), 100, apIn, apOut);
             gate.Process(&info);
@@ -276,29 +301,29 @@ TEST_CASE("Gate: thresholds, hold, look-ahead and keys")
         gate.Coefficients(-20.0f, fHysteresis, fReduction, 1.0f, 10.0f, 0.0f, 20000.0f, 20.0f, fLookAhead, 0.0f, 0);
         gate.Reset();
     };
-    CSlowGear gate(48000.0f, 2, 2, 128, false);         // without a peak follower the moments are exact
+    CSlowGear gate(48000.0f, 2, 2, 128, false); // without a peak follower the moments are exact
     set(gate, 0.0f, -40.0f, 0.0f);
     auto v = run(gate, vOnes, vStep, true);
     CHECK(v[999] == doctest::Approx(0.01f));
-    CHECK(v[1000 + 24] == doctest::Approx(0.505f).epsilon(0.03));           // half way up after half the attack
+    CHECK(v[1000 + 24] == doctest::Approx(0.505f).epsilon(0.03)); // half way up after half the attack
     CHECK(v[1000 + 49] == 1.0f);
-    CHECK(v[1999 + 480] == 1.0f);                       // held
+    CHECK(v[1999 + 480] == 1.0f); // held
     CHECK(v[1999 + 481] == doctest::Approx(0.01f));
     set(gate, -10.0f, -40.0f, 0.0f);
     CHECK(run(gate, vOnes, vStep, true).back() == 1.0f);
-    set(gate, 0.0f, 20.0f, 0.0f);                       // ducks
+    set(gate, 0.0f, 20.0f, 0.0f); // ducks
     v = run(gate, vOnes, vStep, true);
     CHECK(v[999] == 1.0f);
     CHECK(v[1500] == doctest::Approx(0.1f));
 
-    CNoisegateFX own(48000.0f, 0, 2, 128, false);       // the signal is its own key; it opens before the step arrives
+    CNoisegateFX own(48000.0f, 0, 2, 128, false); // the signal is its own key; it opens before the step arrives
     set(own, 0.0f, -100.0f, 2.0f);
     v = run(own, vStep, vStep, false);
     CHECK(own.RegionGate() == 192);
     CHECK(v[1095] == doctest::Approx(0.01f));
     CHECK(v[1096] == 0.5f);
 
-    CNoisegateFX mix(48000.0f, 2, 2, 128, true);        // the key is added
+    CNoisegateFX mix(48000.0f, 2, 2, 128, true); // the key is added
     set(mix, 0.0f, 0.0f, 1.0f);
     v = run(mix, vOnes, vStep, true);
     CHECK(v[1047] == doctest::Approx(1.01f));

@@ -68,7 +68,8 @@ TEST_CASE("Mixer: stereo gains")
 
 TEST_CASE("Mixer: changes glide, whatever the blocks are")
 {
-    for (const auto& [lControl, lFrames] : { std::pair(32L, 512L), std::pair(32L, 33L), std::pair(32L, 7L), std::pair(512L, 512L), std::pair(64L, 441L) }) {
+    for (const auto& [lControl, lFrames] : { std::pair(32L, 512L), std::pair(32L, 33L), std::pair(32L, 7L),
+                                             std::pair(512L, 512L), std::pair(64L, 441L) }) {
         CAPTURE(lControl);
         CAPTURE(lFrames);
         CProcData procData(512, 48000.0f, lControl);
@@ -76,11 +77,11 @@ TEST_CASE("Mixer: changes glide, whatever the blocks are")
         mixer.SetInputActivity(1, false);
         float fLast = Run(mixer, procData, 2, 2, lFrames)[0].back();
         CHECK(fLast == 0.75f);
-        const auto settle = [&](float fTarget) {        // 10 ms, or a control block if that is longer
+        const auto settle = [&](float fTarget) { // 10 ms, or a control block if that is longer
             const long lGlide = std::max(480L, lControl);
             for (long lDone = 0; lDone < lGlide + 2 * lControl + lFrames; lDone += lFrames) {
                 const auto vOut = Run(mixer, procData, 2, 2, lFrames);
-                CHECK(LargestStep(vOut[0], fLast) < 0.0033f);           // a pan moves 0.75 / 480 a frame at most
+                CHECK(LargestStep(vOut[0], fLast) < 0.0033f); // a pan moves 0.75 / 480 a frame at most
                 fLast = vOut[0].back();
             }
             CHECK(fLast == doctest::Approx(fTarget));
@@ -129,7 +130,7 @@ TEST_CASE("Mixer: a voice that starts, and one that is shut down")
     mixer.SetStart(60.0f, true);
     mixer.Start();
     auto vOut = Run(mixer, procData, 1, 1, 64);
-    CHECK(vOut[0][0] == doctest::Approx(1.0f / 32.0f));                     // up within the first control block
+    CHECK(vOut[0][0] == doctest::Approx(1.0f / 32.0f)); // up within the first control block
     CHECK(vOut[0][31] == doctest::Approx(1.0f));
     for (long lBlocks : { 3L, 0L }) {
         mixer.Start();
@@ -227,7 +228,7 @@ TEST_CASE("Mixer: imposed, in place and interleaved mixes equal plain ones")
                 vInB[3 * i + j] = vB[i];
             }
         for (size_t k = 0; k < vMod.size(); ++k)
-            vMod[k] = float(k % 3);                     // levels 1, 2 and 3
+            vMod[k] = float(k % 3); // levels 1, 2 and 3
         std::vector<std::unique_ptr<CMixer>> vMixers;
         std::vector<ICGen*> vNodes;
         for (int j = 0; j < 3; ++j) {
@@ -249,11 +250,11 @@ TEST_CASE("Mixer: imposed, in place and interleaved mixes equal plain ones")
     }
 }
 
-// Voices that add to one mix are rendered together. Whatever happens to them, and however their groups change as notes end,
-// each has to sound as it would alone.
+// Voices that add to one mix are rendered together. Whatever happens to them, and however their groups change as notes
+// end, each has to sound as it would alone.
 TEST_CASE("Mixer: four voices side by side sound like one after the other")
 {
-    const auto vRandom = Noise(20000);                  // -1 to 1
+    const auto vRandom = Noise(20000); // -1 to 1
     size_t uRandom = 0;
     const auto random = [&] { return vRandom[uRandom++ % vRandom.size()]; };
     for (const bool bModulated : { false, true }) {
@@ -288,7 +289,7 @@ TEST_CASE("Mixer: four voices side by side sound like one after the other")
                         mixer.SetStart(60.0f, fValue > 0.0f), mixer.Start();
                     else if (fWhat > 0.45f)
                         mixer.Shutdown(4);
-                    else if (fWhat > 0.35f && bModulated)       // else a single voice glides through its whole call
+                    else if (fWhat > 0.35f && bModulated) // else a single voice glides through its whole call
                         mixer.SetLevelModOffset(0, fValue), mixer.SetLevelModScale(0, 1.0f - fValue);
                     else if (fWhat > 0.25f)
                         mixer.SetImposeLevel(fValue > -0.5f ? 1.0f : 0.5f);
@@ -303,14 +304,14 @@ TEST_CASE("Mixer: four voices side by side sound like one after the other")
             procData.BeginBlock(1 + long(255.0f * (1.0f + random())));
             std::swap(auOrder[b % 4], auOrder[size_t(2.0f + 1.99f * random())]);
             const long lCount = b % 16 > 12 ? 1 + long(1.99f * (1.0f + random())) : 4;
-            if (b % 64 == 63) {                         // alone, not side by side
+            if (b % 64 == 63) { // alone, not side by side
                 for (auto& apMixer : apMixers)
                     apMixer[auOrder[0]]->Process();
             } else {
                 ICGen* apGroup[4] = {};
                 for (long i = 0; i < lCount; ++i) {
                     apGroup[i] = apMixers[0][auOrder[i]].get();
-                    if (apGroup[0]->GetUsed())          // else the whole group is silent
+                    if (apGroup[0]->GetUsed()) // else the whole group is silent
                         apMixers[1][auOrder[i]]->Process(4, i, nullptr);
                 }
                 apGroup[0]->Process(4, lCount, apGroup);
@@ -341,7 +342,7 @@ TEST_CASE("Mixer: a voice that was rewired keeps its own modulation among the ot
     }
     first.Process(4, 2, apBoth);
     second.SetModulation(0, 0, vHigh.data());
-    for (int i = 0; i < 2; ++i)                         // each comes to rest by itself
+    for (int i = 0; i < 2; ++i) // each comes to rest by itself
         for (ICGen*& p : apBoth)
             p->Process(4, 1, &p);
     std::fill(vOut.begin(), vOut.end(), 0.0f);
@@ -364,7 +365,12 @@ TEST_CASE("Mixer: surround")
             v.push_back(vOut.back());
         return v;
     };
-    const auto power = [](const std::vector<float>& v) { float f = 0.0f; for (float g : v) f += g * g; return f; };
+    const auto power = [](const std::vector<float>& v) {
+        float f = 0.0f;
+        for (float g : v)
+            f += g * g;
+        return f;
+    };
 
     for (float fPan : { -1.0f, -110.0f / 180.0f, -0.1f, 0.0f, 0.3f, 0.9f }) {
         CAPTURE(fPan);
@@ -374,7 +380,7 @@ TEST_CASE("Mixer: surround")
         CHECK(power(v) == doctest::Approx(1.0f).epsilon(0.001));
         CHECK(v[3] == 0.0f);
         if (fPan == 0.0f)
-            CHECK(v[2] == doctest::Approx(1.0f));       // alone, since both neighbours are away by their whole angle
+            CHECK(v[2] == doctest::Approx(1.0f)); // alone, since both neighbours are away by their whole angle
     }
     // From right behind to left behind by the shorter way: the front stays silent
     mixer.SetPan(0, 0.9f);
@@ -388,7 +394,7 @@ TEST_CASE("Mixer: surround")
     }
     CHECK(gains()[4] > gains()[5]);
 
-    mixer.SetDiversity(0, 1.0f);                        // in the middle of the ring all five play alike
+    mixer.SetDiversity(0, 1.0f); // in the middle of the ring all five play alike
     mixer.Start();
     for (size_t j : { 0u, 1u, 2u, 4u, 5u })
         CHECK(gains()[j] == doctest::Approx(std::sqrt(0.2f)).epsilon(0.001));
@@ -403,7 +409,7 @@ TEST_CASE("Mixer: surround")
 
 TEST_CASE("Surround gains: a source between two speakers moves evenly, also where speakers stand above each other")
 {
-    const float aAngles[] = { -30.0f, 30.0f, -110.0f, 110.0f, -30.0f, 30.0f };             // the last two are high
+    const float aAngles[] = { -30.0f, 30.0f, -110.0f, 110.0f, -30.0f, 30.0f }; // the last two are high
     CSurroundGain panner(aAngles, nullptr, 6, false, true);
     float aLast[6] = {}, aGains[6];
     for (int a = -360; a <= 360; ++a) {
@@ -417,7 +423,7 @@ TEST_CASE("Surround gains: a source between two speakers moves evenly, also wher
         CHECK(aGains[0] == aGains[4]);
     }
     CHECK_FALSE(panner.CalcSurroundGain(1.0f, aGains));
-    panner.SetSeparation(true, 0.0f, 0.0f, 1.0f);       // both sides alike
+    panner.SetSeparation(true, 0.0f, 0.0f, 1.0f); // both sides alike
     panner.SetAzimuth(-90.0f);
     panner.CalcSurroundGain(1.0f, aGains);
     CHECK(aGains[2] == doctest::Approx(aGains[3]));
@@ -480,7 +486,7 @@ public:
 
 TEST_CASE("Switchable node: fades out, rests, and fades in again at any moment")
 {
-    for (long lFrames : { 480L, 1000L, 37L }) {         // also a block that is as long as the fade
+    for (long lFrames : { 480L, 1000L, 37L }) { // also a block that is as long as the fade
         CAPTURE(lFrames);
         CProcData procData(1000, 48000.0f, 32L);
         CDoubler node(procData, 10.0f);
@@ -489,13 +495,13 @@ TEST_CASE("Switchable node: fades out, rests, and fades in again at any moment")
         const auto run = [&](int iBlocks) {
             for (int i = 0; i < iBlocks && node.GetUsed(); ++i) {
                 const auto vOut = Run(node, procData, 1, 1, lFrames);
-                CHECK(LargestStep(vOut[0], fLast) < 0.0063f);           // at most 3 / 480: the wet part fades twice
+                CHECK(LargestStep(vOut[0], fLast) < 0.0063f); // at most 3 / 480: the wet part fades twice
                 fLast = vOut[0].back();
             }
         };
         node.SetUsed(false);
         run(1);
-        node.SetUsed(true);                             // changed its mind within the fade
+        node.SetUsed(true); // changed its mind within the fade
         run(40);
         CHECK(fLast == 2.0f);
         CHECK(node.GetUsed());
@@ -508,7 +514,7 @@ TEST_CASE("Switchable node: fades out, rests, and fades in again at any moment")
         node.SetUsed(true);
         run(40);
         CHECK(fLast == 2.0f);
-        node.SetActive(false);                          // held off, whatever the owner says
+        node.SetActive(false); // held off, whatever the owner says
         node.SetUsed(false);
         node.SetUsed(true);
         run(40);
@@ -516,7 +522,7 @@ TEST_CASE("Switchable node: fades out, rests, and fades in again at any moment")
         const int iRuns = node.m_iRuns;
         run(5);
         CHECK(node.m_iRuns == iRuns);
-        node.Reset();                                   // lets go of it, without a fade
+        node.Reset(); // lets go of it, without a fade
         CHECK(Run(node, procData, 1, 1, lFrames)[0] == TBuffer(size_t(lFrames), 2.0f));
     }
     CProcData procData(64, 48000.0f, 32L);
@@ -530,7 +536,7 @@ TEST_CASE("Dry mixer: stereo goes to the speakers of its side; a mute is silent 
 {
     CProcData procData(512, 48000.0f, 32L);
     bool bUnused = false;
-    CDryMixer mixer(procData, 5, 2, 6, bUnused);        // 5.1
+    CDryMixer mixer(procData, 5, 2, 6, bUnused); // 5.1
     mixer.SetDryLevel(1.0f);
     TBuffer vL(512, 1.0f), vR(512, 3.0f);
     std::vector<TBuffer> vOut(6, TBuffer(512));
@@ -551,7 +557,7 @@ TEST_CASE("Dry mixer: stereo goes to the speakers of its side; a mute is silent 
     mixer.SetMute(true);
     run();
     CHECK(vOut[0][511] > 0.0f);
-    CHECK_FALSE(mixer.IsSilent());                      // 20 ms are 960 frames
+    CHECK_FALSE(mixer.IsSilent()); // 20 ms are 960 frames
     run();
     CHECK(mixer.IsSilent());
     mixer.SetMute(false);
@@ -566,8 +572,14 @@ TEST_CASE("Dry mixer: stereo goes to the speakers of its side; a mute is silent 
 
 TEST_CASE("Stereo mixer: level, pan and polarity of a channel")
 {
-    const struct { float m_fPan, m_fPhase, m_fL, m_fR; } aCases[] = {
-        { 0.0f, 1.0f, 0.75f, 0.75f }, { -100.0f, 1.0f, 1.0f, 0.0f }, { 100.0f, 0.0f, 0.0f, 1.0f }, { 0.0f, -1.0f, -0.75f, -0.75f },
+    const struct
+    {
+        float m_fPan, m_fPhase, m_fL, m_fR;
+    } aCases[] = {
+        { 0.0f, 1.0f, 0.75f, 0.75f },
+        { -100.0f, 1.0f, 1.0f, 0.0f },
+        { 100.0f, 0.0f, 0.0f, 1.0f },
+        { 0.0f, -1.0f, -0.75f, -0.75f },
     };
     for (const auto& c : aCases) {
         CProcData procData(64, 48000.0f, 32L);
@@ -614,7 +626,7 @@ TEST_CASE("Cross-fader and scaler follow their control signals")
     scaler.SetInput(0, vA.data());
     scaler.SetOutput(0, vOut.data());
     scaler.Process();
-    CHECK(vOut[63] == doctest::Approx(0.5f));           // up within the first control block
+    CHECK(vOut[63] == doctest::Approx(0.5f)); // up within the first control block
     CHECK(vOut[128] == 1.0f);
     scaler.SetModulation(0, vFactor.data());
     scaler.SetModulation(1, vDivisor.data());

@@ -19,7 +19,7 @@ TEST_CASE("Ring buffer for several readers: nothing is overwritten before the sl
     CHECK(VXDSPRingBuffer(1, 1000, false).Size() == 1000);
     CHECK(VXDSPRingBuffer(1, 1000, true).Size() == 1024);
     CHECK(VXDSPRingBuffer(1, 0.5f, 44100.0, false).Size() == 22050);
-    CHECK(VXDSPRingBuffer(1, 0, false).Size() == 1);    // the host's mistakes
+    CHECK(VXDSPRingBuffer(1, 0, false).Size() == 1); // the host's mistakes
     CHECK(VXDSPRingBuffer(1, -3.0f, 44100.0, true).Size() == 1);
 
     const auto vIn = Noise(3000);
@@ -30,7 +30,7 @@ TEST_CASE("Ring buffer for several readers: nothing is overwritten before the sl
     const float* p = ring.ReadAndRelease(0, llCount, llPos);
     CHECK(std::equal(p, p + 1000, vIn.data()));
     llCount = 1000;
-    ring.Write(vIn.data() + 1000, llCount);             // the second client has read nothing
+    ring.Write(vIn.data() + 1000, llCount); // the second client has read nothing
     CHECK(llCount == 24);
     CHECK(ring.FullOrEmpty(1));
     CHECK(ring.TotalRead(1) == 0);
@@ -42,8 +42,12 @@ TEST_CASE("Ring buffer for several readers: nothing is overwritten before the sl
     ring.Write(vIn.data() + 1024, llCount);
     CHECK(llCount == 100);
 
-    const struct { long long m_llPos, m_llWish, m_llGiven; } aReads[] = {
-        { 100, 10, 10 }, { 1000, 100, 24 }, { 1100, 100, 24 }, { 1124, 1, 0 }, { 99, 10, 0 }, { -5, 10, 0 }, { 100, -1, 0 },
+    const struct
+    {
+        long long m_llPos, m_llWish, m_llGiven;
+    } aReads[] = {
+        { 100, 10, 10 }, { 1000, 100, 24 }, { 1100, 100, 24 }, { 1124, 1, 0 },
+        { 99, 10, 0 },   { -5, 10, 0 },     { 100, -1, 0 },
     };
     for (const auto& r : aReads) {
         CAPTURE(r.m_llPos);
@@ -60,7 +64,7 @@ TEST_CASE("Ring buffer for several readers: nothing is overwritten before the sl
     llCount = 1;
     ring.WriteAndCombineChannels(aFrame, 2, llCount);
     CHECK(*ring.Read(1124, llCount) == 2.0f);
-    CHECK(ring.TotalRead(7) == 0);                      // no such client
+    CHECK(ring.TotalRead(7) == 0); // no such client
 }
 
 TEST_CASE("Buffer source: gives what is left, then nothing")
@@ -95,7 +99,7 @@ TEST_CASE("Sliding windows hold the newest samples in one piece")
     }
 
     CProcData procData(100, 1000.0f, 32L);
-    CLinearBuffer window(procData, 1, 0.2f);            // 256 samples
+    CLinearBuffer window(procData, 1, 0.2f); // 256 samples
     for (size_t i = 0; i < 700; i += 100) {
         window.SetInput(0, vIn.data() + i);
         procData.BeginBlock(100);
@@ -116,7 +120,7 @@ struct TReverse
         m_Reverser.SetDelay(-1, fSegmentMs);
         m_Reverser.SetDelaySmooth(-1, 0.0f);
     }
-    void Run(long lFrames)                              // the input counts up from 1
+    void Run(long lFrames) // the input counts up from 1
     {
         while (lFrames > 0) {
             const long lBlock = std::min(lFrames, 333L);
@@ -131,7 +135,7 @@ struct TReverse
             lFrames -= lBlock;
         }
     }
-    CProcData m_ProcData{512, 10000.0f, 32L};
+    CProcData m_ProcData{ 512, 10000.0f, 32L };
     CReverser m_Reverser;
     long m_lTime = 0;
     TBuffer m_vOut;
@@ -139,14 +143,14 @@ struct TReverse
 
 TEST_CASE("Reverser: each segment plays backwards after it was heard, the first after a reset is silent")
 {
-    TReverse r(100.0f);                                 // 1000 frames
+    TReverse r(100.0f); // 1000 frames
     for (int iPass = 0; iPass < 2; ++iPass) {
         r.m_vOut.clear();
         const long lStart = r.m_lTime;
         r.Run(3500);
         for (size_t i = 0; i < 1000; ++i)
             REQUIRE(r.m_vOut[i] == 0.0f);
-        for (size_t i = 1050; i < 1950; ++i)            // fades of 50 frames at the edges
+        for (size_t i = 1050; i < 1950; ++i) // fades of 50 frames at the edges
             REQUIRE(r.m_vOut[i] == float(lStart + 2000 - long(i)));
         for (size_t i = 2050; i < 2950; ++i)
             REQUIRE(r.m_vOut[i] == float(lStart + 4000 - long(i)));
@@ -168,7 +172,7 @@ TEST_CASE("Reverser: gliding to longer and shorter segments doesn't click")
     for (long lBlock = 0; lBlock < 1000; ++lBlock) {
         if (lBlock % 100 == 0)
             reverser.SetDelay(-1, lBlock % 200 ? 50.0f : 150.0f);
-        for (size_t i = 0; i < 480; ++i)                // moves by 0.026 a frame at most, faster while the ring shrinks
+        for (size_t i = 0; i < 480; ++i) // moves by 0.026 a frame at most, faster while the ring shrinks
             vIn[i] = std::sin(0.0262f * float(480 * lBlock + long(i)));
         procData.BeginBlock(480);
         reverser.Process();
@@ -183,7 +187,7 @@ TEST_CASE("Reverser: shorter segments, phases and sync points leave it inside it
 {
     TReverse r(1000.0f);
     r.Run(18000);
-    r.m_Reverser.SetDelay(-1, 10.0f);                   // at once: the write position is far outside
+    r.m_Reverser.SetDelay(-1, 10.0f); // at once: the write position is far outside
     r.Run(1000);
     r.m_Reverser.SetDelay(-1, 400.0f);
     r.m_Reverser.SetDelaySmooth(-1, 300.0f);
@@ -195,11 +199,11 @@ TEST_CASE("Reverser: shorter segments, phases and sync points leave it inside it
         REQUIRE((f >= 0.0f && f <= float(r.m_lTime)));
 
     TReverse s(100.0f);
-    s.Run(2300);                                        // 300 frames into a segment
+    s.Run(2300); // 300 frames into a segment
     s.m_Reverser.SetSyncPoint(500);
     s.Run(500);
     s.m_vOut.clear();
-    s.Run(2000);                                        // a segment starts here
+    s.Run(2000); // a segment starts here
     for (size_t i = 1050; i < 1950; ++i)
         REQUIRE(s.m_vOut[i] == float(2800 + 2000 - long(i)));
 }
@@ -207,11 +211,15 @@ TEST_CASE("Reverser: shorter segments, phases and sync points leave it inside it
 TEST_CASE("Magnet: domains flip one after the other and keep their state")
 {
     CMagnet magnet(2);
-    CHECK(magnet.Process(1.0f) == 0.0f);                // no table yet
+    CHECK(magnet.Process(1.0f) == 0.0f); // no table yet
     float aFields[] = { 0.2f, 0.6f };
     magnet.SetSwitchingHTable(aFields, 2);
-    magnet.SetSwitchingHTable(nullptr, 3);              // another length: ignored
-    const struct { float m_fField, m_fExpected; } aSteps[] = { { 0.0f, 0.0f }, { 0.5f, 0.5f }, { 0.0f, 0.5f }, { 0.7f, 1.0f }, { -0.3f, 0.0f }, { -0.7f, -1.0f }, { 0.1f, -1.0f } };
+    magnet.SetSwitchingHTable(nullptr, 3); // another length: ignored
+    const struct
+    {
+        float m_fField, m_fExpected;
+    } aSteps[] = { { 0.0f, 0.0f },  { 0.5f, 0.5f },   { 0.0f, 0.5f }, { 0.7f, 1.0f },
+                   { -0.3f, 0.0f }, { -0.7f, -1.0f }, { 0.1f, -1.0f } };
     for (const auto& step : aSteps)
         CHECK(magnet.Process(step.m_fField) == step.m_fExpected);
     magnet.Clear();
@@ -256,7 +264,7 @@ public:
 
 TEST_CASE("Grain cutter: windows, the nearest grain, and memory that goes round")
 {
-    CProcData procData(64, 100.0f, 32L);                // room for 1024 samples
+    CProcData procData(64, 100.0f, 32L); // room for 1024 samples
     COnesAnalyzer analyzer;
     CGrainCutter cutter(procData, 1, &analyzer);
     CGrainCutter::tGrain grain;
@@ -284,7 +292,7 @@ TEST_CASE("Grain cutter: windows, the nearest grain, and memory that goes round"
     CHECK(grain.m_dEnd == 9000.0);
     REQUIRE(cutter.GetAndLockGrain(grain, 1e9, false));
     CHECK(grain.m_apData[0][10] == doctest::Approx(1.0f));
-    CHECK_FALSE(cutter.GetAndLockGrain(grain, 3000.0, false));              // its memory has been taken by others
+    CHECK_FALSE(cutter.GetAndLockGrain(grain, 3000.0, false)); // its memory has been taken by others
     cutter.m_bOutputOff = true;
     CHECK_FALSE(cutter.GetAndLockGrain(grain, 9003.0, false));
 }
@@ -295,7 +303,7 @@ TEST_CASE("History buffer: the past lies before the newest block, also where it 
     for (const long lChangeable : { 0L, 300L, kHistory }) {
         CAPTURE(lChangeable);
         CHistoryBuffer history(kHistory, kMaxBlock, lChangeable);
-        std::vector<float> vAll(kHistory);              // what it should hold
+        std::vector<float> vAll(kHistory); // what it should hold
         long lWrong = 0;
         for (long b = 0; b < 2000; ++b) {
             const long lFrames = b % 7 ? 1 + b * 31 % kMaxBlock : kMaxBlock;

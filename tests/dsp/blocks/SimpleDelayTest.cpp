@@ -69,7 +69,7 @@ TEST_CASE("Simple delay: the peak within the delay, also when the delay changes"
 
 TEST_CASE("Sum buffer: blocks overlap, wrap and are cleared by reading; what doesn't fit is dropped")
 {
-    CSumBuffer sums(1, 4);                              // 8 samples
+    CSumBuffer sums(1, 4); // 8 samples
     float aIn[16], aOut[16];
     for (int i = 0; i < 16; ++i)
         aIn[i] = float(i + 1);
@@ -82,11 +82,11 @@ TEST_CASE("Sum buffer: blocks overlap, wrap and are cleared by reading; what doe
     sums.Sum(aIn, 4, 0);
     sums.Sum(aIn, 4, 2);
     CHECK(read(6) == V{ 1, 2, 4, 6, 3, 4 });
-    sums.Sum(aIn, 4, 0);                                // crosses the end of the ring
+    sums.Sum(aIn, 4, 0); // crosses the end of the ring
     CHECK(read(6) == V{ 1, 2, 3, 4, 0, 0 });
-    sums.Sum(aIn, 8, -3);                               // three would be too late
+    sums.Sum(aIn, 8, -3); // three would be too late
     CHECK(read(8) == V{ 4, 5, 6, 7, 8, 0, 0, 0 });
-    sums.Sum(aIn, 4, 6);                                // two would land on the samples that are read next
+    sums.Sum(aIn, 4, 6); // two would land on the samples that are read next
     CHECK(read(8) == V{ 0, 0, 0, 0, 0, 0, 1, 2 });
     for (int iOffset : { 8, 9, -4, -5, 100000, -100000 })
         sums.Sum(aIn, 4, iOffset);
@@ -105,7 +105,7 @@ TEST_CASE("Envelope follower: times, limits and one value per control block")
     follower.SetAttack(10.0f);
     follower.SetRelease(100.0f);
     procData.BeginBlock(300);
-    follower.Process();                                 // no output: stands still
+    follower.Process(); // no output: stands still
     follower.SetOutput(0, vOut.data());
     for (int i = 0; i < 2; ++i)
         follower.Process();
@@ -120,7 +120,7 @@ TEST_CASE("Envelope follower: times, limits and one value per control block")
     CHECK(vOut[0] == doctest::Approx(0.8f));
     follower.SetInput(3, nullptr);
     follower.SetInput(0, nullptr);
-    follower.SetRelease(0.0f);                          // the peak detector still takes 20 ms
+    follower.SetRelease(0.0f); // the peak detector still takes 20 ms
     for (int i = 0; i < 3; ++i)
         follower.Process();
     follower.Process();

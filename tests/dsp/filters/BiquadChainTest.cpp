@@ -10,7 +10,8 @@
 struct TRig
 {
     TRig(int iChannels, int iBands, bool bInterpolate, bool bPerChannel, float fFs = 48000.0f)
-        : m_ProcData(512, fFs, 0.0004f), m_Chain(iChannels, iBands, m_ProcData, bInterpolate, bPerChannel) {}
+        : m_ProcData(512, fFs, 0.0004f), m_Chain(iChannels, iBands, m_ProcData, bInterpolate, bPerChannel)
+    {}
 
     // Channel c hears input c; works in place like most owners do
     void Run(std::vector<std::vector<float>>& vChannels, long lBlock = 61)
@@ -69,7 +70,8 @@ TEST_CASE("Biquad chain: every response type has its gain where it belongs")
         rig.m_Chain.SetGaindB(-1, 0, c.m_fdB, false);
         rig.m_Chain.SetQ(-1, 0, c.m_fQ, -3.0f, true);
         CHECK(std::abs(ResponsedB(rig.Impulse(8192), c.m_dFreq) - c.m_ddB) < 0.15);
-        CHECK(std::abs(CBiquadChainResponse(&rig.m_Chain, 2, 20.0f, 20000.0f).GetEQValueAtFreq(-1, float(c.m_dFreq)) - c.m_ddB) < 0.2);
+        CHECK(std::abs(CBiquadChainResponse(&rig.m_Chain, 2, 20.0f, 20000.0f).GetEQValueAtFreq(-1, float(c.m_dFreq)) -
+                       c.m_ddB) < 0.2);
     }
 }
 
@@ -113,13 +115,17 @@ TEST_CASE("Biquad chain: any number of bands and channels, in any block length, 
             for (const int iChannels : { 1, 2, 3, 5 })
                 for (const int iBands : { 1, 3, 4, 5, 8, 14 })
                     for (const long lBlock : { 1L, 5L, 7L, 8L, 64L, 509L }) {
-                        CAPTURE(bPerChannel); CAPTURE(bDouble); CAPTURE(iChannels); CAPTURE(iBands); CAPTURE(lBlock);
+                        CAPTURE(bPerChannel);
+                        CAPTURE(bDouble);
+                        CAPTURE(iChannels);
+                        CAPTURE(iBands);
+                        CAPTURE(lBlock);
                         TRig rig(iChannels, iBands, true, bPerChannel);
                         rig.m_Chain.SetDoublePrecision(bDouble);
                         std::vector<std::vector<TCoreCoeffs>> vSections{ size_t(iChannels) };
                         for (int c = 0; c < iChannels; ++c)
                             for (int b = 0; b < iBands; ++b) {
-                                const bool bOn = (b + (bPerChannel ? c : 0)) % 3 != 1;              // channels differ in length
+                                const bool bOn = (b + (bPerChannel ? c : 0)) % 3 != 1; // channels differ in length
                                 TBiquadParams params;
                                 params.m_lType = b % 2 ? eBQPeak : eBQHighShelf1;
                                 params.m_dFreq = double(300.0f * float(b + 1 + (bPerChannel ? c : 0))) / 48000.0;
@@ -154,7 +160,8 @@ TEST_CASE("Biquad chain: nothing clicks when a setting changes")
     };
     for (const auto& c : aCases)
         for (const bool bDouble : { false, true }) {
-            CAPTURE(c.m_pWhat); CAPTURE(bDouble);
+            CAPTURE(c.m_pWhat);
+            CAPTURE(bDouble);
             TRig rig(1, 3, true, false);
             rig.m_Chain.SetDoublePrecision(bDouble);
             for (int b = 0; b < 3; ++b) {
@@ -169,11 +176,12 @@ TEST_CASE("Biquad chain: nothing clicks when a setting changes")
             for (long b = 0; b < 12; ++b) {
                 if (b == 6)
                     c.m_pChange(rig.m_Chain);
-                std::vector<std::vector<float>> vBlock(1, std::vector<float>(vSine.begin() + 512 * b, vSine.begin() + 512 * (b + 1)));
+                std::vector<std::vector<float>> vBlock(
+                    1, std::vector<float>(vSine.begin() + 512 * b, vSine.begin() + 512 * (b + 1)));
                 rig.Run(vBlock, 512);
                 vAll.insert(vAll.end(), vBlock[0].begin(), vBlock[0].end());
             }
-            CHECK(LargestBend(vAll, 512) < 0.012f);     // a kink where a fade begins; a step would be tenths
+            CHECK(LargestBend(vAll, 512) < 0.012f); // a kink where a fade begins; a step would be tenths
         }
 }
 
@@ -183,7 +191,10 @@ TEST_CASE("Biquad chain: useless settings neither explode nor stay as NaN")
         for (const float fFreq : { 0.0f, -5.0f, 15000.0f, 1e9f, NAN })
             for (const float fQ : { 0.0f, 0.7f, 1e6f })
                 for (const float fdB : { -38.0f, 0.0f, 40.0f }) {
-                    CAPTURE(lType); CAPTURE(fFreq); CAPTURE(fQ); CAPTURE(fdB);
+                    CAPTURE(lType);
+                    CAPTURE(fFreq);
+                    CAPTURE(fQ);
+                    CAPTURE(fdB);
                     TRig rig(1, 1, true, false, 44100.0f);
                     rig.m_Chain.SetFrequency(-1, 0, fFreq, false);
                     rig.m_Chain.SetQ(-1, 0, fQ, -3.0f, false);
@@ -193,7 +204,7 @@ TEST_CASE("Biquad chain: useless settings neither explode nor stay as NaN")
                     CHECK(std::all_of(v.begin(), v.end(), [](float f) { return std::abs(f) < 1e4f; }));
                 }
 
-    TRig rig(2, 2, true, false);                        // a bad input passes, and is over with the block
+    TRig rig(2, 2, true, false); // a bad input passes, and is over with the block
     std::vector<std::vector<float>> v(2, std::vector<float>(61));
     v[1][3] = NAN;
     rig.Run(v);
@@ -216,7 +227,8 @@ TEST_CASE("Biquad chain: single precision is exact enough for the lowest bands a
             auto& v = aOut[bDouble];
             v.assign(1, std::vector<float>(200000));
             for (size_t i = 0; i < v[0].size(); ++i)
-                v[0][i] = float(0.5 * std::sin(2.0 * M_PI * 60.0 / 192000.0 * double(i)) + 0.3 * std::sin(2.0 * M_PI * 997.0 / 192000.0 * double(i)));
+                v[0][i] = float(0.5 * std::sin(2.0 * M_PI * 60.0 / 192000.0 * double(i)) +
+                                0.3 * std::sin(2.0 * M_PI * 997.0 / 192000.0 * double(i)));
             rig.Run(v, 512);
         }
         double dError = 0.0;
@@ -280,14 +292,14 @@ TEST_CASE("Biquad chain: a low-pass prototype becomes a band pass of the wanted 
     rig.m_Chain.SetGain(-1, 0, fGain, true);
     const std::vector<float> v = rig.Impulse(8192);
     CHECK(std::abs(ResponsedB(v, 1000.0)) < 0.1);
-    for (const double d : { 1.0 / 1.2808, 1.2808 })     // half the width to either side of the centre: f - 1/f = 0.5
+    for (const double d : { 1.0 / 1.2808, 1.2808 }) // half the width to either side of the centre: f - 1/f = 0.5
         CHECK(std::abs(ResponsedB(v, 1000.0 * d) + 3.0) < 0.15);
 }
 
 TEST_CASE("Biquad chain: designs cross to a running chain whole")
 {
     TRig rig(2, 4, true, true);
-    std::atomic<bool> bStop{false};
+    std::atomic<bool> bStop{ false };
     std::vector<std::thread> vThreads;
     for (int t = 0; t < 2; ++t)
         vThreads.emplace_back([&, t] {
@@ -331,7 +343,7 @@ TEST_CASE("Biquad chain: the path of a flat curve is short, a band's peak lies o
     CHECK(*std::max_element(pY, pY + lCount) == doctest::Approx(0.75).epsilon(0.002));
     CHECK(std::is_sorted(pX, pX + lCount));
     for (int b = 0; b < 40; ++b)
-        rig.m_Chain.SetGaindB(-1, b, b % 2 ? 20.0f : -20.0f, true);         // no point can be left out
+        rig.m_Chain.SetGaindB(-1, b, b % 2 ? 20.0f : -20.0f, true); // no point can be left out
     REQUIRE(response.GetXYPath(-1, lCount, &pX, &pY) == 1);
     CHECK(lCount <= 480 + 40 + 2);
 }

@@ -22,7 +22,7 @@ TEST_CASE("FFT filter: each output has its own response, late by half the FFT si
         procData.BeginBlock(256);
         filter.Process();
     }
-    CHECK(std::abs(ResponsedB(v, 1000.0) + 12.04) < 0.6);                   // the window rounds the kink
+    CHECK(std::abs(ResponsedB(v, 1000.0) + 12.04) < 0.6); // the window rounds the kink
     CHECK(std::abs(ResponsedB(v, 15000.0)) < 0.1);
     CHECK(std::max_element(v.begin(), v.end()) - v.begin() == 128 + 512);
     CHECK(std::abs(ResponsedB(vLow, 3000.0)) < 0.01);
@@ -41,7 +41,7 @@ TEST_CASE("FFT filter with fades: silent at first, at once after a reset, else w
     };
     CHECK(Block(1.0f)[511] == 0.0f);
     float fOne = 1.0f;
-    fx.GetFilter()->SetIR(1, &fOne, false);             // the first one comes in from silence
+    fx.GetFilter()->SetIR(1, &fOne, false); // the first one comes in from silence
     std::vector<float> vFirst;
     for (int b = 0; b < 4; ++b)
         for (const float f : Block(1.0f))
@@ -76,7 +76,8 @@ TEST_CASE("FFT filter with fades: silent at first, at once after a reset, else w
 
 // Runs an impulse through a crossover and answers the bands of channel 0
 template <class TCrossover>
-static std::vector<std::vector<float>> Split(CProcData& procData, TCrossover& crossover, long lBands, size_t uFrames = 8192)
+static std::vector<std::vector<float>> Split(CProcData& procData, TCrossover& crossover, long lBands,
+                                             size_t uFrames = 8192)
 {
     std::vector<float> vIn(uFrames, 0.0f);
     vIn[0] = 1.0f;
@@ -133,10 +134,11 @@ TEST_CASE("IIR crossover: bands meet at their level, and their sum is the all pa
     using namespace MinimalPhaseCrossoverFilterTypes;
     for (const TOrder eOrder : { eSecondOrder, eFourthOrder })
         for (const float fFreq : { 0.0f, 1000.0f, 15000.0f }) {
-            CAPTURE(int(eOrder)); CAPTURE(fFreq);
+            CAPTURE(int(eOrder));
+            CAPTURE(fFreq);
             CProcData procData(256, 48000.0f, 0.0004f);
             CMinimalPhaseCrossoverFilter crossover(procData, 1, 2, eOrder);
-            crossover.SetFrequencyForIdx(0, fFreq);     // 0 is refused: the boundary stays at the bottom
+            crossover.SetFrequencyForIdx(0, fFreq); // 0 is refused: the boundary stays at the bottom
             const auto vBands = Split(procData, crossover, 2);
             if (fFreq > 0.0f)
                 CHECK(std::abs(ResponsedB(vBands[0], fFreq) + 6.02) < 0.05);

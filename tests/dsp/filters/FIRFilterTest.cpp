@@ -7,7 +7,8 @@
 #include <thread>
 
 // Runs a filter in place on its channels, in blocks of changing length
-static void Run(CProcData& procData, CGen& filter, std::vector<std::vector<float>>& vChannels, const std::vector<long>& vBlocks)
+static void Run(CProcData& procData, CGen& filter, std::vector<std::vector<float>>& vChannels,
+                const std::vector<long>& vBlocks)
 {
     const long lFrames = long(vChannels[0].size());
     for (long i = 0, b = 0; i < lFrames; ++b) {
@@ -22,7 +23,7 @@ static void Run(CProcData& procData, CGen& filter, std::vector<std::vector<float
     }
 }
 
-static void Raw(CFIRFilter& filter)                     // plays responses as they are
+static void Raw(CFIRFilter& filter) // plays responses as they are
 {
     filter.SetAutoScaleMode(CFIRFilter::kNone);
     filter.SetRelWindowWidth(0.0f);
@@ -33,8 +34,12 @@ TEST_CASE("FIR filter: plain convolution in every channel layout, for any block 
     for (const long lMode : { 0L, 1L, 2L })
         for (const long lChannels : { 1L, 2L, 3L })
             for (const long lTaps : { 1L, 40L, 256L, 257L, 1500L })
-                for (const std::vector<long>& vBlocks : { std::vector<long>{ 512 }, { 1, 255, 300 }, { 64 }, { 480, 7 } }) {
-                    CAPTURE(lMode); CAPTURE(lChannels); CAPTURE(lTaps); CAPTURE(vBlocks[0]);
+                for (const std::vector<long>& vBlocks :
+                     { std::vector<long>{ 512 }, { 1, 255, 300 }, { 64 }, { 480, 7 } }) {
+                    CAPTURE(lMode);
+                    CAPTURE(lChannels);
+                    CAPTURE(lTaps);
+                    CAPTURE(vBlocks[0]);
                     CProcData procData(512, 48000.0f, 0.0004f);
                     CFIRFilter filter(procData, lMode, lChannels, lChannels, lTaps);
                     Raw(filter);
@@ -43,7 +48,10 @@ TEST_CASE("FIR filter: plain convolution in every channel layout, for any block 
                         vIn.push_back(Noise(2000, 0.5f, uint32_t(i + 1)));
                     for (long i = 0; i < lChannels; ++i)
                         for (long j = 0; j < lChannels; ++j) {
-                            const std::vector<float> vIR = Noise(size_t(lTaps), 0.5f, uint32_t(lMode == 0 ? 9 : lMode == 1 ? 9 + i : 9 + 3 * i + j));
+                            const std::vector<float> vIR = Noise(size_t(lTaps), 0.5f,
+                                                                 uint32_t(lMode == 0   ? 9
+                                                                          : lMode == 1 ? 9 + i
+                                                                                       : 9 + 3 * i + j));
                             filter.SetIR(i, j, lTaps, 0, vIR.data(), 1.0f);
                             if (lMode != 2 && i != j)
                                 continue;
@@ -96,13 +104,13 @@ TEST_CASE("FIR filter: a new response fades in without a click, and other respon
     v.assign(2, std::vector<float>(500, 1.0f));
     Run(procData, filter, v, { 100 });
     for (size_t i = 1; i < 500; ++i)
-        CHECK(std::abs(v[0][i] - v[0][i - 1]) < 0.0035f);                   // 0.75 over 240 frames
+        CHECK(std::abs(v[0][i] - v[0][i - 1]) < 0.0035f); // 0.75 over 240 frames
     CHECK(v[0][120] == doctest::Approx(0.622).epsilon(0.01));
     CHECK(v[0][499] == doctest::Approx(0.25));
     for (size_t i = 0; i < 500; ++i)
         CHECK(v[1][i] == doctest::Approx(1.0));
 
-    filter.m_lUpdateLock += 1;                          // held back until the lock is gone, then at most every 50 ms
+    filter.m_lUpdateLock += 1; // held back until the lock is gone, then at most every 50 ms
     filter.SetIR(0, 0, 1, 0, nullptr, 1.0f);
     v.assign(2, std::vector<float>(4800, 1.0f));
     Run(procData, filter, v, { 100 });
@@ -152,18 +160,19 @@ TEST_CASE("FIR filter: responses cross whole while it plays and the audio thread
     Raw(filter);
     filter.SetUpdateInterval(0);
     filter.SetIR(0, 0, 1, 0, nullptr, 1.0f);
-    std::atomic<bool> bStop{false};
+    std::atomic<bool> bStop{ false };
     std::thread loader([&] {
-        for (int i = 0; !bStop; ++i)                    // each response has a sum of 1: a mixture of two has not
-            filter.SetIR(0, 0, 100 + i % 600, 0, std::vector<float>(size_t(100 + i % 600), 1.0f / float(100 + i % 600)).data(), 1.0f);
+        for (int i = 0; !bStop; ++i) // each response has a sum of 1: a mixture of two has not
+            filter.SetIR(0, 0, 100 + i % 600, 0,
+                         std::vector<float>(size_t(100 + i % 600), 1.0f / float(100 + i % 600)).data(), 1.0f);
     });
     std::vector<std::vector<float>> v(1);
     float fWorst = 0.0f;
     for (int b = 0; b < 2000; ++b) {
-        filter.SetMix(b % 2 ? 0.25f : 1.0f);            // the dry signal makes up for the rest
+        filter.SetMix(b % 2 ? 0.25f : 1.0f); // the dry signal makes up for the rest
         v[0].assign(300, 1.0f);
         Run(procData, filter, v, { 300 });
-        if (b >= 5)                                     // until then the history fills
+        if (b >= 5) // until then the history fills
             KeepLargest(fWorst, Difference(v[0], std::vector<float>(300, 1.0f)));
     }
     bStop = true;
@@ -173,7 +182,7 @@ TEST_CASE("FIR filter: responses cross whole while it plays and the audio thread
     v[0].assign(300, 0.0f);
     v[0][0] = 1.0f;
     Run(procData, filter, v, { 300 });
-    CHECK(v[0][0] == doctest::Approx(0.75).epsilon(0.005));                 // the last setting is not lost
+    CHECK(v[0][0] == doctest::Approx(0.75).epsilon(0.005)); // the last setting is not lost
 }
 
 TEST_CASE("Impulse response design: magnitudes as asked, linear or minimum phase")
@@ -195,7 +204,7 @@ TEST_CASE("Impulse response design: magnitudes as asked, linear or minimum phase
     CHECK(std::abs(ResponsedB(v, 10000.0)) < 0.01);
     CHECK(std::abs(ResponsedB(v, 12000.0) + 6.02) < 0.05);
     CHECK(ResponsedB(v, 14000.0) < -75.0);
-    CHECK(std::abs(v[127 + 4]) < 1e-6f);                // a half-band filter: every second tap is 0
+    CHECK(std::abs(v[127 + 4]) < 1e-6f); // a half-band filter: every second tap is 0
     other.MakeMinimalPhaseMatLab(256, v.data());
     CHECK(std::abs(ResponsedB(std::vector<float>(other.GetIRData(), other.GetIRData() + 256), 5000.0)) < 0.1);
 
@@ -229,7 +238,9 @@ TEST_CASE("Double-rate chain: a high bell keeps its shape, the delay is as told,
     fx.SetQ(-1, 3, 1.0f, false);
     fx.SetGaindB(-1, 3, 12.0f, true);
     // What the analog bell has at 16 kHz
-    const double w = 1.6, dAnalog = 10.0 * std::log10((std::pow(1.0 - w * w, 2) + std::pow(std::pow(10.0, 0.6) * w, 2)) / (std::pow(1.0 - w * w, 2) + w * w));
+    const double w = 1.6,
+                 dAnalog = 10.0 * std::log10((std::pow(1.0 - w * w, 2) + std::pow(std::pow(10.0, 0.6) * w, 2)) /
+                                             (std::pow(1.0 - w * w, 2) + w * w));
     const double dSingle = ResponsedB(ImpulseOf(fx, 16384, 2, 8192), 16000.0, 44100.0);
     fx.SetDoubleRate(true);
     const std::vector<float> v = ImpulseOf(fx, 16384, 2, 8192);

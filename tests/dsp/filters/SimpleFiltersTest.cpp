@@ -40,7 +40,7 @@ TEST_CASE("Biquad: gain of each type, and a glide that ends on the design")
         std::vector<float> vSilence(512);
         biquad.SetInput(0, vSilence.data());
         biquad.SetOutput(0, vSilence.data());
-        for (int b = 0; b < 3; ++b) {                   // the glide of 960 frames ends in the second block
+        for (int b = 0; b < 3; ++b) { // the glide of 960 frames ends in the second block
             procData.BeginBlock(512);
             biquad.Process();
         }
@@ -64,7 +64,7 @@ TEST_CASE("Biquad: a block gives what single frames give, also while it glides")
     one.Process();
     for (size_t i = 0; i < v.size(); ++i)
         CHECK(v[i] == doctest::Approx(other.ProcessFrame(vIn[i])).epsilon(1e-5));
-    other.ProcessFrame(NAN);                            // must not stay
+    other.ProcessFrame(NAN); // must not stay
     CHECK(std::isfinite(other.ProcessFrame(0.0f)));
 }
 
@@ -79,14 +79,15 @@ TEST_CASE("Single-band chain: each mode has its own shape, and keeps what was se
     CSingleBandBiquadChainFX fx(48000.0f, 2, 512, false);
     CHECK(ResponsedB(ImpulseOf(fx, 1024, 2), 1000.0) == doctest::Approx(0.0));
     for (const auto& c : aCases) {
-        CAPTURE(int(c.m_eMode)); CAPTURE(c.m_iOrder);
+        CAPTURE(int(c.m_eMode));
+        CAPTURE(c.m_iOrder);
         fx.GetChain()->SetFilterMode(c.m_eMode);
         fx.GetChain()->SetFrequency(1000.0f);
         fx.GetChain()->SetOrder(c.m_iOrder);
         fx.GetChain()->SetQ(0.7071078f);
         fx.GetChain()->SetShelfQ(0.7f);
         fx.GetChain()->SetGain(6.0f);
-        fx.GetChain()->SetOrder(5);                     // no such order: changes nothing
+        fx.GetChain()->SetOrder(5); // no such order: changes nothing
         fx.Reset();
         CHECK(std::abs(ResponsedB(ImpulseOf(fx, 16384, 2), c.m_dFreq) - c.m_ddB) < 0.6);
     }
@@ -96,15 +97,19 @@ TEST_CASE("First-order passes: 3 dB at the frequency, 6 dB per octave and sectio
 {
     for (const bool bHigh : { false, true })
         for (const int iOrder : { 1, 2, 5, 12 }) {
-            CAPTURE(bHigh); CAPTURE(iOrder);
+            CAPTURE(bHigh);
+            CAPTURE(iOrder);
             CHighPass high(48000.0f, 2, 2);
             CLowPass low(48000.0f, 2, 2);
             CFirstOrderPass& fx = bHigh ? static_cast<CFirstOrderPass&>(high) : low;
-            CHECK(fx.Coefficients(1000.0f, float(iOrder) + 0.7f * (iOrder < 12), 20.0f) == kOutOfRange);   // not processed yet: no time
+            CHECK(fx.Coefficients(1000.0f, float(iOrder) + 0.7f * (iOrder < 12), 20.0f) ==
+                  kOutOfRange); // not processed yet: no time
             const std::vector<float> v = ImpulseOf(fx, 16384, 2);
             CHECK(std::abs(ResponsedB(v, 1000.0) + 3.0) < 0.6);
             const double dFar = bHigh ? 50.0 : 10000.0;
-            float aSinCos[2] = { float(std::sin(2.0 * M_PI * dFar / 48000.0)), float(std::cos(2.0 * M_PI * dFar / 48000.0)) }, fGain = 1.0f;
+            float aSinCos[2] = { float(std::sin(2.0 * M_PI * dFar / 48000.0)),
+                                 float(std::cos(2.0 * M_PI * dFar / 48000.0)) },
+                  fGain = 1.0f;
             CHECK(fx.FrequencyResponse(&fGain, &fGain, aSinCos, 1) == 0);
             const double ddB = 20.0 * std::log10(fGain);
             CHECK(ddB < -9.0 * iOrder);
@@ -123,15 +128,15 @@ TEST_CASE("First-order passes: a change glides over the set time and clicks neit
             CHECK(fx.Coefficients(15000.0f, 2.0f, 100.0f) == 0);
         if (b == 90)
             CHECK(fx.Coefficients(15000.0f, 5.0f, 100.0f) == 0);
-        float* p = vAll.data() + 512 * b;               // in place
+        float* p = vAll.data() + 512 * b; // in place
         TProcessInfo info(512 * b, 512, &p, &p);
         fx.Process(&info);
     }
     const auto PeakOf = [&](size_t uBlock) { return Peak(vAll, 512 * uBlock, 512 * (uBlock + 1)); };
     CHECK(PeakOf(9) < 0.1f);
-    CHECK(PeakOf(10) < 0.9f);                           // 10 of about 460 ms
+    CHECK(PeakOf(10) < 0.9f); // 10 of about 460 ms
     CHECK(PeakOf(70) > 0.98f);
-    CHECK(LargestJump(vAll, 512) < 0.135f);             // a full-scale sine of 1 kHz moves by 0.131 a frame
+    CHECK(LargestJump(vAll, 512) < 0.135f); // a full-scale sine of 1 kHz moves by 0.131 a frame
 }
 
 TEST_CASE("Comb: delays by the period of the modulated frequency, and plays no old sound after a pause")
@@ -161,7 +166,7 @@ TEST_CASE("Comb: delays by the period of the modulated frequency, and plays no o
     for (int b = 0; b < 60; ++b)
         Block(0.3f, 0.0f);
     Block(0.3f, 1.0f);
-    CHECK(v[0] == 1.0f);                                // bypassed: untouched
+    CHECK(v[0] == 1.0f); // bypassed: untouched
     comb.SetMix(1.0f);
     for (int b = 0; b < 20; ++b) {
         Block(0.3f, 0.0f);
@@ -201,7 +206,8 @@ TEST_CASE("Steep filter: 60 dB per octave beside a flat pass band, bounded at fu
         const std::vector<float> vQuiet = Run(0.3f, 1e-3f, 16);
         const double dPass = ResponsedB(vQuiet, bHigh ? 12000.0 : 50.0) + 60.0;
         CHECK(std::abs(dPass) < 1.0);
-        CHECK(std::abs(ResponsedB(vQuiet, bHigh ? 250.0 : 4000.0) - ResponsedB(vQuiet, bHigh ? 500.0 : 2000.0) + 60.0) < 8.0);
+        CHECK(std::abs(ResponsedB(vQuiet, bHigh ? 250.0 : 4000.0) - ResponsedB(vQuiet, bHigh ? 500.0 : 2000.0) + 60.0) <
+              8.0);
         const std::vector<float> vLoud = Run(1.0f, 10.0f, 100);
         CHECK(std::all_of(vLoud.begin(), vLoud.end(), [](float f) { return std::abs(f) < 20.0f; }));
     }

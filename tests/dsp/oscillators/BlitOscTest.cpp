@@ -130,8 +130,12 @@ TEST_CASE("Band-limited oscillator: in tune, and little folds back")
 
 TEST_CASE("Band-limited oscillator: hard sync in every order of edge, wrap and sync")
 {
-    const struct { float m_fMaster, m_fSlave, m_fOffset; } aCases[] = {
-        { 300.0f, 470.0f, 0.0f }, { 300.0f, 301.3f, 0.0f }, { 1000.7f, 1601.1f, 0.0f }, { 211.0f, 1900.0f, 0.0f }, { 300.0f, 470.0f, 0.2f },
+    const struct
+    {
+        float m_fMaster, m_fSlave, m_fOffset;
+    } aCases[] = {
+        { 300.0f, 470.0f, 0.0f },  { 300.0f, 301.3f, 0.0f }, { 1000.7f, 1601.1f, 0.0f },
+        { 211.0f, 1900.0f, 0.0f }, { 300.0f, 470.0f, 0.2f },
     };
     for (const auto& c : aCases) {
         for (const long lWave : { long(CBlitOsc::kSyncedSaw), long(CBlitOsc::kSyncedPulse) }) {
@@ -163,7 +167,8 @@ TEST_CASE("Band-limited oscillator: hard sync in every order of edge, wrap and s
             TIdealWave ideal;
             for (const float f : vAllSync)
                 ideal.Frame(c.m_fSlave / 48000.0, 0.4, c.m_fOffset, f - 1.0);
-            CHECK(WorstDifference(v, lWave == CBlitOsc::kSyncedSaw ? ideal.m_vSaw : ideal.m_vPulse) < (c.m_fOffset > 0.0f ? 0.1 : 0.06));
+            CHECK(WorstDifference(v, lWave == CBlitOsc::kSyncedSaw ? ideal.m_vSaw : ideal.m_vPulse) <
+                  (c.m_fOffset > 0.0f ? 0.1 : 0.06));
         }
     }
 }
@@ -195,7 +200,8 @@ TEST_CASE("Band-limited oscillator: a group renders what its members would alone
                 }
                 apNodes[k] = vGroup[size_t(k)].get();
             }
-            const auto a = rig.Run(3000, { 512, 100, 2 }, vBlock.data(), 4, [&] { vGroup[0]->Process(4, lCount, apNodes); });
+            const auto a =
+                rig.Run(3000, { 512, 100, 2 }, vBlock.data(), 4, [&] { vGroup[0]->Process(4, lCount, apNodes); });
             const auto b = rig.Run(3000, { 512, 100, 2 }, vBlock.data(), 4, [&] {
                 for (long k = 0; k < lCount; ++k)
                     vSingles[size_t(k)]->Process(4, k, nullptr);
@@ -219,7 +225,7 @@ TEST_CASE("Band-limited oscillator: settings at the edge")
     osc.OnSetPhase(0.3f);
     CHECK(osc.GetPhase() == 0.3f);
     rig.Run(osc, 64);
-    osc.SetWaveform(CBlitOsc::kSaw);                    // the phase goes on
+    osc.SetWaveform(CBlitOsc::kSaw); // the phase goes on
     const float fStep = 440.0f / 48000.0f;
     osc.SetSemitone(69.0f);
     const float fPhase = osc.GetPhase();
@@ -227,7 +233,7 @@ TEST_CASE("Band-limited oscillator: settings at the edge")
     rig.Run(osc, 10);
     CHECK(osc.GetPhase() == doctest::Approx(fPhase + 10.0f * fStep).epsilon(1e-3));
 
-    for (const long lWave : { 2L, 4L })                 // a pulse never vanishes
+    for (const long lWave : { 2L, 4L }) // a pulse never vanishes
         for (const float fWidth : { -3.0f, 0.0f, 1.0f, 3.0f }) {
             osc.SetWaveform(lWave);
             osc.SetPW(fWidth);
@@ -236,21 +242,21 @@ TEST_CASE("Band-limited oscillator: settings at the edge")
         }
     std::vector<float> vSkew(16);
     osc.SetModulation(1, vSkew.data());
-    osc.SetWaveform(CBlitOsc::kSkewedTriangle);         // keeps its mean while the skew moves
+    osc.SetWaveform(CBlitOsc::kSkewedTriangle); // keeps its mean while the skew moves
     for (int i = 0; i < 300; ++i) {
         std::fill(vSkew.begin(), vSkew.end(), i % 3 ? -0.9f : 0.8f);
         for (const float f : rig.Run(osc, 200))
             REQUIRE(std::abs(f) < 1.0f);
     }
     osc.SetModulation(1, nullptr);
-    osc.SetHertz(-1e9f);                                // stands still at an edge
+    osc.SetHertz(-1e9f); // stands still at an edge
     for (const long lWave : { 0L, 1L, 2L, 3L, 4L, 5L, 6L, 7L }) {
         osc.SetWaveform(lWave);
         osc.OnSetPhase(1.0f);
         for (const float f : rig.Run(osc, 200))
             REQUIRE(std::abs(f) <= 1.0f);
     }
-    std::vector<float> vBlock(4 * 512, 7.0f);           // no sound is silence, not the last block again
+    std::vector<float> vBlock(4 * 512, 7.0f); // no sound is silence, not the last block again
     osc.SetOutput(0, vBlock.data());
     osc.Process(4, 1, nullptr);
     CHECK(vBlock[1] == 0.0f);

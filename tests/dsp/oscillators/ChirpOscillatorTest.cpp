@@ -7,7 +7,7 @@ TEST_CASE("Chirp: flat, periodic and full scale at every length")
     TRig rig;
     CChirpOscillator osc(rig.m_Data);
     CHECK(rig.Run(osc, 100).back() == 0.0f);
-    for (const long lOrder : { 16L, 12L, 2L }) {        // longer ones first: the position has to come back
+    for (const long lOrder : { 16L, 12L, 2L }) { // longer ones first: the position has to come back
         CAPTURE(lOrder);
         osc.SetOrder(lOrder);
         osc.SetOrder(17);
@@ -30,7 +30,7 @@ TEST_CASE("Chirp: flat, periodic and full scale at every length")
     long aCrossings[4] = {};
     for (size_t i = 1; i < v.size(); ++i)
         aCrossings[i / 16384] += (v[i] > 0.0f) != (v[i - 1] > 0.0f);
-    const long aExpected[] = { 3, 1, 7, 5 };            // in 1/16 of the sample rate, on average; it starts in the middle
+    const long aExpected[] = { 3, 1, 7, 5 }; // in 1/16 of the sample rate, on average; it starts in the middle
     for (int k = 0; k < 4; ++k)
         CHECK(std::abs(aCrossings[k] - aExpected[k] * 2048) < 20);
 }

@@ -18,12 +18,20 @@ TEST_CASE("Built-in spectra")
     REQUIRE(CRovuDuviGenerator::GetTableData(CRovuDuviGenerator::kStandard, p, iWaves, iHarmonics));
     CHECK(iWaves == 101);
     CHECK(iHarmonics == 128);
-    const struct { int m_iRow, m_iBasic; } aSame[] = { { 0, 0 }, { 15, 4 }, { 20, 5 }, { 21, 2 } };
+    const struct
+    {
+        int m_iRow, m_iBasic;
+    } aSame[] = { { 0, 0 }, { 15, 4 }, { 20, 5 }, { 21, 2 } };
     for (const auto& c : aSame)
         CHECK(std::equal(p + c.m_iRow * 128, p + c.m_iRow * 128 + 128, pBasic + c.m_iBasic * 128));
     CHECK(std::equal(p + 99 * 128, p + 100 * 128, p + 100 * 128));
 
-    const auto level = [&](int r) { double d = 0.0; for (int n = 0; n < 128; ++n) d += double(p[r * 128 + n]) * p[r * 128 + n]; return 10.0 * std::log10(d); };
+    const auto level = [&](int r) {
+        double d = 0.0;
+        for (int n = 0; n < 128; ++n)
+            d += double(p[r * 128 + n]) * p[r * 128 + n];
+        return 10.0 * std::log10(d);
+    };
     for (int r = 0; r <= 100; ++r) {
         CAPTURE(r);
         int iEnd = 128;
@@ -35,7 +43,7 @@ TEST_CASE("Built-in spectra")
         // Scanning stays even in level, apart from the fixed rows
         if (r > 1 && r != 15 && r != 16 && r != 20 && r != 21 && r != 22)
             CHECK(std::abs(level(r) - level(r - 1)) < 3.0);
-        if (r > 0 && r < 100) {                         // varied, not copies
+        if (r > 0 && r < 100) { // varied, not copies
             double dDiff = 0.0;
             for (int n = 0; n < 128; ++n)
                 KeepLargest(dDiff, double(p[r * 128 + n]) - p[r * 128 - 128 + n]);
@@ -60,7 +68,8 @@ TEST_CASE("Wavetable oscillators: in tune and without folding")
             osc.SetHertz(float(lCycles) * 48000.0f / 32768.0f);
             const auto v = rig.Run(osc, 32768, { 512, 100 });
             CHECK(std::abs(CentsOff(v, double(lCycles) / 32768.0)) < 0.02);
-            CHECK(std::abs(Partial(v.data(), 32768, double(lCycles) / 32768.0)) == doctest::Approx(0.54466).epsilon(0.01));
+            CHECK(std::abs(Partial(v.data(), 32768, double(lCycles) / 32768.0)) ==
+                  doctest::Approx(0.54466).epsilon(0.01));
             CHECK(NoiseFloorDb(v, lCycles, 0.5) < (bSecond ? -75.0 : -50.0));
         }
     }
@@ -71,20 +80,23 @@ TEST_CASE("Wavetable oscillators: selection and morphing")
     // Waves that are constant over the cycle would be silent, so each is a sine of its own level
     float aSpectra[5 * 2] = { 0.1f, 0, 0.2f, 0, 0.4f, 0, 0.8f, 0, 1.6f, 0 };
     const float aLevels[] = { 0.1f, 0.2f, 0.4f, 0.8f, 1.6f };
-    const auto between = [&](double d) { const int i = std::min(int(d), 3); return aLevels[i] + (d - i) * (aLevels[i + 1] - aLevels[i]); };
+    const auto between = [&](double d) {
+        const int i = std::min(int(d), 3);
+        return aLevels[i] + (d - i) * (aLevels[i + 1] - aLevels[i]);
+    };
     TRig rig;
     CDigiOsc first(rig.m_Data);
     CDigiOsc2 second(rig.m_Data, 11);
     float* const pTable = CDigiOsc::CreateWavetable(aSpectra, 5, 2);
     CDigiOscWavetable* const pTable2 = CDigiOsc2::CreateWavetable(aSpectra, 5, 2, 11);
     std::vector<float> vPosition(16), vShape(16);
-    const auto play = [&](COscillator& osc) {           // at the top of the sine
+    const auto play = [&](COscillator& osc) { // at the top of the sine
         osc.SetStartPhase(0.25f);
         osc.Start();
         return rig.Run(osc, 32)[0];
     };
     first.SetWaveform(5);
-    first.SetWavetable(pTable, 5);                      // one wave less: the selection has to give way
+    first.SetWavetable(pTable, 5); // one wave less: the selection has to give way
     second.SetWaveform(5);
     second.SetWavetable(pTable2);
     CHECK(play(first) == doctest::Approx(1.6).epsilon(0.01));
@@ -99,13 +111,17 @@ TEST_CASE("Wavetable oscillators: selection and morphing")
                 first.SetWaveform(lWave);
                 second.SetWaveform(lWave);
                 pOsc->SetModulation(1, vPosition.data());
-                CHECK(play(*pOsc) == doctest::Approx(between(std::clamp(lWave + 4.0 * fPosition, 0.0, 4.0))).epsilon(0.01));
+                CHECK(play(*pOsc) ==
+                      doctest::Approx(between(std::clamp(lWave + 4.0 * fPosition, 0.0, 4.0))).epsilon(0.01));
             }
         }
     }
 
     // From one control block to the next the second one glides, through neighbours or straight to a far wave
-    const struct { float m_fFrom, m_fTo, m_fHalfWay; } aMoves[] = { { 1.2f, 1.8f, 0.3f }, { 1.8f, 2.4f, 0.44f }, { 0.5f, 3.5f, 0.675f } };
+    const struct
+    {
+        float m_fFrom, m_fTo, m_fHalfWay;
+    } aMoves[] = { { 1.2f, 1.8f, 0.3f }, { 1.8f, 2.4f, 0.44f }, { 0.5f, 3.5f, 0.675f } };
     second.SetWaveform(0);
     second.SetSemitone(-40.0f);
     for (const auto& c : aMoves) {
@@ -118,7 +134,7 @@ TEST_CASE("Wavetable oscillators: selection and morphing")
         CHECK(v[63] == doctest::Approx(between(c.m_fTo)).epsilon(0.01));
     }
     second.SetWavetable(nullptr);
-    CHECK_FALSE(CDigiOsc2::DeleteWavetable(pTable2));   // still plays it
+    CHECK_FALSE(CDigiOsc2::DeleteWavetable(pTable2)); // still plays it
     rig.Run(second, 1);
     CHECK(CDigiOsc2::DeleteWavetable(pTable2));
     first.SetWavetable(nullptr, 0);
@@ -129,21 +145,24 @@ TEST_CASE("Wavetable oscillator: windowed sync")
 {
     TRig rig;
     CDigiOsc2 osc(rig.m_Data, 11);
-    std::vector<float> vSync(16, 1.0f);                 // 8 times
+    std::vector<float> vSync(16, 1.0f); // 8 times
     osc.SetModulation(3, vSync.data());
     osc.SetSemitone(-40.0f);
     osc.SetHertz(101.0f * 48000.0f / 32768.0f);
     const auto v = rig.Run(osc, 32768);
     CHECK(std::abs(Partial(v.data(), 32768, 808.0 / 32768.0)) > 0.2);
-    CHECK(NoiseFloorDb(v, 101, 0.5) < -60.0);           // it repeats with the oscillator's own cycle
+    CHECK(NoiseFloorDb(v, 101, 0.5) < -60.0); // it repeats with the oscillator's own cycle
     for (size_t i = 1; i < v.size(); ++i)
-        REQUIRE(std::abs(v[i] - v[i - 1]) < 0.4f);      // no click at the restart
+        REQUIRE(std::abs(v[i] - v[i - 1]) < 0.4f); // no click at the restart
 }
 
 TEST_CASE("Wavetable: levels and longer spectra")
 {
     float aLevels[64];
-    const auto fill = [&](int n) { for (int i = 0; i < 64; ++i) aLevels[i] = i < n ? 1.0f / float(i + 1) : 7.0f; };
+    const auto fill = [&](int n) {
+        for (int i = 0; i < 64; ++i)
+            aLevels[i] = i < n ? 1.0f / float(i + 1) : 7.0f;
+    };
     fill(21);
     CDigiOscWavetable::ExtendSpectrum(aLevels, 21, 64);
     CHECK(aLevels[21] == 0.0f);
@@ -155,7 +174,10 @@ TEST_CASE("Wavetable: levels and longer spectra")
 
     const float* const pBasic = CRovuDuviGenerator::m_fBasicWavetable;
     const CRovuDuviDataSimple data(pBasic, 6, 128);
-    const struct { int m_iLimit, m_iLevels; } aCases[] = { { 0, 14 }, { 200, 17 }, { 1, 1 }, { 100000, 20 } };
+    const struct
+    {
+        int m_iLimit, m_iLevels;
+    } aCases[] = { { 0, 14 }, { 200, 17 }, { 1, 1 }, { 100000, 20 } };
     for (const auto& c : aCases)
         CHECK(CDigiOscWavetable(&data, 10, c.m_iLimit).NumLevels() == c.m_iLevels);
     float aCopy[4] = { 9, 9, 9, 9 };
@@ -172,7 +194,7 @@ TEST_CASE("Wavetable: replaced and deleted while it plays")
     std::vector<float> vBlock(512);
     osc.SetOutput(0, vBlock.data());
     rig.m_Data.BeginBlock(64);
-    std::atomic<bool> bDone{false};
+    std::atomic<bool> bDone{ false };
     std::thread audio([&] {
         while (!bDone)
             osc.Process();

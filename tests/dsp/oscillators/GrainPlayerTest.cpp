@@ -15,7 +15,8 @@ public:
     void CopyFromInputBuffer(float** ppOut, int, int iBufferPos, int iCount) override
     {
         for (int i = 0; i < iCount; ++i)
-            ppOut[0][i] = std::exp(-0.04f * std::pow(float((iBufferPos + i + 50) % 100 - 50), 2.0f)) * (1.0f + m_fRise * float(iBufferPos));
+            ppOut[0][i] = std::exp(-0.04f * std::pow(float((iBufferPos + i + 50) % 100 - 50), 2.0f)) *
+                          (1.0f + m_fRise * float(iBufferPos));
     }
     void DoIdentifyNote(bool) override {}
     int GetOptOffset() override { return 0; }
@@ -23,7 +24,7 @@ public:
     void SetDelegate(CGrainCutterDelegate*) override {}
     double TimeModifiedPosition(double dPosition) override { return dPosition + m_dMapped; }
 
-    float m_fRise = 0.0f;                               // of the pulses, per sample
+    float m_fRise = 0.0f; // of the pulses, per sample
     double m_dMapped = 0.0;
 };
 

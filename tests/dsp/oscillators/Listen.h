@@ -13,7 +13,9 @@ struct TRig
     explicit TRig(long lMax = 512, float fFs = 48000.0f, long lControlRate = 32) : m_Data(lMax, fFs, lControlRate) {}
 
     // Runs blocks of these lengths in turn and gathers lWidth floats per frame from pBlock
-    template <class F> std::vector<float> Run(long lFrames, const std::vector<long>& vBlocks, const float* pBlock, long lWidth, F&& process)
+    template <class F>
+    std::vector<float> Run(long lFrames, const std::vector<long>& vBlocks, const float* pBlock, long lWidth,
+                           F&& process)
     {
         std::vector<float> vOut;
         for (size_t i = 0; lFrames > 0; ++i) {
@@ -41,8 +43,9 @@ struct TRig
 inline double CentsOff(const std::vector<float>& v, double dFrequency)
 {
     const long n = long(v.size()) / 2;
-    const auto a = Partial(v.data(), n, dFrequency), b = Partial(v.data() + n, n, dFrequency) * std::polar(1.0, -2.0 * M_PI * dFrequency * double(n));
-    const double dSlip = std::arg(b / a) / (2.0 * M_PI * double(n));       // cycles per sample
+    const auto a = Partial(v.data(), n, dFrequency),
+               b = Partial(v.data() + n, n, dFrequency) * std::polar(1.0, -2.0 * M_PI * dFrequency * double(n));
+    const double dSlip = std::arg(b / a) / (2.0 * M_PI * double(n)); // cycles per sample
     return 1200.0 * std::log2((dFrequency + dSlip) / dFrequency);
 }
 

@@ -3,7 +3,7 @@
 #include "dsp/oscillators/NoiseOsc.h"
 #include <doctest/doctest.h>
 
-static double BandDb(const std::vector<float>& v, double dFrom, double dTo)  // cycles per sample
+static double BandDb(const std::vector<float>& v, double dFrom, double dTo) // cycles per sample
 {
     std::vector<std::complex<double>> vSpectrum(v.begin(), v.end());
     for (size_t i = 0; i < v.size(); ++i)
@@ -30,8 +30,15 @@ TEST_CASE("Noise: generator, hold and colour")
     gen.SetDownSampling(-1);
 
     // Level of the bottom and the top of the band, against white
-    const struct { float m_fColour; double m_dLowDb, m_dHighDb; } aCases[] = {
-        { 0.0f, 0.0, 0.0 }, { 0.5f, -19.0, 0.0 }, { 9.0f, -54.0, -3.0 }, { -0.5f, -0.5, -38.0 },
+    const struct
+    {
+        float m_fColour;
+        double m_dLowDb, m_dHighDb;
+    } aCases[] = {
+        { 0.0f, 0.0, 0.0 },
+        { 0.5f, -19.0, 0.0 },
+        { 9.0f, -54.0, -3.0 },
+        { -0.5f, -0.5, -38.0 },
     };
     std::vector<float> vColour(16);
     const auto vWhite = rig.Run(gen, 65536);
@@ -44,7 +51,7 @@ TEST_CASE("Noise: generator, hold and colour")
         CHECK(std::abs(BandDb(v, 0.0005, 0.0025) - dLow - c.m_dLowDb) < 3.0);
         CHECK(std::abs(BandDb(v, 0.35, 0.45) - dHigh - c.m_dHighDb) < 3.0);
     }
-    for (int i = 0; i < 200; ++i) {                     // from dark to bright without a click
+    for (int i = 0; i < 200; ++i) { // from dark to bright without a click
         std::fill(vColour.begin(), vColour.end(), i % 2 ? -0.9f : 0.9f);
         for (const float f : rig.Run(gen, 512, { 512 }))
             REQUIRE(std::abs(f) < 2.0f);
@@ -71,7 +78,7 @@ TEST_CASE("Pitched noise: on its pitch, and steady at any note and shape")
     TRig rig;
     CNoiseOsc osc(rig.m_Data);
     osc.SetWaveShape(0.9f);
-    osc.SetSemitone(81.0f);                             // 880 Hz
+    osc.SetSemitone(81.0f); // 880 Hz
     const auto v = rig.Run(osc, 65536);
     const double dOn = BandDb(v, 860.0 / 48000.0, 900.0 / 48000.0);
     CHECK(dOn > BandDb(v, 1700.0 / 48000.0, 1800.0 / 48000.0) + 20.0);

@@ -8,7 +8,7 @@ TEST_CASE("Oscillator: pitch to frequency")
     TRig rig;
     COscillator osc(rig.m_Data);
     osc.SetBase(1.0f);
-    CHECK(osc.GetFrequency(0.0f) == doctest::Approx(8.1757989));            // note 0
+    CHECK(osc.GetFrequency(0.0f) == doctest::Approx(8.1757989)); // note 0
     const struct { float m_fNote, m_fCents, m_fHertz, m_fMod; double m_dFrequency; } aCases[] = {
         { 69.0f, 0.0f, 0.0f, 0.0f, 440.0 },
         { 69.0f, 50.0f, 0.0f, 0.0f, 440.0 * std::exp2(0.5 / 12.0) },
@@ -29,7 +29,7 @@ TEST_CASE("Oscillator: pitch to frequency")
 
 TEST_CASE("Oscillator: steps follow the modulation per control block and stay playable")
 {
-    TRig rig(100);                                      // not a whole number of control blocks
+    TRig rig(100); // not a whole number of control blocks
     COscillator osc(rig.m_Data);
     osc.SetBase(2.0f);
     osc.SetSemitone(69.0f);
@@ -42,7 +42,7 @@ TEST_CASE("Oscillator: steps follow the modulation per control block and stay pl
     CHECK(pStep[1] == doctest::Approx(2.0 * 880.0 / 48000.0));
     CHECK(pStep[2] == doctest::Approx(0.998));
     CHECK(pStep[3] == pStep[0]);
-    for (int i = 0; i < 50; ++i) {                      // exactly: a frequency shifter at rest takes one from the other
+    for (int i = 0; i < 50; ++i) { // exactly: a frequency shifter at rest takes one from the other
         osc.SetCents(1.3f * float(i));
         osc.SetHertz(0.37f * float(i));
         osc.Process();
@@ -116,7 +116,8 @@ TEST_CASE("Sine: in tune, clean, and the same in a group as alone")
             vOscs[size_t(k)]->SetStepBuffer(vOscs[0]->GetStepBuffer());
             vOscs[size_t(k)]->SetOutput(0, vBlock.data());
         }
-        const auto vGroup = rig.Run(3000, { 256, 100, 7 }, vBlock.data(), 4, [&] { vOscs[0]->Process(4, lCount, apNodes); });
+        const auto vGroup =
+            rig.Run(3000, { 256, 100, 7 }, vBlock.data(), 4, [&] { vOscs[0]->Process(4, lCount, apNodes); });
         for (long k = 0; k < lCount; ++k) {
             const auto vAlone = rig.Run(*vSingles[size_t(k)], 3000, { 64 });
             double dWorst = 0.0;
@@ -126,7 +127,7 @@ TEST_CASE("Sine: in tune, clean, and the same in a group as alone")
         }
         std::fill(vBlock.begin(), vBlock.end(), 7.0f);
         vOscs[0]->Process(4, lCount, apNodes);
-        CHECK((vBlock[3] == 7.0f) == (lCount == 3));    // a lane without a voice belongs to somebody else
+        CHECK((vBlock[3] == 7.0f) == (lCount == 3)); // a lane without a voice belongs to somebody else
     }
 }
 
@@ -173,16 +174,19 @@ TEST_CASE("Sine: voices join, leave and change lanes while their pitches move")
 TEST_CASE("Sine: start phases")
 {
     TRig rig;
-    const struct { float m_fStart, m_fFirst; } aCases[] = { { 0.0f, 0.0f }, { 0.25f, 1.0f }, { 0.75f, -1.0f }, { -2.0f, 1.0f }, { -1.0f, 0.0f } };
+    const struct
+    {
+        float m_fStart, m_fFirst;
+    } aCases[] = { { 0.0f, 0.0f }, { 0.25f, 1.0f }, { 0.75f, -1.0f }, { -2.0f, 1.0f }, { -1.0f, 0.0f } };
     for (const auto& c : aCases) {
         CAPTURE(c.m_fStart);
-        CSineOsc osc(rig.m_Data);                       // at note 0 it hardly moves in one frame
+        CSineOsc osc(rig.m_Data); // at note 0 it hardly moves in one frame
         osc.SetStartPhase(c.m_fStart);
         osc.Start();
         CHECK(rig.Run(osc, 1)[0] == doctest::Approx(c.m_fFirst).epsilon(0.002));
     }
     std::vector<float> vSync(512);
-    for (const float fStart : { 3.25f, 1e9f, INFINITY }) {                  // the sync output comes to an end too
+    for (const float fStart : { 3.25f, 1e9f, INFINITY }) { // the sync output comes to an end too
         CSineOsc osc(rig.m_Data);
         osc.SetSyncOutput(vSync.data());
         osc.SetStartPhase(fStart);
@@ -230,14 +234,14 @@ TEST_CASE("FM: index, modulator and ramps, alone and in a group")
         KeepLargest(dWorst, double(vAlone[i]) - vGroup[i]);
     CHECK(dWorst < 1e-4);
 
-    CFMOsc osc(rig.m_Data);                             // a quarter of a cycle ahead: a cosine
+    CFMOsc osc(rig.m_Data); // a quarter of a cycle ahead: a cosine
     osc.m_fIndexOffset = 1.0f;
     std::fill(vMod.begin(), vMod.end(), 0.25f);
     osc.SetModulation(2, vMod.data());
     osc.SetStartPhase(0.0f);
     osc.Start();
     CHECK(rig.Run(osc, 1)[0] == doctest::Approx(1.0));
-    std::fill(vMod.begin(), vMod.end(), 1e30f);         // a runaway modulator stays a sound
+    std::fill(vMod.begin(), vMod.end(), 1e30f); // a runaway modulator stays a sound
     for (const float f : rig.Run(osc, 512))
         REQUIRE(std::abs(f) <= 1.0001f);
     float aGraph[64];

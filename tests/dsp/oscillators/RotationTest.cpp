@@ -58,10 +58,12 @@ TEST_CASE("Rotor: speeds, times and the stop position")
     std::vector<float> vCos(1000), vAngle(1000);
     rotor.SetOutput(1, vCos.data());
     rotor.SetOutput(2, vAngle.data());
-    const auto turn = [&](long lFrames) { return rig.Run(lFrames, { 1000 }, vAngle.data(), 1, [&] { rotor.Process(); }); };
+    const auto turn = [&](long lFrames) {
+        return rig.Run(lFrames, { 1000 }, vAngle.data(), 1, [&] { rotor.Process(); });
+    };
 
     rotor.SetDeceleration(1.0f);
-    rotor.ChooseSpeed(CSinCos::kFast);                  // no acceleration time: at once
+    rotor.ChooseSpeed(CSinCos::kFast); // no acceleration time: at once
     turn(1);
     CHECK(rotor.Frequency() == doctest::Approx(6.2));
     rotor.ChooseSpeed(CSinCos::kStop);
@@ -77,13 +79,13 @@ TEST_CASE("Rotor: speeds, times and the stop position")
         rotor.ChooseSpeed(CSinCos::kFast);
         turn(48000);
         rotor.ChooseSpeed(CSinCos::kStop);
-        for (const float f : turn(48000 * 4))           // down to a crawl of 0.5 Hz, then at most one turn
+        for (const float f : turn(48000 * 4)) // down to a crawl of 0.5 Hz, then at most one turn
             REQUIRE((f >= 0.0f && f < 1.0f));
         const float fAway = vAngle[999] - fStop;
         CHECK(std::abs(fAway - std::round(fAway)) < 1e-4f);
         CHECK(vCos[999] == doctest::Approx(std::cos(2.0 * M_PI * fStop)).epsilon(1e-3));
         CHECK(rotor.Frequency() < 1e-3f);
-        rotor.ChooseSpeed(CSinCos::kStop);              // stands already: no further turn
+        rotor.ChooseSpeed(CSinCos::kStop); // stands already: no further turn
         turn(1000);
         CHECK(rotor.Frequency() < 1e-3f);
     }
@@ -104,7 +106,7 @@ TEST_CASE("Additive oscillator")
         osc.SetStartPhase(0.0f);
         osc.Start();
         rig.Run(osc, 512);
-        for (int i = 0; i < 20; ++i) {                  // starts while it runs, from any phase
+        for (int i = 0; i < 20; ++i) { // starts while it runs, from any phase
             osc.SetStartPhase(-1.0f);
             const float fPhase = osc.GetPhase();
             osc.Start();
@@ -113,9 +115,10 @@ TEST_CASE("Additive oscillator")
         }
         const auto v = rig.Run(osc, 32768, { 512, 100 });
         CHECK(std::abs(CentsOff(v, 401.0 / 32768.0)) < 0.02);
-        for (const long n : { 1L, 2L, 10L, 40L })       // as loud at the top as they should be
-            CHECK(std::abs(Partial(v.data(), 32768, double(401 * n) / 32768.0)) == doctest::Approx(1.0 / double(n)).epsilon(0.01));
-        CHECK(NoiseFloorDb(v, 401, 0.5) < -70.0);       // nothing folds
+        for (const long n : { 1L, 2L, 10L, 40L }) // as loud at the top as they should be
+            CHECK(std::abs(Partial(v.data(), 32768, double(401 * n) / 32768.0)) ==
+                  doctest::Approx(1.0 / double(n)).epsilon(0.01));
+        CHECK(NoiseFloorDb(v, 401, 0.5) < -70.0); // nothing folds
     }
 
     TRig rig;

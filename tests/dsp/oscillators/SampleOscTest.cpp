@@ -28,11 +28,11 @@ TEST_CASE("Samples: velocity chooses and weights the layers")
         osc.SetLayerSampleBuffer(CSampleOsc::kNone, 2, v1.data(), 1000);
         osc.SetLayerVelRange(0, 0.1f, 0.4f);
         osc.SetLayerVelRange(1, 0.5f, 0.9f);
-        osc.SetLayerMax(3, true);                       // 0 to 0.5 and 0.5 to 0.9
+        osc.SetLayerMax(3, true); // 0 to 0.5 and 0.5 to 0.9
         osc.m_vLayers[0].m_fXFade = osc.m_vLayers[1].m_fXFade = c.m_fWidth;
         osc.StartWithVelAndDelay(c.m_fVelocity, 0.0f);
         CHECK(rig.Run(osc, 64)[10] == doctest::Approx(c.m_fGain0 + 10.0f * c.m_fGain1));
-        osc.StartWithVelAndDelay(0.0f, 0.0f);           // the last velocity again
+        osc.StartWithVelAndDelay(0.0f, 0.0f); // the last velocity again
         CHECK(rig.Run(osc, 64)[10] == doctest::Approx(c.m_fGain0 + 10.0f * c.m_fGain1));
     }
 }
@@ -47,7 +47,7 @@ TEST_CASE("Samples: every way of rendering plays the right place at the right sp
         { "layer by layer", 4, 0, false, true, false },    { "layer by layer, modulated stereo", 4, 5, true, true, false },
         { "backwards", 3, 0, false, false, true },         { "backwards, modulated stereo", 3, 2, true, false, true },
     };
-    const std::vector<long> vOdd = { 100, 33, 1, 512 };    // with control blocks of 32
+    const std::vector<long> vOdd = { 100, 33, 1, 512 }; // with control blocks of 32
     for (const auto& c : aCases) {
         CAPTURE(c.m_pWhat);
         TRig rig;
@@ -68,7 +68,8 @@ TEST_CASE("Samples: every way of rendering plays the right place at the right sp
         osc.SetOutput(1, vRight.data());
         osc.StartWithVelAndDelay(0.7f, 0.0f);
         const double dSpeed = std::exp2((c.m_fPitch + c.m_fMod) / 12.0), dGain = c.m_bReverse ? 1.0 : 1.25;
-        const double dStart = c.m_bReverse ? 0.02 * 20000.0 : 0.0, dStep = c.m_bReverse ? -0.02 * dSpeed : 0.02 * dSpeed;
+        const double dStart = c.m_bReverse ? 0.02 * 20000.0 : 0.0,
+                     dStep = c.m_bReverse ? -0.02 * dSpeed : 0.02 * dSpeed;
         long lDone = 0;
         for (const long lBlock : { 100L, 33L, 1L, 512L, 512L, 77L }) {
             rig.m_Data.BeginBlock(lBlock);
@@ -76,9 +77,10 @@ TEST_CASE("Samples: every way of rendering plays the right place at the right sp
             for (long i = std::max(0L, 3 - lDone); i < lBlock; ++i) {
                 REQUIRE(std::abs(vLeft[size_t(i)] - dGain * std::cos(dStart + dStep * double(lDone + i))) < 2e-3);
                 if (c.m_bStereo)
-                    REQUIRE(std::abs(vRight[size_t(i)] + 0.5 * dGain * std::cos(dStart + dStep * double(lDone + i))) < 2e-3);
+                    REQUIRE(std::abs(vRight[size_t(i)] + 0.5 * dGain * std::cos(dStart + dStep * double(lDone + i))) <
+                            2e-3);
             }
-            CHECK(vLeft[512] == 7.0f);                  // nothing behind the block
+            CHECK(vLeft[512] == 7.0f); // nothing behind the block
             lDone += lBlock;
         }
     }
@@ -103,7 +105,7 @@ TEST_CASE("Samples: velocities on the border of two layers are heard")
 {
     TRig rig;
     const std::vector<float> v(100, 1.0f);
-    for (int i = 2; i < 30; ++i) {                      // from 2 on; the gap from 1 closes
+    for (int i = 2; i < 30; ++i) { // from 2 on; the gap from 1 closes
         CAPTURE(i);
         CSampleOsc osc(rig.m_Data, 2);
         for (long k = 0; k < 2; ++k)
@@ -127,7 +129,7 @@ TEST_CASE("Samples: start position, delay, end and repeat")
     osc.SetLayerSampleBuffer(CSampleOsc::kMono, 0, vRamp.data(), 1000);
     osc.SetLayerMax(1, false);
     osc.SetStartPosVelMax(0.5f);
-    osc.StartWithVelAndDelay(1.0f, 10.0f);              // 480 frames: blocks that begin before are silent
+    osc.StartWithVelAndDelay(1.0f, 10.0f); // 480 frames: blocks that begin before are silent
     auto v = rig.Run(osc, 1200, { 64 });
     CHECK(v[511] == 0.0f);
     CHECK(v[512] == 501.0f);
@@ -137,7 +139,7 @@ TEST_CASE("Samples: start position, delay, end and repeat")
     osc.SetRepeat(true);
     osc.SetPitch(12.0f);
     osc.StartWithVelAndDelay(1.0f, 0.0f);
-    osc.SetReverse(false);                              // as it was: the note goes on
+    osc.SetReverse(false); // as it was: the note goes on
     v = rig.Run(osc, 60000, { 100 });
     const auto sounds = [&](size_t i) { return v[i] > 100.0f; };
     CHECK(sounds(100));
@@ -145,7 +147,7 @@ TEST_CASE("Samples: start position, delay, end and repeat")
     CHECK_FALSE(sounds(48000));
     CHECK(sounds(48450));
 
-    osc.SetStartPosVelMax(1.0f);                        // nothing left to play: the old note stays as it is
+    osc.SetStartPosVelMax(1.0f); // nothing left to play: the old note stays as it is
     osc.Reset();
     osc.StartWithVelAndDelay(1.0f, 0.0f);
     CHECK(rig.Run(osc, 10)[5] == 0.0f);

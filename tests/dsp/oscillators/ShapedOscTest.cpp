@@ -64,7 +64,7 @@ template <class TOsc> static void SetUp(TOsc& osc, float fFormant, float fModula
 template <class TOsc> static void CheckFormantOsc(float fHarmonicOffset)
 {
     TRig rig;
-    {   // The formant alone: harmonic 3 in full, its neighbours at a quarter, in tune
+    { // The formant alone: harmonic 3 in full, its neighbours at a quarter, in tune
         TOsc osc(rig.m_Data);
         osc.SetModulationBaseValue(TOsc::kFormant, 3.0f - fHarmonicOffset);
         osc.SetModulationBaseValue(TOsc::kMix, 1.0f);
@@ -77,9 +77,10 @@ template <class TOsc> static void CheckFormantOsc(float fHarmonicOffset)
         CHECK(std::abs(CentsOff(v, 303.0 / 32768.0)) < 0.02);
         const float aLevels[] = { 0.0f, 0.25f, 1.0f, 0.25f, 0.0f };
         for (long n = 1; n <= 5; ++n)
-            CHECK(std::abs(Partial(v.data(), 32768, double(101 * n) / 32768.0)) == doctest::Approx(aLevels[n - 1]).epsilon(0.02));
+            CHECK(std::abs(Partial(v.data(), 32768, double(101 * n) / 32768.0)) ==
+                  doctest::Approx(aLevels[n - 1]).epsilon(0.02));
     }
-    {   // Wave A alone
+    { // Wave A alone
         TOsc osc(rig.m_Data);
         osc.SetSemitone(69.0f);
         const auto v = rig.Run(osc, 48000);

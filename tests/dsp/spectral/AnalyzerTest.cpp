@@ -6,8 +6,7 @@
 #include <cfloat>
 #include <cmath>
 
-namespace
-{
+namespace {
 constexpr float kFs = 48000.0f;
 
 // Runs a sine through a node in blocks, from sample lFrom on
@@ -33,25 +32,26 @@ TEST_CASE("Spectrum analyzer: a full-scale sine reads 0 dB, peaks fall, displays
 {
     PrefsUseMemoryStore();
     CProcData data(512, kFs, 8L);
-    for (long lOrder : {12L, 10L}) {
+    for (long lOrder : { 12L, 10L }) {
         CAPTURE(lOrder);
         CSpectrumAnalyzer analyzer(data, 2, 5, 12);
-        CHECK((analyzer.SetOrder(lOrder) && !analyzer.SetOrder(13) && !analyzer.SetOrder(0) && !analyzer.SetWindowType(2)));
+        CHECK((analyzer.SetOrder(lOrder) && !analyzer.SetOrder(13) && !analyzer.SetOrder(0) &&
+               !analyzer.SetWindowType(2)));
         const float fBin = kFs / float(1 << lOrder);
-        const float aHz[5] = {0.0f, 99 * fBin, 100 * fBin, 101 * fBin, 30000.0f};
+        const float aHz[5] = { 0.0f, 99 * fBin, 100 * fBin, 101 * fBin, 30000.0f };
         analyzer.SetFrequencyTable(aHz);
         float aGraph[5];
         CHECK(analyzer.GetGraphData(0, 0, aGraph, 5) == 5);
-        CHECK(aGraph[2] == -FLT_MAX);                   // nothing measured yet
+        CHECK(aGraph[2] == -FLT_MAX); // nothing measured yet
         CHECK(analyzer.GetGraphData(0, 2, aGraph, 5) == 0);
-        TSine sine{100 * fBin, 1.0f, lOrder == 12 ? 64 : 500};              // in short blocks the channels take turns
+        TSine sine{ 100 * fBin, 1.0f, lOrder == 12 ? 64 : 500 }; // in short blocks the channels take turns
         analyzer.SetInput(1, sine.aBlock);
-        sine.Run(data, analyzer, 200000);               // until the traces of its start have fallen
+        sine.Run(data, analyzer, 200000); // until the traces of its start have fallen
         CHECK(analyzer.HasAnalysed());
         analyzer.GetGraphData(0, 1, aGraph, 5);
         CHECK(aGraph[2] == doctest::Approx(-6.02).epsilon(0.01));
         CHECK(aGraph[1] == doctest::Approx(-12.04).epsilon(0.01));
-        CHECK(aGraph[4] < -100.0f);                     // above half the sample rate: its bin
+        CHECK(aGraph[4] < -100.0f); // above half the sample rate: its bin
         CHECK(analyzer.GetSpectrumGraph(5, -1, 0)[2] == aGraph[2]);
         CHECK(analyzer.GetSpectrumGraph(4, -1, 0) == nullptr);
 
@@ -60,7 +60,8 @@ TEST_CASE("Spectrum analyzer: a full-scale sine reads 0 dB, peaks fall, displays
         CHECK(analyzer.GetSpectrumGraph(5, 1)[2] == doctest::Approx(0.0).epsilon(0.01));
         sine.fLevel = 0.0f;
         sine.Run(data, analyzer, (1 << lOrder) + 24000);
-        CHECK(analyzer.GetSpectrumGraph(5, 1)[2] == doctest::Approx(-30.0 * ((1 << lOrder) + 24000) / kFs).epsilon(0.03));
+        CHECK(analyzer.GetSpectrumGraph(5, 1)[2] ==
+              doctest::Approx(-30.0 * ((1 << lOrder) + 24000) / kFs).epsilon(0.03));
     }
 }
 
@@ -73,10 +74,10 @@ TEST_CASE("Spectrum analyzer: averages of power and of level, kept after stoppin
     std::vector<float> bins(129);
     float* pBins = bins.data();
     CHECK(analyzer.GetAveragedSpectrum(129, &pBins) == 0);
-    for (long lMode : {1L, 2L}) {
+    for (long lMode : { 1L, 2L }) {
         analyzer.SetAverageMode(lMode);
         analyzer.StartAveraging();
-        TSine sine{kFs / 16.0f, 1.0f};
+        TSine sine{ kFs / 16.0f, 1.0f };
         analyzer.SetInput(0, sine.aBlock);
         sine.Run(data, analyzer, 256);
         sine.fLevel = 2.0f;
@@ -91,7 +92,7 @@ TEST_CASE("Spectrum analyzer: averages of power and of level, kept after stoppin
     }
     analyzer.SetAverageMode(1);
     analyzer.StartAveraging();
-    std::vector<float> bad(256, NAN);                   // counts as silence
+    std::vector<float> bad(256, NAN); // counts as silence
     analyzer.SetInput(0, bad.data());
     data.BeginBlock(256);
     analyzer.Process();
@@ -111,7 +112,7 @@ TEST_CASE("Spectrum analyzer: an average over hours is as exact as one over seco
     analyzer.StartAveraging();
     data.BeginBlock(512);
     float aBins[2], *pBins = aBins;
-    for (int i = 0; i < 20000; ++i)                     // 5 million spectra
+    for (int i = 0; i < 20000; ++i) // 5 million spectra
         analyzer.Process();
     CHECK(analyzer.GetAveragedSpectrum(2, &pBins) == 2);
     const float fLong = aBins[0];
@@ -130,7 +131,7 @@ TEST_CASE("Analyzer band: passes its band, whatever it was before")
         {CAnalyzerBand::eLowPass, -3.0f, 100.0f, 0.0f}, {CAnalyzerBand::eLowPass, -3.0f, 1000.0f, -3.01f}, {CAnalyzerBand::eLowPass, -3.0f, 2000.0f, -24.3f},
         {CAnalyzerBand::eHighPass, -3.0f, 10000.0f, 0.0f}, {CAnalyzerBand::eHighPass, -3.0f, 1000.0f, -3.01f}, {CAnalyzerBand::eHighPass, -3.0f, 500.0f, -24.2f},
     };
-    CAnalyzerBand band(data, 3);                        // one for all: earlier settings must not shine through
+    CAnalyzerBand band(data, 3); // one for all: earlier settings must not shine through
     for (const auto& test : aCases) {
         CAPTURE(test.fHz);
         CAPTURE(int(test.eType));
@@ -139,8 +140,8 @@ TEST_CASE("Analyzer band: passes its band, whatever it was before")
         band.SetRMSMode(1);
         band.Reset();
         band.GetRMS();
-        TSine bad{test.fHz, NAN}, sine{test.fHz, float(M_SQRT2)};
-        band.SetInput(0, bad.aBlock);                   // does not stay
+        TSine bad{ test.fHz, NAN }, sine{ test.fHz, float(M_SQRT2) };
+        band.SetInput(0, bad.aBlock); // does not stay
         band.SetInput(2, sine.aBlock);
         bad.Run(data, band, 500);
         band.SetInput(0, sine.aBlock);
@@ -148,8 +149,8 @@ TEST_CASE("Analyzer band: passes its band, whatever it was before")
         CHECK(band.GetRMS() == doctest::Approx(test.fdB).epsilon(0.01).scale(10));
     }
     band.SetFilterType(CAnalyzerBand::eBandPass);
-    band.SetCenterFrequency(0.6f * kFs);                // the highest band that there is, and stable
-    TSine sine{1000.0f, 1.0f};
+    band.SetCenterFrequency(0.6f * kFs); // the highest band that there is, and stable
+    TSine sine{ 1000.0f, 1.0f };
     band.SetInput(0, sine.aBlock);
     band.SetInput(2, sine.aBlock);
     sine.Run(data, band, 24000);
@@ -158,7 +159,7 @@ TEST_CASE("Analyzer band: passes its band, whatever it was before")
 
 TEST_CASE("Level meter: decay, hold, restarts and margins")
 {
-    constexpr long kBlock = 2000;                       // 0.1 s
+    constexpr long kBlock = 2000; // 0.1 s
     CProcData data(kBlock, 20000.0f, 8L);
     CLevelMeter meter(data, 2, true);
     std::vector<float> block(kBlock);
@@ -185,7 +186,7 @@ TEST_CASE("Level meter: decay, hold, restarts and margins")
     run(0.0f);
     CHECK(meter.GetPeak() == -1e30f);
 
-    run(INFINITY);                                      // falls like any other peak
+    run(INFINITY); // falls like any other peak
     const float fHigh = meter.GetPeak();
     run(0.0f);
     CHECK(meter.GetPeak() == doctest::Approx(fHigh - 2.0f));

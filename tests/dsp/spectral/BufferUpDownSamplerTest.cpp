@@ -7,7 +7,7 @@
 
 TEST_CASE("Up/down sampler: filters by its taps, whatever the block lengths")
 {
-    for (int iTaps : {11, 59, 9, 1, 128}) {
+    for (int iTaps : { 11, 59, 9, 1, 128 }) {
         CAPTURE(iTaps);
         CBufferUpDownSampler sampler(0, iTaps, 60.0f);
         const float* const c = sampler.GetCoeffs();
@@ -18,13 +18,13 @@ TEST_CASE("Up/down sampler: filters by its taps, whatever the block lengths")
 
         std::vector<float> in = Noise(1400), down(700), up(2800);
         int iDone = 0;
-        for (int iBlock = 2; iDone < 1400; iBlock = iBlock * 2 + 2) {       // the last ones are longer than a chunk
+        for (int iBlock = 2; iDone < 1400; iBlock = iBlock * 2 + 2) { // the last ones are longer than a chunk
             const int n = std::min(iBlock, 1400 - iDone);
-            float* apIn[3] = {nullptr, in.data() + iDone, nullptr};
-            float* apDown[3] = {nullptr, down.data() + iDone / 2, nullptr};
-            float* apUp[3] = {nullptr, up.data() + 2 * iDone, nullptr};
+            float* apIn[3] = { nullptr, in.data() + iDone, nullptr };
+            float* apDown[3] = { nullptr, down.data() + iDone / 2, nullptr };
+            float* apUp[3] = { nullptr, up.data() + 2 * iDone, nullptr };
             sampler.DownSampleBuffers(3, n, apIn, apDown);
-            sampler.UpSampleBuffers(3, n - 1, apIn, apUp);                  // odd lengths too
+            sampler.UpSampleBuffers(3, n - 1, apIn, apUp); // odd lengths too
             apIn[1] += n - 1;
             apUp[1] += 2 * (n - 1);
             sampler.UpSampleBuffers(3, 1, apIn, apUp);
@@ -57,7 +57,7 @@ TEST_CASE("Up/down sampler: half-band taps, latency, zeros between samples")
         CHECK((t % 2 || c[29 - t] == 0.0f));
     }
     CHECK((sampler.GetLatency(true) == 30 && sampler.GetLatency(false) == 15));
-    float aIn[2] = {1, 2}, aOut[4];
+    float aIn[2] = { 1, 2 }, aOut[4];
     float* pIn = aIn;
     float* pOut = aOut;
     sampler.UpSampleBuffersWithoutFiltering(1, 2, &pIn, &pOut);

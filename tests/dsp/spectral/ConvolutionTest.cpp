@@ -7,8 +7,7 @@
 #include <cmath>
 #include <thread>
 
-namespace
-{
+namespace {
 // Sparse input keeps the direct sum short
 std::vector<double> Direct(const std::vector<float>& x, const std::vector<float>& h, size_t uLatency)
 {
@@ -35,8 +34,10 @@ void Load(CFFTConvolution& node, std::vector<float>& ir, long lOutput)
         node.XformImpulseResponse(ir.data() + i, lOutput, false, std::min(lHop, long(ir.size()) - i));
 }
 
-// Runs x through a node in blocks of these lengths, again and again; x itself is the buffer that the first output overwrites
-template <class FNode> void Run(CProcData& data, std::vector<float>& x, std::initializer_list<long> blocks, FNode&& process)
+// Runs x through a node in blocks of these lengths, again and again; x itself is the buffer that the first output
+// overwrites
+template <class FNode>
+void Run(CProcData& data, std::vector<float>& x, std::initializer_list<long> blocks, FNode&& process)
 {
     for (size_t i = 0, b = 0; i < x.size(); ++b) {
         const long n = std::min(blocks.begin()[b % blocks.size()], long(x.size() - i));
@@ -63,14 +64,16 @@ TEST_CASE("FFT convolution: equals the direct sum at any block length, partition
         CProcData data(1024, 48000.0f, 8L);
         CFFTConvolution node(data);
         CHECK(node.CConvSetup(test.lLog2n, long(test.uLength), 2) == 0);
-        std::vector<float> irA = Noise(test.uLength, 1.0f, 1), irB = Noise(test.uLength / 2, 1.0f, 2), x = Noise(6000, 1.0f, 3), outB(6000);
+        std::vector<float> irA = Noise(test.uLength, 1.0f, 1), irB = Noise(test.uLength / 2, 1.0f, 2),
+                           x = Noise(6000, 1.0f, 3), outB(6000);
         Load(node, irA, 0);
         Load(node, irB, 1);
         node.ResetWithSize(test.lReset);
-        const std::vector<double> expectedA = Direct(x, irA, size_t(node.GetLatency())), expectedB = Direct(x, irB, size_t(node.GetLatency()));
+        const std::vector<double> expectedA = Direct(x, irA, size_t(node.GetLatency())),
+                                  expectedB = Direct(x, irB, size_t(node.GetLatency()));
         Run(data, x, test.blocks, [&](size_t i) {
             node.SetInput(0, x.data() + i);
-            node.SetOutput(0, x.data() + i);            // in place
+            node.SetOutput(0, x.data() + i); // in place
             node.SetOutput(1, outB.data() + i);
             node.Process();
         });
@@ -79,9 +82,10 @@ TEST_CASE("FFT convolution: equals the direct sum at any block length, partition
     }
 }
 
-TEST_CASE("FFT convolution: the tail sounds through silence of any block length, and nothing is left when input returns")
+TEST_CASE(
+    "FFT convolution: the tail sounds through silence of any block length, and nothing is left when input returns")
 {
-    for (long lBlock : {16L, 100L, 1000L, 4000L}) {
+    for (long lBlock : { 16L, 100L, 1000L, 4000L }) {
         CAPTURE(lBlock);
         CProcData data(4000, 48000.0f, 8L);
         CFFTConvolution node(data);
@@ -89,7 +93,7 @@ TEST_CASE("FFT convolution: the tail sounds through silence of any block length,
         std::vector<float> ir = Noise(700, 1.0f, 1), x(20000), out(20000);
         Load(node, ir, 0);
         x[5] = x[3990] = x[12001] = 1.0f;
-        Run(data, x, {lBlock}, [&](size_t i) {
+        Run(data, x, { lBlock }, [&](size_t i) {
             node.SetInput(0, x.data() + i);
             node.SetOutput(0, out.data() + i);
             node.Process();
@@ -123,7 +127,7 @@ TEST_CASE("FFT convolution: outputs switch, one partition too many silences, mem
     for (int i = 0; i < 3; ++i)
         node.Process();
     CHECK(a[63] == doctest::Approx(64.0f));
-    CHECK(b[0] == 5.0f);                                // a disabled output is left alone
+    CHECK(b[0] == 5.0f); // a disabled output is left alone
     node.EnableOutput(1, true);
     for (int i = 0; i < 3; ++i)
         node.Process();
@@ -136,8 +140,8 @@ TEST_CASE("FFT convolution: outputs switch, one partition too many silences, mem
 
 TEST_CASE("Convolver cell: 128 frames late for short and long responses, added to the outputs")
 {
-    for (size_t uLength : {1u, 3968u, 3969u, 10000u, 20000u})
-        for (std::initializer_list<long> blocks : {std::initializer_list<long>{512}, {64, 1, 300}}) {
+    for (size_t uLength : { 1u, 3968u, 3969u, 10000u, 20000u })
+        for (std::initializer_list<long> blocks : { std::initializer_list<long>{ 512 }, { 64, 1, 300 } }) {
             CAPTURE(uLength);
             CProcData data(512, 48000.0f, 8L);
             CConvolverCell cell(data, 1);
@@ -166,7 +170,7 @@ TEST_CASE("Convolver cell: responses of changing length load while it plays")
     std::vector<float> ir(30000, 1e-4f), x(128, 1.0f), out(128);
     cell.SetInput(x.data());
     cell.SetOutput(0, out.data());
-    std::atomic<bool> bStop{false};
+    std::atomic<bool> bStop{ false };
     std::thread loader([&] {
         for (unsigned long i = 0; i < 60; ++i) {
             const unsigned long uLength = 100 + i * 7919 % 29000;

@@ -14,7 +14,7 @@ TEST_CASE("Goertzel bank: every slice gives the power of its first samples, fade
     for (const auto& c : aCases) {
         CAPTURE(c.lBlock);
         CProcData data(512, 44100.0f, 1L);
-        CGoertzel bank(data, 19, 1, 0, 1);              // a slice of 10 ms at least
+        CGoertzel bank(data, 19, 1, 0, 1); // a slice of 10 ms at least
         bank.SetFrequencyRange(400.0f, 4000.0f);
         bank.SetWindowTime(c.fWindowMs);
         CGoertzel::CResonator single(data, 400.0f, 10.0f, c.fWindowMs, 1);
@@ -39,7 +39,7 @@ TEST_CASE("Goertzel bank: every slice gives the power of its first samples, fade
                     im += x * std::sin(w * i);
                 }
                 const double dPower = re * re + im * im;
-                CHECK(std::abs(bank.GetOutput(0)[r] - dPower) < 2.0 + 2e-3 * dPower);                      // of up to 48000
+                CHECK(std::abs(bank.GetOutput(0)[r] - dPower) < 2.0 + 2e-3 * dPower); // of up to 48000
                 if (r == 0)
                     CHECK(std::abs(single.GetResult(0) - dPower) < 2.0 + 2e-3 * dPower);
             }
@@ -50,7 +50,7 @@ TEST_CASE("Goertzel bank: every slice gives the power of its first samples, fade
 TEST_CASE("Goertzel bank: a sine rings its own semitone loudest")
 {
     CProcData data(512, 44100.0f, 1L);
-    CGoertzel bank(data, 200, 100, 20, 2);              // 127 at most
+    CGoertzel bank(data, 200, 100, 20, 2); // 127 at most
     CHECK(bank.GetNumResonators() == 127);
     bank.SetAllFreqsToSemitonesStartingAt(55.0f);
     bank.SetTimeSlice(40.0f);

@@ -5,8 +5,8 @@
 
 TEST_CASE("Curve through points: inside, at and beyond its ends, by search and evenly spaced")
 {
-    const float aX[] = {0, 1, 3}, aY[] = {2, 4, 0}, aEven[] = {2, 4, 0};
-    CInterpolator search(aX, aY, 3), held(aX, aY, 3), even{std::span<float const>(aEven)};
+    const float aX[] = { 0, 1, 3 }, aY[] = { 2, 4, 0 }, aEven[] = { 2, 4, 0 };
+    CInterpolator search(aX, aY, 3), held(aX, aY, 3), even{ std::span<float const>(aEven) };
     search.SetKeepSlope(true, -1.0f, 3.0f);
     const struct { const CInterpolator& curve; float x, y; } aCases[] = {
         {held, 0.5f, 3}, {held, 1, 4}, {held, 2, 2}, {held, 3, 0}, {held, 9, 0}, {held, -1, 2}, {held, NAN, 2},
@@ -25,14 +25,14 @@ TEST_CASE("Curve through points: inside, at and beyond its ends, by search and e
 
 TEST_CASE("Curve through points: changed later, refused when too short")
 {
-    const float aX[] = {0, 1, 2, 3}, aY[] = {5, 7, 1, 1};
+    const float aX[] = { 0, 1, 2, 3 }, aY[] = { 5, 7, 1, 1 };
     CInterpolator curve(nullptr, 3);
-    curve.SetBreakpoints(aX, 4);                        // one too many
-    curve.SetValues(aY, 0);                             // all
+    curve.SetBreakpoints(aX, 4); // one too many
+    curve.SetValues(aY, 0);      // all
     CHECK(curve.GetNumPoints() == 3);
     CHECK(curve.GetValue(1.5f) == doctest::Approx(4.0));
     curve.SetBreakpoints(aX + 1, 2);
-    curve.SetValue(2, 99.0f);                           // not in use
+    curve.SetValue(2, 99.0f); // not in use
     CHECK((curve.GetValue(1.5f) == 6.0f && curve.GetValue(9.0f) == 7.0f));
     CHECK_THROWS_AS(CInterpolator(aX, 1), std::invalid_argument);
     CHECK_THROWS_AS(CInterpolator(nullptr, aY, 3), std::invalid_argument);

@@ -5,9 +5,9 @@
 TEST_CASE("Linear prediction: carries a decay and a tone on, in one call or several")
 {
     CLinearPrediction model(512, 5);
-    float aOut[8] = {9, 9, 9, 9, 9, 9, 9, 9};
+    float aOut[8] = { 9, 9, 9, 9, 9, 9, 9, 9 };
     model.Predict(aOut, 8);
-    CHECK(aOut[7] == 0.0f);                             // nothing learnt
+    CHECK(aOut[7] == 0.0f); // nothing learnt
 
     float aBlock[64];
     for (int n = 0; n < 64; ++n)
@@ -36,6 +36,6 @@ TEST_CASE("Linear prediction: carries a decay and a tone on, in one call or seve
     model.Learn(aSilence, 16);
     model.Predict(aOut, 8);
     CHECK((model.Coefficients()[1] == 0.0f && aOut[7] == 0.0f));
-    model.Learn(aTone, 3);                              // shorter than the order
+    model.Learn(aTone, 3); // shorter than the order
     CHECK(model.ActiveOrder() == 2);
 }

@@ -5,8 +5,7 @@
 #include <stdexcept>
 #include <vector>
 
-namespace
-{
+namespace {
 constexpr double kPeriod = 147.3;
 
 // Knows the pitch
@@ -14,7 +13,11 @@ struct TKnowing : IPitchAnalyser, CGen
 {
     explicit TKnowing(CProcData& data) : CGen(data) {}
     float* m_pOut = nullptr;
-    void SetOutput(long lIndex, float* p) override { if (lIndex == 1) m_pOut = p; }
+    void SetOutput(long lIndex, float* p) override
+    {
+        if (lIndex == 1)
+            m_pOut = p;
+    }
     void Process() override { std::fill_n(m_pOut, m_pProcData.m_lNumSubBlocks, float(1.0 / kPeriod)); }
     ICGen& Node() override { return *this; }
     long Latency() override { return 1000; }
@@ -36,11 +39,11 @@ std::vector<float> Sine(size_t uFrames)
     return v;
 }
 
-void Run(CPS& shifter, std::vector<float>* pChannels, long lInputs, long lOutputs, long lBlock)     // in place
+void Run(CPS& shifter, std::vector<float>* pChannels, long lInputs, long lOutputs, long lBlock) // in place
 {
     const long lFrames = long(pChannels[0].size());
     for (long i = 0; i < lFrames; i += lBlock) {
-        float* apBuffers[2] = {pChannels[0].data() + i, lOutputs > 1 ? pChannels[1].data() + i : nullptr};
+        float* apBuffers[2] = { pChannels[0].data() + i, lOutputs > 1 ? pChannels[1].data() + i : nullptr };
         TProcessInfo info(i, std::min(lBlock, lFrames - i), apBuffers, apBuffers);
         shifter.Process(&info);
     }
@@ -63,18 +66,18 @@ double Impurity(std::vector<float> const& v, double dPeriod)
 
 TEST_CASE("Pitch shifter: a tone of known pitch comes out as a clean tone of the new one")
 {
-    for (double dRatio : {2.0, 1.26, 0.5, 0.9})
-        for (long lBlock : {512L, 37L}) {
+    for (double dRatio : { 2.0, 1.26, 0.5, 0.9 })
+        for (long lBlock : { 512L, 37L }) {
             CAPTURE(dRatio);
             CAPTURE(lBlock);
             CPS shifter(512, 44100.0f, 1, 2, NewKnowing);
             shifter.SetPitchRatio(dRatio);
-            std::vector<float> aChannels[2] = {Sine(40000), std::vector<float>(40000)};
+            std::vector<float> aChannels[2] = { Sine(40000), std::vector<float>(40000) };
             Run(shifter, aChannels, 1, 2, lBlock);
             CHECK(Impurity(aChannels[0], kPeriod / dRatio) < 0.01);
             CHECK(aChannels[0] == aChannels[1]);
 
-            aChannels[0] = Sine(40000);                 // one input, in place: the second output must still find it
+            aChannels[0] = Sine(40000); // one input, in place: the second output must still find it
             shifter.SetInvert(true);
             Run(shifter, aChannels, 1, 2, lBlock);
             CHECK(Impurity(aChannels[0], kPeriod / dRatio) < 0.01);
@@ -82,7 +85,8 @@ TEST_CASE("Pitch shifter: a tone of known pitch comes out as a clean tone of the
         }
 }
 
-TEST_CASE("Pitch shifter: without shift a plain delay, without mix the dry signal, glides between, survives any setting")
+TEST_CASE(
+    "Pitch shifter: without shift a plain delay, without mix the dry signal, glides between, survives any setting")
 {
     CPS shifter(512, 44100.0f, 1, 1, nullptr);
     std::vector<float> in = Sine(20000), out = in;
@@ -103,8 +107,8 @@ TEST_CASE("Pitch shifter: without shift a plain delay, without mix the dry signa
     CHECK(out.back() == doctest::Approx(0.25));
 
     shifter.SetMix(1.0f);
-    for (double dRatio : {1e9, 1e-9, 0.0, double(NAN), 1.0})
-        for (float fValue : {0.0f, 1e9f, -1e9f, 100.0f, NAN}) {
+    for (double dRatio : { 1e9, 1e-9, 0.0, double(NAN), 1.0 })
+        for (float fValue : { 0.0f, 1e9f, -1e9f, 100.0f, NAN }) {
             shifter.SetPitchRatio(dRatio);
             shifter.Coefficients(21, fValue);
             shifter.Coefficients(22, fValue);

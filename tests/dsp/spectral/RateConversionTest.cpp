@@ -12,7 +12,7 @@ TEST_CASE("Control to audio rate: each mode meets the control values, and recipr
 {
     CProcData data(64, 48000.0f, 32L);
     CRateConverter converter(data);
-    float aIn[2] = {1, 3}, aOut[64], aReciprocals[64];
+    float aIn[2] = { 1, 3 }, aOut[64], aReciprocals[64];
     converter.SetInput(0, aIn);
     converter.SetOutput(0, aOut);
     converter.SetOutput(1, aReciprocals);
@@ -25,13 +25,13 @@ TEST_CASE("Control to audio rate: each mode meets the control values, and recipr
     CHECK((aReciprocals[31] == 1.0f && aReciprocals[63] == 1.0f / 3.0f));
     aIn[0] = 0.0f;
     aIn[1] = 2.0f;
-    data.BeginBlock(48);                                // the last control block is short
+    data.BeginBlock(48); // the last control block is short
     converter.Process();
     CHECK(aReciprocals[31] == 1e10f);
     CHECK((aOut[47] == 2.0f && aReciprocals[47] == 0.5f));
 
     CHECK(!converter.SetMode(0));
-    for (long lMode : {1L, 2L}) {
+    for (long lMode : { 1L, 2L }) {
         CHECK(converter.SetMode(lMode));
         converter.Reset();
         aIn[0] = 32.0f;
@@ -44,8 +44,8 @@ TEST_CASE("Control to audio rate: each mode meets the control values, and recipr
 
 TEST_CASE("Variable internal rate: a constant comes back as it was, at any ratio and block length")
 {
-    for (float fFs : {48000.0f, 30000.0f, 6000.0f, 100.0f, 0.0f})
-        for (int iBlock : {1, 7, 64}) {
+    for (float fFs : { 48000.0f, 30000.0f, 6000.0f, 100.0f, 0.0f })
+        for (int iBlock : { 1, 7, 64 }) {
             CAPTURE(fFs);
             CAPTURE(iBlock);
             CProcData data(64, 48000.0f, 8L);
@@ -56,8 +56,8 @@ TEST_CASE("Variable internal rate: a constant comes back as it was, at any ratio
             std::fill_n(aIn, 64, 0.5f);
             float* pIn = aIn;
             float* pInternal = aInternal;
-            float* apBack[2] = {aInternal, aInternal};
-            float* apOut[2] = {aLeft, aRight};
+            float* apBack[2] = { aInternal, aInternal };
+            float* apOut[2] = { aLeft, aRight };
             int iTotal = 0;
             for (int i = 0; i < 16000; i += iBlock) {
                 const int n = converter.ConvertForward(&pIn, &pInternal, 1, iBlock);
@@ -88,8 +88,7 @@ TEST_CASE("Variable internal rate: at the host's own rate the internal signal is
     CHECK((lcm(4, 6) == 12 && lcm(0, 6) == 0 && lcm(96000, 44100) == 14112000));
 }
 
-namespace
-{
+namespace {
 struct TSource : CWavekitSRC_DataSource
 {
     std::function<float(long)> f;
@@ -97,7 +96,7 @@ struct TSource : CWavekitSRC_DataSource
     unsigned long uMost = 2048;
     unsigned long FillBuffer(std::vector<std::vector<float>>& vBuffers, unsigned long uFrames) override
     {
-        const unsigned long n = std::min({uFrames, uMost, (unsigned long)(lLength - lNext)});
+        const unsigned long n = std::min({ uFrames, uMost, (unsigned long)(lLength - lNext) });
         for (unsigned long i = 0; i < n; ++i, ++lNext)
             for (size_t c = 0; c < vBuffers.size(); ++c)
                 vBuffers[c][i] = c ? -f(lNext) : f(lNext);
@@ -118,7 +117,7 @@ TEST_CASE("Platform converter: output lies where the input was, at its level, an
         CAPTURE(rates.dIn);
         const double dPeriod = 2.0 * M_PI / rates.dIn;
         std::vector<float> left(3000), right(3000);
-        float* apOut[2] = {left.data(), right.data()};
+        float* apOut[2] = { left.data(), right.data() };
         TSource source;
         source.f = [=](long i) { return float(std::sin(1000.0 * dPeriod * double(i))); };
         CWavekitSRC tone(rates.dIn, rates.dOut, &source, rates.uComplexity, rates.uQuality);
@@ -131,9 +130,9 @@ TEST_CASE("Platform converter: output lies where the input was, at its level, an
         double dWorst = 0.0;
         for (size_t i = 400; i < 3000; ++i) {
             KeepLargest(dWorst, left[i] - std::sin(2.0 * M_PI * 1000.0 * double(i) / rates.dOut));
-            KeepLargest(dWorst, left[i] + right[i]);    // the same, inverted
+            KeepLargest(dWorst, left[i] + right[i]); // the same, inverted
         }
-        CHECK(dWorst < 1e-3);                           // 0.01 dB, 0.06 degrees
+        CHECK(dWorst < 1e-3); // 0.01 dB, 0.06 degrees
 
         if (rates.dOut < 0.95 * rates.dIn) {
             source.lNext = 0;
@@ -176,17 +175,17 @@ TEST_CASE("File input for the converter: one channel, and silence for what could
         long ReadFrames(float* p, long lStart, long lFrames) override
         {
             std::fill_n(p, 3 * lFrames, 99.0f);
-            const long n = lStart >= 2048 ? 0 : std::min(lFrames, 1000L);   // a short read, then a failure
+            const long n = lStart >= 2048 ? 0 : std::min(lFrames, 1000L); // a short read, then a failure
             for (long i = 0; i < n; ++i)
                 p[3 * i + 1] = float(lStart + i);
             return n;
         }
     } file;
-    TFileChannelInput input{&file, 5000, 10, 1};
+    TFileChannelInput input{ &file, 5000, 10, 1 };
     const AudioStreamDescription mono = PlanarFloatDescription(48000, 1);
     AudioConverter* const pConverter = AudioConverterNew(mono, mono);
     std::vector<float> out(4000);
-    AudioBufferList list{1, {{1, 16000, out.data()}}};
+    AudioBufferList list{ 1, { { 1, 16000, out.data() } } };
     unsigned uFrames = 4000;
     CHECK(AudioConverterFill(pConverter, FromFloatInputProcSD, &input, uFrames, list) == 0);
     CHECK(uFrames == 4000);

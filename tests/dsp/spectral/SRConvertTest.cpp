@@ -25,7 +25,8 @@ TEST_CASE("Rate converter: copies, interpolates and goes on from call to call")
             REQUIRE(std::abs(vOut[size_t(i)] - std::sin(0.1 * dSpeed * double(i))) < 1e-3);
         long lRead = 0, lWritten = 0;
         for (const long lPart : { 7L, 1L, 400L }) {
-            lWritten += parts.Process(vOut2.data() + lWritten, lPart, 1.0, vIn.data() + lRead, 100 - lRead, dSpeed, lWritten, 1, nullptr, nullptr);
+            lWritten += parts.Process(vOut2.data() + lWritten, lPart, 1.0, vIn.data() + lRead, 100 - lRead, dSpeed,
+                                      lWritten, 1, nullptr, nullptr);
             lRead += parts.m_lConsumed;
         }
         CHECK(lWritten == n);

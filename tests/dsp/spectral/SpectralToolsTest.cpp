@@ -15,12 +15,12 @@ TEST_CASE("Dynamic convolver: blends neighbouring responses and lets the one it 
     CDynamicConvolver convolver(data, 3, {}, 1, 1);
     std::vector<float> ir(200), in(64, 1.0f), out(64), modulation(64, 0.25f);
     float* pIR = ir.data();
-    for (int s = 0; s < 3; ++s) {                       // an echo whose level tells the set
+    for (int s = 0; s < 3; ++s) { // an echo whose level tells the set
         ir[199] = float(1 + s);
         convolver.SetIR(&pIR, 1, 0, s, 200);
     }
     convolver.SetInput(0, in.data());
-    convolver.SetOutput(0, in.data());                  // in place
+    convolver.SetOutput(0, in.data()); // in place
     convolver.SetModulation(0, modulation.data());
     const auto run = [&](float fIn, float fModulation, int iBlocks) {
         for (int i = 0; i < iBlocks; ++i) {
@@ -32,7 +32,7 @@ TEST_CASE("Dynamic convolver: blends neighbouring responses and lets the one it 
         return in[63];
     };
     CHECK(run(1.0f, 0.25f, 10) == doctest::Approx(1.5));
-    CHECK(run(1.0f, 1.0f, 2) == doctest::Approx(1.5));  // still the echo of what went in before
+    CHECK(run(1.0f, 1.0f, 2) == doctest::Approx(1.5)); // still the echo of what went in before
     CHECK(run(1.0f, 1.0f, 10) == doctest::Approx(3.0));
     CHECK(run(0.0f, 0.0f, 2) == doctest::Approx(3.0));
     CHECK(std::abs(run(0.0f, 0.0f, 10)) < 1e-6f);
@@ -46,10 +46,11 @@ TEST_CASE("Chirp-z transform: the sums at its frequencies; refuses what it can't
     std::vector<float> x(256), re(128), im(128);
     for (size_t n = 0; n < 256; ++n)
         x[n] = float(n * 37 % 101) * 0.02f - 1.0f;
-    DSPSplitComplex out{re.data(), im.data()};
+    DSPSplitComplex out{ re.data(), im.data() };
     czt.Execute(x.data(), &out);
     CHECK(re[5] == 0.0f);
-    CHECK((!czt.Setup(256, 128, 48000, 1000, 30000) && !czt.Setup(100, 128, 48000, 100, 1000) && !czt.Setup(256, 128, 48000, 100, 100) && !czt.Setup(1u << 20, 4, 48000, 100, 200)));
+    CHECK((!czt.Setup(256, 128, 48000, 1000, 30000) && !czt.Setup(100, 128, 48000, 100, 1000) &&
+           !czt.Setup(256, 128, 48000, 100, 100) && !czt.Setup(1u << 20, 4, 48000, 100, 200)));
     REQUIRE(czt.Setup(256, 128, 48000, 1000, 100));
     float fMin, fMax, fStep;
     czt.GetInfo(fMin, fMax, fStep);
@@ -62,7 +63,8 @@ TEST_CASE("Chirp-z transform: the sums at its frequencies; refuses what it can't
         CHECK(std::abs(sum - std::complex<double>(re[k], k ? im[k] : sum.imag())) < 1e-3);
     }
     CPrimes primes;
-    CHECK((primes.get_NextPrime(199999) == 199999 && primes.get_NextPrime(200000) == 200003 && primes.get_NextPrime(300000) == 300000 && primes.get_NextPrime(8) == 11));
+    CHECK((primes.get_NextPrime(199999) == 199999 && primes.get_NextPrime(200000) == 200003 &&
+           primes.get_NextPrime(300000) == 300000 && primes.get_NextPrime(8) == 11));
     CHECK((!primes.IsPrime(200009) && !primes.IsPrime(1) && primes.IsPrime(2) && !primes.IsPrime(200011)));
 }
 
@@ -102,7 +104,7 @@ TEST_CASE("Spectral frame: the input comes back 1024 samples later")
 
 TEST_CASE("Response interpolator: one response comes back as it was, in every mode")
 {
-    CIRInterpolator blend(6, 99);                       // more points than there are
+    CIRInterpolator blend(6, 99); // more points than there are
     std::vector<float> ir(100), weights(24);
     for (size_t i = 0; i < ir.size(); ++i)
         ir[i] = std::exp(-0.1f * float(i)) * std::cos(0.9f * float(i));
@@ -119,13 +121,14 @@ TEST_CASE("Response interpolator: one response comes back as it was, in every mo
         CHECK(blend.GetInterpolatedIR()[0] == 0.0f);
     }
 
-    // Two delays of one sample's difference: with blended phases an impulse half-way between them, in the time domain two
+    // Two delays of one sample's difference: with blended phases an impulse half-way between them, in the time domain
+    // two
     std::vector<float> early(64), late(64);
     early[10] = late[12] = 1.0f;
     blend.SetDataPointWithIR(64, early.data(), 0);
     blend.SetDataPointWithIR(64, late.data(), 1);
     weights[0] = weights[1] = 0.5f;
-    for (long lMode : {1L, 2L}) {
+    for (long lMode : { 1L, 2L }) {
         blend.CalcInterpolatedIR(weights.data(), lMode);
         CHECK(blend.GetInterpolatedIR()[11] > 0.9f);
     }

@@ -9,12 +9,11 @@
 #include <functional>
 #include <vector>
 
-namespace
-{
+namespace {
 struct TSplit
 {
     std::vector<float> re, im;
-    DSPSplitComplex s{re.data(), im.data()};
+    DSPSplitComplex s{ re.data(), im.data() };
     TSplit(std::vector<float> r, std::vector<float> i) : re(std::move(r)), im(std::move(i)) {}
     operator const DSPSplitComplex*() const { return &s; }
 };
@@ -32,9 +31,10 @@ TEST_CASE("Split complex: products and quotients, with bins 0 and N/2 of packed 
         {"inverse", [](auto a, auto, auto c) { Inverse(a, c, 9); }, [](C a, C) { return C(1) / a; }, [](C a, C) { return C(1 / a.real(), 1 / a.imag()); }},
     };
     for (const auto& test : aCases)
-        for (bool bInPlace : {false, true}) {
+        for (bool bInPlace : { false, true }) {
             CAPTURE(test.sName);
-            TSplit a({1, 2, 3, 4, 5, 6, 7, 8, 9}, {9, 1, 8, 2, 7, 3, 6, 4, 5}), b({2, -1, 3, 1, 4, 1, 5, 9, 2}, {1, 1, 2, 3, 5, 8, 1, 3, 2});
+            TSplit a({ 1, 2, 3, 4, 5, 6, 7, 8, 9 }, { 9, 1, 8, 2, 7, 3, 6, 4, 5 }),
+                b({ 2, -1, 3, 1, 4, 1, 5, 9, 2 }, { 1, 1, 2, 3, 5, 8, 1, 3, 2 });
             const TSplit a0 = TSplit(a.re, a.im);
             TSplit c(std::vector<float>(9), std::vector<float>(9));
             TSplit& out = bInPlace ? a : c;
@@ -45,7 +45,7 @@ TEST_CASE("Split complex: products and quotients, with bins 0 and N/2 of packed 
                 CHECK(out.im[k] == doctest::Approx(expected.imag()));
             }
         }
-    TSplit zero({0, 0}, {2, 0});
+    TSplit zero({ 0, 0 }, { 2, 0 });
     Inverse(zero, zero, 2);
     CHECK(zero.re[0] == FLT_MAX);
     CHECK(zero.im[0] == 0.5f);
@@ -54,7 +54,7 @@ TEST_CASE("Split complex: products and quotients, with bins 0 and N/2 of packed 
 
 TEST_CASE("Split complex: phases wrap, unwrap and survive the polar round trip")
 {
-    TSplit a({3, 1, -2, 0}, {-7, 1, 0, -1});
+    TSplit a({ 3, 1, -2, 0 }, { -7, 1, 0, -1 });
     TSplit p(a.re, a.im);
     float aScratch[8];
     Polar(a, p, aScratch, 8, true);
@@ -67,7 +67,7 @@ TEST_CASE("Split complex: phases wrap, unwrap and survive the polar round trip")
         CHECK(p.im[k] == doctest::Approx(a.im[k]).epsilon(1e-6));
     }
 
-    std::vector<float> line(32);                        // a delay: its phase falls steadily
+    std::vector<float> line(32); // a delay: its phase falls steadily
     for (size_t k = 0; k < 32; ++k)
         line[k] = -1.3f * float(k);
     TSplit wrapped(std::vector<float>(32), line), unwrapped(std::vector<float>(32), std::vector<float>(32));
@@ -78,7 +78,7 @@ TEST_CASE("Split complex: phases wrap, unwrap and survive the polar round trip")
     for (size_t k = 0; k < 32; ++k)
         CHECK(unwrapped.im[k] == doctest::Approx(line[k]).epsilon(1e-5));
 
-    TSplit e({0, -INFINITY, INFINITY, 1}, {-0.0f, NAN, INFINITY, 2});
+    TSplit e({ 0, -INFINITY, INFINITY, 1 }, { -0.0f, NAN, INFINITY, 2 });
     Exponential(e, 4);
     CHECK((e.re[0] == 1.0f && std::signbit(e.im[0])));
     CHECK((e.re[1] == 0.0f && e.im[1] == 0.0f));
@@ -89,7 +89,7 @@ TEST_CASE("Split complex: phases wrap, unwrap and survive the polar round trip")
 TEST_CASE("FFT wrapper: sizes above the set-up's leave the data alone; the small transform has the opposite exponent")
 {
     CLibFFT fft(4);
-    TSplit a({1, 2, 3, 4, 5, 6, 7, 8, 9, 8, 7, 6, 5, 4, 3, 2}, std::vector<float>(16)), before(a.re, a.im);
+    TSplit a({ 1, 2, 3, 4, 5, 6, 7, 8, 9, 8, 7, 6, 5, 4, 3, 2 }, std::vector<float>(16)), before(a.re, a.im);
     fft.FwdFFT_C_IP(a, 5);
     CHECK(a.re == before.re);
     fft.FwdFFT_C_IP(a);

@@ -6,8 +6,8 @@
 
 TEST_CASE("Up- and down-sampler: a tone goes up and comes back at its level, for blocks of changing odd lengths")
 {
-    for (long lRatio : {2L, 3L, 4L})
-        for (long lMode : {0L, 1L, 2L}) {
+    for (long lRatio : { 2L, 3L, 4L })
+        for (long lMode : { 0L, 1L, 2L }) {
             CAPTURE(lRatio);
             CAPTURE(lMode);
             CProcData low(256, 48000.0f, 8L), high(256, 48000.0f * float(lRatio), 8L);

@@ -86,7 +86,7 @@ TEST_CASE("Biquad filter type: a cutoff that drops at once doesn't bang, in any 
         CBQFilter filter(procData, 1, 20.0f, 20000.0f, false, 0);
         filter.SetMode(lMode);
         filter.SetResonance(0.5f);
-        std::vector<float> vIn = Sine(512, 2062.5f, 1.0f), vOut(512);       // whole periods
+        std::vector<float> vIn = Sine(512, 2062.5f, 1.0f), vOut(512); // whole periods
         float fPeak = 0.0f;
         filter.SetInput(0, vIn.data());
         filter.SetOutput(0, vOut.data());
@@ -96,7 +96,7 @@ TEST_CASE("Biquad filter type: a cutoff that drops at once doesn't bang, in any 
             filter.Process();
             fPeak = std::max(fPeak, Peak(vOut));
         }
-        CHECK(fPeak < 3.5f);                            // some modes raise it by 12 dB
+        CHECK(fPeak < 3.5f); // some modes raise it by 12 dB
     }
 }
 
@@ -105,7 +105,7 @@ TEST_CASE("Downsampler: steps of window averages")
     CProcData procData(64, 48000.0f, 32L);
     CMMFilterCache cache;
     CMMFilterType* pFilter = cache.GetFilter(eType_Downsample, procData, 1, 20.0f, 20000.0f, false, 0);
-    pFilter->SetCutoff(float(std::log10(6000.0 / 20.0) / 3.0));             // windows of 4 samples
+    pFilter->SetCutoff(float(std::log10(6000.0 / 20.0) / 3.0)); // windows of 4 samples
     float aIn[64], aOut[64];
     for (int i = 0; i < 64; ++i)
         aIn[i] = float(i);

@@ -7,14 +7,16 @@ class CPlainModel : public CMMFilterType
 {
 public:
     CPlainModel(CProcData& procData, float fFreqMin, float fFreqMax, long lCompatMode)
-        : CMMFilterType(procData, 1, fFreqMin, fFreqMax, false, lCompatMode) {}
+        : CMMFilterType(procData, 1, fFreqMin, fFreqMax, false, lCompatMode)
+    {}
     void Reset() override {}
 };
 
 TEST_CASE("Synth filters: a cutoff means the same frequency whatever other filters the process has made")
 {
     CProcData procData(512, 48000.0f, 32L);
-    const CPlainModel first(procData, 20.0f, 20000.0f, 0), narrow(procData, 100.0f, 10000.0f, 0), notes(procData, 20.0f, 20000.0f, 1);
+    const CPlainModel first(procData, 20.0f, 20000.0f, 0), narrow(procData, 100.0f, 10000.0f, 0),
+        notes(procData, 20.0f, 20000.0f, 1);
     const struct { char m_aWhat[30]; const CPlainModel& m_Model; float m_fCutoff; double m_dFreq; } aCases[] = {
         { "lowest", first, 0.0f, 20.0 },
         { "middle", first, 0.5f, 632.4555 },

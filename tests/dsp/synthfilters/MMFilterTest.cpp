@@ -7,7 +7,8 @@
 #include <thread>
 #include <vector>
 
-TEST_CASE("Synth filter node: every choice of the catalogue sounds and stays bounded, at both rates and with long blocks")
+TEST_CASE(
+    "Synth filter node: every choice of the catalogue sounds and stays bounded, at both rates and with long blocks")
 {
     for (bool bOversample : { false, true })
         for (long lType = 0; lType < kNumTypeAndModes; ++lType) {
@@ -90,7 +91,9 @@ TEST_CASE("Synth filter node: no change clicks")
                 filter.SetDrive(c.m_fDrive);
             }
             for (size_t i = 0; i < 64; ++i)
-                vIn[i] = 0.5f * float(std::cos(2.0 * M_PI * 220.0 / 48000.0 * double(size_t(64 * b) + i)));   // a peak at the change
+                vIn[i] =
+                    0.5f *
+                    float(std::cos(2.0 * M_PI * 220.0 / 48000.0 * double(size_t(64 * b) + i))); // a peak at the change
             data.BeginBlock(64);
             filter.Process();
             vAll.insert(vAll.end(), vOut.begin(), vOut.end());
@@ -147,7 +150,7 @@ TEST_CASE("Synth filter node: types may change while it runs")
     std::vector<float> vIn(64, 0.1f), vOut(64);
     filter.SetInput(0, vIn.data());
     filter.SetOutput(0, vOut.data());
-    std::atomic<bool> bDone{false};
+    std::atomic<bool> bDone{ false };
     float fPeak = 0.0f;
     std::thread audio([&] {
         for (int i = 0; i < 3000; ++i) {

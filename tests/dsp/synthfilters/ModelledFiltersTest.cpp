@@ -17,8 +17,8 @@ static CMMFilterType* Choose(CMMFilterCache& cache, long lKey, CProcData& procDa
 
 TEST_CASE("Modelled filters: pass band, slope and side of every choice")
 {
-    // The cutoff is 1 kHz; gains in dB at 125 Hz, 250 Hz, 4 kHz and 8 kHz: the flat side near 0, the other falling by so much
-    // an octave; band-passes fall on both sides
+    // The cutoff is 1 kHz; gains in dB at 125 Hz, 250 Hz, 4 kHz and 8 kHz: the flat side near 0, the other falling by
+    // so much an octave; band-passes fall on both sides
     const struct { long m_lKey; double m_dSlopeLow, m_dSlopeHigh; } aCases[] = {
         { eType_LP2_SVF, 0, 12 }, { eType_LP2_XP, 0, 12 }, { eType_LP2_MG, 0, 12 }, { eType_LP2_K20, 0, 12 }, { eType_LP2_Bee, 0, 12 },
         { eType_LP4_XP, 0, 24 }, { eType_LP4_MG, 0, 24 }, { eType_BP2_SVF, 6, 6 }, { eType_BP2_XP, 6, 6 }, { eType_BP2_MG, 6, 6 },
@@ -34,10 +34,10 @@ TEST_CASE("Modelled filters: pass band, slope and side of every choice")
             CMMFilterType* pFilter = Choose(cache, c.m_lKey, procData);
             pFilter->SetCutoff(float(std::log10(1000.0 / 20.0) / 3.0));
             return 20.0 * std::log10(ToneGain(procData, dFreq, [&](float* pIn, float* pOut, long) {
-                pFilter->SetInput(0, pIn);
-                pFilter->SetOutput(0, pOut);
-                pFilter->Process();
-            }));
+                       pFilter->SetInput(0, pIn);
+                       pFilter->SetOutput(0, pOut);
+                       pFilter->Process();
+                   }));
         };
         const double d125 = Gain(62.5), d250 = Gain(125.0), d4k = Gain(8000.0), d8k = Gain(16000.0);
         CHECK(std::abs(d250 - d125 - c.m_dSlopeLow) < 0.2 * c.m_dSlopeLow + 1.0);
@@ -86,21 +86,22 @@ TEST_CASE("Synth filters: every choice that is built stays bounded at every sett
                                 for (long i = 0; i < 509; ++i)
                                     KeepLargest(fPeak, aChannel[i]);
                         }
-                        CHECK(fPeak < 400.0f);                           // the plain state-variable types resonate by 40 dB
+                        CHECK(fPeak < 400.0f); // the plain state-variable types resonate by 40 dB
                     }
 }
 
 TEST_CASE("Ring modulator: the cutoff is the carrier's frequency, full resonance lets the signal through")
 {
     CProcData data(512, 48000.0f, 32L);
-    const std::unique_ptr<CMMFilterType> pFilter(CMMFilterType::createFilter(CMMFilterType::kRingMod, data, 2, 20.0f, 20000.0f, false, 0));
+    const std::unique_ptr<CMMFilterType> pFilter(
+        CMMFilterType::createFilter(CMMFilterType::kRingMod, data, 2, 20.0f, 20000.0f, false, 0));
     std::vector<float> vIn(512, 1.0f), vLeft(512), vRight(512);
     pFilter->SetInput(0, vIn.data());
     pFilter->SetInput(1, vIn.data());
     pFilter->SetOutput(0, vLeft.data());
     pFilter->SetOutput(1, vRight.data());
     pFilter->SetCompatMode(1);
-    pFilter->SetCutoff(0.475f);                         // the note A at 440 Hz
+    pFilter->SetCutoff(0.475f); // the note A at 440 Hz
     data.BeginBlock(512);
     pFilter->Process();
     for (size_t i : { 0u, 20u, 100u, 511u })

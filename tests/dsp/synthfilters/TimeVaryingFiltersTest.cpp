@@ -14,7 +14,11 @@ static double DB(double dGain) { return 20.0 * std::log10(dGain); }
 
 TEST_CASE("Four-pole filter: slopes and unity gain at low frequencies")
 {
-    const struct { long m_lMode; double m_dSlope; } aCases[] = { { 0, 6.0 }, { 1, 12.0 }, { 2, 18.0 }, { 3, 24.0 } };
+    const struct
+    {
+        long m_lMode;
+        double m_dSlope;
+    } aCases[] = { { 0, 6.0 }, { 1, 12.0 }, { 2, 18.0 }, { 3, 24.0 } };
     for (const auto& c : aCases) {
         CAPTURE(c.m_lMode);
         CProcData procData(512, 48000.0f, 32L);
@@ -34,8 +38,7 @@ TEST_CASE("Four-pole filter: slopes and unity gain at low frequencies")
 }
 
 // Runs noise through four filters side by side and through the same four one by one
-template <class TFilter, class TMake, class TSet>
-static float GroupDifference(TMake&& make, TSet&& set, long lCount)
+template <class TFilter, class TMake, class TSet> static float GroupDifference(TMake&& make, TSet&& set, long lCount)
 {
     CProcData procData(512, 48000.0f, 32L);
     std::vector<std::unique_ptr<TFilter>> vGroup, vSingle;
@@ -79,23 +82,28 @@ TEST_CASE("Four voices side by side sound like one by one")
         CAPTURE(lCount);
         for (long lMode = 0; lMode < 4; ++lMode) {
             CAPTURE(lMode);
-            CHECK(GroupDifference<C4poleTV>([](CProcData& procData) { return std::make_unique<C4poleTV>(procData); },
-                                            [=](C4poleTV& filter, long j) {
-                                                filter.SetMode(lMode);
-                                                filter.SetCutoff(0.2f * float(j + 1));
-                                                filter.SetResonance(0.4f * float(j) + (lMode == 0 ? 0.1f : 0.0f));      // without any, modes 0 and 1 are simpler
-                                                filter.SetFatness(0.3f * float(j));
-                                            }, lCount) < 1e-4f);
+            CHECK(GroupDifference<C4poleTV>(
+                      [](CProcData& procData) { return std::make_unique<C4poleTV>(procData); },
+                      [=](C4poleTV& filter, long j) {
+                          filter.SetMode(lMode);
+                          filter.SetCutoff(0.2f * float(j + 1));
+                          filter.SetResonance(0.4f * float(j) +
+                                              (lMode == 0 ? 0.1f : 0.0f)); // without any, modes 0 and 1 are simpler
+                          filter.SetFatness(0.3f * float(j));
+                      },
+                      lCount) < 1e-4f);
         }
         for (long lMode : { 0L, 6L, 14L }) {
             CAPTURE(lMode);
-            CHECK(GroupDifference<CStateVarTV>([](CProcData& procData) { return std::make_unique<CStateVarTV>(procData, 2L); },
-                                               [=](CStateVarTV& filter, long j) {
-                                                   filter.SetMode(lMode);
-                                                   filter.SetCutoff(0.2f * float(j + 1));
-                                                   filter.SetQ(0.2f * float(j));
-                                                   filter.SetGain(1.0f - 0.4f * float(j));
-                                               }, lCount) < 1e-4f);
+            CHECK(GroupDifference<CStateVarTV>(
+                      [](CProcData& procData) { return std::make_unique<CStateVarTV>(procData, 2L); },
+                      [=](CStateVarTV& filter, long j) {
+                          filter.SetMode(lMode);
+                          filter.SetCutoff(0.2f * float(j + 1));
+                          filter.SetQ(0.2f * float(j));
+                          filter.SetGain(1.0f - 0.4f * float(j));
+                      },
+                      lCount) < 1e-4f);
         }
     }
 }
@@ -125,7 +133,7 @@ TEST_CASE("State-variable filter: bounded at every cutoff and damping, with the 
                         filter.Process();
                         aIn[0] = 0.0f;
                     }
-                    REQUIRE(std::abs(aOut[511]) < 2.0f);                    // false for NaN as well
+                    REQUIRE(std::abs(aOut[511]) < 2.0f); // false for NaN as well
                 }
 }
 
@@ -159,7 +167,7 @@ TEST_CASE("Fixed state-variable filter: what is no number doesn't stay, in any m
         filter.Process();
         std::vector<float> vSine = Sine(512, 1000.0f, 0.5f);
         filter.SetInput(0, vSine.data());
-        std::fill(vOut.begin(), vOut.end(), 0.0f);      // one mode adds to it
+        std::fill(vOut.begin(), vOut.end(), 0.0f); // one mode adds to it
         filter.Process();
         CHECK(Peak(vOut) > 0.05f);
         CHECK(Peak(vOut) < 10.0f);

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <vector>
 
-// Feeds a sine through `process(in, out, frames)` in blocks of odd lengths and answers the gain at its frequency, measured
-// over the second half
+// Feeds a sine through `process(in, out, frames)` in blocks of odd lengths and answers the gain at its frequency,
+// measured over the second half
 template <class F>
 double ToneGain(CProcData& procData, double dFreq, F&& process, double dSeconds = 0.4, float fLevel = 0.001f)
 {

@@ -29,7 +29,8 @@ TEST_CASE("Waveshaper curves pass through their known points")
     CHECK(At<CWSQuantec>(-9.0f, 1.0f, 0.0f) == doctest::Approx(-0.99627f).epsilon(1e-4));
 }
 
-TEST_CASE("Waveshaper: silence stays silent, the reference level keeps its size, and oversampling is as late as it says")
+TEST_CASE(
+    "Waveshaper: silence stays silent, the reference level keeps its size, and oversampling is as late as it says")
 {
     for (long lType = 1; lType < CWaveShaper::kNumWSTypes; ++lType)
         for (long lOversampling : { 1L, 2L }) {

@@ -4,12 +4,16 @@
 
 struct TAdLimit : CAdLimit
 {
-    TAdLimit(float fLookahead, bool bTruePeakCapable, long lChannels = 1) : CAdLimit(48000.0f, lChannels, 512, bTruePeakCapable)
+    TAdLimit(float fLookahead, bool bTruePeakCapable, long lChannels = 1)
+        : CAdLimit(48000.0f, lChannels, 512, bTruePeakCapable)
     {
         Set(fLookahead);
         Reset();
     }
-    long Set(float fLookahead, bool bTruePeak = false, float fCeiling = 0.0f) { return Coefficients(0, 0, fCeiling, 0, fLookahead, 48000, bTruePeak); }
+    long Set(float fLookahead, bool bTruePeak = false, float fCeiling = 0.0f)
+    {
+        return Coefficients(0, 0, fCeiling, 0, fLookahead, 48000, bTruePeak);
+    }
 };
 
 TEST_CASE("Adaptive limiter: loud half-waves end at full scale, quiet ones stay as they are")
@@ -25,7 +29,7 @@ TEST_CASE("Adaptive limiter: loud half-waves end at full scale, quiet ones stay 
         const auto uDelay = size_t(fx.GetProcessDelay());
         CHECK(uDelay == size_t(fLookahead * 48.0f));
         CHECK(Peak(out, 4000, 20000) == doctest::Approx(1.0f).epsilon(1e-4));
-        float fError = 0.0f;                            // after the overload the curve is straight again
+        float fError = 0.0f; // after the overload the curve is straight again
         for (size_t i = 24000 + 480; i + uDelay < out.size(); ++i)
             KeepLargest(fError, out[i + uDelay] - v[i]);
         CHECK(fError < 1e-6f);
@@ -59,7 +63,7 @@ TEST_CASE("Adaptive limiter: true peaks switch on and off without a click; the l
     }
     float fJump = 0.0f;
     for (size_t i = 1; i < all[0].size(); ++i)
-        if (i % 16384 > 4 && (i - 2400) % 16384 > 4)    // where the sound itself starts again
+        if (i % 16384 > 4 && (i - 2400) % 16384 > 4) // where the sound itself starts again
             KeepLargest(fJump, all[0][i] - all[0][i - 1]);
     CHECK(fJump < 0.013f);
     for (size_t i = 10000; i < 16384; ++i)
@@ -81,7 +85,8 @@ TEST_CASE("Adaptive limiter: true peaks switch at the same time in blocks of any
 TEST_CASE("Adaptive limiter: another look-ahead doesn't click while half-waves are bent")
 {
     TAdLimit fx(50, false);
-    const std::vector<float> v = Sum(Sine(96000, 90.0f, 1.5f), Sine(96000, 223.0f, 1.0f));      // every half-wave has its own peak
+    const std::vector<float> v =
+        Sum(Sine(96000, 90.0f, 1.5f), Sine(96000, 223.0f, 1.0f)); // every half-wave has its own peak
     std::vector<float> out;
     for (size_t i = 0; i < v.size(); i += 9600) {
         const std::vector<float> part = Run(fx, { { v.begin() + long(i), v.begin() + long(i) + 9600 } })[0];

@@ -19,7 +19,8 @@ struct TEditor : VXPlugInUser
     {
         if (VXPropertyIDCpp(pID).GetMainID() == 1008) {
             const VXPlugInUserDataCpp_Data data(pValue);
-            m_vReply.assign(static_cast<char const*>(data.GetBytes()), static_cast<char const*>(data.GetBytes()) + data.GetLength());
+            m_vReply.assign(static_cast<char const*>(data.GetBytes()),
+                            static_cast<char const*>(data.GetBytes()) + data.GetLength());
         }
     }
     std::vector<char> m_vReply;
@@ -28,10 +29,10 @@ struct TEditor : VXPlugInUser
 TEST_CASE("the compressor shows its reduction and draws its curve; each circuit has its own controls")
 {
     CTestPlugIn comp(NewInstanceCCompressorShell());
-    comp->CtrlSetValue(6, 0.0f);                        // no knee: 2:1 above -20 dB
+    comp->CtrlSetValue(6, 0.0f); // no knee: 2:1 above -20 dB
     for (auto& v : comp.m_vIn)
         v.assign(512, 1.0f);
-    MainLoop::Advance(1.1);                             // the timer's start
+    MainLoop::Advance(1.1); // the timer's start
     for (int i = 0; i < 100; ++i)
         comp.Run(512);
     MainLoop::Advance(0.1);
@@ -39,7 +40,11 @@ TEST_CASE("the compressor shows its reduction and draws its curve; each circuit 
 
     TEditor editor;
     const long long llUser = comp->ConnectUser(&editor, true);
-    const struct { float m_fFrom, m_fTo; long m_lPoints; } request{ -60.0f, 0.0f, 2 };
+    const struct
+    {
+        float m_fFrom, m_fTo;
+        long m_lPoints;
+    } request{ -60.0f, 0.0f, 2 };
     comp->SetProperty(MakePropertyID(1008), VXPlugInUserDataCpp_Data(&request, sizeof request));
     comp->UserIdle();
     REQUIRE(editor.m_vReply.size() == 28);
@@ -57,7 +62,11 @@ TEST_CASE("the compressor shows its reduction and draws its curve; each circuit 
 
 TEST_CASE("a saved ratio sounds the same, wherever the fader stood")
 {
-    const struct { CPlugInShell* (*m_pNew)(); long m_lRatio, m_lCircuit; } kPlugIns[] = { { NewInstanceCCompressorShell, 2, 10 }, { NewInstanceCSurroundCompressorShell, 7, 2 } };
+    const struct
+    {
+        CPlugInShell* (*m_pNew)();
+        long m_lRatio, m_lCircuit;
+    } kPlugIns[] = { { NewInstanceCCompressorShell, 2, 10 }, { NewInstanceCSurroundCompressorShell, 7, 2 } };
     for (auto const& [pNew, lRatio, lCircuit] : kPlugIns)
         for (long p = 0; p < 85; ++p) {
             CAPTURE(p);
@@ -79,8 +88,9 @@ TEST_CASE("a saved ratio sounds the same, wherever the fader stood")
 // Layouts of the surround compressor: 0 LCRS, 1 quad, 2 5.1
 TEST_CASE("surround settings of other layouts and of the stereo compressor")
 {
-    CTestPlugIn quad(NewInstanceCSurroundCompressorShell(), 1), five(NewInstanceCSurroundCompressorShell(), 2), lcrs(NewInstanceCSurroundCompressorShell(), 0);
-    lcrs->CtrlSetValue(21, 1.0f);                       // faders on their own
+    CTestPlugIn quad(NewInstanceCSurroundCompressorShell(), 1), five(NewInstanceCSurroundCompressorShell(), 2),
+        lcrs(NewInstanceCSurroundCompressorShell(), 0);
+    lcrs->CtrlSetValue(21, 1.0f); // faders on their own
     lcrs->CtrlSetValue(24 + 4 * 2, -35.0f);
     lcrs->CtrlSetValue(24 + 4 * 3, -10.0f);
     const std::vector<char> vBlob = Settings(lcrs);
@@ -88,7 +98,7 @@ TEST_CASE("surround settings of other layouts and of the stereo compressor")
     CHECK(five->CtrlValue(24 + 4 * 4) == doctest::Approx(-35.0f));
     CHECK(five->CtrlValue(24 + 4 * 2) == doctest::Approx(-10.0f));
     CHECK(five->CtrlValue(1) == 29.0f);
-    const std::vector<char> vQuad = Settings(quad);     // which has no LFE: neither its channel nor its parameters
+    const std::vector<char> vQuad = Settings(quad); // which has no LFE: neither its channel nor its parameters
     CHECK(five->SetSettings(vQuad.data(), long(vQuad.size()), 0, nullptr) == 0);
     CHECK(five->CtrlValue(24 + 4 * 5) == doctest::Approx(-20.0f));
     CHECK(five->CtrlValue(16) == doctest::Approx(2.0f));
@@ -121,7 +131,7 @@ TEST_CASE("faders of a group move together, its channels get one gain")
     CTestPlugIn quad(NewInstanceCSurroundCompressorShell(), 1);
     quad->CtrlSetValue(24, -10.0f);
     CHECK(quad->CtrlValue(28) == doctest::Approx(-10.0f));
-    quad->CtrlSetValue(23 + 4 * 3, -1.0f);              // the last channel leaves
+    quad->CtrlSetValue(23 + 4 * 3, -1.0f); // the last channel leaves
     quad->CtrlSetValue(24, -35.0f);
     CHECK(quad->CtrlValue(28) == doctest::Approx(-35.0f));
     CHECK(quad->CtrlValue(24 + 4 * 3) == doctest::Approx(-10.0f));

@@ -11,11 +11,17 @@ using Param = CCompressorBase;
 static float dB(float f) { return 20.0f * std::log10(std::max(f, 1e-9f)); }
 
 // A compressor that is set up like the plug-in, without make-up
-static std::unique_ptr<CCompressor> Make(CCompressor::eCompType eType, float fThreshold, float fRatio, float fPosition, float fKnee = 0.0f, long lChannels = 1)
+static std::unique_ptr<CCompressor> Make(CCompressor::eCompType eType, float fThreshold, float fRatio, float fPosition,
+                                         float fKnee = 0.0f, long lChannels = 1)
 {
     auto p = std::make_unique<CCompressor>(48000.0f, 0, lChannels, nullptr, 512, false);
-    for (auto const& [lParam, f] : { std::pair<long, float>{ Param::kThresholdDb, fThreshold }, { Param::kRatioPosition, fPosition }, { Param::kRatio, fRatio },
-                                     { Param::kKnee, fKnee }, { Param::kAttackMs, 5.0f }, { Param::kReleaseMs, 50.0f }, { Param::kAutoGainPointDb, 1.0f } })
+    for (auto const& [lParam, f] : { std::pair<long, float>{ Param::kThresholdDb, fThreshold },
+                                     { Param::kRatioPosition, fPosition },
+                                     { Param::kRatio, fRatio },
+                                     { Param::kKnee, fKnee },
+                                     { Param::kAttackMs, 5.0f },
+                                     { Param::kReleaseMs, 50.0f },
+                                     { Param::kAutoGainPointDb, 1.0f } })
         p->Coefficients(-1, lParam, f);
     p->SetType(0, eType);
     p->Reset();
@@ -45,7 +51,8 @@ TEST_CASE("a circuit that is chosen later knows the auto gain from before")
     const std::vector<float> v = Sine(24000, 1000.0f, 0.5f);
     for (int iType = 0; iType < CCompressor::eNumTypes; ++iType) {
         CAPTURE(iType);
-        auto pBefore = Make(CCompressor::eLP, -30.0f, 4.0f, 0.5f), pAfter = Make(CCompressor::eCompType(iType), -30.0f, 4.0f, 0.5f);
+        auto pBefore = Make(CCompressor::eLP, -30.0f, 4.0f, 0.5f),
+             pAfter = Make(CCompressor::eCompType(iType), -30.0f, 4.0f, 0.5f);
         for (auto* p : { pBefore.get(), pAfter.get() })
             p->Coefficients(-1, Param::kAutoGainPointDb, 0.0f);
         pBefore->SetType(0, CCompressor::eCompType(iType));
@@ -60,7 +67,8 @@ TEST_CASE("what comes out doesn't depend on the block length")
     for (int iType = 0; iType < CCompressor::eNumTypes; ++iType) {
         CAPTURE(iType);
         const std::vector<float> vIn = Noise(20000, 0.8f);
-        auto a = Make(CCompressor::eCompType(iType), -20.0f, 3.0f, 0.5f), b = Make(CCompressor::eCompType(iType), -20.0f, 3.0f, 0.5f);
+        auto a = Make(CCompressor::eCompType(iType), -20.0f, 3.0f, 0.5f),
+             b = Make(CCompressor::eCompType(iType), -20.0f, 3.0f, 0.5f);
         CHECK(Difference(Run(*a, { vIn }, { 512 }), Run(*b, { vIn }, { 1, 37, 512, 256 })) < 1e-4f);
     }
 }
@@ -117,17 +125,23 @@ TEST_CASE("no change clicks while the output limiter works")
         { CCompressor::kFilterState, CCompressor::kFilterOff, CCompressor::kFilterOn }, { -1, 0.0f, 0.0f }
     };
     for (auto const& change : kChanges)
-        for (int iType : { CCompressor::eLP, CCompressor::eClassA1, CCompressor::eClassA0, CCompressor::eSSL, CCompressor::eFET, CCompressor::eOpto, CCompressor::eDBX }) {
+        for (int iType : { CCompressor::eLP, CCompressor::eClassA1, CCompressor::eClassA0, CCompressor::eSSL,
+                           CCompressor::eFET, CCompressor::eOpto, CCompressor::eDBX }) {
             CAPTURE(&change - kChanges);
             CAPTURE(iType);
             auto pFX = Make(CCompressor::eCompType(iType), -20.0f, 4.0f, 0.5f);
-            for (auto const& [lParam, f] : { std::pair<long, float>{ Param::kMakeUpDb, 12.0f }, { Param::kLimiterThresholdDb, -10.0f }, { Param::kLimiterOn, 1.0f },
-                                             { Param::kClipMode, 1.0f }, { CCompressor::kFilterType, eBQHighPass },
-                                             { CCompressor::kFilterFrequency, 2000.0f }, { change.m_lParam, change.m_fFrom } })
+            for (auto const& [lParam, f] : { std::pair<long, float>{ Param::kMakeUpDb, 12.0f },
+                                             { Param::kLimiterThresholdDb, -10.0f },
+                                             { Param::kLimiterOn, 1.0f },
+                                             { Param::kClipMode, 1.0f },
+                                             { CCompressor::kFilterType, eBQHighPass },
+                                             { CCompressor::kFilterFrequency, 2000.0f },
+                                             { change.m_lParam, change.m_fFrom } })
                 pFX->Coefficients(-1, lParam, f);
             pFX->Reset();
-            std::vector<float> vIn = Sine(19200, 50.0f, 0.5f), vOut = Run(*pFX, { { vIn.begin(), vIn.begin() + 9840 } })[0];
-            if (change.m_lParam < 0)                    // at a peak
+            std::vector<float> vIn = Sine(19200, 50.0f, 0.5f),
+                               vOut = Run(*pFX, { { vIn.begin(), vIn.begin() + 9840 } })[0];
+            if (change.m_lParam < 0) // at a peak
                 pFX->SetType(0, CCompressor::eCompType((iType + 3) % CCompressor::eDownward));
             else
                 pFX->Coefficients(-1, change.m_lParam, change.m_fTo);
@@ -139,11 +153,11 @@ TEST_CASE("no change clicks while the output limiter works")
 
 TEST_CASE("a setting that changes groups, circuit and make-up at once doesn't click")
 {
-    const std::vector<float> vLoud = Sine(9840, 50.0f, 0.9f), vQuiet = Sine(9840, 50.0f, 0.1f);       // they end at a peak
+    const std::vector<float> vLoud = Sine(9840, 50.0f, 0.9f), vQuiet = Sine(9840, 50.0f, 0.1f); // they end at a peak
     for (int iChange = 0; iChange < 8; ++iChange) {
         CAPTURE(iChange);
         auto pFX = Make(CCompressor::eSSL, -30.0f, 10.0f, 0.8f, 0.0f, 3);
-        const bool bJoins = iChange & 1;                // the last channel leaves the loud one's group or joins it
+        const bool bJoins = iChange & 1; // the last channel leaves the loud one's group or joins it
         pFX->SetLinkTable(0, 2, !bJoins, true);
         pFX->Reset();
         TSound sound = Run(*pFX, { vLoud, vQuiet, vQuiet });
@@ -152,7 +166,10 @@ TEST_CASE("a setting that changes groups, circuit and make-up at once doesn't cl
             pFX->SetType(-1, CCompressor::eOpto);
         if (iChange & 4)
             pFX->Coefficients(-1, Param::kMakeUpDb, 12.0f);
-        const auto turned = [](std::vector<float> v) { std::reverse(v.begin(), v.end()); return v; };
+        const auto turned = [](std::vector<float> v) {
+            std::reverse(v.begin(), v.end());
+            return v;
+        };
         const TSound after = Run(*pFX, { turned(vLoud), turned(vQuiet), turned(vQuiet) });
         for (size_t c = 0; c < 3; ++c) {
             sound[c].insert(sound[c].end(), after[c].begin(), after[c].end());
@@ -163,8 +180,15 @@ TEST_CASE("a setting that changes groups, circuit and make-up at once doesn't cl
 
 TEST_CASE("auto gain comes together with the reduction that it makes up for")
 {
-    struct { long m_lParam; float m_fFrom, m_fTo; } const kChanges[] = { { Param::kThresholdDb, -10.0f, -40.0f }, { Param::kRatio, 1.5f, 20.0f }, { -1, 0.0f, 0.0f } };
-    const int kTypes[] = { CCompressor::eLP, CCompressor::eClassA1, CCompressor::eClassA0, CCompressor::eSSL, CCompressor::eFET, CCompressor::eOpto, CCompressor::eDBX };
+    struct
+    {
+        long m_lParam;
+        float m_fFrom, m_fTo;
+    } const kChanges[] = { { Param::kThresholdDb, -10.0f, -40.0f },
+                           { Param::kRatio, 1.5f, 20.0f },
+                           { -1, 0.0f, 0.0f } };
+    const int kTypes[] = { CCompressor::eLP,  CCompressor::eClassA1, CCompressor::eClassA0, CCompressor::eSSL,
+                           CCompressor::eFET, CCompressor::eOpto,    CCompressor::eDBX };
     const std::vector<float> vIn = Sine(96000, 1000.0f, 0.5f);
     for (auto const& change : kChanges)
         for (size_t i = 0; i < std::size(kTypes); ++i) {
@@ -182,7 +206,7 @@ TEST_CASE("auto gain comes together with the reduction that it makes up for")
                 pFX->SetType(0, CCompressor::eCompType(kTypes[(i + 1) % std::size(kTypes)]));
             else
                 pFX->Coefficients(-1, change.m_lParam, change.m_fTo);
-            pFX->Coefficients(-1, Param::kAutoGainPointDb, 0.0f);           // as a loaded setting does
+            pFX->Coefficients(-1, Param::kAutoGainPointDb, 0.0f); // as a loaded setting does
             const TSound after = Run(*pFX, { vIn, vIn }, { 64 });
             for (size_t c = 0; c < 2; ++c)
                 CHECK(Peak(after[c]) < 1.1f * std::max(Peak(before[c], 90000), Peak(after[c], 90000)));
@@ -268,7 +292,8 @@ TEST_CASE("a damaged input doesn't stay")
 
 TEST_CASE("the output limiter holds its threshold")
 {
-    for (int iType : { CCompressor::eLP, CCompressor::eClassA0, CCompressor::eSSL, CCompressor::eFET, CCompressor::eOpto, CCompressor::eDBX }) {
+    for (int iType : { CCompressor::eLP, CCompressor::eClassA0, CCompressor::eSSL, CCompressor::eFET,
+                       CCompressor::eOpto, CCompressor::eDBX }) {
         CAPTURE(iType);
         auto pFX = Make(CCompressor::eCompType(iType), 0.0f, 1.0f, 0.0f);
         pFX->Coefficients(-1, Param::kMakeUpDb, 12.0f);
@@ -359,7 +384,7 @@ TEST_CASE("tape and bass compressors")
     run();
     CHECK(Peak(vOut) > 0.05f);
     CHECK(Peak(vOut) < 1.0f);
-    CHECK(vBass == vIn);                                // mode 0
+    CHECK(vBass == vIn); // mode 0
     bass.SetParam(CBAComp::kRatioPosition, 1.0f, false);
     bass.SetParam(CBAComp::kThresholdDb, -30.0f, false);
     bass.SetParam(CBAComp::kMode, 2.0f, true);

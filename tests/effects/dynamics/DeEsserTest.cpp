@@ -28,7 +28,7 @@ TEST_CASE("De-esser: what is taken off the voice and the sibilance")
         fx.Reset();
         std::vector<float> v = Sine(48000, 100.0f, 0.4f * c.m_fLevel), vHigh = Sine(48000, 6000.0f, 0.4f * c.m_fLevel);
         if (c.m_eMode == D::kShelving)
-            vHigh = Sine(48000, 18000.0f, 0.4f * c.m_fLevel);               // well inside the shelf
+            vHigh = Sine(48000, 18000.0f, 0.4f * c.m_fLevel); // well inside the shelf
         for (size_t i = 0; i < v.size(); ++i)
             v[i] += vHigh[i];
         const float fHighHz = c.m_eMode == D::kShelving ? 18000.0f : 6000.0f;
@@ -60,7 +60,8 @@ TEST_CASE("Older de-esser: cuts where told while the band stands out, each chann
     CHECK(fast.Coefficients(values, 384000.0f) == 0);
     fast.Reset();
     const std::vector<float> vFast = Sine(48000, 750.0f, 0.5f);
-    CHECK(LevelAt(Run(fast, { vFast })[0], 750.0f, 24000) == doctest::Approx(LevelAt(vFast, 750.0f, 24000) - 20.0f).epsilon(0.01));
+    CHECK(LevelAt(Run(fast, { vFast })[0], 750.0f, 24000) ==
+          doctest::Approx(LevelAt(vFast, 750.0f, 24000) - 20.0f).epsilon(0.01));
 }
 
 TEST_CASE("Older de-esser: a cut that moves stays a cut")

@@ -27,7 +27,7 @@ TEST_CASE("Dynamic EQ: gain for a level above the threshold")
         fx.SetZeroLatency(c.m_bZeroLatency);
         fx.Reset();
         CHECK(fx.GetProcessDelay() == (c.m_bZeroLatency ? 0 : 480));
-        const std::vector<float> v = Sine(24000, 3000.0f, 0.5012f);         // -6 dB, whole periods in a control step
+        const std::vector<float> v = Sine(24000, 3000.0f, 0.5012f); // -6 dB, whole periods in a control step
         const std::vector<float> out = Run(fx, { v, v }, { 512, 100, 7 })[1];
         float fError = 0.0f;
         for (size_t i = 12000; i < v.size(); ++i)
@@ -77,7 +77,7 @@ TEST_CASE("Dynamic EQ: what the detector hears doesn't click when its type or th
         fx.Coefficients(CDynEQ::kMonitor, 1.0f);
         fx.SetNumBandsAndRelatedParams(14, 30.0f, 15000.0f);
         fx.Reset();
-        const std::vector<float> vIn = Sine(9840, 50.0f, 0.5f);             // ends with a peak, from which the next one falls
+        const std::vector<float> vIn = Sine(9840, 50.0f, 0.5f); // ends with a peak, from which the next one falls
         std::vector<float> vOut;
         for (int i = 0; i < 8; ++i) {
             std::vector<float> v = vIn;
@@ -85,7 +85,8 @@ TEST_CASE("Dynamic EQ: what the detector hears doesn't click when its type or th
                 std::reverse(v.begin(), v.end());
             const std::vector<float> out = Run(fx, { v })[0];
             vOut.insert(vOut.end(), out.begin(), out.end());
-            fx.Coefficients(CDynEQ::kDetectorType, float(i % 2 ? CDynDetect::kLowPass + i / 2 : CDynDetect::kUnfiltered));
+            fx.Coefficients(CDynEQ::kDetectorType,
+                            float(i % 2 ? CDynDetect::kLowPass + i / 2 : CDynDetect::kUnfiltered));
             fx.SetNumBandsAndRelatedParams(i % 2 ? 14 : 50, 0.0f, 0.0f);
         }
         CHECK(Peak(vOut) > 0.1f);
@@ -118,7 +119,8 @@ TEST_CASE("Dynamic EQ plug-ins: coupled controls, curves, frequencies apart, lat
         REQUIRE(pCurve);
         auto const* pY = KolxCast<__KolxData>(pCurve->Get("y"));
         REQUIRE(pY->Length() == 3200);
-        CHECK(*std::min_element(static_cast<float const*>(pY->Bytes()), static_cast<float const*>(pY->Bytes()) + 800) < 0.49f);
+        CHECK(*std::min_element(static_cast<float const*>(pY->Bytes()), static_cast<float const*>(pY->Bytes()) + 800) <
+              0.49f);
     }
     const KolxReleaseScope scope;
     CHECK(many->GetProperty(MakePropertyID(1002)));

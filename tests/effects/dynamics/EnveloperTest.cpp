@@ -31,10 +31,14 @@ TEST_CASE("Enveloper: onsets and decays, louder and softer")
         CHECK(fx.Coefficients(20, 200, c.m_fAttack, c.m_fRelease, c.m_fThreshold, 1, 0, 48000) == 0);
         fx.Reset();
         const TSound out = Run(fx, { v, std::vector<float>(v.size(), 0.01f) }, { 512, 100, 1000 });
-        const auto change = [&](long lFrom, long lTo) { return Peak(out[0], size_t(lFrom + 48), size_t(lTo + 48)) / Peak(v, size_t(lFrom), size_t(lTo)); };
+        const auto change = [&](long lFrom, long lTo) {
+            return Peak(out[0], size_t(lFrom + 48), size_t(lTo + 48)) / Peak(v, size_t(lFrom), size_t(lTo));
+        };
         const float fOnset = change(kOn + 10, kOn + 150), fDecay = change(kOff + 3000, kOff + 4000);
         const auto matches = [](float f, float fExpected) {
-            return fExpected == 1.0f ? std::abs(f - 1.0f) < 0.03f : fExpected > 1.0f ? f > fExpected * 0.7f : f < fExpected * 1.4f;
+            return fExpected == 1.0f  ? std::abs(f - 1.0f) < 0.03f
+                   : fExpected > 1.0f ? f > fExpected * 0.7f
+                                      : f < fExpected * 1.4f;
         };
         CAPTURE(fOnset);
         CAPTURE(fDecay);

@@ -21,7 +21,7 @@ TEST_CASE("Noise gate and ducker: what comes out while the key is quiet or loud"
     CTestPlugIn gate(NewInstanceCNoisegateShell()), ducker(NewInstanceCTalkOverShell());
     CHECK(Play(gate, 0.5f, 0.01f) == doctest::Approx(0.5f * 1e-5f).epsilon(0.01));
     CHECK(Play(gate, 0.5f, 0.9f) == doctest::Approx(0.5f));
-    gate->CtrlSetValue(14, 1.0f);                       // ducks by 20 dB
+    gate->CtrlSetValue(14, 1.0f); // ducks by 20 dB
     CHECK(Play(gate, 0.5f, 0.9f) == doctest::Approx(0.05f));
     CHECK(Play(gate, 0.5f, 0.01f) == doctest::Approx(0.5f));
 
@@ -29,7 +29,7 @@ TEST_CASE("Noise gate and ducker: what comes out while the key is quiet or loud"
     CHECK(Play(ducker, 0.5f, 0.2f) == doctest::Approx(0.05f + 0.2f));
     ducker->CtrlSetValue(7, 1.0f);
     CHECK(ducker->GetProcessDelay() == 4800);
-    ducker->CtrlSetValue(1, 0.0f);                      // off: a plain sum without delay
+    ducker->CtrlSetValue(1, 0.0f); // off: a plain sum without delay
     CHECK(ducker->GetProcessDelay() == 0);
     CHECK(Play(ducker, 0.5f, 0.2f) == doctest::Approx(0.7f));
 }
@@ -37,7 +37,7 @@ TEST_CASE("Noise gate and ducker: what comes out while the key is quiet or loud"
 TEST_CASE("Ducker: a key that went plays to its end, and nothing of it comes back with the next one")
 {
     CTestPlugIn ducker(NewInstanceCTalkOverShell());
-    ducker->CtrlSetValue(7, 1.0f);                      // late by 4800 frames
+    ducker->CtrlSetValue(7, 1.0f); // late by 4800 frames
     Play(ducker, 0.0f, 0.5f);
     const std::vector<float*> vpAll = ducker.m_vpIn;
     std::fill(ducker.m_vpIn.begin() + 2, ducker.m_vpIn.end(), nullptr);
@@ -72,8 +72,8 @@ TEST_CASE("Noise gate: settings and automation from before the mode")
 
     std::vector<TConvertAutoEvent> vIn(2), vOut;
     vIn[0].index = vIn[1].index = 3;
-    vIn[0].position = 110;                              // 10 dB: ducking
-    vIn[1].position = 60;                               // -40 dB
+    vIn[0].position = 110; // 10 dB: ducking
+    vIn[1].position = 60;  // -40 dB
     CHECK(gate->ConvertLegacyAutomation(vIn, vOut, vBlob.data(), long(vBlob.size())));
     REQUIRE(vOut.size() == 4);
     const long aExpected[4][2] = { { 15, 90 }, { 14, 1 }, { 3, 60 }, { 14, 0 } };
@@ -115,7 +115,8 @@ TEST_CASE("Noise gate: what the key filter lets through")
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
         CTestPlugIn gate(NewInstanceCNoisegateShell());
-        for (const auto& [iParam, f] : { std::pair{ 7, 2000.0f }, { 8, 200.0f }, { 10, 1.0f }, { 12, c.m_fReject }, { 13, c.m_fFilterOn } })
+        for (const auto& [iParam, f] :
+             { std::pair{ 7, 2000.0f }, { 8, 200.0f }, { 10, 1.0f }, { 12, c.m_fReject }, { 13, c.m_fFilterOn } })
             gate->CtrlSetValue(iParam, f);
         const std::vector<float> v = Sine(48000, c.m_fHz, 0.5f);
         float fPeak = 0.0f;
@@ -136,13 +137,13 @@ TEST_CASE("Noise gate: a key that is heard doesn't click when its filter becomes
     for (const auto& [lIndex, f] : { std::pair{ 10L, 1.0f }, { 13L, 1.0f }, { 7L, 5000.0f }, { 8L, 100.0f } })
         gate->CtrlSetValue(lIndex, f);
     gate->Reset();
-    const std::vector<float> vIn = Sine(512 * 40, 93.75f, 0.5f);            // a period a block
+    const std::vector<float> vIn = Sine(512 * 40, 93.75f, 0.5f); // a period a block
     std::vector<float> vOut;
     for (long b = 0; b < 40; ++b) {
         if (b % 8 == 0)
             gate->CtrlSetValue(12, float(b / 8 % 2));
         for (auto& v : gate.m_vIn)
-            std::rotate_copy(vIn.begin(), vIn.begin() + 128, vIn.begin() + 512, v.begin());                 // each begins with a peak
+            std::rotate_copy(vIn.begin(), vIn.begin() + 128, vIn.begin() + 512, v.begin()); // each begins with a peak
         gate.Run(512);
         vOut.insert(vOut.end(), gate.m_vOut[0].begin(), gate.m_vOut[0].end());
     }
@@ -156,7 +157,9 @@ TEST_CASE("Noise gate: a key filter that jumps doesn't open it")
     for (const long lFrames : { 32L, 64L, 512L }) {
         CAPTURE(lFrames);
         CNoisegateFX gate(48000.0f, 0, 1, 512, false);
-        const auto set = [&](float fHighCut, float fLowCut) { gate.Coefficients(-14.0f, 0.0f, -100.0f, 0.0f, 0.0f, 0.0f, fHighCut, fLowCut, 0.0f, 0.0f, 0); };
+        const auto set = [&](float fHighCut, float fLowCut) {
+            gate.Coefficients(-14.0f, 0.0f, -100.0f, 0.0f, 0.0f, 0.0f, fHighCut, fLowCut, 0.0f, 0.0f, 0);
+        };
         set(10000.0f, 5000.0f);
         gate.Reset();
         CHECK(Peak(Run(gate, { v }, { lFrames })[0]) < 0.001f);

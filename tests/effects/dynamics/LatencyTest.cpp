@@ -36,11 +36,13 @@ TEST_CASE("Dynamics: a new look-ahead is told to the host, and the sound is as l
             const long lBefore = plugIn->GetProcessDelay();
             long lTold = -1;
             std::pair<CPlugInShell*, long*> context{ &*plugIn, &lTold };
-            plugIn->SetHostNotificationCallback([](void* p, long lCode) {
-                auto& [pPlugIn, pTold] = *static_cast<std::pair<CPlugInShell*, long*>*>(p);
-                if (lCode == 527)
-                    *pTold = pPlugIn->GetProcessDelay();
-            }, &context);
+            plugIn->SetHostNotificationCallback(
+                [](void* p, long lCode) {
+                    auto& [pPlugIn, pTold] = *static_cast<std::pair<CPlugInShell*, long*>*>(p);
+                    if (lCode == 527)
+                        *pTold = pPlugIn->GetProcessDelay();
+                },
+                &context);
             plugIn->CtrlSetValue(c.m_iParam, c.m_fValue);
             plugIn.Run(512);
             const long lDelay = plugIn->GetProcessDelay();
@@ -57,7 +59,8 @@ TEST_CASE("Dynamics: a new look-ahead is told to the host, and the sound is as l
                 plugIn.Run(512);
                 vOut.insert(vOut.end(), plugIn.m_vOut[0].begin(), plugIn.m_vOut[0].end());
             }
-            const auto i = std::max_element(vOut.begin(), vOut.end(), [](float a, float b) { return std::abs(a) < std::abs(b); });
+            const auto i =
+                std::max_element(vOut.begin(), vOut.end(), [](float a, float b) { return std::abs(a) < std::abs(b); });
             CHECK(*i != 0.0f);
             CHECK(i - vOut.begin() == lDelay);
         }

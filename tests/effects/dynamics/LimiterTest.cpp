@@ -10,7 +10,8 @@ using L = CLimiter;
 
 struct TLimiter : CLimiterFX
 {
-    explicit TLimiter(float fGain = 0.0f, float fMode = 1.0f, float fTruePeak = 0.0f, float fLookahead = 2.0f, float fFs = 48000.0f)
+    explicit TLimiter(float fGain = 0.0f, float fMode = 1.0f, float fTruePeak = 0.0f, float fLookahead = 2.0f,
+                      float fFs = 48000.0f)
         : CLimiterFX(fFs, 2, 512, true, false)
     {
         Coefficients(L::eCoeffInputGain, fGain);
@@ -30,7 +31,8 @@ static float TruePeak(const std::vector<float>& v)
         float aTaps[kTaps];
         for (int k = 0; k < kTaps; ++k) {
             const double x = k - (kTaps / 2 - 1) - p / 16.0;
-            aTaps[k] = float((x == 0.0 ? 1.0 : std::sin(M_PI * x) / (M_PI * x)) * std::pow(std::cos(M_PI * x / (kTaps + 2)), 2));
+            aTaps[k] = float((x == 0.0 ? 1.0 : std::sin(M_PI * x) / (M_PI * x)) *
+                             std::pow(std::cos(M_PI * x / (kTaps + 2)), 2));
         }
         for (size_t i = 0; i + kTaps < v.size(); ++i) {
             float f = 0.0f;
@@ -118,7 +120,7 @@ TEST_CASE("Limiter: no click when a parameter moves")
         { "true peak", L::eCoeffTruePeak, 0, 1 }, { "algorithm", L::eCoeffMode, 1, 0 },
     };
     const std::vector<float> v = Sine(16384, 100.0f, 0.7f);
-    const float fSlope = 0.7f * 2.0f * float(M_PI) * 100.0f / 48000.0f;     // the steepest that the sine gets
+    const float fSlope = 0.7f * 2.0f * float(M_PI) * 100.0f / 48000.0f; // the steepest that the sine gets
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
         TLimiter fx;
@@ -143,7 +145,7 @@ TEST_CASE("Limiter: the mobile host's small one keeps its delay in odd blocks an
     for (size_t i = 20; i < v.size(); ++i)
         REQUIRE(out[0][i] == doctest::Approx(v[i - 20]).epsilon(1e-4));
     CHECK(Peak(Run(fx, { vLoud, vLoud })[1]) <= 1.0f);
-    for (const float fBad : { NAN, INFINITY }) {        // doesn't stay
+    for (const float fBad : { NAN, INFINITY }) { // doesn't stay
         v[0] = fBad;
         Run(fx, { v, v });
         v[0] = 0.0f;
@@ -181,7 +183,7 @@ TEST_CASE("Limiter plug-in: settings of older versions, and the reduction shown"
         CHECK(limiter->CtrlValue(8) == c.m_fMode);
         CHECK(limiter->CtrlValue(7) == c.m_fTruePeak);
 
-        std::vector<TConvertAutoEvent> vIn(1), vOut;    // 50 of 80 positions once were 5 dB
+        std::vector<TConvertAutoEvent> vIn(1), vOut; // 50 of 80 positions once were 5 dB
         vIn[0].index = 1;
         vIn[0].position = 50;
         CHECK(limiter->ConvertLegacyAutomation(vIn, vOut, vBlob.data(), long(vBlob.size())));
@@ -192,7 +194,7 @@ TEST_CASE("Limiter plug-in: settings of older versions, and the reduction shown"
     CTestPlugIn limiter(NewInstanceCLimiterShell());
     for (auto& v : limiter.m_vIn)
         v.assign(512, 2.0f);
-    MainLoop::Advance(1.1);                             // the timer's start
+    MainLoop::Advance(1.1); // the timer's start
     limiter.Run(512);
     MainLoop::Advance(0.1);
     CHECK(limiter->CtrlValue(6) == doctest::Approx(6.0f).epsilon(0.05));

@@ -46,7 +46,8 @@ TEST_CASE("Meters of the dynamics plug-ins while an editor is open")
         UISyncManager::TID id = 0;
         {
             const KolxReleaseScope scope;
-            id = VXPlugInUserDataCpp_SyncValueInfo(plugIn->GetSyncValueInfo(MakeSyncValueID(c.m_lIndex, c.m_lChannel))).GetID();
+            id = VXPlugInUserDataCpp_SyncValueInfo(plugIn->GetSyncValueInfo(MakeSyncValueID(c.m_lIndex, c.m_lChannel)))
+                     .GetID();
         }
         double dShown = 0.0;
         for (int i = 0; i < 40; ++i) {
@@ -80,13 +81,13 @@ TEST_CASE("Adaptive limiter: the editor sees the highest levels between two look
     CTestPlugIn plugIn(NewInstanceCAdLimitShell());
     TLevelEditor editor;
     const long long llUser = plugIn->ConnectUser(&editor, true);
-    for (int i = 0; i < 20; ++i) {                      // one short peak, then quiet sound
+    for (int i = 0; i < 20; ++i) { // one short peak, then quiet sound
         std::fill(plugIn.m_vIn[0].begin(), plugIn.m_vIn[0].end(), i == 4 ? 1.0f : 0.1f);
         plugIn.Run(512);
     }
     const KolxReleaseScope scope;
     plugIn->UserIdle();
-    CHECK(editor.m_afLevel[0] == doctest::Approx(3.0f).epsilon(0.01));      // with the gain of 3 dB
+    CHECK(editor.m_afLevel[0] == doctest::Approx(3.0f).epsilon(0.01)); // with the gain of 3 dB
     CHECK(editor.m_afLevel[1] <= -100.0f);
     CHECK(editor.m_afLevel[2] > -20.0f);
     CHECK(editor.m_bInputOver);
@@ -97,7 +98,8 @@ TEST_CASE("Adaptive limiter: the editor sees the highest levels between two look
     plugIn->DisconnectUser(llUser);
 }
 
-// Reads the reduction whenever it is told to: the surround compressor's, the lowest band's gain, or whether the de-esser is active
+// Reads the reduction whenever it is told to: the surround compressor's, the lowest band's gain, or whether the
+// de-esser is active
 struct TGraphEditor : VXPlugInUser
 {
     void PropertyChanged(void const* pID, void const* pValue) override
@@ -116,9 +118,14 @@ struct TGraphEditor : VXPlugInUser
 
 TEST_CASE("Compressors, de-esser: the editor shows no reduction once the sound has ended")
 {
-    const struct { CPlugInShell* (*m_pfnMake)(); int m_iThreshold, m_iRatio; float m_fNone; } aCases[] = {
-        { NewInstanceCSurroundCompressorShell, 24, 2, 0.0f }, { NewInstanceCMBCompressorShell, 41, 42, 0.496f }, { NewInstanceCDeEsserLegacyShell, 1, 2, 0.0f }
-    };
+    const struct
+    {
+        CPlugInShell* (*m_pfnMake)();
+        int m_iThreshold, m_iRatio;
+        float m_fNone;
+    } aCases[] = { { NewInstanceCSurroundCompressorShell, 24, 2, 0.0f },
+                   { NewInstanceCMBCompressorShell, 41, 42, 0.496f },
+                   { NewInstanceCDeEsserLegacyShell, 1, 2, 0.0f } };
     for (const auto& c : aCases) {
         CAPTURE(c.m_iThreshold);
         CTestPlugIn plugIn(c.m_pfnMake());
@@ -128,7 +135,7 @@ TEST_CASE("Compressors, de-esser: the editor shows no reduction once the sound h
         plugIn->CtrlSetValue(c.m_iThreshold, -40.0f);
         plugIn->CtrlSetValue(c.m_iRatio, 10.0f);
         const KolxReleaseScope scope;
-        for (int i = 0; i < 100; ++i) {                 // 6 kHz
+        for (int i = 0; i < 100; ++i) { // 6 kHz
             for (auto& v : plugIn.m_vIn)
                 for (size_t n = 0; n < v.size(); ++n)
                     v[n] = n / 4 % 2 ? 0.5f : -0.5f;

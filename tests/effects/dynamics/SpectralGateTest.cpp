@@ -14,10 +14,11 @@ TEST_CASE("Spectral gate: levels below and above the threshold and around the ba
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
         CSpectralGate fx(fFs, 1, 1, nullptr, 512);
-        CHECK(fx.Coefficients(c.m_fThreshold, -20, 0, 0.5f, 100 * 1500 / fFs, 0, 100 * 1000 / fFs, 0, -6.0206f, 6.0206f, 0, fFs) == 0);
+        CHECK(fx.Coefficients(c.m_fThreshold, -20, 0, 0.5f, 100 * 1500 / fFs, 0, 100 * 1000 / fFs, 0, -6.0206f, 6.0206f,
+                              0, fFs) == 0);
         fx.Reset();
         const std::vector<float> v = Sine(9600, c.m_fHz, c.m_fLevel), out = Run(fx, { v }, { 100, 512, 3 })[0];
-        float fError = 0.0f;                            // the tones lie on bins, so nothing spreads
+        float fError = 0.0f; // the tones lie on bins, so nothing spreads
         for (size_t i = 2048; i < v.size(); ++i)
             KeepLargest(fError, out[i] - c.m_fGain * v[i - 1024]);
         CHECK(fError < 1e-4f * c.m_fLevel);

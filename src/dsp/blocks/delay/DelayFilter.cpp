@@ -11,7 +11,8 @@ CDelayFilter::CDelayFilter(CProcData& procData, float fMaxDelayMs, long lChannel
     const long lMargin = procData.m_lMaxFrames + long(std::ceil(ModulationRange(1L << 40))) + 4;
     for (TChannel& c : m_vChannels) {
         c.m_pOut = m_pDummyBuf;
-        c.m_pLine = std::make_unique<CInterpolatedDelayLine>(std::max(long(fMaxDelayMs * 0.001f * procData.m_fFs), 1L) + lMargin);
+        c.m_pLine = std::make_unique<CInterpolatedDelayLine>(std::max(long(fMaxDelayMs * 0.001f * procData.m_fFs), 1L) +
+                                                             lMargin);
         m_lMaxDelay = c.m_pLine->Size() - lMargin;
     }
 }
@@ -75,7 +76,8 @@ void CDelayFilter::SetModulationParameters(long lChannel, float fDepth, bool bIn
 void CDelayFilter::GetDelayTap(long lOffset, long lChannel, float* pOut, long lCount)
 {
     TChannel& c = m_vChannels[size_t(lChannel)];
-    c.m_pLine->ReadAtPosition(c.m_pLine->GetWritePosition() - c.m_lDelay - lCount + std::min(lOffset, c.m_lDelay), pOut, lCount);
+    c.m_pLine->ReadAtPosition(c.m_pLine->GetWritePosition() - c.m_lDelay - lCount + std::min(lOffset, c.m_lDelay), pOut,
+                              lCount);
 }
 
 void CDelayFilter::TickleMemory()
@@ -129,7 +131,8 @@ void CDelayFilter::ProcessShort(TChannel& c, const TBlock& block)
         const long lWrite = line.GetWritePosition();
         const float x = c.m_pIn[i], fMod = c.m_pMod[i], fShift = block.m_bMoving ? Shift(fMod, fDepth) : 0.0f;
         const auto read = [&](long lDelay, float fRange) {
-            return block.m_bMoving ? line.ReadBetween(lWrite - lDelay, fShift * fRange) : line.ReadSampleAtPosition(lWrite - lDelay);
+            return block.m_bMoving ? line.ReadBetween(lWrite - lDelay, fShift * fRange)
+                                   : line.ReadSampleAtPosition(lWrite - lDelay);
         };
         float f = read(block.m_lOld, block.m_fOldRange);
         if (block.m_lOld != block.m_lNew)
@@ -151,7 +154,7 @@ void CDelayFilter::ProcessChannel(TChannel& c)
     c.m_lDelay = block.m_lNew;
     const float fOldGain = m_bProcessed ? std::exchange(c.m_fPlayedGain, fGain) : c.m_fPlayedGain = fGain;
     const float fGainStep = (fGain - fOldGain) / float(block.m_lFrames);
-    long lRoom = std::min(block.m_lOld, block.m_lNew);  // frames until the filter needs its own output
+    long lRoom = std::min(block.m_lOld, block.m_lNew); // frames until the filter needs its own output
     if (eModulation >= kReadLinear && eModulation <= kReadHermite && c.m_fDepth != 0.0f) {
         block.m_bMoving = true;
         block.m_fOldRange = ModulationRange(block.m_lOld);

@@ -7,8 +7,8 @@
 
 // A delay, comb or allpass for up to 8 channels. With x the input and D the delay,
 //     y = delayed gain * memory[D ago] + feed-forward * x        memory = x + feedback * y
-// where the plain delay leaves out both feeds. A new delay is cross-faded over one block, and so is the plain delay's gain;
-// the read position or the allpass coefficient can be modulated sample by sample.
+// where the plain delay leaves out both feeds. A new delay is cross-faded over one block, and so is the plain delay's
+// gain; the read position or the allpass coefficient can be modulated sample by sample.
 class CDelayFilter : public CGen
 {
 public:
@@ -18,13 +18,13 @@ public:
 
     CDelayFilter(CProcData& procData, float fMaxDelayMs, long lChannels);
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(long lChannel, float* pBuffer) override;
     void SetOutput(long lChannel, float* pBuffer) override;
-    void SetModulation(long lChannel, float* pBuffer) override;             // one value per sample, -1 to 1
-    void Reset() override;                              // the next block takes its delays without a fade
+    void SetModulation(long lChannel, float* pBuffer) override; // one value per sample, -1 to 1
+    void Reset() override;                                      // the next block takes its delays without a fade
     void Process() override;
 
     // Below 0: all channels. The shortest delay is 1 sample.
@@ -33,12 +33,12 @@ public:
     // The input of the last block's lCount frames as it was the delay, less lOffset, before
     virtual void GetDelayTap(long lOffset, long lChannel, float* pOut, long lCount);
     virtual void TickleMemory();
-    void SetFilterMode(FilterMode eMode);               // clears the gains that the mode has no use for, and resets
+    void SetFilterMode(FilterMode eMode); // clears the gains that the mode has no use for, and resets
     void SetModulationMode(ModulationMode eMode) { m_eModulationMode = eMode; }
     // Depth 1 moves the read position by up to 2.3 ms, less where the delay is short
     void SetModulationParameters(long lChannel, float fDepth, bool bInvert);
 
-    TShared<float> m_fFeedback{0.0f}, m_fFeedForward{0.0f}, m_fDelayedGain{1.0f};
+    TShared<float> m_fFeedback{ 0.0f }, m_fFeedForward{ 0.0f }, m_fDelayedGain{ 1.0f };
 
 private:
     static constexpr long kMaxChannels = 8, kChunk = 256;
@@ -47,13 +47,18 @@ private:
     {
         std::unique_ptr<CInterpolatedDelayLine> m_pLine;
         float *m_pIn = m_pNullBuf, *m_pOut = nullptr, *m_pMod = m_pNullBuf;
-        TShared<long> m_lTarget{1};
-        TShared<float> m_fDepth{0.0f};
+        TShared<long> m_lTarget{ 1 };
+        TShared<float> m_fDepth{ 0.0f };
         long m_lDelay = 1;
-        float m_fPlayedGain = 1.0f;                     // of the plain delay
+        float m_fPlayedGain = 1.0f; // of the plain delay
     };
     // What holds for one channel during one block
-    struct TBlock { long m_lFrames, m_lOld, m_lNew; float m_fOldRange, m_fNewRange; bool m_bMoving; };
+    struct TBlock
+    {
+        long m_lFrames, m_lOld, m_lNew;
+        float m_fOldRange, m_fNewRange;
+        bool m_bMoving;
+    };
 
     void ProcessChannel(TChannel& c);
     void ReadChunk(TChannel& c, const TBlock& block, long lWrite, long lFrom, long lCount, float* pOut);
@@ -62,6 +67,6 @@ private:
 
     std::vector<TChannel> m_vChannels;
     long m_lMaxDelay;
-    TShared<int> m_eMode{kDelay}, m_eModulationMode{kNone};
-    bool m_bProcessed = false;                          // since the last reset
+    TShared<int> m_eMode{ kDelay }, m_eModulationMode{ kNone };
+    bool m_bProcessed = false; // since the last reset
 };

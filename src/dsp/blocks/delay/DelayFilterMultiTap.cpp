@@ -7,8 +7,9 @@ CDelayFilterMultiTap::CDelayFilterMultiTap(CProcData& procData, float fMaxDelayM
 {
     for (long c = 0; c < m_lChannels; ++c) {
         m_aChannels[c].m_pOut = m_pDummyBuf;
-        m_aChannels[c].m_pLine = std::make_unique<CDelayLine>(std::max(long(fMaxDelayMs * 0.001f * procData.m_fFs), 1L) + procData.m_lMaxFrames, 0);
-        m_lMaxDelay = m_aChannels[c].m_pLine->Size() - procData.m_lMaxFrames;       // the block is written first
+        m_aChannels[c].m_pLine = std::make_unique<CDelayLine>(
+            std::max(long(fMaxDelayMs * 0.001f * procData.m_fFs), 1L) + procData.m_lMaxFrames, 0);
+        m_lMaxDelay = m_aChannels[c].m_pLine->Size() - procData.m_lMaxFrames; // the block is written first
     }
     SetNumTaps(lTaps, -1);
 }
@@ -38,8 +39,7 @@ void CDelayFilterMultiTap::TickleMemory()
         m_aChannels[c].m_pLine->TickleMemory();
 }
 
-template <class F>
-void CDelayFilterMultiTap::ForEachTap(long lTap, long lChannel, F&& f)
+template <class F> void CDelayFilterMultiTap::ForEachTap(long lTap, long lChannel, F&& f)
 {
     if (lTap >= 0 && lTap < kMaxTaps)
         for (long c = 0; c < m_lChannels; ++c)

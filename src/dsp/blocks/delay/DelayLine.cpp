@@ -41,7 +41,7 @@ void CDelayLine::Reset()
 
 void CDelayLine::SetDelayTimeInSamples(long lDelay)
 {
-    m_lDelay = std::min(lDelay, long(m_uMask));         // one less than the ring: written first, a whole ring would be no delay
+    m_lDelay = std::min(lDelay, long(m_uMask)); // one less than the ring: written first, a whole ring would be no delay
     Reset();
 }
 
@@ -49,12 +49,14 @@ void CDelayLine::TickleMemory() const { TickleMemoryRange(m_Ring.data(), m_Ring.
 
 void CDelayLine::ReadAtPosition(long lPosition, float* pOut, long lCount)
 {
-    ForEachStretch(lPosition, lCount, [=](float* p, long lFirst, long lPart) { Vec::Copy(p, pOut + lFirst, Vec::TLen(lPart)); });
+    ForEachStretch(lPosition, lCount,
+                   [=](float* p, long lFirst, long lPart) { Vec::Copy(p, pOut + lFirst, Vec::TLen(lPart)); });
 }
 
 void CDelayLine::WriteAtPosition(long lPosition, const float* pIn, long lCount)
 {
-    ForEachStretch(lPosition, lCount, [=](float* p, long lFirst, long lPart) { Vec::Copy(pIn + lFirst, p, Vec::TLen(lPart)); });
+    ForEachStretch(lPosition, lCount,
+                   [=](float* p, long lFirst, long lPart) { Vec::Copy(pIn + lFirst, p, Vec::TLen(lPart)); });
 }
 
 // Each reads between x0 and x1, one sample or eight at once; x and y are their outer neighbours
@@ -64,7 +66,10 @@ struct TLinear
 };
 struct TQuadratic
 {
-    template <class T> T operator()(T x, T x0, T x1, T, T f) const { return x0 + f * (x1 - x0) - 0.5f * (f - f * f) * (x - x0 + (x1 - x0)); }
+    template <class T> T operator()(T x, T x0, T x1, T, T f) const
+    {
+        return x0 + f * (x1 - x0) - 0.5f * (f - f * f) * (x - x0 + (x1 - x0));
+    }
 };
 struct THermite
 {
@@ -73,14 +78,18 @@ struct THermite
 
 template <class F> static auto WithInterpolation(int iKind, F&& f)
 {
-    return iKind == CInterpolatedDelayLine::kQuadratic ? f(TQuadratic()) : iKind == CInterpolatedDelayLine::kHermite ? f(THermite()) : f(TLinear());
+    return iKind == CInterpolatedDelayLine::kQuadratic ? f(TQuadratic())
+           : iKind == CInterpolatedDelayLine::kHermite ? f(THermite())
+                                                       : f(TLinear());
 }
 
 float CInterpolatedDelayLine::ReadBetween(long lPosition, float fShift) const
 {
     const float fWhole = std::floor(fShift), f = fShift - fWhole;
     const long l = lPosition + ToInt64(fWhole);
-    return WithInterpolation(m_iInterpolation, [=, this](auto interpolate) { return interpolate(At(l - 1), At(l), At(l + 1), At(l + 2), f); });
+    return WithInterpolation(m_iInterpolation, [=, this](auto interpolate) {
+        return interpolate(At(l - 1), At(l), At(l + 1), At(l + 2), f);
+    });
 }
 
 template <class T> static T LoadAs(const float* p)
@@ -90,10 +99,9 @@ template <class T> static T LoadAs(const float* p)
     return v;
 }
 
-// Reads at lPosition + i + shift(i), which tells one shift or eight. Samples whose shifts have the same whole part lie in
-// one piece, and slow movements make that the rule: it is taken to go on, so that no load waits for the shifts.
-template <class F>
-void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& shift, float* pOut, long lCount)
+// Reads at lPosition + i + shift(i), which tells one shift or eight. Samples whose shifts have the same whole part lie
+// in one piece, and slow movements make that the rule: it is taken to go on, so that no load waits for the shifts.
+template <class F> void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& shift, float* pOut, long lCount)
 {
     if (lCount < 1)
         return;
@@ -107,14 +115,14 @@ void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& shift, float* pOut, l
         TFloat8 vMinusWhole;
         size_t uFrom;
         const auto follow = [&](int32_t iWhole) {
-            vMinusWhole = TFloat8() - float(iWhole);    // 0 rather than -0, which would count as negative
+            vMinusWhole = TFloat8() - float(iWhole); // 0 rather than -0, which would count as negative
             uFrom = size_t(lPosition + iWhole - 1);
         };
         follow(ToInt32(std::floor(shift(0, float()))));
         long i = 0;
         for (; i + 8 <= lCount; i += 8) {
             const TFloat8 vShift = shift(i, TFloat8()), vFraction = vShift + vMinusWhole;
-            if (!AnyNegative8(vFraction - vFraction * vFraction)) {     // all from 0 to 1
+            if (!AnyNegative8(vFraction - vFraction * vFraction)) { // all from 0 to 1
                 const float* p = pRing + ((uFrom + size_t(i)) & uMask);
                 Store8(pOut + i, interpolate(Load8(p), Load8(p + 1), Load8(p + 2), Load8(p + 3), vFraction));
                 continue;
@@ -122,7 +130,8 @@ void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& shift, float* pOut, l
             // Eight samples from anywhere
             TInt8 vWhole = __builtin_convertvector(vShift, TInt8);
             vWhole += TInt8(__builtin_convertvector(vWhole, TFloat8) > vShift);
-            const TUInt8 vuFrom = (TUInt8(vWhole) + TUInt8{ 0, 1, 2, 3, 4, 5, 6, 7 } + uint32_t(lPosition + i - 1)) & uint32_t(uMask);
+            const TUInt8 vuFrom =
+                (TUInt8(vWhole) + TUInt8{ 0, 1, 2, 3, 4, 5, 6, 7 } + uint32_t(lPosition + i - 1)) & uint32_t(uMask);
             TFloat8 a[4];
             for (int k = 0; k < 4; ++k)
                 a[k] = Join8(Load4(pRing + vuFrom[k]), Load4(pRing + vuFrom[k + 4]));
@@ -138,10 +147,13 @@ void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& shift, float* pOut, l
 void CInterpolatedDelayLine::ReadInterpolatedAtPosition(float const* pPositions, float* pOut, long lCount)
 {
     [[maybe_unused]] static const float s_aLane[] = { 0.0f, 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f };
-    ReadBlock(0, [=]<class T>(long i, T) { return LoadAs<T>(pPositions + i) - (float(int32_t(i)) + LoadAs<T>(s_aLane)); }, pOut, lCount);
+    ReadBlock(
+        0, [=]<class T>(long i, T) { return LoadAs<T>(pPositions + i) - (float(int32_t(i)) + LoadAs<T>(s_aLane)); },
+        pOut, lCount);
 }
 
 void CInterpolatedDelayLine::ReadMoving(long lPosition, float const* pShifts, float fScale, float* pOut, long lCount)
 {
-    ReadBlock(lPosition, [=]<class T>(long i, T) { return fScale * LoadAs<T>(pShifts + i); }, pOut, lCount);
+    ReadBlock(
+        lPosition, [=]<class T>(long i, T) { return fScale * LoadAs<T>(pShifts + i); }, pOut, lCount);
 }

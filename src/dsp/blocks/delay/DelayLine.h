@@ -10,25 +10,42 @@ inline float KeptSample(float f) { return -1e15f < f && f < 1e15f ? f : 0.0f; }
 class CDelayLine
 {
 public:
-    // A ring of the next power of two, or larger if the delay needs it, so that it may be written before it is read. Loops
-    // rely on the size: without a delay, what is written comes back a whole ring later when it is read first.
+    // A ring of the next power of two, or larger if the delay needs it, so that it may be written before it is read.
+    // Loops rely on the size: without a delay, what is written comes back a whole ring later when it is read first.
     CDelayLine(long lMaxLength, long lDelay);
 
-    // Gives the ring exactly this size, a power of two. In a larger one samples before the split stay where they are, and the
-    // others keep their distance from the end; a smaller one is silent.
+    // Gives the ring exactly this size, a power of two. In a larger one samples before the split stay where they are,
+    // and the others keep their distance from the end; a smaller one is silent.
     void Allocate(unsigned long uSize, unsigned long uSplit);
-    void Reset();                                       // silence; the reader is again the delay behind the writer
-    void SetDelayTimeInSamples(long lDelay);            // also empties the line
+    void Reset();                            // silence; the reader is again the delay behind the writer
+    void SetDelayTimeInSamples(long lDelay); // also empties the line
     void Clear() { m_Ring.Clear(); }
     void TickleMemory() const;
 
-    float ReadSample() { const float f = At(m_lRead); MoveReadPosition(1); return f; }
+    float ReadSample()
+    {
+        const float f = At(m_lRead);
+        MoveReadPosition(1);
+        return f;
+    }
     float ReadSampleAtPosition(long lPosition) const { return At(lPosition); }
-    void Read(float* pOut, long lCount) { ReadAtPosition(m_lRead, pOut, lCount); MoveReadPosition(lCount); }
+    void Read(float* pOut, long lCount)
+    {
+        ReadAtPosition(m_lRead, pOut, lCount);
+        MoveReadPosition(lCount);
+    }
     void ReadAtPosition(long lPosition, float* pOut, long lCount);
-    void WriteSample(float f) { WriteSampleAtPosition(m_lWrite, f); MoveWritePosition(1); }
+    void WriteSample(float f)
+    {
+        WriteSampleAtPosition(m_lWrite, f);
+        MoveWritePosition(1);
+    }
     void WriteSampleAtPosition(long lPosition, float f) { m_Ring[size_t(lPosition) & m_uMask] = f; }
-    void Write(const float* pIn, long lCount) { WriteAtPosition(m_lWrite, pIn, lCount); MoveWritePosition(lCount); }
+    void Write(const float* pIn, long lCount)
+    {
+        WriteAtPosition(m_lWrite, pIn, lCount);
+        MoveWritePosition(lCount);
+    }
     void WriteAtPosition(long lPosition, const float* pIn, long lCount);
 
     void MoveReadPosition(long lCount) { m_lRead = MovePosition(m_lRead, lCount); }
@@ -48,15 +65,20 @@ public:
             lDone += lPart;
         }
     }
-    long NumUnreadSamples() const { const long l = m_lWrite - m_lRead; return l < 0 ? l + Size() : l; }
+    long NumUnreadSamples() const
+    {
+        const long l = m_lWrite - m_lRead;
+        return l < 0 ? l + Size() : l;
+    }
     long GetReadPosition() const { return m_lRead; }
     long GetWritePosition() const { return m_lWrite; }
     long Size() const { return long(m_uMask + 1); }
 
 protected:
-    explicit CDelayLine(long lLength);                  // the next power of two
+    explicit CDelayLine(long lLength); // the next power of two
 
-    static constexpr size_t kGuard = 8 + 2;             // copies of the first samples behind the last one: 8 are interpolated at once
+    static constexpr size_t kGuard =
+        8 + 2; // copies of the first samples behind the last one: 8 are interpolated at once
     float At(long lPosition) const { return m_Ring[size_t(lPosition) & m_uMask]; }
 
     CAlignedBuffer<float> m_Ring;
@@ -70,13 +92,14 @@ class CInterpolatedDelayLine : public CDelayLine
 public:
     enum : int { kLinear, kQuadratic, kHermite };
 
-    explicit CInterpolatedDelayLine(long lLength) : CDelayLine(lLength) {}      // a ring of the next power of two
+    explicit CInterpolatedDelayLine(long lLength) : CDelayLine(lLength) {} // a ring of the next power of two
 
     float ReadInterpolatedSampleAtPosition(float fPosition) const { return ReadBetween(0, fPosition); }
     void ReadInterpolatedAtPosition(float const* pPositions, float* pOut, long lCount);
     // The same with the whole part apart, which keeps the fraction exact however long the line is
     float ReadBetween(long lPosition, float fShift) const;
-    void ReadMoving(long lPosition, float const* pShifts, float fScale, float* pOut, long lCount);      // at position + i + scale * shift i
+    void ReadMoving(long lPosition, float const* pShifts, float fScale, float* pOut,
+                    long lCount); // at position + i + scale * shift i
 
     int m_iInterpolation = kLinear;
 

@@ -10,7 +10,7 @@ CFracDelay::CFracDelay(long lLength) : m_Ring(std::bit_ceil(size_t(std::max(lLen
 
 void CFracDelay::SetDelay(float fSamples, long lFadeFrames)
 {
-    if (m_bFading && lFadeFrames > 0) {                 // a second fade from the middle of the first would click
+    if (m_bFading && lFadeFrames > 0) { // a second fade from the middle of the first would click
         m_fNextDelay = fSamples;
         m_lNextFade = lFadeFrames;
         return;
@@ -18,7 +18,7 @@ void CFracDelay::SetDelay(float fSamples, long lFadeFrames)
     m_fNewDelay = std::clamp(fSamples, 0.1f, GetMaxDelay());
     m_lNewTap = long(m_fNewDelay);
     float fFraction = m_fNewDelay - float(m_lNewTap);
-    if (fFraction < 0.1f) {                             // keeps the allpass away from ringing at half the sample rate
+    if (fFraction < 0.1f) { // keeps the allpass away from ringing at half the sample rate
         --m_lNewTap;
         fFraction += 1.0f;
     }
@@ -46,7 +46,7 @@ void CFracDelay::SetMaxDelay(long lSamples)
     if (uNew == uOld)
         return;
     float* pRing = m_Ring.data();
-    std::rotate(pRing, pRing + m_uWrite + 1, pRing + uOld);                 // the newest first
+    std::rotate(pRing, pRing + m_uWrite + 1, pRing + uOld); // the newest first
     if (uNew > uOld)
         std::fill(pRing + uOld, pRing + uNew, 0.0f);
     m_uWrite = m_uMask = uNew - 1;

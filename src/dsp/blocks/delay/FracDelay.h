@@ -1,8 +1,8 @@
 #pragma once
 #include "dsp/blocks/delay/DelayLine.h"
 
-// Delays sample by sample by a whole number of samples and a fraction, which a first-order allpass adds. A new delay takes
-// over at once or by a cross-fade.
+// Delays sample by sample by a whole number of samples and a fraction, which a first-order allpass adds. A new delay
+// takes over at once or by a cross-fade.
 class CFracDelay
 {
 public:
@@ -10,15 +10,15 @@ public:
     virtual ~CFracDelay() = default;
 
     void Setup() { SetDelay(1.0f, 0); }
-    void SetDelay(float fSamples, long lFadeFrames);    // at least 0.1; during a fade it waits for the end of the fade
-    void SetMaxDelay(long lSamples);                    // shortens the ring or gives it back; what it holds stays
+    void SetDelay(float fSamples, long lFadeFrames); // at least 0.1; during a fade it waits for the end of the fade
+    void SetMaxDelay(long lSamples);                 // shortens the ring or gives it back; what it holds stays
     void Reset();
-    void PreloadAPInput(float f);                       // as if this value had always come in
+    void PreloadAPInput(float f); // as if this value had always come in
     void TickleMemory() const;
 
     float ProcessOneStep(float f)
     {
-        m_Ring[m_uWrite] = KeptSample(f);               // first, for the shortest delays
+        m_Ring[m_uWrite] = KeptSample(f); // first, for the shortest delays
         const float fOut = ReadAllpassOutput();
         m_uWrite = (m_uWrite - 1) & m_uMask;
         return fOut;
@@ -30,7 +30,7 @@ public:
         m_Ring[m_uWrite] = KeptSample(f);
         m_uWrite = (m_uWrite - 1) & m_uMask;
     }
-    float Tap(long lAgo) const { return m_Ring[(m_uWrite + size_t(lAgo)) & m_uMask]; }          // 1: the newest input
+    float Tap(long lAgo) const { return m_Ring[(m_uWrite + size_t(lAgo)) & m_uMask]; } // 1: the newest input
 
     // Adds a shape to the young end of the delay and takes its mirror image from the old end
     void AddDisplacement(float* pShape, long lCount);
@@ -41,12 +41,12 @@ private:
     static float Allpass(float f, float fCoeff, float& fState)
     {
         const float fOld = fState;
-        fState = f - fCoeff * fOld + 1e-10f;            // never denormal
+        fState = f - fCoeff * fOld + 1e-10f; // never denormal
         return fCoeff * fState + fOld;
     }
     float ReadFading();
 
-    CAlignedBuffer<float> m_Ring;                       // written downwards: k samples ago is k above the write index
+    CAlignedBuffer<float> m_Ring; // written downwards: k samples ago is k above the write index
     size_t m_uWrite = 0, m_uMask;
     long m_lTap = 0;
     float m_fDelay = 0.0f, m_fCoeff = 0.0f, m_fState = 0.0f;
@@ -54,6 +54,6 @@ private:
     bool m_bFading = false;
     long m_lNewTap = 0, m_lFade = 0, m_lFadePos = 0;
     float m_fNewDelay = 0.0f, m_fNewCoeff = 0.0f, m_fNewState = 0.0f;
-    float m_fNextDelay = -1.0f;                         // waits for the end of the fade; below 0: none
+    float m_fNextDelay = -1.0f; // waits for the end of the fade; below 0: none
     long m_lNextFade = 0;
 };

@@ -3,12 +3,11 @@
 #include <bit>
 #include <cmath>
 
-static constexpr long kKernel = 4;                      // slots that one sample is spread over
+static constexpr long kKernel = 4; // slots that one sample is spread over
 
 CIntWriteDelay::CIntWriteDelay(CProcData& procData, long lLength)
     : CGen(procData), m_Ring(std::bit_ceil(size_t(std::max(lLength, 1L) + kKernel - 1)))
-{
-}
+{}
 
 void CIntWriteDelay::SetInput(long lIndex, float* pBuffer)
 {
@@ -61,11 +60,12 @@ void CIntWriteDelay::Process()
         const float fUp = fMod + 1.0f, fAmp = 1.0f - fAmpDepth * fUp * fUp * fUp;
         const float fValue = (fLevel * m_pIn[i] + 1e-10f) * fAmp * (1.0f - fAmpForm * (1.0f - fAmp));
 
-        // The write point passes so many slots a frame; the faster, the wider each sample is spread. A point that moves back
-        // faster than time goes on counts as nearly standing.
+        // The write point passes so many slots a frame; the faster, the wider each sample is spread. A point that moves
+        // back faster than time goes on counts as nearly standing.
         const float k = 1.0f / std::max(fPos - fLastPos + 1.0f, 0.0625f);
         fLastPos = fPos;
-        const float aWeights[kKernel] = { 1.0f - k * (f + 1.0f), 1.0f - k * f, 1.0f + k * (f - 1.0f), 1.0f + k * (f - 2.0f) };
+        const float aWeights[kKernel] = { 1.0f - k * (f + 1.0f), 1.0f - k * f, 1.0f + k * (f - 1.0f),
+                                          1.0f + k * (f - 2.0f) };
         for (size_t j = 0; j < kKernel; ++j)
             pRing[(uRead + uPos + j) & uMask] += std::max(aWeights[j], 0.0f) * fValue;
         m_pOut[i] += pRing[uRead];

@@ -5,7 +5,8 @@
 #include <cmath>
 
 CSimpleDelay::CSimpleDelay(CProcData& procData, long lMaxDelay, long lChannels)
-    : CGen(procData), m_vChannels(size_t(std::clamp(lChannels, 0L, kMaxChannels))), m_uMask(std::bit_ceil(size_t(std::max(lMaxDelay, 0L)) + 1) - 1)
+    : CGen(procData), m_vChannels(size_t(std::clamp(lChannels, 0L, kMaxChannels))),
+      m_uMask(std::bit_ceil(size_t(std::max(lMaxDelay, 0L)) + 1) - 1)
 {
     for (TChannel& c : m_vChannels) {
         c.m_pOut = m_pDummyBuf;
@@ -18,7 +19,8 @@ void CSimpleDelay::SetInput(long lChannel, float* pBuffer)
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
         m_vChannels[size_t(lChannel)].m_pIn = pBuffer ? pBuffer : m_pNullBuf;
     m_bInPlace = std::any_of(m_vChannels.begin(), m_vChannels.end(), [this](const TChannel& in) {
-        return std::any_of(m_vChannels.begin(), m_vChannels.end(), [&](const TChannel& out) { return in.m_pIn == out.m_pOut; });
+        return std::any_of(m_vChannels.begin(), m_vChannels.end(),
+                           [&](const TChannel& out) { return in.m_pIn == out.m_pOut; });
     });
 }
 
@@ -36,7 +38,10 @@ void CSimpleDelay::Reset()
     m_lPeakDelay = -1;
 }
 
-void CSimpleDelay::SetDelayTime_ms(float fMilliseconds) { SetDelayTime(long(std::max(fMilliseconds, 0.0f) * 0.001f * m_pProcData.m_fFs)); }
+void CSimpleDelay::SetDelayTime_ms(float fMilliseconds)
+{
+    SetDelayTime(long(std::max(fMilliseconds, 0.0f) * 0.001f * m_pProcData.m_fFs));
+}
 void CSimpleDelay::SetDelayTime(long lSamples) { m_lDelay = std::clamp(lSamples, 0L, long(m_uMask)); }
 
 void CSimpleDelay::SetPeakMode(bool bOn)
@@ -60,7 +65,7 @@ void CSimpleDelay::PushPeak(TChannel& c, uint32_t uPos, uint32_t uMask)
 void CSimpleDelay::FindPeaks(TChannel& c, long lStride, long lOffset, uint32_t uDelay)
 {
     const auto uMask = uint32_t(m_uMask);
-    if (long(uDelay) > m_lPeakDelay) {                  // the window grew: look at the past again
+    if (long(uDelay) > m_lPeakDelay) { // the window grew: look at the past again
         c.m_uFirst = c.m_uEnd = 0;
         for (uint32_t i = uDelay; i > 0; --i)
             PushPeak(c, m_uWrite - i, uMask);
@@ -69,7 +74,7 @@ void CSimpleDelay::FindPeaks(TChannel& c, long lStride, long lOffset, uint32_t u
         const long lPos = lOffset + long(i) * lStride;
         const uint32_t uWrite = m_uWrite + i;
         while (c.m_uEnd != c.m_uFirst && uWrite - c.m_Peaks[c.m_uFirst & uMask] > uDelay)
-            ++c.m_uFirst;                               // left the window, before its place in the ring is taken
+            ++c.m_uFirst; // left the window, before its place in the ring is taken
         c.m_Ring[uWrite & uMask] = c.m_pIn[lPos];
         PushPeak(c, uWrite, uMask);
         c.m_pOut[lPos] = std::abs(c.m_Ring[c.m_Peaks[c.m_uFirst & uMask] & uMask]);
@@ -77,7 +82,8 @@ void CSimpleDelay::FindPeaks(TChannel& c, long lStride, long lOffset, uint32_t u
 }
 
 // Old samples come from the ring, those that are younger than the chunk straight from the input
-void CSimpleDelay::DelayChunk(TChannel& c, long lFrom, long lCount, long lStride, long lOffset, long lDelay, float* pOut)
+void CSimpleDelay::DelayChunk(TChannel& c, long lFrom, long lCount, long lStride, long lOffset, long lDelay,
+                              float* pOut)
 {
     const float* pIn = c.m_pIn + lOffset + lFrom * lStride;
     alignas(64) float aPlain[kChunk];
@@ -124,7 +130,7 @@ void CSimpleDelay::Process(long lStride, long lCount, ICGen** ppNodes)
             const long lPart = std::min(kChunk, lFrames - lFrom);
             for (size_t c = 0; c < m_vChannels.size(); ++c)
                 DelayChunk(m_vChannels[c], lFrom, lPart, lStride, lOffset, lDelay, aaOut[c]);
-            for (size_t c = 0; c < m_vChannels.size(); ++c)     // only now: the outputs may be inputs
+            for (size_t c = 0; c < m_vChannels.size(); ++c) // only now: the outputs may be inputs
                 Vec::Copy(aaOut[c], 1, m_vChannels[c].m_pOut + lOffset + lFrom * lStride, lStride, Vec::TLen(lPart));
         }
     }

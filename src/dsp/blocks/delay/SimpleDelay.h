@@ -4,8 +4,8 @@
 #include "platform/Shared.h"
 #include <vector>
 
-// Up to 16 channels delayed by the same number of whole samples and mixed with the input. Starts as a plain wire: a pure
-// delay wants dry 0 and wet 1. In peak mode the output is the largest magnitude of the input within the delay.
+// Up to 16 channels delayed by the same number of whole samples and mixed with the input. Starts as a plain wire: a
+// pure delay wants dry 0 and wet 1. In peak mode the output is the largest magnitude of the input within the delay.
 class CSimpleDelay : public CGen
 {
 public:
@@ -22,8 +22,8 @@ public:
     void SetDry(float fGain) { m_fDry = fGain; }
     void SetWet(float fGain) { m_fWet = fGain; }
     void SetDelayTime_ms(float fMilliseconds);
-    void SetDelayTime(long lSamples);                   // up to the maximum
-    void SetPeakMode(bool bOn);                         // at set-up: the first time it allocates
+    void SetDelayTime(long lSamples); // up to the maximum
+    void SetPeakMode(bool bOn);       // at set-up: the first time it allocates
 
 private:
     static constexpr long kMaxChannels = 16, kChunk = 256;
@@ -42,9 +42,9 @@ private:
 
     std::vector<TChannel> m_vChannels;
     size_t m_uMask;
-    uint32_t m_uWrite = 0;                              // a counter; the ring takes its low bits
-    TShared<long> m_lDelay{0};
-    TShared<float> m_fDry{1.0f}, m_fWet{0.0f};
+    uint32_t m_uWrite = 0; // a counter; the ring takes its low bits
+    TShared<long> m_lDelay{ 0 };
+    TShared<float> m_fDry{ 1.0f }, m_fWet{ 0.0f };
     bool m_bInPlace = false, m_bPeakMode = false;
-    long m_lPeakDelay = -1;                             // the window that the peaks were collected for
+    long m_lPeakDelay = -1; // the window that the peaks were collected for
 };

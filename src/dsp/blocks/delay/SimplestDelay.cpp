@@ -19,7 +19,10 @@ void CSimplestDelay::Reset()
         c.m_Ring.Clear();
 }
 
-void CSimplestDelay::Set(int iTap, long long llDelay) { m_vDelays[size_t(iTap)] = std::clamp(llDelay, 0LL, m_llLength); }
+void CSimplestDelay::Set(int iTap, long long llDelay)
+{
+    m_vDelays[size_t(iTap)] = std::clamp(llDelay, 0LL, m_llLength);
+}
 
 bool CSimplestDelay::Write(int iChannel, float* pIn, long long llCount)
 {
@@ -37,7 +40,8 @@ float* CSimplestDelay::Read(int iTap, int iChannel, long long llCount)
     TChannel& c = m_vChannels[size_t(iChannel)];
     if (llCount > m_llLength)
         return nullptr;
-    const long long llFrom = (m_llPos + m_llLength - m_vDelays[size_t(iTap)]) % m_llLength, llFirst = m_llLength - llFrom;
+    const long long llFrom = (m_llPos + m_llLength - m_vDelays[size_t(iTap)]) % m_llLength,
+                    llFirst = m_llLength - llFrom;
     if (llCount <= llFirst)
         return c.m_Ring.data() + llFrom;
     if (llCount > (long long)c.m_Block.size())

@@ -3,26 +3,29 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
-// Keeps the last samples of up to 16 channels and hands out pointers to delayed blocks. The owner writes a block of every
-// channel, reads its taps, and moves on with Update.
+// Keeps the last samples of up to 16 channels and hands out pointers to delayed blocks. The owner writes a block of
+// every channel, reads its taps, and moves on with Update.
 class CSimplestDelay : public CGen
 {
 public:
     CSimplestDelay(CProcData& procData, int iChannels, long long llLength, int iTaps);
 
     void Reset() override;
-    void Set(int iTap, long long llDelay);              // starts at the whole length
+    void Set(int iTap, long long llDelay); // starts at the whole length
     long long Size(int iTap) const { return m_vDelays[size_t(iTap)]; }
-    bool Write(int iChannel, float* pIn, long long llCount);                // false: longer than the ring, and dropped
+    bool Write(int iChannel, float* pIn, long long llCount); // false: longer than the ring, and dropped
     void Update(long long llCount) { m_llPos = (m_llPos + llCount) % m_llLength; }
-    // Valid until the next read or write of the channel. Null when the block is longer than the ring. The whole length is
-    // there only before the block is written.
+    // Valid until the next read or write of the channel. Null when the block is longer than the ring. The whole length
+    // is there only before the block is written.
     float* Read(int iTap, int iChannel, long long llCount);
-    float MaxMagnitude(int iChannel) const;             // below 0: of all channels
+    float MaxMagnitude(int iChannel) const; // below 0: of all channels
     bool Empty() const { return MaxMagnitude(-1) == 0.0f; }
 
 private:
-    struct TChannel { CAlignedBuffer<float> m_Ring, m_Block; };
+    struct TChannel
+    {
+        CAlignedBuffer<float> m_Ring, m_Block;
+    };
 
     long long m_llLength, m_llPos = 0;
     std::vector<TChannel> m_vChannels;

@@ -18,8 +18,10 @@ void CBoundGuard::Process()
         return;
     }
     const float fThreshold = m_fThreshold;
-    const auto isBad = [=](float f) { return !(std::abs(f) <= fThreshold && std::abs(f) < std::numeric_limits<float>::infinity()); };
-    int32_t iBad = 0;                                   // counts first: quick while all is well
+    const auto isBad = [=](float f) {
+        return !(std::abs(f) <= fThreshold && std::abs(f) < std::numeric_limits<float>::infinity());
+    };
+    int32_t iBad = 0; // counts first: quick while all is well
     for (long i = 0; i < lFrames; ++i)
         iBad += isBad(m_pBuffer[i]);
     if (!iBad)

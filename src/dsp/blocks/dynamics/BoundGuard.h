@@ -2,23 +2,23 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
-// Protects what follows from a feedback path that has run away: the first sample that is too loud, infinite or no number
-// fades its buffer out, and it stays silent until a reset. Works in place.
+// Protects what follows from a feedback path that has run away: the first sample that is too loud, infinite or no
+// number fades its buffer out, and it stays silent until a reset. Works in place.
 class CBoundGuard : public CGen
 {
 public:
     explicit CBoundGuard(CProcData& procData) : CGen(procData) {}
 
-    using CGen::SetInput;
     using CGen::Process;
+    using CGen::SetInput;
     void SetInput(long lIndex, float* pBuffer) override;
     void Reset() override { m_bTripped = false; }
     void Process() override;
-    bool IsTripped() const { return m_bTripped; }       // the owner may want to reset what ran away
+    bool IsTripped() const { return m_bTripped; } // the owner may want to reset what ran away
     void SetThreshold(float fThreshold) { m_fThreshold = fThreshold; }
 
 private:
     float* m_pBuffer = nullptr;
-    TShared<float> m_fThreshold{100.0f};
+    TShared<float> m_fThreshold{ 100.0f };
     bool m_bTripped = false;
 };

@@ -4,16 +4,29 @@
 #include "platform/Shared.h"
 #include <algorithm>
 
-// Base of the compressor's circuit models: nodes that turn a detector signal into one gain per sample. It adds what all of
-// them share: make-up and auto gain, an output limiter, a clip stage, meters, and a running gain that a newly chosen model
-// takes over from the last one. Parameters and meters may be used on any thread.
+// Base of the compressor's circuit models: nodes that turn a detector signal into one gain per sample. It adds what all
+// of them share: make-up and auto gain, an output limiter, a clip stage, meters, and a running gain that a newly chosen
+// model takes over from the last one. Parameters and meters may be used on any thread.
 class CCompressorBase : public CGen
 {
 public:
-    // Parameters. Every model handles make-up, auto gain, clip mode and limiter alike, and those of the others that it has.
+    // Parameters. Every model handles make-up, auto gain, clip mode and limiter alike, and those of the others that it
+    // has.
     enum : long {
-        kThresholdDb = 2, kRatio, kRatioPosition,       // the position: of the ratio's control, from 0 to 1
-        kAttackMs, kReleaseMs, kReleaseFactor, kMakeUpDb, kKnee, kDetector, kAutoGainPointDb, kClipMode = 13, kVariant = 23, kLimiterThresholdDb, kLimiterOn
+        kThresholdDb = 2,
+        kRatio,
+        kRatioPosition, // the position: of the ratio's control, from 0 to 1
+        kAttackMs,
+        kReleaseMs,
+        kReleaseFactor,
+        kMakeUpDb,
+        kKnee,
+        kDetector,
+        kAutoGainPointDb,
+        kClipMode = 13,
+        kVariant = 23,
+        kLimiterThresholdDb,
+        kLimiterOn
     };
 
     explicit CCompressorBase(CProcData& procData) : CGen(procData) {}
@@ -24,46 +37,61 @@ public:
     void Reset() override;
 
     virtual void OnReset() = 0;
-    virtual long Coefficients(long, float) { return 0; }                    // parameter, value
-    // The static curve: gains for linear levels. One level alone is the question for the auto gain, which leaves out make-up
-    // and auto gain.
+    virtual long Coefficients(long, float) { return 0; } // parameter, value
+    // The static curve: gains for linear levels. One level alone is the question for the auto gain, which leaves out
+    // make-up and auto gain.
     virtual void GainRedCurve(float* pGains, float* pLevels, long lCount) {}
-    void CalcAutoGain();                                // after every change that it depends on
-    virtual void PostProcess(float* pSignal);           // a channel that the gains were applied to: make-up, auto gain, clip stage
+    void CalcAutoGain(); // after every change that it depends on
+    virtual void PostProcess(
+        float* pSignal); // a channel that the gains were applied to: make-up, auto gain, clip stage
     virtual float GetCurrentAttenuation() = 0;
-    virtual void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) = 0;    // of the model that was replaced
-    void GoOnFrom(CCompressorBase const& old);          // before that: what glides begins where the replaced model was heard
+    virtual void SetCurrentAttenuation(float fGain, float fAutoGain,
+                                       float fMakeUp) = 0; // of the model that was replaced
+    void GoOnFrom(CCompressorBase const& old); // before that: what glides begins where the replaced model was heard
     // The running gain; for a new auto gain that the factor makes up for
-    virtual void ScaleGain(float fFactor) { SetCurrentAttenuation(fFactor * GetCurrentAttenuation(), m_fOldAutoGain, m_fOldMakeUp); }
+    virtual void ScaleGain(float fFactor)
+    {
+        SetCurrentAttenuation(fFactor * GetCurrentAttenuation(), m_fOldAutoGain, m_fOldMakeUp);
+    }
 
-    void SetClipMode(long lMode);                       // 0 off, 1 soft, 2 hard, 3 clip
-    void SetAutoGainPoint(float fDB);                   // above 0: no auto gain
+    void SetClipMode(long lMode);     // 0 off, 1 soft, 2 hard, 3 clip
+    void SetAutoGainPoint(float fDB); // above 0: no auto gain
     float GetAutoGain() const { return m_fAutoGain; }
-    float GetHeardAutoGain() const { return m_fOldAutoGain; }               // in the last block
+    float GetHeardAutoGain() const { return m_fOldAutoGain; } // in the last block
     float GetHeardMakeUp() const { return m_fOldMakeUp; }
-    bool TakeNewAutoGainPoint() { return m_bNewAutoGainPoint.Take(); }      // whether the user wants another loudness
-    void SmoothNextBlock() { m_bSmooth = true; }        // what it hears changes with a jump
-    void ScaleOldAutoGain(float fFactor) { m_fOldAutoGain *= fFactor; }     // where the next block's glide begins
+    bool TakeNewAutoGainPoint() { return m_bNewAutoGainPoint.Take(); }  // whether the user wants another loudness
+    void SmoothNextBlock() { m_bSmooth = true; }                        // what it hears changes with a jump
+    void ScaleOldAutoGain(float fFactor) { m_fOldAutoGain *= fFactor; } // where the next block's glide begins
 
     // Meters: the smallest gain, and how far the limiter went below the model's own gain (1: not at all)
-    void SetMeter(float fGain) { m_fMinGain = fGain; m_fShownGain = fGain; m_bMeterNew = true; }
+    void SetMeter(float fGain)
+    {
+        m_fMinGain = fGain;
+        m_fShownGain = fGain;
+        m_bMeterNew = true;
+    }
     float GetMeter() const { return m_fMinGain; }
     float GetGainReduction_dB(bool bRestart);
     float GetLimiterAction(bool bRestart);
-    bool TakeMeterNew() { return m_bMeterNew.Exchange(false); }             // whether a block was measured since the last call
+    bool TakeMeterNew() { return m_bMeterNew.Exchange(false); } // whether a block was measured since the last call
 
 protected:
-    static constexpr float kRest = 1.0f;                // both meters when nothing happens
+    static constexpr float kRest = 1.0f; // both meters when nothing happens
 
-    bool SetCommonCoefficient(long lIndex, float fValue);                   // true for the parameters above
-    virtual float MakeAutoGain();                       // while it is on
+    bool SetCommonCoefficient(long lIndex, float fValue); // true for the parameters above
+    virtual float MakeAutoGain();                         // while it is on
     void CalcRelease();
     void MeterBlock(float fMinGain);
-    void MeterLargest(float fMaxGain);                  // instead, of a model that lifts
-    void MeterAction(float fAction) { if (fAction > m_fMaxAction) m_fMaxAction = fAction; }
+    void MeterLargest(float fMaxGain); // instead, of a model that lifts
+    void MeterAction(float fAction)
+    {
+        if (fAction > m_fMaxAction)
+            m_fMaxAction = fAction;
+    }
     void ResetMeters();
     void ProcessLimiter();
-    // The limiter's gain for a level of which 1 is the threshold, with a knee from 4 dB below it; and the factor to that level
+    // The limiter's gain for a level of which 1 is the threshold, with a knee from 4 dB below it; and the factor to
+    // that level
     static float LimiterTarget(float fLevel)
     {
         const float fKnee = 1.0f - 1.0f / std::max(1.0f, 1.58f * fLevel);
@@ -77,29 +105,29 @@ protected:
         float Next() { return m_fScale += m_fStep; }
     };
     TLimiterRamp RampLimiter();
-    void TakeOver(float fGain, float fAutoGain, float fMakeUp);             // what every model does with the gain of the one before
-    void FinishBlock();                                 // the glide when there is one to make, and the last gain
+    void TakeOver(float fGain, float fAutoGain, float fMakeUp); // what every model does with the gain of the one before
+    void FinishBlock(); // the glide when there is one to make, and the last gain
     void LimiterGainRedCurve(float* pGains, float* pLevels, long lCount) const;
-    void DoSmoothGR(float fFrom, float fTo);            // one block from gain to gain, in place of what the model wrote
-    float Scale(long lCount) const { return lCount == 1 ? 1.0f : m_fMakeUp * m_fAutoGain; }       // of a drawn curve
+    void DoSmoothGR(float fFrom, float fTo); // one block from gain to gain, in place of what the model wrote
+    float Scale(long lCount) const { return lCount == 1 ? 1.0f : m_fMakeUp * m_fAutoGain; } // of a drawn curve
 
     float *m_pSideChain = m_pNullBuf, *m_pLimitIn = m_pNullBuf, *m_pGains = m_pDummyBuf;
-    float m_fLastGain = 1.0f;                           // of the previous block
-    TShared<float> m_fMakeUp{1.0f}, m_fAutoGain{1.0f}, m_fAutoGainPoint{1.0f};
-    TShared<float> m_fReleaseMs{0.0f}, m_fReleaseFactor{1.0f};
-    TShared<float> m_fAttack{1.0f}, m_fRelease{1.0f}, m_fFastRelease{1.0f};                     // weights per sample
-    CRecompute m_NewWeights;                            // for those that follow from several parameters
-    TShared<bool> m_bAutoGain{false}, m_bLimiter{false}, m_bNewAutoGainPoint{false};
-    TShared<bool> m_bSmooth{false};                     // the static curve jumped: glide over the next block
+    float m_fLastGain = 1.0f; // of the previous block
+    TShared<float> m_fMakeUp{ 1.0f }, m_fAutoGain{ 1.0f }, m_fAutoGainPoint{ 1.0f };
+    TShared<float> m_fReleaseMs{ 0.0f }, m_fReleaseFactor{ 1.0f };
+    TShared<float> m_fAttack{ 1.0f }, m_fRelease{ 1.0f }, m_fFastRelease{ 1.0f }; // weights per sample
+    CRecompute m_NewWeights; // for those that follow from several parameters
+    TShared<bool> m_bAutoGain{ false }, m_bLimiter{ false }, m_bNewAutoGainPoint{ false };
+    TShared<bool> m_bSmooth{ false }; // the static curve jumped: glide over the next block
     float m_fOldMakeUp = 1.0f, m_fOldAutoGain = 1.0f;
 
 private:
     CRecompute m_NewAutoGain;
-    TShared<float> m_fLimiterGain{1.0f};                // 1 / threshold
+    TShared<float> m_fLimiterGain{ 1.0f }; // 1 / threshold
     float m_fOldLimiterGain = 1.0f;
-    TShared<long> m_lClipMode{0};
+    TShared<long> m_lClipMode{ 0 };
     long m_lOldClipMode = 0;
-    float m_fLimiter = 1.0f;                            // the limiter's gain
-    TShared<float> m_fMinGain{1.0f}, m_fShownGain{1.0f}, m_fMaxAction{1.0f};
-    TShared<bool> m_bMeterNew{false};
+    float m_fLimiter = 1.0f; // the limiter's gain
+    TShared<float> m_fMinGain{ 1.0f }, m_fShownGain{ 1.0f }, m_fMaxAction{ 1.0f };
+    TShared<bool> m_bMeterNew{ false };
 };

@@ -4,8 +4,7 @@
 
 CDownwardCompressor::CDownwardCompressor(CProcData& procData)
     : CCompressorBase(procData), m_fDetectorRelease(SmoothingWeight(100.0f, procData.m_fFs))
-{
-}
+{}
 
 void CDownwardCompressor::OnReset()
 {
@@ -27,9 +26,7 @@ long CDownwardCompressor::Coefficients(long lIndex, float fValue)
         CalcAutoGain();
         m_bSmooth = true;
         break;
-    case kAttackMs:
-        m_fAttack = SmoothingWeight(fValue, m_pProcData.m_fFs);
-        break;
+    case kAttackMs: m_fAttack = SmoothingWeight(fValue, m_pProcData.m_fFs); break;
     case kReleaseMs:
         m_fReleaseMs = std::max(fValue, 5.0f);
         CalcRelease();
@@ -39,11 +36,8 @@ long CDownwardCompressor::Coefficients(long lIndex, float fValue)
         CalcRelease();
         break;
     case kMakeUpDb:
-    case kAutoGainPointDb:
-        SetCommonCoefficient(lIndex, fValue);
-        break;
-    default:
-        break;
+    case kAutoGainPointDb: SetCommonCoefficient(lIndex, fValue); break;
+    default: break;
     }
     return 0;
 }

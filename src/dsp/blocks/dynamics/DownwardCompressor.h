@@ -14,11 +14,15 @@ public:
     void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
     float GetCurrentAttenuation() override { return 1.0f; }
     void SetCurrentAttenuation(float, float, float) override {}
-    void ScaleGain(float fFactor) override { m_fGain *= fFactor; m_fLastGain *= fFactor; }
+    void ScaleGain(float fFactor) override
+    {
+        m_fGain *= fFactor;
+        m_fLastGain *= fFactor;
+    }
 
 private:
-    static constexpr float kFloor = 0.0001f;            // 80 dB below the threshold the gain changes no more
+    static constexpr float kFloor = 0.0001f; // 80 dB below the threshold the gain changes no more
 
-    TShared<float> m_fSlope{0.0f}, m_fInvThreshold{1.0f};
+    TShared<float> m_fSlope{ 0.0f }, m_fInvThreshold{ 1.0f };
     float m_fDetectorRelease, m_fDetector = 0.0f, m_fGain = 1.0f;
 };

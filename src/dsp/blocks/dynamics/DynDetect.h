@@ -8,28 +8,31 @@ class CDynDetect : public CGen
 public:
     enum : int { kLowPass, kBandPass, kHighPass, kUnfiltered };
 
-    CDynDetect(CProcData& procData, int iChannels, double* pSineTable);     // for drawing, kept by the caller; may be null
+    CDynDetect(CProcData& procData, int iChannels, double* pSineTable); // for drawing, kept by the caller; may be null
 
     using CGen::SetInput;
     void SetInput(long lChannel, float* pBuffer) override { m_apIn[lChannel] = pBuffer ? pBuffer : m_pNullBuf; }
     void Reset() override;
-    float Calc();                                       // the block's peak in dB; a band pass reads 12 dB higher
+    float Calc(); // the block's peak in dB; a band pass reads 12 dB higher
 
     void SetType(int iType);
     void SetFreq(float fHz) { m_Band.SetFreq(fHz); }
     void SetQ(float fQ) { m_Band.SetQ(fQ); }
     float GetHeldLevel() const { return m_fHeld; }      // dB; falls slowly
-    void CopyMonitor(float** ppOut, long long llCount);                     // what was heard; another type fades in
-    void GetGraphData(float* pOut, int iCount, float fScale) { m_Band.m_Drawn.GetGraphData(pOut, iCount, 0, 0, long(fScale)); }
+    void CopyMonitor(float** ppOut, long long llCount); // what was heard; another type fades in
+    void GetGraphData(float* pOut, int iCount, float fScale)
+    {
+        m_Band.m_Drawn.GetGraphData(pOut, iCount, 0, 0, long(fScale));
+    }
 
 private:
     int m_iChannels;
     float* m_apIn[2] = { m_pNullBuf, m_pNullBuf };
     CAlignedBuffer<float> m_aWork[2];
-    CGlidingBand m_Band;                                // what it hears through
-    TShared<int> m_iType{kBandPass};
-    TShared<float> m_fOffset{0.0f}, m_fHeld{0.0f};
+    CGlidingBand m_Band; // what it hears through
+    TShared<int> m_iType{ kBandPass };
+    TShared<float> m_fOffset{ 0.0f }, m_fHeld{ 0.0f };
     float m_fRelease;
     int m_iHeardType = kBandPass;
-    float m_aHeard[2] = {}, m_aRest[2] = {}, m_fShare = 1.0f;               // the monitor's last samples, and its fade from some
+    float m_aHeard[2] = {}, m_aRest[2] = {}, m_fShare = 1.0f; // the monitor's last samples, and its fade from some
 };

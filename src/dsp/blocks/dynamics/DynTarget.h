@@ -8,14 +8,14 @@ class CDynTarget : public CGen
 public:
     enum : int { kLowShelf, kBell, kHighShelf, kLevel };
 
-    CDynTarget(CProcData& procData, int iChannels, double* pSineTable);     // for drawing, kept by the caller; may be null
+    CDynTarget(CProcData& procData, int iChannels, double* pSineTable); // for drawing, kept by the caller; may be null
 
     using CGen::SetInput;
     using CGen::SetOutput;
     void SetInput(long lChannel, float* pBuffer) override { m_Band.m_Filter.SetInput(lChannel, pBuffer); }
-    void SetOutput(long lChannel, float* pBuffer) override;                 // kLevel works on what it holds
+    void SetOutput(long lChannel, float* pBuffer) override; // kLevel works on what it holds
     void Reset() override;
-    void Calc(float fGaindB);                           // processes the block
+    void Calc(float fGaindB); // processes the block
 
     void SetType(int iType);
     void SetFreq(float fHz) { m_Band.SetFreq(fHz); }
@@ -26,9 +26,9 @@ public:
 private:
     int m_iChannels;
     float* m_apOut[2] = {};
-    CGlidingBand m_Band;                                // drawn with the gain of a curve
+    CGlidingBand m_Band; // drawn with the gain of a curve
     CAlignedBuffer<float> m_Gains;
-    TShared<float> m_fLastGain{0.0f};                   // dB
+    TShared<float> m_fLastGain{ 0.0f }; // dB
     float m_fDesignedGain = 0.0f;
-    TShared<int> m_iType{kBell};
+    TShared<int> m_iType{ kBell };
 };

@@ -4,7 +4,8 @@
 #include <limits>
 
 CEnvFollower::CEnvFollower(CProcData& procData)
-    : CGen(procData), m_fPeakRelease(SmoothingWeight(20.0f, procData.m_fFs)), m_fMaximum(std::numeric_limits<float>::max())
+    : CGen(procData), m_fPeakRelease(SmoothingWeight(20.0f, procData.m_fFs)),
+      m_fMaximum(std::numeric_limits<float>::max())
 {
     std::fill_n(m_apIn, kMaxInputs, m_pNullBuf);
 }
@@ -44,7 +45,7 @@ void CEnvFollower::Process()
             for (long c = 0; c < m_lInputs; ++c)
                 for (long i = 0; i < lCount; ++i) {
                     const float f = std::abs(m_apIn[c][lPos + i]);
-                    aLevel[i] = f > aLevel[i] && f < 1e15f ? f : aLevel[i];     // a damaged sample would stay for minutes
+                    aLevel[i] = f > aLevel[i] && f < 1e15f ? f : aLevel[i]; // a damaged sample would stay for minutes
                 }
             for (long i = 0; i < lCount; ++i) {
                 const float f = fGain * aLevel[i], x = f > fMaximum ? fMaximum : f;

@@ -2,35 +2,39 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
-// The level of up to 16 inputs as one value per control block: a peak detector that lets go within 20 ms, then smoothing
-// with separate attack and release
+// The level of up to 16 inputs as one value per control block: a peak detector that lets go within 20 ms, then
+// smoothing with separate attack and release
 class CEnvFollower : public CGen
 {
 public:
     explicit CEnvFollower(CProcData& procData);
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(long lIndex, float* pBuffer) override;
-    void SetOutput(long lIndex, float* pBuffer) override;                   // without one the follower stands still
-    void Reset() override { m_fPeak = m_fEnvelope = 0.0f; m_fBlockMax = 0.0f; }
+    void SetOutput(long lIndex, float* pBuffer) override; // without one the follower stands still
+    void Reset() override
+    {
+        m_fPeak = m_fEnvelope = 0.0f;
+        m_fBlockMax = 0.0f;
+    }
     void Process() override;
     virtual void SetAttack(float fMilliseconds);
     virtual void SetRelease(float fMilliseconds);
     void SetInputGain(float fGain) { m_fInputGain = fGain; }
-    void SetMaximum(float fMaximum) { m_fMaximum = fMaximum; }              // of the level that is followed
-    float GetBlockMaximum() const { return m_fBlockMax; }                   // of the envelope in the last block
+    void SetMaximum(float fMaximum) { m_fMaximum = fMaximum; } // of the level that is followed
+    float GetBlockMaximum() const { return m_fBlockMax; }      // of the envelope in the last block
 
 private:
     static constexpr long kMaxInputs = 16;
 
     float* m_apIn[kMaxInputs];
-    long m_lInputs = 0;                                 // up to the last connected one
+    long m_lInputs = 0; // up to the last connected one
     float* m_pOutput = nullptr;
-    TShared<float> m_fAttack{1.0f}, m_fRelease{1.0f};   // weights per sample
+    TShared<float> m_fAttack{ 1.0f }, m_fRelease{ 1.0f }; // weights per sample
     float m_fPeakRelease;
-    TShared<float> m_fInputGain{1.0f}, m_fMaximum;
+    TShared<float> m_fInputGain{ 1.0f }, m_fMaximum;
     float m_fPeak = 0.0f, m_fEnvelope = 0.0f;
-    TShared<float> m_fBlockMax{0.0f};
+    TShared<float> m_fBlockMax{ 0.0f };
 };

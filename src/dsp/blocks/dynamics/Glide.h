@@ -5,7 +5,7 @@
 class CGlide
 {
 public:
-    void Reset() { m_fValue = -1.0f; }                  // starts at the next target
+    void Reset() { m_fValue = -1.0f; } // starts at the next target
     float Value() const { return m_fValue; }
 
     // True when the factor moves: then its values are written. The weight is one of SmoothingWeight.

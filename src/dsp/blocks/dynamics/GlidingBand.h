@@ -8,15 +8,15 @@ class CGlidingBand
 {
 public:
     CGlidingBand(CProcData& procData, int iChannels, double* pSineTable)
-        : m_Filter(iChannels, 1, procData, true, false), m_Drawn(1, 1, procData, false, false),
-          m_pProcData(procData), m_fWeight(SmoothingWeight(30.0f, procData.m_fFs * procData.m_fInvControlRate))
+        : m_Filter(iChannels, 1, procData, true, false), m_Drawn(1, 1, procData, false, false), m_pProcData(procData),
+          m_fWeight(SmoothingWeight(30.0f, procData.m_fFs * procData.m_fInvControlRate))
     {
         m_Filter.SetDoublePrecision(true);
         m_Drawn.SetSineTable(pSineTable);
     }
 
     // Any thread
-    void SetType(long lType)                            // at once
+    void SetType(long lType) // at once
     {
         m_Filter.SetType(-1, 0, lType, true);
         m_Drawn.SetType(-1, 0, lType, true);
@@ -38,7 +38,7 @@ public:
         m_Glide.Reset();
         m_Filter.Reset();
     }
-    void Glide()                                        // once a block, before the filter runs
+    void Glide() // once a block, before the filter runs
     {
         const float fShare = float(m_pProcData.m_lFrames) / float(m_pProcData.m_lControlBlockSize);
         if ((m_Glide.IsReset() || m_Glide.Moves()) && m_Glide.Step(WeightOfShare(m_fWeight, fShare))) {

@@ -2,12 +2,13 @@
 #include "platform/Lanes.h"
 #include "platform/VectorDSP.h"
 
-// The highest value of each lWindow neighbours: p[i] becomes the maximum of p[i] to p[i + lWindow - 1] for the first lCount.
-// Windows that double in length get there in a few passes. Touches up to 7 values behind p[lCount + lWindow - 2].
+// The highest value of each lWindow neighbours: p[i] becomes the maximum of p[i] to p[i + lWindow - 1] for the first
+// lCount. Windows that double in length get there in a few passes. Touches up to 7 values behind p[lCount + lWindow -
+// 2].
 inline void MaxWindow(float* p, long lCount, long lWindow)
 {
     const auto higher = [](float a, float b) { return a > b ? a : b; };
-    if (2 * lCount <= lWindow) {                        // most values are in all windows
+    if (2 * lCount <= lWindow) { // most values are in all windows
         float fHighest = p[lCount - 1] = Vec::MaxValue(p + lCount - 1, Vec::TLen(lWindow - lCount + 1));
         for (long i = lCount - 1; i-- > 0;)
             p[i] = higher(p[i], p[i + 1]);

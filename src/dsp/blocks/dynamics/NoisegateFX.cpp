@@ -7,9 +7,9 @@
 static constexpr long kMaxChannels = 16;
 
 CNoisegateFX::CNoisegateFX(float fFs, long lKeys, long lChannels, long lMaxFrames, bool bKeyMix)
-    : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_lChannels(std::min(lChannels, kMaxChannels)), m_lKeys(lKeys),
-      m_ProcData(lMaxFrames, fFs, 1L), m_KeyFilter(1, 2, m_ProcData, true, true), m_KeyBranch(1, 1, m_ProcData, true, true),
-      m_Envelope(size_t(lMaxFrames)), m_Branch(size_t(lMaxFrames))
+    : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_lChannels(std::min(lChannels, kMaxChannels)),
+      m_lKeys(lKeys), m_ProcData(lMaxFrames, fFs, 1L), m_KeyFilter(1, 2, m_ProcData, true, true),
+      m_KeyBranch(1, 1, m_ProcData, true, true), m_Envelope(size_t(lMaxFrames)), m_Branch(size_t(lMaxFrames))
 {
     m_lNumKeys = lKeys;
     for (long c = 0; c < m_lChannels * (bKeyMix && lKeys > 0 ? 2 : 1); ++c)
@@ -43,8 +43,9 @@ void CNoisegateFX::Reset()
     m_lHoldLeft = m_lAttackLeft = m_lClosedGlide = 0;
 }
 
-void CNoisegateFX::Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold, float fRelease,
-                                float fHighCut, float fLowCut, float fLookAhead, float fKeyListen, int iFilterMode)
+void CNoisegateFX::Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold,
+                                float fRelease, float fHighCut, float fLowCut, float fLookAhead, float fKeyListen,
+                                int iFilterMode)
 {
     SetThreshold(fThreshold, fHysteresis);
     SetReduction(fReduction);
@@ -70,9 +71,18 @@ void CNoisegateFX::SetReduction(float fDB)
     m_fOpenGain = fDB < 0.0f ? 1.0f : GainFromDb(-fDB);
 }
 
-void CNoisegateFX::SetAttack(float fMilliseconds) { m_lAttack = long(double(m_fFs) * 0.001 * std::clamp(fMilliseconds, 0.0f, 1000.0f)) + 1; }
-void CNoisegateFX::SetHoldTime(float fMilliseconds) { m_lHold = long(std::clamp(fMilliseconds, 0.0f, 10000.0f) * 0.001f * m_fFs); }
-void CNoisegateFX::SetReleaseTime(float fMilliseconds) { m_fRelease = SmoothingWeight(std::clamp(fMilliseconds, 0.0f, 5000.0f), m_fFs); }
+void CNoisegateFX::SetAttack(float fMilliseconds)
+{
+    m_lAttack = long(double(m_fFs) * 0.001 * std::clamp(fMilliseconds, 0.0f, 1000.0f)) + 1;
+}
+void CNoisegateFX::SetHoldTime(float fMilliseconds)
+{
+    m_lHold = long(std::clamp(fMilliseconds, 0.0f, 10000.0f) * 0.001f * m_fFs);
+}
+void CNoisegateFX::SetReleaseTime(float fMilliseconds)
+{
+    m_fRelease = SmoothingWeight(std::clamp(fMilliseconds, 0.0f, 5000.0f), m_fFs);
+}
 
 void CNoisegateFX::SetLookahead(float fMilliseconds)
 {
@@ -111,7 +121,7 @@ void CNoisegateFX::PeakTracking(float* pKey, long lFrames)
         const float x = std::abs(pKey[i]), fFalling = fPeak + 0.002f * (x - fPeak + 1e-10f);
         pKey[i] = fPeak = x > fPeak ? x : fFalling;
     }
-    m_fPeak = fPeak < 1e30f ? fPeak : 0.0f;             // a damaged input doesn't stay
+    m_fPeak = fPeak < 1e30f ? fPeak : 0.0f; // a damaged input doesn't stay
 }
 
 // Turns the levels in the envelope buffer into gains
@@ -124,12 +134,12 @@ void CNoisegateFX::RunGate(long lFrames)
     float fGain = m_fGain, fStep = m_fStep;
     long lHoldLeft = m_lHoldLeft, lAttackLeft = m_lAttackLeft;
     bool bOpen = m_bOpen;
-    if (bOpen && fOpen != m_fOpenBefore) {              // a new reduction while open: a jump would click
+    if (bOpen && fOpen != m_fOpenBefore) { // a new reduction while open: a jump would click
         lAttackLeft = std::max(lAttack, long(0.005f * m_fFs));
         fStep = (fOpen - fGain) / float(lAttackLeft);
     }
     m_fOpenBefore = fOpen;
-    if (fClosed != m_fClosedBefore)                     // or while closed
+    if (fClosed != m_fClosedBefore) // or while closed
         m_lClosedGlide = long(0.02f * m_fFs);
     m_fClosedBefore = fClosed;
     if (m_lClosedGlide > 0) {
@@ -139,7 +149,7 @@ void CNoisegateFX::RunGate(long lFrames)
     for (long i = 0; i < lFrames; ++i) {
         const bool bLoud = pEnvelope[i] > (bOpen ? fCloseBelow : fOpenAbove);
         if (bLoud) {
-            if (!bOpen) {                               // straight up from wherever the release has come
+            if (!bOpen) { // straight up from wherever the release has come
                 bOpen = true;
                 lAttackLeft = lAttack;
                 fStep = (fOpen - fGain) / float(lAttack);
@@ -179,8 +189,8 @@ void CNoisegateFX::CalcEnvelope(float** ppKeys, long lKeys, long lFrames)
     m_KeyFilter.Process();
     if (bReject)
         Vec::Sub(pEnvelope, m_Branch.data(), pEnvelope, uFrames);
-    if (m_bKeyListen && lFrames > 0) {                  // the filtered key is heard, and the gate stands still
-        if (std::exchange(m_bHeardReject, bReject) != bReject) {            // another kind of filter fades in
+    if (m_bKeyListen && lFrames > 0) {                           // the filtered key is heard, and the gate stands still
+        if (std::exchange(m_bHeardReject, bReject) != bReject) { // another kind of filter fades in
             m_fHeardRest = m_fHeardKey;
             m_fHeardShare = 0.0f;
         }
@@ -232,7 +242,7 @@ long CNoisegateFX::OnProcess(TProcessInfo* pInfo)
     std::copy_n(apIn, m_lChannels, apSignal);
     if (bKeyed)
         std::copy_n(apKey, m_lChannels, apHeardKey);
-    else                                                // what the delay still holds of a key that went is played now, not when it returns
+    else // what the delay still holds of a key that went is played now, not when it returns
         std::fill_n(apHeardKey, m_lChannels, CGen::m_pNullBuf);
     delay(apSignal, 0);
     if (bKeyMix)

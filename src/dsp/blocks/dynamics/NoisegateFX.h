@@ -6,21 +6,23 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
-// Opens and closes a gain by the level of a key, which is the signal itself or a side chain. The key passes a filter and a
-// peak follower; opening and closing have thresholds of their own, a hold time, a straight attack and a release. A
-// reduction below 0 dB works while the gate is closed, one above while it is open (ducking).
+// Opens and closes a gain by the level of a key, which is the signal itself or a side chain. The key passes a filter
+// and a peak follower; opening and closing have thresholds of their own, a hold time, a straight attack and a release.
+// A reduction below 0 dB works while the gate is closed, one above while it is open (ducking).
 class CNoisegateFX : public CBasicFX
 {
 public:
-    CNoisegateFX(float fFs, long lKeys, long lChannels, long lMaxFrames, bool bKeyMix);    // bKeyMix: the key is added to the output
+    CNoisegateFX(float fFs, long lKeys, long lChannels, long lMaxFrames,
+                 bool bKeyMix); // bKeyMix: the key is added to the output
 
-    void Reset() override;                              // closed
+    void Reset() override; // closed
     long OnProcess(TProcessInfo* pInfo) override;
-    long RegionGate() const { return 2 * m_lLookAhead; }                    // frames that the output goes on after the input
+    long RegionGate() const { return 2 * m_lLookAhead; } // frames that the output goes on after the input
 
     // dB, dB, dB, ms, ms, ms, Hz, Hz, ms, above 0: the output is the filtered key, 0 band-pass or 1 band-reject
-    virtual void Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold, float fRelease,
-                              float fHighCut, float fLowCut, float fLookAhead, float fKeyListen, int iFilterMode);
+    virtual void Coefficients(float fThreshold, float fHysteresis, float fReduction, float fAttack, float fHold,
+                              float fRelease, float fHighCut, float fLowCut, float fLookAhead, float fKeyListen,
+                              int iFilterMode);
     void SetThreshold(float fThreshold, float fHysteresis);
     void SetReduction(float fDB);
     void SetAttack(float fMilliseconds);
@@ -29,8 +31,8 @@ public:
     void SetLookahead(float fMilliseconds);
     static long LookaheadFrames(float fMilliseconds, float fFs) { return long(fMilliseconds * 0.001f * fFs); }
     void SetKeylisten(float fAmount) { m_bKeyListen = fAmount > 0.0f; }
-    void SetKeyFilter(float fHighCut, float fLowCut, int iMode);            // 20 and 20000 Hz switch their edge off
-    void DoDirectMix(bool bOn) { m_bDirectMix = bOn; }  // with bKeyMix: the output is input and key, without a gate
+    void SetKeyFilter(float fHighCut, float fLowCut, int iMode); // 20 and 20000 Hz switch their edge off
+    void DoDirectMix(bool bOn) { m_bDirectMix = bOn; } // with bKeyMix: the output is input and key, without a gate
     float GetEnv() const { return m_fGain; }
     long GetEnvState() const { return m_bOpen; }
     float GetThreshold() const { return m_fOpenAbove; } // linear
@@ -46,22 +48,28 @@ private:
 
     long m_lChannels, m_lKeys;
     CProcData m_ProcData;
-    CBiquadChain m_KeyFilter;                           // high pass, low pass
-    CBiquadChain m_KeyBranch;                           // band-reject: what lies above
-    CFilterGlide m_LowCut, m_HighCut;                   // their frequencies
+    CBiquadChain m_KeyFilter;         // high pass, low pass
+    CBiquadChain m_KeyBranch;         // band-reject: what lies above
+    CFilterGlide m_LowCut, m_HighCut; // their frequencies
     CAlignedBuffer<float> m_Envelope, m_Branch;
-    struct TStream { CHistoryBuffer m_History; CAlignedBuffer<float> m_Faded; };
-    std::vector<TStream> m_vStreams;                    // signals, then keys when they are heard
+    struct TStream
+    {
+        CHistoryBuffer m_History;
+        CAlignedBuffer<float> m_Faded;
+    };
+    std::vector<TStream> m_vStreams; // signals, then keys when they are heard
     CDelayFade m_Delay;
 
-    TShared<float> m_fOpenAbove{1.0f}, m_fCloseBelow{1.0f}, m_fRelease{1.0f}, m_fClosedGain{1.0f}, m_fOpenGain{1.0f};
-    TShared<long> m_lHold{0}, m_lAttack{1}, m_lLookAhead{0};
-    TShared<bool> m_bKeyListen{false}, m_bDirectMix{false}, m_bReject{false};
+    TShared<float> m_fOpenAbove{ 1.0f }, m_fCloseBelow{ 1.0f }, m_fRelease{ 1.0f }, m_fClosedGain{ 1.0f },
+        m_fOpenGain{ 1.0f };
+    TShared<long> m_lHold{ 0 }, m_lAttack{ 1 }, m_lLookAhead{ 0 };
+    TShared<bool> m_bKeyListen{ false }, m_bDirectMix{ false }, m_bReject{ false };
     // Carried from block to block
     float m_fPeak = 0.0f, m_fStep = 0.0f, m_fOpenBefore = 1.0f, m_fClosedBefore = 1.0f;
-    float m_fHeardKey = 0.0f, m_fHeardRest = 0.0f, m_fHeardShare = 1.0f;    // of a key that is heard: its last sample, and the fade from one
+    float m_fHeardKey = 0.0f, m_fHeardRest = 0.0f,
+          m_fHeardShare = 1.0f; // of a key that is heard: its last sample, and the fade from one
     bool m_bHeardReject = false, m_bFilterRejects = false;
-    TShared<float> m_fGain{0.0f};
-    TShared<bool> m_bOpen{false};
+    TShared<float> m_fGain{ 0.0f };
+    TShared<bool> m_bOpen{ false };
     long m_lHoldLeft = 0, m_lAttackLeft = 0, m_lClosedGlide = 0;
 };

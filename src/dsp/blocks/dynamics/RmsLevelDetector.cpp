@@ -9,7 +9,7 @@ CRmsLevelDetector::CRmsLevelDetector(CProcData& procData) : CGen(procData), m_Cu
 
 void CRmsLevelDetector::TakeLogarithms()
 {
-    constexpr float kVoltsPerOctave = 0.03612360f;           // 6 mV per dB
+    constexpr float kVoltsPerOctave = 0.03612360f; // 6 mV per dB
     const auto uFrames = Vec::TLen(m_pProcData.m_lFrames);
     for (Vec::TLen i = 0; i < uFrames; ++i) {
         const float f = std::abs(m_pIn[i]);

@@ -2,26 +2,30 @@
 #include "dsp/blocks/dynamics/That2252CapCurrent.h"
 #include "platform/Shared.h"
 
-// An analogue RMS level detector: the level as a voltage, 6 mV per dB, or in dB; quick to rise, 125 dB a second to fall.
-// The output may be the input.
+// An analogue RMS level detector: the level as a voltage, 6 mV per dB, or in dB; quick to rise, 125 dB a second to
+// fall. The output may be the input.
 class CRmsLevelDetector : public CGen
 {
 public:
     explicit CRmsLevelDetector(CProcData& procData);
 
+    using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    using CGen::Process;
     void SetInput(float* pBuffer) override { m_pIn = pBuffer ? pBuffer : m_pNullBuf; }
     void SetOutput(float* pBuffer) override { m_pOut = pBuffer ? pBuffer : m_pDummyBuf; }
     void Reset() override { SetLevel(MinValue_dB()); }
-    void SetLevel(float fDb) { m_fCapacitor = Sensivity() * fDb - m_Current.GetEquilibrium(); }         // as if it had heard this for long
+    void SetLevel(float fDb)
+    {
+        m_fCapacitor = Sensivity() * fDb - m_Current.GetEquilibrium();
+    } // as if it had heard this for long
     void Process() override;
-    static void ProcessPair(CRmsLevelDetector& a, CRmsLevelDetector& b);    // both in hardly more time than one; not in a row
+    static void ProcessPair(CRmsLevelDetector& a,
+                            CRmsLevelDetector& b); // both in hardly more time than one; not in a row
 
     void SetScaleTodB(bool bOn) { m_bDb = bOn; }
-    static constexpr float Sensivity() { return 0.006f; }                   // volts per dB
-    float SensivityPerdB() const { return m_bDb ? 1.0f : Sensivity(); }     // of the output
+    static constexpr float Sensivity() { return 0.006f; }               // volts per dB
+    float SensivityPerdB() const { return m_bDb ? 1.0f : Sensivity(); } // of the output
     static constexpr float MinValue_dB() { return -100.0f; }
 
 private:
@@ -30,6 +34,6 @@ private:
 
     float *m_pIn = m_pNullBuf, *m_pOut = m_pDummyBuf;
     CThat2252CapCurrent m_Current;
-    float m_fCapacitor = 0.0f;                          // volts
-    TShared<bool> m_bDb{false};
+    float m_fCapacitor = 0.0f; // volts
+    TShared<bool> m_bDb{ false };
 };

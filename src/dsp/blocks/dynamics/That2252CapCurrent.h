@@ -8,7 +8,7 @@ class CThat2252CapCurrent : public CHermiteTableLookUp
 public:
     CThat2252CapCurrent(CProcData& procData, float fFarads, float fAmperes);
 
-    float GetEquilibrium() const { return m_fEquilibrium; }                 // the voltage at which nothing flows
+    float GetEquilibrium() const { return m_fEquilibrium; } // the voltage at which nothing flows
 
     // ProcessSample for loops that wait for its result: the same curve from ready coefficients
     float Step(float fVolts) const
@@ -24,6 +24,6 @@ public:
 private:
     static constexpr int kPoints = 100;
 
-    float m_aaCells[kPoints][4];                        // a cubic between each two points
+    float m_aaCells[kPoints][4]; // a cubic between each two points
     float m_fEquilibrium;
 };

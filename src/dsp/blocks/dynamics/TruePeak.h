@@ -8,11 +8,11 @@ public:
 
     explicit CTruePeak(float fFs);
 
-    // Raises pPeaks[i] to the highest magnitude from the sample kDelay before pIn[i] up to, without, the one after it. Reads
-    // kTaps - 1 samples before pIn; whole vectors may touch 7 floats behind both arrays.
+    // Raises pPeaks[i] to the highest magnitude from the sample kDelay before pIn[i] up to, without, the one after it.
+    // Reads kTaps - 1 samples before pIn; whole vectors may touch 7 floats behind both arrays.
     void Process(const float* pIn, float* pPeaks, long lFrames) const;
 
 private:
-    long m_lPoints;                                     // between two samples
+    long m_lPoints; // between two samples
     float m_aaTaps[7][kTaps];
 };

@@ -30,7 +30,7 @@ void CGenXFade::SetInput(long lIndex, float* pBuffer)
     m_pInMixer->SetInput(lIndex, pBuffer ? pBuffer : m_pNullBuf);
     if (lIndex < m_iOutputs)
         m_pOutMixer->SetInput(m_iOutputs + lIndex, pBuffer ? pBuffer : m_pNullBuf);
-    if (!m_bConnected) {                                // not in the constructor, where there is no subclass yet
+    if (!m_bConnected) { // not in the constructor, where there is no subclass yet
         m_bConnected = true;
         for (int i = 0; i < m_iInputs; ++i)
             OnSetInput(i, m_vWork[size_t(i)]);
@@ -95,7 +95,7 @@ void CGenXFade::Process(long lStride, long lOffset, ICGen** ppNodes)
         m_bOn = bOn;
         SetFaderLevels(bOn, bOn ? m_fFadeInMs : m_fFadeOutMs);
     }
-    const bool bSounds = m_pInMixer->ActiveForInOut(0, 0);                  // before the block: it may end within it
+    const bool bSounds = m_pInMixer->ActiveForInOut(0, 0); // before the block: it may end within it
     m_pInMixer->Process();
     if (bSounds) {
         m_bProcessing = true;

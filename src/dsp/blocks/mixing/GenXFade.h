@@ -16,11 +16,11 @@ public:
     using CGen::SetOutput;
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override;
-    void Reset() override;                              // jumps to what SetUsed said last, and holds nothing off any more
+    void Reset() override; // jumps to what SetUsed said last, and holds nothing off any more
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
-    void SetUsed(bool bUsed) override;                  // any thread
-    long GetUsed() override { return m_bWanted || (m_pInMixer && m_bRunning); }    // stays true until it has faded out
+    void SetUsed(bool bUsed) override;                                          // any thread
+    long GetUsed() override { return m_bWanted || (m_pInMixer && m_bRunning); } // stays true until it has faded out
 
     virtual void OnSetInput(long lIndex, float* pBuffer) = 0;
     virtual void OnSetOutput(long lIndex, float* pBuffer) = 0;
@@ -28,21 +28,29 @@ public:
     virtual void OnProcess() = 0;
     virtual void OnProcess(long lStride, long lOffset, ICGen** ppNodes) = 0;
 
-    void SetActive(bool bActive) { m_bHeldOff = !bActive; m_bActive = bActive; }    // false: off, whatever SetUsed says
-    void SetActiveInternal(bool bActive) { m_bHeldOff = false; m_bActive = bActive; }   // until SetUsed says something new
-    bool GetActive() const { return m_bProcessing; }    // whether the subclass is being run
+    void SetActive(bool bActive)
+    {
+        m_bHeldOff = !bActive;
+        m_bActive = bActive;
+    } // false: off, whatever SetUsed says
+    void SetActiveInternal(bool bActive)
+    {
+        m_bHeldOff = false;
+        m_bActive = bActive;
+    }                                                // until SetUsed says something new
+    bool GetActive() const { return m_bProcessing; } // whether the subclass is being run
 
 private:
     void SetFaderLevels(bool bOn, float fMs);
 
     int m_iInputs, m_iOutputs;
     float m_fFadeInMs, m_fFadeOutMs;
-    std::unique_ptr<CMixNtoM> m_pInMixer, m_pOutMixer;  // none without fade times
+    std::unique_ptr<CMixNtoM> m_pInMixer, m_pOutMixer; // none without fade times
     CAlignedBuffer<float> m_OwnWork;
     std::vector<float*> m_vWork;
-    bool m_bConnected = false;                          // the subclass has the work buffers
-    TShared<bool> m_bWanted{true}, m_bActive{true}, m_bHeldOff{false};
-    TShared<bool> m_bRunning{true};                     // the audio thread's answer to m_bWanted
-    TShared<bool> m_bProcessing{false};
-    bool m_bOn = true;                                  // where the faders are going
+    bool m_bConnected = false; // the subclass has the work buffers
+    TShared<bool> m_bWanted{ true }, m_bActive{ true }, m_bHeldOff{ false };
+    TShared<bool> m_bRunning{ true }; // the audio thread's answer to m_bWanted
+    TShared<bool> m_bProcessing{ false };
+    bool m_bOn = true; // where the faders are going
 };

@@ -11,10 +11,11 @@ static inline void StoreSome(float* p, long lStride, long lCount, TFloat8 v)
             p[i * lStride] = v[i];
 }
 
-// kVectors times 8 frames, or lCount frames of one vector. The sums stay in registers until every input is in. vWay is how far
-// the first eight frames are on the way from gain lBlock to the next one, 0 to 1.
+// kVectors times 8 frames, or lCount frames of one vector. The sums stay in registers until every input is in. vWay is
+// how far the first eight frames are on the way from gain lBlock to the next one, 0 to 1.
 template <size_t kOutputs, long kVectors, bool kMoving>
-[[gnu::always_inline]] static inline void MixTile(std::span<const TMixInput> inputs, long lRow, std::span<float* const> outputs, long lFirst, long lStride,
+[[gnu::always_inline]] static inline void MixTile(std::span<const TMixInput> inputs, long lRow,
+                                                  std::span<float* const> outputs, long lFirst, long lStride,
                                                   long lCount, long lBlock, TFloat8 vWay, float fWayOf8, float fImpose)
 {
     TFloat8 aavSum[kOutputs][kVectors];
@@ -50,12 +51,14 @@ template <size_t kOutputs, long kVectors, bool kMoving>
         float* pOut = outputs[j] + lFirst;
 #pragma GCC unroll 8
         for (long i = 0; i < kVectors; ++i, pOut += 8)
-            StoreSome(pOut, lStride, lCount, fImpose == 0.0f ? aavSum[j][i] : aavSum[j][i] + fImpose * LoadSome(pOut, lStride, lCount));
+            StoreSome(pOut, lStride, lCount,
+                      fImpose == 0.0f ? aavSum[j][i] : aavSum[j][i] + fImpose * LoadSome(pOut, lStride, lCount));
     }
 }
 
 template <size_t kOutputs, bool kMoving>
-static void Mix(std::span<const TMixInput> inputs, long lRow, std::span<float* const> outputs, const TMixFrames& frames, float fImpose)
+static void Mix(std::span<const TMixInput> inputs, long lRow, std::span<float* const> outputs, const TMixFrames& frames,
+                float fImpose)
 {
     const long lStride = frames.m_lStride, lBlock = frames.m_lBlock;
     long lFirst = frames.m_lFirst, lLeft = frames.m_lFrames, lInBlock = 0, lLast = 0, k = -1;
@@ -65,7 +68,7 @@ static void Mix(std::span<const TMixInput> inputs, long lRow, std::span<float* c
         if (lInBlock == 0) {
             lInBlock = std::min(lBlock, lLeft);
             ++k;
-            if (lInBlock != lLast) {                    // a division for each would be what the rest waits for
+            if (lInBlock != lLast) { // a division for each would be what the rest waits for
                 lLast = lInBlock;
                 fWay = 1.0f / float(lInBlock);
                 vFirstWay = kCountTo8 * fWay;
@@ -85,12 +88,13 @@ static void Mix(std::span<const TMixInput> inputs, long lRow, std::span<float* c
     }
 }
 
-void MixFrames(std::span<const TMixInput> inputs, long lRow, std::span<float* const> outputs, const TMixFrames& frames, float fImpose, bool bStill)
+void MixFrames(std::span<const TMixInput> inputs, long lRow, std::span<float* const> outputs, const TMixFrames& frames,
+               float fImpose, bool bStill)
 {
     if (inputs.empty() && fImpose == 1.0f)
         return;
-    const auto pMix = outputs.size() == 1 ? (bStill ? Mix<1, false> : Mix<1, true>)
-                    : outputs.size() == 2 ? (bStill ? Mix<2, false> : Mix<2, true>)
-                                          : (bStill ? Mix<8, false> : Mix<8, true>);
+    const auto pMix = outputs.size() == 1   ? (bStill ? Mix<1, false> : Mix<1, true>)
+                      : outputs.size() == 2 ? (bStill ? Mix<2, false> : Mix<2, true>)
+                                            : (bStill ? Mix<8, false> : Mix<8, true>);
     pMix(inputs, lRow, outputs, frames, fImpose);
 }

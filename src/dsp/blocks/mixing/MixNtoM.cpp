@@ -43,9 +43,9 @@ void CMixNtoM::CNodeLevel::Reset()
     m_iDelayLeft = 0;
 }
 
-// Cuts the frames into stretches of one level, hold(from, count, level), and at most one ramp, ramp(from, count, level, step)
-template <class FHold, class FRamp>
-void CMixNtoM::CNodeLevel::Run(long lFrames, FHold&& hold, FRamp&& ramp)
+// Cuts the frames into stretches of one level, hold(from, count, level), and at most one ramp, ramp(from, count, level,
+// step)
+template <class FHold, class FRamp> void CMixNtoM::CNodeLevel::Run(long lFrames, FHold&& hold, FRamp&& ramp)
 {
     Update();
     const float fTarget = m_fTarget;
@@ -72,28 +72,34 @@ void CMixNtoM::CNodeLevel::Run(long lFrames, FHold&& hold, FRamp&& ramp)
 
 void CMixNtoM::CNodeLevel::CreateRamp(const float* pIn, float* pSum, unsigned uFrames)
 {
-    Run(long(uFrames),
+    Run(
+        long(uFrames),
         [=](long lFrom, long lCount, float fLevel) {
             if (fLevel != 0.0f)
                 Vec::ScaleAdd(pIn + lFrom, fLevel, pSum + lFrom, pSum + lFrom, Vec::TLen(lCount));
         },
-        [=](long lFrom, long lCount, float fLevel, float fStep) { Vec::RampMulAdd(pIn + lFrom, fLevel, fStep, pSum + lFrom, Vec::TLen(lCount)); });
+        [=](long lFrom, long lCount, float fLevel, float fStep) {
+            Vec::RampMulAdd(pIn + lFrom, fLevel, fStep, pSum + lFrom, Vec::TLen(lCount));
+        });
 }
 
 void CMixNtoM::CNodeLevel::CreateRamp(float* pBuffer, unsigned uFrames)
 {
-    Run(long(uFrames),
-        [=](long lFrom, long lCount, float fLevel) { Vec::Scale(pBuffer + lFrom, fLevel, pBuffer + lFrom, Vec::TLen(lCount)); },
-        [=](long lFrom, long lCount, float fLevel, float fStep) { Vec::RampMul(pBuffer + lFrom, fLevel, fStep, pBuffer + lFrom, Vec::TLen(lCount)); });
+    Run(
+        long(uFrames),
+        [=](long lFrom, long lCount, float fLevel) {
+            Vec::Scale(pBuffer + lFrom, fLevel, pBuffer + lFrom, Vec::TLen(lCount));
+        },
+        [=](long lFrom, long lCount, float fLevel, float fStep) {
+            Vec::RampMul(pBuffer + lFrom, fLevel, fStep, pBuffer + lFrom, Vec::TLen(lCount));
+        });
 }
 
-static int Frames(const CProcData& procData, float fMs)
-{
-    return fMs > 0.0f ? int(fMs * 0.001f * procData.m_fFs) : 0;
-}
+static int Frames(const CProcData& procData, float fMs) { return fMs > 0.0f ? int(fMs * 0.001f * procData.m_fFs) : 0; }
 
 CMixNtoM::CMixNtoM(CProcData& procData, unsigned uInputs, unsigned uOutputs, float fRampMs, bool bAdd)
-    : CGen(procData), m_vInputs(uInputs), m_vOutputs(uOutputs), m_bAdd(bAdd), m_uLastInput(uInputs - 1), m_uLastOutput(uOutputs - 1)
+    : CGen(procData), m_vInputs(uInputs), m_vOutputs(uOutputs), m_bAdd(bAdd), m_uLastInput(uInputs - 1),
+      m_uLastOutput(uOutputs - 1)
 {
     if (!uInputs || !uOutputs)
         throw std::invalid_argument("CMixNtoM: input / output issue");
@@ -115,7 +121,8 @@ void CMixNtoM::SetLevelForInOut(float fLevel, unsigned uInput, unsigned uOutput,
 bool CMixNtoM::IsFading() const
 {
     float fLevel;
-    return std::any_of(m_vLevels.begin(), m_vLevels.end(), [&](const CNodeLevel& node) { return node.GetLevel(fLevel); });
+    return std::any_of(m_vLevels.begin(), m_vLevels.end(),
+                       [&](const CNodeLevel& node) { return node.GetLevel(fLevel); });
 }
 
 bool CMixNtoM::IsActive() const
@@ -208,7 +215,7 @@ void CMixNtoM::Process()
             if (m_vInputs[i])
                 Node(i, o).CreateRamp(m_vInputs[i], pSum, uFrames);
     }
-    if (m_bInPlace)                                     // only now: the outputs may be inputs
+    if (m_bInPlace) // only now: the outputs may be inputs
         for (unsigned o = m_uFirstOutput; o <= m_uLastOutput; ++o)
             if (m_vOutputs[o])
                 Vec::Copy(work(o), m_vOutputs[o], uFrames);

@@ -22,7 +22,7 @@ CMixer::CMixer(CProcData& procData, long lInputs, long lOutputs, float const* pf
 
 void CMixer::Rewired()
 {
-    static TShared<long> s_lWirings{0};
+    static TShared<long> s_lWirings{ 0 };
     m_lWiring = ++s_lWirings;
     m_bRewired = true;
     Changed();
@@ -79,7 +79,11 @@ void CMixer::SetKeyPan(long lInput, float fPan)
 }
 
 void CMixer::SetPanOffset(float fPan) { m_fPanOffset = std::clamp(fPan, -1.0f, 1.0f); }
-void CMixer::SetImposeLevel(float fLevel) { m_fImpose = std::clamp(fLevel, -1.0f, 1.0f); Changed(); }
+void CMixer::SetImposeLevel(float fLevel)
+{
+    m_fImpose = std::clamp(fLevel, -1.0f, 1.0f);
+    Changed();
+}
 void CMixer::SetMasterLeveldB(float fDB) { SetMasterLevel(GainFromDb(fDB)); }
 
 void CMixer::SetDiversity(long lInput, float fDiversity)
@@ -108,10 +112,7 @@ void CMixer::SetEnableCenter(bool bOn)
     PannerChanged();
 }
 
-void CMixer::SetSmoothing(float fMilliseconds)
-{
-    m_lSmoothing = long(fMilliseconds * 0.001f * m_pProcData.m_fFs);
-}
+void CMixer::SetSmoothing(float fMilliseconds) { m_lSmoothing = long(fMilliseconds * 0.001f * m_pProcData.m_fFs); }
 
 void CMixer::SetStart(float fKey, bool bFadeIn)
 {
@@ -140,7 +141,8 @@ void CMixer::Shutdown(long lControlBlocks)
 
 bool CMixer::Rests() const
 {
-    return !m_bSounding && std::none_of(m_vInputs.begin(), m_vInputs.end(), [](const TInput& in) { return in.m_bActive.Get(); });
+    return !m_bSounding &&
+           std::none_of(m_vInputs.begin(), m_vInputs.end(), [](const TInput& in) { return in.m_bActive.Get(); });
 }
 
 bool CMixer::GetSignal()
@@ -150,10 +152,7 @@ bool CMixer::GetSignal()
     return m_lShutdownLeft >= 0 || !m_bShuttingDown;
 }
 
-void CMixer::TickleMemory()
-{
-    TickleMemoryRange(m_vInputs.data(), m_vInputs.size() * sizeof(TInput));
-}
+void CMixer::TickleMemory() { TickleMemoryRange(m_vInputs.data(), m_vInputs.size() * sizeof(TInput)); }
 
 bool CMixer::UpdatePanner()
 {
@@ -165,7 +164,7 @@ bool CMixer::UpdatePanner()
     m_pPanner->SetUnityScale(m_bCompensated);
     m_pPanner->SetSeparation(m_bSeparation, m_fSeparationFront, m_fSeparationRear, m_fSeparationDepth);
     m_pPanner->SetChannelActivity(m_lOutputMask);
-    ++m_uPannerVersion;                                 // all inputs' gains are out of date
+    ++m_uPannerVersion; // all inputs' gains are out of date
     return true;
 }
 
@@ -191,7 +190,7 @@ bool CMixer::TakeChanges(TInput& in, long lGlide)
         arm(in.m_Pan, in.m_fPan);
     } else if (m_vOutputs.size() > 2) {
         arm(in.m_Diversity, in.m_fDiversity);
-        if (arm(in.m_Pan, WrapPan(in.m_fPan)) && lGlide > 0)                // the shorter way round
+        if (arm(in.m_Pan, WrapPan(in.m_fPan)) && lGlide > 0) // the shorter way round
             in.m_Pan.m_fIncrement = WrapPan(in.m_Pan.m_fTarget - in.m_Pan.m_fCurrent) / float(lGlide);
     }
     if (m_bJump) {
@@ -204,12 +203,12 @@ bool CMixer::TakeChanges(TInput& in, long lGlide)
             for (auto& aGain : in.m_aaGain)
                 aGain[0] = 0.0f;
     } else if (bChanged && std::max(lGlide, 1L) > in.m_lFadeLeft) {
-        in.m_lFadeLeft = std::max(lGlide, 1L);          // even a jump to silence glides over one control block
+        in.m_lFadeLeft = std::max(lGlide, 1L); // even a jump to silence glides over one control block
         in.m_eState = kFading;
     }
     const auto moves = [](const TLinearRamp& ramp) { return ramp.m_fCurrent != ramp.m_fTarget; };
-    return bChanged || moves(in.m_Level) || moves(in.m_Pan) || moves(in.m_Diversity)
-        || in.m_pLevelMod != m_pNullBuf || in.m_pPanMod != m_pNullBuf || in.m_pDiversityMod != m_pNullBuf;
+    return bChanged || moves(in.m_Level) || moves(in.m_Pan) || moves(in.m_Diversity) || in.m_pLevelMod != m_pNullBuf ||
+           in.m_pPanMod != m_pNullBuf || in.m_pDiversityMod != m_pNullBuf;
 }
 
 void CMixer::CalcSurround(TInput& in, float fPan, float fDiversityMod)
@@ -234,24 +233,29 @@ void CMixer::CalcSurround(TInput& in, float fPan, float fDiversityMod)
 // One or two outputs: eight control blocks at once
 void CMixer::AimStereo(TInput& in, long lFrames, long lBlock, long lStride, long lModIndex)
 {
-    const auto at = [](const TLinearRamp& r, TFloat8 vFrames) {             // where a ramp stands some frames from now
+    const auto at = [](const TLinearRamp& r, TFloat8 vFrames) { // where a ramp stands some frames from now
         if (r.m_lCounter >= r.m_lLength)
             return Splat8(r.m_fTarget);
         const TFloat8 vCounter = vFrames + float(r.m_lCounter);
         return vCounter < float(r.m_lLength) ? r.m_fStart + r.m_fIncrement * vCounter : Splat8(r.m_fTarget);
     };
-    const auto clamp01 = [](TFloat8 v) { v = v > 0.0f ? v : TFloat8{}; return v < 1.0f ? v : Splat8(1.0f); };
+    const auto clamp01 = [](TFloat8 v) {
+        v = v > 0.0f ? v : TFloat8{};
+        return v < 1.0f ? v : Splat8(1.0f);
+    };
     for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += 8 * lBlock, k += 8, lModIndex += 8 * lStride) {
         const long lCount = std::min((lFrames - lFrom + lBlock - 1) / lBlock, 8L);
         TFloat8 vEnd = float(lFrom) + float(lBlock) * kCountTo8;
         vEnd = vEnd < float(lFrames) ? vEnd : Splat8(float(lFrames));
-        const TFloat8 vMod = in.m_fModOffset.Get() + in.m_fModScale.Get() * LoadSome(in.m_pLevelMod + lModIndex, lStride, lCount);
+        const TFloat8 vMod =
+            in.m_fModOffset.Get() + in.m_fModScale.Get() * LoadSome(in.m_pLevelMod + lModIndex, lStride, lCount);
         const TFloat8 vGain = vMod * at(m_Master, vEnd) * at(in.m_Level, vEnd);
         if (m_vOutputs.size() == 1) {
             Store8(in.m_aaGain[0] + 1 + k, vGain);
             continue;
         }
-        const TFloat8 vPan = at(in.m_Pan, vEnd) + in.m_fKeyPanStart + LoadSome(in.m_pPanMod + lModIndex, lStride, lCount);
+        const TFloat8 vPan =
+            at(in.m_Pan, vEnd) + in.m_fKeyPanStart + LoadSome(in.m_pPanMod + lModIndex, lStride, lCount);
         const TFloat8 p = clamp01(vPan * 0.5f + 0.5f);
         Store8(in.m_aaGain[0] + 1 + k, vGain * (1.0f - p * p));
         Store8(in.m_aaGain[1] + 1 + k, vGain * (1.0f - (1.0f - p) * (1.0f - p)));
@@ -265,11 +269,13 @@ void CMixer::AimSurround(TInput& in, long lFrames, long lBlock, long lStride, lo
     TLinearRamp master = m_Master;
     for (long lFrom = 0, k = 1; lFrom < lFrames; lFrom += lBlock, ++k, lModIndex += lStride) {
         const long n = std::min(lBlock, lFrames - lFrom);
-        const float fGain = (in.m_fModOffset + in.m_fModScale * in.m_pLevelMod[lModIndex]) * master.AdvanceExactly(n) * in.m_Level.AdvanceExactly(n);
+        const float fGain = (in.m_fModOffset + in.m_fModScale * in.m_pLevelMod[lModIndex]) * master.AdvanceExactly(n) *
+                            in.m_Level.AdvanceExactly(n);
         in.m_Pan.m_fCurrent = WrapPan(in.m_Pan.AdvanceExactly(n));
         in.m_Diversity.AdvanceExactly(n);
         if (m_pPanner)
-            CalcSurround(in, in.m_Pan.m_fCurrent + in.m_fKeyPanStart + in.m_pPanMod[lModIndex], in.m_pDiversityMod[lModIndex]);
+            CalcSurround(in, in.m_Pan.m_fCurrent + in.m_fKeyPanStart + in.m_pPanMod[lModIndex],
+                         in.m_pDiversityMod[lModIndex]);
         for (size_t j = 0; j < m_vOutputs.size(); ++j)
             in.m_aaGain[j][k] = fGain * in.m_aSurround[j];
     }
@@ -278,7 +284,8 @@ void CMixer::AimSurround(TInput& in, long lFrames, long lBlock, long lStride, lo
 // Frames of some control blocks, whose gains are known
 void CMixer::Render(long lFrom, long lFrames, long lBlock, long lStride, long lOffset)
 {
-    const size_t uOutputs = m_vOutputs.size(), uAtOnce = lStride == 1 && !m_bInPlace ? 2 : kMaxOutputs;    // the outputs may be inputs
+    const size_t uOutputs = m_vOutputs.size(),
+                 uAtOnce = lStride == 1 && !m_bInPlace ? 2 : kMaxOutputs; // the outputs may be inputs
     const long lBlocks = (lFrames + lBlock - 1) / lBlock;
     for (size_t j = 0; j < uOutputs; j += uAtOnce) {
         const size_t uCount = std::min(uAtOnce, uOutputs - j);
@@ -295,7 +302,8 @@ void CMixer::Render(long lFrom, long lFrames, long lBlock, long lStride, long lO
             if (bHeard)
                 m_vHeard.push_back({ pInput->m_pBuffer, pInput->m_aaGain[j] });
         }
-        MixFrames(m_vHeard, 1 + kRun, { m_vOutputs.data() + j, uCount }, { lOffset + lFrom * lStride, lStride, lFrames, lBlock }, m_fImpose, bStill);
+        MixFrames(m_vHeard, 1 + kRun, { m_vOutputs.data() + j, uCount },
+                  { lOffset + lFrom * lStride, lStride, lFrames, lBlock }, m_fImpose, bStill);
     }
 }
 
@@ -312,7 +320,7 @@ bool CMixer::BeginCall()
         });
     }
     const long lGlide = m_bJump ? 0 : m_lSmoothing.Get();
-    bool bMoves = UpdatePanner() || m_bJump || m_bShuttingDown;             // else one step serves the whole call
+    bool bMoves = UpdatePanner() || m_bJump || m_bShuttingDown; // else one step serves the whole call
     m_vMixed.clear();
     for (TInput& in : m_vInputs) {
         bMoves = TakeChanges(in, lGlide) || bMoves;
@@ -321,7 +329,7 @@ bool CMixer::BeginCall()
     }
     if (const float fMaster = m_fMasterLevel * m_fCompensation; !m_bShuttingDown && m_Master.m_fTarget != fMaster)
         m_Master.SetTarget(fMaster, lGlide);
-    m_bGainsJump = m_bJump && !m_bFadeIn;               // the first control block starts at its gains
+    m_bGainsJump = m_bJump && !m_bFadeIn; // the first control block starts at its gains
     m_bJump = false;
     return bMoves || m_Master.m_lCounter < m_Master.m_lLength + m_pProcData.m_lControlBlockSize;
 }
@@ -367,15 +375,17 @@ bool CMixer::IsLaneGroup(long lCount, ICGen** ppNodes) const
     const bool bInPlace = std::find(m_vOutputs.begin(), m_vOutputs.end(), m_vInputs[0].m_pBuffer) != m_vOutputs.end();
     return !bInPlace && std::all_of(ppNodes, ppNodes + lCount, [this](ICGen* p) {
         const CMixer& mixer = *static_cast<CMixer*>(p);
-        return mixer.m_lUsed && mixer.m_vInputs.size() == 1 && mixer.m_vOutputs.size() <= 2 && mixer.m_fImpose == 1.0f &&
-               mixer.m_vInputs[0].m_pBuffer == m_vInputs[0].m_pBuffer && mixer.m_vOutputs.size() == m_vOutputs.size() &&
+        return mixer.m_lUsed && mixer.m_vInputs.size() == 1 && mixer.m_vOutputs.size() <= 2 &&
+               mixer.m_fImpose == 1.0f && mixer.m_vInputs[0].m_pBuffer == m_vInputs[0].m_pBuffer &&
+               mixer.m_vOutputs.size() == m_vOutputs.size() &&
                mixer.m_vInputs[0].m_pLevelMod == m_vInputs[0].m_pLevelMod &&
                mixer.m_vOutputs.front() == m_vOutputs.front() && mixer.m_vOutputs.back() == m_vOutputs.back();
     });
 }
 
 // Four voices into one or two outputs, whose gains are the halves of the vectors
-static inline void MixLanes(const float* pIn, float* pLeft, float* pRight, long lFrom, long lFrames, TFloat8 vGain, TFloat8 vStep)
+static inline void MixLanes(const float* pIn, float* pLeft, float* pRight, long lFrom, long lFrames, TFloat8 vGain,
+                            TFloat8 vStep)
 {
     const auto left = [](TFloat8 v) { return __builtin_shufflevector(v, v, 0, 1, 2, 3, 0, 1, 2, 3); };
     const auto right = [](TFloat8 v) { return __builtin_shufflevector(v, v, 4, 5, 6, 7, 4, 5, 6, 7); };
@@ -392,7 +402,7 @@ static inline void MixLanes(const float* pIn, float* pLeft, float* pRight, long 
     const TFloat8 vStepL = left(vStep), vStepR = right(vStep), vStepL2 = vStepL + vStepL, vStepR2 = vStepR + vStepR;
     TFloat8 vL = left(vGain) + vFrame * vStepL, vR = right(vGain) + vFrame * vStepR;
     const long lEnd = 4 * (lFrom + lFrames), lFours = lEnd - 4 * (lFrames & 3);
-    for (long i = 4 * lFrom; i < lFours; i += 16) {     // four frames
+    for (long i = 4 * lFrom; i < lFours; i += 16) { // four frames
         mix2(pLeft, i, vL, vStepL2);
         mix2(pLeft, i + 8, vL, vStepL2);
         if (pRight) {
@@ -408,13 +418,12 @@ static inline void MixLanes(const float* pIn, float* pLeft, float* pRight, long 
 }
 
 // A group call of one to four voices, which is short while only the envelopes move
-template <bool kFull>
-inline void CMixer::ProcessGroup(long lCount, ICGen** ppNodes)
+template <bool kFull> inline void CMixer::ProcessGroup(long lCount, ICGen** ppNodes)
 {
     const auto still = [=](long i) -> TStill& { return static_cast<CMixer*>(ppNodes[i])->m_Still; };
     const long lLanes = kFull ? 4 : lCount, lWiring = m_Still.m_lWiring;
-    TFloat8 av[4] = {};                                 // present gains, those without modulation, and what it adds
-#pragma GCC unroll 4                                    // keeps them in registers
+    TFloat8 av[4] = {}; // present gains, those without modulation, and what it adds
+#pragma GCC unroll 4    // keeps them in registers
     for (long i = 0; i < lLanes; ++i) {
         if (still(i).m_bChanged || still(i).m_lWiring != lWiring || !lWiring)
             return ProcessMoving(4, lCount, ppNodes);
@@ -427,7 +436,8 @@ inline void CMixer::ProcessGroup(long lCount, ICGen** ppNodes)
         const long n = std::min(lBlock, lFrames - lFrom);
         const TFloat4 vMod = Load4(buffers.m_pLevelMod + 4 * k);
         const TFloat8 vTarget = av[1] + av[2] * Join8(vMod, vMod);
-        MixLanes(buffers.m_pIn, buffers.m_pLeft, buffers.m_pRight, lFrom, n, av[0], (vTarget - av[0]) * (1.0f / float(n)));
+        MixLanes(buffers.m_pIn, buffers.m_pLeft, buffers.m_pRight, lFrom, n, av[0],
+                 (vTarget - av[0]) * (1.0f / float(n)));
         av[0] = vTarget;
     }
 #pragma GCC unroll 4
@@ -440,9 +450,12 @@ inline void CMixer::ProcessGroup(long lCount, ICGen** ppNodes)
 void CMixer::FindStill()
 {
     const TInput& in = m_vInputs[0];
-    const auto rests = [](const TLinearRamp& ramp) { return ramp.m_fCurrent == ramp.m_fTarget && ramp.m_lCounter >= ramp.m_lLength; };
-    const bool bStill = m_fImpose == 1.0f && (Rests() || (!m_bShuttingDown && in.m_eState == kOn && in.m_pPanMod == m_pNullBuf &&
-                                                          rests(m_Master) && rests(in.m_Level) && rests(in.m_Pan)));
+    const auto rests = [](const TLinearRamp& ramp) {
+        return ramp.m_fCurrent == ramp.m_fTarget && ramp.m_lCounter >= ramp.m_lLength;
+    };
+    const bool bStill =
+        m_fImpose == 1.0f && (Rests() || (!m_bShuttingDown && in.m_eState == kOn && in.m_pPanMod == m_pNullBuf &&
+                                          rests(m_Master) && rests(in.m_Level) && rests(in.m_Pan)));
     const bool bStereo = m_vOutputs.size() == 2;
     const float fGain = m_Master.m_fCurrent * in.m_Level.m_fCurrent;
     const float p = std::clamp((in.m_Pan.m_fCurrent + in.m_fKeyPanStart) * 0.5f + 0.5f, 0.0f, 1.0f);
@@ -462,8 +475,8 @@ void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
     bool abRests[4];
     for (long i = 0; i < lCount; ++i) {
         CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
-        mixer.m_Still.m_bChanged.Take();                // before the settings are read: what comes later counts in the next call
-        abRests[i] = mixer.Rests();                     // what is set meanwhile waits until it sounds again
+        mixer.m_Still.m_bChanged.Take(); // before the settings are read: what comes later counts in the next call
+        abRests[i] = mixer.Rests();      // what is set meanwhile waits until it sounds again
         if (!abRests[i])
             mixer.BeginCall();
     }
@@ -483,12 +496,12 @@ void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
             if (g == kRun - 1 || lFrom + n == lFrames)
                 mixer.ArriveAtGains(g + 1);
         }
-        MixLanes(m_vInputs[0].m_pBuffer, m_vOutputs[0], m_vOutputs.size() == 2 ? m_vOutputs[1] : nullptr, lFrom, n, vGain,
-                 (vTarget - vGain) * (1.0f / float(n)));
+        MixLanes(m_vInputs[0].m_pBuffer, m_vOutputs[0], m_vOutputs.size() == 2 ? m_vOutputs[1] : nullptr, lFrom, n,
+                 vGain, (vTarget - vGain) * (1.0f / float(n)));
     }
     for (long i = 0; i < lCount; ++i) {
         CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
-        mixer.m_lWiring = m_lWiring;                    // IsLaneGroup found them wired alike
+        mixer.m_lWiring = m_lWiring; // IsLaneGroup found them wired alike
         mixer.EndCall();
         mixer.FindStill();
     }
@@ -513,7 +526,7 @@ void CMixer::ProcessMoving(long lStride, long lCount, ICGen** ppNodes)
         return ProcessLanes(lCount, ppNodes);
     const long lOffset = RunGroup(lStride, lCount, ppNodes);
     if (Rests()) {
-        m_vMixed.clear();                               // only what the outputs hold
+        m_vMixed.clear(); // only what the outputs hold
         Render(0, lFrames, lFrames, lStride, lOffset);
         return;
     }

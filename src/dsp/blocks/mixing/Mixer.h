@@ -12,42 +12,71 @@
 class CMixer : public CGen
 {
 public:
-    // The outputs' azimuths in degrees (361 or more: LFE) are needed for three or more outputs, which are silent without.
-    // Throws std::invalid_argument for no inputs and for outputs outside 1 to 8.
+    // The outputs' azimuths in degrees (361 or more: LFE) are needed for three or more outputs, which are silent
+    // without. Throws std::invalid_argument for no inputs and for outputs outside 1 to 8.
     CMixer(CProcData& procData, long lInputs, long lOutputs, float const* pfAzimuths);
 
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetUsed(bool bUsed) override { CGen::SetUsed(bUsed); Changed(); }
+    void SetUsed(bool bUsed) override
+    {
+        CGen::SetUsed(bUsed);
+        Changed();
+    }
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override;
     void Reset() override { Start(); }
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lCount, ICGen** ppNodes) override;
     using CGen::SetModulation;
-    void SetModulation(long lInput, long lKind, float* pBuffer);    // 0 level, 1 pan, 2 diversity: a value per control block
+    void SetModulation(long lInput, long lKind,
+                       float* pBuffer); // 0 level, 1 pan, 2 diversity: a value per control block
 
-    void SetLevel(long lInput, float fLevel) { m_vInputs[size_t(lInput)].m_fLevel = fLevel; Changed(); }
+    void SetLevel(long lInput, float fLevel)
+    {
+        m_vInputs[size_t(lInput)].m_fLevel = fLevel;
+        Changed();
+    }
     void SetLeveldB(long lInput, float fDB, bool bInvert);
-    void SetLevelModOffset(long lInput, float f) { m_vInputs[size_t(lInput)].m_fModOffset = f; Changed(); }     // gain: offset + scale * modulation
-    void SetLevelModScale(long lInput, float f) { m_vInputs[size_t(lInput)].m_fModScale = f; Changed(); }
-    void SetPan(long lInput, float fPan);       // -1 left, 1 right; beyond that only in full-circle surround
-    void SetKeyPan(long lInput, float fPan);    // pan per 60 keys above 60; below 0: all inputs
+    void SetLevelModOffset(long lInput, float f)
+    {
+        m_vInputs[size_t(lInput)].m_fModOffset = f;
+        Changed();
+    } // gain: offset + scale * modulation
+    void SetLevelModScale(long lInput, float f)
+    {
+        m_vInputs[size_t(lInput)].m_fModScale = f;
+        Changed();
+    }
+    void SetPan(long lInput, float fPan);    // -1 left, 1 right; beyond that only in full-circle surround
+    void SetKeyPan(long lInput, float fPan); // pan per 60 keys above 60; below 0: all inputs
     void SetPanOffset(float fPan);
-    void SetCompensated(bool bOn);              // stereo: the centre plays at full level
-    void SetPanAngle(float fDegrees) { m_fPanAngle = fDegrees; }    // surround: what a pan of 1 stands for
-    void SetDiversity(long lInput, float fDiversity);               // 0 a point, 1 all speakers
-    void SetMasterLevel(float fLevel) { m_fMasterLevel = fLevel > 0.0f ? fLevel : 0.0f; Changed(); }
+    void SetCompensated(bool bOn);                               // stereo: the centre plays at full level
+    void SetPanAngle(float fDegrees) { m_fPanAngle = fDegrees; } // surround: what a pan of 1 stands for
+    void SetDiversity(long lInput, float fDiversity);            // 0 a point, 1 all speakers
+    void SetMasterLevel(float fLevel)
+    {
+        m_fMasterLevel = fLevel > 0.0f ? fLevel : 0.0f;
+        Changed();
+    }
     void SetMasterLeveldB(float fDB);
-    void SetImposeLevel(float fLevel);          // how much of what the outputs hold stays under the mix, -1 to 1
-    void SetStart(float fKey, bool bFadeIn);    // before a voice starts; fading in takes one control block
-    bool GetSignal();                           // false once the mix has ended
-    void Shutdown(long lControlBlocks);         // fades everything out
-    void ResetAndEnableFades() { Start(); m_bJump = false; }
-    void SetInputActivity(long lInput, bool bOn) { m_vInputs[size_t(lInput)].m_bActive = bOn; Changed(); }
-    void Start() override;                              // the next block starts at its levels instead of gliding there
+    void SetImposeLevel(float fLevel);       // how much of what the outputs hold stays under the mix, -1 to 1
+    void SetStart(float fKey, bool bFadeIn); // before a voice starts; fading in takes one control block
+    bool GetSignal();                        // false once the mix has ended
+    void Shutdown(long lControlBlocks);      // fades everything out
+    void ResetAndEnableFades()
+    {
+        Start();
+        m_bJump = false;
+    }
+    void SetInputActivity(long lInput, bool bOn)
+    {
+        m_vInputs[size_t(lInput)].m_bActive = bOn;
+        Changed();
+    }
+    void Start() override; // the next block starts at its levels instead of gliding there
 
-    void SetSmoothing(float fMilliseconds);             // how long levels, pans and diversities glide
+    void SetSmoothing(float fMilliseconds); // how long levels, pans and diversities glide
     void SetSmoothingSamples(long lSamples) { m_lSmoothing = lSamples; }
     bool IsInputActive(long lInput) const { return m_vInputs[size_t(lInput)].m_bActive; }
     bool IsInputFading(long lInput) const { return m_vInputs[size_t(lInput)].m_eState == kFading; }
@@ -55,53 +84,90 @@ public:
     void TickleMemory();
 
     // Surround; nothing happens without azimuths
-    void SetRouteToLfeOnly(long lInput, bool bOn) { m_vInputs[size_t(lInput)].m_bLfeOnly = bOn; PannerChanged(); }
-    void SetLfeLevel(float fLevel) { m_fLfeLevel = fLevel; PannerChanged(); }
-    void SetCenterLevel(float fLevel) { m_fCenterLevel = fLevel; PannerChanged(); }
-    void SetLevelMode(CSurroundGain::TLevelMode eMode) { m_eLevelMode = eMode; PannerChanged(); }
-    void SetSeparationActivity(bool bOn) { m_bSeparation = bOn; PannerChanged(); }
-    void SetSeparationXF(float f) { m_fSeparationFront = f; PannerChanged(); }
-    void SetSeparationXR(float f) { m_fSeparationRear = f; PannerChanged(); }
-    void SetSeparationY(float f) { m_fSeparationDepth = f; PannerChanged(); }
-    void SetOutputActivityMask(long lMask) { m_lOutputMask = lMask; PannerChanged(); }
+    void SetRouteToLfeOnly(long lInput, bool bOn)
+    {
+        m_vInputs[size_t(lInput)].m_bLfeOnly = bOn;
+        PannerChanged();
+    }
+    void SetLfeLevel(float fLevel)
+    {
+        m_fLfeLevel = fLevel;
+        PannerChanged();
+    }
+    void SetCenterLevel(float fLevel)
+    {
+        m_fCenterLevel = fLevel;
+        PannerChanged();
+    }
+    void SetLevelMode(CSurroundGain::TLevelMode eMode)
+    {
+        m_eLevelMode = eMode;
+        PannerChanged();
+    }
+    void SetSeparationActivity(bool bOn)
+    {
+        m_bSeparation = bOn;
+        PannerChanged();
+    }
+    void SetSeparationXF(float f)
+    {
+        m_fSeparationFront = f;
+        PannerChanged();
+    }
+    void SetSeparationXR(float f)
+    {
+        m_fSeparationRear = f;
+        PannerChanged();
+    }
+    void SetSeparationY(float f)
+    {
+        m_fSeparationDepth = f;
+        PannerChanged();
+    }
+    void SetOutputActivityMask(long lMask)
+    {
+        m_lOutputMask = lMask;
+        PannerChanged();
+    }
     void SetEnableCenter(bool bOn);
 
 private:
     static constexpr long kMaxOutputs = 8;
-    static constexpr long kRun = 16;                    // control blocks whose gains are computed at a time
+    static constexpr long kRun = 16; // control blocks whose gains are computed at a time
     enum EState { kSilent, kFading, kOn };
 
     struct TInput
     {
         // Settings
-        TShared<float> m_fLevel{1.0f}, m_fModOffset{1.0f}, m_fModScale{1.0f};
-        TShared<float> m_fPan{0.0f}, m_fKeyPan{0.0f}, m_fDiversity{0.0f};
-        TShared<bool> m_bActive{true}, m_bLfeOnly{false};
+        TShared<float> m_fLevel{ 1.0f }, m_fModOffset{ 1.0f }, m_fModScale{ 1.0f };
+        TShared<float> m_fPan{ 0.0f }, m_fKeyPan{ 0.0f }, m_fDiversity{ 0.0f };
+        TShared<bool> m_bActive{ true }, m_bLfeOnly{ false };
         // Wiring
         float* m_pBuffer = m_pNullBuf;
         float *m_pLevelMod = m_pNullBuf, *m_pPanMod = m_pNullBuf, *m_pDiversityMod = m_pNullBuf;
         // Carried from block to block
-        TLinearRamp m_Level, m_Pan, m_Diversity;        // in frames
+        TLinearRamp m_Level, m_Pan, m_Diversity; // in frames
         float m_fKeyPanStart = 0.0f;
         EState m_eState = kOn;
-        long m_lFadeLeft = 0;                           // frames
-        float m_aaGain[kMaxOutputs][1 + kRun] = {};     // the present ones, and those at the ends of the next control blocks
-        float m_aSurround[kMaxOutputs] = {};            // for the azimuth, diversity and panner settings below
+        long m_lFadeLeft = 0; // frames
+        float m_aaGain[kMaxOutputs]
+                      [1 + kRun] = {};       // the present ones, and those at the ends of the next control blocks
+        float m_aSurround[kMaxOutputs] = {}; // for the azimuth, diversity and panner settings below
         float m_fLastAzimuth = 0.0f, m_fLastDiversity = -1.0f;
         unsigned m_uPannerVersion = 0;
     };
 
     void Rewired();
     void PannerChanged() { m_bPannerChanged.Exchange(true); }
-    void Changed() { m_Still.m_bChanged.Exchange(true); }                   // after a setting that the gains depend on
-    bool UpdatePanner();                                // true when there was a change
+    void Changed() { m_Still.m_bChanged.Exchange(true); } // after a setting that the gains depend on
+    bool UpdatePanner();                                  // true when there was a change
     float WrapPan(float fPan) const;
-    bool TakeChanges(TInput& in, long lGlide);          // true while anything moves
+    bool TakeChanges(TInput& in, long lGlide); // true while anything moves
     void AimStereo(TInput& in, long lFrames, long lBlock, long lStride, long lModIndex);
     void AimSurround(TInput& in, long lFrames, long lBlock, long lStride, long lModIndex);
     void CalcSurround(TInput& in, float fPan, float fDiversityMod);
     void Render(long lFrom, long lFrames, long lBlock, long lStride, long lOffset);
-    bool Rests() const;                                 // silent, and no input is active
+    bool Rests() const; // silent, and no input is active
     bool BeginCall();
     void AimGains(long lFrames, long lBlock, long lStride, long lModIndex);
     void ArriveAtGains(long lBlocks);
@@ -114,33 +180,38 @@ private:
 
     std::vector<TInput> m_vInputs;
     std::vector<float*> m_vOutputs;
-    std::unique_ptr<CSurroundGain> m_pPanner;           // three or more outputs with azimuths
-    std::vector<TInput*> m_vMixed;                      // those that sound in the block at hand
-    std::vector<TMixInput> m_vHeard;                    // those of them that some outputs get
-    bool m_bRewired = true, m_bInPlace = false;         // some output is some input's buffer
+    std::unique_ptr<CSurroundGain> m_pPanner;   // three or more outputs with azimuths
+    std::vector<TInput*> m_vMixed;              // those that sound in the block at hand
+    std::vector<TMixInput> m_vHeard;            // those of them that some outputs get
+    bool m_bRewired = true, m_bInPlace = false; // some output is some input's buffer
 
-    TShared<float> m_fMasterLevel{1.0f}, m_fCompensation{1.0f}, m_fImpose{0.0f}, m_fPanOffset{0.0f}, m_fPanAngle{90.0f};
-    TShared<long> m_lSmoothing;                         // frames
-    TShared<float> m_fLfeLevel{0.0f}, m_fCenterLevel{1.0f};
-    TShared<float> m_fSeparationFront{1.0f}, m_fSeparationRear{1.0f}, m_fSeparationDepth{1.0f};
-    TShared<bool> m_bSeparation{false}, m_bCompensated{false}, m_bPannerChanged{true};
-    TShared<long> m_lOutputMask{-1};
-    TShared<int> m_eLevelMode{CSurroundGain::kConstantPower};
+    TShared<float> m_fMasterLevel{ 1.0f }, m_fCompensation{ 1.0f }, m_fImpose{ 0.0f }, m_fPanOffset{ 0.0f },
+        m_fPanAngle{ 90.0f };
+    TShared<long> m_lSmoothing; // frames
+    TShared<float> m_fLfeLevel{ 0.0f }, m_fCenterLevel{ 1.0f };
+    TShared<float> m_fSeparationFront{ 1.0f }, m_fSeparationRear{ 1.0f }, m_fSeparationDepth{ 1.0f };
+    TShared<bool> m_bSeparation{ false }, m_bCompensated{ false }, m_bPannerChanged{ true };
+    TShared<long> m_lOutputMask{ -1 };
+    TShared<int> m_eLevelMode{ CSurroundGain::kConstantPower };
 
     TLinearRamp m_Master;
     unsigned m_uPannerVersion = 0;
-    long m_lShutdownLeft = -1;                          // frames; -1 once it has ended
+    long m_lShutdownLeft = -1; // frames; -1 once it has ended
     bool m_bShuttingDown = false, m_bSounding = true;
     bool m_bJump = true, m_bFadeIn = false, m_bGainsJump = false;
 
-    // While only the level's modulation moves the gains, a group call needs no more of each voice than the first cache line
+    // While only the level's modulation moves the gains, a group call needs no more of each voice than the first cache
+    // line
     struct alignas(64) TStill
     {
-        float m_aaGain[2][4] = {};                      // an output's gain: the present one, and [1] + [2] * modulation
-        long m_lWiring = 0;                             // 0: not still, and the input has the present gains
-        TShared<bool> m_bChanged{true};
-        struct TBuffers { float *m_pIn, *m_pLevelMod, *m_pLeft, *m_pRight; } m_Buffers = {};   // nothing to the right of a single output
+        float m_aaGain[2][4] = {}; // an output's gain: the present one, and [1] + [2] * modulation
+        long m_lWiring = 0;        // 0: not still, and the input has the present gains
+        TShared<bool> m_bChanged{ true };
+        struct TBuffers
+        {
+            float *m_pIn, *m_pLevelMod, *m_pLeft, *m_pRight;
+        } m_Buffers = {}; // nothing to the right of a single output
     };
     TStill m_Still;
-    long m_lWiring = 0;                                 // those with the same number are wired alike
+    long m_lWiring = 0; // those with the same number are wired alike
 };

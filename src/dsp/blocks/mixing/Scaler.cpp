@@ -41,7 +41,8 @@ void CScaler::Process()
         const float fStep = (fTarget - m_fGain) / float(lLength);
         float fFirst = m_fGain + fStep;
         if (m_apOut[1])
-            Vec::RampMulStereo(m_apIn[0] + lFrom, m_apIn[1] + lFrom, fFirst, fStep, m_apOut[0] + lFrom, m_apOut[1] + lFrom, Vec::TLen(lLength));
+            Vec::RampMulStereo(m_apIn[0] + lFrom, m_apIn[1] + lFrom, fFirst, fStep, m_apOut[0] + lFrom,
+                               m_apOut[1] + lFrom, Vec::TLen(lLength));
         else
             Vec::RampMul(m_apIn[0] + lFrom, fFirst, fStep, m_apOut[0] + lFrom, Vec::TLen(lLength));
         m_fGain = fTarget;

@@ -3,8 +3,7 @@
 
 CStereoMixer::CStereoMixer(CProcData& procData, int iChannels, float fRampMs, bool bAdd)
     : CMixNtoM(procData, unsigned(iChannels), 2, fRampMs, bAdd), m_vChannels(size_t(iChannels))
-{
-}
+{}
 
 void CStereoMixer::SetLeveldBForChannel(int iChannel, float fDB)
 {

@@ -6,7 +6,8 @@ static constexpr float kRadians = 0.017453292f;
 
 CSurroundGain::CSurroundGain(float const* pfAzimuths, float* pfGains, long lChannels, bool bLinearLaw, bool bUnityScale)
     : m_lChannels(lChannels), m_pAzimuths(new float[size_t(lChannels)]), m_pSpeakers(new TSpeaker[size_t(lChannels)]),
-      m_pActive(new bool[size_t(lChannels)]), m_pfDefaultGains(pfGains), m_bLinearLaw(bLinearLaw), m_bUnityScale(bUnityScale)
+      m_pActive(new bool[size_t(lChannels)]), m_pfDefaultGains(pfGains), m_bLinearLaw(bLinearLaw),
+      m_bUnityScale(bUnityScale)
 {
     for (long c = 0; c < lChannels; ++c) {
         m_pAzimuths[c] = pfAzimuths[c];
@@ -56,10 +57,7 @@ bool CSurroundGain::SetChannelActivity(long lChannel, bool bOn)
     return SetChannelActivity(lMask);
 }
 
-bool CSurroundGain::SetCenterActivity(bool bOn)
-{
-    return m_lCenter >= 0 && SetChannelActivity(m_lCenter, bOn);
-}
+bool CSurroundGain::SetCenterActivity(bool bOn) { return m_lCenter >= 0 && SetChannelActivity(m_lCenter, bOn); }
 
 void CSurroundGain::SetSeparation(bool bActive, float fFront, float fRear, float fDepth)
 {
@@ -74,10 +72,11 @@ float CSurroundGain::ViewAngle(float a, float b)
 {
     const float f = a - b;
     const float fWrapped = f - 360.0f * std::floor((f + 180.0f) / 360.0f);
-    return fWrapped < 180.0f ? fWrapped : -180.0f;      // rounding can leave 180 itself
+    return fWrapped < 180.0f ? fWrapped : -180.0f; // rounding can leave 180 itself
 }
 
-// How far the source has gone from a speaker towards the next one on its side: 0 at the speaker, 1 at the next or beyond
+// How far the source has gone from a speaker towards the next one on its side: 0 at the speaker, 1 at the next or
+// beyond
 float CSurroundGain::DistanceFactor(float fSource, long lSpeaker) const
 {
     // Speakers at one azimuth (high and low) share their neighbours: the nearest at other azimuths
@@ -89,8 +88,8 @@ float CSurroundGain::DistanceFactor(float fSource, long lSpeaker) const
         r = r + 1 < m_lSpeakers ? r + 1 : 0;
     const float fLeft = m_pSpeakers[l].m_fAzimuth, fRight = m_pSpeakers[r].m_fAzimuth;
     if (fLeft == fOwn)
-        return 0.0f;                                    // it is alone
-    const auto fromLeft = [=](float f) {                // degrees to the right of the left neighbour, above 0 up to 360
+        return 0.0f;                     // it is alone
+    const auto fromLeft = [=](float f) { // degrees to the right of the left neighbour, above 0 up to 360
         const float fTurn = std::fmod(f - fLeft, 360.0f);
         return fTurn > 0.0f ? fTurn : fTurn + 360.0f;
     };
@@ -119,7 +118,8 @@ void CSurroundGain::CalcByDistance(float fLevel, float* pfGains)
     for (long i = 0; i < m_lSpeakers; ++i) {
         const TSpeaker& s = m_pSpeakers[i];
         const float fDistance = std::hypot(x - s.m_fSin, y - s.m_fCos);
-        const float fGain = (1.0f - fRadius * DistanceFactor(fDirection, i)) * std::exp2(1.0f - 0.5f * fDistance) * 0.70710677f;
+        const float fGain =
+            (1.0f - fRadius * DistanceFactor(fDirection, i)) * std::exp2(1.0f - 0.5f * fDistance) * 0.70710677f;
         pfGains[s.m_lChannel] = fGain;
         fPower += fGain * fGain;
     }

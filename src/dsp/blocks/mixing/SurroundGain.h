@@ -1,41 +1,79 @@
 #pragma once
 #include <memory>
 
-// Gains of a ring of loudspeakers for one source on its plane. One speaker may be the centre (azimuth 0) and one the LFE
-// (361 or more), which is never panned and plays at a fixed level. Allocates only at construction; one thread.
+// Gains of a ring of loudspeakers for one source on its plane. One speaker may be the centre (azimuth 0) and one the
+// LFE (361 or more), which is never panned and plays at a fixed level. Allocates only at construction; one thread.
 class CSurroundGain
 {
 public:
-    enum TLevelMode { kFree, kPowerOfSpeakers, kConstantPower };           // sum of the squared gains: as it comes, speaker count, 1
+    enum TLevelMode {
+        kFree,
+        kPowerOfSpeakers,
+        kConstantPower
+    }; // sum of the squared gains: as it comes, speaker count, 1
 
-    // Azimuths in degrees, one per channel; the array that CalcSurroundGain fills when it is given none; a simpler law in
-    // which the level falls linearly with the angle; false: all gains are 3 dB lower
+    // Azimuths in degrees, one per channel; the array that CalcSurroundGain fills when it is given none; a simpler law
+    // in which the level falls linearly with the angle; false: all gains are 3 dB lower
     CSurroundGain(float const* pfAzimuths, float* pfGains, long lChannels, bool bLinearLaw, bool bUnityScale);
     ~CSurroundGain();
 
-    bool SetChannelActivity(long lMask);                                    // bit c switches channel c on
+    bool SetChannelActivity(long lMask); // bit c switches channel c on
     bool SetChannelActivity(long lChannel, bool bOn);
-    bool SetCenterActivity(bool bOn);                                       // false when there is no centre
-    void SetAzimuth(float fDegrees) { m_fAzimuth = fDegrees; m_bStale = true; }
-    void SetRadius(float fRadius) { m_fRadius = fRadius; m_bStale = true; }    // 0 in the middle, 1 on the ring
+    bool SetCenterActivity(bool bOn); // false when there is no centre
+    void SetAzimuth(float fDegrees)
+    {
+        m_fAzimuth = fDegrees;
+        m_bStale = true;
+    }
+    void SetRadius(float fRadius)
+    {
+        m_fRadius = fRadius;
+        m_bStale = true;
+    } // 0 in the middle, 1 on the ring
     void SetDiversity(float fDiversity) { SetRadius(1.0f - fDiversity); }
-    void SetDefaultLevel(float fLevel) { m_fDefaultLevel = fLevel; m_bStale = true; }
-    void SetLfeLevel(float fLevel) { m_fLfeLevel = fLevel; m_bStale = true; }
-    void SetCenterLevel(float fLevel) { m_fCenterLevel = fLevel; m_bStale = true; }
-    void SetLevelMode(TLevelMode eMode) { m_eLevelMode = eMode; m_bStale = true; }
-    void SetUnityScale(bool bUnity) { m_bUnityScale = bUnity; m_bStale = true; }
-    // How far left and right stay apart in front and behind (1 apart, 0 both the mean, -1 swapped), and the depth's scale
+    void SetDefaultLevel(float fLevel)
+    {
+        m_fDefaultLevel = fLevel;
+        m_bStale = true;
+    }
+    void SetLfeLevel(float fLevel)
+    {
+        m_fLfeLevel = fLevel;
+        m_bStale = true;
+    }
+    void SetCenterLevel(float fLevel)
+    {
+        m_fCenterLevel = fLevel;
+        m_bStale = true;
+    }
+    void SetLevelMode(TLevelMode eMode)
+    {
+        m_eLevelMode = eMode;
+        m_bStale = true;
+    }
+    void SetUnityScale(bool bUnity)
+    {
+        m_bUnityScale = bUnity;
+        m_bStale = true;
+    }
+    // How far left and right stay apart in front and behind (1 apart, 0 both the mean, -1 swapped), and the depth's
+    // scale
     void SetSeparation(bool bActive, float fFront, float fRear, float fDepth);
 
     // True when something had changed and the gains were written. A level of 0 means the default level.
     bool CalcSurroundGain(float fLevel, float* pfGains);
 
-    long GetLfeChannel() const { return m_lLfe; }                           // -1: none
+    long GetLfeChannel() const { return m_lLfe; } // -1: none
     long GetCenterChannel() const { return m_lCenter; }
-    static float ViewAngle(float a, float b);                               // a - b, from -180 up to 180
+    static float ViewAngle(float a, float b); // a - b, from -180 up to 180
 
 private:
-    struct TSpeaker { long m_lChannel; float m_fAzimuth, m_fSin, m_fCos; long m_lMirror; };
+    struct TSpeaker
+    {
+        long m_lChannel;
+        float m_fAzimuth, m_fSin, m_fCos;
+        long m_lMirror;
+    };
 
     float DistanceFactor(float fSource, long lSpeaker) const;
     void CalcLinear(float fLevel, float* pfGains);
@@ -44,7 +82,7 @@ private:
 
     long m_lChannels, m_lSpeakers = 0;
     std::unique_ptr<float[]> m_pAzimuths;
-    std::unique_ptr<TSpeaker[]> m_pSpeakers;                                // the active ones without the LFE, by azimuth
+    std::unique_ptr<TSpeaker[]> m_pSpeakers; // the active ones without the LFE, by azimuth
     std::unique_ptr<bool[]> m_pActive;
     float* m_pfDefaultGains;
     float m_fDefaultLevel = 1.0f, m_fAzimuth = 0.0f, m_fRadius = 1.0f, m_fLfeLevel = 1.0f, m_fCenterLevel = 1.0f;

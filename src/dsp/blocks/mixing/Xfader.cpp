@@ -30,7 +30,7 @@ static void Blend(const float* pA, const float* pB, float* pOut, long lStride, l
         }
     };
     if (lStride == 1)
-        blend(1);                                       // the compiler vectorises this copy
+        blend(1); // the compiler vectorises this copy
     else
         blend(lStride);
 }
@@ -44,9 +44,10 @@ void CXfader::Process(long lStride, long lCount, ICGen** ppNodes)
     float* pOut = m_pOutput + lOffset;
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize, lMode = m_lMode;
     if (lMode == 0 || lMode == 2)
-        Blend(pA, pB, pOut, lStride, lMode ? lFrames : (lFrames + lBlock - 1) / lBlock, [=](long i) { return pPos[i * lStride]; });
+        Blend(pA, pB, pOut, lStride, lMode ? lFrames : (lFrames + lBlock - 1) / lBlock,
+              [=](long i) { return pPos[i * lStride]; });
     else if (lMode == 1)
         for (long k = 0, lFrom = 0; lFrom < lFrames; ++k, lFrom += lBlock)
-            Blend(pA + lFrom * lStride, pB + lFrom * lStride, pOut + lFrom * lStride, lStride, std::min(lBlock, lFrames - lFrom),
-                  [x = pPos[k * lStride]](long) { return x; });
+            Blend(pA + lFrom * lStride, pB + lFrom * lStride, pOut + lFrom * lStride, lStride,
+                  std::min(lBlock, lFrames - lFrom), [x = pPos[k * lStride]](long) { return x; });
 }

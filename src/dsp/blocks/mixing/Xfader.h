@@ -10,9 +10,9 @@ public:
 
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lIndex, float* pBuffer) override;                    // 0 and 1
+    void SetInput(long lIndex, float* pBuffer) override; // 0 and 1
     void SetOutput(long lIndex, float* pBuffer) override;
-    void SetModulation(long lIndex, float* pBuffer) override;               // 0: the position between them
+    void SetModulation(long lIndex, float* pBuffer) override; // 0: the position between them
     // 0 all three are control signals, 1 the position alone is, 2 none; anything else writes nothing
     void SetMode(long lMode) { m_lMode = lMode; }
     void Process() override { Process(1, 0, nullptr); }
@@ -22,5 +22,5 @@ private:
     float* m_apIn[2] = { m_pNullBuf, m_pNullBuf };
     float* m_pPosition = m_pNullBuf;
     float* m_pOutput = m_pDummyBuf;
-    TShared<long> m_lMode{0};
+    TShared<long> m_lMode{ 0 };
 };

@@ -8,7 +8,7 @@ float CADSRrc::ModFactor(float f)
     f = std::max(f + 3.0f, 0.01f);
     f *= f;
     f *= f;
-    return 1.0f / (f * f * 0.00015241579f);             // 3 to the power of -8
+    return 1.0f / (f * f * 0.00015241579f); // 3 to the power of -8
 }
 
 void CADSRrc::SetOutput(long lIndex, float* pBuffer)
@@ -42,7 +42,8 @@ float CADSRrc::SetStart(float fVelocity, bool bRestart)
 {
     if (bRestart)
         m_Course.m_fValue = 0.0f;
-    m_fLevel = std::max(1.0f - m_fVeloToLevel + m_fVeloToLevel * fVelocity, 1e-9f);       // at 0 every end would be reached already
+    m_fLevel =
+        std::max(1.0f - m_fVeloToLevel + m_fVeloToLevel * fVelocity, 1e-9f); // at 0 every end would be reached already
     const float fSoft = 1.0f - fVelocity, fSoft3 = fSoft * fSoft * fSoft;
     const float fTime = m_fAttackTime * fSoft3 + m_fMaxVeloAttackTime * (1.0f - fSoft3);
     const float fSteps = fTime * 0.001f * m_pProcData.m_fFs * m_pProcData.m_fInvControlRate;
@@ -79,13 +80,17 @@ void CADSRrc::Reset()
 // The course from the settings, for the stages up to kSustain
 void CADSRrc::Aim()
 {
-    m_pAimed.Exchange(m_pOutput);                       // before the settings are read: what comes later counts in the next call
+    m_pAimed.Exchange(m_pOutput); // before the settings are read: what comes later counts in the next call
     const float fLevel = m_fLevel, fSustain = m_fSustain * fLevel, fZero = kZeroLevel * fLevel, fTime = m_fSustainTime;
     const bool bSilent = m_fSustain == 0.0f, bFalls = fTime < 0.0f || (fTime == 0.0f && bSilent);
     // Without a sustain time the decay goes on for good, so that a new level is approached at its speed
     const float fDecayTarget = bSilent ? fZero : fTime != 0.0f ? 0.9f * fSustain : fSustain;
-    const float afTarget[] = { kZeroLevel, m_fAttackTarget, fDecayTarget, bFalls ? fZero : fTime > 0.0f ? fLevel : fSustain };
-    const float afEnd[] = { 0.0f, fLevel, bSilent || fTime != 0.0f ? fSustain : kNever, bFalls && m_bStopOnSusNull ? 0.0f : kNever };
+    const float afTarget[] = { kZeroLevel, m_fAttackTarget, fDecayTarget,
+                               bFalls         ? fZero
+                               : fTime > 0.0f ? fLevel
+                                              : fSustain };
+    const float afEnd[] = { 0.0f, fLevel, bSilent || fTime != 0.0f ? fSustain : kNever,
+                            bFalls && m_bStopOnSusNull ? 0.0f : kNever };
     // A new level or sustain can lie beyond the value already: it goes on from there instead of jumping
     const float fValue = m_Course.m_fValue;
     if (m_lStage == kAttack && fValue > fLevel)
@@ -93,7 +98,8 @@ void CADSRrc::Aim()
     if (m_lStage == kDecay && fValue < afEnd[kDecay])
         m_lStage = kSustain;
     const long lStage = m_lStage;
-    m_Course = { fValue, m_afWeight[lStage == kSustain && fTime == 0.0f ? long(kDecay) : lStage], afTarget[lStage], afEnd[lStage] };
+    m_Course = { fValue, m_afWeight[lStage == kSustain && fTime == 0.0f ? long(kDecay) : lStage], afTarget[lStage],
+                 afEnd[lStage] };
 }
 
 // Where the end is reached or passed on the way to the target
@@ -114,7 +120,8 @@ float CADSRrc::Step(float fShare)
     if (!m_pAimed)
         Aim();
     const TCourse course = m_Course;
-    fValue += WeightOfShare(std::min(1.0f, course.m_fWeight * Mod() * m_fTimeMod), fShare) * (course.m_fTarget - fValue);
+    fValue +=
+        WeightOfShare(std::min(1.0f, course.m_fWeight * Mod() * m_fTimeMod), fShare) * (course.m_fTarget - fValue);
     if (IsOver(fValue, course.m_fTarget, course.m_fEnd)) {
         fValue = course.m_fEnd;
         SetStage(m_lStage == kAttack ? kDecay : m_lStage == kDecay ? kSustain : kRelease);
@@ -130,7 +137,7 @@ void CADSRrc::Process(long lStride, long lOffset, ICGen** ppNodes)
         return RenderLanes(4, ppNodes);
     if (lStride != 4 || lOffset < 2 || lOffset > 4)
         return RenderEach(0, lStride, lOffset, ppNodes);
-    ICGen* apNodes[] = { ppNodes[0], ppNodes[1], ppNodes[lOffset - 1], ppNodes[lOffset - 1] };     // the last one fills up
+    ICGen* apNodes[] = { ppNodes[0], ppNodes[1], ppNodes[lOffset - 1], ppNodes[lOffset - 1] }; // the last one fills up
     RenderLanes(lOffset, apNodes);
 }
 
@@ -140,7 +147,8 @@ void CADSRrc::Render(long lFirst, long lStride, long lOffset)
         return;
     const TControlSteps steps(m_pProcData);
     for (long j = lFirst; j < steps.m_lCount; ++j)
-        m_pOutput[lOffset + j * lStride] = std::max(0.0f, Step(steps.Share(j)));       // stages that end at 0 aim a little lower
+        m_pOutput[lOffset + j * lStride] =
+            std::max(0.0f, Step(steps.Share(j))); // stages that end at 0 aim a little lower
     if (m_lStage == kRelease && m_Course.m_fValue <= 0.0f)
         SetStage(kIdle);
 }
@@ -175,7 +183,8 @@ void CADSRrc::RenderLanes(long lCount, ICGen** ppNodes)
     const auto Course = [](const CADSRrc& env) { return Load4(&env.m_Course.m_fValue); };
     TFloat4 av[] = { Course(a), Course(b), Course(c), Course(d) };
     Transpose4(av);
-    const TFloat4 vMod = TFloat4{ a.Mod(), b.Mod(), c.Mod(), d.Mod() } * TFloat4{ a.m_fTimeMod, b.m_fTimeMod, c.m_fTimeMod, d.m_fTimeMod };
+    const TFloat4 vMod = TFloat4{ a.Mod(), b.Mod(), c.Mod(), d.Mod() } *
+                         TFloat4{ a.m_fTimeMod, b.m_fTimeMod, c.m_fTimeMod, d.m_fTimeMod };
     const TFloat4 vWeight = Min4(av[1] * vMod, Splat4(1.0f));
     TFloat4 vValue = av[0];
     const long lWhole = m_pProcData.m_lNumSubBlocks - !m_pProcData.m_bWholeSubBlocks;
@@ -201,7 +210,7 @@ long CADSRrc::GetGraphData(float* pOut, long lAttack, long lDecay, long lSustain
 {
     float const* pStart = pOut;
     const auto Draw = [&](float x, float fTarget, long lPoints) {
-        const float fWeight = 1.0f - std::exp(-6.908f / float(std::max(lPoints, 1L)));      // 99.9 % of the way
+        const float fWeight = 1.0f - std::exp(-6.908f / float(std::max(lPoints, 1L))); // 99.9 % of the way
         for (long i = 0; i < lPoints; ++i) {
             *pOut++ = x;
             x += fWeight * (fTarget - x);
@@ -222,13 +231,14 @@ bool CADSRrcFRAttack::SetStart(float fVelocity, bool bRestart)
         std::fill(m_vCurve.begin(), m_vCurve.end(), 1.0f);
         return false;
     }
-    const float fBlock = float(m_vCurve.size()) * 1000.0f / m_pProcData.m_fFs, fTime = std::clamp(fSteps * fBlock, 0.05f, 2.0f * fBlock);
+    const float fBlock = float(m_vCurve.size()) * 1000.0f / m_pProcData.m_fFs,
+                fTime = std::clamp(fSteps * fBlock, 0.05f, 2.0f * fBlock);
     const float fWeight = 1.0f - std::pow(1.0f - 1.0f / m_fOvershoot, 1.0f / (fTime * m_pProcData.m_fFs * 0.001f));
     float x = 0.0f;
     const auto Next = [&] { return x += fWeight * (m_fOvershoot - x) + 1e-10f; };
     for (float& f : m_vCurve)
         f = std::min(Next(), 1.0f);
-    if (x < 1.0f) {                                     // it has to be at 1 where the curve ends
+    if (x < 1.0f) { // it has to be at 1 where the curve ends
         const float fScale = 1.0f / Next();
         for (float& f : m_vCurve)
             f *= fScale;

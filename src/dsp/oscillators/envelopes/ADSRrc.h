@@ -15,46 +15,70 @@ public:
     explicit CADSRrc(CProcData& procData) : CGen(procData), m_pOutput(m_pDummyBuf) {}
     using CGen::SetOutput;
     void SetOutput(long lIndex, float* pBuffer) override;
-    void SetUsed(bool bUsed) override { CGen::SetUsed(bUsed); Changed(); }
+    void SetUsed(bool bUsed) override
+    {
+        CGen::SetUsed(bUsed);
+        Changed();
+    }
     void Reset() override;
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
-    void Start() override;                              // goes on from the present value
+    void Start() override; // goes on from the present value
     void Stop() override;
-    virtual void Shutdown(long lSteps);                 // a straight fade to 0, for a voice that is taken away
+    virtual void Shutdown(long lSteps); // a straight fade to 0, for a voice that is taken away
 
-    void SetAttack(float fTime) { m_fAttackTime = fTime; m_bGraphChanged = true; }
-    void SetMaxVeloAttack(float fTime) { m_fMaxVeloAttackTime = fTime; }    // at full velocity
-    void SetDecay(float fTime);                         // 90 % of the way in this time, as release and sustain
+    void SetAttack(float fTime)
+    {
+        m_fAttackTime = fTime;
+        m_bGraphChanged = true;
+    }
+    void SetMaxVeloAttack(float fTime) { m_fMaxVeloAttackTime = fTime; } // at full velocity
+    void SetDecay(float fTime); // 90 % of the way in this time, as release and sustain
     void SetRelease(float fTime);
-    void SetSustain(float fLevel) { m_fSustain = fLevel; Changed(); m_bGraphChanged = true; }
-    void SetSusTime(float fTime);                       // the sustained level rises, or with a negative time falls
+    void SetSustain(float fLevel)
+    {
+        m_fSustain = fLevel;
+        Changed();
+        m_bGraphChanged = true;
+    }
+    void SetSusTime(float fTime); // the sustained level rises, or with a negative time falls
     void CalcSustain() { Changed(); }
     void SetVeloToLevel(float fAmount) { m_fVeloToLevel = fAmount; }
     void SetAttackOvershoot(float fFactor) { m_fOvershoot = fFactor > 1.0f ? fFactor : 1.0f; }
-    void SetTimeMod(float f) { m_fTimeMod = ModFactor(f); }                 // 0 as set, 1 ten times as long
+    void SetTimeMod(float f) { m_fTimeMod = ModFactor(f); } // 0 as set, 1 ten times as long
     void SetAttackMod(float f) { m_afMod[kAttack] = ModFactor(f); }
     void SetDecayMod(float f) { m_afMod[kDecay] = ModFactor(f); }
     void SetReleaseMod(float f) { m_afMod[kRelease] = ModFactor(f); }
-    void SetStopOnSusNull(bool b) { m_bStopOnSusNull = b; Changed(); }
-    float SetStart(float fVelocity, bool bRestart);     // before Start; answers the steps that the attack takes
-    long GetGraphData(float* pOut, long lAttack, long lDecay, long lSustain, long lRelease);    // points of each stage
+    void SetStopOnSusNull(bool b)
+    {
+        m_bStopOnSusNull = b;
+        Changed();
+    }
+    float SetStart(float fVelocity, bool bRestart); // before Start; answers the steps that the attack takes
+    long GetGraphData(float* pOut, long lAttack, long lDecay, long lSustain, long lRelease); // points of each stage
     bool IsGraphChanged() const { return m_bGraphChanged; }
     long GetStage() const { return m_lStage; }
     float GetLevel() const { return m_Course.m_fValue; }
 
 protected:
-    TShared<float> m_fOvershoot{1.1f};
+    TShared<float> m_fOvershoot{ 1.1f };
 
 private:
-    static constexpr float kZeroLevel = -0.001f;        // where release and a falling sustain go
-    static constexpr float kNever = std::numeric_limits<float>::quiet_NaN();            // the end of a stage that goes on for good
+    static constexpr float kZeroLevel = -0.001f;                             // where release and a falling sustain go
+    static constexpr float kNever = std::numeric_limits<float>::quiet_NaN(); // the end of a stage that goes on for good
 
-    struct TCourse { float m_fValue, m_fWeight, m_fTarget, m_fEnd; };       // the weight per control block, before modulation
+    struct TCourse
+    {
+        float m_fValue, m_fWeight, m_fTarget, m_fEnd;
+    }; // the weight per control block, before modulation
 
     static float ModFactor(float f);
-    void Changed() { m_pAimed.Exchange(nullptr); }      // after a setting that the course depends on
-    void SetStage(long lStage) { m_lStage = lStage; Changed(); }
+    void Changed() { m_pAimed.Exchange(nullptr); } // after a setting that the course depends on
+    void SetStage(long lStage)
+    {
+        m_lStage = lStage;
+        Changed();
+    }
     void Aim();
     float Mod() const { return m_afMod[m_lStage]; }
     void AimLanes(long lCount, ICGen** ppNodes);
@@ -64,13 +88,15 @@ private:
     void RenderLanes(long lCount, ICGen** ppNodes);
 
     float* m_pOutput;
-    TShared<float*> m_pAimed{nullptr};                  // the output, while the course holds
+    TShared<float*> m_pAimed{ nullptr }; // the output, while the course holds
     TCourse m_Course{};
-    TShared<float> m_fTimeMod{1.0f};
-    TShared<float> m_afMod[4]{1.0f, 1.0f, 1.0f, 1.0f}, m_afWeight[4]{0.0f, 0.0f, 0.0f, 0.0f};      // kRelease to kSustain
-    TShared<long> m_lStage{kIdle};
-    TShared<float> m_fAttackTime{0.0f}, m_fMaxVeloAttackTime{0.0f}, m_fVeloToLevel{0.0f}, m_fSustain{0.0f}, m_fSustainTime{0.0f};
-    TShared<bool> m_bStopOnSusNull{false}, m_bGraphChanged{false};
+    TShared<float> m_fTimeMod{ 1.0f };
+    TShared<float> m_afMod[4]{ 1.0f, 1.0f, 1.0f, 1.0f },
+        m_afWeight[4]{ 0.0f, 0.0f, 0.0f, 0.0f }; // kRelease to kSustain
+    TShared<long> m_lStage{ kIdle };
+    TShared<float> m_fAttackTime{ 0.0f }, m_fMaxVeloAttackTime{ 0.0f }, m_fVeloToLevel{ 0.0f }, m_fSustain{ 0.0f },
+        m_fSustainTime{ 0.0f };
+    TShared<bool> m_bStopOnSusNull{ false }, m_bGraphChanged{ false };
     float m_fLevel = 0.0f, m_fAttackTarget = 0.0f;
     float m_fShutdownStep = 0.0f, m_fShutdownLeft = 0.0f;
 };
@@ -79,9 +105,12 @@ private:
 class CADSRrcFRAttack : public CADSRrc
 {
 public:
-    CADSRrcFRAttack(CProcData& procData, float fMaxSteps) : CADSRrc(procData), m_fMaxSteps(fMaxSteps), m_vCurve(size_t(procData.m_lControlBlockSize)) {}
-    bool SetStart(float fVelocity, bool bRestart);      // true: multiply the note's first control block by the curve
+    CADSRrcFRAttack(CProcData& procData, float fMaxSteps)
+        : CADSRrc(procData), m_fMaxSteps(fMaxSteps), m_vCurve(size_t(procData.m_lControlBlockSize))
+    {}
+    bool SetStart(float fVelocity, bool bRestart); // true: multiply the note's first control block by the curve
     float const* GetFineAttack() const { return m_vCurve.data(); }
+
 private:
     float m_fMaxSteps;
     CAlignedBuffer<float> m_vCurve;

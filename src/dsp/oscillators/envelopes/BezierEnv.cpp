@@ -42,15 +42,18 @@ void CBezierEnv::SetEnvTime(long lWhich, float fTime)
     if (!(fTime >= 0.0f))
         return;
     switch (lWhich) {
-    case 0: case 4:
+    case 0:
+    case 4:
         m_afTime[0] = fTime;
         m_afStep[0] = StepOf(fTime);
         return;
-    case 1: case 5:
+    case 1:
+    case 5:
         m_afTime[1] = lWhich == 1 ? fTime : std::max(0.0f, fTime - m_afTime[0]);
         m_afStep[1] = StepOf(m_afTime[1]);
         break;
-    case 2: case 6: m_afTime[2] = lWhich == 2 ? fTime : std::max(0.0f, fTime - m_afTime[0]); break;
+    case 2:
+    case 6: m_afTime[2] = lWhich == 2 ? fTime : std::max(0.0f, fTime - m_afTime[0]); break;
     case 3: m_afTime[3] = fTime; return;
     default: return;
     }
@@ -107,7 +110,8 @@ void CBezierEnv::ApplyVelocity()
     const float fRise = 4.0f * a * (v - 0.75f);
     const auto Scale = [](float& f, float fFactor) { f = std::clamp(f * fFactor, 0.0f, 1.0f); };
     switch (m_lVelocityMode) {
-    case kAttackTime: case kDecayTime: {
+    case kAttackTime:
+    case kDecayTime: {
         const float fSoft = (0.75f - v) * (a <= 1.0f ? a : 0.25f * (a - 1.0f) + 1.0f);
         const float f = std::max(bHard ? 1.0f + fRise : 1.0f - 2.0f / 3.0f * fSoft, 0.001f);
         if (m_lVelocityMode == kAttackTime)
@@ -185,7 +189,7 @@ void CBezierEnv::BezierProcess(bool bOnesWhenStraight)
     for (long j = 0; j < steps.m_lCount; ++j) {
         bool bRelease = false;
         if (GetSignal() && !m_lFreeRunning) {
-            if (m_lGate == kReleased) {                 // on along the decay, from where it would have held
+            if (m_lGate == kReleased) { // on along the decay, from where it would have held
                 if (m_lSegment == kAttack) {
                     m_lSegment = kDecay;
                     m_t = m_fClock = 0.0f;
@@ -202,10 +206,11 @@ void CBezierEnv::BezierProcess(bool bOnesWhenStraight)
         int iSteps = 0;
         while (GetSignal() && At(m_lSegment, m_t).x < m_fClock) {
             const float fStep = m_afNoteStep[m_lSegment];
-            m_t = ++iSteps < 16 ? m_t + fStep : FindX([&](float t) { return At(m_lSegment, t).x; }, m_fClock, 0.1f * fStep, m_t);
+            m_t = ++iSteps < 16 ? m_t + fStep
+                                : FindX([&](float t) { return At(m_lSegment, t).x; }, m_fClock, 0.1f * fStep, m_t);
             if (iSteps >= 16 && m_t < 1.0f)
                 break;
-            if (!(m_t < 1.0f)) {                        // also when it is no number: the envelope has to end
+            if (!(m_t < 1.0f)) { // also when it is no number: the envelope has to end
                 m_lSegment = m_lSegment == kAttack ? kDecay : kFinished;
                 m_t = m_fClock = 0.0f;
             }

@@ -1,8 +1,8 @@
 #pragma once
 #include "framework/Gen.h"
 
-// Attack and decay as Bezier curves in the unit square: x is the time within the segment, y the level. Holds at a point of
-// the decay while the note is held, unless it runs freely.
+// Attack and decay as Bezier curves in the unit square: x is the time within the segment, y the level. Holds at a point
+// of the decay while the note is held, unless it runs freely.
 class CBezierEnv : public CGen
 {
 public:
@@ -13,34 +13,44 @@ public:
     using CGen::SetOutput;
     void SetOutput(long lIndex, float* pBuffer) override { m_pOutput = lIndex == 0 ? pBuffer : m_pOutput; }
     void Reset() override;
-    void Process(long lCount, long, ICGen** ppEnvelopes) override;          // each of the envelopes for itself
+    void Process(long lCount, long, ICGen** ppEnvelopes) override; // each of the envelopes for itself
     void Start() override;
     void Stop() override { m_lGate = kReleased; }
-    virtual void BezierProcess(bool bOnesWhenStraight); // true: a decay with both inner points at the same time gives ones
+    virtual void BezierProcess(
+        bool bOnesWhenStraight); // true: a decay with both inner points at the same time gives ones
 
-    // 0 attack, 1 decay, 2 sustain from the start of the decay, 5 and 6 decay and sustain from the start of the note; milliseconds
+    // 0 attack, 1 decay, 2 sustain from the start of the decay, 5 and 6 decay and sustain from the start of the note;
+    // milliseconds
     void SetEnvTime(long lWhich, float fTime);
-    float SetEnvX1(long lWhich, float x) { return SetInnerX(m_afP1x, lWhich, x); }      // 0 attack, 1 decay, 4 on the time of both
+    float SetEnvX1(long lWhich, float x)
+    {
+        return SetInnerX(m_afP1x, lWhich, x);
+    } // 0 attack, 1 decay, 4 on the time of both
     float SetEnvX2(long lWhich, float x) { return SetInnerX(m_afP2x, lWhich, x); }
-    void SetEnvAD(float* pPair, float x) const;         // the x in attack and decay of a place on the time of both
+    void SetEnvAD(float* pPair, float x) const; // the x in attack and decay of a place on the time of both
     void SetStart(float fVelocity) { m_fVelocity = fVelocity; }
     bool GetSignal() const { return m_lSegment == kAttack || m_lSegment == kDecay; }
     float GetSustainLevel() const;
     void GetGraphData(float*, long, long) {}
 
     // Owners set these. Curves by segment; the third entries are spare.
-    float m_afP0x[3] = { 0.0f, 0.0f, 0.0f }, m_afP1x[3] = { 0.5f, 0.5f, 0.5f }, m_afP2x[3] = { 0.5f, 0.5f, 0.5f }, m_afP3x[3] = { 1.0f, 1.0f, 1.0f };
-    float m_afP0y[3] = { 0.0f, 1.0f, 0.0f }, m_afP1y[3] = { 0.5f, 0.5f, 0.5f }, m_afP2y[3] = { 0.5f, 0.5f, 0.5f }, m_afP3y[3] = { 1.0f, 0.0f, 0.0f };
+    float m_afP0x[3] = { 0.0f, 0.0f, 0.0f }, m_afP1x[3] = { 0.5f, 0.5f, 0.5f }, m_afP2x[3] = { 0.5f, 0.5f, 0.5f },
+          m_afP3x[3] = { 1.0f, 1.0f, 1.0f };
+    float m_afP0y[3] = { 0.0f, 1.0f, 0.0f }, m_afP1y[3] = { 0.5f, 0.5f, 0.5f }, m_afP2y[3] = { 0.5f, 0.5f, 0.5f },
+          m_afP3y[3] = { 1.0f, 0.0f, 0.0f };
     long m_lVelocityMode = kAttackTime;
     float m_fVelocityAmount = 0.0f;
     long m_lFreeRunning = 1;
-    bool m_bHoldEnd = false;                            // stays at the end of the decay instead of 0
-    float m_fReleaseRatio = 1.0f;                       // level before a release over the level that it went on from
+    bool m_bHoldEnd = false;      // stays at the end of the decay instead of 0
+    float m_fReleaseRatio = 1.0f; // level before a release over the level that it went on from
     long m_lIndex;
 
 private:
     enum EGate : long { kOff, kHeld, kReleased };
-    struct TPoint { float x, y; };
+    struct TPoint
+    {
+        float x, y;
+    };
 
     TPoint At(long lSegment, float t) const;
     float SetInnerX(float* pX, long lWhich, float x);
@@ -49,9 +59,9 @@ private:
     void ApplyVelocity();
 
     float* m_pOutput = nullptr;
-    float m_t = 0.0f, m_fClock = 0.0f, m_y = 0.0f;      // on the curve, in time, what was written
+    float m_t = 0.0f, m_fClock = 0.0f, m_y = 0.0f; // on the curve, in time, what was written
     float m_afTime[4] = { 100.0f, 1000.0f, 900.0f, 0.0f };
-    float m_afStep[2];                                  // of the clock, per control block
+    float m_afStep[2]; // of the clock, per control block
     float m_fSustainPlace = 0.9f;
     // For the note at hand
     float m_afNoteStep[2], m_afNoteP1x[2], m_afNoteP2x[2], m_afNoteP1y[2], m_afNoteP2y[2];

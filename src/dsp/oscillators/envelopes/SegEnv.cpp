@@ -3,13 +3,14 @@
 #include "platform/Convert.h"
 #include <cmath>
 
-static constexpr long kFromTarget = -1, kSameLength = -2;                   // instead of the index of a time
+static constexpr long kFromTarget = -1, kSameLength = -2; // instead of the index of a time
 
 // Set-up
 
 template <int D>
 TSegEnv<D>::TSegEnv(CProcData& procData, long lPoints, long lDims)
-    : CGen(procData), m_lDims(std::clamp(lDims, 1L, long(D))), m_lEndDim(m_lDims), m_lEnd(std::clamp(lPoints, 2L, kMaxPoints) - 1), m_lSustain(m_lEnd - 1)
+    : CGen(procData), m_lDims(std::clamp(lDims, 1L, long(D))), m_lEndDim(m_lDims),
+      m_lEnd(std::clamp(lPoints, 2L, kMaxPoints) - 1), m_lSustain(m_lEnd - 1)
 {
     m_apOutputs.fill(m_pDummyBuf);
     for (TPoint& point : m_aPoints)
@@ -26,9 +27,18 @@ template <int D> void TSegEnv<D>::SetModulation(long lIndex, float* pBuffer)
 {
     pBuffer = pBuffer ? pBuffer : m_pNullBuf;
     switch (lIndex) {
-    case 0: m_pCurveMod = pBuffer; m_fCurveModValue = 0.0f; break;
-    case 1: m_pTimeScaleMod = pBuffer; m_fTimeScale = pBuffer == m_pNullBuf ? 1.0f : m_fTimeScale; break;
-    case 2: m_pMapDepthMod = pBuffer; m_fMapDepthModValue = 0.0f; break;
+    case 0:
+        m_pCurveMod = pBuffer;
+        m_fCurveModValue = 0.0f;
+        break;
+    case 1:
+        m_pTimeScaleMod = pBuffer;
+        m_fTimeScale = pBuffer == m_pNullBuf ? 1.0f : m_fTimeScale;
+        break;
+    case 2:
+        m_pMapDepthMod = pBuffer;
+        m_fMapDepthModValue = 0.0f;
+        break;
     default: break;
     }
 }
@@ -61,7 +71,8 @@ template <int D> void TSegEnv<D>::DoSetLevel(long lPoint, float const* pLevels)
 {
     if (lPoint < 0 || lPoint >= kMaxPoints)
         return;
-    std::copy(pLevels + m_lFirstDim, pLevels + std::max(m_lEndDim, m_lFirstDim), Point(lPoint).m_aLevels.begin() + m_lFirstDim);
+    std::copy(pLevels + m_lFirstDim, pLevels + std::max(m_lEndDim, m_lFirstDim),
+              Point(lPoint).m_aLevels.begin() + m_lFirstDim);
     m_bGraphDirty = true;
     if (!kVector)
         CalcAttackPeak();
@@ -197,12 +208,17 @@ template <int D> void TSegEnv<D>::CalcLoopDuration()
         for (long t = lFirst; t <= lLast; ++t)
             fSum += Point(t).m_fTime * scale(t);
         fSum = bThereAndBack ? 2.0f * fSum : fSum + m_aPoints[0].m_fTime * m_fRelAttack;
-        return fSum > 0.0f ? 1.0f / fSum : m_pProcData.m_fFs * m_pProcData.m_fInvControlRate * 0.001f;      // one control block
+        return fSum > 0.0f ? 1.0f / fSum
+                           : m_pProcData.m_fFs * m_pProcData.m_fInvControlRate * 0.001f; // one control block
     };
-    m_fInvLoop = m_lSustain <= m_lLoop ? 1.0f : Inverse(m_lLoop + 1, m_lSustain, m_lLoopMode == kAlternating,
-                                                        [&](long t) { return t <= m_lAttackPeak ? m_fRelAttack : m_fRelDecay; });
-    m_fInvReleaseLoop = m_lReleaseLoop <= m_lSustain ? 1.0f : Inverse(m_lSustain + 1, m_lReleaseLoop, m_lReleaseLoopMode == kAlternating,
-                                                                      [&](long) { return m_fRelRelease; });
+    m_fInvLoop =
+        m_lSustain <= m_lLoop ? 1.0f : Inverse(m_lLoop + 1, m_lSustain, m_lLoopMode == kAlternating, [&](long t) {
+            return t <= m_lAttackPeak ? m_fRelAttack : m_fRelDecay;
+        });
+    m_fInvReleaseLoop = m_lReleaseLoop <= m_lSustain
+                            ? 1.0f
+                            : Inverse(m_lSustain + 1, m_lReleaseLoop, m_lReleaseLoopMode == kAlternating,
+                                      [&](long) { return m_fRelRelease; });
 }
 
 // Times that change while the envelope runs
@@ -220,7 +236,7 @@ template <int D> void TSegEnv<D>::Stretch(float fRatio)
 
 template <int D> void TSegEnv<D>::SetDuration(float& fDuration, float fTime, long lTimeMode)
 {
-    if (fTime == fDuration)                             // owners call this in every block
+    if (fTime == fDuration) // owners call this in every block
         return;
     fDuration = fTime;
     for (long i = 0; i <= m_lEnd; ++i) {
@@ -285,7 +301,8 @@ template <int D> float TSegEnv<D>::GetTimeScale(long t) const
 {
     if (t <= m_lAttackPeak)
         return m_fAttackTimeFactor * m_fRelAttack;
-    return (m_lStopMode == kReleaseAtStop ? t <= m_lSustain : t < m_lEnd) ? m_fDecayTimeFactor * m_fRelDecay : m_fReleaseTimeFactor * m_fRelRelease;
+    return (m_lStopMode == kReleaseAtStop ? t <= m_lSustain : t < m_lEnd) ? m_fDecayTimeFactor * m_fRelDecay
+                                                                          : m_fReleaseTimeFactor * m_fRelRelease;
 }
 
 template <int D> float TSegEnv<D>::LevelScale(long s, long& lPhase) const
@@ -314,7 +331,8 @@ template <int D> float TSegEnv<D>::SegmentBlocks(long t) const
         fLoop = m_fDesLoop * m_fInvLoop;
     }
     const float fTime = Point(t).m_fTime * GetTimeScale(t) * (LoopIsStretched() ? 1.0f : m_fTimeScale) * fLoop;
-    const double dBlocks = std::floor(double(fTime) * 0.001 * double(m_pProcData.m_fFs) * double(m_pProcData.m_fInvControlRate) + 0.5);
+    const double dBlocks =
+        std::floor(double(fTime) * 0.001 * double(m_pProcData.m_fFs) * double(m_pProcData.m_fInvControlRate) + 0.5);
     return dBlocks >= 1.0 ? float(dBlocks) : 1.0f;
 }
 
@@ -322,10 +340,10 @@ template <int D> typename TSegEnv<D>::EKind TSegEnv<D>::KindOf(long t, float fDe
 {
     switch (m_eMode) {
     case kAllExponential: return kExponential;
-    case kAutomatic:      return fDelta >= 0.0f ? kLinear : kExponential;
-    case kShapes:         return EKind(Point(t).m_lShape);
-    case kAllCurved:      return kCurved;
-    default:              return kLinear;
+    case kAutomatic: return fDelta >= 0.0f ? kLinear : kExponential;
+    case kShapes: return EKind(Point(t).m_lShape);
+    case kAllCurved: return kCurved;
+    default: return kLinear;
     }
 }
 
@@ -345,16 +363,19 @@ template <int D> typename TSegEnv<D>::TShape TSegEnv<D>::ShapeOf(long t, EKind e
 template <int D> float TSegEnv<D>::TShape::operator()(float fDelta, float p) const
 {
     switch (m_eKind) {
-    case kExponential:             return fDelta * (1.0f - std::pow(1.0f - m_fCurve, p)) / m_fCurve;
-    case kCurved: case kCurvedMap: return fDelta * p / ((1.0f - p) * m_fCurve + 1.0f);
-    case kArched: case kArchedMap: return fDelta * p + m_fCurve - 4.0f * m_fCurve * (p - 0.5f) * (p - 0.5f);
-    default:                       return fDelta * p;
+    case kExponential: return fDelta * (1.0f - std::pow(1.0f - m_fCurve, p)) / m_fCurve;
+    case kCurved:
+    case kCurvedMap: return fDelta * p / ((1.0f - p) * m_fCurve + 1.0f);
+    case kArched:
+    case kArchedMap: return fDelta * p + m_fCurve - 4.0f * m_fCurve * (p - 0.5f) * (p - 0.5f);
+    default: return fDelta * p;
     }
 }
 
 template <int D> float TSegEnv<D>::MapFactor(long t, float fModulation) const
 {
-    const float m = m_fGlobalMapDepth + m_fMapDepthModDepth * fModulation + (m_eMode == kShapes ? Point(t).m_fMapDepth : 0.0f) + 1.0f;
+    const float m = m_fGlobalMapDepth + m_fMapDepthModDepth * fModulation +
+                    (m_eMode == kShapes ? Point(t).m_fMapDepth : 0.0f) + 1.0f;
     return m < 0.0f ? 0.0f : 0.5714286f * m * m * m * m + 0.42857143f * m;
 }
 
@@ -429,7 +450,7 @@ template <int D> bool TSegEnv<D>::ChooseNext(long& s, long& t)
     }
     if (c <= m_lLoop && lDirection == -1) {
         if (m_lLoopMode == kAlternating)
-            return Go(1, m_lLoop < m_lEnd ? m_lLoop + 1 : c + 1, kFromTarget);              // never beyond the end, which would jump
+            return Go(1, m_lLoop < m_lEnd ? m_lLoop + 1 : c + 1, kFromTarget); // never beyond the end, which would jump
         m_bInLoop = m_lLoopsLeft != 0;
         if (m_bInLoop)
             --m_lLoopsLeft;
@@ -444,7 +465,7 @@ template <int D> void TSegEnv<D>::DoNextSeg(TLevels aValue, long s, long t)
     if (s < 0) {
         if (!ChooseNext(s, t))
             return;
-        if (s < 0) {                                    // a loop back to point 0 turns round there
+        if (s < 0) { // a loop back to point 0 turns round there
             m_lDirection = 1;
             s = 1;
         }
@@ -508,7 +529,8 @@ template <int D> bool TSegEnv<D>::Step(float fShare)
         for (size_t d = 0; d < uDims; ++d) {
             m_aValue[d] = m_Shape(m_aTarget[d] - m_aStart[d], m_fPosition);
             if (m_lKind == kCurvedMap || m_lKind == kArchedMap)
-                m_aValue[d] += m_fMapFactor * MapTerm(m_lTime, int(d), m_lDirection == 1 ? m_fPosition : 1.0f - m_fPosition);
+                m_aValue[d] +=
+                    m_fMapFactor * MapTerm(m_lTime, int(d), m_lDirection == 1 ? m_fPosition : 1.0f - m_fPosition);
         }
         break;
     }
@@ -550,7 +572,8 @@ template <int D> void TSegEnv<D>::Process(long lStride, long lOffset, ICGen** pp
     if (steps.m_lCount < 1)
         return;
     if (m_pTimeScaleMod != m_pNullBuf) {
-        const float f = std::pow(10.0f, m_fTimeScaleModDepth * m_pTimeScaleMod[lOffset]), fOld = std::exchange(m_fTimeScale, f);
+        const float f = std::pow(10.0f, m_fTimeScaleModDepth * m_pTimeScaleMod[lOffset]),
+                    fOld = std::exchange(m_fTimeScale, f);
         if (!LoopIsStretched())
             Stretch(f / fOld);
     }
@@ -576,7 +599,8 @@ template <int D> void TSegEnv<D>::Process(long lStride, long lOffset, ICGen** pp
         for (long d = m_lFirstDim; d < m_lEndDim; ++d)
             m_apOutputs[size_t(d)][lAt] = m_aValue[size_t(d)] + m_aOffset[size_t(d)];
         if (bSync) {
-            m_lSyncCountdown -= std::min(m_pProcData.m_lControlBlockSize, m_pProcData.m_lFrames - j * m_pProcData.m_lControlBlockSize);
+            m_lSyncCountdown -=
+                std::min(m_pProcData.m_lControlBlockSize, m_pProcData.m_lFrames - j * m_pProcData.m_lControlBlockSize);
             if (m_lSyncCountdown < 0) {
                 m_lSyncCountdown = -1;
                 bSync = false;
@@ -667,7 +691,7 @@ template <int D> void TSegEnv<D>::FindAttackPeak()
 {
     const long lOld = m_lAttackPeak;
     m_lAttackPeak = 1;
-    if (!kVector) {                                     // the end of the first rise, at most point 2
+    if (!kVector) { // the end of the first rise, at most point 2
         long k = 1;
         while (k < 3 && Point(k).m_aLevels[0] > Point(k - 1).m_aLevels[0])
             ++k;
@@ -739,14 +763,15 @@ template <int D> float* TSegEnv<D>::DoInsertBreakpoint(long lPoint, float fFract
     ++m_lEnd;
     if (lPoint >= 0 && lNew < m_lEnd) {
         for (size_t d = 0; d < size_t(D); ++d)
-            Point(lNew).m_aLevels[d] = Point(lPoint).m_aLevels[d] + (Point(lNew + 1).m_aLevels[d] - Point(lPoint).m_aLevels[d]) * fFraction;
+            Point(lNew).m_aLevels[d] =
+                Point(lPoint).m_aLevels[d] + (Point(lNew + 1).m_aLevels[d] - Point(lPoint).m_aLevels[d]) * fFraction;
         Point(lNew).m_fTime *= fFraction;
         Point(lNew).m_fRelativeTime *= fFraction;
         Point(lNew + 1).m_fTime *= 1.0f - fFraction;
         Point(lNew + 1).m_fRelativeTime *= 1.0f - fFraction;
     }
     for (long* pl : { &m_lSustain, &m_lLoop, &m_lReleaseLoop })
-        *pl = std::min(*pl + (*pl > lPoint), kMaxPoints - 1);               // they may lie behind the end
+        *pl = std::min(*pl + (*pl > lPoint), kMaxPoints - 1); // they may lie behind the end
     AllDirty();
     CalcLoopDuration();
     CalcAttackPeak();
@@ -760,9 +785,10 @@ template <int D> float* TSegEnv<D>::DoDeleteBreakpoint(long lPoint)
     const float fTime = Point(lPoint).m_fTime;
     std::copy(m_aPoints.begin() + lPoint + 1, m_aPoints.begin() + m_lEnd + 1, m_aPoints.begin() + lPoint);
     --m_lEnd;
-    TPoint& point = Point(lPoint);                      // takes over the time of the segment before it as well
+    TPoint& point = Point(lPoint); // takes over the time of the segment before it as well
     point.m_fTime += fTime;
-    point.m_fRelativeTime = point.m_lTimeMode == 0 ? point.m_fTime : point.m_fTime / m_afDuration[point.m_lTimeMode - 1];
+    point.m_fRelativeTime =
+        point.m_lTimeMode == 0 ? point.m_fTime : point.m_fTime / m_afDuration[point.m_lTimeMode - 1];
     for (long* pl : { &m_lSustain, &m_lLoop, &m_lReleaseLoop })
         *pl -= *pl > lPoint;
     AllDirty();
@@ -783,14 +809,16 @@ template <int D> float TSegEnv<D>::GetDuration(float* pWholeNotes) const
     return fSum;
 }
 
-template <int D> bool TSegEnv<D>::DoGetActPos(float& fFraction, float& fElapsed, float& fWholeNotes, float* pValues) const
+template <int D>
+bool TSegEnv<D>::DoGetActPos(float& fFraction, float& fElapsed, float& fWholeNotes, float* pValues) const
 {
     const TLevels aOutput = Output();
     std::copy_n(aOutput.begin(), m_lDims, pValues);
     float fUpTo = 0.0f;
     for (long t = 0; t <= m_lPoint; ++t)
         fUpTo += Point(t).m_fTime * GetTimeScale(t);
-    fElapsed = fUpTo - float(m_lDirection) * m_fBlocksLeft * float(m_pProcData.m_lControlBlockSize) * 1000.0f / m_pProcData.m_fFs;
+    fElapsed = fUpTo - float(m_lDirection) * m_fBlocksLeft * float(m_pProcData.m_lControlBlockSize) * 1000.0f /
+                           m_pProcData.m_fFs;
     const float fTotal = GetDuration(nullptr);
     fFraction = fTotal > 0.0f ? fElapsed / fTotal : 0.0f;
     fWholeNotes = fElapsed / m_afDuration[0];
@@ -809,7 +837,9 @@ template <int D> long TSegEnv<D>::DoGetGraphData(float* const* ppOut, long lMaxP
     const bool bAll = lSegment < 0;
     const long lFirst = bAll ? 1 : lSegment, lLast = bAll ? m_lEnd : lSegment;
     const double dBlocksPerMs = 0.001 * double(m_pProcData.m_fFs) * double(m_pProcData.m_fInvControlRate);
-    const auto blocks = [&](long t) { return std::clamp(long(ToInt64(double(Point(t).m_fTime * GetTimeScale(t)) * dBlocksPerMs + 0.5)), 1L, 1L << 40); };
+    const auto blocks = [&](long t) {
+        return std::clamp(long(ToInt64(double(Point(t).m_fTime * GetTimeScale(t)) * dBlocksPerMs + 0.5)), 1L, 1L << 40);
+    };
     long lAllBlocks = 0;
     for (long t = lFirst; t <= lLast; ++t)
         lAllBlocks += blocks(t);
@@ -826,7 +856,7 @@ template <int D> long TSegEnv<D>::DoGetGraphData(float* const* ppOut, long lMaxP
         ++lCount;
     };
     if (!bAll)
-        Put();                                          // a segment alone shows its bend only, between zeros
+        Put(); // a segment alone shows its bend only, between zeros
     for (long t = lFirst; t <= lLast; ++t) {
         const TPoint& point = Point(t);
         const EKind eKind = KindOf(t, bAll ? point.m_aLevels[0] - aStart[0] : 0.0f);
@@ -837,7 +867,8 @@ template <int D> long TSegEnv<D>::DoGetGraphData(float* const* ppOut, long lMaxP
             const float p = float(i + 1) / float(lBlocks);
             for (int d = 0; d < m_lDims; ++d) {
                 const float fDelta = bAll ? point.m_aLevels[size_t(d)] - aStart[size_t(d)] : 0.0f;
-                aOut[size_t(d)] = aStart[size_t(d)] + shape(fDelta, p) + (fMap != 0.0f ? fMap * MapTerm(t, d, p) : 0.0f);
+                aOut[size_t(d)] =
+                    aStart[size_t(d)] + shape(fDelta, p) + (fMap != 0.0f ? fMap * MapTerm(t, d, p) : 0.0f);
             }
         };
         for (long i = 0; i < lBlocks && lCount < lMaxPoints; i += lEvery) {

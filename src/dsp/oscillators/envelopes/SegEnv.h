@@ -4,18 +4,25 @@
 #include <array>
 #include <utility>
 
-// An envelope through up to 20 points, each with one level or with a vector of levels that move together. The time of a point
-// is that of the segment leading to it; time 0 is that of a jump from a loop's end back to its start. Holds at the sustain
-// point, or runs a loop there, until the note ends; may run a second loop in the release. One value per control block.
-// Times are milliseconds. One thread.
-template <int kDims>
-class TSegEnv : public CGen
+// An envelope through up to 20 points, each with one level or with a vector of levels that move together. The time of a
+// point is that of the segment leading to it; time 0 is that of a jump from a loop's end back to its start. Holds at
+// the sustain point, or runs a loop there, until the note ends; may run a second loop in the release. One value per
+// control block. Times are milliseconds. One thread.
+template <int kDims> class TSegEnv : public CGen
 {
 public:
     static constexpr long kMaxPoints = 20;
     static constexpr bool kVector = kDims > 1;
-    enum EKind : long { kLinear, kExponential, kCurved, kCurvedMap, kArched, kArchedMap, kSustainHold = 7, kPointHold, kSilent };
-    enum EMode : long { kAllLinear, kAllExponential, kAutomatic, kShapes, kAllCurved };     // automatic: rises linear, falls exponential
+    enum EKind : long {
+        kLinear, kExponential, kCurved, kCurvedMap, kArched, kArchedMap, kSustainHold = 7, kPointHold, kSilent
+    };
+    enum EMode : long {
+        kAllLinear,
+        kAllExponential,
+        kAutomatic,
+        kShapes,
+        kAllCurved
+    }; // automatic: rises linear, falls exponential
     enum EStopMode : long { kReleaseAtStop, kIgnoreStop, kEndAtStop };
     enum ELoopMode : long { kNoLoop, kForward, kBackward, kAlternating };
     using TLevels = std::array<float, kDims>;
@@ -27,30 +34,41 @@ public:
     void Reset() override;
     void Process() override;
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
-    void SetModulation(long lIndex, float* pBuffer) override;               // 0 curve, 1 time scale, 2 depth of the maps
+    void SetModulation(long lIndex, float* pBuffer) override; // 0 curve, 1 time scale, 2 depth of the maps
     void Start() override;
     void Stop() override;
     bool GetSignal() const { return m_bActive; }
 
     // Before Start and Stop
     void SetStart(float fVelocity) { SetStart(fVelocity, 0.0f, true); }
-    void SetStart(float fVelocity, float fKey, bool bRestart);              // restart: from point 0, else from the present output
+    void SetStart(float fVelocity, float fKey, bool bRestart); // restart: from point 0, else from the present output
     void SetStop() { SetStop(0.0f); }
     void SetStop(float fReleaseVelocity);
 
     // Points
-    void SetTime(long lPoint, float fTime, long lTimeMode);                 // 0 milliseconds, 1 whole notes, 2 bars
-    float GetTime(long lPoint) const { return lPoint >= 0 && lPoint <= m_lEnd ? m_aPoints[size_t(lPoint)].m_fTime : -1.0f; }
+    void SetTime(long lPoint, float fTime, long lTimeMode); // 0 milliseconds, 1 whole notes, 2 bars
+    float GetTime(long lPoint) const
+    {
+        return lPoint >= 0 && lPoint <= m_lEnd ? m_aPoints[size_t(lPoint)].m_fTime : -1.0f;
+    }
     void SetLoopTime(float fTime);
-    void SetShape(long lPoint, long lKind);             // for mode kShapes: up to kArchedMap
+    void SetShape(long lPoint, long lKind); // for mode kShapes: up to kArchedMap
     long GetShape(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[size_t(lPoint)].m_lShape : -1; }
     void SetCurve(long lPoint, float f);
     float GetCurve(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[size_t(lPoint)].m_fCurve : 0.0f; }
-    void SetGlobalCurve(float f) { m_fGlobalCurve = f; AllDirty(); }        // below 0 slow at first, above 0 fast at first
+    void SetGlobalCurve(float f)
+    {
+        m_fGlobalCurve = f;
+        AllDirty();
+    } // below 0 slow at first, above 0 fast at first
     void SetCurveModDepth(float f) { m_fCurveModDepth = f; }
     void SetMapDepth(long lPoint, float f);
     float GetMapDepth(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[size_t(lPoint)].m_fMapDepth : 0.0f; }
-    void SetGlobalMapDepth(float f) { m_fGlobalMapDepth = f; AllDirty(); }
+    void SetGlobalMapDepth(float f)
+    {
+        m_fGlobalMapDepth = f;
+        AllDirty();
+    }
     void SetMapDepthModDepth(float f) { m_fMapDepthModDepth = f; }
     void SetTimeScaleModDepth(float f) { m_fTimeScaleModDepth = f; }
 
@@ -58,9 +76,9 @@ public:
     void SetSustainSeg(long lPoint);
     void SetEndSeg(long lPoint);
     void SetStopMode(long lMode) { m_lStopMode = lMode < 3 ? lMode : m_lStopMode; }
-    void SetDualLoop(bool bDual) { m_bLinked = !bDual; }                    // false: the loop settings hold for the release too
+    void SetDualLoop(bool bDual) { m_bLinked = !bDual; } // false: the loop settings hold for the release too
     void SetLoopMode(long lMode);
-    void SetLoopCnt(long lCount);                       // 0 or less: without end
+    void SetLoopCnt(long lCount); // 0 or less: without end
     void SetLoopSeg(long lPoint);
     void SetRLoopMode(long lMode);
     void SetRLoopCnt(long lCount) { m_lReleaseLoopCount = lCount > 0 ? lCount : -1; }
@@ -83,31 +101,37 @@ public:
     void SetWholeNoteDuration(float fTime) { SetDuration(m_afDuration[0], fTime, 1); }
     void SetBarDuration(float fTime) { SetDuration(m_afDuration[1], fTime, 2); }
     void SetRelAttack(float f) { SetRelative(m_fRelAttack, f, m_lPhase == kPhaseAttack); }
-    void SetRelDecay(float f) { SetRelative(m_fRelDecay, f, (m_lPhase == kPhaseDecay || m_lPhase == kPhaseSustain) && m_lKind != kSustainHold); }
+    void SetRelDecay(float f)
+    {
+        SetRelative(m_fRelDecay, f, (m_lPhase == kPhaseDecay || m_lPhase == kPhaseSustain) && m_lKind != kSustainHold);
+    }
     void SetRelRelease(float f) { SetRelative(m_fRelRelease, f, m_lPhase == kPhaseRelease); }
-    void SetRelSustain(float f) { m_fRelSustain = f; }  // of the level
-    void SetDesLoopDur(float fTime);                    // how long one pass of the loop takes; 0: as its segments say
+    void SetRelSustain(float f) { m_fRelSustain = f; } // of the level
+    void SetDesLoopDur(float fTime);                   // how long one pass of the loop takes; 0: as its segments say
     void SetDesRLoopDur(float fTime) { m_fDesReleaseLoop = fTime; }
-    void SetLoopSyncPoint(long lFrames);                // first arms; then in so many frames the loop is back where it was armed
+    void SetLoopSyncPoint(long lFrames); // first arms; then in so many frames the loop is back where it was armed
     float GetLoopTimeScale() const;
-    float GetRLoopTimeScale() const { return HasReleaseLoop() && m_fDesReleaseLoop != 0.0f ? m_fDesReleaseLoop * m_fInvReleaseLoop : 1.0f; }
+    float GetRLoopTimeScale() const
+    {
+        return HasReleaseLoop() && m_fDesReleaseLoop != 0.0f ? m_fDesReleaseLoop * m_fInvReleaseLoop : 1.0f;
+    }
     float GetInvLoopDuration() const;
     float GetInvRLoopDuration() const { return HasReleaseLoop() ? m_fInvReleaseLoop : 0.0f; }
 
     // Editing and display
-    void SetAttackPeak(long lPoint);                    // last point of the attack; negative: found by itself
+    void SetAttackPeak(long lPoint); // last point of the attack; negative: found by itself
     void CalcAttackPeak();
     void SoloPoint();
     float GetTimeScale(long lTime) const;
     float GetDuration(float* pWholeNotes) const;
-    bool GetGraphDirty(long lSegment) const;            // negative: the whole graph
+    bool GetGraphDirty(long lSegment) const; // negative: the whole graph
 
 protected:
     enum EPhase : long { kPhaseNone, kPhaseAttack, kPhaseDecay, kPhaseSustain, kPhaseRelease };
     struct TPoint
     {
         TLevels m_aLevels{};
-        float m_fTime = 0.0f, m_fRelativeTime = 0.0f;   // the latter in notes or bars
+        float m_fTime = 0.0f, m_fRelativeTime = 0.0f; // the latter in notes or bars
         long m_lTimeMode = 0, m_lShape = kLinear;
         float m_fCurve = 0.0f, m_fMapDepth = 0.0f;
         std::array<float const*, kDims> m_apMaps;
@@ -126,7 +150,7 @@ protected:
     bool DoGetActPos(float& fFraction, float& fElapsed, float& fWholeNotes, float* pValues) const;
     long DoGetGraphData(float* const* ppOut, long lMaxPoints, long lSegment);
 
-    long m_lDims, m_lFirstDim = 0, m_lEndDim;           // the latter: what is set and written
+    long m_lDims, m_lFirstDim = 0, m_lEndDim; // the latter: what is set and written
     std::array<TPoint, kMaxPoints> m_aPoints;
 
 private:
@@ -134,7 +158,7 @@ private:
     struct TShape
     {
         EKind m_eKind;
-        float m_fCurve;                                 // the set one of exponential segments, the coefficient of the others
+        float m_fCurve; // the set one of exponential segments, the coefficient of the others
         float operator()(float fDelta, float fPosition) const;
     };
 
@@ -145,7 +169,7 @@ private:
     void FindAttackPeak();
     void SetDuration(float& fDuration, float fTime, long lTimeMode);
     void SetRelative(float& fRelative, float f, bool bRunning);
-    void Stretch(float fRatio);                         // of what is left of the segment
+    void Stretch(float fRatio); // of what is left of the segment
     bool LoopIsStretched() const { return m_fDesLoop > 0.0f && (m_bInLoop || m_bReleaseLoopActive); }
     bool HasReleaseLoop() const { return m_lReleaseLoopMode != kNoLoop && m_lReleaseLoop > m_lSustain; }
     bool LoopIsReleaseLoop() const { return m_bLinked && !m_bLoopBeforeSustain; }
@@ -155,10 +179,15 @@ private:
     TShape ShapeOf(long lTime, EKind eKind, float fCurveMod) const;
     float MapFactor(long lTime, float fModulation) const;
     float MapTerm(long lTime, int iDim, float fPosition) const;
-    bool ChooseNext(long& lPoint, long& lTime);         // false: the envelope holds instead
-    void Hold(EKind eKind) { m_lKind = eKind; for (int d = 0; d < kDims; ++d) m_aValue[size_t(d)] += std::exchange(m_aOffset[size_t(d)], 0.0f); }
+    bool ChooseNext(long& lPoint, long& lTime); // false: the envelope holds instead
+    void Hold(EKind eKind)
+    {
+        m_lKind = eKind;
+        for (int d = 0; d < kDims; ++d)
+            m_aValue[size_t(d)] += std::exchange(m_aOffset[size_t(d)], 0.0f);
+    }
     TLevels Output() const;
-    bool Step(float fShare);                            // true: the segment has ended
+    bool Step(float fShare); // true: the segment has ended
     void HoldFor(long lValues, long lOffset, long lStride);
 
     std::array<float*, kDims> m_apOutputs;
@@ -167,28 +196,30 @@ private:
     EMode m_eMode = kAllLinear;
     long m_lEnd, m_lSustain, m_lLoop = 0, m_lReleaseLoop = 0, m_lSolo = -1, m_lAttackPeak = 1;
     bool m_bAutoAttackPeak = false, m_bLinked = true, m_bLoopBeforeSustain = true, m_bGraphDirty = true;
-    long m_lStopMode = kReleaseAtStop, m_lLoopMode = kNoLoop, m_lReleaseLoopMode = kNoLoop, m_lLoopCount = -1, m_lReleaseLoopCount = -1;
-    float m_afDuration[2] = { 2000.0f, 2000.0f };       // of a whole note and of a bar
-    float m_fGlobalCurve = 0.9f, m_fCurveModDepth = 1.0f, m_fGlobalMapDepth = 0.0f, m_fMapDepthModDepth = 1.0f, m_fTimeScaleModDepth = 1.0f;
+    long m_lStopMode = kReleaseAtStop, m_lLoopMode = kNoLoop, m_lReleaseLoopMode = kNoLoop, m_lLoopCount = -1,
+         m_lReleaseLoopCount = -1;
+    float m_afDuration[2] = { 2000.0f, 2000.0f }; // of a whole note and of a bar
+    float m_fGlobalCurve = 0.9f, m_fCurveModDepth = 1.0f, m_fGlobalMapDepth = 0.0f, m_fMapDepthModDepth = 1.0f,
+          m_fTimeScaleModDepth = 1.0f;
     float m_fRelAttack = 1.0f, m_fRelDecay = 1.0f, m_fRelSustain = 1.0f, m_fRelRelease = 1.0f;
     float m_fVeloToLevel = 0.0f, m_fVeloToAttackLevel = 0.0f, m_fRVeloToReleaseLevel = 0.0f;
     float m_fKeyScaleToTime = 0.0f, m_fVeloToAttackTime = 0.0f, m_fRVeloToReleaseTime = 0.0f;
     float m_fInvLoop = 0.0f, m_fDesLoop = 0.0f, m_fInvReleaseLoop = 0.0f, m_fDesReleaseLoop = 0.0f;
 
     // The note at hand
-    TLevels m_aValue{}, m_aOffset{};                    // the output is their sum
+    TLevels m_aValue{}, m_aOffset{}; // the output is their sum
     TLevels m_aStart{}, m_aTarget{}, m_aIncrement{};
     bool m_bGate = false, m_bActive = false, m_bRestart = true, m_bInLoop = false, m_bReleaseLoopActive = false;
     long m_lPoint = -1, m_lTime = 0, m_lKind = kSilent, m_lDirection = 1, m_lLoopsLeft = 0, m_lPhase = kPhaseNone;
-    float m_fBlocksLeft = 0.0f;                         // control blocks; a short last one of a call counts as its share
-    float m_fCarry = 0.0f;                              // by how much the last segment ended too late: the next one starts with it
+    float m_fBlocksLeft = 0.0f; // control blocks; a short last one of a call counts as its share
+    float m_fCarry = 0.0f;      // by how much the last segment ended too late: the next one starts with it
     float m_fFactor = 1.0f, m_fPosition = 0.0f, m_fPositionStep = 0.0f;
     TShape m_Shape{ kLinear, 0.0f };
     float m_fCurveModValue = 0.0f, m_fMapDepthModValue = 0.0f, m_fMapFactor = 1.0f, m_fTimeScale = 1.0f;
     float m_fVelocityLevel = 1.0f, m_fAttackLevel = 1.0f, m_fReleaseLevel = 1.0f, m_fLevelScale = 1.0f;
     float m_fDecayTimeFactor = 1.0f, m_fAttackTimeFactor = 1.0f, m_fReleaseTimeFactor = 1.0f;
     bool m_bSyncArmed = false;
-    long m_lSyncPoint = 0, m_lSyncDirection = 1, m_lSyncCountdown = -1;     // frames
+    long m_lSyncPoint = 0, m_lSyncDirection = 1, m_lSyncCountdown = -1; // frames
     float m_fSyncBlocks = -1.0f;
 };
 
@@ -197,15 +228,27 @@ class CSegEnv : public TSegEnv<1>
 public:
     CSegEnv(CProcData& procData, long lPoints) : TSegEnv(procData, lPoints, 1) {}
     void SetLevel(long lPoint, float fLevel) { DoSetLevel(lPoint, &fLevel); }
-    float const* GetLevel(long lPoint) const { return lPoint >= 0 && lPoint <= GetEndSeg() ? m_aPoints[size_t(lPoint)].m_aLevels.data() : nullptr; }
+    float const* GetLevel(long lPoint) const
+    {
+        return lPoint >= 0 && lPoint <= GetEndSeg() ? m_aPoints[size_t(lPoint)].m_aLevels.data() : nullptr;
+    }
     void SetMode(long lMode) { DoSetMode(EMode(lMode < 4 ? lMode : 4)); }
-    void SetMap(long lPoint, float const* pMap, long lLength) { DoSetMap(lPoint, pMap ? &pMap : nullptr, lLength); }   // not copied
+    void SetMap(long lPoint, float const* pMap, long lLength)
+    {
+        DoSetMap(lPoint, pMap ? &pMap : nullptr, lLength);
+    } // not copied
     void NextSeg(float fValue, long lPoint, long lTime) { DoNextSeg({ fValue }, lPoint, lTime); }
-    float* SetSoloPoint(long lPoint) { return DoSetSoloPoint(lPoint); }     // holds at that point to be heard; -1: none
+    float* SetSoloPoint(long lPoint) { return DoSetSoloPoint(lPoint); } // holds at that point to be heard; -1: none
     float* InsertBreakpoint(long lPoint, float fFraction) { return DoInsertBreakpoint(lPoint, fFraction); }
     float* DeleteBreakpoint(long lPoint) { return DoDeleteBreakpoint(lPoint); }
-    bool GetActPos(float& fFraction, float& fElapsed, float& fWholeNotes, float* pValue) const { return DoGetActPos(fFraction, fElapsed, fWholeNotes, pValue); }
-    long GetGraphData(float* pOut, long lMaxPoints, long lSegment) { return DoGetGraphData(&pOut, lMaxPoints, lSegment); }
+    bool GetActPos(float& fFraction, float& fElapsed, float& fWholeNotes, float* pValue) const
+    {
+        return DoGetActPos(fFraction, fElapsed, fWholeNotes, pValue);
+    }
+    long GetGraphData(float* pOut, long lMaxPoints, long lSegment)
+    {
+        return DoGetGraphData(&pOut, lMaxPoints, lSegment);
+    }
 };
 
 class CSegEnvV : public TSegEnv<10>
@@ -213,13 +256,16 @@ class CSegEnvV : public TSegEnv<10>
 public:
     CSegEnvV(CProcData& procData, long lPoints, long lDims) : TSegEnv(procData, lPoints, lDims) {}
     void SetLevel(long lPoint, float const* pLevels) { DoSetLevel(lPoint, pLevels); }
-    float const* GetLevel(long lPoint) const { return lPoint >= 0 && lPoint <= GetEndSeg() ? m_aPoints[size_t(lPoint)].m_aLevels.data() : nullptr; }
+    float const* GetLevel(long lPoint) const
+    {
+        return lPoint >= 0 && lPoint <= GetEndSeg() ? m_aPoints[size_t(lPoint)].m_aLevels.data() : nullptr;
+    }
     void SetActiveDim(long lFirst, long lEnd)
     {
         m_lFirstDim = lFirst >= 0 && lFirst <= m_lDims ? lFirst : 0;
         m_lEndDim = lEnd >= 0 && lEnd <= m_lDims ? lEnd : m_lDims;
     }
-    void SetMode(long lMode)                            // 0 linear, 1 exponential, 2 by point, 3 curved
+    void SetMode(long lMode) // 0 linear, 1 exponential, 2 by point, 3 curved
     {
         static constexpr EMode kModes[] = { kAllLinear, kAllExponential, kShapes, kAllCurved };
         DoSetMode(kModes[lMode < 0 ? 0 : lMode < 3 ? lMode : 3]);
@@ -234,6 +280,12 @@ public:
     float* SetSoloPoint(long lPoint) { return DoSetSoloPoint(lPoint); }
     float* InsertBreakpoint(long lPoint, float fFraction) { return DoInsertBreakpoint(lPoint, fFraction); }
     float* DeleteBreakpoint(long lPoint) { return DoDeleteBreakpoint(lPoint); }
-    bool GetActPos(float& fFraction, float& fElapsed, float& fWholeNotes, float* pValues) const { return DoGetActPos(fFraction, fElapsed, fWholeNotes, pValues); }
-    long GetGraphData(float** ppOut, long lMaxPoints, long lSegment) { return DoGetGraphData(ppOut, lMaxPoints, lSegment); }
+    bool GetActPos(float& fFraction, float& fElapsed, float& fWholeNotes, float* pValues) const
+    {
+        return DoGetActPos(fFraction, fElapsed, fWholeNotes, pValues);
+    }
+    long GetGraphData(float** ppOut, long lMaxPoints, long lSegment)
+    {
+        return DoGetGraphData(ppOut, lMaxPoints, lSegment);
+    }
 };

@@ -5,8 +5,9 @@
 #include <algorithm>
 
 CModShaper::CModShaper(CProcData& procData, long lOutputs, long lBreakpoints)
-    : CGen(procData), m_lOutputs(std::clamp(lOutputs, 1L, 20L)), m_lBreakpoints(std::max(lBreakpoints, 1L)), m_lActive(m_lBreakpoints),
-      m_vPositions(size_t(m_lBreakpoints)), m_vInvWidths(size_t(m_lBreakpoints)), m_vValues(size_t(m_lBreakpoints * m_lOutputs), 1.0f)
+    : CGen(procData), m_lOutputs(std::clamp(lOutputs, 1L, 20L)), m_lBreakpoints(std::max(lBreakpoints, 1L)),
+      m_lActive(m_lBreakpoints), m_vPositions(size_t(m_lBreakpoints)), m_vInvWidths(size_t(m_lBreakpoints)),
+      m_vValues(size_t(m_lBreakpoints * m_lOutputs), 1.0f)
 {
     std::fill_n(m_apOutputs, 20, m_pDummyBuf);
     SetBreakpoints(0.0f, 1.0f / float(m_lBreakpoints), false);
@@ -61,7 +62,7 @@ void CModShaper::ProcessBuffers(float* pInput, float** ppOutputs, long lCount)
         float f = 0.0f;
         if (x >= m_vPositions[size_t(lLast)]) {
             j = lLast;
-        } else if (x >= m_vPositions[0]) {              // also false for what is no number
+        } else if (x >= m_vPositions[0]) { // also false for what is no number
             if (m_bEquallySpaced)
                 j = std::clamp(long(ToInt32((x - m_vPositions[0]) * m_vInvWidths[0])), 0L, lLast - 1);
             else
@@ -76,7 +77,8 @@ void CModShaper::ProcessBuffers(float* pInput, float** ppOutputs, long lCount)
     }
 }
 
-CModCrackler::CModCrackler(CProcData& procData, long lSize) : CGen(procData), m_pOutput(m_pDummyBuf), m_vValues(size_t(std::max(lSize, 2L)))
+CModCrackler::CModCrackler(CProcData& procData, long lSize)
+    : CGen(procData), m_pOutput(m_pDummyBuf), m_vValues(size_t(std::max(lSize, 2L)))
 {
     TRandomSequence random{ PlatformRandom32() & 0x7FFFFFFF };
     for (size_t k = 1; k + 1 < m_vValues.size(); ++k) {
@@ -98,7 +100,7 @@ void CModCrackler::Process()
     for (long i = 0; i < m_pProcData.m_lNumSubBlocks; ++i) {
         const float x = (m_pInput[i] - m_fLow) * m_fInvWidth;
         if (!(x >= 0.0f) || x >= fLast)
-            continue;                                   // both ends of the table are 0
+            continue; // both ends of the table are 0
         const size_t j = size_t(x);
         const float f = x - float(j);
         m_pOutput[i] += m_fIntensity * ((1.0f - f) * m_vValues[j] + f * m_vValues[j + 1]);

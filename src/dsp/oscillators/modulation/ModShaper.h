@@ -7,15 +7,21 @@ class CModShaper : private CGen
 {
 public:
     CModShaper(CProcData& procData, long lOutputs, long lBreakpoints);
-    void SetInput(long lIndex, float* pBuffer) override { m_pInput = lIndex != 0 ? m_pInput : pBuffer ? pBuffer : m_pNullBuf; }
+    void SetInput(long lIndex, float* pBuffer) override
+    {
+        m_pInput = lIndex != 0 ? m_pInput : pBuffer ? pBuffer : m_pNullBuf;
+    }
     void SetOutput(long lIndex, float* pBuffer) override;
     void Process() override { ProcessBuffers(m_pInput, m_apOutputs, m_pProcData.m_lNumSubBlocks); }
     virtual void ProcessBuffers(float* pInput, float** ppOutputs, long lCount);
 
     // bActive: for the active breakpoints, else for all. Answers where the next one would be.
     float SetBreakpoints(float fStart, float fStep, bool bActive);
-    void SetBreakpoints(float* pPositions, bool bActive);                   // ascending, at least two
-    void SetNumActiveBreakpoints(long lCount) { m_lActive = lCount < 1 ? 1 : lCount > m_lBreakpoints ? m_lBreakpoints : lCount; }
+    void SetBreakpoints(float* pPositions, bool bActive); // ascending, at least two
+    void SetNumActiveBreakpoints(long lCount)
+    {
+        m_lActive = lCount < 1 ? 1 : lCount > m_lBreakpoints ? m_lBreakpoints : lCount;
+    }
     void SetValue(long lOutput, long lBreakpoint, float fValue);
     void SetValues(long lOutput, float* pValues, bool bActive);
 
@@ -23,7 +29,7 @@ private:
     long m_lOutputs, m_lBreakpoints, m_lActive;
     float* m_pInput = m_pNullBuf;
     float* m_apOutputs[20];
-    std::vector<float> m_vPositions, m_vInvWidths, m_vValues;               // the latter by breakpoint, then by output
+    std::vector<float> m_vPositions, m_vInvWidths, m_vValues; // the latter by breakpoint, then by output
     bool m_bEquallySpaced = true;
 };
 
@@ -31,9 +37,15 @@ private:
 class CModCrackler : private CGen
 {
 public:
-    CModCrackler(CProcData& procData, long lSize);      // at least 2
-    void SetInput(long lIndex, float* pBuffer) override { m_pInput = lIndex != 0 ? m_pInput : pBuffer ? pBuffer : m_pNullBuf; }
-    void SetOutput(long lIndex, float* pBuffer) override { m_pOutput = lIndex != 0 ? m_pOutput : pBuffer ? pBuffer : m_pDummyBuf; }
+    CModCrackler(CProcData& procData, long lSize); // at least 2
+    void SetInput(long lIndex, float* pBuffer) override
+    {
+        m_pInput = lIndex != 0 ? m_pInput : pBuffer ? pBuffer : m_pNullBuf;
+    }
+    void SetOutput(long lIndex, float* pBuffer) override
+    {
+        m_pOutput = lIndex != 0 ? m_pOutput : pBuffer ? pBuffer : m_pDummyBuf;
+    }
     void Process() override;
     void SetRange(float fLow, float fHigh);
     void SetIntensity(float f) { m_fIntensity = f; }

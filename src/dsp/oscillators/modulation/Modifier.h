@@ -9,8 +9,14 @@ public:
     explicit CModifier(CProcData& procData) : CGen(procData), m_pOutput(m_pDummyBuf) {}
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lIndex, float* pBuffer) override { m_pInput = lIndex != 0 ? m_pInput : pBuffer ? pBuffer : m_pNullBuf; }
-    void SetOutput(long lIndex, float* pBuffer) override { m_pOutput = lIndex != 0 ? m_pOutput : pBuffer ? pBuffer : m_pDummyBuf; }
+    void SetInput(long lIndex, float* pBuffer) override
+    {
+        m_pInput = lIndex != 0 ? m_pInput : pBuffer ? pBuffer : m_pNullBuf;
+    }
+    void SetOutput(long lIndex, float* pBuffer) override
+    {
+        m_pOutput = lIndex != 0 ? m_pOutput : pBuffer ? pBuffer : m_pDummyBuf;
+    }
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override
     {
@@ -22,8 +28,9 @@ public:
     virtual void SetAdd(float f) { m_fAdd = f; }
     virtual void SetScale(float f) { m_fScale = f; }
 
-    TShared<bool> m_bScaleThenAdd{false};
+    TShared<bool> m_bScaleThenAdd{ false };
+
 private:
     float *m_pInput = m_pNullBuf, *m_pOutput;
-    TShared<float> m_fAdd{0.0f}, m_fScale{1.0f};
+    TShared<float> m_fAdd{ 0.0f }, m_fScale{ 1.0f };
 };

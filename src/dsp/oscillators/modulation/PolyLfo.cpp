@@ -22,7 +22,7 @@ static float WeightForCurve(float fWeight, float fCurve, float fMost, float fNon
     return e > 1e-10f ? 1.0f - std::pow(1.0f - std::min(fWeight, 1.0f), 1.0f / e) : fNone;
 }
 
-static float Octaves(float f)                           // ((f + 3) / 3) to the power of 8
+static float Octaves(float f) // ((f + 3) / 3) to the power of 8
 {
     f = (f + 3.0f) * (1.0f / 3.0f);
     f *= f;
@@ -47,10 +47,10 @@ static float Bend(float y, float c)
 }
 
 CPolyLfo::CPolyLfo(CProcData& procData, bool bNegativeConstant)
-    : CGen(procData), m_Random{PlatformRandom32() & 0x7FFFFFFF}, m_GraphRandom{PlatformRandom32() & 0x7FFFFFFF}, m_pOutput(m_pDummyBuf),
-      m_vCycleStarts(size_t(procData.m_lNumControlBlocks) + 1), m_bNegativeConstant(bNegativeConstant)
-{
-}
+    : CGen(procData), m_Random{ PlatformRandom32() & 0x7FFFFFFF }, m_GraphRandom{ PlatformRandom32() & 0x7FFFFFFF },
+      m_pOutput(m_pDummyBuf), m_vCycleStarts(size_t(procData.m_lNumControlBlocks) + 1),
+      m_bNegativeConstant(bNegativeConstant)
+{}
 
 void CPolyLfo::SetModulation(long lIndex, float* pBuffer)
 {
@@ -72,8 +72,9 @@ void CPolyLfo::SetRate(float fHertz)
     } else {
         m_fIncrement = 0.0f;
         m_fPeriodWeight = 1.0f;
-        if (!m_bNewPhase) {                             // later it sets off from the level that it holds
-            m_fNewPhase = m_bNegativeConstant && (m_lWave == kTriangle || m_lWave == kSine) ? float(m_fAsymmetry) : 0.999f;
+        if (!m_bNewPhase) { // later it sets off from the level that it holds
+            m_fNewPhase =
+                m_bNegativeConstant && (m_lWave == kTriangle || m_lWave == kSine) ? float(m_fAsymmetry) : 0.999f;
             m_bNewPhase = true;
         }
     }
@@ -105,7 +106,9 @@ float CPolyLfo::CalcOscFromPhase(float fPhase) const
 {
     const double d = double(fPhase) - std::floor(double(fPhase));
     const bool bFromZero = m_lPhaseMode == 0 && (m_lWave == kTriangle || m_lWave == kSine);
-    return float(Wrap(m_lPhaseMode == 2 ? 2.0 * d : bFromZero ? 2.0 * d + 0.5 + 0.5 * double(m_fAsymmetry) : 2.0 * d - 1.0));
+    return float(Wrap(m_lPhaseMode == 2 ? 2.0 * d
+                      : bFromZero       ? 2.0 * d + 0.5 + 0.5 * double(m_fAsymmetry)
+                                        : 2.0 * d - 1.0));
 }
 
 float CPolyLfo::GetPhase() const
@@ -115,7 +118,8 @@ float CPolyLfo::GetPhase() const
         return float(q * 0.5);
     if (m_lPhaseMode == 1)
         return float((q + 1.0) * 0.5);
-    const double d = m_lWave == kTriangle || m_lWave == kSine ? q * 0.5 - 0.25 - 0.25 * double(m_fAsymmetry) : (q + 1.0) * 0.5;
+    const double d =
+        m_lWave == kTriangle || m_lWave == kSine ? q * 0.5 - 0.25 - 0.25 * double(m_fAsymmetry) : (q + 1.0) * 0.5;
     return float(d - std::floor(d));
 }
 
@@ -153,7 +157,7 @@ void CPolyLfo::Start()
     if (const int iRule = ToInt32(fPhase); iRule != -1) {
         m_States.m_fSmooth = 0.0f;
         if (iRule == -3) {
-            m_dPhase = 1.0;                             // the next cycle begins at the second value
+            m_dPhase = 1.0; // the next cycle begins at the second value
             m_bNewPhase = false;
         } else {
             SetPhase(iRule == -2 ? 0.0f : fPhase);
@@ -229,7 +233,8 @@ void CPolyLfo::RunPhases(long lOffset, long lStride)
         pOut[j * lStride] = float(q);
         float f = fStep;
         if (bRateMod)
-            f = bLinear ? std::max(0.0f, fStep + fLinear * pRate[j * lStride]) : fStep * Octaves(fDepth * pRate[j * lStride]);
+            f = bLinear ? std::max(0.0f, fStep + fLinear * pRate[j * lStride])
+                        : fStep * Octaves(fDepth * pRate[j * lStride]);
         q += double(f * steps.Share(j));
         m_vCycleStarts[size_t(j) + 1] = q >= 1.0 || !(q >= -1.0);
         if (m_vCycleStarts[size_t(j) + 1])
@@ -241,9 +246,9 @@ void CPolyLfo::RunPhases(long lOffset, long lStride)
 float CPolyLfo::Shape(float p, float c) const
 {
     switch (m_lWave) {
-    case kTriangle:    return 2.0f * std::abs(p) - 1.0f;
+    case kTriangle: return 2.0f * std::abs(p) - 1.0f;
     case kFallingRamp: return -p;
-    case kRisingRamp:  return p;
+    case kRisingRamp: return p;
     case kSine: {
         const float x = std::abs(p) - 0.5f;
         if (c == 0.0f)
@@ -270,17 +275,19 @@ float CPolyLfo::Shape(float p, float c) const
 
 float CPolyLfo::Square(float p, float fTarget, float fWeight, float a, float& fState) const
 {
-    if (a != 0.0f)                                      // the edges keep their steepness when the halves differ
+    if (a != 0.0f) // the edges keep their steepness when the halves differ
         fWeight = std::min(0.999f, 1.0f - std::pow(1.0f - fWeight, 1.0f / (p < 0.0f ? 1.0f + a : 1.0f - a)));
     return fState += fWeight * (fTarget - fState + 1e-10f);
 }
 
 // A low-pass at the LFO's rate over noise, a state-variable filter whose damping the curve sets
-void CPolyLfo::RunNoise(float* pOut, long lStride, long lCount, float fStep, float c, TRandomSequence& random, TStates& states) const
+void CPolyLfo::RunNoise(float* pOut, long lStride, long lCount, float fStep, float c, TRandomSequence& random,
+                        TStates& states) const
 {
     const float fDamping = std::clamp(1.4f - 1.39f * std::abs(c), 0.01f, 1.4f);
-    const float fHighest = 0.8f * (0.207f * fDamping * fDamping + 2.0f - fDamping);         // from 1 on it rings for good
-    const float f = std::clamp(2.0f * float(std::sin(std::numbers::pi * double(std::min(fStep, 0.5f)))), 1e-6f, fHighest);
+    const float fHighest = 0.8f * (0.207f * fDamping * fDamping + 2.0f - fDamping); // from 1 on it rings for good
+    const float f =
+        std::clamp(2.0f * float(std::sin(std::numbers::pi * double(std::min(fStep, 0.5f)))), 1e-6f, fHighest);
     const float fGain = std::sqrt(fDamping / f);
     // What sounds goes on at its level when the rate changes
     const float fRescale = states.m_fGain > 0.0f ? states.m_fGain / fGain : 1.0f;
@@ -313,7 +320,9 @@ void CPolyLfo::Process(long lStride, long lOffset, ICGen** ppNodes)
         float fStep = m_fIncrement;
         if (m_pRateMod && m_fRateModDepth != 0.0f && lCount) {
             const float m = m_fRateModDepth * Mod(m_pRateMod, 0);
-            fStep = m_eRateModMode == kExponentialRate ? fStep * Octaves(m) : std::max(0.0f, fStep + m * float(m_pProcData.m_lControlBlockSize) / m_pProcData.m_fFs);
+            fStep = m_eRateModMode == kExponentialRate
+                        ? fStep * Octaves(m)
+                        : std::max(0.0f, fStep + m * float(m_pProcData.m_lControlBlockSize) / m_pProcData.m_fFs);
         }
         if (lWave == kNoise)
             RunNoise(pOut, lStride, lCount, fStep, fFirstCurve, m_Random, m_States);
@@ -335,13 +344,15 @@ void CPolyLfo::Process(long lStride, long lOffset, ICGen** ppNodes)
         for (long j = 0; j < lCount; ++j)
             pOut[j * lStride] = m_bNegativeConstant ? -1.0f : 1.0f;
         break;
-    case kUnipolarSquare: case kBipolarSquare: {
+    case kUnipolarSquare:
+    case kBipolarSquare: {
         const float fWeight = WeightForCurve(m_fFastWeight, fFirstCurve, 199.0f, -1.0f);
         for (long j = 0; j < lCount; ++j) {
             float& p = pOut[j * lStride];
             const float fTarget = p < 0.0f ? 1.0f : lWave == kUnipolarSquare ? 0.0f : -1.0f;
             const float a = std::clamp(fAsymmetry + Mod(m_pAsymmetryMod, j), -0.99f, 0.99f);
-            p = fWeight < 0.0f ? fTarget : Square(p, fTarget, WeightOfShare(fWeight, steps.Share(j)), a, m_States.m_fSmooth);
+            p = fWeight < 0.0f ? fTarget
+                               : Square(p, fTarget, WeightOfShare(fWeight, steps.Share(j)), a, m_States.m_fSmooth);
         }
         break;
     }
@@ -352,15 +363,18 @@ void CPolyLfo::Process(long lStride, long lOffset, ICGen** ppNodes)
             pOut[j * lStride] = m_States.m_fHeld;
         }
         break;
-    case kSmoothRandom: case kSampledInput: {
+    case kSmoothRandom:
+    case kSampledInput: {
         const bool bSampled = lWave == kSampledInput;
         if (bSampled && !m_pSampled)
             break;
-        const float fWeight = bSampled ? WeightForCurve(m_fFastWeight, fFirstCurve, 799.0f, 1.0f) : WeightForCurve(m_fPeriodWeight, fFirstCurve, 3.0f, 1.0f);
+        const float fWeight = bSampled ? WeightForCurve(m_fFastWeight, fFirstCurve, 799.0f, 1.0f)
+                                       : WeightForCurve(m_fPeriodWeight, fFirstCurve, 3.0f, 1.0f);
         for (long j = 0; j < lCount; ++j) {
             if (m_vCycleStarts[size_t(j)])
                 bSampled ? void(m_States.m_fHeld = Mod(m_pSampled, j)) : Draw();
-            pOut[j * lStride] = m_States.m_fSmooth += WeightOfShare(fWeight, steps.Share(j)) * (m_States.m_fHeld - m_States.m_fSmooth);
+            pOut[j * lStride] = m_States.m_fSmooth +=
+                WeightOfShare(fWeight, steps.Share(j)) * (m_States.m_fHeld - m_States.m_fSmooth);
         }
         break;
     }
@@ -403,41 +417,51 @@ long CPolyLfo::GetGraphData(float* pOut, long lPoints, float fRate, float fRando
     if (lWave < 0 || lPoints < 1)
         return 0;
     const bool bRandom = lWave == kSampleAndHold || lWave == kSmoothRandom || lWave == kNoise || lWave == kRandomRamps;
-    const float fShown = bRandom ? fRandomRate : lWave == kSampledInput ? 5.0f : fRate, fStep = 2.0f * fShown / float(lPoints);
-    const auto Weight = [&](float fPeriods) { return fShown > 0.0f ? SmoothingWeight(fPeriods * 1000.0f / fShown, float(lPoints)) : 1.0f; };
-    const float fAsymmetry = m_fAsymmetry, c = m_fCurve, a = std::clamp(fAsymmetry, -0.99f, 0.99f), fFresh = 1.0f - std::clamp(fAsymmetry, 0.0f, 1.0f);
+    const float fShown = bRandom                  ? fRandomRate
+                         : lWave == kSampledInput ? 5.0f
+                                                  : fRate,
+                fStep = 2.0f * fShown / float(lPoints);
+    const auto Weight = [&](float fPeriods) {
+        return fShown > 0.0f ? SmoothingWeight(fPeriods * 1000.0f / fShown, float(lPoints)) : 1.0f;
+    };
+    const float fAsymmetry = m_fAsymmetry, c = m_fCurve, a = std::clamp(fAsymmetry, -0.99f, 0.99f),
+                fFresh = 1.0f - std::clamp(fAsymmetry, 0.0f, 1.0f);
     if (!(fStep > 0.0f))
         lWave = kConstant;
 
     TStates states;
     TRandomSequence& random = m_GraphRandom;
-    random.m_uState = lWave == kNoise ? 0 : lWave == kSmoothRandom ? uint32_t(int32_t(std::clamp(727.0f * fAsymmetry + 1.0f, -1e6f, 1e6f))) : 124;
+    random.m_uState = lWave == kNoise          ? 0
+                      : lWave == kSmoothRandom ? uint32_t(int32_t(std::clamp(727.0f * fAsymmetry + 1.0f, -1e6f, 1e6f)))
+                                               : 124;
     if (lWave == kNoise) {
         RunNoise(pOut, 1, lPoints, fStep, c, random, states);
         return lPoints;
     }
-    const float fSquare = WeightForCurve(Weight(0.005f), c, 199.0f, -1.0f), fSmooth = WeightForCurve(Weight(1.0f), c, 3.0f, 1.0f);
-    const float fStairs = std::abs(c) <= 1e-10f ? Weight(0.005f) : c <= -1.0f ? 1.0f : Weight(0.005f * (c > 0.0f ? 1.0f + 799.0f * c * c : 1.0f + c));
+    const float fSquare = WeightForCurve(Weight(0.005f), c, 199.0f, -1.0f),
+                fSmooth = WeightForCurve(Weight(1.0f), c, 3.0f, 1.0f);
+    const float fStairs = std::abs(c) <= 1e-10f ? Weight(0.005f)
+                          : c <= -1.0f          ? 1.0f
+                                                : Weight(0.005f * (c > 0.0f ? 1.0f + 799.0f * c * c : 1.0f + c));
     states.m_fSmooth = lWave == kSampledInput ? -1.0f : 0.0f;
     float fRamp = CalcOscFromPhase(fPhase);
     for (long i = 0; i < lPoints; ++i) {
         const bool bStart = fRamp < -0.9999f;
         float p = lWave != kRandomRamps && fAsymmetry != 0.0f ? Warp(fRamp, fAsymmetry, 0.99f) : fRamp;
         switch (lWave) {
-        case kConstant:       p = m_bNegativeConstant ? -1.0f : 1.0f; break;
-        case kUnipolarSquare: case kBipolarSquare: {
+        case kConstant: p = m_bNegativeConstant ? -1.0f : 1.0f; break;
+        case kUnipolarSquare:
+        case kBipolarSquare: {
             const float fTarget = p < 0.0f ? 1.0f : lWave == kUnipolarSquare ? 0.0f : -1.0f;
             p = fSquare < 0.0f ? fTarget : Square(p, fTarget, fSquare, a, states.m_fSmooth);
             break;
         }
-        case kSampleAndHold:
-            p = states.m_fHeld = bStart ? fFresh * random() : states.m_fHeld;
-            break;
+        case kSampleAndHold: p = states.m_fHeld = bStart ? fFresh * random() : states.m_fHeld; break;
         case kSmoothRandom:
             states.m_fHeld = bStart ? fFresh * random() : states.m_fHeld;
             p = states.m_fSmooth += fSmooth * (states.m_fHeld - states.m_fSmooth);
             break;
-        case kSampledInput:                             // stairs
+        case kSampledInput: // stairs
             states.m_fHeld = fRamp == -1.0f ? 2.0f * float(i) / float(lPoints) - 1.0f : states.m_fHeld;
             p = states.m_fSmooth += fStairs * (states.m_fHeld - states.m_fSmooth);
             break;

@@ -4,43 +4,60 @@
 #include "platform/Shared.h"
 #include <vector>
 
-// Low-frequency oscillator with one value per control block; one node per voice, and a group fills one interleaved buffer
+// Low-frequency oscillator with one value per control block; one node per voice, and a group fills one interleaved
+// buffer
 class CPolyLfo : public CGen
 {
 public:
     enum ERateModMode : int32_t { kExponentialRate, kLinearRate };          // octave-like, or Hertz per unit
     enum EWave : long {
-        kTriangle, kFallingRamp, kRisingRamp, kUnipolarSquare, kBipolarSquare, kSampleAndHold, kSmoothRandom, kSine, kConstant, kNoise, kSampledInput,
-        kTable, kRandomRamps, kNumWaves
+        kTriangle, kFallingRamp, kRisingRamp, kUnipolarSquare, kBipolarSquare, kSampleAndHold, kSmoothRandom, kSine,
+        kConstant, kNoise, kSampledInput, kTable, kRandomRamps, kNumWaves
     };
 
     CPolyLfo(CProcData& procData, bool bNegativeConstant);
     using CGen::SetOutput;
     void SetOutput(long lIndex, float* pBuffer) override { m_pOutput = lIndex == 0 ? pBuffer : m_pOutput; }
     void Reset() override;
-    void Process() override;                            // with the limit of cycles
+    void Process() override; // with the limit of cycles
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
-    void SetModulation(long lIndex, float* pBuffer) override;               // 0 rate, 1 asymmetry, 2 curve, 3 what wave 10 samples
+    void SetModulation(long lIndex, float* pBuffer) override; // 0 rate, 1 asymmetry, 2 curve, 3 what wave 10 samples
     void Start() override;
 
     void SetRate(float fHertz);
     void SetStep(float fCyclesPerFrame);
-    float GetRate() const { return m_fIncrement; }      // cycles per control block
-    void SetDelay(float fTime);                         // milliseconds to fade in after a start; negative: to fade out
-    void SetWave(long lWave) { m_lWave = lWave; ShapeChanged(); }
-    void SetAsymmetry(float f) { m_fAsymmetry = f; ShapeChanged(); }
-    void SetCurve(float f) { m_fCurve = f; m_bGraphDirty = true; }
+    float GetRate() const { return m_fIncrement; } // cycles per control block
+    void SetDelay(float fTime);                    // milliseconds to fade in after a start; negative: to fade out
+    void SetWave(long lWave)
+    {
+        m_lWave = lWave;
+        ShapeChanged();
+    }
+    void SetAsymmetry(float f)
+    {
+        m_fAsymmetry = f;
+        ShapeChanged();
+    }
+    void SetCurve(float f)
+    {
+        m_fCurve = f;
+        m_bGraphDirty = true;
+    }
     void SetRateModDepth(float f) { m_fRateModDepth = f; }
     void SetRateModMode(ERateModMode e) { m_eRateModMode = e; }
-    void SetPhaseMode(long lMode);                      // 0: phase 0 is where the wave starts rising from 0; 1 and 2: as it counts
-    void SetStartPhase(float fPhase) { m_fStartPhase = fPhase; }            // -1 runs on, -2 phase 0, -3 the start of a cycle
-    void SetPhase(float fPhase);                        // from the next block on
+    void SetPhaseMode(long lMode); // 0: phase 0 is where the wave starts rising from 0; 1 and 2: as it counts
+    void SetStartPhase(float fPhase) { m_fStartPhase = fPhase; } // -1 runs on, -2 phase 0, -3 the start of a cycle
+    void SetPhase(float fPhase);                                 // from the next block on
     float GetPhase() const;
     float CalcOscFromPhase(float fPhase) const;
     void SetSyncPhase(float fPhase) { m_fSyncPhase = fPhase; }
     // Frames into the next block at which to be at the sync phase, or where the oscillator was at the first such point
-    void SetSyncPoint(long lFrame, bool bRecorded) { m_bSyncRecorded = bRecorded; m_lSyncPoint = lFrame; }
-    void SetTableWaveshape(long lLength, float* pTable, bool bReference);   // by reference: it must live on
+    void SetSyncPoint(long lFrame, bool bRecorded)
+    {
+        m_bSyncRecorded = bRecorded;
+        m_lSyncPoint = lFrame;
+    }
+    void SetTableWaveshape(long lLength, float* pTable, bool bReference); // by reference: it must live on
     void RandomSeed();
     void CycleWatch(float* pValue);
     long GetGraphData(float* pOut, long lPoints, float fRate, float fRandomRate, float fPhase);
@@ -48,32 +65,37 @@ public:
 
     // Owners set and read these
     long m_lCycles = 101, m_lCyclesLeft = 101, m_lCyclesUnlimited = 101;
-    long m_lCycleStartIndex = -1;                       // the last control block that began a cycle
+    long m_lCycleStartIndex = -1; // the last control block that began a cycle
 
 private:
-    struct TStates { float m_fHeld = 0.0f, m_fLow = 0.0f, m_fBand = 0.0f, m_fGain = 0.0f, m_fSmooth = 0.0f; };
+    struct TStates
+    {
+        float m_fHeld = 0.0f, m_fLow = 0.0f, m_fBand = 0.0f, m_fGain = 0.0f, m_fSmooth = 0.0f;
+    };
     void ShapeChanged() { m_bGraphDirty = true; }
     void SetIncrement(float fCyclesPerBlock, float fPeriodMs);
-    float Shape(float p, float fCurve) const;           // waves without a state
+    float Shape(float p, float fCurve) const; // waves without a state
     float Square(float p, float fTarget, float fWeight, float fAsymmetry, float& fState) const;
     void RunPhases(long lOffset, long lStride);
-    void RunNoise(float* pOut, long lStride, long lCount, float fStep, float fCurve, TRandomSequence& random, TStates& states) const;
+    void RunNoise(float* pOut, long lStride, long lCount, float fStep, float fCurve, TRandomSequence& random,
+                  TStates& states) const;
 
-    TRandomSequence m_Random, m_GraphRandom;                    // drawing must not disturb the sound
+    TRandomSequence m_Random, m_GraphRandom; // drawing must not disturb the sound
     float* m_pOutput;
     float *m_pRateMod = nullptr, *m_pAsymmetryMod = nullptr, *m_pCurveMod = nullptr, *m_pSampled = nullptr;
     std::vector<float> m_vOwnTable;
-    TShared<float*> m_pTable{nullptr};
-    TShared<long> m_lTableLength{0};
-    std::vector<uint8_t> m_vCycleStarts;                // by control block, and the one behind the last
+    TShared<float*> m_pTable{ nullptr };
+    TShared<long> m_lTableLength{ 0 };
+    std::vector<uint8_t> m_vCycleStarts; // by control block, and the one behind the last
     TStates m_States;
-    double m_dPhase = 0.0;                              // -1 to below 1
-    TShared<float> m_fIncrement{0.0f}, m_fPeriodWeight{0.0f}, m_fFastWeight{0.0f};
-    TShared<float> m_fAsymmetry{0.0f}, m_fCurve{0.0f}, m_fRateModDepth{1.0f}, m_fStartPhase{-3.0f}, m_fSyncPhase{0.0f}, m_fNewPhase{0.0f};
-    TShared<float> m_fFadeWeight{0.0f}, m_fFadeStart{1.0f}, m_fFadeTarget{1.0f};
-    TShared<long> m_lFadeMode{2}, m_lWave{kTriangle}, m_lPhaseMode{0}, m_lSyncPoint{-1};
-    TShared<ERateModMode> m_eRateModMode{kExponentialRate};
-    TShared<bool> m_bSyncRecorded{false}, m_bNewPhase{false}, m_bGraphDirty{false};
+    double m_dPhase = 0.0; // -1 to below 1
+    TShared<float> m_fIncrement{ 0.0f }, m_fPeriodWeight{ 0.0f }, m_fFastWeight{ 0.0f };
+    TShared<float> m_fAsymmetry{ 0.0f }, m_fCurve{ 0.0f }, m_fRateModDepth{ 1.0f }, m_fStartPhase{ -3.0f },
+        m_fSyncPhase{ 0.0f }, m_fNewPhase{ 0.0f };
+    TShared<float> m_fFadeWeight{ 0.0f }, m_fFadeStart{ 1.0f }, m_fFadeTarget{ 1.0f };
+    TShared<long> m_lFadeMode{ 2 }, m_lWave{ kTriangle }, m_lPhaseMode{ 0 }, m_lSyncPoint{ -1 };
+    TShared<ERateModMode> m_eRateModMode{ kExponentialRate };
+    TShared<bool> m_bSyncRecorded{ false }, m_bNewPhase{ false }, m_bGraphDirty{ false };
     float m_fFade = 0.0f, m_fRecordedPhase = 0.0f, m_fWatched = 0.0f;
     bool m_bRecordedPhase = false, m_bRateModUsed = false, m_bNegativeConstant;
 };

@@ -29,14 +29,18 @@ void CRCSmoother::Process(long lStride, long lOffset, ICGen** ppNodes)
         return;
     const TControlSteps steps(m_pProcData);
     const float fOffset = m_fOffset, fWeight = m_fAudioWeight;
-    const bool bControl = m_pControlOutput && m_pControlOutput != m_pDummyBuf, bAudio = m_pAudioOutput && m_pAudioOutput != m_pDummyBuf;
+    const bool bControl = m_pControlOutput && m_pControlOutput != m_pDummyBuf,
+               bAudio = m_pAudioOutput && m_pAudioOutput != m_pDummyBuf;
     for (long j = 0, lFrame = 0; j < steps.m_lCount; ++j) {
         const long lAt = lOffset + j * lStride;
         const float fTarget = m_pInput ? fOffset + m_pInput[lAt] : fOffset;
         if (bControl)
-            m_pControlOutput[lAt] = m_fCtlValue += WeightOfShare(m_fControlWeight, steps.Share(j)) * (fTarget - m_fCtlValue + 1e-10f);
+            m_pControlOutput[lAt] = m_fCtlValue +=
+                WeightOfShare(m_fControlWeight, steps.Share(j)) * (fTarget - m_fCtlValue + 1e-10f);
         if (bAudio)
-            for (const long lEnd = std::min(lFrame + m_pProcData.m_lControlBlockSize, m_pProcData.m_lFrames); lFrame < lEnd; ++lFrame)
-                m_pAudioOutput[lOffset + lFrame * lStride] = m_fAudioValue += fWeight * (fTarget - m_fAudioValue + 1e-10f);
+            for (const long lEnd = std::min(lFrame + m_pProcData.m_lControlBlockSize, m_pProcData.m_lFrames);
+                 lFrame < lEnd; ++lFrame)
+                m_pAudioOutput[lOffset + lFrame * lStride] = m_fAudioValue +=
+                    fWeight * (fTarget - m_fAudioValue + 1e-10f);
     }
 }

@@ -6,9 +6,13 @@
 // Straight pieces, in hundredths of the amount
 float CRouter::PitchAmount(float f)
 {
-    struct TPiece { float m_fEnd, m_fStart, m_fSlope, m_fValue; };
-    static constexpr TPiece kPieces[] = { { 8.0f, 0.0f, 0.012505f, 0.0f },     { 20.0f, 8.0f, 0.0333300f, 0.10004f }, { 28.0f, 20.0f, 0.0625f, 0.5f },
-                                          { 36.0f, 28.0f, 0.125f, 1.0f },      { 76.0f, 36.0f, 0.25f, 2.0f },         { 100.0f, 76.0f, 1.0f, 12.0f } };
+    struct TPiece
+    {
+        float m_fEnd, m_fStart, m_fSlope, m_fValue;
+    };
+    static constexpr TPiece kPieces[] = { { 8.0f, 0.0f, 0.012505f, 0.0f }, { 20.0f, 8.0f, 0.0333300f, 0.10004f },
+                                          { 28.0f, 20.0f, 0.0625f, 0.5f }, { 36.0f, 28.0f, 0.125f, 1.0f },
+                                          { 76.0f, 36.0f, 0.25f, 2.0f },   { 100.0f, 76.0f, 1.0f, 12.0f } };
     const float i = std::floor(std::min(std::abs(f) * 100.0f + 0.5f, 100.0f));
     const TPiece* p = kPieces;
     while (i >= p->m_fEnd && p != kPieces + 5)

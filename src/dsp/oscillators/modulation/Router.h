@@ -12,31 +12,46 @@ public:
     explicit CRouter(CProcData& procData) : CGen(procData) {}
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long, float* pBuffer) override { m_pSource = pBuffer ? pBuffer : m_pOnesBuf; }       // none: the amount alone
+    void SetInput(long, float* pBuffer) override
+    {
+        m_pSource = pBuffer ? pBuffer : m_pOnesBuf;
+    } // none: the amount alone
     void SetOutput(long lIndex, float* pBuffer) override;
     void Process() override;
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
-    void SetModulation(long lIndex, float* pBuffer) override;               // 0 via, 1 what add mode 1 adds
+    void SetModulation(long lIndex, float* pBuffer) override; // 0 via, 1 what add mode 1 adds
     virtual float* GetInput(long) const { return m_pSource == m_pOnesBuf ? nullptr : m_pSource; }
     virtual float* GetModulation(long lIndex) const { return lIndex == 0 ? m_pVia : lIndex == 1 ? m_pAdd : nullptr; }
     virtual float* GetOutput(long lIndex) const { return lIndex >= 0 && lIndex < 8 ? m_apOutputs[lIndex] : nullptr; }
 
-    void Process(long lValues);                         // so many values side by side per control block
-    void ProcessFirstStep() { ProcessFirstStep(1, 0, nullptr); }            // sets the destinations before the first block
+    void Process(long lValues);                                  // so many values side by side per control block
+    void ProcessFirstStep() { ProcessFirstStep(1, 0, nullptr); } // sets the destinations before the first block
     void ProcessFirstStep(long lStride, long lOffset, ICGen** ppNodes);
     void Core(long lFrames, long lStride, long lOffset, ICGen**);
     void Core(long lFrames, long lValues);
 
-    long GetNumActiveOutputs() const { return m_lOutputs; }                 // up to the first missing one
-    void SetScaling(long lOutput, float fScale);        // not of output 0
-    void SetMin(float f) { m_fMin = f; CalcMod(); }
-    void SetMax(float f) { m_fMax = f; CalcMod(); }
-    void SetAmtMode(long lMode);                        // 1: semitones, fine near 0, up to 36
-    void SetAddMode(long lMode) { if (lMode >= 0 && lMode <= 2) m_lAddMode = lMode; }
+    long GetNumActiveOutputs() const { return m_lOutputs; } // up to the first missing one
+    void SetScaling(long lOutput, float fScale);            // not of output 0
+    void SetMin(float f)
+    {
+        m_fMin = f;
+        CalcMod();
+    }
+    void SetMax(float f)
+    {
+        m_fMax = f;
+        CalcMod();
+    }
+    void SetAmtMode(long lMode); // 1: semitones, fine near 0, up to 36
+    void SetAddMode(long lMode)
+    {
+        if (lMode >= 0 && lMode <= 2)
+            m_lAddMode = lMode;
+    }
     void SetViaInvert(bool b) { m_bViaInvert = b; }
     void CalcMod();
 
-    static float PitchAmount(float f);                  // from -1 to 1
+    static float PitchAmount(float f); // from -1 to 1
 
 private:
     template <class F> void ForEachOutput(F&& run) const;
@@ -46,7 +61,7 @@ private:
     TShared<float> m_afScales[8] = { 1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f };
     long m_lOutputs = 0, m_lAmountMode = 0;
     float m_fMin = 0.0f, m_fMax = 0.0f;
-    TShared<long> m_lAddMode{kWrite};
-    TShared<float> m_fUsedMin{0.0f}, m_fUsedMax{0.0f};
-    TShared<bool> m_bViaInvert{false};
+    TShared<long> m_lAddMode{ kWrite };
+    TShared<float> m_fUsedMin{ 0.0f }, m_fUsedMax{ 0.0f };
+    TShared<bool> m_bViaInvert{ false };
 };

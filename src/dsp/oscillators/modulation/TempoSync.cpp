@@ -4,10 +4,13 @@
 #include <cmath>
 #include <utility>
 
-static constexpr double kWholeNote = 61440.0;           // ticks
-static constexpr double kSampleTolerance = 1e-3;        // positions come from rounded tempos
+static constexpr double kWholeNote = 61440.0;    // ticks
+static constexpr double kSampleTolerance = 1e-3; // positions come from rounded tempos
 
-static double BlockTick(const CMusicalContext& context) { return double(context.lBlockStart) / double(1L << kSongUnitsToTicks); }
+static double BlockTick(const CMusicalContext& context)
+{
+    return double(context.lBlockStart) / double(1L << kSongUnitsToTicks);
+}
 
 // After how many bars a whole number of periods has passed; 1 when that takes too long
 static long RealignmentBars(double dBar, double dPeriod, double dTolerance)
@@ -37,7 +40,9 @@ bool CTempoClock::TakeTempo(const CMusicalContext& context)
 
 double CTempoClock::Advance(const CMusicalContext& context, long lPosition, long lFrames, bool bRestarts)
 {
-    const double dStart = m_bRunning ? BlockTick(context) : !bRestarts || lPosition == m_lNextPosition ? m_dFreeTick : 0.0;
+    const double dStart = m_bRunning                                   ? BlockTick(context)
+                          : !bRestarts || lPosition == m_lNextPosition ? m_dFreeTick
+                                                                       : 0.0;
     m_dFreeTick = dStart + m_dTicksPerSample * double(lFrames);
     m_lNextPosition = lPosition + lFrames;
     return dStart;
@@ -59,13 +64,16 @@ bool CTimeSync::Process(long lPosition, long lFrames, long& lSync, float& fPhase
     const float fBars = m_fPeriodBars, fNotes = m_fPeriodNotes;
     bool bChanged = bSet;
     if (TakeTempo(context) || bSet) {
-        const double dBar = double(m_lNumerator) / double(m_lDenominator), dPeriod = dBar * double(fBars) + double(fNotes);
-        const float fWholeNote = 240000.0f / m_fTempo, fBar = float(dBar) * fWholeNote, fPeriod = float(dPeriod) * fWholeNote;
+        const double dBar = double(m_lNumerator) / double(m_lDenominator),
+                     dPeriod = dBar * double(fBars) + double(fNotes);
+        const float fWholeNote = 240000.0f / m_fTempo, fBar = float(dBar) * fWholeNote,
+                    fPeriod = float(dPeriod) * fWholeNote;
         bChanged = bChanged || fWholeNote != m_fWholeNoteMs || fBar != m_fBarMs || fPeriod != m_fPeriodMs;
         m_fWholeNoteMs = fWholeNote;
         m_fBarMs = fBar;
         m_fPeriodMs = fPeriod;
-        m_lRealignmentBars = fNotes == 0.0f && fBars == std::floor(fBars) ? long(std::clamp(fBars, 1.0f, 1e6f)) : RealignmentBars(dBar, dPeriod, 0.0001);
+        m_lRealignmentBars = fNotes == 0.0f && fBars == std::floor(fBars) ? long(std::clamp(fBars, 1.0f, 1e6f))
+                                                                          : RealignmentBars(dBar, dPeriod, 0.0001);
         m_dPeriodTicks = dPeriod * kWholeNote;
     }
 
@@ -89,7 +97,7 @@ bool CTimeSync::Process(long lPosition, long lFrames, long& lSync, float& fPhase
     }
 
     const double dPeriodSamples = dPeriod * m_dSamplesPerTick;
-    double dNext = dPeriodSamples * (1.0 - PhaseAt(dStart));                // samples to the next start
+    double dNext = dPeriodSamples * (1.0 - PhaseAt(dStart)); // samples to the next start
     if (dPeriodSamples - dNext < kSampleTolerance)
         dNext = 0.0;
     m_fBlockPhase = dNext > 0.0 ? float(1.0 - dNext / dPeriodSamples) : 0.0f;
@@ -137,11 +145,13 @@ long CLfoSync::GetSyncPosition(long lPosition, long lFrames)
     const bool bSet = m_bDirty.Exchange(false);
     if ((TakeTempo(context) || bSet) && m_fDivisor > 0.0f) {
         const double dBar = double(m_lNumerator) / double(m_lDenominator);
-        const double dCycle = m_bBars ? dBar * double(m_fDivisor) : double(m_fMultiplier) / double(m_fDivisor);     // whole notes
+        const double dCycle =
+            m_bBars ? dBar * double(m_fDivisor) : double(m_fMultiplier) / double(m_fDivisor); // whole notes
         const double dSeconds = dCycle * 240.0 / double(m_fTempo);
         m_fPeriodMs = float(dSeconds * 1000.0);
         m_fPhaseIncrement = float(2.0 * double(m_fSamplesPerStep) / (dSeconds * double(m_fFs)));
-        m_dRealignmentTicks = dBar * kWholeNote * double(m_bBars ? long(m_fDivisor) : RealignmentBars(dBar, dCycle, 1e-9));
+        m_dRealignmentTicks =
+            dBar * kWholeNote * double(m_bBars ? long(m_fDivisor) : RealignmentBars(dBar, dCycle, 1e-9));
     }
     const double dStart = Advance(context, lPosition, lFrames, false), L = m_dRealignmentTicks;
     m_bSyncInBlock = false;
@@ -185,7 +195,8 @@ bool CStepSync::Process(long lPosition, long lFrames, long& lStep, long& lFrame,
         }
         m_lClockOffset = long(std::ceil(dStart));
     }
-    if (m_bRunning && context.bCycling && dStart <= double(context.lCycleEndTick) && double(context.lCycleEndTick) < dStart + double(lFrames) * m_dTicksPerSample)
+    if (m_bRunning && context.bCycling && dStart <= double(context.lCycleEndTick) &&
+        double(context.lCycleEndTick) < dStart + double(lFrames) * m_dTicksPerSample)
         dStart += double(context.lCycleStartTick - context.lCycleEndTick);
     dStart -= double(m_lClockOffset);
     const double dEnd = dStart + double(lFrames) * m_dTicksPerSample;
@@ -208,8 +219,10 @@ bool CStepSync::Process(long lPosition, long lFrames, long& lStep, long& lFrame,
         lStep = std::exchange(m_lDeferredStep, -1);
         return bChanged;
     }
-    const int64_t i64Window = bResync || bFollows ? 0
-        : std::min(int64_t(float(m_lStepTicks) * m_fLateWindowPercent * 0.01f), int64_t(m_fLateWindow960 * 16.0f));
+    const int64_t i64Window =
+        bResync || bFollows
+            ? 0
+            : std::min(int64_t(float(m_lStepTicks) * m_fLateWindowPercent * 0.01f), int64_t(m_fLateWindow960 * 16.0f));
 
     // The first step that begins behind the window
     const int64_t i64From = i64First - std::max<int64_t>(i64Window, 0);
@@ -224,7 +237,7 @@ bool CStepSync::Process(long lPosition, long lFrames, long& lStep, long& lFrame,
         lFrame = lAt;
         lStep = lIndex;
     } else {
-        m_lDeferredStep = lIndex;                       // it falls between this block's last sample and the next one's first
+        m_lDeferredStep = lIndex; // it falls between this block's last sample and the next one's first
     }
     return bChanged;
 }

@@ -7,7 +7,7 @@
 #include <vector>
 
 static constexpr float kFs = 48000.0f;
-static constexpr long kBlock = 48;                      // a control block is a millisecond
+static constexpr long kBlock = 48; // a control block is a millisecond
 
 static CProcData Context() { return CProcData(512, kFs, kBlock); }
 
@@ -45,14 +45,14 @@ TEST_CASE("ADSR: stages end where and when they should")
     CHECK(v[14] < 1.0f);
     CHECK(v.back() == doctest::Approx(0.5f).epsilon(1e-4));
     env.Stop();
-    v = Run(env, data, 32 * 69, 32);                    // 50 ms: 90 % of the way
+    v = Run(env, data, 32 * 69, 32); // 50 ms: 90 % of the way
     CHECK(v.back() == doctest::Approx(0.05f).epsilon(0.02));
 
     env.SetStart(1.0f, true);
     env.Start();
     Run(env, data, 32 * 200, 32);
     env.Shutdown(4);
-    env.Stop();                                         // doesn't stop the fade
+    env.Stop(); // doesn't stop the fade
     v = Run(env, data, 32 * 5, 32);
     CHECK(v[1] == doctest::Approx(0.5f * v[0] / 0.75f).epsilon(1e-3));
     CHECK(v[3] == 0.0f);
@@ -131,7 +131,7 @@ TEST_CASE("ADSR: groups give what single envelopes give, whatever happens to one
         CAPTURE(lCount);
         CProcData data = Context();
         std::vector<float> vGroup(64), vSingle(64);
-        std::vector<CADSRrc> vEnvs(8, CADSRrc(data));   // the last four are the single ones
+        std::vector<CADSRrc> vEnvs(8, CADSRrc(data)); // the last four are the single ones
         for (size_t i = 0; i < 8; ++i) {
             CADSRrc& env = vEnvs[i];
             env.SetOutput(0, i < 4 ? vGroup.data() : vSingle.data());
@@ -146,11 +146,22 @@ TEST_CASE("ADSR: groups give what single envelopes give, whatever happens to one
         }
         const auto Change = [&](long lCall, size_t i) {
             const long lRound = lCall / 24;
-            const auto Each = [&](auto change) { change(vEnvs[i]); change(vEnvs[i + 4]); };
+            const auto Each = [&](auto change) {
+                change(vEnvs[i]);
+                change(vEnvs[i + 4]);
+            };
             switch ((lCall + 5 * long(i)) % 24) {
-            case 0: return Each([=](CADSRrc& env) { env.SetStart(0.2f + 0.2f * float(i), lRound % 2 == 0); env.Start(); });
+            case 0:
+                return Each([=](CADSRrc& env) {
+                    env.SetStart(0.2f + 0.2f * float(i), lRound % 2 == 0);
+                    env.Start();
+                });
             case 6: return Each([](CADSRrc& env) { env.SetSustain(0.4f); });
-            case 8: return Each([](CADSRrc& env) { env.SetTimeMod(0.2f); env.SetDecayMod(-0.3f); });
+            case 8:
+                return Each([](CADSRrc& env) {
+                    env.SetTimeMod(0.2f);
+                    env.SetDecayMod(-0.3f);
+                });
             case 10: return Each([=](CADSRrc& env) { env.SetUsed(lRound % 5 != 0); });
             case 12: return Each([](CADSRrc& env) { env.SetUsed(true); });
             case 14: return Each([=](CADSRrc& env) { lRound % 3 == 0 ? env.Shutdown(9) : env.Stop(); });
@@ -170,7 +181,8 @@ TEST_CASE("ADSR: groups give what single envelopes give, whatever happens to one
                 vEnvs[i + 4].Process(4, long(i), nullptr);
             }
             apNodes[0]->Process(4, lCount, apNodes);
-            REQUIRE(std::equal(vGroup.begin(), vGroup.end(), vSingle.begin(), [](float a, float b) { return std::abs(a - b) < 1e-4f; }));
+            REQUIRE(std::equal(vGroup.begin(), vGroup.end(), vSingle.begin(),
+                               [](float a, float b) { return std::abs(a - b) < 1e-4f; }));
             for (size_t i = 0; i < size_t(lCount); ++i)
                 REQUIRE(vEnvs[i].GetStage() == vEnvs[i + 4].GetStage());
         }
@@ -198,8 +210,8 @@ TEST_CASE("Bezier envelope: straight curves are linear in time; it holds, releas
     CHECK(v[50] == doctest::Approx(0.05f).epsilon(0.05));
     CHECK(v.back() == 0.0f);
 
-    env.m_afP1x[0] = env.m_afP2x[0] = 1.0f;             // stands still in time at the end
-    env.m_afP1x[1] = env.m_afP2x[1] = 0.0f;             // and at the start
+    env.m_afP1x[0] = env.m_afP2x[0] = 1.0f; // stands still in time at the end
+    env.m_afP1x[1] = env.m_afP2x[1] = 0.0f; // and at the start
     env.Start();
     env.Stop();
     Run(env, data, kBlock * 3000);
@@ -275,12 +287,12 @@ TEST_CASE("Segment envelope: loops run their count and follow the tempo")
     int iPeaks = 0;
     for (size_t i = 1; i + 1 < v.size(); ++i)
         iPeaks += v[i] > 0.99f && v[i] > v[i + 1];
-    CHECK(iPeaks == 3);                                 // once, and two times again
-    CHECK(v[34] == doctest::Approx(0.0f));              // back at the loop's start after its time
+    CHECK(iPeaks == 3);                    // once, and two times again
+    CHECK(v[34] == doctest::Approx(0.0f)); // back at the loop's start after its time
     CHECK(v.back() == 0.5f);
 
     env.SetLoopCnt(-1);
-    env.SetDesLoopDur(70.0f);                           // twice as slow
+    env.SetDesLoopDur(70.0f); // twice as slow
     env.Start();
     v = Run(env, data, kBlock * 700);
     long lLast = -1;
@@ -298,7 +310,7 @@ TEST_CASE("Segment envelope: a loop in the release lasts as long as wanted, and 
 {
     CProcData data = Context();
     CSegEnv env(data, 5);
-    std::vector<float> vScale(64, 1.0f);                // ten times as long
+    std::vector<float> vScale(64, 1.0f); // ten times as long
     for (long i = 1; i < 5; ++i) {
         env.SetLevel(i, i == 3 ? 1.0f : 0.0f);
         env.SetTime(i, 10.0f, 0);
@@ -306,7 +318,7 @@ TEST_CASE("Segment envelope: a loop in the release lasts as long as wanted, and 
     env.SetDualLoop(true);
     env.SetSustainSeg(1);
     env.SetRLoopSeg(3);
-    env.SetRLoopMode(CSegEnv::kAlternating);            // there and back: 40 ms
+    env.SetRLoopMode(CSegEnv::kAlternating); // there and back: 40 ms
     env.SetDesRLoopDur(60.0f);
     env.SetModulation(1, vScale.data());
     env.SetStart(1.0f);
@@ -337,7 +349,7 @@ TEST_CASE("Segment envelope: a loop point that moves while the loop runs backwar
     env.SetLoopMode(CSegEnv::kAlternating);
     env.SetStart(1.0f);
     env.Start();
-    float fLast = Run(env, data, 90 * kBlock).back();   // on the way back from point 4
+    float fLast = Run(env, data, 90 * kBlock).back(); // on the way back from point 4
     CHECK(fLast == doctest::Approx(0.7f));
     env.SetLoopSeg(5);
     for (float f : Run(env, data, 200 * kBlock)) {
@@ -354,12 +366,12 @@ TEST_CASE("Segment envelope: what is left of a segment is stretched, without a j
         CSegEnv env(data, 4);
         env.SetLevel(1, 1.0f);
         env.SetWholeNoteDuration(400.0f);
-        env.SetTime(1, 0.25f, 1);                       // 100 ms
+        env.SetTime(1, 0.25f, 1); // 100 ms
         env.SetMode(lMode);
         env.SetStart(1.0f);
         env.Start();
         const float fHalf = Run(env, data, kBlock * 50).back();
-        env.SetWholeNoteDuration(400.0f);               // as owners do in every block
+        env.SetWholeNoteDuration(400.0f); // as owners do in every block
         env.SetWholeNoteDuration(800.0f);
         const std::vector<float> v = Run(env, data, kBlock * 100);
         CHECK(v[0] > fHalf);
@@ -387,7 +399,7 @@ TEST_CASE("Segment envelope: points are put in and taken out with all that belon
     CHECK(env.GetSustainSeg() == 2);
     CHECK_FALSE(env.DeleteBreakpoint(3));
 
-    CSegEnv full(data, 20);                             // what lies behind the end stays within the points
+    CSegEnv full(data, 20); // what lies behind the end stays within the points
     full.SetRLoopSeg(19);
     full.SetEndSeg(17);
     CHECK(full.InsertBreakpoint(2, 0.5f));

@@ -106,7 +106,7 @@ TEST_CASE("LFO: four voices side by side, a limit of cycles, a fade and a sync p
     for (ICGen* p : apNodes)
         p->SetOutput(0, vOut.data());
     data.BeginBlock(64);
-    a.Process(4, 4, apNodes);                           // no rate: constants
+    a.Process(4, 4, apNodes); // no rate: constants
     for (int i = 0; i < 8; ++i)
         CHECK(vOut[size_t(i)] == (i % 4 == 1 ? -1.0f : 1.0f));
     CHECK(vOut[8] == 5.0f);
@@ -115,7 +115,7 @@ TEST_CASE("LFO: four voices side by side, a limit of cycles, a fade and a sync p
     a.m_lCycles = 2;
     a.SetStartPhase(0.5f);
     a.Start();
-    const std::vector<float> v = Run(a, data, 48000, 100);      // odd blocks: no value escapes the limit
+    const std::vector<float> v = Run(a, data, 48000, 100); // odd blocks: no value escapes the limit
     CHECK(Rises(v) == 2);
     CHECK(std::all_of(v.begin() + 600, v.end(), [](float f) { return f == 0.0f; }));
 
@@ -239,8 +239,12 @@ TEST_CASE("Router: amounts, the via and the ways to add")
     CHECK(afOut[0] == 1.5f);
     CHECK(afOut[1] == 3.0f);
 
-    struct TCase { float m_fIn, m_fOut; };
-    for (const TCase c : { TCase{ 0.0f, 0.0f }, { 0.284f, 1.0f }, { -0.5f, -5.5f }, { 1.0f, 36.0f }, { 7.0f, 36.0f }, { 0.2f, 0.5f } })
+    struct TCase
+    {
+        float m_fIn, m_fOut;
+    };
+    for (const TCase c :
+         { TCase{ 0.0f, 0.0f }, { 0.284f, 1.0f }, { -0.5f, -5.5f }, { 1.0f, 36.0f }, { 7.0f, 36.0f }, { 0.2f, 0.5f } })
         CHECK(CRouter::PitchAmount(c.m_fIn) == doctest::Approx(c.m_fOut));
 }
 
