@@ -1,0 +1,49 @@
+#pragma once
+#include "platform/Lanes.h"
+#include <complex>
+#include <vector>
+
+// Solves one circuit's equations at many frequencies, four side by side. Only a few entries of such a matrix are not
+// zero, and they are the same ones at every frequency: the order of elimination is found once and kept while results
+// are exact.
+class CSweepSolver
+{
+public:
+    using TComplex = std::complex<double>;
+
+    // Matrices lie column after column. Both examples together show where entries are, here and in all later ones.
+    CSweepSolver(const std::vector<TComplex>& vExample1, const std::vector<TComplex>& vExample2, int iOrder);
+
+    void ClearEntries(std::vector<TComplex>& vMatrix) const; // leaves a matrix of zeros
+    void Load(int iLane, const std::vector<TComplex>& vMatrix, const std::vector<TComplex>& vRight);
+    bool Solve(); // false when a lane's result is not exact
+    void Read(int iLane, TComplex* pSolution) const;
+
+private:
+    struct TLanes
+    {
+        TDouble4 m_vReal, m_vImag;
+        void SubtractProduct(const TLanes& a, const TLanes& b);
+    };
+    struct TEntry // of the matrix, or one that elimination adds
+    {
+        int m_iRow, m_iColumn;
+    };
+    struct TPivot
+    {
+        int m_iEntry;
+        std::vector<int> m_vBelow, m_vRight; // entries in its column and row that are still to come
+        std::vector<int> m_vTargets;         // where each product of two of those is subtracted
+    };
+
+    void Plan();
+    void Eliminate();
+    bool IsExact() const;
+
+    const int m_iOrder;
+    std::vector<TEntry> m_vEntries;
+    size_t m_uOwn; // so many of them are the matrix's
+    std::vector<TPivot> m_vPivots;
+    std::vector<TLanes> m_vMatrix, m_vRight; // as loaded
+    std::vector<TLanes> m_vWork, m_vWorkRight, m_vSolution;
+};
