@@ -1,6 +1,7 @@
 #pragma once
 #include "framework/PlugInShell.h"
 #include "framework/ProcessInfo.h"
+#include "framework/TestTransport.h"
 #include "platform/Host.h"
 #include <memory>
 #include <mutex>
@@ -49,6 +50,20 @@ private:
     std::mutex m_Mutex;
 };
 
+// What a plug-in sends during its blocks
+class CTestEventSink : public IMidiEventSink
+{
+public:
+    using TEvent = CMidiEvent<ZeroExtension>;
+    CTestEventSink() { m_vEvents.reserve(4096); }
+    void MidiEvent(TEvent* pEvent) override
+    {
+        if (m_vEvents.size() < m_vEvents.capacity()) // nothing allocates inside Execute
+            m_vEvents.push_back(*pEvent);
+    }
+    std::vector<TEvent> m_vEvents;
+};
+
 // A plug-in set up in one of its layouts, with buffers for it
 class CTestPlugIn
 {
@@ -71,18 +86,31 @@ public:
             m_vpIn.push_back(v.data());
         for (auto& v : m_vOut)
             m_vpOut.push_back(v.data());
+        if (m_pPlugIn->GetPlugInType() == kPlugInMidiEffect)
+            m_pEventSink = std::make_unique<CTestEventSink>();
     }
     CPlugInShell* operator->() { return m_pPlugIn.get(); }
     CPlugInShell& operator*() { return *m_pPlugIn; }
 
     void Run(long lFrames) // what m_vIn holds, into m_vOut
     {
-        TProcessInfo info(m_lPosition, lFrames, m_vpIn.data(), m_vpOut.data());
+        m_Transport.BeginBlock(*m_pPlugIn, m_lPosition);
+        TProcessInfo info(m_lPosition, lFrames, m_vpIn.data(), m_vpOut.data(),
+                          static_cast<IMidiEventSink*>(m_pEventSink.get()));
         m_pPlugIn->Execute(&info);
+        m_Transport.EndBlock(lFrames);
         m_lPosition += lFrames;
     }
 
+    void Note(long lTime, int iKey, int iVelocity, int iChannel = 0) // velocity 0 ends it
+    {
+        CMidiEvent<ZeroExtension> event(lTime, uint8_t((iVelocity ? 0x90 : 0x80) | iChannel), iKey, iVelocity);
+        m_pPlugIn->MidiEvent(&event);
+    }
+
     CTestHost m_Host;
+    CTestTransport m_Transport;
+    std::unique_ptr<CTestEventSink> m_pEventSink; // of MIDI effects
     std::unique_ptr<CPlugInShell> m_pPlugIn;
     long m_lStatus, m_lPosition = 0;
     std::vector<std::vector<float>> m_vIn, m_vOut;
