@@ -6,6 +6,9 @@
 
 CArguments::CArguments(const std::vector<std::string>& vWords, const std::vector<std::string>& vOptions)
 {
+    const auto Takes = [&](const std::string& sOption) {
+        return std::find(vOptions.begin(), vOptions.end(), sOption) != vOptions.end();
+    };
     for (size_t i = 0; i < vWords.size(); ++i) {
         const std::string& sWord = vWords[i];
         if (sWord.rfind("--", 0) != 0) {
@@ -14,10 +17,13 @@ CArguments::CArguments(const std::vector<std::string>& vWords, const std::vector
         }
         const size_t uEquals = sWord.find('=');
         const std::string sName = sWord.substr(2, uEquals == std::string::npos ? uEquals : uEquals - 2);
-        if (std::count(vOptions.begin(), vOptions.end(), sName) && uEquals == std::string::npos)
-            m_Options.emplace(sName, "");
-        else if (!std::count(vOptions.begin(), vOptions.end(), sName + "="))
+        const bool bRepeats = Takes(sName + "=*"), bPlain = uEquals == std::string::npos && Takes(sName);
+        if (!bRepeats && !bPlain && !Takes(sName + "="))
             throw TUsageError("unknown option --" + sName);
+        if (!bRepeats && Has(sName))
+            throw TUsageError("--" + sName + " is given twice");
+        if (bPlain)
+            m_Options.emplace(sName, "");
         else if (uEquals != std::string::npos)
             m_Options.emplace(sName, sWord.substr(uEquals + 1));
         else if (i + 1 == vWords.size())
@@ -29,8 +35,8 @@ CArguments::CArguments(const std::vector<std::string>& vWords, const std::vector
 
 std::string CArguments::Text(const std::string& sOption, const std::string& sDefault) const
 {
-    const auto range = m_Options.equal_range(sOption);
-    return range.first == range.second ? sDefault : std::prev(range.second)->second;
+    const auto it = m_Options.find(sOption);
+    return it == m_Options.end() ? sDefault : it->second;
 }
 
 std::vector<std::string> CArguments::All(const std::string& sOption) const

@@ -7,7 +7,8 @@
 class CArguments
 {
 public:
-    // "plugin=" takes a value, "json" does not. Throws TUsageError for anything else that starts with two dashes.
+    // "plugin=" takes a value, "set=*" may be given several times, "json" takes none. Throws TUsageError for anything
+    // else that starts with two dashes.
     CArguments(const std::vector<std::string>& vWords, const std::vector<std::string>& vOptions);
 
     const std::vector<std::string>& Plain() const { return m_vPlain; }

@@ -2,8 +2,17 @@
 #include <string>
 #include <vector>
 
-// One function a command; each throws TUsageError or TFailure
-void ListCommand(const std::vector<std::string>& vWords);
-void ShowCommand(const std::vector<std::string>& vWords);
-void RenderCommand(const std::vector<std::string>& vWords);
-void PlayCommand(const std::vector<std::string>& vWords);
+class CArguments;
+struct TPlugInEntry;
+
+// A command of the program. Each lies in a file of its own, is declared here and listed in Main.cpp.
+struct TCommand
+{
+    char const* m_pName;
+    char const* m_pUsage;                                   // what stands behind the name; further lines as they are
+    void (*m_pRun)(const std::vector<std::string>& vWords); // throws TUsageError or TFailure
+};
+extern const TCommand kListCommand, kShowCommand, kRenderCommand, kPlayCommand;
+
+// "play" with a plug-in that is found already
+void Play(const TPlugInEntry& entry, const CArguments& arguments);

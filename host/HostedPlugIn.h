@@ -1,21 +1,18 @@
 #pragma once
-#include "platform/Host.h"
-#include "platform/SpeakerLayouts.h"
+#include "Notes.h"
+#include "ProgramHost.h"
+#include "platform/MidiEvent.h"
 #include <functional>
+#include <map>
 #include <memory>
 #include <vector>
 
 class CPlugInShell;
+class CSoundReader;
 struct TPlugInEntry;
 
-// From m_dTime (seconds) on, which is m_dBeat quarter notes into the song: quarter notes a minute
-struct TTempo
-{
-    double m_dTime, m_dBeat, m_dTempo;
-};
-
 // A plug-in set up and driven as a host does it: layout, set-up, transport, blocks, latency, time spent inside Execute
-class CHostedPlugIn
+class CHostedPlugIn : private IMidiEventSink
 {
 public:
     struct TSetup
@@ -24,41 +21,53 @@ public:
         long m_lMaxFrames = 512;
         long m_lQuality = 0;
         double m_dTempo = 120.0;
+        long m_lChannels = 0;   // of the sound to process; 0: there is none
+        long m_lSideChains = 0; // channels of its side chain
+        long m_lLayout = -1;    // its identifier; -1: the one that suits the channels
     };
 
-    // lInputs: channels of the sound to process, 0 for an instrument. Throws TFailure when the plug-in refuses.
-    CHostedPlugIn(const TPlugInEntry& entry, long lInputs, const TSetup& setup);
+    CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup); // throws TFailure when the plug-in refuses
     ~CHostedPlugIn();
 
     CPlugInShell& PlugIn() { return *m_pPlugIn; }
-    long NumInputs() const { return m_lInputs; } // channels of input bus 0
-    long NumOutputs() const { return m_lOutputs; }
-    long NumSideChains() const { return m_lSideChains; } // channels of the busses behind it
-    double Latency();                                    // frames
+    CProgramHost& Host() { return m_Host; }
+    long NumOutputs() const { return long(m_vOut.size()); } // channels of all busses
+    double Latency();                                       // frames
 
     void SetTempi(std::vector<TTempo> vTempi); // in order of time, from 0 on; at first there is the one of the set-up
+    const std::vector<TTempo>& Tempi() const { return m_vTempi; }
 
-    // Called on the processing thread before each block, with its position: send the block's events
-    std::function<void(long lPosition, long lFrames)> m_onBlock;
+    // What happens while it plays. The action is called before the block that holds the time, with its sample position.
+    void At(double dSeconds, std::function<void(long lTime)> action);
+    void At(const TTimedEvent& event); // sends it to the plug-in
 
-    // Renders lFrames. vInputs and vSideChain give one sound per channel; where a sound has ended there is silence, and
-    // an empty vSideChain is a bus without buffers. Latency is taken off the start.
-    std::vector<std::vector<float>> Render(const std::vector<std::vector<float>>& vInputs,
-                                           const std::vector<std::vector<float>>& vSideChain, long lFrames);
+    // Takes each piece of the sound; without one it is only played
+    using TOutput = std::function<void(float const* const* ppChannels, long lFrames)>;
 
+    // Plays the input to its end and lFrames on, or lFrames without one. The side chain may be null: then there is
+    // none, as from a host where nothing is connected. Latency is taken off the start.
+    void Play(CSoundReader* pInput, CSoundReader* pSideChain, long lFrames, const TOutput& output);
+
+    const std::vector<TTimedEvent>& SentEvents() const { return m_vSent; } // by the plug-in
     double NsPerFrame() const { return m_lTimedFrames ? m_dNanoseconds / double(m_lTimedFrames) : 0.0; }
 
 private:
-    void SelectLayout(long lChannels);
-    void Idle(); // what a host does every 50 ms
+    void MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override; // the plug-in sends it
+    void Idle();                                                // what a host does every 50 ms
+    void FinishLoading();
+    void PlayOnce(CSoundReader* pInput, CSoundReader* pSideChain, long lFrames, const TOutput& output);
+    void PublishSong();
 
-    CSpeakerHost m_Host;
+    CProgramHost m_Host;
     std::unique_ptr<CPlugInShell> m_pPlugIn;
     TSetup m_Setup;
-    long m_lInputs = 0, m_lOutputs = 0, m_lSideChains = 0;
+    long m_lInputs = 0; // channels of the first bus; side chains lie behind it
+    std::vector<std::vector<float>> m_vIn, m_vOut;
     long m_lPosition = 0;
     std::vector<TTempo> m_vTempi;
-    size_t m_uTempo = 0;         // the one at hand
+    size_t m_uTempo = 0;                                        // the one at hand
+    std::multimap<double, std::function<void(long)>> m_Actions; // by time
+    std::vector<TTimedEvent> m_vSent;
     double m_dNanoseconds = 0.0; // inside Execute, without the first half second
     long m_lTimedFrames = 0;
 };

@@ -3,9 +3,10 @@
 #include "Errors.h"
 #include "Json.h"
 #include "PlugInCatalogue.h"
+#include <algorithm>
 #include <cstdio>
 
-void ListCommand(const std::vector<std::string>& vWords)
+static void List(const std::vector<std::string>& vWords)
 {
     const CArguments arguments(vWords, { "host=", "json", "all" });
     if (!arguments.Plain().empty())
@@ -35,6 +36,8 @@ void ListCommand(const std::vector<std::string>& vWords)
         std::printf("%s]\n", s.c_str());
         return;
     }
+    // What works first
+    std::stable_partition(vEntries.begin(), vEntries.end(), [](const TPlugInEntry& entry) { return entry.m_bBuilt; });
     for (const TPlugInEntry& entry : vEntries) {
         const std::string sID =
             std::to_string(entry.m_lID) + (entry.m_lSubID ? ":" + std::to_string(entry.m_lSubID) : "");
@@ -42,3 +45,5 @@ void ListCommand(const std::vector<std::string>& vWords)
                     entry.m_bBuilt ? entry.m_sCategory.c_str() : "not built");
     }
 }
+
+const TCommand kListCommand = { "list", "[--host main|live|desktop|mobile] [--all] [--json]", List };

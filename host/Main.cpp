@@ -1,39 +1,44 @@
 #include "Commands.h"
 #include "Errors.h"
 #include <cstdio>
+#include <cstring>
 #include <exception>
 
-static const char kUsage[] =
-    "usage: vxhost list   [--host main|live|desktop|mobile] [--all] [--json]\n"
-    "       vxhost show   PLUGIN [--json]\n"
-    "       vxhost render IN.wav OUT.wav --plugin PLUGIN [--set KEY=VALUE]... [--settings FILE] [--save-settings "
-    "FILE]\n"
-    "                     [--side-chain SC.wav] [--block 512] [--tail SECONDS] [--tempo 120] [--quality N] [--time] "
-    "[--repeat N]\n"
-    "       vxhost play   NOTES OUT.wav --plugin PLUGIN [--rate 48000] [--seconds N] [--set …]... [--time]\n"
-    "PLUGIN is an identifier (154), identifier and sub-identifier (213:20) or a name (compressor).\n"
-    "KEY is a parameter's index or name, VALUE a number in its unit or a menu entry.\n"
-    "NOTES is a MIDI file, or notes as C3:0.0:0.5:100,E3:0.5:0.5:90 (note, start and length in seconds, velocity).\n";
+static const TCommand* const kCommands[] = { &kListCommand, &kShowCommand, &kRenderCommand, &kPlayCommand };
+
+static void PrintUsage()
+{
+    const char* pBefore = "usage:";
+    for (const TCommand* p : kCommands) {
+        std::printf("%-6s vxhost %-7s%s\n", pBefore, p->m_pName, p->m_pUsage);
+        pBefore = "";
+    }
+    std::fputs(
+        "PLUGIN is an identifier (154), identifier and sub-identifier (213:20) or a name (compressor).\n"
+        "KEY is a parameter's index or name, VALUE a number in its unit or a menu entry; with @SECONDS it changes "
+        "then.\n"
+        "NOTES is a MIDI file, or notes as C3:0.0:0.5:100,E3:0.5:0.5:90 (note, start and length in seconds, "
+        "velocity).\n",
+        stdout);
+}
 
 int main(int iCount, char** ppWords)
 {
     const std::vector<std::string> vWords(ppWords + (iCount > 1 ? 2 : 1), ppWords + iCount);
     const std::string sCommand = iCount > 1 ? ppWords[1] : "";
     try {
-        if (sCommand == "list")
-            ListCommand(vWords);
-        else if (sCommand == "show")
-            ShowCommand(vWords);
-        else if (sCommand == "render")
-            RenderCommand(vWords);
-        else if (sCommand == "play")
-            PlayCommand(vWords);
-        else if (sCommand == "help" || sCommand == "--help" || sCommand == "-h")
-            std::fputs(kUsage, stdout);
-        else if (sCommand.empty())
-            throw TUsageError("no command; 'vxhost help' lists them");
-        else
-            throw TUsageError("unknown command '" + sCommand + "'; 'vxhost help' lists them");
+        if (sCommand == "help" || sCommand == "--help" || sCommand == "-h") {
+            PrintUsage();
+        } else {
+            const TCommand* pFound = nullptr;
+            for (const TCommand* p : kCommands)
+                if (sCommand == p->m_pName)
+                    pFound = p;
+            if (!pFound)
+                throw TUsageError((sCommand.empty() ? "no command" : "unknown command '" + sCommand + "'") +
+                                  "; 'vxhost help' lists them");
+            pFound->m_pRun(vWords);
+        }
         if (std::fflush(stdout) != 0 || std::ferror(stdout))
             throw TFailure("can't write to standard output");
     } catch (const TUsageError& e) {

@@ -1,6 +1,7 @@
 #include "Parameters.h"
 #include "Arguments.h"
 #include "Errors.h"
+#include "HostedPlugIn.h"
 #include "PlugInCatalogue.h"
 #include "framework/PlugInShell.h"
 #include <cxxabi.h>
@@ -27,43 +28,46 @@ static std::string Shown(CCTRLController& ctrl, long lPosition)
 // Whether it shows other numbers than its values
 static bool ShowsOthers(const CCTRLController& ctrl) { return ctrl.m_pStringMapper || ctrl.m_pFormatter; }
 
+static TParameter Describe(CCTRLController& ctrl)
+{
+    char aText[256];
+    TParameter p = {};
+    p.m_lIndex = ctrl.GetIndex();
+    ctrl.GetName(aText, sizeof aText);
+    p.m_sName = aText;
+    p.m_sShortName = ctrl.m_pShortName ? ctrl.m_pShortName : ctrl.m_pName;
+    p.m_sGroup = ctrl.m_pPath ? ctrl.m_pPath : "";
+    p.m_sKind = ClassName(ctrl);
+    p.m_lPositions = ctrl.GetMaxPosition();
+    ctrl.MapFaderPosToValue(0, p.m_fMin);
+    ctrl.MapFaderPosToValue(p.m_lPositions, p.m_fMax);
+    p.m_fValue = ctrl.GetValue();
+    p.m_sDefaultText = Shown(ctrl, std::max(ctrl.GetPosition(), 0L));
+    if (ShowsOthers(ctrl))
+        p.m_sRange = Shown(ctrl, 0) + " to " + Shown(ctrl, p.m_lPositions);
+    if (ctrl.m_pFormatter)
+        ctrl.m_pFormatter->MakeValueString(aText, sizeof aText, 0.0f); // its unit then has no prefix
+    p.m_sUnit = ctrl.GetUnitString() ? ctrl.GetUnitString() : "";
+    if (!ShowsOthers(ctrl))
+        p.m_sRange = NumberText(p.m_fMin) + " to " + NumberText(p.m_fMax) + (p.m_sUnit.empty() ? "" : " " + p.m_sUnit);
+    p.m_lFlags = ctrl.GetFlags();
+    for (long e = 0; ctrl.CheckFlag(CCTRLController::kFlagMenu) && e <= p.m_lPositions; ++e) {
+        float fValue = 0.0f;
+        ctrl.MapFaderPosToString(aText, sizeof aText, e);
+        ctrl.MapFaderPosToValue(e, fValue);
+        p.m_vEntries.push_back({ e, aText, fValue });
+    }
+    return p;
+}
+
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn)
 {
     std::vector<TParameter> vParameters;
-    for (long i = 0; i < plugIn.GetNumControllers(); ++i) {
-        CCTRLController* pCtrl = plugIn.GetController(int(i));
-        if (!pCtrl)
-            continue;
-        char aText[256];
-        TParameter p = {};
-        p.m_lIndex = i;
-        pCtrl->GetName(aText, sizeof aText);
-        p.m_sName = aText;
-        p.m_sShortName = pCtrl->m_pShortName ? pCtrl->m_pShortName : pCtrl->m_pName;
-        p.m_sGroup = pCtrl->m_pPath ? pCtrl->m_pPath : "";
-        p.m_sKind = ClassName(*pCtrl);
-        p.m_lPositions = pCtrl->GetMaxPosition();
-        pCtrl->MapFaderPosToValue(0, p.m_fMin);
-        pCtrl->MapFaderPosToValue(p.m_lPositions, p.m_fMax);
-        p.m_fValue = pCtrl->GetValue();
-        p.m_sDefaultText = Shown(*pCtrl, std::max(pCtrl->GetPosition(), 0L));
-        if (ShowsOthers(*pCtrl))
-            p.m_sRange = Shown(*pCtrl, 0) + " to " + Shown(*pCtrl, p.m_lPositions);
-        if (pCtrl->m_pFormatter)
-            pCtrl->m_pFormatter->MakeValueString(aText, sizeof aText, 0.0f); // its unit then has no prefix
-        p.m_sUnit = pCtrl->GetUnitString() ? pCtrl->GetUnitString() : "";
-        if (!ShowsOthers(*pCtrl))
-            p.m_sRange =
-                NumberText(p.m_fMin) + " to " + NumberText(p.m_fMax) + (p.m_sUnit.empty() ? "" : " " + p.m_sUnit);
-        p.m_lFlags = pCtrl->GetFlags();
-        for (long e = 0; pCtrl->CheckFlag(CCTRLController::kFlagMenu) && e <= p.m_lPositions; ++e) {
-            float fValue = 0.0f;
-            pCtrl->MapFaderPosToString(aText, sizeof aText, e);
-            pCtrl->MapFaderPosToValue(e, fValue);
-            p.m_vEntries.push_back({ e, aText, fValue });
+    for (long i = 0; i < plugIn.GetNumControllers(); ++i)
+        if (CCTRLController* pCtrl = plugIn.GetController(int(i))) {
+            vParameters.push_back(Describe(*pCtrl));
+            vParameters.back().m_lIndex = i;
         }
-        vParameters.push_back(std::move(p));
-    }
     return vParameters;
 }
 
@@ -85,23 +89,34 @@ static std::string WithoutUnit(const std::string& sText, const std::string& sUni
     return sNumber.substr(0, sNumber.find_last_not_of(' ') + 1);
 }
 
-static const TParameter& FindParameter(const std::vector<TParameter>& vParameters, const std::string& sKey)
+long FindParameter(CPlugInShell& plugIn, const std::string& sKey)
 {
     double dIndex;
     const bool bIndex = ReadNumber(sKey, dIndex);
-    const TParameter* pFound = nullptr;
-    for (const TParameter& p : vParameters) {
-        if (bIndex ? double(p.m_lIndex) != dIndex
-                   : Plain(p.m_sName) != Plain(sKey) && Plain(p.m_sGroup + "/" + p.m_sName) != Plain(sKey))
+    const std::string sPlain = Plain(sKey);
+    long lFound = -1;
+    for (long i = 0; i < plugIn.GetNumControllers(); ++i) {
+        CCTRLController* const pCtrl = plugIn.GetController(int(i));
+        if (!pCtrl)
             continue;
-        if (pFound)
-            throw TUsageError("'" + sKey + "' names several parameters, " + std::to_string(pFound->m_lIndex) + " and " +
-                              std::to_string(p.m_lIndex) + "; use Group/Name or the index");
-        pFound = &p;
+        if (bIndex) {
+            if (double(i) == dIndex)
+                return i;
+            continue;
+        }
+        char aName[256];
+        pCtrl->GetName(aName, sizeof aName);
+        const std::string sName = Plain(aName);
+        if (sName != sPlain && (pCtrl->m_pPath ? Plain(pCtrl->m_pPath) : "") + "/" + sName != sPlain)
+            continue;
+        if (lFound >= 0)
+            throw TUsageError("'" + sKey + "' names several parameters, " + std::to_string(lFound) + " and " +
+                              std::to_string(i) + "; use Group/Name or the index");
+        lFound = i;
     }
-    if (!pFound)
+    if (lFound < 0)
         throw TUsageError("no parameter '" + sKey + "'; 'vxhost show' lists them");
-    return *pFound;
+    return lFound;
 }
 
 // Of a text that the parameter reads; -1 for one beyond its range
@@ -124,15 +139,10 @@ static long PositionOfText(CCTRLController& ctrl, const TParameter& p, const std
     return ctrl.MapStringToFaderPos(sText.c_str(), lPosition) ? lPosition : -1;
 }
 
-void SetParameter(CPlugInShell& plugIn, const std::string& sSetting)
+// The position that shows or means a value; throws TUsageError with what would be right
+static long PositionOf(CCTRLController& ctrl, const std::string& sValue)
 {
-    const size_t uEquals = sSetting.find('=');
-    if (uEquals == std::string::npos)
-        throw TUsageError("--set takes KEY=VALUE, not '" + sSetting + "'");
-    const std::string sValue = sSetting.substr(uEquals + 1);
-    const std::vector<TParameter> vParameters = ListParameters(plugIn);
-    const TParameter& p = FindParameter(vParameters, sSetting.substr(0, uEquals));
-    CCTRLController& ctrl = *plugIn.GetController(int(p.m_lIndex));
+    const TParameter p = Describe(ctrl);
     long lPosition = -1;
     double dValue;
     std::string sRight;
@@ -161,8 +171,26 @@ void SetParameter(CPlugInShell& plugIn, const std::string& sSetting)
     if (lPosition < 0)
         throw TUsageError(p.m_sName + " can't be '" + sValue + "'; it takes " +
                           (p.m_vEntries.empty() ? p.m_sRange : sRight));
-    ctrl.SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1, kSourceUser, false);
-    if (ctrl.GetPosition() != lPosition && !ctrl.CheckFlag(CCTRLController::kFlagMomentary))
-        throw TUsageError(p.m_sName + " can't be '" + sValue + "' with the other settings; they allow " +
+    return lPosition;
+}
+
+void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource)
+{
+    CPlugInShell& plugIn = hosted.PlugIn();
+    const long lPosition = PositionOf(*plugIn.GetController(int(lIndex)), sValue);
+    // A button, or a menu entry as "Load…", does its work and then falls back
+    bool bTaken = false;
+    hosted.Host().m_onChange = [&](long l) {
+        bTaken |= l == lIndex && plugIn.CtrlGetFaderPosIntern(lIndex) == lPosition;
+    };
+    plugIn.GetController(int(lIndex))
+        ->SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1, eSource, false);
+    hosted.Host().m_onChange = nullptr;
+    hosted.Host().Check();
+    if (CCTRLController& ctrl = *plugIn.GetController(int(lIndex)); !bTaken && ctrl.GetPosition() != lPosition) {
+        char aName[256];
+        ctrl.GetName(aName, sizeof aName);
+        throw TUsageError(std::string(aName) + " can't be '" + sValue + "' with the other settings; they allow " +
                           Shown(ctrl, ctrl.GetPosition()));
+    }
 }

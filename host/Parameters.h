@@ -1,8 +1,10 @@
 #pragma once
+#include "platform/PlugInTypes.h"
 #include <string>
 #include <utility>
 #include <vector>
 
+class CHostedPlugIn;
 class CPlugInShell;
 
 // One parameter as a person reads it
@@ -24,6 +26,8 @@ struct TParameter
 };
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn);
 
-// "KEY=VALUE": KEY is an index or a name (Group/Name where names repeat), VALUE a number as the parameter shows it, or
-// a text that it shows, as a menu entry. Throws TUsageError that says what would be right.
-void SetParameter(CPlugInShell& plugIn, const std::string& sSetting);
+// By index or name (Group/Name where names repeat), without regard to case. Throws TUsageError.
+long FindParameter(CPlugInShell& plugIn, const std::string& sKey);
+// The value is a number as the parameter shows it, or a text that it shows, as a menu entry. Throws TUsageError that
+// says what would be right.
+void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource);

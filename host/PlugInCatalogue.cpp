@@ -22,6 +22,7 @@ std::string LowerCase(std::string s)
     return s;
 }
 
+// Makes it, and asks it
 static void Describe(TPlugInEntry& entry)
 {
     if (const std::unique_ptr<CPlugInShell> pPlugIn = entry.Create()) {
@@ -29,10 +30,15 @@ static void Describe(TPlugInEntry& entry)
         entry.m_sName = pPlugIn->GetNameText();
         const char* pCategory = pPlugIn->GetCategoryPath();
         entry.m_sCategory = pCategory ? pCategory : "";
+        if (entry.m_lIndex < 0) {
+            entry.m_lID = long(pPlugIn->GetPlugInID());
+            entry.m_lSubID = pPlugIn->GetPlugInSubID();
+        }
     }
 }
 
-std::vector<TPlugInEntry> ListPlugIns(EHostKind eHost)
+// The table's rows for a kind of host; nothing is made yet
+static std::vector<TPlugInEntry> ListRows(EHostKind eHost)
 {
     CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::TDSPLibType(int(eHost)));
     std::vector<TPlugInEntry> vEntries;
@@ -43,9 +49,16 @@ std::vector<TPlugInEntry> ListPlugIns(EHostKind eHost)
         entry.m_lSubID = long(row.m_lSubID);
         entry.m_sName = CDSPLibLoader::GetPlugInClassByIndex(entry.m_lIndex);
         entry.m_pFactory = row.m_pFactory;
-        Describe(entry);
         vEntries.push_back(std::move(entry));
     }
+    return vEntries;
+}
+
+std::vector<TPlugInEntry> ListPlugIns(EHostKind eHost)
+{
+    std::vector<TPlugInEntry> vEntries = ListRows(eHost);
+    for (TPlugInEntry& entry : vEntries)
+        Describe(entry);
     return vEntries;
 }
 
@@ -111,10 +124,6 @@ std::vector<TPlugInEntry> ListUnlistedPlugIns()
         entry.m_sName = sClass;
         entry.m_pFactory = pFactory;
         Describe(entry);
-        if (const std::unique_ptr<CPlugInShell> pPlugIn = entry.Create()) {
-            entry.m_lID = long(pPlugIn->GetPlugInID());
-            entry.m_lSubID = pPlugIn->GetPlugInSubID();
-        }
         vEntries.push_back(std::move(entry));
     }
     return vEntries;
@@ -126,22 +135,35 @@ static std::string Label(const TPlugInEntry& entry)
            entry.m_sName;
 }
 
-TPlugInEntry FindPlugIn(const std::string& sText)
+// Those that fit; with an identifier in the table, no other plug-in is made
+static std::vector<TPlugInEntry> FindAll(const std::string& sText)
 {
-    std::vector<TPlugInEntry> vAll = ListPlugIns(EHostKind::All);
-    for (TPlugInEntry& entry : ListUnlistedPlugIns())
-        vAll.push_back(std::move(entry));
-    CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::kMainHost); // plug-ins ask what host they serve
-
     double dID = 0.0, dSubID = 0.0;
     const size_t uColon = sText.find(':');
     const bool bByID = ReadNumber(sText.substr(0, uColon), dID) &&
                        (uColon == std::string::npos || ReadNumber(sText.substr(uColon + 1), dSubID));
-    std::vector<TPlugInEntry> vFound;
-    for (const TPlugInEntry& entry : vAll)
-        if (bByID ? double(entry.m_lID) == dID && double(entry.m_lSubID) == dSubID
-                  : LowerCase(entry.m_sName) == LowerCase(sText))
-            vFound.push_back(entry);
+    const auto Fits = [&](const TPlugInEntry& entry) {
+        return bByID ? double(entry.m_lID) == dID && double(entry.m_lSubID) == dSubID
+                     : LowerCase(entry.m_sName) == LowerCase(sText);
+    };
+    std::vector<TPlugInEntry> vRows = ListRows(EHostKind::All), vFound;
+    CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::kMainHost); // plug-ins ask what host they serve
+    for (TPlugInEntry& entry : vRows) {
+        if (!bByID || Fits(entry))
+            Describe(entry);
+        if (Fits(entry))
+            vFound.push_back(std::move(entry));
+    }
+    if (!bByID || vFound.empty())
+        for (TPlugInEntry& entry : ListUnlistedPlugIns())
+            if (Fits(entry))
+                vFound.push_back(std::move(entry));
+    return vFound;
+}
+
+TPlugInEntry FindPlugIn(const std::string& sText)
+{
+    std::vector<TPlugInEntry> vFound = FindAll(sText);
     if (vFound.empty())
         throw TUsageError("no plug-in '" + sText + "'; 'vxhost list' shows them");
     if (vFound.size() > 1) {

@@ -1,12 +1,21 @@
 #pragma once
 #include "HostedPlugIn.h"
 #include <string>
+#include <vector>
 
 class CArguments;
-struct TSound;
+class CSoundReader;
 
 // What the commands that play through a plug-in have in common
-CHostedPlugIn::TSetup SetupOf(const CArguments& arguments);            // --block, --tempo, --quality
-void ApplySettings(const CArguments& arguments, CPlugInShell& plugIn); // --settings, then each --set
-// The sound goes to OUT.wav, the second plain argument; then --save-settings and --time
-void WriteResults(const CArguments& arguments, CHostedPlugIn& hosted, const std::string& sName, const TSound& output);
+std::vector<std::string> PlayingOptions(std::vector<std::string> vOwn); // with those of this page
+CHostedPlugIn::TSetup SetupOf(const CArguments& arguments);             // --block, --tempo, --quality, --io
+// --side-chain, or null; fits the set-up to it
+std::unique_ptr<CSoundReader> OpenSideChain(const CArguments& arguments, CHostedPlugIn::TSetup& setup);
+// --file, --settings, then each --set, now or at its time
+void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted);
+void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted, double dRate); // --save-settings and --time
+
+// The notes go to the plug-in, with their file's tempo unless --tempo says otherwise. Answers when the last one ends.
+double PlayNotes(const CArguments& arguments, const std::string& sNotes, CHostedPlugIn& hosted);
+// Refuses the name of a file that holds no WAV sound
+void CheckSoundName(const std::string& sPath);

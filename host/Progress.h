@@ -1,5 +1,6 @@
 #pragma once
 #include <unistd.h>
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 
@@ -19,7 +20,7 @@ public:
             return;
         m_tNext = tNow + std::chrono::milliseconds(200);
         m_bShown = true;
-        std::fprintf(stderr, "\r%3d %%", int(100.0 * dDone));
+        std::fprintf(stderr, "\r%3d %%", int(100.0 * std::min(dDone, 1.0)));
     }
 
 private:

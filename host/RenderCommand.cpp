@@ -6,31 +6,47 @@
 #include "SoundFile.h"
 #include <cmath>
 
-void RenderCommand(const std::vector<std::string>& vWords)
+static void Render(const std::vector<std::string>& vWords)
 {
-    const CArguments arguments(vWords, { "plugin=", "set=", "settings=", "save-settings=", "side-chain=", "block=",
-                                         "tail=", "tempo=", "quality=", "time", "repeat=" });
+    const CArguments arguments(vWords, PlayingOptions({ "notes=", "tail=", "repeat=" }));
     if (arguments.Plain().size() != 2 || !arguments.Has("plugin"))
         throw TUsageError("render takes IN.wav OUT.wav --plugin PLUGIN");
-    const TPlugInEntry entry = FindPlugIn(arguments.Text("plugin"));
+    const std::string &sIn = arguments.Plain()[0], &sOut = arguments.Plain()[1];
+    CheckSoundName(sOut);
     const double dTail = arguments.Number("tail", 0.0, 0.0, 3600.0);
     const long lRepeat = arguments.Whole("repeat", 1, 1, 10000);
     CHostedPlugIn::TSetup setup = SetupOf(arguments);
+    const TPlugInEntry entry = FindPlugIn(arguments.Text("plugin"));
 
-    const TSound input = ReadSound(arguments.Plain()[0]);
-    TSound sideChain;
-    if (arguments.Has("side-chain"))
-        sideChain = ReadSound(arguments.Text("side-chain"));
-    setup.m_dRate = input.m_dRate;
-    if (!sideChain.m_vChannels.empty() && sideChain.m_dRate != input.m_dRate)
-        throw TFailure("the side chain has another sample rate than the input");
+    CSoundReader input(sIn);
+    setup.m_dRate = input.Rate();
+    setup.m_lChannels = input.Channels();
+    const std::unique_ptr<CSoundReader> pSideChain = OpenSideChain(arguments, setup);
+    CHostedPlugIn hosted(entry, setup);
+    ApplySettings(arguments, hosted);
+    if (arguments.Has("notes"))
+        PlayNotes(arguments, arguments.Text("notes"), hosted);
 
-    CHostedPlugIn hosted(entry, long(input.m_vChannels.size()), setup);
-    ApplySettings(arguments, hosted.PlugIn());
-
-    TSound output{ input.m_dRate, {} };
-    const long lFrames = input.Frames() + std::lround(dTail * input.m_dRate);
-    for (long i = 0; i < lRepeat; ++i)
-        output.m_vChannels = hosted.Render(input.m_vChannels, sideChain.m_vChannels, lFrames);
-    WriteResults(arguments, hosted, entry.m_sName, output);
+    if (hosted.NumOutputs() == 0)
+        throw TFailure(entry.m_sName + " has no sound output");
+    const long lTail = std::lround(dTail * input.Rate());
+    CSoundWriter output(sOut, input.Rate(), hosted.NumOutputs(), input.Frames() + lTail);
+    hosted.Play(&input, pSideChain.get(), lTail,
+                [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });
+    for (long i = 1; i < lRepeat; ++i) { // only to be timed
+        input.Rewind();
+        if (pSideChain)
+            pSideChain->Rewind();
+        hosted.Play(&input, pSideChain.get(), lTail, nullptr);
+    }
+    output.Finish();
+    FinishPlaying(arguments, hosted, input.Rate());
 }
+
+const TCommand kRenderCommand = {
+    "render",
+    "IN.wav OUT.wav --plugin PLUGIN [--set KEY=VALUE[@SECONDS]]... [--settings FILE] [--save-settings FILE]\n"
+    "                      [--side-chain SC.wav] [--notes NOTES] [--file PATH]... [--io ID] [--block 512] [--tail SECONDS]\n"
+    "                      [--tempo 120] [--quality N] [--time] [--repeat N]",
+    Render
+};

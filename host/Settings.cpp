@@ -1,6 +1,6 @@
 #include "Settings.h"
 #include "Errors.h"
-#include "SoundFile.h"
+#include "ResultFile.h"
 #include "framework/PlugInShell.h"
 #include "platform/PropertyLists.h"
 

@@ -3,6 +3,7 @@
 #include "Errors.h"
 #include "HostedPlugIn.h"
 #include "Json.h"
+#include "Layouts.h"
 #include "Parameters.h"
 #include "PlugInCatalogue.h"
 #include "framework/PlugInShell.h"
@@ -50,13 +51,13 @@ static void PrintJson(const TPlugInEntry& entry, CHostedPlugIn& hosted)
     std::printf("%s]}\n", s.c_str());
 }
 
-void ShowCommand(const std::vector<std::string>& vWords)
+static void Show(const std::vector<std::string>& vWords)
 {
     const CArguments arguments(vWords, { "json" });
     if (arguments.Plain().size() != 1)
         throw TUsageError("show takes one plug-in, by identifier or name");
     const TPlugInEntry entry = FindPlugIn(arguments.Plain()[0]);
-    CHostedPlugIn hosted(entry, 0, {});
+    CHostedPlugIn hosted(entry, {});
     if (arguments.Has("json")) {
         PrintJson(entry, hosted);
         return;
@@ -64,7 +65,13 @@ void ShowCommand(const std::vector<std::string>& vWords)
     std::printf("%s (%ld%s), %s, latency %ld frames\n", entry.m_sName.c_str(), entry.m_lID,
                 entry.m_lSubID ? (":" + std::to_string(entry.m_lSubID)).c_str() : "", entry.m_sCategory.c_str(),
                 long(hosted.Latency()));
+    for (long i = 0; i < hosted.PlugIn().GetNumIOConfigurations(); ++i)
+        std::printf("%s--io %-3ld %s\n", i ? "" : "\n", hosted.PlugIn().GetIOConfigList()[i]->id,
+                    DescribeLayout(hosted.PlugIn(), i).c_str());
+    std::printf("\n");
     for (const TParameter& p : ListParameters(hosted.PlugIn())) {
+        if (p.m_lFlags & CCTRLController::kFlagPlaceholder)
+            continue; // a heading
         std::string sRange;
         for (const TParameter::TEntry& e : p.m_vEntries)
             sRange += (sRange.empty() ? "" : " | ") + e.m_sText;
@@ -74,3 +81,5 @@ void ShowCommand(const std::vector<std::string>& vWords)
         std::printf("%4ld  %-32s %-16s %s\n", p.m_lIndex, sName.c_str(), p.m_sDefaultText.c_str(), sRange.c_str());
     }
 }
+
+const TCommand kShowCommand = { "show", "PLUGIN [--json]", Show };

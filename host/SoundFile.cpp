@@ -1,11 +1,20 @@
 #include "SoundFile.h"
+#include "Arguments.h"
 #include "Errors.h"
-#include "platform/FileTools.h"
-#include <sndfile.h>
+#include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <memory>
+
+static constexpr long kPiece = 65536; // frames
+
+template <class T> static T ReadAt(char const* p)
+{
+    T value;
+    std::memcpy(&value, p, sizeof value);
+    return value;
+}
 
 // Whether a WAV or AIFF file is shorter than it says. libsndfile takes what is there; a stream's writer leaves a huge
 // length.
@@ -13,83 +22,138 @@ static bool IsCutOff(const std::string& sPath)
 {
     std::error_code error;
     const uintmax_t uLength = std::filesystem::file_size(sPath, error); // pipes have none
-    unsigned char a[8] = {};
-    if (error || !std::ifstream(sPath, std::ios::binary).read(reinterpret_cast<char*>(a), sizeof a))
+    char a[28] = {};
+    if (error || !std::ifstream(sPath, std::ios::binary).read(a, sizeof a))
         return false;
     const std::string sKind(a, a + 4);
-    const uint32_t uBig = uint32_t(a[4]) << 24 | uint32_t(a[5]) << 16 | uint32_t(a[6]) << 8 | a[7];
-    const uint32_t uSaid = sKind == "RIFF" ? __builtin_bswap32(uBig) : sKind == "FORM" ? uBig : 0;
+    if (sKind == "RF64" && std::memcmp(a + 12, "ds64", 4) == 0)
+        return ReadAt<uint64_t>(a + 20) > uLength;
+    const uint32_t uSaid = sKind == "RIFF"   ? ReadAt<uint32_t>(a + 4)
+                           : sKind == "FORM" ? __builtin_bswap32(ReadAt<uint32_t>(a + 4))
+                                             : 0;
     return uSaid > uLength && uSaid < 0x7FFF0000;
 }
 
-TSound ReadSound(const std::string& sPath)
+CSoundReader::CSoundReader(const std::string& sPath) : m_sPath(sPath), m_pFile(nullptr, sf_close)
 {
     SF_INFO info = {};
-    SNDFILE* pFile = sf_open(sPath.c_str(), SFM_READ, &info);
-    if (!pFile)
+    m_pFile.reset(sf_open(sPath.c_str(), SFM_READ, &info));
+    if (!m_pFile)
         throw TFailure("can't read " + sPath + ": " + sf_strerror(nullptr));
-    const std::unique_ptr<SNDFILE, int (*)(SNDFILE*)> pCloses(pFile, sf_close);
     if (info.samplerate < 8000 || info.samplerate > 384000)
         throw TFailure(sPath + " has a sample rate of " + std::to_string(info.samplerate) +
                        " Hz; it takes 8000 to 384000");
-    TSound sound;
-    sound.m_dRate = info.samplerate;
-    sound.m_vChannels.resize(size_t(info.channels));
-    std::vector<float> vBlock(size_t(info.channels) * 65536);
-    while (const sf_count_t lFrames = sf_readf_float(pFile, vBlock.data(), 65536))
-        for (size_t c = 0; c < sound.m_vChannels.size(); ++c)
-            for (sf_count_t i = 0; i < lFrames; ++i) {
-                const float f = vBlock[size_t(i) * sound.m_vChannels.size() + c];
-                if (!std::isfinite(f))
-                    throw TFailure(sPath + " is damaged: it holds samples that are no numbers");
-                sound.m_vChannels[c].push_back(f);
-            }
-    if (sf_error(pFile) != SF_ERR_NO_ERROR)
-        throw TFailure("can't read " + sPath + " to its end: " + sf_strerror(pFile));
     if (IsCutOff(sPath))
         throw TFailure("can't read " + sPath + " to its end: it is cut off");
-    if (!sound.Frames())
+    m_dRate = info.samplerate;
+    m_lFrames = info.frames;
+    m_vChannels.assign(size_t(info.channels), std::vector<float>(kPiece));
+    m_vInterleaved.resize(size_t(info.channels) * kPiece);
+    Fill();
+    if (m_lEnd == 0)
         throw TFailure(sPath + " holds no sound");
-    return sound;
 }
 
-void WriteSound(const std::string& sPath, const TSound& sound)
+void CSoundReader::Fill()
 {
-    const bool bWritten = ReplaceFile(sPath, [&](const std::string& sTemporary) {
-        SF_INFO info = {};
-        info.samplerate = int(sound.m_dRate);
-        info.channels = int(sound.m_vChannels.size());
-        info.format = SF_FORMAT_WAV | SF_FORMAT_FLOAT;
-        SNDFILE* pFile = sf_open(sTemporary.c_str(), SFM_WRITE, &info);
-        if (!pFile)
-            return false;
-        const size_t uChannels = sound.m_vChannels.size();
-        std::vector<float> vBlock;
-        bool bGood = true;
-        for (long lStart = 0; bGood && lStart < sound.Frames(); lStart += 65536) {
-            const long lFrames = std::min(65536L, sound.Frames() - lStart);
-            vBlock.resize(size_t(lFrames) * uChannels);
-            for (size_t c = 0; c < uChannels; ++c)
-                for (long i = 0; i < lFrames; ++i)
-                    vBlock[size_t(i) * uChannels + c] = sound.m_vChannels[c][size_t(lStart + i)];
-            bGood = sf_writef_float(pFile, vBlock.data(), lFrames) == lFrames;
-        }
-        return (sf_close(pFile) == 0) && bGood;
-    });
-    if (!bWritten)
-        throw TFailure("can't write " + sPath);
+    m_lNext = 0;
+    m_lEnd = long(sf_readf_float(m_pFile.get(), m_vInterleaved.data(), kPiece));
+    if (sf_error(m_pFile.get()) != SF_ERR_NO_ERROR)
+        throw TFailure("can't read " + m_sPath + " to its end: " + sf_strerror(m_pFile.get()));
+    const size_t uChannels = m_vChannels.size();
+    if (!std::all_of(m_vInterleaved.begin(), m_vInterleaved.begin() + m_lEnd * long(uChannels),
+                     [](float f) { return std::isfinite(f); }))
+        throw TFailure(m_sPath + " is damaged: it holds samples that are no numbers");
+    for (size_t c = 0; c < uChannels; ++c)
+        for (size_t i = 0; i < size_t(m_lEnd); ++i)
+            m_vChannels[c][i] = m_vInterleaved[i * uChannels + c];
 }
 
-std::string ReadWholeFile(const std::string& sPath)
+long CSoundReader::Read(float* const* ppTo, long lChannels, long lFrames)
 {
-    std::string sContent;
-    if (!ReadFileContent(sPath, sContent))
-        throw TFailure("can't read " + sPath);
-    return sContent;
+    long lDone = 0;
+    while (lDone < lFrames) {
+        if (m_lNext == m_lEnd)
+            Fill();
+        const long n = std::min(lFrames - lDone, m_lEnd - m_lNext);
+        if (n == 0)
+            break;
+        for (long c = 0; c < lChannels; ++c)
+            std::copy_n(m_vChannels[size_t(std::min(c, Channels() - 1))].data() + m_lNext, n, ppTo[c] + lDone);
+        m_lNext += n;
+        lDone += n;
+    }
+    for (long c = 0; c < lChannels; ++c)
+        std::fill(ppTo[c] + lDone, ppTo[c] + lFrames, 0.0f);
+    return lDone;
 }
 
-void WriteWholeFile(const std::string& sPath, const std::string& sContent)
+void CSoundReader::Rewind()
 {
-    if (!ReplaceFileContent(sPath, sContent))
-        throw TFailure("can't write " + sPath);
+    if (sf_seek(m_pFile.get(), 0, SEEK_SET) != 0)
+        throw TFailure("can't read " + m_sPath + " a second time");
+    m_lNext = m_lEnd = 0;
+}
+
+CSoundWriter::CSoundWriter(const std::string& sPath, double dRate, long lChannels, long lFrames)
+    : m_File(sPath), m_dRate(dRate), m_uChannels(uint64_t(lChannels)), m_uExpected(uint64_t(lFrames))
+{
+    WriteHeader(m_uExpected);
+}
+
+void CSoundWriter::WriteHeader(uint64_t uFrames)
+{
+    const uint64_t uBytes = 4 * m_uChannels * uFrames;
+    constexpr uint64_t kHeader = 92;
+    const bool bLong = uBytes + kHeader > 0xFFFFFFFF; // then the 32-bit lengths are all ones
+    const auto Short = [=](uint64_t u) { return bLong ? 0xFFFFFFFF : uint32_t(u); };
+    std::string s;
+    const auto Put = [&](auto value) { s.append(reinterpret_cast<char const*>(&value), sizeof value); };
+    s += bLong ? "RF64" : "RIFF";
+    Put(Short(uBytes + kHeader - 8));
+    s += bLong ? "WAVEds64" : "WAVEJUNK"; // room for the long lengths, should they be needed in the end
+    Put(uint32_t(28));
+    for (uint64_t u : { uBytes + kHeader - 8, uBytes, uFrames })
+        Put(bLong ? u : 0);
+    Put(uint32_t(0));
+    s += "fmt ";
+    Put(uint32_t(16));
+    Put(uint16_t(3)); // float
+    Put(uint16_t(m_uChannels));
+    Put(uint32_t(m_dRate));
+    Put(uint32_t(m_dRate) * uint32_t(4 * m_uChannels));
+    Put(uint16_t(4 * m_uChannels));
+    Put(uint16_t(32));
+    s += "fact";
+    Put(uint32_t(4));
+    Put(Short(uFrames));
+    s += "data";
+    Put(Short(uBytes));
+    m_File.Write(s.data(), s.size());
+}
+
+void CSoundWriter::Write(float const* const* ppFrom, long lFrames)
+{
+    for (long i = 0; i < lFrames; ++i)
+        for (uint64_t c = 0; c < m_uChannels; ++c)
+            m_vInterleaved.push_back(ppFrom[c][i]);
+    m_uFrames += uint64_t(lFrames);
+    if (m_vInterleaved.size() >= m_uChannels * kPiece)
+        Flush();
+}
+
+void CSoundWriter::Flush()
+{
+    m_File.Write(m_vInterleaved.data(), 4 * m_vInterleaved.size());
+    m_vInterleaved.clear();
+}
+
+void CSoundWriter::Finish()
+{
+    Flush();
+    if (m_uFrames != m_uExpected && m_File.CanGoBack()) {
+        m_File.GoBack();
+        WriteHeader(m_uFrames);
+    }
+    m_File.Finish();
 }

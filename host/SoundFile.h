@@ -1,18 +1,50 @@
 #pragma once
+#include "ResultFile.h"
+#include <sndfile.h>
+#include <memory>
 #include <string>
 #include <vector>
 
-// A sound in memory, one vector a channel
-struct TSound
+// A sound file, read piece by piece: whatever libsndfile reads. Throws TFailure, also for samples that are no numbers.
+class CSoundReader
 {
-    double m_dRate = 48000.0;
-    std::vector<std::vector<float>> m_vChannels;
-    long Frames() const { return m_vChannels.empty() ? 0 : long(m_vChannels[0].size()); }
+public:
+    explicit CSoundReader(const std::string& sPath);
+    double Rate() const { return m_dRate; }
+    long Channels() const { return long(m_vChannels.size()); }
+    long Frames() const { return m_lFrames; } // as the file says; a stream may not know
+
+    // Answers how many frames there were; silence follows. Channels beyond the file's repeat its last one.
+    long Read(float* const* ppTo, long lChannels, long lFrames);
+    void Rewind();
+
+private:
+    void Fill(); // the next piece
+
+    std::string m_sPath;
+    std::unique_ptr<SNDFILE, int (*)(SNDFILE*)> m_pFile;
+    double m_dRate;
+    long m_lFrames;
+    std::vector<std::vector<float>> m_vChannels; // one piece of the sound
+    std::vector<float> m_vInterleaved;
+    long m_lNext = 0, m_lEnd = 0; // of the piece's frames
 };
 
-TSound ReadSound(const std::string& sPath); // throws TFailure
-// 32-bit float WAV. The file appears whole or not at all. Throws TFailure.
-void WriteSound(const std::string& sPath, const TSound& sound);
+// Writes 32-bit float WAV, or RF64 for what is too long for that. Throws TFailure.
+class CSoundWriter
+{
+public:
+    // Frames: as many as expected, for a pipe, where the header can't be corrected later
+    CSoundWriter(const std::string& sPath, double dRate, long lChannels, long lFrames);
+    void Write(float const* const* ppFrom, long lFrames);
+    void Finish();
 
-std::string ReadWholeFile(const std::string& sPath);
-void WriteWholeFile(const std::string& sPath, const std::string& sContent);
+private:
+    void WriteHeader(uint64_t uFrames);
+    void Flush();
+
+    CResultFile m_File;
+    double m_dRate;
+    uint64_t m_uChannels, m_uFrames = 0, m_uExpected;
+    std::vector<float> m_vInterleaved;
+};

@@ -20,20 +20,35 @@ bool ReadFileContent(const std::string& sPath, std::string& sContent)
     return bGood;
 }
 
-bool ReplaceFile(const std::string& sPath, const std::function<bool(const std::string&)>& write)
+CFileReplacement::CFileReplacement(const std::string& sPath)
 {
     static std::atomic<unsigned> s_uCount{ 0 };
     std::error_code error;
     const fs::path target = fs::exists(sPath, error) ? fs::canonical(sPath, error) : fs::path(sPath);
     const fs::file_type eType = fs::status(target, error).type();
-    if (eType == fs::file_type::character || eType == fs::file_type::fifo)
-        return write(sPath);
-    const std::string sTemporary =
-        target.string() + ".part" + std::to_string(getpid()) + "-" + std::to_string(s_uCount++);
-    const bool bGood = write(sTemporary) && std::rename(sTemporary.c_str(), target.c_str()) == 0;
-    if (!bGood)
-        std::remove(sTemporary.c_str());
-    return bGood;
+    m_sTarget = m_sPath = target.string();
+    if (eType != fs::file_type::character && eType != fs::file_type::fifo)
+        m_sPath += ".part" + std::to_string(getpid()) + "-" + std::to_string(s_uCount++);
+}
+
+CFileReplacement::~CFileReplacement()
+{
+    if (IsBeside())
+        std::remove(m_sPath.c_str());
+}
+
+bool CFileReplacement::Finish()
+{
+    if (IsBeside() && std::rename(m_sPath.c_str(), m_sTarget.c_str()) != 0)
+        return false;
+    m_sPath = m_sTarget;
+    return true;
+}
+
+bool ReplaceFile(const std::string& sPath, const std::function<bool(const std::string&)>& write)
+{
+    CFileReplacement file(sPath);
+    return write(file.Path()) && file.Finish();
 }
 
 bool ReplaceFileContent(const std::string& sPath, std::string_view sContent)

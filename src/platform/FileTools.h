@@ -4,8 +4,22 @@
 #include <string_view>
 
 bool ReadFileContent(const std::string& sPath, std::string& sContent);
-// Has a file written beside the target and renames it, so that a failure leaves the old one as it was. What is no file,
-// as /dev/null, is written to, and a link stays one.
+// A file that is written beside its target and replaces it in the end, so that a failure leaves the old one as it was.
+// What is no file, as /dev/null, is written to, and a link stays one.
+class CFileReplacement
+{
+public:
+    explicit CFileReplacement(const std::string& sPath);
+    ~CFileReplacement(); // without Finish the target stays as it was
+    CFileReplacement(const CFileReplacement&) = delete;
+    CFileReplacement& operator=(const CFileReplacement&) = delete;
+    const std::string& Path() const { return m_sPath; } // the file to write
+    bool IsBeside() const { return m_sPath != m_sTarget; }
+    bool Finish();
+
+private:
+    std::string m_sTarget, m_sPath;
+};
 bool ReplaceFile(const std::string& sPath, const std::function<bool(const std::string& sTemporary)>& write);
 bool ReplaceFileContent(const std::string& sPath, std::string_view sContent);
 

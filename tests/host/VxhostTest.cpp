@@ -1,63 +1,9 @@
+#include "host/TemporaryFolder.h"
 #include <doctest/doctest.h>
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
-#include <unistd.h>
-#include <cstdint>
-#include <cstdlib>
-#include <cstring>
-#include <filesystem>
-#include <fstream>
-#include <iterator>
+#include <csignal>
 #include <limits>
-#include <string>
-#include <vector>
-
-namespace fs = std::filesystem;
-
-// A folder of its own, and vxhost from beside this program
-struct TFolder
-{
-    TFolder()
-    {
-        char aName[] = "/tmp/vxhost-test-XXXXXX";
-        m_Path = mkdtemp(aName);
-    }
-    ~TFolder() { fs::remove_all(m_Path); }
-    std::string Read(char const* pName) const
-    {
-        std::ifstream file(m_Path / pName, std::ios::binary);
-        return { std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>() };
-    }
-    int Run(const std::string& sWords) const
-    {
-        static const std::string s_sHost = (fs::read_symlink("/proc/self/exe").parent_path() / "vxhost").string();
-        return WEXITSTATUS(
-            std::system(("cd " + m_Path.string() + " && " + s_sHost + " " + sWords + " >out.txt 2>err.txt").c_str()));
-    }
-    // Stereo, 32-bit float
-    void WriteWav(char const* pName, uint32_t uRate, std::vector<float> vSamples, size_t uCutTo = SIZE_MAX) const
-    {
-        std::string s = "RIFF____WAVEfmt ";
-        const auto Put = [&](auto value) { s.append(reinterpret_cast<char const*>(&value), sizeof value); };
-        const uint32_t uBytes = uint32_t(4 * vSamples.size());
-        Put(uint32_t(16));
-        Put(uint16_t(3));
-        Put(uint16_t(2));
-        Put(uRate);
-        Put(uRate * 8);
-        Put(uint16_t(8));
-        Put(uint16_t(32));
-        s += "data";
-        Put(uBytes);
-        for (float f : vSamples)
-            Put(f);
-        const uint32_t uAll = uint32_t(s.size() - 8);
-        std::memcpy(&s[4], &uAll, 4);
-        std::ofstream(m_Path / pName, std::ios::binary) << s.substr(0, uCutTo);
-    }
-    fs::path m_Path;
-};
 
 TEST_CASE("vxhost sets parameters to what they show")
 {
@@ -107,6 +53,10 @@ TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output
                            { "render in.wav out.wav --plugin 350 --settings .", 1 },
                            { "render in.wav out.wav --plugin 350 --block 0", 2 },
                            { "render in.wav nowhere/out.wav --plugin 350", 1 },
+                           { "render in.wav out.flac --plugin 350", 2 },
+                           { "render in.wav out.wav --plugin 350 --plugin 154", 2 },
+                           { "render in.wav out.wav --plugin 350 --io 9999", 2 },
+                           { "render in.wav out.wav --plugin 154 --set Ratio=1000@0.01", 2 },
                            { "play C3:1e300:1:100 out.wav --plugin 334", 2 } }) {
         CAPTURE(c.m_pWords);
         std::ofstream(folder.m_Path / "out.wav") << "old";
@@ -130,4 +80,29 @@ TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output
     CHECK(folder.Run("render in.wav out.wav --plugin 350 --save-settings pipe") == 0);
     close(iPipe);
     CHECK(fs::is_fifo(folder.m_Path / "pipe"));
+}
+
+TEST_CASE("vxhost changes parameters while the sound plays")
+{
+    const TFolder folder;
+    folder.WriteWav("in.wav", 48000, std::vector<float>(48000, 0.1f)); // half a second
+    REQUIRE(folder.Run("render in.wav out.wav --plugin compressor --set Ratio=1 --set 'Output Gain=-20@0.25'") == 0);
+    const std::string s = folder.Read("out.wav");
+    const auto sample = [&](size_t uFrame) {
+        float f;
+        std::memcpy(&f, &s[s.size() - 8 * (24000 - uFrame)], 4);
+        return f;
+    };
+    CHECK(sample(11000) == doctest::Approx(0.1f).epsilon(0.01));
+    CHECK(sample(20000) == doctest::Approx(0.01f).epsilon(0.01));
+}
+
+TEST_CASE("vxhost leaves nothing half-written when it is ended")
+{
+    const TFolder folder;
+    folder.WriteWav("in.wav", 48000, std::vector<float>(48000, 0.1f));
+    CHECK(folder.Run("render in.wav out.wav --plugin compressor --repeat 10000",
+                     "timeout --preserve-status --signal=TERM 0.5") == 128 + SIGTERM);
+    for (const auto& file : fs::directory_iterator(folder.m_Path))
+        CHECK(file.path().filename().string().find("out.wav") == std::string::npos);
 }

@@ -526,7 +526,12 @@ int main(int iCount, char** ppWords)
             std::sscanf(ppWords[i] + 8, "%lu/%lu", &uShard, &uShards);
     }
     if (!sPlugIn.empty()) {
-        s_vPlugIns.push_back(FindPlugIn(sPlugIn));
+        try {
+            s_vPlugIns.push_back(FindPlugIn(sPlugIn));
+        } catch (const std::exception& e) {
+            std::fprintf(stderr, "test-life: %s\n", e.what());
+            return 2;
+        }
     } else {
         std::vector<TPlugInEntry> vAll = ListUnlistedPlugIns();
         for (TPlugInEntry& entry : ListPlugIns(EHostKind::All))

@@ -1,0 +1,10 @@
+#pragma once
+#include <string>
+
+class CPlugInShell;
+
+// "stereo, side chain stereo → stereo"
+std::string DescribeLayout(CPlugInShell& plugIn, long lLayout);
+// By its identifier, or for -1 the one that suits a sound and a side chain with these numbers of channels (0: none).
+// Throws TUsageError or TFailure.
+void SelectLayout(CPlugInShell& plugIn, long lID, long lChannels, long lSideChains);

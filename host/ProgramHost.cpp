@@ -1,0 +1,45 @@
+#include "ProgramHost.h"
+#include "Errors.h"
+#include "platform/FileRef.h"
+#include "platform/MainLoop.h"
+#include <filesystem>
+
+long CProgramHost::NotifyAutomation(long lID, TAutoCallbackHint eHint, long, EventSource)
+{
+    if (!IsMainThread())
+        return 0;
+    if (lID >= 0 && m_onChange)
+        m_onChange(lID);
+    else if (lID == -1 && eHint == kHintTakeOver && m_onSongWanted)
+        m_onSongWanted();
+    return 0;
+}
+
+bool CProgramHost::OpenFileDialog(long, long, char const* pTitle, TPreviewCallback, void*, CFileRef* pInOut)
+{
+    if (m_vFiles.empty() || !SaveFileDialog(0, pTitle, pInOut))
+        return false;
+    if (!pInOut->Exists())
+        m_sProblem = std::string("can't read ") + pInOut->GetPath() + ": there is no such file";
+    return pInOut->Exists();
+}
+
+bool CProgramHost::SaveFileDialog(long, char const*, CFileRef* pInOut)
+{
+    if (m_vFiles.empty() || !pInOut)
+        return false;
+    std::error_code error;
+    pInOut->Set(std::filesystem::absolute(m_vFiles.front(), error).c_str()); // settings keep it
+    m_vFiles.pop_front();
+    return true;
+}
+
+void CProgramHost::Check() const
+{
+    if (!m_sProblem.empty())
+        throw TFailure(m_sProblem);
+    if (m_iNotice == 1)
+        throw TFailure("the plug-in could not load an impulse response");
+    if (m_iNotice == 2)
+        throw TFailure("the plug-in found the disk full");
+}

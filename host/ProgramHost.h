@@ -1,0 +1,27 @@
+#pragma once
+#include "platform/Host.h"
+#include <atomic>
+#include <deque>
+#include <functional>
+#include <string>
+
+// What the program offers its plug-in
+class CProgramHost : public CSpeakerHost
+{
+public:
+    long NotifyAutomation(long lID, TAutoCallbackHint eHint, long lValue, EventSource eSource) override;
+    void Notice(int iCode) override { m_iNotice = iCode; }
+    bool OpenFileDialog(long lKinds, long lOption, char const* pTitle, TPreviewCallback pPreview, void* pContext,
+                        CFileRef* pInOut) override;
+    bool SaveFileDialog(long lKind, char const* pTitle, CFileRef* pInOut) override;
+
+    void Check() const; // throws TFailure for what went wrong behind these calls
+
+    std::deque<std::string> m_vFiles; // the answers to file dialogs, in order; without one, they are cancelled
+    std::function<void(long lParameter)> m_onChange; // a parameter has a new position
+    std::function<void()> m_onSongWanted;            // the plug-in wants to hear the whole song before this returns
+
+private:
+    std::string m_sProblem;
+    std::atomic<int> m_iNotice{ 0 };
+};

@@ -1,0 +1,87 @@
+#include "ResultFile.h"
+#include "Errors.h"
+#include <signal.h>
+#include <unistd.h>
+#include <atomic>
+#include <cerrno>
+#include <cstring>
+
+// Place 0 stays empty. The texts are never freed: the handler may read them at any time.
+static std::atomic<char const*> s_apGuarded[64];
+
+static void RemoveAndEnd(int iSignal)
+{
+    for (std::atomic<char const*>& pPath : s_apGuarded)
+        if (char const* p = pPath)
+            unlink(p);
+    raise(iSignal); // follows this handler, and does what it did without one
+}
+
+static void CatchSignals()
+{
+    for (int iSignal : { SIGINT, SIGTERM, SIGHUP }) {
+        struct sigaction action = {}, before = {};
+        action.sa_handler = RemoveAndEnd;
+        action.sa_flags = SA_RESETHAND;
+        if (sigaction(iSignal, nullptr, &before) == 0 && before.sa_handler == SIG_DFL) // not under nohup
+            sigaction(iSignal, &action, nullptr);
+    }
+}
+
+void CResultFile::CGuard::Set(char const* pPath)
+{
+    if (m_uPlace)
+        s_apGuarded[m_uPlace] = nullptr;
+    m_uPlace = 0;
+    if (!pPath)
+        return;
+    CatchSignals();
+    size_t u = 1;
+    while (u < std::size(s_apGuarded) && s_apGuarded[u])
+        ++u;
+    if (u == std::size(s_apGuarded))
+        throw TFailure("too many files are written at once");
+    s_apGuarded[m_uPlace = u] = strdup(pPath);
+}
+
+CResultFile::CResultFile(const std::string& sPath) : m_sPath(sPath), m_File(sPath), m_pFile(nullptr, std::fclose)
+{
+    if (m_File.IsBeside())
+        m_Guard.Set(m_File.Path().c_str());
+    m_pFile.reset(std::fopen(m_File.Path().c_str(), "wb"));
+    Check(m_pFile != nullptr);
+}
+
+void CResultFile::Check(bool bGood) const
+{
+    if (!bGood)
+        throw TFailure("can't write " + m_sPath + ": " + std::strerror(errno));
+}
+
+void CResultFile::Write(void const* pBytes, size_t uBytes)
+{
+    Check(std::fwrite(pBytes, 1, uBytes, m_pFile.get()) == uBytes);
+}
+
+void CResultFile::GoBack() { Check(std::fseek(m_pFile.get(), 0, SEEK_SET) == 0); }
+
+void CResultFile::Finish()
+{
+    Check(std::fclose(m_pFile.release()) == 0);
+    Check(m_File.Finish());
+}
+
+std::string ReadWholeFile(const std::string& sPath)
+{
+    std::string sContent;
+    if (!ReadFileContent(sPath, sContent))
+        throw TFailure("can't read " + sPath + ": " + std::strerror(errno));
+    return sContent;
+}
+
+void WriteWholeFile(const std::string& sPath, const std::string& sContent)
+{
+    CResultFile file(sPath);
+    file.Write(sContent.data(), sContent.size());
+    file.Finish();
+}

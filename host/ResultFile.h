@@ -1,0 +1,39 @@
+#pragma once
+#include "platform/FileTools.h"
+#include <cstdio>
+#include <memory>
+#include <string>
+
+// A file that the program makes. It appears whole or not at all, whatever ends the program: an error, Ctrl-C or another
+// signal. Throws TFailure with the reason.
+class CResultFile
+{
+public:
+    explicit CResultFile(const std::string& sPath);
+    void Write(void const* pBytes, size_t uBytes);
+    bool CanGoBack() const { return m_File.IsBeside(); } // else it is a device or a pipe
+    void GoBack();                                       // to the start, to write over it
+    void Finish();
+
+private:
+    // While it lives, a signal that ends the program removes the file
+    class CGuard
+    {
+    public:
+        ~CGuard() { Set(nullptr); }
+        void Set(char const* pPath);
+
+    private:
+        size_t m_uPlace = 0;
+    };
+
+    void Check(bool bGood) const; // throws with what errno says
+
+    std::string m_sPath; // as the user named it
+    CGuard m_Guard;      // outlives the file
+    CFileReplacement m_File;
+    std::unique_ptr<FILE, int (*)(FILE*)> m_pFile;
+};
+
+std::string ReadWholeFile(const std::string& sPath);
+void WriteWholeFile(const std::string& sPath, const std::string& sContent);
