@@ -14,7 +14,8 @@ static void RemoveAndEnd(int iSignal)
     for (std::atomic<char const*>& pPath : s_apGuarded)
         if (char const* p = pPath)
             unlink(p);
-    raise(iSignal); // follows this handler, and does what it did without one
+    signal(iSignal, SIG_DFL); // only now: a second signal must not end the program before the files are gone
+    raise(iSignal);           // follows this handler
 }
 
 static void CatchSignals()
@@ -22,7 +23,6 @@ static void CatchSignals()
     for (int iSignal : { SIGINT, SIGTERM, SIGHUP }) {
         struct sigaction action = {}, before = {};
         action.sa_handler = RemoveAndEnd;
-        action.sa_flags = SA_RESETHAND;
         if (sigaction(iSignal, nullptr, &before) == 0 && before.sa_handler == SIG_DFL) // not under nohup
             sigaction(iSignal, &action, nullptr);
     }

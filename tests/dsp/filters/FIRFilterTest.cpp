@@ -160,12 +160,16 @@ TEST_CASE("FIR filter: responses cross whole while it plays and the audio thread
     Raw(filter);
     filter.SetUpdateInterval(0);
     filter.SetIR(0, 0, 1, 0, nullptr, 1.0f);
-    std::atomic<bool> bStop{ false };
+    std::atomic<bool> bStarted{ false }, bStop{ false };
     std::thread loader([&] {
-        for (int i = 0; !bStop; ++i) // each response has a sum of 1: a mixture of two has not
+        for (int i = 0; !bStop; ++i) { // each response has a sum of 1: a mixture of two has not
             filter.SetIR(0, 0, 100 + i % 600, 0,
                          std::vector<float>(size_t(100 + i % 600), 1.0f / float(100 + i % 600)).data(), 1.0f);
+            bStarted = true;
+        }
     });
+    while (!bStarted) // a busy machine may take its time
+        std::this_thread::yield();
     std::vector<std::vector<float>> v(1);
     float fWorst = 0.0f;
     for (int b = 0; b < 2000; ++b) {
