@@ -1,0 +1,89 @@
+#pragma once
+#include "dsp/blocks/mixing/MixNtoM.h"
+#include "dsp/filters/BiquadChain.h"
+#include "dsp/spectral/UpDownSampler.h"
+#include "effects/analog/tube/TubeCurves.h"
+#include <map>
+#include <memory>
+
+// The output section of a tube amplifier: a phase splitter (12AU7) and a push-pull power stage (6550) with grid current
+// and a bias that follows the level, at a multiple of the sample rate. A pair of shelves around them is the tone
+// control. Setters and processing belong to the audio thread.
+//
+// A stage that rests still has an output. CalcResetValues finds that operating point for the present modes, so that
+// silence gives silence; it takes half a millisecond. Call it at set-up for each combination that will be used, and
+// RecallResetValues where the modes are changed.
+class CTubePowerAmp final : public CGen
+{
+public:
+    enum eMode : int { eOff = 0, eV1 = 1, eV2 = 2, eV3 = 3 };
+
+    // The resampling filters have 2^iSizeExponent taps; 4 and 7 are usual. Throws std::invalid_argument without frames
+    // or oversampling.
+    CTubePowerAmp(CProcData& procData, int iChannels, int iOversampling, int iSizeExponent);
+    ~CTubePowerAmp() override;
+
+    using CGen::Process;
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    void SetInput(long lChannel, float* pBuffer) override;
+    void SetOutput(long lChannel, float* pBuffer) override; // may be the input
+    void Reset() override;
+    void Process() override;
+    long GetLatency() override; // of the processed sound; the dry one is not delayed
+
+    void SetDrive(float fdB);
+    void SetMix(float fMix); // 0: dry, and nothing is computed
+    void SetPostDrive(float fdB);
+    void SetTone(float fdB); // treble into the tubes, and as much less behind them
+    void SetInterstageDrive(float fGain) { m_fInterstageDrive = fGain; } // usually 4 with eV3, else 2
+    void SetBias(float fBias) { m_fBias = fBias; } // of an eV1 power stage; above 1: follows the level
+    void SetBiasInjection(float fGain) { m_fBiasInjection = fGain; } // output gain of an eV3 phase splitter
+    void SetBiasScale(float fScale) { m_fBiasScale = fScale; }       // how far an eV2 power stage follows the level
+    void SetPhaseSplitter(eMode eSplitter) { m_eSplitter = eSplitter; }
+    void SetPowerStage(eMode ePower) { m_ePower = ePower; }
+
+    bool CalcResetValues(int iKey);   // false when the model does not settle; a known key is only recalled
+    void RecallResetValues(int iKey); // the output at rest changes at once, the stages' states with the next reset
+
+private:
+    struct TStages; // curves and constants
+    struct TState   // voltages of the coupling capacitors on both sides, and the smoothed bias
+    {
+        float m_aSplitter[2] = { 0.0f, 0.0f }, m_aPower[2] = { 0.0f, 0.0f }, m_fBias = 0.0f;
+        bool operator==(const TState&) const = default;
+        float Sum() const { return m_aSplitter[0] + m_aSplitter[1] + m_aPower[0] + m_aPower[1] + m_fBias; }
+    };
+    struct TOperatingPoint
+    {
+        TState m_State;
+        float m_fOutput = 0.0f;
+    };
+    struct TChannel
+    {
+        std::unique_ptr<CUpSampler> m_pUp;
+        std::unique_ptr<CDownSampler> m_pDown;
+        CAlignedBuffer<float> m_Buffer; // at the base rate, before and after the stages
+        TState m_State;
+        TOperatingPoint m_Rest;
+    };
+
+    void CalcDrive();
+    template <int SPLITTER, int POWER> void RunStages(TState& state, float fRest, float* pSound, long lFrames) const;
+    void AmpProcess(TState& state, float fRest, float* pSound, long lFrames) const;
+    void AmpProcess(TChannel& channel, float* pSound, long lFrames) const;
+
+    const long m_lChannels;
+    const int m_iOversampling, m_iSizeExponent;
+    CProcData m_HighData;
+    std::unique_ptr<const TStages> m_pStages;
+    CMixNtoM m_InputMixer, m_OutputMixer;
+    CBiquadChain m_InputFilter, m_OutputFilter;
+    std::vector<TChannel> m_vChannels;
+    CAlignedBuffer<float> m_High; // a piece of one channel at the high rate
+    std::map<int, TOperatingPoint> m_Rests;
+
+    float m_fMix = 1.0f, m_fInterstageDrive = 2.0f, m_fDriveGain = 1.0f, m_fPostGain = 1.0f;
+    float m_fBias = 2.0f, m_fBiasInjection = 1.2f, m_fBiasScale = 0.428f;
+    eMode m_eSplitter = eV2, m_ePower = eV2;
+};
