@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+static constexpr long kPartitionOrder = 7;
 static constexpr unsigned kMinPhaseDelay = 64; // frames before the responses begin
 
 CLinearPhaseCrossover::CLinearPhaseCrossover(CProcData& procData, long lChannels, long lBands)
-    : CGen(procData), m_lBands(lBands), m_Filter(procData, lChannels, 7, OrderForFs(procData.m_fFs) + 1, lBands),
+    : CGen(procData), m_lBands(lBands),
+      m_Filter(procData, lChannels, kPartitionOrder, OrderForFs(procData.m_fFs) + 1, lBands),
       m_vFrequency(size_t(lBands)), m_vSlope(size_t(lBands)), m_vGain(size_t(lBands), TShared<float>(1.0f)),
       m_IR(procData.m_fFs, OrderForFs(procData.m_fFs)),
       m_vBandIRs(size_t(lBands), CAlignedBuffer<float>(size_t(m_IR.GetIRLength(true)))),
@@ -17,9 +19,9 @@ CLinearPhaseCrossover::CLinearPhaseCrossover(CProcData& procData, long lChannels
         m_vpBandIRs.push_back(ir.data());
 }
 
-long CLinearPhaseCrossover::GetDelay()
+long CLinearPhaseCrossover::DelayAt(float fFs, bool bMinPhase)
 {
-    return m_Filter.GetLatency() + (m_bMinPhase ? long(kMinPhaseDelay) : m_IR.GetIRLength(false) / 2);
+    return (1L << kPartitionOrder) / 2 + (bMinPhase ? long(kMinPhaseDelay) : (1L << OrderForFs(fFs)) / 2);
 }
 
 void CLinearPhaseCrossover::Set(std::vector<TShared<float>>& v, int i, float fValue)

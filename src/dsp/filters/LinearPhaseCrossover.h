@@ -30,7 +30,8 @@ public:
     float FrequencyForIdx(int i) const { return At(m_vFrequency, i); }
     float SlopeForIdx(int i) const { return At(m_vSlope, i); }
     float GainForIdx(int i) const { return At(m_vGain, i); }
-    long GetDelay();
+    long GetDelay() const { return DelayAt(m_pProcData.m_fFs, m_bMinPhase); }
+    static long DelayAt(float fFs, bool bMinPhase); // frames
 
 private:
     static long OrderForFs(float fFs) { return fFs < 60000.0f ? 10 : fFs < 120000.0f ? 11 : 12; }

@@ -8,19 +8,29 @@
 namespace {
 constexpr long kHistory = 64, kChunk = 256; // low-rate samples
 
-// Eight outputs at once from a stream that begins kHistory samples before the first
+// Eight outputs at once from a stream that begins kHistory samples before the first. Four sums, so that none waits for
+// the other.
 inline TFloat8 Filter(const TUpDownPhase& phase, const float* pNow)
 {
-    TFloat8 vSum{};
-    for (long k = 0; k < phase.lTaps; ++k)
-        vSum += Load8(pNow - phase.aDelay[k]) * phase.aCoeff[k];
-    return vSum;
+    const auto tap = [&](long k) { return Load8(pNow - phase.aDelay[k]) * phase.aCoeff[k]; };
+    TFloat8 a{}, b{}, c{}, d{};
+    long k = 0;
+    for (; k + 4 <= phase.lTaps; k += 4) {
+        a += tap(k);
+        b += tap(k + 1);
+        c += tap(k + 2);
+        d += tap(k + 3);
+    }
+    for (; k < phase.lTaps; ++k)
+        a += tap(k);
+    return (a + b) + (c + d);
 }
 }
 
-CBufferUpDownSampler::CBufferUpDownSampler(int, int iTaps, float fStopBandDB) : m_lTaps(std::clamp(iTaps, 1, kMaxTaps))
+CBufferUpDownSampler::CBufferUpDownSampler(int, int iTaps, float fStopBandDB, float fCutoff)
+    : m_lTaps(std::clamp(iTaps, 1, kMaxTaps))
 {
-    CalcOVFirCoeffs(GainFromDb(-fStopBandDB));
+    CalcOVFirCoeffs(GainFromDb(-fStopBandDB), fCutoff);
     for (long t = 0; t < m_lTaps; ++t)
         if (m_aCoeff[t] != 0.0f) {
             TUpDownPhase& phase = t & 1 ? m_Odd : m_Even;
@@ -39,10 +49,10 @@ void CBufferUpDownSampler::Reset()
     std::fill_n(&m_aUp[0][0][0], sizeof m_aUp / sizeof(float), 0.0f);
 }
 
-// A sinc at a quarter of the high rate under a Chebyshev window with the given ripple
-void CBufferUpDownSampler::CalcOVFirCoeffs(float fStopBand)
+// A sinc under a Chebyshev window with the given ripple
+void CBufferUpDownSampler::CalcOVFirCoeffs(float fStopBand, float fCutoff)
 {
-    if (m_lTaps == 11) { // 60 dB, whatever was asked for
+    if (m_lTaps == 11 && fCutoff == 0.5f) { // 60 dB, whatever was asked for
         static constexpr float kEleven[11] = { 0.0070445668f, 0.0f, -0.0520454012f, 0.0f, 0.29501909f,  0.499963492f,
                                                0.29501909f,   0.0f, -0.0520454012f, 0.0f, 0.0070445668f };
         std::copy_n(kEleven, 11, m_aCoeff);
@@ -60,7 +70,7 @@ void CBufferUpDownSampler::CalcOVFirCoeffs(float fStopBand)
                 std::abs(u) <= 1.0 ? std::cos(double(2 * M) * std::acos(u)) : std::cosh(double(2 * M) * std::acosh(u));
             fWindow = float(fWindow + 2.0 * fStopBand * T * std::cos(2.0 * double(i) * M_PI * double(k) / double(L)));
         }
-        const double x = M_PI * double(k) * 0.5, dTap = (k ? std::sin(x) / x : 1.0) * (fWindow / float(L));
+        const double x = M_PI * double(k) * double(fCutoff), dTap = (k ? std::sin(x) / x : 1.0) * (fWindow / float(L));
         m_aCoeff[n] = float(dTap);
         dTotal += dTap;
     }
@@ -129,22 +139,30 @@ void ZUDOrarivo_CBufferUpDownSampler_Up(TUpDownLanes* pLanes)
     Vec::Copy(aIn, pLanes->pHistory[0], kHistory);
 }
 
+void CBufferUpDownSampler::DownSampleChannel(long lChannel, long lFrames, const float* pIn, float* pOut)
+{
+    TUpDownLanes lanes{ &m_Even, &m_OddDown, m_aDown[lChannel], pIn, pOut, lFrames };
+    ZUDOrarivo_CBufferUpDownSampler_Down(&lanes);
+}
+
+void CBufferUpDownSampler::UpSampleChannel(long lChannel, long lFrames, const float* pIn, float* pOut)
+{
+    TUpDownLanes lanes{ &m_Even, &m_Odd, m_aUp[lChannel], pIn, pOut, lFrames };
+    ZUDOrarivo_CBufferUpDownSampler_Up(&lanes);
+}
+
 void CBufferUpDownSampler::DownSampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut)
 {
     for (int c = 0; c < std::min(iChannels, kMaxChannels) && iFrames > 0; ++c)
-        if (ppIn[c] && ppOut[c]) {
-            TUpDownLanes lanes{ &m_Even, &m_OddDown, m_aDown[c], ppIn[c], ppOut[c], iFrames };
-            ZUDOrarivo_CBufferUpDownSampler_Down(&lanes);
-        }
+        if (ppIn[c] && ppOut[c])
+            DownSampleChannel(c, iFrames, ppIn[c], ppOut[c]);
 }
 
 void CBufferUpDownSampler::UpSampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut)
 {
     for (int c = 0; c < std::min(iChannels, kMaxChannels) && iFrames > 0; ++c)
-        if (ppIn[c] && ppOut[c]) {
-            TUpDownLanes lanes{ &m_Even, &m_Odd, m_aUp[c], ppIn[c], ppOut[c], iFrames };
-            ZUDOrarivo_CBufferUpDownSampler_Up(&lanes);
-        }
+        if (ppIn[c] && ppOut[c])
+            UpSampleChannel(c, iFrames, ppIn[c], ppOut[c]);
 }
 
 void CBufferUpDownSampler::UpSampleBuffersWithoutFiltering(int iChannels, int iFrames, float** ppIn, float** ppOut)

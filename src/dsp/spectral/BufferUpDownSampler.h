@@ -21,14 +21,15 @@ struct TUpDownLanes
 extern "C" void ZUDOrarivo_CBufferUpDownSampler_Down(TUpDownLanes* pLanes);
 extern "C" void ZUDOrarivo_CBufferUpDownSampler_Up(TUpDownLanes* pLanes);
 
-// Halves and doubles the rate of planar buffers with a linear-phase half-band filter. Both directions have their own
+// Halves and doubles the rate of planar buffers with a linear-phase filter. Both directions have their own
 // history, so one object serves a pair around processing at half rate. Up to 32 channels; a null channel is left out.
 class CBufferUpDownSampler
 {
 public:
     static constexpr int kMaxChannels = 32, kMaxTaps = 128;
 
-    CBufferUpDownSampler(int, int iTaps, float fStopBandDB);
+    // The cutoff (-6 dB) as a share of half the high rate. With one half every other tap is 0: twice as fast.
+    CBufferUpDownSampler(int, int iTaps, float fStopBandDB, float fCutoff = 0.5f);
     virtual ~CBufferUpDownSampler() = default;
 
     void Reset();
@@ -37,13 +38,15 @@ public:
     // The frame count is the input's: for the first it is even
     void DownSampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut);
     void UpSampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut);
+    void DownSampleChannel(long lChannel, long lFrames, const float* pIn, float* pOut);
+    void UpSampleChannel(long lChannel, long lFrames, const float* pIn, float* pOut);
     void UpSampleBuffersWithoutFiltering(int iChannels, int iFrames, float** ppIn,
                                          float** ppOut); // zeros between the samples, which are doubled
 
     const float* GetCoeffs() const { return m_aCoeff; }
 
 private:
-    void CalcOVFirCoeffs(float fStopBand);
+    void CalcOVFirCoeffs(float fStopBand, float fCutoff);
 
     long m_lTaps;
     float m_aCoeff[kMaxTaps] = {};

@@ -33,7 +33,7 @@ long CMBCompressor::Coefficients(float fBands, float fLookahead, float fOutputGa
     clamp(fBands, 2.0f, 4.0f);
     const auto weight = [this](float fMs) { return std::log2(SmoothingWeight(fMs, m_fFs)); };
     TSettings s;
-    s.m_lLookahead = std::lround(clamp(fLookahead, 0.0f, 20.0f) * 0.001f * m_fFs);
+    s.m_lLookahead = LookaheadFrames(clamp(fLookahead, 0.0f, 20.0f), m_fFs);
     s.m_fOutputGain = GainFromDb(clamp(fOutputGain, -20.0f, 20.0f));
     for (int b = 0; b < kBands; ++b) {
         tParameter const& band = pBands[b];

@@ -28,6 +28,7 @@ public:
     // Bands (2 to 4, without an effect), look-ahead in ms, output gain in dB, one record for each band. The auto-gain
     // switch at 0 brings full scale back to 0 dB below the thresholds; otherwise the highest gain is the make-up.
     long Coefficients(float fBands, float fLookahead, float fOutputGain, tParameter* pBands, float fAutoGain);
+    static long LookaheadFrames(float fMilliseconds, float fFs) { return std::lround(fMilliseconds * 0.001f * fFs); }
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
     long GetProcessDelay() override { return m_lLookahead; }
