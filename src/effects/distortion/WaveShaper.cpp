@@ -41,6 +41,12 @@ float CWaveShaper::Evaluate(eWSType eType, float x, float fGain, float fShape)
     });
 }
 
+CWaveShaper::CWaveShaper(CProcData& procData) : CGen(procData), m_apOut{ m_pDummyBuf, m_pDummyBuf }
+{
+    for (auto& row : m_aRow)
+        row.Allocate(size_t(kLatency + procData.m_lMaxFrames));
+}
+
 void CWaveShaper::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel == 0 || lChannel == 1)
@@ -58,18 +64,6 @@ void CWaveShaper::SetModulation(long lIndex, float* pBuffer)
 {
     if (lIndex == 0 || lIndex == 1)
         m_apMod[lIndex] = pBuffer;
-}
-
-void CWaveShaper::SetOversampling(long lFactor)
-{
-    m_lOversampling = lFactor > 1 ? 2 : 1;
-    m_pOversampler =
-        m_lOversampling > 1 ? std::make_unique<TOversampler>(m_lFIRLength, m_pProcData.m_lMaxFrames) : nullptr;
-}
-void CWaveShaper::SetOVFIRLength(long lTaps)
-{
-    m_lFIRLength = std::clamp(lTaps, 4L, 16L);
-    CalcOVFIRCoeffs();
 }
 
 // The curve's output for silence is taken away, and what goes in at the reference level comes out as large
@@ -114,38 +108,46 @@ void CWaveShaper::Render(C curve, const float* pIn, float* pOut, long lFrames, l
     });
 }
 
-void CWaveShaper::RunOversampled(long lFrom, long lFrames, long lStride, long lChannels, const TState& from,
-                                 const TState& to)
+// With twice the rate between two half-band filters of eleven taps, five of which are 0. The two halves of the doubled
+// stream stay apart.
+template <class C>
+void CWaveShaper::RunLate(C curve, long lFrom, long lFrames, long lStride, const TState& from, const TState& to)
 {
-    TOversampler& over = *m_pOversampler;
-    float* apHigh[2] = { over.m_vHigh.data(), over.m_vHigh.data() + 2 * m_pProcData.m_lMaxFrames };
-    float* apLow[2] = { over.m_vLow.data(), over.m_vLow.data() + m_pProcData.m_lMaxFrames };
-    for (long c = 0; c < lChannels; ++c)
-        for (long i = 0; i < lFrames; ++i)
-            apLow[c][i] = m_apIn[c][lFrom + i * lStride];
-    over.m_Sampler.UpSampleBuffers(int(lChannels), int(lFrames), apLow, apHigh);
+    const auto filter = [](const float* p) { // the half that meets the even taps, newest sample at p
+        return 0.0070445668f * (p[0] + p[-5]) - 0.0520454012f * (p[-1] + p[-4]) + 0.29501909f * (p[-2] + p[-3]);
+    };
+    constexpr float kMiddle = 0.499963492f;
     TState wetFrom = from, wetTo = to;
     wetFrom.m_fDry = wetTo.m_fDry = 0.0f;
-    WithCurve(m_eRunning, [&](auto curve) {
-        for (long c = 0; c < lChannels; ++c)
-            Render(curve, apHigh[c], apHigh[c], 2 * lFrames, 1, wetFrom, wetTo);
-    });
-    const long lDelay = GetLatency();
-    const float fDryStep = (to.m_fDry - from.m_fDry) / float(lFrames);
-    for (long c = 0; c < lChannels; ++c) {
-        float* const pDry = over.m_aafDry[c];
-        for (long i = 0; i < lFrames; ++i) { // the dry signal leaves as late as the other
-            const float x = pDry[0];
-            std::copy(pDry + 1, pDry + lDelay, pDry);
-            pDry[lDelay - 1] = apLow[c][i];
-            apLow[c][i] = x * (from.m_fDry + fDryStep * float(i + 1));
-        }
-    }
-    float* apWet[2] = { over.m_vWet.data(), over.m_vWet.data() + m_pProcData.m_lMaxFrames };
-    over.m_Sampler.DownSampleBuffers(int(lChannels), int(2 * lFrames), apHigh, apWet);
-    for (long c = 0; c < lChannels; ++c)
+    const float fDry = from.m_fDry, fDryStep = (to.m_fDry - fDry) / float(lFrames);
+    float* const pIn = m_aRow[0].data() + kLatency;
+    float* const pFirst = m_aRow[1].data() + kLatency;
+    float* const pSecond = m_aRow[2].data() + kLatency;
+    for (long c = 0; c < m_lChannels; ++c) {
+        auto& past = m_aaafPast[c];
+        for (long r = 0; r < 3; ++r)
+            std::copy_n(past[r], kLatency, m_aRow[r].data());
         for (long i = 0; i < lFrames; ++i)
-            m_apOut[c][lFrom + i * lStride] = apWet[c][i] + apLow[c][i];
+            pIn[i] = m_apIn[c][lFrom + i * lStride];
+        float* const pOut = m_apOut[c] + lFrom;
+        if (m_lRunningRate == 1) {
+            Render(curve, pIn - kLatency, pFirst, lFrames, 1, from, to);
+            for (long i = 0; i < lFrames; ++i)
+                pOut[i * lStride] = pFirst[i];
+        } else {
+            for (long i = 0; i < lFrames; ++i) { // half the samples are zeros: doubling keeps the level
+                pFirst[i] = 2.0f * filter(pIn + i);
+                pSecond[i] = 2.0f * kMiddle * pIn[i - 2];
+            }
+            Render(curve, pFirst, pFirst, lFrames, 1, wetFrom, wetTo);
+            Render(curve, pSecond, pSecond, lFrames, 1, wetFrom, wetTo);
+            for (int i = 0; i < int(lFrames); ++i)
+                pOut[i * lStride] = filter(pFirst + i) + kMiddle * pSecond[i - 3] +
+                                    (fDry + fDryStep * float(i + 1)) * pIn[i - kLatency];
+        }
+        for (long r = 0; r < 3; ++r)
+            std::copy_n(m_aRow[r].data() + lFrames, kLatency, past[r]);
+    }
 }
 
 void CWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
@@ -159,17 +161,20 @@ void CWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
     const eWSType eType = m_eType;
     const float fDry = m_fDryScale, fWet = m_fWetScale;
     bool bJump = m_bReset.Exchange(false);
-    if (bJump && m_pOversampler) {
-        m_pOversampler->m_Sampler.Reset();
-        std::fill_n(m_pOversampler->m_aafDry[0], 32, 0.0f);
-    }
+    const long lRate = m_bOversampling && eType != kOff ? 2 : GetLatency() > 0 ? 1 : 0;
+    if (bJump || lRate != m_lRunningRate)
+        std::fill_n(m_aaafPast[0][0], sizeof m_aaafPast / sizeof(float), 0.0f);
+    m_lRunningRate = lRate;
     if (eType != m_eRunning) {
         m_eRunning = eType;
         m_State = { 1.0f, 0.0f, 0.0f, 1.0f, fDry, fWet };
         m_Measured = {};
     }
     if (eType == kOff) {
-        for (long c = 0; c < lChannels; ++c)
+        const TState wire;
+        if (lRate > 0)
+            RunLate(CWSCoreLinear(), lOffset, lFrames, lStride, wire, wire);
+        for (long c = 0; lRate == 0 && c < lChannels; ++c)
             for (long i = 0; m_apIn[c] != m_apOut[c] && i < lFrames; ++i)
                 m_apOut[c][lOffset + i * lStride] = m_apIn[c][lOffset + i * lStride];
         return;
@@ -194,8 +199,8 @@ void CWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
                 m_State = to;
             bJump = false;
             const long lFrom = lOffset + lStart * lStride;
-            if (m_pOversampler)
-                RunOversampled(lFrom, n, lStride, lChannels, m_State, to);
+            if (lRate > 0)
+                RunLate(curve, lFrom, n, lStride, m_State, to);
             else
                 for (long c = 0; c < lChannels; ++c)
                     Render(curve, m_apIn[c] + lFrom, m_apOut[c] + lFrom, n, lStride, m_State, to);

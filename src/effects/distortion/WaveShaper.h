@@ -1,10 +1,7 @@
 #pragma once
-#include "dsp/spectral/BufferUpDownSampler.h"
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
 #include "platform/Shared.h"
-#include <memory>
-#include <vector>
 
 // Sends one or two channels through a curve, with a gain before it, loudness held at a reference level, a mix with the
 // dry signal, and twice the sample rate on request
@@ -16,7 +13,9 @@ public:
         kZestTube, kZestMech, kZestBit, kZestBit2, kLinear, kOverdrive, kVariKnee, kQuantec, kNumWSTypes
     };
 
-    explicit CWaveShaper(CProcData& procData) : CGen(procData), m_apOut{ m_pDummyBuf, m_pDummyBuf } {}
+    static constexpr long kLatency = 5; // with oversampling: half the length of its filters
+
+    explicit CWaveShaper(CProcData& procData);
 
     using CGen::SetInput;
     using CGen::SetOutput;
@@ -26,7 +25,7 @@ public:
     void Reset() override { m_bReset = true; }
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
-    long GetLatency() override { return m_lOversampling > 1 ? (m_lFIRLength - 1) / 2 : 0; }
+    long GetLatency() override { return m_bOversampling || m_bKeepsLatency ? kLatency : 0; }
 
     virtual void SetType(eWSType eType)
     {
@@ -41,10 +40,9 @@ public:
     virtual void SetDryScale(float f) { m_fDryScale = f; }
     virtual void SetWetScale(float f) { m_fWetScale = f; }
 
-    // Not while it runs
-    void SetOversampling(long lFactor); // 1 or 2
-    void SetOVFIRLength(long lTaps);
-    void CalcOVFIRCoeffs() { SetOversampling(m_lOversampling); }
+    // From the next block on
+    void SetOversampling(long lFactor) { m_bOversampling = lFactor > 1; } // 1 or 2
+    void SetKeepsLatency(bool bKeeps) { m_bKeepsLatency = bKeeps; }       // as late without oversampling as with it
 
     static float Evaluate(eWSType eType, float x, float fGain,
                           float fShape); // one sample, for pictures; both from -1 to 1
@@ -66,7 +64,8 @@ private:
     template <class C>
     void Render(C curve, const float* pIn, float* pOut, long lFrames, long lStride, const TState& from,
                 const TState& to) const;
-    void RunOversampled(long lFrom, long lFrames, long lStride, long lChannels, const TState& from, const TState& to);
+    template <class C>
+    void RunLate(C curve, long lFrom, long lFrames, long lStride, const TState& from, const TState& to);
 
     float* m_apIn[2] = { m_pNullBuf, m_pNullBuf };
     float* m_apOut[2];
@@ -75,22 +74,15 @@ private:
     TShared<eWSType> m_eType{ kOff };
     TShared<float> m_fInputScale{ 0.0f }, m_fShape{ 0.0f }, m_fReferenceLevel{ 0.05f }, m_fCompAmount{ 1.0f },
         m_fDryScale{ 0.0f }, m_fWetScale{ 1.0f };
-    TShared<bool> m_bReset{ true };
-    long m_lOversampling = 1, m_lFIRLength = 11;
+    TShared<bool> m_bReset{ true }, m_bOversampling{ false }, m_bKeepsLatency{ false };
 
     eWSType m_eRunning = kOff;
     TState m_State;
     TKey m_Measured; // what offset and compensation of m_State were found for
 
-    struct TOversampler
-    {
-        TOversampler(long lTaps, long lMaxFrames)
-            : m_Sampler(2, int(lTaps), 60.0f), m_vHigh(size_t(4 * lMaxFrames)), m_vLow(size_t(2 * lMaxFrames)),
-              m_vWet(size_t(2 * lMaxFrames))
-        {}
-        CBufferUpDownSampler m_Sampler;
-        CAlignedBuffer<float> m_vHigh, m_vLow, m_vWet; // two channels each
-        float m_aafDry[2][16] = {};                    // as late as the filters
-    };
-    std::unique_ptr<TOversampler> m_pOversampler;
+    // What runs late holds the last samples of each channel, which come before those of the block at hand: the input,
+    // and both halves of the curve's output at twice the rate
+    long m_lRunningRate = 0; // 0: plays at once, 1: late, 2: late and at twice the rate
+    float m_aaafPast[2][3][kLatency] = {};
+    CAlignedBuffer<float> m_aRow[3];
 };

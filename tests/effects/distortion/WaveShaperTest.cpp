@@ -1,3 +1,4 @@
+#include "Sound.h"
 #include "effects/distortion/WaveShaper.h"
 #include "effects/distortion/WaveShaperCurves.h"
 #include <doctest/doctest.h>
@@ -83,4 +84,29 @@ TEST_CASE("Waveshaper: the wet path is as late as the dry one")
     shaper.Process();
     for (size_t i = 100; i < 500; i += 37)
         CHECK(vOut[i] == doctest::Approx(vIn[i - 5]).epsilon(0.02));
+}
+
+TEST_CASE("Waveshaper: a wire too is late when it has to be, and the rate may change while it plays")
+{
+    CProcData data(512, 48000.0f, 32L);
+    CWaveShaper shaper(data);
+    const std::vector<float> vIn = Noise(512, 0.5f);
+    std::vector<float> vOut(512);
+    shaper.SetInput(0, const_cast<float*>(vIn.data()));
+    shaper.SetOutput(0, vOut.data());
+    const auto late = [&](auto&& set) {
+        set();
+        for (int i = 0; i < 2; ++i) {
+            data.BeginBlock(512);
+            shaper.Process();
+        }
+        const size_t uLate = size_t(shaper.GetLatency());
+        CHECK(Largest(uLate, 512, [&](size_t i) { return vOut[i] - vIn[i - uLate]; }) < 1e-6f);
+        return uLate;
+    };
+    CHECK(late([] {}) == 0);
+    CHECK(late([&] { shaper.SetOversampling(2); }) == 5);
+    CHECK(late([&] { shaper.SetOversampling(1); }) == 0);
+    CHECK(late([&] { shaper.SetKeepsLatency(true); }) == 5);
+    CHECK(late([&] { shaper.SetType(CWaveShaper::kLinear); }) == 5);
 }

@@ -1,0 +1,48 @@
+#pragma once
+#include "dsp/blocks/mixing/MixNtoM.h"
+#include "dsp/filters/BiquadChain.h"
+#include "dsp/filters/LinearPhaseCrossover.h"
+#include "effects/distortion/WaveShaper.h"
+#include "framework/BasicFX.h"
+
+// Splits the sound into three bands, sends each through a waveshaper of its own and adds them up again. Filters behind
+// the waveshapers can take away what they made outside their bands.
+class CMBWaveShaperFX final : public CBasicFX
+{
+public:
+    static constexpr int kBands = 3;
+    // Those of a band lie behind its number times a hundred, counted from 1
+    enum EParameter : long {
+        kLowMidHz = 2, kMidHighHz, kLowMidSlope, kMidHighSlope, kPostFilter, kMinPhase,
+        kType = 1, kInputScale, kReferenceLevel, kShape, kDry, kWet, kOversampling, kOptimized, kLevelCompensation,
+        kFilterOffset, kCrossoverGain,
+        kPerBand = 100
+    };
+
+    CMBWaveShaperFX(float fFs, long lChannels, long lMaxFrames);
+
+    // Hz, dB per octave (12 means 24), above 0: on, percent, octaves, dB. Unknown numbers are ignored.
+    void Coefficients(long lParameter, float fValue);
+    void SetBandLevel(int iBand, float fGain); // linear; the crossover's gain counts with minimal phase only
+    long GetProcessDelay() override { return m_Crossover.GetDelay() + m_aShaper[0].GetLatency(); }
+    static long DelayAt(float fFs, bool bMinPhase, bool bOversampling) // in any band
+    {
+        return CLinearPhaseCrossover::DelayAt(fFs, bMinPhase) + (bOversampling ? CWaveShaper::kLatency : 0);
+    }
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+    void TickleMemory() override;
+
+private:
+    void CalcFilter(int iBand);
+    void SetBandParameter(int iBand, long lParameter, float fValue);
+
+    CProcData m_ProcData;
+    CLinearPhaseCrossover m_Crossover;
+    CWaveShaper m_aShaper[kBands];
+    CBiquadChain m_PostFilter;
+    CMixNtoM m_Mixer;
+    std::vector<CAlignedBuffer<float>> m_vBands; // channel by channel; all stages work in place
+    float m_afFilterOffset[kBands] = {};         // octaves
+    bool m_abOversampling[kBands] = {};
+};
