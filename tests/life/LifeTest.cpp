@@ -382,12 +382,13 @@ static std::vector<float> SmoothNoise(size_t uFrames, float fFs)
 
 TEST_CASE("Every plug-in is as loud at every sample rate")
 {
-    // The spectral gate's transform has a fixed length, and its threshold counts for what falls into a bin
-    static constexpr long kByBins[] = { 168 };
+    // The transforms of the spectral gate and the denoiser have a fixed length, and their thresholds count for what
+    // falls into a bin. The bitcrusher takes the mean of so many frames.
+    static constexpr long kByFrames[] = { 163, 168, 195 };
     for (unsigned uRound = 0; uRound < 12; ++uRound)
         ForEachPlugIn([uRound](const TPlugInEntry& entry) {
             CAPTURE(uRound);
-            if (IsOneOf(entry, kByBins))
+            if (IsOneOf(entry, kByFrames))
                 return;
             const auto levels = [&](float fFs) { // of the second half, in dB
                 CLife life(entry, std::min(1L, NumLayouts(entry) - 1), fFs);
