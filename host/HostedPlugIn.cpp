@@ -91,6 +91,7 @@ void CHostedPlugIn::Play(CSoundReader* pInput, CSoundReader* pSideChain, long lF
     FinishLoading();
     PlayOnce(pInput, pSideChain, lFrames, output);
     m_Host.Check();
+    m_Host.CheckAnswers();
 }
 
 void CHostedPlugIn::PublishSong()

@@ -43,3 +43,9 @@ void CProgramHost::Check() const
     if (m_iNotice == 2)
         throw TFailure("the plug-in found the disk full");
 }
+
+void CProgramHost::CheckAnswers() const
+{
+    if (!m_vFiles.empty())
+        throw TFailure("the plug-in asked for no file: " + m_vFiles.front() + " is left over");
+}

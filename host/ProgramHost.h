@@ -15,7 +15,8 @@ public:
                         CFileRef* pInOut) override;
     bool SaveFileDialog(long lKind, char const* pTitle, CFileRef* pInOut) override;
 
-    void Check() const; // throws TFailure for what went wrong behind these calls
+    void Check() const;        // throws TFailure for what went wrong behind these calls
+    void CheckAnswers() const; // and for files that nothing asked for
 
     std::deque<std::string> m_vFiles; // the answers to file dialogs, in order; without one, they are cancelled
     std::function<void(long lParameter)> m_onChange; // a parameter has a new position

@@ -24,11 +24,13 @@ CFileReplacement::CFileReplacement(const std::string& sPath)
 {
     static std::atomic<unsigned> s_uCount{ 0 };
     std::error_code error;
-    const fs::path target = fs::exists(sPath, error) ? fs::canonical(sPath, error) : fs::path(sPath);
-    const fs::file_type eType = fs::status(target, error).type();
-    m_sTarget = m_sPath = target.string();
-    if (eType != fs::file_type::character && eType != fs::file_type::fifo)
-        m_sPath += ".part" + std::to_string(getpid()) + "-" + std::to_string(s_uCount++);
+    const fs::file_type eType = fs::status(sPath, error).type();
+    if (eType == fs::file_type::character || eType == fs::file_type::fifo) {
+        m_sTarget = m_sPath = sPath;
+        return;
+    }
+    m_sTarget = fs::exists(sPath, error) ? fs::canonical(sPath, error).string() : sPath;
+    m_sPath = m_sTarget + ".part" + std::to_string(getpid()) + "-" + std::to_string(s_uCount++);
 }
 
 CFileReplacement::~CFileReplacement()
