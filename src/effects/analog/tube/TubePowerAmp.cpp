@@ -4,7 +4,6 @@
 #include "platform/VectorDSP.h"
 #include <stdexcept>
 
-static constexpr long kPiece = 256;    // frames that go through the stages at once
 static constexpr float kTiny = 1e-10f; // keeps recursions away from denormals
 static constexpr float kPlateGain = 1.169f;
 
@@ -174,33 +173,18 @@ void CTubePowerAmp::AmpProcess(TChannel& channel, float* pSound, long lFrames) c
         channel.m_State = channel.m_Rest.m_State;
 }
 
-static CProcData HighData(const CProcData& base, int iOversampling)
-{
-    if (base.m_lMaxFrames <= 0 || iOversampling < 1)
-        throw std::invalid_argument("CTubePowerAmp: lMaxProcessSize == 0 or m_lOversampling == 0");
-    const long lFrames = std::min(long(base.m_lMaxFrames), kPiece) * iOversampling;
-    return CProcData(lFrames, base.m_fFs * float(iOversampling), long(base.m_lControlBlockSize));
-}
-
 CTubePowerAmp::CTubePowerAmp(CProcData& procData, int iChannels, int iOversampling, int iSizeExponent)
-    : CGen(procData), m_lChannels(iChannels), m_iOversampling(iOversampling), m_iSizeExponent(iSizeExponent),
-      m_HighData(HighData(procData, iOversampling)), m_pStages(std::make_unique<TStages>(m_HighData)),
+    : CGen(procData), m_lChannels(iChannels), m_Oversampling(procData, iChannels, iOversampling, iSizeExponent),
+      m_pStages(std::make_unique<TStages>(m_Oversampling.HighData())),
       m_InputMixer(procData, unsigned(iChannels), unsigned(iChannels), 20.0f, false),
       m_OutputMixer(procData, 2 * unsigned(iChannels), unsigned(iChannels), 50.0f, false),
       m_InputFilter(iChannels, 1, procData, true, false), m_OutputFilter(iChannels, 2, procData, true, false),
-      m_vChannels(size_t(iChannels)), m_High(size_t(m_HighData.m_lMaxFrames))
+      m_vChannels(size_t(iChannels))
 {
     for (int c = 0; c < iChannels; ++c) {
         TChannel& channel = m_vChannels[size_t(c)];
         channel.m_Buffer.Allocate(size_t(procData.m_lMaxFrames));
         float* const pBuffer = channel.m_Buffer.data();
-        if (iOversampling > 1) {
-            channel.m_pUp = std::make_unique<CUpSampler>(procData, m_HighData, nullptr, iSizeExponent, kSamplerCurve);
-            channel.m_pDown =
-                std::make_unique<CDownSampler>(m_HighData, procData, nullptr, iSizeExponent, kSamplerCurve);
-            channel.m_pUp->SetOutput(0, m_High.data());
-            channel.m_pDown->SetInput(0, m_High.data());
-        }
         m_InputMixer.SetOutput(c, pBuffer);
         m_InputFilter.SetInput(c, pBuffer);
         m_InputFilter.SetOutput(c, pBuffer);
@@ -237,20 +221,14 @@ void CTubePowerAmp::SetOutput(long lChannel, float* pBuffer)
 
 void CTubePowerAmp::Reset()
 {
-    for (TChannel& channel : m_vChannels) {
-        if (channel.m_pUp) {
-            channel.m_pUp->Reset();
-            channel.m_pDown->Reset();
-        }
+    m_Oversampling.Reset();
+    for (TChannel& channel : m_vChannels)
         channel.m_State = channel.m_Rest.m_State;
-    }
     m_InputMixer.Reset();
     m_OutputMixer.Reset();
     m_InputFilter.Reset();
     m_OutputFilter.Reset();
 }
-
-long CTubePowerAmp::GetLatency() { return m_iOversampling < 2 ? 0 : (3L << m_iSizeExponent) / 2 / m_iOversampling; }
 
 void CTubePowerAmp::Process()
 {
@@ -259,22 +237,10 @@ void CTubePowerAmp::Process()
 
     m_InputMixer.Process();
     m_InputFilter.Process();
-    const long lFrames = long(m_pProcData.m_lFrames), lPiece = std::min(long(m_pProcData.m_lMaxFrames), kPiece);
-    for (long lDone = 0, n; lDone < lFrames; lDone += n) {
-        n = std::min(lFrames - lDone, lPiece);
-        m_HighData.BeginBlock(n * m_iOversampling, (long(m_pProcData.m_lPosition) + lDone) * m_iOversampling);
-        for (TChannel& channel : m_vChannels) {
-            float* const pBuffer = channel.m_Buffer.data() + lDone;
-            if (!channel.m_pUp) {
-                AmpProcess(channel, pBuffer, n);
-                continue;
-            }
-            channel.m_pUp->SetInput(0, pBuffer);
-            channel.m_pDown->SetOutput(0, pBuffer);
-            channel.m_pUp->ProcessAndGetLength();
-            AmpProcess(channel, m_High.data(), n * m_iOversampling);
-            channel.m_pDown->ProcessAndGetLength();
-        }
+    for (long c = 0; c < m_lChannels; ++c) {
+        TChannel& channel = m_vChannels[size_t(c)];
+        m_Oversampling.Process(c, channel.m_Buffer.data(),
+                               [&](float* pSound, long lFrames) { AmpProcess(channel, pSound, lFrames); });
     }
     m_OutputFilter.Process();
     m_OutputMixer.Process();

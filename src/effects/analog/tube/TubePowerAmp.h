@@ -1,7 +1,7 @@
 #pragma once
 #include "dsp/blocks/mixing/MixNtoM.h"
 #include "dsp/filters/BiquadChain.h"
-#include "dsp/spectral/UpDownSampler.h"
+#include "effects/analog/tube/Oversampling.h"
 #include "effects/analog/tube/TubeCurves.h"
 #include <map>
 #include <memory>
@@ -30,7 +30,7 @@ public:
     void SetOutput(long lChannel, float* pBuffer) override; // may be the input
     void Reset() override;
     void Process() override;
-    long GetLatency() override; // of the processed sound; the dry one is not delayed
+    long GetLatency() override { return m_Oversampling.GetLatency(); } // the dry sound is not delayed
 
     void SetDrive(float fdB);
     void SetMix(float fMix); // 0: dry, and nothing is computed
@@ -61,9 +61,7 @@ private:
     };
     struct TChannel
     {
-        std::unique_ptr<CUpSampler> m_pUp;
-        std::unique_ptr<CDownSampler> m_pDown;
-        CAlignedBuffer<float> m_Buffer; // at the base rate, before and after the stages
+        CAlignedBuffer<float> m_Buffer; // before and after the stages
         TState m_State;
         TOperatingPoint m_Rest;
     };
@@ -74,13 +72,11 @@ private:
     void AmpProcess(TChannel& channel, float* pSound, long lFrames) const;
 
     const long m_lChannels;
-    const int m_iOversampling, m_iSizeExponent;
-    CProcData m_HighData;
+    COversampling m_Oversampling;
     std::unique_ptr<const TStages> m_pStages;
     CMixNtoM m_InputMixer, m_OutputMixer;
     CBiquadChain m_InputFilter, m_OutputFilter;
     std::vector<TChannel> m_vChannels;
-    CAlignedBuffer<float> m_High; // a piece of one channel at the high rate
     std::map<int, TOperatingPoint> m_Rests;
 
     float m_fMix = 1.0f, m_fInterstageDrive = 2.0f, m_fDriveGain = 1.0f, m_fPostGain = 1.0f;
