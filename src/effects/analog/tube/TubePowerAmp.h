@@ -1,7 +1,7 @@
 #pragma once
 #include "dsp/blocks/mixing/MixNtoM.h"
 #include "dsp/filters/BiquadChain.h"
-#include "effects/analog/tube/Oversampling.h"
+#include "effects/analog/tube/TubeOversampling.h"
 #include "effects/analog/tube/TubeCurves.h"
 #include <map>
 #include <memory>
@@ -72,7 +72,7 @@ private:
     void AmpProcess(TChannel& channel, float* pSound, long lFrames) const;
 
     const long m_lChannels;
-    COversampling m_Oversampling;
+    CTubeOversampling m_Oversampling;
     std::unique_ptr<const TStages> m_pStages;
     CMixNtoM m_InputMixer, m_OutputMixer;
     CBiquadChain m_InputFilter, m_OutputFilter;

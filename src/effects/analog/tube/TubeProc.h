@@ -1,6 +1,6 @@
 #pragma once
 #include "dsp/filters/Biquad.h"
-#include "effects/analog/tube/Oversampling.h"
+#include "effects/analog/tube/TubeOversampling.h"
 #include "effects/analog/tube/TubeCurves.h"
 #include "framework/BasicFX.h"
 #include <span>
@@ -54,7 +54,7 @@ private:
     void RunTubes(TState& state, TControl& drive, TControl& bias, float* pSound, long lFrames) const;
     void RunCurve(TControl& drive, TControl& bias, float* pSound, long lFrames) const;
 
-    COversampling m_Oversampling;
+    CTubeOversampling m_Oversampling;
     std::vector<std::unique_ptr<TChannel>> m_vChannels;
     const float m_fCoupling, m_fSmoothing; // shares that are taken over each frame
     TState m_Rest;

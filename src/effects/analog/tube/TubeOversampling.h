@@ -3,13 +3,14 @@
 #include <memory>
 #include <vector>
 
-// Lets sound pass at a multiple of its sample rate, one channel after the other
-class COversampling
+// Lets sound pass at a multiple of its sample rate, one channel after the other. Earlier than COversampler: 48 frames late
+// at four times the rate
+class CTubeOversampling
 {
 public:
     // The filters have 2^iSizeExponent taps at the high rate; a factor of 1 changes nothing. Throws
     // std::invalid_argument without frames or factor.
-    COversampling(CProcData& procData, long lChannels, int iFactor, int iSizeExponent);
+    CTubeOversampling(CProcData& procData, long lChannels, int iFactor, int iSizeExponent);
 
     void Reset();
     long GetLatency() const { return m_iFactor < 2 ? 0 : (3L << m_iSizeExponent) / 2 / m_iFactor; }

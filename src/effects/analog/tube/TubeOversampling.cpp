@@ -1,4 +1,4 @@
-#include "effects/analog/tube/Oversampling.h"
+#include "effects/analog/tube/TubeOversampling.h"
 #include <stdexcept>
 
 static constexpr long kPiece = 256; // frames that pass at once: they stay in the processor's cache
@@ -6,12 +6,12 @@ static constexpr long kPiece = 256; // frames that pass at once: they stay in th
 static CProcData MakeHighData(const CProcData& base, int iFactor)
 {
     if (base.m_lMaxFrames <= 0 || iFactor < 1)
-        throw std::invalid_argument("COversampling: no frames or no factor");
+        throw std::invalid_argument("CTubeOversampling: no frames or no factor");
     return CProcData(std::min(long(base.m_lMaxFrames), kPiece) * iFactor, base.m_fFs * float(iFactor),
                      long(base.m_lControlBlockSize));
 }
 
-COversampling::COversampling(CProcData& procData, long lChannels, int iFactor, int iSizeExponent)
+CTubeOversampling::CTubeOversampling(CProcData& procData, long lChannels, int iFactor, int iSizeExponent)
     : m_Data(procData), m_iFactor(iFactor), m_iSizeExponent(iSizeExponent), m_HighData(MakeHighData(procData, iFactor)),
       m_High(size_t(m_HighData.m_lMaxFrames)), m_vChannels(size_t(lChannels))
 {
@@ -25,7 +25,7 @@ COversampling::COversampling(CProcData& procData, long lChannels, int iFactor, i
     }
 }
 
-void COversampling::Reset()
+void CTubeOversampling::Reset()
 {
     for (TChannel& channel : m_vChannels)
         if (channel.m_pUp) {
