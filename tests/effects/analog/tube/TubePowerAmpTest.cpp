@@ -1,4 +1,5 @@
 #include "Sound.h"
+#include "effects/analog/tube/PackedTubeTables.h"
 #include "effects/analog/tube/TubePowerAmp.h"
 #include "effects/analog/tube/TubeTables.h"
 #include <doctest/doctest.h>
@@ -147,4 +148,90 @@ TEST_CASE("Tube power amplifier: a bad sample does not stay")
     amp.Reset();
     const std::vector<float> vOut = Run(amp, data, vSound);
     CHECK(Largest(40000, 48000, [&](size_t i) { return vOut[i] - vGood[i]; }) < 0.02f);
+}
+
+TEST_CASE("Tube power amplifier: the exported loop plays the same")
+{
+    CProcData data(512, kFs, 64L);
+    C12AU7GridCurrent splitterGrid(data);
+    C6550GridCurrent pushGrid(data, 20.0f), pullGrid(data, 35.0f);
+    C6550GridToPlate pushPlate(data, 1.35f, 4.3f, 20.0f, 0.69f), pullPlate(data, 1.35f, 6.5f, 35.0f, 0.68f);
+    CPhaseSplitterTable splitter(data);
+    CBiasTable bias(data);
+    CTubePowerAmp_ASMTable tables;
+    for (CLinearTableLookUp* p :
+         { (CLinearTableLookUp*)&splitterGrid, (CLinearTableLookUp*)&pushGrid, (CLinearTableLookUp*)&pullGrid,
+           (CLinearTableLookUp*)&pushPlate, (CLinearTableLookUp*)&pullPlate }) {
+        int iSize;
+        tables.AddSubTable(p->Table(iSize), 502, 512);
+    }
+    for (CHermiteTableLookUp* p :
+         { (CHermiteTableLookUp*)&splitter, (CHermiteTableLookUp*)&bias, (CHermiteTableLookUp*)&bias })
+        tables.AddSubTable(p->TableSpan().data(), p->TableSpan().size(), 512);
+    int iSize;
+    float aFour[4];
+    tables.Read4(4 * kPullGrid, 263, aFour);
+    CHECK(std::equal(aFour, aFour + 4, pullGrid.Table(iSize) + 263));
+
+    const float fRange = pushPlate.InvRange(), fPoint = pushPlate.BiasPoint() * fRange, fShift = 0.428f * fRange;
+    const float fSmoothing = 1.0f - std::exp(-1.0f / (0.015f * kFs));
+    std::vector<float> vSound = Noise(9600, 0.8f);
+    TTubePowerAmpKernel kernel{ { pushGrid.CurrentStep(), pullGrid.CurrentStep() },
+                                1.169f,
+                                1e-10f,
+                                { 250, 250 },
+                                { 250, 250 },
+                                { 500, 500 },
+                                { 500, 500 },
+                                { pushGrid.ResistorStep(), pullGrid.ResistorStep() },
+                                splitter.Scale(),
+                                splitter.Offset(),
+                                2.0f,
+                                -2.0f,
+                                29,
+                                100,
+                                { fShift, fShift },
+                                splitterGrid.ResistorStep(),
+                                splitterGrid.CurrentStep(),
+                                { fPoint, fPoint },
+                                250,
+                                500,
+                                fSmoothing,
+                                1.0f - fSmoothing,
+                                0.0f,
+                                0.5f,
+                                {},
+                                {},
+                                {},
+                                {},
+                                vSound.data(),
+                                vSound.data(),
+                                tables.Ptr(),
+                                0 };
+    // The amplifier starts at rest
+    std::vector<float> vRest(48000);
+    kernel.m_pIn = kernel.m_pOut = vRest.data();
+    kernel.m_lFrames = 48000;
+    ZUDOrarivo_CTubePowerAmp_V2_NEON(&kernel);
+    kernel.m_fRest = vRest.back();
+
+    CTubePowerAmp amp(data, 1, 1, 7);
+    const std::vector<float> vExpected = Run(amp, data, vSound);
+    kernel.m_pIn = kernel.m_pOut = vSound.data();
+    for (long lFrames : { 1L, 9599L }) {
+        kernel.m_lFrames = lFrames;
+        ZUDOrarivo_CTubePowerAmp_V2_NEON(&kernel);
+        kernel.m_pIn = kernel.m_pOut += lFrames;
+    }
+    CBiquadChain highPass(1, 1, data, false, false);
+    highPass.SetType(0, 0, eBQHighPass1, false);
+    highPass.SetFrequency(0, 0, 20.0f, true);
+    for (size_t i = 0; i < vSound.size(); i += 480) {
+        data.BeginBlock(480);
+        highPass.SetInput(0, &vSound[i]);
+        highPass.SetOutput(0, &vSound[i]);
+        highPass.Process();
+    }
+    CHECK(Peak(vSound) > 0.1f);
+    CHECK(Difference(vSound, vExpected) < 1e-4f);
 }
