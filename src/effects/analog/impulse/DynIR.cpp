@@ -1,0 +1,266 @@
+#include "effects/analog/impulse/DynIR.h"
+#include "dsp/spectral/Interpolator.h"
+#include "platform/Lanes.h"
+#include "platform/VectorDSP.h"
+
+static constexpr float kInaudible = 1e-4f;
+
+CDynIR::CDynIR(CProcData& procData, int iOutputs, bool bAdd, char const* pLoaderName)
+    : CGen(procData), m_bAdd(bAdd), m_vOutputs(size_t(iOutputs)), m_StereoMixer(procData, 2, 20.0f, false),
+      m_DirectionMixer(procData, 20.0f, false),
+      m_Loader(pLoaderName ? pLoaderName : "CDynIR::LoadIR", [this] { Work(); })
+{
+    const size_t uFrames = size_t(procData.m_lMaxFrames);
+    for (TOutput& output : m_vOutputs) {
+        output.m_pBuffer = m_pDummyBuf;
+        output.m_Sums.Allocate(4 * (uFrames + size_t(CResponseSet::kMaxFrames + CResponseSet::kMargin)));
+        if (bAdd)
+            output.m_Scratch.Allocate(uFrames);
+    }
+    SetInputInterleave(1);
+}
+
+void CDynIR::SetOutput(long lChannel, float* pBuffer)
+{
+    if (lChannel >= 0 && lChannel < long(m_vOutputs.size()))
+        m_vOutputs[size_t(lChannel)].m_pBuffer = pBuffer ? pBuffer : m_pDummyBuf;
+}
+
+void CDynIR::SetInputInterleave(int iStep)
+{
+    m_lInterleave = std::max(iStep, 1);
+    m_fSmoothing = 1.0f - std::exp(-2300.0f / (20.0f * m_pProcData.m_fFs / float(m_lInterleave)));
+}
+
+void CDynIR::SetMSBasisWidth(float fWidth)
+{
+    m_bWidthChanged |= m_fWidth != fWidth;
+    m_fWidth = fWidth;
+}
+
+void CDynIR::Reset()
+{
+    for (TOutput& output : m_vOutputs)
+        output.m_Sums.Clear();
+    m_lNext = m_lRead = m_lSounding = 0;
+    m_StereoMixer.Reset();
+    m_DirectionMixer.Reset();
+    const CResponseSet* const pSet = m_Sets.Playing();
+    m_fPlayedLevel = pSet ? m_fLevel * pSet->m_fGain : 0.0f;
+    m_fPlayedOffset = pSet ? AngleOffset(*pSet) : 0.0f;
+}
+
+// The loader's thread
+void CDynIR::Work()
+{
+    m_Sets.DeleteReturned();
+    if (m_bLoad.Take())
+        LoadIRThread();
+    if (m_bTickle.Take() && m_pNewest)
+        m_pNewest->TickleMemory();
+}
+
+int CDynIR::AddIR(const CFileRef& file, float fLevel)
+{
+    const std::lock_guard lock(m_SourceMutex);
+    for (size_t i = 0; i < m_vSources.size(); ++i)
+        if (m_vSources[i].m_File == file)
+            return int(i);
+    m_vSources.push_back({ file, fLevel });
+    return int(m_vSources.size()) - 1;
+}
+
+void CDynIR::SelectIR(int iFile)
+{
+    if (m_iSource.Exchange(iFile) != iFile)
+        TriggerLoadIR();
+}
+
+void CDynIR::LoadIRThread()
+{
+    TSource source;
+    {
+        const std::lock_guard lock(m_SourceMutex);
+        const size_t i = size_t(m_iSource.Get());
+        if (i >= m_vSources.size())
+            return;
+        source = m_vSources[i];
+    }
+    std::unique_ptr<CResponseSet> pSet = CResponseSet::Load(source.m_File, m_pProcData.m_fFs);
+    if (pSet)
+        pSet->m_fGain = source.m_fLevel * 44100.0f / m_pProcData.m_fFs;
+    Publish(std::move(pSet)); // a file that cannot be used is silent
+}
+
+// The newest set, once the one before has faded out
+const CResponseSet* CDynIR::TakeSet()
+{
+    if (!m_Sets.HasNew() || (m_Sets.Playing() && std::abs(m_fPlayedLevel) > kInaudible))
+        return m_Sets.Playing();
+    const CResponseSet* const pSet = m_Sets.TakeNew();
+    m_Loader.Request(); // deletes the old one
+    Reset();
+    m_fPlayedLevel = 0.0f;
+    m_bWidthChanged = true;
+    return pSet;
+}
+
+float CDynIR::AngleOffset(const CResponseSet& set) const
+{
+    if (set.m_eStereoMode >= CResponseSet::kMidSide)
+        return 0.0f;
+    return m_fAngleOffset + (set.NumChannels() == 1 ? 0.25f * m_fWidth : 0.0f);
+}
+
+void CDynIR::SetMixerLevels(const CResponseSet& set)
+{
+    m_bWidthChanged = false;
+    if (set.m_eStereoMode >= CResponseSet::kMidSide) {
+        m_DirectionMixer.SetInputMode(CMixWithDirection::eInputMode(set.m_eStereoMode));
+        m_DirectionMixer.SetDirection(set.m_fDirection * std::clamp(m_fWidth, 0.0f, 1.0f));
+        m_DirectionMixer.SetBasisWidth(m_fWidth);
+        return;
+    }
+    // Narrow pairs lean on the left channel: two microphones that hear the same would comb-filter each other
+    static constexpr float kWidths[5] = { 0.0f, 0.25f, 0.5f, 0.75f, 1.0f };
+    static constexpr float kLevels[2][5] = { { 3.0f, 1.5f, 0.0f, 0.0f, 0.0f }, { -100.0f, -3.0f, 0.0f, 0.0f, 0.0f } };
+    static constexpr float kPans[2][5] = { { 0, -15, -50, -75, -100 }, { 40, 50, 50, 75, 100 } };
+    const bool bSwap = set.m_eStereoMode == CResponseSet::kRightLeft;
+    for (int c = 0; c < 2; ++c) {
+        const float fPan = CInterpolator::GetInterpolatedValue(kWidths, kPans[c ^ bSwap], 5, m_fWidth);
+        m_StereoMixer.SetLeveldBForChannel(
+            c, CInterpolator::GetInterpolatedValue(kWidths, kLevels[c ^ bSwap], 5, m_fWidth));
+        m_StereoMixer.SetPanForChannel(c, bSwap ? -fPan : fPan);
+    }
+}
+
+CDynIR::TBlend CDynIR::IRForChannelAndIdx(const CResponseSet& set, int iChannel, float fPlace) const
+{
+    const long lChannel = iChannel % set.NumChannels(), i = long(fPlace);
+    return { set.Response(lChannel, i), set.Response(lChannel, i + 1 < set.NumResponses() ? i + 1 : 0),
+             fPlace - float(i) };
+}
+
+// The sums lie in a row that is moved to its start when its end is reached
+void CDynIR::MakeRoom(long lFrames)
+{
+    const long lNeeded = m_lRead + lFrames + CResponseSet::kMaxFrames + CResponseSet::kMargin;
+    if (lNeeded <= long(m_vOutputs[0].m_Sums.size()))
+        return;
+    for (TOutput& output : m_vOutputs) {
+        float* const p = output.m_Sums.data();
+        std::copy_n(p + m_lRead, m_lSounding, p);
+        std::fill(p + m_lSounding, p + m_lRead + m_lSounding, 0.0f);
+    }
+    m_lRead = 0;
+}
+
+// Adds the responses to several samples, which lie lStep frames apart and share the two that they blend. Sums that stay
+// in registers cost no memory access, and four of them don't wait for each other.
+template <long COUNT>
+static void AddResponses(float* pSums, const float* pFrom, const float* pTo, const float* pFromLevels,
+                         const float* pToLevels, long lCount, long lStep, long lFrames)
+{
+    const long n = COUNT ? COUNT : lCount;
+    for (long t = 0; t < lFrames + (n - 1) * lStep; t += 16) {
+        TFloat8 v0 = Load8(pSums + t), v1 = Load8(pSums + t + 8), v2{}, v3{};
+        for (long j = 0; j < n; ++j) {
+            const float *const p = pFrom + t - j * lStep, *const q = pTo + t - j * lStep;
+            v0 += pFromLevels[j] * Load8(p);
+            v1 += pFromLevels[j] * Load8(p + 8);
+            v2 += pToLevels[j] * Load8(q);
+            v3 += pToLevels[j] * Load8(q + 8);
+        }
+        Store8(pSums + t, v0 + v2);
+        Store8(pSums + t + 8, v1 + v3);
+    }
+}
+
+void CDynIR::ConvolveOutput(const CResponseSet& set, int iOutput, long lFirst, const float* pLevels,
+                            const float* pPlaces, long lCount)
+{
+    constexpr long kRun = 8;
+    const long lRun = std::clamp((CResponseSet::kMargin - 16) / m_lInterleave + 1, 1L, kRun);
+    float* const pSums = m_vOutputs[size_t(iOutput)].m_Sums.data() + m_lRead + lFirst;
+    float aFrom[kRun], aTo[kRun];
+    TBlend blend = IRForChannelAndIdx(set, iOutput, pPlaces[0]);
+    for (long i = 0; i < lCount;) {
+        const float *const pFrom = blend.m_pFrom, *const pTo = blend.m_pTo;
+        const long lStart = i;
+        bool bSound = false;
+        do {
+            aTo[i - lStart] = pLevels[i] * blend.m_fShare;
+            aFrom[i - lStart] = pLevels[i] - aTo[i - lStart];
+            bSound |= pLevels[i] != 0.0f;
+            if (++i < lCount)
+                blend = IRForChannelAndIdx(set, iOutput, pPlaces[i]);
+        } while (i < lCount && i - lStart < lRun && blend.m_pFrom == pFrom && blend.m_pTo == pTo);
+        if (!bSound)
+            continue;
+        const auto add = i - lStart == kRun ? AddResponses<kRun> : AddResponses<0>;
+        add(pSums + lStart * m_lInterleave, pFrom, pTo, aFrom, aTo, i - lStart, m_lInterleave, set.NumFrames());
+        m_lSounding = std::max(m_lSounding, lFirst + i * m_lInterleave + set.NumFrames() + 16);
+    }
+}
+
+void CDynIR::Convolve(const CResponseSet& set, long lFrames)
+{
+    constexpr long kChunk = 64;
+    const float fLevel = m_Sets.HasNew() ? 0.0f : m_fLevel * set.m_fGain, fOffset = AngleOffset(set),
+                fResponses = float(set.NumResponses());
+    float aLevels[kChunk], aPlaces[2][kChunk];
+    const auto place = [=](float fTurns) {
+        const float f = (fTurns - std::floor(fTurns)) * fResponses;
+        return f >= 0.0f && f < fResponses ? f : 0.0f; // also for what is no number
+    };
+    while (m_lNext < lFrames) {
+        const long lFirst = m_lNext;
+        long n = 0;
+        for (; m_lNext < lFrames && n < kChunk; m_lNext += m_lInterleave, ++n) {
+            m_fPlayedLevel += m_fSmoothing * (fLevel - m_fPlayedLevel);
+            m_fPlayedOffset += m_fSmoothing * (fOffset - m_fPlayedOffset);
+            const float fIn = m_pInput[m_lNext];
+            aLevels[n] = std::isfinite(fIn) ? m_fPlayedLevel * fIn : 0.0f;
+            aPlaces[0][n] = place(m_pModulation[m_lNext]);
+            aPlaces[1][n] = place(m_pModulation[m_lNext] + m_fPlayedOffset);
+        }
+        for (int c = 0; c < int(m_vOutputs.size()); ++c)
+            ConvolveOutput(set, c, lFirst, aLevels, aPlaces[c != 0], n);
+    }
+    m_lNext -= lFrames;
+}
+
+void CDynIR::Process()
+{
+    const long lFrames = long(m_pProcData.m_lFrames);
+    const CResponseSet* const pSet = TakeSet();
+    if (pSet) {
+        if (m_bWidthChanged)
+            SetMixerLevels(*pSet);
+        MakeRoom(lFrames);
+        Convolve(*pSet, lFrames);
+    }
+    if (m_lSounding == 0) {
+        for (TOutput& output : m_vOutputs)
+            if (!m_bAdd)
+                Vec::Clear(output.m_pBuffer, Vec::TLen(lFrames));
+        return;
+    }
+
+    float* apSounds[2] = {};
+    for (size_t c = 0; c < m_vOutputs.size(); ++c) {
+        apSounds[c] = m_bAdd ? m_vOutputs[c].m_Scratch.data() : m_vOutputs[c].m_pBuffer;
+        std::copy_n(m_vOutputs[c].m_Sums.data() + m_lRead, lFrames, apSounds[c]);
+    }
+    m_lRead += lFrames;
+    m_lSounding = std::max(m_lSounding - lFrames, 0L);
+    if (m_vOutputs.size() == 2) {
+        CMixNtoM* const pMixer =
+            pSet->m_eStereoMode >= CResponseSet::kMidSide ? static_cast<CMixNtoM*>(&m_DirectionMixer) : &m_StereoMixer;
+        pMixer->SetInputBuffers(apSounds);
+        pMixer->SetOutputBuffers(apSounds);
+        pMixer->Process();
+    }
+    for (size_t c = 0; m_bAdd && c < m_vOutputs.size(); ++c)
+        Vec::Add(apSounds[c], m_vOutputs[c].m_pBuffer, m_vOutputs[c].m_pBuffer, Vec::TLen(lFrames));
+}

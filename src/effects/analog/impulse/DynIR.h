@@ -1,0 +1,117 @@
+#pragma once
+#include "dsp/blocks/mixing/MixWithDirection.h"
+#include "dsp/blocks/mixing/StereoMixer.h"
+#include "effects/analog/impulse/ResponseSet.h"
+#include "platform/FileRef.h"
+#include "platform/ObjectHandOver.h"
+#include "platform/Worker.h"
+#include <mutex>
+
+// Convolves a mono input with an impulse response that moves from sample to sample, as from a turning loudspeaker. The
+// modulation input chooses a place on the cycle of a response set, 0 to 1, and neighbouring responses are blended.
+// Silent until a set is loaded; a new one fades in after the old one has faded out.
+//
+// Setters and processing belong to the audio thread. A subclass may make its own responses: it overrides LoadIRThread
+// and calls StopLoading first thing in its destructor.
+class CDynIR : public CGen
+{
+public:
+    // One or two outputs, written or added to
+    CDynIR(CProcData& procData, int iOutputs, bool bAdd, char const* pLoaderName = nullptr);
+    ~CDynIR() override { StopLoading(); }
+
+    using CGen::Process;
+    using CGen::SetInput;
+    using CGen::SetModulation;
+    using CGen::SetOutput;
+    void SetInput(long, float* pBuffer) override { m_pInput = pBuffer ? pBuffer : m_pNullBuf; }
+    void SetOutput(long lChannel, float* pBuffer) override;
+    void SetModulation(long, float* pBuffer) override { m_pModulation = pBuffer ? pBuffer : m_pNullBuf; }
+    void Reset() override;
+    void Process() override;
+    void TickleMemory() // any thread
+    {
+        m_bTickle = true;
+        m_Loader.Request();
+    }
+
+    void SetLevel(float fLevel) { m_fLevel = fLevel; }
+    void SetInputInterleave(int iStep); // only every so many samples are convolved: for what has no treble
+    // Where on the cycle the second output is ahead, in turns. Not for sets of middle and side. Sets of one channel add
+    // a quarter turn at full width.
+    void SetAngleOffset(float fTurns) { m_fAngleOffset = fTurns; }
+    void SetMSBasisWidth(float fWidth); // 0 mono, 1 full; middle and side go up to 2
+
+    // The files that may be chosen, each with its level. Not the audio thread; answers the number for SelectIR.
+    int AddIR(const CFileRef& file, float fLevel);
+    void SelectIR(int iFile); // any thread
+    void LoadIR(const CFileRef& file, float fLevel) { SelectIR(AddIR(file, fLevel)); }
+    void TriggerLoadIR() // any thread: loads once more
+    {
+        m_bLoad = true;
+        m_Loader.Request();
+    }
+    bool IRLoaded() const { return m_Loader.IsIdle(); } // nothing loads and nothing waits to be loaded
+
+protected:
+    struct TBlend
+    {
+        const float *m_pFrom, *m_pTo; // of the set
+        float m_fShare;               // of the second
+    };
+    // The responses for a place on the cycle: at least 0, less than the number of responses
+    virtual TBlend IRForChannelAndIdx(const CResponseSet& set, int iChannel, float fPlace) const;
+    virtual void LoadIRThread(); // makes a set and publishes it
+    void Publish(std::unique_ptr<const CResponseSet> pSet)
+    {
+        m_pNewest = pSet.get();
+        m_Sets.Publish(std::move(pSet));
+    }
+    void StopLoading() { m_Loader.Stop(); }
+
+private:
+    struct TOutput
+    {
+        float* m_pBuffer;
+        CAlignedBuffer<float> m_Sums, m_Scratch;
+    };
+    struct TSource
+    {
+        CFileRef m_File;
+        float m_fLevel;
+    };
+
+    void Work();
+    const CResponseSet* TakeSet();
+    void SetMixerLevels(const CResponseSet& set);
+    float AngleOffset(const CResponseSet& set) const;
+    void MakeRoom(long lFrames);
+    void Convolve(const CResponseSet& set, long lFrames);
+    void ConvolveOutput(const CResponseSet& set, int iOutput, long lFirst, const float* pLevels, const float* pPlaces,
+                        long lCount);
+
+    const bool m_bAdd;
+    std::vector<TOutput> m_vOutputs;
+    CStereoMixer m_StereoMixer;
+    CMixWithDirection m_DirectionMixer;
+    float* m_pInput = m_pNullBuf;
+    float* m_pModulation = m_pNullBuf;
+
+    float m_fLevel = 1.0f, m_fAngleOffset = 0.0f, m_fWidth = 1.0f;
+    bool m_bWidthChanged = true;
+    long m_lInterleave = 1;
+    float m_fSmoothing;
+
+    long m_lNext = 0;     // frame of the block at which the next sample is convolved
+    long m_lRead = 0;     // the block's place in the sums
+    long m_lSounding = 0; // frames from there on that hold sound; all later ones are 0
+    float m_fPlayedLevel = 0.0f, m_fPlayedOffset = 0.0f;
+
+    TObjectHandOver<CResponseSet> m_Sets;
+    std::mutex m_SourceMutex;
+    std::vector<TSource> m_vSources;
+    TShared<int> m_iSource{ -1 };
+    TShared<bool> m_bLoad{ false }, m_bTickle{ false };
+    const CResponseSet* m_pNewest = nullptr; // the loader's; it alone deletes sets
+    CWorker m_Loader;                        // last: everything else is there when it starts
+};

@@ -1,0 +1,39 @@
+#pragma once
+#include "platform/AlignedBuffer.h"
+#include <memory>
+
+class CFileRef;
+
+// Impulse responses at equal steps along a closed cycle, as a turning loudspeaker's, for one or more channels
+class CResponseSet
+{
+public:
+    static constexpr long kMaxFrames = 1000; // longer ones are cut
+    static constexpr long kMargin = 64;      // zeros around each response, so that loops may run over its ends
+    enum EStereoMode { kLeftRight = 0, kRightLeft = 1, kMidSide = 2, kSideMid = 3 };
+
+    CResponseSet(long lChannels, long lResponses, long lFrames);
+
+    // From a property list with the responses of all channels. Null for a file that cannot be used.
+    static std::unique_ptr<CResponseSet> Load(const CFileRef& file, float fFs);
+
+    long NumChannels() const { return m_lChannels; }
+    long NumResponses() const { return m_lResponses; } // of each channel
+    long NumFrames() const { return m_lFrames; }
+    float* Response(long lChannel, long lIndex) { return m_Frames.data() + Offset(lChannel, lIndex); }
+    const float* Response(long lChannel, long lIndex) const { return m_Frames.data() + Offset(lChannel, lIndex); }
+    void TickleMemory() const;
+
+    float m_fGain = 1.0f;
+    float m_fDirection = -30.0f; // degrees, for middle and side at full width
+    EStereoMode m_eStereoMode = kLeftRight;
+
+private:
+    long Offset(long lChannel, long lIndex) const
+    {
+        return (lChannel * m_lResponses + lIndex) * (m_lFrames + kMargin) + kMargin;
+    }
+
+    const long m_lChannels, m_lResponses, m_lFrames;
+    CAlignedBuffer<float> m_Frames;
+};

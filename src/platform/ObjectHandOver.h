@@ -1,0 +1,56 @@
+#pragma once
+#include <atomic>
+#include <memory>
+#include <utility>
+
+// Hands large objects (responses, tables) to the audio thread, which plays the newest one. What it has replaced comes
+// back to the other side and is deleted there. One thread publishes at a time; neither side waits.
+template <class T> class TObjectHandOver
+{
+public:
+    TObjectHandOver() = default;
+    ~TObjectHandOver()
+    {
+        delete m_pWaiting.load();
+        delete m_pPlaying;
+        DeleteReturned();
+    }
+    TObjectHandOver(const TObjectHandOver&) = delete;
+    TObjectHandOver& operator=(const TObjectHandOver&) = delete;
+
+    void Publish(std::unique_ptr<const T> pObject)
+    {
+        delete m_pWaiting.exchange(new TNode{ std::move(pObject), nullptr }, std::memory_order_acq_rel);
+        DeleteReturned();
+    }
+    void DeleteReturned()
+    {
+        for (TNode* p = m_pReturned.exchange(nullptr, std::memory_order_acquire); p;)
+            delete std::exchange(p, p->m_pNext);
+    }
+
+    // The audio thread
+    bool HasNew() const { return m_pWaiting.load(std::memory_order_relaxed) != nullptr; }
+    const T* Playing() const { return m_pPlaying ? m_pPlaying->m_pObject.get() : nullptr; }
+    const T* TakeNew() // what was playing must not be used any more; null before the first one
+    {
+        if (TNode* const pNew = m_pWaiting.exchange(nullptr, std::memory_order_acquire)) {
+            if (TNode* const pOld = std::exchange(m_pPlaying, pNew)) {
+                pOld->m_pNext = m_pReturned.load(std::memory_order_relaxed);
+                while (!m_pReturned.compare_exchange_weak(pOld->m_pNext, pOld, std::memory_order_release,
+                                                          std::memory_order_relaxed)) {
+                }
+            }
+        }
+        return Playing();
+    }
+
+private:
+    struct TNode
+    {
+        std::unique_ptr<const T> m_pObject;
+        TNode* m_pNext;
+    };
+    std::atomic<TNode*> m_pWaiting{ nullptr }, m_pReturned{ nullptr };
+    TNode* m_pPlaying = nullptr; // the audio thread's
+};

@@ -1,0 +1,35 @@
+#include "platform/Worker.h"
+#include <pthread.h>
+
+CWorker::CWorker(std::string sName, std::function<void()> work)
+    : m_Work(std::move(work)), m_Thread([this, s = std::move(sName)] { Run(s); })
+{}
+
+void CWorker::Request()
+{
+    m_uRequests.fetch_add(1, std::memory_order_release);
+    m_Wake.Post();
+}
+
+void CWorker::Stop()
+{
+    m_bStop = true;
+    m_Wake.Post();
+    if (m_Thread.joinable())
+        m_Thread.join();
+}
+
+void CWorker::Run(const std::string& sName)
+{
+    pthread_setname_np(pthread_self(), sName.substr(0, 15).c_str()); // the system takes no more
+    for (;;) {
+        m_Wake.Wait();
+        if (m_bStop)
+            return;
+        const unsigned uRequests = m_uRequests.load(std::memory_order_acquire);
+        if (uRequests == m_uDone)
+            continue; // served together with an earlier one
+        m_Work();
+        m_uDone.store(uRequests, std::memory_order_release);
+    }
+}

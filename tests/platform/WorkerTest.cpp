@@ -1,0 +1,40 @@
+#include "platform/ObjectHandOver.h"
+#include "platform/Worker.h"
+#include <doctest/doctest.h>
+#include <thread>
+
+static std::atomic<int> s_iAlive{ 0 };
+struct TCounted
+{
+    explicit TCounted(int i) : m_iValue(i) { ++s_iAlive; }
+    ~TCounted() { --s_iAlive; }
+    const int m_iValue;
+};
+
+TEST_CASE("Worker: serves the last request, objects reach the other side and come back")
+{
+    constexpr int kLast = 20000;
+    {
+        TObjectHandOver<TCounted> handOver;
+        std::atomic<int> iWanted{ 0 };
+        CWorker worker("test", [&] { handOver.Publish(std::make_unique<TCounted>(iWanted)); });
+        int iSeen = 0;
+        bool bInOrder = true;
+        while (iSeen < kLast) {
+            if (iWanted < kLast) {
+                ++iWanted;
+                worker.Request();
+            }
+            if (const TCounted* const p = handOver.TakeNew()) {
+                bInOrder &= p->m_iValue >= iSeen && p->m_iValue <= iWanted;
+                iSeen = p->m_iValue;
+            }
+        }
+        CHECK(bInOrder);
+        while (!worker.IsIdle())
+            std::this_thread::yield();
+        handOver.DeleteReturned();
+        CHECK(s_iAlive <= 2); // one plays, one may wait
+    }
+    CHECK(s_iAlive == 0);
+}
