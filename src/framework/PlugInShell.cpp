@@ -4,6 +4,7 @@
 #include "platform/MainLoop.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -126,6 +127,10 @@ long CPlugInShell::Setup()
         while (!m_vControllers.empty())
             m_vControllers.pop_back();
         m_vControllers.resize(size_t(GetNumControllers()));
+        m_vuChanged = std::vector<std::atomic<uint64_t>>(m_vControllers.size() / 64 + 1);
+        for (auto& u : m_vuChanged)
+            u = ~uint64_t(0); // the engine has heard of none
+        m_bChanged = true;
         {
             const CSettingOperation operation(this);
             if (const long lStatus = OnSetup())
@@ -220,7 +225,7 @@ void CPlugInShell::RunBlock(TProcessInfo* pInfo)
     const bool bPending = m_bSoftMutePending, bMute = bPending && pInfo->m_lFrames > 0;
     if (bMute)
         SoftMuteStart();
-    else if (!bPending && m_uChanges.load(std::memory_order_relaxed) != 0)
+    else if (!bPending)
         DoControlChange();
     OnExecute(pInfo);
     if (m_bOutputGainActive)
@@ -228,40 +233,43 @@ void CPlugInShell::RunBlock(TProcessInfo* pInfo)
     else if (m_lFadeState == 4)
         m_lFadeState = 0; // the first change of the gain ramps from what was heard
     if (bMute) {
-        DoControlChange();
+        DoControlChange(true);
         SoftMuteEnd();
     }
 }
 
 // Any thread
-void CPlugInShell::ControllerChanged()
-{
-    uint64_t u = m_uChanges.load(std::memory_order_relaxed);
-    while (!m_uChanges.compare_exchange_weak(u, Changes(u) < 2 ? u + kChange : u, std::memory_order_acq_rel)) {
-    }
-}
 void CPlugInShell::RememberControlChange(long lIndex)
 {
-    uint64_t u = m_uChanges.load(std::memory_order_relaxed);
-    while (!m_uChanges.compare_exchange_weak(
-        u, uint64_t(lIndex) << 8 | ((SoftChanges(u) < 2 ? u + kSoftChange : u) & 0xFF), std::memory_order_acq_rel)) {
-    }
+    const long lLocal = LocalIndex(lIndex);
+    if (lLocal >= 0 && size_t(lLocal) / 64 < m_vuChanged.size())
+        m_vuChanged[size_t(lLocal) / 64].fetch_or(uint64_t(1) << (lLocal & 63), std::memory_order_release);
+    m_bChanged.Exchange(true);
 }
 
-void CPlugInShell::DoControlChange()
+// Only what has changed matters, and its newest value. A soft-muted change that met a block without a mute goes on
+// waiting: its mute is on the way.
+void CPlugInShell::DoControlChange(bool bMuted)
 {
-    if (Changes(m_uChanges.load(std::memory_order_relaxed)) == 0 || SettingOperation())
+    if (SettingOperation())
         return;
-    const bool bMuted = m_bSoftMutePending.Exchange(false); // first: a change that comes now asks for a mute again
-    const uint64_t uTaken = m_uChanges.exchange(0, std::memory_order_acq_rel);
-    if (SoftChanges(uTaken) == 1 && Changes(uTaken) == 1) {
-        ControlChange(long(uTaken >> 8));
+    const bool bWaited = bMuted && m_bSoftMutePending.Take(); // first: a change that comes now asks for a mute again
+    if (!m_bChanged.Take() && !bWaited)
         return;
+    for (size_t i = 0; i < m_vuChanged.size(); ++i) {
+        if (m_vuChanged[i].load(std::memory_order_relaxed) == 0)
+            continue;
+        for (uint64_t u = m_vuChanged[i].exchange(0, std::memory_order_acq_rel); u != 0; u &= u - 1) {
+            const long lIndex = long(i) * 64 + std::countr_zero(u);
+            CCTRLController const* const pController = ControllerAt(lIndex);
+            if (!pController)
+                continue;
+            if (pController->m_bSoftMute && !bMuted)
+                m_vuChanged[i].fetch_or(u & -u, std::memory_order_release);
+            else
+                EngineChange(lIndex, pController->GetValue());
+        }
     }
-    if (bMuted || SoftChanges(uTaken)) // which ones is not known: every parameter that waits for a mute
-        for (long i = 1; i < GetNumControllers(); ++i)
-            if (CCTRLController* pController = ControllerAt(i); pController && pController->m_bSoftMute)
-                ControlChange(i);
     ControllerChange(nullptr);
 }
 
@@ -269,9 +277,9 @@ void CPlugInShell::HandlePendingControls()
 {
     if (SettingOperation())
         return;
-    DoControlChange();
-    if (m_bSoftMutePending.Exchange(false))
+    if (m_bSoftMutePending)
         SoftMuteReset();
+    DoControlChange(true);
 }
 
 void CPlugInShell::Reset()

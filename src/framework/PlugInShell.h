@@ -53,9 +53,17 @@ enum : long {
     kErrSetting = -1006                                 // missing, of the wrong size or not applicable
 };
 
-// Base of every plug-in. A plug-in supplies OnSetup, OnExecute, OnReset, GetNumControllers and GetIOConfigList; its
-// parameters are controllers at indices from 1 on. A change of a parameter reaches ControlChange at once, on the thread
-// that made it; one flagged for soft muting after the audio thread has faded the output out.
+// Base of every plug-in. What an author writes stands first; behind it the host's interface and services.
+//
+// How a knob reaches the sound: an engine belongs to the audio thread. A changed parameter calls two functions.
+// - ControlChange, at once, on the thread that turned the knob: what people see. Texts, hidden parameters, other
+//   parameters, latency and news for the host, all from the parameters' values, never from the engine.
+// - EngineChange, on the audio thread before its next block: the newest value, once, however often it was turned.
+//   Parameters flagged for soft muting come after the output has faded out. Then ControllerChange(nullptr), for engines
+//   that rather take all values together.
+// So an engine's setters need neither atomics nor locks: they store and mark, and the engine designs once a block.
+// While a setting is being loaded the engine hears nothing, and then all at once. What allocates or takes long is made
+// aside and handed over whole (platform/HandOver.h, RefCountRT.h).
 class CPlugInShell : public VXDSPPlugIn,
                      public CCTRLDelegate,
                      protected CRuntimeFeatures,
@@ -121,6 +129,26 @@ public:
     static char const* s_pDrumInstLegacyPath;
 
     CPlugInShell(char const* pName, char const* pShortName, char const* pMenuName, long lSubID);
+
+    // Written by the author. The main thread:
+    virtual tIOConfig const* const* GetIOConfigList() const { return s_aptMonoAndStereo; } // ended by null
+    virtual void OnSelectIOConfiguration() {}
+    virtual long OnSetup() = 0; // makes engine, parameters and rules; 0, or the status that Setup answers
+    // Parameters stand at the indices from 1 to below GetNumControllers() (VXDSPPlugIn)
+
+    // The thread that changed a parameter, often the main one, with automation the audio thread:
+    void ControlChange(long lIndex) override {}
+    virtual void ControlChange(long lIndex, EventSource) { ControlChange(lIndex); }
+
+    // The audio thread; after a set-up and before OnReset the main thread, while nothing plays:
+    virtual void EngineChange(long lIndex, float fValue) {} // lIndex as GetController counts
+    virtual void ControllerChange(CCTRLController*) {}      // always null: something has changed
+    virtual void OnReset() = 0;                             // what comes follows nothing
+    virtual void OnExecute(TProcessInfo* pInfo) = 0;
+
+    // Whichever thread brings a new tempo:
+    virtual void OnBPMChange(float fBPM) {}
+
     ~CPlugInShell() override;
     CPlugInShell(const CPlugInShell&) = delete;
     CPlugInShell& operator=(const CPlugInShell&) = delete;
@@ -255,23 +283,13 @@ public:
     void SetOutputGain2(float fGain) override;
     long GetLastBlockPosition() override { return m_lLastBlockPosition; }
     void SetSettingDirty(bool bDirty) override;
-    void SetMute() override { m_bSoftMutePending.Exchange(true); }
     bool IsSoftMuted() override { return m_lFadeState == 2; }
+    void SetMute() override { m_bSoftMutePending.Exchange(true); }
     void SetValuesTouched(bool bTouched) override;
-    void ControllerChanged() override;
-    virtual void ControllerChange(CCTRLController*) {
-    }                                    // parameters have changed; called on the audio thread, before the block
-    void ControlChange(long) override {} // one parameter has changed; called on the thread that changed it
-    virtual void ControlChange(long lIndex, EventSource) { ControlChange(lIndex); }
+    void ControllerChanged() override { m_bChanged.Exchange(true); }
     void RememberControlChange(long lIndex) override;
     uint64_t GetRestrictionMask() override { return m_uRestrictionMask; }
-    virtual long OnSetup() = 0; // 0, or the status that Setup answers
     bool IsRenderQualityOne() override { return m_eRenderQuality == kReducedQuality; }
-    virtual tIOConfig const* const* GetIOConfigList() const { return s_aptMonoAndStereo; } // ended by null
-    virtual void OnSelectIOConfiguration() {}
-    virtual void OnExecute(TProcessInfo* pInfo) = 0;
-    virtual void OnReset() = 0;
-    virtual void OnBPMChange(float) {}
     virtual void SoftMuteStart();
     virtual void SoftMuteEnd() { m_lFadeState = 3; }
     virtual void SoftMuteReset() { m_lFadeState = 4; }
@@ -383,7 +401,7 @@ public:
     long* CreateChannelMapUItoDSP(TAudioBusFormat eFormat); // DSP channels from left to right as the host sees them
     void DeleteChannelMap(long* pMap) { delete[] pMap; }
     void ConvertBus0ToInplace(TProcessInfo* pInfo); // the input is read where the host has put it, in the outputs
-    void DoControlChange();
+    void DoControlChange(bool bMuted = false);      // hands the engine what has changed
     void HandlePendingControls();
     bool SettingOperation() const { return m_i32SettingOperations > 0; }
     void SetProcessDelayChanged() { NotifyHost(527); }
@@ -444,6 +462,7 @@ private:
         KolxRef<KolxObject const> m_pID;
     };
 
+    virtual long LocalIndex(long lIndex) const { return lIndex; } // for parameters that others know by another number
     // By the host's 64-bit number; null for every number that is none of ours
     CCTRLController* ControllerAt(long lIndex) const
     {
@@ -461,12 +480,9 @@ private:
     void const* AnswerParameterQuestion(long lQuestion, void const* pCustomData);
 
     std::atomic<bool> m_bInExecute{ false };
-    // What changed since the audio thread last looked, in one word, so that it takes all of a change or leaves it:
-    // changes, soft-muted ones (both 0, 1 or 2 for more) and the last one's index
-    static constexpr uint64_t kChange = 1, kSoftChange = 4;
-    static unsigned Changes(uint64_t u) { return unsigned(u & 3); }
-    static unsigned SoftChanges(uint64_t u) { return unsigned(u >> 2 & 3); }
-    std::atomic<uint64_t> m_uChanges{ kChange }; // the first block after set-up sees one
+    // What the engine has not heard of yet: one bit for every parameter, and whether there is anything to look for
+    std::vector<std::atomic<uint64_t>> m_vuChanged;
+    TShared<bool> m_bChanged{ true };
     TShared<bool> m_bSoftMutePending{ false };
     std::atomic<int32_t> m_i32SettingOperations{ 0 }, m_i32PendingTasks{ 0 };
 

@@ -172,16 +172,10 @@ void CCTRLController::SetFaderPosition(long lPosition, long lMode, CDEPDependenc
     if (lMode & kChange) {
         if (lIndex != -1 && bMoved)
             m_pDelegate->AutomationCallback(lIndex, lMode & kReport ? eHint : kHintChangedSilently, lCause, eSource);
-        if (m_bSoftMute) {
-            // The audio thread reads them the other way round: that something changed, the mute, which one
-            if (lIndex != -1)
-                m_pDelegate->RememberControlChange(lIndex);
-            if (!m_pDelegate->IsSoftMuted())
-                m_pDelegate->SetMute();
-        }
-        m_pDelegate->ControllerChanged();
-        if (lIndex != -1 && !m_bSoftMute)
+        if (lIndex != -1)
             PutInEffect(bMoved);
+        else
+            m_pDelegate->ControllerChanged();
     } else if (lMode & kReport && bMoved && lIndex != -1) {
         m_pDelegate->AutomationCallback(lIndex, eHint, lCause, eSource);
     }
@@ -195,6 +189,9 @@ void CCTRLController::SetFaderPosition(long lPosition, long lMode, CDEPDependenc
 // Another thread may move the fader meanwhile. Whoever then finishes last must not leave an older value in effect.
 void CCTRLController::PutInEffect(bool bMoved)
 {
+    m_pDelegate->RememberControlChange(m_lIndex);
+    if (m_bSoftMute) // last: what is remembered waits for the mute, never the other way round
+        m_pDelegate->SetMute();
     uint32_t uMoves = m_uMoves.fetch_add(bMoved, std::memory_order_acq_rel) + bMoved, uBefore;
     do {
         uBefore = uMoves;

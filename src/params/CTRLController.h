@@ -99,7 +99,7 @@ public:
 
     // The value of the position, 0 when none was set. Any thread.
     float GetValue() const;
-    void PutInEffect(bool bMoved = false);           // the owner reacts to the value, on this thread
+    void PutInEffect(bool bMoved = false);           // the owner reacts to the value, on this thread and in its engine
     long GetPosition() const { return m_lPosition; } // negative: never set
     long GetMaxPosition() const { return m_lMaxPosition; }
     long GetIndex() const { return m_lIndex; }

@@ -10,9 +10,9 @@ public:
     virtual void SetSettingDirty(bool bDirty) = 0;
     virtual bool IsSoftMuted() = 0;
     virtual void SetMute() = 0;                          // fade the output out, so that a change is not heard
-    virtual void ControllerChanged() = 0;                // one more change for the audio thread to look at
     virtual void ControlChange(long lIndex) = 0;         // react to the new value, on this thread
-    virtual void RememberControlChange(long lIndex) = 0; // react after the soft mute
+    virtual void RememberControlChange(long lIndex) = 0; // the audio thread takes the new value before its next block
+    virtual void ControllerChanged() = 0;                // something has changed that no single parameter tells
     virtual uint64_t GetRestrictionMask() = 0;           // of the setting being loaded
     virtual void AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource) = 0;
     virtual void SetValuesTouched(bool bTouched) = 0;

@@ -47,7 +47,7 @@ private:
     int m_iTo;
 };
 
-// Puts out a constant, and notes which parameters it was told of
+// Puts out a constant, and notes which parameters it was told of: "3 " for what people see, "3=50 " for its engine
 class CTestShell final : public CPlugInShell
 {
 public:
@@ -71,10 +71,10 @@ public:
             std::fill_n(pInfo->m_ppOutputs[c], pInfo->m_lFrames, m_fOut);
     }
     void OnReset() override {}
-    void ControlChange(long lIndex) override
+    void ControlChange(long lIndex) override { m_sChanges += std::to_string(lIndex) + " "; }
+    void EngineChange(long lIndex, float fValue) override
     {
-        m_sChanges += std::to_string(lIndex) +
-                      (lIndex == kMuted ? "@" + std::to_string(CtrlValue(kMuted)).substr(0, 1) : "") + " ";
+        m_sChanges += std::to_string(lIndex) + "=" + std::to_string(std::lround(fValue)) + " ";
     }
     long GetNumControllers() const override { return kCount; }
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
@@ -134,17 +134,36 @@ TEST_CASE("A plug-in is set up once, and again only after a try that failed")
     CHECK(shell.CPlugInShell::Setup() == -1003);
 }
 
+TEST_CASE("An engine gets the newest value of each change before the next block, and all of them at the start")
+{
+    CTestPlugIn run(new CTestShell);
+    CTestShell& shell = static_cast<CTestShell&>(*run);
+    CHECK(shell.Take().ends_with("1=50 2=0 3=0 4=0 ")); // set up, while nothing plays
+    run.Run(4);
+    CHECK(shell.Take() == "");
+    for (long lPosition : { 20L, 30L, 40L })
+        run->CtrlSetFaderPosition(kLink, lPosition, kSourceUser);
+    run->CtrlSetFaderPosition(kMode, 2, kSourceAutomation);
+    CHECK(shell.Take() == "4 4 4 3 ");
+    run.Run(4);
+    CHECK(shell.Take() == "3=2 4=40 ");
+    run->CtrlSetFaderPosition(kLink, 5, kSourceUser);
+    shell.Take();
+    run->Reset();
+    CHECK(shell.Take() == "4=5 ");
+}
+
 TEST_CASE("A soft-muted change comes between a block that fades out and one that fades in")
 {
     CShellRun run;
     run.Ends(1.0f, 1.0f);
     run->CtrlSetFaderPosition(kMuted, 7, kSourceUser);
     run->CtrlSetFaderPosition(kLevel, 20, kSourceUser);
-    CHECK(run.Shell().Take() == "1 4 "); // the level at once, with what follows it
-    run.Run(0);                          // no frames to fade in
+    CHECK(run.Shell().Take() == "2 1 4 "); // what people see at once
+    run.Run(0);                            // no frames to fade in
     CHECK(run.Shell().Take() == "");
     run.Ends(0.75f, 0.0f);
-    CHECK(run.Shell().Take() == "2@7 ");
+    CHECK(run.Shell().Take() == "1=20 2=7 4=20 ");
     run.Ends(0.25f, 1.0f);
     run.Ends(1.0f, 1.0f);
 
@@ -152,10 +171,10 @@ TEST_CASE("A soft-muted change comes between a block that fades out and one that
     run->CtrlSetFaderPosition(kMuted, 3, kSourceUser);
     run.m_lPosition += 1000;
     run.Run(4);
-    CHECK(run.Shell().Take() == "2@3 ");
+    CHECK(run.Shell().Take() == "2 2=3 ");
     run->CtrlSetFaderPosition(kMuted, 4, kSourceUser);
     run->Reset();
-    CHECK(run.Shell().Take() == "2@4 ");
+    CHECK(run.Shell().Take() == "2 2=4 ");
     run.Ends(1.0f, 1.0f);
 }
 
@@ -176,7 +195,7 @@ public:
     }
     void OnExecute(TProcessInfo*) override {}
     void OnReset() override {}
-    void ControlChange(long lIndex) override { m_afApplied[lIndex] = CtrlValue(lIndex); }
+    void EngineChange(long lIndex, float fValue) override { m_afApplied[lIndex] = fValue; }
     long GetNumControllers() const override { return 3; }
     TShared<float> m_afApplied[3];
 };
@@ -215,11 +234,11 @@ TEST_CASE("While a setting is loaded a soft-muted change waits, in silence")
         run->CtrlSetFaderPosition(kMuted, 5, kSourceUser);
         run.Ends(0.75f, 0.0f);
         run.Ends(0.0f, 0.0f);
-        CHECK(run.Shell().Take() == "");
+        CHECK(run.Shell().Take() == "2 ");
     };
     CHECK(run->SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == 0);
     run.Ends(0.0f, 0.0f);
-    CHECK(run.Shell().Take().find("2@0 ") != std::string::npos);
+    CHECK(run.Shell().Take().find("2=0 ") != std::string::npos);
     run.Ends(0.25f, 1.0f);
 }
 

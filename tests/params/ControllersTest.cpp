@@ -90,7 +90,7 @@ TEST_CASE("Test oscillator table: sizes, and a typed value that is not in it sho
         recorder.Take();
         CHECK(pTable->SetValue(f, CCTRLController::kModeHost, nullptr, -1, kSourceUser));
         CHECK(pTable->GetValue() == f);
-        CHECK(recorder.Take() == "show count change1 ");
+        CHECK(recorder.Take() == "show remember1 change1 ");
     }
     pTable->SetValue(441.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
     pTable->SetFaderPosition(pTable->GetPosition() + 1, CCTRLController::kModeHost, nullptr, -1, kSourceUser, false);
@@ -109,13 +109,13 @@ TEST_CASE("A change: reports in order, snapping, and what stays silent")
         c.SetFaderPosition(p, lMode, nullptr, -1, eSource, false);
         return recorder.Take();
     };
-    CHECK(Set(ctrl, 5, CCTRLController::kModeHost, kSourceAutomation) == "dirty show hint2 count change3 ");
+    CHECK(Set(ctrl, 5, CCTRLController::kModeHost, kSourceAutomation) == "dirty show hint2 remember3 change3 ");
     CHECK(Set(ctrl, 5, CCTRLController::kModeHost, kSourceAutomation) == "");
-    CHECK(Set(ctrl, 5, CCTRLController::kModeHostText, kSourceAutomation) == "show count change3 ");
-    CHECK(Set(ctrl, 99, CCTRLController::kModeRule, kSourceRule) == "show hint3 count change3 ");
+    CHECK(Set(ctrl, 5, CCTRLController::kModeHostText, kSourceAutomation) == "show remember3 change3 ");
+    CHECK(Set(ctrl, 99, CCTRLController::kModeRule, kSourceRule) == "show hint3 remember3 change3 ");
     CHECK(ctrl.GetValue() == 10.0f);
     ctrl.m_bSoftMute = true;
-    CHECK(Set(ctrl, 1, CCTRLController::kModeHost, kSourceUser) == "dirty show hint3 remember3 mute count ");
+    CHECK(Set(ctrl, 1, CCTRLController::kModeHost, kSourceUser) == "dirty show hint3 remember3 mute change3 ");
 
     CCTRLMenu menu("m", "m", "", &recorder, 0, std::vector<char const*>{ "Low Cut", "High Cut", "Band", "Notch" });
     menu.EnableSelection(1, false, true);

@@ -1,5 +1,5 @@
 #pragma once
-#include "dsp/LinearRamp.h"
+#include "dsp/glide/LinearRamp.h"
 #include "dsp/oscillators/Oscillator.h"
 
 // A sine whose phase another signal moves: one operator of an FM voice

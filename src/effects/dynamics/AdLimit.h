@@ -49,7 +49,7 @@ private:
     struct TChannel
     {
         CHistoryBuffer m_Signal, m_Bend; // the factor k of every sample
-        CGlide m_InputGlide, m_GainGlide, m_CeilingGlide;
+        CSoftGlide m_InputGlide, m_GainGlide, m_CeilingGlide;
         CDelayFade m_Delay;
         float m_fPeak = 0.0f, m_fLast = 0.0f; // of the half-wave at hand; the last sample
         long m_lAge = 0;                      // frames since it began

@@ -72,6 +72,11 @@ public:
         return 0;
     }
 
+    void EngineChange(long lIndex, float fValue) override
+    {
+        if (lIndex == kRemoveDC)
+            m_pFX->SetDCRemoval(fValue == 1.0f);
+    }
     void ControllerChange(C*) override
     {
         m_pFX->Coefficients(CtrlValue(kInputScale), CtrlValue(kGain), CtrlValue(kOutCeiling), CtrlValue(kFixed),
@@ -83,10 +88,6 @@ public:
     {
         switch (lIndex) {
         case kLookahead: SetProcessDelayChanged(); break;
-        case kRemoveDC: // comes while the output is muted
-            if (m_pFX)
-                m_pFX->SetDCRemoval(CtrlValue(kRemoveDC) == 1.0f);
-            break;
         case kTruePeak:
             GetController(kLookahead)->SetValue(CtrlValue(kLookahead), C::kModeHostText, nullptr, -1, kSourceLibrary);
             break;
@@ -105,8 +106,6 @@ public:
     }
     void OnReset() override
     {
-        m_pFX->SetDCRemoval(CtrlValue(kRemoveDC) == 1.0f);
-        ControllerChange(nullptr); // the sound starts with the values as they are
         m_pFX->Reset();
         BroadcastNotification(1002, nullptr, false);
     }

@@ -1,6 +1,6 @@
 #pragma once
 #include "dsp/blocks/dynamics/CompressorBase.h"
-#include "dsp/blocks/dynamics/FilterGlide.h"
+#include "dsp/glide/FilterGlide.h"
 #include "dsp/filters/BiquadChain.h"
 #include "framework/BasicFX.h"
 #include "platform/HandOver.h"

@@ -182,8 +182,6 @@ public:
         case kOutputGain: set(CCompressor::kOutputGainDb, f); break;
         default: return;
         }
-        if (GetController(int(lIndex))->m_bSoftMute)
-            m_pFX->Reset();
         if (lIndex == kFilterMode)
             SetControllerEnabled(kFilterGain, f == 4.0f || f == 6.0f);
         else if (lIndex == kCircuitType)

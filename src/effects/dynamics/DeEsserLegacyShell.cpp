@@ -41,11 +41,6 @@ public:
         return 0;
     }
     void ControllerChange(CCTRLController*) override { m_pFX->Coefficients(Values(), GetSampleRate()); }
-    void ControlChange(long lIndex) override
-    {
-        if (m_pFX && lIndex == kMonitor)
-            ControllerChange(nullptr); // comes while the output is muted
-    }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 

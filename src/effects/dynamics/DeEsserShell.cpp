@@ -57,11 +57,6 @@ public:
                             CtrlValue(kFilterSolo), GetSampleRate(), CtrlValue(kRange) > 0.0f,
                             CDeEsser::eFilterMode(unsigned(CtrlValue(kFilterMode))), CtrlValue(kThresholdMode) > 0.0f);
     }
-    void ControlChange(long lIndex) override
-    {
-        if (m_pFX && GetController(int(lIndex))->m_bSoftMute)
-            ControllerChange(nullptr); // comes while the output is muted
-    }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "dsp/blocks/DelayFade.h"
+#include "dsp/glide/DelayFade.h"
 #include "dsp/blocks/HistoryBuffer.h"
 #include "dsp/blocks/dynamics/DynDetect.h"
 #include "dsp/blocks/dynamics/DynTarget.h"

@@ -33,7 +33,6 @@ void CDynEQBaseShell::PreviewGain()
 void CDynEQBaseShell::ControlChange(long lIndex)
 {
     switch (lIndex) {
-    case kMonitor: Forward(CDynEQ::kMonitor, lIndex); break;
     case kThreshold: Forward(CDynEQ::kThreshold, lIndex); break;
     case kGainRatio: Forward(CDynEQ::kRatio, lIndex); break;
     case kGainMax:

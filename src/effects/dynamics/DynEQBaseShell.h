@@ -14,6 +14,11 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override;
     void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override // what is soft-muted; the core takes all else on any thread
+    {
+        if (lIndex == kMonitor)
+            m_pFX->Coefficients(CDynEQ::kMonitor, fValue);
+    }
     void Notify(long lCode, void const* pData) override;
     void const* GetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;

@@ -31,13 +31,7 @@ public:
                 Follow(lIndex);
             Redraw(kDetectorCurve);
             break;
-        case kEQType: // comes on the audio thread while the output is muted
-            // The shelves have no shape of their own: a bell then, not the shape chosen before, which no setting knows
-            m_pFX->Coefficients(CDynEQ::kTargetType, CtrlValue(lIndex) <= float(CDynTarget::kLevel)
-                                                         ? CtrlValue(lIndex)
-                                                         : float(CDynTarget::kBell));
-            m_bNewType = true;
-            break;
+        case kEQType: break;
         case kEQFreq:
         case kEQQ:
             Forward(lIndex == kEQFreq ? CDynEQ::kTargetFreq : CDynEQ::kTargetQ, lIndex);
@@ -51,6 +45,17 @@ public:
             break;
         default: CDynEQBaseShell::ControlChange(lIndex);
         }
+    }
+
+    void EngineChange(long lIndex, float fValue) override
+    {
+        CDynEQBaseShell::EngineChange(lIndex, fValue);
+        if (lIndex != kEQType)
+            return;
+        // The shelves have no shape of their own: a bell then, not the shape chosen before, which no setting knows
+        m_pFX->Coefficients(CDynEQ::kTargetType,
+                            fValue <= float(CDynTarget::kLevel) ? fValue : float(CDynTarget::kBell));
+        m_bNewType = true;
     }
 
     // Coupled first, so that a saved EQ frequency and Q of their own come after what they follow

@@ -1,7 +1,7 @@
 #pragma once
-#include "dsp/blocks/DelayFade.h"
+#include "dsp/glide/DelayFade.h"
 #include "dsp/blocks/HistoryBuffer.h"
-#include "dsp/blocks/dynamics/Glide.h"
+#include "dsp/glide/SoftGlide.h"
 #include "framework/BasicFX.h"
 #include <vector>
 
@@ -32,7 +32,7 @@ private:
         float m_fAttack = 0.0f, m_fRelease = 0.0f, m_fPeak = 0.0f, m_fGain = 1.0f;
         CHistoryBuffer m_History;
         CDelayFade m_Delay;
-        CGlide m_Level;
+        CSoftGlide m_Level;
     };
     void Run(float* const* ppIn, float* const* ppOut, long lCount, long lFrames, long lChannel);
     void FindGains(TChannel& detector, const float* pLevels, long lFrames);

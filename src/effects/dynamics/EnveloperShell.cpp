@@ -49,11 +49,7 @@ public:
             SetProcessDelayChanged();
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
-    void OnReset() override
-    {
-        ControllerChange(nullptr); // the sound starts with the values as they are
-        m_pFX->Reset();
-    }
+    void OnReset() override { m_pFX->Reset(); }
 
 private:
     std::unique_ptr<CEnveloper> m_pFX;

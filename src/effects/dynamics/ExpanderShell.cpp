@@ -60,7 +60,7 @@ public:
         return 0;
     }
 
-    void ControlChange(long lIndex) override
+    void EngineChange(long lIndex, float f) override
     {
         static constexpr long kCoreParams[kNumParams] = { 0,
                                                           Param::kThresholdDb,
@@ -72,9 +72,8 @@ public:
                                                           Param::kDetector,
                                                           Param::kAutoGainPointDb,
                                                           Param::kClipMode };
-        if (!m_pFX || lIndex < kThreshold || lIndex >= kNumParams)
+        if (lIndex < kThreshold || lIndex >= kNumParams)
             return;
-        const float f = CtrlValue(lIndex);
         m_pFX->Coefficients(-1, kCoreParams[lIndex],
                             lIndex != kAutoGain ? f
                             : f == 0.0f         ? 1.0f

@@ -2,8 +2,7 @@
 #include "dsp/blocks/dynamics/NoisegateFX.h"
 #include "effects/dynamics/SideChainLayouts.h"
 
-// What the plug-ins around the gate core share. Each computes the core's values in UpdateGate. Parameters that would
-// click are marked for soft muting and therefore arrive through ControlChange, all others before the next block.
+// What the plug-ins around the gate core share. Each computes the core's values in UpdateGate.
 class CGateBaseShell : public CPlugInShell
 {
 public:
@@ -18,8 +17,6 @@ public:
     }
     void ControlChange(long lIndex) override
     {
-        if (m_pFX && GetController(int(lIndex))->m_bSoftMute)
-            ControllerChange(nullptr);
         if (const long lDelay = GetProcessDelay(); m_lReportedDelay.Exchange(lDelay) != lDelay)
             SetProcessDelayChanged();
     }

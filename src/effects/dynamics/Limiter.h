@@ -1,8 +1,8 @@
 #pragma once
 #include "dsp/Units.h"
-#include "dsp/blocks/DelayFade.h"
+#include "dsp/glide/DelayFade.h"
 #include "dsp/blocks/HistoryBuffer.h"
-#include "dsp/blocks/dynamics/Glide.h"
+#include "dsp/glide/SoftGlide.h"
 #include "dsp/blocks/dynamics/TruePeak.h"
 #include "effects/dynamics/HSXLimiter.h"
 #include "framework/Gen.h"
@@ -82,7 +82,7 @@ private:
     TShared<long> m_lLookAhead{ 0 }, m_lDelay{ 1 }, m_lRegionGate{ 0 }, m_lMode{ 1 };
     TShared<bool> m_bSoftKnee{ false }, m_bTruePeak{ false };
 
-    CGlide m_InputGlide, m_CeilingGlide;
+    CSoftGlide m_InputGlide, m_CeilingGlide;
     CHistoryBuffer m_Peaks; // of all channels together
     float* m_pNewPeaks = nullptr;
     bool m_bPeaksAreTrue = false; // then each stands later by what it takes to find it

@@ -207,8 +207,6 @@ public:
             }
         }
         }
-        if (pController->m_bSoftMute)
-            m_pFX->Reset();
     }
 
     void OnExecute(TProcessInfo* pInfo) override

@@ -43,12 +43,12 @@ public:
         return 0;
     }
 
-    void ControlChange(long lIndex) override
+    void EngineChange(long lIndex, float f) override
     {
         static constexpr long kCoefficients[] = { 0, Param::kThresholdDb, Param::kRatio, Param::kAttackMs,
                                                   Param::kReleaseMs };
-        if (m_pFX && lIndex > 0 && lIndex < kNumParams)
-            m_pFX->Coefficients(-1, kCoefficients[lIndex], CtrlValue(lIndex));
+        if (lIndex > 0 && lIndex < kNumParams)
+            m_pFX->Coefficients(-1, kCoefficients[lIndex], f);
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override

@@ -80,6 +80,7 @@ public:
         ResetAllControllersToDefaultValue();
         return 0;
     }
+    // Here, since a new type allocates; the core takes everything on any thread
     void ControlChange(long lIndex) override { m_pFX->Coefficients(lIndex - kFilterType, CtrlValue(lIndex)); }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }

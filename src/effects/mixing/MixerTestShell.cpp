@@ -48,7 +48,7 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
     void TickleMemory() override { m_pFX->TickleMemory(); }
-    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
 
 private:
     enum : long { kMaster = 1, kPanAngle, kFirstInput };
@@ -124,10 +124,9 @@ long CMixerTestShell::OnSetup()
     return 0;
 }
 
-void CMixerTestShell::ControlChange(long lIndex)
+void CMixerTestShell::EngineChange(long lIndex, float fValue)
 {
     CMixer& mixer = m_pFX->m_Mixer;
-    const float fValue = CtrlValue(lIndex);
     const long lInput = (lIndex - kFirstInput) / kPerInput;
     if (lIndex == kMaster)
         mixer.SetMasterLevel(GainFromDb(fValue));

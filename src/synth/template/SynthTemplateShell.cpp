@@ -49,7 +49,7 @@ public:
         return kList;
     }
     long GetNumControllers() const override { return kNumParams; }
-    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
     void OnReset() override { m_pSynth->Reset(); }
     void TickleMemory() override
@@ -100,7 +100,7 @@ long CSynthTemplateShell::OnSetup()
     return 0;
 }
 
-void CSynthTemplateShell::ControlChange(long lIndex)
+void CSynthTemplateShell::EngineChange(long lIndex, float fValue)
 {
     static constexpr long kFXParams[kNumParams] = { -1,
                                                     -1,
@@ -113,7 +113,7 @@ void CSynthTemplateShell::ControlChange(long lIndex)
                                                     CSynthTemplate::kMidiMonoMode,
                                                     CSynthTemplate::kMonoModeBendRange };
     if (lIndex >= 0 && lIndex < kNumParams)
-        m_pSynth->Coefficients(kFXParams[lIndex], CtrlValue(lIndex));
+        m_pSynth->Coefficients(kFXParams[lIndex], fValue);
 }
 
 CPlugInShell* NewInstanceCSynthTemplateShell() { return new CSynthTemplateShell; }

@@ -1,5 +1,5 @@
 #pragma once
-#include "dsp/blocks/dynamics/FilterGlide.h"
+#include "dsp/glide/FilterGlide.h"
 #include "dsp/filters/BiquadChain.h"
 #include "framework/Smoothing.h"
 

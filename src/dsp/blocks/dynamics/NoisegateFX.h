@@ -1,7 +1,7 @@
 #pragma once
-#include "dsp/blocks/DelayFade.h"
+#include "dsp/glide/DelayFade.h"
 #include "dsp/blocks/HistoryBuffer.h"
-#include "dsp/blocks/dynamics/FilterGlide.h"
+#include "dsp/glide/FilterGlide.h"
 #include "dsp/filters/BiquadChain.h"
 #include "framework/BasicFX.h"
 #include <vector>

@@ -1,5 +1,5 @@
 #pragma once
-#include "dsp/LinearRamp.h"
+#include "dsp/glide/LinearRamp.h"
 #include "dsp/blocks/mixing/MixFrames.h"
 #include "dsp/blocks/mixing/SurroundGain.h"
 #include "framework/Gen.h"

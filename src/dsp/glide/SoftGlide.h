@@ -2,7 +2,7 @@
 #include <cmath>
 
 // A factor that follows its target without clicks and then stands still, so that loops can leave it out
-class CGlide
+class CSoftGlide
 {
 public:
     void Reset() { m_fValue = -1.0f; } // starts at the next target
