@@ -9,6 +9,7 @@
 #include "platform/Denormals.h"
 #include "platform/MainLoop.h"
 #include "platform/MusicalContext.h"
+#include "platform/Progress.h"
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -22,15 +23,18 @@ CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup) : m
         m_pPlugIn->Setup(float(setup.m_dRate), setup.m_lMaxFrames, 0, VXDSPPlugIn::renderQuality(setup.m_lQuality));
     if (lStatus != 0)
         throw TFailure(entry.m_sName + " refused to be set up (status " + std::to_string(lStatus) + ")");
-    const auto AddBuffers = [&](std::vector<std::vector<float>>& vBuffers, TAudioBusFormat eFormat) {
-        vBuffers.resize(vBuffers.size() + size_t(NumChannelsForFormat(eFormat)),
-                        std::vector<float>(size_t(setup.m_lMaxFrames)));
-    };
+    long lIn = 0, lOut = 0;
     for (long b = 0; b < m_pPlugIn->GetNumInputBusses(); ++b)
-        AddBuffers(m_vIn, m_pPlugIn->GetInputBusFormat(b));
+        lIn += m_pPlugIn->GetNumChannelsOnInputBus(b);
     for (long b = 0; b < m_pPlugIn->GetNumOutputBusses(); ++b)
-        AddBuffers(m_vOut, m_pPlugIn->GetOutputBusFormat(b));
-    m_lInputs = NumChannelsForFormat(m_pPlugIn->GetInputBusFormat(0));
+        lOut += m_pPlugIn->GetNumChannelsOnOutputBus(b);
+    m_lInputs = m_pPlugIn->NumInputChannels();
+    m_vIn.assign(size_t(lIn), std::vector<float>(size_t(setup.m_lMaxFrames)));
+    m_vOut.assign(size_t(lOut), std::vector<float>(size_t(setup.m_lMaxFrames)));
+    for (auto& v : m_vIn) // a side chain that isn't connected has no buffers
+        m_vpIn.push_back(long(m_vpIn.size()) < m_lInputs || setup.m_lSideChains ? v.data() : nullptr);
+    for (auto& v : m_vOut)
+        m_vpOut.push_back(v.data());
     SetTempi({ { 0.0, 0.0, setup.m_dTempo } });
     const KolxReleaseScope scope;
     m_pPlugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
@@ -72,29 +76,116 @@ void CHostedPlugIn::Idle()
     MainLoop::RunOnce();
 }
 
-// What the plug-in loads in the background belongs to the sound
+// What the plug-in loads or analyses in the background belongs to the sound
 void CHostedPlugIn::FinishLoading()
 {
-    constexpr double kPatience = 120.0;
-    for (const double dStart = MainLoop::Now(); m_pPlugIn->GetPendingTaskProgress() < 0.0f; Idle()) {
-        if (MainLoop::Now() > dStart + kPatience)
+    constexpr double kPatience = 120.0; // for what shows no progress
+    CProgress progress;
+    for (double dStart = MainLoop::Now();;) {
+        const std::vector<TProgressIndicator> vOpen = OpenProgressIndicators();
+        if (vOpen.empty() && m_pPlugIn->GetPendingTaskProgress() >= 0.0f)
+            return;
+        if (!vOpen.empty()) {
+            progress.Show(double(vOpen[0].m_fValue));
+            dStart = MainLoop::Now();
+        } else if (MainLoop::Now() > dStart + kPatience) {
             throw TFailure("the plug-in is still loading after two minutes");
+        }
         MainLoop::Run(0.01);
+        Idle();
     }
 }
 
 double CHostedPlugIn::Latency() { return double(std::max(0L, m_pPlugIn->GetProcessDelay())); }
 
-void CHostedPlugIn::Play(CSoundReader* pInput, CSoundReader* pSideChain, long lFrames, const TOutput& output)
+void CHostedPlugIn::Play(const TSong& song, const TOutput& output)
 {
+    // Some analyse the whole song before they play it, and ask for it when they idle
+    bool bHeard = false;
+    m_Host.m_onSongWanted = [&] {
+        if (song.m_pInput && !std::exchange(bHeard, true)) {
+            auto actions = std::exchange(m_Actions, {});
+            PlayOnce(song, nullptr);
+            m_Actions = std::move(actions);
+        }
+    };
     Idle();
     FinishLoading();
-    PlayOnce(pInput, pSideChain, lFrames, output);
+    m_Host.m_onSongWanted = nullptr;
+    if (bHeard) {
+        song.Rewind();
+        m_pPlugIn->Reset();
+        m_lPosition = m_lTimedFrames = 0;
+        m_uTempo = 0;
+        m_dNanoseconds = 0.0;
+    }
+    PlayOnce(song, output);
     m_Host.Check();
     m_Host.CheckAnswers();
 }
 
-void CHostedPlugIn::PublishSong()
+void CHostedPlugIn::TSong::Rewind() const
+{
+    for (CSoundReader* p : { m_pInput, m_pSideChain })
+        if (p)
+            p->Rewind();
+}
+
+void CHostedPlugIn::PlayOnce(const TSong& song, const TOutput& output)
+{
+    const double dRate = m_Setup.m_dRate;
+    const long lSkip = long(Latency()), lStart = m_lPosition, lIdleFrames = long(0.05 * dRate);
+    const double dExpected = double((song.m_pInput ? song.m_pInput->Frames() : 0) + song.m_lFrames + lSkip);
+    long lEnd = song.m_pInput ? std::numeric_limits<long>::max() : song.m_lFrames + lSkip; // until the input has ended
+    auto itAction = m_Actions.begin();
+    const CFlushDenormals flush;
+    CProgress progress;
+
+    for (long lDone = 0; lDone < lEnd;) {
+        long lBlock = std::min(m_Setup.m_lMaxFrames, lEnd - lDone);
+        if (const long lRead = ReadInput(song, lBlock); lRead < lBlock) {
+            lEnd = std::min(lEnd, lDone + lRead + song.m_lFrames + lSkip);
+            lBlock = std::min(lBlock, lEnd - lDone);
+            if (lBlock == 0)
+                break;
+        }
+        if (song.m_pSideChain)
+            song.m_pSideChain->Read(m_vpIn.data() + m_lInputs, long(m_vpIn.size()) - m_lInputs, lBlock);
+
+        PublishTransport();
+        for (; itAction != m_Actions.end(); ++itAction) {
+            const long lTime = std::lround(itAction->first * dRate);
+            if (lTime >= lDone + lBlock)
+                break;
+            itAction->second(lStart + lTime);
+            FinishLoading();
+        }
+        Execute(lBlock);
+
+        if (const long lFrom = std::clamp(lSkip - lDone, 0L, lBlock); output && lFrom < lBlock) {
+            std::vector<float const*> vpFrom;
+            for (const auto& v : m_vOut)
+                vpFrom.push_back(v.data() + lFrom);
+            output(vpFrom.data(), lBlock - lFrom);
+        }
+        if (m_lPosition / lIdleFrames != (m_lPosition - lBlock) / lIdleFrames)
+            Idle();
+        lDone += lBlock;
+        progress.Show(double(lDone) / dExpected);
+    }
+}
+
+// Answers how many frames it had; an instrument's input is silent
+long CHostedPlugIn::ReadInput(const TSong& song, long lFrames)
+{
+    if (song.m_pInput)
+        return song.m_pInput->Read(m_vpIn.data(), m_lInputs, lFrames);
+    for (long c = 0; c < m_lInputs; ++c)
+        std::fill_n(m_vpIn[size_t(c)], lFrames, 0.0f);
+    return lFrames;
+}
+
+void CHostedPlugIn::PublishTransport()
 {
     const double dTime = double(m_lPosition) / m_Setup.m_dRate;
     while (m_uTempo + 1 < m_vTempi.size() && m_vTempi[m_uTempo + 1].m_dTime <= dTime)
@@ -109,66 +200,15 @@ void CHostedPlugIn::PublishSong()
     SetTransportState(transport);
 }
 
-void CHostedPlugIn::PlayOnce(CSoundReader* pInput, CSoundReader* pSideChain, long lFrames, const TOutput& output)
+void CHostedPlugIn::Execute(long lFrames)
 {
-    const double dRate = m_Setup.m_dRate;
-    const long lSkip = long(Latency()), lStart = m_lPosition, lIdleFrames = long(0.05 * dRate);
-    constexpr long kUnknown = std::numeric_limits<long>::max();
-    long lEnd = pInput ? kUnknown : lFrames + lSkip; // known when the input has ended
-    const double dExpected = double((pInput ? pInput->Frames() : 0) + lFrames + lSkip);
-
-    std::vector<float*> vpIn, vpOut;
-    for (auto& v : m_vIn)
-        vpIn.push_back(long(vpIn.size()) < m_lInputs || pSideChain ? v.data() : nullptr);
-    for (auto& v : m_vOut)
-        vpOut.push_back(v.data());
-    const long lSideChains = long(vpIn.size()) - m_lInputs;
-    auto itAction = m_Actions.begin();
-    const CFlushDenormals flush;
-    CProgress progress;
-
-    for (long lDone = 0; lDone < lEnd;) {
-        long lBlock = std::min(m_Setup.m_lMaxFrames, lEnd - lDone);
-        for (long c = 0; c < m_lInputs && !pInput; ++c)
-            std::fill_n(vpIn[size_t(c)], lBlock, 0.0f);
-        if (const long lRead = pInput ? pInput->Read(vpIn.data(), m_lInputs, lBlock) : lBlock; lRead < lBlock) {
-            lEnd = std::min(lEnd, lDone + lRead + lFrames + lSkip);
-            lBlock = std::min(lBlock, lEnd - lDone);
-            if (lBlock == 0)
-                break;
-        }
-        if (pSideChain)
-            pSideChain->Read(vpIn.data() + m_lInputs, lSideChains, lBlock);
-
-        PublishSong();
-        for (; itAction != m_Actions.end(); ++itAction) {
-            const long lTime = std::lround(itAction->first * dRate);
-            if (lTime >= lDone + lBlock)
-                break;
-            itAction->second(lStart + lTime);
-            FinishLoading();
-        }
-
-        TProcessInfo info(m_lPosition, lBlock, vpIn.data(), vpOut.data(), static_cast<IMidiEventSink*>(this));
-        const auto tStart = std::chrono::steady_clock::now();
-        m_pPlugIn->Execute(&info);
-        const std::chrono::duration<double, std::nano> tSpent = std::chrono::steady_clock::now() - tStart;
-        if (double(m_lPosition) >= 0.5 * dRate) {
-            m_dNanoseconds += tSpent.count();
-            m_lTimedFrames += lBlock;
-        }
-
-        if (const long lFrom = std::clamp(lSkip - lDone, 0L, lBlock); output && lFrom < lBlock) {
-            for (size_t c = 0; c < vpOut.size(); ++c)
-                vpOut[c] = m_vOut[c].data() + lFrom;
-            output(vpOut.data(), lBlock - lFrom);
-            for (size_t c = 0; c < vpOut.size(); ++c)
-                vpOut[c] = m_vOut[c].data();
-        }
-        if ((m_lPosition + lBlock) / lIdleFrames != m_lPosition / lIdleFrames)
-            Idle();
-        m_lPosition += lBlock;
-        lDone += lBlock;
-        progress.Show(double(lDone) / dExpected);
+    TProcessInfo block(m_lPosition, lFrames, m_vpIn.data(), m_vpOut.data(), static_cast<IMidiEventSink*>(this));
+    const auto tStart = std::chrono::steady_clock::now();
+    m_pPlugIn->Execute(&block);
+    const std::chrono::duration<double, std::nano> tSpent = std::chrono::steady_clock::now() - tStart;
+    if (double(m_lPosition) >= 0.5 * m_Setup.m_dRate) {
+        m_dNanoseconds += tSpent.count();
+        m_lTimedFrames += lFrames;
     }
+    m_lPosition += lFrames;
 }

@@ -41,12 +41,17 @@ public:
     void At(double dSeconds, std::function<void(long lTime)> action);
     void At(const TTimedEvent& event); // sends it to the plug-in
 
+    // What is played: the input to its end and m_lFrames on, or m_lFrames of silence without one
+    struct TSong
+    {
+        CSoundReader* m_pInput;
+        CSoundReader* m_pSideChain; // as many channels as the set-up says
+        long m_lFrames;
+        void Rewind() const;
+    };
     // Takes each piece of the sound; without one it is only played
     using TOutput = std::function<void(float const* const* ppChannels, long lFrames)>;
-
-    // Plays the input to its end and lFrames on, or lFrames without one. The side chain may be null: then there is
-    // none, as from a host where nothing is connected. Latency is taken off the start.
-    void Play(CSoundReader* pInput, CSoundReader* pSideChain, long lFrames, const TOutput& output);
+    void Play(const TSong& song, const TOutput& output); // latency is taken off the start
 
     const std::vector<TTimedEvent>& SentEvents() const { return m_vSent; } // by the plug-in
     double NsPerFrame() const { return m_lTimedFrames ? m_dNanoseconds / double(m_lTimedFrames) : 0.0; }
@@ -55,14 +60,17 @@ private:
     void MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override; // the plug-in sends it
     void Idle();                                                // what a host does every 50 ms
     void FinishLoading();
-    void PlayOnce(CSoundReader* pInput, CSoundReader* pSideChain, long lFrames, const TOutput& output);
-    void PublishSong();
+    void PlayOnce(const TSong& song, const TOutput& output);
+    long ReadInput(const TSong& song, long lFrames);
+    void PublishTransport();
+    void Execute(long lFrames);
 
     CProgramHost m_Host;
     std::unique_ptr<CPlugInShell> m_pPlugIn;
     TSetup m_Setup;
     long m_lInputs = 0; // channels of the first bus; side chains lie behind it
     std::vector<std::vector<float>> m_vIn, m_vOut;
+    std::vector<float*> m_vpIn, m_vpOut;
     long m_lPosition = 0;
     std::vector<TTempo> m_vTempi;
     size_t m_uTempo = 0;                                        // the one at hand

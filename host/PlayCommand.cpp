@@ -30,14 +30,13 @@ void Play(const TPlugInEntry& entry, const CArguments& arguments)
     if (dSeconds > kLongest)
         throw TFailure("the notes last " + NumberText(dSeconds) + " seconds; --seconds plays up to " +
                        NumberText(kLongest) + " of them");
-    const long lFrames = std::lround(dSeconds * setup.m_dRate);
+    const CHostedPlugIn::TSong song = { nullptr, pSideChain.get(), std::lround(dSeconds * setup.m_dRate) };
     if (eType == kPlugInMidiEffect) {
-        hosted.Play(nullptr, pSideChain.get(), lFrames, nullptr);
+        hosted.Play(song, nullptr);
         WriteMidiFile(sOut, hosted.SentEvents(), hosted.Tempi(), dSeconds);
     } else {
-        CSoundWriter output(sOut, setup.m_dRate, hosted.NumOutputs(), lFrames);
-        hosted.Play(nullptr, pSideChain.get(), lFrames,
-                    [&](float const* const* pp, long lCount) { output.Write(pp, lCount); });
+        CSoundWriter output(sOut, setup.m_dRate, hosted.NumOutputs(), song.m_lFrames);
+        hosted.Play(song, [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });
         output.Finish();
     }
     FinishPlaying(arguments, hosted, setup.m_dRate);

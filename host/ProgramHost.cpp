@@ -1,6 +1,6 @@
 #include "ProgramHost.h"
 #include "Errors.h"
-#include "platform/FileRef.h"
+#include "platform/FilePathStorage.h"
 #include "platform/MainLoop.h"
 #include <filesystem>
 
@@ -32,6 +32,24 @@ bool CProgramHost::SaveFileDialog(long, char const*, CFileRef* pInOut)
     pInOut->Set(std::filesystem::absolute(m_vFiles.front(), error).c_str()); // settings keep it
     m_vFiles.pop_front();
     return true;
+}
+
+// Where the reference says it is, or else where the next answer to a dialog says
+int CProgramHost::FindSampleFile(int, CFilePathStorage& file, int iMode, bool* pHandled, __KolxDictionary*)
+{
+    constexpr int kMayAsk = 1, kQuiet = 4, kNotFound = -43;
+    if (pHandled)
+        *pHandled = false;
+    if (!file.IsFile() && file.HasPathText())
+        file = CFilePathStorage(CFileRef(file.PathText()), file.PathText());
+    const std::string sWanted = file.GetPath() ? file.GetPath() : "";
+    if (!file.IsFile() && iMode & kMayAsk && OpenFileDialog(0, 0, nullptr, nullptr, nullptr, &file))
+        file = CFilePathStorage(file, file.GetPath());
+    if (file.IsFile())
+        return 0;
+    if (!(iMode & kQuiet))
+        m_sProblem = "can't find " + sWanted + ", which the setting refers to; --file says where it is now";
+    return kNotFound;
 }
 
 void CProgramHost::Check() const

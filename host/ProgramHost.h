@@ -14,6 +14,7 @@ public:
     bool OpenFileDialog(long lKinds, long lOption, char const* pTitle, TPreviewCallback pPreview, void* pContext,
                         CFileRef* pInOut) override;
     bool SaveFileDialog(long lKind, char const* pTitle, CFileRef* pInOut) override;
+    int FindSampleFile(int iKind, CFilePathStorage& file, int iMode, bool* pHandled, __KolxDictionary*) override;
 
     void Check() const;        // throws TFailure for what went wrong behind these calls
     void CheckAnswers() const; // and for files that nothing asked for

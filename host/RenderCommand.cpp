@@ -31,13 +31,11 @@ static void Render(const std::vector<std::string>& vWords)
         throw TFailure(entry.m_sName + " has no sound output");
     const long lTail = std::lround(dTail * input.Rate());
     CSoundWriter output(sOut, input.Rate(), hosted.NumOutputs(), input.Frames() + lTail);
-    hosted.Play(&input, pSideChain.get(), lTail,
-                [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });
+    const CHostedPlugIn::TSong song = { &input, pSideChain.get(), lTail };
+    hosted.Play(song, [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });
     for (long i = 1; i < lRepeat; ++i) { // only to be timed
-        input.Rewind();
-        if (pSideChain)
-            pSideChain->Rewind();
-        hosted.Play(&input, pSideChain.get(), lTail, nullptr);
+        song.Rewind();
+        hosted.Play(song, nullptr);
     }
     output.Finish();
     FinishPlaying(arguments, hosted, input.Rate());

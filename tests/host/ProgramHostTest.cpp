@@ -1,0 +1,79 @@
+#include "host/TemporaryFolder.h"
+#include "framework/PlugInShell.h"
+#include "platform/FilePathStorage.h"
+#include "platform/Host.h"
+#include "platform/Progress.h"
+#include "../../host/Errors.h"
+#include "../../host/HostedPlugIn.h"
+#include "../../host/PlugInCatalogue.h"
+#include "../../host/SoundFile.h"
+#include <doctest/doctest.h>
+#include <cmath>
+
+// Hears the song once, thinks for a while, and then brings its peak to 1
+class CNormaliser final : public CPlugInShell
+{
+public:
+    CNormaliser() : CPlugInShell("Normaliser", nullptr, nullptr, 0) {}
+    long OnSetup() override { return 0; }
+    long GetNumControllers() const override { return 0; }
+    void OnReset() override {}
+    void Idle() override
+    {
+        if (!m_uProgress) {
+            GetHost()->NotifyAutomation(-1, kHintTakeOver, -1, kSourceLibrary);
+            m_uProgress = VXAcquireProgressIndicator(nullptr, 5);
+        } else if (++m_iIdles == 3) {
+            m_fGain = 1.0f / m_fPeak;
+            VXReleaseProgressIndicator(m_uProgress);
+        }
+    }
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        for (long i = 0; i < pInfo->m_lFrames; ++i)
+            for (long c = 0; c < NumOutputChannels(); ++c) {
+                m_fPeak = std::max(m_fPeak, std::abs(pInfo->m_ppInputs[c][i]));
+                pInfo->m_ppOutputs[c][i] = m_fGain * pInfo->m_ppInputs[c][i];
+            }
+    }
+
+private:
+    unsigned long m_uProgress = 0;
+    int m_iIdles = 0;
+    float m_fPeak = 0.0f, m_fGain = 0.0f;
+};
+
+TEST_CASE("A plug-in may hear the whole song before it is played")
+{
+    const TFolder folder;
+    std::vector<float> vSound(4000, 0.1f);
+    vSound[3000] = 0.5f;
+    folder.WriteWav("in.wav", 48000, vSound);
+    CSoundReader input((folder.m_Path / "in.wav").string());
+    TPlugInEntry entry;
+    entry.m_pFactory = []() -> CPlugInShell* { return new CNormaliser; };
+    CHostedPlugIn hosted(entry, { .m_lChannels = 2 });
+    std::vector<float> vLeft;
+    hosted.Play({ &input, nullptr, 0 },
+                [&](float const* const* pp, long lFrames) { vLeft.insert(vLeft.end(), pp[0], pp[0] + lFrames); });
+    REQUIRE(vLeft.size() == 2000);
+    CHECK(vLeft[0] == doctest::Approx(0.2f));
+    CHECK(vLeft[1500] == doctest::Approx(1.0f));
+}
+
+TEST_CASE("Files of a setting are found where it says, or where the user says")
+{
+    const TFolder folder;
+    const std::string sThere = (folder.m_Path / "there.wav").string(), sGone = (folder.m_Path / "gone.wav").string();
+    std::ofstream(sThere) << "sound";
+    CProgramHost host;
+    CFilePathStorage there{ CFileRef(sThere.c_str()) }, gone{ CFileRef(sGone.c_str()) };
+    CHECK(host.FindSampleFile(1, there, 3, nullptr, nullptr) == 0);
+    CFilePathStorage moved = gone;
+    host.m_vFiles = { sThere };
+    CHECK(host.FindSampleFile(1, moved, 3, nullptr, nullptr) == 0);
+    CHECK(moved == there);
+    CHECK_NOTHROW(host.Check());
+    CHECK(host.FindSampleFile(1, gone, 3, nullptr, nullptr) == -43);
+    CHECK_THROWS_AS(host.Check(), TFailure);
+}
