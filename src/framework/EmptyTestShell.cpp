@@ -33,6 +33,8 @@ public:
         return 0;
     }
     void OnExecute(TProcessInfo*) override {}
+    // A template
+    unsigned GetPeculiarities() const override { return kLeavesOutputs; }
     void OnReset() override {}
     long GetNumControllers() const override { return 512; }
 

@@ -149,6 +149,16 @@ public:
     // Whichever thread brings a new tempo:
     virtual void OnBPMChange(float fBPM) {}
 
+    // What can't be expected of this plug-in, though of nearly all others; the life test leaves it out. Say why.
+    enum EPeculiarity : unsigned {
+        kGoesOnThroughReset = 1, // a phase or a level does
+        kOwnTimeGrid = 2,        // other block lengths sound a little different
+        kLeavesOutputs = 4,      // writes nothing
+        kMeasuresInFrames = 8,   // another effect at another sample rate
+        kEarlyMonitor = 16       // lets something through earlier than it reports
+    };
+    virtual unsigned GetPeculiarities() const { return 0; }
+
     ~CPlugInShell() override;
     CPlugInShell(const CPlugInShell&) = delete;
     CPlugInShell& operator=(const CPlugInShell&) = delete;

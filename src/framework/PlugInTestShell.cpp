@@ -74,6 +74,8 @@ public:
         return 0;
     }
     void OnExecute(TProcessInfo*) override {}
+    // A template
+    unsigned GetPeculiarities() const override { return kLeavesOutputs; }
     void OnReset() override {}
     long GetNumControllers() const override { return 18; }
     bool SupportsEditorViewControllers() override { return true; }

@@ -116,6 +116,7 @@ void CSynth::ResetMIDIHandlingVoiceAllocationAndBackplane()
     m_bSustain = m_bReleaseVelocitySeen = false;
     std::fill_n(m_afChannelBend, 16, 0.0f);
     std::fill_n(m_afChannelPressure, 16, 0.0f);
+    std::fill_n(m_afKeyPressure, 128, 0.0f);
 }
 
 // The notes that wait for a voice go, and with them the voices' marks
@@ -318,8 +319,10 @@ void CSynth::HandleNoteOff(TEvent& event, unsigned char uChannel, unsigned char 
     if (note.m_lHeld == 0 && !m_bSustain)
         note.m_uPressed = 0;
     DeallocateVoice(event, uChannel, uKey, uVelocity, lTime, false);
-    if (note.m_lHeld == 0)
+    if (note.m_lHeld == 0) {
+        m_afKeyPressure[uKey & 127] = 0.0f;
         ReleaseStrays(uKey);
+    }
 }
 
 // The keyboard mode, polyphony or unison may have changed since these voices began, so that the new ones don't look for
@@ -441,6 +444,8 @@ void CSynth::HandleChannelPressure(unsigned char uChannel, unsigned char uValue)
 void CSynth::HandlePolyPressure(unsigned char uChannel, unsigned char uKey, unsigned char uValue)
 {
     const float fPressure = float(uValue) / 127.0f;
+    m_afKeyPressure[uKey & 127] = fPressure;
+    m_bKeyPressureSeen = true;
     const auto Press = [&](long v) {
         if (m_aVoice[v].m_lKey == uKey)
             m_pBackplane->SetPolyPressure(v, fPressure);

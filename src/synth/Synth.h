@@ -138,7 +138,9 @@ protected:
     bool m_abVoicePending[kMaxVoices] = {};   // a note waits for them to fade
     TWaitingNote m_aWaiting[kMaxVoices] = {}; // which one, in the polyphonic modes
     bool m_abVoiceExcluded[kMaxVoices] = {};  // never robbed
-    float m_afChannelBend[16] = {}, m_afChannelPressure[16] = {};
+    float m_afChannelBend[16] = {}, m_afChannelPressure[16] = {},
+          m_afKeyPressure[128] = {}; // of keys that are not down yet: a drum pad tells its accent first
+    bool m_bKeyPressureSeen = false;
     bool m_bSustain = false, m_bReleaseVelocitySeen = false;
     uint8_t m_uSustainChannel = 0; // whose pedal it was
     long m_lRobCounter = 0, m_lNumActiveVoices = 0, m_lLastVoice = 0;

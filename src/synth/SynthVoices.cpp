@@ -232,6 +232,8 @@ void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKe
     m_pBackplane->Start(v, fTuning, fPitch + fDetune * m_fUnisonDetune, fVelocity, lMode);
     if (IsMemberChannel(uChannel))
         m_pBackplane->SetPolyPressure(v, m_afChannelPressure[uChannel & 15]);
+    else if (m_bKeyPressureSeen) // the voice has its last note's
+        m_pBackplane->SetPolyPressure(v, m_afKeyPressure[lKey & 127]);
     m_aVoice[v] = { lKey, uChannel, 1, true };
 }
 

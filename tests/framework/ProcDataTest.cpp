@@ -22,6 +22,7 @@ TEST_CASE("Context: control rate and the most control blocks a block can have")
         CProcData procData(c.m_lMax, c.m_fFs, c.m_fSeconds);
         CHECK(procData.m_lControlBlockSize == c.m_lBlock);
         CHECK(procData.m_lNumControlBlocks == c.m_lCount);
+        CHECK(procData.m_fInvControlRate * float(procData.m_lControlBlockSize) == doctest::Approx(1.0f));
         procData.BeginBlock(c.m_lMax);
         CHECK(procData.m_lNumSubBlocks <= procData.m_lNumControlBlocks);
     }

@@ -1,6 +1,7 @@
 // What holds for every plug-in, tested over the whole table: a plug-in that is built is covered without a new line.
 //   test-life                 all of them
 //   test-life --plugin=154    one, by identifier, identifier:sub-identifier or name
+//   test-life --long          with more random settings
 //   test-life --shard=2/8     every eighth, from the second on
 #define DOCTEST_CONFIG_IMPLEMENT
 #include "Sound.h"
@@ -31,8 +32,8 @@ enum class ESignal { Noise, Silence, FullScale, Denormal };
 class CLife : public CTestPlugIn
 {
 public:
-    CLife(const TPlugInEntry& entry, long lLayout, float fFs)
-        : CTestPlugIn(entry.Create().release(), lLayout, fFs, kMaxFrames)
+    CLife(const TPlugInEntry& entry, long lLayout, float fFs, long lMaxFrames = kMaxFrames)
+        : CTestPlugIn(entry.Create().release(), lLayout, fFs, lMaxFrames)
     {
         m_Host.m_bRecord = false;
     }
@@ -121,10 +122,9 @@ template <class F> static void ForEachPlugIn(F&& test)
     }
 }
 
-template <size_t n> static bool IsOneOf(const TPlugInEntry& entry, const long (&aIDs)[n])
-{
-    return std::find(aIDs, aIDs + n, entry.m_lID) != aIDs + n;
-}
+// Rounds with random settings: a few each time, all of them with --long
+static bool s_bLong = false;
+static unsigned Rounds(unsigned uAll) { return s_bLong ? uAll : std::max(uAll / 4, 2u); }
 
 static long NumLayouts(const TPlugInEntry& entry) { return std::max(1L, entry.Create()->GetNumIOConfigurations()); }
 
@@ -263,13 +263,11 @@ template <class F> static void CheckAlike(const TSound& sound, const TSound& exp
 // In whatever order the parameters depend on each other, and whatever was played before
 TEST_CASE("Every plug-in takes any settings back and then sounds the same")
 {
-    // What goes on through a reset: the de-esser's filters and level detectors; the oscillators' phases
-    static constexpr long kRunOn[] = { 291, 334 };
-    for (unsigned uRound = 0; uRound < 25; ++uRound)
+    for (unsigned uRound = 0; uRound < Rounds(25); ++uRound)
         ForEachPlugIn([uRound](const TPlugInEntry& entry) {
             CAPTURE(uRound);
             const long lLayout = std::min(1L, NumLayouts(entry) - 1);
-            const bool bPlays = !IsOneOf(entry, kRunOn);
+            const bool bPlays = !(entry.Create()->GetPeculiarities() & CPlugInShell::kGoesOnThroughReset);
             CLife saved(entry, lLayout, 48000.0f), fresh(entry, lLayout, 48000.0f), used(entry, lLayout, 48000.0f);
             REQUIRE(saved.m_lStatus == 0);
             const long lCount = saved.m_pPlugIn->GetNumControllers();
@@ -313,32 +311,32 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
 // As played live and as rendered later. While parameters move it may differ for a block: many changes glide over one.
 TEST_CASE("Every plug-in sounds the same in blocks of any length")
 {
-    // The synthesiser's notes keep to a grid that begins with the block. The multiband dynamic equaliser looks ahead by
-    // a step, which a block may cut: 0.4 dB off at most.
-    static constexpr long kOwnGrid[] = { 334, 367 };
-    for (unsigned uRound = 0; uRound < 8; ++uRound)
+    for (unsigned uRound = 0; uRound < Rounds(8); ++uRound)
         ForEachPlugIn([uRound](const TPlugInEntry& entry) {
             CAPTURE(uRound);
-            if (IsOneOf(entry, kOwnGrid))
+            if (entry.Create()->GetPeculiarities() & CPlugInShell::kOwnTimeGrid)
                 return;
-            const auto play = [&](const std::vector<long>& vBlocks) {
-                CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
+            const auto play = [&](const std::vector<long>& vBlocks, long lMaxFrames = kMaxFrames) {
+                CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f, lMaxFrames);
                 TurnAll(life, uRound);
                 return life.Sound(12000, vBlocks);
             };
             const TSound sound = play({ 512 });
-            CheckAlike(play({ 32, 64, 441, 1, 100 }), sound, 1e-4f * std::max(1.0f, Peak(sound)),
-                       [&] { return play({ 512 }); });
+            const float fTolerance = 1e-4f * std::max(1.0f, Peak(sound));
+            CheckAlike(play({ 32, 64, 441, 1, 100 }), sound, fTolerance, [&] { return play({ 512 }); });
+            for (long lMaxFrames : { 16L, 4096L }) { // hosts that never send more, and those that might
+                CAPTURE(lMaxFrames);
+                CheckAlike(play({ lMaxFrames }, lMaxFrames), sound, fTolerance, [&] { return play({ 512 }); });
+            }
         });
 }
 
 TEST_CASE("Every plug-in may write over its inputs and does without any channel")
 {
-    static constexpr long kDoNothing[] = { 32765, 32766 }; // templates that leave the outputs as they are
-    for (unsigned uRound = 0; uRound < 4; ++uRound)
+    for (unsigned uRound = 0; uRound < Rounds(4); ++uRound)
         ForEachPlugIn([uRound](const TPlugInEntry& entry) {
             CAPTURE(uRound);
-            if (IsOneOf(entry, kDoNothing))
+            if (entry.Create()->GetPeculiarities() & CPlugInShell::kLeavesOutputs)
                 return;
             for (long lLayout = 0; lLayout < NumLayouts(entry); ++lLayout) {
                 CAPTURE(lLayout);
@@ -382,13 +380,10 @@ static std::vector<float> SmoothNoise(size_t uFrames, float fFs)
 
 TEST_CASE("Every plug-in is as loud at every sample rate")
 {
-    // The transforms of the spectral gate and the denoiser have a fixed length, and their thresholds count for what
-    // falls into a bin. The bitcrusher takes the mean of so many frames.
-    static constexpr long kByFrames[] = { 163, 168, 195 };
-    for (unsigned uRound = 0; uRound < 12; ++uRound)
+    for (unsigned uRound = 0; uRound < Rounds(12); ++uRound)
         ForEachPlugIn([uRound](const TPlugInEntry& entry) {
             CAPTURE(uRound);
-            if (IsOneOf(entry, kByFrames))
+            if (entry.Create()->GetPeculiarities() & CPlugInShell::kMeasuresInFrames)
                 return;
             const auto levels = [&](float fFs) { // of the second half, in dB
                 CLife life(entry, std::min(1L, NumLayouts(entry) - 1), fFs);
@@ -413,12 +408,12 @@ TEST_CASE("Every plug-in is as loud at every sample rate")
 
 TEST_CASE("Every plug-in that lets a sound through is as late as it reports, and tells every change of it")
 {
-    static constexpr long kEarlyMonitor[] = { 179 }; // the noise gate's plays the key as it comes
-    for (unsigned uRound = 0; uRound < 6; ++uRound)
+    for (unsigned uRound = 0; uRound < Rounds(6); ++uRound)
         ForEachPlugIn([uRound](const TPlugInEntry& entry) {
             CAPTURE(uRound);
             CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 44100.0f);
-            if (life.m_vIn.empty() || life.m_vOut.empty() || IsOneOf(entry, kEarlyMonitor))
+            if (life.m_vIn.empty() || life.m_vOut.empty() ||
+                (life.m_pPlugIn->GetPeculiarities() & CPlugInShell::kEarlyMonitor))
                 return;
             struct TTold
             {
@@ -467,7 +462,7 @@ TEST_CASE("Every plug-in that lets a sound through is as late as it reports, and
 
 TEST_CASE("Every plug-in comes back after samples that are no numbers, and sounds as if nothing had happened")
 {
-    for (unsigned uRound = 0; uRound < 8; ++uRound)
+    for (unsigned uRound = 0; uRound < Rounds(8); ++uRound)
         ForEachPlugIn([uRound](const TPlugInEntry& entry) {
             CAPTURE(uRound);
             const auto play = [&](float fBurst) {
@@ -521,6 +516,8 @@ int main(int iCount, char** ppWords)
     std::string sPlugIn;
     unsigned long uShard = 1, uShards = 1;
     for (int i = 1; i < iCount; ++i) {
+        if (std::strcmp(ppWords[i], "--long") == 0)
+            s_bLong = true;
         if (std::strncmp(ppWords[i], "--plugin=", 9) == 0)
             sPlugIn = ppWords[i] + 9;
         else if (std::strncmp(ppWords[i], "--shard=", 8) == 0)

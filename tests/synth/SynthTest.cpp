@@ -45,6 +45,10 @@ public:
         Log("n" + std::to_string(lNumber) + "=" + std::to_string(lValue));
     }
     void SetPitchbend(float f) override { m_fBend = f; }
+    void SetPolyPressure(long v, float f) override
+    {
+        Log(std::to_string(v) + "p" + std::to_string(std::lround(127.0f * f)));
+    }
     void Process(float**, float**) override
     {
         m_lTime = m_pProcData.m_lPosition + m_pProcData.m_lFrames;
@@ -209,6 +213,18 @@ TEST_CASE("All sound off keeps what comes later in the block, also where voices 
     synth.Send(100, 0x90, 64, 100);
     CHECK(synth.Run(1024) == "0+64 ");
     CHECK(synth.GetNumVoicesInUse() == 1);
+}
+
+TEST_CASE("The pressure of a key that is told before its note belongs to that note")
+{
+    CTestSynth synth(CSynth::kPoly);
+    synth.Send(0, 0xA0, 60, 90);
+    synth.Send(0, 0x90, 60, 100);
+    synth.Send(0, 0x90, 62, 100);
+    CHECK(synth.Run(512) == "0+60 0p90 1+62 1p0 ");
+    synth.Send(0, 0x80, 60, 64);
+    synth.Send(32, 0x90, 60, 100);
+    CHECK(synth.Run(512) == "0- 0+60 0p0 ");
 }
 
 TEST_CASE("A voice that waits for a note serves one key")

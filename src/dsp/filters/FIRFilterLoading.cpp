@@ -50,7 +50,7 @@ void CFIRFilter::SetRelLength(float fLength) { Change(m_fRelLength, std::clamp(f
 void CFIRFilter::SetRelWindowWidth(float fWidth) { Change(m_fRelWindowWidth, std::clamp(fWidth, 0.0f, 1.0f)); }
 void CFIRFilter::SetMix(float fMix) { Change(m_fMix, std::clamp(fMix, 0.0f, 1.0f)); }
 void CFIRFilter::SetAutoScaleMode(long lMode) { Change(m_lAutoScaleMode, lMode); }
-void CFIRFilter::SetAutoScaleSmoothing(float fSemitones) { Change(m_fScaleSmoothing, fSemitones); }
+void CFIRFilter::SetAutoScaleSmoothing(float fSemitones) { Change(m_fScaleSmoothing, std::max(fSemitones, 0.0f)); }
 
 void CFIRFilter::SetAutoScaleRange(float fMin, float fMax)
 {

@@ -68,10 +68,15 @@ bool CSampleOsc::MixLayers(float* pOut, float* pOut2, long lStride, long lFrames
             continue;
         }
         const float* const p = layer.m_pBuffer + 2 * m_lPosition;
-        for (long i = 0; i < lCount; ++i)
+        if (!pOut2) { // one output for both: their mean, as the converter makes it
+            for (long i = 0; i < lCount; ++i)
+                pOut[i * lStride] += 0.5f * (fGain * p[2 * i] + fGain2 * p[2 * i + 1]);
+            continue;
+        }
+        for (long i = 0; i < lCount; ++i) {
             pOut[i * lStride] += fGain * p[2 * i];
-        for (long i = 0; pOut2 && i < lCount; ++i)
             pOut2[i * lStride] += fGain2 * p[2 * i + 1];
+        }
     }
     return bMixed;
 }

@@ -58,6 +58,8 @@ public:
                             CDeEsser::eFilterMode(unsigned(CtrlValue(kFilterMode))), CtrlValue(kThresholdMode) > 0.0f);
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    // Its filters and level detectors do
+    unsigned GetPeculiarities() const override { return kGoesOnThroughReset; }
     void OnReset() override { m_pFX->Reset(); }
 
     void const* GetSyncValueInfo(void const* pID) override

@@ -80,9 +80,11 @@ public:
         case kOutputLevel: m_pFX->Coefficients(CLimiter::eCoeffOutputCeiling, f); break;
         case kTruePeak: m_pFX->Coefficients(CLimiter::eCoeffTruePeak, f); break;
         case kMode:
-            // Each algorithm shows its own switch
-            SetControllerHidden(kSoftknee, f != 0.0f);
-            SetControllerHidden(kTruePeak, f == 0.0f);
+            if (!m_bSimplifyPlugInsForSXMobix) { // there both stay locked away
+                // Each algorithm shows its own switch
+                SetControllerHidden(kSoftknee, f != 0.0f);
+                SetControllerHidden(kTruePeak, f == 0.0f);
+            }
             AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
             m_pFX->Coefficients(CLimiter::eCoeffMode, f);
             break;

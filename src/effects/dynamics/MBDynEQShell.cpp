@@ -75,6 +75,8 @@ public:
         m_pAnalyzer->Process();
         m_bHasSpectrum = true;
     }
+    // It looks ahead by a step, which a block may cut: 0.4 dB off at most
+    unsigned GetPeculiarities() const override { return kOwnTimeGrid; }
     void OnReset() override
     {
         CDynEQBaseShell::OnReset();

@@ -74,6 +74,8 @@ public:
         AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     }
 
+    // The key is played as it comes
+    unsigned GetPeculiarities() const override { return kEarlyMonitor; }
     void OnExecute(TProcessInfo* pInfo) override
     {
         m_pFX->Process(pInfo);

@@ -57,6 +57,8 @@ public:
         SetRegionGate(m_pFX->RegionGate());
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    // The transform has a fixed length, and the threshold counts for what falls into a bin
+    unsigned GetPeculiarities() const override { return kMeasuresInFrames; }
     void OnReset() override { m_pFX->Reset(); }
 
 private:

@@ -51,6 +51,8 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     void EngineChange(long lIndex, float fValue) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
+    // Phases do; notes keep to a grid that begins with the block
+    unsigned GetPeculiarities() const override { return kGoesOnThroughReset | kOwnTimeGrid; }
     void OnReset() override { m_pSynth->Reset(); }
     void TickleMemory() override
     {

@@ -86,6 +86,23 @@ TEST_CASE("Samples: every way of rendering plays the right place at the right sp
     }
 }
 
+TEST_CASE("Samples: one output gets both channels of a stereo sample, at every pitch")
+{
+    for (float fPitch : { 0.0f, 0.01f, 12.0f }) {
+        CAPTURE(fPitch);
+        TRig rig;
+        std::vector<float> v(20000, 1.0f);
+        for (size_t i = 1; i < v.size(); i += 2)
+            v[i] = 0.5f;
+        CSampleOsc osc(rig.m_Data, 1);
+        osc.SetLayerSampleBuffer(CSampleOsc::kStereo, 0, v.data(), 10000);
+        osc.SetLayerMax(1, false);
+        osc.SetPitch(fPitch);
+        osc.StartWithVelAndDelay(1.0f, 0.0f);
+        CHECK(rig.Run(osc, 512)[500] == doctest::Approx(0.75f));
+    }
+}
+
 TEST_CASE("Samples: a note goes on when its pitch falls by octaves at once")
 {
     TRig rig;

@@ -66,7 +66,7 @@ void CModShaper::ProcessBuffers(float* pInput, float** ppOutputs, long lCount)
             if (m_bEquallySpaced)
                 j = std::clamp(long(ToInt32((x - m_vPositions[0]) * m_vInvWidths[0])), 0L, lLast - 1);
             else
-                while (x >= m_vPositions[size_t(j) + 1])
+                while (j + 1 < lLast && x >= m_vPositions[size_t(j) + 1])
                     ++j;
             f = (x - m_vPositions[size_t(j)]) * m_vInvWidths[size_t(j)];
         }
