@@ -119,6 +119,12 @@ long CPlugInShell::Setup()
 {
     if (m_bSetUp)
         return kErrAlreadySetUp;
+    m_lSetupStatus = TrySetup();
+    return m_lSetupStatus;
+}
+
+long CPlugInShell::TrySetup()
+{
     if (!m_pHost)
         return kErrNoHost;
     try {
@@ -196,10 +202,12 @@ bool CPlugInShell::HasBus0(TProcessInfo const* pInfo) const
     return All(pInfo->m_ppInputs, NumInputChannels()) && All(pInfo->m_ppOutputs, NumOutputChannels());
 }
 
-void CPlugInShell::Execute(TProcessInfo* pInfo)
+long CPlugInShell::Execute(TProcessInfo* pInfo)
 {
-    if (!m_bSetUp || m_bInExecute.load(std::memory_order_acquire))
-        return;
+    if (!m_bSetUp)
+        return m_lSetupStatus;
+    if (m_bInExecute.load(std::memory_order_acquire))
+        return 0;
     m_bInExecute.store(true, std::memory_order_relaxed);
     const CFlushDenormals flush;
     const long lExpected = m_lLastBlockPosition + m_lLastBlockFrames;
@@ -216,6 +224,7 @@ void CPlugInShell::Execute(TProcessInfo* pInfo)
                 Vec::Clear(pInfo->m_ppOutputs[c], (unsigned long)pInfo->m_lFrames);
     }
     m_bInExecute.store(false, std::memory_order_release);
+    return 0;
 }
 
 // A soft-muted change comes between a block that fades out and one that fades in. While a setting is being loaded it

@@ -49,6 +49,7 @@ enum : long {
     kErrLayout = -1001,                                 // channel layout not selected or not supported
     kErrChannelCounts = -1002,                          // as many outputs as inputs are needed
     kErrAlreadySetUp = -1003,
+    kErrNotSetUp = -1004,
     kErrNoHost = -1005,
     kErrSetting = -1006                                 // missing, of the wrong size or not applicable
 };
@@ -212,7 +213,7 @@ public:
     float GetPendingTaskProgress() override { return m_i32PendingTasks < 1 ? 100.0f : -1.0f; }
     void SetBPM(float fBPM) override;
     void Reset() override;
-    void Execute(TProcessInfo* pInfo) override;
+    long Execute(TProcessInfo* pInfo) override;
     long NotifyTuningChanged(long lTime) override;
     long GetRegionGate() override { return m_lRegionGate; }
     float GetSampleRate() override { return m_fSampleRate; }
@@ -480,6 +481,7 @@ private:
     }
     void CheckThread(char const* pWhat) const; // in debug builds: host calls that belong on the main thread
     void ResetController(long lIndex, long lMode);
+    long TrySetup();
     long LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary);
     bool ReadSetting(tSetHeader const& header, float const* pValues);
     void NotifyHost(long lCode);
@@ -489,6 +491,7 @@ private:
     KolxRef<__KolxArray> BuildParameterTree(bool bWithSyncValues);
     void const* AnswerParameterQuestion(long lQuestion, void const* pCustomData);
 
+    TShared<long> m_lSetupStatus{ kErrNotSetUp };
     std::atomic<bool> m_bInExecute{ false };
     // What the engine has not heard of yet: one bit for every parameter, and whether there is anything to look for
     std::vector<std::atomic<uint64_t>> m_vuChanged;

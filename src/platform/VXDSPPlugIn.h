@@ -91,7 +91,7 @@ public:
     virtual long ReservedD() { return 0; }
     virtual void SetBPM(float fBPM) = 0;
     virtual void Reset() = 0;
-    virtual void Execute(TProcessInfo* pInfo) = 0;
+    virtual long Execute(TProcessInfo* pInfo) = 0; // 0, or the status of the set-up that failed or never came
     virtual long NotifyTuningChanged(long lTime) = 0;
     virtual long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) { return 0; }
     virtual void Idle() {}

@@ -123,6 +123,8 @@ TEST_CASE("A plug-in is set up once, and again only after a try that failed")
     shell.SetHost(&host);
     shell.m_fnSetup = [] { return -1001L; };
     CHECK(Setup() == -1001);
+    TProcessInfo block;
+    CHECK(shell.Execute(&block) == -1001); // a host that overlooked it hears of it here
     shell.m_fnSetup = []() -> long { throw std::runtime_error("no"); };
     CHECK(Setup() == 1);
     CHECK_FALSE(shell.IsSetUp());
