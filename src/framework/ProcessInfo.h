@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 
+class IMidiEventSink;
+
 // One processing call. Records made by the host or on a caller's stack have the three counts at 0 and own nothing.
 // With counts the record owns its two arrays, and with m_lOwnedFrames one buffer of that many floats per channel too.
 struct TProcessInfo
@@ -9,13 +11,14 @@ struct TProcessInfo
     int64_t m_lFrames = 0;
     float** m_ppInputs = nullptr; // a null entry is a missing channel
     float** m_ppOutputs = nullptr;
-    void* m_pEventSink = nullptr; // MIDI plug-ins emit their events here
+    IMidiEventSink* m_pEventSink = nullptr; // MIDI plug-ins emit their events here
     uint64_t m_lNumInputs = 0;
     uint64_t m_lNumOutputs = 0;
     uint64_t m_lOwnedFrames = 0;
 
     TProcessInfo() = default;
-    TProcessInfo(int64_t lPosition, int64_t lFrames, float** ppInputs, float** ppOutputs, void* pEventSink = nullptr)
+    TProcessInfo(int64_t lPosition, int64_t lFrames, float** ppInputs, float** ppOutputs,
+                 IMidiEventSink* pEventSink = nullptr)
         : m_lPosition(lPosition), m_lFrames(lFrames), m_ppInputs(ppInputs), m_ppOutputs(ppOutputs),
           m_pEventSink(pEventSink)
     {}

@@ -95,8 +95,7 @@ public:
     void Run(long lFrames) // what m_vIn holds, into m_vOut
     {
         m_Transport.BeginBlock(*m_pPlugIn, m_lPosition);
-        TProcessInfo info(m_lPosition, lFrames, m_vpIn.data(), m_vpOut.data(),
-                          static_cast<IMidiEventSink*>(m_pEventSink.get()));
+        TProcessInfo info(m_lPosition, lFrames, m_vpIn.data(), m_vpOut.data(), m_pEventSink.get());
         m_pPlugIn->Execute(&info);
         m_Transport.EndBlock(lFrames);
         m_lPosition += lFrames;

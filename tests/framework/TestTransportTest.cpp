@@ -22,7 +22,7 @@ public:
         m_lSample = pInfo->m_lPosition;
         if (m_Note.status) {
             m_Note.SetData1(m_Note.GetData1() + 12);
-            static_cast<IMidiEventSink*>(pInfo->m_pEventSink)->MidiEvent(&m_Note);
+            pInfo->m_pEventSink->MidiEvent(&m_Note);
         }
         m_Note.status = 0;
     }

@@ -51,7 +51,7 @@ public:
             event.SetData1(event.GetData1() + int(CtrlValue(kTranspose)));
             if (m_iVelocity && event.Kind() == 0x90)
                 event.value = event._M1toM2Data(m_iVelocity);
-            static_cast<IMidiEventSink*>(pInfo->m_pEventSink)->MidiEvent(&event);
+            pInfo->m_pEventSink->MidiEvent(&event);
         }
         m_vEvents.clear();
     }
