@@ -29,6 +29,8 @@ CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup) : m
     for (long b = 0; b < m_pPlugIn->GetNumOutputBusses(); ++b)
         lOut += m_pPlugIn->GetNumChannelsOnOutputBus(b);
     m_lInputs = m_pPlugIn->NumInputChannels();
+    if (setup.m_lSideChains && lIn == m_lInputs)
+        throw TFailure(entry.m_sName + " has no side chain in this layout");
     m_vIn.assign(size_t(lIn), std::vector<float>(size_t(setup.m_lMaxFrames)));
     m_vOut.assign(size_t(lOut), std::vector<float>(size_t(setup.m_lMaxFrames)));
     for (auto& v : m_vIn) // a side chain that isn't connected has no buffers
@@ -202,7 +204,7 @@ void CHostedPlugIn::PublishTransport()
 
 void CHostedPlugIn::Execute(long lFrames)
 {
-    TProcessInfo block(m_lPosition, lFrames, m_vpIn.data(), m_vpOut.data(), static_cast<IMidiEventSink*>(this));
+    TProcessInfo block(m_lPosition, lFrames, m_vpIn.data(), m_vpOut.data(), this);
     const auto tStart = std::chrono::steady_clock::now();
     m_pPlugIn->Execute(&block);
     const std::chrono::duration<double, std::nano> tSpent = std::chrono::steady_clock::now() - tStart;

@@ -6,6 +6,7 @@
 #include <cctype>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 #include <sstream>
 
 static std::vector<std::string> Split(const std::string& sText, char c)
@@ -45,7 +46,7 @@ static void Sort(std::vector<TTimedEvent>& v)
 
 std::vector<TTimedEvent> ReadNotes(const std::string& sText, std::vector<TTempo>& vTempi)
 {
-    if (IsMidiFile(sText))
+    if (std::error_code error; IsMidiFile(sText) || std::filesystem::exists(sText, error))
         return ReadMidiFile(sText, vTempi);
     std::vector<TTimedEvent> vEvents;
     for (const std::string& sNote : Split(sText, ',')) {

@@ -28,7 +28,7 @@ static void Render(const std::vector<std::string>& vWords)
         PlayNotes(arguments, arguments.Text("notes"), hosted);
 
     if (hosted.NumOutputs() == 0)
-        throw TFailure(entry.m_sName + " has no sound output");
+        throw TFailure(entry.m_sName + " has no sound output; 'vxhost play' writes the notes of MIDI effects");
     const long lTail = std::lround(dTail * input.Rate());
     CSoundWriter output(sOut, input.Rate(), hosted.NumOutputs(), input.Frames() + lTail);
     const CHostedPlugIn::TSong song = { &input, pSideChain.get(), lTail };
