@@ -1,5 +1,5 @@
 #include "effects/analog/impulse/ResponseSet.h"
-#include "dsp/spectral/WavekitSRC.h"
+#include "effects/analog/impulse/ResponseConverter.h"
 #include "platform/FileRef.h"
 #include "platform/PropertyLists.h"
 #include "platform/SystemServices.h"
@@ -19,29 +19,6 @@ void CResponseSet::TickleMemory() const
 }
 
 namespace {
-class COneResponse final : public CWavekitSRC_DataSource
-{
-public:
-    void Start(const float* p, long lFrames)
-    {
-        m_p = p;
-        m_lLeft = lFrames;
-    }
-    unsigned long FillBuffer(std::vector<std::vector<float>>& vBuffers, unsigned long uFrames) override
-    {
-        const long n = std::min(m_lLeft, long(uFrames));
-        std::copy_n(m_p, n, vBuffers[0].begin());
-        m_p += n;
-        m_lLeft -= n;
-        return (unsigned long)(n);
-    }
-    unsigned int ChannelCount() override { return 1; }
-
-private:
-    const float* m_p = nullptr;
-    long m_lLeft = 0;
-};
-
 // The samples of a channel; empty when they aren't what the file promises
 std::vector<float> ReadChannel(__KolxDictionary const& top, long lChannel, long lSamples)
 {
@@ -126,21 +103,18 @@ std::unique_ptr<CResponseSet> CResponseSet::Load(const CFileRef& file, float fFs
     if (lNewFrames < 1)
         return nullptr;
     auto pSet = std::make_unique<CResponseSet>(lChannels, lResponses, lNewFrames);
-    COneResponse source;
-    CWavekitSRC converter(dFileFs, fFs, &source, kConverterComplexityBest, 64);
+    CResponseConverter converter(dFileFs, fFs);
     for (long c = 0; c < lChannels; ++c) {
         const std::vector<float> vSamples = ReadChannel(*pTop, c, lResponses * lFrames);
         if (vSamples.empty())
             return nullptr;
         for (long i = 0; i < lResponses; ++i) {
             float* const pTo = pSet->Response(c, i);
-            if (bConvert) {
-                source.Start(vSamples.data() + i * lFrames, lFrames);
-                converter.Reset();
-                converter.RenderOutput(pTo, (unsigned long)(pSet->NumFrames()));
-            } else {
-                std::copy_n(vSamples.data() + i * lFrames, pSet->NumFrames(), pTo);
-            }
+            const float* const pFrom = vSamples.data() + i * lFrames;
+            if (bConvert)
+                converter.Convert(pFrom, lFrames, pTo, pSet->NumFrames());
+            else
+                std::copy_n(pFrom, pSet->NumFrames(), pTo);
             FadeEnds(pTo, pSet->NumFrames());
         }
     }

@@ -95,8 +95,10 @@ void CTubePowerAmp::RunStages(TState& state, float fRest, float* pSound, long lF
     const float fDrive = m_fInterstageDrive, fInjection = m_fBiasInjection, fFixedBias = m_fBias;
     const bool bFollows = m_fBias > 1.0f;
     // Where the power tubes' grids begin to conduct, on the curves' scale, and how far the level moves that point
-    const float fPushGrid = 250.0f * (1.0f - s.m_fInvRange * (POWER == eV3 ? s.m_fPushBias - 0.1f : s.m_fPushBias));
-    const float fPullGrid = 250.0f * (1.0f - s.m_fInvRange * (POWER == eV3 ? s.m_fPullBias - 0.1f : s.m_fPushBias));
+    const float fOffset = m_fBiasOffset - (POWER == eV3 ? 0.1f : 0.0f);
+    const float fPushGrid = 250.0f * (1.0f - s.m_fInvRange * (s.m_fPushBias + fOffset));
+    const float fPullGrid =
+        250.0f * (1.0f - s.m_fInvRange * ((POWER == eV3 ? s.m_fPullBias : s.m_fPushBias) + fOffset));
     const float fGridShift = 250.0f * s.m_fInvRange * (POWER == eV3 ? 0.4f : m_fBiasScale);
     float a = state.m_aSplitter[0], b = state.m_aSplitter[1], c = state.m_aPower[0], d = state.m_aPower[1];
     float fBias = state.m_fBias;

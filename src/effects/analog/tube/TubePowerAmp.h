@@ -40,6 +40,10 @@ public:
     void SetBias(float fBias) { m_fBias = fBias; } // of an eV1 power stage; above 1: follows the level
     void SetBiasInjection(float fGain) { m_fBiasInjection = fGain; } // output gain of an eV3 phase splitter
     void SetBiasScale(float fScale) { m_fBiasScale = fScale; }       // how far an eV2 power stage follows the level
+    void SetBiasOffset(float fOffset)
+    {
+        m_fBiasOffset = fOffset;
+    } // moves the point where the power tubes' grids conduct
     void SetPhaseSplitter(eMode eSplitter) { m_eSplitter = eSplitter; }
     void SetPowerStage(eMode ePower) { m_ePower = ePower; }
 
@@ -80,6 +84,6 @@ private:
     std::map<int, TOperatingPoint> m_Rests;
 
     float m_fMix = 1.0f, m_fInterstageDrive = 2.0f, m_fDriveGain = 1.0f, m_fPostGain = 1.0f;
-    float m_fBias = 2.0f, m_fBiasInjection = 1.2f, m_fBiasScale = 0.428f;
+    float m_fBias = 2.0f, m_fBiasInjection = 1.2f, m_fBiasScale = 0.428f, m_fBiasOffset = 0.0f;
     eMode m_eSplitter = eV2, m_ePower = eV2;
 };

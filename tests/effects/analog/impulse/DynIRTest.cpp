@@ -1,9 +1,9 @@
 #include "Sound.h"
 #include "effects/analog/impulse/DynIR.h"
+#include "host/TemporaryFolder.h"
 #include "platform/PropertyLists.h"
 #include <doctest/doctest.h>
 #include <cstring>
-#include <filesystem>
 #include <thread>
 
 static constexpr float kFs = 44100.0f;
@@ -53,7 +53,8 @@ static CFileRef Write(const TFile& file, const char* pName = "set.pdIR")
         }
     }
     pRoot->Set("$top", pTop.Get());
-    const std::string sPath = std::filesystem::temp_directory_path() / ("dynir-" + std::to_string(getpid()) + pName);
+    static const TFolder s_Folder;
+    const std::string sPath = s_Folder.m_Path / pName;
     KolxPListWritePath(pRoot.Get(), sPath, kPListBinary);
     return CFileRef(sPath.c_str());
 }

@@ -1,0 +1,154 @@
+#include "effects/analog/impulse/NonLinIR.h"
+#include "platform/VectorDSP.h"
+
+static long LongestKernel(const CProcData& procData) { return long(0.5f * procData.m_fFs); }
+
+CNonLinIR::CNonLinIR(CProcData& procData, int iChannels)
+    : CGen(procData), m_lChannels(iChannels), m_vOutputs(size_t(iChannels), m_pDummyBuf),
+      m_InputMixer(procData, unsigned(iChannels), unsigned(iChannels), 20.0f, false),
+      m_OutputMixer(procData, 2 * unsigned(iChannels), unsigned(iChannels), 20.0f, false),
+      m_DryDelay(procData, 4096, iChannels), m_Loader("CNonLinIR::Load", [this] { LoadIRThread(); })
+{
+    for (CAlignedBuffer<float>& power : m_aPowers)
+        power.Allocate(size_t(procData.m_lMaxFrames));
+    for (long c = 0; c < iChannels; ++c) {
+        m_vDriven.emplace_back(size_t(procData.m_lMaxFrames));
+        float* const pDriven = m_vDriven.back().data();
+        m_InputMixer.SetOutput(c, pDriven);
+        m_DryDelay.SetInput(c, pDriven);
+        m_DryDelay.SetOutput(c, pDriven);
+        m_OutputMixer.SetInput(iChannels + c, pDriven);
+
+        m_vFilters.push_back(
+            std::make_unique<CFIRFilter>(procData, CFIRFilter::kMatrix, kMaxHarmonics, 1, LongestKernel(procData)));
+        CFIRFilter& filter = *m_vFilters.back();
+        filter.SetAutoScaleMode(CFIRFilter::kNone);
+        filter.SetRelWindowWidth(0.0f);
+        for (long i = 0; i < kMaxHarmonics; ++i)
+            filter.SetInput(i, m_aPowers[i].data());
+    }
+    m_DryDelay.SetDry(0.0f);
+    m_DryDelay.SetWet(1.0f);
+    SetMixerLevels();
+}
+
+void CNonLinIR::SetInput(long lChannel, float* pBuffer)
+{
+    if (lChannel >= 0 && lChannel < m_lChannels)
+        m_InputMixer.SetInput(lChannel, pBuffer ? pBuffer : m_pNullBuf);
+}
+
+void CNonLinIR::SetOutput(long lChannel, float* pBuffer)
+{
+    if (lChannel < 0 || lChannel >= m_lChannels)
+        return;
+    float* const p = m_vOutputs[size_t(lChannel)] = pBuffer ? pBuffer : m_pDummyBuf;
+    m_vFilters[size_t(lChannel)]->SetOutput(0, p);
+    m_OutputMixer.SetInput(lChannel, p);
+    m_OutputMixer.SetOutput(lChannel, p);
+}
+
+void CNonLinIR::Reset()
+{
+    m_InputMixer.Reset();
+    m_OutputMixer.Reset();
+    m_DryDelay.Reset();
+    for (auto& pFilter : m_vFilters)
+        pFilter->Reset();
+}
+
+void CNonLinIR::TickleMemory()
+{
+    for (auto& pFilter : m_vFilters)
+        pFilter->TickleMemory();
+}
+
+void CNonLinIR::SetDrive(float fGain)
+{
+    m_fDrive = fGain;
+    SetMixerLevels();
+}
+
+void CNonLinIR::SetTrim(float fGain)
+{
+    m_fTrim = fGain;
+    SetMixerLevels();
+}
+
+void CNonLinIR::SetMix(float fMix)
+{
+    m_fMix = fMix;
+    SetMixerLevels();
+}
+
+void CNonLinIR::SetDelay(float fMs) { m_DryDelay.SetDelayTime(long(std::max(fMs, 0.0f) * 0.001f * m_pProcData.m_fFs)); }
+
+void CNonLinIR::SetMixerLevels()
+{
+    for (unsigned c = 0; c < unsigned(m_lChannels); ++c) {
+        m_InputMixer.SetLevelForInOut(m_fDrive, c, c, 0.0f);
+        m_OutputMixer.SetLevelForInOut(m_fMix * m_fTrim / m_fDrive, c, c, 0.0f);
+        m_OutputMixer.SetLevelForInOut((1.0f - m_fMix) / m_fDrive, unsigned(m_lChannels) + c, c, 0.0f);
+    }
+}
+
+void CNonLinIR::SetNumHarmonics(int iHarmonics)
+{
+    iHarmonics = std::clamp(iHarmonics, 1, kMaxHarmonics);
+    if (m_iHarmonics.Exchange(iHarmonics) != iHarmonics)
+        m_Loader.Request();
+}
+
+void CNonLinIR::LoadIR(const CFileRef& file)
+{
+    if (!file.Exists())
+        return;
+    {
+        const std::lock_guard lock(m_FileMutex);
+        m_File = file;
+    }
+    m_Loader.Request();
+}
+
+void CNonLinIR::LoadIRThread()
+{
+    CFileRef file;
+    {
+        const std::lock_guard lock(m_FileMutex);
+        file = m_File;
+    }
+    if (!file.IsValid())
+        return;
+    const std::vector<std::vector<float>> vKernels = LoadHarmonicKernels(file, m_iHarmonics, m_pProcData.m_fFs);
+    const float fSilence = 0.0f;
+    for (auto& pFilter : m_vFilters) {
+        ++pFilter->m_lUpdateLock; // all kernels at once
+        for (size_t i = 0; i < kMaxHarmonics; ++i) {
+            const bool bThere = i < vKernels.size() && !vKernels[i].empty();
+            pFilter->SetIR(long(i), 0, bThere ? long(vKernels[i].size()) : 1, 0,
+                           bThere ? vKernels[i].data() : &fSilence, 1.0f);
+        }
+        --pFilter->m_lUpdateLock;
+    }
+    m_iKernels = int(vKernels.size());
+}
+
+void CNonLinIR::Process()
+{
+    const Vec::TLen uFrames = Vec::TLen(m_pProcData.m_lFrames);
+    if (m_iKernels == 0) {
+        for (float* p : m_vOutputs)
+            Vec::Clear(p, uFrames);
+        return;
+    }
+    m_InputMixer.Process();
+    for (size_t c = 0; c < m_vFilters.size(); ++c) {
+        float* const pSound = m_aPowers[0].data();
+        Vec::Clip(m_vDriven[c].data(), -1.0f, 1.0f, pSound, uFrames);
+        for (int i = 1; i < m_iKernels; ++i)
+            Vec::Mul(m_aPowers[i - 1].data(), pSound, m_aPowers[i].data(), uFrames);
+        m_vFilters[c]->Process();
+    }
+    m_DryDelay.Process();
+    m_OutputMixer.Process();
+}

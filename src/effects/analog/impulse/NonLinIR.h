@@ -1,0 +1,52 @@
+#pragma once
+#include "dsp/blocks/delay/SimpleDelay.h"
+#include "dsp/blocks/mixing/MixNtoM.h"
+#include "dsp/filters/FIRFilter.h"
+#include "effects/analog/impulse/HarmonicKernels.h"
+#include "platform/FileRef.h"
+#include "platform/Worker.h"
+
+// A device with distortion, from one measurement: the input and its powers are convolved with a kernel each. Silent
+// until a file is loaded. Setters and processing belong to the audio thread, except where it says otherwise.
+class CNonLinIR : public CGen
+{
+public:
+    CNonLinIR(CProcData& procData, int iChannels);
+    ~CNonLinIR() override { m_Loader.Stop(); }
+
+    using CGen::Process;
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    void SetInput(long lChannel, float* pBuffer) override;
+    void SetOutput(long lChannel, float* pBuffer) override;
+    void Reset() override;
+    void Process() override;
+    void TickleMemory();
+
+    void SetDrive(float fGain); // into the device, and out of the result again
+    void SetTrim(float fGain);
+    void SetMix(float fMix);
+    void SetDelay(float fMs);             // of the dry sound
+    void SetNumHarmonics(int iHarmonics); // 1 to 9; any thread; loads the file again
+
+    void LoadIR(const CFileRef& file); // not the audio thread; a file that does not exist changes nothing
+    bool IRLoaded() const { return m_Loader.IsIdle(); }
+
+private:
+    void SetMixerLevels();
+    void LoadIRThread();
+
+    const long m_lChannels;
+    std::vector<float*> m_vOutputs;
+    std::vector<CAlignedBuffer<float>> m_vDriven; // by channel
+    CAlignedBuffer<float> m_aPowers[kMaxHarmonics];
+    std::vector<std::unique_ptr<CFIRFilter>> m_vFilters; // by channel
+    CMixNtoM m_InputMixer, m_OutputMixer;
+    CSimpleDelay m_DryDelay;
+    float m_fDrive = 1.0f, m_fTrim = 1.0f, m_fMix = 1.0f;
+
+    std::mutex m_FileMutex;
+    CFileRef m_File;
+    TShared<int> m_iHarmonics{ 5 }, m_iKernels{ 0 };
+    CWorker m_Loader; // last: everything else is there when it starts
+};
