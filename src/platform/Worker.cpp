@@ -1,4 +1,5 @@
 #include "platform/Worker.h"
+#include "platform/MainLoop.h"
 #include <pthread.h>
 
 CWorker::CWorker(std::string sName, std::function<void()> work)
@@ -9,6 +10,12 @@ void CWorker::Request()
 {
     m_uRequests.fetch_add(1, std::memory_order_release);
     m_Wake.Post();
+}
+
+void CWorker::WaitOffline() const
+{
+    while (!IsIdle() && IsMainThread())
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
 }
 
 void CWorker::Stop()

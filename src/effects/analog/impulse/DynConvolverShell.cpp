@@ -23,6 +23,7 @@ public:
     {
         m_Lfo.Reset();
         m_Lfo.Start();
+        m_Depth.JumpTo(m_fDepth);
         m_IR.Reset();
     }
     void TickleMemory() override { m_IR.TickleMemory(); }
@@ -76,6 +77,11 @@ public:
         return kList;
     }
     long OnSetup() override;
+    void ControlChange(long lIndex) override
+    {
+        if (lIndex == kIRMode)
+            m_pFX->IR().SelectIR(int(CtrlValue(kIRMode))); // at once: it has to be read
+    }
     void EngineChange(long lIndex, float fValue) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
@@ -118,7 +124,6 @@ void CDynConvolverShell::EngineChange(long lIndex, float fValue)
     switch (lIndex) {
     case kSpeed: m_pFX->Lfo().SetRate(fValue); break;
     case kDepth: m_pFX->SetDepth(0.01f * fValue); break;
-    case kIRMode: m_pFX->IR().SelectIR(int(fValue)); break;
     case kAngle: m_pFX->IR().SetAngleOffset(fValue / 360.0f); break;
     }
 }

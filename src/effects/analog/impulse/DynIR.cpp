@@ -6,14 +6,14 @@
 static constexpr float kInaudible = 1e-4f;
 
 CDynIR::CDynIR(CProcData& procData, int iOutputs, bool bAdd, char const* pLoaderName)
-    : CGen(procData), m_bAdd(bAdd), m_vOutputs(size_t(iOutputs)), m_StereoMixer(procData, 2, 20.0f, false),
-      m_DirectionMixer(procData, 20.0f, false),
+    : CGen(procData), m_bAdd(bAdd), m_lMaxResponse(CResponseSet::MaxFrames(procData.m_fFs)),
+      m_vOutputs(size_t(iOutputs)), m_StereoMixer(procData, 2, 20.0f, false), m_DirectionMixer(procData, 20.0f, false),
       m_Loader(pLoaderName ? pLoaderName : "CDynIR::LoadIR", [this] { Work(); })
 {
     const size_t uFrames = size_t(procData.m_lMaxFrames);
     for (TOutput& output : m_vOutputs) {
         output.m_pBuffer = m_pDummyBuf;
-        output.m_Sums.Allocate(4 * (uFrames + size_t(CResponseSet::kMaxFrames + CResponseSet::kMargin)));
+        output.m_Sums.Allocate(4 * (uFrames + size_t(m_lMaxResponse + CResponseSet::kMargin)));
         if (bAdd)
             output.m_Scratch.Allocate(uFrames);
     }
@@ -40,6 +40,12 @@ void CDynIR::SetMSBasisWidth(float fWidth)
 
 void CDynIR::Reset()
 {
+    m_Loader.WaitOffline();
+    if (m_Sets.HasNew()) {
+        m_Sets.TakeNew();
+        m_Loader.Request(); // deletes the old one
+        m_bWidthChanged = true;
+    }
     for (TOutput& output : m_vOutputs)
         output.m_Sums.Clear();
     m_lNext = m_lRead = m_lSounding = 0;
@@ -97,12 +103,9 @@ const CResponseSet* CDynIR::TakeSet()
 {
     if (!m_Sets.HasNew() || (m_Sets.Playing() && std::abs(m_fPlayedLevel) > kInaudible))
         return m_Sets.Playing();
-    const CResponseSet* const pSet = m_Sets.TakeNew();
-    m_Loader.Request(); // deletes the old one
     Reset();
     m_fPlayedLevel = 0.0f;
-    m_bWidthChanged = true;
-    return pSet;
+    return m_Sets.Playing();
 }
 
 float CDynIR::AngleOffset(const CResponseSet& set) const
@@ -144,7 +147,7 @@ CDynIR::TBlend CDynIR::IRForChannelAndIdx(const CResponseSet& set, int iChannel,
 // The sums lie in a row that is moved to its start when its end is reached
 void CDynIR::MakeRoom(long lFrames)
 {
-    const long lNeeded = m_lRead + lFrames + CResponseSet::kMaxFrames + CResponseSet::kMargin;
+    const long lNeeded = m_lRead + lFrames + m_lMaxResponse + CResponseSet::kMargin;
     if (lNeeded <= long(m_vOutputs[0].m_Sums.size()))
         return;
     for (TOutput& output : m_vOutputs) {
@@ -181,6 +184,7 @@ void CDynIR::ConvolveOutput(const CResponseSet& set, int iOutput, long lFirst, c
 {
     constexpr long kRun = 8;
     const long lRun = std::clamp((CResponseSet::kMargin - 16) / m_lInterleave + 1, 1L, kRun);
+    const long lFrames = std::min(set.NumFrames(), m_lMaxResponse);
     float* const pSums = m_vOutputs[size_t(iOutput)].m_Sums.data() + m_lRead + lFirst;
     float aFrom[kRun], aTo[kRun];
     TBlend blend = IRForChannelAndIdx(set, iOutput, pPlaces[0]);
@@ -198,8 +202,8 @@ void CDynIR::ConvolveOutput(const CResponseSet& set, int iOutput, long lFirst, c
         if (!bSound)
             continue;
         const auto add = i - lStart == kRun ? AddResponses<kRun> : AddResponses<0>;
-        add(pSums + lStart * m_lInterleave, pFrom, pTo, aFrom, aTo, i - lStart, m_lInterleave, set.NumFrames());
-        m_lSounding = std::max(m_lSounding, lFirst + i * m_lInterleave + set.NumFrames() + 16);
+        add(pSums + lStart * m_lInterleave, pFrom, pTo, aFrom, aTo, i - lStart, m_lInterleave, lFrames);
+        m_lSounding = std::max(m_lSounding, lFirst + i * m_lInterleave + lFrames + 16);
     }
 }
 
@@ -233,6 +237,7 @@ void CDynIR::Convolve(const CResponseSet& set, long lFrames)
 void CDynIR::Process()
 {
     const long lFrames = long(m_pProcData.m_lFrames);
+    m_Loader.WaitOffline();
     const CResponseSet* const pSet = TakeSet();
     if (pSet) {
         if (m_bWidthChanged)

@@ -91,6 +91,7 @@ private:
                         long lCount);
 
     const bool m_bAdd;
+    const long m_lMaxResponse;
     std::vector<TOutput> m_vOutputs;
     CStereoMixer m_StereoMixer;
     CMixWithDirection m_DirectionMixer;

@@ -50,6 +50,7 @@ void CNonLinIR::SetOutput(long lChannel, float* pBuffer)
 
 void CNonLinIR::Reset()
 {
+    m_Loader.WaitOffline();
     m_InputMixer.Reset();
     m_OutputMixer.Reset();
     m_DryDelay.Reset();
@@ -136,6 +137,7 @@ void CNonLinIR::LoadIRThread()
 void CNonLinIR::Process()
 {
     const Vec::TLen uFrames = Vec::TLen(m_pProcData.m_lFrames);
+    m_Loader.WaitOffline();
     if (m_iKernels == 0) {
         for (float* p : m_vOutputs)
             Vec::Clear(p, uFrames);

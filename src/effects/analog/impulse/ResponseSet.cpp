@@ -7,7 +7,7 @@
 #include <vector>
 
 CResponseSet::CResponseSet(long lChannels, long lResponses, long lFrames)
-    : m_lChannels(lChannels), m_lResponses(lResponses), m_lFrames(std::min(lFrames, kMaxFrames)),
+    : m_lChannels(lChannels), m_lResponses(lResponses), m_lFrames(lFrames),
       m_Frames(size_t(lChannels * lResponses * (m_lFrames + kMargin) + kMargin))
 {}
 
@@ -99,7 +99,8 @@ std::unique_ptr<CResponseSet> CResponseSet::Load(const CFileRef& file, float fFs
         return nullptr;
 
     const bool bConvert = float(dFileFs) != fFs;
-    const long lNewFrames = bConvert ? long(double(fFs) / dFileFs * double(lFrames)) : lFrames;
+    const long lNewFrames =
+        std::min(bConvert ? long(double(fFs) / dFileFs * double(lFrames)) : lFrames, MaxFrames(fFs));
     if (lNewFrames < 1)
         return nullptr;
     auto pSet = std::make_unique<CResponseSet>(lChannels, lResponses, lNewFrames);

@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/AlignedBuffer.h"
+#include <algorithm>
 #include <memory>
 
 class CFileRef;
@@ -8,8 +9,8 @@ class CFileRef;
 class CResponseSet
 {
 public:
-    static constexpr long kMaxFrames = 1000; // longer ones are cut
-    static constexpr long kMargin = 64;      // zeros around each response, so that loops may run over its ends
+    static long MaxFrames(float fFs) { return long(1000.0f * std::max(fFs / 44100.0f, 1.0f)); } // no more is played
+    static constexpr long kMargin = 64; // zeros around each response, so that loops may run over its ends
     enum EStereoMode { kLeftRight = 0, kRightLeft = 1, kMidSide = 2, kSideMid = 3 };
 
     CResponseSet(long lChannels, long lResponses, long lFrames);

@@ -89,10 +89,11 @@ static inline float Couple(float x, float& fVoltage, float fLimit, float fShare)
 }
 
 template <int SPLITTER, int POWER>
-void CTubePowerAmp::RunStages(TState& state, float fRest, float* pSound, long lFrames) const
+void CTubePowerAmp::RunStages(TState& state, float& fPlayedDrive, float fRest, float* pSound, long lFrames) const
 {
     const TStages& s = *m_pStages;
-    const float fDrive = m_fInterstageDrive, fInjection = m_fBiasInjection, fFixedBias = m_fBias;
+    const float fTargetDrive = m_fInterstageDrive, fInjection = m_fBiasInjection, fFixedBias = m_fBias;
+    float fDrive = fPlayedDrive;
     const bool bFollows = m_fBias > 1.0f;
     // Where the power tubes' grids begin to conduct, on the curves' scale, and how far the level moves that point
     const float fOffset = m_fBiasOffset - (POWER == eV3 ? 0.1f : 0.0f);
@@ -120,6 +121,7 @@ void CTubePowerAmp::RunStages(TState& state, float fRest, float* pSound, long lF
             a = s.m_SplitterGrid.At(fPush * 250.0f + 500.0f, a + fPush * s.m_fSplitterLeak); // conducts below -1
             b = s.m_SplitterGrid.At(fPull * 250.0f + 500.0f, b + fPull * s.m_fSplitterLeak);
         }
+        fDrive += (fTargetDrive - fDrive) * s.m_f15ms;
         fPush = fDrive * s.Splitter(fPush);
         fPull = fDrive * s.Splitter(fPull);
         const float fSum = (fPush - fPull) * (SPLITTER == eV3 ? fInjection : 1.0f);
@@ -153,11 +155,12 @@ void CTubePowerAmp::RunStages(TState& state, float fRest, float* pSound, long lF
         sides = next;
     }
     state = { { a, b }, { c, d }, fBias };
+    fPlayedDrive = fDrive;
 }
 
-void CTubePowerAmp::AmpProcess(TState& state, float fRest, float* pSound, long lFrames) const
+void CTubePowerAmp::AmpProcess(TState& state, float& fDrive, float fRest, float* pSound, long lFrames) const
 {
-    using TRun = void (CTubePowerAmp::*)(TState&, float, float*, long) const;
+    using TRun = void (CTubePowerAmp::*)(TState&, float&, float, float*, long) const;
     static constexpr TRun kRuns[4][4] = {
         { &CTubePowerAmp::RunStages<0, 0>, &CTubePowerAmp::RunStages<0, 1>, &CTubePowerAmp::RunStages<0, 2>, &CTubePowerAmp::RunStages<0, 3> },
         { &CTubePowerAmp::RunStages<1, 0>, &CTubePowerAmp::RunStages<1, 1>, &CTubePowerAmp::RunStages<1, 2>, &CTubePowerAmp::RunStages<1, 3> },
@@ -165,12 +168,12 @@ void CTubePowerAmp::AmpProcess(TState& state, float fRest, float* pSound, long l
         { &CTubePowerAmp::RunStages<3, 0>, &CTubePowerAmp::RunStages<3, 1>, &CTubePowerAmp::RunStages<3, 2>, &CTubePowerAmp::RunStages<3, 3> },
     };
     const auto known = [](eMode e) { return e >= eV1 && e <= eV3 ? e : eOff; };
-    (this->*kRuns[known(m_eSplitter)][known(m_ePower)])(state, fRest, pSound, lFrames);
+    (this->*kRuns[known(m_eSplitter)][known(m_ePower)])(state, fDrive, fRest, pSound, lFrames);
 }
 
-void CTubePowerAmp::AmpProcess(TChannel& channel, float* pSound, long lFrames) const
+void CTubePowerAmp::AmpProcess(TChannel& channel, float& fDrive, float* pSound, long lFrames) const
 {
-    AmpProcess(channel.m_State, channel.m_Rest.m_fOutput, pSound, lFrames);
+    AmpProcess(channel.m_State, fDrive, channel.m_Rest.m_fOutput, pSound, lFrames);
     if (!std::isfinite(channel.m_State.Sum())) [[unlikely]] // a bad sample would stay for ever
         channel.m_State = channel.m_Rest.m_State;
 }
@@ -224,6 +227,7 @@ void CTubePowerAmp::SetOutput(long lChannel, float* pBuffer)
 void CTubePowerAmp::Reset()
 {
     m_Oversampling.Reset();
+    m_fPlayedInterstageDrive = m_fInterstageDrive;
     for (TChannel& channel : m_vChannels)
         channel.m_State = channel.m_Rest.m_State;
     m_InputMixer.Reset();
@@ -239,11 +243,14 @@ void CTubePowerAmp::Process()
 
     m_InputMixer.Process();
     m_InputFilter.Process();
+    float fDrive = m_fPlayedInterstageDrive;
     for (long c = 0; c < m_lChannels; ++c) {
         TChannel& channel = m_vChannels[size_t(c)];
+        fDrive = m_fPlayedInterstageDrive; // the same way for every channel
         m_Oversampling.Process(c, channel.m_Buffer.data(),
-                               [&](float* pSound, long lFrames) { AmpProcess(channel, pSound, lFrames); });
+                               [&](float* pSound, long lFrames) { AmpProcess(channel, fDrive, pSound, lFrames); });
     }
+    m_fPlayedInterstageDrive = fDrive;
     m_OutputFilter.Process();
     m_OutputMixer.Process();
 }
@@ -288,10 +295,11 @@ bool CTubePowerAmp::CalcResetValues(int iKey)
 {
     constexpr long kFrames = 256, kRuns = 1000;
     TState state;
+    float fDrive = m_fInterstageDrive;
     for (int i = 0; i < kRuns && !m_Rests.count(iKey); ++i) {
         float aSound[kFrames] = {};
         const TState before = state;
-        AmpProcess(state, 0.0f, aSound, kFrames);
+        AmpProcess(state, fDrive, 0.0f, aSound, kFrames);
         if (state == before)
             m_Rests[iKey] = { state, aSound[0] };
     }

@@ -71,9 +71,10 @@ private:
     };
 
     void CalcDrive();
-    template <int SPLITTER, int POWER> void RunStages(TState& state, float fRest, float* pSound, long lFrames) const;
-    void AmpProcess(TState& state, float fRest, float* pSound, long lFrames) const;
-    void AmpProcess(TChannel& channel, float* pSound, long lFrames) const;
+    template <int SPLITTER, int POWER>
+    void RunStages(TState& state, float& fDrive, float fRest, float* pSound, long lFrames) const;
+    void AmpProcess(TState& state, float& fDrive, float fRest, float* pSound, long lFrames) const;
+    void AmpProcess(TChannel& channel, float& fDrive, float* pSound, long lFrames) const;
 
     const long m_lChannels;
     CTubeOversampling m_Oversampling;
@@ -86,4 +87,5 @@ private:
     float m_fMix = 1.0f, m_fInterstageDrive = 2.0f, m_fDriveGain = 1.0f, m_fPostGain = 1.0f;
     float m_fBias = 2.0f, m_fBiasInjection = 1.2f, m_fBiasScale = 0.428f, m_fBiasOffset = 0.0f;
     eMode m_eSplitter = eV2, m_ePower = eV2;
+    float m_fPlayedInterstageDrive = 2.0f; // follows, so that it doesn't click
 };
