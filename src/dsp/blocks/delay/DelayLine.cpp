@@ -1,5 +1,6 @@
 #include "dsp/blocks/delay/DelayLine.h"
 #include "dsp/CubicInterpolation.h"
+#include "dsp/SixPointInterpolation.h"
 #include "platform/Convert.h"
 #include "platform/Lanes.h"
 #include "platform/Memory.h"
@@ -59,28 +60,39 @@ void CDelayLine::WriteAtPosition(long lPosition, const float* pIn, long lCount)
                    [=](float* p, long lFirst, long lPart) { Vec::Copy(pIn + lFirst, p, Vec::TLen(lPart)); });
 }
 
-// Each reads between x0 and x1, one sample or eight at once; x and y are their outer neighbours
+// Each reads between x[kBefore] and the next one, one sample or eight at once
 struct TLinear
 {
-    template <class T> T operator()(T, T x0, T x1, T, T f) const { return x0 + f * (x1 - x0); }
+    static constexpr int kBefore = 0, kPoints = 2;
+    template <class T> T operator()(const T* x, T f) const { return x[0] + f * (x[1] - x[0]); }
 };
 struct TQuadratic
 {
-    template <class T> T operator()(T x, T x0, T x1, T, T f) const
+    static constexpr int kBefore = 1, kPoints = 3;
+    template <class T> T operator()(const T* x, T f) const
     {
-        return x0 + f * (x1 - x0) - 0.5f * (f - f * f) * (x - x0 + (x1 - x0));
+        return x[1] + f * (x[2] - x[1]) - 0.5f * (f - f * f) * (x[0] - x[1] + (x[2] - x[1]));
     }
 };
 struct THermite
 {
-    template <class T> T operator()(T x, T x0, T x1, T y, T f) const { return Hermite(x, x0, x1, y, f); }
+    static constexpr int kBefore = 1, kPoints = 4;
+    template <class T> T operator()(const T* x, T f) const { return Hermite(x[0], x[1], x[2], x[3], f); }
+};
+struct TSixPoints
+{
+    static constexpr int kBefore = 2, kPoints = 6;
+    template <class T> T operator()(const T* x, T f) const { return SixPoints(x, f); }
 };
 
 template <class F> static auto WithInterpolation(int iKind, F&& f)
 {
-    return iKind == CInterpolatedDelayLine::kQuadratic ? f(TQuadratic())
-           : iKind == CInterpolatedDelayLine::kHermite ? f(THermite())
-                                                       : f(TLinear());
+    switch (iKind) {
+    case CInterpolatedDelayLine::kQuadratic: return f(TQuadratic());
+    case CInterpolatedDelayLine::kHermite: return f(THermite());
+    case CInterpolatedDelayLine::kSixPoints: return f(TSixPoints());
+    default: return f(TLinear());
+    }
 }
 
 float CInterpolatedDelayLine::ReadBetween(long lPosition, float fShift) const
@@ -88,7 +100,10 @@ float CInterpolatedDelayLine::ReadBetween(long lPosition, float fShift) const
     const float fWhole = std::floor(fShift), f = fShift - fWhole;
     const long l = lPosition + ToInt64(fWhole);
     return WithInterpolation(m_iInterpolation, [=, this](auto interpolate) {
-        return interpolate(At(l - 1), At(l), At(l + 1), At(l + 2), f);
+        float a[interpolate.kPoints];
+        for (int k = 0; k < interpolate.kPoints; ++k)
+            a[k] = At(l - interpolate.kBefore + k);
+        return interpolate(a, f);
     });
 }
 
@@ -114,9 +129,10 @@ template <class F> void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& sh
     WithInterpolation(m_iInterpolation, [=, this, uMask = m_uMask](auto interpolate) {
         TFloat8 vMinusWhole;
         size_t uFrom;
+        constexpr int kBefore = interpolate.kBefore, kPoints = interpolate.kPoints;
         const auto follow = [&](int32_t iWhole) {
             vMinusWhole = TFloat8() - float(iWhole); // 0 rather than -0, which would count as negative
-            uFrom = size_t(lPosition + iWhole - 1);
+            uFrom = size_t(lPosition + iWhole - kBefore);
         };
         follow(ToInt32(std::floor(shift(0, float()))));
         long i = 0;
@@ -124,19 +140,24 @@ template <class F> void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& sh
             const TFloat8 vShift = shift(i, TFloat8()), vFraction = vShift + vMinusWhole;
             if (!AnyNegative8(vFraction - vFraction * vFraction)) { // all from 0 to 1
                 const float* p = pRing + ((uFrom + size_t(i)) & uMask);
-                Store8(pOut + i, interpolate(Load8(p), Load8(p + 1), Load8(p + 2), Load8(p + 3), vFraction));
+                TFloat8 a[kPoints];
+                for (int k = 0; k < kPoints; ++k)
+                    a[k] = Load8(p + k);
+                Store8(pOut + i, interpolate(a, vFraction));
                 continue;
             }
             // Eight samples from anywhere
             TInt8 vWhole = __builtin_convertvector(vShift, TInt8);
             vWhole += TInt8(__builtin_convertvector(vWhole, TFloat8) > vShift);
             const TUInt8 vuFrom =
-                (TUInt8(vWhole) + TUInt8{ 0, 1, 2, 3, 4, 5, 6, 7 } + uint32_t(lPosition + i - 1)) & uint32_t(uMask);
-            TFloat8 a[4];
-            for (int k = 0; k < 4; ++k)
-                a[k] = Join8(Load4(pRing + vuFrom[k]), Load4(pRing + vuFrom[k + 4]));
-            Transpose4(a);
-            Store8(pOut + i, interpolate(a[0], a[1], a[2], a[3], vShift - __builtin_convertvector(vWhole, TFloat8)));
+                (TUInt8(vWhole) + TUInt8{ 0, 1, 2, 3, 4, 5, 6, 7 } + uint32_t(lPosition + i - kBefore)) & uint32_t(uMask);
+            TFloat8 a[(kPoints + 3) & ~3];
+            for (int k4 = 0; k4 < kPoints; k4 += 4) {
+                for (int k = 0; k < 4; ++k)
+                    a[k4 + k] = Join8(Load4(pRing + vuFrom[k] + k4), Load4(pRing + vuFrom[k + 4] + k4));
+                Transpose4(a + k4);
+            }
+            Store8(pOut + i, interpolate(a, vShift - __builtin_convertvector(vWhole, TFloat8)));
             follow(vWhole[7]);
         }
         for (; i < lCount; ++i)

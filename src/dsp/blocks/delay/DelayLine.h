@@ -78,7 +78,7 @@ protected:
     explicit CDelayLine(long lLength); // the next power of two
 
     static constexpr size_t kGuard =
-        8 + 2; // copies of the first samples behind the last one: 8 are interpolated at once
+        8 + 4; // copies of the first samples behind the last one: 8 are interpolated at once, each from up to 6
     float At(long lPosition) const { return m_Ring[size_t(lPosition) & m_uMask]; }
 
     CAlignedBuffer<float> m_Ring;
@@ -90,7 +90,9 @@ protected:
 class CInterpolatedDelayLine : public CDelayLine
 {
 public:
-    enum : int { kLinear, kQuadratic, kHermite };
+    // The last one reads between 3 samples on either side, the others between up to 2. Only it keeps the treble of a
+    // moving sound.
+    enum : int { kLinear, kQuadratic, kHermite, kSixPoints };
 
     explicit CInterpolatedDelayLine(long lLength) : CDelayLine(lLength) {} // a ring of the next power of two
 

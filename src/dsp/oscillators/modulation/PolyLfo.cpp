@@ -113,7 +113,7 @@ float CPolyLfo::CalcOscFromPhase(float fPhase) const
 
 float CPolyLfo::GetPhase() const
 {
-    const double q = m_dPhase;
+    const double q = m_bNewPhase ? double(m_fNewPhase) : m_dPhase;
     if (m_lPhaseMode == 2)
         return float(q * 0.5);
     if (m_lPhaseMode == 1)
@@ -227,18 +227,41 @@ void CPolyLfo::RunPhases(long lOffset, long lStride)
         }
     }
 
+    m_lCycleStartIndex = m_vCycleStarts[0] ? 0 : -1;
+    const auto CycleEnds = [&](long j) { // before value j
+        q = Wrap(q);
+        m_vCycleStarts[size_t(j)] = 1;
+        if (j < steps.m_lCount)
+            m_lCycleStartIndex = j;
+    };
+    std::fill_n(m_vCycleStarts.begin() + 1, steps.m_lCount, uint8_t(0));
+    if (!bRateMod) { // straight lines from cycle to cycle
+        const double dStep = double(fStep);
+        for (long j = 0; j < steps.m_lCount;) {
+            const double dLeft = std::ceil((1.0 - q) / dStep);
+            long lCount = std::max(steps.m_lCount - j, 1L);
+            if (dLeft < double(lCount))
+                lCount = std::max(long(dLeft), 1L);
+            float* const p = pOut + j * lStride;
+            for (long i = 0; i < lCount; ++i)
+                p[i * lStride] = float(q + dStep * double(int(i)));
+            j += lCount;
+            q += dStep * (double(int(lCount - 1)) + double(steps.Share(j - 1)));
+            if (!(q >= -1.0 && q < 1.0))
+                CycleEnds(j);
+        }
+        m_dPhase = q;
+        return;
+    }
     const bool bLinear = m_eRateModMode != kExponentialRate;
     const float fLinear = 2.0f * fDepth * float(m_pProcData.m_lControlBlockSize) / m_pProcData.m_fFs;
     for (long j = 0; j < steps.m_lCount; ++j) {
         pOut[j * lStride] = float(q);
-        float f = fStep;
-        if (bRateMod)
-            f = bLinear ? std::max(0.0f, fStep + fLinear * pRate[j * lStride])
-                        : fStep * Octaves(fDepth * pRate[j * lStride]);
+        const float f = bLinear ? std::max(0.0f, fStep + fLinear * pRate[j * lStride])
+                                : fStep * Octaves(fDepth * pRate[j * lStride]);
         q += double(f * steps.Share(j));
-        m_vCycleStarts[size_t(j) + 1] = q >= 1.0 || !(q >= -1.0);
-        if (m_vCycleStarts[size_t(j) + 1])
-            q = Wrap(q);
+        if (!(q >= -1.0 && q < 1.0))
+            CycleEnds(j + 1);
     }
     m_dPhase = q;
 }
@@ -329,9 +352,6 @@ void CPolyLfo::Process(long lStride, long lOffset, ICGen** ppNodes)
         m_vCycleStarts[0] = 0;
     } else {
         RunPhases(lOffset, lStride);
-        m_lCycleStartIndex = -1;
-        for (long j = 0; j < lCount; ++j)
-            m_lCycleStartIndex = m_vCycleStarts[size_t(j)] ? j : m_lCycleStartIndex;
         if (m_lWave != kRandomRamps && (fAsymmetry != 0.0f || m_pAsymmetryMod))
             for (long j = 0; j < lCount; ++j)
                 pOut[j * lStride] = Warp(pOut[j * lStride], fAsymmetry + Mod(m_pAsymmetryMod, j), 0.9999f);
@@ -390,6 +410,17 @@ void CPolyLfo::Process(long lStride, long lOffset, ICGen** ppNodes)
         break;
     case kNoise: break;
     default:
+        if (lStride == 1 && !m_pCurveMod && fSetCurve == 0.0f && (lWave == kTriangle || lWave == kSine)) {
+            if (lWave == kTriangle)
+                for (long j = 0; j < lCount; ++j)
+                    pOut[j] = 2.0f * std::abs(pOut[j]) - 1.0f;
+            else
+                for (long j = 0; j < lCount; ++j) {
+                    const float x = std::abs(pOut[j]) - 0.5f;
+                    pOut[j] = x * (3.0f - 4.0f * x * x);
+                }
+            break;
+        }
         for (long j = 0; j < lCount; ++j) {
             float& p = pOut[j * lStride];
             const float c = fSetCurve + Mod(m_pCurveMod, j);

@@ -160,6 +160,7 @@ long CLfoSync::GetSyncPosition(long lPosition, long lFrames)
     double dNext = (L - (dStart - std::floor(dStart / L) * L)) * m_dSamplesPerTick;
     if (L * m_dSamplesPerTick - dNext < kSampleTolerance)
         dNext = 0.0;
+    m_dSyncDistance = dNext;
     const long lNext = long(dNext + kSampleTolerance);
     m_bSyncInBlock = m_bRunning && lNext < lFrames;
     return lNext;

@@ -76,6 +76,7 @@ public:
     static void ValueForRate(int iRate, float& fDivisor, float& fMultiplier, bool& bBars);
     // Frames to the next point at which the pattern starts with a bar; it may lie behind the block
     long GetSyncPosition(long lPosition, long lFrames);
+    double GetSyncDistance() const { return m_dSyncDistance; } // the same as exactly as it is known
 
     float m_fPhaseIncrement = 0.0f, m_fPeriodMs = 0.0f; // per step, on a scale of 2 for a cycle
     bool m_bSyncInBlock = false;                        // such a point lies in this block
@@ -83,7 +84,7 @@ public:
 private:
     TShared<float> m_fDivisor{ 0.0f }, m_fMultiplier{ 0.0f }, m_fSamplesPerStep{ 0.0f };
     TShared<bool> m_bBars{ false }, m_bDirty{ true };
-    double m_dRealignmentTicks = 0.0;
+    double m_dRealignmentTicks = 0.0, m_dSyncDistance = 0.0;
 };
 
 // Tells a step player which step begins in a block, and where

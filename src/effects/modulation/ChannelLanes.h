@@ -1,0 +1,30 @@
+#pragma once
+#include "platform/AlignedBuffer.h"
+#include "platform/Lanes.h"
+#include <vector>
+
+// Channels in groups of four whose samples lie side by side, so that a recursion runs on four of them at once. Each
+// group's frames follow those of the one before it.
+class CChannelLanes
+{
+public:
+    CChannelLanes(long lChannels, long lMaxFrames);
+
+    // Null: silence, and nobody listens
+    void SetInput(long lChannel, float* pBuffer) { m_vpIn[size_t(lChannel)] = pBuffer; }
+    void SetOutput(long lChannel, float* pBuffer) { m_vpOut[size_t(lChannel)] = pBuffer; }
+    void ClearConnections();
+    long GetNumChannels() const { return m_lChannels; }
+    long GetNumGroups() const { return long(m_vpIn.size()) / 4; }
+
+    // All inputs are read before any output is written, so that these may be the same buffers
+    void ReadInputs(long lFrames);
+    void WriteOutputs(long lFrames);
+    void CopyThrough(long lFrames);
+    TFloat4* Group(long g, long lFrames) { return m_vFrames.data() + g * lFrames; }
+
+private:
+    long m_lChannels;
+    std::vector<float*> m_vpIn, m_vpOut;
+    CAlignedBuffer<TFloat4> m_vFrames;
+};

@@ -1,0 +1,47 @@
+#pragma once
+#include "dsp/glide/Glide.h"
+#include "dsp/oscillators/modulation/PolyLfo.h"
+#include "effects/modulation/SingleModDelay.h"
+
+// One channel of CModulationDelay: two oscillators, mixed, move its delay. They count in samples.
+class CModulationDelayChannel final : public CGen
+{
+public:
+    // Throws std::invalid_argument without frames. bFine: see CSingleModDelay
+    CModulationDelayChannel(CProcData& procData, float fMaxDelayMs, bool bFine);
+
+    using CGen::Process;
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    void SetInput(float* pBuffer) override { m_Line.SetInput(0, pBuffer); }
+    void SetOutput(float* pBuffer) override { m_Line.SetOutput(0, pBuffer); }
+    void Reset() override;
+    void Process() override;
+
+    void SetParameter(ModulationDelay::TParaID eID, float fValue); // those of a single channel
+    void SetBaseDelay(long lSamples);                              // exactly, from 1 on
+    void SetRateModulation(float* pBuffer);                        // Hertz, a value a sample; null: none
+
+    // Of oscillator 0 or 1; phases from 0 to 1
+    float PhaseOfLfo(int iLfo) const;
+    void SetPhaseOfLfo(int iLfo, float fPhase);
+    void SetLfoSyncPoint(int iLfo, long lOffset); // frames into the next block at which to be at the sync phase
+    void SetLfoSyncPhase(int iLfo, float fPhase, long lMode); // a mode of CPolyLfo::SetPhaseMode; 3 keeps it
+    long GetLfoGraphData(int iLfo, float* pPoints, long lCount);
+    bool GetLfoGraphDirty(int iLfo) const { return IsLfo(iLfo) && m_aLfo[iLfo].IsGraphDirty(); }
+    // The phase is now that of another channel plus an offset, and the sync phase too
+    void FollowLfos(const CModulationDelayChannel& leader, float fOffset);
+
+private:
+    static bool IsLfo(int iLfo) { return iLfo == 0 || iLfo == 1; }
+    void CalcWidth();
+
+    CPolyLfo m_aLfo[2];
+    CSingleModDelay m_Line;
+    CAlignedBuffer<float> m_avLfo[2];
+    CGlide m_LfoMixGlide;
+    float m_fLfoMix = 0.0f; // of the second one
+    float m_fRate = 0.0f, m_fWidth = 0.0f;
+    float m_aSyncPhase[2] = {};
+    bool m_bConstantMod = false;
+};

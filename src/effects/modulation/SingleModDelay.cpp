@@ -1,0 +1,285 @@
+#include "effects/modulation/SingleModDelay.h"
+#include "framework/Smoothing.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+using namespace ModulationDelay;
+
+static constexpr float kGlideMs = 40.0f;
+
+// The read tap reaches so many samples beyond its place: what is read must be written
+static constexpr long kReach = 3;
+
+static long LineLength(const CProcData& procData, float fMaxDelayMs)
+{
+    return long(std::bit_ceil((unsigned long)std::max(0.001f * fMaxDelayMs * procData.m_fFs, 16.0f)));
+}
+
+CSingleModDelay::CSingleModDelay(CProcData& procData, float fMaxDelayMs, bool bFine)
+    : CGen(procData), m_bFine(bFine), m_Line(LineLength(procData, fMaxDelayMs) + procData.m_lMaxFrames + 8),
+      m_Counter(m_Line.Size()), m_lLength(LineLength(procData, fMaxDelayMs)), m_Cuts(1, 4, procData, true, false)
+{
+    for (CGlide* p : { &m_MixGlide, &m_FeedbackGlide, &m_VolumeGlide, &m_AllpassGlide, &m_AllpassCoeffGlide,
+                       &m_CounterGlide, &m_DepthGlide })
+        p->SetLength(CGlide::Frames(kGlideMs, procData.m_fFs));
+    m_Line.m_iInterpolation = m_Counter.m_iInterpolation = CInterpolatedDelayLine::kSixPoints;
+    for (CAlignedBuffer<float>* p : { &m_vFed, &m_vWidth, &m_vSweep, &m_vWet, &m_vDry })
+        p->Allocate(size_t(procData.m_lMaxFrames));
+    m_vTap.Allocate(size_t(procData.m_lMaxFrames) + 2);
+
+    // Chebyshev filters of fourth order with ripples of 1 dB
+    for (int b = 0; b < 4; ++b) {
+        m_Cuts.SetType(-1, b, b < 2 ? eBQHighPass : eBQLowPass, false);
+        m_Cuts.SetAiBi(-1, b, b % 2 ? 0.3039f : 2.2904f, b % 2 ? 1.1697f : 4.1301f, false);
+        m_Cuts.SetActive(-1, b, false, true);
+    }
+    SetParameter(kDelaySamples, 0.0f);
+    Reset();
+}
+
+void CSingleModDelay::SetBaseDelay(long lSamples)
+{
+    m_lDelay = std::clamp(lSamples, 1L, m_lLength - 1);
+    m_Delay.Set(float(m_lDelay));
+    SetWidth(m_Width.m_fTarget);
+}
+
+void CSingleModDelay::SetWidth(float fSamples)
+{
+    m_Width.Set(std::clamp(fSamples, 0.0f, std::min(float(m_lLength - m_lDelay), m_bFine ? 1500.0f : 1e9f)));
+}
+
+void CSingleModDelay::SetParameter(TParaID eID, float fValue)
+{
+    switch (eID) {
+    case kMix: m_fMix = 0.01f * fValue; break;
+    case kDelaySamples: SetBaseDelay(long(std::clamp(fValue, 3.0f, 1e9f)) + m_bFine); break;
+    case kWidthSamples: SetWidth(fValue); break;
+    case kDeWarble: m_bDeWarble = fValue > 0.0f; break;
+    case kDeWarbleBypass: m_bDeWarbleBypass = fValue > 0.0f; break;
+    case kVolumeMod: m_fVolumeMod = 0.01f * fValue; break;
+    case kAllpassOn: m_bAllpass = fValue == 1.0f; break;
+    case kAllpassFreq:
+        m_fAllpass = 1.0f / (1.0f + std::tan(3.1415927f * std::min(fValue / m_pProcData.m_fFs, 0.499f)));
+        break;
+    case kFeedback: m_fFeedback = std::clamp(0.01f * fValue, -0.99f, 0.99f); break;
+    case kSmoothTime: m_fSmoothing = SmoothingWeight(fValue, m_pProcData.m_fFs); break;
+    case kLowCut:
+    case kHighCut: {
+        float& fFreq = eID == kLowCut ? m_fLowCut : m_fHighCut;
+        if (fFreq == fValue)
+            break;
+        fFreq = fValue;
+        const int iFirst = eID == kLowCut ? 0 : 2;
+        for (int b = iFirst; b < iFirst + 2; ++b) {
+            m_Cuts.SetFrequency(-1, b, std::min(fFreq, 0.45f * m_pProcData.m_fFs), false);
+            m_Cuts.SetActive(-1, b, eID == kLowCut ? fFreq > 20.0f : fFreq < 20000.0f, true);
+        }
+        break;
+    }
+    default: break;
+    }
+}
+
+void CSingleModDelay::Reset()
+{
+    m_Line.Clear();
+    m_Counter.Clear();
+    m_Cuts.Reset();
+    m_lWrite = 0;
+    m_vTap.Clear();
+    m_aAllpass[0] = m_aAllpass[1] = 0.0f;
+    m_bStarts = true;
+    m_bStale = false;
+}
+
+// Nothing but the dry sound is heard, and nothing else is on its way
+bool CSingleModDelay::Rests(float fMix) const
+{
+    return fMix == 0.0f && m_MixGlide.Value() == 0.0f && m_AllpassGlide.Value() == 0.0f &&
+           m_CounterGlide.Value() == 0.0f && m_VolumeGlide.Value() == 0.0f;
+}
+
+// Where the tap stands behind the base delay: m_vSweep. The modulation is smoothed, and so is a new width.
+void CSingleModDelay::Sweep(long lFrames)
+{
+    const float fWeight = m_fSmoothing, fKeep = 1.0f - fWeight, fHalf = 0.5f * fWeight;
+    const float* pMod = m_pModulation;
+    float* const pSweep = m_vSweep.data();
+    float f = m_fPosition;
+    if (m_bStarts)
+        f = 0.5f + 0.5f * pMod[0];
+    for (long i = 0; i < lFrames; ++i)
+        pSweep[i] = f = fKeep * f + (fHalf * pMod[i] + fHalf);
+    m_fPosition = f;
+
+    float* const pWidth = m_vWidth.data();
+    if (m_Width.m_fRest == 0.0f) {
+        Vec::Fill(m_Width.m_fTarget, pWidth, Vec::TLen(lFrames));
+    } else {
+        for (long i = 0; i < lFrames; ++i) {
+            m_Width.Step(fWeight);
+            pWidth[i] = m_Width.m_fTarget + m_Width.m_fRest;
+        }
+    }
+    for (long i = 0; i < lFrames; ++i)
+        pSweep[i] *= pWidth[i];
+}
+
+// Behind less than three samples there are too few for the best interpolation. All kinds agree at whole samples, so that
+// a sweep goes from one to the other without a step.
+void CSingleModDelay::ReadNear(const float* pShift, long lFrom, long lCount)
+{
+    for (long i = lFrom; i < lFrom + lCount; ++i) {
+        const float fDelay = float(m_lDelay) + pShift[i];
+        m_Line.m_iInterpolation = fDelay >= 3.0f   ? CInterpolatedDelayLine::kSixPoints
+                                  : fDelay >= 2.0f ? CInterpolatedDelayLine::kHermite
+                                                   : CInterpolatedDelayLine::kLinear;
+        m_vTap[size_t(i) + 2] = m_Line.ReadBetween(m_lWrite + i - m_lDelay, -pShift[i]);
+    }
+    m_Line.m_iInterpolation = CInterpolatedDelayLine::kSixPoints;
+}
+
+// Into m_vWet: the moving tap, a little smoothed
+void CSingleModDelay::ReadAndWrite(const float* pFed, long lFrames)
+{
+    const float* pShift = m_vSweep.data();
+    if (m_Delay.m_fRest != 0.0f) { // never faster than half a sample a sample, or the sound would stand still
+        float* const p = m_vDry.data();
+        for (long i = 0; i < lFrames; ++i) {
+            const float fRest = m_Delay.m_fRest;
+            m_Delay.Step(m_fSmoothing);
+            m_Delay.m_fRest = std::clamp(m_Delay.m_fRest, fRest - 0.5f, fRest + 0.5f);
+            p[i] = pShift[i] + m_Delay.m_fRest;
+        }
+        pShift = p;
+    }
+    const float w0 = m_bFine ? 0.125f : 0.5f, w1 = m_bFine ? 0.75f : 0.5f, w2 = m_bFine ? 0.125f : 0.0f;
+    float *const pTap = m_vTap.data(), *const pWet = m_vWet.data();
+    const float fShortest = float(m_lDelay) + Vec::MinValue(pShift, Vec::TLen(lFrames));
+    const auto Read = [=, this](long lFrom, long lCount) {
+        if (fShortest < float(kReach))
+            ReadNear(pShift, lFrom, lCount);
+        else
+            m_Line.ReadMoving(m_lWrite + lFrom - m_lDelay, pShift + lFrom, -1.0f, pTap + 2 + lFrom, lCount);
+        for (long i = lFrom; i < lFrom + lCount; ++i)
+            pWet[i] = w0 * pTap[i + 2] + w1 * pTap[i + 1] + w2 * pTap[i];
+    };
+
+    const TRamp feedback = m_FeedbackGlide.To(m_fFeedback, lFrames);
+    if (feedback.Is(0.0f)) {
+        m_Line.WriteAtPosition(m_lWrite, pFed, lFrames);
+        Read(0, lFrames);
+    } else {
+        const long lPiece = std::max(long(std::ceil(fShortest)) - kReach, 1L);
+        float* const pLoop = m_vFed.data();
+        for (long lFrom = 0; lFrom < lFrames; lFrom += lPiece) {
+            const long lCount = std::min(lPiece, lFrames - lFrom);
+            Read(lFrom, lCount);
+            for (long i = lFrom; i < lFrom + lCount; ++i)
+                pLoop[i] = KeptSample(pFed[i] + feedback.At(i) * pWet[i]);
+            m_Line.WriteAtPosition(m_lWrite + lFrom, pLoop + lFrom, lCount);
+        }
+    }
+    pTap[0] = pTap[lFrames];
+    pTap[1] = pTap[lFrames + 1];
+}
+
+// Two first-order allpasses, which turn the phase without touching the level
+const float* CSingleModDelay::DryWithAllpass(long lFrames)
+{
+    const TRamp amount = m_AllpassGlide.To(m_bAllpass && m_fMix != 0.0f ? 1.0f : 0.0f, lFrames),
+                 coeff = m_AllpassCoeffGlide.To(m_fAllpass, lFrames);
+    if (amount.Is(0.0f))
+        return m_pInput;
+    const float* pIn = m_pInput;
+    float* const pDry = m_vDry.data();
+    float s1 = m_aAllpass[0], s2 = m_aAllpass[1];
+    for (long i = 0; i < lFrames; ++i) {
+        const float c = coeff.At(i), x = pIn[i], a = c * x - s1, y = c * a - s2;
+        s1 = x - c * a;
+        s2 = a - c * y;
+        pDry[i] = y;
+    }
+    m_aAllpass[0] = KeptSample(s1);
+    m_aAllpass[1] = KeptSample(s2);
+    if (!amount.Is(1.0f))
+        amount.Mix(pIn, pDry, pDry, lFrames);
+    return pDry;
+}
+
+// The second delay is at its longest where the first one is at its shortest, by a share that depends on the mix: none
+// of the movement for the dry sound, half of it for both, all of it for the delayed one
+void CSingleModDelay::DeWarble(long lFrames)
+{
+    const double q = m_fMix, dPi = 3.14159265358979;
+    const double dDepth = q <= 0.5 ? 0.25 * std::cos(4.0 * dPi * q * q) - 0.25
+                                   : -0.25 * std::cos(4.0 * dPi * (q - 1.0) * (q - 1.0)) - 0.75;
+    const TRamp amount = m_CounterGlide.To(m_bDeWarble && !m_bDeWarbleBypass && m_fMix != 0.0f ? 1.0f : 0.0f, lFrames),
+                 depth = m_DepthGlide.To(float(dDepth), lFrames);
+    float *const pWet = m_vWet.data(), *const pShift = m_vSweep.data();
+    const float* const pWidth = m_vWidth.data();
+    m_Counter.WriteAtPosition(m_lWrite, pWet, lFrames);
+    if (amount.Is(0.0f))
+        return;
+    for (long i = 0; i < lFrames; ++i)
+        pShift[i] = std::max(pWidth[i] + depth.At(i) * pShift[i], 0.0f);
+    float* const pLate = m_vDry.data();
+    m_Counter.ReadMoving(m_lWrite - kReach, pShift, -1.0f, pLate, lFrames);
+    amount.Mix(pWet, pLate, pWet, lFrames);
+}
+
+void CSingleModDelay::Process()
+{
+    if (!m_lUsed)
+        return;
+    const long lFrames = m_pProcData.m_lFrames;
+    if (lFrames < 1)
+        return;
+    if (m_bStarts) { // what was set before the first sound is there at once
+        m_Delay.m_fRest = m_Width.m_fRest = 0.0f;
+        m_MixGlide.JumpTo(m_fMix);
+        m_FeedbackGlide.JumpTo(m_fFeedback);
+        m_VolumeGlide.JumpTo(m_fMix * m_fVolumeMod);
+        m_AllpassCoeffGlide.JumpTo(m_fAllpass);
+        m_AllpassGlide.JumpTo(m_bAllpass && m_fMix != 0.0f ? 1.0f : 0.0f);
+        m_CounterGlide.JumpTo(m_bDeWarble && !m_bDeWarbleBypass && m_fMix != 0.0f ? 1.0f : 0.0f);
+    }
+    if (Rests(m_fMix)) {
+        if (m_pInput != m_pOutput)
+            Vec::Copy(m_pInput, m_pOutput, Vec::TLen(lFrames));
+        m_bStale = true;
+        return;
+    }
+    if (m_bStale) { // no scraps of what was played before it rested
+        Reset();
+        m_MixGlide.JumpTo(0.0f);
+    }
+    Sweep(lFrames);
+    m_bStarts = false;
+
+    const float* pFed = m_pInput;
+    if (m_Cuts.NumActive() || true) {
+        m_Cuts.SetInput(0, m_pInput);
+        m_Cuts.SetOutput(0, m_vFed.data());
+        m_Cuts.Process();
+        pFed = m_vFed.data();
+    }
+    ReadAndWrite(pFed, lFrames);
+    const float* pDry = DryWithAllpass(lFrames);
+    float* const pWet = m_vWet.data();
+    m_MixGlide.To(m_fMix, lFrames).Mix(pDry, pWet, pWet, lFrames);
+    DeWarble(lFrames);
+
+    const float* const pMod = m_pModulation;
+    float* const pOut = m_pOutput;
+    const TRamp volume = m_VolumeGlide.To(m_fMix * m_fVolumeMod, lFrames);
+    if (volume.Is(0.0f))
+        Vec::Copy(pWet, pOut, Vec::TLen(lFrames));
+    else
+        for (long i = 0; i < lFrames; ++i)
+            pOut[i] = pWet[i] * (1.0f - volume.At(i) * (0.5f + 0.5f * pMod[i]));
+    m_lWrite += lFrames;
+}

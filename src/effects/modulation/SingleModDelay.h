@@ -1,0 +1,74 @@
+#pragma once
+#include "dsp/blocks/delay/DelayLine.h"
+#include "dsp/filters/BiquadChain.h"
+#include "dsp/glide/Glide.h"
+#include "effects/modulation/ModulationDelayParams.h"
+
+// A delay that a signal moves, sample by sample, between a base delay and that plus a width, with feedback, filters in
+// front and a mix with the dry sound. The sound is written where it arrives and read at the moving place.
+//
+// De-warbling sends the mix through a second delay that moves the other way, so that dry and delayed sound bend their
+// pitch by opposite halves; the whole is then late by up to the width.
+class CSingleModDelay final : public CGen
+{
+public:
+    // The line holds the next power of two samples. bFine: a sharper read tap, one sample later, and widths up to 1500.
+    CSingleModDelay(CProcData& procData, float fMaxDelayMs, bool bFine);
+
+    using CGen::Process;
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    void SetInput(long, float* p) override { m_pInput = p ? p : m_pNullBuf; }
+    void SetOutput(long, float* p) override { m_pOutput = p ? p : m_pDummyBuf; }
+    void SetModulation(long, float* p) override { m_pModulation = p ? p : m_pNullBuf; } // -1 to 1, a value a sample
+    void SetParameter(ModulationDelay::TParaID eID, float fValue);
+    void SetBaseDelay(long lSamples); // exactly, from 1 on
+    void Reset() override;
+    void Process() override;
+
+private:
+    // A value that approaches its target by the same part of the way in every sample
+    struct TApproach
+    {
+        float m_fTarget = 0.0f, m_fRest = 0.0f; // the rest fades, which also arrives where large numbers are coarse
+        void Set(float f)
+        {
+            m_fRest += m_fTarget - f;
+            m_fTarget = f;
+        }
+        void Step(float fWeight)
+        {
+            m_fRest -= fWeight * m_fRest;
+            m_fRest = std::abs(m_fRest) < 1e-4f ? 0.0f : m_fRest;
+        }
+    };
+
+    void SetWidth(float fSamples);
+    bool Rests(float fMix) const;
+    void Sweep(long lFrames);
+    void ReadAndWrite(const float* pFed, long lFrames);
+    void ReadNear(const float* pShift, long lFrom, long lCount);
+    const float* DryWithAllpass(long lFrames);
+    void DeWarble(long lFrames);
+
+    const bool m_bFine;
+    CInterpolatedDelayLine m_Line, m_Counter; // the second one de-warbles
+    long m_lLength, m_lWrite = 0;
+    CBiquadChain m_Cuts;
+    float *m_pInput = m_pNullBuf, *m_pOutput = m_pDummyBuf, *m_pModulation = m_pNullBuf;
+
+    // Settings
+    float m_fMix = 0.0f, m_fFeedback = 0.0f, m_fVolumeMod = 0.0f, m_fSmoothing = 0.001f, m_fAllpass = 0.0f;
+    float m_fLowCut = 20.0f, m_fHighCut = 20000.0f;
+    bool m_bAllpass = false, m_bDeWarble = false, m_bDeWarbleBypass = false;
+    long m_lDelay = 3;
+
+    // Carried from block to block
+    CGlide m_MixGlide, m_FeedbackGlide, m_VolumeGlide, m_AllpassGlide, m_AllpassCoeffGlide, m_CounterGlide, m_DepthGlide;
+    TApproach m_Delay, m_Width;
+    float m_fPosition = 0.0f; // of the sweep, 0 to 1
+    float m_aAllpass[2] = {};
+    bool m_bStarts = true, m_bStale = false;
+
+    CAlignedBuffer<float> m_vFed, m_vWidth, m_vSweep, m_vTap, m_vWet, m_vDry;
+};

@@ -1,0 +1,126 @@
+#include "effects/modulation/Tremolo.h"
+#include "dsp/RangeCheck.h"
+#include "framework/Smoothing.h"
+#include <cmath>
+#include <stdexcept>
+
+static long CheckedOutputs(long lInputs, long lOutputs, float const* pfAzimuths)
+{
+    if (lOutputs > 16 || (lOutputs > 2 && !pfAzimuths) || (lInputs != lOutputs && lInputs != 1 && lInputs != 2))
+        throw std::invalid_argument("configuration issue");
+    return lOutputs;
+}
+
+CTremolo::CTremolo(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long, float const* pfAzimuths,
+                   float const* pfElevations)
+    : CBasicFXPlus(fFs, lInputs, CheckedOutputs(lInputs, lOutputs, pfAzimuths), pHost, kPiece, pfAzimuths),
+      m_Channels(lOutputs, kPiece), m_SurroundPhase(lOutputs, pfAzimuths, pfElevations), m_Sync(fFs),
+      m_vGroups(size_t(m_Channels.GetNumGroups())), m_DepthGlide(CGlide::Frames(10.0f, fFs))
+{
+    const float f = std::tan(3.1415927f * 250.0f / fFs);
+    m_fSoftening = f / (1.0f + f);
+}
+
+long CTremolo::Coefficients(const TSettings& s)
+{
+    CRangeCheck clamp;
+    m_fRate = clamp(s.m_fRate, -35.0f, 20.0f);
+    const float fSymmetry = 0.01f * clamp(s.m_fSymmetry, 0.0f, 100.0f),
+                fStereoPhase = clamp(s.m_fStereoPhase, -180.0f, 360.0f);
+    m_fSmoothing = 0.01f * clamp(s.m_fSmoothing, 0.0f, 100.0f);
+    m_fDepth = m_fRate == 0.0f ? 0.0f : 0.01f * clamp(s.m_fDepth, 0.0f, 100.0f);
+    m_fStart = clamp(s.m_fOffset, -180.0f, 360.0f) / 360.0f;
+
+    m_SurroundPhase.SetRandomSeed(s.m_lRandomSeed);
+    m_SurroundPhase.SetPhaseSpreadDegree(fStereoPhase);
+    if (s.m_lPhaseMode >= 0 && s.m_lPhaseMode < CSurroundPhase::ePhaseNone)
+        m_SurroundPhase.SetPhaseMode(CSurroundPhase::TPhaseMode(s.m_lPhaseMode));
+    const bool bTurns = m_lNumOutputs == 2 && std::abs(fStereoPhase) == 180.0f; // one is loud while the other isn't
+    for (long c = 0; c < m_lNumOutputs; ++c) {
+        TGroup& group = m_vGroups[size_t(c / 4)];
+        const float fOffset = 0.5f * m_SurroundPhase.GetChannelPhaseOffset(c);
+        group.m_vLoudPart[c % 4] = bTurns && c == 1 ? 1.0f - fSymmetry : fSymmetry;
+        group.m_vOffset[c % 4] = m_lNumOutputs > 2 ? fOffset + 0.5f : bTurns && c == 1 ? 1.0f - fSymmetry : fOffset;
+    }
+    m_bSynced = m_fRate < 0.0f;
+    if (m_bSynced)
+        m_Sync.SetLfoRate(int(-m_fRate), 0.5f);
+    else
+        SetEdges(m_fRate);
+    return clamp.Status();
+}
+
+// The edges take a share of the part of the cycle that they lead into
+void CTremolo::SetEdges(float fRate)
+{
+    const float fMs = fRate > 0.0f ? 1000.0f * m_fSmoothing / fRate : 0.0f;
+    for (TGroup& group : m_vGroups)
+        for (int c = 0; c < 4; ++c) {
+            group.m_vFall[c] = SmoothingWeight(fMs * group.m_vLoudPart[c], m_fFs);
+            group.m_vRise[c] = SmoothingWeight(fMs * (1.0f - group.m_vLoudPart[c]), m_fFs);
+        }
+}
+
+void CTremolo::Reset()
+{
+    m_dPhase = 0.0;
+    for (TGroup& group : m_vGroups)
+        group.m_vGate = group.m_vReduction = TFloat4{};
+    m_bStarts = true;
+}
+
+long CTremolo::OnProcess(TProcessInfo* pInfo)
+{
+    const long lFrames = pInfo->m_lFrames;
+    if (m_lNumInputs == m_lNumOutputs)
+        Independent_Channel_Processing(pInfo);
+    else if (m_lNumInputs == 2) {
+        m_Channels.ClearConnections(); // the LFE is silent
+        Independent_Channel_Processing_StereoIn(pInfo);
+    } else
+        Independent_Channel_Processing_MonoIn(pInfo);
+
+    double dStep = double(m_fRate) / double(m_fFs);
+    if (m_bSynced) {
+        m_Sync.GetSyncPosition(m_lPosition, lFrames);
+        dStep = double(m_Sync.m_fPhaseIncrement);
+        m_dPhase = double(m_fStart) - dStep * m_Sync.GetSyncDistance(); // wherever the song stands
+        SetEdges(float(dStep * double(m_fFs)));
+    }
+    if (m_bStarts)
+        m_DepthGlide.JumpTo(m_fDepth);
+    m_bStarts = false;
+    const TRamp depth = m_DepthGlide.To(m_fDepth, lFrames);
+    const double dPhase = m_dPhase - std::floor(m_dPhase);
+    m_dPhase = dPhase + dStep * double(lFrames);
+
+    bool bReduces = !depth.Is(0.0f);
+    for (const TGroup& group : m_vGroups)
+        for (int c = 0; c < 4; ++c)
+            bReduces = bReduces || group.m_vReduction[c] > 1e-5f;
+    if (!bReduces) {
+        m_Channels.CopyThrough(lFrames);
+        return lFrames;
+    }
+    m_Channels.ReadInputs(lFrames);
+    const float fWeight = m_fSoftening, fPhase = float(dPhase), fStep = float(dStep);
+    for (long g = 0; g < m_Channels.GetNumGroups(); ++g) {
+        TGroup& group = m_vGroups[size_t(g)];
+        TFloat4* const p = m_Channels.Group(g, lFrames);
+        const TFloat4 vStart = group.m_vOffset + fPhase, vLoudPart = group.m_vLoudPart, vRise = group.m_vRise,
+                      vFall = group.m_vFall;
+        TFloat4 vGate = group.m_vGate, vReduction = group.m_vReduction;
+        for (long i = 0; i < lFrames; ++i) {
+            const TFloat4 v = vStart + fStep * float(int(i) + 1);
+            const TFloat4 vPhase = v - __builtin_convertvector(__builtin_convertvector(v + 4.0f, TInt4) - 4, TFloat4);
+            const TInt4 viSoft = vPhase > vLoudPart;
+            vGate += (viSoft ? vRise : vFall) * ((viSoft ? Splat4(depth.At(i)) : TFloat4{}) - vGate);
+            vReduction += fWeight * (vGate - vReduction);
+            p[i] *= 1.0f - vReduction;
+        }
+        group.m_vGate = vGate;
+        group.m_vReduction = vReduction;
+    }
+    m_Channels.WriteOutputs(lFrames);
+    return lFrames;
+}
