@@ -190,7 +190,7 @@ static float* SourceForAngle(float fAngle, TProcessInfo* pInfo, CAlignedBuffer<f
 void CBasicFXPlus::Independent_Channel_Processing_StereoIn(TProcessInfo* pInfo)
 {
     SumToMono(pInfo, m_pfMonoSum);
-    for (long c = 0; c < m_lNumOutputs; ++c) {
+    for (long c = m_lNumOutputs; c-- > 0;) { // the front speakers, which may hold the inputs, come last
         const float fAngle = m_pfAngles.empty() ? 0.0f : m_pfAngles[size_t(c)];
         if (float* pSource = SourceForAngle(fAngle, pInfo, m_pfMonoSum))
             Core(pSource, pInfo->m_ppOutputs[c], pInfo->m_lFrames, c);
@@ -212,7 +212,7 @@ void CBasicFXPlusNew::Independent_Channel_Processing_StereoIn(TProcessInfo* pInf
 {
     SumToMono(pInfo, m_pfMonoSum);
     float const* pfAngles = AngleForChannelTab(m_eFormat);
-    for (long c = 0; c < m_lNumOutputs; ++c) {
+    for (long c = m_lNumOutputs; c-- > 0;) { // as above
         if (float* pSource = SourceForAngle(pfAngles[c], pInfo, m_pfMonoSum))
             Core(pSource, pInfo->m_ppOutputs[c], pInfo->m_lFrames, c);
         else

@@ -156,7 +156,8 @@ public:
         kOwnTimeGrid = 2,        // other block lengths sound a little different
         kLeavesOutputs = 4,      // writes nothing
         kMeasuresInFrames = 8,   // another effect at another sample rate
-        kEarlyMonitor = 16       // lets something through earlier than it reports
+        kEarlyMonitor = 16,      // lets something through earlier than it reports
+        kIsDelay = 32            // to be late is what it is for
     };
     virtual unsigned GetPeculiarities() const { return 0; }
 

@@ -413,7 +413,7 @@ TEST_CASE("Every plug-in that lets a sound through is as late as it reports, and
             CAPTURE(uRound);
             CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 44100.0f);
             if (life.m_vIn.empty() || life.m_vOut.empty() ||
-                (life.m_pPlugIn->GetPeculiarities() & CPlugInShell::kEarlyMonitor))
+                (life.m_pPlugIn->GetPeculiarities() & (CPlugInShell::kEarlyMonitor | CPlugInShell::kIsDelay)))
                 return;
             struct TTold
             {

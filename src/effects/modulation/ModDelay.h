@@ -8,12 +8,12 @@ class CModDelay final : public CBasicFXPlus
 public:
     struct TSettings
     {
-        float m_fMix = 0.0f;                                           // %
-        float m_fDelay = 0.0f;                                         // tens of samples at any rate, 0 to 100
-        float m_fDepth = 0.0f;                                         // tens of samples at 44.1 kHz, 0 to 100
-        CModulationDelayBank::TRates m_Rates = {};   // up to 20 Hz; linked channels take the left ones
+        float m_fMix = 0.0f;                       // %
+        float m_fDelay = 0.0f;                     // tens of samples at any rate, 0 to 100
+        float m_fDepth = 0.0f;                     // tens of samples at 44.1 kHz, 0 to 100
+        CModulationDelayBank::TRates m_Rates = {}; // up to 20 Hz; linked channels take the left ones
         float m_fLfoMix = 0.0f, m_fFeedback = 0.0f, m_fVolumeMod = 0.0f; // %
-        bool m_bSecondTap = false;  // moves the other way, so that dry and delayed sound share the change of pitch
+        bool m_bSecondTap = false;   // moves the other way, so that dry and delayed sound share the change of pitch
         bool m_bConstantMod = false; // the depth falls with the rate of LFO 1
         float m_fPhaseSpread = 0.0f; // degrees, -180 to 360
         bool m_bAllpass = false, m_bUnlinked = false;
@@ -25,7 +25,7 @@ public:
     // that it can't serve.
     CModDelay(float fFs, long lInputs, long lOutputs, long lMaxFrames, float const* pfAngles);
 
-    long Coefficients(const TSettings& settings);       // kOutOfRange: something had to be clamped
+    long Coefficients(const TSettings& settings); // kOutOfRange: something had to be clamped
     void Reset() override { m_Bank.Reset(); }
     long OnProcess(TProcessInfo* pInfo) override;
     long RegionGate() const { return m_lRegionGate; } // frames that it may ring on

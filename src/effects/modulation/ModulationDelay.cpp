@@ -113,6 +113,16 @@ void CModulationDelay::SetLfoSyncPoint(int iLfo, long lOffset, long lChannel)
     m_Bank.ForChannels(lChannel, [=](auto& channel) { channel.SetLfoSyncPoint(iLfo, lOffset); });
 }
 
+void CModulationDelay::FollowSong(int iLfo, float fHz, float fPhase)
+{
+    float &fLeft = iLfo == 0 ? m_fLfo1RateL : m_fLfo2RateL, &fRight = iLfo == 0 ? m_fLfo1RateR : m_fLfo2RateR;
+    if (fLeft != fHz || fRight != fHz) {
+        fLeft = fRight = fHz;
+        SetSpeedsAndPhaseMode();
+    }
+    m_Bank.ForChannels(m_bLinkedLfos ? 0 : -1, [=](auto& channel) { channel.PlaceLfo(iLfo, fPhase); });
+}
+
 long CModulationDelay::GetLfoGraphData(int iLfo, float* pPoints, long lCount)
 {
     long lDone = 0;

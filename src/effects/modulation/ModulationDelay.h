@@ -10,9 +10,9 @@ public:
     // Everything that the plug-ins set at once, in their units
     struct TSettings
     {
-        float m_fMix = 0.0f;                                           // %
-        float m_fDelay = 0.0f, m_fWidth = 0.0f;                        // tens of samples at 44.1 kHz
-        CModulationDelayBank::TRates m_Rates = {};   // linked channels take the left ones
+        float m_fMix = 0.0f;                                             // %
+        float m_fDelay = 0.0f, m_fWidth = 0.0f;                          // tens of samples at 44.1 kHz
+        CModulationDelayBank::TRates m_Rates = {};                       // linked channels take the left ones
         float m_fLfoMix = 0.0f, m_fFeedback = 0.0f, m_fVolumeMod = 0.0f; // %
         bool m_bDeWarble = false, m_bConstantMod = false, m_bAllpass = false, m_bUnlinked = false;
         float m_fPhaseSpread = 180.0f; // degrees
@@ -40,6 +40,7 @@ public:
     // Oscillator 0 or 1 of one channel or, for -1, of all; see CModulationDelayChannel
     void SetLfoSyncPhase(int iLfo, float fPhase, long lMode, long lChannel);
     void SetLfoSyncPoint(int iLfo, long lOffset, long lChannel);
+    void FollowSong(int iLfo, float fHz, float fPhase); // both sides; the phase of the next block's first frame
     void SetLfoPhase(int iCount) { m_Bank.FollowFirstChannel(iCount); }
     long GetLfoGraphData(int iLfo, float* pPoints, long lCount);
     bool GetLfoGraphDirty(int iLfo);

@@ -81,9 +81,6 @@ void CModulationDelayBank::Reset()
 {
     for (auto& pChannel : m_vChannels)
         pChannel->Reset();
-    if (!m_vChannels.empty())
-        for (int i = 0; i < 2; ++i)
-            m_vChannels[0]->SetPhaseOfLfo(i, m_vPhaseOffset[0]);
 }
 
 void CModulationDelayBank::BeginBlock(const TProcessInfo& info)

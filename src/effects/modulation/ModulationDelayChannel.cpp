@@ -14,8 +14,8 @@ static CProcData& Checked(CProcData& procData)
 static float WrapPhase(float f) { return f - std::floor(f); }
 
 CModulationDelayChannel::CModulationDelayChannel(CProcData& procData, float fMaxDelayMs, bool bFine)
-    : CGen(Checked(procData)), m_aLfo{ { procData, true }, { procData, true } },
-      m_Line(procData, fMaxDelayMs, bFine), m_LfoMixGlide(CGlide::Frames(40.0f, procData.m_fFs))
+    : CGen(Checked(procData)), m_aLfo{ { procData, true }, { procData, true } }, m_Line(procData, fMaxDelayMs, bFine),
+      m_LfoMixGlide(CGlide::Frames(40.0f, procData.m_fFs))
 {
     for (int i = 0; i < 2; ++i) {
         m_avLfo[i].Allocate(size_t(procData.m_lMaxFrames));
@@ -98,8 +98,10 @@ void CModulationDelayChannel::SetPhaseOfLfo(int iLfo, float fPhase)
 
 void CModulationDelayChannel::SetLfoSyncPoint(int iLfo, long lOffset)
 {
-    if (IsLfo(iLfo))
-        m_aLfo[iLfo].SetSyncPoint(lOffset, false);
+    if (!IsLfo(iLfo))
+        return;
+    m_aLfo[iLfo].SetSyncPhase(m_aSyncPhase[iLfo]);
+    m_aLfo[iLfo].SetSyncPoint(lOffset, false);
 }
 
 void CModulationDelayChannel::SetLfoSyncPhase(int iLfo, float fPhase, long lMode)
@@ -112,6 +114,20 @@ void CModulationDelayChannel::SetLfoSyncPhase(int iLfo, float fPhase, long lMode
     m_aLfo[iLfo].SetSyncPhase(fPhase);
 }
 
+void CModulationDelayChannel::PlaceLfo(int iLfo, float fCycles)
+{
+    if (IsLfo(iLfo))
+        MoveLfo(iLfo, m_aSyncPhase[iLfo] + fCycles);
+}
+
+// Only if it isn't there: rounding adds up in short blocks
+void CModulationDelayChannel::MoveLfo(int iLfo, float fPhase)
+{
+    const float fAway = fPhase - PhaseOfLfo(iLfo);
+    if (std::abs(fAway - std::round(fAway)) > 1e-6f)
+        SetPhaseOfLfo(iLfo, WrapPhase(fPhase));
+}
+
 long CModulationDelayChannel::GetLfoGraphData(int iLfo, float* pPoints, long lCount)
 {
     return IsLfo(iLfo) ? m_aLfo[iLfo].GetGraphData(pPoints, lCount, 2.0f, 8.0f, 0.0f) : 0;
@@ -120,18 +136,18 @@ long CModulationDelayChannel::GetLfoGraphData(int iLfo, float* pPoints, long lCo
 void CModulationDelayChannel::FollowLfos(const CModulationDelayChannel& leader, float fOffset)
 {
     for (int i = 0; i < 2; ++i) {
-        const float fPhase = WrapPhase(leader.PhaseOfLfo(i) + fOffset), fAway = fPhase - PhaseOfLfo(i);
-        if (std::abs(fAway - std::round(fAway)) > 1e-6f) // rounding adds up in short blocks
-            SetPhaseOfLfo(i, fPhase);
+        MoveLfo(i, leader.PhaseOfLfo(i) + fOffset);
         m_aLfo[i].SetSyncPhase(WrapPhase(leader.m_aSyncPhase[i] + fOffset));
     }
 }
 
 void CModulationDelayChannel::Reset()
 {
-    for (CPolyLfo& lfo : m_aLfo)
-        lfo.Reset();
-    m_LfoMixGlide.JumpTo(m_fLfoMix);
+    for (int i = 0; i < 2; ++i) {
+        m_aLfo[i].SetSyncPhase(m_aSyncPhase[i]);
+        m_aLfo[i].Reset();
+    }
+    m_bStarts = true;
     m_Line.Reset();
 }
 
@@ -141,6 +157,9 @@ void CModulationDelayChannel::Process()
         return;
     for (CPolyLfo& lfo : m_aLfo)
         lfo.Process();
+    if (m_bStarts)
+        m_LfoMixGlide.JumpTo(m_fLfoMix);
+    m_bStarts = false;
     const TRamp mix = m_LfoMixGlide.To(m_fLfoMix, m_pProcData.m_lFrames);
     if (!mix.Is(0.0f))
         mix.Mix(m_avLfo[0].data(), m_avLfo[1].data(), m_avLfo[0].data(), m_pProcData.m_lFrames);

@@ -27,6 +27,7 @@ public:
     void SetPhaseOfLfo(int iLfo, float fPhase);
     void SetLfoSyncPoint(int iLfo, long lOffset); // frames into the next block at which to be at the sync phase
     void SetLfoSyncPhase(int iLfo, float fPhase, long lMode); // a mode of CPolyLfo::SetPhaseMode; 3 keeps it
+    void PlaceLfo(int iLfo, float fCycles);                   // the next block begins so far behind the sync phase
     long GetLfoGraphData(int iLfo, float* pPoints, long lCount);
     bool GetLfoGraphDirty(int iLfo) const { return IsLfo(iLfo) && m_aLfo[iLfo].IsGraphDirty(); }
     // The phase is now that of another channel plus an offset, and the sync phase too
@@ -35,6 +36,7 @@ public:
 private:
     static bool IsLfo(int iLfo) { return iLfo == 0 || iLfo == 1; }
     void CalcWidth();
+    void MoveLfo(int iLfo, float fPhase);
 
     CPolyLfo m_aLfo[2];
     CSingleModDelay m_Line;
@@ -43,5 +45,5 @@ private:
     float m_fLfoMix = 0.0f; // of the second one
     float m_fRate = 0.0f, m_fWidth = 0.0f;
     float m_aSyncPhase[2] = {};
-    bool m_bConstantMod = false;
+    bool m_bConstantMod = false, m_bStarts = true;
 };

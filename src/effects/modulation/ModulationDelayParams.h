@@ -1,8 +1,7 @@
 #pragma once
 
 // What CModulationDelay::SetParameter sets
-namespace ModulationDelay
-{
+namespace ModulationDelay {
 enum TParaID : long {
     kMix, // %
     kDelaySamples, kWidthSamples, // the least delay, and how much the modulation adds to it

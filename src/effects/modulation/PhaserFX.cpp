@@ -3,6 +3,7 @@
 #include <cmath>
 #include <stdexcept>
 
+static constexpr float kLoudest = 100.0f;               // for the envelopes
 static constexpr float kLastPosition = 254.0f / 255.0f; // the sweep ends a little before its stop
 
 static TAudioBusFormat CheckedFormat(long lInputs, long lOutputs, TAudioBusFormat eFormat)
@@ -16,8 +17,8 @@ static TAudioBusFormat CheckedFormat(long lInputs, long lOutputs, TAudioBusForma
 
 CPhaserFX::CPhaserFX(float fFs, long lInputs, long lOutputs, long, TAudioBusFormat eFormat)
     : CBasicFXPlusNew(fFs, lInputs, lOutputs, nullptr, kPiece, CheckedFormat(lInputs, lOutputs, eFormat)),
-      m_Channels(lOutputs, kPiece), m_Stages(fFs, lOutputs), m_SurroundPhase(m_eFormat), m_vOldOffset(size_t(m_Stages.GetNumGroups())),
-      m_vOffset(m_vOldOffset), m_vEnvelope(m_vOldOffset)
+      m_Channels(lOutputs, kPiece), m_Stages(fFs, lOutputs), m_SurroundPhase(m_eFormat),
+      m_vOldOffset(size_t(m_Stages.GetNumGroups())), m_vOffset(m_vOldOffset), m_vEnvelope(m_vOldOffset)
 {
     m_vPosition.Allocate(m_vEnvelope.size() * kPiece);
     m_vWet.Allocate(m_vPosition.size());
@@ -82,6 +83,13 @@ void CPhaserFX::SetLfoRate(long lLfo, float fHz)
         m_aLfo[lLfo - 1].m_fStep = fHz / m_fFs;
 }
 
+void CPhaserFX::FollowSong(long lLfo, float fHz, float fPhase)
+{
+    SetLfoRate(lLfo, fHz);
+    if (lLfo == 1 || lLfo == 2)
+        m_aLfo[lLfo - 1].m_dPhase = 0.25 + double(fPhase);
+}
+
 void CPhaserFX::SetLfoSyncPoint(long lLfo, long lOffset)
 {
     if (lLfo == 1 || lLfo == 2)
@@ -107,10 +115,10 @@ void CPhaserFX::FollowEnvelopes(long lFrames)
         TFloat4* pOut = m_vPosition.data() + long(g) * lFrames;
         TFloat4 v = m_vEnvelope[g];
         for (long i = 0; i < lFrames; ++i) {
-            const TFloat4 d = Abs4(pIn[i]) - v;
+            const TFloat4 vLevel = pIn[i] == pIn[i] ? Min4(Abs4(pIn[i]), Splat4(kLoudest)) : TFloat4{}, d = vLevel - v;
             pOut[i] = v += (d > 0.0f ? Splat4(0.01f) : Splat4(0.001f)) * d;
         }
-        m_vEnvelope[g] = v < 1e15f ? v : TFloat4{};
+        m_vEnvelope[g] = v;
     }
 }
 
@@ -134,7 +142,7 @@ void CPhaserFX::RunLfos(long lFrames)
                 p[i] = float(d + dStep * double(int(i) + 1));
             d += dStep * double(lFrames);
         }
-        lfo.m_dPhase = std::abs(d) < 1e9 ? d : 0.0;
+        lfo.m_dPhase = d;
     }
 }
 
@@ -178,7 +186,8 @@ long CPhaserFX::OnProcess(TProcessInfo* pInfo)
         const TFloat4 vOld = m_vOldOffset[size_t(g)], vMove = m_vOffset[size_t(g)] - vOld;
         // From 0 to 1 and back in a cycle
         const auto triangle = [](TFloat4 p) {
-            return 2.0f * Abs4(p - __builtin_convertvector(__builtin_convertvector(p + 1024.5f, TInt4) - 1024, TFloat4));
+            return 2.0f *
+                   Abs4(p - __builtin_convertvector(__builtin_convertvector(p + 1024.5f, TInt4) - 1024, TFloat4));
         };
         TFloat4* const pPosition = m_vPosition.data() + g * lFrames;
         for (long i = 0; i < lFrames; ++i) {

@@ -11,14 +11,14 @@ class CPhaserFX final : public CBasicFXPlusNew
 public:
     struct TSettings
     {
-        float m_fRate1 = 0.0f, m_fRate2 = 0.0f;      // Hz, to 50; below 0 the rate stays, for one that follows the tempo
-        float m_fLfoMix = 0.0f, m_fFeedback = 0.0f;  // %; 100 of the first is LFO 2 alone
+        float m_fRate1 = 0.0f, m_fRate2 = 0.0f;     // Hz, to 50; below 0 the rate stays, for one that follows the tempo
+        float m_fLfoMix = 0.0f, m_fFeedback = 0.0f; // %; 100 of the first is LFO 2 alone
         float m_fSweepStart = 40.0f, m_fSweepStop = 10000.0f; // Hz, 20 to 20000
-        float m_fStages = 4.0f;                      // 4 to 12
-        float m_fEnvelopeToRate = 0.0f;              // %, -100 to 100, of LFO 1
-        float m_fPhaseSpread = 0.0f;                 // degrees, -180 to 360
-        float m_fMix = 0.0f;                         // %; below 0 the phased sound is inverted
-        float m_fEnvelopeDepth = 0.0f;               // %, -100 to 100
+        float m_fStages = 4.0f;                               // 4 to 12
+        float m_fEnvelopeToRate = 0.0f;                       // %, -100 to 100, of LFO 1
+        float m_fPhaseSpread = 0.0f;                          // degrees, -180 to 360
+        float m_fMix = 0.0f;                                  // %; below 0 the phased sound is inverted
+        float m_fEnvelopeDepth = 0.0f;                        // %, -100 to 100
         bool m_bWarmth = false, m_bFeedbackFilter = false;
         float m_fHighCut = 20000.0f, m_fLowCut = 20.0f; // Hz, of the feedback
         long m_lPhaseMode = 0, m_lRandomSeed = 0;       // see CSurroundPhase; another mode keeps the last one
@@ -28,9 +28,10 @@ public:
     // eFormat 0: the usual layout for so many outputs. Throws std::invalid_argument for those that it can't serve.
     CPhaserFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, TAudioBusFormat eFormat);
 
-    long Coefficients(const TSettings& settings);   // kOutOfRange: something had to be clamped
-    void SetLfoRate(long lLfo, float fHz);          // LFO 1 or 2
-    void SetLfoSyncPoint(long lLfo, long lOffset);  // frames into the next block at which its cycle begins
+    long Coefficients(const TSettings& settings);          // kOutOfRange: something had to be clamped
+    void SetLfoRate(long lLfo, float fHz);                 // LFO 1 or 2
+    void FollowSong(long lLfo, float fHz, float fPhase);   // the phase of the next block's first frame, from 0 to 1
+    void SetLfoSyncPoint(long lLfo, long lOffset);         // frames into the next block at which its cycle begins
     long RegionGate() const { return long(0.5f * m_fFs); } // frames that it may ring on
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
@@ -62,7 +63,7 @@ private:
     float m_fLfoMix = 0.0f, m_fMix = 0.0f, m_fEnvelopeDepth = 0.0f, m_fEnvelopeToRate = 0.0f;
     bool m_bStarts = true;
     CGlide m_MixGlide, m_EnvelopeGlide;
-    CGlide m_OffsetGlide;                                     // from the old phase offsets to the new ones
+    CGlide m_OffsetGlide; // from the old phase offsets to the new ones
     // By groups of four channels
     std::vector<TFloat4> m_vOldOffset, m_vOffset; // of the phases, in cycles
     std::vector<TFloat4> m_vEnvelope;

@@ -40,8 +40,7 @@ static TFloat4 AllpassCoeff(TFloat4 w)
     const TFloat4 vSin =
         w * (1.0f + w2 * (-1.6666667e-1f + w2 * (8.3333333e-3f + w2 * (-1.9841270e-4f + w2 * 2.7557319e-6f))));
     const TFloat4 vCos =
-        1.0f +
-        w2 * (-0.5f + w2 * (4.1666667e-2f + w2 * (-1.3888889e-3f + w2 * (2.4801587e-5f + w2 * -2.7557319e-7f))));
+        1.0f + w2 * (-0.5f + w2 * (4.1666667e-2f + w2 * (-1.3888889e-3f + w2 * (2.4801587e-5f + w2 * -2.7557319e-7f))));
     return vCos / (vCos + vSin);
 }
 
@@ -145,8 +144,8 @@ void CPhaserStages::Process(const TFloat4* pIn, const TFloat4* pPosition, TFloat
         bMoves = bMoves || aRamps[k].Moves();
     }
     m_bStarts = false;
-    const TControls c{ aRamps[0], aRamps[1], aRamps[2], aRamps[3], aRamps[4], aRamps[5], aRamps[6], aRamps[7], aRamps[8],
-                       aRamps[9], aRamps[10] };
+    const TControls c{ aRamps[0], aRamps[1], aRamps[2], aRamps[3], aRamps[4], aRamps[5],
+                       aRamps[6], aRamps[7], aRamps[8], aRamps[9], aRamps[10] };
     for (TGroup& group : m_vGroups) {
         if (bMoves)
             Run<true, true>(group, c, pIn, pPosition, pWet, lFrames);

@@ -23,8 +23,8 @@ public:
     void SetHighCut(float fHz) { m_fHighCut = FilterWeight(fHz); }
     void Reset(); // what was set is there at once
 
-    // All groups of four channels, each lFrames long: the sound, the sweep's position from 0 to 1, and the result, which
-    // is in phase with the sound at low frequencies. It may replace the sound.
+    // All groups of four channels, each lFrames long: the sound, the sweep's position from 0 to 1, and the result,
+    // which is in phase with the sound at low frequencies. It may replace the sound.
     void Process(const TFloat4* pIn, const TFloat4* pPosition, TFloat4* pWet, long lFrames);
     long GetNumGroups() const { return long(m_vGroups.size()); }
 
@@ -49,8 +49,8 @@ private:
     float m_fStart = 600.0f, m_fStop = 6000.0f, m_fFeedback = 0.0f, m_fLowCut = 1.0f, m_fHighCut = 1.0f;
     bool m_bExponential = false, m_bWarmth = false, m_bBandLimit = false, m_bStarts = true;
     long m_lStages = 4, m_lPlaying = 4, m_lNext = 4; // the last two cross-fade
-    CGlide m_Feedback, m_Start, m_Range, m_LogStart, m_LogRange, m_Exponential, m_Warmth, m_BandLimit, m_LowCut, m_HighCut,
-        m_Fade;
+    CGlide m_Feedback, m_Start, m_Range, m_LogStart, m_LogRange, m_Exponential, m_Warmth, m_BandLimit, m_LowCut,
+        m_HighCut, m_Fade;
 };
 
 // Adds the phased sound to the channels; below 0 it is inverted

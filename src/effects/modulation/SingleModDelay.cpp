@@ -9,7 +9,7 @@ using namespace ModulationDelay;
 
 static constexpr float kGlideMs = 40.0f;
 
-// The read tap reaches so many samples beyond its place: what is read must be written
+// The second tap reaches so many samples beyond its place
 static constexpr long kReach = 3;
 
 static long LineLength(const CProcData& procData, float fMaxDelayMs)
@@ -18,16 +18,20 @@ static long LineLength(const CProcData& procData, float fMaxDelayMs)
 }
 
 CSingleModDelay::CSingleModDelay(CProcData& procData, float fMaxDelayMs, bool bFine)
-    : CGen(procData), m_bFine(bFine), m_Line(LineLength(procData, fMaxDelayMs) + procData.m_lMaxFrames + 8),
-      m_Counter(m_Line.Size()), m_lLength(LineLength(procData, fMaxDelayMs)), m_Cuts(1, 4, procData, true, false)
+    : CGen(procData), m_bFine(bFine), m_Line(LineLength(procData, fMaxDelayMs), procData.m_lMaxFrames),
+      m_Counter(LineLength(procData, fMaxDelayMs) + procData.m_lMaxFrames + 8),
+      m_lLength(LineLength(procData, fMaxDelayMs)), m_Cuts(1, 4, procData, true, false)
 {
     for (CGlide* p : { &m_MixGlide, &m_FeedbackGlide, &m_VolumeGlide, &m_AllpassGlide, &m_AllpassCoeffGlide,
                        &m_CounterGlide, &m_DepthGlide })
         p->SetLength(CGlide::Frames(kGlideMs, procData.m_fFs));
-    m_Line.m_iInterpolation = m_Counter.m_iInterpolation = CInterpolatedDelayLine::kSixPoints;
-    for (CAlignedBuffer<float>* p : { &m_vFed, &m_vWidth, &m_vSweep, &m_vWet, &m_vDry })
+    m_Counter.m_iInterpolation = CInterpolatedDelayLine::kSixPoints;
+    if (bFine)
+        m_Line.SetTap(0.125f, 0.75f, 0.125f);
+    else
+        m_Line.SetTap(0.5f, 0.5f, 0.0f);
+    for (CAlignedBuffer<float>* p : { &m_vCut, &m_vWidth, &m_vSweep, &m_vWet, &m_vDry })
         p->Allocate(size_t(procData.m_lMaxFrames));
-    m_vTap.Allocate(size_t(procData.m_lMaxFrames) + 2);
 
     // Chebyshev filters of fourth order with ripples of 1 dB
     for (int b = 0; b < 4; ++b) {
@@ -85,11 +89,10 @@ void CSingleModDelay::SetParameter(TParaID eID, float fValue)
 
 void CSingleModDelay::Reset()
 {
-    m_Line.Clear();
+    m_Line.Reset();
     m_Counter.Clear();
     m_Cuts.Reset();
     m_lWrite = 0;
-    m_vTap.Clear();
     m_aAllpass[0] = m_aAllpass[1] = 0.0f;
     m_bStarts = true;
     m_bStale = false;
@@ -128,70 +131,24 @@ void CSingleModDelay::Sweep(long lFrames)
         pSweep[i] *= pWidth[i];
 }
 
-// Behind less than three samples there are too few for the best interpolation. All kinds agree at whole samples, so that
-// a sweep goes from one to the other without a step.
-void CSingleModDelay::ReadNear(const float* pShift, long lFrom, long lCount)
+// Where the tap stands behind the base delay while that moves as well: never faster than half a sample a sample, or the
+// sound would stand still
+const float* CSingleModDelay::ShiftsOfNewDelay(long lFrames)
 {
-    for (long i = lFrom; i < lFrom + lCount; ++i) {
-        const float fDelay = float(m_lDelay) + pShift[i];
-        m_Line.m_iInterpolation = fDelay >= 3.0f   ? CInterpolatedDelayLine::kSixPoints
-                                  : fDelay >= 2.0f ? CInterpolatedDelayLine::kHermite
-                                                   : CInterpolatedDelayLine::kLinear;
-        m_vTap[size_t(i) + 2] = m_Line.ReadBetween(m_lWrite + i - m_lDelay, -pShift[i]);
+    float *const p = m_vDry.data(), fRest = m_Delay.m_fRest;
+    for (long i = 0; i < lFrames; ++i) {
+        m_Delay.Step(m_fSmoothing);
+        m_Delay.m_fRest = fRest = std::clamp(m_Delay.m_fRest, fRest - 0.5f, fRest + 0.5f);
+        p[i] = m_vSweep[size_t(i)] + fRest;
     }
-    m_Line.m_iInterpolation = CInterpolatedDelayLine::kSixPoints;
-}
-
-// Into m_vWet: the moving tap, a little smoothed
-void CSingleModDelay::ReadAndWrite(const float* pFed, long lFrames)
-{
-    const float* pShift = m_vSweep.data();
-    if (m_Delay.m_fRest != 0.0f) { // never faster than half a sample a sample, or the sound would stand still
-        float* const p = m_vDry.data();
-        for (long i = 0; i < lFrames; ++i) {
-            const float fRest = m_Delay.m_fRest;
-            m_Delay.Step(m_fSmoothing);
-            m_Delay.m_fRest = std::clamp(m_Delay.m_fRest, fRest - 0.5f, fRest + 0.5f);
-            p[i] = pShift[i] + m_Delay.m_fRest;
-        }
-        pShift = p;
-    }
-    const float w0 = m_bFine ? 0.125f : 0.5f, w1 = m_bFine ? 0.75f : 0.5f, w2 = m_bFine ? 0.125f : 0.0f;
-    float *const pTap = m_vTap.data(), *const pWet = m_vWet.data();
-    const float fShortest = float(m_lDelay) + Vec::MinValue(pShift, Vec::TLen(lFrames));
-    const auto Read = [=, this](long lFrom, long lCount) {
-        if (fShortest < float(kReach))
-            ReadNear(pShift, lFrom, lCount);
-        else
-            m_Line.ReadMoving(m_lWrite + lFrom - m_lDelay, pShift + lFrom, -1.0f, pTap + 2 + lFrom, lCount);
-        for (long i = lFrom; i < lFrom + lCount; ++i)
-            pWet[i] = w0 * pTap[i + 2] + w1 * pTap[i + 1] + w2 * pTap[i];
-    };
-
-    const TRamp feedback = m_FeedbackGlide.To(m_fFeedback, lFrames);
-    if (feedback.Is(0.0f)) {
-        m_Line.WriteAtPosition(m_lWrite, pFed, lFrames);
-        Read(0, lFrames);
-    } else {
-        const long lPiece = std::max(long(std::ceil(fShortest)) - kReach, 1L);
-        float* const pLoop = m_vFed.data();
-        for (long lFrom = 0; lFrom < lFrames; lFrom += lPiece) {
-            const long lCount = std::min(lPiece, lFrames - lFrom);
-            Read(lFrom, lCount);
-            for (long i = lFrom; i < lFrom + lCount; ++i)
-                pLoop[i] = KeptSample(pFed[i] + feedback.At(i) * pWet[i]);
-            m_Line.WriteAtPosition(m_lWrite + lFrom, pLoop + lFrom, lCount);
-        }
-    }
-    pTap[0] = pTap[lFrames];
-    pTap[1] = pTap[lFrames + 1];
+    return p;
 }
 
 // Two first-order allpasses, which turn the phase without touching the level
 const float* CSingleModDelay::DryWithAllpass(long lFrames)
 {
     const TRamp amount = m_AllpassGlide.To(m_bAllpass && m_fMix != 0.0f ? 1.0f : 0.0f, lFrames),
-                 coeff = m_AllpassCoeffGlide.To(m_fAllpass, lFrames);
+                coeff = m_AllpassCoeffGlide.To(m_fAllpass, lFrames);
     if (amount.Is(0.0f))
         return m_pInput;
     const float* pIn = m_pInput;
@@ -212,13 +169,17 @@ const float* CSingleModDelay::DryWithAllpass(long lFrames)
 
 // The second delay is at its longest where the first one is at its shortest, by a share that depends on the mix: none
 // of the movement for the dry sound, half of it for both, all of it for the delayed one
+static float CounterDepth(float fMix)
+{
+    const double q = fMix, dPi = 3.14159265358979;
+    return float(q <= 0.5 ? 0.25 * std::cos(4.0 * dPi * q * q) - 0.25
+                          : -0.25 * std::cos(4.0 * dPi * (q - 1.0) * (q - 1.0)) - 0.75);
+}
+
 void CSingleModDelay::DeWarble(long lFrames)
 {
-    const double q = m_fMix, dPi = 3.14159265358979;
-    const double dDepth = q <= 0.5 ? 0.25 * std::cos(4.0 * dPi * q * q) - 0.25
-                                   : -0.25 * std::cos(4.0 * dPi * (q - 1.0) * (q - 1.0)) - 0.75;
     const TRamp amount = m_CounterGlide.To(m_bDeWarble && !m_bDeWarbleBypass && m_fMix != 0.0f ? 1.0f : 0.0f, lFrames),
-                 depth = m_DepthGlide.To(float(dDepth), lFrames);
+                depth = m_DepthGlide.To(CounterDepth(m_fMix), lFrames);
     float *const pWet = m_vWet.data(), *const pShift = m_vSweep.data();
     const float* const pWidth = m_vWidth.data();
     m_Counter.WriteAtPosition(m_lWrite, pWet, lFrames);
@@ -245,6 +206,7 @@ void CSingleModDelay::Process()
         m_VolumeGlide.JumpTo(m_fMix * m_fVolumeMod);
         m_AllpassCoeffGlide.JumpTo(m_fAllpass);
         m_AllpassGlide.JumpTo(m_bAllpass && m_fMix != 0.0f ? 1.0f : 0.0f);
+        m_DepthGlide.JumpTo(CounterDepth(m_fMix));
         m_CounterGlide.JumpTo(m_bDeWarble && !m_bDeWarbleBypass && m_fMix != 0.0f ? 1.0f : 0.0f);
     }
     if (Rests(m_fMix)) {
@@ -260,14 +222,11 @@ void CSingleModDelay::Process()
     Sweep(lFrames);
     m_bStarts = false;
 
-    const float* pFed = m_pInput;
-    if (m_Cuts.NumActive() || true) {
-        m_Cuts.SetInput(0, m_pInput);
-        m_Cuts.SetOutput(0, m_vFed.data());
-        m_Cuts.Process();
-        pFed = m_vFed.data();
-    }
-    ReadAndWrite(pFed, lFrames);
+    m_Cuts.SetInput(0, m_pInput);
+    m_Cuts.SetOutput(0, m_vCut.data());
+    m_Cuts.Process();
+    const float* const pShifts = m_Delay.m_fRest == 0.0f ? m_vSweep.data() : ShiftsOfNewDelay(lFrames);
+    m_Line.Process(m_vCut.data(), m_lDelay, pShifts, m_FeedbackGlide.To(m_fFeedback, lFrames), m_vWet.data(), lFrames);
     const float* pDry = DryWithAllpass(lFrames);
     float* const pWet = m_vWet.data();
     m_MixGlide.To(m_fMix, lFrames).Mix(pDry, pWet, pWet, lFrames);

@@ -1,5 +1,5 @@
 #pragma once
-#include "dsp/blocks/delay/DelayLine.h"
+#include "dsp/blocks/delay/SweptDelay.h"
 #include "dsp/filters/BiquadChain.h"
 #include "dsp/glide/Glide.h"
 #include "effects/modulation/ModulationDelayParams.h"
@@ -46,13 +46,13 @@ private:
     void SetWidth(float fSamples);
     bool Rests(float fMix) const;
     void Sweep(long lFrames);
-    void ReadAndWrite(const float* pFed, long lFrames);
-    void ReadNear(const float* pShift, long lFrom, long lCount);
+    const float* ShiftsOfNewDelay(long lFrames);
     const float* DryWithAllpass(long lFrames);
     void DeWarble(long lFrames);
 
     const bool m_bFine;
-    CInterpolatedDelayLine m_Line, m_Counter; // the second one de-warbles
+    CSweptDelay m_Line;
+    CInterpolatedDelayLine m_Counter; // de-warbles
     long m_lLength, m_lWrite = 0;
     CBiquadChain m_Cuts;
     float *m_pInput = m_pNullBuf, *m_pOutput = m_pDummyBuf, *m_pModulation = m_pNullBuf;
@@ -64,11 +64,12 @@ private:
     long m_lDelay = 3;
 
     // Carried from block to block
-    CGlide m_MixGlide, m_FeedbackGlide, m_VolumeGlide, m_AllpassGlide, m_AllpassCoeffGlide, m_CounterGlide, m_DepthGlide;
+    CGlide m_MixGlide, m_FeedbackGlide, m_VolumeGlide, m_AllpassGlide, m_AllpassCoeffGlide, m_CounterGlide,
+        m_DepthGlide;
     TApproach m_Delay, m_Width;
     float m_fPosition = 0.0f; // of the sweep, 0 to 1
     float m_aAllpass[2] = {};
     bool m_bStarts = true, m_bStale = false;
 
-    CAlignedBuffer<float> m_vFed, m_vWidth, m_vSweep, m_vTap, m_vWet, m_vDry;
+    CAlignedBuffer<float> m_vCut, m_vWidth, m_vSweep, m_vWet, m_vDry;
 };

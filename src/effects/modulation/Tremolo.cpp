@@ -21,33 +21,44 @@ CTremolo::CTremolo(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, 
     m_fSoftening = f / (1.0f + f);
 }
 
-long CTremolo::Coefficients(const TSettings& s)
+CTremolo::TPart CTremolo::PartOfChannel(const TSettings& s, CSurroundPhase& phase, long lChannel, long lChannels)
+{
+    phase.SetRandomSeed(s.m_lRandomSeed);
+    phase.SetPhaseSpreadDegree(s.m_fStereoPhase);
+    if (s.m_lPhaseMode >= 0 && s.m_lPhaseMode < CSurroundPhase::ePhaseNone)
+        phase.SetPhaseMode(CSurroundPhase::TPhaseMode(s.m_lPhaseMode));
+    const float fOffset = 0.5f * phase.GetChannelPhaseOffset(lChannel), fLoud = 0.01f * s.m_fSymmetry;
+    if (lChannels == 2 && lChannel == 1 && std::abs(s.m_fStereoPhase) == 180.0f)
+        return { 1.0f - fLoud, 1.0f - fLoud }; // loud while the other one isn't
+    return { lChannels > 2 ? fOffset + 0.5f : fOffset, fLoud };
+}
+
+long CTremolo::Coefficients(const TSettings& settings)
 {
     CRangeCheck clamp;
+    TSettings s = settings;
+    s.m_fSymmetry = clamp(s.m_fSymmetry, 0.0f, 100.0f);
+    s.m_fStereoPhase = clamp(s.m_fStereoPhase, -180.0f, 360.0f);
+    for (long c = 0; c < m_lNumOutputs; ++c) {
+        const TPart part = PartOfChannel(s, m_SurroundPhase, c, m_lNumOutputs);
+        m_vGroups[size_t(c / 4)].m_vOffset[c % 4] = part.m_fOffset;
+        m_vGroups[size_t(c / 4)].m_vLoudPart[c % 4] = part.m_fLoud;
+    }
     m_fRate = clamp(s.m_fRate, -35.0f, 20.0f);
-    const float fSymmetry = 0.01f * clamp(s.m_fSymmetry, 0.0f, 100.0f),
-                fStereoPhase = clamp(s.m_fStereoPhase, -180.0f, 360.0f);
     m_fSmoothing = 0.01f * clamp(s.m_fSmoothing, 0.0f, 100.0f);
     m_fDepth = m_fRate == 0.0f ? 0.0f : 0.01f * clamp(s.m_fDepth, 0.0f, 100.0f);
     m_fStart = clamp(s.m_fOffset, -180.0f, 360.0f) / 360.0f;
+    SetRate();
+    return clamp.Status();
+}
 
-    m_SurroundPhase.SetRandomSeed(s.m_lRandomSeed);
-    m_SurroundPhase.SetPhaseSpreadDegree(fStereoPhase);
-    if (s.m_lPhaseMode >= 0 && s.m_lPhaseMode < CSurroundPhase::ePhaseNone)
-        m_SurroundPhase.SetPhaseMode(CSurroundPhase::TPhaseMode(s.m_lPhaseMode));
-    const bool bTurns = m_lNumOutputs == 2 && std::abs(fStereoPhase) == 180.0f; // one is loud while the other isn't
-    for (long c = 0; c < m_lNumOutputs; ++c) {
-        TGroup& group = m_vGroups[size_t(c / 4)];
-        const float fOffset = 0.5f * m_SurroundPhase.GetChannelPhaseOffset(c);
-        group.m_vLoudPart[c % 4] = bTurns && c == 1 ? 1.0f - fSymmetry : fSymmetry;
-        group.m_vOffset[c % 4] = m_lNumOutputs > 2 ? fOffset + 0.5f : bTurns && c == 1 ? 1.0f - fSymmetry : fOffset;
-    }
+void CTremolo::SetRate()
+{
     m_bSynced = m_fRate < 0.0f;
     if (m_bSynced)
         m_Sync.SetLfoRate(int(-m_fRate), 0.5f);
     else
         SetEdges(m_fRate);
-    return clamp.Status();
 }
 
 // The edges take a share of the part of the cycle that they lead into
@@ -64,6 +75,8 @@ void CTremolo::SetEdges(float fRate)
 void CTremolo::Reset()
 {
     m_dPhase = 0.0;
+    m_Sync = CLfoSync(m_fFs); // without a song it begins anew
+    SetRate();
     for (TGroup& group : m_vGroups)
         group.m_vGate = group.m_vReduction = TFloat4{};
     m_bStarts = true;

@@ -12,12 +12,18 @@ class CTremolo final : public CBasicFXPlus
 public:
     struct TSettings
     {
-        float m_fDepth = 0.0f; // %
-        float m_fRate = 0.0f;  // Hz, to 20; below 0 the number of a note value, see CLfoSync
+        float m_fDepth = 0.0f;                          // %
+        float m_fRate = 0.0f;                           // Hz, to 20; below 0 the number of a note value, see CLfoSync
         float m_fSymmetry = 50.0f, m_fSmoothing = 0.0f; // %: the loud part of a cycle, and the soft part of its edges
         float m_fStereoPhase = 0.0f, m_fOffset = 0.0f;  // degrees, -180 to 360; the second one of the song's beat
         long m_lPhaseMode = 0, m_lRandomSeed = 0;       // see CSurroundPhase; another mode keeps the last one
     };
+    // Where a channel is in the cycle, against the others, and how much of it is loud
+    struct TPart
+    {
+        float m_fOffset, m_fLoud;
+    };
+    static TPart PartOfChannel(const TSettings& settings, CSurroundPhase& phase, long lChannel, long lChannels);
 
     // Angles in degrees, one for every output, are needed from three on. Throws std::invalid_argument for layouts that
     // it can't serve.
@@ -42,6 +48,7 @@ private:
         m_Channels.SetInput(lChannel, pIn);
         m_Channels.SetOutput(lChannel, pOut);
     }
+    void SetRate();
     void SetEdges(float fRate);
 
     CChannelLanes m_Channels;
@@ -49,7 +56,7 @@ private:
     CLfoSync m_Sync;
     std::vector<TGroup> m_vGroups;
     double m_dPhase = 0.0; // cycles
-    float m_fSoftening; // weight of a low pass at 250 Hz, so that no edge clicks
+    float m_fSoftening;    // weight of a low pass at 250 Hz, so that no edge clicks
     float m_fRate = 0.0f, m_fDepth = 0.0f, m_fSmoothing = 0.0f, m_fStart = 0.0f;
     CGlide m_DepthGlide;
     bool m_bSynced = false, m_bStarts = true;

@@ -11,8 +11,7 @@ CVibratoTremolo::CVibratoTremolo(CProcData& procData, long lChannels)
     : CGen(procData), m_LfoData(procData.m_lMaxFrames, procData.m_fFs, 1L),
       m_aNetworks{ { { kMaxChannels, 1, procData, false, false }, { kMaxChannels, 1, procData, false, false } },
                    { { kMaxChannels, 1, procData, false, false }, { kMaxChannels, 1, procData, false, false } } },
-      m_Speed(m_LfoData, 0), m_vSpeed(size_t(procData.m_lMaxFrames)), m_vPart(m_vSpeed.size()),
-      m_vSum(m_vSpeed.size())
+      m_Speed(m_LfoData, 0), m_vSpeed(size_t(procData.m_lMaxFrames)), m_vPart(m_vSpeed.size()), m_vSum(m_vSpeed.size())
 {
     lChannels = std::clamp(lChannels, 0L, kMaxChannels);
     m_vChannels.reserve(size_t(lChannels));

@@ -24,17 +24,17 @@ public:
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lCount, ICGen** ppNodes) override;
 
-    void SetModel(long lModel);                                   // others change nothing
-    void SetDepth(float fDepth);                                  // -1 to 1
+    void SetModel(long lModel);                                     // others change nothing
+    void SetDepth(float fDepth);                                    // -1 to 1
     void SetBypassAtZeroDepth(bool b) { m_bBypassAtZeroDepth = b; } // after a reset, until there is some depth
     void SetRate(float fHz);
     void SpeedMod(TSpeedMod eSpeed); // glides there in some seconds
     void SetLfoWave(long lWave);     // CPolyLfo::EWave
     void SetLfoCurve(float fCurve);
     void SetLfoAsymmetry(float fAsymmetry);
-    void SetLfoSmoothing(float f) { m_fLfoSmoothing = f; }    // counts from the next rate on
+    void SetLfoSmoothing(float f) { m_fLfoSmoothing = f; } // counts from the next rate on
     void SetLfoPhaseOffset(long lChannel, float fCycles);
-    void SetSyncPoint(long lFrame, bool bRecorded);           // see CPolyLfo
+    void SetSyncPoint(long lFrame, bool bRecorded); // see CPolyLfo
     void TickleMemory();
 
 private:

@@ -8,15 +8,14 @@ template <class FX, class TSettings, class F> float BendOfKnob(FX& fx, const TSe
     uint32_t uRandom = 1;
     fx.Coefficients(settings);
     fx.Reset();
-    const TSound out =
-        Run(fx, TSound(size_t(fx.GetNumInputs()), Sine(96000, 200.0f, 0.5f)), { 480 }, [&](long lFrame) {
-            if (lFrame % 4800 || lFrame == 0)
-                return;
-            TSettings s = settings;
-            uRandom = uRandom * 1664525u + 1013904223u;
-            turn(s, float(uRandom >> 8) * 0x1p-24f);
-            fx.Coefficients(s);
-        });
+    const TSound out = Run(fx, TSound(size_t(fx.GetNumInputs()), Sine(96000, 200.0f, 0.5f)), { 480 }, [&](long lFrame) {
+        if (lFrame % 4800 || lFrame == 0)
+            return;
+        TSettings s = settings;
+        uRandom = uRandom * 1664525u + 1013904223u;
+        turn(s, float(uRandom >> 8) * 0x1p-24f);
+        fx.Coefficients(s);
+    });
     float fBend = 0.0f;
     for (const auto& v : out)
         KeepLargest(fBend, LargestBend(v, 4000));

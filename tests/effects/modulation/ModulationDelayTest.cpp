@@ -5,10 +5,7 @@
 
 using TSettings = CModulationDelay::TSettings;
 
-static TSettings Chorus()
-{
-    return { .m_fMix = 50, .m_fDelay = 10, .m_fWidth = 10, .m_Rates = { 0.5f, 1, 0.5f, 1 } };
-}
+static TSettings Chorus() { return { .m_fMix = 50, .m_fDelay = 10, .m_fWidth = 10, .m_Rates = { 0.5f, 1, 0.5f, 1 } }; }
 
 static TSound Play(const TSettings& settings, const TSound& sound, std::vector<long> vBlocks = { 512 },
                    TAudioBusFormat eFormat = 2)
@@ -26,7 +23,7 @@ TEST_CASE("Modulated delay: a sound that stands still is delayed as set, and mix
     {
         char m_aWhat[40];
         float m_fMix, m_fDelay, m_fCross;
-        size_t m_uFrame;                        // of the middle of the delayed impulse
+        size_t m_uFrame; // of the middle of the delayed impulse
         float m_fDry, m_fWet, m_fOther;
     } aCases[] = {
         { "half and half", 50, 10, 0, 110, 0.5f, 0.5f, 0 },

@@ -24,8 +24,12 @@ TEST_CASE("Phaser: notches lie where the stages put them")
                 CAPTURE(fFeedback);
                 // Without a rate the sweep stands in its middle
                 const double dHz = bExponential ? std::sqrt(100.0 * 6400.0) : 100.0 + 0.25 * 6300.0;
-                const TSettings s{ .m_fFeedback = fFeedback, .m_fSweepStart = 100, .m_fSweepStop = 6400,
-                                   .m_fStages = fStages, .m_fMix = 50, .m_bExponential = bExponential };
+                const TSettings s{ .m_fFeedback = fFeedback,
+                                   .m_fSweepStart = 100,
+                                   .m_fSweepStop = 6400,
+                                   .m_fStages = fStages,
+                                   .m_fMix = 50,
+                                   .m_bExponential = bExponential };
                 std::vector<float> vImpulse(32768);
                 vImpulse[0] = 1.0f;
                 const std::vector<float> out = Play(s, { vImpulse }, { 512 }, 1)[0];
@@ -43,9 +47,19 @@ TEST_CASE("Phaser: notches lie where the stages put them")
 
 TEST_CASE("Phaser: the same sound in any block length, mono to surround")
 {
-    const TSettings s{ .m_fRate1 = 2, .m_fRate2 = 3, .m_fLfoMix = 30, .m_fFeedback = 80, .m_fStages = 9,
-                       .m_fEnvelopeToRate = 50, .m_fPhaseSpread = 90, .m_fMix = 50, .m_fEnvelopeDepth = 30,
-                       .m_bWarmth = true, .m_bFeedbackFilter = true, .m_fHighCut = 5000, .m_fLowCut = 100 };
+    const TSettings s{ .m_fRate1 = 2,
+                       .m_fRate2 = 3,
+                       .m_fLfoMix = 30,
+                       .m_fFeedback = 80,
+                       .m_fStages = 9,
+                       .m_fEnvelopeToRate = 50,
+                       .m_fPhaseSpread = 90,
+                       .m_fMix = 50,
+                       .m_fEnvelopeDepth = 30,
+                       .m_bWarmth = true,
+                       .m_bFeedbackFilter = true,
+                       .m_fHighCut = 5000,
+                       .m_fLowCut = 100 };
     const TSound noise{ Noise(9600, 0.5f, 1), Noise(9600, 0.5f, 2) };
     for (const TAudioBusFormat eFormat : { 2, 14 }) {
         const TSound expected = Play(s, noise, { 512 }, eFormat);

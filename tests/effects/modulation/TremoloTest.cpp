@@ -28,7 +28,9 @@ TEST_CASE("Tremolo: loud for the set part of a cycle, the other side while it is
 TEST_CASE("Tremolo: wherever the song starts, a synced one stands as if it had played from the beginning")
 {
     const TSound ones(2, std::vector<float>(96000, 1.0f));
-    const CTremolo::TSettings s{ .m_fDepth = 100, .m_fRate = -14, .m_fSmoothing = 20, .m_fStereoPhase = 90 }; // quarters
+    const CTremolo::TSettings s{
+        .m_fDepth = 100, .m_fRate = -14, .m_fSmoothing = 20, .m_fStereoPhase = 90
+    }; // quarters
     TransportState state{ .lTempo = 100000, .bPlaying = true };
     const auto play = [&](long lStart, std::vector<long> vBlocks) {
         CTremolo fx(48000.0f, 2, 2, nullptr, 512, nullptr, nullptr);
@@ -57,10 +59,8 @@ TEST_CASE("Tremolo of amplifiers: levels, and phases that the vibrato fades betw
         long m_lModel;
         float m_fDepth, m_fLeast, m_fMost, m_fTurn; // levels, and how far the phase swings, in radians
     } aCases[] = {
-        { "full tremolo", 0, 1.0f, 0.0f, 1.0f, 0.0f },
-        { "half of it", 0, -0.5f, 0.5f, 1.0f, 0.0f },
-        { "none", 0, 0.0f, 1.0f, 1.0f, 0.0f },
-        { "vibrato", 1, 1.0f, 0.77f, 1.0f, 0.6f },
+        { "full tremolo", 0, 1.0f, 0.0f, 1.0f, 0.0f },  { "half of it", 0, -0.5f, 0.5f, 1.0f, 0.0f },
+        { "none", 0, 0.0f, 1.0f, 1.0f, 0.0f },          { "vibrato", 1, 1.0f, 0.77f, 1.0f, 0.6f },
         { "deep vibrato", 2, 1.0f, 0.23f, 1.0f, 1.5f },
     };
     for (const auto& c : aCases) {

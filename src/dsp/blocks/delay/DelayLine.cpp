@@ -95,16 +95,20 @@ template <class F> static auto WithInterpolation(int iKind, F&& f)
     }
 }
 
+template <class T> float CInterpolatedDelayLine::Between(T interpolate, long lPosition, float fShift) const
+{
+    const float fWhole = std::floor(fShift);
+    const long l = lPosition + ToInt64(fWhole);
+    float a[T::kPoints];
+    for (int k = 0; k < T::kPoints; ++k)
+        a[k] = At(l - T::kBefore + k);
+    return interpolate(a, fShift - fWhole);
+}
+
 float CInterpolatedDelayLine::ReadBetween(long lPosition, float fShift) const
 {
-    const float fWhole = std::floor(fShift), f = fShift - fWhole;
-    const long l = lPosition + ToInt64(fWhole);
-    return WithInterpolation(m_iInterpolation, [=, this](auto interpolate) {
-        float a[interpolate.kPoints];
-        for (int k = 0; k < interpolate.kPoints; ++k)
-            a[k] = At(l - interpolate.kBefore + k);
-        return interpolate(a, f);
-    });
+    return WithInterpolation(m_iInterpolation,
+                             [=, this](auto interpolate) { return Between(interpolate, lPosition, fShift); });
 }
 
 template <class T> static T LoadAs(const float* p)
@@ -150,7 +154,8 @@ template <class F> void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& sh
             TInt8 vWhole = __builtin_convertvector(vShift, TInt8);
             vWhole += TInt8(__builtin_convertvector(vWhole, TFloat8) > vShift);
             const TUInt8 vuFrom =
-                (TUInt8(vWhole) + TUInt8{ 0, 1, 2, 3, 4, 5, 6, 7 } + uint32_t(lPosition + i - kBefore)) & uint32_t(uMask);
+                (TUInt8(vWhole) + TUInt8{ 0, 1, 2, 3, 4, 5, 6, 7 } + uint32_t(lPosition + i - kBefore)) &
+                uint32_t(uMask);
             TFloat8 a[(kPoints + 3) & ~3];
             for (int k4 = 0; k4 < kPoints; k4 += 4) {
                 for (int k = 0; k < 4; ++k)
@@ -177,4 +182,19 @@ void CInterpolatedDelayLine::ReadMoving(long lPosition, float const* pShifts, fl
 {
     ReadBlock(
         lPosition, [=]<class T>(long i, T) { return fScale * LoadAs<T>(pShifts + i); }, pOut, lCount);
+}
+
+void CInterpolatedDelayLine::ReadDelayed(long lPosition, long lAhead, float const* pDelays, float* pOut, long lCount)
+{
+    const float fSix = 2.0f - float(lAhead), fFour = fSix - 1.0f; // from here on so many points have been written
+    if (lCount > 0 && Vec::MinValue(pDelays, Vec::TLen(lCount)) >= fSix) {
+        m_iInterpolation = kSixPoints;
+        return ReadMoving(lPosition, pDelays, -1.0f, pOut, lCount);
+    }
+    for (long i = 0; i < lCount; ++i) {
+        const float f = pDelays[i];
+        pOut[i] = f >= fSix    ? Between(TSixPoints(), lPosition + i, -f)
+                  : f >= fFour ? Between(THermite(), lPosition + i, -f)
+                               : Between(TLinear(), lPosition + i, -f);
+    }
 }

@@ -103,8 +103,14 @@ public:
     void ReadMoving(long lPosition, float const* pShifts, float fScale, float* pOut,
                     long lCount); // at position + i + scale * shift i
 
+    // What was written pDelays[i] samples before lPosition + i, at its best: near the newest sample, which lies lAhead
+    // behind lPosition + i, there are too few samples for six points. All kinds agree at whole samples, so that a sweep
+    // goes from one to the other without a step. Delays from -lAhead on.
+    void ReadDelayed(long lPosition, long lAhead, float const* pDelays, float* pOut, long lCount);
+
     int m_iInterpolation = kLinear;
 
 private:
+    template <class T> float Between(T interpolate, long lPosition, float fShift) const;
     template <class F> void ReadBlock(long lPosition, F&& shift, float* pOut, long lCount);
 };

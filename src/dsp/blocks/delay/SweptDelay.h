@@ -1,0 +1,26 @@
+#pragma once
+#include "dsp/blocks/delay/DelayLine.h"
+#include "dsp/glide/Glide.h"
+
+// A delay whose length moves with every sample, and that may feed itself: the heart of choruses and flangers. The sound
+// is written where it arrives and read at the moving place.
+class CSweptDelay
+{
+public:
+    CSweptDelay(long lLongest, long lMaxFrames);
+
+    // The tap is smoothed with these weights of its present and its last two values
+    void SetTap(float fPresent, float fLast, float fBefore);
+    void Reset();
+    // pOut, not pIn: the sound of lDelay + pShifts[i] samples ago, from 1 on. It goes round with a gain below 1.
+    void Process(const float* pIn, long lDelay, const float* pShifts, const TRamp& feedback, float* pOut, long lFrames);
+
+private:
+    void Read(long lFrom, long lCount, long lDelay, const float* pShifts, float* pOut);
+
+    CInterpolatedDelayLine m_Line;
+    long m_lWrite = 0;
+    float m_aWeight[3] = { 1.0f, 0.0f, 0.0f };
+    CAlignedBuffer<float> m_vTap; // behind its last two values
+    CAlignedBuffer<float> m_vFed;
+};

@@ -1,0 +1,63 @@
+#include "effects/modulation/DEPTranslateSync.h"
+#include "dsp/oscillators/modulation/TempoSync.h"
+#include "framework/PlugInShell.h"
+#include "params/NoteValues.h"
+#include <cmath>
+
+using C = CCTRLController;
+
+CDEPTranslateSync::CDEPTranslateSync(CPlugInShell* pShell, long lSwitch, long lRate) : CDEPDependency(Need(pShell))
+{
+    C *const pSwitch = Need(lSwitch), *const pRate = Need(lRate);
+    Watch(pSwitch, C::kUpdateRules | C::kMouseRules, C::kFlagLeads | C::kFlagTakenOver);
+    Watch(pRate, C::kUpdateRules, C::kFlagLed);
+}
+
+static double PeriodOfNote(int iNote, CNoteValues::TTempo const& tempo) // seconds
+{
+    float fDivisor, fMultiplier;
+    bool bBars;
+    CLfoSync::ValueForRate(iNote, fDivisor, fMultiplier, bBars);
+    return 0.001 *
+           (bBars ? tempo.dBarMs * double(fDivisor) : tempo.dFourFourMs * double(fMultiplier) / double(fDivisor));
+}
+
+void CDEPTranslateSync::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
+{
+    C *const pSwitch = Watched(kSwitch), *const pRate = Watched(kRate);
+    if (!pSwitch || !pRate)
+        return;
+    const float fRate = pRate->GetValue();
+    if (IsWatched(kRate, lIndex)) {
+        pSwitch->SetFaderPosition(fRate <= 0.0f, lMode, this, lIndex, eSource, false);
+        return;
+    }
+    CNoteValues::TTempo tempo;
+    const bool bOn = lPosition != 0;
+    if (!IsWatched(kSwitch, lIndex) || bOn == (fRate < 0.0f) || !CNoteValues::GetTempo(*pRate->GetDelegate(), tempo))
+        return;
+    float fNew;
+    if (bOn) {
+        int iNearest = 35;
+        double dNearest = 1e10;
+        for (int i = 1; i < 35; ++i)
+            if (const double d = std::abs(PeriodOfNote(i, tempo) - 1.0 / double(fRate)); d < dNearest) {
+                dNearest = d;
+                iNearest = i;
+            }
+        fNew = -float(iNearest);
+    } else if (fRate < 0.0f) {
+        fNew = float(1.0 / PeriodOfNote(int(-fRate), tempo));
+    } else {
+        return;
+    }
+    pRate->SetValue(fNew, lMode, this, lIndex, eSource);
+}
+
+bool CDEPTranslateSync::MouseRequest(long lIndex, bool bDown)
+{
+    if (!IsWatched(kSwitch, lIndex) || !Watched(kRate))
+        return true;
+    Watched(kRate)->ChangeMouseState(bDown, this, lIndex);
+    return false;
+}

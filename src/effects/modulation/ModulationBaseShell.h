@@ -1,0 +1,23 @@
+#pragma once
+#include "effects/modulation/ModulationLayouts.h"
+#include "framework/PlugInShell.h"
+
+// What the modulation effects have in common
+class CModulationBaseShell : public CPlugInShell
+{
+public:
+    tIOConfig const* const* GetIOConfigList() const override { return kMonoToSurround; }
+    bool SupportsEditorViewControllers() override { return true; }
+    long SetControlsForBusUsage() override; // only the effect
+
+protected:
+    // iMix: index of the mix parameter, 0 for none
+    CModulationBaseShell(char const* pName, char const* pShortName, EPlugInID eID, int iMix, long lSubID = 0);
+
+    // "Phase Mode" and "Random Seed", for CSurroundPhase. Up to two channels have no choice.
+    void AddPhaseParameters(int iMode, int iSeed);
+    long PhaseMode(int iMode) const { return long(CtrlValue(iMode) + 0.5f); }
+
+private:
+    int m_iMix;
+};

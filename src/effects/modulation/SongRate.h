@@ -1,0 +1,29 @@
+#pragma once
+#include "dsp/oscillators/modulation/TempoSync.h"
+#include "framework/ProcessInfo.h"
+#include "params/SyncControllers.h"
+
+// Ties an oscillator to the song: its rate, and where it stands in its cycle wherever the song starts
+class CSongRate
+{
+public:
+    explicit CSongRate(float fFs) : m_Sync(fFs) {}
+
+    // The rate's parameter, in note values while the switch is on. T is a CCTRLSync or a CCTRLPolySync.
+    template <class T> void Set(bool bOn, T const& rate)
+    {
+        const float fValue = rate.GetValue();
+        const long lType = bOn ? rate.GetValueType(fValue) : 0;
+        m_bOn = lType != 0;
+        if (m_bOn)
+            m_Sync.SetSyncPeriod(lType == 1 ? fValue / rate.GetBarValue() : 0.0f, lType == 1 ? 0.0f : fValue);
+    }
+    bool IsOn() const { return m_bOn; }
+    void BeginBlock(const TProcessInfo& info) { m_Sync.Process(info.m_lPosition, info.m_lFrames); }
+    float GetHertz() const { return m_Sync.GetPeriodRate(); }
+    float GetPhase() const { return m_Sync.GetBlockPhase(); } // of the block's first frame, 0 to 1
+
+private:
+    CTimeSync m_Sync;
+    bool m_bOn = false;
+};
