@@ -3,6 +3,13 @@
 #include "platform/Lanes.h"
 #include <vector>
 
+// 0 at whole cycles, 1 half-way between them
+inline TFloat4 Triangle4(TFloat4 vCycles) // from -1024 on
+{
+    const TInt4 viNearest = __builtin_convertvector(vCycles + 1024.5f, TInt4) - 1024;
+    return 2.0f * Abs4(vCycles - __builtin_convertvector(viNearest, TFloat4));
+}
+
 // Channels in groups of four whose samples lie side by side, so that a recursion runs on four of them at once. Each
 // group's frames follow those of the one before it.
 class CChannelLanes

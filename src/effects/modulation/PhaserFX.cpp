@@ -184,15 +184,10 @@ long CPhaserFX::OnProcess(TProcessInfo* pInfo)
     float const *const pPhase1 = m_aLfo[0].m_vPhase.data(), *const pPhase2 = m_aLfo[1].m_vPhase.data();
     for (long g = 0; g < lGroups; ++g) {
         const TFloat4 vOld = m_vOldOffset[size_t(g)], vMove = m_vOffset[size_t(g)] - vOld;
-        // From 0 to 1 and back in a cycle
-        const auto triangle = [](TFloat4 p) {
-            return 2.0f *
-                   Abs4(p - __builtin_convertvector(__builtin_convertvector(p + 1024.5f, TInt4) - 1024, TFloat4));
-        };
         TFloat4* const pPosition = m_vPosition.data() + g * lFrames;
         for (long i = 0; i < lFrames; ++i) {
             const TFloat4 vOffset = vOld + offset.At(i) * vMove;
-            TFloat4 v = depth1.At(i) * triangle(pPhase1[i] + vOffset) + depth2.At(i) * triangle(pPhase2[i] + vOffset);
+            TFloat4 v = depth1.At(i) * Triangle4(pPhase1[i] + vOffset) + depth2.At(i) * Triangle4(pPhase2[i] + vOffset);
             if (bFollows)
                 v += envelope.At(i) * pPosition[i];
             pPosition[i] = Max4(Min4(v, Splat4(kLastPosition)), TFloat4{});

@@ -1,0 +1,98 @@
+#include "effects/modulation/ModFlanger.h"
+#include "dsp/oscillators/SineTables.h"
+#include "framework/Smoothing.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr float kGlideMs = 20.0f;
+
+CModFlanger::CModFlanger(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs, float fFadeOutMs)
+    : CGenXFade(procData, int(lChannels), int(lChannels), ppWork, fFadeInMs, fFadeOutMs),
+      m_vMix(size_t(procData.m_lMaxFrames)), m_FeedbackGlide(CGlide::Frames(kGlideMs, procData.m_fFs))
+{
+    for (long c = 0; c < std::min(lChannels, 2L); ++c)
+        m_vChannels.emplace_back(procData).m_pOutput = m_pDummyBuf;
+}
+
+void CModFlanger::OnSetInput(long lIndex, float* pBuffer)
+{
+    if (lIndex >= 0 && size_t(lIndex) < m_vChannels.size())
+        m_vChannels[size_t(lIndex)].m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+}
+
+void CModFlanger::OnSetOutput(long lIndex, float* pBuffer)
+{
+    if (lIndex >= 0 && size_t(lIndex) < m_vChannels.size())
+        m_vChannels[size_t(lIndex)].m_pOutput = pBuffer ? pBuffer : m_pDummyBuf;
+}
+
+void CModFlanger::OnReset()
+{
+    for (TChannel& channel : m_vChannels)
+        channel.m_Line.Reset();
+    m_bStarts = true;
+}
+
+float CModFlanger::Value(EInput e, long lAt) const
+{
+    return std::clamp(m_aValue[e] + (m_apModulation[e] ? m_apModulation[e][lAt] : 0.0f), 0.0f, 1.0f);
+}
+
+// Where each channel's tap stands in every frame, and the mix. New values are approached, the delay at most by half a
+// sample a sample: so it bends the pitch instead of breaking the sound.
+void CModFlanger::Sweep(long lStride, long lOffset)
+{
+    const SineLutTemplate<2048> sine;
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    const float fFs = m_pProcData.m_fFs, fWeight = SmoothingWeight(kGlideMs, fFs), fSpread = 0.25f * m_fStereoSpread;
+    for (long k = 0; k * lBlock < lFrames; ++k) {
+        const long lAt = lOffset + k * lStride;
+        const float fShortest = 2.0f / 44100.0f, f = Value(kFrequency, lAt);
+        const float fDelay = fFs * (fShortest + Value(kDelay, lAt) * (0.03f - fShortest)),
+                    fDepth = fFs * 0.005f * Value(kDepth, lAt), fMix = Value(kMix, lAt);
+        const double dStep = double(f < 0.5f ? 4.0f * f : 2.0f + 36.0f * (f - 0.5f)) / double(fFs);
+        if (m_bStarts) {
+            m_fDelay = fDelay;
+            m_fDepth = fDepth;
+            m_fMix = fMix;
+            m_bStarts = false;
+        }
+        for (long i = k * lBlock; i < std::min((k + 1) * lBlock, lFrames); ++i) {
+            m_dPhase += dStep;
+            m_dPhase -= std::floor(m_dPhase);
+            m_fDelay += std::clamp(fWeight * (fDelay - m_fDelay), -0.5f, 0.5f);
+            m_fDepth += std::clamp(fWeight * (fDepth - m_fDepth), -0.5f, 0.5f);
+            m_vMix[size_t(i)] = m_fMix += fWeight * (fMix - m_fMix);
+            float fPhase = float(m_dPhase);
+            for (TChannel& channel : m_vChannels) {
+                const float fLfo = 0.5f + 0.5f * sine.getValueWrap(2048.0f * fPhase);
+                channel.m_vShift[size_t(i)] = std::max(m_fDelay + fLfo * m_fDepth - 2.0f, 0.0f);
+                fPhase += fSpread;
+            }
+        }
+    }
+}
+
+void CModFlanger::OnProcess(long lStride, long lOffset, ICGen** ppNodes)
+{
+    if (!GetUsed())
+        return;
+    lOffset = RunGroup(lStride, lOffset, ppNodes);
+    const long lFrames = m_pProcData.m_lFrames;
+    if (lFrames < 1 || m_vChannels.empty())
+        return;
+    const float fFeedback = std::min(Value(kFeedback, lOffset), 0.99f);
+    if (m_bStarts)
+        m_FeedbackGlide.JumpTo(fFeedback);
+    const TRamp feedback = m_FeedbackGlide.To(fFeedback, lFrames);
+    Sweep(lStride, lOffset);
+    for (TChannel& channel : m_vChannels) {
+        float *const pIn = channel.m_vIn.data(), *const pOut = channel.m_pOutput + lOffset;
+        const float *const pWet = channel.m_vWet.data(), *const pMix = m_vMix.data();
+        for (long i = 0; i < lFrames; ++i)
+            pIn[i] = channel.m_pInput[lOffset + i * lStride];
+        channel.m_Line.Process(pIn, 1, channel.m_vShift.data(), feedback, channel.m_vWet.data(), lFrames);
+        for (long i = 0; i < lFrames; ++i)
+            pOut[i * lStride] = pIn[i] + pMix[i] * (pWet[i] - pIn[i]);
+    }
+}

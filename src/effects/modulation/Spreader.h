@@ -1,0 +1,42 @@
+#pragma once
+#include "dsp/blocks/delay/DelayLine.h"
+#include "dsp/glide/DelayFade.h"
+#include "dsp/glide/Glide.h"
+#include "framework/BasicFX.h"
+#include <vector>
+
+// Widens a sound: each of one or two channels has a short delay that sweeps, one half a cycle away from the other
+class CSpreader final : public CBasicFX
+{
+public:
+    enum EParam : long { kIntensity = 1, kRate, kChannelDelay, kMix }; // %, Hz, samples, %
+
+    // Throws std::invalid_argument for layouts that it can't serve
+    CSpreader(float fFs, long lInputs, long lOutputs);
+
+    void Coefficients(long lParam, float fValue);
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+    void Core(float* pIn, float* pOut, long lFrames, long lChannel) override;
+
+private:
+    static constexpr long kPiece = 256;
+    struct TChannel
+    {
+        explicit TChannel(long lLength) : m_Line(lLength) {}
+        CInterpolatedDelayLine m_Line;
+        float m_aTap[2] = {};    // the last two values of the tap
+        float m_fDepth = 0.0f;   // reached; samples
+    };
+    bool Rests() const { return m_fMix == 0.0f && m_MixGlide.Value() == 0.0f; }
+
+    std::vector<TChannel> m_vChannels;
+    float m_fIntensity = 20.0f, m_fRate = 1.0f, m_fMix = 1.0f, m_fScale;
+    long m_lDelay = 0, m_lWrite = 0;
+    double m_dPhase = 0.0; // cycles
+    CGlide m_MixGlide;
+    TRamp m_Mix;
+    CDelayFade m_DelayFade;
+    bool m_bStarts = true, m_bStale = false;
+    CAlignedBuffer<float> m_vShift, m_vTap, m_vOld;
+};
