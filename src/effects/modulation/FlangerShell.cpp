@@ -49,7 +49,7 @@ public:
     }
     void ControllerChange(CCTRLController*) override
     {
-        m_pSong->Set(CtrlValue(kRateSync) != 0.0f, *m_pRate);
+        m_pSong->Set(*m_pRate, m_pRate->GetValue());
         const float fRate = m_pSong->IsOn() ? m_pSong->GetHertz() : CtrlValue(kRate);
         m_pFX->Coefficients({ .m_fMix = CtrlValue(kMix),
                               .m_fDelay = 2,

@@ -106,7 +106,7 @@ public:
     {
         float aRates[2];
         for (int k = 0; k < 2; ++k) {
-            m_apSong[k]->Set(CtrlValue(kSync1 + k) != 0.0f, *m_apRate[k]);
+            m_apSong[k]->Set(*m_apRate[k], m_apRate[k]->GetValue());
             aRates[k] = m_apSong[k]->IsOn() ? -1.0f : CtrlValue(kRate1 + k);
         }
         m_pFX->Coefficients({ .m_fRate1 = aRates[0],

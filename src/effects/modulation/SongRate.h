@@ -9,11 +9,10 @@ class CSongRate
 public:
     explicit CSongRate(float fFs) : m_Sync(fFs) {}
 
-    // The rate's parameter, in note values while the switch is on. T is a CCTRLSync or a CCTRLPolySync.
-    template <class T> void Set(bool bOn, T const& rate)
+    // A value of the rate's parameter, which may be a note value. T is a CCTRLSync or a CCTRLPolySync.
+    template <class T> void Set(T const& rate, float fValue)
     {
-        const float fValue = rate.GetValue();
-        const long lType = bOn ? rate.GetValueType(fValue) : 0;
+        const long lType = rate.GetValueType(fValue);
         m_bOn = lType != 0;
         if (m_bOn)
             m_Sync.SetSyncPeriod(lType == 1 ? fValue / rate.GetBarValue() : 0.0f, lType == 1 ? 0.0f : fValue);
