@@ -15,14 +15,14 @@ class CEnsemble final : public CBasicFX
 public:
     struct TSettings
     {
-        float m_fMix = 0.0f;                             // %
-        float m_fVolume = 0.0f;                          // of the voices, dB, -20 to 20
-        float m_fVoices = 1.0f;                          // 1 to 8
-        float m_fRate1 = 1.0f, m_fIntensity1 = 0.0f;     // Hz, 0.1 to 10, and %
+        float m_fMix = 0.0f;                         // %
+        float m_fVolume = 0.0f;                      // of the voices, dB, -20 to 20
+        float m_fVoices = 1.0f;                      // 1 to 8
+        float m_fRate1 = 1.0f, m_fIntensity1 = 0.0f; // Hz, 0.1 to 10, and %
         float m_fRate2 = 1.0f, m_fIntensity2 = 0.0f;
         float m_fRandomRate = 1.0f, m_fRandomIntensity = 0.0f; // Hz, 1 to 10, and %
-        float m_fPhase = 0.0f;                           // between the voices, -100 to 100 %
-        float m_fSpread = 0.0f;                          // of the speakers, 0 to 200 %
+        float m_fPhase = 0.0f;                                 // between the voices, -100 to 100 %
+        float m_fSpread = 0.0f;                                // of the speakers, 0 to 200 %
     };
 
     // Angles in degrees, one for every output, are needed from three on. Throws std::invalid_argument for layouts that
@@ -49,9 +49,9 @@ private:
     std::vector<ESource> m_vDrySource;
     float m_fScale; // depths are told in samples of the common sample rates
 
-    double m_aPhase[2] = {}, m_aStep[2] = {};         // cycles
-    float m_aDepth[2] = {};                           // samples
-    TFloat4 m_avOffset[2] = {};                       // of the voices' phases, the same for both oscillators
+    double m_aPhase[2] = {}, m_aStep[2] = {}; // cycles
+    float m_aDepth[2] = {};                   // samples
+    TFloat4 m_avOffset[2] = {};               // of the voices' phases, the same for both oscillators
     struct TRandom
     {
         double m_dIn = 0.0, m_dBack1 = 0.0, m_dBack2 = 0.0;
@@ -60,7 +60,7 @@ private:
     TUInt4 m_avSeed[2] = {};
     TDouble4 m_aavNoise[2][2] = {}; // the last two values of each voice's noise
     TFloat4 m_avReached[2] = {};    // of the delays
-    float m_aLast[2] = {}; // samples in front of the line's smoothing
+    float m_aLast[2] = {};          // samples in front of the line's smoothing
     long m_lWrite = 0;
     bool m_bStarts = true;
 };

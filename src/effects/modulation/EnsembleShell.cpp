@@ -3,8 +3,21 @@
 #include "platform/Host.h"
 
 enum EEnsembleParam : int {
-    kMix = 1, kVolume, kVoices, kRate1, kIntensity1, kRate2, kIntensity2, kRandomRate, kRandomIntensity, kPhase, kSpread,
-    kLfo1, kLfo2, kRandom, kNumParams
+    kMix = 1,
+    kVolume,
+    kVoices,
+    kRate1,
+    kIntensity1,
+    kRate2,
+    kIntensity2,
+    kRandomRate,
+    kRandomIntensity,
+    kPhase,
+    kSpread,
+    kLfo1,
+    kLfo2,
+    kRandom,
+    kNumParams
 };
 
 static constexpr TParamRow kParams[] = {

@@ -50,7 +50,7 @@ private:
     float m_aValue[kNumInputs] = {};
     float* m_apModulation[kNumInputs] = {};
     float m_fStereoSpread = 1.0f;
-    double m_dPhase = 0.0;                               // cycles; goes on through resets
+    double m_dPhase = 0.0;                                 // cycles; goes on through resets
     float m_fDelay = 0.0f, m_fDepth = 0.0f, m_fMix = 0.0f; // reached; samples
     CGlide m_FeedbackGlide;
     bool m_bStarts = true;

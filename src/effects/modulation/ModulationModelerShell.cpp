@@ -68,15 +68,12 @@ static constexpr struct
     EModelerParam m_eParam;
     TParaID m_eEngine;
 } kDirect[] = {
-    { kParamMix, kMix },                 { kPredelay, kDelayMs },
-    { kWidth, kWidthMs },                { kParamFeedback, kFeedback },
-    { kParamVolumeMod, kVolumeMod },     { kParamConstantMod, kConstantMod },
-    { kParamDeWarble, kDeWarble },       { kParamAllpass, kAllpassOn },
-    { kAllpassL, kAllpassFreqL },        { kAllpassR, kAllpassFreqR },
-    { kParamLfoMix, kLfoMix },           { kPhase, kPhaseSpread },
-    { kWave1, kLfo1Wave },               { kCurve1, kLfo1Curve },
-    { kAsymmetry1, kLfo1Asymmetry },     { kWave2, kLfo2Wave },
-    { kCurve2, kLfo2Curve },             { kAsymmetry2, kLfo2Asymmetry },
+    { kParamMix, kMix },           { kPredelay, kDelayMs },         { kWidth, kWidthMs },
+    { kParamFeedback, kFeedback }, { kParamVolumeMod, kVolumeMod }, { kParamConstantMod, kConstantMod },
+    { kParamDeWarble, kDeWarble }, { kParamAllpass, kAllpassOn },   { kAllpassL, kAllpassFreqL },
+    { kAllpassR, kAllpassFreqR },  { kParamLfoMix, kLfoMix },       { kPhase, kPhaseSpread },
+    { kWave1, kLfo1Wave },         { kCurve1, kLfo1Curve },         { kAsymmetry1, kLfo1Asymmetry },
+    { kWave2, kLfo2Wave },         { kCurve2, kLfo2Curve },         { kAsymmetry2, kLfo2Asymmetry },
 };
 static constexpr int kRates[] = { kRate1L, kRate1R, kRate2L, kRate2R }; // in the engine's order
 
@@ -105,7 +102,8 @@ public:
         AddControllers(kParams);
         NewDependency(std::make_unique<CDEPDoubleSlider>(this, kSweepMin, kSweepMax, true, 0));
         NewDependency(std::make_unique<CDEPSweepRange>(this, kPredelay, kWidth, kSweepMin, kSweepMax));
-        for (const auto& [iSync, iLeft, iRight] : { std::array{ kSync1, kRate1L, kRate1R }, { kSync2, kRate2L, kRate2R } }) {
+        for (const auto& [iSync, iLeft, iRight] :
+             { std::array{ kSync1, kRate1L, kRate1R }, { kSync2, kRate2L, kRate2R } }) {
             NewDependency(std::make_unique<CDEPLink>(this, kStereo, iLeft, iRight));
             auto pRule = std::make_unique<CDEPHandlePolySync>(this, iSync);
             pRule->RegisterPolySync(GetController(iLeft));

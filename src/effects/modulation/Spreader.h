@@ -25,8 +25,8 @@ private:
     {
         explicit TChannel(long lLength) : m_Line(lLength) {}
         CInterpolatedDelayLine m_Line;
-        float m_aTap[2] = {};    // the last two values of the tap
-        float m_fDepth = 0.0f;   // reached; samples
+        float m_aTap[2] = {};  // the last two values of the tap
+        float m_fDepth = 0.0f; // reached; samples
     };
     bool Rests() const { return m_fMix == 0.0f && m_MixGlide.Value() == 0.0f; }
 

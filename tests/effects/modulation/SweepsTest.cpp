@@ -37,17 +37,19 @@ TEST_CASE("Ensemble: voices swing as far as the triangles and chance are set")
         float m_fIntensity1, m_fIntensity2, m_fRandom;
         TRange m_Delays;
     } aCases[] = {
-        { "still", 0, 0, 0, { 2, 2 } },
-        { "first", 20, 0, 0, { 2, 102 } },
-        { "second", 0, 50, 0, { 2, 102 } },
-        { "both", 20, 50, 0, { 2, 202 } },
-        { "chance", 0, 0, 20, { 30, 50 } }, // around rate times intensity
+        { "still", 0, 0, 0, { 2, 2 } },    { "first", 20, 0, 0, { 2, 102 } },  { "second", 0, 50, 0, { 2, 102 } },
+        { "both", 20, 50, 0, { 2, 202 } }, { "chance", 0, 0, 20, { 30, 50 } }, // around rate times intensity
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
         CEnsemble fx(48000.0f, 1, 1, 512, nullptr);
-        fx.Coefficients({ .m_fMix = 100, .m_fRate1 = 1, .m_fIntensity1 = c.m_fIntensity1, .m_fRate2 = 1,
-                          .m_fIntensity2 = c.m_fIntensity2, .m_fRandomRate = 2, .m_fRandomIntensity = c.m_fRandom });
+        fx.Coefficients({ .m_fMix = 100,
+                          .m_fRate1 = 1,
+                          .m_fIntensity1 = c.m_fIntensity1,
+                          .m_fRate2 = 1,
+                          .m_fIntensity2 = c.m_fIntensity2,
+                          .m_fRandomRate = 2,
+                          .m_fRandomIntensity = c.m_fRandom });
         fx.Reset();
         const TRange range = Delays(Run(fx, { Rising(96000) })[0]);
         const float fTolerance = c.m_fRandom > 0.0f ? 10.0f : 12.0f; // the movement is smoothed
@@ -78,7 +80,9 @@ TEST_CASE("Ensemble: voices spread from side to side, and none over the LFE")
 TEST_CASE("Ensemble: no click when the voices change")
 {
     CEnsemble fx(48000.0f, 2, 2, 512, nullptr);
-    const CEnsemble::TSettings settings{ .m_fMix = 50, .m_fVoices = 4, .m_fRate1 = 0.5f, .m_fIntensity1 = 10, .m_fSpread = 50 };
+    const CEnsemble::TSettings settings{
+        .m_fMix = 50, .m_fVoices = 4, .m_fRate1 = 0.5f, .m_fIntensity1 = 10, .m_fSpread = 50
+    };
     using T = CEnsemble::TSettings;
     CHECK(BendOfKnob(fx, settings, [](T& s, float f) { s.m_fVoices = 1 + 7 * f; }) < 0.004f);
     CHECK(BendOfKnob(fx, settings, [](T& s, float f) { s.m_fSpread = 200 * f; }) < 0.004f);
