@@ -114,6 +114,7 @@ void CHostedPlugIn::Play(const TSong& song, const TOutput& output)
     Idle();
     FinishLoading();
     m_Host.m_onSongWanted = nullptr;
+    m_Host.Check();
     if (bHeard) {
         song.Rewind();
         m_pPlugIn->Reset();
@@ -155,14 +156,18 @@ void CHostedPlugIn::PlayOnce(const TSong& song, const TOutput& output)
             song.m_pSideChain->Read(m_vpIn.data() + m_lInputs, long(m_vpIn.size()) - m_lInputs, lBlock);
 
         PublishTransport();
+        const auto itBefore = itAction;
         for (; itAction != m_Actions.end(); ++itAction) {
             const long lTime = std::lround(itAction->first * dRate);
             if (lTime >= lDone + lBlock)
                 break;
             itAction->second(lStart + lTime);
-            FinishLoading();
         }
+        if (itAction != itBefore)
+            FinishLoading();
         Execute(lBlock);
+        if (itAction != itBefore)
+            FinishLoading(); // what the engine has ordered
 
         if (const long lFrom = std::clamp(lSkip - lDone, 0L, lBlock); output && lFrom < lBlock) {
             std::vector<float const*> vpFrom;

@@ -34,6 +34,19 @@ bool CProgramHost::SaveFileDialog(long, char const*, CFileRef* pInOut)
     return true;
 }
 
+// A plug-in asks for it in a dialog next
+bool CProgramHost::CheckFile(char const* pPath)
+{
+    if (m_vFiles.empty())
+        FileIsMissing(pPath);
+    return false;
+}
+
+void CProgramHost::FileIsMissing(const std::string& sPath)
+{
+    m_sProblem = "can't find " + sPath + ", which the setting refers to; --file says where it is now";
+}
+
 // Where the reference says it is, or else where the next answer to a dialog says
 int CProgramHost::FindSampleFile(int, CFilePathStorage& file, int iMode, bool* pHandled, __KolxDictionary*)
 {
@@ -48,7 +61,7 @@ int CProgramHost::FindSampleFile(int, CFilePathStorage& file, int iMode, bool* p
     if (file.IsFile())
         return 0;
     if (!(iMode & kQuiet))
-        m_sProblem = "can't find " + sWanted + ", which the setting refers to; --file says where it is now";
+        FileIsMissing(sWanted);
     return kNotFound;
 }
 

@@ -14,6 +14,7 @@ public:
     bool OpenFileDialog(long lKinds, long lOption, char const* pTitle, TPreviewCallback pPreview, void* pContext,
                         CFileRef* pInOut) override;
     bool SaveFileDialog(long lKind, char const* pTitle, CFileRef* pInOut) override;
+    bool CheckFile(char const* pPath) override;
     int FindSampleFile(int iKind, CFilePathStorage& file, int iMode, bool* pHandled, __KolxDictionary*) override;
 
     void Check() const;        // throws TFailure for what went wrong behind these calls
@@ -24,6 +25,8 @@ public:
     std::function<void()> m_onSongWanted;            // the plug-in wants to hear the whole song before this returns
 
 private:
+    void FileIsMissing(const std::string& sPath);
+
     std::string m_sProblem;
     std::atomic<int> m_iNotice{ 0 };
 };

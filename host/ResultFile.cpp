@@ -5,9 +5,9 @@
 #include <atomic>
 #include <cerrno>
 #include <cstring>
+#include <deque>
 
-// Place 0 stays empty. The texts are never freed: the handler may read them at any time.
-static std::atomic<char const*> s_apGuarded[64];
+static std::atomic<char const*> s_apGuarded[64]; // place 0 stays empty
 
 static void RemoveAndEnd(int iSignal)
 {
@@ -41,7 +41,8 @@ void CResultFile::CGuard::Set(char const* pPath)
         ++u;
     if (u == std::size(s_apGuarded))
         throw TFailure("too many files are written at once");
-    s_apGuarded[m_uPlace = u] = strdup(pPath);
+    static auto& s_Paths = *new std::deque<std::string>; // never freed: the handler may read them at any time
+    s_apGuarded[m_uPlace = u] = s_Paths.emplace_back(pPath).c_str();
 }
 
 CResultFile::CResultFile(const std::string& sPath) : m_sPath(sPath), m_File(sPath), m_pFile(nullptr, std::fclose)
