@@ -78,20 +78,26 @@ void CHostedPlugIn::Idle()
     MainLoop::RunOnce();
 }
 
-// What the plug-in loads or analyses in the background belongs to the sound
+// What the plug-in loads or analyses in the background belongs to the sound. Some of it goes on only while blocks come.
 void CHostedPlugIn::FinishLoading()
 {
     constexpr double kPatience = 120.0; // for what shows no progress
     CProgress progress;
     for (double dStart = MainLoop::Now();;) {
         const std::vector<TProgressIndicator> vOpen = OpenProgressIndicators();
-        if (vOpen.empty() && m_pPlugIn->GetPendingTaskProgress() >= 0.0f)
+        const bool bPending = m_pPlugIn->GetPendingTaskProgress() < 0.0f;
+        if (vOpen.empty() && !bPending)
             return;
         if (!vOpen.empty()) {
             progress.Show(double(vOpen[0].m_fValue));
             dStart = MainLoop::Now();
         } else if (MainLoop::Now() > dStart + kPatience) {
             throw TFailure("the plug-in is still loading after two minutes");
+        }
+        if (bPending) {
+            for (auto& v : m_vIn)
+                std::fill(v.begin(), v.end(), 0.0f);
+            Execute(m_Setup.m_lMaxFrames);
         }
         MainLoop::Run(0.01);
         Idle();
@@ -102,6 +108,8 @@ double CHostedPlugIn::Latency() { return double(std::max(0L, m_pPlugIn->GetProce
 
 void CHostedPlugIn::Play(const TSong& song, const TOutput& output)
 {
+    const long lPosition = m_lPosition, lTimedFrames = m_lTimedFrames;
+    const double dNanoseconds = m_dNanoseconds;
     // Some analyse the whole song before they play it, and ask for it when they idle
     bool bHeard = false;
     m_Host.m_onSongWanted = [&] {
@@ -115,12 +123,15 @@ void CHostedPlugIn::Play(const TSong& song, const TOutput& output)
     FinishLoading();
     m_Host.m_onSongWanted = nullptr;
     m_Host.Check();
-    if (bHeard) {
+    if (bHeard)
         song.Rewind();
+    if (m_lPosition != lPosition) { // what was played until now is no part of the sound
         m_pPlugIn->Reset();
-        m_lPosition = m_lTimedFrames = 0;
+        m_pPlugIn->SetBPM(float(m_vTempi[0].m_dTempo));
         m_uTempo = 0;
-        m_dNanoseconds = 0.0;
+        m_lPosition = lPosition;
+        m_lTimedFrames = lTimedFrames;
+        m_dNanoseconds = dNanoseconds;
     }
     PlayOnce(song, output);
     m_Host.Check();
@@ -156,18 +167,13 @@ void CHostedPlugIn::PlayOnce(const TSong& song, const TOutput& output)
             song.m_pSideChain->Read(m_vpIn.data() + m_lInputs, long(m_vpIn.size()) - m_lInputs, lBlock);
 
         PublishTransport();
-        const auto itBefore = itAction;
         for (; itAction != m_Actions.end(); ++itAction) {
             const long lTime = std::lround(itAction->first * dRate);
             if (lTime >= lDone + lBlock)
                 break;
             itAction->second(lStart + lTime);
         }
-        if (itAction != itBefore)
-            FinishLoading();
         Execute(lBlock);
-        if (itAction != itBefore)
-            FinishLoading(); // what the engine has ordered
 
         if (const long lFrom = std::clamp(lSkip - lDone, 0L, lBlock); output && lFrom < lBlock) {
             std::vector<float const*> vpFrom;

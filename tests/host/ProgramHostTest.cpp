@@ -10,12 +10,16 @@
 #include <doctest/doctest.h>
 #include <cmath>
 
-// Hears the song once, thinks for a while, and then brings its peak to 1
+// Loads something while blocks come, hears the song once, thinks for a while, and then brings its peak to 1
 class CNormaliser final : public CPlugInShell
 {
 public:
     CNormaliser() : CPlugInShell("Normaliser", nullptr, nullptr, 0) {}
-    long OnSetup() override { return 0; }
+    long OnSetup() override
+    {
+        PendingTaskStarted();
+        return 0;
+    }
     long GetNumControllers() const override { return 0; }
     void OnReset() override {}
     void Idle() override
@@ -30,6 +34,8 @@ public:
     }
     void OnExecute(TProcessInfo* pInfo) override
     {
+        if (++m_iBlocks == 3)
+            PendingTaskFinished(false);
         for (long i = 0; i < pInfo->m_lFrames; ++i)
             for (long c = 0; c < NumOutputChannels(); ++c) {
                 m_fPeak = std::max(m_fPeak, std::abs(pInfo->m_ppInputs[c][i]));
@@ -39,7 +45,7 @@ public:
 
 private:
     unsigned long m_uProgress = 0;
-    int m_iIdles = 0;
+    int m_iIdles = 0, m_iBlocks = 0;
     float m_fPeak = 0.0f, m_fGain = 0.0f;
 };
 
