@@ -71,6 +71,12 @@ public:
         m_fValue = m_fTarget = f;
         m_lLeft = 0;
     }
+    // For effects that hear of a value apart from the block: Set it, take its way with Next once a block, and Jump
+    // there after a reset
+    void Set(float f) { m_fSet = f; }
+    TRamp Next(long lFrames) { return To(m_fSet, lFrames); }
+    void Jump() { JumpTo(m_fSet); }
+
     float Value() const { return m_fValue; } // at the end of the last block
     float Target() const { return m_fTarget; }
     bool Moves() const { return m_lLeft > 0; }
@@ -93,5 +99,5 @@ public:
 
 private:
     long m_lLength, m_lLeft = 0;
-    float m_fValue, m_fTarget;
+    float m_fValue, m_fTarget, m_fSet = m_fTarget;
 };
