@@ -1,4 +1,4 @@
-// The smallest complete effect, a pattern for others: its core passes the input through
+// An effect that passes the input through, to try a host with
 #include "framework/BasicFX.h"
 #include "framework/PlugInShell.h"
 #include "framework/ProcData.h"
