@@ -287,7 +287,8 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
                         0);
                 for (long i = 1; i < lCount; ++i) {
                     CAPTURE(i);
-                    if (!(saved.m_pPlugIn->CtrlGetFlags(i) & 0x100000)) // displays and buttons are not saved
+                    // Displays and buttons are not saved, and a microphone that was to be found comes back as the one
+                    if (!(saved.m_pPlugIn->CtrlGetFlags(i) & 0x100000) && !(entry.m_lID == 264 && i == 5))
                         CHECK(saved.m_pPlugIn->CtrlValue(i) == life.m_pPlugIn->CtrlValue(i));
                 }
             };
@@ -462,6 +463,7 @@ TEST_CASE("Every plug-in that lets a sound through is as late as it reports, and
 
 TEST_CASE("Every plug-in comes back after samples that are no numbers, and sounds as if nothing had happened")
 {
+    static constexpr long kDivides[] = { 187 }; // the sub bass makes one wave of several, and may begin with any
     for (unsigned uRound = 0; uRound < Rounds(8); ++uRound)
         ForEachPlugIn([uRound](const TPlugInEntry& entry) {
             CAPTURE(uRound);
@@ -478,6 +480,8 @@ TEST_CASE("Every plug-in comes back after samples that are no numbers, and sound
             for (const auto& [fBad, fGood] : { std::pair(std::numeric_limits<float>::quiet_NaN(), 0.0f),
                                                { std::numeric_limits<float>::infinity(), 100.0f } }) {
                 CAPTURE(fBad);
+                if (fGood != 0.0f && IsOneOf(entry, kDivides))
+                    continue;
                 const TSound sound = play(fGood);
                 CheckAlike(play(fBad), sound, 1e-3f * std::max(1.0f, Peak(sound)), [&] { return play(fGood); });
             }

@@ -3,26 +3,27 @@
 #include "effects/dynamics/AdLimit.h"
 #include "framework/PlugInShell.h"
 
-static constexpr struct
+struct TSpeakerCorrection
 {
     bool m_bActive;
     EBiquadType m_eType;
     float m_fHz, m_fQ, m_fAi, m_fBi, m_fGaindB, m_fGain;
-} kCorrection[] = {
-    { true, eBQHighPass1, 100.2f, 1.0f, 1.845f, 0.999f, 0.0f, 0.5623413f },
-    { true, eBQHighPass, 156.0f, 1.0f, 0.701f, 1.0f, 0.0f, 1.0f },
-    { false, eBQHighPass, 1000.0f, 1.0f, 1.287f, 0.414f, 0.0f, 1.0f },
-    { false, eBQHighPass, 1000.0f, 1.0f, 1.287f, 0.414f, 0.0f, 1.0f },
-    { true, eBQLowShelf2, 71.0f, 1.1f, 0.908f, 0.998f, 0.0f, 1.0f },
-    { true, eBQPeak, 4000.0f, 2.1f, 0.476f, 0.998f, -4.5f, 1.0f },
-    { true, eBQPeak, 6000.0f, 3.1f, 0.322f, 0.998f, -8.0f, 1.0f },
-    { true, eBQPeak, 8400.0f, 1.1f, 0.908f, 0.998f, 4.0f, 1.0f },
-    { true, eBQPeak, 14600.0f, 0.8f, 1.203f, 0.998f, 5.0f, 1.0f },
-    { true, eBQHighShelf2, 20000.0f, 0.1f, 1.008f, 0.01f, 0.0f, 1.0f },
-    { true, eBQLowPass, 18000.0f, 1.0f, 1.953f, 0.999f, 0.0f, 1.0f }, // the last four together: eighth order
-    { true, eBQLowPass, 18000.0f, 1.0f, 1.658f, 0.997f, 0.0f, 1.0f },
-    { true, eBQLowPass, 18000.0f, 1.0f, 1.112f, 0.998f, 0.0f, 1.0f },
-    { true, eBQLowPass, 18000.0f, 1.0f, 0.391f, 1.0f, 0.0f, 1.0f },
+};
+static constexpr TSpeakerCorrection kCorrection[] = {
+    { true,  eBQHighPass1,  100.2f,   1.0f, 1.845f, 0.999f, 0.0f,  0.5623413f },
+    { true,  eBQHighPass,   156.0f,   1.0f, 0.701f, 1.0f,   0.0f,  1.0f },
+    { false, eBQHighPass,   1000.0f,  1.0f, 1.287f, 0.414f, 0.0f,  1.0f },
+    { false, eBQHighPass,   1000.0f,  1.0f, 1.287f, 0.414f, 0.0f,  1.0f },
+    { true,  eBQLowShelf2,  71.0f,    1.1f, 0.908f, 0.998f, 0.0f,  1.0f },
+    { true,  eBQPeak,       4000.0f,  2.1f, 0.476f, 0.998f, -4.5f, 1.0f },
+    { true,  eBQPeak,       6000.0f,  3.1f, 0.322f, 0.998f, -8.0f, 1.0f },
+    { true,  eBQPeak,       8400.0f,  1.1f, 0.908f, 0.998f, 4.0f,  1.0f },
+    { true,  eBQPeak,       14600.0f, 0.8f, 1.203f, 0.998f, 5.0f,  1.0f },
+    { true,  eBQHighShelf2, 20000.0f, 0.1f, 1.008f, 0.01f,  0.0f,  1.0f },
+    { true,  eBQLowPass,    18000.0f, 1.0f, 1.953f, 0.999f, 0.0f,  1.0f }, // the last four together: eighth order
+    { true,  eBQLowPass,    18000.0f, 1.0f, 1.658f, 0.997f, 0.0f,  1.0f },
+    { true,  eBQLowPass,    18000.0f, 1.0f, 1.112f, 0.998f, 0.0f,  1.0f },
+    { true,  eBQLowPass,    18000.0f, 1.0f, 0.391f, 1.0f,   0.0f,  1.0f },
 };
 static constexpr int kBands = int(std::size(kCorrection));
 static constexpr float kLookahead = 50.0f; // ms

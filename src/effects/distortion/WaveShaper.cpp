@@ -1,6 +1,7 @@
 #include "effects/distortion/WaveShaper.h"
 #include "effects/distortion/WaveShaperCurves.h"
 #include <algorithm>
+#include <utility>
 
 template <class F> auto CWaveShaper::WithCurve(eWSType eType, F&& f)
 {
@@ -45,6 +46,9 @@ CWaveShaper::CWaveShaper(CProcData& procData) : CGen(procData), m_apOut{ m_pDumm
 {
     for (auto& row : m_aRow)
         row.Allocate(size_t(kLatency + procData.m_lMaxFrames));
+    for (CGlide* p : { &m_InputScale, &m_Shape, &m_Dry, &m_Wet })
+        p->SetLength(CGlide::Frames(20.0f, procData.m_fFs));
+    m_Wet.Set(1.0f);
 }
 
 void CWaveShaper::SetInput(long lChannel, float* pBuffer)
@@ -159,15 +163,17 @@ void CWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
     if (lFrames < 1)
         return;
     const eWSType eType = m_eType;
-    const float fDry = m_fDryScale, fWet = m_fWetScale;
-    bool bJump = m_bReset.Exchange(false);
+    bool bJump = std::exchange(m_bReset, false);
     const long lRate = m_bOversampling && eType != kOff ? 2 : GetLatency() > 0 ? 1 : 0;
     if (bJump || lRate != m_lRunningRate)
         std::fill_n(m_aaafPast[0][0], sizeof m_aaafPast / sizeof(float), 0.0f);
     m_lRunningRate = lRate;
+    if (bJump || eType != m_eRunning)
+        for (CGlide* p : { &m_InputScale, &m_Shape, &m_Dry, &m_Wet })
+            p->Jump();
     if (eType != m_eRunning) {
         m_eRunning = eType;
-        m_State = { 1.0f, 0.0f, 0.0f, 1.0f, fDry, fWet };
+        m_State = { 1.0f, 0.0f, 0.0f, 1.0f, m_Dry.Value(), m_Wet.Value() };
         m_Measured = {};
     }
     if (eType == kOff) {
@@ -182,19 +188,14 @@ void CWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
 
     // In a group that lies node behind node every one has its own stretch of modulation
     const long lModOffset = lStride == 1 ? lOffset / lFrames * (lFrames / lBlock + 1) : lOffset;
-    if (bJump) {
-        m_State.m_fDry = fDry;
-        m_State.m_fWet = fWet;
-    }
-    const float fStartDry = m_State.m_fDry, fStartWet = m_State.m_fWet;
     for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, ++k) {
         const long n = std::min(lBlock, lFrames - lStart), lMod = lModOffset + k * lStride;
-        const float fGain = GainOfScale(m_fInputScale + (m_apMod[0] ? m_apMod[0][lMod] : 0.0f)),
-                    fPart = float(lStart + n) / float(lFrames);
-        const float fShape = ClipToOne(m_fShape + (m_apMod[1] ? m_apMod[1][lMod] : 0.0f));
+        const auto reached = [n](CGlide& glide) { return glide.Next(n).At(n - 1); };
+        const float fScale = reached(m_InputScale) + (m_apMod[0] ? m_apMod[0][lMod] : 0.0f),
+                    fShape = reached(m_Shape) + (m_apMod[1] ? m_apMod[1][lMod] : 0.0f), fDry = reached(m_Dry),
+                    fWet = reached(m_Wet);
         WithCurve(eType, [&](auto curve) {
-            const TState to = Target(curve, fGain, fShape, fStartDry + (fDry - fStartDry) * fPart,
-                                     fStartWet + (fWet - fStartWet) * fPart);
+            const TState to = Target(curve, GainOfScale(fScale), ClipToOne(fShape), fDry, fWet);
             if (bJump)
                 m_State = to;
             bJump = false;

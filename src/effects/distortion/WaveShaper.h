@@ -1,7 +1,7 @@
 #pragma once
+#include "dsp/glide/Glide.h"
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
-#include "platform/Shared.h"
 
 // Sends one or two channels through a curve, with a gain before it, loudness held at a reference level, a mix with the
 // dry signal, and twice the sample rate on request
@@ -32,13 +32,13 @@ public:
         if (eType >= kOff && eType < kNumWSTypes)
             m_eType = eType;
     }
-    virtual void SetInputScale(float f) { m_fInputScale = f; } // -1 to 1: the gain is (f + 1)^3
-    virtual void SetShape(float f) { m_fShape = f; }
+    virtual void SetInputScale(float f) { m_InputScale.Set(f); } // -1 to 1: the gain is (f + 1)^3
+    virtual void SetShape(float f) { m_Shape.Set(f); }
     virtual void SetReferenceLevel(float f) { m_fReferenceLevel = f; } // at which the loudness stays the same
     virtual void EnableLevelComp(bool bOn) { m_fCompAmount = bOn ? 1.0f : 0.0f; }
     virtual void SetLevelCompAmount(float f) { m_fCompAmount = f > 1.0f ? 1.0f : f > 0.0f ? f : 0.0f; }
-    virtual void SetDryScale(float f) { m_fDryScale = f; }
-    virtual void SetWetScale(float f) { m_fWetScale = f; }
+    virtual void SetDryScale(float f) { m_Dry.Set(f); }
+    virtual void SetWetScale(float f) { m_Wet.Set(f); }
 
     // From the next block on
     void SetOversampling(long lFactor) { m_bOversampling = lFactor > 1; } // 1 or 2
@@ -70,12 +70,11 @@ private:
     float* m_apIn[2] = { m_pNullBuf, m_pNullBuf };
     float* m_apOut[2];
     float* m_apMod[2] = {};
-    TShared<long> m_lChannels{ 1 };
-    TShared<eWSType> m_eType{ kOff };
-    TShared<float> m_fInputScale{ 0.0f }, m_fShape{ 0.0f }, m_fReferenceLevel{ 0.05f }, m_fCompAmount{ 1.0f },
-        m_fDryScale{ 0.0f }, m_fWetScale{ 1.0f };
-    TShared<bool> m_bReset{ true }, m_bOversampling{ false }, m_bKeepsLatency{ false };
-
+    long m_lChannels = 1;
+    eWSType m_eType = kOff;
+    float m_fReferenceLevel = 0.05f, m_fCompAmount = 1.0f;
+    bool m_bReset = true, m_bOversampling = false, m_bKeepsLatency = false;
+    CGlide m_InputScale, m_Shape, m_Dry, m_Wet;
     eWSType m_eRunning = kOff;
     TState m_State;
     TKey m_Measured; // what offset and compensation of m_State were found for

@@ -1,0 +1,20 @@
+#pragma once
+#include "dsp/glide/Glide.h"
+#include "framework/BasicFX.h"
+
+// Cuts the lowest bits off the samples' mantissas and plays what was lost, made as loud as the sound
+class CFloatCrusher final : public CBasicFX
+{
+public:
+    enum EParameter : long { kCrush = 1, kAmount };     // bits (0 to 23), % in place of the sound
+
+    CFloatCrusher(float fFs, long lChannels);
+    void Coefficients(long lParameter, float fValue);
+    void Reset() override { m_Amount.Jump(); }
+    long OnProcess(TProcessInfo* pInfo) override;
+
+private:
+    float m_fGain = 0.0f;
+    uint32_t m_uMask = ~0u;
+    CGlide m_Amount;
+};

@@ -1,0 +1,39 @@
+#pragma once
+#include "dsp/glide/Glide.h"
+#include "dsp/spectral/Oversampler.h"
+#include "framework/BasicFX.h"
+#include "platform/Lanes.h"
+
+// An operational amplifier with feedback, at eight times the rate: its input stage bends, its output moves only so
+// fast, and no farther than the supply
+class COpAmpSim final : public CBasicFX
+{
+public:
+    enum EParameter : int {
+        kInputGain = 0,         // dB
+        kDiffVoltage,           // V, where the input stage bends
+        kInputCutoff,           // kHz
+        kSlewRate = 5,          // V per microsecond
+        kCommonModeCutoff,      // kHz
+        kSlewAsymmetry,         // 0 to 1
+        kGain,                  // dB, of the whole stage
+        kSupply,                // V
+        kOutputGain             // dB
+    };
+
+    COpAmpSim(float fFs, long lChannels, long lMaxFrames); // up to four channels
+    void Coefficients(int iParameter, float fValue);       // others than these do nothing
+    static long LatencyFrames() { return COversampler::LatencyOf(kOver); }
+    long GetProcessDelay() override { return LatencyFrames(); }
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+private:
+    static constexpr long kOver = 8, kMaxChannels = 4;
+
+    COversampler m_Oversampler;
+    float m_fDiffWeight = 1.0f, m_fCommonWeight = 1.0f, m_fFeedback = 1.0f, m_fSlew = 1.0f, m_fAsymmetry = 0.0f,
+          m_fDiffVoltage = 1.0f, m_fSupply = 1.0f;
+    CGlide m_Input, m_Output;
+    TFloat4 m_vDifference{}, m_vCommon{}, m_vOut{}; // a channel in each lane
+};

@@ -1,0 +1,70 @@
+#include "effects/distortion/PhaseDistortion.h"
+#include "framework/PlugInShell.h"
+
+enum EPhaseDistortionParam : int {
+    kMix = 1, kIntensity, kDelay, kCutoff, kResonance, kMonitor, kPhaseReverse, kNumParams
+};
+
+static constexpr TParamRow kParams[] = {
+    // index         kind                name             short     unit  min  max    positions preset format
+    { kMix,          EParamKind::Linear, "Mix",           "Mix",    "%",  0,   100,   100, 100 },
+    { kIntensity,    EParamKind::Linear, "Intensity",     "Int.",   "%",  0,   100,   100, 50 },
+    { kDelay,        EParamKind::Poly,   "Delay",         "Delay",  "%",  0,   100,   100, 10,   "#3.2f", { .exponent = 2 } },
+    { kCutoff,       EParamKind::Log,    "Cutoff",        "Cutoff", "Hz", 20,  20000, 119, 4000, "%f", { .digits = -2 } },
+    { kResonance,    EParamKind::Linear, "Resonance",     "Reso",   "%",  0,   100,   100, 0 },
+    { kMonitor,      EParamKind::OnOff,  "Monitor",       "Monitr", "",   0,   0,     0,   0 },
+    { kPhaseReverse, EParamKind::OnOff,  "Phase Reverse", "Ph Rev", "",   0,   0,     0,   0 },
+};
+
+class CPhaseDistortionShell final : public CPlugInShell
+{
+public:
+    CPhaseDistortionShell() : CPlugInShell("Phase Distortion", "PhaseDist", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(196), kHasEditor | 0x20000, s_pDistortionPath, nullptr);
+    }
+
+    long GetNumControllers() const override { return kNumParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kIntensity, kCutoff, kResonance }; }
+    bool SupportsEditorViewControllers() override { return true; }
+    long GetProcessDelay() override // of the dry sound, and the wet one's mean
+    {
+        return std::lround(CPhaseDistortion::MeanDelay(CtrlValue(kDelay), m_fSampleRate)) + 1;
+    }
+
+    long OnSetup() override
+    {
+        if (NumInputChannels() != NumOutputChannels())
+            return kErrChannelCounts;
+        m_pFX = std::make_unique<CPhaseDistortion>(GetSampleRate(), NumOutputChannels(), GetMaxFrames());
+        AddControllers(kParams);
+        ResetAllControllersToDefaultValue();
+        SetRegionGate(m_pFX->RegionGate());
+        return 0;
+    }
+
+    void ControlChange(long lIndex) override
+    {
+        if (lIndex == kDelay)
+            SetProcessDelayChanged();
+    }
+    void EngineChange(long lIndex, float fValue) override
+    {
+        using P = CPhaseDistortion;
+        static constexpr P::eParameter kOrder[] = { P::kMix,       P::kIntensity, P::kDelay,       P::kCutoff,
+                                                    P::kResonance, P::kMonitor,   P::kPhaseReverse };
+        m_pFX->Coefficients(fValue, kOrder[lIndex - 1]);
+    }
+    long SetControlsForBusUsage() override
+    {
+        GetController(kMix)->SetValue(100.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+        return 1;
+    }
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override { m_pFX->Reset(); }
+
+private:
+    std::unique_ptr<CPhaseDistortion> m_pFX;
+};
+
+CPlugInShell* NewInstanceCPhaseDistortionShell() { return new CPhaseDistortionShell; }

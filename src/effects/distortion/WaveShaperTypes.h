@@ -1,0 +1,15 @@
+#pragma once
+#include "params/CTRLController.h"
+#include "params/ParamTable.h"
+
+// The curves of CWaveShaper as menus offer them. The last entry has never had a name; it counts as "Off".
+inline constexpr TParamEntry kWaveShaperTypes[] = {
+    { "Off" }, { "Tanh" }, { "Sine" }, { "LinCube" }, { "Tube" }, { "Sine2" }, { "Squared" }, { "Diode" }, { "5thSoftClip" },
+    { "9thSoftClip" }, { "13thSoftClip" }, { "Zest Tube" }, { "Zest Mech" }, { "Zest Bit" }, { "Zest Bit 2" }, { "Linear" },
+    { "Overdrive" }, { "VariKnee" }, { "", -1 },
+};
+
+// The rate at which they run, as a factor
+inline constexpr TParamMore kOversamplingSwitch = { .flags = CCTRLController::kFlagSwitch,
+                                                    .softMute = true,
+                                                    .menu = { { "Off", 1 }, { "On", 2 } } };

@@ -1,0 +1,121 @@
+// Stages that stand for a circuit, and others with a memory
+#include "effects/distortion/Energizer.h"
+#include "effects/distortion/FloatCrusher.h"
+#include "effects/distortion/OpAmpSim.h"
+#include "effects/distortion/PhaseDistortion.h"
+#include "effects/distortion/VariDistortion.h"
+#include "../dynamics/Run.h"
+#include <doctest/doctest.h>
+
+TEST_CASE("Energizer: never above full scale, also while the look-ahead changes, and late by it")
+{
+    CEnergizerFX fx(48000.0f, 2, 512, 50.0f);
+    fx.Coefficients(CEnergizerFX::kInputGain, 24.0f);
+    fx.Reset();
+    TSound sound = { Noise(4800), Noise(4800, 0.2f, 7) };
+    for (float fLookahead : { 0.0f, 50.0f, 10.0f, 30.0f }) {
+        CAPTURE(fLookahead);
+        fx.Coefficients(CEnergizerFX::kLookahead, fLookahead);
+        fx.Coefficients(CEnergizerFX::kRelease, 10.0f * fLookahead);
+        const TSound out = Run(fx, sound, { 512, 33 });
+        CHECK(Peak(out) < 1.00001f);
+        CHECK(Peak(out[0], 3000) > 0.3f);
+    }
+    const std::vector<float> vQuiet = Noise(4800, 0.05f);
+    fx.Reset();
+    const TSound out = Run(fx, { vQuiet, vQuiet });
+    CHECK(Largest(1440, 4800, [&](size_t i) { return out[1][i] - 15.8489f * vQuiet[i - 1440]; }) < 1e-4f);
+}
+
+TEST_CASE("Op-amp: gain, supply and slew rate, also as a follower")
+{
+    COpAmpSim fx(48000.0f, 2, 512);
+    for (const auto& [iParameter, fValue] : { std::pair(int(COpAmpSim::kDiffVoltage), 0.25f),
+                                              { int(COpAmpSim::kInputCutoff), 1000.0f },
+                                              { int(COpAmpSim::kSlewRate), 0.36f },
+                                              { int(COpAmpSim::kCommonModeCutoff), 790.0f },
+                                              { int(COpAmpSim::kSupply), 4.0f } })
+        fx.Coefficients(iParameter, fValue);
+    const auto play = [&](float fGain, float fHz, float fLevel) {
+        fx.Coefficients(COpAmpSim::kGain, fGain);
+        fx.Reset();
+        return Run(fx, { Sine(9600, fHz, fLevel), Sine(9600, fHz, 0.0f) }, { 512, 63 });
+    };
+    for (float fGain : { 0.0f, 3.0f, 6.0f, 20.0f, 40.0f }) {
+        CAPTURE(fGain);
+        const float fExpected = 0.01f * std::pow(10.0f, fGain / 20.0f);
+        const TSound out = play(fGain, 500.0f, 0.01f);
+        CHECK(std::abs(Partial(out[0].data() + 4800, 4800, 500.0 / 48000.0)) ==
+              doctest::Approx(fExpected).epsilon(0.05));
+        CHECK(Peak(out[1]) == 0.0f);
+    }
+    CHECK(Peak(play(40.0f, 100.0f, 0.5f)[0], 1000) == doctest::Approx(4.0f).epsilon(0.2));
+    fx.Coefficients(COpAmpSim::kSlewRate, 0.01f); // 0.2083 V a frame
+    CHECK(LargestJump(play(40.0f, 500.0f, 0.5f)[0], 1000) == doctest::Approx(0.2083f).epsilon(0.05));
+}
+
+TEST_CASE("Phase distortion: the delay at rest, and where the sound moves it")
+{
+    using P = CPhaseDistortion;
+    P fx(48000.0f, 2, 512);
+    fx.Coefficients(0.0f, P::kResonance);
+    for (float fDelay : { 0.0f, 10.0f, 100.0f }) {
+        CAPTURE(fDelay);
+        fx.Coefficients(fDelay, P::kDelay);
+        fx.Coefficients(0.0f, P::kMix);
+        fx.Reset();
+        const std::vector<float> vIn = Noise(9600, 0.5f);
+        const size_t uLate = 1 + size_t(P::MeanDelay(fDelay, 48000.0f));
+        const TSound dry = Run(fx, { vIn, vIn }, { 512, 1, 100 });
+        CHECK(Largest(uLate, 9600, [&](size_t i) { return dry[1][i] - vIn[i - uLate]; }) < 1e-6f);
+        // A constant moves it by as much for ever
+        fx.Coefficients(100.0f, P::kMix);
+        fx.Coefficients(50.0f, P::kIntensity);
+        fx.Reset();
+        std::vector<float> vStep(9600, -1.0f);
+        vStep[8000] = -0.5f;
+        const TSound wet = Run(fx, { vStep, vStep });
+        const size_t uTap = 1 + size_t(std::lround(0.5f * P::MeanDelay(fDelay, 48000.0f)));
+        if (8000 + uTap + 2 < 9600)
+            CHECK(Peak({ wet[0][8000 + uTap - 1] + 1.0f, wet[0][8000 + uTap] + 1.0f, wet[0][8000 + uTap + 1] + 1.0f }) >
+                  0.1f);
+    }
+}
+
+TEST_CASE("Variable distortion: small sounds keep their level with any type and drive, silence stays")
+{
+    CProcData data(512, 48000.0f, 1L);
+    for (long lType : { 0L, 1L, 2L })
+        for (float fDrive : { 0.0f, 0.5f, 1.0f }) {
+            CAPTURE(lType);
+            CAPTURE(fDrive);
+            CVariDistortion node(data);
+            std::vector<float> v = Sine(9600, 1000.0f, 0.05f), vSilence(9600);
+            node.SetTone(6.0f); // taken back behind the curve
+            node.SetDrive(fDrive);
+            node.SetType(lType);
+            for (std::vector<float>* p : { &vSilence, &v })
+                for (size_t i = 0; i < 9600; i += 480) {
+                    node.SetInput(0, p->data() + i);
+                    node.SetOutput(0, p->data() + i);
+                    data.BeginBlock(480);
+                    node.Process();
+                }
+            CHECK(Peak(vSilence) < 1e-7f);
+            const double dLevel = std::abs(Partial(v.data() + 4800, 4800, 1000.0 / 48000.0));
+            CHECK(dLevel == doctest::Approx(0.05).epsilon(0.1));
+        }
+}
+
+TEST_CASE("Float crusher: what was lost, and the sound itself without it")
+{
+    CFloatCrusher fx(48000.0f, 1);
+    fx.Coefficients(CFloatCrusher::kCrush, 23.0f);
+    fx.Coefficients(CFloatCrusher::kAmount, 100.0f);
+    fx.Reset();
+    CHECK(Run(fx, { std::vector<float>(1, 0.75f) })[0][0] == doctest::Approx(-0.25f)); // only powers of two are left
+    CHECK(Run(fx, { std::vector<float>(1, 0.0f) })[0][0] == 0.0f);
+    fx.Coefficients(CFloatCrusher::kAmount, 0.0f);
+    fx.Reset();
+    CHECK(Run(fx, { std::vector<float>(1, 0.7f) })[0][0] == 0.7f);
+}
