@@ -157,7 +157,8 @@ public:
         kLeavesOutputs = 4,      // writes nothing
         kMeasuresInFrames = 8,   // another effect at another sample rate
         kEarlyMonitor = 16,      // lets something through earlier than it reports
-        kIsDelay = 32            // to be late is what it is for
+        kIsDelay = 32,           // to be late is what it is for
+        kRemembersLoudness = 64  // one loud moment may change what comes much later
     };
     virtual unsigned GetPeculiarities() const { return 0; }
 

@@ -463,7 +463,6 @@ TEST_CASE("Every plug-in that lets a sound through is as late as it reports, and
 
 TEST_CASE("Every plug-in comes back after samples that are no numbers, and sounds as if nothing had happened")
 {
-    static constexpr long kDivides[] = { 187 }; // the sub bass makes one wave of several, and may begin with any
     for (unsigned uRound = 0; uRound < Rounds(8); ++uRound)
         ForEachPlugIn([uRound](const TPlugInEntry& entry) {
             CAPTURE(uRound);
@@ -480,7 +479,7 @@ TEST_CASE("Every plug-in comes back after samples that are no numbers, and sound
             for (const auto& [fBad, fGood] : { std::pair(std::numeric_limits<float>::quiet_NaN(), 0.0f),
                                                { std::numeric_limits<float>::infinity(), 100.0f } }) {
                 CAPTURE(fBad);
-                if (fGood != 0.0f && IsOneOf(entry, kDivides))
+                if (fGood != 0.0f && (entry.Create()->GetPeculiarities() & CPlugInShell::kRemembersLoudness))
                     continue;
                 const TSound sound = play(fGood);
                 CheckAlike(play(fBad), sound, 1e-3f * std::max(1.0f, Peak(sound)), [&] { return play(fGood); });

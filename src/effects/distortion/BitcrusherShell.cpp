@@ -24,6 +24,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kResolution, kDrive, kDownsampling }; }
     bool SupportsEditorViewControllers() override { return true; }
+    unsigned GetPeculiarities() const override { return kMeasuresInFrames; } // that it holds a value for
     long GetProcessDelay() override
     {
         return m_bOversampling ? COversampler::LatencyOf(CBitcrusher::OversamplingAt(GetSampleRate())) : 0;

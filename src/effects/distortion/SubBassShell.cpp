@@ -29,6 +29,10 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kWet, kRatioLow, kCenterLow }; }
     bool SupportsEditorViewControllers() override { return true; }
+    unsigned GetPeculiarities() const override
+    {
+        return kRemembersLoudness;
+    } // it makes one wave of several, from any on
 
     long OnSetup() override
     {
