@@ -26,7 +26,7 @@ public:
     {
         Set(m_vInputs, lIndex, pBuffer || lIndex >= m_pFX->GetNumInputs() ? pBuffer : m_pNullBuf);
     }
-    void SetOutput(long lIndex, float* pBuffer) override { Set(m_vOutputs, lIndex, pBuffer ? pBuffer : m_pDummyBuf); }
+    void SetOutput(long lIndex, float* pBuffer) override { Set(m_vOutputs, lIndex, Out(pBuffer)); }
     void Reset() override { m_pFX->Reset(); }
     void Process() override
     {

@@ -51,6 +51,10 @@ public:
     static float* const m_pOnesBuf;
     static float* const m_pNullBuf;
 
+    // A buffer, or what stands in for a missing one
+    static float* In(float* pBuffer) { return pBuffer ? pBuffer : m_pNullBuf; }
+    float* Out(float* pBuffer) const { return pBuffer ? pBuffer : m_pDummyBuf; }
+
     CProcData& m_pProcData;
     float* const m_pDummyBuf; // stands in for a missing output; the context's own
     long m_lUsed = 1;

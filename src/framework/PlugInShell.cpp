@@ -111,7 +111,7 @@ long CPlugInShell::Setup(float fFs, long lMaxFrames, long lMode, renderQuality e
     m_lMaxFrames = lMaxFrames;
     m_lSetupMode = lMode;
     m_eRenderQuality = eQuality;
-    BroadcastPropertyChange(MakePropertyID(12), nullptr, false);
+    BroadcastPropertyChange(MakePropertyID(kPropSampleRate), nullptr, false);
     return Setup();
 }
 
@@ -169,7 +169,7 @@ void CPlugInShell::SetBPM(float fBPM)
     m_fBPM = fBPM;
     if (m_bSetUp) {
         OnBPMChange(fBPM);
-        BroadcastPropertyChange(MakePropertyID(11), nullptr, false);
+        BroadcastPropertyChange(MakePropertyID(kPropTempo), nullptr, false);
     }
 }
 
@@ -182,14 +182,14 @@ long CPlugInShell::NotifyTuningChanged(long lTime)
 void CPlugInShell::SetBypass()
 {
     m_bBypass = true;
-    BroadcastPropertyChange(MakePropertyID(3), nullptr, false);
+    BroadcastPropertyChange(MakePropertyID(kPropBypass), nullptr, false);
     OnSetBypass();
 }
 
 void CPlugInShell::ClrBypass()
 {
     m_bBypass = false;
-    BroadcastPropertyChange(MakePropertyID(3), nullptr, false);
+    BroadcastPropertyChange(MakePropertyID(kPropBypass), nullptr, false);
     OnClrBypass();
 }
 

@@ -75,6 +75,16 @@ class CPlugInShell : public VXDSPPlugIn,
 public:
     enum tSignal : int32_t { kSignalNo, kSignalYes, kSignalUnknown };
     enum EAlertLocMode : int { kTextsAsTheyAre = 0, kTextsOfLibrary = 1, kTextsOfHost = 2 };
+    // What the host's callback is told to ask again for
+    enum EHostNews : long {
+        kNewsProcessDelay = 527, kNewsPermanentProcess = 528, kNewsContinueProcess = 529, kNewsLiveMode = 533
+    };
+    // Properties of every plug-in; own ones count from 1000
+    enum EProperty : long {
+        kPropBypass = 3, kPropLayout, kPropHasMusicalContext, kPropPlugIn, kPropPositionEnabled, kPropMapPosition,
+        kPropMapValue, kPropMapText, kPropTempo, kPropSampleRate, kPropHasSideChains, kPropChannelMap,
+        kPropExtParsVisible, kPropProject, kPropParameterTree, kPropMainParameters
+    };
     enum EInfoFlags : long {
         kHasEditor = 1 << 0, kHasSimpleEditor = 1 << 1, kFlag6 = 1 << 6, kFlag7 = 1 << 7, kInstrument = 1 << 8,
         kFlag18 = 1 << 18, kFlag19 = 1 << 19, kFlag20 = 1 << 20, kFlag21 = 1 << 21, kNonStandardSettings = 1 << 22
@@ -417,10 +427,10 @@ public:
     void DoControlChange(bool bMuted = false);      // hands the engine what has changed
     void HandlePendingControls();
     bool SettingOperation() const { return m_i32SettingOperations > 0; }
-    void SetProcessDelayChanged() { NotifyHost(527); }
-    void SetNeedPermanentProcess(bool b) { SetNeed(m_bNeedPermanentProcess, b, 528); }
-    void SetNeedsContinueProcess(bool b) { SetNeed(m_bNeedsContinueProcess, b, 529); }
-    void SetNeedsLiveMode(bool b) { SetNeed(m_bNeedsLiveMode, b, 533); }
+    void SetProcessDelayChanged() { NotifyHost(kNewsProcessDelay); }
+    void SetNeedPermanentProcess(bool b) { SetNeed(m_bNeedPermanentProcess, b, kNewsPermanentProcess); }
+    void SetNeedsContinueProcess(bool b) { SetNeed(m_bNeedsContinueProcess, b, kNewsContinueProcess); }
+    void SetNeedsLiveMode(bool b) { SetNeed(m_bNeedsLiveMode, b, kNewsLiveMode); }
     void SetRegionGate(long lGate);
     void PendingTaskStarted() { ++m_i32PendingTasks; }
     void PendingTaskFinished(bool bAll);

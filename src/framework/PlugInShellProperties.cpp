@@ -181,14 +181,14 @@ void const* CPlugInShell::AnswerParameterQuestion(long lQuestion, void const* pC
         return nullptr;
     long lPosition = arguments.GetLong("position");
     float fValue = arguments.GetFloat("floating");
-    if (lQuestion == 7)
+    if (lQuestion == kPropPositionEnabled)
         return KolxNumberWithBool(p->GetFaderPosEnabled(lPosition));
     char aText[201] = "", aUnit[101] = "";
     __KolxString const* pText = arguments.GetString("string");
     bool bMapped = false;
-    if (lQuestion == 8)
+    if (lQuestion == kPropMapPosition)
         bMapped = p->MapFaderPosToValue(lPosition, fValue) && p->MapFaderPosToString(aText, sizeof aText, lPosition);
-    else if (lQuestion == 9)
+    else if (lQuestion == kPropMapValue)
         bMapped = p->MapValueToFaderPos(fValue, lPosition) && p->MapFaderPosToString(aText, sizeof aText, lPosition);
     else
         bMapped =
@@ -197,8 +197,8 @@ void const* CPlugInShell::AnswerParameterQuestion(long lQuestion, void const* pC
         return nullptr;
     p->GetUnitString(aUnit, sizeof aUnit);
     const KolxRef<__KolxString> pShown = Text(aText);
-    return VXPlugInUserDataCpp_ParameterValue(lPosition, fValue, lQuestion == 10 && pText ? pText : pShown.Get(),
-                                              Text(aUnit).Get());
+    return VXPlugInUserDataCpp_ParameterValue(
+        lPosition, fValue, lQuestion == kPropMapText && pText ? pText : pShown.Get(), Text(aUnit).Get());
 }
 
 KolxRef<__KolxArray> CPlugInShell::BuildParameterTree(bool bWithSyncValues)
@@ -221,35 +221,35 @@ void const* CPlugInShell::GetProperty(void const* pID)
 {
     const VXPropertyIDCpp id(pID);
     switch (const long lMain = id.GetMainID()) {
-    case 3: return KolxNumberWithBool(GetBypass());
-    case 4: return VXPlugInUserDataCpp_IOConfiguration(GetInputBusFormat(0), GetOutputBusFormat(0));
-    case 5: return KolxNumberWithBool(m_bMusicalContextIsProvided);
-    case 6:
+    case kPropBypass: return KolxNumberWithBool(GetBypass());
+    case kPropLayout: return VXPlugInUserDataCpp_IOConfiguration(GetInputBusFormat(0), GetOutputBusFormat(0));
+    case kPropHasMusicalContext: return KolxNumberWithBool(m_bMusicalContextIsProvided);
+    case kPropPlugIn:
         return VXPlugInUserDataCpp_PlugInInfo(m_ePlugInID, m_lPlugInSubID, Text(m_pName).Get(), GetPlugInType(), false);
-    case 7:
-    case 8:
-    case 9:
-    case 10: return AnswerParameterQuestion(lMain, id.GetCustomData());
-    case 11: return KolxLend(KolxNumberWithFloat(m_fBPM));
-    case 12: return KolxLend(KolxNumberWithFloat(m_fSampleRate));
-    case 13: return KolxNumberWithBool(m_bSidechainsAreSupported);
-    case 14: {
+    case kPropPositionEnabled:
+    case kPropMapPosition:
+    case kPropMapValue:
+    case kPropMapText: return AnswerParameterQuestion(lMain, id.GetCustomData());
+    case kPropTempo: return KolxLend(KolxNumberWithFloat(m_fBPM));
+    case kPropSampleRate: return KolxLend(KolxNumberWithFloat(m_fSampleRate));
+    case kPropHasSideChains: return KolxNumberWithBool(m_bSidechainsAreSupported);
+    case kPropChannelMap: {
         const TAudioBusFormat eFormat = GetOutputBusFormat(0);
         const std::unique_ptr<long[]> pMap(CreateChannelMapUItoDSP(eFormat));
         return VXPlugInUserDataCpp_Data(pMap.get(), unsigned(8 * NumChannelsForFormat(eFormat)));
     }
-    case 15: return KolxNumberWithBool(m_bExtParsVisible);
-    case 16: {
+    case kPropExtParsVisible: return KolxNumberWithBool(m_bExtParsVisible);
+    case kPropProject: {
         const std::unique_ptr<CFileRef> pFile(m_pHost ? m_pHost->GetProjectFile() : nullptr);
         return pFile && pFile->IsValid() ? KolxLend(pFile->CreateURL()) : nullptr;
     }
-    case 17: {
+    case kPropParameterTree: {
         __KolxArray* pTree = PlugInPListHandler::ReadLibraryPlist(m_pName);
         if (!pTree)
             pTree = PlugInPListHandler::ReadPlist(m_pName, GetCurrentBundle());
         return KolxLend(pTree ? pTree : BuildParameterTree(false).Detach());
     }
-    case 18: {
+    case kPropMainParameters: {
         __KolxArray* pList = __KolxArray::CreateMutable();
         for (int i : GetMostImportantParameterIDs())
             if (CCTRLController const* p = GetController(i)) {
@@ -292,7 +292,7 @@ void CPlugInShell::Notify(long lCode, void const* pData)
         break;
     }
     case 16: PlugInPListHandler::WriteLibraryPlist(BuildParameterTree(true).Get(), m_pName); [[fallthrough]];
-    case 15: BroadcastPropertyChange(MakePropertyID(17), nullptr, false); break;
+    case 15: BroadcastPropertyChange(MakePropertyID(kPropParameterTree), nullptr, false); break;
     default: break;
     }
 }
@@ -301,7 +301,7 @@ void CPlugInShell::ExtParsVisibilityChange(bool bVisible)
 {
     m_bExtParsVisible = bVisible;
     OnExtParsVisibilityChange(bVisible);
-    BroadcastPropertyChange(MakePropertyID(15), bVisible ? kKolxTrue : kKolxFalse, false);
+    BroadcastPropertyChange(MakePropertyID(kPropExtParsVisible), bVisible ? kKolxTrue : kKolxFalse, false);
 }
 
 void CPlugInShell::ShowInScout(CFileRef& file)

@@ -1,5 +1,5 @@
 #pragma once
-#include "dsp/spectral/DynInterpolator.h"
+#include "framework/DynInterpolator.h"
 #include "params/StringMapping.h"
 #include "platform/Collections.h"
 #include "platform/PlugInTypes.h"

@@ -1,5 +1,5 @@
 #pragma once
-#include "dsp/spectral/Interpolator.h"
+#include "framework/Interpolator.h"
 #include "params/CTRLController.h"
 
 // The numeric parameters: each kind is a scale between fader positions and values. The preset is the first value of the

@@ -1,5 +1,5 @@
 #pragma once
-#include "dsp/spectral/Interpolator.h"
+#include "framework/Interpolator.h"
 #include "params/CTRLController.h"
 
 // Shows and reads a controller's values in another range or form

@@ -424,7 +424,7 @@ TEST_CASE("Every plug-in that lets a sound through is as late as it reports, and
             life.m_pPlugIn->SetHostNotificationCallback(
                 [](void* p, long lCode) {
                     TTold& told = *static_cast<TTold*>(p);
-                    if (lCode == 527)
+                    if (lCode == CPlugInShell::kNewsProcessDelay)
                         told.m_lDelay = told.m_pPlugIn->GetProcessDelay();
                 },
                 &told);

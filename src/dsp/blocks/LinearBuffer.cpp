@@ -15,7 +15,7 @@ CLinearBuffer::CLinearBuffer(CProcData& procData, int iChannels, float fSeconds)
 void CLinearBuffer::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pIn = pBuffer ? pBuffer : m_pNullBuf;
+        m_vChannels[size_t(lChannel)].m_pIn = In(pBuffer);
 }
 
 void CLinearBuffer::Reset()

@@ -16,13 +16,13 @@ CReverser::CReverser(CProcData& procData, long lChannels)
 void CReverser::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pIn = pBuffer ? pBuffer : m_pNullBuf;
+        m_vChannels[size_t(lChannel)].m_pIn = In(pBuffer);
 }
 
 void CReverser::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pOut = pBuffer ? pBuffer : m_pDummyBuf;
+        m_vChannels[size_t(lChannel)].m_pOut = Out(pBuffer);
 }
 
 template <class F> void CReverser::ForEachChannel(long lChannel, F&& f)

@@ -34,8 +34,8 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long, float* pBuffer) override { m_pInput = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetOutput(long, float* pBuffer) override { m_pOutput = pBuffer ? pBuffer : m_pDummyBuf; }
+    void SetInput(long, float* pBuffer) override { m_pInput = In(pBuffer); }
+    void SetOutput(long, float* pBuffer) override { m_pOutput = Out(pBuffer); }
     void Reset() override;
     void Process() override;
 

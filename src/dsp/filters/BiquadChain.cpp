@@ -30,7 +30,7 @@ void CBiquadChain::SetInput(long lChannel, float* pBuffer)
 void CBiquadChain::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < m_lNumChannels)
-        m_vOutputs[size_t(lChannel)] = pBuffer ? pBuffer : m_pDummyBuf;
+        m_vOutputs[size_t(lChannel)] = Out(pBuffer);
 }
 
 template <class F> void CBiquadChain::ForEach(int iChannel, int iBand, F&& change)

@@ -14,9 +14,9 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long, float* pBuffer) override { m_pIn = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetOutput(long, float* pBuffer) override { m_pOut = pBuffer ? pBuffer : m_pDummyBuf; }
-    void SetModulation(long, float* pBuffer) override { m_pMod = pBuffer ? pBuffer : m_pNullBuf; }
+    void SetInput(long, float* pBuffer) override { m_pIn = In(pBuffer); }
+    void SetOutput(long, float* pBuffer) override { m_pOut = Out(pBuffer); }
+    void SetModulation(long, float* pBuffer) override { m_pMod = In(pBuffer); }
     void SetMix(float fMix) { m_fMix = fMix; }                     // 1: only the delayed signal
     void SetFeedback(float fFeedback) { m_fFeedback = fFeedback; } // from 1 on it grows without end
     void Reset() override;

@@ -18,7 +18,7 @@ CFFTFilterInt::~CFFTFilterInt() = default;
 void CFFTFilterInt::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < m_lChannels)
-        m_vInputs[size_t(lChannel)] = pBuffer ? pBuffer : m_pNullBuf;
+        m_vInputs[size_t(lChannel)] = In(pBuffer);
 }
 
 void CFFTFilterInt::SetOutputForBand(long lChannel, long lBand, float* pBuffer)

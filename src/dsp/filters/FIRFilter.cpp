@@ -43,13 +43,13 @@ CFIRFilter::TSlot::TSlot(long lLongestIR)
 void CFIRFilter::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && size_t(lIndex) < m_vInputs.size())
-        m_vInputs[size_t(lIndex)] = pBuffer ? pBuffer : m_pNullBuf;
+        m_vInputs[size_t(lIndex)] = In(pBuffer);
 }
 
 void CFIRFilter::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && size_t(lIndex) < m_vOutputs.size())
-        m_vOutputs[size_t(lIndex)] = pBuffer ? pBuffer : m_pDummyBuf;
+        m_vOutputs[size_t(lIndex)] = Out(pBuffer);
 }
 
 void CFIRFilter::TickleMemory()

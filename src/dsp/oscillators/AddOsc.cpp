@@ -39,7 +39,7 @@ void CAddOsc::SetWaveformByValue(float fValue) { SetWaveform(ToInt32(4.0f * fVal
 
 void CAddOsc::SetModulation(long lIndex, float* pBuffer)
 {
-    float* const p = pBuffer ? pBuffer : m_pNullBuf;
+    float* const p = In(pBuffer);
     switch (lIndex) {
     case 0: COscillator::SetModulation(0, p); break;
     case 1: m_pRatioMod = p; break;

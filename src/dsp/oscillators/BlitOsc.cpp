@@ -20,7 +20,7 @@ void CBlitOsc::SetWaveform(long lWaveform)
 void CBlitOsc::SetModulation(long lIndex, float* pBuffer)
 {
     if (lIndex == 1)
-        m_pWidthMod = pBuffer ? pBuffer : m_pNullBuf;
+        m_pWidthMod = In(pBuffer);
     else
         COscillator::SetModulation(lIndex, pBuffer);
 }

@@ -20,7 +20,7 @@ public:
     // 1: added to the pulse width, or the skew (-1 to 1) of the triangle; one value per control block
     void SetModulation(long lIndex, float* pBuffer) override;
     // The synced waveforms start a cycle where this buffer, another oscillator's sync output, says so
-    void SetSyncInput(float* pBuffer) { m_pSyncIn = pBuffer ? pBuffer : m_pNullBuf; }
+    void SetSyncInput(float* pBuffer) { m_pSyncIn = In(pBuffer); }
     void SetSyncOffset(float fCycles)
     {
         m_fSyncOffset = fCycles > 0.0f ? fCycles : 0.0f;

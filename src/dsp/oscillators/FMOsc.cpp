@@ -11,7 +11,7 @@ const float* const CFMOsc::m_afSine = SineLutTemplate<kGraphTable>().getLut();
 
 void CFMOsc::SetModulation(long lIndex, float* pBuffer)
 {
-    float* const p = pBuffer ? pBuffer : m_pNullBuf;
+    float* const p = In(pBuffer);
     switch (lIndex) {
     case 0: COscillator::SetModulation(0, p); break;
     case 1: m_pOffsetMod = p; break;

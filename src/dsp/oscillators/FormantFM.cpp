@@ -91,7 +91,7 @@ void CFormantFMOsc::SetModulation(long lIndex, float* pBuffer)
     if (lIndex == 0)
         COscillator::SetModulation(0, pBuffer);
     else if (lIndex > 0 && lIndex < m_iTargets)
-        m_apMods[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+        m_apMods[lIndex] = In(pBuffer);
 }
 
 void CFormantFMOsc::Start()

@@ -22,7 +22,7 @@ CGrainPlayer::CGrainPlayer(CProcData& procData, CGrainCutter& cutter, bool bOwnP
 void CGrainPlayer::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vpOutputs.size())
-        m_vpOutputs[size_t(lChannel)] = pBuffer ? pBuffer : m_pDummyBuf;
+        m_vpOutputs[size_t(lChannel)] = Out(pBuffer);
 }
 
 void CGrainPlayer::SetModulation(long lIndex, float* pBuffer)
@@ -31,7 +31,7 @@ void CGrainPlayer::SetModulation(long lIndex, float* pBuffer)
     if (lIndex == 0)
         COscillator::SetModulation(0, pBuffer);
     else if (lIndex >= 1 && lIndex <= 4)
-        *app[lIndex - 1] = pBuffer ? pBuffer : m_pNullBuf;
+        *app[lIndex - 1] = In(pBuffer);
 }
 
 void CGrainPlayer::Reset()

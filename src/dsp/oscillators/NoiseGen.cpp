@@ -10,7 +10,7 @@ CNoiseGen::CNoiseGen(CProcData& procData)
 void CNoiseGen::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
-        m_pOutput = pBuffer ? pBuffer : m_pDummyBuf;
+        m_pOutput = Out(pBuffer);
 }
 
 void CNoiseGen::SetModulation(long lIndex, float* pBuffer)

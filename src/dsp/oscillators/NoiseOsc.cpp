@@ -13,7 +13,7 @@ CNoiseOsc::CNoiseOsc(CProcData& procData) : COscillator(procData)
 void CNoiseOsc::SetModulation(long lIndex, float* pBuffer)
 {
     if (lIndex == 1)
-        m_pShapeMod = pBuffer ? pBuffer : m_pNullBuf;
+        m_pShapeMod = In(pBuffer);
     else
         COscillator::SetModulation(lIndex, pBuffer);
 }

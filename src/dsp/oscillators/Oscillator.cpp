@@ -49,13 +49,13 @@ void COscillator::SetOutput(long lIndex, float* pBuffer)
 void COscillator::SetModulation(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
-        m_pPitchMod = pBuffer ? pBuffer : m_pNullBuf;
+        m_pPitchMod = In(pBuffer);
 }
 
 void COscillator::SetSyncOutput(float* pBuffer)
 {
     m_bSyncOut = pBuffer != nullptr;
-    m_pSyncOut = pBuffer ? pBuffer : m_pDummyBuf; // for a call that still finds it enabled
+    m_pSyncOut = Out(pBuffer); // for a call that still finds it enabled
 }
 
 float COscillator::GetFrequency(float fSemitones) const { return PitchToFrequency(Pitch() + fSemitones) + m_fHertz; }

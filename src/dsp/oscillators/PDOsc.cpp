@@ -7,7 +7,7 @@ void CPDOsc::SetModulation(long lIndex, float* pBuffer)
     if (lIndex == 0)
         COscillator::SetModulation(0, pBuffer);
     else if (lIndex >= 1 && lIndex <= 3)
-        m_apMods[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+        m_apMods[lIndex] = In(pBuffer);
 }
 
 void CPDOsc::OnSetPhase(float fPhase)

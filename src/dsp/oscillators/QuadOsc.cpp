@@ -25,17 +25,17 @@ CQuadOsc::CQuadOsc(CProcData& procData) : COscillator(procData), m_pOther(m_pDum
 void CQuadOsc::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
-        m_pOutput = pBuffer ? pBuffer : m_pDummyBuf;
+        m_pOutput = Out(pBuffer);
     else if (lIndex == 1)
-        m_pOther = pBuffer ? pBuffer : m_pDummyBuf;
+        m_pOther = Out(pBuffer);
 }
 
 void CQuadOsc::SetModulation(long lIndex, float* pBuffer)
 {
     if (lIndex == 1)
-        m_pLinearMod = pBuffer ? pBuffer : m_pNullBuf;
+        m_pLinearMod = In(pBuffer);
     else if (lIndex == 2)
-        m_pExponentialMod = pBuffer ? pBuffer : m_pNullBuf;
+        m_pExponentialMod = In(pBuffer);
     else
         COscillator::SetModulation(lIndex, pBuffer);
 }

@@ -11,7 +11,7 @@ CSinCos::CSinCos(CProcData& procData)
 void CSinCos::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex <= 2)
-        m_apOutputs[lIndex] = pBuffer ? pBuffer : m_pDummyBuf;
+        m_apOutputs[lIndex] = Out(pBuffer);
 }
 
 void CSinCos::Reset()

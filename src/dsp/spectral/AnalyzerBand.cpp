@@ -54,7 +54,7 @@ void CAnalyzerBand::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel < 0 || lChannel >= long(m_vInputs.size()))
         return;
-    m_vInputs[size_t(lChannel)] = pBuffer ? pBuffer : m_pNullBuf;
+    m_vInputs[size_t(lChannel)] = In(pBuffer);
     SetInputMode(m_lInputMode);
 }
 

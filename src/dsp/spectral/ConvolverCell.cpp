@@ -19,7 +19,7 @@ CConvolverCell::CConvolverCell(CProcData& procData, int iOutputs)
 
 void CConvolverCell::SetInput(float* pBuffer)
 {
-    m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+    m_pInput = In(pBuffer);
     m_Head.SetInput(0, m_pInput);
     m_Tail.SetInput(0, m_pInput);
 }
@@ -27,7 +27,7 @@ void CConvolverCell::SetInput(float* pBuffer)
 void CConvolverCell::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < long(m_vOutputs.size()))
-        m_vOutputs[size_t(lIndex)] = pBuffer ? pBuffer : m_pDummyBuf;
+        m_vOutputs[size_t(lIndex)] = Out(pBuffer);
 }
 
 long CConvolverCell::PrepareForIR(unsigned long uLength)

@@ -34,13 +34,13 @@ CDynamicConvolver::CDynamicConvolver(CProcData& procData, int iSets, eMode, int 
 void CDynamicConvolver::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < long(m_vInputs.size()))
-        m_vInputs[size_t(lIndex)] = pBuffer ? pBuffer : m_pNullBuf;
+        m_vInputs[size_t(lIndex)] = In(pBuffer);
 }
 
 void CDynamicConvolver::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < long(m_vOutputs.size()))
-        m_vOutputs[size_t(lIndex)] = pBuffer ? pBuffer : m_pDummyBuf;
+        m_vOutputs[size_t(lIndex)] = Out(pBuffer);
 }
 
 void CDynamicConvolver::Reset()
@@ -82,7 +82,7 @@ void CDynamicConvolver::Process()
     const Vec::TLen n = Vec::TLen(lFrames);
     if (lFrames < 1)
         return;
-    const float* pModulation = m_pModulation ? m_pModulation : m_pNullBuf;
+    const float* pModulation = In(m_pModulation);
     if (lBlock >= 2) {
         for (long k = 0; k * lBlock < lFrames; ++k) {
             const float fStep = (pModulation[k] - m_fLast) / float(lBlock);

@@ -188,13 +188,13 @@ bool CFFTConvolution::GetOutputState(long lOutput) const
 void CFFTConvolution::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
-        m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+        m_pInput = In(pBuffer);
 }
 
 void CFFTConvolution::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < long(m_vOutputs.size()))
-        m_vOutputs[size_t(lIndex)].pBuffer = pBuffer ? pBuffer : m_pDummyBuf;
+        m_vOutputs[size_t(lIndex)].pBuffer = Out(pBuffer);
 }
 
 void CFFTConvolution::ResetWithSize(long lSize)

@@ -110,7 +110,7 @@ CGoertzel::CGoertzel(CProcData& procData, long lResonators, long lTimeSliceMs, l
 void CGoertzel::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
-        m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+        m_pInput = In(pBuffer);
 }
 
 // All resonators of a bank are at the same place of their slices, so they run as lanes

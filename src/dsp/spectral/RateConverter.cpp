@@ -23,13 +23,13 @@ void Line(float fFrom, float fTo, long lLength, long lFirst, float* pOut, long l
 void CRateConverter::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
-        m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+        m_pInput = In(pBuffer);
 }
 
 void CRateConverter::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
-        m_pOutput = pBuffer ? pBuffer : m_pDummyBuf;
+        m_pOutput = Out(pBuffer);
     else if (lIndex == 1)
         m_pReciprocals = pBuffer;
 }

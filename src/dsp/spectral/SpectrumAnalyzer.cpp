@@ -32,7 +32,7 @@ CSpectrumAnalyzer::CSpectrumAnalyzer(CProcData& procData, long lChannels, long l
 void CSpectrumAnalyzer::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < long(m_vChannels.size()))
-        m_vChannels[size_t(lChannel)].pInput = pBuffer ? pBuffer : m_pNullBuf;
+        m_vChannels[size_t(lChannel)].pInput = In(pBuffer);
 }
 
 bool CSpectrumAnalyzer::SetOrder(long lOrder)

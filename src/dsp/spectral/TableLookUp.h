@@ -20,8 +20,8 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(float* p) override { m_pInput = p ? p : m_pNullBuf; }
-    void SetOutput(float* p) override { m_pOutput = p ? p : m_pDummyBuf; }
+    void SetInput(float* p) override { m_pInput = In(p); }
+    void SetOutput(float* p) override { m_pOutput = Out(p); }
     void Process() override { ProcessBuffers(int(m_pProcData.m_lFrames), m_pInput, m_pOutput); }
     virtual void ProcessBuffers(int iFrames, float* pIn, float* pOut);
     void ProcessSample(float& f) const;
@@ -54,8 +54,8 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(float* p) override { m_pInput = p ? p : m_pNullBuf; }
-    void SetOutput(float* p) override { m_pOutput = p ? p : m_pDummyBuf; }
+    void SetInput(float* p) override { m_pInput = In(p); }
+    void SetOutput(float* p) override { m_pOutput = Out(p); }
     void SetModulation(long, float* p) override { m_pModulation = p; }
     void Process() override;
     void ProcessBuffers(int iFrames, float* pIn, float* pOut); // the first table only

@@ -62,7 +62,7 @@ void CUpSampler::Setup()
 void CUpSampler::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
-        m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+        m_pInput = In(pBuffer);
 }
 
 void CUpSampler::SetOutput(long lIndex, float* pBuffer)
@@ -113,7 +113,7 @@ void CDownSampler::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex != 0)
         return;
-    m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+    m_pInput = In(pBuffer);
     m_Convolution.SetInput(0, m_pInput);
 }
 

@@ -37,7 +37,7 @@ public:
     void SetInput(long lIndex, float* pBuffer) override
     {
         if (lIndex == 0)
-            m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+            m_pInput = In(pBuffer);
     }
     void SetOutput(long lIndex, float* pBuffer) override
     {
@@ -48,7 +48,7 @@ public:
     void SetModulation(long lIndex, float* pBuffer) override
     {
         if (lIndex >= 0 && lIndex < 4)
-            m_apMod[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+            m_apMod[lIndex] = In(pBuffer);
     }
     void Reset() override { SetStates(0.0f); }
     void Start() override { SetStates(0.7f); }

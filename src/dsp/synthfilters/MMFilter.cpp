@@ -80,12 +80,12 @@ void CMMFilter::SetModulation(long lIndex, float* pBuffer)
 void CMMFilter::OnSetInput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < m_lChannels)
-        m_apIn[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+        m_apIn[lIndex] = In(pBuffer);
 }
 void CMMFilter::OnSetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < m_lChannels)
-        m_apOut[lIndex] = pBuffer ? pBuffer : m_pDummyBuf;
+        m_apOut[lIndex] = Out(pBuffer);
 }
 
 // From and to frames of the block: all of it, or a piece that begins with a control block. A new model's input fades

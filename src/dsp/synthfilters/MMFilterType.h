@@ -26,8 +26,8 @@ public:
 
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lChannel, float* pBuffer) override { m_pfIn[lChannel & 1] = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetOutput(long lChannel, float* pBuffer) override { m_pfOut[lChannel & 1] = pBuffer ? pBuffer : m_pDummyBuf; }
+    void SetInput(long lChannel, float* pBuffer) override { m_pfIn[lChannel & 1] = In(pBuffer); }
+    void SetOutput(long lChannel, float* pBuffer) override { m_pfOut[lChannel & 1] = Out(pBuffer); }
     // One value per control block, added to 0 cutoff, 1 resonance, 2 drive; null disconnects
     void SetModulation(long lIndex, float* pBuffer) override
     {
@@ -102,9 +102,9 @@ struct TMMFilterArgs
 #define VXDSP_FILTER_MODEL(Name) __attribute__((weak)) CMMFilterType* NewFilterModel##Name(const TMMFilterArgs& args);
 VXDSP_FILTER_MODEL(Bee)
 VXDSP_FILTER_MODEL(OTA)
-VXDSP_FILTER_MODEL(Ladder) VXDSP_FILTER_MODEL(MS20) VXDSP_FILTER_MODEL(Biquad) VXDSP_FILTER_MODEL(Steep)
-    VXDSP_FILTER_MODEL(Comb) VXDSP_FILTER_MODEL(WaveShaper) VXDSP_FILTER_MODEL(QuasarWaveShaper)
-        VXDSP_FILTER_MODEL(RingMod) VXDSP_FILTER_MODEL(BandPassPair) VXDSP_FILTER_MODEL(Downsample)
-            VXDSP_FILTER_MODEL(FM) VXDSP_FILTER_MODEL(FourPole) VXDSP_FILTER_MODEL(StateVariable)
-                VXDSP_FILTER_MODEL(Compressor)
+VXDSP_FILTER_MODEL(Ladder)
+VXDSP_FILTER_MODEL(MS20) VXDSP_FILTER_MODEL(Biquad) VXDSP_FILTER_MODEL(Steep) VXDSP_FILTER_MODEL(Comb)
+    VXDSP_FILTER_MODEL(WaveShaper) VXDSP_FILTER_MODEL(QuasarWaveShaper) VXDSP_FILTER_MODEL(RingMod)
+        VXDSP_FILTER_MODEL(BandPassPair) VXDSP_FILTER_MODEL(Downsample) VXDSP_FILTER_MODEL(FM)
+            VXDSP_FILTER_MODEL(FourPole) VXDSP_FILTER_MODEL(StateVariable) VXDSP_FILTER_MODEL(Compressor)
 #undef VXDSP_FILTER_MODEL

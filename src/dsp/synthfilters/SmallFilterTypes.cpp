@@ -20,7 +20,7 @@ public:
     void SetOutput(long lChannel, float* pBuffer) override
     {
         m_aSections[0].SetOutput(lChannel, pBuffer);
-        m_aSections[1].SetInput(lChannel, pBuffer ? pBuffer : m_pDummyBuf);
+        m_aSections[1].SetInput(lChannel, Out(pBuffer));
         m_aSections[1].SetOutput(lChannel, pBuffer);
     }
     void SetModulation(long lIndex, float* pBuffer) override

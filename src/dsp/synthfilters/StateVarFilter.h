@@ -18,12 +18,12 @@ public:
     void SetInput(long lIndex, float* pBuffer) override
     {
         if (lIndex == 0)
-            m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+            m_pInput = In(pBuffer);
     }
     void SetOutput(long lIndex, float* pBuffer) override
     {
         if (lIndex == 0)
-            m_pOutput = pBuffer ? pBuffer : m_pDummyBuf;
+            m_pOutput = Out(pBuffer);
     }
     void Reset() override { m_fBand = m_fLow = 0.0f; }
     void Process() override;

@@ -19,7 +19,7 @@ public:
     void SetInput(long lIndex, float* pBuffer) override
     {
         if (lIndex == 0)
-            m_pInput = pBuffer ? pBuffer : m_pNullBuf;
+            m_pInput = In(pBuffer);
     }
     void SetOutput(long lIndex, float* pBuffer) override
     {
@@ -30,7 +30,7 @@ public:
     void SetModulation(long lIndex, float* pBuffer) override
     {
         if (lIndex >= 0 && lIndex < 5)
-            m_apMod[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+            m_apMod[lIndex] = In(pBuffer);
     }
     void Reset() override { Excite(0.0f, 0.0f); }
     void Start() override { Excite(0.7f, 0.7f); } // rings from its current settings

@@ -54,13 +54,13 @@ CWaveShaper::CWaveShaper(CProcData& procData) : CGen(procData), m_apOut{ m_pDumm
 void CWaveShaper::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel == 0 || lChannel == 1)
-        m_apIn[lChannel] = pBuffer ? pBuffer : m_pNullBuf;
+        m_apIn[lChannel] = In(pBuffer);
 }
 void CWaveShaper::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel != 0 && lChannel != 1)
         return;
-    m_apOut[lChannel] = pBuffer ? pBuffer : m_pDummyBuf;
+    m_apOut[lChannel] = Out(pBuffer);
     if (lChannel == 1)
         m_lChannels = pBuffer ? 2 : 1;
 }

@@ -13,14 +13,8 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lChannel, float* pBuffer) override
-    {
-        m_vInputs[size_t(lChannel)] = pBuffer ? pBuffer : m_pNullBuf;
-    }
-    void SetOutput(long lChannel, float* pBuffer) override
-    {
-        m_vOutputs[size_t(lChannel)] = pBuffer ? pBuffer : m_pDummyBuf;
-    }
+    void SetInput(long lChannel, float* pBuffer) override { m_vInputs[size_t(lChannel)] = In(pBuffer); }
+    void SetOutput(long lChannel, float* pBuffer) override { m_vOutputs[size_t(lChannel)] = Out(pBuffer); }
     void Reset() override;
     void Process() override;
 
@@ -56,8 +50,8 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lChannel, float* pBuffer) override { m_apIn[lChannel & 1] = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetOutput(long lChannel, float* pBuffer) override { m_apOut[lChannel & 1] = pBuffer ? pBuffer : m_pDummyBuf; }
+    void SetInput(long lChannel, float* pBuffer) override { m_apIn[lChannel & 1] = In(pBuffer); }
+    void SetOutput(long lChannel, float* pBuffer) override { m_apOut[lChannel & 1] = Out(pBuffer); }
     void Reset() override { m_pModel->Reset(); }
     void Process() override;
 

@@ -42,7 +42,7 @@ CDynEQ::CDynEQ(CProcData& procData, int iChannels, int iGraphPoints)
 void CDynEQ::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < m_iChannels) {
-        m_apIn[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+        m_apIn[lIndex] = In(pBuffer);
         m_Detector.SetInput(lIndex, pBuffer);
     } else if (lIndex >= m_iChannels && lIndex < 2 * m_iChannels && pBuffer) {
         m_Detector.SetInput(lIndex - m_iChannels, pBuffer);
@@ -52,7 +52,7 @@ void CDynEQ::SetInput(long lIndex, float* pBuffer)
 void CDynEQ::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < m_iChannels)
-        m_apOut[lIndex] = pBuffer ? pBuffer : m_pDummyBuf;
+        m_apOut[lIndex] = Out(pBuffer);
 }
 
 void CDynEQ::Reset()

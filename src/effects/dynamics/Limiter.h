@@ -30,14 +30,8 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lChannel, float* pBuffer) override
-    {
-        m_vChannels[size_t(lChannel)].m_pIn = pBuffer ? pBuffer : m_pNullBuf;
-    }
-    void SetOutput(long lChannel, float* pBuffer) override
-    {
-        m_vChannels[size_t(lChannel)].m_pOut = pBuffer ? pBuffer : m_pDummyBuf;
-    }
+    void SetInput(long lChannel, float* pBuffer) override { m_vChannels[size_t(lChannel)].m_pIn = In(pBuffer); }
+    void SetOutput(long lChannel, float* pBuffer) override { m_vChannels[size_t(lChannel)].m_pOut = Out(pBuffer); }
     void Reset() override;
     void Process() override;
     void MobixProcess(TProcessInfo* pInfo); // the small limiter of the mobile host

@@ -1,4 +1,4 @@
-#include "dsp/spectral/Interpolator.h"
+#include "framework/Interpolator.h"
 #include "effects/dynamics/MBCompressor.h"
 #include "framework/PlugInShell.h"
 #include "framework/TimedIdle.h"

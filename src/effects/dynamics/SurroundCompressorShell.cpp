@@ -1,4 +1,4 @@
-#include "dsp/spectral/Interpolator.h"
+#include "framework/Interpolator.h"
 #include "effects/dynamics/Compressor.h"
 #include "framework/PlugInShell.h"
 #include "params/GroupRules.h"

@@ -18,11 +18,8 @@ public:
     static float ConvertReleaseUnitToMs(float fUnit) { return 5.0f * std::pow(10.0f, 3.0f * fUnit); }
     void SetModulation(long lIndex, float* pBuffer) override; // 0 amount, 2 release
 
-    void OnSetInput(long lChannel, float* pBuffer) override { m_apIn[lChannel & 1] = pBuffer ? pBuffer : m_pNullBuf; }
-    void OnSetOutput(long lChannel, float* pBuffer) override
-    {
-        m_apOut[lChannel & 1] = pBuffer ? pBuffer : m_pDummyBuf;
-    }
+    void OnSetInput(long lChannel, float* pBuffer) override { m_apIn[lChannel & 1] = In(pBuffer); }
+    void OnSetOutput(long lChannel, float* pBuffer) override { m_apOut[lChannel & 1] = Out(pBuffer); }
     void OnReset() override;
     void OnProcess() override { OnProcess(1, 0, nullptr); }
     void OnProcess(long lStride, long lOffset, ICGen** ppNodes) override;

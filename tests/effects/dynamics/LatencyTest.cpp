@@ -39,7 +39,7 @@ TEST_CASE("Dynamics: a new look-ahead is told to the host, and the sound is as l
             plugIn->SetHostNotificationCallback(
                 [](void* p, long lCode) {
                     auto& [pPlugIn, pTold] = *static_cast<std::pair<CPlugInShell*, long*>*>(p);
-                    if (lCode == 527)
+                    if (lCode == CPlugInShell::kNewsProcessDelay)
                         *pTold = pPlugIn->GetProcessDelay();
                 },
                 &context);

@@ -20,19 +20,19 @@ CDelayFilter::CDelayFilter(CProcData& procData, float fMaxDelayMs, long lChannel
 void CDelayFilter::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pIn = pBuffer ? pBuffer : m_pNullBuf;
+        m_vChannels[size_t(lChannel)].m_pIn = In(pBuffer);
 }
 
 void CDelayFilter::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pOut = pBuffer ? pBuffer : m_pDummyBuf;
+        m_vChannels[size_t(lChannel)].m_pOut = Out(pBuffer);
 }
 
 void CDelayFilter::SetModulation(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && size_t(lChannel) < m_vChannels.size())
-        m_vChannels[size_t(lChannel)].m_pMod = pBuffer ? pBuffer : m_pNullBuf;
+        m_vChannels[size_t(lChannel)].m_pMod = In(pBuffer);
 }
 
 void CDelayFilter::Reset()

@@ -17,13 +17,13 @@ CDelayFilterMultiTap::CDelayFilterMultiTap(CProcData& procData, float fMaxDelayM
 void CDelayFilterMultiTap::SetInput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < m_lChannels)
-        m_aChannels[lChannel].m_pIn = pBuffer ? pBuffer : m_pNullBuf;
+        m_aChannels[lChannel].m_pIn = In(pBuffer);
 }
 
 void CDelayFilterMultiTap::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < m_lChannels)
-        m_aChannels[lChannel].m_pOut = pBuffer ? pBuffer : m_pDummyBuf;
+        m_aChannels[lChannel].m_pOut = Out(pBuffer);
 }
 
 void CDelayFilterMultiTap::Reset()

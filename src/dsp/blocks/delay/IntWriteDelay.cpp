@@ -12,19 +12,19 @@ CIntWriteDelay::CIntWriteDelay(CProcData& procData, long lLength)
 void CIntWriteDelay::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
-        m_pIn = pBuffer ? pBuffer : m_pNullBuf;
+        m_pIn = In(pBuffer);
 }
 
 void CIntWriteDelay::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
-        m_pOut = pBuffer ? pBuffer : m_pDummyBuf;
+        m_pOut = Out(pBuffer);
 }
 
 void CIntWriteDelay::SetModulation(long lIndex, float* pBuffer)
 {
     if (lIndex == 0 || lIndex == 1)
-        m_apMod[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+        m_apMod[lIndex] = In(pBuffer);
 }
 
 void CIntWriteDelay::Reset()

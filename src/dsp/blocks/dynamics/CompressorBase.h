@@ -31,9 +31,9 @@ public:
 
     explicit CCompressorBase(CProcData& procData) : CGen(procData) {}
 
-    void SetSCInput(float* pBuffer) { m_pSideChain = m_pLimitIn = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetLimitInput(float* pBuffer) { m_pLimitIn = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetGRBuffer(float* pBuffer) { m_pGains = pBuffer ? pBuffer : m_pDummyBuf; }
+    void SetSCInput(float* pBuffer) { m_pSideChain = m_pLimitIn = In(pBuffer); }
+    void SetLimitInput(float* pBuffer) { m_pLimitIn = In(pBuffer); }
+    void SetGRBuffer(float* pBuffer) { m_pGains = Out(pBuffer); }
     void Reset() override;
 
     virtual void OnReset() = 0;

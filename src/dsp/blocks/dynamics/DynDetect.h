@@ -11,7 +11,7 @@ public:
     CDynDetect(CProcData& procData, int iChannels, double* pSineTable); // for drawing, kept by the caller; may be null
 
     using CGen::SetInput;
-    void SetInput(long lChannel, float* pBuffer) override { m_apIn[lChannel] = pBuffer ? pBuffer : m_pNullBuf; }
+    void SetInput(long lChannel, float* pBuffer) override { m_apIn[lChannel] = In(pBuffer); }
     void Reset() override;
     float Calc(); // the block's peak in dB; a band pass reads 12 dB higher
 

@@ -14,7 +14,7 @@ void CEnvFollower::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex < 0 || lIndex >= kMaxInputs)
         return;
-    m_apIn[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+    m_apIn[lIndex] = In(pBuffer);
     for (m_lInputs = kMaxInputs; m_lInputs > 0 && m_apIn[m_lInputs - 1] == m_pNullBuf;)
         --m_lInputs;
 }

@@ -12,8 +12,8 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(float* pBuffer) override { m_pIn = pBuffer ? pBuffer : m_pNullBuf; }
-    void SetOutput(float* pBuffer) override { m_pOut = pBuffer ? pBuffer : m_pDummyBuf; }
+    void SetInput(float* pBuffer) override { m_pIn = In(pBuffer); }
+    void SetOutput(float* pBuffer) override { m_pOut = Out(pBuffer); }
     void Reset() override { SetLevel(MinValue_dB()); }
     void SetLevel(float fDb)
     {

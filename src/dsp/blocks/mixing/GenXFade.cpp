@@ -27,9 +27,9 @@ void CGenXFade::SetInput(long lIndex, float* pBuffer)
         OnSetInput(lIndex, pBuffer);
         return;
     }
-    m_pInMixer->SetInput(lIndex, pBuffer ? pBuffer : m_pNullBuf);
+    m_pInMixer->SetInput(lIndex, In(pBuffer));
     if (lIndex < m_iOutputs)
-        m_pOutMixer->SetInput(m_iOutputs + lIndex, pBuffer ? pBuffer : m_pNullBuf);
+        m_pOutMixer->SetInput(m_iOutputs + lIndex, In(pBuffer));
     if (!m_bConnected) { // not in the constructor, where there is no subclass yet
         m_bConnected = true;
         for (int i = 0; i < m_iInputs; ++i)

@@ -31,14 +31,14 @@ void CMixer::Rewired()
 void CMixer::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && size_t(lIndex) < m_vInputs.size())
-        m_vInputs[size_t(lIndex)].m_pBuffer = pBuffer ? pBuffer : m_pNullBuf;
+        m_vInputs[size_t(lIndex)].m_pBuffer = In(pBuffer);
     Rewired();
 }
 
 void CMixer::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && size_t(lIndex) < m_vOutputs.size())
-        m_vOutputs[size_t(lIndex)] = pBuffer ? pBuffer : m_pDummyBuf;
+        m_vOutputs[size_t(lIndex)] = Out(pBuffer);
     Rewired();
 }
 
@@ -47,7 +47,7 @@ void CMixer::SetModulation(long lInput, long lKind, float* pBuffer)
     if (lInput < 0 || size_t(lInput) >= m_vInputs.size())
         return;
     TInput& in = m_vInputs[size_t(lInput)];
-    pBuffer = pBuffer ? pBuffer : m_pNullBuf;
+    pBuffer = In(pBuffer);
     Rewired();
     if (lKind == 0)
         in.m_pLevelMod = pBuffer;

@@ -6,13 +6,13 @@
 void CScaler::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0 || lIndex == 1)
-        m_apIn[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+        m_apIn[lIndex] = In(pBuffer);
 }
 
 void CScaler::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
-        m_apOut[0] = pBuffer ? pBuffer : m_pDummyBuf;
+        m_apOut[0] = Out(pBuffer);
     else if (lIndex == 1)
         m_apOut[1] = pBuffer;
 }

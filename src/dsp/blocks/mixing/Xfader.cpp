@@ -4,19 +4,19 @@
 void CXfader::SetInput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0 || lIndex == 1)
-        m_apIn[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+        m_apIn[lIndex] = In(pBuffer);
 }
 
 void CXfader::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
-        m_pOutput = pBuffer ? pBuffer : m_pDummyBuf;
+        m_pOutput = Out(pBuffer);
 }
 
 void CXfader::SetModulation(long lIndex, float* pBuffer)
 {
     if (lIndex == 0)
-        m_pPosition = pBuffer ? pBuffer : m_pNullBuf;
+        m_pPosition = In(pBuffer);
 }
 
 // `position(i)` tells where between a and b frame i lies

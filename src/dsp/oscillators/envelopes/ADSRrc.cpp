@@ -15,7 +15,7 @@ void CADSRrc::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex != 0)
         return;
-    m_pOutput = pBuffer ? pBuffer : m_pDummyBuf;
+    m_pOutput = Out(pBuffer);
     Changed();
 }
 

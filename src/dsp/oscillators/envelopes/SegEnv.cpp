@@ -20,12 +20,12 @@ TSegEnv<D>::TSegEnv(CProcData& procData, long lPoints, long lDims)
 template <int D> void TSegEnv<D>::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < D)
-        m_apOutputs[size_t(lIndex)] = pBuffer ? pBuffer : m_pDummyBuf;
+        m_apOutputs[size_t(lIndex)] = Out(pBuffer);
 }
 
 template <int D> void TSegEnv<D>::SetModulation(long lIndex, float* pBuffer)
 {
-    pBuffer = pBuffer ? pBuffer : m_pNullBuf;
+    pBuffer = In(pBuffer);
     switch (lIndex) {
     case 0:
         m_pCurveMod = pBuffer;

@@ -16,7 +16,7 @@ CModShaper::CModShaper(CProcData& procData, long lOutputs, long lBreakpoints)
 void CModShaper::SetOutput(long lIndex, float* pBuffer)
 {
     if (lIndex >= 0 && lIndex < 20)
-        m_apOutputs[lIndex] = pBuffer ? pBuffer : m_pDummyBuf;
+        m_apOutputs[lIndex] = Out(pBuffer);
 }
 
 float CModShaper::SetBreakpoints(float fStart, float fStep, bool bActive)

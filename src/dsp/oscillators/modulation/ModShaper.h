@@ -7,10 +7,7 @@ class CModShaper : private CGen
 {
 public:
     CModShaper(CProcData& procData, long lOutputs, long lBreakpoints);
-    void SetInput(long lIndex, float* pBuffer) override
-    {
-        m_pInput = lIndex != 0 ? m_pInput : pBuffer ? pBuffer : m_pNullBuf;
-    }
+    void SetInput(long lIndex, float* pBuffer) override { m_pInput = lIndex != 0 ? m_pInput : In(pBuffer); }
     void SetOutput(long lIndex, float* pBuffer) override;
     void Process() override { ProcessBuffers(m_pInput, m_apOutputs, m_pProcData.m_lNumSubBlocks); }
     virtual void ProcessBuffers(float* pInput, float** ppOutputs, long lCount);
@@ -38,14 +35,8 @@ class CModCrackler : private CGen
 {
 public:
     CModCrackler(CProcData& procData, long lSize); // at least 2
-    void SetInput(long lIndex, float* pBuffer) override
-    {
-        m_pInput = lIndex != 0 ? m_pInput : pBuffer ? pBuffer : m_pNullBuf;
-    }
-    void SetOutput(long lIndex, float* pBuffer) override
-    {
-        m_pOutput = lIndex != 0 ? m_pOutput : pBuffer ? pBuffer : m_pDummyBuf;
-    }
+    void SetInput(long lIndex, float* pBuffer) override { m_pInput = lIndex != 0 ? m_pInput : In(pBuffer); }
+    void SetOutput(long lIndex, float* pBuffer) override { m_pOutput = lIndex != 0 ? m_pOutput : Out(pBuffer); }
     void Process() override;
     void SetRange(float fLow, float fHigh);
     void SetIntensity(float f) { m_fIntensity = f; }

@@ -9,14 +9,8 @@ public:
     explicit CModifier(CProcData& procData) : CGen(procData), m_pOutput(m_pDummyBuf) {}
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lIndex, float* pBuffer) override
-    {
-        m_pInput = lIndex != 0 ? m_pInput : pBuffer ? pBuffer : m_pNullBuf;
-    }
-    void SetOutput(long lIndex, float* pBuffer) override
-    {
-        m_pOutput = lIndex != 0 ? m_pOutput : pBuffer ? pBuffer : m_pDummyBuf;
-    }
+    void SetInput(long lIndex, float* pBuffer) override { m_pInput = lIndex != 0 ? m_pInput : In(pBuffer); }
+    void SetOutput(long lIndex, float* pBuffer) override { m_pOutput = lIndex != 0 ? m_pOutput : Out(pBuffer); }
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override
     {

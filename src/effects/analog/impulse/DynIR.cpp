@@ -1,5 +1,5 @@
 #include "effects/analog/impulse/DynIR.h"
-#include "dsp/spectral/Interpolator.h"
+#include "framework/Interpolator.h"
 #include "platform/Lanes.h"
 #include "platform/VectorDSP.h"
 
@@ -23,7 +23,7 @@ CDynIR::CDynIR(CProcData& procData, int iOutputs, bool bAdd, char const* pLoader
 void CDynIR::SetOutput(long lChannel, float* pBuffer)
 {
     if (lChannel >= 0 && lChannel < long(m_vOutputs.size()))
-        m_vOutputs[size_t(lChannel)].m_pBuffer = pBuffer ? pBuffer : m_pDummyBuf;
+        m_vOutputs[size_t(lChannel)].m_pBuffer = Out(pBuffer);
 }
 
 void CDynIR::SetInputInterleave(int iStep)

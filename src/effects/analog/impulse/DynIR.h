@@ -24,9 +24,9 @@ public:
     using CGen::SetInput;
     using CGen::SetModulation;
     using CGen::SetOutput;
-    void SetInput(long, float* pBuffer) override { m_pInput = pBuffer ? pBuffer : m_pNullBuf; }
+    void SetInput(long, float* pBuffer) override { m_pInput = In(pBuffer); }
     void SetOutput(long lChannel, float* pBuffer) override;
-    void SetModulation(long, float* pBuffer) override { m_pModulation = pBuffer ? pBuffer : m_pNullBuf; }
+    void SetModulation(long, float* pBuffer) override { m_pModulation = In(pBuffer); }
     void Reset() override;
     void Process() override;
     void TickleMemory() // any thread

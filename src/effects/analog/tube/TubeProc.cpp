@@ -158,7 +158,7 @@ void CTubeProc::SetOutput(long lChannel, float* pBuffer)
     if (lChannel < 0 || lChannel >= long(m_vChannels.size()))
         return;
     TChannel& channel = *m_vChannels[size_t(lChannel)];
-    channel.m_pOutput = pBuffer ? pBuffer : m_pDummyBuf;
+    channel.m_pOutput = Out(pBuffer);
     channel.m_HighPassIn.SetOutput(0, channel.m_pOutput);
     channel.m_HighPassOut.SetInput(0, channel.m_pOutput);
     channel.m_HighPassOut.SetOutput(0, channel.m_pOutput);

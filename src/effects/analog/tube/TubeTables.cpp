@@ -1,5 +1,5 @@
 #include "effects/analog/tube/TubeTables.h"
-#include "dsp/spectral/Interpolator.h"
+#include "framework/Interpolator.h"
 #include <cmath>
 
 // Plate voltage of a measured phase splitter over its grid voltage

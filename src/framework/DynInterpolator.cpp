@@ -1,4 +1,4 @@
-#include "dsp/spectral/DynInterpolator.h"
+#include "framework/DynInterpolator.h"
 #include "framework/Archiver.h"
 #include <algorithm>
 #include <mutex>

@@ -1,4 +1,4 @@
-#include "dsp/spectral/DynInterpolator.h"
+#include "framework/DynInterpolator.h"
 #include <doctest/doctest.h>
 #include <cstdlib>
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "dsp/spectral/Interpolator.h"
+#include "framework/Interpolator.h"
 #include <doctest/doctest.h>
 #include <cmath>
 #include <stdexcept>
