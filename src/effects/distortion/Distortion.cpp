@@ -1,7 +1,7 @@
 #include "effects/distortion/Distortion.h"
 #include "dsp/RangeCheck.h"
 #include "dsp/Units.h"
-#include "dsp/spectral/Interpolator.h"
+#include "framework/Interpolator.h"
 #include <algorithm>
 
 // The level that goes with a drive, both in dB

@@ -1,5 +1,5 @@
 #include "dsp/Units.h"
-#include "dsp/spectral/Interpolator.h"
+#include "framework/Interpolator.h"
 #include "effects/distortion/Distortion2FX.h"
 #include "framework/PlugInShell.h"
 

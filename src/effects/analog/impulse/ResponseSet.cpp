@@ -3,6 +3,7 @@
 #include "platform/FileRef.h"
 #include "platform/PropertyLists.h"
 #include "platform/SystemServices.h"
+#include <cmath>
 #include <cstdio>
 #include <vector>
 
