@@ -5,6 +5,13 @@
 // For memories that feed themselves: one bad sample must not go round for ever
 inline float KeptSample(float f) { return -1e15f < f && f < 1e15f ? f : 0.0f; }
 
+// For loops that may gain more than they lose: they end 18 dB above full scale, where no normal sound is touched
+inline float BoundedSample(float f)
+{
+    constexpr float kBound = 8.0f;
+    return f > -kBound ? (f < kBound ? f : kBound) : (f == f ? -kBound : 0.0f);
+}
+
 // A ring of samples that its owner writes, reads and steps through. Positions are counters that may be negative or run
 // past the end: every access folds them into the ring. Nothing keeps the reader behind the writer.
 class CDelayLine

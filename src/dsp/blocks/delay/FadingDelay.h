@@ -1,0 +1,52 @@
+#pragma once
+#include "dsp/blocks/delay/DelayLine.h"
+#include "dsp/glide/DelayFade.h"
+#include <algorithm>
+
+// A delay of whole samples that cross-fades to every new length, in the same time for blocks of any size. The first
+// one after a reset holds from the start.
+class CFadingDelay
+{
+public:
+    static constexpr long kMaxFrames = 512; // that may be written or read at a time
+
+    CFadingDelay(long lLongest, long lFadeFrames)
+        : m_Line(lLongest + kMaxFrames, 0), m_lLongest(lLongest), m_lFadeFrames(lFadeFrames)
+    {}
+
+    void Reset()
+    {
+        m_Line.Clear();
+        m_bFresh = true;
+    }
+    void SetDelay(long lFrames) { m_lDelay = std::clamp(lFrames, 0L, m_lLongest); }
+    long Delay() const { return m_lDelay; }
+
+    void Write(const float* pIn, long lFrames) { m_Line.Write(pIn, lFrames); }
+    void ReadWritten(float* pOut, long lFrames) { Read(-lFrames, pOut, lFrames); } // what belongs to the last Write
+    // For loops, what belongs to the next Write: no more than Ahead frames
+    void ReadAhead(float* pOut, long lFrames) { Read(0, pOut, lFrames); }
+    long Ahead() const { return m_bFresh ? m_lDelay : std::min(m_Fade.ShorterDelay(), m_lDelay); }
+
+private:
+    void Read(long lFrom, float* pOut, long lFrames)
+    {
+        if (m_bFresh)
+            m_Fade.Reset(m_lDelay);
+        m_bFresh = false;
+        m_Fade.Begin(m_lDelay, m_lFadeFrames);
+        lFrom += m_Line.GetWritePosition();
+        m_Line.ReadAtPosition(lFrom - m_Fade.Delay(), pOut, lFrames);
+        if (m_Fade.Fades()) {
+            float aOld[kMaxFrames];
+            m_Line.ReadAtPosition(lFrom - m_Fade.OldDelay(), aOld, lFrames);
+            m_Fade.Mix(aOld, pOut, pOut, lFrames);
+            m_Fade.End(lFrames);
+        }
+    }
+
+    CDelayLine m_Line;
+    CDelayFade m_Fade;
+    long m_lLongest, m_lFadeFrames, m_lDelay = 0;
+    bool m_bFresh = true; // nothing was heard yet
+};

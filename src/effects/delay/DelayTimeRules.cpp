@@ -1,0 +1,129 @@
+#include "effects/delay/DelayTimeRules.h"
+#include "framework/PlugInShell.h"
+#include <cmath>
+
+using C = CCTRLController;
+static constexpr int kNotInCharge = C::kFlagDisabled | C::kFlagTakenOver;
+
+static void SetNearestNote(C& note, float fDivisor, long lMode, CDEPDependency* pSender, long lCause,
+                           EventSource eSource)
+{
+    long lNearest = 0;
+    float fNearest = INFINITY, fNote = 0.0f;
+    for (long i = 0; i <= note.GetMaxPosition(); ++i)
+        if (note.MapFaderPosToValue(i, fNote) && std::abs(fNote - fDivisor) < fNearest) {
+            lNearest = i;
+            fNearest = std::abs(fNote - fDivisor);
+        }
+    note.SetFaderPosition(lNearest, lMode, pSender, lCause, eSource, false);
+}
+
+CDEPDelaySyncTime::CDEPDelaySyncTime(CPlugInShell* pShell, long lSync, long lNote, long lDeviation, long lTime,
+                                     float fBPM)
+    : CDEPDependency(Need(pShell))
+{
+    C* const apCtrls[] = { Need(lSync), Need(lNote), Need(lDeviation), Need(lTime) };
+    for (int i : { kSync, kNote, kDeviation, kTime })
+        Watch(apCtrls[i], C::kUpdateRules, i == kTime ? C::kFlagLed : C::kFlagLeads);
+    SetTempo(fBPM);
+    Update(C::kModeHost, kSourceLibrary);
+}
+
+void CDEPDelaySyncTime::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
+{
+    if (IsWatched(kSync, lIndex)) {
+        const bool bSynced = lPosition == 1;
+        if (!(lMode & C::kPresetFallback)) { // else a setting is loaded, where all of them fit
+            if (bSynced)
+                UpdateNote(lMode, lIndex, eSource);
+            else
+                UpdateTime(lMode, lIndex, eSource);
+        }
+        for (int i : { kNote, kDeviation, kTime })
+            if (C* const pCtrl = Watched(i))
+                (i == kTime) == bSynced ? pCtrl->SetFlag(kNotInCharge) : pCtrl->ClrFlag(kNotInCharge);
+        m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+    } else if (lMode < C::kModeLoad) {
+        const bool bSynced = WatchedPosition(kSync) > 0;
+        if (IsWatched(kTime, lIndex) && !bSynced)
+            UpdateNote(lMode, lIndex, eSource);
+        else if (!IsWatched(kTime, lIndex) && bSynced)
+            UpdateTime(lMode, lIndex, eSource);
+    }
+}
+
+void CDEPDelaySyncTime::UpdateBPM(float fBPM)
+{
+    SetTempo(fBPM);
+    Update(C::kModeHost, EventSource(0));
+}
+
+void CDEPDelaySyncTime::UpdateAfterSettingLoad() { Update(C::kModeHost, EventSource(0)); }
+
+void CDEPDelaySyncTime::Update(long lMode, EventSource eSource)
+{
+    if (WatchedPosition(kSync) > 0)
+        UpdateTime(lMode, -1, eSource);
+    else
+        UpdateNote(lMode, -1, eSource);
+}
+
+void CDEPDelaySyncTime::UpdateTime(long lMode, long lCause, EventSource eSource)
+{
+    C *const pNote = Watched(kNote), *const pDeviation = Watched(kDeviation), *const pTime = Watched(kTime);
+    if (pNote && pDeviation && pTime)
+        pTime->SetValue(float(DelayOfNote(pNote->GetValue(), pDeviation->GetValue()) / double(m_fBPM)), lMode, this,
+                        lCause, eSource);
+}
+
+void CDEPDelaySyncTime::UpdateNote(long lMode, long lCause, EventSource eSource)
+{
+    C *const pNote = Watched(kNote), *const pDeviation = Watched(kDeviation), *const pTime = Watched(kTime);
+    if (!pNote || !pDeviation || !pTime)
+        return;
+    const float fTime = pTime->GetValue(), fDivisor = fTime > 0.0f ? 240000.0f / fTime / m_fBPM : 1024.0f;
+    SetNearestNote(*pNote, fDivisor, lMode, this, lCause, eSource);
+    const double dNotes = double(fTime * pNote->GetValue() * m_fBPM) / 240000.0;
+    pDeviation->SetValue(float(dNotes - 1.0) * 100.0f, lMode, this, lCause, eSource);
+}
+
+CDEPDelayPseudoTime::CDEPDelayPseudoTime(CPlugInShell* pShell, long lSync, long lNote, long lDeviation, long lLength)
+    : CDEPDependency(Need(pShell))
+{
+    C *const pSync = Need(lSync), *const pNote = Need(lNote), *const pDeviation = Need(lDeviation),
+             *const pLength = Need(lLength);
+    Watch(pSync, C::kUpdateRules, C::kFlagLeads);
+    Watch(pNote, C::kUpdateRules, C::kFlagLeads | C::kFlagLed);
+    Watch(pDeviation, C::kUpdateRules, C::kFlagLeads | C::kFlagLed);
+    Watch(pLength, C::kUpdateRules | C::kMouseRules, C::kFlagLeads | C::kFlagLed | C::kFlagTakenOver);
+}
+
+void CDEPDelayPseudoTime::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
+{
+    C *const pNote = Watched(kNote), *const pDeviation = Watched(kDeviation), *const pLength = Watched(kLength);
+    if (!pNote || !pDeviation || !pLength)
+        return;
+    if (IsWatched(kSync, lIndex)) {
+        lPosition > 0 ? pLength->ClrFlag(C::kFlagHidden) : pLength->SetFlag(C::kFlagHidden);
+        m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+    }
+    if (WatchedPosition(kSync) == 0)
+        return;
+    if (IsWatched(kLength, lIndex)) {
+        const float fLength = pLength->GetValue();
+        SetNearestNote(*pNote, 1.0f / fLength, lMode, this, lIndex, eSource);
+        pDeviation->SetValue((fLength * pNote->GetValue() - 1.0f) * 100.0f, lMode, this, lIndex, eSource);
+    } else {
+        pLength->SetValue((pDeviation->GetValue() + 100.0f) * 0.01f / pNote->GetValue(), lMode, this, -1,
+                          kSourceLibrary);
+    }
+}
+
+bool CDEPDelayPseudoTime::MouseRequest(long lIndex, bool bDown)
+{
+    if (IsWatched(kLength, lIndex) && WatchedPosition(kSync) > 0)
+        for (int i : { kNote, kDeviation })
+            if (C* const pCtrl = Watched(i))
+                pCtrl->ChangeMouseState(bDown, this, lIndex);
+    return true;
+}

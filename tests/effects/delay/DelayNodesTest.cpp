@@ -1,0 +1,109 @@
+#include "Sound.h"
+#include "effects/delay/CrossfeedDelay.h"
+#include "effects/delay/SampleDelay.h"
+#include <algorithm>
+#include <doctest/doctest.h>
+
+// Runs a sound through an effect in place, cut into blocks; before each, change(first frame) may turn something
+template <class F> static TSound Play(CBasicFX& fx, TSound sound, long lBlock, F&& change)
+{
+    for (size_t uDone = 0; uDone < sound[0].size(); uDone += size_t(lBlock)) {
+        change(uDone);
+        std::vector<float*> vp;
+        for (auto& v : sound)
+            vp.push_back(v.data() + uDone);
+        TProcessInfo info(long(uDone), std::min(lBlock, long(sound[0].size() - uDone)), vp.data(), vp.data());
+        fx.Process(&info);
+    }
+    return sound;
+}
+
+TEST_CASE("Sample delay: late by exactly so many samples, and a new delay doesn't click in blocks of any size")
+{
+    for (long lBlock : { 3L, 600L, 6000L }) {
+        CAPTURE(lBlock);
+        CSampleDelay delay(48000.0f, false, 2, 10000);
+        delay.Coefficients(0, 99.5f);
+        delay.Coefficients(1, 10000.0f);
+        const std::vector<float> vIn = Sine(24000, 300.0f, 0.5f);
+        const TSound out = Play(delay, { vIn, vIn }, lBlock, [&](size_t uFrame) {
+            if (uFrame == 12000)
+                delay.Coefficients(0, 0.0f);
+        });
+        CHECK(Largest(0, 12000, [&](size_t i) { return out[0][i] - (i < 100 ? 0.0f : vIn[i - 100]); }) == 0.0f);
+        CHECK(Largest(13000, 24000, [&](size_t i) { return out[0][i] - vIn[i]; }) == 0.0f);
+        CHECK(Largest(0, 24000, [&](size_t i) { return out[1][i] - (i < 10000 ? 0.0f : vIn[i - 10000]); }) == 0.0f);
+        CHECK(LargestBend(out[0], 11000, 14000) < 2.0f * LargestBend(vIn, 1000));
+    }
+}
+
+TEST_CASE("Sample delay: one input for two outputs, one of which is its buffer")
+{
+    for (size_t uInPlace : { 0u, 1u }) {
+        CSampleDelay delay(48000.0f, true, 2, 100);
+        delay.Coefficients(0, 10.0f);
+        delay.Coefficients(1, 20.0f);
+        std::vector<float> v(100), vOther(100);
+        v[0] = 1.0f;
+        float* pIn = v.data();
+        float* apOut[2] = { vOther.data(), vOther.data() };
+        apOut[uInPlace] = pIn;
+        TProcessInfo info(0, 100, &pIn, apOut);
+        delay.Process(&info);
+        CHECK(apOut[0][10] == 1.0f);
+        CHECK(apOut[1][20] == 1.0f);
+        CHECK(apOut[uInPlace][0] == 0.0f);
+    }
+}
+
+// A stereo crossfeed delay without dry sound; answers its left and right output for the input given
+static TSound Crossfeed(const TSound& in, long lBlock, float fStraight, float fCross, float fMs)
+{
+    CProcData procData(lBlock, 48000.0f, 32L);
+    CCrossfeedDelay delay(procData, 48000, 2, nullptr, 2, nullptr, 2, nullptr);
+    delay.SetDry(0.0f);
+    delay.SetWet(1.0f);
+    delay.SetDelayTimeBase(fMs, CCrossfeedDelay::kMilliseconds);
+    delay.SetFeedbackLPFreq(0.0f);
+    delay.SetFeedbackHPFreq(0.0f);
+    for (long d : { 0L, 1L }) {
+        delay.SetFeedback(d, d, fStraight);
+        delay.SetFeedback(d, 1 - d, fCross);
+    }
+    TSound sound = in;
+    for (size_t uDone = 0; uDone < in[0].size(); uDone += size_t(lBlock)) {
+        procData.BeginBlock(std::min(lBlock, long(in[0].size() - uDone)));
+        for (long c : { 0L, 1L }) {
+            delay.SetInput(c, sound[size_t(c)].data() + uDone);
+            delay.SetOutput(c, sound[size_t(c)].data() + uDone);
+        }
+        delay.Process();
+    }
+    return sound;
+}
+
+TEST_CASE("Crossfeed delay: echoes change sides, as late as set in blocks of any length")
+{
+    TSound in(2, std::vector<float>(6000));
+    in[0][0] = 0.5f;
+    for (long lBlock : { 64L, 4096L }) {
+        CAPTURE(lBlock);
+        const TSound out = Crossfeed(in, lBlock, 0.0f, 0.5f, 20.0f);
+        const float fFirst = out[0][960];
+        CHECK(fFirst == doctest::Approx(0.5f));
+        CHECK(out[1][1920] == doctest::Approx(0.5f * fFirst));
+        CHECK(out[0][2880] == doctest::Approx(0.25f * fFirst));
+        CHECK(Peak(out[0], 0, 960) < 1e-6f);
+        CHECK(Peak(out[1], 0, 1920) < 1e-6f);
+    }
+}
+
+TEST_CASE("Crossfeed delay: a loop that gains is held, and nothing bad stays in it")
+{
+    TSound in(2, Noise(48000, 0.5f));
+    CHECK(Peak(Crossfeed(in, 512, 1.0f, 1.0f, 10.0f)) < 20.0f);
+    in[0][100] = NAN;
+    in[1][200] = INFINITY;
+    const TSound out = Crossfeed(in, 512, 0.5f, 0.2f, 10.0f);
+    CHECK(Peak(out[0], 40000) < 4.0f);
+}
