@@ -142,9 +142,10 @@ static std::vector<TPlugInEntry> FindAll(const std::string& sText)
     const size_t uColon = sText.find(':');
     const bool bByID = ReadNumber(sText.substr(0, uColon), dID) &&
                        (uColon == std::string::npos || ReadNumber(sText.substr(uColon + 1), dSubID));
+    const auto Plain = [](const std::string& s) { return LowerCase(s.substr(0, s.find_last_not_of(' ') + 1)); };
     const auto Fits = [&](const TPlugInEntry& entry) {
         return bByID ? double(entry.m_lID) == dID && double(entry.m_lSubID) == dSubID
-                     : LowerCase(entry.m_sName) == LowerCase(sText);
+                     : Plain(entry.m_sName) == Plain(sText);
     };
     std::vector<TPlugInEntry> vRows = ListRows(EHostKind::All), vFound;
     CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::kMainHost); // plug-ins ask what host they serve
