@@ -99,11 +99,10 @@ long FindParameter(CPlugInShell& plugIn, const std::string& sKey)
         CCTRLController* const pCtrl = plugIn.GetController(int(i));
         if (!pCtrl)
             continue;
-        if (bIndex) {
-            if (double(i) == dIndex)
-                return i;
+        if (bIndex && double(i) == dIndex)
+            return i;
+        if (bIndex || pCtrl->CheckFlag(CCTRLController::kFlagPlaceholder)) // a heading may have a parameter's name
             continue;
-        }
         char aName[256];
         pCtrl->GetName(aName, sizeof aName);
         const std::string sName = Plain(aName);
