@@ -171,11 +171,25 @@ void CTubePowerAmp::AmpProcess(TState& state, float& fDrive, float fRest, float*
     (this->*kRuns[known(m_eSplitter)][known(m_ePower)])(state, fDrive, fRest, pSound, lFrames);
 }
 
+bool CTubePowerAmp::TState::IsNear(const TState& other) const
+{
+    const auto near = [](float a, float b) { return std::abs(a - b) < 3e-5f; }; // rounding holds them off
+    return near(m_aSplitter[0], other.m_aSplitter[0]) && near(m_aSplitter[1], other.m_aSplitter[1]) &&
+           near(m_aPower[0], other.m_aPower[0]) && near(m_aPower[1], other.m_aPower[1]) && near(m_fBias, other.m_fBias);
+}
+
 void CTubePowerAmp::AmpProcess(TChannel& channel, float& fDrive, float* pSound, long lFrames) const
 {
+    const TState& rest = channel.m_Rest.m_State;
+    if (std::abs(pSound[0]) < kTiny && channel.m_State.IsNear(rest) &&
+        std::all_of(pSound, pSound + lFrames, [](float f) { return std::abs(f) < kTiny; })) { // nothing would change
+        std::fill_n(pSound, lFrames, 0.0f);
+        fDrive = m_fInterstageDrive;
+        return;
+    }
     AmpProcess(channel.m_State, fDrive, channel.m_Rest.m_fOutput, pSound, lFrames);
     if (!std::isfinite(channel.m_State.Sum())) [[unlikely]] // a bad sample would stay for ever
-        channel.m_State = channel.m_Rest.m_State;
+        channel.m_State = rest;
 }
 
 CTubePowerAmp::CTubePowerAmp(CProcData& procData, int iChannels, int iOversampling, int iSizeExponent)

@@ -56,6 +56,7 @@ private:
     {
         float m_aSplitter[2] = { 0.0f, 0.0f }, m_aPower[2] = { 0.0f, 0.0f }, m_fBias = 0.0f;
         bool operator==(const TState&) const = default;
+        bool IsNear(const TState& other) const;
         float Sum() const { return m_aSplitter[0] + m_aSplitter[1] + m_aPower[0] + m_aPower[1] + m_fBias; }
     };
     struct TOperatingPoint
