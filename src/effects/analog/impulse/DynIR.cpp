@@ -7,7 +7,8 @@ static constexpr float kInaudible = 1e-4f;
 
 CDynIR::CDynIR(CProcData& procData, int iOutputs, bool bAdd, char const* pLoaderName)
     : CGen(procData), m_bAdd(bAdd), m_lMaxResponse(CResponseSet::MaxFrames(procData.m_fFs)),
-      m_vOutputs(size_t(iOutputs)), m_StereoMixer(procData, 2, 20.0f, false), m_DirectionMixer(procData, 20.0f, false),
+      m_vOutputs(size_t(std::clamp(iOutputs, 1, 2))), m_StereoMixer(procData, 2, 20.0f, false),
+      m_DirectionMixer(procData, 20.0f, false),
       m_Loader(pLoaderName ? pLoaderName : "CDynIR::LoadIR", [this] { Work(); })
 {
     const size_t uFrames = size_t(procData.m_lMaxFrames);

@@ -3,8 +3,8 @@
 #include <memory>
 #include <vector>
 
-// Lets sound pass at a multiple of its sample rate, one channel after the other. Earlier than COversampler: 48 frames late
-// at four times the rate
+// Lets sound pass at a multiple of its sample rate, one channel after the other. It is 48 frames late at four times the
+// rate, COversampler 69; that one is steeper.
 class CTubeOversampling
 {
 public:

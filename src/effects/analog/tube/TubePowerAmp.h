@@ -1,8 +1,8 @@
 #pragma once
 #include "dsp/blocks/mixing/MixNtoM.h"
 #include "dsp/filters/BiquadChain.h"
-#include "effects/analog/tube/TubeOversampling.h"
 #include "effects/analog/tube/TubeCurves.h"
+#include "effects/analog/tube/TubeOversampling.h"
 #include <map>
 #include <memory>
 
@@ -40,10 +40,7 @@ public:
     void SetBias(float fBias) { m_fBias = fBias; } // of an eV1 power stage; above 1: follows the level
     void SetBiasInjection(float fGain) { m_fBiasInjection = fGain; } // output gain of an eV3 phase splitter
     void SetBiasScale(float fScale) { m_fBiasScale = fScale; }       // how far an eV2 power stage follows the level
-    void SetBiasOffset(float fOffset)
-    {
-        m_fBiasOffset = fOffset;
-    } // moves the point where the power tubes' grids conduct
+    void SetBiasOffset(float fOffset) { m_fBiasOffset = fOffset; }   // where the power tubes' grids begin to conduct
     void SetPhaseSplitter(eMode eSplitter) { m_eSplitter = eSplitter; }
     void SetPowerStage(eMode ePower) { m_ePower = ePower; }
 

@@ -212,6 +212,38 @@ TEST_CASE("Moving responses: another set fades in, added sound stays")
     CHECK(Peak(after[0], 10000) > 0.1f);
 }
 
+TEST_CASE("Moving responses: sets are chosen while another thread plays")
+{
+    TEngine engine;
+    const int aFiles[] = { engine.m_IR.AddIR(Write({}, "first"), 1.0f), engine.m_IR.AddIR(Write({}, "second"), 0.5f) };
+    engine.m_IR.SelectIR(aFiles[0]);
+    std::atomic<long> lBlocks{ 0 };
+    std::atomic<bool> bStop{ false };
+    float fJump = 0.0f, fPeak = 0.0f;
+    std::thread audio([&] {
+        std::vector<float> vTone = Sine(441, 100.0f, 0.5f, kFs), vPlaces(441), vOut(442);
+        engine.m_IR.SetInput(vTone.data());
+        engine.m_IR.SetModulation(0, vPlaces.data());
+        engine.m_IR.SetOutput(0, &vOut[1]);
+        for (; !bStop; ++lBlocks) {
+            vOut[0] = vOut[441];
+            engine.m_Data.BeginBlock(441);
+            engine.m_IR.Process();
+            KeepLargest(fJump, LargestJump(vOut));
+            KeepLargest(fPeak, Peak(vOut));
+        }
+    });
+    for (int i = 0; i < 20; ++i) {
+        engine.m_IR.SelectIR(aFiles[i % 2]);
+        for (const long lFrom = lBlocks; lBlocks < lFrom + 30;)
+            std::this_thread::yield();
+    }
+    bStop = true;
+    audio.join();
+    CHECK(fPeak == doctest::Approx(0.25).epsilon(0.02));
+    CHECK(fJump < 0.01f); // a tone of this level has 0.0036
+}
+
 TEST_CASE("Moving responses: files that cannot be used are silent")
 {
     const struct { char m_aWhat[32]; TFile m_File; } aCases[] = {
