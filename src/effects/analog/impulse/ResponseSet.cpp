@@ -5,6 +5,7 @@
 #include "platform/SystemServices.h"
 #include <cmath>
 #include <cstdio>
+#include <cstring>
 #include <vector>
 
 CResponseSet::CResponseSet(long lChannels, long lResponses, long lFrames)
