@@ -3,7 +3,7 @@
 
 // The first filter has to be steep, the others only to take away what lies around whole multiples of the low rate. With
 // these lengths both ways together take whole frames.
-static constexpr int kStages = 3, kTaps[kStages] = { 127, 25, 17 };
+static constexpr int kStages = 3, kTaps[kStages] = { 103, 25, 17 };
 static constexpr float kStopBandDB = 85.0f, kCutoff[kStages] = { 0.45f, 0.5f, 0.5f };
 
 COversampler::COversampler(long lFactor, long lChannels, long lMaxFrames)

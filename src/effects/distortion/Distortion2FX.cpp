@@ -35,9 +35,12 @@ CDistortion2FX::CDistortion2FX(float fFs, long lChannels, long lMaxFrames)
 void CDistortion2FX::SetType(long lType)
 {
     m_pTubes = lType == kTubesSoft ? &m_Soft : lType == kTubesHard ? &m_Hard : nullptr;
-    if (!m_pTubes)
+    if (m_pTubes)
+        m_pTubes->Reset(); // it holds what it played last
+    else
         for (CVariDistortion& node : m_aNodes)
             node.SetType(lType);
+    m_Wet.JumpTo(0.0f); // and comes in late
 }
 
 void CDistortion2FX::SetPreGain(float fDB)

@@ -30,24 +30,29 @@ CMBWaveShaperFX::CMBWaveShaperFX(float fFs, long lChannels, long lMaxFrames)
         m_Crossover.SetSlopeForIdx(i, 1.0f);
 }
 
-void CMBWaveShaperFX::Coefficients(long lParameter, float fValue)
+void CMBWaveShaperFX::DesignCrossover(long lParameter, float fValue)
 {
     switch (lParameter) {
     case kLowMidHz:
-        m_Crossover.SetFrequencyForIdx(0, fValue);
-        CalcFilter(0);
-        break;
-    case kMidHighHz:
-        m_Crossover.SetFrequencyForIdx(1, fValue);
-        CalcFilter(1);
-        CalcFilter(2);
-        break;
+    case kMidHighHz: m_Crossover.SetFrequencyForIdx(int(lParameter - kLowMidHz), fValue); break;
     case kLowMidSlope:
     case kMidHighSlope: // at 12 it has always been as steep as at 24
         m_Crossover.SetSlopeForIdx(int(lParameter - kLowMidSlope), fValue > 12.0f ? fValue / 12.0f - 1.0f : 1.0f);
         break;
-    case kPostFilter: m_PostFilter.SetActive(-1, 0, fValue > 0.0f, false); break; // fades
     case kMinPhase: m_Crossover.SetMinPhase(fValue > 0.0f); break;
+    }
+}
+
+void CMBWaveShaperFX::Coefficients(long lParameter, float fValue)
+{
+    DesignCrossover(lParameter, fValue);
+    switch (lParameter) {
+    case kLowMidHz: CalcFilter(0); break;
+    case kMidHighHz:
+        CalcFilter(1);
+        CalcFilter(2);
+        break;
+    case kPostFilter: m_PostFilter.SetActive(-1, 0, fValue > 0.0f, false); break; // fades
     default:
         if (lParameter > kPerBand && lParameter < (kBands + 1) * kPerBand)
             SetBandParameter(int(lParameter / kPerBand) - 1, lParameter % kPerBand, fValue);

@@ -1,5 +1,6 @@
 // Speech Enhancer: takes noise away, corrects a microphone and presses a voice
 #include "dsp/filters/BiquadChainFX.h"
+#include "dsp/glide/Glide.h"
 #include "effects/dynamics/MBCompressor.h"
 #include "effects/mastering/Denoise.h"
 #include "framework/PlugInShell.h"
@@ -77,6 +78,7 @@ public:
         m_pDenoise = std::make_unique<CDenoise>(GetSampleRate(), lChannels);
         m_pCorrection = std::make_unique<CBiquadChainFX>(GetSampleRate(), lChannels, 512, kBands, false);
         m_pCompressor = std::make_unique<CMBCompressor>(GetSampleRate(), lChannels, GetMaxFrames());
+        m_Level = CGlide(CGlide::Frames(10.0f, GetSampleRate()), 1.0f);
         CBiquadChain& chain = *m_pCorrection->GetChain();
         for (int b = 0; b < kBands; ++b) {
             chain.SetType(-1, b, kCorrection[b].m_eType, false);
@@ -102,7 +104,11 @@ public:
             for (int b = 0; b < kBands; ++b)
                 m_pCorrection->GetChain()->SetActive(-1, b, fValue != 0.0f && kCorrection[b].m_bActive, false);
             break;
-        case kVoiceEnhance: m_bEnhances = fValue > 0.0f; break;
+        case kVoiceEnhance:
+            m_bEnhances = fValue > 0.0f;
+            m_pCompressor->Reset(); // it holds what it played last
+            m_Level.JumpTo(0.0f);   // and comes in late
+            break;
         case kEnhanceMode: SetVoice(long(fValue)); break;
         }
     }
@@ -113,12 +119,16 @@ public:
         m_pCorrection->Process(&inPlace);
         if (m_bEnhances)
             m_pCompressor->Process(&inPlace);
+        const TRamp level = m_Level.Next(pInfo->m_lFrames);
+        for (long c = 0; c < NumOutputChannels(); ++c)
+            level.Scale(pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], pInfo->m_lFrames);
     }
     void OnReset() override
     {
         m_pDenoise->Reset();
         m_pCorrection->Reset();
         m_pCompressor->Reset();
+        m_Level.Jump();
     }
 
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
@@ -157,6 +167,7 @@ private:
     std::unique_ptr<CBiquadChainFX> m_pCorrection;
     std::unique_ptr<CMBCompressor> m_pCompressor;
     bool m_bEnhances = false;
+    CGlide m_Level;
 };
 
 CPlugInShell* NewInstanceCMicEnhancerShell() { return new CMicEnhancerShell; }

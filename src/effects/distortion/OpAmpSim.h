@@ -21,7 +21,7 @@ public:
         kOutputGain             // dB
     };
 
-    COpAmpSim(float fFs, long lChannels, long lMaxFrames); // up to four channels
+    COpAmpSim(float fFs, long lChannels, long lMaxFrames); // one or two channels
     void Coefficients(int iParameter, float fValue);       // others than these do nothing
     static long LatencyFrames() { return COversampler::LatencyOf(kOver); }
     long GetProcessDelay() override { return LatencyFrames(); }
@@ -29,11 +29,9 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
 
 private:
-    static constexpr long kOver = 8, kMaxChannels = 4;
+    static constexpr long kOver = 8, kMaxChannels = 2;
 
     COversampler m_Oversampler;
-    float m_fDiffWeight = 1.0f, m_fCommonWeight = 1.0f, m_fFeedback = 1.0f, m_fSlew = 1.0f, m_fAsymmetry = 0.0f,
-          m_fDiffVoltage = 1.0f, m_fSupply = 1.0f;
-    CGlide m_Input, m_Output;
-    TFloat4 m_vDifference{}, m_vCommon{}, m_vOut{}; // a channel in each lane
+    CGlide m_aSettings[kOutputGain + 1];            // gains, volts, weights and steps at the high rate
+    TFloat4 m_vDifference{}, m_vCommon{}, m_vOut{}; // a channel in each of two lanes
 };

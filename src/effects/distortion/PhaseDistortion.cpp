@@ -8,12 +8,12 @@ CPhaseDistortion::CPhaseDistortion(float fFs, long lChannels, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L),
       m_vChannels(size_t(lChannels)), m_LowPassed(size_t(lMaxFrames))
 {
-    for (CGlide* p : { &m_Mix, &m_Delay, &m_DryDelay, &m_Intensity, &m_Monitor })
+    for (CGlide* p : { &m_Mix, &m_Delay, &m_DryDelay, &m_Intensity, &m_Monitor, &m_Cutoff })
         p->SetLength(CGlide::Frames(30.0f, fFs));
+    m_Cutoff.Set(std::log2(1000.0f));
     for (TChannel& channel : m_vChannels) {
         channel.m_Modulation.SetLength(CGlide::Frames(30.0f, fFs));
         channel.m_pLowPass = std::make_unique<CStateVarFilter>(m_ProcData);
-        channel.m_pLowPass->SetOutput(0, m_LowPassed.data());
         channel.m_Line = CHistoryBuffer(LongestDelay(fFs) + 2, lMaxFrames);
     }
 }
@@ -33,13 +33,11 @@ long CPhaseDistortion::Coefficients(float fValue, eParameter eWhich)
         break;
     }
     case kIntensity: m_Intensity.Set(0.01f * percent()); break;
-    case kCutoff: m_fCutoff = clamp(fValue, 20.0f, 20000.0f); break;
+    case kCutoff: m_Cutoff.Set(std::log2(clamp(fValue, 20.0f, 20000.0f))); break;
     case kResonance: m_fDamping = 1.4f - 0.0139f * percent(); break;
     case kMonitor: m_Monitor.Set(clamp(fValue, 0.0f, 1.0f) == 1.0f ? 1.0f : 0.0f); break;
     case kPhaseReverse: m_bReverse = fValue == 1.0f; break;
     }
-    for (TChannel& channel : m_vChannels)
-        channel.m_pLowPass->SetParameter(m_fCutoff, 1.0f, 1.0f / m_fDamping, CStateVarFilter::kLowPass);
     return clamp.Status();
 }
 
@@ -51,7 +49,7 @@ float CPhaseDistortion::Modulation(size_t uChannel) const
 
 void CPhaseDistortion::Reset()
 {
-    for (CGlide* p : { &m_Mix, &m_Delay, &m_DryDelay, &m_Intensity, &m_Monitor })
+    for (CGlide* p : { &m_Mix, &m_Delay, &m_DryDelay, &m_Intensity, &m_Monitor, &m_Cutoff })
         p->Jump();
     for (size_t c = 0; c < m_vChannels.size(); ++c) {
         m_vChannels[c].m_Modulation.JumpTo(Modulation(c));
@@ -63,17 +61,24 @@ void CPhaseDistortion::Reset()
 long CPhaseDistortion::OnProcess(TProcessInfo* pInfo)
 {
     const int n = int(pInfo->m_lFrames);
-    m_ProcData.BeginBlock(n, m_lPosition);
     const TRamp mix = m_Mix.Next(n), delay = m_Delay.Next(n), dryDelay = m_DryDelay.Next(n),
-                intensity = m_Intensity.Next(n), monitor = m_Monitor.Next(n);
+                intensity = m_Intensity.Next(n), monitor = m_Monitor.Next(n), cutoff = m_Cutoff.Next(n);
     for (size_t c = 0; c < m_vChannels.size(); ++c) {
         TChannel& channel = m_vChannels[c];
         float* const pOut = pInfo->m_ppOutputs[c];
         float* const pLine = channel.m_Line.Append(n);
         std::copy_n(pInfo->m_ppInputs[c], n, pLine);
-        channel.m_pLowPass->SetInput(0, pLine);
-        channel.m_pLowPass->Process();
         float* const pLow = m_LowPassed.data();
+        for (int i = 0, k = n; i < n; i += k) {
+            if (cutoff.Moves())
+                k = std::min(32, n - i);
+            m_ProcData.BeginBlock(k);
+            channel.m_pLowPass->SetInput(0, pLine + i);
+            channel.m_pLowPass->SetOutput(0, pLow + i);
+            channel.m_pLowPass->SetParameter(std::exp2(cutoff.At(i + k - 1)), 1.0f, 1.0f / m_fDamping,
+                                             CStateVarFilter::kLowPass);
+            channel.m_pLowPass->Process();
+        }
         channel.m_Modulation.To(Modulation(c), n).Scale(pLow, pLow, n);
         const auto tap = [pLine](int i, float fDelay) { // one frame later than it says
             const int iWhole = int(fDelay);

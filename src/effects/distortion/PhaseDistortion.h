@@ -33,8 +33,9 @@ private:
 
     CProcData m_ProcData;
     std::vector<TChannel> m_vChannels;
-    float m_fCutoff = 1000.0f, m_fDamping = 1.4f;
+    float m_fDamping = 1.4f;
     bool m_bReverse = false;
     CGlide m_Mix, m_Delay, m_DryDelay, m_Intensity, m_Monitor; // shares, and frames
+    CGlide m_Cutoff;                                           // octaves above 1 Hz
     CAlignedBuffer<float> m_LowPassed;
 };

@@ -14,17 +14,14 @@ static constexpr TVariDistortionType kTypes[] = {
 };
 
 CVariDistortion::CVariDistortion(CProcData& procData)
-    : CGen(procData), m_fHighPass(COnePole::Weight(20.0f, procData.m_fFs)), m_Emphasis(1, 1, procData, true, false),
-      m_DeEmphasis(1, 1, procData, true, false), m_Wet(size_t(procData.m_lMaxFrames))
+    : CGen(procData), m_fHighPass(COnePole::Weight(20.0f, procData.m_fFs)), m_Wet(size_t(procData.m_lMaxFrames)),
+      m_Work(size_t(procData.m_lMaxFrames))
 {
-    for (CGlide* p : { &m_aStages[0].m_Gain, &m_aStages[1].m_Gain, &m_Mix, &m_Level })
+    for (CGlide* p : { &m_aStages[0].m_Gain, &m_aStages[1].m_Gain, &m_Mix, &m_Level, &m_Emphasis.m_Lift,
+                       &m_Emphasis.m_Weight, &m_DeEmphasis.m_Lift, &m_DeEmphasis.m_Weight })
         p->SetLength(CGlide::Frames(20.0f, procData.m_fFs));
     m_Mix.Set(1.0f);
-    m_Emphasis.SetOutput(0, m_Wet.data());
-    m_DeEmphasis.SetInput(0, m_Wet.data());
-    m_DeEmphasis.SetOutput(0, m_Wet.data());
-    for (CBiquadChain* p : { &m_Emphasis, &m_DeEmphasis })
-        p->SetType(0, 0, eBQHighShelf1, true);
+    SetTone(0.0f);
 }
 
 void CVariDistortion::SetType(long lType)
@@ -55,8 +52,23 @@ void CVariDistortion::SetPreGain(float fDB) { m_fPreGain = GainFromDb(fDB); }
 void CVariDistortion::SetLevel(float fDB) { m_Level.Set(GainFromDb(fDB)); }
 void CVariDistortion::SetTone(float fDB)
 {
-    m_Emphasis.SetGaindB(0, 0, fDB, true);
-    m_DeEmphasis.SetGaindB(0, 0, -fDB, true);
+    m_Emphasis.Set(GainFromDb(fDB), m_pProcData.m_fFs);
+    m_DeEmphasis.Set(GainFromDb(-fDB), m_pProcData.m_fFs);
+}
+
+// Lowering undoes lifting
+void CVariDistortion::TShelf::Set(float fGain, float fFs)
+{
+    m_Lift.Set(fGain - 1.0f);
+    m_Weight.Set(COnePole::Weight(1000.0f * std::min(fGain, 1.0f), fFs));
+}
+void CVariDistortion::TShelf::Run(const float* pIn, float* pOut, float* pWork, long lFrames)
+{
+    std::copy_n(pIn, lFrames, pWork);
+    m_HighPass.HighPass(m_Weight.Next(lFrames), pWork, lFrames);
+    if (pOut != pIn)
+        std::copy_n(pIn, lFrames, pOut);
+    m_Lift.Next(lFrames).Add(pWork, pOut, lFrames);
 }
 
 float CVariDistortion::TStage::Bend(float x) const
@@ -82,8 +94,11 @@ void CVariDistortion::Reset()
     }
     m_Mix.Jump();
     m_Level.Jump();
-    m_Emphasis.Reset();
-    m_DeEmphasis.Reset();
+    for (TShelf* p : { &m_Emphasis, &m_DeEmphasis }) {
+        p->m_Lift.Jump();
+        p->m_Weight.Jump();
+        p->m_HighPass.Reset();
+    }
 }
 
 void CVariDistortion::Process()
@@ -92,8 +107,7 @@ void CVariDistortion::Process()
         return;
     const int n = int(m_pProcData.m_lFrames);
     float* const pWet = m_Wet.data();
-    m_Emphasis.SetInput(0, m_pInput);
-    m_Emphasis.Process();
+    m_Emphasis.Run(m_pInput, pWet, m_Work.data(), n);
     for (int s = 0; s < 2; ++s) {
         TStage& stage = m_aStages[s];
         stage.m_Gain.To(GainOf(s), n).Scale(pWet, pWet, n);
@@ -102,7 +116,7 @@ void CVariDistortion::Process()
             pWet[i] = bend.Bend(pWet[i]);
         stage.m_HighPass.HighPass(TRamp{ .m_fTo = m_fHighPass }, pWet, n);
     }
-    m_DeEmphasis.Process();
+    m_DeEmphasis.Run(pWet, pWet, m_Work.data(), n);
     m_Level.Next(n).Scale(pWet, pWet, n);
     m_Mix.Next(n).Mix(m_pInput, pWet, m_pOutput, n);
 }

@@ -1,5 +1,4 @@
 #pragma once
-#include "dsp/filters/BiquadChain.h"
 #include "dsp/filters/OnePole.h"
 #include "dsp/glide/Glide.h"
 #include "framework/Gen.h"
@@ -44,6 +43,13 @@ private:
         CGlide m_Gain;
         COnePole m_HighPass;
     };
+    struct TShelf // lifts or lowers what lies above 1 kHz
+    {
+        CGlide m_Lift, m_Weight;
+        COnePole m_HighPass;
+        void Set(float fGain, float fFs);
+        void Run(const float* pIn, float* pOut, float* pWork, long lFrames); // pOut may be pIn
+    };
     static float Clamp(float f, float fMin, float fMax) { return f > fMin ? std::min(f, fMax) : fMin; }
     void SetStage(int i, float fDrive, float fBias);
     float GainOf(int i) const { return -m_aStages[i].m_fDrive * (i == 0 ? m_fPreGain : 1.0f); }
@@ -52,9 +58,9 @@ private:
     float* m_pOutput = m_pDummyBuf;
     const float m_fHighPass; // weight of 20 Hz
     TStage m_aStages[2];
-    CBiquadChain m_Emphasis, m_DeEmphasis;
+    TShelf m_Emphasis, m_DeEmphasis;
     long m_lType = kGrowl;
     float m_fDrive = 0.0f, m_fPreGain = 1.0f;
     CGlide m_Mix, m_Level;
-    CAlignedBuffer<float> m_Wet;
+    CAlignedBuffer<float> m_Wet, m_Work;
 };

@@ -12,7 +12,7 @@ inline float WithSign(float f, float fSign) { return fSign < 0.0f ? -f : f; } //
 // sin(u), nearly, and exactly 1 at its top
 inline float WaveShaperSine(float u)
 {
-    float p = float(double(u) * 0.31830988618379067 - 0.5);
+    float p = u * 0.31830988f - 0.5f;
     p -= 2.0f * std::floor((p + 1.0f) * 0.5f);
     const float a = 0.5f - std::abs(p), a2 = a * a;
     return a * (3.1415927f + a2 * (-5.1327419f + a2 * 2.2654839f));
