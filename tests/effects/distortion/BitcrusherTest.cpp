@@ -2,7 +2,9 @@
 #include "../dynamics/Run.h"
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
+#include <cstring>
 
+CPlugInShell* NewInstanceCBitcrusherShell();
 CPlugInShell* NewInstanceCBitcrusher2Shell();
 
 TEST_CASE("Bitcrusher: limits and steps")
@@ -71,4 +73,21 @@ TEST_CASE("Bitcrusher II: its dry sound is as late as the other, and it takes se
         header.plugInID = uID;
         CHECK(plugIn->CheckCompatibility(header) == (uID != 164));
     }
+}
+
+TEST_CASE("Bitcrushers: editors see what becomes of a sine")
+{
+    CTestPlugIn first(NewInstanceCBitcrusherShell()), second(NewInstanceCBitcrusher2Shell());
+    for (CTestPlugIn* p : { &first, &second })
+        (*p)->CtrlSetValue(1, 0.0f); // no drive
+    const VXPlugInUserDataCpp_Data points(first->GetProperty(MakePropertyID(1000))),
+        offsets(second->GetProperty(MakePropertyID(1000)));
+    REQUIRE((points.GetLength() == 135 * 4 && offsets.GetLength() == 141 * 4));
+    float aPoints[135];
+    int32_t aOffsets[141];
+    std::memcpy(aPoints, points.GetBytes(), sizeof aPoints);
+    std::memcpy(aOffsets, offsets.GetBytes(), sizeof aOffsets);
+    CHECK(std::abs(aPoints[11] - std::sin(2.0 * M_PI * 11.0 / 134.0)) < 1.0f / 2048.0f); // 12 bits
+    CHECK((aOffsets[2] == 0 && aOffsets[138] == 0));
+    CHECK(std::abs(float(aOffsets[3 + 11]) + 55.0f * aPoints[11]) <= 1.0f); // upwards is less
 }
