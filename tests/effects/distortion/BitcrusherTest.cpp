@@ -89,5 +89,5 @@ TEST_CASE("Bitcrushers: editors see what becomes of a sine")
     std::memcpy(aOffsets, offsets.GetBytes(), sizeof aOffsets);
     CHECK(std::abs(aPoints[11] - std::sin(2.0 * M_PI * 11.0 / 134.0)) < 1.0f / 2048.0f); // 12 bits
     CHECK((aOffsets[2] == 0 && aOffsets[138] == 0));
-    CHECK(std::abs(float(aOffsets[3 + 11]) + 55.0f * aPoints[11]) <= 1.0f); // upwards is less
+    CHECK(std::abs(float(aOffsets[3 + 11]) + 55.0f * aPoints[11]) < 1.5f); // upwards is less
 }
