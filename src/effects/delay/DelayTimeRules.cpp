@@ -24,9 +24,14 @@ CDEPDelaySyncTime::CDEPDelaySyncTime(CPlugInShell* pShell, long lSync, long lNot
 {
     C* const apCtrls[] = { Need(lSync), Need(lNote), Need(lDeviation), Need(lTime) };
     for (int i : { kSync, kNote, kDeviation, kTime })
-        Watch(apCtrls[i], C::kUpdateRules, i == kTime ? C::kFlagLed : C::kFlagLeads);
+        Watch(apCtrls[i], C::kUpdateRules | C::kFilterRules, i == kTime ? C::kFlagLed : C::kFlagLeads);
     SetTempo(fBPM);
     Update(C::kModeHost, kSourceLibrary);
+}
+
+long CDEPDelaySyncTime::FilterRequest(long lIndex, long lPosition, long lMode)
+{
+    return IsWatched(kSync, lIndex) || IsInCharge(lIndex) || lMode == C::kModeReset ? lPosition : -1;
 }
 
 void CDEPDelaySyncTime::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
@@ -34,20 +39,18 @@ void CDEPDelaySyncTime::UpdateRequest(long lIndex, long lPosition, long lMode, E
     if (IsWatched(kSync, lIndex)) {
         const bool bSynced = lPosition == 1;
         if (!(lMode & C::kPresetFallback)) { // else a setting is loaded, where all of them fit
-            if (bSynced)
-                UpdateNote(lMode, lIndex, eSource);
-            else
+            if (!bSynced)
                 UpdateTime(lMode, lIndex, eSource);
+            UpdateNote(lMode, lIndex, eSource); // the nearest one
         }
         for (int i : { kNote, kDeviation, kTime })
             if (C* const pCtrl = Watched(i))
                 (i == kTime) == bSynced ? pCtrl->SetFlag(kNotInCharge) : pCtrl->ClrFlag(kNotInCharge);
         m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
-    } else if (lMode < C::kModeLoad) {
-        const bool bSynced = WatchedPosition(kSync) > 0;
-        if (IsWatched(kTime, lIndex) && !bSynced)
+    } else if (lMode < C::kModeLoad && IsInCharge(lIndex)) {
+        if (IsWatched(kTime, lIndex))
             UpdateNote(lMode, lIndex, eSource);
-        else if (!IsWatched(kTime, lIndex) && bSynced)
+        else
             UpdateTime(lMode, lIndex, eSource);
     }
 }

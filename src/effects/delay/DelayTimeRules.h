@@ -10,6 +10,7 @@ class CDEPDelaySyncTime final : public CDEPDependency
 {
 public:
     CDEPDelaySyncTime(CPlugInShell* pShell, long lSync, long lNote, long lDeviation, long lTime, float fBPM);
+    long FilterRequest(long lIndex, long lPosition, long lMode) override; // what isn't in charge can't be turned
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     void UpdateBPM(float fBPM); // the main thread
     void UpdateAfterSettingLoad();
@@ -17,6 +18,7 @@ public:
 private:
     enum { kSync, kNote, kDeviation, kTime };
 
+    bool IsInCharge(long lIndex) const { return (WatchedPosition(kSync) > 0) != IsWatched(kTime, lIndex); }
     void SetTempo(float fBPM) { m_fBPM = fBPM > 0.0f ? fBPM : 120.0f; } // before the host has told it
     void Update(long lMode, EventSource eSource);                       // what isn't in charge
     void UpdateTime(long lMode, long lCause, EventSource eSource);

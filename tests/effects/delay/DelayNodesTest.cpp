@@ -1,22 +1,8 @@
-#include "Sound.h"
+#include "RunDelay.h"
 #include "effects/delay/CrossfeedDelay.h"
 #include "effects/delay/SampleDelay.h"
 #include <algorithm>
 #include <doctest/doctest.h>
-
-// Runs a sound through an effect in place, cut into blocks; before each, change(first frame) may turn something
-template <class F> static TSound Play(CBasicFX& fx, TSound sound, long lBlock, F&& change)
-{
-    for (size_t uDone = 0; uDone < sound[0].size(); uDone += size_t(lBlock)) {
-        change(uDone);
-        std::vector<float*> vp;
-        for (auto& v : sound)
-            vp.push_back(v.data() + uDone);
-        TProcessInfo info(long(uDone), std::min(lBlock, long(sound[0].size() - uDone)), vp.data(), vp.data());
-        fx.Process(&info);
-    }
-    return sound;
-}
 
 TEST_CASE("Sample delay: late by exactly so many samples, and a new delay doesn't click in blocks of any size")
 {

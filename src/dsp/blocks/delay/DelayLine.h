@@ -6,10 +6,9 @@
 inline float KeptSample(float f) { return -1e15f < f && f < 1e15f ? f : 0.0f; }
 
 // For loops that may gain more than they lose: they end 18 dB above full scale, where no normal sound is touched
-inline float BoundedSample(float f)
+inline float BoundedSample(float f, float fBound = 8.0f)
 {
-    constexpr float kBound = 8.0f;
-    return f > -kBound ? (f < kBound ? f : kBound) : (f == f ? -kBound : 0.0f);
+    return f > -fBound ? (f < fBound ? f : fBound) : (f == f ? -fBound : 0.0f);
 }
 
 // A ring of samples that its owner writes, reads and steps through. Positions are counters that may be negative or run

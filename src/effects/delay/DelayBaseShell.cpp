@@ -1,0 +1,51 @@
+#include "effects/delay/DelayBaseShell.h"
+#include "effects/delay/OldSetting.h"
+#include "params/GroupRules.h"
+
+CDelayBaseShell::CDelayBaseShell(char const* pName, char const* pShortName, EPlugInID eID, char const* pPath,
+                                 long lSubID)
+    : CPlugInShell(pName, pShortName, nullptr, lSubID)
+{
+    SetPluginInfo(eID, kHasEditor, pPath, nullptr);
+}
+
+void CDelayBaseShell::AddTimeRules(TTimeParams const& p)
+{
+    NewDependency(
+        std::make_unique<CDEPDelaySyncTime>(this, p.m_iSync, p.m_iNote, p.m_iDeviation, p.m_iTime, float(m_fBPM)));
+    NewDependency(
+        std::make_unique<CDEPDoubleHalveValue>(this, p.m_iNote, p.m_iHalve, p.m_iDouble, 3, p.m_iSync, false));
+    NewDependency(std::make_unique<CDEPDoubleHalveValue>(this, p.m_iTime, p.m_iHalve, p.m_iDouble, 0, p.m_iSync, true));
+    NewDependency(std::make_unique<CDEPDelayPseudoTime>(this, p.m_iSync, p.m_iNote, p.m_iDeviation, p.m_iLength));
+}
+
+float CDelayBaseShell::DelayTime(TTimeParams const& p) const
+{
+    return CtrlValue(p.m_iSync) != 0.0f ? float(DelayOfNote(CtrlValue(p.m_iNote), CtrlValue(p.m_iDeviation)))
+                                        : CtrlValue(p.m_iTime);
+}
+
+template <class F> void CDelayBaseShell::ForEachTimeRule(F&& f)
+{
+    for (int i = 0; i < GetNumDependencies(); ++i)
+        if (auto* const pRule = dynamic_cast<CDEPDelaySyncTime*>(GetDependency(i)))
+            f(*pRule);
+}
+
+void CDelayBaseShell::UpdateTimesAfterLoad()
+{
+    ForEachTimeRule([](CDEPDelaySyncTime& rule) { rule.UpdateAfterSettingLoad(); });
+}
+
+bool CDelayBaseShell::IsOldSetting(void const* pBlob, long lSize, long lCount)
+{
+    return CheckCompatibility(pBlob, lSize, nullptr) && COldSetting(*this, pBlob, lSize).Header().count < lCount;
+}
+
+void CDelayBaseShell::Idle()
+{
+    if (!IsSetUp() || !m_bNewTempo.Take())
+        return;
+    ForEachTimeRule([this](CDEPDelaySyncTime& rule) { rule.UpdateBPM(m_fBPM); });
+    TempoShown();
+}

@@ -1,0 +1,38 @@
+#pragma once
+#include "effects/delay/DelayTimeRules.h"
+#include "framework/PlugInShell.h"
+
+// What the plug-ins have in common whose delays follow the song
+class CDelayBaseShell : public CPlugInShell
+{
+public:
+    bool SupportsEditorViewControllers() override { return true; }
+    void OnBPMChange(float) override { m_bNewTempo.Exchange(true); }
+    void Idle() override;
+
+protected:
+    CDelayBaseShell(char const* pName, char const* pShortName, EPlugInID eID, char const* pPath, long lSubID = 0);
+
+    // Indices of the parameters of one delay's time
+    struct TTimeParams
+    {
+        int m_iSync, m_iNote, m_iDeviation, m_iTime, m_iHalve, m_iDouble, m_iLength;
+    };
+    void AddTimeRules(TTimeParams const& params);
+    // In ms, or while synced in ms at 1 beat a minute
+    float DelayTime(TTimeParams const& params) const;
+    void UpdateTimesAfterLoad();
+    // Settings of this plug-in that it wrote in former times, with fewer parameters than lCount
+    bool IsOldSetting(void const* pBlob, long lSize, long lCount);
+    virtual void TempoShown() {} // the parameters follow the new tempo now
+
+    void SetTo(int iIndex, float fValue) // as the host would
+    {
+        GetController(iIndex)->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    }
+
+private:
+    template <class F> void ForEachTimeRule(F&& f);
+
+    TShared<bool> m_bNewTempo{ false };
+};

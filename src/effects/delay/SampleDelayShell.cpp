@@ -1,0 +1,130 @@
+#include "effects/delay/SampleDelay.h"
+#include "effects/modulation/ModulationLayouts.h"
+#include "framework/PlugInShell.h"
+
+using C = CCTRLController;
+
+enum ESampleDelayParam : int { kSamplesL = 1, kSamplesR, kLink, kUnit, kMsL, kMsR, kNumParams };
+
+static constexpr int kNotInUse = C::kFlagHidden | 0x100; // the delays in the other unit, as hosts know them
+
+static constexpr TParamRow kParams[] = {
+    // index      kind                name                 short    unit       min max    positions preset format
+    { kSamplesL, EParamKind::Linear, "Left Delay",         "Del L", "samples", 0,  10000, 10000,    0, "%.0f" },
+    { kSamplesR, EParamKind::Linear, "Right Delay",        "Del R", "samples", 0,  10000, 10000,    0, "%.0f" },
+    { kLink,     EParamKind::OnOff,  "Link Left & Right",  "Link",  "",        0,  0,     0,        0 },
+    { kUnit,     EParamKind::Menu,   "Unit",               "Unit",  "",        0,  0,     0,        0, "%f", { .menu = { { "Samples" }, { "ms" } } } },
+    { kMsL,      EParamKind::Linear, "Left Delay",         "Del L", "ms",      0,  250,   2500,     0, "%.1f" },
+    { kMsR,      EParamKind::Linear, "Right Delay",        "Del R", "ms",      0,  250,   2500,     0, "%.1f" },
+};
+
+// Keeps the right delay equal to the left one while a switch is on; with one channel always
+class CDEPDelayLink final : public CDEPDependency
+{
+public:
+    CDEPDelayLink(CPlugInShell* pShell, long lSwitch, long lLeft, long lRight, bool bMono)
+        : CDEPDependency(Need(pShell)), m_bMono(bMono)
+    {
+        C *const pLeft = Need(lLeft), *const pRight = Need(lRight), *const pSwitch = Need(lSwitch);
+        Watch(pLeft, C::kUpdateRules, C::kFlagLeads | C::kFlagLed);
+        Watch(pRight, C::kUpdateRules, C::kFlagLeads | C::kFlagLed);
+        Watch(pSwitch, C::kUpdateRules, C::kFlagLeads);
+    }
+    void UpdateRequest(long lIndex, long, long lMode, EventSource eSource) override
+    {
+        C *const pLeft = Watched(kLeft), *const pRight = Watched(kRight);
+        const bool bLoads = lMode >= C::kModeLoad;
+        if (!pLeft || !pRight || (bLoads ? !m_bMono : !m_bMono && WatchedPosition(kSwitch) == 0))
+            return;
+        const bool bToLeft = IsWatched(kRight, lIndex) && !bLoads;
+        (bToLeft ? pLeft : pRight)
+            ->SetValue((bToLeft ? pRight : pLeft)->GetValue(), bLoads ? C::kSnap | C::kFilter : lMode, this, lIndex,
+                       eSource);
+    }
+
+private:
+    enum { kLeft, kRight, kSwitch };
+    bool m_bMono;
+};
+
+class CSampleDelayShell final : public CPlugInShell
+{
+public:
+    CSampleDelayShell() : CPlugInShell("Sample Delay", "SmpleDly", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(0x103), kHasEditor, s_pDelayPath, nullptr);
+    }
+
+    long GetNumControllers() const override { return kNumParams; }
+    tIOConfig const* const* GetIOConfigList() const override { return kMonoOrStereo; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kSamplesL, kSamplesR, kMsL, kMsR, kLink }; }
+    void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.push_back(kUnit); } // first: it rules the others
+    bool SupportsEditorViewControllers() override { return true; }
+    unsigned GetPeculiarities() const override { return kIsDelay | kMeasuresInFrames; }
+
+    long OnSetup() override
+    {
+        const bool bMono = NumOutputChannels() == 1;
+        const long lLongest = std::max(10000L, long(0.25f * GetSampleRate()) + 1);
+        m_pFX = std::make_unique<CSampleDelay>(GetSampleRate(), NumInputChannels() == 1, NumOutputChannels(), lLongest);
+        AddControllers(kParams);
+        if (bMono) {
+            for (int i : { kSamplesR, kLink, kMsR })
+                GetController(i)->SetFlag(C::kFlagHidden | C::kFlagTakenOver);
+            for (int i : { kSamplesL, kMsL }) {
+                GetController(i)->m_pName = "Delay";
+                GetController(i)->m_pShortName = "Delay";
+            }
+            GetController(kLink)->SetPresetValue(1.0f);
+        }
+        NewDependency(std::make_unique<CDEPDelayLink>(this, kLink, kSamplesL, kSamplesR, bMono));
+        NewDependency(std::make_unique<CDEPDelayLink>(this, kLink, kMsL, kMsR, bMono));
+        ResetAllControllersToDefaultValue();
+        return 0;
+    }
+
+    // The delays in the unit that isn't chosen follow the others
+    void ControlChange(long lIndex) override
+    {
+        if (lIndex == kLink)
+            return;
+        const bool bMs = CtrlValue(kUnit) == 1.0f;
+        const float fFramesPerMs = 0.001f * GetSampleRate();
+        for (const auto& [iSamples, iMs] : { std::pair{ kSamplesL, kMsL }, { kSamplesR, kMsR } }) {
+            C &samples = *GetController(iSamples), &ms = *GetController(iMs);
+            if (bMs)
+                samples.SetValue(std::min(ms.GetValue() * fFramesPerMs, 10000.0f), kQuietly, nullptr, -1,
+                                 kSourceLibrary);
+            else
+                ms.SetValue(std::min(samples.GetValue() / fFramesPerMs, 250.0f), kQuietly, nullptr, -1, kSourceLibrary);
+            if (lIndex == kUnit && (iSamples == kSamplesL || NumOutputChannels() > 1)) {
+                (bMs ? samples : ms).SetFlag(kNotInUse);
+                (bMs ? ms : samples).ClrFlag(kNotInUse);
+            }
+        }
+        if (lIndex == kUnit)
+            AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+        SetRegionGate(std::max(Delay(0), Delay(1)));
+    }
+
+    void ControllerChange(CCTRLController*) override
+    {
+        for (int c = 0; c < NumOutputChannels(); ++c)
+            m_pFX->Coefficients(c, float(Delay(c)));
+    }
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override { m_pFX->Reset(); }
+
+private:
+    static constexpr long kQuietly = C::kSnap | C::kFilter;
+
+    long Delay(int iChannel) const // whole samples
+    {
+        return CtrlValue(kUnit) == 1.0f ? long(CtrlValue(kMsL + iChannel) * 0.001f * m_fSampleRate)
+                                        : long(CtrlValue(kSamplesL + iChannel));
+    }
+
+    std::unique_ptr<CSampleDelay> m_pFX;
+};
+
+CPlugInShell* NewInstanceCSampleDelayShell() { return new CSampleDelayShell; }

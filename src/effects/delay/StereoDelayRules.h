@@ -1,0 +1,46 @@
+#pragma once
+#include "params/DEPDependency.h"
+#include <array>
+#include <vector>
+
+// Moves the parameters of the left and right side together, as far apart as they are, while one of two switches is on
+// but not both. A change while they are free, and every release, sets the distance anew. Automation moves each by
+// itself: the host has recorded both.
+class CDEPStereoLink final : public CDEPDependency
+{
+public:
+    CDEPStereoLink(CPlugInShell* pShell, long lSwitch, long lInverter);
+    void RegisterCtrlPair(long lLeft, long lRight);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+    bool MouseRequest(long lIndex, bool bDown) override;
+
+private:
+    enum { kSwitch, kInverter, kFirstPair };
+
+    bool IsLinked() const { return (WatchedPosition(kSwitch) != 0) != (WatchedPosition(kInverter) != 0); }
+    int Partner(long lIndex) const; // -1: it has none
+    static bool IsRight(int iWatched) { return (iWatched - kFirstPair) % 2 == 1; }
+    long& Distance(int iWatched) { return m_vDistances[size_t(iWatched - kFirstPair) / 2]; } // right minus left
+    void Measure(int iPartner);
+
+    std::vector<long> m_vDistances;
+};
+
+// A menu of ready-made routings for two delays. A choice sets the inputs, phases and shares of the feedback and keeps
+// its sum; what matches none shows as "Customized".
+class CDEPRoutingPreset final : public CDEPDependency
+{
+public:
+    enum { kMenu, kLeftInput, kRightInput, kFirstAmount, kFirstPhase = kFirstAmount + 4, kNumParams = kFirstPhase + 4 };
+
+    // Amounts and phases: of the left feedback, left to right, right to left, the right feedback
+    CDEPRoutingPreset(CPlugInShell* pShell, std::array<long, kNumParams> const& aIndices);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
+private:
+    void Apply(long lPreset, EventSource eSource);
+    long Recognise() const;
+    float Value(int i) const;
+
+    float m_fSum = 0.0f; // of the amounts
+};

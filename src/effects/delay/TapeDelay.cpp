@@ -1,0 +1,252 @@
+#include "effects/delay/TapeDelay.h"
+#include "dsp/RangeCheck.h"
+#include "dsp/Units.h"
+#include "dsp/filters/OnePole.h"
+#include "platform/VectorDSP.h"
+#include <cmath>
+
+static constexpr float kLongest = 5.0f, kGlideMs = 50.0f;
+static constexpr long kBandStep = 32;    // frames between designs of a moving filter
+static constexpr double kShortest = 4.0; // samples: the head reads between its neighbours
+
+CTapeDelay::CTapeDelay(float fFs, long lChannels, long lMaxFrames, EFeedbackLaw eLaw)
+    : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_eLaw(eLaw),
+      m_vChannels(size_t(lChannels), TChannel(long(kLongest * fFs) + kPiece)),
+      m_fDepthFactor(std::max(std::round(fFs / 48000.0f), 1.0f))
+{
+    for (CGlide* p : { &m_Dry, &m_Wet, &m_Feedback, &m_Freeze, &m_Spread, &m_HighCut, &m_LowCut })
+        p->SetLength(CGlide::Frames(kGlideMs, fFs));
+    for (TChannel& channel : m_vChannels)
+        channel.m_Allpass.SetLength(CGlide::Frames(kGlideMs, fFs));
+    Set({});
+}
+
+long CTapeDelay::Set(const TSettings& settings)
+{
+    CRangeCheck clamp;
+    TSettings s = settings;
+    const float fMostFeedback = m_eLaw == EFeedbackLaw::Soft ? 99.0f : 600.0f;
+    s.m_fFeedback = clamp(s.m_fFeedback, -fMostFeedback, fMostFeedback);
+    for (float* p : { &s.m_fDry, &s.m_fWet, &s.m_fFlutterRate, &s.m_fFlutter, &s.m_fLfoRate, &s.m_fLfo })
+        *p = clamp(*p, 0.0f, 100.0f);
+    s.m_fSmoothing = clamp(s.m_fSmoothing, 0.0f, 1000.0f);
+    s.m_fSpread = clamp(s.m_fSpread, -100.0f, 100.0f);
+    s.m_fHighCut = clamp(s.m_fHighCut, 20.0f, 20000.0f);
+    s.m_fLowCut = clamp(s.m_fLowCut, 20.0f, 20000.0f);
+    m_Dry.Set(0.01f * s.m_fDry);
+    m_Wet.Set(0.01f * s.m_fWet);
+    m_Freeze.Set(float(s.m_bFreeze));
+    m_Spread.Set(std::min(0.1f * std::abs(s.m_fSpread), 1.0f));
+    m_HighCut.Set(std::log2(std::min(s.m_fHighCut, 0.46f * m_fFs)));
+    m_LowCut.Set(std::log2(std::min(s.m_fLowCut, 0.46f * m_fFs)));
+    const float f = s.m_fFeedback;
+    m_Feedback.Set(m_eLaw == EFeedbackLaw::Soft ? f * f * f * 0.000004f : 0.01f * f / 1.5f);
+    m_fClipGain = GainFromDb(s.m_fClip);
+    if (s.m_fSpread != 0.0f) { // the corners of the allpasses go apart from 1 kHz on
+        float fDecades = 0.0001f * s.m_fSpread * std::abs(s.m_fSpread);
+        for (TChannel& channel : m_vChannels) {
+            channel.m_Allpass.Set(1.0f - COnePole::Weight(1000.0f * std::pow(10.0f, fDecades), m_fFs));
+            fDecades = -fDecades;
+        }
+    }
+    m_bBandMoves = true;
+    m_Settings = s;
+    return clamp.Status();
+}
+
+void CTapeDelay::EraseTape()
+{
+    for (TChannel& channel : m_vChannels)
+        channel.m_Line.Clear();
+}
+
+void CTapeDelay::Reset()
+{
+    if (!m_Settings.m_bFreeze)
+        EraseTape();
+    for (TChannel& channel : m_vChannels) {
+        channel.m_BandPass.Reset();
+        channel.m_fAllpass1 = channel.m_fAllpass2 = 0.0f;
+    }
+    m_uSeed = 0;
+    m_lFlutterCount = 0;
+    m_fFlutterTarget = m_fFlutter = m_fFlutterStep = m_fLfoPhase = 0.0f;
+    m_bFresh = true;
+}
+
+double CTapeDelay::Target() const
+{
+    const double dFrames = 0.001 * double(m_Settings.m_fTime) * double(m_fFs) / (m_Settings.m_bSynced ? m_fBPM : 1.0f);
+    return std::clamp(std::round(dFrames), kShortest, std::floor(double(kLongest * m_fFs)));
+}
+
+// A new random turn every period, the same ones after every reset. Answers false when there is none.
+bool CTapeDelay::Flutter(float* pShifts, long lFrames)
+{
+    const bool bFlutters = m_Settings.m_fFlutter > 0.0f && m_Settings.m_fFlutterRate > 0.0f;
+    if (bFlutters) {
+        const long lPeriod = long(m_fFs / m_Settings.m_fFlutterRate);
+        const float fScale = 2.0f * m_fDepthFactor * m_Settings.m_fFlutter / 2147483648.0f;
+        const float fWeight = SmoothingWeight(20.0f, m_fFs);
+        for (long i = 0; i < lFrames; ++i) {
+            if (m_lFlutterCount++ >= lPeriod) {
+                m_lFlutterCount = 0;
+                m_uSeed = m_uSeed * 1664525u + 1013904223u;
+                m_fFlutterTarget = fScale * float(int32_t(m_uSeed));
+                m_fFlutterStep = (m_fFlutterTarget - m_fFlutter) / float(lPeriod);
+            }
+            m_fFlutter += m_Settings.m_bStraightFlutter ? m_fFlutterStep : fWeight * (m_fFlutterTarget - m_fFlutter);
+            pShifts[i] = m_fFlutter;
+        }
+    } else {
+        std::fill_n(pShifts, lFrames, 0.0f);
+    }
+    if (m_Settings.m_fLfo == 0.0f)
+        return bFlutters;
+    const float fDepth = 5.0f * m_fDepthFactor * m_Settings.m_fLfo, fStep = 2.0f * m_Settings.m_fLfoRate / m_fFs;
+    for (long i = 0; i < lFrames; ++i) {
+        m_fLfoPhase += fStep;
+        if (m_fLfoPhase > 1.0f)
+            m_fLfoPhase -= 2.0f;
+        pShifts[i] += std::abs(fDepth * m_fLfoPhase);
+    }
+    return true;
+}
+
+// Where the head is, in whole samples and the rest for every frame; false: it stands still
+bool CTapeDelay::MoveHead(long& lDelay, float* pShifts, long lFrames)
+{
+    const double dTarget = Target();
+    if (m_bFresh)
+        m_dHead = dTarget;
+    const bool bFlutters = Flutter(pShifts, lFrames);
+    lDelay = long(m_dHead);
+    if (!bFlutters && m_dHead == dTarget)
+        return false;
+    const double dLongest = std::floor(double(kLongest * m_fFs)), dFastest = double(m_Settings.m_fFastest),
+                 dWeight = double(SmoothingWeight(m_Settings.m_fSmoothing, m_fFs));
+    double dHead = m_dHead;
+    for (long i = 0; i < lFrames; ++i) {
+        const double dStep = dWeight * (dTarget + double(pShifts[i]) - dHead);
+        dHead = std::clamp(dHead + std::clamp(dStep, -dFastest, dFastest), kShortest, dLongest);
+        pShifts[i] = float(dHead - double(lDelay));
+    }
+    m_dHead = !bFlutters && std::abs(dHead - dTarget) < 1e-3 ? dTarget : dHead;
+    return true;
+}
+
+long CTapeDelay::OnProcess(TProcessInfo* pInfo)
+{
+    if (m_bFresh) { // what was set before the first sound holds from its beginning
+        for (CGlide* p : { &m_Dry, &m_Wet, &m_Feedback, &m_Freeze, &m_Spread, &m_HighCut, &m_LowCut })
+            p->Jump();
+        for (TChannel& channel : m_vChannels)
+            channel.m_Allpass.Jump();
+        DesignBand(0);
+    }
+    alignas(64) float aShifts[kPiece];
+    for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
+        n = std::min(pInfo->m_lFrames - lDone, kPiece);
+        TPiece piece;
+        const bool bMoves = MoveHead(piece.m_lDelay, aShifts, n);
+        m_bFresh = false;
+        for (long lFrom = 0, m; lFrom < n; lFrom += m) {
+            // What goes onto the tape may be read behind this piece
+            long lShortest = piece.m_lDelay;
+            if (bMoves)
+                lShortest += long(std::floor(Vec::MinValue(aShifts + lFrom, Vec::TLen(n - lFrom)))) - 3;
+            m = std::clamp(lShortest, 1L, n - lFrom);
+            if (m_bBandMoves)
+                DesignBand(m = std::min(m, kBandStep));
+            piece.m_pShifts = bMoves ? aShifts + lFrom : nullptr;
+            piece.m_Dry = m_Dry.Next(m);
+            piece.m_Wet = m_Wet.Next(m);
+            piece.m_Feedback = m_Feedback.Next(m);
+            piece.m_Freeze = m_Freeze.Next(m);
+            piece.m_Spread = m_Spread.Next(m);
+            for (TChannel& channel : m_vChannels)
+                ReadTape(channel, piece, m);
+            RunBandPass(m);
+            for (size_t c = 0; c < m_vChannels.size(); ++c)
+                WriteTape(m_vChannels[c], piece, pInfo->m_ppInputs[c] + lDone + lFrom,
+                          pInfo->m_ppOutputs[c] + lDone + lFrom, m);
+            m_lWrite += m;
+        }
+    }
+    return pInfo->m_lFrames;
+}
+
+// The tape's sound, and what the clipping makes of it
+void CTapeDelay::ReadTape(TChannel& channel, const TPiece& piece, long lFrames) const
+{
+    const long lFrom = m_lWrite - piece.m_lDelay;
+    if (piece.m_pShifts)
+        channel.m_Line.ReadDelayed(lFrom, piece.m_lDelay - 1, piece.m_pShifts, channel.m_aTape, lFrames);
+    else
+        channel.m_Line.ReadAtPosition(lFrom, channel.m_aTape, lFrames);
+    const float fClip = m_fClipGain, fInv = 1.0f / fClip;
+    for (long i = 0; i < lFrames; ++i) {
+        const float f = std::clamp(channel.m_aTape[i] * fInv, -1.0f, 1.0f);
+        channel.m_aEcho[i] = fClip * f * (1.5f - 0.5f * f * f);
+    }
+}
+
+// Two channels side by side: neither waits for the other
+void CTapeDelay::RunBandPass(long lFrames)
+{
+    for (size_t c = 0; c < m_vChannels.size(); c += 2) {
+        TChannel &first = m_vChannels[c], &second = m_vChannels[std::min(c + 1, m_vChannels.size() - 1)];
+        CTwoPole filter1 = first.m_BandPass, filter2 = second.m_BandPass; // in registers
+        for (long i = 0; i < lFrames; ++i) {
+            const float f1 = filter1.BandPass(first.m_aEcho[i]), f2 = filter2.BandPass(second.m_aEcho[i]);
+            first.m_aEcho[i] = f1;
+            second.m_aEcho[i] = f2;
+        }
+        first.m_BandPass = filter1;
+        second.m_BandPass = filter2;
+    }
+}
+
+void CTapeDelay::WriteTape(TChannel& channel, const TPiece& piece, const float* pIn, float* pOut, long lFrames)
+{
+    alignas(64) float aFed[kPiece];
+    float* const pEcho = channel.m_aEcho;
+    std::copy_n(pIn, lFrames, aFed);
+    piece.m_Feedback.Add(pEcho, aFed, lFrames);
+    piece.m_Freeze.Mix(aFed, channel.m_aTape, aFed, lFrames);
+    for (long i = 0; i < lFrames; ++i)
+        aFed[i] = BoundedSample(aFed[i], 64.0f); // above the loudest clip and feedback
+    channel.m_Line.WriteAtPosition(m_lWrite, aFed, lFrames);
+
+    RunSpread(channel, piece.m_Spread, pEcho, lFrames);
+    piece.m_Dry.Scale(pIn, pOut, lFrames);
+    piece.m_Wet.Add(pEcho, pOut, lFrames);
+}
+
+// Between the two corners, at least 10 Hz wide
+void CTapeDelay::DesignBand(long lFrames)
+{
+    m_HighCut.Next(lFrames);
+    m_LowCut.Next(lFrames);
+    m_bBandMoves = m_HighCut.Moves() || m_LowCut.Moves();
+    const double dHigh = std::exp2(double(m_HighCut.Value())), dLow = std::exp2(double(m_LowCut.Value()));
+    const double dRadius = 1.0 - M_PI * std::max(std::abs(dHigh - dLow), 10.0) / double(m_fFs);
+    for (TChannel& channel : m_vChannels)
+        channel.m_BandPass.SetPoles(dRadius, 2.0 * M_PI * std::sqrt(dHigh * dLow) / double(m_fFs));
+}
+
+void CTapeDelay::RunSpread(TChannel& channel, const TRamp& spread, float* p, long lFrames) const
+{
+    if (spread.Is(0.0f))
+        return;
+    const TRamp coeff = channel.m_Allpass.Next(lFrames);
+    float s1 = channel.m_fAllpass1, s2 = channel.m_fAllpass2;
+    for (long i = 0; i < lFrames; ++i) {
+        const float a = coeff.At(i), f = p[i], t1 = a * f - s1, t2 = a * t1 - s2;
+        s1 = f - a * t1;
+        s2 = t1 - a * t2;
+        p[i] = f + spread.At(i) * (t2 - f);
+    }
+    channel.m_fAllpass1 = s1;
+    channel.m_fAllpass2 = s2;
+}

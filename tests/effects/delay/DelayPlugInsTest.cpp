@@ -1,0 +1,224 @@
+// What the delay plug-ins make of their parameters, and of the settings and automation that older ones wrote
+#include "Sound.h"
+#include "framework/TestHost.h"
+#include <cstring>
+#include <doctest/doctest.h>
+
+CPlugInShell* NewInstanceCStereoDelayShell();
+CPlugInShell* NewInstanceCTapeDelayShell();
+CPlugInShell* NewInstanceCEchoShell_33();
+CPlugInShell* NewInstanceCSampleDelayShell();
+
+static void Turn(CTestPlugIn& plugIn, long lIndex, float fValue, EventSource eSource = kSourceUser)
+{
+    long lPosition = 0;
+    REQUIRE(plugIn->CtrlMapValueToFaderPos(lIndex, fValue, lPosition));
+    plugIn->CtrlSetFaderPosition(lIndex, lPosition, eSource);
+}
+
+static std::vector<char> Setting(CPlugInShell& plugIn, const std::vector<float>& vValues, long lSubType = 0)
+{
+    std::vector<char> v(size_t(plugIn.GetSettings(nullptr, nullptr)));
+    plugIn.GetSettings(v.data(), nullptr);
+    tSetHeader header = ReadSetHeader(v.data());
+    header.count = uint32_t(vValues.size());
+    header.size = uint32_t(sizeof header + 4 * vValues.size());
+    header.subType = uint8_t(lSubType);
+    v.resize(header.size);
+    std::memcpy(v.data(), &header, sizeof header);
+    std::memcpy(v.data() + sizeof header, vValues.data(), 4 * vValues.size());
+    return v;
+}
+
+TEST_CASE("Delay times: note, deviation and time agree whichever was turned, and whatever the tempo does")
+{
+    enum { kSync = 7, kNote, kDeviation, kTime = 23, kHalve = 52, kDouble, kLength };
+    CTestPlugIn tape(NewInstanceCTapeDelayShell());
+    const auto check = [&](float fNote, float fDeviation, float fMs) {
+        CAPTURE(fNote);
+        CHECK(tape->CtrlValue(kNote) == doctest::Approx(fNote));
+        CHECK(tape->CtrlValue(kDeviation) == doctest::Approx(fDeviation).epsilon(0.001));
+        CHECK(tape->CtrlValue(kTime) == doctest::Approx(fMs).epsilon(0.001));
+    };
+    const auto tempo = [&](float fBPM) {
+        tape->SetBPM(fBPM);
+        tape->Idle();
+    };
+    Turn(tape, kNote, 8.0f); // no tempo yet: 120
+    check(8.0f, 0.0f, 250.0f);
+    Turn(tape, kNote, 4.0f);
+    tempo(60.0f);
+    check(4.0f, 0.0f, 1000.0f);
+    Turn(tape, kTime, 300.0f); // the note is in charge
+    check(4.0f, 0.0f, 1000.0f);
+    Turn(tape, kSync, 0.0f);
+    check(4.0f, 0.0f, 1000.0f);
+    tempo(120.0f);
+    check(2.0f, 0.0f, 1000.0f);
+    Turn(tape, kTime, 600.0f);
+    check(3.0f, -10.0f, 600.0f);
+    Turn(tape, kDouble, 1.0f);
+    check(1.5f, -10.0f, 1200.0f);
+    Turn(tape, kSync, 1.0f);
+    check(1.5f, -10.0f, 1200.0f);
+    tape->GetController(kLength)->SetValue(0.25f, CCTRLController::kModeHost, nullptr, -1, kSourceAutomation);
+    check(4.0f, 0.0f, 500.0f);
+    Turn(tape, kHalve, 1.0f);
+    check(8.0f, 0.0f, 250.0f);
+}
+
+TEST_CASE("Stereo delay: linked sides move together by hand, automation moves each alone")
+{
+    enum { kMixL = 1, kMixR, kLink = 27 };
+    CTestPlugIn delay(NewInstanceCStereoDelayShell());
+    const auto mixes = [&](float fLeft, float fRight) {
+        CHECK(delay->CtrlValue(kMixL) == fLeft);
+        CHECK(delay->CtrlValue(kMixR) == fRight);
+    };
+    Turn(delay, kMixR, 50.0f);
+    mixes(30.0f, 50.0f);
+    delay->GetController(kLink)->SetValue(1.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+    Turn(delay, kMixL, 40.0f);
+    mixes(40.0f, 60.0f);
+    Turn(delay, kMixR, 100.0f);
+    mixes(80.0f, 100.0f);
+    Turn(delay, kMixR, 90.0f, kSourceAutomation);
+    mixes(80.0f, 90.0f);
+}
+
+TEST_CASE("Stereo delay: a routing shares out the feedback, and is recognised")
+{
+    enum { kFeedbackL = 5, kFeedbackR, kLR, kRL, kInputL = 16, kInputR, kPhaseR = 19, kPhaseLR, kRouting = 59 };
+    CTestPlugIn delay(NewInstanceCStereoDelayShell());
+    const auto route = [&](float f) {
+        delay->GetController(kRouting)->SetValue(f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+    };
+    const auto check = [&](float fL, float fLR, float fRL, float fR, float fRouting) {
+        CHECK(delay->CtrlValue(kFeedbackL) == fL);
+        CHECK(delay->CtrlValue(kLR) == fLR);
+        CHECK(delay->CtrlValue(kRL) == fRL);
+        CHECK(delay->CtrlValue(kFeedbackR) == fR);
+        CHECK(delay->CtrlValue(kRouting) == fRouting);
+    };
+    check(40.0f, 10.0f, 10.0f, 40.0f, 0.0f);
+    route(1.0f); // straight
+    check(50.0f, 0.0f, 0.0f, 50.0f, 1.0f);
+    Turn(delay, kFeedbackL, 60.0f);
+    check(60.0f, 0.0f, 0.0f, 50.0f, 0.0f);
+    Turn(delay, kFeedbackR, 60.0f);
+    check(60.0f, 0.0f, 0.0f, 60.0f, 1.0f);
+    route(9.0f); // rotate to the left
+    check(0.0f, 40.0f, 40.0f, 40.0f, 9.0f);
+    CHECK(delay->CtrlValue(kInputL) == 0.0f);
+    CHECK(delay->CtrlValue(kInputR) == 3.0f);
+    CHECK(delay->CtrlValue(kPhaseLR) == -1.0f);
+    CHECK(delay->CtrlValue(kPhaseR) == -1.0f);
+}
+
+TEST_CASE("Sample delay: both units show the same delay, cut to whole samples")
+{
+    enum { kSamplesL = 1, kSamplesR, kLink, kUnit, kMsL, kMsR };
+    CTestPlugIn delay(NewInstanceCSampleDelayShell(), 2, 96000.0f, 48000);
+    Turn(delay, kSamplesL, 960.0f);
+    CHECK(delay->CtrlValue(kMsL) == 10.0f);
+    Turn(delay, kLink, 1.0f);
+    CHECK(delay->CtrlValue(kSamplesR) == 960.0f);
+    Turn(delay, kUnit, 1.0f);
+    Turn(delay, kMsR, 200.0f); // further than the samples go
+    CHECK(delay->CtrlValue(kMsL) == 200.0f);
+    CHECK(delay->CtrlValue(kSamplesL) == 10000.0f);
+    delay.m_vIn[0][0] = 1.0f;
+    delay.Run(48000);
+    CHECK(delay.m_vOut[0][19200] == 1.0f);
+}
+
+TEST_CASE("Older settings of the delays keep their sound")
+{
+    // The tape delay's feedback was cubed; deviations were a groove around 50 %
+    std::vector<float> v(24);
+    v[4] = 50.0f;
+    v[7] = 1.0f;
+    v[8] = 4.0f;
+    v[9] = 55.0f;
+    CTestPlugIn tape(NewInstanceCTapeDelayShell());
+    auto vBlob = Setting(*tape, v);
+    CHECK(tape->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
+    CHECK(tape->CtrlValue(4) == 75.0f);
+    CHECK(tape->CtrlValue(9) == 10.0f);
+    CHECK(tape->CtrlValue(23) == doctest::Approx(550.0f));
+    CHECK(tape->CtrlValue(24) == 0.0f);
+
+    // The stereo delay had one pair of filters
+    v = std::vector<float>(16, 50.0f);
+    v[9] = 3000.0f;
+    v[10] = 200.0f;
+    v[11] = 0.0f;
+    CTestPlugIn stereo(NewInstanceCStereoDelayShell());
+    vBlob = Setting(*stereo, v);
+    CHECK(stereo->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
+    for (long i : { 23, 25 })
+        CHECK(stereo->CtrlValue(i) == doctest::Approx(3000.0f).epsilon(0.05));
+    for (long i : { 24, 26 })
+        CHECK(stereo->CtrlValue(i) == doctest::Approx(200.0f).epsilon(0.03));
+
+    // The echo's settings carry its number: a tape delay's is none
+    CTestPlugIn echo(NewInstanceCEchoShell_33());
+    vBlob = Setting(*echo, std::vector<float>(28, 7.0f));
+    CHECK(echo->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) != 0);
+    vBlob = Setting(*echo, std::vector<float>(28, 7.0f), 33);
+    CHECK(echo->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
+    CHECK(echo->CtrlValue(17) == 7.0f);
+}
+
+TEST_CASE("Automation of the older delays is translated")
+{
+    using TEvents = std::vector<std::pair<long, long>>;
+    const struct
+    {
+        CPlugInShell* (*m_pNew)();
+        long m_lCount, m_lSubType;
+        bool m_bSynced;
+        TEvents m_vOld, m_vNew;
+    } aCases[] = {
+        { NewInstanceCTapeDelayShell,
+          24,
+          0,
+          true,
+          { { 1, 30 }, { 9, 63 }, { 8, 2 }, { 16, 100 } },
+          { { 21, 30 }, { 20, 70 }, { 9, 126 }, { 8, 8 } } },
+        { NewInstanceCTapeDelayShell,
+          24,
+          0,
+          true,
+          { { 2, 19 }, { 3, 50 }, { 4, 50 } },
+          { { 23, 2000 }, { 23, 2050 }, { 4, 75 } } },
+        // Free: a groove of 50 % of a 1/4 at 100 bpm is 600 ms. A new note steps there from the old time.
+        { NewInstanceCTapeDelayShell, 24, 0, false, { { 8, 3 } }, { { 23, 5999 }, { 23, 2999 } } },
+        { NewInstanceCStereoDelayShell,
+          16,
+          0,
+          true,
+          { { 9, 60 }, { 13, 63 }, { 12, 1 }, { 3, 49 } },
+          { { 23, 60 }, { 25, 60 }, { 13, 126 }, { 12, 8 }, { 3, 370 } } },
+        { NewInstanceCEchoShell_33, 24, 33, true, { { 17, 7 }, { 18, 3 } }, { { 17, 8 } } },
+    };
+    for (const auto& c : aCases) {
+        CTestPlugIn plugIn(c.m_pNew());
+        std::vector<float> v(size_t(c.m_lCount));
+        v[7] = float(c.m_bSynced);
+        v[8] = 4.0f;
+        v[9] = 50.0f;
+        v[c.m_lCount > 16 ? 16 : 15] = 100.0f;
+        const auto vBlob = Setting(*plugIn, v, c.m_lSubType);
+        std::vector<TConvertAutoEvent> vIn, vOut;
+        for (const auto& [lIndex, lPosition] : c.m_vOld)
+            vIn.push_back({ lIndex, lPosition });
+        CHECK(plugIn->ConvertLegacyAutomation(vIn, vOut, vBlob.data(), long(vBlob.size())));
+        std::string sNew, sExpected;
+        for (const TConvertAutoEvent& event : vOut)
+            sNew += std::to_string(event.index) + ":" + std::to_string(event.position) + " ";
+        for (const auto& [lIndex, lPosition] : c.m_vNew)
+            sExpected += std::to_string(lIndex) + ":" + std::to_string(lPosition) + " ";
+        CHECK(sNew == sExpected);
+    }
+}
