@@ -118,7 +118,10 @@ void CCrossfeedDelay::SetFeedback(long lFrom, long lTo, float fGain)
 
 void CCrossfeedDelay::SetFilter(EFilter eFilter, float fHz)
 {
-    m_Filters.SetActive(-1, eFilter, fHz > 0.0f, fHz <= 0.0f);
+    if (fHz == m_aFilterHz[eFilter])
+        return;
+    m_aFilterHz[eFilter] = fHz;
+    m_Filters.SetActive(-1, eFilter, fHz > 0.0f, true);
     if (fHz > 0.0f)
         m_Filters.SetFrequency(-1, eFilter, fHz, true);
 }

@@ -73,4 +73,5 @@ private:
     CMixer m_InMixer, m_OutMixer;
     CProcData m_FilterData; // the filters run in shorter blocks than the mixers
     CBiquadChain m_Filters;
+    float m_aFilterHz[2] = { -1.0f, -1.0f };
 };

@@ -13,7 +13,7 @@ public:
 protected:
     CDelayBaseShell(char const* pName, char const* pShortName, EPlugInID eID, char const* pPath, long lSubID = 0);
 
-    // Indices of the parameters of one delay's time
+    // Indices of the parameters of one delay's time; the buttons may be missing (-1)
     struct TTimeParams
     {
         int m_iSync, m_iNote, m_iDeviation, m_iTime, m_iHalve, m_iDouble, m_iLength;

@@ -6,8 +6,7 @@
 #include <cmath>
 
 static constexpr float kLongest = 5.0f, kGlideMs = 50.0f;
-static constexpr long kBandStep = 32;    // frames between designs of a moving filter
-static constexpr double kShortest = 4.0; // samples: the head reads between its neighbours
+static constexpr long kBandStep = 32; // frames between designs of a moving filter
 
 CTapeDelay::CTapeDelay(float fFs, long lChannels, long lMaxFrames, EFeedbackLaw eLaw)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_eLaw(eLaw),
@@ -74,12 +73,6 @@ void CTapeDelay::Reset()
     m_bFresh = true;
 }
 
-double CTapeDelay::Target() const
-{
-    const double dFrames = 0.001 * double(m_Settings.m_fTime) * double(m_fFs) / (m_Settings.m_bSynced ? m_fBPM : 1.0f);
-    return std::clamp(std::round(dFrames), kShortest, std::floor(double(kLongest * m_fFs)));
-}
-
 // A new random turn every period, the same ones after every reset. Answers false when there is none.
 bool CTapeDelay::Flutter(float* pShifts, long lFrames)
 {
@@ -113,26 +106,16 @@ bool CTapeDelay::Flutter(float* pShifts, long lFrames)
     return true;
 }
 
-// Where the head is, in whole samples and the rest for every frame; false: it stands still
-bool CTapeDelay::MoveHead(long& lDelay, float* pShifts, long lFrames)
+void CTapeDelay::MoveHead(float* pWay, long lFrames)
 {
-    const double dTarget = Target();
+    const double dTarget =
+        std::round(0.001 * double(m_Settings.m_fTime) * double(m_fFs) / double(m_Settings.m_bSynced ? m_fBPM : 1.0f));
     if (m_bFresh)
-        m_dHead = dTarget;
-    const bool bFlutters = Flutter(pShifts, lFrames);
-    lDelay = long(m_dHead);
-    if (!bFlutters && m_dHead == dTarget)
-        return false;
-    const double dLongest = std::floor(double(kLongest * m_fFs)), dFastest = double(m_Settings.m_fFastest),
-                 dWeight = double(SmoothingWeight(m_Settings.m_fSmoothing, m_fFs));
-    double dHead = m_dHead;
-    for (long i = 0; i < lFrames; ++i) {
-        const double dStep = dWeight * (dTarget + double(pShifts[i]) - dHead);
-        dHead = std::clamp(dHead + std::clamp(dStep, -dFastest, dFastest), kShortest, dLongest);
-        pShifts[i] = float(dHead - double(lDelay));
-    }
-    m_dHead = !bFlutters && std::abs(dHead - dTarget) < 1e-3 ? dTarget : dHead;
-    return true;
+        m_Head.JumpTo(dTarget);
+    m_bFresh = false;
+    m_Head.Move(dTarget, Flutter(pWay, lFrames) ? pWay : nullptr, pWay,
+                double(SmoothingWeight(m_Settings.m_fSmoothing, m_fFs)), double(m_Settings.m_fFastest),
+                std::floor(double(kLongest * m_fFs)), lFrames);
 }
 
 long CTapeDelay::OnProcess(TProcessInfo* pInfo)
@@ -144,21 +127,16 @@ long CTapeDelay::OnProcess(TProcessInfo* pInfo)
             channel.m_Allpass.Jump();
         DesignBand(0);
     }
-    alignas(64) float aShifts[kPiece];
+    alignas(64) float aWay[kPiece];
     for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
         n = std::min(pInfo->m_lFrames - lDone, kPiece);
         TPiece piece;
-        const bool bMoves = MoveHead(piece.m_lDelay, aShifts, n);
-        m_bFresh = false;
+        MoveHead(aWay, n);
         for (long lFrom = 0, m; lFrom < n; lFrom += m) {
-            // What goes onto the tape may be read behind this piece
-            long lShortest = piece.m_lDelay;
-            if (bMoves)
-                lShortest += long(std::floor(Vec::MinValue(aShifts + lFrom, Vec::TLen(n - lFrom)))) - 3;
-            m = std::clamp(lShortest, 1L, n - lFrom);
+            m = m_Head.Ahead(lFrom, n - lFrom);
             if (m_bBandMoves)
                 DesignBand(m = std::min(m, kBandStep));
-            piece.m_pShifts = bMoves ? aShifts + lFrom : nullptr;
+            piece.m_lFrom = lFrom;
             piece.m_Dry = m_Dry.Next(m);
             piece.m_Wet = m_Wet.Next(m);
             piece.m_Feedback = m_Feedback.Next(m);
@@ -179,11 +157,7 @@ long CTapeDelay::OnProcess(TProcessInfo* pInfo)
 // The tape's sound, and what the clipping makes of it
 void CTapeDelay::ReadTape(TChannel& channel, const TPiece& piece, long lFrames) const
 {
-    const long lFrom = m_lWrite - piece.m_lDelay;
-    if (piece.m_pShifts)
-        channel.m_Line.ReadDelayed(lFrom, piece.m_lDelay - 1, piece.m_pShifts, channel.m_aTape, lFrames);
-    else
-        channel.m_Line.ReadAtPosition(lFrom, channel.m_aTape, lFrames);
+    m_Head.Read(channel.m_Line, m_lWrite, piece.m_lFrom, channel.m_aTape, lFrames);
     const float fClip = m_fClipGain, fInv = 1.0f / fClip;
     for (long i = 0; i < lFrames; ++i) {
         const float f = std::clamp(channel.m_aTape[i] * fInv, -1.0f, 1.0f);

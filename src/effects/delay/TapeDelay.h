@@ -1,5 +1,5 @@
 #pragma once
-#include "dsp/blocks/delay/DelayLine.h"
+#include "dsp/blocks/delay/DelayHead.h"
 #include "dsp/filters/TwoPole.h"
 #include "dsp/glide/Glide.h"
 #include "framework/BasicFX.h"
@@ -58,14 +58,12 @@ private:
     };
     struct TPiece
     {
-        long m_lDelay;          // whole samples; the shifts are added
-        const float* m_pShifts; // null: it stands still
+        long m_lFrom; // frames behind the start of the head's way
         TRamp m_Dry, m_Wet, m_Feedback, m_Freeze, m_Spread;
     };
 
-    double Target() const;
     bool Flutter(float* pShifts, long lFrames);
-    bool MoveHead(long& lDelay, float* pShifts, long lFrames);
+    void MoveHead(float* pWay, long lFrames);
     void ReadTape(TChannel& channel, const TPiece& piece, long lFrames) const;
     void RunBandPass(long lFrames);
     void WriteTape(TChannel& channel, const TPiece& piece, const float* pIn, float* pOut, long lFrames);
@@ -82,7 +80,7 @@ private:
 
     // The head
     float m_fDepthFactor;
-    double m_dHead = 0.0; // samples behind the newest one
+    CDelayHead m_Head;
     uint32_t m_uSeed = 0;
     long m_lFlutterCount = 0;
     float m_fFlutterTarget = 0.0f, m_fFlutter = 0.0f, m_fFlutterStep = 0.0f, m_fLfoPhase = 0.0f;

@@ -1,8 +1,10 @@
 #include "RunDelay.h"
-#include "effects/delay/CrossfeedDelay.h"
+#include "effects/delay/CrossfeedDelayMod.h"
+#include "effects/delay/DelayExtFB.h"
 #include "effects/delay/SampleDelay.h"
 #include <algorithm>
 #include <doctest/doctest.h>
+#include <functional>
 
 TEST_CASE("Sample delay: late by exactly so many samples, and a new delay doesn't click in blocks of any size")
 {
@@ -92,4 +94,71 @@ TEST_CASE("Crossfeed delay: a loop that gains is held, and nothing bad stays in 
     in[1][200] = INFINITY;
     const TSound out = Crossfeed(in, 512, 0.5f, 0.2f, 10.0f);
     CHECK(Peak(out[0], 40000) < 4.0f);
+}
+
+// Runs a node of one channel over a sound, in place
+static std::vector<float> Play(CGen& node, CProcData& procData, std::vector<float> v, long lBlock)
+{
+    for (size_t uDone = 0; uDone < v.size(); uDone += size_t(lBlock)) {
+        procData.BeginBlock(std::min(lBlock, long(v.size() - uDone)));
+        node.SetInput(0, v.data() + uDone);
+        node.SetOutput(0, v.data() + uDone);
+        node.Process();
+    }
+    return v;
+}
+
+class CInverter final : public CGen
+{
+public:
+    using CGen::CGen;
+    void SetInput(long, float* p) override { m_pIn = p; }
+    void SetOutput(long, float* p) override { m_pOut = p; }
+    void Process() override { std::transform(m_pIn, m_pIn + m_pProcData.m_lFrames, m_pOut, std::negate<float>()); }
+
+private:
+    float *m_pIn = nullptr, *m_pOut = nullptr;
+};
+
+TEST_CASE("Delay with other nodes in its loop: echoes are as late as set, and the nodes are heard and fed back")
+{
+    std::vector<float> vIn(6000);
+    vIn[0] = 1.0f;
+    for (bool bInverts : { false, true }) {
+        CProcData procData(512, 48000.0f, 32L);
+        CInverter inverter(procData);
+        CGen* apChain[] = { &inverter };
+        CDelayExtFB delay(procData, 1, bInverts, apChain);
+        const size_t uDelay = bInverts ? 960 : 24; // alone it may be far shorter than a block
+        delay.SetDelay(0, float(uDelay) / 48.0f);
+        delay.SetFeedback(-1, 0.5f);
+        delay.SetDry(-1, 0.0f);
+        const std::vector<float> v = Play(delay, procData, vIn, 512);
+        const float fSign = bInverts ? -1.0f : 1.0f;
+        CHECK(v[uDelay] == fSign);
+        CHECK(v[2 * uDelay] == 0.5f);
+        CHECK(v[3 * uDelay] == 0.25f * fSign);
+        CHECK(Peak(v, 0, uDelay) == 0.0f);
+    }
+}
+
+TEST_CASE("Modulated crossfeed delay: the signals set mix, times and tone")
+{
+    CProcData procData(512, 48000.0f, 32L);
+    std::vector<float> vMix(16, 0.25f), vTime(16, 20.0f), vTone(16, 1.0f), vIn(6000);
+    vIn[0] = 1.0f;
+    CCrossfeedDelayMod delay(procData, 1, 48000, nullptr, 0.0f, 0.0f);
+    delay.SetModulation(CCrossfeedDelayMod::kMix, vMix.data());
+    delay.SetModulation(CCrossfeedDelayMod::kTimeL, vTime.data());
+    delay.SetModulation(CCrossfeedDelayMod::kTimeR, vTime.data());
+    delay.SetModulation(CCrossfeedDelayMod::kTone, vTone.data());
+    std::vector<float> v = Play(delay, procData, vIn, 500);
+    CHECK(v[0] == 1.0f); // the dry sound is whole up to the middle
+    CHECK(v[960] > 0.1f);
+    CHECK(Peak(v, 1, 960) < 1e-6f);
+    std::fill(vMix.begin(), vMix.end(), 1.0f);
+    delay.Reset();
+    v = Play(delay, procData, vIn, 500);
+    CHECK(std::abs(v[0]) < 1e-6f);
+    CHECK(v[960] > 0.4f);
 }

@@ -1,8 +1,8 @@
 // The sound of the echo engines
 #include "RunDelay.h"
 #include "dsp/filters/OnePole.h"
+#include "effects/delay/MultiHeadTapeDelay.h"
 #include "effects/delay/StereoDelay.h"
-#include "effects/delay/TapeDelay.h"
 #include <doctest/doctest.h>
 
 using TSide = CStereoDelay::TSide;
@@ -136,4 +136,21 @@ TEST_CASE("Tape delay: the loudest feedback stays below its clip, whatever comes
     in[0][100] = NAN;
     in[1][200] = INFINITY;
     CHECK(Peak(Play(tape, in, 512)) < 3.0f);
+}
+
+TEST_CASE("Four heads: each at its multiple of the time, and their sum swells")
+{
+    for (float fSwell : { 0.0f, 100.0f }) {
+        CMultiHeadTapeDelay tape(48000.0f, 2);
+        tape.Set({ .m_fTime = 50.0f, .m_fSwell = fSwell, .m_aHeads = { false, true, false, true } });
+        const TSound out = Play(tape, Impulses(30000, 1.0f, 1.0f), 500);
+        const auto energy = [&](size_t uAt) { // just there, for the filters ring
+            return Peak(out[0], uAt, uAt + 100) / (1e-6f + Peak(out[0], uAt - 100, uAt));
+        };
+        CHECK(Peak(out[0], 0, 4800) < 1e-6f);
+        CHECK(energy(4800) > 10.0f);
+        CHECK(energy(9600) > 10.0f);
+        CHECK(energy(7200) < 2.0f);
+        CHECK((energy(4800 + 64 + 9600) > 10.0f) == (fSwell > 0.0f)); // once more round
+    }
 }

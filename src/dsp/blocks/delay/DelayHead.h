@@ -1,0 +1,57 @@
+#pragma once
+#include "dsp/blocks/delay/DelayLine.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+
+// A place behind the newest sample of a delay line that follows its target softly, and exactly however long the delay
+// is. Move it for a block, then read pieces of the block, each before its samples are written.
+class CDelayHead
+{
+public:
+    static constexpr double kShortest = 4.0; // it reads between its neighbours
+
+    void JumpTo(double dDelay) { m_dDelay = dDelay; }
+
+    // pShifts: what is added to the target, frame by frame, or null. It takes the way if there is one: until the next
+    // call it has to stay. dWeight: of one step towards the target; dFastest: the most of one step.
+    void Move(double dTarget, float* pShifts, float* pWay, double dWeight, double dFastest, double dLongest,
+              long lFrames)
+    {
+        dTarget = std::clamp(dTarget, kShortest, dLongest);
+        m_dDelay = std::clamp(m_dDelay, kShortest, dLongest);
+        m_lDelay = long(m_dDelay);
+        m_pWay = nullptr;
+        if (!pShifts && m_dDelay == dTarget)
+            return;
+        m_pWay = pWay;
+        double d = m_dDelay;
+        for (long i = 0; i < lFrames; ++i) {
+            const double dStep = dWeight * (dTarget + (pShifts ? double(pShifts[i]) : 0.0) - d);
+            d = std::clamp(d + std::clamp(dStep, -dFastest, dFastest), kShortest, dLongest);
+            pWay[i] = float(d - double(m_lDelay));
+        }
+        m_dDelay = !pShifts && std::abs(d - dTarget) < 1e-3 ? dTarget : d;
+    }
+
+    // How many of the frames from lFrom on may be read before the first of them is written: 1 to lFrames
+    long Ahead(long lFrom, long lFrames) const
+    {
+        const long lShortest =
+            m_pWay ? m_lDelay + long(std::floor(Vec::MinValue(m_pWay + lFrom, Vec::TLen(lFrames)))) - 3 : m_lDelay;
+        return std::clamp(lShortest, 1L, lFrames);
+    }
+    // lWrite: where the first of them will be written
+    void Read(CInterpolatedDelayLine& line, long lWrite, long lFrom, float* pOut, long lFrames) const
+    {
+        if (m_pWay)
+            line.ReadDelayed(lWrite - m_lDelay, m_lDelay - 1, m_pWay + lFrom, pOut, lFrames);
+        else
+            line.ReadAtPosition(lWrite - m_lDelay, pOut, lFrames);
+    }
+
+private:
+    double m_dDelay = kShortest;
+    long m_lDelay = 0;             // its whole samples at the start of the block
+    const float* m_pWay = nullptr; // what comes to them; null: it stands still
+};

@@ -1,0 +1,92 @@
+#include "effects/delay/CrossfeedDelayMod.h"
+#include <algorithm>
+#include <cmath>
+
+CCrossfeedDelayMod::CCrossfeedDelayMod(CProcData& procData, long lChannels, long lLongest, float** ppWork,
+                                       float fFadeInMs, float fFadeOutMs)
+    : CGenXFade(procData, int(lChannels), int(lChannels), ppWork, fFadeInMs, fFadeOutMs), m_lChannels(lChannels),
+      m_Delay(procData, lLongest, 2, nullptr, 2, nullptr, 2, nullptr), m_Wet(size_t(2 * procData.m_lMaxFrames))
+{
+    m_Delay.SetDry(0.0f);
+    m_Delay.SetWet(1.0f);
+    for (long c = 0; c < 2; ++c) {
+        m_apInputs[c] = m_pNullBuf;
+        m_apOutputs[c] = m_pDummyBuf;
+        m_Delay.SetOutput(c, m_Wet.data() + c * procData.m_lMaxFrames);
+    }
+    std::fill_n(m_apModulations, kNumModulations, m_pNullBuf);
+}
+
+void CCrossfeedDelayMod::SetModulation(long lIndex, float* pBuffer)
+{
+    if (lIndex >= 0 && lIndex < kNumModulations)
+        m_apModulations[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+}
+
+void CCrossfeedDelayMod::OnSetInput(long lIndex, float* pBuffer)
+{
+    if (lIndex < 0 || lIndex >= m_lChannels)
+        return;
+    m_apInputs[lIndex] = pBuffer ? pBuffer : m_pNullBuf;
+    m_Delay.SetInput(lIndex, pBuffer);
+}
+
+void CCrossfeedDelayMod::OnSetOutput(long lIndex, float* pBuffer)
+{
+    if (lIndex >= 0 && lIndex < m_lChannels)
+        m_apOutputs[lIndex] = pBuffer ? pBuffer : m_pDummyBuf;
+}
+
+void CCrossfeedDelayMod::OnReset()
+{
+    m_Delay.Reset();
+    m_fMix = -1.0f;
+}
+
+void CCrossfeedDelayMod::SetDelayRate(long lChannel, float fTime)
+{
+    if (lChannel == 0 || lChannel == 1)
+        m_aOffsets[lChannel] = fTime;
+}
+
+void CCrossfeedDelayMod::SetFilters(float fTone)
+{
+    const float fHz = 20.0f * std::pow(1000.0f, fTone);
+    m_Delay.SetFeedbackLPFreq(m_eFilter == kHighPass ? 0.0f : m_eFilter == kBandPass ? 2.0f * fHz : fHz);
+    m_Delay.SetFeedbackHPFreq(m_eFilter == kLowPass    ? 0.0f
+                              : m_eFilter == kBandPass ? 0.5f * fHz
+                              : m_eFilter == kHighPass ? fHz
+                                                       : 300.0f);
+}
+
+void CCrossfeedDelayMod::OnProcess()
+{
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    if (lFrames < 1)
+        return;
+    for (long d = 0; d < 2; ++d) {
+        m_Delay.SetFeedback(d, d, Modulation(kFeedback));
+        m_Delay.SetDelayChannelTimeBase(d, Modulation(d ? kTimeR : kTimeL) + m_aOffsets[d], m_eUnit);
+    }
+    SetFilters(Modulation(kTone));
+    m_Delay.Process();
+
+    // At the middle both are there; from there on the dry sound goes
+    const auto dryOf = [](float fMix) { return std::min(2.0f - 2.0f * fMix, 1.0f); };
+    const float* const pMix = m_apModulations[kMix];
+    if (m_fMix < 0.0f)
+        m_fMix = pMix[0];
+    for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += lBlock, ++k) {
+        const long n = std::min(lBlock, lFrames - lFrom);
+        const float fStep = 1.0f / float(n), fWetStep = fStep * (pMix[k] - m_fMix), fDry = dryOf(m_fMix),
+                    fDryStep = fStep * (dryOf(pMix[k]) - fDry);
+        for (long c = 0; c < m_lChannels; ++c) {
+            const float *const pIn = m_apInputs[c] + lFrom, *const pWet =
+                                                                m_Wet.data() + c * m_pProcData.m_lMaxFrames + lFrom;
+            float* const pOut = m_apOutputs[c] + lFrom;
+            for (long i = 0; i < n; ++i)
+                pOut[i] = pIn[i] * (fDry + fDryStep * float(i)) + pWet[i] * (m_fMix + fWetStep * float(i));
+        }
+        m_fMix = pMix[k];
+    }
+}

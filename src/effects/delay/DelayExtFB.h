@@ -1,0 +1,65 @@
+#pragma once
+#include "dsp/blocks/delay/DelayHead.h"
+#include "dsp/glide/Glide.h"
+#include "framework/Gen.h"
+#include "platform/AlignedBuffer.h"
+#include <vector>
+
+// A delay of up to six seconds whose time glides and can be modulated, and whose echoes may pass a chain of other nodes
+// before they are heard and fed back. Without a channel (-1) a setting is for all. The audio thread's.
+class CDelayExtFB : public CGen
+{
+public:
+    // The nodes belong to the owner and live as long. With them a delay lasts a block at least.
+    CDelayExtFB(CProcData& procData, long lChannels, long lNodes = 0, CGen** ppNodes = nullptr);
+
+    using CGen::Process;
+    using CGen::SetInput;
+    using CGen::SetModulation;
+    using CGen::SetOutput;
+    void SetInput(long lChannel, float* pBuffer) override;
+    void SetOutput(long lChannel, float* pBuffer) override;
+    void SetModulation(long lChannel, float* pBuffer) override; // a value per control block; null: none
+    virtual void SetLFO(long lChannel, float* pBuffer);         // the same
+    void Reset() override;
+    void Process() override;
+    void Start() override;
+    void Stop() override;
+
+    virtual bool HasExtFBModule() const { return !m_vNodes.empty(); }
+    virtual void SetExtFBModule(long lNodes, CGen** ppNodes); // a chain with a gap changes nothing
+    virtual void SetDelay(long lChannel, float fMs);
+    virtual void SetDelaySmooth(long lChannel, float fMs); // 90 % of the way in this time
+    virtual void SetFeedback(long lChannel, float fGain);  // -1 to 1
+    virtual void SetFeedbackSmooth(long lChannel, float fMs);
+    virtual void SetLFOIntensity(long lChannel, float fSamples);
+    virtual void SetModIntensity(long lChannel, float fSamples);
+    virtual void SetDry(long lChannel, float fPercent);
+    virtual void SetWet(long lChannel, float fPercent);
+    virtual void SetWetSmooth(long lChannel, float fMs);
+
+private:
+    static constexpr long kPiece = 512;
+
+    struct TChannel
+    {
+        explicit TChannel(long lLongest) : m_Line(lLongest) {}
+        CInterpolatedDelayLine m_Line;
+        CDelayHead m_Head;
+        long m_lDelay = 0;      // samples, where the head goes
+        float m_fWeight = 1.0f; // of one step
+        CGlide m_Feedback, m_Wet;
+        float m_fDry = 1.0f, m_fLfoDepth = 0.0f, m_fModDepth = 1.0f;
+        float *m_pIn = m_pNullBuf, *m_pOut = nullptr, *m_pLfo = nullptr, *m_pMod = nullptr;
+    };
+
+    template <class F> void ForEach(long lChannel, F&& f);
+    void MoveHead(TChannel& channel);
+    void Write(TChannel& channel, const float* pEcho, long lFrom, long lFrames);
+
+    std::vector<TChannel> m_vChannels;
+    std::vector<CGen*> m_vNodes;
+    long m_lWrite = 0;
+    bool m_bFresh = true; // nothing was played since the reset
+    CAlignedBuffer<float> m_Way, m_Echo;
+};
