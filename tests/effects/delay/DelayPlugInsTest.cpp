@@ -1,7 +1,7 @@
 // What the delay plug-ins make of their parameters, and of the settings and automation that older ones wrote
+#include "../OldSetting.h"
 #include "Sound.h"
 #include "framework/TestHost.h"
-#include <cstring>
 #include <doctest/doctest.h>
 
 CPlugInShell* NewInstanceCStereoDelayShell();
@@ -14,20 +14,6 @@ static void Turn(CTestPlugIn& plugIn, long lIndex, float fValue, EventSource eSo
     long lPosition = 0;
     REQUIRE(plugIn->CtrlMapValueToFaderPos(lIndex, fValue, lPosition));
     plugIn->CtrlSetFaderPosition(lIndex, lPosition, eSource);
-}
-
-static std::vector<char> Setting(CPlugInShell& plugIn, const std::vector<float>& vValues, long lSubType = 0)
-{
-    std::vector<char> v(size_t(plugIn.GetSettings(nullptr, nullptr)));
-    plugIn.GetSettings(v.data(), nullptr);
-    tSetHeader header = ReadSetHeader(v.data());
-    header.count = uint32_t(vValues.size());
-    header.size = uint32_t(sizeof header + 4 * vValues.size());
-    header.subType = uint8_t(lSubType);
-    v.resize(header.size);
-    std::memcpy(v.data(), &header, sizeof header);
-    std::memcpy(v.data() + sizeof header, vValues.data(), 4 * vValues.size());
-    return v;
 }
 
 TEST_CASE("Delay times: note, deviation and time agree whichever was turned, and whatever the tempo does")

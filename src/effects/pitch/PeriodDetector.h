@@ -1,0 +1,18 @@
+#pragma once
+#include "dsp/filters/TwoPole.h"
+
+// Finds where the waves of a sound begin, by its strongest low partials
+class CPeriodDetector
+{
+public:
+    explicit CPeriodDetector(float fFs);
+    void Reset();
+    // pIn: only numbers. The frames at which a wave begins, into pStarts, which has room for lFrames; answers how many
+    long Process(const float* pIn, long* pStarts, long lFrames);
+
+private:
+    CTwoPole m_aLowPass[2];
+    float m_fWeight; // of the envelopes
+    float m_fTop = 0.0f, m_fBottom = 0.0f;
+    bool m_bAbove = false;
+};

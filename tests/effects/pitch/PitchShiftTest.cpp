@@ -1,0 +1,60 @@
+#include "../OldSetting.h"
+#include "../delay/RunDelay.h"
+#include "effects/pitch/PitchShift.h"
+#include "framework/TestHost.h"
+#include <doctest/doctest.h>
+
+CPlugInShell* NewInstanceCPitchShiftShell();
+
+static TSound Shifted(const TSound& in, const CPitchShift::TSettings& settings, long lBlock = 500)
+{
+    CPitchShift fx(48000.0f, long(in.size()));
+    fx.Set(settings);
+    fx.Reset();
+    return Play(fx, in, lBlock);
+}
+
+TEST_CASE("Pitch shifter: a tone comes out at its new pitch, nearly alone")
+{
+    for (float fSemitones : { -12.0f, -3.0f, 0.2f, 4.0f, 12.0f, 24.0f })
+        for (float fHz : { 110.0f, 440.0f }) {
+            CAPTURE(fSemitones);
+            CAPTURE(fHz);
+            const TSound out = Shifted({ Sine(96000, fHz, 0.5f) }, { .m_fSemitones = fSemitones });
+            const double dNew = double(fHz) * std::exp2(double(fSemitones) / 12.0) / 48000.0;
+            double dPower = 0.0;
+            for (size_t i = 48000; i < 96000; ++i)
+                dPower += double(out[0][i]) * double(out[0][i]) / 48000.0;
+            const double dTone = 0.5 * std::norm(Partial(out[0].data() + 48000, 48000, dNew));
+            CHECK(dTone == doctest::Approx(0.125).epsilon(0.05));
+            CHECK(dPower - dTone < 0.01 * dPower);
+        }
+}
+
+TEST_CASE("Pitch shifter: as late as it reports, and the sides may go apart")
+{
+    std::vector<float> vIn(6000);
+    vIn[100] = 1.0f;
+    CPitchShift::TSettings settings;
+    CHECK(Shifted({ vIn }, settings)[0][size_t(100 + CPitchShift::Latency(settings, 48000.0f))] == 1.0f);
+    settings.m_fSemitones = 12.0f;
+    settings.m_bInvert = true;
+    const auto vTone = Sine(96000, 300.0f, 0.5f);
+    const TSound out = Shifted({ vTone, vTone }, settings);
+    CHECK(std::abs(Partial(out[0].data() + 48000, 48000, 600.0 / 48000.0)) > 0.45);
+    CHECK(std::abs(Partial(out[1].data() + 48000, 48000, 150.0 / 48000.0)) > 0.45);
+}
+
+TEST_CASE("Pitch shifter: operating mode and preset of older settings become one mode")
+{
+    for (const auto& [fMode, fPreset, fNew] :
+         { std::tuple(0.0f, 2.0f, 2.0f), { 0.0f, 3.0f, 4.0f }, { 1.0f, 0.0f, 3.0f }, { 2.0f, 0.0f, 4.0f } }) {
+        CTestPlugIn plugIn(NewInstanceCPitchShiftShell());
+        std::vector<float> v(12);
+        v[4] = fPreset;
+        v[5] = fMode;
+        const auto vBlob = Setting(*plugIn, v);
+        CHECK(plugIn->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
+        CHECK(plugIn->CtrlValue(11) == fNew);
+    }
+}
