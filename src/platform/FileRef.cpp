@@ -239,6 +239,20 @@ short CFileIO::Read(void* pBytes, long lBytes, long lOffset)
     }
     return 0;
 }
+short CFileIO::ReadAt(void* pBytes, long lBytes, long lOffset) const
+{
+    if (m_iFile < 0 || lBytes < 0 || lOffset < 0)
+        return -50;
+    for (long lDone = 0; lDone < lBytes;) {
+        const ssize_t n = pread(m_iFile, static_cast<char*>(pBytes) + lDone, size_t(lBytes - lDone), lOffset + lDone);
+        if (n == 0)
+            return -39;
+        if (n < 0)
+            return PosixErrorToOSErr();
+        lDone += n;
+    }
+    return 0;
+}
 short CFileIO::Write(void const* pBytes, long lBytes, long lOffset)
 {
     if (m_iFile < 0 || lBytes < 0)

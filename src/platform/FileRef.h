@@ -87,6 +87,7 @@ public:
     long GetEOF() const;
     short Read(void* pBytes, long lBytes, long lOffset = -1); // -1: go on where the last one ended
     short Write(void const* pBytes, long lBytes, long lOffset = -1);
+    short ReadAt(void* pBytes, long lBytes, long lOffset) const; // several threads may do this at once
     void Close();
     bool IsOpen() const { return m_iFile >= 0; }
 

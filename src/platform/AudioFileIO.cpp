@@ -1,0 +1,312 @@
+#include "platform/AudioFileIO.h"
+#include "platform/AudioChunks.h"
+#include "platform/AudioFileMarks.h"
+#include "platform/SampleFormats.h"
+#include "platform/SpeakerLayouts.h"
+#include <sndfile.h>
+#include <algorithm>
+#include <cstring>
+
+static constexpr long kPiece = 16384; // frames that are converted at once
+
+struct CAudioFileIO::TDecoder
+{
+    ~TDecoder() { sf_close(m_pFile); }
+    SNDFILE* m_pFile = nullptr;
+    std::mutex m_Mutex;
+};
+
+struct CAudioFileIO::TNewFile
+{
+    struct TChunk
+    {
+        unsigned m_uID;
+        std::string m_sBody;
+    };
+    explicit TNewFile(const std::string& sPath) : m_Target(sPath) {}
+    CFileReplacement m_Target;
+    TPCMFormat m_Format;
+    uint32_t m_uType = 0;
+    int64_t m_llStart = 0; // of the samples
+    std::vector<TChunk> m_vChunks;
+    short m_sStatus = 0; // of the first thing that went wrong
+};
+
+CAudioFileIO::CAudioFileIO() = default;
+CAudioFileIO::CAudioFileIO(CFileRef const& file, unsigned uMode) { Open(file, uMode); }
+CAudioFileIO::~CAudioFileIO() { Close(); }
+bool CAudioFileIO::IsOpen() const { return CFileIO::IsOpen(); }
+
+static bool IsOneOf(std::string sExtension, std::initializer_list<char const*> list)
+{
+    std::transform(sExtension.begin(), sExtension.end(), sExtension.begin(), [](char c) { return char(c | 0x20); });
+    return std::find(list.begin(), list.end(), sExtension) != list.end();
+}
+
+short CAudioFileIO::Open(CFileRef const& file, unsigned)
+{
+    Close();
+    if (!file.IsFile())
+        return file.Exists() ? -50 : -43;
+    if (const short s = OpenRead(file))
+        return s;
+    m_Container.Parse([this](void* p, int64_t llFrom, int64_t ll) { return ReadAt(p, ll, llFrom) == 0; }, GetEOF());
+    if (m_Container.IsLinear()) {
+        ReadAudioFileInfo(*this, m_Container, m_Info);
+    } else {
+        SF_INFO info = {};
+        auto pDecoder = std::make_unique<TDecoder>();
+        pDecoder->m_pFile = sf_open(file.ExpandedPath().c_str(), SFM_READ, &info);
+        if (!pDecoder->m_pFile || info.channels < 1 || info.frames < 0 || info.frames == SF_COUNT_MAX) {
+            Close();
+            return -50;
+        }
+        m_pDecoder = std::move(pDecoder);
+        if (m_Container.m_uType)
+            ReadAudioFileInfo(*this, m_Container, m_Info);
+        m_Info.m_uSampleRate = uint32_t(info.samplerate);
+        m_Info.m_uChannels = uint32_t(info.channels);
+        m_Info.m_llFrames = info.frames;
+        m_Info.m_bCompressed = true;
+        m_Info.m_uBitsPerSample = 16;
+    }
+    m_Info.m_uFileType = CFileUtilFileType(file);
+    return 0;
+}
+
+short CAudioFileIO::CreateAndOpen(CFileRef const& file, long, TAudioBusFormat eFormat, int iBits, long lRate,
+                                  unsigned uType)
+{
+    return CreateAndOpenChannels(file, NumChannelsForFormat(eFormat), iBits, lRate, uType);
+}
+
+short CAudioFileIO::CreateAndOpenChannels(CFileRef const& file, long lChannels, int iBits, long lRate, unsigned uType)
+{
+    Close();
+    const bool bType = uType == kAudioFileTypeWave || uType == kAudioFileTypeAIFF || uType == kAudioFileTypeAIFC ||
+                       uType == kAudioFileTypeNative;
+    if (!bType || lChannels < 1 || lChannels > 64 || lRate < 1 || iBits < 8 || iBits > 32 || iBits % 8 != 0 ||
+        !file.IsValid())
+        return -50;
+    auto pNew = std::make_unique<TNewFile>(file.ExpandedPath());
+    pNew->m_uType = uType;
+    pNew->m_Format = { lRate, lChannels, iBits, iBits == 32 && uType != kAudioFileTypeAIFF,
+                       uType != kAudioFileTypeWave };
+    const std::string sHeader = MakeAudioHeader(uType, pNew->m_Format, 0, 0);
+    pNew->m_llStart = int64_t(sHeader.size());
+    if (const short s = OpenReadWrite(CFileRef(pNew->m_Target.Path().c_str())))
+        return s;
+    Set(file);
+    if (const short s = CFileIO::Write(sHeader.data(), long(sHeader.size()), 0)) {
+        CFileIO::Close();
+        return s;
+    }
+    m_Info = {};
+    m_Info.m_uFileType = uType;
+    m_Info.m_uSampleRate = uint32_t(lRate);
+    m_Info.m_uChannels = uint32_t(lChannels);
+    m_Info.m_uBitsPerSample = uint32_t(iBits);
+    m_pNew = std::move(pNew);
+    return 0;
+}
+
+short CAudioFileIO::Close()
+{
+    short sStatus = 0;
+    if (TNewFile* const pNew = m_pNew.get()) {
+        TAudioContainer container;
+        container.m_uType = pNew->m_uType;
+        const int64_t llBytes = m_Info.m_llFrames * pNew->m_Format.BytesPerFrame();
+        std::string sBehind(size_t(container.Padded(llBytes) - llBytes), 0);
+        for (TNewFile::TChunk const& chunk : pNew->m_vChunks) {
+            const int64_t llSize = int64_t(chunk.m_sBody.size());
+            sBehind += container.MakeHeader(chunk.m_uID, llSize) + chunk.m_sBody;
+            sBehind.append(size_t(container.Padded(llSize) - llSize), 0);
+        }
+        const std::string sHeader = MakeAudioHeader(pNew->m_uType, pNew->m_Format, m_Info.m_llFrames,
+                                                    int64_t(sBehind.size()) - (container.Padded(llBytes) - llBytes));
+        const auto note = [&](short s) { pNew->m_sStatus = pNew->m_sStatus ? pNew->m_sStatus : s; };
+        if (pNew->m_uType != kAudioFileTypeWave && pNew->m_uType != kAudioFileTypeNative && llBytes > 0xFFFF0000)
+            note(-50); // more than its lengths can tell
+        note(CFileIO::Write(sBehind.data(), long(sBehind.size()), long(pNew->m_llStart + llBytes)));
+        note(CFileIO::Write(sHeader.data(), long(sHeader.size()), 0));
+        CFileIO::Close();
+        if (!pNew->m_sStatus && !pNew->m_Target.Finish())
+            note(PosixErrorToOSErr());
+        sStatus = pNew->m_sStatus;
+        m_pNew.reset();
+    }
+    m_pDecoder.reset();
+    CFileIO::Close();
+    m_Container = {};
+    m_Info = {};
+    return sStatus;
+}
+
+// 8 bits in a WAVE file count from 0
+static bool IsUnsigned(uint32_t uType, TPCMFormat const& format)
+{
+    return uType == kAudioFileTypeWave && format.m_iBits <= 8 && !format.m_bFloat;
+}
+
+short CAudioFileIO::Read(float* pTo, long lStart, long lFrames)
+{
+    if (!IsOpen() || m_pNew || lStart < 0 || lFrames < 0)
+        return -50;
+    const size_t uChannels = m_Info.m_uChannels;
+    long lDone = 0, lLeft = std::clamp<long>(long(m_Info.m_llFrames) - lStart, 0, lFrames);
+    if (m_pDecoder) {
+        const std::lock_guard<std::mutex> lock(m_pDecoder->m_Mutex);
+        if (lLeft > 0 && sf_seek(m_pDecoder->m_pFile, lStart, SEEK_SET) == lStart)
+            lDone = std::max(long(sf_readf_float(m_pDecoder->m_pFile, pTo, lLeft)), 0L);
+    } else {
+        TPCMFormat const& format = m_Container.m_Format;
+        const long lBytes = format.BytesPerFrame();
+        const int iBytes = (format.m_iBits + 7) / 8;
+        const TConvertToFloat convert = GetConvertNToFloat(format.m_bBigEndian ? -iBytes : iBytes, format.m_bFloat);
+        std::vector<unsigned char> vPiece(size_t(std::min(lLeft, kPiece) * lBytes));
+        for (long n; lLeft > 0; lDone += n, lLeft -= n) {
+            n = std::min(lLeft, kPiece);
+            if (const short s =
+                    ReadAt(vPiece.data(), n * lBytes, long(m_Container.m_llData) + (lStart + lDone) * lBytes))
+                return s;
+            if (IsUnsigned(m_Container.m_uType, format))
+                for (unsigned char& u : vPiece)
+                    u ^= 0x80;
+            convert(pTo + size_t(lDone) * uChannels, vPiece.data(), n * format.m_lChannels, nullptr, 1);
+        }
+    }
+    std::fill(pTo + size_t(lDone) * uChannels, pTo + size_t(lFrames) * uChannels, 0.0f);
+    return lDone > 0 || lFrames == 0 ? 0 : -39;
+}
+
+short CAudioFileIO::ReadInt16(short* pTo, long lStart, long lFrames)
+{
+    std::vector<float> v(size_t(std::max(lFrames, 0L)) * m_Info.m_uChannels);
+    const short s = Read(v.data(), lStart, lFrames);
+    if (s == 0 || s == -39)
+        GetConvertFloatToN(2, 0)(pTo, v.data(), long(v.size()), nullptr, 1);
+    return s;
+}
+
+short CAudioFileIO::Write(float const* pFrom, long lStart, long lFrames)
+{
+    if (!m_pNew || lStart < 0 || lFrames < 0)
+        return -50;
+    TPCMFormat const& format = m_pNew->m_Format;
+    const long lBytes = format.BytesPerFrame();
+    const int iBytes = format.m_iBits / 8;
+    const TConvertFromFloat convert = GetConvertFloatToN(format.m_bBigEndian ? -iBytes : iBytes, format.m_bFloat);
+    std::vector<unsigned char> vPiece(size_t(std::min(lFrames, kPiece) * lBytes));
+    for (long lDone = 0, n; lDone < lFrames; lDone += n) {
+        n = std::min(lFrames - lDone, kPiece);
+        convert(vPiece.data(), pFrom + lDone * format.m_lChannels, n * format.m_lChannels, nullptr, 1);
+        if (IsUnsigned(m_pNew->m_uType, format))
+            for (unsigned char& u : vPiece)
+                u ^= 0x80;
+        if (const short s =
+                CFileIO::Write(vPiece.data(), n * lBytes, long(m_pNew->m_llStart) + (lStart + lDone) * lBytes)) {
+            m_pNew->m_sStatus = m_pNew->m_sStatus ? m_pNew->m_sStatus : s;
+            return s;
+        }
+        m_Info.m_llFrames = std::max<int64_t>(m_Info.m_llFrames, lStart + lDone + n);
+    }
+    return 0;
+}
+
+short CAudioFileIO::WriteInt16(short const* pFrom, long lStart, long lFrames)
+{
+    std::vector<float> v(size_t(std::max(lFrames, 0L)) * m_Info.m_uChannels);
+    GetConvertNToFloat(2, 0)(v.data(), pFrom, long(v.size()), nullptr, 1);
+    return Write(v.data(), lStart, lFrames);
+}
+
+float* CAudioFileIO::CreateMonoBuffer(long long& llFrames, long long llStart, long long llLength)
+{
+    llFrames = 0;
+    const long lLeft = long(m_Info.m_llFrames) - long(llStart), lChannels = GetNumChannels();
+    const long lFrames = llLength > 0 ? std::min(long(llLength), lLeft) : lLeft;
+    if (!IsOpen() || m_pNew || llStart < 0 || lFrames < 1)
+        return nullptr;
+    std::unique_ptr<float[]> pMono(new (std::nothrow) float[size_t(lFrames)]);
+    if (!pMono)
+        return nullptr;
+    std::vector<float> vPiece(size_t(std::min(lFrames, kPiece) * lChannels));
+    for (long lDone = 0, n; lDone < lFrames; lDone += n) {
+        n = std::min(lFrames - lDone, kPiece);
+        if (Read(vPiece.data(), long(llStart) + lDone, n) != 0)
+            return nullptr;
+        for (long i = 0; i < n; ++i) {
+            float f = 0.0f;
+            for (long c = 0; c < lChannels; ++c)
+                f += vPiece[size_t(i * lChannels + c)];
+            pMono[size_t(lDone + i)] = f / float(lChannels);
+        }
+    }
+    llFrames = lFrames;
+    return pMono.release();
+}
+
+short CAudioFileIO::AddChunk(CChunkData const& chunk, bool b)
+{
+    return AddChunk(chunk.identifier, chunk.data, chunk.size, b);
+}
+
+short CAudioFileIO::AddChunk(unsigned uID, void const* pBody, long lSize, bool)
+{
+    if (!IsOpen() || !pBody || lSize < 0)
+        return -50;
+    if (m_pNew) {
+        std::erase_if(m_pNew->m_vChunks, [=](TNewFile::TChunk const& c) { return c.m_uID == uID; });
+        m_pNew->m_vChunks.push_back({ uID, std::string(static_cast<char const*>(pBody), size_t(lSize)) });
+        return 0;
+    }
+    CChunkData chunk;
+    chunk.data = static_cast<unsigned char*>(const_cast<void*>(pBody)); // which is only read
+    chunk.size = lSize;
+    chunk.identifier = uID;
+    const CFileRef file(*this);
+    if (const short s = CFileUtilAddData(file, chunk, nullptr, 0, nullptr))
+        return s;
+    return Open(file, 0); // the file may have been written anew
+}
+
+bool CAudioFileIO::FindChunk(unsigned uID, CChunkData& out) const
+{
+    out.identifier = uID;
+    return CFileUtilReadData(*this, out, nullptr, nullptr) == 0;
+}
+
+const TAudioFileExtension CFileUtilAudioFileExtensions[] = {
+    { "wav", kAudioFileTypeWave },      { "wal", kAudioFileTypeWave },  { "war", kAudioFileTypeWave },
+    { "aif", kAudioFileTypeAIFF },      { "aiff", kAudioFileTypeAIFF }, { "ail", kAudioFileTypeAIFF },
+    { "air", kAudioFileTypeAIFF },      { "aifc", kAudioFileTypeAIFC }, { "caf", kAudioFileTypeNative },
+    { "sjir", kAudioFileTypeResponse }, { "sir", kAudioFileTypeResponse }, { "mp3", kAudioFileTypeMP3 },
+    { "m4a", kAudioFileTypeMP4 },       { "aac", kAudioFileTypeAAC },   { "", 0 },
+};
+
+unsigned CFileUtilFileType(CFileRef const& file)
+{
+    const std::string sExtension = file.Extension();
+    if (IsOneOf(sExtension, { "sjir", "sir" }))
+        return kAudioFileTypeResponse;
+    char a[12] = {};
+    if (file.IsFile())
+        if (CFileIO io; io.OpenRead(file) == 0 && io.ReadAt(a, sizeof a, 0) == 0) {
+            const std::string_view sKind(a, 4), sForm(a + 8, 4);
+            if ((sKind == "RIFF" || sKind == "RF64") && sForm == "WAVE")
+                return kAudioFileTypeWave;
+            if (sKind == "FORM" && (sForm == "AIFF" || sForm == "AIFC"))
+                return sForm == "AIFF" ? kAudioFileTypeAIFF : kAudioFileTypeAIFC;
+            if (sKind == "caff")
+                return kAudioFileTypeNative;
+            if (std::string_view(a, 3) == "ID3")
+                return kAudioFileTypeMP3;
+            if (std::string_view(a + 4, 4) == "ftyp")
+                return kAudioFileTypeMP4;
+        }
+    for (TAudioFileExtension const* p = CFileUtilAudioFileExtensions; *p->m_pExtension; ++p)
+        if (IsOneOf(sExtension, { p->m_pExtension }))
+            return p->m_uType;
+    return 0;
+}

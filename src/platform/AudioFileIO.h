@@ -1,0 +1,99 @@
+#pragma once
+#include "platform/AudioContainer.h"
+#include "platform/FileRef.h"
+#include "platform/FileTools.h"
+#include "platform/SpeakerLayouts.h"
+#include <memory>
+#include <mutex>
+
+struct CChunkData;
+
+// What a sound file says of itself
+struct AudioFileInfo
+{
+    uint32_t m_uFileType = 0, m_uSampleRate = 0, m_uChannels = 0, m_uBitsPerSample = 0;
+    int64_t m_llFrames = 0;
+    // For those who map the file into memory: where linear samples begin, and how they lie there
+    int64_t m_llDataOffset = 0;
+    int m_iSampleKind = 0; // 0 integers, 1 floats
+    bool m_bSwapped = false, m_bCompressed = false;
+
+    int m_iTransientMarks = 0;
+    float m_fBeats = 0.0f; // twice their number; 0: not known
+    int m_iTags = 0;       // 1 for a loop that knows its beats
+    bool m_bNoStretch = false;
+    double m_dTempo = 0.0; // beats per minute; 0: not known
+    int m_iTempoMarkers = 0, m_iMarkers = 0;
+    uint8_t m_uRootKey = 0; // 0: none
+    int64_t m_llLoopStart = 0, m_llLoopLength = 0, m_llRegionStart = 0, m_llRegionLength = 0;
+
+    int QuillonLoopTempo() const; // beats per minute times 10000; 0 without beats
+};
+
+enum eGetDataType : int { kGetInfo = 0, kGetTransientMarks = 1, kGetMarkers = 11, kGetTempoMarkers = 12 };
+struct TAudioFileMarker
+{
+    int64_t m_llFrame;
+    char m_acName[256]; // UTF-8
+};
+struct TAudioFileTempo
+{
+    int64_t m_llFrame;
+    double m_dTempo;
+};
+// Fills the info, and for the kinds from 1 on the buffer with as many records as fit. 0 on success.
+short GetAudioFileInfo(CFileRef const& file, unsigned uCode, AudioFileInfo* pInfo, void* pBuffer, long lBytes,
+                       eGetDataType eKind);
+
+// A sound file, read from any place and written in order. 0 is success, -39 the end of the file. Not for the audio
+// thread. Several threads may read one open file.
+class CAudioFileIO : public CFileIO
+{
+public:
+    CAudioFileIO();
+    CAudioFileIO(CFileRef const& file, unsigned uMode);
+    ~CAudioFileIO();
+
+    short Open(CFileRef const& file, unsigned uMode); // 0 read, 2 read for playing, 8 import: all the same here
+    // A new file appears whole, when it is closed, or not at all. The length is a guess. 32 bits are floats.
+    short CreateAndOpen(CFileRef const& file, long lFrames, TAudioBusFormat eFormat, int iBits, long lRate,
+                        unsigned uType);
+    short CreateAndOpenChannels(CFileRef const& file, long lChannels, int iBits, long lRate, unsigned uType);
+    short Close(); // tells whether a new file stands
+    bool IsOpen() const;
+
+    // Interleaved, full scale 1.0. What lies behind the end is silence.
+    short Read(float* pTo, long lStart, long lFrames);
+    short ReadInt16(short* pTo, long lStart, long lFrames);
+    short Write(float const* pFrom, long lStart, long lFrames);
+    short WriteInt16(short const* pFrom, long lStart, long lFrames);
+    // The mean of the channels, released with delete[]; null when there is nothing. A length of 0 means all.
+    float* CreateMonoBuffer(long long& llFrames, long long llStart, long long llLength);
+
+    short AddChunk(CChunkData const& chunk, bool b);
+    short AddChunk(unsigned uID, void const* pBody, long lSize, bool b); // replaces one that is there
+    bool FindChunk(unsigned uID, CChunkData& out) const;                 // a copy
+
+    AudioFileInfo const& Info() const { return m_Info; }
+    long GetSampleRate() const { return long(m_Info.m_uSampleRate); }
+    long GetNumChannels() const { return long(m_Info.m_uChannels); }
+    long GetNumFrames() const { return long(m_Info.m_llFrames); }
+
+private:
+    struct TDecoder; // what libsndfile reads for us
+    struct TNewFile; // what is being written
+
+    AudioFileInfo m_Info;
+    TAudioContainer m_Container;
+    std::unique_ptr<TDecoder> m_pDecoder;
+    std::unique_ptr<TNewFile> m_pNew;
+};
+
+// By extension or content; 0: none that we know
+unsigned CFileUtilFileType(CFileRef const& file);
+struct TAudioFileExtension
+{
+    char const* m_pExtension;
+    unsigned m_uType;
+};
+extern const TAudioFileExtension CFileUtilAudioFileExtensions[]; // ended by an empty one

@@ -1,0 +1,12 @@
+#pragma once
+
+// Samples as files hold them: integers of 1 to 4 bytes (kind 0) or floats of 4 or 8 (kind 1), full scale 1.0. A
+// negative number of bytes means the other byte order. Unknown formats give null. Also for the audio thread.
+
+// From interleaved samples of lChannels to one or two channels; pSecond may be null
+using TConvertToFloat = void (*)(float* pFirst, void const* pSource, long lFrames, float* pSecond, long lChannels);
+TConvertToFloat GetConvertNToFloat(int iBytes, int iKind);
+
+// The way back, rounded and held at full scale
+using TConvertFromFloat = void (*)(void* pTo, float const* pFirst, long lFrames, float const* pSecond, long lChannels);
+TConvertFromFloat GetConvertFloatToN(int iBytes, int iKind);

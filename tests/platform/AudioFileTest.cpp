@@ -1,0 +1,255 @@
+#include "Sound.h"
+#include "platform/AudioChunks.h"
+#include "platform/AudioFileIO.h"
+#include "platform/SampleFormats.h"
+#include <doctest/doctest.h>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <unistd.h>
+
+namespace {
+struct TFile
+{
+    explicit TFile(const std::string& sName)
+        : m_sPath(
+              (std::filesystem::temp_directory_path() / ("vxdsp-" + std::to_string(getpid()) + "-" + sName)).string()),
+          m_Ref(m_sPath.c_str())
+    {}
+    ~TFile()
+    {
+        std::filesystem::remove(m_sPath);
+        std::filesystem::remove(m_sPath + ".side");
+    }
+    std::string Content() const
+    {
+        std::ifstream in(m_sPath, std::ios::binary);
+        return { std::istreambuf_iterator<char>(in), {} };
+    }
+    void SetContent(const std::string& s) const { std::ofstream(m_sPath, std::ios::binary) << s; }
+    std::string m_sPath;
+    CFileRef m_Ref;
+};
+
+// A stereo ramp that no format rounds
+std::vector<float> Frames(long lFrames)
+{
+    std::vector<float> v(size_t(2 * lFrames));
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] = float(long(i * 37 % 256) - 128) / 128.0f;
+    return v;
+}
+
+std::vector<float> ReadAll(CFileRef const& file)
+{
+    CAudioFileIO io(file, 0);
+    std::vector<float> v(size_t(io.GetNumFrames() * io.GetNumChannels()));
+    io.Read(v.data(), 0, io.GetNumFrames());
+    return v;
+}
+
+CChunkData Chunk(unsigned uID, std::string& sBody)
+{
+    CChunkData chunk;
+    chunk.identifier = uID;
+    chunk.data = reinterpret_cast<unsigned char*>(sBody.data());
+    chunk.size = long(sBody.size());
+    return chunk;
+}
+
+std::string Find(CFileRef const& file, unsigned uID, char const* pName = nullptr)
+{
+    CChunkData chunk;
+    chunk.identifier = uID;
+    if (CFileUtilReadData(file, chunk, pName, nullptr) != 0)
+        return "-";
+    const std::string s(chunk.data, chunk.data + chunk.size);
+    delete[] chunk.data;
+    return s;
+}
+}
+
+TEST_CASE("Sound files: every container gives back what was written, with its chunks")
+{
+    const std::vector<float> vFrames = Frames(1001);
+    for (uint32_t uType : { kAudioFileTypeWave, kAudioFileTypeAIFF, kAudioFileTypeAIFC, kAudioFileTypeNative })
+        for (int iBits : { 8, 16, 24, 32 }) {
+            CAPTURE(uType);
+            CAPTURE(iBits);
+            TFile file("round");
+            {
+                CAudioFileIO io;
+                REQUIRE(io.CreateAndOpen(file.m_Ref, 0, 2, iBits, 44100, uType) == 0);
+                CHECK(io.Write(vFrames.data(), 0, 500) == 0);
+                CHECK(io.AddChunk(FourCC("odd "), "abc", 3, true) == 0);
+                CHECK(io.Write(vFrames.data() + 1000, 500, 501) == 0);
+                CHECK_FALSE(file.m_Ref.Exists()); // whole or not at all
+                CHECK(io.Close() == 0);
+            }
+            CAudioFileIO io(file.m_Ref, 0);
+            REQUIRE(io.IsOpen());
+            CHECK(io.Info().m_uFileType == uType);
+            CHECK(io.GetSampleRate() == 44100);
+            CHECK(io.GetNumFrames() == 1001);
+            CHECK(ReadAll(file.m_Ref) == vFrames);
+            CHECK(Find(file.m_Ref, FourCC("odd ")) == "abc");
+            std::vector<float> v(20, 1.0f);
+            CHECK(io.Read(v.data(), 1000, 10) == 0); // one frame, then silence
+            CHECK(v[1] == vFrames[2001]);
+            CHECK(v[2] == 0.0f);
+            CHECK(io.Read(v.data(), 1001, 10) == -39);
+        }
+}
+
+TEST_CASE("Sound files: chunks come, grow, shrink and go, and the sound stays")
+{
+    const std::vector<float> vFrames = Frames(3333);
+    for (uint32_t uType : { kAudioFileTypeWave, kAudioFileTypeAIFF, kAudioFileTypeNative }) {
+        CAPTURE(uType);
+        TFile file("chunks");
+        CAudioFileIO io;
+        io.CreateAndOpen(file.m_Ref, 0, 2, 24, 48000, uType);
+        io.Write(vFrames.data(), 0, 3333);
+        io.Close();
+        std::mt19937 random(1);
+        std::string aBodies[3] = { "-", "-", "-" };
+        for (int i = 0; i < 300; ++i) {
+            const unsigned uWhich = random() % 3;
+            std::string sBody(random() % 60000 + 1, char('a' + i % 26));
+            const CChunkData chunk = Chunk(FourCC("tst0") + uWhich, sBody);
+            if (random() % 4 == 0) {
+                CHECK(CFileUtilRemoveData(file.m_Ref, chunk, nullptr) == 0);
+                aBodies[uWhich] = "-";
+            } else {
+                REQUIRE(CFileUtilAddData(file.m_Ref, chunk, nullptr, 0, nullptr) == 0);
+                aBodies[uWhich] = sBody;
+            }
+            for (unsigned u = 0; u < 3; ++u)
+                REQUIRE(Find(file.m_Ref, FourCC("tst0") + u) == aBodies[u]);
+        }
+        CHECK(ReadAll(file.m_Ref) == vFrames);
+        CHECK(std::filesystem::file_size(file.m_sPath) < 3000000); // what lies idle is thrown out now and then
+    }
+}
+
+TEST_CASE("Sound files: what can't carry chunks has them beside it")
+{
+    TFile file("other");
+    file.SetContent("no sound at all");
+    std::string sBody = "beside";
+    const CChunkData chunk = Chunk(FourCC("side"), sBody);
+    CHECK(CFileUtilAddData(file.m_Ref, chunk, nullptr, 0, nullptr) != 0);
+    CHECK(CFileUtilAddData(file.m_Ref, chunk, "side", 0, nullptr) == 0);
+    CHECK(Find(file.m_Ref, FourCC("side"), "side") == "beside");
+    CHECK(file.Content() == "no sound at all");
+    CHECK(CFileUtilRemoveData(file.m_Ref, chunk, "side") == 0);
+    CHECK(Find(file.m_Ref, FourCC("side"), "side") == "-");
+}
+
+TEST_CASE("Sound files: loops, keys and markers")
+{
+    TFile file("marks");
+    CAudioFileIO io;
+    io.CreateAndOpen(file.m_Ref, 0, 1, 16, 48000, kAudioFileTypeWave);
+    io.Write(Frames(1000).data(), 0, 2000);
+    uint32_t aSampler[15] = {}; // note at 3, number of loops at 7, its first and last frame at 11 and 12
+    aSampler[3] = 57;
+    aSampler[7] = 1;
+    aSampler[11] = 100;
+    aSampler[12] = 299;
+    io.AddChunk(FourCC("smpl"), aSampler, sizeof aSampler, true);
+    const uint32_t aCues[13] = { 2, 1, 0, 0, 0, 0, 900, 7, 0, 0, 0, 0, 50 };
+    io.AddChunk(FourCC("cue "), aCues, sizeof aCues, true);
+    io.AddChunk(FourCC("LIST"), "adtllabl\x0a\0\0\0\x07\0\0\0Verse", 22, true);
+    const TAudioFileTempo tempo = { 0, 120.0 };
+    char aTempos[4 + sizeof tempo] = { 1 };
+    std::memcpy(aTempos + 4, &tempo, sizeof tempo);
+    io.AddChunk(FourCC("TMPO"), aTempos, sizeof aTempos, true);
+    REQUIRE(io.Close() == 0);
+    AudioFileInfo info;
+    TAudioFileMarker aMarkers[3] = {};
+    REQUIRE(GetAudioFileInfo(file.m_Ref, 0, &info, aMarkers, sizeof aMarkers, kGetMarkers) == 0);
+    CHECK(info.m_uRootKey == 57);
+    CHECK(info.m_llLoopStart == 100);
+    CHECK(info.m_llLoopLength == 200);
+    CHECK(info.m_iMarkers == 2);
+    CHECK(info.m_dTempo == 120.0);
+    CHECK(aMarkers[0].m_llFrame == 50);
+    CHECK(std::string(aMarkers[0].m_acName) == "Verse");
+    CHECK(aMarkers[1].m_llFrame == 900);
+}
+
+TEST_CASE("Sound files: damaged ones open with what is there, or not at all")
+{
+    TFile file("damaged");
+    for (uint32_t uType : { kAudioFileTypeWave, kAudioFileTypeAIFC, kAudioFileTypeNative }) {
+        CAudioFileIO io;
+        io.CreateAndOpen(file.m_Ref, 0, 2, 16, 48000, uType);
+        io.Write(Frames(1000).data(), 0, 1000);
+        std::string sTags(84, 0);
+        sTags[3] = 1;
+        sTags[7] = 8;
+        io.AddChunk(FourCC("basc"), sTags.data(), 84, true);
+        REQUIRE(io.Close() == 0);
+        AudioFileInfo info;
+        CHECK(GetAudioFileInfo(file.m_Ref, 0, &info, nullptr, 0, kGetInfo) == 0);
+        CHECK(info.m_fBeats == 16.0f);
+        CHECK(info.QuillonLoopTempo() == 8 * 48 * 60 * 10000);
+
+        const std::string sWhole = file.Content();
+        file.SetContent(sWhole.substr(0, 2000));
+        CHECK(io.Open(file.m_Ref, 0) == 0);
+        CHECK(io.GetNumFrames() > 400);
+        CHECK(io.GetNumFrames() < 500);
+        std::mt19937 random(uType);
+        for (int i = 0; i < 3000; ++i) {
+            std::string s = sWhole;
+            for (unsigned n = random() % 4 + 1; n > 0; --n)
+                s[random() % 120] = char(random() % 3 ? random() : 0xFF);
+            if (i % 3 == 0)
+                s.resize(random() % s.size());
+            file.SetContent(s);
+            long long llFrames = 0;
+            if (io.Open(file.m_Ref, 0) == 0)
+                delete[] io.CreateMonoBuffer(llFrames, 0, 0);
+            CHECK(llFrames <= 5000);
+            TAudioFileMarker aMarkers[4];
+            GetAudioFileInfo(file.m_Ref, 0, nullptr, aMarkers, sizeof aMarkers, kGetMarkers);
+        }
+        io.Close();
+    }
+}
+
+TEST_CASE("Sample formats: rounded, held at full scale, in both byte orders")
+{
+    const float aIn[] = { 0.0f, 0.5f, -0.25f, 1.0f, -1.0f, 2.0f, -2.0f, NAN };
+    for (const auto& [iBytes, iKind] : { std::pair(1, 0),
+                                         { 2, 0 },
+                                         { -2, 0 },
+                                         { 3, 0 },
+                                         { -3, 0 },
+                                         { 4, 0 },
+                                         { -4, 0 },
+                                         { 4, 1 },
+                                         { -4, 1 },
+                                         { 8, 1 },
+                                         { -8, 1 } }) {
+        CAPTURE(iBytes);
+        CAPTURE(iKind);
+        unsigned char aBytes[16 * 8] = {};
+        float aLeft[8], aRight[8];
+        GetConvertFloatToN(iBytes, iKind)(aBytes, aIn, 8, aIn, 2);
+        GetConvertNToFloat(iBytes, iKind)(aLeft, aBytes, 8, aRight, 2);
+        const float fStep = iKind ? 0.0f : std::ldexp(1.0f, 1 - 8 * std::abs(iBytes));
+        for (int i = 0; i < 7; ++i) {
+            const float fExpected = iKind ? aIn[i] : std::min(std::max(aIn[i], -1.0f), 1.0f - fStep);
+            CHECK(aLeft[i] == fExpected);
+            CHECK(aRight[i] == fExpected);
+        }
+        if (!iKind)
+            CHECK(aLeft[7] == 0.0f);
+    }
+    CHECK_FALSE(bool(GetConvertNToFloat(5, 0)));
+    CHECK_FALSE(bool(GetConvertNToFloat(2, 1)));
+}
