@@ -14,7 +14,7 @@ constexpr uint32_t Code(std::string_view s)
 constexpr double kSpringRate = 22050.0;
 constexpr std::array<char const*, 10> kSprings = { "sisp", "mesp", "brsp", "visp", "dasp",
                                                    "resp", "mcsp", "swre", "rire", "ware" };
-TSignal Spring(char const* pCode);
+TSignal Spring(char const* pCode, double dRate = kSpringRate, size_t uFrames = 75000); // at most 131072
 
 // Speaker cabinets, at 44100 Hz
 struct TCabinet

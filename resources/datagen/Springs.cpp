@@ -28,8 +28,6 @@ static const TRoom kRooms[] = { { "swre", 0.003, 7000, 1.4 },
                                 { "rire", 0.004, 5000, 2.4 },
                                 { "ware", 0.005, 2500, 2.0 } };
 
-static constexpr size_t kFrames = 75000;
-
 // The gain at which the reverbs play a response as loud as the dry signal
 static double LoudnessGain(const TSignal& v)
 {
@@ -43,10 +41,10 @@ static double LoudnessGain(const TSignal& v)
 }
 
 // A pulse runs up and down the coil; high tones take longer, and near the limit they hardly arrive
-static TSignal Coils(const TSpring& spring)
+static TSignal Coils(const TSpring& spring, double dRate, size_t uFrames)
 {
     constexpr size_t n = 131072;
-    const double df = kSpringRate / double(n);
+    const double df = dRate / double(n);
     TSpectrum s(n);
     std::vector<double> vPhase(spring.m_vDelay.size());
     for (size_t i = 0; i <= n / 2; ++i) {
@@ -69,24 +67,24 @@ static TSignal Coils(const TSpring& spring)
     }
     s.im[0] = s.im[n / 2] = 0.0;
     Transform(s, true);
-    s.re.resize(kFrames);
+    s.re.resize(uFrames);
     return s.re;
 }
 
-TSignal Spring(char const* pCode)
+TSignal Spring(char const* pCode, double dRate, size_t uFrames)
 {
     TSignal v;
     for (const TSpring& spring : kCoils)
         if (!std::strcmp(spring.m_pCode, pCode))
-            v = Coils(spring);
+            v = Coils(spring, dRate, uFrames);
     for (const TRoom& room : kRooms)
         if (!std::strcmp(room.m_pCode, pCode)) {
-            v = Noise([&](double f) { return LowPass(f, room.m_dHigh, 2) + HighPass(f, 150, 2); }, room.m_dT60,
-                      kSpringRate, kFrames, Code(pCode));
-            for (size_t i = 0; i < size_t(room.m_dRise * kSpringRate); ++i)
-                v[i] *= double(i) / (room.m_dRise * kSpringRate);
+            v = Noise([&](double f) { return LowPass(f, room.m_dHigh, 2) + HighPass(f, 150, 2); }, room.m_dT60, dRate,
+                      uFrames, Code(pCode));
+            for (size_t i = 0; i < size_t(room.m_dRise * dRate); ++i)
+                v[i] *= double(i) / (room.m_dRise * dRate);
         }
-    Fade(v, kFrames / 10);
+    Fade(v, uFrames / 10);
     Scale(v, LoudnessGain(v));
     return v;
 }

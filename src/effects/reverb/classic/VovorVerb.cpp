@@ -1,0 +1,354 @@
+#include "effects/reverb/classic/VovorVerb.h"
+#include "platform/Memory.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+#include <stdexcept>
+
+// Where the allpasses begin and end in the loop at room size 100, in ms
+static constexpr float kNearMs[4] = { 230.3551f, 170.0f, 101.565f, 0.0f };
+static constexpr float kFarMs[4] = { 250.0f, 230.0f, 169.0f, 100.0f };
+
+static constexpr float kGainWeight = 0.001f; // dry and wet, a sample
+
+// The stretches of a ring that lie together: f(samples, index of the first, count)
+template <class F> static void ForRuns(float* pRing, size_t uMask, size_t uFrom, long lCount, F&& f)
+{
+    for (long lDone = 0; lDone < lCount;) {
+        const size_t u = (uFrom + size_t(lDone)) & uMask;
+        const long n = std::min(lCount - lDone, long(uMask + 1 - u));
+        f(pRing + u, lDone, n);
+        lDone += n;
+    }
+}
+static void ReadRing(float* pRing, size_t uMask, size_t uFrom, float* pOut, long lCount)
+{
+    ForRuns(pRing, uMask, uFrom, lCount, [=](float* p, long lAt, long n) { std::copy_n(p, n, pOut + lAt); });
+}
+static void WriteRing(float* pRing, size_t uMask, size_t uFrom, const float* pIn, long lCount)
+{
+    ForRuns(pRing, uMask, uFrom, lCount, [=](float* p, long lAt, long n) { std::copy_n(pIn + lAt, n, p); });
+}
+
+// An allpass whose memory is the ring between the two places; they are further apart than the frames
+static void Allpass(float* pRing, size_t uMask, size_t uNear, size_t uFar, const float* pGains, long lCount)
+{
+    while (lCount > 0) {
+        const size_t u = uNear & uMask, v = uFar & uMask;
+        const long n = std::min(lCount, long(uMask + 1 - std::max(u, v)));
+        float* __restrict pNear = pRing + u;
+        float* __restrict pFar = pRing + v;
+        for (long i = 0; i < n; ++i) {
+            const float f = pFar[i] - pGains[i] * pNear[i];
+            pFar[i] = f;
+            pNear[i] += pGains[i] * f;
+        }
+        uNear += size_t(n);
+        uFar += size_t(n);
+        pGains += n;
+        lCount -= n;
+    }
+}
+
+static float Wrapped(float fPhase) // -1 to 1
+{
+    return fPhase - 2.0f * std::floor(0.5f * fPhase + 0.5f);
+}
+
+// A gain on its way to its target: the values before each frame
+struct TApproach
+{
+    TApproach(float& fNow, float fTarget, const float* pShares, long lFrames)
+        : m_fTarget(fTarget), m_fMissing(fNow - fTarget), m_pShares(pShares)
+    {
+        fNow = std::abs(m_fMissing) < 1e-6f ? fTarget : fTarget + m_fMissing * pShares[lFrames];
+    }
+    float At(long i) const { return m_fTarget + m_fMissing * m_pShares[i]; }
+
+    float m_fTarget, m_fMissing;
+    const float* m_pShares;
+};
+
+CVovorVerb::CVovorVerb(float fFs, long lInputs, long lOutputs) : CBasicFX(fFs, lInputs, lOutputs, nullptr, 0)
+{
+    if (lInputs > lOutputs)
+        throw std::invalid_argument("configuration issue");
+    const size_t uSize = std::bit_ceil(size_t(std::max(1.5f * fFs, 1024.0f)));
+    m_uMask = uSize - 1;
+    m_vChannels.resize(size_t(lOutputs));
+    for (TChannel& c : m_vChannels)
+        c.m_Line.Allocate(uSize);
+    float f = 1.0f;
+    for (float& fShare : m_aApproach) {
+        fShare = f;
+        f *= 1.0f - kGainWeight;
+    }
+    for (CGlide* p : { &m_AllpassGlide, &m_FeedbackGlide, &m_DampingGlide, &m_LowCutGlide, &m_DepthGlide,
+                       &m_OffsetGlide, &m_InputGlide })
+        *p = CGlide(CGlide::Frames(20.0f, fFs));
+    CalcDelays();
+}
+
+long CVovorVerb::Coefficients(long lID, float fValue)
+{
+    // One-pole filters, as y += c (x - y)
+    const auto pole = [&](float fHz) {
+        return float(1.0 / (1.0 + 1.0 / std::tan(M_PI * std::clamp(fHz / m_fFs, 1e-6f, 0.49f))));
+    };
+    switch (lID) {
+    case kRate: m_fPhaseStep = 2.0f * std::clamp(fValue / m_fFs, 0.0f, 0.5f); break;
+    case kIntensity: m_fDepth = std::clamp(fValue, 0.0f, 1.0f) * float(kSwing); break;
+    case kPhase: m_fPhaseOffset = fValue / 180.0f; break;
+    case kMix:
+        m_fDry = 1.0f - fValue * 0.01f;
+        m_fWet = fValue * 0.01f;
+        break;
+    case kPreDelay:
+        m_fPreDelay = fValue;
+        CalcDelays();
+        break;
+    case kRoomSize:
+        m_fRoomSize = fValue;
+        CalcDelays();
+        break;
+    case kDensity: m_fAllpass = fValue * 0.007f; break;
+    case kLowCut: m_fLowCut = pole(fValue); break;
+    case kDamping: m_fDamping = pole(fValue); break;
+    case kReflectivity:
+        m_fFeedback = fValue * 0.01f;
+        m_lTail = fValue > 90.0f ? std::numeric_limits<long>::max() : long(20.0f * m_fFs);
+        break;
+    case kWet: m_fWet = fValue * 0.01f; break;
+    case kDry: m_fDry = fValue * 0.01f; break;
+    default: break;
+    }
+    return 0;
+}
+
+void CVovorVerb::SetDualMono(bool bDualMono)
+{
+    m_fSpread = bDualMono ? 0.0f : 0.01f;
+    CalcDelays();
+}
+
+void CVovorVerb::CalcDelays()
+{
+    // Every tap lies behind the one before, and all of them in the line
+    const long lLast = long(m_uMask) - kMaxChunk - 2 * kStages;
+    m_lBase = std::clamp(long(double(m_fFs * m_fPreDelay) * 0.001) + 1 + kSwing, kSwing + 1, lLast);
+    m_lChunk = kMaxChunk;
+    for (size_t i = 0; i < m_vChannels.size(); ++i) {
+        TChannel& c = m_vChannels[i];
+        const double dPerMs = (1.0 + double(m_fSpread) * double(i)) * 1e-5 * double(m_fFs) * double(m_fRoomSize);
+        long lAt = m_lBase - 1;
+        const auto place = [&](float fMs) {
+            return lAt = std::max(std::min(long(double(fMs) * dPerMs) + m_lBase, lLast), lAt + 1);
+        };
+        for (long k = kStages; k-- > 0;) {
+            c.m_aNear[k] = place(kNearMs[k]);
+            c.m_aFar[k] = place(kFarMs[k]);
+            m_lChunk = std::min(m_lChunk, c.m_aFar[k] - c.m_aNear[k]);
+        }
+        for (long k = 1; k < kStages; ++k)
+            c.m_aToEnd[k] = c.m_aToEnd[k - 1] + c.m_aNear[k - 1] - c.m_aFar[k];
+        m_lChunk = std::min(m_lChunk, c.m_aToEnd[kStages - 1] + m_lBase - kSwing - 1);
+        if (lAt + kMaxChunk > c.m_lValid)
+            Forget(c, lAt + kMaxChunk);
+    }
+}
+
+// A longer loop finds silence behind the last clearing
+void CVovorVerb::Forget(TChannel& c, long lFrames)
+{
+    ForRuns(c.m_Line.data(), m_uMask, c.m_uPosition - size_t(lFrames), lFrames - c.m_lValid,
+            [](float* p, long, long n) { std::fill_n(p, n, 0.0f); });
+    c.m_lValid = lFrames;
+}
+
+void CVovorVerb::ClearLoops()
+{
+    for (TChannel& c : m_vChannels) {
+        Forget(c, c.m_lValid = 0);
+        c.m_fFeedback = c.m_fDamping = c.m_fLowCut = 0.0f;
+    }
+    CalcDelays();
+    m_InputGlide.JumpTo(0.0f); // a sound that came in suddenly would go round as a click
+    m_bSilent = true;
+}
+
+void CVovorVerb::JumpToTargets()
+{
+    m_AllpassGlide.JumpTo(m_fAllpass);
+    m_FeedbackGlide.JumpTo(m_fFeedback);
+    m_DampingGlide.JumpTo(m_fDamping);
+    m_LowCutGlide.JumpTo(m_fLowCut);
+    m_DepthGlide.JumpTo(m_fDepth);
+    m_OffsetGlide.JumpTo(m_fPhaseOffset);
+    for (TChannel& c : m_vChannels)
+        c.m_fWet = m_fWet;
+}
+
+void CVovorVerb::Reset()
+{
+    ClearLoops();
+    JumpToTargets();
+    m_InputGlide.JumpTo(1.0f);
+    m_fPhase = 0.0f;
+    for (TChannel& c : m_vChannels)
+        c.m_fDry = m_fDry;
+}
+
+void CVovorVerb::SoftMuteStart()
+{
+    if (m_eMute == kPlays)
+        m_eMute = kFadesOut;
+}
+
+void CVovorVerb::SoftMuteEnd()
+{
+    if (m_eMute != kMuted)
+        return;
+    m_eMute = kPlays;
+    ClearLoops();
+    JumpToTargets();
+}
+
+long CVovorVerb::OnProcess(TProcessInfo* pInfo)
+{
+    const long lFrames = pInfo->m_lFrames;
+    const bool bSilent = m_eMute == kMuted || (m_fWet == 0.0f && m_vChannels[0].m_fWet < 1e-5f);
+    if (bSilent && !m_bSilent)
+        ClearLoops();
+    m_bSilent = bSilent;
+
+    TChunk chunk;
+    const TRamp allpass = m_AllpassGlide.To(m_fAllpass, lFrames), feedback = m_FeedbackGlide.To(m_fFeedback, lFrames),
+                damping = m_DampingGlide.To(m_fDamping, lFrames), lowCut = m_LowCutGlide.To(m_fLowCut, lFrames),
+                depth = m_DepthGlide.To(m_fDepth, lFrames), offset = m_OffsetGlide.To(m_fPhaseOffset, lFrames),
+                input = m_InputGlide.To(bSilent ? 0.0f : 1.0f, lFrames);
+    chunk.m_bSwings = m_fDepth != 0.0f || depth.At(0) != 0.0f;
+    const float fFade = 1.0f / float(lFrames);
+    float aMono[kMaxChunk];
+    for (long lDone = 0; lDone < lFrames; lDone += chunk.m_lFrames) {
+        const long n = chunk.m_lFrames = std::min(lFrames - lDone, bSilent ? kMaxChunk : m_lChunk);
+        for (long i = 0; i < n; ++i) {
+            const long j = lDone + i;
+            chunk.m_aAllpass[i] = allpass.At(j);
+            chunk.m_aFeedback[i] = feedback.At(j);
+            chunk.m_aDamping[i] = damping.At(j);
+            chunk.m_aLowCut[i] = lowCut.At(j);
+            chunk.m_aInput[i] = input.At(j);
+            chunk.m_aFadeOut[i] = m_eMute == kFadesOut ? fFade * float(lFrames - j) : 1.0f;
+        }
+        if (chunk.m_bSwings)
+            for (long i = 0; i < n; ++i) {
+                const float fPhase = Wrapped(m_fPhase + m_fPhaseStep * float(i + 1));
+                chunk.m_aDelay[0][i] = depth.At(lDone + i) * std::abs(fPhase);
+                chunk.m_aDelay[1][i] = depth.At(lDone + i) * std::abs(Wrapped(fPhase + offset.At(lDone + i)));
+            }
+        m_fPhase = Wrapped(m_fPhase + m_fPhaseStep * float(n));
+
+        if (m_lNumInputs == 1) // may be an output's buffer too
+            std::copy_n(pInfo->m_ppInputs[0] + lDone, n, aMono);
+        for (size_t c = 0; c < m_vChannels.size(); ++c) {
+            const float* pIn = m_lNumInputs == 1 ? aMono : pInfo->m_ppInputs[c] + lDone;
+            RunChunk(m_vChannels[c], chunk, chunk.m_aDelay[c & 1], pIn, pInfo->m_ppOutputs[c] + lDone);
+        }
+    }
+    if (m_eMute == kFadesOut)
+        m_eMute = kMuted;
+    return lFrames;
+}
+
+void CVovorVerb::RunChunk(TChannel& c, const TChunk& chunk, const float* pDelays, const float* pIn, float* pOut)
+{
+    const long n = chunk.m_lFrames;
+    const TApproach dry(c.m_fDry, m_fDry, m_aApproach, n), wet(c.m_fWet, m_fWet, m_aApproach, n);
+    if (m_bSilent) {
+        for (long i = 0; i < n; ++i)
+            pOut[i] = dry.At(i) * pIn[i];
+        return;
+    }
+    float* const pLine = c.m_Line.data();
+    const auto runStages = [&](auto&& from, auto&& to) {
+        for (long k = kStages; k-- > 0;)
+            if (const long lFrom = from(k), lTo = to(k); lFrom < lTo)
+                Allpass(pLine, m_uMask, c.m_uPosition + size_t(lFrom - c.m_aNear[k]),
+                        c.m_uPosition + size_t(lFrom - c.m_aFar[k]), chunk.m_aAllpass + lFrom, lTo - lFrom);
+    };
+    // First all that the new input does not reach, as far as the end of the loop needs it: that is the input's other
+    // half
+    const auto ahead = [&](long k) { return std::max(n - c.m_aToEnd[k], 0L); };
+    runStages([](long) { return 0L; }, ahead);
+
+    float aEnd[kMaxChunk] = {}, aNew[kSwing + 1 + kMaxChunk];
+    ReadRing(pLine, m_uMask, c.m_uPosition - size_t(c.m_aFar[0]), aEnd, n);
+    float fDamping = c.m_fDamping, fLowCut = c.m_fLowCut;
+    for (long i = 0; i < n; ++i) {
+        const float fD = chunk.m_aDamping[i], fL = chunk.m_aLowCut[i];
+        fDamping = (1.0f - fD) * fDamping + fD * aEnd[i];
+        aEnd[i] = fDamping - fLowCut;
+        fLowCut = (1.0f - fL) * fLowCut + fL * fDamping;
+    }
+    c.m_fDamping = fDamping;
+    c.m_fLowCut = fLowCut;
+
+    float* const pNew = aNew + kSwing + 1;
+    pNew[0] = c.m_fFeedback;
+    for (long i = 1; i < n; ++i)
+        pNew[i] = chunk.m_aFeedback[i - 1] * aEnd[i - 1];
+    c.m_fFeedback = chunk.m_aFeedback[n - 1] * aEnd[n - 1];
+    for (long i = 0; i < n; ++i) {
+        pNew[i] += chunk.m_aInput[i] * pIn[i] + 1e-10f; // never denormal
+        pOut[i] = dry.At(i) * pIn[i] + wet.At(i) * chunk.m_aFadeOut[i] * aEnd[i];
+    }
+    WriteRing(pLine, m_uMask, c.m_uPosition, pNew, n);
+    if (chunk.m_bSwings) {
+        ReadRing(pLine, m_uMask, c.m_uPosition - size_t(kSwing + 1), aNew, kSwing + 1);
+        for (long i = 0; i < n; ++i) {
+            const long lBack = long(pDelays[i]);
+            const float f = pDelays[i] - float(lBack);
+            aEnd[i] = pNew[i - lBack] + f * (pNew[i - lBack - 1] - pNew[i - lBack]);
+        }
+        WriteRing(pLine, m_uMask, c.m_uPosition - size_t(kSwing + 1), aEnd, n);
+    } else {
+        WriteRing(pLine, m_uMask, c.m_uPosition - size_t(kSwing + 1), pNew, n);
+    }
+    runStages(ahead, [&](long) { return n; });
+    c.m_uPosition += size_t(n);
+    c.m_lValid = std::min(c.m_lValid + n, long(m_uMask + 1));
+}
+
+float CVovorVerb::DiffusionCore(float fIn, long lChannel)
+{
+    TChannel& c = m_vChannels[size_t(lChannel)];
+    if (m_fWet == 0.0f && m_fDry == 1.0f && c.m_fWet < 1e-5f && c.m_fDry > 0.99999f)
+        return fIn;
+    fIn += 1e-10f; // never denormal
+    m_bSilent = false;
+    float* const pLine = c.m_Line.data();
+    const float fGain = m_AllpassGlide.Value();
+    pLine[c.m_uPosition & m_uMask] = fIn + c.m_fFeedback;
+    for (long k = kStages; k-- > 0;) {
+        float& fNear = pLine[(c.m_uPosition + size_t(kSwing - c.m_aNear[k])) & m_uMask];
+        float& fFar = pLine[(c.m_uPosition + size_t(kSwing - c.m_aFar[k])) & m_uMask];
+        fFar -= fGain * fNear;
+        fNear += fGain * fFar;
+    }
+    const float fEnd = pLine[(c.m_uPosition + size_t(kSwing - c.m_aFar[0])) & m_uMask];
+    c.m_fFeedback = m_FeedbackGlide.Value() * fEnd;
+    ++c.m_uPosition;
+    const float fOut = c.m_fDry * fIn + c.m_fWet * fEnd;
+    c.m_fDry += kGainWeight * (m_fDry - c.m_fDry);
+    c.m_fWet += kGainWeight * (m_fWet - c.m_fWet);
+    return fOut;
+}
+
+void CVovorVerb::TickleMemory()
+{
+    TickleMemoryRange(m_vChannels.data(), m_vChannels.size() * sizeof(TChannel));
+    for (const TChannel& c : m_vChannels)
+        TickleMemoryRange(c.m_Line.data(), c.m_Line.size() * sizeof(float));
+}

@@ -1,0 +1,91 @@
+#pragma once
+#include "dsp/glide/Glide.h"
+#include "framework/BasicFX.h"
+#include "platform/AlignedBuffer.h"
+#include <vector>
+
+// A small reverb: one loop per channel, in which the sound passes a modulated delay, four allpasses and a band-pass,
+// and goes round again. All of it lies in one delay line. Everything here belongs to the audio thread.
+class CVovorVerb final : public CBasicFX
+{
+public:
+    // What Coefficients sets
+    enum ECoefficient : long {
+        kRate,         // Hz, of the modulation
+        kIntensity,    // 0 to 1
+        kPhase,        // of the second channel, degrees
+        kMix,          // %, sets dry and wet
+        kPreDelay,     // ms
+        kRoomSize,     // %: at 100 the loop is 250 ms long
+        kDensity,      // %
+        kLowCut,       // Hz
+        kDamping,      // Hz, the high cut
+        kReflectivity, // %, what comes back from the end of the loop
+        kWet,          // %
+        kDry           // %
+    };
+
+    CVovorVerb(float fFs, long lInputs, long lOutputs); // throws std::invalid_argument for more inputs than outputs
+
+    long Coefficients(long lID, float fValue); // 0. A new pre-delay or size is heard at once, all else glides.
+    void CalcDelays();
+    void SetDualMono(bool bDualMono); // else the second channel's loop is 1 % longer
+
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+    // One sample of one channel, without modulation and filters. Density and reflectivity are those of the last Reset.
+    float DiffusionCore(float fIn, long lChannel);
+    void TickleMemory() override;
+    long RegionGate() const { return m_lTail; } // how long it rings, in frames
+
+    // Around a block, so that a change of the delays is not heard: the reverb fades out, and starts afresh
+    void SoftMuteStart();
+    void SoftMuteEnd();
+    void SoftMuteReset() { m_eMute = kPlays; }
+
+private:
+    static constexpr long kStages = 4, kMaxChunk = 128;
+    static constexpr long kSwing = 200; // samples that the modulation reaches
+    enum EMute { kPlays, kFadesOut, kMuted };
+
+    struct TChannel
+    {
+        CAlignedBuffer<float> m_Line;
+        size_t m_uPosition = 0; // where the next sample is written; a counter
+        // Each allpass lies between two taps; the last one that the sound meets stands first. What leaves it reaches
+        // the end of the loop so many frames later.
+        long m_aNear[kStages] = {}, m_aFar[kStages] = {}, m_aToEnd[kStages] = {};
+        long m_lValid = 0; // samples behind the position that are younger than the last clearing, or silence
+        float m_fFeedback = 0.0f, m_fDamping = 0.0f, m_fLowCut = 0.0f;
+        float m_fDry = 0.0f, m_fWet = 1.0f;
+    };
+    // What the channels share for some frames
+    struct TChunk
+    {
+        long m_lFrames;
+        bool m_bSwings;
+        float m_aAllpass[kMaxChunk], m_aFeedback[kMaxChunk], m_aDamping[kMaxChunk], m_aLowCut[kMaxChunk];
+        float m_aInput[kMaxChunk], m_aFadeOut[kMaxChunk];
+        float m_aDelay[2][kMaxChunk]; // of the modulation, for the even and the odd channels
+    };
+    void RunChunk(TChannel& c, const TChunk& chunk, const float* pDelays, const float* pIn, float* pOut);
+    void Forget(TChannel& c, long lFrames);
+    void ClearLoops();
+    void JumpToTargets();
+
+    std::vector<TChannel> m_vChannels;
+    size_t m_uMask;
+    long m_lBase = 0;  // from the write position to the first allpass
+    long m_lChunk = 1; // frames until the input reaches the end of the loop: so many are computed at once
+    float m_aApproach[kMaxChunk + 1]; // what a gain still misses after so many frames
+
+    float m_fPreDelay = 0.0f, m_fRoomSize = 0.0f, m_fSpread = 0.01f;
+    float m_fDry = 0.0f, m_fWet = 1.0f;
+    float m_fAllpass = 0.0f, m_fFeedback = 0.0f, m_fDamping = 0.0f, m_fLowCut = 0.0f;
+    float m_fDepth = 0.0f, m_fPhaseStep = 0.0f, m_fPhaseOffset = 0.0f;
+    CGlide m_AllpassGlide, m_FeedbackGlide, m_DampingGlide, m_LowCutGlide, m_DepthGlide, m_OffsetGlide, m_InputGlide;
+    float m_fPhase = 0.0f; // of the modulation, -1 to 1
+    long m_lTail = 0;
+    EMute m_eMute = kPlays;
+    bool m_bSilent = false; // nothing in the loops
+};

@@ -1,0 +1,38 @@
+#pragma once
+#include "dsp/spectral/FFTConvolution.h"
+#include "dsp/spectral/UpDownSampler.h"
+#include "framework/ProcData.h"
+#include <memory>
+#include <vector>
+
+// Plays a mono sound through one of several long responses. Springs carry no high tones, so it works at 40 kHz at most;
+// short partitions for the beginning keep it quick, long ones for the rest keep it cheap.
+class CSpringConvolver
+{
+public:
+    CSpringConvolver(CProcData& procData, long lSlots, long lMaxLength); // frames of a response, at the inner rate
+
+    float InnerRate() const { return m_pProcData->m_fFs; }
+    // Any time: the audio thread goes on with what it has
+    void Load(long lSlot, std::vector<float> vResponse); // at the inner rate
+
+    // The audio thread
+    void Select(long lSlot); // starts from silence
+    void Reset();
+    float* Buffer() { return m_Outer.data(); } // what goes in and what comes out
+    void Process();
+    void TickleMemory();
+
+private:
+    CProcData& m_OuterData;
+    std::unique_ptr<CProcData> m_pInnerData; // only below the outer rate, as the samplers
+    CProcData* m_pProcData;                  // what the convolvers use
+    std::unique_ptr<CDownSampler> m_pDown;
+    std::unique_ptr<CUpSampler> m_pUp;
+    std::unique_ptr<CFFTConvolution> m_pHead, m_pTail;
+    long m_lSlots, m_lHeadLength;
+    CAlignedBuffer<float> m_Outer, m_Inner, m_Head;
+};
+
+// A response at another rate. Within 1 % it stays as it is.
+std::vector<float> SpringAtRate(const float* pResponse, long lLength, float fRate, float fNewRate);

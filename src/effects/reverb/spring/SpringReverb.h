@@ -1,0 +1,42 @@
+#pragma once
+#include "dsp/filters/BiquadChain.h"
+#include "effects/reverb/spring/SpringNode.h"
+
+class CFileRef;
+class CVovorVerb;
+
+// The spring of amps and pedals: its responses come from a file of the library's bundle and can be made darker or
+// thinner. The lighter form has no responses and puts a small room in their place.
+class CSpringReverb : public CSpringNode
+{
+public:
+    CSpringReverb(CProcData& procData, long lChannels, long lSlots, bool bLight);
+    ~CSpringReverb() override;
+
+    // At set-up. The fade runs over the last part of the response (0 to 1); gain 0 brings it to the usual loudness. The
+    // spring's own delay is not played. 1 is success.
+    virtual long SetIRForIndex(long lSlot, float fFs, long lLength, float const* pSamples, long lPreDelay, float fFade,
+                               float fGain);
+    // One of the responses in a spring file, or only its first part
+    virtual long SetIRForIndexFromDataFileContent(long lSlot, unsigned char const* pData, long lSize, long lTag,
+                                                  float fPart, float fFade, float fGain);
+    virtual void FeedFromStaticField();                                     // the built-in springs
+    static unsigned char* CreateDataFromFile(CFileRef* pFile, long* pSize); // null when it can't be read
+    static void ReleaseData(unsigned char* pData);
+
+    virtual void SetTone(float fTone); // -1 dark, 0 as it is, 1 thin
+    void TickleMemory();
+
+protected:
+    float* Buffer() override { return m_pConvolver ? m_pConvolver->Buffer() : m_Mono.data(); }
+    void Reverberate() override;
+    void ResetReverb() override;
+
+private:
+    static constexpr long kMaxLength = 120000;
+
+    CBiquadChain m_Tone; // a high pass and a low pass
+    const long m_lSlots;
+    std::unique_ptr<CVovorVerb> m_pRoom; // the lighter form
+    CAlignedBuffer<float> m_Mono;
+};
