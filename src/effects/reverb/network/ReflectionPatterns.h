@@ -1,0 +1,19 @@
+#pragma once
+#include <array>
+#include <vector>
+
+// One early reflection of the left input and one of the right. The pan lies between the left output (0) and the right
+// one (1); a few lie beyond.
+struct TReflection
+{
+    struct TTap
+    {
+        double m_dTime, m_dGain, m_dPan; // ms
+    };
+    TTap m_Left, m_Right;
+};
+constexpr int kNumRoomTypes = 23;
+constexpr long kMaxReflections = 20;
+
+// By room type. Computed at the first call, which belongs to a constructor.
+const std::array<std::vector<TReflection>, kNumRoomTypes>& ReflectionPatterns();

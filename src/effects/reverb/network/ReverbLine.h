@@ -1,0 +1,91 @@
+#pragma once
+#include "platform/AlignedBuffer.h"
+#include <algorithm>
+#include <bit>
+
+// How far the reverb has come from one plan to the next: the new one's share, frame by frame
+template <class T> struct TPlanShare
+{
+    T m_From = T(1), m_Step = T(0);
+    bool Moves() const { return m_Step != T(0); }
+    T At(long i) const { return m_From + m_Step * T(i); }
+    T Mix(T old, T now, long i) const { return old + At(i) * (now - old); }
+    TPlanShare From(long i) const { return { At(i), m_Step }; }
+};
+
+// A delay line whose length is chosen when it is read. All lines of a reverb count frames with one clock; to forget, a
+// line only remembers when it began: what was before is silent.
+template <class T> class CReverbLine
+{
+public:
+    static constexpr long kMaxFrames = 64; // of one call
+
+    // Lines of one size need different shifts: else all of them meet in the same lines of the cache
+    void Allocate(long lMaxDelay, size_t uShift = 0)
+    {
+        m_Ring.Allocate(std::bit_ceil(size_t(lMaxDelay + kMaxFrames)));
+        m_uShift = uShift * 272;
+    }
+    long MaxDelay() const { return long(m_Ring.size()) - kMaxFrames; }
+    void Begin(size_t uNow) { m_uBegin = uNow; }
+
+    void Write(size_t uNow, const T* pIn, long lFrames)
+    {
+        for (long lDone = 0; lDone < lFrames;) {
+            const size_t u = Index(uNow + size_t(lDone));
+            const long n = std::min(lFrames - lDone, long(m_Ring.size() - u));
+            std::copy_n(pIn + lDone, n, m_Ring.data() + u);
+            lDone += n;
+        }
+    }
+    // What was written lDelay frames before now and the frames after it: a place in the line, or put together
+    const T* Read(size_t uNow, long lDelay, T* pScratch, long lFrames) const
+    {
+        const size_t u = Index(uNow - size_t(lDelay));
+        const long lAge = long(uNow - m_uBegin);
+        if (lDelay <= lAge && u + size_t(lFrames) <= m_Ring.size())
+            return m_Ring.data() + u;
+        const long lSilent = std::clamp(lDelay - lAge, 0L, lFrames);
+        std::fill_n(pScratch, lSilent, T(0));
+        for (long i = lSilent; i < lFrames; ++i)
+            pScratch[i] = m_Ring[Index(uNow + size_t(i - lDelay))];
+        return pScratch;
+    }
+    // The same between two delays
+    const T* Read(size_t uNow, long lOld, long lNew, const TPlanShare<T>& share, T* pScratch, long lFrames) const
+    {
+        if (lOld == lNew || !share.Moves())
+            return Read(uNow, lNew, pScratch, lFrames);
+        T aOld[kMaxFrames];
+        const T* const pNew = Read(uNow, lNew, pScratch, lFrames);
+        const T* const pOld = Read(uNow, lOld, aOld, lFrames);
+        for (long i = 0; i < lFrames; ++i)
+            pScratch[i] = share.Mix(pOld[i], pNew[i], i);
+        return pScratch;
+    }
+
+private:
+    size_t Index(size_t u) const { return (u + m_uShift) & (m_Ring.size() - 1); }
+
+    CAlignedBuffer<T> m_Ring;
+    size_t m_uBegin = 0, m_uShift = 0;
+};
+
+// All tones pass equally, spread over time. pOut may be pIn.
+template <class T>
+void RunAllpass(CReverbLine<T>& line, size_t uNow, long lOld, long lNew, T gain, const TPlanShare<T>& share,
+                const T* pIn, T* pOut, long lFrames)
+{
+    const long lStep = std::min({ lOld, lNew, CReverbLine<T>::kMaxFrames });
+    for (long lDone = 0, n; lDone < lFrames; lDone += n) {
+        n = std::min(lFrames - lDone, lStep);
+        T aScratch[CReverbLine<T>::kMaxFrames], aNew[CReverbLine<T>::kMaxFrames];
+        const T* const pOld = line.Read(uNow + size_t(lDone), lOld, lNew, share.From(lDone), aScratch, n);
+        for (long i = 0; i < n; ++i) {
+            const T in = pIn[lDone + i], out = pOld[i] - gain * in;
+            aNew[i] = in + gain * out;
+            pOut[lDone + i] = out;
+        }
+        line.Write(uNow + size_t(lDone), aNew, n);
+    }
+}

@@ -1,0 +1,26 @@
+#pragma once
+#include "effects/reverb/network/ReverbLine.h"
+#include "effects/reverb/network/ReverbPlan.h"
+
+// A short stereo delay that swings like a chorus. What leaves it goes round a long loop and comes back on the other
+// side.
+template <class T> class CSwingDelay
+{
+public:
+    CSwingDelay(long lMaxLoop, long lMaxSwing);
+    void Begin(size_t uNow);
+    // In place, up to CReverbLine::kMaxFrames frames. Depths, gains and loops move from one plan's to the other's.
+    void Process(size_t uNow, const TReverbPlan::TSwing (&aOld)[2], const TReverbPlan::TSwing (&aNow)[2],
+                 double dLowPole, double dHighPole, double dRate, const TPlanShare<T>& share, T* const (&apSides)[2],
+                 long lFrames);
+
+private:
+    struct TSide
+    {
+        CReverbLine<T> m_Loop;    // what will come in on this side
+        CAlignedBuffer<T> m_Ring; // the swinging delay
+        double m_dSin = 0.0, m_dCos = 1.0;
+        T m_Last = T(0), m_Low = T(0), m_High = T(0); // of the loop's damping
+    };
+    TSide m_aSides[2];
+};
