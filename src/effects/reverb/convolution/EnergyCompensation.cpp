@@ -1,5 +1,5 @@
 #include "effects/reverb/convolution/EnergyCompensation.h"
-#include "dsp/spectral/Interpolator.h"
+#include "framework/Interpolator.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
