@@ -141,10 +141,14 @@ bool CCTRLMenu::MapStringToFaderPos(char const* pText, long& p)
     p = 0;
     if (!pText)
         return false;
+    std::string sText = pText;
+    if (const std::string sUnit = std::string(" ") + GetUnitString(); sUnit.size() > 1 && sText.ends_with(sUnit))
+        sText.resize(sText.size() - sUnit.size());
     for (const bool bWhole : { true, false })
         for (size_t i = 0; i < m_vEntries.size(); ++i)
             for (char const* pName : { m_vEntries[i].m_pName, m_vEntries[i].m_pShortName })
-                if (pName && (bWhole ? strcasecmp(pName, pText) == 0 : strcasestr(pName, pText) != nullptr)) {
+                if (pName &&
+                    (bWhole ? strcasecmp(pName, sText.c_str()) == 0 : strcasestr(pName, sText.c_str()) != nullptr)) {
                     p = long(i);
                     return true;
                 }

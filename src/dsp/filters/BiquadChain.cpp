@@ -142,8 +142,7 @@ void CBiquadChain::SetQ_VariButtN(int iChannel, int iBand, float fResonance, int
             return;
         }
         if (section.m_bFirstOrder) { // moves the corner to where the gain at the frequency is right
-            const double dRatio = std::sqrt(section.m_dPower / (1.0 - section.m_dPower));
-            band.m_dFreqScale = bLowPass ? dRatio : 1.0 / dRatio;
+            band.m_dFreqScale = section.FrequencyScale(bLowPass);
             band.m_lType = bLowPass ? eBQLowPass1 : eBQHighPass1;
         } else {
             band.m_dFreqScale = 1.0;
@@ -179,6 +178,12 @@ void CBiquadChain::SetGaindB(int iChannel, int iBand, float fdB, bool bCalc)
 void CBiquadChain::SetActive(int iChannel, int iBand, bool bOn, bool)
 {
     ForEach(iChannel, iBand, [&](TBand& band) { band.m_bActive = bOn; });
+}
+
+void CBiquadChain::SetGlideTime(int iChannel, int iBand, float fMilliseconds)
+{
+    const long lGlide = long(0.001f * fMilliseconds * m_pProcData.m_fFs);
+    ForEach(iChannel, iBand, [&](TBand& band) { band.m_lGlide = lGlide; });
 }
 
 void CBiquadChain::Prime(float fValue, int iChannel, int iBand)

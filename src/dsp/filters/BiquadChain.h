@@ -11,8 +11,9 @@
 //
 // Setters take a channel (-1: all; a shared chain ignores it) and a band, and with bCalc design the band at once;
 // without, the value waits for the next design. They may be called on any thread, also while the chain runs: the audio
-// thread takes whole designs at the start of a block. An interpolating chain then moves there over the block, and fades
-// bands that are switched; a new type fades out over one block and in over the next.
+// thread takes whole designs at the start of a block. An interpolating chain then moves there over the block or over a
+// set time, and fades bands that are switched; a new type fades out and then in, but the first- and second-order forms
+// of a pass move into each other.
 class CBiquadChain : public CGen
 {
 public:
@@ -36,6 +37,8 @@ public:
     void SetGain(int iChannel, int iBand, float fGain, bool bCalc); // linear, of the whole band
     void SetGaindB(int iChannel, int iBand, float fdB, bool bCalc); // of peaks and shelves
     void SetActive(int iChannel, int iBand, bool bOn, bool bCalc);
+    // How long an interpolating chain takes for the band's next changes: at least the block
+    void SetGlideTime(int iChannel, int iBand, float fMilliseconds);
     void CalcCoeffs(int iChannel, int iBand);
     void ForceCalcAllCoeffs();
 
@@ -94,7 +97,7 @@ private:
     {
         // Any thread
         TShared<bool> m_bActive{ true };
-        TShared<long> m_lType{ eBQLowPass };
+        TShared<long> m_lType{ eBQLowPass }, m_lGlide{ 0 }; // the latter in frames
         TShared<double> m_dFreq{ 1000.0 }, m_dFreqScale{ 1.0 }, m_dQ{ 1.0 }, m_dGain{ 1.0 }, m_dGaindB{ 0.0 };
         TShared<double> m_dAi{ 1.2872f }, m_dBi{ 0.4142f };
         TShared<double> m_dPrime1{ 0.0 }, m_dPrime2{ 0.0 }; // the first channel's states after the next reset
@@ -104,15 +107,15 @@ private:
         EMode m_eMode = kOff;
         long m_lRunningType = eBQLowPass;
         bool m_bWasActive = false, m_bMoves = false, m_bFades = false;
-        TRunCoeffs m_From, m_To;
+        TRunCoeffs m_From, m_To, m_Goal;
+        long m_lLeft = 0;                 // frames from here to the goal
         std::vector<double> m_vZ1, m_vZ2; // per channel
 
         TCoreCoeffs Designed() const { return { m_dDirect, m_dA1, m_dA2, m_dB0, m_dB1, m_dB2 }; }
         void ClearStates();
-        bool Rests() const
-        {
-            return !m_bMoves && !m_bFades && m_bActive == m_bWasActive && !m_Design.HasNew();
-        } // does what it did in the last block
+        void Advance(long lFrames); // towards the goal
+        bool IsChanged() const { return m_bActive != m_bWasActive || m_Design.HasNew(); }
+        bool Rests() const { return !m_bMoves && !m_bFades && !IsChanged(); } // does what it did in the last block
     };
 
     template <class F> void ForEach(int iChannel, int iBand, F&& change);

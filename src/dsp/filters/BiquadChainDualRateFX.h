@@ -41,6 +41,10 @@ public:
     {
         Both([=](CBiquadChain& c) { c.SetQ(iChannel, iBand, fQ, -3.0f, bCalc); });
     }
+    void SetAiBi(int iChannel, int iBand, float ai, float bi, bool bCalc)
+    {
+        Both([=](CBiquadChain& c) { c.SetAiBi(iChannel, iBand, ai, bi, bCalc); });
+    }
     void SetQ_VariButtN(int iChannel, int iBand, float fResonance, int iOrder, int iSection)
     {
         Both([=](CBiquadChain& c) { c.SetQ_VariButtN(iChannel, iBand, fResonance, iOrder, iSection, true); });
@@ -56,6 +60,10 @@ public:
     void SetDoublePrecision(bool bDouble)
     {
         Both([=](CBiquadChain& c) { c.SetDoublePrecision(bDouble); });
+    }
+    void SetGlideTime(int iChannel, int iBand, float fMilliseconds)
+    {
+        Both([=](CBiquadChain& c) { c.SetGlideTime(iChannel, iBand, fMilliseconds); });
     }
     long NumActive() const { return m_Chain.NumActive(); }
 

@@ -10,9 +10,30 @@ void CBiquadChain::TBand::ClearStates()
     std::fill(m_vZ2.begin(), m_vZ2.end(), 0.0);
 }
 
+void CBiquadChain::TBand::Advance(long lFrames)
+{
+    const double dShare = m_lLeft > lFrames ? double(lFrames) / double(m_lLeft) : 1.0;
+    for (int i = 0; i < 6; ++i)
+        m_To.m_a[i] = dShare < 1.0 ? m_From.m_a[i] + dShare * (m_Goal.m_a[i] - m_From.m_a[i]) : m_Goal.m_a[i];
+    m_lLeft = std::max(m_lLeft - lFrames, 0L);
+}
+
+// The first-order and second-order forms of a pass are one filter: its sections change with its slope
+static bool IsSameFilter(long lTypeA, long lTypeB)
+{
+    const auto Family = [](long l) { return l == eBQLowPass1 ? eBQLowPass : l == eBQHighPass1 ? eBQHighPass : l; };
+    return Family(lTypeA) == Family(lTypeB);
+}
+
 // Takes the band's newest design and lays down where its coefficients go in this block. False: the band does nothing.
 bool CBiquadChain::Prepare(TBand& band, bool bReset)
 {
+    const long lFrames = long(m_pProcData.m_lFrames);
+    if (band.m_lLeft > 0 && !bReset && (band.m_bFades || !band.IsChanged())) { // a fade goes on to its end
+        band.m_From = band.m_To;
+        band.Advance(lFrames);
+        return true;
+    }
     const TDesign& design = band.m_Design.Latest();
     const TCoreCoeffs& c = design.m_Coeffs;
     const double dBack1 = 2.0 + c.a1, dBackSum = 1.0 + c.a1 + c.a2;
@@ -44,8 +65,9 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
         band.m_lRunningType = design.m_lType;
     } else {
         from = to;
-        if (bAudible && design.m_lType == band.m_lRunningType) {
+        if (bAudible && IsSameFilter(design.m_lType, band.m_lRunningType)) {
             to = target;
+            band.m_lRunningType = design.m_lType;
         } else { // the same band, out to the plain input or to silence
             to.m_a[0] = bAudible ? 0.0 : 1.0;
             to.m_a[5] = 0.0;
@@ -54,6 +76,9 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
     }
     band.m_bMoves = !std::equal(from.m_a, from.m_a + 5, to.m_a);
     band.m_bFades = from.m_a[5] != to.m_a[5];
+    band.m_Goal = to;
+    band.m_lLeft = band.m_bMoves || band.m_bFades ? std::max({ band.m_lGlide.Get(), band.m_lLeft, lFrames }) : 0;
+    band.Advance(lFrames);
     return bAudible || band.m_bMoves || band.m_bFades;
 }
 

@@ -9,14 +9,7 @@ static constexpr long kMaxOnes = CGen::kSharedBufFrames;
 
 long CBiquadChain::FillResponseLUT(long lCount, float* pfFreqs, double* pdLUT)
 {
-    const double dOmega = 2.0 * M_PI / double(m_pProcData.m_fFs);
-    for (long i = 0; i < lCount; ++i) {
-        const double w = dOmega * double(pfFreqs[i]);
-        pdLUT[i] = std::sin(w);
-        pdLUT[lCount + i] = std::cos(w);
-        pdLUT[2 * lCount + i] = std::sin(2.0 * w);
-        pdLUT[3 * lCount + i] = std::cos(2.0 * w);
-    }
+    FillSineTable(double(m_pProcData.m_fFs), pfFreqs, lCount, pdLUT);
     return 4 * lCount;
 }
 
@@ -31,17 +24,7 @@ long CBiquadChain::FrequencyResponse(int iChannel, int iBand, float* pIn, float*
         Vec::Copy(pIn, pOut, (unsigned long)std::max(lCount, 0L));
         return 0;
     }
-    const TCoreCoeffs c = pBand->Designed();
-    const double n0 = c.direct + c.b0, n1 = c.direct * c.a1 + c.b1, n2 = c.direct * c.a2 + c.b2;
-    const double* pS1 = pdLUT;
-    const double* pC1 = pdLUT + lCount;
-    const double* pS2 = pdLUT + 2 * lCount;
-    const double* pC2 = pdLUT + 3 * lCount;
-    for (long i = 0; i < lCount; ++i) {
-        const double nr = n0 + n1 * pC1[i] + n2 * pC2[i], ni = n1 * pS1[i] + n2 * pS2[i];
-        const double dr = 1.0 + c.a1 * pC1[i] + c.a2 * pC2[i], di = c.a1 * pS1[i] + c.a2 * pS2[i];
-        pOut[i] = pIn[i] * float(std::sqrt((nr * nr + ni * ni) / (dr * dr + di * di)));
-    }
+    ApplyMagnitude(pBand->Designed(), pdLUT, pIn, pOut, lCount);
     return 0;
 }
 

@@ -165,6 +165,31 @@ TCoreCoeffs DesignBiquad(const TBiquadParams& params)
     return c;
 }
 
+void FillSineTable(double dFs, const float* pfFreqs, long lCount, double* pdTable)
+{
+    for (long i = 0; i < lCount; ++i) {
+        const double w = 2.0 * M_PI / dFs * double(pfFreqs[i]);
+        pdTable[i] = std::sin(w);
+        pdTable[lCount + i] = std::cos(w);
+        pdTable[2 * lCount + i] = std::sin(2.0 * w);
+        pdTable[3 * lCount + i] = std::cos(2.0 * w);
+    }
+}
+
+void ApplyMagnitude(const TCoreCoeffs& c, const double* pdTable, const float* pIn, float* pOut, long lCount)
+{
+    const double n0 = c.direct + c.b0, n1 = c.direct * c.a1 + c.b1, n2 = c.direct * c.a2 + c.b2;
+    const double* pS1 = pdTable;
+    const double* pC1 = pdTable + lCount;
+    const double* pS2 = pdTable + 2 * lCount;
+    const double* pC2 = pdTable + 3 * lCount;
+    for (long i = 0; i < lCount; ++i) {
+        const double nr = n0 + n1 * pC1[i] + n2 * pC2[i], ni = n1 * pS1[i] + n2 * pS2[i];
+        const double dr = 1.0 + c.a1 * pC1[i] + c.a2 * pC2[i], di = c.a1 * pS1[i] + c.a2 * pS2[i];
+        pOut[i] = pIn[i] * float(std::sqrt((nr * nr + ni * ni) / (dr * dr + di * di)));
+    }
+}
+
 // Solves (1 - bi)^2 + bi / q^2 = 1 / e for the larger root: power gain e at the corner
 static double LevelMatchedBi(double q2, double e)
 {
@@ -264,4 +289,10 @@ bool MorphedButterworth(float fResonance, int iOrder, int iSection, TButterworth
         return true;
     }
     return false;
+}
+
+double TButterworthSection::FrequencyScale(bool bLowPass) const
+{
+    const double dRatio = std::sqrt(m_dPower / (1.0 - m_dPower));
+    return bLowPass ? dRatio : 1.0 / dRatio;
 }

@@ -47,6 +47,11 @@ struct TBiquadParams
 
 TCoreCoeffs DesignBiquad(const TBiquadParams& params);
 
+// Magnitudes at n frequencies: the table holds n sines and n cosines of the angle per sample, then n sines and n
+// cosines of twice the angle
+void FillSineTable(double dFs, const float* pfFreqs, long lCount, double* pdTable);
+void ApplyMagnitude(const TCoreCoeffs& c, const double* pdTable, const float* pIn, float* pOut, long lCount);
+
 // The prototype with its resonance at the corner and, for low Q, the given attenuation in dB there
 TPrototype PrototypeForQ(float fQ, float fAttenuation);
 // Poles of quality fQ, and the -3 dB point at fRatio times the corner
@@ -59,6 +64,9 @@ struct TButterworthSection
     bool m_bFirstOrder;
     double m_dPower;    // power gain at the corner
     TPrototype m_Proto; // of a second-order section
+
+    // Moves a first-order section's corner to where the gain at the frequency is right
+    double FrequencyScale(bool bLowPass) const;
 };
 bool MorphedButterworth(float fResonance, int iOrder, int iSection,
                         TButterworthSection& section); // false: no such section
