@@ -1,0 +1,24 @@
+#pragma once
+#include "effects/eq/channel/EQBands.h"
+#include "params/ParamTable.h"
+
+// Settings and automation store these numbers
+enum EChannelEQParam : int {
+    kEQBands = 1,                                       // four for each band: see EQParam
+    kEQMasterGain = 33, kEQAnalyzer, kEQAnalyzerResolution, kEQAnalyzerTop, kEQWarp, kEQBandSelect,
+    kEQAnalyzerPosition, kEQAnalyzerMode, kEQAnalyzerDecay, kEQGainQ, kEQGainQMode,
+    kEQOversampling = 45, kEQProcessing, kEQVisualizeGain, kEQScaleMode, kEQScaleShift, kEQAnalyzerRange, kEQWindowType,
+    kNumSavedEQParams,
+    kEQRealQ = 1001,                                    // of the four peaks: what is heard, as Q and gain make it
+    kEQHandleY = 1005,                                  // of the eight bands, on the graph
+    kNumEQParams = 1013
+};
+enum EEQControl : int { kEQOn, kEQFreq, kEQGain, kEQQ };
+inline constexpr int EQParam(long lBand, EEQControl eControl) { return kEQBands + 4 * int(lBand) + eControl; }
+inline constexpr int EQRealQ(long lBand) { return kEQRealQ + int(lBand - kEQPeak1); }
+
+extern const TParamRow kChannelEQParams[55];    // of every channel equaliser
+extern const TParamRow kChannelEQViewParams[5]; // not in the simplified hosts
+extern const TParamRow kChannelEQViewFixed[3];  // there instead
+extern const TParamRow kChannelEQStereoParams[1], kChannelEQMonoFixed[1];
+extern const TParamRow kChannelEQWindow[1], kChannelEQWindowFixed[1];

@@ -1,0 +1,123 @@
+// The plug-ins, and what two of them leave fixed
+#include "effects/eq/channel/VariEQBaseShell.h"
+#include <algorithm>
+#include <cmath>
+
+using TValue = CPlugInShell::EFaderRestrictions::TValue;
+
+// Parameters count from 0 here
+static constexpr long kBandsAndGain[] = { 0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16,
+                                          17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32 };
+static constexpr TValue kMobileFixed[] = { { 33, 0 }, { 34, 12.2f }, { 35, 0 }, { 36, 0 }, { 41, 1 }, { 42, 1 } };
+static constexpr CPlugInShell::EFaderRestrictions kMobile = { std::size(kBandsAndGain), kBandsAndGain,
+                                                              std::size(kMobileFixed), nullptr, kMobileFixed };
+
+static constexpr long kThreeBands[] = { 5, 6, 13, 14, 25, 26, 32, 33 };
+static constexpr TValue kTrackFixed[] = {
+    { 0, 0 },  { 1, 20 },   { 2, 4 },  { 3, 0.707f },                     // low cut
+    { 4, 1 },  { 7, 0.71f },                                              // low shelf
+    { 8, 0 },  { 9, 100 },  { 10, 0 }, { 11, 0.6f },                      // peaks
+    { 12, 1 }, { 15, 0.6f },
+    { 16, 0 }, { 17, 750 }, { 18, 0 }, { 19, 0.6f },
+    { 20, 0 }, { 21, 2500 }, { 22, 0 }, { 23, 0.6f },
+    { 24, 1 }, { 27, 0.5f },                                              // high shelf
+    { 28, 0 }, { 29, 20000 }, { 30, 2 }, { 31, 0.707f },                  // high cut
+    { 34, 12.2f }, { 35, 0 }, { 36, 0 }, { 41, 1 }, { 42, 1 },            // analyser and coupling
+};
+static constexpr CPlugInShell::EFaderRestrictions kTrack = { std::size(kThreeBands), kThreeBands,
+                                                             std::size(kTrackFixed), nullptr, kTrackFixed };
+
+static constexpr long kEditors = CPlugInShell::kHasEditor | CPlugInShell::kHasSimpleEditor;
+static constexpr TVariEQModel kChannelEQ = {
+    "Channel EQ", "Chan EQ", 236, 0x20000 | kEditors, TVariEQModel::kDesk, true, 480, 20, 20000
+};
+static constexpr TVariEQModel kMobileEQ = {
+    "Channel EQ", "Chan EQ", 236, 0x20000 | kEditors, TVariEQModel::kMobile, false, 480, 20, 20000
+};
+static constexpr TVariEQModel kLinearEQ = {
+    "Linear Phase EQ", "Linear EQ", 243, 0x20000 | CPlugInShell::kHasEditor, TVariEQModel::kLinear, true, 528, 10, 40000
+};
+static constexpr TVariEQModel kTrackEQ = { "Track EQ", "Track EQ", 283, 0, TVariEQModel::kTrack, true, 480, 20, 20000 };
+
+struct TPreset
+{
+    int m_iIndex;
+    float m_fValue;
+};
+static void SetPresets(CVariEQBaseShell& eq, std::span<TPreset const> presets) // also where a new instance starts
+{
+    for (TPreset const& preset : presets) {
+        eq.GetController(preset.m_iIndex)->SetPresetValue(preset.m_fValue);
+        eq.ResetControllerToDefaultValue(preset.m_iIndex);
+    }
+}
+
+class CChannelEQShell final : public CVariEQBaseShell
+{
+public:
+    CChannelEQShell()
+        : CVariEQBaseShell(m_bSimplifyPlugInsForSXMobix ? kMobileEQ : kChannelEQ),
+          m_bMobile(m_bSimplifyPlugInsForSXMobix)
+    {}
+
+private:
+    void ApplyFaderRestrictionsIfNeeded() override
+    {
+        if (!m_bMobile)
+            return;
+        static constexpr TPreset kPresets[] = {
+            { 6, 80 }, { 7, 0 }, { 8, 0.71f }, { 26, 9000 }, { 27, 0 }, { 28, 0.5f }
+        };
+        SetPresets(*this, kPresets);
+        ApplyFaderRestrictions(kMobile);
+    }
+
+    const bool m_bMobile;
+};
+
+class CLinearEQShell final : public CVariEQBaseShell
+{
+public:
+    CLinearEQShell() : CVariEQBaseShell(kLinearEQ) {}
+};
+
+// Two shelves and a peak. It takes no other settings than its own, with the fixed values as they are here.
+class CHSXTrackEQShell final : public CVariEQBaseShell
+{
+public:
+    CHSXTrackEQShell() : CVariEQBaseShell(kTrackEQ) {}
+
+private:
+    void ApplyFaderRestrictionsIfNeeded() override
+    {
+        ApplyFaderRestrictions(kTrack);
+        static constexpr TPreset kPresets[] = { { 6, 200 }, { 14, 760 }, { 26, 5000 } };
+        SetPresets(*this, kPresets);
+        if (m_bSimplifyPlugInsForSXMobix) {
+            CCTRLController* p = GetController(EQParam(kEQPeak3, kEQGain));
+            p->SetFlag(CCTRLController::kFlagFixed | CCTRLController::kFlagTakenOver);
+            p->ClrFlag(CCTRLController::kFlagUnrestricted | CCTRLController::kFlagHidden);
+        }
+    }
+
+    bool CheckFixedValuesIfNeeded(long lCount, float const* pValues, EOrigin eOrigin) override
+    {
+        const auto Differs = [&](long i) {
+            CCTRLController const* p = GetController(int(i));
+            if (i == EQParam(kEQPeak2, kEQOn) || !NeedsFixedValueCheck(p))
+                return false;
+            const float fNow = p->GetValue(), fDifference = std::abs(pValues[i] - fNow);
+            return !(fDifference <= m_fSameSettingTolerance * std::max({ 1.0f, std::abs(pValues[i]), std::abs(fNow) }));
+        };
+        if (eOrigin != kFromTrack)
+            return false;
+        for (long i = 1; i < lCount; ++i)
+            if (Differs(i))
+                return false;
+        return true;
+    }
+};
+
+CPlugInShell* NewInstanceCChannelEQShell() { return new CChannelEQShell; }
+CPlugInShell* NewInstanceCLinearEQShell() { return new CLinearEQShell; }
+CPlugInShell* NewInstanceCHSXTrackEQShell() { return new CHSXTrackEQShell; }

@@ -1,0 +1,190 @@
+#include "effects/eq/channel/VariEQBaseShell.h"
+#include "dsp/Units.h"
+#include "effects/eq/channel/DEPGainQCoupling.h"
+#include "effects/eq/channel/DEPQPointRelY.h"
+#include "platform/MainLoop.h"
+#include "platform/Preferences.h"
+#include <cmath>
+
+using C = CCTRLController;
+
+static constexpr long kMaxAnalyzerOrder = 13;
+
+CVariEQBaseShell::CVariEQBaseShell(TVariEQModel const& model)
+    : CPlugInShell(model.m_pName, model.m_pShortName, nullptr, 0), m_Model(model)
+{
+    SetPluginInfo(EPlugInID(model.m_lID), model.m_lInfoFlags, s_pEQPath, nullptr);
+}
+
+CVariEQBaseShell::~CVariEQBaseShell() = default;
+
+long CVariEQBaseShell::OnSetup()
+{
+    const float fFs = GetSampleRate();
+    const long lChannels = NumOutputChannels();
+    const bool bSimple = m_bSimplifyPlugInsForSXdeskoOS;
+    m_pFX = std::make_unique<CChannelEQ>(fFs, lChannels, IsLinear());
+    std::vector<float> vFreqs(size_t(m_Model.m_lGridPoints));
+    for (size_t i = 0; i < vFreqs.size(); ++i)
+        vFreqs[i] = float(m_Model.m_fGridFrom * std::pow(double(m_Model.m_fGridTo) / double(m_Model.m_fGridFrom),
+                                                         double(i) / double(vFreqs.size() - 1)));
+    m_pGrid = std::make_unique<CEQGrid>(std::move(vFreqs), double(fFs));
+    if (m_Model.m_bHasAnalyzer) {
+        m_pAnalyzer = std::make_unique<CSpectrumAnalyzerFX>(fFs, lChannels, GetMaxFrames(), m_Model.m_lGridPoints,
+                                                            int(kMaxAnalyzerOrder));
+        m_pAnalyzer->GetAnalyzer()->SetFrequencyTable(m_pGrid->Freqs());
+    }
+    if (IsLinear()) {
+        SetRegionGate(m_pFX->Linear()->GetLength() + 1024);
+        m_pDesigner = std::make_unique<CWorker>("Linear Phase EQ", [this] { m_pFX->Linear()->Design(Bands()); });
+    }
+
+    AddControllers(kChannelEQParams);
+    bSimple ? AddControllers(kChannelEQViewFixed) : AddControllers(kChannelEQViewParams);
+    AddControllers(lChannels > 1 ? kChannelEQStereoParams : kChannelEQMonoFixed);
+    bool bExists = false;
+    PrefsSynchronize();
+    AddControllers(PrefsGetBool("ZivuzUdiru", bExists) && bExists ? kChannelEQWindow : kChannelEQWindowFixed);
+    if (!m_pAnalyzer)
+        for (int i : { kEQAnalyzer, kEQAnalyzerPosition, kEQAnalyzerResolution, kEQAnalyzerMode, kEQAnalyzerDecay,
+                       kEQAnalyzerTop })
+            GetController(i)->SetFlag(C::kFlagHidden);
+    if (IsLinear() && !bSimple)
+        GetController(kEQOversampling)->SetFlag(C::kFlagHidden);
+    if (bSimple)
+        for (int i : { kEQGainQ, kEQGainQMode })
+            GetController(i)->SetFlag(C::kFlagHidden | C::kFlagFixed);
+
+    for (long b = 0; b < kNumEQBands; ++b)
+        NewDependency(std::make_unique<CDEPQPointRelY>(
+            this, b, kEQHandleY + b,
+            std::initializer_list<long>{ EQParam(b, kEQOn), EQParam(b, kEQGain), EQParam(b, kEQQ), kEQWarp,
+                                         kEQScaleMode, kEQScaleShift }));
+    auto pCoupling = std::make_unique<CDEPGainQCoupling>(this, kEQGainQ, kEQGainQMode);
+    for (long b = kEQPeak1; b <= kEQPeak4; ++b)
+        pCoupling->RegisterControlSet(EQParam(b, kEQGain), EQParam(b, kEQQ), EQRealQ(b));
+    NewDependency(std::move(pCoupling));
+    ResetAllControllersToDefaultValue();
+    ApplyFaderRestrictionsIfNeeded();
+    if (m_pDesigner)
+        m_pDesigner->WaitOffline();
+    return 0;
+}
+
+TEQBand CVariEQBaseShell::Band(long b) const
+{
+    return { CtrlValue(EQParam(b, kEQOn)) != 0.0f, CtrlValue(EQParam(b, kEQFreq)), CtrlValue(EQParam(b, kEQGain)),
+             CtrlValue(IsEQPeak(b) ? EQRealQ(b) : EQParam(b, kEQQ)) };
+}
+
+TEQBands CVariEQBaseShell::Bands() const
+{
+    TEQBands bands;
+    for (long b = 0; b < kNumEQBands; ++b)
+        bands[size_t(b)] = Band(b);
+    return bands;
+}
+
+long CVariEQBaseShell::GetProcessDelay() { return m_pFX ? m_pFX->GetDelay(CtrlValue(kEQOversampling) == 2.0f) : 0; }
+
+void CVariEQBaseShell::SetBandDirty(long b)
+{
+    m_abBandDirty[b] = true;
+    if (HasPlugInUser() && IsMainThread()) // names of curves allocate; from other threads the idle call tells
+        BroadcastPropertyChange(MakeCompletePropertyID(kEQPropCurve, b), nullptr, false);
+}
+
+void CVariEQBaseShell::SetAllBandsDirty()
+{
+    for (TShared<bool>& bDirty : m_abBandDirty)
+        bDirty = true;
+}
+
+void CVariEQBaseShell::ControlChange(long lIndex)
+{
+    const bool bRealQ = lIndex >= kEQRealQ && lIndex < kEQHandleY;
+    if (bRealQ || lIndex < kEQMasterGain) {
+        const long lBand = bRealQ ? kEQPeak1 + lIndex - kEQRealQ : (lIndex - kEQBands) / 4;
+        if (IsEQPeak(lBand) && lIndex == EQParam(lBand, kEQQ)) // heard through the real Q only
+            return;
+        SetBandDirty(lBand);
+        if (m_pDesigner)
+            return m_pDesigner->Request();
+        bool bHeard = false;
+        for (long b = 0; b < kNumEQBands; ++b)
+            bHeard |= Band(b).IsHeard();
+        SetRegionGate(bHeard ? long(GetSampleRate() * 0.2f) : 0);
+        return;
+    }
+    CSpectrumAnalyzer* const pAnalyzer = m_pAnalyzer ? m_pAnalyzer->GetAnalyzer() : nullptr;
+    const float fValue = CtrlValue(lIndex);
+    switch (lIndex) {
+    case kEQMasterGain:
+    case kEQVisualizeGain:
+    case kEQAnalyzer: m_bGraphDirty = true; break;
+    case kEQAnalyzerTop:
+    case kEQAnalyzerRange: TellProperty(kEQPropAnalyzerLabels); break;
+    case kEQOversampling:
+        SetAllBandsDirty();
+        SetProcessDelayChanged();
+        break;
+    case kEQScaleMode:
+    case kEQScaleShift:
+        SetAllBandsDirty();
+        for (long l : { kEQPropAllCurves, kEQPropLevelGridLines, kEQPropGainLabels, kEQPropZeroDBRelY })
+            TellProperty(l);
+        break;
+    case kEQAnalyzerResolution: // the order, and behind the point that of the overlap
+        if (pAnalyzer) {
+            pAnalyzer->SetOrder(long(fValue));
+            pAnalyzer->SetOverlap(1L << long((fValue - std::floor(fValue)) * 10.0f + 0.49f));
+        }
+        break;
+    case kEQAnalyzerMode:
+        if (pAnalyzer)
+            fValue != 0.0f ? pAnalyzer->StartAveraging() : pAnalyzer->StopAveraging();
+        break;
+    case kEQAnalyzerDecay:
+        if (pAnalyzer) {
+            pAnalyzer->SetPeakDecay(fValue);
+            pAnalyzer->SetAverageDecay(fValue);
+        }
+        break;
+    case kEQWindowType:
+        if (pAnalyzer)
+            pAnalyzer->SetWindowType(long(fValue));
+        break;
+    }
+}
+
+void CVariEQBaseShell::ControllerChange(CCTRLController*)
+{
+    for (long b = 0; b < kNumEQBands; ++b)
+        m_pFX->SetBand(b, Band(b));
+    m_pFX->SetMasterGain(GainFromDb(CtrlValue(kEQMasterGain)));
+    m_pFX->SetDoubleRate(CtrlValue(kEQOversampling) == 2.0f);
+    m_pFX->SetProcessing(CChannelEQ::EProcessing(long(CtrlValue(kEQProcessing))));
+}
+
+void CVariEQBaseShell::OnReset()
+{
+    m_pFX->Reset();
+    if (!m_pAnalyzer)
+        return;
+    m_pAnalyzer->Reset();
+    if (CtrlValue(kEQAnalyzerMode) != 0.0f)
+        m_pAnalyzer->GetAnalyzer()->StartAveraging();
+    m_pAnalyzer->SetDirty();
+}
+
+void CVariEQBaseShell::OnExecute(TProcessInfo* pInfo)
+{
+    if (m_pDesigner)
+        m_pDesigner->WaitOffline();
+    // Without an editor it only matters when nothing is forgotten
+    const bool bListens =
+        m_pAnalyzer && CtrlValue(kEQAnalyzer) != 0.0f && (HasPlugInUser() || CtrlValue(kEQAnalyzerDecay) == 0.0f);
+    m_pFX->SetAnalyzer(m_pAnalyzer.get(),
+                       bListens ? CChannelEQ::ETap(long(CtrlValue(kEQAnalyzerPosition))) : CChannelEQ::kTapOff);
+    m_pFX->Process(pInfo);
+}

@@ -1,0 +1,108 @@
+#pragma once
+#include "effects/eq/channel/ChannelEQ.h"
+#include "effects/eq/channel/ChannelEQParams.h"
+#include "framework/PlugInShell.h"
+#include "platform/Worker.h"
+
+// What makes the channel equalisers different plug-ins
+struct TVariEQModel
+{
+    enum EVariant : long { kDesk, kMobile, kLinear, kTrack };
+
+    char const *m_pName, *m_pShortName;
+    long m_lID, m_lInfoFlags;
+    EVariant m_eVariant;
+    bool m_bHasAnalyzer;
+    long m_lGridPoints; // of the curves
+    float m_fGridFrom, m_fGridTo;
+};
+
+// Properties that the editor reads; none can be set
+enum EVariEQProperty : long {
+    kEQPropAllCurves = 1000, // dictionary of the next, by its sub-identifier
+    kEQPropCurve,            // sub-identifier: a band, or CVariEQBaseShell::EPath
+    kEQPropFreqGrid,
+    kEQPropLevelGrid,
+    kEQPropFreqGridLines,
+    kEQPropLevelGridLines,
+    kEQPropFreqLabels,
+    kEQPropGainLabels,
+    kEQPropAnalyzerLabels,
+    kEQPropZeroDBRelY,
+    kEQPropFreqRange,
+    kEQPropBandDefaultFreqs
+};
+
+// The channel equaliser with its editor's graph. Parameters, settings, graph and properties are files of their own.
+class CVariEQBaseShell : public CPlugInShell
+{
+public:
+    explicit CVariEQBaseShell(TVariEQModel const& model);
+    ~CVariEQBaseShell() override;
+
+    long GetNumControllers() const override { return kNumEQParams; }
+    long GetNumSavedControllers() const override { return kNumSavedEQParams; }
+    bool SupportsEditorViewControllers() override { return true; }
+    long GetProcessDelay() override;
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void ControllerChange(CCTRLController*) override;
+    void OnReset() override;
+    void OnExecute(TProcessInfo* pInfo) override;
+
+    // Settings of all variants are alike; a mark tells who wrote them
+    using CPlugInShell::CheckCompatibility;
+    bool CheckCompatibility(tSetHeader const& header) override;
+    bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions) override;
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                 void const* pBlob, long lSize) override;
+
+    // The graph: from 0 to 1 on both axes, which are 20 Hz to 20 kHz and the chosen range of levels
+    static float Freq2RelX(float fHz);
+    float dB2RelY(float fdB) const;
+    float GetdBValueAtFreq(long lBand, float fHz) const; // -1: all bands; any thread
+    float GetHandleY(long lBand) const { return dB2RelY(GetdBValueAtFreq(lBand, CtrlValue(EQParam(lBand, kEQFreq)))); }
+    enum EPath : long { kPathOtherChannel = -3, kPathAnalyzer, kPathAll }; // or a band
+    bool GetXYPath(long lPath, std::vector<float>& vX, std::vector<float>& vY);
+
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void UserIdle() override;
+
+protected:
+    enum EOrigin : long { kUnknown, kFromDesk, kFromOldDesk, kFromFourBands, kFromMobile, kFromTrack };
+    virtual void ApplyFaderRestrictionsIfNeeded() {}
+    virtual bool CheckFixedValuesIfNeeded(long lCount, float const* pValues, EOrigin eOrigin) { return true; }
+
+private:
+    TEQBand Band(long lBand) const;
+    TEQBands Bands() const;
+    bool IsLinear() const { return m_Model.m_eVariant == TVariEQModel::kLinear; }
+    double CurveRate() const; // the sample rate of the sections that curves show
+    float ShownGain() const;
+    void SetBandDirty(long lBand);
+    void SetAllBandsDirty();
+    void TellProperty(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
+
+    bool MakeEQPath(long lBand, std::vector<float>& vX, std::vector<float>& vY);
+    bool MakeAnalyzerPath(bool bOther, std::vector<float>& vX, std::vector<float>& vY);
+    float GraphTop() const;
+    float AnalyzerTop() const;
+    KolxRef<__KolxDictionary> MakeCurve(long lPath);
+    KolxRef<__KolxDictionary> MakeLevelGridLines() const;
+    KolxRef<__KolxDictionary> MakeGainLabels() const;
+    KolxRef<__KolxDictionary> MakeAnalyzerLabels() const;
+    KolxRef<KolxObject const> MakeGraphProperty(long lProperty, long lSub);
+
+    TVariEQModel const& m_Model;
+    std::unique_ptr<CChannelEQ> m_pFX;
+    std::unique_ptr<CSpectrumAnalyzerFX> m_pAnalyzer;
+    std::unique_ptr<CEQGrid> m_pGrid; // the main thread's
+
+    TShared<bool> m_abBandDirty[kNumEQBands], m_bGraphDirty{ false }; // what the editor has to draw again
+    long m_lQuietTicks = 0;
+
+    std::unique_ptr<CWorker> m_pDesigner; // of linear-phase responses; last, so that it ends first
+};

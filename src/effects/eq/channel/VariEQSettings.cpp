@@ -1,0 +1,165 @@
+// Settings: those of all variants are alike, and a mark behind the values tells who wrote them
+#include "effects/eq/channel/VariEQBaseShell.h"
+#include "params/ScaleControllers.h"
+#include <algorithm>
+#include <cstring>
+
+using C = CCTRLController;
+
+static constexpr uint32_t kChannelEQ = 236, kLinearPhaseEQ = 243, kTrackEQ = 283; // identifiers
+static constexpr uint32_t Mark(char const (&a)[5])
+{
+    return uint32_t(a[0]) << 24 | uint32_t(a[1]) << 16 | uint32_t(a[2]) << 8 | uint32_t(a[3]);
+}
+static constexpr uint32_t kMarks[] = { Mark("TZ8x"), Mark("TX8x"), Mark("SX4x"), Mark("ZIDe"), Mark("HSXT") };
+struct TMark
+{
+    uint32_t m_uMark, m_uBytes; // its own eight included
+};
+
+static constexpr int kGains[] = { 7, 11, 15, 19, 23, 27, kEQMasterGain };
+static constexpr int kFreqs[] = { 2, 6, 10, 14, 18, 22, 26, 30 };
+static bool IsOneOf(std::span<int const> indices, long lIndex)
+{
+    return std::find(indices.begin(), indices.end(), int(lIndex)) != indices.end();
+}
+
+// Before there were 50 parameters, frequencies had 480 positions, and gains 97 except in linear phase
+static bool IsLoFreqResSetting(tSetHeader const& header) { return header.count < 50; }
+static bool IsLoGainResSetting(tSetHeader const& header)
+{
+    return header.count < 50 && header.plugInID != kLinearPhaseEQ;
+}
+
+bool CVariEQBaseShell::CheckCompatibility(tSetHeader const& header)
+{
+    tSetHeader own = header; // the framework's test, but for the identifier
+    own.plugInID = uint32_t(GetPlugInID());
+    const bool bSibling =
+        m_Model.m_eVariant != TVariEQModel::kTrack &&
+        (header.plugInID == kChannelEQ || header.plugInID == kLinearPhaseEQ || header.plugInID == kTrackEQ);
+    return CPlugInShell::CheckCompatibility(own) && (bSibling || header.plugInID == own.plugInID);
+}
+
+bool CVariEQBaseShell::CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions)
+{
+    if (!CheckCompatibility(header))
+        return false;
+    if (!pConversions || m_Model.m_eVariant == TVariEQModel::kTrack)
+        return true;
+    if (IsLoGainResSetting(header))
+        for (int i : kGains)
+            pConversions->push_back({ i, 96 });
+    if (IsLoFreqResSetting(header))
+        for (int i : kFreqs)
+            pConversions->push_back({ i, 479 });
+    return true;
+}
+
+long CVariEQBaseShell::OnGetSettings(void* pBuffer)
+{
+    const long lValues = CPlugInShell::OnGetSettings(pBuffer), lSize = lValues + long(sizeof(TMark));
+    if (!pBuffer)
+        return lSize;
+    const EOrigin eOrigin = m_Model.m_eVariant == TVariEQModel::kMobile  ? kFromMobile
+                            : m_Model.m_eVariant == TVariEQModel::kTrack ? kFromTrack
+                                                                         : kFromDesk;
+    const TMark mark = { kMarks[eOrigin - 1], sizeof(TMark) };
+    std::memcpy(static_cast<char*>(pBuffer) + lValues, &mark, sizeof mark);
+    tSetHeader header = ReadSetHeader(pBuffer);
+    header.size = uint32_t(lSize);
+    std::memcpy(pBuffer, &header, sizeof header);
+    return lSize;
+}
+
+// Which of the known marks stands behind the values, the first of the list when there are several; 0: none
+static long FindOrigin(char const* pBlob, tSetHeader const& header)
+{
+    long lFound = 0;
+    TMark mark;
+    for (uint64_t u = sizeof header + 4 * uint64_t(header.count); u + sizeof mark <= header.size; u += mark.m_uBytes) {
+        std::memcpy(&mark, pBlob + u, sizeof mark);
+        if (mark.m_uBytes < 1 || u + mark.m_uBytes > header.size)
+            break;
+        const long l = std::find(std::begin(kMarks), std::end(kMarks), mark.m_uMark) - std::begin(kMarks) + 1;
+        if (l <= long(std::size(kMarks)) && (lFound == 0 || l < lFound))
+            lFound = l;
+    }
+    return lFound;
+}
+
+bool CVariEQBaseShell::OnSetSettings(void const* pBlob, long, long)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    if (!CheckCompatibility(header))
+        return false;
+    const EOrigin eOrigin = EOrigin(FindOrigin(static_cast<char const*>(pBlob), header));
+    const long lStored = long(header.count), lSaved = GetNumSavedControllers(), lCount = std::min(lStored, lSaved);
+    float aValues[kNumSavedEQParams] = {};
+    std::memcpy(aValues, static_cast<char const*>(pBlob) + sizeof header, 4 * size_t(lCount));
+    if (!CheckFixedValuesIfNeeded(lCount, aValues, eOrigin))
+        return false;
+
+    const auto Load = [&](long i, float fValue, long lMode = C::kModeLoad) {
+        if (C* p = GetController(int(i)))
+            p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+    };
+    for (long i = std::max(lStored, 1L); i < lSaved; ++i)
+        if (C const* p = GetController(int(i)); p && !p->CheckFlag(C::kFlagFixed))
+            ResetControllerToDefaultValue(i);
+    // The coupling first, so that the peaks' Qs are read as they were meant. Older settings knew none.
+    Load(kEQGainQ, lStored > kEQGainQ ? aValues[kEQGainQ] : 0.0f);
+    if (lStored > kEQGainQMode)
+        Load(kEQGainQMode, aValues[kEQGainQMode]);
+    if (lStored >= kEQBandSelect && lStored < kEQScaleMode) // the warped scale was a parameter of its own
+        Load(kEQScaleMode, aValues[kEQWarp] >= 1.0f ? -50.0f : 60.0f, C::kModeHost);
+
+    // The four-band variant wrote zeros for what it didn't have
+    const bool bFourBands = eOrigin == kFromFourBands &&
+                            (m_Model.m_eVariant == TVariEQModel::kDesk || m_Model.m_eVariant == TVariEQModel::kLinear);
+    for (long i = 1; i < lCount; ++i) {
+        C const* p = GetController(int(i));
+        float fLowest = 0.0f;
+        const bool bMissing =
+            bFourBands && p && aValues[i] == 0.0f && p->MapFaderPosToValue(0, fLowest) && fLowest > 0.0f;
+        Load(i, bMissing ? p->GetPresetValue() : aValues[i]);
+    }
+    if (eOrigin == kFromTrack && m_Model.m_eVariant == TVariEQModel::kDesk) // it has one peak only
+        for (long b : { kEQPeak2, kEQPeak3 })
+            if (CtrlValue(EQParam(b, kEQOn)) == 0.0f && CtrlValue(EQParam(b, kEQGain)) == 0.0f)
+                Load(EQParam(b, kEQOn), 1.0f);
+    for (int i : { kEQGainQ, kEQGainQMode })
+        if (C const* p = GetController(i); p->CheckFlag(C::kFlagFixed))
+            Load(i, p->GetPresetValue());
+    Load(kEQBandSelect, GetController(kEQBandSelect)->GetPresetValue()); // a selection is never restored
+    ControllerChanged();
+    if (m_pDesigner)
+        m_pDesigner->WaitOffline();
+    return true;
+}
+
+bool CVariEQBaseShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn,
+                                               std::vector<TConvertAutoEvent>& vOut, void const* pBlob, long lSize)
+{
+    if (!CheckCompatibility(pBlob, lSize, nullptr))
+        return false;
+    tSetHeader header;
+    SwapSettingsHeader(reinterpret_cast<unsigned char*>(&header), static_cast<unsigned char const*>(pBlob));
+    CCTRLLog oldFreq("Freq", "Freq", "Hz", 20.0f, 20000.0f, 479, this, false, "r#3.2f", 2);
+    for (TConvertAutoEvent event : vIn) {
+        if (IsOneOf(kFreqs, event.index) && IsLoFreqResSetting(header)) {
+            float fHz = 0.0f;
+            C const* p = GetController(int(event.index));
+            if (!p || !oldFreq.MapFaderPosToValue(std::clamp(event.position, 0L, 479L), fHz) ||
+                !p->MapValueToFaderPos(fHz, event.position))
+                continue;
+            event.flags = 0;
+        } else if (event.flags & 1) {
+            continue;
+        } else if (IsOneOf(kGains, event.index) && IsLoGainResSetting(header)) {
+            event.position *= 5;
+        }
+        vOut.push_back(event);
+    }
+    return true;
+}
