@@ -44,6 +44,8 @@ static void ReadWaveFormat(const CFields& fields, TPCMFormat& format)
     if (uTag != 1 && uTag != 3)
         return;
     format = { long(fields.Get(4, 4)), long(fields.Get(2, 2)), int(fields.Get(14, 2)), uTag == 3, false };
+    if (const uint64_t uFrame = fields.Get(12, 2); uFrame && uFrame != uint64_t(format.BytesPerFrame()))
+        format = {}; // gaps between samples
 }
 
 // A sample rate as AIFF has it: 80 bits with 64 of mantissa
@@ -88,6 +90,8 @@ static void ReadNativeFormat(const CFields& fields, TPCMFormat& format)
         return;
     const uint64_t uFlags = fields.Get(12, 4);
     format = { std::lround(dRate), long(fields.Get(24, 4)), int(fields.Get(28, 4)), (uFlags & 1) != 0, !(uFlags & 2) };
+    if (const uint64_t uFrame = fields.Get(16, 4); uFrame && uFrame != uint64_t(format.BytesPerFrame()))
+        format = {};
 }
 
 bool TAudioContainer::Parse(const TReader& read, int64_t llFileSize)

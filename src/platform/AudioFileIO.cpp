@@ -3,11 +3,14 @@
 #include "platform/AudioFileMarks.h"
 #include "platform/SampleFormats.h"
 #include "platform/SpeakerLayouts.h"
+#include "platform/SystemServices.h"
 #include <sndfile.h>
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
-static constexpr long kPiece = 16384; // frames that are converted at once
+static constexpr long kPiece = 16384;                      // frames that are converted at once
+static constexpr long kMinRate = 1000, kMaxRate = 1000000; // others are damage, and would blow up what follows
 
 struct CAudioFileIO::TDecoder
 {
@@ -70,6 +73,10 @@ short CAudioFileIO::Open(CFileRef const& file, unsigned)
         m_Info.m_bCompressed = true;
         m_Info.m_uBitsPerSample = 16;
     }
+    if (GetSampleRate() < kMinRate || GetSampleRate() > kMaxRate) {
+        Close();
+        return -50;
+    }
     m_Info.m_uFileType = CFileUtilFileType(file);
     return 0;
 }
@@ -85,8 +92,8 @@ short CAudioFileIO::CreateAndOpenChannels(CFileRef const& file, long lChannels, 
     Close();
     const bool bType = uType == kAudioFileTypeWave || uType == kAudioFileTypeAIFF || uType == kAudioFileTypeAIFC ||
                        uType == kAudioFileTypeNative;
-    if (!bType || lChannels < 1 || lChannels > 64 || lRate < 1 || iBits < 8 || iBits > 32 || iBits % 8 != 0 ||
-        !file.IsValid())
+    if (!bType || lChannels < 1 || lChannels > 64 || lRate < kMinRate || lRate > kMaxRate || iBits < 8 || iBits > 32 ||
+        iBits % 8 != 0 || !file.IsValid())
         return -50;
     auto pNew = std::make_unique<TNewFile>(file.ExpandedPath());
     pNew->m_uType = uType;
@@ -176,6 +183,9 @@ short CAudioFileIO::Read(float* pTo, long lStart, long lFrames)
             convert(pTo + size_t(lDone) * uChannels, vPiece.data(), n * format.m_lChannels, nullptr, 1);
         }
     }
+    if (m_Info.m_iSampleKind == 1 || m_pDecoder) // what is no number would stay in a filter for good
+        std::replace_if(
+            pTo, pTo + size_t(lDone) * uChannels, [](float f) { return !std::isfinite(f); }, 0.0f);
     std::fill(pTo + size_t(lDone) * uChannels, pTo + size_t(lFrames) * uChannels, 0.0f);
     return lDone > 0 || lFrames == 0 ? 0 : -39;
 }
@@ -226,7 +236,8 @@ float* CAudioFileIO::CreateMonoBuffer(long long& llFrames, long long llStart, lo
     llFrames = 0;
     const long lLeft = long(m_Info.m_llFrames) - long(llStart), lChannels = GetNumChannels();
     const long lFrames = llLength > 0 ? std::min(long(llLength), lLeft) : lLeft;
-    if (!IsOpen() || m_pNew || llStart < 0 || lFrames < 1)
+    if (!IsOpen() || m_pNew || llStart < 0 || lFrames < 1 ||
+        !HVHardwareUtilities_HasEnoughMemoryFor(sizeof(float) * size_t(lFrames)))
         return nullptr;
     std::unique_ptr<float[]> pMono(new (std::nothrow) float[size_t(lFrames)]);
     if (!pMono)

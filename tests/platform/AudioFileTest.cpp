@@ -1,7 +1,9 @@
 #include "Sound.h"
 #include "platform/AudioChunks.h"
 #include "platform/AudioFileIO.h"
+#include "platform/FileServer.h"
 #include "platform/SampleFormats.h"
+#include "platform/SystemServices.h"
 #include <doctest/doctest.h>
 #include <cstring>
 #include <filesystem>
@@ -219,6 +221,85 @@ TEST_CASE("Sound files: damaged ones open with what is there, or not at all")
         }
         io.Close();
     }
+}
+
+TEST_CASE("Sound files: more than 4 GB")
+{
+    const std::vector<float> vFrames = Frames(100);
+    const long lFar = 600000000; // the file has a hole, so it takes no room
+    TFile file("huge");
+    CAudioFileIO io;
+    REQUIRE(io.CreateAndOpen(file.m_Ref, 0, 2, 32, 48000, kAudioFileTypeWave) == 0);
+    CHECK(io.Write(vFrames.data(), 0, 100) == 0);
+    CHECK(io.Write(vFrames.data(), lFar, 100) == 0);
+    CHECK(io.AddChunk(FourCC("odd "), "abc", 3, true) == 0);
+    REQUIRE(io.Close() == 0);
+    REQUIRE(io.Open(file.m_Ref, 0) == 0);
+    CHECK(io.GetNumFrames() == lFar + 100);
+    CHECK(io.AddChunk(FourCC("new "), "behind", 6, true) == 0);
+    CHECK(Find(file.m_Ref, FourCC("odd ")) == "abc");
+    CHECK(Find(file.m_Ref, FourCC("new ")) == "behind");
+    std::vector<float> v(200);
+    CHECK(io.Read(v.data(), lFar, 100) == 0);
+    CHECK(v == vFrames);
+    long long llFrames = 1;
+    SimulateLowMemory(true);
+    CHECK(io.CreateMonoBuffer(llFrames, 0, 0) == nullptr);
+    SimulateLowMemory(false);
+    CHECK(llFrames == 0);
+
+    REQUIRE(io.CreateAndOpen(file.m_Ref, 0, 2, 32, 48000, kAudioFileTypeAIFC) == 0);
+    io.Write(vFrames.data(), lFar, 100);
+    CHECK(io.Close() != 0);             // its lengths end at 4 GB
+    CHECK(io.Open(file.m_Ref, 0) == 0); // the old file stands
+    CHECK(io.GetNumFrames() == lFar + 100);
+}
+
+TEST_CASE("Sound files: what is no number is silence, and a full disk is told")
+{
+    TFile file("nan");
+    CAudioFileIO io;
+    io.CreateAndOpen(file.m_Ref, 0, 1, 32, 48000, kAudioFileTypeWave);
+    const float aIn[] = { 0.5f, NAN, INFINITY, 2.0f };
+    io.Write(aIn, 0, 4);
+    io.Close();
+    CHECK(ReadAll(file.m_Ref) == std::vector<float>{ 0.5f, 0.0f, 0.0f, 2.0f });
+    CHECK(io.CreateAndOpen(CFileRef("/dev/full"), 0, 1, 32, 48000, kAudioFileTypeWave) == -34);
+}
+
+TEST_CASE("File server: each file is loaded once and stays until its last client has gone")
+{
+    TFile sound("sample.wav"), moved("moved.wav"), kit("kit.drs"), broken("broken.wav");
+    CAudioFileIO io;
+    io.CreateAndOpen(sound.m_Ref, 0, 2, 16, 44100, kAudioFileTypeWave);
+    io.Write(Frames(100).data(), 0, 100);
+    io.Close();
+    kit.SetContent("several");
+    broken.SetContent("no sound");
+    CFileServer server(2);
+    const unsigned uA = server.CreateNewClientId(), uB = server.CreateNewClientId();
+    CHECK(server.Register(uA, &broken.m_Ref) < 0);
+    CHECK(server.Register(uA, &moved.m_Ref) < 0); // not there yet
+    CHECK(server.Register(uA, &kit.m_Ref) >= 0);
+    CHECK(server.Register(uB, &sound.m_Ref) >= 0);
+    CHECK(server.Register(uA, &sound.m_Ref) >= 0);
+    std::filesystem::copy_file(sound.m_sPath, moved.m_sPath);
+    CHECK(server.Register(uA, &moved.m_Ref) < 0); // full
+    const auto vInfo = server.GetFileInfoVector(uA);
+    REQUIRE(vInfo.size() == 2);
+    CHECK(vInfo[0].data == nullptr);
+    CHECK(vInfo[1].frames == 100);
+    CHECK(vInfo[1].channels == 2);
+    CHECK(std::equal(vInfo[1].data, vInfo[1].data + 200, Frames(100).data()));
+
+    CHECK(server.UpdateAudioFileInfo(moved.m_Ref, sound.m_Ref) == std::vector<unsigned>{ uA, uB });
+    server.UnRegister(uA);
+    CHECK(server.GetFileInfo(&kit.m_Ref) == nullptr);
+    CHECK(server.GetFileInfo(&sound.m_Ref) == nullptr);
+    REQUIRE(server.GetFileInfo(&moved.m_Ref) != nullptr);
+    CHECK(server.GetFileInfo(&moved.m_Ref)->data == vInfo[1].data);
+    server.UnRegister(uB);
+    CHECK(server.GetFileInfo(&moved.m_Ref) == nullptr);
 }
 
 TEST_CASE("Sample formats: rounded, held at full scale, in both byte orders")
