@@ -1,4 +1,5 @@
 #include "effects/reverb/classic/VovorVerb.h"
+#include "dsp/FiniteSound.h"
 #include "platform/Memory.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -116,15 +117,17 @@ long CVovorVerb::Coefficients(long lID, float fValue)
     case kDensity: m_fAllpass = fValue * 0.007f; break;
     case kLowCut: m_fLowCut = pole(fValue); break;
     case kDamping: m_fDamping = pole(fValue); break;
-    case kReflectivity:
-        m_fFeedback = fValue * 0.01f;
-        m_lTail = fValue > 90.0f ? std::numeric_limits<long>::max() : long(20.0f * m_fFs);
-        break;
+    case kReflectivity: m_fFeedback = fValue * 0.01f; break;
     case kWet: m_fWet = fValue * 0.01f; break;
     case kDry: m_fDry = fValue * 0.01f; break;
     default: break;
     }
     return 0;
+}
+
+long CVovorVerb::RegionGate(float fReflectivity, float fFs)
+{
+    return fReflectivity > 90.0f ? std::numeric_limits<long>::max() : long(20.0f * fFs);
 }
 
 void CVovorVerb::SetDualMono(bool bDualMono)
@@ -230,7 +233,7 @@ long CVovorVerb::OnProcess(TProcessInfo* pInfo)
                 input = m_InputGlide.To(bSilent ? 0.0f : 1.0f, lFrames);
     chunk.m_bSwings = m_fDepth != 0.0f || depth.At(0) != 0.0f;
     const float fFade = 1.0f / float(lFrames);
-    float aMono[kMaxChunk];
+    float aInput[kMaxChunk];
     for (long lDone = 0; lDone < lFrames; lDone += chunk.m_lFrames) {
         const long n = chunk.m_lFrames = std::min(lFrames - lDone, bSilent ? kMaxChunk : m_lChunk);
         for (long i = 0; i < n; ++i) {
@@ -250,11 +253,10 @@ long CVovorVerb::OnProcess(TProcessInfo* pInfo)
             }
         m_fPhase = Wrapped(m_fPhase + m_fPhaseStep * float(n));
 
-        if (m_lNumInputs == 1) // may be an output's buffer too
-            std::copy_n(pInfo->m_ppInputs[0] + lDone, n, aMono);
         for (size_t c = 0; c < m_vChannels.size(); ++c) {
-            const float* pIn = m_lNumInputs == 1 ? aMono : pInfo->m_ppInputs[c] + lDone;
-            RunChunk(m_vChannels[c], chunk, chunk.m_aDelay[c & 1], pIn, pInfo->m_ppOutputs[c] + lDone);
+            if (c == 0 || m_lNumInputs > 1) // the only input may be an output's buffer too
+                CopyFinite(pInfo->m_ppInputs[c] + lDone, aInput, n);
+            RunChunk(m_vChannels[c], chunk, chunk.m_aDelay[c & 1], aInput, pInfo->m_ppOutputs[c] + lDone);
         }
     }
     if (m_eMute == kFadesOut)

@@ -36,7 +36,7 @@ public:
     // One sample of one channel, without modulation and filters. Density and reflectivity are those of the last Reset.
     float DiffusionCore(float fIn, long lChannel);
     void TickleMemory() override;
-    long RegionGate() const { return m_lTail; } // how long it rings, in frames
+    static long RegionGate(float fReflectivity, float fFs); // how long it rings, in frames
 
     // Around a block, so that a change of the delays is not heard: the reverb fades out, and starts afresh
     void SoftMuteStart();
@@ -85,7 +85,6 @@ private:
     float m_fDepth = 0.0f, m_fPhaseStep = 0.0f, m_fPhaseOffset = 0.0f;
     CGlide m_AllpassGlide, m_FeedbackGlide, m_DampingGlide, m_LowCutGlide, m_DepthGlide, m_OffsetGlide, m_InputGlide;
     float m_fPhase = 0.0f; // of the modulation, -1 to 1
-    long m_lTail = 0;
     EMute m_eMute = kPlays;
     bool m_bSilent = false; // nothing in the loops
 };

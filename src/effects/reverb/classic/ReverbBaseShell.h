@@ -1,0 +1,30 @@
+#pragma once
+#include "effects/modulation/ModulationLayouts.h"
+#include "framework/PlugInShell.h"
+
+// What the reverbs have in common that stand in a channel or on a bus
+class CReverbBaseShell : public CPlugInShell
+{
+public:
+    tIOConfig const* const* GetIOConfigList() const override { return kMonoOrStereo; }
+    bool SupportsEditorViewControllers() override { return true; }
+    unsigned GetPeculiarities() const override { return kRemembersLoudness; } // that is what a tail does
+
+protected:
+    using CPlugInShell::CPlugInShell;
+
+    static constexpr int kHiddenMix = // for hosts that know no other parameter
+        CCTRLController::kFlagAccessible | CCTRLController::kFlagTakenOver | CCTRLController::kFlagHidden;
+
+    void SetTo(int iIndex, float fValue) // as the host would
+    {
+        GetController(iIndex)->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    }
+    // Dry and wet follow the mix, but not the other way round
+    void FollowMix(int iMix, int iDry, int iWet)
+    {
+        const float fMix = CtrlValue(iMix);
+        GetController(iWet)->SetValue(fMix, CCTRLController::kModeRule, nullptr, -1, kSourceLibrary);
+        GetController(iDry)->SetValue(100.0f - fMix, CCTRLController::kModeRule, nullptr, -1, kSourceLibrary);
+    }
+};
