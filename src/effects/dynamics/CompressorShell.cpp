@@ -1,6 +1,6 @@
 #include "dsp/Units.h"
 #include "effects/dynamics/Compressor.h"
-#include "effects/dynamics/MeterInfo.h"
+#include "framework/MeterInfo.h"
 #include "effects/dynamics/SideChainLayouts.h"
 #include "effects/mixing/Volume.h"
 #include "framework/TimedIdle.h"

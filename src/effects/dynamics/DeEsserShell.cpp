@@ -1,5 +1,5 @@
 #include "effects/dynamics/DeEsser.h"
-#include "effects/dynamics/MeterInfo.h"
+#include "framework/MeterInfo.h"
 #include "framework/PlugInShell.h"
 
 using C = CCTRLController;

@@ -1,5 +1,5 @@
 #include "effects/dynamics/DynEQBaseShell.h"
-#include "effects/dynamics/MeterInfo.h"
+#include "framework/MeterInfo.h"
 
 CDynEQBaseShell::CDynEQBaseShell(char const* pName, char const* pShortName, EPlugInID eID, float fRange)
     : CPlugInShell(pName, pShortName, pName, 0), m_fRange(fRange)

@@ -1,5 +1,5 @@
 #include "effects/dynamics/Compressor.h"
-#include "effects/dynamics/MeterInfo.h"
+#include "framework/MeterInfo.h"
 #include "effects/dynamics/SideChainLayouts.h"
 
 using Param = CCompressorBase;

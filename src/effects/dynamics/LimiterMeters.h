@@ -1,5 +1,5 @@
 #pragma once
-#include "effects/dynamics/MeterInfo.h"
+#include "framework/MeterInfo.h"
 
 // The live values of both limiters: levels of two channels and the reduction, in dB
 struct TLimiterMeters

@@ -1,5 +1,5 @@
 #include "effects/dynamics/GateBaseShell.h"
-#include "effects/dynamics/MeterInfo.h"
+#include "framework/MeterInfo.h"
 #include <cstring>
 
 using C = CCTRLController;

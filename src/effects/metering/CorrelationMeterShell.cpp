@@ -1,0 +1,133 @@
+#include "effects/metering/CorrelationMeterFX.h"
+#include "effects/metering/MeterShell.h"
+
+enum ECorrelationParam : int { kCorrelation = 1, kReaction, kNumParams };
+
+static constexpr TParamRow kParams[] = {
+    // index        kind                name           short          unit min max positions preset format
+    { kCorrelation, EParamKind::Linear, "Correlation", "Correlation", "",  -1, 1,  200, 0, "%f", { .plus = true, .flags = 0x100290 } },
+    { kReaction,    EParamKind::Menu,   "Reaction",    "Reaction",    "",  0,  0,  0,   1, "%f", { .flags = 8, .menu = { { "Slow" }, { "Medium" }, { "Fast" } } } },
+};
+
+// By reaction, in milliseconds
+struct TReaction
+{
+    float m_fDecay, m_fHoldDecay, m_fHold;
+};
+static constexpr TReaction kReactions[] = { { 1500, 1500, 3000 }, { 400, 800, 600 }, { 300, 400, 400 } };
+
+class CCorrelationMeterShell final : public CMeterShell
+{
+public:
+    CCorrelationMeterShell() : CMeterShell("Correlation Meter", "Correlation", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(241), kHasEditor, s_pMeteringPath, nullptr);
+    }
+
+    tIOConfig const* const* GetIOConfigList() const override
+    {
+        static constexpr tIOConfig const* kLayouts[] = { &kMeterStereo, nullptr };
+        return kLayouts;
+    }
+    long GetNumControllers() const override { return kNumParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kReaction }; }
+    long GetNumEditors() const override { return CMeterShell::GetNumEditors() ? 2 : 0; }
+    char const* GetEditorName(long lIndex) override
+    {
+        return lIndex == 0 ? "Horizontal" : lIndex == 1 ? "Vertical" : nullptr;
+    }
+
+    long OnSetup() override
+    {
+        if (NumInputChannels() != 2 || NumOutputChannels() != 2)
+            return kErrLayout;
+        m_pFX = std::make_unique<CCorrelationMeterFX>(GetSampleRate(), 2, 512, 1);
+        DefineMeters();
+        m_pFX->ForAll([](CCorrelationMeter& meter) { meter.SetHoldEnabled(true); });
+        AddControllers(kParams);
+        ResetAllControllersToDefaultValue();
+        RegisterForTimedIdle();
+        return 0;
+    }
+
+    void EngineChange(long lIndex, float fValue) override
+    {
+        if (lIndex != kReaction)
+            return;
+        TReaction const& reaction = kReactions[std::clamp(int(fValue + 0.5f), 0, 2)];
+        m_pFX->ForAll([&](CCorrelationMeter& meter) {
+            meter.SetRMSDecay(reaction.m_fDecay);
+            meter.SetHoldDecay(reaction.m_fHoldDecay);
+            meter.SetHoldTime(reaction.m_fHold);
+        });
+    }
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override { m_pFX->Reset(); }
+
+    void TimedIdle() override { Show(kCorrelation, double(m_pFX->Pair(0).GetCorrelation())); }
+    void UserIdle() override
+    {
+        if (!m_pFX || !HasPlugInUser())
+            return;
+        if (!m_pFX->GetDirty() && m_pFX->SecondsSinceProcess() > 3.0) { // the host has stopped: fall back, once
+            if (m_pFX->Pair(0).GetCorrelation() == 0.0f)
+                return;
+            m_pFX->ResetNoProcess();
+            m_pFX->SetDirty();
+        }
+        if (m_pFX->ResetDirty())
+            BroadcastPropertyChange(MakePropertyID(kReadings), nullptr, false);
+    }
+    void const* GetProperty(void const* pID) override
+    {
+        if (VXPropertyIDCpp(pID).GetMainID() != kReadings || !m_pFX)
+            return CMeterShell::GetProperty(pID);
+        CCorrelationMeter const& meter = m_pFX->Pair(0);
+        const float af[] = { meter.GetCorrelation(), meter.GetCorrHoldMin(), meter.GetCorrHoldMax(),
+                             meter.GetCorrLongTimeMin() };
+        return VXPlugInUserDataCpp_Data(af, sizeof af);
+    }
+    void Notify(long lCode, void const* pData) override
+    {
+        if (lCode == 1000 && m_pFX)
+            m_pFX->ResetHold();
+        else
+            CMeterShell::Notify(lCode, pData);
+    }
+    void const* GetSyncValueInfo(void const* pID) override
+    {
+        static constexpr char const* kNames[] = { "Correlation", "HoldMin", "HoldMax", "MarginMin" };
+        const VXSyncValueIDCpp id(pID);
+        const long i = id.GetIndex();
+        return i < 0 || i > 3 || id.GetChannel() != 0 ? nullptr
+                                                      : MeterInfo(kNames[i], -1.0, 1.0, m_Meters.ID(unsigned(16 * i)));
+    }
+
+private:
+    static constexpr long kReadings = 1000;
+
+    void DefineMeters()
+    {
+        const UISyncManager::Session session(UISyncManager::SharedInstance(0));
+        CCorrelationMeterFX::TIDs& ids = m_pFX->IDs(0);
+        struct TValue
+        {
+            char const* m_pName;
+            UIPostProcessAlg m_eAlg;
+            UISyncManager::TID* m_pID;
+        };
+        const TValue aValues[] = { { "CorrelationMeterCorrelation CM", kSyncMean, &ids.m_Correlation },
+                                   { "CorrelationMeterHoldMin CM", kSyncMinimum, &ids.m_HoldMin },
+                                   { "CorrelationMeterHoldMax CM", kSyncMaximum, &ids.m_HoldMax },
+                                   { "CorrelationMeterMarginMin CM", kSyncMinimum, &ids.m_LongTimeMin } };
+        for (unsigned i = 0; i < 4; ++i) {
+            m_Meters.Define(16 * i, aValues[i].m_pName, -1.0, 1.0, 0.0, aValues[i].m_eAlg);
+            KeepLast(*aValues[i].m_pID = m_Meters.ID(16 * i));
+        }
+    }
+
+    std::unique_ptr<CCorrelationMeterFX> m_pFX;
+    CSyncValues m_Meters{ this };
+};
+
+CPlugInShell* NewInstanceCCorrelationMeterShell() { return new CCorrelationMeterShell; }

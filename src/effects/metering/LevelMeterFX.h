@@ -1,0 +1,59 @@
+#pragma once
+#include "dsp/spectral/LevelMeter.h"
+#include "framework/BasicFX.h"
+#include "platform/SyncValues.h"
+#include <array>
+#include <memory>
+
+// Passes up to 16 channels through, measures each and posts what its owner has identifiers for. Everything but the
+// block itself is for any thread; a channel of -1 stands for all.
+class CLevelMeterFX final : public CBasicFX
+{
+public:
+    static constexpr long kMaxChannels = 16;
+    using TIDs = std::array<UISyncManager::TID, kMaxChannels>; // 0: not posted
+
+    CLevelMeterFX(float fFs, long lChannels, long lMaxFrames, bool bISPCapable);
+
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+    void ResetNoProcess(); // when no more blocks come
+
+    void SetRMSTimes(long lMode, float fAttackMs, float fReleaseMs);
+    void SetPeakDecay(float fdBPerSecond);
+    void SetPeakHoldDecay(float fdBPerSecond);
+    void SetPeakHoldTime(float fMilliseconds);
+    void SetISP(bool bOn); // peaks between the samples, for meters that can
+
+    // dB; kNoLevel, or for margins its opposite, without a reading
+    float GetPeak(long lChannel) const; // of the last block
+    float GetPeakHold(long lChannel) const;
+    float GetRMS(long lChannel) const;
+    float GetMargin(long lChannel) const;
+    float GetRMSMargin(long lChannel) const;
+    void PeakReset(long lChannel);
+    void PeakHoldReset(long lChannel);
+    void MarginReset(long lChannel);
+    void RMSMarginReset(long lChannel);
+
+    bool GetDirty() const { return m_bDirty; } // blocks have run since it was cleared
+    bool SetDirty() { return m_bDirty.Exchange(true); }
+    bool ResetDirty() { return m_bDirty.Exchange(false); }
+
+    // Set by the owner after construction
+    TIDs m_aPeak{}, m_aRMS{}, m_aPeakHold{}, m_aPeakMargin{}, m_aRMSMargin{};
+    long const* m_pChannelMap = nullptr; // what is posted for a channel comes from this one
+    TShared<bool> m_bPeakOn{ true }, m_bRMSOn{ true }, m_bPeakHoldOn{ true };
+
+private:
+    CLevelMeter* At(long lChannel) const
+    {
+        return lChannel >= 0 && lChannel < m_lNumInputs ? m_apMeters[size_t(lChannel)].get() : nullptr;
+    }
+    template <class F> void Restart(long lChannel, TIDs const& ids, F&& restart);
+
+    CProcData m_ProcData;
+    std::array<std::unique_ptr<CLevelMeter>, kMaxChannels> m_apMeters;
+    std::array<TShared<float>, kMaxChannels> m_afPeaks; // of the last block, for those who poll
+    TShared<bool> m_bDirty{ true };
+};

@@ -1,0 +1,200 @@
+#include "Sound.h"
+#include "effects/metering/CorrelationMeterFX.h"
+#include "effects/metering/LevelMeterFX.h"
+#include "effects/metering/LoudnessMeterFX.h"
+#include "framework/TestHost.h"
+#include "platform/MainLoop.h"
+#include <doctest/doctest.h>
+#include <utility>
+
+CPlugInShell* NewInstanceCLoudnessMeterShell();
+CPlugInShell* NewInstanceCPeakRMSMeterShell();
+CPlugInShell* NewInstanceCCorrelationMeterShell();
+
+// Sines of 1 kHz in a row: seconds and the peak level of each, on the given channels
+struct TTone
+{
+    double m_dSeconds, m_ddB;
+};
+
+static CLoudnessMeter const& Measure(CLoudnessMeterFX& fx, float fFs, std::vector<TTone> const& vTones,
+                                     std::vector<long> const& vChannels, long lChannels)
+{
+    fx.SetRunning(true);
+    std::vector<std::vector<float>> vBuffers(size_t(lChannels), std::vector<float>(512));
+    std::vector<float*> vp;
+    for (auto& v : vBuffers)
+        vp.push_back(v.data());
+    long lPosition = 0;
+    for (TTone const& tone : vTones)
+        for (long lEnd = lPosition + long(tone.m_dSeconds * double(fFs)); lPosition < lEnd;) {
+            const long n = std::min(512L, lEnd - lPosition);
+            for (long c : vChannels)
+                for (long i = 0; i < n; ++i)
+                    vBuffers[size_t(c)][size_t(i)] =
+                        float(std::pow(10.0, tone.m_ddB / 20.0) *
+                              std::sin(2.0 * M_PI * 1000.0 * double(lPosition + i) / double(fFs)));
+            TProcessInfo info(lPosition, n, vp.data(), vp.data());
+            fx.Process(&info);
+            lPosition += n;
+        }
+    return fx.Meter();
+}
+
+// What the broadcasters' recommendation asks of a meter, with its own signals where sines make them
+TEST_CASE("Loudness: signals of known loudness read as they should")
+{
+    struct TCase
+    {
+        std::string m_pWhat;
+        std::vector<TTone> m_vTones;
+        float m_fIntegrated, m_fMomentary, m_fRange;
+    };
+    const TCase aCases[] = {
+        { "-23 dB for 20 s", { { 20, -23 } }, -23.0f, -23.0f, 0.0f },
+        { "-33 dB for 20 s", { { 20, -33 } }, -33.0f, -33.0f, 0.0f },
+        { "the quiet ends are gated", { { 10, -36 }, { 60, -23 }, { 10, -36 } }, -23.0f, -36.0f, NAN },
+        { "so are silent ones", { { 10, -72 }, { 10, -36 }, { 60, -23 }, { 10, -36 }, { 10, -72 } }, -23.0f, NAN, NAN },
+        { "20.1 s louder and softer", { { 20, -26 }, { 20.1, -20 }, { 20, -26 } }, -23.0f, -26.0f, NAN },
+        { "a range of 10", { { 20, -20 }, { 20, -30 } }, NAN, -30.0f, 10.0f },
+        { "a range of 5", { { 20, -20 }, { 20, -15 } }, NAN, -15.0f, 5.0f },
+        { "a range of 20", { { 20, -40 }, { 20, -20 } }, NAN, -20.0f, 20.0f },
+        { "a pause doesn't count", { { 20, -20 }, { 60, -200 }, { 20, -34 } }, -20.0f, -34.0f, NAN },
+    };
+    for (float fFs : { 44100.0f, 48000.0f, 96000.0f })
+        for (TCase const& c : aCases) {
+            CAPTURE(fFs);
+            CAPTURE(c.m_pWhat);
+            CLoudnessMeterFX fx(fFs, 2, 512, 2);
+            CLoudnessMeter const& meter = Measure(fx, fFs, c.m_vTones, { 0, 1 }, 2);
+            const auto near = [](float f, float fExpected, float fTolerance) {
+                return std::isnan(fExpected) || std::abs(f - fExpected) <= fTolerance;
+            };
+            CHECK_MESSAGE(near(meter.GetIntegrated(), c.m_fIntegrated, 0.1f), meter.GetIntegrated());
+            CHECK_MESSAGE(near(meter.GetMomentary(), c.m_fMomentary, 0.1f), meter.GetMomentary());
+            CHECK_MESSAGE(near(meter.GetRange(), c.m_fRange, 1.0f), meter.GetRange());
+        }
+}
+
+TEST_CASE("Loudness: speakers count by where they stand")
+{
+    // 5.1: left, right, left and right surround, centre, LFE
+    const struct
+    {
+        long m_lChannel;
+        float m_fExpected;
+    } aCases[] = { { 0, -23.0f - 3.01f }, { 2, -23.0f - 3.01f + 1.49f }, { 4, -23.0f - 3.01f }, { 5, kNoLoudness } };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_lChannel);
+        CLoudnessMeterFX fx(48000.0f, 6, 512, 5);
+        CHECK(Measure(fx, 48000.0f, { { 4, -23 } }, { c.m_lChannel }, 6).GetShortTerm() ==
+              doctest::Approx(c.m_fExpected).epsilon(0.002));
+    }
+}
+
+TEST_CASE("Level meter: readings per channel, and the audio untouched")
+{
+    CLevelMeterFX fx(48000.0f, 2, 512, true);
+    std::vector<float> vLeft = Sine(512, 1000.0f, 0.5f), vRight(512), vOut(512), vOut2(512);
+    float *apIn[] = { vLeft.data(), vRight.data() }, *apOut[] = { vOut.data(), vOut2.data() };
+    fx.GetRMS(0);
+    for (long b = 0; b < 400; ++b) {
+        TProcessInfo info(b * 512, 512, apIn, apOut);
+        fx.Process(&info);
+    }
+    CHECK(vOut == vLeft);
+    CHECK(fx.GetPeak(0) == doctest::Approx(-6.02).epsilon(0.01));
+    CHECK(fx.GetPeak(0) == doctest::Approx(-6.02).epsilon(0.01)); // for everybody who asks
+    CHECK(fx.GetMargin(0) == doctest::Approx(6.02).epsilon(0.01));
+    CHECK(fx.GetPeak(2) == kNoLevel);
+    CHECK(fx.GetMargin(-1) == -kNoLevel);
+    fx.m_bRMSOn = false;
+    CHECK(fx.GetRMS(0) == kNoLevel);
+    CHECK_THROWS_AS(CLevelMeterFX(48000.0f, 17, 512, false), std::invalid_argument);
+}
+
+TEST_CASE("Correlation: alike, opposite, unrelated, and what is held")
+{
+    const std::vector<float> a = Noise(48000, 0.5f, 1), b = Noise(48000, 0.5f, 2);
+    const auto run = [&](CCorrelationMeterFX& fx, float fLeft, float fRight, float fOther, long lFrames) {
+        std::vector<float> vLeft(512), vRight(512);
+        for (long l = 0; l + 512 <= lFrames; l += 512) {
+            for (size_t i = 0; i < 512; ++i) {
+                vLeft[i] = fLeft * a[size_t(l) + i];
+                vRight[i] = fRight * a[size_t(l) + i] + fOther * b[size_t(l) + i];
+            }
+            float* ap[] = { vLeft.data(), vRight.data() };
+            TProcessInfo info(l, 512, ap, ap);
+            fx.Process(&info);
+        }
+        return fx.Pair(0).GetCorrelation();
+    };
+    const struct
+    {
+        char const* m_pWhat;
+        float m_fLeft, m_fRight, m_fOther, m_fCorrelation, m_fBalance;
+    } aCases[] = { { "alike", 1, 1, 0, 1, 0 },
+                   { "opposite", 1, -0.5f, 0, -1, -0.36f },
+                   { "half", 1, 1, 1.7320508f, 0.5f, 0.36f },
+                   { "left only", 1, 0, 0, 0, -1 } };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_pWhat);
+        CCorrelationMeterFX fx(48000.0f, 2, 512, 1);
+        CHECK(std::abs(run(fx, c.m_fLeft, c.m_fRight, c.m_fOther, 48000) - c.m_fCorrelation) < 0.05f);
+        CHECK(std::abs(fx.Pair(0).GetBalance() - c.m_fBalance) < 0.05f);
+    }
+    CCorrelationMeterFX fx(48000.0f, 2, 512, 1);
+    fx.ForAll([](CCorrelationMeter& meter) {
+        meter.SetHoldEnabled(true);
+        meter.SetRMSDecay(20.0f);
+        meter.SetHoldDecay(50.0f);
+    });
+    run(fx, 1, 1, 0, 48000);
+    fx.ResetHold();
+    run(fx, 1, -1, 0, 4800);
+    run(fx, 1, 1, 0, 24000);
+    CHECK(fx.Pair(0).GetCorrHoldMin() < -0.95f); // 600 ms
+    run(fx, 1, 1, 0, 40000);
+    CHECK(fx.Pair(0).GetCorrHoldMin() > 0.9f);
+    CHECK(fx.Pair(0).GetCorrLongTimeMin() < -0.95f);
+    CHECK_THROWS_AS(CCorrelationMeterFX(48000.0f, 6, 512, 1), std::invalid_argument);
+}
+
+TEST_CASE("Meter plug-ins show what they measure")
+{
+    const auto run = [](CTestPlugIn& plugIn, long lBlocks) {
+        for (long b = 0; b < lBlocks; ++b) {
+            for (auto& v : plugIn.m_vIn)
+                for (size_t i = 0; i < 512; ++i)
+                    v[i] =
+                        0.5f * float(std::sin(2.0 * M_PI * 1000.0 / 48000.0 * double(size_t(plugIn.m_lPosition) + i)));
+            plugIn.Run(512);
+            if (b % 5 == 4)
+                MainLoop::Advance(0.05);
+        }
+    };
+    const auto text = [](CTestPlugIn& plugIn, long lIndex) {
+        char a[32] = "";
+        plugIn->CtrlGetValueStringIntern(lIndex, a, sizeof a, plugIn->CtrlGetFaderPosIntern(lIndex));
+        return std::string(a);
+    };
+    CTestPlugIn loudness(NewInstanceCLoudnessMeterShell());
+    CHECK(text(loudness, 5) == "-");
+    loudness->CtrlSetFaderPosition(1, 1, kSourceUser);
+    run(loudness, 500);
+    CHECK(loudness->CtrlValue(5) == doctest::Approx(-6.0).epsilon(0.02));
+    CHECK(loudness->CtrlValue(7) == doctest::Approx(-6.0).epsilon(0.02));
+
+    CTestPlugIn level(NewInstanceCPeakRMSMeterShell());
+    run(level, 100);
+    CHECK(level->CtrlValue(8) == doctest::Approx(-6.0).epsilon(0.02));
+    CHECK(level->ControllerHidden(41));
+    level->CtrlSetFaderPosition(1, 2, kSourceUser);
+    CHECK_FALSE(level->ControllerHidden(41));
+    run(level, 400);
+    CHECK(level->CtrlValue(41) == doctest::Approx(-9.0).epsilon(0.02));
+
+    CTestPlugIn correlation(NewInstanceCCorrelationMeterShell());
+    run(correlation, 200);
+    CHECK(correlation->CtrlValue(1) > 0.95f);
+}
