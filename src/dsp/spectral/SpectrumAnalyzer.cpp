@@ -76,6 +76,7 @@ void CSpectrumAnalyzer::SetAverageMode(long lMode)
 void CSpectrumAnalyzer::StartAveraging()
 {
     m_bResetAverages = true;
+    m_bStopAveraging = false; // one that no block has heard of
     m_bStartAveraging = true;
 }
 

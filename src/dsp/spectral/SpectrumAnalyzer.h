@@ -28,7 +28,11 @@ public:
     void SetAverageDecay(float fdBPerSecond) { m_fAverageDecay = fdBPerSecond; } // 0 forgets nothing
     void SetAverageMode(long lMode);                                             // 0 none, 1 mean power, 2 mean level
     void StartAveraging();
-    void StopAveraging() { m_bStopAveraging = true; } // the averages stay
+    void StopAveraging() // the averages stay
+    {
+        m_bStartAveraging = false;
+        m_bStopAveraging = true;
+    }
     void ResetAveraging() { m_bResetAverages = true; }
 
     bool HasAnalysed() const { return m_bAnalysed; } // in the last block

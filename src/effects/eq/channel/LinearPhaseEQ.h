@@ -1,6 +1,6 @@
 #pragma once
 #include "dsp/filters/FFTFilterInt.h"
-#include "dsp/spectral/LibFFT.h"
+#include "dsp/filters/ResponseDesign.h"
 #include "effects/eq/channel/EQBands.h"
 
 // The bands' curve without their phase. The response is designed aside and faded in.
@@ -11,13 +11,12 @@ public:
 
     void Design(TEQBands const& bands); // not on the audio thread; one thread at a time
     long GetDelay() { return m_Filter.GetDelay(); }
-    long GetLength() const { return m_lLength; } // of the response, in frames
+    long GetLength() const { return m_Design.Length(); } // of the response, in frames
 
     CFFTFilterFX m_Filter;
 
 private:
-    const long m_lLength;
-    CEQGrid m_Grid; // the bins of a transform that is longer than the response, so that it doesn't fold
-    CLibFFT m_FFT;
-    std::vector<float> m_vMagnitudes, m_vSpectrum, m_vResponse, m_vWindow;
+    CResponseDesign m_Design;
+    CEQGrid m_Grid; // the design's bins
+    std::vector<float> m_vMagnitudes;
 };

@@ -1,0 +1,27 @@
+#pragma once
+#include "dsp/spectral/LibFFT.h"
+#include <vector>
+
+// Designs impulse responses of 2^order samples from magnitudes, for filters that have to keep to a curve: transforms
+// are four times as long as the responses, which so neither fold nor smear. One thread at a time; nothing but the
+// constructor allocates.
+class CResponseDesign
+{
+public:
+    explicit CResponseDesign(unsigned uOrder);
+
+    long Length() const { return m_lLength; }
+    long NumBins() const { return 2 * m_lLength + 1; } // magnitudes that a design takes, from 0 to half the sample rate
+
+    // Valid until the next call
+    float* LinearPhase(float const* pMagnitudes); // its middle is at half the length
+    float* MinimumPhase(float const* pMagnitudes);
+
+private:
+    float At(long n) const { return (n & 1 ? m_Data.im : m_Data.re)[n / 2]; } // sample n of what was transformed
+
+    const long m_lLength;
+    CLibFFT m_FFT;
+    std::vector<float> m_vData, m_vResponse;
+    const DSPSplitComplex m_Data;
+};
