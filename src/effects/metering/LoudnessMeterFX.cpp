@@ -3,9 +3,7 @@
 CLoudnessMeterFX::CLoudnessMeterFX(float fFs, long lChannels, long lMaxFrames, TAudioBusFormat eLayout)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f),
       m_Meter(m_ProcData, eLayout)
-{
-    SetRunning(false);
-}
+{}
 
 void CLoudnessMeterFX::ResetIntegrationAndRange()
 {
