@@ -1,0 +1,56 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+// Tube stages, tape, pedals, amplifiers, mastering chains and pickups, by number. Each is made for one channel and one
+// sample rate. They are filters around a curve, with one row of a table each; trained models could take their places.
+namespace VAVozivuzOvuzadov {
+
+// 0 to 9 saturation, which take a control from 0 to 1; 10 to 15 mastering chains; 16 to 23 pickups; 24 to 49 pedals and
+// amplifiers
+enum RealtimeFXModel : int {};
+
+// Processing belongs to the audio thread, everything else to the main thread
+class IRealtimeModel
+{
+public:
+    virtual ~IRealtimeModel() = default;
+    // The answer lies in a buffer of the model's own until the next call; at most 8192 frames
+    virtual float* Process(float const* pIn, float const* pControl, int iFrames) = 0; // one control value a frame
+    virtual float* Process(float const* pIn, int iFrames) = 0;
+
+    // In this order before the first block; the first two suffice
+    virtual void Allocate() = 0;
+    virtual void Clear() = 0;
+    virtual void Start() {}
+    // In this order at the end, with Clear in between; Allocate begins anew
+    virtual void Stop() {}
+    virtual void Free() = 0;
+    virtual long Query() const = 0; // the latency in frames
+};
+
+struct ModelLoudnessPair
+{
+    float value, dB; // the gain that keeps the loudness at this control value
+};
+
+struct ModelData
+{
+    std::unique_ptr<IRealtimeModel> model;
+    unsigned latency = 0;                    // in frames; the same for all models but the pickups, which have none
+    std::vector<ModelLoudnessPair> loudness; // by rising values; empty for models without a control
+};
+
+struct ModelFactory
+{
+    // Null for an unknown model, and above 96 kHz. Pickups are made for 44.1 kHz and take any rate.
+    static std::unique_ptr<ModelData> createModelData(RealtimeFXModel eModel, double dRate, int iOption);
+};
+struct Helpers
+{
+    static int numConditioningValues(RealtimeFXModel eModel);
+};
+void clearModelCache(); // what models of one kind share, when none of them is left
+
+std::unique_ptr<IRealtimeModel> CreatePickupModel(int iPickup); // 0 to 7
+}

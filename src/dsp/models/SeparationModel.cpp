@@ -1,0 +1,140 @@
+#include "dsp/models/SeparationModel.h"
+#include "platform/Bundles.h"
+#include "platform/FFT.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr long kFrames = CSeparationModel::kFrames, kBins = CSeparationModel::kBins;
+static constexpr long kOrder = 11, kSize = 1 << kOrder, kHop = 512;
+static constexpr long kMedian = 17, kAround = kMedian / 2; // values that a median looks at
+static constexpr float kBinWidth = 44100.0f / float(kSize), kBassEnd = 120.0f, kBassGone = 250.0f; // Hz
+
+__KolxURL* ke77nsfms3_8024::URLOfModelInThisBundle()
+{
+    return __KolxURL::CreateFromPath("/VXDSP/Models/Separation", false); // a name, not a file
+}
+
+struct TSpectra // of both channels, frame by frame
+{
+    std::vector<float> m_aRe[2], m_aIm[2];
+};
+
+static bool Transform(MLArray const& input, TSpectra& spectra)
+{
+    OpaqueFFTSetup* const pFFT = FFTCreate(kOrder);
+    if (!pFFT)
+        return false;
+    std::vector<float> vWindow(kSize), vFrame(kSize), vRe(kSize / 2), vIm(kSize / 2);
+    Vec::Hann(vWindow.data(), kSize, false);
+    Vec::Scale(vWindow.data(), 0.5f, vWindow.data(), kSize); // the transform doubles
+    const DSPSplitComplex split = { vRe.data(), vIm.data() };
+    for (long c = 0; c < 2; ++c) {
+        float const* const pIn = input.Data() + c * input.Stride(1);
+        spectra.m_aRe[c].resize(size_t(kFrames * kBins));
+        spectra.m_aIm[c].resize(size_t(kFrames * kBins));
+        for (long t = 0; t < kFrames; ++t) {
+            const long lStart = t * kHop - kSize / 2, lSkip = std::max(-lStart, 0L);
+            const long lEnd = std::min(CSeparationModel::kSamples - lStart, kSize);
+            std::fill(vFrame.begin(), vFrame.end(), 0.0f);
+            Vec::Mul(pIn + lStart + lSkip, vWindow.data() + lSkip, vFrame.data() + lSkip, Vec::TLen(lEnd - lSkip));
+            for (long i = 0; i < kSize / 2; ++i) {
+                vRe[size_t(i)] = vFrame[size_t(2 * i)];
+                vIm[size_t(i)] = vFrame[size_t(2 * i + 1)];
+            }
+            FFTReal(pFFT, &split, kOrder, 1);
+            float *const pRe = &spectra.m_aRe[c][size_t(t * kBins)], *const pIm = &spectra.m_aIm[c][size_t(t * kBins)];
+            std::copy(vRe.begin(), vRe.end(), pRe);
+            std::copy(vIm.begin(), vIm.end(), pIm);
+            pRe[kBins - 1] = vIm[0]; // the highest bin lies beside the lowest
+            pIm[0] = pIm[kBins - 1] = 0.0f;
+        }
+    }
+    FFTDestroy(pFFT);
+    return true;
+}
+
+// The median of the values around each; behind both ends the last one goes on
+static void SlidingMedian(float const* pIn, long lStride, float* pOut, long lCount)
+{
+    const auto at = [=](long i) { return pIn[std::clamp(i, 0L, lCount - 1) * lStride]; };
+    float aSorted[kMedian];
+    for (long i = 0; i < kMedian; ++i)
+        aSorted[i] = at(i - kAround);
+    std::sort(aSorted, aSorted + kMedian);
+    for (long i = 0; i < lCount; ++i) {
+        pOut[i * lStride] = aSorted[kAround];
+        const float fOld = at(i - kAround), fNew = at(i + kAround + 1);
+        long k = std::lower_bound(aSorted, aSorted + kMedian - 1, fOld) - aSorted;
+        for (; k + 1 < kMedian && aSorted[k + 1] < fNew; ++k)
+            aSorted[k] = aSorted[k + 1];
+        for (; k > 0 && aSorted[k - 1] > fNew; --k)
+            aSorted[k] = aSorted[k - 1];
+        aSorted[k] = fNew;
+    }
+}
+
+// One frame's shares of the stems, kBins each; they add up to 1
+static void MakeMasks(TSpectra const& spectra, float const* pLasting, float const* pSpread, long t, float* pMasks)
+{
+    constexpr long kNear = 2; // frames on both sides that tell where a sound comes from
+    const long lFirst = std::max(t - kNear, 0L), lEnd = std::min(t + kNear + 1, kFrames);
+    for (long i = 0; i < kBins; ++i) {
+        float fLeft = 0.0f, fRight = 0.0f, fBoth = 0.0f;
+        for (long n = lFirst; n < lEnd; ++n) {
+            const size_t u = size_t(n * kBins + i);
+            const float fLRe = spectra.m_aRe[0][u], fLIm = spectra.m_aIm[0][u];
+            const float fRRe = spectra.m_aRe[1][u], fRIm = spectra.m_aIm[1][u];
+            fLeft += fLRe * fLRe + fLIm * fLIm;
+            fRight += fRRe * fRRe + fRIm * fRIm;
+            fBoth += fLRe * fRRe + fLIm * fRIm;
+        }
+        const float fPower = fLeft + fRight + 1e-20f;
+        const float fAlike = std::clamp(2.0f * fBoth / fPower, 0.0f, 1.0f), fSide = (fRight - fLeft) / fPower;
+        const float fSpread = pSpread[i] * pSpread[i], fLasting = pLasting[i] * pLasting[i];
+        const float fPercussion = fSpread / (fLasting + fSpread + 1e-20f);
+        const float fLow = std::clamp((kBassGone - float(i) * kBinWidth) / (kBassGone - kBassEnd), 0.0f, 1.0f);
+        const float fBass = (1.0f - fPercussion) * fLow, fRest = (1.0f - fPercussion) * (1.0f - fLow);
+        const float fCentre = fRest * fAlike * fAlike * fAlike * fAlike;
+        const auto set = [=](EStem eStem, float f) { pMasks[long(eStem) * kBins + i] = f; };
+        set(EStem::Bass, fBass);
+        set(EStem::Percussion, fPercussion);
+        set(EStem::Centre, fCentre);
+        set(EStem::Left, (fRest - fCentre) * std::max(-fSide, 0.0f));
+        set(EStem::Right, (fRest - fCentre) * std::max(fSide, 0.0f));
+        set(EStem::Ambience, (fRest - fCentre) * (1.0f - std::abs(fSide)));
+    }
+}
+
+bool CSeparationModel::Predict(MLArray const& input, MLPredictOptions const& options)
+{
+    const auto real = options.m_Outputs.find("var_11707"), imaginary = options.m_Outputs.find("var_11751");
+    const auto fits = [&](auto it) {
+        return it != options.m_Outputs.end() && it->second->HasShape({ 1, 2 * kStems, kFrames, kBins });
+    };
+    TSpectra spectra;
+    if (!input.HasShape({ 1, 2, kSamples }) || !fits(real) || !fits(imaginary) || !Transform(input, spectra))
+        return false;
+
+    std::vector<float> vLevel(size_t(kFrames * kBins)), vLasting(vLevel.size()), vSpread(vLevel.size());
+    for (size_t i = 0; i < vLevel.size(); ++i)
+        vLevel[i] = std::sqrt(spectra.m_aRe[0][i] * spectra.m_aRe[0][i] + spectra.m_aIm[0][i] * spectra.m_aIm[0][i]) +
+                    std::sqrt(spectra.m_aRe[1][i] * spectra.m_aRe[1][i] + spectra.m_aIm[1][i] * spectra.m_aIm[1][i]);
+    for (long i = 0; i < kBins; ++i)
+        SlidingMedian(&vLevel[size_t(i)], kBins, &vLasting[size_t(i)], kFrames);
+    for (long t = 0; t < kFrames; ++t)
+        SlidingMedian(&vLevel[size_t(t * kBins)], 1, &vSpread[size_t(t * kBins)], kBins);
+
+    std::vector<float> vMasks(size_t(kStems * kBins));
+    for (long t = 0; t < kFrames; ++t) {
+        const size_t u = size_t(t * kBins);
+        MakeMasks(spectra, &vLasting[u], &vSpread[u], t, vMasks.data());
+        for (long s = 0; s < kStems; ++s)
+            for (long c = 0; c < 2; ++c)
+                for (auto const& [pOut, pPart] : { std::pair(real->second, &spectra.m_aRe[c][u]),
+                                                   std::pair(imaginary->second, &spectra.m_aIm[c][u]) })
+                    Vec::Mul(&vMasks[size_t(s * kBins)], pPart,
+                             pOut->Data() + (2 * s + c) * pOut->Stride(1) + t * pOut->Stride(2), Vec::TLen(kBins));
+    }
+    return true;
+}
