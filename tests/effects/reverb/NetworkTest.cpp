@@ -1,4 +1,4 @@
-#include "Sound.h"
+#include "effects/reverb/Decay.h"
 #include "effects/reverb/network/QuasarReverb.h"
 #include "effects/reverb/network/SchroederReverbFX.h"
 #include <doctest/doctest.h>
@@ -24,21 +24,6 @@ static TSound Impulse(size_t uFrames)
     std::vector<float> v(uFrames);
     v[0] = 1.0f;
     return { v, v };
-}
-
-// Seconds to fall by 60 dB, from the fall between two levels of what is still to come
-static double DecayTime(const std::vector<float>& v, double dFs)
-{
-    std::vector<double> vRest(v.size() + 1);
-    for (size_t i = v.size(); i-- > 0;)
-        vRest[i] = vRest[i + 1] + double(v[i]) * double(v[i]);
-    const auto below = [&](double dDB) {
-        size_t i = 0;
-        while (i < v.size() && vRest[i] > vRest[0] * std::pow(10.0, 0.1 * dDB))
-            ++i;
-        return double(i);
-    };
-    return (below(-30.0) - below(-10.0)) * 3.0 / dFs;
 }
 
 TEST_CASE("Reverb network: the decay time is what is set, at every rate, quality and precision")

@@ -73,19 +73,28 @@ private:
 
 // All tones pass equally, spread over time. pOut may be pIn.
 template <class T>
-void RunAllpass(CReverbLine<T>& line, size_t uNow, long lOld, long lNew, T gain, const TPlanShare<T>& share,
-                const T* pIn, T* pOut, long lFrames)
+void RunAllpass(CReverbLine<T>& line, size_t uNow, long lOld, long lNew, T oldGain, T newGain,
+                const TPlanShare<T>& share, const T* pIn, T* pOut, long lFrames)
 {
+    const bool bGlides = oldGain != newGain && share.Moves();
     const long lStep = std::min({ lOld, lNew, CReverbLine<T>::kMaxFrames });
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
         n = std::min(lFrames - lDone, lStep);
         T aScratch[CReverbLine<T>::kMaxFrames], aNew[CReverbLine<T>::kMaxFrames];
         const T* const pOld = line.Read(uNow + size_t(lDone), lOld, lNew, share.From(lDone), aScratch, n);
         for (long i = 0; i < n; ++i) {
+            const T gain = bGlides ? share.Mix(oldGain, newGain, lDone + i) : newGain;
             const T in = pIn[lDone + i], out = pOld[i] - gain * in;
             aNew[i] = in + gain * out;
             pOut[lDone + i] = out;
         }
         line.Write(uNow + size_t(lDone), aNew, n);
     }
+}
+
+template <class T>
+void RunAllpass(CReverbLine<T>& line, size_t uNow, long lOld, long lNew, T gain, const TPlanShare<T>& share,
+                const T* pIn, T* pOut, long lFrames)
+{
+    RunAllpass(line, uNow, lOld, lNew, gain, gain, share, pIn, pOut, lFrames);
 }
