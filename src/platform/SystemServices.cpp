@@ -152,6 +152,13 @@ void SwapData(void* p, int const* pWidths, long lCount)
         Reverse(pField, size_t(pWidths[i]));
 }
 
+void SwapEmbeddedFSSpec(void* pTo, void const* pFrom)
+{
+    static constexpr int kWidths[] = { 2, 4 }; // volume and folder, then the name
+    std::memmove(pTo, pFrom, 70);
+    SwapData(pTo, kWidths, 2);
+}
+
 static TShared<bool> s_bOneByOne{ false }, s_bDesko{ false }, s_bMobix{ false }, s_bTested{ false };
 int VUraDER::ID() { return s_bOneByOne ? 2 : 0; }
 void VUraDER::SetOneByOne(bool b) { s_bOneByOne = b; }

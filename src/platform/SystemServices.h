@@ -53,6 +53,7 @@ void PSwapInt16(void* p, long lCount);
 void PSwapInt32(void* p, long lCount);
 void PSwapCopyInt32(void* pTo, void const* pFrom, long lCount);
 void SwapData(void* p, int const* pWidths, long lCount); // each field by its width
+void SwapEmbeddedFSSpec(void* pTo, void const* pFrom);   // the 70 bytes that old settings name a file with
 
 // Vector kernels of the host's own. There are none here: plain code does the same, and a test may ask for voices one by
 // one.
@@ -74,3 +75,9 @@ void SetSkiffleHost(bool bDesktop, bool bMobile);
 bool AmIBeingTested();
 void SetBeingTested(bool b);
 inline bool GlobalIsTestApp() { return false; }
+// Hosts whose content comes packed; there are none here
+inline bool IsZPMModeANY() { return false; }
+inline bool IsZPMModeTessera() { return false; }
+inline bool IsZPMModeSkiffleMobix() { return false; }
+inline bool IsZPMModeDisableSettingsInAppBundle() { return false; }
+inline bool IsZPMDisableNimblerKeyTrackingOnLoad() { return false; }

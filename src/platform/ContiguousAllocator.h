@@ -1,0 +1,42 @@
+#pragma once
+#include "platform/AlignedBuffer.h"
+#include "platform/FFT.h"
+#include <vector>
+
+// Many buffers in one piece of memory, each 64-byte aligned:
+//     m_Allocator.NeedArrayOfBuffers(m_apLines, lChannels, lFrames);
+//     m_Allocator.NeedArrayOfBuffers(m_aSpectra, lChannels, lBins);
+//     m_Allocator.ExecuteAllocationAndUpdatePointers();
+class CContiguousAllocator
+{
+public:
+    CContiguousAllocator() = default;
+    CContiguousAllocator(const CContiguousAllocator&) = delete;
+    CContiguousAllocator& operator=(const CContiguousAllocator&) = delete;
+
+    // The array of pointers stays the caller's, and gets its values later. A second request for it replaces the first.
+    template <class T> void NeedArrayOfBuffers(T** ppArray, long lBuffers, long lLength)
+    {
+        Need(ppArray, lBuffers, lLength, sizeof(T),
+             [](void* p, long i, unsigned char* pMemory) { static_cast<T**>(p)[i] = reinterpret_cast<T*>(pMemory); });
+    }
+    void NeedArrayOfBuffers(DSPSplitComplex* pArray, long lBuffers, long lLength);
+
+    // Zeroes everything; the old memory goes when the new one stands. Throws std::bad_alloc and changes nothing then.
+    void ExecuteAllocationAndUpdatePointers();
+    void Clear() { m_Memory.Clear(); } // also on the audio thread
+
+private:
+    using TAssign = void (*)(void* pArray, long lBuffer, unsigned char* pMemory);
+    struct TRequest
+    {
+        void* m_pArray;
+        long m_lBuffers;
+        size_t m_uBytes; // of one buffer, with what fills it up
+        TAssign m_pAssign;
+    };
+    void Need(void* pArray, long lBuffers, long lLength, size_t uElement, TAssign pAssign);
+
+    std::vector<TRequest> m_vRequests;
+    CAlignedBuffer<unsigned char> m_Memory;
+};
