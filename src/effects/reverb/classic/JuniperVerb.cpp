@@ -44,9 +44,10 @@ static long CheckedOutputs(long lInputs, long lOutputs)
 
 CJuniperVerb::CJuniperVerb(float fFs, long lInputs, long lOutputs, long lMaxFrames)
     : CBasicFX(fFs, lInputs, CheckedOutputs(lInputs, lOutputs), nullptr, std::min(lMaxFrames, kMaxBlock)),
-      m_lFadeLength(CGlide::Frames(30.0f, fFs)), m_ProcData(kMaxBlock, fFs, 1L),
-      m_HighCut(int(lOutputs), 1, m_ProcData, true, false), m_Crossover(2, 1, m_ProcData, true, true)
+      m_ProcData(kMaxBlock, fFs, 1L), m_HighCut(int(lOutputs), 1, m_ProcData, true, false),
+      m_Crossover(2, 1, m_ProcData, true, true)
 {
+    m_Fade.SetLength(CGlide::Frames(30.0f, fFs));
     for (size_t c = 0; c < 2; ++c) {
         m_aInputs[c].Allocate(long(1.5f * fFs), c);
         for (CReverbLine<float>& line : m_aaAllpasses[c])
@@ -161,7 +162,8 @@ void CJuniperVerb::TakePlan()
         return;
     m_Old = m_bFresh ? m_Next : m_Now;
     m_Now = m_Next;
-    m_lFadeLeft = m_bFresh ? 0 : m_lFadeLength;
+    if (!m_bFresh)
+        m_Fade.Start();
     // Once the lows have combs of their own they keep them: there is their tail
     m_Now.m_bLowCombs = m_Next.m_bLowCombs = m_Next.m_bLowCombs || m_Old.m_bLowCombs;
     for (long k = m_Old.m_lCombs; k < m_Now.m_lCombs; ++k) {
@@ -195,18 +197,16 @@ void CJuniperVerb::Reset()
     for (CGlide* p : { &m_Dry, &m_Reverb, &m_Early, &m_LowLevel })
         p->Jump();
     m_TankInput.JumpTo(1.0f);
-    m_lFadeLeft = 0;
+    m_Fade.Stop();
     m_bFresh = true;
 }
 
 long CJuniperVerb::OnProcess(TProcessInfo* pInfo)
 {
     for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
-        if (m_lFadeLeft == 0)
+        if (!m_Fade.Moves())
             TakePlan();
-        n = pInfo->m_lFrames - lDone;
-        if (m_lFadeLeft > 0)
-            n = std::min(n, m_lFadeLeft);
+        n = m_Fade.Next(pInfo->m_lFrames - lDone);
         float *apIn[2], *apOut[2];
         for (long c = 0; c < m_lNumOutputs; ++c) {
             apIn[c] = pInfo->m_ppInputs[std::min(c, m_lNumInputs - 1)] + lDone;
@@ -214,7 +214,7 @@ long CJuniperVerb::OnProcess(TProcessInfo* pInfo)
         }
         RunPiece(apIn, apOut, n);
         m_uNow += size_t(n);
-        if (m_lFadeLeft > 0 && (m_lFadeLeft -= n) == 0)
+        if (m_Fade.Advance(n))
             m_Old = m_Now;
     }
     return pInfo->m_lFrames;
@@ -223,10 +223,7 @@ long CJuniperVerb::OnProcess(TProcessInfo* pInfo)
 void CJuniperVerb::RunPiece(float* const (&apIn)[2], float* const (&apOut)[2], long lFrames)
 {
     const TRamp dry = m_Dry.Next(lFrames), early = m_Early.Next(lFrames), reverb = m_Reverb.Next(lFrames);
-    const TPlanShare<float> share =
-        m_lFadeLeft > 0
-            ? TPlanShare<float>{ 1.0f - float(m_lFadeLeft) / float(m_lFadeLength), 1.0f / float(m_lFadeLength) }
-            : TPlanShare<float>{};
+    const TPlanShare<float> share = m_Fade.Share<float>();
     m_ProcData.BeginBlock(lFrames);
     for (long c = 0; c < m_lNumOutputs; ++c) {
         CopyFinite(apIn[c], m_aaDry[c], lFrames);

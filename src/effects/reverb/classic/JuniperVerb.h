@@ -66,7 +66,7 @@ private:
     void RunTank(const TPlanShare<float>& share, long lFrames);
 
     TPlan m_Next, m_Old, m_Now;
-    long m_lFadeLeft = 0, m_lFadeLength;
+    CPlanFade m_Fade;
     bool m_bFresh = true;
 
     size_t m_uNow = 0;

@@ -37,7 +37,7 @@ class CJuniperVerbShell final : public CJuniperBaseShell
     };
     static constexpr TParamRow kParams[] = {
         // index         kind                   name                 short      unit   min   max    positions preset format
-        { kMix,          EParamKind::Linear,    "Mix",               "Mix",     "%",   0,    100,   100, 20,   "%f", { .flags = kHiddenMix } },
+        { kMix,          EParamKind::Linear,    "Mix",               "Mix",     "%",   0,    100,   100, 20 },
         { kDry,          EParamKind::Linear,    "Dry",               "Dry",     "%",   0,    100,   100, 80 },
         { kWet,          EParamKind::Linear,    "Wet",               "Wet",     "%",   0,    100,   100, 20 },
         { kPreDelay,     EParamKind::TwoLinear, "Predelay",          "PreDel",  "ms",  0,    200,   125, 10,   "%f", { .breakValue = 50, .breakPosition = 50 } },

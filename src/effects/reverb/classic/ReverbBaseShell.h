@@ -2,6 +2,10 @@
 #include "effects/modulation/ModulationLayouts.h"
 #include "framework/PlugInShell.h"
 
+// The flags of a mix that stands for a dry and a wet level: for hosts that know no other parameter
+inline constexpr int kHiddenMix =
+    CCTRLController::kFlagAccessible | CCTRLController::kFlagTakenOver | CCTRLController::kFlagHidden;
+
 // What the reverbs have in common that stand in a channel or on a bus
 class CReverbBaseShell : public CPlugInShell
 {
@@ -12,9 +16,6 @@ public:
 
 protected:
     using CPlugInShell::CPlugInShell;
-
-    static constexpr int kHiddenMix = // for hosts that know no other parameter
-        CCTRLController::kFlagAccessible | CCTRLController::kFlagTakenOver | CCTRLController::kFlagHidden;
 
     void SetTo(int iIndex, float fValue) // as the host would
     {

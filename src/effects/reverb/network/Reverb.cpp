@@ -171,7 +171,7 @@ template <class T> void CReverb<T>::Silence()
     m_Combs.Begin(m_uNow);
     for (CBiquadChain* p : { &m_EarlyCuts, &m_LateCuts, &m_OutputCuts })
         p->Reset();
-    m_lFadeLeft = 0;
+    m_PlanFade.Stop();
     m_bFresh = true;
 }
 
@@ -206,7 +206,8 @@ template <class T> void CReverb<T>::TakeSettings()
     m_Old = m_Now;
     m_Now = DesignReverb(m_Settings, m_dRate);
     m_Now.m_lPreDelay = std::min(m_Now.m_lPreDelay, m_aPreDelays[0].MaxDelay());
-    m_lFadeLeft = m_lFadeLength = long(0.03 * m_dRate);
+    m_PlanFade.SetLength(long(0.03 * m_dRate));
+    m_PlanFade.Start();
     if (m_bFresh)
         Arrive();
     else
@@ -218,7 +219,7 @@ template <class T> void CReverb<T>::TakeSettings()
 
 template <class T> void CReverb<T>::Arrive()
 {
-    m_lFadeLeft = 0;
+    m_PlanFade.Stop();
     m_Old = m_Now;
     m_Combs.SetPlans(m_Now, m_Now, m_uNow);
 }
@@ -269,15 +270,13 @@ template <class T> void CReverb<T>::RunPiece(float* const (&apSides)[2], long lF
 {
     float aaEarly[2][kPiece + 2], aaLate[2][kPiece + 2];
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
-        if (m_lFadeLeft == 0)
+        if (!m_PlanFade.Moves())
             TakeSettings();
-        n = std::min({ lFrames - lDone, kChunk, m_lFadeLeft > 0 ? m_lFadeLeft : kChunk });
+        n = m_PlanFade.Next(std::min(lFrames - lDone, kChunk));
         T aaIn[2][kChunk], aaFirst[2][kChunk], aaLast[2][kChunk] = {};
         for (long c = 0; c < 2; ++c)
             std::copy_n(apSides[c] + lDone, n, aaIn[c]);
-        const TPlanShare<T> share =
-            m_lFadeLeft > 0 ? TPlanShare<T>{ T(1) - T(m_lFadeLeft) / T(m_lFadeLength), T(1) / T(m_lFadeLength) }
-                            : TPlanShare<T>{};
+        const TPlanShare<T> share = m_PlanFade.Share<T>();
         RunNetwork(share, { aaIn[0], aaIn[1] }, { aaFirst[0], aaFirst[1] }, { aaLast[0], aaLast[1] }, n);
         for (long c = 0; c < 2; ++c)
             for (long i = 0; i < n; ++i) {
@@ -286,7 +285,7 @@ template <class T> void CReverb<T>::RunPiece(float* const (&apSides)[2], long lF
                 aaLate[c][lDone + i] = float(share.Mix(T(m_Old.m_dLateGain), T(m_Now.m_dLateGain), i) * aaLast[c][i]);
             }
         m_uNow += size_t(n);
-        if (m_lFadeLeft > 0 && (m_lFadeLeft -= n) == 0)
+        if (m_PlanFade.Advance(n))
             Arrive();
     }
 

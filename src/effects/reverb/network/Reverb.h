@@ -130,7 +130,7 @@ private:
 
     // From one plan to the next
     TReverbPlan m_Old, m_Now;
-    long m_lFadeLeft = 0, m_lFadeLength = 1;
+    CPlanFade m_PlanFade;
     bool m_bFresh = true; // nothing sounds yet
 
     size_t m_uNow = 0;

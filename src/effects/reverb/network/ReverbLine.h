@@ -13,6 +13,28 @@ template <class T> struct TPlanShare
     TPlanShare From(long i) const { return { At(i), m_Step }; }
 };
 
+// The frames from one plan to the next
+class CPlanFade
+{
+public:
+    void SetLength(long lFrames) { m_lLength = lFrames; }
+    void Start() { m_lLeft = m_lLength; }
+    void Stop() { m_lLeft = 0; }
+    bool Moves() const { return m_lLeft > 0; }
+    long Next(long lFrames) const { return Moves() ? std::min(lFrames, m_lLeft) : lFrames; } // so many have one share
+    template <class T> TPlanShare<T> Share() const
+    {
+        return Moves() ? TPlanShare<T>{ T(1) - T(m_lLeft) / T(m_lLength), T(1) / T(m_lLength) } : TPlanShare<T>{};
+    }
+    bool Advance(long lFrames) // true when it arrives
+    {
+        return Moves() && (m_lLeft -= lFrames) == 0;
+    }
+
+private:
+    long m_lLength = 1, m_lLeft = 0;
+};
+
 // A delay line whose length is chosen when it is read. All lines of a reverb count frames with one clock; to forget, a
 // line only remembers when it began: what was before is silent.
 template <class T> class CReverbLine

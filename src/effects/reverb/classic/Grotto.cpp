@@ -1,0 +1,259 @@
+#include "effects/reverb/classic/Grotto.h"
+#include "dsp/FiniteSound.h"
+#include "dsp/RangeCheck.h"
+#include "dsp/Units.h"
+#include <cmath>
+#include <stdexcept>
+
+static constexpr long kDistances[] = {
+    882, 1279, 1075, 1509, 1634, 1193, 978
+}; // frames from echo to echo, at 44.1 and 48 kHz
+static constexpr float kAllpassSeconds[2][4] = { { 0.001f, 0.00585f, 0.0197f, 0.0093f },
+                                                 { 0.00101f, 0.00595f, 0.01901f, 0.00925f } };
+static constexpr double kLoop = 0.984375; // a little below 1: rounding errors die out
+
+static long CheckedOutputs(long lInputs, long lOutputs)
+{
+    if (lInputs > lOutputs || lOutputs > 2)
+        throw std::invalid_argument("configuration issue");
+    return lOutputs;
+}
+
+CGrotto::CGrotto(float fFs, long lInputs, long lOutputs)
+    : CBasicFX(fFs, lInputs, CheckedOutputs(lInputs, lOutputs), nullptr, kMaxBlock), m_ProcData(kMaxBlock, fFs, 1L),
+      m_HighCut(int(lInputs), 1, m_ProcData, true, false), m_Lows(int(lInputs), 1, m_ProcData, true, false),
+      m_Highs(int(lInputs), 1, m_ProcData, true, false)
+{
+    const long lScale = std::max(std::lround(fFs / 48000.0f), 1L); // else higher rates have more echoes, and are louder
+    for (long k = 0; k < kMaxTrains; ++k)
+        m_aDistances[k] = lScale * kDistances[k];
+    m_DryFade.SetLength(CGlide::Frames(30.0f, fFs));
+    for (CGlide* p : { &m_DryGain, &m_WetGain, &m_LowGain, &m_Fade, &m_Input })
+        p->SetLength(CGlide::Frames(20.0f, fFs));
+    m_Highs.SetType(-1, 0, eBQHighPass, true);
+    for (long c = 0; c < lInputs; ++c) {
+        m_aDry[c].Allocate(long(5.0f * fFs) + kMaxBlock, size_t(c));
+        m_aInputs[c].Allocate(long(5.0f * fFs) + 6 * m_aDistances[4] + kMaxBlock, size_t(c));
+        for (size_t k = 0; k < kMaxTrains; ++k) {
+            m_aaFirst[c][k].Allocate(m_aDistances[k], 2 * k);
+            m_aaSecond[c][k].Allocate(m_aDistances[k], 2 * k + 1);
+        }
+        m_HighCut.SetInput(c, m_aaWet[c]);
+        m_HighCut.SetOutput(c, m_aaWet[c]);
+        m_Lows.SetInput(c, m_aaWet[c]);
+        m_Lows.SetOutput(c, m_aaLow[c]);
+        m_Highs.SetInput(c, m_aaWet[c]);
+        m_Highs.SetOutput(c, m_aaHigh[c]);
+    }
+    for (long c = 0; c < lOutputs; ++c)
+        for (CReverbLine<float>& line : m_aaAllpasses[c])
+            line.Allocate(long(0.03f * fFs));
+}
+
+long CGrotto::Coefficients(TSettings s)
+{
+    CRangeCheck clamp;
+    const auto hold = [&](float& f, float fMin, float fMax) { f = clamp(f, fMin, fMax); };
+    hold(s.m_fDry, 0.0f, 100.0f);
+    hold(s.m_fDryDelay, 0.0f, 5000.0f);
+    hold(s.m_fWet, 0.0f, 400.0f);
+    for (float* p : { &s.m_fPreDelay, &s.m_fAttack, &s.m_fDecay, &s.m_fHold, &s.m_fRelease })
+        hold(*p, 0.0f, 1000.0f);
+    hold(s.m_fSustain, 0.0f, 100.0f);
+    hold(s.m_fDensity, 0.0f, 100.0f);
+    hold(s.m_fCrossover, 20.0f, 10000.0f);
+    hold(s.m_fLowLevel, -100.0f, 12.0f);
+    hold(s.m_fHighCut, 1000.0f, 6000.0f);
+    hold(s.m_fSpread, 0.0f, 200.0f);
+
+    m_Next.m_lTrains = long(1.0f + 6.0f * s.m_fDensity * 0.01f);
+    m_DryGain.Set(0.01f * s.m_fDry);
+    m_WetGain.Set(0.01f * s.m_fWet / std::sqrt(float(m_Next.m_lTrains)));
+    m_LowGain.Set(GainFromDb(s.m_fLowLevel));
+    m_lNextDryDelay = long(s.m_fDryDelay * 0.001f * m_fFs);
+    m_HighCut.SetFrequency(-1, 0, s.m_fHighCut, true);
+    m_Lows.SetFrequency(-1, 0, s.m_fCrossover, true);
+    m_Highs.SetFrequency(-1, 0, s.m_fCrossover, true);
+    for (long k = 0; k < kMaxTrains; ++k)
+        PlanTrain(s, k);
+    for (long c = 0; c < 2; ++c)
+        for (long k = 0; k < kAllpasses; ++k)
+            m_Next.m_aaAllpasses[c][k] =
+                std::max(long(m_fFs * (s.m_fSpread / 200.0f + 0.5f) * kAllpassSeconds[c][k]), 1L);
+    return clamp.Status();
+}
+
+// Two loops in series make a ramp of each tap: the sound enters once for each corner of the envelope, as loud as the
+// slope changes there, and a last time to end it
+void CGrotto::PlanTrain(const TSettings& s, long k)
+{
+    const long lDistance = m_aDistances[k];
+    const auto count = [&](float fMs) {
+        return std::max(double(long(double(fMs) * 0.001 * double(m_fFs) / double(lDistance))), 1.0);
+    };
+    const double dAttack = count(s.m_fAttack), dDecay = count(s.m_fDecay), dHold = count(s.m_fHold),
+                 dRelease = count(s.m_fRelease), dLevel = 0.01 * double(s.m_fSustain);
+    const double aEnd[4] = { dAttack, dAttack + dDecay, dAttack + dDecay + dHold, dAttack + dDecay + dHold + dRelease };
+    const double aLevel[4] = { 1.0, dLevel, dLevel, 0.0 };
+
+    double aGain[kCorners];
+    // What the first n taps add up to, so many echoes after the first one
+    const auto level = [&](long n, double dEchoes) {
+        double dSum = 0.0;
+        for (long i = 0; i < n; ++i) {
+            const double dSince = dEchoes - (i == 0 ? 0.0 : aEnd[i - 1] + 1.0);
+            dSum += aGain[i] * (dSince + 1.0) * std::pow(kLoop, dSince);
+        }
+        return dSum;
+    };
+    for (long i = 0; i < 4; ++i) {
+        const double dSince = i == 0 ? dAttack : aEnd[i] - aEnd[i - 1] - 1.0;
+        aGain[i] = (aLevel[i] - level(i, aEnd[i])) / ((dSince + 1.0) * std::pow(kLoop, dSince));
+    }
+    aGain[4] = -level(4, aEnd[3] + 1.0);
+
+    TTrain& train = m_Next.m_aTrains[k];
+    const long lPreDelay = long(s.m_fPreDelay * 0.001f * m_fFs) + 1;
+    for (long i = 0; i < kCorners; ++i) {
+        train.m_aAt[i] = lPreDelay + (i == 0 ? 0 : (long(aEnd[i - 1]) + 1) * lDistance);
+        train.m_aGain[i] = float(aGain[i]);
+    }
+}
+
+void CGrotto::ForgetWet()
+{
+    for (long c = 0; c < m_lNumInputs; ++c) {
+        m_aInputs[c].Begin(m_uNow);
+        for (long k = 0; k < kMaxTrains; ++k) {
+            m_aaFirst[c][k].Begin(m_uNow);
+            m_aaSecond[c][k].Begin(m_uNow);
+        }
+    }
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        for (CReverbLine<float>& line : m_aaAllpasses[c])
+            line.Begin(m_uNow);
+    for (CBiquadChain* p : { &m_HighCut, &m_Lows, &m_Highs })
+        p->Reset();
+}
+
+void CGrotto::Reset()
+{
+    for (long c = 0; c < m_lNumInputs; ++c)
+        m_aDry[c].Begin(m_uNow);
+    ForgetWet();
+    for (CGlide* p : { &m_DryGain, &m_WetGain, &m_LowGain })
+        p->Jump();
+    m_Fade.JumpTo(1.0f);
+    m_Input.JumpTo(1.0f);
+    m_DryFade.Stop();
+    m_bFresh = true;
+}
+
+long CGrotto::OnProcess(TProcessInfo* pInfo)
+{
+    if (m_bFresh) {
+        m_Now = m_Next;
+        m_lDryDelay = m_lOldDryDelay = m_lNextDryDelay;
+        m_bFresh = false;
+    }
+    // What sounds belongs to the old envelope and would never end under a new one: the reverb fades out and starts
+    // afresh
+    if (m_Now != m_Next && m_Fade.Value() == 0.0f) {
+        m_Now = m_Next;
+        ForgetWet();
+        m_Input.JumpTo(0.0f);
+    }
+    for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
+        if (!m_DryFade.Moves() && m_lDryDelay != m_lNextDryDelay) {
+            m_lDryDelay = m_lNextDryDelay;
+            m_DryFade.Start();
+        }
+        n = m_DryFade.Next(pInfo->m_lFrames - lDone);
+        RunPiece(pInfo, lDone, n);
+        m_uNow += size_t(n);
+        if (m_DryFade.Advance(n))
+            m_lOldDryDelay = m_lDryDelay;
+    }
+    return pInfo->m_lFrames;
+}
+
+void CGrotto::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
+{
+    const TRamp dry = m_DryGain.Next(lFrames), wet = m_WetGain.Next(lFrames), low = m_LowGain.Next(lFrames),
+                fade = m_Fade.To(m_Now == m_Next ? 1.0f : 0.0f, lFrames), input = m_Input.To(1.0f, lFrames);
+    const auto share = m_DryFade.Share<float>();
+    for (long c = 0; c < m_lNumInputs; ++c) {
+        CopyFinite(pInfo->m_ppInputs[c] + lFrom, m_aInput, lFrames);
+        for (long lDone = 0, n; lDone < lFrames; lDone += n) {
+            n = std::min(lFrames - lDone, CReverbLine<float>::kMaxFrames);
+            const size_t uNow = m_uNow + size_t(lDone);
+            m_aDry[c].Write(uNow, m_aInput + lDone, n);
+            float aRead[CReverbLine<float>::kMaxFrames];
+            const float* const p = m_aDry[c].Read(uNow, m_lOldDryDelay, m_lDryDelay, share.From(lDone), aRead, n);
+            std::copy_n(p, n, m_aaDelayed[c] + lDone);
+        }
+        if (input.Moves())
+            input.Scale(m_aInput, m_aInput, lFrames);
+        RunTrains(c, lFrames);
+    }
+    m_ProcData.BeginBlock(lFrames);
+    m_HighCut.Process();
+    m_Lows.Process();
+    m_Highs.Process();
+    for (long c = 0; c < m_lNumInputs; ++c) {
+        low.Scale(m_aaLow[c], m_aaWet[c], lFrames);
+        for (long i = 0; i < lFrames; ++i)
+            m_aaWet[c][i] -= m_aaHigh[c][i];
+    }
+
+    for (long c = 0; c < m_lNumOutputs; ++c) {
+        const long lInput = std::min(c, m_lNumInputs - 1);
+        const float* pIn = m_aaWet[lInput];
+        for (long k = kAllpasses; k-- > 0;) {
+            const long lLength = m_Now.m_aaAllpasses[c][k];
+            for (long lDone = 0, n; lDone < lFrames; lDone += n) {
+                n = std::min(lFrames - lDone, CReverbLine<float>::kMaxFrames);
+                RunAllpass(m_aaAllpasses[c][k], m_uNow + size_t(lDone), lLength, lLength, 0.7f, {}, pIn + lDone,
+                           m_aOut + lDone, n);
+            }
+            pIn = m_aOut;
+        }
+        float* const pOut = pInfo->m_ppOutputs[c] + lFrom;
+        wet.Scale(m_aOut, m_aOut, lFrames);
+        dry.Scale(m_aaDelayed[lInput], pOut, lFrames);
+        fade.Add(m_aOut, pOut, lFrames);
+    }
+}
+
+void CGrotto::RunTrains(long lInput, long lFrames)
+{
+    constexpr float g = float(kLoop);
+    for (long lDone = 0, n; lDone < lFrames; lDone += n) {
+        n = std::min(lFrames - lDone, CReverbLine<float>::kMaxFrames);
+        const size_t uNow = m_uNow + size_t(lDone);
+        m_aInputs[lInput].Write(uNow, m_aInput + lDone, n);
+        float* const pOut = m_aaWet[lInput] + lDone;
+        std::fill_n(pOut, n, 0.0f);
+        for (long k = 0; k < m_Now.m_lTrains; ++k) {
+            const TTrain& train = m_Now.m_aTrains[k];
+            float aRead[CReverbLine<float>::kMaxFrames], aSum[CReverbLine<float>::kMaxFrames] = {};
+            for (long j = 0; j < kCorners; ++j) {
+                const float* const p = m_aInputs[lInput].Read(uNow, train.m_aAt[j], aRead, n);
+                const float fGain = train.m_aGain[j];
+                for (long i = 0; i < n; ++i)
+                    aSum[i] += fGain * p[i];
+            }
+            CReverbLine<float>&first = m_aaFirst[lInput][k], &second = m_aaSecond[lInput][k];
+            const float* const pFirst = first.Read(uNow, m_aDistances[k], aRead, n);
+            for (long i = 0; i < n; ++i)
+                aSum[i] += g * pFirst[i];
+            first.Write(uNow, aSum, n);
+            const float* const pSecond = second.Read(uNow, m_aDistances[k], aRead, n);
+            for (long i = 0; i < n; ++i) {
+                pOut[i] += pSecond[i];
+                aSum[i] += g * pSecond[i];
+            }
+            second.Write(uNow, aSum, n);
+        }
+    }
+}

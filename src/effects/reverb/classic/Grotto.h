@@ -1,0 +1,77 @@
+#pragma once
+#include "dsp/filters/BiquadChain.h"
+#include "dsp/glide/Glide.h"
+#include "effects/reverb/network/ReverbLine.h"
+#include "framework/BasicFX.h"
+#include "framework/ProcData.h"
+
+// A reverb with an envelope: trains of echoes whose level rises, falls, holds and ends as it is set, then two bands and
+// allpasses. The dry sound may be delayed, so that the reverb comes first.
+class CGrotto final : public CBasicFX
+{
+public:
+    struct TSettings
+    {
+        float m_fDry, m_fDryDelay, m_fWet;      // %, ms, %
+        float m_fPreDelay, m_fAttack, m_fDecay; // ms
+        float m_fSustain;                       // %, the level that the decay leads to
+        float m_fHold, m_fRelease;              // ms
+        float m_fDensity;                       // %
+        float m_fCrossover, m_fLowLevel;        // Hz, dB
+        float m_fHighCut;                       // Hz, up to 6000
+        float m_fSpread;                        // %, how far the allpasses spread the echoes
+
+        float Length() const { return m_fPreDelay + m_fAttack + m_fDecay + m_fHold + m_fRelease; }
+    };
+
+    // Throws std::invalid_argument for more inputs than outputs, and above two of them
+    CGrotto(float fFs, long lInputs, long lOutputs);
+
+    long Coefficients(TSettings s); // values out of range are clamped and reported
+    static long RegionGate(const TSettings& s, float fFs)
+    {
+        return long(0.002f * fFs * std::max(s.m_fDryDelay, s.Length()));
+    }
+
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+private:
+    static constexpr long kMaxTrains = 7, kCorners = 5, kAllpasses = 4, kMaxBlock = 256;
+
+    // Echoes at even distances
+    struct TTrain
+    {
+        long m_aAt[kCorners] = {}; // frames after the sound: where the envelope bends
+        float m_aGain[kCorners] = {};
+        bool operator==(const TTrain&) const = default;
+    };
+    struct TPlan
+    {
+        long m_lTrains = 0;
+        TTrain m_aTrains[kMaxTrains];
+        long m_aaAllpasses[2][kAllpasses] = {};
+        bool operator==(const TPlan&) const = default;
+    };
+    void PlanTrain(const TSettings& s, long k);
+    void ForgetWet();
+    void RunTrains(long lInput, long lFrames);
+    void RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames);
+
+    long m_aDistances[kMaxTrains]; // frames between a train's echoes
+    TPlan m_Next, m_Now;
+    bool m_bFresh = true; // nothing sounds yet
+    long m_lNextDryDelay = 0, m_lOldDryDelay = 0, m_lDryDelay = 0;
+    CPlanFade m_DryFade;
+
+    size_t m_uNow = 0;
+    CReverbLine<float> m_aDry[2], m_aInputs[2], m_aaFirst[2][kMaxTrains], m_aaSecond[2][kMaxTrains];
+    CReverbLine<float> m_aaAllpasses[2][kAllpasses];
+    CProcData m_ProcData;
+    CBiquadChain m_HighCut, m_Lows, m_Highs;
+    CGlide m_DryGain, m_WetGain, m_LowGain;
+    CGlide m_Fade, m_Input; // around a new envelope
+
+    float m_aaDelayed[2][kMaxBlock], m_aaWet[2][kMaxBlock], m_aaLow[2][kMaxBlock], m_aaHigh[2][kMaxBlock];
+    float m_aInput[kMaxBlock], m_aOut[kMaxBlock];
+};
