@@ -125,6 +125,8 @@ void CVariEQBaseShell::ControlChange(long lIndex)
     case kEQAnalyzerTop:
     case kEQAnalyzerRange: TellProperty(kEQPropAnalyzerLabels); break;
     case kEQOversampling:
+        if (IsLinear())
+            break;
         SetAllBandsDirty();
         SetProcessDelayChanged();
         break;

@@ -148,6 +148,14 @@ long CMatchEQFX::SetSpecData(long lSet, long lChannels, long lPoints, float cons
     return n;
 }
 
+long CMatchEQFX::SetSpecData(long lSet, CSpecData const& data)
+{
+    float const* apSpectra[kMaxChannels];
+    std::transform(std::begin(data.m_avSpectra), std::end(data.m_avSpectra), apSpectra,
+                   [](TCurve const& v) { return v.data(); });
+    return SetSpecData(lSet, data.m_lChannels, data.m_lPoints, data.m_vHz.data(), apSpectra);
+}
+
 std::unique_ptr<CMatchEQFX::CSpecData> CMatchEQFX::GetSpecData(long lSet, bool bRefresh)
 {
     if (lSet < 0 || lSet >= kNumSpectra)
@@ -181,6 +189,8 @@ long CMatchEQFX::GetGraphData(long lGraph, long lChannel, float* pOut, long lCap
     const std::lock_guard<std::mutex> lock(m_Mutex);
     if (lGraph == kGraphBell) {
         std::copy_n(&m_Bell[1], n, pOut);
+        if (m_Settings.m_fBellQ == 0.0f) // no bell to draw
+            std::fill_n(pOut, n, 0.0f);
         return n;
     }
     TCurves const& curves = lGraph == kGraphReference ? m_aSpectra[kReference]

@@ -72,6 +72,7 @@ public:
     // Other channel counts are spread or averaged. Spectra on another grid are kept but not applied. Answers how many
     // points the grid has, 0 for an unknown set.
     long SetSpecData(long lSet, long lChannels, long lPoints, float const* pHz, float const* const* ppSpectra);
+    long SetSpecData(long lSet, CSpecData const& data);
     void ClearSpecData(long lSet) { SetSpecData(lSet, m_lNumInputs, m_Grid.Count(), m_Grid.Hz(), nullptr); }
     std::unique_ptr<CSpecData> GetSpecData(long lSet, bool bRefresh); // null: never set or learnt
     static bool IsNonZero(float const* const* ppCurves, long lChannels, long lCount);

@@ -138,6 +138,25 @@ TEST_CASE("Track EQ: takes its own settings only, with the values that are fixed
     }
 }
 
+TEST_CASE("Channel EQ: the small one of mobile hosts")
+{
+    struct CMobileHost : CRuntimeFeatures
+    {
+        CMobileHost() { m_bSimplifyPlugInsForSXMobix = m_bSimplifyPlugInsForSXdeskoOS = true; }
+        ~CMobileHost() { m_bSimplifyPlugInsForSXMobix = m_bSimplifyPlugInsForSXdeskoOS = false; }
+    };
+    const CMobileHost host;
+    CPlayedEQ eq(NewInstanceCChannelEQShell(), { { 34, 1 }, { 19, 12 }, { 18, 1000 } });
+    REQUIRE(eq.m_lStatus == 0);
+    CHECK(eq->CtrlValue(6) == doctest::Approx(80.0f).epsilon(0.01));
+    CHECK(eq->CtrlValue(34) == 0.0f); // there is no analyser
+    CHECK(eq->GetController(48) == nullptr);
+    CHECK(eq.EQ().GetdBValueAtFreq(-1, 1000.0f) == doctest::Approx(12.0f).epsilon(0.01));
+    const std::vector<char> v = SettingsOf(*eq);
+    CHECK(eq->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    CHECK(std::string(v.end() - 8, v.end() - 4) == "eDIZ");
+}
+
 static __KolxDictionary const* Property(CPlayedEQ& eq, long lMain, long lSub = 0)
 {
     return KolxCast<__KolxDictionary>(eq->GetProperty(MakeCompletePropertyID(lMain, lSub)));

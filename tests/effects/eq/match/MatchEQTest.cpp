@@ -1,10 +1,9 @@
 #include "Engine.h"
+#include "NoiseFile.h"
 #include "dsp/filters/BiquadChainFX.h"
 #include "dsp/filters/BiquadChainResponse.h"
-#include "platform/AudioFileIO.h"
 #include "platform/Progress.h"
 #include <doctest/doctest.h>
-#include <filesystem>
 #include <thread>
 
 using M = CMatchEQFX;
@@ -196,29 +195,6 @@ TEST_CASE("Match EQ: nothing clicks while filters change")
     // The level moves by some dB while filters of another delay come in
     CHECK(LargestBend(out[0], 9600) < 2.0f * LargestBend(v) / 0.1f * Peak(out[0], 9600));
 }
-
-// A sound file in a folder of its own
-class CNoiseFile
-{
-public:
-    CNoiseFile(long lChannels, long lFrames)
-        : m_sPath(std::filesystem::temp_directory_path() /
-                  ("match-eq-" + std::to_string(lChannels) + "-" + std::to_string(lFrames) + ".wav")),
-          m_File(m_sPath.c_str())
-    {
-        CAudioFileIO io;
-        REQUIRE(io.CreateAndOpenChannels(m_File, lChannels, 24, 44100, 'WAVE') == 0);
-        const std::vector<float> v = Noise(size_t(lChannels * std::max(lFrames, 1L)), 0.25f);
-        if (lFrames)
-            REQUIRE(io.Write(v.data(), 0, lFrames) == 0);
-        REQUIRE(io.Close() == 0);
-    }
-    ~CNoiseFile() { std::filesystem::remove(m_sPath); }
-    bool Exists() const { return std::filesystem::exists(m_sPath); }
-
-    const std::string m_sPath;
-    CFileRef m_File;
-};
 
 TEST_CASE("Match EQ: spectra from files")
 {

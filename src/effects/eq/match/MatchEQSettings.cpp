@@ -1,0 +1,172 @@
+// Settings: parameters and up to three spectra, in records behind them
+#include "effects/eq/match/MatchEQShell.h"
+#include "framework/ChunkStreams.h"
+#include "platform/Host.h"
+#include <algorithm>
+#include <cstring>
+
+using C = CCTRLController;
+using M = CMatchEQFX;
+
+static constexpr uint32_t kTags[M::kNumSpectra] = { 0x544D4D53, 0x43554D53, 0x4D4F4D53 }; // TMMS, CUMS, MOMS
+static constexpr float kMissing = 1e30f; // a parameter that the writer didn't have
+
+// A record holds its tag and length, the numbers of channels and points, the frequencies, and each channel's levels in
+// dB
+static long SizeOf(M::CSpecData const& spectrum) { return 16 + 4 * spectrum.m_lPoints * (spectrum.m_lChannels + 1); }
+
+std::vector<char> CMatchEQShell::MakeSetting()
+{
+    std::unique_ptr<M::CSpecData> apSpectra[M::kNumSpectra];
+    const long lValues = CPlugInShell::OnGetSettings(nullptr);
+    long lSize = lValues;
+    for (long s = 0; s < M::kNumSpectra; ++s)
+        if ((apSpectra[s] = m_pFX->GetSpecData(s, false)))
+            lSize += SizeOf(*apSpectra[s]);
+    std::vector<char> v(static_cast<size_t>(lSize));
+    CPlugInShell::OnGetSettings(v.data());
+    tSetHeader header = ReadSetHeader(v.data());
+    header.size = uint32_t(lSize);
+    std::memcpy(v.data(), &header, sizeof header);
+    for (long i = 1; i < kNumSavedMatchParams; ++i)
+        if (!GetController(int(i)))
+            std::memcpy(v.data() + sizeof header + 4 * i, &kMissing, 4);
+
+    CChunkWriter writer(reinterpret_cast<unsigned char*>(v.data()) + lValues, (unsigned long)(lSize - lValues));
+    for (long s = 0; s < M::kNumSpectra; ++s) {
+        if (!apSpectra[s])
+            continue;
+        M::CSpecData const& spectrum = *apSpectra[s];
+        const unsigned long uPoints = (unsigned long)spectrum.m_lPoints;
+        writer.WriteChunkHeader(kTags[s], int(SizeOf(spectrum)));
+        writer.WriteInt32(int(spectrum.m_lChannels));
+        writer.WriteInt32(int(spectrum.m_lPoints));
+        writer.WriteFloatBuffer(spectrum.m_vHz.data(), uPoints);
+        for (long c = 0; c < spectrum.m_lChannels; ++c)
+            writer.WriteFloatBuffer(spectrum.m_avSpectra[c].data(), uPoints);
+    }
+    return v;
+}
+
+// Hosts ask for the size and then for the data, and spectra may change in between: what was measured is what comes
+long CMatchEQShell::OnGetSettings(void* pBuffer)
+{
+    if (!pBuffer) {
+        m_vKeptSetting = MakeSetting();
+        return long(m_vKeptSetting.size());
+    }
+    const std::vector<char> v = m_vKeptSetting.empty() ? MakeSetting() : std::exchange(m_vKeptSetting, {});
+    std::memcpy(pBuffer, v.data(), v.size());
+    return long(v.size());
+}
+
+// From a whole setting, whose header has been checked. True when there is anything but zeros.
+bool CMatchEQShell::LoadSpectrum(void const* pBlob, long lChunk, long lSpectrum, bool bClear)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    const size_t uChunks = sizeof header + 4 * size_t(header.count);
+    CChunkReader reader(static_cast<unsigned char const*>(pBlob) + uChunks, header.size - uChunks, false);
+    if (!reader.FindChunk(kTags[lChunk])) {
+        if (bClear)
+            m_pFX->ClearSpecData(lSpectrum);
+        return false;
+    }
+    const long lChannels = reader.ReadInt32(), lPoints = reader.ReadInt32();
+    if (lChannels < 1 || lChannels > M::kMaxChannels || lPoints < 1 ||
+        lPoints > reader.GetBytesLeft() / (4 * (lChannels + 1))) {
+        if (bClear) // damaged
+            m_pFX->ClearSpecData(lSpectrum);
+        return false;
+    }
+    std::vector<float> vHz(static_cast<size_t>(lPoints)), vLevels(static_cast<size_t>(lPoints * lChannels));
+    reader.ReadFloatBuffer(vHz.data(), vHz.size());
+    reader.ReadFloatBuffer(vLevels.data(), vLevels.size());
+    float const* apSpectra[M::kMaxChannels] = {};
+    for (long c = 0; c < lChannels; ++c)
+        apSpectra[c] = &vLevels[size_t(c * lPoints)];
+    m_pFX->SetSpecData(lSpectrum, lChannels, lPoints, vHz.data(), apSpectra);
+    return std::any_of(vLevels.begin(), vLevels.end(), [](float f) { return f != 0.0f; });
+}
+
+bool CMatchEQShell::LoadParts(void const* pBlob, unsigned uParts)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    if (!CheckCompatibility(header))
+        return false;
+    GetController(kMatchAction)->SetValue(0.0f, C::kModeLoad, nullptr, -1, kSourceLibrary); // learning ends
+    m_vKeptSetting.clear();
+    m_pFX->Suspend(true);
+    bool abHas[M::kNumSpectra] = {};
+    for (long s = 0; s < M::kNumSpectra; ++s)
+        if (uParts & (kReferencePart << s))
+            abHas[s] = LoadSpectrum(pBlob, s, s, true);
+    // Whoever asks for one spectrum gets the other one when there is no such
+    if (uParts == kReferencePart && !abHas[M::kReference])
+        LoadSpectrum(pBlob, M::kCurrent, M::kReference, false);
+    if (uParts == kCurrentPart && !abHas[M::kCurrent])
+        LoadSpectrum(pBlob, M::kReference, M::kCurrent, false);
+    if (uParts & kParameters) {
+        float aValues[kNumSavedMatchParams] = {};
+        std::memcpy(aValues, static_cast<char const*>(pBlob) + sizeof header,
+                    4 * std::min(size_t(header.count), std::size(aValues)));
+        LoadParameters(header, aValues, abHas);
+    }
+    m_pFX->Suspend(false);
+    m_pFX->TakeModificationCleared();
+    ControllerChanged();
+    return true;
+}
+
+void CMatchEQShell::LoadParameters(tSetHeader const& header, float const* pValues, bool const (&abHas)[M::kNumSpectra])
+{
+    const long lStored = std::min(long(header.count), long(kNumSavedMatchParams));
+    for (long i = 1; i < kNumSavedMatchParams; ++i) {
+        C* const p = GetController(int(i));
+        if (!p || p->CheckFlag(C::kFlagNotSaved))
+            continue;
+        if (i >= lStored || pValues[i] == kMissing) {
+            ResetControllerToDefaultValue(i);
+            continue;
+        }
+        float fValue = pValues[i];
+        if (i == kMatchView && fValue <= 0.0f) { // from before there were views: what was worked on last
+            const bool bModified = abHas[M::kModification] && pValues[kMatchUseModify] > 0.0f;
+            fValue = pValues[kMatchMatch] > 0.0f || bModified      ? float(kViewCurve)
+                     : abHas[M::kReference] && !abHas[M::kCurrent] ? float(kViewReference)
+                                                                   : float(kViewCurrent);
+        }
+        p->SetValue(fValue, C::kModeLoad, nullptr, -1, kSourceLibrary);
+    }
+}
+
+bool CMatchEQShell::SpectrumFromSetting(long lSpectrum)
+{
+    CFileRef file = m_SettingFile;
+    if (m_bMustSuppressDialogs ||
+        !GetHost()->OpenFileDialog(0x1000, 0, "Load spectrum from setting file", nullptr, nullptr, &file))
+        return false;
+    std::vector<unsigned char> v = ReadWholeFile(file);
+    if (v.size() < sizeof(tSetHeader))
+        return false;
+    if (SwapSettingsHeader(v.data(), v.data()))
+        SwapSettingsData(v.data(), v.data(), long(v.size()));
+    const tSetHeader header = ReadSetHeader(v.data());
+    if (header.size > v.size() || sizeof header + 4 * uint64_t(header.count) > header.size)
+        return false;
+    if (!LoadParts(v.data(), kReferencePart << lSpectrum))
+        return false;
+    m_SettingFile = file;
+    return true;
+}
+
+void CMatchEQShell::SpectrumFromSound(long lSpectrum, CFileRef const& file, bool bDelete)
+{
+    if (!m_pFX->GenerateSpectrumFromAudioFile(lSpectrum, &file, bDelete))
+        return;
+    m_bReadsFile = m_bActionsChanged = true;
+    char aName[256] = "";
+    file.GetFileName(aName, sizeof aName);
+    m_sFileName = aName;
+    CtrlSetValue(kMatchView, float(lSpectrum + kViewReference));
+    TellProperty(kReferenceProgress + lSpectrum);
+}

@@ -1,0 +1,103 @@
+#pragma once
+#include "effects/eq/match/MatchEQ.h"
+#include "effects/eq/match/MatchEQParams.h"
+#include "framework/PlugInShell.h"
+#include "platform/Worker.h"
+
+// Match EQ as a plug-in. Settings and editor properties are files of their own.
+class CMatchEQShell final : public CPlugInShell
+{
+public:
+    CMatchEQShell();
+    ~CMatchEQShell() override;
+
+    tIOConfig const* const* GetIOConfigList() const override;
+    long GetNumControllers() const override { return kNumMatchParams; }
+    long GetNumSavedControllers() const override { return kNumSavedMatchParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kMatchLearnCurrent, kMatchAmount }; }
+    bool SupportsEditorViewControllers() override { return true; }
+    long GetProcessDelay() override;
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void OnReset() override { m_pFX->Reset(); }
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void Idle() override;
+
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override { return LoadParts(pBlob, kAll); }
+
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void SetProperty(void const* pID, void const* pValue) override;
+    void UserIdle() override;
+
+private:
+    using M = CMatchEQFX;
+    enum EPart : unsigned { kParameters = 1, kReferencePart = 2, kCurrentPart = 4, kModificationPart = 8, kAll = 15 };
+    enum EProperty : long {
+        kGridX = 1000,
+        kGridY,
+        kAnalyzerGraph,
+        kReferenceGraph,
+        kCurrentGraph,
+        kModificationGraph,
+        kFilterGraph,
+        kAllGraphs,
+        kReferenceProgress,
+        kCurrentProgress,
+        kReferenceFile,
+        kReferenceFileToDelete,
+        kCurrentFile,
+        kCurrentFileToDelete,
+        kHostState
+    };
+
+    void AddFrequency(int iIndex, float fPreset, char const* pName, char const* pShortName, int iFlags,
+                      char const* pMin, char const* pMax);
+    void AddChannelMenu();
+    void AddRules();
+    void SetParam(int iIndex, float fValue) // as the user would
+    {
+        GetController(iIndex)->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    }
+    void PassOn(long lRoute);
+    void FollowMouse(long lIndex, float fValue);
+    float DistanceFromCurve(float fY) const;
+    void ActOnSpectrum(long lSpectrum, long lAction);
+    void AllowActions();
+    void UpdateMatchEQPoints(); // tells editors which curves have changed
+    void TellProperty(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
+
+    bool LoadParts(void const* pBlob, unsigned uParts);
+    bool LoadSpectrum(void const* pBlob, long lChunk, long lSpectrum, bool bClear);
+    void LoadParameters(tSetHeader const& header, float const* pValues, bool const (&abHas)[M::kNumSpectra]);
+    std::vector<char> MakeSetting();
+    bool SpectrumFromSetting(long lSpectrum);
+    void SpectrumFromSound(long lSpectrum, CFileRef const& file, bool bDelete);
+
+    KolxRef<__KolxDictionary> MakeFreqGrid() const;
+    KolxRef<__KolxDictionary> MakeLevelGrid() const;
+    KolxRef<__KolxDictionary> MakeGraph(long lProperty);
+    KolxRef<__KolxDictionary> MakeProgress(long lSpectrum);
+
+    static constexpr float kRange = 60.0f; // dB that the graph shows
+
+    std::unique_ptr<CMatchEQFX> m_pFX;
+    float m_fDecades = 3.0f; // from 20 Hz to half the sample rate
+    bool m_abIsLFE[M::kMaxChannels] = {};
+    std::atomic<uint32_t> m_uWaiting{ 0 }; // routes whose values other threads have changed
+    TShared<bool> m_bLinkChanged{ false }, m_bTopChanged{ false }, m_bActionsChanged{ true };
+
+    // The main thread's
+    struct TClipboard;
+    std::shared_ptr<TClipboard> m_pClipboard; // of all Match EQs
+    bool m_bCanPaste = false;
+    bool m_bReadsFile = false, m_bModifyDone = false, m_bHostState = false;
+    std::string m_sFileName;
+    CFileRef m_SettingFile, m_SoundFile;
+    std::vector<char> m_vKeptSetting;                // for the call that follows a query of its size
+    std::vector<std::vector<float>> m_vShownFilters; // as the editor has them: one for all channels, or each its own
+    long m_lMousePoint = 0, m_lQStart = 0;
+
+    std::unique_ptr<CWorker> m_pWorker; // last, so that it ends first
+};
