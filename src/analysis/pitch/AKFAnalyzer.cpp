@@ -1,0 +1,134 @@
+#include "analysis/pitch/AKFAnalyzer.h"
+#include "analysis/pitch/NeuralPitchTracker.h"
+#include <cmath>
+
+CAKF_Analyzer::CAKF_Analyzer(CProcData& procData, int iChannels, akfMode eMode) : CCepstrumAnalyzer(procData, iChannels)
+{
+    SetOrder(12);
+    if (eMode != kAutocorrelation)
+        m_pTracker = INeuralPitchTracker::Create(procData, iChannels, INeuralPitchTracker::kRefineAKF);
+}
+CAKF_Analyzer::~CAKF_Analyzer() = default;
+
+void CAKF_Analyzer::OnReset()
+{
+    m_fLastPeak = 0.0f;
+    m_fLastLevel = -100.0f;
+    m_llLastPosition = -1;
+}
+void CAKF_Analyzer::OnSetOrder(int iOrder, bool bChanged)
+{
+    Vec::Scale(m_Window.data(), 1.0f / float(FrameLength()), m_Window.data(), Vec::TLen(FrameLength()));
+    if (!bChanged)
+        return;
+    m_Scratch = CAlignedBuffer<float>(size_t(FrameLength()));
+    m_Transform.SetOrder(iOrder + 1); // as much silence as sound, so that nothing comes round
+}
+void CAKF_Analyzer::SetLastLevelFromPower(float fPower)
+{
+    m_fLastLevel = fPower > 0.0f ? 10.0f * std::log10(fPower) : -1000000.0f;
+}
+void CAKF_Analyzer::SetDiscrimination(float f) { m_fDiscrimination = std::clamp(0.45f * f, 0.0f, 1.0f); }
+void CAKF_Analyzer::SetOfflineProcessing(bool bOffline)
+{
+    if (m_pTracker)
+        m_pTracker->SetOfflineProcessing(bOffline);
+}
+long CAKF_Analyzer::Latency() const { return m_pTracker ? long(m_pProcData.m_fFs * 0.03325f) : FrameLength() / 2; }
+
+// What is new since the last frame
+void CAKF_Analyzer::FeedTracker(float const* pFrame, long long llPosition)
+{
+    const long long llNew = llPosition - m_llLastPosition;
+    if (llNew >= 1 && llNew <= FrameLength())
+        m_pTracker->Analysis(pFrame + FrameLength() - llNew, unsigned(llNew));
+    m_llLastPosition = llPosition;
+}
+
+int CAKF_Analyzer::Analysis(float& fFrequency, float* pFrame, long long llPosition)
+{
+    const long n = FrameLength();
+    const auto none = [this] {
+        SetLastPeak(-1.0f);
+        SetLastLevelFromPower(0.0f);
+        return 1;
+    };
+    const bool bSilent = IsSilent(pFrame);
+    if (m_pTracker)
+        FeedTracker(pFrame, llPosition);
+    if (bSilent)
+        return none();
+
+    float fPeriod, fPeak = 0.0f;
+    bool bPitch;
+    if (m_pTracker) {
+        SetLastPeak(m_pTracker->GetLastPeak());
+        SetLastLevelFromPower(m_pTracker->GetLastEnergy());
+        const float fHz = m_pTracker->GetLastFrequency(); // negative: only its best guess
+        bPitch = fHz > 0.0f;
+        fPeriod = fHz != 0.0f ? m_pProcData.m_fFs / std::abs(fHz) : 1.0f;
+    } else {
+        const float fMean = Vec::Mean(pFrame, Vec::TLen(n));
+        for (long i = 0; i < n; ++i)
+            m_Scratch[size_t(i)] = (pFrame[i] - fMean) * m_Window[size_t(i)];
+        m_Transform.Forward(m_Scratch.data(), n);
+        m_Transform.MakePowers();
+        m_Transform.Inverse(pFrame, n);
+        if (!(pFrame[0] > 1e-20f))
+            return none();
+        SetLastLevelFromPower(pFrame[0]);
+        fPeriod = DetectPeriodAKF(pFrame, int(n), fPeak);
+        SetLastPeak(fPeak);
+        bPitch = fPeak >= m_fDiscrimination;
+    }
+    fFrequency = 1.0f / fPeriod;
+    return !(bPitch && fFrequency >= m_fMinFrequency && fFrequency <= m_fMaxFrequency);
+}
+
+float CAKF_Analyzer::DetectPeriod(float const* pCorrelation, int iLags, float& fPeak)
+{
+    if (!m_pTracker)
+        return DetectPeriodAKF(pCorrelation, iLags, fPeak);
+    fPeak = m_pTracker->GetLastPeak();
+    return m_pProcData.m_fFs / m_pTracker->GetLastFrequency();
+}
+
+// From the first lag on at which the sound is unlike itself
+float CAKF_Analyzer::DetectPeriodAKF(float const* pCorrelation, int iLags, float& fPeak)
+{
+    int iStart = 1;
+    while (iStart < iLags && pCorrelation[iStart] >= 0.0f)
+        ++iStart;
+    return Detect(pCorrelation, iStart, iLags, fPeak);
+}
+
+// The highest peak of those that are higher than all before
+float CAKF_Analyzer::Detect(float const* r, int iStart, int iLags, float& fPeak)
+{
+    iStart = std::max(iStart, 2);
+    int iBest = iStart;
+    float fBest = 0.0f, fHighest = 0.0f;
+    bool bRises = false;
+    for (int k = iStart; k < iLags; ++k) {
+        if (r[k] > fHighest) {
+            fHighest = r[k];
+            bRises = true;
+            continue;
+        }
+        if (bRises) {
+            const float fTop = ParabolaTop(r[k - 2], r[k - 1], r[k]);
+            const float fValue = r[k - 1] + 0.25f * (r[k] - r[k - 2]) * fTop;
+            if (fValue > fBest) {
+                fBest = fValue;
+                iBest = k - 1;
+            }
+        }
+        bRises = false;
+    }
+    if (iBest + 1 >= iLags) {
+        fPeak = 0.0f;
+        return 1.0f; // which no range allows
+    }
+    fPeak = fBest / r[0];
+    return float(iBest) + ParabolaTop(r[iBest - 1], r[iBest], r[iBest + 1]);
+}

@@ -1,0 +1,40 @@
+#pragma once
+#include "analysis/pitch/FrameTransform.h"
+#include "analysis/pitch/PitchTrackerBase.h"
+
+// Finds the period as a peak of the cepstrum, and checks it against the other strong peaks. Base of the analysers that
+// need a spectrum too.
+class CCepstrumAnalyzer : public CPitchTrackerBase
+{
+public:
+    CCepstrumAnalyzer(CProcData& procData, int iChannels) : CPitchTrackerBase(procData, iChannels) {}
+
+    int Analysis(float& fFrequency, float* pFrame, long long llPosition) override;
+    void OnSetOrder(int iOrder, bool bChanged) override
+    {
+        if (bChanged)
+            m_Transform.SetOrder(iOrder);
+    }
+    void TickleMemory() override;
+    long Latency() const { return FrameLength() / 2; }
+
+    // The strongest partial between two frequencies; below 0: from the first bin on, up to 500 Hz. With bCountHarmonics
+    // the peaks below it tell which harmonic it is. True: there is none.
+    bool FFT_Search(float& fFrequency, float const* pFrame, bool bCountHarmonics, float fLow, float fHigh);
+
+    // Set by owners
+    float m_fCepstrumMargin = 12.0f;  // how far below the loudest bin counts, in octaves of power (3 dB)
+    float m_fSilenceThreshold = 0.0f; // magnitude; 0: no gate
+    long m_lRegions = 8;              // groups of bins that count, from the lowest on
+
+protected:
+    bool IsSilent(float const* pFrame) const
+    {
+        return m_fSilenceThreshold > 0.0f && MiddlePeak(pFrame) < m_fSilenceThreshold;
+    }
+    CFrameTransform m_Transform;
+
+private:
+    void FlattenSpectrum();
+    long FindLag(float const* pCepstrum, long lLags) const; // 0: none
+};

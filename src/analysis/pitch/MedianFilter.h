@@ -1,0 +1,28 @@
+#pragma once
+#include <vector>
+
+// The last values of a signal, and what can be said of them. Statistics of none are 0.
+class CMedianFilter
+{
+public:
+    explicit CMedianFilter(long lCapacity);
+    void Reset();
+    void SetLength(long lLength); // up to the capacity; what is new in a longer one has the mean of the others
+    long GetLength() const { return m_lLength; }
+    float Push(float f); // answers how full it has become since the last reset, before this value: 0 to 1
+    float GetFill() const { return m_fFill; }
+
+    float GetAverage() const;
+    float GetMedian();
+    float GetVariance() const;
+    float GetDeviation() const;
+    float GetMaxMinusMin() const;
+    float GetLastSlope() const; // how far the last value moved
+
+private:
+    long Valid() const { return m_lCount < m_lLength ? m_lCount : m_lLength; }
+
+    std::vector<float> m_vValues, m_vSorted;
+    float m_fFill = 0.0f;
+    long m_lLength, m_lNext = 0, m_lCount = 0;
+};

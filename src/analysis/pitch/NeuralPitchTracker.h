@@ -1,0 +1,72 @@
+#pragma once
+#include "analysis/pitch/FrameTransform.h"
+#include "analysis/pitch/PitchHMM.h"
+#include "dsp/blocks/SimpleBufferFiller.h"
+#include "dsp/models/PitchModel.h"
+#include "framework/ProcData.h"
+#include "platform/Shared.h"
+#include "platform/Worker.h"
+#include <memory>
+#include <vector>
+
+// The pitch of a voice or an instrument, by a pitch model. Frequencies below 0 are guesses for frames without a pitch.
+class INeuralPitchTracker
+{
+public:
+    // How a pitch that the model finds is measured again
+    enum RefinementType : int { kRefineNot, kRefineAKF, kRefineHarmonics };
+
+    virtual ~INeuralPitchTracker() = default;
+    virtual bool Analysis(float const* pSamples, unsigned uCount) = 0; // true: no pitch just now
+    virtual float GetLastNormalizedFrequency() const = 0;              // cycles per sample
+    virtual float GetLastFrequency() const = 0;                        // Hz
+    virtual float GetLastPeak() const = 0;                             // confidence
+    virtual float GetLastEnergy() const = 0;
+    virtual void SetOfflineProcessing(bool bOffline) = 0;
+
+    static std::unique_ptr<INeuralPitchTracker> Create(CProcData& procData, int iChannels, RefinementType eType);
+};
+
+// In short blocks the model runs on a thread of its own: a frame that it has no time for is left out
+class CNeuralPitchTracker final : public INeuralPitchTracker
+{
+public:
+    CNeuralPitchTracker(CProcData& procData, int iChannels, RefinementType eType);
+    ~CNeuralPitchTracker() override;
+
+    bool Analysis(float const* pSamples, unsigned uCount) override;
+    float GetLastNormalizedFrequency() const override { return m_fHz / m_fFs; }
+    float GetLastFrequency() const override { return m_fHz; }
+    float GetLastPeak() const override { return m_fPeak; }
+    float GetLastEnergy() const override { return m_fEnergy; }
+    void SetOfflineProcessing(bool bOffline) override { m_bOffline = bOffline; }
+
+private:
+    static constexpr long kModelFrames = 1024;
+    static constexpr float kModelFs = 16000.0f;
+
+    void Evaluate();
+    float HzAround(long lBin) const;
+    float RefineAKF(float fHz, bool& bSure);
+    float RefineHarmonics(float fHz, bool& bSure);
+
+    CProcData& m_ProcData;
+    const float m_fFs;
+    const RefinementType m_eType;
+    const long m_lFrames; // as many as the model hears, at the host's rate
+    const long m_lHop;
+    long m_lCollected = 0, m_lMargin = 0, m_lHostMargin = 0; // what the converter reaches beyond a frame
+    std::vector<float> m_vWindow;                            // the newest sound
+
+    // Owned by whoever evaluates: the caller, or the worker while it isn't idle
+    CSimpleBufferFiller m_Filler;
+    CWavekitSRC m_Converter;
+    WrappedNeuralPitchTrackerRT m_Model;
+    PitchTrackerRTForwardPath m_Path;
+    CFrameTransform m_Transform;
+    std::vector<float> m_vModelSound, m_vActivations, m_vFrame, m_vHann;
+
+    TShared<float> m_fHz{ 0.0f }, m_fPeak{ 0.0f }, m_fEnergy{ 0.0f };
+    TShared<bool> m_bOffline{ false };
+    CWorker m_Worker;
+};

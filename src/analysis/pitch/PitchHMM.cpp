@@ -1,0 +1,147 @@
+#include "analysis/pitch/PitchHMM.h"
+#include "framework/BundleTools.h"
+#include "platform/SystemServices.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+
+float PitchOfBin(float fBin) { return 32.7f * std::exp2(fBin / 60.0f); }
+
+std::vector<float> CREPEHMM::ParseCSVString(std::string const& sText, unsigned uStates)
+{
+    std::vector<float> v;
+    v.reserve(size_t(uStates) * uStates);
+    for (size_t uLine = 0, uEnd; (uEnd = sText.find('\n', uLine)) != std::string::npos; uLine = uEnd + 1) {
+        for (size_t u = uLine; u <= uEnd;) {
+            const size_t uComma = std::min(sText.find(',', u), uEnd);
+            if (uComma == u)
+                throw std::invalid_argument("pitch table: an empty field");
+            v.push_back(std::stof(sText.substr(u, uComma - u)));
+            u = uComma + 1;
+        }
+        if (sText.size() - uEnd <= 10) // a last line that is no row
+            break;
+    }
+    return v;
+}
+
+static CREPEHMM::TTable LoadTable(char const* pName, unsigned uStates, float fFlat)
+{
+    const size_t uValues = size_t(uStates) * uStates;
+    CFileRef file;
+    if (SetFileRefToDataFileInBundle(file, pName, "csv", nullptr)) {
+        const std::vector<unsigned char> vText = ReadWholeFile(file);
+        std::vector<float> v = CREPEHMM::ParseCSVString({ vText.begin(), vText.end() }, uStates);
+        if (v.size() >= uValues)
+            return std::make_shared<std::vector<float> const>(std::move(v));
+    }
+    SystemLog(1, "%s.csv is missing or too short", pName);
+    return std::make_shared<std::vector<float> const>(uValues, fFlat);
+}
+
+CREPEHMM::TTable CREPEHMM::InitFromFiles(unsigned uStates)
+{
+    static TTable const s_pTable = LoadTable("logTransProbT", uStates, -std::log(float(uStates)));
+    return s_pTable;
+}
+CREPEHMM::TTable CREPEHMM::InitFromFilesForward(unsigned uStates)
+{
+    static TTable const s_pTable = LoadTable("forwardTransProb", uStates, 1.0f / float(uStates));
+    return s_pTable;
+}
+
+CREPEHMM::CREPEHMM() : m_pTransitions(InitFromFiles(kNumPitches)) {}
+
+// The largest sum of two vectors and where it is, in sixteen lanes
+static std::pair<float, uint16_t> BestSum(float const* a, float const* b)
+{
+    constexpr int kLanes = 8;
+    static_assert(kNumPitches % kLanes == 0);
+    float af[kLanes];
+    int32_t ai[kLanes] = {};
+    for (int l = 0; l < kLanes; ++l)
+        af[l] = a[l] + b[l];
+    for (int i = kLanes; i < int(kNumPitches); i += kLanes)
+        for (int l = 0; l < kLanes; ++l) {
+            const float f = a[i + l] + b[i + l];
+            const bool bBetter = f > af[l];
+            af[l] = bBetter ? f : af[l];
+            ai[l] = bBetter ? i : ai[l];
+        }
+    int iBest = 0;
+    for (int l = 1; l < kLanes; ++l)
+        if (af[l] > af[iBest] || (af[l] == af[iBest] && ai[l] + l < ai[iBest] + iBest))
+            iBest = l;
+    return { af[iBest], uint16_t(ai[iBest] + iBest) };
+}
+
+// observe(t, p) writes the logarithms that frame t gives each pitch. They count for the pitch that is left, which makes
+// the path one frame late; it is put right in the end.
+template <class F> std::vector<uint32_t> CREPEHMM::Decode(size_t uFrames, F&& observe) const
+{
+    if (uFrames == 0)
+        return {};
+    constexpr size_t n = kNumPitches;
+    std::vector<float> vScores(n), vNext(n), vObserved(n);
+    std::vector<uint16_t> vFrom(uFrames * n);
+    observe(0, vScores.data());
+    for (float& f : vScores)
+        f -= std::log(float(n));
+    for (size_t t = 1; t < uFrames; ++t) {
+        observe(t, vObserved.data());
+        Vec::Add(vScores.data(), vObserved.data(), vObserved.data(), n);
+        for (size_t j = 0; j < n; ++j)
+            std::tie(vNext[j], vFrom[t * n + j]) = BestSum(vObserved.data(), m_pTransitions->data() + j * n);
+        vScores.swap(vNext);
+    }
+    std::vector<uint32_t> vPath(uFrames);
+    size_t uState = size_t(std::max_element(vScores.begin(), vScores.end()) - vScores.begin());
+    for (size_t t = uFrames - 1; t > 0; --t)
+        vPath[t] = uint32_t(uState = vFrom[t * n + uState]); // one frame later than it was decoded
+    vPath[0] = uFrames > 1 ? vPath[1] : uint32_t(uState);
+    return vPath;
+}
+
+std::vector<uint32_t> CREPEHMM::ViterbiDirect(std::vector<float> const& vActivations,
+                                              std::vector<float> const& vConfidences, unsigned uStep) const
+{
+    const size_t uFrames = vActivations.size() / kNumPitches / std::max(uStep, 1u);
+    return Decode(uFrames, [&](size_t t, float* p) {
+        const bool bVoiced = t == 0 || (t < vConfidences.size() && vConfidences[t] > 0.2f);
+        float const* const pFrame = vActivations.data() + t * uStep * kNumPitches;
+        for (size_t i = 0; i < kNumPitches; ++i)
+            p[i] = std::log(bVoiced ? pFrame[i] + 1e-7f : 1.0f / float(kNumPitches));
+    });
+}
+
+std::vector<uint32_t> CREPEHMM::Viterbi(std::vector<uint32_t> const& vObserved,
+                                        std::vector<float> const& vWeights) const
+{
+    return Decode(vObserved.size(), [&](size_t t, float* p) {
+        const float fWeight = t == 0 ? 1.0f : t < vWeights.size() ? vWeights[t] : 0.0f;
+        std::fill_n(p, kNumPitches, fWeight * std::log(0.0025f));
+        if (vObserved[t] < kNumPitches)
+            p[vObserved[t]] = fWeight * std::log(0.1025f);
+    });
+}
+
+PitchTrackerRTForwardPath::PitchTrackerRTForwardPath()
+    : m_pTransitions(CREPEHMM::InitFromFilesForward(kStates)), m_vNow(kStates), m_vBefore(kStates)
+{}
+
+uint32_t PitchTrackerRTForwardPath::HMMForwardPath(std::vector<float> const& vActivations, float fConfidence)
+{
+    float fMax = 0.0f;
+    for (size_t i = 0; i < kStates; ++i) {
+        const float fReached = m_bFirst ? 1.0f / float(kNumPitches)
+                                        : Vec::Dot(m_pTransitions->data() + i * kStates, m_vBefore.data(), kStates);
+        const float f = fReached * (i < kNumPitches ? vActivations[i] : 0.5f * (1.0f - fConfidence));
+        m_vNow[i] = std::isfinite(f) ? f : 0.0f;
+        fMax = std::max(fMax, m_vNow[i]);
+    }
+    m_bFirst = false;
+    const auto uBest = uint32_t(Vec::MaxIndex(m_vNow.data(), kStates));
+    Vec::Scale(m_vNow.data(), 1.0f / (fMax + 1e-7f), m_vBefore.data(), kStates);
+    return uBest;
+}

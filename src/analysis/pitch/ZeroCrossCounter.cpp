@@ -1,0 +1,45 @@
+#include "analysis/pitch/ZeroCrossCounter.h"
+#include "framework/Smoothing.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+
+CZeroCrossCounter::CZeroCrossCounter(CProcData& procData)
+    : CGen(procData), m_pInput(m_pNullBuf), m_fRelease(SmoothingWeight(5000.0f, procData.m_fFs)),
+      m_vCrossings(kMaxCrossings)
+{}
+
+void CZeroCrossCounter::Reset()
+{
+    m_fEnvelope = 0.0f;
+    m_bArmed = true;
+    m_uCrossings = 0;
+}
+
+void CZeroCrossCounter::Process()
+{
+    const long lFrames = m_pProcData.m_lFrames;
+    const float fPeak = Vec::MaxMagnitude(m_pInput, Vec::TLen(lFrames));
+    m_fEnvelope =
+        fPeak >= m_fEnvelope ? fPeak : m_fEnvelope + (fPeak - m_fEnvelope) * WeightOfShare(m_fRelease, float(lFrames));
+    const float fThreshold = 0.1f * m_fEnvelope;
+    for (long i = 0; i < lFrames; ++i) {
+        if (m_bArmed && m_pInput[i] > fThreshold) {
+            m_vCrossings[m_uCrossings++ % kMaxCrossings] = m_pProcData.m_lPosition + i;
+            m_bArmed = false;
+        } else if (!m_bArmed && m_pInput[i] < -fThreshold) {
+            m_bArmed = true;
+        }
+    }
+}
+
+// The first crossing is left out: there the envelope was still rising
+float CZeroCrossCounter::Frequency() const
+{
+    if (m_uCrossings < kMinCrossings)
+        return 0.0f;
+    const size_t uKept = std::min(m_uCrossings, kMaxCrossings);
+    const long lFirst = m_vCrossings[(m_uCrossings - uKept + 1) % kMaxCrossings],
+               lLast = m_vCrossings[(m_uCrossings - 1) % kMaxCrossings];
+    return lLast > lFirst ? m_pProcData.m_fFs * float(uKept - 2) / float(lLast - lFirst) : 0.0f;
+}

@@ -1,0 +1,28 @@
+#pragma once
+#include "framework/Gen.h"
+#include <cstddef>
+#include <vector>
+
+// A frequency from how often the sound crosses zero: quick, for clean periodic sounds
+class CZeroCrossCounter : public CGen
+{
+public:
+    explicit CZeroCrossCounter(CProcData& procData);
+
+    using CGen::Process;
+    using CGen::SetInput;
+    void SetInput(long lIndex, float* pBuffer) override { m_pInput = lIndex == 0 ? In(pBuffer) : m_pInput; }
+    void Reset() override;
+    void Process() override;
+    float Frequency() const; // Hz; 0 until there were three crossings
+
+private:
+    static constexpr size_t kMinCrossings = 3, kMaxCrossings = 1024;
+
+    float* m_pInput;
+    const float m_fRelease; // share of the envelope that a sample leaves
+    float m_fEnvelope = 0.0f;
+    bool m_bArmed = true;           // for an upward crossing
+    std::vector<long> m_vCrossings; // a ring of places
+    size_t m_uCrossings = 0;        // since the last reset
+};
