@@ -48,11 +48,25 @@ bool CSweepSolver::Solve()
 {
     if (!m_vPivots.empty()) {
         Eliminate();
-        if (IsExact())
+        if (IsExact() || Refine())
             return true;
     }
     Plan(); // other frequencies, other pivots
     Eliminate();
+    return IsExact() || Refine();
+}
+
+// Solves once more for what the equations miss: rounding weighs heavily where a potentiometer stands near its end
+bool CSweepSolver::Refine()
+{
+    const std::vector<TLanes> vRight = m_vRight, vRough = m_vSolution;
+    m_vRight = m_vMissing;
+    Eliminate();
+    m_vRight = vRight;
+    for (size_t i = 0; i < vRough.size(); ++i) {
+        m_vSolution[i].m_vReal += vRough[i].m_vReal;
+        m_vSolution[i].m_vImag += vRough[i].m_vImag;
+    }
     return IsExact();
 }
 
@@ -157,24 +171,24 @@ void CSweepSolver::Eliminate()
     }
 }
 
-bool CSweepSolver::IsExact() const
+bool CSweepSolver::IsExact()
 {
     const auto size = [](const TLanes& v) {
         const auto abs = [](TDouble4 v) { return v > 0.0 ? v : -v; };
         return abs(v.m_vReal) + abs(v.m_vImag);
     };
-    std::vector<TLanes> vMissing = m_vRight;
+    m_vMissing = m_vRight;
     std::vector<TDouble4> vTerms(m_vRight.size());
     for (size_t i = 0; i < m_vRight.size(); ++i)
         vTerms[i] = size(m_vRight[i]);
     for (size_t i = 0; i < m_uOwn; ++i) {
         const TLanes& factor = m_vSolution[size_t(m_vEntries[i].m_iColumn)];
-        vMissing[size_t(m_vEntries[i].m_iRow)].SubtractProduct(m_vMatrix[i], factor);
+        m_vMissing[size_t(m_vEntries[i].m_iRow)].SubtractProduct(m_vMatrix[i], factor);
         vTerms[size_t(m_vEntries[i].m_iRow)] += size(m_vMatrix[i]) * size(factor);
     }
     for (size_t i = 0; i < vTerms.size(); ++i)
         for (int iLane = 0; iLane < 4; ++iLane)
-            if (!(size(vMissing[i])[iLane] <= kExact * vTerms[i][iLane]))
+            if (!(size(m_vMissing[i])[iLane] <= kExact * vTerms[i][iLane]))
                 return false;
     return int(m_vPivots.size()) == m_iOrder;
 }

@@ -38,12 +38,13 @@ private:
 
     void Plan();
     void Eliminate();
-    bool IsExact() const;
+    bool IsExact();
+    bool Refine();
 
     const int m_iOrder;
     std::vector<TEntry> m_vEntries;
     size_t m_uOwn; // so many of them are the matrix's
     std::vector<TPivot> m_vPivots;
     std::vector<TLanes> m_vMatrix, m_vRight; // as loaded
-    std::vector<TLanes> m_vWork, m_vWorkRight, m_vSolution;
+    std::vector<TLanes> m_vWork, m_vWorkRight, m_vSolution, m_vMissing;
 };
