@@ -14,10 +14,14 @@ CFFTFilter::CFFTFilter(CProcData& procData, long lOutputs, long lFFTOrder, long 
 
 void CFFTFilter::FeedConvolver(long lOutput)
 {
-    const long lLength = m_IR.GetIRLength(false), lHop = m_Convolution.GetLatency();
+    const long lHop = m_Convolution.GetLatency();
+    float* const p = m_IR.GetIRData();
+    long lLength = m_IR.GetIRLength(false);
+    while (lLength > lHop && p[lLength - 1] == 0.0f) // a response that ends early takes less time
+        --lLength;
     m_Convolution.ClearImpulseResponse(lOutput);
     for (long i = 0; i < lLength; i += lHop)
-        m_Convolution.XformImpulseResponse(m_IR.GetIRData() + i, lOutput, false, lHop);
+        m_Convolution.XformImpulseResponse(p + i, lOutput, false, lHop);
 }
 
 void CFFTFilter::SetIR(long lOutput, long lCount, float* pfIR, bool bMinPhase)
