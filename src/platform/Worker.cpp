@@ -12,9 +12,9 @@ void CWorker::Request()
     m_Wake.Post();
 }
 
-void CWorker::WaitOffline() const
+void CWorker::WaitOffline(bool bAnyThread) const
 {
-    while (!IsIdle() && IsMainThread())
+    while (!IsIdle() && (bAnyThread || IsMainThread()))
         std::this_thread::sleep_for(std::chrono::microseconds(100));
 }
 
