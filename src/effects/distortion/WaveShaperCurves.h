@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/FastMath.h"
 #include <algorithm>
 #include <cmath>
 
@@ -202,8 +203,8 @@ struct CWSLogExpKnee : TWaveShaperCurve
     }
     float operator()(float x) const
     {
-        const float u = x * g;
-        return u >= 1.0f ? 1.0f : std::log(std::exp(s * (u + m_fOffset)) + 1.0f) / s - 1.0f;
+        const float u = std::min(x * g, 1.0f); // log(exp(s (u + offset)) + 1) / s - 1
+        return 0.69314718f / s * ExactLog2(ExactExp2(1.4426950f * s * (u + m_fOffset)) + 1.0f) - 1.0f;
     }
     float m_fOffset = 0.0f;
 };
