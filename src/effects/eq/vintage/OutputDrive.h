@@ -1,0 +1,48 @@
+#pragma once
+#include "dsp/glide/Glide.h"
+#include "effects/distortion/MBWaveShaperFX.h"
+#include "params/ParamTable.h"
+
+// The output stage of the vintage equalisers: saturation in three bands with three characters, or none. Works in place.
+// A drive costs time only while it is heard.
+class COutputDrive
+{
+public:
+    enum EMode : long { kSilky, kPunchy, kSmooth, kOff };
+    static constexpr TParamEntry kModes[] = { { "Silky (Tube EQ)", kSilky, "Silky" },
+                                              { "Punchy (Graphic EQ)", kPunchy, "Punchy" },
+                                              { "Smooth (Console EQ)", kSmooth, "Smooth" },
+                                              { "Off", kOff } };
+
+    COutputDrive(float fFs, long lChannels, long lMaxFrames);
+
+    // Silent until one of these has been set
+    void SetMode(long lMode); // those above "Off" are "Off" too
+    void SetDrive(float f)    // 0 to 1
+    {
+        m_fDrive = 127.0f * f;
+        Apply();
+    }
+    void SetVolume(float fDB)
+    {
+        m_fVolume = fDB;
+        Apply();
+    }
+    void SetLinearPhase(bool bLinear); // of the crossovers between the bands
+    void Apply();
+
+    void Reset();
+    void Process(TProcessInfo* pInfo); // the outputs
+    static long DelayAt(float fFs, long lMode, bool bLinear)
+    {
+        return lMode < kOff ? CMBWaveShaperFX::DelayAt(fFs, !bLinear, true) : 0;
+    }
+
+private:
+    CMBWaveShaperFX m_Saturator;
+    long m_lChannels, m_lMode = kSilky;
+    float m_fDrive = 0.0f, m_fVolume = 0.0f; // 0 to 127, dB
+    CGlide m_Input, m_Driven, m_Clean;       // gains
+    std::vector<CAlignedBuffer<float>> m_vClean;
+    bool m_bRests = false; // reset since it last ran
+};
