@@ -3,6 +3,7 @@
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cstring>
+#include <unistd.h>
 #include <vector>
 
 static constexpr int64_t kMaxFillers = 1 << 20; // bytes; then the file is written anew without them
@@ -51,9 +52,9 @@ static short WriteCompact(CFileIO& io, TAudioContainer const& file)
         return s;
     for (TAudioContainer::TChunk const& chunk : file.m_vChunks)
         if (chunk.m_uID != file.Filler() || chunk.m_llSize == kLongLengths)
-            if (const short s =
-                    copy(chunk.m_llHeader,
-                         std::min(chunk.m_llBody + file.Padded(chunk.m_llSize), file.m_llEnd) - chunk.m_llHeader))
+            if (const short s = copy(chunk.m_llHeader,
+                                     std::min(chunk.m_llBody + file.Padded(chunk.m_llSize), int64_t(io.GetEOF())) -
+                                         chunk.m_llHeader))
                 return s;
     TAudioContainer written;
     written.Parse(Reader(to), llPlace);
@@ -89,14 +90,18 @@ static short ChangeChunk(CFileIO& io, TAudioContainer const& file, unsigned uID,
             std::string const s = file.MakeHeader(file.Filler(), llRest);
             vBody.insert(vBody.end(), s.begin(), s.end());
         }
-        if (const short s = io.Write(vBody.data(), long(vBody.size()), long(llPlace + llHeader)))
-            return s;
         std::string const sHeader = file.MakeHeader(uID, llSize);
-        if (const short s = io.Write(sHeader.data(), llHeader, long(llPlace)))
-            return s;
-        if (!pRoom)
-            if (const short s = WriteFormSize(io, file, llPlace + llHeader + llNeed))
-                return s;
+        const int64_t llWhole = io.GetEOF();
+        short sStatus = io.Write(vBody.data(), long(vBody.size()), long(llPlace + llHeader));
+        if (!sStatus)
+            sStatus = io.Write(sHeader.data(), llHeader, long(llPlace));
+        if (!sStatus && !pRoom)
+            sStatus = WriteFormSize(io, file, llPlace + llHeader + llNeed);
+        if (sStatus) {
+            if (!pRoom && truncate(io.ExpandedPath().c_str(), llWhole) != 0)
+                SystemLog(1, "A chunk was left half written: %s", io.ExpandedPath().c_str());
+            return sStatus;
+        }
     }
     if (pOld) {
         std::string const sFiller = file.MakeHeader(file.Filler(), 0);

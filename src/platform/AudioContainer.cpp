@@ -141,7 +141,7 @@ bool TAudioContainer::Parse(const TReader& read, int64_t llFileSize)
         }
         llPlace = llBody + Padded(llSize);
     }
-    m_llEnd = std::min(llPlace, llFileSize);
+    m_llEnd = llPlace;
     const int iBytes = (format.m_iBits + 7) / 8;
     const bool bKnown = format.m_bFloat ? format.m_iBits == 32 || format.m_iBits == 64 : iBytes >= 1 && iBytes <= 4;
     if (bKnown && format.m_lChannels > 0 && format.m_lChannels <= kMaxChannels && format.m_lRate > 0) {

@@ -44,7 +44,7 @@ struct TAudioContainer
     TPCMFormat m_Format;  // no channels: compressed, or damaged
     bool m_bWhole = true; // all its sizes are true
     int64_t m_llData = 0, m_llFrames = 0;
-    int64_t m_llEnd = 0; // behind the last chunk
+    int64_t m_llEnd = 0; // behind the last chunk and its padding, which some files lack
 
     bool IsBigEndian() const { return m_uType != kAudioFileTypeWave; }
     uint32_t Filler() const { return m_uType == kAudioFileTypeNative ? FourCC("free") : FourCC("JUNK"); }

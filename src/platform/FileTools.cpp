@@ -1,4 +1,5 @@
 #include "platform/FileTools.h"
+#include <sys/stat.h>
 #include <unistd.h>
 #include <atomic>
 #include <cstdio>
@@ -41,6 +42,8 @@ CFileReplacement::~CFileReplacement()
 
 bool CFileReplacement::Finish()
 {
+    if (struct stat old; IsBeside() && stat(m_sTarget.c_str(), &old) == 0)
+        chmod(m_sPath.c_str(), old.st_mode & 07777); // who may read the old file may read the new one, nobody else
     if (IsBeside() && std::rename(m_sPath.c_str(), m_sTarget.c_str()) != 0)
         return false;
     m_sPath = m_sTarget;

@@ -5,10 +5,12 @@
 #include "platform/SampleFormats.h"
 #include "platform/SystemServices.h"
 #include <doctest/doctest.h>
+#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <random>
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace {
@@ -132,6 +134,50 @@ TEST_CASE("Sound files: chunks come, grow, shrink and go, and the sound stays")
         }
         CHECK(ReadAll(file.m_Ref) == vFrames);
         CHECK(std::filesystem::file_size(file.m_sPath) < 3000000); // what lies idle is thrown out now and then
+    }
+}
+
+TEST_CASE("Sound files: a chunk behind samples whose padding is missing")
+{
+    TFile file("odd");
+    CAudioFileIO io;
+    io.CreateAndOpen(file.m_Ref, 0, 1, 24, 48000, kAudioFileTypeWave);
+    io.Write(Frames(500).data(), 0, 333);
+    io.Close();
+    const std::string sPadded = file.Content();
+    file.SetContent(sPadded.substr(0, sPadded.size() - 1));
+    std::filesystem::permissions(file.m_sPath,
+                                 std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+    for (size_t uSize : { 3, 2000000, 4 }) { // the second time what lies idle is thrown out
+        std::string sBody(uSize, 'x');
+        REQUIRE(CFileUtilAddData(file.m_Ref, Chunk(FourCC("tst0"), sBody), nullptr, 0, nullptr) == 0);
+        CHECK(bool(Find(file.m_Ref, FourCC("tst0")) == sBody));
+        CHECK(ReadAll(file.m_Ref).size() == 333);
+    }
+    CHECK(int(std::filesystem::status(file.m_sPath).permissions()) == 0600);
+}
+
+TEST_CASE("Sound files: a chunk that finds no room leaves the file as it was")
+{
+    TFile file("full");
+    for (uint32_t uType : { kAudioFileTypeWave, kAudioFileTypeNative }) {
+        CAudioFileIO io;
+        io.CreateAndOpen(file.m_Ref, 0, 2, 16, 48000, uType);
+        io.Write(Frames(1000).data(), 0, 1000);
+        io.Close();
+        const std::string sBefore = file.Content();
+        std::string sBody(100000, 'x');
+        rlimit old = {};
+        getrlimit(RLIMIT_FSIZE, &old);
+        const rlimit tight = { 50000, old.rlim_max };
+        const auto pOldHandler = std::signal(SIGXFSZ, SIG_IGN);
+        setrlimit(RLIMIT_FSIZE, &tight);
+        const short s = CFileUtilAddData(file.m_Ref, Chunk(FourCC("tst0"), sBody), nullptr, 0, nullptr);
+        setrlimit(RLIMIT_FSIZE, &old);
+        std::signal(SIGXFSZ, pOldHandler);
+        CHECK(s != 0);
+        CHECK(bool(file.Content() == sBefore));
+        CHECK(CFileUtilAddData(file.m_Ref, Chunk(FourCC("tst0"), sBody), nullptr, 0, nullptr) == 0);
     }
 }
 

@@ -115,7 +115,7 @@ public:
     void Allocate() override
     {
         m_vOut.assign(kMaxFrames, 0.0f);
-        m_pOversampler = std::make_unique<COversampler>(2, 1, kPiece);
+        m_pOversampler = std::make_unique<COversampler>(Factor(), 1, kPiece);
     }
     void Clear() override
     {
@@ -130,9 +130,12 @@ public:
         m_vOut = {};
         m_pOversampler.reset();
     }
-    long Query() const override { return COversampler::LatencyOf(2); }
+    long Query() const override { return COversampler::LatencyOf(Factor()); }
 
 private:
+    // Pedals and amplifiers distort more. One factor a family, since its models have to be equally late.
+    long Factor() const { return m_Row.m_iModel >= 24 ? 8 : 2; }
+
     void Run(float const* pIn, float const* pControl, float* p, int iFrames)
     {
         for (int i = 0; i < iFrames; ++i)
@@ -150,11 +153,12 @@ private:
                 p[i] *= fGain;
         }
         float* const pHigh = m_pOversampler->Up(0, p, iFrames);
+        const long lHigh = Factor() * iFrames;
         switch (m_Row.m_eCurve) {
-        case EModelCurve::Soft: Shape<EModelCurve::Soft>(pHigh, 2 * iFrames, m_Row.m_fBias); break;
-        case EModelCurve::Firm: Shape<EModelCurve::Firm>(pHigh, 2 * iFrames, m_Row.m_fBias); break;
-        case EModelCurve::Hard: Shape<EModelCurve::Hard>(pHigh, 2 * iFrames, m_Row.m_fBias); break;
-        case EModelCurve::Octave: Shape<EModelCurve::Octave>(pHigh, 2 * iFrames, m_Row.m_fBias); break;
+        case EModelCurve::Soft: Shape<EModelCurve::Soft>(pHigh, lHigh, m_Row.m_fBias); break;
+        case EModelCurve::Firm: Shape<EModelCurve::Firm>(pHigh, lHigh, m_Row.m_fBias); break;
+        case EModelCurve::Hard: Shape<EModelCurve::Hard>(pHigh, lHigh, m_Row.m_fBias); break;
+        case EModelCurve::Octave: Shape<EModelCurve::Octave>(pHigh, lHigh, m_Row.m_fBias); break;
         }
         m_pOversampler->Down(0, p, iFrames);
         m_After.Process(p, iFrames);

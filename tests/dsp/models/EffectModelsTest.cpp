@@ -45,7 +45,6 @@ static double Partial(const std::vector<float>& v, double dHz)
 
 TEST_CASE("Effect models: bounded, silent for silence, and the same in blocks of any length")
 {
-    const unsigned uLatency = Make(0)->latency;
     const std::vector<float> vNoise = Noise(9000, 0.5f);
     for (int i = 0; i < 50; ++i) {
         CAPTURE(i);
@@ -53,7 +52,7 @@ TEST_CASE("Effect models: bounded, silent for silence, and the same in blocks of
         REQUIRE(bool(pData));
         if (!IsEffect(i))
             continue;
-        CHECK(pData->latency == uLatency);
+        CHECK(pData->latency == Make(i < 24 ? 0 : 24)->latency);
         const std::vector<float> vLong = Play(*pData, i, vNoise, 8192);
         pData->model->Clear();
         const std::vector<float> vShort = Play(*pData, i, vNoise, 37);
