@@ -82,8 +82,8 @@ static void Set(CCircuit& circuit, const float* p)
     const auto wiper = [](float fGain) { return 0.5f * (fGain + 1.0f); };
     const auto set = [&](EElement eElement, float fValue) { circuit.Element(eElement).SetValue(fValue); };
 
-    circuit.Element(kPTreble).SetPosition(wiper(p[kHighGain]));
-    circuit.Element(kPPresence).SetPosition(wiper(p[kMidGain]));
+    circuit.Element(kPTreble).SetPosition(wiper(p[kHighOn] > 0.0f ? p[kHighGain] : 0.0f));
+    circuit.Element(kPPresence).SetPosition(wiper(p[kMidOn] > 0.0f ? p[kMidGain] : 0.0f));
     set(kLPresence, BetweenPoints(kPresenceHz, kPresenceL, 1000.0f * p[kMidKHz]));
     set(kCPresence, BetweenPoints(kPresenceHz, kPresenceC, 1000.0f * p[kMidKHz]));
 
@@ -103,4 +103,4 @@ static void Set(CCircuit& circuit, const float* p)
     set(kRBypass2, p[kLowCutOn] > 0.0f ? 1.0f : 1e9f);
 }
 
-const TPassiveModel kConsoleEQ = { kNetlist, Set, { 0, 0, 0.36f, 0, 35, 0, 50, 0 } };
+const TPassiveModel kConsoleEQ = { kNetlist, Set, { 0, 0, 0.36f, 0, 35, 0, 50, 0, 1, 1 } };

@@ -62,14 +62,25 @@ COutputDrive::COutputDrive(float fFs, long lChannels, long lMaxFrames)
     }
 }
 
+static const TDriveMode& ModeAt(long lMode) // "Off" keeps the last one
+{
+    return kDriveModes[std::clamp(lMode, long(COutputDrive::kSilky), long(COutputDrive::kSmooth))];
+}
+
+void COutputDrive::DesignCrossovers(long lMode)
+{
+    const TDriveMode& mode = ModeAt(lMode);
+    m_Saturator.DesignCrossover(P::kLowMidHz, mode.m_fLowMidHz);
+    m_Saturator.DesignCrossover(P::kMidHighHz, mode.m_fMidHighHz);
+    m_Saturator.DesignCrossover(P::kLowMidSlope, mode.m_fLowMidSlope);
+    m_Saturator.DesignCrossover(P::kMidHighSlope, mode.m_fMidHighSlope);
+}
+
 void COutputDrive::SetMode(long lMode)
 {
     m_lMode = std::clamp(lMode, long(kSilky), long(kOff));
-    const TDriveMode& mode = kDriveModes[std::min(m_lMode, long(kSmooth))];
-    m_Saturator.Coefficients(P::kLowMidHz, mode.m_fLowMidHz);
-    m_Saturator.Coefficients(P::kMidHighHz, mode.m_fMidHighHz);
-    m_Saturator.Coefficients(P::kLowMidSlope, mode.m_fLowMidSlope);
-    m_Saturator.Coefficients(P::kMidHighSlope, mode.m_fMidHighSlope);
+    DesignCrossovers(m_lMode);
+    const TDriveMode& mode = ModeAt(m_lMode);
     for (int b = 0; b < P::kBands; ++b) {
         const long lFirst = (b + 1) * P::kPerBand;
         const TDriveBand& band = mode.m_aBands[b];
@@ -86,7 +97,7 @@ void COutputDrive::SetLinearPhase(bool bLinear) { m_Saturator.Coefficients(P::kM
 
 void COutputDrive::Apply()
 {
-    const TDriveMode& mode = kDriveModes[std::min(m_lMode, long(kSmooth))];
+    const TDriveMode& mode = ModeAt(m_lMode);
     for (int b = 0; b < P::kBands; ++b) {
         m_Saturator.Coefficients((b + 1) * P::kPerBand + P::kWet, mode.m_aBands[b].m_Wet.At(m_fDrive));
         m_Saturator.Coefficients((b + 1) * P::kPerBand + P::kDry, mode.m_aBands[b].m_Dry.At(m_fDrive));

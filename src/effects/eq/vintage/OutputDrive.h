@@ -16,6 +16,9 @@ public:
 
     COutputDrive(float fFs, long lChannels, long lMaxFrames);
 
+    // Any thread: what takes long of a mode, the crossovers' filters. SetMode then finds them done.
+    void DesignCrossovers(long lMode);
+
     // Silent until one of these has been set
     void SetMode(long lMode); // those above "Off" are "Off" too
     void SetDrive(float f)    // 0 to 1

@@ -48,6 +48,7 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
 
     // Any thread
+    void PrepareOutputMode(long lMode) { m_Drive.DesignCrossovers(lMode); } // so that the audio thread need not
     void SetOffline(bool bOffline)
     {
         m_bOffline = bOffline;

@@ -24,7 +24,7 @@ extern const TPassiveModel kGraphicEQ;
 
 // Shelves, a peak and a low cut. Gains from -1 to 1.
 namespace ConsoleEQ {
-enum EControl { kHighGain, kMidGain, kMidKHz, kLowGain, kLowHz, kLowOn, kLowCutHz, kLowCutOn };
+enum EControl { kHighGain, kMidGain, kMidKHz, kLowGain, kLowHz, kLowOn, kLowCutHz, kLowCutOn, kHighOn, kMidOn };
 }
 extern const TPassiveModel kConsoleEQ;
 
