@@ -321,27 +321,32 @@ void CCTRLController::MakeValueString(char* pBuffer, unsigned long uSize, float 
 {
     if (!pBuffer || !uSize)
         return;
+    const auto print = [=, this](char* pTo, unsigned long uRoom, float f) {
+        if (m_pFormatter)
+            return m_pFormatter->MakeValueString(pTo, uRoom, f);
+        char aText[128];
+        if (m_iSignificant) {
+            int iIntegerDigits = 1;
+            for (double d = 10.0; d <= std::abs(double(f)) && iIntegerDigits < 40; d *= 10.0)
+                ++iIntegerDigits;
+            PrintNumber(aText, sizeof aText, "%.*f",
+                        std::max(std::min(m_iSignificant - iIntegerDigits, m_iMaxDecimals), 0), double(f));
+        } else {
+            PrintNumber(aText, sizeof aText, pFormat ? pFormat : m_sFormat.c_str(),
+                        m_bAutoDecimals ? WithoutNoise(f) : double(f));
+        }
+        AdjustValueString(aText, pTo, uRoom);
+    };
     m_bUnitSuppressed = m_pSpecialText && fValue == m_fSpecialValue;
-    if (m_bUnitSuppressed) {
+    if (!m_bUnitSuppressed)
+        print(pBuffer, uSize, fValue);
+    if (m_pSpecialText && !m_bUnitSuppressed) {
+        char aSpecial[128]; // what reads as the special value when it is typed in again has its text
+        print(aSpecial, std::min(sizeof aSpecial, uSize), m_fSpecialValue);
+        m_bUnitSuppressed = std::strcmp(aSpecial, pBuffer) == 0;
+    }
+    if (m_bUnitSuppressed)
         utf8_strlcpy(pBuffer, m_pSpecialText, uSize);
-        return;
-    }
-    if (m_pFormatter) {
-        m_pFormatter->MakeValueString(pBuffer, uSize, fValue);
-        return;
-    }
-    char aText[128];
-    if (m_iSignificant) {
-        int iIntegerDigits = 1;
-        for (double d = 10.0; d <= std::abs(double(fValue)) && iIntegerDigits < 40; d *= 10.0)
-            ++iIntegerDigits;
-        PrintNumber(aText, sizeof aText, "%.*f", std::max(std::min(m_iSignificant - iIntegerDigits, m_iMaxDecimals), 0),
-                    double(fValue));
-    } else {
-        PrintNumber(aText, sizeof aText, pFormat ? pFormat : m_sFormat.c_str(),
-                    m_bAutoDecimals ? WithoutNoise(fValue) : double(fValue));
-    }
-    AdjustValueString(aText, pBuffer, uSize);
 }
 
 // The decimals that all values of the scale need, up to three, and whether any of them is negative
