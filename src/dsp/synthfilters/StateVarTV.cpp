@@ -108,8 +108,9 @@ float CStateVarTV::Coefficient(float fPosition, float fLimit) const
 
 float CStateVarTV::StartLevel(long lOffset) const
 {
-    return m_bFirst && m_apMod[2] != m_pNullBuf && m_lMode != kParEQMod ? m_fLevel + m_apMod[2][lOffset]
-                                                                        : m_fCurrentLevel;
+    if (!m_bFirst || m_apMod[2] == m_pNullBuf)
+        return m_fCurrentLevel;
+    return m_lMode == kParEQMod ? m_fGain * std::pow(10.0f, m_apMod[2][lOffset]) : m_fLevel + m_apMod[2][lOffset];
 }
 
 CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, long lFrames, float fLevel, bool bFM)
