@@ -126,6 +126,7 @@ void CWah::Reset()
     for (ICGen* p : std::initializer_list<ICGen*>{ &m_Pedal, &m_FxLevel, &m_WahDepth, &m_AutoGain, &m_Output,
                                                    &m_WahLevel, &m_InputLevel, &m_OutputLevel })
         p->Reset();
+    m_fLows = 0.0f;
     m_bFresh = true;
 }
 

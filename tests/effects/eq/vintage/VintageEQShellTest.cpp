@@ -73,7 +73,7 @@ TEST_CASE("Vintage EQs: every control is heard")
                 eq->Reset();
                 TSound sound;
                 for (int b = 0; b < 20; ++b) {
-                    eq.m_vIn[0] = Noise(512, 0.5f, uint32_t(b + 1));
+                    std::copy_n(Noise(512, 0.5f, uint32_t(b + 1)).data(), 512, eq.m_vIn[0].data());
                     eq.Run(512);
                     sound.push_back(eq.m_vOut[0]);
                 }

@@ -1,0 +1,19 @@
+#pragma once
+#include "effects/filters/Wah.h"
+#include "framework/BasicFX.h"
+
+// The wah as a block effect. Side chains, when connected, move the auto wah instead of the sound itself.
+class CWahFX final : public CBasicFX
+{
+public:
+    CWahFX(float fFs, long lSideChains, long lChannels, long lMaxFrames);
+
+    void Reset() override { m_Wah.Reset(); }
+    long OnProcess(TProcessInfo* pInfo) override;
+    void SetPedalPosition(float f) { m_Wah.SetPedalPosition(f); }
+    CWah& Wah() { return m_Wah; }
+
+private:
+    CProcData m_ProcData;
+    CWah m_Wah;
+};
