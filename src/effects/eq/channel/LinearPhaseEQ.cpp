@@ -21,8 +21,9 @@ CLinearPhaseEQ::CLinearPhaseEQ(float fFs, long lChannels, long lMaxFrames)
       m_Grid(BinsOf(m_Design, fFs)), m_vMagnitudes(size_t(m_Grid.Count()))
 {}
 
-void CLinearPhaseEQ::Design(TEQBands const& bands)
+void CLinearPhaseEQ::Design()
 {
+    TEQBands const& bands = m_Bands.Latest();
     std::fill(m_vMagnitudes.begin(), m_vMagnitudes.end(), 1.0f);
     for (long b = 0; b < kNumEQBands; ++b)
         m_Grid.Multiply(b, bands[size_t(b)], m_vMagnitudes.data());

@@ -34,10 +34,8 @@ long CVariEQBaseShell::OnSetup()
                                                             int(kMaxAnalyzerOrder));
         m_pAnalyzer->GetAnalyzer()->SetFrequencyTable(m_pGrid->Freqs());
     }
-    if (IsLinear()) {
+    if (IsLinear())
         SetRegionGate(m_pFX->Linear()->GetLength() + 1024);
-        m_pDesigner = std::make_unique<CWorker>("Linear Phase EQ", [this] { m_pFX->Linear()->Design(Bands()); });
-    }
 
     AddControllers(kChannelEQParams);
     bSimple ? AddControllers(kChannelEQViewFixed) : AddControllers(kChannelEQViewParams);
@@ -66,8 +64,8 @@ long CVariEQBaseShell::OnSetup()
     NewDependency(std::move(pCoupling));
     ResetAllControllersToDefaultValue();
     ApplyFaderRestrictionsIfNeeded();
-    if (m_pDesigner)
-        m_pDesigner->WaitOffline();
+    if (IsLinear())
+        m_pFX->Linear()->WaitOffline();
     return 0;
 }
 
@@ -108,8 +106,8 @@ void CVariEQBaseShell::ControlChange(long lIndex)
         if (IsEQPeak(lBand) && lIndex == EQParam(lBand, kEQQ)) // heard through the real Q only
             return;
         SetBandDirty(lBand);
-        if (m_pDesigner)
-            return m_pDesigner->Request();
+        if (IsLinear())
+            return m_pFX->Linear()->Update([this] { return Bands(); });
         bool bHeard = false;
         for (long b = 0; b < kNumEQBands; ++b)
             bHeard |= Band(b).IsHeard();
@@ -181,8 +179,8 @@ void CVariEQBaseShell::OnReset()
 
 void CVariEQBaseShell::OnExecute(TProcessInfo* pInfo)
 {
-    if (m_pDesigner)
-        m_pDesigner->WaitOffline();
+    if (IsLinear())
+        m_pFX->Linear()->WaitOffline();
     // Without an editor it only matters when nothing is forgotten
     const bool bListens =
         m_pAnalyzer && CtrlValue(kEQAnalyzer) != 0.0f && (HasPlugInUser() || CtrlValue(kEQAnalyzerDecay) == 0.0f);

@@ -2,7 +2,6 @@
 #include "effects/eq/channel/ChannelEQ.h"
 #include "effects/eq/channel/ChannelEQParams.h"
 #include "framework/PlugInShell.h"
-#include "platform/Worker.h"
 
 // What makes the channel equalisers different plug-ins
 struct TVariEQModel
@@ -103,6 +102,4 @@ private:
 
     TShared<bool> m_abBandDirty[kNumEQBands], m_bGraphDirty{ false }; // what the editor has to draw again
     long m_lQuietTicks = 0;
-
-    std::unique_ptr<CWorker> m_pDesigner; // of linear-phase responses; last, so that it ends first
 };

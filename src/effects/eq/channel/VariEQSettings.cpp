@@ -133,8 +133,8 @@ bool CVariEQBaseShell::OnSetSettings(void const* pBlob, long, long)
             Load(i, p->GetPresetValue());
     Load(kEQBandSelect, GetController(kEQBandSelect)->GetPresetValue()); // a selection is never restored
     ControllerChanged();
-    if (m_pDesigner)
-        m_pDesigner->WaitOffline();
+    if (IsLinear())
+        m_pFX->Linear()->WaitOffline();
     return true;
 }
 
