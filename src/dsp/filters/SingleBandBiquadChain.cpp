@@ -16,6 +16,8 @@ CSingleBandBiquadChain::CSingleBandBiquadChain(int iChannels, CProcData& procDat
     : m_Chain(iChannels, kNumBands, procData, bInterpolate, bPerChannel)
 {
     m_Chain.SetDoublePrecision(true);
+    for (int b = 0; b < kNumBands; ++b)
+        m_Chain.SetGlideTime(-1, b, 20.0f);
     SetFilterMode(Mode(-1));
 }
 
