@@ -1,0 +1,127 @@
+#include "effects/eq/simple/FatEQ.h"
+#include "framework/PlugInShell.h"
+
+static constexpr int kBipolar = 0x18000, kModulatedQ = 0x38000;
+static constexpr TParamEntry kShelfOrCut[] = { { "Shelf" }, { "Cut" } }, kPeakOrShelf[] = { { "Par" }, { "Shelf" } };
+
+static constexpr TParamRow kParams[] = {
+    // index kind              name           short     unit  min   max    positions preset format
+    { 1,  EParamKind::OnOff,  "Band 1",      "Band 1", "",   0,    0,     0,   1 },
+    { 2,  EParamKind::Menu,   "Mode 1",      "Mode 1", "",   0,    0,     0,   0,     "%f", { .sharedMenu = kShelfOrCut } },
+    { 3,  EParamKind::Log,    "Frequency 1", "Freq 1", "Hz", 20,   20000, 119, 20,    "%f", { .digits = -2 } },
+    { 4,  EParamKind::Linear, "Order 1",     "Order 1", "",  1,    10,    9,   3,     "%f", { .flags = kModulatedQ } },
+    { 5,  EParamKind::Linear, "Gain 1",      "Gain 1", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { 6,  EParamKind::OnOff,  "Band 2",      "Band 2", "",   0,    0,     0,   1 },
+    { 7,  EParamKind::Menu,   "Mode 2",      "Mode 2", "",   0,    0,     0,   0,     "%f", { .sharedMenu = kPeakOrShelf } },
+    { 8,  EParamKind::Log,    "Frequency 2", "Freq 2", "Hz", 20,   20000, 119, 200,   "%f", { .digits = -2 } },
+    { 9,  EParamKind::Log,    "Q-Factor 2",  "Q 2",    "",   0.1f, 10,    30,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
+    { 10, EParamKind::Linear, "Gain 2",      "Gain 2", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { 11, EParamKind::OnOff,  "Band 3",      "Band 3", "",   0,    0,     0,   1 },
+    { 12, EParamKind::Log,    "Frequency 3", "Freq 3", "Hz", 20,   20000, 119, 1000,  "%f", { .digits = -2 } },
+    { 13, EParamKind::Log,    "Q-Factor 3",  "Q 3",    "",   0.1f, 10,    30,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
+    { 14, EParamKind::Linear, "Gain 3",      "Gain 3", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { 15, EParamKind::OnOff,  "Band 4",      "Band 4", "",   0,    0,     0,   1 },
+    { 16, EParamKind::Menu,   "Mode 4",      "Mode 4", "",   0,    0,     0,   0,     "%f", { .sharedMenu = kPeakOrShelf } },
+    { 17, EParamKind::Log,    "Frequency 4", "Freq 4", "Hz", 20,   20000, 119, 4000,  "%f", { .digits = -2 } },
+    { 18, EParamKind::Log,    "Q-Factor 4",  "Q 4",    "",   0.1f, 10,    30,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
+    { 19, EParamKind::Linear, "Gain 4",      "Gain 4", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { 20, EParamKind::OnOff,  "Band 5",      "Band 5", "",   0,    0,     0,   1 },
+    { 21, EParamKind::Menu,   "Mode 5",      "Mode 5", "",   0,    0,     0,   0,     "%f", { .sharedMenu = kShelfOrCut } },
+    { 22, EParamKind::Log,    "Frequency 5", "Freq 5", "Hz", 20,   20000, 119, 10000, "%f", { .digits = -2 } },
+    { 23, EParamKind::Linear, "Order 5",     "Order 5", "",  1,    10,    9,   3,     "%f", { .flags = kModulatedQ } },
+    { 24, EParamKind::Linear, "Gain 5",      "Gain 5", "dB", -18,  18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { 25, EParamKind::Linear, "Masterlevel", "Level",  "dB", -20,  20,    80,  0,     "%f", { .flags = kBipolar } },
+};
+
+struct TFatBand
+{
+    int m_iOn, m_iMode, m_iFrequency, m_iQ, m_iGain;
+};
+static constexpr TFatBand kBands[CFatEQ::kBands] = {
+    { 1, 2, 3, 4, 5 }, { 6, 7, 8, 9, 10 }, { 11, 0, 12, 13, 14 }, { 15, 16, 17, 18, 19 }, { 20, 21, 22, 23, 24 }
+};
+
+// The editor's picture: heights in pixels, 20 dB are 47 of them. Points go from 20 Hz to 20 kHz.
+static constexpr long kGraph = 1000, kGraphMargin = 24, kGraphPoints = 329, kGraphLength = 349;
+
+class CFatEQShell final : public CPlugInShell
+{
+public:
+    CFatEQShell() : CPlugInShell("Fat EQ", "FatEQ", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(173), kHasEditor | kFlag7, s_pLegacyEQPath, nullptr);
+    }
+
+    long GetNumControllers() const override { return long(std::size(kParams)) + 1; }
+    bool SupportsEditorViewControllers() override { return true; }
+    unsigned GetPeculiarities() const override { return kMeasuresInFrames; } // so do steep low cuts, a little
+    long OnSetup() override
+    {
+        m_pFX = std::make_unique<CFatEQ>(GetSampleRate(), NumOutputChannels());
+        AddControllers(kParams);
+        ResetAllControllersToDefaultValue();
+        SetRegionGate(9 * long(0.1f * GetSampleRate()));
+        return 0;
+    }
+    void ControllerChange(CCTRLController*) override { m_pFX->Set(Settings()); }
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override { m_pFX->Reset(); }
+
+    void Notify(long lCode, void const* pData) override
+    {
+        if (lCode == kGraph)
+            m_bNewGraph = true;
+        else
+            CPlugInShell::Notify(lCode, pData);
+    }
+    void UserIdle() override
+    {
+        if (m_bNewGraph.Take())
+            BroadcastPropertyChange(MakePropertyID(kGraph), nullptr, false);
+    }
+    void const* GetPropertyInfo(void const* pID) override
+    {
+        return IsGraph(pID) ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
+                            : CPlugInShell::GetPropertyInfo(pID);
+    }
+    void const* GetProperty(void const* pID) override
+    {
+        return IsGraph(pID) ? Graph() : CPlugInShell::GetProperty(pID);
+    }
+
+private:
+    static bool IsGraph(void const* pID) { return VXPropertyIDCpp(pID).GetMainID() == kGraph; }
+
+    CFatEQ::TSettings Settings() const
+    {
+        CFatEQ::TSettings settings;
+        for (int b = 0; b < CFatEQ::kBands; ++b)
+            settings.m_aBands[b] = { CtrlValue(kBands[b].m_iOn) != 0.0f,
+                                     kBands[b].m_iMode && CtrlValue(kBands[b].m_iMode) != 0.0f,
+                                     CtrlValue(kBands[b].m_iFrequency), CtrlValue(kBands[b].m_iGain),
+                                     CtrlValue(kBands[b].m_iQ) };
+        settings.m_fLevel = CtrlValue(25);
+        return settings;
+    }
+
+    // From an equaliser of its own: the playing one belongs to the audio thread
+    void const* Graph() const
+    {
+        CFatEQ eq(m_fSampleRate, 1);
+        eq.Set(Settings());
+        eq.Reset();
+        float aHz[kGraphPoints], aLevels[kGraphPoints];
+        for (long i = 0; i < kGraphPoints; ++i)
+            aHz[i] = 20.0f * std::pow(10.0f, 3.0f * float(i) / float(kGraphPoints - 1));
+        eq.GetResponse(aHz, aLevels, kGraphPoints);
+        int32_t aHeights[kGraphLength] = {};
+        for (long i = 0; i < kGraphLength - kGraphMargin; ++i)
+            aHeights[kGraphMargin + i] = int32_t(std::lround(-2.3333f * std::clamp(aLevels[i], -20.0f, 20.0f)));
+        return VXPlugInUserDataCpp_Data(aHeights, sizeof aHeights);
+    }
+
+    std::unique_ptr<CFatEQ> m_pFX;
+    TShared<bool> m_bNewGraph{ false };
+};
+
+CPlugInShell* NewInstanceCFatEQShell() { return new CFatEQShell; }

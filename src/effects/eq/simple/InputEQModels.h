@@ -1,0 +1,24 @@
+#pragma once
+#include <span>
+#include <string_view>
+
+struct TInputBand
+{
+    int m_iBand;
+    float m_fHz, m_fQ, m_fGain; // dB
+};
+// What evens out one input of one kind of device
+struct TInputModel
+{
+    long m_lID; // settings and hosts know it by this number
+    char const *m_pName, *m_pShortName;
+    TInputBand m_aBands[6]; // ended by a frequency of 0
+};
+std::span<TInputModel const> InputModels();
+
+// The models for a device's inputs; flat ones where it is not known
+struct TInputsOfDevice
+{
+    long m_lMic = 1, m_lLine = 1;
+};
+TInputsOfDevice InputModelsOfDevice(std::string_view sDevice);

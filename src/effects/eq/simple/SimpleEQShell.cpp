@@ -1,0 +1,114 @@
+// Equalisers of one to three bands
+#include "dsp/filters/BiquadChainFX.h"
+#include "framework/PlugInShell.h"
+
+static constexpr int kBipolar = 0x18000, kModulatedQ = 0x38000;
+
+struct TSimpleBand
+{
+    EBiquadType m_eType;
+    int m_iGain, m_iFrequency, m_iQ; // parameters; 0: none
+    float m_fHz = 0.0f;              // where there is no parameter for it
+};
+struct TSimpleEQ
+{
+    char const *m_pName, *m_pShortName;
+    long m_lID;
+    std::span<TParamRow const> m_Params;
+    std::span<TSimpleBand const> m_Bands;
+};
+
+class CSimpleEQShell final : public CPlugInShell
+{
+public:
+    explicit CSimpleEQShell(TSimpleEQ const& eq) : CPlugInShell(eq.m_pName, eq.m_pShortName, nullptr, 0), m_EQ(eq)
+    {
+        SetPluginInfo(EPlugInID(eq.m_lID), kFlag7, s_pLegacyEQPath, nullptr);
+    }
+
+    long GetNumControllers() const override { return long(m_EQ.m_Params.size()) + 1; }
+    long OnSetup() override
+    {
+        const long lBands = long(m_EQ.m_Bands.size());
+        m_pFX = std::make_unique<CBiquadChainFX>(GetSampleRate(), NumOutputChannels(), 512, lBands, false);
+        for (int b = 0; b < lBands; ++b) {
+            m_pFX->GetChain()->SetType(-1, b, m_EQ.m_Bands[size_t(b)].m_eType, true);
+            m_pFX->GetChain()->SetGlideTime(-1, b, 20.0f);
+        }
+        AddControllers(m_EQ.m_Params);
+        ResetAllControllersToDefaultValue();
+        SetRegionGate(lBands * long(0.1f * GetSampleRate()));
+        return 0;
+    }
+
+    void ControllerChange(CCTRLController*) override
+    {
+        CBiquadChain& chain = *m_pFX->GetChain();
+        for (int b = 0; b < int(m_EQ.m_Bands.size()); ++b) {
+            const TSimpleBand& band = m_EQ.m_Bands[size_t(b)];
+            chain.SetFrequency(-1, b, band.m_iFrequency ? CtrlValue(band.m_iFrequency) : band.m_fHz, false);
+            if (band.m_iQ)
+                chain.SetQ(-1, b, CtrlValue(band.m_iQ), -3.0f, false);
+            chain.SetGaindB(-1, b, CtrlValue(band.m_iGain), true);
+        }
+    }
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override { m_pFX->Reset(); }
+
+private:
+    TSimpleEQ const& m_EQ;
+    std::unique_ptr<CBiquadChainFX> m_pFX;
+};
+
+static constexpr TParamRow kHighShelfParams[] = {
+    // index kind              name         short   unit  min    max    positions preset format
+    { 1, EParamKind::Linear, "Gain",      "Gain", "dB", -18,   18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { 2, EParamKind::Log,    "Frequency", "Freq", "Hz", 20,    20000, 119, 10000, "%f", { .digits = -2 } },
+};
+static constexpr TParamRow kLowShelfParams[] = {
+    { 1, EParamKind::Linear, "Gain",      "Gain", "dB", -18,   18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { 2, EParamKind::Log,    "Frequency", "Freq", "Hz", 20,    20000, 119, 100,   "%f", { .digits = -2 } },
+};
+static constexpr TParamRow kParametricParams[] = {
+    { 1, EParamKind::Linear, "Gain",      "Gain", "dB", -18,   18,    72,  0,     "%f", { .plus = true, .flags = kBipolar } },
+    { 2, EParamKind::Log,    "Frequency", "Freq", "Hz", 20,    20000, 119, 1000,  "%f", { .digits = -2 } },
+    { 3, EParamKind::Log,    "Q-Factor",  "Q",    "",   0.1f,  10,    30,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
+};
+static constexpr TParamRow kVovorParams[] = {
+    { 1, EParamKind::Linear, "High Shelf",     "HiShlf", "dB", -18,  18,    72, 0,     "%f", { .plus = true, .flags = kBipolar } },
+    { 2, EParamKind::Log,    "High Frequency", "HiFreq", "Hz", 1000, 20000, 20, 10000, "%f", { .digits = -2 } },
+    { 3, EParamKind::Log,    "Frequency",      "MdFreq", "Hz", 50,   10000, 20, 1000,  "%f", { .digits = -2 } },
+    { 4, EParamKind::Log,    "Q-Factor",       "Mid Q",  "",   0.7f, 4,     4,  0.7f,  "%f", { .digits = -2, .flags = kModulatedQ } },
+    { 5, EParamKind::Linear, "Gain",           "MdGain", "dB", -18,  18,    72, 0,     "%f", { .plus = true, .flags = kBipolar } },
+    { 6, EParamKind::Linear, "Low Shelf",      "LoShlf", "dB", -18,  18,    72, 0,     "%f", { .plus = true, .flags = kBipolar } },
+    { 7, EParamKind::Log,    "Low Frequency",  "LoFreq", "Hz", 20,   1000,  20, 50,    "%f", { .digits = -2 } },
+};
+static constexpr TParamRow kDJParams[] = {
+    { 1, EParamKind::Linear, "High Shelf", "HiShlf", "dB", -30,  18,    96, 0,    "%f", { .plus = true } },
+    { 2, EParamKind::Log,    "Frequency",  "Freq",   "Hz", 50,   10000, 20, 1000, "%f", { .digits = -2 } },
+    { 3, EParamKind::Log,    "Q-Factor",   "Q",      "",   0.7f, 4,     4,  0.7f, "%f", { .digits = -2 } },
+    { 4, EParamKind::Linear, "Gain",       "Gain",   "dB", -30,  18,    96, 0,    "%f", { .plus = true } },
+    { 5, EParamKind::Linear, "Low Shelf",  "LoShlf", "dB", -30,  18,    96, 0,    "%f", { .plus = true } },
+};
+
+static constexpr TSimpleBand kHighShelfBand[] = { { eBQHighShelf1, 1, 2, 0 } };
+static constexpr TSimpleBand kLowShelfBand[] = { { eBQLowShelf1, 1, 2, 0 } };
+static constexpr TSimpleBand kPeakBand[] = { { eBQPeak, 1, 2, 3 } };
+static constexpr TSimpleBand kVovorBands[] = { { eBQHighShelf1, 1, 2, 0 },
+                                               { eBQPeak, 5, 3, 4 },
+                                               { eBQLowShelf1, 6, 7, 0 } };
+static constexpr TSimpleBand kDJBands[] = { { eBQHighShelf1, 1, 0, 0, 15000 },
+                                            { eBQPeak, 4, 2, 3 },
+                                            { eBQLowShelf1, 5, 0, 0, 50 } };
+
+static constexpr TSimpleEQ kHighShelf = { "High Shelving EQ", "HiShlv", 143, kHighShelfParams, kHighShelfBand };
+static constexpr TSimpleEQ kLowShelf = { "Low Shelving EQ", "LoShlv", 142, kLowShelfParams, kLowShelfBand };
+static constexpr TSimpleEQ kParametric = { "Parametric EQ", "ParEQ", 139, kParametricParams, kPeakBand };
+static constexpr TSimpleEQ kVovor = { "Vovor EQ", "AspEQ", 174, kVovorParams, kVovorBands };
+static constexpr TSimpleEQ kDJ = { "DJ EQ", nullptr, 167, kDJParams, kDJBands };
+
+CPlugInShell* NewInstanceCHiShelfShell() { return new CSimpleEQShell(kHighShelf); }
+CPlugInShell* NewInstanceCLoShelfShell() { return new CSimpleEQShell(kLowShelf); }
+CPlugInShell* NewInstanceCParEQShell() { return new CSimpleEQShell(kParametric); }
+CPlugInShell* NewInstanceCVovorEQShell() { return new CSimpleEQShell(kVovor); }
+CPlugInShell* NewInstanceC3BandEQShell() { return new CSimpleEQShell(kDJ); }
