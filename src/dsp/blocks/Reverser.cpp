@@ -2,14 +2,15 @@
 #include "dsp/Units.h"
 #include <algorithm>
 
-CReverser::CReverser(CProcData& procData, long lChannels)
-    : CGen(procData), m_vChannels(size_t(lChannels)), m_lFade(std::max(long(procData.m_fFs * 0.005f), 1L))
+CReverser::CReverser(CProcData& procData, long lChannels, float fMaxMs)
+    : CGen(procData), m_vChannels(size_t(lChannels)), m_fMaxMs(fMaxMs),
+      m_lFade(std::max(long(procData.m_fFs * 0.005f), 1L))
 {
     for (TChannel& c : m_vChannels) {
         c.m_pOut = m_pDummyBuf;
-        c.m_Ring.Allocate(2 * size_t(procData.m_fFs * 16.001001f));
+        c.m_Ring.Allocate(2 * size_t(procData.m_fFs * (0.001f * fMaxMs + 0.001001f)));
     }
-    SetDelay(-1, 500.0f);
+    SetDelay(-1, std::min(500.0f, fMaxMs));
     SetDelaySmooth(-1, 310.0f);
 }
 
@@ -34,7 +35,7 @@ template <class F> void CReverser::ForEachChannel(long lChannel, F&& f)
 
 void CReverser::SetDelay(long lChannel, float fMilliseconds)
 {
-    const long lSegment = long(std::clamp(fMilliseconds, 0.0f, 16000.0f) * 0.001f * m_pProcData.m_fFs);
+    const long lSegment = long(std::clamp(fMilliseconds, 0.0f, m_fMaxMs) * 0.001f * m_pProcData.m_fFs);
     ForEachChannel(lChannel, [=](TChannel& c) { c.m_lTarget = 2 * lSegment; });
 }
 

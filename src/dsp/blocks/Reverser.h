@@ -4,12 +4,12 @@
 #include "platform/Shared.h"
 #include <vector>
 
-// Plays its input backwards in segments of up to 16 seconds, faded at their edges. Two segments make a ring that is
+// Plays its input backwards in segments, faded at their edges. Two segments make a ring that is
 // written forwards while the mirrored position is read. The segments can be steered to start at a musical moment.
 class CReverser : public CGen
 {
 public:
-    CReverser(CProcData& procData, long lChannels);
+    CReverser(CProcData& procData, long lChannels, float fMaxMs = 16000.0f); // the longest segment
 
     using CGen::Process;
     using CGen::SetInput;
@@ -49,6 +49,7 @@ private:
     void Process(TChannel& c, bool bReset);
 
     std::vector<TChannel> m_vChannels;
+    const float m_fMaxMs;
     long m_lFade; // frames at each edge of a segment
     TShared<bool> m_bReset{ true };
 };

@@ -13,7 +13,8 @@ CTrueTapeProc::CTrueTapeProc(CProcData& procData, long lChannels, std::unique_pt
 void CTrueTapeProc::Reset()
 {
     m_BandPass.Reset();
-    m_pCompressor->Reset();
+    if (m_pCompressor)
+        m_pCompressor->Reset();
 }
 
 void CTrueTapeProc::SetDistScale(float fDB) { m_fClipLevel = GainFromDb(fDB); }
@@ -39,10 +40,12 @@ void CTrueTapeProc::Process()
         }
         m_BandPass.SetInput(long(c), pOut);
         m_BandPass.SetOutput(long(c), pOut);
-        m_pCompressor->SetInput(long(c), pOut);
-        m_pCompressor->SetOutput(long(c), pOut);
+        if (m_pCompressor) {
+            m_pCompressor->SetInput(long(c), pOut);
+            m_pCompressor->SetOutput(long(c), pOut);
+        }
     }
     m_BandPass.Process();
-    if (!m_bBypass)
+    if (m_pCompressor && !m_bBypass)
         m_pCompressor->Process();
 }

@@ -19,7 +19,8 @@ public:
 class CTrueTapeProc : public CGen
 {
 public:
-    // The compressor has as many channels and works in place
+    // The compressor has as many channels and works in place. Without one there is neither a drive nor coefficients to
+    // set.
     CTrueTapeProc(CProcData& procData, long lChannels, std::unique_ptr<CTapeCompressor> pCompressor);
 
     using CGen::Process;

@@ -18,7 +18,6 @@ public:
 
     // Adds its sound to pSum, from one setting to the next. A comb that comes hears its input fade in, one that leaves
     // fades out.
-    enum EPart { kStays, kComes, kLeaves };
     void Process(size_t uNow, const TLoop& old, const TLoop& now, const TPlanShare<float>& share, EPart ePart,
                  const float* pIn, float* pSum, long lFrames)
     {
@@ -26,7 +25,8 @@ public:
         const float* const p = m_Line.Read(uNow, old.m_lDelay + 1, now.m_lDelay + 1, share, aRead, lFrames + 1);
         if (share.Moves()) {
             const TPlanShare<float> all, rest{ 1.0f - share.m_From, -share.m_Step };
-            const TPlanShare<float>&input = ePart == kComes ? share : all, &output = ePart == kLeaves ? rest : all;
+            const TPlanShare<float>&input = ePart == EPart::Comes ? share : all,
+                  &output = ePart == EPart::Leaves ? rest : all;
             for (long i = 0; i < lFrames; ++i) {
                 const float f = 0.5f * (p[i] + p[i + 1]);
                 pSum[i] += output.At(i) * f;

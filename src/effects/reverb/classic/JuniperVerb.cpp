@@ -302,13 +302,11 @@ void CJuniperVerb::RunTank(const TPlanShare<float>& share, long lFrames)
         for (long i = 0; input.Moves() && i < n; ++i)
             aIn[i] *= input.At(lDone + i);
         for (long k = 0; k < std::max(m_Old.m_lCombs, m_Now.m_lCombs); ++k) {
-            const CJVDelay::EPart ePart = k >= m_Old.m_lCombs   ? CJVDelay::kComes
-                                          : k >= m_Now.m_lCombs ? CJVDelay::kLeaves
-                                                                : CJVDelay::kStays;
+            const EPart ePart = PartOf(k, m_Old.m_lCombs, m_Now.m_lCombs);
             m_aCombs[k].Process(uNow, m_Old.m_aCombs[k], m_Now.m_aCombs[k], part, ePart, aIn, pHigh + lDone, n);
             if (m_Now.m_bLowCombs)
                 m_aLowCombs[k].Process(uNow, m_Old.m_aLowCombs[k], m_Now.m_aLowCombs[k], part,
-                                       m_Old.m_bLowCombs ? ePart : CJVDelay::kComes, aIn, m_aLow + lDone, n);
+                                       m_Old.m_bLowCombs ? ePart : EPart::Comes, aIn, m_aLow + lDone, n);
         }
     }
     if (!m_Now.m_bLowCombs)

@@ -27,20 +27,14 @@ void CEarlyReflections<T>::Process(size_t uNow, const TReverbPlan& old, const TR
         const size_t c = k & 1;
         const long lStage = long(k / 2);
         // The output serves as a scratch buffer
-        const T* const pIn = k < 2 ? apIn[c] : apOut[c];
-        T aSpread[CReverbLine<T>::kMaxFrames];
-        const bool bWas = old.m_lDiffusers > lStage, bIs = now.m_lDiffusers > lStage;
-        if (!bWas && bIs && share.m_From == T(0))
+        if (k < 2)
+            std::copy_n(apIn[c], lFrames, apOut[c]);
+        const EPart ePart = PartOf(lStage, old.m_lDiffusers, now.m_lDiffusers);
+        if (ePart == EPart::Comes && share.m_From == T(0))
             m_aDiffusers[k].Begin(uNow);
-        if (bWas || bIs) {
-            RunAllpass(m_aDiffusers[k], uNow, old.m_aDiffuser[k], now.m_aDiffuser[k], T(-0.6), share, pIn, aSpread,
-                       lFrames);
-            for (long i = 0; bWas != bIs && i < lFrames; ++i)
-                aSpread[i] = bIs ? share.Mix(pIn[i], aSpread[i], i) : share.Mix(aSpread[i], pIn[i], i);
-            std::copy_n(aSpread, lFrames, apOut[c]);
-        } else if (pIn != apOut[c]) {
-            std::copy_n(pIn, lFrames, apOut[c]);
-        }
+        if (lStage < std::max(old.m_lDiffusers, now.m_lDiffusers))
+            RunAllpass(ePart, m_aDiffusers[k], uNow, old.m_aDiffuser[k], now.m_aDiffuser[k], T(-0.6), T(-0.6), share,
+                       apOut[c], lFrames);
         m_aStages[k].Write(uNow, apOut[c], lFrames);
     }
     for (size_t c = 0; c < 2; ++c)

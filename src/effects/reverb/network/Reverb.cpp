@@ -352,14 +352,8 @@ void CReverb<T>::RunNetwork(const TPlanShare<T>& share, T* const (&apIn)[2], T* 
     m_Combs.Process(m_uNow, share, m_aHistories, apLate[0], apLate[1], lFrames);
 
     for (long k = 0; k < std::max(m_Old.m_lAllpasses, m_Now.m_lAllpasses); ++k) {
-        const bool bWas = k < m_Old.m_lAllpasses, bIs = k < m_Now.m_lAllpasses;
-        const long lOld = (bWas ? m_Old : m_Now).m_aAllpass[k], lNow = (bIs ? m_Now : m_Old).m_aAllpass[k];
-        T* const pLate = apLate[k & 1];
-        RunAllpass(m_aAllpasses[k], m_uNow, lOld, lNow, T(-0.5), share, pLate, aaScratch[0], lFrames);
-        for (long i = 0; i < lFrames; ++i)
-            pLate[i] = bWas == bIs ? aaScratch[0][i]
-                       : bIs       ? share.Mix(pLate[i], aaScratch[0][i], i)
-                                   : share.Mix(aaScratch[0][i], pLate[i], i);
+        RunAllpass(PartOf(k, m_Old.m_lAllpasses, m_Now.m_lAllpasses), m_aAllpasses[k], m_uNow, m_Old.m_aAllpass[k],
+                   m_Now.m_aAllpass[k], T(-0.5), T(-0.5), share, apLate[k & 1], lFrames);
     }
 }
 

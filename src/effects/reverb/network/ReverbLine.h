@@ -120,3 +120,32 @@ void RunAllpass(CReverbLine<T>& line, size_t uNow, long lOld, long lNew, T gain,
 {
     RunAllpass(line, uNow, lOld, lNew, gain, gain, share, pIn, pOut, lFrames);
 }
+
+// What happens to a line from one plan to the next
+enum class EPart { Stays, Comes, Leaves };
+inline EPart PartOf(long lIndex, long lOldCount, long lNewCount)
+{
+    return lIndex >= lOldCount ? EPart::Comes : lIndex >= lNewCount ? EPart::Leaves : EPart::Stays;
+}
+
+// The same in place, up to kMaxFrames, for an allpass that may come or leave. Into a new one the sound fades: a sudden
+// start would come out as a click.
+template <class T>
+void RunAllpass(EPart ePart, CReverbLine<T>& line, size_t uNow, long lOld, long lNew, T oldGain, T newGain,
+                const TPlanShare<T>& share, T* pInOut, long lFrames)
+{
+    if (ePart == EPart::Stays)
+        return RunAllpass(line, uNow, lOld, lNew, oldGain, newGain, share, pInOut, pInOut, lFrames);
+    T aPassed[CReverbLine<T>::kMaxFrames] = {};
+    if (ePart == EPart::Comes) {
+        for (long i = 0; i < lFrames; ++i)
+            aPassed[i] = share.At(i) * pInOut[i];
+        RunAllpass(line, uNow, lNew, lNew, newGain, share, aPassed, aPassed, lFrames);
+        for (long i = 0; i < lFrames; ++i)
+            pInOut[i] += aPassed[i] - share.At(i) * pInOut[i];
+    } else {
+        RunAllpass(line, uNow, lOld, lOld, oldGain, share, pInOut, aPassed, lFrames);
+        for (long i = 0; i < lFrames; ++i)
+            pInOut[i] = share.Mix(aPassed[i], pInOut[i], i);
+    }
+}

@@ -1,0 +1,62 @@
+#pragma once
+#include "dsp/spectral/Oversampler.h"
+#include "effects/reverb/velvet/CutPair.h"
+#include "effects/reverb/velvet/ReverbTank.h"
+#include "effects/reverb/velvet/SwingSource.h"
+
+// The tank with cuts and allpasses before it, at a rate of its own: about 24 kHz, the host's or twice as much
+class CLateReverb
+{
+public:
+    enum EQuality : int { kLow, kHigh, kUltra };
+    static constexpr long kMaxAllpasses = 10;
+    struct TSettings
+    {
+        CReverbTank::TSettings m_Tank;
+        long m_lAllpasses = 4;
+        float m_fFirstHalf = 0.75f, m_fSecondHalf = 0.625f; // of the allpasses: how much they spread
+        float m_fLowCut = 20.0f, m_fHighCut = 20000.0f;     // Hz
+        CSwingSource::TSettings m_Swing;
+    };
+
+    explicit CLateReverb(float fFs);
+    void Set(const TSettings& settings) { m_Settings = settings; }
+    void SetFreeze(bool bFreeze) { m_Tank.SetFreeze(bFreeze); }
+    void SetQuality(EQuality eQuality) { m_eWanted = eQuality; } // starts from silence
+    void Reset();
+    void Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames); // in place too
+
+private:
+    // It computes so many of the host's frames at once, and is as late: what comes out doesn't depend on the host's
+    // blocks
+    static constexpr long kGrid = CSwingSource::kFrames, kMaxInner = 2 * kGrid;
+
+    void BeginAtRate();
+    void RunGrid();
+    void RunAllpasses(float* const (&apSides)[2], long lFrames);
+
+    const float m_fFs;
+    const long m_lDecimation; // at low quality
+    EQuality m_eWanted = kHigh, m_ePlaying = kHigh;
+    TSettings m_Settings;
+    COversampler m_Down, m_Up; // between low and host's rate; between the host's and twice that
+    CCutPair m_Cuts;
+    CReverbLine<float> m_aaAllpasses[2][kMaxAllpasses];
+    CReverbTank m_Tank;
+    CSwingSource m_Swing;
+    CGlide m_Fade, m_Input; // around a change of quality
+    CPlanFade m_AllpassFade;
+    struct TAllpasses
+    {
+        long m_lCount = 0;
+        float m_aGain[kMaxAllpasses] = {};
+        bool operator==(const TAllpasses&) const = default;
+    };
+    TAllpasses m_OldAllpasses, m_Allpasses;
+
+    bool m_bFresh = true;
+    size_t m_uNow = 0; // in frames of the inner rate
+    float m_fInnerFs = 0.0f;
+    long m_lFilled = 0;
+    float m_aaIn[2][kGrid] = {}, m_aaOut[2][kGrid] = {};
+};

@@ -1,0 +1,256 @@
+#include "effects/reverb/velvet/ReverbTank.h"
+#include "dsp/Units.h"
+#include "effects/reverb/velvet/TankDelays.h"
+#include <cmath>
+
+enum EPlace { kFirst, kBack, kSecond };
+struct TTap
+{
+    EPlace m_ePlace;
+    float m_fFrames; // before the sound leaves the place, at 29800 Hz
+    int m_iSide;
+    float m_fGain;
+};
+// Of the even and the odd paths
+static constexpr TTap kTapPlaces[2][7] = {
+    { { kFirst,  266, 0, 1.0f },
+      { kFirst, 2111, 1, -1.0f },
+      { kFirst, 2974, 0, 1.0f },
+      { kBack, 1313, 0, -1.0f },
+      { kBack,  335, 1, -1.0f },
+      { kSecond, 1996, 0, 1.0f },
+      { kSecond,  121, 1, -1.0f } },
+    { { kFirst, 1990, 0, -1.0f },
+      { kFirst,  353, 1, 1.0f },
+      { kFirst, 3627, 1, 1.0f },
+      { kBack,  187, 0, -1.0f },
+      { kBack,  628, 1, -1.0f },
+      { kSecond, 1066, 0, -1.0f },
+      { kSecond, 2673, 1, 1.0f } },
+};
+static constexpr float kFadeMs = 30.0f, kRingMs = 5.3333f;
+static constexpr double kMaxFactor = 1.25;
+
+CReverbTank::CReverbTank(float fMaxFs) : m_ProcData(kMaxFrames, fMaxFs, 1L), m_Damping(8, 4, m_ProcData, true, false)
+{
+    const auto frames = [=](double dMs) { return long(0.001 * dMs * double(fMaxFs)) + 1; };
+    for (size_t c = 0; c < 2; ++c)
+        m_aInputs[c].Allocate(frames(250.0), c);
+    for (size_t k = 0; k < kMaxPaths; ++k) {
+        m_aFront[k].Allocate(frames(kMaxFactor * kTankDelays[k][0]), fMaxFs, 4 * k);
+        m_aFirst[k].Allocate(frames(kMaxFactor * kTankDelays[k][1]), 4 * k + 1);
+        m_aBack[k].Allocate(frames(kMaxFactor * kTankDelays[k][2]), fMaxFs, 4 * k + 2);
+        m_aSecond[k].Allocate(frames(kMaxFactor * kTankDelays[k][3] + double(kRingMs)), 4 * k + 3);
+        m_Damping.SetInput(long(k), m_aaPaths[k]);
+        m_Damping.SetOutput(long(k), m_aaPaths[k]);
+    }
+    static constexpr long kTypes[] = { eBQLowShelf2, eBQPeak, eBQPeak, eBQHighShelf2 };
+    for (int i = 0; i < kBands; ++i)
+        m_Damping.SetType(-1, i, kTypes[i], true);
+    SetRate(fMaxFs);
+}
+
+void CReverbTank::SetRate(float fFs)
+{
+    m_fFs = fFs;
+    m_ProcData.SetFs(fFs);
+    m_Fade.SetLength(CGlide::Frames(kFadeMs, fFs));
+    m_Ring.SetLength(CGlide::Frames(20.0f, fFs));
+    m_lRing = CGlide::Frames(kRingMs, fFs);
+    Forget();
+}
+
+void CReverbTank::Forget()
+{
+    for (CReverbLine<float>& line : m_aInputs)
+        line.Begin(m_uNow);
+    for (long k = 0; k < kMaxPaths; ++k) {
+        m_aFront[k].Begin(m_uNow);
+        m_aFirst[k].Begin(m_uNow);
+        m_aBack[k].Begin(m_uNow);
+        m_aSecond[k].Begin(m_uNow);
+    }
+    m_Damping.Reset();
+    m_Fade.Stop();
+    m_bFresh = true;
+}
+
+// The next settings wait until the last ones are reached
+void CReverbTank::TakeSettings()
+{
+    if (m_bFrozen != m_bFreeze) {
+        m_bFrozen = m_bFreeze;
+        for (int i = 0; i < kBands; ++i)
+            m_Damping.SetActive(-1, i, !m_bFrozen, true);
+    }
+    if (!m_bFresh && (m_bFrozen || m_Settings == m_Playing))
+        return;
+    m_Playing = m_Settings;
+    const TPlan next = Plan();
+    m_Old = m_bFresh ? next : m_Now;
+    m_Now = next;
+    for (long k = m_Old.m_lPaths; k < m_Now.m_lPaths; ++k) {
+        m_aFront[k].Begin(m_uNow);
+        m_aFirst[k].Begin(m_uNow);
+        m_aBack[k].Begin(m_uNow);
+        m_aSecond[k].Begin(m_uNow);
+    }
+    if (m_bFresh)
+        m_Ring.JumpTo(m_Now.m_fRing);
+    else
+        m_Fade.Start();
+    m_bFresh = false;
+}
+
+CReverbTank::TPlan CReverbTank::Plan()
+{
+    const TSettings& s = m_Playing;
+    TPlan plan;
+    plan.m_lPaths = std::clamp(s.m_lPaths, 1L, kMaxPaths);
+    plan.m_fFront = s.m_fFront;
+    plan.m_fBack = s.m_fBack;
+    plan.m_fOutput = 1.0f / std::sqrt(3.0f * float(plan.m_lPaths));
+    const double dFactor = std::clamp(double(s.m_fDelayFactor), 0.01, kMaxFactor), dPerMs = 0.001 * double(m_fFs);
+    double dLoopMs = double(kRingMs); // of a path, on average
+    for (long k = 0; k < kMaxPaths; ++k) {
+        TPath& path = plan.m_aPaths[k];
+        path.m_lAttack = long(dPerMs * double(s.m_fOffset + 200.0f * s.m_fAttack * float(k) / 7.0f));
+        long* const apDelays[] = { &path.m_lFront, &path.m_lFirst, &path.m_lBack, &path.m_lSecond };
+        for (long i = 0; i < 4; ++i) {
+            *apDelays[i] = std::max(long(dPerMs * dFactor * kTankDelays[k][i]), 1L);
+            dLoopMs += dFactor * kTankDelays[k][i] / double(kMaxPaths);
+        }
+        for (long i = 0; i < kTaps; ++i) {
+            const TTap& tap = kTapPlaces[k & 1][i];
+            const long aDelays[] = { path.m_lFirst, path.m_lBack, path.m_lSecond };
+            const long lBefore = long(double(m_fFs) / 29800.0 * dFactor * double(tap.m_fFrames));
+            path.m_aTaps[i] = std::max(aDelays[tap.m_ePlace] - lBefore, 0L);
+        }
+    }
+    PlanDecay(plan, float(0.001 * dLoopMs));
+    return plan;
+}
+
+// Every time round takes a little away. The bands take more or give some back, and what they give is taken from all.
+void CReverbTank::PlanDecay(TPlan& plan, float fLoop)
+{
+    const TSettings& s = m_Playing;
+    const float fAll = s.m_fDecay > fLoop ? -60.0f * fLoop / s.m_fDecay : -100.0f; // dB
+    float aGain[kBands], fRise = fAll;
+    for (int i = 0; i < kBands; ++i) {
+        aGain[i] = fAll / std::max(s.m_aBands[i].m_fRatio, 0.01f) - fAll;
+        fRise += std::max(aGain[i], 0.0f);
+    }
+    float fGiven = 0.0f;
+    for (int i = 0; i < kBands; ++i) {
+        if (fRise > 0.0f && aGain[i] >= 0.0f) // all together must not be louder than before
+            aGain[i] -= 0.3f * fRise;
+        aGain[i] = std::clamp(aGain[i], -30.0f, 30.0f);
+        fGiven += std::max(aGain[i], 0.0f);
+        m_Damping.SetFrequency(-1, i, s.m_aBands[i].m_fHz, false);
+        m_Damping.SetQ(-1, i, s.m_aBands[i].m_fQ, -3.0f, false);
+        m_Damping.SetGaindB(-1, i, aGain[i], i < kBands - 1);
+    }
+    m_Damping.SetGain(-1, kBands - 1, GainFromDb(-fGiven), true);
+    const float fRing = GainFromDb(fAll + fGiven);
+    plan.m_fRing = s.m_fDecay <= 0.0f ? 0.0f : fRing < 1.0f ? fRing : 0.99f;
+}
+
+void CReverbTank::Process(const float* const (&apIn)[2], float* const (&apOut)[2], const TSwing& swing, long lFrames)
+{
+    for (long lDone = 0, n; lDone < lFrames; lDone += n) {
+        if (!m_Fade.Moves())
+            TakeSettings();
+        n = m_Fade.Next(lFrames - lDone);
+        for (long c = 0; c < 2; ++c)
+            m_aInputs[c].Write(m_uNow, apIn[c] + lDone, n);
+        float* const apSides[2] = { apOut[0] + lDone, apOut[1] + lDone };
+        Run(apSides, swing.From(lDone), n);
+        m_uNow += size_t(n);
+        if (m_Fade.Advance(n))
+            m_Old = m_Now;
+    }
+}
+
+void CReverbTank::Run(float* const (&apOut)[2], const TSwing& swing, long lFrames)
+{
+    const TPlanShare<float> share = m_Fade.Share<float>();
+    const TRamp ring = m_Ring.To(m_bFrozen ? 1.0f : m_Now.m_fRing, lFrames);
+    const float fRange = 0.001f * CSwingAllpass::kRangeMs * m_fFs;
+    const long lPaths = std::max(m_Old.m_lPaths, m_Now.m_lPaths);
+    const auto turned = [&](long k, float f) { return swing.Times(k & 2 ? -f : f); }; // half of them the other way
+
+    float aRead[kMaxFrames];
+    for (long k = 0; k < kMaxPaths; ++k) {
+        float* const p = m_aaPaths[k];
+        if (k >= lPaths) {
+            std::fill_n(p, lFrames, 0.0f);
+            continue;
+        }
+        const TPath &old = m_Old.m_aPaths[k], &now = m_Now.m_aPaths[k];
+        // From the path before; the first one follows the last
+        const auto before = [&](long lFrom, float* pScratch) {
+            return m_aSecond[lFrom].Read(m_uNow, m_Old.m_aPaths[lFrom].m_lSecond + m_lRing,
+                                         m_Now.m_aPaths[lFrom].m_lSecond + m_lRing, share, pScratch, lFrames);
+        };
+        const long lFrom = (k == 0 ? m_Now.m_lPaths : k) - 1, lFromOld = (k == 0 ? m_Old.m_lPaths : k) - 1;
+        const float* pBefore = before(lFrom, aRead);
+        if (lFrom != lFromOld) {
+            float aOld[kMaxFrames];
+            const float* const pOld = before(lFromOld, aOld);
+            for (long i = 0; i < lFrames; ++i)
+                aRead[i] = share.Mix(pOld[i], pBefore[i], i);
+            pBefore = aRead;
+        }
+        ring.Scale(pBefore, p, lFrames);
+        const float* const pIn = m_aInputs[k & 1].Read(m_uNow, old.m_lAttack, now.m_lAttack, share, aRead, lFrames);
+        const float fInput = 0.5f + 0.1f * float(k);
+        for (long i = 0; i < lFrames; ++i)
+            p[i] += fInput * pIn[i];
+        if (k >= m_Old.m_lPaths) // what came in suddenly would go round as a click
+            for (long i = 0; i < lFrames; ++i)
+                p[i] *= share.At(i);
+
+        m_aFront[k].Process(m_uNow, old.m_lFront, now.m_lFront, m_Old.m_fFront, m_Now.m_fFront, share, turned(k, 1.0f),
+                            fRange, p, p, lFrames);
+        m_aFirst[k].Write(m_uNow, p, lFrames);
+        const float* const pFirst = m_aFirst[k].Read(m_uNow, old.m_lFirst, now.m_lFirst, share, aRead, lFrames);
+        std::copy_n(pFirst, lFrames, p);
+    }
+    m_ProcData.BeginBlock(lFrames);
+    m_Damping.Process();
+
+    for (long c = 0; c < 2; ++c)
+        std::fill_n(apOut[c], lFrames, 0.0f);
+    for (long k = 0; k < lPaths; ++k) {
+        float* const p = m_aaPaths[k];
+        const TPath &old = m_Old.m_aPaths[k], &now = m_Now.m_aPaths[k];
+        m_aBack[k].Process(m_uNow, old.m_lBack, now.m_lBack, -m_Old.m_fBack, -m_Now.m_fBack, share, turned(k, -1.0f),
+                           fRange, p, p, lFrames);
+        m_aSecond[k].Write(m_uNow, p, lFrames);
+        GatherPath(k, share, apOut, lFrames);
+    }
+    for (long c = 0; c < 2; ++c)
+        for (long i = 0; i < lFrames; ++i)
+            apOut[c][i] *= share.Mix(m_Old.m_fOutput, m_Now.m_fOutput, i);
+}
+
+void CReverbTank::GatherPath(long lPath, const TPlanShare<float>& share, float* const (&apOut)[2], long lFrames) const
+{
+    const CReverbLine<float>* const apPlaces[] = { &m_aFirst[lPath], &m_aBack[lPath].Memory(), &m_aSecond[lPath] };
+    const bool bLeaves = lPath >= m_Now.m_lPaths;
+    for (long t = 0; t < kTaps; ++t) {
+        const TTap& tap = kTapPlaces[lPath & 1][t];
+        float aRead[kMaxFrames];
+        const float* const p = apPlaces[tap.m_ePlace]->Read(m_uNow, m_Old.m_aPaths[lPath].m_aTaps[t],
+                                                            m_Now.m_aPaths[lPath].m_aTaps[t], share, aRead, lFrames);
+        float* const pOut = apOut[tap.m_iSide];
+        const float fGain = tap.m_fGain;
+        if (bLeaves)
+            for (long i = 0; i < lFrames; ++i)
+                pOut[i] += fGain * (1.0f - share.At(i)) * p[i];
+        else
+            for (long i = 0; i < lFrames; ++i)
+                pOut[i] += fGain * p[i];
+    }
+}

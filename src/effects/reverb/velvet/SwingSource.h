@@ -1,0 +1,28 @@
+#pragma once
+#include "dsp/oscillators/modulation/PolyLfo.h"
+#include "effects/reverb/velvet/SwingAllpass.h"
+
+// What moves the allpasses: a slow oscillator or chance
+class CSwingSource
+{
+public:
+    static constexpr long kFrames = 64; // that a swing lasts
+    enum EWave : long { kSine = 1, kRandom, kNoise };
+    struct TSettings
+    {
+        long m_lWave = kRandom;
+        float m_fAmount = 0.0f, m_fHz = 0.7f, m_fShape = 0.0f; // 0 to 1; 0 to 1
+        bool operator==(const TSettings&) const = default;
+    };
+
+    explicit CSwingSource(float fFs);
+    void Set(const TSettings& settings);
+    void Reset();
+    TSwing Next(); // for the next frames; it never moves too fast
+
+private:
+    CProcData m_ProcData;
+    CPolyLfo m_Lfo;
+    TSettings m_Settings;
+    float m_fDepth = 0.0f, m_fValue = 0.0f, m_fPlace = 0.0f, m_fLongestStep;
+};

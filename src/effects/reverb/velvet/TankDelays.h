@@ -1,0 +1,4 @@
+#pragma once
+
+// By path: front allpass, first delay, back allpass, second delay (ms)
+extern const double kTankDelays[8][4];

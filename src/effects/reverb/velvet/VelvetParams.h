@@ -1,0 +1,33 @@
+#pragma once
+#include "params/DEPDependency.h"
+#include "params/ParamTable.h"
+
+// Settings and automation store these numbers
+enum EVelvetParam : int {
+    kDry = 1, kWet, kRoom, kPreDelay, kPreDelaySync, kDecay, kDecaySync, kAttack, kSize, kDensity, kDistance, kBalance,
+    kWidth, kMonoMaker, kMonoFreq, kFreeze, kQuality, kModDepth = 19, kModSpeed, kModSource, kModSmoothing,
+    kDampingLabel,
+    kDamping,                                           // frequency, ratio and Q of four bands
+    kEQLabel = 36, kEQOn,
+    kEQ,                                                // switch, frequency, gain or order, and Q of six bands
+    kOtherLabel = 62, kVisualizer, kView = 65, kPreDelayNote,
+    // For the editor: the bands' ratios in dB, and the levels of both curves at the bands' frequencies
+    kDampingGain, kDampingLevel = 71, kEQLevel = 75, kNumParams = 81
+};
+enum EDampingParam : int { kDampFreq, kDampRatio, kDampQ, kNumDampingParams };
+enum EEQParam : int { kEQSwitch, kEQFreq, kEQGainOrOrder, kEQQ, kNumEQParams };
+
+extern const std::span<TParamRow const> kVelvetParams;
+
+// Shows the decay of a band in dB, where it can be dragged too: 0.1 is -24 dB, 2 is 6 dB
+class CDEPDampingRatio final : public CDEPDependency
+{
+public:
+    CDEPDampingRatio(CPlugInShell* pShell, long lRatio, long lGain); // throws std::invalid_argument
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+    bool MouseRequest(long lIndex, bool bDown) override;
+
+private:
+    enum { kRatio, kGain };
+    const long m_lRatio;
+};

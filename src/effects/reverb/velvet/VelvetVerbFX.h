@@ -1,0 +1,83 @@
+#pragma once
+#include "dsp/spectral/SpectrumAnalyzer.h"
+#include "effects/reverb/network/SchroederReverb.h"
+#include "effects/reverb/velvet/MonoMaker.h"
+#include "effects/reverb/velvet/RoomTypes.h"
+#include "effects/reverb/velvet/VelvetVerb.h"
+#include "framework/BasicFX.h"
+#include <memory>
+
+// A reverb with fourteen rooms: some are made by the tank, some by the network. Behind them an equaliser, mono lows and
+// more width, and the dry sound beside them.
+class CVelvetVerbFX final : public CBasicFX
+{
+public:
+    static constexpr long kEQBands = 6; // low cut, low shelf, two peaks, high shelf, high cut
+    static const long kEQTypes[kEQBands];
+
+    struct TSettings
+    {
+        float m_fDry = 1.0f, m_fWet = 0.7f; // 0 to 1
+        float m_fPreDelay = 8.0f;           // ms
+        long m_lRoom = 0;
+        TRoomMacros m_Macros;
+        float m_fBalance = 0.5f; // 0 early reflections only, 1 late ones only
+        bool m_bMonoLows = false;
+        float m_fMonoHz = 20.0f;
+        bool m_bFreeze = false;
+        CLateReverb::EQuality m_eQuality = CLateReverb::kHigh;
+        CSwingSource::TSettings m_Swing;
+        CReverbTank::TBand m_aDamping[CReverbTank::kBands];
+    };
+
+    // Throws std::invalid_argument for more inputs than outputs, and above two of them
+    CVelvetVerbFX(float fFs, long lInputs, long lOutputs);
+
+    void Set(const TSettings& settings);
+    CBiquadChain& GetOutputEQ() { return m_OutputEQ; }
+    void SetEQOn(bool bOn) { m_EQShare.Set(bOn ? 1.0f : 0.0f); }
+    // The dry sound waits when the reverb is later than its pre-delay (frames)
+    static long DryDelay(float fPreDelay, bool bMonoLows, float fFs);
+
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+    // The input's spectrum, as the reverb hears it; any thread
+    static constexpr long kSpectrumPoints = 480;
+    void SetAnalysing(bool bOn) { m_bAnalyses = bOn; }
+    bool HasNewSpectrum() const { return m_bNewSpectrum; }
+    float const* TakeSpectrum(float const* pHz); // dB at these frequencies, or null
+
+private:
+    static constexpr long kMaxFrames = CVelvetVerb::kMaxFrames;
+    struct TDelays // frames
+    {
+        long m_lWet = 0, m_lDry = 0, m_lAnalyzer = 0;
+        bool operator==(const TDelays&) const = default;
+    };
+    void SetNetwork(const TSettings& s, const TRoomType& room, const TRoomSound& sound);
+    void SetTank(const TSettings& s, const TRoomType& room, const TRoomSound& sound);
+    void ReadInputs(long TDelays::*pDelay, const TPlanShare<float>& share, float* const (&apOut)[2], long lFrames);
+    void RunRooms(float* const (&apIn)[2], float* const (&apOut)[2], long lFrames);
+    void Analyse(const TPlanShare<float>& share, long lFrames);
+    void RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames);
+
+    CProcData m_ProcData;
+    CReverbLine<float> m_aInputs[2];
+    size_t m_uNow = 0;
+    TDelays m_NextDelays, m_OldDelays, m_Delays;
+    CPlanFade m_DelayFade;
+    bool m_bFresh = true;
+
+    CVelvetVerb m_Tank;
+    CSchroederReverb m_Network;
+    CGlide m_TankShare, m_TankInput, m_NetworkInput; // an engine that begins to play hears its input fade in
+    CBiquadChain m_OutputEQ, m_SideEQ;
+    bool m_bWider = false; // in the last block
+    std::unique_ptr<CMonoMaker> m_pMonoMaker;
+    CGlide m_Dry, m_Wet, m_EQShare;
+
+    CSpectrumAnalyzer m_Analyzer;
+    TShared<bool> m_bAnalyses{ false }, m_bNewSpectrum{ false };
+    float m_aaWet[2][kMaxFrames], m_aaIn[2][kMaxFrames], m_aaOther[2][kMaxFrames];
+};
