@@ -11,9 +11,11 @@ static constexpr float kLongestWave = 0.05f; // seconds
 
 static double Ratio(float fSemitones) { return std::exp2(double(fSemitones) / 12.0); }
 
-CPitchShift::CPitchShift(float fFs, long lChannels)
-    : CBasicFX(fFs, lChannels, lChannels, nullptr, 0), m_Detector(fFs),
-      m_vChannels(size_t(lChannels), TChannel(long(fFs) + kPiece)), m_Wet(size_t(lChannels * kPiece))
+// A tap may stand two waves behind the nearest place when shifting up
+CPitchShift::CPitchShift(float fFs, long lChannels, float fLongestGrain)
+    : CBasicFX(fFs, lChannels, lChannels, nullptr, 0),
+      m_dLongest(double(fFs * (0.0042f * fLongestGrain + 2.0f * kLongestWave))), m_Detector(fFs),
+      m_vChannels(size_t(lChannels), TChannel(long(m_dLongest) + 2 * kPiece)), m_Wet(size_t(lChannels * kPiece))
 {
     for (TChannel& channel : m_vChannels)
         channel.m_Line.m_iInterpolation = CInterpolatedDelayLine::kSixPoints;
@@ -34,13 +36,14 @@ long CPitchShift::Set(const TSettings& settings)
     return clamp.Status();
 }
 
+// Measured with tones: the taps stand about 0.85 grains behind the nearest place, or 0.7 behind the newest sample
 long CPitchShift::Latency(const TSettings& settings, float fFs)
 {
-    const double dUp = Ratio(std::min(settings.m_fSemitones, 24.5f)) - 1.0;
-    const double dGrain = 0.001 * double(std::clamp(settings.m_fGrain, 4.5f, 200.0f) * fFs);
-    return dUp < 0.0    ? 0
-           : dUp == 0.0 ? long(kAtRest)
-                        : long(2.0 * dGrain + kAtRest + 0.01 * double(settings.m_fCrossfade) * dGrain * dUp);
+    const double dGrain = 0.001 * double(std::clamp(settings.m_fGrain, 4.5f, 200.0f) * fFs),
+                 dRoom = 0.01 * double(settings.m_fCrossfade) * (Ratio(settings.m_fReserve) - 1.0);
+    return long(kAtRest + dGrain * (settings.m_fSemitones > 0.0f   ? 1.85 + dRoom
+                                    : settings.m_fSemitones < 0.0f ? 0.7
+                                                                   : 0.0));
 }
 
 void CPitchShift::Reset()
@@ -152,7 +155,7 @@ void CPitchShift::TakeOver(TChannel& channel, double dSpeed) const
         dTo = dFrom + dPeriod * std::floor((dMost - dFrom) / dPeriod);
     }
     TTap& tap = channel.m_aTaps[channel.m_iActive];
-    tap.m_dDelay = tap.m_dStart = std::clamp(dTo, kNearest, double(m_fFs));
+    tap.m_dDelay = tap.m_dStart = std::clamp(dTo, kNearest, m_dLongest);
 }
 
 void CPitchShift::ReadTap(TChannel& channel, TTap& tap, double dSpeed, long lFrom, float* pOut, long lFrames) const

@@ -21,10 +21,10 @@ public:
         float m_fReserve = 12.5f;   // semitones upwards that the delay leaves room for
     };
 
-    CPitchShift(float fFs, long lChannels);
+    CPitchShift(float fFs, long lChannels, float fLongestGrain = 200.0f); // ms
 
     long Set(const TSettings& settings); // 0, or kOutOfRange when something had to be clamped
-    // The latency of such settings: in the mean, shifting up. Down it is none, though the sound falls back a little.
+    // In the mean: the taps come and go
     static long Latency(const TSettings& settings, float fFs);
     void SetDryBuffers(float* const* ppDry) { m_ppDry = ppDry; } // one per channel; null: the inputs
     long RegionGate() const { return long(0.5f * m_fFs); }
@@ -58,6 +58,7 @@ private:
     void Render(TChannel& channel, double dSpeed, long lFrom, float* pOut, long lFrames) const;
 
     TSettings m_Settings;
+    double m_dLongest;                         // frames of delay
     double m_dGrain = 0.0, m_dNearestUp = 0.0; // frames: how far the taps go, and how near when shifting up
     double m_dFade = 0.0;                      // share of it
     CPeriodDetector m_Detector;

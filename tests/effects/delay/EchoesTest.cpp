@@ -7,14 +7,6 @@
 
 using TSide = CStereoDelay::TSide;
 
-static TSound Impulses(size_t uFrames, float fLeft, float fRight)
-{
-    TSound sound(2, std::vector<float>(uFrames));
-    sound[0][0] = fLeft;
-    sound[1][0] = fRight;
-    return sound;
-}
-
 TEST_CASE("Stereo delay: echoes come when and where the routing and the feedback say")
 {
     using D = CStereoDelay;

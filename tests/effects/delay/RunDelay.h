@@ -19,3 +19,11 @@ inline TSound Play(CBasicFX& fx, const TSound& sound, long lBlock)
 {
     return Play(fx, sound, lBlock, [](size_t) {});
 }
+
+inline TSound Impulses(size_t uFrames, float fLeft, float fRight)
+{
+    TSound sound(2, std::vector<float>(uFrames));
+    sound[0][0] = fLeft;
+    sound[1][0] = fRight;
+    return sound;
+}

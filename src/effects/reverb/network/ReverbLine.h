@@ -1,6 +1,5 @@
 #pragma once
 #include "platform/AlignedBuffer.h"
-#include "platform/Memory.h"
 #include <algorithm>
 #include <bit>
 
@@ -51,7 +50,6 @@ public:
     }
     long MaxDelay() const { return long(m_Ring.size()) - kMaxFrames; }
     void Begin(size_t uNow) { m_uBegin = uNow; }
-    void TickleMemory() const { TickleMemoryRange(m_Ring.data(), m_Ring.size() * sizeof(T)); }
 
     void Write(size_t uNow, const T* pIn, long lFrames)
     {

@@ -1,0 +1,105 @@
+#pragma once
+#include "dsp/blocks/delay/DelayLine.h"
+#include "dsp/blocks/mixing/Mixer.h"
+#include "dsp/filters/BiquadChain.h"
+#include "dsp/glide/DelayFade.h"
+#include "dsp/glide/Glide.h"
+#include "effects/pitch/PitchShift.h"
+#include "framework/BasicFX.h"
+#include <memory>
+#include <vector>
+
+// Up to 26 echoes of one delay line of ten seconds, each with its level, place, filters and pitch. One of them may be
+// fed back. The audio thread's.
+class CMultiTapDelay : public CBasicFX
+{
+public:
+    static constexpr long kTaps = 26;
+
+    struct TTap
+    {
+        bool m_bOn = false;
+        float m_fTime = 1000.0f;                          // ms
+        float m_fLevel = 0.0f;                            // dB; below -62.5 it is off
+        float m_fPan = 0.0f, m_fSpread = 100.0f;          // % into stereo; the spread of a stereo input
+        float m_fDirection = 0.0f, m_fAngle = 90.0f;      // degrees into surround; the spread of a stereo input
+        float m_fRadius = 70.0f;                          // %: 100 is a point, of a surround input all turned there
+        bool m_bFlip = false;                             // left and right change places
+        bool m_bFilter = false, m_bSteep = false;         // 12 dB per octave instead of 6
+        float m_fHighPass = 20.0f, m_fLowPass = 20000.0f; // Hz; the wrong way round they take a band out
+        float m_fResonance = 5.0f;                        // %
+        bool m_bPitch = false;
+        float m_fSemitones = 0.0f;
+    };
+    struct TLevels
+    {
+        float m_fDry = 0.0f, m_fWet = 0.0f; // dB
+        float m_fFeedback = -6.0f;          // dB; below -62.5 there is none
+        long m_lFeedbackTap = -1;           // -1: none. It feeds back whether it is heard or not.
+        bool m_bLegacyLevels = false;       // panned surround levels as they come, instead of constant power
+    };
+
+    // pfAngles: azimuths of a surround output's speakers in degrees, above 360 for the LFE; null for mono and stereo.
+    // The inputs are one or two, or as many as the outputs.
+    CMultiTapDelay(float fFs, long lInputs, long lOutputs, const float* pfAngles);
+
+    void SetTap(long lTap, const TTap& tap);
+    void SetTime(long lTap, float fMs);
+    void SetLevels(const TLevels& levels);
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+private:
+    static constexpr long kPiece = 512;
+    static constexpr long kNearest = 4;       // frames
+    static constexpr long kShortestLoop = 32; // frames, of the tap that is fed back: the loop runs in such pieces
+    enum EBranch {
+        kHigh,
+        kLow
+    }; // passes; one behind the other, or side by side, which takes the band between them out
+
+    struct TFiltered
+    {
+        TFiltered(float fFs, long lChannels, CProcData& procData);
+        void Start(); // whatever was heard before
+        bool GivesBack() const;
+
+        TTap m_Set;
+        long m_lDelay = kNearest; // frames
+        CDelayFade m_Fade;
+        CBiquadChain m_aFilters[2];                    // by EBranch
+        bool m_bBandStop = false, m_bParallel = false; // as set, and as it runs
+        CGlide m_Open;                                 // closes while they change
+        CPitchShift m_Pitch;
+        CGlide m_Shifted;      // share
+        CGlide m_aaBack[8][2]; // what each channel feeds back to itself and to the other side
+        bool m_bRuns = false, m_bFeeds = false;
+    };
+
+    bool IsLfe(long lChannel) const { return !m_vAngles.empty() && m_vAngles[size_t(lChannel)] > 360.0f; }
+    bool FeedsBack(long lTap) const;
+    void PlaceAtSpeaker(long lInput, long lChannel, bool bFlip);
+    float Pan(const TTap& set, long lChannel) const;
+    void SetDelay(long lTap);
+    static void SetFilters(TFiltered& tap);
+    void SetPlace(long lTap);
+    void SetFeedback(long lTap);
+    float* Buffer(long lTap, long lChannel) { return m_Buffers.data() + (lTap * m_lNumInputs + lChannel) * kPiece; }
+    void RunLoop(const TProcessInfo& info);
+    void RunTap(long lTap, long lFrom, long lFrames);
+    void Filter(TFiltered& tap, float* const* ppInOut, long lFrames);
+    void Shift(TFiltered& tap, float* const* ppInOut, long lFrames);
+
+    std::vector<std::unique_ptr<TFiltered>> m_vTaps;
+    TLevels m_Levels;
+    std::vector<float> m_vAngles; // of the outputs
+    std::vector<long> m_vMirror;  // the channel on the other side
+    std::vector<CDelayLine> m_vLines;
+    CAlignedBuffer<float> m_Buffers, m_Scratch;
+    CProcData m_TapData, m_MixData;
+    CMixer m_Mixer;                              // the taps' channels, then the dry ones
+    std::vector<float*> m_vpWired;               // the host's buffers that it knows
+    std::unique_ptr<CSurroundGain> m_pDirection; // of a surround input
+    long m_lWrite = 0;
+    bool m_bFresh = true; // nothing was played since the reset
+};

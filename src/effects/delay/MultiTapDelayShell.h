@@ -1,0 +1,101 @@
+#pragma once
+#include "effects/delay/MultiTapDelay.h"
+#include "effects/delay/MultiTapRules.h"
+#include "framework/PlugInShell.h"
+
+// The multi-tap delay as a plug-in. MultiTapEditing.cpp has what its buttons do to the taps, MultiTapSettings.cpp its
+// settings, MultiTapEditor.cpp what editors ask for.
+class CMultiTapDelayShell final : public CPlugInShell
+{
+public:
+    CMultiTapDelayShell();
+
+    long GetNumControllers() const override { return MultiTap::kNumParams; }
+    tIOConfig const* const* GetIOConfigList() const override;
+    std::vector<int> GetMostImportantParameterIDs() override { return { MultiTap::kDry, MultiTap::kWet }; }
+    bool SupportsEditorViewControllers() override { return true; }
+    unsigned GetPeculiarities() const override { return kIsDelay; }
+    long SetControlsForBusUsage() override; // only the echoes
+
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void OnBPMChange(float) override { m_bNewTempo.Exchange(true); }
+    void Idle() override;
+    void EngineChange(long lIndex, float fValue) override;
+    void ControllerChange(CCTRLController*) override;
+    void OnExecute(TProcessInfo* pInfo) override;
+    void OnReset() override { m_pFX->Reset(); }
+
+    using CPlugInShell::OnGetSettings;
+    using CPlugInShell::OnSetSettings;
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+
+    void const* GetProperty(void const* pID) override;
+    void Notify(long lCode, void const* pData) override;
+
+private:
+    // For editors: what happens to the taps
+    enum ENotification : long {
+        kGridAsked = 1000, kGridAskedAgain, kGridBegins, kGridLine, kManyChange = 1005, kRecordingBegins,
+        kRecordingTimedOut, kTimesScaled, kAllTapsRecorded, kRecordingEnds, kRecordingEnded
+    };
+    void Tell(ENotification e, long lValue = -1);
+
+    long Position(int iIndex) const { return GetController(iIndex)->GetPosition(); }
+    // As the plug-in's own doing, with all that follows
+    void Set(int iIndex, float fValue, long lMode = CCTRLController::kModeRule);
+    void SetPosition(int iIndex, long lPosition, long lMode = CCTRLController::kModeRule);
+    void SetToDefault(int iIndex, long lMode);
+
+    // Sound
+    CMultiTapDelay::TTap ReadTap(long lTap) const;
+    void UpdateRegionGate();
+
+    // The buttons
+    void AddTapBehindLast();
+    void DeleteDisplayedTap();
+    void RecordButton(bool bLast);
+    void RecordTap();
+    void EndRecording(bool bFull, bool bTimedOut);
+    std::vector<long> CollectTaps(long lMask) const; // by time
+    void CopyBetweenTaps(std::vector<long> const& vFrom, std::vector<long> const& vTo);
+    void DoAction();
+    void ScaleTimes(std::vector<long> const& vTaps, bool bDouble);
+
+    // Settings
+    bool IsSurround() const { return NumOutputChannels() > 2; }
+    void LoadGlobals(std::vector<float> const& vValues, std::initializer_list<int> indices);
+    // The places in stereo or in surround may not be in the setting: then the other ones tell
+    void LoadTap(long lTap, float const* pfValues, long lCount, bool bStereo, bool bSurround);
+
+    void SendGridLines();
+
+    std::unique_ptr<CMultiTapDelay> m_pFX;
+    CDEPTapQuantize* m_pQuantize = nullptr; // both rules are the plug-in's
+    CDEPTapOrdering* m_pOrdering = nullptr;
+    MultiTap::TMeter m_Meter;
+    TShared<bool> m_bNewTempo{ false };
+    uint32_t m_uChangedTaps = 0; // the audio thread's
+    float m_fPlayedBPM = 0.0f;
+
+    // Tap recording: how many so far (-1: none runs), and when it began, in seconds
+    int m_iRecorded = -1;
+    double m_dRecordStart;
+    bool m_bFeedbackSuspended = false;
+    std::vector<std::array<long, std::size(MultiTap::kSoundParams)>> m_vCopied;
+
+    // Places of the taps are kept for stereo and for surround: which were turned, and which mean something
+    struct TPans
+    {
+        bool m_bStereoEdited = false, m_bSurroundEdited = false, m_bStereoValid = true, m_bSurroundValid = false;
+    };
+    TPans m_Pans;
+    std::vector<long> m_vSavedTaps;
+
+    // What editors have been told
+    MultiTap::TGrid m_SentGrid{ -1.0f, -1.0f };
+    long m_lSentNumerator = 0, m_lSentDenominator = 0;
+    bool m_bGridAsked = false, m_bStepsChanged = false, m_bZoomRestored = false, m_bGraphRestored = false,
+         m_bSettingRestored = false;
+};
