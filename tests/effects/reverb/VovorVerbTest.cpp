@@ -84,7 +84,7 @@ TEST_CASE("Vovor reverb: the second channel's delay swings with the phase, and n
     }
 }
 
-TEST_CASE("Vovor reverb: no clicks when everything is turned, and a muted change starts afresh")
+TEST_CASE("Vovor reverb: no clicks when everything is turned, in short blocks too")
 {
     CVovorVerb fx(48000.0f, 2, 2);
     std::vector<float> v = Sine(96000, 110.0f, 0.5f);
@@ -99,28 +99,22 @@ TEST_CASE("Vovor reverb: no clicks when everything is turned, and a muted change
     fx.Reset();
     float fBend = 0.0f, fLast[2] = {};
     for (long i = 0; i < 150; ++i) {
-        const bool bMute = i > 40 && i % 20 == 0;
         switch (i > 40 ? i % 20 : 20) {
+        case 0: fx.Coefficients(CVovorVerb::kRoomSize, float(10 + i)); break;
         case 2: fx.Coefficients(CVovorVerb::kMix, i % 40 == 2 ? 0.0f : 70.0f); break;
         case 4: fx.Coefficients(CVovorVerb::kDensity, float(i % 100)); break;
         case 6: fx.Coefficients(CVovorVerb::kReflectivity, float(i % 100)); break;
         case 8: fx.Coefficients(CVovorVerb::kLowCut, float(20 + i)); break;
         case 10: fx.Coefficients(CVovorVerb::kDamping, float(1200 + 50 * i)); break;
         }
-        if (bMute)
-            fx.SoftMuteStart();
         std::vector<float> vBlock(v.begin() + i * 512, v.begin() + (i + 1) * 512);
-        TSound out = Run(fx, { vBlock, vBlock });
-        if (bMute) {
-            fx.Coefficients(CVovorVerb::kRoomSize, float(10 + i));
-            fx.SoftMuteEnd();
-        }
+        TSound out = Run(fx, { vBlock, vBlock }, { 32 });
         out[0].insert(out[0].begin(), fLast, fLast + 2);
         if (i > 0)
             fBend = std::max(fBend, LargestBend(out[0]));
         std::copy_n(out[0].end() - 2, 2, fLast);
     }
-    CHECK(fBend < 0.0015f); // the corners of the mutes, one block long
+    CHECK(fBend < 0.0015f);
 }
 
 TEST_CASE("Vovor reverb: without wet sound the input passes untouched, in the diffuser too")

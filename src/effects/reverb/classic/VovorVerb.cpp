@@ -87,7 +87,7 @@ CVovorVerb::CVovorVerb(float fFs, long lInputs, long lOutputs) : CBasicFX(fFs, l
         f *= 1.0f - kGainWeight;
     }
     for (CGlide* p : { &m_AllpassGlide, &m_FeedbackGlide, &m_DampingGlide, &m_LowCutGlide, &m_DepthGlide,
-                       &m_OffsetGlide, &m_InputGlide })
+                       &m_OffsetGlide, &m_InputGlide, &m_Fade })
         *p = CGlide(CGlide::Frames(20.0f, fFs));
     CalcDelays();
 }
@@ -107,12 +107,12 @@ long CVovorVerb::Coefficients(long lID, float fValue)
         m_fWet = fValue * 0.01f;
         break;
     case kPreDelay:
+        m_bNewDelays = m_bNewDelays || fValue != m_fPreDelay;
         m_fPreDelay = fValue;
-        CalcDelays();
         break;
     case kRoomSize:
+        m_bNewDelays = m_bNewDelays || fValue != m_fRoomSize;
         m_fRoomSize = fValue;
-        CalcDelays();
         break;
     case kDensity: m_fAllpass = fValue * 0.007f; break;
     case kLowCut: m_fLowCut = pole(fValue); break;
@@ -138,6 +138,7 @@ void CVovorVerb::SetDualMono(bool bDualMono)
 
 void CVovorVerb::CalcDelays()
 {
+    m_bNewDelays = false;
     // Every tap lies behind the one before, and all of them in the line
     const long lLast = long(m_uMask) - kMaxChunk - 2 * kStages;
     m_lBase = std::clamp(long(double(m_fFs * m_fPreDelay) * 0.001) + 1 + kSwing, kSwing + 1, lLast);
@@ -198,31 +199,17 @@ void CVovorVerb::Reset()
     ClearLoops();
     JumpToTargets();
     m_InputGlide.JumpTo(1.0f);
+    m_Fade.JumpTo(1.0f);
     m_fPhase = 0.0f;
     for (TChannel& c : m_vChannels)
         c.m_fDry = m_fDry;
 }
 
-void CVovorVerb::SoftMuteStart()
-{
-    if (m_eMute == kPlays)
-        m_eMute = kFadesOut;
-}
-
-void CVovorVerb::SoftMuteEnd()
-{
-    if (m_eMute != kMuted)
-        return;
-    m_eMute = kPlays;
-    ClearLoops();
-    JumpToTargets();
-}
-
 long CVovorVerb::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;
-    const bool bSilent = m_eMute == kMuted || (m_fWet == 0.0f && m_vChannels[0].m_fWet < 1e-5f);
-    if (bSilent && !m_bSilent)
+    const bool bSilent = m_fWet == 0.0f && m_vChannels[0].m_fWet < 1e-5f;
+    if ((bSilent && !m_bSilent) || (m_bNewDelays && (m_bSilent || m_Fade.Value() == 0.0f)))
         ClearLoops();
     m_bSilent = bSilent;
 
@@ -230,9 +217,9 @@ long CVovorVerb::OnProcess(TProcessInfo* pInfo)
     const TRamp allpass = m_AllpassGlide.To(m_fAllpass, lFrames), feedback = m_FeedbackGlide.To(m_fFeedback, lFrames),
                 damping = m_DampingGlide.To(m_fDamping, lFrames), lowCut = m_LowCutGlide.To(m_fLowCut, lFrames),
                 depth = m_DepthGlide.To(m_fDepth, lFrames), offset = m_OffsetGlide.To(m_fPhaseOffset, lFrames),
-                input = m_InputGlide.To(bSilent ? 0.0f : 1.0f, lFrames);
+                input = m_InputGlide.To(bSilent ? 0.0f : 1.0f, lFrames),
+                fade = m_Fade.To(m_bNewDelays ? 0.0f : 1.0f, lFrames);
     chunk.m_bSwings = m_fDepth != 0.0f || depth.At(0) != 0.0f;
-    const float fFade = 1.0f / float(lFrames);
     float aInput[kMaxChunk];
     for (long lDone = 0; lDone < lFrames; lDone += chunk.m_lFrames) {
         const long n = chunk.m_lFrames = std::min(lFrames - lDone, bSilent ? kMaxChunk : m_lChunk);
@@ -243,7 +230,7 @@ long CVovorVerb::OnProcess(TProcessInfo* pInfo)
             chunk.m_aDamping[i] = damping.At(j);
             chunk.m_aLowCut[i] = lowCut.At(j);
             chunk.m_aInput[i] = input.At(j);
-            chunk.m_aFadeOut[i] = m_eMute == kFadesOut ? fFade * float(lFrames - j) : 1.0f;
+            chunk.m_aFade[i] = fade.At(j);
         }
         if (chunk.m_bSwings)
             for (long i = 0; i < n; ++i) {
@@ -259,8 +246,6 @@ long CVovorVerb::OnProcess(TProcessInfo* pInfo)
             RunChunk(m_vChannels[c], chunk, chunk.m_aDelay[c & 1], aInput, pInfo->m_ppOutputs[c] + lDone);
         }
     }
-    if (m_eMute == kFadesOut)
-        m_eMute = kMuted;
     return lFrames;
 }
 
@@ -304,7 +289,7 @@ void CVovorVerb::RunChunk(TChannel& c, const TChunk& chunk, const float* pDelays
     c.m_fFeedback = chunk.m_aFeedback[n - 1] * aEnd[n - 1];
     for (long i = 0; i < n; ++i) {
         pNew[i] += chunk.m_aInput[i] * pIn[i] + 1e-10f; // never denormal
-        pOut[i] = dry.At(i) * pIn[i] + wet.At(i) * chunk.m_aFadeOut[i] * aEnd[i];
+        pOut[i] = dry.At(i) * pIn[i] + wet.At(i) * chunk.m_aFade[i] * aEnd[i];
     }
     WriteRing(pLine, m_uMask, c.m_uPosition, pNew, n);
     if (chunk.m_bSwings) {
@@ -325,6 +310,8 @@ void CVovorVerb::RunChunk(TChannel& c, const TChunk& chunk, const float* pDelays
 
 float CVovorVerb::DiffusionCore(float fIn, long lChannel)
 {
+    if (m_bNewDelays)
+        CalcDelays();
     TChannel& c = m_vChannels[size_t(lChannel)];
     if (m_fWet == 0.0f && m_fDry == 1.0f && c.m_fWet < 1e-5f && c.m_fDry > 0.99999f)
         return fIn;

@@ -27,8 +27,8 @@ public:
 
     CVovorVerb(float fFs, long lInputs, long lOutputs); // throws std::invalid_argument for more inputs than outputs
 
-    long Coefficients(long lID, float fValue); // 0. A new pre-delay or size is heard at once, all else glides.
-    void CalcDelays();
+    // 0. For a new pre-delay or size the reverb fades out and starts afresh; all else glides.
+    long Coefficients(long lID, float fValue);
     void SetDualMono(bool bDualMono); // else the second channel's loop is 1 % longer
 
     void Reset() override;
@@ -38,15 +38,9 @@ public:
     void TickleMemory() override;
     static long RegionGate(float fReflectivity, float fFs); // how long it rings, in frames
 
-    // Around a block, so that a change of the delays is not heard: the reverb fades out, and starts afresh
-    void SoftMuteStart();
-    void SoftMuteEnd();
-    void SoftMuteReset() { m_eMute = kPlays; }
-
 private:
     static constexpr long kStages = 4, kMaxChunk = 128;
     static constexpr long kSwing = 200; // samples that the modulation reaches
-    enum EMute { kPlays, kFadesOut, kMuted };
 
     struct TChannel
     {
@@ -65,11 +59,12 @@ private:
         long m_lFrames;
         bool m_bSwings;
         float m_aAllpass[kMaxChunk], m_aFeedback[kMaxChunk], m_aDamping[kMaxChunk], m_aLowCut[kMaxChunk];
-        float m_aInput[kMaxChunk], m_aFadeOut[kMaxChunk];
+        float m_aInput[kMaxChunk], m_aFade[kMaxChunk];
         float m_aDelay[2][kMaxChunk]; // of the modulation, for the even and the odd channels
     };
     void RunChunk(TChannel& c, const TChunk& chunk, const float* pDelays, const float* pIn, float* pOut);
     void Forget(TChannel& c, long lFrames);
+    void CalcDelays();
     void ClearLoops();
     void JumpToTargets();
 
@@ -83,8 +78,9 @@ private:
     float m_fDry = 0.0f, m_fWet = 1.0f;
     float m_fAllpass = 0.0f, m_fFeedback = 0.0f, m_fDamping = 0.0f, m_fLowCut = 0.0f;
     float m_fDepth = 0.0f, m_fPhaseStep = 0.0f, m_fPhaseOffset = 0.0f;
-    CGlide m_AllpassGlide, m_FeedbackGlide, m_DampingGlide, m_LowCutGlide, m_DepthGlide, m_OffsetGlide, m_InputGlide;
+    CGlide m_AllpassGlide, m_FeedbackGlide, m_DampingGlide, m_LowCutGlide, m_DepthGlide, m_OffsetGlide, m_InputGlide,
+        m_Fade;
     float m_fPhase = 0.0f; // of the modulation, -1 to 1
-    EMute m_eMute = kPlays;
+    bool m_bNewDelays = false;
     bool m_bSilent = false; // nothing in the loops
 };

@@ -29,9 +29,9 @@ class CVovorVerbShell final : public CVovorBaseShell
         { kDry,          EParamKind::Linear,    "Dry",               "Dry",      "%",  0,    100,   100, 80 },
         { kWet,          EParamKind::Linear,    "Wet",               "Wet",      "%",  0,    100,   100, 20 },
         { kModulation,   EParamKind::OnOff,     "Modulation On/Off", "ModOnOff", "",   0,    0,     0,   1 },
-        { kPreDelay,     EParamKind::TwoLinear, "Predelay",          "Predel",   "ms", 0,    200,   125, 20,   "%f", { .softMute = true, .breakValue = 50, .breakPosition = 50 } },
+        { kPreDelay,     EParamKind::TwoLinear, "Predelay",          "Predel",   "ms", 0,    200,   125, 20,   "%f", { .breakValue = 50, .breakPosition = 50 } },
         { kReflectivity, EParamKind::Linear,    "Reflectivity",      "Reflect",  "%",  0,    100,   100, 20 },
-        { kRoomSize,     EParamKind::Linear,    "Room Size",         "Size",     "",   10,   200,   95,  100,  "%f", { .softMute = true } },
+        { kRoomSize,     EParamKind::Linear,    "Room Size",         "Size",     "",   10,   200,   95,  100 },
         { kHighCut,      EParamKind::Log,       "High Cut",          "HiCut",    "Hz", 1200, 12000, 119, 6000, "%f", { .digits = -2 } },
         { kLowCut,       EParamKind::Log,       "Low Cut",           "LoCut",    "Hz", 20,   6000,  119, 400,  "%f", { .digits = -2 } },
         { kDensity,      EParamKind::Linear,    "Density/Time",      "Density",  "%",  0,    100,   100, 100 },
@@ -88,10 +88,6 @@ public:
         }
     }
 
-    // Only the reverb fades while the room changes; the dry sound goes on
-    void SoftMuteStart() override { m_pFX->SoftMuteStart(); }
-    void SoftMuteEnd() override { m_pFX->SoftMuteEnd(); }
-    void SoftMuteReset() override { m_pFX->SoftMuteReset(); }
     long OnSetBypass() override { return long(0.1f * m_fSampleRate); }
     long OnClrBypass() override { return long(0.1f * m_fSampleRate); }
 };
@@ -102,9 +98,9 @@ class CCloisterShell final : public CVovorBaseShell
     static constexpr TParamRow kParams[] = {
         // index         kind                   name            short     unit  min max  positions preset format
         { kMix,          EParamKind::Linear,    "Mix",          "Mix",    "%",  0,  100, 100, 20 },
-        { kPreDelay,     EParamKind::TwoLinear, "Pre Delay",    "PreDel", "ms", 0,  200, 125, 20,  "%f", { .softMute = true, .breakValue = 50, .breakPosition = 50 } },
+        { kPreDelay,     EParamKind::TwoLinear, "Pre Delay",    "PreDel", "ms", 0,  200, 125, 20,  "%f", { .breakValue = 50, .breakPosition = 50 } },
         { kReflectivity, EParamKind::Linear,    "Reflectivity", "Reflct", "%",  0,  100, 100, 20 },
-        { kRoomSize,     EParamKind::Linear,    "Room Size",    "Size",   "",   10, 200, 95,  100, "%f", { .softMute = true } },
+        { kRoomSize,     EParamKind::Linear,    "Room Size",    "Size",   "",   10, 200, 95,  100 },
         { kDensity,      EParamKind::Linear,    "Density/Time", "DnTime", "%",  0,  100, 4,   100 },
     };
     static constexpr CVovorVerb::ECoefficient kCoefficients[] = { CVovorVerb::kMix, CVovorVerb::kPreDelay,
