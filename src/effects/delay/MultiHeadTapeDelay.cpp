@@ -34,6 +34,7 @@ void CMultiHeadTapeDelay::Set(const TSettings& s)
                             .m_fLowCut = s.m_fLowCut,
                             .m_fFlutterRate = 10.0f * fBent * fBent,
                             .m_fFlutter = s.m_fWear,
+                            .m_bDiffuse = s.m_fWear > 11.0f,
                             .m_fSpread = (i % 2 ? -100.0f : 100.0f) * std::sqrt(0.01f * s.m_fWear),
                             .m_bStraightFlutter = true,
                             .m_fFastest = 0.1f });

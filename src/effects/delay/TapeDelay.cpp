@@ -7,16 +7,23 @@
 
 static constexpr float kLongest = 5.0f, kGlideMs = 50.0f;
 static constexpr long kBandStep = 32; // frames between designs of a moving filter
+static constexpr double kDiffuserLate = 1105.0 / 44100.0, kDiffuserRings = 0.3; // seconds
 
 CTapeDelay::CTapeDelay(float fFs, long lChannels, long lMaxFrames, EFeedbackLaw eLaw)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_eLaw(eLaw),
-      m_vChannels(size_t(lChannels), TChannel(long(kLongest * fFs) + kPiece)),
+      m_vChannels(size_t(lChannels), TChannel(long(kLongest * fFs) + kPiece)), m_Diffuser(fFs, lChannels, lChannels),
       m_fDepthFactor(std::max(std::round(fFs / 48000.0f), 1.0f))
 {
-    for (CGlide* p : { &m_Dry, &m_Wet, &m_Feedback, &m_Freeze, &m_Spread, &m_HighCut, &m_LowCut })
+    for (CGlide* p : { &m_Dry, &m_Wet, &m_Feedback, &m_Freeze, &m_Spread, &m_Diffuse, &m_HighCut, &m_LowCut })
         p->SetLength(CGlide::Frames(kGlideMs, fFs));
     for (TChannel& channel : m_vChannels)
         channel.m_Allpass.SetLength(CGlide::Frames(kGlideMs, fFs));
+    m_Diffuser.SetDualMono(true);
+    m_Diffuser.Coefficients(CVovorVerb::kMix, 100.0f);
+    m_Diffuser.Coefficients(CVovorVerb::kPreDelay, 0.0f);
+    m_Diffuser.Coefficients(CVovorVerb::kReflectivity, 0.0f);
+    m_Diffuser.Coefficients(CVovorVerb::kRoomSize, 10.0f);
+    m_Diffuser.Coefficients(CVovorVerb::kDensity, 30.0f);
     Set({});
 }
 
@@ -35,6 +42,7 @@ long CTapeDelay::Set(const TSettings& settings)
     m_Dry.Set(0.01f * s.m_fDry);
     m_Wet.Set(0.01f * s.m_fWet);
     m_Freeze.Set(float(s.m_bFreeze));
+    m_Diffuse.Set(float(s.m_bDiffuse));
     m_Spread.Set(std::min(0.1f * std::abs(s.m_fSpread), 1.0f));
     m_HighCut.Set(std::log2(std::min(s.m_fHighCut, 0.46f * m_fFs)));
     m_LowCut.Set(std::log2(std::min(s.m_fLowCut, 0.46f * m_fFs)));
@@ -70,6 +78,7 @@ void CTapeDelay::Reset()
     m_uSeed = 0;
     m_lFlutterCount = 0;
     m_fFlutterTarget = m_fFlutter = m_fFlutterStep = m_fLfoPhase = 0.0f;
+    m_lDiffuses = 0;
     m_bFresh = true;
 }
 
@@ -108,8 +117,8 @@ bool CTapeDelay::Flutter(float* pShifts, long lFrames)
 
 void CTapeDelay::MoveHead(float* pWay, long lFrames)
 {
-    const double dTarget =
-        std::round(0.001 * double(m_Settings.m_fTime) * double(m_fFs) / double(m_Settings.m_bSynced ? m_fBPM : 1.0f));
+    const double dTime = 0.001 * double(m_Settings.m_fTime) / double(m_Settings.m_bSynced ? m_fBPM : 1.0f);
+    const double dTarget = std::round((dTime - (m_Settings.m_bDiffuse ? kDiffuserLate : 0.0)) * double(m_fFs));
     if (m_bFresh)
         m_Head.JumpTo(dTarget);
     m_bFresh = false;
@@ -120,8 +129,10 @@ void CTapeDelay::MoveHead(float* pWay, long lFrames)
 
 long CTapeDelay::OnProcess(TProcessInfo* pInfo)
 {
+    if (m_Settings.m_bDiffuse && m_lDiffuses == 0)
+        m_Diffuser.Reset();
     if (m_bFresh) { // what was set before the first sound holds from its beginning
-        for (CGlide* p : { &m_Dry, &m_Wet, &m_Feedback, &m_Freeze, &m_Spread, &m_HighCut, &m_LowCut })
+        for (CGlide* p : { &m_Dry, &m_Wet, &m_Feedback, &m_Freeze, &m_Spread, &m_Diffuse, &m_HighCut, &m_LowCut })
             p->Jump();
         for (TChannel& channel : m_vChannels)
             channel.m_Allpass.Jump();
@@ -142,8 +153,10 @@ long CTapeDelay::OnProcess(TProcessInfo* pInfo)
             piece.m_Feedback = m_Feedback.Next(m);
             piece.m_Freeze = m_Freeze.Next(m);
             piece.m_Spread = m_Spread.Next(m);
-            for (TChannel& channel : m_vChannels)
-                ReadTape(channel, piece, m);
+            piece.m_Diffuse = m_Diffuse.Next(m);
+            m_lDiffuses = piece.m_Diffuse.Is(0.0f) ? std::max(m_lDiffuses - m, 0L) : long(kDiffuserRings * m_fFs);
+            for (size_t c = 0; c < m_vChannels.size(); ++c)
+                ReadTape(long(c), piece, m);
             RunBandPass(m);
             for (size_t c = 0; c < m_vChannels.size(); ++c)
                 WriteTape(m_vChannels[c], piece, pInfo->m_ppInputs[c] + lDone + lFrom,
@@ -154,14 +167,21 @@ long CTapeDelay::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
-// The tape's sound, and what the clipping makes of it
-void CTapeDelay::ReadTape(TChannel& channel, const TPiece& piece, long lFrames) const
+// The tape's sound, and what the clipping and the diffuser make of it
+void CTapeDelay::ReadTape(long lChannel, const TPiece& piece, long lFrames)
 {
+    TChannel& channel = m_vChannels[size_t(lChannel)];
     m_Head.Read(channel.m_Line, m_lWrite, piece.m_lFrom, channel.m_aTape, lFrames);
     const float fClip = m_fClipGain, fInv = 1.0f / fClip;
     for (long i = 0; i < lFrames; ++i) {
         const float f = std::clamp(channel.m_aTape[i] * fInv, -1.0f, 1.0f);
         channel.m_aEcho[i] = fClip * f * (1.5f - 0.5f * f * f);
+    }
+    if (m_lDiffuses == 0)
+        return;
+    for (long i = 0; i < lFrames; ++i) { // what enters fades, so that nothing is cut off
+        const float f = channel.m_aEcho[i], fDiffuse = piece.m_Diffuse.At(i) * f;
+        channel.m_aEcho[i] = f - fDiffuse + m_Diffuser.DiffusionCore(fDiffuse, lChannel);
     }
 }
 

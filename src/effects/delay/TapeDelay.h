@@ -2,6 +2,7 @@
 #include "dsp/blocks/delay/DelayHead.h"
 #include "dsp/filters/TwoPole.h"
 #include "dsp/glide/Glide.h"
+#include "effects/reverb/classic/VovorVerb.h"
 #include "framework/BasicFX.h"
 #include <limits>
 #include <vector>
@@ -25,6 +26,7 @@ public:
         float m_fFlutterRate = 0.0f, m_fFlutter = 0.0f; // Hz, %
         float m_fLfoRate = 0.0f, m_fLfo = 0.0f;         // Hz, %
         bool m_bFreeze = false;
+        bool m_bDiffuse = false;                              // the head smears each echo a little more
         float m_fClip = 0.0f;                                 // dB
         float m_fSpread = 0.0f;                               // -100 to 100 %: turns the phases of left and right apart
         bool m_bStraightFlutter = false;                      // else it eases into each turn
@@ -59,12 +61,12 @@ private:
     struct TPiece
     {
         long m_lFrom; // frames behind the start of the head's way
-        TRamp m_Dry, m_Wet, m_Feedback, m_Freeze, m_Spread;
+        TRamp m_Dry, m_Wet, m_Feedback, m_Freeze, m_Spread, m_Diffuse;
     };
 
     bool Flutter(float* pShifts, long lFrames);
     void MoveHead(float* pWay, long lFrames);
-    void ReadTape(TChannel& channel, const TPiece& piece, long lFrames) const;
+    void ReadTape(long lChannel, const TPiece& piece, long lFrames);
     void RunBandPass(long lFrames);
     void WriteTape(TChannel& channel, const TPiece& piece, const float* pIn, float* pOut, long lFrames);
     void DesignBand(long lFrames);
@@ -75,6 +77,8 @@ private:
     float m_fClipGain = 1.0f;
     float m_fBPM = 120.0f;
     std::vector<TChannel> m_vChannels;
+    CVovorVerb m_Diffuser;
+    long m_lDiffuses = 0; // frames until it has rung out
     long m_lWrite = 0;
     bool m_bFresh = true; // nothing was played since the reset
 
@@ -85,7 +89,7 @@ private:
     long m_lFlutterCount = 0;
     float m_fFlutterTarget = 0.0f, m_fFlutter = 0.0f, m_fFlutterStep = 0.0f, m_fLfoPhase = 0.0f;
 
-    CGlide m_Dry, m_Wet, m_Feedback, m_Freeze, m_Spread; // gains and shares
-    CGlide m_HighCut, m_LowCut;                          // octaves
+    CGlide m_Dry, m_Wet, m_Feedback, m_Freeze, m_Spread, m_Diffuse; // gains and shares
+    CGlide m_HighCut, m_LowCut;                                     // octaves
     bool m_bBandMoves = true;
 };

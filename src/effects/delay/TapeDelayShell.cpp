@@ -86,6 +86,7 @@ public:
                      .m_fLfoRate = CtrlValue(kLfoRate),
                      .m_fLfo = CtrlValue(kLfo),
                      .m_bFreeze = CtrlValue(kFreeze) != 0.0f,
+                     .m_bDiffuse = CtrlValue(kHeadMode) != 0.0f,
                      .m_fClip = CtrlValue(kClip),
                      .m_fSpread = NumOutputChannels() > 1 ? CtrlValue(kSpread) : 0.0f });
     }

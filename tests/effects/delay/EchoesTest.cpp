@@ -83,6 +83,34 @@ TEST_CASE("Tape delay: late by the time, in the middle of the band as loud as th
     }
 }
 
+TEST_CASE("Tape delay: a diffuse head smears the echo around its time, and doesn't click when it is chosen")
+{
+    CTapeDelay::TSettings settings = { .m_fTime = 200.0f, .m_fHighCut = 20000.0f, .m_fLowCut = 20.0f };
+    CTapeDelay tape(48000.0f, 2, 512, CTapeDelay::EFeedbackLaw::Straight);
+    settings.m_bDiffuse = true;
+    tape.Set(settings);
+    const TSound out = Play(tape, Impulses(20000, 0.5f, 0.5f), 500);
+    CHECK(out[0] == out[1]);
+    double dSum = 0.0, dTime = 0.0;
+    for (size_t i = 0; i < out[0].size(); ++i) {
+        dSum += double(out[0][i] * out[0][i]);
+        dTime += double(i) * double(out[0][i] * out[0][i]);
+    }
+    CHECK(dSum > 0.01);
+    CHECK(std::abs(dTime / dSum - 9600.0) < 480.0);
+    CHECK(double(Peak(out[0]) * Peak(out[0])) < 0.8 * dSum);
+
+    settings.m_bDiffuse = false;
+    tape.Set(settings);
+    tape.Reset();
+    const std::vector<float> vIn = Sine(96000, 200.0f, 0.25f);
+    const TSound turned = Play(tape, { vIn, vIn }, 500, [&](size_t uFrame) {
+        settings.m_bDiffuse = uFrame / 24000 % 2 == 1;
+        tape.Set(settings);
+    });
+    CHECK(LargestJump(turned[0], 12000) < 4.0f * LargestJump(vIn)); // the head moves
+}
+
 TEST_CASE("Tape delay: the head glides to exactly the new time")
 {
     for (float fMs : { 20.0f, 4900.0f }) {
