@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/AlignedBuffer.h"
+#include "platform/Memory.h"
 #include <algorithm>
 #include <bit>
 
@@ -50,6 +51,7 @@ public:
     }
     long MaxDelay() const { return long(m_Ring.size()) - kMaxFrames; }
     void Begin(size_t uNow) { m_uBegin = uNow; }
+    void TickleMemory() const { TickleMemoryRange(m_Ring.data(), m_Ring.size() * sizeof(T)); }
 
     void Write(size_t uNow, const T* pIn, long lFrames)
     {

@@ -7,13 +7,9 @@ TEarlyPattern::TEarlyPattern(const TSettings& s, float fFs)
     const long lWanted = long(s.m_fDensity * (s.m_fSize / s.m_fDistance));
     m_lTaps = std::clamp(lWanted, 1L, kMaxTaps);
     const long lRising = long(s.m_fAttack * float(lWanted) * 0.3f);
-    uint32_t uState = uint32_t(10.0f * s.m_fSeed);
-    if (uState == 0)
-        uState = 51;
-    const auto draw = [&] { // -1 to 1
-        uState = uState * 1664525u + 1013904223u;
-        return float(int32_t(uState)) * 0x1p-31f;
-    };
+    TRandomSequence draw{ uint32_t(10.0f * s.m_fSeed) };
+    if (draw.m_uState == 0)
+        draw.m_uState = 51;
     float aBefore[2] = {}, fLevel = 0.9f;
     for (long i = 0; i < m_lTaps; ++i) {
         const float fTime = m_lTaps > 1 ? s.m_fSize * float(i) / float(m_lTaps - 1) : 0.0f;

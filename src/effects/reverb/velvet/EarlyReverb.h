@@ -23,6 +23,11 @@ public:
     explicit CEarlyReverb(float fFs);
     void Set(const TSettings& settings);
     void Reset();
+    void TickleMemory() const
+    {
+        for (const CReverbLine<float>& line : m_aInputs)
+            line.TickleMemory();
+    }
     void Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames); // not in place
 
 private:

@@ -24,6 +24,7 @@ public:
     void SetFreeze(bool bFreeze) { m_Tank.SetFreeze(bFreeze); }
     void SetQuality(EQuality eQuality) { m_eWanted = eQuality; } // starts from silence
     void Reset();
+    void TickleMemory() const { m_Tank.TickleMemory(); }
     void Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames); // in place too
 
 private:

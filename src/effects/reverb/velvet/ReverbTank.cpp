@@ -75,6 +75,15 @@ void CReverbTank::Forget()
     m_bFresh = true;
 }
 
+void CReverbTank::TickleMemory() const
+{
+    for (const CReverbLine<float>& line : m_aInputs)
+        line.TickleMemory();
+    for (long k = 0; k < kMaxPaths; ++k)
+        for (const CReverbLine<float>* p : { &m_aFront[k].Memory(), &m_aFirst[k], &m_aBack[k].Memory(), &m_aSecond[k] })
+            p->TickleMemory();
+}
+
 // The next settings wait until the last ones are reached
 void CReverbTank::TakeSettings()
 {

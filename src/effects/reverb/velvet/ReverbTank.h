@@ -32,6 +32,7 @@ public:
     explicit CReverbTank(float fMaxFs);
     void SetRate(float fFs); // and forgets
     void Forget();
+    void TickleMemory() const;
     void Set(const TSettings& settings) { m_Settings = settings; }
     void SetFreeze(bool bFreeze) { m_bFreeze = bFreeze; } // what sounds goes on, as it is; settings wait
     // fSwing moves the allpasses: their part of the widest swing, up to 1. The outputs may be the inputs.

@@ -264,10 +264,8 @@ float TRoomCurve::At(float fMacro) const
 TRoomSound TRoomType::Sound(const TRoomMacros& macros) const
 {
     TRoomSound sound;
-    for (const std::span<const TRoomCurve> curves :
-         { std::span<const TRoomCurve>(m_bTank ? std::span<const TRoomCurve>(kTankRooms)
-                                               : std::span<const TRoomCurve>(kNetworkRooms)),
-           m_Curves })
+    const std::span<const TRoomCurve> common = m_bTank ? std::span<const TRoomCurve>(kTankRooms) : kNetworkRooms;
+    for (const std::span<const TRoomCurve> curves : { common, m_Curves })
         for (const TRoomCurve& curve : curves)
             sound.*curve.m_pValue = curve.At(macros[curve.m_eMacro]);
     return sound;

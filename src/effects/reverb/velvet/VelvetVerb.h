@@ -23,6 +23,11 @@ public:
     void SetQuality(CLateReverb::EQuality eQuality) { m_Late.SetQuality(eQuality); }
     void SetFreeze(bool bFreeze); // nothing comes in any more, and the tail stays
     void Reset();
+    void TickleMemory() const
+    {
+        m_Early.TickleMemory();
+        m_Late.TickleMemory();
+    }
     void Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames); // not in place
 
 private:

@@ -40,6 +40,12 @@ public:
     static long DryDelay(float fPreDelay, bool bMonoLows, float fFs);
 
     void Reset() override;
+    void TickleMemory() override
+    {
+        for (const CReverbLine<float>& line : m_aInputs)
+            line.TickleMemory();
+        m_Tank.TickleMemory();
+    }
     long OnProcess(TProcessInfo* pInfo) override;
 
     // The input's spectrum, as the reverb hears it; any thread

@@ -43,6 +43,7 @@ public:
     }
     using CPlugInShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+    void TickleMemory() override { m_pFX->TickleMemory(); }
     void Idle() override
     {
         if (m_bNewDelay.Take())
@@ -80,7 +81,7 @@ private:
     void ShowRoom();
     void UpdateDelay();
     KolxRef<__KolxDictionary> MakeCurve(CBiquadChainResponse& response, long lBand);
-    KolxRef<__KolxDictionary> MakeCurves(CBiquadChainResponse& response, long lProperty, long lBands);
+    KolxRef<__KolxDictionary> MakeCurves(CBiquadChainResponse& response, long lBands);
 
     std::unique_ptr<CVelvetVerbFX> m_pFX;
     TSong m_Song;
@@ -303,7 +304,7 @@ KolxRef<__KolxDictionary> CVelvetVerbShell::MakeCurve(CBiquadChainResponse& resp
     return curve;
 }
 
-KolxRef<__KolxDictionary> CVelvetVerbShell::MakeCurves(CBiquadChainResponse& response, long, long lBands)
+KolxRef<__KolxDictionary> CVelvetVerbShell::MakeCurves(CBiquadChainResponse& response, long lBands)
 {
     auto curves = KolxAdopt(__KolxDictionary::CreateMutable());
     for (long b = -1; b < lBands; ++b)
@@ -328,9 +329,9 @@ void const* CVelvetVerbShell::GetProperty(void const* pID)
             float const* const p = m_pFX->TakeSpectrum(m_pDampingResponse->GetFrequencies());
             return p ? static_cast<void const*>(VXPlugInUserDataCpp_Data(p, kPoints * sizeof(float))) : nullptr;
         }
-        case kEQCurves: return KolxLendRef(MakeCurves(*m_pEQResponse, kEQCurve, kEQBands));
+        case kEQCurves: return KolxLendRef(MakeCurves(*m_pEQResponse, kEQBands));
         case kEQCurve: return KolxLendRef(MakeCurve(*m_pEQResponse, id.GetSubID()));
-        case kDampingCurves: return KolxLendRef(MakeCurves(*m_pDampingResponse, kDampingCurve, kDampingBands));
+        case kDampingCurves: return KolxLendRef(MakeCurves(*m_pDampingResponse, kDampingBands));
         case kDampingCurve: return KolxLendRef(MakeCurve(*m_pDampingResponse, id.GetSubID()));
         case kDampingLevels: {
             long lCount = 0;

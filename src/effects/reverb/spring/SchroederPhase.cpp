@@ -1,0 +1,24 @@
+#include "effects/reverb/spring/SchroederPhase.h"
+#include <algorithm>
+#include <cmath>
+
+CSchroederPhaseFilter::CSchroederPhaseFilter(CProcData& procData, long lChannels)
+    : CGen(procData), m_Response(procData.m_fFs, OrderForFs(procData.m_fFs)),
+      m_Filter(procData, lChannels, OrderForFs(procData.m_fFs), OrderForFs(procData.m_fFs)),
+      m_vBins(size_t(1) << OrderForFs(procData.m_fFs))
+{}
+
+void CSchroederPhaseFilter::SetPhaseSkew(float fSkew)
+{
+    fSkew = std::clamp(fSkew, -0.5f, 0.5f);
+    if (fSkew == m_fSkew)
+        return;
+    m_fSkew = fSkew;
+    const double dBins = double(m_vBins.size());
+    for (size_t k = 0; k < m_vBins.size(); ++k) { // a phase that bends evenly delays by a straight line
+        const double x = double(k) / dBins;
+        m_vBins[k] = std::complex<float>(std::polar(1.0, -M_PI * double(fSkew) * dBins * x * (1.0 - x)));
+    }
+    m_Response.SetComplexSpectrum(m_vBins, CImpulseResponse::eCentered, 0);
+    m_Filter.SetIR(long(m_vBins.size()), m_Response.GetIRData(), false);
+}

@@ -1,0 +1,55 @@
+#pragma once
+#include "dsp/filters/FFTFilterInt.h"
+#include "dsp/filters/ImpulseResponse.h"
+#include "framework/BasicFX.h"
+#include "framework/ProcData.h"
+
+// Delays each tone by another time and leaves it as loud: a click becomes a chirp. For up to 16 channels.
+class CSchroederPhaseFilter final : public CGen
+{
+public:
+    CSchroederPhaseFilter(CProcData& procData, long lChannels);
+
+    static long OrderForFs(float fFs) { return fFs < 60000.0f ? 11 : fFs < 120000.0f ? 12 : 13; }
+    using CGen::Process;
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    void SetInput(long lChannel, float* pBuffer) override { m_Filter.SetInput(lChannel, pBuffer); }
+    void SetOutput(long lChannel, float* pBuffer) override { m_Filter.SetOutput(lChannel, pBuffer); }
+    void Reset() override { m_Filter.Reset(); }
+    void Process() override { m_Filter.Process(); }
+
+    // -0.5 to 0.5: how far the lows come behind the highs, as a share of the response. Silent before the first call.
+    void SetPhaseSkew(float fSkew);
+    long GetDelay() { return m_Filter.GetLatency() + m_Response.GetIRLength(false) / 2; } // of the middle tones, frames
+    long GetLatency() override { return GetDelay(); }
+
+private:
+    CImpulseResponse m_Response;
+    CFFTFilterInt m_Filter;
+    std::vector<std::complex<float>> m_vBins;
+    float m_fSkew = 1.0f; // none yet
+};
+
+class CSchroederPhaseFX final : public CBasicFX
+{
+public:
+    CSchroederPhaseFX(float fFs, long lChannels)
+        : CBasicFX(fFs, lChannels, lChannels, nullptr, kMaxFrames), m_ProcData(kMaxFrames, fFs, 1L),
+          m_Filter(m_ProcData, lChannels)
+    {}
+    void SetSkew(float f) { m_Filter.SetPhaseSkew(0.5f * f); } // -1 to 1
+    long GetProcessDelay() override { return m_Filter.GetDelay(); }
+    void Reset() override { m_Filter.Reset(); }
+    long OnProcess(TProcessInfo* pInfo) override
+    {
+        Node_Processing(pInfo, m_ProcData, m_Filter);
+        return pInfo->m_lFrames;
+    }
+
+private:
+    static constexpr long kMaxFrames = 512;
+
+    CProcData m_ProcData;
+    CSchroederPhaseFilter m_Filter;
+};
