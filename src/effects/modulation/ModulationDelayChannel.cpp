@@ -117,15 +117,7 @@ void CModulationDelayChannel::SetLfoSyncPhase(int iLfo, float fPhase, long lMode
 void CModulationDelayChannel::PlaceLfo(int iLfo, float fCycles)
 {
     if (IsLfo(iLfo))
-        MoveLfo(iLfo, m_aSyncPhase[iLfo] + fCycles);
-}
-
-// Only if it isn't there: rounding adds up in short blocks
-void CModulationDelayChannel::MoveLfo(int iLfo, float fPhase)
-{
-    const float fAway = fPhase - PhaseOfLfo(iLfo);
-    if (std::abs(fAway - std::round(fAway)) > 1e-6f)
-        SetPhaseOfLfo(iLfo, WrapPhase(fPhase));
+        m_aLfo[iLfo].FollowPhase(m_aSyncPhase[iLfo] + fCycles);
 }
 
 long CModulationDelayChannel::GetLfoGraphData(int iLfo, float* pPoints, long lCount)
@@ -136,7 +128,7 @@ long CModulationDelayChannel::GetLfoGraphData(int iLfo, float* pPoints, long lCo
 void CModulationDelayChannel::FollowLfos(const CModulationDelayChannel& leader, float fOffset)
 {
     for (int i = 0; i < 2; ++i) {
-        MoveLfo(i, leader.PhaseOfLfo(i) + fOffset);
+        m_aLfo[i].FollowPhase(leader.PhaseOfLfo(i) + fOffset);
         m_aLfo[i].SetSyncPhase(WrapPhase(leader.m_aSyncPhase[i] + fOffset));
     }
 }

@@ -36,7 +36,6 @@ public:
 private:
     static bool IsLfo(int iLfo) { return iLfo == 0 || iLfo == 1; }
     void CalcWidth();
-    void MoveLfo(int iLfo, float fPhase);
 
     CPolyLfo m_aLfo[2];
     CSingleModDelay m_Line;

@@ -157,9 +157,7 @@ void CVibratoTremolo::RunLfos(long lFrames)
         if (&channel != &m_vChannels[0]) {
             if (fOffset == 0.0f)
                 continue;
-            const float fNew = fPhase + fOffset, fAway = fNew - channel.m_Lfo.GetPhase();
-            if (std::abs(fAway - std::round(fAway)) > 1e-6f)
-                channel.m_Lfo.SetPhase(fNew - std::floor(fNew));
+            channel.m_Lfo.FollowPhase(fPhase + fOffset);
             channel.m_Lfo.SetSyncPhase(fOffset - std::floor(fOffset));
         }
         channel.m_Lfo.Process();

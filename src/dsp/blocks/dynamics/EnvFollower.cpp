@@ -38,25 +38,32 @@ void CEnvFollower::Process()
     const float fGain = m_fInputGain, fMaximum = m_fMaximum;
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     float fPeak = m_fPeak, fEnvelope = m_fEnvelope, fBlockMax = 0.0f;
-    for (long k = 0, lPos = 0; lPos < lFrames; ++k) {
-        for (const long lEnd = std::min(lPos + lBlock, lFrames); lPos < lEnd;) {
-            const long lCount = std::min(kChunk, lEnd - lPos);
-            alignas(64) float aLevel[kChunk] = {};
-            for (long c = 0; c < m_lInputs; ++c)
-                for (long i = 0; i < lCount; ++i) {
-                    const float f = std::abs(m_apIn[c][lPos + i]);
-                    aLevel[i] = f > aLevel[i] && f < 1e15f ? f : aLevel[i]; // a damaged sample would stay for minutes
-                }
-            for (long i = 0; i < lCount; ++i) {
-                const float f = fGain * aLevel[i], x = f > fMaximum ? fMaximum : f;
-                fPeak = x > fPeak ? x : fPeak + fPeakRelease * (x - fPeak) + kNoDenormals;
-                fEnvelope += (fPeak > fEnvelope ? fAttack : fRelease) * (fPeak - fEnvelope) + kNoDenormals;
-            }
-            lPos += lCount;
-        }
-        m_pOutput[k] = fEnvelope;
+    float* pOut = m_pOutput;
+    const auto write = [&] {
+        *pOut++ = fEnvelope;
         fBlockMax = std::max(fBlockMax, fEnvelope);
+    };
+    long lLeft = lBlock; // of the control block
+    for (long lPos = 0; lPos < lFrames; lPos += kChunk) {
+        const long lCount = std::min(kChunk, lFrames - lPos);
+        alignas(64) float aLevel[kChunk] = {};
+        for (long c = 0; c < m_lInputs; ++c)
+            for (long i = 0; i < lCount; ++i) {
+                const float f = std::abs(m_apIn[c][lPos + i]);
+                aLevel[i] = f > aLevel[i] && f < 1e15f ? f : aLevel[i]; // a damaged sample would stay for minutes
+            }
+        for (long i = 0; i < lCount; ++i) {
+            const float f = fGain * aLevel[i], x = f > fMaximum ? fMaximum : f;
+            fPeak = x > fPeak ? x : fPeak + fPeakRelease * (x - fPeak) + kNoDenormals;
+            fEnvelope += (fPeak > fEnvelope ? fAttack : fRelease) * (fPeak - fEnvelope) + kNoDenormals;
+            if (--lLeft == 0) {
+                write();
+                lLeft = lBlock;
+            }
+        }
     }
+    if (lLeft < lBlock)
+        write();
     m_fPeak = fPeak;
     m_fEnvelope = fEnvelope;
     m_fBlockMax = fBlockMax;

@@ -129,6 +129,13 @@ void CPolyLfo::SetPhase(float fPhase)
     m_bNewPhase = true;
 }
 
+void CPolyLfo::FollowPhase(float fPhase)
+{
+    const float fAway = fPhase - GetPhase();
+    if (std::abs(fAway - std::round(fAway)) > 1e-6f)
+        SetPhase(fPhase);
+}
+
 void CPolyLfo::RandomSeed() { m_Random.m_uState = PlatformRandom32() & 0x7FFFFFFF; }
 
 void CPolyLfo::SetTableWaveshape(long lLength, float* pTable, bool bReference)

@@ -48,7 +48,8 @@ public:
     void SetPhaseMode(long lMode); // 0: phase 0 is where the wave starts rising from 0; 1 and 2: as it counts
     void SetStartPhase(float fPhase) { m_fStartPhase = fPhase; } // -1 runs on, -2 phase 0, -3 the start of a cycle
     void SetPhase(float fPhase);                                 // from the next block on
-    float GetPhase() const; // where the next block begins
+    void FollowPhase(float fPhase); // as SetPhase, but only if it isn't there: rounding adds up in short blocks
+    float GetPhase() const;         // where the next block begins
     float CalcOscFromPhase(float fPhase) const;
     void SetSyncPhase(float fPhase) { m_fSyncPhase = fPhase; }
     // Frames into the next block at which to be at the sync phase, or where the oscillator was at the first such point
