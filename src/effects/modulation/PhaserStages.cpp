@@ -1,5 +1,6 @@
 #include "effects/modulation/PhaserStages.h"
 #include "dsp/FastMath.h"
+#include "effects/modulation/AllpassLanes.h"
 #include <algorithm>
 #include <cmath>
 
@@ -33,24 +34,11 @@ void CPhaserStages::Reset()
     m_bStarts = true;
 }
 
-// The coefficient of an allpass that turns by 90 degrees at w radians a sample: 1 / (1 + tan w)
-static TFloat4 AllpassCoeff(TFloat4 w)
-{
-    const TFloat4 w2 = w * w;
-    const TFloat4 vSin =
-        w * (1.0f + w2 * (-1.6666667e-1f + w2 * (8.3333333e-3f + w2 * (-1.9841270e-4f + w2 * 2.7557319e-6f))));
-    const TFloat4 vCos =
-        1.0f + w2 * (-0.5f + w2 * (4.1666667e-2f + w2 * (-1.3888889e-3f + w2 * (2.4801587e-5f + w2 * -2.7557319e-7f))));
-    return vCos / (vCos + vSin);
-}
-
 static TFloat4 SoftClip(TFloat4 v)
 {
     const TFloat4 c = Max4(Min4(v, Splat4(1.0f)), Splat4(-1.0f));
     return c * (1.5f - 0.5f * c * c);
 }
-
-static TFloat4 Kept(TFloat4 v) { return Abs4(v) < 1e15f ? v : TFloat4{}; } // for loops: see KeptSample
 
 template <bool kMoves, bool kExponential>
 void CPhaserStages::Run(TGroup& group, const TControls& c, const TFloat4* pIn, const TFloat4* pPosition, TFloat4* pWet,
@@ -72,7 +60,7 @@ void CPhaserStages::Run(TGroup& group, const TControls& c, const TFloat4* pIn, c
             const TFloat4 vExp = ExactExp2(At(c.m_LogStart, i) + At(c.m_LogRange, i) * p);
             w = kMoves ? w + At(c.m_Exponential, i) * (vExp - w) : vExp;
         }
-        const TFloat4 a = AllpassCoeff(w);
+        const TFloat4 a = OneOverOnePlusTan(w); // of an allpass that turns by 90 degrees at w radians a sample
 
         TFloat4 u = pIn[i] + At(c.m_Feedback, i) * vLast, vFaded = {};
         for (long k = 0; k < lStages; ++k) {

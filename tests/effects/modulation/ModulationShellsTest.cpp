@@ -5,6 +5,7 @@
 
 CPlugInShell* NewInstanceCChorusShell();
 CPlugInShell* NewInstanceCFlangerShell();
+CPlugInShell* NewInstanceCFrequencyShifterShell();
 CPlugInShell* NewInstanceCModulationDelayShell();
 CPlugInShell* NewInstanceCModulationModelerShell();
 CPlugInShell* NewInstanceCPhaserShell();
@@ -45,6 +46,10 @@ TEST_CASE("Modulation in time with the song sounds the same wherever the song st
         { "fast flanger", NewInstanceCFlangerShell, { { 5, 1 }, { 3, 0.25f }, { 2, 30 } } },
         { "phaser", NewInstanceCPhaserShell, { { 19, 1 }, { 1, 2 }, { 3, 0 } } },
         { "tremolo", NewInstanceCTremoloShell, { { 2, -14 } } },
+        // Its mix swings, towards silence
+        { "shifter",
+          NewInstanceCFrequencyShifterShell,
+          { { 2, 0 }, { 8, 0 }, { 12, 0.5f }, { 14, 0.5f }, { 21, 1 }, { 22, 1 }, { 23, 0.25f }, { 25, 1 } } },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);

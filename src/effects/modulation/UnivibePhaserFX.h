@@ -1,0 +1,29 @@
+#pragma once
+#include "effects/modulation/ChannelLanes.h"
+#include "effects/modulation/SweepLfo.h"
+#include "framework/BasicFX.h"
+
+// A phaser of four unlike stages whose resistors are photocells around a pulsing lamp
+class CUnivibePhaserFX final : public CBasicFX
+{
+public:
+    enum EParam : long { kOffset, kIntensity, kRate, kRange, kStereoWidth }; // -1 to 1, 0 to 1, Hz, 0 to 1, cycles
+
+    CUnivibePhaserFX(float fFs, long lChannels, long lMaxFrames); // one or two; with others it does nothing
+
+    void Coefficients(long lParam, float fValue);
+    void SetLfoSyncPoint(long lFrame, bool bRecorded) { m_Lfo.SetSyncPoint(lFrame, bRecorded); }
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+private:
+    static constexpr long kPiece = 256, kStages = 4;
+
+    CSweepLfo m_Lfo;
+    CChannelLanes m_Channels;
+    float m_aTime[kStages]; // of each stage without light, in half samples
+    TFloat4 m_avState[kStages] = {};
+    float m_fIntensity = 0.0f;
+    CGlide m_IntensityGlide;
+    bool m_bStarts = true;
+};
