@@ -39,8 +39,8 @@ CEnsemble::CEnsemble(float fFs, long lInputs, long lOutputs, long, float const* 
     // What each speaker hears of the dry sound
     for (long c = 0; c < lOutputs; ++c) {
         const float fAngle = pfAngles && lOutputs > 2 ? pfAngles[c] : c == 0 ? -30.0f : 30.0f;
-        m_vDrySource.push_back(IsLFEChannel(fAngle) || fAngle > 360.0f                          ? kNone
-                               : lInputs == 1                                                   ? kLeft
+        m_vDrySource.push_back(lInputs == 1                                                     ? kLeft
+                               : IsLFEChannel(fAngle) || fAngle > 360.0f                        ? kNone
                                : lOutputs > 2 && (fAngle == 0.0f || std::abs(fAngle) == 180.0f) ? kBoth
                                : fAngle < 0.0f                                                  ? kLeft
                                                                                                 : kRight);
