@@ -113,6 +113,8 @@ void CDEPDelayPseudoTime::UpdateRequest(long lIndex, long lPosition, long lMode,
     if (WatchedPosition(kSync) == 0)
         return;
     if (IsWatched(kLength, lIndex)) {
+        if (lMode == C::kModeLoad) // settings bring the note itself
+            return;
         const float fLength = pLength->GetValue();
         SetNearestNote(*pNote, 1.0f / fLength, lMode, this, lIndex, eSource);
         pDeviation->SetValue((fLength * pNote->GetValue() - 1.0f) * 100.0f, lMode, this, lIndex, eSource);

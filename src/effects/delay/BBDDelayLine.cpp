@@ -1,0 +1,75 @@
+#include "effects/delay/BBDDelayLine.h"
+#include "dsp/CubicInterpolation.h"
+#include "dsp/oscillators/BlitService.h"
+#include "platform/Lanes.h"
+#include <algorithm>
+#include <cstring>
+
+CBBDDelayLine::CBBDDelayLine()
+    : m_pSteps(CBlitService::BlepResidualRisingTable(kPhases, kTaps, true)), m_Buckets(kMaxBuckets),
+      m_Ticks(kMaxBuckets + 1)
+{}
+
+void CBBDDelayLine::SetBuckets(long lBuckets)
+{
+    m_lBuckets = std::clamp(lBuckets, 1L, kMaxBuckets);
+    Reset();
+}
+
+void CBBDDelayLine::Reset()
+{
+    m_Buckets.Clear();
+    m_lNext = m_lTicks = 0;
+    m_fPhase = m_fHeld = 0.0f;
+    std::fill_n(m_aTail, kTaps, 0.0f);
+    std::fill_n(m_aBefore, 3, 0.0f);
+}
+
+void CBBDDelayLine::Read(const float* pSteps, float* pOut, long lFrames)
+{
+    alignas(16) float aOut[kMaxFrames + kTaps] = {};
+    std::copy_n(m_aTail, kTaps, aOut);
+    float fPhase = m_fPhase, fHeld = m_fHeld;
+    long lBucket = m_lNext, lTicks = 0;
+    for (long i = 0; i < lFrames; ++i) {
+        fPhase += pSteps[i];
+        if (fPhase >= 1.0f) {
+            const float fPerTick = 1.0f / pSteps[i];
+            TFloat4 aSum[2] = {};
+            do {
+                fPhase -= 1.0f;
+                const float fAgo = std::min(fPhase * fPerTick, 1.0f); // frames
+                m_Ticks[size_t(lTicks++)] = float(i + 1) - fAgo;
+                const float fLeaves = m_Buckets[size_t(lBucket)];
+                lBucket = lBucket + 1 < m_lBuckets ? lBucket + 1 : 0;
+                const float* const pStep = m_pSteps + long(fAgo * float(kPhases - 1)) * kTaps;
+                for (long k : { 0, 1 })
+                    aSum[k] += Splat4(fLeaves - fHeld) * Load4(pStep + 4 * k);
+                fHeld = fLeaves;
+            } while (fPhase >= 1.0f && lTicks <= m_lBuckets);
+            for (long k : { 0, 1 })
+                Store4(aOut + i + 4 * k, Load4(aOut + i + 4 * k) + aSum[k]);
+        }
+        aOut[i + 3] += fHeld;
+    }
+    m_fPhase = std::min(fPhase, 1.0f);
+    m_fHeld = fHeld;
+    m_lTicks = lTicks;
+    std::copy_n(aOut, lFrames, pOut);
+    std::copy_n(aOut + lFrames, kTaps, m_aTail);
+}
+
+void CBBDDelayLine::Write(const float* pIn, long lFrames)
+{
+    float aIn[kMaxFrames + 3];
+    std::copy_n(m_aBefore, 3, aIn);
+    std::copy_n(pIn, lFrames, aIn + 3);
+    std::copy_n(aIn + lFrames, 3, m_aBefore);
+    for (long l = 0; l < m_lTicks; ++l) {
+        const float fAt = m_Ticks[size_t(l)];
+        const long i = std::min(long(fAt), lFrames - 1);
+        m_Buckets[size_t(m_lNext)] = Hermite(aIn[i], aIn[i + 1], aIn[i + 2], aIn[i + 3], fAt - float(i));
+        m_lNext = m_lNext + 1 < m_lBuckets ? m_lNext + 1 : 0;
+    }
+    m_lTicks = 0;
+}

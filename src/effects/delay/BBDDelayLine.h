@@ -1,0 +1,32 @@
+#pragma once
+#include "platform/AlignedBuffer.h"
+
+// A chain of buckets that hand their charge on with every tick of a clock, whatever the sample rate is. What leaves the
+// chain is held until the next tick: a staircase, whose steps are band-limited. A faster clock plays what the chain
+// holds faster and higher, as a tape does.
+class CBBDDelayLine
+{
+public:
+    static constexpr long kMaxBuckets = 8192, kMaxFrames = 512;
+
+    CBBDDelayLine();
+    void SetBuckets(long lBuckets); // also empties them
+    long Buckets() const { return m_lBuckets; }
+    void Reset();
+
+    // First what leaves the chain, then what enters it in the same frames, in which it must not tick more often than it
+    // has buckets. The steps are ticks per frame. What is read comes 3 frames late, what is written 1.
+    void Read(const float* pSteps, float* pOut, long lFrames);
+    void Write(const float* pIn, long lFrames);
+
+private:
+    static constexpr long kTaps = 8, kPhases = 129;
+    const float* m_pSteps; // by phase: what turns a jump at tap 3 into a band-limited one
+
+    long m_lBuckets = kMaxBuckets, m_lNext = 0;
+    CAlignedBuffer<float> m_Buckets, m_Ticks; // of the block at hand: the frame, and how far through it
+    long m_lTicks = 0;
+    float m_fPhase = 0.0f, m_fHeld = 0.0f;
+    float m_aTail[kTaps] = {}; // of the steps, into the next block
+    float m_aBefore[3] = {};   // the last samples that were written
+};
