@@ -19,6 +19,8 @@ CCrossfeedDelay::CCrossfeedDelay(CProcData& procData, long lLongest, long lDelay
         m_vInputAngles.assign(pfInputAngles, pfInputAngles + lInputs);
     for (TFeedback& feedback : m_vFeedback)
         feedback.m_Glide.SetLength(CGlide::Frames(kFadeMs, procData.m_fFs));
+    for (int i : { kLowPass, kHighPass })
+        m_Filters.SetGlideTime(-1, i, kFadeMs);
     m_Filters.SetType(-1, kLowPass, eBQLowPass1, true);
     m_Filters.SetType(-1, kHighPass, eBQHighPass1, true);
 

@@ -154,6 +154,10 @@ void CDEPTapOrdering::FillMenus()
                                   nullptr, nullptr, i < m_lCount ? float(t) : -1.0f, false);
             menu.EnableSelection(int(i), i < std::max(m_lCount, 1L), false);
         }
+        const long lPreset = iMenu == kTapByName     ? alByName[0]
+                             : iMenu == kFeedbackTap ? m_alTaps[size_t(std::max(m_lCount - 1, 0L))]
+                                                     : m_alTaps[0];
+        menu.SetPresetValue(m_lCount > 0 ? float(lPreset) : -1.0f, this);
         menu.SetValue(iMenu == kFeedbackTap ? fFeedback : fDisplayed, kQuietly, this, -1, kSourceLibrary);
         m_pShell->AutomationCallback(iMenu, kHintDescriptionsChanged, -1, kSourceLibrary);
     }
