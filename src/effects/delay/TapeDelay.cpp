@@ -19,9 +19,7 @@ CTapeDelay::CTapeDelay(float fFs, long lChannels, long lMaxFrames, EFeedbackLaw 
     for (TChannel& channel : m_vChannels)
         channel.m_Allpass.SetLength(CGlide::Frames(kGlideMs, fFs));
     m_Diffuser.SetDualMono(true);
-    m_Diffuser.Coefficients(CVovorVerb::kMix, 100.0f);
     m_Diffuser.Coefficients(CVovorVerb::kPreDelay, 0.0f);
-    m_Diffuser.Coefficients(CVovorVerb::kReflectivity, 0.0f);
     m_Diffuser.Coefficients(CVovorVerb::kRoomSize, 10.0f);
     m_Diffuser.Coefficients(CVovorVerb::kDensity, 30.0f);
     Set({});
@@ -179,10 +177,13 @@ void CTapeDelay::ReadTape(long lChannel, const TPiece& piece, long lFrames)
     }
     if (m_lDiffuses == 0)
         return;
-    for (long i = 0; i < lFrames; ++i) { // what enters fades, so that nothing is cut off
-        const float f = channel.m_aEcho[i], fDiffuse = piece.m_Diffuse.At(i) * f;
-        channel.m_aEcho[i] = f - fDiffuse + m_Diffuser.DiffusionCore(fDiffuse, lChannel);
-    }
+    alignas(64) float aDiffuse[kPiece];
+    piece.m_Diffuse.Scale(channel.m_aEcho, aDiffuse, lFrames); // what enters fades, so that nothing is cut off
+    for (long i = 0; i < lFrames; ++i)
+        channel.m_aEcho[i] -= aDiffuse[i];
+    m_Diffuser.Diffuse(aDiffuse, lFrames, lChannel);
+    for (long i = 0; i < lFrames; ++i)
+        channel.m_aEcho[i] += aDiffuse[i];
 }
 
 // Two channels side by side: neither waits for the other

@@ -1,6 +1,7 @@
 #include "effects/reverb/classic/VovorVerb.h"
 #include "effects/dynamics/Run.h"
 #include <doctest/doctest.h>
+#include <numeric>
 
 static size_t Loudest(const std::vector<float>& v, size_t uFrom = 0, size_t uTo = size_t(-1))
 {
@@ -117,19 +118,19 @@ TEST_CASE("Vovor reverb: no clicks when everything is turned, in short blocks to
     CHECK(fBend < 0.0015f);
 }
 
-TEST_CASE("Vovor reverb: without wet sound the input passes untouched, in the diffuser too")
+TEST_CASE("Vovor reverb: without wet sound the input passes untouched, and the diffuser keeps its energy")
 {
     CVovorVerb fx(48000.0f, 1, 2);
     fx.Coefficients(CVovorVerb::kMix, 0.0f);
     fx.Reset();
     const std::vector<float> v = Noise(1000);
     CHECK(Difference(Run(fx, { v }), { v, v }) == 0.0f);
-    CHECK(fx.DiffusionCore(0.3f, 1) == 0.3f);
     fx.Coefficients(CVovorVerb::kDensity, 30.0f);
-    fx.Coefficients(CVovorVerb::kMix, 100.0f);
     fx.Reset();
-    double dEnergy = 0.0; // allpasses keep it
-    for (long i = 0; i < 96000; ++i)
-        dEnergy += std::pow(double(fx.DiffusionCore(i == 0 ? 1.0f : 0.0f, 0)), 2.0);
+    std::vector<float> vImpulse(96000);
+    vImpulse[0] = 1.0f;
+    for (size_t u = 0; u < vImpulse.size(); u += 500)
+        fx.Diffuse(vImpulse.data() + u, 500, 0);
+    const double dEnergy = std::inner_product(vImpulse.begin(), vImpulse.end(), vImpulse.begin(), 0.0);
     CHECK(dEnergy == doctest::Approx(1.0).epsilon(1e-3));
 }

@@ -308,31 +308,25 @@ void CVovorVerb::RunChunk(TChannel& c, const TChunk& chunk, const float* pDelays
     c.m_lValid = std::min(c.m_lValid + n, long(m_uMask + 1));
 }
 
-float CVovorVerb::DiffusionCore(float fIn, long lChannel)
+void CVovorVerb::Diffuse(float* pInOut, long lFrames, long lChannel)
 {
     if (m_bNewDelays)
         CalcDelays();
-    TChannel& c = m_vChannels[size_t(lChannel)];
-    if (m_fWet == 0.0f && m_fDry == 1.0f && c.m_fWet < 1e-5f && c.m_fDry > 0.99999f)
-        return fIn;
-    fIn += 1e-10f; // never denormal
     m_bSilent = false;
+    TChannel& c = m_vChannels[size_t(lChannel)];
     float* const pLine = c.m_Line.data();
-    const float fGain = m_AllpassGlide.Value();
-    pLine[c.m_uPosition & m_uMask] = fIn + c.m_fFeedback;
-    for (long k = kStages; k-- > 0;) {
-        float& fNear = pLine[(c.m_uPosition + size_t(kSwing - c.m_aNear[k])) & m_uMask];
-        float& fFar = pLine[(c.m_uPosition + size_t(kSwing - c.m_aFar[k])) & m_uMask];
-        fFar -= fGain * fNear;
-        fNear += fGain * fFar;
+    float aAllpass[kMaxChunk];
+    std::fill_n(aAllpass, kMaxChunk, m_AllpassGlide.Value());
+    for (long n; lFrames > 0; pInOut += n, lFrames -= n) {
+        n = std::min(lFrames, m_lChunk);
+        WriteRing(pLine, m_uMask, c.m_uPosition, pInOut, n);
+        const size_t uFrom = c.m_uPosition + kSwing; // past the modulated delay
+        for (long k = kStages; k-- > 0;)
+            Allpass(pLine, m_uMask, uFrom - size_t(c.m_aNear[k]), uFrom - size_t(c.m_aFar[k]), aAllpass, n);
+        ReadRing(pLine, m_uMask, uFrom - size_t(c.m_aFar[0]), pInOut, n);
+        c.m_uPosition += size_t(n);
+        c.m_lValid = std::min(c.m_lValid + n, long(m_uMask + 1));
     }
-    const float fEnd = pLine[(c.m_uPosition + size_t(kSwing - c.m_aFar[0])) & m_uMask];
-    c.m_fFeedback = m_FeedbackGlide.Value() * fEnd;
-    ++c.m_uPosition;
-    const float fOut = c.m_fDry * fIn + c.m_fWet * fEnd;
-    c.m_fDry += kGainWeight * (m_fDry - c.m_fDry);
-    c.m_fWet += kGainWeight * (m_fWet - c.m_fWet);
-    return fOut;
 }
 
 void CVovorVerb::TickleMemory()

@@ -33,8 +33,9 @@ public:
 
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
-    // One sample of one channel, without modulation and filters. Density and reflectivity are those of the last Reset.
-    float DiffusionCore(float fIn, long lChannel);
+    // In place of processing, for effects that smear one channel's sound: it passes the allpasses once, with the
+    // density of the last Reset
+    void Diffuse(float* pInOut, long lFrames, long lChannel);
     void TickleMemory() override;
     static long RegionGate(float fReflectivity, float fFs); // how long it rings, in frames
 
