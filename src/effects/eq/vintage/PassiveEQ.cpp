@@ -66,6 +66,29 @@ void CPassiveEQFX::Request()
     m_pWorker->WaitOffline(m_bOffline);
 }
 
+// The circuit's response at so many frequencies from 0 Hz on
+bool CPassiveEQFX::Analyse(long lPoints, float fTop)
+{
+    try {
+        std::vector<PlotPoint> vUnused;
+        m_vSpectrum.clear();
+        return m_pCircuit->Matrix().AC_Analysis(vUnused, false, false, int(lPoints), 0.0, fTop, &m_vSpectrum) == 0;
+    } catch (const std::logic_error&) {
+        return false;
+    }
+}
+
+void CPassiveEQFX::FitLowEnd(float* pResponse, long lLength, float fTop)
+{
+    if (!m_pLowEnd)
+        m_pLowEnd = std::make_unique<CLowEndFit>(lLength);
+    if (!Analyse(CLowEndFit::kPoints, fTop * float(CLowEndFit::kPoints - 1) / float(2 * lLength)))
+        return;
+    float aMagnitudes[CLowEndFit::kPoints];
+    std::transform(m_vSpectrum.begin(), m_vSpectrum.end(), aMagnitudes, [](auto h) { return std::abs(h); });
+    m_pLowEnd->Fit(pResponse, aMagnitudes);
+}
+
 void CPassiveEQFX::CalcResponse()
 {
     if (!m_bEQOn)
@@ -76,14 +99,8 @@ void CPassiveEQFX::CalcResponse()
     const bool bLinear = m_bLinear;
     const long lPoints = (1L << OrderForFs(m_fFs)) + 1, lLength = 2 * (lPoints - 1);
     const float fTop = 0.5f * m_fFs * std::exp2(-m_fDetune / 1200.0f);
-    try {
-        std::vector<PlotPoint> vUnused;
-        m_vSpectrum.clear();
-        if (m_pCircuit->Matrix().AC_Analysis(vUnused, false, false, int(lPoints), 0.0, fTop, &m_vSpectrum) != 0)
-            return;
-    } catch (const std::logic_error&) {
+    if (!Analyse(lPoints, fTop))
         return; // the last response stays
-    }
     if (m_bKeepCurve) {
         const std::lock_guard<std::mutex> lock(m_CurveMutex);
         m_fCurveTop = 0.5f * m_fFs;
@@ -102,6 +119,7 @@ void CPassiveEQFX::CalcResponse()
             p[i] *= w;
             p[lLength - 1 - i] *= w;
         }
+        FitLowEnd(p, lLength, fTop);
     } else {
         m_Response.SetComplexSpectrum(m_vSpectrum, CImpulseResponse::eDelayed, kNaturalDelay);
     }

@@ -1,5 +1,6 @@
 #pragma once
 #include "dsp/filters/FFTFilterInt.h"
+#include "dsp/filters/LowEndFit.h"
 #include "effects/eq/vintage/OutputDrive.h"
 #include "platform/Worker.h"
 #include <complex>
@@ -66,6 +67,8 @@ private:
 
     void Request();
     void CalcResponse();
+    bool Analyse(long lPoints, float fTop);
+    void FitLowEnd(float* pResponse, long lLength, float fTop);
     void LoadUnity();
 
     CProcData m_ProcData;
@@ -81,6 +84,7 @@ private:
     std::unique_ptr<CCircuit> m_pCircuit;
     CImpulseResponse m_Response;
     std::vector<std::complex<float>> m_vSpectrum;
+    std::unique_ptr<CLowEndFit> m_pLowEnd; // of responses with linear phase, from the first one on
     bool m_bKeepCurve;
     std::mutex m_CurveMutex;
     std::vector<float> m_vCurve; // magnitudes from 0 Hz to the frequency below

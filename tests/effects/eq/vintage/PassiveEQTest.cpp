@@ -28,8 +28,9 @@ static double Decibels(std::complex<double> h) { return 20.0 * std::log10(std::a
 
 TEST_CASE("Passive EQ: sounds as its circuit computes, up to 20 kHz")
 {
-    const struct { char m_aWhat[40]; TPassiveModel const& m_Model; std::vector<std::pair<int, float>> m_vControls; } aCases[] = {
+    const struct { char m_aWhat[40]; TPassiveModel const& m_Model; std::vector<std::pair<int, float>> m_vControls; double m_dTolerance = 0.1; } aCases[] = {
         { "graphic, some bands",  kGraphicEQ, { { 1, 0.8f }, { 5, 0.2f }, { 9, 1.0f } } },
+        { "graphic, lowest band", kGraphicEQ, { { 0, 0.0f } }, 0.22 }, // it rings for longer than the response lasts
         { "tube, boost and cut",  kTubeEQ,    { { TubeEQ::kLowBoost, 8 }, { TubeEQ::kLowAttenuation, 6 }, { TubeEQ::kHighBoost, 0.8f }, { TubeEQ::kHighBoostHz, 12000 } } },
         { "tube, the middle",     kTubeEQ,    { { TubeEQ::kLowPeak, 1 }, { TubeEQ::kDip, 7 }, { TubeEQ::kDipHz, 1000 }, { TubeEQ::kHighPeak, 1 } } },
         { "console, all of it",   kConsoleEQ, { { ConsoleEQ::kHighGain, 0.8f }, { ConsoleEQ::kMidGain, -0.8f }, { ConsoleEQ::kMidKHz, 3.2f }, { ConsoleEQ::kLowGain, 0.8f }, { ConsoleEQ::kLowOn, 1 }, { ConsoleEQ::kLowCutHz, 80 }, { ConsoleEQ::kLowCutOn, 1 } } },
@@ -60,8 +61,20 @@ TEST_CASE("Passive EQ: sounds as its circuit computes, up to 20 kHz")
                     circuit.Matrix().AC_Analysis(vUnused, false, false, 1, dHz, dHz, &vExpected);
                     KeepLargest(dWorst, Decibels(ResponseAt(v, dHz / fFs)) - Decibels(vExpected[0]));
                 }
-                CHECK(dWorst < 0.1);
+                CHECK(dWorst < c.m_dTolerance);
             }
+}
+
+TEST_CASE("Passive EQ: an editor's curve is what is heard")
+{
+    FX fx(48000.0f, 512, 1, 1, true, &kGraphicEQ);
+    fx.Coefficients(FX::kModel + 5, 1.0f);
+    fx.Coefficients(FX::kOutputMode, COutputDrive::kOff);
+    const std::vector<float> v = ImpulseResponse(fx);
+    float aCurve[30];
+    fx.GetGraphData(aCurve, 30, -3.0f);
+    for (int i = 0; i < 30; ++i)
+        CHECK(std::abs(aCurve[i] + 3.0 - Decibels(ResponseAt(v, 20.0 * std::pow(10.0, 0.1 * i) / 48000.0))) < 0.05);
 }
 
 TEST_CASE("Passive EQ: detune moves all bands, the switch makes it flat, and latency is as reported")
