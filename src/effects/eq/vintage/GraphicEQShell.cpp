@@ -1,4 +1,5 @@
 #include "effects/eq/vintage/VintageEQShell.h"
+#include "platform/MainLoop.h"
 #include <cmath>
 #include <cstdio>
 
@@ -78,14 +79,15 @@ public:
     void ControlChange(long lIndex) override
     {
         CVintageEQShell::ControlChange(lIndex);
-        if (lIndex != kDetune)
-            return;
-        for (int i = kBands; i > 0; --i) {
-            CCTRLController& band = *GetController(i);
-            band.m_pName = band.m_pShortName = BandName(i, CtrlValue(kDetune));
-            BroadcastParameterInfoChange(i, nullptr, false);
-        }
-        AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+        if (lIndex == kDetune && IsMainThread())
+            NameBands();
+        else if (lIndex == kDetune)
+            m_bNewNames = true; // automation: names are read on the main thread
+    }
+    void UserIdle() override
+    {
+        if (m_bNewNames.Take())
+            NameBands();
     }
 
     // Old settings have a frequency in place of the detune: that of the 1 kHz band
@@ -99,6 +101,19 @@ public:
                                              -1, kSourceLibrary);
         return true;
     }
+
+private:
+    void NameBands()
+    {
+        for (int i = kBands; i > 0; --i) {
+            CCTRLController& band = *GetController(i);
+            band.m_pName = band.m_pShortName = BandName(i, CtrlValue(kDetune));
+            BroadcastParameterInfoChange(i, nullptr, false);
+        }
+        AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+    }
+
+    TShared<bool> m_bNewNames{ false };
 };
 
 CPlugInShell* NewInstanceCVintageGraphicEQShell() { return new CVintageGraphicEQShell; }

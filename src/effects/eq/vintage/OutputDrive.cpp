@@ -67,19 +67,19 @@ static const TDriveMode& ModeAt(long lMode) // "Off" keeps the last one
     return kDriveModes[std::clamp(lMode, long(COutputDrive::kSilky), long(COutputDrive::kSmooth))];
 }
 
-void COutputDrive::DesignCrossovers(long lMode)
+void COutputDrive::DesignCrossovers(long lMode, bool bLinear)
 {
     const TDriveMode& mode = ModeAt(lMode);
     m_Saturator.DesignCrossover(P::kLowMidHz, mode.m_fLowMidHz);
     m_Saturator.DesignCrossover(P::kMidHighHz, mode.m_fMidHighHz);
     m_Saturator.DesignCrossover(P::kLowMidSlope, mode.m_fLowMidSlope);
     m_Saturator.DesignCrossover(P::kMidHighSlope, mode.m_fMidHighSlope);
+    m_Saturator.DesignCrossover(P::kMinPhase, bLinear ? 0.0f : 1.0f);
 }
 
 void COutputDrive::SetMode(long lMode)
 {
     m_lMode = std::clamp(lMode, long(kSilky), long(kOff));
-    DesignCrossovers(m_lMode);
     const TDriveMode& mode = ModeAt(m_lMode);
     for (int b = 0; b < P::kBands; ++b) {
         const long lFirst = (b + 1) * P::kPerBand;
@@ -92,8 +92,6 @@ void COutputDrive::SetMode(long lMode)
     }
     Apply();
 }
-
-void COutputDrive::SetLinearPhase(bool bLinear) { m_Saturator.Coefficients(P::kMinPhase, bLinear ? 0.0f : 1.0f); }
 
 void COutputDrive::Apply()
 {

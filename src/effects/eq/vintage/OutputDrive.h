@@ -16,8 +16,9 @@ public:
 
     COutputDrive(float fFs, long lChannels, long lMaxFrames);
 
-    // Any thread: what takes long of a mode, the crossovers' filters. SetMode then finds them done.
-    void DesignCrossovers(long lMode);
+    // Any thread, but one at a time: the filters between the bands, which take longer than all the rest. Linear phase
+    // is later.
+    void DesignCrossovers(long lMode, bool bLinear);
 
     // Silent until one of these has been set
     void SetMode(long lMode); // those above "Off" are "Off" too
@@ -31,7 +32,6 @@ public:
         m_fVolume = fDB;
         Apply();
     }
-    void SetLinearPhase(bool bLinear); // of the crossovers between the bands
     void Apply();
 
     void Reset();

@@ -10,7 +10,7 @@ CPassiveEQFX::CPassiveEQFX(float fFs, long lMaxFrames, long lInputs, long lOutpu
       m_ProcData(m_lMaxFrames, fFs, 1L), m_Convolver(m_ProcData, lOutputs, kPartitionOrder, OrderForFs(fFs) + 1),
       m_pModel(pModel), m_Response(fFs, OrderForFs(fFs)), m_bKeepCurve(bKeepCurve)
 {
-    m_Drive.SetLinearPhase(false);
+    m_Drive.DesignCrossovers(m_lOutputMode, m_bLinear);
     LoadUnity();
     if (!m_pModel) {
         m_bEQOn = false;
@@ -18,7 +18,7 @@ CPassiveEQFX::CPassiveEQFX(float fFs, long lMaxFrames, long lInputs, long lOutpu
     }
     std::copy_n(m_pModel->m_aPresets, TPassiveModel::kMaxControls, m_afControls);
     m_pCircuit = std::make_unique<CCircuit>(m_pModel->m_pNetlist);
-    m_pWorker = std::make_unique<CWorker>("Passive EQ", [this] { CalcResponse(); });
+    m_pWorker = std::make_unique<CWorker>("Passive EQ", [this] { Design(); });
 }
 
 CPassiveEQFX::~CPassiveEQFX() = default;
@@ -26,10 +26,7 @@ CPassiveEQFX::~CPassiveEQFX() = default;
 void CPassiveEQFX::Coefficients(long lParameter, float fValue, bool bRecalc)
 {
     switch (lParameter) {
-    case kPhase:
-        m_bLinear = fValue > 0.0f;
-        m_Drive.SetLinearPhase(m_bLinear);
-        break;
+    case kPhase: m_bLinear = fValue > 0.0f; break;
     case kDetune: m_fDetune = fValue; break;
     case kOutputMode: m_lOutputMode = long(fValue); return m_Drive.SetMode(m_lOutputMode);
     case kDrive: return m_Drive.SetDrive(fValue);
@@ -40,7 +37,9 @@ void CPassiveEQFX::Coefficients(long lParameter, float fValue, bool bRecalc)
             return;
         m_afControls[lParameter - kModel] = fValue;
     }
-    if (bRecalc)
+    if (!m_pWorker)
+        m_Drive.DesignCrossovers(m_lOutputMode, m_bLinear);
+    else if (bRecalc)
         m_bChanged = true;
 }
 
@@ -87,6 +86,13 @@ void CPassiveEQFX::FitLowEnd(float* pResponse, long lLength, float fTop)
     float aMagnitudes[CLowEndFit::kPoints];
     std::transform(m_vSpectrum.begin(), m_vSpectrum.end(), aMagnitudes, [](auto h) { return std::abs(h); });
     m_pLowEnd->Fit(pResponse, aMagnitudes);
+}
+
+// What takes too long for the audio thread. It fades to the results.
+void CPassiveEQFX::Design()
+{
+    m_Drive.DesignCrossovers(m_lOutputMode, m_bLinear);
+    CalcResponse();
 }
 
 void CPassiveEQFX::CalcResponse()

@@ -49,13 +49,12 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
 
     // Any thread
-    void PrepareOutputMode(long lMode) { m_Drive.DesignCrossovers(lMode); } // so that the audio thread need not
     void SetOffline(bool bOffline)
     {
         m_bOffline = bOffline;
     } // every change is heard at once; blocks may then take long
     bool IsOffline() const { return m_bOffline; }
-    bool IsReady() const { return !m_bChanged && (!m_pWorker || m_pWorker->IsIdle()); } // plays what is set
+    bool IsReady() const { return !m_pWorker || (!m_bChanged && m_pWorker->IsIdle()); } // plays what is set
     // The curve in dB from 20 Hz to below 20 kHz, evenly spaced in octaves
     void GetGraphData(float* pfOut, int iPoints, float fGainDB);
 
@@ -66,6 +65,7 @@ private:
     static constexpr long kPartitionOrder = 7, kNaturalDelay = 64;
 
     void Request();
+    void Design();
     void CalcResponse();
     bool Analyse(long lPoints, float fTop);
     void FitLowEnd(float* pResponse, long lLength, float fTop);

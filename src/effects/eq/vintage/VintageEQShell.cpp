@@ -28,8 +28,6 @@ long CVintageEQShell::OnSetup()
 
 void CVintageEQShell::ControlChange(long lIndex)
 {
-    if (lIndex == m_EQ.m_iOutputMode)
-        m_pFX->PrepareOutputMode(long(CtrlValue(lIndex)));
     if (lIndex > 0 && (lIndex == m_EQ.m_iPhase || lIndex == m_EQ.m_iOutputMode || lIndex == m_EQ.m_iOn))
         SetProcessDelayChanged();
 }
