@@ -108,7 +108,7 @@ float CStateVarTV::Coefficient(float fPosition, float fLimit) const
 
 float CStateVarTV::StartLevel(long lOffset) const
 {
-    if (!m_bFirst || m_apMod[2] == m_pNullBuf)
+    if (!m_bFirst)
         return m_fCurrentLevel;
     return m_lMode == kParEQMod ? m_fGain * std::pow(10.0f, m_apMod[2][lOffset]) : m_fLevel + m_apMod[2][lOffset];
 }

@@ -133,7 +133,9 @@ TEST_CASE("Saturation: colours loud sounds with the drive, and lets everything t
         Play(fx, v, 0, 48000);
         const double dFirst = std::abs(Partial(&v[24000], 24000, 1.0 / 48.0));
         CHECK(dFirst > 0.3);
-        return std::abs(Partial(&v[24000], 24000, 3.0 / 48.0)) / dFirst;
+        return std::hypot(std::abs(Partial(&v[24000], 24000, 2.0 / 48.0)),
+                          std::abs(Partial(&v[24000], 24000, 3.0 / 48.0))) /
+               dFirst;
     };
     for (float fMode : { 0.0f, 1.0f, 2.0f }) {
         CAPTURE(fMode);
