@@ -63,6 +63,9 @@ void CLinearPhaseCrossover::CalcFilter()
             DesignMinPhase();
         else
             DesignLinearPhase();
+        for (CAlignedBuffer<float>& ir : m_vBandIRs) // what nobody hears takes time
+            for (size_t i = ir.size(); i > 0 && std::abs(ir[i - 1]) < 3e-7f; --i)
+                ir[i - 1] = 0.0f;
         m_Filter.SetBandIRs(m_IR.GetIRLength(true), m_vpBandIRs.data());
     });
 }
