@@ -16,8 +16,7 @@ public:
 
     COutputDrive(float fFs, long lChannels, long lMaxFrames);
 
-    // Any thread, but one at a time: the filters between the bands, which take longer than all the rest. Linear phase
-    // is later.
+    // Any thread, but one at a time: the filters between the bands, which take longer to make than all the rest
     void DesignCrossovers(long lMode, bool bLinear);
 
     // Silent until one of these has been set

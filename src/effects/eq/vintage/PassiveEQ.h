@@ -48,11 +48,8 @@ public:
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
-    // Any thread
-    void SetOffline(bool bOffline)
-    {
-        m_bOffline = bOffline;
-    } // every change is heard at once; blocks may then take long
+    // Any thread. Offline every change is heard at once, and blocks may take long.
+    void SetOffline(bool bOffline) { m_bOffline = bOffline; }
     bool IsOffline() const { return m_bOffline; }
     bool IsReady() const { return !m_pWorker || (!m_bChanged && m_pWorker->IsIdle()); } // plays what is set
     // The curve in dB from 20 Hz to below 20 kHz, evenly spaced in octaves
