@@ -3,6 +3,7 @@
 #include "dsp/Units.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 CTS9Distortion::CTS9Distortion(float fFs, long lChannels, long lMaxFrames, bool bLowOversampling)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_iOversampling(bLowOversampling ? 2 : 8),
@@ -51,7 +52,7 @@ long CTS9Distortion::Coefficients(float fClipDrivedB, float fClipToneHz, float f
     c[kAlias0] = 1.0f / (1.0f + t1 + t2);
     c[kAlias1] = (1.0f - t1 + t2) * c[kAlias0];
     c[kAlias2] = 2.0f * (1.0f - t2) * c[kAlias0];
-    m_Coeffs.Publish(c);
+    m_Coeffs = c;
     return clamp.Status();
 }
 
@@ -69,9 +70,9 @@ long CTS9Distortion::OnProcess(TProcessInfo* pInfo)
 
 void CTS9Distortion::Core(float* pIn, float* pOut, long lFrames, long lChannel)
 {
-    TCoeffs const& targets = m_Coeffs.Latest();
+    TCoeffs const& targets = m_Coeffs;
     TChannel& channel = m_vChannels[size_t(lChannel)];
-    if (channel.m_bReset.Take()) {
+    if (std::exchange(channel.m_bReset, false)) {
         channel.m_State = {};
         channel.m_Coeffs = targets;
     }

@@ -1,11 +1,10 @@
 #pragma once
 #include "framework/BasicFX.h"
-#include "platform/HandOver.h"
 #include <array>
 #include <vector>
 
 // An overdrive stage: high-pass, oversampled clipper with a low-pass across it, clean share, low-pass and high shelf.
-// Parameters may change on any thread and glide.
+// Parameters glide.
 class CTS9Distortion : public CBasicFX
 {
 public:
@@ -33,7 +32,7 @@ private:
     };
     struct TChannel
     {
-        TShared<bool> m_bReset{ true };
+        bool m_bReset = true;
         TState m_State;
         TCoeffs m_Coeffs{};
     };
@@ -42,5 +41,5 @@ private:
 
     const int m_iOversampling;
     std::vector<TChannel> m_vChannels;
-    THandOver<TCoeffs> m_Coeffs;
+    TCoeffs m_Coeffs{};
 };

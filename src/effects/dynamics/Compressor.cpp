@@ -32,6 +32,9 @@ CCompressor::CCompressor(float fFs, long lSideChains, long lChannels, CBasicFXHo
         channel.m_pFilter = std::make_unique<CBiquadChain>(1, 1, m_ProcData, true, false);
         channel.m_pFilter->SetOutput(0, channel.m_Detector.data());
         channel.m_afParams.fill(NAN);
+        for (CGlide* p :
+             { &channel.m_Wet, &channel.m_Dry, &channel.m_Ratio, &channel.m_Bypassed, &channel.m_Listening })
+            p->SetLength(CGlide::Frames(10.0f, fFs));
         auto& a = channel.m_apModels;
         a[eLP] = std::make_unique<CCompressorLP>(m_ProcData);
         a[eClassA1] = std::make_unique<CCompressorClassA>(m_ProcData, 1);
@@ -233,13 +236,12 @@ void CCompressor::Reset()
     for (TChannel& channel : m_vChannels) {
         for (auto& pModel : channel.m_apModels)
             pModel->Reset();
-        channel.m_fOldRatio = -1.0f;
         channel.m_fAutoGain = 0.0f;
         channel.m_lHeard = channel.m_lLeader = -1;
-        channel.m_fOldMix = channel.m_fMix;
-        channel.m_fOldOutputGain = channel.m_fOutputGain;
-        channel.m_fBypassed = channel.m_bBypass ? 1.0f : 0.0f;
-        channel.m_fListening = channel.m_lFilterState == kFilterListen ? 1.0f : 0.0f;
+        channel.m_Wet.JumpTo(channel.m_fMix * channel.m_fOutputGain);
+        channel.m_Dry.JumpTo((1.0f - channel.m_fMix) * channel.m_fOutputGain);
+        channel.m_Bypassed.JumpTo(channel.m_bBypass);
+        channel.m_Listening.JumpTo(channel.m_lFilterState == kFilterListen);
     }
     ResetDisplays();
 }
@@ -384,18 +386,6 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
     model.Process();
 }
 
-// Fades a channel over to what it plays instead, or back
-void CCompressor::Fade(float& fShare, bool bOn, float* pOut, float const* pOther, long lFrames) const
-{
-    if (fShare == 0.0f && !bOn)
-        return;
-    const float fStep = (bOn ? 100.0f : -100.0f) / m_fFs;
-    for (long i = 0; i < lFrames; ++i) {
-        fShare = std::clamp(fShare + fStep, 0.0f, 1.0f);
-        pOut[i] += fShare * (pOther[i] - pOut[i]);
-    }
-}
-
 void CCompressor::Apply(TProcessInfo* pInfo, long lLeader, long lChannel)
 {
     const long lFrames = pInfo->m_lFrames;
@@ -403,28 +393,19 @@ void CCompressor::Apply(TProcessInfo* pInfo, long lLeader, long lChannel)
     TChannel &leader = m_vChannels[size_t(lLeader)], &channel = m_vChannels[size_t(lChannel)];
     float const* const pIn = pInfo->m_ppInputs[lChannel];
     float* const pOut = pInfo->m_ppOutputs[lChannel];
-    const float fMix = channel.m_fMix, fOutputGain = channel.m_fOutputGain;
-    const float fWet = fMix * fOutputGain, fDry = (1.0f - fMix) * fOutputGain;
-    const float fOldWet = channel.m_fOldMix * channel.m_fOldOutputGain,
-                fOldDry = (1.0f - channel.m_fOldMix) * channel.m_fOldOutputGain;
-    const bool bListens = channel.m_lFilterState == kFilterListen, bBypassed = channel.m_bBypass;
-    if (fDry != 0.0f || fOldDry != 0.0f || bBypassed || channel.m_fBypassed > 0.0f)
-        Vec::Copy(pIn, m_Dry.data(), uFrames); // pIn may be pOut
+    const long lOldLeader = std::exchange(channel.m_lLeader, lLeader);
 
     // The leader's gain, in proportion to the channels' make-up
-    float const* pGains = leader.m_Gains.data();
     const float fRatio = channel.m_fMakeUp / leader.m_fMakeUp;
-    if (fRatio != 1.0f || (channel.m_fOldRatio != fRatio && channel.m_fOldRatio > 0.0f)) {
-        float fFrom = channel.m_fOldRatio > 0.0f ? channel.m_fOldRatio : fRatio;
-        const float fStep = (fRatio - fFrom) / float(lFrames);
-        fFrom += fStep;
-        Vec::RampMul(pGains, fFrom, fStep, m_Work.data(), uFrames);
+    if (lOldLeader < 0)
+        channel.m_Ratio.JumpTo(fRatio);
+    float const* pGains = leader.m_Gains.data();
+    if (const TRamp ratio = channel.m_Ratio.To(fRatio, lFrames); !ratio.Is(1.0f)) {
+        ratio.Scale(pGains, m_Work.data(), lFrames);
         pGains = m_Work.data();
     }
-    channel.m_fOldRatio = fRatio;
-    if (const long lOld = std::exchange(channel.m_lLeader, lLeader);
-        lOld >= 0 && lOld != lLeader && lLeader != lChannel) {
-        const float fJump = channel.m_fHeardGain - pGains[0], fStep = fJump / float(lFrames); // it joins another group
+    if (lOldLeader >= 0 && lOldLeader != lLeader && lLeader != lChannel) { // it joins another group
+        const float fJump = channel.m_fHeardGain - pGains[0], fStep = fJump / float(lFrames);
         for (long i = 0; i < lFrames; ++i)
             m_Work[size_t(i)] = pGains[i] + fJump - fStep * float(i);
         pGains = m_Work.data();
@@ -436,24 +417,19 @@ void CCompressor::Apply(TProcessInfo* pInfo, long lLeader, long lChannel)
             m_Work[i] = pGains[i] + pIn[i] * (fStatic + fDynamic * (1.0f - pGains[i]));
         pGains = m_Work.data();
     }
+
+    const TRamp wet = channel.m_Wet.To(channel.m_fMix * channel.m_fOutputGain, lFrames);
+    const TRamp dry = channel.m_Dry.To((1.0f - channel.m_fMix) * channel.m_fOutputGain, lFrames);
+    const TRamp bypassed = channel.m_Bypassed.To(channel.m_bBypass, lFrames);
+    const TRamp listening = channel.m_Listening.To(channel.m_lFilterState == kFilterListen, lFrames);
+    if (!dry.Is(0.0f) || !bypassed.Is(0.0f))
+        Vec::Copy(pIn, m_Dry.data(), uFrames); // pIn may be pOut
     Vec::Mul(pGains, pIn, pOut, uFrames);
     channel.m_apModels[size_t(leader.m_iRunningType)]->PostProcess(pOut);
-    Fade(channel.m_fBypassed, bBypassed, pOut, m_Dry.data(), lFrames);
-
-    if (fWet != fOldWet || fDry != fOldDry) {
-        const float fWetStep = (fWet - fOldWet) / float(lFrames), fDryStep = (fDry - fOldDry) / float(lFrames);
-        float fWetFrom = fOldWet + fWetStep, fDryFrom = fOldDry + fDryStep;
-        Vec::RampMul(pOut, fWetFrom, fWetStep, pOut, uFrames);
-        Vec::RampMulAdd(m_Dry.data(), fDryFrom, fDryStep, pOut, uFrames);
-    } else {
-        if (fWet != 1.0f)
-            Vec::Scale(pOut, fWet, pOut, uFrames);
-        if (fDry != 0.0f)
-            Vec::ScaleAdd(m_Dry.data(), fDry, pOut, pOut, uFrames);
-    }
-    channel.m_fOldMix = fMix;
-    channel.m_fOldOutputGain = fOutputGain;
-    Fade(channel.m_fListening, bListens, pOut, channel.m_Detector.data(), lFrames);
+    bypassed.Mix(pOut, m_Dry.data(), pOut, lFrames);
+    wet.Scale(pOut, pOut, lFrames);
+    dry.Add(m_Dry.data(), pOut, lFrames);
+    listening.Mix(pOut, channel.m_Detector.data(), pOut, lFrames);
 }
 
 long CCompressor::OnProcess(TProcessInfo* pInfo)

@@ -1,6 +1,7 @@
 #pragma once
 #include "dsp/blocks/dynamics/CompressorBase.h"
 #include "dsp/glide/FilterGlide.h"
+#include "dsp/glide/Glide.h"
 #include "dsp/filters/BiquadChain.h"
 #include "framework/BasicFX.h"
 #include "platform/HandOver.h"
@@ -101,12 +102,12 @@ private:
         TPeak m_Input, m_Output, m_Key;
         // The audio thread's
         int m_iRunningType = eLP;
-        float m_fOldMix = 1.0f, m_fOldOutputGain = 1.0f, m_fOldRatio = -1.0f;
-        float m_fBypassed = 0.0f, m_fListening = 0.0f; // shares, on their way to 0 or 1
+        CGlide m_Wet{ 0, 1.0f }, m_Dry, m_Bypassed, m_Listening; // what is heard
+        CGlide m_Ratio{ 0, 1.0f };                               // of its make-up to the leader's
         long m_lHeard =
             -1; // how a leader made the last block's key: with how many filters, and the mode; -1: there was none
-        bool Listens() const { return m_lFilterState == kFilterListen || m_fListening > 0.0f; }
-        bool Filters() const { return m_lFilterState != kFilterOff || m_fListening > 0.0f; }
+        bool Listens() const { return m_lFilterState == kFilterListen || m_Listening.Value() > 0.0f; }
+        bool Filters() const { return m_lFilterState != kFilterOff || m_Listening.Value() > 0.0f; }
         long m_lLeader = -1;       // in the last block; -1: there was none
         float m_fHeardGain = 1.0f; // at its end
         float m_fAutoGain = 0.0f;  // of a leader's model in the last block; 0: it had none
@@ -129,7 +130,6 @@ private:
     void Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader);
     float const* FilterKey(TChannel& channel, float const* pSource);
     void Apply(TProcessInfo* pInfo, long lLeader, long lChannel);
-    void Fade(float& fShare, bool bOn, float* pOut, float const* pOther, long lFrames) const;
     void Post(long lPosition);
     static float TodB(float f);
 
