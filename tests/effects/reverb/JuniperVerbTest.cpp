@@ -1,3 +1,4 @@
+#include "effects/reverb/classic/JVDelayKernel.h"
 #include "effects/reverb/classic/JuniperVerb.h"
 #include "effects/modulation/Knobs.h"
 #include "effects/reverb/Decay.h"
@@ -106,5 +107,39 @@ TEST_CASE("Juniper reverb: nothing clicks when it is turned")
     for (const auto& knob : aKnobs) {
         CAPTURE(knob.m_aWhat);
         CHECK(bend(knob.m_pTurn) < 4.0f * fStill + 1e-4f);
+    }
+}
+
+TEST_CASE("Exported delay line: an allpass that goes on from stretch to stretch, over the line's end too")
+{
+    constexpr size_t kSize = 32, kDelay = 20;
+    constexpr float g = 0.6f;
+    float aLine[kSize] = {};
+    std::vector<float> vIn(96), vOut(96, 1.0f);
+    vIn[5] = 1.0f;
+    for (size_t i = 0; i < vIn.size(); i += 12) {
+        const size_t uRead = (i + 17) % kSize;
+        const TJVDelayKernel kernel = { 0.0f,
+                                        1.0f,
+                                        g,
+                                        1.0f - g * g,
+                                        0.0f,
+                                        -g,
+                                        0.0f,
+                                        0.0f,
+                                        sizeof aLine,
+                                        aLine + kSize,
+                                        aLine + kSize - 4,
+                                        vIn.data() + i,
+                                        vOut.data() + i,
+                                        aLine + uRead,
+                                        aLine + uRead + kDelay,
+                                        12 };
+        ZUDOrarivo_CJVDelay_Process(&kernel);
+    }
+    for (size_t i = 0; i < vOut.size(); ++i) {
+        const size_t n = (i - 5) / kDelay; // how often it has gone round
+        const float fEcho = i < 5 || (i - 5) % kDelay ? 0.0f : n == 0 ? -g : (1.0f - g * g) * std::pow(g, float(n - 1));
+        CHECK(vOut[i] == doctest::Approx(1.0f + fEcho)); // added to what was there
     }
 }

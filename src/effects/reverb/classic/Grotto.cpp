@@ -31,6 +31,8 @@ CGrotto::CGrotto(float fFs, long lInputs, long lOutputs)
     for (CGlide* p : { &m_DryGain, &m_WetGain, &m_LowGain, &m_Fade, &m_Input })
         p->SetLength(CGlide::Frames(20.0f, fFs));
     m_Highs.SetType(-1, 0, eBQHighPass, true);
+    for (CBiquadChain* p : { &m_HighCut, &m_Lows, &m_Highs })
+        p->SetGlideTime(-1, 0, 20.0f);
     for (long c = 0; c < lInputs; ++c) {
         m_aDry[c].Allocate(long(5.0f * fFs) + kMaxBlock, size_t(c));
         m_aInputs[c].Allocate(long(5.0f * fFs) + 6 * m_aDistances[4] + kMaxBlock, size_t(c));

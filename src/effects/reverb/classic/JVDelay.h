@@ -5,7 +5,7 @@
 class CJVDelay
 {
 public:
-    static constexpr long kMaxFrames = CReverbLine<float>::kMaxFrames - 8; // of one call, and of the shortest delay
+    static constexpr long kMaxFrames = CReverbLine<float>::kMaxFrames; // of one call, and of the shortest delay
     struct TLoop
     {
         long m_lDelay = kMaxFrames;

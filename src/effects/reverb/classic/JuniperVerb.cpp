@@ -59,6 +59,8 @@ CJuniperVerb::CJuniperVerb(float fFs, long lInputs, long lOutputs, long lMaxFram
     }
     m_Crossover.SetType(0, 0, eBQHighPass, true);
     m_Crossover.SetType(1, 0, eBQLowPass, true);
+    m_Crossover.SetGlideTime(-1, 0, 20.0f);
+    m_HighCut.SetGlideTime(-1, 0, 20.0f);
     m_Crossover.SetInput(0, m_aaReverb[0]);
     m_Crossover.SetInput(1, m_aLow);
     m_Crossover.SetOutput(0, m_aaReverb[0]);

@@ -146,6 +146,9 @@ template <class T> void CReverb<T>::BeginAtRate(double dRate)
     m_Out.SetRates(dRate, double(m_fHostFs));
     m_lPiece = std::clamp(long(double(kPiece - 2) * double(m_fHostFs) / dRate), 1L, kHostPiece);
     m_CutData.SetFs(float(dRate));
+    for (CBiquadChain* p : { &m_EarlyCuts, &m_LateCuts, &m_OutputCuts })
+        for (int i = 0; i < 2; ++i)
+            p->SetGlideTime(-1, i, 20.0f);
     m_EarlyGlide.SetLength(CGlide::Frames(20.0f, float(dRate)));
     m_LateGlide.SetLength(CGlide::Frames(20.0f, float(dRate)));
     for (TCuts& cuts : m_aCuts)

@@ -75,12 +75,12 @@ public:
             pScratch[i] = m_Ring[Index(uNow + size_t(i - lDelay))];
         return pScratch;
     }
-    // The same between two delays
+    // The same between two delays; here one frame more will do
     const T* Read(size_t uNow, long lOld, long lNew, const TPlanShare<T>& share, T* pScratch, long lFrames) const
     {
         if (lOld == lNew || !share.Moves())
             return Read(uNow, lNew, pScratch, lFrames);
-        T aOld[kMaxFrames];
+        T aOld[kMaxFrames + 1];
         const T* const pNew = Read(uNow, lNew, pScratch, lFrames);
         const T* const pOld = Read(uNow, lOld, aOld, lFrames);
         for (long i = 0; i < lFrames; ++i)

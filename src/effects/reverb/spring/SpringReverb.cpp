@@ -31,6 +31,8 @@ CSpringReverb::CSpringReverb(CProcData& procData, long lChannels, long lSlots, b
     m_Tone.SetType(0, 0, eBQHighPass, false);
     m_Tone.SetQ(0, 0, 0.2f, -3.0f, false);
     m_Tone.SetType(0, 1, eBQLowPass1, false);
+    for (int i = 0; i < 2; ++i)
+        m_Tone.SetGlideTime(0, i, 20.0f);
     SetTone(0.0f);
     Reset();
 }

@@ -10,10 +10,13 @@ public:
         m_Cuts.SetType(-1, 0, eBQHighPass, false);
         for (int i = 0; i < 2; ++i)
             m_Cuts.SetQ_VariButtN(-1, i, 0.707f, 1, 1, false);
+        SetRate(fFs);
     }
     void SetRate(float fFs) // and forgets
     {
         m_ProcData.SetFs(fFs);
+        for (int i = 0; i < 2; ++i)
+            m_Cuts.SetGlideTime(-1, i, 20.0f);
         m_Cuts.ForceCalcAllCoeffs();
         Forget();
     }

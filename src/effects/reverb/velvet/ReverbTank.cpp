@@ -28,7 +28,7 @@ static constexpr TTap kTapPlaces[2][7] = {
       { kSecond, 1066, 0, -1.0f },
       { kSecond, 2673, 1, 1.0f } },
 };
-static constexpr float kFadeMs = 30.0f, kRingMs = 5.3333f;
+static constexpr float kFadeMs = 30.0f, kGlideMs = 20.0f, kRingMs = 5.3333f;
 static constexpr double kMaxFactor = 1.25;
 
 CReverbTank::CReverbTank(float fMaxFs) : m_ProcData(kMaxFrames, fMaxFs, 1L), m_Damping(8, 4, m_ProcData, true, false)
@@ -55,7 +55,9 @@ void CReverbTank::SetRate(float fFs)
     m_fFs = fFs;
     m_ProcData.SetFs(fFs);
     m_Fade.SetLength(CGlide::Frames(kFadeMs, fFs));
-    m_Ring.SetLength(CGlide::Frames(20.0f, fFs));
+    m_Ring.SetLength(CGlide::Frames(kGlideMs, fFs));
+    for (int i = 0; i < kBands; ++i)
+        m_Damping.SetGlideTime(-1, i, kGlideMs);
     m_lRing = CGlide::Frames(kRingMs, fFs);
     Forget();
 }

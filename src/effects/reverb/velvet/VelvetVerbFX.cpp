@@ -2,7 +2,6 @@
 #include "dsp/FiniteSound.h"
 #include <cmath>
 #include <stdexcept>
-#include <utility>
 
 const long CVelvetVerbFX::kEQTypes[kEQBands] = {
     eBQHighPass, eBQLowShelf2, eBQPeak, eBQPeak, eBQHighShelf2, eBQLowPass
@@ -37,10 +36,12 @@ CVelvetVerbFX::CVelvetVerbFX(float fFs, long lInputs, long lOutputs)
     for (int i = 0; i < kEQBands; ++i) {
         m_OutputEQ.SetType(-1, i, kEQTypes[i], true);
         m_OutputEQ.SetActive(-1, i, false, false);
+        m_OutputEQ.SetGlideTime(-1, i, 20.0f);
     }
     m_SideEQ.SetType(-1, 0, eBQPeak, false);
     m_SideEQ.SetFrequency(-1, 0, 500.0f, false);
     m_SideEQ.SetQ(-1, 0, 0.1f, -3.0f, true);
+    m_SideEQ.SetGlideTime(-1, 0, 20.0f);
     m_SideEQ.SetInput(0, m_aaWet[1]);
     m_SideEQ.SetOutput(0, m_aaWet[1]);
     if (lOutputs > 1)
@@ -235,19 +236,16 @@ void CVelvetVerbFX::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
             m_aaWet[0][i] += m_aaWet[1][i];
     } else {
         m_pMonoMaker->Process({ m_aaWet[0], m_aaWet[1] }, lFrames);
-        const bool bWider = m_SideEQ.NumActive() > 0;
-        if (std::exchange(m_bWider, bWider) || bWider) {
-            const auto turn = [&] { // left and right into middle and side, and back
-                for (long i = 0; i < lFrames; ++i) {
-                    const float fLeft = m_aaWet[0][i], fRight = m_aaWet[1][i];
-                    m_aaWet[0][i] = 0.70710677f * (fLeft + fRight);
-                    m_aaWet[1][i] = 0.70710677f * (fLeft - fRight);
-                }
-            };
-            turn();
-            m_SideEQ.Process();
-            turn();
-        }
+        const auto turn = [&] { // left and right into middle and side, and back
+            for (long i = 0; i < lFrames; ++i) {
+                const float fLeft = m_aaWet[0][i], fRight = m_aaWet[1][i];
+                m_aaWet[0][i] = 0.70710677f * (fLeft + fRight);
+                m_aaWet[1][i] = 0.70710677f * (fLeft - fRight);
+            }
+        };
+        turn();
+        m_SideEQ.Process();
+        turn();
     }
     for (long c = 0; c < m_lNumOutputs; ++c) {
         float* const pOut = pInfo->m_ppOutputs[c] + lFrom;

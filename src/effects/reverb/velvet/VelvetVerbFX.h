@@ -79,7 +79,6 @@ private:
     CSchroederReverb m_Network;
     CGlide m_TankShare, m_TankInput, m_NetworkInput; // an engine that begins to play hears its input fade in
     CBiquadChain m_OutputEQ, m_SideEQ;
-    bool m_bWider = false; // in the last block
     std::unique_ptr<CMonoMaker> m_pMonoMaker;
     CGlide m_Dry, m_Wet, m_EQShare;
 
