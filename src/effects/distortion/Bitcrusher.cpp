@@ -79,6 +79,13 @@ void CBitcrusher::Limit(int iMode, TRamp const& drive, TRamp const& limit, float
     }
 }
 
+// While nothing is held: a hold that begins then goes on from the last value
+void CBitcrusher::TChannel::Follow(const float* p, long lFrames)
+{
+    if (lFrames > 0)
+        *this = { 0.0f, p[lFrames - 1], 0 };
+}
+
 // Rounds the mean of the frames that it holds. At a higher rate there is less between them: there it takes the last
 // one.
 void CBitcrusher::TChannel::Crush(TSettings const& settings, long lHold, bool bMean, float* p, long lFrames)
@@ -88,7 +95,7 @@ void CBitcrusher::TChannel::Crush(TSettings const& settings, long lHold, bool bM
     if (lHold <= 1) {
         for (long i = 0; i < lFrames; ++i)
             p[i] = round(p[i]);
-        *this = TChannel();
+        Follow(p, lFrames);
         return;
     }
     for (long i = 0, n = 0; i < lFrames; i += n) { // up to the frame that brings the next value
@@ -116,9 +123,12 @@ long CBitcrusher::OnProcess(TProcessInfo* pInfo)
         std::copy_n(pInfo->m_ppInputs[c], lFrames, pDry);
         float* const pHigh = m_Oversampler.Up(c, pDry, lFrames);
         Limit(m_Settings.m_iMode, drive, limit, pHigh, lFrames * lFactor);
+        TChannel& channel = m_vChannels[size_t(c)];
         if (m_Settings.m_bCrushes)
-            m_vChannels[size_t(c)].Crush(m_Settings, long(m_Settings.m_fHold * float(lFactor)), !m_bOversampling, pHigh,
-                                         lFrames * lFactor);
+            channel.Crush(m_Settings, long(m_Settings.m_fHold * float(lFactor)), !m_bOversampling, pHigh,
+                          lFrames * lFactor);
+        else
+            channel.Follow(pHigh, lFrames * lFactor);
         m_Oversampler.Down(c, m_Wet.data(), lFrames);
         mix.Mix(pDry - lLatency, m_Wet.data(), pInfo->m_ppOutputs[c], lFrames);
     }

@@ -48,6 +48,7 @@ private:
         float m_fSum = 0.0f, m_fHeld = 0.0f;
         long m_lCount = 0;
         void Crush(TSettings const& settings, long lHold, bool bMean, float* p, long lFrames);
+        void Follow(const float* p, long lFrames);
     };
     static void Limit(int iMode, TRamp const& drive, TRamp const& limit, float* p, long lFrames);
 

@@ -53,6 +53,11 @@ TEST_CASE("Bitcrusher: holds the mean of so many frames, whatever the blocks, an
     Run(fx, { std::vector<float>(30) }); // the count is past 10 now
     fx.Coefficients(0.0f, 0.0f, 1.0f, 24.0f, 10.0f, 1.0f);
     CHECK(Run(fx, { std::vector<float>(30, 0.5f) })[0][25] == doctest::Approx(0.5f));
+
+    fx.Coefficients(0.0f, 0.0f, 1.0f, 24.0f, 1.0f, 1.0f);
+    Run(fx, { std::vector<float>(30, 0.5f) });
+    fx.Coefficients(0.0f, 0.0f, 1.0f, 24.0f, 40.0f, 1.0f);
+    CHECK(Run(fx, { std::vector<float>(30, 0.5f) })[0][5] == doctest::Approx(0.5f)); // no gap before the first mean
 }
 
 TEST_CASE("Bitcrusher II: its dry sound is as late as the other, and it takes settings of the first one")

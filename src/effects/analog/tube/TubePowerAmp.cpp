@@ -89,12 +89,12 @@ static inline float Couple(float x, float& fVoltage, float fLimit, float fShare)
 }
 
 template <int SPLITTER, int POWER>
-void CTubePowerAmp::RunStages(TState& state, float& fPlayedDrive, float fRest, float* pSound, long lFrames) const
+void CTubePowerAmp::RunStages(TState& state, TKnobs& knobs, float fRest, float* pSound, long lFrames) const
 {
     const TStages& s = *m_pStages;
-    const float fTargetDrive = m_fInterstageDrive, fInjection = m_fBiasInjection, fFixedBias = m_fBias;
-    float fDrive = fPlayedDrive;
-    const bool bFollows = m_fBias > 1.0f;
+    const TKnobs target = Knobs();
+    TKnobs now = knobs;
+    const float fInjection = m_fBiasInjection;
     // Where the power tubes' grids begin to conduct, on the curves' scale, and how far the level moves that point
     const float fOffset = m_fBiasOffset - (POWER == eV3 ? 0.1f : 0.0f);
     const float fPushGrid = 250.0f * (1.0f - s.m_fInvRange * (s.m_fPushBias + fOffset));
@@ -121,9 +121,9 @@ void CTubePowerAmp::RunStages(TState& state, float& fPlayedDrive, float fRest, f
             a = s.m_SplitterGrid.At(fPush * 250.0f + 500.0f, a + fPush * s.m_fSplitterLeak); // conducts below -1
             b = s.m_SplitterGrid.At(fPull * 250.0f + 500.0f, b + fPull * s.m_fSplitterLeak);
         }
-        fDrive += (fTargetDrive - fDrive) * s.m_f15ms;
-        fPush = fDrive * s.Splitter(fPush);
-        fPull = fDrive * s.Splitter(fPull);
+        now.m_fDrive += (target.m_fDrive - now.m_fDrive) * s.m_f15ms;
+        fPush = now.m_fDrive * s.Splitter(fPush);
+        fPull = now.m_fDrive * s.Splitter(fPull);
         const float fSum = (fPush - fPull) * (SPLITTER == eV3 ? fInjection : 1.0f);
         if constexpr (SPLITTER == eV3 && POWER == eV3)
             return { fSum, fPush, fPull };
@@ -139,7 +139,10 @@ void CTubePowerAmp::RunStages(TState& state, float& fPlayedDrive, float fRest, f
                         fPull = Couple(in.m_fPull, d, fLimit, s.m_f25ms);
             c += kTiny;
             d -= kTiny;
-            return s.Output(0.5f * (fPush - fPull), bFollows ? 1.8f * fBias - 1.2f * (c + d) : fFixedBias);
+            now.m_fBias += (target.m_fBias - now.m_fBias) * s.m_f15ms;
+            now.m_fFollows += (target.m_fFollows - now.m_fFollows) * s.m_f15ms;
+            const float fDetected = 1.8f * fBias - 1.2f * (c + d);
+            return s.Output(0.5f * (fPush - fPull), now.m_fBias + now.m_fFollows * (fDetected - now.m_fBias));
         }
         const float fShift = fGridShift * fBias, fPush = in.m_fPush - c, fPull = in.m_fPull - d;
         c = s.m_PushGrid.At(fPush * 250.0f + (fPushGrid - fShift), c + kTiny + fPush * s.m_fPowerLeak);
@@ -155,12 +158,12 @@ void CTubePowerAmp::RunStages(TState& state, float& fPlayedDrive, float fRest, f
         sides = next;
     }
     state = { { a, b }, { c, d }, fBias };
-    fPlayedDrive = fDrive;
+    knobs = now;
 }
 
-void CTubePowerAmp::AmpProcess(TState& state, float& fDrive, float fRest, float* pSound, long lFrames) const
+void CTubePowerAmp::AmpProcess(TState& state, TKnobs& knobs, float fRest, float* pSound, long lFrames) const
 {
-    using TRun = void (CTubePowerAmp::*)(TState&, float&, float, float*, long) const;
+    using TRun = void (CTubePowerAmp::*)(TState&, TKnobs&, float, float*, long) const;
     static constexpr TRun kRuns[4][4] = {
         { &CTubePowerAmp::RunStages<0, 0>, &CTubePowerAmp::RunStages<0, 1>, &CTubePowerAmp::RunStages<0, 2>, &CTubePowerAmp::RunStages<0, 3> },
         { &CTubePowerAmp::RunStages<1, 0>, &CTubePowerAmp::RunStages<1, 1>, &CTubePowerAmp::RunStages<1, 2>, &CTubePowerAmp::RunStages<1, 3> },
@@ -168,7 +171,7 @@ void CTubePowerAmp::AmpProcess(TState& state, float& fDrive, float fRest, float*
         { &CTubePowerAmp::RunStages<3, 0>, &CTubePowerAmp::RunStages<3, 1>, &CTubePowerAmp::RunStages<3, 2>, &CTubePowerAmp::RunStages<3, 3> },
     };
     const auto known = [](eMode e) { return e >= eV1 && e <= eV3 ? e : eOff; };
-    (this->*kRuns[known(m_eSplitter)][known(m_ePower)])(state, fDrive, fRest, pSound, lFrames);
+    (this->*kRuns[known(m_eSplitter)][known(m_ePower)])(state, knobs, fRest, pSound, lFrames);
 }
 
 bool CTubePowerAmp::TState::IsNear(const TState& other) const
@@ -178,16 +181,16 @@ bool CTubePowerAmp::TState::IsNear(const TState& other) const
            near(m_aPower[0], other.m_aPower[0]) && near(m_aPower[1], other.m_aPower[1]) && near(m_fBias, other.m_fBias);
 }
 
-void CTubePowerAmp::AmpProcess(TChannel& channel, float& fDrive, float* pSound, long lFrames) const
+void CTubePowerAmp::AmpProcess(TChannel& channel, TKnobs& knobs, float* pSound, long lFrames) const
 {
     const TState& rest = channel.m_Rest.m_State;
     if (std::abs(pSound[0]) < kTiny && channel.m_State.IsNear(rest) &&
         std::all_of(pSound, pSound + lFrames, [](float f) { return std::abs(f) < kTiny; })) { // nothing would change
         std::fill_n(pSound, lFrames, 0.0f);
-        fDrive = m_fInterstageDrive;
+        knobs = Knobs();
         return;
     }
-    AmpProcess(channel.m_State, fDrive, channel.m_Rest.m_fOutput, pSound, lFrames);
+    AmpProcess(channel.m_State, knobs, channel.m_Rest.m_fOutput, pSound, lFrames);
     if (!std::isfinite(channel.m_State.Sum())) [[unlikely]] // a bad sample would stay for ever
         channel.m_State = rest;
 }
@@ -241,7 +244,7 @@ void CTubePowerAmp::SetOutput(long lChannel, float* pBuffer)
 void CTubePowerAmp::Reset()
 {
     m_Oversampling.Reset();
-    m_fPlayedInterstageDrive = m_fInterstageDrive;
+    m_Played = Knobs();
     for (TChannel& channel : m_vChannels)
         channel.m_State = channel.m_Rest.m_State;
     m_InputMixer.Reset();
@@ -257,14 +260,14 @@ void CTubePowerAmp::Process()
 
     m_InputMixer.Process();
     m_InputFilter.Process();
-    float fDrive = m_fPlayedInterstageDrive;
+    TKnobs knobs = m_Played;
     for (long c = 0; c < m_lChannels; ++c) {
         TChannel& channel = m_vChannels[size_t(c)];
-        fDrive = m_fPlayedInterstageDrive; // the same way for every channel
+        knobs = m_Played; // the same way for every channel
         m_Oversampling.Process(c, channel.m_Buffer.data(),
-                               [&](float* pSound, long lFrames) { AmpProcess(channel, fDrive, pSound, lFrames); });
+                               [&](float* pSound, long lFrames) { AmpProcess(channel, knobs, pSound, lFrames); });
     }
-    m_fPlayedInterstageDrive = fDrive;
+    m_Played = knobs;
     m_OutputFilter.Process();
     m_OutputMixer.Process();
 }
@@ -309,11 +312,11 @@ bool CTubePowerAmp::CalcResetValues(int iKey)
 {
     constexpr long kFrames = 256, kRuns = 1000;
     TState state;
-    float fDrive = m_fInterstageDrive;
+    TKnobs knobs = Knobs();
     for (int i = 0; i < kRuns && !m_Rests.count(iKey); ++i) {
         float aSound[kFrames] = {};
         const TState before = state;
-        AmpProcess(state, fDrive, 0.0f, aSound, kFrames);
+        AmpProcess(state, knobs, 0.0f, aSound, kFrames);
         if (state == before)
             m_Rests[iKey] = { state, aSound[0] };
     }

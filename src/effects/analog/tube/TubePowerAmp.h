@@ -56,6 +56,10 @@ private:
         bool IsNear(const TState& other) const;
         float Sum() const { return m_aSplitter[0] + m_aSplitter[1] + m_aPower[0] + m_aPower[1] + m_fBias; }
     };
+    struct TKnobs // on their way to what is set, so that they don't click
+    {
+        float m_fDrive, m_fBias, m_fFollows; // the last one: share of the level's bias
+    };
     struct TOperatingPoint
     {
         TState m_State;
@@ -69,10 +73,11 @@ private:
     };
 
     void CalcDrive();
+    TKnobs Knobs() const { return { m_fInterstageDrive, std::min(m_fBias, 1.0f), m_fBias > 1.0f ? 1.0f : 0.0f }; }
     template <int SPLITTER, int POWER>
-    void RunStages(TState& state, float& fDrive, float fRest, float* pSound, long lFrames) const;
-    void AmpProcess(TState& state, float& fDrive, float fRest, float* pSound, long lFrames) const;
-    void AmpProcess(TChannel& channel, float& fDrive, float* pSound, long lFrames) const;
+    void RunStages(TState& state, TKnobs& knobs, float fRest, float* pSound, long lFrames) const;
+    void AmpProcess(TState& state, TKnobs& knobs, float fRest, float* pSound, long lFrames) const;
+    void AmpProcess(TChannel& channel, TKnobs& knobs, float* pSound, long lFrames) const;
 
     const long m_lChannels;
     CTubeOversampling m_Oversampling;
@@ -85,5 +90,5 @@ private:
     float m_fMix = 1.0f, m_fInterstageDrive = 2.0f, m_fDriveGain = 1.0f, m_fPostGain = 1.0f;
     float m_fBias = 2.0f, m_fBiasInjection = 1.2f, m_fBiasScale = 0.428f, m_fBiasOffset = 0.0f;
     eMode m_eSplitter = eV2, m_ePower = eV2;
-    float m_fPlayedInterstageDrive = 2.0f; // follows, so that it doesn't click
+    TKnobs m_Played = Knobs();
 };

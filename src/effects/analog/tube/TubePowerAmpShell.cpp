@@ -1,4 +1,5 @@
 // The tube power amplifier with all its settings, to try it in a host
+#include "dsp/glide/Glide.h"
 #include "effects/analog/tube/TubePowerAmpFX.h"
 #include "framework/PlugInShell.h"
 
@@ -32,8 +33,18 @@ public:
 
     long OnSetup() override;
     void EngineChange(long lIndex, float fValue) override;
-    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
-    void OnReset() override { m_pFX->Reset(); }
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        m_pFX->Process(pInfo);
+        const TRamp level = m_Level.Next(pInfo->m_lFrames);
+        for (long c = 0; c < NumOutputChannels(); ++c)
+            level.Scale(pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], pInfo->m_lFrames);
+    }
+    void OnReset() override
+    {
+        m_pFX->Reset();
+        m_Level.Jump();
+    }
     long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }
     long GetNumControllers() const override { return kNumParams; }
 
@@ -41,6 +52,7 @@ private:
     void SetStages();
 
     std::unique_ptr<CTubePowerAmpFX> m_pFX;
+    CGlide m_Level;
     int m_iSplitter = 1, m_iPower = 1;
 };
 
@@ -49,6 +61,7 @@ long CTubePowerAmpShell::OnSetup()
     if (NumInputChannels() != NumOutputChannels())
         return kErrChannelCounts;
     m_pFX = std::make_unique<CTubePowerAmpFX>(GetSampleRate(), NumInputChannels(), GetMaxFrames(), 4, 7);
+    m_Level = CGlide(CGlide::Frames(10.0f, GetSampleRate()), 1.0f);
     // The operating points of all combinations, so that none begins with a thump
     for (m_iSplitter = 0; m_iSplitter < 4; ++m_iSplitter)
         for (m_iPower = 0; m_iPower < 4; ++m_iPower)
@@ -64,7 +77,8 @@ void CTubePowerAmpShell::SetStages()
     amp.SetPhaseSplitter(CTubePowerAmp::eMode(m_iSplitter));
     amp.SetPowerStage(CTubePowerAmp::eMode(m_iPower));
     amp.RecallResetValues(1 + 4 * m_iSplitter + m_iPower);
-    amp.Reset(); // the output is faded out
+    amp.Reset();          // the output is faded out
+    m_Level.JumpTo(0.0f); // and comes in late
 }
 
 void CTubePowerAmpShell::EngineChange(long lIndex, float fValue)
