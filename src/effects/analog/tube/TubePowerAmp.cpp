@@ -94,13 +94,13 @@ void CTubePowerAmp::RunStages(TState& state, TKnobs& knobs, float fRest, float* 
     const TStages& s = *m_pStages;
     const TKnobs target = Knobs();
     TKnobs now = knobs;
-    const float fInjection = m_fBiasInjection;
+    const float fInjection = m_Settings.m_fBiasInjection;
     // Where the power tubes' grids begin to conduct, on the curves' scale, and how far the level moves that point
-    const float fOffset = m_fBiasOffset - (POWER == eV3 ? 0.1f : 0.0f);
+    const float fOffset = m_Settings.m_fBiasOffset - (POWER == eV3 ? 0.1f : 0.0f);
     const float fPushGrid = 250.0f * (1.0f - s.m_fInvRange * (s.m_fPushBias + fOffset));
     const float fPullGrid =
         250.0f * (1.0f - s.m_fInvRange * ((POWER == eV3 ? s.m_fPullBias : s.m_fPushBias) + fOffset));
-    const float fGridShift = 250.0f * s.m_fInvRange * (POWER == eV3 ? 0.4f : m_fBiasScale);
+    const float fGridShift = 250.0f * s.m_fInvRange * (POWER == eV3 ? 0.4f : m_Settings.m_fBiasScale);
     float a = state.m_aSplitter[0], b = state.m_aSplitter[1], c = state.m_aPower[0], d = state.m_aPower[1];
     float fBias = state.m_fBias;
 
@@ -171,7 +171,7 @@ void CTubePowerAmp::AmpProcess(TState& state, TKnobs& knobs, float fRest, float*
         { &CTubePowerAmp::RunStages<3, 0>, &CTubePowerAmp::RunStages<3, 1>, &CTubePowerAmp::RunStages<3, 2>, &CTubePowerAmp::RunStages<3, 3> },
     };
     const auto known = [](eMode e) { return e >= eV1 && e <= eV3 ? e : eOff; };
-    (this->*kRuns[known(m_eSplitter)][known(m_ePower)])(state, knobs, fRest, pSound, lFrames);
+    (this->*kRuns[known(m_Settings.m_eSplitter)][known(m_Settings.m_ePower)])(state, knobs, fRest, pSound, lFrames);
 }
 
 bool CTubePowerAmp::TState::IsNear(const TState& other) const
@@ -184,7 +184,7 @@ bool CTubePowerAmp::TState::IsNear(const TState& other) const
 void CTubePowerAmp::AmpProcess(TChannel& channel, TKnobs& knobs, float* pSound, long lFrames) const
 {
     const TState& rest = channel.m_Rest.m_State;
-    if (std::abs(pSound[0]) < kTiny && channel.m_State.IsNear(rest) &&
+    if (std::abs(pSound[0]) < kTiny && channel.m_Rest.m_For == m_Settings && channel.m_State.IsNear(rest) &&
         std::all_of(pSound, pSound + lFrames, [](float f) { return std::abs(f) < kTiny; })) { // nothing would change
         std::fill_n(pSound, lFrames, 0.0f);
         knobs = Knobs();
@@ -318,7 +318,7 @@ bool CTubePowerAmp::CalcResetValues(int iKey)
         const TState before = state;
         AmpProcess(state, knobs, 0.0f, aSound, kFrames);
         if (state == before)
-            m_Rests[iKey] = { state, aSound[0] };
+            m_Rests[iKey] = { m_Settings, state, aSound[0] };
     }
     if (!m_Rests.count(iKey))
         return false;

@@ -36,13 +36,18 @@ public:
     void SetMix(float fMix); // 0: dry, and nothing is computed
     void SetPostDrive(float fdB);
     void SetTone(float fdB); // treble into the tubes, and as much less behind them
-    void SetInterstageDrive(float fGain) { m_fInterstageDrive = fGain; } // usually 4 with eV3, else 2
-    void SetBias(float fBias) { m_fBias = fBias; } // of an eV1 power stage; above 1: follows the level
-    void SetBiasInjection(float fGain) { m_fBiasInjection = fGain; } // output gain of an eV3 phase splitter
-    void SetBiasScale(float fScale) { m_fBiasScale = fScale; }       // how far an eV2 power stage follows the level
-    void SetBiasOffset(float fOffset) { m_fBiasOffset = fOffset; }   // where the power tubes' grids begin to conduct
-    void SetPhaseSplitter(eMode eSplitter) { m_eSplitter = eSplitter; }
-    void SetPowerStage(eMode ePower) { m_ePower = ePower; }
+    // Usually 4 with eV3, else 2
+    void SetInterstageDrive(float fGain) { m_Settings.m_fInterstageDrive = fGain; }
+    // Of an eV1 power stage; above 1 it follows the level
+    void SetBias(float fBias) { m_Settings.m_fBias = fBias; }
+    // Output gain of an eV3 phase splitter
+    void SetBiasInjection(float fGain) { m_Settings.m_fBiasInjection = fGain; }
+    // How far an eV2 power stage follows the level
+    void SetBiasScale(float fScale) { m_Settings.m_fBiasScale = fScale; }
+    // Where the power tubes' grids begin to conduct
+    void SetBiasOffset(float fOffset) { m_Settings.m_fBiasOffset = fOffset; }
+    void SetPhaseSplitter(eMode eSplitter) { m_Settings.m_eSplitter = eSplitter; }
+    void SetPowerStage(eMode ePower) { m_Settings.m_ePower = ePower; }
 
     bool CalcResetValues(int iKey);   // false when the model does not settle; a known key is only recalled
     void RecallResetValues(int iKey); // the output at rest changes at once, the stages' states with the next reset
@@ -60,8 +65,16 @@ private:
     {
         float m_fDrive, m_fBias, m_fFollows; // the last one: share of the level's bias
     };
+    struct TSettings // all that the operating point depends on
+    {
+        float m_fInterstageDrive = 2.0f, m_fBias = 2.0f, m_fBiasInjection = 1.2f, m_fBiasScale = 0.428f,
+              m_fBiasOffset = 0.0f;
+        eMode m_eSplitter = eV2, m_ePower = eV2;
+        bool operator==(const TSettings&) const = default;
+    };
     struct TOperatingPoint
     {
+        TSettings m_For;
         TState m_State;
         float m_fOutput = 0.0f;
     };
@@ -73,7 +86,11 @@ private:
     };
 
     void CalcDrive();
-    TKnobs Knobs() const { return { m_fInterstageDrive, std::min(m_fBias, 1.0f), m_fBias > 1.0f ? 1.0f : 0.0f }; }
+    TKnobs Knobs() const
+    {
+        const float fBias = m_Settings.m_fBias;
+        return { m_Settings.m_fInterstageDrive, std::min(fBias, 1.0f), fBias > 1.0f ? 1.0f : 0.0f };
+    }
     template <int SPLITTER, int POWER>
     void RunStages(TState& state, TKnobs& knobs, float fRest, float* pSound, long lFrames) const;
     void AmpProcess(TState& state, TKnobs& knobs, float fRest, float* pSound, long lFrames) const;
@@ -87,8 +104,7 @@ private:
     std::vector<TChannel> m_vChannels;
     std::map<int, TOperatingPoint> m_Rests;
 
-    float m_fMix = 1.0f, m_fInterstageDrive = 2.0f, m_fDriveGain = 1.0f, m_fPostGain = 1.0f;
-    float m_fBias = 2.0f, m_fBiasInjection = 1.2f, m_fBiasScale = 0.428f, m_fBiasOffset = 0.0f;
-    eMode m_eSplitter = eV2, m_ePower = eV2;
+    float m_fMix = 1.0f, m_fDriveGain = 1.0f, m_fPostGain = 1.0f;
+    TSettings m_Settings;
     TKnobs m_Played = Knobs();
 };
