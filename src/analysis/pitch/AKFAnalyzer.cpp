@@ -15,6 +15,8 @@ void CAKF_Analyzer::OnReset()
     m_fLastPeak = 0.0f;
     m_fLastLevel = -100.0f;
     m_llLastPosition = -1;
+    if (m_pTracker)
+        m_pTracker->Reset();
 }
 void CAKF_Analyzer::OnSetOrder(int iOrder, bool bChanged)
 {
@@ -105,11 +107,16 @@ float CAKF_Analyzer::DetectPeriodAKF(float const* pCorrelation, int iLags, float
 // The highest peak of those that are higher than all before
 float CAKF_Analyzer::Detect(float const* r, int iStart, int iLags, float& fPeak)
 {
+    constexpr int kSkip = 32;
     iStart = std::max(iStart, 2);
     int iBest = iStart;
     float fBest = 0.0f, fHighest = 0.0f;
     bool bRises = false;
     for (int k = iStart; k < iLags; ++k) {
+        while (!bRises && k + kSkip <= iLags && Vec::MaxValue(r + k, kSkip) <= fHighest) // most lags hold nothing new
+            k += kSkip;
+        if (k == iLags)
+            break;
         if (r[k] > fHighest) {
             fHighest = r[k];
             bRises = true;

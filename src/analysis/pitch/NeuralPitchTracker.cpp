@@ -53,8 +53,18 @@ bool CNeuralPitchTracker::Analysis(float const* pSamples, unsigned uCount)
     return m_fHz < 0.0f;
 }
 
+void CNeuralPitchTracker::Reset()
+{
+    std::fill(m_vWindow.begin(), m_vWindow.end(), 0.0f);
+    m_lCollected = 0;
+    m_fHz = m_fPeak = m_fEnergy = 0.0f;
+    m_bFresh = true;
+}
+
 void CNeuralPitchTracker::Evaluate()
 {
+    if (m_bFresh.Take())
+        m_Path.Reset();
     m_Model.Predict(m_vModelSound.data() + m_lMargin, m_vActivations);
     const auto uLoudest = Vec::MaxIndex(m_vActivations.data(), kNumPitches);
     const float fPeak = m_vActivations[uLoudest];

@@ -23,6 +23,7 @@ public:
     virtual float GetLastPeak() const = 0;                             // confidence
     virtual float GetLastEnergy() const = 0;
     virtual void SetOfflineProcessing(bool bOffline) = 0;
+    virtual void Reset() = 0; // what comes follows nothing
 
     static std::unique_ptr<INeuralPitchTracker> Create(CProcData& procData, int iChannels, RefinementType eType);
 };
@@ -40,6 +41,7 @@ public:
     float GetLastPeak() const override { return m_fPeak; }
     float GetLastEnergy() const override { return m_fEnergy; }
     void SetOfflineProcessing(bool bOffline) override { m_bOffline = bOffline; }
+    void Reset() override;
 
 private:
     static constexpr long kModelFrames = 1024;
@@ -67,6 +69,6 @@ private:
     std::vector<float> m_vModelSound, m_vActivations, m_vFrame, m_vHann;
 
     TShared<float> m_fHz{ 0.0f }, m_fPeak{ 0.0f }, m_fEnergy{ 0.0f };
-    TShared<bool> m_bOffline{ false };
+    TShared<bool> m_bOffline{ false }, m_bFresh{ false };
     CWorker m_Worker;
 };

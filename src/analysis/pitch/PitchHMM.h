@@ -41,6 +41,7 @@ public:
 
     PitchTrackerRTForwardPath();
     uint32_t HMMForwardPath(std::vector<float> const& vActivations, float fConfidence);
+    void Reset() { m_bFirst = true; }
 
 private:
     bool m_bFirst = true;

@@ -1,0 +1,413 @@
+#include "effects/pitch/DezodArirection.h"
+#include "effects/pitch/ScaleMenu.h"
+#include "framework/MeterInfo.h"
+#include "params/CTRLMenu.h"
+#include "platform/Clocks.h"
+#include "platform/MusicalContext.h"
+#include "platform/SyncValues.h"
+
+using C = CCTRLController;
+using FX = CDezodArirection;
+
+enum EDezodArirectionParam : int {
+    kReference = FX::kReference, kUse = FX::kUse, kRoot = 17, kScale, kDetune = FX::kDetune, kResponse = FX::kResponse,
+    kBypassAll = FX::kBypassAll, kTolerance = FX::kTolerance, kGlobalTuning = 44, kBypass = FX::kBypass,
+    kRange = FX::kLowRange, kShowPitch, kFollowSongKey, kAlternative, kNeural = FX::kNeural, kNumParams
+};
+
+static constexpr TParamRow kParams[] = {
+    // index          kind                  name              short       unit  min   max  positions preset
+    { kDetune,        EParamKind::Linear,   "Detune",         "Detune",   "ct", -50,  50,  100, 0 },
+    { kReference,     EParamKind::Linear,   "Reference",      "Ref",      "ct", -100, 100, 200, 0 },
+    { kRoot,          EParamKind::RootNote, "Root Note",      "Root",     "",   0,    0,   0,   0 },
+    { kRange,         EParamKind::Menu,     "Pitch Range",    "Range",    "",   0,    0,   0,   0, "%f", { .menu = { { "Normal" }, { "Low" } } } },
+    { kBypassAll,     EParamKind::OnOff,    "Bypass All",     "bypall",   "",   0,    0,   0,   0 },
+    { kGlobalTuning,  EParamKind::OnOff,    "Global Tuning",  "GlobTune", "",   0,    0,   0,   1 },
+    { kShowPitch,     EParamKind::Menu,     "Show Pitch",     "Show Pitch", "", 0,    0,   0,   0, "%f", { .menu = { { "Input" }, { "Output" } } } },
+    { kFollowSongKey, EParamKind::OnOff,    "Follow Song Key", "FSK",     "",   0,    0,   0,   0 },
+    { kAlternative,   EParamKind::Fix,      "",               "",         "",   0,    0,   0,   0 },
+};
+static constexpr TParamRow kFullParams[] = {
+    { kScale,    EParamKind::Menu, "Scale/Chord Type", "Scale/Chord", "",   0, 0,   0,   1 },
+    { kResponse, EParamKind::Poly, "Response",         "Rspons",      "ms", 0, 999, 100, 0, "#3.2f", { .digits = 3, .exponent = 2, .linearShare = 0.028f } },
+};
+static constexpr TParamRow kNotFixed[] = {
+    { kTolerance, EParamKind::Linear, "Tolerance",              "Tlrnce", "Cent", 0, 50, 50, 10 },
+    { kNeural,    EParamKind::OnOff,  "Neural Pitch Detection", "Neural", "",     0, 0,  0,  0, "%f", { .softMute = true } },
+};
+static constexpr TParamRow kFixed[] = {
+    { kTolerance, EParamKind::Fix, "Tolerance",              "Tlrnce", "Cent", 0, 0, 0, 10 },
+    { kNeural,    EParamKind::Fix, "Neural Pitch Detection", "Neural", "",     0, 0, 0, 0 },
+};
+static constexpr char const* kPitchClasses[][2] = {
+    { "Use C", "UseC" }, { "Use C#", "UseC#" }, { "Use D", "UseD" }, { "Use D#", "UseD#" }, { "Use E", "UseE" }, { "Use F", "UseF" },
+    { "Use F#", "UseF#" }, { "Use G", "UseG" }, { "Use G#", "UseG#" }, { "Use A", "UseA" }, { "Use A#", "UseA#" }, { "Use B", "UseB" },
+};
+static constexpr char const* kBypassNames[][2] = {
+    { "Bypass C", "BypC" }, { "Bypass C#", "BypC#" }, { "Bypass D", "BypD" }, { "Bypass D#", "BypD#" }, { "Bypass E", "BypE" }, { "Bypass F", "BypF" },
+    { "Bypass F#", "BypF#" }, { "Bypass G", "BypG" }, { "Bypass G#", "BypG#" }, { "Bypass A", "BypA" }, { "Bypass A#", "BypA#" }, { "Bypass B", "BypB" },
+};
+
+// A note that is bypassed is also in use, for as long as that lasts
+class CDEPAutoOn final : public CDEPDependency
+{
+public:
+    CDEPAutoOn(CPlugInShell* pShell, long lBypass, long lUse) : CDEPDependency(Need(pShell))
+    {
+        for (long l : { lBypass, lUse })
+            Watch(Need(l), C::kUpdateRules, C::kFlagLeads | C::kFlagLed);
+    }
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override
+    {
+        C *const pBypass = Watched(0), *const pUse = Watched(1);
+        if (!pBypass || !pUse)
+            return;
+        const auto set = [&](C* p, long lNew) { p->SetFaderPosition(lNew, lMode, this, lIndex, eSource, false); };
+        if (lIndex != pBypass->GetIndex()) {
+            m_bSwitchedOn = false;
+            if (lPosition == 0 && pBypass->GetPosition() == 1)
+                set(pBypass, 0);
+        } else if (lPosition == 1) {
+            if (pUse->GetPosition() <= 0) {
+                set(pUse, 1);
+                m_bSwitchedOn = true;
+            }
+        } else if (std::exchange(m_bSwitchedOn, false)) {
+            set(pUse, 0);
+        }
+    }
+
+private:
+    bool m_bSwitchedOn = false;
+};
+
+// The pitch range means something to the first tracker only
+class CDEPRangeUnlessNeural final : public CDEPDependency
+{
+public:
+    explicit CDEPRangeUnlessNeural(CPlugInShell* pShell) : CDEPDependency(Need(pShell))
+    {
+        Watch(Need(kNeural), C::kUpdateRules, 0);
+    }
+    void UpdateRequest(long, long lPosition, long, EventSource) override
+    {
+        m_pShell->SetControllerEnabled(kRange, lPosition == 0);
+    }
+};
+
+class CDezodArirectionShell final : public CPlugInShell
+{
+public:
+    CDezodArirectionShell()
+        : CPlugInShell(IsFull() ? "Rizoz Eridaredev" : "Zozudav Izero", IsFull() ? "DezodAri" : "RidAdi", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(0xeb), kHasEditor, s_pPitchPath, nullptr);
+    }
+    static bool IsFull() { return !m_bSimplifyPlugInsForSXMobix; }
+
+    long GetNumControllers() const override { return kNumParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kRoot, kScale, kResponse }; }
+    bool SupportsEditorViewControllers() override { return true; }
+    unsigned GetPeculiarities() const override { return kOwnTimeGrid; } // the neural tracker has a thread of its own
+    CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pFX.get(); }
+    long GetProcessDelay() override
+    {
+        return IsSetUp() ? FX::LatencyOf(CtrlValue(kNeural) != 0.0f, GetSampleRate()) : 0;
+    }
+
+    long OnSetup() override
+    {
+        if (NumInputChannels() != NumOutputChannels())
+            return kErrChannelCounts;
+        m_pFX = std::make_unique<FX>(GetSampleRate(), NumOutputChannels(), this, GetMaxFrames());
+        {
+            const UISyncManager::Session session(UISyncManager::SharedInstance(0));
+            for (unsigned c : { 0u, 1u }) {
+                m_Shown.Define(kDeviation + c, "Deviation", -100.0, 100.0, 0.0, kSyncLatest);
+                m_Shown.Define(kCurrentNote + c, "Current note", -100.0, 100.0, -1.0, kSyncLatest);
+            }
+        }
+        m_bSettingUp = true;
+        MakeControllers();
+        ResetAllControllersToDefaultValue();
+        KeepUserNotes();
+        m_bSettingUp = false;
+        if (!IsFull()) {
+            static constexpr long kAllowed[] = { kResponse - 1, kRoot - 1, kScale - 1, kBypassAll - 1,
+                                                 kFollowSongKey - 1 };
+            ApplyFaderRestrictions({ std::size(kAllowed), kAllowed, 0, nullptr, nullptr });
+        }
+        NewDependency(std::make_unique<CDEPRangeUnlessNeural>(this));
+        return 0;
+    }
+
+    void ControlChange(long lIndex) override
+    {
+        if (lIndex == kGlobalTuning) {
+            SetControllerEnabled(kReference, CtrlValue(kGlobalTuning) == 0.0f);
+            RememberControlChange(kReference);
+            AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+        } else if (lIndex == kNeural) {
+            SetProcessDelayChanged();
+        }
+        if (m_bSettingUp || SettingOperation()) // a setting's notes agree already
+            return;
+        if (lIndex >= kUse && lIndex < kUse + 12)
+            OnNoteSwitched();
+        else if (lIndex == kScale)
+            OnScaleChosen();
+        else if (lIndex == kRoot)
+            OnRootChosen();
+    }
+    void OnSettingDidChange() override
+    {
+        CPlugInShell::OnSettingDidChange();
+        KeepUserNotes();
+        AllowNoRoot(CtrlValue(kRoot) == 0.0f || CtrlValue(kScale) <= float(kAllNotes));
+    }
+    void EngineChange(long lIndex, float fValue) override
+    {
+        // The host's reference is part of its notes' tuning
+        m_pFX->Coefficients(lIndex, lIndex == kReference && CtrlValue(kGlobalTuning) != 0.0f ? 0.0f : fValue);
+    }
+
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        if (CtrlValue(kFollowSongKey) != 0.0f)
+            m_lSongKey = CMusicalContext(pInfo->m_lPosition, pInfo->m_lFrames, GetSampleRate()).lKey;
+        m_pFX->Process(pInfo);
+        m_lBlockEnd = pInfo->m_lPosition + pInfo->m_lFrames;
+    }
+    void OnReset() override
+    {
+        m_pFX->SetOffline(m_bOffline);
+        m_pFX->Reset();
+    }
+
+    void Idle() override
+    {
+        if (!IsSetUp())
+            return;
+        if (CtrlValue(kGlobalTuning) != 0.0f && CtrlValue(kReference) != GetTuningReference())
+            Turn(kReference, GetTuningReference());
+        if (const long lKey = m_lSongKey; CtrlValue(kFollowSongKey) != 0.0f && lKey >= 0 && lKey != m_lFollowedKey) {
+            const long lOld = std::exchange(m_lFollowedKey, lKey);
+            if (lOld < 0 || int32_t(lOld) != int32_t(lKey))
+                Turn(kRoot, float(int32_t(lKey) + 1));
+            if (lOld < 0 || lOld >> 32 != lKey >> 32)
+                Turn(kScale, lKey >> 32 == 0 ? kMajorNotes : kMinorNotes);
+        }
+    }
+
+    // The notes for the editor, which asks for them again and again
+    void UserIdle() override
+    {
+        if (IsFull())
+            BroadcastPropertyChange(MakePropertyID(kNotes), nullptr, false);
+    }
+    void const* GetPropertyInfo(void const* pID) override
+    {
+        return VXPropertyIDCpp(pID).GetMainID() == kNotes ? VXPlugInUserDataCpp_PropertyInfo(false, true)
+                                                          : CPlugInShell::GetPropertyInfo(pID);
+    }
+    void const* GetProperty(void const* pID) override
+    {
+        if (VXPropertyIDCpp(pID).GetMainID() != kNotes)
+            return CPlugInShell::GetProperty(pID);
+        if (m_pFX)
+            ShowNotes();
+        return VXPlugInUserDataCpp_Dictionary();
+    }
+    void const* GetSyncValueInfo(void const* pID) override
+    {
+        const VXSyncValueIDCpp id(pID);
+        const long lChannel = id.GetChannel();
+        if (lChannel < 0 || lChannel > 1)
+            return nullptr;
+        if (id.GetIndex() == 0)
+            return MeterInfo("Deviation", -100.0, 100.0, m_Shown.ID(kDeviation + unsigned(lChannel)), "Cent");
+        if (id.GetIndex() == 1)
+            return MeterInfo("Current Note", -100.0, 100.0, m_Shown.ID(kCurrentNote + unsigned(lChannel)));
+        return nullptr;
+    }
+
+    void SetValueForKey(void const* pKey, void const* pValue) override
+    {
+        if (IsKey(pKey, kLimitedToKey)) {
+            auto const* const pData = KolxCast<__KolxData>(static_cast<KolxObject const*>(pValue));
+            if (!pData || pData->Length() < 2 || !IsSetUp())
+                return;
+            auto const* const p = static_cast<unsigned char const*>(pData->Bytes());
+            static constexpr int kScales[] = { kUserNotes, kMajorNotes, kMinorNotes, kAllNotes };
+            Turn(kRoot, float(p[0] + 1));
+            Turn(kScale, float(kScales[p[1] < 4 ? p[1] : 0]));
+        } else if (IsKey(pKey, kOffline) && m_pFX && (pValue == kKolxTrue || pValue == kKolxFalse)) {
+            m_bOffline = pValue == kKolxTrue;
+        }
+    }
+    void const* GetValueForKey(void const* pKey) override
+    {
+        if (IsKey(pKey, kLimitedToKey))
+            return CtrlValue(kScale) == float(kAllNotes) ? kKolxFalse : kKolxTrue;
+        return IsKey(pKey, kOffline) ? (m_bOffline ? kKolxTrue : kKolxFalse) : nullptr;
+    }
+
+private:
+    static constexpr long kNotes = 1000;
+    enum : unsigned { kDeviation = 0, kCurrentNote = 16 }; // live values, two of each
+    static constexpr char const *kLimitedToKey = "EnhancePitchIsLimitedToKey", *kOffline = "OfflineRendering";
+    static constexpr long kQuiet = C::kSnap | C::kFilter; // nobody hears of it
+    static constexpr long kWithRules = kQuiet | C::kUpdate | C::kReport;
+
+    static bool IsKey(void const* pKey, char const* pName)
+    {
+        auto const* const pText = KolxCast<__KolxString>(static_cast<KolxObject const*>(pKey));
+        return pText && pText->Text() == pName;
+    }
+
+    void MakeControllers()
+    {
+        AddControllers(kParams);
+        for (int i = 0; i < 12; ++i) {
+            AddController(
+                kUse + i, 1.0f,
+                std::make_unique<CCTRLMenuToggle>(kPitchClasses[i][0], kPitchClasses[i][1], this, "Off", "use", 0));
+            AddController(kBypass + i, 0.0f,
+                          std::make_unique<CCTRLMenuToggle>(kBypassNames[i][0], kBypassNames[i][1], this, "correct",
+                                                            "bypass", 0));
+            NewDependency(std::make_unique<CDEPAutoOn>(this, kBypass + i, kUse + i));
+        }
+        if (m_bSimplifyPlugInsForSXMobix || m_bSimplifyPlugInsForSXdeskoOS)
+            AddControllers(kFixed);
+        else
+            AddControllers(kNotFixed);
+        MakeScaleMenu();
+        if (IsFull()) {
+            AddControllers({ &kFullParams[1], 1 });
+            return;
+        }
+        // 400 ms down to 100 in steps of 6, then in steps of 2
+        auto pResponse = std::make_unique<CCTRLMenu>("Response", "Rspons", "ms", 101L, this, 0L, true);
+        for (int i = 0; i <= 100; ++i) {
+            const int iMs = i < 50 ? 400 - 6 * i : 200 - 2 * i;
+            pResponse->SetSelectionName(i, std::to_string(iMs).c_str(), nullptr, nullptr, float(iMs), true);
+        }
+        pResponse->ClrFlag(C::kFlagMenu);
+        AddController(kResponse, 118.0f, std::move(pResponse));
+    }
+    void MakeScaleMenu()
+    {
+        static constexpr TParamEntry kSimple[] = { { "Chromatic", 1 },
+                                                   { "Maj Scale", 2 },
+                                                   { "Min Scale", 3 },
+                                                   { "Major Pentatonic", 41 },
+                                                   { "Minor Pentatonic", 42 } };
+        const long lEntries = IsFull() ? std::size(kScaleMenu) : std::size(kSimple);
+        auto pMenu = std::make_unique<CCTRLMenu>(IsFull() ? "Scale/Chord Type" : "Scale",
+                                                 IsFull() ? "Scale/Chord" : "Scale", "", lEntries, this, 0L, true);
+        for (int i = 0; i < lEntries; ++i)
+            if (IsFull())
+                pMenu->SetSelectionName(i, kScaleMenu[i].m_pName, kScaleMenu[i].m_pShortName, nullptr,
+                                        float(kScaleMenu[i].m_iValue), true);
+            else
+                pMenu->SetSelectionName(i, kSimple[i].name, nullptr, nullptr, kSimple[i].value, true);
+        AddController(kScale, 1.0f, std::move(pMenu));
+    }
+
+    void Turn(long lIndex, float fValue, long lMode = C::kModeHost)
+    {
+        GetController(int(lIndex))->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+        if (!(lMode & C::kChange))
+            RememberControlChange(lIndex); // the engine needs it all the same
+    }
+
+    // Root, scale and the switches of the twelve notes agree with each other
+    void OnNoteSwitched()
+    {
+        KeepUserNotes();
+        if (IsFull())
+            Turn(kScale, kUserNotes, kQuiet | C::kReport);
+        if (CtrlValue(kRoot) > 0.0f)
+            ForgetRoot();
+    }
+    void OnScaleChosen()
+    {
+        const float fScale = CtrlValue(kScale);
+        if (fScale == float(kUserNotes))
+            for (int i = 0; i < 12; ++i)
+                Turn(kUse + i, m_afUserNotes[size_t(i)], kWithRules);
+        if (fScale <= float(kAllNotes)) {
+            AllowNoRoot(true);
+            if (CtrlValue(kRoot) > 0.0f)
+                ForgetRoot();
+        } else if (CtrlValue(kRoot) == 0.0f) {
+            Turn(kRoot, m_fRememberedRoot, kQuiet);
+        }
+        SwitchNotes();
+    }
+    void OnRootChosen()
+    {
+        if (CtrlValue(kRoot) > 0.0f)
+            AllowNoRoot(false);
+        SwitchNotes();
+    }
+    void ForgetRoot()
+    {
+        m_fRememberedRoot = CtrlValue(kRoot);
+        AllowNoRoot(true);
+        Turn(kRoot, 0.0f, kQuiet);
+    }
+    void AllowNoRoot(bool b) { static_cast<CCTRLMenu*>(GetController(kRoot))->EnableSelection(0, b, true); }
+    void KeepUserNotes()
+    {
+        for (int i = 0; i < 12; ++i)
+            m_afUserNotes[size_t(i)] = CtrlValue(kUse + i);
+    }
+    void SwitchNotes()
+    {
+        const int iRoot = int(CtrlValue(kRoot)), iScale = int(CtrlValue(kScale));
+        if (iRoot == 0 && iScale == kUserNotes)
+            return;
+        if (iScale == kUserNotes) // with a root: all of its notes
+            Turn(kScale, kAllNotes, kWithRules);
+        const CMySet<int> notes = NotesOfScale(iScale, std::max(iRoot - 1, 0));
+        for (int i = 0; i < 12; ++i) {
+            const bool bBypassed = CtrlValue(kBypass + i) > 0.0f;
+            Turn(kBypass + i, 0.0f, kWithRules);
+            Turn(kUse + i, notes.contains(i), kWithRules);
+            if (bBypassed)
+                Turn(kBypass + i, 1.0f, kWithRules);
+        }
+    }
+
+    void ShowNotes()
+    {
+        const double dNow = MonotonicSeconds(), dPassed = dNow - std::exchange(m_dLastShown, dNow);
+        const TPitchNote in = m_pFX->GetLastInputNote(), out = m_pFX->GetLastOutputNote();
+        const bool bPitch = m_pFX->TakeHeardPitch();
+        if (bPitch)
+            m_dShownDeviation +=
+                (1.0 - std::exp(-0.2 * M_PI * dPassed)) * (double(in.m_iCorrection) - m_dShownDeviation);
+        m_dShownDeviation = std::clamp(m_dShownDeviation, -100.0, 100.0);
+        const bool bPlays = m_pFX->SecondsSinceProcess() <= 0.3;
+        const auto post = [&](unsigned uIndex, double dValue, double dResting) {
+            m_Shown.Post(uIndex, bPlays ? dValue : dResting, m_lBlockEnd);
+        };
+        post(kDeviation, in.m_iCorrection, 0.0);
+        post(kDeviation + 1, std::round(m_dShownDeviation), 0.0);
+        post(kCurrentNote, bPitch ? in.m_iNote : -1, -1.0);
+        post(kCurrentNote + 1, bPitch ? out.m_iNote : -1, -1.0);
+    }
+
+    std::unique_ptr<FX> m_pFX;
+    CSyncValues m_Shown{ this };
+    std::array<float, 12> m_afUserNotes{};
+    float m_fRememberedRoot = 1.0f;
+    bool m_bSettingUp = true;
+    TShared<bool> m_bOffline{ false };
+    TShared<long> m_lSongKey{ -1 }, m_lBlockEnd{ 0 };
+    long m_lFollowedKey = -1;
+    double m_dLastShown = MonotonicSeconds(), m_dShownDeviation = 0.0;
+};
+
+CPlugInShell* NewInstanceCDezodArirectionShell() { return new CDezodArirectionShell; }

@@ -1,0 +1,150 @@
+#include "effects/pitch/Octaver2.h"
+#include "dsp/FastMath.h"
+#include "dsp/FiniteSound.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr float kInputGain = 1.3645831f, kFirstGain = 0.6309574f, kSecondGain = 0.4954502f;
+static constexpr float kAttack = 62.5f, kRelease = 5.681818f; // of the thresholds, per second
+
+static long FactorFor(float fFs) { return fFs < 50000.0f ? 4 : 2; }
+
+COctaver2FX::TChannel::TChannel(CProcData& p)
+    : m_aIn{ { p, 0.0f }, { p, 0.0f }, { p, 0.0f } },
+      m_Shelf(p, 0.0f), m_aFirst{ { p, 0.0f }, { p, 0.0f } }, m_aSecond{ { p, 0.0f }, { p, 0.0f } }
+{
+    for (auto* pBuffer : { &m_Heard, &m_Threshold, &m_First, &m_Second })
+        pBuffer->Allocate(size_t(p.m_lMaxFrames));
+    m_vSecondOn.resize(size_t(p.m_lMaxFrames));
+    const auto design = [](CBiquad& filter, long lType, float fHz, float* pBuffer, float ai = 1.2872f,
+                           float bi = 0.4142f) {
+        filter.SetType(lType);
+        filter.SetAiBi(ai, bi);
+        filter.SetFrequency(fHz);
+        filter.SetInput(0, pBuffer);
+        filter.SetOutput(0, pBuffer);
+    };
+    design(m_aIn[0], eBQLowPass1, 750.3f, m_Heard.data());
+    design(m_aIn[1], eBQLowPass, 680.7f, m_Heard.data(), 0.7033898f, 0.9976284f);
+    design(m_aIn[2], eBQLowPass1, 14614.0f, m_Heard.data());
+    design(m_Shelf, eBQHighShelf1, 170.0f, m_Threshold.data());
+    m_Shelf.SetGaindB(-3.0f);
+    design(m_aFirst[0], eBQLowPass1, 340.0f, m_First.data());
+    design(m_aFirst[1], eBQLowPass, 330.0f, m_First.data(), 0.674874f, 0.9976284f);
+    design(m_aSecond[0], eBQLowPass1, 159.4f, m_Second.data());
+    design(m_aSecond[1], eBQLowPass, 130.0f, m_Second.data(), 0.674874f, 0.9976284f);
+}
+
+void COctaver2FX::TChannel::Reset()
+{
+    for (auto* p : { m_aIn, m_aIn + 1, m_aIn + 2, &m_Shelf, m_aFirst, m_aFirst + 1, m_aSecond, m_aSecond + 1 })
+        p->Reset();
+    m_fUpper = m_fLower = 0.0f;
+    m_bLow = m_bFirst = m_bSecond = false;
+    m_FirstStage = m_SecondStage = {};
+}
+
+COctaver2FX::COctaver2FX(float fFs, long lChannels, long lMaxFrames)
+    : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_Oversampler(FactorFor(fFs), lChannels, kPiece),
+      m_High(kPiece * FactorFor(fFs), fFs * float(FactorFor(fFs)), kPiece)
+{
+    for (long c = 0; c < lChannels; ++c)
+        m_vChannels.push_back(std::make_unique<TChannel>(m_High));
+    for (CGlide& level : m_aLevels)
+        level.SetLength(CGlide::Frames(20.0f, m_High.m_fFs));
+}
+
+long COctaver2FX::Coefficients(long lIndex, float fLevel)
+{
+    if (lIndex >= 0 && lIndex < kNumLevels)
+        m_aLevels[lIndex].Set(fLevel);
+    return 0;
+}
+
+void COctaver2FX::Reset()
+{
+    m_Oversampler.Reset();
+    for (auto& pChannel : m_vChannels)
+        pChannel->Reset();
+    for (CGlide& level : m_aLevels)
+        level.Jump();
+}
+
+long COctaver2FX::OnProcess(TProcessInfo* pInfo)
+{
+    for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
+        n = std::min(kPiece, pInfo->m_lFrames - lDone);
+        m_High.BeginBlock(n * m_Oversampler.GetFactor());
+        TRamp aLevels[kNumLevels];
+        for (size_t k = 0; k < kNumLevels; ++k)
+            aLevels[k] = m_aLevels[k].Next(m_High.m_lFrames);
+        for (size_t c = 0; c < m_vChannels.size(); ++c)
+            ProcessPiece(pInfo->m_ppInputs[c] + lDone, pInfo->m_ppOutputs[c] + lDone, n, c, aLevels);
+    }
+    return pInfo->m_lFrames;
+}
+
+// The sound flips the comparator beyond its peaks so far. Each time it falls low the first octave turns, and each
+// second time the other one.
+void COctaver2FX::TChannel::Compare(long lFrames, float fRate)
+{
+    const float fAttack = -std::expm1(-kAttack / fRate), fRelease = -std::expm1(-kRelease / fRate);
+    for (long i = 0; i < lFrames; ++i) {
+        const float x = m_Heard[size_t(i)], fThreshold = m_Threshold[size_t(i)];
+        m_fUpper += (fThreshold > m_fUpper ? fAttack : fRelease) * (fThreshold - m_fUpper);
+        m_fLower += (fThreshold < m_fLower ? fAttack : fRelease) * (fThreshold - m_fLower);
+        const bool bBelow = x<m_fUpper, bAbove = x> m_fLower;
+        if (bBelow != bAbove && std::exchange(m_bLow, bBelow) < bBelow) {
+            m_bFirst = !m_bFirst;
+            m_bSecond ^= m_bFirst;
+        }
+        m_First[size_t(i)] = m_bFirst;
+        m_vSecondOn[size_t(i)] = m_bSecond;
+    }
+}
+
+// fBend: how sharply the diode bends, per volt
+float COctaver2FX::TStage::Process(float x, bool bOn, float fBend, float fRate)
+{
+    constexpr float kLog2E = 1.44269504f, kLeak = 1e-5f, kCapacitor = 1e-6f, kSpeed = 0.25f;
+    const float fPower = -fBend * m_fLast;
+    const float fDiode = std::abs(fPower) < 0.01f ? -kLeak * fBend * (1.0f + 0.5f * fPower)
+                                                  : kLeak * (ExactExp2(kLog2E * fPower) - 1.0f) / m_fLast;
+    const float fConductance = (bOn ? 1.0f / 74000.0f : 1.0f / 24000.0f) - fDiode;
+    const float fWeight = 1.0f - ExactExp2(-kLog2E * kSpeed * fConductance / (kCapacitor * fRate));
+    m_fLast = x - m_fCharge;
+    m_fCharge += fWeight * m_fLast;
+    return bOn ? m_fLast : -m_fLast;
+}
+
+void COctaver2FX::ProcessPiece(float const* pIn, float* pOut, long lFrames, size_t uChannel, TRamp const* pLevels)
+{
+    TChannel& channel = *m_vChannels[uChannel];
+    CopyFinite(pIn, channel.m_First.data(), lFrames);
+    float* const pSound = m_Oversampler.Up(long(uChannel), channel.m_First.data(), lFrames);
+    const long lHigh = m_High.m_lFrames;
+    Vec::Scale(pSound, kInputGain, pSound, Vec::TLen(lHigh));
+    Vec::Copy(pSound, channel.m_Heard.data(), Vec::TLen(lHigh));
+    for (CBiquad& filter : channel.m_aIn)
+        filter.Process();
+    Vec::Copy(channel.m_Heard.data(), channel.m_Threshold.data(), Vec::TLen(lHigh));
+    channel.m_Shelf.Process();
+
+    channel.Compare(lHigh, m_High.m_fFs);
+    float *const pFirst = channel.m_First.data(), *const pSecond = channel.m_Second.data();
+    for (long i = 0; i < lHigh; ++i)
+        pFirst[i] = kFirstGain * channel.m_FirstStage.Process(pSound[i], pFirst[i] != 0.0f, 400.0f, m_High.m_fFs);
+    for (CBiquad& filter : channel.m_aFirst)
+        filter.Process();
+    for (long i = 0; i < lHigh; ++i)
+        pSecond[i] =
+            kSecondGain * channel.m_SecondStage.Process(pFirst[i], channel.m_vSecondOn[size_t(i)], 40.0f, m_High.m_fFs);
+    for (CBiquad& filter : channel.m_aSecond)
+        filter.Process();
+
+    pLevels[kDirect].Scale(pSound, pSound, lHigh);
+    pLevels[kOctave1].Add(pFirst, pSound, lHigh);
+    pLevels[kOctave2].Add(pSecond, pSound, lHigh);
+    m_Oversampler.Down(long(uChannel), pOut, lFrames);
+}

@@ -1,0 +1,76 @@
+#pragma once
+#include "analysis/pitch/AKFPeriodicityAnalyzer.h"
+#include "dsp/blocks/GrainCutter.h"
+#include "dsp/blocks/delay/DelayLine.h"
+#include "dsp/filters/Biquad.h"
+#include "dsp/glide/Glide.h"
+#include "dsp/oscillators/GrainPlayer.h"
+#include "effects/pitch/PitchNote.h"
+#include "framework/BasicFX.h"
+#include <vector>
+
+// Gives a single voice another pitch and another body: cuts a grain for each of its periods and lays them down again at
+// a pitch of its own. The audio thread's, but for LastNote.
+class CVoiceShifter : public CBasicFX
+{
+public:
+    enum EParam : long {
+        kPitch = 1, kFormant, // semitones
+        kMix,                 // %
+        kPitchMode,           // EPitchMode
+        kBasePitch,           // semitones from A 2: the note that stays where it is when the melody is bent
+        kTracking,            // % of the melody that stays
+        kGlide, kGrainSize,   // ms; a grain size of 0 follows the pitch
+        kKeepUnvoiced,        // what has no pitch keeps its formants
+        kFinePitch            // cents
+    };
+    enum EPitchMode : long { kTranspose, kRobotize, kQuantize };
+
+    // One or two channels, of the inputs and the side chain together; else throws std::invalid_argument
+    CVoiceShifter(float fFs, long lInputs, long lKeys, long lOutputs, CBasicFXHost* pHost, long lMaxFrames,
+                  CAKF_Analyzer::akfMode eMode);
+
+    long Coefficients(long lIndex, float fValue);
+    void SetQuantizeMode() { m_ePitchMode = kQuantize; } // to the notes that the analyser allows
+    void SetMix(float fShare);
+    CAKF_Analyzer& GetAnalyzer() { return m_Analyzer; }
+
+    long GetProcessDelay() override { return m_lLatency; }
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+    TPitchNote LastNote() const { return m_LastNote; } // any thread
+
+private:
+    static constexpr long kPiece = 512;
+
+    struct TChannel
+    {
+        TChannel(CProcData& procData, long lLatency);
+        CBiquad m_HighPass;
+        CDelayLine m_DryDelay;
+        CAlignedBuffer<float> m_Sound{ kPiece }, m_Dry{ kPiece };
+    };
+
+    void SetPitch();
+    long NextPiece() const;
+    void ProcessPiece(TProcessInfo const& info, long lFrom, long lFrames);
+    void MakePitches();
+
+    CProcData m_ProcData;
+    CAKF_PeriodicityAnalyzer m_Analyzer;
+    CGrainCutter m_Cutter;
+    CGrainPlayer m_Player;
+    long m_lLatency;
+    std::vector<std::unique_ptr<TChannel>> m_vChannels;
+    CAlignedBuffer<float> m_Quantized, m_Pitches, m_States, m_Formants; // by control block
+
+    EPitchMode m_ePitchMode = kRobotize;
+    float m_fSemitones = 0.0f, m_fFine = 0.0f;
+    float m_fRatio = 1.0f, m_fTarget, m_fBase; // pitches in cycles per sample
+    float m_fTracking = 0.0f;
+    float m_fGlideWeight = 1.0f, m_fGliding = 0.0f; // 0: the next pitch is taken at once
+    CGlide m_Formant{ 0, 1.0f }, m_Mix{ 0, 1.0f };
+    float m_fMix = 1.0f, m_fFormant = 1.0f;
+    bool m_bFresh = true;
+    TShared<TPitchNote> m_LastNote;
+};

@@ -1,0 +1,89 @@
+#include "../../Material.h"
+#include "../delay/RunDelay.h"
+#include "effects/pitch/DezodArirection.h"
+#include "effects/pitch/ScaleMenu.h"
+#include "framework/TestHost.h"
+#include <doctest/doctest.h>
+
+CPlugInShell* NewInstanceCDezodArirectionShell();
+
+using FX = CDezodArirection;
+
+// The pitch of the second second, as a note
+static double HeardNote(std::vector<float> const& v, double dNear, float fFs)
+{
+    double dBest = 0.0, dNote = 0.0;
+    for (double d = dNear - 1.5; d < dNear + 1.5; d += 0.01)
+        if (const double dLevel = std::abs(Partial(v.data() + long(fFs), long(fFs), NoteHz(d) / double(fFs)));
+            dLevel > dBest) {
+            dBest = dLevel;
+            dNote = d;
+        }
+    return dNote;
+}
+
+TEST_CASE("Pitch correction: a voice lands on the nearest note that is allowed")
+{
+    for (bool bNeural : { false, true })
+        for (float fFs : { 48000.0f, 192000.0f })
+            for (const auto& [dSung, dWanted] :
+                 { std::pair(40.3, 40.0), { 57.3, 57.0 }, { 68.6, 69.0 }, { 60.8, 60.0 } }) {
+                CAPTURE(bNeural);
+                CAPTURE(fFs);
+                CAPTURE(dSung);
+                FX fx(fFs, 1, nullptr, 4096);
+                fx.Coefficients(FX::kNeural, bNeural);
+                fx.Coefficients(FX::kUse + 1, 0.0f); // no C sharp
+                fx.Coefficients(FX::kResponse, 20.0f);
+                fx.SetOffline(true);
+                fx.Reset();
+                const TSound in = { Sung(2.0, fFs, [&](double) { return NoteHz(dSung); }) };
+                const TSound out = Play(fx, in, 500);
+                CHECK(std::abs(HeardNote(out[0], dWanted, fFs) - dWanted) < 0.05);
+                CHECK(LargestBend(out[0], size_t(fFs)) < 1.5f * LargestBend(in[0], size_t(fFs)));
+                fx.Reset();
+                CHECK(Difference(Play(fx, in, 37), out) < 1e-5f);
+            }
+}
+
+TEST_CASE("Pitch correction: what has no pitch only comes later")
+{
+    FX fx(48000.0f, 1, nullptr, 512);
+    fx.Reset();
+    const std::vector<float> vNoise = Noise(48000, 0.3f);
+    const TSound out = Play(fx, { vNoise }, 512);
+    const size_t uLate = size_t(fx.GetProcessDelay());
+    CHECK(Largest(4800, 48000, [&](size_t i) { return out[0][i] - vNoise[i - uLate]; }) <
+          0.05f); // a high-pass lies between
+}
+
+TEST_CASE("Pitch correction: root, scale and notes agree")
+{
+    CTestPlugIn plugIn(NewInstanceCDezodArirectionShell());
+    const auto turn = [&](long lIndex, float fValue) { CHECK(plugIn->CtrlSetValue(lIndex, fValue)); };
+    const auto notes = [&] {
+        std::string s;
+        for (int i = 0; i < 12; ++i)
+            s += plugIn->CtrlValue(FX::kUse + i) > 0.0f ? 'x' : '.';
+        return s;
+    };
+    constexpr long kRoot = 17, kScale = 18;
+    turn(kScale, 2.0f); // major, on the C that it remembers
+    CHECK(plugIn->CtrlValue(kRoot) == 1.0f);
+    CHECK(notes() == "x.x.xx.x.x.x");
+    turn(kRoot, 3.0f);
+    CHECK(notes() == ".xx.x.xx.x.x");
+    turn(FX::kBypass, 1.0f); // C is bypassed, so it is in use
+    CHECK(notes() == "xxx.x.xx.x.x");
+    turn(FX::kBypass, 0.0f);
+    turn(FX::kUse + 3, 1.0f); // the user's own
+    CHECK(plugIn->CtrlValue(kScale) == float(kUserNotes));
+    CHECK(plugIn->CtrlValue(kRoot) == 0.0f);
+    const std::string sOwn = notes();
+    turn(kScale, float(kAllNotes));
+    CHECK(notes() == "xxxxxxxxxxxx");
+    turn(kScale, float(kUserNotes));
+    CHECK(notes() == sOwn);
+    turn(kScale, 37.0f); // a single note, on the remembered root
+    CHECK(notes() == "..x.........");
+}
