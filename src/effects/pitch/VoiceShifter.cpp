@@ -110,12 +110,14 @@ void CVoiceShifter::Reset()
     m_bFresh = true;
 }
 
-// The analyser cuts its grains at the end of a hop, before that piece is played. So that the host's blocks don't decide
-// which grains are there, the last frame of a hop is a piece of its own.
+// So that the host's blocks make no difference: control blocks keep to a grid, and as the analyser cuts its grains at
+// the end of a hop, before that piece is played, the last frame of a hop is a piece of its own.
 long CVoiceShifter::NextPiece() const
 {
-    const long lHop = m_Analyzer.GetHop(), lLeft = lHop - long(m_ProcData.m_lTotalFrames % uint64_t(lHop));
-    return lLeft > 1 ? std::min(lLeft - 1, kPiece) : 1;
+    const auto left = [this](long lLength) { return lLength - long(m_ProcData.m_lTotalFrames % uint64_t(lLength)); };
+    const long lHop = left(m_Analyzer.GetHop()), lBlock = left(m_ProcData.m_lControlBlockSize);
+    const long lPiece = lBlock < m_ProcData.m_lControlBlockSize ? lBlock : kPiece;
+    return lHop > 1 ? std::min(lHop - 1, lPiece) : 1;
 }
 
 long CVoiceShifter::OnProcess(TProcessInfo* pInfo)
@@ -168,17 +170,23 @@ void CVoiceShifter::MakePitches()
 
     const long lBlock = m_ProcData.m_lControlBlockSize;
     const TRamp formant = m_Formant.Next(m_ProcData.m_lFrames);
+    const bool bBegun = (m_ProcData.m_lTotalFrames - uint64_t(m_ProcData.m_lFrames)) % uint64_t(lBlock) != 0;
     for (long j = 0; j < m_ProcData.m_lNumSubBlocks; ++j) {
-        const long n = std::min(lBlock, m_ProcData.m_lFrames - j * lBlock);
-        m_Formants[size_t(j)] = formant.At(j * lBlock + n - 1);
-        if (m_fGlideWeight < 1.0f) {
-            if (!bPitch)
-                fPitch = m_fGliding; // held for the next note
-            else if (m_fGliding > 0.0f && fPitch > 0.0f)
-                m_fGliding += WeightOfShare(m_fGlideWeight, float(n) / float(lBlock)) * (fPitch - m_fGliding);
-            else
-                m_fGliding = std::max(fPitch, 0.0f);
+        if (j > 0 || !bBegun) {
+            m_fPlayedFormant = formant.At(j * lBlock);
+            m_fPlayedPitch = Glide(fPitch, bPitch);
         }
-        m_Pitches[size_t(j)] = m_fGlideWeight < 1.0f ? m_fGliding : fPitch;
+        m_Formants[size_t(j)] = m_fPlayedFormant;
+        m_Pitches[size_t(j)] = m_fPlayedPitch;
     }
+}
+
+float CVoiceShifter::Glide(float fPitch, bool bPitch)
+{
+    if (m_fGlideWeight == 1.0f)
+        return fPitch;
+    if (bPitch) // else it is held for the next note
+        m_fGliding = m_fGliding > 0.0f && fPitch > 0.0f ? m_fGliding + m_fGlideWeight * (fPitch - m_fGliding)
+                                                        : std::max(fPitch, 0.0f);
+    return m_fGliding;
 }

@@ -55,6 +55,7 @@ private:
     long NextPiece() const;
     void ProcessPiece(TProcessInfo const& info, long lFrom, long lFrames);
     void MakePitches();
+    float Glide(float fPitch, bool bPitch);
 
     CProcData m_ProcData;
     CAKF_PeriodicityAnalyzer m_Analyzer;
@@ -68,7 +69,8 @@ private:
     float m_fSemitones = 0.0f, m_fFine = 0.0f;
     float m_fRatio = 1.0f, m_fTarget, m_fBase; // pitches in cycles per sample
     float m_fTracking = 0.0f;
-    float m_fGlideWeight = 1.0f, m_fGliding = 0.0f; // 0: the next pitch is taken at once
+    float m_fGlideWeight = 1.0f, m_fGliding = 0.0f;       // 0: the next pitch is taken at once
+    float m_fPlayedPitch = 0.0f, m_fPlayedFormant = 1.0f; // in the control block at hand
     CGlide m_Formant{ 0, 1.0f }, m_Mix{ 0, 1.0f };
     float m_fMix = 1.0f, m_fFormant = 1.0f;
     bool m_bFresh = true;
