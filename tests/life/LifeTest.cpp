@@ -6,6 +6,7 @@
 #define DOCTEST_CONFIG_IMPLEMENT
 #include "Sound.h"
 #include "AllocationCount.h"
+#include "framework/Gen.h"
 #include "framework/TestHost.h"
 #include "../../host/PlugInCatalogue.h"
 #include <doctest/doctest.h>
@@ -119,6 +120,11 @@ template <class F> static void ForEachPlugIn(F&& test)
             std::to_string(entry.m_lID) + ":" + std::to_string(entry.m_lSubID) + " " + entry.m_sName;
         CAPTURE(sPlugIn);
         test(entry);
+        const auto isKept = [](const float* p, float f) {
+            return std::all_of(p, p + CGen::kSharedBufFrames, [f](float x) { return x == f; });
+        };
+        REQUIRE(isKept(CGen::m_pNullBuf, 0.0f)); // which everybody reads
+        REQUIRE(isKept(CGen::m_pOnesBuf, 1.0f));
     }
 }
 

@@ -70,6 +70,7 @@ public:
     long GetNumControllers() const override { return 11; }
     std::vector<int> GetMostImportantParameterIDs() override { return { 3, 4 }; }
     bool SupportsEditorViewControllers() override { return true; }
+    unsigned GetPeculiarities() const override { return m_bInstrument ? kOwnTimeGrid : 0; } // notes turn knobs
     long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }
 
     long OnSetup() override
