@@ -1,11 +1,11 @@
 #include "dsp/Units.h"
 #include "effects/dynamics/Compressor.h"
 #include "framework/MeterInfo.h"
+#include "framework/SideChainTexts.h"
 #include "effects/dynamics/SideChainLayouts.h"
 #include "effects/mixing/Volume.h"
 #include "framework/TimedIdle.h"
 #include "params/StringMapping.h"
-#include "platform/Bundles.h"
 #include "platform/VectorDSP.h"
 #include <cstdio>
 
@@ -80,28 +80,14 @@ public:
     }
 };
 
-// The side chain's names in the host's menus, looked up once
-struct TSideChainTexts
-{
-    TSideChainTexts()
-    {
-        auto const *const pMenu = VXLocalizedKolxString("CompressorSideChainMenuName"),
-                          *const pItem = VXLocalizedKolxString("CompressorSideChainDefaultItemName");
-        if (pMenu && pItem) {
-            utf8_strlcpy(m_acMenu, pMenu->Text().c_str(), sizeof m_acMenu);
-            utf8_strlcpy(m_acItem, pItem->Text().c_str(), sizeof m_acItem);
-        }
-    }
-    char m_acMenu[128] = "", m_acItem[128] = "";
-};
-
 class CCompressorShell final : public CPlugInShell, public CTimedIdleClient
 {
 public:
     CCompressorShell() : CPlugInShell("Compressor", "Comp", nullptr, 0)
     {
-        static TSideChainTexts const texts;
-        SetPluginInfo(EPlugInID(154), kHasEditor, s_pDynamicPath, nullptr, texts.m_acMenu, texts.m_acItem);
+        static TSideChainTexts const texts("Compressor");
+        SetPluginInfo(EPlugInID(154), kHasEditor, s_pDynamicPath, nullptr, texts.m_sMenu.c_str(),
+                      texts.m_sItem.c_str());
     }
     ~CCompressorShell() override { UnregisterFromTimedIdle(); }
 

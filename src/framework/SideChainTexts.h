@@ -1,0 +1,18 @@
+#pragma once
+#include "platform/Bundles.h"
+#include <string>
+
+// The names of a side chain in the host's menus. Both are there or neither.
+struct TSideChainTexts
+{
+    explicit TSideChainTexts(std::string const& sPlugIn) // as the library's texts call it
+    {
+        auto const *const pMenu = VXLocalizedKolxString((sPlugIn + "SideChainMenuName").c_str()),
+                          *const pItem = VXLocalizedKolxString((sPlugIn + "SideChainDefaultItemName").c_str());
+        if (pMenu && pItem) {
+            m_sMenu = pMenu->Text();
+            m_sItem = pItem->Text();
+        }
+    }
+    std::string m_sMenu, m_sItem;
+};

@@ -1,0 +1,520 @@
+#include "instruments/vela1/Vela1Backplane.h"
+#include "dsp/Units.h"
+#include "framework/Gen.h"
+#include <algorithm>
+#include <cmath>
+
+using S = TVela1Settings;
+
+static constexpr float kNearlyNothing = 1e-10f; // keeps the filters moving
+static constexpr float kHalfTime = 693.15f;     // for TimeWeight: half of the way in the time, instead of 90 %
+
+static TFloat8 Clamp8(TFloat8 v, float fMin, float fMax)
+{
+    v = v > fMin ? v : Splat8(fMin);
+    return v < fMax ? v : Splat8(fMax);
+}
+static TFloat8 Bend8(TFloat8 v) { return v * (1.5f - 0.5f * v * v); } // a soft curve, from -1 to 1
+static bool Any(TInt8 mask) { return AnyNegative8(TFloat8(mask)); }
+
+CVela1Backplane::CVela1Backplane(CProcData& procData, bool bRemote)
+    : CSynthBackplane(procData, 1, 0), m_bRemote(bRemote),
+      m_fHighPass(-std::expm1(-float(2.0 * M_PI) * 20.0f / procData.m_fFs)),
+      m_fSmooth(-std::expm1(-44.1f / procData.m_fFs)), m_fLevelGlide(SmoothingWeight(3.0f, procData.m_fFs))
+{}
+
+void CVela1Backplane::Setup()
+{
+    const size_t uFrames = size_t(m_pProcData.m_lMaxFrames);
+    m_Lfo.Allocate(uFrames);
+    m_Bend.Allocate(uFrames);
+    m_vSum.resize(uFrames);
+    MakeTables();
+}
+
+void CVela1Backplane::MakeTables()
+{
+    m_Tables.Allocate(size_t(4 * (kCutoffs + 2)));
+    const double dFs = double(m_pProcData.m_fFs), dRate = 44100.0 / dFs;
+    for (long i = 0; i < kCutoffs + 2; ++i) {
+        const double f =
+            std::min(20.0 * std::pow(10.0, 3.0 * double(std::min(i, kCutoffs - 1)) / double(kCutoffs)), 0.45 * dFs);
+        const double t = std::tan(M_PI * f / dFs);
+        double g = (t - 1.0) / (t + 1.0);
+        if (g > 0.0)
+            g /= 1.0 + f * dRate * 0.0002;
+        constexpr double kTop = 0.00056982413; // near half the rate there is less resonance
+        float* const p = m_Tables.data() + 4 * i;
+        p[0] = float(g);
+        p[1] = float((g + 1.0) * 0.77 / (1.0 + f * dRate * 3.3333333e-6));
+        p[2] = float(kTop / (std::pow(2.0 * f / dFs, 20.94395) + kTop));
+    }
+}
+
+float CVela1Backplane::TimeWeight(float fMs, float fNatural) const
+{
+    return fMs > 0.0f ? -std::expm1(-fNatural / (fMs * m_pProcData.m_fFs)) : 1.0f;
+}
+
+void CVela1Backplane::TDepths::Set(int iTarget)
+{
+    *this = {};
+    float* const ap[] = { &m_fPitch, &m_fPulseWidth, &m_fMix, &m_fCutoff, &m_fResonance, &m_fAmp, &m_fFM };
+    if (iTarget >= 0 && size_t(iTarget) < std::size(ap))
+        *ap[iTarget] = 1.0f;
+}
+
+// The setting
+
+static S::TRange operator*(S::TRange r, float f) { return { r.m_fSoft * f, r.m_fHard * f }; }
+static float At(S::TRange r, float f) { return r.m_fSoft + f * (r.m_fHard - r.m_fSoft); }
+
+void CVela1Backplane::Set(S const& s)
+{
+    m_Settings = s;
+
+    // Oscillator. Before a curve that holds it in, it is driven.
+    const float fDrive = 0.5f + 0.04f * s.m_fDrive;
+    m_fTrim = 1.0f - 0.003f * s.m_fDrive;
+    m_fTriangle = m_fSawtooth = m_fPulse = m_fNoise = m_fExternal = m_fPulseWidth = 0.0f;
+    m_fMain = 1.0f - 0.01f * s.m_fMix;
+    static constexpr float kSubSteps[][4] = { { -1, 1, -1, 1 },       { -1, -1, -1, 1 },
+                                              { -1, -1, 1, 1 },       { -1, -0.33f, 0.33f, 1 },
+                                              { -1, 0.5f, -0.5f, 1 }, { 0, 0, 0, kNearlyNothing } };
+    std::fill_n(m_aSubSteps, 4, 0.0f);
+    if (S::TSources const& sources = s.m_Sources; sources.m_bUsed) {
+        m_fTriangle = 0.01f * sources.m_fTriangle;
+        m_fSawtooth = 0.01f * sources.m_fSawtooth;
+        m_fPulse = 0.01f * sources.m_fPulse;
+        m_fNoise = std::max(0.01f * sources.m_fNoise, 1e-6f); // wakes a filter that sings
+        m_fMain = 0.5f;
+        const float a = 0.01f * sources.m_fOneDown, b = 0.01f * sources.m_fTwoDown;
+        const float aSteps[] = { a + b, b - a, a - b, -a - b };
+        std::copy_n(aSteps, 4, m_aSubSteps);
+    } else {
+        (s.m_iWave == S::kTriangle ? m_fTriangle : s.m_iWave == S::kSawtooth ? m_fSawtooth : m_fPulse) = fDrive;
+        if (s.m_iWave > S::kPulse)
+            m_fPulseWidth = 0.01f * float(s.m_iWave - S::kPulse);
+        if (s.m_iSubWave == S::kNoise)
+            m_fNoise = fDrive;
+        else if (s.m_iSubWave == S::kExternal)
+            m_fExternal = fDrive;
+        else
+            for (int i = 0; i < 4; ++i)
+                m_aSubSteps[i] = fDrive * kSubSteps[std::clamp(s.m_iSubWave, 0, int(S::kSubOff))][i];
+    }
+    m_fGlide = TimeWeight(s.m_fGlide);
+
+    // Filter
+    struct TMode
+    {
+        int m_iTap;
+        float m_fFat, m_fBoost;
+    };
+    static constexpr TMode kModes[] = { { 1, 0, -4 }, { 2, 0, -6 }, { 3, 1, -14 },
+                                        { 3, 0, -8 }, { 2, 1, 0 },  { 1, 0.5f, 0 } };
+    const TMode& mode = kModes[s.m_iFilterMode >= 0 && s.m_iFilterMode <= 5 ? s.m_iFilterMode : 0];
+    m_iTap = mode.m_iTap;
+    m_fFat = mode.m_fFat;
+    m_fBoost = s.m_bBoost ? GainFromDb(mode.m_fBoost) : 1.0f;
+    m_fResonance = 0.04f * s.m_fResonance;
+
+    // Envelopes
+    const bool bGate = s.m_iAmpMode == S::kGate;
+    m_fAttack = TimeWeight(s.m_fAttack, kHalfTime);
+    m_fDecay = TimeWeight(s.m_fDecay);
+    m_fSustain = 0.01f * s.m_fSustain + kNearlyNothing;
+    m_fRelease = TimeWeight(s.m_fRelease);
+    m_fAmpAttack = TimeWeight(bGate ? 0.8f : s.m_fAttack, kHalfTime);
+    m_fDamp = TimeWeight(bGate ? 0.8f : s.m_fAttack);
+
+    // LFO. The ear wants fine steps at small vibratos and sweeps.
+    const auto square = [](float f) { return f * std::abs(f) * 0.0001f; };
+    S::TRange depth = s.m_LfoDepth * 0.01f;
+    if (s.m_iLfoTarget == S::kPitch)
+        depth =
+            S::TRange{ square(s.m_LfoDepth.m_fSoft), square(s.m_LfoDepth.m_fHard) } * (s.m_iLfoWave == 3 ? 1.0f : 0.8f);
+    else if (s.m_iLfoTarget == S::kCutoff)
+        depth = S::TRange{ square(s.m_LfoDepth.m_fSoft), square(s.m_LfoDepth.m_fHard) } * 512.0f;
+    else if (s.m_iLfoTarget == S::kMix)
+        depth = depth * 0.5f;
+    else if (s.m_iLfoTarget == S::kResonance)
+        depth = depth * 4.0f;
+    m_Settings.m_LfoDepth = depth;
+    m_LfoTo.Set(s.m_iLfoTarget);
+    const float fPeriod = s.m_fLfoRate != 0.0f ? 1000.0f / std::abs(s.m_fLfoRate) : 50.0f;
+    m_fLfoWeight = s.m_iLfoWave == 5 ? TimeWeight(fPeriod) : 1.0f - std::pow(0.8f, 44100.0f / m_pProcData.m_fFs);
+
+    // Modulation envelope: it falls from its amount or rises to it
+    static constexpr float kScales[] = { 1.0f, 1.0f, 0.5f, 1024.0f, 4.0f, 1.0f, 634.88f, 1.0f };
+    const bool bFromBelow = s.m_fModTime > 0.0f && s.m_iModTarget == S::kPitch;
+    const S::TRange amount =
+        s.m_ModEnv * (0.01f * kScales[std::clamp(s.m_iModTarget, 0, 7)] * (bFromBelow ? -1.0f : 1.0f));
+    const bool bFalls = s.m_fModTime < 0.0f || bFromBelow;
+    m_ModFrom = bFalls ? amount : S::TRange{ 0.0f, 0.0f };
+    m_ModTo = bFalls ? S::TRange{ 0.0f, 0.0f } : amount;
+    m_fModWeight = TimeWeight(std::abs(s.m_fModTime));
+    m_EnvTo.Set(s.m_iModTarget);
+    m_fSteadyAmp = s.m_iModTarget == S::kAmp ? 0.0f : 1.0f;
+    m_fSteadyLfo = s.m_iModTarget == S::kLfoAmount ? 0.0f : 1.0f;
+
+    for (long v = 0; v < kMaxVoices; ++v) {
+        Aim(v);
+        if (IsOn(v))
+            AimEnvelopes(v);
+    }
+}
+
+void CVela1Backplane::Aim(long lVoice)
+{
+    static constexpr float kSpread[] = { 1.0f,   1.05f, 0.95f,  0.922f, 1.035f, 0.99f,  1.01f,   0.98f,
+                                         0.963f, 1.09f, 1.021f, 0.97f,  1.015f, 0.991f, 0.9925f, 1.028f };
+    TGroup& g = Group(lVoice);
+    const TVoice& voice = m_aVoices[size_t(lVoice)];
+    const long l = Lane(lVoice);
+    const S& s = m_Settings;
+    const float fHz =
+        440.0f * std::exp2((voice.m_fPitch + voice.m_fTuning - 69.0f + 0.01f * s.m_fTune) / 12.0f + s.m_fOctave - 2.0f);
+    g.m_StepTo[l] = 2.0f * fHz / m_pProcData.m_fFs;
+    g.m_KeyFollowTo[l] = (voice.m_fPitch - 64.0f) * s.m_fKeyFollow / 12.0f;
+    g.m_CutoffTo[l] =
+        10.24f * s.m_fCutoff * (1.0f + (kSpread[lVoice % 16] - 1.0f) * 0.01f * s.m_fAnalog) + m_fBrightness;
+    g.m_EnvDepth[l] = 10.24f * At(s.m_FilterEnv, voice.m_fVelocity);
+    const auto square = [](float f) { return 0.0001f * f * f; };
+    g.m_LevelTo[l] = At({ square(s.m_Amp.m_fSoft), square(s.m_Amp.m_fHard) }, voice.m_fVelocity * voice.m_fVelocity);
+    g.m_ModTo[l] = At(m_ModTo, voice.m_fVelocity);
+}
+
+void CVela1Backplane::AimEnvelopes(long lVoice)
+{
+    TGroup& g = Group(lVoice);
+    const long l = Lane(lVoice);
+    constexpr float kAttackTo = 2.0f; // a straight rise; at 1 the decay begins
+    if (m_aVoices[size_t(lVoice)].m_bGate) {
+        const bool bAttack = g.m_FilterTo[l] == kAttackTo;
+        g.m_FilterWeight[l] = bAttack ? m_fAttack : m_fDecay;
+        if (!bAttack)
+            g.m_FilterTo[l] = m_fSustain;
+        g.m_AmpWeight[l] = m_fAmpAttack;
+        g.m_AmpTo[l] = g.m_LevelTo[l] * (m_Settings.m_iAmpMode == S::kADSR ? 2.0f : 1.0f) + kNearlyNothing;
+    } else {
+        g.m_FilterWeight[l] = g.m_AmpWeight[l] = m_fRelease;
+        g.m_FilterTo[l] = 0.0f;
+        g.m_AmpTo[l] = -0.0001f; // so that it ends
+    }
+}
+
+// Notes
+
+void CVela1Backplane::Reset()
+{
+    m_aGroups = {};
+    m_aVoices = {};
+    ResetVoiceUsed();
+    m_lNumVoicesInUse = 0;
+    m_fLfoPhase = -1.0f;
+    m_fLfoOut = m_fLfoHeld = m_fWheel = m_fWheelTo = m_fBend = m_fBendTo = m_fBrightness = 0.0f;
+    m_uLfoSeed = 1;
+    for (long v = 0; v < kMaxVoices; ++v) {
+        TGroup& g = Group(v);
+        const long l = Lane(v);
+        Aim(v);
+        g.m_Cutoff[l] = g.m_CutoffTo[l];
+        g.m_Seed[l] = uint32_t(100 * v + 1);
+        g.m_Fade[l] = 1.0f;
+    }
+}
+
+void CVela1Backplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
+{
+    TGroup& g = Group(lVoice);
+    TVoice& voice = m_aVoices[size_t(lVoice)];
+    const long l = Lane(lVoice);
+    const bool bSounds = IsOn(lVoice), bLegato = lMode == kStartLegato && bSounds && voice.m_bGate;
+    voice.m_fPitch = fPitch + (m_bKeyVoices ? float(m_pSynth->m_lLowestKey + lVoice) : 0.0f);
+    voice.m_fTuning = fTuning;
+    if (!bLegato)
+        voice.m_fVelocity = fVelocity;
+    voice.m_bGate = true;
+    m_abVoiceInUse[lVoice] = true;
+    Aim(lVoice);
+    if (!std::exchange(voice.m_bPlayed, true) || lMode == kStartRestart) { // nothing to glide from
+        g.m_Step[l] = g.m_StepTo[l];
+        g.m_KeyFollow[l] = g.m_KeyFollowTo[l];
+    }
+    g.m_Fade[l] = 1.0f;
+    g.m_FadeStep[l] = 0.0f;
+    if (bLegato)
+        return;
+    if (!bSounds) {
+        g.m_On[l] = 1.0f;
+        g.m_Amp[l] = g.m_Filter[l] = 0.0f;
+        g.m_Level[l] = g.m_LevelTo[l];
+        g.m_Cutoff[l] = g.m_CutoffTo[l];
+        // An analog oscillator is never at rest: a note begins anywhere in its cycle
+        g.m_Seed[l] = g.m_Seed[l] * 1664525u + 1013904223u;
+        g.m_Phase[l] = m_Settings.m_fAnalog == 0.0f ? -1.0f : float(int32_t(g.m_Seed[l])) * 4.656613e-10f;
+        g.m_SubStep[l] = 3;
+        g.m_Sample[l] = g.m_Pulse[l] = g.m_HighPass[l] = g.m_Feedback[l] = 0.0f;
+        for (TFloat8& stage : g.m_aStage)
+            stage[l] = 0.0f;
+        if (m_Settings.m_fResonance > 63.0f) // wakes a filter that sings
+            g.m_Feedback[l] = 0.03f;
+    }
+    g.m_Mod[l] = At(m_ModFrom, fVelocity);
+    g.m_FilterTo[l] = 2.0f;
+    AimEnvelopes(lVoice);
+}
+
+void CVela1Backplane::Stop(long lVoice, float)
+{
+    m_aVoices[size_t(lVoice)].m_bGate = false;
+    AimEnvelopes(lVoice);
+}
+
+long CVela1Backplane::Shutdown(long lVoice, long lBlocks)
+{
+    if (!IsOn(lVoice))
+        return 0;
+    Stop(lVoice, 0.0f);
+    Group(lVoice).m_FadeStep[Lane(lVoice)] = 1.0f / float(std::max(lBlocks, 1L)); // a block is a frame
+    return lBlocks;
+}
+
+void CVela1Backplane::TurnOff(long lVoice)
+{
+    TGroup& g = Group(lVoice);
+    const long l = Lane(lVoice);
+    g.m_On[l] = g.m_Amp[l] = g.m_Filter[l] = g.m_FadeStep[l] = 0.0f;
+    g.m_Fade[l] = 1.0f;
+    g.m_Step[l] = g.m_StepTo[l]; // the next note glides from where this one went
+    g.m_KeyFollow[l] = g.m_KeyFollowTo[l];
+    m_abVoiceInUse[lVoice] = false;
+}
+
+bool CVela1Backplane::SetNoteDetune(long lVoice, float fSemitones, bool)
+{
+    m_aVoices[size_t(lVoice)].m_fTuning = fSemitones;
+    Aim(lVoice);
+    return true;
+}
+
+// With a voice for every key, what still rings makes room for a new chord
+void CVela1Backplane::FirstVoiceOn(float, long)
+{
+    for (long v = 0; v < kMaxVoices && m_bKeyVoices; ++v)
+        if (!m_aVoices[size_t(v)].m_bGate && IsOn(v))
+            Group(v).m_AmpWeight[Lane(v)] = Group(v).m_FilterWeight[Lane(v)] = m_fDamp;
+}
+
+void CVela1Backplane::SetPitchbend(float fSemitones) { m_fBendTo = std::exp2(fSemitones / 12.0f) - 1.0f; }
+
+void CVela1Backplane::OnSetControlChange(long lController, float fValue)
+{
+    constexpr long kWheel = 1, kBrightness = 74;
+    if (lController == kWheel || lController == kWheel + 32) {
+        m_fWheelTo = fValue;
+    } else if (lController == kBrightness) {
+        m_fBrightness = (2.0f * fValue - 1.0f) * 614.4f;
+        for (long v = 0; v < kMaxVoices; ++v)
+            Aim(v);
+    }
+    // Parameters of the largest of the plug-ins, for remote controls
+    static constexpr signed char kFrom12[] = { 19, 17, 3,  18, 4,  11, 8,  20, 15, 16,
+                                               10, 12, 13, 9,  21, 22, 23, 24, 34, 25 };
+    static constexpr signed char kFrom102[] = { 5, 6, 7, 35, 27, 26, 28, 29, 2, 1, 30, 31, 32, 33 };
+    if (!m_bRemote || !m_bMidiRemote)
+        return;
+    if (lController >= 12 && lController < 12 + long(std::size(kFrom12)))
+        m_pSynth->MidiChangedCtrl(kFrom12[lController - 12], fValue);
+    else if (lController >= 102 && lController < 102 + long(std::size(kFrom102)))
+        m_pSynth->MidiChangedCtrl(kFrom102[lController - 102], fValue);
+}
+
+// Sound
+
+// One LFO for all voices
+void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
+{
+    const S& s = m_Settings;
+    const bool bSynced = s.m_fLfoRate < 0.0f, bStands = s.m_fLfoRate == 0.0f;
+    const float fStep = bSynced ? m_fSyncStep : 2.0f * s.m_fLfoRate / m_pProcData.m_fFs;
+    const float fWeight = s.m_iLfoWave == 5 && bSynced ? -std::expm1(-1.15f * fStep) : m_fLfoWeight; // in one period
+    for (long i = 0; i < lFrames; ++i) {
+        if (bSynced && i == m_lSyncFrame)
+            m_fLfoPhase = -1.0f;
+        else if ((m_fLfoPhase += fStep) > 1.0f) {
+            m_fLfoPhase -= 2.0f;
+            m_uLfoSeed = m_uLfoSeed * 1664525u + 1013904223u;
+            m_fLfoHeld = float(int32_t(m_uLfoSeed)) * 4.656613e-10f;
+        }
+        const float p = bStands ? 1.0f : m_fLfoPhase;
+        float fTo = 0.0f;
+        switch (s.m_iLfoWave) {
+        case 0: fTo = 2.0f * std::abs(p) - 1.0f; break;
+        case 1: fTo = -p; break;
+        case 2: fTo = p; break;
+        case 3: fTo = p < 0.0f; break;
+        case 4:
+        case 5: fTo = m_fLfoHeld; break;
+        }
+        if (s.m_iLfoWave == 6)
+            m_fLfoOut = pInput ? pInput[i] : 0.0f;
+        else
+            m_fLfoOut += fWeight * (fTo - m_fLfoOut);
+        m_fWheel += m_fSmooth * (m_fWheelTo - m_fWheel);
+        m_Lfo[size_t(i)] = m_fLfoOut * At(s.m_LfoDepth, m_fWheel);
+        m_fBend += m_fSmooth * (m_fBendTo - m_fBend);
+        m_Bend[size_t(i)] = 1.0f + m_fBend;
+    }
+    m_lSyncFrame = m_lSyncFrame >= lFrames ? m_lSyncFrame - lFrames : -1; // from the start of the block on
+}
+
+// Between the neighbours in the tables
+inline void CVela1Backplane::LookUp(TFloat8 position, TFloat8& g, TFloat8& a, TFloat8& r) const
+{
+    const TInt8 index = __builtin_convertvector(position, TInt8);
+    const TFloat8 fraction = position - __builtin_convertvector(index, TFloat8);
+    TFloat8 aRows[8]; // of a voice: its entry and the next one
+    for (int i = 0; i < 8; ++i)
+        aRows[i] = Load8(m_Tables.data() + 4 * index[i]);
+    Transpose4(aRows);
+    Transpose4(aRows + 4);
+    const auto between = [&](int i) {
+        const TFloat8 from = __builtin_shufflevector(aRows[i], aRows[i + 4], 0, 1, 2, 3, 8, 9, 10, 11);
+        const TFloat8 to = __builtin_shufflevector(aRows[i], aRows[i + 4], 4, 5, 6, 7, 12, 13, 14, 15);
+        return from + fraction * (to - from);
+    };
+    g = between(0);
+    a = between(1);
+    r = between(2);
+}
+
+template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* pInput, long lFrames)
+{
+    TGroup v = group;
+    const bool bADSR = m_Settings.m_iAmpMode == S::kADSR;
+    const float fInverseBoost = 1.0f / m_fBoost;
+    for (long i = 0; i < lFrames; ++i) {
+        // Envelopes
+        v.m_Level += m_fLevelGlide * (v.m_LevelTo - v.m_Level);
+        v.m_Amp += v.m_AmpWeight * (v.m_AmpTo - v.m_Amp);
+        v.m_Amp = v.m_Amp < v.m_Level ? v.m_Amp : v.m_Level;
+        v.m_Filter += v.m_FilterWeight * (v.m_FilterTo - v.m_Filter);
+        const TInt8 top = v.m_Filter > 1.0f;
+        if (Any(top)) {
+            v.m_Filter = top ? 1.0f : v.m_Filter;
+            v.m_FilterTo = top ? Splat8(m_fSustain) : v.m_FilterTo;
+            v.m_FilterWeight = top ? Splat8(m_fDecay) : v.m_FilterWeight;
+        }
+        v.m_Mod += m_fModWeight * (v.m_ModTo - v.m_Mod);
+        const TFloat8 env = v.m_Mod;
+        const TFloat8 lfo = m_Lfo[size_t(i)] * (m_fSteadyLfo + (1.0f - m_fSteadyLfo) * env * env);
+
+        // Oscillator
+        v.m_Step += m_fGlide * (v.m_StepTo - v.m_Step);
+        const TFloat8 step =
+            Clamp8(v.m_Step * (m_Bend[size_t(i)] + lfo * m_LfoTo.m_fPitch + env * m_EnvTo.m_fPitch), 1e-6f, 2.0f);
+        v.m_Phase += step;
+        const TInt8 wraps = v.m_Phase >= 1.0f;
+        TFloat8 fraction = {}; // of a frame since the edge
+        if (Any(wraps)) {
+            const TFloat8 inverse = 1.0f / step;
+            v.m_Phase = wraps ? v.m_Phase - 2.0f : v.m_Phase;
+            fraction = (v.m_Phase + 1.0f) * inverse;
+            v.m_SubStep = wraps ? (v.m_SubStep - 1) & 3 : v.m_SubStep;
+            const TFloat8 low = (v.m_SubStep & 1) == 0 ? Splat8(m_aSubSteps[0]) : Splat8(m_aSubSteps[1]),
+                          high = (v.m_SubStep & 1) == 0 ? Splat8(m_aSubSteps[2]) : Splat8(m_aSubSteps[3]);
+            v.m_Sub = wraps ? (v.m_SubStep < 2 ? low : high) : v.m_Sub;
+            const TFloat8 width = m_fPulseWidth + lfo * m_LfoTo.m_fPulseWidth + env * m_EnvTo.m_fPulseWidth;
+            v.m_Threshold = wraps ? width * Clamp8(1.0f - 2.5f * step, 0.0f, 1.0f) : v.m_Threshold;
+            v.m_InverseStep = wraps ? inverse : v.m_InverseStep;
+        }
+        const TFloat8 triangle = 2.0f * (v.m_Phase < 0.0f ? -v.m_Phase : v.m_Phase) - 1.0f;
+        const TFloat8 pulse = v.m_Phase < v.m_Threshold ? Splat8(-m_fPulse) : Splat8(m_fPulse);
+        const TFloat8 mix = m_fMain + lfo * m_LfoTo.m_fMix + env * m_EnvTo.m_fMix;
+        const TFloat8 sum = mix * (pulse + m_fSawtooth * v.m_Phase + m_fTriangle * triangle) + (1.0f - mix) * v.m_Sub;
+        TFloat8 now = m_fTrim * Bend8(Clamp8(sum, -1.0f, 1.0f)), before = v.m_Sample;
+
+        // An edge falls between two frames, and both round it off
+        const TInt8 edge = wraps | (pulse != v.m_Pulse);
+        if (Any(edge)) {
+            const TInt8 rises = pulse > v.m_Pulse;
+            const TFloat8 u = Clamp8(rises ? (v.m_Phase - v.m_Threshold) * v.m_InverseStep : fraction, 0.0f, 1.0f),
+                          w = u - 1.0f;
+            const TFloat8 middle = 0.5f * (before + now), half = 0.5f * (before - now);
+            before = edge ? middle + half * w * (0.5f * w * w - 1.5f) : before;
+            now = edge ? middle - half * u * (1.5f - 0.5f * u * u) : now;
+            v.m_Pulse = pulse;
+        }
+        if constexpr (kNoisy) {
+            v.m_Seed = v.m_Seed * 1664525u + 1013904223u;
+            const TFloat8 noise = __builtin_convertvector(TInt8(v.m_Seed), TFloat8) * 4.656613e-10f;
+            const TFloat8 extra = (1.0f - mix) * (m_fNoise * noise + m_fExternal * pInput[i]);
+            before += m_fTrim * Bend8(Clamp8(extra, -1.0f, 1.0f));
+        }
+        v.m_Sample = now;
+        const TFloat8 in = before - v.m_HighPass;
+        v.m_HighPass += m_fHighPass * in;
+
+        // Filter
+        v.m_Cutoff += m_fSmooth * (v.m_CutoffTo - v.m_Cutoff);
+        v.m_KeyFollow += m_fGlide * (v.m_KeyFollowTo - v.m_KeyFollow);
+        const TFloat8 position = v.m_Filter * v.m_EnvDepth + v.m_KeyFollow + v.m_Cutoff + lfo * m_LfoTo.m_fCutoff +
+                                 env * (m_EnvTo.m_fCutoff + m_EnvTo.m_fFM * triangle);
+        TFloat8 g, a, r;
+        LookUp(Clamp8(position, 0.0f, float(kCutoffs - 1)), g, a, r);
+        TFloat8 k = m_fResonance + lfo * m_LfoTo.m_fResonance + env * m_EnvTo.m_fResonance;
+        k = k > 0.0f ? k : TFloat8{};
+        k = k > 3.0f ? 3.0f + r * (k - 3.0f) : k;
+        TFloat8 x = m_fBoost * in + kNearlyNothing;
+        x += Bend8(Clamp8(-k * (v.m_Feedback - m_fFat * x), -1.0f, 1.0f));
+        TFloat8 heard = {};
+        for (int j = 0; j < 4; ++j) {
+            const TFloat8 w = a * x - g * v.m_aStage[j];
+            x = w + 0.3f * v.m_aStage[j];
+            v.m_aStage[j] = w;
+            if (j == m_iTap)
+                heard = x;
+        }
+        v.m_Feedback = x;
+
+        // Amplifier
+        const TFloat8 amp = v.m_Amp > 0.0f ? (bADSR ? v.m_Level * v.m_Filter : v.m_Amp) : TFloat8{};
+        const TFloat8 gain = amp * v.m_On * v.m_Fade * (m_fSteadyAmp + lfo * m_LfoTo.m_fAmp + env * m_EnvTo.m_fAmp);
+        v.m_Fade = Clamp8(v.m_Fade - v.m_FadeStep, 0.0f, 1.0f);
+        m_vSum[size_t(i)] += fInverseBoost * gain * heard;
+    }
+    group = v;
+}
+
+void CVela1Backplane::Process(float** ppIn, float** ppOut)
+{
+    const long lFrames = m_pProcData.m_lFrames;
+    float const* const pInput = m_pSynth->GetNumInputs() > 0 && ppIn[0] ? ppIn[0] : CGen::m_pNullBuf;
+    MakeLfo(pInput, lFrames);
+    std::fill_n(m_vSum.begin(), lFrames, TFloat8{});
+    long lUsed = 0;
+    for (long lGroup = 0; lGroup < kGroups; ++lGroup) {
+        TGroup& group = m_aGroups[size_t(lGroup)];
+        if (!Any(group.m_On != 0.0f))
+            continue;
+        if (m_fNoise != 0.0f || m_fExternal != 0.0f)
+            Render<true>(group, pInput, lFrames);
+        else
+            Render<false>(group, pInput, lFrames);
+        for (long v = lGroup * kLanes; v < (lGroup + 1) * kLanes; ++v) {
+            const long l = Lane(v);
+            if (group.m_On[l] != 0.0f &&
+                (group.m_Fade[l] <= 0.0f || (!m_aVoices[size_t(v)].m_bGate && group.m_Amp[l] <= 0.0f)))
+                TurnOff(v);
+            lUsed += group.m_On[l] != 0.0f;
+        }
+    }
+    m_lNumVoicesInUse = lUsed;
+    for (long i = 0; i < lFrames; ++i) {
+        const TFloat8 sum = m_vSum[size_t(i)];
+        ppOut[0][i] =
+            Sum4(__builtin_shufflevector(sum, sum, 0, 1, 2, 3) + __builtin_shufflevector(sum, sum, 4, 5, 6, 7));
+    }
+}

@@ -1,0 +1,106 @@
+#include "../Player.h"
+#include <doctest/doctest.h>
+
+CPlugInShell* NewInstanceCVela1Shell();
+CPlugInShell* NewInstanceCVelaEShell();
+CPlugInShell* NewInstanceCVelaMShell();
+CPlugInShell* NewInstanceCVelaPShell();
+
+enum EVela1Param : long {
+    kGlide = 2, kOscMix,
+    kResonance = 8,
+    kRelease,
+    kAttack,
+    kCutoff,
+    kBlank = 14, kSubOscWave = 18,
+    kAmpMode = 22,
+    kVoices = 33,
+    kRate = 35
+};
+
+TEST_CASE("Compact analog synthesizers: in tune to a cent at every rate, and silent after the release")
+{
+    struct TModel
+    {
+        CPlugInShell* (*m_pNew)();
+        double m_dOctave;
+        long m_lChorus; // the parameter
+    };
+    for (const TModel& model : { TModel{ NewInstanceCVela1Shell, 1.0, 34 },
+                                 { NewInstanceCVelaEShell, 1.0, 10 },
+                                 { NewInstanceCVelaMShell, 0.5, 0 },
+                                 { NewInstanceCVelaPShell, 1.0, 20 } })
+        for (float fFs : { 44100.0f, 96000.0f })
+            for (int iKey : { 33, 69, 93 }) {
+                CTestPlugIn plugIn(model.m_pNew(), 1, fFs);
+                plugIn->CtrlSetValue(model.m_lChorus, 0.0f);
+                CAPTURE(std::string(plugIn->GetNameText()));
+                CAPTURE(fFs);
+                CAPTURE(iKey);
+                const TSound out = PlayNotes(plugIn, { { 0.0, 1.0, iKey } }, 1.5);
+                const double dHz = model.m_dOctave * 440.0 * std::exp2((iKey - 69) / 12.0);
+                CHECK(std::abs(CentsOff(out[0], 0.5, dHz, double(fFs))) < 1.0);
+                CHECK(Peak(out[0], 0, size_t(fFs)) > 0.05f);
+                CHECK(Peak(out[0], out[0].size() - 4000) < 1e-4f);
+            }
+}
+
+TEST_CASE("Vela1: the filter lets the bass through, and sings at its cutoff")
+{
+    const auto level = [](const std::vector<float>& v, double dHz) {
+        return std::abs(Partial(v.data() + 24000, 24000, dHz / 48000.0));
+    };
+    CTestPlugIn closed(NewInstanceCVela1Shell());
+    closed->CtrlSetValue(kCutoff, 40.0f); // about 317 Hz, and 260 for the key below the middle one
+    const TSound out = PlayNotes(closed, { { 0.0, 1.0, 45 } }, 1.0);
+    CHECK(level(out[0], 110.0) > 30.0 * level(out[0], 1100.0));
+
+    CTestPlugIn singing(NewInstanceCVela1Shell());
+    singing->CtrlSetValue(kCutoff, 66.6f);
+    singing->CtrlSetValue(kResonance, 80.0f);
+    singing->CtrlSetValue(kOscMix, 100.0f);
+    singing->CtrlSetValue(kSubOscWave, 5.0f); // nothing else
+    const TSound song = PlayNotes(singing, { { 0.0, 1.0, 64 } }, 1.0);
+    double dBest = 0.0, dAt = 0.0;
+    for (double dHz = 500.0; dHz < 5000.0; dHz *= 1.005)
+        if (level(song[0], dHz) > dBest) {
+            dBest = level(song[0], dHz);
+            dAt = dHz;
+        }
+    CHECK(dBest > 0.01);
+    CHECK(dAt == doctest::Approx(2000.0).epsilon(0.15));
+}
+
+TEST_CASE("Vela1: a voice that another note takes leaves without a click")
+{
+    CTestPlugIn plugIn(NewInstanceCVela1Shell());
+    plugIn->CtrlSetValue(kVoices, 0.0f); // a single one
+    plugIn->CtrlSetValue(kCutoff, 30.0f);
+    plugIn->CtrlSetValue(kAttack, 20.0f);
+    const TSound out = PlayNotes(plugIn, { { 0.1, 0.4, 45 }, { 0.25, 0.2, 46 } }, 0.5);
+    CHECK(LargestBend(out[0]) < 0.05f * Peak(out[0])); // a fade of 3 ms
+}
+
+TEST_CASE("Vela1: the first note doesn't glide, the second one does")
+{
+    CTestPlugIn plugIn(NewInstanceCVela1Shell());
+    plugIn->CtrlSetValue(kGlide, 300.0f);
+    plugIn->CtrlSetValue(kVoices, 16.0f); // legato
+    const TSound out = PlayNotes(plugIn, { { 0.0, 0.6, 57 }, { 0.5, 1.5, 66 } }, 2.0);
+    CHECK(std::abs(CentsOff(out[0], 0.05, 220.0, 48000.0)) < 5.0);
+    const auto level = [&](double dHz, long lAt) {
+        return std::abs(Partial(out[0].data() + lAt, 4800, dHz / 48000.0));
+    };
+    CHECK(level(369.99, 24000) < 0.5 * level(369.99, 86000)); // still on its way
+    CHECK(std::abs(CentsOff(out[0], 1.6, 369.99, 48000.0)) < 5.0);
+}
+
+TEST_CASE("Vela1: the LFO's rate of older settings becomes the new one")
+{
+    CTestPlugIn plugIn(NewInstanceCVela1Shell());
+    for (const auto& [lPosition, fRate] : { std::pair(33L, -35.0f), { 34L, 0.0f }, { 127L, 24.5f }, { 0L, -1.0f } }) {
+        plugIn->GetController(kBlank)->SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1,
+                                                        kSourceLibrary, false);
+        CHECK(plugIn->CtrlValue(kRate) == doctest::Approx(fRate).epsilon(0.02));
+    }
+}
