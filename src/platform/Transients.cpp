@@ -1,0 +1,10 @@
+#include "platform/Transients.h"
+#include <algorithm>
+
+void CTransients::SortByPos()
+{
+    std::stable_sort(begin(), end(),
+                     [](const CTransient& a, const CTransient& b) { return a.m_llPosition < b.m_llPosition; });
+}
+
+void SwapTransientCallback(void*, long, unsigned char) {}
