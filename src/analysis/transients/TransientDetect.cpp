@@ -208,17 +208,18 @@ CTransients* CTransientDetect::GetTransients(long lDetector, bool bTake)
 
 void CTransientDetect::Process()
 {
-    if (!GetUsed())
-        return;
-    for (TDetector& detector : m_vDetectors)
-        detector.m_bMasked = false;
-    const float* pIn = In(m_pInput);
-    for (long lDone = 0, lFrames; lDone < m_pProcData.m_lFrames; lDone += lFrames) {
-        lFrames = std::min(m_pProcData.m_lFrames - lDone, kStep - m_lStepDone);
-        float aIn[kStep];
-        CopyFinite(pIn + lDone, aIn, lFrames);
-        Watch(aIn, lFrames, m_pProcData.m_lPosition + lDone);
-    }
+    if (GetUsed())
+        for (long lDone = 0; lDone < m_pProcData.m_lFrames;)
+            lDone += ProcessStep(lDone);
+}
+
+long CTransientDetect::ProcessStep(long lFrom)
+{
+    const long lFrames = std::min(m_pProcData.m_lFrames - lFrom, kStep - m_lStepDone);
+    float aIn[kStep];
+    CopyFinite(In(m_pInput) + lFrom, aIn, lFrames);
+    Watch(aIn, lFrames, m_pProcData.m_lPosition + lFrom);
+    return lFrames;
 }
 
 // At most to the end of a step

@@ -20,6 +20,9 @@ public:
     void SetInput(long lChannel, float* pBuffer) override;
     void Reset() override;
     void Process() override;
+    // From a frame of the block on, to the end of a short step that doesn't depend on the blocks; answers how many. Who
+    // looks at the transients after each step misses none.
+    long ProcessStep(long lFrom);
     void Finalize(); // after the last block: tells transients that still sound
 
     // The latest one of a detector, or all; take leaves none behind

@@ -56,8 +56,8 @@ private:
     TSections m_aSections[kSections];
     TFloat8 m_vRelease = Splat8(1.0f), m_vFast = {}, m_vSlow = {}, m_vHighest = {}, m_vLowest = {}, m_vNewest = {};
     TInt8 m_vStand = TInt8{} + (1 << 30); // lanes without a detector never tell
-    TInt8 m_vDue = {};   // when the highest rise will have stood long enough
-    int32_t m_iTime = 0; // of the last frame that was followed
+    TInt8 m_vDue = {};                    // when the highest rise will have stood long enough
+    int32_t m_iTime = 0;                  // of the last frame that was followed
     TFloat8 m_aBands[kStep], m_aRises[kStep];
     long m_lFed = 0, m_lFollowed = 0; // frames of the step
     bool m_bFilters = false;
