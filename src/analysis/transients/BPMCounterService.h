@@ -1,0 +1,37 @@
+#pragma once
+#include "analysis/transients/BPMDetector.h"
+#include <memory>
+
+class CFileRef;
+
+// The tempo of a whole piece, as a detector would have shown it while the piece plays. The work is done on
+// construction; without sound all answers are 0.
+class VXDSPBPMCounterService
+{
+public:
+    VXDSPBPMCounterService(CFileRef& file, long lBlockSize);
+    VXDSPBPMCounterService(long lFrames, float fFs, float* pLeft, float* pRight, long lBlockSize); // right may be null
+    virtual ~VXDSPBPMCounterService() = default;
+
+    bool Process(); // once more
+    float GetDisplayBPM() const { return m_pDetector ? m_pDetector->GetBPM() : 0.0f; }
+    float GetMostConfidentBPM(float& fConfidence) const;
+    float Rhythmness() const { return m_pDetector ? m_pDetector->GetRhythmness() : 0.0f; }
+    float TimeUntilFinalDisplayBPM() const; // seconds
+    float TotalJitter() const;              // how far the shown tempo moved in all, and on average
+    float NormalizedJitter() const;
+
+private:
+    struct TShown
+    {
+        long m_lPosition;
+        float m_fBPM;
+    };
+    void Build(float fFs);
+
+    long m_lBlockSize, m_lFrames = 0;
+    std::unique_ptr<float[]> m_pAudio;
+    std::unique_ptr<CProcData> m_pProcData;
+    std::unique_ptr<CBPMDetector> m_pDetector;
+    std::vector<TShown> m_vTimeline; // one for each change
+};

@@ -1,0 +1,24 @@
+#pragma once
+#include "dsp/spectral/BufferUpDownSampler.h"
+
+// Brings buffers to half their sample rate and back, for hosts. One stream in each direction; up to 32 channels.
+class VXDSPHalfDoubleRateService
+{
+public:
+    explicit VXDSPHalfDoubleRateService(int) {}
+    virtual ~VXDSPHalfDoubleRateService() = default;
+
+    // The frames are the input's, for the first an even number. A channel without input or output is left out.
+    void DownsampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut)
+    {
+        m_Sampler.DownSampleBuffers(iChannels, iFrames, ppIn, ppOut);
+    }
+    void UpsampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut)
+    {
+        m_Sampler.UpSampleBuffers(iChannels, iFrames, ppIn, ppOut);
+    }
+    void Reset() { m_Sampler.Reset(); }
+
+private:
+    CBufferUpDownSampler m_Sampler{ 2, 11, 60.0f };
+};

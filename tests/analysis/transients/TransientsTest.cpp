@@ -1,0 +1,139 @@
+#include "Material.h"
+#include "analysis/transients/BPMCounterService.h"
+#include "analysis/transients/TransientService.h"
+#include <doctest/doctest.h>
+#include <string>
+
+static constexpr float kFs = 48000.0f;
+
+struct TPattern
+{
+    char const* m_pName;
+    TRhythm (*m_pfnMake)(double dBpm, float fFs, const TRhythmSettings& s);
+    TRhythmSettings m_Settings;
+};
+static const TPattern kPatterns[] = {
+    { "clicks",                    Clicks, { .m_dSeconds = 12.0, .m_fNoise = 0.001f } },
+    { "drums",                     Drums,  { .m_dSeconds = 12.0, .m_fNoise = 0.001f } },
+    { "swing",                     Drums,  { .m_dSeconds = 15.0, .m_dSwing = 0.62, .m_fNoise = 0.001f } },
+    { "loose drums above noise",   Drums,  { .m_dSeconds = 20.0, .m_dSwing = 0.62, .m_fNoise = 0.01f, .m_dLoose = 0.005 } },
+};
+
+// How many of the places were found within a few milliseconds
+static long CountFound(const std::vector<double>& vPlaces, const CTransients& list, double dWithin)
+{
+    return std::count_if(vPlaces.begin(), vPlaces.end(), [&](double dPlace) {
+        return std::any_of(list.begin(), list.end(), [&](const CTransient& t) {
+            return std::abs(double(t.m_llPosition) / double(kFs) - dPlace) < dWithin;
+        });
+    });
+}
+
+TEST_CASE("Transients: every hit is found within a millisecond, and nothing else")
+{
+    for (const TPattern& pattern : kPatterns)
+        for (const double dBpm : { 60.0, 110.0, 200.0 }) {
+            CAPTURE(pattern.m_pName);
+            CAPTURE(dBpm);
+            const TRhythm rhythm = pattern.m_pfnMake(dBpm, kFs, pattern.m_Settings);
+            VXDSPTransientService service(kFs, 16, 2.0f, 5000.0f, true, false);
+            service.ProcessAll(rhythm.m_vSound.data(), (long long)(rhythm.m_vSound.size()));
+            const CTransients list = service.GetList();
+            CHECK(list.size() == rhythm.m_vOnsets.size());
+            CHECK(CountFound(rhythm.m_vOnsets, list, 0.001) == long(rhythm.m_vOnsets.size()));
+            CHECK(list.m_iMaterial == CTransients::kPercussive);
+        }
+}
+
+// What a live detector shows, in blocks of one length
+static std::vector<float> Shown(const std::vector<float>& vSound, long lBlock)
+{
+    CProcData data(lBlock, kFs, 16L);
+    CBPMDetector detector(data, 8, false, 2.0f, true);
+    std::vector<float> v = vSound, vShown;
+    for (long l = 0; l + lBlock <= long(v.size()); l += lBlock) {
+        data.BeginBlock(lBlock, l);
+        detector.SetInput(0, v.data() + l);
+        detector.ProcessTransient(nullptr, true);
+        if (vShown.empty() || vShown.back() != detector.GetBPM())
+            vShown.push_back(detector.GetBPM());
+    }
+    return vShown;
+}
+
+TEST_CASE("Tempo: from 60 to 200 beats a minute, told in its octave from 70 on")
+{
+    for (const TPattern& pattern : kPatterns)
+        for (double dBpm = 60.0; dBpm <= 200.0; dBpm += 14.0) {
+            CAPTURE(pattern.m_pName);
+            CAPTURE(dBpm);
+            TRhythm rhythm = pattern.m_pfnMake(dBpm, kFs, pattern.m_Settings);
+            VXDSPBPMCounterService counter(long(rhythm.m_vSound.size()), kFs, rhythm.m_vSound.data(), nullptr, 1024);
+            const double dShown = double(counter.GetDisplayBPM());
+            const double dOctave = dShown > 0.0 ? std::round(std::log2(dShown / dBpm)) : 9.0;
+            CHECK(std::abs(dOctave) <= 1.0);
+            CHECK(dShown == doctest::Approx(dBpm * std::exp2(dOctave)).epsilon(0.005));
+        }
+}
+
+TEST_CASE("Tempo: the host's blocks change nothing")
+{
+    const std::vector<float> vSound = Drums(126.0, kFs, kPatterns[3].m_Settings).m_vSound;
+    const std::vector<float> vShown = Shown(vSound, 64);
+    CHECK(vShown.size() > 2);
+    for (const long lBlock : { 500L, 8192L })
+        CHECK(Shown(vSound, lBlock).back() == doctest::Approx(vShown.back()).epsilon(0.001));
+}
+
+TEST_CASE("Tempo: what has no beat has none")
+{
+    std::vector<float> vSilence(size_t(3.0f * kFs));
+    VXDSPBPMCounterService silence(long(vSilence.size()), kFs, vSilence.data(), nullptr, 512);
+    VXDSPBPMCounterService nothing(0, kFs, nullptr, nullptr, 512);
+    for (VXDSPBPMCounterService* p : { &silence, &nothing }) {
+        float fConfidence = 0.0f;
+        CHECK(p->GetMostConfidentBPM(fConfidence) == 0.0f);
+        CHECK(p->GetDisplayBPM() == 0.0f);
+        CHECK(p->TotalJitter() == 0.0f);
+    }
+}
+
+TEST_CASE("Taps: three in a row make a tempo, uneven ones don't")
+{
+    const struct { char const* m_pName; std::vector<double> m_vTaps; float m_fBPM; } aCases[] = {
+        { "even",            { 0.5, 1.0, 1.5, 2.0 }, 120.0f },
+        { "only two",        { 0.5, 1.0 },           0.0f },
+        { "one too late",    { 0.5, 1.0, 1.8 },      0.0f },
+        { "after a break",   { 0.5, 5.0, 5.5 },      0.0f },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_pName);
+        std::vector<float> vSound(size_t(7.0f * kFs));
+        for (const double dTap : c.m_vTaps)
+            AddHit(vSound, dTap, kFs, 0.7f, 1000.0f, 0.2f, 0.01, 3);
+        VXDSPTransientService service(kFs, 16, 2.0f, 5000.0f, true, false);
+        service.TapTempoAnalysis(0, vSound.data(), (long long)(vSound.size()));
+        const CTransients taps = service.TapTempoList();
+        CHECK((taps.empty() ? 0.0f : +taps.back().m_fStrength) == doctest::Approx(c.m_fBPM).epsilon(0.002));
+    }
+}
+
+TEST_CASE("Transient service: one long call, many short ones and a second run give the same")
+{
+    const TRhythm rhythm = Drums(100.0, kFs, { .m_dSeconds = 65.0, .m_fNoise = 0.003f });
+    const long long llFrames = (long long)(rhythm.m_vSound.size());
+    VXDSPTransientService service(kFs, 16, 2.0f, 5000.0f, true, false);
+    service.ProcessAll(rhythm.m_vSound.data(), llFrames);
+    const CTransients pieces = service.GetList();
+    const float fBPM = service.GetBPM();
+    for (int i = 0; i < 2; ++i) {
+        service.Reset();
+        service.Process(rhythm.m_vSound.data(), llFrames, nullptr); // more than a minute: in threads
+        service.FinalProcess();
+        REQUIRE(service.GetList().size() == pieces.size());
+        for (size_t t = 0; t < pieces.size(); ++t)
+            CHECK(service.GetList()[t].m_llPosition == pieces[t].m_llPosition);
+        CHECK(service.GetBPM() == fBPM);
+    }
+    CHECK(fBPM == doctest::Approx(100.0f).epsilon(0.001));
+}
