@@ -126,6 +126,41 @@ void CDEPEnableDisableUnlessValueX::ControllerReplaced(CCTRLController* pOld, CC
     CDEPDependency::ControllerReplaced(pOld, pNew);
 }
 
+CDEPControlEnableState::CDEPControlEnableState(CPlugInShell* pShell, std::vector<TCondition> vConditions,
+                                               std::vector<long> const& vTargets, bool bAny)
+    : CDEPDependency(Need(pShell)), m_vConditions(std::move(vConditions)), m_iTargets(int(m_vConditions.size())),
+      m_iEnd(m_iTargets), m_bAny(bAny)
+{
+    for (TCondition const& condition : m_vConditions)
+        Watch(pShell->GetController(int(condition.m_lIndex)), C::kUpdateRules, C::kFlagLeads);
+    for (long lTarget : vTargets)
+        if (C* pTarget = pShell->GetController(int(lTarget)))
+            m_iEnd = Watch(pTarget, 0, C::kFlagLed) + 1;
+}
+
+void CDEPControlEnableState::UpdateRequest(long lIndex, long, long, EventSource)
+{
+    bool bConcerned = false, bAll = true, bOne = false;
+    for (int i = 0; i < m_iTargets; ++i) {
+        if (Watched(i) && Watched(i)->CheckFlag(C::kFlagHidden))
+            return;
+        TCondition const& condition = m_vConditions[size_t(i)];
+        const bool bHolds = (WatchedPosition(i) == condition.m_lPosition) != condition.m_bInverted;
+        bConcerned = bConcerned || IsWatched(i, lIndex);
+        bAll = bAll && bHolds;
+        bOne = bOne || bHolds;
+    }
+    if (!bConcerned)
+        return;
+    const bool bDisable = m_bAny ? bOne : bAll;
+    bool bNews = false;
+    for (int i = m_iTargets; i < m_iEnd; ++i)
+        if (C* pTarget = Watched(i))
+            bNews = (bDisable ? pTarget->SetFlag(C::kFlagDisabled) : pTarget->ClrFlag(C::kFlagDisabled)) || bNews;
+    if (bNews)
+        m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+}
+
 CDEPHandlePolySync::CDEPHandlePolySync(CPlugInShell* pShell, long lSwitch) : CDEPDependency(Need(pShell))
 {
     Watch(Need(lSwitch), C::kUpdateRules, C::kFlagLeads | C::kFlagTakenOver);

@@ -1,6 +1,7 @@
 #pragma once
 #include "params/DEPDependency.h"
 #include "platform/Shared.h"
+#include <vector>
 
 // The small rules that many plug-ins share. Controllers are named by their index in the plug-in; constructors throw
 // std::invalid_argument when one is missing.
@@ -72,6 +73,26 @@ public:
     CDEPDisableUnlessValueX(CPlugInShell* pShell, long lSwitch, long lTarget, float fX)
         : CDEPEnableDisableUnlessValueX(pShell, lSwitch, lTarget, fX, true)
     {}
+};
+
+// Disables parameters while others stand at certain positions: all of them, or any. Parameters that don't exist are
+// left out, and while one that decides is hidden everything stays as it is.
+class CDEPControlEnableState : public CDEPDependency
+{
+public:
+    struct TCondition
+    {
+        long m_lIndex, m_lPosition;
+        bool m_bInverted = false; // holds at every other position
+    };
+    CDEPControlEnableState(CPlugInShell* pShell, std::vector<TCondition> vConditions, std::vector<long> const& vTargets,
+                           bool bAny = false);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
+private:
+    std::vector<TCondition> m_vConditions;
+    int m_iTargets, m_iEnd; // the numbers of what it disables; before them stand those that decide
+    bool m_bAny;
 };
 
 // Switches tempo-synced parameters between free values (position 0) and note values

@@ -120,6 +120,31 @@ TEST_CASE("Links, mirrors and switches")
     CHECK(Text(m.Ctrl(R::kTime), m.Pos(R::kTime)) == "1/4");
 }
 
+TEST_CASE("Parameters are disabled while all, or any, of the others stand where they should")
+{
+    for (const bool bAny : { false, true }) {
+        CAPTURE(bAny);
+        TRules t;
+        t.Add<CDEPControlEnableState>(
+            std::vector<CDEPControlEnableState::TCondition>{ { R::kMenu, 2 }, { R::kButton, 0, true } },
+            std::vector<long>{ R::kA, 99, R::kB }, bAny);
+        const struct
+        {
+            long m_lMenu, m_lButton;
+            int m_iHold;
+        } aCases[] = { { 2, 0, 1 }, { 2, 1, 2 }, { 1, 1, 1 }, { 1, 0, 0 } };
+        for (const auto& c : aCases) {
+            t.Set(R::kMenu, c.m_lMenu);
+            t.Set(R::kButton, c.m_lButton);
+            for (int i : { R::kA, R::kB })
+                CHECK(t.Ctrl(i).CheckFlag(C::kFlagDisabled) == (c.m_iHold >= (bAny ? 1 : 2)));
+        }
+        t.Ctrl(R::kButton).SetFlag(C::kFlagHidden);
+        t.Set(R::kMenu, 2);
+        CHECK_FALSE(t.Ctrl(R::kA).CheckFlag(C::kFlagDisabled)); // what is hidden decides nothing
+    }
+}
+
 TEST_CASE("Rules go on with a parameter that takes another one's place, and forget one that is removed")
 {
     TRules t;
