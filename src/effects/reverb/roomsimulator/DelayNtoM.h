@@ -1,0 +1,37 @@
+#pragma once
+#include "dsp/glide/Glide.h"
+#include "effects/reverb/network/ReverbLine.h"
+#include <vector>
+
+// Every output hears one of the inputs, later and at its own level. Whatever changes, the old place fades into the new
+// one.
+class DelayNtoM
+{
+public:
+    static constexpr long kMaxFrames = CReverbLine<float>::kMaxFrames; // of one call
+
+    DelayNtoM(float fFs, long lInputs, long lOutputs, float fLongestMs);
+
+    void SetTap(long lOutput, long lInput, float fMs); // no such input: silence
+    void SetLevel(long lOutput, float fLevel);
+    void Reset();
+    void Process(const float* const* ppIn, float* const* ppOut, long lFrames); // the outputs may be the inputs
+
+private:
+    struct TPlace
+    {
+        long m_lInput = 0, m_lDelay = 0;
+        bool operator==(const TPlace&) const = default;
+    };
+    struct TTap
+    {
+        TPlace m_Wanted, m_To, m_From;
+        CGlide m_Share, m_Level; // how much of the new place is heard
+    };
+    const float* Read(const TPlace& place, float* pScratch, long lFrames) const;
+
+    const float m_fFs;
+    std::vector<CReverbLine<float>> m_vLines;
+    std::vector<TTap> m_vTaps;
+    size_t m_uNow = 0;
+};

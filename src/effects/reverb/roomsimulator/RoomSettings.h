@@ -1,0 +1,41 @@
+#pragma once
+#include "effects/reverb/roomsimulator/RoomSimulatorLoops.h"
+#include <array>
+
+enum ERoomMode : int { kRoomQRS, kRoomSimple, kRoomMedium, kRoomComplex }; // the YardStick has the last three
+
+// What an input is to the room
+struct TRoomInput
+{
+    float m_fLevel = 1.0f, m_fDelay = 0.0f; // ms
+    float m_fCutHz = 20000.0f;
+    int m_iRoomInput = 0; // one of 2, or 4 and 8 of the larger modes; others: none
+};
+
+// What an output hears of it
+struct TRoomOutput
+{
+    float m_fFirstLevel = 0.0f, m_fFirstDelay = 0.0f; // of the first reflection; negative: inverted; ms
+    int m_iFirstSource = 0;                           // an input
+    float m_fLevel = 0.0f, m_fDelay = 0.0f;           // of the reverb; ms
+    float m_fCutHz = 20000.0f;
+    int m_iPattern = 6;
+    int m_iPartner = -1; // the other one of a pair
+    float m_fCorrelation = 0.0f;
+};
+
+// All that the engine is told, in its own units
+struct TRoomSettings
+{
+    static constexpr size_t kMaxChannels = 16;
+
+    ERoomMode m_eMode = kRoomQRS;
+    RoomSimulator::Parameter m_Loops;
+    bool m_bClear = false;
+    bool m_bAdd = false;                          // a frozen room goes on listening
+    float m_fBassGain = 0.0f, m_fBassHz = 100.0f; // dB
+    bool m_bConverters = false;
+    float m_fDrive = 6.0f; // dB
+    std::array<TRoomInput, kMaxChannels> m_aInputs;
+    std::array<TRoomOutput, kMaxChannels> m_aOutputs;
+};

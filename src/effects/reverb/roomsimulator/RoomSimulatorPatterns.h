@@ -1,0 +1,12 @@
+#pragma once
+#include "effects/reverb/roomsimulator/RoomSettings.h"
+#include <cstdint>
+#include <span>
+
+// Every output hears all loops, each upright or inverted. Outputs with different patterns of signs sound wide.
+
+std::span<const uint8_t> DiscorValues(long lInputs, ERoomMode eMode); // those that can be chosen, the silent one last
+float PatternSign(long lLoops, int iPattern, long lLoop);             // -1, 0 or 1
+float EnhancedSign(long lOutput, long lLoop);
+// What brings two outputs closer together or further apart (0.5 to -0.5): by whether both hear a loop with one sign
+float CorrelationGain(float fCorrelation, bool bSameSign);
