@@ -1,9 +1,9 @@
 #include "effects/reverb/roomsimulator/GlidingMatrix.h"
 #include <algorithm>
 
-CGlidingMatrix::CGlidingMatrix(long lInputs, long lOutputs, long lGlideFrames)
-    : m_lInputs(lInputs), m_lOutputs(lOutputs), m_lGlide(lGlideFrames), m_vTargets(size_t(lInputs * lOutputs)),
-      m_vGains(m_vTargets.size()), m_vHeard(size_t(lInputs))
+CGlidingMatrix::CGlidingMatrix(long lInputs, long lOutputs, long lGlideFrames, bool bAdds)
+    : m_lInputs(lInputs), m_lOutputs(lOutputs), m_lGlide(lGlideFrames), m_bAdds(bAdds),
+      m_vTargets(size_t(lInputs * lOutputs)), m_vGains(m_vTargets.size()), m_vHeard(size_t(lInputs))
 {
     m_vMix.reserve(size_t(lInputs));
 }
@@ -40,7 +40,8 @@ void CGlidingMatrix::Mix(float* const* ppIn, float* const* ppOut, long lFirst, l
         for (long i = 0; i < m_lInputs; ++i)
             if (m_vHeard[size_t(i)])
                 m_vMix.push_back({ ppIn[i], &m_vGains[Index(i, o)].m_fFrom });
-        MixFrames(m_vMix, 2, { ppOut + o, size_t(lCount) }, { lFirst, 1, lFrames, lFrames }, 0.0f, bStill);
+        MixFrames(m_vMix, 2, { ppOut + o, size_t(lCount) }, { lFirst, 1, lFrames, lFrames }, m_bAdds ? 1.0f : 0.0f,
+                  bStill);
         o += lCount;
     }
 }

@@ -6,7 +6,7 @@
 class CGlidingMatrix
 {
 public:
-    CGlidingMatrix(long lInputs, long lOutputs, long lGlideFrames);
+    CGlidingMatrix(long lInputs, long lOutputs, long lGlideFrames, bool bAdds = false); // to what the outputs hold
 
     void SetGain(long lInput, long lOutput, float fGain);                // heard from the next block on
     void Reset();                                                        // jumps to the newest gains
@@ -22,6 +22,7 @@ private:
     void Mix(float* const* ppIn, float* const* ppOut, long lFirst, long lFrames, bool bStill);
 
     const long m_lInputs, m_lOutputs, m_lGlide;
+    const bool m_bAdds;
     std::vector<float> m_vTargets;
     std::vector<TGain> m_vGains;
     std::vector<char> m_vHeard; // inputs that some output gets

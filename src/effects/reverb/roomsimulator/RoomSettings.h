@@ -15,9 +15,11 @@ struct TRoomInput
 // What an output hears of it
 struct TRoomOutput
 {
+    float m_fDryLevel = 1.0f;
+    int m_iDrySource = 0;                             // an input
     float m_fFirstLevel = 0.0f, m_fFirstDelay = 0.0f; // of the first reflection; negative: inverted; ms
-    int m_iFirstSource = 0;                           // an input
-    float m_fLevel = 0.0f, m_fDelay = 0.0f;           // of the reverb; ms
+    int m_iFirstSource = 0;
+    float m_fLevel = 0.0f, m_fDelay = 0.0f; // of the reverb; ms
     float m_fCutHz = 20000.0f;
     int m_iPattern = 6;
     int m_iPartner = -1; // the other one of a pair

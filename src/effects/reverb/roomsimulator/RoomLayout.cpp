@@ -1,0 +1,78 @@
+#include "effects/reverb/roomsimulator/RoomLayout.h"
+#include <algorithm>
+#include <array>
+
+static constexpr TAudioBusFormat kFormats[] = { 3, 4, 5, 6, 9, 8, 7, 10, 11, 12, 13, 14 };
+
+// From layout 14 on, each format has six numbers: the first is mono into it, the third stereo, the fourth itself
+static constexpr tIOConfig Layout(long lID)
+{
+    if (lID <= 10)
+        return { lID, 1, { TAudioBusFormat(lID == 10 ? 2 : 1) }, 1, { TAudioBusFormat(lID == 3 ? 1 : 2) } };
+    const TAudioBusFormat eFormat = kFormats[(lID - 14) / 6];
+    const long lKind = (lID - 14) % 6;
+    return { lID, 1, { lKind == 0 ? TAudioBusFormat(1) : lKind == 2 ? TAudioBusFormat(2) : eFormat }, 1, { eFormat } };
+}
+
+static constexpr long kIDs[] = { 3,  7,  14, 20, 26, 32, 38, 44, 50, 10, 16, 22, 28, 34, 40, 46, 52, 17, 23, 29,
+                                 35, 41, 47, 53, 56, 58, 59, 62, 64, 65, 68, 70, 71, 74, 76, 77, 80, 82, 83 };
+static constexpr auto kLayouts = [] {
+    std::array<tIOConfig, std::size(kIDs)> a{};
+    std::transform(std::begin(kIDs), std::end(kIDs), a.begin(), Layout);
+    return a;
+}();
+static constexpr auto kLayoutList = [] {
+    std::array<tIOConfig const*, std::size(kIDs) + 1> a{};
+    for (size_t i = 0; i < kLayouts.size(); ++i)
+        a[i] = &kLayouts[i];
+    return a;
+}();
+tIOConfig const* const* const kRoomLayouts = kLayoutList.data();
+
+long RoomLayoutID(TAudioBusFormat eInput, TAudioBusFormat eOutput)
+{
+    for (tIOConfig const& layout : kLayouts)
+        if (layout.inputs[0] == eInput && layout.outputs[0] == eOutput)
+            return layout.id;
+    return 0;
+}
+
+// Speakers by format, centre first and LFE last; those side by side belong together
+static constexpr struct { int8_t m_aSpeakers[16]; } kOrders[] = {
+    {},
+    { { 0 } },
+    { { 0, 1 } },
+    { { 0, 1, 4, 5 } },
+    { { 7, 0, 1, 6 } },
+    { { 7, 0, 1, 4, 5, 8 } },
+    { { 7, 0, 1, 4, 5, 6, 8 } },
+    { { 7, 0, 1, 2, 3, 4, 5, 8 } },
+    { { 7, 9, 10, 0, 1, 4, 5, 8 } },
+    { { 7, 0, 1, 2, 3, 4, 5, 8 } },
+    { { 7, 0, 1, 13, 14, 4, 5, 8 } },
+    { { 7, 0, 1, 11, 12, 4, 5, 15, 16, 8 } },
+    { { 7, 0, 1, 2, 3, 13, 14, 4, 5, 8 } },
+    { { 7, 0, 1, 11, 12, 2, 3, 4, 5, 15, 16, 8 } },
+    { { 7, 0, 1, 11, 12, 2, 3, 13, 14, 4, 5, 15, 16, 8 } },
+};
+
+static bool IsSingle(int iSpeaker)
+{
+    return iSpeaker == kSpeakerCs || iSpeaker == kSpeakerC || iSpeaker == kSpeakerLFE;
+}
+
+std::vector<TRoomBlock> MakeRoomBlocks(TAudioBusFormat eFormat)
+{
+    std::vector<TRoomBlock> v;
+    const int iChannels = eFormat > 0 && size_t(eFormat) < std::size(kOrders) ? NumChannelsForFormat(eFormat) : 0;
+    const int* const pBus = ChannelIDsForFormat(eFormat);
+    const auto channel = [=](int i) {
+        return int(std::find(pBus, pBus + iChannels, int(kOrders[eFormat].m_aSpeakers[i])) - pBus);
+    };
+    for (int i = 0; i < iChannels;) {
+        const bool bPair = iChannels > 1 && !IsSingle(kOrders[eFormat].m_aSpeakers[i]);
+        v.push_back({ channel(i), bPair ? channel(i + 1) : -1, i + bPair });
+        i += 1 + bPair;
+    }
+    return v;
+}

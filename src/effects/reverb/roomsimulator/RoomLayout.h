@@ -1,0 +1,23 @@
+#pragma once
+#include "framework/PlugInShell.h"
+#include <vector>
+
+// Mono and stereo into every format, and every surround format into itself; ended by null
+extern tIOConfig const* const* const kRoomLayouts;
+long RoomLayoutID(TAudioBusFormat eInput, TAudioBusFormat eOutput); // 0: none of them
+
+// A channel of a bus, or two that belong together and share their parameters
+struct TRoomBlock
+{
+    int m_iFirst, m_iSecond; // -1: only one
+    int m_iLast;             // the place of its last channel among all, as users see them
+
+    bool IsPair() const { return m_iSecond >= 0; }
+    std::vector<int> Channels() const
+    {
+        return IsPair() ? std::vector{ m_iFirst, m_iSecond } : std::vector{ m_iFirst };
+    }
+};
+
+// In the order in which users see them: centre first, LFE last
+std::vector<TRoomBlock> MakeRoomBlocks(TAudioBusFormat eFormat);

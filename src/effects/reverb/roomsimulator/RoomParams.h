@@ -1,0 +1,73 @@
+#pragma once
+#include "effects/reverb/roomsimulator/RoomLayout.h"
+#include "effects/reverb/roomsimulator/RoomSettings.h"
+#include <span>
+
+// Saved settings and automation know these numbers
+enum ERoomParam : int {
+    kDryLevel = 1,
+    kReverbLevel,
+    kReverbDelay,
+    kReverbTime,
+    kLowFactor,
+    kHighFactor,
+    kRoomSize,
+    kDensity,
+    kFreeze,
+    kClear,
+    kAdd,
+    kFirstDelay,
+    kFirstLevel,
+    kFirstSpread,
+    kInternalFs,
+    kLowCrossover,
+    kHighCrossover,
+    kModel,
+    kMode,
+    kEnhance,
+    kBassGain,
+    kBassEdge,
+    kSubsonic,
+    kHighCut,
+    kPage,
+    kConverters,
+    kDrive,
+    kLayoutID,
+    kMacros,
+    kMacroFirstDelay,
+    kMacroDelay,
+    kMacroHighCut,
+    kMacroDryLevel,
+    kMacroFirstLevel,
+    kMacroLevel,
+    kMacroLevelHeights,
+    kShowMatrix = 44,
+    kVariRate,
+    kOutputs = 118,
+    kInputs = 342,
+    kNumRoomParams = 447
+};
+
+// Every block of outputs, and of inputs, has its own
+enum ERoomOutputParam : int {
+    kOutHeading, kOutDryLevel, kOutDrySource = 3, kOutFirstLevel, kOutFirstInverted, kOutFirstDelay, kOutFirstSpread,
+    kOutFirstSource, kOutLevel, kOutDelay, kOutHighCut, kOutCorrelation,
+    kOutPatterns,                                       // two each for the three modes of the YardStick and for the QRS
+    kNumOutputParams = 28
+};
+enum ERoomInputParam : int {
+    kInHeading, kInLevel, kInDelay, kInHighCut,
+    kInRoomInput,                                       // one each for the three modes of the YardStick and for the QRS
+    kNumInputParams = 13
+};
+inline constexpr int kMute = -100; // dB
+
+constexpr int OutputParam(size_t uBlock, int iParam) { return kOutputs + kNumOutputParams * int(uBlock) + iParam; }
+constexpr int InputParam(size_t uBlock, int iParam) { return kInputs + kNumInputParams * int(uBlock) + iParam; }
+// Which of the four menus that modes have of their own belongs to one
+constexpr int MenuOf(ERoomMode eMode) { return eMode == kRoomQRS ? 3 : int(eMode) - 1; }
+
+// What the parameters' values mean to the engine, by their numbers
+ERoomMode RoomMode(float fModel, float fMode);
+TRoomSettings MakeRoomSettings(std::span<const float, kNumRoomParams> values, std::span<const TRoomBlock> inputs,
+                               std::span<const TRoomBlock> outputs);

@@ -1,0 +1,180 @@
+// Settings of the room simulator: all values, then how far each parameter stands from what the surround macros make of
+// it
+#include "effects/reverb/roomsimulator/RoomRules.h"
+#include "effects/reverb/roomsimulator/RoomSimulatorShell.h"
+#include <algorithm>
+#include <cstring>
+
+using C = CCTRLController;
+
+static constexpr long kMacroBytes = 1024, kMacroHead = 5; // byte order and version
+
+// What a setting from another layout gets, for the three modes of the YardStick; the QRS has the first. From quad on.
+struct TRouting
+{
+    uint8_t m_aaRoomInputs[3][7];                  // by input block
+    uint8_t m_aaSame[3][12], m_aaFromOther[3][12]; // patterns by output: with the same inputs, or mono and stereo ones
+};
+static constexpr TRouting kRoutings[] = {
+    { { { 0, 0 }, { 0, 1 }, { 0, 1 } },
+      { { 5, 6, 7, 11 }, { 16, 17, 18, 26 }, { 22, 23, 24, 25 } },
+      { { 5, 6, 7, 11 }, { 6, 7, 8, 9 }, { 7, 8, 9, 10 } } },
+    { { { 0, 0, 0 }, { 2, 0, 3 }, { 2, 0, 3 } },
+      { { 7, 5, 6, 11 }, { 18, 16, 17, 26 }, { 24, 22, 23, 25 } },
+      { { 7, 5, 6, 11 }, { 8, 6, 7, 9 }, { 9, 7, 8, 10 } } },
+    { { { 0, 0, 0, 8 }, { 0, 0, 1, 8 }, { 4, 0, 1, 8 } },
+      { { 13, 5, 6, 7, 11, 16 }, { 27, 16, 17, 18, 26, 32 }, { 57, 22, 42, 43, 44, 64 } },
+      { { 13, 5, 6, 7, 11, 16 }, { 16, 6, 7, 8, 9, 32 }, { 11, 7, 8, 9, 10, 64 } } },
+    { { { 0, 0, 0, 1, 8 }, { 0, 0, 1, 2, 8 }, { 4, 0, 1, 5, 8 } },
+      { { 14, 5, 6, 7, 11, 15, 16 }, { 28, 16, 17, 18, 26, 31, 32 }, { 57, 22, 42, 43, 44, 58, 64 } },
+      { { 14, 5, 6, 7, 11, 15, 16 }, { 16, 6, 7, 8, 9, 17, 32 }, { 11, 7, 8, 9, 10, 22, 64 } } },
+    { { { 0, 0, 0, 0, 8 }, { 0, 0, 0, 1, 8 }, { 6, 0, 1, 2, 8 } },
+      { { 15, 5, 6, 7, 11, 13, 14, 16 }, { 31, 16, 17, 18, 26, 27, 28, 32 }, { 59, 22, 42, 43, 44, 57, 58, 64 } },
+      { { 15, 5, 6, 7, 11, 13, 14, 16 }, { 29, 6, 7, 8, 9, 16, 17, 32 }, { 61, 7, 8, 9, 10, 11, 22, 64 } } },
+    { { { 0, 0, 0, 0, 8 }, { 0, 0, 0, 1, 8 }, { 6, 0, 1, 2, 8 } },
+      { { 15, 5, 6, 7, 11, 13, 14, 16 }, { 31, 16, 17, 18, 26, 27, 28, 32 }, { 59, 22, 42, 43, 44, 57, 58, 64 } },
+      { { 15, 5, 6, 7, 11, 13, 14, 16 }, { 29, 6, 7, 8, 9, 16, 17, 32 }, { 61, 7, 8, 9, 10, 11, 22, 64 } } },
+    { { { 0, 0, 0, 0, 8 }, { 0, 0, 0, 1, 8 }, { 6, 0, 1, 2, 8 } },
+      { { 15, 5, 6, 7, 11, 13, 14, 16 }, { 31, 16, 17, 18, 26, 27, 28, 32 }, { 59, 22, 42, 43, 44, 57, 58, 64 } },
+      { { 15, 5, 6, 7, 11, 13, 14, 16 }, { 29, 6, 7, 8, 9, 16, 17, 32 }, { 61, 7, 8, 9, 10, 11, 22, 64 } } },
+    { { { 0, 0, 0, 0, 8 }, { 0, 0, 0, 1, 8 }, { 6, 0, 1, 2, 8 } },
+      { { 15, 5, 6, 7, 11, 13, 14, 16 }, { 31, 16, 17, 18, 26, 27, 28, 32 }, { 59, 22, 42, 43, 44, 57, 58, 64 } },
+      { { 15, 5, 6, 7, 11, 13, 14, 16 }, { 29, 6, 7, 8, 9, 16, 17, 32 }, { 61, 7, 8, 9, 10, 11, 22, 64 } } },
+    { { { 0, 0, 0, 0, 0, 8 }, { 0, 0, 0, 1, 1, 8 }, { 0, 0, 1, 2, 3, 8 } },
+      { { 15, 5, 6, 5, 6, 7, 11, 13, 14, 16 }, { 31, 16, 17, 16, 17, 18, 26, 27, 28, 32 }, { 64, 22, 42, 43, 44, 57, 58, 59, 63, 64 } },
+      { { 15, 5, 6, 5, 6, 7, 11, 13, 14, 16 }, { 29, 6, 7, 8, 9, 16, 17, 18, 19, 32 }, { 61, 7, 8, 9, 10, 11, 22, 23, 24, 64 } } },
+    { { { 0, 0, 0, 0, 0, 8 }, { 0, 0, 1, 1, 0, 8 }, { 0, 0, 1, 2, 3, 8 } },
+      { { 15, 5, 6, 7, 11, 7, 11, 13, 14, 16 }, { 31, 16, 17, 18, 26, 18, 26, 27, 28, 32 }, { 64, 22, 42, 43, 44, 57, 58, 59, 63, 64 } },
+      { { 15, 5, 6, 7, 11, 7, 11, 13, 14, 16 }, { 29, 6, 7, 8, 9, 16, 17, 18, 19, 32 }, { 61, 7, 8, 9, 10, 11, 22, 24, 25, 64 } } },
+    { { { 0, 0, 0, 0, 0, 0, 8 }, { 0, 0, 0, 1, 1, 1, 8 }, { 0, 0, 0, 1, 2, 3, 8 } },
+      { { 15, 5, 6, 5, 6, 7, 11, 13, 14, 13, 14, 16 }, { 31, 16, 17, 16, 17, 18, 26, 27, 28, 27, 28, 32 }, { 64, 22, 42, 22, 42, 43, 44, 57, 58, 59, 63, 64 } },
+      { { 15, 5, 6, 5, 6, 7, 11, 13, 14, 13, 14, 16 }, { 29, 6, 7, 8, 9, 16, 17, 18, 19, 20, 21, 32 }, { 61, 7, 8, 9, 10, 11, 22, 24, 25, 26, 27, 64 } } },
+};
+static constexpr TAudioBusFormat kFirstRouting = 3;
+
+static long MacrosAt(tSetHeader const& header) { return long(sizeof header) + 4 * long(header.count); }
+
+long RoomSimulatorShell::OnGetSettings(void* pBuffer)
+{
+    const long lValues = CReverbBaseShell::OnGetSettings(pBuffer), lSize = lValues + kMacroBytes;
+    if (!pBuffer)
+        return lSize;
+    auto* const pBytes = static_cast<unsigned char*>(pBuffer);
+    const auto uSize = uint32_t(lSize);
+    std::memcpy(pBytes, &uSize, sizeof uSize);
+    CArchiver archive(-1);
+    for (CDEPSurroundMacro const* pMacro : m_apMacros)
+        if (pMacro)
+            pMacro->Store(archive);
+    std::vector<char> vMacros;
+    archive.CreateData(vMacros);
+    vMacros.resize(size_t(kMacroBytes));
+    std::copy(vMacros.begin(), vMacros.end(), pBytes + lValues);
+    return lSize;
+}
+
+void RoomSimulatorShell::GetSyncCtrlIDs(std::vector<int>& vIDs) // they limit others
+{
+    vIDs = { kModel, kMode, kRoomSize };
+}
+
+bool RoomSimulatorShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
+{
+    float fSaved = 0.0f;
+    if (!GetValueFromSetting(pBlob, lSize, kLayoutID, fSaved))
+        return false;
+    constexpr long kLastStereo = 10;
+    const long lSaved = long(fSaved), lCurrent = LayoutID();
+    const bool bSame = lSaved == lCurrent || std::max(lSaved, lCurrent) <= kLastStereo;
+    std::vector<unsigned char> vConverted;
+    if (!bSame) {
+        vConverted = Convert(pBlob);
+        if (vConverted.empty())
+            return false;
+        pBlob = vConverted.data();
+        lSize = long(vConverted.size());
+    }
+    if (!CReverbBaseShell::OnSetSettings(pBlob, lSize, lFlags))
+        return false;
+    LimitTimes();
+    if (lSize >= MacrosAt(ReadSetHeader(pBlob)) + kMacroBytes)
+        ReadMacros(pBlob);
+    else
+        RestartMacros();
+    return true;
+}
+
+void RoomSimulatorShell::ReadMacros(void const* pBlob)
+{
+    char const* const pMacros = static_cast<char const*>(pBlob) + MacrosAt(ReadSetHeader(pBlob));
+    std::vector<char> vMacros(pMacros, pMacros + kMacroBytes);
+    CUnArchiver archive(vMacros);
+    for (CDEPSurroundMacro* pMacro : m_apMacros)
+        if (pMacro)
+            pMacro->Recall(archive);
+}
+
+// Without what the macros knew, everything goes where they say, from its neutral position
+void RoomSimulatorShell::RestartMacros()
+{
+    if (!m_apMacros[0])
+        return;
+    std::array<float, kNumMacros + 1> aValues{};
+    const auto masters = [&](auto&& visit) {
+        for (int i = 0; i <= kNumMacros; ++i)
+            if (GetController(kMacroFirstDelay + i))
+                visit(kMacroFirstDelay + i, aValues[size_t(i)]);
+    };
+    masters([this](int iMaster, float& fValue) {
+        fValue = CtrlValue(iMaster);
+        SetTo(iMaster, 0.0f);
+    });
+    const auto neutral = [this](int iParam, float fValue) {
+        long lPosition = 0;
+        GetController(OutputParam(0, iParam))->MapValueToFaderPos(fValue, lPosition);
+        return lPosition;
+    };
+    for (int i = 0; i < kNumMacros; ++i)
+        m_apMacros[size_t(i)]->SetOffset(i <= kDelayMacro     ? neutral(kOutFirstDelay, 0.0f)
+                                         : i == kHighCutMacro ? neutral(kOutHighCut, 1.0f)
+                                                              : neutral(kOutDryLevel, 0.0f));
+    masters([this](int iMaster, float fValue) { SetTo(iMaster, fValue); });
+}
+
+// A setting from another layout: its channels are others, so what routes them starts anew. Empty: not possible.
+std::vector<unsigned char> RoomSimulatorShell::Convert(void const* pBlob) const
+{
+    const TAudioBusFormat eFormat = GetOutputBusFormat(0);
+    const size_t uRouting = size_t(std::max(eFormat - kFirstRouting, 0));
+    if (uRouting >= std::size(kRoutings))
+        return {};
+    tSetHeader header = ReadSetHeader(pBlob);
+    std::array<float, kNumRoomParams> aValues{};
+    std::memcpy(aValues.data(), static_cast<char const*>(pBlob) + sizeof header,
+                4 * std::min(size_t(header.count), aValues.size()));
+
+    if (eFormat >= kFirstRouting) {
+        const TRouting& routing = kRoutings[uRouting];
+        const bool bSame = !m_vInputs.empty();
+        for (int iMenu = 0; iMenu < 4; ++iMenu) {
+            const int iKind = iMenu % 3; // the QRS comes last
+            for (size_t k = 0; k < m_vInputs.size(); ++k)
+                aValues[size_t(InputParam(k, kInRoomInput + iMenu))] = routing.m_aaRoomInputs[iKind][k];
+            uint8_t const* pPattern = bSame ? routing.m_aaSame[iKind] : routing.m_aaFromOther[iKind];
+            for (size_t k = 0; k < m_vOutputs.size(); ++k)
+                for (size_t i = 0; i < m_vOutputs[k].Channels().size(); ++i)
+                    aValues[size_t(OutputParam(k, kOutPatterns + 2 * iMenu)) + i] = *pPattern++;
+        }
+        for (size_t k = 0; k < m_vOutputs.size(); ++k) {
+            const bool bEnd = k == 0 || k + 1 == m_vOutputs.size();
+            aValues[size_t(OutputParam(k, kOutDrySource))] = bSame ? float(m_vOutputs[k].m_iFirst) : 0.0f;
+            aValues[size_t(OutputParam(k, kOutFirstSource))] = bSame ? float(m_vOutputs[k].m_iFirst) : float(bEnd);
+        }
+    }
+    header.count = kNumRoomParams;
+    header.size = uint32_t(sizeof header + sizeof aValues);
+    std::vector<unsigned char> v(header.size);
+    std::memcpy(v.data(), &header, sizeof header);
+    std::memcpy(v.data() + sizeof header, aValues.data(), sizeof aValues);
+    return v;
+}
