@@ -16,7 +16,7 @@ struct TRoomInput
 struct TRoomOutput
 {
     float m_fDryLevel = 1.0f;
-    int m_iDrySource = 0;                             // an input
+    int m_iDrySource = 0;                             // an input; the last one stands in for those that there aren't
     float m_fFirstLevel = 0.0f, m_fFirstDelay = 0.0f; // of the first reflection; negative: inverted; ms
     int m_iFirstSource = 0;
     float m_fLevel = 0.0f, m_fDelay = 0.0f; // of the reverb; ms

@@ -50,8 +50,20 @@ void RoomSimulatorBWFilter::Reset()
     m_aState = {};
 }
 
+void RoomSimulatorBWFilter::Pass(float* p, long lFrames)
+{
+    const float* const pLast = p + lFrames - 1;
+    const std::array<float, 6> aState = { pLast[0], pLast[-1], pLast[-1], pLast[-2], pLast[-2], pLast[-3] };
+    std::copy_backward(p, p + lFrames - 2, p + lFrames);
+    p[0] = m_aState[2];
+    p[1] = m_aState[0];
+    m_aState = aState;
+}
+
 void RoomSimulatorBWFilter::Process(float* pInOut, long lFrames)
 {
+    if (m_lGlideLeft == 0 && m_aTarget == kPass && lFrames >= 4)
+        return Pass(pInOut, lFrames);
     TCoeffs a = m_aCurrent, aStep{};
     auto [x1, x2, u1, u2, y1, y2] = m_aState;
     for (long i = 0; i < lFrames;) {

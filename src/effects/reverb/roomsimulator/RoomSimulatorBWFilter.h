@@ -15,6 +15,8 @@ private:
     using TCoeffs = std::array<float, 5>; // on the last three inputs and the last two outputs
     static constexpr TCoeffs kPass = { 0.0f, 1.0f, 0.0f, 0.0f, 0.0f };
 
+    void Pass(float* p, long lFrames); // the same, quicker
+
     float m_fFs;
     long m_lGlide;
     long m_lGlideLeft = 0;

@@ -26,7 +26,8 @@ void RoomSimulatorChain::Set(const TRoomSettings& settings)
     for (long o = 0; o < m_lNumOutputs; ++o)
         for (long i = 0; i < m_lNumInputs; ++i) {
             const TRoomOutput& output = settings.m_aOutputs[size_t(o)];
-            m_DryMixer.SetGain(i, o, output.m_iDrySource == i ? output.m_fDryLevel : 0.0f);
+            m_DryMixer.SetGain(i, o,
+                               std::min(long(output.m_iDrySource), m_lNumInputs - 1) == i ? output.m_fDryLevel : 0.0f);
         }
     if (bOtherUnit)
         Reset();

@@ -16,7 +16,7 @@ static constexpr float kMostFirstDelay = 560.0f, kMostDelay = 460.0f, kMostPreDe
 RoomSimulatorFX::RoomSimulatorFX(float fFs, long lInputs, long lOutputs, bool bQRS)
     : CBasicFX(fFs, lInputs, lOutputs, nullptr, kFrames), m_FadeIn(CGlide::Frames(kGlideMs, fFs), 1.0f),
       m_FirstReflections(fFs, lInputs, lOutputs, kMostFirstDelay), m_PreDelay(fFs, lInputs, lInputs, kMostPreDelay),
-      m_BassBoost(fFs, lInputs), m_Feeds(lInputs, kMostFeeds, CGlide::Frames(kGlideMs, fFs)),
+      m_BassBoost(fFs, lInputs), m_Feeds(lInputs, lInputs > 2 ? kMostFeeds : lInputs, CGlide::Frames(kGlideMs, fFs)),
       m_LoopMixer(bQRS ? 16 : kMostLoops, lOutputs, CGlide::Frames(kGlideMs, fFs)),
       m_ReverbDelay(fFs, lOutputs, lOutputs, kMostDelay)
 {
@@ -87,7 +87,7 @@ void RoomSimulatorFX::SetFeeds()
 {
     const float fGain = m_Settings.m_Loops.m_bFreeze && !m_Settings.m_bAdd ? 0.0f : 1.0f;
     for (long c = 0; c < m_lNumInputs; ++c)
-        for (long i = 0; i < kMostFeeds; ++i) {
+        for (long i = 0; i < (HasInputStage() ? kMostFeeds : m_lNumInputs); ++i) {
             const long lRoomInput = HasInputStage() ? m_Settings.m_aInputs[size_t(c)].m_iRoomInput : c;
             m_Feeds.SetGain(c, i, lRoomInput == i ? fGain : 0.0f);
         }
@@ -109,7 +109,8 @@ void RoomSimulatorFX::SetOutputs()
     const float fTwoFrames = 2000.0f / m_fFs;
     for (long o = 0; o < m_lNumOutputs; ++o) {
         const TRoomOutput& output = m_Settings.m_aOutputs[size_t(o)];
-        m_FirstReflections.SetTap(o, output.m_iFirstSource, output.m_fFirstDelay + fTwoFrames);
+        m_FirstReflections.SetTap(o, std::min(long(output.m_iFirstSource), m_lNumInputs - 1),
+                                  output.m_fFirstDelay + fTwoFrames);
         m_FirstReflections.SetLevel(o, output.m_fFirstLevel);
         m_ReverbDelay.SetTap(o, o, output.m_fDelay + (HasInputStage() ? 0.0f : fTwoFrames));
         m_ReverbDelay.SetLevel(o, 1.0f);
@@ -206,10 +207,9 @@ long RoomSimulatorFX::OnProcess(TProcessInfo* pInfo)
         if (!fadeIn.Is(1.0f))
             fadeIn.Scale(m_vInputs[c], m_vInputs[c], lFrames);
     }
-    if (IsQRS()) {
-        m_pDrive->Process(m_vInputs.data(), m_lNumInputs, lFrames);
+    const bool bConverters = IsQRS() && m_pDrive->Process(m_vInputs.data(), m_lNumInputs, lFrames);
+    if (bConverters)
         RunConverter(*m_pADConverter, m_vInputs.data(), lFrames);
-    }
     m_FirstReflections.Process(m_vInputs.data(), pInfo->m_ppOutputs, lFrames);
 
     RunInputStage(lFrames);
@@ -223,7 +223,7 @@ long RoomSimulatorFX::OnProcess(TProcessInfo* pInfo)
 
     for (long o = 0; o < m_lNumOutputs; ++o)
         Vec::Add(m_vReverb[size_t(o)], pInfo->m_ppOutputs[o], pInfo->m_ppOutputs[o], Vec::TLen(lFrames));
-    if (IsQRS())
+    if (bConverters)
         RunConverter(*m_pDAConverter, pInfo->m_ppOutputs, lFrames);
     return lFrames;
 }

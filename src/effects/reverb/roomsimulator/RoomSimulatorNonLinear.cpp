@@ -23,15 +23,16 @@ static float Curve(float x)
     return 2.35855198f * y + 0.00113699457f;
 }
 
-void RoomSimulatorNonLinear::Process(float* const* ppInOut, long lChannels, long lFrames)
+bool RoomSimulatorNonLinear::Process(float* const* ppInOut, long lChannels, long lFrames)
 {
     const TRamp share = m_Share.Next(lFrames), range = m_Range.Next(lFrames);
     if (share.Is(0.0f))
-        return;
+        return false;
     for (long c = 0; c < lChannels; ++c)
         for (int i = 0; i < int(lFrames); ++i) {
             const float fRange = range.At(i), x = ppInOut[c][i],
                         y = fRange * Curve(std::clamp(0.804478645f * x / fRange, -0.804478645f, 0.803410172f));
             ppInOut[c][i] = x + share.At(i) * (y - x);
         }
+    return true;
 }

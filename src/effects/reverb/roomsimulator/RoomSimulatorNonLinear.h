@@ -10,7 +10,7 @@ public:
     void SetUsed(bool bUsed) { m_Share.Set(bUsed ? 1.0f : 0.0f); }
     void SetRange(float fRange) { m_Range.Set(fRange); } // the loudest sample, above 0
     void Reset();
-    void Process(float* const* ppInOut, long lChannels, long lFrames);
+    bool Process(float* const* ppInOut, long lChannels, long lFrames); // false: it is off
 
 private:
     CGlide m_Share, m_Range;

@@ -223,6 +223,7 @@ long RoomSimulatorShell::OnSetup()
 
     const auto makeMeter = [&](long lChannels, unsigned uFirst, char const* pName) {
         auto pMeter = std::make_unique<CLevelMeterFX>(GetSampleRate(), lChannels, 512, false);
+        pMeter->m_bRMSOn = pMeter->m_bPeakHoldOn = false;
         for (unsigned c = 0; c < unsigned(lChannels); ++c) {
             m_Meters.Define(uFirst + c, pName, kMinPeak, kMaxPeak, kNoPeak, kSyncPeak, kPeakFall);
             pMeter->m_aPeak[c] = m_Meters.ID(uFirst + c);
