@@ -166,9 +166,14 @@ TEST_CASE("An identifier means the same layout in every plug-in")
         for (tIOConfig const* const* ppLayout = pPlugIn->GetIOConfigList(); ppLayout && *ppLayout; ++ppLayout) {
             tIOConfig const& layout = **ppLayout;
             CAPTURE(layout.id);
-            std::vector<int> v(layout.inputs, layout.inputs + layout.numInputs);
-            v.push_back(-1);
-            v.insert(v.end(), layout.outputs, layout.outputs + layout.numOutputs);
+            std::vector<int> v{ int(layout.numInputs) };
+            const auto add = [&v](TAudioBusFormat eFormat) { // by its speakers: 7.1 has two names
+                v.insert(v.end(), ChannelIDsForFormat(eFormat),
+                         ChannelIDsForFormat(eFormat) + NumChannelsForFormat(eFormat));
+                v.push_back(-1);
+            };
+            std::for_each_n(layout.inputs, layout.numInputs, add);
+            std::for_each_n(layout.outputs, layout.numOutputs, add);
             CHECK(formats.try_emplace(layout.id, v).first->second == v);
         }
     });

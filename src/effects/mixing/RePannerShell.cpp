@@ -1,0 +1,45 @@
+// Stereo Pan
+#include "effects/mixing/MixingLayouts.h"
+#include "effects/mixing/RePanner.h"
+
+enum EPanParam : int { kLeftPan = 1, kRightPan, kNumParams };
+
+static constexpr TParamRow kParams[] = {
+    // index      kind                name         short    unit min   max  positions preset
+    { kLeftPan,  EParamKind::Linear, "Left Pan",  "Pan L", "",  -100, 100, 200, 0 },
+    { kRightPan, EParamKind::Linear, "Right Pan", "Pan R", "",  -100, 100, 200, 0 },
+};
+
+class CRePannerShell final : public CPlugInShell
+{
+public:
+    CRePannerShell() : CPlugInShell("Stereo Pan", "St Pan", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(295), kFlag18, s_pImagingPath, nullptr);
+    }
+
+    tIOConfig const* const* GetIOConfigList() const override { return kIntoStereo + 1; }
+    long GetNumControllers() const override { return kNumParams; }
+    bool ReservedE() override { return false; }
+    long GetSpecialControl(TSpecialControl eControl) const override
+    {
+        return eControl == kControlLeftPan ? kLeftPan : eControl == kControlRightPan ? kRightPan : -1;
+    }
+
+    long OnSetup() override
+    {
+        m_pFX = std::make_unique<CRePanner>(GetSampleRate());
+        AddControllers(kParams);
+        ResetAllControllersToDefaultValue();
+        return 0;
+    }
+
+    void EngineChange(long lIndex, float fValue) override { m_pFX->SetPan(int(lIndex) - kLeftPan, fValue); }
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override { m_pFX->Reset(); }
+
+private:
+    std::unique_ptr<CRePanner> m_pFX;
+};
+
+CPlugInShell* NewInstanceCRePannerShell() { return new CRePannerShell; }
