@@ -1,5 +1,6 @@
 #include "analysis/pitch/PitchHMM.h"
 #include "framework/BundleTools.h"
+#include "platform/Lanes.h"
 #include "platform/SystemServices.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -51,29 +52,53 @@ CREPEHMM::TTable CREPEHMM::InitFromFilesForward(unsigned uStates)
     return s_pTable;
 }
 
-CREPEHMM::CREPEHMM() : m_pTransitions(InitFromFiles(kNumPitches)) {}
-
-// The largest sum of two vectors and where it is, in sixteen lanes
-static std::pair<float, uint16_t> BestSum(float const* a, float const* b)
+// The table by origin and destination, and each origin's likeliest and unlikeliest step
+struct CREPEHMM::TSteps
 {
-    constexpr int kLanes = 8;
-    static_assert(kNumPitches % kLanes == 0);
-    float af[kLanes];
-    int32_t ai[kLanes] = {};
-    for (int l = 0; l < kLanes; ++l)
-        af[l] = a[l] + b[l];
-    for (int i = kLanes; i < int(kNumPitches); i += kLanes)
-        for (int l = 0; l < kLanes; ++l) {
-            const float f = a[i + l] + b[i + l];
-            const bool bBetter = f > af[l];
-            af[l] = bBetter ? f : af[l];
-            ai[l] = bBetter ? i : ai[l];
+    explicit TSteps(std::vector<float> const& vByDestination) : m_vRows(kNumPitches * kNumPitches)
+    {
+        for (size_t i = 0; i < kNumPitches; ++i) {
+            float* const pRow = m_vRows.data() + i * kNumPitches;
+            for (size_t j = 0; j < kNumPitches; ++j)
+                pRow[j] = vByDestination[j * kNumPitches + i];
+            m_aMost[i] = Vec::MaxValue(pRow, kNumPitches);
+            m_aLeast[i] = Vec::MinValue(pRow, kNumPitches);
         }
-    int iBest = 0;
-    for (int l = 1; l < kLanes; ++l)
-        if (af[l] > af[iBest] || (af[l] == af[iBest] && ai[l] + l < ai[iBest] + iBest))
-            iBest = l;
-    return { af[iBest], uint16_t(ai[iBest] + iBest) };
+    }
+    std::vector<float> m_vRows;
+    float m_aMost[kNumPitches], m_aLeast[kNumPitches];
+};
+
+CREPEHMM::CREPEHMM()
+{
+    static std::shared_ptr<TSteps const> const s_pSteps = std::make_shared<TSteps const>(*InitFromFiles(kNumPitches));
+    m_pSteps = s_pSteps;
+}
+
+// The best way to every pitch, from the scores of all. An origin whose likeliest step leads nowhere better than the
+// top one's unlikeliest is left out: with a clear pitch that is nearly all of them.
+void CREPEHMM::Step(float const* pScores, float* pNext, uint16_t* pFrom) const
+{
+    constexpr size_t n = kNumPitches, kLanes = 8;
+    static_assert(n % kLanes == 0);
+    const size_t uTop = Vec::MaxIndex(pScores, n);
+    const float fEnough = pScores[uTop] + m_pSteps->m_aLeast[uTop];
+    alignas(32) int32_t aFrom[n];
+    std::fill_n(aFrom, n, int32_t(uTop));
+    Vec::AddScalar(m_pSteps->m_vRows.data() + uTop * n, pScores[uTop], pNext, n);
+    for (size_t i = 0; i < n; ++i) {
+        if (pScores[i] + m_pSteps->m_aMost[i] <= fEnough || i == uTop)
+            continue;
+        float const* const pRow = m_pSteps->m_vRows.data() + i * n;
+        const TInt8 vOrigin = TInt8{} + int32_t(i);
+        for (size_t j = 0; j < n; j += kLanes) {
+            const TFloat8 v = Load8(pRow + j) + pScores[i], vBest = Load8(pNext + j);
+            TInt8& vFrom = *reinterpret_cast<TInt8*>(aFrom + j);
+            Store8(pNext + j, v > vBest ? v : vBest);
+            vFrom = v > vBest ? vOrigin : vFrom;
+        }
+    }
+    std::copy_n(aFrom, n, pFrom);
 }
 
 // observe(t, p) writes the logarithms that frame t gives each pitch. They count for the pitch that is left, which makes
@@ -91,8 +116,7 @@ template <class F> std::vector<uint32_t> CREPEHMM::Decode(size_t uFrames, F&& ob
     for (size_t t = 1; t < uFrames; ++t) {
         observe(t, vObserved.data());
         Vec::Add(vScores.data(), vObserved.data(), vObserved.data(), n);
-        for (size_t j = 0; j < n; ++j)
-            std::tie(vNext[j], vFrom[t * n + j]) = BestSum(vObserved.data(), m_pTransitions->data() + j * n);
+        Step(vObserved.data(), vNext.data(), vFrom.data() + t * n);
         vScores.swap(vNext);
     }
     std::vector<uint32_t> vPath(uFrames);

@@ -28,9 +28,11 @@ public:
     std::vector<uint32_t> Viterbi(std::vector<uint32_t> const& vObserved, std::vector<float> const& vWeights) const;
 
 private:
+    struct TSteps;
     template <class F> std::vector<uint32_t> Decode(size_t uFrames, F&& observe) const;
+    void Step(float const* pScores, float* pNext, uint16_t* pFrom) const;
 
-    TTable m_pTransitions;
+    std::shared_ptr<TSteps const> m_pSteps;
 };
 
 // The same for a stream: the likeliest state of each frame as it comes

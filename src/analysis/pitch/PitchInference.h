@@ -1,0 +1,21 @@
+#pragma once
+#include <functional>
+#include <vector>
+
+// What a pitch model says of a recording, 100 times a second
+struct TPitchTrack
+{
+    std::vector<float> m_vHz;      // below 0: a guess where there is no pitch
+    std::vector<float> m_vVoicing; // 1 voiced, -1 not, 0 undecided
+    std::vector<float> m_vLevels;  // dB
+
+    size_t Frames() const { return m_vHz.size(); }
+    void Append(TPitchTrack const& other, size_t uFrom); // from one of its frames on
+};
+
+constexpr long kInferenceRate = 16000, kInferenceFrame = 1024, kInferenceHop = 160;
+
+// Analyses a mono recording at 16 kHz. Frame k hears 1024 samples from 160 k on. fnProgress hears the share that is
+// done, from time to time, and answers whether to stop; then, and when the model fails, the track is empty.
+TPitchTrack pitchInferenceFixedSequenceLength(std::vector<float> const& vSound,
+                                              std::function<bool(float)> const& fnProgress);

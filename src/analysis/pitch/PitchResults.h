@@ -1,0 +1,72 @@
+#pragma once
+#include "analysis/notes/PitchChunk.h"
+#include "analysis/notes/PitchEvent.h"
+#include <functional>
+#include <memory>
+
+class CTransients;
+
+// What an analysis gives back: the chunks that a file may keep. Callers hand it in empty; only what is missing is
+// filled.
+struct CAKFAnalysisResults
+{
+    CAKFAnalysisResults() = default;
+    ~CAKFAnalysisResults();
+    CAKFAnalysisResults(CAKFAnalysisResults const&) = delete;
+    CAKFAnalysisResults& operator=(CAKFAnalysisResults const&) = delete;
+
+    void Fill(CEAPitchChunk const& periods, CPliantPitchEvents const& events, float fReference);
+
+    CChunkData* m_pPitchChunk = nullptr; // periods, see CEAPitchChunk
+    CChunkData* m_pNoteChunk = nullptr;  // events, see CPliantPitchEvent
+};
+
+// One frame of a pitch analysis, however it was made
+struct TAnalysedFrame
+{
+    long long m_llPosition; // samples
+    float m_fPeriod;        // samples; below 0: a guess where there is no pitch; 0: nothing
+    float m_fClarity;       // 0 to 1
+    float m_fLevel;         // dB
+};
+
+// The events of frames (three for each: pitch, clarity, level) and of the notes in them. The reference is note 69.
+CPliantPitchEvents MakeFrameEvents(std::vector<TAnalysedFrame> const& vFrames, float fFs, float fReference);
+CPliantPitchEvents FindNotes(CPliantPitchEvents const& frameEvents, float fFs, CTransients const* pOnsets);
+
+// Shows how far the analysis of a file is
+class CAnalysisIndicator
+{
+public:
+    CAnalysisIndicator(CFileRef const& file, bool bShown);
+    ~CAnalysisIndicator();
+    CAnalysisIndicator(CAnalysisIndicator const&) = delete;
+    CAnalysisIndicator& operator=(CAnalysisIndicator const&) = delete;
+    void Say(char const* pWhat) const;
+    bool Show(float fShare) const; // true: the user has cancelled it
+
+private:
+    unsigned long m_uID;
+};
+
+// What a file already keeps of an analysis, and what a new one adds
+class CPitchFile
+{
+public:
+    using TProgress = std::function<bool(CFileRef const&, float)>; // true: stop
+
+    // A reference of 0 asks for no notes
+    CPitchFile(CFileRef const& file, float fReference, std::initializer_list<unsigned> versions);
+
+    // Gives what is there; true when nothing is missing
+    bool Reuse(CAKFAnalysisResults* pResults) const;
+    // Makes both chunks, keeps them in the file if that is asked for, and fills the results. False: not written.
+    bool Complete(CEAPitchChunk const& periods, std::vector<TAnalysedFrame> const& vFrames, float fFs,
+                  CTransients const* pOnsets, bool bWrite, CAKFAnalysisResults* pResults) const;
+
+private:
+    CFileRef const& m_File;
+    float m_fReference;
+    std::unique_ptr<CEAPitchChunk> m_pPeriods; // those that are there and fit
+    bool m_bHasNotes;
+};

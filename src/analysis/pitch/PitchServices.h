@@ -1,0 +1,18 @@
+#pragma once
+#include "analysis/pitch/PitchResults.h"
+
+// The pitch and the notes of a recording of one voice, by a pitch model, 100 frames a second. The reference is the
+// frequency of note 69. False: nothing to analyse, cancelled, or a chunk could not be written.
+
+// For a file: chunks that it keeps are given back, unless bForce asks for new ones. The progress is asked whether to
+// stop. The number behind it has no meaning.
+extern "C" bool VXDSPServiceAnalyzePitchForFile(bool& bCancelled, CFileRef const& file, bool bForce,
+                                                CAKFAnalysisResults* pResults, CTransients* pOnsets, bool bWriteChunks,
+                                                bool bShowProgress, CPitchFile::TProgress const& fnProgress, float,
+                                                float fReference);
+// For a mono buffer: events of the frames, unless bDeleteFrameEvents drops them, and, with onsets, of the notes. They
+// belong to the caller.
+extern "C" bool VXDSPServiceAnalyzePitchForAudioBuffer(bool& bCancelled, float const* pSound, long long llFrames,
+                                                       CPliantPitchEvents* pEvents, bool bDeleteFrameEvents,
+                                                       CTransients* pOnsets, CAKFAnalysisResults* pResults, float fFs,
+                                                       float fReference);
