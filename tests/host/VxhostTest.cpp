@@ -1,3 +1,4 @@
+#include "Material.h"
 #include "host/TemporaryFolder.h"
 #include <doctest/doctest.h>
 #include <fcntl.h>
@@ -105,4 +106,32 @@ TEST_CASE("vxhost leaves nothing half-written when it is ended")
                      "timeout --preserve-status --signal=TERM 0.5") == 128 + SIGTERM);
     for (const auto& file : fs::directory_iterator(folder.m_Path))
         CHECK(file.path().filename().string().find("out.wav") == std::string::npos);
+}
+
+TEST_CASE("vxhost analyses recordings")
+{
+    const TFolder folder;
+    const auto WriteBoth = [&](char const* pName, std::vector<float> const& vSound) { // channels
+        std::vector<float> v;
+        for (const float f : vSound)
+            v.insert(v.end(), { f, f });
+        folder.WriteWav(pName, 48000, v);
+    };
+    WriteBoth("drums.wav", Drums(90.0, 48000.0f, { .m_dSeconds = 8.0 }).m_vSound);
+    WriteBoth("voice.wav", Sung(1.0, 48000.0f, [](double) { return 220.0; }));
+    folder.WriteWav("silence.wav", 48000, std::vector<float>(48000));
+    const auto Says = [&](std::string const& sWords, std::string const& sText) {
+        CAPTURE(sWords);
+        CHECK(folder.Run("analyze " + sWords) == 0);
+        CHECK(folder.Read("out.txt").find(sText) != std::string::npos);
+    };
+    Says("tempo drums.wav", "90.00");
+    Says("tempo drums.wav --json", "{\"tempo\":90.0");
+    Says("tempo silence.wav --json", "{\"tempo\":null}");
+    Says("transients drums.wav --json", "[{\"time\":0.1");
+    Says("transients silence.wav --json", "[]");
+    Says("pitch voice.wav", "220.0");
+    Says("pitch silence.wav --json", "\"frequency\":0,\"confidence\":0}");
+    CHECK(folder.Run("analyze colour voice.wav") == 2);
+    CHECK(folder.Run("analyze tempo missing.wav") == 1);
 }
