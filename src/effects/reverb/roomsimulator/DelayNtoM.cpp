@@ -31,6 +31,12 @@ void DelayNtoM::Reset()
     }
 }
 
+void DelayNtoM::TickleMemory() const
+{
+    for (const CReverbLine<float>& line : m_vLines)
+        line.TickleMemory();
+}
+
 const float* DelayNtoM::Read(const TPlace& place, float* pScratch, long lFrames) const
 {
     if (size_t(place.m_lInput) < m_vLines.size())

@@ -15,6 +15,7 @@ public:
     void SetTap(long lOutput, long lInput, float fMs); // no such input: silence
     void SetLevel(long lOutput, float fLevel);
     void Reset();
+    void TickleMemory() const;
     void Process(const float* const* ppIn, float* const* ppOut, long lFrames); // the outputs may be the inputs
 
 private:

@@ -15,6 +15,7 @@ public:
     void Set(const TRoomSettings& settings);
     void FadeIn() { Unit().FadeIn(); } // after a mute
     void Reset() override;
+    void TickleMemory() override { Unit().TickleMemory(); }
     long OnProcess(TProcessInfo* pInfo) override;
 
 private:

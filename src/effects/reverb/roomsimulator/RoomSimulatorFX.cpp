@@ -15,8 +15,9 @@ static constexpr float kMostFirstDelay = 560.0f, kMostDelay = 460.0f, kMostPreDe
 
 RoomSimulatorFX::RoomSimulatorFX(float fFs, long lInputs, long lOutputs, bool bQRS)
     : CBasicFX(fFs, lInputs, lOutputs, nullptr, kFrames), m_FadeIn(CGlide::Frames(kGlideMs, fFs), 1.0f),
-      m_FirstReflections(fFs, lInputs, lOutputs, kMostFirstDelay), m_PreDelay(fFs, lInputs, lInputs, kMostPreDelay),
-      m_BassBoost(fFs, lInputs), m_Feeds(lInputs, lInputs > 2 ? kMostFeeds : lInputs, CGlide::Frames(kGlideMs, fFs)),
+      m_FirstReflections(fFs, lInputs, lOutputs, kMostFirstDelay),
+      m_PreDelay(fFs, HasInputStage() ? lInputs : 0, lInputs, kMostPreDelay), m_BassBoost(fFs, lInputs),
+      m_Feeds(lInputs, lInputs > 2 ? kMostFeeds : lInputs, CGlide::Frames(kGlideMs, fFs)),
       m_LoopMixer(bQRS ? 16 : kMostLoops, lOutputs, CGlide::Frames(kGlideMs, fFs)),
       m_ReverbDelay(fFs, lOutputs, lOutputs, kMostDelay)
 {
@@ -174,6 +175,13 @@ void RoomSimulatorFX::Reset()
     m_Feeds.Reset();
     m_pLoops->Reset();
     m_LoopMixer.Reset();
+}
+
+void RoomSimulatorFX::TickleMemory()
+{
+    m_pLoops->TickleMemory();
+    for (const DelayNtoM* p : { &m_FirstReflections, &m_PreDelay, &m_ReverbDelay })
+        p->TickleMemory();
 }
 
 void RoomSimulatorFX::RunConverter(CBitcrusher& converter, float** ppInOut, long lFrames)

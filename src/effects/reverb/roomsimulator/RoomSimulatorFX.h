@@ -20,6 +20,7 @@ public:
     void Set(const TRoomSettings& settings); // the mode is one of this unit
     void FadeIn() { m_FadeIn.JumpTo(0.0f); } // the input
     void Reset() override;
+    void TickleMemory() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
 private:

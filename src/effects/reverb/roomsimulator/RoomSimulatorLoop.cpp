@@ -1,5 +1,6 @@
 #include "effects/reverb/roomsimulator/RoomSimulatorLoop.h"
 #include "dsp/glide/Glide.h"
+#include "platform/Memory.h"
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -128,6 +129,12 @@ void RoomSimulatorLoop::Reset()
     m_lGlideLeft = 0;
 }
 
+void RoomSimulatorLoop::TickleMemory() const
+{
+    for (const CAlignedBuffer<float>* p : { &m_AllpassRing, &m_DelayRing })
+        TickleMemoryRange(p->data(), (m_uMask + 1) * sizeof(float));
+}
+
 template <bool kGlides> void RoomSimulatorLoop::Run(const float* pIn, float* pOut, long lFrames)
 {
     TCoeffs a = m_aCurrent;
@@ -174,27 +181,30 @@ RoomSimulatorLoopsQRS::RoomSimulatorLoopsQRS(float fFs)
 {
     for (int i = 0; i < kLoops; ++i)
         m_vLoops.emplace_back(fFs, i);
-    Set({});
+    Design(true);
 }
 
-void RoomSimulatorLoopsQRS::Set(const RoomSimulator::Parameter& parameter)
+void RoomSimulatorLoopsQRS::Design(bool bNewRoom)
 {
-    const bool bNewRoom = !m_bDesigned || !parameter.SameRoom(m_Parameter);
     for (RoomSimulatorLoop& loop : m_vLoops) {
-        loop.Set(parameter);
+        loop.Set(m_Parameter);
         if (bNewRoom) {
-            loop.SetRoom(parameter);
+            loop.SetRoom(m_Parameter);
             loop.Reset();
         }
     }
-    m_Parameter = parameter;
-    m_bDesigned = true;
 }
 
 void RoomSimulatorLoopsQRS::Reset()
 {
     for (RoomSimulatorLoop& loop : m_vLoops)
         loop.Reset();
+}
+
+void RoomSimulatorLoopsQRS::TickleMemory() const
+{
+    for (const RoomSimulatorLoop& loop : m_vLoops)
+        loop.TickleMemory();
 }
 
 void RoomSimulatorLoopsQRS::Process(std::span<float* const> feeds, float* const* ppOut, long lFrames)

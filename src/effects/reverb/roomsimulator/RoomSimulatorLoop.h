@@ -14,6 +14,7 @@ public:
     void Set(const RoomSimulator::Parameter& parameter);
     void SetRoom(const RoomSimulator::Parameter& parameter); // its lengths; Reset follows
     void Reset();
+    void TickleMemory() const;
     void Process(const float* pIn, float* pOut, long lFrames);
 
 private:
@@ -45,12 +46,12 @@ public:
     static constexpr long kLoops = 16;
 
     explicit RoomSimulatorLoopsQRS(float fFs);
-    void Set(const RoomSimulator::Parameter& parameter) override;
     void Reset() override;
+    void TickleMemory() const override;
     void Process(std::span<float* const> feeds, float* const* ppOut, long lFrames) override;
 
 private:
+    void Design(bool bNewRoom) override;
+
     std::vector<RoomSimulatorLoop> m_vLoops;
-    RoomSimulator::Parameter m_Parameter;
-    bool m_bDesigned = false;
 };

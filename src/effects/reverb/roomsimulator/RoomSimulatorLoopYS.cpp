@@ -1,6 +1,7 @@
 #include "effects/reverb/roomsimulator/RoomSimulatorLoopYS.h"
 #include "dsp/Units.h"
 #include "dsp/glide/Glide.h"
+#include "platform/Memory.h"
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -81,17 +82,15 @@ static float PoleAt(float fHz, float fFs)
     return (1.0f - t) / (1.0f + t);
 }
 
+static int RateFactor(float fFs) { return fFs <= 60000.0f ? 1 : fFs <= 120000.0f ? 2 : 4; }
+
 RoomSimulatorLoopsYS::RoomSimulatorLoopsYS(float fFs)
-    : m_fFs(fFs), m_iRateFactor(fFs <= 60000.0f    ? 1
-                                : fFs <= 120000.0f ? 2
-                                                   : 4),
-      m_vGroups(size_t(kMaxLoops / 8)), m_lGlide(CGlide::Frames(kGlideMs, fFs)), m_Silence(size_t(kMaxFrames + 8))
+    : m_fFs(fFs), m_iRateFactor(RateFactor(fFs)), m_vGroups(size_t(kMaxLoops / 8)),
+      m_lGlide(CGlide::Frames(kGlideMs, fFs)), m_Silence(size_t(kMaxFrames + 8))
 {
     const long lLongest = m_iRateFactor * std::accumulate(kLoopFrames, std::end(kLoopFrames), 0L);
     m_Ring.Allocate(size_t(lLongest + kMaxFrames + 8)); // whole vectors are read at its end
-    SetRoom();
-    Set({});
-    Reset();
+    Design(true);
 }
 
 // Of a part of the loop. Neighbours come from different rows of the table: they are heard at the same places.
@@ -160,11 +159,9 @@ void RoomSimulatorLoopsYS::SetLoop(long lLoop)
         group.m_avTarget[k][lLoop % 8] = a[k];
 }
 
-void RoomSimulatorLoopsYS::Set(const RoomSimulator::Parameter& parameter)
+void RoomSimulatorLoopsYS::Design(bool bNewRoom)
 {
-    const bool bNewRoom = !parameter.SameRoom(m_Parameter);
-    m_Parameter = parameter;
-    for (long i = 0; i < parameter.m_iLoops; ++i)
+    for (long i = 0; i < m_Parameter.m_iLoops; ++i)
         SetLoop(i);
     for (TGroup& group : Groups())
         for (size_t k = 0; k < kNumCoeffs; ++k)
@@ -184,6 +181,8 @@ void RoomSimulatorLoopsYS::Reset()
     }
     m_lGlideLeft = m_lNow = m_lAge = 0;
 }
+
+void RoomSimulatorLoopsYS::TickleMemory() const { TickleMemoryRange(m_Ring.data(), size_t(m_lRing) * sizeof(float)); }
 
 RoomSimulatorLoopsYS::TPiece RoomSimulatorLoopsYS::NextPiece(const TGroup& group, long lDone, long lFrames)
 {
@@ -249,22 +248,21 @@ void RoomSimulatorLoopsYS::Filter(TGroup& group, long lFrames, const TFloat8* pv
 void RoomSimulatorLoopsYS::RunAllpasses(const TGroup& group, const TPiece& piece, long lLane, const float* pIn,
                                         long lGliding)
 {
-    const float *const pFirstEnd = piece.m_aapRead[kFirstEnd][lLane], *const pSecondEnd =
-                                                                          piece.m_aapRead[kSecondEnd][lLane];
-    float *const pFirstIn = piece.m_aapWrite[kIn][lLane], *const pSecondIn = piece.m_aapWrite[kFirstEnd][lLane],
-                 *const pDelayIn = piece.m_aapWrite[kSecondEnd][lLane];
+    const float* const pFirstEnd = piece.m_aapRead[kFirstEnd][lLane];
+    const float* const pSecondEnd = piece.m_aapRead[kSecondEnd][lLane];
+    float* const pFirstIn = piece.m_aapWrite[kIn][lLane];
+    float* const pSecondIn = piece.m_aapWrite[kFirstEnd][lLane];
+    float* const pDelayIn = piece.m_aapWrite[kSecondEnd][lLane];
     float fFirst = group.m_avCurrent[kFirstAllpass][lLane], fSecond = group.m_avCurrent[kSecondAllpass][lLane];
-    const auto run = [&](auto in, auto first, auto second, auto store, long i) {
+    const auto run = [&](auto in, auto first, auto second, auto put, long i) {
         const auto a = in - fFirst * first, b = first + fFirst * a;
         const auto c = b - fSecond * second;
-        store(pFirstIn + i, a);
-        store(pSecondIn + i, c);
-        store(pDelayIn + i, second + fSecond * c);
+        put(pFirstIn + i, a);
+        put(pSecondIn + i, c);
+        put(pDelayIn + i, second + fSecond * c);
     };
-    const auto one = [&](long i) {
-        run(
-            pIn[i], pFirstEnd[i], pSecondEnd[i], [](float* p, float f) { *p = f; }, i);
-    };
+    const auto store = [](float* p, float f) { *p = f; };
+    const auto one = [&](long i) { run(pIn[i], pFirstEnd[i], pSecondEnd[i], store, i); };
     long i = 0;
     for (; i < lGliding; ++i) {
         fFirst += group.m_avStep[kFirstAllpass][lLane];

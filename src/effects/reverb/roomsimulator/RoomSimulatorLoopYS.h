@@ -16,8 +16,8 @@ public:
     static constexpr long kMaxLoops = 64;
 
     explicit RoomSimulatorLoopsYS(float fFs);
-    void Set(const RoomSimulator::Parameter& parameter) override;
     void Reset() override;
+    void TickleMemory() const override;
     void Process(std::span<float* const> feeds, float* const* ppOut, long lFrames) override;
 
 private:
@@ -43,6 +43,7 @@ private:
 
     std::span<TGroup> Groups() { return { m_vGroups.data(), size_t(m_Parameter.m_iLoops / 8) }; }
     long NumFrames(long lLoop, double dPart = 1.0) const;
+    void Design(bool bNewRoom) override;
     void SetRoom();
     void SetLoop(long lLoop);
     TPiece NextPiece(const TGroup& group, long lDone, long lFrames);
@@ -52,7 +53,6 @@ private:
     const float m_fFs;
     const int m_iRateFactor; // 1, 2 or 4
     std::vector<TGroup> m_vGroups;
-    RoomSimulator::Parameter m_Parameter;
     const long m_lGlide;
     long m_lGlideLeft = 0;
 

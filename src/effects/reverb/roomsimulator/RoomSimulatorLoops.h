@@ -34,9 +34,21 @@ public:
     static constexpr float kGlideMs = 20.0f;
 
     virtual ~RoomSimulatorLoops() = default;
-    // Coefficients glide. Another room starts empty.
-    virtual void Set(const RoomSimulator::Parameter& parameter) = 0;
+    void Set(const RoomSimulator::Parameter& parameter) // coefficients glide, but another room starts empty
+    {
+        if (parameter == m_Parameter)
+            return;
+        const bool bNewRoom = !parameter.SameRoom(m_Parameter);
+        m_Parameter = parameter;
+        Design(bNewRoom);
+    }
     virtual void Reset() = 0;
+    virtual void TickleMemory() const = 0;
     // Loop i hears feed i modulo their number, which divides 8
     virtual void Process(std::span<float* const> feeds, float* const* ppOut, long lFrames) = 0;
+
+protected:
+    virtual void Design(bool bNewRoom) = 0; // constructors begin with a new one
+
+    RoomSimulator::Parameter m_Parameter;
 };

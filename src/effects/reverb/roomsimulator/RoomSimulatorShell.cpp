@@ -42,6 +42,12 @@ void RoomSimulatorShell::OnReset()
     m_pOutputMeter->Reset();
 }
 
+void RoomSimulatorShell::TickleMemory()
+{
+    if (m_pChain)
+        m_pChain->TickleMemory();
+}
+
 void RoomSimulatorShell::SoftMuteEnd()
 {
     m_pChain->FadeIn();

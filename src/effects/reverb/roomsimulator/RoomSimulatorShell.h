@@ -28,6 +28,7 @@ public:
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override;
     void SoftMuteEnd() override;
+    void TickleMemory() override;
     long SetControlsForBusUsage() override;
 
     // The editor
