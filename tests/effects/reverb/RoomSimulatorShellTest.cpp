@@ -149,3 +149,25 @@ TEST_CASE("Room simulator: settings keep the times that only the YardStick has, 
     vSetting.resize(1000);
     CHECK(fresh.Load(vSetting) != 0);
 }
+
+TEST_CASE("Room simulator: editors hear which channels a parameter is for")
+{
+    TRoomPlugIn t(29);
+    const KolxReleaseScope scope;
+    const auto ask = [&](char const* pKey) {
+        return VXPlugInUserDataCpp_Dictionary(t->GetValueForKey(KolxAdopt(KolxStringCreate(pKey)).Get()));
+    };
+    const auto channels = [](void const* pArray, long lFrom) {
+        std::vector<long> v;
+        for (VXPlugInUserDataCpp_Array a(pArray); lFrom < a.Count(); ++lFrom)
+            v.push_back(LongFromKolxNumber(a.At(lFrom)));
+        return v;
+    };
+    CHECK(channels(ask("OutputPairs").GetObject(2L), 0) == std::vector<long>{ 2, 3 });
+    const auto mapping = ask("OutputMapping");
+    CHECK(channels(mapping.GetObject(long(OutputParam(0, kOutLevel))), 1) == std::vector<long>{ 4 });
+    CHECK(channels(mapping.GetObject(long(OutputParam(1, kOutLevel))), 1) == std::vector<long>{ 0, 1 });
+    CHECK(channels(mapping.GetObject(long(OutputParam(1, kOutFirstSpread))), 1) == std::vector<long>{ 1 });
+    CHECK(channels(mapping.GetObject(long(OutputParam(2, kOutPatterns + 1))), 1) == std::vector<long>{ 3 });
+    CHECK(t->GetValueForKey(nullptr) == kKolxNull);
+}

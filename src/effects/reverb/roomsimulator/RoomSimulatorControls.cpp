@@ -58,7 +58,7 @@ static constexpr TParamRow kParams[] = {
     { kVariRate,     EParamKind::Fix,    "Fix",                  "Fix",             "--",  0,      0,   0,   0 },
 };
 
-// Of a surround layout
+// Of a surround layout; the last one only with heights
 static constexpr TParamRow kMacroParams[] = {
     { kMacros,           EParamKind::Plain,  "Spatial Balance",      nullptr,        "", 0,  0, 0,   0 },
     { kMacroFirstDelay,  EParamKind::Linear, "1st Reflection Delay", "M.1stReflDly", "", -1, 1, 200, 0, "%f", { .path = "Spatial Balance" } },
@@ -66,64 +66,22 @@ static constexpr TParamRow kMacroParams[] = {
     { kMacroHighCut,     EParamKind::Linear, "Reverb High Cut",      "M.RevHiCut",   "", -1, 1, 200, 0, "%f", { .path = "Spatial Balance" } },
     { kMacroDryLevel,    EParamKind::Linear, "Dry Level",            "M.DryLvl",     "", -1, 1, 200, 0, "%f", { .path = "Spatial Balance" } },
     { kMacroFirstLevel,  EParamKind::Linear, "1st Reflection Level", "M.1stReflLvl", "", -1, 1, 200, 0, "%f", { .path = "Spatial Balance" } },
-};
-static constexpr TParamRow kPlainLevelMacro[] = {
-    { kMacroLevel,
-      EParamKind::Linear,
-      "Reverb Level",
-      "M.RevLvl",
-      "",
-      -1,
-      1,
-      200,
-      0,
-      "%f",
-      { .path = "Spatial Balance" } },
-};
-static constexpr TParamRow kHeightLevelMacros[] = {
-    { kMacroLevel,        EParamKind::Linear, "Reverb Level R/F",    "M.RevLvl RF",  "", -1, 1, 200, 0, "%f", { .path = "Spatial Balance" } },
+    { kMacroLevel,       EParamKind::Linear, "Reverb Level",         "M.RevLvl",     "", -1, 1, 200, 0, "%f", { .path = "Spatial Balance" } },
     { kMacroLevelHeights, EParamKind::Linear, "Reverb Level B/T",    "M.RevLvl BT",  "", -1, 1, 200, 0, "%f", { .path = "Spatial Balance" } },
 };
 
-// Of an output block; the second table only in surround, the third for pairs of it
+// Of an output block, as far as they make sense there
 static constexpr TParamRow kOutputParams[] = {
-    { kOutFirstInverted, EParamKind::OnOff, "1st Phase Reverse", "1st Φ", "", 0, 0, 0, 0 },
+    { kOutDryLevel,      EParamKind::Volume, "Dry Level Offset",       "Dry Lev Offset",   "dB", kMute,  10,   0,   0, "%2.0f", { .scale = { kMute, -30, -30, 10, 10, 10, 10 } } },
+    { kOutFirstLevel,    EParamKind::Volume, "1st Refl. Level Offset", "1st Lev Offset",   "dB", kMute,  10,   0,   0, "%2.0f", { .scale = { kMute, -30, -30, 10, 10, 10, 10 } } },
+    { kOutFirstInverted, EParamKind::OnOff,  "1st Phase Reverse",      "1st Φ",            "",   0,      0,    0,   0 },
+    { kOutFirstDelay,    EParamKind::Linear, "1st Refl. Delay Offset", "1st Delay Offset", "ms", 0,      250,  250, 0 },
+    { kOutFirstSpread,   EParamKind::Linear, "1st Reflection Spread",  "1st Refl. Spread", "ms", -50,    50,   100, 0, "%f", { .flags = kTaken } },
+    { kOutLevel,         EParamKind::Volume, "Reverb Level Offset",    "Rev Lev Offset",   "dB", kMute,  10,   0,   0, "%2.0f", { .scale = { kMute, -30, -30, 10, 10, 10, 10 } } },
+    { kOutDelay,         EParamKind::Linear, "Reverb Delay Offset",    "Rev Del Offset",   "ms", 0,      250,  250, 0 },
+    { kOutHighCut,       EParamKind::Renard, "Reverb High Cut x",      "Rev HiCut x",      "x",  0.125f, 8,    0,   1, "%f", { .series = CCTRLRenard::R10 } },
+    { kOutCorrelation,   EParamKind::Linear, "Reverb Correlation",     "Rev Corr",         "",   -0.5f,  0.5f, 4,   0, "%f", { .plus = true } },
 };
-static constexpr TParamRow kSurroundOutputParams[] = {
-    { kOutDryLevel,      EParamKind::Volume, "Dry Level Offset",       "Dry Lev Offset",   "dB", kMute,  10,  0,   0, "%2.0f", { .scale = { kMute, -30, -30, 10, 10, 10, 10 } } },
-    { kOutFirstLevel,    EParamKind::Volume, "1st Refl. Level Offset", "1st Lev Offset",   "dB", kMute,  10,  0,   0, "%2.0f", { .scale = { kMute, -30, -30, 10, 10, 10, 10 } } },
-    { kOutFirstDelay,    EParamKind::Linear, "1st Refl. Delay Offset", "1st Delay Offset", "ms", 0,      250, 250, 0 },
-    { kOutLevel,         EParamKind::Volume, "Reverb Level Offset",    "Rev Lev Offset",   "dB", kMute,  10,  0,   0, "%2.0f", { .scale = { kMute, -30, -30, 10, 10, 10, 10 } } },
-    { kOutDelay,         EParamKind::Linear, "Reverb Delay Offset",    "Rev Del Offset",   "ms", 0,      250, 250, 0 },
-    { kOutHighCut,       EParamKind::Renard, "Reverb High Cut x",      "Rev HiCut x",      "x",  0.125f, 8,   0,   1, "%f", { .series = CCTRLRenard::R10 } },
-};
-static constexpr TParamRow kSpreadParam[] = {
-    { kOutFirstSpread,
-      EParamKind::Linear,
-      "1st Reflection Spread",
-      "1st Refl. Spread",
-      "ms",
-      -50,
-      50,
-      100,
-      0,
-      "%f",
-      { .flags = kTaken } },
-};
-static constexpr TParamRow kCorrelationParam[] = {
-    { kOutCorrelation,
-      EParamKind::Linear,
-      "Reverb Correlation",
-      "Rev Corr",
-      "",
-      -0.5f,
-      0.5f,
-      4,
-      0,
-      "%f",
-      { .plus = true } },
-};
-static constexpr TParamRow kFullHighCut[] = { { kOutHighCut, EParamKind::Fix, "Fix", "Fix", "--", 0, 0, 0, 1 } };
 
 static constexpr TParamRow kInputParams[] = {
     { kInLevel,          EParamKind::Volume, "Pre Level",              "PreLvl",           "dB", kMute,  0,   0,   0, "%f", { .scale = { kMute, -30, -30, 0, 0, 0, 0 } } },
@@ -157,8 +115,11 @@ void RoomSimulatorShell::CreateMacroControls()
     if (NumOutputChannels() < 3)
         return;
     const bool bHeights = HasHeights(GetOutputBusFormat(0));
-    AddControllers(kMacroParams);
-    bHeights ? AddControllers(kHeightLevelMacros) : AddControllers(kPlainLevelMacro);
+    AddControllers(std::span(kMacroParams).first(std::size(kMacroParams) - !bHeights));
+    if (bHeights) {
+        GetController(kMacroLevel)->m_pName = "Reverb Level R/F";
+        GetController(kMacroLevel)->m_pShortName = "M.RevLvl RF";
+    }
     for (int i = 0; i < kNumMacros; ++i) {
         std::vector<long> vMasters = { kMacroFirstDelay + i };
         if (i == kLevelMacro && bHeights)
@@ -292,20 +253,19 @@ void RoomSimulatorShell::CreateOutputCtrls()
         const TRoomBlock& block = m_vOutputs[k];
         const int iFirst = OutputParam(k, 0);
         AddHeading(iFirst, "Output", GetOutputBusFormat(0), block);
-        AddControllers(kOutputParams, iFirst);
-        if (bSurround) {
-            AddControllers(kSurroundOutputParams, iFirst);
-            AddToMacros(k);
-        } else {
-            AddControllers(kFullHighCut, iFirst);
+        for (TParamRow const& row : kOutputParams) {
+            const bool bForPairs = row.m_iIndex == kOutFirstSpread || row.m_iIndex == kOutCorrelation,
+                       bForAll = row.m_iIndex == kOutFirstInverted || row.m_iIndex == kOutCorrelation;
+            if ((bSurround || bForAll) && (block.IsPair() || !bForPairs))
+                AddControllers({ &row, 1 }, iFirst);
         }
-        if (block.IsPair()) {
-            if (bSurround)
-                AddControllers(kSpreadParam, iFirst);
-            AddControllers(kCorrelationParam, iFirst);
+        if (bSurround)
+            AddToMacros(k);
+        else
+            AddController(iFirst + kOutHighCut, 1.0f, std::make_unique<CCTRLFix>(1.0f, this));
+        if (block.IsPair())
             NewDependency(std::make_unique<CDEPDelaySpreadLimit>(this, kFirstDelay, kFirstSpread,
                                                                  iFirst + kOutFirstDelay, iFirst + kOutFirstSpread));
-        }
         if (NumInputChannels() > 1) {
             AddSourceMenu(k, kOutDrySource, "Dry Source", "Dry Src");
             AddSourceMenu(k, kOutFirstSource, "1st Reflection Source", "1st Src");

@@ -100,7 +100,7 @@ void RoomSimulatorShell::ShowControllerForMode()
 {
     const ERoomMode eMode = Mode();
     for (int i : { kEnhance, kConverters, kDrive })
-        SetControllerHidden(i, eMode != kRoomQRS);
+        Show(i, eMode == kRoomQRS);
     for (int i : { kMode, kLowCrossover, kHighCrossover, kDensity, kBassGain, kBassEdge, kSubsonic, kHighCut }) {
         SetControllerEnabled(i, eMode != kRoomQRS);
         SetControllerHidden(i, eMode == kRoomQRS);
@@ -182,40 +182,44 @@ void const* RoomSimulatorShell::GetProperty(void const* pID)
     return blocks;
 }
 
-// Which channels of the bus a parameter is for
+// The channels of the bus that a parameter of a block is for
+static std::vector<int> ChannelsOf(TRoomBlock const& block, int iParam)
+{
+    if (block.IsPair() && iParam == kOutFirstSpread)
+        return { block.m_iSecond };
+    if (block.IsPair() && iParam >= kOutPatterns)
+        return { (iParam - kOutPatterns) % 2 ? block.m_iSecond : block.m_iFirst };
+    return block.Channels();
+}
+
+static void Append(VXPlugInUserDataCpp_Array& array, std::vector<int> const& vChannels)
+{
+    for (int iChannel : vChannels)
+        array.Append(KolxAdopt(KolxNumberWithLong(iChannel)).Get());
+}
+
 void const* RoomSimulatorShell::GetValueForKey(void const* pKey)
 {
     __KolxString const* const pText = KolxCast<__KolxString>(pKey);
-    const std::string sKey = pText ? pText->Text() : "";
-    if (sKey != "OutputMapping" && sKey != "OutputPairs")
+    const bool bPairs = pText && pText->Text() == "OutputPairs", bMapping = pText && pText->Text() == "OutputMapping";
+    if (!bPairs && !bMapping)
         return CReverbBaseShell::GetValueForKey(pKey);
     VXPlugInUserDataCpp_Dictionary answer;
-    const auto append = [](VXPlugInUserDataCpp_Array& array, int iChannel) {
-        array.Append(KolxAdopt(KolxNumberWithLong(iChannel)).Get());
-    };
     for (size_t k = 0; k < m_vOutputs.size(); ++k) {
         TRoomBlock const& block = m_vOutputs[k];
-        if (sKey == "OutputPairs" && block.IsPair()) {
+        if (bPairs && block.IsPair()) {
             VXPlugInUserDataCpp_Array pair;
-            append(pair, block.m_iFirst);
-            append(pair, block.m_iSecond);
+            Append(pair, block.Channels());
             answer.SetValueForKey(pair, long(block.m_iFirst));
         }
-        for (int i = kOutHeading + 1; sKey == "OutputMapping" && i < kNumOutputParams; ++i) {
-            C const* const p = GetController(OutputParam(k, i));
-            if (!p)
-                continue;
-            char aName[220];
-            std::snprintf(aName, sizeof aName, "%-40.99s:%-40.99s", p->m_pPath ? p->m_pPath : "", p->m_pName);
-            VXPlugInUserDataCpp_Array mapping;
-            mapping.Append(KolxAdopt(KolxStringCreate(aName)).Get());
-            const bool bPattern = i >= kOutPatterns;
-            if (i != kOutFirstSpread && !(bPattern && (i - kOutPatterns) % 2))
-                append(mapping, block.m_iFirst);
-            if (block.IsPair() && !(bPattern && (i - kOutPatterns) % 2 == 0))
-                append(mapping, block.m_iSecond);
-            answer.SetValueForKey(mapping, long(OutputParam(k, i)));
-        }
+        for (int i = kOutHeading + 1; bMapping && i < kNumOutputParams; ++i)
+            if (C const* const p = GetController(OutputParam(k, i))) {
+                VXPlugInUserDataCpp_Array mapping;
+                mapping.Append(
+                    KolxAdopt(KolxStringFormat("%-40.99s:%-40.99s", p->m_pPath ? p->m_pPath : "", p->m_pName)).Get());
+                Append(mapping, ChannelsOf(block, i));
+                answer.SetValueForKey(mapping, long(OutputParam(k, i)));
+            }
     }
     return answer;
 }
