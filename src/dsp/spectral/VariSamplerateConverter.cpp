@@ -92,8 +92,9 @@ void VariSamplerateConverter::ConvertBackward(float** ppIn, float** ppOut, int i
         const int iLength = std::min(int(fEnd), kLongest + 1), iTaps = iLength + kTaps;
         std::fill_n(pKernel, iTaps, 0.0f);
         std::fill_n(pKernel + kTaps / 2 - 1, iLength, 1.0f);
-        const float* const pRise = m_pRising + kTaps * int(float(kPhases - 1) * fAgo);
-        const float* const pFall = m_pFalling + kTaps * int(float(kPhases - 1) * (1.0f - (fEnd - std::floor(fEnd))));
+        const float* const pRise = m_pRising + kTaps * int(float(kPhases - 1) * fAgo + 0.5f);
+        const float* const pFall =
+            m_pFalling + kTaps * int(float(kPhases - 1) * (1.0f - (fEnd - std::floor(fEnd))) + 0.5f);
         Vec::Add(pKernel, pRise, pKernel, kTaps);
         Vec::Add(pKernel + iLength, pFall, pKernel + iLength, kTaps);
         for (int c = 0; c < iChannels; ++c)
