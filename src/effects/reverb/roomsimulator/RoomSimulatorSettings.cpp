@@ -1,13 +1,10 @@
-// Settings of the room simulator: all values, then how far each parameter stands from what the surround macros make of
-// it
+// Settings of the room simulator: all values, and then what the surround macros know
 #include "effects/reverb/roomsimulator/RoomRules.h"
 #include "effects/reverb/roomsimulator/RoomSimulatorShell.h"
 #include <algorithm>
 #include <cstring>
 
-using C = CCTRLController;
-
-static constexpr long kMacroBytes = 1024, kMacroHead = 5; // byte order and version
+static constexpr long kMacroBytes = 1024;
 
 // What a setting from another layout gets, for the three modes of the YardStick; the QRS has the first. From quad on.
 struct TRouting
