@@ -1,7 +1,6 @@
 #include "dsp/oscillators/SinCos.h"
 #include "dsp/Units.h"
 #include "dsp/oscillators/LaneGroup.h"
-#include "dsp/oscillators/SineShape.h"
 #include <algorithm>
 
 CSinCos::CSinCos(CProcData& procData)
@@ -59,22 +58,10 @@ void CSinCos::SetFastFrequency(float fHz)
         ChooseSpeed(kFast);
 }
 
-float CSinCos::SineFromOsc(float fAngle) { return SineOfHalfTurns(std::abs(2.0f * fAngle - 1.0f) - 0.5f); }
-
-void CSinCos::Put(long i, double dAngle)
-{
-    const float fAngle = std::min(float(dAngle), 0.99999994f);
-    const float fAmplitude = m_fAmplitude;
-    m_apOutputs[0][i] = fAmplitude * CosineFromOsc(fAngle);
-    m_apOutputs[1][i] = fAmplitude * SineFromOsc(fAngle);
-    m_apOutputs[2][i] = fAngle;
-}
-
 static double ShorterWay(double dCycles) { return dCycles - std::round(dCycles); }
 
-void CSinCos::Process()
+void CSinCos::Turn(float* pAngles, long lFrames)
 {
-    const long lFrames = m_pProcData.m_lFrames;
     const float fTarget = m_fTarget, fSmoothing = m_fSmoothing, fCrawl = m_fCrawl, fStop = m_fStopPosition;
     const bool bToPosition = m_bStopAtPosition && fTarget < fCrawl;
     const float fSettling = bToPosition ? SmoothingWeight(50.0f, m_pProcData.m_fFs) : 0.0f;
@@ -83,23 +70,41 @@ void CSinCos::Process()
     for (long i = 0; i < lFrames; ++i) {
         if (bToPosition && m_bStopping) { // caught: the last bit to the end of the window
             dAngle = AdvancePhase(dAngle + fSettling * ShorterWay(double(fStop) + fCrawl - dAngle));
-            Put(i, dAngle);
+            pAngles[i] = float(dAngle);
             continue;
         }
-        Put(i, dAngle);
+        pAngles[i] = float(dAngle);
         fFrequency += fSmoothing * (fTarget - fFrequency);
         if (bToPosition && fFrequency < fCrawl) {
             if (std::abs(ShorterWay(dAngle - fStop)) < 1.001f * fCrawl) { // told again to stop, it stands on the edge
                 m_bStopping = true;
                 fFrequency = 0.0f;
-                for (; i < lFrames; ++i) // holds for this block
-                    Put(i, dAngle);
-                break;
+                continue;
             }
             fFrequency = fCrawl; // creeps on until it gets there
         }
-        dAngle = AdvancePhase(dAngle + fFrequency);
+        dAngle += fFrequency;
+        if (!(dAngle >= 0.0 && dAngle < 1.0))
+            dAngle = AdvancePhase(dAngle);
     }
     m_dAngle = dAngle;
     m_fFrequency = fFrequency;
+}
+
+void CSinCos::Process()
+{
+    constexpr long kPiece = 64;
+    alignas(32) float aAngles[kPiece];
+    const float fAmplitude = m_fAmplitude;
+    for (long lDone = 0; lDone < m_pProcData.m_lFrames; lDone += kPiece) {
+        const long n = std::min(long(m_pProcData.m_lFrames) - lDone, kPiece);
+        Turn(aAngles, n);
+        for (long i = 0; i < n; ++i)
+            aAngles[i] = std::min(aAngles[i], 0.99999994f);
+        for (long i = 0; i < n; ++i)
+            m_apOutputs[0][lDone + i] = fAmplitude * CosineFromOsc(aAngles[i]);
+        for (long i = 0; i < n; ++i)
+            m_apOutputs[1][lDone + i] = fAmplitude * SineFromOsc(aAngles[i]);
+        std::copy_n(aAngles, n, m_apOutputs[2] + lDone);
+    }
 }

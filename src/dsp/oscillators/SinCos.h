@@ -1,6 +1,8 @@
 #pragma once
+#include "dsp/oscillators/SineShape.h"
 #include "framework/Gen.h"
 #include "platform/Shared.h"
+#include <cmath>
 
 // The rotation of a speaker horn or drum: its angle and the two components of it. Speeds up and slows down like
 // something heavy, and can come to rest at a set angle.
@@ -36,7 +38,7 @@ public:
     void SetFastFrequency(float fHz);
     void ChooseSpeed(long lSpeed); // an ESpeed
 
-    static float SineFromOsc(float fAngle);
+    static float SineFromOsc(float fAngle) { return SineOfHalfTurns(std::abs(2.0f * fAngle - 1.0f) - 0.5f); }
     static float CosineFromOsc(float fAngle)
     {
         return SineFromOsc(fAngle + 0.25f >= 1.0f ? fAngle - 0.75f : fAngle + 0.25f);
@@ -44,7 +46,7 @@ public:
 
 private:
     float Smoothing(float fSeconds) const;
-    void Put(long i, double dAngle);
+    void Turn(float* pAngles, long lFrames);
 
     float* m_apOutputs[3];
     double m_dAngle = 0.0;                                  // cycles, 0 to 1

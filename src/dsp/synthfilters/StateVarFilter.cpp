@@ -27,14 +27,14 @@ void CStateVarFilter::SetFrequency(float fFreq)
 template <class F> void CStateVarFilter::Run(F&& output)
 {
     const long lFrames = m_pProcData.m_lFrames;
-    const float f = m_fCoeff, d = m_fDamping;
+    const float f = m_fCoeff, fBoth = m_fDamping + f;
     const float* pIn = m_pInput;
     float* pOut = m_pOutput;
     float fBand = m_fBand, fLow = m_fLow;
     for (long i = 0; i < lFrames; ++i) {
         const float x = pIn[i];
+        const float fHigh = (x + 1e-10f - fLow) - fBoth * fBand; // of the next low pass: a shorter way round
         fLow += f * fBand;
-        const float fHigh = x - d * fBand - fLow + 1e-10f;
         fBand += f * fHigh;
         pOut[i] = output(x, fHigh, fBand, fLow, pOut[i]);
     }

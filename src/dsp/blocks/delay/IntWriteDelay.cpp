@@ -1,13 +1,15 @@
 #include "dsp/blocks/delay/IntWriteDelay.h"
+#include "dsp/blocks/delay/MovingWrite.h"
+#include "platform/Memory.h"
 #include <algorithm>
-#include <bit>
 #include <cmath>
 
-static constexpr long kKernel = 4; // slots that one sample is spread over
-
 CIntWriteDelay::CIntWriteDelay(CProcData& procData, long lLength)
-    : CGen(procData), m_Ring(std::bit_ceil(size_t(std::max(lLength, 1L) + kKernel - 1)))
-{}
+    : CGen(procData), m_lLength(std::max(lLength, 1L) + CMovingWrite::kCells - 1), m_Line(size_t(m_lLength + kRun)),
+      m_Values(long(0.02f * procData.m_fFs))
+{
+    SetLevel(1.0f);
+}
 
 void CIntWriteDelay::SetInput(long lIndex, float* pBuffer)
 {
@@ -29,49 +31,71 @@ void CIntWriteDelay::SetModulation(long lIndex, float* pBuffer)
 
 void CIntWriteDelay::Reset()
 {
-    m_Ring.Clear();
-    m_uRead = 0;
-    m_fLastPos = 0.0f;
+    m_Line.Clear();
+    m_lTime = 0;
+    m_bStarts = true;
+    m_Values.Reset();
 }
 
-void CIntWriteDelay::SetInPosition(float fSamples) { m_fBase = std::clamp(fSamples, 0.0f, float(m_Ring.size() - 1)); }
+void CIntWriteDelay::TickleMemory() const { TickleMemoryRange(m_Line.data(), m_Line.size() * sizeof(float)); }
+
+void CIntWriteDelay::SetInPosition(float fSamples)
+{
+    m_Values.Set(kPosition, std::clamp(fSamples, 0.0f, float(m_lLength - CMovingWrite::kCells)));
+}
 
 void CIntWriteDelay::SetAmpModAngle(float fDegrees)
 {
-    m_fSin = std::sin(fDegrees * 0.017453292f);
-    m_fCos = std::cos(fDegrees * 0.017453292f);
+    m_Values.Set(kSin, std::sin(fDegrees * 0.017453292f));
+    m_Values.Set(kCos, std::cos(fDegrees * 0.017453292f));
+}
+
+void CIntWriteDelay::Run(long lFirst, long lFrames)
+{
+    const float *const pIn = m_pIn + lFirst, *const pMod0 = m_apMod[0] + lFirst, *const pMod1 = m_apMod[1] + lFirst;
+    const auto line = [this](EValue e) {
+        return [fFrom = m_Values.Value(e), fStep = m_Values.Step(e)](int32_t i) { return fFrom + fStep * float(i); };
+    };
+    const auto sine = line(kSin), cosine = line(kCos), position = line(kPosition), posDepth = line(kPosDepth),
+               ampDepth = line(kAmpDepth), ampForm = line(kAmpForm), level = line(kLevel);
+    const float fLast = float(m_lLength - CMovingWrite::kCells);
+    float aValues[kPiece], aPositions[kPiece + 1], aSlopes[kPiece]; // of positions, the last piece's last one ahead
+    for (int32_t i = 0; i < int32_t(lFrames); ++i) {
+        const float fMod = pMod0[i] * sine(i) + pMod1[i] * cosine(i);
+        aPositions[i + 1] = std::min(std::max(position(i) + fMod * posDepth(i), 0.0f), fLast);
+        const float fUp = fMod + 1.0f, fAmp = 1.0f - ampDepth(i) * fUp * fUp * fUp;
+        aValues[i] = level(i) * pIn[i] * fAmp * (1.0f - ampForm(i) * (1.0f - fAmp));
+    }
+    aPositions[0] = m_bStarts ? aPositions[1] : m_fLastPosition;
+    m_fLastPosition = aPositions[lFrames];
+    m_bStarts = false;
+    for (long i = 0; i < lFrames; ++i)
+        aSlopes[i] = CMovingWrite::Slope(aPositions[i + 1] - aPositions[i]);
+
+    CMovingWrite write;
+    float* const pLine = m_Line.data() + m_lTime;
+    float* const pOut = m_pOut + lFirst;
+    for (long i = 0; i < lFrames; ++i) {
+        const int32_t iCell = int32_t(aPositions[i + 1]);
+        pLine[i + m_lLength - 1] = 0.0f; // a new cell
+        write.Add(pLine + i, iCell, 1.0f + aPositions[i + 1] - float(iCell), aSlopes[i], aValues[i]);
+        pOut[i] += pLine[i];
+    }
+    m_lTime += lFrames;
 }
 
 void CIntWriteDelay::Process()
 {
     if (!GetUsed())
         return;
-    const size_t uMask = m_Ring.size() - 1;
-    const float fLevel = m_fLevel, fSin = m_fSin, fCos = m_fCos, fBase = m_fBase, fPosDepth = m_fPosDepth;
-    const float fAmpDepth = m_fAmpDepth, fAmpForm = m_fAmpForm, fLastSlot = float(m_Ring.size() - kKernel);
-    float* pRing = m_Ring.data();
-    float fLastPos = m_fLastPos;
-    size_t uRead = m_uRead;
-    for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
-        const float fMod = m_apMod[0][i] * fSin + m_apMod[1][i] * fCos;
-        const float fPos = std::clamp(fBase + fMod * fPosDepth, 0.0f, fLastSlot);
-        const auto uPos = size_t(fPos);
-        const float f = fPos - float(uPos);
-        const float fUp = fMod + 1.0f, fAmp = 1.0f - fAmpDepth * fUp * fUp * fUp;
-        const float fValue = (fLevel * m_pIn[i] + 1e-10f) * fAmp * (1.0f - fAmpForm * (1.0f - fAmp));
-
-        // The write point passes so many slots a frame; the faster, the wider each sample is spread. A point that moves
-        // back faster than time goes on counts as nearly standing.
-        const float k = 1.0f / std::max(fPos - fLastPos + 1.0f, 0.0625f);
-        fLastPos = fPos;
-        const float aWeights[kKernel] = { 1.0f - k * (f + 1.0f), 1.0f - k * f, 1.0f + k * (f - 1.0f),
-                                          1.0f + k * (f - 2.0f) };
-        for (size_t j = 0; j < kKernel; ++j)
-            pRing[(uRead + uPos + j) & uMask] += std::max(aWeights[j], 0.0f) * fValue;
-        m_pOut[i] += pRing[uRead];
-        pRing[uRead] = 0.0f;
-        uRead = (uRead + 1) & uMask;
+    for (long lDone = 0; lDone < m_pProcData.m_lFrames;) {
+        if (m_lTime + kPiece > kRun) {
+            std::copy_n(m_Line.data() + m_lTime, m_lLength - 1, m_Line.data());
+            m_lTime = 0;
+        }
+        const long n = m_Values.Begin(std::min(long(m_pProcData.m_lFrames) - lDone, kPiece));
+        Run(lDone, n);
+        m_Values.End(n);
+        lDone += n;
     }
-    m_fLastPos = fLastPos;
-    m_uRead = uRead;
 }

@@ -1,7 +1,7 @@
 #pragma once
+#include "dsp/glide/GlideSet.h"
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
-#include "platform/Shared.h"
 
 // A delay whose read point stands and whose write point moves, so that the pitch shift of a moving source has neither
 // gaps nor clicks; the movement also shapes the level. Adds to what the output holds.
@@ -18,20 +18,28 @@ public:
     void SetModulation(long lIndex, float* pBuffer) override; // 0 and 1, one value per frame
     void Reset() override;
     void Process() override;
+    void TickleMemory() const;
 
     void SetInPosition(float fSamples); // the delay without modulation, less one sample
-    void SetPosModulation(float fSamples) { m_fPosDepth = fSamples; }
-    void SetAmpModulation(float fDepth) { m_fAmpDepth = 0.5f * fDepth; }
-    void SetAmpModForm(float fForm) { m_fAmpForm = fForm; } // 0 to 1: up to the square of the curve
+    void SetPosModulation(float fSamples) { m_Values.Set(kPosDepth, fSamples); }
+    void SetAmpModulation(float fDepth) { m_Values.Set(kAmpDepth, 0.5f * fDepth); }
+    void SetAmpModForm(float fForm) { m_Values.Set(kAmpForm, fForm); } // 0 to 1: up to the square of the curve
     void SetAmpModAngle(float fDegrees); // how the modulations mix: 0 the second alone, 90 the first alone
-    void SetLevel(float fGain) { m_fLevel = fGain; }
+    void SetLevel(float fGain) { m_Values.Set(kLevel, fGain); }
 
 private:
+    static constexpr long kPiece = 64;
+    static constexpr long kRun = 512; // frames until the line is moved back in its memory
+    enum EValue : size_t { kPosition, kPosDepth, kAmpDepth, kAmpForm, kLevel, kSin, kCos, kNumValues };
+
+    void Run(long lFirst, long lFrames);
+
     float *m_pIn = m_pNullBuf, *m_pOut = m_pDummyBuf;
     float* m_apMod[2] = { m_pNullBuf, m_pNullBuf };
-    CAlignedBuffer<float> m_Ring;
-    TShared<float> m_fBase{ 0.0f }, m_fPosDepth{ 0.0f }, m_fAmpDepth{ 0.0f }, m_fAmpForm{ 0.0f }, m_fLevel{ 1.0f };
-    TShared<float> m_fSin{ 0.0f }, m_fCos{ 0.0f };
-    float m_fLastPos = 0.0f;
-    size_t m_uRead = 0; // read, then cleared for the next round
+    const long m_lLength;
+    CAlignedBuffer<float> m_Line; // the cells in the order in which they are due, the next one at m_lTime
+    long m_lTime = 0;
+    CGlideSet<kNumValues> m_Values;
+    float m_fLastPosition = 0.0f;
+    bool m_bStarts = true;
 };

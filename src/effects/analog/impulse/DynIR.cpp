@@ -185,7 +185,7 @@ void CDynIR::ConvolveOutput(const CResponseSet& set, int iOutput, long lFirst, c
 {
     constexpr long kRun = 8;
     const long lRun = std::clamp((CResponseSet::kMargin - 16) / m_lInterleave + 1, 1L, kRun);
-    const long lFrames = std::min(set.NumFrames(), m_lMaxResponse);
+    const long lFrames = std::min(set.NumAudibleFrames(), m_lMaxResponse);
     float* const pSums = m_vOutputs[size_t(iOutput)].m_Sums.data() + m_lRead + lFirst;
     float aFrom[kRun], aTo[kRun];
     TBlend blend = IRForChannelAndIdx(set, iOutput, pPlaces[0]);

@@ -3,6 +3,7 @@
 #include "platform/FileRef.h"
 #include "platform/PropertyLists.h"
 #include "platform/SystemServices.h"
+#include "platform/VectorDSP.h"
 #include <cmath>
 #include <cstdio>
 #include <cstring>
@@ -18,6 +19,18 @@ void CResponseSet::TickleMemory() const
     const volatile float* const p = m_Frames.data(); // reads that nobody leaves out
     for (size_t i = 0; i < m_Frames.size(); i += 1024)
         p[i];
+}
+
+void CResponseSet::FindAudibleFrames()
+{
+    const float fLimit = 3e-4f * Vec::MaxMagnitude(m_Frames.data(), m_Frames.size());
+    m_lAudible = 1;
+    for (long i = 0; i < m_lChannels * m_lResponses; ++i) {
+        const float* const p = Response(0, i); // one channel after the other
+        for (long k = m_lFrames; k > m_lAudible; --k)
+            if (std::abs(p[k - 1]) > fLimit)
+                m_lAudible = k;
+    }
 }
 
 namespace {
@@ -121,6 +134,7 @@ std::unique_ptr<CResponseSet> CResponseSet::Load(const CFileRef& file, float fFs
             FadeEnds(pTo, pSet->NumFrames());
         }
     }
+    pSet->FindAudibleFrames();
     if (const double d = DoubleFromKolxNumber(pTop->Get("Direction")); pTop->Get("Direction") && std::abs(d) <= 180.0)
         pSet->m_fDirection = float(d);
     pSet->m_eStereoMode = StereoMode(*pTop, lChannels);

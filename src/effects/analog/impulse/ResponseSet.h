@@ -21,9 +21,11 @@ public:
     long NumChannels() const { return m_lChannels; }
     long NumResponses() const { return m_lResponses; } // of each channel
     long NumFrames() const { return m_lFrames; }
+    long NumAudibleFrames() const { return m_lAudible; } // the later ones are 70 dB softer than the loudest
     float* Response(long lChannel, long lIndex) { return m_Frames.data() + Offset(lChannel, lIndex); }
     const float* Response(long lChannel, long lIndex) const { return m_Frames.data() + Offset(lChannel, lIndex); }
     void TickleMemory() const;
+    void FindAudibleFrames(); // when all responses are there
 
     float m_fGain = 1.0f;
     float m_fDirection = -30.0f; // degrees, for middle and side at full width
@@ -36,5 +38,6 @@ private:
     }
 
     const long m_lChannels, m_lResponses, m_lFrames;
+    long m_lAudible = m_lFrames;
     CAlignedBuffer<float> m_Frames;
 };
