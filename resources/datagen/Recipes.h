@@ -49,6 +49,7 @@ struct TRotorSet
     std::array<TSignal, 2> m_aChannels;
 };
 TRotorSet Rotor(const TRotor& rotor);
+TSignal Horn(double dRate, double dAway); // at any rate, turned away from the microphone by so many degrees
 
 // Levels in dB that masters of four styles have, over the frequency
 TShape ReferenceSpectrum(int iStyle);

@@ -10,6 +10,7 @@ CPlugInShell* NewInstanceCModulationDelayShell();
 CPlugInShell* NewInstanceCModulationModelerShell();
 CPlugInShell* NewInstanceCPhaserShell();
 CPlugInShell* NewInstanceCPhaserShell_34();
+CPlugInShell* NewInstanceCRotorShell();
 CPlugInShell* NewInstanceCTremoloShell();
 
 // Plays the same noise at every place of the song, so that a place tells the sound
@@ -131,4 +132,22 @@ TEST_CASE("Tremolo: the picture has two cycles of every speaker but the LFE, fro
         lLoud += pY[i] > 0.5f;
     CHECK(std::abs(lLoud - 60) <= 2);
     CHECK(!MakeTremoloGraph({}, 5, 0));
+}
+
+TEST_CASE("Rotor Cabinet: only what the cabinet's microphones have can be set")
+{
+    CTestPlugIn rotor(NewInstanceCRotorShell());
+    const struct
+    {
+        float m_fCabinet, m_fMicPosition;
+        bool m_bDeflector, m_bMicDistance, m_bHornMic;
+    } aCases[] = { { 20, 0, false, false, true }, { 20, 1, true, false, true }, { 1, 0, true, true, false } };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_fCabinet);
+        rotor->CtrlSetValue(2, c.m_fCabinet);
+        rotor->CtrlSetValue(9, c.m_fMicPosition);
+        CHECK(rotor->ControllerEnabled(3) == c.m_bDeflector);
+        CHECK(rotor->ControllerEnabled(7) == c.m_bMicDistance);
+        CHECK(rotor->ControllerEnabled(10) == c.m_bHornMic);
+    }
 }
