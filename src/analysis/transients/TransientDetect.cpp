@@ -101,8 +101,12 @@ void CTransientDetect::SetFrequencyRange(float fLow, float fHigh)
 
 void CTransientDetect::SetBandRange(long lFirst, long lLast)
 {
-    m_lFirst = std::max(lFirst, 0L);
-    m_lLast = std::min(lLast, NumDetectors() - 1);
+    lFirst = std::max(lFirst, 0L);
+    lLast = std::min(lLast, NumDetectors() - 1);
+    if (m_lStepDone > 0 && (lFirst != m_lFirst || lLast != m_lLast))
+        Reset(); // lanes that come or go within a step would not hear all of it
+    m_lFirst = lFirst;
+    m_lLast = lLast;
 }
 
 void CTransientDetect::SetBand(long lDetector)
