@@ -9,9 +9,10 @@ struct VXDSPEvent
 {
     static constexpr int64_t kNoWindow = INT64_MIN + 1;
     enum EFlags : uint32_t {
-        kMatched = 1,
-        kExtraNote = 2, // a reference event that was found; a note that the reference lacks
-        kUnchecked = 8  // on the first reference event of a group
+        kMatched = 1, kExtraNote = 2, // a reference event that was found; a note that the reference lacks
+        kNeedsOnset = 4,              // a reference event that only an onset tells from the one before it
+        kUnchecked = 8,               // on the first reference event of a group
+        kFastChange = 16, kLenient = 32 // on all events of a group: match with less
     };
 
     int64_t m_llPosition = 0, m_llLength = 0;              // in samples

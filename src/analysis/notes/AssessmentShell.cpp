@@ -1,0 +1,11 @@
+// "TUT Assessment": follows a performance of the notes of a lesson
+#include "analysis/notes/NoteFinderBaseShell.h"
+
+class CTUTAssessmentShell final : public TNoteFinderShell<CNoteFinderMatch>
+{
+public:
+    CTUTAssessmentShell() : TNoteFinderShell("TUT Assessment", "TUT1", "Tutelage - Assessment", EPlugInID(277)) {}
+    long GetNumControllers() const override { return 2; }
+};
+
+CPlugInShell* NewInstanceCTUTAssessmentShell() { return new CTUTAssessmentShell; }

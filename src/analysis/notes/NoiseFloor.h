@@ -1,0 +1,43 @@
+#pragma once
+#include "platform/AlignedBuffer.h"
+#include <memory>
+
+// Estimates the noise beneath the peaks of a power spectrum
+class CNoiseFloorEstimatorBase
+{
+public:
+    enum ENoiseFloorEstimatorType : int { kRankOrder, kNRSF, kLocalMins };
+
+    virtual ~CNoiseFloorEstimatorBase() = default;
+    virtual void EstimateNoiseFloor(float* pOut, float const* pIn, int iBins) = 0;
+
+    // Null for an unknown kind; the size is the most bins there will be
+    static std::unique_ptr<CNoiseFloorEstimatorBase> CreateNoiseFloorEstimator(ENoiseFloorEstimatorType eType,
+                                                                               int iSize);
+};
+
+// Cuts peaks off, with wider and wider windows, until hardly anything changes
+class CNoiseFloorEstimatorRankOrder final : public CNoiseFloorEstimatorBase
+{
+public:
+    explicit CNoiseFloorEstimatorRankOrder(int iSize) : m_Work(size_t(iSize)) {}
+    void EstimateNoiseFloor(float* pOut, float const* pIn, int iBins) override;
+
+private:
+    void OpenSpectrum(float* pSpectrum, int iBins, int iWidth);
+    CAlignedBuffer<float> m_Work;
+};
+
+// Rides along the spectrum and follows it only slowly
+class CNoiseFloorEstimatorNRSF final : public CNoiseFloorEstimatorBase
+{
+public:
+    void EstimateNoiseFloor(float* pOut, float const* pIn, int iBins) override;
+};
+
+// Lines from valley to valley; behind the last one it stays level
+class CNoiseFloorEstimatorLocalMins final : public CNoiseFloorEstimatorBase
+{
+public:
+    void EstimateNoiseFloor(float* pOut, float const* pIn, int iBins) override;
+};

@@ -1,0 +1,120 @@
+#pragma once
+#include "analysis/notes/GlobalTuning.h"
+#include "analysis/notes/HarmonicGroups.h"
+#include "framework/DSPEvent.h"
+#include "platform/ObjectHandOver.h"
+#include "platform/Shared.h"
+#include "platform/Transients.h"
+#include <memory>
+
+class CDownSampler;
+class CTransientDetect;
+
+// How strong the harmonics of a note are: 0 to 1, at the threshold and at 0 dB
+struct TNoteFinderProfile
+{
+    uint32_t m_uReserved = 0, m_uCount = 0, m_uNote = 0;
+    float m_afValues[64]{};
+};
+
+// Finds the notes in one channel, also when several sound at once: partials become harmonic groups, and subclasses make
+// events of these. What is found doesn't depend on the length of the blocks. Settings belong to the thread that
+// processes, unless they say otherwise.
+class CNoteFinderAlgo : public CGen
+{
+public:
+    // Analyses every n-th sample, n from 1 to 8; with onsets where that is asked for
+    CNoteFinderAlgo(CProcData& procData, long lDecimation, bool bTransients);
+    ~CNoteFinderAlgo() override;
+
+    using CGen::Process;
+    using CGen::SetInput;
+    void SetInput(long lIndex, float* pBuffer) override;
+    void Reset() override;
+    void Process() override { ProcessBuffer(m_pInput); }
+    long ProcessBuffer(float* pInput); // answers the number of events that came
+
+    void SetAnalysis(bool bOn); // off after construction
+    void SetThreshold(float fDB);
+    void SetTuning(float fHz); // of A; only frequencies above 0
+    void SetAvgAmntPercentage(float fPercent) { m_Tracker.SetAvgAmntPercentage(fPercent); }
+    void SetAgeThreshold(long lSpectra) { m_Groups.m_lAgeThreshold = lSpectra; }
+    void SetSecondChanceTime(long lSpectra) { m_Groups.m_lSecondChanceTime = lSpectra; }
+    void SetMinPartialsPerGroup(long lCount) { m_Groups.m_lMinPartials = lCount; }
+    void SetMinPartialsPerLivingGroup(long lCount)
+    {
+        m_Groups.m_lMinLivingPartials = std::min(lCount, m_Groups.m_lMinPartials);
+    }
+
+    long GetAnalysisSpan() const { return kFrame * m_lDecimation; } // in samples, as the latencies
+    long GetNoteOnLatency() const;
+    long GetNoteOffLatency() const;
+    float GetMeasuredTuning() const { return m_fMeasuredTuning; } // of what was heard so far, next to the set one
+    bool GetTuneEnvelope(TNoteFinderProfile& profile) const;      // of the note in it, if that sounds
+
+    // What was found, for others to read while it grows. Its memory stays where it is until MakeRoom.
+    VXDSPEvents* GetAllEventsPointer() { return &m_Events; }
+    void ClearEvents();
+    void MakeRoom(); // never on the audio thread
+
+    // The notes that a performer is expected to play, in order of position. One thread, which need not be the one that
+    // processes, may write the list in place; it counts from PublishReferences on.
+    VXDSPEvents* GetReferenceEventsPointer() { return &m_References; }
+    void SetAprioriEvents(VXDSPEvents const& events); // begins anew
+    void PublishReferences();
+    VXDSPEvents CreateSimilarEvents(bool bKeepPitch, bool bKeepTiming) const; // as a player might miss them
+
+protected:
+    static constexpr long kFrame = 8192, kHop = 256;
+
+    virtual void OnSpectrum() {} // there are new partials
+    virtual void OnReset() {}
+    virtual void OnClearEvents() {}
+    virtual void OnBlock() {} // before each block
+
+    void AddEvent(VXDSPEvent const& event);
+    int64_t BirthTime() const { return m_Tracker.GetCurrentSamplePos(); } // of a partial that is new now
+    int64_t HopTime() const { return m_Tracker.GetHopPos(); }             // when the spectrum's newest samples came
+    VXDSPEvents const& References() const;                                // as published
+
+    // The references that are due: one chord, from the lowest note up. False when there is nothing left to play.
+    bool SetLocalAprioriEvents(int64_t llPosition);
+    // The onset nearest to a position within a window around it, at least so strong; null: none
+    CTransient const* FindTransient(int64_t llPosition, int64_t llBefore, int64_t llBehind, float fStrength) const;
+    // Moves an event there; what a player repeats quickly needs no strong one
+    bool ImproveNoteOnPositionByPossibleTransient(VXDSPEvent& event, bool bReference) const;
+    int64_t Window(int64_t llWindow) const { return llWindow < 0 ? m_llQuarterSecond : llWindow; } // unset: the longest
+    float StrengthFor(VXDSPEvent const& reference) const; // that its onset needs
+
+    const long m_lDecimation;
+    const int64_t m_llQuarterSecond;       // in samples: windows are no longer
+    CProcData m_InputData, m_AnalysisData; // for pieces of a block; at the lower rate
+    CPartialTracker m_Tracker;
+    CHarmonicGroups m_Groups;
+    float m_fThreshold = -70.0f; // dB
+    VXDSPEvents m_Events;
+    CTransients m_Transients;             // the latest
+    float m_fTransientStrength = 0.0f;    // their mean
+    TBoundedList<VXDSPEvent, 32> m_Local; // references that are due
+    size_t m_uLocalFirst = 0, m_uLocalEnd = 0;
+
+private:
+    static constexpr size_t kRoom = 100000; // events
+    static constexpr size_t kMaxTransients = 15;
+
+    void ProcessPiece(float* pInput, long lFrames, int64_t llPosition);
+    void ProcessTransients(float* pInput);
+
+    std::unique_ptr<CDownSampler> m_pDown;
+    std::unique_ptr<CTransientDetect> m_pTransientDetect;
+    CAlignedBuffer<float> m_Decimated;
+    CGlobalTuning m_Tuning;
+    float m_fMeasuredTuning = 440.0f;
+    float* m_pInput = nullptr;
+    int64_t m_llDone = 0; // frames since the last reset
+    bool m_bAnalysis = false, m_bResetPending = true;
+
+    VXDSPEvents m_References;
+    TObjectHandOver<VXDSPEvents> m_Published;
+    TShared<bool> m_bBeginAnew{ false };
+};

@@ -1,0 +1,57 @@
+#pragma once
+#include "analysis/notes/NoteFinderAlgo.h"
+
+// Finds notes without knowing what is played. It can also check whether a chord was played that its references hold.
+class CNoteFinderBlind final : public CNoteFinderAlgo
+{
+public:
+    enum EChordResult : long { kNothingToCheck, kNoSignal, kPassed, kWrong, kIncomplete };
+
+    CNoteFinderBlind(CProcData& procData, long lDecimation, bool bTransients);
+
+    // Note-ons as they are confirmed (with their length as soon as they end), note-offs as events of their own, and the
+    // pitch of every note at every spectrum
+    void SetTypeOfEventsCollected(bool bNoteOns, bool bNoteOffs, bool bPitchTracking);
+
+    // Any thread: from the next block on, the references as published are the chord to play
+    void CheckForNextEvents() { m_bNextCheck = true; }
+    EChordResult ChordAnalysis(); // after a block; forgets notes that are too old
+
+private:
+    struct TActiveNote
+    {
+        VXDSPEvent m_Event;
+        long m_lState = 1;      // spectra so far, then kConfirmed
+        int m_iPitchOffset = 0; // semitones that it has moved since
+    };
+    struct TPlayed // a tone and the note it had one spectrum ago
+    {
+        size_t m_uTone;
+        int m_iNote, m_iNoteNow;
+    };
+    static constexpr long kConfirmed = -1, kSpectraToConfirm = 5;
+
+    void OnSpectrum() override;
+    void OnClearEvents() override { m_Active.clear(); }
+    void OnBlock() override;
+    void LoadCheck();
+    void FindPlayed();
+    void FindAlso(TBoundedList<int, 32> const& notes);
+    void Continue(TActiveNote& note, TPlayed const& played);
+    void End(TActiveNote const& note);
+    void Begin();
+    uint8_t Velocity(float fLevel) const;
+    EChordResult Masked(EChordResult eResult) const { return m_bLastPassed ? kNoSignal : eResult; }
+
+    bool m_bNoteOns = true, m_bNoteOffs = false, m_bPitchTracking = false;
+    TBoundedList<TActiveNote, 2 * CHarmonicGroups::kMaxGroups> m_Active;
+    TBoundedList<TPlayed, CHarmonicGroups::kMaxGroups> m_Played;
+
+    // The chord check
+    TShared<bool> m_bNextCheck{ false };
+    bool m_bChecking = false;
+    bool m_bLastPassed = true;          // what still sounds may not suit the next chord
+    unsigned m_uExpected = 0;           // pitch classes as bits
+    TBoundedList<int, 32> m_Overtones;  // notes of the chord that lie on harmonics of lower ones
+    TBoundedList<int, 32> m_Neighbours; // wrong notes beside these
+};

@@ -1,0 +1,170 @@
+#include "analysis/notes/NoteFinderMatch.h"
+#include <numeric>
+#include <algorithm>
+#include <cmath>
+
+template <class T> static bool HasNote(T const& events, int iNote)
+{
+    return std::any_of(events.begin(), events.end(), [=](VXDSPEvent const& e) { return e.m_u8Data1 == iNote; });
+}
+
+void CNoteFinderMatch::OnReset()
+{
+    m_afLevels.fill(-70.0f);
+    m_uLevel = 0;
+    m_llGroup = m_llOnset = -1;
+    m_bOnset = false;
+}
+
+void CNoteFinderMatch::OnClearEvents()
+{
+    for (TEvents* p : { &m_Candidates, &m_Matched, &m_Extra })
+        p->clear();
+}
+
+void CNoteFinderMatch::OnSpectrum()
+{
+    if (!SetLocalAprioriEvents(BirthTime()))
+        return;
+    ReportMatches();
+    FindExtraNotes();
+    ReportExtraNotes();
+}
+
+bool CNoteFinderMatch::IsLoudEnough(float fLevel, float fBelowMean)
+{
+    m_afLevels[m_uLevel] = fLevel;
+    m_uLevel = (m_uLevel + 1) % m_afLevels.size();
+    const float fMean = std::accumulate(m_afLevels.begin(), m_afLevels.end(), 0.0f) / float(m_afLevels.size());
+    return fLevel + fBelowMean > fMean;
+}
+
+// Looks for the onset of the chord at hand; false where the chord can't do without and there is none
+bool CNoteFinderMatch::FindOnset()
+{
+    VXDSPEvent const& first = m_Local.front();
+    if (first.m_llPosition != m_llGroup) {
+        m_llGroup = first.m_llPosition;
+        m_bOnset = false;
+    }
+    if (!m_bOnset) {
+        CTransient const* const p = FindTransient(first.m_llPosition, Window(first.m_llPreWindow),
+                                                  Window(first.m_llPostWindow), StrengthFor(first));
+        m_bOnset = p;
+        m_llOnset = p ? p->m_llPosition : first.m_llPosition;
+    }
+    return m_bOnset || !(first.m_u32Flags & (VXDSPEvent::kNeedsOnset | VXDSPEvent::kUnchecked));
+}
+
+bool CNoteFinderMatch::IsPlayed(VXDSPEvent const& reference, int64_t& llOnset)
+{
+    const bool bLenient = reference.m_u32Flags & (VXDSPEvent::kFastChange | VXDSPEvent::kLenient);
+    const float fHz = m_Groups.NoteFrequency(reference.m_u8Data1);
+    CHarmonicGroups::TLoudest loudest;
+    if (!m_Groups.IsAt(fHz, false, bLenient, loudest) && !m_Groups.IsAt(fHz, true, bLenient, loudest))
+        return false;
+    llOnset = loudest.m_llOnset;
+    return !HasNote(m_Matched, reference.m_u8Data1) && IsLoudEnough(loudest.m_fLevel, 20.0f);
+}
+
+void CNoteFinderMatch::ReportMatches()
+{
+    if (!m_Local.empty() && !FindOnset())
+        return;
+    const int64_t llNow = BirthTime();
+    const bool bUnchecked = !m_Local.empty() && (m_Local.front().m_u32Flags & VXDSPEvent::kUnchecked);
+    for (VXDSPEvent const& reference : m_Local) {
+        int64_t llOnset = -1;
+        if (bUnchecked ? HasNote(m_Matched, reference.m_u8Data1) : !IsPlayed(reference, llOnset))
+            continue;
+        VXDSPEvent event = reference;
+        event.m_llPosition = llNow;
+        const auto distance = [&](int64_t ll) { return std::abs(ll - reference.m_llPosition); };
+        if (llOnset >= 0 && distance(llOnset) < distance(llNow))
+            event.m_llPosition = llOnset;
+        if (m_bOnset && distance(m_llOnset) <= distance(llNow))
+            event.m_llPosition = m_llOnset;
+        event.m_u32Flags |= VXDSPEvent::kMatched;
+        m_Matched.push_back(reference);
+        AddEvent(event);
+    }
+    m_Matched.erase_if([&](VXDSPEvent const& matched) {
+        return std::none_of(m_Local.begin(), m_Local.end(), [&](VXDSPEvent const& e) {
+            return e.m_u8Data1 == matched.m_u8Data1 && e.m_llPosition == matched.m_llPosition;
+        });
+    });
+}
+
+// A note is judged once, when it has just become old enough
+void CNoteFinderMatch::FindExtraNotes()
+{
+    static constexpr int kLowest = 40;
+    m_Groups.Find(true);
+    m_Groups.Track();
+    unsigned uPitchClasses = 0;
+    for (CHarmonicGroups::TGroup const& tone : m_Groups.Tones()) {
+        const int iNote = m_Groups.Note(tone.m_fHz) - tone.m_iNoteChange;
+        if (iNote < kLowest || iNote > 127)
+            continue;
+        uPitchClasses |= 1u << iNote % 12;
+        if (!HasNote(m_Candidates, iNote) && tone.m_lAge <= m_Groups.m_lAgeThreshold + 1 &&
+            IsLoudEnough(tone.m_fLevel, 12.0f))
+            Judge(iNote, BirthTime() - kHop * tone.m_lAge);
+    }
+    m_Candidates.erase_if([=](VXDSPEvent const& e) { return !(uPitchClasses & 1u << e.m_u8Data1 % 12); });
+}
+
+// Only notes with an onset count, and only once the references have begun
+void CNoteFinderMatch::Judge(int iNote, int64_t llBegin)
+{
+    const int64_t llHalfSecond = 2 * m_llQuarterSecond;
+    CTransient const* const pOnset = FindTransient(llBegin, llHalfSecond, llHalfSecond, 0.8f * m_fTransientStrength);
+    if (!pOnset)
+        return;
+    VXDSPEvents const& references = References();
+    const auto pLast = references.begin() + long(m_uLocalFirst) + 1;
+    const auto now = std::find_if(std::reverse_iterator(pLast), references.rend(), [=, this](VXDSPEvent const& e) {
+                         return e.m_llPosition + Window(e.m_llPreWindow) <= pOnset->m_llPosition;
+                     }).base();
+    if (now == references.begin())
+        return;
+    VXDSPEvent candidate;
+    candidate.m_llPosition = pOnset->m_llPosition;
+    candidate.m_llLength = VXDSPEvent::kNoWindow;
+    candidate.m_u16Status = 0x100;
+    candidate.m_u8Channel = candidate.m_u8Data2 = 255;
+    candidate.m_u8Data1 = uint8_t(iNote);
+    candidate.m_llPreWindow = candidate.m_llPostWindow = llHalfSecond;
+    if (!IsExplained(iNote, pOnset->m_llPosition, size_t(now - references.begin()) - 1))
+        candidate.m_u32Flags = VXDSPEvent::kExtraNote;
+    m_Candidates.push_back(candidate);
+}
+
+// By a reference around that time that it is an overtone or an octave of, or by one of the last two seconds that may
+// still sound
+bool CNoteFinderMatch::IsExplained(int iNote, int64_t llPosition, size_t uNow) const
+{
+    VXDSPEvents const& references = References();
+    const auto sameClass = [=](VXDSPEvent const& e) { return e.m_u8Data1 % 12 == iNote % 12; };
+    for (size_t i = uNow; i < references.size(); ++i) {
+        VXDSPEvent const& e = references[i];
+        if (i > uNow && e.m_llPosition >= llPosition + Window(e.m_llPreWindow))
+            break;
+        if (e.m_u8Data1 == iNote - 19 || e.m_u8Data1 == iNote - 31 || sameClass(e))
+            return true;
+    }
+    for (size_t i = uNow; i-- > 0 && references[i].m_llPosition + 8 * m_llQuarterSecond > llPosition;)
+        if (sameClass(references[i]))
+            return true;
+    return false;
+}
+
+void CNoteFinderMatch::ReportExtraNotes()
+{
+    for (VXDSPEvent const& candidate : m_Candidates)
+        if (candidate.m_u32Flags && !HasNote(m_Extra, candidate.m_u8Data1)) {
+            m_Extra.push_back(candidate);
+            AddEvent(candidate);
+        }
+    m_Extra.erase_if([&](VXDSPEvent const& e) { return !HasNote(m_Candidates, e.m_u8Data1); });
+}

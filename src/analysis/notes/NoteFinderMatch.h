@@ -1,0 +1,34 @@
+#pragma once
+#include "analysis/notes/NoteFinderAlgo.h"
+
+// Follows a performance of known notes: each reference that was played becomes an event flagged as matched, each note
+// that no reference explains one flagged as extra
+class CNoteFinderMatch final : public CNoteFinderAlgo
+{
+public:
+    CNoteFinderMatch(CProcData& procData, long lDecimation, bool bTransients)
+        : CNoteFinderAlgo(procData, lDecimation, bTransients)
+    {}
+
+private:
+    using TEvents = TBoundedList<VXDSPEvent, CHarmonicGroups::kMaxGroups>;
+
+    void OnSpectrum() override;
+    void OnReset() override;
+    void OnClearEvents() override;
+
+    void ReportMatches();
+    bool FindOnset();
+    bool IsPlayed(VXDSPEvent const& reference, int64_t& llOnset);
+    void FindExtraNotes();
+    void Judge(int iNote, int64_t llBegin);
+    bool IsExplained(int iNote, int64_t llPosition, size_t uNow) const; // uNow: the reference at that time
+    void ReportExtraNotes();
+    bool IsLoudEnough(float fLevel, float fBelowMean); // and remembers the level
+
+    std::array<float, 12> m_afLevels; // of the latest notes, dB
+    size_t m_uLevel = 0;
+    int64_t m_llGroup = -1, m_llOnset = -1; // the reference chord at hand, and where it was played
+    bool m_bOnset = false;
+    TEvents m_Candidates, m_Matched, m_Extra; // notes that may be extra ones; what was told
+};

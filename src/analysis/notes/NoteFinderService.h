@@ -1,0 +1,52 @@
+#pragma once
+#include "analysis/notes/NoteFinderBlind.h"
+
+class CFileRef;
+
+// Finds the notes of a mono buffer or a file. A service whose file can't be read finds none.
+class VXDSPNoteFinderService
+{
+public:
+    VXDSPNoteFinderService(float const* pMono, unsigned uFrames, float fFs,
+                           unsigned uBlock); // which stays the caller's
+    VXDSPNoteFinderService(CFileRef const& file, unsigned uBlock);
+
+    bool IsOpen() const { return m_pFinder != nullptr; }
+    float GetSampleRate() const { return m_pProcData ? m_pProcData->m_fFs : 0.0f; }
+
+    // Settings of the note finder; spectra come every 256 samples
+    void setTuning(float fHz);
+    void setThreshold(float fDB);
+    void setAgeThreshold(long lSpectra);
+    void setSecondChanceTime(long lSpectra);
+    void setAvgAmntPercentage(float fPercent);
+    void setMinPartialsPerGroup(long lCount);
+    void setMinPartialsPerLivingGroup(long lCount);
+    void setTypeOfEventsCollected(bool bNoteOns, bool bNoteOffs, bool bPitchTracking);
+    void setEventType(bool bNoteOns, bool bNoteOffs, bool bPitchTracking)
+    {
+        setTypeOfEventsCollected(bNoteOns, bNoteOffs, bPitchTracking);
+    }
+    void setReferenceEvents(VXDSPEvents const& events);
+    VXDSPEvents createSimilarEventsFromReferenceEvents(bool bKeepPitch, bool bKeepTiming) const;
+    void setFrameOffset(long long llFrames) { m_llFrameOffset = llFrames; } // position of the buffer's first sample
+
+    VXDSPEvents* NoteEventsPointer();
+    bool compileNextEvents(float const* pMono, long long llPosition, long long llFrames); // whether there are new ones
+    // All of the service's own buffer. progress gets shares from 0 to 1 and ends it by answering false.
+    VXDSPEvents compileEvents(bool (*progress)(float fShare, void* pContext) = nullptr, void* pContext = nullptr);
+
+    // Appends the harmonics of these notes, block by block where they sound, to a file of records: note, number of
+    // values, values. False when it can't be written.
+    bool BuildProfile(VXDSPEvents const& notes, char const* pPath);
+
+private:
+    void Init(float fFs);
+
+    const unsigned m_uBlock;
+    std::unique_ptr<float[]> m_pOwned;
+    float const* m_pMono = nullptr;
+    long long m_llFrames = 0, m_llFrameOffset = 0;
+    std::unique_ptr<CProcData> m_pProcData;
+    std::unique_ptr<CNoteFinderBlind> m_pFinder;
+};
