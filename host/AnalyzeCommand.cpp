@@ -2,6 +2,7 @@
 #include "Commands.h"
 #include "Errors.h"
 #include "Progress.h"
+#include "analysis/notes/NoteFinderService.h"
 #include "analysis/pitch/PitchServices.h"
 #include "analysis/transients/TransientService.h"
 #include "platform/AudioFileIO.h"
@@ -127,6 +128,25 @@ static void AnalyzePitch(const TSoundFile& file, bool bJson)
     DeleteEvents(*pEvents);
 }
 
+static void AnalyzeNotes(const TSoundFile& file, bool bJson)
+{
+    VXDSPEvents events = WithProgress([&] {
+        VXDSPNoteFinderService service(file.m_Ref, 1024);
+        const unsigned long uProgress = VXAcquireProgressIndicator(nullptr, 0);
+        VXDSPEvents found = service.compileEvents(uProgress);
+        VXReleaseProgressIndicator(uProgress);
+        return found;
+    });
+    std::sort(events.begin(), events.end(), [](VXDSPEvent const& a, VXDSPEvent const& b) {
+        return std::pair(a.m_llPosition, a.m_u8Data1) < std::pair(b.m_llPosition, b.m_u8Data1);
+    });
+    CReport report(bJson, { "start", "length", "note", "velocity" });
+    for (VXDSPEvent const& e : events)
+        report.Add({ double(e.m_llPosition) / file.m_dFs, double(e.m_llLength) / file.m_dFs, double(e.m_u8Data1),
+                     double(e.m_u8Data2) });
+    report.Print();
+}
+
 static void Analyze(const std::vector<std::string>& vWords)
 {
     static constexpr struct
@@ -137,6 +157,7 @@ static void Analyze(const std::vector<std::string>& vWords)
         { "tempo", AnalyzeTempo },
         { "transients", AnalyzeTransients },
         { "pitch", AnalyzePitch },
+        { "notes", AnalyzeNotes },
     };
     const CArguments arguments(vWords, { "json" });
     if (arguments.Plain().size() != 2)
@@ -150,4 +171,4 @@ static void Analyze(const std::vector<std::string>& vWords)
     throw TUsageError("can't analyze '" + arguments.Plain()[0] + "'; there are " + sKnown);
 }
 
-const TCommand kAnalyzeCommand = { "analyze", "tempo|transients|pitch FILE [--json]", Analyze };
+const TCommand kAnalyzeCommand = { "analyze", "tempo|transients|pitch|notes FILE [--json]", Analyze };

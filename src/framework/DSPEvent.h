@@ -21,6 +21,8 @@ struct VXDSPEvent
     float m_fDetune = 0.0f;                                // semitones
     uint32_t m_u32Flags = 0, m_u32Reserved = 0;
     int64_t m_llPreWindow = kNoWindow, m_llPostWindow = kNoWindow; // how far around the position a match may lie
+
+    bool operator==(VXDSPEvent const&) const = default;
 };
 static_assert(sizeof(VXDSPEvent) == 56);
 

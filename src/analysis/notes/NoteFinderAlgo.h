@@ -114,7 +114,7 @@ private:
     int64_t m_llDone = 0; // frames since the last reset
     bool m_bAnalysis = false, m_bResetPending = true;
 
-    VXDSPEvents m_References;
+    VXDSPEvents m_References, m_LastPublished;
     TObjectHandOver<VXDSPEvents> m_Published;
     TShared<bool> m_bBeginAnew{ false };
 };

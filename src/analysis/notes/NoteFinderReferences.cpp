@@ -53,7 +53,10 @@ void CNoteFinderAlgo::SetAprioriEvents(VXDSPEvents const& events)
 
 void CNoteFinderAlgo::PublishReferences()
 {
+    if (m_References == m_LastPublished)
+        return;
     Annotate(m_References, int64_t(0.33f * m_pProcData.m_fFs), m_llQuarterSecond);
+    m_LastPublished = m_References;
     m_Published.Publish(std::make_unique<const VXDSPEvents>(m_References));
 }
 

@@ -95,18 +95,21 @@ bool VXDSPNoteFinderService::compileNextEvents(float const* pMono, long long llP
     return bAny;
 }
 
-VXDSPEvents VXDSPNoteFinderService::compileEvents(bool (*progress)(float, void*), void* pContext)
+VXDSPEvents VXDSPNoteFinderService::compileEvents(unsigned long uProgress)
 {
     for (long long ll = 0; ll < m_llFrames; ll += m_uBlock) {
-        if (progress && !progress(float(ll) / float(m_llFrames), pContext))
+        if (VXSetProgressIndicatorValue(uProgress, float(ll) / float(m_llFrames)) != 0)
             break;
         compileNextEvents(m_pMono + ll, m_llFrameOffset + ll, std::min<long long>(m_uBlock, m_llFrames - ll));
     }
-    if (m_pFinder) { // notes are told, and end, that much later
-        const std::vector<float> vSilence(size_t(2 * m_pFinder->GetAnalysisSpan()));
-        compileNextEvents(vSilence.data(), m_llFrameOffset + m_llFrames, (long long)vSilence.size());
-    }
-    return m_pFinder ? *m_pFinder->GetAllEventsPointer() : VXDSPEvents();
+    if (!m_pFinder)
+        return {};
+    // Notes are told, and end, that much later
+    const std::vector<float> vSilence(size_t(2 * m_pFinder->GetAnalysisSpan()));
+    compileNextEvents(vSilence.data(), m_llFrameOffset + m_llFrames, (long long)vSilence.size());
+    VXDSPEvents events = *m_pFinder->GetAllEventsPointer();
+    std::erase_if(events, [](VXDSPEvent const& e) { return e.m_llLength <= 1; }); // overtones that flared up
+    return events;
 }
 
 bool VXDSPNoteFinderService::BuildProfile(VXDSPEvents const& notes, char const* pPath)

@@ -1,5 +1,6 @@
 #pragma once
 #include "analysis/notes/NoteFinderBlind.h"
+#include "platform/Progress.h"
 
 class CFileRef;
 
@@ -33,8 +34,8 @@ public:
 
     VXDSPEvents* NoteEventsPointer();
     bool compileNextEvents(float const* pMono, long long llPosition, long long llFrames); // whether there are new ones
-    // All of the service's own buffer. progress gets shares from 0 to 1 and ends it by answering false.
-    VXDSPEvents compileEvents(bool (*progress)(float fShare, void* pContext) = nullptr, void* pContext = nullptr);
+    // All of the service's own buffer, or what was analysed when the user cancels it
+    VXDSPEvents compileEvents(unsigned long uProgress = kVXProgressIndicatorEmptyID);
 
     // Appends the harmonics of these notes, block by block where they sound, to a file of records: note, number of
     // values, values. False when it can't be written.

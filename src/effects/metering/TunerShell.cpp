@@ -1,5 +1,5 @@
 #include "effects/metering/MeterShell.h"
-#include "effects/metering/Tuner.h"
+#include "analysis/pitch/Tuner.h"
 #include "framework/ViewDataSourceBase.h"
 #include <cmath>
 

@@ -1,6 +1,6 @@
 // "ZuzeZavav": the polyphonic tuner to try out
 #include "effects/metering/MeterShell.h"
-#include "effects/metering/ZuzeZavav.h"
+#include "analysis/notes/ZuzeZavav.h"
 #include "framework/BasicFX.h"
 #include <bit>
 

@@ -1,4 +1,4 @@
-#include "effects/metering/Tuner.h"
+#include "analysis/pitch/Tuner.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>

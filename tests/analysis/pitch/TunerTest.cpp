@@ -1,4 +1,4 @@
-#include "effects/metering/Tuner.h"
+#include "analysis/pitch/Tuner.h"
 #include "Material.h"
 #include <doctest/doctest.h>
 

@@ -1,4 +1,4 @@
-#include "effects/metering/ZuzeZavav.h"
+#include "analysis/notes/ZuzeZavav.h"
 #include <algorithm>
 #include <cmath>
 

@@ -1,0 +1,85 @@
+#pragma once
+#include "analysis/notes/MusicLevels.h"
+#include "analysis/notes/PartialTracker.h"
+#include "analysis/notes/ZuzeZavav.h"
+#include "analysis/transients/TransientDetect.h"
+#include <memory>
+
+// Listens to what comes in while a host waits for somebody to play: tells when music starts and stops, where notes
+// begin, how loud it is, and when a guitarist asks for the tuner by letting all six strings ring. One thread feeds and
+// asks.
+class VXDSPMusicAnalysis
+{
+public:
+    enum EState : int { kIdle, kPlaying, kStopped, kStartPending, kWaiting, kResumed, kTuningGesture };
+
+    VXDSPMusicAnalysis() = default; // to be initialised before it hears anything
+    VXDSPMusicAnalysis(float fFs, bool bStartStop, bool bTuningGesture, bool bPartials);
+    void Initialize(float fFs); // begins anew
+
+    bool Process(float const* pMono, long long llFrames); // whether the state has changed
+    int State() const { return m_eState; }
+    long long StateChangePos() const { return m_llStateChange; } // samples since the beginning; -1 while waiting
+    void SetState(int iState, long long llPosition);
+    void ResetState();
+
+    float MusicStartConfidence() const { return m_fStartConfidence; }      // percent
+    float TuningGestureConfidence() const { return m_fGestureConfidence; } // share of the strings
+    long long SafetyDelayAfterEndForCutting() const { return m_llSafetyDelay; }
+    long long ProcessDelay() const; // how long ago a reported start may lie
+
+    float LongTermRMSDb() const { return m_pParts ? m_pParts->m_Levels.LongTermRMS() : -200.0f; }
+    float LongTermPeakDb() const { return m_pParts ? m_pParts->m_Levels.LongTermPeak() : -200.0f; }
+    void ResetLongTermRMS();
+    void ResetLongTermPeak();
+
+    // What is new since the last call
+    bool NewTransient(CTransient& transient);
+    bool NewPeakLevel(float& fPeak);                 // of the last buffer
+    bool NewZuzeZavavResult(float*& pResults) const; // one value a string, while the tuning gesture lasts
+    void SetTuningGesture(bool bOn);
+
+private:
+    static constexpr long kBlock = 1024;
+    struct TParts // whatever depends on the sample rate
+    {
+        explicit TParts(float fFs);
+        CProcData m_ProcData;
+        CTransientDetect m_Onsets;
+        CPartialTracker m_Tracker;
+        CMusicLevels m_Levels;
+    };
+    struct TStart
+    {
+        float m_fConfidence;
+        int m_iFrame;
+        bool m_bDefinite;
+    };
+
+    void MakeTuner();
+    bool ProcessBlock(float* pIn, long lFrames, int64_t llEarliest);
+    bool FindOnset(float* pIn);
+    float Harmonicity();
+    bool Change(EState eState, int64_t llPosition);
+    bool WatchStart(int64_t llEarliest);
+    bool FindStart(TStart& start) const;
+    bool Begin(TStart const& start, int64_t llEarliest);
+    bool WatchStop();
+    bool WatchReturn();
+    bool WatchGesture(float* pIn, long lFrames);
+    bool OnsetWithin(size_t uBack, double dSeconds) const; // the so-many-newest one
+
+    float m_fFs = 44100.0f;
+    bool m_bStartStop = true, m_bGesture = false, m_bPartials = true;
+    std::unique_ptr<TParts> m_pParts;
+    std::unique_ptr<CZuzeZavav> m_pTuner;
+    CTransients m_Onsets; // of the last ten seconds
+
+    int64_t m_llPosition = 0;
+    EState m_eState = kIdle;
+    int64_t m_llStateChange = 0, m_llSafetyDelay = 0;
+    float m_fStartConfidence = 0.0f, m_fGestureConfidence = 0.0f;
+    float m_fQuiet = 9999.0f, m_fLevelAtStop = 0.0f; // dB
+    float m_fLastPeak = 0.0f;
+    bool m_bNewOnset = false, m_bNewPeak = false, m_bArmed = false;
+};

@@ -1,0 +1,185 @@
+#include "Material.h"
+#include "analysis/notes/NoteFinderBlind.h"
+#include "analysis/notes/NoteFinderMatch.h"
+#include "analysis/notes/NoteFinderService.h"
+#include <doctest/doctest.h>
+#include <set>
+
+static constexpr float kFs = 48000.0f;
+
+struct TPlayed
+{
+    double m_dTime, m_dLength;
+    std::vector<int> m_vNotes;
+};
+
+static std::vector<float> Play(std::vector<TPlayed> const& vPlayed, double dSeconds, float fFs = kFs)
+{
+    std::vector<float> v(size_t(dSeconds * double(fFs)));
+    for (TPlayed const& played : vPlayed)
+        for (int iNote : played.m_vNotes)
+            AddNote(v, played.m_dTime, played.m_dLength, iNote, fFs, 0.4f / float(played.m_vNotes.size()));
+    return v;
+}
+
+// Whether a note could be an overtone of another one: an octave, a twelfth or two octaves above
+static bool IsHidden(int iNote, std::set<int> const& notes)
+{
+    return notes.count(iNote - 12) || notes.count(iNote - 19) || notes.count(iNote - 24);
+}
+
+// Chords between A2 and D5, one every 1.5 seconds
+static std::vector<TPlayed> RandomChords(int iCount, size_t uNotes)
+{
+    std::vector<TPlayed> v;
+    uint32_t u = 1;
+    while (int(v.size()) < iCount) {
+        std::set<int> notes;
+        while (notes.size() < uNotes) {
+            u = u * 1664525u + 1013904223u;
+            notes.insert(45 + int((u >> 10) % 30));
+        }
+        if (std::none_of(notes.begin(), notes.end(), [&](int iNote) { return IsHidden(iNote, notes); }))
+            v.push_back({ 0.5 + 1.5 * double(v.size()), 1.0, { notes.begin(), notes.end() } });
+    }
+    return v;
+}
+
+TEST_CASE("Note finder: finds the notes of chords, whatever the block")
+{
+    const struct
+    {
+        size_t m_uNotes;
+        float m_fFound, m_fFalse; // least and most, as shares of what was played
+    } aCases[] = { { 1, 1.0f, 0.0f }, { 2, 1.0f, 0.1f }, { 3, 1.0f, 0.15f }, { 4, 0.97f, 0.25f } };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_uNotes);
+        const std::vector<TPlayed> vChords = RandomChords(40, c.m_uNotes);
+        const std::vector<float> v = Play(vChords, 61.0);
+        const auto notes = [&](unsigned uBlock) {
+            return VXDSPNoteFinderService(v.data(), unsigned(v.size()), kFs, uBlock).compileEvents();
+        };
+        const VXDSPEvents events = notes(1000);
+        if (c.m_uNotes == 2)
+            CHECK(notes(4096) == events);
+        int iFound = 0, iFalse = 0;
+        for (TPlayed const& chord : vChords) {
+            std::set<int> found;
+            for (VXDSPEvent const& e : events)
+                if (std::abs(double(e.m_llPosition) / double(kFs) - chord.m_dTime) < 0.2)
+                    found.insert(e.m_u8Data1);
+            for (int iNote : chord.m_vNotes)
+                iFound += int(found.erase(iNote));
+            iFalse += int(found.size());
+        }
+        const float fPlayed = float(40 * c.m_uNotes);
+        CHECK(float(iFound) / fPlayed >= c.m_fFound);
+        CHECK(float(iFalse) / fPlayed <= c.m_fFalse);
+    }
+}
+
+TEST_CASE("Note finder: onsets and ends")
+{
+    const std::vector<TPlayed> vPlayed = {
+        { 0.5, 1.0, { 57 } }, { 1.8, 0.4, { 60 } }, { 2.5, 0.3, { 48 } }, { 3.2, 1.5, { 69 } }
+    };
+    const std::vector<float> v = Play(vPlayed, 4.7); // the last note sounds to the end
+    const VXDSPEvents events = VXDSPNoteFinderService(v.data(), unsigned(v.size()), kFs, 512).compileEvents();
+    REQUIRE(events.size() == vPlayed.size());
+    for (size_t i = 0; i < events.size(); ++i) {
+        CAPTURE(i);
+        CHECK(events[i].m_u8Data1 == vPlayed[i].m_vNotes[0]);
+        CHECK(std::abs(double(events[i].m_llPosition) / double(kFs) - vPlayed[i].m_dTime) < 0.05);
+        CHECK(std::abs(double(events[i].m_llLength) / double(kFs) - vPlayed[i].m_dLength) < 0.1);
+    }
+}
+
+static VXDSPEvents References(std::vector<TPlayed> const& vPlayed)
+{
+    VXDSPEvents events;
+    for (TPlayed const& played : vPlayed)
+        for (int iNote : played.m_vNotes) {
+            VXDSPEvent e;
+            e.m_llPosition = int64_t(played.m_dTime * double(kFs));
+            e.m_u16Status = 0x90;
+            e.m_u8Data1 = uint8_t(iNote);
+            events.push_back(e);
+        }
+    return events;
+}
+
+// Plays to a finder, from where it stands, and calls look() after each block
+template <class F> static void Listen(CProcData& data, CNoteFinderAlgo& finder, std::vector<float> v, F&& look)
+{
+    for (long l = 0; l + 256 <= long(v.size()); l += 256) {
+        data.BeginBlock(256, long(data.m_lPosition) + 256);
+        finder.ProcessBuffer(v.data() + l);
+        look();
+    }
+}
+
+TEST_CASE("Chord check: the right chord passes once, wrong and missing notes are told")
+{
+    CProcData data(256, kFs, 1L);
+    CNoteFinderBlind finder(data, 4, true);
+    finder.SetAnalysis(true);
+    finder.SetAprioriEvents(References({ { 0.0, 1.0, { 48, 52, 55 } } }));
+
+    const struct
+    {
+        char m_acWhat[32];
+        std::vector<int> m_vNotes;
+        std::vector<long> m_vResults; // in order, without repetitions
+    } aCases[] = {
+        { "errors at first", { 48, 54, 57 }, { 1 } },
+        { "played", { 48, 52, 55 }, { 1, 4, 2, 0 } },
+        { "a wrong note", { 48, 53, 57 }, { 1, 3, 1 } },
+        { "a note is missing", { 48, 55 }, { 1, 4, 1 } },
+        { "a note below", { 43, 52, 55 }, { 1, 3, 1 } },
+        { "played with a doubled note", { 48, 52, 55, 60 }, { 1, 4, 2, 0 } },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_acWhat);
+        std::vector<long> vResults;
+        finder.CheckForNextEvents();
+        Listen(data, finder, Play({ { 0.2, 1.5, c.m_vNotes } }, 5.0), [&] {
+            const long lResult = finder.ChordAnalysis();
+            if (vResults.empty() || vResults.back() != lResult)
+                vResults.push_back(lResult);
+        });
+        std::string s;
+        for (long l : vResults)
+            s += std::to_string(l) + " ";
+        CAPTURE(s);
+        CHECK(vResults == c.m_vResults);
+    }
+}
+
+TEST_CASE("Assessment: notes that were played are matched, others are extra")
+{
+    CProcData data(256, kFs, 1L);
+    CNoteFinderMatch finder(data, 4, true);
+    finder.SetAnalysis(true);
+    const std::vector<TPlayed> vLesson = { { 1.0, 0.8, { 48 } },
+                                           { 2.0, 0.8, { 52, 55 } },
+                                           { 3.0, 0.8, { 57 } },
+                                           { 4.0, 0.8, { 60 } },
+                                           { 5.0, 0.8, { 50, 57, 62 } } };
+    std::vector<TPlayed> vPlayed = vLesson;
+    vPlayed[2].m_vNotes = { 58 };
+    finder.SetAprioriEvents(References(vLesson));
+    Listen(data, finder, Play(vPlayed, 7.0), [] {});
+
+    std::vector<TPlayed> vMissing = vPlayed;
+    for (VXDSPEvent const& e : *finder.GetAllEventsPointer()) {
+        CAPTURE(int(e.m_u8Data1));
+        const double dTime = double(e.m_llPosition) / double(kFs);
+        const auto chord = std::find_if(vMissing.begin(), vMissing.end(),
+                                        [=](TPlayed const& p) { return std::abs(p.m_dTime - dTime) < 0.01; });
+        REQUIRE(chord != vMissing.end());
+        CHECK(std::erase(chord->m_vNotes, int(e.m_u8Data1)) == 1);
+        CHECK((e.m_u32Flags & 3) == (e.m_u8Data1 == 58 ? VXDSPEvent::kExtraNote : VXDSPEvent::kMatched));
+    }
+    for (TPlayed const& p : vMissing)
+        CHECK(p.m_vNotes.empty());
+}
