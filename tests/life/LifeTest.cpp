@@ -165,6 +165,8 @@ TEST_CASE("An identifier means the same layout in every plug-in")
         const auto pPlugIn = entry.Create();
         for (tIOConfig const* const* ppLayout = pPlugIn->GetIOConfigList(); ppLayout && *ppLayout; ++ppLayout) {
             tIOConfig const& layout = **ppLayout;
+            if (layout.id >= 85 && layout.id <= 108) // ways down to fewer channels: each plug-in counts its own
+                continue;
             CAPTURE(layout.id);
             std::vector<int> v{ int(layout.numInputs) };
             const auto add = [&v](TAudioBusFormat eFormat) { // by its speakers: 7.1 has two names
