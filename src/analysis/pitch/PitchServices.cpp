@@ -1,4 +1,5 @@
 #include "analysis/pitch/PitchServices.h"
+#include "analysis/pitch/MonoSound.h"
 #include "analysis/pitch/PitchInference.h"
 #include "dsp/spectral/WavekitSRC.h"
 #include "platform/AudioConverter.h"
@@ -16,14 +17,7 @@ static constexpr long kFramesPerSecond = kInferenceRate / kInferenceHop;
 
 // ---- Sound at the model's rate
 
-// Mono sound from any place; silence lies around it
-struct TMonoSound
-{
-    long m_lFrames;
-    float m_fFs;
-    std::function<void(float* pTo, long lFrom, long lFrames)> m_fnRead; // what exists
-};
-
+// Silence lies around the sound
 class CSoundFeed final : public CWavekitSRC_DataSource
 {
 public:
@@ -115,8 +109,7 @@ bool VXDSPServiceAnalyzePitchForAudioBuffer(bool& bCancelled, float const* pSoun
 {
     if (!pEvents || !pSound || llFrames < 1 || Vec::MaxMagnitude(pSound, Vec::TLen(llFrames)) == 0.0f)
         return false;
-    const TMonoSound sound{ long(llFrames), fFs,
-                            [=](float* pTo, long lFrom, long lFrames) { std::copy_n(pSound + lFrom, lFrames, pTo); } };
+    const TMonoSound sound = SoundOfBuffer(pSound, long(llFrames), fFs);
     const TPitchTrack track = Analyse(sound, [&](float) { return bCancelled; });
     if (track.Frames() == 0)
         return false;
@@ -162,18 +155,6 @@ private:
     const std::chrono::steady_clock::time_point m_tStart = std::chrono::steady_clock::now();
 };
 
-static TMonoSound SoundOf(CAudioFileIO& io)
-{
-    return { io.GetNumFrames(), float(io.GetSampleRate()),
-             [&io, vRead = std::vector<float>()](float* pTo, long lFrom, long lFrames) mutable {
-                 const long lChannels = io.GetNumChannels();
-                 vRead.resize(size_t(lFrames * lChannels));
-                 io.Read(vRead.data(), lFrom, lFrames);
-                 for (long l = 0; l < lFrames; ++l)
-                     pTo[l] = Vec::Mean(vRead.data() + l * lChannels, Vec::TLen(lChannels));
-             } };
-}
-
 bool VXDSPServiceAnalyzePitchForFile(bool& bCancelled, CFileRef const& file, bool bForce, CAKFAnalysisResults* pResults,
                                      CTransients* pOnsets, bool bWriteChunks, bool bShowProgress,
                                      CPitchFile::TProgress const& fnProgress, float, float fReference)
@@ -188,7 +169,7 @@ bool VXDSPServiceAnalyzePitchForFile(bool& bCancelled, CFileRef const& file, boo
         return true;
 
     const CAnalysisIndicator indicator(file, bShowProgress);
-    const TPitchTrack track = Analyse(SoundOf(io), [&](float fShare) {
+    const TPitchTrack track = Analyse(SoundOfFile(io), [&](float fShare) {
         return bCancelled = indicator.Show(fShare) || (fnProgress && fnProgress(file, fShare));
     });
     if (track.Frames() == 0)

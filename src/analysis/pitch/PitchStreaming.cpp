@@ -1,0 +1,249 @@
+#include "analysis/pitch/PitchStreaming.h"
+#include "analysis/pitch/AKFAnalysisService.h"
+#include "platform/AudioFileIO.h"
+#include "platform/Denormals.h"
+#include "platform/FileRef.h"
+#include "platform/VectorDSP.h"
+#include <atomic>
+#include <cstdio>
+#include <thread>
+
+using TRecords = CAKFAnalysisService::TRecords;
+
+static std::vector<TAnalysedFrame> FramesOf(CAKFAnalysisService const& service, TRecords const& records, long lFirst)
+{
+    std::vector<TAnalysedFrame> vFrames;
+    for (size_t u = 0; u < records.size(); ++u)
+        vFrames.push_back({ service.PositionOf(lFirst + long(u)), CAKFAnalysisService::PeriodOf(records[u]),
+                            std::max(records[u].m_fClarity, 0.0f), records[u].m_fLevel });
+    return vFrames;
+}
+
+// From the start of the sound on
+static std::unique_ptr<CEAPitchChunk> ChunkOfPeriods(CAKFAnalysisService const& service,
+                                                     std::vector<float> const& vPeriods)
+{
+    const auto uFirst = size_t(service.FirstRecord());
+    const size_t uDates = vPeriods.size() - std::min(vPeriods.size(), uFirst);
+    auto pChunk = CEAPitchChunk::Create(false, unsigned(uDates), unsigned(service.HopSize()));
+    for (size_t u = 0; u < uDates; ++u)
+        pChunk->SetPeriodForIdx(vPeriods[uFirst + u], unsigned(u));
+    return pChunk;
+}
+
+// ---- Sound that comes in pieces
+
+struct TAKFAnalysisProcessData
+{
+    TAKFAnalysisProcessData(float fFs, float fReference)
+        : m_Service(fFs, CAKFAnalysisService::OrderFor(fFs, 13), 1.0f, 8), m_fFs(fFs), m_fReference(fReference)
+    {}
+    ~TAKFAnalysisProcessData() { DeleteEvents(m_Events); }
+
+    void ComputeResults(bool bCorrectOctaveJumps, CTransients* pOnsets, bool bFinal);
+    void Drop(size_t uRecords); // from the front: they are done with
+    void Finalize();
+
+    CAKFAnalysisService m_Service;
+    float m_fFs, m_fReference;
+    bool m_bCreateResults = false, m_bDiscardRawEvents = false, m_bKeepLastNote = false;
+    TRecords m_Records;
+    std::vector<float> m_vPeriods; // of dropped records
+    CPliantPitchEvents m_Events;
+    CAKFAnalysisResults m_Results;
+};
+
+void TAKFAnalysisProcessData::Drop(size_t uRecords)
+{
+    uRecords = std::min(uRecords, m_Records.size());
+    for (size_t u = 0; u < uRecords; ++u)
+        m_vPeriods.push_back(CAKFAnalysisService::PeriodOf(m_Records[u]));
+    m_Records.erase(m_Records.begin(), m_Records.begin() + long(uRecords));
+}
+
+void TAKFAnalysisProcessData::ComputeResults(bool bCorrectOctaveJumps, CTransients* pOnsets, bool bFinal)
+{
+    if (bCorrectOctaveJumps)
+        m_Service.CorrectOctaveJumps(m_Records);
+    const auto lDropped = long(m_vPeriods.size());
+    const std::vector<TAnalysedFrame> vFrames = FramesOf(m_Service, m_Records, lDropped);
+    CPliantPitchEvents frameEvents = MakeFrameEvents(vFrames, m_fFs, m_fReference);
+    CPliantPitchEvents notes = FindNotes(frameEvents, m_fFs, pOnsets);
+    if (m_bKeepLastNote) {
+        size_t uDone = m_Records.size();
+        if (!notes.empty() && !bFinal) { // it may still go on
+            const long long llStart = notes.back()->Position();
+            uDone = size_t(std::count_if(vFrames.begin(), vFrames.end(),
+                                         [=](TAnalysedFrame const& f) { return f.m_llPosition < llStart; }));
+            delete notes.back();
+            notes.pop_back();
+        }
+        Drop(uDone);
+    }
+    if (m_bDiscardRawEvents)
+        DeleteEvents(frameEvents);
+    m_Events.insert(m_Events.end(), frameEvents.begin(), frameEvents.end());
+    m_Events.insert(m_Events.end(), notes.begin(), notes.end());
+}
+
+void TAKFAnalysisProcessData::Finalize()
+{
+    Drop(m_Records.size());
+    if (m_bCreateResults)
+        m_Results.Fill(*ChunkOfPeriods(m_Service, m_vPeriods), m_Events, m_fReference);
+}
+
+// Runs a function on the handle's data, if there are any
+template <class F> static bool With(void* pHandle, F&& f)
+{
+    if (!pHandle)
+        return false;
+    const CFlushDenormals flush;
+    f(*static_cast<TAKFAnalysisProcessData*>(pHandle));
+    return true;
+}
+
+void* VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Prepare(float fFs, float fReference, bool bCreateResults,
+                                                           bool bDiscardRawEvents, bool bKeepLastNote)
+{
+    auto* const p = new TAKFAnalysisProcessData(fFs, fReference);
+    p->m_bCreateResults = bCreateResults;
+    p->m_bDiscardRawEvents = bDiscardRawEvents;
+    p->m_bKeepLastNote = bKeepLastNote;
+    return p;
+}
+
+bool VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Process(void* pHandle, float const* pSound,
+                                                          unsigned long long ullFrames)
+{
+    return With(pHandle, [&](auto& data) { data.m_Service.ProcessStreaming(pSound, long(ullFrames), data.m_Records); });
+}
+
+bool VXDSPAKFAnalysisServiceAnalyzePitchStreaming_IntermediateResults(void* pHandle, bool bCorrect,
+                                                                      CTransients* pOnsets)
+{
+    return With(pHandle, [&](auto& data) { data.ComputeResults(bCorrect, pOnsets, false); });
+}
+
+bool VXDSPAKFAnalysisServiceAnalyzePitchStreaming_ComputeResults(void* pHandle, bool bCorrect, CTransients* pOnsets,
+                                                                 bool bFinal)
+{
+    return With(pHandle, [&](auto& data) { data.ComputeResults(bCorrect, pOnsets, bFinal); });
+}
+
+bool VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Finalize(void* pHandle, bool bCorrect, CTransients* pOnsets)
+{
+    return With(pHandle, [&](auto& data) {
+        data.ComputeResults(bCorrect, pOnsets, true);
+        data.Finalize();
+    });
+}
+
+CPliantPitchEvents* VXDSPAKFAnalysisServiceAnalyzePitchStreaming_GetEventList(void* pHandle)
+{
+    return pHandle ? &static_cast<TAKFAnalysisProcessData*>(pHandle)->m_Events : nullptr;
+}
+
+CAKFAnalysisResults* VXDSPAKFAnalysisServiceAnalyzePitchStreaming_GetResults(void* pHandle)
+{
+    return pHandle ? &static_cast<TAKFAnalysisProcessData*>(pHandle)->m_Results : nullptr;
+}
+
+bool VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Destroy(void* pHandle)
+{
+    delete static_cast<TAKFAnalysisProcessData*>(pHandle);
+    return pHandle != nullptr;
+}
+
+// ---- A file as text
+
+static float PeakOf(TMonoSound const& sound)
+{
+    std::vector<float> vBlock(4096);
+    float fPeak = 0.0f;
+    for (long l = 0; l < sound.m_lFrames; l += long(vBlock.size())) {
+        const long lFrames = std::min(long(vBlock.size()), sound.m_lFrames - l);
+        sound.m_fnRead(vBlock.data(), l, lFrames);
+        fPeak = std::max(fPeak, Vec::MaxMagnitude(vBlock.data(), Vec::TLen(lFrames)));
+    }
+    return fPeak;
+}
+
+// One window length of an analysis, on a thread of its own
+struct TWindow
+{
+    TWindow(CAudioFileIO& io, float fFs, int iOrder, float fPeak)
+        : m_Service(fFs, CAKFAnalysisService::OrderFor(float(io.GetSampleRate()), iOrder), fPeak, 16),
+          m_Sound(SoundOfFile(io))
+    {}
+    bool Run(std::atomic<bool>& bStop, std::function<bool(float)> const& fnProgress)
+    {
+        const CFlushDenormals flush;
+        const bool bDone = m_Service.Process(m_Sound, m_Records, [&](float fShare) {
+            if (fnProgress && fnProgress(fShare))
+                bStop = true;
+            return bStop.load();
+        });
+        if (bDone)
+            m_Service.CorrectOctaveJumps(m_Records);
+        return bDone;
+    }
+    CAKFAnalysisService m_Service;
+    TMonoSound m_Sound;
+    TRecords m_Records;
+};
+
+static bool WriteCSV(std::string const& sPath, CEAPitchChunk const& periods, float fFs)
+{
+    FILE* const pFile = std::fopen(sPath.c_str(), "w");
+    if (!pFile)
+        return false;
+    for (const float fPeriod : periods.Periods())
+        std::fprintf(pFile, "%g, \n", double(fFs / fPeriod));
+    return std::fclose(pFile) == 0;
+}
+
+bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, CFileRef const& file,
+                                                             std::string const& sCSVPath, float fFs, float fReference,
+                                                             bool bForce, CAKFAnalysisResults* pResults,
+                                                             bool bWriteChunks, bool bShowProgress,
+                                                             CPitchFile::TProgress const& fnProgress,
+                                                             CTransients* pOnsets)
+{
+    bCancelled = fnProgress && fnProgress(file, 0.0f);
+    CAudioFileIO io;
+    if (bCancelled || io.Open(file, 0) != 0 || io.GetNumFrames() < 1)
+        return false;
+    const CPitchFile stored(file, fReference, { CEAPitchChunk::kAutocorrelation });
+    if (!bForce && pResults && stored.Reuse(pResults))
+        return true;
+    const float fPeak = PeakOf(SoundOfFile(io));
+    if (fPeak == 0.0f)
+        return false;
+
+    const CAnalysisIndicator indicator(file, bShowProgress);
+    const float fFileFs = float(io.GetSampleRate()), fRate = fFs > 0.0f ? fFs : fFileFs;
+    TWindow main(io, fRate, 11, fPeak), longer(io, fRate, 12, fPeak), longest(io, fRate, 13, fPeak);
+    std::atomic<bool> bStop{ false };
+    std::thread first([&] { longer.Run(bStop, nullptr); }), second([&] { longest.Run(bStop, nullptr); });
+    const bool bDone = main.Run(
+        bStop, [&](float fShare) { return indicator.Show(fShare) || (fnProgress && fnProgress(file, fShare)); });
+    first.join();
+    second.join();
+    if (!bDone) {
+        bCancelled = true;
+        return false;
+    }
+    main.m_Service.Merge(main.m_Records, longer.m_Service, longer.m_Records);
+    main.m_Service.Merge(main.m_Records, longest.m_Service, longest.m_Records);
+    main.m_Service.CorrectOctaveJumps(main.m_Records);
+
+    const std::vector<TAnalysedFrame> vFrames = FramesOf(main.m_Service, main.m_Records, 0);
+    std::vector<float> vPeriods;
+    for (TAnalysedFrame const& frame : vFrames)
+        vPeriods.push_back(frame.m_fPeriod);
+    const auto pPeriods = ChunkOfPeriods(main.m_Service, vPeriods);
+    WriteCSV(sCSVPath, *pPeriods, fRate);
+    indicator.Say("Identification of Notes");
+    return stored.Complete(*pPeriods, vFrames, fFileFs, pOnsets, bWriteChunks, pResults);
+}
