@@ -10,10 +10,10 @@ static constexpr long kLanes = CTransientLanes::kLanes;
 
 CTransientDetect::CTransientDetect(CProcData& procData, long lBands, bool bWhole, float fHoldSeconds, bool bRefine,
                                    bool bNeighbours)
-    : CGen(procData), m_lBands(lBands), m_lLast(lBands + bWhole - 1), m_bRefine(bRefine), m_bNeighbours(bNeighbours),
-      m_lHold(long(procData.m_fFs * fHoldSeconds)), m_lSliceLimit(long(procData.m_fFs * 0.02f)),
-      m_lAttackCap(long(procData.m_fFs * 0.1f)), m_vLanes(size_t((lBands + bWhole + kLanes - 1) / kLanes)),
-      m_vDetectors(size_t(lBands + bWhole))
+    : CGen(procData), m_lBands(lBands), m_lLast(lBands + bWhole - 1), m_lNextLast(m_lLast), m_bRefine(bRefine),
+      m_bNeighbours(bNeighbours), m_lHold(long(procData.m_fFs * fHoldSeconds)),
+      m_lSliceLimit(long(procData.m_fFs * 0.02f)), m_lAttackCap(long(procData.m_fFs * 0.1f)),
+      m_vLanes(size_t((lBands + bWhole + kLanes - 1) / kLanes)), m_vDetectors(size_t(lBands + bWhole))
 {
     m_Results.reserve(m_vDetectors.size());
     if (m_bRefine) {
@@ -101,12 +101,8 @@ void CTransientDetect::SetFrequencyRange(float fLow, float fHigh)
 
 void CTransientDetect::SetBandRange(long lFirst, long lLast)
 {
-    lFirst = std::max(lFirst, 0L);
-    lLast = std::min(lLast, NumDetectors() - 1);
-    if (m_lStepDone > 0 && (lFirst != m_lFirst || lLast != m_lLast))
-        Reset(); // lanes that come or go within a step would not hear all of it
-    m_lFirst = lFirst;
-    m_lLast = lLast;
+    m_lNextFirst = std::max(lFirst, 0L);
+    m_lNextLast = std::min(lLast, NumDetectors() - 1);
 }
 
 void CTransientDetect::SetBand(long lDetector)
@@ -232,6 +228,10 @@ void CTransientDetect::Watch(const float* pIn, long lFrames, int64_t llPosition)
     if (m_bRefine)
         KeepMagnitudes(pIn, lFrames);
     m_llEnd = llPosition + lFrames;
+    if (m_lStepDone == 0) { // a step is whole for every detector that hears it
+        m_lFirst = m_lNextFirst;
+        m_lLast = m_lNextLast;
+    }
     if (m_lStepDone == 0 && m_lHold > 0)
         for (long l = m_lFirst; l <= m_lLast; ++l)
             ReleaseHeld(l, llPosition);

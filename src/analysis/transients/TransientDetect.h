@@ -83,6 +83,7 @@ private:
     void KeepMagnitudes(const float* pIn, long lFrames);
 
     long m_lBands, m_lFirst = 0, m_lLast;
+    long m_lNextFirst = 0, m_lNextLast; // from the next step on
     bool m_bRefine, m_bNeighbours;
     long m_lHold, m_lTimeLock = 0, m_lLookAhead = 0, m_lSliceLimit, m_lAttackCap;
     float m_fLowest = 250.0f, m_fHighest = 12500.0f, m_fBandwidth = 0.0f;
