@@ -189,7 +189,7 @@ void CAKFAnalysisService::CorrectOctaveJumps(TRecords& records) const
     for (TSegment& s : Join(segments)) {
         if (!IsSuspect(s, true) || s.m_uFirst < 2 || s.m_uEnd + 1 >= records.size())
             continue;
-        const auto [fLow, fHigh] = std::minmax(LagOf(records[s.m_uFirst - 1]), LagOf(records[s.m_uEnd]));
+        const auto [fLow, fHigh] = std::minmax({ LagOf(records[s.m_uFirst - 1]), LagOf(records[s.m_uEnd]) });
         for (size_t u = s.m_uFirst; u < s.m_uEnd; ++u)
             MoveInto(records[u], fLow / kAround, fHigh * kAround);
     }

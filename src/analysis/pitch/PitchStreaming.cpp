@@ -4,6 +4,7 @@
 #include "platform/Denormals.h"
 #include "platform/FileRef.h"
 #include "platform/VectorDSP.h"
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <thread>
@@ -79,6 +80,9 @@ void TAKFAnalysisProcessData::ComputeResults(bool bCorrectOctaveJumps, CTransien
             notes.pop_back();
         }
         Drop(uDone);
+        const auto again = frameEvents.begin() + long(3 * uDone); // the next call tells these
+        std::for_each(again, frameEvents.end(), [](CPliantPitchEvent* p) { delete p; });
+        frameEvents.erase(again, frameEvents.end());
     }
     if (m_bDiscardRawEvents)
         DeleteEvents(frameEvents);

@@ -1,8 +1,11 @@
 #include "Material.h"
 #include "TempSoundFile.h"
+#include "analysis/pitch/AKFAnalysisService.h"
 #include "analysis/pitch/PitchServices.h"
+#include "analysis/pitch/PitchStreaming.h"
 #include "platform/Transients.h"
 #include <doctest/doctest.h>
+#include <fstream>
 
 // A melody with vibrato; 0 is a rest
 static double Melody(double t)
@@ -10,6 +13,15 @@ static double Melody(double t)
     static constexpr double kNotes[] = { 60.0, 62.0, 64.0, 0.0, 72.0, 60.0 };
     const double dNote = t < 3.0 && std::fmod(t, 0.5) < 0.46 ? kNotes[int(t / 0.5)] : 0.0;
     return dNote > 0.0 ? NoteHz(dNote + 0.3 * std::sin(2.0 * M_PI * 5.0 * t)) : 0.0;
+}
+
+static std::vector<int> NotesOf(const CPliantPitchEvents& events)
+{
+    std::vector<int> v;
+    for (CPliantPitchEvent const* p : events)
+        if (p->IsKind(CPliantPitchEvent::eKindNote))
+            v.push_back(int(std::lround(p->Value())));
+    return v;
 }
 
 TEST_CASE("Pitch of a buffer: a melody is followed and its notes are found, at any sample rate")
@@ -22,17 +34,14 @@ TEST_CASE("Pitch of a buffer: a melody is followed and its notes are found, at a
         bool bCancelled = false;
         REQUIRE(VXDSPServiceAnalyzePitchForAudioBuffer(bCancelled, vSound.data(), (long long)(vSound.size()), &events,
                                                        false, &onsets, nullptr, fFs, 440.0f));
-        std::vector<int> vNotes;
         float fWorst = 0.0f;
         for (CPliantPitchEvent const* p : events) {
             const double dTime = double(p->Position()) / double(fFs), dInNote = std::fmod(dTime, 0.5);
-            if (p->IsKind(CPliantPitchEvent::eKindNote))
-                vNotes.push_back(int(std::lround(p->Value())));
             if (p->IsKind(CPliantPitchEvent::eKindPitch) && Melody(dTime) > 0.0 && dInNote > 0.05 && dInNote < 0.41)
                 KeepLargest(fWorst, p->Value() - float(69.0 + 12.0 * std::log2(Melody(dTime) / 440.0)));
         }
         CHECK(fWorst < 0.06f);
-        CHECK(vNotes == std::vector<int>{ 60, 62, 64, 72, 60 });
+        CHECK(NotesOf(events) == std::vector<int>{ 60, 62, 64, 72, 60 });
         DeleteEvents(events);
     }
 }
@@ -68,4 +77,71 @@ TEST_CASE("Pitch of a file: chunks are made once, and only whole")
     CHECK(!CPliantPitchEventConcrete::VerifyChunkInFile(file.m_Ref, 442.0f));
     CHECK(Run(false, nullptr, nullptr, 442.0f)); // another reference needs other notes
     CHECK(CPliantPitchEventConcrete::VerifyChunkInFile(file.m_Ref, 442.0f));
+}
+
+TEST_CASE("Streamed pitch: asking for results on the way changes nothing in the end")
+{
+    const std::vector<float> vSound = Sung(3.2, 44100.0f, Melody, 0.3f, 0.003f);
+    size_t uFrameEvents = 0;
+    for (const bool bKeepLastNote : { false, true }) {
+        CAPTURE(bKeepLastNote);
+        void* const p =
+            VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Prepare(44100.0f, 440.0f, true, false, bKeepLastNote);
+        for (size_t u = 0; u < vSound.size(); u += 7000) {
+            VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Process(p, &vSound[u],
+                                                                 std::min<size_t>(7000, vSound.size() - u));
+            if (bKeepLastNote && u % 28000 == 0)
+                VXDSPAKFAnalysisServiceAnalyzePitchStreaming_IntermediateResults(p, true, nullptr);
+        }
+        VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Finalize(p, true, nullptr);
+        const CPliantPitchEvents& events = *VXDSPAKFAnalysisServiceAnalyzePitchStreaming_GetEventList(p);
+        CHECK(NotesOf(events) == std::vector<int>{ 60, 62, 64, 72, 60 });
+        CHECK((uFrameEvents == 0 || uFrameEvents == events.size()));
+        uFrameEvents = events.size();
+        const auto pPeriods =
+            CEAPitchChunk::Create(*VXDSPAKFAnalysisServiceAnalyzePitchStreaming_GetResults(p)->m_pPitchChunk);
+        REQUIRE(pPeriods);
+        CHECK(pPeriods->PeriodForFrame(11025) == doctest::Approx(44100.0 / Melody(0.25)).epsilon(0.02));
+        VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Destroy(p);
+    }
+    CHECK(!VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Process(nullptr, nullptr, 0));
+}
+
+TEST_CASE("Pitch as text: one frequency for each hop")
+{
+    const TTempSoundFile file(Sung(3.2, 44100.0f, Melody, 0.3f, 0.003f), 44100);
+    const std::string sCSV = file.m_sPath + ".csv";
+    bool bCancelled = false;
+    CHECK(VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bCancelled, file.m_Ref, sCSV, 0.0f, 440.0f, false,
+                                                                  nullptr, true, false, nullptr, nullptr));
+    std::ifstream csv(sCSV);
+    long lLine = 0, lWrong = 0;
+    double dHz = 0.0;
+    for (char c; csv >> dHz >> c; ++lLine) {
+        const double dTime = double(lLine) * 128.0 / 44100.0, dInNote = std::fmod(dTime, 0.5);
+        if (Melody(dTime) > 0.0 && dInNote > 0.06 && dInNote < 0.4)
+            lWrong += std::abs(dHz / Melody(dTime) - 1.0) > 0.04;
+    }
+    CHECK(lLine > 1090);
+    CHECK(lWrong == 0);
+    CHECK(CPliantPitchEventConcrete::VerifyChunkInFile(file.m_Ref, 440.0f));
+    std::filesystem::remove(sCSV);
+}
+
+TEST_CASE("Autocorrelation: short stretches an octave off return to their neighbours")
+{
+    for (const float fFactor : { 2.0f, 0.5f, 3.0f }) {
+        CAPTURE(fFactor);
+        CAKFAnalysisService service(44100.0f, 11, 1.0f, 16);
+        CAKFAnalysisService::TRecords records(200);
+        for (size_t u = 0; u < records.size(); ++u) {
+            const bool bOff = u >= 100 && u < 108;
+            records[u].m_fClarity = bOff ? 0.8f : 0.9f;
+            records[u].m_aCandidates[0] = { bOff ? 200.5f * fFactor : 200.0f, records[u].m_fClarity };
+            records[u].m_iCount = 1;
+        }
+        service.CorrectOctaveJumps(records);
+        for (CMultiPeakData const& record : records)
+            CHECK(record.m_aCandidates[0].m_fLag == doctest::Approx(200.0f).epsilon(0.01));
+    }
 }
