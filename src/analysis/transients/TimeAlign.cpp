@@ -133,6 +133,13 @@ static void Smooth(CTimeAlign::TMapping& mapping, float std::pair<float, float>:
     }
 }
 
+// The cheapest way to a pair of rows, and how many steps in a row one recording took alone at its end
+struct TWay
+{
+    double m_dCost = std::numeric_limits<double>::max();
+    int m_iOnlyA = 0, m_iOnlyB = 0;
+};
+
 static CStepTable FindSteps(std::vector<double> const& vA, std::vector<double> const& vB, size_t uStride, float fBand,
                             TRunLimits const& limits)
 {
@@ -140,29 +147,27 @@ static CStepTable FindSteps(std::vector<double> const& vA, std::vector<double> c
     const long n = long(vA.size() / uStride), m = long(vB.size() / uStride);
     const long lReach = std::lround(float(m) * fBand * 0.5f);
     CStepTable steps(n, 2 * lReach + 1);
-    std::vector<double> vBefore(size_t(m) + 1, kBarrier), vCosts(vBefore);
-    vBefore[0] = 0.0;
+    std::vector<TWay> vBefore(size_t(m) + 1), vWays(size_t(m) + 1);
+    vBefore[0].m_dCost = 0.0;
     for (long i = 1; i <= n; ++i) {
         const long lCentre = std::lround(double(i) / double(n) * double(m));
         const long lFrom = std::max({ lCentre - lReach, long(float(i) / (limits.m_fOnlyA + 1.0f)), 1L });
         const long lTo = std::min({ lCentre + lReach, long(std::ceil((limits.m_fOnlyB + 1.0f) * float(i))), m });
-        std::fill(vCosts.begin(), vCosts.end(), kBarrier);
+        std::fill(vWays.begin(), vWays.end(), TWay());
         steps.SetBand(i - 1, lFrom - 1);
         for (long j = lFrom; j <= lTo; ++j) {
-            const double dBoth = vBefore[size_t(j - 1)], dOnlyA = vBefore[size_t(j)], dOnlyB = vCosts[size_t(j - 1)];
-            const double dAhead = double(i - 1) / double(n) - double(j - 1) / double(m);
-            const EStep eStep = dBoth < dOnlyA && dBoth < dOnlyB    ? kBoth
-                                : dOnlyA < dBoth && dOnlyA < dOnlyB ? kOnlyA
-                                : dOnlyB < dBoth && dOnlyB < dOnlyA ? kOnlyB
-                                : dAhead > 0.3                      ? kOnlyA
-                                : dAhead < -0.3                     ? kOnlyB
-                                                                    : kBoth;
+            TWay const &both = vBefore[size_t(j - 1)], &onlyA = vBefore[size_t(j)], &onlyB = vWays[size_t(j - 1)];
+            const double dBoth = both.m_dCost;
+            const double dOnlyA = float(onlyA.m_iOnlyA) < limits.m_fOnlyA ? onlyA.m_dCost : kBarrier;
+            const double dOnlyB = float(onlyB.m_iOnlyB) < limits.m_fOnlyB ? onlyB.m_dCost : kBarrier;
+            const EStep eStep = dOnlyA < dBoth && dOnlyA < dOnlyB ? kOnlyA : dOnlyB < dBoth ? kOnlyB : kBoth;
             const double dAlike =
                 Vec::Dot(vA.data() + size_t(i - 1) * uStride, vB.data() + size_t(j - 1) * uStride, uStride);
-            vCosts[size_t(j)] = 1.0 - dAlike + (eStep == kBoth ? dBoth : eStep == kOnlyA ? dOnlyA : dOnlyB);
+            vWays[size_t(j)] = { 1.0 - dAlike + std::min({ dBoth, dOnlyA, dOnlyB }),
+                                 eStep == kOnlyA ? onlyA.m_iOnlyA + 1 : 0, eStep == kOnlyB ? onlyB.m_iOnlyB + 1 : 0 };
             steps.Set(i - 1, j - 1, eStep);
         }
-        vCosts.swap(vBefore);
+        vWays.swap(vBefore);
     }
     return steps;
 }
@@ -179,22 +184,10 @@ CTimeAlign::TMapping CTimeAlign::FindPath(CFloatMatrix const& a, CFloatMatrix co
         FindSteps(UnitRows(a, dOnsetWeight, uStride), UnitRows(b, dOnsetWeight, uStride), uStride, fBand, limits);
 
     TMapping path{ { 1.0f, 1.0f } };
-    float fOnlyA = 0.0f, fOnlyB = 0.0f; // steps in a row
     for (long i = n - 1, j = m - 1; i > 0 && j > 0;) {
         const EStep eStep = steps.Get(i, j);
-        if (eStep == kOnlyB && fOnlyB < limits.m_fOnlyB) {
-            --j;
-            ++fOnlyB;
-            fOnlyA = 0.0f;
-        } else if (eStep == kOnlyA && fOnlyA < limits.m_fOnlyA) {
-            --i;
-            ++fOnlyA;
-            fOnlyB = 0.0f;
-        } else {
-            --i;
-            --j;
-            fOnlyA = fOnlyB = 0.0f;
-        }
+        i -= eStep != kOnlyB;
+        j -= eStep != kOnlyA;
         path.push_back({ float(i) / float(n - 1), float(j) / float(m - 1) });
     }
     if (path.back() != std::pair(0.0f, 0.0f))

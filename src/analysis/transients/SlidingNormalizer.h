@@ -1,0 +1,33 @@
+#pragma once
+#include "dsp/blocks/SumBuffer.h"
+#include "framework/Gen.h"
+#include <vector>
+
+// Gives every channel the same level everywhere: it is put together anew from windows that overlap, each brought to the
+// same peak. It comes one window late.
+class CSlidingNormalizer final : public CGen
+{
+public:
+    CSlidingNormalizer(CProcData& procData, int iChannels, int iWindow); // at least 2 frames
+
+    using CGen::Process;
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    void SetInput(long lChannel, float* pBuffer) override { m_vInputs[size_t(lChannel)] = pBuffer; }
+    void SetOutput(long lChannel, float* pBuffer) override { m_vOutputs[size_t(lChannel)] = pBuffer; }
+    void Reset() override;
+    void Process() override; // nothing while a buffer is missing
+    long GetLatency() override { return m_lWindow; }
+    void SetHopFrames(int iHop); // from window to window; half a window at first
+
+private:
+    void AddWindow(long lOffset);
+
+    long m_lWindow, m_lHop;
+    long m_lFill; // frames of the window that is being collected
+    float m_fGain = 1.0f;
+    CSumBuffer m_Sum;
+    std::vector<float*> m_vInputs, m_vOutputs, m_vScaledPointers;
+    std::vector<std::vector<float>> m_vFrames, m_vScaled;
+    std::vector<float> m_vHann;
+};
