@@ -1,0 +1,25 @@
+#pragma once
+#include "analysis/pitch/CepstrumAnalyzer.h"
+#include <vector>
+
+// The pitch of single frames, for hosts. One thread at a time.
+class CCepstrumService
+{
+public:
+    CCepstrumService(int iFrames, float fFs, int iOrder); // an order of 13 suits best: 8192 frames, fewer are padded
+    virtual ~CCepstrumService() = default;
+
+    // In cycles per sample. Answers 0 for a pitch, 1 for none.
+    int Analyze(float& fFrequency, float const* pFrame);
+
+private:
+    CProcData m_ProcData;
+    CCepstrumAnalyzer m_Analyzer;
+    size_t m_uFrames;
+    std::vector<float> m_vFrame, m_vWork;
+};
+
+extern "C" int VXDSPCepstrumServiceGetBestOrder();
+extern "C" CCepstrumService* VXDSPCepstrumServiceCreate(int iFrames, int iOrder, float fFs); // null without the memory
+extern "C" void VXDSPCepstrumServiceDelete(CCepstrumService* pService);
+extern "C" int VXDSPCepstrumServiceAnalyze(CCepstrumService* pService, float* pfFrequency, float const* pFrame);
