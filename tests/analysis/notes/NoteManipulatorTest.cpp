@@ -1,0 +1,124 @@
+#include "analysis/notes/NoteManipulator.h"
+#include <doctest/doctest.h>
+
+static constexpr float kFs = 44100.0f;
+static constexpr long long kHop = 256;
+
+// Two notes of half a second with a vibrato, as the events of an analysis
+struct TRegion
+{
+    TRegion()
+    {
+        for (long long ll = 0; ll < 44100; ll += kHop) {
+            const double dTime = double(ll) / double(kFs);
+            const float fPitch = float((dTime < 0.5 ? 60.0 : 62.0) + 0.3 * std::sin(2.0 * M_PI * 5.0 * dTime));
+            m_Events.push_back(new CPliantPitchEventConcrete(ll, 0, CPliantPitchEvent::eKindPitch, fPitch));
+            m_Events.push_back(new CPliantPitchEventConcrete(ll, 0, CPliantPitchEvent::eKindConfidence, 0.9f));
+            m_Events.push_back(new CPliantPitchEventConcrete(ll, 0, CPliantPitchEvent::eKindEnergy, -20.0f));
+        }
+        m_pNotes = std::make_unique<CPliantManipulatorConcrete>(&m_Events, -1, -1, kFs, nullptr, true);
+    }
+    ~TRegion() { DeleteEvents(m_Events); }
+    CPliantPitchEvents& Notes() { return m_pNotes->DataForKind(CPliantPitchEvent::eKindNote); }
+    CPliantManipulator::iterator Note(size_t u) { return Notes().begin() + long(u); }
+    // Pitch as it will sound, gain and formant shift at a time
+    struct TSounds
+    {
+        float m_fPitch, m_fGain, m_fFormant;
+    };
+    TSounds At(double dTime) const
+    {
+        TSounds s;
+        m_pNotes->FillOffsetBuffer(&s.m_fPitch, &s.m_fGain, &s.m_fFormant, 1, dTime * double(kFs), 1.0);
+        s.m_fPitch += m_Events[size_t(3 * (long long)(dTime * double(kFs)) / kHop) / 3 * 3]->Value();
+        return s;
+    }
+    CPliantPitchEvents m_Events;
+    std::unique_ptr<CPliantManipulatorConcrete> m_pNotes;
+};
+
+TEST_CASE("Note edits reach every frame of their note, and no other")
+{
+    TRegion region;
+    REQUIRE(region.Notes().size() == 2);
+    const float fRecorded = region.At(0.24).m_fPitch;
+    CHECK(fRecorded > 60.1f);
+
+    region.m_pNotes->SetTranspose(3.0f, region.Note(0));
+    CHECK(region.At(0.24).m_fPitch == doctest::Approx(fRecorded + 3.0f));
+    CHECK(region.At(0.8).m_fPitch < 62.5f);
+    CHECK(region.m_pNotes->TransposeAtRange(1000, 10) == 3.0f);
+    CHECK(region.m_pNotes->TransposeAtRange(40000, 10) == 0.0f);
+
+    region.m_pNotes->SetVibratoIntensity(-1.0f, region.Note(0));
+    for (const double dTime : { 0.1, 0.2, 0.24, 0.3 })
+        CHECK(region.At(dTime).m_fPitch == doctest::Approx((*region.Note(0))->Value() + 3.0f));
+
+    region.m_pNotes->SetVolume_dB(-6.0f, region.Note(0));
+    region.m_pNotes->SetFormantShift(2.0f, region.Note(0));
+    CHECK(region.At(0.25).m_fGain == doctest::Approx(0.501).epsilon(0.001));
+    CHECK(region.At(0.25).m_fFormant == 2.0f);
+    CHECK(region.At(0.8).m_fGain == 1.0f);
+
+    region.m_pNotes->SetDrift(1.0f, region.Note(1), 1);
+    CHECK(region.At(0.99).m_fPitch > region.m_Events[size_t(0.99 * 44100.0 / 256.0) * 3]->Value() + 0.9f);
+
+    // Edits go with their note
+    CHECK(region.m_pNotes->DeleteNoteAt((*region.Note(0))->Position()));
+    CHECK(region.At(0.24).m_fPitch == fRecorded);
+    CHECK(!region.m_pNotes->DeleteNoteAt(123));
+}
+
+TEST_CASE("A glide between two notes follows both")
+{
+    TRegion region;
+    auto* const pFirst = *region.Note(0);
+    pFirst->SetValueForKey(kKey_PN_HasSlur, 1LL);
+    pFirst->SetValueForKey(kKey_PN_SlurStart, 20000LL);
+    pFirst->SetValueForKey(kKey_PN_SlurStop, 24000LL);
+    region.m_pNotes->SetTranspose(-5.0f, region.Note(0));
+    float fBefore = region.At(0.44).m_fPitch;
+    for (double dTime = 0.45; dTime < 0.56; dTime += 0.005) {
+        const float f = region.At(dTime).m_fPitch;
+        CHECK(f - fBefore > -0.5f);
+        fBefore = f;
+    }
+    CHECK(fBefore > 61.5f);
+}
+
+TEST_CASE("Notes are kept when others don't fit, when a region rests, and as data")
+{
+    TRegion region;
+    CPliantPitchEvents far{ CPliantPitchEvent::CreateNote(1000000, 100, 60.0f, 0.0f) };
+    CHECK(!region.m_pNotes->ReplaceNotes(far));
+    CHECK(far.size() == 1);
+    DeleteEvents(far);
+    REQUIRE(region.Notes().size() == 2);
+
+    region.m_pNotes->SetTranspose(2.0f);
+    const float fEdited = region.At(0.24).m_fPitch;
+    region.m_pNotes->JettisonPitchData();
+    float fOffset = 1.0f, fGain = 0.0f, fFormant = 1.0f;
+    CHECK(!region.m_pNotes->FillOffsetBuffer(&fOffset, &fGain, &fFormant, 1, 1000.0, 1.0));
+    CHECK(fOffset == 0.0f);
+    CHECK(fGain == 1.0f);
+    region.m_pNotes->RestorePitchData(&region.m_Events);
+    CHECK(region.At(0.24).m_fPitch == fEdited);
+
+    const std::vector<char> vData = region.m_pNotes->DataOfNote(region.Note(1));
+    CHECK(region.m_pNotes->DeleteNoteAt((*region.Note(1))->Position()));
+    CHECK(region.m_pNotes->InsertNoteFromData(vData));
+    REQUIRE(region.Notes().size() == 2);
+    CHECK(region.m_pNotes->TransposeAt(region.Note(1)) == 2.0f);
+}
+
+TEST_CASE("A note that is put into another one takes the rest of it")
+{
+    TRegion region;
+    const long long llEnd = (*region.Note(0))->End();
+    CHECK(region.m_pNotes->InsertNoteAt(10000, 0));
+    CHECK(region.m_pNotes->AnalyzeNote(*region.Note(1)));
+    CHECK((*region.Note(0))->End() == 10000);
+    CHECK((*region.Note(1))->End() == llEnd);
+    CHECK((*region.Note(1))->Value() == doctest::Approx(60.0).epsilon(0.005));
+}
