@@ -3,6 +3,7 @@
 #include <numeric>
 
 static constexpr double kRetention = 10.1, kPreRoll = 0.1, kTogether = 0.06; // seconds
+static constexpr float kLowest = 70.0f, kReach = 4.08f; // of partials that count: Hz, and as a ratio
 
 static CTimeToFreqSetup TrackerSetup(const CProcData& procData)
 {
@@ -187,7 +188,6 @@ bool VXDSPMusicAnalysis::FindOnset(float* pIn)
 // The share of partials up to two octaves above the lowest one that lie whole semitones from it
 float VXDSPMusicAnalysis::Harmonicity()
 {
-    static constexpr float kLowest = 70.0f, kReach = 4.08f;
     CPartialTrackerHist const& partials = *m_pParts->m_Tracker.GetHist(0, 0);
     CPartialTrackerPeak const* const pBase =
         std::find_if(partials.begin(), partials.end(), [](auto const& p) { return p.m_fFreq >= kLowest; });

@@ -24,6 +24,7 @@ class CNoteFinderAlgo : public CGen
 {
 public:
     // Analyses every n-th sample, n from 1 to 8; with onsets where that is asked for
+    static long UsualDecimation(float fFs) { return fFs > 64000.0f ? 8 : 4; } // what lies below 5 kHz matters
     CNoteFinderAlgo(CProcData& procData, long lDecimation, bool bTransients);
     ~CNoteFinderAlgo() override;
 

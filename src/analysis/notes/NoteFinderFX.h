@@ -9,7 +9,7 @@ template <class TFinder> class CNoteFinderFX final : public CBasicFX
 public:
     CNoteFinderFX(float fFs, long lChannels)
         : CBasicFX(fFs, lChannels, lChannels, nullptr, kMaxFrames), m_ProcData(kMaxFrames, fFs, 1L),
-          m_Finder(m_ProcData, 4, true)
+          m_Finder(m_ProcData, TFinder::UsualDecimation(fFs), true)
     {}
 
     void Reset() override

@@ -23,7 +23,7 @@ VXDSPNoteFinderService::VXDSPNoteFinderService(CFileRef const& file, unsigned uB
 void VXDSPNoteFinderService::Init(float fFs)
 {
     m_pProcData = std::make_unique<CProcData>(long(m_uBlock), fFs, 0.0004f);
-    m_pFinder = std::make_unique<CNoteFinderBlind>(*m_pProcData, 4, true);
+    m_pFinder = std::make_unique<CNoteFinderBlind>(*m_pProcData, CNoteFinderAlgo::UsualDecimation(fFs), true);
     m_pFinder->SetAgeThreshold(4);
     m_pFinder->SetAnalysis(true);
 }

@@ -32,11 +32,17 @@ void CSpectralPeakDetector::KeepMaxima(long lFirst, long lEnd)
             Vec::MaxValue(m_Work.data() + l, Vec::TLen(std::min(kGroup, m_Spectrum.m_lNumBins - l)));
 }
 
+// The first one; quicker than a search that compares places too
+static long IndexOfMaximum(float const* p, long lCount)
+{
+    return std::find(p, p + lCount - 1, Vec::MaxValue(p, Vec::TLen(lCount))) - p;
+}
+
 long CSpectralPeakDetector::StrongestBin() const
 {
     const long lBins = m_Spectrum.m_lNumBins;
-    const long lGroup = long(Vec::MaxIndex(m_Maxima.data(), Vec::TLen((lBins + kGroup - 1) / kGroup))) * kGroup;
-    return lGroup + long(Vec::MaxIndex(m_Work.data() + lGroup, Vec::TLen(std::min(kGroup, lBins - lGroup))));
+    const long lGroup = kGroup * IndexOfMaximum(m_Maxima.data(), (lBins + kGroup - 1) / kGroup);
+    return lGroup + IndexOfMaximum(m_Work.data() + lGroup, std::min(kGroup, lBins - lGroup));
 }
 
 CSpectralPeakDetector::THill CSpectralPeakDetector::FindHill(long lBin) const

@@ -22,7 +22,6 @@ public:
     void Process() override;
 
     void SetTuning(float fReferenceHz) { m_fTuning = fReferenceHz / 440.0f; } // of A
-    void SetStringSelect(int iString) { m_iSelected = iString; }              // 0: all
 
     // Measured by expected frequency; what no longer sounds keeps its last one
     float* GetTuneResultPointer() { return m_afTuneResults.data(); }
@@ -35,7 +34,6 @@ private:
     CPartialTracker m_Tracker;
     float* m_pInput = nullptr;
     float m_fTuning = 1.0f, m_fSounding = 0.0f;
-    int m_iSelected = 0;
     unsigned m_uDetected = 0;
     std::array<float, kStrings> m_afTuneResults;
     std::array<long, kStrings> m_alHold{}; // frames

@@ -41,7 +41,6 @@ public:
         return pInfo->m_lFrames;
     }
     void SetTuning(float fHz) { m_Tuner.SetTuning(fHz); }
-    void SetStringSelect(int iString) { m_Tuner.SetStringSelect(iString); }
 
     TShared<unsigned> m_uDetected{ 0 };
     TShared<float> m_afResults[CZuzeZavav::kStrings];
@@ -79,8 +78,6 @@ public:
     {
         if (lIndex == kTuning)
             m_pFX->SetTuning(fValue);
-        if (lIndex == kStringSelect)
-            m_pFX->SetStringSelect(int(fValue));
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }

@@ -70,8 +70,8 @@ TEST_CASE("Tuning estimator: within a cent")
         const double dFound = double(estimator.Analysis());
         CHECK(std::abs(1200.0 * std::log2(dFound / dHz)) < 1.0);
     }
-    VXDSPTuningEstimator silent(std::vector<float>(48000).data(), 48000, kFs);
-    CHECK(silent.Analysis() == 0.0f);
+    const std::vector<float> vSilence(48000);
+    CHECK(VXDSPTuningEstimator(vSilence.data(), 48000, kFs).Analysis() == 0.0f);
 }
 
 TEST_CASE("Polyphonic tuner: tells how each of six strings is tuned")

@@ -1,0 +1,44 @@
+#include "Material.h"
+#include "analysis/notes/NoteFinderBaseShell.h"
+#include "framework/TestHost.h"
+#include <doctest/doctest.h>
+
+CPlugInShell* NewInstanceCChordTrainerShell();
+
+TEST_CASE("Chord trainer: an editor shows a chord and hears when it was played")
+{
+    CTestPlugIn trainer(NewInstanceCChordTrainerShell());
+    auto* const pSource = static_cast<VXDSPNoteFinderViewDataSource*>(trainer->MakeViewDataSource({}));
+    pSource->setShouldProvideData(true);
+    std::vector<long> vResults;
+    *pSource->getChordDetectedCallbackContextHandle() = &vResults;
+    *pSource->getChordDetectedCallbackHandle() = [](void* pContext, VXDSPEvents*, long lResult) {
+        if (lResult < 5) // 5: there are other events
+            static_cast<std::vector<long>*>(pContext)->push_back(lResult);
+    };
+
+    const auto play = [&](std::vector<double> const& vNotes) {
+        const std::vector<float> v = Chord(vNotes, 2.5, 48000.0f);
+        vResults.clear();
+        pSource->getReferenceEventsPointer()->clear();
+        for (int iNote : { 48, 52, 55 }) {
+            VXDSPEvent event;
+            event.m_u8Data1 = uint8_t(iNote);
+            pSource->getReferenceEventsPointer()->push_back(event);
+        }
+        trainer->CtrlSetValue(2, 1.0f);
+        CHECK(trainer->CtrlValue(2) == 0.0f); // a button
+        for (size_t u = 0; u + 512 <= v.size(); u += 512) {
+            for (auto& channel : trainer.m_vIn)
+                std::copy_n(v.begin() + long(u), 512, channel.begin());
+            trainer.Run(512);
+        }
+        return std::count(vResults.begin(), vResults.end(), 2L);
+    };
+    CHECK(play({ 48, 52, 55 }) == 0); // not yet listening
+    trainer->CtrlSetValue(1, 1.0f);
+    CHECK(play({ 48, 52, 55 }) == 1);
+    play({}); // the chord dies away
+    CHECK(play({ 50, 53, 57 }) == 0);
+    pSource->Release();
+}
