@@ -250,6 +250,33 @@ bool CPliantManipulatorConcrete::AnalyzeNote(CPliantPitchEvent* pNote)
     return true;
 }
 
+// ---- Without a pitch
+
+static constexpr float kOnlyAnEnd = -1.0f; // strength of a transient that begins nothing
+
+void CPliantManipulatorConcrete::ConvertTransientsToEvents(CTransients const& transients, CPliantPitchEvents& out)
+{
+    for (size_t u = 0; u < transients.size(); ++u) {
+        const long long llStart = transients[u].m_llPosition;
+        const long long llEnd = u + 1 < transients.size() ? transients[u + 1].m_llPosition : llStart;
+        if (transients[u].m_fStrength == kOnlyAnEnd)
+            continue;
+        out.push_back(CPliantPitchEvent::CreateNote(llStart, std::max(llEnd - llStart, 1LL), -1.0f, 0.0f));
+        out.back()->SetValueForKey(kKey_PN_NonTonal, 1.0f);
+    }
+}
+
+void CPliantManipulatorConcrete::IdentifyNonTonalEvents(CPliantPitchEvents& out) const
+{
+    CTransients outside = m_Onsets;
+    std::erase_if(outside, [&](CTransient const& t) { return NoteAt(m_vNotes, t.m_llPosition) != nullptr; });
+    for (CPliantPitchEvent const* pNote : m_vNotes)
+        outside.push_back({ .m_llPosition = pNote->Position(), .m_fStrength = kOnlyAnEnd });
+    outside.SortByPos();
+    if (!m_Onsets.empty())
+        ConvertTransientsToEvents(outside, out);
+}
+
 // ---- Edits
 
 void CPliantManipulatorConcrete::Edit(iterator note, std::string_view sKey, float fValue)

@@ -103,6 +103,11 @@ public:
     float TransposeAtRange(long long llPosition, long long llLength) const override;
     float OffsetAtPosWithValidity(double dPosition, long long& llFrom, long long& llTo) const override;
 
+    // Sounds without a pitch, one from each transient to the next, as notes marked so: of a list, and of those
+    // transients that lie outside of the notes. The caller's.
+    static void ConvertTransientsToEvents(CTransients const& transients, CPliantPitchEvents& out);
+    void IdentifyNonTonalEvents(CPliantPitchEvents& out) const;
+
     CPliantPitchEvents TakeNotes() { return std::exchange(m_vNotes, {}); }
 
 private:

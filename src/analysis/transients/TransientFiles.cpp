@@ -34,15 +34,22 @@ static void LimitFirstSlice(CTransients& list)
             int32_t(std::min<int64_t>(list.front().m_iSliceOffset, list.front().m_llPosition));
 }
 
-// False when there was nothing to read
+// A few minutes at a time. False when there was nothing to read.
 bool VXDSPTransientService::AnalyseFile(CAudioFileIO& io, long long llFirst, long long llCount, unsigned long uProgress)
 {
-    const std::unique_ptr<float[]> pSound(io.CreateMonoBuffer(llCount, llFirst, llCount));
-    if (!pSound)
-        return false;
+    static constexpr long long kPiece = 1 << 24;
     m_llConsumed = 0;
-    Process(pSound.get(), llCount, reinterpret_cast<void**>(&uProgress));
-    return true;
+    while (m_llConsumed < llCount && !IsCancelled()) {
+        long long llFrames = 0;
+        const std::unique_ptr<float[]> pSound(
+            io.CreateMonoBuffer(llFrames, llFirst + m_llConsumed, std::min(kPiece, llCount - m_llConsumed)));
+        if (!pSound || llFrames < 1)
+            break;
+        m_Progress = { float(m_llConsumed) / float(llCount), float(llFrames) / float(llCount) };
+        Process(pSound.get(), llFrames, reinterpret_cast<void**>(&uProgress));
+    }
+    m_Progress = {};
+    return m_llConsumed > 0;
 }
 
 CTransients VXDSPTransientService::TransientsFromFile(CFileRef const& file, long long llFirst, long long llCount,

@@ -136,8 +136,8 @@ void VXDSPTransientService::Analyse(float const* pIn, long long llFrames, unsign
             const long long llPiece = std::min(kPiece, llFrames - ll);
             for (size_t u = uFirst; u < uEnd; ++u)
                 Watch(*m_vWorkers[u], pIn + ll, llPiece, m_llConsumed + ll);
-            if (uFirst == 0 &&
-                VXSetProgressIndicatorValue(uProgress, float(ll + llPiece) / float(llFrames), 0.01f) == 1)
+            if (uFirst == 0 && VXSetProgressIndicatorValue(
+                                   uProgress, m_Progress.At(float(ll + llPiece) / float(llFrames)), 0.01f) == 1)
                 bStop = true;
         }
     };

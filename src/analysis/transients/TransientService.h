@@ -136,6 +136,12 @@ private:
         long m_lFirst = 0, m_lLast = 0;
         std::vector<TFound> m_vFound;
     };
+    // What a call of Process is of the whole work
+    struct TShareOfWork
+    {
+        float At(float fShare) const { return m_fDone + fShare * m_fPart; }
+        float m_fDone = 0.0f, m_fPart = 1.0f;
+    };
     struct TPercussion
     {
         float m_fStrength = 0.0f, m_fAttackMs = 0.0f;
@@ -169,6 +175,8 @@ private:
     long m_lHold = 0;
     std::atomic<int> m_iCancelled{ 0 };
     long long m_llConsumed = 0, m_llSkipTo = 0;
+
+    TShareOfWork m_Progress;
 
     std::vector<CTransients> m_vBandLists;
     std::vector<CTransient> m_vLatest; // by detector

@@ -122,3 +122,20 @@ TEST_CASE("A note that is put into another one takes the rest of it")
     CHECK((*region.Note(1))->End() == llEnd);
     CHECK((*region.Note(1))->Value() == doctest::Approx(60.0).epsilon(0.005));
 }
+
+TEST_CASE("Transients outside of notes are sounds without a pitch")
+{
+    CPliantPitchEvents events{ CPliantPitchEvent::CreateNote(5000, 3000, 60.0f, 0.0f) };
+    for (long long ll = 0; ll < 20000; ll += kHop)
+        events.push_back(new CPliantPitchEventConcrete(ll, 0, CPliantPitchEvent::eKindPitch, 60.0f));
+    const CTransients onsets{ { .m_llPosition = 1000 }, { .m_llPosition = 6000 }, { .m_llPosition = 9000 } };
+    const CPliantManipulatorConcrete notes(&events, -1, -1, kFs, &onsets, false);
+    CPliantPitchEvents sounds;
+    notes.IdentifyNonTonalEvents(sounds);
+    REQUIRE(sounds.size() == 2);
+    CHECK(sounds[0]->Position() == 1000);
+    CHECK(sounds[0]->End() == 5000); // where the note begins
+    CHECK(sounds[1]->Position() == 9000);
+    DeleteEvents(sounds);
+    DeleteEvents(events);
+}
