@@ -50,6 +50,7 @@ public:
 
     long GetNumControllers() const override { return kNumParams; }
     short GetCurrentSettingsVersion() override { return 2; }
+    bool CheckSettingVersion(short sVersion) override { return sVersion == 1 || sVersion == 2; }
     bool SupportsEditorViewControllers() override { return true; }
     tIOConfig const* const* GetIOConfigList() const override
     {
