@@ -1,0 +1,59 @@
+#pragma once
+#include <cstdint>
+
+// What a contact does when it closes or opens: it bounces. All contacts of an organ share the settings.
+struct TContactClicks
+{
+    int32_t m_iLength = 0;   // frames, of the softest key's
+    float m_fClosing = 1.0f; // how loud they are
+    float m_fOpening = 1.0f;
+    float m_fSensitivity = 1.0f; // to the velocity, 0 to 1
+};
+
+// The way of a level from one value to another through such a click: a ramp, with a short hum and noise on it
+class CContactClick
+{
+public:
+    // iContact: 0 to 18, a key's later contacts have lower numbers
+    void Start(const TContactClicks& clicks, float fVelocity, float fFrom, float fTo, int iContact, float fFs);
+    void Stop() { m_iLeft = 0; }
+    bool IsOver() const { return m_iLeft == 0; }
+    // The next levels, lStride floats apart. Answers how many: fewer when it ends.
+    long Render(float* pLevels, long lStride, long lFrames);
+
+private:
+    int32_t m_iLength = 0, m_iLeft = 0;
+    float m_fStart = 0.0f, m_fSlope = 0.0f; // of the ramp, which is held between 0 and 1
+    float m_fHum = 0.0f, m_fHumStep = 0.0f, m_fNoise = 0.0f;
+    float m_fFrom = 0.0f, m_fChange = 0.0f;
+    uint32_t m_uRandom = 1;
+};
+
+// The click of a whole manual, which simple organs have in place of those of their contacts: noise that dies away
+class CManualClick
+{
+public:
+    explicit CManualClick(float fFs);
+    void Reset()
+    {
+        m_fLevel = 0.0f;
+        m_iLeft = 0;
+        m_bAttacks = false;
+    }
+    void Press(float fVelocity);
+    void Release(float fVelocity);
+    bool IsHeard() const { return m_iLeft > 0 || m_fLevel > 1e-5f; }
+    void Process(const float* pNoise, float* pInOut, long lFrames);
+
+    float m_fOnLevel = 0.0f, m_fOffLevel = 0.0f;
+    float m_fVelocityAmount = 1.0f;              // 0 to 1
+    float m_fShortest = 0.0f, m_fLongest = 0.0f; // frames
+
+private:
+    float Loudness(float fVelocity) const;
+
+    const float m_fWeight;
+    float m_fLevel = 0.0f, m_fTarget = 0.0f, m_fFall = 0.0f;
+    int32_t m_iLeft = 0;
+    bool m_bAttacks = false, m_bOn = false;
+};

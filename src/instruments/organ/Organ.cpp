@@ -1,0 +1,328 @@
+#include "instruments/organ/Organ.h"
+#include "instruments/organ/OrganParams.h"
+#include <algorithm>
+#include <cmath>
+
+using namespace organ;
+
+static constexpr float kControlTime = 0.0004f;
+static constexpr long kFrames = 512;
+
+// A manual's keys
+
+namespace {
+class CManualPlane final : public CSynthBackplane
+{
+public:
+    CManualPlane(CProcData& procData, COrganManual& manual)
+        : CSynthBackplane(procData, 0, 0), m_Manual(manual), m_Master(manual.m_Organ.Backplane())
+    {
+        m_b14BitControllers = false;
+    }
+
+    void Reset() override
+    {
+        std::fill_n(m_abDown, kMaxVoices, false);
+        m_lMonoKey = -1;
+    }
+    void Setup() override {}
+    void Process(float**, float**) override {}
+    void Start(long lVoice, float fDetune, float fPitch, float fVelocity, long) override
+    {
+        long lKey = lVoice;
+        if (m_Manual.IsMono()) {
+            lKey = long(fPitch + 0.5f) - 36;
+            if (lKey < 0 || lKey > 127 || lKey == m_lMonoKey)
+                return;
+            if (m_lMonoKey >= 0)
+                m_Master.SetKey(m_Manual.m_eManual, int(m_lMonoKey), fVelocity, false);
+            m_lMonoKey = lKey;
+        } else if (std::exchange(m_abDown[lVoice], true)) {
+            return;
+        }
+        if (m_Manual.m_eManual != organ::kPedal)
+            m_Master.SetKeyDetune(int(lKey), fDetune);
+        m_Master.SetKey(m_Manual.m_eManual, int(lKey), fVelocity, true);
+    }
+    void Stop(long lVoice, float fRelease) override
+    {
+        const long lKey = m_Manual.IsMono() ? std::exchange(m_lMonoKey, -1) : lVoice;
+        m_abDown[lVoice] = false;
+        if (lKey >= 0)
+            m_Master.SetKey(m_Manual.m_eManual, int(lKey), 0.5f + 0.5f * fRelease, false);
+    }
+    long Shutdown(long lVoice, long) override
+    {
+        Stop(lVoice, 0.0f);
+        return 0;
+    }
+    void FirstVoiceOn(float fVelocity, long) override { m_Master.KeyPressed(m_Manual.m_eManual, fVelocity, true); }
+    void AnyVoiceOn(float fVelocity, long) override { m_Master.KeyPressed(m_Manual.m_eManual, fVelocity, false); }
+    void AnyVoiceOff(float fRelease) override { m_Master.KeyReleased(m_Manual.m_eManual, 0.5f + 0.5f * fRelease); }
+    void SetPressure(float f) override { m_Master.SetPressure(f); }
+    void SetExpression(float f) override { m_Master.SetExpression(f); }
+    void SetNRPN(long lNumber, long lValue) override { m_Master.SetNRPN(lNumber, lValue); }
+    void OnSetControlChange(long lController, float fValue) override
+    {
+        m_Master.SetControlOfManual(m_Manual.m_eManual, lController, fValue);
+    }
+
+private:
+    COrganManual& m_Manual;
+    COrganBackplane& m_Master;
+    bool m_abDown[kMaxVoices] = {};
+    long m_lMonoKey = -1;
+};
+}
+
+COrganManual::COrganManual(COrgan& organ, EManual eManual, float fFs, long lMaxFrames, CBasicFXHost* pHost)
+    : CSynth(fFs, 0, 0, pHost, lMaxFrames, kControlTime), m_Organ(organ), m_eManual(eManual)
+{
+    m_eKybdMode = kKeyVoices;
+    m_lReleaseVelocityMode = 1;
+    m_fDetuneKeyScaling = 0.0f;
+    SetRange(36, eManual == organ::kPedal ? kPedalKeys : 73);
+    SetBackplane(new CManualPlane(m_ProcData, *this));
+    ResetMIDIHandlingVoiceAllocationAndBackplane();
+}
+
+void COrganManual::SetRange(long lLowestKey, long lKeys)
+{
+    m_lLowestKey = lLowestKey;
+    m_lNumVoices = lKeys;
+    m_lPolyphony = lKeys;
+}
+
+void COrganManual::ReleaseAll()
+{
+    for (long v = 0; v < m_lNumVoices; ++v)
+        m_pBackplane->Stop(v, 0.0f);
+    ResetMIDIHandlingVoiceAllocationAndBackplane();
+}
+
+void COrganManual::SetMono(bool bMono)
+{
+    if (bMono == m_bMono)
+        return;
+    ReleaseAll();
+    m_bMono = bMono;
+    m_eKybdMode = bMono ? kMono : kKeyVoices;
+    m_lNumVoices = m_lPolyphony = bMono ? 1 : kPedalKeys;
+}
+
+void COrganManual::OutOfRangeNoteOn(unsigned char uKey, unsigned char)
+{
+    m_Organ.PressPresetKey(m_eManual, uKey, true);
+}
+void COrganManual::OutOfRangeNoteOff(unsigned char uKey, unsigned char)
+{
+    m_Organ.PressPresetKey(m_eManual, uKey, false);
+}
+
+// The organ
+
+COrgan::COrgan(float fFs, long lOutputs, CBasicFXHost* pHost, bool bSimple)
+    : CSynth(fFs, 0, lOutputs, pHost, kFrames, kControlTime)
+{
+    m_lNumVoices = 0; // the manuals have the keys
+    SetBackplane(new COrganBackplane(m_ProcData, *this, lOutputs, bSimple));
+    for (long m = 0; m < kManuals; ++m)
+        m_apManuals[m] = std::make_unique<COrganManual>(*this, EManual(m), fFs, kFrames, pHost);
+    Reset();
+}
+
+// Asked for on any thread
+void COrgan::Reset() { CSynth::Reset(); }
+
+void COrgan::ResetFX()
+{
+    for (auto& pManual : m_apManuals)
+        pManual->ResetMIDIHandlingVoiceAllocationAndBackplane();
+    NotifyTuningChanged(-1);
+    for (long l : { kUpperActivity, kLowerActivity, kPedalActivity, kWrongChannelActivity })
+        SetHostParam(l, 0.0f);
+}
+
+long COrgan::NotifyTuningChanged(long lTime)
+{
+    float aCents[128] = {};
+    for (long i = 0; m_pHost && i < 128; ++i)
+        aCents[i] = m_pHost->GetNoteTuning(i, lTime);
+    Backplane().SetWheelTuning(aCents);
+    return true;
+}
+
+long COrgan::GetNumActiveVoices()
+{
+    long l = 0;
+    for (auto& pManual : m_apManuals)
+        l += pManual ? pManual->GetNumActiveVoices() : 0;
+    return l;
+}
+
+void COrgan::SetSustainAsController(bool b)
+{
+    m_bSustainAsController = b;
+    for (auto& pManual : m_apManuals)
+        if (pManual)
+            pManual->m_bSustainAsController = b;
+}
+
+void COrgan::EnableMidiVolume(bool b)
+{
+    EnableMidiVol(b);
+    for (auto& pManual : m_apManuals)
+        if (pManual)
+            pManual->EnableMidiVol(b);
+}
+
+void COrgan::Coefficients(long lParam, float fValue)
+{
+    const long l = long(fValue);
+    switch (lParam) {
+    case kUpperChannel: m_alChannels[kUpper] = l - 1; break;
+    case kLowerChannel: m_alChannels[kLower] = l - 1; break;
+    case kPedalChannel: m_alChannels[organ::kPedal] = l - 1; break;
+    case kKeyboardMode: m_lKeyboardMode = l; break;
+    case kLearnPedalSplit:
+    case kLearnUpperSplit: m_lLearn = l != 0 ? lParam : m_lLearn == lParam ? 0 : m_lLearn; return;
+    case kPedalSplit: m_lPedalSplit = l; break;
+    case kUpperSplit: m_lUpperSplit = l; break;
+    case kTransposeUpper:
+    case kTransposeLower:
+    case kTransposePedal: m_alTranspose[lParam - kTransposeUpper] = 12 * l; break;
+    case kMidiToPresetKeys: m_bPresetKeys = l == 0; break;
+    case kExtendedBass: {
+        for (const EManual m : { kUpper, kLower })
+            m_apManuals[m]->SetRange(l ? 24 : 36, l ? 85 : 73);
+        Backplane().SetRowOffset(l ? 0 : 12);
+        break;
+    }
+    case kPedalSustain:
+        Backplane().Coefficients(lParam, fValue);
+        m_apManuals[organ::kPedal]->SetMono(fValue > 100.0f); // long tones would pile up
+        return;
+    case kPitchbendUp: m_fBendUp = fValue; return;
+    case kPitchbendDown:
+        m_fBendDown = l == 13 ? 1.0f : fValue;
+        Backplane().Coefficients(lParam, fValue);
+        return;
+    default: Backplane().Coefficients(lParam, fValue); return;
+    }
+    ReleaseKeys(); // they would not find back to where they were pressed
+}
+
+void COrgan::ReleaseKeys()
+{
+    for (auto& pManual : m_apManuals)
+        pManual->ReleaseAll();
+}
+
+// MIDI
+
+void COrgan::SetHostParam(long lParam, float fValue)
+{
+    if (CCTRLController* const p = m_pHost ? m_pHost->GetController(int(lParam)) : nullptr;
+        p && p->GetValue() != fValue)
+        p->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+}
+
+void COrgan::PressPresetKey(EManual eManual, long lKey, bool bDown)
+{
+    static constexpr long kCancels[] = { kUpperCancel, kLowerCancel }, kPresets[] = { kUpperPreset, kLowerPreset };
+    const long lPreset = lKey - (m_apManuals[kUpper]->m_lLowestKey - 12);
+    if (eManual == organ::kPedal || !m_bPresetKeys || lPreset < 0 || lPreset > 11)
+        return;
+    if (lPreset == 0) {
+        m_abCancel[eManual] = bDown;
+        return SetHostParam(kCancels[eManual], bDown);
+    }
+    const uint32_t uBit = 1u << (lPreset - 1), uKeys = m_auPresetKeys[eManual];
+    m_auPresetKeys[eManual] = bDown ? uKeys | uBit : uKeys & ~uBit;
+    if (bDown)
+        SetHostParam(kPresets[eManual], float(lPreset));
+    else if (m_abCancel[eManual] && m_auPresetKeys[eManual] == 0)
+        SetHostParam(kPresets[eManual], 0.0f);
+}
+
+void COrgan::ShowActivity(EManual eManual)
+{
+    const bool bPlays = IsPlaying(eManual);
+    SetHostParam(kUpperActivity + long(eManual), bPlays);
+    if (bPlays)
+        SetHostParam(kWrongChannelActivity, 0.0f);
+}
+
+void COrgan::Route(EManual eManual, TEvent event)
+{
+    if (event.Kind() == 0x80 || event.Kind() == 0x90) {
+        const long lKey = long(event.GetData1()) + m_alTranspose[eManual];
+        if (lKey < 0 || lKey > 127)
+            return;
+        event.SetData1(int(lKey));
+    }
+    m_apManuals[eManual]->Play(event);
+}
+
+void COrgan::RouteMulti(const TEvent& event)
+{
+    bool bFound = false;
+    for (const EManual m : { kUpper, kLower, organ::kPedal })
+        if (event.Channel() == m_alChannels[m]) {
+            Route(m, event);
+            ShowActivity(m);
+            bFound = true;
+        }
+    if (!bFound)
+        SetHostParam(kWrongChannelActivity, 1.0f);
+}
+
+bool COrgan::LearnSplit(long lKey)
+{
+    if (m_lLearn == 0)
+        return false;
+    const long lSwitch = std::exchange(m_lLearn, 0);
+    SetHostParam(lSwitch == kLearnUpperSplit ? kUpperSplit : kPedalSplit, float(lKey));
+    SetHostParam(lSwitch, 0.0f);
+    return true;
+}
+
+// False for what is no manual's own
+bool COrgan::RouteSplit(const TEvent& event)
+{
+    const long lKey = event.GetData1();
+    if (event.Kind() == 0xB0) {
+        if (lKey != 64 || m_bSustainAsController)
+            return false;
+        for (const EManual m : { kUpper, kLower, organ::kPedal })
+            Route(m, event);
+        return true;
+    }
+    if (LearnSplit(lKey))
+        return true;
+    const EManual m = lKey >= m_lUpperSplit ? kUpper : lKey >= m_lPedalSplit ? kLower : organ::kPedal;
+    Route(m, event);
+    ShowActivity(m);
+    return true;
+}
+
+void COrgan::MidiAction()
+{
+    TEvent event;
+    if (m_MidiQueue.Out(event, false) != CMidiEventQueue::kDone)
+        return;
+    const uint8_t uKind = event.Kind();
+    if (uKind != 0x80 && uKind != 0x90 && uKind != 0xB0)
+        return CSynth::MidiAction(); // which removes it
+    if (m_lKeyboardMode == kSplit && event.Kind() == 0xB0 && (event.GetData1() != 64 || m_bSustainAsController))
+        return CSynth::MidiAction();
+    m_MidiQueue.ClearEvent();
+    if (m_lKeyboardMode == kMulti) {
+        RouteMulti(event);
+    } else if (m_lKeyboardMode == kSplit) {
+        RouteSplit(event);
+    } else {
+        Route(kUpper, event);
+        ShowActivity(kUpper);
+    }
+}

@@ -1,0 +1,73 @@
+#pragma once
+#include "instruments/organ/OrganBackplane.h"
+#include "synth/Synth.h"
+
+// One keyboard of the organ: decides which keys are down, and renders nothing. The pedal can play one key at a time.
+class COrganManual final : public CSynth
+{
+public:
+    COrganManual(COrgan& organ, organ::EManual eManual, float fFs, long lMaxFrames, CBasicFXHost* pHost);
+
+    void Play(const TEvent& event) // at once
+    {
+        m_MidiQueue.In(event, true);
+        MidiAction();
+    }
+    void SetRange(long lLowestKey, long lKeys);
+    void SetMono(bool bMono);
+    void ReleaseAll();
+    bool IsMono() const { return m_bMono; }
+    void OutOfRangeNoteOn(unsigned char uKey, unsigned char) override;
+    void OutOfRangeNoteOff(unsigned char uKey, unsigned char) override;
+
+    COrgan& m_Organ;
+    const organ::EManual m_eManual;
+
+private:
+    bool m_bMono = false;
+};
+
+// A tonewheel organ with two manuals and a pedal. It leads each MIDI event to the right one, by channel or by place.
+class COrgan final : public CSynth
+{
+public:
+    enum EKeyboardMode : long { kMulti, kSplit, kSingle };
+
+    COrgan(float fFs, long lOutputs, CBasicFXHost* pHost, bool bSimple);
+
+    void Reset() override;
+    long NotifyTuningChanged(long lTime) override;
+    long GetNumActiveVoices() override;
+    void ResetFX() override;
+    void MidiAction() override;
+
+    void Coefficients(long lParam, float fValue); // an EOrganParam that the sound depends on
+    COrganBackplane& Backplane() { return static_cast<COrganBackplane&>(*m_pBackplane); }
+    bool IsPlaying(organ::EManual eManual) { return m_apManuals[eManual]->GetNumActiveVoices() > 0; }
+    void SetSustainAsController(bool b);
+    void EnableMidiVolume(bool b);
+    // The keys below a manual choose its presets
+    void PressPresetKey(organ::EManual eManual, long lKey, bool bDown);
+    bool IsPresetKeyHeld(long lManual) const { return m_auPresetKeys[lManual] != 0; } // any thread
+    bool IsCancelKeyHeld(long lManual) const { return m_abCancel[lManual]; }
+    long GetChannel(long lManual) const { return m_alChannels[lManual]; } // any thread
+
+private:
+    void Route(organ::EManual eManual, TEvent event);
+    void RouteMulti(const TEvent& event);
+    bool RouteSplit(const TEvent& event);
+    bool LearnSplit(long lKey);
+    void ReleaseKeys();
+    void ShowActivity(organ::EManual eManual);
+    void SetHostParam(long lParam, float fValue);
+
+    std::unique_ptr<COrganManual> m_apManuals[organ::kManuals];
+    TShared<long> m_alChannels[organ::kManuals] = { TShared<long>(0), TShared<long>(1), TShared<long>(2) };
+    long m_alTranspose[organ::kManuals] = {};
+    long m_lKeyboardMode = kSingle, m_lPedalSplit = 36, m_lUpperSplit = 60,
+         m_lLearn = 0; // a parameter that learns a key
+    bool m_bPresetKeys = true;
+    TShared<uint32_t> m_auPresetKeys[2] = { TShared<uint32_t>(0), TShared<uint32_t>(0) };
+    TShared<bool> m_abCancel[2] = { TShared<bool>(false), TShared<bool>(false) };
+    bool m_bActive = false;
+};

@@ -1,0 +1,54 @@
+#pragma once
+#include "effects/analog/tube/TubePowerAmp.h"
+#include "effects/distortion/VariDistortion.h"
+#include "effects/filters/Wah.h"
+#include "effects/reverb/classic/VovorVerb.h"
+#include "instruments/organ/OrganExpression.h"
+#include "instruments/organ/rotary/Leslie.h"
+
+// What an organ's sound passes behind its manuals: the swell pedal, an equaliser, a wah and a distortion in any order,
+// a reverb before or behind the rotary speaker, and that itself. Audio thread.
+class COrganEffects
+{
+public:
+    enum EDistortion : long { kVariTypes = 3, kSoftTubes = 3, kHardTubes = 5 }; // below: those of CVariDistortion
+    enum EReverb : long { kBox, kSmall, kMedium, kLarge, kBig, kSpring, kNoReverb, kAir };
+
+    // Simple ones have no measured cabinets
+    COrganEffects(CProcData& procData, long lOutputs, bool bSimple);
+
+    void Reset();
+    void Rest() { m_Rotary.ProcessModulation(); } // no sound: the rotors turn on
+    // The pedal's keys, when they go round the chain, else null. Adds nothing: it writes the outputs.
+    void Process(float* pSound, const float* pPedal, float** ppOut);
+    void TickleMemory() { m_Rotary.TickleMemory(); }
+
+    void SetEQ(int iBand, float fdB); // 0 low, 1 middle, 2 high
+    void SetEQLevel(float fdB);
+    void SetDistortionType(long lType);
+    void SetDrive(float f); // 0 to 1; 0: off
+    void SetTone(float fdB);
+    void SetChain(long lChain) { m_lChain = lChain; }
+    void SetReverb(long lMode, float fIntensity); // %
+    void SetReverbBehind(bool b) { m_bReverbBehind = b; }
+    void SetCabinet(long lType);
+
+    COrganExpression m_Expression;
+    CWah m_Wah;
+    CLeslie m_Rotary;
+
+private:
+    enum EEffect : char { kEQ, kWah, kDistortion };
+
+    void Run(EEffect e, float* pInOut);
+    static void Run(CBasicFX& fx, float** ppIn, float** ppOut, long lPosition, long lFrames);
+
+    CProcData& m_ProcData;
+    const long m_lOutputs;
+    CBiquadChain m_EQ;
+    CVariDistortion m_Distortion;
+    CTubePowerAmp m_Tubes;
+    CVovorVerb m_ReverbBefore, m_ReverbBehind;
+    long m_lChain = 0, m_lDistortion = 0;
+    bool m_bReverbBehind = false, m_bRotary = true;
+};

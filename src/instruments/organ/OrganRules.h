@@ -1,0 +1,39 @@
+#pragma once
+#include "params/DEPDependency.h"
+#include "platform/Shared.h"
+
+// Rules between the organ's parameters
+
+// The controller that changes the rotors' speed can't move the morph or the wah too
+class CDEPMorphVsLeslie final : public CDEPDependency
+{
+public:
+    CDEPMorphVsLeslie(CPlugInShell* pShell, long lMorph, long lWah, long lSpeed);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
+private:
+    enum { kMorph, kWah, kSpeed };
+    TShared<long> m_lBlocked{ -1 };
+};
+
+// A switch chooses one of two values for a parameter. The second one never gets smaller than the first.
+class CDEPVaryToggle final : public CDEPDependency
+{
+public:
+    CDEPVaryToggle(CPlugInShell* pShell, long lToggle, long lA, long lB, long lTarget);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
+private:
+    enum { kToggle, kA, kB, kTarget };
+};
+
+// Lower manual and pedal listen to the channels behind the upper manual's
+class CDEPMIDIChannel final : public CDEPDependency
+{
+public:
+    CDEPMIDIChannel(CPlugInShell* pShell, long lUpper, long lLower, long lPedal);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
+private:
+    enum { kUpper, kLower, kPedal };
+};

@@ -1,0 +1,63 @@
+#pragma once
+#include "dsp/HalfRateWrapperFX.h"
+#include "framework/PlugInShell.h"
+#include "instruments/organ/Organ.h"
+#include "instruments/organ/OrganParams.h"
+#include "instruments/organ/OrganPresets.h"
+
+// What the organ's two plug-ins share: the way from parameters to the engine, and settings, which both can read
+class COrganShellBase : public CPlugInShell
+{
+public:
+    using CPlugInShell::CPlugInShell;
+
+    long GetNumControllers() const override { return kNumParams; }
+    long GetProcessDelay() override { return m_pHalfRate ? m_pHalfRate->GetProcessDelay() : 0; }
+    // Wheels turn on, as they do in the cabinet; keys are looked at once a control block
+    unsigned GetPeculiarities() const override { return kGoesOnThroughReset | kOwnTimeGrid; }
+    CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pOrgan.get(); }
+    void TickleMemory() override;
+    void Idle() override;
+    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
+    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
+    void ControllerChange(CCTRLController*) override;
+    void OnExecute(TProcessInfo* pInfo) override { Engine().Process(pInfo); }
+    void OnReset() override { Engine().Reset(); }
+
+    // Settings, in OrganSettings.cpp
+    short GetCurrentSettingsVersion() override { return 2; }
+    bool CheckSettingVersion(short sVersion) override { return sVersion >= 0 && sVersion <= 2; }
+    using CPlugInShell::OnGetSettings;
+    using CPlugInShell::OnSetSettings;
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+    bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
+
+protected:
+    void MakeOrgan(bool bHalfRate, bool bSimple);
+    void Put(long lParam, float fValue, long lMode = CCTRLController::kModeHost);
+
+    std::unique_ptr<COrgan> m_pOrgan;
+    std::unique_ptr<COrganPresets> m_pPresets;
+    std::unique_ptr<CHalfRateWrapperFX> m_pHalfRate;
+
+private:
+    enum EStale : unsigned {
+        kStaleEQ = 1,
+        kStaleDrive = 2,
+        kStaleReverb = 4,
+        kStaleWah = 8,
+        kStaleHorn = 16,
+        kAllStale = 31
+    };
+
+    CBasicFX& Engine() { return m_pHalfRate ? static_cast<CBasicFX&>(*m_pHalfRate) : *m_pOrgan; }
+    void PushDrawbars();
+    void PushEffects();
+
+    unsigned m_uStale = kAllStale;     // of the engine's effects
+    long m_alPlayed[2] = { -1, -1 };   // presets
+    TShared<bool> m_bTickled{ false }; // somebody else keeps the memory awake
+    double m_dLastTickle = 0.0;
+};

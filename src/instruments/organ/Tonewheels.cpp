@@ -1,0 +1,476 @@
+#include "instruments/organ/Tonewheels.h"
+#include "dsp/oscillators/SineShape.h"
+#include "framework/Smoothing.h"
+#include <algorithm>
+#include <cmath>
+
+using namespace organ;
+
+static constexpr float kSilent = 1e-7f;
+
+CTonewheels::CTonewheels(float fFs, bool bSimple) : m_fFs(fFs), m_bSimple(bSimple)
+{
+    for (int i = 0; i < kWheels; ++i) {
+        const TWheelRecord& record = kWheelRecords[size_t(i)];
+        TLanes& lanes = m_aLanes[RangeOf(i)];
+        const int p = PlaceOf(i);
+        lanes.m_aDamping[p] = 1.0f / std::max(record.m_fQ, 0.5f);
+        lanes.m_aLeakage[p] = bSimple ? 0.0f : record.m_fLeakage;
+        lanes.m_aLeakageGroup[p] = kLeakageGroups[size_t(i)];
+        lanes.m_aPhase[p] = std::fmod(0.618f * float(i), 2.0f) - 1.0f; // wheels don't stand in line
+        SetHertz(i, WheelHertz(i));
+    }
+    for (long m = 0; m < kManuals; ++m)
+        SetRelease(EManual(m), 10.0f);
+    SetFilterDeviation(1.0f);
+}
+
+// Deep wheels 37 to 41 are alone in their compartments; they stand behind the others
+int CTonewheels::PlaceOf(int i) { return i >= kPlaces ? i - kPlaces : i < 36 ? i : i >= 41 ? i - 5 : i + 7; }
+
+void CTonewheels::Reset()
+{
+    for (TLanes& lanes : m_aLanes) {
+        std::fill_n(lanes.m_aBand, kPlaces, 0.0f);
+        std::fill_n(lanes.m_aLow, kPlaces, 0.0f);
+        for (auto& aLevel : lanes.m_aLevel)
+            std::fill_n(aLevel, kPlaces, 0.0f);
+    }
+    for (TWheel& wheel : m_aWheels) {
+        for (auto& aContacts : wheel.m_aaContacts)
+            std::fill_n(aContacts, kBusbars, 0.0f);
+        wheel.m_iClosed = 0;
+    }
+    for (auto& aMoves : m_aaMoves)
+        for (TMove& move : aMoves)
+            move.m_eKind = TMove::kNone;
+    std::fill_n(m_aDecays, kWheels, TDecay());
+    std::fill_n(m_abHeard, int(kBuses), false);
+    m_iMoving = 0;
+}
+
+bool CTonewheels::IsSilent() const
+{
+    return m_iMoving == 0 && std::none_of(m_abHeard, m_abHeard + kBuses, [](bool b) { return b; });
+}
+
+// Settings
+
+void CTonewheels::SetWave(int i)
+{
+    const TWheel& wheel = m_aWheels[i];
+    TLanes& lanes = m_aLanes[RangeOf(i)];
+    const float a = 4.0f * wheel.m_fShape + 3.1415927f, b = 8.0f * (2.5f - a), c = 16.0f * (a - 3.0f);
+    const float aShape[] = { a, b, c };
+    for (int k = 0; k < 3; ++k)
+        lanes.m_aShape[k][PlaceOf(i)] = wheel.m_fLevel * aShape[k];
+    const float fCrosstalk = m_bSimple ? 0.0f : m_fCrosstalk * kWheelRecords[size_t(i)].m_fCrosstalk;
+    lanes.m_aCrosstalk[PlaceOf(i)] = wheel.m_fLevel * fCrosstalk;
+}
+
+void CTonewheels::SetHertz(int i, float fHz)
+{
+    m_aWheels[i].m_fHertz = fHz;
+    m_aLanes[RangeOf(i)].m_aStep[PlaceOf(i)] = std::min(2.0f * fHz / m_fFs, 0.9f);
+}
+
+void CTonewheels::SetLevel(int i, float fLevel)
+{
+    m_aWheels[i].m_fLevel = fLevel;
+    SetWave(i);
+}
+
+void CTonewheels::SetShape(int i, float f)
+{
+    m_aWheels[i].m_fShape = m_bSimple ? 0.0f : f;
+    SetWave(i);
+}
+
+void CTonewheels::SetCrosstalk(float f)
+{
+    m_fCrosstalk = f;
+    for (int i = 0; i < kWheels; ++i)
+        SetWave(i);
+}
+
+void CTonewheels::SetFilterDeviation(float fRatio)
+{
+    m_fRobbing = std::max(5.0f - 10.0f * (fRatio - 1.0f) * (fRatio - 1.0f), 0.0f);
+    for (int i = 0; i < kWheels; ++i) {
+        TLanes& lanes = m_aLanes[RangeOf(i)];
+        const float fHz = i < 12 ? 600.0f : WheelHertz(i) * (i < kPlaces ? 3.0f : fRatio);
+        const float q = lanes.m_aDamping[PlaceOf(i)];
+        lanes.m_aCoeff[PlaceOf(i)] =
+            std::min(2.0f * std::sin(3.1415927f * std::min(fHz / m_fFs, 0.45f)), 0.207f * q * q + 2.0f - q);
+    }
+}
+
+void CTonewheels::SetRandomFM(float f)
+{
+    for (int i = 0; i < kWheels; ++i)
+        m_aLanes[RangeOf(i)].m_aDepth[PlaceOf(i)] = m_bSimple ? 0.0f : 20.0f * f * kWheelRecords[size_t(i)].m_fRandomFM;
+}
+
+void CTonewheels::SetAttack(float fSlowestMs, float fFastestMs)
+{
+    m_fSlowAttack = 0.001f * fSlowestMs;
+    m_fFastAttack = 0.001f * fFastestMs;
+}
+
+void CTonewheels::SetRelease(EManual eManual, float fMs)
+{
+    m_aManuals[eManual].m_fRelease = 1.0f - SmoothingWeight(fMs, m_fFs);
+}
+
+void CTonewheels::CutTails(EManual eManual)
+{
+    const float fFast = 1.0f - SmoothingWeight(10.0f, m_fFs);
+    for (auto& aMoves : m_aaMoves)
+        for (const int b : { int(eManual), eManual == kUpper ? int(kPercussionBus) : int(eManual) })
+            if (aMoves[b].m_eKind == TMove::kFall)
+                aMoves[b].m_fStep = std::min(aMoves[b].m_fStep, fFast);
+}
+
+void CTonewheels::SetPercussionBusbar(int iBusbar)
+{
+    if (m_iPercussionBusbar == iBusbar)
+        return;
+    m_iPercussionBusbar = iBusbar;
+    for (int i = 0; i < kWheels; ++i)
+        MoveLevel(kPercussionBus, i, PercussionContact(m_aWheels[i]), kDrawbar, 0.0f, 0);
+}
+
+void CTonewheels::SetPolyphonicPercussion(bool b, float fDecay)
+{
+    m_bPolyPercussion = b;
+    m_fPercussionDecay = fDecay;
+}
+
+// Contacts
+
+TContact CTonewheels::ContactOf(int iRow, int iBusbar) const
+{
+    TContact contact = kContacts[size_t(iRow)][size_t(iBusbar)];
+    if (m_bFirstWheelsDown && iBusbar == 0 && iRow >= 12 && iRow < 24)
+        contact.m_iWheel = iRow - 12;
+    return contact;
+}
+
+void CTonewheels::SetKey(EManual eManual, int iKey, float fVelocity, bool bDown)
+{
+    if (iKey < 0 || iKey >= (eManual == kPedal ? kPedalKeys : kRows))
+        return;
+    if (eManual == kPedal) {
+        for (int i = 0; i < kPedalContacts; ++i)
+            SetContact(kPedal, PedalWheel(iKey, i), i, bDown ? 1.0f : 0.0f, fVelocity, 0);
+        return;
+    }
+    for (int i = 0; i < kBusbars; ++i) {
+        const TContact contact = ContactOf(iKey, i);
+        SetContact(eManual, contact.m_iWheel, i, bDown ? contact.m_fTaper : 0.0f, fVelocity, kBusbars - i);
+    }
+}
+
+void CTonewheels::SetContact(EManual eManual, int iWheel, int iBusbar, float fValue, float fVelocity, int iNumber)
+{
+    if (iWheel < 0 || m_aWheels[iWheel].m_aaContacts[eManual][iBusbar] == fValue)
+        return; // a key that was not down opens nothing
+    TWheel& wheel = m_aWheels[iWheel];
+    wheel.m_aaContacts[eManual][iBusbar] = fValue;
+    wheel.m_iClosed += fValue > 0.0f ? 1 : -1;
+    CalcLevels(eManual, iWheel, fValue > 0.0f ? kCloses : kOpens, fVelocity, iNumber);
+}
+
+void CTonewheels::SetBusbar(EManual eManual, int iBusbar, float fLevel)
+{
+    TManual& manual = m_aManuals[eManual];
+    manual.m_bNewLevels |= manual.m_aBusbars[iBusbar] != fLevel;
+    manual.m_aBusbars[iBusbar] = fLevel;
+}
+
+void CTonewheels::ApplyBusbars()
+{
+    for (long m = 0; m < kManuals; ++m) {
+        if (!m_aManuals[m].m_bNewLevels)
+            continue;
+        m_aManuals[m].m_bNewLevels = false;
+        for (int i = 0; i < kWheels; ++i)
+            if (m_aWheels[i].m_iClosed > 0)
+                CalcLevels(EManual(m), i, kDrawbar, 0.0f, 0);
+    }
+}
+
+float CTonewheels::PercussionContact(const TWheel& wheel) const
+{
+    const float* const p = wheel.m_aaContacts[kUpper];
+    return m_iPercussionBusbar == 5 ? p[5] : p[6] + p[7];
+}
+
+// The more contacts a wheel feeds, the less each of them gets
+void CTonewheels::CalcLevels(EManual eManual, int i, EReason eReason, float fVelocity, int iNumber)
+{
+    const TWheel& wheel = m_aWheels[i];
+    const float* const pContacts = wheel.m_aaContacts[eManual];
+    const float* const pBusbars = m_aManuals[eManual].m_aBusbars;
+    float fSum = 0.0f;
+    for (int k = 0; k < kBusbars; ++k)
+        fSum += pContacts[k] * pBusbars[k];
+    const float fShare = wheel.m_iClosed > 0 ? (m_fRobbing + 1.0f) / (float(wheel.m_iClosed) + m_fRobbing) : 1.0f;
+    MoveLevel(EBus(eManual), i, fShare * fSum, eReason, fVelocity, iNumber);
+    if (eManual == kUpper)
+        MoveLevel(kPercussionBus, i, PercussionContact(wheel), eReason, fVelocity, iNumber);
+}
+
+void CTonewheels::MoveLevel(EBus eBus, int i, float fTarget, EReason eReason, float fVelocity, int iNumber)
+{
+    TMove& move = m_aaMoves[i][eBus];
+    const float fLevel = LevelOf(i, eBus);
+    if (move.m_eKind == TMove::kNone ? fLevel == fTarget : move.m_fTarget == fTarget)
+        return;
+    const TManual& manual = m_aManuals[eBus == kPercussionBus ? long(kUpper) : long(eBus)];
+    const bool bRises = fTarget > fLevel;
+    m_iMoving += move.m_eKind == TMove::kNone;
+    move.m_fTarget = fTarget;
+    if (!m_bSimple && (bRises ? eReason == kCloses : eReason == kOpens && manual.m_bReleaseClick)) {
+        move.m_eKind = TMove::kClick;
+        move.m_Click.Start(m_Clicks, fVelocity, fLevel, fTarget, iNumber, m_fFs);
+    } else if (bRises || manual.m_bReleaseClick) { // a drawbar that is pushed in steps down too
+        const float fSeconds =
+            (m_fSlowAttack + fVelocity * (m_fFastAttack - m_fSlowAttack)) * (1.0f - float(i) / 182.0f);
+        move.m_eKind = TMove::kRamp;
+        move.m_lLeft = std::max(long(fSeconds * m_fFs), 1L);
+        move.m_fStep = (fTarget - fLevel) / float(move.m_lLeft);
+    } else {
+        move.m_eKind = TMove::kFall;
+        move.m_fStep = manual.m_fRelease;
+    }
+}
+
+void CTonewheels::TriggerPercussion(int iRow, float fLevel)
+{
+    for (const int k : { m_iPercussionBusbar, m_iPercussionBusbar == 6 ? 7 : 5 })
+        if (const int i = kContacts[size_t(iRow)][size_t(k)].m_iWheel; i >= 0)
+            m_aDecays[i].m_fLevel = fLevel;
+}
+
+// Sound
+
+// Writes the levels of a wheel that moves
+void CTonewheels::RunMove(TMove& move, float& fLevel, float* pGains, long lFrames)
+{
+    float f = fLevel;
+    long n = 0;
+    if (move.m_eKind == TMove::kClick) {
+        n = move.m_Click.Render(pGains, 8, lFrames);
+        f = n > 0 ? pGains[8 * (n - 1)] : f;
+        if (move.m_Click.IsOver())
+            move.m_eKind = TMove::kNone;
+    } else if (move.m_eKind == TMove::kRamp) {
+        for (; n < lFrames && move.m_lLeft > 0; ++n, --move.m_lLeft)
+            pGains[8 * n] = f += move.m_fStep;
+        if (move.m_lLeft == 0)
+            move.m_eKind = TMove::kNone;
+    } else {
+        for (; n < lFrames && f > std::max(move.m_fTarget, kSilent); ++n)
+            pGains[8 * n] = f *= move.m_fStep;
+        if (f <= std::max(move.m_fTarget, kSilent))
+            move.m_eKind = TMove::kNone;
+    }
+    if (move.m_eKind == TMove::kNone) {
+        f = move.m_fTarget;
+        --m_iMoving;
+    }
+    for (; n < lFrames; ++n)
+        pGains[8 * n] = f;
+    fLevel = f;
+}
+
+float* CTonewheels::GainsOf(int iWheel, EBus eBus, long lFrames)
+{
+    const int iGroup = PlaceOf(iWheel) / 8;
+    const ERange eRange = RangeOf(iWheel);
+    auto& aGains = m_aGains[eBus][eRange][iGroup];
+    if (!m_abMoving[eBus][eRange][iGroup]) {
+        m_abMoving[eBus][eRange][iGroup] = true;
+        std::fill_n(aGains, lFrames, Load8(m_aLanes[eRange].m_aLevel[eBus] + 8 * iGroup));
+    }
+    return reinterpret_cast<float*>(aGains) + PlaceOf(iWheel) % 8;
+}
+
+void CTonewheels::RunMoves(long lFrames)
+{
+    for (auto& aaRange : m_abMoving)
+        for (auto& aGroups : aaRange)
+            std::fill_n(aGroups, kGroups, false);
+    for (int i = 0; i < kWheels && m_iMoving > 0; ++i)
+        for (int b = 0; b < kBuses; ++b)
+            if (m_aaMoves[i][b].m_eKind != TMove::kNone) {
+                float* const pGains = GainsOf(i, EBus(b), lFrames);
+                RunMove(m_aaMoves[i][b], LevelOf(i, EBus(b)), pGains, lFrames);
+            }
+    if (!m_bPolyPercussion)
+        return;
+    const float fWeight = SmoothingWeight(5.0f, m_fFs), fKeep = 1.0f - m_fPercussionDecay;
+    for (int i = 0; i < kWheels; ++i) {
+        TDecay& decay = m_aDecays[i];
+        if (LevelOf(i, kPercussionBus) == 0.0f && m_aaMoves[i][kPercussionBus].m_eKind == TMove::kNone)
+            continue;
+        float* const pGains = GainsOf(i, kPercussionBus, lFrames);
+        for (long k = 0; k < lFrames; ++k) {
+            decay.m_fLevel *= fKeep;
+            decay.m_fSmooth += fWeight * (decay.m_fLevel - decay.m_fSmooth);
+            pGains[8 * k] *= decay.m_fSmooth;
+        }
+        if (decay.m_fSmooth < kSilent)
+            decay = {};
+    }
+}
+
+// Wheels run a little unevenly: each gets a new speed at fixed times
+void CTonewheels::Wobble()
+{
+    m_lToWobble = kPiece;
+    const float fWeight = SmoothingWeight(2.4f, m_fFs / float(kPiece)); // as noise below 300 Hz does
+    for (TLanes& lanes : m_aLanes)
+        for (int p = 0; p < kPlaces; ++p) {
+            m_uRandom = 1664525u * m_uRandom + 1013904223u;
+            lanes.m_aWobble[p] += fWeight * (0.14f * float(int32_t(m_uRandom)) * 0x1p-31f - lanes.m_aWobble[p]);
+        }
+}
+
+namespace {
+// Eight wheels of one range, while they are worked on
+struct TEight
+{
+    TFloat8 m_vPhase, m_vStep, m_avShape[3], m_vDamping, m_vCoeff, m_vBand, m_vLow;
+
+    TFloat8 Turn()
+    {
+        m_vPhase += m_vStep;
+        m_vPhase -= m_vPhase >= 1.0f ? Splat8(2.0f) : TFloat8{};
+        const TFloat8 vRises = 1.0f - m_vPhase, vFalls = -1.0f - m_vPhase;
+        TFloat8 t = m_vPhase < vRises ? m_vPhase : vRises;
+        t = t > vFalls ? t : vFalls;
+        const TFloat8 t2 = t * t;
+        return t * (m_avShape[0] + t2 * (m_avShape[1] + t2 * m_avShape[2]));
+    }
+    void Filter(TFloat8 v)
+    {
+        const TFloat8 vHigh = (v - m_vLow) - (m_vDamping + m_vCoeff) * m_vBand;
+        m_vLow += m_vCoeff * m_vBand;
+        m_vBand += m_vCoeff * vHigh;
+    }
+};
+}
+
+template <bool SIMPLE>
+void CTonewheels::RunGroup(int iGroup, TFloat8 (*pTones)[kPiece], const float* pLeakage, long lFrames)
+{
+    TEight a[kRanges];
+    TFloat8 avCrosstalk[kRanges], avLeakage[kRanges];
+    TInt8 avGroup[kRanges];
+    const int p = 8 * iGroup;
+    for (int r = 0; r < kRanges; ++r) {
+        const TLanes& lanes = m_aLanes[r];
+        a[r] = { Load8(lanes.m_aPhase + p),
+                 Load8(lanes.m_aStep + p) * (1.0f + Load8(lanes.m_aDepth + p) * Load8(lanes.m_aWobble + p)),
+                 { Load8(lanes.m_aShape[0] + p), Load8(lanes.m_aShape[1] + p), Load8(lanes.m_aShape[2] + p) },
+                 Load8(lanes.m_aDamping + p),
+                 Load8(lanes.m_aCoeff + p),
+                 Load8(lanes.m_aBand + p),
+                 Load8(lanes.m_aLow + p) };
+        avCrosstalk[r] = Load8(lanes.m_aCrosstalk + p);
+        avLeakage[r] = m_fLeakage * Load8(lanes.m_aLeakage + p);
+        avGroup[r] = *reinterpret_cast<const TInt8*>(lanes.m_aLeakageGroup + p);
+    }
+    TEight low = a[kLow], high = a[kHigh];
+    for (long i = 0; i < lFrames; ++i) {
+        const TFloat8 vLow = low.Turn(), vHigh = high.Turn();
+        if (SIMPLE) {
+            pTones[kLow][i] = vLow;
+            pTones[kHigh][i] = vHigh;
+            continue;
+        }
+        const TFloat8 vLeakage = Load8(pLeakage + 8 * i);
+        low.Filter(vLow + avCrosstalk[kLow] * vHigh + avLeakage[kLow] * __builtin_shuffle(vLeakage, avGroup[kLow]));
+        high.Filter(vHigh + avCrosstalk[kHigh] * vLow + avLeakage[kHigh] * __builtin_shuffle(vLeakage, avGroup[kHigh]));
+        pTones[kLow][i] = low.m_vLow;
+        pTones[kHigh][i] = high.m_vDamping * high.m_vBand;
+    }
+    a[kLow] = low;
+    a[kHigh] = high;
+    for (int r = 0; r < kRanges; ++r) {
+        TLanes& lanes = m_aLanes[r];
+        Store8(lanes.m_aPhase + p, a[r].m_vPhase);
+        Store8(lanes.m_aBand + p, a[r].m_vBand);
+        Store8(lanes.m_aLow + p, a[r].m_vLow);
+    }
+}
+
+static float Sum8(TFloat8 v)
+{
+    return Sum4(__builtin_shufflevector(v, v, 0, 1, 2, 3) + __builtin_shufflevector(v, v, 4, 5, 6, 7));
+}
+
+static bool IsZero(const float* p)
+{
+    return std::all_of(p, p + 8, [](float f) { return f == 0.0f; });
+}
+
+void CTonewheels::Process(TSound& sound, const float* pLeakage, long lFrames)
+{
+    if (m_lToWobble == 0)
+        Wobble();
+    m_lToWobble -= lFrames;
+    RunMoves(lFrames);
+
+    TFloat8 aaaSums[kBuses][kRanges][kPiece], aaTones[kRanges][kPiece];
+    bool abHeard[kBuses][kRanges] = {};
+    for (int g = 0; g < kGroups; ++g) {
+        bool abPlays[kBuses][kRanges], bPlays = false;
+        for (int b = 0; b < kBuses; ++b)
+            for (int r = 0; r < kRanges; ++r)
+                bPlays |= abPlays[b][r] = m_abMoving[b][r][g] || !IsZero(m_aLanes[r].m_aLevel[b] + 8 * g);
+        if (!bPlays) {
+            Rest(g, lFrames);
+            continue;
+        }
+        if (m_bSimple)
+            RunGroup<true>(g, aaTones, pLeakage, lFrames);
+        else
+            RunGroup<false>(g, aaTones, pLeakage, lFrames);
+        for (int b = 0; b < kBuses; ++b)
+            for (int r = 0; r < kRanges; ++r) {
+                if (!abPlays[b][r])
+                    continue;
+                TFloat8* const pSum = aaaSums[b][r];
+                if (!abHeard[b][r])
+                    std::fill_n(pSum, lFrames, TFloat8{});
+                abHeard[b][r] = true;
+                const TFloat8 vLevel = Load8(m_aLanes[r].m_aLevel[b] + 8 * g), *const pGains = m_aGains[b][r][g];
+                if (m_abMoving[b][r][g])
+                    for (long i = 0; i < lFrames; ++i)
+                        pSum[i] += pGains[i] * aaTones[r][i];
+                else
+                    for (long i = 0; i < lFrames; ++i)
+                        pSum[i] += vLevel * aaTones[r][i];
+            }
+    }
+    for (int b = 0; b < kBuses; ++b) {
+        m_abHeard[b] = abHeard[b][kLow] || abHeard[b][kHigh];
+        for (int r = 0; r < kRanges; ++r)
+            for (long i = 0; i < lFrames; ++i)
+                sound[b][r][i] = abHeard[b][r] ? Sum8(aaaSums[b][r][i]) : 0.0f;
+    }
+}
+
+// Wheels that nobody hears turn on all the same
+void CTonewheels::Rest(int iGroup, long lFrames)
+{
+    for (TLanes& lanes : m_aLanes)
+        for (int p = 8 * iGroup; p < 8 * iGroup + 8; ++p) {
+            const float f = lanes.m_aPhase[p] + 1.0f + float(lFrames) * lanes.m_aStep[p];
+            lanes.m_aPhase[p] = f - 2.0f * std::floor(0.5f * f) - 1.0f;
+            lanes.m_aBand[p] = lanes.m_aLow[p] = 0.0f;
+        }
+}

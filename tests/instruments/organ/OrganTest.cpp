@@ -1,0 +1,226 @@
+#include "../Player.h"
+#include "instruments/organ/OrganParams.h"
+#include <cstring>
+#include <doctest/doctest.h>
+
+CPlugInShell* NewInstanceCOrganShell();
+CPlugInShell* NewInstanceCOrganShell_25();
+
+// The generator alone: nothing leaks, turns or echoes
+static void Bare(CTestPlugIn& organ)
+{
+    for (const long i : { kRotorOn, kReverb, kDrawbarLeak, kVibratoUpper, kVibratoLower, kPercussionOn, kLeakage,
+                          kCrosstalk, kRandomFM, kClickOn, kClickOff })
+        organ->CtrlSetValue(i, 0.0f);
+}
+
+static double Level(const TSound& out, double dHz, double dFrom = 0.5)
+{
+    return std::abs(Partial(out[0].data() + long(48000.0 * dFrom), 9600, dHz / 48000.0));
+}
+
+TEST_CASE("Organ: each drawbar adds its harmonic, in tune to two cents")
+{
+    static constexpr double kRatios[] = { 0.5, 1.5, 1.0, 2.0, 3.0, 4.0, 5.0, 6.0, 8.0 };
+    for (long d = 0; d < 9; ++d) {
+        CAPTURE(d);
+        CTestPlugIn organ(NewInstanceCOrganShell());
+        Bare(organ);
+        for (long i = 0; i < 9; ++i)
+            organ->CtrlSetValue(kUpperDrawbars + i, i == d ? 8.0f : 0.0f);
+        const TSound out = PlayNotes(organ, { { 0.0, 1.0, 60 } }, 1.5);
+        const double dEqual = std::round(12.0 * std::log2(kRatios[d])) / 12.0, dHz = 261.6256 * std::exp2(dEqual);
+        CHECK(std::abs(CentsOff(out[0], 0.5, dHz, 48000.0)) < 2.0);
+        for (long i = 0; i < 9; ++i)
+            if (i != d)
+                CHECK(Level(out, dHz) > 20.0 * Level(out, 261.6256 * kRatios[i]));
+        CHECK(Peak(out[0], 60000) < 1e-5f);
+    }
+}
+
+TEST_CASE("Organ: percussion sounds with the first key only, and dies away in its time")
+{
+    CTestPlugIn organ(NewInstanceCOrganShell());
+    Bare(organ);
+    organ->CtrlSetValue(kPercussionOn, 1.0f);
+    organ->CtrlSetValue(kPercTime, 200.0f);
+    for (long i = 0; i < 9; ++i)
+        organ->CtrlSetValue(kUpperDrawbars + i, 0.0f);
+    const TSound out = PlayNotes(organ, { { 0.0, 2.0, 60 }, { 1.0, 1.0, 61 } }, 2.0); // 784 and 831 Hz
+    const double d = Level(out, 784.0, 0.05), dLater = Level(out, 784.0, 0.25);
+    CHECK(20.0 * std::log10(d / dLater) == doctest::Approx(20.0).epsilon(0.03));
+    CHECK(Level(out, 830.6, 1.05) < 0.01 * d);
+}
+
+TEST_CASE("Organ: after a bend it is in tune again, and blocks of any length sound alike")
+{
+    TSound aOut[3];
+    for (size_t i = 0; i < 3; ++i) {
+        CTestPlugIn organ(NewInstanceCOrganShell());
+        Bare(organ);
+        organ->CtrlSetValue(kPitchbendUp, 12.0f);
+        if (i == 2)
+            for (const int iBend : { 127, 64 }) {
+                CMidiEvent<ZeroExtension> event(organ.m_lPosition, 0xE0, 0, iBend);
+                organ->MidiEvent(&event);
+                PlayNotes(organ, { { 0.0, 0.9, 69 } }, 1.0);
+            }
+        aOut[i] = PlayNotes(organ, { { 0.0, 1.0, 69 } }, 1.0, i == 1 ? 100 : 512);
+    }
+    CHECK(std::abs(CentsOff(aOut[2][0], 0.5, 440.0, 48000.0) - CentsOff(aOut[0][0], 0.5, 440.0, 48000.0)) < 0.05);
+    const float fPeak = Peak(aOut[0]);
+    CHECK(Largest(0, 48000, [&](size_t i) { return aOut[0][0][i] - aOut[1][0][i]; }) < 0.01f * fPeak);
+}
+
+static std::string Drawbars(CPlugInShell& organ, long lFirst = kUpperDrawbars)
+{
+    std::string s;
+    for (long i = 0; i < 9; ++i)
+        s += char('0' + int(organ.CtrlValue(lFirst + i)));
+    return s;
+}
+
+TEST_CASE("Organ: preset keys and parameters choose registrations, the morph mixes them, cancel silences")
+{
+    CTestPlugIn organ(NewInstanceCOrganShell());
+    Bare(organ);
+    CHECK(Drawbars(*organ) == "888000000");
+    organ->CtrlSetValue(kUpperPreset, 4.0f);
+    CHECK(Drawbars(*organ) == "088800880");
+    organ->CtrlSetValue(kUpperDrawbars, 3.0f);
+    organ->CtrlSetValue(kUpperPreset, 11.0f);
+    organ->CtrlSetValue(kUpperPreset, 4.0f);
+    CHECK(Drawbars(*organ) == "388800880");
+
+    organ->CtrlSetValue(kMorph, 0.5f);
+    CHECK(organ->CtrlValue(kUpperPreset) == 12.0f);
+    CHECK(Drawbars(*organ) == "004685300"); // that of F#
+    organ->CtrlSetValue(kSaveMorphTo, 1.0f);
+    CHECK(organ->CtrlValue(kSaveMorphTo) == 0.0f);
+    organ->CtrlSetValue(kMorph, 0.0f);
+    CHECK(Drawbars(*organ) == "888000000");
+    organ->CtrlSetValue(kUpperPreset, 1.0f);
+    CHECK(Drawbars(*organ) == "004685300");
+
+    organ->CtrlSetValue(kUpperCancel, 1.0f);
+    CHECK(organ->CtrlValue(kUpperCancel) == 0.0f);
+    CHECK(organ->CtrlValue(kUpperPreset) == 0.0f);
+    CHECK(Peak(PlayNotes(organ, { { 0.0, 0.5, 60 } }, 0.5)) < 1e-4f);
+
+    organ->CtrlSetValue(kMidiToPresetKeys, 0.0f);
+    PlayNotes(organ, { { 0.0, 0.1, 26 } }, 0.2);
+    CHECK(organ->CtrlValue(kUpperPreset) == 2.0f);
+    CHECK(Drawbars(*organ) == "008408004");
+}
+
+TEST_CASE("Organ: keys find their manual by channel, or by their place")
+{
+    CTestPlugIn organ(NewInstanceCOrganShell());
+    Bare(organ);
+    for (long i = 0; i < 9; ++i) {
+        organ->CtrlSetValue(kUpperDrawbars + i, i == 2 ? 8.0f : 0.0f);
+        organ->CtrlSetValue(kLowerDrawbars + i, i == 3 ? 8.0f : 0.0f);
+    }
+    const auto hears = [&](double dHz) {
+        const TSound out = PlayNotes(organ, {}, 0.5);
+        return Level(out, dHz, 0.2) > 0.01;
+    };
+    organ->CtrlSetValue(kKeyboardMode, 0.0f);
+    organ.Run(512);
+    organ.Note(organ.m_lPosition, 60, 100, 1);
+    CHECK(hears(523.25));
+    organ.Note(organ.m_lPosition, 60, 0, 1);
+    organ.Note(organ.m_lPosition, 60, 100, 0);
+    CHECK(hears(261.63));
+    CHECK(!hears(523.25));
+    organ.Note(organ.m_lPosition, 60, 0, 0);
+    organ.Note(organ.m_lPosition, 60, 100, 9); // nobody's
+    CHECK(!hears(261.63));
+    organ->CtrlSetValue(kKeyboardMode, 1.0f);
+    organ.Run(512);
+    organ.Note(organ.m_lPosition, 59, 100);
+    CHECK(hears(2.0 * 246.94));
+    organ.Note(organ.m_lPosition, 59, 0);
+    CHECK(!hears(2.0 * 246.94));
+}
+
+TEST_CASE("Organ: settings keep registrations, take damaged ones, older ones and those of the simple organ")
+{
+    CTestPlugIn organ(NewInstanceCOrganShell()), other(NewInstanceCOrganShell()), simple(NewInstanceCOrganShell_25());
+    const auto save = [](CTestPlugIn& from) {
+        std::vector<char> v(size_t(from->GetSettings(nullptr, nullptr)));
+        from->GetSettings(v.data(), nullptr);
+        return v;
+    };
+    const auto load = [](CTestPlugIn& to, const std::vector<char>& v) {
+        return to->SetSettings(v.data(), long(v.size()), 0, nullptr);
+    };
+    organ->CtrlSetValue(kUpperPreset, 3.0f);
+    organ->CtrlSetValue(kUpperDrawbars, 5.0f);
+    organ->CtrlSetValue(kUpperPreset, 2.0f);
+    std::vector<char> v = save(organ);
+    CHECK(v.size() == 1640);
+    CHECK(load(other, v) == 0);
+    CHECK(Drawbars(*other) == "008408004");
+    other->CtrlSetValue(kUpperPreset, 3.0f);
+    CHECK(Drawbars(*other) == "508080840");
+
+    const int32_t iWild = 1000000;
+    std::memcpy(v.data() + 24 + 36 * 5, &iWild, 4);
+    CHECK(load(other, v) == 0);
+    other->CtrlSetValue(kUpperPreset, 5.0f);
+    CHECK(Drawbars(*other) == "808088000");
+
+    simple->CtrlSetValue(kPercTime, 400.0f);
+    other->CtrlSetValue(kMasterFX, 0.0f);
+    CHECK(load(other, save(simple)) == 0);
+    CHECK(other->CtrlValue(kMasterFX) == 1.0f);
+    CHECK(other->CtrlValue(kWahOn) == 0.0f);
+    CHECK(other->CtrlValue(kPercSlow) == 500.0f);
+    CHECK(other->CtrlValue(kPercFast) == doctest::Approx(400.0f));
+
+    v[4] = 1; // its places have other meanings
+    const auto put = [&v](long lPlace, float f) { std::memcpy(v.data() + 960 + 4 * lPlace, &f, 4); };
+    const uint32_t uCount = 155;
+    std::memcpy(v.data() + 8, &uCount, 4);
+    put(35, 50.0f);
+    put(45, 4.0f);
+    put(94, 6.0f);
+    put(48, 300.0f);
+    CHECK(load(other, v) == 0);
+    CHECK(other->CtrlValue(kClickOn) == doctest::Approx(10.0f));
+    CHECK(other->CtrlValue(kClickMax) == doctest::Approx(8.0f));
+    CHECK(other->CtrlValue(kReverbOn) == 0.0f);
+    CHECK(other->CtrlValue(kReverbMode) == 7.0f);
+}
+
+TEST_CASE("Organ: rules between its parameters")
+{
+    CTestPlugIn organ(NewInstanceCOrganShell());
+    organ->CtrlSetValue(kPercFast, 600.0f);
+    CHECK(organ->CtrlValue(kPercSlow) == 600.0f);
+    CHECK(organ->CtrlValue(kPercTime) == 600.0f);
+    organ->CtrlSetValue(kUpperChannel, 16.0f);
+    CHECK(organ->CtrlValue(kLowerChannel) == 1.0f);
+    CHECK(organ->CtrlValue(kPedalChannel) == 2.0f);
+    organ->CtrlSetValue(kMorphController, 64.0f);
+    organ->CtrlSetValue(kSpeedControl, 4.0f);
+    CHECK(organ->CtrlValue(kMorphController) == -1.0f);
+
+    // The pedal turns the rotors, and the parameter follows
+    CMidiEvent<ZeroExtension> event(0, 0xB0, 64, 127);
+    organ->MidiEvent(&event);
+    organ.Run(512);
+    organ->Idle();
+    CHECK(organ->CtrlValue(kRotorSpeed) == 2.0f);
+
+    CTestPlugIn simple(NewInstanceCOrganShell_25());
+    simple->CtrlSetValue(kMorph, 0.37f);
+    simple->CtrlSetValue(kUpperDrawbars, 1.0f);
+    CHECK(simple->CtrlGetFaderPosition(kMorph) == 819);
+    simple->CtrlSetValue(kSimplePercussion, 1.0f);
+    CHECK(simple->CtrlValue(kPercussionOn) == 0.0f);
+    simple->CtrlSetValue(kPercussionLevel, -50.0f);
+    CHECK(simple->CtrlValue(kPercLevel) == doctest::Approx(1.0f).epsilon(0.05));
+    CHECK(simple->CtrlValue(kPercHarmonic) == 0.0f);
+}
