@@ -97,8 +97,11 @@ void CNoteFinderAlgo::ClearEvents()
 
 void CNoteFinderAlgo::AddEvent(VXDSPEvent const& event)
 {
-    if (m_Events.size() < m_Events.capacity())
-        m_Events.push_back(event);
+    static constexpr long kKept = 1000; // of a full list: the newest
+    if (m_Events.size() == m_Events.capacity())
+        m_Events.erase(m_Events.begin(), m_Events.end() - kKept);
+    m_Events.push_back(event);
+    ++m_lNewEvents;
 }
 
 void CNoteFinderAlgo::MakeRoom()
@@ -135,14 +138,14 @@ long CNoteFinderAlgo::ProcessBuffer(float* pInput)
     OnBlock();
     if (!m_bAnalysis || !pInput)
         return 0;
-    const size_t uEvents = m_Events.size();
+    m_lNewEvents = 0;
     const long lFrames = long(m_pProcData.m_lFrames);
     for (long l = 0, n; l < lFrames; l += n) {
         n = std::min(kHop - long(m_llDone % kHop), lFrames - l);
         ProcessPiece(pInput + l, n, m_pProcData.m_lPosition + l);
         m_llDone += n;
     }
-    return long(m_Events.size() - uEvents);
+    return m_lNewEvents;
 }
 
 void CNoteFinderAlgo::ProcessPiece(float* pInput, long lFrames, int64_t llPosition)

@@ -47,6 +47,7 @@ public:
         m_Groups.m_lMinLivingPartials = std::min(lCount, m_Groups.m_lMinPartials);
     }
 
+    long GetFFTSize() const { return kFrame; }
     long GetAnalysisSpan() const { return kFrame * m_lDecimation; } // in samples, as the latencies
     long GetNoteOnLatency() const;
     long GetNoteOffLatency() const;
@@ -113,6 +114,7 @@ private:
     float m_fMeasuredTuning = 440.0f;
     float* m_pInput = nullptr;
     int64_t m_llDone = 0; // frames since the last reset
+    long m_lNewEvents = 0;
     bool m_bAnalysis = false, m_bResetPending = true;
 
     VXDSPEvents m_References, m_LastPublished;

@@ -183,3 +183,17 @@ TEST_CASE("Assessment: notes that were played are matched, others are extra")
     for (TPlayed const& p : vMissing)
         CHECK(p.m_vNotes.empty());
 }
+
+TEST_CASE("Note finder: goes on when its list has been full for hours")
+{
+    CProcData data(256, kFs, 1L);
+    CNoteFinderBlind finder(data, 4, true);
+    finder.SetAnalysis(true);
+    Listen(data, finder, std::vector<float>(512), [] {});
+    VXDSPEvents& events = *finder.GetAllEventsPointer();
+    VXDSPEvent const* const pMemory = events.data();
+    events.resize(events.capacity());
+    Listen(data, finder, Play({ { 0.2, 1.0, { 57 } } }, 2.0), [] {});
+    CHECK(events.back().m_u8Data1 == 57);
+    CHECK(events.data() == pMemory); // editors read there
+}
