@@ -85,7 +85,8 @@ bool CCTRLMapperRangeDisplay::MapStringToFaderPos(char const* pText, long& p)
     float fShown;
     if (m_pController->IsSpecialText(pText))
         return m_pController->MapValueToFaderPos(m_pController->m_fSpecialValue, p);
-    if (!ParseNumber(pText, fShown) || m_fShownMax == m_fShownMin)
+    CCTRLValueStringFormatter* const pFormatter = m_pController->m_pFormatter.get(); // it may show prefixes
+    if (!(pFormatter ? pFormatter->ReadValue(pText, fShown) : ParseNumber(pText, fShown)) || m_fShownMax == m_fShownMin)
         return false;
     const float t = (fShown - m_fShownMin) / (m_fShownMax - m_fShownMin);
     return m_pController->MapValueToFaderPos(m_fLast * t + m_fFirst * (1.0f - t), p);

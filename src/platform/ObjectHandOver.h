@@ -13,6 +13,7 @@ public:
     {
         delete m_pWaiting.load();
         delete m_pPlaying;
+        delete m_pFading;
         DeleteReturned();
     }
     TObjectHandOver(const TObjectHandOver&) = delete;
@@ -34,15 +35,26 @@ public:
     const T* Playing() const { return m_pPlaying ? m_pPlaying->m_pObject.get() : nullptr; }
     const T* TakeNew() // what was playing must not be used any more; null before the first one
     {
-        if (TNode* const pNew = m_pWaiting.exchange(nullptr, std::memory_order_acquire)) {
-            if (TNode* const pOld = std::exchange(m_pPlaying, pNew)) {
-                pOld->m_pNext = m_pReturned.load(std::memory_order_relaxed);
-                while (!m_pReturned.compare_exchange_weak(pOld->m_pNext, pOld, std::memory_order_release,
-                                                          std::memory_order_relaxed)) {
-                }
+        TakeNewAndFade();
+        EndFade();
+        return Playing();
+    }
+
+    // The same for those that cross-fade: until the fade ends, what was playing may still be used. One fade at a time.
+    void TakeNewAndFade()
+    {
+        if (TNode* const pNew = m_pWaiting.exchange(nullptr, std::memory_order_acquire))
+            m_pFading = std::exchange(m_pPlaying, pNew);
+    }
+    const T* Fading() const { return m_pFading ? m_pFading->m_pObject.get() : nullptr; }
+    void EndFade()
+    {
+        if (TNode* const pOld = std::exchange(m_pFading, nullptr)) {
+            pOld->m_pNext = m_pReturned.load(std::memory_order_relaxed);
+            while (!m_pReturned.compare_exchange_weak(pOld->m_pNext, pOld, std::memory_order_release,
+                                                      std::memory_order_relaxed)) {
             }
         }
-        return Playing();
     }
 
 private:
@@ -52,5 +64,5 @@ private:
         TNode* m_pNext;
     };
     std::atomic<TNode*> m_pWaiting{ nullptr }, m_pReturned{ nullptr };
-    TNode* m_pPlaying = nullptr; // the audio thread's
+    TNode *m_pPlaying = nullptr, *m_pFading = nullptr; // the audio thread's
 };
