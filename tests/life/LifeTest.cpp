@@ -132,6 +132,16 @@ template <class F> static void ForEachPlugIn(F&& test)
 static bool s_bLong = false;
 static unsigned Rounds(unsigned uAll) { return s_bLong ? uAll : std::max(uAll / 4, 2u); }
 
+// The same for layouts and channels, of which some plug-ins have very many: the first, the last, and some between them
+static std::vector<long> Some(long lAll, long lMost)
+{
+    std::vector<long> v;
+    const long lCount = s_bLong ? lAll : std::min(lAll, lMost);
+    for (long i = 0; i < lCount; ++i)
+        v.push_back(lCount > 1 ? i * (lAll - 1) / (lCount - 1) : 0);
+    return v;
+}
+
 static long NumLayouts(const TPlugInEntry& entry) { return std::max(1L, entry.Create()->GetNumIOConfigurations()); }
 
 TEST_CASE("Every plug-in runs in every layout, at every rate, with blocks of any length and any signal")
@@ -354,7 +364,7 @@ TEST_CASE("Every plug-in may write over its inputs and does without any channel"
             CAPTURE(uRound);
             if (entry.Create()->GetPeculiarities() & CPlugInShell::kLeavesOutputs)
                 return;
-            for (long lLayout = 0; lLayout < NumLayouts(entry); ++lLayout) {
+            for (long lLayout : Some(NumLayouts(entry), 6)) {
                 CAPTURE(lLayout);
                 const auto play = [&](auto&& connect) {
                     CLife life(entry, lLayout, 48000.0f);
@@ -370,7 +380,8 @@ TEST_CASE("Every plug-in may write over its inputs and does without any channel"
                 CheckAlike(inPlace, sound, 1e-4f * std::max(1.0f, Peak(sound)), [&] { return play([](CLife&) {}); });
 
                 const size_t uInputs = CLife(entry, lLayout, 48000.0f).m_vpIn.size();
-                for (size_t uMissing = 0; uMissing < uInputs + sound.size(); ++uMissing) {
+                for (long lMissing : Some(long(uInputs + sound.size()), 4)) {
+                    const auto uMissing = size_t(lMissing);
                     CAPTURE(uMissing);
                     CHECK(std::isfinite(Peak(play([&](CLife& life) {
                         (uMissing < uInputs ? life.m_vpIn[uMissing] : life.m_vpOut[uMissing - uInputs]) = nullptr;
