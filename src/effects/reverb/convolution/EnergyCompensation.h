@@ -1,5 +1,17 @@
 #pragma once
 
+struct TResponse;
+struct TReverbSpeakers;
+
 // The gain at which an impulse response plays about as loud as the sound it is fed. Windows of the response are summed
 // as they would overlap in a steady sound, with equal and with alternating signs.
 float CalcEnergyCompensation3(float** ppPaths, long lPaths, long lLength, float fFs);
+
+// The same for a whole response. A pair that nearly cancels out counts as its louder half.
+float CalcEnergyCompensation(TResponse const& response, float fFs);
+
+// How many samples from the split on the next one looks at
+long SumWindow(float fFs);
+
+// The level of the sum of all sources, so that nothing becomes louder or softer where they begin to share a response
+float CalcSumGain(TResponse const& response, TReverbSpeakers const& speakers, float fFs);

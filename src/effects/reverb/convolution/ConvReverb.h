@@ -1,0 +1,82 @@
+#pragma once
+#include "dsp/blocks/delay/FadingDelay.h"
+#include "dsp/blocks/mixing/DryMixer.h"
+#include "dsp/filters/BiquadChain.h"
+#include "dsp/filters/OnePole.h"
+#include "effects/mixing/DirectionMixer.h"
+#include "effects/reverb/convolution/ResponseLoader.h"
+
+// Convolves the inputs with a response and puts the result through an equaliser, a stereo spread and a pre-delay. A new
+// response is made aside while the old one plays on; then they cross-fade.
+class CConvReverb final : public CBasicFX
+{
+public:
+    struct TSettings // gains are linear
+    {
+        float m_fDry = 1.0f, m_fWet = 1.0f, m_fCenter = 1.0f;
+        float m_fFront = 0.5f, m_fTop = 0.5f; // balances: 0 only rear or bottom, 1 only front or top
+        float m_fPreDelay = 0.0f;             // ms
+        float m_fCrossfeed = 1.0f;            // 1 the pair as it is, 0.5 both the middle, 0 swapped
+        float m_fLFE = 0.0f;                  // of it into the other inputs
+        bool m_bLoudness = false;             // all responses equally loud
+        bool m_bCompensate = false;           // the dry sound waits for the reverb
+        long m_lDivisor = 1;                  // of the response's sample rate
+        CDirectionMixer::TSettings m_Spread;  // for stereo
+    };
+    enum EBand : int { kLowCut, kLowShelf, kLowMid, kHighMid, kHighShelf, kHighCut, kNumBands };
+
+    CConvReverb(TReverbSpeakers const& speakers, TAudioBusFormat eFormat, float fFs, CResponseLoader& loader);
+    ~CConvReverb() override;
+
+    void Set(TSettings const& settings);
+    void SetPreDelay(float fMs);
+    static long DelayAt(float fFs, TSettings const& settings, bool bStereo);
+    CBiquadChain& GetEQ() { return m_EQ; }        // its setters may be called on any thread
+    void SetOffline(bool bOffline);               // any thread: blocks wait for the response that is set
+    bool IsOffline() const { return m_bOffline; } // any thread
+
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+    void TickleMemory() override;
+
+private:
+    static constexpr long kFrames = CConvolverBank::kMaxFrames;
+    static constexpr float kLongestPreDelay = 4.0f; // s: a half note at 30 bpm
+    using TBank = CResponseLoader::TBank;
+    struct TInput
+    {
+        TInput(float fFs, long lLongestDelay);
+        COnePole m_HighPass;
+        CFadingDelay m_DryDelay;
+        alignas(64) float m_aIn[kFrames], m_aNew[kFrames], m_aDry[kFrames];
+    };
+    struct TOutput
+    {
+        explicit TOutput(float fFs);
+        CGlide m_Level;
+        CFadingDelay m_PreDelay;
+        alignas(64) float m_aWet[kFrames], m_aOld[kFrames];
+    };
+
+    float LevelOf(int iSpeaker, TSettings const& s) const;
+    void TakeResponse();
+    void Condition(TProcessInfo const* pInfo, long lFrames);
+    void Convolve(long lFrames);
+
+    const TReverbSpeakers m_Speakers;
+    CResponseLoader& m_Loader;
+    CProcData m_ProcData;
+    std::vector<std::unique_ptr<TInput>> m_vInputs;
+    std::vector<std::unique_ptr<TOutput>> m_vOutputs;
+    std::vector<float*> m_vpIn, m_vpNew, m_vpWet, m_vpOld;
+    long m_lLFE; // the input; -1: none
+    TRamp m_HighPassWeight;
+    CGlide m_Crossfeed, m_LFE, m_Loudness;
+    CGlide m_NewShare, m_NewInput; // of a new response beside the old one
+    CBiquadChain m_EQ;
+    std::unique_ptr<CDirectionMixer> m_pSpread; // for stereo
+    CDryMixer m_DryMixer;
+    const bool m_bKeepsLows;
+    bool m_bFresh = true; // nothing was heard yet
+    TShared<bool> m_bOffline{ false }, m_bRestart{ false };
+};

@@ -1,0 +1,225 @@
+// The convolution reverb's settings, back to the first ones
+#include "effects/reverb/convolution/ConvReverbRecord.h"
+#include "effects/reverb/convolution/ConvReverbShell.h"
+#include "platform/FilePathStorage.h"
+#include "platform/Host.h"
+#include "platform/SystemServices.h"
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+
+// Hosts are asked only once for a file that is not there
+namespace {
+class CLostFiles
+{
+public:
+    void Add(std::string sPath)
+    {
+        const std::lock_guard<std::mutex> lock(m_Mutex);
+        m_vPaths.push_back(std::move(sPath));
+    }
+    bool Has(std::string const& sPath)
+    {
+        const std::lock_guard<std::mutex> lock(m_Mutex);
+        return std::find(m_vPaths.begin(), m_vPaths.end(), sPath) != m_vPaths.end();
+    }
+
+private:
+    std::mutex m_Mutex;
+    std::vector<std::string> m_vPaths;
+};
+CLostFiles& LostFiles()
+{
+    static CLostFiles s_Files;
+    return s_Files;
+}
+}
+
+bool CConvReverbShell::CheckCompatibility(tSetHeader const& header)
+{
+    tSetHeader current = header; // all versions can be read
+    current.version = uint16_t(GetCurrentSettingsVersion());
+    return CPlugInShell::CheckCompatibility(current);
+}
+
+long CConvReverbShell::OnGetSettings(void* pBuffer, __KolxDictionary* pDictionary)
+{
+    if (!pBuffer)
+        return sizeof(TConvReverbRecord);
+    std::vector<char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
+    CPlugInShell::OnGetSettings(vPlain.data());
+    TConvReverbRecord record{};
+    std::memcpy(&record.m_Header, vPlain.data(), sizeof record.m_Header);
+    record.m_Header.size = sizeof record;
+    for (int i = 1; i < kNumConvParams; ++i)
+        if (float* const p = record.Value(i)) {
+            *p = CtrlValue(i);
+            *record.Waiting(i) = m_afWaiting[i];
+        }
+    record.m_uMode = IsSampled() ? 0 : 1;
+    record.m_iSeed = m_iSeed;
+    WriteFile(record, pDictionary);
+    std::memcpy(pBuffer, &record, sizeof record);
+    return sizeof record;
+}
+
+void CConvReverbShell::WriteFile(TConvReverbRecord& record, __KolxDictionary const* pDictionary) const
+{
+    if (IsZPMModeANY() && !IsSampled())
+        return;
+    CFilePathStorage file(m_File);
+    if (pDictionary)
+        file = CFilePathStorage::TranslateAccordingToMap(
+            m_File, KolxCast<__KolxDictionary>(pDictionary->Get("TranslateAssetPaths")));
+    char const* const pPath = file.HasPathText() ? file.PathText() : file.GetPath();
+    if (!pPath)
+        return;
+    record.SetPath(pPath);
+    const auto pReference = KolxAdopt(file.CreateBinaryPList());
+    if (pReference && pReference->Length() < long(sizeof record.m_aucReference)) {
+        record.m_iReferenceSize = int32_t(pReference->Length());
+        std::memcpy(record.m_aucReference, pReference->Bytes(), size_t(pReference->Length()));
+    }
+    ConvertToSpecFromRef(&record.m_OldFile, &m_File);
+}
+
+bool CConvReverbShell::OnSetSettings(void const* pBlob, long lSize, long, __KolxDictionary* pDictionary)
+{
+    TConvReverbRecord record = TConvReverbRecord::Read(pBlob, lSize);
+    if (!CheckCompatibility(record.m_Header))
+        return false;
+    const bool bHasFile = FindFile(record, pDictionary);
+    Tell(kNewsValuesChange);
+    LoadMode(record, bHasFile);
+    LoadValues(record);
+    Tell(kNewsAllValues);
+    Tell(kNewsSetting);
+    SetQualityForRate();
+    return true;
+}
+
+// Where the response lies now; the host may know better than the setting
+bool CConvReverbShell::FindFile(TConvReverbRecord const& record, __KolxDictionary* pDictionary)
+{
+    constexpr int kResponse = 0, kAskAndTell = 3, kQuiet = 4, kFound = 0, kNotFound = -43;
+    CFilePathStorage file;
+    const long lReference = record.m_iReferenceSize;
+    if (record.m_Header.version > 4 && lReference > 0 && lReference <= long(sizeof record.m_aucReference))
+        file.SetFromBinaryPList(KolxAdopt(__KolxData::Create(record.m_aucReference, lReference)).Get(), true);
+    const std::string sPath = record.Path();
+    const bool bAbsolute = !sPath.empty() && (sPath[0] == '/' || sPath[0] == '~');
+    if (bAbsolute && !file.IsValid())
+        file.Set(sPath.c_str());
+    else if (!sPath.empty() && !bAbsolute)
+        file = CFilePathStorage(file, sPath.c_str());
+    else if (!file.IsValid() && record.m_OldFile.m_u8Length > 0 && ConvertToRefFromSpec(&file, &record.m_OldFile))
+        file = CFilePathStorage(file, file.GetPath());
+    m_File = file;
+    if ((!file.IsValid() && !file.HasPathText()) || (!file.HasPathText() && file.IsFolder()))
+        return false;
+
+    const std::string sWanted = file.IsValid() ? file.ExpandedPath() : file.PathText();
+    if (LostFiles().Has(sWanted) && !file.Exists())
+        return false;
+    bool bHostLoadsIt = false;
+    const int iResult = GetHost()->FindSampleFile(kResponse, file, record.m_uMode == 1 ? kQuiet : kAskAndTell,
+                                                  &bHostLoadsIt, pDictionary);
+    if (iResult == kNotFound)
+        LostFiles().Add(sWanted);
+    if (iResult != kFound)
+        return false;
+    if (file.IsValid())
+        m_File = file;
+    if (!bHostLoadsIt)
+        HandOver(m_File);
+    return true;
+}
+
+void CConvReverbShell::LoadMode(TConvReverbRecord const& record, bool bHasFile)
+{
+    m_iSeed = record.m_iSeed;
+    m_eMode = record.m_uMode == 1 ? EResponseMode::Synthesized : EResponseMode::Sampled;
+    SetModePresets();
+    if (IsSampled() && !bHasFile)
+        PlayMissing();
+    ShowMode();
+    Tell(kNewsModeChanged);
+    if (!IsSampled())
+        Tell(kNewsFile);
+}
+
+void CConvReverbShell::LoadValues(TConvReverbRecord& record)
+{
+    const bool bOld = record.m_Header.version < 5;
+    record.Convert(GetController(kSize)->GetPresetValue());
+    SetWaitingValues();
+    const auto load = [&](int i) {
+        float const* const pValue = record.Value(i);
+        if (!pValue || !GetController(i))
+            return;
+        if (record.HasValue(i) || (bOld && (i == kSize || i == kSpreadHigh)))
+            SetTo(i, *pValue);
+        else
+            ResetControllerToDefaultValue(i);
+        if (record.HasWaiting(i))
+            m_afWaiting[i] = *record.Waiting(i);
+    };
+    load(kPreDelaySync); // it decides what the pre-delay means
+    for (int i = 1; i < kNumConvParams; ++i)
+        if (i != kPreDelaySync)
+            load(i);
+}
+
+// Texts and the file's reference have no byte order
+void CConvReverbShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
+{
+    static constexpr struct { long m_lStart, m_lEnd; bool m_bNumbers; } kParts[] = {
+        { 96,   552,   true },                          // from the mode on
+        { 552,  1572,  false },
+        { 1572, 1576,  true },                          // the reference's size
+        { 1576, 1832,  false },
+        { 1832, 2000,  true },
+        { 2000, 10192, false },
+        { 10192, 10368, true },
+    };
+    if (lSize >= kParts[0].m_lStart)
+        SwapEmbeddedFSSpec(pTo + sizeof(tSetHeader), pFrom + sizeof(tSetHeader));
+    for (auto const& part : kParts) {
+        const long lBytes = std::min(part.m_lEnd, lSize) - part.m_lStart;
+        if (lBytes > 0 && part.m_bNumbers)
+            PSwapCopyInt32(pTo + part.m_lStart, pFrom + part.m_lStart, lBytes / 4);
+        else if (lBytes > 0)
+            std::memcpy(pTo + part.m_lStart, pFrom + part.m_lStart, size_t(lBytes));
+    }
+}
+
+long CConvReverbShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
+{
+    const TConvReverbRecord record = TConvReverbRecord::Read(pSetting, long(ReadSetHeader(pSetting).size));
+    if (record.m_uMode == 1)
+        return 0;
+    const std::string sPath = record.Path();
+    if (sPath.empty()) {
+        std::fputs("GetUsedFiles: Setting does not contain a path\n", stderr);
+        return 0;
+    }
+    vFiles.emplace_back(sPath.c_str());
+    return long(vFiles.size());
+}
+
+static bool IsOfflineKey(void const* pKey)
+{
+    const auto* const pText = KolxCast<__KolxString>(pKey);
+    return pText && pText->Text() == "OfflineRendering";
+}
+
+void CConvReverbShell::SetValueForKey(void const* pKey, void const* pValue)
+{
+    if (m_pFX && IsOfflineKey(pKey) && (pValue == kKolxTrue || pValue == kKolxFalse))
+        m_pFX->SetOffline(pValue == kKolxTrue);
+}
+
+void const* CConvReverbShell::GetValueForKey(void const* pKey)
+{
+    return m_pFX && IsOfflineKey(pKey) && m_pFX->IsOffline() ? kKolxTrue : kKolxFalse;
+}

@@ -1,0 +1,593 @@
+#include "effects/reverb/convolution/ConvReverbShell.h"
+#include "dsp/Units.h"
+#include "dsp/filters/BiquadChainResponse.h"
+#include "dsp/synthfilters/StateVarTV.h"
+#include "params/CTRLMenu.h"
+#include "params/LinkRules.h"
+#include "params/ScaleControllers.h"
+#include "params/SyncControllers.h"
+#include "platform/Host.h"
+#include "platform/MainLoop.h"
+#include "platform/MusicalContext.h"
+#include "platform/Notifications.h"
+#include "platform/ProgressConcentrator.h"
+#include <algorithm>
+#include <array>
+
+using C = CCTRLController;
+
+static constexpr int kNotAutomated = 0x800;
+static constexpr char kProgressName[] = "SpaceJigsaw";
+
+static constexpr tIOConfig Layout(long lID, TAudioBusFormat eIn, TAudioBusFormat eOut)
+{
+    return { lID, 1, { eIn }, 1, { eOut } };
+}
+static constexpr tIOConfig kLayouts[] = {
+    // mono and stereo into every format, then each format into itself
+    Layout(3, 1, 1),   Layout(7, 1, 2),   Layout(14, 1, 3),   Layout(26, 1, 5),  Layout(32, 1, 6),  Layout(38, 1, 9),
+    Layout(44, 1, 8),  Layout(50, 1, 7),  Layout(10, 2, 2),   Layout(16, 2, 3),  Layout(28, 2, 5),  Layout(34, 2, 6),
+    Layout(40, 2, 9),  Layout(46, 2, 8),  Layout(52, 2, 7),   Layout(17, 3, 3),  Layout(29, 5, 5),  Layout(35, 6, 6),
+    Layout(41, 9, 9),  Layout(47, 8, 8),  Layout(53, 7, 7),   Layout(56, 1, 10), Layout(58, 2, 10), Layout(59, 10, 10),
+    Layout(62, 1, 11), Layout(64, 2, 11), Layout(65, 11, 11), Layout(68, 1, 12), Layout(70, 2, 12), Layout(71, 12, 12),
+    Layout(74, 1, 13), Layout(76, 2, 13), Layout(77, 13, 13), Layout(80, 1, 14), Layout(82, 2, 14), Layout(83, 14, 14),
+};
+
+tIOConfig const* const* CConvReverbShell::GetIOConfigList() const
+{
+    static const auto s_aList = [] {
+        std::array<tIOConfig const*, std::size(kLayouts) + 1> a{};
+        for (size_t i = 0; i < std::size(kLayouts); ++i)
+            a[i] = &kLayouts[i];
+        return a;
+    }();
+    return s_aList.data();
+}
+
+CConvReverbShell::CConvReverbShell() : CPlugInShell("Space Jigsaw", "Space J", nullptr, 0)
+{
+    SetPluginInfo(EPlugInID(231), kHasEditor, s_pReverbPath, nullptr);
+}
+
+CConvReverbShell::~CConvReverbShell()
+{
+    if (m_bShowsProgress)
+        CProgressBarConcentrator::Release(kProgressName, (unsigned long)this);
+}
+
+// Set-up
+
+long CConvReverbShell::OnSetup()
+{
+    const TReverbSpeakers speakers = TReverbSpeakers::Of(*this);
+    m_pFX.reset(); // it plays what the loader owns
+    m_pLoader = std::make_unique<CResponseLoader>(speakers, GetSampleRate());
+    m_pFX = std::make_unique<CConvReverb>(speakers, GetOutputBusFormat(0), GetSampleRate(), *m_pLoader);
+    m_pEQResponse = std::make_unique<CBiquadChainResponse>(&m_pFX->GetEQ(), 480, 20.0f, 20000.0f);
+    AddControllers(kConvReverbParams);
+    AddLayoutParams();
+    AddFileMenu();
+    SetFlags();
+    for (int i : { kLoadFile, kCreate, kDecode })
+        NewDependency(std::make_unique<CDEPAutoOff>(this, i, 0.0f, false));
+    NewDependency(std::make_unique<CDEPDisableUnlessValueX>(this, kMode, kOffset, 0.0f));
+    NewDependency(std::make_unique<CDEPHandlePolySync>(this, GetController(kPreDelaySync), GetController(kPreDelay)));
+    SetWaitingValues();
+    ResetAllControllersToDefaultValue();
+    ShowMode();
+    SetQualityForRate();
+    ShowScales();
+    StandardFolder(1, 1, "Impulse Responses/Quillon", m_File);
+    return 0;
+}
+
+void CConvReverbShell::AddLayoutParams()
+{
+    if (const TAudioBusFormat e = GetOutputBusFormat(0); e >= 10 && e <= 15)
+        AddController(
+            kBalanceHeight, 0.5f,
+            std::make_unique<CCTRLLinear>("Balance Bottom/Top", " Bal BT", "", 0.0f, 1.0f, 100, this, false, "%f", 0));
+    else
+        AddController(kBalanceHeight, 0.5f, std::make_unique<CCTRLFix>(0.5f, this));
+}
+
+// The last entry is the file that plays
+void CConvReverbShell::AddFileMenu()
+{
+    using TEntries = std::vector<std::pair<char const*, float>>;
+    auto pMenu = std::make_unique<CCTRLMenu>("Load IR", "LoadIR", "", 4, this, long(C::kFlagNotSaved), true);
+    int i = 0;
+    for (auto const& [pName, fValue] : TEntries{ { "Load IR...", float(kLoad) },
+                                                 { "Load IR & Init...", float(kLoadAndReset) },
+                                                 { "Show in Seeker", float(kShowFile) },
+                                                 { "", 0.0f } })
+        pMenu->SetSelectionName(i++, pName, nullptr, nullptr, fValue, false);
+    m_pFileMenu = pMenu.get();
+    AddController(kLoadFile, 0.0f, std::move(pMenu));
+}
+
+// Hosts automate levels and the equaliser
+void CConvReverbShell::SetFlags()
+{
+    for (int i = 1; i < kNumConvParams; ++i) {
+        C* const p = GetController(i);
+        const bool bEQ = i == kLowShelfGain || i == kLowShelfFreq || (i >= kEQOn && i <= kHighShelfFreq) ||
+                         i == kLowShelfY || i == kHighShelfY;
+        if (!p || i == kDry || i == kWet || bEQ)
+            continue;
+        if (i != kCrossfeed || NumOutputChannels() != 2)
+            p->SetFlag(C::kFlagTakenOver);
+        if (i != kCrossfeed && i != kFilterOn && i != kMode)
+            p->SetFlag(kNotAutomated);
+    }
+}
+
+long CConvReverbShell::SetControlsForBusUsage() // only the reverb
+{
+    m_afWaiting[kDry] = -100.0f;
+    SetTo(kDry, -100.0f);
+    GetController(kDry)->SetPresetValue(-100.0f);
+    GetController(kWet)->SetPresetValue(-10.0f);
+    return 1;
+}
+
+// Half the rate is enough for a response
+void CConvReverbShell::SetQualityForRate()
+{
+    constexpr float kHigh = 88000.0f;
+    if (GetSampleRate() < kHigh || CtrlValue(kQuality) != 1.0f || CtrlValue(kPreserveLength) != 0.0f)
+        return;
+    float fDivisor = 2.0f;
+    while (GetSampleRate() / fDivisor >= kHigh)
+        fDivisor *= 2.0f;
+    SetTo(kQuality, fDivisor);
+    SetTo(kPreserveLength, 1.0f);
+}
+
+// Modes
+
+bool CConvReverbShell::BelongsToMode(int i)
+{
+    return i != 0 && (i < kMode || i > kEnvelopeView) && i < kNumConvParams - 1;
+}
+
+void CConvReverbShell::SetModePresets()
+{
+    for (TModeValues const& v : kModeValues)
+        GetController(v.m_iIndex)->SetPresetValue(IsSampled() ? v.m_fSampled : v.m_fSynthesized);
+}
+
+void CConvReverbShell::SetWaitingValues()
+{
+    for (int i = 1; i < kNumConvParams; ++i)
+        if (C const* const p = GetController(i))
+            m_afWaiting[i] = p->GetPresetValue();
+    for (TModeValues const& v : kModeValues)
+        m_afWaiting[v.m_iIndex] = IsSampled() ? v.m_fSynthesizedWaiting : v.m_fSampledWaiting;
+}
+
+// Puts in what the other mode had; false when it plays already
+bool CConvReverbShell::SwapValues(bool bSampled)
+{
+    if (!IsSetUp() || bSampled == IsSampled())
+        return false;
+    Tell(kNewsValuesChange);
+    {
+        const CSettingOperation operation(this); // the engine hears of all values together
+        m_eMode = bSampled ? EResponseMode::Sampled : EResponseMode::Synthesized;
+        SetModePresets();
+        const float fPreDelay = CtrlValue(kPreDelay); // before its note values come or go
+        SetTo(kPreDelaySync, std::exchange(m_afWaiting[kPreDelaySync], CtrlValue(kPreDelaySync)), C::kModeHostText);
+        SetTo(kPreDelay, std::exchange(m_afWaiting[kPreDelay], fPreDelay), C::kModeHostText);
+        for (int i = 1; i < kNumConvParams; ++i)
+            if (BelongsToMode(i) && i != kPreDelay && i != kPreDelaySync && GetController(i))
+                SetTo(i, std::exchange(m_afWaiting[i], CtrlValue(i)), C::kModeHostText);
+    }
+    Tell(kNewsModeChanged);
+    return true;
+}
+
+// The control says what plays, whatever was asked for
+void CConvReverbShell::ShowMode()
+{
+    SetTo(kMode, IsSampled() ? 0.0f : 1.0f, C::kSnap | C::kFilter | C::kUpdate);
+    SetControllerEnabled(kLoadFile, IsSampled());
+    for (int i : { kCreate, kEndDensity, kInitDensity, kRampTime, kReflectionShape })
+        SetControllerEnabled(i, !IsSampled());
+    BroadcastParameterValueChange(kMode, nullptr, false);
+    m_bScalesChanged = true;
+    ++m_uChanges;
+    ControllerChanged();
+}
+
+void CConvReverbShell::Synthesize()
+{
+    SwapValues(false);
+    ShowMode();
+    Tell(kNewsMode);
+}
+
+// Resets
+
+void CConvReverbShell::ResetParams(std::initializer_list<int> indices)
+{
+    for (int i : indices)
+        SetTo(i, GetController(i)->GetPresetValue(), C::kModeHostText);
+}
+
+void CConvReverbShell::ResetFaders()
+{
+    Tell(kNewsValuesChange);
+    for (int i = kWet; i < kNumConvParams; ++i)
+        if (BelongsToMode(i) && GetController(i))
+            ResetParams({ i });
+    SetQualityForRate();
+}
+
+void CConvReverbShell::ResetEQ()
+{
+    TriggerFullSettingUndoStep();
+    ResetParams({ kLowShelfFreq,  kLowMidFreq, kHighMidFreq, kHighShelfFreq, kLowShelfGain, kLowMidGain, kHighMidGain,
+                  kHighShelfGain, kLowMidQ,    kHighMidQ,    kLowShelfY,     kHighShelfY,   kLowCutOn,   kLowCutOrder,
+                  kLowCutFreq,    kLowCutQ,    kHighCutOn,   kHighCutOrder,  kHighCutFreq,  kHighCutQ });
+}
+
+void CConvReverbShell::ResetEnvelope(long lEnvelope)
+{
+    const auto reset = [this](int iFirst, int iLast) {
+        for (int i = iFirst; i <= iLast; ++i)
+            ResetParams({ i });
+    };
+    Tell(kNewsValuesChange);
+    switch (lEnvelope) {
+    case 0: reset(kVolInit, kVolEnd); break;
+    case 1: reset(kFilterInit, kFilterEnd); break;
+    case 2: ResetParams({ kInitDensity, kEndDensity, kRampTime }); break;
+    }
+}
+
+// What people see
+
+float CConvReverbShell::ResponseSeconds() const
+{
+    const float fSize = 0.01f * CtrlValue(kSize), fLength = CtrlValue(kLength);
+    return IsSampled() ? fSize * m_News.m_fSeconds * 0.01f * (100.0f + CtrlValue(kOffset)) * 0.01f * fLength
+                       : fSize * fLength;
+}
+
+// Many times are shares of the response: people see seconds
+void CConvReverbShell::ShowScales()
+{
+    const auto show = [this](int iIndex, float fFirst, float fLast) {
+        C const* const p = GetController(iIndex);
+        p->m_pStringMapper->SetMinRepresentationValue(fFirst);
+        p->m_pStringMapper->SetMaxRepresentationValue(fLast);
+        BroadcastParameterValueChange(iIndex, nullptr, false);
+    };
+    const float fSize = 0.01f * CtrlValue(kSize), fSeconds = ResponseSeconds();
+    const float fFile = fSize * m_News.m_fSeconds;
+    float fShortest = 0.0f, fLongest = 0.0f;
+    GetController(kLength)->MapFaderPosToValue(0, fShortest);
+    GetController(kLength)->MapFaderPosToValue(GetController(kLength)->GetMaxPosition(), fLongest);
+    const float fUnit = IsSampled() ? fFile * 0.0001f * (100.0f + CtrlValue(kOffset)) : fSize;
+    show(kLength, fUnit * fShortest, fUnit * fLongest);
+    show(kOffset, 0.0f, fFile > 0.0f ? fFile : 1.0f);
+    show(kRampTime, 0.0f, fSeconds);
+    for (auto const& [iAttack, iDecay] : { std::pair(kVolAttack, kVolDecay), { kFilterAttack, kFilterDecay } }) {
+        const float fRest = std::max(1.0f - CtrlValue(iAttack), 0.0f);
+        float fFirst = 0.0f;
+        GetController(iDecay)->MapFaderPosToValue(0, fFirst);
+        show(iAttack, 0.0f, fSeconds);
+        show(iDecay, (fRest - (1.0f - fFirst)) * fSeconds, fRest * fSeconds);
+    }
+    for (int i : { kFilterInit, kFilterMax, kFilterEnd }) // a stretched response has lower frequencies
+        show(i, 20.0f / fSize, 20000.0f / fSize);
+    Tell(kNewsScales);
+    TellProperty(kPropTimeAxis);
+}
+
+// The decay ends after the attack
+void CConvReverbShell::Order(int iAttack, int iDecay)
+{
+    if (CtrlValue(iDecay) < CtrlValue(iAttack))
+        SetTo(iDecay, CtrlValue(iAttack));
+    ShowScales();
+}
+
+long CConvReverbShell::GetProcessDelay()
+{
+    return m_pFX ? CConvReverb::DelayAt(GetSampleRate(), EngineSettings(), NumOutputChannels() == 2) : 0;
+}
+
+void CConvReverbShell::UpdateDelay()
+{
+    const long lDelay = GetProcessDelay();
+    if (m_lDelay.Exchange(lDelay) == lDelay)
+        return;
+    AutomationCallback(-1, kHintLatency, -1, kSourceLibrary);
+    SetProcessDelayChanged();
+}
+
+// Parameters
+
+// What each band is set with
+struct TEQBand
+{
+    int m_iOn, m_iFreq, m_iQ, m_iGainOrOrder;
+};
+static constexpr TEQBand kEQBands[] = {
+    { kLowCutOn,    kLowCutFreq,    kLowCutQ,    kLowCutOrder },   { kLowShelfOn, kLowShelfFreq, kLowShelfQ, kLowShelfGain },
+    { kLowMidOn,    kLowMidFreq,    kLowMidQ,    kLowMidGain },    { kHighMidOn,  kHighMidFreq,  kHighMidQ,  kHighMidGain },
+    { kHighShelfOn, kHighShelfFreq, kHighShelfQ, kHighShelfGain }, { kHighCutOn,  kHighCutFreq,  kHighCutQ,  kHighCutOrder },
+};
+
+// The equaliser takes settings from any thread
+void CConvReverbShell::SetEQBand(long lBand)
+{
+    TEQBand const& params = kEQBands[lBand];
+    CBiquadChain& eq = m_pFX->GetEQ();
+    const int iBand = int(lBand);
+    const float fQ = CtrlValue(params.m_iQ), fGainOrOrder = CtrlValue(params.m_iGainOrOrder);
+    if (lBand == CConvReverb::kLowCut || lBand == CConvReverb::kHighCut) {
+        eq.SetQ_VariButtN(-1, iBand, fQ, int(fGainOrOrder), 1, false);
+    } else {
+        eq.SetGaindB(-1, iBand, fGainOrOrder, false);
+        eq.SetQ(-1, iBand, fQ, -3.0f, false);
+    }
+    eq.SetFrequency(-1, iBand, CtrlValue(params.m_iFreq), true);
+    eq.SetActive(-1, iBand, CtrlValue(kEQOn) > 0.0f && CtrlValue(params.m_iOn) > 0.0f, true);
+    m_uCurvesChanged |= 1u << lBand;
+}
+
+void CConvReverbShell::ControlChange(long lIndex, EventSource eSource)
+{
+    if (eSource != kSourceLibrary && eSource != kSourceRule)
+        Tell(kNewsHostChange);
+    ++m_uChanges;
+    for (long b = 0; b < long(std::size(kEQBands)); ++b)
+        if (TEQBand const& band = kEQBands[b]; lIndex == kEQOn || lIndex == band.m_iOn || lIndex == band.m_iFreq ||
+                                               lIndex == band.m_iQ || lIndex == band.m_iGainOrOrder)
+            SetEQBand(b);
+    constexpr uint32_t kVolumeCurves = 1u << CConvReverb::kNumBands, kFilterCurves = kVolumeCurves << 2;
+    if (lIndex >= kVolInit && lIndex <= kVolEnd)
+        m_uCurvesChanged |= kVolumeCurves * (lIndex == kVolAttack ? 3u : lIndex < kVolDecay ? 1u : 2u);
+    if (lIndex >= kFilterInit && lIndex <= kFilterEnd)
+        m_uCurvesChanged |= kFilterCurves * (lIndex == kFilterAttack || lIndex == kFilterMax ? 3u
+                                             : lIndex < kFilterMax                           ? 1u
+                                                                                             : 2u);
+    switch (lIndex) {
+    case kLength:
+    case kSize:
+    case kOffset:
+    case kVolAttack:
+    case kFilterAttack: m_bScalesChanged = true; break;
+    case kQuality: Tell(kNewsQuality); [[fallthrough]];
+    case kCompensate:
+    case kCrossover:
+    case kSpreadLow:
+    case kSpreadHigh: UpdateDelay(); break;
+    case kPreDelaySync: AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary); break;
+    case kMode:
+    case kLoadFile:
+    case kCreate:
+    case kDecode:
+    case kResetMenu: Act(lIndex); break;
+    }
+    if (!IsMainThread() || !IsSetUp())
+        return;
+    if (m_bScalesChanged.Take())
+        ShowScales();
+    Tell(kNewsRendered, kKolxTrue);
+}
+
+// Buttons and menus that do something. Automation may only choose the mode, and later.
+void CConvReverbShell::Act(long lIndex)
+{
+    const long lValue = long(CtrlValue(lIndex));
+    if (!IsSetUp() || SettingOperation())
+        return;
+    if (!IsMainThread()) {
+        m_bModeChanged = m_bModeChanged || lIndex == kMode;
+        return;
+    }
+    switch (lIndex) {
+    case kMode:
+        if (lValue != 0)
+            Synthesize();
+        else if (!IsSampled())
+            PlayFile(kRestore);
+        break;
+    case kLoadFile:
+        if (lValue == kShowFile && m_File.IsValid())
+            ShowInScout(m_File);
+        else if (lValue == kLoad || lValue == kLoadAndReset)
+            PlayFile(EFileAction(lValue));
+        break;
+    case kCreate:
+        if (lValue == 0)
+            break;
+        if (!IsSampled())
+            ++m_iSeed; // another one
+        Synthesize();
+        break;
+    case kDecode:
+        if (lValue != 0 && !m_bMustSuppressDialogs)
+            DecodeRecording();
+        break;
+    case kResetMenu:
+        if (lValue == 1)
+            ResetEQ();
+        else if (lValue > 1)
+            ResetEnvelope(lValue - 2);
+        SetTo(kResetMenu, 0.0f, C::kSnap | C::kFilter);
+        break;
+    }
+}
+
+// The engine
+
+static float Gain(float fdB) { return fdB > -100.0f ? GainFromDb(fdB) : 0.0f; }
+
+CConvReverb::TSettings CConvReverbShell::EngineSettings() const
+{
+    CConvReverb::TSettings s;
+    s.m_fDry = Gain(CtrlValue(kDry));
+    s.m_fWet = Gain(CtrlValue(kWet));
+    s.m_fCenter = Gain(CtrlValue(kCenterLevel));
+    s.m_fFront = CtrlValue(kBalanceFront);
+    s.m_fTop = CtrlValue(kBalanceHeight);
+    s.m_fPreDelay = PreDelayMs();
+    s.m_fCrossfeed = CtrlValue(kCrossfeed);
+    s.m_fLFE = CtrlValue(kLFEToReverb);
+    s.m_bLoudness = CtrlValue(kLoudness) != 0.0f;
+    s.m_bCompensate = CtrlValue(kCompensate) != 0.0f;
+    s.m_lDivisor = std::max(long(CtrlValue(kQuality)), 1L);
+    s.m_Spread.m_Image.m_fSpread = CtrlValue(kSpreadHigh);
+    s.m_Spread.m_fCrossover = CtrlValue(kCrossover);
+    s.m_Spread.m_Low.m_fSpread = IsSampled() ? CtrlValue(kSpreadLow) : 1.0f; // synthesized ones have it inside
+    return s;
+}
+
+// Its curves' inner points follow the attack and the decay
+TResponseSettings::TEnvelope CConvReverbShell::Envelope(int iInit, int iAttack, int iDecay, int iEnd) const
+{
+    const auto curve = [this](int iTime) -> TResponseSettings::TEnvelope::TCurve {
+        return { { CtrlValue(iTime + 1), CtrlValue(iTime + 3) }, { CtrlValue(iTime + 2), CtrlValue(iTime + 4) } };
+    };
+    return { 0.01f * CtrlValue(iInit), 1.0f,         0.01f * CtrlValue(iEnd), CtrlValue(iAttack), CtrlValue(iDecay),
+             curve(iAttack),           curve(iDecay) };
+}
+
+TResponseSettings CConvReverbShell::ResponseSettings() const
+{
+    TResponseSettings s;
+    s.m_eMode = m_eMode;
+    s.m_lDivisor = std::max(long(CtrlValue(kQuality)), 1L);
+    s.m_fSize = 0.01f * CtrlValue(kSize);
+    s.m_bReverse = CtrlValue(kReverse) != 0.0f;
+    s.m_fDefinition = 0.01f * CtrlValue(kDefinition);
+    s.m_bVolume = CtrlValue(kVolumeOn) != 0.0f;
+    s.m_bExponential = CtrlValue(kDecayMode) != 0.0f;
+    s.m_Volume = Envelope(kVolInit, kVolAttack, kVolDecay, kVolEnd);
+    if (CtrlValue(kFilterOn) != 0.0f) {
+        static constexpr long kModes[] = { CStateVarTV::kLowPass, CStateVarTV::kBandPlusLow, CStateVarTV::kBandPass,
+                                           CStateVarTV::kHighPass };
+        s.m_lFilter = kModes[std::clamp(long(CtrlValue(kFilterMode)), 1L, 4L) - 1];
+        s.m_fResonance = CtrlValue(kFilterResonance);
+        s.m_Filter = Envelope(kFilterInit, kFilterAttack, kFilterDecay, kFilterEnd);
+        s.m_Filter.m_fMax = 0.01f * CtrlValue(kFilterMax);
+    }
+    if (IsSampled()) {
+        s.m_uFile = m_uFile;
+        s.m_fOffset = -0.01f * CtrlValue(kOffset);
+        s.m_fPart = 0.01f * CtrlValue(kLength);
+        return s;
+    }
+    s.m_fSeconds = CtrlValue(kLength);
+    s.m_iSeed = m_iSeed;
+    s.m_bReflections = CtrlValue(kDensityOn) != 0.0f;
+    s.m_fFirstSpacing = 100.0f - CtrlValue(kInitDensity);
+    s.m_fLastSpacing = 100.0f - CtrlValue(kEndDensity);
+    s.m_fReflectionShape = CtrlValue(kReflectionShape);
+    s.m_fRampTime = CtrlValue(kRampTime);
+    s.m_fCrossover = CtrlValue(kCrossover);
+    s.m_fSpread = CtrlValue(kSpreadLow);
+    return s;
+}
+
+void CConvReverbShell::UpdateResponse()
+{
+    const uint32_t uChanges = m_uChanges;
+    m_pLoader->Update([this] { return ResponseSettings(); });
+    m_uLoadedChanges = uChanges; // only now: until then a host that waits has to go on
+}
+
+void CConvReverbShell::ControllerChange(CCTRLController*)
+{
+    m_pFX->Set(EngineSettings());
+    UpdateResponse();
+}
+
+float CConvReverbShell::PreDelayMs() const
+{
+    const float fValue = CtrlValue(kPreDelay);
+    return static_cast<CCTRLPolySync const*>(GetController(kPreDelay))->GetValueType(fValue) == 0
+               ? fValue
+               : fValue * m_fWholeNote;
+}
+
+void CConvReverbShell::OnExecute(TProcessInfo* pInfo)
+{
+    if (CtrlValue(kPreDelaySync) != 0.0f) {
+        m_fWholeNote =
+            240000000.0f / float(CMusicalContext(pInfo->m_lPosition, pInfo->m_lFrames, m_fSampleRate).lTempo);
+        m_pFX->SetPreDelay(PreDelayMs());
+    }
+    m_pFX->Process(pInfo);
+}
+
+float CConvReverbShell::GetPendingTaskProgress()
+{
+    return m_pFX && (m_uLoadedChanges != m_uChanges || !m_pLoader->IsReady()) ? -1.0f
+                                                                              : CPlugInShell::GetPendingTaskProgress();
+}
+
+void CConvReverbShell::Idle()
+{
+    constexpr double kStopped = 0.3; // s without a block
+    if (!m_pFX || m_bLoadsSetting || m_bEditorBusy)
+        return;
+    if (m_bModeChanged.Take())
+        Act(kMode);
+    if (m_bScalesChanged.Take())
+        ShowScales();
+    if (m_uLoadedChanges != m_uChanges && !SettingOperation() && m_pFX->SecondsSinceProcess() > kStopped)
+        UpdateResponse(); // no block will
+    m_pLoader->DeleteReturned();
+    ShowProgress();
+    TakeNews();
+}
+
+void CConvReverbShell::TakeNews()
+{
+    if (!m_pLoader->TakeNews(m_News))
+        return;
+    SetRegionGate(m_News.m_lFrames);
+    ShowScales();
+    m_bNewResponse = true;
+    if (!m_News.m_bFailed)
+        return;
+    GetHost()->Notice(1);
+    if (!m_pFX->IsOffline() || m_eMode.Get() != EResponseMode::Sampled)
+        return;
+    // Nobody can choose another file while it renders
+    if (!m_bMustSuppressDialogs)
+        ShowAlert(AlertLevel::Caution, "Impulseresponse file is defective (Space Jigsaw)",
+                  "Please load a different SJIR file", "OK", 10.0);
+    m_File.Invalidate();
+    Synthesize();
+}
+
+// Editors show it themselves
+void CConvReverbShell::ShowProgress()
+{
+    const float fProgress = m_pLoader->Progress();
+    const bool bShow = fProgress > 0.0f && !m_pFX->IsOffline() && NumPlugInUsers() == 0;
+    const auto uID = (unsigned long)this;
+    if (bShow && !m_bShowsProgress) {
+        char aSeconds[32];
+        std::snprintf(aSeconds, sizeof aSeconds, "%.2f s", CtrlValue(kLength));
+        const std::string sText = IsSampled() ? "Opening Impulse Response: " + m_sFileName
+                                              : std::string("Creating Synthetic Impulse Response: ") + aSeconds;
+        CProgressBarConcentrator::Request(kProgressName, uID, sText.c_str(), nullptr);
+    }
+    if (bShow)
+        CProgressBarConcentrator::Update(kProgressName, uID, fProgress);
+    else if (m_bShowsProgress)
+        CProgressBarConcentrator::Release(kProgressName, uID);
+    if (bShow || m_bShowsProgress)
+        CProgressBarConcentrator::Process(uID);
+    m_bShowsProgress = bShow;
+}
+
+CPlugInShell* NewInstanceCConvReverbShell() { return new CConvReverbShell; }

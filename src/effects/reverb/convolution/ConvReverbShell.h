@@ -1,0 +1,161 @@
+#pragma once
+#include "effects/reverb/convolution/ConvReverb.h"
+#include "framework/PlugInShell.h"
+
+class CBiquadChainResponse;
+class CCTRLMenu;
+struct TConvReverbRecord;
+
+// The convolution reverb as a plug-in. Files, settings and what editors ask for are files of their own.
+class CConvReverbShell final : public CPlugInShell
+{
+public:
+    CConvReverbShell();
+    ~CConvReverbShell() override;
+
+    tIOConfig const* const* GetIOConfigList() const override;
+    long GetNumControllers() const override { return kNumConvParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kSize, kDry, kWet }; }
+    unsigned GetPeculiarities() const override
+    {
+        return kRemembersLoudness   // for as long as the response is
+               | kMeasuresInFrames; // synthesized responses are noise, sample by sample
+    }
+    long GetProcessDelay() override;
+    float GetPendingTaskProgress() override;
+
+    long OnSetup() override;
+    long SetControlsForBusUsage() override;
+    void ControlChange(long lIndex, EventSource eSource) override;
+    void ControlChange(long lIndex) override { ControlChange(lIndex, kSourceLibrary); }
+    void ControllerChange(CCTRLController*) override;
+    void OnReset() override { m_pFX->Reset(); }
+    void OnExecute(TProcessInfo* pInfo) override;
+    void TickleMemory() override { m_pFX->TickleMemory(); }
+    void Idle() override;
+
+    // Files
+    long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
+    long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;
+    long SetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bLater) override;
+
+    // Settings
+    using CPlugInShell::CheckCompatibility;
+    bool CheckCompatibility(tSetHeader const& header) override;
+    short GetCurrentSettingsVersion() override { return 6; }
+    long OnGetSettings(void* pBuffer, __KolxDictionary* pDictionary) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+    void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
+    void SetValueForKey(void const* pKey, void const* pValue) override; // "OfflineRendering"
+    void const* GetValueForKey(void const* pKey) override;
+
+    // Editors
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void SetProperty(void const* pID, void const* pValue) override;
+    void Notify(long lCode, void const* pData) override;
+    void UserIdle() override;
+
+private:
+    enum EFileAction : int { kLoad = 1, kRestore, kLoadAndReset, kShowFile };
+    enum ENews : long {                                 // for editors
+        kNewsMode = 1002, kNewsAllValues = 1003, kNewsRendered = 1007, kNewsHostChange = 1009, kNewsSetting = 1010,
+        kNewsFile = 1013, kNewsDialog = 1014, kNewsModeChanged = 1017, kNewsValuesChange = 1018, kNewsScales = 1019,
+        kNewsDefinition = 1020, kNewsQuality = 1021
+    };
+    enum EProperty : long {
+        kPropMode = 1000, kPropSoundField, kPropFile, kPropOpen, kPropEQResponse, kPropProgress, kPropReverse,
+        kPropLength, kPropCrossover, kPropEQCurves, kPropEQCurve, kPropVolume, kPropFilter, kPropFirstChannel,
+        kPropSecondChannel, kPropTimeAxis = 1016
+    };
+
+    bool IsSampled() const { return m_eMode.Get() != EResponseMode::Synthesized; }
+    void Tell(ENews eNews, void const* pValue = nullptr) { BroadcastNotification(eNews, pValue, false); }
+    void TellProperty(long lProperty, long lSub = 0)
+    {
+        BroadcastPropertyChange(MakeCompletePropertyID(lProperty, lSub), nullptr, false);
+    }
+    void SetTo(int iIndex, float fValue, long lMode = CCTRLController::kModeHost)
+    {
+        if (CCTRLController* const p = GetController(iIndex))
+            p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+    }
+    void ResetParams(std::initializer_list<int> indices);
+    static bool BelongsToMode(int iIndex); // each mode keeps its own value
+
+    // Parameters
+    void AddLayoutParams();
+    void AddFileMenu();
+    void SetFlags();
+    void SetModePresets();
+    void SetWaitingValues();
+    bool SwapValues(bool bSampled);
+    void ShowMode();
+    void SetQualityForRate();
+    void SetEQBand(long lBand);
+    void ResetFaders();
+    void ResetEQ();
+    void ResetEnvelope(long lEnvelope);
+    void ShowScales();
+    float ResponseSeconds() const;
+    void Order(int iAttack, int iDecay);
+    void Act(long lIndex);
+
+    // The engine
+    CConvReverb::TSettings EngineSettings() const;
+    TResponseSettings ResponseSettings() const;
+    TResponseSettings::TEnvelope Envelope(int iInit, int iAttack, int iDecay, int iEnd) const;
+    float PreDelayMs() const;
+    void UpdateResponse();
+    void UpdateDelay();
+    void TakeNews();
+    void ShowProgress();
+
+    // Files
+    void Synthesize();
+    void PlayFile(EFileAction eAction);
+    void Play(CFileRef const& file);
+    void HandOver(CFileRef const& file);
+    void PlayMissing();
+    void SetFileName(std::string const& sName);
+    void TakeFile(CFileRef const& file);
+    void DecodeRecording();
+
+    // Settings
+    void WriteFile(TConvReverbRecord& record, __KolxDictionary const* pDictionary) const;
+    bool FindFile(TConvReverbRecord const& record, __KolxDictionary* pDictionary);
+    void LoadMode(TConvReverbRecord const& record, bool bHasFile);
+    void LoadValues(TConvReverbRecord& record);
+
+    // Editors
+    KolxRef<__KolxDictionary> MakeEQCurve(long lBand);
+    void const* MakeEQResponse(long lBand);
+    KolxRef<__KolxDictionary> MakeEnvelopeCurve(long lProperty, bool bDecay) const;
+    KolxRef<__KolxDictionary> MakeOverview(long lChannel) const;
+    KolxRef<__KolxDictionary> MakeTimeAxis() const;
+    void EnableMenuEntry(__KolxDictionary const& entry);
+
+    std::unique_ptr<CResponseLoader> m_pLoader;
+    std::unique_ptr<CConvReverb> m_pFX;
+    TShared<EResponseMode> m_eMode{ EResponseMode::Synthesized };
+    TShared<uint32_t> m_uFile{ 0 }; // the loader's number of it
+    TShared<int> m_iSeed{ 0 };
+    TShared<long> m_lDelay{ 0 };
+    TShared<uint32_t> m_uChanges{ 1 }, m_uLoadedChanges{ 0 }; // of parameters; those that the loader has heard of
+    float m_fWholeNote = 2000.0f;                             // ms; the audio thread's
+
+    // What others have changed for the main thread
+    TShared<bool> m_bScalesChanged{ false }, m_bModeChanged{ false };
+    TShared<uint32_t> m_uCurvesChanged{ 0 }; // the equaliser's bands, then attack and decay of both envelopes
+
+    // The main thread's
+    float m_afWaiting[kNumConvParams] = {}; // values for the mode that doesn't play
+    CFileRef m_File;
+    std::string m_sFileName;
+    CCTRLMenu* m_pFileMenu = nullptr;
+    CResponseLoader::TNews m_News;
+    bool m_bNewResponse = false; // editors don't know it yet
+    float m_fShownProgress = 0.0f;
+    bool m_bShowsProgress = false, m_bLoadsSetting = false, m_bEditorBusy = false;
+    std::unique_ptr<CBiquadChainResponse> m_pEQResponse;
+};

@@ -1,0 +1,9 @@
+#pragma once
+#include "effects/reverb/convolution/Response.h"
+
+struct TResponseSettings;
+struct TReverbSpeakers;
+
+// A response made of noise: bursts that follow each other at a changing pace. All paths share their treble; each has
+// bass of its own, which comes later the farther source and speaker are apart. Throws std::bad_alloc.
+TResponse SynthesizeResponse(TResponseSettings const& settings, TReverbSpeakers const& speakers, float fFs);
