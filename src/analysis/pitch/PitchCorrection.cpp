@@ -338,15 +338,13 @@ void CTrackCorrection::FillTail()
 
 TCorrectedPitch pitchTrackErrorCorrection(std::vector<float> const& vPitch, std::vector<float> const& vUnreliable,
                                           std::vector<float> const& vLevels, CTransients const& onsets, long lHop,
-                                          CPliantPitchEvents const& frameEvents, float fFs, bool const& bCancelled)
+                                          CPliantPitchEvents const& notes, float fFs, bool const& bCancelled)
 {
     CTrackCorrection correction(vPitch, vUnreliable, lHop, fFs, onsets, bCancelled);
     const TCorrectedPitch constant{ std::vector<float>(vPitch.size(), kFallback) };
     if (!correction.FindCentre())
         return constant;
-    CPliantPitchEvents notes = FindNotes(frameEvents, fFs, &onsets);
     correction.BridgeNotes(notes);
-    DeleteEvents(notes);
     if (!correction.FindRuns())
         return IsSet(bCancelled) ? TCorrectedPitch{ correction.Pitch() } : constant;
     correction.Describe();
@@ -359,15 +357,6 @@ TCorrectedPitch pitchTrackErrorCorrection(std::vector<float> const& vPitch, std:
 }
 
 // ---- Events
-
-// All that was measured, as the note finder wants it
-static CPliantPitchEvents Join(CPliantPitchEvents const& a, CPliantPitchEvents const& b, CPliantPitchEvents const& c)
-{
-    CPliantPitchEvents all = a;
-    all.insert(all.end(), b.begin(), b.end());
-    all.insert(all.end(), c.begin(), c.end());
-    return all;
-}
 
 int VXDSPAKFAnalysisServicePitchErrorCorrection(bool* pbCancelled, CPliantPitchEvents* pPitch,
                                                 CPliantPitchEvents* pConfidence, CPliantPitchEvents* pLevels,
@@ -385,76 +374,12 @@ int VXDSPAKFAnalysisServicePitchErrorCorrection(bool* pbCancelled, CPliantPitchE
         vUnreliable.push_back(std::max(0.0f, 1.0f - (*pConfidence)[u]->Value()));
         vLevels.push_back((*pLevels)[u]->Value());
     }
-    const TCorrectedPitch corrected = pitchTrackErrorCorrection(
-        vPitch, vUnreliable, vLevels, *pOnsets, lHop, Join(*pPitch, *pConfidence, *pLevels), fFs, *pbCancelled);
+    CPliantPitchEvents notes = FindNotes(*pPitch, *pConfidence, *pLevels, fFs, pOnsets);
+    const TCorrectedPitch corrected =
+        pitchTrackErrorCorrection(vPitch, vUnreliable, vLevels, *pOnsets, lHop, notes, fFs, *pbCancelled);
+    DeleteEvents(notes);
     for (size_t u = 0; u < uFrames; ++u)
         if (auto* const p = dynamic_cast<CPliantPitchEventConcrete*>((*pPitch)[u]))
             p->SetValue(corrected.m_vPitch[u]);
-    return 1;
-}
-
-// ---- The root note
-
-struct TVoicedStatistics
-{
-    float m_fShare = 0.0f, m_fConfidence = 0.0f; // of frames up to the last note: those in notes; their mean
-};
-
-static TVoicedStatistics MeasureVoiced(CPliantPitchEvents const& notes, CPliantPitchEvents const& confidences)
-{
-    double dSum = 0.0;
-    int iInside = 0, iOutside = 0;
-    auto event = confidences.begin();
-    for (CPliantPitchEvent const* pNote : notes) {
-        for (; event != confidences.end() && (*event)->Position() < pNote->Position(); ++event)
-            ++iOutside;
-        for (; event != confidences.end() && (*event)->Position() < pNote->End(); ++event) {
-            ++iInside;
-            dSum += double((*event)->Value());
-        }
-    }
-    if (iInside == 0)
-        return {};
-    return { float(iInside) / float(iInside + iOutside), float(dSum / double(iInside)) };
-}
-
-// The nearest semitone to the frames of a note, and the distance in cents
-static std::pair<int, float> MeasureNote(CPliantPitchEvent const& note, CPliantPitchEvents const& pitches)
-{
-    const int iNote = int(note.Value() + 0.5f);
-    double dSum = 0.0;
-    int iCount = 0;
-    for (CPliantPitchEvent const* p : pitches)
-        if (const float f = p->Value() - float(iNote);
-            p->Position() >= note.Position() && p->Position() < note.End() && std::abs(f) <= 1.0f) {
-            dSum += double(f);
-            ++iCount;
-        }
-    const float fCents = iCount > 0 ? float(100.0 * dSum / double(iCount)) : 0.0f;
-    const int iShift = int(std::lround(fCents / 100.0f));
-    return { iNote + iShift, fCents - 100.0f * float(iShift) };
-}
-
-int VXDSPAKFAnalysisServiceAnalyzeRootNote(CPliantPitchEvents* pPitch, CPliantPitchEvents* pConfidence,
-                                           CPliantPitchEvents* pLevels, CTransients* pOnsets, bool bRhythmic,
-                                           int* piRootNote, float* pfCents, bool* pbPitched, float* pfVoicedShare,
-                                           float* pfConfidence, float fFs)
-{
-    CPliantPitchEvents notes = FindNotes(Join(*pPitch, *pConfidence, *pLevels), fFs, pOnsets);
-    const auto longest = std::max_element(notes.begin(), notes.end(),
-                                          [](auto const* a, auto const* b) { return a->Length() < b->Length(); });
-    const std::pair<int, float> root =
-        longest != notes.end() && (*longest)->Length() > 0 ? MeasureNote(**longest, *pPitch) : std::pair(60, 0.0f);
-    const TVoicedStatistics voiced = MeasureVoiced(notes, *pConfidence);
-    DeleteEvents(notes);
-
-    const auto [iNote, fCents] = root;
-    const bool bUsual = iNote >= 37 && iNote <= 90 && !bRhythmic;
-    const bool bLowAndUnsure = iNote <= 39 && voiced.m_fShare < 0.55f && voiced.m_fConfidence < 0.8f;
-    *piRootNote = iNote;
-    *pfCents = fCents;
-    *pfVoicedShare = voiced.m_fShare;
-    *pfConfidence = voiced.m_fConfidence;
-    *pbPitched = voiced.m_fShare >= (bUsual ? 0.2f : 0.4f) && !bLowAndUnsure;
     return 1;
 }

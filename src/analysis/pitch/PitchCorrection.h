@@ -19,7 +19,7 @@ extern "C" int VXDSPAKFAnalysisServiceAnalyzeRootNote(CPliantPitchEvents* pPitch
                                                       int* piRootNote, float* pfCents, bool* pbPitched,
                                                       float* pfVoicedShare, float* pfConfidence, float fFs);
 
-// The same for tracks: semitones, doubt from 0 to 1, and dB by frame. The frame events serve to find notes.
+// The same for tracks: semitones, doubt from 0 to 1, and dB by frame. The notes are those found in it.
 struct TCorrectedPitch
 {
     std::vector<float> m_vPitch;
@@ -28,4 +28,4 @@ struct TCorrectedPitch
 };
 TCorrectedPitch pitchTrackErrorCorrection(std::vector<float> const& vPitch, std::vector<float> const& vUnreliable,
                                           std::vector<float> const& vLevels, CTransients const& onsets, long lHop,
-                                          CPliantPitchEvents const& frameEvents, float fFs, bool const& bCancelled);
+                                          CPliantPitchEvents const& notes, float fFs, bool const& bCancelled);

@@ -94,6 +94,15 @@ CPliantPitchEvents FindNotes(CPliantPitchEvents const& frameEvents, float fFs, C
     return notes;
 }
 
+CPliantPitchEvents FindNotes(CPliantPitchEvents const& pitches, CPliantPitchEvents const& confidences,
+                             CPliantPitchEvents const& levels, float fFs, CTransients const* pOnsets)
+{
+    CPliantPitchEvents all = pitches;
+    all.insert(all.end(), confidences.begin(), confidences.end());
+    all.insert(all.end(), levels.begin(), levels.end());
+    return FindNotes(all, fFs, pOnsets);
+}
+
 // ---- Files
 
 CPitchFile::CPitchFile(CFileRef const& file, float fReference, std::initializer_list<unsigned> versions)

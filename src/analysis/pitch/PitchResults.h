@@ -33,6 +33,8 @@ struct TAnalysedFrame
 // The events of frames (three for each: pitch, clarity, level) and of the notes in them. The reference is note 69.
 CPliantPitchEvents MakeFrameEvents(std::vector<TAnalysedFrame> const& vFrames, float fFs, float fReference);
 CPliantPitchEvents FindNotes(CPliantPitchEvents const& frameEvents, float fFs, CTransients const* pOnsets);
+CPliantPitchEvents FindNotes(CPliantPitchEvents const& pitches, CPliantPitchEvents const& confidences,
+                             CPliantPitchEvents const& levels, float fFs, CTransients const* pOnsets);
 
 // Shows how far the analysis of a file is
 class CAnalysisIndicator
