@@ -183,7 +183,7 @@ void CNoteIdentifier::CloseGap(CNoteEvaluator& first, CNoteEvaluator& second) co
     second.MoveStart(last->m_llPosition + llHop);
 }
 
-// Long voiced stretches in which no note was found, up to the last note
+// Long voiced stretches in which no note was found or kept
 void CNoteIdentifier::FillUncovered(TNoteEvaluators& notes, std::vector<TStretch> const& segments) const
 {
     const TNoteEvaluators found = notes;
@@ -192,9 +192,8 @@ void CNoteIdentifier::FillUncovered(TNoteEvaluators& notes, std::vector<TStretch
     for (TStretch const& segment : segments) {
         while (u < found.size() && found[u].End() <= segment.m_llStart)
             ++u;
-        if (u == found.size())
-            return;
-        if (segment.m_llEnd - segment.m_llStart >= llLeast && found[u].Position() >= segment.m_llEnd)
+        const bool bCovered = u < found.size() && found[u].Position() < segment.m_llEnd;
+        if (segment.m_llEnd - segment.m_llStart >= llLeast && !bCovered)
             AddPlainNote(notes, segment.m_llStart, segment.m_llEnd);
     }
 }

@@ -72,6 +72,18 @@ TEST_CASE("Notes are found in a pitch track")
     }
 }
 
+TEST_CASE("Notes: a soft and less clear one at the end is not lost among many")
+{
+    std::vector<TNoteFrame> vFrames = Track(
+        4.7, [](double t) { return t < 4.5 && std::fmod(t, 0.5) < 0.4 ? 50.0 + 2.0 * std::floor(2.0 * t) : 0.0; });
+    for (TNoteFrame& frame : vFrames)
+        if (frame.m_llPosition > 4 * 44100 && frame.m_fPitch > 0.0f) {
+            frame.m_fConfidence = 0.6f;
+            frame.m_fEnergy = -30.0f;
+        }
+    CHECK(Find(vFrames).size() == 9);
+}
+
 TEST_CASE("Notes: an onset parts a repeated note and tells its start")
 {
     std::vector<TNoteFrame> vFrames = Track(1.0, [](double) { return 55.0; });
