@@ -33,15 +33,17 @@ CWah::TChannel::TChannel(CProcData& procData)
 
 CWah::CWah(CProcData& procData, long lChannels)
     : CGen(procData), m_Controls(size_t(kNumControls) * size_t(procData.m_lNumControlBlocks)), m_Pedal(procData, 0),
-      m_FxLevel(procData, 0), m_WahDepth(procData, 0), m_WahLevel(procData), m_InputLevel(procData),
-      m_OutputLevel(procData), m_AutoGain(procData), m_Output(procData), m_Curves(procData, kParallel + 1, kPoints),
+      m_FxLevel(procData, 0), m_WahDepth(procData, 0), m_AutoGainDepth(procData, 0), m_WahLevel(procData),
+      m_InputLevel(procData), m_OutputLevel(procData), m_Output(procData), m_Curves(procData, kParallel + 1, kPoints),
       m_Fade(CGlide::Frames(10.0f, procData.m_fFs))
 {
     const struct
     {
         CSource& m_Source;
         EControl m_eOutput;
-    } aSources[] = { { m_Pedal, kPedal }, { m_FxLevel, kFxLevel }, { m_WahDepth, kWahDepth } };
+    } aSources[] = {
+        { m_Pedal, kPedal }, { m_FxLevel, kFxLevel }, { m_WahDepth, kWahDepth }, { m_AutoGainDepth, kAutoGain }
+    };
     for (const auto& s : aSources) {
         s.m_Source.SetMode(true);
         s.m_Source.SetTime(20.0f);
@@ -58,8 +60,6 @@ CWah::CWah(CProcData& procData, long lChannels)
     }
     m_InputLevel.SetOutput(Control(kInputLevel));
     m_OutputLevel.SetOutput(Control(kOutputLevel));
-    m_AutoGain.SetModulation(0, Control(kInputLevel));
-    m_AutoGain.SetModulation(1, Control(kOutputLevel));
     m_Output.SetModulation(0, Control(kFxLevel));
 
     for (long c = 0; c < std::clamp(lChannels, 1L, 2L); ++c) {
@@ -104,10 +104,8 @@ void CWah::SetOutput(long lIndex, float* pBuffer)
         p->SetOutput(pBuffer);
     }
     m_OutputLevel.SetInput(lIndex, pBuffer);
-    for (CScaler* p : { &m_AutoGain, &m_Output }) {
-        p->SetInput(lIndex, pBuffer);
-        p->SetOutput(lIndex, pBuffer);
-    }
+    m_Output.SetInput(lIndex, pBuffer);
+    m_Output.SetOutput(lIndex, pBuffer);
 }
 
 void CWah::ResetFilters()
@@ -123,10 +121,11 @@ void CWah::ResetFilters()
 void CWah::Reset()
 {
     ResetFilters();
-    for (ICGen* p : std::initializer_list<ICGen*>{ &m_Pedal, &m_FxLevel, &m_WahDepth, &m_AutoGain, &m_Output,
+    for (ICGen* p : std::initializer_list<ICGen*>{ &m_Pedal, &m_FxLevel, &m_WahDepth, &m_AutoGainDepth, &m_Output,
                                                    &m_WahLevel, &m_InputLevel, &m_OutputLevel })
         p->Reset();
     m_fLows = 0.0f;
+    m_fAutoGain = 1.0f;
     m_bFresh = true;
 }
 
@@ -146,11 +145,7 @@ void CWah::SetWah(bool bJump)
 
 void CWah::SetFxLeveldB(float fDB) { m_FxLevel.SetValue(GainFromDb(fDB), !GetUsed()); }
 
-void CWah::SetAutoGainDepth(float f)
-{
-    m_AutoGain.SetDepth(f);
-    m_bAutoGain = f != 0.0f;
-}
+void CWah::SetAutoGainDepth(float f) { m_AutoGainDepth.SetValue(f, !GetUsed()); }
 
 void CWah::SetAutoWahDepth(float f)
 {
@@ -201,26 +196,45 @@ void CWah::LoadResonance()
     m_Curves.SetValues(kQ1, aQ, false);
 }
 
-// The input's lows beside the filters, with a gain for each control block
+// Calls take(ramp, first frame) for each control block on the way along its gains. Returns the last one.
+template <class F> static float AlongGains(const CProcData& procData, const float* pGain, float fGain, F&& take)
+{
+    const long lFrames = procData.m_lFrames, lBlock = procData.m_lControlBlockSize;
+    for (long k = 0, lFrom = 0; lFrom < lFrames; ++k, lFrom += lBlock) {
+        const long lLength = std::min(lBlock, lFrames - lFrom);
+        take(TRamp{ fGain, (pGain[k] - fGain) / float(lLength), pGain[k], lLength }, lFrom);
+        fGain = pGain[k];
+    }
+    return fGain;
+}
+
+// The input's lows beside the filters
 void CWah::AddLows()
 {
-    const float* const pGain = Control(kParallel);
-    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    for (auto& pChannel : m_vChannels) {
-        float fGain = m_fLows;
-        for (long k = 0, lFrom = 0; lFrom < lFrames; ++k, lFrom += lBlock) {
-            const long lLength = std::min(lBlock, lFrames - lFrom);
-            const TRamp ramp{ fGain, (pGain[k] - fGain) / float(lLength), pGain[k], lLength };
-            ramp.Add(&pChannel->m_Lows[size_t(lFrom)], pChannel->m_pOut + lFrom, lLength);
-            fGain = pGain[k];
-        }
+    m_fLows = AlongGains(m_pProcData, Control(kParallel), m_fLows, [&](const TRamp& ramp, long lFrom) {
+        for (auto& pChannel : m_vChannels)
+            ramp.Add(&pChannel->m_Lows[size_t(lFrom)], pChannel->m_pOut + lFrom, ramp.m_lMoving);
+    });
+}
+
+// Makes what the filters let through as loud as the input, as far as the depth says
+void CWah::AutoGain()
+{
+    m_OutputLevel.Process();
+    for (long i = 0; i < m_pProcData.m_lNumSubBlocks; ++i) {
+        const float fIn = Control(kInputLevel)[i], fDepth = Control(kAutoGain)[i];
+        const float fGain = fIn / (std::max(Control(kOutputLevel)[i], fIn / kMostAutoGain) + 1e-10f);
+        Control(kAutoGain)[i] = fDepth == 1.0f ? fGain : std::pow(fGain, fDepth);
     }
-    m_fLows = pGain[m_pProcData.m_lNumSubBlocks - 1];
+    m_fAutoGain = AlongGains(m_pProcData, Control(kAutoGain), m_fAutoGain, [&](const TRamp& ramp, long lFrom) {
+        for (auto& pChannel : m_vChannels)
+            ramp.Scale(pChannel->m_pOut + lFrom, pChannel->m_pOut + lFrom, ramp.m_lMoving);
+    });
 }
 
 void CWah::Process()
 {
-    const long lFrames = m_pProcData.m_lFrames, lSteps = m_pProcData.m_lNumSubBlocks;
+    const long lFrames = m_pProcData.m_lFrames;
     if (lFrames < 1)
         return;
     if (m_eWanted != m_eType && (m_bFresh || m_Fade.Value() == 0.0f))
@@ -237,12 +251,18 @@ void CWah::Process()
     }
     LoadResonance();
     m_Pedal.Process();
-    if (m_bAutoGain)
+    m_AutoGainDepth.Process();
+    const bool bAutoGain = !m_AutoGainDepth.Rests() || m_AutoGainDepth.GetValue(true) != 0.0f;
+    if (bAutoGain) {
         m_InputLevel.Process();
+    } else { // both start together
+        m_InputLevel.Reset();
+        m_OutputLevel.Reset();
+    }
     if (m_bAutoWah) {
         m_WahLevel.Process();
         m_WahDepth.Process();
-        for (long i = 0; i < lSteps; ++i)
+        for (long i = 0; i < m_pProcData.m_lNumSubBlocks; ++i)
             Control(kPedal)[i] += Control(kWahDepth)[i] * Control(kWahLevel)[i];
     }
     m_Curves.Process();
@@ -254,12 +274,8 @@ void CWah::Process()
         pChannel->m_Second.Process();
         pChannel->m_HighPass.Process();
     }
-    if (m_bAutoGain) {
-        m_OutputLevel.Process();
-        for (long i = 0; i < lSteps; ++i)
-            Control(kOutputLevel)[i] = std::max(Control(kOutputLevel)[i], Control(kInputLevel)[i] / kMostAutoGain);
-        m_AutoGain.Process();
-    }
+    if (bAutoGain)
+        AutoGain();
     if (bLows)
         AddLows();
     m_FxLevel.Process();

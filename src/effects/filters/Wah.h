@@ -76,7 +76,7 @@ private:
 
     enum EControl {
         kLevel1, kCutoff1, kQ1, kLevel2, kCutoff2, kQ2, kParallel, // the curves
-        kPedal, kWahLevel, kWahDepth, kInputLevel, kOutputLevel, kFxLevel, kNumControls
+        kPedal, kWahLevel, kWahDepth, kInputLevel, kOutputLevel, kAutoGain, kFxLevel, kNumControls
     };
     struct TChannel
     {
@@ -92,18 +92,19 @@ private:
     void MovePedal();
     void LoadResonance();
     void AddLows();
+    void AutoGain();
 
     std::vector<std::unique_ptr<TChannel>> m_vChannels;
     CAlignedBuffer<float> m_Controls; // one value for each control block
-    CSource m_Pedal, m_FxLevel, m_WahDepth;
+    CSource m_Pedal, m_FxLevel, m_WahDepth, m_AutoGainDepth;
     CEnvFollower m_WahLevel, m_InputLevel, m_OutputLevel;
-    CScaler m_AutoGain, m_Output;
+    CScaler m_Output;
     CModShaper m_Curves;
-    CGlide m_Fade; // around a change of the type
-    float m_fLows = 0.0f;
+    CGlide m_Fade;                            // around a change of the type
+    float m_fLows = 0.0f, m_fAutoGain = 1.0f; // gains at the end of the last block
 
     eWahType m_eWanted = eOff, m_eType = kNumTypes;
     float m_fPosition = 0.0f, m_fOffset = 0.0f, m_fRange = 1.0f;
     float m_fQScale = 1.0f, m_fLoadedQScale = 0.0f; // 0: none
-    bool m_bAutoWah = false, m_bAutoGain = false, m_bFresh = true;
+    bool m_bAutoWah = false, m_bFresh = true;
 };

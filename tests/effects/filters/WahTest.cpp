@@ -75,9 +75,9 @@ TEST_CASE("Wah: a key opens it without being heard")
     }
 }
 
-TEST_CASE("Wah: another type, pedal or resonance makes no click")
+TEST_CASE("Wah: another type, pedal, resonance or auto gain makes no click")
 {
-    for (int i = 0; i < 4; ++i) {
+    for (int i = 0; i < 5; ++i) {
         CAPTURE(i);
         CWahRig rig(CWah::eRidoroRoz);
         std::vector<float> v = Sine(48000, 200.0f, 0.1f);
@@ -90,6 +90,8 @@ TEST_CASE("Wah: another type, pedal or resonance makes no click")
             rig.m_Wah.SetPedalPosition(1.0f);
         if (i == 3)
             rig.m_Wah.SetQScale(0.5f);
+        if (i == 4)
+            rig.m_Wah.SetAutoGainDepth(1.0f);
         rig.Play(v, 24000, 48000);
         CHECK(Peak(v, 40000) > 0.01f);
         CHECK(LargestBend(v, 20000) < 4e-4f); // the sine's own bend: 7e-5 at full level

@@ -1,6 +1,7 @@
 // What the editor asks for, as dictionaries. Levels are shares of the graph's height.
 #include "effects/eq/match/MatchEQShell.h"
 #include "platform/Host.h"
+#include "platform/MainLoop.h"
 #include <algorithm>
 #include <cmath>
 
@@ -186,8 +187,10 @@ void CMatchEQShell::UpdateMatchEQPoints()
 
 void CMatchEQShell::UserIdle()
 {
-    if (!m_pFX)
+    const double dNow = MainLoop::Now();
+    if (!m_pFX || dNow - m_dLastUserIdle <= 0.05)
         return;
+    m_dLastUserIdle = dNow;
     if (const float fUsed = m_pFX->UsesModification(); CtrlValue(kMatchUseModify) != fUsed)
         CtrlSetValue(kMatchUseModify, fUsed);
     if (std::exchange(m_bModifyDone, false)) {

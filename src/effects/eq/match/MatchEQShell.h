@@ -93,6 +93,7 @@ private:
     std::shared_ptr<TClipboard> m_pClipboard; // of all Match EQs
     bool m_bCanPaste = false;
     bool m_bReadsFile = false, m_bModifyDone = false, m_bHostState = false;
+    double m_dLastUserIdle = -1.0;
     std::string m_sFileName;
     CFileRef m_SettingFile, m_SoundFile;
     std::vector<char> m_vKeptSetting;                // for the call that follows a query of its size
