@@ -2,6 +2,7 @@
 #include "dsp/Units.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static constexpr float kLongest = 10.0f, kFadeMs = 20.0f;
 static constexpr float kSilent = -62.5f; // dB, what the scales call off
@@ -57,6 +58,7 @@ CMultiTapDelay::CMultiTapDelay(float fFs, long lInputs, long lOutputs, const flo
         if (bDry && !bSurround && lOutputs > 2)
             m_Mixer.SetDiversity(i, 0.3f);
     }
+    m_vRunning.reserve(kTaps);
     for (long t = 0; t < kTaps; ++t)
         m_vTaps.push_back(std::make_unique<TFiltered>(fFs, lInputs, m_TapData));
     SetLevels({});
@@ -82,6 +84,7 @@ void CMultiTapDelay::SetTap(long lTap, const TTap& set)
     SetFeedback(lTap);
     for (long c = 0; c < m_lNumInputs; ++c)
         m_Mixer.SetInputActivity(lTap * m_lNumInputs + c, set.m_bOn && set.m_fLevel >= kSilent);
+    m_bChoose = true;
 }
 
 void CMultiTapDelay::SetTime(long lTap, float fMs)
@@ -97,6 +100,7 @@ void CMultiTapDelay::SetLevels(const TLevels& levels)
     for (long c = 0; c < m_lNumInputs; ++c)
         m_Mixer.SetLeveldB(kTaps * m_lNumInputs + c, levels.m_fDry, false);
     m_Mixer.SetLevelMode(levels.m_bLegacyLevels ? CSurroundGain::kFree : CSurroundGain::kConstantPower);
+    m_bChoose = true;
     for (long t = 0; t < long(m_vTaps.size()); ++t) {
         if (old.m_fWet != levels.m_fWet)
             SetPlace(t);
@@ -217,29 +221,17 @@ void CMultiTapDelay::Reset()
     for (CDelayLine& line : m_vLines)
         line.Clear();
     m_Mixer.Reset();
-    m_bFresh = true;
+    m_bFresh = m_bChoose = true;
 }
 
 long CMultiTapDelay::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;
-    for (long t = 0; t < kTaps; ++t) {
-        TFiltered& tap = *m_vTaps[size_t(t)];
-        if (m_bFresh)
-            for (auto& aBack : tap.m_aaBack)
-                for (CGlide& glide : aBack)
-                    glide.Jump();
-        const long lInput = t * m_lNumInputs;
-        tap.m_bFeeds = FeedsBack(t) || (tap.m_bFeeds && tap.GivesBack());
-        const bool bRuns = tap.m_bFeeds || m_Mixer.IsInputActive(lInput) || m_Mixer.IsInputFading(lInput);
-        if (bRuns && (!tap.m_bRuns || m_bFresh))
-            tap.Start();
-        tap.m_bRuns = bRuns;
-    }
-    m_bFresh = false;
+    if (std::exchange(m_bChoose, false))
+        ChooseTaps();
     RunLoop(*pInfo);
-    for (long t = 0; t < kTaps; ++t)
-        if (m_vTaps[size_t(t)]->m_bRuns && !m_vTaps[size_t(t)]->m_bFeeds)
+    for (long t : m_vRunning)
+        if (!m_vTaps[size_t(t)]->m_bFeeds)
             RunTap(t, 0, lFrames);
     m_lWrite += lFrames;
 
@@ -254,6 +246,29 @@ long CMultiTapDelay::OnProcess(TProcessInfo* pInfo)
     m_MixData.BeginBlock(lFrames, m_lPosition);
     m_Mixer.Process();
     return lFrames;
+}
+
+void CMultiTapDelay::ChooseTaps()
+{
+    m_vRunning.clear();
+    for (long t = 0; t < kTaps; ++t) {
+        TFiltered& tap = *m_vTaps[size_t(t)];
+        if (m_bFresh)
+            for (auto& aBack : tap.m_aaBack)
+                for (CGlide& glide : aBack)
+                    glide.Jump();
+        const long lInput = t * m_lNumInputs;
+        const bool bFeeds = FeedsBack(t), bFades = m_Mixer.IsInputFadingOut(lInput);
+        tap.m_bFeeds = bFeeds || (tap.m_bFeeds && tap.GivesBack());
+        const bool bRuns = tap.m_bFeeds || m_Mixer.IsInputActive(lInput) || bFades;
+        if (bRuns && (!tap.m_bRuns || m_bFresh))
+            tap.Start();
+        tap.m_bRuns = bRuns;
+        if (bRuns)
+            m_vRunning.push_back(t);
+        m_bChoose = m_bChoose || bFades || tap.m_bFeeds != bFeeds; // these end by themselves
+    }
+    m_bFresh = false;
 }
 
 bool CMultiTapDelay::TFiltered::GivesBack() const
@@ -285,12 +300,12 @@ void CMultiTapDelay::RunLoop(const TProcessInfo& info)
     alignas(64) float aaFed[8][kPiece];
     for (long lFrom = 0, n; lFrom < info.m_lFrames; lFrom += n) {
         n = info.m_lFrames - lFrom;
-        for (auto& pTap : m_vTaps)
-            if (pTap->m_bFeeds)
-                n = std::min({ n, pTap->m_lDelay, pTap->m_Fade.ShorterDelay() });
+        for (long t : m_vRunning)
+            if (const TFiltered& tap = *m_vTaps[size_t(t)]; tap.m_bFeeds)
+                n = std::min({ n, tap.m_lDelay, tap.m_Fade.ShorterDelay() });
         for (long c = 0; c < m_lNumInputs; ++c)
             std::copy_n(info.m_ppInputs[c] + lFrom, n, aaFed[c]);
-        for (long t = 0; t < kTaps; ++t) {
+        for (long t : m_vRunning) {
             TFiltered& tap = *m_vTaps[size_t(t)];
             if (!tap.m_bFeeds)
                 continue;

@@ -71,9 +71,9 @@ private:
         bool m_bBandStop = false, m_bParallel = false; // as set, and as it runs
         CGlide m_Open;                                 // closes while they change
         CPitchShift m_Pitch;
-        CGlide m_Shifted;      // share
-        CGlide m_aaBack[8][2]; // what each channel feeds back to itself and to the other side
-        bool m_bRuns = false, m_bFeeds = false;
+        CGlide m_Shifted;                       // share
+        CGlide m_aaBack[8][2];                  // what each channel feeds back to itself and to the other side
+        bool m_bRuns = false, m_bFeeds = false; // as of ChooseTaps
     };
 
     bool IsLfe(long lChannel) const { return !m_vAngles.empty() && m_vAngles[size_t(lChannel)] > 360.0f; }
@@ -87,10 +87,12 @@ private:
     float* Buffer(long lTap, long lChannel) { return m_Buffers.data() + (lTap * m_lNumInputs + lChannel) * kPiece; }
     void RunLoop(const TProcessInfo& info);
     void RunTap(long lTap, long lFrom, long lFrames);
+    void ChooseTaps();
     void Filter(TFiltered& tap, float* const* ppInOut, long lFrames);
     void Shift(TFiltered& tap, float* const* ppInOut, long lFrames);
 
     std::vector<std::unique_ptr<TFiltered>> m_vTaps;
+    std::vector<long> m_vRunning; // the taps that are needed
     TLevels m_Levels;
     std::vector<float> m_vAngles; // of the outputs
     std::vector<long> m_vMirror;  // the channel on the other side
@@ -101,5 +103,6 @@ private:
     std::vector<float*> m_vpWired;               // the host's buffers that it knows
     std::unique_ptr<CSurroundGain> m_pDirection; // of a surround input
     long m_lWrite = 0;
-    bool m_bFresh = true; // nothing was played since the reset
+    bool m_bFresh = true;  // nothing was played since the reset
+    bool m_bChoose = true; // m_vRunning may have changed
 };

@@ -108,7 +108,8 @@ TEST_CASE("Multi-tap delay: nothing clicks while it is turned")
         delay.SetTap(0, aTaps[0]);
         const TSound out = Play(delay, { vIn, vIn }, lBlock, [&](size_t uFrame) {
             delay.SetTap(0, aTaps[uFrame / 20000 % 4]);
-            delay.SetLevels({ .m_fWet = uFrame > 50000 ? -6.0f : 0.0f, .m_lFeedbackTap = uFrame > 30000 ? 0 : -1 });
+            delay.SetLevels({ .m_fWet = uFrame > 50000 ? -6.0f : 0.0f,
+                              .m_lFeedbackTap = uFrame > 30000 && uFrame < 45000 ? 0 : -1 });
         });
         for (const auto& v : out)
             CHECK(LargestBend(v, 16000) < 5.0f * LargestBend(vIn));

@@ -89,6 +89,7 @@ void CMixer::SetMasterLeveldB(float fDB) { SetMasterLevel(GainFromDb(fDB)); }
 void CMixer::SetDiversity(long lInput, float fDiversity)
 {
     m_vInputs[size_t(lInput)].m_fDiversity = std::clamp(fDiversity, 0.0f, 1.0f);
+    Changed();
 }
 
 void CMixer::SetCompensated(bool bOn)
@@ -321,11 +322,15 @@ bool CMixer::BeginCall()
     }
     const long lGlide = m_bJump ? 0 : m_lSmoothing.Get();
     bool bMoves = UpdatePanner() || m_bJump || m_bShuttingDown; // else one step serves the whole call
-    m_vMixed.clear();
-    for (TInput& in : m_vInputs) {
-        bMoves = TakeChanges(in, lGlide) || bMoves;
-        if (in.m_eState != kSilent)
-            m_vMixed.push_back(&in);
+    if (m_Still.m_bChanged.Take() || m_bInputsMove) { // what is set while they are read counts in the next call
+        m_bInputsMove = false;
+        m_vMixed.clear();
+        for (TInput& in : m_vInputs) {
+            m_bInputsMove = TakeChanges(in, lGlide) || m_bInputsMove;
+            if (in.m_eState != kSilent)
+                m_vMixed.push_back(&in);
+        }
+        bMoves = bMoves || m_bInputsMove;
     }
     if (const float fMaster = m_fMasterLevel * m_fCompensation; !m_bShuttingDown && m_Master.m_fTarget != fMaster)
         m_Master.SetTarget(fMaster, lGlide);
@@ -363,8 +368,11 @@ void CMixer::EndCall()
 {
     m_bSounding = false;
     for (TInput* pInput : m_vMixed) {
-        if (pInput->m_eState == kFading && (pInput->m_lFadeLeft -= m_pProcData.m_lFrames) <= 0)
-            pInput->m_eState = pInput->m_bActive ? kOn : kSilent;
+        if (pInput->m_eState == kFading) {
+            m_bInputsMove = true;
+            if ((pInput->m_lFadeLeft -= m_pProcData.m_lFrames) <= 0)
+                pInput->m_eState = pInput->m_bActive ? kOn : kSilent;
+        }
         m_bSounding = m_bSounding || pInput->m_eState != kSilent;
     }
 }
@@ -475,8 +483,9 @@ void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
     bool abRests[4];
     for (long i = 0; i < lCount; ++i) {
         CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
-        mixer.m_Still.m_bChanged.Take(); // before the settings are read: what comes later counts in the next call
-        abRests[i] = mixer.Rests();      // what is set meanwhile waits until it sounds again
+        if (mixer.m_Still.m_bChanged.Take()) // before the settings are read: what comes later counts in the next call
+            mixer.m_bInputsMove = true;
+        abRests[i] = mixer.Rests(); // what is set meanwhile waits until it sounds again
         if (!abRests[i])
             mixer.BeginCall();
     }

@@ -51,9 +51,13 @@ public:
     void SetPan(long lInput, float fPan);    // -1 left, 1 right; beyond that only in full-circle surround
     void SetKeyPan(long lInput, float fPan); // pan per 60 keys above 60; below 0: all inputs
     void SetPanOffset(float fPan);
-    void SetCompensated(bool bOn);                               // stereo: the centre plays at full level
-    void SetPanAngle(float fDegrees) { m_fPanAngle = fDegrees; } // surround: what a pan of 1 stands for
-    void SetDiversity(long lInput, float fDiversity);            // 0 a point, 1 all speakers
+    void SetCompensated(bool bOn);   // stereo: the centre plays at full level
+    void SetPanAngle(float fDegrees) // surround: what a pan of 1 stands for
+    {
+        m_fPanAngle = fDegrees;
+        Changed();
+    }
+    void SetDiversity(long lInput, float fDiversity); // 0 a point, 1 all speakers
     void SetMasterLevel(float fLevel)
     {
         m_fMasterLevel = fLevel > 0.0f ? fLevel : 0.0f;
@@ -79,7 +83,10 @@ public:
     void SetSmoothing(float fMilliseconds); // how long levels, pans and diversities glide
     void SetSmoothingSamples(long lSamples) { m_lSmoothing = lSamples; }
     bool IsInputActive(long lInput) const { return m_vInputs[size_t(lInput)].m_bActive; }
-    bool IsInputFading(long lInput) const { return m_vInputs[size_t(lInput)].m_eState == kFading; }
+    bool IsInputFadingOut(long lInput) const // no longer active, but still heard
+    {
+        return !m_vInputs[size_t(lInput)].m_bActive && m_vInputs[size_t(lInput)].m_eState != kSilent;
+    }
     bool AppliesChangesAtOnce() const { return m_bJump; }
     void TickleMemory();
 
@@ -199,6 +206,7 @@ private:
     long m_lShutdownLeft = -1; // frames; -1 once it has ended
     bool m_bShuttingDown = false, m_bSounding = true;
     bool m_bJump = true, m_bFadeIn = false, m_bGainsJump = false;
+    bool m_bInputsMove = true; // else nothing needs to be read until something is set
 
     // While only the level's modulation moves the gains, a group call needs no more of each voice than the first cache
     // line
