@@ -145,6 +145,8 @@ void CMultiTapDelayShell::ControlChange(long lIndex)
         if (IsSetUp())
             DoAction();
         break;
+    case kGrid:
+    case kSwing: m_bNewGrid.Exchange(true); break;
     case kFeedbackOn:
         m_bFeedbackSuspended = false;
         UpdateRegionGate();
@@ -169,12 +171,14 @@ void CMultiTapDelayShell::Idle()
         return;
     if (m_iRecorded >= 0 && MainLoop::Now() - m_dRecordStart > 10.1)
         EndRecording(false, true);
-    if (m_bNewTempo.Take()) {
+    const bool bNewTempo = m_bNewTempo.Take();
+    if (m_bNewGrid.Take() || bNewTempo) {
         m_bStepsChanged = true;
         if (m_pQuantize->IsSynced())
             Tell(kManyChange, 1);
-        m_pQuantize->SetTempo(m_fBPM);
     }
+    if (bNewTempo)
+        m_pQuantize->SetTempo(m_fBPM);
 }
 
 void CMultiTapDelayShell::EngineChange(long lIndex, float)

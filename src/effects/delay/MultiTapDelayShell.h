@@ -75,8 +75,8 @@ private:
     CDEPTapQuantize* m_pQuantize = nullptr; // both rules are the plug-in's
     CDEPTapOrdering* m_pOrdering = nullptr;
     MultiTap::TMeter m_Meter;
-    TShared<bool> m_bNewTempo{ false };
-    uint32_t m_uChangedTaps = 0; // the audio thread's
+    TShared<bool> m_bNewTempo{ false }, m_bNewGrid{ false }; // editors hear of them in Idle
+    uint32_t m_uChangedTaps = 0;                             // the audio thread's
     float m_fPlayedBPM = 0.0f;
 
     // Tap recording: how many so far (-1: none runs), and when it began, in seconds

@@ -48,8 +48,8 @@ void CStereoDelay::Set(TDelay& delay, const TSide& side, long lOwn, bool bSynced
     delay.m_dTime = 0.001 * double(m_fFs) * double(bSynced ? side.m_fTime : clamp(side.m_fTime, 0.0f, 2000.0f));
     delay.m_aGlides[kFeedback].Set(clamp(side.m_fFeedback, -99.0f, 99.0f) * 0.010101f); // all but endless
     delay.m_aGlides[kCrossfeed].Set(clamp(side.m_fCrossfeed, -99.0f, 99.0f) * 0.01f);
-    delay.m_fHighCut = HighCutWeight(clamp(side.m_fHighCut, 20.0f, 20000.0f), m_fFs);
-    delay.m_fLowCut = LowCutWeight(clamp(side.m_fLowCut, 20.0f, 20000.0f), m_fFs);
+    delay.m_aGlides[kHighCut].Set(HighCutWeight(clamp(side.m_fHighCut, 20.0f, 20000.0f), m_fFs));
+    delay.m_aGlides[kLowCut].Set(LowCutWeight(clamp(side.m_fLowCut, 20.0f, 20000.0f), m_fFs));
     static constexpr float kInputs[][2] = { { 0, 0 }, { 1, 0 }, { 0, 1 }, { 1, 1 }, { 1, -1 } };
     const bool bKnown = side.m_lRouting >= kOff && side.m_lRouting <= kDifference;
     const float fSign = side.m_lRouting == kDifference && lOwn == 1 ? -1.0f : 1.0f;
@@ -88,6 +88,35 @@ long CStereoDelay::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
+// A low pass, and less of a lower one. Both sides at once: neither waits for the other.
+void CStereoDelay::RunCuts(float (&aaWet)[2][kPiece], long lFrames)
+{
+    TDelay &left = m_aDelays[0], &right = m_aDelays[1];
+    const auto run = [&, lFrames](const TRamp& high0, const TRamp& high1, const TRamp& low0, const TRamp& low1,
+                                  auto&& at) {
+        float fA0 = left.m_fLowPass1, fA1 = right.m_fLowPass1, fB0 = left.m_fLowPass2, fB1 = right.m_fLowPass2;
+        for (long i = 0; i < lFrames; ++i) {
+            const float fHigh0 = at(high0, i), fHigh1 = at(high1, i), fLow0 = at(low0, i), fLow1 = at(low1, i);
+            fA0 = (1.0f - fHigh0) * fA0 + fHigh0 * aaWet[0][i];
+            fA1 = (1.0f - fHigh1) * fA1 + fHigh1 * aaWet[1][i];
+            aaWet[0][i] = fA0 - fB0;
+            aaWet[1][i] = fA1 - fB1;
+            fB0 = (1.0f - fLow0) * fB0 + fLow0 * fA0;
+            fB1 = (1.0f - fLow1) * fB1 + fLow1 * fA1;
+        }
+        left.m_fLowPass1 = fA0;
+        right.m_fLowPass1 = fA1;
+        left.m_fLowPass2 = fB0;
+        right.m_fLowPass2 = fB1;
+    };
+    const TRamp high0 = left.m_aGlides[kHighCut].Next(lFrames), high1 = right.m_aGlides[kHighCut].Next(lFrames),
+                low0 = left.m_aGlides[kLowCut].Next(lFrames), low1 = right.m_aGlides[kLowCut].Next(lFrames);
+    if (high0.Moves() || high1.Moves() || low0.Moves() || low1.Moves())
+        run(high0, high1, low0, low1, [](const TRamp& ramp, long i) { return ramp.At(i); });
+    else
+        run(high0, high1, low0, low1, [](const TRamp& ramp, long) { return ramp.m_fTo; });
+}
+
 // No longer than the shorter delay, so that all echoes are there before anything is written
 void CStereoDelay::ProcessPiece(float* const* ppIn, float* const* ppOut, long lFrames)
 {
@@ -96,23 +125,7 @@ void CStereoDelay::ProcessPiece(float* const* ppIn, float* const* ppOut, long lF
     left.m_Line.ReadAhead(aaWet[0], lFrames);
     right.m_Line.ReadAhead(aaWet[1], lFrames);
 
-    // A low pass, and less of a lower one
-    const float fHigh0 = left.m_fHighCut, fHigh1 = right.m_fHighCut, fLow0 = left.m_fLowCut, fLow1 = right.m_fLowCut;
-    const float fHighKeep0 = 1.0f - fHigh0, fHighKeep1 = 1.0f - fHigh1, fLowKeep0 = 1.0f - fLow0,
-                fLowKeep1 = 1.0f - fLow1;
-    float fA0 = left.m_fLowPass1, fA1 = right.m_fLowPass1, fB0 = left.m_fLowPass2, fB1 = right.m_fLowPass2;
-    for (long i = 0; i < lFrames; ++i) {
-        fA0 = fHighKeep0 * fA0 + fHigh0 * aaWet[0][i];
-        fA1 = fHighKeep1 * fA1 + fHigh1 * aaWet[1][i];
-        aaWet[0][i] = fA0 - fB0;
-        aaWet[1][i] = fA1 - fB1;
-        fB0 = fLowKeep0 * fB0 + fLow0 * fA0;
-        fB1 = fLowKeep1 * fB1 + fLow1 * fA1;
-    }
-    left.m_fLowPass1 = fA0;
-    right.m_fLowPass1 = fA1;
-    left.m_fLowPass2 = fB0;
-    right.m_fLowPass2 = fB1;
+    RunCuts(aaWet, lFrames);
 
     for (int d = 0; d < 2; ++d) {
         TDelay &delay = m_aDelays[d], &other = m_aDelays[1 - d];

@@ -27,18 +27,18 @@ public:
 private:
     static constexpr long kPiece = CFadingDelay::kMaxFrames;
 
-    enum EGlide { kMix, kFeedback, kCrossfeed, kFromLeft, kFromRight };
+    enum EGlide { kMix, kFeedback, kCrossfeed, kFromLeft, kFromRight, kHighCut, kLowCut, kNumGlides }; // cuts: weights
     struct TDelay
     {
         explicit TDelay(float fFs);
         CFadingDelay m_Line;
-        double m_dTime = 1.0;                      // samples, or samples at 1 beat a minute
-        CGlide m_aGlides[5];                       // by EGlide
-        float m_fHighCut = 1.0f, m_fLowCut = 0.0f; // weights of one-pole low passes
-        float m_fLowPass1 = 0.0f, m_fLowPass2 = 0.0f;
+        double m_dTime = 1.0; // samples, or samples at 1 beat a minute
+        CGlide m_aGlides[kNumGlides];
+        float m_fLowPass1 = 0.0f, m_fLowPass2 = 0.0f; // of one pole each
     };
 
     void Set(TDelay& delay, const TSide& side, long lOwn, bool bSynced, class CRangeCheck& clamp) const;
+    void RunCuts(float (&aaWet)[2][kPiece], long lFrames);
     void ProcessPiece(float* const* ppIn, float* const* ppOut, long lFrames);
 
     TDelay m_aDelays[2];

@@ -6,7 +6,7 @@
 #include <cmath>
 
 static constexpr float kLongest = 5.0f, kGlideMs = 50.0f;
-static constexpr long kBandStep = 32; // frames between designs of a moving filter
+static constexpr long kBandStep = 8; // frames between designs of a moving filter
 static constexpr double kDiffuserLate = 1105.0 / 44100.0, kDiffuserRings = 0.3; // seconds
 
 CTapeDelay::CTapeDelay(float fFs, long lChannels, long lMaxFrames, EFeedbackLaw eLaw)
@@ -14,7 +14,7 @@ CTapeDelay::CTapeDelay(float fFs, long lChannels, long lMaxFrames, EFeedbackLaw 
       m_vChannels(size_t(lChannels), TChannel(long(kLongest * fFs) + kPiece)), m_Diffuser(fFs, lChannels, lChannels),
       m_fDepthFactor(std::max(std::round(fFs / 48000.0f), 1.0f))
 {
-    for (CGlide* p : { &m_Dry, &m_Wet, &m_Feedback, &m_Freeze, &m_Spread, &m_Diffuse, &m_HighCut, &m_LowCut })
+    for (CGlide* p : { &m_Dry, &m_Wet, &m_Feedback, &m_Freeze, &m_Spread, &m_Diffuse, &m_Clip, &m_HighCut, &m_LowCut })
         p->SetLength(CGlide::Frames(kGlideMs, fFs));
     for (TChannel& channel : m_vChannels)
         channel.m_Allpass.SetLength(CGlide::Frames(kGlideMs, fFs));
@@ -46,7 +46,7 @@ long CTapeDelay::Set(const TSettings& settings)
     m_LowCut.Set(std::log2(std::min(s.m_fLowCut, 0.46f * m_fFs)));
     const float f = s.m_fFeedback;
     m_Feedback.Set(m_eLaw == EFeedbackLaw::Soft ? f * f * f * 0.000004f : 0.01f * f / 1.5f);
-    m_fClipGain = GainFromDb(s.m_fClip);
+    m_Clip.Set(GainFromDb(s.m_fClip));
     if (s.m_fSpread != 0.0f) { // the corners of the allpasses go apart from 1 kHz on
         float fDecades = 0.0001f * s.m_fSpread * std::abs(s.m_fSpread);
         for (TChannel& channel : m_vChannels) {
@@ -130,7 +130,8 @@ long CTapeDelay::OnProcess(TProcessInfo* pInfo)
     if (m_Settings.m_bDiffuse && m_lDiffuses == 0)
         m_Diffuser.Reset();
     if (m_bFresh) { // what was set before the first sound holds from its beginning
-        for (CGlide* p : { &m_Dry, &m_Wet, &m_Feedback, &m_Freeze, &m_Spread, &m_Diffuse, &m_HighCut, &m_LowCut })
+        for (CGlide* p :
+             { &m_Dry, &m_Wet, &m_Feedback, &m_Freeze, &m_Spread, &m_Diffuse, &m_Clip, &m_HighCut, &m_LowCut })
             p->Jump();
         for (TChannel& channel : m_vChannels)
             channel.m_Allpass.Jump();
@@ -152,6 +153,7 @@ long CTapeDelay::OnProcess(TProcessInfo* pInfo)
             piece.m_Freeze = m_Freeze.Next(m);
             piece.m_Spread = m_Spread.Next(m);
             piece.m_Diffuse = m_Diffuse.Next(m);
+            piece.m_Clip = m_Clip.Next(m);
             m_lDiffuses = piece.m_Diffuse.Is(0.0f) ? std::max(m_lDiffuses - m, 0L) : long(kDiffuserRings * m_fFs);
             for (size_t c = 0; c < m_vChannels.size(); ++c)
                 ReadTape(long(c), piece, m);
@@ -170,9 +172,8 @@ void CTapeDelay::ReadTape(long lChannel, const TPiece& piece, long lFrames)
 {
     TChannel& channel = m_vChannels[size_t(lChannel)];
     m_Head.Read(channel.m_Line, m_lWrite, piece.m_lFrom, channel.m_aTape, lFrames);
-    const float fClip = m_fClipGain, fInv = 1.0f / fClip;
     for (long i = 0; i < lFrames; ++i) {
-        const float f = std::clamp(channel.m_aTape[i] * fInv, -1.0f, 1.0f);
+        const float fClip = piece.m_Clip.At(i), f = std::clamp(channel.m_aTape[i] / fClip, -1.0f, 1.0f);
         channel.m_aEcho[i] = fClip * f * (1.5f - 0.5f * f * f);
     }
     if (m_lDiffuses == 0)

@@ -61,7 +61,7 @@ private:
     struct TPiece
     {
         long m_lFrom; // frames behind the start of the head's way
-        TRamp m_Dry, m_Wet, m_Feedback, m_Freeze, m_Spread, m_Diffuse;
+        TRamp m_Dry, m_Wet, m_Feedback, m_Freeze, m_Spread, m_Diffuse, m_Clip;
     };
 
     bool Flutter(float* pShifts, long lFrames);
@@ -74,7 +74,6 @@ private:
 
     EFeedbackLaw m_eLaw;
     TSettings m_Settings;
-    float m_fClipGain = 1.0f;
     float m_fBPM = 120.0f;
     std::vector<TChannel> m_vChannels;
     CVovorVerb m_Diffuser;
@@ -89,7 +88,7 @@ private:
     long m_lFlutterCount = 0;
     float m_fFlutterTarget = 0.0f, m_fFlutter = 0.0f, m_fFlutterStep = 0.0f, m_fLfoPhase = 0.0f;
 
-    CGlide m_Dry, m_Wet, m_Feedback, m_Freeze, m_Spread, m_Diffuse; // gains and shares
-    CGlide m_HighCut, m_LowCut;                                     // octaves
+    CGlide m_Dry, m_Wet, m_Feedback, m_Freeze, m_Spread, m_Diffuse, m_Clip; // gains and shares
+    CGlide m_HighCut, m_LowCut;                                             // octaves
     bool m_bBandMoves = true;
 };

@@ -34,17 +34,19 @@ TEST_CASE("Stereo delay: echoes come when and where the routing and the feedback
         }
 }
 
-TEST_CASE("Stereo delay: follows the tempo, 120 until there is one, and new times don't click")
+TEST_CASE("Stereo delay: follows the tempo, 120 until there is one, and new times and cuts don't click")
 {
     const std::vector<float> vIn = Sine(96000, 200.0f, 0.5f);
     for (long lBlock : { 16L, 1000L }) {
         CStereoDelay delay(48000.0f, 1, 2);
-        const TSide side = { 100.0f, 60000.0f, 0.0f, 0.0f, 20000.0f, 20.0f, CStereoDelay::kLeft }; // a quarter
+        TSide side = { 100.0f, 60000.0f, 0.0f, 0.0f, 20000.0f, 20.0f, CStereoDelay::kLeft }; // a quarter
         delay.Coefficients(side, side, true);
         delay.SetTempo(0.0f);
         const TSound out = Play(delay, { vIn, vIn }, lBlock, [&](size_t uFrame) {
             if (uFrame >= 48000)
                 delay.SetTempo(121.0f);
+            side.m_fLowCut = uFrame >= 72000 ? 20000.0f : 20.0f;
+            delay.Coefficients(side, side, true);
         });
         CHECK(Peak(out[0], 0, 24000) == 0.0f);
         CHECK(Peak(out[0], 24000, 24100) > 0.1f);
