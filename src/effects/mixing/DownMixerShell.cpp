@@ -7,7 +7,7 @@
 using FX = CDownMixerFX;
 
 // The levels follow in the order of FX::EGroup
-enum EDownMixParam : int { kFirstLevel = 2, kNumParams = kFirstLevel + FX::kNumGroups };
+static constexpr int kFirstLevel = 2, kNumParams = kFirstLevel + FX::kNumGroups;
 
 static constexpr TParamRow kParams[] = {
     // index                   kind                name              short        unit  min max positions preset format

@@ -1,0 +1,70 @@
+#pragma once
+#include "effects/panning/SpatialPosition.h"
+#include <algorithm>
+#include <array>
+#include <span>
+
+// One flat side of the body that loudspeakers span
+struct THullFace
+{
+    static constexpr long kMaxPoints = 32;
+    std::array<int, kMaxPoints> m_aiCorners; // counter-clockwise, seen from outside
+    long m_lCorners = 0;
+    SpatialPosition::Cartesian m_Normal; // outward, of length 1
+    SpatialPosition::Cartesian m_Center; // mean of its corners
+
+    std::span<int const> Corners() const { return { m_aiCorners.data(), size_t(m_lCorners) }; }
+};
+
+// The face in the plane of three points, if that plane has all others on one side. Every face is found once, by the
+// first three of its corners.
+inline bool FindHullFace(std::span<SpatialPosition::Cartesian const> points, int i, int j, int k, THullFace& face)
+{
+    using namespace SpatialPosition;
+    static constexpr double kFlat = 1e-4;
+    Cartesian normal = Cross(points[size_t(j)] - points[size_t(i)], points[size_t(k)] - points[size_t(i)]);
+    const double dLength = normal.Length();
+    if (dLength < 1e-9)
+        return false;
+    normal = (1.0 / dLength) * normal;
+    const double dPlane = Dot(normal, points[size_t(i)]);
+    bool bAbove = false, bBelow = false;
+    face.m_lCorners = 0;
+    for (int n = 0; n < int(points.size()); ++n) {
+        const double d = n == i || n == j || n == k ? 0.0 : Dot(normal, points[size_t(n)]) - dPlane;
+        bAbove |= d > kFlat;
+        bBelow |= d < -kFlat;
+        if (bAbove && bBelow)
+            return false;
+        if (std::abs(d) > kFlat)
+            continue;
+        if (n < k && n != i && n != j)
+            return false;
+        face.m_aiCorners[size_t(face.m_lCorners++)] = n;
+    }
+    face.m_Normal = bAbove ? -1.0 * normal : normal;
+    face.m_Center = { 0.0, 0.0, 0.0 };
+    for (int n : face.Corners())
+        face.m_Center = face.m_Center + (1.0 / double(face.m_lCorners)) * points[size_t(n)];
+
+    const Cartesian right = points[size_t(i)] - face.m_Center, up = Cross(face.m_Normal, right);
+    const auto angle = [&](int n) {
+        const Cartesian p = points[size_t(n)] - face.m_Center;
+        return std::atan2(Dot(p, up), Dot(p, right));
+    };
+    std::sort(face.m_aiCorners.begin(), face.m_aiCorners.begin() + face.m_lCorners,
+              [&](int a, int b) { return angle(a) < angle(b); });
+    return true;
+}
+
+// Calls visit(face) for every face; a single one, with all points, when they lie in one plane. At most kMaxPoints.
+template <class F> void ForEachHullFace(std::span<SpatialPosition::Cartesian const> points, F&& visit)
+{
+    THullFace face;
+    const int n = int(points.size());
+    for (int i = 0; i < n; ++i)
+        for (int j = i + 1; j < n; ++j)
+            for (int k = j + 1; k < n; ++k)
+                if (FindHullFace(points, i, j, k, face))
+                    visit(face);
+}

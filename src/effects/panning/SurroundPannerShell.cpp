@@ -1,0 +1,229 @@
+// Surround Panner, which is a balancer between equal layouts
+#include "effects/panning/SpatialPanFX.h"
+#include "effects/panning/SurroundPanFX.h"
+#include "dsp/Units.h"
+#include "framework/PlugInShell.h"
+#include "params/LinkRules.h"
+#include "platform/Host.h"
+
+// Settings and automation store these numbers
+enum ESurroundPanParam : int {
+    kRadius = 1,
+    kAngle,
+    kSpread,
+    kDiversity,
+    kSeparationFront,
+    kSeparationRear,
+    kSeparationDepth,
+    kChannels = 9,
+    kLFELevel,
+    kCenterLevel,
+    kSeparation = 15,
+    kElevation,
+    kPlaneMode,
+    kNumParams
+};
+
+static constexpr int kAngleFlags = 0x6000;
+static constexpr TParamRow kParams[] = {
+    // index             kind                name            short         unit min   max    positions preset format
+    { kAngle,           EParamKind::Linear, "Angle",        "Angle",      "°", -180, 179.5f, 719, 0, "%.1f", { .plus = true, .flags = kAngleFlags } },
+    { kChannels,        EParamKind::Linear, "ChannelOnOff", "ChnOnOff",   "",  0,    65535,  65535, 65535 },
+};
+static constexpr TParamRow kBalancerParams[] = {
+    { kRadius, EParamKind::Linear, "Amount", "Amount", "", 0, 1, 100, 0, "%.2f" },
+};
+static constexpr TParamRow kPannerParams[] = {
+    { kRadius,          EParamKind::Linear, "Radius",       "Radius",     "",  0,    1,      100, 0.3f, "%.2f" },
+    { kDiversity,       EParamKind::Linear, "Diversity",    "Div",        "",  0,    1,      100, 0.7f, "%.2f" },
+    { kSeparationFront, EParamKind::Linear, "SeparationXF", "SepXF",      "",  0,    1,      100, 1, "%.2f" },
+    { kSeparationRear,  EParamKind::Linear, "SeparationXR", "SepXR",      "",  0,    1,      100, 1, "%.2f" },
+    { kSeparationDepth, EParamKind::Linear, "Separation Y", "Sep Y",      "",  0,    1,      100, 1, "%.2f" },
+    { kSeparation,      EParamKind::OnOff,  "Separation",   "Separation", "",  0,    0,      0,   0 },
+};
+static constexpr TParamRow kHeightParams[] = {
+    { kElevation,       EParamKind::Linear, "Elevation",    "Elevation",  "°", 0,    90,     180, 0, "%.1f" },
+    { kPlaneMode,       EParamKind::Menu,   "Plane Mode",   "Plane",      "",  0,    0,      0,   0, "%f", { .flags = CCTRLController::kFlagSwitch, .menu = { { "Planar" }, { "Spherical" } } } },
+};
+static constexpr TParamRow kStereoParams[] = {
+    { kSpread, EParamKind::Linear, "Spread", "Spread", "°", -180, 179, 359, 90, "%.0f", { .plus = true } },
+};
+static constexpr TParamRow kLFEParams[] = {
+    { kLFELevel,
+      EParamKind::Volume,
+      "Lfe Level",
+      "LfeLvl",
+      "dB",
+      0,
+      0,
+      0,
+      -84,
+      "%f",
+      { .scale = { -84, -82, -40, -20, -10, 6, 6 } } },
+};
+static constexpr TParamRow kCenterParams[] = {
+    { kCenterLevel,
+      EParamKind::Volume,
+      "CenterLevel",
+      "CenterLvl",
+      "dB",
+      0,
+      0,
+      0,
+      0,
+      "%f",
+      { .scale = { -84, -82, -40, -20, -10, 6, 6 } } },
+};
+
+static constexpr TAudioBusFormat kStereo = 2, kLCRS = 4, k51 = 5, k512 = 10;
+
+class CSurroundPanShell final : public CPlugInShell
+{
+public:
+    CSurroundPanShell() : CPlugInShell(" Surround Panner ", nullptr, nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(262), kHasEditor | kFlag18, s_pImagingPath, nullptr);
+    }
+
+    tIOConfig const* const* GetIOConfigList() const override;
+    long GetNumControllers() const override { return kNumParams; }
+    bool SupportsEditorViewControllers() override { return true; }
+    char const* GetNameText() override { return m_bBalancer ? "Surround Balancer" : CPlugInShell::GetNameText(); }
+    void OnSelectIOConfiguration() override { m_bBalancer = GetInputBusFormat(0) == GetOutputBusFormat(0); }
+    long GetSpecialControl(TSpecialControl eControl) const override;
+
+    long OnSetup() override;
+    void ControllerChange(CCTRLController*) override;
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override { m_pFX->Reset(); }
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+
+private:
+    float Level(int iIndex, float fWithout) const // of a fader whose lowest position is silence
+    {
+        const float fDB = CtrlValue(iIndex);
+        return !GetController(iIndex) ? fWithout : fDB <= -84.0f ? 0.0f : GainFromDb(fDB);
+    }
+    std::unique_ptr<CSurroundPanner> MakePanner() const;
+
+    bool m_bBalancer = false;
+    std::unique_ptr<CSurroundPanner> m_pFX;
+};
+
+tIOConfig const* const* CSurroundPanShell::GetIOConfigList() const
+{
+    static const auto s_vList = [] {
+        constexpr TAudioBusFormat kFormats[] = { 3, 4, 5, 6, 9, 8, 7, 10, 11, 12, 13, 14 };
+        static tIOConfig s_aConfigs[3][std::size(kFormats)];
+        std::vector<tIOConfig const*> v;
+        for (TAudioBusFormat eInput : { 1, 2, 0 }) // 0: the same on both sides
+            for (size_t i = 0; i < std::size(kFormats); ++i) {
+                const TAudioBusFormat eOutput = kFormats[i];
+                tIOConfig& config = s_aConfigs[eInput][i];
+                config = { (eInput == 1   ? 14
+                            : eInput == 2 ? 16
+                                          : 17) +
+                               6 * long(i),
+                           1,
+                           { eInput ? eInput : eOutput },
+                           1,
+                           { eOutput } };
+                if (!eInput && eOutput == kLCRS) // songs know it by this number, which has a second input
+                    config = { 24, 2, { kLCRS, kLCRS }, 1, { kLCRS } };
+                v.push_back(&config);
+            }
+        v.push_back(nullptr);
+        return v;
+    }();
+    return s_vList.data();
+}
+
+long CSurroundPanShell::GetSpecialControl(TSpecialControl eControl) const
+{
+    const auto ifThere = [this](int iIndex) { return GetController(iIndex) ? iIndex : -1; };
+    switch (eControl) {
+    case kControlAngle: return kAngle;
+    case kControlElevation: return ifThere(kElevation);
+    case kControlDistance: return kRadius;
+    case kControlSpread: return ifThere(kSpread);
+    case kControlLFELevel: return ifThere(kLFELevel);
+    case kControlCentreLevel: return ifThere(kCenterLevel);
+    default: return -1;
+    }
+}
+
+std::unique_ptr<CSurroundPanner> CSurroundPanShell::MakePanner() const
+{
+    const TAudioBusFormat eOutput = GetOutputBusFormat(0);
+    if (eOutput >= k512)
+        return std::make_unique<CSpatialPanFX>(GetInputBusFormat(0), eOutput, m_fSampleRate);
+    float aAzimuths[16];
+    for (long c = 0; c < NumOutputChannels(); ++c)
+        aAzimuths[c] = GetHost()->GetChannelAngle(eOutput, c);
+    if (m_bBalancer)
+        return std::make_unique<CSurroundBalanceFX>(m_fSampleRate, NumOutputChannels(), aAzimuths);
+    return std::make_unique<CSurroundPanFX>(m_fSampleRate, NumInputChannels(), NumOutputChannels(), aAzimuths);
+}
+
+long CSurroundPanShell::OnSetup()
+{
+    const TAudioBusFormat eOutput = GetOutputBusFormat(0);
+    m_pFX = MakePanner();
+    AddControllers(kParams);
+    if (m_bBalancer)
+        AddControllers(kBalancerParams);
+    else
+        AddControllers(kPannerParams);
+    if (eOutput >= k512)
+        AddControllers(kHeightParams);
+    if (eOutput >= k51)
+        AddControllers(kLFEParams);
+    if (eOutput >= kLCRS)
+        AddControllers(kCenterParams);
+    if (m_bBalancer && eOutput >= k51)
+        GetController(kLFELevel)->SetPresetValue(0.0f);
+    if (GetInputBusFormat(0) == kStereo) {
+        AddControllers(kStereoParams);
+        GetController(kRadius)->SetPresetValue(0.7f);
+        GetController(kDiversity)->SetPresetValue(0.3f);
+    }
+    if (!m_bBalancer)
+        NewDependency(std::make_unique<CDEPSurroundPanRadius>(this, kRadius, kDiversity));
+    ResetAllControllersToDefaultValue();
+    return 0;
+}
+
+void CSurroundPanShell::ControllerChange(CCTRLController*)
+{
+    TSurroundPan pan;
+    pan.m_fAzimuth = CtrlValue(kAngle);
+    pan.m_fElevation = CtrlValue(kElevation);
+    pan.m_fSpread = CtrlValue(kSpread);
+    pan.m_fRadius = CtrlValue(kRadius);
+    pan.m_fLFELevel = Level(kLFELevel, 0.0f);
+    pan.m_fCenterLevel = Level(kCenterLevel, 1.0f);
+    pan.m_lActive = long(CtrlValue(kChannels));
+    pan.m_bSeparation = CtrlValue(kSeparation) != 0.0f;
+    pan.m_fSeparationFront = CtrlValue(kSeparationFront);
+    pan.m_fSeparationRear = CtrlValue(kSeparationRear);
+    pan.m_fSeparationDepth = CtrlValue(kSeparationDepth);
+    m_pFX->SetPan(pan);
+}
+
+// Older settings had no switch for the separation: it is on when one of its values says so
+bool CSurroundPanShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
+{
+    if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
+        return false;
+    const long lStored = long(ReadSetHeader(pBlob).count);
+    if (lStored > kSeparation || !GetController(kSeparation))
+        return true;
+    bool bOn = false;
+    for (int i : { kSeparationFront, kSeparationRear, kSeparationDepth })
+        if (float f = 1.0f; lStored > kSeparationDepth && GetValueFromSetting(pBlob, lSize, i, f))
+            bOn |= f < 0.999f;
+    GetController(kSeparation)->SetValue(bOn, CCTRLController::kModeLoad, nullptr, -1, kSourceLibrary);
+    return true;
+}
+
+CPlugInShell* NewInstanceCSurroundPanShell() { return new CSurroundPanShell; }

@@ -1,0 +1,101 @@
+#include "Sound.h"
+#include "effects/panning/SpatialPanning.h"
+#include "framework/TestHost.h"
+#include <doctest/doctest.h>
+
+using namespace SpatialPosition;
+
+static std::vector<Cartesian> SpeakersOf(TAudioBusFormat eFormat, long lMask = -1)
+{
+    std::vector<Cartesian> v;
+    for (long c = 0; c < NumChannelsForFormat(eFormat); ++c)
+        if (const int i = ChannelIDsForFormat(eFormat)[c]; i != kSpeakerLFE && (lMask >> c & 1))
+            v.push_back(Polar{ GetAngleForChannel(eFormat, i), GetElevationAngleForChannel(eFormat, i) }.ToCartesian());
+    return v;
+}
+
+static std::vector<float> GainsOf(std::vector<Cartesian> const& vSpeakers, Polar const& source)
+{
+    VBAP vbap;
+    vbap.SetSpeakers(vSpeakers);
+    std::vector<float> v(vSpeakers.size(), -1.0f);
+    vbap.GetGains(source.ToCartesian(), v.data());
+    return v;
+}
+
+TEST_CASE("Amplitude panning: what is known of some speakers")
+{
+    const auto ring = [](std::vector<float> const& vAzimuths, float fElevation) {
+        std::vector<Cartesian> v;
+        for (float f : vAzimuths)
+            v.push_back(Polar{ f, fElevation }.ToCartesian());
+        return v;
+    };
+    const float h = std::sqrt(0.5f);
+    const struct
+    {
+        char m_aWhat[40];
+        std::vector<Cartesian> m_vSpeakers;
+        Polar m_Source;
+        std::vector<float> m_vGains;
+    } aCases[] = {
+        { "one speaker", ring({ 10 }, 0), { -120, 30 }, { 1 } },
+        { "opposed, between them", ring({ 0, 180 }, 0), { 90, 0 }, { h, h } },
+        { "opposed, at one", ring({ 0, 180 }, 0), { 0, 0 }, { 1, 0 } },
+        { "in one place: refused", ring({ 0, 360 }, 0), { 0, 0 }, { -1, -1 } },
+        { "stereo, in the middle", ring({ -30, 30 }, 0), { 0, 0 }, { h, h } },
+        { "stereo, at the right", ring({ -30, 30 }, 0), { 30, 0 }, { 0, 1 } },
+        { "raised ring, from above", ring({ -135, -45, 45, 135 }, 20), { 0, 90 }, { 0.5f, 0.5f, 0.5f, 0.5f } },
+        { "upright plane (Lm Rm Ltm Rtm)", { SpeakersOf(12, 0x330) }, { -90, 0 }, { 1, 0, 0, 0 } },
+        { "7.1.4, at the top left front", SpeakersOf(13), { -45, 45 }, { 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0 } },
+        { "7.1.4, from above", SpeakersOf(13), { 0, 90 }, { 0, 0, 0, 0, 0, 0, 0, 0.5f, 0.5f, 0.5f, 0.5f } },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CHECK(Difference(GainsOf(c.m_vSpeakers, c.m_Source), c.m_vGains) < 1e-4f);
+    }
+}
+
+TEST_CASE("Panning between any speakers is heard from everywhere, and hardly ever jumps")
+{
+    long lRefused = 0, lJumps = 0, lSets = 0;
+    for (TAudioBusFormat eFormat = 10; eFormat <= 14; ++eFormat)
+        for (long lMask = 1; lMask < 1L << NumChannelsForFormat(eFormat); lMask += eFormat < 12 ? 1 : 37) {
+            const std::vector<Cartesian> vSpeakers = SpeakersOf(eFormat, lMask);
+            if (vSpeakers.empty())
+                continue;
+            CSpatialPanning panning;
+            panning.SetSpeakers(vSpeakers, false);
+            VBAP vbap;
+            vbap.SetSpeakers(vSpeakers);
+            std::vector<float> v(vSpeakers.size()), vBefore;
+            float fLeast = 1.0f, fMost = 0.0f, fJump = 0.0f;
+            bool bRefused = false;
+            for (float fElevation : { 0.0f, 30.0f, 70.0f }) {
+                vBefore.clear();
+                for (float fAzimuth = -180.0f; fAzimuth <= 180.0f; fAzimuth += 2.0f) {
+                    const Cartesian source = Polar{ fAzimuth, fElevation }.ToCartesian();
+                    bRefused |= !vbap.GetGains(source, v.data());
+                    panning.GetGains(source, v.data());
+                    float fPower = 0.0f;
+                    for (float f : v)
+                        fPower += f * f;
+                    fLeast = std::min(fLeast, std::isnan(fPower) ? 0.0f : fPower);
+                    fMost = std::max(fMost, fPower);
+                    if (!vBefore.empty())
+                        fJump = std::max(fJump, Difference(v, vBefore));
+                    vBefore = v;
+                }
+            }
+            CAPTURE(int(eFormat));
+            CAPTURE(lMask);
+            ++lSets;
+            lRefused += bRefused;
+            CHECK(fLeast > 0.99f);
+            CHECK(fMost < 1.01f);
+            lJumps += fJump > 0.7f;
+        }
+    // Few odd sets need their distances somewhere, or change over between two triangles
+    CHECK(lRefused < lSets / 50);
+    CHECK(lJumps < lSets / 200);
+}
