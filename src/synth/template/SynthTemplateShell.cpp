@@ -1,8 +1,7 @@
 #include "framework/PlugInShell.h"
-#include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
+#include "synth/SynthMenus.h"
 #include "synth/template/SynthTemplate.h"
-#include <cstdio>
 
 enum ETemplateParam : int {
     kGlobal = 1, kVoices, kUnison, kTranspose, kTune, kMainLevel, kGlide, kMidiMonoMode, kMonoModeBendRange,
@@ -10,26 +9,18 @@ enum ETemplateParam : int {
 };
 
 // What a host may do with them
-static constexpr int kModulated = 0x8000, kModulatedSymmetric = 0x18000, kModulatedKey = 0x808000;
+static constexpr int kModulated = 0x8000, kModulatedSymmetric = 0x18000;
 static constexpr int kPerformance = CCTRLController::kFlagUnrestricted | CCTRLController::kFlagTakenOver;
-
-static constexpr TParamEntry kVoicesMenu[] = { { "legato" }, { "mono" }, { "2" },  { "3" },  { "4" },  { "5" },
-                                               { "6" },      { "7" },    { "8" },  { "9" },  { "10" }, { "11" },
-                                               { "12" },     { "13" },   { "14" }, { "15" }, { "16" } };
-static constexpr TParamEntry kOnOff[] = { { "Off" }, { "On" } };
-static constexpr TParamEntry kMonoModes[] = { { "Off", -1.0f },
-                                              { "On (Common Base Channel 1)", 0.0f, "On (Base Channel 1)" },
-                                              { "On (Common Base Channel 16)", 15.0f, "On (Base Channel 16)" } };
 
 static constexpr TParamRow kParams[] = {
     { kGlobal,     EParamKind::Plain,     "Global",     "Global",     "",     0.0f,   0.0f,   0,   0.0f },
     { kVoices,     EParamKind::Menu,      "Voices",     "Voices",     "",     0.0f,   0.0f,   0,   8.0f, "%f", { .flags = kModulated, .sharedMenu = kVoicesMenu } },
     { kUnison,     EParamKind::Menu,      "Unison",     "Unison",     "",     0.0f,   0.0f,   0,   0.0f, "%f",
-      { .flags = kModulated | CCTRLController::kFlagSwitch, .softMute = true, .sharedMenu = kOnOff } },
+      { .flags = kModulated | CCTRLController::kFlagSwitch, .softMute = true, .sharedMenu = kOnOffMenu } },
     { kTune,       EParamKind::Linear,    "Tune",       "Tune",       "c",  -50.0f,  50.0f, 100,   0.0f, "%f", { .flags = kModulatedSymmetric } },
     { kMainLevel,  EParamKind::TwoLinear, "Main Level", "Main Level", "dB", -84.0f,  12.0f,  84,   0.0f, "%f", { .flags = kModulated, .breakValue = -12.0f, .breakPosition = 36 } },
     { kGlide,      EParamKind::Poly,      "Glide",      "Glide",      "ms",   0.0f, 5000.0f, 127,  0.0f, "#3.2f", { .flags = kModulated, .exponent = 3.0f } },
-    { kMidiMonoMode, EParamKind::Menu,    "MIDI Mono Mode", "MIDI Mono Mode", "", 0.0f, 0.0f, 0,  -1.0f, "%f", { .flags = kPerformance, .sharedMenu = kMonoModes } },
+    { kMidiMonoMode, EParamKind::Menu,    "MIDI Mono Mode", "MIDI Mono Mode", "", 0.0f, 0.0f, 0,  -1.0f, "%f", { .flags = kPerformance, .sharedMenu = kMonoModeMenu } },
     { kMonoModeBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Mono Mode Bend Range", "semi", 0.0f, 96.0f, 96, 48.0f, "%f", { .flags = kPerformance } },
 };
 
@@ -74,20 +65,6 @@ public:
 private:
     std::unique_ptr<CSynthTemplate> m_pSynth;
 };
-
-static std::unique_ptr<CCTRLMenu> MakeTransposeMenu(CCTRLDelegate* pDelegate)
-{
-    auto pMenu = std::make_unique<CCTRLMenu>("Transpose", "Transpose", "", 49, pDelegate, kModulatedKey, true);
-    for (int i = 0; i < 49; ++i) {
-        const int iSemitones = i - 24;
-        char acText[16] = "None";
-        if (iSemitones != 0)
-            std::snprintf(acText, sizeof acText, iSemitones % 12 ? "%+d s" : "%+d Oct",
-                          iSemitones % 12 ? iSemitones : iSemitones / 12);
-        pMenu->SetSelectionName(i, acText, nullptr, nullptr, float(iSemitones), false);
-    }
-    return pMenu;
-}
 
 long CSynthTemplateShell::OnSetup()
 {

@@ -1,0 +1,31 @@
+#pragma once
+#include "platform/AlignedBuffer.h"
+#include <vector>
+
+// The ten waves of the modulator, from a sine to spectra with 128 partials, and one that is played: anywhere between
+// two neighbours. Each wave stands there several times, with ever fewer partials.
+class CFMWaves
+{
+public:
+    static constexpr long kWaves = 10, kPartials = 128, kLevels = 8, kSamples = 1024;
+    static constexpr long kRow = 2 * kSamples; // a value, and the way to the next one
+
+    // As many partials as fit below half the sample rate; the step is in cycles per frame
+    static long LevelFor(float fStep)
+    {
+        long lLevel = 0;
+        while (lLevel < kLevels - 1 && float(kPartials >> lLevel) * fStep > 0.5f)
+            ++lLevel;
+        return lLevel;
+    }
+
+    CFMWaves() : m_Played(size_t(kLevels * kRow)) { Play(0.0f); }
+    void Play(float fWave); // 0 to 9
+    float const* Played() const { return m_Played.data(); }
+
+private:
+    static CAlignedBuffer<float> const& Tables();
+
+    CAlignedBuffer<float> m_Played;
+    float m_fWave = -1.0f;
+};

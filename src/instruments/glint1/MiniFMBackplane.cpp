@@ -1,0 +1,362 @@
+#include "instruments/glint1/MiniFMBackplane.h"
+#include "dsp/FastMath.h"
+#include "dsp/oscillators/modulation/Router.h"
+#include "framework/Smoothing.h"
+#include <algorithm>
+#include <cmath>
+
+using S = TMiniFMSettings;
+
+static constexpr long kPressureControl = 130, kExpressionControl = 11;
+
+static TFloat8 Exp2(TFloat8 v)
+{
+    return Join8(ExactExp2(__builtin_shufflevector(v, v, 0, 1, 2, 3)),
+                 ExactExp2(__builtin_shufflevector(v, v, 4, 5, 6, 7)));
+}
+static TFloat8 Nearest(TFloat8 v) // whole number
+{
+    constexpr float kShift = 12582912.0f;
+    return (v + kShift) - kShift;
+}
+static TFloat8 Wrapped(TFloat8 phase) { return phase >= 1.0f ? phase - 1.0f : phase; }
+static TFloat8 Sine(TFloat8 cycles) // any number of them
+{
+    TFloat8 x = cycles - Nearest(cycles);
+    x = x > 0.25f ? 0.5f - x : x < -0.25f ? -0.5f - x : x;
+    const TFloat8 x2 = x * x;
+    return x * (6.2831853f + x2 * (-41.341702f + x2 * (81.605249f + x2 * (-76.705859f + x2 * 42.058694f))));
+}
+
+CMiniFMBackplane::CMiniFMBackplane(CProcData& procData)
+    : CSynthBackplane(procData, 2, 0), m_AmpRows(size_t(8 * (procData.m_lNumControlBlocks + 1))),
+      m_ModRows(m_AmpRows.size()), m_vLeft(size_t(procData.m_lMaxFrames)), m_vRight(m_vLeft.size()),
+      m_vCommon(size_t(procData.m_lNumControlBlocks + 1))
+{
+    const float fRate = procData.m_fFs * procData.m_fInvControlRate;
+    m_fFast = SmoothingWeight(10.0f, fRate);
+    m_fMiddle = SmoothingWeight(20.0f, fRate);
+    m_fSlow = SmoothingWeight(50.0f, fRate);
+    for (long v = 0; v < kVoices; ++v) {
+        auto& pVoice = m_avpVoices[size_t(v)];
+        pVoice = std::make_unique<TVoice>(procData);
+        const long lRow = 4 * (v % kLanes / 4) * (procData.m_lNumControlBlocks + 1);
+        pVoice->m_Amp.SetOutput(0, m_AmpRows.data() + lRow);
+        pVoice->m_Mod.SetOutput(0, m_ModRows.data() + lRow);
+        pVoice->m_Amp.SetStopOnSusNull(true);
+    }
+}
+
+// The setting
+
+void CMiniFMBackplane::Set(S const& s)
+{
+    m_Settings = s;
+    const float fRate = m_pProcData.m_fFs * m_pProcData.m_fInvControlRate;
+    m_fGlide = SmoothingWeight(s.m_fGlide, fRate);
+    m_fModDecay = SmoothingWeight(s.m_Mod.m_fDecay, fRate);
+    m_Intensity.m_fTo = 0.25f * s.m_fIntensity;
+    m_Wave.m_fTo = s.m_fWave;
+    // Half of the detune is the same beat on every key, as at middle C
+    m_fDetune = std::exp2(0.5f * s.m_fDetune / 1200.0f);
+    m_fDetuneHz = 0.5f * 262.0f * (std::exp2(s.m_fDetune / 1200.0f) - 1.0f);
+    for (long v = 0; v < kVoices; ++v) {
+        TVoice& voice = *m_avpVoices[size_t(v)];
+        for (auto [pEnvelope, times] : { std::pair(&voice.m_Amp, s.m_Amp), { &voice.m_Mod, s.m_Mod } }) {
+            pEnvelope->SetAttack(times.m_fAttack);
+            pEnvelope->SetMaxVeloAttack(times.m_fAttack);
+            pEnvelope->SetDecay(times.m_fDecay);
+            pEnvelope->SetSustain(times.m_fSustain);
+            pEnvelope->SetRelease(times.m_fRelease);
+            pEnvelope->SetVeloToLevel(s.m_fVelocity);
+        }
+        Group(v).m_ModOffsetTo[Lane(v)] = ModulatorOffset(v);
+    }
+    MakeGains();
+}
+
+void CMiniFMBackplane::SetSpread(bool bWide, bool bMono)
+{
+    for (long v = 0; v < kVoices; ++v)
+        m_afPan[size_t(v)] = !bWide ? 0.0f : (bMono ? v % 2 == 0 : v < kVoices / 2) ? -1.0f : 1.0f;
+    MakeGains();
+}
+
+void CMiniFMBackplane::MakeGains()
+{
+    constexpr float kMaster = 0.25118864f; // -12 dB
+    const float fSpread = m_Settings.m_fDetune != 0.0f ? 1.0f : 0.0f;
+    const float aPans[] = { -fSpread, fSpread, 0.0f },
+                aLevels[] = { 1.0f, 1.0f, 2.0f * m_Settings.m_fSub * m_Settings.m_fSub };
+    for (long v = 0; v < kVoices; ++v)
+        for (long i = 0; i < 3; ++i) {
+            const float fRight = std::clamp(0.5f + 0.5f * (aPans[i] + m_afPan[size_t(v)]), 0.0f, 1.0f),
+                        fLeft = 1.0f - fRight;
+            Group(v).m_aGains[0][i][Lane(v)] = kMaster * aLevels[i] * (1.0f - fRight * fRight);
+            Group(v).m_aGains[1][i][Lane(v)] = kMaster * aLevels[i] * (1.0f - fLeft * fLeft);
+        }
+}
+
+float CMiniFMBackplane::ModulatorOffset(long lVoice) const
+{
+    const float fLevel = 1.0f - m_Settings.m_fVelocity * (1.0f - m_avpVoices[size_t(lVoice)]->m_fVelocity);
+    return -CRouter::PitchAmount(m_Settings.m_fEnvToPitch) * fLevel * m_Settings.m_Mod.m_fSustain;
+}
+
+// Notes
+
+void CMiniFMBackplane::Reset()
+{
+    for (long v = 0; v < kVoices; ++v) {
+        TVoice& voice = *m_avpVoices[size_t(v)];
+        voice.m_Amp.Reset();
+        voice.m_Mod.Reset();
+        voice.m_fTuning = voice.m_fBend = 0.0f;
+        voice.m_bPlayed = false;
+    }
+    m_aGroups = {};
+    MakeGains();
+    ResetVoiceUsed();
+    m_lNumVoicesInUse = 0;
+    m_Bend = m_Pressure = m_Vibrato = m_FM = {};
+    for (TSmooth* p : { &m_Intensity, &m_Wave })
+        p->m_fValue = p->m_fTo;
+    m_aWaves[m_iWaves].Play(m_Wave.m_fValue);
+}
+
+void CMiniFMBackplane::AimOffset(long lVoice, bool bAtOnce)
+{
+    const TVoice& voice = *m_avpVoices[size_t(lVoice)];
+    TGroup& g = Group(lVoice);
+    const long l = Lane(lVoice);
+    g.m_OffsetTo[l] = voice.m_fTuning + voice.m_fBend;
+    if (bAtOnce)
+        g.m_Offset[l] = g.m_OffsetTo[l];
+}
+bool CMiniFMBackplane::SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce)
+{
+    m_avpVoices[size_t(lVoice)]->m_fTuning = fSemitones;
+    AimOffset(lVoice, bAtOnce);
+    return true;
+}
+void CMiniFMBackplane::SetVoicePitchbend(long lVoice, float fSemitones)
+{
+    m_avpVoices[size_t(lVoice)]->m_fBend = fSemitones;
+    AimOffset(lVoice, !IsOn(lVoice));
+}
+void CMiniFMBackplane::SetPolyPressure(long lVoice, float f)
+{
+    Group(lVoice).m_PressureTo[Lane(lVoice)] = f;
+    if (!IsOn(lVoice))
+        Group(lVoice).m_Pressure[Lane(lVoice)] = f;
+}
+
+void CMiniFMBackplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
+{
+    TVoice& voice = *m_avpVoices[size_t(lVoice)];
+    TGroup& g = Group(lVoice);
+    const long l = Lane(lVoice);
+    const bool bSounds = IsOn(lVoice);
+    SetNoteDetune(lVoice, fTuning, !bSounds);
+    m_abVoiceInUse[lVoice] = true;
+    g.m_NoteTo[l] = fPitch;
+    if (!std::exchange(voice.m_bPlayed, true) || lMode == kStartRestart) // nothing to glide from
+        g.m_Note[l] = fPitch;
+    if (lMode == kStartLegato && bSounds)
+        return;
+    voice.m_fVelocity = fVelocity;
+    if (lMode == kStartAttack)
+        g.m_Pressure[l] = g.m_PressureTo[l] = 0.0f;
+    const bool bGoesOn = lMode == kStartRestart && bSounds; // from where it is: a jump would click
+    for (CADSRrc* pEnvelope : { &voice.m_Mod, &voice.m_Amp }) {
+        pEnvelope->SetStart(fVelocity, !bGoesOn);
+        pEnvelope->Start();
+    }
+    g.m_ModOffset[l] = g.m_ModOffsetTo[l] = ModulatorOffset(lVoice);
+    if (bGoesOn)
+        return;
+    g.m_Lfo[l] = g.m_CarrierA[l] = g.m_CarrierB[l] = g.m_Modulator[l] = g.m_Sub[l] = g.m_Amp[l] = 0.0f;
+    g.m_Index[l] = -1.0f; // begins where it will be
+}
+
+void CMiniFMBackplane::Stop(long lVoice, float)
+{
+    m_avpVoices[size_t(lVoice)]->m_Amp.Stop();
+    m_avpVoices[size_t(lVoice)]->m_Mod.Stop();
+}
+
+long CMiniFMBackplane::Shutdown(long lVoice, long lBlocks)
+{
+    if (!IsOn(lVoice))
+        return 0;
+    m_avpVoices[size_t(lVoice)]->m_Amp.Shutdown(lBlocks >= 3 ? lBlocks - 1 : lBlocks);
+    return 1;
+}
+
+void CMiniFMBackplane::OnSetControlChange(long lController, float fValue)
+{
+    if (lController == kPressureControl)
+        return;
+    if (lController == m_Settings.m_lFMControl)
+        m_FM.m_fTo = fValue;
+    if (lController == m_Settings.m_lVibratoControl)
+        m_Vibrato.m_fTo = fValue;
+}
+void CMiniFMBackplane::SetExpression(float f)
+{
+    const bool bTaken =
+        m_Settings.m_lFMControl == kExpressionControl || m_Settings.m_lVibratoControl == kExpressionControl;
+    SetScalingByExpression(bTaken ? 1.0f : f);
+}
+
+// Sound
+
+void CMiniFMBackplane::RunEnvelopes(long lGroup)
+{
+    for (long lFirst = lGroup * kLanes; lFirst < (lGroup + 1) * kLanes; lFirst += 4) {
+        ICGen *apAmp[4], *apMod[4];
+        for (long i = 0; i < 4; ++i) {
+            apAmp[i] = &m_avpVoices[size_t(lFirst + i)]->m_Amp;
+            apMod[i] = &m_avpVoices[size_t(lFirst + i)]->m_Mod;
+        }
+        apAmp[0]->Process(4, 4, apAmp);
+        apMod[0]->Process(4, 4, apMod);
+    }
+}
+
+template <bool kMorphs> void CMiniFMBackplane::Render(long lGroup, long lFrames)
+{
+    TGroup v = m_aGroups[size_t(lGroup)];
+    const S& s = m_Settings;
+    const float fInvFs = m_pProcData.m_fInvFs, fInvAll = 1.0f / float(lFrames);
+    const long lBlock = m_pProcData.m_lControlBlockSize, lRow = 4 * (m_pProcData.m_lNumControlBlocks + 1);
+    const float fEnvToPitch = CRouter::PitchAmount(s.m_fEnvToPitch),
+                fLfoToFM = 0.25f * std::max(s.m_fLfoAmount, 0.0f) * s.m_fLfoAmount;
+    const float fVibrato = std::max(-s.m_fLfoAmount, 0.0f), fVibratoMin = CRouter::PitchAmount(fVibrato),
+                fVibratoMax = CRouter::PitchAmount(std::min(fVibrato + s.m_fVibratoControl, 1.0f));
+    const bool bPressureToFM = s.m_lFMControl == kPressureControl,
+               bPressureToVibrato = s.m_lVibratoControl == kPressureControl;
+    const bool bSub = s.m_fSub != 0.0f;
+    float const *const pWaves = m_aWaves[m_iWaves].Played(), *const pNext = m_aWaves[m_iWaves ^ 1].Played();
+    const auto row = [=](CAlignedBuffer<float> const& rows, long j) {
+        return Join8(Load4(rows.data() + 4 * j), Load4(rows.data() + lRow + 4 * j));
+    };
+
+    for (long lFrom = 0, j = 0; lFrom < lFrames; lFrom += lBlock, ++j) {
+        const long n = std::min(lBlock, lFrames - lFrom);
+        const TCommon& common = m_vCommon[size_t(j)];
+        // What moves
+        v.m_Note += m_fGlide * (v.m_NoteTo - v.m_Note);
+        v.m_Offset += m_fFast * (v.m_OffsetTo - v.m_Offset);
+        v.m_Pressure += m_fMiddle * (v.m_PressureTo - v.m_Pressure);
+        v.m_ModOffset += m_fModDecay * (v.m_ModOffsetTo - v.m_ModOffset);
+        const TFloat8 env = row(m_ModRows, j), amp = row(m_AmpRows, j), pressure = v.m_Pressure + common.m_fPressure;
+        v.m_Lfo = Wrapped(v.m_Lfo + std::min(s.m_fLfoRate * fInvFs * float(n), 1.0f));
+        const TFloat8 turn = Wrapped(v.m_Lfo + 0.25f), slope = 4.0f * turn - 2.0f,
+                      lfo = 1.0f - (slope < 0.0f ? -slope : slope);
+        const TFloat8 via = bPressureToVibrato ? pressure : Splat8(common.m_fVibrato);
+        const TFloat8 pitch =
+            v.m_Note + v.m_Offset + common.m_fBend + lfo * (fVibratoMin + (fVibratoMax - fVibratoMin) * via);
+
+        // Pitches as steps in cycles per frame
+        const auto step = [=](TFloat8 semitones) {
+            return 440.0f * fInvFs * Exp2((semitones - 69.0f) * (1.0f / 12.0f));
+        };
+        const auto limited = [](TFloat8 steps) {
+            return steps < 0.0f ? TFloat8{} : steps > 0.5f ? Splat8(0.5f) : steps;
+        };
+        constexpr float kFixedPitch = 24.0f;
+        const TFloat8 note = step(pitch), carrier = s.m_fCarrier * (s.m_bFixedPitch ? step(Splat8(kFixedPitch)) : note);
+        const TFloat8 stepA = limited(carrier / m_fDetune - m_fDetuneHz * fInvFs),
+                      stepB = limited(carrier * m_fDetune + m_fDetuneHz * fInvFs);
+        const TFloat8 stepModulator = limited(s.m_fModulator * step(pitch + env * fEnvToPitch + v.m_ModOffset)),
+                      stepSub = limited(0.5f * note);
+        float const* apWaves[kLanes];
+        for (long l = 0; l < kLanes; ++l)
+            apWaves[l] = pWaves + CFMWaves::LevelFor(stepModulator[l]) * CFMWaves::kRow;
+
+        // The index of the modulation
+        const TFloat8 control = bPressureToFM ? pressure : Splat8(common.m_fControl);
+        const TFloat8 amount =
+            common.m_fIntensity + 0.25f * s.m_fEnvToFM * env + 0.3f * s.m_fFMControl * control + fLfoToFM * lfo;
+        const TFloat8 index = 50.0f * amount * amount;
+        v.m_Index = v.m_Index < 0.0f ? index : v.m_Index;
+        const TFloat8 indexStep = (index - v.m_Index) * (1.0f / float(n)),
+                      ampStep = (amp - v.m_Amp) * (1.0f / float(n));
+
+        for (long i = lFrom; i < lFrom + n; ++i) {
+            v.m_Modulator = Wrapped(v.m_Modulator + stepModulator);
+            const TFloat8 place = v.m_Modulator * float(CFMWaves::kSamples);
+            const TInt8 sample = __builtin_convertvector(place, TInt8) & int32_t(CFMWaves::kSamples - 1);
+            const TFloat8 fraction = place - __builtin_convertvector(sample, TFloat8);
+            TFloat8 value, way;
+            for (long l = 0; l < kLanes; ++l) {
+                float const* const p = apWaves[l] + 2 * sample[l];
+                value[l] = p[0];
+                way[l] = p[1];
+                if constexpr (kMorphs) {
+                    float const* const q = pNext + (p - pWaves);
+                    value[l] += fInvAll * float(i) * (q[0] - p[0]);
+                    way[l] += fInvAll * float(i) * (q[1] - p[1]);
+                }
+            }
+            v.m_Index += indexStep;
+            v.m_Amp += ampStep;
+            const TFloat8 moved = v.m_Index * (value + fraction * way);
+            v.m_CarrierA = Wrapped(v.m_CarrierA + stepA);
+            v.m_CarrierB = Wrapped(v.m_CarrierB + stepB);
+            const TFloat8 a = Sine(v.m_CarrierA + moved), b = Sine(v.m_CarrierB + moved);
+            TFloat8 left = v.m_aGains[0][0] * a + v.m_aGains[0][1] * b,
+                    right = v.m_aGains[1][0] * a + v.m_aGains[1][1] * b;
+            if (bSub) {
+                v.m_Sub = Wrapped(v.m_Sub + stepSub);
+                const TFloat8 sub = Sine(v.m_Sub);
+                left += v.m_aGains[0][2] * sub;
+                right += v.m_aGains[1][2] * sub;
+            }
+            m_vLeft[size_t(i)] += v.m_Amp * left;
+            m_vRight[size_t(i)] += v.m_Amp * right;
+        }
+    }
+    m_aGroups[size_t(lGroup)] = v;
+}
+
+void CMiniFMBackplane::Process(float**, float** ppOut)
+{
+    const long lFrames = m_pProcData.m_lFrames;
+    if (lFrames < 1)
+        return;
+    for (long j = 0; j < m_pProcData.m_lNumSubBlocks; ++j)
+        m_vCommon[size_t(j)] = { m_Bend.Step(m_fSlow), m_Vibrato.Step(m_fMiddle), m_Intensity.Step(m_fMiddle),
+                                 m_FM.Step(m_fMiddle), m_Pressure.Step(m_fMiddle) };
+    const bool bMorphs = m_Wave.m_fValue != m_Wave.m_fTo;
+    if (bMorphs) {
+        m_Wave.Step(SmoothingWeight(20.0f, m_pProcData.m_fFs / float(lFrames)));
+        if (std::abs(m_Wave.m_fTo - m_Wave.m_fValue) < 0.001f)
+            m_Wave.m_fValue = m_Wave.m_fTo;
+        m_aWaves[m_iWaves ^ 1].Play(m_Wave.m_fValue);
+    }
+
+    std::fill_n(m_vLeft.begin(), lFrames, TFloat8{});
+    std::fill_n(m_vRight.begin(), lFrames, TFloat8{});
+    long lUsed = 0;
+    for (long g = 0; g < kGroups; ++g) {
+        long lOn = 0;
+        for (long v = g * kLanes; v < (g + 1) * kLanes; ++v)
+            lOn += m_abVoiceInUse[v] = IsOn(v);
+        lUsed += lOn;
+        if (lOn == 0)
+            continue;
+        RunEnvelopes(g);
+        bMorphs ? Render<true>(g, lFrames) : Render<false>(g, lFrames);
+    }
+    m_lNumVoicesInUse = lUsed;
+    m_iWaves ^= int(bMorphs);
+    const auto sum = [](TFloat8 v) {
+        return Sum4(__builtin_shufflevector(v, v, 0, 1, 2, 3) + __builtin_shufflevector(v, v, 4, 5, 6, 7));
+    };
+    for (long i = 0; i < lFrames && lUsed > 0; ++i) {
+        ppOut[0][i] = sum(m_vLeft[size_t(i)]);
+        ppOut[1][i] = sum(m_vRight[size_t(i)]);
+    }
+}

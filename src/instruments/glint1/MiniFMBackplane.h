@@ -1,0 +1,114 @@
+#pragma once
+#include "dsp/oscillators/envelopes/ADSRrc.h"
+#include "instruments/glint1/FMWaves.h"
+#include "synth/SynthBackplane.h"
+#include <array>
+
+struct TMiniFMSettings
+{
+    enum EVoices : long { kLegato, kMono }; // from 2 on: that many
+    struct TEnvelope                        // ms and a level
+    {
+        float m_fAttack = 10.0f, m_fDecay = 500.0f, m_fSustain = 0.5f, m_fRelease = 500.0f;
+    };
+
+    long m_lVoices = 8;
+    bool m_bUnison = false;
+    float m_fGlide = 0.0f;                        // ms
+    float m_fTranspose = 0.0f, m_fTune = 0.0f;    // semitones, cents
+    float m_fLevel = 0.0f;                        // dB
+    float m_fVelocity = 0.0f;                     // how much it counts, 0 to 1
+    bool m_bFixedPitch = false;                   // of the carriers
+    float m_fCarrier = 1.0f, m_fModulator = 1.0f; // multiples of the note's frequency
+    float m_fDetune = 0.0f;                       // cents that the carriers stand apart, on either side
+    float m_fIntensity = 0.0f;                    // of the modulation, 0 to 1
+    float m_fWave = 0.0f;                         // 0 to 9
+    float m_fSub = 0.0f;                          // level, 0 to 1
+    TEnvelope m_Mod, m_Amp;
+    float m_fEnvToFM = 0.0f, m_fEnvToPitch = 0.0f;  // -1 to 1; the modulator's pitch
+    float m_fLfoRate = 6.0f;                        // Hz
+    float m_fLfoAmount = 0.0f;                      // below 0 vibrato, above 0 modulation
+    long m_lFMControl = 130, m_lVibratoControl = 1; // MIDI controllers; 130 is pressure
+    float m_fFMControl = 0.2f, m_fVibratoControl = 0.2f;
+    long m_lBaseChannel = -1;
+    float m_fChannelBendRange = 48.0f, m_fBendRange = 2.0f; // semitones
+};
+
+// Renders up to 32 voices, eight side by side
+class CMiniFMBackplane : public CSynthBackplane
+{
+public:
+    static constexpr long kVoices = 32;
+
+    explicit CMiniFMBackplane(CProcData& procData);
+    void Set(TMiniFMSettings const& settings);
+    void SetSpread(bool bWide, bool bMono); // unison partners to either side
+
+    void Setup() override {}
+    void Reset() override;
+    void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
+    void Stop(long lVoice, float) override;
+    long Shutdown(long lVoice, long lBlocks) override;
+    bool SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce) override;
+    void SetVoicePitchbend(long lVoice, float fSemitones) override;
+    void SetPitchbend(float fSemitones) override { m_Bend.m_fTo = fSemitones; }
+    void SetPressure(float f) override { m_Pressure.m_fTo = f; }
+    void SetPolyPressure(long lVoice, float f) override;
+    void OnSetControlChange(long lController, float fValue) override;
+    void SetExpression(float f) override;
+    void Process(float** ppIn, float** ppOut) override;
+
+private:
+    static constexpr long kLanes = 8, kGroups = kVoices / kLanes;
+
+    struct TSmooth
+    {
+        float m_fValue = 0.0f, m_fTo = 0.0f;
+        float Step(float fWeight) { return m_fValue += fWeight * (m_fTo - m_fValue); }
+    };
+    // Eight voices. Pitches are semitones, 69 is 440 Hz; phases are cycles.
+    struct TGroup
+    {
+        TFloat8 m_Note, m_NoteTo, m_Offset, m_OffsetTo, m_Pressure, m_PressureTo;
+        TFloat8 m_ModOffset, m_ModOffsetTo;                 // puts the modulator in tune while its envelope holds
+        TFloat8 m_Lfo;                                      // phase
+        TFloat8 m_CarrierA, m_CarrierB, m_Modulator, m_Sub; // phases
+        TFloat8 m_Index, m_Amp;                             // at the end of the last control block
+        TFloat8 m_aGains[2][3];                             // left and right, of the carriers and the sub oscillator
+    };
+    struct TVoice
+    {
+        explicit TVoice(CProcData& procData) : m_Amp(procData), m_Mod(procData) {}
+        CADSRrc m_Amp, m_Mod;
+        float m_fTuning = 0.0f, m_fBend = 0.0f, m_fVelocity = 0.0f;
+        bool m_bPlayed = false;
+    };
+
+    TGroup& Group(long lVoice) { return m_aGroups[size_t(lVoice / kLanes)]; }
+    static long Lane(long lVoice) { return lVoice % kLanes; }
+    bool IsOn(long lVoice) const { return m_avpVoices[size_t(lVoice)]->m_Amp.GetStage() != CADSRrc::kIdle; }
+    void AimOffset(long lVoice, bool bAtOnce);
+    float ModulatorOffset(long lVoice) const;
+    void MakeGains();
+    void RunEnvelopes(long lGroup);
+    template <bool kMorphs> void Render(long lGroup, long lFrames);
+
+    TMiniFMSettings m_Settings;
+    std::array<TGroup, kGroups> m_aGroups{};
+    std::array<std::unique_ptr<TVoice>, kVoices> m_avpVoices;
+    std::array<float, kVoices> m_afPan{};
+    CAlignedBuffer<float> m_AmpRows, m_ModRows; // a value per control block and voice, the voices in fours
+    std::vector<TFloat8> m_vLeft, m_vRight;     // the groups' sums
+    struct TCommon                              // what all voices hear, by control block
+    {
+        float m_fBend, m_fVibrato, m_fIntensity, m_fControl, m_fPressure;
+    };
+    std::vector<TCommon> m_vCommon;
+
+    CFMWaves m_aWaves[2]; // the one that is played, and that which it becomes in this stretch
+    int m_iWaves = 0;
+    TSmooth m_Bend, m_Pressure, m_Vibrato, m_FM, m_Intensity, m_Wave;
+    float m_fFast, m_fMiddle, m_fSlow; // weights of 10, 20 and 50 ms
+    float m_fGlide = 1.0f, m_fModDecay = 1.0f;
+    float m_fDetuneHz = 0.0f, m_fDetune = 1.0f; // half in Hz, half as a factor
+};
