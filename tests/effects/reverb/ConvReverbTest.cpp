@@ -227,6 +227,25 @@ TEST_CASE("Envelopes: a response fades to its end, or from it")
         }
 }
 
+TEST_CASE("Envelopes: the filter follows its own, for one path as for many")
+{
+    TResponseSettings s = Synthetic();
+    s.m_bVolume = false;
+    s.m_lFilter = 0;                                             // low-pass with 12 dB per octave
+    s.m_Filter = { 0.567f, 0.567f, 0.567f, 0.1f, 1.0f, {}, {} }; // 1 kHz
+    for (size_t uPaths : { size_t(1), size_t(2), size_t(5) })
+        for (float fHz : { 100.0f, 8000.0f }) {
+            CAPTURE(uPaths);
+            CAPTURE(fHz);
+            TResponse response;
+            for (size_t i = 0; i < uPaths; ++i)
+                response.m_vPaths.push_back({ 0, long(i), Sine(9600, fHz, 1.0f) });
+            ShapeResponse(response, s, 48000.0f);
+            for (TResponsePath const& path : response.m_vPaths)
+                CHECK(Peak(path.m_vSamples, 4800) == doctest::Approx(fHz < 1000.0f ? 1.0f : 0.0156f).epsilon(0.15));
+        }
+}
+
 TEST_CASE("A recorded test signal becomes the response of the room")
 {
     const TFolder folder;

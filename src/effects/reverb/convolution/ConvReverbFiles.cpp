@@ -22,8 +22,10 @@ void CConvReverbShell::PlayFile(EFileAction eAction)
         return Tell(kNewsMode);
     }
     const bool bLocate = eAction == kRestore && m_File.IsValid() && !m_File.Exists();
-    if (bLocate && GetHost()->CheckFile(m_File.GetPath()))
+    if (bLocate && GetHost()->CheckFile(m_File.GetPath())) {
+        ShowMode();
         return Tell(kNewsFile);
+    }
     CFileRef file = m_File;
     if (!m_bMustSuppressDialogs &&
         GetHost()->OpenFileDialog(kSoundFiles, 0, bLocate ? "Please locate" : "Load Impulse Response", nullptr, nullptr,

@@ -86,7 +86,7 @@ void CConvReverbShell::WriteFile(TConvReverbRecord& record, __KolxDictionary con
 bool CConvReverbShell::OnSetSettings(void const* pBlob, long lSize, long, __KolxDictionary* pDictionary)
 {
     TConvReverbRecord record = TConvReverbRecord::Read(pBlob, lSize);
-    if (!CheckCompatibility(record.m_Header))
+    if (!m_pFX || !CheckCompatibility(record.m_Header))
         return false;
     const bool bHasFile = FindFile(record, pDictionary);
     Tell(kNewsValuesChange);

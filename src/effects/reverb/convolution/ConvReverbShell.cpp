@@ -190,7 +190,9 @@ bool CConvReverbShell::SwapValues(bool bSampled)
 // The control says what plays, whatever was asked for
 void CConvReverbShell::ShowMode()
 {
-    SetTo(kMode, IsSampled() ? 0.0f : 1.0f, C::kSnap | C::kFilter | C::kUpdate);
+    const float fMode = IsSampled() ? 0.0f : 1.0f;
+    SetTo(kMode, fMode, C::kSnap | C::kFilter | C::kUpdate);
+    GetController(kMode)->SetPresetValue(fMode); // no reset changes it
     SetControllerEnabled(kLoadFile, IsSampled());
     for (int i : { kCreate, kEndDensity, kInitDensity, kRampTime, kReflectionShape })
         SetControllerEnabled(i, !IsSampled());
@@ -198,6 +200,7 @@ void CConvReverbShell::ShowMode()
     m_bScalesChanged = true;
     ++m_uChanges;
     ControllerChanged();
+    UpdateDelay();
 }
 
 void CConvReverbShell::Synthesize()
@@ -218,6 +221,7 @@ void CConvReverbShell::ResetParams(std::initializer_list<int> indices)
 void CConvReverbShell::ResetFaders()
 {
     Tell(kNewsValuesChange);
+    ResetParams({ kPreDelaySync }); // it decides what the pre-delay means
     for (int i = kWet; i < kNumConvParams; ++i)
         if (BelongsToMode(i) && GetController(i))
             ResetParams({ i });
@@ -394,7 +398,7 @@ void CConvReverbShell::Act(long lIndex)
     case kMode:
         if (lValue != 0)
             Synthesize();
-        else if (!IsSampled())
+        else if (m_eMode.Get() != EResponseMode::Sampled)
             PlayFile(kRestore);
         break;
     case kLoadFile:
@@ -554,6 +558,7 @@ void CConvReverbShell::TakeNews()
         return;
     SetRegionGate(m_News.m_lFrames);
     ShowScales();
+    AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     m_bNewResponse = true;
     if (!m_News.m_bFailed)
         return;

@@ -142,7 +142,7 @@ private:
     TShared<int> m_iSeed{ 0 };
     TShared<long> m_lDelay{ 0 };
     TShared<uint32_t> m_uChanges{ 1 }, m_uLoadedChanges{ 0 }; // of parameters; those that the loader has heard of
-    float m_fWholeNote = 2000.0f;                             // ms; the audio thread's
+    TShared<float> m_fWholeNote{ 2000.0f };                   // ms
 
     // What others have changed for the main thread
     TShared<bool> m_bScalesChanged{ false }, m_bModeChanged{ false };

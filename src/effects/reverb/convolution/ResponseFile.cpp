@@ -136,7 +136,7 @@ static TPlan PlanPlain(long lChannels, TReverbSpeakers const& speakers)
     return plan;
 }
 
-static TPlan PlanDescribed(std::vector<TFileChannel> vChannels, TReverbSpeakers const& speakers)
+static TPlan PlanDescribed(std::vector<TFileChannel> const& vChannels, TReverbSpeakers const& speakers)
 {
     std::string const* pFirst = nullptr;
     bool bOneSource = true;
@@ -180,9 +180,7 @@ namespace {
 class CFileChannel final : public CWavekitSRC_DataSource
 {
 public:
-    CFileChannel(CAudioFileIO& io, long lChannel, long lStart)
-        : m_IO(io), m_lChannel(lChannel), m_lStart(lStart), m_lPosition(lStart)
-    {}
+    CFileChannel(CAudioFileIO& io, long lChannel, long lStart) : m_IO(io), m_lChannel(lChannel), m_lPosition(lStart) {}
     unsigned int ChannelCount() override { return 1; }
     unsigned long FillBuffer(std::vector<std::vector<float>>& vBuffers, unsigned long uFrames) override
     {
@@ -202,7 +200,7 @@ public:
 
 private:
     CAudioFileIO& m_IO;
-    long m_lChannel, m_lStart, m_lPosition;
+    long m_lChannel, m_lPosition;
     std::vector<float> m_vFrames;
 };
 }

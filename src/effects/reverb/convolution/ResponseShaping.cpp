@@ -124,7 +124,7 @@ static void Filter(TPaths const& vpPaths, TResponseSettings const& s, float fFs)
     CProcData procData(kBlock, fFs, CFilterGroup::kControlBlock);
     CBezierEnv cutoff(procData, 0);
     SetFilter(cutoff, s.m_Filter, 1000.0f * float(lLength) / fFs);
-    float aCutoff[kPoints], aLanes[kLanes * kPoints];
+    float aCutoff[kPoints] = {}, aLanes[kLanes * kPoints];
     cutoff.SetOutput(0, aCutoff);
     cutoff.Start();
     std::vector<std::unique_ptr<CFilterGroup>> vpGroups;

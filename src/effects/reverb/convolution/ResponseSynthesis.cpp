@@ -177,7 +177,7 @@ void CSynthesis::Allocate(TResponseSettings const& s, TReverbSpeakers const& spe
     };
     for (TResponsePath const& path : m_Response.m_vPaths)
         uSamples += length(path);
-    if (!HVHardwareUtilities_HasEnoughMemoryFor(sizeof(float) * uSamples))
+    if (!HVHardwareUtilities_HasEnoughMemoryFor(sizeof(float) * (uSamples + size_t(m_lLength))))
         throw std::bad_alloc();
     for (TResponsePath& path : m_Response.m_vPaths) {
         path.m_vSamples.resize(length(path));
