@@ -6,7 +6,7 @@
 COrganEffects::COrganEffects(CProcData& procData, long lOutputs, bool bSimple)
     : m_Expression(procData), m_Wah(procData, 1), m_Rotary(procData, lOutputs, !bSimple), m_ProcData(procData),
       m_lOutputs(lOutputs), m_EQ(1, 3, procData, true, false), m_Distortion(procData), m_Tubes(procData, 1, 4, 7),
-      m_ReverbBefore(procData.m_fFs, 1, 1), m_ReverbBehind(procData.m_fFs, lOutputs, lOutputs)
+      m_ReverbBefore(procData.m_fFs, 1, 1), m_ReverbBehind(procData.m_fFs, lOutputs, lOutputs), m_Air(procData)
 {
     static constexpr struct
     {
@@ -36,6 +36,7 @@ void COrganEffects::Reset()
     m_Wah.Start();
     m_ReverbBefore.Reset();
     m_ReverbBehind.Reset();
+    m_Air.Reset();
 }
 
 // Settings
@@ -85,8 +86,9 @@ void COrganEffects::SetReverb(long lMode, float fIntensity)
         float m_fPreDelay, m_fReflectivity, m_fRoomSize, m_fDamping, m_fLowCut, m_fDensity;
     } kModes[] = { { 0, 51, 10, 1600, 500, 33 },   { 15, 33, 50, 1600, 500, 50 },  { 24, 17, 100, 1600, 500, 71 },
                    { 33, 47, 130, 1600, 500, 60 }, { 64, 73, 200, 1600, 500, 77 }, { 10, 64, 32, 5800, 410, 77 } };
-    const auto& mode = kModes[std::clamp(lMode, 0L, long(lMode > kSpring ? kBig : kSpring))];
-    const float fWet = lMode == kNoReverb ? 0.0f : fIntensity;
+    const auto& mode = kModes[std::clamp(lMode, 0L, long(kSpring))];
+    const float fWet = lMode > kSpring ? 0.0f : fIntensity;
+    m_Air.SetReverbLevel(lMode == kAir ? 0.01f * fIntensity : 0.0f);
     const std::pair<long, float> aValues[] = { { R::kDry, 100.0f },
                                                { R::kWet, fWet },
                                                { R::kPreDelay, mode.m_fPreDelay },
@@ -120,10 +122,15 @@ void COrganEffects::Run(EEffect e, float* pInOut)
     p->Process();
 }
 
-void COrganEffects::Run(CBasicFX& fx, float** ppIn, float** ppOut, long lPosition, long lFrames)
+void COrganEffects::Reverberate(CVovorVerb& room, float** ppInOut, long lChannels)
 {
-    TProcessInfo info(lPosition, lFrames, ppIn, ppOut);
-    fx.Process(&info);
+    TProcessInfo info(m_ProcData.m_lPosition, m_ProcData.m_lFrames, ppInOut, ppInOut);
+    room.Process(&info);
+    for (long c = 0; c < lChannels; ++c) {
+        m_Air.SetInput(c, ppInOut[c]);
+        m_Air.SetOutput(c, ppInOut[c]);
+    }
+    m_Air.AirProcess(0, int(lChannels));
 }
 
 void COrganEffects::Process(float* pSound, const float* pPedal, float** ppOut)
@@ -133,15 +140,14 @@ void COrganEffects::Process(float* pSound, const float* pPedal, float** ppOut)
                                               {}, // bypass
                                               { kWah, kEQ, kDistortion }, { kDistortion, kWah, kEQ } };
     constexpr long kBypass = 4;
-    const long lFrames = m_ProcData.m_lFrames, lPosition = m_ProcData.m_lPosition;
-    const auto uFrames = Vec::TLen(lFrames);
+    const auto uFrames = Vec::TLen(m_ProcData.m_lFrames);
 
     m_Expression.Process(pSound);
     if (m_lChain >= 0 && m_lChain < std::ssize(kChains) && m_lChain != kBypass)
         for (const EEffect e : kChains[m_lChain])
             Run(e, pSound);
     if (!m_bReverbBehind)
-        Run(m_ReverbBefore, &pSound, &pSound, lPosition, lFrames);
+        Reverberate(m_ReverbBefore, &pSound, 1);
     if (pPedal)
         Vec::Add(pSound, pPedal, pSound, uFrames);
 
@@ -156,5 +162,5 @@ void COrganEffects::Process(float* pSound, const float* pPedal, float** ppOut)
             Vec::Scale(pSound, m_bReverbBehind ? 1.0f : 0.8f, ppOut[c], uFrames);
     }
     if (m_bReverbBehind)
-        Run(m_ReverbBehind, ppOut, ppOut, lPosition, lFrames);
+        Reverberate(m_ReverbBehind, ppOut, m_lOutputs);
 }

@@ -3,6 +3,7 @@
 #include "effects/distortion/VariDistortion.h"
 #include "effects/filters/Wah.h"
 #include "effects/reverb/classic/VovorVerb.h"
+#include "effects/reverb/convolution/AirReverb.h"
 #include "instruments/organ/OrganExpression.h"
 #include "instruments/organ/rotary/Leslie.h"
 
@@ -41,7 +42,7 @@ private:
     enum EEffect : char { kEQ, kWah, kDistortion };
 
     void Run(EEffect e, float* pInOut);
-    static void Run(CBasicFX& fx, float** ppIn, float** ppOut, long lPosition, long lFrames);
+    void Reverberate(CVovorVerb& room, float** ppInOut, long lChannels);
 
     CProcData& m_ProcData;
     const long m_lOutputs;
@@ -49,6 +50,7 @@ private:
     CVariDistortion m_Distortion;
     CTubePowerAmp m_Tubes;
     CVovorVerb m_ReverbBefore, m_ReverbBehind;
+    CAirReverb m_Air; // at either place
     long m_lChain = 0, m_lDistortion = 0;
     bool m_bReverbBehind = false, m_bRotary = true;
 };

@@ -4,7 +4,39 @@
 #include "params/CTRLMIDICtrlSelect.h"
 #include "params/DEPMIDICtrlLearn.h"
 #include "params/LinkRules.h"
+#include "platform/Collections.h"
+#include <atomic>
 #include <cstdio>
+
+// Notes that people play in the editor: the main thread puts them in, the audio thread takes them out
+class CEditorNotes
+{
+public:
+    struct TNote
+    {
+        uint8_t m_uStatus, m_uKey;
+    };
+    void Put(TNote note)
+    {
+        const unsigned uEnd = m_uEnd.load(std::memory_order_relaxed);
+        if (uEnd - m_uStart.load(std::memory_order_acquire) < kNotes) {
+            m_aNotes[uEnd % kNotes] = note;
+            m_uEnd.store(uEnd + 1, std::memory_order_release);
+        }
+    }
+    template <class F> void Take(F&& play)
+    {
+        unsigned u = m_uStart.load(std::memory_order_relaxed);
+        for (const unsigned uEnd = m_uEnd.load(std::memory_order_acquire); u != uEnd; ++u)
+            play(m_aNotes[u % kNotes]);
+        m_uStart.store(u, std::memory_order_release);
+    }
+
+private:
+    static constexpr unsigned kNotes = 256;
+    TNote m_aNotes[kNotes] = {};
+    std::atomic<unsigned> m_uStart{ 0 }, m_uEnd{ 0 };
+};
 
 class COrganShell final : public COrganShellBase
 {
@@ -32,13 +64,37 @@ public:
         Put(kPitchbendUp, float(iRange));
     }
 
+    void OnExecute(TProcessInfo* pInfo) override;
+    void OnReset() override;
+
+    // The editor sees registrations and rotors, and plays notes, for which the organ must run all the time
+    void const* GetPropertyInfo(void const* pID) override;
+    void const* GetProperty(void const* pID) override;
+    void SetProperty(void const* pID, void const* pValue) override;
+    void UserIdle() override;
+    void PlugInUserDidConnect(long long, bool bIsUserInterface) override
+    {
+        if (bIsUserInterface)
+            SetNeedPermanentProcess(true);
+    }
+    void PlugInUserWillDisconnect(long long llUser, bool bIsUserInterface) override
+    {
+        if (bIsUserInterface)
+            SetNeedPermanentProcess(false);
+        COrganShellBase::PlugInUserWillDisconnect(llUser, bIsUserInterface);
+    }
+
 private:
+    enum EOwnProperty : long { kLowerPositions = 1000, kUpperPositions, kNotes = 1003, kRotors };
+
     void AddRules();
     void SetPaths();
     void ShowCabinetControls();
 
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
     long m_lShownSpeed = 0;
+    CEditorNotes m_EditorNotes;
+    TShared<uint32_t> m_auMoved[2] = {}; // presets whose drawbars did: one bit each
 };
 
 static std::unique_ptr<CCTRLMenu> MakeSplitMenu(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate)
@@ -129,6 +185,10 @@ void COrganShell::ControlChange(long lIndex)
     COrganShellBase::ControlChange(lIndex);
     if (lIndex == kCabinet || lIndex == kMicPosition)
         ShowCabinetControls();
+    for (const long m : { organ::kUpper, organ::kLower })
+        if (const long d = lIndex - (m == organ::kUpper ? kUpperDrawbars : kLowerDrawbars);
+            d >= 0 && d < organ::kDrawbars)
+            m_auMoved[m] |= 1u << m_pPresets->Chosen(m);
 }
 
 // Measured cabinets have microphones of their own
@@ -162,6 +222,81 @@ void COrganShell::Idle()
     const long lSpeed = m_pOrgan->Backplane().GetPlayedSpeed(); // pedals and wheels may have changed it
     if (std::exchange(m_lShownSpeed, lSpeed) != lSpeed && CtrlValue(kRotorSpeed) != float(lSpeed))
         Put(kRotorSpeed, float(lSpeed));
+}
+
+void COrganShell::OnExecute(TProcessInfo* pInfo)
+{
+    m_EditorNotes.Take([&](CEditorNotes::TNote note) {
+        CMidiEvent<ZeroExtension> event(pInfo->m_lPosition, note.m_uStatus, note.m_uKey, 80);
+        MidiEvent(&event);
+    });
+    COrganShellBase::OnExecute(pInfo);
+}
+
+void COrganShell::OnReset()
+{
+    m_EditorNotes.Take([](CEditorNotes::TNote) {});
+    COrganShellBase::OnReset();
+}
+
+// Properties
+
+void const* COrganShell::GetPropertyInfo(void const* pID)
+{
+    const long lMain = VXPropertyIDCpp(pID).GetMainID();
+    if (lMain != kLowerPositions && lMain != kUpperPositions && lMain != kNotes)
+        return COrganShellBase::GetPropertyInfo(pID);
+    return VXPlugInUserDataCpp_PropertyInfo(lMain == kNotes, true);
+}
+
+void const* COrganShell::GetProperty(void const* pID)
+{
+    const VXPropertyIDCpp id(pID);
+    const long lMain = id.GetMainID(), lPreset = id.GetSubID();
+    if (lMain != kLowerPositions && lMain != kUpperPositions)
+        return COrganShellBase::GetProperty(pID);
+    if (lPreset < 0 || lPreset >= organ::kPresets || !m_pPresets)
+        return nullptr;
+    KolxRef<__KolxArray> pPositions(__KolxArray::CreateMutable(organ::kDrawbars));
+    for (long d = 0; d < organ::kDrawbars; ++d) {
+        const KolxRef<__KolxNumber> pNumber(KolxNumberWithLong(
+            m_pPresets->Position(lMain == kUpperPositions ? organ::kUpper : organ::kLower, lPreset, d)));
+        pPositions->Append(pNumber.Get());
+    }
+    return KolxLendRef(std::move(pPositions));
+}
+
+// Keys and what happens to them: the message's kind, and a manual in the lower four bits
+void COrganShell::SetProperty(void const* pID, void const* pValue)
+{
+    if (VXPropertyIDCpp(pID).GetMainID() != kNotes)
+        return COrganShellBase::SetProperty(pID, pValue);
+    auto const* const pNotes = KolxCast<__KolxDictionary>(pValue);
+    if (!pNotes || !m_pOrgan)
+        return;
+    SetNeedPermanentProcess(true);
+    pNotes->ForEach([this](void const* pKey, void const* pAction) {
+        const int iAction = IntFromKolxNumber(pAction), iKind = iAction & 0xF0, iManual = iAction & 15;
+        const int iKey = IntFromKolxNumber(pKey) - (iManual == organ::kPedal ? 24 : 0);
+        if (iKey >= 0 && iKey < 128 && (iKind == 0x80 || iKind == 0x90))
+            m_EditorNotes.Put(
+                { uint8_t(iKind | m_pOrgan->GetChannel(iManual < organ::kManuals ? iManual : 0)), uint8_t(iKey) });
+    });
+}
+
+void COrganShell::UserIdle()
+{
+    if (!m_pOrgan)
+        return;
+    const auto rotors = m_pOrgan->Backplane().m_Effects.m_Rotary.RotorState();
+    BroadcastPropertyChange(MakePropertyID(kRotors), VXPlugInUserDataCpp_Data(&rotors, sizeof rotors), false);
+    for (const long m : { organ::kUpper, organ::kLower }) {
+        const uint32_t uMoved = m_auMoved[m].Exchange(0);
+        for (long p = 0; p < organ::kPresets; ++p)
+            if (uMoved >> p & 1)
+                BroadcastPropertyChange(
+                    MakeCompletePropertyID(m == organ::kUpper ? kUpperPositions : kLowerPositions, p), nullptr, false);
+    }
 }
 
 CPlugInShell* NewInstanceCOrganShell() { return new COrganShell; }

@@ -1,5 +1,6 @@
 #include "../Player.h"
 #include "instruments/organ/OrganParams.h"
+#include "platform/Collections.h"
 #include <cstring>
 #include <doctest/doctest.h>
 
@@ -223,4 +224,26 @@ TEST_CASE("Organ: rules between its parameters")
     simple->CtrlSetValue(kPercussionLevel, -50.0f);
     CHECK(simple->CtrlValue(kPercLevel) == doctest::Approx(1.0f).epsilon(0.05));
     CHECK(simple->CtrlValue(kPercHarmonic) == 0.0f);
+}
+
+TEST_CASE("Organ: its editor reads registrations and plays notes")
+{
+    CTestPlugIn organ(NewInstanceCOrganShell());
+    Bare(organ);
+    const auto* const pPositions = KolxCast<__KolxArray>(organ->GetProperty(MakeCompletePropertyID(1001, 4)));
+    REQUIRE(pPositions);
+    CHECK(pPositions->Count() == 9);
+    CHECK(IntFromKolxNumber(pPositions->At(1)) == 8);
+    CHECK(!organ->GetProperty(MakeCompletePropertyID(1001, 13)));
+
+    const KolxRef<__KolxDictionary> pNotes(__KolxDictionary::CreateMutable());
+    const KolxRef<__KolxNumber> pKey(KolxNumberWithInt(60)), pOn(KolxNumberWithInt(0x90)),
+        pOff(KolxNumberWithInt(0x80));
+    pNotes->Set(static_cast<void const*>(pKey.Get()), pOn.Get());
+    organ->SetProperty(MakePropertyID(1003), pNotes.Get());
+    CHECK(organ->GetNeedPermanentProcess());
+    CHECK(Peak(PlayNotes(organ, {}, 0.5)) > 0.05f);
+    pNotes->Set(static_cast<void const*>(pKey.Get()), pOff.Get());
+    organ->SetProperty(MakePropertyID(1003), pNotes.Get());
+    CHECK(Peak(PlayNotes(organ, {}, 0.5)[0], 12000) < 1e-4f);
 }
