@@ -15,7 +15,8 @@ enum EGlint1Param : long {
     kVolDecay = 43,
     kVolSustain,
     kVolRelease,
-    kRandomize = 59,
+    kRandomAmount = 58,
+    kRandomize,
     kCtrlFMAmount = 64
 };
 
@@ -36,7 +37,8 @@ TEST_CASE("Glint1: in tune, and its partials are those of two-operator FM")
                 return std::abs(Partial(out[0].data() + long(0.5f * fFs), long(0.5f * fFs), n * dHz / double(fFs)));
             };
             const auto expected = [](int n) {
-                return std::abs(std::cyl_bessel_j(n - 1, M_PI) - std::pow(-1.0, n - 1) * std::cyl_bessel_j(n + 1, M_PI));
+                return std::abs(std::cyl_bessel_j(n - 1, M_PI) -
+                                std::pow(-1.0, n - 1) * std::cyl_bessel_j(n + 1, M_PI));
             };
             for (int n : { 2, 3 })
                 CHECK(level(n) / level(1) == doctest::Approx(expected(n) / expected(1)).epsilon(0.05));
@@ -81,11 +83,18 @@ TEST_CASE("Glint1: a sound that has decayed to nothing frees its voice")
 TEST_CASE("Glint1: the randomizer moves the sound alone; older settings take the whole controller")
 {
     CTestPlugIn plugIn(NewInstanceCMiniFMShell());
+    const auto values = [&] {
+        std::vector<float> v;
+        for (long i = 9; i < kRandomAmount; ++i)
+            v.push_back(plugIn->CtrlValue(i));
+        return v;
+    };
+    const auto vBefore = values();
     plugIn->CtrlSetValue(kRandomize, 1.0f);
     CHECK(plugIn->CtrlValue(kRandomize) == 0.0f);
+    CHECK(values() != vBefore);
     CHECK(plugIn->CtrlValue(kVoices) == 8.0f);
     CHECK(plugIn->CtrlValue(kTune) == 0.0f);
-    CHECK(plugIn->CtrlValue(kWave) != 0.0f);
     const auto vBlob = Setting(*plugIn, std::vector<float>(60));
     CHECK(plugIn->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
     CHECK(plugIn->CtrlValue(kCtrlFMAmount) == 1.0f);
