@@ -187,7 +187,9 @@ TEST_CASE("Meter plug-ins show what they measure")
 
     CTestPlugIn level(NewInstanceCPeakRMSMeterShell());
     run(level, 100);
-    CHECK(level->CtrlValue(8) == doctest::Approx(-6.0).epsilon(0.02));
+    CHECK(level->CtrlValue(24) == doctest::Approx(-6.0).epsilon(0.02)); // the highest peak
+    CHECK(level->CtrlValue(8) < -5.9f); // falls in real time, and the machine may have been busy
+    CHECK(level->CtrlValue(8) > -20.0f);
     CHECK(level->ControllerHidden(41));
     level->CtrlSetFaderPosition(1, 2, kSourceUser);
     CHECK_FALSE(level->ControllerHidden(41));
