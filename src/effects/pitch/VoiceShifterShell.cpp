@@ -37,66 +37,17 @@ static constexpr auto kSteps = [] {
 static constexpr int kFree = C::kFlagUnrestricted;
 static constexpr TParamRow kParams[] = {
     // index             kind                name              short      unit  min   max   positions preset
-    { FX::kPitch,
-      EParamKind::Menu,
-      "Pitch",
-      "Pitch",
-      "",
-      0,
-      0,
-      0,
-      0,
-      "%f",
-      { .sharedMenu = kSteps, .finish = NameEntries<StepName> } },
-    { FX::kFormant, EParamKind::Linear, "Formant", "Formant", "", -24, 24, 48, 0, "%f", { .plus = true } },
-    { FX::kMix, EParamKind::Linear, "Mix", "Mix", "%", 0, 100, 100, 100 },
-    { FX::kPitchMode, EParamKind::OnOff, "Robotize", "Robot", "", 0, 0, 0, 0 },
-    { FX::kBasePitch,
-      EParamKind::Menu,
-      "Pitch Base",
-      "PitBase",
-      "",
-      0,
-      0,
-      0,
-      0,
-      "%f",
-      { .sharedMenu = kSteps, .finish = NameEntries<NoteName> } },
-    { FX::kTracking, EParamKind::Linear, "Pitch Tracking", "PitTrck", "%", -100, 200, 300, 0, "%.0f" },
-    { FX::kGlide,
-      EParamKind::Poly,
-      "Glide",
-      "Glide",
-      "ms",
-      0,
-      1000,
-      100,
-      0,
-      "%f",
-      { .digits = 3, .flags = kFree, .exponent = 2 } },
-    { FX::kGrainSize,
-      EParamKind::Linear,
-      "Grain Size",
-      "GS",
-      "ms",
-      0,
-      20,
-      20,
-      0,
-      "%f",
-      { .flags = kFree, .special = "Auto" } },
-    { FX::kFinePitch, EParamKind::Linear, "Fine Pitch", "FnPtch", "ct", -100, 100, 200, 0, "%f", { .flags = kFree } },
-    { FX::kKeepUnvoiced,
-      EParamKind::Menu,
-      "Formants",
-      "Fmts",
-      "",
-      0,
-      0,
-      0,
-      0,
-      "%f",
-      { .flags = kFree, .menu = { { "Process Always" }, { "Keep Unvoiced Formants" } } } },
+    { FX::kPitch,        EParamKind::Menu,   "Pitch",          "Pitch",   "",   0,    0,    0,   0, "%f", { .sharedMenu = kSteps, .finish = NameEntries<StepName> } },
+    { FX::kFormant,      EParamKind::Linear, "Formant",        "Formant", "",   -24,  24,   48,  0, "%f", { .plus = true } },
+    { FX::kMix,          EParamKind::Linear, "Mix",            "Mix",     "%",  0,    100,  100, 100 },
+    { FX::kPitchMode,    EParamKind::OnOff,  "Robotize",       "Robot",   "",   0,    0,    0,   0 },
+    { FX::kBasePitch,    EParamKind::Menu,   "Pitch Base",     "PitBase", "",   0,    0,    0,   0, "%f", { .sharedMenu = kSteps, .finish = NameEntries<NoteName> } },
+    { FX::kTracking,     EParamKind::Linear, "Pitch Tracking", "PitTrck", "%",  -100, 200,  300, 0, "%.0f" },
+    { FX::kGlide,        EParamKind::Poly,   "Glide",          "Glide",   "ms", 0,    1000, 100, 0, "%f", { .digits = 3, .flags = kFree, .exponent = 2 } },
+    { FX::kGrainSize,    EParamKind::Linear, "Grain Size",     "GS",      "ms", 0,    20,   20,  0, "%f", { .flags = kFree, .special = "Auto" } },
+    { FX::kFinePitch,    EParamKind::Linear, "Fine Pitch",     "FnPtch",  "ct", -100, 100,  200, 0, "%f", { .flags = kFree } },
+    { FX::kKeepUnvoiced, EParamKind::Menu,   "Formants",       "Fmts",    "",   0,    0,    0,   0, "%f",
+        { .flags = kFree, .menu = { { "Process Always" }, { "Keep Unvoiced Formants" } } } },
 };
 
 // As an instrument it transforms its side chain
@@ -119,10 +70,7 @@ public:
     long GetNumControllers() const override { return 11; }
     std::vector<int> GetMostImportantParameterIDs() override { return { 3, 4 }; }
     bool SupportsEditorViewControllers() override { return true; }
-    unsigned GetPeculiarities() const override
-    {
-        return m_bInstrument ? unsigned(kOwnTimeGrid) : 0u;
-    } // notes turn knobs
+    unsigned GetPeculiarities() const override { return m_bInstrument ? unsigned(kOwnTimeGrid) : 0u; } // notes turn knobs
     long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }
 
     long OnSetup() override
