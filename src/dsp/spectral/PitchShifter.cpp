@@ -1,4 +1,5 @@
 #include "dsp/spectral/PitchShifter.h"
+#include "dsp/FiniteSound.h"
 #include "platform/Memory.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -15,17 +16,20 @@ static long CheckFrames(long lMaxFrames)
 
 CPS::CPS(long lMaxFrames, float fFs, long lInputs, long lOutputs,
          std::unique_ptr<IPitchAnalyser> (*pNewAnalyser)(CProcData&))
-    : CBasicFX(fFs, lInputs, lOutputs, nullptr, CheckFrames(lMaxFrames)), m_ControlData(lMaxFrames, fFs, 0.0004f),
+    : CBasicFX(fFs, lInputs, lOutputs, nullptr, CheckFrames(lMaxFrames)),
+      m_ControlData(lMaxFrames + CProcData::ControlRateForFsAndTimeResolution(fFs, kControlTime), fFs, kControlTime),
       m_SampleData(lMaxFrames, fFs, 1L), m_pAnalyser(pNewAnalyser ? pNewAnalyser(m_ControlData) : nullptr),
       m_Ratio(m_ControlData, 0), m_Mix(m_SampleData, 0),
       m_lLength(long(std::bit_ceil((unsigned long)(std::max(fFs, 1024.0f)))))
 {
-    const size_t uFrames = size_t(lMaxFrames);
     for (long c = 0; c < std::clamp(lOutputs, 0L, 2L); ++c)
         m_aLines[c].Allocate(size_t(m_lLength));
-    for (CAlignedBuffer<float>* p : { &m_Sum, &m_Pitches, &m_Ratios, &m_Mixes })
-        p->Allocate(uFrames);
-    m_Ratio.SetOutput(0, m_Ratios.data());
+    for (CAlignedBuffer<float>* p : { &m_Sum, &m_Mixes })
+        p->Allocate(size_t(lMaxFrames));
+    m_Heard.Allocate(size_t(m_ControlData.m_lMaxFrames));
+    for (CAlignedBuffer<float>* p : { &m_Pitches, &m_Ratios })
+        p->Allocate(size_t(m_ControlData.m_lNumControlBlocks + 1));
+    m_Ratio.SetOutput(0, m_Ratios.data() + 1);
     m_Mix.SetOutput(0, m_Mixes.data());
     for (CSource* p : { &m_Ratio, &m_Mix }) {
         p->SetTime(200.0f);
@@ -33,7 +37,7 @@ CPS::CPS(long lMaxFrames, float fFs, long lInputs, long lOutputs,
     }
     if (m_pAnalyser) {
         m_pAnalyser->SetMaxFrequency(4000.0f);
-        m_pAnalyser->Node().SetOutput(1, m_Pitches.data());
+        m_pAnalyser->Node().SetOutput(1, m_Pitches.data() + 1);
     }
     SetMaxWindow(std::max(fFs * 0.05f, float(Latency())));
 }
@@ -73,8 +77,10 @@ void CPS::Coefficients(long lIndex, float fValue)
 
 void CPS::Reset()
 {
-    for (CAlignedBuffer<float>* p : { &m_aLines[0], &m_aLines[1], &m_Sum, &m_Pitches, &m_Ratios })
+    for (CAlignedBuffer<float>* p : { &m_aLines[0], &m_aLines[1], &m_Sum, &m_Heard, &m_Pitches, &m_Ratios })
         p->Clear();
+    m_lHeard = m_lBlocks = 0;
+    m_bFresh = true;
     for (TTaps& taps : m_aTaps)
         taps = TTaps();
     if (m_pAnalyser)
@@ -85,7 +91,7 @@ void CPS::Reset()
 
 void CPS::TickleMemory()
 {
-    for (const CAlignedBuffer<float>* p : { &m_aLines[0], &m_aLines[1], &m_Sum, &m_Pitches, &m_Ratios })
+    for (const CAlignedBuffer<float>* p : { &m_aLines[0], &m_aLines[1], &m_Sum, &m_Heard, &m_Pitches, &m_Ratios })
         TickleMemoryRange(p->data(), p->size() * sizeof(float));
     if (m_pAnalyser)
         m_pAnalyser->TickleMemory();
@@ -96,7 +102,6 @@ long CPS::OnProcess(TProcessInfo* pInfo)
     const long lFrames = pInfo->m_lFrames;
     if (lFrames < 1 || m_lNumInputs < 1 || m_lNumOutputs < 1)
         return lFrames;
-    m_ControlData.BeginBlock(lFrames);
     m_SampleData.BeginBlock(lFrames);
     if (m_fTimeNow != m_fTime) {
         m_fTimeNow = m_fTime;
@@ -133,21 +138,34 @@ long CPS::OnProcess(TProcessInfo* pInfo)
     return lFrames;
 }
 
-void CPS::Analyse(float* pIn)
+// Listens in whole control blocks, wherever the host's blocks end. What one of them tells holds during the next.
+void CPS::Analyse(const float* pIn, long lFrames)
 {
+    const long lControl = long(m_ControlData.m_lControlBlockSize);
+    m_Pitches[0] = m_Pitches[size_t(m_lBlocks)];
+    m_Ratios[0] = m_bFresh ? float(m_fRatio) : m_Ratios[size_t(m_lBlocks)];
+    m_bFresh = false;
+    m_lFirst = lControl - m_lHeard;
+    CopyFinite(pIn, m_Heard.data() + m_lHeard, lFrames);
+    m_lHeard += lFrames;
+    m_lBlocks = m_lHeard / lControl;
+    if (m_lBlocks == 0)
+        return;
+    const long lWhole = m_lBlocks * lControl;
+    m_ControlData.BeginBlock(lWhole);
     if (m_pAnalyser) {
-        m_pAnalyser->Node().SetInput(0, pIn);
+        m_pAnalyser->Node().SetInput(0, m_Heard.data());
         m_pAnalyser->Node().Process();
     }
     m_Ratio.Process();
+    m_lHeard -= lWhole;
+    std::copy_n(m_Heard.data() + lWhole, m_lHeard, m_Heard.data());
 }
 
 void CPS::Core(float* pIn, float* pOut, long lFrames, long lChannel)
 {
     if (lChannel == 0)
-        Analyse(pIn);
-    else // follows the first, with the inverse of its ratio
-        Vec::Reciprocal(m_Ratios.data(), m_Ratios.data(), Vec::TLen(m_ControlData.m_lNumSubBlocks));
+        Analyse(pIn, lFrames);
     if (lChannel >= 0 && lChannel < 2 && !m_aLines[lChannel].empty())
         Shift<1>(m_aTaps[lChannel], lChannel, &pIn, &pOut, lFrames);
 }
@@ -155,7 +173,7 @@ void CPS::Core(float* pIn, float* pOut, long lFrames, long lChannel)
 void CPS::Core(float* pInL, float* pInR, float* pOutL, float* pOutR, long lFrames)
 {
     Vec::Add(pInL, pInR, m_Sum.data(), Vec::TLen(lFrames));
-    Analyse(m_Sum.data());
+    Analyse(m_Sum.data(), lFrames);
     float* const apIn[2] = { pInL, pInR };
     float* const apOut[2] = { pOutL, pOutR };
     Shift<2>(m_aTaps[0], 0, apIn, apOut, lFrames);
@@ -163,7 +181,7 @@ void CPS::Core(float* pInL, float* pInR, float* pOutL, float* pOutR, long lFrame
 
 template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, float* const* ppOut, long lFrames)
 {
-    const long lMask = m_lLength - 1, lControl = m_ControlData.m_lControlBlockSize, lGap = long(m_fMaxWindow);
+    const long lMask = m_lLength - 1, lControl = long(m_ControlData.m_lControlBlockSize), lGap = long(m_fMaxWindow);
     const float fFactor = m_fFadeFactor, fReach = 1.0f + 1.0f / fFactor; // windows that a tap moves in its life
     const float fLongest = (m_fMaxWindow - 1.0f) / fReach, fDefault = 0.05f * m_fFs;
     float* apLines[N];
@@ -177,7 +195,8 @@ template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, f
     long lWrite = taps.lWrite;
     int iActive = taps.iActive;
     for (long lBlock = 0, n = 0; n < lFrames; ++lBlock) {
-        const float fPitch = m_Pitches[size_t(lBlock)], fDrift = m_Ratios[size_t(lBlock)] - 1.0f;
+        const float fPitch = m_Pitches[size_t(lBlock)], fRatio = m_Ratios[size_t(lBlock)];
+        const float fDrift = (lFirst == 0 ? fRatio : 1.0f / fRatio) - 1.0f; // the second goes the other way
         float fWindow = fPitch > 0.0f ? 1.0f / fPitch : fDefault;
         if (fDrift > 0.0f)
             fWindow = std::min(fWindow, fLongest); // a tap must not overtake the input
@@ -189,7 +208,7 @@ template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, f
             if (!(std::abs(f) < float(m_lLength)))
                 f = 0.0f;
 
-        for (const long lEnd = std::min(n + lControl, lFrames); n < lEnd; ++n) {
+        for (const long lEnd = std::min(m_lFirst + lBlock * lControl, lFrames); n < lEnd; ++n) {
             aOffset[0] += fDrift;
             aOffset[1] += fDrift;
             if (fDirection * aOffset[iActive] >= 0.5f * fWindow) {
@@ -214,7 +233,7 @@ template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, f
             const float fMix = m_Mixes[size_t(n)];
             for (int c = 0; c < N; ++c) {
                 float* const p = apLines[c];
-                p[(lWrite + lGap) & lMask] = aIn[c] + 1e-10f;
+                p[(lWrite + lGap) & lMask] = (std::abs(aIn[c]) < 1e10f ? aIn[c] : 0.0f) + 1e-10f;
                 float aTap[2];
                 for (int t = 0; t < 2; ++t) {
                     const float f = p[alAt[t] & lMask];

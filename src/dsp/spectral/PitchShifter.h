@@ -58,14 +58,20 @@ private:
         int iActive = 0;
     };
 
-    void Analyse(float* pIn);
+    static constexpr float kControlTime = 0.0004f; // seconds, about
+
+    void Analyse(const float* pIn, long lFrames);
     template <int N> void Shift(TTaps& taps, long lFirst, float* const* ppIn, float* const* ppOut, long lFrames);
 
     CProcData m_ControlData, m_SampleData;
     std::unique_ptr<IPitchAnalyser> m_pAnalyser;
     CSource m_Ratio, m_Mix;
     long m_lLength; // of a delay line, a power of two
-    CAlignedBuffer<float> m_aLines[2], m_Sum, m_Pitches, m_Ratios, m_Mixes;
+    CAlignedBuffer<float> m_aLines[2], m_Sum, m_Mixes;
+    CAlignedBuffer<float> m_Heard;                  // what waits for its control block to be full, m_lHeard frames
+    CAlignedBuffer<float> m_Pitches, m_Ratios;      // one a control block, behind the one that holds on
+    long m_lHeard = 0, m_lBlocks = 0, m_lFirst = 0; // m_lFirst: frames until the first new value counts
+    bool m_bFresh = true;
     TTaps m_aTaps[2];
     float** m_ppDry = nullptr;
     TShared<float> m_fRatio{ 1.0f }, m_fTime{ 200.0f }, m_fWet{ 1.0f };

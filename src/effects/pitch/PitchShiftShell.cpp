@@ -3,6 +3,7 @@
 #include "effects/pitch/PitchShift.h"
 #include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
+#include <algorithm>
 
 using C = CCTRLController;
 
@@ -61,6 +62,7 @@ public:
     std::vector<int> GetMostImportantParameterIDs() override { return { kSemitones, kCents, kMix }; }
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.push_back(kMode); }
     bool SupportsEditorViewControllers() override { return true; }
+    unsigned GetPeculiarities() const override { return kRemembersLoudness; } // the taps stand where all sounds led them
     long SetControlsForBusUsage() override // only the shifted sound
     {
         GetController(kMix)->SetValue(100.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
@@ -76,9 +78,13 @@ public:
         m_pTracking = std::make_unique<CPS>(GetMaxFrames(), fFs, lChannels, lChannels);
         m_pTracking->SetTime(10.0f);
         m_Dry.Allocate(size_t(lChannels * GetMaxFrames()));
+        m_Next.Allocate(size_t(lChannels * GetMaxFrames()));
         m_vpDry.clear();
-        for (long c = 0; c < lChannels; ++c)
+        m_vpNext.clear();
+        for (long c = 0; c < lChannels; ++c) {
             m_vpDry.push_back(m_Dry.data() + c * GetMaxFrames());
+            m_vpNext.push_back(m_Next.data() + c * GetMaxFrames());
+        }
         m_pFX->SetDryBuffers(m_vpDry.data());
         m_pTracking->SetDryBuffers(m_vpDry.data());
         AddControllers(kParams);
@@ -114,7 +120,6 @@ public:
         m_pTracking->SetPitchRatio(std::exp2(double(settings.m_fSemitones) / 12.0));
         m_pTracking->SetMix(0.01f * settings.m_fMix);
         m_pTracking->SetInvert(settings.m_bInvert);
-        m_bTracks = Mode() == kTracking;
         for (long c = 0; c < NumOutputChannels(); ++c)
             m_pDryDelay->Coefficients(c, float(GetProcessDelay()));
     }
@@ -122,13 +127,23 @@ public:
     {
         TProcessInfo dry(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppInputs, m_vpDry.data());
         m_pDryDelay->Process(&dry);
-        if (m_bTracks)
-            m_pTracking->Process(pInfo);
+        const bool bTracks = Mode() == kTracking;
+        if (m_bFresh)
+            m_bTracks = bTracks;
+        m_bFresh = false;
+        if (m_lChange < 0 && m_bTracks != bTracks) {
+            m_lChange = 0;
+            Engine(!m_bTracks).Reset();
+        }
+        if (m_lChange < 0)
+            Engine(m_bTracks).Process(pInfo);
         else
-            m_pFX->Process(pInfo);
+            ChangeEngine(pInfo);
     }
     void OnReset() override
     {
+        m_bFresh = true;
+        m_lChange = -1;
         m_pFX->Reset();
         m_pTracking->Reset();
         m_pDryDelay->Reset();
@@ -198,12 +213,35 @@ private:
                  .m_bInvert = CtrlValue(kLink) != 0.0f };
     }
 
+    CBasicFX& Engine(bool bTracks) { return bTracks ? static_cast<CBasicFX&>(*m_pTracking) : *m_pFX; }
+
+    // The other engine plays unheard until its delay line is full, then takes over
+    void ChangeEngine(TProcessInfo* pInfo)
+    {
+        TProcessInfo next(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppInputs, m_vpNext.data());
+        Engine(!m_bTracks).Process(&next); // first: outputs may be inputs
+        Engine(m_bTracks).Process(pInfo);
+        const float fStart = 0.15f * m_fSampleRate, fStep = 50.0f / m_fSampleRate;
+        for (long c = 0; c < NumOutputChannels(); ++c)
+            if (float* const pOut = pInfo->m_ppOutputs[c])
+                for (long i = 0; i < pInfo->m_lFrames; ++i)
+                    pOut[i] += std::clamp((float(m_lChange + i) - fStart) * fStep, 0.0f, 1.0f) *
+                               (m_vpNext[size_t(c)][i] - pOut[i]);
+        m_lChange += pInfo->m_lFrames;
+        if ((float(m_lChange) - fStart) * fStep >= 1.0f) {
+            m_bTracks = !m_bTracks;
+            m_lChange = -1;
+        }
+    }
+
     std::unique_ptr<CPitchShift> m_pFX;
     std::unique_ptr<CPS> m_pTracking;
     std::unique_ptr<CSampleDelay> m_pDryDelay;
-    CAlignedBuffer<float> m_Dry;
-    std::vector<float*> m_vpDry;
-    bool m_bTracks = false;
+    CAlignedBuffer<float> m_Dry, m_Next;
+    std::vector<float*> m_vpDry, m_vpNext;
+    bool m_bTracks = false; // which engine plays
+    bool m_bFresh = true;
+    long m_lChange = -1; // frames since a change of the engine began
     TShared<long> m_lReportedDelay{ 0 };
 };
 

@@ -58,3 +58,28 @@ TEST_CASE("Pitch shifter: operating mode and preset of older settings become one
         CHECK(plugIn->CtrlValue(11) == fNew);
     }
 }
+
+TEST_CASE("Pitch shifter: one engine fades into the other when the mode changes")
+{
+    CTestPlugIn plugIn(NewInstanceCPitchShiftShell());
+    REQUIRE(plugIn.m_lStatus == 0);
+    plugIn->CtrlSetValue(1, 100.0f);
+    plugIn->CtrlSetValue(2, 5.0f);
+    plugIn->Reset();
+    const auto vTone = Sine(2 * 96000, 200.0f, 0.5f);
+    float fBefore = 0.0f, fSharpest = 0.0f, fWas = 0.0f;
+    for (size_t uBlock = 0; uBlock < 300; ++uBlock) {
+        if (uBlock % 60 == 50)
+            plugIn->CtrlSetValue(11, uBlock % 120 == 50 ? 5.0f : 3.0f);
+        for (auto& v : plugIn.m_vIn)
+            std::copy_n(vTone.data() + uBlock * 512, 512, v.begin());
+        plugIn.Run(512);
+        for (float f : plugIn.m_vOut[0]) {
+            if (uBlock > 10) // the delay line is full
+                fSharpest = std::max(fSharpest, std::abs(f - 2.0f * fBefore + fWas));
+            fWas = fBefore;
+            fBefore = f;
+        }
+    }
+    CHECK(fSharpest < 0.01f); // of the tone itself: 0.0006
+}
