@@ -1,0 +1,499 @@
+#include "dsp/strings/FDExcite.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr float kSide = -1.0f, kDistance = 2.0f; // bodies come from below, from this far away
+static constexpr float kGone = 2.0f * kDistance;
+static constexpr float kNotPlaced = -1e11f;
+static constexpr float kEndDrive = 0.0015f; // a stronger one would sound its overtones alone
+static float Cube(float f) { return f * f * f; }
+
+CFDExcite::CFDExcite(CProcData& procData, float* pSignal)
+    : CGen(procData), m_fRate(44100.0f * procData.m_fInvFs), m_fForceScale(m_fRate * m_fRate),
+      m_OwnSignal(pSignal ? 0 : size_t(procData.m_lMaxFrames)), m_vCutoffMod(size_t(procData.m_lNumControlBlocks)),
+      m_pSignal(pSignal ? pSignal : m_OwnSignal.data()), m_Noise(procData), m_Filter(procData, 1)
+{
+    std::fill(std::begin(m_apMod), std::end(m_apMod), m_pNullBuf);
+    m_Noise.SetOutput(0, m_pSignal);
+    m_Filter.SetOutput(0, m_pSignal);
+    m_Filter.SetMode(CStateVarTV::kLowPass);
+    m_Filter.SetQMode(3);
+}
+
+void CFDExcite::SetInput(long lIndex, float* pBuffer)
+{
+    if (lIndex == 0)
+        m_pExternal = In(pBuffer);
+}
+
+void CFDExcite::SetModulation(long lIndex, float* pBuffer)
+{
+    if (lIndex >= 0 && lIndex < long(std::size(m_apMod)))
+        m_apMod[lIndex] = In(pBuffer);
+}
+
+void CFDExcite::SetType(long lType)
+{
+    if (lType < kNone || lType > kIdle)
+        return;
+    m_bActive = false;
+    m_lType = lType;
+}
+
+// ---- Notes
+
+void CFDExcite::Reset()
+{
+    m_fBody = m_fBodyBefore = 1.0f;
+    m_Noise.Reset();
+    m_Filter.Reset();
+}
+
+void CFDExcite::SetStart(float fVelocity, float fKey, long lElements)
+{
+    if (!m_lUsed)
+        return;
+    m_lElements = std::max(lElements, 1L);
+    m_fVelocity = (1.0f - m_fVeloSens) * 0.75f + m_fVeloSens * fVelocity;
+    m_fKey = fKey;
+    m_fKeyOffset = (fKey - 60.0f) / 60.0f;
+    m_fKeyFactor = std::exp2(m_fKeyOffset);
+    float fWidth = 1.0f;
+    switch (m_lType) {
+    case kNoise: m_Noise.Start(); break;
+    case kPick:
+    case kBouncing: m_fBody = kNotPlaced; break;
+    case kBlowEnd:
+    case kBlow:
+        m_Noise.Start();
+        m_Filter.Reset();
+        break;
+    case kDisturb: fWidth = m_aSet[kVariationValue]; break;
+    case kDamp: fWidth = 2.0f * (m_aSet[kVariationValue] + 1.0f); break;
+    }
+    CalcWidth(fWidth);
+}
+
+void CFDExcite::Start()
+{
+    if (!m_lUsed)
+        return;
+    m_bTrigger = m_bActive = m_lGateMode != kKeyOff;
+    m_fGate = m_bActive ? 1.0f : 0.0f;
+    m_bShapeWindow = true;
+    m_fPosition = m_fPositionTarget;
+}
+
+void CFDExcite::Stop()
+{
+    if (!m_lUsed) {
+        m_bActive = false;
+        return;
+    }
+    m_fGate = m_lGateMode == kKeyOn ? 0.0f : 1.0f;
+    if (m_lGateMode == kKeyOff)
+        m_bTrigger = m_bActive = true;
+}
+
+void CFDExcite::SetStop(float fVelocity)
+{
+    if (m_lGateMode == kKeyOff)
+        SetStart(fVelocity, m_fKey, m_lElements);
+}
+
+// ---- Where it touches the string
+
+void CFDExcite::CalcWidth(float fFactor)
+{
+    float fWidth = m_fWidthSetting * fFactor;
+    if (m_fWidthSetting < 1.0f)
+        fWidth *= float(m_lElements) - 0.5f;
+    fWidth = std::clamp(fWidth, 1.0f, float(kMaxWidth));
+    if (fWidth == m_fWidth)
+        return;
+    m_fWidth = fWidth;
+    m_lWindow = long(std::ceil(fWidth));
+    m_bShapeWindow = true;
+}
+
+float CFDExcite::PositionAt(long lStep) const
+{
+    const float fHalfWidth = m_lWindow > 1 ? 0.5f * m_fWidth : 0.0f;
+    return float(m_lElements - 1) * std::clamp(m_fPosition + m_apMod[0][lStep], 0.0f, 1.0f) - fHalfWidth;
+}
+
+// A bell over the elements that the width covers
+void CFDExcite::PlaceWindow()
+{
+    m_bShapeWindow = false;
+    m_lFirst = long(std::floor(m_lWindow > 1 ? m_fElement + 0.9999f : m_fElement));
+    if (m_lWindow == 1) {
+        m_aWeights[0] = 1.0f;
+        return;
+    }
+    float fSum = 0.0f;
+    for (long k = 0; k < m_lWindow; ++k) {
+        const float x = std::clamp(2.0f * (float(m_lFirst + k) - m_fElement) / m_fWidth, 0.0f, 2.0f);
+        const float z = x > 1.0f ? x - 1.5f : 0.5f - x;
+        fSum += m_aWeights[k] = 1.0f - z * (3.0f - 4.0f * z * z);
+    }
+    for (long k = 0; k < m_lWindow; ++k)
+        m_aWeights[k] /= std::max(fSum, 1e-6f);
+}
+
+// ---- Once a block and a control block
+
+void CFDExcite::ReadValues(long lStep)
+{
+    const auto value = [=, this](EValue e) { return m_aSet[e] + m_apMod[1 + e][lStep]; };
+    m_fStrength = std::clamp(value(kStrengthValue), 0.0f, 1.0f);
+    m_fTimbre = std::clamp(value(kTimbreValue), -1.0f, 1.0f);
+    m_fVariation = std::clamp(value(kVariationValue), -1.0f, 1.0f);
+    m_fTweak = std::clamp(value(kTweakValue), -1.0f, 1.0f);
+}
+
+void CFDExcite::Throw(float fInvMass)
+{
+    const float fForce = m_fGate * m_fKeyFactor * m_fStrength;
+    m_fBody = kSide * kDistance;
+    m_fBodyBefore = m_fBody + kSide * m_fKeyFactor * std::sqrt(fInvMass * float(m_lElements)) * 0.05f * m_fRate *
+                                  m_fVelocity * fForce * fForce;
+}
+
+// Or still on its way to the string
+bool CFDExcite::IsNear() const
+{
+    return std::abs(m_fBody) < kGone || m_fBody * m_fBodyBefore < 0.0f || std::abs(m_fBody) < std::abs(m_fBodyBefore);
+}
+
+void CFDExcite::PlaySignal(float* pInput, float fCutoff, EValue eCutoffMod, bool bResonant, long lSteps)
+{
+    Vec::Scale(m_apMod[1 + eCutoffMod], 0.4375f, m_vCutoffMod.data(), Vec::TLen(lSteps));
+    m_Filter.SetInput(0, pInput);
+    m_Filter.SetCutoff(fCutoff);
+    m_Filter.SetModulation(0, m_vCutoffMod.data());
+    m_Filter.SetQ(bResonant ? m_aSet[kVariationValue] : 0.0f);
+    m_Filter.SetModulation(1, bResonant ? m_apMod[1 + kVariationValue] : nullptr);
+    m_Filter.Process();
+    m_pNextSample = m_pSignal;
+}
+
+void CFDExcite::ProcessBlockStart(long lSteps, long lElements)
+{
+    if (!m_lUsed || !m_bActive)
+        return;
+    m_lStep = 0;
+    m_lElements = std::max(lElements, 1L);
+    if (m_bTrigger)
+        ReadValues(0);
+
+    const float fLoudness = 0.5f * m_fVelocity + 0.5f;
+    switch (m_lType) {
+    case kImpulse:
+        if (m_bTrigger) {
+            const float fForce = m_fGate * m_fKeyFactor * m_fStrength;
+            m_fForce = std::sqrt(float(m_lElements)) * m_fRate * 0.05f * m_fVelocity * fForce * fForce;
+            CalcWidth((1.0f - m_fTimbre) * (1.0f - (1.0f + m_fVariation) * (2.0f * m_fVelocity - 1.0f)));
+        }
+        break;
+    case kStrike:
+    case kGravStrike:
+        if (m_bTrigger)
+            Throw(m_lType == kStrike ? 1.0f / (0.45f * Cube(1.0f - m_fTimbre) + 0.05f) : 2.0f);
+        else
+            m_bActive = IsNear();
+        break;
+    case kNoise:
+    case kExternal: {
+        const float fCutoff = 0.33f * m_fKeyOffset + fLoudness * (0.5f * m_aSet[kTimbreValue] + 0.5f);
+        if (m_lType == kNoise) {
+            m_Noise.Process();
+            PlaySignal(m_pSignal, fCutoff, kTimbreValue, true, lSteps);
+        } else if (m_pExternal != m_pNullBuf) {
+            PlaySignal(m_pExternal, fCutoff, kTimbreValue, false, lSteps);
+            CalcWidth(2.0f * (m_fVariation + 1.0f));
+        } else {
+            m_pNextSample = m_pNullBuf;
+        }
+        break;
+    }
+    case kPick: m_bActive = m_fBody <= 0.1f * kNotPlaced || std::abs(m_fBody) < kGone; break;
+    case kDisturb: CalcWidth(m_fVariation); break;
+    case kBlowEnd:
+    case kBlow:
+        m_Noise.Process();
+        PlaySignal(m_pSignal, fLoudness * (0.5f * m_aSet[kVariationValue] + 0.5f), kVariationValue, false, lSteps);
+        break;
+    case kDamp: CalcWidth(2.0f * (m_fVariation + 1.0f)); break;
+    }
+
+    m_fGlide = (m_fPositionTarget - m_fPosition) / float(std::max(lSteps, 1L));
+    if (std::exchange(m_bTrigger, false)) {
+        m_fElement = PositionAt(0);
+        m_fElementStep = 0.0f;
+        PlaceWindow();
+    }
+}
+
+void CFDExcite::ProcessOneCRStep(long lFrames)
+{
+    if (!m_lUsed || !m_bActive)
+        return;
+    m_fPosition += m_fGlide;
+    const float fWay = PositionAt(m_lStep) - m_fElement;
+    m_bMoving = std::abs(fWay) > 0.01f;
+    m_fElementStep = m_bMoving ? fWay / float(lFrames) : 0.0f;
+    ReadValues(m_lStep++);
+
+    const float fElements = float(m_lElements), fForce = m_fStrength * m_fGate;
+    const float fBreath = 0.9f * m_fVelocity + 0.1f; // of those that are blown
+    const float fOpen = 1.0f + m_fTimbre;
+    switch (m_lType) {
+    case kStrike:
+        m_fGravity = m_fTweak * m_fGate * 0.001f * m_fForceScale;
+        m_fHardness = 0.495f * (m_fVariation + 1.0f) + 0.01f;
+        m_fInvMass = m_fForceScale / (0.45f * Cube(1.0f - m_fTimbre) + 0.05f);
+        break;
+    case kGravStrike:
+        m_fGravity = (-1.0f - m_fVariation) * m_fStrength * m_fStrength * m_fGate * 0.002f * m_fForceScale;
+        m_fHardness = 0.495f * fOpen + 0.01f;
+        m_fInvMass = 2.0f * m_fForceScale;
+        break;
+    case kBow:
+    case kBowWide:
+        m_fStickRange = 0.00625f * Cube(m_fTweak + 1.0f);
+        m_fFriction = std::min(0.25f * (1.0f - m_fVariation) * (1.0f - m_fVariation), 0.99f);
+        m_fForce = 0.25f * fOpen * fOpen * m_fGate * 0.005f / m_fKeyFactor;
+        m_fSpeed = (0.8f * m_fVelocity + 0.2f) * m_fStrength * m_fKeyFactor * 0.005f;
+        break;
+    case kNoise:
+    case kExternal:
+        m_fForce = m_fStrength * fForce * m_fKeyFactor * m_fKeyFactor * 0.0002f * fElements * m_fForceScale *
+                   std::sqrt(m_fWidth);
+        break;
+    case kPick:
+        m_fForce = m_fVelocity * m_fKeyFactor * fForce * 0.033f;
+        m_fSpeed = (0.9f * Cube(fOpen) + 0.1f) * m_fVelocity * m_fKeyFactor * fForce * 0.01f * m_fRate;
+        m_fStiffness = std::max(0.5f * m_fVariation, 0.0f);
+        m_fCubic = std::max(-0.5f * m_fVariation, 0.0f);
+        m_fDamping = 1.0f - std::abs(m_fVariation);
+        break;
+    case kDisturb:
+    case kDisturbBoth:
+        m_fHeight = 0.1f * m_fTimbre;
+        m_fStiffness = m_fStrength * fForce;
+        break;
+    case kBouncing:
+        m_fGravity = -fForce * 0.001f * m_fForceScale;
+        m_fStiffness = (0.4995f * fOpen + 0.001f) * 0.9f / m_fForceScale;
+        m_fInvMass = m_fForceScale / (0.45f * Cube(m_fTweak + 1.0f) + 0.05f);
+        m_fDamping = m_fVariation > 0.0f ? 2.0f * m_fVariation * m_fVariation / m_fForceScale : 0.0f;
+        m_fAirDamping = (m_fDamping + 0.01f) * 0.01f;
+        break;
+    case kMass: m_fMass = 10.0f * Cube(fForce); break;
+    case kBlowEnd:
+        m_fEnd = fBreath * (0.5f * fOpen * fOpen + 0.1f) * m_fGate * kEndDrive * fElements;
+        m_fEndLimit = m_fStrength * 0.01f * fBreath / m_fKeyFactor;
+        break;
+    case kBlow: {
+        const float fOpening = (0.5f * (1.0f - 0.7f * m_fTimbre) + 0.02f) * (0.5f * m_fVelocity + 0.5f);
+        const float fKnee = std::min(m_fVariation, 0.99f);
+        m_fJet = m_fRate * (m_fStrength * m_fStrength + m_fStrength) * 0.25f * m_fGate * fBreath / fOpening * 0.01f *
+                 fElements;
+        m_fHigh = fOpening * 0.025f / m_fKeyFactor;
+        m_fLow = std::max(fKnee, 0.0f) * m_fHigh;
+        m_fSlope = 1.0f / ((1.0f - fKnee) * m_fHigh);
+        m_fEnd = fBreath * (0.5f * fOpen * fOpen + 0.1f) * m_fGate * kEndDrive * fElements;
+        m_fEndLimit = m_fStrength * 0.01f * fBreath / m_fKeyFactor;
+        break;
+    }
+    case kBound: {
+        const float fFree = (1.0f - fForce) * (1.0f - fForce);
+        m_fRestitution = m_fVariation > 0.0f ? 0.25f * m_fVariation : 0.999f * m_fVariation;
+        m_fHeight = fFree * (1.0f - m_fTimbre);
+        m_fSlope = 2.0f * fFree * m_fTimbre / fElements;
+        break;
+    }
+    case kDamp: {
+        const float f = std::min(0.5f * Cube(fForce), 1.0f / (5.0f - 3.0f * m_fTimbre)); // more would turn speeds round
+        m_fNeighbours = (1.0f - m_fTimbre) * f;
+        m_fDamping = -2.0f * m_fNeighbours - fOpen * f;
+        break;
+    }
+    case kValve:
+        m_fHeight = m_fStrength * fForce * fBreath / m_fRate;
+        m_fForce = 0.5f * fOpen;
+        m_fStickRange = std::max(5.0f * (m_fVariation + 1.0f), 1e-3f);
+        break;
+    }
+}
+
+// ---- Every sample
+
+template <class F> void CFDExcite::OverWindow(F&& act) const
+{
+    const long lEnd = std::min(m_lFirst + m_lWindow, m_lElements);
+    for (long i = std::max(m_lFirst, 0L); i < lEnd; ++i)
+        act(i, m_aWeights[i - m_lFirst]);
+}
+
+void CFDExcite::Act(float* pNow, float const* pBefore, float* pNext)
+{
+    if (m_bMoving)
+        m_fElement += m_fElementStep;
+    if (m_bMoving || m_bShapeWindow)
+        PlaceWindow();
+
+    switch (m_lType) {
+    case kImpulse: // changes where the string is, not where it goes: a speed
+        OverWindow([&](long i, float fWeight) { pNow[i] += m_fForce * fWeight; });
+        m_bActive = false;
+        break;
+    case kStrike:
+    case kGravStrike: Hammer(pNow, pNext); break;
+    case kBow: {
+        float fSpeed = 0.0f;
+        OverWindow([&](long i, float fWeight) { fSpeed += fWeight * (pNow[i] - pBefore[i]); });
+        const float fForce = Rub(fSpeed);
+        OverWindow([&](long i, float fWeight) { pNext[i] += fForce * fWeight; });
+        break;
+    }
+    case kBowWide: OverWindow([&](long i, float fWeight) { pNext[i] += Rub(pNow[i] - pBefore[i]) * fWeight; }); break;
+    case kNoise:
+    case kExternal: {
+        const float fForce = m_fForce * *m_pNextSample++;
+        OverWindow([&](long i, float fWeight) { pNext[i] += fForce * fWeight; });
+        break;
+    }
+    case kPick: Pick(pNow, pBefore, pNext); break;
+    case kDisturb: {
+        float fInside = 0.0f;
+        OverWindow([&](long i, float fWeight) { fInside += fWeight * (m_fHeight - pNow[i]); });
+        if (fInside * kSide < 0.0f)
+            OverWindow([&](long i, float fWeight) { pNext[i] += fInside * m_fStiffness * fWeight * m_fForceScale; });
+        break;
+    }
+    case kBouncing: Bounce(pNow, pBefore, pNext); break;
+    case kMass:
+        OverWindow([&](long i, float fWeight) {
+            const float fFree = 2.0f * pNow[i] - pBefore[i];
+            pNext[i] = fFree + (pNext[i] - fFree) / (1.0f + fWeight * m_fMass);
+        });
+        break;
+    case kBlowEnd:
+    case kBlow: Blow(pNow, pBefore, pNext, *m_pNextSample++); break;
+    case kBound: Bound(pNow, pNext); break;
+    case kDisturbBoth:
+        if (const long i = std::clamp(m_lFirst, 0L, m_lElements - 1); std::abs(pNow[i]) >= m_fHeight)
+            pNext[i] -= std::copysign(std::abs(pNow[i]) - m_fHeight, pNow[i]) * m_fStiffness * m_fForceScale;
+        break;
+    case kDamp:
+        OverWindow([&](long i, float fWeight) {
+            const auto speed = [=](long k) { return pNow[k] - pBefore[k]; };
+            pNext[i] += fWeight * (m_fNeighbours * (speed(i - 1) + speed(i + 1)) + m_fDamping * speed(i));
+        });
+        break;
+    case kValve:
+        if (const float p = m_fHeight - pNext[-1]; p < m_fForce * m_fStickRange) {
+            const float fPull = std::sqrt(std::abs(p)) * (m_fForce - p / m_fStickRange) * m_fForceScale;
+            pNext[-1] += std::copysign(std::min(fPull, std::abs(p)), p); // never beyond the level
+        }
+        break;
+    }
+}
+
+void CFDExcite::Hammer(float const* pNow, float* pNext)
+{
+    const long i = std::clamp(m_lFirst, 0L, m_lElements - 1);
+    const float fInside = m_fBody - pNow[i];
+    const float fForce = fInside * kSide < 0.0f ? Cube(fInside) * m_fHardness : 0.0f;
+    pNext[i] += fForce * m_fForceScale;
+    const float fNew = 2.0f * m_fBody - m_fBodyBefore - m_fGravity - m_fInvMass * fForce;
+    m_fBodyBefore = std::exchange(m_fBody, fNew);
+}
+
+// Sticks to the string where both are about as fast
+float CFDExcite::Rub(float fStringSpeed) const
+{
+    const float fSpeed = m_fSpeed - fStringSpeed / m_fRate, f = std::abs(fSpeed), fStick = 0.1f * m_fStickRange;
+    float fGrip = m_fFriction;
+    if (f < fStick)
+        fGrip = f / fStick;
+    else if (f < m_fStickRange)
+        fGrip += (1.0f - m_fFriction) * (1.0f - (f - fStick) / (0.9f * m_fStickRange));
+    return std::copysign(m_fForce * fGrip * m_fForceScale, fSpeed);
+}
+
+void CFDExcite::Pick(float const* pNow, float const* pBefore, float* pNext)
+{
+    const long i = std::clamp(m_lFirst, 0L, m_lElements - 1);
+    if (m_fBody <= 0.1f * kNotPlaced) {
+        m_fBody = pNow[i];
+        m_fBodyBefore = pNow[i] - m_fSpeed;
+    }
+    const float fInside = m_fBody - pNow[i];
+    if (fInside * kSide < 0.0f) {
+        const float fBefore = m_fBodyBefore - pBefore[i];
+        const float fForce =
+            fInside * (m_fStiffness + m_fCubic * fInside * fInside) + fInside * (fInside - fBefore) * m_fDamping;
+        if (fForce > m_fForce)
+            m_bActive = false; // slipped off
+        else if (fForce * kSide <= 0.0f)
+            pNext[i] += fForce * m_fForceScale;
+    }
+    m_fBodyBefore = m_fBody;
+    m_fBody += m_fSpeed;
+}
+
+void CFDExcite::Bounce(float const* pNow, float const* pBefore, float* pNext)
+{
+    const long i = std::clamp(m_lFirst, 0L, m_lElements - 1);
+    if (m_fBody <= 0.1f * kNotPlaced) {
+        m_fBody = pNow[i];
+        m_fBodyBefore = pBefore[i];
+    }
+    const float fInside = m_fBody - pNow[i];
+    float fForce = 0.0f;
+    if (fInside * kSide < 0.0f)
+        fForce = std::max(fInside * m_fStiffness + (fInside - (m_fBodyBefore - pBefore[i])) * m_fDamping, 0.0f);
+    pNext[i] += fForce * m_fForceScale;
+    const float fSpeed = m_fBody - m_fBodyBefore;
+    m_fBodyBefore = m_fBody;
+    m_fBody += fSpeed - m_fGravity - m_fInvMass * (fForce + m_fAirDamping * fSpeed);
+}
+
+void CFDExcite::Blow(float const* pNow, float const* pBefore, float* pNext, float fNoise)
+{
+    float fAtEnd = 1.0f; // how much of the jet has gone over to the end
+    if (m_lType == kBlow && m_lFirst >= 1) {
+        const float f = std::max(1.0f - 2.0f * float(m_lFirst) / float(m_lElements), 0.0f);
+        fAtEnd = f * f;
+        const float fJet = m_fJet * (1.0f - fAtEnd) * m_fForceScale;
+        OverWindow([&](long i, float fWeight) {
+            const float f = std::abs(pNow[i]);
+            const float fGain = f > m_fHigh ? 0.0f : std::min(1.0f - m_fSlope * (f - m_fLow), 1.0f);
+            pNext[i] += fWeight * fGain * fJet * ((pNow[i] - pBefore[i]) / m_fForceScale + 0.025f * fNoise);
+        });
+    }
+    if (const float fEnd = m_fEnd * m_fForceScale * fAtEnd * fAtEnd; fEnd > 0.0f) {
+        pNext[-1] += fEnd * ((pNow[-1] - pNow[0]) / m_fForceScale + 0.05f * fNoise);
+        pNext[-1] = std::clamp(pNext[-1], -m_fEndLimit, m_fEndLimit);
+    }
+}
+
+void CFDExcite::Bound(float* pNow, float* pNext) const
+{
+    float fBarrier = m_fHeight;
+    for (long i = 0; i < m_lElements; ++i, fBarrier += m_fSlope) {
+        if (pNext[i] <= fBarrier)
+            continue;
+        pNext[i] = fBarrier - m_fRestitution * (pNext[i] - fBarrier);
+        if (pNext[i] < 0.0f) {
+            pNext[i] = 0.0f;
+            pNow[i] = fBarrier;
+        } else {
+            pNow[i] = fBarrier - m_fRestitution * (pNow[i] - fBarrier);
+        }
+    }
+}

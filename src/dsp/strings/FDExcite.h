@@ -1,0 +1,128 @@
+#pragma once
+#include "dsp/oscillators/NoiseGen.h"
+#include "dsp/synthfilters/StateVarTV.h"
+#include "platform/AlignedBuffer.h"
+
+// Something that acts on a string: strikes, plucks, bows, blows, bounces on it, weighs it down or damps it. The string
+// calls it, sample by sample.
+class CFDExcite : public CGen
+{
+public:
+    enum EType : long {
+        kNone,
+        kImpulse,      // a kick of one sample
+        kStrike,       // a hammer; its mass comes from the timbre
+        kGravStrike,   // one that falls
+        kBow,          // rubs where it is broad as a whole
+        kBowWide,      // and each element on its own
+        kNoise,        // filtered noise as a force
+        kExternal,     // an input as a force
+        kPick,         // moves on until it slips off
+        kDisturb,      // an obstacle on one side
+        kBouncing,     // a ball
+        kMass,         // weight on the string
+        kBlowEnd,      // noise pressure at the left end
+        kBlow,         // a jet at its place, which goes over to the left end
+        kBound,        // a barrier all along the string
+        kDisturbBoth,  // obstacles on both sides
+        kDamp,
+        kValve,        // pulls the left end to a level
+        kIdle
+    };
+    enum EGateMode : long { kKeyOn, kAlways, kKeyOff }; // when it acts: until the release, on and on, from it on
+
+    // The signal buffer holds a block of noise or input; null: it makes its own
+    CFDExcite(CProcData& procData, float* pSignal);
+
+    using CGen::SetInput;
+    void SetInput(long lIndex, float* pBuffer) override; // 0: the external signal
+    // 0 position, 1 strength, 2 timbre, 3 variation, 4 second variation: added, one value per control block
+    void SetModulation(long lIndex, float* pBuffer) override;
+    void Reset() override;
+    void Start() override;
+    void Stop() override;
+
+    virtual void SetStart(float fVelocity, float fKey, long lElements);
+    virtual void SetStop(float fVelocity); // of a release, which starts those that wait for it
+    virtual bool GetSignal() { return m_bActive; }
+    virtual void SetType(long lType); // unknown ones leave it as it is
+    virtual long GetType() { return m_lType; }
+    virtual void SetGateMode(long lMode) { m_lGateMode = lMode; }
+    virtual void SetWidth(float fWidth) { m_fWidthSetting = fWidth; } // elements; below 1 a share of the string
+    virtual void SetRelPosition(float fPosition) { m_fPositionTarget = fPosition; } // 0 to 1 along the string
+    // Strength 0 to 1, the others -1 to 1
+    virtual void SetStrength(float f) { m_aSet[kStrengthValue] = f; }
+    virtual void SetTimbre(float f) { m_aSet[kTimbreValue] = f; }
+    virtual void SetTweak1(float f) { m_aSet[kVariationValue] = f; }
+    virtual void SetTweak2(float f) { m_aSet[kTweakValue] = f; }
+    virtual void SetVeloSens(float f) { m_fVeloSens = f; }
+
+    virtual void ProcessBlockStart(long lSteps, long lElements);
+    virtual void ProcessOneCRStep(long lFrames);
+    virtual void CalcWidth(float fFactor);
+
+    // Whether it moves the string's left end by itself
+    bool DrivesEnd() const
+    {
+        return m_lUsed && m_bActive && (m_lType == kBlowEnd || m_lType == kBlow || m_lType == kValve);
+    }
+    // One sample. The string's elements now, before, and as they will be; each has its left end in front.
+    void Interact(float* pNow, float const* pBefore, float* pNext)
+    {
+        if (m_lUsed && m_bActive)
+            Act(pNow, pBefore, pNext);
+    }
+
+private:
+    static constexpr long kMaxWidth = 7;
+    enum EValue { kStrengthValue, kTimbreValue, kVariationValue, kTweakValue, kNumValues };
+
+    void ReadValues(long lStep);
+    void Throw(float fInvMass);
+    bool IsNear() const;
+    void PlaySignal(float* pInput, float fCutoff, EValue eCutoffMod, bool bResonant, long lSteps);
+    float PositionAt(long lStep) const;
+    void PlaceWindow();
+    void Act(float* pNow, float const* pBefore, float* pNext);
+    template <class F> void OverWindow(F&& act) const;
+    float Rub(float fStringSpeed) const;
+    void Hammer(float const* pNow, float* pNext);
+    void Pick(float const* pNow, float const* pBefore, float* pNext);
+    void Bounce(float const* pNow, float const* pBefore, float* pNext);
+    void Blow(float const* pNow, float const* pBefore, float* pNext, float fNoise);
+    void Bound(float* pNow, float* pNext) const;
+
+    const float m_fRate, m_fForceScale; // 44100 / the sample rate, and its square: how a force counts
+    CAlignedBuffer<float> m_OwnSignal, m_vCutoffMod;
+    float* m_pSignal;
+    float* m_pExternal = m_pNullBuf;
+    float const* m_pNextSample = m_pNullBuf;
+    float* m_apMod[1 + kNumValues]; // the position first
+    CNoiseGen m_Noise;
+    CStateVarTV m_Filter;
+
+    long m_lType = kImpulse, m_lGateMode = kKeyOn;
+    long m_lElements = 1, m_lStep = 0;
+    bool m_bTrigger = false, m_bActive = false, m_bMoving = false, m_bShapeWindow = true;
+    float m_fGate = 0.0f, m_fVeloSens = 1.0f, m_fVelocity = 1.0f, m_fKey = 60.0f;
+    float m_fKeyOffset = 0.0f, m_fKeyFactor = 1.0f; // 0 and 1 at key 60
+    float m_aSet[kNumValues] = { 1.0f };
+    float m_fStrength = 1.0f, m_fTimbre = 0.0f, m_fVariation = 0.0f, m_fTweak = 0.0f; // with modulation, held in range
+
+    // The window: how strongly each element under it feels what happens
+    float m_fWidthSetting = 1.0f, m_fWidth = 1.0f;
+    long m_lWindow = 1, m_lFirst = 0; // elements, the first one
+    float m_aWeights[kMaxWidth] = { 1.0f };
+    float m_fPositionTarget = 0.4f, m_fPosition = 0.4f, m_fGlide = 0.0f;
+    float m_fElement = 0.0f, m_fElementStep = 0.0f; // the window's left edge
+
+    // What is not part of the string: a hammer, a plectrum, a ball
+    float m_fBody = 1.0f, m_fBodyBefore = 1.0f;
+
+    // What the types make of the values once per control block; each uses some
+    float m_fGravity = 0.0f, m_fHardness = 0.0f, m_fInvMass = 0.0f, m_fMass = 0.0f;
+    float m_fStiffness = 0.0f, m_fCubic = 0.0f, m_fDamping = 0.0f, m_fAirDamping = 0.0f, m_fNeighbours = 0.0f;
+    float m_fForce = 0.0f, m_fSpeed = 0.0f, m_fFriction = 0.0f, m_fStickRange = 0.0f;
+    float m_fHeight = 0.0f, m_fSlope = 0.0f, m_fRestitution = 0.0f;
+    float m_fJet = 0.0f, m_fLow = 0.0f, m_fHigh = 0.0f, m_fEnd = 0.0f, m_fEndLimit = 0.0f;
+};

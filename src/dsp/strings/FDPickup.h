@@ -1,0 +1,63 @@
+#pragma once
+#include "framework/Gen.h"
+#include "platform/Shared.h"
+
+// Reads a string's displacement at a place that glides. The string calls it and fills its output.
+class CFDPickup : public CGen
+{
+public:
+    explicit CFDPickup(CProcData& procData) : CGen(procData) {}
+
+    void SetModulation(long lIndex, float* pBuffer) override // 0: added to the position, one value per control block
+    {
+        if (lIndex == 0)
+            m_pPositionMod = In(pBuffer);
+    }
+    void Start() override
+    {
+        m_bStarts = true;
+        m_fPosition = m_fTarget;
+    }
+
+    virtual void SetStart(float fKey, long lElements) { m_lElements = lElements; }
+    virtual void SetRelPosition(float fPosition) { m_fTarget = fPosition; } // 0 to 1 along the string
+    virtual void ProcessBlockStart(long lSteps, long lElements);
+    virtual void ProcessOneCRStep(long lFrames);
+
+    // Moves on by a frame and reads, from the first element on
+    float Read(float const* pElements)
+    {
+        m_fElement += m_fStep;
+        const long i = long(m_fElement);
+        return pElements[i] + (m_fElement - float(i)) * (pElements[i + 1] - pElements[i]);
+    }
+
+private:
+    float* m_pPositionMod = m_pNullBuf;
+    long m_lStep = 0, m_lElements = 1;
+    float m_fTarget = 0.4f, m_fPosition = 0.4f, m_fGlide = 0.0f; // relative; the glide per control block
+    float m_fElement = 0.0f, m_fStep = 0.0f;                     // the place in elements, its way per frame
+    bool m_bStarts = true;
+};
+
+// The same for a string that swings in two planes. It hears how the field around it changes, which falls with distance.
+class CFDPickup2D : public CFDPickup
+{
+public:
+    explicit CFDPickup2D(CProcData& procData) : CFDPickup(procData) {}
+    void Reset() override { m_fLevel = Level(0.0f); }
+
+    float Hear(float fDisplacement) // one frame's
+    {
+        const float fLast = m_fLevel;
+        m_fLevel = Level(fDisplacement);
+        return m_lMode == 0 ? m_fLevel - fLast : 0.0f;
+    }
+
+    long m_lMode = 0; // others are silent
+    float m_fCurveOffset = 1.0f, m_fCurveSteepness = 2.5f;
+
+private:
+    float Level(float fDisplacement) const;
+    float m_fLevel = Level(0.0f);
+};

@@ -1,0 +1,352 @@
+#include "dsp/strings/FDString.h"
+#include "dsp/FastMath.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr float kDefaultKeys[] = { 20.0f, 60.0f, 100.0f };
+static constexpr float kStill = 1e-7f;         // a frame's way
+static constexpr float kEndTime = 0.005f;      // seconds
+static constexpr float kMaxRelTension = 0.95f; // above 1 nothing is stable
+static float Fourth(float f) { return f * f * f * f; }
+
+// ---- Values by key
+
+CFDString::TKeyValue::TKeyValue(float const* pKeys, long lKeys)
+    : m_Octaves(pKeys ? pKeys : kDefaultKeys, pKeys ? lKeys : long(std::size(kDefaultKeys)))
+{
+    for (long i = 0; i < m_Octaves.GetNumPoints(); ++i)
+        m_Octaves.SetValue(i, 0.0f);
+    m_Octaves.SetKeepSlope(true, -20.0f, 10.0f);
+}
+
+void CFDString::TKeyValue::SetPoint(long lPoint, float fScale)
+{
+    m_Octaves.SetValue(lPoint, FastLog2(std::max(fScale, 1e-6f)));
+}
+
+void CFDString::SetValue(TKeyValue& value, float f)
+{
+    value.m_fSet = f;
+    if (m_bActive)
+        value.Update(m_fKey);
+}
+
+void CFDString::SetPoint(TKeyValue& value, long lPoint, float fScale)
+{
+    value.SetPoint(lPoint, fScale);
+    if (m_bActive)
+        value.Update(m_fKey);
+}
+
+void CFDString::SetStopScale(TKeyValue& value, float fScale)
+{
+    value.m_fStopScale = fScale;
+    if (m_bActive && !m_bHeld) {
+        value.Update(m_fKey);
+        value.m_fNow *= fScale;
+    }
+}
+
+// ---- Set-up
+
+CFDString::CFDString(CProcData& procData, float const* pKeys, long lKeys, long lMaxElements)
+    : COscillator(procData), m_lMaxElements(std::max(lMaxElements, 5L)), m_Elements(pKeys, lKeys),
+      m_Stiffness(pKeys, lKeys), m_InnerLoss(pKeys, lKeys), m_MediaLoss(pKeys, lKeys), m_TensionMod(pKeys, lKeys),
+      m_lSetElements(m_lMaxElements - 4), m_lElementLimit(m_lMaxElements - 4), m_fRate(44100.0f * procData.m_fInvFs),
+      m_fEndReturn(std::exp(-procData.m_fInvFs / kEndTime)), m_vLow(size_t(m_lMaxElements + 4)),
+      m_vHigh(size_t(m_lMaxElements + 4))
+{
+    for (auto& state : m_aStates)
+        state.Allocate(size_t(m_lMaxElements + 4));
+    m_pNow = m_aStates[0].data();
+    m_pBefore = m_aStates[1].data();
+    m_pNext = m_aStates[2].data();
+    std::fill(std::begin(m_apMod), std::end(m_apMod), m_pNullBuf);
+    SetBase(1.0f);
+}
+
+void CFDString::SetOutput(long lIndex, float* pBuffer)
+{
+    if (lIndex >= 0 && lIndex < kMaxPickups)
+        m_apOutputs[lIndex] = pBuffer;
+}
+
+void CFDString::SetModulation(long lIndex, float* pBuffer)
+{
+    if (lIndex == 0)
+        COscillator::SetModulation(0, pBuffer);
+    else if (lIndex > 0 && lIndex <= long(std::size(m_apMod)))
+        m_apMod[lIndex - 1] = In(pBuffer);
+}
+
+void CFDString::SetPickups(long lCount, CFDPickup** ppPickups)
+{
+    m_lPickups = std::clamp(lCount, 0L, kMaxPickups);
+    std::copy_n(ppPickups, m_lPickups, m_apPickups);
+}
+
+void CFDString::SetExciters(long lCount, CFDExcite** ppExciters)
+{
+    m_lExciters = std::clamp(lCount, 0L, kMaxExciters);
+    std::copy_n(ppExciters, m_lExciters, m_apExciters);
+}
+
+void CFDString::SetNumElementsKeyScaleLimit(long lLimit)
+{
+    m_lElementLimit = lLimit > 0 ? std::min(lLimit, m_lMaxElements - 4) : m_lMaxElements - 4;
+}
+
+// ---- Notes
+
+void CFDString::Reset()
+{
+    for (auto& state : m_aStates)
+        state.Clear();
+    m_bEmptyGraph = true;
+    m_bActive = false;
+}
+
+void CFDString::Start()
+{
+    m_aKnown[0] = -1.0f;
+    m_lQuiet = 0;
+    m_bActive = m_bHeld = true;
+}
+
+void CFDString::Stop()
+{
+    if (!std::exchange(m_bHeld, false))
+        return;
+    m_InnerLoss.m_fNow *= m_InnerLoss.m_fStopScale;
+    m_MediaLoss.m_fNow *= m_MediaLoss.m_fStopScale;
+}
+
+bool CFDString::GetSignal()
+{
+    m_bActive = m_bActive && m_lQuiet < long(m_pProcData.m_fFs);
+    return m_bActive;
+}
+
+long CFDString::SetStart(float, float fKey, float fRetriggerScale, float fStiffnessOffset)
+{
+    m_fKey = fKey;
+    m_Stiffness.m_fOffset = fStiffnessOffset;
+    for (TKeyValue* p : { &m_Stiffness, &m_InnerLoss, &m_MediaLoss, &m_TensionMod })
+        p->Update(fKey);
+    FitElements(m_Elements.Factor(fKey) * float(m_lSetElements), GetFrequency(fKey));
+
+    for (auto& state : m_aStates) {
+        if (fRetriggerScale != 1.0f)
+            for (long i = 0; i < m_lElements + 2; ++i)
+                state[size_t(i)] *= fRetriggerScale;
+        std::fill(state.begin() + m_lElements + 2, state.end(), 0.0f); // of a longer string before
+    }
+    return m_lElements;
+}
+
+// As many as asked for, but the highest partial has to stay well below half the sample rate
+void CFDString::FitElements(float fElements, float fFrequency)
+{
+    const float fFs = m_pProcData.m_fFs;
+    const float fMost = std::min(0.5f * fFs * m_fMaxRelFreq / std::max(fFrequency, 1.0f), float(m_lElementLimit));
+    const auto lowest = [](long n) { // half the second difference's smallest eigenvalue
+        const double d = std::sin(M_PI_2 / double(n + 1));
+        return float(2.0 * d * d);
+    };
+    const double dSine = std::sin(M_PI * double(fFrequency) / double(fFs));
+    const float fBend = float(2.0 * dSine * dSine), fStiffness = 100.0f * Fourth(m_Stiffness.m_fNow);
+    const float fTop = 1.0f - std::cos(float(M_PI) * m_fMaxRelFreq);
+    const auto fits = [=](long n) {
+        const float f = lowest(n), fTension = fBend / (f + fStiffness * 2.0f * f * f);
+        return fStiffness <= (fTop / fTension - 2.0f) * 0.125f;
+    };
+    long n = std::max(long(std::min(fElements, fMost)), 1L);
+    if (n > 1 && !fits(n)) { // the longest that does
+        long lTooLong = n;
+        for (n = 1; lTooLong - n > 1;)
+            (fits((n + lTooLong) / 2) ? n : lTooLong) = (n + lTooLong) / 2;
+    }
+    m_lElements = n;
+
+    const double dHalf = M_PI_2 / double(m_lElements + 1), dSin = std::sin(double(m_lElements) * dHalf);
+    m_fLowest = lowest(m_lElements);
+    m_fLowest2 = 2.0f * m_fLowest * m_fLowest;
+    m_fHighest = float(2.0 * dSin * dSin);
+    m_fHighest2 = 2.0f * m_fHighest * m_fHighest;
+}
+
+// ---- How it moves
+
+// So that the lowest partial has the frequency, given in shares of the sample rate. A partial with the eigenvalue e of
+// the second difference moves by (2 - media - (tension + inner) e - bending e^2) now - (1 - media - inner e) before.
+void CFDString::CalculateCoefficients(float fFrequency, float fStiffness, float fInnerLoss, float fMediaLoss)
+{
+    const double dSine = std::sin(M_PI * double(fFrequency));
+    const float fBend = float(2.0 * dSine * dSine), fElements = float(m_lElements + 1);
+    m_fMedia = Fourth(fMediaLoss) * 0.01f * m_fRate;
+    float fInner = Fourth(fInnerLoss) * fFrequency * 0.005f * fElements * fElements;
+
+    const float fLeft = std::max(1.0f - fInner * m_fHighest - m_fMedia, 0.0f), fRoom = fLeft + std::sqrt(fLeft);
+    const float fTensionRoom = fRoom * m_fLowest - m_fHighest * fBend;
+    const float fStiffRoom = m_fHighest2 * fBend - fRoom * m_fLowest2;
+    float fStiff = fTensionRoom < 0.0f ? 0.0f : 100.0f * Fourth(fStiffness);
+    if (fStiffRoom > 0.0f)
+        fStiff = std::min(fStiff, 0.95f * std::max(fTensionRoom, 0.0f) / fStiffRoom);
+    m_fTension = std::min(fBend / (m_fLowest + fStiff * m_fLowest2), kMaxRelTension);
+    m_fBending = fStiff * m_fTension;
+
+    // As much loss as lets the highest partial still swing
+    const float fPull = 2.0f * (m_fTension * m_fHighest + m_fBending * m_fHighest2);
+    const float fLeast = std::max(std::sqrt(fPull) - 1.0f, 0.1f);
+    m_fInner = std::clamp(fInner, 0.0f, std::max((1.0f - m_fMedia - fLeast * fLeast) / (2.0f * m_fHighest), 0.0f));
+    const float fKept = 1.0f + std::sqrt(std::max(1.0f - m_fMedia - 2.0f * m_fInner * m_fHighest, 0.0f));
+    m_fMaxTension = (fKept * fKept - 2.0f * m_fBending * m_fHighest2) / (2.0f * m_fHighest);
+}
+
+// A string that swings far is longer, and so tighter. Softly limited to what is stable.
+float CFDString::ModulatedTension(float const* pNow, float fAmount) const
+{
+    float fStretch = 0.0f;
+    for (long i = 3; i <= m_lElements + 2; ++i)
+        fStretch += (pNow[i] - pNow[i - 1]) * (pNow[i] - pNow[i - 1]);
+    const float fTension = m_fTension * (1.0f + fAmount * fStretch / float(m_lElements + 1));
+    const float fRoom = (m_fMaxTension - m_fTension) / 6.0f, fMiddle = m_fTension + fRoom;
+    if (!(fRoom > 0.0f))
+        return m_fTension;
+    if (fTension <= fMiddle)
+        return fTension;
+    const float e = ExactExp2(2.88539008f * std::min((fTension - fMiddle) / fRoom, 10.0f));
+    return fMiddle + fRoom * (e - 1.0f) / (e + 1.0f);
+}
+
+static void Move(float const* __restrict pNow, float const* __restrict pBefore, float* __restrict pNext, long lElements,
+                 float fTension, float fBending, float fInner, float fMedia)
+{
+    const float fSpeed = 1.0f - fMedia, fPull = fTension + fInner;
+    for (long i = 2; i < lElements + 2; ++i) {
+        const float fCurve = pNow[i - 1] + pNow[i + 1] - 2.0f * pNow[i];
+        const float fCurveBefore = pBefore[i - 1] + pBefore[i + 1] - 2.0f * pBefore[i];
+        const float fBend = pNow[i - 2] + pNow[i + 2] - 2.0f * pNow[i] - 4.0f * fCurve;
+        pNext[i] =
+            pNow[i] + (fSpeed * (pNow[i] - pBefore[i]) + fPull * fCurve - fInner * fCurveBefore - fBending * fBend);
+    }
+}
+
+void CFDString::Step(float fTension)
+{
+    const long n = m_lElements;
+    m_pNow[0] = -m_pNow[2];
+    m_pNow[n + 3] = -m_pNow[n + 1];
+    m_pNow[n + 2] = m_pBefore[n + 2] = 0.0f;
+    Move(m_pNow, m_pBefore, m_pNext, n, fTension, m_fBending, m_fInner, m_fMedia);
+    // The left end stays where it was driven to, and goes back when nobody holds it
+    m_pNext[1] = DrivesEnd() ? m_pNow[1] : std::abs(m_pNow[1]) < 1e-9f ? 0.0f : m_pNow[1] * m_fEndReturn;
+    m_pNext[n + 2] = 0.0f;
+}
+
+bool CFDString::DrivesEnd() const
+{
+    return std::any_of(m_apExciters, m_apExciters + m_lExciters, [](CFDExcite const* p) { return p->DrivesEnd(); });
+}
+
+bool CFDString::IsMoving() const
+{
+    for (long i = 2; i < m_lElements + 2; ++i)
+        if (!(std::abs(m_pNow[i] - m_pBefore[i]) <= kStill))
+            return true;
+    return false;
+}
+
+void CFDString::Process()
+{
+    if (!m_lUsed)
+        return;
+    if (m_bAnimation)
+        UpdateGraph();
+    if (std::find(m_apOutputs, m_apOutputs + m_lPickups, nullptr) != m_apOutputs + m_lPickups)
+        return;
+
+    const long lFrames = long(m_pProcData.m_lFrames), lBlock = long(m_pProcData.m_lControlBlockSize);
+    const long lSteps = long(m_pProcData.m_lNumSubBlocks);
+    for (long i = 0; i < m_lPickups; ++i)
+        m_apPickups[i]->ProcessBlockStart(lSteps, m_lElements);
+    for (long i = 0; i < m_lExciters; ++i)
+        m_apExciters[i]->ProcessBlockStart(lSteps, m_lElements);
+    COscillator::Process(1, 0);
+
+    for (long j = 0, lStart = 0; j < lSteps; ++j, lStart += lBlock) {
+        const long lCount = std::min(lBlock, lFrames - lStart);
+        const auto value = [=, this](const TKeyValue& v, long lMod) {
+            const float f = v.m_fNow + m_apMod[lMod][j];
+            return f < 1e-4f ? 0.0f : f;
+        };
+        const float aNew[] = { m_pStepBuf[j], value(m_Stiffness, 0), std::min(value(m_InnerLoss, 1), 1.0f),
+                               std::min(value(m_MediaLoss, 2), 1.0f) };
+        if (!std::equal(aNew, std::end(aNew), m_aKnown)) {
+            CalculateCoefficients(aNew[0], aNew[1], aNew[2], aNew[3]);
+            std::copy_n(aNew, std::size(aNew), m_aKnown);
+        }
+        const float fTensionMod = value(m_TensionMod, 3), fAmount = 500.0f * fTensionMod * fTensionMod;
+        for (long i = 0; i < m_lExciters; ++i)
+            m_apExciters[i]->ProcessOneCRStep(lCount);
+        for (long i = 0; i < m_lPickups; ++i)
+            m_apPickups[i]->ProcessOneCRStep(lCount);
+
+        for (long k = lStart; k < lStart + lCount; ++k) {
+            Step(fAmount > 0.0f ? ModulatedTension(m_pNow, fAmount) : m_fTension);
+            for (long i = 0; i < m_lExciters; ++i)
+                m_apExciters[i]->Interact(m_pNow + 2, m_pBefore + 2, m_pNext + 2);
+            for (long i = 0; i < m_lPickups; ++i)
+                if (m_apPickups[i]->GetUsed())
+                    m_apOutputs[i][k] = m_apPickups[i]->Read(m_pNext + 2);
+            float* const pOldest = m_pBefore;
+            m_pBefore = m_pNow;
+            m_pNow = m_pNext;
+            m_pNext = pOldest;
+        }
+    }
+    if (!m_bHeld && !IsMoving())
+        m_lQuiet += lFrames;
+}
+
+// ---- The graph
+
+void CFDString::SetAnimation(bool bOn)
+{
+    if (m_bAnimation.Exchange(bOn) != bOn)
+        m_bEmptyGraph = true;
+}
+
+void CFDString::EmptyGraphIfAsked()
+{
+    if (!m_bEmptyGraph.Take())
+        return;
+    m_vLow.Clear();
+    m_vHigh.Clear();
+}
+
+void CFDString::UpdateGraph()
+{
+    if (m_GraphBusy.test_and_set(std::memory_order_acquire))
+        return;
+    EmptyGraphIfAsked();
+    // 30 dB a second
+    const float fDecay = std::exp2(-4.98289214f * float(m_pProcData.m_lFrames) * m_pProcData.m_fInvFs);
+    for (long i = 0; i < m_lElements + 4; ++i) {
+        m_vLow[size_t(i)] = std::min(m_vLow[size_t(i)] * fDecay, m_pNow[i]);
+        m_vHigh[size_t(i)] = std::max(m_vHigh[size_t(i)] * fDecay, m_pNow[i]);
+    }
+    m_GraphBusy.clear(std::memory_order_release);
+}
+
+long CFDString::GetGraphData(float* pLow, float* pHigh, long lCapacity)
+{
+    while (m_GraphBusy.test_and_set(std::memory_order_acquire)) { // for the few microseconds of an update
+    }
+    EmptyGraphIfAsked();
+    const long lShown = m_lElements + 2, n = lShown <= lCapacity ? lShown : 0;
+    std::copy_n(m_vLow.data() + 1, n, pLow);
+    std::copy_n(m_vHigh.data() + 1, n, pHigh);
+    m_GraphBusy.clear(std::memory_order_release);
+    return n;
+}

@@ -1,0 +1,172 @@
+#include "Sound.h"
+#include "dsp/strings/FDString.h"
+#include <doctest/doctest.h>
+#include <numeric>
+
+// A string with one exciter and one pickup
+struct TString
+{
+    explicit TString(float fFs = 48000.0f, long lMaxElements = 200, long lExciter = CFDExcite::kImpulse)
+        : m_ProcData(512, fFs, 32L), m_String(m_ProcData, nullptr, 0, lMaxElements), m_Exciter(m_ProcData, nullptr),
+          m_Pickup(m_ProcData), m_vNote(size_t(m_ProcData.m_lNumControlBlocks)), m_vOut(512)
+    {
+        CFDExcite* pExciter = &m_Exciter;
+        CFDPickup* pPickup = &m_Pickup;
+        m_String.SetExciters(1, &pExciter);
+        m_String.SetPickups(1, &pPickup);
+        m_String.SetModulation(0, m_vNote.data());
+        m_String.SetOutput(0, m_vOut.data());
+        m_Exciter.SetType(lExciter);
+    }
+    void Start(float fKey, float fVelocity = 0.8f)
+    {
+        std::fill(m_vNote.begin(), m_vNote.end(), fKey);
+        const long lElements = m_String.SetStart(fVelocity, fKey, 1.0f, 0.0f);
+        m_String.Start();
+        m_Exciter.SetStart(fVelocity, fKey, lElements);
+        m_Exciter.Start();
+        m_Pickup.SetStart(fKey, lElements);
+        m_Pickup.Start();
+    }
+    void Stop()
+    {
+        m_String.Stop();
+        m_Exciter.Stop();
+    }
+    std::vector<float> Play(long lFrames, long lBlock = 512)
+    {
+        std::vector<float> v;
+        for (long n; lFrames > 0; lFrames -= n) {
+            n = std::min(lBlock, lFrames);
+            m_ProcData.BeginBlock(n);
+            m_String.Process();
+            v.insert(v.end(), m_vOut.begin(), m_vOut.begin() + n);
+        }
+        return v;
+    }
+    CProcData m_ProcData;
+    CFDString m_String;
+    CFDExcite m_Exciter;
+    CFDPickup m_Pickup;
+    std::vector<float> m_vNote, m_vOut;
+};
+
+// The frequency of the partial next to fHz, by how its phase moves on
+static double FrequencyNear(const std::vector<float>& v, double dHz, double dFs)
+{
+    const long n = long(v.size()) / 2;
+    const std::complex<double> a = Partial(v.data(), n, dHz / dFs), b = Partial(v.data() + n, n, dHz / dFs);
+    return dHz +
+           std::arg(b / a * std::polar(1.0, -2.0 * M_PI * dHz / dFs * double(n))) / (2.0 * M_PI) * dFs / double(n);
+}
+
+TEST_CASE("String: in tune at every key, stiffness and sample rate")
+{
+    for (float fFs : { 44100.0f, 96000.0f })
+        for (float fStiffness : { 0.0f, 0.3f })
+            for (float fKey : { 24.0f, 48.0f, 84.0f, 115.0f }) {
+                CAPTURE(fFs);
+                CAPTURE(fStiffness);
+                CAPTURE(fKey);
+                TString string(fFs);
+                string.m_String.SetStiffness(fStiffness);
+                string.m_String.SetInnerLoss(0.2f);
+                string.Start(fKey);
+                const double dHz = 440.0 * std::exp2((fKey - 69.0) / 12.0);
+                const double dHeard = FrequencyNear(string.Play(long(0.4f * fFs)), dHz, fFs);
+                CHECK(std::abs(1200.0 * std::log2(dHeard / dHz)) < 0.5);
+            }
+}
+
+TEST_CASE("String: exciters play a note, which rests and ends after its release")
+{
+    const struct { char m_aName[12]; long m_lType; } aCases[] = {
+        { "impulse", CFDExcite::kImpulse }, { "hammer", CFDExcite::kStrike }, { "falling", CFDExcite::kGravStrike },
+        { "bow", CFDExcite::kBow }, { "wide bow", CFDExcite::kBowWide }, { "noise", CFDExcite::kNoise },
+        { "external", CFDExcite::kExternal }, { "pick", CFDExcite::kPick }, { "ball", CFDExcite::kBouncing },
+        { "blown end", CFDExcite::kBlowEnd }, { "blown", CFDExcite::kBlow }, { "valve", CFDExcite::kValve },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aName);
+        TString string(48000.0f, 200, c.m_lType);
+        std::vector<float> vInput = Noise(512, 0.3f);
+        string.m_Exciter.SetInput(0, vInput.data());
+        string.m_String.SetInnerLoss(0.3f);
+        string.m_String.SetMediaLoss(0.4f);
+        string.m_String.SetMediaStopScale(2.5f);
+        string.Start(57.0f);
+        const std::vector<float> v = string.Play(24000, 101);
+        CHECK(Peak(v) < 20.0f);
+        double dNote = 0.0, dAll = 0.0;
+        for (long k = 1; k <= 20; ++k)
+            dNote += 0.5 * std::norm(Partial(v.data() + 9600, 9600, double(k) * 220.0 / 48000.0));
+        const double dMean = std::accumulate(v.begin() + 9600, v.begin() + 19200, 0.0) / 9600.0;
+        for (size_t i = 9600; i < 19200; ++i)
+            dAll += (v[i] - dMean) * (v[i] - dMean) / 9600.0;
+        CHECK(dNote > 0.1 * dAll);
+        string.Stop();
+        string.Play(96000);
+        CHECK_FALSE(string.m_String.GetSignal());
+    }
+}
+
+TEST_CASE("String: what lies on it changes what an impulse leaves")
+{
+    const struct { char m_aWhat[24]; long m_lType; float m_fStrength, m_fLevel, m_fCents; } aCases[] = {
+        { "a damper takes it away", CFDExcite::kDamp, 1.0f, 0.5f, 100.0f },
+        { "a mass makes it lower", CFDExcite::kMass, 0.5f, 2.0f, -5.0f },
+        { "a barrier holds it back", CFDExcite::kBound, 0.9f, 0.7f, 100.0f },
+        { "obstacles too", CFDExcite::kDisturbBoth, 0.9f, 0.9f, 100.0f },
+    };
+    const auto Play = [](long lType, float fStrength) {
+        TString string;
+        CFDExcite object(string.m_ProcData, nullptr);
+        CFDExcite* apExciters[] = { &string.m_Exciter, &object };
+        string.m_String.SetExciters(2, apExciters);
+        object.SetType(lType);
+        object.SetStrength(fStrength);
+        object.SetRelPosition(0.5f);
+        string.m_Exciter.SetRelPosition(0.3f);
+        string.Start(48.0f, 1.0f);
+        object.SetStart(1.0f, 48.0f, string.m_String.GetNumActiveElements());
+        object.Start();
+        return string.Play(24000);
+    };
+    const std::vector<float> vFree = Play(CFDExcite::kNone, 0.0f);
+    const double dHz = 440.0 * std::exp2(-21.0 / 12.0), dFree = FrequencyNear(vFree, dHz, 48000.0);
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        const std::vector<float> v = Play(c.m_lType, c.m_fStrength);
+        CHECK(Peak(v, 19200) < c.m_fLevel * Peak(vFree, 19200));
+        CHECK(1200.0 * std::log2(FrequencyNear(v, dHz, 48000.0) / dFree) < c.m_fCents);
+    }
+}
+
+TEST_CASE("String: bounded, whatever is set and played on")
+{
+    std::vector<float> vChance = Noise(100000);
+    size_t uNext = 0;
+    const auto Pick = [&](float fMin, float fMax) { // its ends often
+        return fMin + (fMax - fMin) * std::clamp(0.5f + 0.8f * vChance[uNext++], 0.0f, 1.0f);
+    };
+    for (long lType = CFDExcite::kImpulse; lType < CFDExcite::kIdle; ++lType)
+        for (int i = 0; i < 12; ++i) {
+            CAPTURE(lType);
+            CAPTURE(i);
+            TString string(i % 2 ? 48000.0f : 96000.0f, 104, lType);
+            string.m_String.SetInnerLoss(Pick(0.0f, 1.0f));
+            string.m_String.SetMediaLoss(Pick(0.3f, 1.0f));
+            string.m_String.SetStiffness(Pick(0.0f, 1.0f));
+            string.m_String.SetTensionMod(Pick(0.0f, 1.0f));
+            string.m_Exciter.SetStrength(Pick(0.0f, 1.0f));
+            string.m_Exciter.SetTimbre(Pick(-2.0f, 2.0f));
+            string.m_Exciter.SetTweak1(Pick(-2.0f, 2.0f));
+            string.m_Exciter.SetTweak2(Pick(-2.0f, 2.0f));
+            string.m_Exciter.SetRelPosition(Pick(0.0f, 1.0f));
+            string.m_Exciter.SetWidth(Pick(0.0f, 7.0f));
+            string.Start(Pick(10.0f, 120.0f));
+            CHECK(Peak(string.Play(6000)) < 100.0f);
+            string.Start(Pick(10.0f, 120.0f)); // while it still sounds
+            CHECK(Peak(string.Play(6000)) < 100.0f);
+        }
+}
