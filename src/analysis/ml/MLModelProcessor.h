@@ -1,0 +1,86 @@
+#pragma once
+#include "dsp/glide/Glide.h"
+#include "dsp/models/EffectModels.h"
+#include "framework/Source.h"
+#include <atomic>
+#include <memory>
+#include <span>
+#include <vector>
+
+// Plays a set of effect models, one a channel, and changes from one set to another without a click
+class IMLModelProcessor
+{
+public:
+    virtual ~IMLModelProcessor() = default;
+
+    // The audio thread. Answers where the sound lies afterwards; the inputs may have been faded.
+    virtual std::span<float*> ProcessModel(std::span<float*> buffers, int iFrames) = 0;
+    virtual void Reset() = 0;
+
+    // The main thread
+    virtual long QueryFirstActiveModel() = 0; // its latency in frames, 0 without one
+    virtual void UpdateModelsOnMainThread(std::vector<VAVozivuzOvuzadov::ModelData const*> const& vModels) = 0;
+    virtual void ReleaseModelsOnMainThreadIfNeeded() = 0; // now and then
+    virtual void UpdateConditioning(std::span<float> values) = 0;
+    virtual bool IsSwapPending() = 0; // the models asked for last don't play yet
+};
+
+// What plays fades out before the models that were asked for last begin with a faded-in input. After a gap in the
+// stream they begin at once. Those of earlier sets stay ready until they are released.
+class MLModelProcessor final : public IMLModelProcessor
+{
+public:
+    using TModels = std::vector<VAVozivuzOvuzadov::ModelData const*>; // one a channel, which outlive the processor
+
+    // The models hear the first control; their loudness follows it
+    MLModelProcessor(CProcData& procData, unsigned char ucChannels, float fFadeMs,
+                     std::vector<std::unique_ptr<ICSource>> vControls);
+    MLModelProcessor(CProcData& procData, unsigned char ucChannels, float fFadeMs, unsigned long uControls);
+    ~MLModelProcessor() override;
+
+    std::span<float*> ProcessModel(std::span<float*> buffers, int iFrames) override;
+    void Reset() override;
+    long QueryFirstActiveModel() override;
+    void UpdateModelsOnMainThread(TModels const& vModels) override;
+    void ReleaseModelsOnMainThreadIfNeeded() override;
+    void UpdateConditioning(std::span<float> values) override;
+    bool IsSwapPending() override { return m_pAskedFor != m_pActive.load(std::memory_order_acquire); }
+
+private:
+    struct TChannel
+    {
+        CAlignedBuffer<float> m_vThrough; // the sound without a model
+        float m_fLastGain = 1.0f;
+    };
+
+    static std::vector<std::unique_ptr<ICSource>> MakeControls(CProcData& procData, unsigned long uCount);
+    bool IsContinuous();
+    void SwapIfNeeded();
+    bool TakePending(TModels const* pPending);
+    void RunControl();
+    float* RunModel(size_t uChannel, float* pIn, int iFrames);
+    void WarmUp(TModels const& vModels) const;
+    static void Release(TModels const& vModels);
+
+    CProcData& m_ProcData;
+    std::vector<std::unique_ptr<ICSource>> m_vpControls;
+    std::vector<CAlignedBuffer<float>> m_vControlSteps; // one value per control block, by control
+    CAlignedBuffer<float> m_vControl;                   // of the first control, one value per frame
+    CAlignedBuffer<float> m_vGainSteps, m_vGain;        // of the channel at hand, likewise
+    float m_fLastControl = 0.0f;
+    bool m_bStarts = true; // nothing was played since the last reset: gains and controls don't glide
+    std::vector<TChannel> m_vChannels;
+    std::vector<float*> m_vpOutputs;
+
+    CGlide m_FadeIn, m_FadeOut;
+    int64_t m_lExpected = -1; // where the stream goes on
+
+    // Every set that is ready to play. The audio thread tells what it plays before it takes it from the waiting place,
+    // so that the main thread always finds a set in one of them.
+    std::vector<std::unique_ptr<TModels const>> m_vpReady;
+    TModels const* m_pAskedFor = nullptr;
+    std::atomic<TModels const*> m_pPending{ nullptr }, m_pActive{ nullptr };
+};
+
+// The gain that keeps the loudness at a control value: on the lines through the pairs, also beyond their ends
+float CalculateLoudnessCompensation(std::vector<VAVozivuzOvuzadov::ModelLoudnessPair> const& vPairs, float fValue);
