@@ -135,7 +135,7 @@ static std::string Label(const TPlugInEntry& entry)
            entry.m_sName;
 }
 
-// Those that fit; with an identifier in the table, no other plug-in is made
+// Those that fit. What the table has comes first: then no other plug-in is made.
 static std::vector<TPlugInEntry> FindAll(const std::string& sText)
 {
     double dID = 0.0, dSubID = 0.0;
@@ -155,7 +155,7 @@ static std::vector<TPlugInEntry> FindAll(const std::string& sText)
         if (Fits(entry))
             vFound.push_back(std::move(entry));
     }
-    if (!bByID || vFound.empty())
+    if (vFound.empty())
         for (TPlugInEntry& entry : ListUnlistedPlugIns())
             if (Fits(entry))
                 vFound.push_back(std::move(entry));

@@ -206,11 +206,12 @@ void CFrequencyShifter::Feed(float* pHigh, long lChannel, long i, float x, float
     const long lFrame = i / m_Oversampler.GetFactor();
     const float fDelayMix = m_DelayMix.At(lFrame), fMix = m_vMix[size_t(lFrame)];
     CFracDelay& delay = m_aDelay[lChannel];
+    w = KeptSample(w);
     if (fDelayMix != 0.0f)
         w += fDelayMix * (delay.ProcessOneStep(w) - w);
     else
         delay.Write(w);
-    m_aChannels[lChannel].m_fWet = KeptSample(w);
+    m_aChannels[lChannel].m_fWet = w;
     pHigh[i] = x + fMix * (w - x);
 }
 

@@ -134,6 +134,7 @@ public:
     }
     std::vector<int> GetMostImportantParameterIDs() override { return { kFrequency, kMix }; }
     bool SupportsEditorViewControllers() override { return false; }
+    unsigned GetPeculiarities() const override { return kRemembersLoudness; } // the envelope moves the carrier's phase
     long GetProcessDelay() override { return COversampler::LatencyOf(FX::FactorFor(GetSampleRate())); }
 
     long OnSetup() override

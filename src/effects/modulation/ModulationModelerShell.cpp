@@ -87,7 +87,7 @@ public:
     }
 
     long GetNumControllers() const override { return kNumParams; }
-    unsigned GetPeculiarities() const override { return kIsDelay; }
+    unsigned GetPeculiarities() const override { return kIsDelay | kRemembersLoudness; } // its feedback rings for long
 
     long OnSetup() override
     {

@@ -6,6 +6,7 @@
 static constexpr float kRate = 6.866f; // Hz, of the motor
 static constexpr float kLineSeconds = 1.2e-3f;
 static constexpr float kFastest = 0.05f; // samples a sample: the pitch bends no more than 5 %, whatever is turned
+static constexpr float kFastestSweep = 100.0f; // lines a second, when the rotor is put somewhere else
 
 static constexpr struct TMode
 {
@@ -162,12 +163,14 @@ void CScannerVibrato::MoveByDelay(long lFrames)
     float *const pSweep = m_Buffers.m_vSweep.data(), *const pMoved = m_Buffers.m_vMoved.data();
     const TRamp filter = m_FilterGlide.To(m_fFilterIntensity, lFrames);
     float* const pSoftness = m_Buffers.m_vPhase.data(); // the angle is not needed any more
-    for (long i = 0; i < lFrames; ++i)
-        pSoftness[i] = pSweep[i] * filter.At(i);
-
-    float fDelay = m_bStarts ? fDepth * pSweep[0] : m_fDelay;
-    for (long i = 0; i < lFrames; ++i)
-        pSweep[i] = fDelay += std::clamp(fDepth * pSweep[i] - fDelay, -kFastest, kFastest);
+    const float fFastestSweep = kFastestSweep / m_pProcData.m_fFs;
+    float fSweep = m_bStarts ? pSweep[0] : m_fSweep, fDelay = m_bStarts ? fDepth * pSweep[0] : m_fDelay;
+    for (long i = 0; i < lFrames; ++i) {
+        fSweep += std::clamp(pSweep[i] - fSweep, -fFastestSweep, fFastestSweep);
+        pSoftness[i] = fSweep * filter.At(i);
+        pSweep[i] = fDelay += std::clamp(fDepth * fSweep - fDelay, -kFastest, kFastest);
+    }
+    m_fSweep = fSweep;
     m_fDelay = fDelay;
     m_Line.WriteAtPosition(m_lWrite, m_Buffers.m_vIn.data(), lFrames);
     m_Line.ReadDelayed(m_lWrite, 0, pSweep, pMoved, lFrames);

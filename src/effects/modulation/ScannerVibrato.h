@@ -60,7 +60,7 @@ private:
     float m_fStep;          // cycles a frame
     double m_dPhase = 0.25; // cycles
     long m_lWrite = 0;
-    float m_fDelay = 0.0f; // reached; samples
+    float m_fSweep = 0.0f, m_fDelay = 0.0f; // reached: from 0 to 1, samples
     CGlide m_MixGlide, m_FilterGlide, m_aBypassGlide[2], m_CircuitGlide;
     bool m_bStarts = true;
 };

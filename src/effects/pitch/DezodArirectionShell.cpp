@@ -62,7 +62,10 @@ public:
         C *const pBypass = Watched(0), *const pUse = Watched(1);
         if (!pBypass || !pUse)
             return;
-        const auto set = [&](C* p, long lNew) { p->SetFaderPosition(lNew, lMode, this, lIndex, eSource, false); };
+        const auto set = [&](C* p, long lNew) {
+            p->SetFaderPosition(lNew, lMode, this, lIndex, eSource, false);
+            m_pShell->RememberControlChange(p->GetIndex()); // whoever asked, the engine needs it
+        };
         if (lIndex != pBypass->GetIndex()) {
             m_bSwitchedOn = false;
             if (lPosition == 0 && pBypass->GetPosition() == 1)

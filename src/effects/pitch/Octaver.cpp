@@ -1,4 +1,5 @@
 #include "effects/pitch/Octaver.h"
+#include "analysis/pitch/AKFPeriodicityAnalyzer.h"
 #include "dsp/FiniteSound.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -24,6 +25,8 @@ COctaver::TChannel::TChannel(CProcData& procData)
     wire(m_FirstLowPass, m_First.data(), m_First.data());
     wire(m_SecondLowPass, m_Second.data(), m_Second.data());
     wire(m_Tube, m_Second.data(), m_Second.data());
+    m_Tracker.SetOrder(CAKF_PeriodicityAnalyzer::OrderForRate(procData.m_fFs));
+    m_Tracker.SetDiscrimination(0.7f); // a low B has few waves in a frame
     m_Tracker.SetMaxFrequency(10000.0f);
     m_Tracker.SetInput(0, m_First.data());
     m_Tracker.SetOutput(1, &m_fPitch);
@@ -53,6 +56,7 @@ void COctaver::TChannel::Reset()
 void COctaver::TChannel::Divide(float fPitch, long lFrames)
 {
     constexpr float kOther = -0.78f; // the level of a divider's other half
+    constexpr float kEarly = 0.2f;   // of a period: the square is due safely before the next crossing of that kind
     for (long i = 0; i < lFrames; ++i) {
         m_fTracked += 0.9f * (fPitch - m_fTracked);
         m_fPhase += m_fTracked;
@@ -63,6 +67,7 @@ void COctaver::TChannel::Divide(float fPitch, long lFrames)
         const float x = m_First[size_t(i)];
         if (m_bSquare != m_bAccepted && ((x > 0.0f && m_fLast <= 0.0f) || (x < 0.0f && m_fLast >= 0.0f))) {
             m_bAccepted = m_bSquare;
+            m_fPhase = kEarly;
             if (std::exchange(m_bFirst, m_bSquare) != m_bSquare)
                 m_bSecond ^= m_bFirst;
         }
@@ -119,7 +124,7 @@ void COctaver::Process()
 {
     for (long lDone = 0, n; lDone < m_pProcData.m_lFrames; lDone += n) {
         const long lHop = m_vChannels.front()->m_Tracker.GetHop(); // within which the pitch stays the same
-        n = std::min(lHop - long(m_Context.m_lTotalFrames % uint64_t(lHop)), m_pProcData.m_lFrames - lDone);
+        n = std::min({ lHop - long(m_Context.m_lTotalFrames % uint64_t(lHop)), kPiece, m_pProcData.m_lFrames - lDone });
         m_Context.BeginBlock(n, long(m_Context.m_lTotalFrames));
         for (auto& pChannel : m_vChannels)
             pChannel->Process(pChannel->m_pInput + lDone, Out(pChannel->m_pOutput) + lDone, n);

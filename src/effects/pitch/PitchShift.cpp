@@ -6,6 +6,7 @@
 #include <cmath>
 
 static constexpr double kAtRest = 10.0;      // frames of delay without a shift
+static constexpr double kHomeFade = 0.01;    // seconds
 static constexpr double kNearest = 3.0;      // the taps read between so many samples on either side
 static constexpr float kLongestWave = 0.05f; // seconds
 
@@ -144,18 +145,22 @@ void CPitchShift::ProcessPiece(const TProcessInfo& info, long lPiece, long lFram
                 info.m_ppOutputs[c] + lPiece, lFrames);
 }
 
-// The other tap begins whole periods away. Upwards the taps come closer to the newest sample: it needs room for that.
-void CPitchShift::TakeOver(TChannel& channel, double dSpeed) const
+void CPitchShift::TChannel::TakeOver(double dDelay)
 {
-    const double dFrom = channel.m_aTaps[channel.m_iActive].m_dDelay, dPeriod = m_dPeriod;
-    channel.m_iActive ^= 1;
+    m_iActive ^= 1;
+    m_aTaps[m_iActive].m_dDelay = m_aTaps[m_iActive].m_dStart = dDelay;
+}
+
+// The other tap begins whole periods away. Upwards the taps come closer to the newest sample: it needs room for that.
+double CPitchShift::NextDelay(double dFrom, double dSpeed) const
+{
+    const double dPeriod = m_dPeriod;
     double dTo = dSpeed > 0.0 ? m_dNearestUp : m_dGrain + kAtRest;
     if (dPeriod > 0.0) {
         const double dMost = dSpeed > 0.0 ? m_dNearestUp + 2.0 * dPeriod : kAtRest + dPeriod;
         dTo = dFrom + dPeriod * std::floor((dMost - dFrom) / dPeriod);
     }
-    TTap& tap = channel.m_aTaps[channel.m_iActive];
-    tap.m_dDelay = tap.m_dStart = std::clamp(dTo, kNearest, m_dLongest);
+    return std::clamp(dTo, kNearest, m_dLongest);
 }
 
 void CPitchShift::ReadTap(TChannel& channel, TTap& tap, double dSpeed, long lFrom, float* pOut, long lFrames) const
@@ -176,21 +181,25 @@ void CPitchShift::ReadTap(TChannel& channel, TTap& tap, double dSpeed, long lFro
 void CPitchShift::Render(TChannel& channel, double dSpeed, long lFrom, float* pOut, long lFrames) const
 {
     const double dPeriod = m_dPeriod > 0.0 ? m_dPeriod : m_dGrain,
-                 dFade = m_dFade * (m_Settings.m_bEachPeriod ? dPeriod : m_dGrain);
+                 dFade = dSpeed == 0.0 ? kHomeFade * double(m_fFs)
+                                       : m_dFade * (m_Settings.m_bEachPeriod ? dPeriod : m_dGrain);
     const auto fFadeStep = float((1.0 + std::max(dSpeed, 0.0)) / std::max(dFade, 1.0));
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
         n = lFrames - lDone;
         const auto framesFor = [](double dWay, double dStep) { return std::max(long(std::ceil(dWay / dStep)), 1L); };
         float* const p = pOut + lDone;
-        if (channel.m_fFade == float(channel.m_iActive) && dSpeed != 0.0) {
-            const TTap& tap = channel.m_aTaps[channel.m_iActive];
+        const TTap& tap = channel.m_aTaps[channel.m_iActive];
+        const bool bAlone = channel.m_fFade == float(channel.m_iActive);
+        if (bAlone && dSpeed != 0.0) {
             double dRoom = dPeriod - std::abs(tap.m_dDelay - tap.m_dStart);
             if (dSpeed > 0.0)
                 dRoom = std::min(dRoom, tap.m_dDelay - kNearest);
             if (dRoom > 0.0)
                 n = std::min(n, framesFor(dRoom, std::abs(dSpeed)));
             else
-                TakeOver(channel, dSpeed);
+                channel.TakeOver(NextDelay(tap.m_dDelay, dSpeed));
+        } else if (bAlone && tap.m_dDelay != kAtRest) { // the shift has ended
+            channel.TakeOver(kAtRest);
         }
         TTap& active = channel.m_aTaps[channel.m_iActive];
         const auto fTo = float(channel.m_iActive);

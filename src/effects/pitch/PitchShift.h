@@ -43,6 +43,7 @@ private:
     struct TChannel
     {
         explicit TChannel(long lLength) : m_Line(lLength) {}
+        void TakeOver(double dDelay); // the tap that was not heard
         CInterpolatedDelayLine m_Line;
         TTap m_aTaps[2];
         int m_iActive = 0;
@@ -53,7 +54,7 @@ private:
     void ProcessPiece(const TProcessInfo& info, long lPiece, long lFrames);
     double SpeedFor(size_t uChannel) const; // frames that the taps gain in a frame
     void FindPeriod();
-    void TakeOver(TChannel& channel, double dSpeed) const;
+    double NextDelay(double dFrom, double dSpeed) const;
     void ReadTap(TChannel& channel, TTap& tap, double dSpeed, long lFrom, float* pOut, long lFrames) const;
     void Render(TChannel& channel, double dSpeed, long lFrom, float* pOut, long lFrames) const;
 

@@ -45,6 +45,20 @@ TEST_CASE("Pitch shifter: as late as it reports, and the sides may go apart")
     CHECK(std::abs(Partial(out[1].data() + 48000, 48000, 150.0 / 48000.0)) > 0.45);
 }
 
+TEST_CASE("Pitch shifter: back at no shift the sound is in time again, without a click")
+{
+    CPitchShift fx(48000.0f, 1);
+    fx.Set({ .m_fSemitones = 5.0f });
+    fx.Reset();
+    const TSound in = { Sine(96000, 440.0f, 0.5f) };
+    Play(fx, in, 500);
+    fx.Set({});
+    const TSound out = Play(fx, in, 500);
+    const size_t uLate = size_t(CPitchShift::Latency({}, 48000.0f));
+    CHECK(Largest(48000, 96000, [&](size_t i) { return out[0][i] - in[0][i - uLate]; }) == 0.0f);
+    CHECK(LargestBend(out[0]) < 2.0f * LargestBend(in[0]));
+}
+
 TEST_CASE("Pitch shifter: operating mode and preset of older settings become one mode")
 {
     for (const auto& [fMode, fPreset, fNew] :
