@@ -90,12 +90,17 @@ inline std::complex<double> ResponseAt(const std::vector<float>& vImpulse, doubl
 // Strength and phase of one frequency (cycles per frame) in a sound, Hann window
 inline std::complex<double> Partial(const float* p, long n, double dFrequency)
 {
-    std::complex<double> sum = 0.0;
+    // Both waves turn by the same angle in every frame
+    const std::complex<double> step = std::polar(1.0, -2.0 * M_PI * dFrequency),
+                               windowStep = std::polar(1.0, 2.0 * M_PI / double(n));
+    std::complex<double> sum = 0.0, wave = 1.0, window = std::polar(1.0, M_PI / double(n));
     double dWeight = 0.0;
     for (long i = 0; i < n; ++i) {
-        const double w = 0.5 - 0.5 * std::cos(2.0 * M_PI * (double(i) + 0.5) / double(n));
-        sum += w * double(p[i]) * std::polar(1.0, -2.0 * M_PI * dFrequency * double(i));
+        const double w = 0.5 - 0.5 * window.real();
+        sum += w * double(p[i]) * wave;
         dWeight += w;
+        wave *= step;
+        window *= windowStep;
     }
     return 2.0 * sum / dWeight;
 }

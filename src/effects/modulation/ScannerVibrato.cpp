@@ -5,7 +5,7 @@
 
 static constexpr float kRate = 6.866f; // Hz, of the motor
 static constexpr float kLineSeconds = 1.2e-3f;
-static constexpr float kFastest = 0.05f; // samples a sample: the pitch bends no more than 5 %, whatever is turned
+static constexpr float kFastest = 0.05f;       // samples a sample: the pitch bends no more than 5 %, whatever is turned
 static constexpr float kFastestSweep = 100.0f; // lines a second, when the rotor is put somewhere else
 
 static constexpr struct TMode

@@ -134,7 +134,7 @@ TEST_CASE("Tremolo: the picture has two cycles of every speaker but the LFE, fro
     const auto pStereo = MakeTremoloGraph({ .m_fDepth = 100, .m_fRate = 1, .m_fSymmetry = 30 }, 2, 200);
     auto const* const pStarts = KolxCast<__KolxArray>(pStereo->Get("offsetX")); // where the loud parts begin
     REQUIRE(pStarts->Count() == 2);
-    CHECK(KolxCast<__KolxNumber>(pStarts->At(0))->FloatValue() == 0.0f);
+    CHECK(KolxCast<__KolxNumber>(pStarts->At(0))->Double() == 0.0);
     CHECK(!MakeTremoloGraph({}, 5, 0));
 }
 

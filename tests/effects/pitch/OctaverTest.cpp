@@ -59,6 +59,27 @@ TEST_CASE("Octavers: the octaves below a voice are louder than the voice itself"
         }
 }
 
+TEST_CASE("Tracked octaver: a held bass note keeps its octave, at any rate, however the tracker's clock drifts")
+{
+    for (float fFs : { 48000.0f, 192000.0f })
+        for (double dHz : { 30.9, 55.0, 110.0 }) {
+            CAPTURE(fFs);
+            CAPTURE(dHz);
+            CNodeFX<COctaver> fx(fFs, 512);
+            fx.m_Node.SetDirectVol(-1, 0.0f);
+            fx.m_Node.SetOct2Vol(-1, 0.0f);
+            fx.Reset();
+            const TSound out = Play(fx, { Sung(4.0, fFs, [&](double) { return dHz; }) }, 512);
+            const auto octave = [&](double dSecond) { // its phase counted from the start of the sound
+                return std::polar(1.0, -M_PI * dHz * dSecond) * Partial(out[0].data() + long(dSecond * double(fFs)),
+                                                                        long(0.5 * double(fFs)),
+                                                                        0.5 * dHz / double(fFs));
+            };
+            for (double d = 1.0; d < 3.5; d += 0.5)
+                CHECK(std::abs(octave(d) - octave(0.5)) < 0.1 * std::abs(octave(0.5)));
+        }
+}
+
 TEST_CASE("Octave up: a tone becomes its octave, without the tone and without an offset")
 {
     CNodeFX<COctavia> fx(48000.0f, 512);
