@@ -102,6 +102,7 @@ void CNoteFinderBlind::Continue(TActiveNote& note, TPlayed const& played)
     }
 }
 
+// One that was over before it could be seen keeps a length of 1: it only flared up
 void CNoteFinderBlind::End(TActiveNote const& note)
 {
     if (note.m_lState != kConfirmed)
@@ -119,7 +120,26 @@ void CNoteFinderBlind::End(TActiveNote const& note)
         return e.m_u16Status == 0x90 && e.m_u8Data1 == note.m_Event.m_u8Data1;
     });
     if (event != m_Events.rend())
-        event->m_llLength = std::max<int64_t>(llEnd - event->m_llPosition, 1);
+        event->m_llLength = llEnd > note.m_llSeen ? llEnd - event->m_llPosition : 1;
+}
+
+// Partials show some time after the onset that brought them
+int64_t CNoteFinderBlind::OnsetOf(CHarmonicGroups::TGroup const& tone) const
+{
+    CTransient const* const p = FindTransient(tone.m_llOnset, m_llQuarterSecond, m_llQuarterSecond / 4,
+                                              0.8f * m_fTransientStrength);
+    return p ? p->m_llPosition : tone.m_llOnset;
+}
+
+// Overtones count as tones once the note below has gone. Only those that came at another time are notes.
+bool CNoteFinderBlind::IsLeftOver(CHarmonicGroups::TGroup const& tone, int64_t llOnset) const
+{
+    static constexpr long kLatest = 64; // events
+    const int64_t llTogether = int64_t(0.1f * m_pProcData.m_fFs);
+    const auto isTogether = [=](VXDSPEvent const& e) { return std::abs(e.m_llPosition - llOnset) < llTogether; };
+    return tone.m_lAge > m_Groups.m_lAgeThreshold + 1 &&
+           (std::any_of(m_Events.end() - std::min(kLatest, long(m_Events.size())), m_Events.end(), isTogether) ||
+            std::any_of(m_Active.begin(), m_Active.end(), [=](auto const& note) { return isTogether(note.m_Event); }));
 }
 
 void CNoteFinderBlind::Begin()
@@ -131,8 +151,12 @@ void CNoteFinderBlind::Begin()
         if (bKnown)
             continue;
         CHarmonicGroups::TGroup const& tone = m_Groups.Tones()[played.m_uTone];
+        const bool bMoved = played.m_iNoteNow != played.m_iNote;
         TActiveNote note;
-        note.m_Event.m_llPosition = tone.m_llOnset;
+        note.m_llSeen = bMoved ? BirthTime() : tone.m_llOnset;
+        note.m_Event.m_llPosition = bMoved ? BirthTime() : OnsetOf(tone);
+        if (!bMoved && IsLeftOver(tone, note.m_Event.m_llPosition))
+            continue;
         note.m_Event.m_llLength = 1;
         note.m_Event.m_u16Status = 0x90;
         note.m_Event.m_u8Channel = 1;

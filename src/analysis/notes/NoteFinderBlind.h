@@ -21,6 +21,7 @@ private:
     struct TActiveNote
     {
         VXDSPEvent m_Event;
+        int64_t m_llSeen = 0;   // when its partials showed
         long m_lState = 1;      // spectra so far, then kConfirmed
         int m_iPitchOffset = 0; // semitones that it has moved since
     };
@@ -40,6 +41,8 @@ private:
     void Continue(TActiveNote& note, TPlayed const& played);
     void End(TActiveNote const& note);
     void Begin();
+    int64_t OnsetOf(CHarmonicGroups::TGroup const& tone) const;
+    bool IsLeftOver(CHarmonicGroups::TGroup const& tone, int64_t llOnset) const;
     uint8_t Velocity(float fLevel) const;
     EChordResult Masked(EChordResult eResult) const { return m_bLastPassed ? kNoSignal : eResult; }
 

@@ -51,7 +51,7 @@ TEST_CASE("Note finder: finds the notes of chords, whatever the block")
     {
         size_t m_uNotes;
         float m_fFound, m_fFalse; // least and most, as shares of what was played
-    } aCases[] = { { 1, 1.0f, 0.0f }, { 2, 1.0f, 0.1f }, { 3, 1.0f, 0.15f }, { 4, 0.97f, 0.25f } };
+    } aCases[] = { { 1, 1.0f, 0.0f }, { 2, 1.0f, 0.02f }, { 3, 1.0f, 0.05f }, { 4, 0.97f, 0.08f } };
     for (auto const& c : aCases) {
         CAPTURE(c.m_uNotes);
         const std::vector<TPlayed> vChords = RandomChords(40, c.m_uNotes);
@@ -89,8 +89,8 @@ TEST_CASE("Note finder: onsets and ends")
     for (size_t i = 0; i < events.size(); ++i) {
         CAPTURE(i);
         CHECK(events[i].m_u8Data1 == vPlayed[i].m_vNotes[0]);
-        CHECK(std::abs(double(events[i].m_llPosition) / double(kFs) - vPlayed[i].m_dTime) < 0.05);
-        CHECK(std::abs(double(events[i].m_llLength) / double(kFs) - vPlayed[i].m_dLength) < 0.1);
+        CHECK(std::abs(double(events[i].m_llPosition) / double(kFs) - vPlayed[i].m_dTime) < 0.01);
+        CHECK(std::abs(double(events[i].m_llLength) / double(kFs) - vPlayed[i].m_dLength) < 0.12);
     }
 }
 
