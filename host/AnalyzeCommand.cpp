@@ -4,6 +4,7 @@
 #include "Progress.h"
 #include "analysis/notes/NoteFinderService.h"
 #include "analysis/pitch/PitchServices.h"
+#include "analysis/pitch/PitchStreaming.h"
 #include "analysis/transients/TransientService.h"
 #include "platform/AudioFileIO.h"
 #include "platform/Collections.h"
@@ -93,22 +94,43 @@ static void AnalyzeTempo(const TSoundFile& file, bool bJson)
         std::printf("no tempo found\n");
 }
 
+// Those that an editor shows at first: the weakest are mostly echoes of others
+static CTransients GetVisibleTransients(const TSoundFile& file)
+{
+    const auto pService = FindTransients(file);
+    CTransients transients = pService->GetList();
+    pService->SetVisibility(transients, pService->HistogramAction(transients, 0));
+    std::erase_if(transients, [](const CTransient& t) { return !t.IsVisible(); });
+    return transients;
+}
+
 static void AnalyzeTransients(const TSoundFile& file, bool bJson)
 {
     CReport report(bJson, { "time", "strength" });
-    for (const CTransient& transient : FindTransients(file)->GetList())
+    for (const CTransient& transient : GetVisibleTransients(file))
         report.Add({ double(transient.m_llPosition) / file.m_dFs, double(transient.m_fStrength) });
     report.Print();
 }
 
-static void AnalyzePitch(const TSoundFile& file, bool bJson)
+// ---- Pitch, and notes of one voice
+
+static constexpr float kReference = 440.0f;
+struct TDeleteEvents
 {
-    float fReference = 440.0f;
-    bool bFailed = false;
-    const std::unique_ptr<CPliantPitchEvents> pEvents(WithProgress([&]() -> CPliantPitchEvents* {
+    void operator()(CPliantPitchEvents* p) const
+    {
+        DeleteEvents(*p);
+        delete p;
+    }
+};
+
+static std::unique_ptr<CPliantPitchEvents, TDeleteEvents> FindPitch(const TSoundFile& file, CTransients* pOnsets)
+{
+    std::unique_ptr<CPliantPitchEvents, TDeleteEvents> pEvents(WithProgress([&]() -> CPliantPitchEvents* {
         CAKFAnalysisResults results;
-        bool bCancelled = false;
-        VXDSPServiceAnalyzePitchForFile(bCancelled, file.m_Ref, false, &results, nullptr, false, true, nullptr, 0.0f,
+        float fReference = kReference;
+        bool bCancelled = false, bFailed = false;
+        VXDSPServiceAnalyzePitchForFile(bCancelled, file.m_Ref, false, &results, pOnsets, false, true, nullptr, 0.0f,
                                         fReference);
         return results.m_pNoteChunk
                    ? CPliantPitchEvent::ConvertChunkToVector(*results.m_pNoteChunk, fReference, bFailed)
@@ -116,34 +138,107 @@ static void AnalyzePitch(const TSoundFile& file, bool bJson)
     }));
     if (!pEvents)
         throw TFailure("the pitch can't be analysed");
+    return pEvents;
+}
+
+static void AnalyzePitch(const TSoundFile& file, bool bJson)
+{
     CReport report(bJson, { "time", "frequency", "confidence" });
+    const auto pEvents = FindPitch(file, nullptr);
     double dHz = 0.0;
     for (CPliantPitchEvent const* pEvent : *pEvents)
         if (pEvent->IsKind(CPliantPitchEvent::eKindPitch)) {
             const double dNote = double(pEvent->Value());
-            dHz = dNote > 0.0 ? double(fReference) * std::exp2((dNote - 69.0) / 12.0) : 0.0;
+            dHz = dNote > 0.0 ? double(kReference) * std::exp2((dNote - 69.0) / 12.0) : 0.0;
         } else if (pEvent->IsKind(CPliantPitchEvent::eKindConfidence))
             report.Add({ double(pEvent->Position()) / file.m_dFs, dHz, std::max(0.0, double(pEvent->Value())) });
     report.Print();
-    DeleteEvents(*pEvents);
 }
 
-static void AnalyzeNotes(const TSoundFile& file, bool bJson)
+// One voice repeats itself from period to period, several at once hardly do
+static bool IsOneVoice(const TSoundFile& file)
 {
-    VXDSPEvents events = WithProgress([&] {
+    static constexpr float kQuiet = 30.0f; // dB below the loudest frame
+    static constexpr double kClear = 0.9;
+    static constexpr long kPiece = 1 << 20;
+    void* const pHandle =
+        VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Prepare(float(file.m_dFs), kReference, false, false, false);
+    CAudioFileIO io(file.m_Ref, 0);
+    for (long l = 0; l < io.GetNumFrames(); l += kPiece) {
+        long long llFrames = 0;
+        const std::unique_ptr<float[]> pSound(
+            io.CreateMonoBuffer(llFrames, l, std::min(kPiece, long(io.GetNumFrames()) - l)));
+        if (pSound)
+            VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Process(pHandle, pSound.get(), (unsigned long long)llFrames);
+    }
+    VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Finalize(pHandle, false, nullptr);
+
+    std::vector<double> vClarities, vLevels;
+    for (CPliantPitchEvent const* p : *VXDSPAKFAnalysisServiceAnalyzePitchStreaming_GetEventList(pHandle))
+        if (p->IsKind(CPliantPitchEvent::eKindConfidence))
+            vClarities.push_back(double(p->Value()));
+        else if (p->IsKind(CPliantPitchEvent::eKindEnergy))
+            vLevels.push_back(double(p->Value()));
+    VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Destroy(pHandle);
+    const double dLoudest = vLevels.empty() ? 0.0 : *std::max_element(vLevels.begin(), vLevels.end());
+    double dSum = 0.0, dCount = 0.0;
+    for (size_t i = 0; i < vLevels.size(); ++i)
+        if (vLevels[i] > dLoudest - double(kQuiet)) {
+            dSum += vClarities[i];
+            ++dCount;
+        }
+    return dSum > kClear * dCount;
+}
+
+struct TNote
+{
+    long long m_llPosition, m_llLength;
+    int m_iNote;
+    double m_dVelocity; // 0 to 127
+};
+
+static std::vector<TNote> FindNotesOfOneVoice(const TSoundFile& file)
+{
+    static constexpr double kSilence = -70.0; // dB
+    CTransients onsets = GetVisibleTransients(file);
+    const auto pEvents = FindPitch(file, &onsets);
+    std::vector<TNote> vNotes;
+    for (CPliantPitchEvent const* p : *pEvents) {
+        float fLevel = 0.0f;
+        if (!p->IsKind(CPliantPitchEvent::eKindNote))
+            continue;
+        p->FloatValueForKey(kKey_PN_Energy, fLevel);
+        vNotes.push_back(
+            { p->Position(), p->Length(), int(std::lround(p->Value())), 127.0 * (1.0 - double(fLevel) / kSilence) });
+    }
+    return vNotes;
+}
+
+static std::vector<TNote> FindNotesOfChords(const TSoundFile& file)
+{
+    const VXDSPEvents events = WithProgress([&] {
         VXDSPNoteFinderService service(file.m_Ref, 1024);
         const unsigned long uProgress = VXAcquireProgressIndicator(nullptr, 0);
         VXDSPEvents found = service.compileEvents(uProgress);
         VXReleaseProgressIndicator(uProgress);
         return found;
     });
-    std::sort(events.begin(), events.end(), [](VXDSPEvent const& a, VXDSPEvent const& b) {
-        return std::pair(a.m_llPosition, a.m_u8Data1) < std::pair(b.m_llPosition, b.m_u8Data1);
+    std::vector<TNote> vNotes;
+    for (VXDSPEvent const& e : events) // their velocities end at 12
+        vNotes.push_back({ e.m_llPosition, e.m_llLength, e.m_u8Data1, 10.0 * double(e.m_u8Data2) });
+    return vNotes;
+}
+
+static void AnalyzeNotes(const TSoundFile& file, bool bJson)
+{
+    std::vector<TNote> vNotes = IsOneVoice(file) ? FindNotesOfOneVoice(file) : FindNotesOfChords(file);
+    std::sort(vNotes.begin(), vNotes.end(), [](TNote const& a, TNote const& b) {
+        return std::pair(a.m_llPosition, a.m_iNote) < std::pair(b.m_llPosition, b.m_iNote);
     });
     CReport report(bJson, { "start", "length", "note", "velocity" });
-    for (VXDSPEvent const& e : events)
-        report.Add({ double(e.m_llPosition) / file.m_dFs, double(e.m_llLength) / file.m_dFs, double(e.m_u8Data1),
-                     double(e.m_u8Data2) });
+    for (TNote const& note : vNotes)
+        report.Add({ double(note.m_llPosition) / file.m_dFs, double(note.m_llLength) / file.m_dFs, double(note.m_iNote),
+                     std::clamp(std::round(note.m_dVelocity), 1.0, 127.0) });
     report.Print();
 }
 
