@@ -201,9 +201,10 @@ const float* CFIRFilter::Convolve(long lOut, bool bIncoming, bool bWhole, long l
     return pResult;
 }
 
-CFIRFilterFX::CFIRFilterFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, long lLongestIR)
+CFIRFilterFX::CFIRFilterFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, long lLongestIR,
+                           CFIRFilter::EIRMode eMode)
     : CBasicFX(fFs, lInputs, lOutputs, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0004f),
-      m_Filter(m_ProcData, CFIRFilter::kOneForAll, lInputs, lOutputs, lLongestIR)
+      m_Filter(m_ProcData, eMode, lInputs, lOutputs, lLongestIR)
 {}
 
 long CFIRFilterFX::OnProcess(TProcessInfo* pInfo)

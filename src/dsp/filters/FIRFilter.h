@@ -109,7 +109,8 @@ private:
 class CFIRFilterFX : public CBasicFX
 {
 public:
-    CFIRFilterFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, long lLongestIR);
+    CFIRFilterFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, long lLongestIR,
+                 CFIRFilter::EIRMode eMode = CFIRFilter::kOneForAll);
 
     void Reset() override { m_Filter.Reset(); }
     void TickleMemory() override { m_Filter.TickleMemory(); }
