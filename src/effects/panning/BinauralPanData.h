@@ -1,0 +1,59 @@
+#pragma once
+#include "dsp/spectral/LibFFT.h"
+#include "effects/panning/SpatialPosition.h"
+#include "platform/AlignedBuffer.h"
+#include <memory>
+#include <vector>
+
+enum EEar : int { kLeftEar, kRightEar };
+
+// How the ears hear sound from all around: a response for each ear and measured direction, at one sample rate. The
+// measurements are read once and shared by all who play at that rate.
+class CEarMeasurements
+{
+public:
+    struct TSpectrum // of one ear: m_lBins complex numbers, where the first imaginary part is half the sample rate
+    {
+        float const *m_pRe, *m_pIm, *m_pMagnitudes;
+    };
+
+    // Throws std::runtime_error when the library's file is missing or damaged
+    static std::shared_ptr<CEarMeasurements const> ForRate(float fFs);
+
+    // Rows are elevations from below, columns azimuths clockwise from the front
+    TSpectrum At(long lRow, long lColumn, EEar eEar) const;
+    float RowOf(float fElevation) const; // between two rows, not limited
+    float ColumnOf(float fAzimuth) const { return fAzimuth / 360.0f * float(m_lColumns); }
+    float ElevationOf(long lRow) const { return m_fLowest + m_fStep * float(lRow); }
+
+    float m_fFs = 0.0f;
+    long m_lRows = 0, m_lColumns = 0;
+    float m_fDistance = 0.0f; // of the sources that were measured, in metres
+    long m_lLength = 0;       // of every response
+    unsigned m_uOrder = 0;    // of the transforms, 2^order samples
+    long m_lBins = 0;
+
+private:
+    bool Read(std::vector<unsigned char> const& vFile);
+    bool FillGaps(std::vector<int> const& viRecords);
+
+    float m_fLowest = 0.0f, m_fStep = 0.0f; // elevations in degrees
+    std::vector<size_t> m_vuRecords;        // by rows, then columns
+    std::vector<float> m_vSpectra;          // by records, then ears: real, imaginary, magnitudes
+};
+
+// Makes the responses of any direction. Nothing allocates after construction; one thread at a time.
+class CBinauralPanData
+{
+public:
+    explicit CBinauralPanData(float fFs);
+
+    CEarMeasurements const& Measured() const { return *m_pMeasured; }
+    // m_lLength frames, late by so many more
+    void CalcInterpolatedIR(SpatialPosition::Polar const& direction, float fDelay, EEar eEar, float* pOut);
+
+private:
+    std::shared_ptr<CEarMeasurements const> m_pMeasured;
+    CLibFFT m_FFT;
+    CAlignedBuffer<float> m_Re, m_Im, m_Magnitudes;
+};
