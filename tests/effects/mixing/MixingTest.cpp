@@ -5,6 +5,7 @@
 #include <doctest/doctest.h>
 
 CPlugInShell* NewInstanceCDownMixerShell();
+CPlugInShell* NewInstanceCMatrixMixerShell();
 CPlugInShell* NewInstanceCVolumeShell();
 
 // Plays a stereo sound through an effect in blocks of odd lengths
@@ -145,4 +146,37 @@ TEST_CASE("Gain: settings of the first version still mean the same")
     plugIn->CtrlSetValue(2, 3.0f); // only the right side is inverted; now the left one too
     plugIn->CtrlSetValue(6, 1.0f);
     CHECK(plugIn->CtrlValue(2) == 1.0f);
+}
+
+TEST_CASE("Matrix mixer: settings go by speakers, and damaged ones change nothing")
+{
+    const auto settings = [](CTestPlugIn& mixer) {
+        std::vector<char> v(size_t(mixer->GetSettings(nullptr, nullptr)));
+        mixer->GetSettings(v.data(), nullptr);
+        return v;
+    };
+    // Left to right and to the centre in 5.1
+    CTestPlugIn from(NewInstanceCMatrixMixerShell(), 4);
+    from->CtrlSetValue(1 + 0 + 6 * 1, 1.0f);
+    from->CtrlSetValue(1 + 0 + 6 * 4, 1.0f);
+    std::vector<char> v = settings(from);
+
+    CTestPlugIn to(NewInstanceCMatrixMixerShell(), 12); // 7.1.2, where the centre has another place
+    CHECK(to->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    for (auto& vIn : to.m_vIn)
+        std::fill(vIn.begin(), vIn.end(), 0.0f);
+    std::fill(to.m_vIn[0].begin(), to.m_vIn[0].end(), 0.5f);
+    for (int i = 0; i < 4; ++i)
+        to.Run(512);
+    for (size_t c = 0; c < to.m_vOut.size(); ++c)
+        CHECK(to.m_vOut[c].back() == (c == 0 || c == 1 || c == 6 ? 0.5f : 0.0f));
+
+    const std::vector<char> vBefore = settings(to);
+    for (const auto& [uAt, uValue] :
+         { std::pair(24u, 0x7FFFFFFFu), { 29u, 2u }, { 33u, 0x7FFFFFFFu } }) { // length, version, count
+        std::vector<char> vBad = v;
+        std::memcpy(vBad.data() + uAt, &uValue, 4);
+        CHECK(to->SetSettings(vBad.data(), long(vBad.size()), 0, nullptr) != 0);
+        CHECK(settings(to) == vBefore);
+    }
 }

@@ -1,0 +1,193 @@
+// "Matrix Mixer": every input can be switched to every output
+#include "dsp/blocks/mixing/MixNtoM.h"
+#include "framework/Archiver.h"
+#include "framework/BasicFX.h"
+#include "framework/PlugInShell.h"
+#include "params/CTRLMenu.h"
+#include "platform/Host.h"
+#include <cstring>
+#include <string>
+
+class CMatrixMixerFX final : public CBasicFX
+{
+public:
+    CMatrixMixerFX(float fFs, long lInputs, long lOutputs)
+        : CBasicFX(fFs, lInputs, lOutputs, nullptr, kMaxFrames), m_ProcData(kMaxFrames, fFs, 1L),
+          m_Mixer(m_ProcData, unsigned(lInputs), unsigned(lOutputs), 20.0f, false)
+    {}
+    void Reset() override { m_Mixer.Reset(); }
+    long OnProcess(TProcessInfo* pInfo) override
+    {
+        Node_Processing(pInfo, m_ProcData, m_Mixer);
+        return pInfo->m_lFrames;
+    }
+    void SetLevel(long lInput, long lOutput, float fLevel)
+    {
+        m_Mixer.SetLevelForInOut(fLevel, unsigned(lInput), unsigned(lOutput), 0.0f);
+    }
+
+private:
+    static constexpr long kMaxFrames = 512;
+    CProcData m_ProcData;
+    CMixNtoM m_Mixer;
+};
+
+class CMatrixMixerShell final : public CPlugInShell
+{
+public:
+    CMatrixMixerShell() : CPlugInShell("Matrix Mixer", "MM", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(293), 0, s_pUnderDevelopmentPath, nullptr);
+    }
+
+    tIOConfig const* const* GetIOConfigList() const override;
+    long GetNumControllers() const override { return 1 + 16 * 16; }
+
+    long OnSetup() override;
+    void EngineChange(long lIndex, float fValue) override
+    {
+        m_pFX->SetLevel((lIndex - 1) % NumInputChannels(), (lIndex - 1) / NumInputChannels(), fValue);
+    }
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override { m_pFX->Reset(); }
+
+    // Settings name the speakers of each switch, so that they fit other layouts too
+    using CPlugInShell::OnGetSettings;
+    using CPlugInShell::OnSetSettings;
+    long OnGetSettings(void* pBuffer) override;
+    long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+    void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+
+private:
+    static constexpr long kListAt = sizeof(tSetHeader) + 4; // behind the header and the list's length
+    static constexpr int kListVersion = 1;
+
+    long IndexOf(long lInput, long lOutput) const { return 1 + lInput + NumInputChannels() * lOutput; }
+    int InputID(long l) const { return GetHost()->GetChannelID(GetInputBusFormat(0), l); }
+    int OutputID(long l) const { return GetHost()->GetChannelID(GetOutputBusFormat(0), l); }
+
+    std::vector<std::string> m_vsNames;
+    std::unique_ptr<CMatrixMixerFX> m_pFX;
+};
+
+tIOConfig const* const* CMatrixMixerShell::GetIOConfigList() const
+{
+    static constexpr tIOConfig kConfigs[] = {
+        { 3, 1, { 1 }, 1, { 1 } },    { 10, 1, { 2 }, 1, { 2 } },   { 23, 1, { 4 }, 1, { 4 } },
+        { 17, 1, { 3 }, 1, { 3 } },   { 29, 1, { 5 }, 1, { 5 } },   { 35, 1, { 6 }, 1, { 6 } },
+        { 41, 1, { 9 }, 1, { 9 } },   { 47, 1, { 8 }, 1, { 8 } },   { 53, 1, { 7 }, 1, { 7 } },
+        { 56, 1, { 1 }, 1, { 10 } },  { 59, 1, { 10 }, 1, { 10 } }, { 65, 1, { 11 }, 1, { 11 } },
+        { 71, 1, { 12 }, 1, { 12 } }, { 77, 1, { 13 }, 1, { 13 } }, { 83, 1, { 14 }, 1, { 14 } },
+    };
+    static const auto s_apConfigs = [] {
+        std::array<tIOConfig const*, std::size(kConfigs) + 1> ap{};
+        for (size_t i = 0; i < std::size(kConfigs); ++i)
+            ap[i] = &kConfigs[i];
+        return ap;
+    }();
+    return s_apConfigs.data();
+}
+
+long CMatrixMixerShell::OnSetup()
+{
+    const long lInputs = NumInputChannels(), lOutputs = NumOutputChannels();
+    m_pFX = std::make_unique<CMatrixMixerFX>(GetSampleRate(), lInputs, lOutputs);
+    const auto name = [](char const* pName, long l) { return pName ? std::string(pName) : std::to_string(l + 1); };
+    m_vsNames.clear();
+    m_vsNames.reserve(size_t(lInputs * lOutputs)); // controllers keep pointers to the texts
+    for (long i = 0; i < lInputs; ++i)
+        for (long o = 0; o < lOutputs; ++o) {
+            m_vsNames.push_back(name(GetHost()->GetChannelName(GetInputBusFormat(0), i), i) + " → " +
+                                name(GetHost()->GetChannelName(GetOutputBusFormat(0), o), o));
+            char const* const pName = m_vsNames.back().c_str();
+            AddController(int(IndexOf(i, o)), i == o, std::make_unique<CCTRLMenuOnOff>(pName, pName, this));
+        }
+    ResetAllControllersToDefaultValue();
+    return 0;
+}
+
+long CMatrixMixerShell::OnGetSettings(void* pBuffer)
+{
+    const long lInputs = NumInputChannels(), lOutputs = NumOutputChannels();
+    CArchiver archive(kListVersion);
+    archive << int32_t(lInputs * lOutputs);
+    for (long i = 0; i < lInputs; ++i)
+        for (long o = 0; o < lOutputs; ++o)
+            archive << int32_t(InputID(i)) << int32_t(OutputID(o)) << CtrlValue(IndexOf(i, o));
+    std::vector<char> vList;
+    archive.CreateData(vList);
+    const long lSize = kListAt + long(vList.size()) + 4;
+    if (!pBuffer)
+        return lSize;
+
+    std::vector<char> vValues(size_t(CPlugInShell::OnGetSettings(nullptr))); // for its header alone
+    CPlugInShell::OnGetSettings(vValues.data());
+    tSetHeader header = ReadSetHeader(vValues.data());
+    header.size = uint32_t(lSize);
+    const auto uLength = uint32_t(vList.size());
+    char* const p = static_cast<char*>(pBuffer);
+    std::memset(p, 0, size_t(lSize));
+    std::memcpy(p, &header, sizeof header);
+    std::memcpy(p + sizeof header, &uLength, 4);
+    std::memcpy(p + kListAt, vList.data(), vList.size());
+    return lSize;
+}
+
+// The header counts the parameters, but their values don't follow it: without the count the setting counts as whole
+long CMatrixMixerShell::SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)
+{
+    if (!pBlob || lSize < kListAt)
+        return CPlugInShell::SetSettings(nullptr, 0, lFlags, pDictionary);
+    std::vector<char> vBlob(static_cast<char const*>(pBlob), static_cast<char const*>(pBlob) + lSize);
+    std::memset(vBlob.data() + offsetof(tSetHeader, count), 0, 4);
+    return CPlugInShell::SetSettings(vBlob.data(), lSize, lFlags, pDictionary);
+}
+
+// The list knows its byte order by itself
+void CMatrixMixerShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
+{
+    CPlugInShell::SwapSettingsData(pTo, pFrom, kListAt);
+    std::memmove(pTo + kListAt, pFrom + kListAt, size_t(lSize - kListAt));
+}
+
+bool CMatrixMixerShell::OnSetSettings(void const* pBlob, long lSize, long)
+{
+    struct TSwitch
+    {
+        int32_t m_iInputID, m_iOutputID;
+        float m_fValue;
+    };
+    char const* const p = static_cast<char const*>(pBlob);
+    uint32_t uLength;
+    std::memcpy(&uLength, p + sizeof(tSetHeader), 4);
+    if (!CheckCompatibility(ReadSetHeader(pBlob)) || long(uLength) > lSize - kListAt)
+        return false;
+    std::vector<char> vList(p + kListAt, p + kListAt + uLength);
+    CUnArchiver archive(vList);
+    const int32_t iCount = archive;
+    if (archive.Version() != kListVersion || iCount < 0 || archive.Size() / sizeof(TSwitch) < size_t(iCount))
+        return false;
+
+    const auto set = [this](long lInput, long lOutput, float fValue) {
+        GetController(int(IndexOf(lInput, lOutput)))
+            ->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    };
+    for (long i = 0; i < NumInputChannels(); ++i)
+        for (long o = 0; o < NumOutputChannels(); ++o)
+            set(i, o, 0.0f);
+    for (int32_t n = 0; n < iCount; ++n) {
+        TSwitch s;
+        archive >> s.m_iInputID >> s.m_iOutputID >> s.m_fValue;
+        long i = 0, o = 0;
+        while (i < NumInputChannels() && InputID(i) != s.m_iInputID)
+            ++i;
+        while (o < NumOutputChannels() && OutputID(o) != s.m_iOutputID)
+            ++o;
+        if (i < NumInputChannels() && o < NumOutputChannels())
+            set(i, o, s.m_fValue);
+    }
+    return true;
+}
+
+CPlugInShell* NewInstanceCMatrixMixerShell() { return new CMatrixMixerShell; }
