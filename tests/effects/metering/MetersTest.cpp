@@ -59,6 +59,7 @@ TEST_CASE("Loudness: signals of known loudness read as they should")
         { "a range of 10", { { 20, -20 }, { 20, -30 } }, NAN, -30.0f, 10.0f },
         { "a range of 5", { { 20, -20 }, { 20, -15 } }, NAN, -15.0f, 5.0f },
         { "a range of 20", { { 20, -40 }, { 20, -20 } }, NAN, -20.0f, 20.0f },
+        { "a range of 15", { { 20, -50 }, { 20, -35 }, { 20, -20 }, { 20, -35 }, { 20, -50 } }, NAN, NAN, 15.0f },
         { "a pause doesn't count", { { 20, -20 }, { 60, -200 }, { 20, -34 } }, -20.0f, -34.0f, NAN },
     };
     for (float fFs : { 44100.0f, 48000.0f, 96000.0f })
@@ -90,6 +91,37 @@ TEST_CASE("Loudness: speakers count by where they stand")
         CHECK(Measure(fx, 48000.0f, { { 4, -23 } }, { c.m_lChannel }, 6).GetShortTerm() ==
               doctest::Approx(c.m_fExpected).epsilon(0.002));
     }
+}
+
+// Also from the recommendation: sines that no sample catches at their top
+TEST_CASE("True peaks: within 0.2 dB above and 0.4 dB below, at every sample rate")
+{
+    const struct
+    {
+        double m_dPerCycle, m_dDegrees, m_dAmplitude;
+    } aCases[] = { { 4, 0, 0.5 }, { 4, 45, 0.5 }, { 6, 60, 0.5 }, { 8, 67.5, 0.5 }, { 4, 45, 1.41 } };
+    for (float fFs : { 44100.0f, 48000.0f, 96000.0f })
+        for (auto const& c : aCases) {
+            const double dPerCycle = fFs > 50000.0f ? 2.0 * c.m_dPerCycle : c.m_dPerCycle; // up to 12 kHz
+            CAPTURE(fFs);
+            CAPTURE(dPerCycle);
+            CAPTURE(c.m_dDegrees);
+            CLevelMeterFX fx(fFs, 1, 512, true);
+            fx.SetISP(true);
+            std::vector<float> v(512);
+            float* p = v.data();
+            for (long b = 0; b < 20; ++b) {
+                for (long i = 0; i < 512; ++i) // fades in, since the recommendation's signals begin softly too
+                    v[size_t(i)] =
+                        float(std::min(double(b * 512 + i) / 4800.0, 1.0) * c.m_dAmplitude *
+                              std::sin(2.0 * M_PI * double(b * 512 + i) / dPerCycle + c.m_dDegrees * M_PI / 180.0));
+                TProcessInfo info(b * 512, 512, &p, &p);
+                fx.Process(&info);
+            }
+            const double dError = -double(fx.GetMargin(0)) - 20.0 * std::log10(c.m_dAmplitude);
+            CHECK(dError < 0.2);
+            CHECK(dError > -0.4);
+        }
 }
 
 TEST_CASE("Level meter: readings per channel, and the audio untouched")

@@ -1,0 +1,67 @@
+// Feedback Detector
+#include "effects/metering/MeterShell.h"
+#include "effects/utility/FeedbackDetectFX.h"
+#include "params/LinkRules.h"
+
+// Settings and automation store these numbers
+enum EFeedbackParam : int { kMode = 1, kReset, kShownState, kNumParams = 32 };
+
+static constexpr int kDisplay = CCTRLController::kFlagTakenOver | CCTRLController::kFlagFixed;
+static constexpr TParamRow kParams[] = {
+    // index   kind              name              short    unit min max positions preset format
+    { kMode,  EParamKind::Menu, "Mode",           "Mode",  "",  0,  0,  0,  CFeedbackDetectFX::kDetect, "%f", { .menu = { { "Off" }, { "Detect" }, { "Detect&Protect" } } } },
+    { kReset, EParamKind::Menu, "Reset Detector", "Reset", "",  0,  0,  0,  0, "%f", { .flags = CCTRLController::kFlagTakenOver, .menu = { { "-" }, { "Reset" } } } },
+    { kShownState, EParamKind::Menu, "State",          "State", "",  0,  0,  0,  0, "%f", { .flags = kDisplay, .menu = { { "OK" }, { "Clipping detected" }, { "Sines detected" }, { "Feedback detected" }, { "Feedback blocked" } } } },
+};
+
+class CFeedbackDetectShell final : public CMeterShell
+{
+public:
+    CFeedbackDetectShell() : CMeterShell("Feedback Detector", "FbDetect", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(270), kFlag6, s_pUtilityPath, nullptr);
+    }
+
+    bool SupportsEditorViewControllers() override { return false; }
+    bool ReservedC() override { return false; }
+    bool ReservedE() override { return true; }
+    long GetNumControllers() const override { return kNumParams; }
+
+    long OnSetup() override
+    {
+        m_pFX = std::make_unique<CFeedbackDetectFX>(GetSampleRate(), NumInputChannels());
+        AddControllers(kParams);
+        NewDependency(std::make_unique<CDEPAutoOff>(this, kReset, 0.0f, false));
+        ResetAllControllersToDefaultValue();
+        RegisterForTimedIdle();
+        return 0;
+    }
+
+    void ControlChange(long lIndex) override
+    {
+        if (lIndex == kReset && CtrlValue(kReset) != 0.0f)
+            m_pFX->Reset();
+    }
+    void EngineChange(long lIndex, float fValue) override
+    {
+        if (lIndex == kMode)
+            m_pFX->SetMode(CFeedbackDetectFX::EMode(fValue));
+    }
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override { m_pFX->Reset(); }
+
+    void TimedIdle() override
+    {
+        const int iState = m_pFX->GetState(), iShown = int(CtrlValue(kShownState));
+        if (iState == iShown)
+            return;
+        Show(kShownState, iState);
+        if (iState >= CFeedbackDetectFX::kFeedback)
+            AutomationCallback(kShownState, kHintTakeOver, -1, kSourceLibrary);
+    }
+
+private:
+    std::unique_ptr<CFeedbackDetectFX> m_pFX;
+};
+
+CPlugInShell* NewInstanceCFeedbackDetectShell() { return new CFeedbackDetectShell; }

@@ -1,0 +1,35 @@
+// "Room Jigsaw": holds the place of a room to come
+#include "framework/PlugInShell.h"
+
+enum ERoomJigsawParam : int { kGlobal = 1, kWhatever1, kWhatever2, kNumParams };
+
+static constexpr TParamRow kParams[] = {
+    // index        kind                name          short         unit min max   positions preset format
+    { kGlobal,     EParamKind::Plain,  "Global",     nullptr,      "",  0,  0,    0,   0 },
+    { kWhatever1,  EParamKind::Linear, "Whatever 1", "Whatever 1", "",  0,  1,    100, 0 },
+    { kWhatever2,  EParamKind::Log,    "Whatever 2", "Whatever 2", "",  1,  1000, 300, 0, "%f", { .digits = -2 } },
+};
+
+class CRoomJigsawShell final : public CPlugInShell
+{
+public:
+    CRoomJigsawShell() : CPlugInShell("Room Jigsaw", "RmJgsw", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(237), 0, s_pUnderDevelopmentPath, nullptr);
+    }
+    long GetNumControllers() const override { return kNumParams; }
+    long OnSetup() override
+    {
+        AddControllers(kParams);
+        ResetAllControllersToDefaultValue();
+        return 0;
+    }
+    void OnReset() override {}
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        for (long c = 0; c < NumOutputChannels(); ++c)
+            std::copy_n(pInfo->m_ppInputs[c], pInfo->m_lFrames, pInfo->m_ppOutputs[c]);
+    }
+};
+
+CPlugInShell* NewInstanceCRoomJigsawShell() { return new CRoomJigsawShell; }
