@@ -23,12 +23,14 @@ public:
     void Reset() override
     {
         std::fill_n(m_abDown, kMaxVoices, false);
+        ResetVoiceUsed();
         m_lMonoKey = -1;
     }
     void Setup() override {}
     void Process(float**, float**) override {}
     void Start(long lVoice, float fDetune, float fPitch, float fVelocity, long) override
     {
+        m_abVoiceInUse[lVoice] = true; // until its key is up: nothing rings here
         long lKey = lVoice;
         if (m_Manual.IsMono()) {
             lKey = long(fPitch + 0.5f) - 36;
@@ -47,7 +49,7 @@ public:
     void Stop(long lVoice, float fRelease) override
     {
         const long lKey = m_Manual.IsMono() ? std::exchange(m_lMonoKey, -1) : lVoice;
-        m_abDown[lVoice] = false;
+        m_abDown[lVoice] = m_abVoiceInUse[lVoice] = false;
         if (lKey >= 0)
             m_Master.SetKey(m_Manual.m_eManual, int(lKey), 0.5f + 0.5f * fRelease, false);
     }
@@ -84,6 +86,11 @@ COrganManual::COrganManual(COrgan& organ, EManual eManual, float fFs, long lMaxF
     SetRange(36, eManual == organ::kPedal ? kPedalKeys : 73);
     SetBackplane(new CManualPlane(m_ProcData, *this));
     ResetMIDIHandlingVoiceAllocationAndBackplane();
+}
+
+long COrganManual::GetNumActiveVoices()
+{
+    return m_bMono ? m_aVoice[0].m_bActive : CSynth::GetNumActiveVoices();
 }
 
 void COrganManual::SetRange(long lLowestKey, long lKeys)
@@ -163,13 +170,19 @@ long COrgan::GetNumActiveVoices()
 void COrgan::SetSustainAsController(bool b)
 {
     m_bSustainAsController = b;
-    for (auto& pManual : m_apManuals)
-        if (pManual)
-            pManual->m_bSustainAsController = b;
+    for (auto& pManual : m_apManuals) {
+        if (!pManual)
+            continue;
+        if (b && !pManual->m_bSustainAsController) // a pedal that is down now would hold its keys for good
+            pManual->Play(TEvent(0, 0xB0, kSustainPedal, 0));
+        pManual->m_bSustainAsController = b;
+    }
 }
 
 void COrgan::EnableMidiVolume(bool b)
 {
+    if (std::exchange(m_bMidiVolume, b) == b)
+        return;
     EnableMidiVol(b);
     for (auto& pManual : m_apManuals)
         if (pManual)
@@ -192,12 +205,16 @@ void COrgan::Coefficients(long lParam, float fValue)
     case kTransposeLower:
     case kTransposePedal: m_alTranspose[lParam - kTransposeUpper] = 12 * l; break;
     case kMidiToPresetKeys: m_bPresetKeys = l == 0; break;
-    case kExtendedBass: {
+    case kExtendedBass:
+        ReleaseKeys();
         for (const EManual m : { kUpper, kLower })
             m_apManuals[m]->SetRange(l ? 24 : 36, l ? 85 : 73);
         Backplane().SetRowOffset(l ? 0 : 12);
-        break;
-    }
+        return;
+    case kUltraBass:
+        ReleaseKeys();
+        Backplane().Coefficients(lParam, fValue);
+        return;
     case kPedalSustain:
         Backplane().Coefficients(lParam, fValue);
         m_apManuals[organ::kPedal]->SetMono(fValue > 100.0f); // long tones would pile up
@@ -287,23 +304,27 @@ bool COrgan::LearnSplit(long lKey)
     return true;
 }
 
-// False for what is no manual's own
-bool COrgan::RouteSplit(const TEvent& event)
+void COrgan::RouteSplit(const TEvent& event)
 {
-    const long lKey = event.GetData1();
     if (event.Kind() == 0xB0) {
-        if (lKey != 64 || m_bSustainAsController)
-            return false;
         for (const EManual m : { kUpper, kLower, organ::kPedal })
             Route(m, event);
-        return true;
+        return;
     }
+    const long lKey = event.GetData1();
     if (LearnSplit(lKey))
-        return true;
+        return;
     const EManual m = lKey >= m_lUpperSplit ? kUpper : lKey >= m_lPedalSplit ? kLower : organ::kPedal;
     Route(m, event);
     ShowActivity(m);
-    return true;
+}
+
+// Controllers that let go of keys, or hold them
+bool COrgan::IsForKeys(long lController) const
+{
+    constexpr long kAllSoundOff = 120, kAllNotesOff = 123;
+    return lController == kAllSoundOff || lController == kAllNotesOff ||
+           (lController == kSustainPedal && !m_bSustainAsController);
 }
 
 void COrgan::MidiAction()
@@ -314,7 +335,7 @@ void COrgan::MidiAction()
     const uint8_t uKind = event.Kind();
     if (uKind != 0x80 && uKind != 0x90 && uKind != 0xB0)
         return CSynth::MidiAction(); // which removes it
-    if (m_lKeyboardMode == kSplit && event.Kind() == 0xB0 && (event.GetData1() != 64 || m_bSustainAsController))
+    if (m_lKeyboardMode == kSplit && uKind == 0xB0 && !IsForKeys(event.GetData1()))
         return CSynth::MidiAction();
     m_MidiQueue.ClearEvent();
     if (m_lKeyboardMode == kMulti) {

@@ -17,6 +17,7 @@ public:
     void SetMono(bool bMono);
     void ReleaseAll();
     bool IsMono() const { return m_bMono; }
+    long GetNumActiveVoices() override;
     void OutOfRangeNoteOn(unsigned char uKey, unsigned char) override;
     void OutOfRangeNoteOff(unsigned char uKey, unsigned char) override;
 
@@ -53,9 +54,12 @@ public:
     long GetChannel(long lManual) const { return m_alChannels[lManual]; } // any thread
 
 private:
+    static constexpr long kSustainPedal = 64;
+
     void Route(organ::EManual eManual, TEvent event);
     void RouteMulti(const TEvent& event);
-    bool RouteSplit(const TEvent& event);
+    void RouteSplit(const TEvent& event);
+    bool IsForKeys(long lController) const;
     bool LearnSplit(long lKey);
     void ReleaseKeys();
     void ShowActivity(organ::EManual eManual);
@@ -69,5 +73,5 @@ private:
     bool m_bPresetKeys = true;
     TShared<uint32_t> m_auPresetKeys[2] = { TShared<uint32_t>(0), TShared<uint32_t>(0) };
     TShared<bool> m_abCancel[2] = { TShared<bool>(false), TShared<bool>(false) };
-    bool m_bActive = false;
+    bool m_bMidiVolume = true;
 };

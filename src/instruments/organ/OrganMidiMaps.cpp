@@ -107,8 +107,7 @@ void COrganBackplane::SetExpression(float f) { SetHostParam(kExpression, f); }
 void COrganBackplane::CheckControllers()
 {
     m_Organ.SetSustainAsController(UsesController(64));
-    if (UsesController(7))
-        m_Organ.EnableMidiVolume(false);
+    m_Organ.EnableMidiVolume(!UsesController(7));
 }
 
 void COrganBackplane::OnSetControlChange(long lController, float x)

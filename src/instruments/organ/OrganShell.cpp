@@ -244,7 +244,7 @@ void COrganShell::OnReset()
 void const* COrganShell::GetPropertyInfo(void const* pID)
 {
     const long lMain = VXPropertyIDCpp(pID).GetMainID();
-    if (lMain != kLowerPositions && lMain != kUpperPositions && lMain != kNotes)
+    if (lMain < kLowerPositions || lMain > kNotes)
         return COrganShellBase::GetPropertyInfo(pID);
     return VXPlugInUserDataCpp_PropertyInfo(lMain == kNotes, true);
 }

@@ -145,6 +145,52 @@ TEST_CASE("Organ: keys find their manual by channel, or by their place")
     CHECK(!hears(2.0 * 246.94));
 }
 
+TEST_CASE("Organ: no key goes on sounding once it is up, whatever changed meanwhile")
+{
+    enum { kPedalUp, kAllNotesOff, kKeyUp };
+    const struct
+    {
+        char m_acWhat[48];
+        long m_lKeyboardMode, m_lParam;
+        float m_fValue;
+        int m_iEnd;
+    } aCases[] = {
+        { "the pedal held it", 2, kPage, 0, kPedalUp },
+        { "the pedal changes the rotors now", 2, kSpeedControl, 4, kKeyUp },
+        { "the deepest octave got wheels of its own", 2, kUltraBass, 1, kKeyUp },
+        { "the manual got longer", 2, kExtendedBass, 1, kKeyUp },
+        { "it plays another octave", 2, kTransposeUpper, 1, kKeyUp },
+        { "the host stops all notes of a split keyboard", 1, kPage, 0, kAllNotesOff },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_acWhat);
+        CTestPlugIn organ(NewInstanceCOrganShell());
+        Bare(organ);
+        organ->CtrlSetValue(kUpperSplit, 36.0f);
+        organ->CtrlSetValue(kKeyboardMode, float(c.m_lKeyboardMode));
+        organ.Run(512);
+        const auto control = [&](int iController, int iValue) {
+            CMidiEvent<ZeroExtension> event(organ.m_lPosition, 0xB0, iController, iValue);
+            organ->MidiEvent(&event);
+        };
+        if (c.m_iEnd != kAllNotesOff)
+            control(64, 127);
+        organ.Note(organ.m_lPosition, 41, 100);
+        CHECK(Peak(PlayNotes(organ, {}, 0.3)) > 0.01f);
+        organ->CtrlSetValue(c.m_lParam, c.m_fValue);
+        PlayNotes(organ, {}, 0.1);
+        if (c.m_iEnd == kAllNotesOff)
+            control(123, 0);
+        else
+            organ.Note(organ.m_lPosition, 41, 0);
+        if (c.m_iEnd == kPedalUp) {
+            CHECK(Peak(PlayNotes(organ, {}, 0.3)[0], 9600) > 0.01f);
+            control(64, 0);
+        }
+        CHECK(Peak(PlayNotes(organ, {}, 0.5)[0], 12000) < 1e-4f);
+    }
+}
+
 TEST_CASE("Organ: settings keep registrations, take damaged ones, older ones and those of the simple organ")
 {
     CTestPlugIn organ(NewInstanceCOrganShell()), other(NewInstanceCOrganShell()), simple(NewInstanceCOrganShell_25());
