@@ -1,18 +1,41 @@
 #include "instruments/organ/OrganLeakage.h"
+#include "dsp/RandomSequence.h"
+#include "dsp/Units.h"
 #include "instruments/organ/OrganTables.h"
 #include "platform/Memory.h"
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 using TLoops = std::array<std::vector<float>, COrganLeakage::kGroups>;
 
-// Every wheel of a group turns a whole number of times, so the end meets the beginning
+namespace {
+// A sine that begins at a phase and goes on by an angle a sample
+struct TSine
+{
+    TSine(double dPhase, double dAngle)
+        : m_dFactor(2.0 * std::cos(dAngle)), m_dLast(std::sin(dPhase - dAngle)), m_dNow(std::sin(dPhase))
+    {}
+    double Next()
+    {
+        const double d = m_dNow;
+        m_dNow = m_dFactor * d - std::exchange(m_dLast, d);
+        return d;
+    }
+    double m_dFactor, m_dLast, m_dNow;
+};
+}
+
+// Every wheel of a group turns a whole number of times, and so does the slow swell of its level: the end meets the
+// beginning
 static TLoops MakeLoops()
 {
     static constexpr size_t kLengths[] = { 61350, 106476, 29130, 36516, 42699, 51193 }; // at 44.1 kHz
-    constexpr double kLevel = 0.01;
+    constexpr float kDeepest = -32.0f, kPerWheel = -0.25f, kChance = 4.0f;              // dB
+    constexpr double kSwell = 0.2;
+    TRandomSequence random{ 45 };
     TLoops loops;
     for (size_t g = 0; g < loops.size(); ++g) {
         const size_t n = kLengths[g];
@@ -20,15 +43,12 @@ static TLoops MakeLoops()
         for (int i = 0; i < organ::kWheels; ++i) {
             if (organ::kLeakageGroups[size_t(i)] != g)
                 continue;
-            const double dTurns = std::round(double(organ::WheelHertz(i)) * double(n) / 44100.0);
-            const double dAngle = 2.0 * M_PI * dTurns / double(n), dFactor = 2.0 * std::cos(dAngle);
-            double a = std::sin(double(i) - dAngle), b = std::sin(double(i)); // phases far apart
-            for (double& d : v) {
-                d += kLevel * b;
-                const double dNext = dFactor * b - a;
-                a = b;
-                b = dNext;
-            }
+            const double dLevel = double(GainFromDb(kDeepest + kPerWheel * float(i) + kChance * random())),
+                         dTurns = std::round(double(organ::WheelHertz(i)) * double(n) / 44100.0),
+                         dCycle = 2.0 * M_PI / double(n);
+            TSine tone(double(i), dTurns * dCycle), swell(2.0 * double(i), double(1 + i % 3) * dCycle); // out of step
+            for (double& d : v)
+                d += dLevel * (1.0 + kSwell * swell.Next()) * tone.Next();
         }
         loops[g].assign(v.begin(), v.end()); // one more sample, to interpolate
     }
