@@ -86,11 +86,13 @@ void CVela1Backplane::Set(S const& s)
         m_fTriangle = 0.01f * sources.m_fTriangle;
         m_fSawtooth = 0.01f * sources.m_fSawtooth;
         m_fPulse = 0.01f * sources.m_fPulse;
-        m_fNoise = std::max(0.01f * sources.m_fNoise, 1e-6f); // wakes a filter that sings
+        m_fNoise = 0.01f * sources.m_fNoise;
         m_fMain = 0.5f;
         const float a = 0.01f * sources.m_fOneDown, b = 0.01f * sources.m_fTwoDown;
         const float aSteps[] = { a + b, b - a, a - b, -a - b };
         std::copy_n(aSteps, 4, m_aSubSteps);
+        if (m_fTriangle + m_fSawtooth + m_fPulse + m_fNoise + a + b == 0.0f)
+            m_fNoise = 1e-4f; // keeps a filter awake that sings by itself
     } else {
         (s.m_iWave == S::kTriangle ? m_fTriangle : s.m_iWave == S::kSawtooth ? m_fSawtooth : m_fPulse) = fDrive;
         if (s.m_iWave > S::kPulse)
@@ -160,8 +162,14 @@ void CVela1Backplane::Set(S const& s)
 
     for (long v = 0; v < kMaxVoices; ++v) {
         Aim(v);
-        if (IsOn(v))
-            AimEnvelopes(v);
+        if (!IsOn(v))
+            continue;
+        AimEnvelopes(v);
+        // Between its new ends: what moved a cutoff may move a pitch now
+        const auto [fLow, fHigh] = std::minmax({ At(m_ModFrom, m_aVoices[size_t(v)].m_fVelocity),
+                                                 At(m_ModTo, m_aVoices[size_t(v)].m_fVelocity) });
+        float& fMod = Group(v).m_Mod[Lane(v)];
+        fMod = std::clamp(fMod, fLow, fHigh);
     }
 }
 
@@ -220,8 +228,8 @@ void CVela1Backplane::Reset()
         const long l = Lane(v);
         Aim(v);
         g.m_Cutoff[l] = g.m_CutoffTo[l];
-        g.m_Seed[l] = uint32_t(100 * v + 1);
         g.m_Fade[l] = 1.0f;
+        m_aVoices[size_t(v)].m_uSeed = uint32_t(100 * v + 1);
     }
 }
 
@@ -252,18 +260,26 @@ void CVela1Backplane::Start(long lVoice, float fTuning, float fPitch, float fVel
         g.m_Level[l] = g.m_LevelTo[l];
         g.m_Cutoff[l] = g.m_CutoffTo[l];
         // An analog oscillator is never at rest: a note begins anywhere in its cycle
-        g.m_Seed[l] = g.m_Seed[l] * 1664525u + 1013904223u;
-        g.m_Phase[l] = m_Settings.m_fAnalog == 0.0f ? -1.0f : float(int32_t(g.m_Seed[l])) * 4.656613e-10f;
+        const bool bAnalog = m_Settings.m_fAnalog != 0.0f || m_bKeyVoices;
+        g.m_Seed[l] = voice.m_uSeed = voice.m_uSeed * 1664525u + 1013904223u;
+        g.m_Phase[l] = bAnalog ? float(int32_t(voice.m_uSeed)) * 4.656613e-10f : -1.0f;
         g.m_SubStep[l] = 3;
-        g.m_Sample[l] = g.m_Pulse[l] = g.m_HighPass[l] = g.m_Feedback[l] = 0.0f;
-        for (TFloat8& stage : g.m_aStage)
-            stage[l] = 0.0f;
-        if (m_Settings.m_fResonance > 63.0f) // wakes a filter that sings
-            g.m_Feedback[l] = 0.03f;
+        g.m_Sample[l] = g.m_Pulse[l] = 0.0f;
+        g.m_HighPass[l] = PulseMean();
+        const bool bSings = m_Settings.m_fResonance > 63.0f; // without an input, but not from silence
+        for (TFloat8* p : { &g.m_aStage[0], &g.m_aStage[1], &g.m_aStage[2], &g.m_aStage[3], &g.m_Feedback })
+            (*p)[l] = !bSings ? 0.0f : bAnalog ? 0.03f : 0.7f;
     }
     g.m_Mod[l] = At(m_ModFrom, fVelocity);
     g.m_FilterTo[l] = 2.0f;
     AimEnvelopes(lVoice);
+}
+
+// What the high-pass takes off a narrow pulse
+float CVela1Backplane::PulseMean() const
+{
+    const float f = std::clamp(-m_fPulseWidth * m_fPulse * m_fMain, -1.0f, 1.0f);
+    return m_fTrim * f * (1.5f - 0.5f * f * f);
 }
 
 void CVela1Backplane::Stop(long lVoice, float)
@@ -277,7 +293,8 @@ long CVela1Backplane::Shutdown(long lVoice, long lBlocks)
     if (!IsOn(lVoice))
         return 0;
     Stop(lVoice, 0.0f);
-    Group(lVoice).m_FadeStep[Lane(lVoice)] = 1.0f / float(std::max(lBlocks, 1L)); // a block is a frame
+    // A block is a frame. Half a step more, so that rounding can't leave a rest when the next note starts.
+    Group(lVoice).m_FadeStep[Lane(lVoice)] = 1.0f / (float(std::max(lBlocks, 1L)) - 0.5f);
     return lBlocks;
 }
 
@@ -341,10 +358,14 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
     const float fStep = bSynced ? m_fSyncStep : 2.0f * s.m_fLfoRate / m_pProcData.m_fFs;
     const float fWeight = s.m_iLfoWave == 5 && bSynced ? -std::expm1(-1.15f * fStep) : m_fLfoWeight; // in one period
     for (long i = 0; i < lFrames; ++i) {
-        if (bSynced && i == m_lSyncFrame)
-            m_fLfoPhase = -1.0f;
-        else if ((m_fLfoPhase += fStep) > 1.0f) {
+        bool bBegins = (m_fLfoPhase += fStep) > 1.0f;
+        if (bBegins)
             m_fLfoPhase -= 2.0f;
+        if (bSynced && i == m_lSyncFrame) {
+            bBegins |= m_fLfoPhase > 0.0f; // else it was a little early
+            m_fLfoPhase = -1.0f;
+        }
+        if (bBegins) {
             m_uLfoSeed = m_uLfoSeed * 1664525u + 1013904223u;
             m_fLfoHeld = float(int32_t(m_uLfoSeed)) * 4.656613e-10f;
         }

@@ -110,6 +110,7 @@ private:
     {
         float m_fPitch = 60.0f, m_fTuning = 0.0f, m_fVelocity = 0.0f; // of its note
         bool m_bGate = false, m_bPlayed = false;                      // since the reset
+        uint32_t m_uSeed = 1;
     };
     // How much of the LFO and of the modulation envelope reaches each target
     struct TDepths
@@ -126,6 +127,7 @@ private:
     void AimEnvelopes(long lVoice);
     bool IsOn(long lVoice) { return Group(lVoice).m_On[Lane(lVoice)] != 0.0f; }
     void TurnOff(long lVoice);
+    float PulseMean() const;
     void MakeLfo(float const* pInput, long lFrames);
     void LookUp(TFloat8 position, TFloat8& g, TFloat8& a, TFloat8& r) const;
     template <bool kNoisy> void Render(TGroup& group, float const* pInput, long lFrames);

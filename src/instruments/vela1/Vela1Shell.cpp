@@ -20,7 +20,7 @@ static constexpr TParamRow kParams[] = {
     { kGlide,             EParamKind::Poly,   "Glide",         "Glide",    "ms", 0,    5000,  127, 0, "%f", { .digits = 3, .exponent = 3 } },
     { kOscMix,            EParamKind::Linear, "Osc Mix",       "Mix",      "%",  0,    100,   100, 0, "%f", { .flags = C::kFlagSymmetric } },
     { kDrive,             EParamKind::Linear, "Drive",         "Drive",    "%",  0,    100,   100, 0 },
-    { kModEnvTime,        EParamKind::Poly2,  "Time",          "Time",     "ms", 1,    5000,  101, -35, "#3.2f", { .digits = 2, .flags = C::kFlagSymmetric, .prefix = "Mod Env", .shortPrefix = "MdEnv", .exponent = 3, .reverseNegative = true } },
+    { kModEnvTime,        EParamKind::Poly2,  "Time",          "Time",     "ms", 1,    5000,  100, -35, "#3.2f", { .digits = 2, .flags = C::kFlagSymmetric, .prefix = "Mod Env", .shortPrefix = "MdEnv", .neutral = 0, .exponent = 3, .reverseNegative = true } },
     { kModEnvVelMin,      EParamKind::Linear, "Vel. Min",      "VelMin",   "%",  0,    100,   126, 0, "%f", { .flags = C::kFlagSymmetric, .prefix = "Mod Env", .shortPrefix = "MdEnv" } },
     { kModEnvVelMax,      EParamKind::Linear, "Vel. Max",      "VelMax",   "%",  0,    100,   126, 0, "%f", { .flags = C::kFlagSymmetric, .prefix = "Mod Env", .shortPrefix = "MdEnv" } },
     { kResonance,         EParamKind::Linear, "Resonance",     "Res",      "%",  0,    100,   127, 0 },
@@ -29,7 +29,7 @@ static constexpr TParamRow kParams[] = {
     { kCutoff,            EParamKind::Linear, "Cutoff",        "Cutoff",   "%",  0,    100,   127, 100 },
     { kDecay,             EParamKind::Poly,   "Decay",         "Decay",    "ms", 0,    10000, 127, 5430, "%f", { .digits = 3, .exponent = 4 } },
     { kSustain,           EParamKind::Poly,   "Sustain",       "Sustain",  "%",  0,    100,   127, 100, "%f", { .digits = 3, .exponent = 2 } },
-    { kBlank,             EParamKind::Linear, "Blank",         "",         "",   0,    127,   127, 0, "%f", { .flags = C::kFlagHidden | C::kFlagTakenOver } }, // the rate of older settings
+    { kBlank,             EParamKind::Linear, "Blank",         "Blank",    "",   0,    127,   127, 0, "%f", { .flags = C::kFlagHidden | C::kFlagTakenOver } }, // the rate of older settings
     { kADSRVelMin,        EParamKind::Linear, "ADSR Vel. Min", "ADSR Min", "%",  -100, 100,   126, 0, "%f", { .flags = C::kFlagSymmetric } },
     { kADSRVelMax,        EParamKind::Linear, "ADSR Vel. Max", "ADSR Max", "%",  -100, 100,   126, 0, "%f", { .flags = C::kFlagSymmetric } },
     { kSubOscWave,        EParamKind::Menu,   "Sub Osc Wave",  "Sub Wave", "",   0,    0,     0,   0, "%f", { .menu = { { "-1 Oct (PW 50%)" }, { "-2 Oct (PW 25%)" }, { "-2 Oct (PW 50%)" }, { "-2 Oct (Wave 1)" }, { "-2 Oct (Wave 2)" }, { "Off" }, { "Noise" }, { "External" } } } },

@@ -8,12 +8,13 @@ CPlugInShell* NewInstanceCVelaPShell();
 
 enum EVela1Param : long {
     kGlide = 2, kOscMix,
+    kModEnvTime = 5, kModEnvVelMin, kModEnvVelMax,
     kResonance = 8,
     kRelease,
     kAttack,
     kCutoff,
     kBlank = 14, kSubOscWave = 18,
-    kAmpMode = 22,
+    kAmpMode = 22, kModEnvDestination = 25,
     kVoices = 33,
     kRate = 35
 };
@@ -93,6 +94,26 @@ TEST_CASE("Vela1: the first note doesn't glide, the second one does")
     };
     CHECK(level(369.99, 24000) < 0.5 * level(369.99, 86000)); // still on its way
     CHECK(std::abs(CentsOff(out[0], 1.6, 369.99, 48000.0)) < 5.0);
+}
+
+TEST_CASE("Vela1: an envelope that gets another target keeps within its new range")
+{
+    CTestPlugIn plugIn(NewInstanceCVela1Shell());
+    plugIn->CtrlSetValue(kModEnvTime, -5000.0f); // falls slowly
+    plugIn->CtrlSetValue(kModEnvVelMin, 100.0f);
+    plugIn->CtrlSetValue(kModEnvVelMax, 100.0f);
+    PlayNotes(plugIn, { { 0.0, 9.0, 57 } }, 0.2);
+    plugIn->CtrlSetValue(kModEnvDestination, 0.0f); // from the cutoff to the pitch: an octave up at most
+    const TSound out = PlayNotes(plugIn, {}, 0.3);
+    const auto level = [&](double dHz) { return std::abs(Partial(out[0].data() + 4800, 480, dHz / 48000.0)); };
+    double dBest = 0.0, dAt = 0.0;
+    for (double dHz = 100.0; dHz < 5000.0; dHz *= 1.02)
+        if (level(dHz) > dBest) {
+            dBest = level(dHz);
+            dAt = dHz;
+        }
+    CHECK(dAt > 330.0);
+    CHECK(dAt < 450.0);
 }
 
 TEST_CASE("Vela1: the LFO's rate of older settings becomes the new one")
