@@ -28,15 +28,21 @@ static TFloat8 Sine(TFloat8 cycles) // any number of them
     return x * (6.2831853f + x2 * (-41.341702f + x2 * (81.605249f + x2 * (-76.705859f + x2 * 42.058694f))));
 }
 
+CMiniFMBackplane::TWeights CMiniFMBackplane::TWeights::OfShare(float f) const
+{
+    return { WeightOfShare(m_fFast, f), WeightOfShare(m_fMiddle, f), WeightOfShare(m_fSlow, f),
+             WeightOfShare(m_fGlide, f), WeightOfShare(m_fModDecay, f) };
+}
+
 CMiniFMBackplane::CMiniFMBackplane(CProcData& procData)
     : CSynthBackplane(procData, 2, 0), m_AmpRows(size_t(8 * (procData.m_lNumControlBlocks + 1))),
       m_ModRows(m_AmpRows.size()), m_vLeft(size_t(procData.m_lMaxFrames)), m_vRight(m_vLeft.size()),
       m_vCommon(size_t(procData.m_lNumControlBlocks + 1))
 {
     const float fRate = procData.m_fFs * procData.m_fInvControlRate;
-    m_fFast = SmoothingWeight(10.0f, fRate);
-    m_fMiddle = SmoothingWeight(20.0f, fRate);
-    m_fSlow = SmoothingWeight(50.0f, fRate);
+    m_Weights.m_fFast = SmoothingWeight(10.0f, fRate);
+    m_Weights.m_fMiddle = SmoothingWeight(20.0f, fRate);
+    m_Weights.m_fSlow = SmoothingWeight(50.0f, fRate);
     for (long v = 0; v < kVoices; ++v) {
         auto& pVoice = m_avpVoices[size_t(v)];
         pVoice = std::make_unique<TVoice>(procData);
@@ -51,15 +57,23 @@ CMiniFMBackplane::CMiniFMBackplane(CProcData& procData)
 
 void CMiniFMBackplane::Set(S const& s)
 {
+    if (s.m_lFMControl != m_Settings.m_lFMControl) // what the old one held would stay for good
+        m_FM.m_fTo = 0.0f;
+    if (s.m_lVibratoControl != m_Settings.m_lVibratoControl)
+        m_Vibrato.m_fTo = 0.0f;
+    const bool bNewPitch = s.m_fEnvToPitch != m_Settings.m_fEnvToPitch;
     m_Settings = s;
+    if (IsExpressionTaken())
+        SetScalingByExpression(1.0f);
     const float fRate = m_pProcData.m_fFs * m_pProcData.m_fInvControlRate;
-    m_fGlide = SmoothingWeight(s.m_fGlide, fRate);
-    m_fModDecay = SmoothingWeight(s.m_Mod.m_fDecay, fRate);
+    m_Weights.m_fGlide = SmoothingWeight(s.m_fGlide, fRate);
+    m_Weights.m_fModDecay = SmoothingWeight(s.m_Mod.m_fDecay, fRate);
     m_Intensity.m_fTo = 0.25f * s.m_fIntensity;
     m_Wave.m_fTo = s.m_fWave;
     // Half of the detune is the same beat on every key, as at middle C
     m_fDetune = std::exp2(0.5f * s.m_fDetune / 1200.0f);
-    m_fDetuneHz = 0.5f * 262.0f * (std::exp2(s.m_fDetune / 1200.0f) - 1.0f);
+    m_fHzUp = 0.5f * 262.0f * (std::exp2(s.m_fDetune / 1200.0f) - 1.0f);
+    m_fHzDown = 0.5f * 262.0f * (1.0f - std::exp2(-s.m_fDetune / 1200.0f));
     for (long v = 0; v < kVoices; ++v) {
         TVoice& voice = *m_avpVoices[size_t(v)];
         for (auto [pEnvelope, times] : { std::pair(&voice.m_Amp, s.m_Amp), { &voice.m_Mod, s.m_Mod } }) {
@@ -71,6 +85,8 @@ void CMiniFMBackplane::Set(S const& s)
             pEnvelope->SetVeloToLevel(s.m_fVelocity);
         }
         Group(v).m_ModOffsetTo[Lane(v)] = ModulatorOffset(v);
+        if (bNewPitch) // the envelope's share jumps too
+            Group(v).m_ModOffset[Lane(v)] = ModulatorOffset(v);
     }
     MakeGains();
 }
@@ -175,7 +191,8 @@ void CMiniFMBackplane::Start(long lVoice, float fTuning, float fPitch, float fVe
     g.m_ModOffset[l] = g.m_ModOffsetTo[l] = ModulatorOffset(lVoice);
     if (bGoesOn)
         return;
-    g.m_Lfo[l] = g.m_CarrierA[l] = g.m_CarrierB[l] = g.m_Modulator[l] = g.m_Sub[l] = g.m_Amp[l] = 0.0f;
+    g.m_Lfo[l] = 0.25f; // at its top
+    g.m_CarrierA[l] = g.m_CarrierB[l] = g.m_Modulator[l] = g.m_Sub[l] = g.m_Amp[l] = 0.0f;
     g.m_Index[l] = -1.0f; // begins where it will be
 }
 
@@ -202,12 +219,11 @@ void CMiniFMBackplane::OnSetControlChange(long lController, float fValue)
     if (lController == m_Settings.m_lVibratoControl)
         m_Vibrato.m_fTo = fValue;
 }
-void CMiniFMBackplane::SetExpression(float f)
+bool CMiniFMBackplane::IsExpressionTaken() const
 {
-    const bool bTaken =
-        m_Settings.m_lFMControl == kExpressionControl || m_Settings.m_lVibratoControl == kExpressionControl;
-    SetScalingByExpression(bTaken ? 1.0f : f);
+    return m_Settings.m_lFMControl == kExpressionControl || m_Settings.m_lVibratoControl == kExpressionControl;
 }
+void CMiniFMBackplane::SetExpression(float f) { SetScalingByExpression(IsExpressionTaken() ? 1.0f : f); }
 
 // Sound
 
@@ -245,11 +261,12 @@ template <bool kMorphs> void CMiniFMBackplane::Render(long lGroup, long lFrames)
     for (long lFrom = 0, j = 0; lFrom < lFrames; lFrom += lBlock, ++j) {
         const long n = std::min(lBlock, lFrames - lFrom);
         const TCommon& common = m_vCommon[size_t(j)];
+        const TWeights& weights = n < lBlock ? m_LastWeights : m_Weights;
         // What moves
-        v.m_Note += m_fGlide * (v.m_NoteTo - v.m_Note);
-        v.m_Offset += m_fFast * (v.m_OffsetTo - v.m_Offset);
-        v.m_Pressure += m_fMiddle * (v.m_PressureTo - v.m_Pressure);
-        v.m_ModOffset += m_fModDecay * (v.m_ModOffsetTo - v.m_ModOffset);
+        v.m_Note += weights.m_fGlide * (v.m_NoteTo - v.m_Note);
+        v.m_Offset += weights.m_fFast * (v.m_OffsetTo - v.m_Offset);
+        v.m_Pressure += weights.m_fMiddle * (v.m_PressureTo - v.m_Pressure);
+        v.m_ModOffset += weights.m_fModDecay * (v.m_ModOffsetTo - v.m_ModOffset);
         const TFloat8 env = row(m_ModRows, j), amp = row(m_AmpRows, j), pressure = v.m_Pressure + common.m_fPressure;
         v.m_Lfo = Wrapped(v.m_Lfo + std::min(s.m_fLfoRate * fInvFs * float(n), 1.0f));
         const TFloat8 turn = Wrapped(v.m_Lfo + 0.25f), slope = 4.0f * turn - 2.0f,
@@ -267,8 +284,8 @@ template <bool kMorphs> void CMiniFMBackplane::Render(long lGroup, long lFrames)
         };
         constexpr float kFixedPitch = 24.0f;
         const TFloat8 note = step(pitch), carrier = s.m_fCarrier * (s.m_bFixedPitch ? step(Splat8(kFixedPitch)) : note);
-        const TFloat8 stepA = limited(carrier / m_fDetune - m_fDetuneHz * fInvFs),
-                      stepB = limited(carrier * m_fDetune + m_fDetuneHz * fInvFs);
+        const TFloat8 stepA = limited(carrier / m_fDetune - m_fHzDown * fInvFs),
+                      stepB = limited(carrier * m_fDetune + m_fHzUp * fInvFs);
         const TFloat8 stepModulator = limited(s.m_fModulator * step(pitch + env * fEnvToPitch + v.m_ModOffset)),
                       stepSub = limited(0.5f * note);
         float const* apWaves[kLanes];
@@ -326,9 +343,13 @@ void CMiniFMBackplane::Process(float**, float** ppOut)
     const long lFrames = m_pProcData.m_lFrames;
     if (lFrames < 1)
         return;
-    for (long j = 0; j < m_pProcData.m_lNumSubBlocks; ++j)
-        m_vCommon[size_t(j)] = { m_Bend.Step(m_fSlow), m_Vibrato.Step(m_fMiddle), m_Intensity.Step(m_fMiddle),
-                                 m_FM.Step(m_fMiddle), m_Pressure.Step(m_fMiddle) };
+    const TControlSteps steps(m_pProcData);
+    m_LastWeights = m_Weights.OfShare(steps.m_fLast);
+    for (long j = 0; j < steps.m_lCount; ++j) {
+        const TWeights& w = j < steps.m_lCount - 1 ? m_Weights : m_LastWeights;
+        m_vCommon[size_t(j)] = { m_Bend.Step(w.m_fSlow), m_Vibrato.Step(w.m_fMiddle), m_Intensity.Step(w.m_fMiddle),
+                                 m_FM.Step(w.m_fMiddle), m_Pressure.Step(w.m_fMiddle) };
+    }
     const bool bMorphs = m_Wave.m_fValue != m_Wave.m_fTo;
     if (bMorphs) {
         m_Wave.Step(SmoothingWeight(20.0f, m_pProcData.m_fFs / float(lFrames)));

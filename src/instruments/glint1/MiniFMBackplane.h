@@ -87,6 +87,7 @@ private:
     TGroup& Group(long lVoice) { return m_aGroups[size_t(lVoice / kLanes)]; }
     static long Lane(long lVoice) { return lVoice % kLanes; }
     bool IsOn(long lVoice) const { return m_avpVoices[size_t(lVoice)]->m_Amp.GetStage() != CADSRrc::kIdle; }
+    bool IsExpressionTaken() const; // by what it is assigned to
     void AimOffset(long lVoice, bool bAtOnce);
     float ModulatorOffset(long lVoice) const;
     void MakeGains();
@@ -108,7 +109,11 @@ private:
     CFMWaves m_aWaves[2]; // the one that is played, and that which it becomes in this stretch
     int m_iWaves = 0;
     TSmooth m_Bend, m_Pressure, m_Vibrato, m_FM, m_Intensity, m_Wave;
-    float m_fFast, m_fMiddle, m_fSlow; // weights of 10, 20 and 50 ms
-    float m_fGlide = 1.0f, m_fModDecay = 1.0f;
-    float m_fDetuneHz = 0.0f, m_fDetune = 1.0f; // half in Hz, half as a factor
+    struct TWeights // of a control block: of 10, 20 and 50 ms, and of settings
+    {
+        float m_fFast, m_fMiddle, m_fSlow, m_fGlide = 1.0f, m_fModDecay = 1.0f;
+        TWeights OfShare(float f) const;
+    };
+    TWeights m_Weights, m_LastWeights;                       // the latter of the last, maybe short one
+    float m_fHzDown = 0.0f, m_fHzUp = 0.0f, m_fDetune = 1.0f; // half in Hz, half as a factor
 };

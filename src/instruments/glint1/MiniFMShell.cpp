@@ -112,7 +112,7 @@ public:
             { kMonoMode, EParamKind::Menu, "MIDI Mono Mode", "MIDI Mono Mode", "", 0, 0, 0, bSwitchable ? -1.0f : 0.0f, "%f",
               { .flags = iFlags, .restriction = kNotInPatches, .sharedMenu = kMonoModeMenu } },
             { kChannelBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48, "%f",
-              { .flags = iFlags, .restriction = kNotInPatches } },
+              { .flags = iFlags, .shortPrefix = "Mono Mode", .restriction = kNotInPatches } },
         };
         AddControllers(aMonoMode);
         NewDependency(
