@@ -69,6 +69,9 @@ void CMiniFMBackplane::Set(S const& s)
     m_Weights.m_fGlide = SmoothingWeight(s.m_fGlide, fRate);
     m_Weights.m_fModDecay = SmoothingWeight(s.m_Mod.m_fDecay, fRate);
     m_Intensity.m_fTo = 0.25f * s.m_fIntensity;
+    m_EnvToFM.m_fTo = 0.25f * s.m_fEnvToFM;
+    m_ControlToFM.m_fTo = 0.3f * s.m_fFMControl;
+    m_LfoToFM.m_fTo = 0.25f * std::max(s.m_fLfoAmount, 0.0f) * s.m_fLfoAmount;
     m_Wave.m_fTo = s.m_fWave;
     // Half of the detune is the same beat on every key, as at middle C
     m_fDetune = std::exp2(0.5f * s.m_fDetune / 1200.0f);
@@ -108,10 +111,13 @@ void CMiniFMBackplane::MakeGains()
         for (long i = 0; i < 3; ++i) {
             const float fRight = std::clamp(0.5f + 0.5f * (aPans[i] + m_afPan[size_t(v)]), 0.0f, 1.0f),
                         fLeft = 1.0f - fRight;
-            Group(v).m_aGains[0][i][Lane(v)] = kMaster * aLevels[i] * (1.0f - fRight * fRight);
-            Group(v).m_aGains[1][i][Lane(v)] = kMaster * aLevels[i] * (1.0f - fLeft * fLeft);
+            Group(v).m_aGainsTo[0][i][Lane(v)] = kMaster * aLevels[i] * (1.0f - fRight * fRight);
+            Group(v).m_aGainsTo[1][i][Lane(v)] = kMaster * aLevels[i] * (1.0f - fLeft * fLeft);
         }
+    m_lGainsLeft = long(0.01f * m_pProcData.m_fFs);
 }
+
+void CMiniFMBackplane::JumpToGains(TGroup& group) { std::copy_n(group.m_aGainsTo[0], 6, group.m_aGains[0]); }
 
 float CMiniFMBackplane::ModulatorOffset(long lVoice) const
 {
@@ -132,10 +138,11 @@ void CMiniFMBackplane::Reset()
     }
     m_aGroups = {};
     MakeGains();
+    m_lGainsLeft = 0;
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
     m_Bend = m_Pressure = m_Vibrato = m_FM = {};
-    for (TSmooth* p : { &m_Intensity, &m_Wave })
+    for (TSmooth* p : { &m_Intensity, &m_EnvToFM, &m_LfoToFM, &m_ControlToFM, &m_Wave })
         p->m_fValue = p->m_fTo;
     m_aWaves[m_iWaves].Play(m_Wave.m_fValue);
 }
@@ -240,20 +247,19 @@ void CMiniFMBackplane::RunEnvelopes(long lGroup)
     }
 }
 
-template <bool kMorphs> void CMiniFMBackplane::Render(long lGroup, long lFrames)
+template <bool kMoves> void CMiniFMBackplane::Render(long lGroup, long lFrames, bool bMorphs)
 {
     TGroup v = m_aGroups[size_t(lGroup)];
     const S& s = m_Settings;
     const float fInvFs = m_pProcData.m_fInvFs, fInvAll = 1.0f / float(lFrames);
     const long lBlock = m_pProcData.m_lControlBlockSize, lRow = 4 * (m_pProcData.m_lNumControlBlocks + 1);
-    const float fEnvToPitch = CRouter::PitchAmount(s.m_fEnvToPitch),
-                fLfoToFM = 0.25f * std::max(s.m_fLfoAmount, 0.0f) * s.m_fLfoAmount;
+    const float fEnvToPitch = CRouter::PitchAmount(s.m_fEnvToPitch);
     const float fVibrato = std::max(-s.m_fLfoAmount, 0.0f), fVibratoMin = CRouter::PitchAmount(fVibrato),
                 fVibratoMax = CRouter::PitchAmount(std::min(fVibrato + s.m_fVibratoControl, 1.0f));
     const bool bPressureToFM = s.m_lFMControl == kPressureControl,
                bPressureToVibrato = s.m_lVibratoControl == kPressureControl;
     const bool bSub = s.m_fSub != 0.0f;
-    float const *const pWaves = m_aWaves[m_iWaves].Played(), *const pNext = m_aWaves[m_iWaves ^ 1].Played();
+    float const *const pWaves = m_aWaves[m_iWaves].Played(), *const pNext = m_aWaves[m_iWaves ^ int(bMorphs)].Played();
     const auto row = [=](CAlignedBuffer<float> const& rows, long j) {
         return Join8(Load4(rows.data() + 4 * j), Load4(rows.data() + lRow + 4 * j));
     };
@@ -295,11 +301,18 @@ template <bool kMorphs> void CMiniFMBackplane::Render(long lGroup, long lFrames)
         // The index of the modulation
         const TFloat8 control = bPressureToFM ? pressure : Splat8(common.m_fControl);
         const TFloat8 amount =
-            common.m_fIntensity + 0.25f * s.m_fEnvToFM * env + 0.3f * s.m_fFMControl * control + fLfoToFM * lfo;
+            common.m_fIntensity + common.m_fEnvToFM * env + common.m_fControlToFM * control + common.m_fLfoToFM * lfo;
         const TFloat8 index = 50.0f * amount * amount;
         v.m_Index = v.m_Index < 0.0f ? index : v.m_Index;
         const TFloat8 indexStep = (index - v.m_Index) * (1.0f / float(n)),
                       ampStep = (amp - v.m_Amp) * (1.0f / float(n));
+
+        TFloat8 aaGainSteps[2][3] = {};
+        if constexpr (kMoves)
+            for (long c = 0; c < 2; ++c)
+                for (long k = 0; k < 3; ++k)
+                    aaGainSteps[c][k] =
+                        (v.m_aGainsTo[c][k] - v.m_aGains[c][k]) / float(std::max(m_lGainsLeft - lFrom, n));
 
         for (long i = lFrom; i < lFrom + n; ++i) {
             v.m_Modulator = Wrapped(v.m_Modulator + stepModulator);
@@ -311,7 +324,7 @@ template <bool kMorphs> void CMiniFMBackplane::Render(long lGroup, long lFrames)
                 float const* const p = apWaves[l] + 2 * sample[l];
                 value[l] = p[0];
                 way[l] = p[1];
-                if constexpr (kMorphs) {
+                if constexpr (kMoves) {
                     float const* const q = pNext + (p - pWaves);
                     value[l] += fInvAll * float(i) * (q[0] - p[0]);
                     way[l] += fInvAll * float(i) * (q[1] - p[1]);
@@ -322,6 +335,10 @@ template <bool kMorphs> void CMiniFMBackplane::Render(long lGroup, long lFrames)
             const TFloat8 moved = v.m_Index * (value + fraction * way);
             v.m_CarrierA = Wrapped(v.m_CarrierA + stepA);
             v.m_CarrierB = Wrapped(v.m_CarrierB + stepB);
+            if constexpr (kMoves)
+                for (long c = 0; c < 2; ++c)
+                    for (long k = 0; k < 3; ++k)
+                        v.m_aGains[c][k] += aaGainSteps[c][k];
             const TFloat8 a = Sine(v.m_CarrierA + moved), b = Sine(v.m_CarrierB + moved);
             TFloat8 left = v.m_aGains[0][0] * a + v.m_aGains[0][1] * b,
                     right = v.m_aGains[1][0] * a + v.m_aGains[1][1] * b;
@@ -347,8 +364,10 @@ void CMiniFMBackplane::Process(float**, float** ppOut)
     m_LastWeights = m_Weights.OfShare(steps.m_fLast);
     for (long j = 0; j < steps.m_lCount; ++j) {
         const TWeights& w = j < steps.m_lCount - 1 ? m_Weights : m_LastWeights;
-        m_vCommon[size_t(j)] = { m_Bend.Step(w.m_fSlow), m_Vibrato.Step(w.m_fMiddle), m_Intensity.Step(w.m_fMiddle),
-                                 m_FM.Step(w.m_fMiddle), m_Pressure.Step(w.m_fMiddle) };
+        m_vCommon[size_t(j)] = { m_Bend.Step(w.m_fSlow),        m_Vibrato.Step(w.m_fMiddle),
+                                 m_FM.Step(w.m_fMiddle),        m_Pressure.Step(w.m_fMiddle),
+                                 m_Intensity.Step(w.m_fMiddle), m_EnvToFM.Step(w.m_fMiddle),
+                                 m_LfoToFM.Step(w.m_fMiddle),   m_ControlToFM.Step(w.m_fMiddle) };
     }
     const bool bMorphs = m_Wave.m_fValue != m_Wave.m_fTo;
     if (bMorphs) {
@@ -366,11 +385,14 @@ void CMiniFMBackplane::Process(float**, float** ppOut)
         for (long v = g * kLanes; v < (g + 1) * kLanes; ++v)
             lOn += m_abVoiceInUse[v] = IsOn(v);
         lUsed += lOn;
-        if (lOn == 0)
-            continue;
-        RunEnvelopes(g);
-        bMorphs ? Render<true>(g, lFrames) : Render<false>(g, lFrames);
+        if (lOn > 0) {
+            RunEnvelopes(g);
+            bMorphs || m_lGainsLeft > 0 ? Render<true>(g, lFrames, bMorphs) : Render<false>(g, lFrames, false);
+        }
+        if (lOn == 0 || m_lGainsLeft <= lFrames)
+            JumpToGains(m_aGroups[size_t(g)]);
     }
+    m_lGainsLeft = std::max(m_lGainsLeft - lFrames, 0L);
     m_lNumVoicesInUse = lUsed;
     m_iWaves ^= int(bMorphs);
     const auto sum = [](TFloat8 v) {

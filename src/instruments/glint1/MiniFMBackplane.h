@@ -74,7 +74,7 @@ private:
         TFloat8 m_Lfo;                                      // phase
         TFloat8 m_CarrierA, m_CarrierB, m_Modulator, m_Sub; // phases
         TFloat8 m_Index, m_Amp;                             // at the end of the last control block
-        TFloat8 m_aGains[2][3];                             // left and right, of the carriers and the sub oscillator
+        TFloat8 m_aGains[2][3], m_aGainsTo[2][3];           // left and right, of the carriers and the sub oscillator
     };
     struct TVoice
     {
@@ -92,7 +92,8 @@ private:
     float ModulatorOffset(long lVoice) const;
     void MakeGains();
     void RunEnvelopes(long lGroup);
-    template <bool kMorphs> void Render(long lGroup, long lFrames);
+    static void JumpToGains(TGroup& group);
+    template <bool kMoves> void Render(long lGroup, long lFrames, bool bMorphs);
 
     TMiniFMSettings m_Settings;
     std::array<TGroup, kGroups> m_aGroups{};
@@ -102,18 +103,20 @@ private:
     std::vector<TFloat8> m_vLeft, m_vRight;     // the groups' sums
     struct TCommon                              // what all voices hear, by control block
     {
-        float m_fBend, m_fVibrato, m_fIntensity, m_fControl, m_fPressure;
+        float m_fBend, m_fVibrato, m_fControl, m_fPressure;
+        float m_fIntensity, m_fEnvToFM, m_fLfoToFM, m_fControlToFM;
     };
     std::vector<TCommon> m_vCommon;
 
     CFMWaves m_aWaves[2]; // the one that is played, and that which it becomes in this stretch
     int m_iWaves = 0;
-    TSmooth m_Bend, m_Pressure, m_Vibrato, m_FM, m_Intensity, m_Wave;
+    long m_lGainsLeft = 0; // frames until they are there
+    TSmooth m_Bend, m_Pressure, m_Vibrato, m_FM, m_Intensity, m_EnvToFM, m_LfoToFM, m_ControlToFM, m_Wave;
     struct TWeights // of a control block: of 10, 20 and 50 ms, and of settings
     {
         float m_fFast, m_fMiddle, m_fSlow, m_fGlide = 1.0f, m_fModDecay = 1.0f;
         TWeights OfShare(float f) const;
     };
-    TWeights m_Weights, m_LastWeights;                       // the latter of the last, maybe short one
+    TWeights m_Weights, m_LastWeights;                        // the latter of the last, maybe short one
     float m_fHzDown = 0.0f, m_fHzUp = 0.0f, m_fDetune = 1.0f; // half in Hz, half as a factor
 };

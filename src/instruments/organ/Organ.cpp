@@ -88,10 +88,7 @@ COrganManual::COrganManual(COrgan& organ, EManual eManual, float fFs, long lMaxF
     ResetMIDIHandlingVoiceAllocationAndBackplane();
 }
 
-long COrganManual::GetNumActiveVoices()
-{
-    return m_bMono ? m_aVoice[0].m_bActive : CSynth::GetNumActiveVoices();
-}
+long COrganManual::GetNumActiveVoices() { return m_bMono ? m_aVoice[0].m_bActive : CSynth::GetNumActiveVoices(); }
 
 void COrganManual::SetRange(long lLowestKey, long lKeys)
 {

@@ -18,7 +18,7 @@ static TFloat8 Bend8(TFloat8 v) { return v * (1.5f - 0.5f * v * v); } // a soft 
 static bool Any(TInt8 mask) { return AnyNegative8(TFloat8(mask)); }
 
 CVela1Backplane::CVela1Backplane(CProcData& procData, bool bRemote)
-    : CSynthBackplane(procData, 1, 0), m_bRemote(bRemote),
+    : CSynthBackplane(procData, 1, 0), m_bRemote(bRemote), m_AmpByFilter(CGlide::Frames(10.0f, procData.m_fFs)),
       m_fHighPass(-std::expm1(-float(2.0 * M_PI) * 20.0f / procData.m_fFs)),
       m_fSmooth(-std::expm1(-44.1f / procData.m_fFs)), m_fLevelGlide(SmoothingWeight(3.0f, procData.m_fFs))
 {}
@@ -122,6 +122,7 @@ void CVela1Backplane::Set(S const& s)
     m_fResonance = 0.04f * s.m_fResonance;
 
     // Envelopes
+    m_AmpByFilter.Set(s.m_iAmpMode == S::kADSR);
     const bool bGate = s.m_iAmpMode == S::kGate;
     m_fAttack = TimeWeight(s.m_fAttack, kHalfTime);
     m_fDecay = TimeWeight(s.m_fDecay);
@@ -166,8 +167,8 @@ void CVela1Backplane::Set(S const& s)
             continue;
         AimEnvelopes(v);
         // Between its new ends: what moved a cutoff may move a pitch now
-        const auto [fLow, fHigh] = std::minmax({ At(m_ModFrom, m_aVoices[size_t(v)].m_fVelocity),
-                                                 At(m_ModTo, m_aVoices[size_t(v)].m_fVelocity) });
+        const auto [fLow, fHigh] = std::minmax(
+            { At(m_ModFrom, m_aVoices[size_t(v)].m_fVelocity), At(m_ModTo, m_aVoices[size_t(v)].m_fVelocity) });
         float& fMod = Group(v).m_Mod[Lane(v)];
         fMod = std::clamp(fMod, fLow, fHigh);
     }
@@ -187,7 +188,7 @@ void CVela1Backplane::Aim(long lVoice)
     g.m_KeyFollowTo[l] = (voice.m_fPitch - 64.0f) * s.m_fKeyFollow / 12.0f;
     g.m_CutoffTo[l] =
         10.24f * s.m_fCutoff * (1.0f + (kSpread[lVoice % 16] - 1.0f) * 0.01f * s.m_fAnalog) + m_fBrightness;
-    g.m_EnvDepth[l] = 10.24f * At(s.m_FilterEnv, voice.m_fVelocity);
+    g.m_EnvDepthTo[l] = 10.24f * At(s.m_FilterEnv, voice.m_fVelocity);
     const auto square = [](float f) { return 0.0001f * f * f; };
     g.m_LevelTo[l] = At({ square(s.m_Amp.m_fSoft), square(s.m_Amp.m_fHard) }, voice.m_fVelocity * voice.m_fVelocity);
     g.m_ModTo[l] = At(m_ModTo, voice.m_fVelocity);
@@ -220,6 +221,7 @@ void CVela1Backplane::Reset()
     m_aVoices = {};
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
+    m_AmpByFilter.Jump();
     m_fLfoPhase = -1.0f;
     m_fLfoOut = m_fLfoHeld = m_fWheel = m_fWheelTo = m_fBend = m_fBendTo = m_fBrightness = 0.0f;
     m_uLfoSeed = 1;
@@ -259,6 +261,7 @@ void CVela1Backplane::Start(long lVoice, float fTuning, float fPitch, float fVel
         g.m_Amp[l] = g.m_Filter[l] = 0.0f;
         g.m_Level[l] = g.m_LevelTo[l];
         g.m_Cutoff[l] = g.m_CutoffTo[l];
+        g.m_EnvDepth[l] = g.m_EnvDepthTo[l];
         // An analog oscillator is never at rest: a note begins anywhere in its cycle
         const bool bAnalog = m_Settings.m_fAnalog != 0.0f || m_bKeyVoices;
         g.m_Seed[l] = voice.m_uSeed = voice.m_uSeed * 1664525u + 1013904223u;
@@ -414,7 +417,7 @@ inline void CVela1Backplane::LookUp(TFloat8 position, TFloat8& g, TFloat8& a, TF
 template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* pInput, long lFrames)
 {
     TGroup v = group;
-    const bool bADSR = m_Settings.m_iAmpMode == S::kADSR;
+    const TRamp byFilter = m_ByFilter;
     const float fInverseBoost = 1.0f / m_fBoost;
     for (long i = 0; i < lFrames; ++i) {
         // Envelopes
@@ -480,6 +483,7 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
 
         // Filter
         v.m_Cutoff += m_fSmooth * (v.m_CutoffTo - v.m_Cutoff);
+        v.m_EnvDepth += m_fSmooth * (v.m_EnvDepthTo - v.m_EnvDepth);
         v.m_KeyFollow += m_fGlide * (v.m_KeyFollowTo - v.m_KeyFollow);
         const TFloat8 position = v.m_Filter * v.m_EnvDepth + v.m_KeyFollow + v.m_Cutoff + lfo * m_LfoTo.m_fCutoff +
                                  env * (m_EnvTo.m_fCutoff + m_EnvTo.m_fFM * triangle);
@@ -501,7 +505,7 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
         v.m_Feedback = x;
 
         // Amplifier
-        const TFloat8 amp = v.m_Amp > 0.0f ? (bADSR ? v.m_Level * v.m_Filter : v.m_Amp) : TFloat8{};
+        const TFloat8 amp = v.m_Amp > 0.0f ? v.m_Amp + byFilter.At(i) * (v.m_Level * v.m_Filter - v.m_Amp) : TFloat8{};
         const TFloat8 gain = amp * v.m_On * v.m_Fade * (m_fSteadyAmp + lfo * m_LfoTo.m_fAmp + env * m_EnvTo.m_fAmp);
         v.m_Fade = Clamp8(v.m_Fade - v.m_FadeStep, 0.0f, 1.0f);
         m_vSum[size_t(i)] += fInverseBoost * gain * heard;
@@ -514,6 +518,7 @@ void CVela1Backplane::Process(float** ppIn, float** ppOut)
     const long lFrames = m_pProcData.m_lFrames;
     float const* const pInput = m_pSynth->GetNumInputs() > 0 && ppIn[0] ? ppIn[0] : CGen::m_pNullBuf;
     MakeLfo(pInput, lFrames);
+    m_ByFilter = m_AmpByFilter.Next(lFrames);
     std::fill_n(m_vSum.begin(), lFrames, TFloat8{});
     long lUsed = 0;
     for (long lGroup = 0; lGroup < kGroups; ++lGroup) {

@@ -101,7 +101,7 @@ private:
         TFloat8 m_Filter, m_FilterTo, m_FilterWeight, m_Amp, m_AmpTo, m_AmpWeight, m_Mod, m_ModTo;
         TFloat8 m_Level, m_LevelTo; // of the note
         // Filter
-        TFloat8 m_Cutoff, m_CutoffTo, m_KeyFollow, m_KeyFollowTo, m_EnvDepth;
+        TFloat8 m_Cutoff, m_CutoffTo, m_KeyFollow, m_KeyFollowTo, m_EnvDepth, m_EnvDepthTo;
         TFloat8 m_aStage[4], m_Feedback, m_HighPass;
         TFloat8 m_Fade, m_FadeStep; // of a voice that leaves
         TFloat8 m_On;               // 1: sounds
@@ -140,6 +140,9 @@ private:
     CAlignedBuffer<float> m_Tables; // four for each cutoff: the stages' pole, their gain, the limit of the resonance
     CAlignedBuffer<float> m_Lfo, m_Bend;
     std::vector<TFloat8> m_vSum; // the groups' sum
+
+    CGlide m_AmpByFilter; // how far the filter's envelope is the amplifier's too
+    TRamp m_ByFilter;
 
     // From the setting
     float m_fTriangle = 0.0f, m_fSawtooth = 0.0f, m_fPulse = 0.0f, m_fNoise = 0.0f, m_fExternal = 0.0f;

@@ -34,12 +34,12 @@ static constexpr TParamRow kParams[] = {
     { kADSRVelMax,        EParamKind::Linear, "ADSR Vel. Max", "ADSR Max", "%",  -100, 100,   126, 0, "%f", { .flags = C::kFlagSymmetric } },
     { kSubOscWave,        EParamKind::Menu,   "Sub Osc Wave",  "Sub Wave", "",   0,    0,     0,   0, "%f", { .menu = { { "-1 Oct (PW 50%)" }, { "-2 Oct (PW 25%)" }, { "-2 Oct (PW 50%)" }, { "-2 Oct (Wave 1)" }, { "-2 Oct (Wave 2)" }, { "Off" }, { "Noise" }, { "External" } } } },
     { kOctave,            EParamKind::Menu,   "Octave",        "Oct.",     "",   0,    0,     0,   2, "%f", { .menu = { { "32'" }, { "16'" }, { "8'" }, { "4'" }, { "2'" } } } },
-    { kFilterMode,        EParamKind::Menu,   "Filter Mode",   "Mode",     "",   0,    0,     0,   2, "%f", { .menu = { { "12 dB" }, { "18 dB" }, { "24 Fat" }, { "24 dB" } } } },
+    { kFilterMode,        EParamKind::Menu,   "Filter Mode",   "Mode",     "",   0,    0,     0,   2, "%f", { .softMute = true, .menu = { { "12 dB" }, { "18 dB" }, { "24 Fat" }, { "24 dB" } } } },
     { kKeyFollow,         EParamKind::Linear, "Key Follow",    "KeyFol",   "%",  0,    100,   100, 100 },
     { kAmpMode,           EParamKind::Menu,   "Mode",          "Mode",     "",   0,    0,     0,   1, "%f", { .prefix = "Amp", .menu = { { "AR" }, { "ADSR" }, { "R" } } } },
     { kAmpVelMin,         EParamKind::Linear, "Vel. Min",      "Min",      "%",  0,    100,   127, 0, "%f", { .prefix = "Amp" } },
     { kAmpVelMax,         EParamKind::Linear, "Vel. Max",      "Max",      "%",  0,    100,   127, 100, "%f", { .prefix = "Amp" } },
-    { kModEnvDestination, EParamKind::Menu,   "Destination",   "Dest",     "",   0,    0,     0,   3, "%f", { .prefix = "Mod Env", .shortPrefix = "MdEnv", .menu = { { "Pitch" }, { "PW" }, { "Mix" }, { "Cutoff" }, { "Res." }, { "VCA" }, { "FM" }, { "LFO" } } } },
+    { kModEnvDestination, EParamKind::Menu,   "Destination",   "Dest",     "",   0,    0,     0,   3, "%f", { .prefix = "Mod Env", .shortPrefix = "MdEnv", .softMute = true, .menu = { { "Pitch" }, { "PW" }, { "Mix" }, { "Cutoff" }, { "Res." }, { "VCA" }, { "FM" }, { "LFO" } } } },
     { kLFODestination,    EParamKind::Menu,   "Destination",   "Dst",      "",   0,    0,     0,   0, "%f", { .prefix = "LFO", .menu = { { "Pitch" }, { "PW" }, { "Mix" }, { "Cutoff" }, { "Res." }, { "VCA" } } } },
     { kLFOWave,           EParamKind::Menu,   "Wave",          "Wave",     "",   0,    0,     0,   0, "%f", { .prefix = "LFO", .menu = { { "TRI" }, { "SAW DN" }, { "SAW UP" }, { "RECT" }, { "S&H" }, { "RND" }, { "EXT" } } } },
     { kLFOWheelMin,       EParamKind::Linear, "Wheel Min",     "WhlMin",   "%",  0,    100,   127, 0, "%f", { .prefix = "LFO" } },
@@ -51,7 +51,7 @@ static constexpr TParamRow kParams[] = {
     { kRate,              EParamKind::SyncLfo, "Rate",         "Rate",     "Hz", 0.1225f, 24.5f, 200, 6.6f, "%3.2f", { .digits = 3, .flags = 0x18000 } },
     { kPBRangeDown,       EParamKind::Linear, "PB Range Down", "PB Down",  "",   -1,   24,    25,  -1, "%f", { .flags = C::kFlagUnrestricted, .special = "Linked", .specialValue = -1 } },
     { kMIDIMode,          EParamKind::Menu,   "MIDI Mode",     "MM",       "",   0,    0,     0,   0, "%f", { .flags = C::kFlagUnrestricted, .menu = { { "Off" }, { "Full Remote" } } } },
-    { kFilterBoost,       EParamKind::Menu,   "Filter Boost",  "FltBst",   "",   0,    0,     0,   0, "%f", { .flags = C::kFlagUnrestricted, .menu = { { "Off" }, { "On" } } } },
+    { kFilterBoost,       EParamKind::Menu,   "Filter Boost",  "FltBst",   "",   0,    0,     0,   0, "%f", { .flags = C::kFlagUnrestricted, .softMute = true, .menu = { { "Off" }, { "On" } } } },
     { kPage,              EParamKind::Linear, "Page",          "Page",     "",   0,    20,    20,  0, "%f", { .flags = C::kFlagHidden | C::kFlagTakenOver } }, // of the editor
 };
 
