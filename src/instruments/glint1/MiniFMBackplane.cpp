@@ -138,6 +138,7 @@ void CMiniFMBackplane::Reset()
     }
     m_aGroups = {};
     MakeGains();
+    std::for_each(m_aGroups.begin(), m_aGroups.end(), JumpToGains);
     m_lGainsLeft = 0;
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;

@@ -1,3 +1,4 @@
+#include "../../effects/OldSetting.h"
 #include "../Player.h"
 #include <doctest/doctest.h>
 
@@ -124,4 +125,9 @@ TEST_CASE("Vela1: the LFO's rate of older settings becomes the new one")
                                                         kSourceLibrary, false);
         CHECK(plugIn->CtrlValue(kRate) == doctest::Approx(fRate).epsilon(0.02));
     }
+    std::vector<float> vValues(35); // as many as there were
+    vValues[kBlank] = 127.0f;
+    const auto vBlob = Setting(*plugIn, vValues);
+    CHECK(plugIn->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
+    CHECK(plugIn->CtrlValue(kRate) == doctest::Approx(24.5f).epsilon(0.02));
 }
