@@ -403,6 +403,45 @@ TEST_CASE("Space Jigsaw: settings find their file again, and a lost one is asked
     CHECK(std::string(acName).starts_with("response "));
 }
 
+TEST_CASE("Space Jigsaw: a recorded response is as loud at every rate and quality")
+{
+    const TFolder folder;
+    CFileHost host;
+    host.m_sAnswer = (folder.m_Path / "room.wav").string();
+    std::vector<float> vRoom = Noise(24000, 0.1f);
+    for (size_t i = 0; i < vRoom.size(); ++i)
+        vRoom[i] *= std::exp(-float(i) / 4000.0f);
+    CAudioFileIO io;
+    REQUIRE(io.CreateAndOpenChannels(CFileRef(host.m_sAnswer.c_str()), 1, 32, 48000, 0x57415645) == 0);
+    REQUIRE(io.Write(vRoom.data(), 0, long(vRoom.size())) == 0);
+    REQUIRE(io.Close() == 0);
+    const auto level = [&](float fFs, float fQuality, float fLoudness) {
+        CTestPlugIn plugIn(NewInstanceCConvReverbShell(), 0, fFs);
+        plugIn->SetHost(&host);
+        plugIn->CtrlSetValue(kMode, 0.0f);
+        plugIn->CtrlSetValue(kDry, -100.0f);
+        plugIn->CtrlSetValue(kQuality, fQuality);
+        plugIn->CtrlSetValue(kLoudness, fLoudness);
+        plugIn->Reset();
+        const std::vector<float> vTone = Sine(size_t(fFs), 500.0f, 0.5f, fFs);
+        float fLevel = 0.0f;
+        for (size_t i = 0; i + 512 <= vTone.size(); i += 512) {
+            std::copy_n(vTone.data() + i, 512, plugIn.m_vIn[0].data());
+            plugIn.Run(512);
+            fLevel = std::max(Peak(plugIn.m_vOut[0]), i < vTone.size() * 3 / 4 ? 0.0f : fLevel);
+        }
+        return fLevel;
+    };
+    for (float fLoudness : { 0.0f, 1.0f })
+        for (auto const& [fFs, fQuality] : { std::pair(48000.0f, 4.0f), { 96000.0f, 1.0f }, { 192000.0f, 1.0f }, { 192000.0f, 4.0f } }) {
+            CAPTURE(fLoudness);
+            CAPTURE(fFs);
+            CAPTURE(fQuality);
+            const float fRatio = level(fFs, fQuality, fLoudness) / level(48000.0f, 1.0f, fLoudness);
+            CHECK(std::abs(fRatio - 1.0f) < 0.08f); // the highest frequencies may be missing
+        }
+}
+
 TEST_CASE("Space Jigsaw: settings of all versions")
 {
     const struct { int m_iVersion; float m_fPreDelay, m_fQuality, m_fPreDelayAfter, m_fOffsetAfter, m_fSizeAfter; } aCases[] = {

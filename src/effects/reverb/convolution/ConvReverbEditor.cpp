@@ -102,7 +102,7 @@ TDictionary CConvReverbShell::MakeTimeAxis() const
     const double dSeconds = ResponseSeconds();
     if (!(dSeconds > 0.0)) {
         for (int i = 0; i < 6; ++i)
-            add(0.2f * float(i), "%.2g", 0.2 * i);
+            add(0.2f * float(i), i == 0 ? "%g" : "%.1f", 0.2 * i);
     } else {
         const double dShown = dSeconds < 1.0 ? 1000.0 * dSeconds : dSeconds;
         const double dUnit = std::pow(10.0, std::floor(std::log10(dShown)));

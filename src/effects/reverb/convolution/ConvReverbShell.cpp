@@ -359,6 +359,8 @@ void CConvReverbShell::ControlChange(long lIndex, EventSource eSource)
         m_uCurvesChanged |= kFilterCurves * (lIndex == kFilterAttack || lIndex == kFilterMax ? 3u
                                              : lIndex < kFilterMax                           ? 1u
                                                                                              : 2u);
+    if (lIndex == kVolDecay || lIndex == kFilterAttack || lIndex == kFilterDecay || lIndex == kEndDensity)
+        Tell(kNewsMode);
     switch (lIndex) {
     case kLength:
     case kSize:
@@ -565,6 +567,11 @@ void CConvReverbShell::TakeNews()
     GetHost()->Notice(1);
     if (!m_pFX->IsOffline() || m_eMode.Get() != EResponseMode::Sampled)
         return;
+    if (m_News.m_bTooLong) {
+        LocalizableAlert(KolxAdopt(KolxStringCreate("Out of memory, not able to load IR (Space Jigsaw)")).Get(),
+                         KolxAdopt(KolxStringCreate("No more memory could be allocated.")).Get(), kTextsOfHost);
+        return;
+    }
     // Nobody can choose another file while it renders
     if (!m_bMustSuppressDialogs)
         ShowAlert(AlertLevel::Caution, "Impulseresponse file is defective (Space Jigsaw)",
@@ -582,8 +589,11 @@ void CConvReverbShell::ShowProgress()
     if (bShow && !m_bShowsProgress) {
         char aSeconds[32];
         std::snprintf(aSeconds, sizeof aSeconds, "%.2f s", CtrlValue(kLength));
-        const std::string sText = IsSampled() ? "Opening Impulse Response: " + m_sFileName
-                                              : std::string("Creating Synthetic Impulse Response: ") + aSeconds;
+        const EResponseMode eMode = m_eMode;
+        const std::string sText = eMode == EResponseMode::Synthesized
+                                      ? std::string("Creating Synthetic Impulse Response: ") + aSeconds
+                                      : (eMode == EResponseMode::Sampled ? "Opening" : "Missing") +
+                                            (" Impulse Response: " + m_sFileName);
         CProgressBarConcentrator::Request(kProgressName, uID, sText.c_str(), nullptr);
     }
     if (bShow)

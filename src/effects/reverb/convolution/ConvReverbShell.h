@@ -18,8 +18,7 @@ public:
     std::vector<int> GetMostImportantParameterIDs() override { return { kSize, kDry, kWet }; }
     unsigned GetPeculiarities() const override
     {
-        return kRemembersLoudness   // for as long as the response is
-               | kMeasuresInFrames; // synthesized responses are noise, sample by sample
+        return kRemembersLoudness; // for as long as the response is
     }
     long GetProcessDelay() override;
     float GetPendingTaskProgress() override;

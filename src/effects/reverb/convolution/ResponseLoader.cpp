@@ -1,8 +1,11 @@
 #include "effects/reverb/convolution/ResponseLoader.h"
 #include "effects/reverb/convolution/EnergyCompensation.h"
 #include "effects/reverb/convolution/ResponseFile.h"
+#include "effects/reverb/convolution/ResponseRate.h"
 #include "effects/reverb/convolution/ResponseShaping.h"
 #include "effects/reverb/convolution/ResponseSynthesis.h"
+#include "platform/VectorDSP.h"
+#include <cmath>
 #include <new>
 
 CResponseLoader::CResponseLoader(TReverbSpeakers speakers, float fFs)
@@ -35,7 +38,8 @@ void CResponseLoader::Load()
     m_Overview.Clear();
     try {
         pBank = MakeBank(settings, news);
-    } catch (const std::bad_alloc&) { // too long for this machine
+    } catch (const std::bad_alloc&) {
+        news.m_bTooLong = true;
     }
     news.m_bFailed = !pBank;
     if (!pBank)
@@ -65,15 +69,26 @@ TResponse CResponseLoader::Make(TResponseSettings const& settings, float fFs)
     return silence;
 }
 
+static float LoudnessOf(TResponse const& response, float fFs, float fFullFs)
+{
+    if (fFs == fFullFs)
+        return CalcEnergyCompensation(response, fFs);
+    TResponse heard = response;
+    ConvertRate(heard, fFs, fFullFs);
+    return CalcEnergyCompensation(heard, fFullFs);
+}
+
 std::unique_ptr<CConvolverBank> CResponseLoader::MakeBank(TResponseSettings const& settings, TNews& news)
 {
-    const float fFs = m_fFs / float(settings.m_lDivisor);
+    const float fPlayedFs = m_fFs / float(settings.m_lDivisor), fFullFs = FullRate(m_fFs);
+    const bool bFiner = settings.m_eMode == EResponseMode::Sampled && fPlayedFs > fFullFs; // files may hold more
+    const float fFs = bFiner ? fPlayedFs : fFullFs;
     TResponse response = Make(settings, fFs);
     news.m_sKind = response.m_sKind;
     news.m_fSeconds = response.m_fSeconds;
     news.m_bPerSource = response.m_bPerSource;
     news.m_bSoundField = !response.m_vDecoders.empty();
-    news.m_lFrames = response.Length() * settings.m_lDivisor;
+    news.m_lFrames = std::lround(double(response.Length()) * m_fFs / fFs);
     if (response.m_vPaths.empty() && settings.m_eMode != EResponseMode::Empty)
         return nullptr;
     m_fProgress = 0.5f;
@@ -83,8 +98,13 @@ std::unique_ptr<CConvolverBank> CResponseLoader::MakeBank(TResponseSettings cons
     m_fProgress = 0.7f;
     m_Overview.Draw(response, settings, CResponseOverview::kShaped);
     response.m_fSumGain = CalcSumGain(response, m_Speakers, fFs);
+    const float fLoudness = LoudnessOf(response, fFs, fFullFs);
     m_fProgress = 0.8f;
+    ConvertRate(response, fFs, fPlayedFs);
+    const float fGain = fFullFs / fPlayedFs; // more samples in a second add up to more
+    for (TResponsePath& path : response.m_vPaths)
+        Vec::Scale(path.m_vSamples.data(), fGain, path.m_vSamples.data(), path.m_vSamples.size());
     auto pBank = std::make_unique<CConvolverBank>(response, m_Speakers, m_fFs, settings.m_lDivisor);
-    pBank->m_fLoudness = CalcEnergyCompensation(response, fFs);
+    pBank->m_fLoudness = fLoudness;
     return pBank;
 }

@@ -34,7 +34,7 @@ public:
     uint32_t SetFile(CFileRef const& file); // for recorded responses: its number belongs into the settings
     struct TNews                            // of the last response
     {
-        bool m_bFailed = false;
+        bool m_bFailed = false, m_bTooLong = false; // the latter: for the memory
         long m_lFrames = 0; // at the full rate
         std::string m_sKind;
         float m_fSeconds = 0.0f;

@@ -41,9 +41,9 @@ std::vector<TResponse::TDecoder> MakeDecoders(__KolxDictionary const& d, TReverb
         const float fGain = GainFromDb(Value(d, TrimOf(fWide), 0.0f));
         const float fOmni = bFront ? fFrontLevel : (1.0f - fPattern) * fRearLevel;
         const float fEight = fGain * (bFront ? fFrontLevel : fPattern * fRearLevel);
-        const float a = kRadians * (fRotate + fWide), e = std::cos(kRadians * speaker.m_fElevation);
-        decoder = { fGain * fOmni, fEight * std::cos(fTilt) * std::cos(a) * e, fEight * std::sin(a) * e,
-                    fEight * std::sin(fTilt) * std::cos(a) * e };
+        const float a = kRadians * (fRotate + fWide), e = kRadians * speaker.m_fElevation;
+        decoder = { fGain * fOmni, fEight * std::cos(fTilt) * std::cos(a) * std::cos(e),
+                    fEight * std::sin(a) * std::cos(e), fEight * std::sin(fTilt) * std::cos(a) * std::sin(e) };
     }
     return vDecoders;
 }
