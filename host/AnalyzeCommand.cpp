@@ -1,29 +1,14 @@
 #include "Arguments.h"
 #include "Commands.h"
 #include "Errors.h"
-#include "Progress.h"
+#include "SoundAnalysis.h"
 #include "analysis/notes/NoteFinderService.h"
 #include "analysis/pitch/PitchServices.h"
 #include "analysis/pitch/PitchStreaming.h"
-#include "analysis/transients/TransientService.h"
 #include "platform/AudioFileIO.h"
 #include "platform/Collections.h"
-#include "platform/FileRef.h"
-#include "platform/Progress.h"
 #include <cmath>
 #include <cstdio>
-#include <future>
-
-// Runs an analysis beside this thread, which shows what it reports
-template <class F> static auto WithProgress(F&& analyse)
-{
-    CProgress progress;
-    auto result = std::async(std::launch::async, analyse);
-    while (result.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready)
-        for (const TProgressIndicator& indicator : OpenProgressIndicators())
-            progress.Show(double(indicator.m_fValue));
-    return result.get();
-}
 
 // A result as rows of named numbers, for people or for programs
 class CReport
@@ -58,29 +43,6 @@ private:
     std::vector<char const*> m_vNames;
     std::string m_sText;
 };
-
-struct TSoundFile
-{
-    explicit TSoundFile(const std::string& sPath) : m_Ref(sPath.c_str())
-    {
-        const CAudioFileIO io(m_Ref, 0);
-        if (!io.IsOpen() || io.GetNumFrames() < 1)
-            throw TFailure("can't read any sound from '" + sPath + "'");
-        m_dFs = double(io.GetSampleRate());
-    }
-    CFileRef m_Ref;
-    double m_dFs;
-};
-
-static std::unique_ptr<VXDSPTransientService> FindTransients(const TSoundFile& file)
-{
-    return WithProgress([&] {
-        auto pService = std::make_unique<VXDSPTransientService>(float(file.m_dFs), 16, 2.0f, 5000.0f, true, false);
-        const auto pTitle = KolxAdopt(KolxStringCreate("Transients"));
-        pService->TransientsFromFile(file.m_Ref, 0, 0, pTitle.Get(), nullptr, nullptr);
-        return pService;
-    });
-}
 
 static void AnalyzeTempo(const TSoundFile& file, bool bJson)
 {

@@ -12,7 +12,7 @@ struct TCommand
     char const* m_pUsage;                                   // what stands behind the name; further lines as they are
     void (*m_pRun)(const std::vector<std::string>& vWords); // throws TUsageError or TFailure
 };
-extern const TCommand kListCommand, kShowCommand, kRenderCommand, kPlayCommand, kAnalyzeCommand;
+extern const TCommand kListCommand, kShowCommand, kRenderCommand, kPlayCommand, kAnalyzeCommand, kStretchCommand;
 
 // "play" with a plug-in that is found already
 void Play(const TPlugInEntry& entry, const CArguments& arguments);

@@ -5,13 +5,13 @@
 #include <exception>
 
 static const TCommand* const kCommands[] = { &kListCommand, &kShowCommand, &kRenderCommand, &kPlayCommand,
-                                             &kAnalyzeCommand };
+                                             &kAnalyzeCommand, &kStretchCommand };
 
 static void PrintUsage()
 {
     const char* pBefore = "usage:";
     for (const TCommand* p : kCommands) {
-        std::printf("%-6s vxhost %-6s %s\n", pBefore, p->m_pName, p->m_pUsage);
+        std::printf("%-6s vxhost %-7s %s\n", pBefore, p->m_pName, p->m_pUsage);
         pBefore = "";
     }
     std::fputs(

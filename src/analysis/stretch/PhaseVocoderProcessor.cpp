@@ -9,8 +9,7 @@
 #include <stdexcept>
 
 CEAPhaseVocoderProcessor::CEAPhaseVocoderProcessor(unsigned uChannels)
-    : m_uChannels(uChannels), m_vAnalysed(uChannels), m_vPlayed(uChannels), m_vMagnitude(uChannels),
-      m_vShiftPhase(uChannels)
+    : m_uChannels(uChannels), m_vSpectrum(uChannels), m_vBefore(uChannels)
 {
     if (!uChannels)
         throw std::invalid_argument("uiNumChannels > 0 required");
@@ -32,14 +31,14 @@ void CEAPhaseVocoderProcessor::AllocateMemoryBuffersForFFTSize(int iSize, int iC
 {
     const unsigned uSize = unsigned(std::clamp(iSize, 2, int(kMaxSize)));
     const long lChannels = std::clamp(long(iChannels), 1L, long(m_uChannels)), lBins = long(uSize / 2);
-    for (auto* pvArrays : { &m_vAnalysed, &m_vPlayed, &m_vMagnitude, &m_vShiftPhase })
-        m_Memory.NeedArrayOfBuffers(pvArrays->data(), lChannels, lBins);
-    m_Memory.NeedArrayOfBuffers(&m_pFrame, 1, 2 * lBins);
-    for (float** pp : { &m_pMagnitude, &m_pPhase, &m_pTurn })
+    m_Memory.NeedArrayOfBuffers(m_vSpectrum.data(), lChannels, lBins);
+    m_Memory.NeedArrayOfBuffers(m_vBefore.data(), lChannels, lBins);
+    for (float** pp : { &m_pPower, &m_pPowerBefore, &m_pTurn, &m_pNext, &m_pDetune, &m_pShift, &m_pShiftTurn })
         m_Memory.NeedArrayOfBuffers(pp, 1, lBins);
+    for (DSPSplitComplex* p : { &m_Advance, &m_Played, &m_Shifted })
+        m_Memory.NeedArrayOfBuffers(p, 1, lBins);
     m_Memory.NeedArrayOfBuffers(&m_pRegion, 1, lBins);
-    m_Memory.NeedArrayOfBuffers(&m_Spectrum, 1, lBins);
-    m_Memory.NeedArrayOfBuffers(&m_Shifted, 1, lBins);
+    m_Memory.NeedArrayOfBuffers(&m_pFrame, 1, 2 * lBins);
     m_Memory.ExecuteAllocationAndUpdatePointers();
     m_uOrder = unsigned(std::bit_width(uSize)) - 1;
     m_uBins = 1u << (m_uOrder - 1);
@@ -91,16 +90,6 @@ void CEAPhaseVocoderProcessor::Clear()
     m_bFirstFrame = true;
 }
 
-void CEAPhaseVocoderProcessor::ConvertMSLR(float** ppChannels, unsigned uFrames)
-{
-    float *pA = ppChannels[0], *pB = ppChannels[1];
-    for (unsigned i = 0; i < uFrames; ++i) {
-        const float a = pA[i], b = pB[i];
-        pA[i] = a + b;
-        pB[i] = a - b;
-    }
-}
-
 float CEAPhaseVocoderProcessor::MaxFromQuadraticRegression(float a, float b, float c)
 {
     const float d = (a + c) * 0.5f - b;
@@ -110,56 +99,61 @@ float CEAPhaseVocoderProcessor::MaxFromQuadraticRegression(float a, float b, flo
 void CEAPhaseVocoderProcessor::PhaseAdjust(float** ppFrames, double dAnalysisHop, double dSynthesisHop,
                                            unsigned uChannels, float fReset)
 {
-    if (!m_uOrder)
-        return;
     uChannels = std::min(uChannels, m_uChannels);
-    const bool bFirst = m_bFirstFrame;
-    if (bFirst || (uChannels != m_uLastChannels && dAnalysisHop == 0.0))
+    if (!m_uOrder || !uChannels)
+        return;
+    const bool bFirst = m_bFirstFrame, bMoves = dAnalysisHop > 0.0;
+    if (bFirst || (uChannels != m_uLastChannels && !bMoves))
         fReset = 1.0f;
     m_bFirstFrame = false;
     m_uLastChannels = uChannels;
-    const THops hops = { std::max(dAnalysisHop, 0.0), dSynthesisHop, fReset, m_bTransients && !bFirst };
 
+    for (unsigned c = 0; c < uChannels; ++c)
+        Analyse(ppFrames[c], c);
+    FindRegions();
+    TurnRegions(bMoves ? dAnalysisHop : 0.0, dSynthesisHop, fReset, m_bTransients && !bFirst);
+    if (m_dTranspose != 1.0)
+        MeasureShift(dSynthesisHop);
+
+    // Overlapping windows add up to their mean over the hop
     const unsigned uSize = FFTSize();
-    const bool bStereo = uChannels == 2;
-    // Both transforms together gain 2 N; overlapping windows add up to their mean over the hop
-    float fGain = m_bWindowOutput ? m_fHopFraction / (m_eWindow == kHann ? 0.375f : 0.5f) : 1.0f;
-    if (bStereo) {
-        ConvertMSLR(ppFrames, uSize);
-        fGain *= 0.5f;
-    }
+    const float fGain = m_bWindowOutput ? m_fHopFraction / (m_eWindow == kHann ? 0.375f : 0.5f) : 1.0f;
     for (unsigned c = 0; c < uChannels; ++c) {
         float* pFrame = ppFrames[c];
-        Analyse(pFrame);
-        FindRegions();
-        TurnPhases(c, hops);
         if (bFirst && m_dTranspose == 1.0) { // its phases are as they were
             Vec::Mul(pFrame, m_pWindow->m_First.data(), pFrame, uSize);
             Vec::Scale(pFrame, fGain, pFrame, uSize);
-            continue;
+        } else {
+            Synthesise(pFrame, c);
+            if (m_bWindowOutput)
+                Vec::Mul(pFrame, m_pWindow->m_Frame.data(), pFrame, uSize);
+            Vec::Scale(pFrame, fGain / float(2 * uSize), pFrame, uSize); // both transforms together gain 2 N
         }
-        Synthesise(c, pFrame, dSynthesisHop);
-        if (m_bWindowOutput)
-            Vec::Mul(pFrame, m_pWindow->m_Frame.data(), pFrame, uSize);
-        Vec::Scale(pFrame, fGain / float(2 * uSize), pFrame, uSize);
+        if (bFirst || bMoves)
+            std::swap(m_vSpectrum[c], m_vBefore[c]);
     }
-    if (bStereo)
-        ConvertMSLR(ppFrames, uSize);
+    std::swap(m_pPower, m_pPowerBefore);
+    m_bHeld = !bFirst && !bMoves;
 }
 
-void CEAPhaseVocoderProcessor::Analyse(float const* pFrame)
+void CEAPhaseVocoderProcessor::Analyse(float const* pFrame, unsigned uChannel)
 {
+    const DSPSplitComplex spectrum = m_vSpectrum[uChannel], before = m_vBefore[uChannel];
     Vec::Mul(pFrame, m_pWindow->m_Frame.data(), m_pFrame, FFTSize());
-    CopySamplesToData(m_pFrame, &m_Spectrum, long(FFTSize()));
-    m_FFT.FwdFFT_R_IP(&m_Spectrum, m_uOrder);
-    float const *pRe = m_Spectrum.re, *pIm = m_Spectrum.im;
-    float *pMagnitude = m_pMagnitude, *pPhase = m_pPhase;
+    CopySamplesToData(m_pFrame, &spectrum, long(FFTSize()));
+    m_FFT.FwdFFT_R_IP(&spectrum, m_uOrder);
+
+    float *pPower = m_pPower, *pAdvanceRe = m_Advance.re, *pAdvanceIm = m_Advance.im;
+    float const *pRe = spectrum.re, *pIm = spectrum.im, *pReBefore = before.re, *pImBefore = before.im;
     for (unsigned i = 0; i < m_uBins; ++i) {
-        const float fRe = pRe[i], fIm = pIm[i];
-        pMagnitude[i] = std::sqrt(fRe * fRe + fIm * fIm);
-        pPhase[i] = TurnsOf(fRe, fIm);
+        const float fPower = pRe[i] * pRe[i] + pIm[i] * pIm[i];
+        const float fRe = pRe[i] * pReBefore[i] + pIm[i] * pImBefore[i];
+        const float fIm = pIm[i] * pReBefore[i] - pRe[i] * pImBefore[i];
+        const bool bLoudest = uChannel == 0 || fPower > pPower[i];
+        pPower[i] = bLoudest ? fPower : pPower[i];
+        pAdvanceRe[i] = bLoudest ? fRe : pAdvanceRe[i];
+        pAdvanceIm[i] = bLoudest ? fIm : pAdvanceIm[i];
     }
-    m_pMagnitude[0] = std::abs(m_Spectrum.re[0]); // the lowest bin is packed with the highest one
 }
 
 void CEAPhaseVocoderProcessor::FindRegions()
@@ -170,109 +164,105 @@ void CEAPhaseVocoderProcessor::FindRegions()
         pRegion[i] = i;
     if (m_eLamination == kFree)
         return;
-    float const* m = m_pMagnitude;
+    float const* p = m_pPower;
     int iLast = -1;
-    for (int p = 0; p + 2 < iBins; ++p) {
-        if (!(m[p] > m[p + 1]) || (p && !(m[p] > m[p - 1])))
+    for (int i = 2; i + 3 < iBins; ++i) {
+        if (!(p[i] > p[i + 1] && p[i] > p[i - 1]) || p[i + 1] < p[i + 2] || p[i - 1] < p[i - 2])
             continue;
-        if (m[p + 1] < m[p + 2] || (p > 1 && m[p - 1] < m[p - 2]))
-            continue;
-        int iFrom = std::max(p - 2, 0);
+        int iFrom = i - 2;
         if (m_eLamination == kNearestPeak) {
-            iFrom = iLast < 0 ? p : (iLast + p) / 2;
-            std::fill(pRegion + iLast + 1, pRegion + iFrom, iLast);
+            iFrom = iLast < 0 ? i : (iLast + i) / 2;
+            std::fill(pRegion + iLast + 1, pRegion + iFrom, std::max(iLast, 0));
         }
-        std::fill(pRegion + iFrom, pRegion + std::min(p + 3, iBins), p);
-        iLast = p;
+        std::fill(pRegion + iFrom, pRegion + i + 3, i);
+        iLast = i;
     }
-    pRegion[iBins - 2] = iBins - 2;
-    pRegion[iBins - 1] = iBins - 1;
 }
 
-void CEAPhaseVocoderProcessor::TurnPhases(unsigned uChannel, const THops& hops)
-{
-    float *pAnalysed = m_vAnalysed[uChannel], *pPlayed = m_vPlayed[uChannel], *pBefore = m_vMagnitude[uChannel];
-    float *pPhase = m_pPhase, *pTurn = m_pTurn;
-    float const* pMagnitude = m_pMagnitude;
-    const unsigned uBins = m_uBins;
-    const bool bMoves = hops.m_dAnalysis != 0.0;
-
-    if (hops.m_fReset >= 1.0f && !hops.m_bTransients) {
-        Vec::Copy(pPhase, pAnalysed, uBins);
-        Vec::Copy(pPhase, pPlayed, uBins);
-    } else {
-        // How far each bin would turn if it were a peak
-        const double dTurnsPerBin = hops.m_dAnalysis / double(FFTSize());
-        const double dStretch = bMoves ? hops.m_dSynthesis / hops.m_dAnalysis : 1.0;
-        const double dReset = double(hops.m_fReset);
-        const bool bTransients = hops.m_bTransients;
-        for (int i = 0; i < int(uBins); ++i) {
-            const double dPhase = double(pPhase[i]);
-            const double dCentre = dTurnsPerBin * double(i);
-            const double dDetune = WrapTurns(dPhase - double(pAnalysed[i]) - dCentre);
-            const double dNext = WrapTurns(double(pPlayed[i]) + dStretch * (dCentre + dDetune));
-            const double dGrown = pMagnitude[i] > 2.0f * pBefore[i] ? 1.0 : 0.0;
-            const double dBack = (bTransients ? dGrown : dReset) * WrapTurns(dPhase - dNext);
-            pTurn[i] = float(dNext + dBack - dPhase);
-        }
-        pTurn[0] = 0.0f;
-        if (bMoves)
-            Vec::Copy(pPhase, pAnalysed, uBins);
-        int const* pRegion = m_pRegion;
-        for (unsigned i = 0; i < uBins; ++i)
-            pPhase[i] = WrapTurns(pPhase[i] + pTurn[pRegion[i]]);
-        Vec::Copy(pPhase, pPlayed, uBins);
-    }
-    Vec::Copy(pMagnitude, pBefore, uBins);
-}
-
-void CEAPhaseVocoderProcessor::Synthesise(unsigned uChannel, float* pFrame, double dSynthesisHop)
-{
-    const float fLowest = m_Spectrum.re[0], fHighest = m_Spectrum.im[0];
-    float *pRe = m_Spectrum.re, *pIm = m_Spectrum.im;
-    float const* pPhase = m_pPhase;
-    for (unsigned i = 0; i < m_uBins; ++i)
-        UnitOfTurns(pPhase[i], pRe[i], pIm[i]);
-    if (m_dTranspose == 1.0) {
-        Vec::Mul(pRe, m_pMagnitude, pRe, m_uBins);
-        Vec::Mul(pIm, m_pMagnitude, pIm, m_uBins);
-        pRe[0] = fLowest;
-        pIm[0] = fHighest;
-    } else {
-        ShiftPeaks(uChannel, dSynthesisHop);
-    }
-    m_FFT.InvFFT_R_IP(&m_Spectrum, m_uOrder);
-    CopyDataToSamples(&m_Spectrum, pFrame, long(FFTSize()));
-}
-
-// Peaks with two bins on either side move to their new frequency; what lies between them goes
-void CEAPhaseVocoderProcessor::ShiftPeaks(unsigned uChannel, double dSynthesisHop)
+void CEAPhaseVocoderProcessor::TurnRegions(double dAnalysisHop, double dSynthesisHop, float fReset, bool bTransients)
 {
     const int iBins = int(m_uBins);
-    float const* m = m_pMagnitude;
+    float *pTurn = m_pTurn, *pNext = m_pNext;
+    if (fReset >= 1.0f && !bTransients)
+        return Vec::Clear(pTurn, m_uBins);
+
+    // How far each bin would turn if it were a peak
+    const double dTurnsPerBin = dAnalysisHop / double(FFTSize());
+    const double dStretch = dAnalysisHop > 0.0 ? dSynthesisHop / dAnalysisHop - 1.0 : m_bHeld ? 1.0 : 0.0;
+    float const *pRe = m_Advance.re, *pIm = m_Advance.im, *pPower = m_pPower, *pBefore = m_pPowerBefore;
+    const double dBins = dAnalysisHop > 0.0 ? 1.0 / dTurnsPerBin : 0.0;
+    const float fKept = 1.0f - fReset;
+    static constexpr float kSteady = 0.1f; // bins: a partial that holds its pitch sounds on through a transient
+    float* pDetune = m_pDetune;
+    for (int i = 0; i < iBins; ++i) {
+        const double dCentre = dTurnsPerBin * double(i);
+        const double dDetune = WrapTurns(double(TurnsOf(pRe[i], pIm[i])) - dCentre);
+        const float fDetune = float(dDetune * dBins);
+        const bool bSteady = std::abs(fDetune - pDetune[i]) < kSteady;
+        pDetune[i] = fDetune;
+        const float fKeep = !bTransients ? fKept : pPower[i] > 4.0f * pBefore[i] ? 0.0f : bSteady ? 1.0f : fKept;
+        pNext[i] = fKeep * float(WrapTurns(double(pTurn[i]) + dStretch * (dCentre + dDetune)));
+    }
+    pNext[0] = 0.0f; // the lowest bin has no phase
+    int const* pRegion = m_pRegion;
+    for (int i = 0; i < iBins; ++i)
+        pTurn[i] = pNext[pRegion[i]];
+}
+
+void CEAPhaseVocoderProcessor::Synthesise(float* pFrame, unsigned uChannel)
+{
+    float const *pRe = m_vSpectrum[uChannel].re, *pIm = m_vSpectrum[uChannel].im, *pTurn = m_pTurn;
+    float *pPlayedRe = m_Played.re, *pPlayedIm = m_Played.im;
+    for (unsigned i = 0; i < m_uBins; ++i) {
+        float fCos, fSin;
+        UnitOfTurns(pTurn[i], fCos, fSin);
+        pPlayedRe[i] = pRe[i] * fCos - pIm[i] * fSin;
+        pPlayedIm[i] = pRe[i] * fSin + pIm[i] * fCos;
+    }
+    if (m_dTranspose != 1.0)
+        ShiftPeaks();
+    m_FFT.InvFFT_R_IP(&m_Played, m_uOrder);
+    CopyDataToSamples(&m_Played, pFrame, long(FFTSize()));
+}
+
+// For each peak with two bins on either side: how many bins it moves. Others get 0.
+void CEAPhaseVocoderProcessor::MeasureShift(double dSynthesisHop)
+{
+    int const* r = m_pRegion;
+    Vec::Clear(m_pShift, m_uBins);
+    for (int i = 2; i + 3 < int(m_uBins); ++i) {
+        if (r[i] != i || r[i - 2] != i || r[i + 2] != i)
+            continue;
+        const float fPeak = float(i) + MaxFromQuadraticRegression(std::sqrt(m_pPower[i - 1]), std::sqrt(m_pPower[i]),
+                                                                  std::sqrt(m_pPower[i + 1]));
+        const double dShift = (m_dTranspose - 1.0) * double(fPeak);
+        m_pShift[i] = float(dShift);
+        m_pShiftTurn[i] = float(WrapTurns(double(m_pShiftTurn[i]) + dShift * dSynthesisHop / double(FFTSize())));
+    }
+}
+
+// Peaks move to their new frequency; what lies between them goes
+void CEAPhaseVocoderProcessor::ShiftPeaks()
+{
+    const int iBins = int(m_uBins);
     Vec::Clear(m_Shifted.re, m_uBins);
     Vec::Clear(m_Shifted.im, m_uBins);
-    for (int p = 2; p + 3 < iBins; ++p) {
-        if (m_pRegion[p] != p || m_pRegion[p - 2] != p || m_pRegion[p + 2] != p)
+    for (int iPeak = 2; iPeak + 3 < iBins; ++iPeak) {
+        if (m_pShift[iPeak] == 0.0f)
             continue;
-        const double dMove =
-            (m_dTranspose - 1.0) * double(float(p) + MaxFromQuadraticRegression(m[p - 1], m[p], m[p + 1]));
-        float& fPhase = m_vShiftPhase[uChannel][p];
-        fPhase = float(WrapTurns(double(fPhase) + dMove * dSynthesisHop / double(FFTSize())));
         float fCos, fSin;
-        UnitOfTurns(fPhase, fCos, fSin);
-
-        const int iMove = int(std::floor(dMove));
-        const float fBeyond = float(dMove - std::floor(dMove)); // shared with the next bin
-        for (int i = -2; i <= 2; ++i) {
-            const int iTo = p + i + iMove;
-            if (iTo < 1 || iTo >= iBins)
-                continue;
-            const float fLevel = m[p + i] + (i > -2 ? fBeyond * (m[p + i - 1] - m[p + i]) : -fBeyond * m[p + i]);
-            const float fRe = m_Spectrum.re[p + i], fIm = m_Spectrum.im[p + i];
-            m_Shifted.re[iTo] += fLevel * (fRe * fCos - fIm * fSin);
-            m_Shifted.im[iTo] += fLevel * (fRe * fSin + fIm * fCos);
+        UnitOfTurns(m_pShiftTurn[iPeak], fCos, fSin);
+        const float fWhole = std::floor(m_pShift[iPeak]), fPart = m_pShift[iPeak] - fWhole;
+        float fBelow = 0.0f; // the level of the bin before, which shares its place
+        for (int i = iPeak - 2; i <= iPeak + 2; ++i) {
+            const float fRe = m_Played.re[i], fIm = m_Played.im[i], fLevel = std::sqrt(fRe * fRe + fIm * fIm);
+            const float fScale = (fLevel + fPart * (fBelow - fLevel)) / (fLevel + 1e-30f);
+            fBelow = fLevel;
+            if (const int iTo = i + int(fWhole); iTo > 0 && iTo < iBins) {
+                m_Shifted.re[iTo] += fScale * (fRe * fCos - fIm * fSin);
+                m_Shifted.im[iTo] += fScale * (fRe * fSin + fIm * fCos);
+            }
         }
     }
-    std::swap(m_Spectrum, m_Shifted);
+    std::swap(m_Played, m_Shifted);
 }

@@ -5,8 +5,8 @@
 #include <vector>
 
 // One frame of a phase vocoder. Frames are read an analysis hop apart and played a synthesis hop apart: each partial
-// goes on at its own frequency, and the bins around a spectral peak keep their phases to it. The caller reads the
-// frames and adds up what comes back.
+// goes on at its own frequency, and the bins around a spectral peak turn with it. All channels turn alike, so that
+// nothing moves in the stereo image. The caller reads the frames and adds up what comes back.
 class CEAPhaseVocoderProcessor
 {
 public:
@@ -33,17 +33,17 @@ public:
     void SetLaminationMode(ePVLamination eMode) { m_eLamination = eMode; }
     void SetHopFraction(float fFraction) { m_fHopFraction = fFraction; } // synthesis hop over size, for the level
     void SetEnableWindowOutput(bool bOn) { m_bWindowOutput = bOn; }
-    // Peaks that have more than doubled since the last frame start with the phases that they have
+    // Peaks that have more than doubled since the last frame start with the phases that they have. Of the others a
+    // reset takes only those that have no steady pitch.
     void EnableTransientDetection(bool bOn) { m_bTransients = bOn; }
     bool IsFastInitEnabled() const { return true; } // the first frame sounds at full level from its first sample on
 
     void Clear(); // the next frame is a first one
 
-    // In place, FFTSize() samples a channel; two channels are treated as middle and side. Without an analysis hop the
-    // partials go on as measured when there was one. The reset goes from 0, phases continue, to 1, phases as analysed.
+    // In place, FFTSize() samples a channel. Without an analysis hop the partials go on as measured when there was one.
+    // The reset goes from 0, phases continue, to 1, phases as analysed.
     void PhaseAdjust(float** ppFrames, double dAnalysisHop, double dSynthesisHop, unsigned uChannels, float fReset);
 
-    static void ConvertMSLR(float** ppChannels, unsigned uFrames); // left and right to middle and side, or back and * 2
     static float MaxFromQuadraticRegression(float a, float b, float c); // where a parabola through -1, 0, 1 turns
 
 private:
@@ -52,19 +52,14 @@ private:
         TWindow(ePVWindowtype eType, unsigned uOrder);
         CAlignedBuffer<float> m_Frame, m_First;
     };
-    struct THops
-    {
-        double m_dAnalysis, m_dSynthesis;
-        float m_fReset;
-        bool m_bTransients;
-    };
     static std::shared_ptr<const TWindow> SharedWindow(ePVWindowtype eType, unsigned uOrder);
 
-    void Analyse(float const* pFrame);
+    void Analyse(float const* pFrame, unsigned uChannel);
     void FindRegions();
-    void TurnPhases(unsigned uChannel, const THops& hops);
-    void Synthesise(unsigned uChannel, float* pFrame, double dSynthesisHop);
-    void ShiftPeaks(unsigned uChannel, double dSynthesisHop);
+    void TurnRegions(double dAnalysisHop, double dSynthesisHop, float fReset, bool bTransients);
+    void Synthesise(float* pFrame, unsigned uChannel);
+    void MeasureShift(double dSynthesisHop);
+    void ShiftPeaks();
 
     const unsigned m_uChannels;
     unsigned m_uLastChannels = 0;
@@ -78,10 +73,15 @@ private:
     CLibFFT m_FFT{ kMaxOrder };
 
     CContiguousAllocator m_Memory;
-    // By channel and bin, from frame to frame; phases in turns
-    std::vector<float*> m_vAnalysed, m_vPlayed, m_vMagnitude, m_vShiftPhase;
-    // Of the channel at hand
-    float *m_pFrame = nullptr, *m_pMagnitude = nullptr, *m_pPhase = nullptr, *m_pTurn = nullptr;
-    int* m_pRegion = nullptr; // the peak that a bin turns with
-    DSPSplitComplex m_Spectrum{}, m_Shifted{};
+    std::vector<DSPSplitComplex> m_vSpectrum, m_vBefore; // of each channel: this frame and the last one that moved on
+    bool m_bHeld = false;                                // there was no analysis hop since
+    // By bin, of the loudest channel there; angles in turns
+    float *m_pPower = nullptr, *m_pPowerBefore = nullptr;
+    DSPSplitComplex m_Advance{};                        // its angle is how far the phase has gone on
+    float *m_pTurn = nullptr, *m_pNext = nullptr;       // from the phases analysed to those played
+    float* m_pDetune = nullptr;                         // from the middle of the bin, in bins
+    int* m_pRegion = nullptr;                           // the peak that a bin turns with
+    float *m_pShift = nullptr, *m_pShiftTurn = nullptr; // of peaks that move: bins, and the angle that comes of it
+    DSPSplitComplex m_Played{}, m_Shifted{};
+    float* m_pFrame = nullptr;
 };

@@ -1,0 +1,28 @@
+#pragma once
+#include "Progress.h"
+#include "analysis/transients/TransientService.h"
+#include "platform/FileRef.h"
+#include "platform/Progress.h"
+#include <future>
+#include <memory>
+#include <string>
+
+// Runs an analysis beside this thread, which shows what it reports
+template <class F> auto WithProgress(F&& analyse)
+{
+    CProgress progress;
+    auto result = std::async(std::launch::async, analyse);
+    while (result.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready)
+        for (const TProgressIndicator& indicator : OpenProgressIndicators())
+            progress.Show(double(indicator.m_fValue));
+    return result.get();
+}
+
+struct TSoundFile
+{
+    explicit TSoundFile(const std::string& sPath); // throws TFailure for a file without sound
+    CFileRef m_Ref;
+    double m_dFs;
+};
+
+std::unique_ptr<VXDSPTransientService> FindTransients(const TSoundFile& file);

@@ -1,0 +1,80 @@
+#include "Arguments.h"
+#include "Commands.h"
+#include "Errors.h"
+#include "PlugInOptions.h"
+#include "SoundAnalysis.h"
+#include "SoundFile.h"
+#include "analysis/stretch/FileData.h"
+#include "analysis/stretch/WarpMarkerProviders.h"
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+
+// A file's own transients, or those that an analysis finds
+static std::vector<long> TransientsOf(const TSoundFile& file, FileData const& sound)
+{
+    if (sound.Transients().size() > 2)
+        return sound.Transients();
+    std::vector<long> vTransients;
+    for (const CTransient& transient : FindTransients(file)->GetList())
+        if (transient.IsVisible())
+            vTransients.push_back(long(transient.m_llPosition));
+    return vTransients;
+}
+
+static void Stretch(const std::vector<std::string>& vWords)
+{
+    static constexpr long kBlock = 512;
+    const CArguments arguments(vWords, { "ratio=", "type=", "transpose=", "time" });
+    if (arguments.Plain().size() != 2 || !arguments.Has("ratio"))
+        throw TUsageError("stretch takes IN.wav OUT.wav --ratio R");
+    CheckSoundName(arguments.Plain()[1]);
+    const double dRatio = arguments.Number("ratio", 1.0, 0.05, 20.0);
+    const auto eType = CElasticAudio::eElasticAudioType(arguments.Whole("type", CElasticAudio::ePhaseVocoder, 1, 9));
+    const double dTranspose = arguments.Number("transpose", 0.0, -36.0, 36.0);
+
+    const TSoundFile file(arguments.Plain()[0]);
+    const auto pSound = std::make_shared<FileData>();
+    const FileDataUserInfo request{ .bLoadAlways = true };
+    if (pSound->ReadFromFile(file.m_Ref, &request) != 0)
+        throw TFailure("can't read '" + arguments.Plain()[0] + "'");
+    std::vector<long> vTransients = TransientsOf(file, *pSound);
+    pSound->SetTransientVector(vTransients);
+    CQuillonLoopHQWarpMarkerProvider map(pSound->Transients(), dRatio);
+
+    const long lChannels = long(pSound->numChannels());
+    const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(eType, true, int(lChannels), int(kBlock));
+    if (!pEngine)
+        throw TFailure("type " + std::to_string(eType) + " can't be used here");
+    pEngine->SetSamplerate(file.m_dFs);
+    pEngine->SetAudioDataProvider(pSound.get());
+    pEngine->SetWarpMarkerProvider(&map);
+    pEngine->SetTransposeAndTempo(dTranspose, 0.0f, PreRenderOff);
+    pEngine->reset();
+
+    const long lFrames = std::lround(double(pSound->numFrames()) * dRatio);
+    CSoundWriter output(arguments.Plain()[1], file.m_dFs, lChannels, lFrames);
+    std::vector<std::vector<float>> vBlock(pSound->numChannels(), std::vector<float>(kBlock));
+    std::vector<float*> vpBlock;
+    for (auto& v : vBlock)
+        vpBlock.push_back(v.data());
+    CProgress progress;
+    std::chrono::duration<double, std::nano> spent{};
+    for (long lDone = 0, n; lDone < lFrames; lDone += n) {
+        n = std::min(kBlock, lFrames - lDone);
+        const auto tStart = std::chrono::steady_clock::now();
+        pEngine->renderStretchedLoop(double(lDone), unsigned(n), vpBlock.data());
+        spent += std::chrono::steady_clock::now() - tStart;
+        output.Write(vpBlock.data(), n);
+        progress.Show(double(lDone) / double(lFrames));
+    }
+    output.Finish();
+    if (arguments.Has("time"))
+        std::printf("%.1f ns a frame\n", spent.count() / double(std::max(lFrames, 1L)));
+}
+
+const TCommand kStretchCommand = { "stretch",
+                                   "IN.wav OUT.wav --ratio 1.25 [--type N] [--transpose SEMITONES] [--time]\n"
+                                   "                      types: 1 slices and loops, 2 tape, 3 slices, 4 grains, "
+                                   "5 all music, 6 one voice, 7 loops",
+                                   Stretch };

@@ -1,0 +1,18 @@
+#include "analysis/stretch/ElasticAudio.h"
+#include "analysis/stretch/EAPhaseVocoder.h"
+#include "analysis/stretch/EAResampler.h"
+#include <stdexcept>
+
+CElasticAudio* CElasticAudio::CreateElasticAudioObject(eElasticAudioType eType, bool bFollow, int iChannels,
+                                                       int iMaxFrames)
+{
+    if (unsigned(iChannels) > unsigned(kMaxChannels) || !iChannels)
+        throw std::logic_error("CreateElasticAudioObject: Issue with number of channels");
+    if (unsigned(iMaxFrames) > unsigned(kMaxFrames))
+        throw std::logic_error("CreateElasticAudioObject: Issue with buffer size");
+    switch (eType) {
+    case eResample: return new CEAResampler(eType, iChannels, iMaxFrames);
+    case ePhaseVocoder: return new CEAPhaseVocoder(eType, iChannels, iMaxFrames);
+    default: return nullptr;
+    }
+}

@@ -1,0 +1,114 @@
+#pragma once
+#include <memory>
+#include <string>
+
+class CAudioDataProvider;
+class CFileRef;
+class CPliantManipulator;
+class EAPitchProvider;
+class FileData;
+class WarpMarkerProvider;
+struct CChunkData;
+
+// How eagerly stretched copies of a loop are made aside
+enum eElasticPreRenderMode : int {
+    PreRenderDefaultPriority,
+    PreRenderLowPriority,
+    PreRenderHighPriority,
+    PreRenderBackground,
+    PreRenderSynchronous, // at once, on the caller's thread
+    PreRenderOff,         // never
+    PreRenderUndecided    // as by default
+};
+
+// Plays a source at another tempo and pitch. Create it, tell it the sample rate, the source and the time map, reset it,
+// then ask for blocks. One owner uses it and calls nothing else while a block is rendered.
+class CElasticAudio
+{
+public:
+    enum eElasticAudioType : int {
+        eStretch = 1,       // slices, with loops in the gaps
+        eResample = 2,      // as a tape: pitch follows tempo
+        eSlice = 3,         // slices, with silence or echoes in the gaps
+        eVozaruziz = 4,     // grains
+        ePhaseVocoder = 5,  // for all music
+        eMonophonic = 6,    // one voice, whose pitch is known
+        eSliceDice = 7,     // slices of loops, long gaps by phase vocoder
+        ePliantPitch = 8,   // edited notes
+        ePliantPitch_PV = 9 // edited notes, by phase vocoder
+    };
+    static constexpr int kMaxChannels = 128, kMaxFrames = 65536;
+
+    // Null for a type that there isn't; std::logic_error beyond these limits. The flag is for the types with slices:
+    // they follow the time map that they are given, or a loop file's own transients.
+    static CElasticAudio* CreateElasticAudioObject(eElasticAudioType eType, bool bFollowWarpMarkerProvider,
+                                                   int iChannels, int iMaxFrames);
+    static void DestroyElasticAudioObject(CElasticAudio* p) { delete p; }
+    struct TDestroy
+    {
+        void operator()(CElasticAudio* p) const { DestroyElasticAudioObject(p); }
+    };
+    using TPtr = std::unique_ptr<CElasticAudio, TDestroy>;
+    static TPtr CreateElasticAudioUniquePtr(eElasticAudioType eType, bool bFollowWarpMarkerProvider, int iChannels,
+                                            int iMaxFrames)
+    {
+        return TPtr(CreateElasticAudioObject(eType, bFollowWarpMarkerProvider, iChannels, iMaxFrames));
+    }
+
+    // What types 6, 8 and 9 need to know of the region that they play: a tEAPliantData
+    static void* CreatePliantDataFromPitchChunk(CChunkData const& chunk, unsigned long long ullFileToRegion, float fFs);
+    static void DestroyPliantData(void*& pData);
+
+    virtual ~CElasticAudio() = default;
+    virtual eElasticAudioType Type() const = 0;
+
+    // What it plays
+    virtual void SetFileData(FileData* pFile) {} // a loop, for types with slices
+    virtual FileData* GetFileData() { return nullptr; }
+    virtual void SetEAPliantDataAndFileToRegionOffset(void* pData, unsigned long long ullOffset) {}
+    virtual void SetEAPitchProvider(EAPitchProvider* pProvider) {}
+    virtual void SetSamplerate(double dFs) = 0;
+    virtual void SetAudioDataProvider(CAudioDataProvider* pProvider) = 0;
+    virtual void SetWarpMarkerProvider(WarpMarkerProvider* pProvider) = 0;
+
+    // How it plays it; semitones. Types with a time map take the tempo from there.
+    virtual void SetTransposeAndTempo(double dTranspose, float fTempo, eElasticPreRenderMode eMode) = 0;
+    virtual void SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode) = 0;
+    virtual void SetReverseAudio(bool bReverse) {}
+
+    virtual void reset() = 0;
+    // The position counts frames of the output, and only ever grows from block to block; after a jump, reset first
+    virtual int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) = 0;
+    virtual void renderPreview(CPliantManipulator* pNotes, float** ppOutputs, int iFrames, int iPosition) {}
+    virtual bool setPreviewPlayback(bool bOn) { return false; }
+
+    // Its parameters, by number; std::out_of_range for one that there isn't
+    virtual int numProperties() const = 0;
+    virtual int propertyNumPositions(int i) const = 0;
+    virtual std::string propertyValue(int i) const = 0;
+    virtual void propertySetValue(int i, char const* pText) = 0;
+    virtual std::string propertyValueForPosition(int i, int iPosition) const = 0;
+    virtual std::string propertyName(int i) const = 0;
+    virtual std::string propertyUnit(int i) const = 0;
+    virtual int propertyType(int i) const = 0; // 1 fader, 2 menu, 3 switch
+    virtual void propertySetPosition(int i, int iPosition) = 0;
+    virtual int propertyPosition(int i) const = 0;
+    virtual int propertyDefaultPosition(int i) const = 0;
+    // Into a buffer: false when the text had to be cut
+    virtual bool propertyValueForCharBuffer(int i, char* pTo, unsigned long uSize) const = 0;
+    virtual bool propertyValueForPositionForCharBuffer(int i, int iPosition, char* pTo, unsigned long uSize) const = 0;
+    virtual bool propertyNameForCharBuffer(int i, char* pTo, unsigned long uSize) const = 0;
+    virtual bool propertyUnitForCharBuffer(int i, char* pTo, unsigned long uSize) const = 0;
+    virtual bool propertyValueAndUnitForCharBuffer(int i, char* pTo, unsigned long uSize) const = 0;
+
+    // Further settings, by one of the keys that engines name; the value is a platform object
+    virtual void SetValueForKey(char const* pKey, void const* pValue) = 0;
+    virtual void const* GetValueForKey(char const* pKey) const = 0; // new; the object for "nothing" if there is none
+};
+
+// A text: the engine tells developers its time map, under this name; null ends that
+inline constexpr char kKey_PliantDebugEnable[] = "PliantDebugEnable";
+
+namespace ElasticAudioUtils {
+bool PitchChunkNeedsConversion(CFileRef const& file); // its pitches have to be analysed anew
+}

@@ -1,0 +1,144 @@
+#pragma once
+#include "analysis/stretch/AudioDataProvider.h"
+#include "analysis/stretch/PreRenders.h"
+#include "platform/SampleFormats.h"
+#include "platform/TaskQueue.h"
+#include <atomic>
+#include <cmath>
+#include <shared_mutex>
+
+class CAudioFileIO;
+class CFileRef;
+class CMappedFile;
+struct AudioFileInfo;
+
+// How a loop file is to be loaded
+struct FileDataUserInfo
+{
+    float fBeats = 0.0f;       // twice the number in the file; 0: as the file says
+    bool bLoadAlways = false;  // also files that are no loops
+    int nReadMode = 0;         // 0 at once, 1 in the background
+    int nStorage = 0;          // 0 floats in memory, 1 half of that, 2 in the file, where it can be played from there
+    int nRootKey = 0;          // 0: as the file says
+    int nTargetKey = -1;       // the key it will play in; -1: by the transposition
+    float fTranspose = 0.0f;   // semitones
+    float fTargetTempo = 0.0f; // at which it will play; 0: not known. A stretched copy is made for it.
+    std::vector<long> Transients{}; // none: the file's
+    void* pContext = nullptr;
+    void (*pfnDone)(void*) = nullptr; // told on the worker's thread, when the background has loaded it
+};
+
+// A loop: its sound, tempo, key and transients, and stretched copies of it. Always owned by a std::shared_ptr. Set up
+// and changed by one owner, read by any thread.
+class FileData : public CAudioDataProvider, public std::enable_shared_from_this<FileData>
+{
+public:
+    FileData();
+    ~FileData() override;
+    FileData(const FileData&) = delete;
+    FileData& operator=(const FileData&) = delete;
+
+    // 0 when done, also when nothing had to be loaded; -50 for a file without sound, -108 without memory
+    short ReadFromFile(CFileRef const& file, FileDataUserInfo const* pRequest);
+    void Init(); // empties it
+
+    unsigned numFrames() const override { return unsigned(std::max(m_nFrames, 0)); }
+    double samplerate() const override { return double(m_nSampleRate); }
+    unsigned numChannels() const override { return unsigned(std::max(m_nChannels, 0)); }
+    using CAudioDataProvider::read;
+    bool read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned uFrames, bool bReverse, bool b,
+              unsigned* puTransient) override;
+    virtual bool IsAudioInRAM() const; // it can be read
+    virtual bool IntegrityCheck();     // and has transients in order, at 44.1 kHz or more
+    bool SimpleIntegrityCheck() const { return m_nFrames > 0 && m_nSampleRate >= 44100 && m_nChannels > 0; }
+    bool IsEmpty() const;
+    void PrefetchMemoryMappedAudio(long lStart, long lFrames) const;
+
+    // Put in order: from 0 to the end, and none within 30 ms of another
+    virtual void SetTransientVector(std::vector<long>& vTransients);
+    std::vector<long> const& Transients() const { return m_vTransients; }
+    long TransientPosForIndex(unsigned uIndex, bool bReverse) const;
+    long IndexForTransientPos(long lPosition, bool bReverse) const;
+
+    double FileTempo() const { return m_dFileTempo; } // beats per minute; 0: not known
+    void SetFileTempo(double dTempo);                 // of its clips as well
+    double BeatsToTempo(double dBeats) const { return dBeats > 0.0 ? 30.0 * dBeats / Seconds() : 0.0; }
+    double TempoToBeats(double dTempo) const { return dTempo > 0.0 ? Seconds() * dTempo / 30.0 : 0.0; }
+    double StretchFactorForTempo(double dTempo) const; // above 1: longer
+    double StretchFactorForTempoAndTranspose(double dTempo, double dTranspose) const
+    {
+        return std::exp2(dTranspose / 12.0) * StretchFactorForTempo(dTempo);
+    }
+    int RootKey() const { return m_nRootKey; }
+
+    bool AddChild(FileData* pChild);
+    bool RemoveChild(FileData* pChild) { return std::erase(m_vChildren, pChild) != 0; }
+
+    // Makes a stretched copy, unless there is one whose factor lies from there on within the width. Not on the audio
+    // thread.
+    void PreRender(double dFactor, double dFrom, double dWidth, eElasticPreRenderMode eMode, void* pContext = nullptr,
+                   void (*pfnDone)(void*) = nullptr);
+    void PreRenderWithTempoAndTranspose(double dTempo, double dTranspose, eElasticPreRenderMode eMode);
+    void PreRenderWithStretchFactorAndTranspose(double dFactor, double dTranspose, eElasticPreRenderMode eMode);
+    void JettisonUnusedPrerenderings() { m_PreRenders.RemoveUnused(); }
+    CPreRenderCache& PreRenders() { return m_PreRenders; }
+
+protected:
+    void CopyDescription(FileData const& other);
+    void FinishWork(); // waits for the background; every destructor calls it first
+
+    int m_nFrames = 0;
+    std::vector<long> m_vTransients;
+
+private:
+    // The sound in one of its forms
+    struct TSound
+    {
+        std::vector<float> m_vInterleaved;
+        std::vector<std::vector<int16_t>> m_vChannels;
+        std::shared_ptr<const CMappedFile> m_pFile;
+        unsigned char const* m_pSamples = nullptr; // in the file
+        TConvertToFloat m_pConvert = nullptr;
+        int m_nBytesPerFrame = 0;
+    };
+    double Seconds() const { return std::max(double(numFrames()), 1.0) / std::max(samplerate(), 1.0); }
+    void TakeTransients(CFileRef const& file, AudioFileInfo const& info, FileDataUserInfo const& request);
+    short Load(CFileRef const& file, int nStorage);
+    static bool MapFile(CFileRef const& file, AudioFileInfo const& info, TSound& sound);
+    void SetSound(std::unique_ptr<TSound> pSound);
+    void RunAside(eElasticPreRenderMode eMode, std::function<void()> work);
+    void MakeCopy(double dFactor);
+
+    int m_nSampleRate = 0, m_nChannels = 0, m_nRootKey = 0;
+    bool m_bNoStretch = false;
+    double m_dFileTempo = 0.0;
+
+    mutable std::shared_mutex m_ReadMutex; // held alone only to put another sound in place
+    std::unique_ptr<TSound> m_pSound;
+
+    CPreRenderCache m_PreRenders;
+    std::atomic<bool> m_bCancelled{ false };
+    TaskGroup m_Work;
+    std::vector<FileData*> m_vChildren;
+};
+
+// A part of a file
+class FileDataClip final : public FileData
+{
+public:
+    ~FileDataClip() override;
+    bool SetParent(FileData* pParent);     // which a std::shared_ptr owns
+    bool SetBias(int nLength, int nStart); // in frames of the parent
+    FileData* Parent() const { return m_pParent.get(); }
+
+    using CAudioDataProvider::read;
+    bool read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned uFrames, bool bReverse, bool b,
+              unsigned* puTransient) override;
+    bool IsAudioInRAM() const override { return m_pParent && m_pParent->IsAudioInRAM(); }
+    bool IntegrityCheck() override { return m_pParent != nullptr; }
+    void SetTransientVector(std::vector<long>& vTransients) override;
+
+private:
+    std::shared_ptr<FileData> m_pParent;
+    int m_nClipLength = 0, m_nClipStart = 0;
+};

@@ -1,0 +1,35 @@
+#pragma once
+#include "analysis/stretch/WarpMarkers.h"
+
+class CAudioDataProvider;
+
+// The source as a time map plays it, for engines that read frames or grains around a place of it. Where the map goes on
+// elsewhere in the source, as at the end of a loop, so does what is read: nothing of a frame lies outside of what
+// plays.
+class CMappedSource
+{
+public:
+    void SetSource(CAudioDataProvider* pSource) { m_pSource = pSource; }
+    CAudioDataProvider* Source() const { return m_pSource; }
+    void SetMap(WarpMarkerProvider* pMap) { m_pMap = pMap; }
+    void Reset();
+
+    // The range at a position of the output; positions only grow until the next reset. After a void one the last one
+    // still counts.
+    tMarkerRange Enter(double dPosition);
+    // Reads around the range entered last. A transient that the source tells of, or -1.
+    int64_t Read(float** ppTo, unsigned uChannels, int64_t iStart, unsigned uFrames) const;
+    // A place of that range as if the source had been played in one go
+    int64_t Unrolled(int64_t iStart) const { return iStart + m_iShift; }
+    int64_t Rolled(int64_t iUnrolled) const { return iUnrolled - m_iShift; }
+
+private:
+    static constexpr unsigned kMaxChannels = 128;
+
+    int64_t ReadPiece(float** ppTo, unsigned uChannels, unsigned uAt, int64_t iStart, unsigned uFrames) const;
+
+    CAudioDataProvider* m_pSource = nullptr;
+    WarpMarkerProvider* m_pMap = nullptr;
+    tMarkerRange m_Range, m_Before; // Before ends where Range begins, if it is not void
+    int64_t m_iShift = 0;
+};

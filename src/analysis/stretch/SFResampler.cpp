@@ -1,0 +1,199 @@
+#include "analysis/stretch/SFResampler.h"
+#include "dsp/CubicInterpolation.h"
+#include "platform/Convert.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr unsigned kMaxRatio = 8; // up to which a whole block is rendered in one piece
+
+CSFResampler::CSFResampler(unsigned uChannels, unsigned uMaxFrames, CSFResamplerClient* pClient)
+    : m_uChannels(uChannels), m_uMaxRequest(kMaxRatio * std::max(uMaxFrames, 16u) + kAhead), m_pClient(pClient),
+      m_vpScratch(uChannels), m_Index(uMaxFrames), m_Fraction(uMaxFrames)
+{
+    for (unsigned c = 0; c < uChannels; ++c)
+        m_vHistory.emplace_back(m_uMaxRequest + kAhead + 1);
+}
+
+void CSFResampler::reset()
+{
+    m_Range = {};
+    m_Checker.Reset();
+    m_Segment = {};
+    m_bFilled = false;
+    m_dPhase = m_dCarry = 0.0;
+    m_iRead = 0;
+    m_dFactor = m_dTarget;
+    for (auto& history : m_vHistory)
+        history.Clear();
+}
+
+void CSFResampler::setResampleFactor(double dFactor, bool bNow)
+{
+    m_dTarget = dFactor;
+    if (!bNow || dFactor == m_dFactor)
+        return;
+    if (m_pProvider && m_Range.iWarpLength > 0 && m_dFactor > 0.0) {
+        // The range goes on from here at the new speed: its start moves so that the present place stays
+        const double dRatio = dFactor / m_dFactor, dHere = CurrentPosition();
+        m_Segment = { dHere + (m_Segment.m_dStart - dHere) * dRatio, m_Segment.m_dLength * dRatio };
+    }
+    m_dFactor = dFactor;
+}
+
+void CSFResampler::Clear(float** ppOut, unsigned uFrom, unsigned uTo) const
+{
+    for (unsigned c = 0; c < m_uChannels; ++c)
+        Vec::Clear(ppOut[c] + uFrom, uTo - uFrom);
+}
+
+double CSFResampler::SegmentLength(tMarkerRange const& range, double& dCarry) const
+{
+    const double dExact = dCarry + range.TimeModFactor() * m_dFactor * double(range.iWarpLength);
+    const double dWhole = std::floor(dExact);
+    dCarry = dExact - dWhole;
+    return dWhole;
+}
+
+double CSFResampler::ClientPosition(double dPosition) const
+{
+    return m_Segment.m_dStart +
+           m_Segment.m_dLength / double(m_Range.iWarpLength) * (dPosition - double(m_Range.iWarpPos));
+}
+
+void CSFResampler::EnterRange(tMarkerRange range)
+{
+    bool bSamePlace = m_Checker.IsVoid();
+    const bool bNew = m_Checker.SetAndCheckNewMarker(range, true, &bSamePlace);
+    m_Range = range;
+    if (!bNew)
+        return;
+    m_dFactor = m_dTarget;
+    m_Segment.m_dStart = bSamePlace ? double(range.iWarpPos) : m_Segment.End();
+    m_Segment.m_dLength = SegmentLength(range, m_dCarry);
+}
+
+void CSFResampler::resample(double dPosition, unsigned uFrames, float** ppOut, bool bReverse)
+{
+    for (unsigned uDone = 0; uDone < uFrames;) {
+        unsigned n = uFrames - uDone;
+        double dRatio = m_dFactor;
+        if (m_pProvider) {
+            const tMarkerRange range = m_pProvider->RangeAt(dPosition, bReverse);
+            const int64_t iPosition = ToInt64(dPosition);
+            if (range.IsVoid() || range.CheckLocation(iPosition) != 0)
+                return Clear(ppOut, uDone, uFrames);
+            EnterRange(range);
+            if (iPosition < m_Range.iWarpPos) { // the source begins later
+                n = unsigned(std::min<int64_t>(n, m_Range.iWarpPos - iPosition));
+                Clear(ppOut, uDone, uDone + n);
+                dPosition += double(n);
+                uDone += n;
+                continue;
+            }
+            n = unsigned(std::min<int64_t>(n, m_Range.WarpEnd() - iPosition));
+            dRatio = m_dFactor * m_Range.TimeModFactor();
+            // Rounding lets the two drift by a frame or so; more is a jump
+            const double dExpected = std::floor(ClientPosition(dPosition));
+            if (std::abs(dExpected - CurrentPosition()) > 3.0) {
+                m_iRead = ToInt64(dExpected);
+                m_bFilled = false;
+                m_dPhase = 0.0;
+            }
+        }
+        dRatio = std::clamp(dRatio, 0.0, double(m_uMaxRequest - kAhead - 1));
+        const double dRoom = double(m_uMaxRequest - kAhead) - m_dPhase;
+        if (double(n) * dRatio > dRoom)
+            n = std::max(unsigned(dRoom / dRatio), 1u);
+        Render(dRatio, n, ppOut, uDone);
+        dPosition += double(n);
+        uDone += n;
+    }
+}
+
+void CSFResampler::Render(double dRatio, unsigned n, float** ppOut, unsigned uAt)
+{
+    const bool bStraight = dRatio == 1.0 && m_dPhase == 0.0;
+    if (bStraight && !m_bFilled) { // nothing to interpolate, now or from before
+        for (unsigned c = 0; c < m_uChannels; ++c)
+            m_vpScratch[c] = ppOut[c] + uAt;
+        m_pClient->getData(double(m_iRead), n, m_vpScratch.data());
+        m_iRead += n;
+        for (unsigned c = 0; c < m_uChannels; ++c)
+            m_vHistory[c][0] = ppOut[c][uAt + n - 1];
+        return;
+    }
+
+    const double dEnd = m_dPhase + double(n) * dRatio;
+    const unsigned uConsumed = unsigned(dEnd), uHeld = m_bFilled ? kAhead + 1 : 1;
+    const unsigned uWanted = uConsumed + (m_bFilled ? 0 : kAhead);
+    if (uWanted) {
+        for (unsigned c = 0; c < m_uChannels; ++c)
+            m_vpScratch[c] = m_vHistory[c].data() + uHeld;
+        m_pClient->getData(double(m_iRead), uWanted, m_vpScratch.data());
+        m_iRead += uWanted;
+    }
+    if (!bStraight)
+        for (int k = 0; k < int(n); ++k) {
+            const double x = m_dPhase + double(k) * dRatio;
+            m_Index[size_t(k)] = int(x);
+            m_Fraction[size_t(k)] = float(x - double(int(x)));
+        }
+    for (unsigned c = 0; c < m_uChannels; ++c) {
+        float *pHistory = m_vHistory[c].data(), *pOut = ppOut[c] + uAt;
+        if (bStraight) {
+            Vec::Copy(pHistory + 1, pOut, n);
+        } else {
+            int const* pIndex = m_Index.data();
+            float const* pFraction = m_Fraction.data();
+            for (unsigned k = 0; k < n; ++k) {
+                float const* p = pHistory + pIndex[k];
+                pOut[k] = Lagrange(p[0], p[1], p[2], p[3], pFraction[k]);
+            }
+        }
+        std::copy(pHistory + uConsumed, pHistory + uConsumed + kAhead + 1, pHistory);
+    }
+    m_bFilled = true;
+    m_dPhase = dEnd - double(uConsumed);
+}
+
+long CSFResampler::FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse)
+{
+    tDblMarkerRange range;
+    FillDblMarkerRangeForPosition(&range, dPosition, bReverse);
+    *pRange = range.Whole();
+    return 0;
+}
+
+long CSFResampler::FillDblMarkerRangeForPosition(tDblMarkerRange* pRange, double dPosition, bool bReverse)
+{
+    static constexpr int kMaxSteps = 1000;
+    const auto fill = [pRange](tMarkerRange const& range, TSegment const& segment) {
+        *pRange = { double(range.iOriginalPos), double(range.iOriginalLength), segment.m_dStart,
+                    segment.m_dLength,          range.bStartAtTransient,       range.bEndAtTransient };
+        return 0L;
+    };
+    if (m_Segment.Has(dPosition))
+        return fill(m_Range, m_Segment);
+    if (dPosition < 0.0) { // what leads to the start plays as it is
+        const double dLength = m_Segment.m_dStart - dPosition;
+        pRange->dOriginalPos = double(m_Range.iOriginalPos) + dPosition;
+        pRange->dOriginalLength = pRange->dWarpLength = dLength;
+        pRange->dWarpPos = dPosition;
+        return 0;
+    }
+    if (dPosition < m_Segment.m_dStart || !m_pProvider)
+        return 0;
+    // Ahead: the coming ranges, as they will be
+    tMarkerRange range = m_Range;
+    TSegment segment = m_Segment;
+    double dCarry = m_dCarry;
+    for (int i = 0; i < kMaxSteps; ++i) {
+        range = m_pProvider->RangeAt(double(range.WarpEnd()), bReverse);
+        segment.m_dStart = segment.End();
+        segment.m_dLength = SegmentLength(range, dCarry);
+        if (range.IsVoid() || segment.Has(dPosition))
+            return fill(range, segment);
+    }
+    return 0;
+}

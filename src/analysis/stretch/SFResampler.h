@@ -1,0 +1,68 @@
+#pragma once
+#include "analysis/stretch/WarpMarkers.h"
+#include "platform/AlignedBuffer.h"
+#include <vector>
+
+// Whom the resampler asks for sound
+class CSFResamplerClient
+{
+public:
+    virtual ~CSFResamplerClient() = default;
+    // Fills so many frames of each channel, from a position in the client's time on
+    virtual void getData(double dPosition, unsigned uFrames, float** ppTo) = 0;
+};
+
+// Stands behind every engine and gives it its pitch: it plays the client's sound faster or slower. The client must
+// render just as much longer or shorter, so it gets a time map of its own: this one, in the client's frames.
+class CSFResampler : public WarpMarkerProvider
+{
+public:
+    CSFResampler(unsigned uChannels, unsigned uMaxFrames, CSFResamplerClient* pClient);
+
+    void SetWarpMarkerProvider(WarpMarkerProvider* pProvider) { m_pProvider = pProvider; } // null: plain resampling
+    // Client frames for each frame of the output: in effect at once, or with the next range of the map
+    void setResampleFactor(double dFactor, bool bNow);
+    double Factor() const { return m_dFactor; }
+    void reset();
+    void resample(double dPosition, unsigned uFrames, float** ppOut, bool bReverse);
+    unsigned MaxClientFrames() const { return m_uMaxRequest; } // more are never asked for at once
+
+    long FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse) override;
+    long FillDblMarkerRangeForPosition(tDblMarkerRange* pRange, double dPosition, bool bReverse);
+
+private:
+    static constexpr unsigned kAhead = 3; // frames that interpolation needs beyond the present one
+
+    // A range as the client sees it
+    struct TSegment
+    {
+        double m_dStart = 0.0, m_dLength = 0.0;
+        double End() const { return m_dStart + m_dLength; }
+        bool Has(double d) const { return d >= m_dStart && d < End(); }
+    };
+    void EnterRange(tMarkerRange range);
+    double SegmentLength(tMarkerRange const& range, double& dCarry) const;
+    double ClientPosition(double dPosition) const;
+    double CurrentPosition() const { return double(m_iRead) - (m_bFilled ? double(kAhead) : 0.0); }
+    void Clear(float** ppOut, unsigned uFrom, unsigned uTo) const;
+    void Render(double dRatio, unsigned uFrames, float** ppOut, unsigned uAt);
+
+    const unsigned m_uChannels, m_uMaxRequest;
+    CSFResamplerClient* const m_pClient;
+    WarpMarkerProvider* m_pProvider = nullptr;
+
+    // Of each channel: the frame before the present one, the present one, and those ahead
+    std::vector<CAlignedBuffer<float>> m_vHistory;
+    bool m_bFilled = false; // there are frames ahead; without, only the first one counts
+    std::vector<float*> m_vpScratch;
+    CAlignedBuffer<int> m_Index; // of each frame of a block: where it lies in the history
+    CAlignedBuffer<float> m_Fraction;
+
+    CWarpMarkerChecker m_Checker;
+    tMarkerRange m_Range; // at hand
+    TSegment m_Segment;
+    double m_dCarry = 0.0; // what segments in whole frames have left out
+    double m_dFactor = 1.0, m_dTarget = 1.0;
+    double m_dPhase = 0.0; // between two client frames
+    int64_t m_iRead = 0;   // the next frame to ask for
+};

@@ -1,0 +1,96 @@
+#pragma once
+#include <cstdint>
+#include <limits>
+
+class CPliantManipulator;
+
+// A stretch of the map from the output's time to the source's: all of it goes at one speed. Positions in frames.
+struct tMarkerRange
+{
+    static constexpr int64_t kEndless = std::numeric_limits<int64_t>::max();
+
+    int64_t iOriginalPos = 0, iOriginalLength = 0; // in the source
+    int64_t iWarpPos = 0, iWarpLength = 0;         // in the output
+    bool bStartAtTransient = true, bEndAtTransient = true;
+    CPliantManipulator* pManipulator = nullptr; // the note edits in it, or none
+
+    bool IsVoid() const { return iOriginalLength <= 0 || iWarpLength <= 0; }
+    int64_t OriginalEnd() const { return Add(iOriginalPos, iOriginalLength); }
+    int64_t WarpEnd() const { return Add(iWarpPos, iWarpLength); }
+    int CheckLocation(int64_t iWarp) const { return iWarp < iWarpPos ? -1 : iWarp < WarpEnd() ? 0 : 1; }
+    // Source frames for each frame of the output
+    double StretchFactor() const { return iWarpLength ? double(iOriginalLength) / double(iWarpLength) : 1.0; }
+    double OriginalPosForWarpPos(double d) const
+    {
+        return double(iOriginalPos) + (d - double(iWarpPos)) * StretchFactor();
+    }
+    double WarpPosForOriginalPos(double d) const
+    {
+        return (d - double(iOriginalPos)) / StretchFactor() + double(iWarpPos);
+    }
+    double TimeModFactor() const;                      // by which the note edits transpose the range
+    CPliantManipulator const& ConcretePlianty() const; // one that changes nothing where there are no edits
+
+    static int64_t Add(int64_t a, int64_t b) // held at the ends, for ranges without end
+    {
+        int64_t iSum;
+        return __builtin_add_overflow(a, b, &iSum) ? (a > 0 ? kEndless : -kEndless) : iSum;
+    }
+    bool SamePositions(tMarkerRange const& r) const
+    {
+        return iOriginalPos == r.iOriginalPos && iOriginalLength == r.iOriginalLength && iWarpPos == r.iWarpPos &&
+               iWarpLength == r.iWarpLength;
+    }
+};
+using CElasticMarker = tMarkerRange;
+
+// The same with parts of frames
+struct tDblMarkerRange
+{
+    double dOriginalPos = 0.0, dOriginalLength = 0.0, dWarpPos = 0.0, dWarpLength = 0.0;
+    bool bStartAtTransient = true, bEndAtTransient = true;
+
+    tMarkerRange Whole() const; // towards 0
+};
+
+// The map. Positions go on growing when a region repeats: its repetitions are ranges of their own.
+class WarpMarkerProvider
+{
+public:
+    virtual ~WarpMarkerProvider() = default;
+    // The range at a position of the output. Writes only what it knows, and that may be nothing: hand it an empty one.
+    // Some play the source backwards. The answer has no meaning but for those who say so.
+    virtual long FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse) = 0;
+    virtual int wrappedPosition(int iPosition) { return iPosition; }
+
+    tMarkerRange RangeAt(double dPosition, bool bReverse = false)
+    {
+        tMarkerRange range;
+        FillRangesForPosition(&range, dPosition, bReverse);
+        return range;
+    }
+};
+
+// Notices a new range, and puts one right that begins before the source does
+class CWarpMarkerChecker
+{
+public:
+    void Reset() { m_Current = { .iOriginalPos = 0 }; }
+    bool IsVoid() const { return m_Current.SamePositions({}); }
+    // True for a range other than the last one. The second flag is set when the place is the same, and unstretched now.
+    bool SetAndCheckNewMarker(tMarkerRange& range, bool bCorrect, bool* pSameWarp = nullptr);
+    tMarkerRange const& PreviousMarker() const { return m_Previous; }
+    bool SetPhaseLock(); // true once for each range
+
+    // For developers: tells each new range, and gaps between them, on standard error
+    void EnableDebugOutput(bool bOn) { m_bDebugOutput = bOn; }
+    void SetExtraText(char const* pText);
+    char const* ExtraText() const { return m_acText; }
+
+private:
+    void Print(tMarkerRange const& range) const;
+
+    char m_acText[32] = "WarpMarkerCheck: ";
+    bool m_bDebugOutput = false, m_bPhaseLock = false;
+    tMarkerRange m_Current, m_Previous;
+};

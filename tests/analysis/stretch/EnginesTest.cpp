@@ -1,0 +1,159 @@
+#include "Material.h"
+#include "Stretched.h"
+#include "platform/VectorDSP.h"
+#include <doctest/doctest.h>
+
+using TType = CElasticAudio::eElasticAudioType;
+static constexpr double kFs = 48000.0;
+
+static const struct
+{
+    char m_acName[16];
+    TType m_eType;
+    bool m_bKeepsPitch;
+    float m_fCopy; // how close an unstretched source comes back
+} kTypes[] = {
+    { "tape", CElasticAudio::eResample, false, 0.0f },
+    { "phase vocoder", CElasticAudio::ePhaseVocoder, true, 1e-6f },
+};
+
+// A source that repeats for ever
+struct TLoop final : WarpMarkerProvider
+{
+    TLoop(int64_t iLength, int64_t iWarped) : m_iLength(iLength), m_iWarped(iWarped) {}
+    long FillRangesForPosition(tMarkerRange* p, double dPosition, bool) override
+    {
+        const int64_t iPass = int64_t(dPosition) / m_iWarped;
+        *p = { 0, m_iLength, iPass * m_iWarped, m_iWarped, false, false };
+        return 0;
+    }
+    int64_t m_iLength, m_iWarped;
+};
+
+TEST_CASE("Engines: an unstretched source comes back, in any blocks and from any place")
+{
+    TSource source({ Noise(60000, 0.4f, 1), Noise(60000, 0.4f, 2) });
+    CQuillonLoopHQWarpMarkerProvider map({ 0, 12000, 12500, 31234, 60000 }, 1.0);
+    for (const auto& type : kTypes)
+        for (unsigned uBlock : { 512u, 37u })
+            for (long lStart : { 0L, 20000L }) {
+                CAPTURE(type.m_acName);
+                const TSound out = Stretched(
+                    source, { .m_eType = type.m_eType, .m_pMap = &map, .m_lStart = lStart, .m_uBlock = uBlock }, 40000);
+                for (size_t c = 0; c < 2; ++c)
+                    CHECK(Largest(0, 40000, [&](size_t i) {
+                              return out[c][i] - source.m_Sound[c][i + size_t(lStart)];
+                          }) <= type.m_fCopy);
+            }
+}
+
+TEST_CASE("Engines: pitch, level and stereo image stay, transposed or not")
+{
+    const std::vector<float> v = Sine(480000, 440.0f, 0.5f);
+    TSource source({ v, v });
+    Vec::Scale(source.m_Sound[1].data(), 0.25f, source.m_Sound[1].data(), v.size());
+    for (const auto& type : kTypes)
+        for (double dRatio : { 0.7, 1.25, 2.0 })
+            for (double dTranspose : { 0.0, 7.0, -5.0 }) {
+                if (!type.m_bKeepsPitch)
+                    continue;
+                CAPTURE(type.m_acName);
+                CAPTURE(dRatio);
+                CAPTURE(dTranspose);
+                CQuillonLoopHQWarpMarkerProvider map({ 0, 480000 }, dRatio);
+                const TSound out =
+                    Stretched(source, { .m_eType = type.m_eType, .m_pMap = &map, .m_dTranspose = dTranspose }, 96000);
+                const double dHz = 440.0 * std::exp2(dTranspose / 12.0);
+                const auto a = Partial(&out[0][24000], 16384, dHz / kFs), b = Partial(&out[0][28800], 16384, dHz / kFs);
+                const double dOffHz = std::arg(b / a * std::polar(1.0, -2.0 * M_PI * dHz * 0.1)) / (2.0 * M_PI * 0.1);
+                CHECK(std::abs(1200.0 * std::log2(1.0 + dOffHz / dHz)) < 1.0);
+                CHECK(std::abs(std::abs(a) - 0.5) < 0.01);
+                CHECK(Largest(0, 96000, [&](size_t i) { return out[1][i] - 0.25f * out[0][i]; }) < 1e-6f);
+            }
+}
+
+// Milliseconds from where a hit belongs to where it rises
+static double Lateness(const std::vector<float>& v, double dTime)
+{
+    const long lAt = std::lround(dTime * kFs);
+    const float fPeak = Peak(v, size_t(lAt - 1000), size_t(lAt + 2000));
+    long l = lAt - 1000;
+    while (std::abs(v[size_t(l)]) < 0.4f * fPeak)
+        ++l;
+    return double(l - lAt) * 1000.0 / kFs;
+}
+
+TEST_CASE("Engines: hits stay sharp and where they belong")
+{
+    const TRhythm rhythm = Clicks(120.0, float(kFs), { .m_dSeconds = 4.0 });
+    TSource source({ rhythm.m_vSound, Noise(rhythm.m_vSound.size(), 0.1f, 9) });
+    std::vector<long> vTransients = { 0 };
+    for (double d : rhythm.m_vOnsets)
+        vTransients.push_back(std::lround(d * kFs));
+    vTransients.push_back(long(source.numFrames()));
+    for (const auto& type : kTypes)
+        for (double dRatio : { 0.8, 1.25, 2.0 }) {
+            CAPTURE(type.m_acName);
+            CAPTURE(dRatio);
+            CQuillonLoopHQWarpMarkerProvider map(vTransients, dRatio);
+            const TSound out = Stretched(source, { .m_eType = type.m_eType, .m_pMap = &map }, long(4.0 * dRatio * kFs));
+            for (double d : rhythm.m_vOnsets)
+                CHECK(std::abs(Lateness(out[0], d * dRatio) - Lateness(rhythm.m_vSound, d)) < 1.0);
+        }
+}
+
+TEST_CASE("Engines: loops repeat without a seam")
+{
+    TSource source({ Sine(48000, 480.0f, 0.5f) }); // 100 frames a cycle
+    for (const auto& type : kTypes)
+        for (double dRatio : { 1.0, 1.3 }) {
+            CAPTURE(type.m_acName);
+            CAPTURE(dRatio);
+            TLoop loop(30000, int64_t(30000 * dRatio));
+            const TSound out = Stretched(source, { .m_eType = type.m_eType, .m_pMap = &loop }, 150000);
+            const float fSmooth = float(std::pow(2.0 * M_PI * 480.0 / kFs, 2) * 0.5);
+            CHECK(LargestBend(out[0], 2000) < 1.1f * fSmooth);
+            CHECK(Difference(out[0], out[1]) == 0.0f); // a source of one channel
+        }
+}
+
+TEST_CASE("Engines: nothing to play is silence")
+{
+    TSource source({ Noise(10000, 0.4f, 1) });
+    struct TNothing final : WarpMarkerProvider
+    {
+        long FillRangesForPosition(tMarkerRange*, double, bool) override { return 0; }
+    } nothing;
+    for (const auto& type : kTypes) {
+        CAPTURE(type.m_acName);
+        CHECK(Peak(Stretched(source, { .m_eType = type.m_eType, .m_pMap = &nothing }, 3000)) == 0.0f);
+        const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(type.m_eType, true, 2, 512);
+        TSound out(2, std::vector<float>(2000, 9.0f)); // no source either
+        Render(*pEngine, out, 0, 512);
+        CHECK(Peak(out) == 0.0f);
+    }
+}
+
+TEST_CASE("Engines: limits of the factory, and texts of parameters")
+{
+    CHECK_THROWS_AS(CElasticAudio::CreateElasticAudioObject(CElasticAudio::eResample, true, 129, 512),
+                    std::logic_error);
+    CHECK_THROWS_AS(CElasticAudio::CreateElasticAudioObject(CElasticAudio::eResample, true, 2, 65537),
+                    std::logic_error);
+    CHECK_THROWS_AS(CElasticAudio::CreateElasticAudioObject(CElasticAudio::eResample, true, -1, 512), std::logic_error);
+    CHECK(!CElasticAudio::CreateElasticAudioObject(TType(0), true, 2, 512));
+    CHECK(!CElasticAudio::CreateElasticAudioObject(TType(10), true, 2, 512));
+
+    const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(CElasticAudio::ePhaseVocoder, true, 2, 512);
+    REQUIRE(pEngine->numProperties() == 1);
+    CHECK(pEngine->propertyValue(0) == "On");
+    pEngine->propertySetValue(0, "Off");
+    CHECK(pEngine->propertyPosition(0) == 0);
+    CHECK(pEngine->propertyType(0) == 3);
+    char ac[8] = "zzzzzzz";
+    CHECK(!pEngine->propertyNameForCharBuffer(0, ac, 0));
+    CHECK(!pEngine->propertyNameForCharBuffer(0, ac, 4));
+    CHECK(std::string(ac) == "Com");
+    CHECK(pEngine->propertyNameForCharBuffer(0, ac, 8));
+    CHECK_THROWS_AS(pEngine->propertyName(1), std::out_of_range);
+}

@@ -1,0 +1,15 @@
+#include "Sound.h"
+#include "host/TemporaryFolder.h"
+#include <doctest/doctest.h>
+
+TEST_CASE("vxhost stretches a sound file")
+{
+    const TFolder folder;
+    folder.WriteWav("tone.wav", 48000, Sine(48000, 440.0f, 0.5f));
+    CHECK(folder.Run("stretch tone.wav long.wav --ratio 1.25") == 0);
+    const size_t uSound = 24000 * 5 / 4 * 8, uSize = fs::file_size(folder.m_Path / "long.wav");
+    CHECK(uSize > uSound);
+    CHECK(uSize < uSound + 200);
+    CHECK(folder.Run("stretch tone.wav long.wav") == 2);
+    CHECK(folder.Run("stretch missing.wav long.wav --ratio 2") == 1);
+}
