@@ -1,6 +1,8 @@
 #include "analysis/stretch/ElasticAudio.h"
+#include "analysis/stretch/EAMonophonic.h"
 #include "analysis/stretch/EAPhaseVocoder.h"
 #include "analysis/stretch/EAResampler.h"
+#include "analysis/stretch/EAVozaruziz.h"
 #include <stdexcept>
 
 CElasticAudio* CElasticAudio::CreateElasticAudioObject(eElasticAudioType eType, bool bFollow, int iChannels,
@@ -12,6 +14,8 @@ CElasticAudio* CElasticAudio::CreateElasticAudioObject(eElasticAudioType eType, 
         throw std::logic_error("CreateElasticAudioObject: Issue with buffer size");
     switch (eType) {
     case eResample: return new CEAResampler(eType, iChannels, iMaxFrames);
+    case eVozaruziz: return new CEAVozaruziz(eType, iChannels, iMaxFrames);
+    case eMonophonic: return new CEAMonophonic(eType, iChannels, iMaxFrames);
     case ePhaseVocoder: return new CEAPhaseVocoder(eType, iChannels, iMaxFrames);
     default: return nullptr;
     }

@@ -1,5 +1,6 @@
 #pragma once
 #include "Sound.h"
+#include "analysis/notes/PitchChunk.h"
 #include "analysis/stretch/AudioDataProvider.h"
 #include "analysis/stretch/ElasticAudio.h"
 #include "analysis/stretch/WarpMarkerProviders.h"
@@ -26,6 +27,14 @@ struct TSource final : CAudioDataProvider
     double m_dFs;
 };
 
+// Always the same pitch
+struct TPitch final : EAPitchProvider
+{
+    explicit TPitch(float fPeriod) : m_fPeriod(fPeriod) {}
+    float PeriodForFrame(unsigned) const override { return m_fPeriod; }
+    float m_fPeriod;
+};
+
 struct TStretch
 {
     CElasticAudio::eElasticAudioType m_eType = CElasticAudio::ePhaseVocoder;
@@ -34,6 +43,7 @@ struct TStretch
     long m_lStart = 0;
     unsigned m_uBlock = 512;
     unsigned m_uChannels = 2;
+    float m_fPeriod = 48000.0f / 440.0f;
 };
 
 inline CElasticAudio::TPtr MakeEngine(TSource& source, const TStretch& s)
@@ -42,6 +52,9 @@ inline CElasticAudio::TPtr MakeEngine(TSource& source, const TStretch& s)
     pEngine->SetSamplerate(48000.0);
     pEngine->SetAudioDataProvider(&source);
     pEngine->SetWarpMarkerProvider(s.m_pMap);
+    static TPitch s_Pitch(0.0f);
+    s_Pitch.m_fPeriod = s.m_fPeriod;
+    pEngine->SetEAPitchProvider(&s_Pitch);
     pEngine->SetTransposeAndTempo(s.m_dTranspose, 0.0f, PreRenderOff);
     pEngine->reset();
     return pEngine;

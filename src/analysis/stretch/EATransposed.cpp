@@ -1,0 +1,68 @@
+#include "analysis/stretch/EATransposed.h"
+#include "analysis/stretch/AudioDataProvider.h"
+#include "analysis/stretch/SourceReading.h"
+#include <cmath>
+
+CEATransposed::CEATransposed(eElasticAudioType eType, int iChannels, int iMaxFrames)
+    : CEAPropertyCtrl(eType), m_uChannels(unsigned(iChannels)), m_Resampler(m_uChannels, unsigned(iMaxFrames), this)
+{
+    m_RealTime.Reset(0);
+    m_Source.SetMap(&m_RealTime);
+}
+
+void CEATransposed::SetWarpMarkerProvider(WarpMarkerProvider* pProvider)
+{
+    m_Resampler.SetWarpMarkerProvider(pProvider);
+    m_Source.SetMap(pProvider ? static_cast<WarpMarkerProvider*>(&m_Resampler) : &m_RealTime);
+}
+
+void CEATransposed::SetTransposeAndTempo(double dTranspose, float, eElasticPreRenderMode)
+{
+    CAudioDataProvider const* pSource = m_Source.Source();
+    if (!pSource || !(m_dFs > 0.0))
+        return;
+    m_Resampler.setResampleFactor(std::exp2(dTranspose / 12.0) * pSource->samplerate() / m_dFs, true);
+    m_RealTime.SetStretchFactorAtPosition(m_dStretch * m_Resampler.Factor(), m_iPlayed);
+}
+
+void CEATransposed::SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode)
+{
+    m_dStretch = dFactor;
+    SetTransposeAndTempo(dTranspose, 0.0f, eMode);
+}
+
+void CEATransposed::reset()
+{
+    m_Resampler.reset();
+    m_RealTime.Reset(0);
+    m_RealTime.SetStretchFactorAtPosition(m_dStretch * m_Resampler.Factor(), 0);
+    m_WarpMarkerChecker.Reset();
+    m_bStarted = false;
+}
+
+int CEATransposed::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)
+{
+    CAudioDataProvider const* pSource = m_Source.Source();
+    if (pSource && pSource->numChannels()) {
+        m_Resampler.resample(dPosition, uFrames, ppOutputs, false);
+        return 0;
+    }
+    SilenceChannels(ppOutputs, m_uChannels, uFrames);
+    return pSource ? -1 : 0;
+}
+
+bool CEATransposed::StartsAt(int64_t iPosition)
+{
+    if (m_bStarted && iPosition == m_iPlayed)
+        return false;
+    m_Source.Reset();
+    m_iPlayed = iPosition;
+    m_bStarted = true;
+    return true;
+}
+
+void CEATransposed::Read(float** ppTo, int64_t iSource, unsigned uFrames)
+{
+    if (const int64_t i = m_Source.Read(ppTo, m_uChannels, iSource, uFrames); i >= 0)
+        m_RealTime.SetOriginalTransientPosition(i);
+}

@@ -1,0 +1,40 @@
+#pragma once
+#include "analysis/stretch/EAPropertyCtrl.h"
+#include "analysis/stretch/MappedSource.h"
+#include "analysis/stretch/SFResampler.h"
+#include "analysis/stretch/WarpMarkerProviders.h"
+
+// The base of engines that get their pitch from a resampler behind them. Without a time map they follow the stretch
+// factor.
+class CEATransposed : public CEAPropertyCtrl, protected CSFResamplerClient
+{
+public:
+    CEATransposed(eElasticAudioType eType, int iChannels, int iMaxFrames);
+
+    void SetSamplerate(double dFs) override { m_dFs = dFs; }
+    void SetAudioDataProvider(CAudioDataProvider* pProvider) override { m_Source.SetSource(pProvider); }
+    void SetWarpMarkerProvider(WarpMarkerProvider* pProvider) override;
+    void SetTransposeAndTempo(double dTranspose, float fTempo, eElasticPreRenderMode eMode) override;
+    void SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode) override;
+    void reset() override;
+    int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) override;
+
+protected:
+    // In the client's time: true when the engine has to start there, since something else came before
+    bool StartsAt(int64_t iPosition);
+    void Advance(unsigned uFrames) { m_iPlayed += uFrames; }
+    void StartAgain() { m_bStarted = false; }
+    int64_t Played() const { return m_iPlayed; } // up to there
+    void Read(float** ppTo, int64_t iSource, unsigned uFrames);
+
+    const unsigned m_uChannels;
+    double m_dFs = 44100.0;
+    CMappedSource m_Source; // in the client's time
+
+private:
+    CSFResampler m_Resampler;
+    CRealTimeWarpMarkerProvider m_RealTime;
+    double m_dStretch = 1.0;
+    bool m_bStarted = false;
+    int64_t m_iPlayed = 0;
+};
