@@ -47,9 +47,10 @@ void CSFResampler::Clear(float** ppOut, unsigned uFrom, unsigned uTo) const
         Vec::Clear(ppOut[c] + uFrom, uTo - uFrom);
 }
 
+// Of a range that is entered next, and so at the new speed
 double CSFResampler::SegmentLength(tMarkerRange const& range, double& dCarry) const
 {
-    const double dExact = dCarry + range.TimeModFactor() * m_dFactor * double(range.iWarpLength);
+    const double dExact = dCarry + range.TimeModFactor() * m_dTarget * double(range.iWarpLength);
     const double dWhole = std::floor(dExact);
     dCarry = dExact - dWhole;
     return dWhole;
@@ -175,15 +176,15 @@ long CSFResampler::FillDblMarkerRangeForPosition(tDblMarkerRange* pRange, double
     };
     if (m_Segment.Has(dPosition))
         return fill(m_Range, m_Segment);
-    if (dPosition < 0.0) { // what leads to the start plays as it is
+    if (!m_pProvider)
+        return 0;
+    if (dPosition < m_Segment.m_dStart) { // what leads to the start plays as it is
         const double dLength = m_Segment.m_dStart - dPosition;
-        pRange->dOriginalPos = double(m_Range.iOriginalPos) + dPosition;
-        pRange->dOriginalLength = pRange->dWarpLength = dLength;
-        pRange->dWarpPos = dPosition;
+        *pRange = {
+            double(m_Range.iOriginalPos) - dLength, dLength, dPosition, dLength, false, m_Range.bStartAtTransient
+        };
         return 0;
     }
-    if (dPosition < m_Segment.m_dStart || !m_pProvider)
-        return 0;
     // Ahead: the coming ranges, as they will be
     tMarkerRange range = m_Range;
     TSegment segment = m_Segment;

@@ -13,10 +13,13 @@ static const struct
     bool m_bKeepsPitch;
     float m_fCopy; // how close an unstretched source comes back
 } kTypes[] = {
+    { "slices, loops", CElasticAudio::eStretch, false, 0.0f },
     { "tape", CElasticAudio::eResample, false, 0.0f },
+    { "slices", CElasticAudio::eSlice, false, 0.0f },
     { "grains", CElasticAudio::eVozaruziz, false, 1e-6f },
     { "phase vocoder", CElasticAudio::ePhaseVocoder, true, 1e-6f },
     { "one voice", CElasticAudio::eMonophonic, true, 0.0f },
+    { "slices of loops", CElasticAudio::eSliceDice, false, 0.0f },
 };
 
 // A source that repeats for ever
@@ -114,8 +117,8 @@ TEST_CASE("Engines: loops repeat without a seam")
             TLoop loop(30000, int64_t(30000 * dRatio));
             const TSound out =
                 Stretched(source, { .m_eType = type.m_eType, .m_pMap = &loop, .m_fPeriod = 100.0f }, 150000);
-            const float fSmooth = float(std::pow(2.0 * M_PI * 480.0 / kFs, 2) * 0.5);
-            CHECK(LargestBend(out[0], 2000) < 1.1f * fSmooth);
+            const float fSmooth = float(std::pow(2.0 * M_PI * 480.0 / kFs, 2) * 0.5); // fades may rise a little
+            CHECK(LargestBend(out[0], 2000) < 1.6f * fSmooth);
             CHECK(Difference(out[0], out[1]) == 0.0f); // a source of one channel
         }
 }

@@ -1,0 +1,67 @@
+#include "analysis/stretch/LoopToWarpmarker.h"
+#include "analysis/stretch/FileData.h"
+#include "platform/Convert.h"
+#include <cmath>
+
+bool CQuillonLoopToWarpmarker::setFiledata(FileData* pFile, double dFs)
+{
+    if (!pFile)
+        return false;
+    pFile->IntegrityCheck();
+    const bool bNew = pFile != m_pFile.get();
+    m_pFile = pFile->shared_from_this();
+    m_dRateRatio = dFs > 0.0 && pFile->samplerate() > 0.0 ? dFs / pFile->samplerate() : 1.0;
+    if (bNew)
+        Reset();
+    setTempo(m_dTempo);
+    return bNew;
+}
+
+void CQuillonLoopToWarpmarker::setTempo(double dTempo)
+{
+    m_dTempo = dTempo;
+    if (m_pFile)
+        SetStretchFactor(m_pFile->StretchFactorForTempo(dTempo));
+}
+
+void CQuillonLoopToWarpmarker::SetStretchFactor(double dFactor)
+{
+    const double dStretch = dFactor * m_dRateRatio;
+    if (!(dStretch > 0.0) || dStretch == m_Next.m_dStretch)
+        return;
+    m_Next = { dStretch, m_Last.WarpEnd(), m_Last.OriginalEnd() };
+    if (m_Last.IsVoid())
+        m_Part = m_Next;
+}
+
+void CQuillonLoopToWarpmarker::Reset()
+{
+    m_Part = m_Next = { m_Next.m_dStretch, 0, 0 };
+    m_Last = {};
+}
+
+long CQuillonLoopToWarpmarker::FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse)
+{
+    if (!m_pFile || dPosition < 0.0)
+        return 0;
+    const int64_t iPosition = ToInt64(dPosition);
+    if (iPosition >= m_Next.m_iWarp)
+        m_Part = m_Next;
+    const auto toWarp = [this](long lPlace) {
+        return m_Part.m_iWarp + ToInt64(std::floor(double(lPlace - m_Part.m_iOriginal) * m_Part.m_dStretch));
+    };
+    const double dPlace = double(m_Part.m_iOriginal) + double(iPosition - m_Part.m_iWarp) / m_Part.m_dStretch;
+    const long lTransients = long(m_pFile->Transients().size());
+    // Rounding may put the position just outside of the range found
+    for (long i = m_pFile->IndexForTransientPos(long(ToInt64(std::floor(dPlace))), bReverse); i + 1 < lTransients;
+         ++i) {
+        const long lStart = m_pFile->TransientPosForIndex(unsigned(i), bReverse);
+        const long lEnd = m_pFile->TransientPosForIndex(unsigned(i + 1), bReverse);
+        if (toWarp(lEnd) <= iPosition)
+            continue;
+        m_Last = { lStart, lEnd - lStart, toWarp(lStart), toWarp(lEnd) - toWarp(lStart) };
+        *pRange = m_Last;
+        break;
+    }
+    return 0;
+}

@@ -1,0 +1,31 @@
+#pragma once
+#include "analysis/stretch/WarpMarkers.h"
+#include <memory>
+
+class FileData;
+
+// The map of a loop file that plays at a tempo: what lies between two of its transients is stretched by one factor. A
+// new tempo counts from the next transient on, where the loop goes on.
+class CQuillonLoopToWarpmarker : public WarpMarkerProvider
+{
+public:
+    bool setFiledata(FileData* pFile, double dFs); // which a std::shared_ptr owns; false when it is the one at hand
+    void setTempo(double dTempo);                  // beats per minute; 0: as recorded
+    void SetStretchFactor(double dFactor);
+    double TotalStretchFactor() const { return m_Next.m_dStretch; } // frames of the output for each one of the file
+    void Reset();                                                   // positions begin again
+    long FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse) override;
+
+private:
+    struct TPart // of the output, from a position on
+    {
+        double m_dStretch = 1.0;
+        int64_t m_iWarp = 0, m_iOriginal = 0; // where it begins
+    };
+    void StretchFromNextRange(double dFactor);
+
+    std::shared_ptr<FileData> m_pFile;
+    double m_dTempo = 0.0, m_dRateRatio = 1.0; // frames of the output's rate for each one of the file's
+    TPart m_Part, m_Next;
+    tMarkerRange m_Last; // that was asked for
+};

@@ -1,0 +1,24 @@
+#pragma once
+#include "analysis/stretch/EAPhaseVocoder.h"
+#include "analysis/stretch/StretchFeeder.h"
+
+// Slices, also backwards. Long gaps are filled by a phase vocoder that renders the whole slice, until there is a copy
+// of the loop that is stretched already.
+class CSFSliceDice final : public CStretchFeeder
+{
+public:
+    CSFSliceDice(eElasticAudioType eType, bool bFollowWarpMarkerProvider, unsigned uChannels, unsigned uMaxFrames);
+    void SetAudioDataProvider(CAudioDataProvider* pProvider) override;
+    void SetFileData(FileData* pFile) override;
+    void SetSamplerate(double dFs) override;
+    void reset() override;
+
+private:
+    void MakeInstructions(TFeederSlot const& slot, float fDecay, CFeederInstructions& list) override;
+    void RenderByPhaseVocoder(int64_t iPosition, unsigned uFrames, float** ppTo) override;
+    void RepeatEnd(TFeederSlot const& slot, float fDecay, CFeederInstructions& list) const;
+    static void SwingEnd(TFeederSlot const& slot, CFeederInstructions& list);
+
+    CEAPhaseVocoder m_Vocoder; // in the client's time of our resampler, whose map it follows
+    CStretchStreamAudio m_Unstretched;
+};

@@ -1,0 +1,33 @@
+#pragma once
+#include "analysis/stretch/FileData.h"
+
+// A loop file for engines that play slices of it: as it is, or a stretched copy when there is one that suits. Either
+// way also backwards.
+class CStretchStreamAudio : public CAudioDataProvider
+{
+public:
+    // Copies may be stretched up to the wanted factor over this, and are then played faster
+    static inline double __dTempoTolerance = 0.5;
+
+    void setData(FileData* pFile); // which a std::shared_ptr owns
+    FileData* File() const { return m_pFile.get(); }
+    // Asks for a copy; not on the audio thread
+    void SetHostStretchFactor(double dFactor, eElasticPreRenderMode eMode);
+    // Takes the best copy that there is now. Answers its factor, 1 for the file itself: positions count frames of that.
+    double CheckForStretch();
+    bool FileTempoHasChanged();
+
+    unsigned numFrames() const override { return m_pCopy ? m_pCopy->NumFrames() : m_pFile ? m_pFile->numFrames() : 0; }
+    double samplerate() const override { return m_pFile ? m_pFile->samplerate() : 0.0; }
+    unsigned numChannels() const override { return m_pFile ? m_pFile->numChannels() : 0; }
+    void SetReverseRead(bool bReverse) override { m_bReverse = bReverse; }
+    using CAudioDataProvider::read;
+    bool read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned uFrames, bool bReverse, bool b,
+              unsigned* puTransient) override;
+
+private:
+    std::shared_ptr<FileData> m_pFile;
+    TPreRender m_pCopy;
+    bool m_bReverse = false;
+    double m_dHostStretchFactor = 1.0, m_dSearchFrom = 1.0, m_dSearchWidth = 0.0, m_dLastFileTempo = -1.0;
+};

@@ -1,0 +1,128 @@
+#include "Material.h"
+#include "Stretched.h"
+#include "TempSoundFile.h"
+#include "analysis/stretch/FileData.h"
+#include "analysis/stretch/StretchFeeder.h"
+#include "platform/Collections.h"
+#include <doctest/doctest.h>
+
+static constexpr long kBeat = 24000; // 120 beats a minute at 48 kHz
+
+// Two seconds with a different tone on each beat
+struct TLoopFile
+{
+    TLoopFile()
+    {
+        std::vector<float> v;
+        for (int i = 0; i < 4; ++i)
+            for (float f : Sine(size_t(kBeat), 300.0f + 200.0f * float(i), 0.5f))
+                v.push_back(f);
+        m_vSound = v;
+        const TTempSoundFile file(v);
+        const FileDataUserInfo request = { .fBeats = 8.0f, // each counts twice
+                                           .bLoadAlways = true,
+                                           .Transients = { 0, kBeat, 2 * kBeat, 3 * kBeat } };
+        CHECK(m_pFile->ReadFromFile(file.m_Ref, &request) == 0);
+    }
+    std::vector<float> m_vSound;
+    std::shared_ptr<FileData> m_pFile = std::make_shared<FileData>();
+};
+
+static CElasticAudio::TPtr LoopEngine(TLoopFile& loop, CElasticAudio::eElasticAudioType eType)
+{
+    auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(eType, false, 1, 512);
+    pEngine->SetFileData(loop.m_pFile.get()); // before the rate: any order will do
+    pEngine->SetSamplerate(48000.0);
+    return pEngine;
+}
+
+// Which of the four tones sounds there; -1: none of them
+static int ToneAt(const std::vector<float>& v, long lPosition)
+{
+    for (int i = 0; i < 4; ++i)
+        if (std::abs(Partial(&v[size_t(lPosition)], 2400, (300.0 + 200.0 * i) / 48000.0)) > 0.1)
+            return i;
+    return -1;
+}
+
+TEST_CASE("Loops follow the tempo, with and without stretched copies")
+{
+    TLoopFile loop;
+    for (auto eType : { CElasticAudio::eStretch, CElasticAudio::eSlice, CElasticAudio::eSliceDice })
+        for (auto eMode : { PreRenderOff, PreRenderSynchronous })
+            for (double dTempo : { 75.0, 120.0, 160.0 }) {
+                CAPTURE(eType);
+                CAPTURE(eMode);
+                CAPTURE(dTempo);
+                const auto pEngine = LoopEngine(loop, eType);
+                pEngine->SetTransposeAndTempo(0.0, float(dTempo), eMode);
+                pEngine->reset();
+                const double dBeat = double(kBeat) * 120.0 / dTempo;
+                TSound out(1, std::vector<float>(size_t(4.0 * dBeat), 9.0f));
+                Render(*pEngine, out, 0, 512);
+                for (int i = 0; i < 4; ++i) {
+                    CHECK(ToneAt(out[0], long(dBeat * i) + 100) == i);
+                    CHECK(ToneAt(out[0], long(dBeat * (i + 1)) - 2600) == i);
+                }
+                CHECK(Peak(out) < 0.8f);
+                CHECK((loop.m_pFile->PreRenders().Size() > 0) == (eMode == PreRenderSynchronous && dTempo < 120.0));
+                if (dTempo == 160.0)
+                    loop.m_pFile->JettisonUnusedPrerenderings();
+                loop.m_pFile->PreRenders().Clear();
+            }
+}
+
+TEST_CASE("Loops go on where they are when the tempo changes")
+{
+    TLoopFile loop;
+    const auto pEngine = LoopEngine(loop, CElasticAudio::eSlice);
+    pEngine->SetTransposeAndTempo(0.0, 120.0f, PreRenderOff);
+    pEngine->reset();
+    TSound first(1, std::vector<float>(size_t(kBeat + 4000))), then(1, std::vector<float>(size_t(2 * kBeat)));
+    Render(*pEngine, first, 0, 500);
+    pEngine->SetTransposeAndTempo(0.0, 240.0f, PreRenderOff);
+    Render(*pEngine, then, kBeat + 4000, 500);
+    CHECK(ToneAt(then[0], 100) == 1);
+    CHECK(ToneAt(then[0], kBeat - 4000 - 2500) == 1); // the slice at hand as it began
+    CHECK(ToneAt(then[0], kBeat - 4000 + 100) == 2);
+    CHECK(ToneAt(then[0], kBeat - 4000 + kBeat / 2 + 100) == 3);
+}
+
+TEST_CASE("Loops play backwards as they do forwards")
+{
+    TLoopFile loop;
+    for (float fTempo : { 120.0f, 100.0f, 70.0f, 150.0f }) {
+        CAPTURE(fTempo);
+        const size_t uFrames = size_t(4.0 * double(kBeat) * 120.0 / double(fTempo));
+        TSound aOut[2] = { { std::vector<float>(uFrames) }, { std::vector<float>(uFrames) } };
+        for (bool bReverse : { false, true }) {
+            const auto pEngine = LoopEngine(loop, CElasticAudio::eSliceDice);
+            pEngine->SetTransposeAndTempo(0.0, fTempo, PreRenderBackground);
+            pEngine->SetReverseAudio(bReverse);
+            pEngine->reset();
+            Render(*pEngine, aOut[bReverse], 0, 512);
+        }
+        for (int i = 0; i < 4; ++i)
+            CHECK(ToneAt(aOut[1][0], long(uFrames / 4) * i + 3000) == 3 - i);
+    }
+}
+
+TEST_CASE("What fills a gap dies away, and the next slice comes at full level")
+{
+    TSource source({ Sine(96000, 480.0f, 0.5f) });
+    CQuillonLoopHQWarpMarkerProvider map({ 0, 12000, 96000 }, 3.0);
+    const auto pEngine = MakeEngine(source, { .m_eType = CElasticAudio::eSlice, .m_pMap = &map, .m_uChannels = 1 });
+    REQUIRE(pEngine->propertyName(1) == "Decay");
+    CHECK(pEngine->propertyValue(1) == "inf");
+    CHECK(pEngine->propertyValueForPosition(1, 25) == "0.5");
+    pEngine->propertySetPosition(1, 25);
+    TSound out(1, std::vector<float>(40000));
+    Render(*pEngine, out, 0, 512);
+    CHECK(Peak(out[0], 5000, 11000) == doctest::Approx(0.5).epsilon(0.01));
+    // 20 dB in half a second: a quarter of a second behind the slice's end it is 10 dB lower
+    CHECK(Peak(out[0], 24000, 24200) == doctest::Approx(0.5 * std::pow(10.0, -0.5)).epsilon(0.06));
+    CHECK(Peak(out[0], 36000, 36500) == doctest::Approx(0.5).epsilon(0.01));
+
+    pEngine->SetValueForKey(kKey_QuillonLoopNumberOfPreRenderedLoops, KolxAdopt(KolxNumberWithInt(100)).Get());
+    CHECK(PreRenderInfo::__iMaxResults == 3);
+}
