@@ -4,7 +4,9 @@
 #include "PlugInOptions.h"
 #include "SoundAnalysis.h"
 #include "SoundFile.h"
+#include "analysis/pitch/PitchServices.h"
 #include "analysis/stretch/FileData.h"
+#include "analysis/stretch/PliantData.h"
 #include "analysis/stretch/WarpMarkerProviders.h"
 #include <chrono>
 #include <cmath>
@@ -20,6 +22,21 @@ static std::vector<long> TransientsOf(const TSoundFile& file, FileData const& so
         if (transient.IsVisible())
             vTransients.push_back(long(transient.m_llPosition));
     return vTransients;
+}
+
+// For the type that plays one voice; the engine needs it until its end
+static std::unique_ptr<tEAPliantData> PitchOf(const TSoundFile& file)
+{
+    return WithProgress([&] {
+        CAKFAnalysisResults results;
+        bool bCancelled = false;
+        VXDSPServiceAnalyzePitchForFile(bCancelled, file.m_Ref, false, &results, nullptr, false, true, nullptr, 0.0f,
+                                        440.0f);
+        if (!results.m_pPitchChunk)
+            throw TFailure("the pitch can't be analysed");
+        return std::unique_ptr<tEAPliantData>(static_cast<tEAPliantData*>(
+            CElasticAudio::CreatePliantDataFromPitchChunk(*results.m_pPitchChunk, 0, float(file.m_dFs))));
+    });
 }
 
 static void Stretch(const std::vector<std::string>& vWords)
@@ -42,6 +59,8 @@ static void Stretch(const std::vector<std::string>& vWords)
     pSound->SetTransientVector(vTransients);
     CQuillonLoopHQWarpMarkerProvider map(pSound->Transients(), dRatio);
 
+    const auto pPitch = eType == CElasticAudio::eMonophonic ? PitchOf(file) : nullptr;
+
     const long lChannels = long(pSound->numChannels());
     const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(eType, true, int(lChannels), int(kBlock));
     if (!pEngine)
@@ -49,6 +68,7 @@ static void Stretch(const std::vector<std::string>& vWords)
     pEngine->SetSamplerate(file.m_dFs);
     pEngine->SetAudioDataProvider(pSound.get());
     pEngine->SetWarpMarkerProvider(&map);
+    pEngine->SetEAPliantDataAndFileToRegionOffset(pPitch.get(), 0);
     pEngine->SetTransposeAndTempo(dTranspose, 0.0f, PreRenderOff);
     pEngine->reset();
 
