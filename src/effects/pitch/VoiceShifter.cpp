@@ -40,13 +40,14 @@ CVoiceShifter::CVoiceShifter(float fFs, long lInputs, long lKeys, long lOutputs,
 
     // The analyser writes one value more when a hop begins
     const size_t uBlocks = size_t(m_ProcData.m_lNumControlBlocks) + 1;
-    for (auto* p : { &m_Quantized, &m_Pitches, &m_States, &m_Formants })
+    for (auto* p : { &m_Quantized, &m_Pitches, &m_States, &m_Formants, &m_Shifts })
         p->Allocate(uBlocks);
     m_Analyzer.SetOutput(0, m_Quantized.data());
     m_Analyzer.SetOutput(1, m_Pitches.data());
     m_Analyzer.SetOutput(2, m_States.data());
     m_Player.SetStepBuffer(m_Pitches.data());
     m_Player.SetModulation(1, m_Formants.data());
+    m_Player.SetModulation(2, m_Shifts.data());
     m_Player.SetModulation(3, m_States.data());
     m_Player.m_bKeepUnvoiced = false;
     for (long c = 0; c < lOutputs; ++c) {
@@ -75,7 +76,7 @@ void CVoiceShifter::SetMix(float fShare)
 {
     m_fMix = fShare;
     const bool bNeutral =
-        m_ePitchMode == kTranspose && m_fRatio == 1.0f && m_fFormant == 1.0f && m_fGlideWeight == 1.0f;
+        !m_bShifts && m_ePitchMode == kTranspose && m_fRatio == 1.0f && m_fFormant == 1.0f && m_fGlideWeight == 1.0f;
     m_Mix.Set(bNeutral ? 0.0f : fShare);
 }
 
@@ -149,6 +150,7 @@ void CVoiceShifter::ProcessPiece(TProcessInfo const& info, long lFrom, long lFra
     }
     m_Cutter.Process();
     MakePitches();
+    MakeShifts(m_Shifts.data(), m_ProcData.m_lNumSubBlocks);
     m_Player.Process();
     const TRamp mix = m_Mix.Next(lFrames);
     for (size_t c = 0; c < m_vChannels.size(); ++c)

@@ -34,11 +34,24 @@ public:
     void SetQuantizeMode() { m_ePitchMode = kQuantize; } // to the notes that the analyser allows
     void SetMix(float fShare);
     CAKF_Analyzer& GetAnalyzer() { return m_Analyzer; }
+    CGrainCutter& GetCutter() { return m_Cutter; }
 
     long GetProcessDelay() override { return m_lLatency; }
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
     TPitchNote LastNote() const { return m_LastNote; } // any thread
+
+protected:
+    // For effects that play what was there before: for each control block how many samples ago, 0 or below. They are
+    // heard so much later than what the output gets now.
+    virtual void MakeShifts(float* pShifts, long lBlocks) {}
+    long ShiftLead() const { return m_Player.GetGrainLatency(); }
+    void SetShifts(bool bOn) // without, what stays as it is needs no grains
+    {
+        m_bShifts = bOn;
+        SetMix(m_fMix);
+    }
+    CProcData const& Context() const { return m_ProcData; }
 
 private:
     static constexpr long kPiece = 512;
@@ -63,7 +76,7 @@ private:
     CGrainPlayer m_Player;
     long m_lLatency;
     std::vector<std::unique_ptr<TChannel>> m_vChannels;
-    CAlignedBuffer<float> m_Quantized, m_Pitches, m_States, m_Formants; // by control block
+    CAlignedBuffer<float> m_Quantized, m_Pitches, m_States, m_Formants, m_Shifts; // by control block
 
     EPitchMode m_ePitchMode = kRobotize;
     float m_fSemitones = 0.0f, m_fFine = 0.0f;
@@ -73,6 +86,6 @@ private:
     float m_fPlayedPitch = 0.0f, m_fPlayedFormant = 1.0f; // in the control block at hand
     CGlide m_Formant{ 0, 1.0f }, m_Mix{ 0, 1.0f };
     float m_fMix = 1.0f, m_fFormant = 1.0f;
-    bool m_bFresh = true;
+    bool m_bFresh = true, m_bShifts = false;
     TShared<TPitchNote> m_LastNote;
 };

@@ -1,0 +1,46 @@
+#include "analysis/stretch/timing/AudioQuantize.h"
+#include "framework/PlugInShell.h"
+
+// Settings and automation store these numbers
+enum EQuantizeParam : int { kVersion = 1, kIntensity, kGrid, kNumParams };
+
+static constexpr TParamEntry kNotes[] = { { "1/16" }, { "1/12" }, { "1/ 8" }, { "1/ 4" } };
+static constexpr int kNoteDivisions[] = { 16, 12, 8, 4 };
+
+static constexpr TParamRow kParams[] = {
+    // index      kind                name               short           unit min max  positions preset format
+    { kVersion,   EParamKind::Plain,  "ET Version 1.84", nullptr,        "",  0,  0,   0,   0,   "",   { .flags = 0xA0 } },
+    { kIntensity, EParamKind::Linear, "Intensity",       "Intens",       "%", 0,  100, 100, 100, "%f", { .flags = 0x80 } },
+    { kGrid,      EParamKind::Menu,   "Note Grid",       "Q 16/12/8/4",  " ", 0,  0,   0,   2,   "%f", { .flags = 0x80, .sharedMenu = kNotes } },
+};
+
+class CAudioQuantizeShell final : public CPlugInShell
+{
+public:
+    CAudioQuantizeShell() : CPlugInShell("Zerevid Edorud", "Zerevid Edorud", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(247), kFlag6, s_pSpecialPath, nullptr);
+    }
+    long GetNumControllers() const override { return kNumParams; }
+    long GetProcessDelay() override { return long(GetSampleRate()); }
+    unsigned GetPeculiarities() const override { return kEarlyMonitor; } // while the song stands
+
+    long OnSetup() override
+    {
+        m_pFX = std::make_unique<CAudioQuantizeFX>(GetSampleRate(), NumOutputChannels(), GetMaxFrames());
+        AddControllers(kParams);
+        ResetAllControllersToDefaultValue();
+        return NumOutputChannels() > 2 ? long(kErrLayout) : 0L;
+    }
+    void ControllerChange(CCTRLController*) override
+    {
+        m_pFX->SetGrid(CtrlValue(kIntensity), kNoteDivisions[std::clamp(int(CtrlValue(kGrid)), 0, 3)]);
+    }
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override { m_pFX->Reset(); }
+
+private:
+    std::unique_ptr<CAudioQuantizeFX> m_pFX;
+};
+
+CPlugInShell* NewInstanceCAudioQuantizeShell() { return new CAudioQuantizeShell; }

@@ -1,0 +1,46 @@
+#pragma once
+#include "analysis/stretch/timing/Groove.h"
+#include "analysis/stretch/timing/Slicer.h"
+#include "dsp/oscillators/modulation/TempoSync.h"
+#include "effects/pitch/VoiceShifter.h"
+
+// A voice that is played later here and there, at its own pitch
+class CSwungVoice final : public CVoiceShifter
+{
+public:
+    CSwungVoice(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
+    void SetGroove(TGroove const& groove);
+    void SetPlace(double dPlace, double dStep) // of the next frame of the output, in pairs of notes
+    {
+        m_dPlace = dPlace;
+        m_dStep = dStep;
+    }
+
+private:
+    void MakeShifts(float* pShifts, long lBlocks) override;
+
+    TGroove m_Groove;
+    double m_dPlace = 0.0, m_dStep = 0.0;
+};
+
+// Gives straight playing a swing and accents, in time with the song. A voice is bent, a beat is cut into slices.
+class CSashay final : public CBasicFX, private CTempoClock
+{
+public:
+    CSashay(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
+    void SetGroove(TGroove const& groove);
+    void SetGrainSize(float fMilliseconds) { m_Voice.Coefficients(CVoiceShifter::kGrainSize, fMilliseconds); }
+    void SetBeat(bool bBeat); // what it plays: else it is a voice
+    long Latency(bool bBeat) { return bBeat ? m_Slicer.GetLatency() : m_Voice.GetProcessDelay(); }
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+private:
+    static constexpr long kMaxFrames = 512;
+
+    TGroove m_Groove;
+    bool m_bBeat = false;
+    CSwungVoice m_Voice;
+    CSlicer m_Slicer;
+    CGlide m_Accent;
+};

@@ -1,0 +1,76 @@
+#include "Material.h"
+#include "framework/TestHost.h"
+#include <doctest/doctest.h>
+
+CPlugInShell* NewInstanceCSashayShell();
+
+static constexpr long kFs = 48000;
+enum : long { kSwing = 1, kGrid, kAccent, kGrainSize, kMaterial };
+
+struct TPlayed
+{
+    std::vector<float> m_vSound; // without the latency
+    long m_lLatency;
+};
+
+static TPlayed PlayAlong(const std::vector<float>& v, std::vector<std::pair<long, float>> vSettings, long lBlock = 512)
+{
+    CTestPlugIn plugIn(NewInstanceCSashayShell(), 0);
+    for (auto [lIndex, fValue] : vSettings)
+        plugIn->CtrlSetValue(lIndex, fValue);
+    plugIn->Reset();
+    plugIn.m_Transport.SetTempo(120.0);
+    plugIn.m_Transport.Play();
+    TPlayed played{ {}, plugIn->GetProcessDelay() };
+    for (size_t u = 0; u + size_t(lBlock) <= v.size(); u += size_t(lBlock)) {
+        std::copy_n(v.begin() + long(u), lBlock, plugIn.m_vIn[0].begin());
+        plugIn.Run(lBlock);
+        played.m_vSound.insert(played.m_vSound.end(), plugIn.m_vOut[0].begin(), plugIn.m_vOut[0].begin() + lBlock);
+    }
+    played.m_vSound.erase(played.m_vSound.begin(), played.m_vSound.begin() + played.m_lLatency);
+    return played;
+}
+
+// Milliseconds from an eighth, by its number, to where it rises above a level
+static double Lateness(const std::vector<float>& v, int iEighth, float fLevel)
+{
+    const long lAt = iEighth * 12000;
+    long l = lAt - 1500;
+    while (l < lAt + 9000 && std::abs(v[size_t(l)]) < fLevel)
+        ++l;
+    return double(l - lAt) * 1000.0 / double(kFs);
+}
+
+TEST_CASE("Sashay: every second hit comes late, in time with the song, and may be louder")
+{
+    std::vector<float> v(size_t(5 * kFs));
+    for (int i = 1; i < 19; ++i)
+        AddHit(v, i * 0.25, float(kFs), 0.4f, 800.0f, 0.2f, 0.02, 7);
+    const float fRise = 0.1f;
+    const TPlayed straight = PlayAlong(v, { { kMaterial, 1.0f } });
+    CHECK(Largest(0, size_t(4 * kFs), [&](size_t i) { return straight.m_vSound[i] - v[i]; }) < 1e-5f);
+    for (float fSwing : { 60.0f, 75.0f })
+        for (long lBlock : { 512L, 77L }) {
+            const TPlayed swung = PlayAlong(v, { { kMaterial, 1.0f }, { kSwing, fSwing } }, lBlock);
+            for (int i = 4; i < 16; ++i) {
+                const double dLate = i % 2 ? 500.0 * (double(fSwing) * 0.01 - 0.5) : 0.0;
+                CHECK(std::abs(Lateness(swung.m_vSound, i, fRise) - Lateness(v, i, fRise) - dLate) < 2.0);
+            }
+        }
+    const TPlayed loud = PlayAlong(v, { { kMaterial, 1.0f }, { kAccent, 12.0f } });
+    const TPlayed loudSecond = PlayAlong(v, { { kMaterial, 1.0f }, { kAccent, -12.0f } });
+    CHECK(Peak(loud.m_vSound, 95900, 98000) == doctest::Approx(3.9 * Peak(v, 95900, 98000)).epsilon(0.05));
+    CHECK(Peak(loudSecond.m_vSound, 95900, 98000) == doctest::Approx(Peak(v, 95900, 98000)).epsilon(0.05));
+    CHECK(Peak(loudSecond.m_vSound, 107900, 110000) == doctest::Approx(3.9 * Peak(v, 107900, 110000)).epsilon(0.05));
+}
+
+TEST_CASE("Sashay: a voice swings and keeps its pitch")
+{
+    const std::vector<float> v = Sung(6.0, float(kFs), [](double t) { return std::fmod(t, 0.25) < 0.1 ? 220.0 : 0.0; });
+    const TPlayed swung = PlayAlong(v, { { kSwing, 75.0f } });
+    for (int i = 6; i < 18; ++i) {
+        CAPTURE(i);
+        CHECK(std::abs(Lateness(swung.m_vSound, i, 0.08f) - Lateness(v, i, 0.08f) - (i % 2 ? 125.0 : 0.0)) < 15.0);
+    }
+    CHECK(std::abs(Partial(&swung.m_vSound[96000 + 500], 4800, 220.0 / kFs)) > 0.05);
+}
