@@ -16,19 +16,36 @@ void CEATransposed::SetWarpMarkerProvider(WarpMarkerProvider* pProvider)
     m_Source.SetMap(pProvider ? static_cast<WarpMarkerProvider*>(&m_Resampler) : &m_RealTime);
 }
 
+void CEATransposed::SetSamplerate(double dFs)
+{
+    m_dFs = dFs;
+    SetFactor();
+}
+
+void CEATransposed::SetAudioDataProvider(CAudioDataProvider* pProvider)
+{
+    m_Source.SetSource(pProvider);
+    SetFactor();
+}
+
 void CEATransposed::SetTransposeAndTempo(double dTranspose, float, eElasticPreRenderMode)
 {
-    CAudioDataProvider const* pSource = m_Source.Source();
-    if (!pSource || !(m_dFs > 0.0))
-        return;
-    m_Resampler.setResampleFactor(std::exp2(dTranspose / 12.0) * pSource->samplerate() / m_dFs, true);
-    m_RealTime.SetStretchFactorAtPosition(m_dStretch * m_Resampler.Factor(), m_iPlayed);
+    m_dTranspose = dTranspose;
+    SetFactor();
 }
 
 void CEATransposed::SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode)
 {
     m_dStretch = dFactor;
     SetTransposeAndTempo(dTranspose, 0.0f, eMode);
+}
+
+void CEATransposed::SetFactor()
+{
+    CAudioDataProvider const* pSource = m_Source.Source();
+    const double dRates = pSource && pSource->samplerate() > 0.0 && m_dFs > 0.0 ? pSource->samplerate() / m_dFs : 1.0;
+    m_Resampler.setResampleFactor(std::exp2(m_dTranspose / 12.0) * dRates, true);
+    m_RealTime.SetStretchFactorAtPosition(m_dStretch * m_Resampler.Factor(), m_iPlayed);
 }
 
 void CEATransposed::reset()

@@ -11,8 +11,8 @@ class CEATransposed : public CEAPropertyCtrl, protected CSFResamplerClient
 public:
     CEATransposed(eElasticAudioType eType, int iChannels, int iMaxFrames);
 
-    void SetSamplerate(double dFs) override { m_dFs = dFs; }
-    void SetAudioDataProvider(CAudioDataProvider* pProvider) override { m_Source.SetSource(pProvider); }
+    void SetSamplerate(double dFs) override;
+    void SetAudioDataProvider(CAudioDataProvider* pProvider) override;
     void SetWarpMarkerProvider(WarpMarkerProvider* pProvider) override;
     void SetTransposeAndTempo(double dTranspose, float fTempo, eElasticPreRenderMode eMode) override;
     void SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode) override;
@@ -32,9 +32,11 @@ protected:
     CMappedSource m_Source; // in the client's time
 
 private:
+    void SetFactor();
+
     CSFResampler m_Resampler;
     CRealTimeWarpMarkerProvider m_RealTime;
-    double m_dStretch = 1.0;
+    double m_dTranspose = 0.0, m_dStretch = 1.0;
     bool m_bStarted = false;
     int64_t m_iPlayed = 0;
 };

@@ -41,7 +41,7 @@ void CSFSliceDice::RenderByPhaseVocoder(int64_t iPosition, unsigned uFrames, flo
     m_Vocoder.renderStretchedLoop(double(iPosition), uFrames, ppTo);
 }
 
-void CSFSliceDice::MakeInstructions(TFeederSlot const& slot, float fDecay, CFeederInstructions& list)
+void CSFSliceDice::MakeInstructions(TFeederSlot const& slot, float, CFeederInstructions& list)
 {
     static constexpr int kSmallGap = 5;
     const int S = slot.Source(), L = slot.m_iLength, G = slot.Gap();
@@ -54,7 +54,7 @@ void CSFSliceDice::MakeInstructions(TFeederSlot const& slot, float fDecay, CFeed
     } else if (2 * L >= 3 * S) {
         SwingEnd(slot, list);
     } else {
-        RepeatEnd(slot, fDecay, list);
+        RepeatEnd(slot, list);
     }
     if (IsReversed()) { // as it would sound forwards, from its end
         for (TFeederInstruction& piece : list)
@@ -63,14 +63,12 @@ void CSFSliceDice::MakeInstructions(TFeederSlot const& slot, float fDecay, CFeed
     }
 }
 
-void CSFSliceDice::RepeatEnd(TFeederSlot const& slot, float fDecay, CFeederInstructions& list) const
+void CSFSliceDice::RepeatEnd(TFeederSlot const& slot, CFeederInstructions& list)
 {
     const int S = slot.Source(), G = slot.Gap(), iFade = G < 6 ? S / 10 : S / 4;
-    const int iBack = std::min(G, Frames(0.02)); // to full level
     list.Add(kCopy, S - iFade, slot.m_iStart);
-    list.Add(kCrossfade, iFade, slot.m_iEnd - iFade, slot.m_iEnd - G - iFade, fDecay);
-    list.Add(kCopy, G - iBack, slot.m_iEnd - G, 0, fDecay);
-    list.Add(kCopy, iBack, slot.m_iEnd - iBack, 0, 0.0f);
+    list.Add(kCrossfade, iFade, slot.m_iEnd - iFade, slot.m_iEnd - G - iFade);
+    list.Add(kCopy, G, slot.m_iEnd - G);
 }
 
 // An odd number of passes over the end of the slice, the first and the last backwards

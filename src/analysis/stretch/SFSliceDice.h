@@ -16,7 +16,7 @@ public:
 private:
     void MakeInstructions(TFeederSlot const& slot, float fDecay, CFeederInstructions& list) override;
     void RenderByPhaseVocoder(int64_t iPosition, unsigned uFrames, float** ppTo) override;
-    void RepeatEnd(TFeederSlot const& slot, float fDecay, CFeederInstructions& list) const;
+    static void RepeatEnd(TFeederSlot const& slot, CFeederInstructions& list);
     static void SwingEnd(TFeederSlot const& slot, CFeederInstructions& list);
 
     CEAPhaseVocoder m_Vocoder; // in the client's time of our resampler, whose map it follows

@@ -101,6 +101,14 @@ void CStretchFeeder::SetSamplerate(double dFs)
     OnControlChange(kDecay);
     if (m_Stream.File())
         SetFileData(m_Stream.File());
+    else
+        SetTranspose(m_dTranspose, m_eMode);
+}
+
+void CStretchFeeder::SetAudioDataProvider(CAudioDataProvider* pProvider)
+{
+    m_pSource = pProvider;
+    SetTranspose(m_dTranspose, m_eMode);
 }
 
 void CStretchFeeder::SetTranspose(double dTranspose, eElasticPreRenderMode eMode)
@@ -274,8 +282,6 @@ void TFeederInstruction::Reverse(int iStart, int iEnd)
     const auto mirrored = [&](int iPlace, bool bBackwards) { // the other end of the interval
         return iStart + iEnd - (bBackwards ? iPlace : iPlace + m_iLength);
     };
-    if (m_fDecay > 0.0f)
-        m_fDecay = 1.0f / m_fDecay;
     const int iFirst = mirrored(m_iFirst, m_eType == kCopyReverse || m_eType == kCrossfadeReverse2);
     switch (m_eType) {
     case kCopy:

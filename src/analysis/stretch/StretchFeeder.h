@@ -22,7 +22,7 @@ public:
     void SetFileData(FileData* pFile) override;
     FileData* GetFileData() override { return m_Stream.File(); }
     void SetSamplerate(double dFs) override;
-    void SetAudioDataProvider(CAudioDataProvider* pProvider) override { m_pSource = pProvider; }
+    void SetAudioDataProvider(CAudioDataProvider* pProvider) override;
     void SetWarpMarkerProvider(WarpMarkerProvider* pProvider) override { m_Resampler.SetWarpMarkerProvider(pProvider); }
     void SetTransposeAndTempo(double dTranspose, float fTempo, eElasticPreRenderMode eMode) override;
     void SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode) override;

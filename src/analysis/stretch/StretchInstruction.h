@@ -23,7 +23,7 @@ struct TFeederInstruction
     float m_fGain1 = 1.0f, m_fGain2 = 1.0f; // of what fades out and in
     float m_fShape = 1.0f;                  // above 1: both fades are shorter than the piece
 
-    // As the whole slice sounds backwards
+    // As the whole slice sounds backwards; decays stay
     void Reverse(int iStart, int iEnd);
 };
 

@@ -77,6 +77,18 @@ TEST_CASE("Engines: pitch, level and stereo image stay, transposed or not")
             }
 }
 
+TEST_CASE("Engines: a source at another rate sounds the same")
+{
+    TSource source({ Sine(441000, 440.0f, 0.5f, 44100.0f) }, 44100.0);
+    CQuillonLoopHQWarpMarkerProvider map({ 0, 20000, 441000 }, 48000.0 / 44100.0);
+    for (const auto& type : kTypes) {
+        CAPTURE(type.m_acName);
+        const TSound out =
+            Stretched(source, { .m_eType = type.m_eType, .m_pMap = &map, .m_fPeriod = 44100.0f / 440.0f }, 96000);
+        CHECK(std::abs(Partial(&out[0][40000], 48000, 440.0 / kFs)) == doctest::Approx(0.5).epsilon(0.01));
+    }
+}
+
 // Milliseconds from where a hit belongs to where it rises
 static double Lateness(const std::vector<float>& v, double dTime)
 {
