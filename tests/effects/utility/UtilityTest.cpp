@@ -5,6 +5,7 @@
 #include "platform/MainLoop.h"
 #include <doctest/doctest.h>
 
+CPlugInShell* NewInstanceCPipeShell();
 CPlugInShell* NewInstanceCPulseDetectorShell();
 
 // Plays a sound through an effect in blocks of odd lengths
@@ -86,5 +87,24 @@ TEST_CASE("Pulse counter: changes of polarity, and one that is missing")
         MainLoop::Advance(1.1);
         CHECK(plugIn->CtrlValue(1) == doctest::Approx(lPulses - bMissing).epsilon(0.002));
         CHECK(plugIn->CtrlValue(2) == float(bMissing));
+    }
+}
+
+TEST_CASE("Pipe: a click makes the strings ring at their note")
+{
+    for (float fNote : { 48.0f, 72.0f }) {
+        CTestPlugIn pipe(NewInstanceCPipeShell(), 0);
+        pipe->CtrlSetValue(3, fNote);
+        std::vector<float> v;
+        for (int i = 0; i < 48; ++i) {
+            std::fill(pipe.m_vIn[0].begin(), pipe.m_vIn[0].end(), 0.0f);
+            pipe.m_vIn[0][0] = float(i == 0);
+            pipe.Run(512);
+            v.insert(v.end(), pipe.m_vOut[0].begin(), pipe.m_vOut[0].end());
+        }
+        const double dPitch = 440.0 * std::exp2((double(fNote) - 69.0) / 12.0) / 48000.0;
+        const auto strength = [&](double d) { return std::abs(Partial(v.data(), long(v.size()), d * dPitch)); };
+        for (double dAway : { 0.97, 1.03, 1.5 })
+            CHECK(strength(1.0) > 5.0 * strength(dAway));
     }
 }
