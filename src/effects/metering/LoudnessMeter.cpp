@@ -2,6 +2,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 static float BinLoudness(long i) { return kNoLoudness + 0.01f * float(i); }
 
@@ -30,7 +31,6 @@ CLoudnessMeter::CLoudnessMeter(CProcData& procData, TAudioBusFormat eLayout)
 {
     BinPowers(); // before the audio thread asks
     // The head's shelf and the high pass
-    m_Filter.SetDoublePrecision(true);
     m_Filter.SetActive(-1, 0, true, false);
     m_Filter.SetType(-1, 0, 6, false);
     m_Filter.SetFrequency(-1, 0, 1501.25f, false);
@@ -120,8 +120,10 @@ void CLoudnessMeter::Process()
 double CLoudnessMeter::Power(std::vector<float> const& vParts, long lParts) const
 {
     double dSum = 0.0;
-    for (long c = 0; c < m_lChannels; ++c)
-        dSum += double(m_afWeights[size_t(c)]) * double(Vec::Sum(&vParts[size_t(c * lParts)], Vec::TLen(lParts)));
+    for (long c = 0; c < m_lChannels; ++c) {
+        const auto pFirst = vParts.begin() + c * lParts;
+        dSum += double(m_afWeights[size_t(c)]) * std::accumulate(pFirst, pFirst + lParts, 0.0);
+    }
     return dSum / double(lParts);
 }
 
@@ -140,8 +142,8 @@ void CLoudnessMeter::Analyse()
     m_lShortTerm = (m_lShortTerm + 1) % kShortTermParts;
     m_dMomentary = Power(m_vMomentary, kMomentaryParts);
     m_dShortTerm = Power(m_vShortTerm, kShortTermParts);
-    m_fMomentary = LoudnessLinearToDb(m_dMomentary);
-    m_fShortTerm = LoudnessLinearToDb(m_dShortTerm);
+    m_fMomentary = std::max(LoudnessLinearToDb(m_dMomentary), kNoLoudness);
+    m_fShortTerm = std::max(LoudnessLinearToDb(m_dShortTerm), kNoLoudness);
     m_lHeard = std::min(m_lHeard + 1, kShortTermParts);
     if (++m_lParts < 4) // 100 ms
         return;
