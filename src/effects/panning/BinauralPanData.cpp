@@ -77,6 +77,7 @@ bool CEarMeasurements::Read(std::vector<unsigned char> const& vFile)
             m_lBins = 1L << m_uOrder >> 1;
             pFFT = std::make_unique<CLibFFT>(m_uOrder);
             vTime.resize(size_t(2 * m_lBins));
+            m_vSpectra.reserve(viRecords.size() * size_t(2 * 3 * m_lBins));
         }
         if (record.m_uLength != vMeasured.size())
             continue;
