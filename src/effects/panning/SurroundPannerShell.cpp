@@ -5,6 +5,7 @@
 #include "framework/PlugInShell.h"
 #include "params/LinkRules.h"
 #include "platform/Host.h"
+#include <cstring>
 
 // Settings and automation store these numbers
 enum ESurroundPanParam : int {
@@ -96,6 +97,9 @@ public:
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
+    using CPlugInShell::OnGetSettings;
+    using CPlugInShell::OnSetSettings;
+    long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 private:
@@ -210,12 +214,34 @@ void CSurroundPanShell::ControllerChange(CCTRLController*)
     m_pFX->SetPan(pan);
 }
 
-// Older settings had no switch for the separation: it is on when one of its values says so
+static constexpr float kMissing = 1e30f; // stored for a parameter that the layout doesn't have
+
+long CSurroundPanShell::OnGetSettings(void* pBuffer)
+{
+    const long lSize = CPlugInShell::OnGetSettings(pBuffer);
+    for (int i = 1; pBuffer && i < kNumParams; ++i)
+        if (!GetController(i))
+            std::memcpy(static_cast<char*>(pBuffer) + sizeof(tSetHeader) + 4 * i, &kMissing, 4);
+    return lSize;
+}
+
+// Settings may come from another layout. Older ones had no switch for the separation: it is on when one of its values
+// says so.
 bool CSurroundPanShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
-        return false;
+    std::vector<char> vBlob(static_cast<char const*>(pBlob), static_cast<char const*>(pBlob) + lSize);
     const long lStored = long(ReadSetHeader(pBlob).count);
+    for (int i = 1; i < std::min(lStored, long(kNumParams)); ++i) {
+        float f;
+        char* const p = vBlob.data() + sizeof(tSetHeader) + 4 * i;
+        std::memcpy(&f, p, 4);
+        if (f == kMissing && GetController(i)) {
+            f = GetController(i)->GetPresetValue();
+            std::memcpy(p, &f, 4);
+        }
+    }
+    if (!CPlugInShell::OnSetSettings(vBlob.data(), lSize, lFlags))
+        return false;
     if (lStored > kSeparation || !GetController(kSeparation))
         return true;
     bool bOn = false;

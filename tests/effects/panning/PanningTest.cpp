@@ -99,3 +99,23 @@ TEST_CASE("Panning between any speakers is heard from everywhere, and hardly eve
     CHECK(lRefused < lSets / 50);
     CHECK(lJumps < lSets / 200);
 }
+
+CPlugInShell* NewInstanceCSurroundPanShell();
+
+TEST_CASE("Surround Panner: what the other layout lacked keeps its preset")
+{
+    enum { kRadius = 1, kAngle, kSpread, kLFELevel = 10 };
+    CTestPlugIn quad(NewInstanceCSurroundPanShell(), 0),
+        surround(NewInstanceCSurroundPanShell(), 14); // mono, stereo into 5.1
+    quad->CtrlSetValue(kRadius, 0.5f);
+    quad->CtrlSetValue(kAngle, -90.0f);
+    surround->CtrlSetValue(kSpread, 10.0f);
+    surround->CtrlSetValue(kLFELevel, 0.0f);
+    std::vector<char> v(size_t(quad->GetSettings(nullptr, nullptr)));
+    quad->GetSettings(v.data(), nullptr);
+    CHECK(surround->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    CHECK(surround->CtrlValue(kRadius) == 0.5f);
+    CHECK(surround->CtrlValue(kAngle) == -90.0f);
+    CHECK(surround->CtrlValue(kSpread) == 90.0f);
+    CHECK(surround->CtrlValue(kLFELevel) == -84.0f);
+}
