@@ -34,8 +34,7 @@ static void FlattenHighs(std::vector<float>& v, float fFs)
         v[k] += std::clamp(fBin * float(k) / 10000.0f - 1.0f, 0.0f, 1.0f) * (fLows - v[k]);
 }
 
-std::vector<float> DesignHeadphoneEqualizer(CEarMeasurements const& measured, float fAzimuths, float fElevations,
-                                            unsigned uOrder)
+std::vector<float> DesignHeadphoneEqualizer(CEarMeasurements const& measured, float fAzimuths, float fElevations)
 {
     constexpr float kSmoothing = 3.0f, kMaxBoostDb = 15.0f;
     const auto row = [&](float f) { return std::clamp(long(measured.RowOf(f)), 0L, measured.m_lRows - 1); };
@@ -69,7 +68,7 @@ std::vector<float> DesignHeadphoneEqualizer(CEarMeasurements const& measured, fl
         f = 1.0f / std::max(f, GainFromDb(-kMaxBoostDb));
     Smooth(vMean, kSmoothing);
 
-    CResponseDesign design(uOrder);
+    CResponseDesign design(measured.m_fFs < 60000.0f ? 6 : measured.m_fFs < 120000.0f ? 7 : 8);
     std::vector<float> vBins(size_t(design.NumBins()));
     for (size_t i = 0; i < vBins.size(); ++i) {
         const float f = float(i) * float(measured.m_lBins) / float(vBins.size() - 1);

@@ -47,9 +47,9 @@ public:
         const float fFs = GetSampleRate();
         const auto uOrder = unsigned(std::bit_width(size_t(0.02f * fFs)));
         CBinauralPanData data(fFs);
-        m_avEqualizers[kFront] = DesignHeadphoneEqualizer(data.Measured(), 0.0f, 0.0f, uOrder - 2);
-        m_avEqualizers[kHorizon] = DesignHeadphoneEqualizer(data.Measured(), 360.0f, 10.0f, uOrder - 2);
-        m_avEqualizers[kAllAround] = DesignHeadphoneEqualizer(data.Measured(), 360.0f, 180.0f, uOrder - 2);
+        m_avEqualizers[kFront] = DesignHeadphoneEqualizer(data.Measured(), 0.0f, 0.0f);
+        m_avEqualizers[kHorizon] = DesignHeadphoneEqualizer(data.Measured(), 360.0f, 10.0f);
+        m_avEqualizers[kAllAround] = DesignHeadphoneEqualizer(data.Measured(), 360.0f, 180.0f);
         m_vCancellers.clear();
         for (long i = 0; i <= 12; ++i)
             m_vCancellers.push_back(

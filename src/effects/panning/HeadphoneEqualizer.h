@@ -6,13 +6,12 @@
 class CHeadphoneEqualizer
 {
 public:
-    explicit CHeadphoneEqualizer(float fFs) : m_FX(fFs, 2, 2, 512, 1L << Order(fFs))
+    explicit CHeadphoneEqualizer(float fFs)
+        : m_vResponse(DesignHeadphoneEqualizer(*CEarMeasurements::ForRate(fFs), 360.0f, 180.0f)),
+          m_FX(fFs, 2, 2, 512, long(m_vResponse.size()))
     {
-        CFIRFilter& filter = *m_FX.GetFilter();
-        filter.SetAutoScaleMode(CFIRFilter::kNone);
-        const std::vector<float> v =
-            DesignHeadphoneEqualizer(*CEarMeasurements::ForRate(fFs), 360.0f, 180.0f, Order(fFs));
-        filter.SetIR(0, 0, long(v.size()), 0, v.data(), 1.0f);
+        m_FX.GetFilter()->SetAutoScaleMode(CFIRFilter::kNone);
+        m_FX.GetFilter()->SetIR(0, 0, long(m_vResponse.size()), 0, m_vResponse.data(), 1.0f);
     }
 
     void Reset() { m_FX.Reset(); }
@@ -23,7 +22,6 @@ public:
     }
 
 private:
-    static unsigned Order(float fFs) { return fFs < 60000.0f ? 6 : fFs < 120000.0f ? 7 : 8; } // 1.3 ms
-
+    const std::vector<float> m_vResponse;
     CFIRFilterFX m_FX;
 };

@@ -85,7 +85,7 @@ TEST_CASE("Headphone equalizer: the mean of all directions becomes flat")
 {
     for (float fFs : { 44100.0f, 96000.0f }) {
         const auto pMeasured = CEarMeasurements::ForRate(fFs);
-        const std::vector<float> v = DesignHeadphoneEqualizer(*pMeasured, 360.0f, 180.0f, 9);
+        const std::vector<float> v = DesignHeadphoneEqualizer(*pMeasured, 360.0f, 180.0f);
         for (double f : { 200.0, 1000.0, 3000.0, 5000.0, 8000.0 }) {
             double dPower = 0.0, dWeights = 0.0;
             const auto k = long(f / fFs * 2.0 * double(pMeasured->m_lBins) + 0.5);
