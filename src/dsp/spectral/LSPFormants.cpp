@@ -87,35 +87,48 @@ std::vector<double> AnglesOfZeros(std::vector<double> const& p)
 }
 }
 
+// The last frame, which the signal may not fill, ends just before the signal does
+std::vector<double> CLSPFormants::PredictionErrors(bool& bCancel, float* pSignal, unsigned long uLength,
+                                                   unsigned long uHop, unsigned long uWindow, unsigned long uOrder,
+                                                   float* pLSPs)
+{
+    const long N = long(uLength), H = std::max(long(uHop), 1L), W = long(uWindow);
+    std::vector<double> vErrors;
+    CFloatMatrix coeffs(uOrder + 1, 1);
+    for (long k = 0, lFrames = NumFrames(uLength, uHop, uWindow); k < lFrames; ++k) {
+        if (IsSet(bCancel))
+            return {};
+        const bool bWhole = k * H + W < N;
+        const long lStart = bWhole ? k * H : std::max(N - 1 - W, 0L);
+        vErrors.push_back(LPCAuto(pSignal, int(lStart), int(bWhole ? W : N - 1 - lStart), int(uOrder + 1), coeffs));
+        if (!pLSPs)
+            continue;
+        const CFloatMatrix lsps = LPCToLSP(coeffs);
+        std::copy(lsps.m_vData.begin(), lsps.m_vData.end(), pLSPs + size_t(k) * uOrder);
+    }
+    return vErrors;
+}
+
+long CLSPFormants::NumFrames(unsigned long uLength, unsigned long uHop, unsigned long uWindow)
+{
+    const long H = std::max(long(uHop), 1L);
+    return uLength > 0 ? std::max((H + long(uLength) - long(uWindow)) / H, 1L) : 0;
+}
+
 CLSPFormants::CLSPFormants(bool& bCancel, float* pSignal, unsigned long uLength, float fFs, unsigned long uHop,
                            unsigned long uWindow, unsigned long uOrder)
     : m_uOrder(uOrder), m_dHopSecs(float(uHop) / fFs)
 {
-    const long N = long(uLength), H = std::max(long(uHop), 1L), W = long(uWindow);
-    const long lFrames = N > 0 ? std::max((H + N - W) / H, 1L) : 0;
-    if (!lFrames)
-        return;
-    m_pLSPs = std::make_unique<float[]>(size_t(lFrames) * uOrder);
-    std::vector<double> vErrors(size_t(lFrames), 0.0);
-    CFloatMatrix coeffs(uOrder + 1, 1);
-    for (long k = 0; k < lFrames; ++k) {
-        if (IsSet(bCancel)) {
-            m_pLSPs.reset();
-            return;
-        }
-        const bool bWhole = k * H + W < N;
-        const long lStart = bWhole ? k * H : std::max(N - 1 - W, 0L);
-        vErrors[size_t(k)] = LPCAuto(pSignal, int(lStart), int(bWhole ? W : N - 1 - lStart), int(uOrder + 1), coeffs);
-        const CFloatMatrix lsps = LPCToLSP(coeffs);
-        std::copy(lsps.m_vData.begin(), lsps.m_vData.end(), &m_pLSPs[size_t(k) * uOrder]);
-    }
-    m_uFrames = (unsigned long)(lFrames);
-    if (!SmoothTransients(bCancel, vErrors)) {
+    m_pLSPs = std::make_unique<float[]>(size_t(NumFrames(uLength, uHop, uWindow)) * uOrder);
+    const std::vector<double> vErrors =
+        PredictionErrors(bCancel, pSignal, uLength, uHop, uWindow, uOrder, m_pLSPs.get());
+    m_uFrames = vErrors.size();
+    if (vErrors.empty() || !SmoothTransients(bCancel, vErrors)) {
         m_pLSPs.reset();
         m_uFrames = 0;
         return;
     }
-    m_pErrors = std::make_unique<float[]>(size_t(lFrames));
+    m_pErrors = std::make_unique<float[]>(vErrors.size());
     std::copy(vErrors.begin(), vErrors.end(), m_pErrors.get());
 }
 
@@ -180,11 +193,21 @@ bool CLSPFormants::GetLPCFormants(unsigned long uFrame, float* pLPC)
     return m_pLSPs && uFrame < m_uFrames && LSPToLPC(GetLSPFormants(uFrame), pLPC, m_uOrder, nullptr);
 }
 
+// Of the last length that was asked for: frames are nearly all alike
+static std::vector<double> const& BlackmanWindow(int iLength)
+{
+    thread_local std::vector<double> s_vWindow;
+    if (int(s_vWindow.size()) != iLength) {
+        s_vWindow.resize(size_t(iLength));
+        CLSPFormants::FillWithBlackman(s_vWindow.data(), iLength);
+    }
+    return s_vWindow;
+}
+
 double CLSPFormants::LPCAuto(float* pSignal, int iStart, int iLength, int iCoeffs, CFloatMatrix& coeffs)
 {
     const size_t L = size_t(std::max(iLength, 0)), p = size_t(iCoeffs);
-    std::vector<double> u(L);
-    FillWithBlackman(u.data(), int(L));
+    std::vector<double> u = BlackmanWindow(int(L));
     for (size_t i = 0; i < L; ++i)
         u[i] *= pSignal[size_t(iStart) + i];
     CFloatMatrix r(p, 1);

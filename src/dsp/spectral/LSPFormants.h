@@ -23,6 +23,11 @@ public:
     float* GetLSPError(unsigned long uFrame) { return m_pErrors ? &m_pErrors[uFrame] : nullptr; }
     bool GetLPCFormants(unsigned long uFrame, float* pLPC); // order + 1 coefficients
 
+    // What prediction leaves of each frame, for those who need no more; with a place for them, the line spectral
+    // frequencies as well. None when cancelled.
+    static std::vector<double> PredictionErrors(bool& bCancel, float* pSignal, unsigned long uLength,
+                                                unsigned long uHop, unsigned long uWindow, unsigned long uOrder,
+                                                float* pLSPs = nullptr);
     // Coefficients 1, a1 ... of the filter that leaves the least of a piece of the signal; answers the power of what is
     // left
     static double LPCAuto(float* pSignal, int iStart, int iLength, int iCoeffs, CFloatMatrix& coeffs);
@@ -34,6 +39,7 @@ public:
     static void MakeSureLongEnough(double& dStart, double& dLength, double dMinimum);
 
 private:
+    static long NumFrames(unsigned long uLength, unsigned long uHop, unsigned long uWindow);
     bool SmoothTransients(bool& bCancel, std::vector<double> const& vErrors);
 
     std::unique_ptr<float[]> m_pLSPs, m_pErrors;
