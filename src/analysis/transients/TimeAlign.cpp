@@ -26,7 +26,7 @@ struct CTimeAlign::TRecording
 // How far apart the same moments may lie
 float CTimeAlign::MaxTimeDiff(TRecording const& a, TRecording const& b)
 {
-    static constexpr float kWidest = 0.5f, kSure = 0.55f;
+    static constexpr float kNarrowest = 0.1f, kWidest = 0.5f, kSure = 0.55f;
     TRecording const& fewer = b.m_vOnsets.size() < a.m_vOnsets.size() ? b : a;
     TRecording const& more = &fewer == &a ? b : a;
     const size_t uFewer = fewer.m_vOnsets.size(), uMore = more.m_vOnsets.size();
@@ -41,14 +41,15 @@ float CTimeAlign::MaxTimeDiff(TRecording const& a, TRecording const& b)
         return uFewer >= 2 && fFarthest < 0.1f ? 0.25f : kWidest;
 
     const bool bMatch = fFarthest / fewer.m_fBeat < 0.25f && float(uFewer) / float(uMore) > 0.75f && uFewer < 8;
-    const float fByOnsets = bMatch ? std::max(2.0f * fFarthest, 0.1f) : kWidest;
+    const float fByOnsets = bMatch ? std::max(2.0f * fFarthest, kNarrowest) : kWidest;
     const float fConfidence = std::max(a.m_fConfidence, b.m_fConfidence);
     if (!(fConfidence > kSure))
         return fByOnsets;
     const auto BeatOf = [](TRecording const& r) { return r.m_fConfidence < kSure ? 1.0f : r.m_fBeat; };
     const float fByBeat = std::min(0.25f * std::min(BeatOf(a), BeatOf(b)), kWidest);
     const float fTrust = std::clamp((fConfidence - kSure) / 0.36f, 0.0f, 1.0f);
-    return std::min((1.0f - fTrust) * kWidest + fTrust * fByBeat, fByOnsets);
+    // A beat that both keep may still drift against the other's
+    return std::min(std::max((1.0f - fTrust) * kWidest + fTrust * fByBeat, kNarrowest), fByOnsets);
 }
 
 // ---- The path

@@ -134,15 +134,16 @@ void CTimeAlign::ComputeTimeAlignmentFeatures(bool& bCancel, float const* pSound
     std::vector<float> vSound = AtAnalysisRate(pSound, iFrames, fFs);
     for (size_t u = vSound.size(); u-- > 1;)
         vSound[u] -= kPreEmphasis * vSound[u - 1];
-    CLSPFormants formants(bCancel, vSound.data(), vSound.size(), kRate, kHop, kFrame, kPredictionOrder);
+    const std::vector<double> vErrors =
+        CLSPFormants::PredictionErrors(bCancel, vSound.data(), vSound.size(), kHop, kFrame, kPredictionOrder);
     CFloatMatrix mfccs;
     ComputeMfccs(pSound, iFrames, fFs, mfccs);
 
-    features = CFloatMatrix(formants.GetNumFrames(), kColumns);
+    features = CFloatMatrix(vErrors.size(), kColumns);
     for (unsigned long r = 0; r < features.m_uNumRows; ++r) {
         for (unsigned long c = 0; c < kEnvelope && r < mfccs.m_uNumRows; ++c)
             features(r, c) = mfccs(r, c);
-        features(r, kPredictionError) = double(30.0f * *formants.GetLSPError(r));
+        features(r, kPredictionError) = double(30.0f * float(vErrors[r]));
     }
     if (features.m_uNumRows == 0)
         return;

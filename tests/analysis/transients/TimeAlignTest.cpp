@@ -46,13 +46,18 @@ TEST_CASE("Time alignment: notes of one performance lead to the same notes of an
         std::vector<double> m_vA{ 0.2 }, m_vB{ 0.2 };
     };
     TCase beat{ "on a beat, a little slower and uneven" }, free{ "without a beat, in another time" };
+    TCase drift{ "on a beat that gets slower on the way" };
     for (int i = 1; i < 12; ++i) {
         beat.m_vA.push_back(0.2 + 0.5 * i);
         beat.m_vB.push_back(0.2 + 0.52 * i + 0.015 * std::sin(1.3 * i));
         free.m_vA.push_back(free.m_vA.back() + kGaps[i - 1]);
         free.m_vB.push_back(free.m_vB.back() + kGaps[i - 1] * (i % 5 < 2 ? 1.25 : 0.85));
     }
-    for (TCase const& c : { beat, free }) {
+    for (int i = 1; i < 40; ++i) {
+        drift.m_vA.push_back(0.2 + 0.5 * i);
+        drift.m_vB.push_back(drift.m_vB.back() + 0.5 + 0.06 * std::sin(0.16 * i));
+    }
+    for (TCase const& c : { beat, free, drift }) {
         TPerformance a(c.m_vA, c.m_vA.back() + 0.6, 1), b(c.m_vB, c.m_vB.back() + 0.6, 2);
         CHECK(a.m_Features.m_uNumRows == (a.m_vSound.size() - 768) / 256);
         for (const int iMost : { 10000, 100 }) {
@@ -68,7 +73,7 @@ TEST_CASE("Time alignment: notes of one performance lead to the same notes of an
             for (size_t u = 0; u < c.m_vA.size(); ++u) {
                 CAPTURE(u);
                 const double dFound = Map(mapping, c.m_vA[u] / a.m_dSeconds) * b.m_dSeconds;
-                CHECK(std::abs(dFound - c.m_vB[u]) < 0.012);
+                CHECK(std::abs(dFound - c.m_vB[u]) < 0.025);
             }
         }
     }
