@@ -1,6 +1,5 @@
 #include "analysis/pitch/CepstrumService.h"
 #include <algorithm>
-#include <cmath>
 #include <exception>
 
 CCepstrumService::CCepstrumService(int iFrames, float fFs, int iOrder)
@@ -16,14 +15,9 @@ int CCepstrumService::Analyze(float& fFrequency, float const* pFrame)
 {
     std::copy_n(pFrame, m_uFrames, m_vFrame.begin());
     m_vWork = m_vFrame;
-    if (m_Analyzer.Analysis(fFrequency, m_vWork.data(), 0) != 0)
-        return 1;
-    // The spectrum tells it more exactly, if it speaks of the same pitch
-    float fFine = 0.0f;
-    if (!m_Analyzer.FFT_Search(fFine, m_vFrame.data(), true, -1.0f, -1.0f) &&
-        std::abs(fFine - fFrequency) < 0.06f * fFrequency)
-        fFrequency = fFine;
-    return 0;
+    if (m_Analyzer.Analysis(fFrequency, m_vWork.data(), 0) == 0)
+        return 0;
+    return m_Analyzer.FFT_Search(fFrequency, m_vFrame.data(), true, -1.0f, -1.0f); // a sound of hardly any partials
 }
 
 int VXDSPCepstrumServiceGetBestOrder() { return 13; }
