@@ -52,6 +52,7 @@ bool CAKFAnalysisService::Process(TMonoSound const& sound, TRecords& records,
         if (fnProgress && fnProgress(float(l) / float(lAll)))
             return false;
     }
+    records.resize(std::min(records.size(), size_t((lAll + m_lHop - 1) / m_lHop)));
     return true;
 }
 

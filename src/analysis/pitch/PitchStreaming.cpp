@@ -6,29 +6,31 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <cstdio>
+#include <span>
 #include <thread>
 
 using TRecords = CAKFAnalysisService::TRecords;
 
+// The pitch is the likeliest one, also where the clarity says that it is only a guess
 static std::vector<TAnalysedFrame> FramesOf(CAKFAnalysisService const& service, TRecords const& records, long lFirst)
 {
     std::vector<TAnalysedFrame> vFrames;
     for (size_t u = 0; u < records.size(); ++u)
-        vFrames.push_back({ service.PositionOf(lFirst + long(u)), CAKFAnalysisService::PeriodOf(records[u]),
+        vFrames.push_back({ service.PositionOf(lFirst + long(u)), std::abs(CAKFAnalysisService::PeriodOf(records[u])),
                             std::max(records[u].m_fClarity, 0.0f), records[u].m_fLevel });
     return vFrames;
 }
 
-// From the start of the sound on
+// From the start of the sound on; behind its end nothing is known
 static std::unique_ptr<CEAPitchChunk> ChunkOfPeriods(CAKFAnalysisService const& service,
                                                      std::vector<float> const& vPeriods)
 {
     const auto uFirst = size_t(service.FirstRecord());
-    const size_t uDates = vPeriods.size() - std::min(vPeriods.size(), uFirst);
-    auto pChunk = CEAPitchChunk::Create(false, unsigned(uDates), unsigned(service.HopSize()));
-    for (size_t u = 0; u < uDates; ++u)
-        pChunk->SetPeriodForIdx(vPeriods[uFirst + u], unsigned(u));
+    auto pChunk = CEAPitchChunk::Create(false, unsigned(vPeriods.size()), unsigned(service.HopSize()));
+    for (size_t u = uFirst; u < vPeriods.size(); ++u)
+        pChunk->SetPeriodForIdx(vPeriods[u], unsigned(u - uFirst));
     return pChunk;
 }
 
@@ -197,14 +199,15 @@ struct TWindow
     TRecords m_Records;
 };
 
-static bool WriteCSV(std::string const& sPath, CEAPitchChunk const& periods, float fFs)
+// To the standard output as well. Without a file the analysis is still worth its chunks.
+static void WriteFrequencies(std::string const& sPath, std::span<float const> periods, float fFs)
 {
     FILE* const pFile = std::fopen(sPath.c_str(), "w");
-    if (!pFile)
-        return false;
-    for (const float fPeriod : periods.Periods())
-        std::fprintf(pFile, "%g, \n", double(fFs / fPeriod));
-    return std::fclose(pFile) == 0;
+    for (FILE* const pTo : { stdout, pFile })
+        for (size_t u = 0; pTo && u < periods.size(); ++u)
+            std::fprintf(pTo, "%g, \n", double(fFs / periods[u]));
+    if (pFile)
+        std::fclose(pFile);
 }
 
 bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, CFileRef const& file,
@@ -242,12 +245,14 @@ bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, C
     main.m_Service.Merge(main.m_Records, longest.m_Service, longest.m_Records);
     main.m_Service.CorrectOctaveJumps(main.m_Records);
 
-    const std::vector<TAnalysedFrame> vFrames = FramesOf(main.m_Service, main.m_Records, 0);
     std::vector<float> vPeriods;
-    for (TAnalysedFrame const& frame : vFrames)
-        vPeriods.push_back(frame.m_fPeriod);
+    for (CMultiPeakData const& record : main.m_Records)
+        vPeriods.push_back(CAKFAnalysisService::PeriodOf(record));
+    const std::span known =
+        std::span(vPeriods).subspan(std::min(vPeriods.size(), size_t(main.m_Service.FirstRecord())));
+    WriteFrequencies(sCSVPath, known, fRate);
     const auto pPeriods = ChunkOfPeriods(main.m_Service, vPeriods);
-    WriteCSV(sCSVPath, *pPeriods, fRate);
+    const std::vector<TAnalysedFrame> vFrames = FramesOf(main.m_Service, main.m_Records, 0);
     indicator.Say("Identification of Notes");
     return stored.Complete(*pPeriods, vFrames, fFileFs, pOnsets, bWriteChunks, pResults);
 }

@@ -24,7 +24,8 @@ extern "C" CPliantPitchEvents* VXDSPAKFAnalysisServiceAnalyzePitchStreaming_GetE
 CAKFAnalysisResults* VXDSPAKFAnalysisServiceAnalyzePitchStreaming_GetResults(void* pHandle);
 extern "C" bool VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Destroy(void* pHandle);
 
-// The pitch of a whole file, written as text: one frequency a line, below 0 where it is only a guess. Three windows
+// The pitch of a whole file, written as text, also to the standard output: one frequency a line, below 0 where it is
+// only a guess. Three windows
 // listen at once. Chunks are made as by VXDSPServiceAnalyzePitchForFile; when they are given back from the file, there
 // is no text. A sample rate of 0 is the file's own.
 bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, CFileRef const& file,

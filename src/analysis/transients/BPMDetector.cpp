@@ -287,7 +287,7 @@ float CBPMDetector::DetectTapTempo()
         return 0.0f;
     m_TapDetector.SetInput(0, m_pInput);
     m_TapDetector.Process();
-    const CTransient tap = *m_TapDetector.GetTransient(0, false);
+    const CTransient tap = *m_TapDetector.GetTransient(0, true);
     if (!tap.IsFound())
         return 0.0f;
 

@@ -122,7 +122,7 @@ TEST_CASE("Pitch as text: one frequency for each hop")
         if (Melody(dTime) > 0.0 && dInNote > 0.06 && dInNote < 0.4)
             lWrong += std::abs(dHz / Melody(dTime) - 1.0) > 0.04;
     }
-    CHECK(lLine > 1090);
+    CHECK(lLine == (long(3.2 * 44100.0) + 1024 + 127) / 128 - 6); // windows of 2048 samples reach back by 6 hops
     CHECK(lWrong == 0);
     CHECK(CPliantPitchEventConcrete::VerifyChunkInFile(file.m_Ref, 440.0f));
     std::filesystem::remove(sCSV);
