@@ -1,0 +1,26 @@
+#pragma once
+#include <vector>
+
+// The loudspeaker cabinets: files of the library's bundle with what microphones hear of them at several places. Numbers
+// of cabinets count from 1; 0 is no cabinet.
+constexpr long kNumCabinets = 32;
+enum class ECabinetGrid {
+    Guitar,
+    Bass
+}; // five places across the speaker at two distances, or as many as the file has
+   // at three
+struct TCabinetResponse
+{
+    long m_lX, m_lZ; // from the speaker's centre to its edge, and away from it
+    std::vector<float> m_vSamples;
+};
+
+struct TCabinetResponses
+{
+    long m_lNumX = 0, m_lNumZ = 0;
+    std::vector<TCabinetResponse> m_vResponses; // at the rate asked for
+};
+
+// False, with the responses as they were, when there is no such file or microphone or the file is damaged
+bool ReadCabinet(long lCabinet, long lMicrophone, ECabinetGrid eGrid, float fFs, TCabinetResponses& responses);
+bool IsCabinetAvailable(long lCabinet);

@@ -1,0 +1,22 @@
+#pragma once
+#include "effects/amps/AmpPreamp.h"
+
+// A guitar amplifier, all but its cabinet
+struct TGuitarAmp
+{
+    long m_lID; // settings store it
+    char const* m_pName;
+    long m_lToneStack; // entry of the tone section's menu
+    EAmpPresence m_ePresence;
+    long m_lSpring; // entry of the reverb's menu
+    CWaveShaper::eWSType m_ePower;
+    unsigned m_uFineStructure; // the many small peaks and dips of a response, each number another one; 0: none
+    TAmpVoicing m_Voicing;
+    TAmpFollower m_aFollowers[TAmpVoicing::kBands];
+};
+
+std::span<const TGuitarAmp> GuitarAmps();  // as the menu has them
+const TGuitarAmp* FindGuitarAmp(long lID); // null: there is none
+
+// The model of CModelEQ behind an entry of the tone section's menu
+long ToneStackModel(long lEntry);
