@@ -1,0 +1,17 @@
+#pragma once
+#include "params/ParamTable.h"
+
+// Settings and automation store these numbers
+enum EBassAmp2Param : int {
+    kDI = 1, kDIGain, kDIHighCut, kDIToneOn, kDITone,
+    kInput, kPreGain, kChannel, kBright,
+    kMainKnobs, kGain, kToneOn, kBass, kLow, kMids, kMidRange, kTreble, kHigh, kPreampTrim, kPowerTrim, kMaster,
+    kOutTrim, kToCabinet,
+    kCompLabel, kComp, kCompAmount, kCompAttack, kCompGain,
+    kEQLabel, kEQ, kEQPosition, kEQType, kGraphic, kParametric = kGraphic + 7,
+    kSelectors = 46, kModel, kAmp, kSpeaker, kMicrophone, kPositionX, kPositionZ = 53,
+    kGainReduction = 59, kOutputLabel = 63, kMix, kOutput, kPage, kCompensation, kNumParams
+};
+
+std::span<TParamRow const> BassAmp2Params();
+std::span<TParamRow const> BassAmp2HostParams(bool bFull); // those that differ between desktop and mobile hosts

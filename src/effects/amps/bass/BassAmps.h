@@ -1,0 +1,19 @@
+#pragma once
+#include "effects/amps/AmpPreamp.h"
+
+// A channel of a bass amplifier
+struct TBassAmp
+{
+    enum ESwitch : char { kNone, kBright, kLow, kHigh };
+
+    char const* m_pName;
+    CModelEQ::EModel m_eToneStack;
+    TAmpVoicing m_Voicing;
+    TAmpFollower m_aFollowers[3];
+    ESwitch m_aSwitches[TAmpVoicing::kBands]; // which switch turns a band on; the others are as the voicing has them
+};
+
+// Three amplifiers with two channels each, counted from 1: settings store the first channel's number. Null: there is
+// none.
+const TBassAmp* FindBassAmp(long lID);
+constexpr long kNumBassAmps = 6;
