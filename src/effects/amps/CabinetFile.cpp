@@ -1,4 +1,5 @@
 #include "effects/amps/CabinetFile.h"
+#include "effects/amps/OldCabinets.h"
 #include "dsp/spectral/SRConvert.h"
 #include "framework/BundleTools.h"
 #include <algorithm>
@@ -82,7 +83,7 @@ static long DistanceFor(ECabinetGrid eGrid, int32_t iPosition)
     }
 }
 
-static std::vector<float> AtRate(std::vector<float> v, float fFrom, float fTo)
+std::vector<float> CabinetAtRate(std::vector<float> v, float fFrom, float fTo)
 {
     if (std::abs(fFrom / fTo - 1.0f) <= 0.01f)
         return v;
@@ -95,6 +96,8 @@ static std::vector<float> AtRate(std::vector<float> v, float fFrom, float fTo)
 
 bool ReadCabinet(long lCabinet, long lMicrophone, ECabinetGrid eGrid, float fFs, TCabinetResponses& responses)
 {
+    if (eGrid == ECabinetGrid::OldGuitar || eGrid == ECabinetGrid::OldBass)
+        return MakeOldCabinet(lCabinet, lMicrophone, eGrid == ECabinetGrid::OldBass, fFs, responses);
     if (lMicrophone < 0 || lMicrophone >= long(std::size(kMicrophones)))
         return false;
     const std::vector<unsigned char> vFile = ReadCabinetFile(lCabinet);
@@ -122,7 +125,7 @@ bool ReadCabinet(long lCabinet, long lMicrophone, ECabinetGrid eGrid, float fFs,
         std::memcpy(vSamples.data(), content.data() + kHead, vSamples.size() * sizeof(float));
         if (!std::ranges::all_of(vSamples, [](float f) { return std::isfinite(f); }))
             return false;
-        read.m_vResponses.push_back({ lX, lZ, AtRate(std::move(vSamples), float(iRate), fFs) });
+        read.m_vResponses.push_back({ lX, lZ, CabinetAtRate(std::move(vSamples), float(iRate), fFs) });
     }
     if (read.m_vResponses.empty())
         return false;

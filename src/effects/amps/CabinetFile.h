@@ -5,10 +5,10 @@
 // of cabinets count from 1; 0 is no cabinet.
 constexpr long kNumCabinets = 32;
 enum class ECabinetGrid {
-    Guitar,
-    Bass
-}; // five places across the speaker at two distances, or as many as the file has
-   // at three
+    Guitar,                                             // five places across the speaker at two distances
+    Bass,                                               // as many as the file has at three
+    OldGuitar, OldBass                                  // two places; no files: see OldCabinets
+};
 struct TCabinetResponse
 {
     long m_lX, m_lZ; // from the speaker's centre to its edge, and away from it

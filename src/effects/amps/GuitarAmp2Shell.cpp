@@ -1,12 +1,12 @@
 // Amp Jigsaw: a guitar amplifier, its cabinet and a microphone, each to choose. Mobile hosts show fewer parameters.
 #include "dsp/Units.h"
+#include "effects/amps/AmpDataSource.h"
 #include "effects/amps/AmpRules.h"
 #include "effects/amps/AmpSettings.h"
 #include "effects/amps/GuitarAmp2FX.h"
 #include "effects/amps/GuitarRigs.h"
 #include "effects/amps/SpeakerAndMicFX.h"
 #include "framework/PlugInShell.h"
-#include "framework/ViewDataSourceBase.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
 #include "params/SyncControllers.h"
@@ -248,15 +248,7 @@ void CGuitarAmp2Shell::EngineChange(long lIndex, float fValue)
     case kEffect: return m_pAmp->Coefficients(A::kEffect, fValue);
     case kEffectType: return m_pAmp->Coefficients(A::kEffectType, fValue);
     case kDepth: return m_pAmp->Coefficients(A::kEffectDepth, fValue);
-    case kSpeed: {
-        const auto& speed = static_cast<CCTRLPolySync const&>(*GetController(kSpeed));
-        const long lType = speed.GetValueType(fValue);
-        if (lType == 0)
-            m_pAmp->SetRate(fValue);
-        else
-            m_pAmp->SetPeriod(lType == 1 ? fValue / speed.GetBarValue() : 0.0f, lType == 1 ? 0.0f : fValue);
-        return;
-    }
+    case kSpeed: return m_pAmp->SetSpeed(static_cast<CCTRLPolySync const&>(*GetController(kSpeed)), fValue);
     case kReverb: return m_pAmp->Coefficients(A::kReverb, fValue);
     case kReverbType: return m_pAmp->Coefficients(A::kReverbType, fValue);
     case kReverbLevel: return m_pAmp->Coefficients(A::kReverbLevel, fValue);
@@ -297,27 +289,7 @@ bool CGuitarAmp2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     return true;
 }
 
-// What the editor asks beside the parameters
-class VXDSPGuitarAmp2DataSource final : public VXDSPViewDataSourceBase
-{
-public:
-    explicit VXDSPGuitarAmp2DataSource(VXBaseViewDataSourceConnection* p) : VXDSPViewDataSourceBase(p) {}
-
-    CGuitarAmp2Shell* plugIn() { return dynamic_cast<CGuitarAmp2Shell*>(providingPlugIn()); }
-    void bypass(int iBypass)
-    {
-        const std::shared_lock lock(m_rwPlugInLock);
-        if (CGuitarAmp2Shell* p = plugIn())
-            p->BypassFromEditor(iBypass != 0);
-    }
-    void* editorWithPage(long lPage)
-    {
-        const std::shared_lock lock(m_rwPlugInLock);
-        CGuitarAmp2Shell* p = plugIn();
-        void* pView = p ? p->GetEditorView(lPage) : nullptr;
-        return pView || !p ? pView : p->MakeEditorView(lPage, kChannelEditor);
-    }
-};
+using VXDSPGuitarAmp2DataSource = VXDSPAmpDataSource<CGuitarAmp2Shell>;
 
 void* CGuitarAmp2Shell::MakeViewDataSource(VXDSPViewDataSourceType eType)
 {

@@ -10,6 +10,7 @@ struct TGuitarAmp
     EAmpPresence m_ePresence;
     long m_lSpring; // entry of the reverb's menu
     CWaveShaper::eWSType m_ePower;
+    float m_fPowerShape;
     unsigned m_uFineStructure; // the many small peaks and dips of a response, each number another one; 0: none
     TAmpVoicing m_Voicing;
     TAmpFollower m_aFollowers[TAmpVoicing::kBands];
@@ -17,6 +18,3 @@ struct TGuitarAmp
 
 std::span<const TGuitarAmp> GuitarAmps();  // as the menu has them
 const TGuitarAmp* FindGuitarAmp(long lID); // null: there is none
-
-// The model of CModelEQ behind an entry of the tone section's menu
-long ToneStackModel(long lEntry);

@@ -16,7 +16,7 @@ CSpeakerAndMicFX::CSpeakerAndMicFX(float fFs, long lChannels, CBasicFXHost* pHos
     if (bLight)
         m_Convolver.SetRelLength(0.35f);
     m_Convolver.SetAutoScaleMode(CFIRFilter::kAverage);
-    if (eGrid == ECabinetGrid::Guitar)
+    if (eGrid == ECabinetGrid::Guitar || eGrid == ECabinetGrid::OldGuitar)
         m_Convolver.SetAutoScaleRange(100.0f, 5000.0f);
     else
         m_Convolver.SetAutoScaleRange(50.0f, 500.0f);

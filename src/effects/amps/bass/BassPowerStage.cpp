@@ -1,11 +1,12 @@
 #include "effects/amps/bass/BassPowerStage.h"
 #include "effects/amps/bass/PowerToCabinet.h"
 #include "framework/Interpolator.h"
+#include <algorithm>
 
 CBassPowerStage::CBassPowerStage(float fFs, long lChannels, CBasicFXHost* pHost, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, pHost, lMaxFrames), m_Amp(fFs, lChannels, lMaxFrames, 4, 7),
-      m_ToCabinet(fFs, lChannels, pHost, lMaxFrames, 128), m_In(CGlide::Frames(20.0f, fFs), 1.0f),
-      m_Out(CGlide::Frames(20.0f, fFs), 1.0f)
+      m_ToCabinet(fFs, lChannels, pHost, lMaxFrames, long(128.0f * std::max(fFs / 48000.0f, 1.0f))),
+      m_In(CGlide::Frames(20.0f, fFs), 1.0f), m_Out(CGlide::Frames(20.0f, fFs), 1.0f)
 {
     m_ToCabinet.SetAutoScaleRange(50.0f, 500.0f);
     PowerToCabinet(0, 0); // makes the curves here and not while it plays

@@ -1,0 +1,159 @@
+#include "effects/amps/GuitarAmpEngine.h"
+#include "dsp/RandomSequence.h"
+#include "dsp/Units.h"
+#include "framework/Interpolator.h"
+#include "params/SyncControllers.h"
+#include <algorithm>
+#include <cmath>
+
+CGuitarAmpEngine::CGuitarAmpEngine(float fFs, long lChannels, CBasicFXHost* pHost, std::span<const TGuitarAmp> amps,
+                                   std::span<const CModelEQ::EModel> toneStacks)
+    : CBasicFX(fFs, lChannels, lChannels, pHost, kMaxFrames), m_ProcData(kMaxFrames, fFs, 0.0008f), m_Amps(amps),
+      m_ToneStacks(toneStacks), m_Preamp(m_ProcData, lChannels), m_Effect(m_ProcData, lChannels), m_Song(fFs),
+      m_Power(m_ProcData), m_FineStructure(int(lChannels), kFineStages, m_ProcData, true, false),
+      m_Output(int(lChannels), 1, m_ProcData, true, false), m_EffectShare(CGlide::Frames(20.0f, fFs)),
+      m_pModel(&amps[0])
+{
+    ClearStages(m_FineStructure);
+    ClearStages(m_Output);
+    PrepareAmpShaper(m_Power, fFs);
+    for (long c = 0; c < lChannels; ++c)
+        m_aEffect[c].Allocate(kMaxFrames);
+}
+
+void CGuitarAmpEngine::Coefficients(long lParam, float fValue)
+{
+    m_bReset |= (lParam == kModel || lParam == kToneStack) && fValue != m_afParams[lParam];
+    m_afParams[lParam] = fValue;
+    m_bChanged = true;
+}
+
+void CGuitarAmpEngine::SetSpeed(const CCTRLPolySync& speed, float fValue)
+{
+    const long lType = speed.GetValueType(fValue);
+    m_bFollowsSong = lType != 0;
+    if (m_bFollowsSong)
+        m_Song.SetSyncPeriod(lType == 1 ? fValue / speed.GetBarValue() : 0.0f, lType == 1 ? 0.0f : fValue);
+    else
+        m_Effect.SetRate(fValue);
+}
+
+// Brings everything to where the knobs stand
+void CGuitarAmpEngine::Voice()
+{
+    static constexpr float kKnob[] = { 0.0f, 2.5f, 5.0f, 7.5f, 10.0f },
+                           kMasterdB[] = { -60.0f, -10.0f, 0.0f, 4.0f, 12.0f };
+    const auto Level = [this](EParam eParam) { return 0.2f * m_afParams[eParam] - 1.0f; };
+
+    if (const auto p = std::ranges::find(m_Amps, long(m_afParams[kModel]), &TGuitarAmp::m_lID); p != m_Amps.end())
+        m_pModel = &*p;
+    TAmpVoicing voicing = m_pModel->m_Voicing;
+    VoiceGain(*m_pModel, m_afParams[kGain], voicing);
+    voicing.m_aStages[2].m_fGaindB += CInterpolator::GetInterpolatedValue(kKnob, kMasterdB, 5, m_afParams[kMaster]);
+    m_Preamp.Set(voicing, AmpPresence(m_pModel->m_ePresence, Level(kPresence)));
+
+    const auto uToneStack = size_t(m_afParams[kToneStack]);
+    CModelEQ& tone = m_Preamp.ToneStack();
+    tone.SetParam(CModelEQ::kMidSwitch, 2.0f, false);
+    tone.SetParam(CModelEQ::kModel, float(m_ToneStacks[uToneStack < m_ToneStacks.size() ? uToneStack : 0]), false);
+    tone.SetParam(CModelEQ::kLow, Level(kBass), false);
+    tone.SetParam(CModelEQ::kMid, Level(kMids), false);
+    tone.SetParam(CModelEQ::kHigh, Level(kTreble), true);
+
+    SelectSpring(long(m_afParams[kReverbType]));
+    Springs().SetWet(m_afParams[kReverb] != 0.0f ? SpringLevel(m_afParams[kReverbLevel]) : 0.0f);
+
+    m_Effect.SetModel(long(m_afParams[kEffectType]));
+    m_Effect.SetDepth(0.1f * m_afParams[kEffectDepth]);
+
+    m_Power.SetType(m_pModel->m_ePower);
+    m_Power.SetShape(m_pModel->m_fPowerShape);
+    VoiceFineStructure(m_pModel->m_uFineStructure);
+    const TChainStage output[] = { { m_pModel->m_ePower == CWaveShaper::kOff ? eBQPeak : eBQHighPass, 20.0f, 0.707f,
+                                     0.0f, GainFromDb(voicing.m_fOutputdB), true } };
+    ApplyStages(m_Output, output, m_aOutput);
+}
+
+void CGuitarAmpEngine::VoiceFineStructure(unsigned uSeed)
+{
+    TChainStage aStages[kFineStages];
+    if (uSeed) {
+        aStages[0] = { eBQPeak, 90.0f, 1.2f, 4.0f, 1.0f, true };
+        aStages[1] = { eBQPeak, 450.0f, 0.7f, -3.0f, 1.0f, true };
+        aStages[2] = { eBQHighShelf2, 2500.0f, 0.7f, 4.0f, 0.7f, true };
+        TRandomSequence random{ uSeed };
+        for (int i = 3; i < kFineStages; ++i) { // side by side from 300 Hz to 7 kHz
+            const float fPlace = (float(i - 3) + 0.5f + 0.5f * random()) / float(kFineStages - 3);
+            const float fQ = 4.5f + 1.5f * random();
+            aStages[i] = { eBQPeak, 300.0f * std::pow(23.0f, fPlace), fQ, 3.0f * random(), 1.0f, true };
+        }
+    }
+    ApplyStages(m_FineStructure, aStages, m_aFine);
+}
+
+void CGuitarAmpEngine::Reset() { m_bReset = true; }
+
+void CGuitarAmpEngine::Run(CGen& node, float* const* ppBuffers)
+{
+    for (long c = 0; c < m_lNumOutputs; ++c) {
+        node.SetInput(c, ppBuffers[c]);
+        node.SetOutput(c, ppBuffers[c]);
+    }
+    node.Process();
+}
+
+void CGuitarAmpEngine::RunEffect(const TProcessInfo& info)
+{
+    if (m_bFollowsSong) {
+        long lSync;
+        if (m_Song.Process(m_lPosition, info.m_lFrames, lSync))
+            m_Effect.SetRate(m_Song.GetPeriodRate());
+        if (lSync >= 0)
+            m_Effect.SetSyncPoint(lSync, false);
+    }
+    const bool bRested = m_EffectShare.Value() == 0.0f;
+    const TRamp share = m_EffectShare.To(m_afParams[kEffect] != 0.0f, info.m_lFrames);
+    if (share.Is(0.0f))
+        return;
+    if (bRested)
+        m_Effect.Reset();
+    for (long c = 0; c < m_lNumOutputs; ++c) {
+        m_Effect.SetInput(c, info.m_ppOutputs[c]);
+        m_Effect.SetOutput(c, m_aEffect[c].data());
+    }
+    m_Effect.Process();
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        share.Mix(info.m_ppOutputs[c], m_aEffect[c].data(), info.m_ppOutputs[c], info.m_lFrames);
+}
+
+long CGuitarAmpEngine::OnProcess(TProcessInfo* pInfo)
+{
+    if (m_bChanged)
+        Voice();
+    if (m_bReset) {
+        m_Preamp.Reset();
+        Springs().Reset();
+        m_Effect.Reset();
+        m_EffectShare.JumpTo(m_afParams[kEffect] != 0.0f);
+        m_Power.Reset();
+        m_FineStructure.Reset();
+        m_Output.Reset();
+    }
+    m_bChanged = m_bReset = false;
+
+    m_ProcData.BeginBlock(pInfo->m_lFrames, m_lPosition);
+    m_Preamp.Process(pInfo->m_ppInputs, pInfo->m_ppOutputs);
+    Run(Springs(), pInfo->m_ppOutputs);
+    RunEffect(*pInfo);
+    Run(m_Power, pInfo->m_ppOutputs);
+    if (m_pModel->m_uFineStructure)
+        Run(m_FineStructure, pInfo->m_ppOutputs);
+    Run(m_Output, pInfo->m_ppOutputs);
+    return pInfo->m_lFrames;
+}
+
+void CGuitarAmpEngine::TickleMemory()
+{
+    m_Preamp.TickleMemory();
+    m_Effect.TickleMemory();
+}

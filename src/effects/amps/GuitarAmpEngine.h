@@ -1,0 +1,67 @@
+#pragma once
+#include "dsp/glide/Glide.h"
+#include "dsp/oscillators/modulation/TempoSync.h"
+#include "effects/amps/GuitarAmps.h"
+#include "effects/modulation/VibratoTremolo.h"
+#include "effects/reverb/spring/SpringNode.h"
+#include "framework/BasicFX.h"
+
+class CCTRLPolySync;
+
+// A guitar amplifier without its cabinet: preamp, spring reverb, tremolo or vibrato, power amp. The base of the
+// plug-ins' engines, which bring their amplifiers and their springs.
+class CGuitarAmpEngine : public CBasicFX
+{
+public:
+    enum EParam : long {
+        kModel, kToneStack,                             // another sound at once: set them while nothing is heard
+        kGain, kBass, kMids, kTreble, kPresence, kMaster, // 0 to 10
+        kEffect, kEffectType, kEffectDepth,             // on or off, CVibratoTremolo::EModel, 0 to 10
+        kReverb, kReverbType, kReverbLevel,             // on or off, slot, 0 to 10
+        kNumParams
+    };
+    static constexpr long kMaxFrames = 512;
+
+    void Coefficients(long lParam, float fValue);
+    void SetSpeed(const CCTRLPolySync& speed, float fValue); // of the effect, which may follow the song
+
+    long GetProcessDelay() override { return m_Preamp.GetLatency() + m_Power.GetLatency(); }
+    void Reset() override;
+    void TickleMemory() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+protected:
+    CGuitarAmpEngine(float fFs, long lChannels, CBasicFXHost* pHost, std::span<const TGuitarAmp> amps,
+                     std::span<const CModelEQ::EModel> toneStacks); // by entry of their menu; others are the first
+
+    virtual CSpringNode& Springs() = 0;
+    virtual void SelectSpring(long lType) = 0;
+    virtual float SpringLevel(float fKnob) const { return 0.01f * fKnob * fKnob; }
+    virtual void VoiceGain(const TGuitarAmp& amp, float fKnob, TAmpVoicing& voicing) const = 0;
+
+    CProcData m_ProcData;
+
+private:
+    static constexpr int kFineStages = 15;
+
+    void Voice();
+    void VoiceFineStructure(unsigned uSeed);
+    void Run(CGen& node, float* const* ppBuffers);
+    void RunEffect(const TProcessInfo& info);
+
+    const std::span<const TGuitarAmp> m_Amps;
+    const std::span<const CModelEQ::EModel> m_ToneStacks;
+    CAmpPreamp m_Preamp;
+    CVibratoTremolo m_Effect;
+    CTimeSync m_Song;
+    bool m_bFollowsSong = false;
+    CWaveShaper m_Power;
+    CBiquadChain m_FineStructure, m_Output;
+    TChainStage m_aFine[kFineStages], m_aOutput[1]; // as the chains have them
+    CAlignedBuffer<float> m_aEffect[2];
+    CGlide m_EffectShare;
+
+    float m_afParams[kNumParams] = {};
+    bool m_bChanged = true, m_bReset = true;
+    const TGuitarAmp* m_pModel;
+};

@@ -1,0 +1,19 @@
+#pragma once
+#include "effects/amps/GuitarAmpEngine.h"
+#include "effects/reverb/spring/GAP1SpringReverb.h"
+
+// The older amplifiers, whose gain knob is a plain gain, with three springs
+class CGuitarAmpFX final : public CGuitarAmpEngine
+{
+public:
+    CGuitarAmpFX(float fFs, long lChannels, CBasicFXHost* pHost);
+    static std::span<const TGuitarAmp> Amps();
+
+private:
+    CSpringNode& Springs() override { return m_Springs; }
+    void SelectSpring(long lType) override;
+    float SpringLevel(float fKnob) const override { return 0.005f * fKnob * fKnob; }
+    void VoiceGain(const TGuitarAmp& amp, float fKnob, TAmpVoicing& voicing) const override;
+
+    CGAP1SpringReverb m_Springs;
+};

@@ -1,0 +1,304 @@
+// Bass Amp Jigsaw: a bass player's rig, each of its devices to choose. Mobile hosts show fewer parameters.
+#include "dsp/Units.h"
+#include "effects/amps/AmpDataSource.h"
+#include "effects/amps/AmpSettings.h"
+#include "effects/amps/bass/BassAmp2Params.h"
+#include "effects/amps/bass/BassAmp2Rig.h"
+#include "effects/amps/bass/BassAmp2Rules.h"
+#include "framework/MeterInfo.h"
+#include "framework/TimedIdle.h"
+#include "params/CTRLMenu.h"
+#include "platform/Preferences.h"
+#include <cmath>
+
+using C = CCTRLController;
+static constexpr uint32_t kMobileTag = SettingTag("ZIDe"), kCompressorTag = SettingTag("UCMP");
+static constexpr long kMeterProperty = 1000;
+
+class CBassAmp2Shell final : public CPlugInShell, public CTimedIdleClient
+{
+public:
+    CBassAmp2Shell() : CPlugInShell("Bass Amp Jigsaw", "Bass Amp", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(297), kHasEditor | kHasSimpleEditor, s_pAmpModelingPath, nullptr);
+    }
+    ~CBassAmp2Shell() override { UnregisterFromTimedIdle(); }
+
+    long GetNumControllers() const override { return kNumParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kModel, kGain, kOutput }; }
+    bool SupportsEditorViewControllers() override { return true; }
+    long GetProcessDelay() override { return m_pRig && CtrlValue(kCompensation) != 0.0f ? AmpLatency() : 0; }
+
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
+    void ControllerChange(CCTRLController*) override;
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        m_bEditorBypass ? m_pRig->Bypass(pInfo, -1) : (void)m_pRig->Process(pInfo);
+    }
+    void OnReset() override { m_pRig->Reset(); }
+    void TickleMemory() override { m_pRig->TickleMemory(); }
+
+    // First what brings others along
+    void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs = { kModel, kAmp, kChannel, kCompAttack }; }
+    using CPlugInShell::OnGetSettings;
+    using CPlugInShell::OnSetSettings;
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+
+    void const* GetProperty(void const* pID) override;
+    void const* GetSyncValueInfo(void const* pID) override;
+    void UserIdle() override
+    {
+        if (CtrlValue(kComp) != 0.0f)
+            BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
+    }
+    void TimedIdle() override;
+    void* MakeViewDataSource(VXDSPViewDataSourceType eType) override;
+    void BypassFromEditor(bool bBypass) { m_bEditorBypass = bBypass; }
+
+private:
+    enum ECompressor { kAmount, kMakeUp, kNumCompressor };
+
+    long AmpNumber() const { return std::lround(CtrlValue(kAmp) + CtrlValue(kChannel)); } // 1 to 6
+    static bool HasPedal(long lAmp) { return lAmp == 3 || lAmp == 4; }
+    long AmpLatency() const { return m_pRig->AmpLatency(HasPedal(AmpNumber()), CtrlValue(kSpeaker) != 7.0f); }
+    void Set(int iIndex, float fValue)
+    {
+        GetController(iIndex)->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
+    }
+    float TrimGain(int iIndex) const { return GainFromDb(CtrlValue(iIndex)); }
+    void PresetTrims();
+    void ShowEQType();
+
+    const bool m_bFull = !m_bSimplifyPlugInsForSXMobix;
+    TShared<bool> m_bEditorBypass{ false };
+    TShared<float> m_aaCompressor[2][kNumCompressor] = { { { 0.0f }, { 5.0f } }, { { 0.0f }, { 5.0f } } }; // by attack
+    std::unique_ptr<CBassAmp2Rig> m_pRig;
+    CSyncValues m_Meters{ this };
+    // The engine's
+    long m_lAmp = 1;
+    float m_fTone = 0.0f;
+};
+
+long CBassAmp2Shell::OnSetup()
+{
+    if (NumInputChannels() != NumOutputChannels() || NumOutputChannels() < 1)
+        return kErrChannelCounts;
+    m_pRig = std::make_unique<CBassAmp2Rig>(GetSampleRate(), NumInputChannels(), this, IsRenderQualityOne());
+    {
+        const UISyncManager::Session session(UISyncManager::SharedInstance(0));
+        m_Meters.Define(0, "CompressorGainReduction", 0.0, 10.0, 0.0, kSyncMaximum);
+        m_pRig->m_Compressor.m_Meters.m_Reduction = m_Meters.ID(0);
+    }
+    using P = CCompressorBase;
+    CCompressor& compressor = m_pRig->m_Compressor;
+    compressor.SetType(-1, CCompressor::eDBX);
+    const std::pair<long, float> aFixed[] = { { P::kKnee, 0.7f },           { P::kReleaseFactor, 1.0f },
+                                              { P::kAutoGainPointDb, -10.0f }, { P::kDetector, 1.0f },
+                                              { P::kClipMode, 0.0f } };
+    for (auto [lParam, fValue] : aFixed)
+        compressor.Coefficients(-1, lParam, fValue);
+
+    AddControllers(BassAmp2Params());
+    AddControllers(BassAmp2HostParams(m_bFull));
+    bool bExists = false;
+    if (PrefsGetBool("BassAmp2GainSliders", bExists) && bExists)
+        for (int i : { kPreGain, kPreampTrim, kPowerTrim, kOutTrim, kToCabinet })
+            GetController(i)->ClrFlag(C::kFlagHidden);
+    static constexpr long kCabinets[] = { 26, 27, 28, 31, 30, 29 };
+    for (int i = 0; i < int(std::size(kCabinets)); ++i)
+        if (!IsCabinetAvailable(kCabinets[i]))
+            static_cast<CCTRLMenu*>(GetController(kSpeaker))->EnableValue(float(i), false, false, false);
+    auto* pModel = static_cast<CCTRLMenu*>(GetController(kModel));
+    pModel->EnableValue(-1.0f, false, false, false);
+    pModel->EnableValue(0.0f, false, false, false);
+    NewDependency(std::make_unique<CDEPMacroModelBass>(this, m_bFull));
+
+    ResetAllControllersToDefaultValue();
+    pModel->SetValue(1.0f, C::kModeReset, nullptr, -1, kSourceLibrary); // brings its amplifier and cabinet
+    if (!m_bFull) {                                                     // parameters count from 0
+        static constexpr long kFree[] = { kGain - 1,       kBass - 1, kMids - 1,   kTreble - 1, kCompAmount - 1,
+                                          kCompAttack - 1, kComp - 1, kMaster - 1, kOutput - 1, kModel - 1 };
+        static constexpr EFaderRestrictions::TValue kFixed[] = { { kChannel - 1, 0 }, { kBright - 1, 0 }, { kLow - 1, 0 },
+                                                                 { kMidRange - 1, 1 }, { kHigh - 1, 0 }, { kToneOn - 1, 1 },
+                                                                 { kEQ - 1, 0 } };
+        ApplyFaderRestrictions({ long(std::size(kFree)), kFree, long(std::size(kFixed)), nullptr, kFixed });
+    }
+    RegisterForTimedIdle();
+    return 0;
+}
+
+// Every channel of every amplifier wants its own levels around it
+void CBassAmp2Shell::PresetTrims()
+{
+    static constexpr struct
+    {
+        float m_aIn[2], m_fPreamp, m_fPower, m_fOut; // dB
+    } kTrims[] = { { { -6, -18 }, 20, -18, 18 }, { { -9, -4 }, 15, -15, 6 }, { { 12, 0 }, 12, -12, 9 } };
+    const long lAmp = std::clamp(AmpNumber() - 1, 0L, kNumBassAmps - 1);
+    const auto& trims = kTrims[lAmp / 2];
+    Set(kPreGain, trims.m_aIn[lAmp % 2]);
+    Set(kPreampTrim, trims.m_fPreamp);
+    Set(kPowerTrim, trims.m_fPower);
+    Set(kOutTrim, trims.m_fOut);
+}
+
+void CBassAmp2Shell::ShowEQType()
+{
+    const bool bParametric = CtrlValue(kEQType) != 0.0f;
+    for (int i = kGraphic; i < kParametric + 6; ++i)
+        SetControllerHidden(i, bParametric == (i < kParametric));
+    AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+}
+
+void CBassAmp2Shell::ControlChange(long lIndex)
+{
+    const long lAttack = CtrlValue(kCompAttack) != 0.0f;
+    switch (lIndex) {
+    case kAmp:
+    case kChannel: PresetTrims(); [[fallthrough]];
+    case kSpeaker:
+    case kCompensation: SetProcessDelayChanged(); break;
+    case kCompAmount: m_aaCompressor[lAttack][kAmount] = CtrlValue(kCompAmount); break;
+    case kCompGain: m_aaCompressor[lAttack][kMakeUp] = CtrlValue(kCompGain); break;
+    case kCompAttack: { // both attacks keep their own knobs
+        const float fAmount = m_aaCompressor[lAttack][kAmount], fMakeUp = m_aaCompressor[lAttack][kMakeUp];
+        Set(kCompAmount, fAmount);
+        Set(kCompGain, fMakeUp);
+        break;
+    }
+    case kEQType: ShowEQType(); break;
+    default: break;
+    }
+}
+
+// What is heard after a fade only, or goes straight to one device
+void CBassAmp2Shell::EngineChange(long lIndex, float fValue)
+{
+    using A = CBassAmp2FX;
+    using S = CSpeakerAndMicFX;
+    static constexpr long kCabinets[] = { 26, 27, 28, 31, 30, 29, 0, 0 };
+    CBassAmp2FX& amp = m_pRig->m_Amp;
+    switch (lIndex) {
+    case kAmp:
+    case kChannel: m_lAmp = AmpNumber(); return amp.Coefficients(A::kModel, float(m_lAmp));
+    case kToneOn: return amp.Coefficients(A::kToneOn, fValue);
+    case kBright: return amp.Coefficients(A::kBright, fValue);
+    case kGain: return amp.Coefficients(A::kGain, fValue);
+    case kBass: return amp.Coefficients(A::kBass, fValue);
+    case kLow: return amp.Coefficients(A::kLow, fValue);
+    case kMids: return amp.Coefficients(A::kMids, fValue);
+    case kMidRange: return amp.Coefficients(A::kMidRange, fValue);
+    case kTreble: return amp.Coefficients(A::kTreble, fValue);
+    case kHigh: return amp.Coefficients(A::kHigh, fValue);
+    case kDITone: m_fTone = fValue; return;
+    case kEQPosition: return m_pRig->SetEQBehindCompressor(fValue != 0.0f);
+    case kSpeaker:
+        return m_pRig->m_Speaker.Coefficients(S::kCabinet, float(kCabinets[std::clamp(long(fValue), 0L, 7L)]));
+    case kMicrophone: return m_pRig->m_Speaker.Coefficients(S::kMicrophone, fValue);
+    case kPositionX: return m_pRig->m_Speaker.Coefficients(S::kPositionX, fValue);
+    case kPositionZ: return m_pRig->m_Speaker.Coefficients(S::kPositionZ, fValue);
+    case kOutput: return SetOutputGain(GainFromDb(fValue));
+    default: return;
+    }
+}
+
+void CBassAmp2Shell::ControllerChange(CCTRLController*)
+{
+    using P = CCompressorBase;
+    const long lSpeaker = long(CtrlValue(kSpeaker)), lFamily = (m_lAmp - 1) / 2;
+    const bool bHard = CtrlValue(kCompAttack) != 0.0f;
+    m_pRig->m_Direct.Coefficients(CtrlValue(kDIGain), CtrlValue(kDIToneOn) != 0.0f ? long(m_fTone) : 0,
+                                  CtrlValue(kDIHighCut) != 0.0f);
+    m_pRig->SetTrims(TrimGain(kPreGain), TrimGain(kPreampTrim));
+    m_pRig->SetPedal(m_lAmp);
+    m_pRig->SetSwitches(CtrlValue(kEQ) != 0.0f, CtrlValue(kComp) != 0.0f, lSpeaker != 7);
+    m_pRig->SetMix(0.01f * CtrlValue(kMix));
+    m_pRig->SetDirectDelay(GetProcessDelay());
+
+    m_pRig->m_Power.SetTrims(TrimGain(kPowerTrim), TrimGain(kOutTrim));
+    m_pRig->m_Power.SetMaster(lFamily, CtrlValue(kMaster));
+    m_pRig->m_Power.SetCabinet(lFamily, lSpeaker < 4 ? 0 : lSpeaker < 6 ? lSpeaker - 3 : -1, CtrlValue(kToCabinet));
+
+    m_pRig->m_Compressor.Coefficients(-1, P::kThresholdDb, bHard ? -24.0f : -16.0f);
+    m_pRig->m_Compressor.Coefficients(-1, P::kRatio, 1.0f + 0.9f * CtrlValue(kCompAmount));
+    m_pRig->m_Compressor.Coefficients(-1, P::kMakeUpDb, 2.4f * CtrlValue(kCompGain) - 12.0f);
+
+    CBassAmp2GraphParEQFX::TSettings eq;
+    eq.m_bParametric = CtrlValue(kEQType) != 0.0f;
+    for (int i = 0; i < CBassAmp2GraphParEQFX::kBands; ++i)
+        eq.m_aGains[i] = CtrlValue(kGraphic + i);
+    for (int i = 0; i < CBassAmp2GraphParEQFX::kMovingBands; ++i) {
+        const int iFirst = kParametric + 3 * i;
+        eq.m_aMoving[i] = { CtrlValue(iFirst), CtrlValue(iFirst + 1), CtrlValue(iFirst + 2) };
+    }
+    m_pRig->m_EQ.Set(eq);
+}
+
+long CBassAmp2Shell::OnGetSettings(void* pBuffer)
+{
+    float aCompressor[2 * kNumCompressor];
+    for (int i = 0; i < 2 * kNumCompressor; ++i)
+        aCompressor[i] = m_aaCompressor[i / kNumCompressor][i % kNumCompressor];
+    const long lSize =
+        AppendEdition(pBuffer, CPlugInShell::OnGetSettings(pBuffer), m_bFull ? uint32_t(kEditionFull) : kMobileTag);
+    return AppendSettingChunk(pBuffer, lSize, kCompressorTag, aCompressor);
+}
+
+bool CBassAmp2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
+{
+    if (!m_bFull && FindEdition(pBlob, lSize) == kEditionFull)
+        return false;
+    if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
+        return false;
+    const std::span<char const> chunk = FindSettingChunk(pBlob, lSize, kCompressorTag);
+    float aCompressor[2 * kNumCompressor];
+    for (int i = 0; i < 2 * kNumCompressor; ++i)
+        aCompressor[i] = CtrlValue(i % kNumCompressor == kAmount ? kCompAmount : kCompGain);
+    if (chunk.size() >= 8 + sizeof aCompressor)
+        std::memcpy(aCompressor, chunk.data() + 8, sizeof aCompressor);
+    for (int i = 0; i < 2 * kNumCompressor; ++i)
+        m_aaCompressor[i / kNumCompressor][i % kNumCompressor] = aCompressor[i];
+    ControlChange(kCompAttack);
+    return true;
+}
+
+// The editor's meter: 1 without compression, 2 at 10 dB
+void const* CBassAmp2Shell::GetProperty(void const* pID)
+{
+    if (VXPropertyIDCpp(pID).GetMainID() != kMeterProperty)
+        return CPlugInShell::GetProperty(pID);
+    const float fMeter = CtrlValue(kComp) == 0.0f
+                             ? 0.0f
+                             : std::clamp(1.0f - 0.1f * m_pRig->m_Compressor.GetGainReduction(0), 0.0f, 2.0f);
+    return VXPlugInUserDataCpp_Data(&fMeter, sizeof fMeter);
+}
+
+void const* CBassAmp2Shell::GetSyncValueInfo(void const* pID)
+{
+    return VXSyncValueIDCpp(pID).GetIndex() == 0 ? MeterInfo("GainReduction", 0.0, 10.0, m_Meters.ID(0)) : nullptr;
+}
+
+void CBassAmp2Shell::TimedIdle()
+{
+    CCompressor& compressor = m_pRig->m_Compressor;
+    const float fReduction =
+        CtrlValue(kComp) != 0.0f && compressor.SecondsSinceProcess() < 0.5 ? -compressor.GetGainReduction(0) : 0.0f;
+    C* pShown = GetController(kGainReduction);
+    long lPosition = 0;
+    if (fReduction > 0.01f && pShown->MapValueToFaderPos(fReduction, lPosition))
+        pShown->SetFaderPosition(std::max(lPosition, 1L), 63, nullptr, -1, kSourceLibrary, false);
+    else
+        pShown->SetValue(0.0f, 63, nullptr, -1, kSourceLibrary);
+}
+
+using VXDSPBassAmp2DataSource = VXDSPAmpDataSource<CBassAmp2Shell>;
+
+void* CBassAmp2Shell::MakeViewDataSource(VXDSPViewDataSourceType eType)
+{
+    return eType == kViewBassAmp ? new VXDSPBassAmp2DataSource(this) : nullptr;
+}
+
+CPlugInShell* NewInstanceCBassAmp2Shell() { return new CBassAmp2Shell; }
