@@ -61,3 +61,12 @@ void CDEPOffIfDefault::UpdateRequest(long lIndex, long, long, EventSource)
         pSwitch->SetValue(pWatched->GetValue() == pWatched->GetPresetValue() ? 0.0f : 1.0f, C::kModeReset, this, lIndex,
                           kSourceLibrary);
 }
+
+void OfferMicrophones(CPlugInShell& shell, int iMenu, bool bHasMicrophone, float fLast)
+{
+    CCTRLMenu& menu = static_cast<CCTRLMenu&>(*shell.GetController(iMenu));
+    for (int i = 0; i < 3; ++i)
+        menu.EnableValue(float(i), (i != 0) == bHasMicrophone, true, true);
+    if ((menu.GetValue() != 0.0f) != bHasMicrophone)
+        menu.SetValue(bHasMicrophone ? fLast : 0.0f, C::kModeHostText, nullptr, -1, kSourceLibrary);
+}

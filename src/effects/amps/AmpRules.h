@@ -27,3 +27,7 @@ public:
 private:
     enum { kSwitch, kWatched };
 };
+
+// A menu of microphones or their places, whose entry 0 stands for none: offers what fits the loudspeaker, and brings
+// the last choice back
+void OfferMicrophones(CPlugInShell& shell, int iMenu, bool bHasMicrophone, float fLast);

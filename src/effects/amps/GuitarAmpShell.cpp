@@ -1,5 +1,6 @@
 // Vozuva Rev Ozo: the older guitar amplifier
 #include "dsp/Units.h"
+#include "effects/amps/AmpRules.h"
 #include "effects/amps/AmpSettings.h"
 #include "effects/amps/GuitarAmpFX.h"
 #include "effects/amps/SpeakerAndMicFX.h"
@@ -148,19 +149,12 @@ void CGuitarAmpShell::FollowAmp()
         Set(kSpeaker, float(kSpeakers[lAmp - 1]));
 }
 
-// Offers what there is of this speaker, and goes back to the last choice that fits
 void CGuitarAmpShell::FollowSpeaker()
 {
     const long lSpeaker = std::lround(CtrlValue(kSpeaker));
     const bool bHasMicrophone = lSpeaker != kDIBox && lSpeaker != kAnalogSimulation;
-    for (int i : { kMicrophone, kPosition })
-        for (int iEntry = 0; iEntry < 3; ++iEntry)
-            static_cast<CCTRLMenu*>(GetController(i))
-                ->EnableValue(float(iEntry), (iEntry != 0) == bHasMicrophone, true, true);
-    if ((CtrlValue(kMicrophone) != 0.0f) != bHasMicrophone)
-        Set(kMicrophone, bHasMicrophone ? float(m_lLastMicrophone) : 0.0f);
-    if ((CtrlValue(kPosition) != 0.0f) != bHasMicrophone)
-        Set(kPosition, bHasMicrophone ? float(m_lLastPosition) : 0.0f);
+    OfferMicrophones(*this, kMicrophone, bHasMicrophone, float(m_lLastMicrophone));
+    OfferMicrophones(*this, kPosition, bHasMicrophone, float(m_lLastPosition));
 }
 
 void CGuitarAmpShell::ControlChange(long lIndex)
