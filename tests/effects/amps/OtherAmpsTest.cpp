@@ -1,0 +1,134 @@
+#include "../OldSetting.h"
+#include "Sound.h"
+#include "effects/distortion/ProconRat.h"
+#include "framework/TestHost.h"
+#include <doctest/doctest.h>
+
+CPlugInShell* NewInstanceCBassAmp2Shell();
+CPlugInShell* NewInstanceCBassAmpShell();
+CPlugInShell* NewInstanceCGuitarAmpShell();
+
+static void Turn(CTestPlugIn& plugIn, int i, float f)
+{
+    plugIn->GetController(i)->SetValue(f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+}
+
+static void Shows(CTestPlugIn& plugIn, std::initializer_list<std::pair<int, float>> values)
+{
+    for (auto [i, f] : values) {
+        CAPTURE(i);
+        CHECK(plugIn->CtrlValue(i) == doctest::Approx(f));
+    }
+}
+
+TEST_CASE("Bass Amp Jigsaw: models bring their rig; trims and both sets of compressor knobs survive saving")
+{
+    enum {
+        kPreGain = 7,
+        kChannel,
+        kAmount = 26,
+        kAttack,
+        kModel = 47,
+        kAmp,
+        kSpeaker,
+        kMicrophone,
+        kMix = 64,
+        kPage = 66
+    };
+    CTestPlugIn amp(NewInstanceCBassAmp2Shell(), 0);
+    Shows(amp, { { kModel, 1 }, { kAmp, 1 }, { kSpeaker, 0 }, { kMicrophone, 3 }, { kMix, 0 }, { kPreGain, -6 } });
+    Turn(amp, kModel, 2.0f);
+    Shows(amp, { { kAmp, 3 }, { kSpeaker, 4 }, { kMicrophone, 4 }, { kPreGain, -9 } });
+    Turn(amp, kModel, 4.0f);
+    Shows(amp, { { kAmp, 3 }, { kMix, 100 }, { kPage, 1 } });
+    Turn(amp, kModel, 2.0f);
+    Turn(amp, kSpeaker, 1.0f);
+    Turn(amp, kPreGain, 3.0f);
+    Turn(amp, kAmount, 2.0f);
+    Turn(amp, kAttack, 1.0f);
+    Turn(amp, kAmount, 7.0f);
+    Shows(amp, { { kModel, 0 } });
+
+    std::vector<char> vSetting(size_t(amp->GetSettings(nullptr, nullptr)));
+    amp->GetSettings(vSetting.data(), nullptr);
+    Turn(amp, kModel, 3.0f);
+    Turn(amp, kAmount, 1.0f);
+    CHECK(amp->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    Shows(amp, { { kModel, 0 }, { kAmp, 3 }, { kSpeaker, 1 }, { kPreGain, 3 }, { kAttack, 1 }, { kAmount, 7 } });
+    Turn(amp, kAttack, 0.0f);
+    Shows(amp, { { kAmount, 2 } });
+}
+
+TEST_CASE("Bass Amp Jigsaw: a way that rested begins from silence")
+{
+    enum { kMix = 64 };
+    CTestPlugIn amp(NewInstanceCBassAmp2Shell(), 0);
+    const auto play = [&](float fLevel, int iBlocks) {
+        float fPeak = 0.0f;
+        for (int i = 0; i < iBlocks; ++i) {
+            std::ranges::copy(Noise(512, fLevel), amp.m_vIn[0].begin());
+            amp.Run(512);
+            KeepLargest(fPeak, Peak(amp.m_vOut[0]));
+        }
+        return fPeak;
+    };
+    CHECK(play(0.3f, 50) > 0.05f);
+    Turn(amp, kMix, 100.0f);
+    CHECK(play(0.3f, 10) > 0.05f);
+    play(0.0f, 100);
+    Turn(amp, kMix, 0.0f);
+    CHECK(play(0.0f, 20) < 1e-4f);
+}
+
+TEST_CASE("Older amplifiers: what they stored in former times, and microphones that fit the loudspeaker")
+{
+    enum { kOutput = 13, kAmp = 16, kToneStack = 18, kSpeaker = 20, kMicrophone, kPosition, kGain = 7 };
+    CTestPlugIn amp(NewInstanceCGuitarAmpShell(), 0);
+    Turn(amp, kSpeaker, 11.0f);
+    Shows(amp, { { kMicrophone, 0 }, { kPosition, 0 } });
+    Turn(amp, kSpeaker, 17.0f);
+    Shows(amp, { { kMicrophone, 1 }, { kPosition, 1 } });
+
+    // A smaller host's first version: a rig in place of its parts, and another level
+    std::vector<float> vValues(15);
+    vValues[2] = 11.0f; // an amplifier that it showed but didn't mean
+    vValues[7] = 8.0f;
+    vValues[14] = 2.0f;
+    std::vector<char> vSetting = Setting(*amp, vValues);
+    vSetting[4] = 1;
+    CHECK(amp->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    Shows(amp, { { kAmp, 3 }, { kToneStack, 3 }, { kSpeaker, 8 }, { kMicrophone, 2 }, { kPosition, 1 }, { kGain, 8 } });
+    CHECK(amp->CtrlValue(kOutput) == -8.5f);
+
+    enum { kBassModel = 2, kPreamp = 4, kBassSpeaker = 110, kBassMicrophone };
+    CTestPlugIn bass(NewInstanceCBassAmpShell(), 0);
+    Turn(bass, kBassModel, 6.0f);
+    Shows(bass, { { kPreamp, 6 }, { kBassSpeaker, 6 }, { kBassMicrophone, 0 } });
+    Turn(bass, kBassModel, 4.0f);
+    Shows(bass, { { kPreamp, 1 }, { kBassSpeaker, 3 }, { kBassMicrophone, 1 } });
+}
+
+TEST_CASE("Pedal distortion: clean and late when dry, and it clips where diodes do")
+{
+    const auto play = [](CProconRat& rat, std::vector<float> v) {
+        float* p = v.data();
+        TProcessInfo info(0, long(v.size()), &p, &p);
+        rat.Reset();
+        rat.Process(&info);
+        return v;
+    };
+    const std::vector<float> vNoise = Noise(4800, 0.5f);
+    CProconRat rat(48000.0f, 1, 512, true);
+    CHECK(rat.GetProcessDelay() == 48);
+    rat.SetMix(0.0f);
+    const std::vector<float> vDry = play(rat, vNoise);
+    CHECK(Largest(48, 4800, [&](size_t i) { return vDry[i] - vNoise[i - 48]; }) == 0.0f);
+    rat.SetMix(1.0f);
+    for (auto [fDrive, fLow, fHigh] : { std::tuple{ -40.0f, 0.04f, 0.1f }, std::tuple{ 40.0f, 0.8f, 1.1f } }) {
+        CAPTURE(fDrive);
+        CHECK(rat.Coefficients(fDrive, 20000.0f, 0.0f, 1.0f) == (fDrive < -20.0f ? 1005 : 0));
+        const float fPeak = Peak(play(rat, Sine(4800, 300.0f, 0.08f)), 2400);
+        CHECK(fPeak > fLow);
+        CHECK(fPeak < fHigh);
+    }
+}
