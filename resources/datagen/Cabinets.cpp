@@ -41,13 +41,13 @@ const std::array<TCabinet, 31> kCabinets = { {
 static double Microphone(int iMicrophone, double f)
 {
     switch (iMicrophone) {
-    case 57: return LowShelf(f, 120, -2) + Bell(f, 5500, 4, 1.2);
-    case 87: return LowShelf(f, 120, 1) + Bell(f, 8000, 1, 1) + HighShelf(f, 9000, 2);
-    case 121: return LowShelf(f, 150, 3) + Bell(f, 3000, -1, 1) + HighShelf(f, 7000, -5);
+    case 57: return LowShelf(f, 180, -4) + Bell(f, 400, -2, 1) + Bell(f, 5000, 6, 1);
+    case 87: return LowShelf(f, 150, 2) + Bell(f, 1200, -2, 0.8) + HighShelf(f, 5000, 4);
+    case 121: return LowShelf(f, 200, 4) + Bell(f, 2500, -3, 0.8) + HighShelf(f, 5000, -6);
     case 20: return Bell(f, 4000, 1.5, 1);
-    case 421: return LowShelf(f, 110, 2) + Bell(f, 4800, 3.5, 1);
-    case 609: return LowShelf(f, 130, -1) + Bell(f, 4000, 3, 1) + HighShelf(f, 8000, -2);
-    default: return Bell(f, 3000, 1, 1) + HighShelf(f, 11000, 2);
+    case 421: return LowShelf(f, 140, 3) + Bell(f, 600, -3.5, 0.8) + Bell(f, 4200, 5, 1);
+    case 609: return LowShelf(f, 250, -5) + Bell(f, 2500, 5, 1) + HighShelf(f, 5500, -4);
+    default: return LowShelf(f, 120, -2) + Bell(f, 2800, 4, 0.9);
     }
 }
 
@@ -59,7 +59,7 @@ TSignal Cabinet(const TCabinet& c, int iMicrophone, int iStep, bool bFar)
     };
     CRandom random(Code(c.m_pCode));
     TBreakUp aBreakUps[14];
-    const double dDepth = 2.5 + 0.4 * std::min(c.m_iSpeakers, 4);
+    const double dDepth = 4.0 + 0.5 * std::min(c.m_iSpeakers, 4);
     for (int i = 0; i < 14; ++i) { // side by side: a heap of them would stick out
         TBreakUp& b = aBreakUps[i];
         b.f = 700.0 * std::pow(6400.0 / 700.0, (i + random.Unit()) / 14.0);
