@@ -135,7 +135,6 @@ long CGuitarAmpShell::OnSetup()
     pSync->RegisterPolySync(GetController(kSpeed));
     NewDependency(std::move(pSync));
     ResetAllControllersToDefaultValue();
-    FollowSpeaker();
     return 0;
 }
 
@@ -160,19 +159,14 @@ void CGuitarAmpShell::FollowSpeaker()
 void CGuitarAmpShell::ControlChange(long lIndex)
 {
     const long lValue = std::lround(CtrlValue(lIndex));
-    switch (lIndex) {
-    case kAmp: return FollowAmp();
-    case kSpeaker: return FollowSpeaker();
-    case kMicrophone:
-        if (lValue != 0)
-            m_lLastMicrophone = lValue;
-        return;
-    case kPosition:
-        if (lValue != 0)
-            m_lLastPosition = lValue;
-        return;
-    default: return;
-    }
+    if (lIndex == kAmp)
+        FollowAmp();
+    if (lIndex == kMicrophone && lValue != 0)
+        m_lLastMicrophone = lValue;
+    if (lIndex == kPosition && lValue != 0)
+        m_lLastPosition = lValue;
+    if (lIndex == kSpeaker || lIndex == kMicrophone || lIndex == kPosition)
+        FollowSpeaker();
 }
 
 void CGuitarAmpShell::EngineChange(long lIndex, float fValue)

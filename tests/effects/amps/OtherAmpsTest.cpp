@@ -4,6 +4,7 @@
 #include "framework/TestHost.h"
 #include <doctest/doctest.h>
 
+CPlugInShell* NewInstanceCGuitarAmp2Shell();
 CPlugInShell* NewInstanceCBassAmp2Shell();
 CPlugInShell* NewInstanceCBassAmpShell();
 CPlugInShell* NewInstanceCGuitarAmpShell();
@@ -130,5 +131,46 @@ TEST_CASE("Pedal distortion: clean and late when dry, and it clips where diodes 
         const float fPeak = Peak(play(rat, Sine(4800, 300.0f, 0.08f)), 2400);
         CHECK(fPeak > fLow);
         CHECK(fPeak < fHigh);
+    }
+}
+
+TEST_CASE(
+    "Amplifiers on mobile hosts: a model sets all that has no parameter there, and settings of full hosts are refused")
+{
+    struct TCase
+    {
+        CPlugInShell* (*m_pMake)();
+        int m_iModel, m_iAmp;
+        float m_fModel, m_fAmp;
+    };
+    for (const TCase& c :
+         { TCase{ NewInstanceCGuitarAmp2Shell, 10, 11, 2, 1 }, TCase{ NewInstanceCBassAmp2Shell, 47, 48, 2, 3 } }) {
+        CAPTURE(c.m_iModel);
+        CTestPlugIn full(c.m_pMake(), 0);
+        std::vector<char> vFull(size_t(full->GetSettings(nullptr, nullptr)));
+        full->GetSettings(vFull.data(), nullptr);
+
+        CRuntimeFeatures::m_bSimplifyPlugInsForSXMobix = true;
+        CTestPlugIn amp(c.m_pMake(), 0);
+        CHECK(amp->SetSettings(vFull.data(), long(vFull.size()), 0, nullptr) != 0);
+        Turn(amp, c.m_iModel, c.m_fModel);
+        Shows(amp, { { c.m_iAmp, c.m_fAmp } });
+        const auto play = [&] {
+            amp->Reset();
+            for (int i = 0; i < 20; ++i) {
+                std::ranges::copy(Noise(512, 0.2f, uint32_t(i)), amp.m_vIn[0].begin());
+                amp.Run(512);
+            }
+            return amp.m_vOut[0];
+        };
+        const std::vector<float> v = play();
+        CHECK(Peak(v) > 0.01f);
+        std::vector<char> vOwn(size_t(amp->GetSettings(nullptr, nullptr)));
+        amp->GetSettings(vOwn.data(), nullptr);
+        Turn(amp, c.m_iModel, 3.0f);
+        CHECK(Difference(play(), v) > 0.01f);
+        CHECK(amp->SetSettings(vOwn.data(), long(vOwn.size()), 0, nullptr) == 0);
+        CHECK(Difference(play(), v) < 1e-4f);
+        CRuntimeFeatures::m_bSimplifyPlugInsForSXMobix = false;
     }
 }

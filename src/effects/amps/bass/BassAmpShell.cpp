@@ -162,10 +162,10 @@ void CBassAmpShell::ControlChange(long lIndex)
 {
     if (lIndex == kModel)
         FollowModel();
-    else if (lIndex == kSpeaker)
-        OfferMicrophones(*this, kMicrophone, CtrlValue(kSpeaker) != float(kDirectOut), m_fLastMicrophone);
-    else if (lIndex == kMicrophone && CtrlValue(kMicrophone) != 0.0f)
+    if (lIndex == kMicrophone && CtrlValue(kMicrophone) != 0.0f)
         m_fLastMicrophone = CtrlValue(kMicrophone);
+    if (lIndex == kSpeaker || lIndex == kMicrophone)
+        OfferMicrophones(*this, kMicrophone, CtrlValue(kSpeaker) != float(kDirectOut), m_fLastMicrophone);
 }
 
 void CBassAmpShell::EngineChange(long lIndex, float fValue)

@@ -9,7 +9,7 @@ CBassPowerStage::CBassPowerStage(float fFs, long lChannels, CBasicFXHost* pHost,
       m_In(CGlide::Frames(20.0f, fFs), 1.0f), m_Out(CGlide::Frames(20.0f, fFs), 1.0f)
 {
     m_ToCabinet.SetAutoScaleRange(50.0f, 500.0f);
-    PowerToCabinet(0, 0); // makes the curves here and not while it plays
+    SetCabinet(0, 0, 1.0f); // makes the curves here and not while it plays
 }
 
 void CBassPowerStage::SetTrims(float fIn, float fOut)
