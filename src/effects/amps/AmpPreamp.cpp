@@ -101,6 +101,13 @@ void CAmpPreamp::Set(const TAmpVoicing& voicing, const TChainStage& presence)
     }
 }
 
+void CAmpPreamp::SetGlideTime(float fMilliseconds)
+{
+    for (CBiquadChain& chain : m_aChains)
+        for (int i = 0; i < kStages; ++i)
+            chain.SetGlideTime(-1, i, fMilliseconds);
+}
+
 void CAmpPreamp::Reset()
 {
     m_ToneStack.Reset();

@@ -55,6 +55,7 @@ public:
     CAmpPreamp(CProcData& procData, long lChannels); // one or two
 
     void Set(const TAmpVoicing& voicing, const TChainStage& presence);
+    void SetGlideTime(float fMilliseconds); // of the equalisers, at least the block
     CModelEQ& ToneStack() { return m_ToneStack; }
     void Reset();
     void Process(float* const* ppInputs, float* const* ppOutputs); // may be the same; frames from the context

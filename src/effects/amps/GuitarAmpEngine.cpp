@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+static constexpr float kGlide = 1.5f; // ms, of what follows the gain knob
+
 CGuitarAmpEngine::CGuitarAmpEngine(float fFs, long lChannels, CBasicFXHost* pHost, std::span<const TGuitarAmp> amps,
                                    std::span<const CModelEQ::EModel> toneStacks)
     : CBasicFX(fFs, lChannels, lChannels, pHost, kMaxFrames), m_ProcData(kMaxFrames, fFs, 0.0008f), m_Amps(amps),
@@ -17,6 +19,8 @@ CGuitarAmpEngine::CGuitarAmpEngine(float fFs, long lChannels, CBasicFXHost* pHos
     ClearStages(m_FineStructure);
     ClearStages(m_Output);
     PrepareAmpShaper(m_Power, fFs);
+    m_Preamp.SetGlideTime(kGlide);
+    m_Output.SetGlideTime(-1, 0, kGlide);
     for (long c = 0; c < lChannels; ++c)
         m_aEffect[c].Allocate(kMaxFrames);
 }
@@ -41,16 +45,11 @@ void CGuitarAmpEngine::SetSpeed(const CCTRLPolySync& speed, float fValue)
 // Brings everything to where the knobs stand
 void CGuitarAmpEngine::Voice()
 {
-    static constexpr float kKnob[] = { 0.0f, 2.5f, 5.0f, 7.5f, 10.0f },
-                           kMasterdB[] = { -60.0f, -10.0f, 0.0f, 4.0f, 12.0f };
     const auto Level = [this](EParam eParam) { return 0.2f * m_afParams[eParam] - 1.0f; };
 
     if (const auto p = std::ranges::find(m_Amps, long(m_afParams[kModel]), &TGuitarAmp::m_lID); p != m_Amps.end())
         m_pModel = &*p;
-    TAmpVoicing voicing = m_pModel->m_Voicing;
-    VoiceGain(*m_pModel, m_afParams[kGain], voicing);
-    voicing.m_aStages[2].m_fGaindB += CInterpolator::GetInterpolatedValue(kKnob, kMasterdB, 5, m_afParams[kMaster]);
-    m_Preamp.Set(voicing, AmpPresence(m_pModel->m_ePresence, Level(kPresence)));
+    VoicePreamp();
 
     const auto uToneStack = size_t(m_afParams[kToneStack]);
     CModelEQ& tone = m_Preamp.ToneStack();
@@ -69,6 +68,42 @@ void CGuitarAmpEngine::Voice()
     m_Power.SetType(m_pModel->m_ePower);
     m_Power.SetShape(m_pModel->m_fPowerShape);
     VoiceFineStructure(m_pModel->m_uFineStructure);
+}
+
+// Gains before and behind a distortion rise and fall together, so the knobs themselves glide, and not what follows from
+// them
+static constexpr CGuitarAmpEngine::EParam kGliding[] = { CGuitarAmpEngine::kGain, CGuitarAmpEngine::kMaster,
+                                                         CGuitarAmpEngine::kPresence };
+
+bool CGuitarAmpEngine::KnobsMove() const
+{
+    for (size_t i = 0; i < std::size(kGliding); ++i)
+        if (m_aKnobs[i].Value() != m_afParams[kGliding[i]])
+            return true;
+    return false;
+}
+
+void CGuitarAmpEngine::MoveKnobs(long lFrames)
+{
+    for (size_t i = 0; i < std::size(kGliding); ++i) {
+        CGlide& knob = m_aKnobs[i];
+        const float fTo = m_afParams[kGliding[i]];
+        if (m_bReset)
+            knob.JumpTo(fTo);
+        if (!knob.Moves())
+            knob.SetLength(long(m_fFs * std::max(0.025f * std::abs(fTo - knob.Value()), 0.01f)));
+        knob.To(fTo, lFrames);
+    }
+}
+
+void CGuitarAmpEngine::VoicePreamp()
+{
+    static constexpr float kKnob[] = { 0.0f, 2.5f, 5.0f, 7.5f, 10.0f },
+                           kMasterdB[] = { -60.0f, -10.0f, 0.0f, 4.0f, 12.0f };
+    TAmpVoicing voicing = m_pModel->m_Voicing;
+    VoiceGain(*m_pModel, m_aKnobs[0].Value(), voicing);
+    voicing.m_aStages[2].m_fGaindB += CInterpolator::GetInterpolatedValue(kKnob, kMasterdB, 5, m_aKnobs[1].Value());
+    m_Preamp.Set(voicing, AmpPresence(m_pModel->m_ePresence, 0.2f * m_aKnobs[2].Value() - 1.0f));
     const TChainStage output[] = { { m_pModel->m_ePower == CWaveShaper::kOff ? eBQPeak : eBQHighPass, 20.0f, 0.707f,
                                      0.0f, GainFromDb(voicing.m_fOutputdB), true } };
     ApplyStages(m_Output, output, m_aOutput);
@@ -128,8 +163,17 @@ void CGuitarAmpEngine::RunEffect(const TProcessInfo& info)
 
 long CGuitarAmpEngine::OnProcess(TProcessInfo* pInfo)
 {
-    if (m_bChanged)
+    constexpr long kPiece = 64;
+    const bool bMoves = !m_bReset && KnobsMove();
+    if (bMoves && pInfo->m_lFrames > kPiece) {
+        ProcessPieces(pInfo, kPiece);
+        return pInfo->m_lFrames;
+    }
+    MoveKnobs(pInfo->m_lFrames);
+    if (m_bChanged || m_bReset)
         Voice();
+    else if (bMoves)
+        VoicePreamp();
     if (m_bReset) {
         m_Preamp.Reset();
         Springs().Reset();

@@ -45,6 +45,9 @@ private:
     static constexpr int kFineStages = 15;
 
     void Voice();
+    void VoicePreamp();
+    bool KnobsMove() const;
+    void MoveKnobs(long lFrames);
     void VoiceFineStructure(unsigned uSeed);
     void Run(CGen& node, float* const* ppBuffers);
     void RunEffect(const TProcessInfo& info);
@@ -59,7 +62,7 @@ private:
     CBiquadChain m_FineStructure, m_Output;
     TChainStage m_aFine[kFineStages], m_aOutput[1]; // as the chains have them
     CAlignedBuffer<float> m_aEffect[2];
-    CGlide m_EffectShare;
+    CGlide m_EffectShare, m_aKnobs[3]; // gain, master and presence
 
     float m_afParams[kNumParams] = {};
     bool m_bChanged = true, m_bReset = true;

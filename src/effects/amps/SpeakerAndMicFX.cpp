@@ -75,18 +75,25 @@ void CSpeakerAndMicFX::Blend()
     m_Convolver.SetIR(0, 0, m_Interpolator.GetInterpolatedIRLength(), 0, m_Interpolator.GetInterpolatedIR(), 1.0f);
 }
 
+void CSpeakerAndMicFX::Ask()
+{
+    if (m_bChanged)
+        m_Worker.Request();
+    m_bChanged = false;
+    m_Worker.WaitOffline();
+}
+
+// After a set-up the first block has its cabinet already
 void CSpeakerAndMicFX::Reset()
 {
+    Ask();
     m_Convolver.Reset();
     m_Level.Jump();
 }
 
 long CSpeakerAndMicFX::OnProcess(TProcessInfo* pInfo)
 {
-    if (m_bChanged)
-        m_Worker.Request();
-    m_bChanged = false;
-    m_Worker.WaitOffline();
+    Ask();
     Node_Processing(pInfo, m_ProcData, m_Convolver);
     const TRamp level = m_Level.Next(pInfo->m_lFrames);
     for (long c = 0; c < m_lNumOutputs; ++c)

@@ -29,6 +29,7 @@ public:
 private:
     static constexpr long kMaxTaps = 8192;
 
+    void Ask();
     void Load();
     void Blend();
 

@@ -46,6 +46,26 @@ TEST_CASE("Guitar amplifiers: clean ones stay clean, lead ones don't, and all ar
     }
 }
 
+TEST_CASE("Guitar amplifiers: a gain knob that jumps is never louder on its way than at both ends")
+{
+    const std::vector<float> vSine = Sine(24000, 200.0f, 0.1f);
+    for (float fModel : { 2.0f, 15.0f, 24.0f }) {
+        CAPTURE(fModel);
+        CGuitarAmp2FX fx(48000.0f, 1, nullptr, true);
+        for (long i = CGuitarAmp2FX::kGain; i <= CGuitarAmp2FX::kMaster; ++i)
+            fx.Coefficients(i, i == CGuitarAmp2FX::kGain ? 0.0f : 5.0f);
+        fx.Coefficients(CGuitarAmp2FX::kModel, fModel);
+        const float fQuiet = Peak(Through(fx, vSine), 12000);
+        fx.Coefficients(CGuitarAmp2FX::kGain, 10.0f);
+        const std::vector<float> vUp = Through(fx, vSine);
+        const float fLoud = Peak(vUp, 18000);
+        CHECK(fLoud > fQuiet);
+        CHECK(Peak(vUp) < 1.3f * fLoud);
+        fx.Coefficients(CGuitarAmp2FX::kGain, 0.0f);
+        CHECK(Peak(Through(fx, vSine)) < 1.3f * fLoud);
+    }
+}
+
 TEST_CASE("Cabinets: none is exactly the sound itself, others dull it, and more so at the speaker's edge")
 {
     const std::vector<float> vNoise = Noise(24000, 0.3f);

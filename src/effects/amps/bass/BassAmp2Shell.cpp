@@ -80,6 +80,7 @@ private:
     // The engine's
     long m_lAmp = 1;
     float m_fTone = 0.0f;
+    bool m_bNewAmp = false;
 };
 
 long CBassAmp2Shell::OnSetup()
@@ -235,6 +236,10 @@ void CBassAmp2Shell::ControllerChange(CCTRLController*)
         eq.m_aMoving[i] = { CtrlValue(iFirst), CtrlValue(iFirst + 1), CtrlValue(iFirst + 2) };
     }
     m_pRig->m_EQ.Set(eq);
+
+    if (m_bNewAmp) // nothing is heard now, so that all levels may jump
+        m_pRig->Reset();
+    m_bNewAmp = false;
 }
 
 long CBassAmp2Shell::OnGetSettings(void* pBuffer)
