@@ -86,6 +86,7 @@ public:
     }
     long GetNumControllers() const override { return kPickup + 1; }
     long GetProcessDelay() override { return CPickupModelingFX::kHop; }
+    unsigned GetPeculiarities() const override { return kMeasuresInFrames; } // pickups are made for 44.1 kHz
     long OnSetup() override
     {
         m_pFX = std::make_unique<CPickupModelingFX>(GetSampleRate(), NumOutputChannels(), 512);
