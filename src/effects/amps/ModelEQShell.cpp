@@ -1,6 +1,7 @@
 // The tone section of the amplifiers on its own, to try its models
 #include "effects/amps/ModelEQ.h"
 #include "framework/PlugInShell.h"
+#include "params/CTRLMenu.h"
 
 static constexpr TParamRow kParams[] = {
     // index                      kind                name               short            unit min max positions preset
@@ -41,6 +42,8 @@ public:
         m_pProcData = std::make_unique<CProcData>(GetMaxFrames(), GetSampleRate(), 1.0f / 1375.0f);
         m_pEQ = std::make_unique<CModelEQ>(*m_pProcData, NumOutputChannels());
         AddControllers(kParams);
+        static_cast<CCTRLMenu*>(GetController(1 + CModelEQ::kModel)) // the last one was never made
+            ->EnableValue(float(CModelEQ::kNumModels), false, false, false);
         ResetAllControllersToDefaultValue();
         return 0;
     }
