@@ -264,12 +264,12 @@ template <class T> inline void Poly(const T* c, long degree, const T* x, T* out,
 template <class T, class F> inline T SumOf(TLen n, F&& term)
 {
     T part[8] = {};
-    TLen i = 0;
-    for (; i + 8 <= n; i += 8)
+    const TLen rest = n % 8, whole = n - rest;
+    for (TLen i = 0; i < whole; i += 8)
         for (TLen k = 0; k < 8; ++k)
             part[k] += term(i + k);
-    for (TLen k = 0; i < n; ++i, ++k)
-        part[k] += term(i);
+    for (TLen k = 0; k < rest; ++k)
+        part[k] += term(whole + k);
     return ((part[0] + part[4]) + (part[1] + part[5])) + ((part[2] + part[6]) + (part[3] + part[7]));
 }
 template <class T> inline T Sum(const T* x, TLen n)

@@ -7,7 +7,11 @@ using C = CCTRLController;
 using FX = CVoiceShifter;
 
 // Two octaves down to two octaves up, as steps or as notes
-static std::string StepName(int i) { return (i > 24 ? "+" : "") + std::to_string(i - 24); }
+static std::string StepName(int i)
+{
+    const std::string sSteps = std::to_string(i - 24);
+    return i > 24 ? '+' + sSteps : sSteps;
+}
 static std::string NoteName(int i)
 {
     static constexpr char const* kNames[] = { "C ", "C#", "D ", "D#", "E ", "F ", "F#", "G ", "G#", "A ", "A#", "B " };

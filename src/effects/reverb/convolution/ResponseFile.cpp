@@ -115,7 +115,7 @@ struct TPlan
     }
     std::vector<TEntry> m_vEntries;
     bool m_bPerSource = false, m_bSoundField = false;
-    std::string m_sKind = "No mode set";
+    char const* m_pKind = "No mode set";
 };
 }
 
@@ -132,7 +132,7 @@ static TPlan PlanPlain(long lChannels, TReverbSpeakers const& speakers)
                  : eSide == TReverbSpeakers::kRight ? 1
                                                     : -1);
     }
-    plan.m_sKind = lChannels == 1 ? "Mono" : lChannels == 2 ? "Stereo" : plan.m_sKind;
+    plan.m_pKind = lChannels == 1 ? "Mono" : lChannels == 2 ? "Stereo" : plan.m_pKind;
     return plan;
 }
 
@@ -156,16 +156,16 @@ static TPlan PlanDescribed(std::vector<TFileChannel> const& vChannels, TReverbSp
     const long lInputs = speakers.Inputs(), lOutputs = speakers.Outputs(), lSum = lInputs;
     plan.m_bPerSource = !bOneSource;
     if (plan.m_bSoundField) {
-        plan.m_sKind = bOneSource ? "Omni B-format" : "Circle B-format";
+        plan.m_pKind = bOneSource ? "Omni B-format" : "Circle B-format";
         for (long i = 0; i < (bOneSource ? 1 : lInputs); ++i)
             for (long k = 0; k < 4; ++k)
                 plan.Add(bOneSource && lInputs > 1 ? lSum : i, k, channel(i, kFirstComponent + k));
     } else if (bOneSource) {
-        plan.m_sKind = "Discrete Omni";
+        plan.m_pKind = "Discrete Omni";
         for (long j = 0; j < lOutputs; ++j)
             plan.Add(lInputs == lOutputs && lInputs > 2 ? lSum : speakers.SourceOf(j), j, channel(0, j));
     } else {
-        plan.m_sKind = lInputs == 2 && lOutputs == 2 ? "True Stereo" : "Discrete Circle";
+        plan.m_pKind = lInputs == 2 && lOutputs == 2 ? "True Stereo" : "Discrete Circle";
         for (long i = 0; i < lInputs; ++i)
             for (long j = 0; j < lOutputs; ++j)
                 plan.Add(i, j, channel(i, j));
@@ -249,7 +249,7 @@ TResponse ReadResponse(CFileRef const& file, TResponseSettings const& settings, 
     if (plan.m_vEntries.empty())
         return response;
     response = Load(io, plan, settings, fFs);
-    response.m_sKind = plan.m_sKind;
+    response.m_sKind = plan.m_pKind;
     response.m_fSeconds = float(io.GetNumFrames()) / float(io.GetSampleRate());
     if (plan.m_bSoundField)
         DecodeSoundField(response, MakeDecoders(*pDescription, speakers), speakers);

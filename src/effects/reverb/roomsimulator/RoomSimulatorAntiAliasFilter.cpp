@@ -10,7 +10,7 @@ static std::string Netlist(bool bOutputStage)
     std::string s = bOutputStage ? "Uin 1 0 2\n" : "Uin 1 0 1\n";
     // Four equal stages: node n is the input, n + 4 the end of the shunt, n + 5 the output
     for (int n = 1; n <= 16; n += 5) {
-        const auto node = [n](int i) { return " " + std::to_string(n + i); };
+        const auto node = [n](int i) { return ' ' + std::to_string(n + i); };
         const std::string sStage = std::to_string(n);
         s += "R1" + sStage + node(0) + node(1) + " 6800\n";
         s += "R2" + sStage + node(1) + node(2) + " 6800\n";

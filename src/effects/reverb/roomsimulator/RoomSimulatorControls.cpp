@@ -140,7 +140,7 @@ void RoomSimulatorShell::AddHeading(int iIndex, std::string sName, TAudioBusForm
 {
     for (int iChannel : block.Channels())
         if (NumChannelsForFormat(eFormat) > 1)
-            sName += " " + ChannelName(eFormat, iChannel);
+            sName += ' ' + ChannelName(eFormat, iChannel);
     AddController(iIndex, 0.0f, std::make_unique<CCTRLController>(Keep(std::move(sName)), this));
 }
 
