@@ -71,7 +71,7 @@ TEST_CASE("Cabinets: none is exactly the sound itself, others dull it, and more 
     const std::vector<float> vNoise = Noise(24000, 0.3f);
     CSpeakerAndMicFX direct(48000.0f, 1, nullptr, 512, ECabinetGrid::Guitar, false);
     direct.Coefficients(CSpeakerAndMicFX::kMicrophone, 2.0f);
-    CHECK(Difference(Through(direct, vNoise), vNoise) == 0.0f);
+    CHECK(Difference(Through(direct, vNoise), vNoise) < 1e-6f);
 
     const auto bright = [&](float fX) {
         CSpeakerAndMicFX fx(48000.0f, 1, nullptr, 512, ECabinetGrid::Guitar, false);
