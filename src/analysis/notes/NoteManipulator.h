@@ -58,8 +58,22 @@ public:
     // The offset at a place, and how far around it that holds
     virtual float OffsetAtPosWithValidity(double dPosition, long long& llFrom, long long& llTo) const { return 0.0f; }
 
+    // What an editor lets the user hear of a note: a place of it, and the semitones from its pitch to another. A
+    // position below 0: nothing.
+    void SetPitchPreviewPosAndTranspose(long long llPosition, float fFrom, float fTo)
+    {
+        m_fPreviewTranspose = fTo - fFrom;
+        m_llPreviewPosition = llPosition;
+    }
+    long long PreviewPosition() const { return m_llPreviewPosition; }
+    float PreviewTranspose() const { return m_fPreviewTranspose; }
+
 protected:
     CPliantPitchEvents m_vEmpty;
+
+private:
+    TShared<long long> m_llPreviewPosition{ -1 };
+    TShared<float> m_fPreviewTranspose{ 0.0f };
 };
 
 // The notes and frames of a region. They belong to it; TakeNotes gives the notes away. Edits come from one thread,

@@ -1,4 +1,5 @@
 #include "analysis/stretch/ElasticAudio.h"
+#include "analysis/noteedit/PliantPitch.h"
 #include "analysis/stretch/EAMonophonic.h"
 #include "analysis/stretch/EAPhaseVocoder.h"
 #include "analysis/stretch/EAResampler.h"
@@ -23,6 +24,7 @@ CElasticAudio* CElasticAudio::CreateElasticAudioObject(eElasticAudioType eType, 
     case eVozaruziz: return new CEAVozaruziz(eType, iChannels, iMaxFrames);
     case eMonophonic: return new CEAMonophonic(eType, iChannels, iMaxFrames);
     case ePhaseVocoder: return new CEAPhaseVocoder(eType, iChannels, iMaxFrames);
+    case ePliantPitch: return new CEAPliantPitch(eType, uChannels, uMaxFrames);
     default: return nullptr;
     }
 }

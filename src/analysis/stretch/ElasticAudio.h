@@ -79,7 +79,8 @@ public:
     virtual void reset() = 0;
     // The position counts frames of the output, and only ever grows from block to block; after a jump, reset first
     virtual int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) = 0;
-    virtual void renderPreview(CPliantManipulator* pNotes, float** ppOutputs, int iFrames, int iPosition) {}
+    // The place of a note that an editor holds, for as long as it does
+    virtual void renderPreview(CPliantManipulator* pNotes, float** ppOutputs, int iChannels, int iFrames) {}
     virtual bool setPreviewPlayback(bool bOn) { return false; }
 
     // Its parameters, by number; std::out_of_range for one that there isn't

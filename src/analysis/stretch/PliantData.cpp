@@ -47,6 +47,18 @@ void* CElasticAudio::CreatePliantDataFromPitchChunk(CChunkData const& chunk, uns
     return pData.release();
 }
 
+std::vector<double> MakePeriodMarks(EAPitchProvider const& pitch, unsigned uFrames, float fFs)
+{
+    std::vector<double> vMarks = { 0.0 };
+    while (std::abs(vMarks.back()) < double(uFrames)) {
+        const double d = std::abs(vMarks.back());
+        const float fPeriod = pitch.PeriodForFrame(unsigned(d));
+        const double dNext = d + double(MarkDistance(fPeriod, fFs));
+        vMarks.push_back(fPeriod < 0.0f ? -dNext : dNext);
+    }
+    return vMarks;
+}
+
 void CElasticAudio::DestroyPliantData(void*& pData)
 {
     delete static_cast<tEAPliantData*>(pData);

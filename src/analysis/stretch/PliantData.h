@@ -9,3 +9,6 @@ struct tEAPliantData
     // Where periods begin, in frames, between both ends of the region. Negative where there is no pitch.
     std::vector<double> vMarks;
 };
+
+// The same marks from whatever tells periods, for the first frames of a recording
+std::vector<double> MakePeriodMarks(EAPitchProvider const& pitch, unsigned uFrames, float fFs);

@@ -20,6 +20,7 @@ static const struct
     { "phase vocoder", CElasticAudio::ePhaseVocoder, true, 1e-6f },
     { "one voice", CElasticAudio::eMonophonic, true, 0.0f },
     { "slices of loops", CElasticAudio::eSliceDice, false, 0.0f },
+    { "notes", CElasticAudio::ePliantPitch, true, 1e-4f },
 };
 
 // A source that repeats for ever
@@ -72,7 +73,8 @@ TEST_CASE("Engines: pitch, level and stereo image stay, transposed or not")
                 const auto a = Partial(&out[0][24000], 16384, dHz / kFs), b = Partial(&out[0][28800], 16384, dHz / kFs);
                 const double dOffHz = std::arg(b / a * std::polar(1.0, -2.0 * M_PI * dHz * 0.1)) / (2.0 * M_PI * 0.1);
                 CHECK(std::abs(1200.0 * std::log2(1.0 + dOffHz / dHz)) < 1.0);
-                CHECK(std::abs(std::abs(a) - 0.5) < 0.01);
+                if (dTranspose == 0.0 || type.m_eType != CElasticAudio::ePliantPitch) // whose formants stay
+                    CHECK(std::abs(std::abs(a) - 0.5) < 0.01);
                 CHECK(Largest(0, 96000, [&](size_t i) { return out[1][i] - 0.25f * out[0][i]; }) < 1e-6f);
             }
 }

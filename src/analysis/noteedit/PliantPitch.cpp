@@ -1,0 +1,272 @@
+#include "analysis/noteedit/PliantPitch.h"
+#include "analysis/notes/NoteManipulator.h"
+#include "analysis/stretch/AudioDataProvider.h"
+#include "analysis/stretch/PliantData.h"
+#include "analysis/stretch/SourceReading.h"
+#include "dsp/CubicInterpolation.h"
+#include "dsp/oscillators/SineShape.h"
+#include "params/CTRLMenu.h"
+#include "params/ScaleControllers.h"
+#include "platform/Convert.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr unsigned kMaxGrain = 24000; // an eighth of a second at 192 kHz
+
+CEAPliantPitch::CEAPliantPitch(eElasticAudioType eType, unsigned uChannels, unsigned)
+    : CEAPropertyCtrl(eType), m_uChannels(uChannels), m_Sums(uChannels, kMaxGrain + kPiece), m_vpGrain(uChannels),
+      m_vpPlayed(uChannels), m_vpOut(uChannels)
+{
+    for (unsigned c = 0; c < uChannels; ++c) {
+        m_vGrain.emplace_back(kMaxGrain + 8);
+        m_vPlayed.emplace_back(kMaxGrain + 8);
+        m_vpGrain[c] = m_vGrain[c].data();
+        m_vpPlayed[c] = m_vPlayed[c].data();
+    }
+    m_RealTime.Reset(0);
+    m_Source.SetMap(&m_RealTime);
+    const auto linear = [this](char const* pName, char const* pShort, float fMin, float fMax, long lSteps, float fOff) {
+        auto p = std::make_unique<CCTRLLinear>(pName, pShort, "", fMin, fMax, lSteps, this, false, "%f", 0);
+        p->m_fSpecialValue = fOff;
+        p->m_pSpecialText = "Off";
+        return p;
+    };
+    NewController(linear("Formant Track", "FmtTrk", 0.0f, 2.0f, 200, 1.0f), kFormantTrack, 0.0f);
+    NewController(linear("Formant Shift", "FmtSft", -24.0f, 24.0f, 96, 0.0f), kFormantShift, 0.0f);
+    NewController(std::make_unique<CCTRLMenuToggle>("Formants", "Fmts", this, "Process always", "Keep Unvoiced Formants"),
+                  kFormants, 0.0f);
+    SubClassConstructionFinished();
+}
+
+void CEAPliantPitch::OnControlChange(long lIndex)
+{
+    const float fValue = propertyFloatValueWithCtrlIdx(int(lIndex));
+    if (lIndex == kFormantTrack)
+        m_fFormantTrack = fValue;
+    else if (lIndex == kFormantShift)
+        m_fFormantShift = fValue;
+    else if (lIndex == kFormants)
+        m_bKeepUnvoiced = fValue > 0.0f;
+}
+
+void CEAPliantPitch::SetEAPliantDataAndFileToRegionOffset(void* pData, unsigned long long)
+{
+    auto const* p = static_cast<tEAPliantData*>(pData);
+    m_pPitch = nullptr;
+    m_pMarks = p && p->vMarks.size() > 2 ? &p->vMarks : nullptr;
+}
+
+void CEAPliantPitch::SetEAPitchProvider(EAPitchProvider* pProvider)
+{
+    m_pPitch = pProvider;
+    UpdateMarks();
+}
+
+void CEAPliantPitch::SetAudioDataProvider(CAudioDataProvider* pProvider)
+{
+    m_Source.SetSource(pProvider);
+    UpdateMarks();
+}
+
+void CEAPliantPitch::UpdateMarks()
+{
+    CAudioDataProvider const* pSource = m_Source.Source();
+    if (!m_pPitch || !pSource)
+        return;
+    m_vOwnMarks = MakePeriodMarks(*m_pPitch, pSource->numFrames(), float(pSource->samplerate()));
+    m_pMarks = m_vOwnMarks.size() > 2 ? &m_vOwnMarks : nullptr;
+}
+
+void CEAPliantPitch::SetWarpMarkerProvider(WarpMarkerProvider* pProvider)
+{
+    m_Source.SetMap(pProvider ? pProvider : &m_RealTime);
+}
+
+void CEAPliantPitch::SetTransposeAndTempo(double dTranspose, float, eElasticPreRenderMode)
+{
+    m_dTranspose = std::exp2(dTranspose / 12.0);
+}
+
+void CEAPliantPitch::SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode)
+{
+    m_RealTime.SetStretchFactorAtPosition(dFactor, m_iPlayed);
+    SetTransposeAndTempo(dTranspose, 0.0f, eMode);
+}
+
+void CEAPliantPitch::reset()
+{
+    m_bStarted = false;
+    m_llPreview = -1;
+    m_RealTime.Reset(0);
+    m_WarpMarkerChecker.Reset();
+    m_fShift = m_fFormantShift;
+}
+
+double CEAPliantPitch::RateRatio() const
+{
+    const double dSource = m_Source.Source()->samplerate();
+    return dSource > 0.0 && m_dFs > 0.0 ? dSource / m_dFs : 1.0;
+}
+
+int CEAPliantPitch::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)
+{
+    if (!m_Source.Source() || !m_pMarks) {
+        SilenceChannels(ppOutputs, m_uChannels, uFrames);
+        return 0;
+    }
+    if (!m_bStarted || m_iPlayed != ToInt64(dPosition))
+        Start(dPosition);
+    for (unsigned uDone = 0, n; uDone < uFrames; uDone += n) {
+        n = std::min(uFrames - uDone, kPiece);
+        while (m_dNext - Longest() < double(m_iPlayed + n))
+            PlaceGrain();
+        for (unsigned c = 0; c < m_uChannels; ++c)
+            m_vpOut[c] = ppOutputs[c] + uDone;
+        Read(m_vpOut.data(), n);
+    }
+    return 0;
+}
+
+void CEAPliantPitch::Read(float** ppOutputs, unsigned uFrames)
+{
+    m_Sums.Read(ppOutputs, m_uChannels, uFrames);
+    m_iPlayed += uFrames;
+}
+
+// With the last grain that reaches into the sound
+void CEAPliantPitch::Start(double dPosition)
+{
+    m_Sums.Clear();
+    m_Source.Reset();
+    m_Range = {};
+    m_bStarted = true;
+    m_iPlayed = ToInt64(dPosition);
+    const tMarkerRange range = m_Source.Enter(double(m_iPlayed));
+    const double dSource = range.IsVoid() ? 0.0 : range.OriginalPosForWarpPos(double(m_iPlayed));
+    m_dNext = double(m_iPlayed) + (GrainAt(dSource).m_dMark - dSource) / RateRatio();
+    while (m_dNext > double(m_iPlayed) && m_dNext > 0.0)
+        m_dNext -= GrainAt(dSource).m_dRise / RateRatio();
+}
+
+// After a jump of the map, or where a transient belongs, marks fall where they would if the source played as it is
+double CEAPliantPitch::InStep(tMarkerRange const& range, double dTime) const
+{
+    const double dStart = double(range.iWarpPos), dOriginal = double(range.iOriginalPos);
+    TGrain grain = GrainAt(dOriginal);
+    if (grain.m_dMark < dOriginal)
+        grain.m_dMark += grain.m_dFall;
+    const double dFirst = dStart + (grain.m_dMark - dOriginal) / RateRatio();
+    return dFirst > dTime - 0.5 * grain.m_dFall / RateRatio() ? dFirst : dTime;
+}
+
+void CEAPliantPitch::PlaceGrain()
+{
+    tMarkerRange range = m_Source.Enter(m_dNext);
+    if (range.IsVoid()) {
+        m_dNext += 0.01 * m_dFs;
+        return;
+    }
+    m_WarpMarkerChecker.SetAndCheckNewMarker(range, true);
+    if (!range.SamePositions(m_Range)) {
+        const bool bFirst = m_Range.IsVoid();
+        m_Range = range;
+        if (!bFirst && range.bStartAtTransient)
+            m_dNext = InStep(range, m_dNext);
+    }
+    const double dSource = SourceAt(range, m_dNext);
+    const TGrain grain = GrainAt(dSource);
+    const TSound sound = SoundAt(range, dSource);
+    if (dSource < std::abs(m_pMarks->back()) + 0.5 * grain.m_dFall)
+        PutGrain(grain, m_dNext, sound);
+    m_dNext += std::max(grain.m_dFall / (RateRatio() * (grain.m_bVoiced ? sound.m_dPitch : 1.0)), 2.0);
+}
+
+CEAPliantPitch::TGrain CEAPliantPitch::GrainAt(double dSource) const
+{
+    std::vector<double> const& v = *m_pMarks;
+    const auto place = [&](size_t i) { return std::abs(v[i]); };
+    const auto next = std::lower_bound(v.begin(), v.end(), dSource,
+                                       [](double dMark, double d) { return std::abs(dMark) < d; });
+    size_t i = std::min(size_t(next - v.begin()), v.size() - 1);
+    if (i > 0 && dSource - place(i - 1) < place(i) - dSource)
+        --i;
+    const auto distance = [&](size_t iTo) { // to the next mark
+        return std::clamp(place(iTo + 1) - place(iTo), 2.0, 0.5 * double(kMaxGrain));
+    };
+    return { place(i), distance(i ? i - 1 : 0), distance(std::min(i, v.size() - 2)), v[i] >= 0.0 };
+}
+
+// No grain may bring a transient too early, or twice
+double CEAPliantPitch::SourceAt(tMarkerRange const& range, double dTime) const
+{
+    double dSource = range.OriginalPosForWarpPos(dTime);
+    const double dPeriod = GrainAt(dSource).m_dFall;
+    const auto within = [&](double dFrames) { return std::min(dFrames * RateRatio(), dPeriod); };
+    if (range.bEndAtTransient)
+        dSource = std::min(dSource, double(range.OriginalEnd()) - within(double(range.WarpEnd()) - dTime));
+    if (range.bStartAtTransient)
+        dSource = std::max(dSource, double(range.iOriginalPos) + within(dTime - double(range.iWarpPos)));
+    return dSource;
+}
+
+CEAPliantPitch::TSound CEAPliantPitch::SoundAt(tMarkerRange const& range, double dSource)
+{
+    float fOffset = 0.0f, fLevel = 1.0f, fFormant = 0.0f;
+    range.ConcretePlianty().FillOffsetBuffer(&fOffset, &fLevel, &fFormant, 1, dSource, 0.0);
+    m_fShift += 0.2f * (m_fFormantShift - m_fShift); // over some grains
+    const float fSemitones = m_fFormantTrack * fOffset + m_fShift + fFormant;
+    return { m_dTranspose * std::exp2(double(fOffset) / 12.0), std::clamp(std::exp2(double(fSemitones) / 12.0), 0.25, 4.0),
+             fLevel };
+}
+
+void CEAPliantPitch::PutGrain(TGrain const& grain, double dTime, TSound const& sound)
+{
+    const double dFormant = grain.m_bVoiced || !m_bKeepUnvoiced ? sound.m_dFormant : 1.0;
+    const double dRatio = RateRatio() * dFormant; // source frames for each one that is played
+    const int64_t iFrom = ToInt64(std::ceil(dTime - std::min(grain.m_dRise / dRatio, Longest())));
+    const int64_t iTo = ToInt64(std::floor(dTime + std::min(grain.m_dFall / dRatio, Longest())));
+    const unsigned n = unsigned(std::clamp<int64_t>(iTo - iFrom, 0, kMaxGrain));
+    const double dStart = grain.m_dMark + (double(iFrom) - dTime) * dRatio;
+    const int64_t iRead = ToInt64(std::floor(dStart)) - 1;
+    const unsigned uRead = unsigned(std::min(double(n) * dRatio, double(kMaxGrain))) + 4;
+    m_Source.Read(m_vpGrain.data(), m_uChannels, iRead, uRead);
+
+    const float fRise = float(1.0 / grain.m_dRise), fFall = float(1.0 / grain.m_dFall);
+    const double dFirst = dStart - double(iRead), dMark = grain.m_dMark - double(iRead);
+    for (unsigned c = 0; c < m_uChannels; ++c) {
+        float const* const pIn = m_vpGrain[c];
+        float* const pOut = m_vpPlayed[c];
+        for (int i = 0; i < int(n); ++i) {
+            const double dPlace = dFirst + double(i) * dRatio;
+            const int k = int(dPlace);
+            const float fFromMark = float(dPlace - dMark);
+            const float x = std::min(fFromMark < 0.0f ? -fFromMark * fRise : fFromMark * fFall, 1.0f);
+            pOut[i] = sound.m_fLevel * RaisedCosine(x) *
+                      Lagrange(pIn[k - 1], pIn[k], pIn[k + 1], pIn[k + 2], float(dPlace - double(k)));
+        }
+    }
+    m_Sums.Sum(m_vpPlayed.data(), m_uChannels, n, int(iFrom - m_iPlayed));
+}
+
+void CEAPliantPitch::renderPreview(CPliantManipulator* pNotes, float** ppOutputs, int iChannels, int iFrames)
+{
+    const long long llPosition = pNotes ? pNotes->PreviewPosition() : -1;
+    if (llPosition < 0 || !m_Source.Source() || !m_pMarks || iChannels < int(m_uChannels))
+        return;
+    if (std::exchange(m_llPreview, llPosition) != llPosition) { // a new note
+        m_Sums.Clear();
+        m_Source.Reset();
+        m_bStarted = false;
+        m_dNext = double(m_iPlayed);
+    }
+    const TGrain grain = GrainAt(double(llPosition));
+    const double dPitch = std::exp2(double(pNotes->PreviewTranspose()) / 12.0);
+    for (int iDone = 0, n; iDone < iFrames; iDone += n) {
+        n = std::min(iFrames - iDone, int(kPiece));
+        for (; m_dNext - Longest() < double(m_iPlayed + n); m_dNext += grain.m_dFall / (RateRatio() * dPitch))
+            PutGrain(grain, m_dNext, {});
+        for (unsigned c = 0; c < m_uChannels; ++c)
+            m_vpOut[c] = ppOutputs[c] + iDone;
+        Read(m_vpOut.data(), unsigned(n));
+    }
+}

@@ -1,0 +1,76 @@
+#pragma once
+#include "analysis/stretch/EAPropertyCtrl.h"
+#include "analysis/stretch/MappedSource.h"
+#include "analysis/stretch/WarpMarkerProviders.h"
+#include "dsp/blocks/SumBuffer.h"
+#include "platform/Shared.h"
+
+class CAudioDataProvider;
+
+// Plays a recording of one voice with the edits of its notes: a grain for each period, laid down again at the notes'
+// new pitches, levels and formants. Pitch and tempo change apart, and formants stay unless they are asked to go along.
+class CEAPliantPitch final : public CEAPropertyCtrl
+{
+public:
+    CEAPliantPitch(eElasticAudioType eType, unsigned uChannels, unsigned uMaxFrames);
+
+    void SetEAPliantDataAndFileToRegionOffset(void* pData, unsigned long long ullOffset) override;
+    void SetEAPitchProvider(EAPitchProvider* pProvider) override; // in place of such data
+    void SetSamplerate(double dFs) override { m_dFs = dFs; }
+    void SetAudioDataProvider(CAudioDataProvider* pProvider) override;
+    void SetWarpMarkerProvider(WarpMarkerProvider* pProvider) override;
+    void SetTransposeAndTempo(double dTranspose, float fTempo, eElasticPreRenderMode eMode) override;
+    void SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode) override;
+    void reset() override;
+    int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) override;
+    void renderPreview(CPliantManipulator* pNotes, float** ppOutputs, int iChannels, int iFrames) override;
+    bool setPreviewPlayback(bool) override { return true; }
+
+private:
+    enum EControl : int { kFormantTrack, kFormantShift, kFormants };
+    static constexpr unsigned kPiece = 1024; // rendered at once
+
+    struct TGrain
+    {
+        double m_dMark, m_dRise, m_dFall; // of the source: the period's mark, and how far its neighbours are
+        bool m_bVoiced;
+    };
+    struct TSound
+    {
+        double m_dPitch = 1.0, m_dFormant = 1.0; // ratios
+        float m_fLevel = 1.0f;
+    };
+    void OnControlChange(long lIndex) override;
+    void UpdateMarks();
+    void Start(double dPosition);
+    void PlaceGrain();
+    double InStep(tMarkerRange const& range, double dTime) const;
+    double SourceAt(tMarkerRange const& range, double dTime) const;
+    TGrain GrainAt(double dSource) const;
+    TSound SoundAt(tMarkerRange const& range, double dSource);
+    void PutGrain(TGrain const& grain, double dTime, TSound const& sound);
+    void Read(float** ppOutputs, unsigned uFrames);
+    double RateRatio() const; // source frames for each one of the output
+    double Longest() const { return 0.05 * m_dFs; } // from a grain's mark to its ends, in the output
+
+    const unsigned m_uChannels;
+    CMappedSource m_Source;
+    CRealTimeWarpMarkerProvider m_RealTime;
+    EAPitchProvider const* m_pPitch = nullptr;
+    std::vector<double> const* m_pMarks = nullptr;
+    std::vector<double> m_vOwnMarks;
+    CSumBuffer m_Sums;
+    std::vector<CAlignedBuffer<float>> m_vGrain, m_vPlayed;
+    std::vector<float*> m_vpGrain, m_vpPlayed, m_vpOut;
+
+    double m_dFs = 44100.0, m_dTranspose = 1.0;
+    TShared<float> m_fFormantTrack{ 0.0f }, m_fFormantShift{ 0.0f };
+    TShared<bool> m_bKeepUnvoiced{ false };
+    float m_fShift = 0.0f; // on its way to the one that is set
+
+    bool m_bStarted = false;
+    int64_t m_iPlayed = 0;
+    double m_dNext = 0.0; // where the next grain's mark is to sound
+    tMarkerRange m_Range;
+    long long m_llPreview = -1;
+};
