@@ -24,7 +24,7 @@ static std::vector<long> TransientsOf(const TSoundFile& file, FileData const& so
     return vTransients;
 }
 
-// For the type that plays one voice; the engine needs it until its end
+// For the types that play one voice; the engine needs it until its end
 static std::unique_ptr<tEAPliantData> PitchOf(const TSoundFile& file)
 {
     return WithProgress([&] {
@@ -59,12 +59,11 @@ static void Stretch(const std::vector<std::string>& vWords)
     pSound->SetTransientVector(vTransients);
     CQuillonLoopHQWarpMarkerProvider map(pSound->Transients(), dRatio);
 
-    const auto pPitch = eType == CElasticAudio::eMonophonic ? PitchOf(file) : nullptr;
+    const bool bVoice = eType == CElasticAudio::eMonophonic || eType >= CElasticAudio::ePliantPitch;
+    const auto pPitch = bVoice ? PitchOf(file) : nullptr;
 
     const long lChannels = long(pSound->numChannels());
     const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(eType, true, int(lChannels), int(kBlock));
-    if (!pEngine)
-        throw TFailure("type " + std::to_string(eType) + " can't be used here");
     pEngine->SetSamplerate(file.m_dFs);
     pEngine->SetAudioDataProvider(pSound.get());
     pEngine->SetWarpMarkerProvider(&map);
@@ -96,5 +95,6 @@ static void Stretch(const std::vector<std::string>& vWords)
 const TCommand kStretchCommand = { "stretch",
                                    "IN.wav OUT.wav --ratio 1.25 [--type N] [--transpose SEMITONES] [--time]\n"
                                    "                      types: 1 slices and loops, 2 tape, 3 slices, 4 grains, "
-                                   "5 all music, 6 one voice, 7 loops",
+                                   "5 all music, 6 one voice, 7 loops,\n"
+                                   "                             8 notes of one voice, 9 the same by phase vocoder",
                                    Stretch };

@@ -33,8 +33,9 @@ CEAPliantPitch::CEAPliantPitch(eElasticAudioType eType, unsigned uChannels, unsi
     };
     NewController(linear("Formant Track", "FmtTrk", 0.0f, 2.0f, 200, 1.0f), kFormantTrack, 0.0f);
     NewController(linear("Formant Shift", "FmtSft", -24.0f, 24.0f, 96, 0.0f), kFormantShift, 0.0f);
-    NewController(std::make_unique<CCTRLMenuToggle>("Formants", "Fmts", this, "Process always", "Keep Unvoiced Formants"),
-                  kFormants, 0.0f);
+    NewController(
+        std::make_unique<CCTRLMenuToggle>("Formants", "Fmts", this, "Process always", "Keep Unvoiced Formants"),
+        kFormants, 0.0f);
     SubClassConstructionFinished();
 }
 
@@ -185,8 +186,8 @@ CEAPliantPitch::TGrain CEAPliantPitch::GrainAt(double dSource) const
 {
     std::vector<double> const& v = *m_pMarks;
     const auto place = [&](size_t i) { return std::abs(v[i]); };
-    const auto next = std::lower_bound(v.begin(), v.end(), dSource,
-                                       [](double dMark, double d) { return std::abs(dMark) < d; });
+    const auto next =
+        std::lower_bound(v.begin(), v.end(), dSource, [](double dMark, double d) { return std::abs(dMark) < d; });
     size_t i = std::min(size_t(next - v.begin()), v.size() - 1);
     if (i > 0 && dSource - place(i - 1) < place(i) - dSource)
         --i;
@@ -215,8 +216,8 @@ CEAPliantPitch::TSound CEAPliantPitch::SoundAt(tMarkerRange const& range, double
     range.ConcretePlianty().FillOffsetBuffer(&fOffset, &fLevel, &fFormant, 1, dSource, 0.0);
     m_fShift += 0.2f * (m_fFormantShift - m_fShift); // over some grains
     const float fSemitones = m_fFormantTrack * fOffset + m_fShift + fFormant;
-    return { m_dTranspose * std::exp2(double(fOffset) / 12.0), std::clamp(std::exp2(double(fSemitones) / 12.0), 0.25, 4.0),
-             fLevel };
+    return { m_dTranspose * std::exp2(double(fOffset) / 12.0),
+             std::clamp(std::exp2(double(fSemitones) / 12.0), 0.25, 4.0), fLevel };
 }
 
 void CEAPliantPitch::PutGrain(TGrain const& grain, double dTime, TSound const& sound)

@@ -50,7 +50,7 @@ private:
     TSound SoundAt(tMarkerRange const& range, double dSource);
     void PutGrain(TGrain const& grain, double dTime, TSound const& sound);
     void Read(float** ppOutputs, unsigned uFrames);
-    double RateRatio() const; // source frames for each one of the output
+    double RateRatio() const;                       // source frames for each one of the output
     double Longest() const { return 0.05 * m_dFs; } // from a grain's mark to its ends, in the output
 
     const unsigned m_uChannels;

@@ -68,6 +68,7 @@ unsigned CEAPhaseVocoder::RenderFrame(int64_t iPosition)
     const TPlace place = PlaceFrame(iPosition);
     Read(m_vpFrame.data(), place.m_iSource, uSize);
     const int64_t iSource = m_Source.Unrolled(place.m_iSource);
+    PrepareFrame(place.m_iSource);
     m_Processor.EnableTransientDetection(m_bTransients);
     m_Processor.PhaseAdjust(m_vpFrame.data(), double(iSource - m_iLastSource), double(iPosition - m_iLastFrame),
                             m_uChannels, place.m_fReset);

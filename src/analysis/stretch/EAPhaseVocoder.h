@@ -5,11 +5,17 @@
 
 // Stretches any music by phase vocoder. Around transients the source plays as it is, so that they stay sharp and where
 // they belong.
-class CEAPhaseVocoder final : public CEAFrames
+class CEAPhaseVocoder : public CEAFrames
 {
 public:
     CEAPhaseVocoder(eElasticAudioType eType, int iChannels, int iMaxFrames);
     void SetSamplerate(double dFs) override;
+
+protected:
+    void OnControlChange(long lIndex) override;
+    virtual void PrepareFrame(int64_t iSource) {} // which begins there
+
+    CEAPhaseVocoderProcessor m_Processor;
 
 private:
     static constexpr int kComplex = 4;
@@ -20,13 +26,11 @@ private:
         int64_t m_iSource; // where the frame begins there
         float m_fReset;    // how far its phases start anew
     };
-    void OnControlChange(long lIndex) override;
     int64_t StartAt(int64_t iPosition) override;
     unsigned RenderFrame(int64_t iPosition) override;
     TPlace PlaceFrame(int64_t iPosition);
     unsigned Hop() const { return unsigned(kHop * float(m_Processor.FFTSize())); }
 
-    CEAPhaseVocoderProcessor m_Processor;
     TShared<bool> m_bTransients{ true };
     int64_t m_iLastSource = 0, m_iLastFrame = 0; // the source's as if played in one go
     bool m_bNearEnd = false;                     // the last frame was in the stretch before a transient

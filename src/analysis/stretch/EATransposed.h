@@ -26,6 +26,7 @@ protected:
     void StartAgain() { m_bStarted = false; }
     int64_t Played() const { return m_iPlayed; } // up to there
     void Read(float** ppTo, int64_t iSource, unsigned uFrames);
+    void IgnoreNotes() { m_Resampler.SetFollowsNotes(false); }
 
     const unsigned m_uChannels;
     double m_dFs = 44100.0;

@@ -1,5 +1,6 @@
 #include "analysis/stretch/ElasticAudio.h"
 #include "analysis/noteedit/PliantPitch.h"
+#include "analysis/noteedit/PliantPitchPV.h"
 #include "analysis/stretch/EAMonophonic.h"
 #include "analysis/stretch/EAPhaseVocoder.h"
 #include "analysis/stretch/EAResampler.h"
@@ -25,6 +26,7 @@ CElasticAudio* CElasticAudio::CreateElasticAudioObject(eElasticAudioType eType, 
     case eMonophonic: return new CEAMonophonic(eType, iChannels, iMaxFrames);
     case ePhaseVocoder: return new CEAPhaseVocoder(eType, iChannels, iMaxFrames);
     case ePliantPitch: return new CEAPliantPitch(eType, uChannels, uMaxFrames);
+    case ePliantPitch_PV: return new CEAPliantPitch_PV(eType, iChannels, iMaxFrames);
     default: return nullptr;
     }
 }

@@ -33,7 +33,8 @@ void CEAPhaseVocoderProcessor::AllocateMemoryBuffersForFFTSize(int iSize, int iC
     const long lChannels = std::clamp(long(iChannels), 1L, long(m_uChannels)), lBins = long(uSize / 2);
     m_Memory.NeedArrayOfBuffers(m_vSpectrum.data(), lChannels, lBins);
     m_Memory.NeedArrayOfBuffers(m_vBefore.data(), lChannels, lBins);
-    for (float** pp : { &m_pPower, &m_pPowerBefore, &m_pTurn, &m_pNext, &m_pDetune, &m_pShift, &m_pShiftTurn })
+    for (float** pp :
+         { &m_pPower, &m_pPowerBefore, &m_pTurn, &m_pNext, &m_pDetune, &m_pShift, &m_pShiftTurn, &m_pScale })
         m_Memory.NeedArrayOfBuffers(pp, 1, lBins);
     for (DSPSplitComplex* p : { &m_Advance, &m_Played, &m_Shifted })
         m_Memory.NeedArrayOfBuffers(p, 1, lBins);
@@ -114,13 +115,15 @@ void CEAPhaseVocoderProcessor::PhaseAdjust(float** ppFrames, double dAnalysisHop
     TurnRegions(bMoves ? dAnalysisHop : 0.0, dSynthesisHop, fReset, m_bTransients && !bFirst);
     if (m_dTranspose != 1.0)
         MeasureShift(dSynthesisHop);
+    if (IsScaled())
+        ScaleBins();
 
     // Overlapping windows add up to their mean over the hop
     const unsigned uSize = FFTSize();
     const float fGain = m_bWindowOutput ? m_fHopFraction / (m_eWindow == kHann ? 0.375f : 0.5f) : 1.0f;
     for (unsigned c = 0; c < uChannels; ++c) {
         float* pFrame = ppFrames[c];
-        if (bFirst && m_dTranspose == 1.0) { // its phases are as they were
+        if (bFirst && m_dTranspose == 1.0 && !IsScaled()) { // its phases are as they were
             Vec::Mul(pFrame, m_pWindow->m_First.data(), pFrame, uSize);
             Vec::Scale(pFrame, fGain, pFrame, uSize);
         } else {
@@ -179,6 +182,27 @@ void CEAPhaseVocoderProcessor::FindRegions()
     }
 }
 
+bool CEAPhaseVocoderProcessor::IsHarmonic(int iBin) const
+{
+    const float fFrom = m_fToneFrom * float(FFTSize()), fTo = m_fToneTo * float(FFTSize()); // bins
+    const float fNumber = std::max(std::round(2.0f * float(iBin) / (fFrom + fTo)), 1.0f);
+    return fFrom > 0.0f && float(iBin) > fNumber * fFrom - 1.0f && float(iBin) < fNumber * fTo + 1.0f;
+}
+
+void CEAPhaseVocoderProcessor::ScaleBins()
+{
+    int iRegion = -1;
+    float fScale = m_fRest;
+    for (unsigned i = 0; i < m_uBins; ++i) {
+        if (m_pRegion[i] != iRegion) {
+            iRegion = m_pRegion[i];
+            const bool bPeak = i + 1 < m_uBins && m_pRegion[i + 1] == iRegion;
+            fScale = bPeak && IsHarmonic(iRegion) ? m_fHarmonics : m_fRest;
+        }
+        m_pScale[i] = fScale;
+    }
+}
+
 void CEAPhaseVocoderProcessor::TurnRegions(double dAnalysisHop, double dSynthesisHop, float fReset, bool bTransients)
 {
     const int iBins = int(m_uBins);
@@ -218,6 +242,10 @@ void CEAPhaseVocoderProcessor::Synthesise(float* pFrame, unsigned uChannel)
         UnitOfTurns(pTurn[i], fCos, fSin);
         pPlayedRe[i] = pRe[i] * fCos - pIm[i] * fSin;
         pPlayedIm[i] = pRe[i] * fSin + pIm[i] * fCos;
+    }
+    if (IsScaled()) {
+        Vec::Mul(pPlayedRe, m_pScale, pPlayedRe, m_uBins);
+        Vec::Mul(pPlayedIm, m_pScale, pPlayedIm, m_uBins);
     }
     if (m_dTranspose != 1.0)
         ShiftPeaks();

@@ -1,6 +1,7 @@
 #pragma once
 #include "dsp/spectral/LibFFT.h"
 #include "platform/ContiguousAllocator.h"
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -36,6 +37,18 @@ public:
     // Peaks that have more than doubled since the last frame start with the phases that they have. Of the others a
     // reset takes only those that have no steady pitch.
     void EnableTransientDetection(bool bOn) { m_bTransients = bOn; }
+    // What is heard of the harmonics of a tone, and of all else; 1 and 1 at first. The tone goes from one pitch to
+    // another, in cycles per sample; 0: there is none.
+    void SetScales(float fHarmonics, float fRest)
+    {
+        m_fHarmonics = fHarmonics;
+        m_fRest = fRest;
+    }
+    void SetTone(float fFrom, float fTo)
+    {
+        m_fToneFrom = std::min(fFrom, fTo);
+        m_fToneTo = std::max(fFrom, fTo);
+    }
     bool IsFastInitEnabled() const { return true; } // the first frame sounds at full level from its first sample on
 
     void Clear(); // the next frame is a first one
@@ -56,6 +69,9 @@ private:
 
     void Analyse(float const* pFrame, unsigned uChannel);
     void FindRegions();
+    bool IsScaled() const { return m_fHarmonics != 1.0f || m_fRest != 1.0f; }
+    bool IsHarmonic(int iBin) const;
+    void ScaleBins();
     void TurnRegions(double dAnalysisHop, double dSynthesisHop, float fReset, bool bTransients);
     void Synthesise(float* pFrame, unsigned uChannel);
     void MeasureShift(double dSynthesisHop);
@@ -68,6 +84,7 @@ private:
     ePVLamination m_eLamination = kBesidePeaks;
     ePVWindowtype m_eWindow = kSine;
     float m_fHopFraction = 1.0f;
+    float m_fHarmonics = 1.0f, m_fRest = 1.0f, m_fToneFrom = 0.0f, m_fToneTo = 0.0f;
     bool m_bWindowOutput = true, m_bTransients = false, m_bFirstFrame = true;
     std::shared_ptr<const TWindow> m_pWindow;
     CLibFFT m_FFT{ kMaxOrder };
@@ -82,6 +99,7 @@ private:
     float* m_pDetune = nullptr;                         // from the middle of the bin, in bins
     int* m_pRegion = nullptr;                           // the peak that a bin turns with
     float *m_pShift = nullptr, *m_pShiftTurn = nullptr; // of peaks that move: bins, and the angle that comes of it
+    float* m_pScale = nullptr;
     DSPSplitComplex m_Played{}, m_Shifted{};
     float* m_pFrame = nullptr;
 };

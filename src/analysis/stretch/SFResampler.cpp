@@ -50,7 +50,7 @@ void CSFResampler::Clear(float** ppOut, unsigned uFrom, unsigned uTo) const
 // Of a range that is entered next, and so at the new speed
 double CSFResampler::SegmentLength(tMarkerRange const& range, double& dCarry) const
 {
-    const double dExact = dCarry + range.TimeModFactor() * m_dTarget * double(range.iWarpLength);
+    const double dExact = dCarry + NoteFactor(range) * m_dTarget * double(range.iWarpLength);
     const double dWhole = std::floor(dExact);
     dCarry = dExact - dWhole;
     return dWhole;
@@ -93,7 +93,7 @@ void CSFResampler::resample(double dPosition, unsigned uFrames, float** ppOut, b
                 continue;
             }
             n = unsigned(std::min<int64_t>(n, m_Range.WarpEnd() - iPosition));
-            dRatio = m_dFactor * m_Range.TimeModFactor();
+            dRatio = m_dFactor * NoteFactor(m_Range);
             // Rounding lets the two drift by a frame or so; more is a jump
             const double dExpected = std::floor(ClientPosition(dPosition));
             if (std::abs(dExpected - CurrentPosition()) > 3.0) {

@@ -23,6 +23,7 @@ public:
     // Client frames for each frame of the output: in effect at once, or with the next range of the map
     void setResampleFactor(double dFactor, bool bNow);
     double Factor() const { return m_dFactor; }
+    void SetFollowsNotes(bool bOn) { m_bFollowsNotes = bOn; } // as at first: edits of notes transpose their ranges
     void reset();
     void resample(double dPosition, unsigned uFrames, float** ppOut, bool bReverse);
     unsigned MaxClientFrames() const { return m_uMaxRequest; } // more are never asked for at once
@@ -41,6 +42,7 @@ private:
         bool Has(double d) const { return d >= m_dStart && d < End(); }
     };
     void EnterRange(tMarkerRange range);
+    double NoteFactor(tMarkerRange const& range) const { return m_bFollowsNotes ? range.TimeModFactor() : 1.0; }
     double SegmentLength(tMarkerRange const& range, double& dCarry) const;
     double ClientPosition(double dPosition) const;
     double CurrentPosition() const { return double(m_iRead) - (m_bFilled ? double(kAhead) : 0.0); }
@@ -53,6 +55,7 @@ private:
 
     // Of each channel: the frame before the present one, the present one, and those ahead
     std::vector<CAlignedBuffer<float>> m_vHistory;
+    bool m_bFollowsNotes = true;
     bool m_bFilled = false; // there are frames ahead; without, only the first one counts
     std::vector<float*> m_vpScratch;
     CAlignedBuffer<int> m_Index; // of each frame of a block: where it lies in the history

@@ -21,6 +21,7 @@ static const struct
     { "one voice", CElasticAudio::eMonophonic, true, 0.0f },
     { "slices of loops", CElasticAudio::eSliceDice, false, 0.0f },
     { "notes", CElasticAudio::ePliantPitch, true, 1e-4f },
+    { "notes, spectral", CElasticAudio::ePliantPitch_PV, false, 1e-6f },
 };
 
 // A source that repeats for ever

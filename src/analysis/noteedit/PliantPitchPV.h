@@ -1,0 +1,23 @@
+#pragma once
+#include "analysis/stretch/EAPhaseVocoder.h"
+
+class EAPitchProvider;
+
+// Stretches a voice by phase vocoder and tells its tone from breath and noise, which have levels of their own. It keeps
+// its pitch, whatever the edits of its notes.
+class CEAPliantPitch_PV final : public CEAPhaseVocoder
+{
+public:
+    CEAPliantPitch_PV(eElasticAudioType eType, int iChannels, int iMaxFrames);
+    void SetEAPliantDataAndFileToRegionOffset(void* pData, unsigned long long ullOffset) override;
+    void SetTransposeAndTempo(double, float, eElasticPreRenderMode) override {}
+
+private:
+    enum EControl : int { kPeakScale = 5, kResidualScale };
+
+    void OnControlChange(long lIndex) override;
+    void PrepareFrame(int64_t iSource) override;
+
+    EAPitchProvider const* m_pPitch = nullptr;
+    TShared<float> m_fPeaks{ 1.0f }, m_fResidual{ 1.0f };
+};

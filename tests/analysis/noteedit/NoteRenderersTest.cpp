@@ -1,0 +1,102 @@
+#include "Material.h"
+#include "analysis/notes/NoteManipulator.h"
+#include "analysis/stretch/PliantData.h"
+#include "analysis/stretch/Stretched.h"
+#include <doctest/doctest.h>
+
+static constexpr double kFs = 48000.0;
+static constexpr long long kHop = 480;
+
+// A second of one note and one of another, as recorded and as an analysis describes it
+struct TMelody final : WarpMarkerProvider, EAPitchProvider
+{
+    TMelody() : m_Source({ Sung(2.0, float(kFs), [](double t) { return NoteHz(t < 1.0 ? 57 : 60); }) })
+    {
+        for (long long ll = 0; ll < 96000; ll += kHop) {
+            m_Events.push_back(
+                new CPliantPitchEventConcrete(ll, 0, CPliantPitchEvent::eKindPitch, ll < 48000 ? 57.0f : 60.0f));
+            m_Events.push_back(new CPliantPitchEventConcrete(ll, 0, CPliantPitchEvent::eKindConfidence, 0.9f));
+            m_Events.push_back(new CPliantPitchEventConcrete(ll, 0, CPliantPitchEvent::eKindEnergy, -20.0f));
+        }
+        m_pNotes = std::make_unique<CPliantManipulatorConcrete>(&m_Events, -1, -1, float(kFs), nullptr, true);
+        REQUIRE(m_pNotes->DataForKind(CPliantPitchEvent::eKindNote).size() == 2);
+    }
+    ~TMelody() override { DeleteEvents(m_Events); }
+    CPliantManipulator::iterator FirstNote() { return m_pNotes->DataForKind(CPliantPitchEvent::eKindNote).begin(); }
+    float PeriodForFrame(unsigned u) const override { return float(kFs / NoteHz(u < 48000 ? 57 : 60)); }
+    long FillRangesForPosition(tMarkerRange* p, double, bool) override
+    {
+        *p = { 0, 96000, 0, int64_t(96000 * m_dStretch), false, false, m_pNotes.get() };
+        return 0;
+    }
+    TSource m_Source;
+    CPliantPitchEvents m_Events;
+    std::unique_ptr<CPliantManipulatorConcrete> m_pNotes;
+    double m_dStretch = 1.0;
+};
+
+static double LevelOf(const std::vector<float>& v, double dTime, double dNote)
+{
+    return std::abs(Partial(&v[size_t(dTime * kFs)], 9600, NoteHz(dNote) / kFs));
+}
+
+static TSound Play(TMelody& melody, CElasticAudio& engine, long lFrames)
+{
+    engine.SetSamplerate(kFs);
+    engine.SetAudioDataProvider(&melody.m_Source);
+    engine.SetWarpMarkerProvider(&melody);
+    engine.SetEAPitchProvider(&melody);
+    engine.reset();
+    TSound out(1, std::vector<float>(size_t(lFrames), 9.0f));
+    Render(engine, out, 0, 512);
+    return out;
+}
+
+TEST_CASE("Edited notes sound at their new pitch and level, at any tempo; the others as they were")
+{
+    TMelody melody;
+    const double dRecorded = LevelOf(melody.m_Source.m_Sound[0], 0.4, 57);
+    melody.m_pNotes->SetTranspose(4.0f, melody.FirstNote());
+    for (double dStretch : { 1.0, 1.5 }) {
+        melody.m_dStretch = dStretch;
+        const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(CElasticAudio::ePliantPitch, true, 1, 512);
+        const TSound out = Play(melody, *pEngine, long(95000 * dStretch));
+        CHECK(LevelOf(out[0], 0.4 * dStretch, 61) > 0.7 * dRecorded);
+        CHECK(LevelOf(out[0], 0.4 * dStretch, 57) < 0.05 * dRecorded);
+        CHECK(LevelOf(out[0], 1.4 * dStretch, 60) > 0.9 * dRecorded);
+    }
+    melody.m_pNotes->SetVolume_dB(-20.0f, melody.FirstNote());
+    const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(CElasticAudio::ePliantPitch, true, 1, 512);
+    CHECK(LevelOf(Play(melody, *pEngine, 90000)[0], 0.5, 61) < 0.15 * dRecorded);
+
+    // A note that is held in an editor, an octave higher
+    melody.m_pNotes->SetPitchPreviewPosAndTranspose(70000, 60.0f, 72.0f);
+    std::vector<float> vHeld(size_t(24000));
+    for (size_t u = 0; u < vHeld.size(); u += 480) {
+        float* pTo = vHeld.data() + u;
+        pEngine->renderPreview(melody.m_pNotes.get(), &pTo, 1, 480);
+    }
+    CHECK(LevelOf(vHeld, 0.2, 72) > 0.5 * dRecorded);
+    CHECK(LevelOf(vHeld, 0.2, 60) < 0.05 * dRecorded);
+}
+
+TEST_CASE("The tone of a voice and its noise have levels of their own")
+{
+    TMelody melody;
+    melody.m_Source.m_Sound[0] = Sum(melody.m_Source.m_Sound[0], Noise(96000, 0.02f));
+    tEAPliantData data;
+    data.pPitchChunk = CEAPitchChunk::Create(true, 200, kHop);
+    for (unsigned i = 0; i < 200; ++i)
+        data.pPitchChunk->SetPeriodForIdx(melody.PeriodForFrame(i * unsigned(kHop)), i);
+    const auto play = [&](int iTone, int iNoise) {
+        const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(CElasticAudio::ePliantPitch_PV, true, 1, 512);
+        pEngine->SetEAPliantDataAndFileToRegionOffset(&data, 0);
+        pEngine->propertySetPosition(1, iTone);
+        pEngine->propertySetPosition(2, iNoise);
+        return Play(melody, *pEngine, 90000)[0];
+    };
+    const std::vector<float> vTone = play(100, 0), vNoise = play(0, 100);
+    CHECK(LevelOf(vTone, 0.4, 57) > 0.9 * LevelOf(melody.m_Source.m_Sound[0], 0.4, 57));
+    CHECK(LevelOf(vNoise, 0.4, 57) < 0.03 * LevelOf(vTone, 0.4, 57));
+    CHECK(Peak(vNoise, 10000, 40000) > 0.01f);
+}
