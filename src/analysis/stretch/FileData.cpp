@@ -100,9 +100,9 @@ short FileData::ReadFromFile(CFileRef const& file, FileDataUserInfo const* pRequ
         nSemitones += nSemitones > 7 ? -12 : nSemitones < -7 ? 12 : 0;
     }
     const double dFactor = StretchFactorForTempoAndTranspose(double(request.fTargetTempo), nSemitones);
-    RunAside(PreRenderDefaultPriority, [this, file, request, dFactor] {
+    RunAside(PreRenderDefaultPriority, [this, file, request, dFactor, vTransients = m_vTransients] {
         if (Load(file, request.nStorage) == 0 && dFactor > 1.0 && m_PreRenders.Begin(dFactor))
-            MakeCopy(dFactor);
+            MakeCopy(dFactor, vTransients);
         if (request.pfnDone)
             request.pfnDone(request.pContext);
     });
@@ -257,7 +257,7 @@ bool FileData::IntegrityCheck()
     std::vector<long>& v = m_vTransients;
     const bool bGood = !v.empty() && v.front() == 0 && v.back() <= long(m_nFrames) &&
                        std::adjacent_find(v.begin(), v.end(), std::greater_equal<long>()) == v.end();
-    if (!v.empty() && double(v.back()) > double(m_nFrames) - kMinGapSeconds * samplerate())
+    if (!v.empty() && v.back() != m_nFrames && double(v.back()) > double(m_nFrames) - kMinGapSeconds * samplerate())
         v.back() = m_nFrames;
     return bGood;
 }
@@ -326,10 +326,10 @@ void FileData::RunAside(eElasticPreRenderMode eMode, std::function<void()> work)
 }
 
 // Without memory for it there is no copy, and the loop is stretched while it plays
-void FileData::MakeCopy(double dFactor)
+void FileData::MakeCopy(double dFactor, std::vector<long> const& vTransients)
 {
     try {
-        CreateTimeStretchOffLine(this, dFactor, 2);
+        CreateTimeStretchOffLine(this, dFactor, 2, &vTransients);
     } catch (const std::bad_alloc&) {
     }
     m_PreRenders.End(dFactor);
@@ -341,9 +341,9 @@ void FileData::PreRender(double dFactor, double dFrom, double dWidth, eElasticPr
     if (m_PreRenders.Find(dFrom, dWidth) || !m_PreRenders.Begin(dFactor))
         return;
     if (eMode == PreRenderSynchronous)
-        return MakeCopy(dFactor);
-    RunAside(eMode, [=, this] {
-        MakeCopy(dFactor);
+        return MakeCopy(dFactor, m_vTransients);
+    RunAside(eMode, [=, this, vTransients = m_vTransients] {
+        MakeCopy(dFactor, vTransients);
         if (pfnDone)
             pfnDone(pContext);
     });

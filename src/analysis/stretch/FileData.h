@@ -107,7 +107,7 @@ private:
     static bool MapFile(CFileRef const& file, AudioFileInfo const& info, TSound& sound);
     void SetSound(std::unique_ptr<TSound> pSound);
     void RunAside(eElasticPreRenderMode eMode, std::function<void()> work);
-    void MakeCopy(double dFactor);
+    void MakeCopy(double dFactor, std::vector<long> const& vTransients);
 
     int m_nSampleRate = 0, m_nChannels = 0, m_nRootKey = 0;
     bool m_bNoStretch = false;

@@ -9,7 +9,7 @@
 static constexpr unsigned kBlock = 1024;
 static constexpr double kFadeSeconds = 0.003; // at the end of a copy
 
-int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm)
+int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm, std::vector<long> const* pTransients)
 {
     const unsigned uChannels = pFile ? pFile->numChannels() : 0;
     if (!uChannels || (iAlgorithm != 0 && iAlgorithm != 2) || !(dFactor > 0.0))
@@ -19,7 +19,7 @@ int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm)
         throw std::bad_alloc();
     const unsigned uFrames = unsigned(dFrames), uFade = unsigned(pFile->samplerate() * kFadeSeconds);
 
-    CQuillonLoopHQWarpMarkerProvider map(pFile->Transients(), dFactor);
+    CQuillonLoopHQWarpMarkerProvider map(pTransients ? *pTransients : pFile->Transients(), dFactor);
     const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(
         iAlgorithm == 0 ? CElasticAudio::eSlice : CElasticAudio::ePhaseVocoder, true, int(uChannels), int(kBlock));
     pEngine->SetSamplerate(pFile->samplerate());
