@@ -263,6 +263,8 @@ TEST_CASE("A flood of notes allocates nothing")
 static void TurnOne(CPlugInShell& plugIn, std::mt19937& random, EventSource eSource)
 {
     const long i = 1 + long(random() % (unsigned long)(plugIn.GetNumControllers() - 1));
+    if (i == plugIn.GetSpecialControl(CPlugInShell::kControlOnOff)) // the host's bypass
+        return;
     if (eSource == kSourceUser || !(plugIn.CtrlGetFlags(i) & CCTRLController::kFlagTakenOver))
         plugIn.CtrlSetFaderPosition(i, long(random() % (unsigned long)(plugIn.CtrlGetRange(i) + 1)), eSource);
 }

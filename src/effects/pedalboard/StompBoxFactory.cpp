@@ -1,0 +1,77 @@
+#include "effects/pedalboard/StompBoxFactory.h"
+#include <algorithm>
+
+char const* const CStompBoxFactory::s_pStompBoxDistortionPath = "Amps and Pedals:Stompboxes:Distortion";
+char const* const CStompBoxFactory::s_pStompBoxModulationPath = "Amps and Pedals:Stompboxes:Modulation";
+char const* const CStompBoxFactory::s_pStompBoxFilterPath = "Amps and Pedals:Stompboxes:Filter";
+char const* const CStompBoxFactory::s_pStompBoxDelayPath = "Amps and Pedals:Stompboxes:Delay";
+char const* const CStompBoxFactory::s_pStompBoxDynamicsPath = "Amps and Pedals:Stompboxes:Dynamics";
+char const* const CStompBoxFactory::s_pStompBoxUtilityPath = "Amps and Pedals:Stompboxes";
+char const* const CStompBoxFactory::s_pStompBoxPitchPath = "Amps and Pedals:Stompboxes:Pitch";
+
+#define PEDAL(iType, Name, Class, ...) __attribute__((weak)) CStompBoxBaseShell* New##Class(bool bStandAlone);
+#include "effects/pedalboard/PedalTable.inc"
+#undef PEDAL
+
+static char const kMissing[] = "#entry missing#";
+
+CStompBoxFactory::TPedal const& CStompBoxFactory::GetPedal(ESBBaseStompBoxType eType)
+{
+    static const TPedal kPedals[] = {
+#define PEDAL(iType, Name, Class, pName, pShortName, lControllers, eMade, pSimpleName, lCategory, pDescription) \
+    { eSBBaseType##Name, pName, pShortName, lControllers, eMade, pSimpleName, lCategory, pDescription, New##Class },
+#include "effects/pedalboard/PedalTable.inc"
+#undef PEDAL
+    };
+    static const TPedal kNone = {
+        eSBBaseTypePhaserSecondary, kMissing, kMissing, 0, kNever, kMissing, -2, kMissing, nullptr
+    };
+    const auto* const p =
+        std::find_if(std::begin(kPedals), std::end(kPedals), [eType](const TPedal& t) { return t.m_eType == eType; });
+    return p == std::end(kPedals) ? kNone : *p;
+}
+
+static CStompBoxBaseShell* Make(const CStompBoxFactory::TPedal& pedal, bool bStandAlone)
+{
+    try {
+        return pedal.m_pfnNew ? pedal.m_pfnNew(bStandAlone) : nullptr;
+    } catch (...) {
+        return nullptr;
+    }
+}
+
+CStompBoxBaseShell* CStompBoxFactory::CreateStompBox(ESBBaseStompBoxType eType, bool bStandAlone)
+{
+    const TPedal& pedal = GetPedal(eType);
+    return pedal.m_eMade == kPlain      ? Make(pedal, bStandAlone)
+           : pedal.m_eMade == kSlotOnly ? Make(pedal, false)
+                                        : nullptr;
+}
+CStompBoxBaseShell* CStompBoxFactory::CreateTestStompBox(ESBBaseStompBoxType eType, bool bStandAlone)
+{
+    const TPedal& pedal = GetPedal(eType);
+    return pedal.m_eMade == kTest ? Make(pedal, bStandAlone) : nullptr;
+}
+
+__KolxString const* CStompBoxFactory::GetSimpleNameForStompBoxType(ESBBaseStompBoxType eType)
+{
+    char const* const pName = GetPedal(eType).m_pSimpleName;
+    std::string sKey = "ChineseOnly_StopBoxType_" + std::string(pName);
+    std::replace(sKey.begin(), sKey.end(), ' ', '_');
+    return VXLocalizedKolxStringWithDefaultValue(
+        eType == eSBBaseTypeAutoSwell ? "ChineseOnly_StopBoxType_AutoSwell" : sKey.c_str(), pName);
+}
+__KolxString const* CStompBoxFactory::GetDescriptionForStompBoxType(ESBBaseStompBoxType eType)
+{
+    return VXLocalizedKolxString(GetPedal(eType).m_pDescription);
+}
+
+long CStompBoxFactory::GetCategoryForStompBoxType(ESBBaseStompBoxType eType) { return GetPedal(eType).m_lCategory; }
+char const* CStompBoxFactory::GetPlugInPathForStompBoxType(ESBBaseStompBoxType eType)
+{
+    static char const* const kPaths[] = { s_pStompBoxDistortionPath, s_pStompBoxModulationPath, s_pStompBoxFilterPath,
+                                          s_pStompBoxDelayPath,      s_pStompBoxDynamicsPath,   s_pStompBoxUtilityPath,
+                                          s_pStompBoxPitchPath };
+    const long lCategory = GetCategoryForStompBoxType(eType);
+    return lCategory >= 0 ? kPaths[lCategory] : s_pStompBoxUtilityPath;
+}
