@@ -1,0 +1,39 @@
+// Hi-Drive: a treble booster
+#include "dsp/Units.h"
+#include "effects/distortion/TS9Distortion.h"
+#include "effects/pedalboard/PedalStages.h"
+
+enum ETrebleDriverParam : int { kLevel = 2, kBoostMode };
+
+static constexpr TParamRow kParams[] = {
+    // index      kind                name          short         unit  min max positions preset format
+    { kLevel,     EParamKind::Linear, "Level",      "Level",      "dB", 0,  20, 100,      13,    "%.1f" },
+    { kBoostMode, EParamKind::Menu,   "Boost Mode", "Boost Mode", "",   0,  0,  0,        1,     "%f", { .menu = { { "Treble" }, { "Full" } } } },
+};
+
+class CStompBoxTrebleDriver final : public CStagesPedal
+{
+public:
+    explicit CStompBoxTrebleDriver(bool bStandAlone) : CStagesPedal(eSBBaseTypeTrebleDriver, bStandAlone, kParams) {}
+
+    std::vector<int> GetMostImportantParameterIDs() override { return { kLevel, kBoostMode }; }
+
+    void AddStages(long lChannels) override
+    {
+        m_pClipper = Add<CTS9Distortion>(GetSampleRate(), lChannels, 512L, IsRenderQualityOne());
+    }
+
+    void PedalChange(long lIndex, float fValue) override
+    {
+        if (lIndex == kLevel)
+            SetWetScale(GainFromDb(fValue - 3.9f));
+        else
+            m_pClipper->Coefficients(13.0f, fValue == 0.0f ? 650.0f : 20.0f, 26.0f, 100.0f, 3900.0f, 5600.0f, 5.0f,
+                                     2200.0f, 0.0f, 0.0f, GetSampleRate());
+    }
+
+private:
+    CTS9Distortion* m_pClipper = nullptr;
+};
+
+VXDSP_PEDAL(CStompBoxTrebleDriver, 18)
