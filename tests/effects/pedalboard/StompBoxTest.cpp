@@ -49,3 +49,60 @@ TEST_CASE("Pedals take settings of their own type, in all the forms that were st
         CHECK(plugIn->CtrlValue(1) == 1.0f); // the host has not switched it off
     }
 }
+
+// A pedal that hosts don't get alone
+static CStompBoxBaseShell* NewPedal(ESBBaseStompBoxType eType)
+{
+    return CStompBoxFactory::GetPedal(eType).m_pfnNew(true);
+}
+
+TEST_CASE("Auto Swell: every note begins softly and reaches its level in the set time, in any block length")
+{
+    std::vector<float> vIn(96000), vFirst;
+    for (size_t i = 0; i < vIn.size(); ++i) // a plucked note each second
+        vIn[i] = 0.5f * std::sin(0.03f * float(i % 48000)) * std::exp(-float(i % 48000) / 30000.0f);
+    for (long lBlock : { 512L, 64L, 37L }) {
+        CAPTURE(lBlock);
+        CTestPlugIn plugIn(NewPedal(eSBBaseTypeAutoSwell));
+        REQUIRE(plugIn.m_lStatus == 0);
+        CHECK(plugIn->GetProcessDelay() == 2400);
+        plugIn->CtrlSetValue(3, 200.0f);
+        plugIn->Reset();
+        std::vector<float> vOut;
+        for (long i = 0; i + lBlock <= long(vIn.size()); i += lBlock) {
+            for (auto& v : plugIn.m_vIn)
+                std::copy_n(vIn.data() + i, lBlock, v.begin());
+            plugIn.Run(lBlock);
+            vOut.insert(vOut.end(), plugIn.m_vOut[0].begin(), plugIn.m_vOut[0].begin() + lBlock);
+        }
+        const auto level = [&](long lFrame) {
+            return *std::max_element(vOut.begin() + 2400 + lFrame, vOut.begin() + 2400 + lFrame + 480);
+        };
+        CHECK(level(48000) < 0.02f);
+        CHECK(level(48000 + 2400) < 0.3f);
+        CHECK(level(48000 + 12000) > 0.2f);
+        if (vFirst.empty())
+            vFirst = vOut;
+        for (size_t i = 0; i < 90000; i += 7)
+            REQUIRE(std::abs(vOut[i] - vFirst[i]) < 1e-5f);
+    }
+}
+
+TEST_CASE("Noise Suppressor: hum below the threshold goes, notes stay")
+{
+    CTestPlugIn plugIn(NewPedal(eSBBaseTypeNoiseSuppressor));
+    REQUIRE(plugIn.m_lStatus == 0);
+    for (const auto& [fLevel, fLeast, fMost] : { std::tuple(0.5f, 0.45f, 0.51f), { 0.003f, 0.0f, 1e-4f } }) {
+        const auto vIn = Sine(512 * 200, 187.5f, fLevel);
+        float fPeak = 0.0f;
+        for (size_t i = 0; i < 200; ++i) {
+            for (auto& v : plugIn.m_vIn)
+                std::copy_n(vIn.data() + 512 * i, 512, v.begin());
+            plugIn.Run(512);
+            if (i >= 190)
+                fPeak = std::max(fPeak, *std::max_element(plugIn.m_vOut[0].begin(), plugIn.m_vOut[0].end()));
+        }
+        CHECK(fPeak >= fLeast);
+        CHECK(fPeak <= fMost);
+    }
+}
