@@ -186,7 +186,8 @@ void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue,
         ->SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1, eSource, false);
     hosted.Host().m_onChange = nullptr;
     hosted.Host().Check();
-    if (CCTRLController& ctrl = *plugIn.GetController(int(lIndex)); !bTaken && ctrl.GetPosition() != lPosition) {
+    if (CCTRLController& ctrl = *plugIn.GetController(int(lIndex));
+        !bTaken && !ctrl.CheckFlag(CCTRLController::kFlagMomentary) && ctrl.GetPosition() != lPosition) {
         char aName[256];
         ctrl.GetName(aName, sizeof aName);
         throw TUsageError(std::string(aName) + " can't be '" + sValue + "' with the other settings; they allow " +

@@ -1,0 +1,351 @@
+// How the board becomes what its controllers say, and how it plays
+#include "effects/pedalboard/PedalBoardShell.h"
+#include "effects/pedalboard/SplitterAndMixer.h"
+#include "params/CTRLMenu.h"
+#include "platform/Preferences.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+
+using C = CCTRLController;
+
+// Building it, on the main thread
+
+std::unique_ptr<CStompBoxBaseShell> CPedalBoardShell::NewPedal(long lOffset, ESBBaseStompBoxType eType) const
+{
+    bool bExists = false;
+    std::unique_ptr<CStompBoxBaseShell> pPedal(CStompBoxFactory::CreateStompBox(eType, false));
+    if (!pPedal && PrefsGetBool("RoutingTest", bExists) && bExists)
+        pPedal.reset(CStompBoxFactory::CreateTestStompBox(eType, false));
+    if (!pPedal || !pPedal->SelectIOConfigurationByID(NumOutputChannels() == 2 ? 10 : 3))
+        return nullptr;
+    pPedal->SetHost(GetHost());
+    pPedal->SetDSPIndexOffset(lOffset);
+    return pPedal;
+}
+
+void CPedalBoardShell::PrepareSplitterDefaultSettings()
+{
+    const auto pSplitter = NewPedal(0, eSBBaseTypeSplitter);
+    if (!pSplitter || pSplitter->Setup(m_fSampleRate, m_lMaxFrames, m_lSetupMode, m_eRenderQuality) != 0)
+        return;
+    for (bool bVisible : { false, true }) {
+        pSplitter->SetVisibility(bVisible);
+        std::vector<char> v(size_t(pSplitter->GetSettings(nullptr, nullptr)));
+        pSplitter->GetSettings(v.data(), nullptr);
+        m_apSplitterSettings[bVisible] = std::make_shared<std::vector<char>>(std::move(v));
+    }
+}
+
+bool CPedalBoardShell::CreateAndConfigureStompBox(long lModule, ESBBaseStompBoxType eType, bool bAnnounce)
+{
+    TModule& module = m_aModules[size_t(lModule)];
+    std::unique_ptr<CStompBoxBaseShell> pPedal;
+    if (eType == -1) {
+        m_lPreferredModule = lModule;
+    } else {
+        pPedal = NewPedal(Module(kFirstPedalParam, lModule), eType);
+        if (!pPedal)
+            return false;
+        pPedal->SetParentShell(this);
+        pPedal->SetControllerNamePathPrefix((std::string("Slot ") + char('A' + lModule)).c_str());
+        if (pPedal->Setup(m_fSampleRate, m_lMaxFrames, m_lSetupMode, m_eRenderQuality) != 0)
+            return false;
+    }
+    if (module.m_pPedal)
+        m_vRetired.push_back(std::move(module.m_pPedal));
+    module.m_pPedal = std::move(pPedal);
+    module.m_eType = eType;
+    if (module.m_eAnnounced != eType) // the host forgets the old parameters, and hears of the new ones
+        for (long i = 0; i < module.m_lAnnounced; ++i) {
+            if (eType != -1)
+                AutomationCallback(Module(kFirstPedalParam, lModule) + i, TAutoCallbackHint(13), -1, kSourceLibrary);
+            if (bAnnounce)
+                AutomationCallback(Module(kFirstPedalParam, lModule) + i, TAutoCallbackHint(14), -1, kSourceLibrary);
+        }
+    if (module.m_pPedal) {
+        module.m_lAnnounced = module.m_pPedal->GetNumControllers();
+        module.m_eAnnounced = eType;
+    }
+    return true;
+}
+
+void CPedalBoardShell::ForgetMacrosOf(long lModule)
+{
+    for (int k = 0; k < kMacros; ++k) {
+        const int iMenu = kMacroTarget + 2 * k;
+        const long lTarget = std::lround(CtrlValue(iMenu)) - Module(kFirstPedalParam, lModule);
+        if (CtrlValue(iMenu) == -2.0f || (lTarget >= 0 && lTarget < m_aModules[size_t(lModule)].m_lAnnounced))
+            Set(iMenu, -1.0f, C::kModeHost);
+    }
+}
+
+void CPedalBoardShell::EnqueueSetting(long lModule, TSetting pSetting, bool bSwitchOn)
+{
+    m_aModules[size_t(lModule)].m_pPending = std::move(pSetting);
+    m_aModules[size_t(lModule)].m_bSwitchOn = bSwitchOn;
+    m_bRequested = true;
+}
+
+bool CPedalBoardShell::IdleUpdateStompBoxConfig(bool bAnnounce)
+{
+    if (m_lEdits > 0)
+        return false;
+    HandleDeletionQueue();
+    if (m_bRequested.Exchange(false)) {
+        m_apMirrors = {};
+        bool bTypesChanged = false;
+        std::array<bool, kMaxSlots> abNew{};
+        for (long m = 0; m < m_lSlots; ++m) {
+            const long lType = std::max(std::lround(CtrlValue(Module(kModuleType, m))), -1L);
+            TModule& module = m_aModules[size_t(m)];
+            if (lType == module.m_eType)
+                continue;
+            if (module.m_pPedal)
+                ForgetMacrosOf(m);
+            if (CreateAndConfigureStompBox(m, ESBBaseStompBoxType(lType), bAnnounce))
+                abNew[size_t(m)] = true;
+            else
+                Set(Module(kModuleType, m), float(module.m_eType), C::kSnap | C::kFilter);
+            bTypesChanged = true;
+        }
+        for (long s = 0; s < m_lSlots; ++s)
+            if (CStompBoxBaseShell* const p = GetStompBoxForProcessSlot(s))
+                p->SetControllerNamePathPrefix(("Slot " + std::to_string(s + 1)).c_str());
+        if (IsMonoToStereo())
+            UpdateSlotModes();
+
+        for (size_t m = 0; m < size_t(m_lSlots); ++m) {
+            const TSetting pSetting = std::move(m_aModules[m].m_pPending);
+            const bool bSwitchOn = std::exchange(m_aModules[m].m_bSwitchOn, false);
+            CStompBoxBaseShell* const p = m_aModules[m].m_pPedal.get();
+            m_aModules[m].m_pPending = nullptr;
+            if (!p || !pSetting)
+                continue;
+            p->SetSettings(pSetting->data(), long(pSetting->size()), 0, nullptr);
+            if (abNew[m])
+                p->Reset();
+            if (C* const pState = p->GetBypassController(); pState && bSwitchOn)
+                pState->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+        }
+        HandOverChain();
+        UpdateProcessDelayForCompensation();
+        ShowSlots();
+        if (bTypesChanged || m_bRouted.Exchange(false)) {
+            for (int k = 0; k < kMacros; ++k)
+                RefreshFavouriteControlSelectMenu(kMacroTarget + 2 * k);
+            CPlugInShell::AutomationCallback(-1, bTypesChanged ? kHintDescriptionsChanged : kHintTakeOver, -1,
+                                             kSourceLibrary);
+            BroadcastNotification(kBoardChanged, nullptr, false);
+            m_DataSources.Iterate(1, nullptr);
+        }
+    }
+    if (m_bTellsLayout.Exchange(false))
+        BroadcastNotification(kLayoutChanged, nullptr, false);
+    return true;
+}
+
+// On a board with mono input and stereo output: where the sound turns stereo
+void CPedalBoardShell::UpdateSlotModes()
+{
+    const auto menu = [this](long lSlot) { return static_cast<CCTRLMenu*>(GetController(Slot(kSlotIO, lSlot))); };
+    for (long s = 0; s < m_lSlots; ++s) {
+        CStompBoxBaseShell const* const p = GetStompBoxForProcessSlot(s);
+        if (p && !p->SupportsMonoToStereo() && menu(s)->GetPosition() == kMonoStereo)
+            menu(s)->SetValue(0.0f, C::kReport, nullptr, -1, kSourceLibrary);
+        const long lMode = std::max(menu(s)->GetPosition(), 0L);
+        m_IOConfigurator.SetProcessSlotSBType(s, p ? p->GetStompBoxType() : ESBBaseStompBoxType(-2));
+        m_IOConfigurator.SetProcessSlotBus(s, CtrlValue(Slot(kSlotBus, s)) != 0.0f);
+        m_IOConfigurator.SetProcessSlotIoConfig(s, EPBSlotIOConfig(lMode));
+    }
+    m_IOConfigurator.UpdateIoConfig();
+    m_bUpdatesIO = true;
+    for (long s = 0; s < m_lSlots; ++s) {
+        CStompBoxBaseShell* const p = GetStompBoxForProcessSlot(s);
+        const EPBSlotIOConfig eMode = m_IOConfigurator.GetIOConfiguration(s);
+        if (!p || eMode == kSlotNotSet)
+            continue;
+        menu(s)->EnableSelection(kMonoMono, eMode != kStereoStereo, true);
+        menu(s)->EnableSelection(kMonoStereo, eMode != kStereoStereo && p->SupportsMonoToStereo(), true);
+        menu(s)->SetFaderPosition(eMode, C::kReport, nullptr, -1, kSourceLibrary, false);
+        BroadcastParameterValueChange(Slot(kSlotIO, s), nullptr, false);
+        p->IOConfigChanged(eMode);
+    }
+    m_bUpdatesIO = false;
+}
+
+// Both busses arrive at their mixer at the same time, and the host hears how late the board is
+void CPedalBoardShell::UpdateProcessDelayForCompensation()
+{
+    long alBus[2] = {}, lTotal = 0;
+    for (long s = 0; s < m_lSlots; ++s) {
+        CStompBoxBaseShell* const p = GetStompBoxForProcessSlot(s);
+        if (!p)
+            continue;
+        if (auto* const pMixer = dynamic_cast<CStompBoxMixer*>(p)) {
+            pMixer->SetDelayForCompensation(alBus[0], alBus[1]);
+            lTotal += std::max(alBus[0], alBus[1]);
+            alBus[0] = alBus[1] = 0;
+        } else if (p->GetStompBoxType() == eSBBaseTypeSplitter) {
+            lTotal += std::exchange(alBus[0], 0);
+        } else
+            alBus[CtrlValue(Slot(kSlotBus, s)) != 0.0f] += p->GetProcessDelay();
+    }
+    if (m_lProcessDelay.Exchange(lTotal + alBus[0]) != lTotal + alBus[0])
+        SetProcessDelayChanged();
+}
+
+// Read-outs, and what a slot without a pedal hides
+void CPedalBoardShell::ShowSlots()
+{
+    bool bPedalFound = false;
+    for (long s = 0; s < m_lSlots; ++s) {
+        const long m = ModuleAt(s);
+        CStompBoxBaseShell const* const pPedal = GetStompBoxForModuleSlot(m);
+        if (pPedal && pPedal->GetBypassController())
+            m_apMirrors[size_t(s)] =
+                std::make_unique<CDEPPedalStateMirror>(this, pPedal->GetBypassController()->GetIndex(), kSlotState + s);
+        Set(kSlotType + int(s), m >= 0 ? float(GetStompboxTypeForModuleSlot(m)) : -1.0f, C::kModeHost);
+        for (int i : { kSlotState + int(s), Slot(kSlotModule, s), Slot(kSlotBus, s), Slot(kSlotIO, s) })
+            if (C* const p = GetController(i))
+                m >= 0 ? p->ClrFlag(C::kFlagHidden) : p->SetFlag(C::kFlagHidden);
+        // An expression pedal finds its wah
+        if (C const* const p = pPedal ? pPedal->GetPedalPositionController() : nullptr;
+            p && !bPedalFound && (m_bSimplifyPlugInsForSXMobix || m_bSimplifyPlugInsForSXdeskoOS)) {
+            bPedalFound = true;
+            Set(kMacroTarget, float(p->GetIndex()), C::kModeHost);
+        }
+    }
+}
+
+bool CPedalBoardShell::TChain::Plays(CStompBoxBaseShell const* pPedal) const
+{
+    return std::any_of(m_aPlaces.begin(), m_aPlaces.begin() + m_lCount,
+                       [pPedal](const TPlace& place) { return place.m_pPedal == pPedal; });
+}
+
+void CPedalBoardShell::HandOverChain()
+{
+    TChain chain;
+    for (long s = 0; s < m_lSlots; ++s) {
+        CStompBoxBaseShell* const p = GetStompBoxForProcessSlot(s);
+        if (!p || chain.Plays(p))
+            continue;
+        const ESBBaseStompBoxType eType = p->GetStompBoxType();
+        const bool bBox = eType == eSBBaseTypeSplitter || eType == eSBBaseTypeMixer,
+                   bBusB = !bBox && CtrlValue(Slot(kSlotBus, s)) != 0.0f, // a box reaches both busses from A
+            bMono = IsMonoToStereo() && m_IOConfigurator.GetIOConfiguration(s) == kMonoMono;
+        chain.m_aPlaces[size_t(chain.m_lCount++)] = { p, bBusB, bMono,
+                                                      bMono && m_IOConfigurator.IsLastMonoSbOnBusForSlot(s) };
+        chain.m_bUsesBusB = chain.m_bUsesBusB || bBusB || bBox;
+    }
+    const auto same = [](const TPlace& a, const TPlace& b) {
+        return a.m_pPedal == b.m_pPedal && a.m_bBusB == b.m_bBusB && a.m_bMono == b.m_bMono &&
+               a.m_bLastMono == b.m_bLastMono;
+    };
+    if (!m_vHandedOver.empty() && m_vHandedOver.back().m_lCount == chain.m_lCount &&
+        std::equal(chain.m_aPlaces.begin(), chain.m_aPlaces.end(), m_vHandedOver.back().m_aPlaces.begin(), same))
+        return;
+    chain.m_uNumber = m_vHandedOver.empty() ? 1 : m_vHandedOver.back().m_uNumber + 1;
+    m_vHandedOver.push_back(chain);
+    m_Chain.Publish(chain);
+    SetMute(); // the old chain fades out, the new one in
+}
+
+// Pedals that no chain plays any more, neither now nor next
+void CPedalBoardShell::HandleDeletionQueue()
+{
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    if (m_bTaking)
+        return;
+    const unsigned uPlaying = m_uPlaying;
+    std::erase_if(m_vHandedOver, [&, uLast = m_vHandedOver.empty() ? 0 : m_vHandedOver.back().m_uNumber](
+                                     const TChain& c) { return c.m_uNumber != uPlaying && c.m_uNumber != uLast; });
+    std::erase_if(m_vRetired, [this](const std::unique_ptr<CStompBoxBaseShell>& p) {
+        if (std::any_of(m_vHandedOver.begin(), m_vHandedOver.end(), [&](const TChain& c) { return c.Plays(p.get()); }))
+            return false;
+        p->CloseAllEditorViewControllers();
+        return true;
+    });
+}
+
+void CPedalBoardShell::TickleMemory()
+{
+    for (const TModule& module : m_aModules)
+        if (module.m_pPedal)
+            module.m_pPedal->TickleMemory();
+}
+
+// Playing it, on the audio thread
+
+void CPedalBoardShell::TakeChain()
+{
+    if (!m_Chain.HasNew())
+        return;
+    m_bTaking = true; // until its number is known, no pedal may go
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    m_Playing = m_Chain.Latest();
+    m_uPlaying = m_Playing.m_uNumber;
+    m_bTaking = false;
+}
+
+void CPedalBoardShell::SoftMuteReset()
+{
+    CPlugInShell::SoftMuteReset();
+    m_bMayTake = true;
+}
+void CPedalBoardShell::ControllerChange(C*)
+{
+    if (std::exchange(m_bMayTake, false) || IsSoftMuted())
+        TakeChain();
+}
+void CPedalBoardShell::OnReset()
+{
+    TakeChain();
+    m_pDCBlocker->Reset();
+    for (long i = 0; i < m_Playing.m_lCount; ++i)
+        m_Playing.m_aPlaces[size_t(i)].m_pPedal->Reset();
+}
+
+void CPedalBoardShell::OnExecute(TProcessInfo* pInfo)
+{
+    if (m_bPassThrough || m_Playing.m_lCount == 0) {
+        PassThrough(pInfo);
+        return;
+    }
+    m_pDCBlocker->Process(pInfo);
+    RunChain(pInfo);
+}
+
+void CPedalBoardShell::PassThrough(TProcessInfo* pInfo) const
+{
+    for (long c = NumOutputChannels(); c-- > 0;)
+        if (float const* const pIn = pInfo->m_ppInputs[NumInputChannels() == 1 ? 0 : c]; pIn != pInfo->m_ppOutputs[c])
+            Vec::Copy(pIn, pInfo->m_ppOutputs[c], Vec::TLen(pInfo->m_lFrames));
+}
+
+// Every pedal works in place: on the host's outputs, or on those of bus B. The boxes see both.
+void CPedalBoardShell::RunChain(TProcessInfo* pInfo)
+{
+    float* apBusses[4] = {};
+    const long lOutputs = NumOutputChannels();
+    for (long c = 0; c < lOutputs; ++c) {
+        apBusses[c] = pInfo->m_ppOutputs[c];
+        apBusses[lOutputs + c] = m_vBusB[size_t(c)].data();
+        if (m_Playing.m_bUsesBusB)
+            Vec::Clear(apBusses[lOutputs + c], Vec::TLen(pInfo->m_lFrames));
+    }
+    if (IsMonoToStereo())
+        Vec::Copy(apBusses[0], apBusses[1], Vec::TLen(pInfo->m_lFrames));
+    for (long i = 0; i < m_Playing.m_lCount; ++i) {
+        const TPlace& place = m_Playing.m_aPlaces[size_t(i)];
+        float** const ppBus = apBusses + (place.m_bBusB ? lOutputs : 0);
+        TProcessInfo info(pInfo->m_lPosition, pInfo->m_lFrames, ppBus, ppBus);
+        if (place.m_bMono && i > 0)
+            place.m_pPedal->MakeInBuffersDualMono(&info);
+        place.m_pPedal->Execute(&info);
+        if (place.m_bMono)
+            place.m_pPedal->MakeOutBuffersDualMono(&info, place.m_bLastMono);
+    }
+}

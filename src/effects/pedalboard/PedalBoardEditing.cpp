@@ -1,0 +1,329 @@
+// Drag and drop. The pedals in use stand without a gap from slot 0 on. A splitter is followed by its mixer with at
+// least one pedal between them; there are at most two such sections, side by side, and only in them pedals may be on
+// bus B. Every edit sets controllers and leaves the rest to the next idle call.
+#include "effects/pedalboard/PedalBoardShell.h"
+#include <algorithm>
+#include <cmath>
+
+using C = CCTRLController;
+
+static constexpr long kQuiet = C::kSnap | C::kFilter | C::kReport; // the host hears of it, the board does not react
+
+static bool IsBox(ESBBaseStompBoxType eType) { return eType == eSBBaseTypeSplitter || eType == eSBBaseTypeMixer; }
+static bool IsRegular(ESBBaseStompBoxType eType) { return eType >= 0 && !IsBox(eType); }
+
+// Questions
+
+bool CPedalBoardShell::IsProcessSlotInUse(long lSlot) const { return GetStompboxTypeForProcessSlot(lSlot) >= 0; }
+
+int CPedalBoardShell::FindMatchingMixForSplit(int iSlot) const
+{
+    if (GetStompboxTypeForProcessSlot(iSlot) != eSBBaseTypeSplitter)
+        return -1;
+    for (int i = iSlot; i < m_lSlots && IsProcessSlotInUse(i); ++i)
+        if (GetStompboxTypeForProcessSlot(i) == eSBBaseTypeMixer)
+            return i;
+    return -1;
+}
+int CPedalBoardShell::FindMatchingSplitForMix(int iSlot) const
+{
+    if (GetStompboxTypeForProcessSlot(iSlot) != eSBBaseTypeMixer)
+        return -1;
+    while (iSlot >= 0 && GetStompboxTypeForProcessSlot(iSlot) != eSBBaseTypeSplitter)
+        --iSlot;
+    return iSlot;
+}
+int CPedalBoardShell::GetMixBoxForSlot(int iSlot) const
+{
+    if (!IsRegular(GetStompboxTypeForProcessSlot(iSlot)))
+        return -1;
+    while (iSlot < m_lSlots && IsRegular(GetStompboxTypeForProcessSlot(iSlot)))
+        ++iSlot;
+    return GetStompboxTypeForProcessSlot(iSlot) == eSBBaseTypeMixer ? iSlot : -1;
+}
+
+bool CPedalBoardShell::TestAddSplitMixPairAllowed() const
+{
+    int iSplitters = 0, iMixers = 0;
+    for (int s = 0; s < m_lSlots; ++s) {
+        iSplitters += GetStompboxTypeForProcessSlot(s) == eSBBaseTypeSplitter;
+        iMixers += GetStompboxTypeForProcessSlot(s) == eSBBaseTypeMixer;
+    }
+    return iSplitters < 2 && iMixers < 2;
+}
+
+// As far back as possible: at the start, or behind the section before
+int CPedalBoardShell::GetSplitBoxPosForNewMix(int iSlot) const
+{
+    if (iSlot <= 0 || !IsProcessSlotInUse(iSlot - 1))
+        return -1;
+    int i = iSlot - 1;
+    while (i > 0 && !IsBox(GetStompboxTypeForProcessSlot(i)) &&
+           GetStompboxTypeForProcessSlot(i - 1) != eSBBaseTypeMixer)
+        --i;
+    return IsBox(GetStompboxTypeForProcessSlot(i)) ? -1 : i; // not into a section, nor around nothing
+}
+// At the end, or before the next section
+int CPedalBoardShell::GetMixBoxPosForNewSplit(int iSlot) const
+{
+    if (!IsProcessSlotInUse(iSlot))
+        return -1;
+    while (iSlot < m_lSlots && IsRegular(GetStompboxTypeForProcessSlot(iSlot)))
+        ++iSlot;
+    return iSlot < m_lSlots && GetStompboxTypeForProcessSlot(iSlot) != eSBBaseTypeMixer ? iSlot : -1;
+}
+
+int CPedalBoardShell::GetPosOfSelectedStompbox() const
+{
+    for (int s = 0; s < m_lSlots && m_lSelectedModule >= 0; ++s)
+        if (ModuleAt(s) == m_lSelectedModule)
+            return s;
+    return -1;
+}
+
+// Tests
+
+bool CPedalBoardShell::TestInsertStompBoxAtProcessSlot(int iSlot, ESBBaseStompBoxType eType) const
+{
+    if (iSlot < 0 || iSlot >= m_lSlots || eType < 0 || IsProcessSlotInUse(m_lSlots - 1) ||
+        (iSlot > 0 && !IsProcessSlotInUse(iSlot - 1)))
+        return false;
+    if (IsBox(eType) && !TestAddSplitMixPairAllowed())
+        return false;
+    if (eType == eSBBaseTypeMixer && GetSplitBoxPosForNewMix(iSlot) < 0)
+        return false;
+    if (eType == eSBBaseTypeSplitter &&
+        (GetStompboxTypeForProcessSlot(iSlot) == eSBBaseTypeSplitter || GetMixBoxPosForNewSplit(iSlot) < 0))
+        return false;
+    long lUsed = 0, lRegular = 0;
+    for (long m = 0; m < m_lSlots; ++m) {
+        lUsed += GetStompboxTypeForModuleSlot(m) != -1;
+        lRegular += IsRegular(GetStompboxTypeForModuleSlot(m));
+    }
+    return lUsed < m_lSlots && (IsBox(eType) || m_bSimplifyPlugInsForSXMobix || lRegular < 10);
+}
+bool CPedalBoardShell::TestInsertStompBoxCopyAtProcessSlot(int iSlot, int iSource) const
+{
+    const ESBBaseStompBoxType eType = GetStompboxTypeForProcessSlot(iSource);
+    return IsRegular(eType) && TestInsertStompBoxAtProcessSlot(iSlot, eType);
+}
+bool CPedalBoardShell::TestReplaceStompBoxAtProcessSlot(int iSlot, ESBBaseStompBoxType eType) const
+{
+    return IsRegular(eType) && IsRegular(GetStompboxTypeForProcessSlot(iSlot));
+}
+bool CPedalBoardShell::TestReplaceStompBoxAtProcessSlotWithCopy(int iSlot, int iSource) const
+{
+    return TestReplaceStompBoxAtProcessSlot(iSlot, GetStompboxTypeForProcessSlot(iSource));
+}
+bool CPedalBoardShell::TestDeleteStompBoxFromProcessSlot(int iSlot) const { return ModuleAt(iSlot) >= 0; }
+
+// The boxes that others pass must not change their order, and something stays between a pair
+bool CPedalBoardShell::TestMoveStompBoxToProcessSlot(int iFrom, int iTo) const
+{
+    if (iFrom < 0 || iTo < 0 || iFrom >= m_lSlots || iTo >= m_lSlots)
+        return false;
+    if (iFrom == iTo)
+        return true;
+    if (!IsProcessSlotInUse(iFrom) || !IsProcessSlotInUse(iTo))
+        return false;
+    const ESBBaseStompBoxType eType = GetStompboxTypeForProcessSlot(iFrom);
+    const auto passes = [&](ESBBaseStompBoxType e) {
+        for (int i = std::min(iFrom, iTo); i <= std::max(iFrom, iTo); ++i)
+            if (i != iFrom && GetStompboxTypeForProcessSlot(i) == e)
+                return true;
+        return false;
+    };
+    if (eType == eSBBaseTypeSplitter) {
+        const int iMix = FindMatchingMixForSplit(iFrom);
+        return iTo < iFrom ? !passes(eSBBaseTypeMixer) : iMix < 0 || iTo < iMix - 1;
+    }
+    if (eType == eSBBaseTypeMixer) {
+        const int iSplit = FindMatchingSplitForMix(iFrom);
+        return iTo > iFrom ? !passes(eSBBaseTypeSplitter) : iSplit < 0 || iTo > iSplit + 1;
+    }
+    return true;
+}
+
+// Edits
+
+bool CPedalBoardShell::InsertStompBoxAtProcessSlot(int iSlot, ESBBaseStompBoxType eType, TSetting pSetting, bool bTest,
+                                                   bool bBusB)
+{
+    if (bTest && !TestInsertStompBoxAtProcessSlot(iSlot, eType))
+        return false;
+    const CEdit edit(*this);
+    long m = m_lPreferredModule;
+    if (m < 0 || m >= m_lSlots || GetStompboxTypeForModuleSlot(m) != -1)
+        for (m = 0; m < m_lSlots && GetStompboxTypeForModuleSlot(m) != -1; ++m) {
+        }
+    if (m == m_lSlots)
+        return false;
+    while (iSlot > 0 && !IsProcessSlotInUse(iSlot - 1))
+        --iSlot;
+    m_bRouted = true;
+    Set(Module(kModuleType, m), float(eType), C::kModeHost);
+    for (long s = m_lSlots - 1; s > iSlot; --s) {
+        Set(Slot(kSlotModule, s), CtrlValue(Slot(kSlotModule, s - 1)), C::kModeHost);
+        Set(Slot(kSlotBus, s), CtrlValue(Slot(kSlotBus, s - 1)), kQuiet);
+        Set(Slot(kSlotIO, s), CtrlValue(Slot(kSlotIO, s - 1)), C::kReport);
+    }
+    Set(Slot(kSlotModule, iSlot), float(m), C::kModeHost);
+    Set(Slot(kSlotBus, iSlot), bBusB && GetMixBoxForSlot(iSlot) >= 0, kQuiet);
+    Set(Slot(kSlotIO, iSlot), 0.0f, C::kReport);
+    if (pSetting)
+        EnqueueSetting(m, std::move(pSetting), true);
+    m_bRequested = true;
+    m_bTellsLayout = true;
+    return true;
+}
+
+bool CPedalBoardShell::InsertSplitMixAtProcessSlot(int iSplit, int iMix, bool bHidden)
+{
+    const CEdit edit(*this);
+    if ((iSplit < 0 && iMix < 0) || !TestAddSplitMixPairAllowed())
+        return false;
+    if (iSplit < 0)
+        iSplit = GetSplitBoxPosForNewMix(iMix);
+    if (iMix < 0)
+        iMix = GetMixBoxPosForNewSplit(iSplit);
+    if (iSplit < 0 || iMix < 0 || !InsertStompBoxAtProcessSlot(iMix, eSBBaseTypeMixer, nullptr, true, false))
+        return false;
+    if (!InsertStompBoxAtProcessSlot(iSplit, eSBBaseTypeSplitter, m_apSplitterSettings[!bHidden], false, false)) {
+        DeleteStompBoxFromProcessSlot(iMix);
+        return false;
+    }
+    return true;
+}
+
+bool CPedalBoardShell::InsertSplitMixAroundProcessSlot(int iSlot)
+{
+    const CEdit edit(*this);
+    const int iMix = GetMixBoxPosForNewSplit(iSlot);
+    return iMix >= 0 && InsertSplitMixAtProcessSlot(-1, iMix, true);
+}
+
+bool CPedalBoardShell::MoveStompBoxToProcessSlot(int iFrom, int iTo)
+{
+    if (!TestMoveStompBoxToProcessSlot(iFrom, iTo))
+        return false;
+    const CEdit edit(*this);
+    const ESBBaseStompBoxType eType = GetStompboxTypeForProcessSlot(iFrom);
+    const float fModule = CtrlValue(Slot(kSlotModule, iFrom)), fBus = CtrlValue(Slot(kSlotBus, iFrom)),
+                fIO = CtrlValue(Slot(kSlotIO, iFrom));
+    m_bRouted = true;
+    const int iStep = iTo < iFrom ? -1 : 1;
+    // Pedals that a box has passed are outside its section now
+    const bool bLeave = eType == (iStep < 0 ? eSBBaseTypeMixer : eSBBaseTypeSplitter);
+    for (int s = iFrom; s != iTo; s += iStep) {
+        Set(Slot(kSlotModule, s), CtrlValue(Slot(kSlotModule, s + iStep)), kQuiet);
+        Set(Slot(kSlotBus, s), bLeave ? 0.0f : CtrlValue(Slot(kSlotBus, s + iStep)), kQuiet);
+        Set(Slot(kSlotIO, s), CtrlValue(Slot(kSlotIO, s + iStep)), C::kReport);
+    }
+    Set(Slot(kSlotModule, iTo), fModule, kQuiet);
+    Set(Slot(kSlotIO, iTo), fIO, C::kReport);
+    Set(Slot(kSlotBus, iTo), fBus > 0.0f && GetMixBoxForSlot(iTo) >= 0, kQuiet);
+    for (int s = 0; s + 1 < m_lSlots; ++s) // a section that nothing is left in
+        if (GetStompboxTypeForProcessSlot(s) == eSBBaseTypeSplitter &&
+            GetStompboxTypeForProcessSlot(s + 1) == eSBBaseTypeMixer)
+            DeleteSplitMixFromProcessSlot(s, s + 1);
+    m_bRequested = true;
+    m_bTellsLayout = true;
+    return true;
+}
+
+bool CPedalBoardShell::ReplaceStompBoxAtProcessSlot(int iSlot, ESBBaseStompBoxType eType, TSetting pSetting)
+{
+    if (!TestReplaceStompBoxAtProcessSlot(iSlot, eType))
+        return false;
+    const CEdit edit(*this);
+    const long m = ModuleAt(iSlot);
+    m_bRouted = true;
+    if (CStompBoxBaseShell* const p = GetStompBoxForModuleSlot(m); p && !pSetting && p->GetStompBoxType() == eType)
+        p->ResetAllControllersToDefaultValue();
+    Set(Module(kModuleType, m), float(eType), C::kModeHostText);
+    if (pSetting)
+        EnqueueSetting(m, std::move(pSetting), true);
+    return true;
+}
+
+bool CPedalBoardShell::DeleteStompBoxFromProcessSlot(int iSlot)
+{
+    const long m = ModuleAt(iSlot);
+    if (m < 0)
+        return false;
+    const CEdit edit(*this);
+    m_bRouted = true;
+    if (m == m_lSelectedModule)
+        m_lSelectedModule = -1;
+    for (long s = iSlot; s < m_lSlots; ++s) {
+        const bool bLast = s + 1 == m_lSlots;
+        Set(Slot(kSlotModule, s), bLast ? -1.0f : CtrlValue(Slot(kSlotModule, s + 1)), C::kModeHost);
+        Set(Slot(kSlotBus, s), bLast ? 0.0f : CtrlValue(Slot(kSlotBus, s + 1)), kQuiet);
+        Set(Slot(kSlotIO, s), bLast ? 0.0f : CtrlValue(Slot(kSlotIO, s + 1)), C::kReport);
+    }
+    Set(Module(kModuleType, m), -1.0f, C::kModeHost);
+    if (iSlot > 0 && GetStompboxTypeForProcessSlot(iSlot - 1) == eSBBaseTypeSplitter &&
+        GetStompboxTypeForProcessSlot(iSlot) == eSBBaseTypeMixer)
+        DeleteSplitMixFromProcessSlot(iSlot - 1, iSlot);
+    m_bRequested = true;
+    m_bTellsLayout = true;
+    return true;
+}
+
+bool CPedalBoardShell::DeleteSplitMixFromProcessSlot(int iSplit, int iMix)
+{
+    const CEdit edit(*this);
+    if (iSplit < 0)
+        iSplit = FindMatchingSplitForMix(iMix);
+    if (iMix < 0)
+        iMix = FindMatchingMixForSplit(iSplit);
+    if (iSplit < 0 && iMix < 0)
+        return false;
+    m_bRouted = true;
+    for (int s = std::max(iSplit, 0); s < iMix; ++s)
+        Set(Slot(kSlotBus, s), 0.0f, kQuiet);
+    // Without the pedals between them they would delete each other
+    const long alModules[2] = { ModuleAt(iMix), ModuleAt(iSplit) };
+    for (long lModule : alModules)
+        for (int s = 0; s < m_lSlots && lModule >= 0; ++s)
+            if (ModuleAt(s) == lModule) {
+                DeleteStompBoxFromProcessSlot(s);
+                break;
+            }
+    m_bRequested = true;
+    return true;
+}
+
+// What the editor has chosen
+
+CPedalBoardShell::TSetting CPedalBoardShell::CopyStompboxSetting(int iSlot) const
+{
+    CStompBoxBaseShell* const p = GetStompBoxForProcessSlot(iSlot);
+    if (!p)
+        return nullptr;
+    std::vector<char> v(size_t(std::max(0L, p->GetSettings(nullptr, nullptr))));
+    p->GetSettings(v.data(), nullptr);
+    return std::make_shared<std::vector<char>>(std::move(v));
+}
+
+void CPedalBoardShell::SelectStompboxAtPos(int iSlot)
+{
+    if (const long m = ModuleAt(iSlot); m != m_lSelectedModule) {
+        m_lSelectedModule = m;
+        m_bTellsLayout = true;
+    }
+}
+
+bool CPedalBoardShell::SnapshotStateAtSelection()
+{
+    const int iSlot = GetPosOfSelectedStompbox();
+    if (m_bImportMode)
+        m_Snapshot =
+            iSlot < 0 ? TPoolEntry() : TPoolEntry{ GetStompboxTypeForProcessSlot(iSlot), CopyStompboxSetting(iSlot) };
+    return m_bImportMode;
+}
+bool CPedalBoardShell::RevertToSnapshot()
+{
+    return m_bImportMode && m_Snapshot.m_pSetting &&
+           ReplaceStompBoxAtProcessSlot(GetPosOfSelectedStompbox(), m_Snapshot.m_eType, m_Snapshot.m_pSetting);
+}

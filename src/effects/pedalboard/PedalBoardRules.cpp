@@ -1,0 +1,84 @@
+#include "effects/pedalboard/PedalBoardRules.h"
+#include "framework/PlugInShell.h"
+#include "platform/MainLoop.h"
+#include <algorithm>
+
+using C = CCTRLController;
+
+CDEPRemote::CDEPRemote(CPlugInShell* pShell, long lRemote, long lMenu, float fLearn)
+    : CDEPDependency(Need(pShell)), m_lRemoteID(lRemote), m_lMenuID(lMenu), m_fLearn(fLearn)
+{
+    Watch(Need(lRemote), C::kUpdateRules | C::kMouseRules, C::kFlagLeads | C::kFlagLed);
+    Watch(Need(lMenu), C::kUpdateRules, C::kFlagLeads);
+}
+
+void CDEPRemote::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
+{
+    if (lIndex == m_lMenuID)
+        Choose(Watched(kMenu)->GetValue());
+    else if (m_lLinkedID >= 0 && lIndex == m_lRemoteID)
+        Follow(m_lRemoteID, m_lLinkedID, lMode, eSource);
+    else if (m_lLinkedID >= 0 && lIndex == m_lLinkedID)
+        Follow(m_lLinkedID, m_lRemoteID, lMode, eSource);
+}
+
+void CDEPRemote::Choose(float fTarget)
+{
+    const long lOld = m_lLinkedID;
+    if (m_iLinked >= 0)
+        Unwatch(m_iLinked);
+    m_iLinked = -1;
+    m_lLinkedID = fTarget >= 0.0f ? long(fTarget + 0.5f) : -1;
+    m_bLearning = fTarget == m_fLearn;
+    if (m_bLearning) {
+        m_lSavedLinkedID = lOld;
+        m_dLearnStart = MainLoop::Now();
+    } else if (m_lLinkedID < 0) {
+        Watched(kRemote)->SetValue(Watched(kRemote)->GetPresetValue(), C::kModeHost, this, -1, kSourceLibrary);
+    } else if (C* const pLinked = m_pShell->GetController(int(m_lLinkedID))) {
+        m_iLinked = Watch(pLinked, C::kUpdateRules, C::kFlagLeads | C::kFlagLed);
+        Follow(m_lLinkedID, m_lRemoteID, C::kModeHost, kSourceLibrary);
+    }
+}
+
+// Positions, not values: a macro spans the whole scale of any parameter
+void CDEPRemote::Follow(long lFrom, long lTo, long lMode, EventSource eSource)
+{
+    C const* const pFrom = m_pShell->GetController(int(lFrom));
+    C* const pTo = m_pShell->GetController(int(lTo));
+    if (!pFrom || !pTo || pFrom->GetMaxPosition() < 1)
+        return;
+    const double dShare = double(std::max(pFrom->GetPosition(), 0L)) / double(pFrom->GetMaxPosition());
+    pTo->SetFaderPosition(long(dShare * double(pTo->GetMaxPosition()) + 0.5), lMode, this, lFrom, eSource, false);
+}
+
+// The parameter is touched too
+bool CDEPRemote::MouseRequest(long lIndex, bool bDown)
+{
+    if (lIndex == m_lRemoteID && m_lLinkedID >= 0)
+        if (C* const pLinked = m_pShell->GetController(int(m_lLinkedID)))
+            pLinked->ChangeMouseState(bDown, this, m_lRemoteID);
+    return true;
+}
+
+bool CDEPRemote::LearnRequest(long lID)
+{
+    long lPosition = 0;
+    C* const pMenu = Watched(kMenu);
+    if (!m_bLearning || !pMenu->MapValueToFaderPos(float(lID), lPosition) || !pMenu->GetFaderPosEnabled(lPosition))
+        return false;
+    float fValue = 0.0f;
+    if (!pMenu->MapFaderPosToValue(lPosition, fValue) || long(fValue + 0.5f) != lID)
+        return false;
+    pMenu->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, kSourceLibrary, false);
+    return true;
+}
+
+bool CDEPRemote::LearnTimeoutCheck()
+{
+    if (!m_bLearning || MainLoop::Now() - m_dLearnStart <= 20.0)
+        return false;
+    m_bLearning = false;
+    Watched(kMenu)->SetValue(float(m_lSavedLinkedID), C::kModeHost, nullptr, -1, kSourceLibrary);
+    return true;
+}

@@ -1,0 +1,265 @@
+#pragma once
+#include "dsp/filters/BiquadChainFX.h"
+#include "effects/pedalboard/PedalBoardIOConfigurator.h"
+#include "effects/pedalboard/PedalBoardRules.h"
+#include "effects/pedalboard/StompBoxFactory.h"
+#include "platform/FileRef.h"
+#include "platform/HandOver.h"
+#include "platform/Host.h"
+#include <array>
+#include <memory>
+#include <string>
+#include <vector>
+
+class CCTRLMenu;
+
+// A board of up to 14 pedals on two busses. Each pedal lives in a module; a slot, a place in the chain, names its
+// module. Controllers say what the board shall be: edits, automation and settings only set them. Once an idle call, or
+// when a setting is loaded or saved, IdleUpdateStompBoxConfig builds what they say and hands the new chain to the audio
+// thread, which fades out, takes it and fades in.
+//   PedalBoardShell.cpp     set-up, what the controllers do, questions
+//   PedalBoardChain.cpp     building the chain, and playing it
+//   PedalBoardSettings.cpp  settings, and pedals taken from other settings
+//   PedalBoardEditing.cpp   drag and drop
+//   PedalBoardEditor.cpp    properties, menus, editors of pedals
+class CPedalBoardShell final : public CPlugInShell
+{
+public:
+    static constexpr long kMaxSlots = 14, kMacros = 8, kPool = 10;
+    enum EParam : int {
+        kPoolFilter = 2,
+        kSelectState,
+        kImportMode,
+        kImportSetting,
+        kShowRouting,
+        kFullView,
+        kMacroHeading = 50,
+        kMacroTarget = 51,
+        kMacroValue = 52,
+        kPoolSource = 101,
+        kImportSource,
+        kPedalSource,
+        kDropTarget,
+        kDropAction,
+        kTypesHeading = 200,
+        kSlotType,
+        kStatesHeading = 300,
+        kSlotState,
+        kRoutingHeading = 1000,
+        kSlotModule = 1002,
+        kSlotBus,
+        kSlotIO,
+        kPedalsHeading = 2000,
+        kModuleHeading,
+        kModuleType,
+        kFirstPedalParam = 2011,
+        kNumParams = 3401
+    };
+    static constexpr int Slot(int iFirst, long lSlot) { return iFirst + 20 * int(lSlot); }        // of the routing ones
+    static constexpr int Module(int iFirst, long lModule) { return iFirst + 100 * int(lModule); } // from 2000 on
+
+    using TSetting = std::shared_ptr<std::vector<char> const>;
+
+    CPedalBoardShell();
+    ~CPedalBoardShell() override;
+
+    // Questions
+    CStompBoxBaseShell* GetStompBoxForProcessSlot(long lSlot) const;
+    CStompBoxBaseShell* GetStompBoxForModuleSlot(long lModule) const;
+    ESBBaseStompBoxType GetStompboxTypeForController(CCTRLController const* pController) const; // -1 none, -2 unknown
+    ESBBaseStompBoxType GetStompboxTypeForModuleSlot(long lModule) const;
+    ESBBaseStompBoxType GetStompboxTypeForProcessSlot(long lSlot) const;
+    int GetStompBoxIndex(int iID, int& iIndex) const; // a parameter's module, and its number there; -1: no pedal's
+    long GetFirstFaderIDOfStompBoxAtProcessSlot(long lSlot) const;
+    long GetProcessSlotOfStopBoxWithFaderID(long lID) const;
+    bool IsValidStompboxType(long lType) const;
+    bool BusBActive(int iSlot) const { return GetMixBoxForSlot(iSlot) >= 0; }
+    bool BusBActive() const;
+    bool ImportDataIsEmpty() const { return m_aImportPool[0].m_eType == -1; }
+    void SetDCBlockerBypass(bool bBypass) { m_pDCBlocker->SetBypass(bBypass); }
+    void SetPassThrough(bool b) { m_bPassThrough = b; }
+
+    // Edits. Each has a test that editors ask first; a refused edit changes nothing.
+    bool IsProcessSlotInUse(long lSlot) const;
+    int FindMatchingMixForSplit(int iSlot) const;
+    int FindMatchingSplitForMix(int iSlot) const;
+    int GetMixBoxForSlot(int iSlot) const; // that closes the section around a pedal, or -1
+    bool TestAddSplitMixPairAllowed() const;
+    int GetSplitBoxPosForNewMix(int iSlot) const;
+    int GetMixBoxPosForNewSplit(int iSlot) const;
+    int GetPosOfSelectedStompbox() const;
+    bool TestInsertStompBoxAtProcessSlot(int iSlot, ESBBaseStompBoxType eType) const;
+    bool TestInsertStompBoxCopyAtProcessSlot(int iSlot, int iSource) const;
+    bool TestMoveStompBoxToProcessSlot(int iFrom, int iTo) const;
+    bool TestReplaceStompBoxAtProcessSlot(int iSlot, ESBBaseStompBoxType eType) const;
+    bool TestReplaceStompBoxAtProcessSlotWithCopy(int iSlot, int iSource) const;
+    bool TestDeleteStompBoxFromProcessSlot(int iSlot) const;
+    bool InsertStompBoxAtProcessSlot(int iSlot, ESBBaseStompBoxType eType, TSetting pSetting, bool bTest, bool bBusB);
+    bool InsertSplitMixAtProcessSlot(int iSplit, int iMix, bool bHidden); // -1: where it fits
+    bool InsertSplitMixAroundProcessSlot(int iSlot);
+    bool InsertSplitPointAtProcessSlot(int iSlot) { return InsertSplitMixAtProcessSlot(iSlot, -1, true); }
+    bool MoveStompBoxToProcessSlot(int iFrom, int iTo);
+    bool ReplaceStompBoxAtProcessSlot(int iSlot, ESBBaseStompBoxType eType, TSetting pSetting);
+    bool DeleteStompBoxFromProcessSlot(int iSlot);
+    bool DeleteSplitMixFromProcessSlot(int iSplit, int iMix);
+    TSetting CopyStompboxSetting(int iSlot) const;
+    void SelectStompboxAtPos(int iSlot);
+    bool SnapshotStateAtSelection(); // before an imported setting is tried on the selected pedal
+    bool RevertToSnapshot();
+
+    // Pedals of another board's setting
+    bool SettingImportFileDialog();
+    void SetImportMode(bool bOn) { m_bImportMode = bOn; } // without the dialog
+    bool ImportSettings(void const* pBlob, long lSize, bool bPreview);
+    ESBBaseStompBoxType GetStompboxTypeForImportPoolSlot(long lPosition) const;
+    __KolxString* CopyImportSettingName() const;
+
+    bool HasOpenStompBoxViewControllers() const;
+    void CloseEditorsOfAllStompBoxeShells() const;
+    void SetVisibilityOfStompboxAtProcessSlot(long lSlot, bool bVisible);
+
+    // CPlugInShell
+    long GetNumControllers() const override { return kNumParams; }
+    long GetNumSavedControllers() const override { return kPedalsHeading + 1; }
+    CCTRLController* GetController(int iIndex) const override;
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptConfigList; }
+    long GetProcessDelay() override { return m_lProcessDelay; }
+    bool SupportsEditorViewControllers() override { return true; }
+    short GetCurrentSettingsVersion() override { return 1000; }
+    void ControlChange(long lIndex) override;
+    void AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource) override;
+    void Idle() override;
+    void TickleMemory() override;
+    long OnSetup() override;
+    void OnReset() override;
+    void OnExecute(TProcessInfo* pInfo) override;
+    void ControllerChange(CCTRLController*) override;
+    void SoftMuteReset() override;
+    using CPlugInShell::OnGetSettings;
+    using CPlugInShell::OnSetSettings;
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+    void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void SetProperty(void const* pID, void const* pValue) override;
+    void Notify(long lCode, void const* pData) override;
+    void BroadcastParameterValueChange(long lID, void const* pValue, bool bDelayed) override;
+    bool BroadcastParameterValueChangeAlwaysDelayed(long lID) const override { return lID == kPoolFilter; }
+    bool IsParameterUsed(long lID) const override;
+    void* MakeViewDataSource(VXDSPViewDataSourceType eType) override;
+    bool CloseEditorWithID(void const* pID) override;
+    bool CloseEditorViewController(void* pController) override;
+    void* GetEditorViewControllerWithView(void* pView) override;
+
+private:
+    static tIOConfig const* const s_aptConfigList[];
+    enum ENotification : long { kImportBegins = 10, kImportChanged = 11, kBoardChanged = 1000, kLayoutChanged };
+
+    struct TModule
+    {
+        ESBBaseStompBoxType m_eType = ESBBaseStompBoxType(-1);
+        std::unique_ptr<CStompBoxBaseShell> m_pPedal;
+        TSetting m_pPending; // for the pedal that comes
+        bool m_bSwitchOn = false;
+        long m_lAnnounced = 0; // parameters that the host knows
+        ESBBaseStompBoxType m_eAnnounced = ESBBaseStompBoxType(-1);
+    };
+    struct TPoolEntry
+    {
+        ESBBaseStompBoxType m_eType = ESBBaseStompBoxType(-1);
+        TSetting m_pSetting;
+    };
+    // What the audio thread plays
+    struct TPlace
+    {
+        CStompBoxBaseShell* m_pPedal;
+        bool m_bBusB, m_bMono, m_bLastMono;
+    };
+    struct TChain
+    {
+        std::array<TPlace, kMaxSlots> m_aPlaces{};
+        long m_lCount = 0;
+        bool m_bUsesBusB = false;
+        unsigned m_uNumber = 0;
+        bool Plays(CStompBoxBaseShell const* pPedal) const;
+    };
+    class CEdit // while one lives, the chain is not built
+    {
+    public:
+        explicit CEdit(CPedalBoardShell& board) : m_Board(board) { ++board.m_lEdits; }
+        ~CEdit() { --m_Board.m_lEdits; }
+
+    private:
+        CPedalBoardShell& m_Board;
+    };
+
+    // Controllers
+    char const* Name(std::string sName);
+    void AddMenu(int iID, char const* pName, char const* pShortName, float fPreset, long lFlags,
+                 std::vector<std::pair<char const*, float>> vEntries, char const* pGroup = nullptr);
+    void AddSwitch(int iID, char const* pName, long lFlags, char const* pOff, char const* pOn, float fPreset);
+    void AddTypeMenu(int iID, char const* pName, long lFlags, char const* pGroup = nullptr);
+    void AddSlotMenu(int iID, char const* pName);
+    void RefreshFavouriteControlSelectMenu(int iID);
+    void Set(int iID, float fValue, long lMode) const;
+    long ModuleAt(long lSlot) const; // -1: none
+    void FilterPool();
+    void DropPedal(long lAction);
+    bool IsMonoToStereo() const { return NumInputChannels() == 1 && NumOutputChannels() == 2; }
+
+    // Building the chain
+    bool IdleUpdateStompBoxConfig(bool bAnnounce); // false: an edit is in progress
+    bool CreateAndConfigureStompBox(long lModule, ESBBaseStompBoxType eType, bool bAnnounce);
+    std::unique_ptr<CStompBoxBaseShell> NewPedal(long lOffset, ESBBaseStompBoxType eType) const;
+    void PrepareSplitterDefaultSettings();
+    void ForgetMacrosOf(long lModule);
+    void UpdateSlotModes();
+    void UpdateProcessDelayForCompensation();
+    void ShowSlots();
+    void HandleDeletionQueue();
+    void HandOverChain();
+    void TakeChain();
+    void RunChain(TProcessInfo* pInfo);
+    void PassThrough(TProcessInfo* pInfo) const;
+    void EnqueueSetting(long lModule, TSetting pSetting, bool bSwitchOn);
+
+    // Settings
+    bool IsValidSetting(void const* pBlob, long lSize, bool bImport) const;
+    void LoadController(int iID, float fValue);
+    static int PreviewImport(void* pContext, CFileRef* pFile, eAudioFileDialogFlags eFlags);
+    std::vector<unsigned char> ReadSettingFile(CFileRef const& file);
+
+    long m_lSlots = kMaxSlots;
+    std::vector<std::unique_ptr<std::string>> m_vNames; // of controllers
+    std::array<TModule, kMaxSlots> m_aModules;
+    std::array<CDEPRemote*, kMacros> m_apMacros{};
+    std::array<std::unique_ptr<CDEPPedalStateMirror>, kMaxSlots> m_apMirrors;
+    CPedalBoardIOConfigurator m_IOConfigurator;
+    TSetting m_apSplitterSettings[2]; // hidden, visible
+    long m_lPreferredModule = -1, m_lSelectedModule = -1;
+    TPoolEntry m_Snapshot;
+    std::array<TPoolEntry, kPool> m_aImportPool;
+    std::array<ESBBaseStompBoxType, kPool> m_aePreview;
+    bool m_bPreview = false, m_bImportMode = false;
+    CFileRef m_Bank;
+    std::vector<char> m_vSetting; // the last one that was built
+
+    long m_lEdits = 0;
+    bool m_bUpdatesIO = false;
+    TShared<bool> m_bLoads{ false }, m_bRequested{ true }, m_bRouted{ false }, m_bTellsLayout{ false };
+    TShared<long> m_lProcessDelay{ 0 };
+
+    std::vector<std::unique_ptr<CStompBoxBaseShell>> m_vRetired; // until the audio thread has left them
+    std::vector<TChain> m_vHandedOver;                           // the last one, and the one that plays
+    THandOver<TChain> m_Chain;
+    std::atomic<unsigned> m_uPlaying{ 0 }; // number of the chain that plays
+    std::atomic<bool> m_bTaking{ false };
+
+    // The audio thread's
+    TChain m_Playing;
+    bool m_bMayTake = true; // there is nothing to fade out
+    std::unique_ptr<CBiquadChainFX> m_pDCBlocker;
+    std::vector<CAlignedBuffer<float>> m_vBusB;
+    TShared<bool> m_bPassThrough{ false };
+};

@@ -1,0 +1,67 @@
+#pragma once
+#include "dsp/blocks/mixing/Mixer.h"
+#include "dsp/filters/BiquadChainFX.h"
+#include "dsp/glide/Glide.h"
+#include "effects/delay/SampleDelay.h"
+#include "effects/pedalboard/StompBoxBaseShell.h"
+
+// The two boxes that open and close a board's second bus. Their channels are those of bus A, then those of bus B.
+
+// Sends the sound to both busses, or what is above a frequency to B and the rest to A
+class CStompBoxSplitter final : public CStompBoxBaseShell
+{
+public:
+    explicit CStompBoxSplitter(bool) : CStompBoxBaseShell(eSBBaseTypeSplitter, false) {}
+
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptConfigListSplit; }
+    void MakeOutBuffersDualMono(TProcessInfo* pInfo, bool) override;
+    bool SupportsVisibility() const override { return true; }
+    bool IsVisible() const override { return m_bVisible; }
+    void SetVisibility(bool bVisible) override; // a hidden one always sends the same to both
+
+    long SubclassSetup() override;
+    void PedalChange(long lIndex, float fValue) override;
+    void SubclassExecute(TProcessInfo* pInfo) override;
+    void OnReset() override
+    {
+        m_pFilter->Reset();
+        m_Split.Jump();
+    }
+
+private:
+    static tIOConfig const* const s_aptConfigListSplit[];
+
+    bool m_bVisible = true;
+    std::unique_ptr<CBiquadChainFX> m_pFilter;
+    CGlide m_Split; // 1: by frequency
+};
+
+// Brings the busses together, each with a balance, and lets the earlier one wait for the later
+class CStompBoxMixer final : public CStompBoxBaseShell
+{
+public:
+    explicit CStompBoxMixer(bool) : CStompBoxBaseShell(eSBBaseTypeMixer, false) {}
+
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptConfigListMix; }
+    bool SupportsMonoToStereo() const override { return true; }
+    void IOConfigChanged(long lMode) override;
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void SetDelayForCompensation(long lLatencyA, long lLatencyB) { m_lDelayDifference = lLatencyA - lLatencyB; }
+
+    long SubclassSetup() override;
+    void PedalChange(long lIndex, float fValue) override;
+    void SubclassExecute(TProcessInfo* pInfo) override;
+    void OnReset() override;
+
+private:
+    static constexpr long kPansDisabled = 1000; // property
+
+    static tIOConfig const* const s_aptConfigListMix[];
+
+    std::unique_ptr<CProcData> m_pData;
+    std::unique_ptr<CMixer> m_pMixer;
+    std::unique_ptr<CSampleDelay> m_pDelay;
+    bool m_bPansDisabled = false;
+    TShared<long> m_lDelayDifference{ 0 }; // frames that bus A is later
+};

@@ -1,0 +1,180 @@
+#include "Sound.h"
+#include "effects/pedalboard/PedalBoardShell.h"
+#include "framework/TestHost.h"
+#include <cstring>
+#include <doctest/doctest.h>
+
+using C = CCTRLController;
+using B = CPedalBoardShell;
+static constexpr auto kSplitter = eSBBaseTypeSplitter, kMixer = eSBBaseTypeMixer, kGrit = eSBBaseTypeRat,
+                      kFuzz = eSBBaseTypeFuzz, kCandy = eSBBaseTypeCandyFuzz, kEQ = eSBBaseTypeGraphicEQ;
+
+struct TBoard : CTestPlugIn
+{
+    explicit TBoard(std::initializer_list<ESBBaseStompBoxType> pedals = {}, long lLayout = 2)
+        : CTestPlugIn(NewPlugIn(), lLayout), m_Board(static_cast<B&>(*m_pPlugIn))
+    {
+        int i = 0;
+        for (ESBBaseStompBoxType e : pedals)
+            CHECK(m_Board.InsertStompBoxAtProcessSlot(i++, e, nullptr, true, false));
+        m_Board.Idle();
+    }
+    static CPlugInShell* NewPlugIn() { return new B; }
+
+    std::vector<int> Types() const
+    {
+        std::vector<int> v;
+        for (int s = 0; s < B::kMaxSlots && m_Board.IsProcessSlotInUse(s); ++s)
+            v.push_back(m_Board.GetStompboxTypeForProcessSlot(s));
+        return v;
+    }
+    std::vector<float> Play(const std::vector<float>& vIn)
+    {
+        std::vector<float> vOut;
+        for (size_t i = 0; i + 512 <= vIn.size(); i += 512) {
+            for (auto& v : m_vIn)
+                std::copy_n(vIn.data() + i, 512, v.begin());
+            Run(512);
+            vOut.insert(vOut.end(), m_vOut[0].begin(), m_vOut[0].end());
+        }
+        return vOut;
+    }
+    std::vector<char> Setting()
+    {
+        std::vector<char> v(size_t(m_Board.GetSettings(nullptr, nullptr)));
+        m_Board.GetSettings(v.data(), nullptr);
+        return v;
+    }
+
+    B& m_Board;
+};
+
+TEST_CASE("Pedalboard: boxes come in pairs around pedals, and go with the last of them")
+{
+    TBoard board({ kGrit, kFuzz, kCandy });
+    B& b = board.m_Board;
+    CHECK(!b.TestInsertStompBoxAtProcessSlot(5, kEQ)); // a gap
+    CHECK(!b.TestInsertStompBoxAtProcessSlot(3, kSplitter));
+    CHECK(b.InsertSplitMixAtProcessSlot(-1, 2, false));
+    CHECK(board.Types() == std::vector<int>{ kSplitter, kGrit, kFuzz, kMixer, kCandy });
+    CHECK(!b.MoveStompBoxToProcessSlot(0, 2)); // next to its mixer
+    CHECK(!b.MoveStompBoxToProcessSlot(3, 1));
+    CHECK(b.MoveStompBoxToProcessSlot(0, 1));
+    CHECK(board.Types() == std::vector<int>{ kGrit, kSplitter, kFuzz, kMixer, kCandy });
+    CHECK(b.DeleteStompBoxFromProcessSlot(2));
+    CHECK(board.Types() == std::vector<int>{ kGrit, kCandy });
+    CHECK(b.InsertSplitMixAtProcessSlot(1, -1, false));
+    CHECK(board.Types() == std::vector<int>{ kGrit, kSplitter, kCandy, kMixer });
+    CHECK(b.DeleteSplitMixFromProcessSlot(1, -1));
+    CHECK(board.Types() == std::vector<int>{ kGrit, kCandy });
+    while (b.InsertStompBoxAtProcessSlot(0, kEQ, nullptr, true, false)) {
+    }
+    CHECK(board.Types().size() == 10);
+    CHECK(b.InsertSplitMixAtProcessSlot(0, -1, false));
+    CHECK(board.Types().size() == 12);
+}
+
+TEST_CASE("Pedalboard: it sounds like its pedals in a row, and changes without a click")
+{
+    const auto vIn = Sine(512 * 60, 187.5f, 0.1f);
+    TBoard board({ kEQ, kEQ });
+    board.m_Board.GetController(B::kFirstPedalParam + 9)->SetValue(6.0f, C::kModeHost, nullptr, -1, kSourceUser);
+    board->Reset();
+    const auto vBefore = board.Play(vIn);
+    CHECK(*std::max_element(vBefore.end() - 512, vBefore.end()) == doctest::Approx(0.1995).epsilon(0.01));
+    float fWas = vBefore.back(), fSlope = 0.0f;
+    for (int i = 0; i < 20; ++i) { // pedals come and go while it plays
+        i % 2 ? board.m_Board.DeleteStompBoxFromProcessSlot(1)
+              : board.m_Board.InsertStompBoxAtProcessSlot(1, kEQ, nullptr, true, false);
+        board->Idle();
+        for (float f : board.Play({ vIn.begin(), vIn.begin() + 512 * 8 })) {
+            fSlope = std::max(fSlope, std::abs(f - fWas));
+            fWas = f;
+        }
+    }
+    CHECK(fSlope < 0.01f); // of the tone itself: 0.005
+}
+
+TEST_CASE("Pedalboard: both busses are heard through the mixer, in time")
+{
+    TBoard board({ kEQ, kGrit });
+    B& b = board.m_Board;
+    CHECK(b.InsertSplitMixAtProcessSlot(0, -1, false));
+    b.Idle();
+    REQUIRE(board.Types() == std::vector<int>{ kSplitter, kEQ, kGrit, kMixer });
+    const long lGrit = b.GetStompBoxForProcessSlot(2)->GetProcessDelay();
+    REQUIRE(lGrit > 0);
+    CHECK(b.GetProcessDelay() == lGrit);
+    b.GetController(B::Slot(B::kSlotBus, 2))->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceUser);
+    b.Idle();
+    CHECK(b.GetProcessDelay() == lGrit);
+    b.GetController(int(b.GetFirstFaderIDOfStompBoxAtProcessSlot(3)) + 2)
+        ->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceUser); // only bus A, which waits for B
+    b.Reset();
+    std::vector<float> vIn(4096);
+    vIn[100] = 1.0f;
+    const auto vOut = board.Play(vIn);
+    CHECK(std::max_element(vOut.begin(), vOut.end()) - vOut.begin() == 100 + lGrit);
+}
+
+TEST_CASE("Pedalboard: a setting brings back pedals, their knobs and macros; a damaged one changes nothing")
+{
+    TBoard board({ kGrit, kCandy });
+    const int iDrive = int(board.m_Board.GetFirstFaderIDOfStompBoxAtProcessSlot(1)) + 2;
+    board.m_Board.GetController(B::kMacroTarget)->SetValue(float(iDrive), C::kModeHost, nullptr, -1, kSourceUser);
+    board.m_Board.GetController(B::kMacroValue)->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceUser);
+    CHECK(board.m_Board.CtrlValue(iDrive) == 30.0f);
+    board.m_Board.InsertStompBoxAtProcessSlot(2, kFuzz, nullptr, true, false); // and save at once
+    const auto vSetting = board.Setting();
+
+    TBoard other({ kEQ });
+    for (size_t uCut : { size_t(8), size_t(4) + 24 + 4 * 2001, vSetting.size() - 9 }) {
+        auto vDamaged = vSetting;
+        vDamaged.resize(uCut);
+        CHECK(other->SetSettings(vDamaged.data(), long(uCut), 0, nullptr) != 0);
+    }
+    CHECK(other.Types() == std::vector<int>{ kEQ });
+    CHECK(other->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(other.Types() == std::vector<int>{ kGrit, kCandy, kFuzz });
+    CHECK(other.m_Board.CtrlValue(iDrive) == 30.0f);
+    CHECK(other.m_Board.CtrlValue(B::kMacroTarget) == float(iDrive));
+    other.m_Board.GetController(B::kMacroValue)->SetValue(0.5f, C::kModeHost, nullptr, -1, kSourceUser);
+    CHECK(other.m_Board.CtrlValue(iDrive) == 15.0f);
+}
+
+TEST_CASE("Pedalboard: pedals of another setting can be taken over with their knobs")
+{
+    TBoard board({ kGrit, kCandy, kEQ });
+    board.m_Board.InsertSplitMixAtProcessSlot(0, 1, false);
+    board.m_Board.GetController(int(board.m_Board.GetFirstFaderIDOfStompBoxAtProcessSlot(3)) + 2)
+        ->SetValue(7.0f, C::kModeHost, nullptr, -1, kSourceUser);
+    const auto vSetting = board.Setting();
+
+    TBoard other;
+    B& b = other.m_Board;
+    b.GetController(B::kImportMode)->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceUser); // no dialog here
+    CHECK(b.CtrlValue(B::kImportMode) == 0.0f);
+    CHECK(!b.ImportSettings(vSetting.data(), long(vSetting.size()), false));
+    b.SetImportMode(true);
+    CHECK(b.ImportSettings(vSetting.data(), long(vSetting.size()), false));
+    for (int i = 0; i < 4; ++i)
+        CHECK(b.GetStompboxTypeForImportPoolSlot(i) == std::array{ int(kGrit), int(kCandy), int(kEQ), -1 }[size_t(i)]);
+    b.GetController(B::kImportSource)->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceUser);
+    b.GetController(B::kDropAction)->SetValue(5.0f, C::kModeHost, nullptr, -1, kSourceUser);
+    b.Idle();
+    CHECK(other.Types() == std::vector<int>{ kCandy });
+    CHECK(b.CtrlValue(b.GetFirstFaderIDOfStompBoxAtProcessSlot(0) + 2) == 7.0f);
+}
+
+TEST_CASE("Pedalboard: with mono input it turns stereo at the first pedal that does")
+{
+    for (ESBBaseStompBoxType e : { kGrit, kEQ }) {
+        TBoard board({ e }, 1);
+        REQUIRE(board->NumInputChannels() == 1);
+        REQUIRE(board->NumOutputChannels() == 2);
+        board->Reset();
+        board.Play(Sine(512 * 10, 187.5f, 0.1f));
+        CHECK(board.m_vOut[0] == board.m_vOut[1]);
+        CHECK(*std::max_element(board.m_vOut[0].begin(), board.m_vOut[0].end()) > 0.05f);
+    }
+}
