@@ -1,0 +1,88 @@
+#include "effects/mastering/Dithering.h"
+#include "effects/metering/MeterShell.h"
+#include "params/CTRLMenu.h"
+#include "platform/AlignedBuffer.h"
+
+using C = CCTRLController;
+
+enum EDitherParam : int { kMode = 1, kDepth, kNumParams };
+
+static constexpr TParamRow kParams[] = {
+    // index  kind              name         short        unit min max positions preset
+    { kMode,  EParamKind::Menu, "Mode",      "Mode",      "",  0,  0,  0,        4, "%f",
+        { .menu = { { "POWr #1", 1 }, { "POWr #2", 2 }, { "POWr #3", 3 }, { "Apogee UV22 HR", 4 } } } },
+    { kDepth, EParamKind::Menu, "Bit Depth", "Bit Depth", "",  0,  0,  0,        16, "%f",
+        { .menu = { { "8", 8 }, { "16", 16 }, { "24", 24 } } } },
+};
+
+class CDitherShell final : public CPlugInShell
+{
+public:
+    CDitherShell() : CPlugInShell("Dither", nullptr, nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(184), 0, s_pSpecialPath, nullptr);
+    }
+    tIOConfig const* const* GetIOConfigList() const override
+    {
+        static constexpr tIOConfig const* kLayouts[] = { &kMeterMono, &kMeterStereo, &kMeterQuad, &kMeterLCRS, &kMeter51,
+                                                         &kMeter61,   &kMeter71,     &kMeterSDDS, &kMeter512,  &kMeter514,
+                                                         &kMeter712,  &kMeter714,    &kMeter716,  nullptr };
+        return kLayouts;
+    }
+    long GetNumControllers() const override { return kNumParams; }
+
+    long OnSetup() override
+    {
+        m_vDithers.clear();
+        for (int c = 0; c < int(NumOutputChannels()); ++c)
+            m_vDithers.emplace_back(c);
+        m_Words.Allocate(size_t(GetMaxFrames()));
+        AddControllers(kParams);
+        ResetAllControllersToDefaultValue();
+        return 0;
+    }
+
+    // One kind of noise is made for 16 bits alone
+    void ControlChange(long) override
+    {
+        auto* const pMode = static_cast<CCTRLMenu*>(GetController(kMode));
+        auto* const pDepth = static_cast<CCTRLMenu*>(GetController(kDepth));
+        if (!pMode || !pDepth)
+            return;
+        const bool bHigh = CtrlValue(kMode) == float(CDithering::kHighNoise);
+        pMode->EnableSelection(3, CtrlValue(kDepth) == 16.0f, true);
+        pDepth->EnableSelection(0, !bHigh, true);
+        pDepth->EnableSelection(2, !bHigh, true);
+        if (bHigh && CtrlValue(kDepth) != 16.0f)
+            pDepth->SetValue(16.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+    }
+    void ControllerChange(C*) override
+    {
+        for (CDithering& dither : m_vDithers)
+            dither.Mode(int(CtrlValue(kDepth)), int(CtrlValue(kMode)), int(GetSampleRate()));
+    }
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        for (size_t c = 0; c < m_vDithers.size(); ++c) {
+            const float* const pIn = pInfo->m_ppInputs[c];
+            float* const pOut = pInfo->m_ppOutputs[c];
+            for (long i = 0; i < pInfo->m_lFrames; ++i) // what is no number becomes silence
+                m_Words[size_t(i)] =
+                    int(2147483648.0f * (pIn[i] > -1.0f ? std::min(pIn[i], 0.99999988f) : pIn[i] <= -1.0f ? -1.0f : 0.0f));
+            m_vDithers[c].Process(m_Words.data(), m_Words.data(), int(pInfo->m_lFrames), 1);
+            for (long i = 0; i < pInfo->m_lFrames; ++i)
+                pOut[i] = float(m_Words[size_t(i)]) * (1.0f / 2147483648.0f);
+        }
+    }
+    void OnReset() override
+    {
+        for (CDithering& dither : m_vDithers)
+            dither.Reset();
+    }
+
+private:
+    std::vector<CDithering> m_vDithers;
+    CAlignedBuffer<int> m_Words;
+};
+
+CPlugInShell* NewInstanceCDitherShell() { return new CDitherShell; }

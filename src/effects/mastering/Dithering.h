@@ -1,0 +1,60 @@
+#pragma once
+#include <array>
+#include <cstdint>
+
+// Shortens 32-bit samples to fewer bits, so that what is lost sounds like soft noise: three kinds of shaped noise, and one
+// that lies near half the sample rate
+class CDithering
+{
+public:
+    enum EType : int { kPowr1 = 1, kPowr2, kPowr3, kHighNoise };
+    enum EResult : int { kFine, kBadBits, kBadType, kBadRate };
+
+    explicit CDithering(int iChannel) : m_iChannel(iChannel), m_uSeed(uint32_t(iChannel)) {}
+    virtual ~CDithering() = default;
+
+    // Kinds 1 to 3: 8 to 24 bits at 44 to 98 kHz; 4: 16 bits at 44 to 50 kHz. What is refused changes nothing. Until a
+    // mode is taken, samples pass unchanged.
+    virtual int Mode(int iBits, int iType, int iRate);
+    virtual void Reset();
+    virtual void Process(int* pIn, int* pOut, int iFrames, int iStride); // pOut may be pIn
+    static int Supported(int iBits, int iType, int iRate);
+
+    // Other filters for the kinds 1, and 2 and 3
+    struct POWr1_Struct
+    {
+        double c[5];
+    };
+    struct POWr2_3_Struct
+    {
+        int32_t iOrder; // 0, 2, 4 or 8
+        double c[9];
+    };
+    void LoadPOW1(POWr1_Struct const* p);
+    void LoadPOW2_3(POWr2_3_Struct const* p);
+
+private:
+    int64_t Noise(); // half a step of the short word either way
+    int32_t Shorten(int64_t ll) const;
+    int32_t NextPowr1(int32_t iIn);
+    int32_t NextPowr2_3(int32_t iIn);
+    int32_t NextHighNoise(int32_t iIn);
+
+    int m_iChannel, m_iType = 0, m_iBits = 0;
+    int64_t m_llHalfStep = 0;
+    int32_t m_iMask = -1;
+    uint32_t m_uSeed;
+    std::array<int64_t, 5> m_aPowr1{};  // 29 bits behind the point
+    std::array<int64_t, 9> m_aPowr23{}; // 28
+    int m_iOrder = 0;
+    int64_t m_llFeedback = 0;
+    std::array<int64_t, 8> m_aErrors{};
+    unsigned m_uDriver = 0, m_uPosition = 0;
+};
+
+class VXDSPDitheringService
+{
+public:
+    static CDithering* Create(int iChannel); // the caller's; null when memory is short
+    static int Supported(int iBits, int iType, int iRate) { return CDithering::Supported(iBits, iType, iRate); }
+};

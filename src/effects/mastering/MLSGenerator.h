@@ -1,0 +1,29 @@
+#pragma once
+#include "framework/Gen.h"
+
+constexpr int kFirstMLSOrder = 3;
+
+// A two-level noise that repeats after 2^order - 1 samples and has every frequency alike: to measure with
+class CMLSGenerator : public CGen
+{
+public:
+    explicit CMLSGenerator(CProcData& procData) : CGen(procData) { SetOrder(10); }
+
+    using CGen::Process;
+    using CGen::SetOutput;
+    void SetOutput(long, float* pBuffer) override { m_pOutput = pBuffer; }
+    void Reset() override { m_uRegister = kSeed; }
+    void Process() override;
+
+    void SetOrder(long lOrder); // 3 to 64
+    void SetAmplitude(float f) { m_fAmplitude = f; }
+    int Next(long long llForced); // answers the next bit; 0 and 1 enter the register in its place, -1: itself
+
+private:
+    static constexpr uint64_t kSeed = 0x1234567812345678; // all ones would stay
+
+    uint64_t m_uRegister = kSeed, m_uMask = 0;
+    int m_iOrder = 10;
+    float* m_pOutput = nullptr;
+    float m_fAmplitude = 1.0f;
+};
