@@ -5,12 +5,26 @@
 #include <cmath>
 
 CZeroCrossCounter::CZeroCrossCounter(CProcData& procData)
-    : CGen(procData), m_pInput(m_pNullBuf), m_fRelease(SmoothingWeight(5000.0f, procData.m_fFs)),
-      m_vCrossings(kMaxCrossings)
-{}
+    : CGen(procData), m_pInput(m_pNullBuf), m_Around(procData, 20.0f), m_vFiltered(size_t(procData.m_lMaxFrames)),
+      m_fRelease(SmoothingWeight(5000.0f, procData.m_fFs)), m_vCrossings(kMaxCrossings)
+{
+    m_Around.SetType(eBQBandPass);
+    m_Around.SetOutput(0, m_vFiltered.data());
+}
+
+void CZeroCrossCounter::SetFrequencyEstimate(float fHz, float fQ)
+{
+    m_bFilters = fHz > 0.0f;
+    if (m_bFilters) {
+        m_Around.SetFrequency(fHz);
+        m_Around.SetQ(fQ);
+    }
+    Reset();
+}
 
 void CZeroCrossCounter::Reset()
 {
+    m_Around.Reset();
     m_fEnvelope = 0.0f;
     m_bArmed = true;
     m_uCrossings = 0;
@@ -19,15 +33,21 @@ void CZeroCrossCounter::Reset()
 void CZeroCrossCounter::Process()
 {
     const long lFrames = m_pProcData.m_lFrames;
-    const float fPeak = Vec::MaxMagnitude(m_pInput, Vec::TLen(lFrames));
+    float const* pIn = m_pInput;
+    if (m_bFilters) {
+        m_Around.SetInput(0, m_pInput);
+        m_Around.Process();
+        pIn = m_vFiltered.data();
+    }
+    const float fPeak = Vec::MaxMagnitude(pIn, Vec::TLen(lFrames));
     m_fEnvelope =
         fPeak >= m_fEnvelope ? fPeak : m_fEnvelope + (fPeak - m_fEnvelope) * WeightOfShare(m_fRelease, float(lFrames));
     const float fThreshold = 0.1f * m_fEnvelope;
     for (long i = 0; i < lFrames; ++i) {
-        if (m_bArmed && m_pInput[i] > fThreshold) {
+        if (m_bArmed && pIn[i] > fThreshold) {
             m_vCrossings[m_uCrossings++ % kMaxCrossings] = m_pProcData.m_lPosition + i;
             m_bArmed = false;
-        } else if (!m_bArmed && m_pInput[i] < -fThreshold) {
+        } else if (!m_bArmed && pIn[i] < -fThreshold) {
             m_bArmed = true;
         }
     }

@@ -1,5 +1,5 @@
 #pragma once
-#include "framework/Gen.h"
+#include "dsp/filters/Biquad.h"
 #include <cstddef>
 #include <vector>
 
@@ -14,12 +14,16 @@ public:
     void SetInput(long lIndex, float* pBuffer) override { m_pInput = lIndex == 0 ? In(pBuffer) : m_pInput; }
     void Reset() override;
     void Process() override;
-    float Frequency() const; // Hz; 0 until there were three crossings
+    void SetFrequencyEstimate(float fHz, float fQ); // only what lies around it counts from now on; 0: everything
+    float Frequency() const;                        // Hz; 0 until there were three crossings
 
 private:
     static constexpr size_t kMinCrossings = 3, kMaxCrossings = 1024;
 
     float* m_pInput;
+    CBiquad m_Around;
+    std::vector<float> m_vFiltered;
+    bool m_bFilters = false;
     const float m_fRelease; // share of the envelope that a sample leaves
     float m_fEnvelope = 0.0f;
     bool m_bArmed = true;           // for an upward crossing

@@ -207,6 +207,11 @@ TEST_CASE("Without frames: the period from peak to peak, and from zero to zero")
         CHECK(Cents(double(vOut[50]) * double(kFs), dHz) == doctest::Approx(0.0).epsilon(20.0));
         Stream(data, counter, Sine(48000, float(dHz), 0.5f), 100, [](long) {});
         CHECK(counter.Frequency() == doctest::Approx(dHz).epsilon(1e-3));
+        std::vector<float> vDisturbed = Sine(48000, 9.0f * float(dHz), 0.5f);
+        Vec::Add(vDisturbed.data(), Sine(48000, float(dHz), 0.3f).data(), vDisturbed.data(), vDisturbed.size());
+        counter.SetFrequencyEstimate(float(dHz), 5.0f);
+        Stream(data, counter, vDisturbed, 100, [](long) {});
+        CHECK(counter.Frequency() == doctest::Approx(dHz).epsilon(1e-2));
     }
 }
 
