@@ -126,20 +126,23 @@ void CNoteFinderBlind::End(TActiveNote const& note)
 // Partials show some time after the onset that brought them
 int64_t CNoteFinderBlind::OnsetOf(CHarmonicGroups::TGroup const& tone) const
 {
-    CTransient const* const p = FindTransient(tone.m_llOnset, m_llQuarterSecond, m_llQuarterSecond / 4,
-                                              0.8f * m_fTransientStrength);
+    CTransient const* const p =
+        FindTransient(tone.m_llOnset, m_llQuarterSecond, m_llQuarterSecond / 4, 0.8f * m_fTransientStrength);
     return p ? p->m_llPosition : tone.m_llOnset;
 }
 
-// Overtones count as tones once the note below has gone. Only those that came at another time are notes.
+// Overtones count as tones once the note below has gone. Only those that came at another time than it are notes.
 bool CNoteFinderBlind::IsLeftOver(CHarmonicGroups::TGroup const& tone, int64_t llOnset) const
 {
     static constexpr long kLatest = 64; // events
     const int64_t llTogether = int64_t(0.1f * m_pProcData.m_fFs);
-    const auto isTogether = [=](VXDSPEvent const& e) { return std::abs(e.m_llPosition - llOnset) < llTogether; };
+    const int iNote = m_Groups.Note(tone.m_fHz);
+    const auto isBelow = [=](VXDSPEvent const& e) {
+        return e.m_u8Data1 < iNote && std::abs(e.m_llPosition - llOnset) < llTogether;
+    };
     return tone.m_lAge > m_Groups.m_lAgeThreshold + 1 &&
-           (std::any_of(m_Events.end() - std::min(kLatest, long(m_Events.size())), m_Events.end(), isTogether) ||
-            std::any_of(m_Active.begin(), m_Active.end(), [=](auto const& note) { return isTogether(note.m_Event); }));
+           (std::any_of(m_Events.end() - std::min(kLatest, long(m_Events.size())), m_Events.end(), isBelow) ||
+            std::any_of(m_Active.begin(), m_Active.end(), [=](auto const& note) { return isBelow(note.m_Event); }));
 }
 
 void CNoteFinderBlind::Begin()
