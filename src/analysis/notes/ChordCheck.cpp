@@ -46,6 +46,7 @@ CNoteFinderBlind::EChordResult CNoteFinderBlind::ChordAnalysis()
     static constexpr float kWindow = 1.0f; // seconds in which the notes of a chord come
     if (!m_bChecking)
         return kNothingToCheck;
+    std::erase_if(m_Events, [](VXDSPEvent const& e) { return e.m_llLength == 1; }); // they were overtones
     if (m_Events.empty())
         return kNoSignal;
     const int64_t llOldest = m_pProcData.m_lPosition - GetNoteOnLatency() - int64_t(kWindow * m_pProcData.m_fFs) -

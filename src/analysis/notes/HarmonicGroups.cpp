@@ -157,10 +157,16 @@ void CHarmonicGroups::Track()
     TakeTones(now, before);
 }
 
+bool CHarmonicGroups::MayBeOvertone(float fHz, float fFundamental)
+{
+    static constexpr float kLastHarmonic = 17.0f;
+    const float fRatio = fHz / fFundamental, fHarmonic = std::round(fRatio);
+    return fHarmonic >= 2.0f && fHarmonic <= kLastHarmonic && IsNear(fRatio, fHarmonic);
+}
+
 // A group is no tone where it may be an overtone of a lower one
 void CHarmonicGroups::TakeTones(TGroups const& now, TGroups const& before)
 {
-    static constexpr int kLastHarmonic = 17;
     std::array<bool, kMaxGroups> abOvertone{};
     m_Tones.clear();
     for (size_t i = 0; i < now.size(); ++i) {
@@ -170,9 +176,7 @@ void CHarmonicGroups::TakeTones(TGroups const& now, TGroups const& before)
         tone.m_iNoteChange =
             tone.m_lPredecessor >= 0 ? Note(tone.m_fHz) - Note(before[size_t(tone.m_lPredecessor)].m_fHz) : 0;
         m_Tones.push_back(tone);
-        for (size_t j = i + 1; j < now.size(); ++j) {
-            const float fRatio = now[j].m_fHz / tone.m_fHz, fHarmonic = std::round(fRatio);
-            abOvertone[j] |= fHarmonic >= 2.0f && fHarmonic <= float(kLastHarmonic) && IsNear(fRatio, fHarmonic);
-        }
+        for (size_t j = i + 1; j < now.size(); ++j)
+            abOvertone[j] |= MayBeOvertone(now[j].m_fHz, tone.m_fHz);
     }
 }

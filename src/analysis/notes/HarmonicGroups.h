@@ -38,11 +38,14 @@ public:
     void Find(bool bOctaveDown);
     // Whether there is a group at this frequency, and the loudest of all partials
     bool IsAt(float fHz, bool bOctaveDown, bool bLenient, TLoudest& loudest) const;
+    bool Lives(float fHz) const; // whether there is a group now, be it a tone or an overtone
     void Track(); // follows the groups found, and takes the old enough ones that aren't overtones as tones
 
     TBoundedList<TCandidate, kMaxGroups> const& Candidates() const { return m_Candidates; }
     TGroups& Tones() { return m_Tones; }
+    TGroups const& Tones() const { return m_Tones; }
 
+    static bool MayBeOvertone(float fHz, float fFundamental);
     int Note(float fHz) const;
     float NoteFrequency(int iNote) const;
     float Detune(float fHz, int iNote) const; // semitones
@@ -61,7 +64,6 @@ public:
 private:
     bool Collect(size_t uFirst, bool bOctaveDown, long lNeeded, TCandidate& group) const;
     bool HasFundamental(size_t uFirst, TCandidate& group) const;
-    bool Lives(float fHz) const;
     TLoudest Loudest() const;
     void TakeTones(TGroups const& now, TGroups const& before);
 

@@ -102,7 +102,7 @@ void CNoteFinderBlind::Continue(TActiveNote& note, TPlayed const& played)
     }
 }
 
-// One that was over before it could be seen keeps a length of 1: it only flared up
+// One that only flared up, or has turned out to be an overtone, keeps a length of 1
 void CNoteFinderBlind::End(TActiveNote const& note)
 {
     if (note.m_lState != kConfirmed)
@@ -120,7 +120,7 @@ void CNoteFinderBlind::End(TActiveNote const& note)
         return e.m_u16Status == 0x90 && e.m_u8Data1 == note.m_Event.m_u8Data1;
     });
     if (event != m_Events.rend())
-        event->m_llLength = llEnd > note.m_llSeen ? llEnd - event->m_llPosition : 1;
+        event->m_llLength = llEnd > note.m_llSeen && !WasOvertone(note) ? llEnd - event->m_llPosition : 1;
 }
 
 // Partials show some time after the onset that brought them
@@ -131,11 +131,27 @@ int64_t CNoteFinderBlind::OnsetOf(CHarmonicGroups::TGroup const& tone) const
     return p ? p->m_llPosition : tone.m_llOnset;
 }
 
+static constexpr float kTogether = 0.1f; // seconds
+
+// High partials may show before their fundamental does, and be taken for a note until then
+bool CNoteFinderBlind::WasOvertone(TActiveNote const& note) const
+{
+    static constexpr float kUntilThen = 0.2f; // seconds at most
+    const int64_t llTogether = int64_t(kTogether * m_pProcData.m_fFs);
+    const float fHz = m_Groups.NoteFrequency(note.m_Event.m_u8Data1);
+    CHarmonicGroups::TGroups const& tones = m_Groups.Tones();
+    return note.m_Event.m_llLength < int64_t(kUntilThen * m_pProcData.m_fFs) && m_Groups.Lives(fHz) &&
+           std::any_of(tones.begin(), tones.end(), [&](CHarmonicGroups::TGroup const& tone) {
+               return CHarmonicGroups::MayBeOvertone(fHz, tone.m_fHz) &&
+                      std::abs(OnsetOf(tone) - note.m_Event.m_llPosition) < llTogether;
+           });
+}
+
 // Overtones count as tones once the note below has gone. Only those that came at another time than it are notes.
 bool CNoteFinderBlind::IsLeftOver(CHarmonicGroups::TGroup const& tone, int64_t llOnset) const
 {
     static constexpr long kLatest = 64; // events
-    const int64_t llTogether = int64_t(0.1f * m_pProcData.m_fFs);
+    const int64_t llTogether = int64_t(kTogether * m_pProcData.m_fFs);
     const int iNote = m_Groups.Note(tone.m_fHz);
     const auto isBelow = [=](VXDSPEvent const& e) {
         return e.m_u8Data1 < iNote && std::abs(e.m_llPosition - llOnset) < llTogether;

@@ -42,6 +42,7 @@ private:
     void End(TActiveNote const& note);
     void Begin();
     int64_t OnsetOf(CHarmonicGroups::TGroup const& tone) const;
+    bool WasOvertone(TActiveNote const& note) const;
     bool IsLeftOver(CHarmonicGroups::TGroup const& tone, int64_t llOnset) const;
     uint8_t Velocity(float fLevel) const;
     EChordResult Masked(EChordResult eResult) const { return m_bLastPassed ? kNoSignal : eResult; }

@@ -155,6 +155,26 @@ TEST_CASE("Chord check: the right chord passes once, wrong and missing notes are
     }
 }
 
+TEST_CASE("Chord check: accepts chords of rich tones, whose overtones show first")
+{
+    const std::vector<int> aChords[] = { { 46, 49, 53 }, { 48, 53, 57 },     { 46, 53 },         { 51, 54 },
+                                         { 58, 62, 65 }, { 50, 54, 57, 60 }, { 48, 51, 55, 58 }, { 47, 50, 55 } };
+    for (std::vector<int> const& vNotes : aChords) {
+        CProcData data(256, kFs, 1L);
+        CNoteFinderBlind finder(data, 4, true);
+        finder.SetAnalysis(true);
+        finder.SetAprioriEvents(References({ { 0.0, 1.0, vNotes } }));
+        finder.CheckForNextEvents();
+        std::vector<float> v(size_t(1.5f * kFs));
+        for (int iNote : vNotes)
+            AddNote(v, 0.1, 1.4, iNote, kFs, 0.15f, 16);
+        bool bPassed = false;
+        Listen(data, finder, v, [&] { bPassed |= finder.ChordAnalysis() == CNoteFinderBlind::kPassed; });
+        CAPTURE(vNotes[0]);
+        CHECK(bPassed);
+    }
+}
+
 TEST_CASE("Assessment: notes that were played are matched, others are extra")
 {
     CProcData data(256, kFs, 1L);
