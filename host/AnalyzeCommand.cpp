@@ -121,7 +121,7 @@ static void AnalyzePitch(const TSoundFile& file, bool bJson)
 static bool IsOneVoice(const TSoundFile& file)
 {
     static constexpr float kQuiet = 30.0f; // dB below the loudest frame
-    static constexpr double kClear = 0.9;
+    static constexpr double kClear = 0.92;
     static constexpr long kPiece = 1 << 20;
     void* const pHandle =
         VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Prepare(float(file.m_dFs), kReference, false, false, false);
