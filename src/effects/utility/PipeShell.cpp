@@ -4,8 +4,8 @@
 #include "dsp/blocks/mixing/Mixer.h"
 #include "dsp/blocks/mixing/Scaler.h"
 #include "dsp/blocks/mixing/Xfader.h"
+#include "dsp/strings/FDString.h"
 #include "effects/mixing/MixingLayouts.h"
-#include "effects/utility/DrivenString.h"
 #include "framework/BasicFX.h"
 #include "framework/Source.h"
 
@@ -29,6 +29,51 @@ static constexpr TParamRow kParams[] = {
     { kAutoGain,     EParamKind::Linear, "Auto Gain Depth", "AutoGain", "",  0,   1,   100, 0, "%f", { .flags = 0x8000 } },
 };
 
+// A string that a sound shakes at its left end, and that is heard in two places
+struct TDrivenString
+{
+    explicit TDrivenString(CProcData& procData);
+    void Start(float fNote);
+    void Reset();
+
+    CFDString m_String;
+    CFDExcite m_Exciter;
+    CFDPickup m_aPickups[2];
+};
+
+TDrivenString::TDrivenString(CProcData& procData)
+    : m_String(procData, nullptr, 0, 128),
+      m_Exciter(procData, nullptr), m_aPickups{ CFDPickup(procData), CFDPickup(procData) }
+{
+    CFDExcite* pExciter = &m_Exciter;
+    CFDPickup* apPickups[] = { &m_aPickups[0], &m_aPickups[1] };
+    m_String.SetExciters(1, &pExciter);
+    m_String.SetPickups(2, apPickups);
+    m_Exciter.SetType(CFDExcite::kExternal);
+    m_Exciter.SetRelPosition(0.0f);
+    for (CFDPickup& pickup : m_aPickups)
+        pickup.SetRelPosition(0.0f);
+}
+
+// What rings goes on in the new note
+void TDrivenString::Start(float fNote)
+{
+    const long lElements = m_String.SetStart(1.0f, fNote, 1.0f, 0.0f);
+    m_String.Start();
+    m_Exciter.SetStart(1.0f, fNote, lElements);
+    m_Exciter.Start();
+    for (CFDPickup& pickup : m_aPickups) {
+        pickup.SetStart(fNote, lElements);
+        pickup.Start();
+    }
+}
+
+void TDrivenString::Reset()
+{
+    m_String.Reset();
+    m_Exciter.Reset();
+}
+
 class CPipeFX final : public CBasicFX
 {
 public:
@@ -40,10 +85,10 @@ public:
 
 private:
     static constexpr long kMaxFrames = 512;
-    static constexpr long kMaxElements = 124;
-    // Parameters that glide; those of the strings in the order of their modulations
+    // What glides; the first ones in the order of a string's modulations
     enum EControl : int {
-        kString, kMixControl = kString + CDrivenString::kNumModulations, kInputLevel, kOutputLevel, kNumControls
+        kPitch, kStiffness, kHighLoss, kLoss, kPlaces, kMixControl = kPlaces + 2, kInputLevel, kOutputLevel,
+        kNumControls
     };
     enum ESound : int { kStrings, kInputs = kStrings + 4, kNumSounds = kInputs + 2 }; // the mix takes the first two
 
@@ -53,7 +98,7 @@ private:
     CProcData m_ProcData;
     CAlignedBuffer<float> m_Controls, m_Sounds;
     std::vector<std::unique_ptr<CSource>> m_vpSources; // as far as kMixControl
-    std::vector<std::unique_ptr<CDrivenString>> m_vpStrings;
+    std::vector<std::unique_ptr<TDrivenString>> m_vpStrings;
     CMixer m_Mixer;
     CEnvFollower m_InputLevel, m_OutputLevel;
     CScaler m_AutoGain;
@@ -74,13 +119,15 @@ CPipeFX::CPipeFX(float fFs, long lInputs)
         m_vpSources.back()->SetTime(50.0f);
     }
     for (int i = 0; i < int(lInputs); ++i) {
-        m_vpStrings.push_back(std::make_unique<CDrivenString>(m_ProcData, kMaxElements));
-        for (int m = 0; m < CDrivenString::kNumModulations; ++m)
-            m_vpStrings.back()->SetModulation(m, Control(kString + m));
-        m_vpStrings.back()->SetInput(0, Sound(kInputs + i));
+        m_vpStrings.push_back(std::make_unique<TDrivenString>(m_ProcData));
+        TDrivenString& string = *m_vpStrings.back();
+        for (int m = kPitch; m <= kLoss; ++m)
+            string.m_String.SetModulation(m, Control(m));
+        string.m_Exciter.SetInput(0, Sound(kInputs + i));
         m_InputLevel.SetInput(i, Sound(kInputs + i));
         for (int c = 0; c < 2; ++c) {
-            m_vpStrings.back()->SetOutput(c, Sound(2 * i + c));
+            string.m_aPickups[c].SetModulation(0, Control(kPlaces + c));
+            string.m_String.SetOutput(c, Sound(2 * i + c));
             m_Mixer.SetInput(2 * i + c, Sound(2 * i + c));
         }
     }
@@ -110,26 +157,26 @@ void CPipeFX::Set(int iParam, float fValue)
     case kMix: glide(kMixControl); break;
     case kModes:
         for (auto& pString : m_vpStrings) {
-            pString->SetNumElements(long(fValue));
-            pString->SetNote(m_fNote);
+            pString->m_String.SetNumElements(long(fValue));
             pString->Reset();
+            pString->Start(m_fNote);
         }
         break;
     case kTune:
         m_fNote = fValue;
         for (auto& pString : m_vpStrings)
-            pString->SetNote(m_fNote);
-        m_vpSources[CDrivenString::kPitch]->SetValue(m_fNote + m_fRelativeNote, true);
+            pString->Start(m_fNote);
+        m_vpSources[kPitch]->SetValue(m_fNote + m_fRelativeNote, true);
         break;
     case kRelativeTune:
         m_fRelativeNote = fValue;
-        m_vpSources[CDrivenString::kPitch]->SetValue(m_fNote + m_fRelativeNote, false);
+        m_vpSources[kPitch]->SetValue(m_fNote + m_fRelativeNote, false);
         break;
-    case kStretch: glide(CDrivenString::kStiffness); break;
-    case kDamp: glide(CDrivenString::kLoss); break;
-    case kHighDamp: glide(CDrivenString::kHighLoss); break;
-    case kPickupA: glide(CDrivenString::kPlaceA); break;
-    case kPickupB: glide(CDrivenString::kPlaceB); break;
+    case kStretch: glide(kStiffness); break;
+    case kDamp: glide(kLoss); break;
+    case kHighDamp: glide(kHighLoss); break;
+    case kPickupA: glide(kPlaces); break;
+    case kPickupB: glide(kPlaces + 1); break;
     case kSpread: // outer places first
         if (m_lNumInputs == 2) {
             m_Mixer.SetPan(0, -1.0f);
@@ -153,8 +200,10 @@ void CPipeFX::Reset()
 {
     for (auto& pSource : m_vpSources)
         pSource->Reset();
-    for (auto& pString : m_vpStrings)
+    for (auto& pString : m_vpStrings) {
         pString->Reset();
+        pString->Start(m_fNote);
+    }
     m_Mixer.Reset();
     m_InputLevel.Reset();
     m_OutputLevel.Reset();
@@ -168,7 +217,7 @@ long CPipeFX::OnProcess(TProcessInfo* pInfo)
         pSource->Process();
     for (long i = 0; i < m_lNumInputs; ++i) {
         CopyFinite(pInfo->m_ppInputs[i], Sound(kInputs + int(i)), pInfo->m_lFrames);
-        m_vpStrings[size_t(i)]->Process();
+        m_vpStrings[size_t(i)]->m_String.Process();
     }
     m_Mixer.Process();
     if (m_bAutoGain) {
