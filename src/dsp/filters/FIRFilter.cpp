@@ -150,7 +150,7 @@ void CFIRFilter::ProcessPiece(long lFrames, long lStride, long lOffset)
     m_lPos = 0;
     std::fill(m_vTailReady.begin(), m_vTailReady.end(), 0);
     for (CFIRHistory& history : m_vHistory) {
-        if (!bWhole)
+        if (!bWhole && m_lLongestIR > kFIRSegment) // longer responses will ask for it
             history.Transform(m_FFT);
         history.NextSegment();
     }
@@ -175,7 +175,7 @@ const float* CFIRFilter::Convolve(long lOut, bool bIncoming, bool bWhole, long l
         if (!pResponse->m_lLength)
             continue;
         const CFIRHistory& history = m_vHistory[size_t(i)];
-        const bool bHead = !bWhole || pResponse->IsShort();
+        const bool bHead = !bWhole || pResponse->IsDirect();
         if (bHead)
             history.AddHead(*pResponse, m_lPos, lFrames, pResult);
         if (bHead && pResponse->m_lSegments < 2)

@@ -38,7 +38,7 @@ void TFIRResponse::Set(const float* pTaps, long lLength, CLibFFT& fft)
     m_lSegments = Segments(lLength);
     m_vHead.Clear();
     std::copy_n(pTaps, std::min(lLength, kFIRSegment), m_vHead.data());
-    if (IsShort())
+    if (IsDirect())
         return;
     alignas(64) float aTime[2 * kFIRSegment] = {}, aSplit[2 * kBins];
     for (long s = 0; s < m_lSegments; ++s) {
@@ -91,17 +91,23 @@ void CFIRHistory::NextSegment()
     std::memcpy(m_vTime.data(), m_vTime.data() + kFIRSegment, size_t(kFIRSegment) * sizeof(float));
 }
 
-// kVectors times 8 frames at once, so that each tap is loaded once for all of them
+// kVectors times 8 frames at once. Two taps that lie 8 frames apart share what they read of the input, and have sums of
+// their own, so that additions don't wait for one another.
 template <int kVectors> static void AddTaps(const float* pTaps, long lTaps, const float* pIn, float* pOut)
 {
-    TFloat8 aSum[kVectors];
+    TFloat8 aSum[kVectors] = {}, aLater[kVectors] = {};
+    for (long lFirst = 0; lFirst < 8; ++lFirst)
+        for (long k = lFirst; k < lTaps; k += 16) {
+            TFloat8 aIn[kVectors + 1];
+            for (int v = 0; v <= kVectors; ++v)
+                aIn[v] = Load8(pIn + 8 * (v - 1) - k);
+            for (int v = 0; v < kVectors; ++v)
+                aSum[v] += pTaps[k] * aIn[v + 1];
+            for (int v = 0; v < kVectors; ++v)
+                aLater[v] += pTaps[k + 8] * aIn[v];
+        }
     for (int v = 0; v < kVectors; ++v)
-        aSum[v] = Load8(pOut + 8 * v);
-    for (long k = 0; k < lTaps; ++k)
-        for (int v = 0; v < kVectors; ++v)
-            aSum[v] += pTaps[k] * Load8(pIn + 8 * v - k);
-    for (int v = 0; v < kVectors; ++v)
-        Store8(pOut + 8 * v, aSum[v]);
+        Store8(pOut + 8 * v, Load8(pOut + 8 * v) + (aSum[v] + aLater[v]));
 }
 
 void CFIRHistory::AddHead(const TFIRResponse& response, long lPos, long lFrames, float* pOut) const

@@ -7,7 +7,7 @@
 // rest.
 inline constexpr long kFIRSegment = 256;
 inline constexpr unsigned kFIROrder = 9; // of the transforms: two segments
-inline constexpr long kFIRDirect = 96;   // up to so many taps, sample by sample is faster anyway
+inline constexpr long kFIRDirect = 96;   // filters of up to so many taps are faster sample by sample anyway
 
 // A response made ready
 struct TFIRResponse
@@ -15,7 +15,7 @@ struct TFIRResponse
     explicit TFIRResponse(long lLongest);                     // allocates, Set doesn't
     void Set(const float* pTaps, long lLength, CLibFFT& fft); // an FFT of at least kFIROrder
 
-    bool IsShort() const { return m_lLength <= kFIRDirect; }
+    bool IsDirect() const { return m_vSpectra.empty(); }
 
     long m_lLength = 0; // 0: silence
     long m_lSegments = 0;
