@@ -2,19 +2,28 @@
 #include <algorithm>
 #include <cmath>
 
-CVocalRemoverFX::CVocalRemoverFX(float fFs) : CBasicFX(fFs, 2, 2, nullptr, 0), m_Center(CGlide::Frames(20.0f, fFs))
+CVocalRemoverFX::CVocalRemoverFX(float fFs)
+    : CBasicFX(fFs, 2, 2, nullptr, 0), m_Center(CGlide::Frames(20.0f, fFs)),
+      m_uOrder(12u + (fFs > 64e3f) + (fFs > 128e3f)), m_lHop(1L << m_uOrder >> 1), m_Window(size_t(2 * m_lHop)),
+      m_Overlap(size_t(2 * m_lHop))
 {
+    for (TChannel& channel : m_aChannels) {
+        channel.m_Input.Allocate(size_t(2 * m_lHop));
+        channel.m_New.Allocate(size_t(m_lHop));
+        channel.m_Spectrum.Allocate(size_t(2 * m_lHop));
+    }
     // The overlapping windows add up to one. The transforms scale by twice their length.
-    for (size_t i = 0; i < kFrame; ++i)
-        m_aWindow[i] = float((0.5 - 0.5 * std::cos(2.0 * M_PI * double(i) / kFrame)) / (2.0 * kFrame));
+    for (long i = 0; i < 2 * m_lHop; ++i)
+        m_Window[size_t(i)] = float((0.5 - 0.5 * std::cos(M_PI * double(i) / double(m_lHop))) / double(4 * m_lHop));
     SetBand(150.0f, 2500.0f);
     Reset();
 }
 
 void CVocalRemoverFX::SetBand(float fMinHz, float fMaxHz)
 {
-    m_lFirstBin = std::clamp(long(fMinHz * float(kFrame) / m_fFs), 1L, kHop);
-    m_lEndBin = std::clamp(long(fMaxHz * float(kFrame) / m_fFs), m_lFirstBin, kHop);
+    const float fBins = float(2 * m_lHop) / m_fFs;
+    m_lFirstBin = std::clamp(long(fMinHz * fBins), 1L, m_lHop);
+    m_lEndBin = std::clamp(long(fMaxHz * fBins), m_lFirstBin, m_lHop);
 }
 
 void CVocalRemoverFX::SetCenterCut(bool bOn)
@@ -27,11 +36,11 @@ void CVocalRemoverFX::SetCenterCut(bool bOn)
 void CVocalRemoverFX::Reset()
 {
     m_Center.Jump();
-    for (size_t c = 0; c < 2; ++c) {
-        m_aInput[c].fill(0.0f);
-        m_aNew[c].fill(0.0f);
+    for (TChannel& channel : m_aChannels) {
+        channel.m_Input.Clear();
+        channel.m_New.Clear();
     }
-    m_aOverlap.fill(0.0f);
+    m_Overlap.Clear();
     m_lPos = 0;
 }
 
@@ -59,13 +68,13 @@ void CVocalRemoverFX::CutCenter(float* const* ppIn, float* const* ppOut, long lF
     const TRamp center = m_Center.Next(lFrames);
     for (long i = 0; i < lFrames; ++i) {
         const auto uPos = size_t(m_lPos);
-        const float fCenter = m_aOverlap[uPos];
+        const float fCenter = m_Overlap[uPos];
         for (size_t c = 0; c < 2; ++c) {
-            m_aNew[c][uPos] = ppIn[c][i];
-            const float fSide = m_aInput[c][uPos] - fCenter;
+            m_aChannels[c].m_New[uPos] = ppIn[c][i];
+            const float fSide = m_aChannels[c].m_Input[uPos] - fCenter;
             ppOut[c][i] = fSide + center.At(i) * (fCenter - fSide);
         }
-        if (++m_lPos == kHop)
+        if (++m_lPos == m_lHop)
             NextFrame();
     }
 }
@@ -73,44 +82,45 @@ void CVocalRemoverFX::CutCenter(float* const* ppIn, float* const* ppOut, long lF
 void CVocalRemoverFX::NextFrame()
 {
     m_lPos = 0;
-    for (size_t c = 0; c < 2; ++c) {
-        TBuffer& aInput = m_aInput[c];
-        std::copy(aInput.begin() + kHop, aInput.end(), aInput.begin());
-        std::copy(m_aNew[c].begin(), m_aNew[c].end(), aInput.begin() + kHop);
-        for (size_t i = 0; i < kHop; ++i) {
-            m_aSpectra[c].m_aReal[i] = aInput[2 * i];
-            m_aSpectra[c].m_aImag[i] = aInput[2 * i + 1];
+    for (TChannel& channel : m_aChannels) {
+        float* const pFrame = channel.m_Input.data();
+        std::copy_n(pFrame + m_lHop, m_lHop, pFrame);
+        std::copy_n(channel.m_New.data(), m_lHop, pFrame + m_lHop);
+        const DSPSplitComplex spectrum = Split(channel);
+        for (long i = 0; i < m_lHop; ++i) {
+            spectrum.re[i] = pFrame[2 * i];
+            spectrum.im[i] = pFrame[2 * i + 1];
         }
-        const DSPSplitComplex spectrum{ m_aSpectra[c].m_aReal.data(), m_aSpectra[c].m_aImag.data() };
         m_FFT.FwdFFT_R_IP(&spectrum);
     }
     FindCenter();
-    const DSPSplitComplex center{ m_aSpectra[0].m_aReal.data(), m_aSpectra[0].m_aImag.data() };
+    const DSPSplitComplex center = Split(m_aChannels[0]);
     m_FFT.InvFFT_R_IP(&center);
-    std::copy(m_aOverlap.begin() + kHop, m_aOverlap.end(), m_aOverlap.begin());
-    std::fill(m_aOverlap.begin() + kHop, m_aOverlap.end(), 0.0f);
-    for (size_t i = 0; i < kHop; ++i) {
-        m_aOverlap[2 * i] += m_aWindow[2 * i] * center.re[i];
-        m_aOverlap[2 * i + 1] += m_aWindow[2 * i + 1] * center.im[i];
+    float *const pOut = m_Overlap.data(), *const pWindow = m_Window.data();
+    std::copy_n(pOut + m_lHop, m_lHop, pOut);
+    std::fill_n(pOut + m_lHop, m_lHop, 0.0f);
+    for (long i = 0; i < m_lHop; ++i) {
+        pOut[2 * i] += pWindow[2 * i] * center.re[i];
+        pOut[2 * i + 1] += pWindow[2 * i + 1] * center.im[i];
     }
 }
 
 // For each bin the sound that leaves both sides without anything in common; it takes the left spectrum's place
 void CVocalRemoverFX::FindCenter()
 {
-    TSpectrum &left = m_aSpectra[0], &right = m_aSpectra[1];
-    std::fill_n(left.m_aReal.begin(), m_lFirstBin, 0.0f);
-    std::fill_n(left.m_aImag.begin(), m_lFirstBin, 0.0f);
-    std::fill(left.m_aReal.begin() + m_lEndBin, left.m_aReal.end(), 0.0f);
-    std::fill(left.m_aImag.begin() + m_lEndBin, left.m_aImag.end(), 0.0f);
-    for (auto k = size_t(m_lFirstBin); k < size_t(m_lEndBin); ++k) {
-        const double lr = left.m_aReal[k], li = left.m_aImag[k], rr = right.m_aReal[k], ri = right.m_aImag[k];
+    const DSPSplitComplex left = Split(m_aChannels[0]), right = Split(m_aChannels[1]);
+    for (float* p : { left.re, left.im }) {
+        std::fill(p, p + m_lFirstBin, 0.0f);
+        std::fill(p + m_lEndBin, p + m_lHop, 0.0f);
+    }
+    for (long k = m_lFirstBin; k < m_lEndBin; ++k) {
+        const double lr = left.re[k], li = left.im[k], rr = right.re[k], ri = right.im[k];
         const double d = lr * rr + li * ri, a = d / (lr * lr + li * li + 1e-7), b = d / (rr * rr + ri * ri + 1e-7);
         const double cr = a * lr + b * rr, ci = a * li + b * ri, p = cr * cr + ci * ci;
         const double q = -(cr * (lr + rr) + ci * (li + ri));
         const double dRoot = std::sqrt(std::max(q * q - 4.0 * p * d, 0.0)); // below 0 only by rounding
         const double dShare = p > 1e-8 ? (-q - dRoot) / (2.0 * p) : 0.0;
-        left.m_aReal[k] = float(dShare * cr);
-        left.m_aImag[k] = float(dShare * ci);
+        left.re[k] = float(dShare * cr);
+        left.im[k] = float(dShare * ci);
     }
 }

@@ -2,33 +2,37 @@
 #include "dsp/glide/Glide.h"
 #include "dsp/spectral/LibFFT.h"
 #include "framework/BasicFX.h"
-#include <array>
+#include "platform/AlignedBuffer.h"
 
 // Takes away what both sides of a stereo recording share, or leaves only that. Either by their difference and sum, or
 // spectrum by spectrum in a band of frequencies, which takes a while.
 class CVocalRemoverFX : public CBasicFX
 {
 public:
-    static constexpr long kFrame = 4096, kHop = kFrame / 2; // the centre cut is late by a frame
-
     explicit CVocalRemoverFX(float fFs);
 
     void SetCenterCut(bool bOn);
     void SetOutput(bool bCenter) { m_Center.Set(bCenter); }
     void SetBand(float fMinHz, float fMaxHz);
-    long GetProcessDelay() override { return m_bCenterCut ? kFrame : 0; }
+    long CenterCutDelay() const { return 2 * m_lHop; }
+    long GetProcessDelay() override { return m_bCenterCut ? CenterCutDelay() : 0; }
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
 private:
-    using TBuffer = std::array<float, kFrame>;
-    struct TSpectrum
+    using TBuffer = CAlignedBuffer<float>;
+    struct TChannel
     {
-        std::array<float, kHop> m_aReal, m_aImag;
+        TBuffer m_Input, m_New; // the last frame, and half of the next
+        TBuffer m_Spectrum;     // real parts, then imaginary ones
     };
 
     void CancelPhase(float* const* ppIn, float* const* ppOut, long lFrames);
     void CutCenter(float* const* ppIn, float* const* ppOut, long lFrames);
+    DSPSplitComplex Split(TChannel& channel) const
+    {
+        return { channel.m_Spectrum.data(), channel.m_Spectrum.data() + m_lHop };
+    }
     void NextFrame();
     void FindCenter();
 
@@ -36,11 +40,11 @@ private:
     bool m_bCenterCut = false;
     long m_lFirstBin = 0, m_lEndBin = 0;
 
-    CLibFFT m_FFT{ 12 };
-    TBuffer m_aWindow;
-    std::array<TBuffer, 2> m_aInput; // the last frame
-    std::array<std::array<float, kHop>, 2> m_aNew;
-    TBuffer m_aOverlap; // the centre: what is complete, and what the next frame adds to
-    long m_lPos = 0;    // in the hop at hand
-    std::array<TSpectrum, 2> m_aSpectra;
+    const unsigned m_uOrder; // of the transforms, which span the same time at every sample rate
+    const long m_lHop;       // half a frame
+    CLibFFT m_FFT{ m_uOrder };
+    TBuffer m_Window;
+    TChannel m_aChannels[2];
+    TBuffer m_Overlap; // the centre: what is complete, and what the next frame adds to
+    long m_lPos = 0;   // in the hop at hand
 };

@@ -31,7 +31,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     long OnSetBypass() override { return long(0.1f * m_fSampleRate); }
     long OnClrBypass() override { return long(0.1f * m_fSampleRate); }
-    long GetProcessDelay() override { return CtrlValue(kAlgorithm) == kCenterCut ? CVocalRemoverFX::kFrame : 0; }
+    long GetProcessDelay() override { return CtrlValue(kAlgorithm) == kCenterCut ? m_pFX->CenterCutDelay() : 0; }
 
     long OnSetup() override
     {
