@@ -51,6 +51,42 @@ TEST_CASE("Pitch correction: a voice lands on the nearest note that is allowed")
             }
 }
 
+TEST_CASE("Pitch correction: what stays as it is sung, and other tunings")
+{
+    const struct
+    {
+        char m_aWhat[40];
+        std::vector<std::pair<long, float>> m_vValues;
+        float m_fTuning; // of A by the host, cents
+        double m_dSung, m_dHeard;
+    } aCases[] = {
+        { "all is bypassed", { { FX::kBypassAll, 1 } }, 0, 57.3, 57.3 },
+        { "this note is bypassed", { { FX::kBypass + 9, 1 } }, 0, 57.3, 57.3 },
+        { "another note is", { { FX::kBypass + 8, 1 } }, 0, 57.3, 57.0 },
+        { "between two notes", {}, 0, 57.5, 57.5 },
+        { "no tolerance there", { { FX::kTolerance, 0 } }, 0, 57.47, 57.0 },
+        { "detuned", { { FX::kDetune, 20 } }, 0, 57.3, 57.2 },
+        { "another reference", { { 44, 0 }, { FX::kReference, 30 } }, 0, 57.1, 57.3 },
+        { "the host's own tuning", {}, 30, 57.1, 57.3 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CTestPlugIn plugIn(NewInstanceCDezodArirectionShell(), 0);
+        for (const auto& [lIndex, fValue] : c.m_vValues)
+            plugIn->CtrlSetValue(lIndex, fValue);
+        plugIn.m_Host.m_aNoteTuning[57] = c.m_fTuning;
+        plugIn->Reset();
+        const std::vector<float> vIn = Sung(2.0, 48000.0f, [&](double) { return NoteHz(c.m_dSung); });
+        std::vector<float> vOut;
+        for (size_t i = 0; i + 500 <= vIn.size(); i += 500) {
+            std::copy_n(vIn.data() + i, 500, plugIn.m_vIn[0].data());
+            plugIn.Run(500);
+            vOut.insert(vOut.end(), plugIn.m_vOut[0].begin(), plugIn.m_vOut[0].begin() + 500);
+        }
+        CHECK(std::abs(HeardNote(vOut, c.m_dHeard, 48000.0f) - c.m_dHeard) < 0.03);
+    }
+}
+
 TEST_CASE("Pitch correction: what has no pitch only comes later")
 {
     FX fx(48000.0f, 1, nullptr, 512);
