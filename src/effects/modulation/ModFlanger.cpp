@@ -81,18 +81,29 @@ void CModFlanger::OnProcess(long lStride, long lOffset, ICGen** ppNodes)
     const long lFrames = m_pProcData.m_lFrames;
     if (lFrames < 1 || m_vChannels.empty())
         return;
-    const float fFeedback = std::min(Value(kFeedback, lOffset), 0.99f);
+    const long lBlock = m_pProcData.m_lControlBlockSize;
+    const auto feedback = [&](long lFrame) {
+        return std::min(Value(kFeedback, lOffset + lFrame / lBlock * lStride), 0.99f);
+    };
     if (m_bStarts)
-        m_FeedbackGlide.JumpTo(fFeedback);
-    const TRamp feedback = m_FeedbackGlide.To(fFeedback, lFrames);
+        m_FeedbackGlide.JumpTo(feedback(0));
     Sweep(lStride, lOffset);
+    for (TChannel& channel : m_vChannels)
+        for (long i = 0; i < lFrames; ++i)
+            channel.m_vIn[size_t(i)] = channel.m_pInput[lOffset + i * lStride];
+    for (long lFrom = 0, lTo = 0; lFrom < lFrames; lFrom = lTo) { // for as long as the feedback has the same target
+        const float fTarget = feedback(lFrom);
+        do
+            lTo = std::min(lTo + lBlock, lFrames);
+        while (lTo < lFrames && feedback(lTo) == fTarget);
+        const TRamp ramp = m_FeedbackGlide.To(fTarget, lTo - lFrom);
+        for (TChannel& channel : m_vChannels)
+            channel.m_Line.Process(channel.m_vIn.data() + lFrom, 1, channel.m_vShift.data() + lFrom, ramp,
+                                   channel.m_vWet.data() + lFrom, lTo - lFrom);
+    }
     for (TChannel& channel : m_vChannels) {
-        float *const pIn = channel.m_vIn.data(), *const pOut = channel.m_pOutput + lOffset;
-        const float *const pWet = channel.m_vWet.data(), *const pMix = m_vMix.data();
+        const float *const pIn = channel.m_vIn.data(), *const pWet = channel.m_vWet.data();
         for (long i = 0; i < lFrames; ++i)
-            pIn[i] = channel.m_pInput[lOffset + i * lStride];
-        channel.m_Line.Process(pIn, 1, channel.m_vShift.data(), feedback, channel.m_vWet.data(), lFrames);
-        for (long i = 0; i < lFrames; ++i)
-            pOut[i * lStride] = pIn[i] + pMix[i] * (pWet[i] - pIn[i]);
+            channel.m_pOutput[lOffset + i * lStride] = pIn[i] + m_vMix[size_t(i)] * (pWet[i] - pIn[i]);
     }
 }
