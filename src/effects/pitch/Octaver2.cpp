@@ -16,7 +16,6 @@ COctaver2FX::TChannel::TChannel(CProcData& p)
 {
     for (auto* pBuffer : { &m_Heard, &m_Threshold, &m_First, &m_Second })
         pBuffer->Allocate(size_t(p.m_lMaxFrames));
-    m_vSecondOn.resize(size_t(p.m_lMaxFrames));
     const auto design = [](CBiquad& filter, long lType, float fHz, float* pBuffer, float ai = 1.2872f,
                            float bi = 0.4142f) {
         filter.SetType(lType);
@@ -100,22 +99,34 @@ void COctaver2FX::TChannel::Compare(long lFrames, float fRate)
             m_bSecond ^= m_bFirst;
         }
         m_First[size_t(i)] = m_bFirst;
-        m_vSecondOn[size_t(i)] = m_bSecond;
+        m_Second[size_t(i)] = m_bSecond;
     }
 }
 
-// fBend: how sharply the diode bends, per volt
-float COctaver2FX::TStage::Process(float x, bool bOn, float fBend, float fRate)
+// pSwitch: what the flip-flop says, in whose place the result comes. fBend: how sharply the diode bends, per volt; most
+// of the time it blocks, and needs no power, nor does a small step.
+void COctaver2FX::TStage::Process(float const* pIn, float* pSwitch, float fGain, float fBend, float fFs, long lFrames)
 {
-    constexpr float kLog2E = 1.44269504f, kLeak = 1e-5f, kCapacitor = 1e-6f, kSpeed = 0.25f;
-    const float fPower = -fBend * m_fLast;
-    const float fDiode = std::abs(fPower) < 0.01f ? -kLeak * fBend * (1.0f + 0.5f * fPower)
-                                                  : kLeak * (ExactExp2(kLog2E * fPower) - 1.0f) / m_fLast;
-    const float fConductance = (bOn ? 1.0f / 74000.0f : 1.0f / 24000.0f) - fDiode;
-    const float fWeight = 1.0f - ExactExp2(-kLog2E * kSpeed * fConductance / (kCapacitor * fRate));
-    m_fLast = x - m_fCharge;
-    m_fCharge += fWeight * m_fLast;
-    return bOn ? m_fLast : -m_fLast;
+    constexpr float kLog2E = 1.44269504f, kLeak = 1e-5f;
+    const float fPerSiemens = 0.25f / (1e-6f * fFs); // how much the capacitor takes in a frame
+    float fLast = m_fLast, fCharge = m_fCharge;
+    for (long i = 0; i < lFrames; ++i) {
+        const bool bOn = pSwitch[i] != 0.0f;
+        const float fPower = -fBend * fLast;
+        float fDiode;
+        if (fPower < -20.0f)
+            fDiode = -kLeak / fLast;
+        else if (std::abs(fPower) < 0.01f)
+            fDiode = -kLeak * fBend * (1.0f + 0.5f * fPower);
+        else
+            fDiode = kLeak * (ExactExp2(kLog2E * fPower) - 1.0f) / fLast;
+        const float f = fPerSiemens * ((bOn ? 1.0f / 74000.0f : 1.0f / 24000.0f) - fDiode);
+        fLast = pIn[i] - fCharge;
+        fCharge += (f < 0.01f ? f - 0.5f * f * f : 1.0f - ExactExp2(-kLog2E * f)) * fLast;
+        pSwitch[i] = bOn ? fGain * fLast : -fGain * fLast;
+    }
+    m_fLast = fLast;
+    m_fCharge = fCharge;
 }
 
 void COctaver2FX::ProcessPiece(float const* pIn, float* pOut, long lFrames, size_t uChannel, TRamp const* pLevels)
@@ -133,13 +144,10 @@ void COctaver2FX::ProcessPiece(float const* pIn, float* pOut, long lFrames, size
 
     channel.Compare(lHigh, m_High.m_fFs);
     float *const pFirst = channel.m_First.data(), *const pSecond = channel.m_Second.data();
-    for (long i = 0; i < lHigh; ++i)
-        pFirst[i] = kFirstGain * channel.m_FirstStage.Process(pSound[i], pFirst[i] != 0.0f, 400.0f, m_High.m_fFs);
+    channel.m_FirstStage.Process(pSound, pFirst, kFirstGain, 400.0f, m_High.m_fFs, lHigh);
     for (CBiquad& filter : channel.m_aFirst)
         filter.Process();
-    for (long i = 0; i < lHigh; ++i)
-        pSecond[i] =
-            kSecondGain * channel.m_SecondStage.Process(pFirst[i], channel.m_vSecondOn[size_t(i)], 40.0f, m_High.m_fFs);
+    channel.m_SecondStage.Process(pFirst, pSecond, kSecondGain, 40.0f, m_High.m_fFs, lHigh);
     for (CBiquad& filter : channel.m_aSecond)
         filter.Process();
 

@@ -27,7 +27,7 @@ private:
     struct TStage
     {
         float m_fCharge = 0.0f, m_fLast = 0.0f;
-        float Process(float x, bool bOn, float fBend, float fRate);
+        void Process(float const* pIn, float* pSwitch, float fGain, float fBend, float fFs, long lFrames);
     };
     struct TChannel
     {
@@ -37,7 +37,6 @@ private:
 
         CBiquad m_aIn[3], m_Shelf, m_aFirst[2], m_aSecond[2];
         CAlignedBuffer<float> m_Heard, m_Threshold, m_First, m_Second;
-        std::vector<bool> m_vSecondOn;
         float m_fUpper = 0.0f, m_fLower = 0.0f;
         bool m_bLow = false, m_bFirst = false, m_bSecond = false;
         TStage m_FirstStage, m_SecondStage;
