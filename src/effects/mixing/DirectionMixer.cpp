@@ -59,7 +59,7 @@ void CDirectionMixer::Reset()
 {
     m_Main.Reset();
     m_Low.Reset();
-    m_Paths.Reset();
+    m_Paths.SetAllLevelsToTargetLevel(); // at once: it may be long until its first block
     m_Crossover.Reset();
     m_bSplitRuns = m_bSplitWanted;
     m_lTail = 0;

@@ -54,7 +54,8 @@ TEST_CASE("Direction mixer: splitting and back are cross-fades between sounds th
     CDirectionMixer fx(48000.0f, 2);
     fx.Coefficients({});
     fx.Reset();
-    const std::vector<float> v = Sine(4800, 100.0f, 0.5f); // whole periods
+    std::vector<float> v = Sine(4800, 100.0f, 0.5f); // whole periods
+    std::rotate(v.begin(), v.begin() + 120, v.end()); // every change meets a peak
     Play(fx, { v, v });
     for (float fCrossover : { 1000.0f, 0.0f, 1000.0f, 0.0f }) {
         CAPTURE(fCrossover);

@@ -138,6 +138,7 @@ void CMixNtoM::SetAllLevels(float fLevel)
 
 void CMixNtoM::SetAllLevelsToTargetLevel()
 {
+    m_uResetsDone = m_uResets;
     for (CNodeLevel& node : m_vLevels)
         node.Reset();
 }
@@ -187,10 +188,8 @@ bool CMixNtoM::MixResting()
 
 void CMixNtoM::Process()
 {
-    if (const unsigned uResets = m_uResets; uResets != m_uResetsDone) {
-        m_uResetsDone = uResets;
+    if (m_uResets != m_uResetsDone)
         SetAllLevelsToTargetLevel();
-    }
     if (m_bRewired) {
         m_bRewired = false;
         m_bInPlace = std::any_of(m_vInputs.begin(), m_vInputs.end(), [this](float* p) {
