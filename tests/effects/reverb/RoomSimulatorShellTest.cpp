@@ -103,6 +103,35 @@ TEST_CASE("Room simulator: what can be set follows the unit, its mode, and a fro
     }
 }
 
+TEST_CASE("Room simulator: a change that mutes leaves no click in the room")
+{
+    const struct { float m_fModel; int m_iChanged; float m_fTo; } aCases[] = {
+        { 1.0f, kEnhance, 1.0f }, // nothing to this unit
+        { 0.0f, kMode, 1.0f },
+        { 1.0f, kRoomSize, 1000.0f },
+        { 1.0f, kModel, 0.0f },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_iChanged);
+        TRoomPlugIn t(10);
+        t.Set(kModel, c.m_fModel);
+        t.Set(kDryLevel, kMute);
+        t->Reset();
+        const std::vector<float> vTone = Sine(480, 200.0f, 0.3f); // whole periods
+        std::vector<float> vOut;
+        for (int i = 0; i < 300; ++i) {
+            if (i == 150)
+                t.Set(c.m_iChanged, c.m_fTo);
+            for (auto& v : t.m_vIn)
+                std::copy(vTone.begin(), vTone.end(), v.begin());
+            t.Run(480);
+            vOut.insert(vOut.end(), t.m_vOut[0].begin(), t.m_vOut[0].begin() + 480);
+        }
+        const float fSteady = std::max(LargestBend(vOut, 100 * 480, 150 * 480), LargestBend(vOut, 250 * 480));
+        CHECK(LargestBend(vOut, 152 * 480, 250 * 480) < 2.0f * fSteady);
+    }
+}
+
 TEST_CASE("Room simulator: a macro moves the outputs by where they stand, on top of their own settings")
 {
     const int iCentre = OutputParam(0, kOutLevel), iFront = OutputParam(1, kOutLevel),

@@ -29,8 +29,10 @@ void RoomSimulatorChain::Set(const TRoomSettings& settings)
             m_DryMixer.SetGain(i, o,
                                std::min(long(output.m_iDrySource), m_lNumInputs - 1) == i ? output.m_fDryLevel : 0.0f);
         }
-    if (bOtherUnit)
+    if (bOtherUnit) {
         Reset();
+        Unit().Restart();
+    }
 }
 
 void RoomSimulatorChain::Reset()

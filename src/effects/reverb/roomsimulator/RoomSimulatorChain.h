@@ -13,7 +13,6 @@ public:
     RoomSimulatorChain(float fFs, long lInputs, long lOutputs);
 
     void Set(const TRoomSettings& settings);
-    void FadeIn() { Unit().FadeIn(); } // after a mute
     void Reset() override;
     void TickleMemory() override { Unit().TickleMemory(); }
     long OnProcess(TProcessInfo* pInfo) override;

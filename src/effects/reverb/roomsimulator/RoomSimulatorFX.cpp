@@ -68,7 +68,7 @@ void RoomSimulatorFX::Set(const TRoomSettings& settings)
     else
         m_BassBoost.Set(settings.m_fBassGain, settings.m_fBassHz);
     if (bNewRoom)
-        Reset();
+        Restart();
 }
 
 void RoomSimulatorFX::SetLoops()
@@ -175,6 +175,12 @@ void RoomSimulatorFX::Reset()
     m_Feeds.Reset();
     m_pLoops->Reset();
     m_LoopMixer.Reset();
+}
+
+void RoomSimulatorFX::Restart()
+{
+    Reset();
+    m_FadeIn.JumpTo(0.0f);
 }
 
 void RoomSimulatorFX::TickleMemory()

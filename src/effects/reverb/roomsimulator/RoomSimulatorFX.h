@@ -18,8 +18,8 @@ public:
     ~RoomSimulatorFX() override;
 
     void Set(const TRoomSettings& settings); // the mode is one of this unit
-    void FadeIn() { m_FadeIn.JumpTo(0.0f); } // the input
     void Reset() override;
+    void Restart(); // while it plays: the input fades in
     void TickleMemory() override;
     long OnProcess(TProcessInfo* pInfo) override;
 

@@ -48,12 +48,6 @@ void RoomSimulatorShell::TickleMemory()
         m_pChain->TickleMemory();
 }
 
-void RoomSimulatorShell::SoftMuteEnd()
-{
-    m_pChain->FadeIn();
-    CReverbBaseShell::SoftMuteEnd();
-}
-
 void RoomSimulatorShell::ControlChange(long lIndex)
 {
     switch (lIndex) {

@@ -27,7 +27,6 @@ public:
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override;
-    void SoftMuteEnd() override;
     void TickleMemory() override;
     long SetControlsForBusUsage() override;
 
