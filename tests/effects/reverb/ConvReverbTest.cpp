@@ -15,6 +15,7 @@
 #include "platform/PropertyLists.h"
 #include <atomic>
 #include <doctest/doctest.h>
+#include <fstream>
 #include <thread>
 
 static TReverbSpeakers Speakers(TAudioBusFormat eIn, TAudioBusFormat eOut)
@@ -442,6 +443,111 @@ TEST_CASE("Space Jigsaw: a recorded response is as loud at every rate and qualit
         }
 }
 
+TEST_CASE("Space Jigsaw: a recorded sound field plays from where the speakers stand")
+{
+    const struct { long m_lLayout; size_t m_uFed; std::vector<float> m_vAngles; } aCases[] = { // left is positive
+        { 0,  0, { 0.0f } },                                 // mono
+        { 8,  0, { 30.0f, -30.0f } },                        // stereo: each input is heard on its own side
+        { 15, 1, { 30.0f, -30.0f, 110.0f, -110.0f } },       // quad: any input is heard everywhere
+        { 3,  0, { 30.0f, -30.0f, 110.0f, -110.0f, 0.0f } }, // mono into 5.1
+    };
+    const TFolder folder;
+    CFileHost host;
+    host.m_sAnswer = WriteResponse(folder, 4, { "S1", "B-format W", "S1", "B-format X", "S1", "B-format Y", "S1", "B-format Z" }).GetPath();
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_lLayout);
+        CTestPlugIn plugIn(NewInstanceCConvReverbShell(), c.m_lLayout);
+        plugIn->SetHost(&host);
+        plugIn->CtrlSetValue(kMode, 0.0f);
+        plugIn->CtrlSetValue(kDry, -100.0f);
+        plugIn->CtrlSetValue(kWet, 0.0f);
+        plugIn->CtrlSetValue(kLoudness, 0.0f);
+        plugIn->Reset();
+        plugIn.m_vIn[c.m_uFed][0] = 1.0f;
+        plugIn.Run(512);
+        for (size_t o = 0; o < plugIn.m_vOut.size(); ++o) {
+            CAPTURE(o);
+            const bool bHeard = o < c.m_vAngles.size() && (c.m_lLayout != 8 || o == c.m_uFed);
+            const float a = bHeard ? float(M_PI) / 180.0f * c.m_vAngles[o] : 0.0f;
+            const float fExpected = bHeard ? 0.375f * (0.1f + 0.2f * std::cos(a) + 0.3f * std::sin(a)) : 0.0f;
+            CHECK(std::abs(plugIn.m_vOut[o][128 + 5] - fExpected) < 0.002f);
+        }
+    }
+}
+
+TEST_CASE("Space Jigsaw: editors see the file, its length and the curves, and may choose another one")
+{
+    const TFolder folder;
+    const KolxReleaseScope scope;
+    CTestPlugIn plugIn(NewInstanceCConvReverbShell(), 8);
+    const auto ask = [&](long lID, long lSub = 0) { return plugIn->GetProperty(MakeCompletePropertyID(lID, lSub)); };
+    const auto floats = [](void const* pCurve, char const* pKey) {
+        auto const* const pData = KolxCast<__KolxData>(KolxCast<__KolxDictionary>(pCurve)->Get(pKey));
+        auto const* const p = reinterpret_cast<float const*>(pData->Bytes());
+        return std::vector<float>(p, p + pData->Length() / 4);
+    };
+    CHECK(LongFromKolxNumber(ask(1000)) == 1);
+    const struct { long m_lID, m_lSub; float m_fFirst, m_fLast; size_t m_uPoints; } aCurves[] = {
+        { 1011, 0, 0.0f, 1.0f, 500 }, { 1011, 1, 1.0f, 0.0f, 500 }, { 1012, 0, 0.0f, 1.0f, 400 }, { 1012, 1, 0.0f, 1.0f, 400 },
+    };
+    for (const auto& c : aCurves) {
+        CAPTURE(c.m_lID);
+        const std::vector<float> v = floats(ask(c.m_lID, c.m_lSub), "curveY");
+        REQUIRE(v.size() == c.m_uPoints);
+        CHECK(v.front() == c.m_fFirst);
+        CHECK(v.back() == c.m_fLast);
+    }
+
+    const std::string sURL = "file://" + std::string(WriteResponse(folder, 2, {}).GetPath()); // 1000 frames
+    plugIn->SetProperty(MakePropertyID(1003), KolxLend(KolxStringCreate(sURL)));
+    plugIn->Reset(); // waits for the response
+    plugIn->Idle();
+    CHECK(LongFromKolxNumber(ask(1000)) == 0);
+    auto const* const pFile = KolxCast<__KolxDictionary>(ask(1002));
+    CHECK(KolxCast<__KolxString>(pFile->Get("fileName"))->Text() == "response");
+    CHECK(KolxCast<__KolxString>(pFile->Get("fileMode"))->Text() == "Stereo");
+    CHECK(DoubleFromKolxNumber(ask(1007)) == doctest::Approx(1.0 / 48.0));
+    const std::vector<float> vLeft = floats(ask(1013), "curveYpos"), vRight = floats(ask(1014), "curveYneg");
+    CHECK(vLeft[10] == 0.25f); // the impulses at frame 5, one above the line and one below
+    CHECK(vRight[10] == -0.5f);
+    auto const* const pAxis = KolxCast<__KolxDictionary>(ask(1016)); // 20.8 ms
+    auto const* const pLines = KolxCast<__KolxArray>(pAxis->Get("lines"));
+    REQUIRE(pLines->Count() == 12);
+    void const* const pSecond = pLines->At(1);
+    CHECK(DoubleFromKolxNumber(pSecond) == doctest::Approx(2.0 / 20.8333));
+    CHECK(KolxCast<__KolxString>(KolxCast<__KolxDictionary>(pAxis->Get("labels"))->Get(pSecond))->Text() == "2.0");
+}
+
+TEST_CASE("Space Jigsaw: renders wait for their response, are the same every time, and play on when it is defective")
+{
+    const TFolder folder;
+    const KolxReleaseScope scope;
+    const auto render = [&](std::string const& sFile, float fLength) {
+        CTestPlugIn plugIn(NewInstanceCConvReverbShell(), 8);
+        plugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+        if (!sFile.empty())
+            plugIn->SetProperty(MakePropertyID(1003), KolxLend(KolxStringCreate("file://" + sFile)));
+        TSound sound(1);
+        for (int i = 0; i < 40; ++i) {
+            if (i == 20)
+                plugIn->CtrlSetValue(kLength, fLength);
+            for (auto& v : plugIn.m_vIn)
+                std::ranges::copy(Noise(512, 0.2f, uint32_t(i + 1)), v.begin());
+            plugIn.Run(512);
+            plugIn->Idle();
+            sound[0].insert(sound[0].end(), plugIn.m_vOut[0].begin(), plugIn.m_vOut[0].end());
+        }
+        CHECK(plugIn->CtrlValue(kMode) == 1.0f);
+        return sound;
+    };
+    const TSound sound = render("", 0.5f);
+    CHECK(render("", 0.5f) == sound);
+    CHECK(Difference(render("", 1.0f), sound) > 0.01f);
+    const std::string sBroken = (folder.m_Path / "broken.wav").string();
+    std::ofstream(sBroken) << "no sound";
+    CHECK(Peak(render(sBroken, 0.5f)) > 0.01f);
+}
+
 TEST_CASE("Space Jigsaw: settings of all versions")
 {
     const struct { int m_iVersion; float m_fPreDelay, m_fQuality, m_fPreDelayAfter, m_fOffsetAfter, m_fSizeAfter; } aCases[] = {
@@ -466,6 +572,34 @@ TEST_CASE("Space Jigsaw: settings of all versions")
         CHECK(plugIn->CtrlValue(kSize) == doctest::Approx(c.m_fSizeAfter).epsilon(0.02));
         CHECK(plugIn->CtrlValue(kMode) == 1.0f);
     }
+    // Written in the other byte order
+    CTestPlugIn first(NewInstanceCConvReverbShell()), second(NewInstanceCConvReverbShell());
+    TConvReverbRecord record;
+    for (int i : { kVolInit, kDefinition, kLowCutFreq })
+        first->CtrlSetFaderPosition(i, 7, kSourceUser);
+    first->GetSettings(&record, nullptr);
+    const auto swap = [](auto& part) {
+        auto* const p = reinterpret_cast<uint32_t*>(&part);
+        std::transform(p, p + sizeof part / 4, p, [](uint32_t u) { return __builtin_bswap32(u); });
+    };
+    const tSetHeader header = record.m_Header;
+    swap(record.m_Header);
+    record.m_Header.version = __builtin_bswap16(header.version);
+    record.m_Header.swapped = 1;
+    record.m_Header.subType = header.subType;
+    swap(record.m_uMode);
+    swap(record.m_afValues);
+    swap(record.m_iSeed);
+    swap(record.m_afWaiting);
+    swap(record.m_iReferenceSize);
+    swap(record.m_afValues63);
+    swap(record.m_afWaiting63);
+    swap(record.m_afValues85);
+    swap(record.m_afWaiting85);
+    CHECK(second->SetSettings(&record, long(sizeof record), 0, nullptr) == 0);
+    for (int i = 1; i < kNumConvParams; ++i)
+        CHECK(first->CtrlValue(i) == second->CtrlValue(i));
+
     // One that ends early, whatever its version says, leaves the rest at the presets
     CTestPlugIn plugIn(NewInstanceCConvReverbShell());
     std::vector<char> v(size_t(plugIn->GetSettings(nullptr, nullptr)));
