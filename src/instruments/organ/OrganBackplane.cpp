@@ -188,7 +188,7 @@ void COrganBackplane::MoveMotor(long lFrames)
     const bool bBrakes = m_bBrake && m_fBend < 0.0f;
     const float fTarget = bBrakes ? (1.0f - m_fBend * m_fBend) * std::exp2(fTune) : std::exp2(m_fBend / 12.0f + fTune);
     if (m_fMotor != fTarget) {
-        const float fMs = bBrakes ? (m_fBend + 1.0f) * 20.0f - 1000.0f * m_fBend : 20.0f;
+        const float fMs = bBrakes ? (m_fBend + 1.0f) * 20.0f - 10000.0f * m_fBend : 20.0f;
         m_fMotor += SmoothingWeight(fMs, m_fFs / float(lFrames)) * (fTarget - m_fMotor);
         if (m_bSimple || std::abs(fTarget - m_fMotor) < 1e-4f * fTarget)
             m_fMotor = fTarget;

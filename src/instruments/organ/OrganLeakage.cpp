@@ -33,7 +33,7 @@ struct TSine
 static TLoops MakeLoops()
 {
     static constexpr size_t kLengths[] = { 61350, 106476, 29130, 36516, 42699, 51193 }; // at 44.1 kHz
-    constexpr float kDeepest = -32.0f, kPerWheel = -0.25f, kChance = 4.0f;              // dB
+    constexpr float kDeepest = -36.0f, kPerWheel = -0.25f, kChance = 4.0f;              // dB
     constexpr double kSwell = 0.2;
     TRandomSequence random{ 45 };
     TLoops loops;
