@@ -139,7 +139,7 @@ void COrganBackplane::TriggerPercussion(float fVelocity)
     m_fPercEnvelope = m_fPercLevel * (1.0f - m_fPercVelocity * (1.0f - fVelocity * fVelocity * fVelocity));
     m_fPercCeiling = m_fPercEnvelope * std::pow(1.0f - m_fPercDecay, 0.02f * m_fFs); // held for 20 ms
     if (m_bSimple)
-        m_aClicks[kPercussionClick].Press(fVelocity);
+        m_aClicks[kPercussionNoise].Press(fVelocity);
 }
 
 // Tuning
@@ -483,8 +483,8 @@ void COrganBackplane::Process(float**, float** ppOut)
             m_aClicks[b].Process(m_aNoise.data(), m_aBuses[b].data(), lFrames);
     }
     m_Tone.Process();
-    if (m_aClicks[kPedalClick].IsHeard())
-        m_aClicks[kPedalClick].Process(m_aNoise.data(), m_aBuses[W::kPedalBus].data(), lFrames);
+    if (m_aClicks[kPedalNoise].IsHeard())
+        m_aClicks[kPedalNoise].Process(m_aNoise.data(), m_aBuses[W::kPedalBus].data(), lFrames);
     for (const EManual m : { kLower, kPedal })
         m_aVolumes[m].Next(lFrames).Scale(m_aBuses[m].data(), m_aBuses[m].data(), lFrames);
 
@@ -492,8 +492,8 @@ void COrganBackplane::Process(float**, float** ppOut)
     if (m_bPercussion) {
         if (m_lPercussionMode != kPolyphonic)
             RunPercussion(pPercussion, lFrames);
-        if (m_aClicks[kPercussionClick].IsHeard())
-            m_aClicks[kPercussionClick].Process(m_aNoise.data(), pPercussion, lFrames);
+        if (m_aClicks[kPercussionNoise].IsHeard())
+            m_aClicks[kPercussionNoise].Process(m_aNoise.data(), pPercussion, lFrames);
         m_PercussionTone.Process();
     }
     m_Vibrato.Process();

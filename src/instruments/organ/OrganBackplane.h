@@ -50,7 +50,7 @@ public:
     COrganEffects m_Effects;
 
 private:
-    enum EClick { kUpperClick, kLowerClick, kPedalClick, kPercussionClick, kClicks };
+    enum EClick { kUpperNoise, kLowerNoise, kPedalNoise, kPercussionNoise, kClicks };
     enum EPercussion : long { kFirstKey, kPolyphonic, kEveryKey };
     struct TSpeedControl
     {

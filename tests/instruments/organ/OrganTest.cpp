@@ -73,6 +73,22 @@ TEST_CASE("Organ: after a bend it is in tune again, and blocks of any length sou
     CHECK(Largest(0, 48000, [&](size_t i) { return aOut[0][0][i] - aOut[1][0][i]; }) < 0.01f * fPeak);
 }
 
+TEST_CASE("Organ: the pedal clicks as loud as it is told to")
+{
+    float aPeaks[2];
+    for (size_t i = 0; i < 2; ++i) {
+        CTestPlugIn organ(NewInstanceCOrganShell());
+        Bare(organ);
+        organ->CtrlSetValue(kKeyboardMode, 0.0f);
+        organ->CtrlSetValue(kClickOn, 10.0f);
+        organ->CtrlSetValue(kPedalClick, float(i));
+        organ.Run(512);
+        organ.Note(organ.m_lPosition, 24, 127, 2);
+        aPeaks[i] = LargestBend(PlayNotes(organ, {}, 0.02)[0]);
+    }
+    CHECK(aPeaks[1] > 3.0f * aPeaks[0]);
+}
+
 static std::string Drawbars(CPlugInShell& organ, long lFirst = kUpperDrawbars)
 {
     std::string s;
