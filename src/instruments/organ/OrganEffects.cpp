@@ -86,11 +86,10 @@ void COrganEffects::SetReverb(long lMode, float fIntensity)
         float m_fPreDelay, m_fReflectivity, m_fRoomSize, m_fDamping, m_fLowCut, m_fDensity;
     } kModes[] = { { 0, 51, 10, 1600, 500, 33 },   { 15, 33, 50, 1600, 500, 50 },  { 24, 17, 100, 1600, 500, 71 },
                    { 33, 47, 130, 1600, 500, 60 }, { 64, 73, 200, 1600, 500, 77 }, { 10, 64, 32, 5800, 410, 77 } };
-    const auto& mode = kModes[std::clamp(lMode, 0L, long(kSpring))];
-    const float fWet = lMode > kSpring ? 0.0f : fIntensity;
-    m_Air.SetReverbLevel(lMode == kAir ? 0.01f * fIntensity : 0.0f);
+    const auto& mode = kModes[lMode < 0 || lMode > kSpring ? long(kBig) : lMode];
+    m_lReverb = lMode;
+    m_fReverb = fIntensity;
     const std::pair<long, float> aValues[] = { { R::kDry, 100.0f },
-                                               { R::kWet, fWet },
                                                { R::kPreDelay, mode.m_fPreDelay },
                                                { R::kReflectivity, mode.m_fReflectivity },
                                                { R::kRoomSize, mode.m_fRoomSize },
@@ -101,11 +100,28 @@ void COrganEffects::SetReverb(long lMode, float fIntensity)
         m_ReverbBefore.Coefficients(lID, fValue);
         m_ReverbBehind.Coefficients(lID, fValue);
     }
+    ShareReverb();
+}
+
+// Behind a speaker that is off there is no air, but a big room
+void COrganEffects::ShareReverb()
+{
+    const bool bAir = m_lReverb == kAir && (m_bRotary || !m_bReverbBehind);
+    m_Air.SetReverbLevel(bAir ? 0.01f * m_fReverb : 0.0f);
+    for (CVovorVerb* p : { &m_ReverbBefore, &m_ReverbBehind })
+        p->Coefficients(CVovorVerb::kWet, bAir || m_lReverb == kNoReverb ? 0.0f : m_fReverb);
+}
+
+void COrganEffects::SetReverbBehind(bool b)
+{
+    m_bReverbBehind = b;
+    ShareReverb();
 }
 
 void COrganEffects::SetCabinet(long lType)
 {
     m_bRotary = lType != 0;
+    ShareReverb();
     m_Rotary.SetCabinetType(lType);
 }
 

@@ -31,7 +31,7 @@ public:
     void SetTone(float fdB);
     void SetChain(long lChain) { m_lChain = lChain; }
     void SetReverb(long lMode, float fIntensity); // %
-    void SetReverbBehind(bool b) { m_bReverbBehind = b; }
+    void SetReverbBehind(bool b);
     void SetCabinet(long lType);
 
     COrganExpression m_Expression;
@@ -41,6 +41,7 @@ public:
 private:
     enum EEffect : char { kEQ, kWah, kDistortion };
 
+    void ShareReverb();
     void Run(EEffect e, float* pInOut);
     void Reverberate(CVovorVerb& room, float** ppInOut, long lChannels);
 
@@ -52,5 +53,7 @@ private:
     CVovorVerb m_ReverbBefore, m_ReverbBehind;
     CAirReverb m_Air; // at either place
     long m_lChain = 0, m_lDistortion = 0;
+    long m_lReverb = kNoReverb;
+    float m_fReverb = 0.0f; // %
     bool m_bReverbBehind = false, m_bRotary = true;
 };
