@@ -1,6 +1,7 @@
 #include "instruments/vela1/Vela1Backplane.h"
 #include "dsp/Units.h"
 #include "framework/Gen.h"
+#include "platform/LaneLimits.h"
 #include <algorithm>
 #include <cmath>
 
@@ -9,11 +10,6 @@ using S = TVela1Settings;
 static constexpr float kNearlyNothing = 1e-10f; // keeps the filters moving
 static constexpr float kHalfTime = 693.15f;     // for TimeWeight: half of the way in the time, instead of 90 %
 
-static TFloat8 Clamp8(TFloat8 v, float fMin, float fMax)
-{
-    v = v > fMin ? v : Splat8(fMin);
-    return v < fMax ? v : Splat8(fMax);
-}
 static TFloat8 Bend8(TFloat8 v) { return v * (1.5f - 0.5f * v * v); } // a soft curve, from -1 to 1
 static bool Any(TInt8 mask) { return AnyNegative8(TFloat8(mask)); }
 
@@ -423,7 +419,7 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
         // Envelopes
         v.m_Level += m_fLevelGlide * (v.m_LevelTo - v.m_Level);
         v.m_Amp += v.m_AmpWeight * (v.m_AmpTo - v.m_Amp);
-        v.m_Amp = v.m_Amp < v.m_Level ? v.m_Amp : v.m_Level;
+        v.m_Amp = Min8(v.m_Amp, v.m_Level);
         v.m_Filter += v.m_FilterWeight * (v.m_FilterTo - v.m_Filter);
         const TInt8 top = v.m_Filter > 1.0f;
         if (Any(top)) {
@@ -454,7 +450,7 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
             v.m_Threshold = wraps ? width * Clamp8(1.0f - 2.5f * step, 0.0f, 1.0f) : v.m_Threshold;
             v.m_InverseStep = wraps ? inverse : v.m_InverseStep;
         }
-        const TFloat8 triangle = 2.0f * (v.m_Phase < 0.0f ? -v.m_Phase : v.m_Phase) - 1.0f;
+        const TFloat8 triangle = 2.0f * Max8(v.m_Phase, -v.m_Phase) - 1.0f;
         const TFloat8 pulse = v.m_Phase < v.m_Threshold ? Splat8(-m_fPulse) : Splat8(m_fPulse);
         const TFloat8 mix = m_fMain + lfo * m_LfoTo.m_fMix + env * m_EnvTo.m_fMix;
         const TFloat8 sum = mix * (pulse + m_fSawtooth * v.m_Phase + m_fTriangle * triangle) + (1.0f - mix) * v.m_Sub;
@@ -490,15 +486,15 @@ template <bool kNoisy> void CVela1Backplane::Render(TGroup& group, float const* 
         TFloat8 g, a, r;
         LookUp(Clamp8(position, 0.0f, float(kCutoffs - 1)), g, a, r);
         TFloat8 k = m_fResonance + lfo * m_LfoTo.m_fResonance + env * m_EnvTo.m_fResonance;
-        k = k > 0.0f ? k : TFloat8{};
-        k = k > 3.0f ? 3.0f + r * (k - 3.0f) : k;
+        k = Max8(k, TFloat8{});
+        k += (r - 1.0f) * Max8(k - 3.0f, TFloat8{});
         TFloat8 x = m_fBoost * in + kNearlyNothing;
-        x += Bend8(Clamp8(-k * (v.m_Feedback - m_fFat * x), -1.0f, 1.0f));
+        x += Bend8(Clamp8(k * m_fFat * x - k * v.m_Feedback, -1.0f, 1.0f));
         TFloat8 heard = {};
         for (int j = 0; j < 4; ++j) {
-            const TFloat8 w = a * x - g * v.m_aStage[j];
-            x = w + 0.3f * v.m_aStage[j];
-            v.m_aStage[j] = w;
+            const TFloat8 kept = g * v.m_aStage[j], passed = 0.3f * v.m_aStage[j] - kept; // before x is known
+            v.m_aStage[j] = a * x - kept;
+            x = a * x + passed;
             if (j == m_iTap)
                 heard = x;
         }
