@@ -4,8 +4,10 @@
 #include "HostedPlugIn.h"
 #include "PlugInCatalogue.h"
 #include "framework/PlugInShell.h"
+#include "params/NumberText.h"
 #include <cxxabi.h>
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 static std::string ClassName(const CCTRLController& ctrl)
@@ -121,15 +123,19 @@ long FindParameter(CPlugInShell& plugIn, const std::string& sKey)
 // Of a text that the parameter reads; -1 for one beyond its range
 static long PositionOfText(CCTRLController& ctrl, const TParameter& p, const std::string& sText)
 {
-    double dValue, dFirst, dLast;
-    float fValue;
+    double dValue;
+    float fValue, fFirst, fLast;
     if (ctrl.m_pStringMapper) {
-        char aFirst[256] = "", aLast[256] = "";
-        ctrl.MapFaderPosToString(aFirst, sizeof aFirst, 0);
-        ctrl.MapFaderPosToString(aLast, sizeof aLast, p.m_lPositions);
-        if (ReadNumber(sText, dValue) && ReadNumber(aFirst, dFirst) && ReadNumber(aLast, dLast) &&
-            (dValue < std::min(dFirst, dLast) || dValue > std::max(dFirst, dLast)))
-            return -1;
+        const auto shown = [&](long l, float& f) { // 50 ms are less than 2 s
+            const std::string s = Shown(ctrl, l);
+            return ctrl.m_pFormatter ? ctrl.m_pFormatter->ReadValue(s.c_str(), f)
+                                     : ParseNumber(s.c_str(), f);
+        };
+        if (ReadNumber(sText, dValue) && shown(0, fFirst) && shown(p.m_lPositions, fLast)) {
+            const double dRounding = 1e-5 * std::max(std::abs(fFirst), std::abs(fLast));
+            if (dValue < std::min(fFirst, fLast) - dRounding || dValue > std::max(fFirst, fLast) + dRounding)
+                return -1;
+        }
     } else if (!ctrl.m_pFormatter->ReadValue(sText.c_str(), fValue) || fValue < std::min(p.m_fMin, p.m_fMax) ||
                fValue > std::max(p.m_fMin, p.m_fMax)) {
         return -1;
