@@ -13,6 +13,7 @@
 #include "platform/AudioFileIO.h"
 #include "platform/FilePathStorage.h"
 #include "platform/PropertyLists.h"
+#include "platform/VectorDSP.h"
 #include <atomic>
 #include <doctest/doctest.h>
 #include <fstream>
@@ -279,12 +280,12 @@ TEST_CASE("A recorded test signal becomes the response of the room")
 
 TEST_CASE("Air reverb: two channels of air, always the same, and none without a level")
 {
-    CProcData procData(256, 44100.0f, 1L);
-    const auto play = [&](float fLevel) {
+    const auto play = [](float fLevel, float fFs = 44100.0f) {
+        CProcData procData(256, fFs, 1L);
         CAirReverb air(procData);
         air.SetReverbLevel(fLevel);
         air.Reset();
-        TSound sound(2, std::vector<float>(16384));
+        TSound sound(2, std::vector<float>(size_t(fFs < 50000.0f ? 16384 : 65536)));
         sound[0][0] = sound[1][0] = 1.0f;
         for (size_t i = 0; i < sound[0].size(); i += 256) {
             procData.BeginBlock(256);
@@ -300,6 +301,8 @@ TEST_CASE("Air reverb: two channels of air, always the same, and none without a 
     CHECK(Peak(dry[0], 1) == 0.0f);
     CHECK(wet == play(1.0f));
     CHECK(Difference(wet[0], wet[1]) > 0.01f);
+    const auto loudness = [](std::vector<float> const& v) { return Vec::SumSquares(v.data() + 1, v.size() - 1); };
+    CHECK(loudness(play(1.0f, 176400.0f)[0]) == doctest::Approx(loudness(wet[0])).epsilon(0.1));
     for (const auto& v : wet) {
         CHECK(v[0] == 1.0f);
         const float fLoudest = Peak(v, 128 + 880, 128 + 1000); // where it has faded in

@@ -1,6 +1,7 @@
 #include "effects/reverb/convolution/AirReverb.h"
 #include "dsp/RandomSequence.h"
 #include "effects/reverb/convolution/EnergyCompensation.h"
+#include "effects/reverb/convolution/ResponseRate.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
@@ -22,7 +23,7 @@ CAirReverb::CAirReverb(CProcData& procData)
         channel.m_Convolver.PutIR(pResponse, (unsigned long)lLength, 0);
         channel.m_Convolver.SetOutput(0, m_Wet.data());
         channel.m_Level.SetInput(0, m_Wet.data());
-        m_fLoudness = CalcEnergyCompensation3(&pResponse, 1, lLength, procData.m_fFs);
+        m_fLoudness = CalcEnergyCompensation3(&pResponse, 1, lLength, FullRate(procData.m_fFs));
     }
 }
 
