@@ -2,6 +2,7 @@
 #include "dsp/Units.h"
 #include "dsp/filters/BiquadChainResponse.h"
 #include "dsp/synthfilters/StateVarTV.h"
+#include "effects/reverb/convolution/ResponseRate.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
 #include "params/ScaleControllers.h"
@@ -131,15 +132,12 @@ long CConvReverbShell::SetControlsForBusUsage() // only the reverb
     return 1;
 }
 
-// Half the rate is enough for a response
+// 44.1 or 48 kHz are enough for a response
 void CConvReverbShell::SetQualityForRate()
 {
-    constexpr float kHigh = 88000.0f;
-    if (GetSampleRate() < kHigh || CtrlValue(kQuality) != 1.0f || CtrlValue(kPreserveLength) != 0.0f)
+    const float fDivisor = GetSampleRate() / FullRate(GetSampleRate());
+    if (fDivisor == 1.0f || CtrlValue(kQuality) != 1.0f || CtrlValue(kPreserveLength) != 0.0f)
         return;
-    float fDivisor = 2.0f;
-    while (GetSampleRate() / fDivisor >= kHigh)
-        fDivisor *= 2.0f;
     SetTo(kQuality, fDivisor);
     SetTo(kPreserveLength, 1.0f);
 }
