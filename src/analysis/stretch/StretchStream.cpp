@@ -1,13 +1,11 @@
 #include "analysis/stretch/StretchStream.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
-#include <utility>
 
 void CStretchStreamAudio::setData(FileData* pFile)
 {
     m_pCopy.reset();
     m_pFile = pFile ? pFile->shared_from_this() : nullptr;
-    m_dLastFileTempo = pFile ? pFile->FileTempo() : -1.0;
 }
 
 void CStretchStreamAudio::SetHostStretchFactor(double dFactor, eElasticPreRenderMode eMode)
@@ -29,12 +27,6 @@ double CStretchStreamAudio::CheckForStretch()
     else
         m_pFile->PreRenders().TryFind(m_dSearchFrom, m_dSearchWidth, m_pCopy);
     return m_pCopy ? m_pCopy->StretchFactor() : 1.0;
-}
-
-bool CStretchStreamAudio::FileTempoHasChanged()
-{
-    const double dTempo = m_pFile ? m_pFile->FileTempo() : m_dLastFileTempo;
-    return std::exchange(m_dLastFileTempo, dTempo) != dTempo;
 }
 
 bool CStretchStreamAudio::read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned uFrames, bool, bool b,

@@ -15,7 +15,6 @@ public:
     void SetHostStretchFactor(double dFactor, eElasticPreRenderMode eMode);
     // Takes the best copy that there is now. Answers its factor, 1 for the file itself: positions count frames of that.
     double CheckForStretch();
-    bool FileTempoHasChanged();
 
     unsigned numFrames() const override { return m_pCopy ? m_pCopy->NumFrames() : m_pFile ? m_pFile->numFrames() : 0; }
     double samplerate() const override { return m_pFile ? m_pFile->samplerate() : 0.0; }
@@ -29,5 +28,5 @@ private:
     std::shared_ptr<FileData> m_pFile;
     TPreRender m_pCopy;
     bool m_bReverse = false;
-    double m_dHostStretchFactor = 1.0, m_dSearchFrom = 1.0, m_dSearchWidth = 0.0, m_dLastFileTempo = -1.0;
+    double m_dHostStretchFactor = 1.0, m_dSearchFrom = 1.0, m_dSearchWidth = 0.0;
 };
