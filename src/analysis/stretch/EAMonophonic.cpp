@@ -108,7 +108,7 @@ void CEAMonophonic::FollowPlace(tMarkerRange const& range, int64_t iPosition)
             StartFade(iStraight, unsigned(iToEnd));
         return;
     }
-    if (m_uFadeLeft)
+    if (m_uFadeLeft || iPosition % kStep != 0)
         return;
     const int64_t iPlace = ToInt64(range.OriginalPosForWarpPos(double(iPosition)));
     double dPeriod = double(m_pPitch->PeriodForFrame(unsigned(std::clamp<int64_t>(iPlace, 0, UINT32_MAX))));

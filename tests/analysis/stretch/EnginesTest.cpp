@@ -54,6 +54,22 @@ TEST_CASE("Engines: an unstretched source comes back, in any blocks and from any
             }
 }
 
+TEST_CASE("Engines: stretched and transposed sounds don't depend on the blocks")
+{
+    TSource source({ Sung(
+        1.5, float(kFs), [](double t) { return 200.0 + 40.0 * t; }, 0.3f, 0.02f) });
+    CQuillonLoopHQWarpMarkerProvider map({ 0, 12000, 12500, 31234, 72000 }, 1.3);
+    for (const auto& type : kTypes)
+        for (double dTranspose : { 0.0, 3.0 }) {
+            CAPTURE(type.m_acName);
+            CAPTURE(dTranspose);
+            TStretch how = { .m_eType = type.m_eType, .m_pMap = &map, .m_dTranspose = dTranspose, .m_uChannels = 1 };
+            const TSound long512 = Stretched(source, how, 60000);
+            how.m_uBlock = 37;
+            CHECK(Difference(Stretched(source, how, 60000), long512) < 1e-3f);
+        }
+}
+
 TEST_CASE("Engines: pitch, level and stereo image stay, transposed or not")
 {
     const std::vector<float> v = Sine(480000, 440.0f, 0.5f);
