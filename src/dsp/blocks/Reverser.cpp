@@ -146,7 +146,7 @@ void CReverser::Process(TChannel& c, bool bReset)
         if (lEdge < m_lFade)
             y *= float(lEdge) / float(m_lFade);
 
-        const float x = c.m_pIn[i];
+        const float x = std::abs(c.m_pIn[i]) < 1e10f ? c.m_pIn[i] : 0.0f; // else 0 % of it would be no number
         c.m_pOut[i] = fWet * y + fDry * x;
         Store(c, c.m_lWrite, x);
         if (c.m_lSyncLeft > 0) {
