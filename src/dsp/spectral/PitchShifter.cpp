@@ -82,7 +82,7 @@ void CPS::Reset()
     m_lHeard = m_lBlocks = 0;
     m_bFresh = true;
     for (TTaps& taps : m_aTaps)
-        taps = TTaps();
+        taps = TTaps{ { m_fLead, m_fLead } };
     if (m_pAnalyser)
         m_pAnalyser->Node().Reset();
     m_Ratio.Reset();
@@ -183,7 +183,7 @@ template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, f
 {
     const long lMask = m_lLength - 1, lControl = long(m_ControlData.m_lControlBlockSize), lGap = long(m_fMaxWindow);
     const float fFactor = m_fFadeFactor, fReach = 1.0f + 1.0f / fFactor; // windows that a tap moves in its life
-    const float fLongest = (m_fMaxWindow - 1.0f) / fReach, fDefault = 0.05f * m_fFs;
+    const float fLead = m_fLead, fRoom = m_fMaxWindow - fLead - 1.0f, fDefault = 0.05f * m_fFs;
     float* apLines[N];
     const float* apDry[N];
     for (int c = 0; c < N; ++c) {
@@ -198,8 +198,7 @@ template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, f
         const float fPitch = m_Pitches[size_t(lBlock)], fRatio = m_Ratios[size_t(lBlock)];
         const float fDrift = (lFirst == 0 ? fRatio : 1.0f / fRatio) - 1.0f; // the second goes the other way
         float fWindow = fPitch > 0.0f ? 1.0f / fPitch : fDefault;
-        if (fDrift > 0.0f)
-            fWindow = std::min(fWindow, fLongest); // a tap must not overtake the input
+        fWindow = std::min(fWindow, fDrift > 0.0f ? fRoom / fReach : 2.0f * fRoom); // a tap must not overtake the input
         fWindow = std::clamp(fWindow, 2.0f, float(m_lLength / 4));
         const float fFadeStep = fFactor / fWindow * (fDrift > 0.0f ? fDrift + 1.0f : 1.0f);
         const float fDirection = fDrift >= 0.0f ? 1.0f : -1.0f;
@@ -211,9 +210,9 @@ template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, f
         for (const long lEnd = std::min(m_lFirst + lBlock * lControl, lFrames); n < lEnd; ++n) {
             aOffset[0] += fDrift;
             aOffset[1] += fDrift;
-            if (fDirection * aOffset[iActive] >= 0.5f * fWindow) {
+            if (const float fAway = fDirection * (aOffset[iActive] - fLead); fAway >= 0.5f * fWindow) {
                 iActive ^= 1;
-                aOffset[iActive] = aOffset[iActive ^ 1] - fDirection * fWindow;
+                aOffset[iActive] = aOffset[iActive ^ 1] - fDirection * fWindow * std::floor(fAway / fWindow + 0.5f);
                 fStep = iActive ? fFadeStep : -fFadeStep;
             }
             fFade = std::clamp(fFade + fStep, 0.0f, 1.0f);

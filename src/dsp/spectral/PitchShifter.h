@@ -48,6 +48,7 @@ public:
 
 protected:
     void SetMaxWindow(float fFrames); // also the delay of a sound that is not shifted
+    void SetLead(float fFrames) { m_fLead = fFrames; } // makes the delay shorter, which leaves less room for windows
 
 private:
     struct TTaps
@@ -75,7 +76,7 @@ private:
     TTaps m_aTaps[2];
     float** m_ppDry = nullptr;
     TShared<float> m_fRatio{ 1.0f }, m_fTime{ 200.0f }, m_fWet{ 1.0f };
-    TShared<float> m_fMaxWindow{ 0.0f }, m_fFadeFactor{ 1.0f };
+    TShared<float> m_fMaxWindow{ 0.0f }, m_fLead{ 0.0f }, m_fFadeFactor{ 1.0f };
     TShared<bool> m_bInvert{ false };
     bool m_bInverts = false; // the last block did
     float m_fTimeNow = 200.0f;
