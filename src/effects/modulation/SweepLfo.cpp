@@ -1,6 +1,8 @@
 #include "effects/modulation/SweepLfo.h"
 #include <cmath>
 
+static constexpr float kMiddle = 0.75f; // phase at which the triangle rises through its middle
+
 CSweepLfo::CSweepLfo(float fFs, long lMaxFrames, float fSpeed)
     : m_ProcData(lMaxFrames, fFs, 1L), m_Lfo(m_ProcData, false), m_vOffset(size_t(lMaxFrames)), m_fSpeed(fSpeed)
 {
@@ -8,11 +10,18 @@ CSweepLfo::CSweepLfo(float fFs, long lMaxFrames, float fSpeed)
         vSwing.Allocate(size_t(lMaxFrames));
     m_Lfo.SetOutput(0, m_avSwing[0].data());
     m_Lfo.SetWave(CPolyLfo::kRisingRamp);
-    m_Lfo.SetSyncPhase(0.75f); // where the triangle rises through its middle
+    m_Lfo.SetSyncPhase(kMiddle);
     SetRate(0.1f);
     for (CGlide* p : { &m_OffsetGlide, &m_RangeGlide, &m_WidthGlide })
         p->SetLength(CGlide::Frames(50.0f, fFs));
     Reset();
+}
+
+void CSweepLfo::FollowSong(float fHz, float fPhase)
+{
+    SetRate(fHz);
+    const float f = kMiddle + m_fSpeed * fPhase;
+    m_Lfo.FollowPhase(f - std::floor(f));
 }
 
 void CSweepLfo::Reset()

@@ -14,6 +14,7 @@ public:
     void SetRange(float f) { m_fRange = f; }       // 0 to 1
     void SetStereoWidth(float f) { m_fWidth = f; } // cycles by which the second channel is ahead
     void SetSyncPoint(long lFrame, bool bRecorded) { m_Lfo.SetSyncPoint(lFrame, bRecorded); } // see CPolyLfo
+    void FollowSong(float fHz, float fPhase); // the phase of the next block's first frame, from 0 to 1
     void Reset();
     void Process(long lFrames);
     const float* Offset() const { return m_vOffset.data(); }

@@ -13,6 +13,7 @@ public:
 
     void Coefficients(long lParam, float fValue);
     void SetLfoSyncPoint(long lFrame, bool bRecorded) { m_Lfo.SetSyncPoint(lFrame, bRecorded); }
+    void FollowSong(float fHz, float fPhase) { m_Lfo.FollowSong(fHz, fPhase); } // see CSweepLfo
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 

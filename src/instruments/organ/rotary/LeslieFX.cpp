@@ -2,9 +2,9 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
-CLeslieFX::CLeslieFX(long lMaxFrames, float fFs, long lInputs, long lOutputs)
+CLeslieFX::CLeslieFX(long lMaxFrames, float fFs, long lInputs, long lOutputs, bool bResponses)
     : CBasicFX(fFs, std::max(lInputs, 1L), lOutputs, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 1L),
-      m_Leslie(m_ProcData, 2, true), m_Input(size_t(lMaxFrames))
+      m_Leslie(m_ProcData, 2, bResponses), m_Input(size_t(lMaxFrames))
 {
     m_Leslie.SetInput(0, m_Input.data());
 }

@@ -7,7 +7,7 @@
 class CLeslieFX final : public CBasicFX
 {
 public:
-    CLeslieFX(long lMaxFrames, float fFs, long lInputs, long lOutputs);
+    CLeslieFX(long lMaxFrames, float fFs, long lInputs, long lOutputs, bool bResponses = true);
 
     void Reset() override { m_Leslie.Reset(); }
     void TickleMemory() override { m_Leslie.TickleMemory(); }
