@@ -19,7 +19,8 @@ public:
 
     long SubclassSetup() override
     {
-        NeedEqualChannels(GetNameText());
+        if (!SupportsMonoToStereo())
+            NeedEqualChannels(GetNameText());
         m_vStages.clear();
         AddStages(NumOutputChannels());
         AddPedalState();
@@ -85,10 +86,11 @@ inline std::unique_ptr<CCompressor> NewPedalCompressor(CStompBoxBaseShell& shell
     return pFX;
 }
 
-// A filter chain that shapes the tone; knobs may move its bands
-inline std::unique_ptr<CBiquadChainFX> NewVoicing(float fFs, long lChannels, std::span<TVoicingBand const> bands)
+// A filter chain that shapes the tone; knobs may move its bands, per channel if wished
+inline std::unique_ptr<CBiquadChainFX> NewVoicing(float fFs, long lChannels, std::span<TVoicingBand const> bands,
+                                                  bool bPerChannel = false)
 {
-    auto pFX = std::make_unique<CBiquadChainFX>(fFs, lChannels, 512, long(bands.size()), false);
+    auto pFX = std::make_unique<CBiquadChainFX>(fFs, lChannels, 512, long(bands.size()), bPerChannel);
     CBiquadChain& chain = *pFX->GetChain();
     for (int b = 0; b < int(bands.size()); ++b) {
         const TVoicingBand& band = bands[size_t(b)];

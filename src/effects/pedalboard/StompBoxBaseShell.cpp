@@ -69,10 +69,12 @@ void CStompBoxBaseShell::AddPedalState()
     AddController(kState, 1.0f, std::make_unique<CCTRLMenuToggle>("Pedal State", "State", this, "Bypassed", "Active"));
 }
 
-void CStompBoxBaseShell::AddSync(int iSync, int iSynced)
+void CStompBoxBaseShell::AddSync(int iSync, int iSynced, int iSecond)
 {
     AddController(iSync, 0.0f, std::make_unique<CCTRLMenuOnOff>("Sync", "Sync", this));
-    NewDependency(std::make_unique<CDEPHandlePolySync>(this, GetController(iSync), GetController(iSynced)));
+    auto pRule = std::make_unique<CDEPHandlePolySync>(this, GetController(iSync), GetController(iSynced));
+    pRule->RegisterPolySync(GetController(iSecond));
+    NewDependency(std::move(pRule));
 }
 
 void CStompBoxBaseShell::NeedEqualChannels(char const* pName) const

@@ -25,6 +25,14 @@ class CStompBoxBaseShell : public CPlugInShell
 {
 public:
     static constexpr int kState = 1; // "Bypassed" or "Active"
+    static constexpr tSyncEntryData m_pPolySyncEntryData16up[] = {       // note values of synced rates and times
+        { 1.0f / 24, "1/16t" }, { 0.046875f, "1/32d" }, { 0.0625f, "1/16" }, { 1.0f / 12, "1/8t" }, { 0.09375f, "1/16d" },
+        { 0.125f, "1/8" },      { 1.0f / 6, "1/4t" },   { 0.1875f, "1/8d" }, { 0.25f, "1/4" },      { 1.0f / 3, "1/2t" },
+        { 0.375f, "1/4d" },     { 0.5f, "1/2" },        { 0.75f, "1/2d" },   { 1.0f, "1 Bar" },     { 1.5f, "1.5 Bars" },
+        { 2.0f, "2 Bars" },     { 3.0f, "3 Bars" },     { 4.0f, "4 Bars" },  { 5.0f, "5 Bars" },    { 6.0f, "6 Bars" },
+        { 8.0f, "8 Bars" },     { 10.0f, "10 Bars" },   { 12.0f, "12 Bars" }, { 16.0f, "16 Bars" }, { 20.0f, "20 Bars" },
+        { 24.0f, "24 Bars" },   { 28.0f, "28 Bars" },   { 32.0f, "32 Bars" }
+    };
 
     CStompBoxBaseShell(ESBBaseStompBoxType eType, bool bStandAlone, float fRampTime_ms = 10.0f);
     ~CStompBoxBaseShell() override;
@@ -69,23 +77,17 @@ public:
 protected:
     static tIOConfig const* const s_aptConfigListPedalBoard[];           // 3: mono, 10: stereo
     static tIOConfig const* const s_aptConfigListMonoToStereo[];         // 7, mono to stereo, between them
-    static constexpr tSyncEntryData m_pPolySyncEntryData16up[] = {       // note values of synced rates and times
-        { 1.0f / 24, "1/16t" }, { 0.046875f, "1/32d" }, { 0.0625f, "1/16" }, { 1.0f / 12, "1/8t" }, { 0.09375f, "1/16d" },
-        { 0.125f, "1/8" },      { 1.0f / 6, "1/4t" },   { 0.1875f, "1/8d" }, { 0.25f, "1/4" },      { 1.0f / 3, "1/2t" },
-        { 0.375f, "1/4d" },     { 0.5f, "1/2" },        { 0.75f, "1/2d" },   { 1.0f, "1 Bar" },     { 1.5f, "1.5 Bars" },
-        { 2.0f, "2 Bars" },     { 3.0f, "3 Bars" },     { 4.0f, "4 Bars" },  { 5.0f, "5 Bars" },    { 6.0f, "6 Bars" },
-        { 8.0f, "8 Bars" },     { 10.0f, "10 Bars" },   { 12.0f, "12 Bars" }, { 16.0f, "16 Bars" }, { 20.0f, "20 Bars" },
-        { 24.0f, "24 Bars" },   { 28.0f, "28 Bars" },   { 32.0f, "32 Bars" }
-    };
 
     void AddPedalState(); // parameter 1, which all pedals have
-    // "Sync", which switches the rate or time that stands behind it in the table to note values
-    void AddSync(int iSync, int iSynced);
+    // "Sync", which switches a rate or time, or two, to note values
+    void AddSync(int iSync, int iSynced, int iSecond = 0);
     // For PedalChange of a synced parameter: its value while it runs free; else 0, and the song's clock is set to it, so
     // that OnSyncDurationChange tells its length
     float FollowSync(int iSynced, float fValue);
+    bool IsSynced() const { return m_bTimeSyncEnabled; } // the audio thread's, as the next three
     float GetSyncRate() const { return m_pTimeSync->GetPeriodRate(); } // Hertz
     float GetSyncTime() const { return m_pTimeSync->m_fPeriodMs; }
+    float GetSyncPhase() const { return m_pTimeSync->GetBlockPhase(); } // of the block's first frame, 0 to 1
     long Local(long lIndex) const { return lIndex - m_lDSPIndexOffset; }
     bool IsActive() const;                           // as the parameter says
     void NeedEqualChannels(char const* pName) const; // else throws, and the set-up fails
@@ -93,6 +95,8 @@ protected:
     // The audio thread's: gains of the sound and of the input while the pedal is on
     void SetWetScale(float fScale);
     void SetDryScale(float fScale);
+    bool IsOn() const { return m_bActive; }
+    bool IsHeard() const { return m_pWetDryMixer->ActiveForInOut(0, 0); } // also while it fades out
 
     bool IsStandAlone() const { return m_bStandAlone; }
 
