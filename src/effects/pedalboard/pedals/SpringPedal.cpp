@@ -1,0 +1,83 @@
+// Ziredi Dud: the reverb of a spring
+#include "effects/pedalboard/StompBoxBaseShell.h"
+#include "effects/reverb/spring/SpringReverb.h"
+#include "framework/BundleTools.h"
+
+enum ESpringPedalParam : int { kStyle = 2, kTime, kTone, kMix };
+
+static constexpr TParamRow kParams[] = {
+    // index  kind                name     short    unit min   max  positions preset format
+    { kStyle, EParamKind::Menu,   "Style", "Style", "",  0,    0,   0,        0,     "%f", { .menu = { { "Boutique" }, { "Simple" }, { "Vintage" }, { "Bright" }, { "Resonant" } } } },
+    { kTime,  EParamKind::Menu,   "Time",  "Time",  "",  0,    0,   0,        1,     "%f", { .menu = { { "Short" }, { "Medium" }, { "Long" } } } },
+    { kTone,  EParamKind::Linear, "Tone",  "Tone",  "",  -100, 100, 200,      0 },
+    { kMix,   EParamKind::Linear, "Mix",   "Mix",   "",  0,    100, 100,      50,    "%f", { .plus = true } },
+};
+
+static constexpr char kStyles[][5] = { "mcsp", "sisp", "visp", "brsp", "resp" };
+static constexpr struct
+{
+    float m_fPart, m_fFade; // of the response
+} kTimes[] = { { 0.33f, 0.8f }, { 0.67f, 0.65f }, { 1.0f, 0.5f } };
+
+class CStompBoxSpringBox final : public CStompBoxBaseShell
+{
+public:
+    explicit CStompBoxSpringBox(bool bStandAlone) : CStompBoxBaseShell(eSBBaseTypeSpringBox, bStandAlone) {}
+    std::vector<int> GetMostImportantParameterIDs() override { return { kTime, kMix }; }
+
+    long SubclassSetup() override
+    {
+        NeedEqualChannels(GetNameText());
+        m_pData = std::make_unique<CProcData>(GetMaxFrames(), GetSampleRate(), 0.0004f);
+        m_pSpring = std::make_unique<CSpringReverb>(*m_pData, NumOutputChannels(),
+                                                    long(std::size(kStyles) * std::size(kTimes)), IsRenderQualityOne());
+        if (!IsRenderQualityOne())
+            LoadSprings();
+        AddPedalState();
+        AddControllers(kParams);
+        return 0;
+    }
+    void PedalChange(long lIndex, float fValue) override
+    {
+        if (lIndex == kTone)
+            m_pSpring->SetTone(0.01f * fValue);
+        else if (lIndex == kMix) {
+            const float fWet = 0.0001f * fValue * fValue, fDry = 1.0f - fWet,
+                        fScale = 1.0f / std::sqrt(fWet * fWet + fDry * fDry);
+            m_pSpring->SetDry(fScale * fDry);
+            m_pSpring->SetWet(fScale * fWet);
+        } else
+            m_pSpring->SelectIR(long(CtrlValue(kStyle)) * long(std::size(kTimes)) + long(CtrlValue(kTime)));
+    }
+    void SubclassExecute(TProcessInfo* pInfo) override
+    {
+        m_pData->BeginBlock(pInfo->m_lFrames, pInfo->m_lPosition);
+        for (long c = 0; c < NumOutputChannels(); ++c) {
+            m_pSpring->SetInput(c, pInfo->m_ppInputs[c]);
+            m_pSpring->SetOutput(c, pInfo->m_ppOutputs[c]);
+        }
+        m_pSpring->Process();
+    }
+    void OnReset() override { m_pSpring->Reset(); }
+    void TickleMemory() override { m_pSpring->TickleMemory(); }
+
+private:
+    void LoadSprings()
+    {
+        CFileRef file;
+        if (!SetFileRefToDataFileInBundle(file, "1734423155", "data", nullptr))
+            return;
+        const std::vector<unsigned char> vData = ReadWholeFile(file);
+        long lSlot = 0;
+        for (char const* p : kStyles)
+            for (const auto& time : kTimes)
+                m_pSpring->SetIRForIndexFromDataFileContent(lSlot++, vData.data(), long(vData.size()),
+                                                            long(p[0]) << 24 | p[1] << 16 | p[2] << 8 | p[3],
+                                                            time.m_fPart, time.m_fFade, 1.0f);
+    }
+
+    std::unique_ptr<CProcData> m_pData;
+    std::unique_ptr<CSpringReverb> m_pSpring;
+};
+
+VXDSP_PEDAL(CStompBoxSpringBox, 29)
