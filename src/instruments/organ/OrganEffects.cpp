@@ -114,8 +114,11 @@ void COrganEffects::ShareReverb()
 
 void COrganEffects::SetReverbBehind(bool b)
 {
+    const bool bMoved = b != m_bReverbBehind;
     m_bReverbBehind = b;
     ShareReverb();
+    if (bMoved)
+        (b ? m_ReverbBehind : m_ReverbBefore).Reset(); // it still holds what it heard last
 }
 
 void COrganEffects::SetCabinet(long lType)

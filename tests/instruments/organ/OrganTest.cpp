@@ -89,6 +89,20 @@ TEST_CASE("Organ: the pedal clicks as loud as it is told to")
     CHECK(aPeaks[1] > 3.0f * aPeaks[0]);
 }
 
+TEST_CASE("Organ: a reverb that moves has forgotten what it heard there before")
+{
+    CTestPlugIn organ(NewInstanceCOrganShell());
+    Bare(organ);
+    organ->CtrlSetValue(kReverb, 200.0f);
+    organ->CtrlSetValue(kReverbPosition, 1.0f);
+    const double dThen = Level(PlayNotes(organ, { { 0.0, 0.9, 60 } }, 1.0), 261.6256);
+    for (const float f : { 0.0f, 1.0f }) {
+        organ->CtrlSetValue(kReverbPosition, f);
+        PlayNotes(organ, {}, 1.0);
+    }
+    CHECK(Level(PlayNotes(organ, { { 0.0, 0.1, 90 } }, 1.0), 261.6256, 0.2) < 1e-3 * dThen);
+}
+
 static std::string Drawbars(CPlugInShell& organ, long lFirst = kUpperDrawbars)
 {
     std::string s;
