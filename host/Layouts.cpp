@@ -64,6 +64,14 @@ static long BestLayout(CPlugInShell& plugIn, long lChannels, long lSideChains)
     return lBest;
 }
 
+static std::string ListLayouts(CPlugInShell& plugIn)
+{
+    std::string s = "; there are ";
+    for (long i = 0; i < plugIn.GetNumIOConfigurations(); ++i)
+        s += (i ? ", " : "") + std::to_string(plugIn.GetIOConfigList()[i]->id) + " (" + DescribeLayout(plugIn, i) + ")";
+    return s;
+}
+
 void SelectLayout(CPlugInShell& plugIn, long lID, long lChannels, long lSideChains)
 {
     const long lCount = plugIn.GetNumIOConfigurations();
@@ -72,14 +80,10 @@ void SelectLayout(CPlugInShell& plugIn, long lID, long lChannels, long lSideChai
     const long lLayout =
         lID < 0 ? BestLayout(plugIn, lChannels, lSideChains) : plugIn.GetIndexForIOConfigurationID(lID);
     if (lLayout < 0 && lID < 0)
-        throw TFailure("the plug-in has no layout for " + std::to_string(lChannels) + " channels");
-    if (lLayout < 0) {
-        std::string sRight;
-        for (long i = 0; i < lCount; ++i)
-            sRight += (i ? ", " : "; there are ") + std::to_string(plugIn.GetIOConfigList()[i]->id) + " (" +
-                      DescribeLayout(plugIn, i) + ")";
-        throw TUsageError("the plug-in has no layout " + std::to_string(lID) + sRight);
-    }
+        throw TFailure("the plug-in has no layout for " + std::to_string(lChannels) + " channels" +
+                       ListLayouts(plugIn));
+    if (lLayout < 0)
+        throw TUsageError("the plug-in has no layout " + std::to_string(lID) + ListLayouts(plugIn));
     tIOConfig const& layout = *plugIn.GetIOConfigList()[lLayout];
     const long lIn = ChannelsOf(layout.inputs, layout.numInputs, 0);
     if (lID >= 0 && lChannels && lIn != lChannels)

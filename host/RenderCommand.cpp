@@ -4,6 +4,7 @@
 #include "PlugInCatalogue.h"
 #include "PlugInOptions.h"
 #include "SoundFile.h"
+#include "framework/PlugInShell.h"
 #include <cmath>
 
 static void Render(const std::vector<std::string>& vWords)
@@ -23,6 +24,8 @@ static void Render(const std::vector<std::string>& vWords)
     setup.m_lChannels = input.Channels();
     const std::unique_ptr<CSoundReader> pSideChain = OpenSideChain(arguments, setup);
     CHostedPlugIn hosted(entry, setup);
+    if (hosted.PlugIn().GetPlugInType() == kPlugInInstrument && hosted.PlugIn().NumInputChannels() == 0)
+        throw TFailure(entry.m_sName + " is an instrument; 'vxhost play' plays notes on it");
     ApplySettings(arguments, hosted);
     if (arguments.Has("notes"))
         PlayNotes(arguments, arguments.Text("notes"), hosted);

@@ -72,6 +72,12 @@ void CResultFile::Finish()
     Check(m_File.Finish());
 }
 
+void CheckReadable(const std::string& sPath)
+{
+    if (access(sPath.c_str(), R_OK) != 0)
+        throw TFailure("can't read " + sPath + ": " + std::strerror(errno));
+}
+
 std::string ReadWholeFile(const std::string& sPath)
 {
     std::string sContent;

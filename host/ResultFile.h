@@ -35,5 +35,6 @@ private:
     std::unique_ptr<FILE, int (*)(FILE*)> m_pFile;
 };
 
+void CheckReadable(const std::string& sPath); // throws TFailure with the reason
 std::string ReadWholeFile(const std::string& sPath);
 void WriteWholeFile(const std::string& sPath, const std::string& sContent);

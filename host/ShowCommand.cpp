@@ -7,6 +7,7 @@
 #include "Parameters.h"
 #include "PlugInCatalogue.h"
 #include "framework/PlugInShell.h"
+#include <algorithm>
 #include <cstdio>
 
 static std::string Formats(CPlugInShell& plugIn, long lLayout, bool bInputs)
@@ -51,6 +52,13 @@ static void PrintJson(const TPlugInEntry& entry, CHostedPlugIn& hosted)
     std::printf("%s]}\n", s.c_str());
 }
 
+// Followed by spaces up to the width that people see
+static std::string Column(std::string s, long lWidth)
+{
+    const long lSeen = std::count_if(s.begin(), s.end(), [](char c) { return (c & 0xC0) != 0x80; });
+    return s.append(size_t(std::max(lWidth - lSeen, 0L)), ' ');
+}
+
 static void Show(const std::vector<std::string>& vWords)
 {
     const CArguments arguments(vWords, { "json" });
@@ -78,7 +86,8 @@ static void Show(const std::vector<std::string>& vWords)
         if (p.m_vEntries.empty())
             sRange = p.m_sRange;
         const std::string sName = (p.m_sGroup.empty() ? "" : p.m_sGroup + "/") + p.m_sName;
-        std::printf("%4ld  %-32s %-16s %s\n", p.m_lIndex, sName.c_str(), p.m_sDefaultText.c_str(), sRange.c_str());
+        std::printf("%4ld  %s %s %s\n", p.m_lIndex, Column(sName, 32).c_str(), Column(p.m_sDefaultText, 16).c_str(),
+                    sRange.c_str());
     }
 }
 

@@ -1,9 +1,11 @@
 #include "SoundAnalysis.h"
 #include "Errors.h"
+#include "ResultFile.h"
 #include "platform/AudioFileIO.h"
 
 TSoundFile::TSoundFile(const std::string& sPath) : m_Ref(sPath.c_str())
 {
+    CheckReadable(sPath);
     const CAudioFileIO io(m_Ref, 0);
     if (!io.IsOpen() || io.GetNumFrames() < 1)
         throw TFailure("can't read any sound from '" + sPath + "'");

@@ -36,6 +36,7 @@ static bool IsCutOff(const std::string& sPath)
 
 CSoundReader::CSoundReader(const std::string& sPath) : m_sPath(sPath), m_pFile(nullptr, sf_close)
 {
+    CheckReadable(sPath);
     SF_INFO info = {};
     m_pFile.reset(sf_open(sPath.c_str(), SFM_READ, &info));
     if (!m_pFile)
