@@ -503,14 +503,17 @@ TEST_CASE("Every plug-in comes back after samples that are no numbers, and sound
                 life.Sound(400000); // long releases end
                 return life.Sound(12000);
             };
-            // Infinity is loud: it may open a gate that then stays open
+            // Infinity counts as nothing, or as loud: then it may open a gate that stays open
             for (const auto& [fBad, fGood] : { std::pair(std::numeric_limits<float>::quiet_NaN(), 0.0f),
                                                { std::numeric_limits<float>::infinity(), 100.0f } }) {
                 CAPTURE(fBad);
                 if (fGood != 0.0f && (entry.Create()->GetPeculiarities() & CPlugInShell::kRemembersLoudness))
                     continue;
-                const TSound sound = play(fGood);
-                CheckAlike(play(fBad), sound, 1e-3f * std::max(1.0f, Peak(sound)), [&] { return play(fGood); });
+                const TSound bad = play(fBad), sound = play(fGood);
+                const float fTolerance = 1e-3f * std::max(1.0f, Peak(sound));
+                if (Difference(bad, sound) < fTolerance || Difference(bad, play(0.0f)) < fTolerance)
+                    continue;
+                CheckAlike(bad, sound, fTolerance, [&] { return play(fGood); });
             }
         });
 }

@@ -33,6 +33,8 @@ public:
     long OnClrBypass() override { return long(0.1f * m_fSampleRate); }
     long GetProcessDelay() override { return CtrlValue(kAlgorithm) == kCenterCut ? m_pFX->CenterCutDelay() : 0; }
 
+    unsigned GetPeculiarities() const override { return kMeasuresInFrames; } // the centre is found in frames
+
     long OnSetup() override
     {
         m_pFX = std::make_unique<CVocalRemoverFX>(GetSampleRate());
