@@ -15,9 +15,8 @@ void CDelayBaseShell::AddTimeRules(TTimeParams const& p)
         std::make_unique<CDEPDelaySyncTime>(this, p.m_iSync, p.m_iNote, p.m_iDeviation, p.m_iTime, float(m_fBPM)));
     for (int iValue : { p.m_iNote, p.m_iTime })
         if (p.m_iHalve >= 0) // notes by octaves of their menu, milliseconds as they are
-            NewDependency(std::make_unique<CDEPDoubleHalveValue>(this, iValue, p.m_iHalve, p.m_iDouble,
-                                                                 iValue == p.m_iNote ? 3 : 0, p.m_iSync,
-                                                                 iValue == p.m_iTime));
+            NewDependency(std::make_unique<CDEPDoubleHalveValue>(
+                this, iValue, p.m_iHalve, p.m_iDouble, iValue == p.m_iNote ? 3 : 0, p.m_iSync, iValue == p.m_iTime));
     NewDependency(std::make_unique<CDEPDelayPseudoTime>(this, p.m_iSync, p.m_iNote, p.m_iDeviation, p.m_iLength));
 }
 

@@ -67,7 +67,7 @@ void CDenoise::DoFrame(TChannel& channel)
     }
     m_FFT.FwdFFT_R_IP(&spectrum);
     FindGains(spectrum, aGains);
-    const float fTop = aIm[0]; // at half the sample rate, which goes with its neighbour
+    const float fTop = aIm[0];         // at half the sample rate, which goes with its neighbour
     for (long b = 0; b < kBins; ++b) { // up at once, down slowly
         float& fGain = channel.m_aGains[b];
         fGain = aGains[b] > fGain ? aGains[b] : fGain + m_fTimeWeight * (aGains[b] - fGain);

@@ -18,7 +18,7 @@ public:
     struct TSettings
     {
         bool m_bMidSide = false;   // the input is middle and side
-        TImage m_Image{};            // of all, or of what lies above the crossover
+        TImage m_Image{};          // of all, or of what lies above the crossover
         float m_fCrossover = 0.0f; // Hz; 0: no split
         TImage m_Low{};
     };

@@ -46,7 +46,7 @@ KolxRef<__KolxDictionary> MakeTremoloGraph(const CTremolo::TSettings& s, TAudioB
         auto pEdges = KolxAdopt(__KolxArray::CreateMutable());
         float fPhase = s.m_fOffset / 360.0f + fOffset, fGate = 0.0f;
         fPhase -= std::floor(fPhase);
-        bool bWasLoud = false; // so that a loud part at the very start counts as one that begins
+        bool bWasLoud = false;                      // so that a loud part at the very start counts as one that begins
         for (long i = -lPoints; i < lPoints; ++i) { // the first half only settles the level
             fPhase += 2.0f / float(lPoints);
             fPhase -= fPhase > 1.0f ? 1.0f : 0.0f;

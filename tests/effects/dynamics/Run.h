@@ -2,8 +2,8 @@
 #include "Sound.h"
 #include "framework/BasicFX.h"
 
-// Plays a sound through an effect in blocks of the given lengths, over and over. `change(first frame)` may turn something
-// before each block.
+// Plays a sound through an effect in blocks of the given lengths, over and over. `change(first frame)` may turn
+// something before each block.
 template <class F> TSound Run(CBasicFX& fx, TSound sound, std::vector<long> vBlocks, F&& change)
 {
     TSound out(size_t(fx.GetNumOutputs()), std::vector<float>(sound[0].size()));

@@ -437,7 +437,8 @@ TEST_CASE("Space Jigsaw: a recorded response is as loud at every rate and qualit
         return fLevel;
     };
     for (float fLoudness : { 0.0f, 1.0f })
-        for (auto const& [fFs, fQuality] : { std::pair(48000.0f, 4.0f), { 96000.0f, 1.0f }, { 192000.0f, 1.0f }, { 192000.0f, 4.0f } }) {
+        for (auto const& [fFs, fQuality] :
+             { std::pair(48000.0f, 4.0f), { 96000.0f, 1.0f }, { 192000.0f, 1.0f }, { 192000.0f, 4.0f } }) {
             CAPTURE(fLoudness);
             CAPTURE(fFs);
             CAPTURE(fQuality);

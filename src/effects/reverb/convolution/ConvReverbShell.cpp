@@ -588,10 +588,10 @@ void CConvReverbShell::ShowProgress()
         char aSeconds[32];
         std::snprintf(aSeconds, sizeof aSeconds, "%.2f s", CtrlValue(kLength));
         const EResponseMode eMode = m_eMode;
-        const std::string sText = eMode == EResponseMode::Synthesized
-                                      ? std::string("Creating Synthetic Impulse Response: ") + aSeconds
-                                      : (eMode == EResponseMode::Sampled ? "Opening" : "Missing") +
-                                            (" Impulse Response: " + m_sFileName);
+        const std::string sText =
+            eMode == EResponseMode::Synthesized
+                ? std::string("Creating Synthetic Impulse Response: ") + aSeconds
+                : (eMode == EResponseMode::Sampled ? "Opening" : "Missing") + (" Impulse Response: " + m_sFileName);
         CProgressBarConcentrator::Request(kProgressName, uID, sText.c_str(), nullptr);
     }
     if (bShow)

@@ -35,7 +35,7 @@ public:
     struct TNews                            // of the last response
     {
         bool m_bFailed = false, m_bTooLong = false; // the latter: for the memory
-        long m_lFrames = 0; // at the full rate
+        long m_lFrames = 0;                         // at the full rate
         std::string m_sKind;
         float m_fSeconds = 0.0f;
         bool m_bPerSource = false, m_bSoundField = false;
