@@ -3,6 +3,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 using namespace VAVozivuzOvuzadov;
 

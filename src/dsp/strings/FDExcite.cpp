@@ -2,6 +2,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static constexpr float kSide = -1.0f, kDistance = 2.0f; // bodies come from below, from this far away
 static constexpr float kGone = 2.0f * kDistance;

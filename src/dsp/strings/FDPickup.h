@@ -1,6 +1,5 @@
 #pragma once
 #include "framework/Gen.h"
-#include "platform/Shared.h"
 
 // Reads a string's displacement at a place that glides. The string calls it and fills its output.
 class CFDPickup : public CGen

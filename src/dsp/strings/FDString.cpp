@@ -2,6 +2,7 @@
 #include "dsp/FastMath.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static constexpr float kDefaultKeys[] = { 20.0f, 60.0f, 100.0f };
 static constexpr float kStill = 1e-7f;         // a frame's way

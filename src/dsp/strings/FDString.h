@@ -5,6 +5,7 @@
 #include "framework/Interpolator.h"
 #include "platform/AlignedBuffer.h"
 #include <atomic>
+#include <cmath>
 
 // A stiff string as a row of elements between two ends, each of which feels its neighbours. Exciters act on it, pickups
 // read it. Pitch comes through the modulation input, as a note.
