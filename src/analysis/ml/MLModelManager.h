@@ -35,6 +35,7 @@ public:
     std::span<float*> ProcessModel(std::span<float*> buffers, int iFrames) override;
     void Reset() override;
     void UpdateConditioning(std::span<float> values) override { m_pProcessor->UpdateConditioning(values); }
+    void SetControls(std::span<float> values) { m_pProcessor->SetControls(values); } // any thread
     void UpdateModelsOnMainThread(VAVozivuzOvuzadov::RealtimeFXModel eModel) override;
     bool IsSwapPending() override { return m_pProcessor->IsSwapPending(); }
 

@@ -60,6 +60,9 @@ void MLModelProcessor::Reset()
     m_FadeOut.Jump();
     m_lExpected = -1;
     m_bStarts = true;
+    if (TModels const* const pModels = m_pActive.load())
+        for (ModelData const* p : *pModels)
+            p->model->Clear();
 }
 
 bool MLModelProcessor::IsContinuous()
@@ -220,12 +223,17 @@ void MLModelProcessor::UpdateModelsOnMainThread(TModels const& vModels)
 }
 
 // What waits settles at the new values before it is heard
+void MLModelProcessor::SetControls(std::span<float> values)
+{
+    for (size_t i = 0; i < values.size() && values.size() == m_vpControls.size(); ++i)
+        m_vpControls[i]->SetValue(values[i], false);
+}
+
 void MLModelProcessor::UpdateConditioning(std::span<float> values)
 {
     if (values.size() != m_vpControls.size())
         return;
-    for (size_t i = 0; i < values.size(); ++i)
-        m_vpControls[i]->SetValue(values[i], false);
+    SetControls(values);
     if (TModels const* const pPending = m_pPending.exchange(nullptr)) {
         if (pPending != m_pActive.load())
             WarmUp(*pPending);

@@ -44,6 +44,7 @@ public:
     void UpdateModelsOnMainThread(TModels const& vModels) override;
     void ReleaseModelsOnMainThreadIfNeeded() override;
     void UpdateConditioning(std::span<float> values) override;
+    void SetControls(std::span<float> values); // any thread; models that wait are not prepared for them
     bool IsSwapPending() override { return m_pAskedFor != m_pActive.load(std::memory_order_acquire); }
 
 private:

@@ -1,0 +1,73 @@
+// The mastering chains on their own, to try them
+#include "dsp/Units.h"
+#include "effects/mastering/MasteringChainFX.h"
+#include "framework/PlugInShell.h"
+#include "platform/MainLoop.h"
+
+using C = CCTRLController;
+
+enum EMasteringChainParam : int { kModel = 2, kLevel, kNumParams };
+
+static constexpr TParamRow kParams[] = {
+    // index  kind                name                   short                      unit  min  max positions preset
+    { kModel, EParamKind::Menu,   "Select Analog Model", "Mastering Chain Profile", "",   0,   0,  0,        0, "%f",
+        { .flags = C::kFlagTakenOver, .menu = { { "Thermionic Silk On" }, { "Thermionic Silk Off" }, { "API Silk On" }, { "API Silk Off" },
+                                                { "GML Silk On" }, { "GML Silk Off" } } } },
+    { kLevel, EParamKind::Linear, "Output Level",        "Level",                   "dB", -24, 12, 36,       0 },
+};
+
+class CAnalogModelingMasteringChainShell final : public CPlugInShell
+{
+public:
+    CAnalogModelingMasteringChainShell() : CPlugInShell("MasteringChain", nullptr, nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(0x171), 0, s_pDynamicPath, nullptr);
+    }
+    long GetNumControllers() const override { return kNumParams; }
+
+    long OnSetup() override
+    {
+        m_pFX = std::make_unique<CAnalogModelingMasteringChainFX>(GetSampleRate(), NumOutputChannels(), 512, 100.0f);
+        AddControllers(kParams);
+        ResetAllControllersToDefaultValue();
+        return 0;
+    }
+    long GetProcessDelay() override { return m_pFX ? m_pFX->GetDelay() : 0; }
+    void ControlChange(long lIndex) override
+    {
+        if (lIndex == kModel)
+            m_bModelChanged = true; // the next idle call chooses it
+    }
+    void EngineChange(long lIndex, float fValue) override
+    {
+        if (lIndex == kLevel)
+            m_pFX->SetOutputGain(GainFromDb(fValue));
+    }
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override
+    {
+        if (IsMainThread())
+            ChooseModel();
+        m_pFX->Reset();
+    }
+    void Idle() override
+    {
+        CPlugInShell::Idle();
+        if (!IsSetUp())
+            return;
+        ChooseModel();
+        m_pFX->Idle();
+    }
+
+private:
+    void ChooseModel()
+    {
+        if (m_bModelChanged.Exchange(false))
+            m_pFX->SetModel(AMMCDeviceType(int(CtrlValue(kModel))));
+    }
+
+    std::unique_ptr<CAnalogModelingMasteringChainFX> m_pFX;
+    TShared<bool> m_bModelChanged{ true };
+};
+
+CPlugInShell* NewInstanceCAnalogModelingMasteringChainShell() { return new CAnalogModelingMasteringChainShell; }
