@@ -5,6 +5,7 @@
 #include "analysis/notes/NoteFinderService.h"
 #include "analysis/pitch/PitchServices.h"
 #include "analysis/pitch/PitchStreaming.h"
+#include "analysis/transients/BPMCounterService.h"
 #include "platform/AudioFileIO.h"
 #include "platform/Collections.h"
 #include <cmath>
@@ -44,10 +45,23 @@ private:
     std::string m_sText;
 };
 
+// For analyses that report to an indicator they are given
+template <class F> static auto WithIndicator(F&& analyse)
+{
+    return WithProgress([&] {
+        const unsigned long uProgress = VXAcquireProgressIndicator(nullptr, 0);
+        auto result = analyse(uProgress);
+        VXReleaseProgressIndicator(uProgress);
+        return result;
+    });
+}
+
 static void AnalyzeTempo(const TSoundFile& file, bool bJson)
 {
-    float fConfidence = 0.0f;
-    const float fBPM = FindTransients(file)->GetMostConfidentBPM(fConfidence);
+    const float fBPM = WithIndicator([&](unsigned long uProgress) {
+        float fConfidence = 0.0f;
+        return VXDSPBPMCounterService(file.m_Ref, 1024, uProgress).GetMostConfidentBPM(fConfidence);
+    });
     if (bJson)
         std::printf("{\"tempo\":%s}\n", fBPM > 0.0f ? NumberText(fBPM).c_str() : "null");
     else if (fBPM > 0.0f)
@@ -178,13 +192,8 @@ static std::vector<TNote> FindNotesOfOneVoice(const TSoundFile& file)
 
 static std::vector<TNote> FindNotesOfChords(const TSoundFile& file)
 {
-    const VXDSPEvents events = WithProgress([&] {
-        VXDSPNoteFinderService service(file.m_Ref, 1024);
-        const unsigned long uProgress = VXAcquireProgressIndicator(nullptr, 0);
-        VXDSPEvents found = service.compileEvents(uProgress);
-        VXReleaseProgressIndicator(uProgress);
-        return found;
-    });
+    const VXDSPEvents events = WithIndicator(
+        [&](unsigned long uProgress) { return VXDSPNoteFinderService(file.m_Ref, 1024).compileEvents(uProgress); });
     std::vector<TNote> vNotes;
     for (VXDSPEvent const& e : events) // their velocities end at 12
         vNotes.push_back({ e.m_llPosition, e.m_llLength, e.m_u8Data1, 10.0 * double(e.m_u8Data2) });

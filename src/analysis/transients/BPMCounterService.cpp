@@ -7,7 +7,7 @@
 
 static constexpr long kMaxBlock = 1024;
 
-VXDSPBPMCounterService::VXDSPBPMCounterService(CFileRef& file, long lBlockSize)
+VXDSPBPMCounterService::VXDSPBPMCounterService(CFileRef const& file, long lBlockSize, unsigned long uProgress)
     : m_lBlockSize(std::clamp(lBlockSize, 1L, kMaxBlock))
 {
     if (!file.IsFile())
@@ -18,7 +18,7 @@ VXDSPBPMCounterService::VXDSPBPMCounterService(CFileRef& file, long lBlockSize)
         m_pAudio.reset(io.CreateMonoBuffer(llFrames, 0, 0));
     m_lFrames = long(llFrames);
     if (m_pAudio)
-        Build(float(io.GetSampleRate()));
+        Build(float(io.GetSampleRate()), uProgress);
 }
 
 VXDSPBPMCounterService::VXDSPBPMCounterService(long lFrames, float fFs, float* pLeft, float* pRight, long lBlockSize)
@@ -29,17 +29,17 @@ VXDSPBPMCounterService::VXDSPBPMCounterService(long lFrames, float fFs, float* p
     m_pAudio = std::make_unique<float[]>(size_t(m_lFrames));
     for (long l = 0; l < m_lFrames; ++l)
         m_pAudio[size_t(l)] = pRight ? 0.5f * (pLeft[l] + pRight[l]) : pLeft[l];
-    Build(fFs);
+    Build(fFs, kVXProgressIndicatorEmptyID);
 }
 
-void VXDSPBPMCounterService::Build(float fFs)
+void VXDSPBPMCounterService::Build(float fFs, unsigned long uProgress)
 {
     m_pProcData = std::make_unique<CProcData>(m_lBlockSize, fFs, std::min(m_lBlockSize, 16L));
     m_pDetector = std::make_unique<CBPMDetector>(*m_pProcData, 8, false, 1.0f, true);
-    Process();
+    Process(uProgress);
 }
 
-bool VXDSPBPMCounterService::Process()
+bool VXDSPBPMCounterService::Process(unsigned long uProgress)
 {
     if (!m_pDetector || m_lFrames == 0)
         return false;
@@ -47,6 +47,8 @@ bool VXDSPBPMCounterService::Process()
     m_vTimeline.clear();
     m_pDetector->ResetHistory();
     for (long lStart = 0; lStart < m_lFrames; lStart += m_lBlockSize) {
+        if (VXSetProgressIndicatorValue(uProgress, float(lStart) / float(m_lFrames)) != 0)
+            return false;
         m_pProcData->BeginBlock(std::min(m_lFrames - lStart, m_lBlockSize), lStart);
         m_pDetector->SetInput(0, m_pAudio.get() + lStart);
         m_pDetector->ProcessTransient(nullptr, false);

@@ -1,5 +1,6 @@
 #pragma once
 #include "analysis/transients/BPMDetector.h"
+#include "platform/Progress.h"
 #include <memory>
 
 class CFileRef;
@@ -9,11 +10,12 @@ class CFileRef;
 class VXDSPBPMCounterService
 {
 public:
-    VXDSPBPMCounterService(CFileRef& file, long lBlockSize);
+    VXDSPBPMCounterService(CFileRef const& file, long lBlockSize,
+                           unsigned long uProgress = kVXProgressIndicatorEmptyID);
     VXDSPBPMCounterService(long lFrames, float fFs, float* pLeft, float* pRight, long lBlockSize); // right may be null
     virtual ~VXDSPBPMCounterService() = default;
 
-    bool Process(); // once more
+    bool Process(unsigned long uProgress = kVXProgressIndicatorEmptyID); // once more
     float GetDisplayBPM() const { return m_pDetector ? m_pDetector->GetBPM() : 0.0f; }
     float GetMostConfidentBPM(float& fConfidence) const;
     float Rhythmness() const { return m_pDetector ? m_pDetector->GetRhythmness() : 0.0f; }
@@ -27,7 +29,7 @@ private:
         long m_lPosition;
         float m_fBPM;
     };
-    void Build(float fFs);
+    void Build(float fFs, unsigned long uProgress);
 
     long m_lBlockSize, m_lFrames = 0;
     std::unique_ptr<float[]> m_pAudio;
