@@ -91,10 +91,12 @@ void CHarmonicGroups::Find(bool bOctaveDown)
         if (bOctaveDown && !HasFundamental(i, group))
             continue;
         group.m_fLevel = -1000.0f;
-        group.m_llOnset = INT64_MAX;
+        group.m_llOnset = group.m_Partials[0]->m_lBirthPos;
+        const int64_t llFirst = group.m_llOnset - m_llTogether; // others ring from earlier notes
         for (CPartialTrackerPeak const* p : group.m_Partials) {
             group.m_fLevel = std::max(group.m_fLevel, p->m_fLevelAvg);
-            group.m_llOnset = std::min(group.m_llOnset, p->m_lBirthPos);
+            if (p->m_lBirthPos > llFirst)
+                group.m_llOnset = std::min(group.m_llOnset, p->m_lBirthPos);
         }
         m_Candidates.push_back(group);
     }

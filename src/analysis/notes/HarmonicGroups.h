@@ -11,7 +11,7 @@ public:
     struct TGroup
     {
         float m_fHz = 0.0f, m_fLevel = 0.0f; // fundamental; its loudest partial in dB
-        int64_t m_llOnset = -1;              // samples: its first partial's
+        int64_t m_llOnset = -1;              // samples: of the first partial that came with the lowest
         long m_lAge = 0, m_lMisses = 0;      // misses: since it was last heard
         long m_lPredecessor = -1;            // its place in the list before
         int m_iNoteChange = 0;               // of a tone, since the spectrum before
@@ -28,7 +28,8 @@ public:
     static constexpr size_t kMaxGroups = 48;
     using TGroups = TBoundedList<TGroup, kMaxGroups>;
 
-    explicit CHarmonicGroups(CPartialTracker const& tracker) : m_Tracker(tracker) {}
+    CHarmonicGroups(CPartialTracker const& tracker, float fFs) : m_llTogether(int64_t(0.1f * fFs)), m_Tracker(tracker)
+    {}
 
     void Reset();
     void TakePartials(); // of the tracker's latest spectrum
@@ -53,6 +54,8 @@ public:
     {
         return fHarmonic < 5.0f ? 0.029f : 0.3f / (2.0f * fHarmonic + 1.0f);
     }
+
+    const int64_t m_llTogether; // samples: what begins within them may be one note
 
     // Settings
     float m_fTuning = 440.0f;     // Hz

@@ -26,7 +26,7 @@ CNoteFinderAlgo::CNoteFinderAlgo(CProcData& procData, long lDecimation, bool bTr
       m_InputData(kHop, procData.m_fFs, 16L), m_AnalysisData(kHop, procData.m_fFs / float(lDecimation), 16L),
       m_Tracker(m_AnalysisData, 1, TrackerSetup(m_AnalysisData, lDecimation),
                 { .m_lMaxPartials = 64, .m_bHistory = true, .m_lDecimation = lDecimation }),
-      m_Groups(m_Tracker)
+      m_Groups(m_Tracker, procData.m_fFs)
 {
     if (lDecimation > 1) {
         m_pDown = std::make_unique<CDownSampler>(m_InputData, m_AnalysisData, nullptr, 9, kSamplerCurve);

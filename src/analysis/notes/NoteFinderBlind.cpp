@@ -123,42 +123,57 @@ void CNoteFinderBlind::End(TActiveNote const& note)
         event->m_llLength = llEnd > note.m_llSeen && !WasOvertone(note) ? llEnd - event->m_llPosition : 1;
 }
 
-// Partials show some time after the onset that brought them
+// Partials show up to a quarter of a second after the onset that brought them
 int64_t CNoteFinderBlind::OnsetOf(CHarmonicGroups::TGroup const& tone) const
 {
-    CTransient const* const p =
-        FindTransient(tone.m_llOnset, m_llQuarterSecond, m_llQuarterSecond / 4, 0.8f * m_fTransientStrength);
+    const int64_t llHalf = m_llQuarterSecond / 2;
+    CTransient const* const p = FindTransient(tone.m_llOnset - llHalf, llHalf, llHalf, 0.3f * m_fTransientStrength);
     return p ? p->m_llPosition : tone.m_llOnset;
 }
 
-static constexpr float kTogether = 0.1f; // seconds
+std::span<VXDSPEvent const> CNoteFinderBlind::LatestEvents() const
+{
+    static constexpr size_t kLatest = 64;
+    return std::span(m_Events).last(std::min(kLatest, m_Events.size()));
+}
 
 // High partials may show before their fundamental does, and be taken for a note until then
 bool CNoteFinderBlind::WasOvertone(TActiveNote const& note) const
 {
     static constexpr float kUntilThen = 0.2f; // seconds at most
-    const int64_t llTogether = int64_t(kTogether * m_pProcData.m_fFs);
     const float fHz = m_Groups.NoteFrequency(note.m_Event.m_u8Data1);
     CHarmonicGroups::TGroups const& tones = m_Groups.Tones();
     return note.m_Event.m_llLength < int64_t(kUntilThen * m_pProcData.m_fFs) && m_Groups.Lives(fHz) &&
            std::any_of(tones.begin(), tones.end(), [&](CHarmonicGroups::TGroup const& tone) {
                return CHarmonicGroups::MayBeOvertone(fHz, tone.m_fHz) &&
-                      std::abs(OnsetOf(tone) - note.m_Event.m_llPosition) < llTogether;
+                      std::abs(OnsetOf(tone) - note.m_Event.m_llPosition) < m_Groups.m_llTogether;
            });
 }
 
 // Overtones count as tones once the note below has gone. Only those that came at another time than it are notes.
 bool CNoteFinderBlind::IsLeftOver(CHarmonicGroups::TGroup const& tone, int64_t llOnset) const
 {
-    static constexpr long kLatest = 64; // events
-    const int64_t llTogether = int64_t(kTogether * m_pProcData.m_fFs);
     const int iNote = m_Groups.Note(tone.m_fHz);
-    const auto isBelow = [=](VXDSPEvent const& e) {
-        return e.m_u8Data1 < iNote && std::abs(e.m_llPosition - llOnset) < llTogether;
+    const auto latest = LatestEvents();
+    const auto isBelow = [=, this](VXDSPEvent const& e) {
+        return e.m_u8Data1 < iNote && std::abs(e.m_llPosition - llOnset) < m_Groups.m_llTogether;
     };
     return tone.m_lAge > m_Groups.m_lAgeThreshold + 1 &&
-           (std::any_of(m_Events.end() - std::min(kLatest, long(m_Events.size())), m_Events.end(), isBelow) ||
+           (std::any_of(latest.begin(), latest.end(), isBelow) ||
             std::any_of(m_Active.begin(), m_Active.end(), [=](auto const& note) { return isBelow(note.m_Event); }));
+}
+
+// One that was lost for a moment goes on
+void CNoteFinderBlind::Resume(TActiveNote& note) const
+{
+    if (m_bNoteOffs)
+        return;
+    for (VXDSPEvent const& e : LatestEvents())
+        if (e.m_u16Status == 0x90 && e.m_u8Data1 == note.m_Event.m_u8Data1 &&
+            e.m_llPosition == note.m_Event.m_llPosition) {
+            note.m_Event = e;
+            note.m_lState = kConfirmed;
+        }
 }
 
 void CNoteFinderBlind::Begin()
@@ -174,13 +189,14 @@ void CNoteFinderBlind::Begin()
         TActiveNote note;
         note.m_llSeen = bMoved ? BirthTime() : tone.m_llOnset;
         note.m_Event.m_llPosition = bMoved ? BirthTime() : OnsetOf(tone);
-        if (!bMoved && IsLeftOver(tone, note.m_Event.m_llPosition))
-            continue;
         note.m_Event.m_llLength = 1;
         note.m_Event.m_u16Status = 0x90;
         note.m_Event.m_u8Channel = 1;
         note.m_Event.m_u8Data1 = uint8_t(played.m_iNoteNow);
         note.m_Event.m_u8Data2 = std::max<uint8_t>(Velocity(tone.m_fLevel), 1);
+        if (!bMoved && IsLeftOver(tone, note.m_Event.m_llPosition))
+            continue;
+        Resume(note);
         m_Active.push_back(note);
     }
 }

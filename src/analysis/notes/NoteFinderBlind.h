@@ -1,5 +1,6 @@
 #pragma once
 #include "analysis/notes/NoteFinderAlgo.h"
+#include <span>
 
 // Finds notes without knowing what is played. It can also check whether a chord was played that its references hold.
 class CNoteFinderBlind final : public CNoteFinderAlgo
@@ -43,6 +44,8 @@ private:
     void Begin();
     int64_t OnsetOf(CHarmonicGroups::TGroup const& tone) const;
     bool WasOvertone(TActiveNote const& note) const;
+    std::span<VXDSPEvent const> LatestEvents() const;
+    void Resume(TActiveNote& note) const;
     bool IsLeftOver(CHarmonicGroups::TGroup const& tone, int64_t llOnset) const;
     uint8_t Velocity(float fLevel) const;
     EChordResult Masked(EChordResult eResult) const { return m_bLastPassed ? kNoSignal : eResult; }

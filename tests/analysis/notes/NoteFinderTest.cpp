@@ -51,7 +51,7 @@ TEST_CASE("Note finder: finds the notes of chords, whatever the block")
     {
         size_t m_uNotes;
         float m_fFound, m_fFalse; // least and most, as shares of what was played
-    } aCases[] = { { 1, 1.0f, 0.0f }, { 2, 1.0f, 0.02f }, { 3, 1.0f, 0.05f }, { 4, 0.97f, 0.08f } };
+    } aCases[] = { { 1, 1.0f, 0.0f }, { 2, 1.0f, 0.02f }, { 3, 1.0f, 0.02f }, { 4, 0.96f, 0.03f } };
     for (auto const& c : aCases) {
         CAPTURE(c.m_uNotes);
         const std::vector<TPlayed> vChords = RandomChords(40, c.m_uNotes);
@@ -92,6 +92,24 @@ TEST_CASE("Note finder: onsets and ends")
         CHECK(std::abs(double(events[i].m_llPosition) / double(kFs) - vPlayed[i].m_dTime) < 0.01);
         CHECK(std::abs(double(events[i].m_llLength) / double(kFs) - vPlayed[i].m_dLength) < 0.12);
     }
+}
+
+TEST_CASE("Note finder: notes that ring into each other begin at their own onsets")
+{
+    std::vector<TPlayed> vPlayed;
+    for (TPlayed const& chord : RandomChords(40, 3))
+        for (size_t i = 0; i < 3; ++i)
+            vPlayed.push_back({ chord.m_dTime + 0.3 * double(i), 1.3 - 0.3 * double(i), { chord.m_vNotes[i] } });
+    const std::vector<float> v = Play(vPlayed, 61.0);
+    const VXDSPEvents events = VXDSPNoteFinderService(v.data(), unsigned(v.size()), kFs, 512).compileEvents();
+    const long lFound = std::count_if(vPlayed.begin(), vPlayed.end(), [&](TPlayed const& played) {
+        return std::any_of(events.begin(), events.end(), [&](VXDSPEvent const& e) {
+            return e.m_u8Data1 == played.m_vNotes[0] &&
+                   std::abs(double(e.m_llPosition) / double(kFs) - played.m_dTime) < 0.01;
+        });
+    });
+    CHECK(lFound > 110); // of 120
+    CHECK(long(events.size()) - lFound < 12);
 }
 
 static VXDSPEvents References(std::vector<TPlayed> const& vPlayed)
