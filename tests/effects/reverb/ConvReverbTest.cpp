@@ -413,8 +413,8 @@ TEST_CASE("Space Jigsaw: a recorded response is as loud at every rate and qualit
     CFileHost host;
     host.m_sAnswer = (folder.m_Path / "room.wav").string();
     std::vector<float> vRoom = Noise(24000, 0.1f);
-    for (size_t i = 0; i < vRoom.size(); ++i)
-        vRoom[i] *= std::exp(-float(i) / 4000.0f);
+    for (size_t i = 0; i + 1 < vRoom.size(); ++i) // darker, as rooms are
+        vRoom[i] = std::exp(-float(i) / 4000.0f) * (vRoom[i] + vRoom[i + 1]);
     CAudioFileIO io;
     REQUIRE(io.CreateAndOpenChannels(CFileRef(host.m_sAnswer.c_str()), 1, 32, 48000, 0x57415645) == 0);
     REQUIRE(io.Write(vRoom.data(), 0, long(vRoom.size())) == 0);
@@ -443,7 +443,7 @@ TEST_CASE("Space Jigsaw: a recorded response is as loud at every rate and qualit
             CAPTURE(fFs);
             CAPTURE(fQuality);
             const float fRatio = level(fFs, fQuality, fLoudness) / level(48000.0f, 1.0f, fLoudness);
-            CHECK(std::abs(fRatio - 1.0f) < 0.08f); // the highest frequencies may be missing
+            CHECK(std::abs(fRatio - 1.0f) < 0.05f);
         }
 }
 

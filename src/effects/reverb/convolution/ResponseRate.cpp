@@ -31,7 +31,7 @@ void ConvertRate(TResponse& response, float fFrom, float fTo)
     for (TResponsePath& path : response.m_vPaths) {
         CSamples source(path.m_vSamples);
         std::vector<float> v(size_t(std::max(convert(long(path.m_vSamples.size())), 1L)));
-        CWavekitSRC(fFrom, fTo, &source, kConverterComplexityBest, 64).RenderOutput(v.data(), v.size());
+        CWavekitSRC(fFrom, fTo, &source, kConverterComplexityNormal, 64).RenderOutput(v.data(), v.size());
         path.m_vSamples.swap(v);
     }
     response.m_lSplit = std::min(convert(response.m_lSplit), response.Length());
