@@ -9,7 +9,7 @@ static constexpr TParamRow kParams[] = {
     // index        kind                name           short          unit  min  max  positions preset format
     { kCutoff,      EParamKind::Linear, "Cutoff",      "Cutoff",      "%",  0,   100, 100,      50 },
     { kSensitivity, EParamKind::Linear, "Sensitivity", "Sensitivity", "dB", -16, -36, 100,      -26, "%.1f", { .plus = true } },
-    { kLowPass,     EParamKind::Menu,   "BP/LP",       "BP/LP",       "",   0,   0,   0,        1,   "%f",   { .menu = { { "BP" }, { "LP" } } } },
+    { kLowPass,     EParamKind::Menu,   "BP/LP",       "BP/LP",       "",   0,   0,   0,        1,   "%f",   { .softMute = true, .menu = { { "BP" }, { "LP" } } } },
     { kDirection,   EParamKind::Menu,   "Up/Down",     "Up/Down",     "",   0,   0,   0,        1,   "%f",   { .menu = { { "Up", 1 }, { "Down", -1 } } } },
     { kHigh,        EParamKind::Menu,   "Hi/Lo",       "Hi/Lo",       "",   0,   0,   0,        0,   "%f",   { .menu = { { "Hi", 1 }, { "Lo", 0 } } } },
 };

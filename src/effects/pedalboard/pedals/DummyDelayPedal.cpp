@@ -15,7 +15,7 @@ enum EDummyDelayParam : int {
 };
 
 static constexpr TParamRow kParams[] = {
-    // index                         kind                  name                         short              unit  min   max    positions preset format
+    // index                         kind                  name                        short             unit  min  max positions preset
     { CStompBoxBaseShell::kState,    EParamKind::Menu,     "Global: Pedal State",        "State",           "",   0,    0,     0,   1,     "%f", { .menu = { { "Bypassed" }, { "Active" } } } },
     { kDelay,                        EParamKind::PolySync, "Global: Delay",              "Delay",           "ms", 20,   1500,  127, 220,   "#3.2f", { .digits = 2, .exponent = 4, .linearShare = 0.2f, .notes = 21 } },
     { kFeedback,                     EParamKind::Linear,   "Global: Feedback",           "Feedback",        "%",  0,    100,   100, 50,    "%f", { .plus = true } },
@@ -31,7 +31,7 @@ static constexpr TParamRow kParams[] = {
     { kClipLowPass,                  EParamKind::Log,      "Clip: LP Filter",            "LP Filter",       "Hz", 20,   20000, 255, 5000,  "%f", { .plus = true, .digits = -2 } },
     { kClipShelfGain,                EParamKind::Linear,   "Clip: Shelf Gain",           "Shelf Gain",      "dB", -30,  3,     33,  0,     "%f", { .plus = true } },
     { kClipShelfFreq,                EParamKind::Log,      "Clip: Shelf Freq",           "Shelf Freq",      "Hz", 20,   20000, 255, 5000,  "%f", { .plus = true, .digits = -2 } },
-    { kCompType,                     EParamKind::Menu,     "Comp: Type",                 "Type",            "",   0,    0,     0,   0,     "%f", { .menu = { { "Juniper" }, { "ClassA_R" }, { "ClassA_U" }, { "VCA" }, { "FET" }, { "Opto" } } } },
+    { kCompType,                     EParamKind::Menu,     "Comp: Type",                 "Type",            "",   0,    0,     0,   0,     "%f", { .flags = CCTRLController::kFlagTakenOver, .menu = { { "Juniper" }, { "ClassA_R" }, { "ClassA_U" }, { "VCA" }, { "FET" }, { "Opto" } } } },
     { kCompThreshold,                EParamKind::Linear,   "Comp: Threshold",            "Threshold",       "dB", -50,  0,     100, -20,   "%f", { .plus = true } },
     { kCompRatio,                    EParamKind::Log,      "Comp: Ratio",                "Ratio",           ":1", 1,    30,    85,  2,     "%f", { .plus = true, .digits = -2 } },
     { kCompAttack,                   EParamKind::Linear,   "Comp: Attack",               "Attack",          "ms", 0,    200,   200, 20,    "%f", { .plus = true } },
@@ -40,8 +40,8 @@ static constexpr TParamRow kParams[] = {
     { kCompMakeUp,                   EParamKind::Linear,   "Comp: MakeUp Gain",          "Gain",            "dB", -20,  50,    70,  0,     "%f", { .plus = true } },
     { kCompSoftKnee,                 EParamKind::Linear,   "Comp: Soft Knee",            "Soft Knee",       "",   0,    1,     100, 0 },
     { kCompDetector,                 EParamKind::Menu,     "Comp: Rms/Peak",             "State",           "",   0,    0,     0,   0,     "%f", { .menu = { { "Rms" }, { "Peak" } } } },
-    { kCompAutoGain,                 EParamKind::Menu,     "Comp: AutoGain Type",        "Type",            "",   0,    0,     0,   1,     "%f", { .menu = { { "Off", 1 }, { "0dB", -0.0f }, { "-12dB", -12 } } } },
-    { kCompDistortion,               EParamKind::Menu,     "Comp: Distortion Type",      "Type",            "",   0,    0,     0,   0,     "%f", { .menu = { { "Off" }, { "Soft" }, { "Hard" }, { "Clip" } } } },
+    { kCompAutoGain,                 EParamKind::Menu,     "Comp: AutoGain Type",        "Type",            "",   0,    0,     0,   1,     "%f", { .flags = CCTRLController::kFlagTakenOver, .menu = { { "Off", 1 }, { "0dB", -0.0f }, { "-12dB", -12 } } } },
+    { kCompDistortion,               EParamKind::Menu,     "Comp: Distortion Type",      "Type",            "",   0,    0,     0,   0,     "%f", { .flags = CCTRLController::kFlagTakenOver, .menu = { { "Off" }, { "Soft" }, { "Hard" }, { "Clip" } } } },
     { kLoCut,                        EParamKind::Log,      "Tape: Lo Cut",               "LoCut",           "Hz", 20,   20000, 255, 40,    "%f", { .plus = true, .digits = -2 } },
     { kHiCut,                        EParamKind::Log,      "Tape: Hi Cut",               "HiCut",           "Hz", 20,   20000, 255, 16000, "%f", { .plus = true, .digits = -2 } },
     { kSmooth,                       EParamKind::Linear,   "Tape: Smooth",               "Smooth",          "ms", 0,    1000,  255, 310,   "%f", { .plus = true } },

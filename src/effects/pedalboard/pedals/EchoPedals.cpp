@@ -112,7 +112,9 @@ protected:
     }
 
     CTapeDelay* m_pTape = nullptr;
-    CTapeDelay::TSettings m_Settings{ .m_fTime = 200.0f, .m_fHighCut = 1700.0f, .m_fLowCut = 200.0f, .m_fSmoothing = 310.0f };
+    CTapeDelay::TSettings m_Settings{
+        .m_fTime = 200.0f, .m_fHighCut = 1700.0f, .m_fLowCut = 200.0f, .m_fSmoothing = 310.0f
+    };
     float m_fRepeats = 0.0f;
     float m_fParts = 1.0f; // of the period that the song tells, in a single echo
 

@@ -85,6 +85,7 @@ class CStompBoxFreezer final : public CStompBoxBaseShell
 public:
     explicit CStompBoxFreezer(bool bStandAlone) : CStompBoxBaseShell(eSBBaseTypeFreezer, bStandAlone) {}
     std::vector<int> GetMostImportantParameterIDs() override { return { kFreeze }; }
+    bool SupportsEditorViewControllers() override { return false; }
 
     long SubclassSetup() override // it is always on
     {

@@ -19,7 +19,7 @@ class CStompBoxOctaver final : public CStompBoxBaseShell
 public:
     explicit CStompBoxOctaver(bool bStandAlone) : CStompBoxBaseShell(eSBBaseTypeOctave, bStandAlone) {}
     std::vector<int> GetMostImportantParameterIDs() override { return { kDirect, kOctave1, kOctave2 }; }
-    unsigned GetPeculiarities() const override { return kRemembersLoudness; } // the dividers have turned more or less often
+    unsigned GetPeculiarities() const override { return kRemembersLoudness; } // by how often the dividers turned
     long SubclassGetProcessDelay() override { return m_pOctaver->GetLatency(); }
 
     long SubclassSetup() override

@@ -52,7 +52,9 @@ public:
 
 private:
     CPhaserFX* m_pPhaser = nullptr;
-    CPhaserFX::TSettings m_Settings{ .m_fSweepStop = 5400.0f, .m_fStages = 8.0f, .m_fPhaseSpread = -180.0f, .m_fMix = 50.0f };
+    CPhaserFX::TSettings m_Settings{
+        .m_fSweepStop = 5400.0f, .m_fStages = 8.0f, .m_fPhaseSpread = -180.0f, .m_fMix = 50.0f
+    };
 };
 
 // Duo Sweep: the left side goes through the first phaser, the right one through the second, and then each is heard on
@@ -81,7 +83,8 @@ static constexpr TParamRow kDuoParams[] = {
 #undef VXDSP_DUO_PHASER
 
 static constexpr TVoicingBand kToneBands[] = {
-    { eBQHighPass, 20.0f, 0.0f }, { eBQHighPass, 20.0f, 0.0f }, { eBQLowPass, 20000.0f, 0.0f }, { eBQLowPass, 20000.0f, 0.0f }
+    { eBQHighPass, 20.0f, 0.0f },   { eBQHighPass, 20.0f, 0.0f },
+    { eBQLowPass, 20000.0f, 0.0f }, { eBQLowPass, 20000.0f, 0.0f },
 };
 
 class CStompBoxDuoSweep final : public CStompBoxBaseShell
@@ -172,7 +175,8 @@ private:
         CPhaserFX::TSettings& settings = side.m_Settings;
         switch (lKnob) {
         case kDuoRate:
-            side.m_pSong->Set(*static_cast<CCTRLPolySync*>(GetController((iSide ? kSecond : kFirst) + kDuoRate)), fValue);
+            side.m_pSong->Set(*static_cast<CCTRLPolySync*>(GetController((iSide ? kSecond : kFirst) + kDuoRate)),
+                              fValue);
             settings.m_fRate1 = side.m_pSong->IsOn() ? -1.0f : fValue;
             break;
         case kOrder: settings.m_fStages = std::floor(fValue); break;

@@ -41,8 +41,7 @@ public:
         }
         m_fMicAngle = NumOutputChannels() == 1 ? 0.0f : 120.0f;
         m_fSetMicAngle = -1.0f;
-        m_pDrive =
-            std::make_unique<CTS9Distortion>(GetSampleRate(), NumOutputChannels(), 512, IsRenderQualityOne());
+        m_pDrive = std::make_unique<CTS9Distortion>(GetSampleRate(), NumOutputChannels(), 512, IsRenderQualityOne());
         AddPedalState();
         AddControllers(kParams);
         return 0;

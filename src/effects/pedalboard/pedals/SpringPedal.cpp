@@ -7,8 +7,8 @@ enum ESpringPedalParam : int { kStyle = 2, kTime, kTone, kMix };
 
 static constexpr TParamRow kParams[] = {
     // index  kind                name     short    unit min   max  positions preset format
-    { kStyle, EParamKind::Menu,   "Style", "Style", "",  0,    0,   0,        0,     "%f", { .menu = { { "Boutique" }, { "Simple" }, { "Vintage" }, { "Bright" }, { "Resonant" } } } },
-    { kTime,  EParamKind::Menu,   "Time",  "Time",  "",  0,    0,   0,        1,     "%f", { .menu = { { "Short" }, { "Medium" }, { "Long" } } } },
+    { kStyle, EParamKind::Menu,   "Style", "Style", "",  0,    0,   0,        0,     "%f", { .flags = CCTRLController::kFlagTakenOver, .menu = { { "Boutique" }, { "Simple" }, { "Vintage" }, { "Bright" }, { "Resonant" } } } },
+    { kTime,  EParamKind::Menu,   "Time",  "Time",  "",  0,    0,   0,        1,     "%f", { .flags = CCTRLController::kFlagTakenOver, .menu = { { "Short" }, { "Medium" }, { "Long" } } } },
     { kTone,  EParamKind::Linear, "Tone",  "Tone",  "",  -100, 100, 200,      0 },
     { kMix,   EParamKind::Linear, "Mix",   "Mix",   "",  0,    100, 100,      50,    "%f", { .plus = true } },
 };

@@ -80,7 +80,8 @@ public:
     {
         using C = CCompressorBase;
         SetDryScale(1.0f);
-        AddDelay(60.0f, { { kMix, 100.0f }, { kDelayMs, 0.3f }, { kWidthMs, 9.13f }, { kFeedback, 1.0f }, { kDeWarble, 1.0f } });
+        AddDelay(60.0f, { { kMix, 100.0f }, { kDelayMs, 0.3f }, { kWidthMs, 9.13f }, { kFeedback, 1.0f },
+                          { kDeWarble, 1.0f } });
         Add<COverdrive>(GetSampleRate(), lChannels)->Coefficients(4.5f, 2800.0f, -6.5f, 0.0f);
         Add(NewPedalCompressor(*this, lChannels, CCompressor::eLP,
                                { { C::kThresholdDb, -32.5f }, { C::kRatio, 4.2f }, { C::kAttackMs, 10.0f },
@@ -109,7 +110,10 @@ static constexpr TParamRow kLumenParams[] = {
 };
 
 static constexpr TVoicingBand kBrightBands[] = {
-    { eBQHighPass, 52.0f, 0.0f }, { eBQHighPass, 52.0f, 0.0f }, { eBQPeak, 200.0f, 1.8f, -3.5f }, { eBQHighShelf2, 2000.0f, 0.71f, 3.5f }
+    { eBQHighPass, 52.0f, 0.0f },
+    { eBQHighPass, 52.0f, 0.0f },
+    { eBQPeak, 200.0f, 1.8f, -3.5f },
+    { eBQHighShelf2, 2000.0f, 0.71f, 3.5f },
 };
 
 class CStompBoxLumenChorus final : public CSweptDelayPedal
@@ -150,8 +154,11 @@ private:
 
 // Gizmo Flanger, and Flange Mill, which adds the shape of the sweep and a band limit
 
-enum EFlangerPedalParam : int { kFlangerDepth = kFirstOwn, kFlangerFeedback, kGizmoManual,
-    kFlangerMix = 6, kWave, kShape, kCurve, kMillManual, kLow, kHigh };
+enum EFlangerPedalParam : int {
+    kFlangerDepth = kFirstOwn, kFlangerFeedback,
+    kGizmoManual,
+    kFlangerMix = kGizmoManual, kWave, kShape, kCurve, kMillManual, kLow, kHigh
+};
 
 static constexpr TParamRow kGizmoParams[] = {
     // index            kind                   name        short     unit  min    max  positions preset format
@@ -167,7 +174,7 @@ static constexpr TParamRow kMillParams[] = {
     { kFlangerDepth,    EParamKind::TwoLinear, "Depth",  "Depth",  "%",  0,     100,  280,      31.5f, "%.1f",  { .breakValue = 10, .breakPosition = 100 } },
     { kFlangerFeedback, EParamKind::Points,    "Reso",   "Reso",   "%",  0,     100,  115,      28,    "#3.2f", { .points = { { 0, 0 }, { 25, 50 }, { 50, 75 }, { 90, 95 }, { 115, 100 } } } },
     { kFlangerMix,      EParamKind::TwoLinear, "Mix",    "Mix",    "%",  0,     100,  300,      50,    "%.1f",  { .breakValue = 50, .breakPosition = 150 } },
-    { kWave,            EParamKind::Menu,      "Wave",   "Wave",   "",   0,     0,    0,        7,     "%f",    { .menu = { { "Sine", CPolyLfo::kSine }, { "Tri", CPolyLfo::kTriangle }, { "Up", CPolyLfo::kRisingRamp }, { "Down", CPolyLfo::kFallingRamp } } } },
+    { kWave,            EParamKind::Menu,      "Wave",   "Wave",   "",   0,     0,    0,        7,     "%f",    { .flags = CCTRLController::kFlagTakenOver, .menu = { { "Sine", CPolyLfo::kSine }, { "Tri", CPolyLfo::kTriangle }, { "Up", CPolyLfo::kRisingRamp }, { "Down", CPolyLfo::kFallingRamp } } } },
     { kShape,           EParamKind::TwoLinear, "Shape",  "Shape",  "",   -100,  100,  200,      0,     "%.1f",  { .breakValue = 0, .breakPosition = 100 } },
     { kCurve,           EParamKind::TwoLinear, "Curve",  "Curve",  "%",  -100,  100,  200,      0,     "%.1f",  { .breakValue = 0, .breakPosition = 100 } },
     { kMillManual,      EParamKind::TwoLinear, "Manual", "Manual", "ms", 0,     100,  300,      0,     "%.1f",  { .breakValue = 10, .breakPosition = 100 } },
@@ -197,7 +204,9 @@ static constexpr TVoicingBand kBandLimit[] = { { eBQHighPass1, 80.0f, 0.71f }, {
 class CStompBoxFlangeMill final : public CSweptDelayPedal
 {
 public:
-    explicit CStompBoxFlangeMill(bool bStandAlone) : CSweptDelayPedal(eSBBaseTypeFlangeMill, bStandAlone, kMillParams) {}
+    explicit CStompBoxFlangeMill(bool bStandAlone)
+        : CSweptDelayPedal(eSBBaseTypeFlangeMill, bStandAlone, kMillParams)
+    {}
     unsigned GetPeculiarities() const override { return kRemembersLoudness; } // its feedback may ring for long
     std::vector<int> GetMostImportantParameterIDs() override { return { kRate, kFlangerDepth, kFlangerMix }; }
 
@@ -237,13 +246,18 @@ static constexpr TParamRow kWhirlParams[] = {
 };
 
 static constexpr TVoicingBand kVintage[] = {
-    { eBQLowShelf2, 200.0f, 0.84f, -4.0f }, { eBQPeak, 400.0f, 1.5f, 3.5f }, { eBQPeak, 2000.0f, 1.7f, 1.5f }, { eBQLowPass1, 3450.0f, 0.71f }
+    { eBQLowShelf2, 200.0f, 0.84f, -4.0f },
+    { eBQPeak, 400.0f, 1.5f, 3.5f },
+    { eBQPeak, 2000.0f, 1.7f, 1.5f },
+    { eBQLowPass1, 3450.0f, 0.71f },
 };
 
 class CStompBoxWhirlPhase final : public CSweptDelayPedal
 {
 public:
-    explicit CStompBoxWhirlPhase(bool bStandAlone) : CSweptDelayPedal(eSBBaseTypeWhirlPhase, bStandAlone, kWhirlParams) {}
+    explicit CStompBoxWhirlPhase(bool bStandAlone)
+        : CSweptDelayPedal(eSBBaseTypeWhirlPhase, bStandAlone, kWhirlParams)
+    {}
 
     void AddStages(long lChannels) override
     {

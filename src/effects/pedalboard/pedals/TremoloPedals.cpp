@@ -68,7 +68,7 @@ public:
     }
     void OnReset() override { m_pTremolo->Reset(); }
 
-    // In a mono slot the other side's pauses are missing
+    // A mono slot lacks the other side, so it is louder
     void MakeOutBuffersDualMono(TProcessInfo* pInfo, bool) override
     {
         const Vec::TLen uFrames = Vec::TLen(pInfo->m_lFrames);

@@ -8,7 +8,7 @@ static constexpr TParamRow kParams[] = {
     // index  kind                  name     short    unit  min   max  positions preset format
     { kRate,  EParamKind::PolySync, "Rate",  "Rate",  "Hz", 0.1f, 12,  119,      4,     "#3.2f", { .digits = 2, .exponent = 1, .linearShare = 1, .notes = 21, .noteTable = CStompBoxBaseShell::m_pPolySyncEntryData16up, .notesBackwards = true } },
     { kDepth, EParamKind::Linear,   "Depth", "Depth", "%",  0,    100, 100,      53 },
-    { kType,  EParamKind::Menu,     "Type",  "Type",  "",   0,    0,   0,        1,     "%f",    { .menu = { { "V1", 1 }, { "C1", 2 }, { "V2", 3 }, { "C2", 4 }, { "V3", 5 }, { "C3", 6 } } } },
+    { kType,  EParamKind::Menu,     "Type",  "Type",  "",   0,    0,   0,        1,     "%f",    { .flags = CCTRLController::kFlagTakenOver, .menu = { { "V1", 1 }, { "C1", 2 }, { "V2", 3 }, { "C2", 4 }, { "V3", 5 }, { "C3", 6 } } } },
 };
 
 class CStompBoxVibrato final : public CStagesPedal

@@ -10,7 +10,7 @@ static constexpr TParamRow kPositionParam[] = {
 };
 static constexpr TParamRow kModernParams[] = {
     // index kind                name    short   unit  min   max  positions preset format
-    { kMode, EParamKind::Menu,   "Mode", "Mode", "",   0,    0,   0,        kRetro, "%f", { .softMute = true, .menu = { { "Retro Wah", kRetro }, { "Ridoro Roz", kRidoroRoz }, { "Opto Wah 1", kOpto1 }, { "Opto Wah 2", kOpto2 }, { "Volume", kVolume } } } },
+    { kMode, EParamKind::Menu,   "Mode", "Mode", "",   0,    0,   0,        kRetro, "%f", { .flags = CCTRLController::kFlagTakenOver, .softMute = true, .menu = { { "Retro Wah", kRetro }, { "Ridoro Roz", kRidoroRoz }, { "Opto Wah 1", kOpto1 }, { "Opto Wah 2", kOpto2 }, { "Volume", kVolume } } } },
     { kQ,    EParamKind::Linear, "Q",    "Q",    "",   -100, 100, 200,      0 },
 };
 

@@ -1,0 +1,161 @@
+#include "Sound.h"
+#include "effects/pedalboard/StompBoxFactory.h"
+#include "framework/TestHost.h"
+#include <doctest/doctest.h>
+
+namespace {
+class CTestPedal : public CTestPlugIn
+{
+public:
+    explicit CTestPedal(ESBBaseStompBoxType eType, std::initializer_list<std::pair<long, float>> values = {})
+        : CTestPlugIn(CStompBoxFactory::GetPedal(eType).m_pfnNew(true), 1)
+    {
+        REQUIRE(m_lStatus == 0);
+        for (const auto& [lIndex, fValue] : values)
+            Set(lIndex, fValue);
+    }
+    void Set(long lIndex, float fValue) { REQUIRE(m_pPlugIn->CtrlSetValue(lIndex, fValue)); }
+    void Play(const std::vector<float>& vIn) // into m_vSound
+    {
+        for (size_t i = 0; i + 512 <= vIn.size(); i += 512) {
+            for (auto& v : CTestPlugIn::m_vIn)
+                std::copy_n(vIn.data() + i, 512, v.begin());
+            Run(512);
+            m_vSound.insert(m_vSound.end(), m_vOut[0].begin(), m_vOut[0].end());
+        }
+    }
+    std::vector<float> m_vSound;
+};
+}
+
+TEST_CASE("A synced sweep stands where the song stands, wherever that starts")
+{
+    constexpr size_t kSecond = 94 * 512; // nearly
+    const auto vIn = Noise(4 * kSecond, 0.05f);
+    for (const auto& [eType, lSync, lRate] : { std::tuple(eSBBaseTypeChorus, 2, 3),
+                                               { eSBBaseTypeFlanger, 2, 3 },
+                                               { eSBBaseTypeWhirlPhase, 2, 3 },
+                                               { eSBBaseTypePhaser, 2, 3 },
+                                               { eSBBaseTypeDuoSweep, 2, 3 },
+                                               { eSBBaseTypeVibrato, 2, 3 },
+                                               { eSBBaseTypeTremolo, 2, 3 },
+                                               { eSBBaseTypeDEzor, 3, 2 } }) {
+        CAPTURE(eType);
+        std::vector<float> avSound[2];
+        for (size_t k = 0; k < 2; ++k) { // from the beginning, and from a second later on
+            CTestPedal pedal(eType, { { lSync, 1.0f }, { lRate, 0.5f } });
+            pedal.m_Transport.SetTempo(120.0);
+            pedal.m_Transport.JumpTo(2.0 * double(k * kSecond) / 48000.0);
+            pedal.m_Transport.Play();
+            pedal.Play({ vIn.begin() + long(k * kSecond), vIn.end() });
+            avSound[k].assign(pedal.m_vSound.end() - long(kSecond), pedal.m_vSound.end());
+        }
+        CHECK(Difference(avSound[0], avSound[1]) < 0.03f * Peak(avSound[0]));
+    }
+}
+
+TEST_CASE("Echoes come in time, and stay on the beat where the tape is too short for the note")
+{
+    constexpr long kTime = 3;
+    for (const auto& [fTempo, fNote, fSeconds] :
+         { std::tuple(120.0, 0.25f, 0.5), { 120.0, 1.0f, 2.0 }, { 30.0, 1.0f, 4.0 } }) {
+        CAPTURE(fSeconds);
+        CTestPedal pedal(eSBBaseTypeEcho, { { 2, 1.0f }, { kTime, fNote } });
+        pedal.m_Transport.SetTempo(fTempo);
+        std::vector<float> vIn = Sine(480, 800.0f, 0.5f);
+        vIn.resize(size_t(fSeconds * 48000.0) + 2048);
+        pedal.Play(vIn);
+        const size_t uEcho = size_t(fSeconds * 48000.0);
+        CHECK(Peak(pedal.m_vSound, 4800, uEcho - 480) < 0.001f);
+        CHECK(Peak(pedal.m_vSound, uEcho - 480) > 0.05f);
+    }
+}
+
+TEST_CASE("The muted echo goes on with what it has")
+{
+    CTestPedal pedal(eSBBaseTypeEcho, { { 3, 250.0f }, { 5, 50.0f } });
+    pedal.Play(Sine(24 * 512, 800.0f, 0.3f));
+    pedal.Set(7, 1.0f);
+    pedal.Play(std::vector<float>(2 * 24 * 512));
+    const float fBefore = Peak(pedal.m_vSound, 25 * 512, 47 * 512);
+    CHECK(fBefore > 0.05f);
+    pedal.m_vSound.clear();
+    const auto vNew = Sine(100 * 512, 800.0f, 0.3f);
+    pedal.Play(vNew);
+    CHECK(Largest(80 * 512, 100 * 512, [&](size_t i) { return pedal.m_vSound[i] - 0.70711f * vNew[i]; }) <
+          0.2f * fBefore);
+}
+
+TEST_CASE("The reverse delay can listen while it is off, and then plays at once")
+{
+    const auto vIn = Noise(100 * 512, 0.1f);
+    for (const bool bListens : { false, true }) {
+        CTestPedal pedal(eSBBaseTypeReverseDelay, { { 3, 250.0f }, { 5, 100.0f }, { 8, bListens ? 1.0f : 0.0f } });
+        pedal->SetBypass();
+        pedal.Play(vIn);
+        CHECK(std::equal(pedal.m_vSound.end() - 512, pedal.m_vSound.end(), vIn.end() - 512));
+        pedal->ClrBypass();
+        pedal.m_vSound.clear();
+        pedal.Play(std::vector<float>(8 * 512));
+        CHECK((Peak(pedal.m_vSound, 2048) > 0.01f) == bListens);
+    }
+}
+
+TEST_CASE("The speed of the big tremolo has buttons beside its menu")
+{
+    constexpr long kSpeed = 10, kHalf = 11, kDouble = 12;
+    CTestPedal pedal(eSBBaseTypeGrandTremolo);
+    const auto check = [&](long lIndex, float fValue, float fSpeed, float fHalf, float fDouble) {
+        pedal.Set(lIndex, fValue);
+        CHECK(pedal->CtrlValue(kSpeed) == fSpeed);
+        CHECK(pedal->CtrlValue(kHalf) == fHalf);
+        CHECK(pedal->CtrlValue(kDouble) == fDouble);
+    };
+    check(kHalf, 1.0f, 0.5f, 1.0f, 0.0f);
+    check(kDouble, 1.0f, 2.0f, 0.0f, 1.0f);
+    check(kDouble, 0.0f, 1.0f, 0.0f, 0.0f);
+    check(kSpeed, 2.0f, 2.0f, 0.0f, 1.0f);
+}
+
+TEST_CASE("The pitch pedal changes its direction without playing what was long ago")
+{
+    constexpr long kTune = 3;
+    CTestPedal pedal(eSBBaseTypeWhammy, { { 2, 1.0f }, { 4, 100.0f }, { kTune, -12.0f } });
+    pedal.Play(Sine(94 * 512, 6000.0f, 0.3f));
+    pedal.Play(Sine(40 * 512, 187.5f, 0.3f));
+    for (float fTune : { 12.0f, -5.0f, 7.0f }) {
+        pedal.Set(kTune, fTune);
+        pedal.m_vSound.clear();
+        pedal.Play(Sine(16 * 512, 187.5f, 0.3f));
+        CHECK(LargestJump(pedal.m_vSound) < 0.02f); // 0.015 an octave above, 0.2 at 6 kHz
+    }
+}
+
+TEST_CASE("The frozen sound goes on")
+{
+    for (const bool bFrozen : { false, true }) {
+        CTestPedal pedal(eSBBaseTypeFreezer);
+        pedal.Play(Sine(94 * 512, 440.0f, 0.3f));
+        pedal.Set(2, bFrozen ? 1.0f : 0.0f);
+        pedal.Play(Sine(10 * 512, 440.0f, 0.3f));
+        pedal.Play(std::vector<float>(300 * 512));
+        const double dLevel =
+            std::abs(Partial(pedal.m_vSound.data() + pedal.m_vSound.size() - 48000, 48000, 440.0 / 48000.0));
+        CHECK(dLevel == doctest::Approx(bFrozen ? 0.3 : 0.0).epsilon(0.1));
+    }
+}
+
+TEST_CASE("Pedals that live on boards alone make a sound")
+{
+    for (ESBBaseStompBoxType eType : { eSBBaseTypeDEzor, eSBBaseTypeOctaver2, eSBBaseTypeDummyDelay }) {
+        CAPTURE(eType);
+        CTestPedal pedal(eType);
+        for (long i = 2; i < pedal->GetNumControllers(); ++i)
+            if (pedal->GetController(int(i))) { // all the way, one by one
+                pedal->CtrlSetFaderPosition(i, pedal->CtrlGetRange(i), kSourceUser);
+                pedal.Play(Noise(8 * 512, 0.1f));
+            }
+        CHECK(Peak(pedal.m_vSound) < 100.0f);
+        CHECK(Peak(pedal.m_vSound, pedal.m_vSound.size() - 2048) > 0.001f);
+    }
+}
