@@ -1,0 +1,38 @@
+#pragma once
+#include "effects/metering/LoudnessMeter.h"
+#include <memory>
+
+class CBasicFX;
+class CCompressor;
+
+// How loud a recording is, and what brings it to a loudness
+class VXDSPLoudnessMeasure
+{
+public:
+    enum ELayout : long { kMono, kStereo, kInterleaved };
+
+    VXDSPLoudnessMeasure(float fFs, long lLayout, long lMaxFrames); // works in blocks of at most 1024
+    ~VXDSPLoudnessMeasure();
+
+    void Reset() { m_Meter.Reset(); }
+    void Analyze(const float* pLeft, const float* pRight, long long llFrames); // may be called for piece after piece
+    void Analyze(const float* pSound, long long llFrames) { Analyze(pSound, nullptr, llFrames); }
+    float Loudness() const { return m_Meter.GetIntegrated(); } // LUFS; -70 when nothing was loud enough
+
+    void Amplify(float* pLeft, float* pRight, long long llFrames, float fDB) const;
+    void Amplify(float* pSound, long long llFrames, float fDB) const { Amplify(pSound, nullptr, llFrames, fDB); }
+
+    // Two compressors in a row, the first a soft one. They are set up before they are applied.
+    void SetupCompressors(bool bStereo);
+    void ApplyCompression(float* pLeft, float* pRight, long long llFrames, float fLoudness);
+    static void ProcessBasicFXInplace(CBasicFX& fx, float* pLeft, float* pRight, long long llFrames);
+
+private:
+    static constexpr long kMaxFrames = 1024;
+
+    const long m_lLayout;
+    const float m_fFs;
+    CProcData m_ProcData;
+    CLoudnessMeter m_Meter;
+    std::unique_ptr<CCompressor> m_apCompressors[2];
+};
