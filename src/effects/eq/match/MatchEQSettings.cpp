@@ -1,5 +1,6 @@
 // Settings: parameters and up to three spectra, in records behind them
 #include "effects/eq/match/MatchEQShell.h"
+#include "effects/eq/match/SpectrumRecord.h"
 #include "framework/ChunkStreams.h"
 #include "platform/Host.h"
 #include <algorithm>
@@ -8,12 +9,7 @@
 using C = CCTRLController;
 using M = CMatchEQFX;
 
-static constexpr uint32_t kTags[M::kNumSpectra] = { 0x544D4D53, 0x43554D53, 0x4D4F4D53 }; // TMMS, CUMS, MOMS
 static constexpr float kMissing = 1e30f; // a parameter that the writer didn't have
-
-// A record holds its tag and length, the numbers of channels and points, the frequencies, and each channel's levels in
-// dB
-static long SizeOf(M::CSpecData const& spectrum) { return 16 + 4 * spectrum.m_lPoints * (spectrum.m_lChannels + 1); }
 
 std::vector<char> CMatchEQShell::MakeSetting()
 {
@@ -22,7 +18,7 @@ std::vector<char> CMatchEQShell::MakeSetting()
     long lSize = lValues;
     for (long s = 0; s < M::kNumSpectra; ++s)
         if ((apSpectra[s] = m_pFX->GetSpecData(s, false)))
-            lSize += SizeOf(*apSpectra[s]);
+            lSize += SpectrumRecordSize(*apSpectra[s]);
     std::vector<char> v(static_cast<size_t>(lSize));
     CPlugInShell::OnGetSettings(v.data());
     tSetHeader header = ReadSetHeader(v.data());
@@ -33,18 +29,9 @@ std::vector<char> CMatchEQShell::MakeSetting()
             std::memcpy(v.data() + sizeof header + 4 * i, &kMissing, 4);
 
     CChunkWriter writer(reinterpret_cast<unsigned char*>(v.data()) + lValues, (unsigned long)(lSize - lValues));
-    for (long s = 0; s < M::kNumSpectra; ++s) {
-        if (!apSpectra[s])
-            continue;
-        M::CSpecData const& spectrum = *apSpectra[s];
-        const unsigned long uPoints = (unsigned long)spectrum.m_lPoints;
-        writer.WriteChunkHeader(kTags[s], int(SizeOf(spectrum)));
-        writer.WriteInt32(int(spectrum.m_lChannels));
-        writer.WriteInt32(int(spectrum.m_lPoints));
-        writer.WriteFloatBuffer(spectrum.m_vHz.data(), uPoints);
-        for (long c = 0; c < spectrum.m_lChannels; ++c)
-            writer.WriteFloatBuffer(spectrum.m_avSpectra[c].data(), uPoints);
-    }
+    for (long s = 0; s < M::kNumSpectra; ++s)
+        if (apSpectra[s])
+            WriteSpectrumRecord(writer, kSpectrumTags[s], *apSpectra[s]);
     return v;
 }
 
@@ -66,26 +53,16 @@ bool CMatchEQShell::LoadSpectrum(void const* pBlob, long lChunk, long lSpectrum,
     const tSetHeader header = ReadSetHeader(pBlob);
     const size_t uChunks = sizeof header + 4 * size_t(header.count);
     CChunkReader reader(static_cast<unsigned char const*>(pBlob) + uChunks, header.size - uChunks, false);
-    if (!reader.FindChunk(kTags[lChunk])) {
+    const std::unique_ptr<M::CSpecData> pSpectrum = ReadSpectrumRecord(reader, kSpectrumTags[lChunk]);
+    if (!pSpectrum) {
         if (bClear)
             m_pFX->ClearSpecData(lSpectrum);
         return false;
     }
-    const long lChannels = reader.ReadInt32(), lPoints = reader.ReadInt32();
-    if (lChannels < 1 || lChannels > M::kMaxChannels || lPoints < 1 ||
-        lPoints > reader.GetBytesLeft() / (4 * (lChannels + 1))) {
-        if (bClear) // damaged
-            m_pFX->ClearSpecData(lSpectrum);
-        return false;
-    }
-    std::vector<float> vHz(static_cast<size_t>(lPoints)), vLevels(static_cast<size_t>(lPoints * lChannels));
-    reader.ReadFloatBuffer(vHz.data(), vHz.size());
-    reader.ReadFloatBuffer(vLevels.data(), vLevels.size());
-    float const* apSpectra[M::kMaxChannels] = {};
-    for (long c = 0; c < lChannels; ++c)
-        apSpectra[c] = &vLevels[size_t(c * lPoints)];
-    m_pFX->SetSpecData(lSpectrum, lChannels, lPoints, vHz.data(), apSpectra);
-    return std::any_of(vLevels.begin(), vLevels.end(), [](float f) { return f != 0.0f; });
+    m_pFX->SetSpecData(lSpectrum, *pSpectrum);
+    return std::any_of(std::begin(pSpectrum->m_avSpectra), std::end(pSpectrum->m_avSpectra), [](auto const& vLevels) {
+        return std::any_of(vLevels.begin(), vLevels.end(), [](float f) { return f != 0.0f; });
+    });
 }
 
 bool CMatchEQShell::LoadParts(void const* pBlob, unsigned uParts)

@@ -1,0 +1,39 @@
+// A record holds its tag and length, the numbers of channels and points, the frequencies, and each channel's levels in
+// dB
+#include "effects/eq/match/SpectrumRecord.h"
+#include "framework/ChunkStreams.h"
+
+using M = CMatchEQFX;
+
+long SpectrumRecordSize(M::CSpecData const& spectrum)
+{
+    return 16 + 4 * spectrum.m_lPoints * (spectrum.m_lChannels + 1);
+}
+
+void WriteSpectrumRecord(CChunkWriter& writer, uint32_t uTag, M::CSpecData const& spectrum)
+{
+    const unsigned long uPoints = (unsigned long)spectrum.m_lPoints;
+    writer.WriteChunkHeader(uTag, int(SpectrumRecordSize(spectrum)));
+    writer.WriteInt32(int(spectrum.m_lChannels));
+    writer.WriteInt32(int(spectrum.m_lPoints));
+    writer.WriteFloatBuffer(spectrum.m_vHz.data(), uPoints);
+    for (long c = 0; c < spectrum.m_lChannels; ++c)
+        writer.WriteFloatBuffer(spectrum.m_avSpectra[c].data(), uPoints);
+}
+
+std::unique_ptr<M::CSpecData> ReadSpectrumRecord(CChunkReader& reader, uint32_t uTag)
+{
+    if (!reader.FindChunk(uTag))
+        return nullptr;
+    const long lChannels = reader.ReadInt32(), lPoints = reader.ReadInt32();
+    if (lChannels < 1 || lChannels > M::kMaxChannels || lPoints < 1 ||
+        lPoints > reader.GetBytesLeft() / (4 * (lChannels + 1)))
+        return nullptr;
+    const size_t uPoints = size_t(lPoints);
+    std::vector<float> vHz(uPoints);
+    reader.ReadFloatBuffer(vHz.data(), uPoints);
+    auto pSpectrum = std::make_unique<M::CSpecData>(lChannels, lPoints, vHz.data(), nullptr);
+    for (long c = 0; c < lChannels; ++c)
+        reader.ReadFloatBuffer(pSpectrum->m_avSpectra[c].data(), uPoints);
+    return pSpectrum;
+}

@@ -1,0 +1,14 @@
+#pragma once
+#include "effects/eq/match/MatchEQ.h"
+
+class CChunkReader;
+class CChunkWriter;
+
+// Spectra in settings, by their tags
+inline constexpr uint32_t kSpectrumTags[CMatchEQFX::kNumSpectra] = { 0x544D4D53, 0x43554D53,
+                                                                     0x4D4F4D53 }; // TMMS, CUMS, MOMS
+
+long SpectrumRecordSize(CMatchEQFX::CSpecData const& spectrum);
+void WriteSpectrumRecord(CChunkWriter& writer, uint32_t uTag, CMatchEQFX::CSpecData const& spectrum);
+// The first one with that tag; null when there is none or when it is damaged
+std::unique_ptr<CMatchEQFX::CSpecData> ReadSpectrumRecord(CChunkReader& reader, uint32_t uTag);

@@ -1,0 +1,360 @@
+#include "effects/mastering/DaroVazudo.h"
+#include "dsp/Units.h"
+#include "platform/MusicalContext.h"
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+static constexpr float kRecordingTime = 600.0f, kShortestRecording = 0.5f; // seconds
+static constexpr float kFadeTime = 100.0f, kCompareTime = 5.0f;           // ms
+static constexpr float kSilence = 0.001f;                                  // a song begins when it is louder
+// How much louder the models have to be, without and with excitement, dB
+static constexpr float kModelGains[] = { 0.0f, 0.0f, 13.5f, 11.9f, 13.7f, 13.8f, 14.4f, 11.5f };
+
+// Answers its delay
+static long SetUp(CSaturationFX& saturation)
+{
+    saturation.Coefficients(CPassiveEQFX::kEQOn, 0.0f);
+    saturation.SetDriveMode(COutputDrive::kSmooth);
+    saturation.SetDrive(1.0f); // as much as there is
+    saturation.SetVolume(-1.0f);
+    return saturation.GetDelay();
+}
+
+CDaroVazudo::CDaroVazudo(float fFs, long lMaxFrames)
+    : m_fFs(fFs), m_lCapacity(long(kRecordingTime * fFs)), m_ProcData(lMaxFrames, fFs, 16L), m_Stages(fFs, lMaxFrames),
+      m_Saturation(fFs, 2, lMaxFrames), m_Analog(fFs, 2, lMaxFrames, kFadeTime),
+      m_aUserEQ{ { 2, kNumBands, m_ProcData, true, false }, { 2, kNumBands, m_ProcData, true, false } },
+      m_lModelDelay(std::max(SetUp(m_Saturation), m_Analog.GetDelay())), m_lDelay(m_Stages.GetDelay() + m_lModelDelay),
+      m_Input(m_ProcData, 2, m_lDelay + lMaxFrames, 2), m_vGraphHz(kGraphPoints),
+      m_vGraphSines(4 * kGraphPoints), m_aWork{ CAlignedBuffer<float>(size_t(lMaxFrames)),
+                                                CAlignedBuffer<float>(size_t(lMaxFrames)) },
+      m_apWork{ m_aWork[0].data(), m_aWork[1].data() }
+{
+    m_Input.Set(0, m_lDelay);
+
+    for (long i = 0; i < kGraphPoints; ++i)
+        m_vGraphHz[size_t(i)] = 20.0f * std::pow(10.0f, 3.0f * float(i) / float(kGraphPoints - 1));
+    static constexpr struct { long m_lType; float m_fHz; } kBands[] = { { eBQLowShelf1, 100 }, { eBQPeak, 1000 }, { eBQHighShelf1, 10000 } };
+    for (CBiquadChain& eq : m_aUserEQ) {
+        for (int b = 0; b < kNumBands; ++b) {
+            eq.SetType(-1, b, kBands[b].m_lType, false);
+            eq.SetFrequency(-1, b, kBands[b].m_fHz, false);
+            eq.SetQ(-1, b, 0.63f, -3.0f, false);
+            eq.SetGlideTime(-1, b, 20.0f);
+            eq.SetActive(-1, b, false, true);
+        }
+        eq.FillResponseLUT(kGraphPoints, m_vGraphHz.data(), m_vGraphSines.data());
+        eq.SetSineTable(m_vGraphSines.data());
+    }
+    SetFadeTime(kFadeTime);
+    m_Fresh.SetLength(CGlide::Frames(kFadeTime, fFs));
+    m_Original.JumpTo(1.0f);
+    m_Stages.MatchEQ().Coefficients(CMatchEQFX::kMatch, 1.0f);
+}
+
+CDaroVazudo::~CDaroVazudo() { StopRecording(); }
+
+// The audio thread writes only while it says so
+void CDaroVazudo::StopRecording()
+{
+    m_bRecords = false;
+    while (m_bInBlock)
+        std::this_thread::yield();
+}
+
+void CDaroVazudo::Collect()
+{
+    StopRecording();
+    m_eMode = kCollect;
+}
+
+void CDaroVazudo::Record()
+{
+    StopRecording();
+    m_Analysis = {}; // one that still runs is in vain
+    m_bAnalysed = false;
+    m_lRecorded = 0;
+    m_eMode = kCollect;
+    for (TRecording& p : m_apRecording)
+        if (!p) {
+            p.reset(static_cast<float*>(std::calloc(size_t(m_lCapacity), sizeof(float)))); // taken as the song gets longer
+            if (!p)
+                throw std::bad_alloc();
+        }
+    m_eMode = kRecord;
+    m_bRecords = true;
+}
+
+void CDaroVazudo::RecordBlock(TProcessInfo const* pInfo)
+{
+    m_bInBlock = true;
+    if (m_bRecords) {
+        const long lDone = m_lRecorded, n = std::min(long(pInfo->m_lFrames), m_lCapacity - lDone);
+        bool bSounds = lDone > 0;
+        for (int c = 0; c < 2 && !bSounds; ++c)
+            bSounds = std::any_of(pInfo->m_ppInputs[c], pInfo->m_ppInputs[c] + n,
+                                  [](float f) { return std::abs(f) >= kSilence; });
+        if (bSounds) {
+            for (int c = 0; c < 2; ++c)
+                std::copy_n(pInfo->m_ppInputs[c], n, m_apRecording[c].get() + lDone);
+            m_lRecorded = lDone + n;
+        }
+    }
+    m_bInBlock = false;
+}
+
+bool CDaroVazudo::Analyze()
+{
+    StopRecording();
+    if (float(m_lRecorded) < kShortestRecording * m_fFs) {
+        for (TRecording& p : m_apRecording)
+            p.reset();
+        return false;
+    }
+    m_eMode = kAnalyze;
+    m_fProgress = 0.0f;
+    m_Analysis = std::jthread(
+        [this, left = std::move(m_apRecording[0]), right = std::move(m_apRecording[1])](std::stop_token stop) {
+            m_NewResult = {};
+            CSongAnalysis analysis(m_fFs, { { left.get(), right.get() }, m_lRecorded }, std::move(stop),
+                                   [this](float f) { m_fProgress = f; });
+            if (analysis.Run(m_NewResult)) {
+                m_fProgress = 1.0f;
+                m_bAnalysed = true;
+            }
+        });
+    return true;
+}
+
+bool CDaroVazudo::FinishAnalysis()
+{
+    if (!m_bAnalysed.exchange(false))
+        return false;
+    m_Analysis.join();
+    SetResult(std::move(m_NewResult));
+    m_eMode = kAnalyzed;
+    return true;
+}
+
+void CDaroVazudo::SetResult(CSongAnalysis::TResult result)
+{
+    m_Result = std::move(result);
+    m_bHasResult = true;
+    m_fProgress = 1.0f;
+    m_Findings.Publish(m_Result.m_Findings);
+    CMatchEQFX& eq = m_Stages.MatchEQ();
+    if (m_Result.m_pSpectrum)
+        eq.SetSpecData(CMatchEQFX::kCurrent, *m_Result.m_pSpectrum);
+    else
+        eq.ClearSpecData(CMatchEQFX::kCurrent);
+    eq.UpdateCoeffAndCaches();
+}
+
+bool CDaroVazudo::Master()
+{
+    if (!m_bHasResult)
+        return false;
+    StopRecording();
+    m_eMode = kMaster;
+    return true;
+}
+
+void CDaroVazudo::SetMatchAmount(float fPercent)
+{
+    const float fMore = std::max(0.01f * fPercent - 1.0f, 0.0f);
+    CMatchEQFX& eq = m_Stages.MatchEQ();
+    eq.Suspend(true);
+    eq.Coefficients(CMatchEQFX::kCutMax, 4.0f + 3.0f * fMore);
+    eq.Coefficients(CMatchEQFX::kBoostMax, 3.0f + 3.0f * fMore);
+    eq.Coefficients(CMatchEQFX::kAmount, 0.5f * fPercent);
+    eq.Suspend(false);
+}
+
+void CDaroVazudo::GetMatchCurve(float* pOut)
+{
+    CMatchEQFX& eq = m_Stages.MatchEQ();
+    std::vector<float> v(static_cast<size_t>(eq.GetNumGraphPoints()));
+    const long n = eq.GetGraphData(CMatchEQFX::kGraphFilter, 0, v.data(), long(v.size()));
+    for (long i = 0; i < kGraphPoints; ++i) {
+        const float fAt = 300.0f * float(i) / float(kGraphPoints - 1); // 100 points a decade
+        const long l = std::min(long(fAt), n - 2);
+        pOut[i] = n < 2 ? 0.0f : std::lerp(v[size_t(l)], v[size_t(l + 1)], std::min(fAt - float(l), 1.0f)) / 12.0f;
+    }
+}
+
+void CDaroVazudo::SetUserEQ(bool bOn, bool bFirst)
+{
+    m_bUserFirst = bFirst;
+    for (int i = 0; i < 2; ++i)
+        for (int b = 0; b < kNumBands; ++b)
+            m_aUserEQ[i].SetActive(-1, b, bOn && i == int(bFirst), true);
+}
+
+void CDaroVazudo::SetUserFrequency(EUserEQ eBand, float fHz)
+{
+    for (CBiquadChain& eq : m_aUserEQ)
+        eq.SetFrequency(-1, eBand, fHz, true);
+}
+
+void CDaroVazudo::SetUserGain(EUserEQ eBand, float fDB)
+{
+    const float f = std::abs(fDB), fQ = 0.63f * (1.0f + f * (fDB >= 0.0f ? 2.0f : 6.0f) * (0.06f + 0.005625f * f));
+    for (CBiquadChain& eq : m_aUserEQ) {
+        if (eBand == kBell)
+            eq.SetQ(-1, eBand, fQ, -3.0f, false);
+        eq.SetGaindB(-1, eBand, f < 0.001f ? 0.0f : fDB, true);
+    }
+}
+
+void CDaroVazudo::SetFadeTime(float fMs)
+{
+    m_Original.SetLength(CGlide::Frames(fMs, m_fFs));
+    m_Mastered.SetLength(CGlide::Frames(fMs, m_fFs));
+}
+
+void CDaroVazudo::SetComparing(bool bOn)
+{
+    SetFadeTime(kCompareTime);
+    m_bCompares = bOn;
+}
+
+void CDaroVazudo::SetModel(int iType, bool bExcited)
+{
+    SetFadeTime(kFadeTime);
+    m_iWanted = 2 * iType + bExcited;
+}
+
+void CDaroVazudo::Idle()
+{
+    static constexpr AMMCDeviceType kDevices[] = { kThermionicOff, kThermionicOn, kAPIOff, kAPIOn, kGMLOff, kGMLOn };
+    if (const int i = m_iWanted; i >= 2 && i != m_iLoaded && m_bMayLoad) {
+        m_Analog.SetModel(kDevices[i - 2]);
+        m_iLoaded = i;
+    }
+    m_Analog.Idle();
+}
+
+// To the one that is wanted, once nothing is heard of the old one
+void CDaroVazudo::ChangeModel()
+{
+    const int i = m_iWanted;
+    const bool bMay = i != m_iModel && m_Mastered.Value() == 0.0f;
+    m_bMayLoad = bMay;
+    if (!bMay || (i >= 2 && i != m_iLoaded))
+        return;
+    m_iModel = i;
+    m_bPlays = false;
+}
+
+void CDaroVazudo::ResetStages()
+{
+    const long lDelay = m_iModel >= 2 ? m_Analog.GetDelay() : m_iModel == 1 ? m_Saturation.GetDelay() : 0;
+    m_Input.Set(1, m_lModelDelay - lDelay);
+    m_Analog.SetOutputGain(GainFromDb(kModelGains[m_iModel]));
+    m_Stages.Reset();
+    m_Saturation.Reset();
+    m_Analog.Reset();
+    for (CBiquadChain& eq : m_aUserEQ)
+        eq.Reset();
+}
+
+void CDaroVazudo::Reset()
+{
+    ChangeModel();
+    m_Input.Reset();
+    ResetStages();
+    m_bPlays = m_eMode == kMaster;
+    m_lWarmUp = 0;
+    m_Fresh.JumpTo(1.0f);
+    const bool bOriginal = !m_bPlays || m_bCompares;
+    m_Original.JumpTo(bOriginal ? 1.0f : 0.0f);
+    m_Mastered.JumpTo(bOriginal ? 0.0f : MatchedGain());
+}
+
+// Brings the mastered sound down to the loudness of the original, which was measured in three places
+float CDaroVazudo::MatchedGain() const
+{
+    if (!m_bMatchesLevel)
+        return 1.0f;
+    const float fEnd = m_fLoudness > 0.0f ? m_Heard.m_fLoudest : m_Heard.m_fSoftest,
+                fNow = std::lerp(CMasteringStages::kTarget, fEnd, std::abs(m_fLoudness));
+    return GainFromDb(m_Heard.m_fOriginal - fNow);
+}
+
+void CDaroVazudo::PlayStages(long lFrames, long lPosition)
+{
+    const bool bWaits = m_iModel >= 2 && m_Analog.IsSwapPending();
+    if (bWaits)
+        m_Fresh.JumpTo(0.0f);
+    const TRamp fresh = m_Fresh.To(bWaits ? 0.0f : 1.0f, lFrames);
+    for (int c = 0; c < 2; ++c)
+        fresh.Scale(m_Input.Read(1, c, lFrames), m_apWork[c], lFrames);
+    const auto equalize = [this](CBiquadChain& eq) {
+        for (int c = 0; c < 2; ++c) {
+            eq.SetInput(c, m_apWork[c]);
+            eq.SetOutput(c, m_apWork[c]);
+        }
+        eq.Process();
+    };
+    m_Stages.BeginBlock(lFrames, lPosition);
+    m_Stages.Widen(m_apWork);
+    m_Stages.Match(m_apWork);
+    m_Stages.Balance(m_apWork);
+    equalize(m_aUserEQ[1]);
+    if (m_iModel < 2)
+        m_Stages.Compress(m_apWork);
+    if (m_iModel > 0) {
+        TProcessInfo block(lPosition, lFrames, m_apWork, m_apWork);
+        (m_iModel == 1 ? static_cast<CBasicFX&>(m_Saturation) : m_Analog).Process(&block);
+    }
+    equalize(m_aUserEQ[0]);
+    m_Stages.Clip(m_apWork);
+    m_Stages.Limit(m_apWork);
+}
+
+void CDaroVazudo::Process(TProcessInfo* pInfo, float* const* ppHeard)
+{
+    const long n = pInfo->m_lFrames, lPosition = pInfo->m_lPosition;
+    m_ProcData.BeginBlock(n, lPosition);
+    const AMMode eMode = m_eMode;
+    if (eMode == kRecord && CMusicalContext(lPosition, n, m_fFs).bPlaying)
+        RecordBlock(pInfo);
+    for (int c = 0; c < 2; ++c)
+        m_Input.Write(c, pInfo->m_ppInputs[c], n);
+    if (m_Findings.HasNew()) {
+        m_Heard = m_Findings.Latest();
+        m_Stages.SetGains(m_Heard);
+    }
+
+    const bool bMasters = eMode == kMaster;
+    if (!bMasters && m_Mastered.Value() == 0.0f) {
+        m_bPlays = false;
+        m_lWarmUp = m_lDelay + CGlide::Frames(kFadeTime, m_fFs);
+    }
+    ChangeModel();
+    const bool bStages = bMasters || m_Mastered.Value() > 0.0f;
+    if (bStages) {
+        if (!std::exchange(m_bPlays, true)) {
+            ResetStages();
+            m_Fresh.JumpTo(0.0f);
+        }
+        PlayStages(n, lPosition);
+        m_lWarmUp = std::max(m_lWarmUp - n, 0L);
+    }
+    const bool bOriginal = !bMasters || m_bCompares || m_lWarmUp > 0, bClips = bMasters || eMode <= kRecord;
+    const TRamp original = m_Original.To(bOriginal ? 1.0f : 0.0f, n),
+                mastered = m_Mastered.To(bOriginal || m_iWanted != m_iModel ? 0.0f : MatchedGain(), n);
+    for (int c = 0; c < 2; ++c) {
+        float const* const pOriginal = m_Input.Read(0, c, n);
+        float* const pOut = pInfo->m_ppOutputs[c];
+        std::copy_n(bOriginal ? pOriginal : m_apWork[c], n, ppHeard[c]);
+        original.Scale(pOriginal, pOut, n);
+        if (bStages && !mastered.Is(0.0f))
+            mastered.Add(m_apWork[c], pOut, n);
+        if (bClips)
+            for (long i = 0; i < n; ++i)
+                pOut[i] = std::clamp(pOut[i], -1.0f, 1.0f);
+    }
+    m_Input.Update(n);
+}

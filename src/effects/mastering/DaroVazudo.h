@@ -1,0 +1,114 @@
+#pragma once
+#include "dsp/blocks/delay/SimplestDelay.h"
+#include "effects/eq/vintage/SaturationFX.h"
+#include "effects/mastering/MasteringChainFX.h"
+#include "effects/mastering/SongAnalysis.h"
+#include "platform/HandOver.h"
+#include <thread>
+
+// Automatic mastering of a stereo sound: records a song, analyses it on a thread of its own, and plays it through
+// stages that are set by what was found. All of the time the sound comes with the same delay, also the original to
+// compare with.
+class CDaroVazudo
+{
+public:
+    enum AMMode : int { kCollect, kRecord, kAnalyze, kAnalyzed, kMaster, kUndefined };
+    enum EUserEQ : int { kLowShelf, kBell, kHighShelf, kNumBands };
+    static constexpr long kGraphPoints = 800; // from 20 Hz to 20 kHz, evenly spaced in octaves
+
+    CDaroVazudo(float fFs, long lMaxFrames);
+    ~CDaroVazudo();
+
+    // The main thread
+    AMMode GetMode() const { return m_eMode; }
+    void Collect();         // from now on the sound is left alone, also while it plays
+    void Record();          // up to ten minutes, from the first sound on; throws std::bad_alloc
+    bool IsRecordingFull() const { return m_lRecorded >= m_lCapacity; }
+    bool Analyze();         // false when too little was recorded
+    float GetProgress() const { return m_fProgress; }
+    bool FinishAnalysis();  // true once, when it has ended
+    bool Master();          // false before there are findings
+    void Idle();
+    const TMasteringFindings& GetFindings() const { return m_Result.m_Findings; }
+    CMatchEQFX::CSpecData const* GetSpectrum() const { return m_Result.m_pSpectrum.get(); }
+    void SetResult(CSongAnalysis::TResult result); // as from an analysis
+    void SetMatchAmount(float fPercent);           // 0 to 200
+    void GetMatchCurve(float* pOut);               // graphs: 1 is 12 dB
+    void GetUserCurve(long lBand, float* pOut)     // kNumBands: all
+    {
+        m_aUserEQ[m_bUserFirst].GetGraphData(pOut, kGraphPoints, lBand, 6);
+    }
+    float const* GetGraphFrequencies() const { return m_vGraphHz.data(); }
+
+    // Any thread
+    void SetUserEQ(bool bOn, bool bFirst); // the latter: in front of the compressors
+    void SetUserFrequency(EUserEQ eBand, float fHz);
+    void SetUserGain(EUserEQ eBand, float fDB);
+    long GetProcessDelay() const { return m_lDelay; }
+
+    // The audio thread
+    void SetComparing(bool bOn);
+    void SetLevelMatched(bool bOn) { m_bMatchesLevel = bOn; } // as loud as the original
+    void SetModel(int iType, bool bExcited);                  // 0 digital, 1 to 3 analog
+    void SetWidth(float f) { m_Stages.SetWidth(f); }
+    void SetLoudness(float f)
+    {
+        m_fLoudness = f;
+        m_Stages.SetLoudness(f);
+    }
+    void Reset();
+    void Process(TProcessInfo* pInfo, float* const* ppHeard); // the latter: what meters show
+
+private:
+    struct TFree
+    {
+        void operator()(float* p) const { std::free(p); }
+    };
+    using TRecording = std::unique_ptr<float[], TFree>;
+
+    void SetFadeTime(float fMs);
+    void StopRecording();
+    void RecordBlock(TProcessInfo const* pInfo);
+    void ChangeModel();
+    void ResetStages();
+    void PlayStages(long lFrames, long lPosition);
+    float MatchedGain() const;
+
+    const float m_fFs;
+    const long m_lCapacity; // of a recording, frames
+    CProcData m_ProcData;
+    CMasteringStages m_Stages;
+    CSaturationFX m_Saturation;
+    CAnalogModelingMasteringChainFX m_Analog;
+    CBiquadChain m_aUserEQ[2]; // behind the compressors, and in front of them
+    long m_lModelDelay, m_lDelay;
+    CSimplestDelay m_Input;
+
+    TShared<AMMode> m_eMode{ kUndefined };
+    TRecording m_apRecording[2];
+    std::atomic<bool> m_bRecords{ false }, m_bInBlock{ false };
+    TShared<long> m_lRecorded{ 0 };
+    std::jthread m_Analysis;
+    std::atomic<bool> m_bAnalysed{ false };
+    TShared<float> m_fProgress{ 0.0f };
+    CSongAnalysis::TResult m_Result, m_NewResult;
+    bool m_bHasResult = false;
+    THandOver<TMasteringFindings> m_Findings;
+    std::vector<float> m_vGraphHz;
+    std::vector<double> m_vGraphSines;
+
+    // Which model plays is the audio thread's to say; the main thread loads it while nothing is heard of it
+    TShared<int> m_iWanted{ 0 }, m_iLoaded{ -1 }; // twice the type, and 1 when excited
+    TShared<bool> m_bMayLoad{ true };
+    int m_iModel = 0;
+
+    TShared<bool> m_bUserFirst{ false };
+
+    TMasteringFindings m_Heard;
+    float m_fLoudness = 0.0f;
+    bool m_bCompares = false, m_bMatchesLevel = false, m_bPlays = false;
+    long m_lWarmUp = 0; // frames before the stages can take over from the original
+    CGlide m_Original, m_Mastered, m_Fresh; // gains; the last one is that of what goes into the stages
+    CAlignedBuffer<float> m_aWork[2];
+    float* m_apWork[2];
+};

@@ -1,0 +1,450 @@
+// Automatic mastering as a plug-in: asks the host to play the song, analyses it, and then masters it
+#include "effects/eq/match/SpectrumRecord.h"
+#include "effects/mastering/DaroVazudoFX.h"
+#include "framework/ChunkStreams.h"
+#include "framework/MeterInfo.h"
+#include "framework/PlugInShell.h"
+#include "params/LinkRules.h"
+#include "params/StringMappers.h"
+#include "platform/MainLoop.h"
+#include "platform/MusicalContext.h"
+#include "platform/Progress.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <limits>
+
+using C = CCTRLController;
+using V = CDaroVazudo;
+
+enum EMasteringParam : int {
+    kReanalyze = 2, kMode = 4, kCompare, kMatchLevel, kBounceMethod, kCharacter = 11, kCustomEQ = 15, kEQFirst,
+    kLowFreq, kLowGain, kMidFreq, kMidGain, kHighFreq, kHighGain, kTilt = 25, kWidth, kAutoEQ, kExcite, kLoudness = 30,
+    kRunLoudness = 104, kResetLoudness, kNumParams
+};
+
+static void ShowHertz(C& c) { c.m_pFormatter = std::make_unique<CCTRLPrefixNumberFormatter>("Hz", 1.0f, 4); }
+
+static constexpr TParamRow kParams[] = {
+    // index          kind                name                     short          unit  min   max    positions preset format
+    { kMode,          EParamKind::Menu,   "Mode",                  "Mode,",       "",   0,    0,     0,    5,    "%f",
+        { .flags = 0x100080, .menu = { { "Collect" }, { "Capturing" }, { "Analyzing" }, { "Simulate" }, { "Processing" }, { "Undefined" } } } },
+    { kCharacter,     EParamKind::Menu,   "Character",             "Char",        "",   0,    0,     0,    3,    "%f",
+        { .flags = 0x80, .menu = { { "Clean" }, { "Valve" }, { "Punch" }, { "Transparent" } } } },
+    { kReanalyze,     EParamKind::Menu,   "Reanalyze",             "Reanalyze",   "",   0,    0,     0,    0,    "%f",
+        { .flags = 0x8100080, .menu = { { "" }, { "" } } } },
+    { kCompare,       EParamKind::OnOff,  "Bypass",                "Byp,",        "",   0,    0,     0,    0,    "%f", { .flags = 0x100082 } },
+    { kMatchLevel,    EParamKind::OnOff,  "Loudness Compensation", "LdCp,",       "",   0,    0,     0,    0,    "%f", { .flags = 0x100082 } },
+    { kBounceMethod,  EParamKind::Menu,   "Bounce Method",         "BMethod",     "",   0,    0,     0,    1,    "%f",
+        { .flags = 0xa0, .menu = { { "all active regions" }, { "cycle preferred if set" } } } },
+    { kTilt,          EParamKind::Menu,   "Analyzer tilt",         "tilt",        "",   0,    0,     0,    0,    "%f",
+        { .flags = 0xa0, .menu = { { "4.5 dB/oct", 4.5f }, { "3.0 dB/oct", 3 }, { "1.5 dB/oct", 1.5f }, { "0.0 dB/oct", 0 } } } },
+    { kCustomEQ,      EParamKind::OnOff,  "Custom EQ",             "EQ",          "",   0,    0,     0,    1,    "%f", { .flags = 2 } },
+    { kEQFirst,       EParamKind::OnOff,  "PreDyn",                "PreD",        "",   0,    0,     0,    0,    "%f", { .flags = 0xa2 } },
+    { kLowFreq,       EParamKind::Log,    "Low Freq",              "LFreq",       "Hz", 20,   200,   1000, 100,  "%f", { .digits = -4, .finish = ShowHertz } },
+    { kMidFreq,       EParamKind::Log,    "Mid Freq",              "MFreq",       "Hz", 200,  8000,  1000, 1000, "%f", { .digits = -4, .finish = ShowHertz } },
+    { kHighFreq,      EParamKind::Log,    "High Freq",             "HFreq",       "Hz", 8000, 20000, 1000, 8000, "%f", { .digits = -4, .finish = ShowHertz } },
+    { kLowGain,       EParamKind::Linear, "Low Gain",              "LGain",       "dB", -6,   6,     120,  0 },
+    { kMidGain,       EParamKind::Linear, "Mid Gain",              "MGain",       "dB", -6,   6,     120,  0 },
+    { kHighGain,      EParamKind::Linear, "High Gain",             "HGain",       "dB", -6,   6,     120,  0 },
+    { kWidth,         EParamKind::Linear, "Width",                 "Width",       "",   -1,   1,     200,  0,    "%f", { .plus = true } },
+    { kAutoEQ,        EParamKind::Linear, "Auto EQ",               "Auto EQ",     "%",  0,    200,   200,  100,  "%f", { .neutral = 100 } },
+    { kExcite,        EParamKind::OnOff,  "Excite",                "Excite",      "",   0,    0,     0,    0,    "%f", { .flags = 0x82 } },
+    { kLoudness,      EParamKind::Linear, "Loudness",              "Loudness",    "",   -1,   1,     200,  0,    "%f", { .plus = true } },
+    { kRunLoudness,   EParamKind::Menu,   "Start/Pause",           "Start/Pause", "",   0,    0,     0,    0,    "%f",
+        { .flags = 0x100080, .menu = { { "Pause" }, { "Start" } } } },
+    { kResetLoudness, EParamKind::Menu,   "Reset",                 "Reset",       "",   0,    0,     0,    0,    "%f",
+        { .flags = 0x100080, .menu = { { "" }, { "" } } } },
+};
+
+class CDaroVazudoShell final : public CPlugInShell
+{
+public:
+    CDaroVazudoShell() : CPlugInShell("Finisher", "Mastering", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(320), kHasEditor, "", nullptr);
+    }
+    ~CDaroVazudoShell() override { VXReleaseProgressIndicator(m_uProgress); }
+
+    tIOConfig const* const* GetIOConfigList() const override
+    {
+        static constexpr tIOConfig kStereo = { 10, 1, { 2 }, 1, { 2 } };
+        static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
+        return kList;
+    }
+    long GetNumControllers() const override { return kNumParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kCharacter }; }
+    bool SupportsEditorViewControllers() override { return true; }
+    long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }
+
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
+    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnReset() override
+    {
+        if (IsMainThread())
+            m_pFX->m_Engine.Idle(); // the model is there from the first block on
+        m_pFX->Reset();
+    }
+    long OnSetBypass() override { return EnableReanalysis(false); }
+    long OnClrBypass() override { return EnableReanalysis(true); }
+    void Idle() override;
+    void UserIdle() override;
+
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void const* GetSyncValueInfo(void const* pID) override;
+    void Notify(long lCode, void const* pData) override;
+
+private:
+    enum EProperty : long {
+        kUserGraph = 1006, kLowGraph, kMidGraph, kHighGraph, kSumGraph, kAsksForAnalysis, kSpectrum, kStatus, kProgress
+    };
+    static constexpr auto kStopBounce = TAutoCallbackHint(18);
+
+    void SetParam(int iIndex, float fValue) { GetController(iIndex)->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary); }
+    void TellProperty(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
+    long EnableReanalysis(bool b)
+    {
+        if (C* p = GetController(kReanalyze))
+            b ? p->ClrFlag(C::kFlagDisabled) : p->SetFlag(C::kFlagDisabled);
+        return long(0.1f * GetSampleRate());
+    }
+    V& Engine() { return m_pFX->m_Engine; }
+    void Analyze();
+    void StartMastering();
+    void DefineMeters();
+
+    std::unique_ptr<CDaroVazudoFX> m_pFX;
+    CSyncValues m_Meters{ this };
+    TShared<bool> m_bWanted{ false }, m_bAmountChanged{ true }, m_bGraphsChanged{ false };
+    // The main thread's
+    bool m_bFirstIdle = false, m_bAsks = false, m_bHostStatus = false, m_bStopped = false;
+    unsigned long m_uProgress = kVXProgressIndicatorEmptyID;
+    float m_afGraph[V::kGraphPoints] = {};
+};
+
+long CDaroVazudoShell::OnSetup()
+{
+    m_pFX = std::make_unique<CDaroVazudoFX>(GetSampleRate());
+    AddControllers(kParams);
+    NewDependency(new CDEPTriggerUndoStepOnTouch(this, kReanalyze));
+    NewDependency(new CDEPAutoOff(this, kResetLoudness, 0.0f, false));
+    DefineMeters();
+    ResetAllControllersToDefaultValue();
+    SetRegionGate(2 * m_pFX->GetProcessDelay());
+    m_bFirstIdle = true;
+    return 0;
+}
+
+void CDaroVazudoShell::ControlChange(long lIndex)
+{
+    const float fValue = CtrlValue(lIndex);
+    switch (lIndex) {
+    case kReanalyze: m_bWanted = fValue > 0.0f; break;
+    case kAutoEQ:
+        m_bAmountChanged = true; // filters take too long to make for the thread that plays
+        if (IsMainThread())
+            Engine().SetMatchAmount(fValue);
+        m_bGraphsChanged = true;
+        break;
+    case kCustomEQ:
+    case kEQFirst: Engine().SetUserEQ(CtrlValue(kCustomEQ) > 0.0f, CtrlValue(kEQFirst) > 0.0f); break;
+    case kLowFreq:
+    case kMidFreq:
+    case kHighFreq: Engine().SetUserFrequency(V::EUserEQ((lIndex - kLowFreq) / 2), fValue); break;
+    case kLowGain:
+    case kMidGain:
+    case kHighGain: Engine().SetUserGain(V::EUserEQ((lIndex - kLowGain) / 2), fValue); break;
+    case kRunLoudness: m_pFX->m_Loudness.SetRunning(fValue > 0.0f); break;
+    case kResetLoudness:
+        if (fValue > 0.0f)
+            m_pFX->m_Loudness.ResetIntegrationAndRange();
+        break;
+    }
+    if (lIndex >= kCustomEQ && lIndex <= kHighGain)
+        m_bGraphsChanged = true;
+}
+
+void CDaroVazudoShell::EngineChange(long lIndex, float fValue)
+{
+    switch (lIndex) {
+    case kCompare: Engine().SetComparing(fValue > 0.0f); break;
+    case kMatchLevel: Engine().SetLevelMatched(fValue > 0.0f); break;
+    case kCharacter:
+    case kExcite: Engine().SetModel(int(CtrlValue(kCharacter)), CtrlValue(kExcite) > 0.0f); break;
+    case kWidth: Engine().SetWidth(fValue); break;
+    case kLoudness: Engine().SetLoudness(fValue); break;
+    }
+}
+
+// The host plays the song through the plug-in before its call returns
+void CDaroVazudoShell::Analyze()
+{
+    m_bStopped = false;
+    VXReleaseProgressIndicator(std::exchange(m_uProgress, kVXProgressIndicatorEmptyID));
+    SetParam(kMode, V::kRecord);
+    bool bEnough = false;
+    try {
+        Engine().Record();
+        AutomationCallback(-1, kHintTakeOver, -1, kSourceLibrary);
+        bEnough = Engine().Analyze();
+    } catch (const std::bad_alloc&) {
+    }
+    m_bAsks = !bEnough;
+    if (bEnough) {
+        const auto pTitle = KolxAdopt(KolxStringCreate("Creating Mastering Chain..."));
+        m_uProgress = VXAcquireProgressIndicator(pTitle.Get(), 5);
+        SetParam(kMode, V::kAnalyze);
+    } else {
+        Engine().Collect();
+        SetParam(kMode, V::kCollect);
+        SetParam(kReanalyze, 0.0f);
+        TellProperty(kStatus);
+    }
+    TellProperty(kAsksForAnalysis);
+}
+
+void CDaroVazudoShell::StartMastering()
+{
+    if (!Engine().Master())
+        return;
+    SetParam(kMode, V::kMaster);
+    TellProperty(kSumGraph);
+    TellProperty(kStatus);
+}
+
+void CDaroVazudoShell::Idle()
+{
+    CPlugInShell::Idle();
+    if (!IsSetUp())
+        return;
+    V& engine = Engine();
+    engine.Idle();
+    if (m_bAmountChanged.Take())
+        engine.SetMatchAmount(CtrlValue(kAutoEQ));
+    if (std::exchange(m_bFirstIdle, false) && engine.GetMode() == V::kUndefined)
+        SetParam(kReanalyze, 1.0f);
+    if (m_bWanted.Take())
+        Analyze();
+    if (engine.GetMode() == V::kCollect || engine.GetMode() == V::kMaster) {
+        const bool bStatus = CMusicalContext(0, 1024, GetSampleRate()).bStatus;
+        if (bStatus != std::exchange(m_bHostStatus, bStatus))
+            TellProperty(kStatus);
+    }
+    if (engine.GetMode() != V::kAnalyze)
+        return;
+    VXSetProgressIndicatorValue(m_uProgress, engine.GetProgress());
+    TellProperty(kProgress);
+    TellProperty(kStatus);
+    if (!engine.FinishAnalysis())
+        return;
+    VXReleaseProgressIndicator(std::exchange(m_uProgress, kVXProgressIndicatorEmptyID));
+    StartMastering();
+    SetParam(kWidth, engine.GetFindings().m_fWidth);
+    SetParam(kReanalyze, 0.0f);
+}
+
+void CDaroVazudoShell::UserIdle()
+{
+    if (!IsSetUp())
+        return;
+    if (m_bGraphsChanged.Take())
+        for (long l : { kUserGraph, kLowGraph, kMidGraph, kHighGraph, kSumGraph })
+            TellProperty(l);
+    if (Engine().GetMode() == V::kRecord && Engine().IsRecordingFull() && !std::exchange(m_bStopped, true))
+        AutomationCallback(-1, kStopBounce, -1, kSourceLibrary);
+    TellProperty(kSpectrum);
+}
+
+// A value for each parameter from the first one on. Where there is no parameter, findings stand; the song's spectrum
+// comes behind all that.
+static constexpr long kNumValues = kNumParams - 1;
+enum EFoundValue : int { kFoundProgress = 8, kFoundOriginal, kFoundGains = 53, kFoundSoftest = 102, kFoundLoudest };
+
+long CDaroVazudoShell::OnGetSettings(void* pBuffer)
+{
+    const bool bMasters = Engine().GetMode() == V::kMaster;
+    CMatchEQFX::CSpecData const* const pSpectrum = bMasters ? Engine().GetSpectrum() : nullptr;
+    constexpr long kValues = long(sizeof(tSetHeader)) + 4 * kNumValues;
+    const long lSize = kValues + (pSpectrum ? SpectrumRecordSize(*pSpectrum) : 0);
+    if (!pBuffer)
+        return lSize;
+    SetParam(kBounceMethod, 1.0f);
+    float afValues[kNumValues + 1] = {};
+    for (int i = 1; i <= kNumValues; ++i)
+        afValues[i] = CtrlValue(i);
+    const TMasteringFindings& findings = Engine().GetFindings();
+    afValues[kReanalyze] = afValues[kEQFirst] = 0.0f;
+    afValues[kMode] = bMasters ? float(V::kMaster) : 0.0f;
+    afValues[kFoundProgress] = bMasters ? 1.0f : 0.0f;
+    afValues[kFoundOriginal] = findings.m_fOriginal;
+    std::copy_n(findings.m_afGains, TMasteringFindings::kNumGains, afValues + kFoundGains);
+    afValues[kFoundSoftest] = findings.m_fSoftest;
+    afValues[kFoundLoudest] = findings.m_fLoudest;
+
+    unsigned char* const p = static_cast<unsigned char*>(pBuffer);
+    CPlugInShell::OnGetSettings(p);
+    tSetHeader header = ReadSetHeader(p);
+    header.size = uint32_t(lSize);
+    header.count = kNumValues;
+    std::memcpy(p, &header, sizeof header);
+    std::memcpy(p + sizeof header, afValues + 1, 4 * kNumValues);
+    if (pSpectrum) {
+        CChunkWriter writer(p + kValues, (unsigned long)(lSize - kValues));
+        WriteSpectrumRecord(writer, kSpectrumTags[CMatchEQFX::kCurrent], *pSpectrum);
+    }
+    return lSize;
+}
+
+bool CDaroVazudoShell::OnSetSettings(void const* pBlob, long, long lFlags, __KolxDictionary* pDictionary)
+{
+    constexpr long kAlsoFindings = 0x100;
+    const tSetHeader header = ReadSetHeader(pBlob);
+    float afValues[kNumValues + 1] = {};
+    if (!CheckCompatibility(header) || header.count < kNumValues)
+        return false;
+    unsigned char const* const p = static_cast<unsigned char const*>(pBlob) + sizeof header;
+    std::memcpy(afValues + 1, p, 4 * kNumValues);
+    if (!std::all_of(afValues, std::end(afValues), [](float f) { return std::isfinite(f); }))
+        return false;
+    for (int i = 1; i <= kNumValues; ++i)
+        if (C* pCtrl = i != kMode && i != kReanalyze ? GetController(i) : nullptr)
+            pCtrl->SetValue(i == kEQFirst ? 0.0f : afValues[i], C::kModeLoad, nullptr, -1, kSourceLibrary);
+    ControllerChanged();
+    m_bGraphsChanged = true;
+
+    // Some hosts load a setting only to show it
+    const auto* const pContext =
+        pDictionary && pDictionary->Count() >= 2 ? KolxCast<__KolxNumber>(pDictionary->Get("SettingsContext")) : nullptr;
+    const long lContext = pContext ? LongFromKolxNumber(pContext) : 2;
+    if (lFlags != 0 && !(lFlags & kAlsoFindings) && (lContext == 2 || lContext == 5))
+        return true;
+    if (afValues[kMode] != float(V::kMaster))
+        return true;
+    CSongAnalysis::TResult result;
+    TMasteringFindings& findings = result.m_Findings;
+    findings.m_fWidth = afValues[kWidth];
+    findings.m_fOriginal = afValues[kFoundOriginal];
+    std::copy_n(afValues + kFoundGains, TMasteringFindings::kNumGains, findings.m_afGains);
+    findings.m_fSoftest = afValues[kFoundSoftest];
+    findings.m_fLoudest = afValues[kFoundLoudest];
+    const size_t uValues = 4 * size_t(header.count);
+    CChunkReader reader(p + uValues, header.size - sizeof header - uValues, false);
+    result.m_pSpectrum = ReadSpectrumRecord(reader, kSpectrumTags[CMatchEQFX::kCurrent]);
+    Engine().SetResult(std::move(result));
+    StartMastering();
+    return true;
+}
+
+void const* CDaroVazudoShell::GetProperty(void const* pID)
+{
+    const long lID = VXPropertyIDCpp(pID).GetMainID();
+    if (!m_pFX || lID < kUserGraph || lID > kProgress)
+        return CPlugInShell::GetProperty(pID);
+    const auto number = [](float f) -> void const* { return VXPlugInUserDataCpp_Data(&f, sizeof f); };
+    const float fStatus = (Engine().GetMode() == V::kMaster ? 2.0f : 0.0f) + (m_bHostStatus ? 1.0f : 0.0f);
+    float const* pGraph = m_afGraph;
+    switch (lID) {
+    case kAsksForAnalysis: return number(m_bAsks ? 1.0f : 0.0f);
+    case kStatus: return number(fStatus);
+    case kProgress: return number(Engine().GetProgress());
+    case kSpectrum: pGraph = m_pFX->GetSpectrum(CtrlValue(kTilt)); break;
+    case kUserGraph: Engine().GetUserCurve(V::kNumBands, m_afGraph); break;
+    case kSumGraph: {
+        Engine().GetMatchCurve(m_afGraph);
+        if (CtrlValue(kCustomEQ) == 0.0f)
+            break;
+        float afUser[V::kGraphPoints];
+        Engine().GetUserCurve(V::kNumBands, afUser);
+        std::transform(afUser, std::end(afUser), m_afGraph, m_afGraph, std::plus());
+        break;
+    }
+    default: Engine().GetUserCurve(lID - kLowGraph, m_afGraph); break;
+    }
+    if (!pGraph)
+        return nullptr;
+    const auto pAnswer = KolxAdopt(__KolxDictionary::CreateMutable());
+    pAnswer->Set("y", static_cast<KolxObject const*>(
+                          static_cast<void const*>(VXPlugInUserDataCpp_Data(pGraph, 4 * unsigned(V::kGraphPoints)))));
+    return VXPlugInUserDataCpp_Dictionary(pAnswer.Get());
+}
+
+void const* CDaroVazudoShell::GetPropertyInfo(void const* pID)
+{
+    const long lID = VXPropertyIDCpp(pID).GetMainID();
+    return lID >= kUserGraph && lID <= kProgress ? VXPlugInUserDataCpp_PropertyInfo(false, true)
+                                                 : CPlugInShell::GetPropertyInfo(pID);
+}
+
+void CDaroVazudoShell::Notify(long lCode, void const* pData)
+{
+    if (lCode != 1000 || !m_pFX)
+        return CPlugInShell::Notify(lCode, pData);
+    m_pFX->m_Levels.PeakReset(-1);
+    m_pFX->m_Levels.PeakHoldReset(-1);
+    m_pFX->m_Levels.MarginReset(-1);
+}
+
+// Live values: a row of 16 for each, of which only the first three have one per channel
+struct TMasteringMeter
+{
+    char const *m_pName, *m_pDefinition;
+    double m_dMin, m_dMax, m_dTop, m_dStart; // the top is the definition's
+    UIPostProcessAlg m_eAlg;
+    bool m_bKeepsLast;
+};
+static constexpr TMasteringMeter kMeters[] = {
+    { "Peak",          "PeakRMSMeterPeak",                -60, 1,   6,   -60, kSyncPeak,    false },
+    { "Hold",          "PeakRMSMeterPeakHold",            -60, 1,   6,   -60, kSyncPeak,    false },
+    { "Margin",        "PeakRMSMeterPeakMargin",          -60, 1,   6,   -60, kSyncMaximum, true },
+    { "Loudness M",    "LoudnessMeterMomentary",          -70, 6,   6,   -70, kSyncMaximum, false },
+    { "Loudness S",    "LoudnessMeterShort",              -70, 6,   6,   -70, kSyncMaximum, false },
+    { "Loudness I",    "LoudnessMeterIntegrated",         -70, 6,   6,   -70, kSyncMaximum, true },
+    { "Loudness R",    "LoudnessMeterRange",              -1,  100, 100, -1,  kSyncMaximum, true },
+    { "CorrValue",     "CorrelationMeterCorrelation AM",  -1,  1,   1,   0,   kSyncMean,    true },
+    { "CorrHoldMin",   "CorrelationMeterHoldMin AM",      -1,  1,   1,   0,   kSyncMinimum, true },
+    { "CorrHoldMax",   "CorrelationMeterHoldMax AM",      -1,  1,   1,   0,   kSyncMaximum, true },
+    { "CorrMarginMin", "CorrelationMeterMarginMin AM",    -1,  1,   1,   0,   kSyncMinimum, true },
+};
+static constexpr unsigned kChannelMeters = 3;
+
+void CDaroVazudoShell::DefineMeters()
+{
+    UISyncManager* const pManager = UISyncManager::SharedInstance(0);
+    const UISyncManager::Session session(pManager);
+    CLevelMeterFX& levels = m_pFX->m_Levels;
+    CLoudnessMeterFX& loudness = m_pFX->m_Loudness;
+    CCorrelationMeterFX::TIDs& correlation = m_pFX->m_Correlation.IDs(0);
+    UISyncManager::TID* const apIDs[] = { levels.m_aPeak.data(),   levels.m_aPeakHold.data(), levels.m_aPeakMargin.data(),
+                                          &loudness.m_Momentary,   &loudness.m_ShortTerm,     &loudness.m_Integrated,
+                                          &loudness.m_Range,       &correlation.m_Correlation, &correlation.m_HoldMin,
+                                          &correlation.m_HoldMax,  &correlation.m_LongTimeMin };
+    for (unsigned i = 0; i < std::size(kMeters); ++i)
+        for (unsigned c = 0; c < (i < kChannelMeters ? 2u : 1u); ++c) {
+            const TMasteringMeter& meter = kMeters[i];
+            m_Meters.Define(16 * i + c, meter.m_pDefinition, meter.m_dMin, meter.m_dTop, meter.m_dStart, meter.m_eAlg,
+                            meter.m_eAlg == kSyncPeak ? 11.8 : 0.0);
+            const UISyncManager::TID id = apIDs[i][c] = m_Meters.ID(16 * i + c);
+            if (meter.m_bKeepsLast)
+                pManager->SetReturnLastKnownValueForParameterWithID(id, true);
+            if (i == 1)
+                pManager->SetHoldTimeForParameterWithID(id, double(std::numeric_limits<float>::max()));
+        }
+}
+
+void const* CDaroVazudoShell::GetSyncValueInfo(void const* pID)
+{
+    const VXSyncValueIDCpp id(pID);
+    const long i = id.GetIndex(), c = id.GetChannel();
+    if (i < 0 || i >= long(std::size(kMeters)) || (i < long(kChannelMeters) && (c < 0 || c > 1)))
+        return nullptr;
+    return MeterInfo(kMeters[i].m_pName, kMeters[i].m_dMin, kMeters[i].m_dMax,
+                     m_Meters.ID(unsigned(16 * i + (i < long(kChannelMeters) ? c : 0))));
+}
+
+CPlugInShell* NewInstanceCDaroVazudoShell() { return new CDaroVazudoShell; }
