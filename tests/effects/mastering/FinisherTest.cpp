@@ -1,0 +1,99 @@
+#include "Sound.h"
+#include "framework/PlugInShell.h"
+#include "platform/Host.h"
+#include "platform/MusicalContext.h"
+#include <cstring>
+#include <doctest/doctest.h>
+#include <functional>
+#include <thread>
+
+CPlugInShell* NewInstanceCDaroVazudoShell();
+
+namespace {
+struct TSongHost : CSpeakerHost
+{
+    long NotifyAutomation(long lID, TAutoCallbackHint eHint, long, EventSource) override
+    {
+        if (lID == -1 && eHint == kHintTakeOver && m_PlaySong)
+            m_PlaySong();
+        return 0;
+    }
+    std::function<void()> m_PlaySong;
+};
+
+struct TFinisher
+{
+    TFinisher() : m_pPlugIn(NewInstanceCDaroVazudoShell())
+    {
+        m_pPlugIn->SetHost(&m_Host);
+        REQUIRE(m_pPlugIn->SelectIOConfiguration(0));
+        REQUIRE(m_pPlugIn->CPlugInShell::Setup(48000.0f, 512, 0, VXDSPPlugIn::kNormalQuality) == 0);
+    }
+    TSound Play(TSound song)
+    {
+        TransportState transport;
+        transport.bPlaying = true;
+        TSound out(2, std::vector<float>(song[0].size()));
+        for (size_t u = 0; u + 512 <= song[0].size(); u += 512) {
+            transport.lPosition = long(u);
+            SetTransportState(transport);
+            float *apIn[] = { &song[0][u], &song[1][u] }, *apOut[] = { &out[0][u], &out[1][u] };
+            TProcessInfo info(long(u), 512, apIn, apOut);
+            m_pPlugIn->Execute(&info);
+        }
+        ResetTransportState();
+        return out;
+    }
+    std::vector<char> Setting()
+    {
+        std::vector<char> v(size_t(m_pPlugIn->GetSettings(nullptr, nullptr)));
+        m_pPlugIn->GetSettings(v.data(), nullptr);
+        return v;
+    }
+
+    TSongHost m_Host;
+    std::unique_ptr<CPlugInShell> m_pPlugIn;
+};
+}
+
+static float Value(const std::vector<char>& vSetting, int iIndex) // of a parameter, or a finding in its place
+{
+    float f;
+    std::memcpy(&f, vSetting.data() + 20 + 4 * iIndex, sizeof f);
+    return f;
+}
+
+TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
+{
+    // Silence, then sound on the right alone
+    TSound song(2, std::vector<float>(4 * 48000));
+    const std::vector<float> vNoise = Noise(3 * 48000, 0.05f), vTone = Sine(3 * 48000, 220.0f, 0.05f);
+    for (size_t u = 0; u < vNoise.size(); ++u)
+        song[1][48000 + u] = vNoise[u] + vTone[u];
+
+    TFinisher finisher;
+    finisher.m_Host.m_PlaySong = [&] { finisher.Play(song); };
+    for (int i = 0; i < 1000 && Value(finisher.Setting(), 4) != 4.0f; ++i) {
+        finisher.m_pPlugIn->Idle();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    const std::vector<char> vSetting = finisher.Setting();
+    REQUIRE(Value(vSetting, 4) == 4.0f);
+    CHECK(Value(vSetting, 102) < -20.0f);              // loudness at either end
+    CHECK(Value(vSetting, 103) > -12.0f);
+
+    finisher.m_pPlugIn->Reset();
+    const TSound mastered = finisher.Play(song);
+    CHECK(Peak(mastered[1]) > 2.0f * Peak(song[1]));
+
+    TFinisher other;
+    REQUIRE(other.m_pPlugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    other.m_pPlugIn->Idle();
+    other.m_pPlugIn->Reset();
+    const TSound again = other.Play(song);
+    CHECK(Largest(0, again[1].size(), [&](size_t i) { return again[1][i] - mastered[1][i]; }) < 1e-4f);
+
+    std::vector<char> vDamaged = vSetting; // no number
+    std::memset(vDamaged.data() + 20 + 4 * 53, 0xFF, 4);
+    CHECK(other.m_pPlugIn->SetSettings(vDamaged.data(), long(vDamaged.size()), 0, nullptr) != 0);
+}
