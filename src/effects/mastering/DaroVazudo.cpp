@@ -6,7 +6,7 @@
 #include <utility>
 
 static constexpr float kRecordingTime = 600.0f, kShortestRecording = 0.5f; // seconds
-static constexpr float kFadeTime = 100.0f, kCompareTime = 5.0f;           // ms
+static constexpr float kFadeTime = 100.0f, kCompareTime = 5.0f;            // ms
 static constexpr float kSilence = 0.001f;                                  // a song begins when it is louder
 // How much louder the models have to be, without and with excitement, dB
 static constexpr float kModelGains[] = { 0.0f, 0.0f, 13.5f, 11.9f, 13.7f, 13.8f, 14.4f, 11.5f };
@@ -23,8 +23,9 @@ static long SetUp(CSaturationFX& saturation)
 
 CDaroVazudo::CDaroVazudo(float fFs, long lMaxFrames)
     : m_fFs(fFs), m_lCapacity(long(kRecordingTime * fFs)), m_ProcData(lMaxFrames, fFs, 16L), m_Stages(fFs, lMaxFrames),
-      m_Saturation(fFs, 2, lMaxFrames), m_Analog(fFs, 2, lMaxFrames, kFadeTime),
-      m_aUserEQ{ { 2, kNumBands, m_ProcData, true, false }, { 2, kNumBands, m_ProcData, true, false } },
+      m_Saturation(fFs, 2, lMaxFrames),
+      m_Analog(fFs, 2, lMaxFrames, kFadeTime), m_aUserEQ{ { 2, kNumBands, m_ProcData, true, false },
+                                                          { 2, kNumBands, m_ProcData, true, false } },
       m_lModelDelay(std::max(SetUp(m_Saturation), m_Analog.GetDelay())), m_lDelay(m_Stages.GetDelay() + m_lModelDelay),
       m_Input(m_ProcData, 2, m_lDelay + lMaxFrames, 2), m_vGraphHz(kGraphPoints),
       m_vGraphSines(4 * kGraphPoints), m_aWork{ CAlignedBuffer<float>(size_t(lMaxFrames)),
@@ -35,7 +36,11 @@ CDaroVazudo::CDaroVazudo(float fFs, long lMaxFrames)
 
     for (long i = 0; i < kGraphPoints; ++i)
         m_vGraphHz[size_t(i)] = 20.0f * std::pow(10.0f, 3.0f * float(i) / float(kGraphPoints - 1));
-    static constexpr struct { long m_lType; float m_fHz; } kBands[] = { { eBQLowShelf1, 100 }, { eBQPeak, 1000 }, { eBQHighShelf1, 10000 } };
+    static constexpr struct
+    {
+        long m_lType;
+        float m_fHz;
+    } kBands[] = { { eBQLowShelf1, 100 }, { eBQPeak, 1000 }, { eBQHighShelf1, 10000 } };
     for (CBiquadChain& eq : m_aUserEQ) {
         for (int b = 0; b < kNumBands; ++b) {
             eq.SetType(-1, b, kBands[b].m_lType, false);
@@ -53,7 +58,7 @@ CDaroVazudo::CDaroVazudo(float fFs, long lMaxFrames)
     m_Stages.MatchEQ().Coefficients(CMatchEQFX::kMatch, 1.0f);
 }
 
-CDaroVazudo::~CDaroVazudo() { StopRecording(); }
+CDaroVazudo::~CDaroVazudo() { m_Analysis = {}; }
 
 // The audio thread writes only while it says so
 void CDaroVazudo::StopRecording()
@@ -77,8 +82,8 @@ void CDaroVazudo::Record()
     m_lRecorded = 0;
     m_eMode = kCollect;
     for (TRecording& p : m_apRecording)
-        if (!p) {
-            p.reset(static_cast<float*>(std::calloc(size_t(m_lCapacity), sizeof(float)))); // taken as the song gets longer
+        if (!p) { // the system gives the memory as the song gets longer
+            p.reset(static_cast<float*>(std::calloc(size_t(m_lCapacity), sizeof(float))));
             if (!p)
                 throw std::bad_alloc();
         }

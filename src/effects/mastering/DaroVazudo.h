@@ -21,13 +21,13 @@ public:
 
     // The main thread
     AMMode GetMode() const { return m_eMode; }
-    void Collect();         // from now on the sound is left alone, also while it plays
-    void Record();          // up to ten minutes, from the first sound on; throws std::bad_alloc
+    void Collect(); // from now on the sound is left alone, also while it plays
+    void Record();  // up to ten minutes, from the first sound on; throws std::bad_alloc
     bool IsRecordingFull() const { return m_lRecorded >= m_lCapacity; }
-    bool Analyze();         // false when too little was recorded
+    bool Analyze(); // false when too little was recorded
     float GetProgress() const { return m_fProgress; }
-    bool FinishAnalysis();  // true once, when it has ended
-    bool Master();          // false before there are findings
+    bool FinishAnalysis(); // true once, when it has ended
+    bool Master();         // false before there are findings
     void Idle();
     const TMasteringFindings& GetFindings() const { return m_Result.m_Findings; }
     CMatchEQFX::CSpecData const* GetSpectrum() const { return m_Result.m_pSpectrum.get(); }
@@ -107,7 +107,7 @@ private:
     TMasteringFindings m_Heard;
     float m_fLoudness = 0.0f;
     bool m_bCompares = false, m_bMatchesLevel = false, m_bPlays = false;
-    long m_lWarmUp = 0; // frames before the stages can take over from the original
+    long m_lWarmUp = 0;                     // frames before the stages can take over from the original
     CGlide m_Original, m_Mastered, m_Fresh; // gains; the last one is that of what goes into the stages
     CAlignedBuffer<float> m_aWork[2];
     float* m_apWork[2];

@@ -5,9 +5,9 @@ using V = CDaroVazudo;
 CDaroVazudoFX::CDaroVazudoFX(float fFs)
     : CBasicFX(fFs, 2, 2, nullptr, kMaxFrames), m_Engine(fFs, kMaxFrames), m_Levels(fFs, 2, kMaxFrames, true),
       m_Loudness(fFs, 2, kMaxFrames, 2), m_Correlation(fFs, 2, kMaxFrames, 1),
-      m_Analyzer(fFs, 2, kMaxFrames, V::kGraphPoints, 14),
-      m_aHeard{ CAlignedBuffer<float>(kMaxFrames), CAlignedBuffer<float>(kMaxFrames) }, m_Spectrum(V::kGraphPoints),
-      m_apHeard{ m_aHeard[0].data(), m_aHeard[1].data() }
+      m_Analyzer(fFs, 2, kMaxFrames, V::kGraphPoints, 14), m_aHeard{ CAlignedBuffer<float>(kMaxFrames),
+                                                                     CAlignedBuffer<float>(kMaxFrames) },
+      m_Spectrum(V::kGraphPoints), m_apHeard{ m_aHeard[0].data(), m_aHeard[1].data() }
 {
     m_Levels.SetISP(true);
     m_Correlation.ForAll([](CCorrelationMeter& meter) {

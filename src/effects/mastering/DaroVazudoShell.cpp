@@ -106,7 +106,10 @@ private:
     };
     static constexpr auto kStopBounce = TAutoCallbackHint(18);
 
-    void SetParam(int iIndex, float fValue) { GetController(iIndex)->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary); }
+    void SetParam(int iIndex, float fValue)
+    {
+        GetController(iIndex)->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
+    }
     void TellProperty(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
     long EnableReanalysis(bool b)
     {
@@ -319,8 +322,9 @@ bool CDaroVazudoShell::OnSetSettings(void const* pBlob, long, long lFlags, __Kol
     m_bGraphsChanged = true;
 
     // Some hosts load a setting only to show it
-    const auto* const pContext =
-        pDictionary && pDictionary->Count() >= 2 ? KolxCast<__KolxNumber>(pDictionary->Get("SettingsContext")) : nullptr;
+    const auto* const pContext = pDictionary && pDictionary->Count() >= 2
+                                     ? KolxCast<__KolxNumber>(pDictionary->Get("SettingsContext"))
+                                     : nullptr;
     const long lContext = pContext ? LongFromKolxNumber(pContext) : 2;
     if (lFlags != 0 && !(lFlags & kAlsoFindings) && (lContext == 2 || lContext == 5))
         return true;
@@ -420,10 +424,11 @@ void CDaroVazudoShell::DefineMeters()
     CLevelMeterFX& levels = m_pFX->m_Levels;
     CLoudnessMeterFX& loudness = m_pFX->m_Loudness;
     CCorrelationMeterFX::TIDs& correlation = m_pFX->m_Correlation.IDs(0);
-    UISyncManager::TID* const apIDs[] = { levels.m_aPeak.data(),   levels.m_aPeakHold.data(), levels.m_aPeakMargin.data(),
-                                          &loudness.m_Momentary,   &loudness.m_ShortTerm,     &loudness.m_Integrated,
-                                          &loudness.m_Range,       &correlation.m_Correlation, &correlation.m_HoldMin,
-                                          &correlation.m_HoldMax,  &correlation.m_LongTimeMin };
+    UISyncManager::TID* const apIDs[] = {
+        levels.m_aPeak.data(),   levels.m_aPeakHold.data(),  levels.m_aPeakMargin.data(), &loudness.m_Momentary,
+        &loudness.m_ShortTerm,   &loudness.m_Integrated,     &loudness.m_Range,           &correlation.m_Correlation,
+        &correlation.m_HoldMin,  &correlation.m_HoldMax,     &correlation.m_LongTimeMin,
+    };
     for (unsigned i = 0; i < std::size(kMeters); ++i)
         for (unsigned c = 0; c < (i < kChannelMeters ? 2u : 1u); ++c) {
             const TMasteringMeter& meter = kMeters[i];

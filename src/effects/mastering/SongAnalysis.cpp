@@ -14,8 +14,9 @@ struct TStopped
 
 CSongAnalysis::CSongAnalysis(float fFs, TSong song, std::stop_token stop, std::function<void(float)> progress)
     : m_fFs(fFs), m_Song(song), m_Stop(std::move(stop)), m_Progress(std::move(progress)), m_Stages(fFs, kMaxFrames),
-      m_ProcData(kMaxFrames, fFs, 16L), m_aBlock{ CAlignedBuffer<float>(kMaxFrames), CAlignedBuffer<float>(kMaxFrames) },
-      m_ap{ m_aBlock[0].data(), m_aBlock[1].data() }
+      m_ProcData(kMaxFrames, fFs, 16L),
+      m_aBlock{ CAlignedBuffer<float>(kMaxFrames), CAlignedBuffer<float>(kMaxFrames) }, m_ap{ m_aBlock[0].data(),
+                                                                                              m_aBlock[1].data() }
 {}
 
 template <class F> void CSongAnalysis::ForBlocks(long lFrames, F&& f)

@@ -79,7 +79,7 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
     }
     const std::vector<char> vSetting = finisher.Setting();
     REQUIRE(Value(vSetting, 4) == 4.0f);
-    CHECK(Value(vSetting, 102) < -20.0f);              // loudness at either end
+    CHECK(Value(vSetting, 102) < -20.0f); // loudness at either end
     CHECK(Value(vSetting, 103) > -12.0f);
 
     finisher.m_pPlugIn->Reset();
