@@ -11,10 +11,10 @@ using C = CCTRLController;
 
 enum EMultiGainParam : int { kMaster = 1, kPhase, kGain, kMute }; // the last three again for every channel
 
-class CMultiChannelGainShell final : public CMeterShell
+class CMultiChannelGainShell : public CMeterShell
 {
 public:
-    CMultiChannelGainShell() : CMeterShell("Multichannel Gain", "Gain", nullptr, 0)
+    CMultiChannelGainShell() : CMultiChannelGainShell("Multichannel Gain", "Gain")
     {
         SetPluginInfo(EPlugInID(0x109), kHasEditor, s_pUtilityPath, nullptr);
     }
@@ -93,6 +93,9 @@ public:
                    : MeterInfo(lIndex ? "PeakHold" : "Peak", -96.0, 24.0, m_Meters.ID(unsigned(16 * lIndex + lChannel)));
     }
 
+protected:
+    CMultiChannelGainShell(char const* pName, char const* pShortName) : CMeterShell(pName, pShortName, nullptr, 0) {}
+
 private:
     void AddGain(int iIndex, char const* pName, char const* pShortName)
     {
@@ -120,4 +123,22 @@ private:
     bool m_bRuns = false;
 };
 
+// The same for stereo too, to become a mixer that works by itself
+class CAutoMixerShell final : public CMultiChannelGainShell
+{
+public:
+    CAutoMixerShell() : CMultiChannelGainShell("Automatic Mixer", "AMix")
+    {
+        SetPluginInfo(EPlugInID(0x151), 0, s_pUnderDevelopmentPath, nullptr);
+    }
+    tIOConfig const* const* GetIOConfigList() const override
+    {
+        static constexpr tIOConfig const* kLayouts[] = { &kMeterStereo, &kMeterLCRS, &kMeterQuad,     &kMeter51,
+                                                         &kMeter61,     &kMeterSDDS, &kMeter71Legacy, nullptr };
+        return kLayouts;
+    }
+    void const* GetSyncValueInfo(void const*) override { return nullptr; }
+};
+
+CPlugInShell* NewInstanceCAutoMixerShell() { return new CAutoMixerShell; }
 CPlugInShell* NewInstanceCMultiChannelGainShell() { return new CMultiChannelGainShell; }

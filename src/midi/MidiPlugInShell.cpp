@@ -1,0 +1,103 @@
+#include "midi/MidiPlugInShell.h"
+#include "framework/ChunkStreams.h"
+
+static constexpr uint32_t kFaderTag = 0x46414445;
+static constexpr char const* kFaderKeys[] = { "FaderEventID", "FaderEventCtrlIndex", "manufacturerID", "plugInID",
+                                              "subID" };
+
+int32_t NumberInDict(__KolxDictionary const* pDictionary, char const* pKey, int32_t iElse)
+{
+    auto const* const p = KolxCast<__KolxNumber>(pDictionary->Get(pKey));
+    return p ? int32_t(LongFromKolxNumber(p)) : iElse;
+}
+
+tIOConfig const* const* CMidiPlugInShell::GetIOConfigList() const
+{
+    static constexpr tIOConfig kNoSound = { 1, 0, {}, 0, {} };
+    static constexpr tIOConfig const* kList[] = { &kNoSound, nullptr };
+    return kList;
+}
+
+bool CMidiPlugInShell::SetFaderEventDict(int iSlot, __KolxDictionary const* pDictionary)
+{
+    if (pDictionary)
+        m_FaderDicts[iSlot] = KolxRef<__KolxDictionary const>(pDictionary);
+    else
+        m_FaderDicts.erase(iSlot);
+    if (iSlot >= 0 && iSlot < kMaxFaderSlots)
+        m_auPrototypes[size_t(iSlot)] = !pDictionary
+                                            ? 0u
+                                            : uint32_t(NumberInDict(pDictionary, kFaderKeys[0], -1) & 0xFF) << 16 |
+                                                  uint32_t(NumberInDict(pDictionary, kFaderKeys[1], -1) & 0xFFFF);
+    return true;
+}
+
+__KolxDictionary const* CMidiPlugInShell::GetFaderEventDict(int iSlot)
+{
+    const auto it = m_FaderDicts.find(iSlot);
+    return it == m_FaderDicts.end() ? nullptr : it->second.Get();
+}
+
+bool CMidiPlugInShell::GetFaderEventPrototype(int iSlot, TEvent* pEvent) const
+{
+    const uint32_t u = iSlot >= 0 && iSlot < kMaxFaderSlots ? m_auPrototypes[size_t(iSlot)].Get() : 0u;
+    if (u == 0)
+        return false;
+    pEvent->status = uint8_t(u >> 16);
+    pEvent->m_uFaderTarget = uint16_t(u);
+    return true;
+}
+
+void CMidiPlugInShell::WriteFaderEventDictsToSetting(CChunkWriter& writer)
+{
+    for (int i = 0; i < GetFaderEventDictCount(); ++i)
+        if (__KolxDictionary const* p = GetFaderEventDict(i); p && writer.WriteChunkHeader(kFaderTag, kFaderRecord)) {
+            writer.WriteInt32(i);
+            for (char const* pKey : kFaderKeys)
+                writer.WriteInt32(NumberInDict(p, pKey, -1));
+        }
+}
+
+// From a whole setting, whose header has been checked
+void CMidiPlugInShell::ReadFaderEventDictsFromSetting(void const* pBlob)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    const size_t uChunks = sizeof header + 4 * size_t(header.count);
+    if (uChunks > header.size)
+        return;
+    CChunkReader reader(static_cast<unsigned char const*>(pBlob) + uChunks, header.size - uChunks, false);
+    unsigned char const* pBody;
+    int iLength;
+    while (reader.FindNextChunk(kFaderTag, &pBody, iLength)) {
+        if (iLength != kFaderRecord)
+            continue;
+        const int iSlot = reader.ReadInt32();
+        const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
+        for (char const* pKey : kFaderKeys)
+            pDictionary->Put(pKey, KolxNumberWithLong(reader.ReadInt32()));
+        pDictionary->Set("LoadedFromSetting", kKolxTrue);
+        SetFaderEventDict(iSlot, pDictionary.Get());
+    }
+}
+
+// What a MIDI cable can carry, and the host's own fader events
+static bool MaySend(CMidiPlugInShell::TEvent const& event)
+{
+    if (event.status >= 0x40 && event.status <= 0x5F)
+        return true;
+    const uint8_t uKind = event.Kind();
+    return event.status >= 0x10 && (uKind == 0xC0 || uKind == 0xD0 || uKind == 0xE0 || event.index <= 127);
+}
+
+void CMidiPlugInShell::OnExecute(TProcessInfo* pInfo)
+{
+    const long lPosition = pInfo->m_lPosition, lEnd = lPosition + pInfo->m_lFrames;
+    ProcessMidi(m_In, m_Out, lPosition, pInfo->m_lFrames);
+    TEvent event;
+    while (m_Out.Look() < lEnd) {
+        m_Out.Out(event, true);
+        event.m_lTime = std::max(event.m_lTime, lPosition);
+        if (pInfo->m_pEventSink && MaySend(event)) // without a host that listens, what is due is gone
+            pInfo->m_pEventSink->MidiEvent(&event);
+    }
+}

@@ -1,0 +1,59 @@
+#pragma once
+#include "framework/MidiEventQueue.h"
+#include "framework/PlugInShell.h"
+#include <array>
+#include <map>
+
+class CChunkWriter;
+
+// Base of the MIDI effects: events come in, and what ProcessMidi makes of them goes to the host when its time has come.
+// An effect may also turn knobs of other plug-ins, with fader events: the host tells which ones in a dictionary for
+// each slot.
+class CMidiPlugInShell : public CPlugInShell
+{
+public:
+    using TEvent = CMidiEvent<ZeroExtension>;
+    static constexpr int kMaxFaderSlots = 64;
+
+    CMidiPlugInShell(char const* pName, char const* pShortName, char const* pMenuName, long lSubID)
+        : CPlugInShell(pName, pShortName, pMenuName, lSubID)
+    {}
+
+    // Takes the events of the block out of the first queue and puts its own into the second one. Their times may lie
+    // behind the block.
+    virtual void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) {}
+    virtual int GetFaderEventDictCount() const { return 0; } // slots
+    virtual bool HostMidiQuery() { return false; }           // those that came with the library say true
+
+    tIOConfig const* const* GetIOConfigList() const override;
+    long MidiEvent(TEvent* pEvent) override { return m_In.In(*pEvent, false); }
+    bool SetFaderEventDict(int iSlot, __KolxDictionary const* pDictionary) override;
+    __KolxDictionary const* GetFaderEventDict(int iSlot) override;
+    long OnSetBypass() override { return 0; } // nothing fades
+    long OnClrBypass() override { return 0; }
+    void OnExecute(TProcessInfo* pInfo) override;
+    void OnReset() override
+    {
+        m_In.Reset();
+        m_Out.Reset();
+    }
+
+protected:
+    static constexpr long kMidiEffect = kHasEditor | kFlag19 | kFlag20;
+
+    bool IsProcessing() { return !GetBypass(); }
+    // The audio thread: makes a fader event of it, all but its value; false when the slot has no target
+    bool GetFaderEventPrototype(int iSlot, TEvent* pEvent) const;
+    // In settings, a record for each slot behind the parameters
+    static constexpr long kFaderRecord = 32;
+    void WriteFaderEventDictsToSetting(CChunkWriter& writer);
+    void ReadFaderEventDictsFromSetting(void const* pBlob);
+
+private:
+    CMidiEventQueue m_In{ 256 }, m_Out{ 256 };
+    std::map<int, KolxRef<__KolxDictionary const>> m_FaderDicts;  // the main thread's
+    std::array<TShared<uint32_t>, kMaxFaderSlots> m_auPrototypes; // status << 16 | target; 0: none
+};
+
+// The number under a key, or the other one
+int32_t NumberInDict(__KolxDictionary const* pDictionary, char const* pKey, int32_t iElse);
