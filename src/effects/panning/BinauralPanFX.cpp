@@ -12,7 +12,7 @@ CBinauralPanFX::CBinauralPanFX(float fFs, long lInputs, float fMostDetail, float
                                float const* pfElevations)
     : CBasicFX(fFs, lInputs, 2, nullptr, kMaxFrames), m_ProcData(kMaxFrames, fFs, 1L), m_Data(fFs),
       m_Filter(m_ProcData, CFIRFilter::kMatrix, lInputs, 2, KeptLength(fMostDetail)),
-      m_vResponse(size_t(m_Data.Measured().m_lLength))
+      m_vResponse(size_t(m_Data.Measured().m_lLength)), m_Start(CGlide::Frames(10.0f, fFs), 1.0f)
 {
     m_Filter.SetAutoScaleMode(CFIRFilter::kNone);
     m_Filter.SetFadeLength(kStep);
@@ -49,10 +49,11 @@ long CBinauralPanFX::OnProcess(TProcessInfo* pInfo)
         n = std::min(pInfo->m_lFrames - lDone, m_lLeft);
         m_lLeft -= n;
         m_ProcData.BeginBlock(n);
+        const TRamp start = m_Start.To(1.0f, n);
         for (long i = 0; i < m_lNumInputs; ++i) {
             float* const pIn = pInfo->m_ppInputs[i] + lDone;
             if (m_Heard.m_bDoppler)
-                DelaySource(i, pIn, n);
+                DelaySource(i, pIn, n, start);
             m_Filter.SetInput(i, m_Heard.m_bDoppler ? m_vpSources[size_t(i)]->m_aSound : pIn);
         }
         for (long c = 0; c < 2; ++c)
@@ -62,13 +63,14 @@ long CBinauralPanFX::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
-void CBinauralPanFX::DelaySource(long lSource, float const* pIn, long lFrames)
+void CBinauralPanFX::DelaySource(long lSource, float const* pIn, long lFrames, TRamp const& start)
 {
     TSource& source = *m_vpSources[size_t(lSource)];
-    float aDelays[kStep];
+    float aDelays[kStep], aIn[kStep];
     source.m_Delay.Next(lFrames).Write(aDelays, lFrames);
     std::fill_n(source.m_aSound, lFrames, 0.0f);
-    source.m_Line.SetInput(0, const_cast<float*>(pIn));
+    start.Scale(pIn, aIn, lFrames);
+    source.m_Line.SetInput(0, aIn);
     source.m_Line.SetModulation(0, aDelays);
     source.m_Line.Process();
 }
@@ -77,9 +79,11 @@ void CBinauralPanFX::NextStep()
 {
     m_lLeft = kStep;
     const bool bFirst = std::exchange(m_bFirst, false);
-    if (m_Pan.m_bDoppler && !m_Heard.m_bDoppler)
+    if (m_Pan.m_bDoppler && !m_Heard.m_bDoppler) {
         for (auto& pSource : m_vpSources)
             pSource->m_Line.Reset();
+        m_Start.JumpTo(bFirst ? 1.0f : 0.0f);
+    }
     const bool bOtherKind = m_Pan.m_Plane.m_bSphere != m_Heard.m_Plane.m_bSphere;
     const bool bJump = bFirst || bOtherKind || (m_Pan.m_bDoppler && !m_Heard.m_bDoppler);
     const bool bOtherPlane = !(m_Pan.m_Plane == m_Heard.m_Plane) || m_Pan.m_fDetail != m_Heard.m_fDetail;
@@ -159,8 +163,10 @@ void CBinauralPanFX::PlaceSource(long lSource, bool bJump)
         m_Filter.SetIR(lSource, eEar, KeptLength(m_Pan.m_fDetail), long(kBaseDelay) - lFirst,
                        &m_vResponse[size_t(lFirst)], view.m_fGain);
     }
-    // The line is late by one sample of its own
-    source.m_Delay.Set(std::max(fPerMetre * place.m_fDistance - kBaseDelay - 1.0f, 0.0f));
+    // The line is late by one sample of its own. No source flees faster than half the speed of sound.
+    const float fDelay = std::max(fPerMetre * place.m_fDistance - kBaseDelay - 1.0f, 0.0f);
+    source.m_Delay.SetLength(std::max(kStep, long(2.0f * std::abs(fDelay - source.m_Delay.Value()))));
+    source.m_Delay.Set(fDelay);
     if (bJump)
         source.m_Delay.Jump();
 }

@@ -47,7 +47,7 @@ private:
     void NextStep();
     bool Move(float fAngle, float fRadius, bool bJump);
     void PlaceSource(long lSource, bool bJump);
-    void DelaySource(long lSource, float const* pIn, long lFrames);
+    void DelaySource(long lSource, float const* pIn, long lFrames, TRamp const& start);
     long KeptLength(float fDetail) const { return long(fDetail * float(m_Data.Measured().m_lLength - 1)) + 1; }
 
     CProcData m_ProcData;
@@ -57,6 +57,7 @@ private:
     std::vector<float> m_vResponse;
 
     TBinauralPan m_Pan, m_Heard; // as it is set, and as of the last step
+    CGlide m_Start; // of the sound that sets out through the delays
     TLinearRamp m_Angle, m_Radius, m_StereoBase;
     float m_fAngle = 0.0f; // that m_Angle is on its way to, which may count more than a turn
     TRandomSequence m_Random;

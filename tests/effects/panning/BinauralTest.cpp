@@ -78,6 +78,8 @@ TEST_CASE("Binaural panner: near, far, and on the way")
         const float fBend = LargestBend(Listen(fx, v)[0], 4800);
         fx.SetPan({ .m_Plane = {}, .m_fAngle = 150.0f, .m_bDoppler = bDoppler });
         CHECK(LargestBend(Listen(fx, v)[0]) < 4.0f * fBend);
+        fx.SetPan({ .m_Plane = { .m_fSize = 15.0f }, .m_fAngle = 150.0f, .m_bDoppler = bDoppler });
+        CHECK(LargestBend(Listen(fx, v)[0]) < 4.0f * fBend);
     }
 }
 
