@@ -14,7 +14,7 @@ CGuitarAmpEngine::CGuitarAmpEngine(float fFs, long lChannels, CBasicFXHost* pHos
       m_ToneStacks(toneStacks), m_Preamp(m_ProcData, lChannels), m_Effect(m_ProcData, lChannels), m_Song(fFs),
       m_Power(m_ProcData), m_FineStructure(int(lChannels), kFineStages, m_ProcData, true, false),
       m_Output(int(lChannels), 1, m_ProcData, true, false), m_EffectShare(CGlide::Frames(20.0f, fFs)),
-      m_pModel(&amps[0])
+      m_Start(fFs), m_pModel(&amps[0])
 {
     ClearStages(m_FineStructure);
     ClearStages(m_Output);
@@ -27,7 +27,8 @@ CGuitarAmpEngine::CGuitarAmpEngine(float fFs, long lChannels, CBasicFXHost* pHos
 
 void CGuitarAmpEngine::Coefficients(long lParam, float fValue)
 {
-    m_bReset |= (lParam == kModel || lParam == kToneStack) && fValue != m_afParams[lParam];
+    m_bNewSound |= (lParam == kModel || lParam == kToneStack) && fValue != m_afParams[lParam];
+    m_bReset |= m_bNewSound;
     m_afParams[lParam] = fValue;
     m_bChanged = true;
 }
@@ -126,7 +127,11 @@ void CGuitarAmpEngine::VoiceFineStructure(unsigned uSeed)
     ApplyStages(m_FineStructure, aStages, m_aFine);
 }
 
-void CGuitarAmpEngine::Reset() { m_bReset = true; }
+void CGuitarAmpEngine::Reset()
+{
+    m_bReset = true;
+    m_bNewSound = false; // begins at full level
+}
 
 void CGuitarAmpEngine::Run(CGen& node, float* const* ppBuffers)
 {
@@ -182,11 +187,12 @@ long CGuitarAmpEngine::OnProcess(TProcessInfo* pInfo)
         m_Power.Reset();
         m_FineStructure.Reset();
         m_Output.Reset();
+        m_bNewSound ? m_Start.Begin() : m_Start.Skip();
     }
-    m_bChanged = m_bReset = false;
+    m_bChanged = m_bReset = m_bNewSound = false;
 
     m_ProcData.BeginBlock(pInfo->m_lFrames, m_lPosition);
-    m_Preamp.Process(pInfo->m_ppInputs, pInfo->m_ppOutputs);
+    m_Preamp.Process(m_Start.Inputs(*pInfo, m_lNumInputs), pInfo->m_ppOutputs);
     Run(Springs(), pInfo->m_ppOutputs);
     RunEffect(*pInfo);
     Run(m_Power, pInfo->m_ppOutputs);

@@ -2,6 +2,7 @@
 #include "dsp/glide/Glide.h"
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "effects/amps/GuitarAmps.h"
+#include "effects/amps/SoftStart.h"
 #include "effects/modulation/VibratoTremolo.h"
 #include "effects/reverb/spring/SpringNode.h"
 #include "framework/BasicFX.h"
@@ -63,8 +64,9 @@ private:
     TChainStage m_aFine[kFineStages], m_aOutput[1]; // as the chains have them
     CAlignedBuffer<float> m_aEffect[2];
     CGlide m_EffectShare, m_aKnobs[3]; // gain, master and presence
+    CSoftStart m_Start;
 
     float m_afParams[kNumParams] = {};
-    bool m_bChanged = true, m_bReset = true;
+    bool m_bChanged = true, m_bReset = true, m_bNewSound = false;
     const TGuitarAmp* m_pModel;
 };

@@ -243,8 +243,6 @@ void CGuitarAmpShell::LoadExpress(void const* pBlob, long lSize)
                           (bFirst && old.Header().count < 16 && FindSettingChunk(pBlob, lSize, kEditionFull).empty());
     const long lRig = bExpress && old.Has(kOldRig) ? std::lround(old.Get(kOldRig)) : -1;
     ResetAllControllersToDefaultValue();
-    if (bExpress && bFirst && old.Header().count <= 13)
-        return;
     SetRig(lRig);
     for (int i = 1; old.Has(i) && i < (bFirst ? int(std::size(kOldNumbers)) : int(kNumParams)); ++i) {
         const int iNew = bFirst ? kOldNumbers[i] : i;

@@ -81,6 +81,42 @@ TEST_CASE("Bass Amp Jigsaw: a way that rested begins from silence")
     CHECK(play(0.0f, 20) < 1e-4f);
 }
 
+TEST_CASE("Amplifiers: while the model changes it is never louder than before and after")
+{
+    const struct
+    {
+        CPlugInShell* (*m_pNew)();
+        int m_iModel;
+        float m_fFrom, m_fTo;
+    } aCases[] = { { NewInstanceCGuitarAmp2Shell, 11, 12.0f, 1.0f },
+                   { NewInstanceCBassAmp2Shell, 47, 3.0f, 1.0f },
+                   { NewInstanceCBassAmp2Shell, 47, 1.0f, 2.0f },
+                   { NewInstanceCBassAmpShell, 2, 4.0f, 8.0f },
+                   { NewInstanceCBassAmpShell, 2, 6.0f, 1.0f } };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_iModel);
+        CAPTURE(c.m_fFrom);
+        CTestPlugIn amp(c.m_pNew(), 0);
+        size_t uFrame = 0;
+        const auto play = [&](int iBlocks) {
+            float fPeak = 0.0f;
+            for (int i = 0; i < iBlocks; ++i) {
+                for (float& f : std::span(amp.m_vIn[0]).first(512))
+                    f = 0.1f * std::sin(float(2.0 * M_PI * 0.002 * double(uFrame++ % 500)));
+                amp.Run(512);
+                KeepLargest(fPeak, Peak(amp.m_vOut[0]));
+            }
+            return fPeak;
+        };
+        Turn(amp, c.m_iModel, c.m_fFrom);
+        play(60);
+        const float fBefore = play(5);
+        Turn(amp, c.m_iModel, c.m_fTo);
+        const float fBetween = play(60), fAfter = play(5);
+        CHECK(fBetween < 1.5f * std::max(fBefore, fAfter));
+    }
+}
+
 TEST_CASE("Older amplifiers: what they stored in former times, and microphones that fit the loudspeaker")
 {
     enum { kOutput = 13, kAmp = 16, kToneStack = 18, kSpeaker = 20, kMicrophone, kPosition, kGain = 7 };
@@ -100,6 +136,11 @@ TEST_CASE("Older amplifiers: what they stored in former times, and microphones t
     CHECK(amp->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
     Shows(amp, { { kAmp, 3 }, { kToneStack, 3 }, { kSpeaker, 8 }, { kMicrophone, 2 }, { kPosition, 1 }, { kGain, 8 } });
     CHECK(amp->CtrlValue(kOutput) == -8.5f);
+    vValues.resize(10); // earlier still, without a rig
+    vSetting = Setting(*amp, vValues);
+    vSetting[4] = 1;
+    CHECK(amp->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    Shows(amp, { { kAmp, 6 }, { kSpeaker, 18 }, { kGain, 8 } });
 
     enum { kBassModel = 2, kPreamp = 4, kBassSpeaker = 110, kBassMicrophone };
     CTestPlugIn bass(NewInstanceCBassAmpShell(), 0);

@@ -59,6 +59,13 @@ void CBassAmp2Rig::ResetAmp()
     m_Preamp.Jump();
 }
 
+// Filters that start in the middle of a tone click
+void CBassAmp2Rig::BeginAmp()
+{
+    ResetAmp();
+    m_In.JumpTo(0.0f);
+}
+
 void CBassAmp2Rig::Reset()
 {
     ResetAmp();
@@ -66,6 +73,7 @@ void CBassAmp2Rig::Reset()
     for (CFadingDelay& delay : m_vDelays)
         delay.Reset();
     m_Mix.Jump();
+    m_bAmpRests = m_bDirectRests = false;
 }
 
 void CBassAmp2Rig::TickleMemory()
@@ -116,7 +124,7 @@ long CBassAmp2Rig::OnProcess(TProcessInfo* pInfo)
     }
     if (bAmp) {
         if (m_bAmpRests)
-            ResetAmp();
+            BeginAmp();
         RunAmp(pInfo);
     }
     for (long c = 0; c < m_lNumOutputs; ++c)

@@ -184,8 +184,11 @@ void CBassAmp2Shell::EngineChange(long lIndex, float fValue)
     CBassAmp2FX& amp = m_pRig->m_Amp;
     switch (lIndex) {
     case kAmp:
-    case kChannel: m_lAmp = AmpNumber(); return amp.Coefficients(A::kModel, float(m_lAmp));
-    case kToneOn: return amp.Coefficients(A::kToneOn, fValue);
+    case kChannel:
+        m_lAmp = AmpNumber();
+        m_bNewAmp = true;
+        return amp.Coefficients(A::kModel, float(m_lAmp));
+    case kToneOn: m_bNewAmp = true; return amp.Coefficients(A::kToneOn, fValue);
     case kBright: return amp.Coefficients(A::kBright, fValue);
     case kGain: return amp.Coefficients(A::kGain, fValue);
     case kBass: return amp.Coefficients(A::kBass, fValue);
@@ -238,7 +241,7 @@ void CBassAmp2Shell::ControllerChange(CCTRLController*)
     m_pRig->m_EQ.Set(eq);
 
     if (m_bNewAmp) // nothing is heard now, so that all levels may jump
-        m_pRig->Reset();
+        m_pRig->BeginAmp();
     m_bNewAmp = false;
 }
 

@@ -6,7 +6,7 @@ CBassAmpFX::CBassAmpFX(float fFs, long lChannels, CBasicFXHost* pHost)
     : CBasicFX(fFs, lChannels, lChannels, pHost, kMaxFrames), m_ProcData(kMaxFrames, fFs, 0.0008f),
       m_Preamp(m_ProcData, lChannels), m_Compressor(m_ProcData, lChannels), m_EQ(m_ProcData, lChannels),
       m_Speaker(fFs, lChannels, pHost, kMaxFrames, ECabinetGrid::OldBass, false),
-      m_Master(CGlide::Frames(20.0f, fFs), 1.0f)
+      m_Master(CGlide::Frames(20.0f, fFs), 1.0f), m_Start(fFs)
 {
     m_Compressor.Setup();
 }
@@ -24,13 +24,21 @@ void CBassAmpFX::Reset()
     m_EQ.Reset();
     m_Speaker.Reset();
     m_Master.Jump();
+    m_Start.Skip();
+}
+
+void CBassAmpFX::Begin()
+{
+    Reset();
+    m_Start.Begin();
 }
 
 long CBassAmpFX::OnProcess(TProcessInfo* pInfo)
 {
     m_ProcData.BeginBlock(pInfo->m_lFrames, m_lPosition);
+    float* const* const ppInputs = m_Start.Inputs(*pInfo, m_lNumInputs);
     for (long c = 0; c < m_lNumOutputs; ++c)
-        m_Preamp.SetInput(c, pInfo->m_ppInputs[c]);
+        m_Preamp.SetInput(c, ppInputs[c]);
     for (CGen* p : { static_cast<CGen*>(&m_Preamp), static_cast<CGen*>(&m_Compressor), static_cast<CGen*>(&m_EQ) }) {
         for (long c = 0; c < m_lNumOutputs; ++c) {
             p->SetOutput(c, pInfo->m_ppOutputs[c]);

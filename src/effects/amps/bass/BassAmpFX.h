@@ -2,6 +2,7 @@
 #include "dsp/glide/Glide.h"
 #include "effects/amps/ModelEQ.h"
 #include "effects/amps/PreAmp.h"
+#include "effects/amps/SoftStart.h"
 #include "effects/amps/SpeakerAndMicFX.h"
 #include "effects/dynamics/ClipCompressor.h"
 
@@ -16,6 +17,7 @@ public:
 
     void SetMaster(float fKnob); // 0 to 10
     long GetProcessDelay() override { return m_Preamp.GetLatency(); }
+    void Begin(); // after a change that nobody hears
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
@@ -30,4 +32,5 @@ public:
 
 private:
     CGlide m_Master;
+    CSoftStart m_Start;
 };

@@ -87,6 +87,12 @@ public:
     long OnSetup() override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
+    void ControllerChange(CCTRLController*) override
+    {
+        if (m_bNewDevice) // nothing is heard now
+            m_pFX->Begin();
+        m_bNewDevice = false;
+    }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 
@@ -111,6 +117,7 @@ private:
 
     std::unique_ptr<CBassAmpFX> m_pFX;
     TShared<float> m_fLastMicrophone{ 1.0f };
+    bool m_bNewDevice = false; // the engine's
 };
 
 long CBassAmpShell::OnSetup()
@@ -178,6 +185,7 @@ void CBassAmpShell::EngineChange(long lIndex, float fValue)
     const auto preamp = [this](long lParam, float f) { m_pFX->m_Preamp.SetParam(lParam, f, true); };
     const auto eq = [this](long lParam, float f) { m_pFX->m_EQ.SetParam(lParam, f, true); };
     const float fLevel = 0.2f * fValue - 1.0f, fShare = 0.1f * fValue;
+    m_bNewDevice |= GetController(int(lIndex))->m_bSoftMute;
     switch (lIndex) {
     case kPreamp: return preamp(P::kModel, fValue);
     case kGain: return preamp(P::kGain, fShare);

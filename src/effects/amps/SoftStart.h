@@ -1,0 +1,27 @@
+#pragma once
+#include "dsp/glide/Glide.h"
+#include "framework/ProcessInfo.h"
+
+// Lets the sound into devices that begin anew: filters that start in the middle of a tone click
+class CSoftStart
+{
+public:
+    explicit CSoftStart(float fFs) : m_Level(CGlide::Frames(10.0f, fFs), 1.0f) {}
+
+    void Begin() { m_Level.JumpTo(0.0f); }
+    void Skip() { m_Level.JumpTo(1.0f); }
+
+    // The block's inputs, or its outputs with what has come in of them
+    float* const* Inputs(const TProcessInfo& info, long lChannels)
+    {
+        const TRamp level = m_Level.To(1.0f, info.m_lFrames);
+        if (level.Is(1.0f))
+            return info.m_ppInputs;
+        for (long c = 0; c < lChannels; ++c)
+            level.Scale(info.m_ppInputs[c], info.m_ppOutputs[c], info.m_lFrames);
+        return info.m_ppOutputs;
+    }
+
+private:
+    CGlide m_Level;
+};
