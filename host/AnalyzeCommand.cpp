@@ -4,9 +4,7 @@
 #include "SoundAnalysis.h"
 #include "analysis/notes/NoteFinderService.h"
 #include "analysis/pitch/PitchServices.h"
-#include "analysis/pitch/PitchStreaming.h"
 #include "analysis/transients/BPMCounterService.h"
-#include "platform/AudioFileIO.h"
 #include "platform/Collections.h"
 #include <cmath>
 #include <cstdio>
@@ -129,41 +127,6 @@ static void AnalyzePitch(const TSoundFile& file, bool bJson)
         } else if (pEvent->IsKind(CPliantPitchEvent::eKindConfidence))
             report.Add({ double(pEvent->Position()) / file.m_dFs, dHz, std::max(0.0, double(pEvent->Value())) });
     report.Print();
-}
-
-// One voice repeats itself from period to period, several at once hardly do
-static bool IsOneVoice(const TSoundFile& file)
-{
-    static constexpr float kQuiet = 30.0f; // dB below the loudest frame
-    static constexpr double kClear = 0.92;
-    static constexpr long kPiece = 1 << 20;
-    void* const pHandle =
-        VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Prepare(float(file.m_dFs), kReference, false, false, false);
-    CAudioFileIO io(file.m_Ref, 0);
-    for (long l = 0; l < io.GetNumFrames(); l += kPiece) {
-        long long llFrames = 0;
-        const std::unique_ptr<float[]> pSound(
-            io.CreateMonoBuffer(llFrames, l, std::min(kPiece, long(io.GetNumFrames()) - l)));
-        if (pSound)
-            VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Process(pHandle, pSound.get(), (unsigned long long)llFrames);
-    }
-    VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Finalize(pHandle, false, nullptr);
-
-    std::vector<double> vClarities, vLevels;
-    for (CPliantPitchEvent const* p : *VXDSPAKFAnalysisServiceAnalyzePitchStreaming_GetEventList(pHandle))
-        if (p->IsKind(CPliantPitchEvent::eKindConfidence))
-            vClarities.push_back(double(p->Value()));
-        else if (p->IsKind(CPliantPitchEvent::eKindEnergy))
-            vLevels.push_back(double(p->Value()));
-    VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Destroy(pHandle);
-    const double dLoudest = vLevels.empty() ? 0.0 : *std::max_element(vLevels.begin(), vLevels.end());
-    double dSum = 0.0, dCount = 0.0;
-    for (size_t i = 0; i < vLevels.size(); ++i)
-        if (vLevels[i] > dLoudest - double(kQuiet)) {
-            dSum += vClarities[i];
-            ++dCount;
-        }
-    return dSum > kClear * dCount;
 }
 
 struct TNote

@@ -1,7 +1,11 @@
 #include "SoundAnalysis.h"
 #include "Errors.h"
 #include "ResultFile.h"
+#include "analysis/pitch/AKFAnalysisService.h"
 #include "platform/AudioFileIO.h"
+#include <algorithm>
+#include <cmath>
+#include <utility>
 
 TSoundFile::TSoundFile(const std::string& sPath) : m_Ref(sPath.c_str())
 {
@@ -20,4 +24,66 @@ std::unique_ptr<VXDSPTransientService> FindTransients(const TSoundFile& file)
         pService->TransientsFromFile(file.m_Ref, 0, 0, pTitle.Get(), nullptr, nullptr);
         return pService;
     });
+}
+
+// Which share of a windowed sound is a sine wave of this period
+static double ShareOfSine(float const* pSound, std::vector<float> const& vWindow, double dPeriod)
+{
+    const double dTurn = 2.0 * std::cos(2.0 * M_PI / dPeriod);
+    double dNow = 0.0, dBefore = 0.0, dEnergy = 1e-20;
+    for (const float f : vWindow) {
+        const double d = double(f * *pSound++);
+        dEnergy += d * d;
+        const double dNext = d + dTurn * dNow - dBefore;
+        dBefore = std::exchange(dNow, dNext);
+    }
+    return 3.0 * (dNow * dNow + dBefore * dBefore - dTurn * dNow * dBefore) / (double(vWindow.size()) * dEnergy);
+}
+
+// 1 for what repeats itself exactly. Of long periods fewer fit into a window.
+static double ClarityOf(CAKFAnalysisService const& service, CMultiPeakData const& record)
+{
+    const double dPeriod = double(std::abs(CAKFAnalysisService::PeriodOf(record)));
+    return std::max(double(record.m_fClarity), 0.0) / (1.0 - dPeriod / double(service.WindowSize()));
+}
+
+// One voice repeats itself from period to period. Several at once hardly do, or only with a period that none of them
+// has, and at which there is no sound then.
+bool IsOneVoice(const TSoundFile& file)
+{
+    static constexpr float kQuiet = 30.0f; // dB below the loudest frame
+    static constexpr double kClear = 1.0, kRatherClear = 0.92, kTrace = 0.001, kMost = 0.7;
+    long long llFrames = 0;
+    const std::unique_ptr<float[]> pSound(CAudioFileIO(file.m_Ref, 0).CreateMonoBuffer(llFrames, 0, 0));
+    const auto fFs = float(file.m_dFs);
+    CAKFAnalysisService service(fFs, CAKFAnalysisService::OrderFor(fFs, 12), 1.0f, 8);
+    CAKFAnalysisService forLow(fFs, CAKFAnalysisService::OrderFor(fFs, 13), 1.0f, 8);
+    CAKFAnalysisService::TRecords records, recordsForLow;
+    service.ProcessStreaming(pSound.get(), long(llFrames), records);
+    forLow.ProcessStreaming(pSound.get(), long(llFrames), recordsForLow);
+
+    const long lWindow = service.WindowSize();
+    std::vector<float> vWindow;
+    for (long l = 0; l < lWindow; ++l)
+        vWindow.push_back(float(0.5 - 0.5 * std::cos(2.0 * M_PI * double(l) / double(lWindow))));
+    float fLoudest = -1000.0f;
+    for (CMultiPeakData const& record : records)
+        fLoudest = std::max(fLoudest, record.m_fLevel);
+    double dFrames = 0.0, dClarities = 0.0, dFundamentals = 0.0;
+    for (size_t i = 0; i < records.size(); ++i) {
+        const long lEnd = long(i + 1) * service.HopSize();
+        if (records[i].m_fLevel < fLoudest - kQuiet || lEnd < lWindow)
+            continue;
+        double dClarity = ClarityOf(service, records[i]);
+        float fPeriod = CAKFAnalysisService::PeriodOf(records[i]);
+        const auto uLow = size_t((lEnd + lWindow / 2) / forLow.HopSize() - 1); // with the same middle
+        if (uLow < recordsForLow.size() && ClarityOf(forLow, recordsForLow[uLow]) > dClarity) {
+            dClarity = ClarityOf(forLow, recordsForLow[uLow]);
+            fPeriod = CAKFAnalysisService::PeriodOf(recordsForLow[uLow]);
+        }
+        ++dFrames;
+        dClarities += dClarity;
+        dFundamentals += ShareOfSine(pSound.get() + lEnd - lWindow, vWindow, double(fPeriod)) > kTrace;
+    }
+    return dClarities > kClear * dFrames || (dClarities > kRatherClear * dFrames && dFundamentals > kMost * dFrames);
 }

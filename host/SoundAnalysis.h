@@ -26,3 +26,4 @@ struct TSoundFile
 };
 
 std::unique_ptr<VXDSPTransientService> FindTransients(const TSoundFile& file);
+bool IsOneVoice(const TSoundFile& file); // or an instrument that plays one note at a time

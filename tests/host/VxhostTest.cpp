@@ -121,6 +121,10 @@ TEST_CASE("vxhost analyses recordings")
     };
     WriteBoth("drums.wav", Drums(90.0, 48000.0f, { .m_dSeconds = 8.0 }).m_vSound);
     WriteBoth("voice.wav", Sung(1.0, 48000.0f, [](double) { return 220.0; }));
+    std::vector<float> vBass(96000);
+    AddNote(vBass, 0.2, 0.6, 33, 48000.0f);
+    AddNote(vBass, 0.9, 0.6, 28, 48000.0f);
+    WriteBoth("bass.wav", vBass);
     folder.WriteWav("silence.wav", 48000, std::vector<float>(48000));
     const auto Says = [&](std::string const& sWords, std::string const& sText) {
         CAPTURE(sWords);
@@ -134,6 +138,9 @@ TEST_CASE("vxhost analyses recordings")
     Says("transients silence.wav --json", "[]");
     Says("pitch voice.wav", "220.0");
     Says("pitch silence.wav --json", "\"frequency\":0,\"confidence\":0}");
+    Says("notes bass.wav --json", "\"note\":33,");
+    Says("notes bass.wav --json", "\"note\":28,");
+    Says("notes silence.wav --json", "[]");
     CHECK(folder.Run("analyze colour voice.wav") == 2);
     CHECK(folder.Run("analyze tempo missing.wav") == 1);
 }
