@@ -140,21 +140,22 @@ void CNoteFinderMatch::Judge(int iNote, int64_t llBegin)
     m_Candidates.push_back(candidate);
 }
 
-// By a reference around that time that it is an overtone or an octave of, or by one of the last two seconds that may
-// still sound
+// By a reference around that time, or one of the last two seconds that may still sound: as its octave or overtone
 bool CNoteFinderMatch::IsExplained(int iNote, int64_t llPosition, size_t uNow) const
 {
     VXDSPEvents const& references = References();
-    const auto sameClass = [=](VXDSPEvent const& e) { return e.m_u8Data1 % 12 == iNote % 12; };
+    const auto explains = [&](VXDSPEvent const& e) {
+        return e.m_u8Data1 % 12 == iNote % 12 ||
+               CHarmonicGroups::MayBeOvertone(m_Groups.NoteFrequency(iNote), m_Groups.NoteFrequency(e.m_u8Data1));
+    };
     for (size_t i = uNow; i < references.size(); ++i) {
-        VXDSPEvent const& e = references[i];
-        if (i > uNow && e.m_llPosition >= llPosition + Window(e.m_llPreWindow))
+        if (i > uNow && references[i].m_llPosition >= llPosition + Window(references[i].m_llPreWindow))
             break;
-        if (e.m_u8Data1 == iNote - 19 || e.m_u8Data1 == iNote - 31 || sameClass(e))
+        if (explains(references[i]))
             return true;
     }
     for (size_t i = uNow; i-- > 0 && references[i].m_llPosition + 8 * m_llQuarterSecond > llPosition;)
-        if (sameClass(references[i]))
+        if (explains(references[i]))
             return true;
     return false;
 }
