@@ -117,6 +117,12 @@ void CVibratoTremolo::SetSyncPoint(long lFrame, bool bRecorded)
         channel.m_Lfo.SetSyncPoint(lFrame, bRecorded);
 }
 
+void CVibratoTremolo::FollowPhase(float fPhase) // the other channels follow the first
+{
+    if (!m_vChannels.empty())
+        m_vChannels[0].m_Lfo.FollowPhase(fPhase);
+}
+
 void CVibratoTremolo::TickleMemory()
 {
     for (TChannel& channel : m_vChannels) {

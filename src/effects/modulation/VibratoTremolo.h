@@ -35,6 +35,7 @@ public:
     void SetLfoSmoothing(float f) { m_fLfoSmoothing = f; } // counts from the next rate on
     void SetLfoPhaseOffset(long lChannel, float fCycles);
     void SetSyncPoint(long lFrame, bool bRecorded); // see CPolyLfo
+    void FollowPhase(float fPhase);                 // the next block starts there, 0 to 1
     void TickleMemory();
 
 private:

@@ -187,7 +187,7 @@ void CStompBoxBaseShell::Reset()
     CPlugInShell::Reset();
 }
 
-void CStompBoxBaseShell::Follow(TProcessInfo const& info)
+void CStompBoxBaseShell::Follow(TProcessInfo const& info, bool bGoesOn)
 {
     long lSync = -1;
     float fPhase = CTimeSync::kNoJumps;
@@ -195,7 +195,7 @@ void CStompBoxBaseShell::Follow(TProcessInfo const& info)
         OnSyncDurationChange();
     if (lSync >= 0)
         OnSyncPositionReceived(lSync);
-    if (info.m_lPosition != m_lNextBlockPosition)
+    if (!bGoesOn)
         OnSyncPhaseInit(m_pTimeSync->GetBlockPhase());
 }
 
@@ -204,9 +204,8 @@ void CStompBoxBaseShell::OnExecute(TProcessInfo* pInfo)
     const long lInputs = NumInputChannels(), lOutputs = NumOutputChannels(), lFrames = pInfo->m_lFrames;
     if (lInputs == 0 || lOutputs == 0)
         return;
-    if (m_bTimeSyncEnabled)
-        Follow(*pInfo);
-    if (pInfo->m_lPosition != m_lNextBlockPosition)
+    bool bGoesOn = pInfo->m_lPosition == m_lNextBlockPosition;
+    if (!bGoesOn)
         m_pWetDryMixer->Reset();
     float **ppIn = pInfo->m_ppInputs, **ppOut = pInfo->m_ppOutputs;
     const bool bInPlace = std::any_of(ppOut, ppOut + lOutputs,
@@ -216,9 +215,13 @@ void CStompBoxBaseShell::OnExecute(TProcessInfo* pInfo)
             Vec::Copy(ppIn[c], m_vDryBuffers[size_t(c)].data(), Vec::TLen(lFrames));
 
     const bool bRuns = m_pWetDryMixer->ActiveForInOut(0, 0) || GetNeedsProcessingWhenInactive();
-    if (bRuns && !m_bRan)
+    if (bRuns && !m_bRan) {
         OnReset(); // what it held is of another moment
+        bGoesOn = false;
+    }
     m_bRan = bRuns;
+    if (m_bTimeSyncEnabled)
+        Follow(*pInfo, bGoesOn);
     if (bRuns)
         SubclassExecute(pInfo);
 

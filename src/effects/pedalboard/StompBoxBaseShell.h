@@ -45,7 +45,7 @@ public:
     virtual bool GetNeedsProcessingWhenInactive() { return false; } // listens while it is off
     virtual void OnSyncDurationChange() {}                          // audio thread, as the next two
     virtual void OnSyncPositionReceived(long lOffset) {}            // a period starts at this frame of the block
-    virtual void OnSyncPhaseInit(float fPhase) {}                   // the song has jumped there, 0 to 1
+    virtual void OnSyncPhaseInit(float fPhase) {}                   // it starts there, or the song has jumped; 0 to 1
 
     // What a board asks
     virtual void MakeInBuffersDualMono(TProcessInfo*) {}
@@ -106,7 +106,7 @@ private:
     void EngineChange(long lIndex, float fValue) override;
     void OnExecute(TProcessInfo* pInfo) override;
     void SetLevels();
-    void Follow(TProcessInfo const& info);
+    void Follow(TProcessInfo const& info, bool bGoesOn);
     long OnSetBypass() override;
     long OnClrBypass() override;
     void AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource) override;

@@ -107,7 +107,12 @@ public:
             SetWetScale(GainFromDb(fValue));
     }
     void OnSyncDurationChange() override { m_pTremolo->SetRate(GetSyncRate()); }
-    void OnSyncPositionReceived(long lOffset) override { m_pTremolo->SetSyncPoint(lOffset, false); }
+    void SubclassExecute(TProcessInfo* pInfo) override
+    {
+        if (IsSynced())
+            m_pTremolo->FollowPhase(GetSyncPhase());
+        CTremoloPedal::SubclassExecute(pInfo);
+    }
 };
 
 class CStompBoxGrandTremolo final : public CTremoloPedal
