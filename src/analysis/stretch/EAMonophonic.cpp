@@ -92,8 +92,10 @@ void CEAMonophonic::EnterRange(tMarkerRange const& range, int64_t iPosition)
     if (range.SamePositions(m_Range))
         return;
     const bool bFirst = m_Range.IsVoid();
+    const bool bGoesOn = range.iOriginalPos == m_Range.iOriginalPos &&
+                         range.iOriginalLength == m_Range.iOriginalLength && iPosition < m_Range.WarpEnd();
     m_Range = range;
-    if (bFirst || range.bStartAtTransient) {
+    if (bFirst || (range.bStartAtTransient && !bGoesOn)) { // what goes on has only got another pitch
         m_iHead = m_Source.Unrolled(ToInt64(range.OriginalPosForWarpPos(double(iPosition))));
         m_uFadeLeft = 0;
     }

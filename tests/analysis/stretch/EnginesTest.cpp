@@ -96,6 +96,25 @@ TEST_CASE("Engines: pitch, level and stereo image stay, transposed or not")
             }
 }
 
+TEST_CASE("Engines: a new pitch comes without a click")
+{
+    TSource source({ Sine(96000, 480.0f, 0.5f) });
+    CQuillonLoopHQWarpMarkerProvider map({ 0, 96000 }, 1.25);
+    for (const auto& type : kTypes) {
+        CAPTURE(type.m_acName);
+        const auto pEngine =
+            MakeEngine(source, { .m_eType = type.m_eType, .m_pMap = &map, .m_uChannels = 1, .m_fPeriod = 100.0f });
+        std::vector<float> v;
+        for (double dTranspose : { 0.0, 1.0, 0.0, -1.0 }) {
+            TSound piece(1, std::vector<float>(20000));
+            pEngine->SetTransposeAndTempo(dTranspose, 0.0f, PreRenderOff);
+            Render(*pEngine, piece, long(v.size()), 500);
+            v.insert(v.end(), piece[0].begin(), piece[0].end());
+        }
+        CHECK(LargestBend(v, 2000) < float(std::pow(2.0 * M_PI * 480.0 / kFs, 2)));
+    }
+}
+
 TEST_CASE("Engines: a source at another rate sounds the same")
 {
     TSource source({ Sine(441000, 440.0f, 0.5f, 44100.0f) }, 44100.0);
