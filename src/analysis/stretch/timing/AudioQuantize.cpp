@@ -117,12 +117,12 @@ void CAudioQuantizeFX::PlayPiece(float** ppOut, long lAt, long lFrames)
         }
 }
 
-// From the end of the last segment on. A line must be near enough that all onsets around it are known.
+// From the end of the last segment on. A line must be near enough that most onsets around it are known.
 CAudioQuantizeFX::TGridLines CAudioQuantizeFX::GridLines() const
 {
     const double dAhead = double(m_lDelay) - COnsetListener::kKnownAfter * double(m_fFs);
     double dStep = 4.0 * kSongUnitsPerQuarter / m_iDivisions, dStrength = double(m_fStrength);
-    while (dStep / m_dUnitsPerFrame * (1.0 + 0.5 * dStrength) > dAhead && dStep > 1.0) {
+    while (dStep / m_dUnitsPerFrame * (1.0 + 0.25 * dStrength) > dAhead && dStep > 1.0) {
         dStep *= 0.5;
         dStrength = std::min(2.0 * dStrength, 1.0);
     }
@@ -151,9 +151,9 @@ void CAudioQuantizeFX::Plan()
     const int64_t llShift = m_Last.m_llTarget - m_Last.m_llSource;
     const double dKnown = double(m_Last.m_llTarget + m_lDelay) - COnsetListener::kKnownAfter * double(m_fFs);
     m_Listener.Forget(m_Last.m_llSource);
-    for (double dLine = grid.m_dFirst; dLine + grid.m_dReach < dKnown; dLine += grid.m_dStep) {
-        const double dUsual = dLine + 0.6 * double(m_lHabit);
-        const int64_t llOnset = OnsetNear(dUsual, grid.m_dReach, m_Last.m_llSource + m_lSpacing);
+    for (double dLine = grid.m_dFirst; dLine < dKnown; dLine += grid.m_dStep) {
+        const double dUsual = dLine + 0.6 * double(m_lHabit), dReach = std::min(grid.m_dReach, dKnown - dUsual);
+        const int64_t llOnset = OnsetNear(dUsual, dReach, m_Last.m_llSource + m_lSpacing);
         if (llOnset < 0)
             continue;
         m_lHabit = long(std::llround(double(llOnset) - dLine) + m_lHabit) / 2;

@@ -8,12 +8,15 @@ class COnsetListener
 {
 public:
     static constexpr double kKnownAfter = 0.25; // seconds after which an onset is told for sure
+    static constexpr float kSpacing = 0.08f;    // seconds, at least, between two: quick sixteenths
     static constexpr long kMaxBlock = 512;
 
     explicit COnsetListener(float fFs)
         : m_Context(kMaxBlock, fFs, 0.0004f), m_Detector(m_Context, 8, true, 0.0f, true, false),
-          m_lSpacing(long(0.08f * fFs))
-    {}
+          m_lSpacing(long(kSpacing * fFs))
+    {
+        m_Detector.SetTimeLock(1000.0f * kSpacing, 0.0f, 1.0f);
+    }
     void Reset()
     {
         m_Detector.Reset();
@@ -44,6 +47,6 @@ private:
     CProcData m_Context;
     CTransientDetect m_Detector;
     TBoundedList<int64_t, 64> m_Onsets;
-    const long m_lSpacing; // at least, between two
+    const long m_lSpacing;
     int64_t m_llReceived = 0;
 };

@@ -6,11 +6,14 @@ CPlugInShell* NewInstanceCAudioQuantizeShell();
 
 static constexpr long kFs = 48000;
 static constexpr double kEighth = 0.25; // seconds, at 120 beats a minute
+enum EGrid : int { kSixteenths, kEighths = 2, kQuarters };
 
-static std::vector<float> PlayAlong(const std::vector<float>& v, float fIntensity, long lBlock, bool bPlaying)
+static std::vector<float> PlayAlong(const std::vector<float>& v, float fIntensity, long lBlock, bool bPlaying,
+                                    EGrid eGrid = kEighths)
 {
     CTestPlugIn plugIn(NewInstanceCAudioQuantizeShell(), 0);
     plugIn->CtrlSetValue(2, fIntensity);
+    plugIn->CtrlSetValue(3, float(eGrid));
     plugIn.m_Transport.SetTempo(120.0);
     bPlaying ? plugIn.m_Transport.Play() : plugIn.m_Transport.Stop();
     std::vector<float> vOut;
@@ -22,28 +25,35 @@ static std::vector<float> PlayAlong(const std::vector<float>& v, float fIntensit
     return vOut;
 }
 
-// How far hits are from the nearest eighth, in milliseconds: the largest distance
-static double Looseness(const std::vector<float>& v, size_t uFrom)
+// Hits a little beside every note
+static std::vector<float> LooseHits(double dNote, double dSeconds)
+{
+    std::vector<float> v(size_t(8 * kFs));
+    uint32_t u = 7;
+    for (int i = 1; i * dNote < 7.7; ++i) {
+        u = u * 1664525u + 1013904223u;
+        const double dLoose = dSeconds * (double(u >> 8) / 8388608.0 - 1.0);
+        AddHit(v, i * dNote + dLoose, float(kFs), 0.7f, 800.0f, 0.3f, 0.02, 7);
+    }
+    return v;
+}
+
+// How far hits are from the nearest note, in milliseconds: the largest distance
+static double Looseness(const std::vector<float>& v, size_t uFrom, double dNote = kEighth)
 {
     double dWorst = 0.0;
     for (size_t i = uFrom; i + 1000 < v.size(); ++i)
         if (std::abs(v[i]) > 0.2f) {
-            const double t = double(i) / double(kFs) / kEighth;
-            dWorst = std::max(dWorst, std::abs(t - std::round(t)) * kEighth * 1000.0);
-            i += size_t(0.15 * kFs);
+            const double t = double(i) / double(kFs) / dNote;
+            dWorst = std::max(dWorst, std::abs(t - std::round(t)) * dNote * 1000.0);
+            i += size_t(0.5 * dNote * kFs);
         }
     return dWorst;
 }
 
 TEST_CASE("Loose hits move onto the grid, a second late")
 {
-    std::vector<float> vLoose(size_t(8 * kFs));
-    uint32_t u = 7;
-    for (int i = 1; i < 31; ++i) {
-        u = u * 1664525u + 1013904223u;
-        const double dLoose = 0.05 * (double(u >> 8) / 8388608.0 - 1.0); // 50 ms either way
-        AddHit(vLoose, i * kEighth + dLoose, float(kFs), 0.7f, 800.0f, 0.3f, 0.02, 7);
-    }
+    const std::vector<float> vLoose = LooseHits(kEighth, 0.05);
     CHECK(Looseness(vLoose, 0) > 40.0);
     const std::vector<float> vTight = PlayAlong(vLoose, 100.0f, 512, true);
     CHECK(Peak(vTight, 0, size_t(kFs)) == 0.0f);
@@ -58,4 +68,8 @@ TEST_CASE("Loose hits move onto the grid, a second late")
           0.0f);
     const std::vector<float> vStanding = PlayAlong(vLoose, 100.0f, 512, false);
     CHECK(Largest(0, size_t(7 * kFs), [&](size_t i) { return vStanding[i] - vLoose[i]; }) == 0.0f);
+    // Quick notes, and those so far apart that the next one is only just known
+    for (auto [eGrid, dNote] : { std::pair(kSixteenths, 0.5 * kEighth), std::pair(kQuarters, 2.0 * kEighth) })
+        CHECK(Looseness(PlayAlong(LooseHits(dNote, 0.2 * dNote), 100.0f, 512, true, eGrid), size_t(1.8 * kFs), dNote) <
+              9.0);
 }
