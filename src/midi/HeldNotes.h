@@ -1,0 +1,81 @@
+#pragma once
+#include "platform/MidiEvent.h"
+#include <algorithm>
+#include <array>
+#include <cstddef>
+
+// A note that an effect has sent on, and as which one
+struct THeldNote
+{
+    THeldNote() = default;
+    THeldNote(CMidiEvent<ZeroExtension> const& event, int iSent)
+        : m_uStatus(event.status), m_uArticulation(event.articulation), m_uVelocity(uint8_t(event.GetData2())),
+          m_bRealtime(event.m_bRealtime), m_iKey(event.GetData1()), m_iSent(iSent)
+    {}
+    bool IsEndedBy(CMidiEvent<ZeroExtension> const& event) const
+    {
+        return event.Channel() == (m_uStatus & 0x0F) && event.GetData1() == m_iKey &&
+               event.articulation == m_uArticulation;
+    }
+    // With a velocity it begins, with 0 it ends
+    CMidiEvent<ZeroExtension> Event(long lTime, int iNote, int iVelocity) const
+    {
+        CMidiEvent<ZeroExtension> event(lTime, uint8_t((iVelocity ? 0x90 : 0x80) | (m_uStatus & 0x0F)), iNote,
+                                        iVelocity);
+        event.articulation = m_uArticulation;
+        event.m_bRealtime = m_bRealtime;
+        return event;
+    }
+
+    uint8_t m_uStatus = 0, m_uArticulation = 0, m_uVelocity = 0;
+    bool m_bRealtime = false;
+    int m_iKey = 0, m_iSent = 0; // as it came, and as it went
+};
+
+// Held notes in the order in which they began. A note that finds no room must not be sent, so that none hangs.
+template <class T = THeldNote, size_t uRoom = 1024> class CHeldNotes
+{
+public:
+    bool Add(T const& note)
+    {
+        if (m_uCount == uRoom)
+            return false;
+        m_aNotes[m_uCount++] = note;
+        return true;
+    }
+    template <class F> bool Take(F&& isWanted, T& note) // the first that is
+    {
+        T* const p = std::find_if(begin(), end(), isWanted);
+        if (p == end())
+            return false;
+        note = *p;
+        std::copy(p + 1, end(), p);
+        --m_uCount;
+        return true;
+    }
+    template <class F> void TakeAll(F&& isWanted, auto&& use)
+    {
+        for (T note; Take(isWanted, note);)
+            use(note);
+    }
+    bool IsFull() const { return m_uCount == uRoom; }
+    void Clear() { m_uCount = 0; }
+    T* begin() { return m_aNotes.data(); }
+    T* end() { return m_aNotes.data() + m_uCount; }
+
+private:
+    std::array<T, uRoom> m_aNotes;
+    size_t m_uCount = 0;
+};
+
+// A note-on that makes a sound
+inline bool IsNoteOn(CMidiEvent<ZeroExtension> const& event) { return event.Kind() == 0x90 && event.GetData2() > 0; }
+inline bool IsNoteOff(CMidiEvent<ZeroExtension> const& event)
+{
+    return event.Kind() == 0x80 || (event.Kind() == 0x90 && event.GetData2() == 0);
+}
+// Both ends belong to it; with the ends swapped, what lies between them doesn't
+inline bool IsInRange(int i, int iFirst, int iLast)
+{
+    return iFirst <= iLast ? i >= iFirst && i <= iLast : i >= iFirst || i <= iLast;
+}

@@ -1,0 +1,204 @@
+// Moves notes, and keeps them in a scale
+#include "framework/ChunkStreams.h"
+#include "midi/DEPScaleToKeyButtons.h"
+#include "midi/HeldNotes.h"
+#include "midi/MidiPlugInShell.h"
+#include "params/CTRLMenu.h"
+
+using C = CCTRLController;
+
+enum ETransposerParam : int { kTranspose = 1, kRoot = 3, kScaleType = 5, kFirstKey, kRetrigger = 18, kOrder, kNumParams };
+
+static constexpr TParamRow kParams[] = {
+    // index     kind                name                    short        unit    min  max positions preset format
+    { kTranspose, EParamKind::Linear, "Transpose",            "Transpose", "semi", -24, 24, 48,       0 },
+    { kRetrigger, EParamKind::OnOff,  "Retrigger Held Notes", "Retrigger", "",     0,   0,  0,        0, "%f", { .flags = 0x8A } },
+    { kOrder,     EParamKind::Menu,   "Processing Order",     "Order",     "",     0,   0,  0,        0, "%f",
+        { .flags = 0x88, .menu = { { "Transpose > Scale" }, { "Scale > Transpose" } } } },
+};
+static constexpr char const* kKeys[] = { "C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B" };
+static constexpr int kScales[] = { kUserScale, -1, 3, -2, 1, 8, 10, 12, 13, 17, -3, 9, 11, 18, -4, 2, 6, 7, 14, 15, 16, 19 };
+
+class CMidiTransposerShell final : public CMidiPlugInShell
+{
+public:
+    CMidiTransposerShell() : CMidiPlugInShell("Transposer", "Transp", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(290), kMidiEffect, "", nullptr);
+    }
+    long GetNumControllers() const override { return kNumParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kTranspose }; }
+    bool HostMidiQuery() override { return true; }
+
+    long OnSetup() override;
+    void OnReset() override
+    {
+        CMidiPlugInShell::OnReset();
+        m_Held.Clear();
+    }
+    void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+
+private:
+    struct TChoice
+    {
+        int m_iTranspose = 0, m_iScale = kChromaticScale, m_iRoot = 0;
+        unsigned m_uCustomKeys = 0;
+        bool m_bScaleFirst = false;
+        bool operator==(const TChoice&) const = default;
+    };
+    static constexpr uint32_t kScaleTag = 0x43533332;
+    static constexpr int kScaleRecord = 12;
+    static constexpr float kMissing = 1e30f; // in settings, for numbers without a parameter
+
+    void Choose(TChoice const& choice);
+    int Move(int iNote) const; // may leave 0 to 127
+    static bool IsNote(int i) { return i >= 0 && i <= 127; }
+
+    CDEPScaleToKeyButtons* m_pScaleRule = nullptr;
+    // The audio thread's
+    TChoice m_Choice;
+    CScaleHeavy m_Scale;
+    CHeldNotes<> m_Held;
+};
+
+long CMidiTransposerShell::OnSetup()
+{
+    AddControllers(kParams);
+    AddController(kRoot, 0.0f, new CCTRLMenuNoteSelection("Note", nullptr, this));
+    std::vector<std::pair<char const*, float>> vScales;
+    for (int i : kScales)
+        vScales.emplace_back(i < 0 ? "-" : CScaleHeavy::GetNameForScaleType(i), float(i));
+    auto pScale = std::make_unique<CCTRLMenu>("Scale Type", "ScType", "", this, 0, vScales);
+    for (int i : kScales)
+        if (i < 0)
+            pScale->EnableValue(float(i), false, false, false);
+    AddController(kScaleType, float(kChromaticScale), std::move(pScale));
+    for (int k = 0; k < 12; ++k) {
+        auto pKey = std::make_unique<CCTRLMenuOnOff>(kKeys[k], kKeys[k], this, C::kFlagNotSaved);
+        pKey->SetFlag(C::kFlagSwitch);
+        AddController(kFirstKey + k, 1.0f, std::move(pKey));
+    }
+    auto pRule = std::make_unique<CDEPScaleToKeyButtons>(this, kScaleType, kRoot, kFirstKey);
+    m_pScaleRule = pRule.get();
+    NewDependency(std::move(pRule));
+    ResetAllControllersToDefaultValue();
+    ResetControllerToDefaultValue(kScaleType); // lights the buttons
+    return 0;
+}
+
+void CMidiTransposerShell::Choose(TChoice const& choice)
+{
+    m_Choice = choice;
+    const CKeyEnh root = CNote(choice.m_iRoot, kSharps).KeyEnh();
+    if (choice.m_iScale != kUserScale)
+        return m_Scale.SetFromRootKeyEnhAndScaleType_DontResetCustomScaleData(root, choice.m_iScale);
+    CMySet<int> keys;
+    for (int k = 0; k < 12; ++k)
+        if (choice.m_uCustomKeys >> k & 1)
+            keys.insert(k);
+    m_Scale.SetFromRootKeyEnhAndCustomScaleKeyNrSet_ResetCustomScaleData(root, keys);
+}
+
+int CMidiTransposerShell::Move(int iNote) const
+{
+    const auto fit = [this](int i) {
+        return int(m_Scale.NoteQuantizeToScaleNote(CNote(i, kSharps), CScaleHeavy::kNearest));
+    };
+    if (m_Choice.m_bScaleFirst)
+        return fit(iNote) + m_Choice.m_iTranspose;
+    const int i = iNote + m_Choice.m_iTranspose;
+    return IsNote(i) ? fit(i) : i;
+}
+
+void CMidiTransposerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long)
+{
+    const auto end = [&](THeldNote const& note) {
+        if (IsNote(note.m_iSent))
+            out.In(note.Event(lPosition, note.m_iSent, 0), false);
+    };
+    const TChoice choice = { int(CtrlValue(kTranspose)), int(CtrlValue(kScaleType)), int(CtrlValue(kRoot)),
+                             CtrlValue(kScaleType) == float(kUserScale) ? m_pScaleRule->GetCustomKeys() : 0u,
+                             CtrlValue(kOrder) != 0.0f };
+    const bool bActive = IsProcessing();
+    if (!bActive) {
+        m_Held.TakeAll([](auto&) { return true; }, end);
+    } else if (choice != m_Choice) {
+        Choose(choice);
+        if (CtrlValue(kRetrigger) != 0.0f) {
+            for (THeldNote const& note : m_Held)
+                end(note);
+            for (THeldNote& note : m_Held) {
+                note.m_iSent = Move(note.m_iKey);
+                if (IsNote(note.m_iSent))
+                    out.In(note.Event(lPosition, note.m_iSent, note.m_uVelocity), false);
+            }
+        }
+    }
+
+    for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
+        if (bActive && IsNoteOn(event)) {
+            const int iSent = Move(event.GetData1());
+            if (!m_Held.Add(THeldNote(event, iSent)) || !IsNote(iSent))
+                continue;
+            event.SetData1(iSent);
+        } else if (bActive && IsNoteOff(event)) {
+            if (THeldNote note; m_Held.Take([&](auto const& n) { return n.IsEndedBy(event); }, note))
+                event.SetData1(note.m_iSent);
+            if (!IsNote(event.GetData1()))
+                continue;
+        }
+        out.In(event, false);
+    }
+}
+
+long CMidiTransposerShell::OnGetSettings(void* pBuffer)
+{
+    const long lValues = CMidiPlugInShell::OnGetSettings(nullptr), lSize = lValues + kScaleRecord;
+    if (!pBuffer)
+        return lSize;
+    unsigned char* const p = static_cast<unsigned char*>(pBuffer);
+    CMidiPlugInShell::OnGetSettings(p);
+    tSetHeader header = ReadSetHeader(p);
+    header.size = uint32_t(lSize);
+    std::memcpy(p, &header, sizeof header);
+    for (int i = 1; i < kNumParams; ++i)
+        if (!GetController(i))
+            std::memcpy(p + sizeof header + 4 * i, &kMissing, 4);
+    CChunkWriter writer(p + lValues, kScaleRecord);
+    writer.WriteChunkHeader(kScaleTag, kScaleRecord);
+    writer.WriteInt32(m_pScaleRule->GetCNormalizedCustomScale());
+    return lSize;
+}
+
+// The user's scale first: the parameters then lay it over their root and light the buttons
+bool CMidiTransposerShell::OnSetSettings(void const* pBlob, long, long)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    if (!CheckCompatibility(header))
+        return false;
+    unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
+    const size_t uValues = 4 * size_t(header.count);
+    CChunkReader reader(pValues + uValues, header.size - sizeof header - uValues, false);
+    unsigned char const* pBody;
+    int iLength;
+    m_pScaleRule->SetCNormalizedCustomScale(
+        reader.FindChunk(kScaleTag, &pBody, iLength) && iLength == kScaleRecord ? reader.ReadInt32() : 0);
+    for (int i = 1; i < kNumParams; ++i) {
+        C* const p = GetController(i);
+        if (!p || p->CheckFlag(C::kFlagNotSaved))
+            continue;
+        float fValue = kMissing;
+        if (uint32_t(i) < header.count)
+            std::memcpy(&fValue, pValues + 4 * i, 4);
+        if (fValue == kMissing)
+            ResetControllerToDefaultValue(i);
+        else
+            p->SetValue(fValue, C::kModeLoad, nullptr, -1, kSourceLibrary);
+    }
+    ControllerChanged();
+    return true;
+}
+
+CPlugInShell* NewInstanceCMidiTransposerShell() { return new CMidiTransposerShell; }
