@@ -48,6 +48,17 @@ bool CMidiPlugInShell::GetFaderEventPrototype(int iSlot, TEvent* pEvent) const
     return true;
 }
 
+void CMidiPlugInShell::FinishSetting(void* pBuffer, long lSize)
+{
+    char* const p = static_cast<char*>(pBuffer);
+    tSetHeader header = ReadSetHeader(p);
+    header.size = uint32_t(lSize);
+    std::memcpy(p, &header, sizeof header);
+    for (int i = 1; i < GetNumSavedControllers(); ++i)
+        if (!GetController(i))
+            std::memcpy(p + sizeof header + 4 * i, &kMissing, 4);
+}
+
 void CMidiPlugInShell::WriteFaderEventDictsToSetting(CChunkWriter& writer)
 {
     for (int i = 0; i < GetFaderEventDictCount(); ++i)

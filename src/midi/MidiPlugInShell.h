@@ -44,7 +44,10 @@ protected:
     bool IsProcessing() { return !GetBypass(); }
     // The audio thread: makes a fader event of it, all but its value; false when the slot has no target
     bool GetFaderEventPrototype(int iSlot, TEvent* pEvent) const;
-    // In settings, a record for each slot behind the parameters
+    // For settings with records behind the parameters: the whole size, and a mark where there is no parameter
+    static constexpr float kMissing = 1e30f;
+    void FinishSetting(void* pBuffer, long lSize);
+    // A record for each slot
     static constexpr long kFaderRecord = 32;
     void WriteFaderEventDictsToSetting(CChunkWriter& writer);
     void ReadFaderEventDictsFromSetting(void const* pBlob);

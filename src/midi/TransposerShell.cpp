@@ -50,7 +50,6 @@ private:
     };
     static constexpr uint32_t kScaleTag = 0x43533332;
     static constexpr int kScaleRecord = 12;
-    static constexpr float kMissing = 1e30f; // in settings, for numbers without a parameter
 
     void Choose(TChoice const& choice);
     int Move(int iNote) const; // may leave 0 to 127
@@ -160,12 +159,7 @@ long CMidiTransposerShell::OnGetSettings(void* pBuffer)
         return lSize;
     unsigned char* const p = static_cast<unsigned char*>(pBuffer);
     CMidiPlugInShell::OnGetSettings(p);
-    tSetHeader header = ReadSetHeader(p);
-    header.size = uint32_t(lSize);
-    std::memcpy(p, &header, sizeof header);
-    for (int i = 1; i < kNumParams; ++i)
-        if (!GetController(i))
-            std::memcpy(p + sizeof header + 4 * i, &kMissing, 4);
+    FinishSetting(p, lSize);
     CChunkWriter writer(p + lValues, kScaleRecord);
     writer.WriteChunkHeader(kScaleTag, kScaleRecord);
     writer.WriteInt32(m_pScaleRule->GetCNormalizedCustomScale());
