@@ -1,8 +1,6 @@
 #pragma once
+#include "platform/BoundedList.h"
 #include "platform/MidiEvent.h"
-#include <algorithm>
-#include <array>
-#include <cstddef>
 
 // A note that an effect has sent on, and as which one
 struct THeldNote
@@ -33,24 +31,16 @@ struct THeldNote
 };
 
 // Held notes in the order in which they began. A note that finds no room must not be sent, so that none hangs.
-template <class T = THeldNote, size_t uRoom = 1024> class CHeldNotes
+template <class T = THeldNote, size_t uRoom = 1024> class CHeldNotes : public TBoundedList<T, uRoom>
 {
 public:
-    bool Add(T const& note)
-    {
-        if (m_uCount == uRoom)
-            return false;
-        m_aNotes[m_uCount++] = note;
-        return true;
-    }
     template <class F> bool Take(F&& isWanted, T& note) // the first that is
     {
-        T* const p = std::find_if(begin(), end(), isWanted);
-        if (p == end())
+        T* const p = std::find_if(this->begin(), this->end(), isWanted);
+        if (p == this->end())
             return false;
         note = *p;
-        std::copy(p + 1, end(), p);
-        --m_uCount;
+        this->erase(p);
         return true;
     }
     template <class F> void TakeAll(F&& isWanted, auto&& use)
@@ -58,14 +48,6 @@ public:
         for (T note; Take(isWanted, note);)
             use(note);
     }
-    bool IsFull() const { return m_uCount == uRoom; }
-    void Clear() { m_uCount = 0; }
-    T* begin() { return m_aNotes.data(); }
-    T* end() { return m_aNotes.data() + m_uCount; }
-
-private:
-    std::array<T, uRoom> m_aNotes;
-    size_t m_uCount = 0;
 };
 
 // A note-on that makes a sound

@@ -48,15 +48,19 @@ bool CMidiPlugInShell::GetFaderEventPrototype(int iSlot, TEvent* pEvent) const
     return true;
 }
 
+void CMidiPlugInShell::SetSettingSize(void* pBuffer, long lSize)
+{
+    tSetHeader header = ReadSetHeader(pBuffer);
+    header.size = uint32_t(lSize);
+    std::memcpy(pBuffer, &header, sizeof header);
+}
+
 void CMidiPlugInShell::FinishSetting(void* pBuffer, long lSize)
 {
-    char* const p = static_cast<char*>(pBuffer);
-    tSetHeader header = ReadSetHeader(p);
-    header.size = uint32_t(lSize);
-    std::memcpy(p, &header, sizeof header);
+    SetSettingSize(pBuffer, lSize);
     for (int i = 1; i < GetNumSavedControllers(); ++i)
         if (!GetController(i))
-            std::memcpy(p + sizeof header + 4 * i, &kMissing, 4);
+            std::memcpy(static_cast<char*>(pBuffer) + sizeof(tSetHeader) + 4 * i, &kMissing, 4);
 }
 
 void CMidiPlugInShell::WriteFaderEventDictsToSetting(CChunkWriter& writer)

@@ -44,7 +44,8 @@ protected:
     bool IsProcessing() { return !GetBypass(); }
     // The audio thread: makes a fader event of it, all but its value; false when the slot has no target
     bool GetFaderEventPrototype(int iSlot, TEvent* pEvent) const;
-    // For settings with records behind the parameters: the whole size, and a mark where there is no parameter
+    // For settings with records behind the parameters: the whole size; and a mark where there is no parameter
+    static void SetSettingSize(void* pBuffer, long lSize);
     static constexpr float kMissing = 1e30f;
     void FinishSetting(void* pBuffer, long lSize);
     // A record for each slot

@@ -158,7 +158,7 @@ void CMidiModifierShell::SendNoteOn(TEvent const& event, CMidiEventQueue& out, i
 {
     THeldNote note(event, event.GetData1());
     note.m_iKey = iKey;
-    if (m_Held.Add(note))
+    if (m_Held.push_back(note))
         out.In(event, false);
 }
 

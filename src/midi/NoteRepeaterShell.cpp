@@ -44,7 +44,7 @@ public:
     {
         CMidiPlugInShell::OnReset();
         m_Repeats.Reset();
-        m_Echoes.Clear();
+        m_Echoes.clear();
     }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
 
@@ -86,7 +86,7 @@ void CMidiNoteRepeaterShell::TakeInput(CMidiEventQueue& in, CMidiEventQueue& out
         if (IsNoteOn(event)) {
             const bool bOurs = bActive && IsInRange(event.GetData1());
             if (!bOurs || m_bThrough) {
-                if (!m_Played.Add(THeldNote(event, event.GetData1())))
+                if (!m_Played.push_back(THeldNote(event, event.GetData1())))
                     continue;
                 out.In(event, false);
             }
@@ -112,7 +112,7 @@ bool CMidiNoteRepeaterShell::MakeEcho(TEvent& event)
             return false;
         const int iNote = std::clamp(event.GetData1() + int(CtrlValue(kTranspose)), 0, 127),
                   iVelocity = std::clamp(event.GetData2() * int(CtrlValue(kVelocityRamp)) / 100, 1, 127);
-        if (!m_Echoes.Add(THeldNote(event, iNote)))
+        if (!m_Echoes.push_back(THeldNote(event, iNote)))
             return false;
         event.SetData1(iNote);
         event.value = event._M1toM2Data(iVelocity);

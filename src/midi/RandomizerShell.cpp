@@ -175,7 +175,7 @@ void CMidiRandomizerShell::Randomize(TEvent& event, int iValue)
     const int i = int(std::round(dShare * double(fAmount))) + iValue + int(fOffset);
     if (m_iType == S::kNoteNumber) {
         const int iNote = std::clamp(i, 0, 127);
-        if (m_Held.Add(THeldNote(event, iNote)))
+        if (m_Held.push_back(THeldNote(event, iNote)))
             event.SetData1(iNote);
     } else if (m_iType == S::kAftertouch) {
         event.SetData1(std::clamp(i, 0, 127));

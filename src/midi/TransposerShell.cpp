@@ -34,7 +34,7 @@ public:
     void OnReset() override
     {
         CMidiPlugInShell::OnReset();
-        m_Held.Clear();
+        m_Held.clear();
     }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
     long OnGetSettings(void* pBuffer) override;
@@ -139,7 +139,7 @@ void CMidiTransposerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
         if (bActive && IsNoteOn(event)) {
             const int iSent = Move(event.GetData1());
-            if (!m_Held.Add(THeldNote(event, iSent)) || !IsNote(iSent))
+            if (!m_Held.push_back(THeldNote(event, iSent)) || !IsNote(iSent))
                 continue;
             event.SetData1(iSent);
         } else if (bActive && IsNoteOff(event)) {

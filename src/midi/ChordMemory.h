@@ -1,0 +1,66 @@
+#pragma once
+#include "midi/HeldNotes.h"
+#include <cstdint>
+
+class CChunkReader;
+class CChunkWriter;
+
+using TNotes = TBoundedList<int, 48>;
+
+// Which notes a key plays: one chord that moves with the key, or one for each key; as semitones above the key
+struct TChordMemory
+{
+    using TChord = TBoundedList<int8_t, 32>;
+
+    TNotes NotesOf(int iKey, bool bMulti) const
+    {
+        TNotes notes;
+        if (!bMulti || (iKey >= 0 && iKey < 128))
+            for (int i : bMulti ? m_aKeys[iKey] : m_Single)
+                notes.push_back(iKey + i);
+        return notes;
+    }
+    void Store(int iKey, bool bMulti, TNotes const& notes);
+    void Shift(int iSemitones); // all keys, as far as none leaves the keyboard
+    void ClearKeys()
+    {
+        for (TChord& chord : m_aKeys)
+            chord.clear();
+    }
+
+    // For settings: the single chord's length and offsets, the number of keys, and each one with its chord; 32-bit words
+    long Size() const;
+    void Write(CChunkWriter& writer) const;
+    void Read(CChunkReader& reader);
+
+    TChord m_Single, m_aKeys[128];
+    uint32_t m_uVersion = 0; // counts what the main thread has changed
+};
+
+// Learns chords from notes that are played, or clicked on two keyboards: one for triggers, one for chords
+class CChordLearner
+{
+public:
+    enum ESource : int { kPlayed = 1, kTriggerKeyboard, kChordKeyboard };
+    enum EState : int { kOff, kWaits, kCollects, kEdits }; // in the last one the chord of a key that was chosen
+
+    explicit CChordLearner(TChordMemory& memory) : m_Memory(memory) {}
+    void Start(bool bMulti);
+    void Stop(); // stores what has been collected
+    void Forget() { m_Notes.clear(); }
+    // Answers whether what sounds has to stop; m_Notes are then the notes to play, if bPlay says so
+    bool Handle(CMidiEvent<ZeroExtension> const& event, ESource eSource, bool& bPlay);
+
+    EState m_eState = kOff;
+    int m_iKey = -1; // whose chord it is
+    TNotes m_Notes;
+
+private:
+    void Save();
+    void Edit(int iKey);
+    void Toggle(int iNote);
+
+    TChordMemory& m_Memory;
+    bool m_bMulti = false;
+    int m_iHeld = 0;
+};

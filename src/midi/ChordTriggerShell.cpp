@@ -1,0 +1,515 @@
+// Plays a chord for each key, and learns it from the player
+#include "framework/ChunkStreams.h"
+#include "midi/ChordMemory.h"
+#include "midi/MidiPlugInShell.h"
+#include "params/LinkRules.h"
+#include "platform/HandOver.h"
+#include "platform/MainLoop.h"
+#include "platform/MusicTheory.h"
+
+using C = CCTRLController;
+using L = CChordLearner;
+
+enum EChordParam : int {
+    kMulti = 1, kRangeLow, kRangeHigh, kTriggerKey, kLearn, kClear, kClearAll, kLearnRemote, kTranspose, kNumParams
+};
+static constexpr int kLowest = 21, kHighest = 108; // keys of a piano
+
+static constexpr TParamRow kParams[] = {
+    // index       kind                name               short            unit  min  max  positions preset format
+    { kMulti,       EParamKind::Menu,   "Single/Multi",    "Single/Multi",  "",   0,   0,   0,        0,  "%f", { .menu = { { "Single" }, { "Multi" } } } },
+    { kRangeLow,    EParamKind::Linear, "Range Low",       "Range Low",     "",   21,  108, 87,       36 },
+    { kRangeHigh,   EParamKind::Linear, "Range High",      "Range High",    "",   21,  108, 87,       59 },
+    { kTranspose,   EParamKind::Linear, "Chord Transpose", "Transpose",     "",   -48, 48,  96,       0 },
+    { kLearn,       EParamKind::OnOff,  "Learn",           "Learn",         "",   0,   0,   0,        0,  "%f", { .flags = 0x100002 } },
+    { kClear,       EParamKind::OnOff,  "Clear",           "Clear",         "",   0,   0,   0,        0,  "%f", { .flags = 0x8100002 } },
+    { kClearAll,    EParamKind::Menu,   "Clear All",       "Clear All",     "",   0,   0,   0,        0,  "%f", { .flags = 0x8100000, .menu = { { "" }, { "" } } } },
+    { kTriggerKey,  EParamKind::Linear, "Trigger Key",     "Trigger Key",   "",   21,  108, 87,       60 },
+    { kLearnRemote, EParamKind::Linear, "Learn Remote",    "Learn Remote",  "",   20,  108, 88,       20, "%f", { .flags = 8, .special = "Off", .specialValue = 20 } },
+};
+
+class CMidiChordTriggerShell final : public CMidiPlugInShell
+{
+public:
+    CMidiChordTriggerShell() : CMidiPlugInShell("Chord Trigger", "ChordTrig", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(308), kMidiEffect, "", nullptr);
+    }
+    long GetNumControllers() const override { return kNumParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kTranspose }; }
+    bool HostMidiQuery() override { return true; }
+    long OnSetup() override
+    {
+        AddControllers(kParams);
+        NewDependency(new CDEPDoubleSlider(this, kRangeLow, kRangeHigh, true, 2));
+        for (int i : { kClear, kClearAll })
+            NewDependency(new CDEPTriggerUndoStepOnTouch(this, i));
+        NewDependency(new CDEPAutoOff(this, kClearAll, 0.0f, false));
+        ResetAllControllersToDefaultValue();
+        return 0;
+    }
+    void ControlChange(long lIndex) override;
+    void Idle() override;
+    void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
+
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void SetProperty(void const* pID, void const* pValue) override;
+    void UserIdle() override;
+
+private:
+    enum EProperty : long { kMemory = 1000, kInputKeys, kOutputKeys, kClicks, kLearnState, kShift };
+    // A key that sounds, and the notes that it has started
+    struct TTrigger
+    {
+        THeldNote m_Key;
+        TNotes m_Notes;
+        bool m_bPassed;
+    };
+
+    // The main thread
+    void SetParam(int iIndex, float fValue) { GetController(iIndex)->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary); }
+    void Act(long lIndex);
+    void ShowRange();
+    void FitRangeToMemory();
+    void TakeLearned();
+    template <class F> void ChangeMemory(F&& change);
+
+    // The audio thread
+    void Follow(CMidiEventQueue& out, long lPosition);
+    void TakeClicks(CMidiEventQueue& in, long lPosition);
+    void Play(CMidiEventQueue& out, TEvent event, int iNote, bool bPassed);
+    bool Stop(CMidiEventQueue& out, TEvent event);
+    void StopAll(CMidiEventQueue& out, long lPosition);
+    void StopNotes(CMidiEventQueue& out, TNotes const& notes, TEvent event);
+    void Learn(CMidiEventQueue& out, TEvent const& event, L::ESource eSource);
+    void NoteOn(CMidiEventQueue& out, TEvent const& event, L::ESource eSource);
+    void Publish() { m_Learned.Publish(m_Memory); }
+    void Count(TShared<int>* pCounts, TEvent const& event, TShared<bool>& bChanged);
+
+    TShared<int> m_aRange[2][2] = { { 36, 59 }, { 36, 59 } }; // of either mode
+    TChordMemory m_Shown;                                     // the main thread's
+    THandOver<TChordMemory> m_Changed, m_Learned;             // from there, and back
+    TShared<uint32_t> m_uActions{ 0 };                        // parameters that the main thread has yet to act on
+    TShared<bool> m_bLearnEnds{ false }, m_bClearDone{ false }, m_bRemote{ false };
+    TShared<int> m_iLearnedKey{ -1 };
+
+    // Clicks on their way to the audio thread: note and code
+    TShared<uint16_t> m_auClicks[64];
+    std::atomic<uint32_t> m_uClicked{ 0 }, m_uHandled{ 0 };
+
+    TShared<int> m_aInputKeys[128], m_aPassedKeys[128], m_aChordKeys[128], m_iState{ L::kOff };
+    TShared<bool> m_bMemoryChanged{ false }, m_bInputChanged{ false }, m_bOutputChanged{ false },
+        m_bStateChanged{ false };
+
+    // The audio thread's
+    TChordMemory m_Memory;
+    L m_Learner{ m_Memory };
+    CHeldNotes<TTrigger, 128> m_Triggers;
+    bool m_bMulti = false, m_bLearns = false;
+};
+
+// What changes other parameters or the memory belongs to the main thread
+void CMidiChordTriggerShell::ControlChange(long lIndex)
+{
+    if (lIndex > kRangeHigh && lIndex != kLearn && lIndex != kClear && lIndex != kClearAll)
+        return;
+    if (IsMainThread())
+        Act(lIndex);
+    else
+        m_uActions |= 1u << lIndex;
+}
+
+void CMidiChordTriggerShell::ShowRange()
+{
+    const bool bLearns = CtrlValue(kLearn) != 0.0f;
+    const TShared<int>(&aRange)[2] = m_aRange[CtrlValue(kMulti) != 0.0f];
+    const int iLow = bLearns ? kLowest : aRange[0].Get(), iHigh = bLearns ? kHighest : aRange[1].Get();
+    SetParam(kRangeLow, float(iLow));
+    SetParam(kRangeHigh, float(iHigh));
+    SetParam(kRangeLow, float(iLow)); // the other end may have been in its way
+}
+
+void CMidiChordTriggerShell::FitRangeToMemory()
+{
+    int iLow = -1, iHigh = -1;
+    for (int k = 0; k < 128; ++k)
+        if (!m_Shown.m_aKeys[k].empty()) {
+            iLow = iLow < 0 ? k : iLow;
+            iHigh = k;
+        }
+    if (iLow < 0)
+        return;
+    if (iLow == iHigh)
+        (iLow < 84 ? iHigh : iLow) += iLow < 84 ? 11 : -12;
+    m_aRange[1][0] = iLow;
+    m_aRange[1][1] = iHigh;
+}
+
+template <class F> void CMidiChordTriggerShell::ChangeMemory(F&& change)
+{
+    TakeLearned();
+    change(m_Shown);
+    ++m_Shown.m_uVersion;
+    m_Changed.Publish(m_Shown);
+    m_bMemoryChanged = true;
+}
+
+void CMidiChordTriggerShell::TakeLearned()
+{
+    if (m_Learned.HasNew())
+        if (TChordMemory const& learned = m_Learned.Latest(); learned.m_uVersion == m_Shown.m_uVersion)
+            m_Shown = learned;
+}
+
+void CMidiChordTriggerShell::Act(long lIndex)
+{
+    const bool bOn = CtrlValue(lIndex) != 0.0f, bMulti = CtrlValue(kMulti) != 0.0f,
+               bLearns = CtrlValue(kLearn) != 0.0f;
+    switch (lIndex) {
+    case kMulti:
+        for (int i : { kLearn, kClear })
+            SetParam(i, 0.0f);
+        ShowRange();
+        m_bMemoryChanged = true;
+        break;
+    case kRangeLow:
+    case kRangeHigh:
+        if (!bLearns)
+            m_aRange[bMulti][lIndex - kRangeLow] = int(CtrlValue(lIndex));
+        break;
+    case kLearn:
+        if (bOn)
+            SetNeedPermanentProcess(true);
+        ShowRange();
+        break;
+    case kClear:
+        if (bOn && !bMulti) {
+            ChangeMemory([](TChordMemory& memory) { memory.m_Single.clear(); });
+            SetParam(kClear, 0.0f);
+        }
+        break;
+    case kClearAll:
+        if (bOn) {
+            ChangeMemory([](TChordMemory& memory) { memory.ClearKeys(); });
+            m_aRange[bMulti][0] = kLowest;
+            m_aRange[bMulti][1] = kHighest;
+            ShowRange();
+        }
+        break;
+    }
+}
+
+void CMidiChordTriggerShell::Idle()
+{
+    CMidiPlugInShell::Idle();
+    if (!IsSetUp())
+        return;
+    for (uint32_t u = m_uActions.Exchange(0); u != 0; u &= u - 1)
+        Act(std::countr_zero(u));
+    if (const int i = m_iLearnedKey.Exchange(-1); i >= 0)
+        SetParam(kTriggerKey, float(i));
+    if (m_bRemote.Take())
+        SetParam(kLearn, CtrlValue(kLearn) != 0.0f ? 0.0f : 1.0f);
+    if (m_bClearDone.Take())
+        SetParam(kClear, 0.0f);
+    if (m_bLearnEnds.Take()) {
+        TakeLearned();
+        SetParam(kLearn, 0.0f);
+        if (CtrlValue(kMulti) != 0.0f)
+            FitRangeToMemory();
+        ShowRange();
+    }
+}
+
+void CMidiChordTriggerShell::Count(TShared<int>* pCounts, TEvent const& event, TShared<bool>& bChanged)
+{
+    const int k = event.GetData1();
+    if (k < kLowest || k > kHighest)
+        return;
+    pCounts[k] = std::max(pCounts[k] + (IsNoteOn(event) ? 1 : -1), 0);
+    bChanged = true;
+}
+
+void CMidiChordTriggerShell::Play(CMidiEventQueue& out, TEvent event, int iNote, bool bPassed)
+{
+    event.SetData1(iNote);
+    out.In(event, false);
+    Count(bPassed ? m_aPassedKeys : m_aChordKeys, event, m_bOutputChanged);
+}
+
+void CMidiChordTriggerShell::StopNotes(CMidiEventQueue& out, TNotes const& notes, TEvent event)
+{
+    event.SetMidi1Message(uint8_t(0x80 | event.Channel()), 0, 64, event.articulation);
+    for (int i : notes)
+        Play(out, event, i, false);
+}
+
+bool CMidiChordTriggerShell::Stop(CMidiEventQueue& out, TEvent event)
+{
+    TTrigger trigger;
+    if (!m_Triggers.Take([&](TTrigger const& t) { return t.m_Key.IsEndedBy(event); }, trigger))
+        return false;
+    for (int i : trigger.m_Notes)
+        Play(out, event, i, trigger.m_bPassed);
+    return true;
+}
+
+void CMidiChordTriggerShell::StopAll(CMidiEventQueue& out, long lPosition)
+{
+    m_Triggers.TakeAll([](auto&) { return true; },
+                       [&](TTrigger const& trigger) {
+                           for (int i : trigger.m_Notes)
+                               Play(out, trigger.m_Key.Event(lPosition, i, 0), i, trigger.m_bPassed);
+                       });
+}
+
+// Learning goes on and off, the memory comes from the main thread
+void CMidiChordTriggerShell::Follow(CMidiEventQueue& out, long lPosition)
+{
+    if (m_Changed.HasNew())
+        m_Memory = m_Changed.Latest();
+    const bool bMulti = CtrlValue(kMulti) != 0.0f, bLearns = CtrlValue(kLearn) != 0.0f && IsProcessing();
+    if (bLearns == m_bLearns && bMulti == m_bMulti)
+        return;
+    StopAll(out, lPosition);
+    StopNotes(out, m_Learner.m_Notes, TEvent(lPosition, 0x80, 0, 0));
+    if (m_bLearns && m_Learner.m_eState != L::kOff) {
+        m_Learner.Stop();
+        Publish();
+        m_bLearnEnds = true;
+    }
+    m_Learner.Forget();
+    m_bMulti = bMulti;
+    m_bLearns = bLearns;
+    if (bLearns)
+        m_Learner.Start(bMulti);
+    m_iState = m_Learner.m_eState;
+    m_bStateChanged = m_bMemoryChanged = true;
+}
+
+void CMidiChordTriggerShell::TakeClicks(CMidiEventQueue& in, long lPosition)
+{
+    const uint32_t uEnd = m_uClicked.load(std::memory_order_acquire);
+    for (uint32_t u = m_uHandled; u != uEnd; ++u) {
+        const int i = m_auClicks[u % std::size(m_auClicks)];
+        TEvent event(lPosition, uint8_t(i & 0xF0), i >> 8, 80);
+        event.m_lLength = i & 0x0F; // which keyboard
+        in.In(event, false);
+    }
+    m_uHandled.store(uEnd, std::memory_order_release);
+}
+
+void CMidiChordTriggerShell::Learn(CMidiEventQueue& out, TEvent const& event, L::ESource eSource)
+{
+    const TNotes before = m_Learner.m_Notes;
+    const int iKey = m_Learner.m_iKey;
+    bool bPlay;
+    if (m_Learner.Handle(event, eSource, bPlay))
+        StopNotes(out, before, event);
+    if (bPlay) {
+        TEvent played = event;
+        played.SetMidi1Message(uint8_t(0x90 | event.Channel()), 0, 80, event.articulation);
+        for (int i : m_Learner.m_Notes)
+            if (i > 0 && i < 128)
+                Play(out, played, i, false);
+    }
+    if (m_Learner.m_iKey != iKey)
+        m_iLearnedKey = m_Learner.m_iKey;
+    if (m_Learner.m_eState == L::kOff)
+        m_bLearnEnds = true;
+    Publish();
+    m_iState = m_Learner.m_eState;
+    m_bStateChanged = m_bMemoryChanged = true;
+}
+
+void CMidiChordTriggerShell::NoteOn(CMidiEventQueue& out, TEvent const& event, L::ESource eSource)
+{
+    const int k = event.GetData1();
+    TShared<int> const(&aRange)[2] = m_aRange[m_bMulti];
+    TTrigger trigger = { THeldNote(event, k), {}, true };
+    if (!IsProcessing() || eSource == L::kChordKeyboard || k < aRange[0] || k > aRange[1]) {
+        trigger.m_Notes.push_back(k);
+    } else {
+        trigger.m_bPassed = false;
+        const int iTranspose = int(CtrlValue(kTranspose));
+        for (int i : m_Memory.NotesOf(k, m_bMulti))
+            if (i + iTranspose > 0 && i + iTranspose < 128)
+                trigger.m_Notes.push_back(i + iTranspose);
+    }
+    if (m_Triggers.push_back(trigger))
+        for (int i : trigger.m_Notes)
+            Play(out, event, i, trigger.m_bPassed);
+}
+
+void CMidiChordTriggerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long)
+{
+    Follow(out, lPosition);
+    const bool bClears = CtrlValue(kClear) != 0.0f && m_bMulti && !m_bClearDone;
+    if (bClears && m_bLearns) { // the chord that is being learnt
+        StopNotes(out, m_Learner.m_Notes, TEvent(lPosition, 0x80, 0, 0));
+        m_Learner.Forget();
+        if (m_Learner.m_iKey >= 0)
+            m_Memory.m_aKeys[m_Learner.m_iKey & 127].clear();
+        Publish();
+        m_bClearDone = m_bMemoryChanged = true;
+    }
+    TakeClicks(in, lPosition);
+    const int iRemote = int(CtrlValue(kLearnRemote));
+    for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
+        const bool bOn = IsNoteOn(event);
+        if (!bOn && !IsNoteOff(event)) {
+            out.In(event, false);
+            continue;
+        }
+        const bool bClicked = event.m_lLength == L::kTriggerKeyboard || event.m_lLength == L::kChordKeyboard;
+        const L::ESource eSource = bClicked ? L::ESource(event.m_lLength) : L::kPlayed;
+        if (bClicked)
+            event.m_lLength = 0;
+        if (bOn && IsProcessing() && iRemote >= kLowest && event.GetData1() == iRemote) {
+            m_bRemote = true;
+            continue;
+        }
+        if (m_bLearns && m_Learner.m_eState != L::kOff) {
+            Learn(out, event, eSource);
+            continue;
+        }
+        if (eSource != L::kChordKeyboard)
+            Count(m_aInputKeys, event, m_bInputChanged);
+        if (bOn && bClears && !m_bClearDone) { // this key's chord
+            m_Memory.m_aKeys[event.GetData1() & 127].clear();
+            Publish();
+            m_bClearDone = m_bMemoryChanged = true;
+        } else if (bOn) {
+            NoteOn(out, event, eSource);
+        } else if (!Stop(out, event)) {
+            Play(out, event, event.GetData1(), true);
+        }
+    }
+}
+
+long CMidiChordTriggerShell::OnGetSettings(void* pBuffer)
+{
+    TakeLearned();
+    const long lValues = CMidiPlugInShell::OnGetSettings(nullptr), lRecord = 8 + m_Shown.Size();
+    if (pBuffer) {
+        unsigned char* const p = static_cast<unsigned char*>(pBuffer);
+        CMidiPlugInShell::OnGetSettings(p);
+        SetSettingSize(p, lValues + lRecord);
+        CChunkWriter writer(p + lValues, (unsigned long)lRecord);
+        writer.WriteChunkHeader(0, int(lRecord));
+        m_Shown.Write(writer);
+    }
+    return lValues + lRecord;
+}
+
+// The range last, when its mode is there, and both of its ends before either is set
+bool CMidiChordTriggerShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    if (!CheckCompatibility(header))
+        return false;
+    unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
+    const size_t uValues = 4 * size_t(header.count);
+    CChunkReader reader(pValues + uValues, header.size - sizeof header - uValues, false);
+    if (reader.FindChunk(0))
+        ChangeMemory([&](TChordMemory& memory) { memory.Read(reader); });
+    if (!CMidiPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
+        return false;
+    for (int i : { kLearn, kClear })
+        SetParam(i, 0.0f);
+    if (header.count > kRangeHigh)
+        for (int i : { 0, 1 }) {
+            float f;
+            std::memcpy(&f, pValues + 4 * (kRangeLow + i), 4);
+            m_aRange[CtrlValue(kMulti) != 0.0f][i] = int(std::clamp(f, float(kLowest), float(kHighest)));
+        }
+    ShowRange();
+    m_bOutputChanged = true;
+    return true;
+}
+
+void const* CMidiChordTriggerShell::GetProperty(void const* pID)
+{
+    const auto pAnswer = KolxAdopt(__KolxDictionary::CreateMutable());
+    const auto put = [&](long lKey, KolxObject const* pValue) {
+        pAnswer->Set(KolxAdopt(KolxNumberWithLong(lKey)).Get(), KolxRef<KolxObject const>::Adopt(pValue).Get());
+    };
+    switch (VXPropertyIDCpp(pID).GetMainID()) {
+    case kMemory: {
+        TakeLearned();
+        const bool bMulti = CtrlValue(kMulti) != 0.0f;
+        const auto name = [&](int iKey) {
+            CChordHeavy chord(CChordHeavy::DefaultWrapIntvl);
+            chord.SetRootKeyNr(iKey % 12);
+            for (int i : m_Shown.NotesOf(iKey, bMulti))
+                chord.AddIntvl(i - iKey);
+            put(iKey, KolxStringCreate(chord.Name(GetCurrentChordNamePrefs()).c_str()));
+        };
+        if (!bMulti)
+            for (int i : m_Shown.m_Single)
+                name(i);
+        for (int k = 0; k < 128 && bMulti; ++k)
+            if (!m_Shown.m_aKeys[k].empty())
+                name(k);
+        break;
+    }
+    case kInputKeys:
+        for (int k = kLowest; k <= kHighest; ++k)
+            put(k, KolxNumberWithLong(m_aInputKeys[k] > 0));
+        break;
+    case kOutputKeys:
+        for (int k = kLowest; k <= kHighest; ++k)
+            put(k, KolxNumberWithLong((m_aPassedKeys[k] > 0) | (m_aChordKeys[k] > 0) << 1));
+        break;
+    case kLearnState: pAnswer->Set(CtrlValue(kLearn) != 0.0f ? kKolxTrue : kKolxFalse, KolxAdopt(KolxNumberWithLong(m_iState)).Get()); break;
+    default: return CMidiPlugInShell::GetProperty(pID);
+    }
+    return VXPlugInUserDataCpp_Dictionary(pAnswer.Get());
+}
+
+void const* CMidiChordTriggerShell::GetPropertyInfo(void const* pID)
+{
+    const long lID = VXPropertyIDCpp(pID).GetMainID();
+    return lID >= kMemory && lID <= kShift ? VXPlugInUserDataCpp_PropertyInfo(true, true)
+                                           : CMidiPlugInShell::GetPropertyInfo(pID);
+}
+
+void CMidiChordTriggerShell::SetProperty(void const* pID, void const* pValue)
+{
+    const long lID = VXPropertyIDCpp(pID).GetMainID();
+    auto const* const pDictionary = KolxCast<__KolxDictionary>(pValue);
+    if (lID < kMemory || lID > kShift)
+        return CMidiPlugInShell::SetProperty(pID, pValue);
+    if (!pDictionary)
+        return;
+    if (lID == kClicks) {
+        SetNeedPermanentProcess(true);
+        pDictionary->ForEach([this](void const* pKey, void const* pCode) {
+            const long lNote = KolxCast<__KolxNumber>(pKey) ? LongFromKolxNumber(pKey) : -1,
+                       lCode = KolxCast<__KolxNumber>(pCode) ? LongFromKolxNumber(pCode) : 0;
+            const uint32_t u = m_uClicked;
+            if (lNote < 0 || lNote > 127 || u - m_uHandled >= std::size(m_auClicks))
+                return;
+            m_auClicks[u % std::size(m_auClicks)] = uint16_t(lNote << 8 | (lCode & 0xFF));
+            m_uClicked.store(u + 1, std::memory_order_release);
+        });
+    } else if (lID == kShift && CtrlValue(kMulti) != 0.0f) {
+        if (const int i = NumberInDict(pDictionary, "rangeOffset", 0); i != 0)
+            ChangeMemory([i](TChordMemory& memory) { memory.Shift(i); });
+    }
+}
+
+void CMidiChordTriggerShell::UserIdle()
+{
+    const struct { TShared<bool>& m_bChanged; long m_lProperty; } aNews[] = {
+        { m_bInputChanged, kInputKeys }, { m_bOutputChanged, kOutputKeys }, { m_bStateChanged, kLearnState }, { m_bMemoryChanged, kMemory }
+    };
+    for (auto const& news : aNews)
+        if (news.m_bChanged.Take())
+            BroadcastPropertyChange(MakePropertyID(news.m_lProperty), nullptr, false);
+}
+
+CPlugInShell* NewInstanceCMidiChordTriggerShell() { return new CMidiChordTriggerShell; }
