@@ -39,8 +39,9 @@ struct CWaveShaperCore : TWaveShaperCurve
     float operator()(float x) const
     {
         const float u = x * g + s, z = 2.0f * std::abs(u);
-        const float e = 1.0f + z * (1.0f + z * (0.5f + z * (0.1666667f + z * (0.041666672f + z * 0.0083f))));
-        return std::copysign((e - 1.0f) / (e + 1.0f), u);
+        // Without its first term, which would leave little of quiet sounds
+        const float e = z * (1.0f + z * (0.5f + z * (0.1666667f + z * (0.041666672f + z * 0.0083f))));
+        return std::copysign(e / (e + 2.0f), u);
     }
 };
 struct CWSCoreSine : TWaveShaperCurve

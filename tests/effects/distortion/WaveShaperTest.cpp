@@ -16,6 +16,7 @@ TEST_CASE("Waveshaper curves pass through their known points")
 {
     CHECK(At<CWaveShaperCore>(10.0f, 1.0f, 0.0f) == doctest::Approx(0.99994f));
     CHECK(At<CWaveShaperCore>(1.0f, 1.0f, 0.0f) == doctest::Approx(0.75803f));
+    CHECK(At<CWaveShaperCore>(1e-6f, 1.0f, 0.0f) == doctest::Approx(1e-6f).epsilon(1e-4)); // amplified later
     CHECK(At<CWSCoreSine>(1.0f, 0.5f, 0.0f) == doctest::Approx(1.0f));
     CHECK(At<CWSCoreTube>(1.0f, 1.0f, 0.0f) == doctest::Approx(0.63003f).epsilon(1e-3));
     CHECK(At<CWSCoreTube>(-3.0f, 1.0f, 0.0f) == doctest::Approx(-1.16545f).epsilon(1e-3));
