@@ -60,9 +60,9 @@ int CDithering::Supported(int iBits, int iType, int iRate)
     if (iType < kPowr1 || iType > kHighNoise)
         return kBadType;
     const bool bHigh = iType == kHighNoise;
-    return bHigh ? iBits != 16 : iBits < 8 || iBits > 24                       ? kBadBits
-           : iRate < 44000 || iRate > (bHigh ? 50000 : 98000) ? kBadRate
-                                                              : kFine;
+    if (bHigh ? iBits != 16 : iBits < 8 || iBits > 24)
+        return kBadBits;
+    return iRate < 44000 || iRate > (bHigh ? 50000 : 98000) ? kBadRate : kFine;
 }
 
 int CDithering::Mode(int iBits, int iType, int iRate)
