@@ -267,6 +267,8 @@ bool CCTRLController::MapStringToFaderPos(char const* pText, long& lPosition)
     if (m_pStringMapper)
         return m_pStringMapper->MapStringToFaderPos(pText, lPosition);
     lPosition = 0;
+    if (m_pSpecialText && pText && strcasecmp(pText, m_pSpecialText) == 0) // it may begin with a number: "10.0 s"
+        return MapValueToFaderPos(m_fSpecialValue, lPosition);
     float fValue;
     if (pText && m_pFormatter && m_pFormatter->ReadValue(pText, fValue))
         return MapValueToFaderPos(fValue, lPosition);
