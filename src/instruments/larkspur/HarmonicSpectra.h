@@ -1,0 +1,42 @@
+#pragma once
+#include "dsp/oscillators/RovuDuviData.h"
+#include "platform/Collections.h"
+#include <string>
+#include <vector>
+
+// The spectra of a wavetable that a user has made, with what decides which of them are worth keeping
+class CHarmonicSpectra final : public CRovuDuviData
+{
+public:
+    struct TSpectrum
+    {
+        std::vector<float> m_vLevels;
+        float m_fInharmonicity = -1.0f;
+        float m_fChange = 1.0f; // from the one before
+    };
+
+    CHarmonicSpectra(); // with a new identity
+    explicit CHarmonicSpectra(__KolxDictionary const* pStored);
+
+    int GetNumSpectra() const override { return int(m_vSpectra.size()); }
+    int GetNumHarmonics(int iSpectrum) const override;
+    int GetHarmonicLevels(int iSpectrum, int iCount, float* pLevels) const override;
+
+    void Add(TSpectrum spectrum) { m_vSpectra.push_back(std::move(spectrum)); }
+    void Remove(int iSpectrum);
+    // Each stops at the least number or when nothing is left to remove
+    void RemoveInharmonic(int iLeast, float fLimit);
+    void RemoveSimilar(int iLeast);
+    void KeepDistinct(int iLeast, float fShare); // those beyond the largest gap between the changes, and some more
+
+    // Mean change of the harmonics that either has: 0 the same, nearly 1 for one that comes or goes
+    static float Change(std::vector<float> const& a, std::vector<float> const& b);
+
+    KolxRef<__KolxDictionary> Store() const;
+    static bool IsStored(void const* p); // whether such a dictionary can be read
+    static bool AreSame(void const* pStoredA, void const* pStoredB);
+
+private:
+    std::vector<TSpectrum> m_vSpectra;
+    std::string m_sIdentity;
+};

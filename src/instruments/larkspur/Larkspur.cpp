@@ -1,0 +1,68 @@
+#include "instruments/larkspur/Larkspur.h"
+#include "dsp/Units.h"
+#include <algorithm>
+
+static constexpr float kControlTime = 0.0004f; // seconds
+
+CLarkspur::CLarkspur(float fFs, CBasicFXHost* pHost, long lMaxFrames)
+    : CSynth(fFs, 0, 2, pHost, std::min(lMaxFrames, kMaxFrames), kControlTime), m_FX(fFs, kMaxFrames),
+      m_aSync{ CTimeSync(fFs), CTimeSync(fFs) }
+{
+    m_lNumVoices = kMaxVoices;
+    m_lMaxVoicesPerNote = 2;
+    m_fDetuneKeyScaling = 0.5f;
+    m_bUnisonDetuneComp = m_bUnisonLevelComp = m_bRoundRobin = true;
+    SetBackplane(new CLarkspurBackplane(m_ProcData));
+    SetVoices(m_Settings.m_lVoices, m_Settings.m_lUnison);
+    Set({}, {});
+    Reset();
+}
+
+void CLarkspur::Set(TLarkspurSettings const& s, TLarkspurFXSettings const& effect)
+{
+    const TLarkspurSettings old = std::exchange(m_Settings, s);
+    if (s.m_lVoices != old.m_lVoices || s.m_lUnison != old.m_lUnison)
+        SetVoices(s.m_lVoices, s.m_lUnison);
+    m_fTranspose = s.m_fTranspose;
+    m_fTune = s.m_fTune;
+    m_fBendUp = m_fBendDown = s.m_fBendRange;
+    m_fChannelBendRange = s.m_fChannelBendRange;
+    m_fUnisonDetune = 4.0f * s.m_fDetune * s.m_fDetune;
+    SetBaseChannel(s.m_lBaseChannel < 0 ? 255 : s.m_lBaseChannel);
+    if (m_pHost)
+        m_pHost->SetOutputGain(GainFromDb(s.m_fLevel));
+    Backplane().Set(s);
+    for (auto [iLfo, pLfo] : { std::pair(0, &s.m_Lfo), { 1, &s.m_Vibrato } })
+        if (pLfo->m_bSynced)
+            m_aSync[iLfo].SetSyncPeriod(pLfo->m_fBars, pLfo->m_fNotes);
+        else
+            m_afRates[iLfo] = pLfo->m_fRate;
+    SetRates();
+    m_FX.Set(effect);
+}
+
+void CLarkspur::SetVoices(long lVoices, long lUnison)
+{
+    m_eKybdMode = lVoices == TLarkspurSettings::kLegato ? kLegato : lVoices == TLarkspurSettings::kMono ? kMono : kPoly;
+    m_lUnison = lUnison;
+    m_lPolyphony = std::clamp(lVoices, 1L, kMaxVoices / std::max(lUnison, 1L));
+    ResetMIDIHandlingVoiceAllocationAndBackplane(); // notes that wait are played all the same
+}
+
+long CLarkspur::OnProcess(TProcessInfo* pInfo)
+{
+    bool bNewRates = false;
+    for (auto [iLfo, bSynced] : { std::pair(0, m_Settings.m_Lfo.m_bSynced), { 1, m_Settings.m_Vibrato.m_bSynced } }) {
+        if (!bSynced)
+            continue;
+        long lSync = -1;
+        if (m_aSync[iLfo].Process(pInfo->m_lPosition, pInfo->m_lFrames, lSync)) {
+            m_afRates[iLfo] = m_aSync[iLfo].GetPeriodRate();
+            bNewRates = true;
+        }
+        Backplane().SetLfoSync(iLfo, lSync);
+    }
+    if (bNewRates)
+        SetRates();
+    return CSynth::OnProcess(pInfo);
+}

@@ -1,0 +1,552 @@
+#include "instruments/larkspur/LarkspurBackplane.h"
+#include "framework/Smoothing.h"
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+using S = TLarkspurSettings;
+using L = CLarkspurLines;
+using V = CLarkspurVoice;
+
+static constexpr float kKeyToCutoff = 0.008361903f; // a semitone, where 1 is the filters' whole range
+static constexpr long kExpression = 11, kBrightnessControl = 74;
+
+CLarkspurBackplane::CLarkspurBackplane(CProcData& procData)
+    : CSynthBackplane(procData, 2, 0), m_Lines(procData), m_vCommon(size_t(procData.m_lNumControlBlocks + 2)),
+      m_vRows(m_vCommon.size()), m_Left(size_t(4 * procData.m_lMaxFrames)), m_Right(m_Left.size())
+{
+    for (auto& p : m_avpVoices)
+        p = std::make_unique<CLarkspurVoice>(procData, m_Lines);
+    Set({});
+}
+
+// The setting
+
+void CLarkspurBackplane::Set(S const& s)
+{
+    const S old = std::exchange(m_Settings, s);
+    ++m_uVersion;
+    AimCommon();
+    if (s.m_lControlX != old.m_lControlX) { // what the old one held would stay for good
+        m_CommonTo[kControlX] = 0.0f;
+        if (s.m_lControlX == kExpression)
+            SetScalingByExpression(1.0f);
+    }
+    if (s.m_fSpread != old.m_fSpread || s.m_lVoices != old.m_lVoices || s.m_lUnison != old.m_lUnison)
+        Pan();
+    if (s.m_lUnison != old.m_lUnison || s.m_Lfo.m_bSynced != old.m_Lfo.m_bSynced ||
+        s.m_Vibrato.m_bSynced != old.m_Vibrato.m_bSynced)
+        Deviate();
+}
+
+void CLarkspurBackplane::SetLfoRates(float fLfo, float fVibrato)
+{
+    m_afRates[0] = fLfo;
+    m_afRates[1] = fVibrato;
+    ++m_uVersion;
+}
+
+void CLarkspurBackplane::SetWavetable(CDigiOscWavetable* pTable)
+{
+    for (auto& p : m_avpVoices) {
+        p->m_Table1.SetWavetable(pTable);
+        p->m_Table2.SetWavetable(pTable);
+    }
+    m_lOldTables = kMaxVoices;
+}
+
+// Voices that don't sound hear of a new setting when they start
+void CLarkspurBackplane::Update(V& voice)
+{
+    if (voice.m_uVersion == m_uVersion)
+        return;
+    voice.Apply(m_Settings);
+    voice.m_uVersion = m_uVersion;
+    voice.SetLfoRate(m_afRates[0]);
+    voice.SetVibratoRate(m_afRates[1]);
+    const auto isRouted = [this](S::ETarget e) {
+        return std::any_of(m_Settings.m_aRoutes, std::end(m_Settings.m_aRoutes),
+                           [=](S::TRoute const& r) { return r.m_iTarget == e && r.m_fAmount != 0.0f; });
+    };
+    voice.m_Lfo.SetModulation(0, isRouted(S::kToLfoRate) ? m_Lines[L::kLfoRate] : nullptr);
+    voice.m_Vibrato.SetModulation(0, isRouted(S::kToVibratoRate) ? m_Lines[L::kVibratoRate] : nullptr);
+}
+
+void CLarkspurBackplane::AimCommon()
+{
+    const S& s = m_Settings;
+    TCommon& to = m_CommonTo;
+    to[kCutoff] = s.m_fCutoff;
+    to[kBrightness] = s.m_bBrightness ? (2.0f * m_fBrightness - 1.0f) * 0.6f : 0.0f;
+    to[kResonance] = s.m_fResonance;
+    to[kMix] = s.m_fMix;
+    to[kSineLevel] = s.m_fSine * s.m_fSine;
+    to[kShapeByLfo] = s.m_fShapeByLfo;
+    to[kShapeByEnv] = s.m_fShapeByEnv;
+    to[kShape1] = s.m_fShape1;
+    to[kShape2] = s.m_fShape2;
+    to[kSpecial] = s.m_fSpecial;
+    to[kFMShape] = s.m_fFMShape;
+    to[kVibratoDepth] = s.m_fVibratoDepth;
+    to[kCutoffByLfo] = s.m_fCutoffByLfo;
+    to[kCutoffByEnv] = s.m_fCutoffByEnv;
+    to[kKeyFollow] = s.m_fKeyFollow;
+    to[kFilterFM] = std::max(s.m_fFilterFM, 0.0f);
+    to[kLfoVia] = s.m_Lfo.m_iVia != 0 ? s.m_Lfo.m_fViaAmount : 0.0f;
+    to[kVibratoVia] = s.m_Vibrato.m_iVia != 0 ? s.m_Vibrato.m_fViaAmount : 0.0f;
+    SetWeights(s, m_pProcData.m_fFs * m_pProcData.m_fInvControlRate, m_VoiceWeights, m_CommonWeights);
+}
+
+void CLarkspurBackplane::SetWeights(S const& s, float fRate, TFloat8& voice, TCommon& common)
+{
+    const float f10 = SmoothingWeight(10.0f, fRate), f20 = SmoothingWeight(20.0f, fRate),
+                f50 = SmoothingWeight(50.0f, fRate);
+    const float fGlide = SmoothingWeight(s.m_fGlideTime, fRate);
+    voice = TFloat8{ f10, f10, f20, f20, f20, f20, fGlide, 1.0f }; // by V::EControl
+    common.fill(f20);
+    common[kBend] = common[kMix] = f50;
+    common[kWheel] = f10;
+}
+
+// A spread of positions that is the same each time
+static void MakeSpread(long lCount, float* pSpread)
+{
+    int aiOrder[16];
+    std::iota(aiOrder, aiOrder + lCount, 0);
+    uint32_t uSeed = 0;
+    for (long i = 0; i < lCount - 1; ++i) {
+        uSeed = uSeed * 1664525u + 1013904223u;
+        const uint32_t uSize = int32_t(uSeed) < 0 ? 0u - uSeed : uSeed;
+        std::swap(aiOrder[i], aiOrder[i + long(uSize % uint32_t(lCount - i))]);
+    }
+    for (long i = 0; i < lCount; ++i)
+        pSpread[i] = 2.0f * float(aiOrder[i]) / float(lCount - 1) - 1.0f;
+}
+
+void CLarkspurBackplane::Pan()
+{
+    const S& s = m_Settings;
+    const bool bMono = s.m_lVoices < 2;
+    const long lPlaces = !bMono && s.m_lVoices < 16 ? s.m_lVoices : 16, lStack = std::clamp(s.m_lUnison, 1L, 8L);
+    const float fSpread = s.m_fSpread, fCentres = lStack < 2 ? fSpread : std::min(fSpread, 1.0f - fSpread);
+    float afSpread[16] = {};
+    MakeSpread(lPlaces, afSpread);
+    for (auto& p : m_avpVoices)
+        p->m_To[V::kPan] = 0.0f;
+    for (long v = 0; v < std::min(16L, kMaxVoices / lStack); ++v) {
+        if (bMono && v > 0)
+            break;
+        const float fCentre = bMono ? 0.0f : fCentres * afSpread[v];
+        for (long i = 0; i < lStack; ++i) { // partners stand on either side in turn
+            const long lVoice = i == 0 ? v : GetUnisonStackVoice(int(v), int(i));
+            const float fPlace = lStack < 2 ? 0.0f : fSpread * (2.0f * float(i) / float(lStack - 1) - 1.0f);
+            if (lVoice >= 0 && lVoice < kMaxVoices)
+                m_avpVoices[size_t(lVoice)]->m_To[V::kPan] = fCentre + fPlace;
+        }
+    }
+}
+
+// Large stacks sound fuller when their voices differ a little
+void CLarkspurBackplane::Deviate()
+{
+    const float f = m_Settings.m_lUnison < 4 ? 0.0f : 1.0f;
+    uint32_t uSeed = 1;
+    const auto next = [&] { return float(int32_t(uSeed = uSeed * 1664525u + 1013904223u)) * 0x1p-31f; };
+    const auto drawn = [&](float fMost) {
+        const float a = next(), b = next();
+        return f * fMost * 0.5f * (a + b);
+    };
+    for (auto& p : m_avpVoices) {
+        V::TDeviation d;
+        d.m_fCutoff = drawn(0.01f);
+        d.m_fResonance = drawn(0.1f);
+        d.m_fEnvelopes = drawn(0.1f);
+        d.m_fLfo = drawn(m_Settings.m_Lfo.m_bSynced ? 0.0f : 0.05f);
+        d.m_fVibrato = drawn(m_Settings.m_Vibrato.m_bSynced ? 0.0f : 0.05f);
+        p->SetDeviation(d);
+    }
+}
+
+// Notes
+
+void CLarkspurBackplane::Reset()
+{
+    for (auto& p : m_avpVoices)
+        p->Reset();
+    ResetVoiceUsed();
+    m_lNumVoicesInUse = 0;
+    m_fBrightness = 0.5f;
+    for (ECommon e : { kBend, kPressure, kWheel, kControlX })
+        m_CommonTo[e] = 0.0f;
+    AimCommon();
+    m_CommonFrom = m_CommonTo;
+    m_alSync[0] = m_alSync[1] = -1;
+}
+
+void CLarkspurBackplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
+{
+    V& voice = *m_avpVoices[size_t(lVoice)];
+    Update(voice);
+    SetNoteDetune(lVoice, fTuning, !voice.IsOn());
+    voice.Start(fPitch, fVelocity, lMode, m_pSynth->m_fLastPitch);
+    m_abVoiceInUse[lVoice] = true;
+    m_lLastVoice = lVoice;
+}
+
+long CLarkspurBackplane::Shutdown(long lVoice, long lBlocks)
+{
+    V& voice = *m_avpVoices[size_t(lVoice)];
+    if (!voice.IsOn())
+        return 0;
+    voice.m_Amp.Shutdown(lBlocks >= 3 ? lBlocks - 1 : lBlocks);
+    return 1;
+}
+
+bool CLarkspurBackplane::SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce)
+{
+    m_avpVoices[size_t(lVoice)]->Set(V::kDetune, fSemitones, bAtOnce);
+    return true;
+}
+
+void CLarkspurBackplane::OnSetVoiceControlChange(long lVoice, long lController, float fValue)
+{
+    if (lController == 1)
+        SetVoice(lVoice, V::kWheel, fValue);
+    if (lController == m_Settings.m_lControlX)
+        SetVoice(lVoice, V::kControlX, fValue);
+}
+
+void CLarkspurBackplane::OnSetControlChange(long lController, float fValue)
+{
+    if (lController == m_Settings.m_lControlX)
+        m_CommonTo[kControlX] = fValue;
+    if (lController == kBrightnessControl) {
+        m_fBrightness = fValue;
+        AimCommon();
+    }
+}
+
+void CLarkspurBackplane::SetExpression(float f)
+{
+    if (m_Settings.m_lControlX != kExpression)
+        SetScalingByExpression(f);
+}
+
+// Sound
+
+void CLarkspurBackplane::MakeCommon()
+{
+    const TControlSteps steps(m_pProcData);
+    m_vCommon[0] = m_CommonFrom;
+    for (long j = 0; j < steps.m_lCount; ++j) {
+        TCommon weights = m_CommonWeights;
+        if (steps.Share(j) < 1.0f)
+            for (float& f : weights)
+                f = WeightOfShare(f, steps.Share(j));
+        TCommon const& from = m_vCommon[size_t(j)];
+        TCommon& to = m_vCommon[size_t(j + 1)];
+        for (size_t i = 0; i < kNumCommon; ++i) {
+            const float fWay = m_CommonTo[i] - from[i];
+            to[i] = std::abs(fWay) < 1e-5f ? m_CommonTo[i] : from[i] + weights[i] * fWay;
+        }
+    }
+}
+
+void CLarkspurBackplane::Process(float**, float** ppOut)
+{
+    const long lFrames = m_pProcData.m_lFrames;
+    if (lFrames < 1)
+        return;
+    MakeCommon();
+    V* apOn[kMaxVoices];
+    long lOn = 0;
+    for (long v = 0; v < kMaxVoices; ++v)
+        if ((m_abVoiceInUse[v] = m_avpVoices[size_t(v)]->IsOn()))
+            apOn[lOn++] = m_avpVoices[size_t(v)].get();
+    m_lNumVoicesInUse = lOn;
+    if (const long l = m_lOldTables; l > 0) { // silent voices let go of theirs too, one in each call
+        V& voice = *m_avpVoices[size_t(l - 1)];
+        if (!voice.IsOn())
+            for (CDigiOsc2* p : { &voice.m_Table1, &voice.m_Table2 })
+                p->Process(4, 0, nullptr);
+        m_lOldTables = l - 1;
+    }
+
+    std::fill_n(m_Left.data(), 4 * lFrames, 0.0f);
+    std::fill_n(m_Right.data(), 4 * lFrames, 0.0f);
+    for (long i = 0; i < lOn; i += 4) {
+        const auto voice = [&](long k) { return apOn[std::min(i + k, lOn - 1)]; };
+        Render({ { voice(0), voice(1), voice(2), voice(3) }, std::min(lOn - i, 4L) });
+    }
+    if (lOn > 0) {
+        CompressInterleavedBuffer(m_Left.data(), ppOut[0], 4, 4, lFrames);
+        CompressInterleavedBuffer(m_Right.data(), ppOut[1], 4, 4, lFrames);
+    }
+    for (long& l : m_alSync)
+        l = l >= lFrames ? l - lFrames : -1;
+    m_CommonFrom = m_vCommon[size_t(m_pProcData.m_lNumSubBlocks)];
+}
+
+void CLarkspurBackplane::Render(TGroup const& group)
+{
+    for (long k = 0; k < group.m_lCount; ++k) {
+        V& voice = *group.m_apVoices[k];
+        Update(voice);
+        if (m_alSync[0] >= 0 && m_alSync[0] < m_pProcData.m_lFrames)
+            voice.m_Lfo.SetSyncPoint(m_alSync[0], true);
+        if (m_alSync[1] >= 0 && m_alSync[1] < m_pProcData.m_lFrames)
+            voice.m_Vibrato.SetSyncPoint(m_alSync[1], true);
+    }
+    MakeRows(group);
+    group.Run([](V& v) -> ICGen& { return v.m_Lfo; });
+    group.Run([](V& v) -> ICGen& { return v.m_Vibrato; });
+    group.Run([](V& v) -> ICGen& { return v.m_FilterEnv; });
+    group.Run([](V& v) -> ICGen& { return v.m_Amp; });
+    RunControls(group);
+    RunOscillators(group);
+    if (m_Settings.m_iFilter >= 0)
+        RunFilter(group);
+    Add(group);
+}
+
+// What comes from keys and controllers
+void CLarkspurBackplane::MakeRows(TGroup const& group)
+{
+    const S& s = m_Settings;
+    const TControlSteps steps(m_pProcData);
+    TFloat8 aNow[4], aTo[4];
+    TFloat4 note;
+    for (int k = 0; k < 4; ++k) {
+        V const& voice = *group.m_apVoices[k];
+        aNow[k] = voice.m_Now;
+        aTo[k] = voice.m_To;
+        note[k] = voice.m_fNote;
+    }
+    TFloat8 weights = m_VoiceWeights;
+    for (long j = 0; j < steps.m_lCount; ++j) {
+        if (const float fShare = steps.Share(j); fShare < 1.0f)
+            for (int i = 0; i < 8; ++i)
+                weights[i] = WeightOfShare(weights[i], fShare);
+        TFloat8 av[4];
+        for (int k = 0; k < 4; ++k)
+            av[k] = aNow[k] += weights * (aTo[k] - aNow[k]);
+        Transpose4(av);
+        const auto of = [&](V::EControl e) {
+            const TFloat8 v = av[e & 3];
+            return e < 4 ? __builtin_shufflevector(v, v, 0, 1, 2, 3) : __builtin_shufflevector(v, v, 4, 5, 6, 7);
+        };
+        TCommon const& common = m_vCommon[size_t(j + 1)];
+        const TFloat4 aSources[] = { of(V::kVelocity), of(V::kWheel) + common[kWheel],
+                                     of(V::kPressure) + common[kPressure], of(V::kControlX) + common[kControlX] };
+        TFloat4 aTargets[S::kNumTargets] = {};
+        for (int i = 0; i < S::kNumSources; ++i)
+            aTargets[s.m_aRoutes[i].m_iTarget] += s.m_aRoutes[i].m_fAmount * aSources[i];
+        const auto via = [&](int iVia, float fAmount) {
+            TFloat4 v = {};
+            for (auto [iBit, eSource] : { std::pair(1, S::kWheel), { 2, S::kPressure }, { 8, S::kVelocity } })
+                if (iVia & iBit)
+                    v += aSources[eSource];
+            return fAmount * v + (1.0f - fAmount);
+        };
+        m_vRows[size_t(j)] = { note + of(V::kDetune) + of(V::kBend) + common[kBend],
+                               of(V::kGlide),
+                               of(V::kPan),
+                               via(s.m_Lfo.m_iVia, common[kLfoVia]),
+                               via(s.m_Vibrato.m_iVia, common[kVibratoVia]),
+                               aTargets[S::kToShape],
+                               aTargets[S::kToCutoff],
+                               aTargets[S::kToVariation] };
+        Store4(m_Lines[L::kLfoRate] + 4 * j, aTargets[S::kToLfoRate]);
+        Store4(m_Lines[L::kVibratoRate] + 4 * j, aTargets[S::kToVibratoRate]);
+    }
+    for (long k = 0; k < group.m_lCount; ++k)
+        group.m_apVoices[k]->m_Now = aNow[k];
+}
+
+// Modulation of pitches, shapes and filter
+void CLarkspurBackplane::RunControls(TGroup const& group)
+{
+    const S& s = m_Settings;
+    const float fGlideToCutoff = !(s.m_iGlide & S::kGlideFilter) ? 0.0f : s.m_bAutobend ? 1.0f : s.m_fKeyFollow;
+    TFloat4 lfo = {}, vibrato = {};
+    for (long j = 0; j < m_pProcData.m_lNumSubBlocks; ++j) {
+        TRow const& row = m_vRows[size_t(j)];
+        TCommon const& common = m_vCommon[size_t(j + 1)];
+        const auto line = [this, j](L::EControl e) { return m_Lines[e] + 4 * j; };
+        lfo = Load4(line(L::kLfo));
+        vibrato = Load4(line(L::kVibrato));
+        const TFloat4 swing = lfo * row.m_LfoVia, env = Load4(line(L::kFilterEnv));
+        const TFloat4 pitch = row.m_Pitch + vibrato * row.m_VibratoVia * common[kVibratoDepth];
+        const TFloat4 pitch1 = s.m_iGlide & S::kGlideOsc1 ? pitch + row.m_Glide : pitch;
+        Store4(line(L::kPitch1), pitch1);
+        Store4(line(L::kSinePitch), pitch1);
+        AimOscillators(group, j, swing * common[kShapeByLfo] + env * common[kShapeByEnv], pitch);
+        Store4(line(L::kCutoff), common[kCutoff] + common[kBrightness] + row.m_ToCutoff +
+                                     swing * common[kCutoffByLfo] + env * common[kCutoffByEnv] +
+                                     kKeyToCutoff * (common[kKeyFollow] * (row.m_Pitch - 60.0f) +
+                                                     fGlideToCutoff * row.m_Glide));
+        Store4(line(L::kResonance), Splat4(common[kResonance]));
+        Store4(line(L::kDrive), env * common[kFilterFM]);
+    }
+    for (long k = 0; k < group.m_lCount; ++k)
+        if (group.m_apVoices[k] == m_avpVoices[size_t(m_lLastVoice)].get()) {
+            m_afShown[0] = lfo[k];
+            m_afShown[1] = vibrato[k];
+        }
+}
+
+void CLarkspurBackplane::AimOscillators(TGroup const& group, long j, TFloat4 shape, TFloat4 pitch)
+{
+    const S& s = m_Settings;
+    TRow const& row = m_vRows[size_t(j)];
+    TCommon const& common = m_vCommon[size_t(j + 1)];
+    const auto store = [this, j](L::EControl e, TFloat4 v) { Store4(m_Lines[e] + 4 * j, v); };
+    const TFloat4 glide = s.m_iGlide & S::kGlideOpposed ? -row.m_Glide : row.m_Glide;
+    TFloat4 pitch2 = s.m_iGlide & S::kGlideOsc2 ? pitch + glide : pitch;
+    const auto width = [&](float V::*pStart, TFloat4 v) { // oscillators add to what they began with
+        for (int k = 0; k < 4; ++k)
+            v[k] -= group.m_apVoices[k]->*pStart;
+        return v;
+    };
+    switch (s.m_iOscillator) {
+    case S::kAnalog:
+        store(L::kShape1, width(&V::m_fWidth1, common[kShape1] + 0.5f * (row.m_ToShape + shape)));
+        store(L::kShape2, width(&V::m_fWidth2, common[kShape2] + 0.5f * (row.m_ToShape + shape)));
+        break;
+    case S::kSync:
+        pitch2 += 48.0f * (row.m_ToShape + shape) + common[kSpecial];
+        store(L::kShape1, width(&V::m_fWidth1, Splat4(common[kShape1])));
+        store(L::kShape2, width(&V::m_fWidth2, Splat4(common[kShape2])));
+        break;
+    case S::kTable: {
+        const TFloat4 toShape = row.m_ToShape + (1.0f - s.m_fShapeTarget) * shape;
+        store(L::kShape1, common[kShape1] + toShape);
+        store(L::kShape2, common[kShape2] + toShape);
+        store(L::kFormant, row.m_ToVariation + s.m_fShapeTarget * shape);
+        break;
+    }
+    default: {
+        const float h = s.m_fShapeTarget;
+        store(L::kShape1, common[kShape1] + row.m_ToShape + (1.0f - h * h) * shape);
+        store(L::kFormant,
+              Max4(common[kShape2] + row.m_ToVariation + (1.0f - (1.0f - h) * (1.0f - h)) * shape, TFloat4{}));
+        store(L::kInharmonic, common[kSpecial] + (s.m_iGlide & S::kGlideOsc2 ? glide * (1.0f / 6.0f) : TFloat4{}));
+        store(L::kFMShape, Splat4(common[kFMShape]));
+    }
+    }
+    store(L::kPitch2, pitch2);
+}
+
+void CLarkspurBackplane::RunOscillators(TGroup const& group)
+{
+    const S& s = m_Settings;
+    if (s.m_iOscillator == S::kFM)
+        return group.Run([](V& v) -> ICGen& { return v.m_FM; });
+    const bool bFirst = !Stays(kMix, 1.0f), bSecond = !Stays(kMix, 0.0f);
+    if (s.m_iOscillator == S::kTable) {
+        if (bFirst)
+            group.Run([](V& v) -> ICGen& { return v.m_Table1; });
+        if (bSecond)
+            group.Run([](V& v) -> ICGen& { return v.m_Table2; });
+    } else {
+        if (bSecond && s.m_iOscillator == S::kSync)
+            group.Run([](V& v) -> ICGen& { return v.m_Clock; });
+        if (bSecond)
+            group.Run([](V& v) -> ICGen& { return v.m_Osc2; });
+        if (bFirst && s.m_iOscillator == S::kAnalog && s.m_iWave1 == 3)
+            group.Run([](V& v) -> ICGen& { return v.m_Noise; });
+        else if (bFirst)
+            group.Run([](V& v) -> ICGen& { return v.m_Osc1; });
+    }
+    if (!bSecond)
+        return;
+    float *const pOut = m_Lines[L::kOsc1], *const pSecond = m_Lines[L::kOsc2];
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    if (!bFirst) {
+        std::copy_n(pSecond, 4 * lFrames, pOut);
+        return;
+    }
+    for (long lFrom = 0, j = 0; lFrom < lFrames; lFrom += lBlock, ++j) {
+        const long lEnd = std::min(lFrom + lBlock, lFrames);
+        float fMix = m_vCommon[size_t(j)][kMix];
+        const float fStep = (m_vCommon[size_t(j + 1)][kMix] - fMix) / float(lEnd - lFrom);
+        for (long i = lFrom; i < lEnd; ++i) {
+            fMix += fStep;
+            const TFloat4 a = Load4(pOut + 4 * i), b = Load4(pSecond + 4 * i);
+            Store4(pOut + 4 * i, a + fMix * (b - a));
+        }
+    }
+}
+
+void CLarkspurBackplane::RunFilter(TGroup const& group)
+{
+    if (m_Settings.m_fFilterFM != 0.0f) {
+        for (long k = 0; k < group.m_lCount; ++k)
+            group.m_apVoices[k]->StartFMOsc();
+        group.Run([](V& v) -> ICGen& { return v.m_FilterFM; });
+    }
+    group.Run([](V& v) -> ICGen& { return *v.m_pFilter; });
+}
+
+// Sine, envelope and place in the panorama
+void CLarkspurBackplane::Add(TGroup const& group)
+{
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    float* const pSound = m_Lines[L::kOsc1];
+    if (!Stays(kSineLevel, 0.0f)) {
+        group.Run([](V& v) -> ICGen& { return v.m_Sine; });
+        float const* const pSine = m_Lines[L::kSine];
+        for (long lFrom = 0, j = 0; lFrom < lFrames; lFrom += lBlock, ++j) {
+            const long lEnd = std::min(lFrom + lBlock, lFrames);
+            float fLevel = m_vCommon[size_t(j)][kSineLevel];
+            const float fStep = (m_vCommon[size_t(j + 1)][kSineLevel] - fLevel) / float(lEnd - lFrom);
+            for (long i = lFrom; i < lEnd; ++i)
+                Store4(pSound + 4 * i, Load4(pSound + 4 * i) + (fLevel += fStep) * Load4(pSine + 4 * i));
+        }
+    }
+
+    const auto gains = [this](long j, TFloat4& left, TFloat4& right) {
+        const TFloat4 p = Min4(Max4(0.5f + 0.5f * m_vRows[size_t(j)].m_Pan, TFloat4{}), Splat4(1.0f)), q = 1.0f - p;
+        const TFloat4 amp = Load4(m_Lines[L::kAmp] + 4 * j);
+        left = amp * (1.0f - p * p);
+        right = amp * (1.0f - q * q);
+    };
+    TFloat4 left, right, leftTo, rightTo, used = {};
+    gains(0, leftTo, rightTo);
+    for (long k = 0; k < 4; ++k) {
+        V& voice = *group.m_apVoices[k];
+        left[k] = voice.m_fLeft;
+        right[k] = voice.m_fRight;
+        if (k >= group.m_lCount)
+            continue;
+        used[k] = 1.0f;
+        if (voice.m_lFine <= 0)
+            continue;
+        left[k] = leftTo[k]; // the curve does it
+        right[k] = rightTo[k];
+        float const* const pCurve = voice.m_Amp.GetFineAttack() + lBlock - voice.m_lFine;
+        const long lCurve = std::min(voice.m_lFine, lFrames);
+        for (long i = 0; i < lCurve; ++i)
+            pSound[4 * i + k] *= pCurve[i];
+        voice.m_lFine -= lCurve;
+    }
+    for (long lFrom = 0, j = 0; lFrom < lFrames; lFrom += lBlock, ++j) {
+        const long lEnd = std::min(lFrom + lBlock, lFrames);
+        gains(j, leftTo, rightTo);
+        const float fInverse = 1.0f / float(lEnd - lFrom);
+        const TFloat4 leftStep = fInverse * (leftTo - left), rightStep = fInverse * (rightTo - right);
+        for (long i = lFrom; i < lEnd; ++i) {
+            left += leftStep;
+            right += rightStep;
+            const TFloat4 v = used * Load4(pSound + 4 * i);
+            Store4(m_Left.data() + 4 * i, Load4(m_Left.data() + 4 * i) + left * v);
+            Store4(m_Right.data() + 4 * i, Load4(m_Right.data() + 4 * i) + right * v);
+        }
+        left = leftTo;
+        right = rightTo;
+    }
+    for (long k = 0; k < group.m_lCount; ++k) {
+        group.m_apVoices[k]->m_fLeft = left[k];
+        group.m_apVoices[k]->m_fRight = right[k];
+    }
+}

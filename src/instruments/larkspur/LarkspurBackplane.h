@@ -1,0 +1,95 @@
+#pragma once
+#include "instruments/larkspur/LarkspurVoice.h"
+#include "platform/AlignedBuffer.h"
+#include "synth/SynthBackplane.h"
+#include <array>
+
+// Renders up to 96 voices, four side by side
+class CLarkspurBackplane : public CSynthBackplane
+{
+public:
+    explicit CLarkspurBackplane(CProcData& procData);
+
+    void Set(TLarkspurSettings const& settings);
+    void SetLfoRates(float fLfo, float fVibrato); // Hz
+    void SetLfoSync(long lLfo, long lFrame) { m_alSync[lLfo] = lFrame; } // where a period of the tempo's begins
+    void SetWavetable(CDigiOscWavetable* pTable);                        // any thread
+    float GetLfoValue(long lLfo) const { return m_afShown[lLfo]; }       // 0 LFO, 1 vibrato: of the last note
+
+    void Setup() override {}
+    void Reset() override;
+    void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
+    void Stop(long lVoice, float) override { m_avpVoices[size_t(lVoice)]->Stop(); }
+    long Shutdown(long lVoice, long lBlocks) override;
+    bool SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce) override;
+    void SetVoicePitchbend(long lVoice, float f) override { SetVoice(lVoice, CLarkspurVoice::kBend, f); }
+    void SetPolyPressure(long lVoice, float f) override { SetVoice(lVoice, CLarkspurVoice::kPressure, f); }
+    void OnSetVoiceControlChange(long lVoice, long lController, float fValue) override;
+    void SetPitchbend(float fSemitones) override { m_CommonTo[kBend] = fSemitones; }
+    void SetPressure(float f) override { m_CommonTo[kPressure] = f; }
+    void SetModWheel(float f) override { m_CommonTo[kWheel] = f; }
+    void SetExpression(float f) override;
+    void OnSetControlChange(long lController, float fValue) override;
+    void Process(float** ppIn, float** ppOut) override;
+
+private:
+    // What all voices hear. It glides from control block to control block.
+    enum ECommon {
+        kBend, kPressure, kWheel, kControlX, kCutoff, kBrightness, kResonance, kMix, kSineLevel, kShapeByLfo,
+        kShapeByEnv, kShape1, kShape2, kSpecial, kFMShape, kVibratoDepth, kCutoffByLfo, kCutoffByEnv, kKeyFollow,
+        kFilterFM, kLfoVia, kVibratoVia, kNumCommon = 24
+    };
+    using TCommon = std::array<float, kNumCommon>;
+    struct TRow // of four voices, by control block
+    {
+        TFloat4 m_Pitch, m_Glide, m_Pan, m_LfoVia, m_VibratoVia, m_ToShape, m_ToCutoff, m_ToVariation;
+    };
+    struct TGroup
+    {
+        CLarkspurVoice* m_apVoices[4]; // the last one again where there are fewer
+        long m_lCount;
+        template <class F> void Run(F&& node) const
+        {
+            ICGen* ap[] = { &node(*m_apVoices[0]), &node(*m_apVoices[1]), &node(*m_apVoices[2]),
+                            &node(*m_apVoices[3]) };
+            ap[0]->Process(4, m_lCount, ap);
+        }
+    };
+
+    void SetVoice(long lVoice, CLarkspurVoice::EControl e, float f)
+    {
+        CLarkspurVoice& voice = *m_avpVoices[size_t(lVoice)];
+        voice.Set(e, f, !voice.IsOn());
+    }
+    void Update(CLarkspurVoice& voice);
+    void AimCommon();
+    void MakeCommon();
+    void Pan();
+    void Deviate();
+    void Render(TGroup const& group);
+    void MakeRows(TGroup const& group);
+    void RunControls(TGroup const& group);
+    void AimOscillators(TGroup const& group, long j, TFloat4 shape, TFloat4 pitch);
+    void RunOscillators(TGroup const& group);
+    void RunFilter(TGroup const& group);
+    void Add(TGroup const& group);
+    bool Stays(ECommon e, float f) const { return m_CommonFrom[e] == f && m_CommonTo[e] == f; }
+    static void SetWeights(TLarkspurSettings const& s, float fRate, TFloat8& voice, TCommon& common);
+
+    TLarkspurSettings m_Settings;
+    uint32_t m_uVersion = 1;
+    TShared<long> m_lOldTables{ 0 }; // voices from here down may still hold one
+    float m_afRates[2] = { 1.0f, 1.0f };
+    long m_alSync[2] = { -1, -1 };
+    float m_fBrightness = 0.5f; // of the controller
+    CLarkspurLines m_Lines;
+    std::array<std::unique_ptr<CLarkspurVoice>, kMaxVoices> m_avpVoices;
+    long m_lLastVoice = 0;
+    TShared<float> m_afShown[2]{ 0.0f, 0.0f };
+
+    TCommon m_CommonFrom{}, m_CommonTo{}, m_CommonWeights{};
+    TFloat8 m_VoiceWeights = {};
+    std::vector<TCommon> m_vCommon; // by control block; the first is where the last call ended
+    std::vector<TRow> m_vRows;
+    CAlignedBuffer<float> m_Left, m_Right; // sums, still four lanes
+};

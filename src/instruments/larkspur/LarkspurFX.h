@@ -1,0 +1,25 @@
+#pragma once
+#include "effects/modulation/ModulationDelay.h"
+
+struct TLarkspurFXSettings
+{
+    enum EType : int { kChorus, kFlanger };
+    bool m_bOn = false;
+    int m_iType = kChorus;
+    float m_fIntensity = 0.75f; // 0 to 1, where both are equally loud
+    float m_fRate = 0.2f;       // Hz
+};
+
+// The effects behind the voices, of which one plays
+class CLarkspurFX
+{
+public:
+    CLarkspurFX(float fFs, long lMaxFrames);
+    void Set(TLarkspurFXSettings const& settings);
+    void Process(TProcessInfo* pInfo); // in place
+    void Reset();
+
+private:
+    CModulationDelay m_aEffects[2]; // by EType
+    TLarkspurFXSettings m_Settings;
+};

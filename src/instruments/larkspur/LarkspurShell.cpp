@@ -1,0 +1,448 @@
+#include "instruments/larkspur/LarkspurShell.h"
+#include "framework/MeterInfo.h"
+#include "params/CTRLMIDICtrlSelect.h"
+#include "params/DEPMIDICtrlLearn.h"
+#include "params/DEPValueString.h"
+#include "params/LinkRules.h"
+#include "params/SyncControllers.h"
+#include "platform/Progress.h"
+#include "synth/SynthMenus.h"
+#include <algorithm>
+#include <cmath>
+
+using C = CCTRLController;
+using S = TLarkspurSettings;
+
+static constexpr int kHiddenFromHost = C::kFlagHidden | C::kFlagTakenOver;
+static constexpr int kFilterHeadings = 38; // values of the filter menu from there on are no filters
+
+CLarkspurShell::CLarkspurShell() : CPlugInShell("Larkspur", "Larkspr", "Larkspur", 0)
+{
+    SetPluginInfo(EPlugInID(279), kInstrument | kHasEditor, s_pSynthesizerPath, s_pSynthesizerLegacyPath);
+}
+
+tIOConfig const* const* CLarkspurShell::GetIOConfigList() const
+{
+    static constexpr tIOConfig kStereo = { 6, 0, {}, 1, { 2 } };
+    static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
+    return kList;
+}
+
+CLarkspurShell::~CLarkspurShell()
+{
+    if (m_pFinder)
+        m_pFinder->Cancel();
+    m_Tasks.Wait();
+    VXReleaseProgressIndicator(m_uProgress);
+    m_pSynth.reset(); // its voices hold tables
+    if (m_pTable)
+        m_vOldTables.push_back(m_pTable);
+    DeleteOldTables();
+}
+
+// Set-up
+
+long CLarkspurShell::OnSetup()
+{
+    m_pSynth = std::make_unique<CLarkspur>(GetSampleRate(), this, GetMaxFrames());
+    {
+        const UISyncManager::Session session(UISyncManager::SharedInstance(0));
+        m_Meters.Define(0, "LarkspurLFO", 0.0, 1.0, 0.0, kSyncMean);
+        m_Meters.Define(16, "LarkspurVibrato", 0.0, 1.0, 0.0, kSyncMean);
+    }
+    AddControllers(LarkspurParams());
+    AddTargetMenus();
+    AddTableMenus();
+    // Hosts that can't switch the mode always have it
+    const int iMonoFlags = C::kFlagTakenOver | (m_bSupportsSwitchableMIDIMonoMode ? C::kFlagUnrestricted : C::kFlagFixed);
+    const TParamRow aMonoMode[] = {
+        { kMonoMode, EParamKind::Menu, "MIDI Mono Mode", "MIDI Mono Mode", "", 0, 0, 0,
+          m_bSupportsSwitchableMIDIMonoMode ? -1.0f : 0.0f, "%f", { .flags = iMonoFlags, .sharedMenu = kMonoModeMenu } },
+        { kChannelBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48,
+          "%f", { .flags = iMonoFlags } },
+    };
+    AddControllers(aMonoMode);
+    for (int i : { kPolyphony, kUnison, kOscType, kAnalogWave1, kAnalogWave2, kSyncWave1, kSyncWave2, kFilterOn,
+                   kFilterType, kFXOn, kFXType })
+        GetController(i)->m_bSoftMute = true;
+    AddRules();
+
+    struct TGroup
+    {
+        int m_iFirst;
+        char const* m_pPath;
+    };
+    static constexpr TGroup kGroups[] = {
+        { 1, "Global" },    { 101, "Controller Modulation" }, { 201, "Oscillator" },    { 203, "Vibrato" },
+        { 204, "Glide/Autobend" }, { 209, "Oscillator" },     { 401, "Filter" },        { 501, "Effect" },
+        { 601, "LFO" },     { 651, "Vibrato" },               { 701, "Filter Envelope" }, { 801, "Amp Envelope" },
+        { 2000, "Wavetable" },
+    };
+    for (int i = 1; i < kNumParams; ++i)
+        if (C* const p = GetController(i))
+            p->m_pPath = std::find_if(std::rbegin(kGroups), std::rend(kGroups), [=](TGroup const& g) {
+                             return g.m_iFirst <= i;
+                         })->m_pPath;
+    PlayTable({});
+    ShowAutobend();
+    ShowOscillator();
+    ResetAllControllersToDefaultValue();
+    return 0;
+}
+
+void CLarkspurShell::AddTargetMenus()
+{
+    struct TMenu
+    {
+        int m_iIndex;
+        char const *m_pName, *m_pShortName;
+        float m_fPreset;
+    };
+    for (TMenu const& menu : { TMenu{ kVelocityTo, "Velocity To", "Vel To", 0.0f },
+                               { kWheelTo, "Mod Wheel To", "Mod Whl To", 2.0f },
+                               { kPressureTo, "Aftertouch To", "Touch To", 1.0f },
+                               { kControlXTo, "Ctrl X To", "Ctrl X To", 2.0f } }) {
+        const bool bVariation = !m_bSimplifyPlugInsForSXMobix;
+        auto p = std::make_unique<CCTRLMenu>(menu.m_pName, menu.m_pShortName, "", bVariation ? 5 : 4, this,
+                                             C::kFlagTakenOver, false);
+        int i = 0;
+        const auto add = [&](char const* pName, char const* pShortName, S::ETarget eTarget) {
+            p->SetSelectionName(i++, pName, pShortName, nullptr, float(eTarget), false);
+        };
+        add("Filter Cutoff", nullptr, S::kToCutoff);
+        add(m_aShapeName, "Wave Shape", S::kToShape);
+        if (bVariation)
+            add(m_aVariationName, menu.m_iIndex == kControlXTo ? "Wave Vari" : "Wave Variation", S::kToVariation);
+        add("LFO Rate", nullptr, S::kToLfoRate);
+        add("Vibrato Rate", nullptr, S::kToVibratoRate);
+        AddController(menu.m_iIndex, menu.m_fPreset, std::move(p));
+    }
+}
+
+void CLarkspurShell::AddRules()
+{
+    NewDependency(std::make_unique<CDEPEnableUnlessValueX>(this, kMonoMode, kChannelBendRange, -1.0f));
+    auto pLearn = std::make_unique<CDEPMIDICtrlLearn>(this);
+    m_pLearn = pLearn.get();
+    pLearn->RegisterMIDICtrlSelect(static_cast<CCTRLMIDICtrlSelect*>(GetController(kControlX)));
+    NewDependency(std::move(pLearn));
+    for (auto [iServer, pBase, pText] : { std::tuple(kShapeNames, "Wave Shape", m_aShapeName),
+                                          std::tuple(kVariationNames, "Wave Variation", m_aVariationName) }) {
+        auto pNames = std::make_unique<CDEPValueString>(this);
+        pNames->RegisterStringServer(GetController(iServer), pBase, " (", ")", pText, sizeof m_aShapeName);
+        for (int i : { kVelocityTo, kWheelTo, kPressureTo, kControlXTo })
+            pNames->RegisterStringUser(GetController(i));
+        NewDependency(std::move(pNames));
+    }
+    for (int iWave : { kAnalogWave1, kAnalogWave2, kSyncWave1, kSyncWave2 }) // the width stands behind it
+        NewDependency(std::make_unique<CDEPDisableUnlessValueX>(this, iWave, iWave + 1, float(CBlitOsc::kPulse)));
+    for (auto [iSwitch, iRate] : { std::pair(kFXSync, kFXRate), { kLfoSync, kLfoRate }, { kVibSync, kVibRate } }) {
+        auto pSync = std::make_unique<CDEPHandlePolySync>(this, long(iSwitch));
+        pSync->RegisterPolySync(GetController(iRate));
+        NewDependency(std::move(pSync));
+    }
+}
+
+// What people see
+
+void CLarkspurShell::ShowOscillator()
+{
+    struct TRow
+    {
+        int m_iIndex;
+        unsigned m_uTypes;          // that have it, as bits
+        bool m_bAutomated = false; // while it is shown
+    };
+    constexpr unsigned kAnalog = 1 << S::kAnalog, kSync = 1 << S::kSync, kTable = 1 << S::kTable, kFM = 1 << S::kFM;
+    static constexpr TRow kRows[] = {
+        { kAnalogWave1, kAnalog }, { kAnalogWidth1, kAnalog }, { kAnalogWave2, kAnalog }, { kAnalogWidth2, kAnalog },
+        { kSemitone, kAnalog | kTable, true }, { kDetune, kAnalog | kTable, true }, { kTableShape1, kTable, true },
+        { kTableShape2, kTable, true }, { kTableTarget, kTable }, { kSyncWave1, kSync }, { kSyncWidth1, kSync },
+        { kSyncWave2, kSync }, { kSyncWidth2, kSync }, { kSyncAmount, kSync, true }, { kFMIntensity, kFM, true },
+        { kFMHarmonic, kFM, true }, { kFMInharmonic, kFM, true }, { kFMShape, kFM, true }, { kFMTarget, kFM }, { 2000, kTable },
+        { kWavetables, kTable }, { kTableAction, kTable }, { kAnalysis, kTable }, { kReversed, kTable },
+    };
+    const int iType = int(CtrlValue(kOscType));
+    SetQuietly(kShapeNames, float(iType), C::kModeHost);
+    SetQuietly(kVariationNames, float(iType), C::kModeHost);
+    for (TRow const& row : kRows) {
+        C* const p = GetController(row.m_iIndex);
+        if (!p)
+            continue;
+        if (row.m_uTypes & 1u << iType)
+            p->ClrFlag(row.m_bAutomated ? kHiddenFromHost : C::kFlagHidden);
+        else
+            p->SetFlag(row.m_bAutomated ? kHiddenFromHost : C::kFlagHidden);
+    }
+    for (int i : { kVelocityTo, kWheelTo, kPressureTo }) // only two types have a second dimension
+        static_cast<CCTRLMenu*>(GetController(i))->EnableValue(S::kToVariation, iType >= S::kTable, true, false);
+}
+
+void CLarkspurShell::ShowAutobend()
+{
+    if (CtrlValue(kGlideType) == 0.0f)
+        GetController(kAutobend)->SetFlag(kHiddenFromHost);
+    else
+        GetController(kAutobend)->ClrFlag(kHiddenFromHost);
+}
+
+// Controller 74 opens and closes the low-passes, unless it has a task of its own
+void CLarkspurShell::KeepFilterFromBrightness()
+{
+    static constexpr int kOthers[] = { 4, 5, 6, 7, 10, 11, 25, 26, 28, 29, 39 };
+    const int iFilter = int(CtrlValue(kFilterType));
+    m_bBrightness = CtrlValue(kControlX) != 74.0f && std::find(std::begin(kOthers), std::end(kOthers), iFilter) ==
+                                                         std::end(kOthers);
+}
+
+void CLarkspurShell::SetValueForKey(void const* pKey, void const* pValue)
+{
+    auto const* const pName = KolxCast<__KolxString>(pKey);
+    if (!pName || pName->Text() != "NoCC74Hardwire" || KolxTypeOf(pValue) != KolxType::Boolean)
+        return;
+    m_bBrightness = !KolxBoolIsTrue(pValue);
+    ControllerChanged();
+}
+
+void CLarkspurShell::ControlChange(long lIndex)
+{
+    const float f = CtrlValue(lIndex);
+    const auto effect = [this]() -> auto& { return m_aEffects[CtrlValue(kFXType) != 0.0f]; };
+    switch (lIndex) {
+    case kOscType:
+        ShowOscillator();
+        AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+        m_abGraphChanged[0] = m_abGraphChanged[1] = true;
+        break;
+    case kGlideOn:
+    case kGlideType:
+        ShowAutobend();
+        AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+        break;
+    case kFXType: {
+        const auto own = effect(); // the changes below are written back
+        SetQuietly(kFXIntensity, own.m_fIntensity, C::kModeHost);
+        SetQuietly(kFXRate, own.m_fRate, C::kModeHost);
+        break;
+    }
+    case kFXIntensity: effect().m_fIntensity = f; break;
+    case kFXRate: effect().m_fRate = f; break;
+    case kFilterType:
+    case kControlX: KeepFilterFromBrightness(); break;
+    case kAmpAttack: SetQuietly(kStartPhase, f <= 0.5f ? -2.0f : -1.0f, C::kSnap | C::kFilter); break; // a hard start
+    case kAmpRelease: SetRegionGate(long(0.004f * f * GetSampleRate())); break;                       // to -80 dB
+    case kLfoWave: m_abGraphChanged[0] = true; break;
+    case kVibWave: m_abGraphChanged[1] = true; break;
+    case kWavetables: SelectTable(f); break;
+    case kTableAction: DoTableAction(int(f)); break;
+    case kAnalysis: // again, for the same file
+        if (m_bFromFile && m_SoundFile.Exists() && SelectedTables() == kCustomTable) {
+            if (m_iWork == kIdle)
+                StartFinding(m_SoundFile, false);
+            else
+                ShowMessage("Wavetable Being Created", "");
+        }
+        break;
+    case kActiveTab: m_abGraphChanged[f != 0.0f] = true; break;
+    default: break;
+    }
+}
+
+// The sound
+
+TLarkspurSettings CLarkspurShell::Sound()
+{
+    const auto route = [this](int iTarget) { // its amount stands behind it
+        return S::TRoute{ std::clamp(int(CtrlValue(iTarget)), 0, S::kNumTargets - 1), CtrlValue(iTarget + 1) };
+    };
+    const auto envelope = [this](int iFirst) {
+        return S::TEnvelope{ CtrlValue(iFirst), CtrlValue(iFirst + 1), CtrlValue(iFirst + 2), CtrlValue(iFirst + 3),
+                             CtrlValue(iFirst + 4) };
+    };
+    const auto lfo = [this](int iWave, int iSync, int iRate, int iVia, int iAmount) {
+        static constexpr CPolyLfo::EWave kWaves[] = { CPolyLfo::kFallingRamp, CPolyLfo::kTriangle,
+                                                      CPolyLfo::kRisingRamp,  CPolyLfo::kTriangle,
+                                                      CPolyLfo::kBipolarSquare, CPolyLfo::kUnipolarSquare };
+        const float fRate = CtrlValue(iRate);
+        auto const* const pRate = static_cast<CCTRLPolySync const*>(GetController(iRate));
+        const long lType = pRate->GetValueType(fRate);
+        return S::TLfo{ .m_lWave = kWaves[std::clamp(int(CtrlValue(iWave)) + 1, 0, 5)],
+                        .m_fRate = fRate,
+                        .m_fBars = lType == 1 ? fRate / pRate->GetBarValue() : 0.0f,
+                        .m_fNotes = lType == 2 ? fRate : 0.0f,
+                        .m_bSynced = lType != 0,
+                        .m_bRestarts = CtrlValue(iSync) == 1.0f,
+                        .m_iVia = int(CtrlValue(iVia)),
+                        .m_fViaAmount = CtrlValue(iAmount) };
+    };
+    static constexpr int kGlides[] = { S::kGlideOsc1, S::kGlideOsc2, S::kGlideOsc1 | S::kGlideOsc2,
+                                       S::kGlideOsc1 | S::kGlideOsc2 | S::kGlideOpposed,
+                                       S::kGlideOsc1 | S::kGlideOsc2 | S::kGlideFilter };
+    static constexpr int8_t kFilters[] = { 0,  1,  2,  3,  5,  6,  7,  8,  4,  9,  10, 11, -1, -1, -1,
+                                           -1, -1, -1, -1, -1, -1, -1, -1, -1, 12, 13, 14, 15, 16, 17 };
+    if (const int i = int(CtrlValue(kFilterType)); i < kFilterHeadings && kFilters[std::clamp(i, 0, 29)] >= 0)
+        m_iFilter = kFilters[i]; // a line in the menu leaves it as it was
+
+    const int iType = std::clamp(int(CtrlValue(kOscType)), 0, 3);
+    struct TShapes // where each type has its values
+    {
+        int m_iShape1, m_iShape2, m_iSpecial;
+        float m_fScale, m_fSpecialScale;
+    };
+    static constexpr TShapes kShapes[] = { { kAnalogWidth1, kAnalogWidth2, 0, 0.01f, 0.0f },
+                                           { kSyncWidth1, kSyncWidth2, kSyncAmount, 0.01f, 48.0f },
+                                           { kTableShape1, kTableShape2, 0, 1.0f, 0.0f },
+                                           { kFMIntensity, kFMHarmonic, kFMInharmonic, 1.0f, 1.0f } };
+    const TShapes& shapes = kShapes[iType];
+    const bool bSync = iType == S::kSync;
+    const float fUnison = CtrlValue(kUnison), fShapeMod = CtrlValue(kShapeMod);
+    return {
+        .m_lVoices = long(CtrlValue(kPolyphony)),
+        .m_lUnison = fUnison == 1.0f ? 2 : long(fUnison),
+        .m_fTranspose = CtrlValue(kTranspose),
+        .m_fTune = 0.01f * CtrlValue(kTune),
+        .m_fLevel = CtrlValue(kVolume),
+        .m_fBendRange = CtrlValue(kBendRange),
+        .m_fChannelBendRange = CtrlValue(kChannelBendRange),
+        .m_lBaseChannel = long(CtrlValue(kMonoMode)),
+        .m_fDetune = CtrlValue(kVoiceDetune),
+        .m_fSpread = CtrlValue(kSpread),
+        .m_fVintage = CtrlValue(kVintage),
+        .m_aRoutes = { route(kVelocityTo), route(kWheelTo), route(kPressureTo), route(kControlXTo) },
+        .m_lControlX = long(CtrlValue(kControlX)),
+        .m_iOscillator = iType,
+        .m_fStartPhase = CtrlValue(kStartPhase),
+        .m_iWave1 = int(CtrlValue(bSync ? kSyncWave1 : kAnalogWave1)),
+        .m_iWave2 = int(CtrlValue(bSync ? kSyncWave2 : kAnalogWave2)),
+        .m_fShape1 = shapes.m_fScale * CtrlValue(shapes.m_iShape1),
+        .m_fShape2 = shapes.m_fScale * CtrlValue(shapes.m_iShape2),
+        .m_fSpecial = shapes.m_fSpecialScale * CtrlValue(shapes.m_iSpecial),
+        .m_fFMShape = CtrlValue(kFMShape),
+        .m_fSemitone = CtrlValue(kSemitone),
+        .m_fCents = CtrlValue(kDetune),
+        .m_fTimbre = CtrlValue(kSyncTimbre),
+        .m_fShapeByLfo = std::max(-fShapeMod, 0.0f),
+        .m_fShapeByEnv = std::max(fShapeMod, 0.0f),
+        .m_fShapeTarget = CtrlValue(iType == S::kFM ? kFMTarget : kTableTarget),
+        .m_fMix = CtrlValue(kOscMix),
+        .m_fSine = CtrlValue(kSine),
+        .m_bReversed = CtrlValue(kReversed) == 1.0f,
+        .m_iGlide = CtrlValue(kGlideOn) != 0.0f ? kGlides[std::clamp(int(CtrlValue(kGlideMode)), 0, 4)] : 0,
+        .m_bAutobend = CtrlValue(kGlideType) != 0.0f,
+        .m_fGlideTime = CtrlValue(kGlideTime),
+        .m_fAutobend = CtrlValue(kAutobend),
+        .m_iFilter = CtrlValue(kFilterOn) != 0.0f ? m_iFilter : -1,
+        .m_fCutoff = CtrlValue(kCutoff),
+        .m_fResonance = CtrlValue(kResonance),
+        .m_fKeyFollow = CtrlValue(kKeyFollow),
+        .m_fCutoffByLfo = CtrlValue(kCutoffByLfo),
+        .m_fCutoffByEnv = CtrlValue(kCutoffByEnv),
+        .m_fFilterFM = CtrlValue(kFilterFM),
+        .m_bBrightness = m_bBrightness,
+        .m_Lfo = lfo(kLfoWave, kLfoSync, kLfoRate, kLfoVia, kLfoViaAmount),
+        .m_Vibrato = lfo(kVibWave, kVibSync, kVibRate, kVibVia, kVibViaAmount),
+        .m_fVibratoDepth = CtrlValue(kVibratoDepth),
+        .m_FilterEnv = envelope(kFilterAttack),
+        .m_AmpEnv = envelope(kAmpAttack),
+    };
+}
+
+void CLarkspurShell::ControllerChange(CCTRLController*)
+{
+    m_pSynth->Set(Sound(), { .m_bOn = CtrlValue(kFXOn) != 0.0f,
+                             .m_iType = CtrlValue(kFXType) != 0.0f,
+                             .m_fIntensity = CtrlValue(kFXIntensity),
+                             .m_fRate = CtrlValue(kFXRate) });
+}
+
+void CLarkspurShell::OnExecute(TProcessInfo* pInfo)
+{
+    const long lEnd = pInfo->m_lPosition + pInfo->m_lFrames;
+    m_pSynth->Process(pInfo);
+    if (NumPlugInUsers() == 0)
+        return;
+    for (long l : { 0L, 1L }) { // too fast for a light: it stays on
+        const bool bSlow = m_pSynth->GetLfoRate(l) < 25.0f;
+        m_Meters.Post(unsigned(16 * l), bSlow ? 0.5 * double(m_pSynth->GetLfoValue(l)) + 0.5 : 1.0, lEnd);
+    }
+}
+
+// Notes
+
+long CLarkspurShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
+{
+    if (!m_pSynth)
+        return -1;
+    CheckAndHandleRPN(pEvent, int(CtrlValue(kMonoMode)));
+    m_pLearn->HandleMidiEvent(uint8_t(pEvent->Kind() | pEvent->Channel()), uint8_t(pEvent->GetData1()),
+                              uint8_t(pEvent->Kind() == 0xC0 ? 0 : pEvent->GetData2()));
+    return m_pSynth->MidiEvent(pEvent, false);
+}
+
+void CLarkspurShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
+{
+    const int iIndex = bOtherChannel ? kChannelBendRange : kBendRange;
+    if (!GetController(iIndex)->CheckFlag(C::kFlagFixed))
+        SetQuietly(iIndex, float(iRange), C::kModeHost);
+}
+
+// The editor
+
+void CLarkspurShell::Idle()
+{
+    if (!m_pLearn) // not set up
+        return;
+    m_pLearn->HandleIdle();
+    WatchFinding();
+    DeleteOldTables();
+    if (m_pToSave && !m_sNewName.empty()) {
+        const TTable pTable = std::exchange(m_pToSave, {});
+        if (const std::string sName = std::exchange(m_sNewName, {}); m_Store.Change(sName, pTable.Get()))
+            RefreshTableMenu(sName.c_str());
+    }
+}
+
+void CLarkspurShell::UserIdle()
+{
+    for (long l : { 0L, 1L })
+        if (std::exchange(m_abGraphChanged[l], false))
+            BroadcastPropertyChange(MakePropertyID(kLfoGraph + l), nullptr, false);
+}
+
+void const* CLarkspurShell::GetProperty(void const* pID)
+{
+    const long lID = VXPropertyIDCpp(pID).GetMainID();
+    if (lID != kLfoGraph && lID != kVibratoGraph)
+        return CPlugInShell::GetProperty(pID);
+    constexpr long kPoints = 193;
+    const float fWave = CtrlValue(lID == kLfoGraph ? kLfoWave : kVibWave);
+    const TLarkspurSettings sound = Sound();
+    CProcData procData(512, GetSampleRate(), 0.0004f);
+    CPolyLfo lfo(procData, false);
+    lfo.SetWave(lID == kLfoGraph ? sound.m_Lfo.m_lWave : sound.m_Vibrato.m_lWave);
+    float afPoints[kPoints];
+    lfo.GetGraphData(afPoints, kPoints, 1.0f, 8.0f, 0.0f);
+    if (fWave == 1.0f) // ramps and rectangles begin or end with their jump
+        afPoints[kPoints - 1] = -1.0f;
+    else if (fWave != 0.0f)
+        afPoints[0] = fWave == 4.0f ? 0.0f : -1.0f;
+    return VXPlugInUserDataCpp_Data(afPoints, sizeof afPoints);
+}
+
+void const* CLarkspurShell::GetPropertyInfo(void const* pID)
+{
+    const long lID = VXPropertyIDCpp(pID).GetMainID();
+    return lID == kLfoGraph || lID == kVibratoGraph ? VXPlugInUserDataCpp_PropertyInfo(false, true)
+                                                    : CPlugInShell::GetPropertyInfo(pID);
+}
+
+void const* CLarkspurShell::GetSyncValueInfo(void const* pID)
+{
+    switch (VXSyncValueIDCpp(pID).GetIndex()) {
+    case 0: return MeterInfo("LFO", 0.0, 1.0, m_Meters.ID(0));
+    case 1: return MeterInfo("Vibrato", 0.0, 1.0, m_Meters.ID(16));
+    default: return nullptr;
+    }
+}
+
+CPlugInShell* NewInstanceCLarkspurShell() { return new CLarkspurShell; }

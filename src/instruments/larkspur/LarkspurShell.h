@@ -1,0 +1,126 @@
+#pragma once
+#include "framework/PlugInShell.h"
+#include "instruments/larkspur/Larkspur.h"
+#include "instruments/larkspur/LarkspurParams.h"
+#include "instruments/larkspur/SpectraFinder.h"
+#include "instruments/larkspur/WavetableStore.h"
+#include "params/CTRLMenu.h"
+#include "platform/SyncValues.h"
+#include "platform/TaskQueue.h"
+
+class CDEPMIDICtrlLearn;
+class CDEPValueString;
+
+class CLarkspurShell final : public CPlugInShell
+{
+public:
+    CLarkspurShell();
+    ~CLarkspurShell() override;
+
+    tIOConfig const* const* GetIOConfigList() const override;
+    long GetNumControllers() const override { return kNumParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kCutoff, kResonance }; }
+    bool SupportsEditorViewControllers() override { return true; }
+    unsigned GetPeculiarities() const override { return kOwnTimeGrid | kGoesOnThroughReset; } // notes' grid; LFOs
+    long GetSpecialControl(TSpecialControl e) const override
+    {
+        return e == kControlMidiMonoMode ? kMonoMode : e == kControlMonoModeBendRange ? kChannelBendRange : -1;
+    }
+
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void ControllerChange(CCTRLController*) override;
+    void OnExecute(TProcessInfo* pInfo) override;
+    void OnReset() override { m_pSynth->Reset(); }
+    void Idle() override;
+    void UserIdle() override;
+
+    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
+    void SetPBRangeFromRPN(int iRange, bool bOtherChannel) override;
+    void SetValueForKey(void const* pKey, void const* pValue) override;
+    CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pSynth.get(); }
+    long GetNumUsedVoices() override { return m_pSynth ? m_pSynth->GetNumVoicesInUse() : -1; }
+    long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }
+
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void const* GetSyncValueInfo(void const* pID) override;
+    void SetProperty(void const* pID, void const* pValue) override;
+
+    using CPlugInShell::OnGetSettings;
+    using CPlugInShell::OnSetSettings;
+    long GetNumSavedControllers() const override { return kSyncTimbre + 1; }
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+
+private:
+    enum EOwnProperty : long {
+        kLfoGraph = 1000, kVibratoGraph, kTableName, kSoundFile, kTemporarySoundFile, kMessage
+    };
+    using TTable = KolxRef<__KolxDictionary const>; // as it is stored
+
+    void AddTargetMenus();
+    void AddRules();
+    void ShowOscillator(); // the parameters of its type, and no others
+    void ShowAutobend();
+    void KeepFilterFromBrightness();
+    void SetQuietly(int iIndex, float fValue, long lMode) // follows from another change
+    {
+        GetController(iIndex)->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+    }
+    TLarkspurSettings Sound();
+
+    // Wavetables
+    enum ETables : int { kDefaultTable = 0, kCustomTable = 2, kSuppliedTables = 10000, kUserTables = 20000 }; // values
+    enum EWork : int { kIdle, kRunning, kFailed, kStopped, kDone };
+    void AddTableMenus();
+    std::unique_ptr<CCTRLMenu> MakeTableMenu();
+    void RefreshTableMenu(char const* pSelected); // null: the custom one
+    void SelectTable(float fValue);
+    void UpdateTableActions();
+    int SelectedTables() const; // the first value of its kind
+    std::string SelectedTableName();
+    TTable FindTable(float fValue);
+    float FindSameTable(__KolxDictionary const* pTable);
+    void PlayTable(TTable pTable); // null: the default one
+    void PlaySpectra(CRovuDuviData const& spectra);
+    void SetCustomTable(TTable pTable);
+    void DoTableAction(int iAction);
+    void StartFinding(CFileRef const& file, bool bTemporary);
+    void WatchFinding();
+    void TakeOverFound();
+    void ShowMessage(char const* pTitle, std::string const& sInfo);
+    void DeleteOldTables();
+
+    void RestoreTable(unsigned char const* pChunks, long lBytes);
+    void ConvertLegacy(float fOldGlideTime, bool bUnison);
+
+    std::unique_ptr<CLarkspur> m_pSynth;
+    CDEPMIDICtrlLearn* m_pLearn = nullptr; // among the rules
+    CSyncValues m_Meters{ this };
+    char m_aShapeName[64] = "", m_aVariationName[64] = ""; // of what the targets stand for
+    struct
+    {
+        float m_fIntensity = 0.75f, m_fRate = 0.2f;
+    } m_aEffects[2]; // each type's own
+    TShared<bool> m_bBrightness{ true };
+    bool m_abGraphChanged[2] = {};
+    int m_iFilter = 0; // the audio thread's
+
+    CWavetableStore m_Store;
+    TTable m_pCustom, m_pPlayed;                     // the latter goes into settings; null: the default one
+    TTable m_pToSave;                                // waits for its name
+    std::string m_sNewName, m_sSoundName;            // the latter: of the file behind the custom one
+    CDEPValueString* m_pTableNames = nullptr;        // among the rules
+    char m_aDeleteText[64] = "Delete Selected User Wavetable";
+    CDigiOscWavetable* m_pTable = nullptr;           // null: the default one
+    std::vector<CDigiOscWavetable*> m_vOldTables;    // that voices may still hold
+    CFileRef m_SoundFile;
+    bool m_bFromFile = false;                        // the custom one is, and the file is known
+    std::unique_ptr<CSpectraFinder> m_pFinder;
+    std::unique_ptr<CHarmonicSpectra> m_pFound;      // the main thread's once the work is done
+    std::atomic<int> m_iWork{ kIdle };
+    unsigned long m_uProgress = 0;
+    std::vector<unsigned char> m_vSetting;           // as it was last asked for
+    TaskGroup m_Tasks;                               // waits for them before the rest goes
+};

@@ -1,0 +1,349 @@
+#include "dsp/oscillators/RovuDuviGenerator.h"
+#include "instruments/larkspur/LarkspurShell.h"
+#include "params/CTRLMenu.h"
+#include "params/DEPValueString.h"
+#include "params/LinkRules.h"
+#include "platform/Host.h"
+#include "platform/Progress.h"
+#include "platform/SystemServices.h"
+#include <algorithm>
+
+using C = CCTRLController;
+
+// The shell's wavetables: the menu, the user's own ones, and those made of sound files
+
+static constexpr int kTableFlags = 0x4A0; // hidden until the oscillator has tables; not automated; a momentary choice
+static constexpr float kNoAction = 4.0f;
+enum ETableAction : int { kCreate, kSave, kDelete = 3 };
+
+void CLarkspurShell::AddTableMenus()
+{
+    if (!m_bSimplifyPlugInsForSXMobix && !AmIBeingTested()) {
+        CFileRef supplied, user;
+        StandardFolder(2, 3, "Plug-In Settings/Larkspur", supplied);
+        StandardFolder(0, 3, "Plug-In Settings/Larkspur", user);
+        supplied.AddToPath("LarkspurWavetable.plist");
+        user.AddToPath("LarkspurWavetable.plist");
+        m_Store.Open(supplied, user);
+    }
+    auto pNames = std::make_unique<CDEPValueString>(this);
+    m_pTableNames = pNames.get();
+    AddController(kWavetables, kDefaultTable, MakeTableMenu());
+    m_pTableNames->RegisterStringServer(GetController(kWavetables), "Delete Selected User Wavetable", " (", ")",
+                                        m_aDeleteText, sizeof m_aDeleteText);
+    m_pTableNames->EnableStringServer(GetController(kWavetables), false);
+    auto pActions = std::make_unique<CCTRLMenu>("Wavetable Action", "Wavetable Action", "", 5, this,
+                                                kTableFlags | C::kFlagNotSaved, false);
+    char const* const apNames[] = { "Create Wavetable from Audio File ...", "Save Wavetable as ...", "-", m_aDeleteText,
+                                    "" };
+    for (int i = 0; i < 5; ++i)
+        pActions->SetSelectionName(i, apNames[i], nullptr, nullptr, float(i), false);
+    AddController(kTableAction, kNoAction, std::move(pActions));
+    m_pTableNames->RegisterStringUser(GetController(kTableAction));
+    NewDependency(std::move(pNames));
+    NewDependency(std::make_unique<CDEPAutoOff>(this, long(kTableAction), kNoAction, false));
+}
+
+// The readable ones by name, in the order in which people look for them
+static std::vector<std::string> TableNames(__KolxDictionary const& tables)
+{
+    std::vector<KolxRef<__KolxString const>> vNames;
+    tables.ForEach([&](void const* pKey, void const* pTable) {
+        if (auto const* const pName = KolxCast<__KolxString>(pKey); pName && CHarmonicSpectra::IsStored(pTable))
+            vNames.emplace_back(pName);
+    });
+    std::sort(vNames.begin(), vNames.end(),
+              [](auto const& a, auto const& b) { return KolxStringCompareLocalized(a.Get(), b.Get()) < 0; });
+    std::vector<std::string> vTexts;
+    for (auto const& p : vNames)
+        vTexts.push_back(p->Text());
+    return vTexts;
+}
+
+std::unique_ptr<CCTRLMenu> CLarkspurShell::MakeTableMenu()
+{
+    const auto vSupplied = TableNames(m_Store.Supplied()), vUser = TableNames(m_Store.User());
+    auto pMenu = std::make_unique<CCTRLMenu>("Wavetables", "Wavetables", "", long(3 + vSupplied.size() + vUser.size()),
+                                             this, kTableFlags, true);
+    static constexpr char kSupplied[] = "App Wavetables";
+    const std::string sCustom =
+        m_sSoundName.empty() ? "Custom Wavetable" : "Custom Wavetable (\"" + m_sSoundName + "\")";
+    pMenu->SetSelectionName(0, sCustom.c_str(), "Custom Table", nullptr, kCustomTable, false);
+    pMenu->EnableSelection(0, bool(m_pCustom), false);
+    pMenu->SetSelectionName(1, "Default Wavetable", "Default Table", kSupplied, kDefaultTable, false);
+    pMenu->SetSelectionName(2, "-", nullptr, kSupplied, 1.0f, false);
+    int i = 3;
+    for (size_t u = 0; u < vSupplied.size(); ++u)
+        pMenu->SetSelectionName(i++, vSupplied[u].c_str(), nullptr, kSupplied, float(kSuppliedTables + int(u)), false);
+    for (size_t u = 0; u < vUser.size(); ++u)
+        pMenu->SetSelectionName(i++, vUser[u].c_str(), nullptr, "User", float(kUserTables + int(u)), false);
+    return pMenu;
+}
+
+void CLarkspurShell::RefreshTableMenu(char const* pSelected)
+{
+    const bool bHidden = GetController(kWavetables)->CheckFlag(C::kFlagHidden);
+    char const* const pPath = GetController(kWavetables)->m_pPath;
+    ReplaceControllerAtID(kWavetables, kDefaultTable, MakeTableMenu());
+    C* const p = GetController(kWavetables);
+    p->m_pPath = pPath;
+    if (!bHidden)
+        p->ClrFlag(C::kFlagHidden);
+    float fValue = kCustomTable;
+    const auto vUser = TableNames(m_Store.User());
+    if (const auto found = std::find(vUser.begin(), vUser.end(), pSelected ? pSelected : ""); found != vUser.end())
+        fValue = float(kUserTables + int(found - vUser.begin()));
+    SetQuietly(kWavetables, fValue, C::kReport); // it plays already
+    UpdateTableActions();
+    ParameterMenuItemsChanged(kWavetables, nullptr, false);
+}
+
+int CLarkspurShell::SelectedTables() const
+{
+    const int i = int(CtrlValue(kWavetables) + 0.5f);
+    return i >= kUserTables ? int(kUserTables) : i >= kSuppliedTables ? int(kSuppliedTables) : i;
+}
+
+std::string CLarkspurShell::SelectedTableName()
+{
+    if (SelectedTables() == kCustomTable)
+        return m_sSoundName.empty() ? "untitled" : m_sSoundName;
+    char acText[256] = "";
+    CtrlGetValueStringIntern(kWavetables, acText, sizeof acText, GetController(kWavetables)->GetPosition());
+    return acText;
+}
+
+CLarkspurShell::TTable CLarkspurShell::FindTable(float fValue)
+{
+    const int i = int(fValue + 0.5f);
+    if (i == kCustomTable)
+        return m_pCustom;
+    if (i < kSuppliedTables)
+        return {};
+    __KolxDictionary const& tables = i >= kUserTables ? m_Store.User() : m_Store.Supplied();
+    const auto vNames = TableNames(tables);
+    const size_t u = size_t(i - (i >= kUserTables ? kUserTables : kSuppliedTables));
+    return TTable(u < vNames.size() ? KolxCast<__KolxDictionary>(tables.Get(vNames[u].c_str())) : nullptr);
+}
+
+float CLarkspurShell::FindSameTable(__KolxDictionary const* pTable)
+{
+    for (auto [iFirst, pTables] : { std::pair(int(kSuppliedTables), &m_Store.Supplied()),
+                                    { int(kUserTables), &m_Store.User() } }) {
+        const auto vNames = TableNames(*pTables);
+        for (size_t u = 0; u < vNames.size(); ++u)
+            if (CHarmonicSpectra::AreSame(pTable, pTables->Get(vNames[u].c_str())))
+                return float(iFirst + int(u));
+    }
+    return kCustomTable;
+}
+
+void CLarkspurShell::UpdateTableActions()
+{
+    const int iKind = SelectedTables();
+    auto* const pActions = static_cast<CCTRLMenu*>(GetController(kTableAction));
+    pActions->EnableValue(float(kDelete), iKind == kUserTables, true, false);
+    pActions->EnableValue(float(kSave), iKind != kDefaultTable, true, false);
+    m_pTableNames->EnableStringServer(GetController(kWavetables), iKind == kUserTables);
+}
+
+void CLarkspurShell::SelectTable(float fValue)
+{
+    if (const TTable pTable = FindTable(fValue); pTable || int(fValue) == kDefaultTable) {
+        TriggerFullSettingUndoStep();
+        PlayTable(pTable);
+    }
+    if (int(fValue) != kCustomTable)
+        m_bFromFile = false;
+    UpdateTableActions();
+}
+
+// What sounds
+
+static CDigiOscWavetable* DefaultTable() // for the whole process, as those of the oscillators
+{
+    static CDigiOscWavetable* const s_pTable = [] {
+        CDigiOscWavetable* const p =
+            CRovuDuviGenerator::CreateDigiOsc2Wavetable(CRovuDuviGenerator::kStandard, CLarkspurVoice::kTableOrder);
+        p->Retain();
+        return p;
+    }();
+    return s_pTable;
+}
+
+void CLarkspurShell::PlayTable(TTable pTable)
+{
+    if (pTable)
+        if (const CHarmonicSpectra spectra(pTable.Get()); spectra.GetNumSpectra() > 0) {
+            m_pPlayed = pTable;
+            return PlaySpectra(spectra);
+        }
+    m_pPlayed = {};
+    m_pSynth->SetWavetable(DefaultTable());
+    if (m_pTable)
+        m_vOldTables.push_back(std::exchange(m_pTable, nullptr));
+}
+
+void CLarkspurShell::PlaySpectra(CRovuDuviData const& spectra)
+{
+    CDigiOscWavetable* const pTable = CDigiOsc2::CreateWavetable(&spectra, CLarkspurVoice::kTableOrder, 0);
+    m_pSynth->SetWavetable(pTable);
+    if (m_pTable)
+        m_vOldTables.push_back(m_pTable);
+    m_pTable = pTable;
+}
+
+void CLarkspurShell::DeleteOldTables()
+{
+    std::erase_if(m_vOldTables, [](CDigiOscWavetable* p) { return CDigiOsc2::DeleteWavetable(p); });
+}
+
+void CLarkspurShell::SetCustomTable(TTable pTable)
+{
+    m_pCustom = std::move(pTable);
+    static_cast<CCTRLMenu*>(GetController(kWavetables))->EnableValue(kCustomTable, bool(m_pCustom), true, false);
+}
+
+// Actions
+
+void CLarkspurShell::DoTableAction(int iAction)
+{
+    if (iAction == kCreate) {
+        if (m_iWork != kIdle)
+            ShowMessage("Wavetable Being Created", "");
+        else if (!m_bMustSuppressDialogs && GetHost() &&
+                 GetHost()->OpenFileDialog(0x340A3, 1, "Load audio file", nullptr, this, &m_SoundFile))
+            StartFinding(m_SoundFile, false);
+    } else if (iAction == kSave && m_pPlayed) {
+        // The editor asks for the final name, and answers with a property
+        std::string sName = SelectedTableName();
+        if (SelectedTables() == kCustomTable)
+            for (int i = 1; m_Store.User().Get(sName.c_str()); ++i)
+                sName = SelectedTableName() + "-" + std::to_string(i);
+        m_pToSave = m_pPlayed;
+        m_sNewName.clear();
+        BroadcastNotification(1000, KolxAdopt(KolxStringCreate(sName)).Get(), false);
+    } else if (iAction == kDelete && SelectedTables() == kUserTables) {
+        const std::string sName = SelectedTableName();
+        const TTable pTable = FindTable(CtrlValue(kWavetables));
+        if (!pTable || !m_Store.Change(sName, nullptr))
+            return;
+        m_pCustom = pTable; // can still be heard, and saved again
+        m_sSoundName = sName;
+        RefreshTableMenu(nullptr);
+    }
+}
+
+void CLarkspurShell::SetProperty(void const* pID, void const* pValue)
+{
+    const long lID = VXPropertyIDCpp(pID).GetMainID();
+    if (lID != kTableName && lID != kSoundFile && lID != kTemporarySoundFile)
+        return CPlugInShell::SetProperty(pID, pValue);
+    auto const* const pText = KolxCast<__KolxString>(pValue);
+    if (!pText)
+        return;
+    if (lID == kTableName) {
+        m_sNewName = pText->Text();
+        return;
+    }
+    CFileRef file;
+    if (!file.SetFromURLString(pText->Text()) || !file.IsFile())
+        return;
+    const bool bTemporary = lID == kTemporarySoundFile;
+    if (m_iWork != kIdle) {
+        if (bTemporary)
+            CFileUtilDelete(file);
+        return ShowMessage("Wavetable Being Created", "");
+    }
+    m_SoundFile = bTemporary ? CFileRef() : file;
+    StartFinding(file, bTemporary);
+}
+
+void CLarkspurShell::ShowMessage(char const* pTitle, std::string const& sInfo)
+{
+    static constexpr char const* kInfos[][2] = {
+        { "Wavetable Being Created", "A wavetable is currently being created. Please try again after the creation "
+                                     "process has finished." },
+        { "Wavetable Not Created", "To create a wavetable, the audio file must have a constant pitch, several pitched "
+                                   "sections separated by silence, or one or more single cycle sections." },
+        { "Wavetable Created With a Single Waveform",
+          "Timbral information for a single waveform was detected. Formant modulation is available, by switching the "
+          "Modulation knob to “Formant”. The Shape 1 and Shape 2 knobs are not functional." },
+    };
+    std::string sText = sInfo;
+    const auto localized = [](std::string const& s) {
+        const auto pKey = KolxAdopt(KolxStringCreate(s));
+        return LocalizedString(pKey.Get(), nullptr, kTextsOfLibrary);
+    };
+    for (auto const& info : kInfos)
+        if (std::string(info[0]) == pTitle)
+            sText = localized(info[1]) ? localized(info[1])->Text() : info[1];
+    const auto pMessage = KolxAdopt(__KolxDictionary::CreateMutable());
+    pMessage->Set("title", localized(pTitle));
+    pMessage->Put("info", KolxStringCreate(sText));
+    BroadcastPropertyChange(MakePropertyID(kMessage), pMessage.Get(), false);
+}
+
+// Sound files
+
+void CLarkspurShell::StartFinding(CFileRef const& file, bool bTemporary)
+{
+    m_pFinder = std::make_unique<CSpectraFinder>(CSpectraFinder::LimitsFor(int(CtrlValue(kAnalysis))));
+    m_iWork = kRunning;
+    SetControllerEnabled(kWavetables, false);
+    SetControllerEnabled(kTableAction, false);
+    m_Tasks.Async(TaskQueue::Global(), [this, file, bTemporary] {
+        static constexpr EWork kEnds[] = { kDone, kFailed, kStopped };
+        CSpectraFinder::EResult eResult = CSpectraFinder::kNothing;
+        try {
+            eResult = m_pFinder->Find(file, m_pFound);
+        } catch (std::bad_alloc const&) {} // a file that doesn't fit
+        if (bTemporary)
+            CFileUtilDelete(file);
+        m_iWork = kEnds[eResult]; // last: from here on the main thread has what was found
+    });
+}
+
+void CLarkspurShell::WatchFinding()
+{
+    const int iWork = m_iWork;
+    if (iWork == kIdle)
+        return;
+    if (iWork == kRunning) {
+        const auto pText = KolxAdopt(KolxStringCreate(m_pFinder->ProgressText()));
+        if (m_uProgress == kVXProgressIndicatorEmptyID)
+            m_uProgress = VXAcquireProgressIndicator(pText.Get(), 7);
+        VXSetProgressIndicatorInfoText(m_uProgress, pText.Get());
+        if (VXSetProgressIndicatorValue(m_uProgress, m_pFinder->Progress()) == 1)
+            m_pFinder->Cancel();
+        return;
+    }
+    VXReleaseProgressIndicator(std::exchange(m_uProgress, kVXProgressIndicatorEmptyID));
+    m_pFinder.reset();
+    m_iWork = kIdle;
+    SetControllerEnabled(kWavetables, true);
+    SetControllerEnabled(kTableAction, true);
+    if (iWork == kFailed)
+        ShowMessage("Wavetable Not Created", "");
+    else if (iWork == kDone)
+        TakeOverFound();
+}
+
+void CLarkspurShell::TakeOverFound()
+{
+    TriggerFullSettingUndoStep();
+    const std::unique_ptr<CHarmonicSpectra> pFound = std::move(m_pFound);
+    m_pPlayed = m_pCustom = TTable(pFound->Store());
+    PlaySpectra(*pFound);
+    m_bFromFile = m_SoundFile.IsValid() && m_SoundFile.Exists();
+    char acName[256] = "";
+    if (m_bFromFile)
+        m_SoundFile.GetFileName(acName, sizeof acName);
+    m_sSoundName = acName;
+    RefreshTableMenu(nullptr);
+    const int iCount = pFound->GetNumSpectra();
+    if (iCount == 1)
+        ShowMessage("Wavetable Created With a Single Waveform", "");
+    else
+        ShowMessage("Wavetable Created", "The new wavetable contains " + std::to_string(iCount) + " waveforms.");
+}

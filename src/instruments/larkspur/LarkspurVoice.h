@@ -1,0 +1,100 @@
+#pragma once
+#include "dsp/oscillators/BlitOsc.h"
+#include "dsp/oscillators/DigiOsc.h"
+#include "dsp/oscillators/DigiOsc2.h"
+#include "dsp/oscillators/FFMOscLight.h"
+#include "dsp/oscillators/NoiseGen.h"
+#include "dsp/oscillators/SineOsc.h"
+#include "dsp/oscillators/envelopes/ADSRrc.h"
+#include "dsp/oscillators/modulation/PolyLfo.h"
+#include "dsp/synthfilters/FourPoleTV.h"
+#include "dsp/synthfilters/MMFilterType.h"
+#include "dsp/synthfilters/StateVarTV.h"
+#include "instruments/larkspur/LarkspurSettings.h"
+#include "synth/Synth.h"
+
+// What the nodes of four voices that are rendered side by side read and write: four floats per control block, or per
+// frame
+class CLarkspurLines
+{
+public:
+    enum EControl {
+        kLfoRate, kVibratoRate, kLfo, kVibrato, kFilterEnv, kAmp,
+        kPitch1, kPitch2, kSinePitch, kSteps1, kSteps2, kSineSteps, kFMSteps,
+        kShape1, kShape2, kFormant, kInharmonic, kFMShape, kCutoff, kResonance, kDrive, kNumControls
+    };
+    enum EAudio { kOsc1, kOsc2, kMarks, kSine, kFM, kNumAudios };
+
+    explicit CLarkspurLines(CProcData const& procData)
+        : m_lControlLine(4 * (procData.m_lNumControlBlocks + 1)), m_lAudioLine(4 * procData.m_lMaxFrames),
+          m_Controls(size_t(kNumControls * m_lControlLine)), m_Audio(size_t(kNumAudios * m_lAudioLine))
+    {}
+    float* operator[](EControl e) { return m_Controls.data() + long(e) * m_lControlLine; }
+    float* operator[](EAudio e) { return m_Audio.data() + long(e) * m_lAudioLine; }
+
+private:
+    long m_lControlLine, m_lAudioLine;
+    CAlignedBuffer<float> m_Controls, m_Audio;
+};
+
+// One note: its nodes, and what belongs to it alone
+class CLarkspurVoice : public CSynthDefines
+{
+public:
+    static constexpr int kTableOrder = 11; // of the wavetables
+    // Controls that glide
+    enum EControl { kDetune, kBend, kPressure, kPan, kWheel, kControlX, kGlide, kVelocity };
+    struct TDeviation // each -1 to 1
+    {
+        float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fEnvelopes = 0.0f, m_fLfo = 0.0f, m_fVibrato = 0.0f;
+    };
+
+    CLarkspurVoice(CProcData& procData, CLarkspurLines& lines);
+    void Apply(TLarkspurSettings const& settings); // as far as it differs
+    void SetDeviation(TDeviation const& deviation);
+    void SetLfoRate(float fHertz) { m_Lfo.SetRate(fHertz * m_fLfoScale); }
+    void SetVibratoRate(float fHertz) { m_Vibrato.SetRate(fHertz * m_fVibratoScale); }
+    void Reset();
+    void Start(float fPitch, float fVelocity, long lMode, float fLastPitch);
+    void Stop();
+    void Set(EControl e, float f, bool bAtOnce)
+    {
+        m_To[e] = f;
+        if (bAtOnce)
+            m_Now[e] = f;
+    }
+    bool IsOn() const { return m_Amp.GetStage() != CADSRrc::kIdle; }
+    void StartFMOsc(); // in phase with the first oscillator
+
+    TFloat8 m_Now = {}, m_To = {};                // by EControl
+    float m_fNote = 60.0f;                        // as played
+    float m_fWidth1 = 0.5f, m_fWidth2 = 0.5f;     // that the pulses began with
+    float m_fLeft = 0.0f, m_fRight = 0.0f;        // gains at the end of the last control block
+    long m_lFine = 0;                             // frames of a very short attack that are still to come
+    uint32_t m_uVersion = 0;                      // of the settings that it has
+    bool m_bFMRuns = false;
+
+    CPolyLfo m_Lfo, m_Vibrato;
+    CADSRrcFRAttack m_Amp;
+    CADSRrc m_FilterEnv;
+    CBlitOsc m_Osc1, m_Osc2;
+    CNoiseGen m_Noise;
+    COscillator m_Clock; // of the sync
+    CDigiOsc2 m_Table1, m_Table2;
+    CFFMOscLight m_FM;
+    CSineOsc m_Sine;
+    CDigiOsc m_FilterFM;
+    CGen* m_pFilter; // one of the filters below
+
+private:
+    void SetFilter(int iType);
+    void SetFilterFM(float fAmount);
+
+    TLarkspurSettings m_Settings;
+    TDeviation m_Deviation;
+    float m_fLfoScale = 1.0f, m_fVibratoScale = 1.0f;
+    bool m_bPlayed = false;
+    C4poleTV m_FourPole;
+    CStateVarTV m_StateVar;
+    std::unique_ptr<CMMFilterType> m_apModelled[3];
+};

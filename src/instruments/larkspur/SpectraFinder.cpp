@@ -1,0 +1,274 @@
+#include "instruments/larkspur/SpectraFinder.h"
+#include "analysis/pitch/FindNote.h"
+#include "dsp/spectral/WavekitSRC.h"
+#include "platform/AudioFileIO.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr int kMostSpectra = 101, kHarmonics = 384, kPeriods = 4; // the last: of an excerpt
+
+static float Peak(float const* p, long n)
+{
+    float f = 0.0f;
+    for (long i = 0; i < n; ++i)
+        f = std::max(f, std::abs(p[i]));
+    return f;
+}
+
+CSpectraFinder::TLimits CSpectraFinder::LimitsFor(int iSelectivity)
+{
+    static constexpr TLimits kLimits[] = {
+        { 0.6f, 0.05f }, { 0.4f, 0.1f }, { 0.25f, 0.15f }, { 0.15f, 0.3f }, { 0.05f, 0.5f }
+    };
+    return kLimits[std::clamp(iSelectivity, 0, 4)];
+}
+
+CSpectraFinder::EResult CSpectraFinder::Find(CFileRef const& file, std::unique_ptr<CHarmonicSpectra>& pFound)
+{
+    CAudioFileIO reader;
+    if (reader.Open(file, 2) != 0)
+        return kNothing;
+    const long lFrames = reader.GetNumFrames(), lChannels = reader.GetNumChannels();
+    if (lFrames < 1 || lChannels < 1)
+        return kNothing;
+    constexpr long kChunk = 4096;
+    std::vector<float> vSound(size_t(lFrames), 0.0f), vChunk(size_t(kChunk * lChannels));
+    for (long lFrom = 0; lFrom < lFrames; lFrom += kChunk) {
+        Work("Reading file ...", 0.05f * float(lFrom) / float(lFrames));
+        if (m_bCancelled)
+            return kCancelled;
+        const long n = std::min(kChunk, lFrames - lFrom);
+        if (reader.Read(vChunk.data(), lFrom, n) != 0)
+            continue; // silence there
+        for (long i = 0; i < n; ++i) {
+            float fSum = 0.0f;
+            for (long c = 0; c < lChannels; ++c)
+                fSum += vChunk[size_t(i * lChannels + c)];
+            vSound[size_t(lFrom + i)] = fSum / float(lChannels);
+        }
+    }
+    return Find(std::move(vSound), float(reader.GetSampleRate()), pFound);
+}
+
+CSpectraFinder::EResult CSpectraFinder::Find(std::vector<float> vSound, float fFs,
+                                             std::unique_ptr<CHarmonicSpectra>& pFound)
+{
+    m_vSound = std::move(vSound);
+    m_fFs = fFs;
+    m_vSections.clear();
+    for (float& f : m_vSound)
+        f = std::isfinite(f) ? f : 0.0f;
+    const float fPeak = Peak(m_vSound.data(), long(m_vSound.size()));
+    if (fPeak <= 1e-6f || fFs <= 0.0f)
+        return kNothing;
+    for (float& f : m_vSound)
+        f /= fPeak;
+
+    FindSections();
+    if (m_bCancelled)
+        return kCancelled;
+    if (m_vSections.empty())
+        return kNothing;
+    float fLongest = 0.0f;
+    long lAll = 0;
+    for (TSection const& s : m_vSections) {
+        fLongest = std::max(fLongest, s.m_fPeriod);
+        lAll += s.m_lEnd - s.m_lStart;
+    }
+    m_iOrder = std::clamp(int(std::ceil(std::log2(fLongest))), 2, kMaxOrder);
+
+    auto pSpectra = std::make_unique<CHarmonicSpectra>();
+    const bool bOne = m_vSections.size() == 1;
+    for (size_t i = 0; i < m_vSections.size(); ++i) {
+        TSection& section = m_vSections[i];
+        Work("Determining spectra ...", 0.2f + 0.7f * float(i) / float(m_vSections.size()));
+        Resample(section);
+        const int iShare = int(double(kMostSpectra) * double(section.m_lEnd - section.m_lStart) / double(lAll));
+        AddCandidates(section, bOne ? 10 * kMostSpectra : std::max(iShare, 1), *pSpectra);
+        section.m_vSound = {};
+        if (m_bCancelled)
+            return kCancelled;
+    }
+
+    Work("Optimizing wavetable ...", 0.9f);
+    pSpectra->RemoveInharmonic(kMostSpectra, 0.005f);
+    pSpectra->RemoveSimilar(kMostSpectra);
+    const int iSections = int(m_vSections.size());
+    if (bOne)
+        pSpectra->KeepDistinct(10, 0.1f);
+    else if (pSpectra->GetNumSpectra() > iSections)
+        pSpectra->KeepDistinct(iSections, 0.15f);
+    if (pSpectra->GetNumSpectra() == 0)
+        return kNothing;
+    pFound = std::move(pSpectra);
+    return kFound;
+}
+
+// Sound between silences
+void CSpectraFinder::FindSections()
+{
+    constexpr float kBegins = 0.001f, kEnds = 0.00031622776f; // -60 and -70 dB
+    float const* const p = m_vSound.data();
+    const long lFrames = long(m_vSound.size()), lWindow = lFrames > 1024 ? 1024 : std::max(lFrames / 2, 1L);
+    long lStart = -1, lLastHeard = 0;
+    for (long lFrom = 0; lFrom < lFrames; lFrom += lWindow) {
+        Work("Detecting sections ...", 0.05f + 0.15f * float(lFrom) / float(lFrames));
+        if (m_bCancelled)
+            return;
+        const long lTo = std::min(lFrom + lWindow, lFrames);
+        if (lStart < 0)
+            for (long i = lFrom; i < lTo && lStart < 0; ++i)
+                if (std::abs(p[i]) > kBegins)
+                    lStart = std::max(i - 1, 0L);
+        if (lStart < 0)
+            continue;
+        const bool bSilent = Peak(p + lFrom, lTo - lFrom) < kEnds;
+        for (long i = lTo - 1; i >= lFrom && !bSilent; --i)
+            if (std::abs(p[i]) > kEnds) {
+                lLastHeard = i;
+                break;
+            }
+        if (bSilent || lTo == lFrames) {
+            AddSection(lStart, bSilent ? lLastHeard : lFrames);
+            lStart = -1;
+        }
+    }
+}
+
+void CSpectraFinder::AddSection(long lStart, long lEnd)
+{
+    const long n = lEnd - lStart;
+    if (n < 2)
+        return;
+    int iNote = 0, iRepeats = 1;
+    float fCents = 0.0f;
+    float const* const p = m_vSound.data() + lStart;
+    if (!VXDSPFindNoteAndDetune(p, n, &iNote, &fCents, m_fFs, 440.0f)) {
+        if (long(0.25f * m_fFs) <= n) // long enough to have one
+            return;
+        // A single cycle: its note shows when it is repeated
+        const int iFit = int(m_fFs / float(n));
+        std::vector<float> vRepeated;
+        for (int i = 0; i < std::min(iFit, 40); ++i)
+            vRepeated.insert(vRepeated.end(), p, p + n);
+        if (!VXDSPFindNoteAndDetune(vRepeated.data(), long(vRepeated.size()), &iNote, &fCents, m_fFs, 440.0f))
+            return;
+        iRepeats = std::min(iFit, 6); // excerpts need five whole periods, and the pitch is not exact
+    }
+    const float fPeriod = m_fFs / (440.0f * std::exp2((float(iNote) - 69.0f + 0.01f * fCents) / 12.0f));
+    m_vSections.push_back({ lStart, lEnd, fPeriod, iRepeats, {} });
+}
+
+namespace {
+class CFeed final : public CWavekitSRC_DataSource // a sound, several times
+{
+public:
+    CFeed(float const* p, long n, int iTimes) : m_p(p), m_uLength(size_t(n)), m_uLeft(size_t(n) * size_t(iTimes)) {}
+    unsigned long FillBuffer(std::vector<std::vector<float>>& vBuffers, unsigned long uFrames) override
+    {
+        const size_t n = std::min(size_t(uFrames), m_uLeft);
+        for (size_t i = 0; i < n; ++i, m_uAt = m_uAt + 1 < m_uLength ? m_uAt + 1 : 0)
+            vBuffers[0][i] = m_p[m_uAt];
+        m_uLeft -= n;
+        return n;
+    }
+    unsigned int ChannelCount() override { return 1; }
+
+private:
+    float const* m_p;
+    size_t m_uLength, m_uLeft, m_uAt = 0;
+};
+}
+
+void CSpectraFinder::Resample(TSection& s) const
+{
+    const long n = s.m_lEnd - s.m_lStart;
+    const double dRatio = double(1 << m_iOrder) / double(s.m_fPeriod);
+    s.m_vSound.assign(size_t(dRatio * double(n) * double(s.m_iRepeats)), 0.0f);
+    CFeed feed(m_vSound.data() + s.m_lStart, n, s.m_iRepeats);
+    CWavekitSRC converter(48000.0, dRatio * 48000.0, &feed, kConverterComplexityBest, 64);
+    for (size_t u = 0; u < s.m_vSound.size() && !m_bCancelled;) {
+        const size_t uChunk = std::min<size_t>(s.m_vSound.size() - u, 8192);
+        const size_t uDone = converter.RenderOutput(s.m_vSound.data() + u, uChunk);
+        if (uDone == 0)
+            break;
+        u += uDone;
+    }
+}
+
+// Four periods, so that each harmonic has a bin of its own and what lies between them shows
+CSpectraFinder::TExcerpt CSpectraFinder::Analyze(TSection const& s, float fPosition)
+{
+    const long lLength = long(s.m_vSound.size()), n = long(kPeriods) << m_iOrder, lHalf = n / 2;
+    TExcerpt excerpt;
+    if (lLength <= n)
+        return excerpt;
+    const long lStart = std::clamp(long(float(lLength - n) * fPosition + float(lHalf)) - lHalf, 0L, lLength - n);
+    float const* const p = s.m_vSound.data() + lStart;
+    const float fPeak = Peak(p, n);
+    if (fPeak < 1e-6f)
+        return excerpt;
+
+    std::vector<float> vRe(size_t(lHalf), 0.0f), vIm(vRe);
+    const auto window = [n](long i) { return 0.54f - 0.46f * std::cos(6.2831853f * float(i) / float(n)); };
+    const float fScale = 1.0f / (0.54f * float(n) * fPeak);
+    for (long i = 0; i < lHalf; ++i) {
+        vRe[size_t(i)] = fScale * p[2 * i] * window(2 * i);
+        vIm[size_t(i)] = fScale * p[2 * i + 1] * window(2 * i + 1);
+    }
+    const unsigned uOrder = unsigned(m_iOrder + 2);
+    const DSPSplitComplex data = { vRe.data(), vIm.data() };
+    m_FFT.FwdFFT_R_IP(&data, uOrder); // doubled: a sine gives its amplitude
+    const auto level = [&](long lBin) { return lBin < lHalf ? std::hypot(vRe[size_t(lBin)], vIm[size_t(lBin)]) : 0.0f; };
+
+    float fHarmonic = 0.0f, fBetween = 0.0f;
+    excerpt.m_vLevels.resize(kHarmonics);
+    size_t uHeard = 0;
+    for (long j = 0; j < kHarmonics; ++j) {
+        const float f = level(kPeriods * (j + 1));
+        excerpt.m_vLevels[size_t(j)] = f;
+        fHarmonic += f;
+        if (f > 2e-5f)
+            uHeard = size_t(j + 1);
+        if (const float g = level(kPeriods * (j + 1) + 2); j > 0 && g > 0.001f)
+            fBetween += g;
+    }
+    excerpt.m_vLevels.resize(uHeard);
+    excerpt.m_bHeard = uHeard > 0;
+    if (fHarmonic > std::abs(vRe[0])) // more than a constant
+        excerpt.m_fInharmonicity = fBetween / fHarmonic;
+    return excerpt;
+}
+
+// Those that differ from the last one, and after such a jump the one where the sound has settled
+void CSpectraFinder::AddCandidates(TSection const& s, int iMost, CHarmonicSpectra& spectra)
+{
+    const int iPeriods = int(long(s.m_vSound.size()) >> m_iOrder), iCount = std::min(iPeriods / 5, iMost);
+    if (iCount < 1)
+        return;
+    constexpr float kSettled = 0.03f;
+    const float fEdge = 5.0f / float(iPeriods), fStep = (1.0f - 2.0f * fEdge) / float(iCount);
+    float fPosition = iPeriods < 10 ? 0.5f : iMost < 2 ? 0.25f : fEdge;
+    std::vector<float> vAdded, vSeen;
+    bool bJumped = false;
+    for (int i = 0; i < iCount && !m_bCancelled; ++i, fPosition += fStep) {
+        TExcerpt excerpt = Analyze(s, fPosition);
+        if (!excerpt.m_bHeard || excerpt.m_fInharmonicity >= m_Limits.m_fInharmonicity) {
+            vSeen.clear();
+            continue;
+        }
+        const float fChange = CHarmonicSpectra::Change(vAdded, excerpt.m_vLevels);
+        bool bSettled = false;
+        if (bJumped && fChange > kSettled) {
+            bSettled = CHarmonicSpectra::Change(vSeen, excerpt.m_vLevels) < kSettled;
+            bJumped = !bSettled;
+        }
+        vSeen = excerpt.m_vLevels;
+        if (!bSettled && fChange <= m_Limits.m_fChange)
+            continue;
+        if (fChange > m_Limits.m_fChange)
+            bJumped = !bSettled;
+        vAdded = excerpt.m_vLevels;
+        spectra.Add({ std::move(excerpt.m_vLevels), excerpt.m_fInharmonicity, fChange });
+    }
+}

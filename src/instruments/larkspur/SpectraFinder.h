@@ -1,0 +1,66 @@
+#pragma once
+#include "dsp/spectral/LibFFT.h"
+#include "instruments/larkspur/HarmonicSpectra.h"
+#include "platform/FileRef.h"
+#include <atomic>
+#include <memory>
+
+// Makes a wavetable of a sound file: finds its pitched sections, and in them the spectra that differ from each other.
+// Runs on a thread of its own; others may read the progress and cancel.
+class CSpectraFinder
+{
+public:
+    enum EResult { kFound, kNothing, kCancelled };
+    struct TLimits
+    {
+        float m_fInharmonicity, m_fChange; // a spectrum has less of the one, and more of the other
+    };
+    static TLimits LimitsFor(int iSelectivity); // 0 to 4
+
+    explicit CSpectraFinder(TLimits limits) : m_Limits(limits) {}
+    EResult Find(CFileRef const& file, std::unique_ptr<CHarmonicSpectra>& pFound);
+    // The sound's own copy, mono
+    EResult Find(std::vector<float> vSound, float fFs, std::unique_ptr<CHarmonicSpectra>& pFound);
+
+    void Cancel() { m_bCancelled = true; }
+    float Progress() const { return m_fProgress; }
+    char const* ProgressText() const { return m_pText; }
+
+private:
+    struct TSection
+    {
+        long m_lStart, m_lEnd;
+        float m_fPeriod;
+        int m_iRepeats;
+        std::vector<float> m_vSound; // with a power of two samples a period
+    };
+    struct TExcerpt
+    {
+        std::vector<float> m_vLevels;
+        float m_fInharmonicity = 1.0f;
+        bool m_bHeard = false;
+    };
+
+    void Work(char const* pText, float fProgress)
+    {
+        m_pText = pText;
+        m_fProgress = fProgress;
+    }
+    void FindSections();
+    void AddSection(long lStart, long lEnd);
+    void Resample(TSection& section) const;
+    TExcerpt Analyze(TSection const& section, float fPosition);
+    void AddCandidates(TSection const& section, int iMost, CHarmonicSpectra& spectra);
+
+    static constexpr int kMaxOrder = 13; // of the samples a period
+
+    const TLimits m_Limits;
+    CLibFFT m_FFT{ kMaxOrder + 2 };
+    std::vector<float> m_vSound;
+    float m_fFs = 0.0f;
+    int m_iOrder = 0; // of the samples a period
+    std::vector<TSection> m_vSections;
+    std::atomic<bool> m_bCancelled{ false };
+    std::atomic<float> m_fProgress{ 0.0f };
+    std::atomic<char const*> m_pText{ "" };
+};
