@@ -42,6 +42,7 @@ public:
 
     tIOConfig const* const* GetIOConfigList() const override;
     long GetNumControllers() const override { return 1 + 16 * 16; }
+    short GetCurrentSettingsVersion() override { return 2; }
 
     long OnSetup() override;
     void EngineChange(long lIndex, float fValue) override

@@ -161,6 +161,7 @@ TEST_CASE("Matrix mixer: settings go by speakers, and damaged ones change nothin
     from->CtrlSetValue(1 + 0 + 6 * 1, 1.0f);
     from->CtrlSetValue(1 + 0 + 6 * 4, 1.0f);
     std::vector<char> v = settings(from);
+    CHECK(v[4] == 2); // the version that all stored settings have
 
     CTestPlugIn to(NewInstanceCMatrixMixerShell(), 12); // 7.1.2, where the centre has another place
     CHECK(to->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
