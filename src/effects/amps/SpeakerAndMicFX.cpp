@@ -16,9 +16,9 @@ CSpeakerAndMicFX::CSpeakerAndMicFX(float fFs, long lChannels, CBasicFXHost* pHos
     if (bLight)
         m_Convolver.SetRelLength(0.35f);
     m_Convolver.SetAutoScaleMode(CFIRFilter::kAverage);
-    if (eGrid == ECabinetGrid::Guitar || eGrid == ECabinetGrid::OldGuitar)
+    if (eGrid == ECabinetGrid::Guitar)
         m_Convolver.SetAutoScaleRange(100.0f, 5000.0f);
-    else
+    else if (eGrid != ECabinetGrid::OldGuitar)
         m_Convolver.SetAutoScaleRange(50.0f, 500.0f);
     m_Convolver.SetRelWindowWidth(0.25f);
     m_Convolver.SetIR(0, 0, 1, 0, nullptr, 1.0f);
