@@ -6,6 +6,7 @@
 static constexpr float kSound = 340.0f;     // metres a second
 static constexpr float kBaseDelay = 32.0f;  // samples by which every response is late, so that an ear can be earlier
 static constexpr float kLongestWay = 20.0f; // metres
+static constexpr double kSoftTime = 0.003;   // seconds
 static constexpr float kJitterTime = 0.25f; // seconds from one end to the middle, at the fastest
 
 CBinauralPanFX::CBinauralPanFX(float fFs, long lInputs, float fMostDetail, float const* pfAzimuths,
@@ -68,6 +69,11 @@ void CBinauralPanFX::DelaySource(long lSource, float const* pIn, long lFrames, T
     TSource& source = *m_vpSources[size_t(lSource)];
     float aDelays[kStep], aIn[kStep];
     source.m_Delay.Next(lFrames).Write(aDelays, lFrames);
+    const double dShare = 1.0 / (kSoftTime * double(m_fFs));
+    for (long i = 0; i < lFrames; ++i) {
+        source.m_dSoftDelay += dShare * (double(aDelays[i]) - source.m_dSoftDelay);
+        aDelays[i] = float(source.m_dSoftDelay);
+    }
     std::fill_n(source.m_aSound, lFrames, 0.0f);
     start.Scale(pIn, aIn, lFrames);
     source.m_Line.SetInput(0, aIn);
@@ -167,6 +173,8 @@ void CBinauralPanFX::PlaceSource(long lSource, bool bJump)
     const float fDelay = std::max(fPerMetre * place.m_fDistance - kBaseDelay - 1.0f, 0.0f);
     source.m_Delay.SetLength(std::max(kStep, long(2.0f * std::abs(fDelay - source.m_Delay.Value()))));
     source.m_Delay.Set(fDelay);
-    if (bJump)
+    if (bJump) {
         source.m_Delay.Jump();
+        source.m_dSoftDelay = double(fDelay);
+    }
 }

@@ -41,6 +41,7 @@ private:
         float m_fAzimuth = 0.0f, m_fElevation = 0.0f;
         CIntWriteDelay m_Line;
         CGlide m_Delay{ kStep }; // samples
+        double m_dSoftDelay = 0.0; // the same without corners, where the pitch would jump
         float m_aSound[kStep];
     };
 
