@@ -194,7 +194,7 @@ bool CStepSync::Process(long lPosition, long lFrames, long& lStep, long& lFrame,
             dStart = 0.0;
             m_dFreeTick = m_dTicksPerSample * double(lFrames);
         }
-        m_lClockOffset = long(std::ceil(dStart));
+        m_lClockOffset = long(std::ceil(dStart - 1e-6)); // as the steps below are found
     }
     if (m_bRunning && context.bCycling && dStart <= double(context.lCycleEndTick) &&
         double(context.lCycleEndTick) < dStart + double(lFrames) * m_dTicksPerSample)
