@@ -5,12 +5,14 @@
 #include "platform/PropertyLists.h"
 #include <algorithm>
 #include <atomic>
+#include <cctype>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <string>
+#include <string_view>
 #include <thread>
 
 using namespace datagen;
@@ -200,6 +202,44 @@ static void RotorFile(const TRotor& rotor, const fs::path& path)
         throw std::runtime_error("can't write " + path.string());
 }
 
+// Rhythms for the arpeggiator, a character for each sixteenth: X x o notes, loud to soft; C c chords; - goes on; .
+// rests
+static void GrooveFile(const fs::path& path)
+{
+    static constexpr const char* kGrooves[][2] = {
+        { "Straight Eighths", "X-o-x-o-X-o-x-o-" },   { "Straight Sixteenths", "XoxoXoxoXoxoXoxo" },
+        { "Off-Beat", "..X-..x-..X-..x-" },           { "Gallop", "X-xoX-xoX-xoX-xo" },
+        { "3-3-2", "X--x--x-X--x--x-" },              { "Dotted", "X--x--x--x--x--x" },
+        { "Shuffle", "X--ox--oX--ox--o" },            { "Trance Gate", "X.xX.xX.X.xX.xxo" },
+        { "Chord Stabs", "C..c..C...c.C.c." },        { "Syncopated", "X.xX.x.x.X.xX.o." },
+        { "Half-Time", "X-------x---o---" },          { "Triplet Feel", "X-oX-oX-oX-o" },
+        { "Wandering", "X.oxX-.oX..xo-X." },
+    };
+    const auto pAll = KolxAdopt(__KolxDictionary::CreateMutable());
+    int iNumber = 0;
+    for (const auto& [pName, pSteps] : kGrooves) {
+        const auto pGroove = KolxAdopt(__KolxDictionary::CreateMutable());
+        const auto pList = KolxAdopt(__KolxArray::CreateMutable());
+        for (const char* p = pSteps; *p; ++p) {
+            if (*p == '-')
+                continue;
+            const size_t uLength = 1 + std::string_view(p + 1).find_first_not_of('-');
+            const auto pStep = KolxAdopt(__KolxDictionary::CreateMutable());
+            pStep->Put("Type", KolxStringCreate(*p == '.' ? "Rest" : std::tolower(*p) == 'c' ? "Chord" : "Note"));
+            pStep->Put("Length", KolxNumberWithFloat(float(uLength ? uLength : std::strlen(p))));
+            pStep->Put("Velocity", KolxNumberWithInt(std::isupper(*p) ? 110 : *p == 'o' ? 64 : 88));
+            pList->Append(pStep.Get());
+        }
+        pGroove->Put("Version", KolxNumberWithInt(1));
+        pGroove->Put("ActiveSteps", KolxNumberWithInt(int(std::strlen(pSteps))));
+        pGroove->Put("UUID", KolxStringFormat("6B1F0C52-8E3D-4A97-B2C4-%012d", ++iNumber));
+        pGroove->Set("Steps", pList.Get());
+        pAll->Set(pName, pGroove.Get());
+    }
+    if (!KolxPListWritePath(pAll.Get(), path.string(), kPListXML))
+        throw std::runtime_error("can't write " + path.string());
+}
+
 // A setting of the match equaliser that holds nothing but a spectrum
 static CBytes ReferenceFile(int iStyle)
 {
@@ -283,6 +323,7 @@ static std::vector<TJob> Jobs()
                       [&rotor](const fs::path& path) { RotorFile(rotor, path); } });
     for (int i = 0; i < 4; ++i)
         add("AM_Curve_" + std::to_string(i + 1) + ".pst", [i] { return ReferenceFile(i); });
+    v.push_back({ "ArpeggiatorGrooves.plist", GrooveFile });
     add("logTransProbT.csv", [] { return PitchTable(false); });
     add("forwardTransProb.csv", [] { return PitchTable(true); });
     static constexpr const char* kVocals[] = { "20210908_Standard", "20210908_EDM", "20210908_Vintage",
