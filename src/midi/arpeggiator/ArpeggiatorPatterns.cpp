@@ -1,0 +1,347 @@
+// The arpeggiator's patterns: the user's libraries, their menu, and what settings keep of them
+#include "framework/BundleTools.h"
+#include "framework/ChunkStreams.h"
+#include "midi/arpeggiator/MidiArpeggiatorShell.h"
+#include "params/CTRLMenu.h"
+#include "params/DEPValueString.h"
+#include "platform/MainLoop.h"
+#include "platform/PropertyLists.h"
+#include "platform/SystemServices.h"
+#include <cstring>
+
+using C = CCTRLController;
+
+static constexpr char const* kDeleteText = "Delete Selected User Pattern";
+// Values of the menu's entries; a library's follow one another
+static constexpr float kCustom = 2.0f;
+static constexpr int kFactoryValue = 10000, kUserValue = 20000;
+
+void CMidiArpeggiatorShell::OpenLibraries()
+{
+    constexpr char const *kFolder = "Plug-In Settings/Arpeggiator", *kName = "ArpeggiatorGrooves";
+    CFileRef file;
+    StandardFolder(2, 3, kFolder, file);
+    file.AddToPath((std::string(kName) + ".plist").c_str());
+    if (file.IsFile() || SetFileRefToDataFileInBundle(file, kName, "plist", nullptr)) // the host's, or ours
+        m_FactoryGrooves.Open(file);
+    m_FactoryGrooves.Read();
+    if (AmIBeingTested())
+        return;
+    StandardFolder(0, 3, kFolder, file);
+    file.AddToPath((std::string(kName) + ".plist").c_str());
+    m_UserGrooves.Open(file);
+    m_UserGrooves.Read();
+}
+
+std::unique_ptr<CCTRLController> CMidiArpeggiatorShell::MakePatternMenu()
+{
+    const std::vector<std::string> vFactory = m_FactoryGrooves.Names(), vUser = m_UserGrooves.Names();
+    auto pMenu = std::make_unique<CCTRLMenu>("Patterns", "Patterns", "", long(1 + vFactory.size() + vUser.size()), this,
+                                             0x080004C0, true);
+    int iEntry = 0;
+    const auto add = [&](std::string const& sName, char const* pPath, int iValue) {
+        pMenu->SetSelectionName(iEntry++, sName.c_str(), nullptr, pPath, float(iValue), false);
+    };
+    add("Custom", nullptr, int(kCustom));
+    for (size_t i = 0; i < vFactory.size(); ++i)
+        add(vFactory[i], "App Patterns", kFactoryValue + int(i));
+    for (size_t i = 0; i < vUser.size(); ++i)
+        add(vUser[i], "User", kUserValue + int(i));
+    return pMenu;
+}
+
+void CMidiArpeggiatorShell::AddPatternMenus()
+{
+    AddController(kPatterns, kCustom, MakePatternMenu());
+    constexpr int kFlags = 0x081004C0;
+    std::strcpy(m_szDeleteEntryText, kDeleteText);
+    std::vector<std::pair<char const*, float>> vEntries = { { "Reset Pattern", 4.0f }, { "", 5.0f } };
+    if (!m_bSimplifyPlugInsForSXMobix)
+        vEntries = { { "Save Pattern as ...", 0.0f }, { "-", 1.0f }, { m_szDeleteEntryText, 2.0f }, { "-", 3.0f },
+                     { "Recall Default", 4.0f },      { "", 5.0f } };
+    char const* const pName = m_bSimplifyPlugInsForSXMobix ? "Reset Pattern" : "Pattern Save";
+    AddController(kPatternSave, 5.0f, new CCTRLMenu(pName, pName, "", this, kFlags, vEntries));
+
+    auto pRule = std::make_unique<CDEPValueString>(this);
+    m_pValueString = pRule.get();
+    m_pValueString->RegisterStringServer(GetController(kPatterns), kDeleteText, " (", ")", m_szDeleteEntryText,
+                                         sizeof m_szDeleteEntryText);
+    if (!m_bSimplifyPlugInsForSXMobix)
+        m_pValueString->RegisterStringUser(GetController(kPatternSave));
+    NewDependency(std::move(pRule));
+}
+
+// Deleting is for the user's own
+void CMidiArpeggiatorShell::ShowPatternChoice()
+{
+    const bool bUser = CtrlValue(kPatterns) >= float(kUserValue);
+    m_pValueString->EnableStringServer(GetController(kPatterns), bUser);
+    static_cast<CCTRLMenu*>(GetController(kPatternSave))->EnableValue(2.0f, bUser, true, false);
+}
+
+std::string CMidiArpeggiatorShell::ChosenPatternName() const
+{
+    char aName[256] = "";
+    C* const p = GetController(kPatterns);
+    if (p->GetValue() == kCustom)
+        return m_sSourceGrooveName.empty() ? "untitled" : m_sSourceGrooveName;
+    p->MapFaderPosToString(aName, sizeof aName, p->GetPosition());
+    return aName;
+}
+
+void CMidiArpeggiatorShell::SetByShell(int iIndex, float fValue, long lMode)
+{
+    GetController(iIndex)->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+}
+
+void CMidiArpeggiatorShell::ChooseCustomPattern()
+{
+    SetByShell(kPatterns, kCustom, C::kSnap | C::kFilter);
+    ShowPatternChoice();
+}
+
+void CMidiArpeggiatorShell::TellPattern() { BroadcastPropertyChange(MakePropertyID(kPropPattern), nullptr, false); }
+
+void CMidiArpeggiatorShell::SetUserGroove(TGroove groove, std::string sUUID)
+{
+    if (groove.empty())
+        groove.push_back({});
+    m_vUserGroove = std::move(groove);
+    m_sUserGrooveUUID = std::move(sUUID);
+    TArpSteps steps;
+    for (CArpStep const& step : m_vUserGroove)
+        steps.push_back(step); // more than there is room for are more than a pattern has
+    m_NextGrid.Publish(steps);
+    ControllerChanged();
+}
+
+void CMidiArpeggiatorShell::SetUserGroove(__KolxDictionary const* pGroove)
+{
+    const std::string sUUID = UUIDOfGroove(pGroove);
+    SetUserGroove(ReadGrooveDict(pGroove).value_or(TGroove()), pGroove && sUUID.empty() ? MakeUUID() : sUUID);
+}
+
+void CMidiArpeggiatorShell::ActivateGroove(__KolxDictionary const* pGroove)
+{
+    SetUserGroove(pGroove);
+    SetByShell(kGridControl, 1.0f, C::kModeHost);
+    SetByShell(kPatternLength, float(std::clamp(ActiveStepsOfGroove(pGroove), 1, int(kMaxArpSteps))), C::kModeHost);
+    TellPattern();
+}
+
+void CMidiArpeggiatorShell::KeepUserGroove()
+{
+    m_pCurrentGroove = MakeGrooveDict(m_vUserGroove, CountGrooveSteps(m_vUserGroove));
+}
+
+// Patterns allocate and write files: what another thread asks for waits for the main one
+void CMidiArpeggiatorShell::Request(unsigned uTask)
+{
+    m_uTasks |= uTask;
+    if (IsMainThread())
+        DoTasks();
+}
+
+void CMidiArpeggiatorShell::DoTasks()
+{
+    const unsigned uTasks = m_uTasks.Exchange(0);
+    if (uTasks & (kTaskCapture | kTaskChoose | kTaskRecall))
+        TriggerFullSettingUndoStep();
+    if (uTasks & kTaskChoose)
+        ChoosePattern();
+    if (uTasks & kTaskCapture)
+        CapturePattern();
+    if (uTasks & kTaskRecall) {
+        ActivateGroove(nullptr);
+        KeepUserGroove();
+        ChooseCustomPattern();
+    }
+    if (uTasks & kTaskSave)
+        AskForPatternName();
+    if (uTasks & kTaskDelete && CtrlValue(kPatterns) >= float(kUserValue))
+        StoreUserPattern(ChosenPatternName(), nullptr);
+}
+
+void CMidiArpeggiatorShell::ChoosePattern()
+{
+    const float fValue = CtrlValue(kPatterns);
+    if (fValue == kCustom) {
+        if (m_pCurrentGroove)
+            ActivateGroove(m_pCurrentGroove.Get());
+    } else {
+        const std::string sName = ChosenPatternName();
+        CGrooveLibrary const& library = fValue < float(kUserValue) ? m_FactoryGrooves : m_UserGrooves;
+        if (__KolxDictionary const* p = library.Find(sName.c_str())) {
+            ActivateGroove(p);
+            m_sSourceGrooveName = sName;
+        }
+    }
+    ShowPatternChoice();
+}
+
+// The rhythm that was played becomes the grid's
+void CMidiArpeggiatorShell::CapturePattern()
+{
+    const TGroove live = LiveGroove();
+    const int iSteps = CountGrooveSteps(live);
+    SetUserGroove(live, "");
+    m_pCurrentGroove = MakeGrooveDict(m_vUserGroove, iSteps);
+    m_sSourceGrooveName = "untitled";
+    SetByShell(kGridControl, 1.0f, C::kModeHost);
+    SetByShell(kPatternLength, float(std::max(iSteps, 1)), C::kModeHost);
+    ChooseCustomPattern();
+    TellPattern();
+}
+
+// The editor answers with the name, and Idle stores the pattern
+void CMidiArpeggiatorShell::AskForPatternName()
+{
+    m_pGrooveToSave = MakeGrooveDict(m_vUserGroove, int(CtrlValue(kPatternLength)), MakeUUID());
+    m_sNameToSave.clear();
+    const std::string sName = ChosenPatternName();
+    const float fValue = CtrlValue(kPatterns);
+    std::string sProposal = sName;
+    if (fValue == kCustom || fValue >= float(kUserValue))
+        for (int i = 1; m_UserGrooves.Find(sProposal.c_str()); ++i)
+            sProposal = sName + "-" + std::to_string(i);
+    BroadcastNotification(kNewsPatternName, KolxAdopt(KolxStringCreate(sProposal)).Get(), false);
+}
+
+void CMidiArpeggiatorShell::StoreUserPattern(std::string const& sName, __KolxDictionary const* pGroove)
+{
+    if (!pGroove)
+        if (__KolxDictionary const* p = m_UserGrooves.Find(sName.c_str()))
+            m_pCurrentGroove = KolxRef<__KolxDictionary const>(p); // it goes on playing
+    if (!m_UserGrooves.Store(sName.c_str(), pGroove))
+        LocalizableAlert(KolxAdopt(KolxStringCreate("The user patterns could not be written.")).Get(),
+                         KolxAdopt(KolxStringCreate("Check the disk and the folder's access rights.")).Get(),
+                         kTextsAsTheyAre);
+
+    std::unique_ptr<CCTRLController> pMenu = MakePatternMenu();
+    if (!GetController(kPatterns)->CheckFlag(C::kFlagDisabled))
+        pMenu->ClrFlag(C::kFlagDisabled);
+    ReplaceControllerAtID(kPatterns, kCustom, std::move(pMenu));
+    const std::vector<std::string> vNames = m_UserGrooves.Names();
+    const auto it = std::find(vNames.begin(), vNames.end(), sName);
+    SetByShell(kPatterns, pGroove && it != vNames.end() ? float(kUserValue + (it - vNames.begin())) : kCustom,
+               C::kModeHost);
+    AutomationCallback(kPatterns, kHintDescriptionsChanged, -1, kSourceLibrary);
+}
+
+// The menu's value for a pattern that a library still has
+float CMidiArpeggiatorShell::FindPattern(__KolxDictionary const* pGroove) const
+{
+    const std::string sUUID = UUIDOfGroove(pGroove);
+    for (auto const& [pLibrary, iValue] :
+         { std::pair(&m_FactoryGrooves, kFactoryValue), { &m_UserGrooves, kUserValue } }) {
+        const std::vector<std::string> vNames = pLibrary->Names();
+        for (size_t i = 0; i < vNames.size() && !sUUID.empty(); ++i)
+            if (UUIDOfGroove(pLibrary->Find(vNames[i].c_str())) == sUUID)
+                return float(iValue + int(i));
+    }
+    return kCustom;
+}
+
+// Settings: behind the values the pattern, the order and the functions of the remote keys
+
+static constexpr uint32_t kFormatTag = 0x54313361, kGrooveTag = 0x55474344, kOrderTag = 0x55444E4F,
+                          kKeysTag = 0x4B455952, kTransportTag = 0x484F5354;
+static constexpr float kMissing = 1e30f; // for numbers without a parameter
+
+long CMidiArpeggiatorShell::OnGetSettings(void* pBuffer)
+{
+    if (pBuffer) { // as large as it was answered
+        std::copy(m_vSettings.begin(), m_vSettings.end(), static_cast<unsigned char*>(pBuffer));
+        return long(m_vSettings.size());
+    }
+    m_vSettings.resize(size_t(CMidiPlugInShell::OnGetSettings(nullptr)));
+    CMidiPlugInShell::OnGetSettings(m_vSettings.data());
+    for (int i = 1; i < kNumSavedParams; ++i)
+        if (!GetController(i))
+            std::memcpy(m_vSettings.data() + sizeof(tSetHeader) + 4 * i, &kMissing, 4);
+
+    const auto add = [this](uint32_t uTag, void const* pBody, size_t uBytes) {
+        const size_t uAt = m_vSettings.size(), uRecord = 8 + uBytes;
+        m_vSettings.resize(uAt + uRecord);
+        CChunkWriter writer(m_vSettings.data() + uAt, uRecord);
+        writer.WriteChunkHeader(uTag, int(uRecord));
+        if (uBytes)
+            writer.WriteStruct(pBody, uBytes);
+    };
+    add(kFormatTag, nullptr, 0);
+    const auto pGroove = MakeGrooveDict(m_vUserGroove, int(CtrlValue(kPatternLength)), m_sUserGrooveUUID);
+    if (const auto pData = KolxAdopt(KolxPListCreateData(pGroove.Get(), kPListBinary)))
+        add(kGrooveTag, pData->Bytes(), size_t(pData->Length()));
+    if (const TArpOrder order = CustomNoteOrder(); order.size() >= 2)
+        add(kOrderTag, order.data(), order.size());
+    int32_t aiKeys[1 + kNumRemoteKeys] = { kNumRemoteKeys };
+    std::copy(m_aiRemoteKeyIDs.begin(), m_aiRemoteKeyIDs.end(), aiKeys + 1);
+    add(kKeysTag, aiKeys, sizeof aiKeys);
+    if (m_bPlaybackByTransport && CtrlValue(kDudidava) != 0.0f)
+        add(kTransportTag, nullptr, 0);
+
+    tSetHeader header = ReadSetHeader(m_vSettings.data());
+    header.size = uint32_t(m_vSettings.size());
+    std::memcpy(m_vSettings.data(), &header, sizeof header);
+    return long(m_vSettings.size());
+}
+
+bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long, long)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    if (!CheckCompatibility(header))
+        return false;
+    unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
+    const size_t uValues = 4 * size_t(header.count);
+    CChunkReader reader(pValues + uValues, header.size - sizeof header - uValues, false);
+    unsigned char const* pBody;
+    int iLength;
+    const auto find = [&](uint32_t uTag) { return reader.FindChunk(uTag, &pBody, iLength) && iLength >= 8; };
+    if (!find(kFormatTag))
+        return false;
+    if (find(kGrooveTag)) {
+        const auto pTree =
+            KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(pBody, iLength - 8, false)));
+        auto const* const pGroove = KolxCast<__KolxDictionary>(pTree.Get());
+        if (pTree && !HasGrooveVersion(pGroove))
+            return false;
+        if (pGroove) {
+            m_pCurrentGroove = KolxRef<__KolxDictionary const>(pGroove);
+            SetUserGroove(pGroove);
+        }
+        SetByShell(kPatterns, pGroove ? FindPattern(pGroove) : kCustom, C::kModeLoad);
+    } else {
+        SetByShell(kPatterns, kCustom, C::kModeLoad);
+    }
+
+    for (int i = 1; i < kNumSavedParams; ++i) {
+        C* const p = GetController(i);
+        if (!p || i == kPatternSave || i == kPatterns || p->CheckFlag(C::kFlagFixed) ||
+            (p->CheckFlag(C::kFlagNotSaved) && p->CheckFlag(C::kFlagMomentary)))
+            continue;
+        float fValue = kMissing;
+        if (uint32_t(i) < header.count)
+            std::memcpy(&fValue, pValues + 4 * i, 4);
+        if (fValue == kMissing)
+            ResetControllerToDefaultValue(i);
+        else
+            p->SetValue(fValue, C::kModeLoad, nullptr, -1, kSourceLibrary);
+    }
+
+    TNextOrder order = { {}, ++m_uOrdersSet };
+    if (find(kOrderTag) && iLength >= 10)
+        for (int i = 8; i < iLength; ++i)
+            order.m_Order.push_back(pBody[i - 8]);
+    m_OrderSet = order.m_Order;
+    m_NextOrder.Publish(order);
+    if (find(kKeysTag)) {
+        const int iStored = iLength >= 12 ? reader.ReadInt32() : 0;
+        for (int i = 0; i < std::min(iStored, int(kNumRemoteKeys)); ++i)
+            m_aiRemoteKeyIDs[size_t(i)] = reader.GetBytesLeft() >= 4 ? reader.ReadInt32() : 0;
+        BroadcastPropertyChange(MakePropertyID(kPropRemoteKeys), nullptr, false);
+    }
+    if (find(kTransportTag) && CtrlValue(kDudidava) != 0.0f)
+        m_bResumeSet = true;
+    ControllerChanged();
+    return true;
+}

@@ -1,0 +1,54 @@
+#pragma once
+#include "midi/arpeggiator/ArpNotes.h"
+#include "platform/MidiEvent.h"
+
+// Makes the notes that are arpeggiated from the keys that are played: the latch decides what a new hand does to those
+// that are there. Keys of their own enter rests, ties and chords between the notes, and so a rhythm.
+class CMidiArpNoteCollector
+{
+public:
+    using TEvent = CMidiEvent<ZeroExtension>;
+    enum TLatchMode : int { kOff = 1, kReset, kTranspose, kGatedTranspose, kAdd, kAddTemporarily, kThrough };
+    enum EStepKey : int { kRestKey = 200, kTieKey, kChordKey }; // no keyboard has them
+    struct TChanges
+    {
+        bool m_bRestart, m_bNotes, m_bGroove, m_bTranspose;
+    };
+
+    void Reset();
+    void SetLatchMode(TLatchMode e) { m_eWantedMode = e; } // from the next UpdateLists on
+    void SetLatchAllowed(bool bAllowed);
+    // True: the key isn't to be heard itself. bTake answers so for the notes that are collected.
+    bool HandleNoteOn(TEvent const& event, bool bTake);
+    void HandleNoteOff(TEvent const& event);
+    void DeleteLast(); // of those that only the latch holds
+    void RemoveReleasedNotes();
+    TChanges UpdateLists(); // before the lists are read
+
+    TArpNotes const& GetCollected() const { return m_Collected; }
+    TArpNotes const& GetNotes() const { return m_Notes; }
+    TArpSteps const& GetGroove() const { return m_Groove; }
+    bool IsGateOpen() const { return m_bGateOpen; }
+    int GetTranspose() const { return m_iTranspose; }
+
+    static void MakeNotes(TArpNotes const& collected, TArpNotes& notes); // chords stay in it
+    static void MakeGroove(TArpNotes const& collected, TArpSteps& groove);
+    static void MakeOrder(TArpNotes const& notes, TArpOrder& order); // empty when it would be too long
+
+private:
+    enum EState { kCollecting, kTransposing, kPassingThrough };
+
+    void ApplyMode();
+    void BeginHand(int iKey);
+    void Collect(CArpMidiNote note);
+    void Changed() { m_bNotesChanged = m_bGrooveChanged = true; }
+
+    TArpNotes m_Held, m_Collected, m_Notes;
+    TArpSteps m_Groove;
+    TLatchMode m_eMode = TLatchMode(0), m_eWantedMode = kReset;
+    EState m_eState = kCollecting;
+    int32_t m_i32Arrival = 1;
+    int m_iTranspose = 0, m_iReportedTranspose = 0;
+    bool m_bRemoveOnRelease = false, m_bLatchAllowed = true, m_bGateOpen = false;
+    bool m_bGrooveChanged = false, m_bNotesChanged = false, m_bRestart = false, m_bTransposeChanged = false;
+};

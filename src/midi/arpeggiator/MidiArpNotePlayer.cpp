@@ -1,0 +1,295 @@
+#include "midi/arpeggiator/MidiArpNotePlayer.h"
+#include "platform/MusicalContext.h"
+#include "platform/Random.h"
+#include <cmath>
+#include <utility>
+
+static uint32_t NextRandom(uint32_t u) { return u * 1664525u + 1013904223u; }
+static int StepsOf(CArpStep const& step) { return std::max(int(std::ceil(step.m_fLength)), 1); } // that it takes
+
+CMidiArpNotePlayerBase::CMidiArpNotePlayerBase() : m_uRandom(PlatformRandom32() & 0x7FFFFFFF) {}
+
+void CMidiArpNotePlayerBase::SetSettings(TSettings const& settings)
+{
+    m_Settings = settings;
+    m_Scale = CScaleHeavy(settings.m_iRoot, settings.m_iScale);
+    m_bChanged = true;
+}
+
+void CMidiArpNotePlayerBase::SetTranspose(int iTranspose)
+{
+    m_iTranspose = iTranspose;
+    m_fCrescendo = 0.0f;
+}
+
+void CMidiArpNotePlayerBase::SetRhythm(TArpSteps const& steps, bool bGrid)
+{
+    m_Rhythm = steps;
+    m_bGrid = bGrid;
+    m_bChanged = true;
+}
+
+void CMidiArpNotePlayerBase::SetNotes(std::span<CArpMidiNote const> notes)
+{
+    m_Notes = notes;
+    m_bChanged = true;
+}
+
+void CMidiArpNotePlayerBase::Rewind()
+{
+    m_iNote = m_iStep = m_iStepCounter = m_iCyclePosition = m_iStepsSinceStart = -1;
+    m_fStepRemaining = m_fCrescendo = 0.0f;
+    m_iDisplayVelocity = 0;
+}
+
+void CMidiArpNotePlayerBase::Update(bool bPlay, bool bRestart)
+{
+    const bool bStarts = bPlay && !m_bPlaying;
+    m_bPlaying = bPlay;
+    m_bJustStarted = bPlay && (m_bJustStarted || bStarts);
+    if (std::exchange(m_bChanged, false)) {
+        MakeSteps();
+        MakeCycle();
+        Shuffle();
+    }
+    if (bStarts || (bRestart && !m_bGrid) || m_Steps.empty())
+        Rewind();
+    if (bRestart)
+        m_fCrescendo = 0.0f;
+}
+
+void CMidiArpNotePlayerBase::MakeSteps()
+{
+    m_Steps = m_Rhythm;
+    m_iRhythmSteps = 0;
+    if (m_bGrid) {
+        m_Steps.clear();
+        for (CArpStep step : m_Rhythm)
+            if (const int iRoom = m_Settings.m_iPatternLength - m_iRhythmSteps; iRoom > 0) {
+                step.m_fLength = std::min(step.m_fLength, float(iRoom));
+                m_Steps.push_back(step);
+                m_iRhythmSteps += StepsOf(step);
+            }
+        for (; m_iRhythmSteps < m_Settings.m_iPatternLength; ++m_iRhythmSteps)
+            m_Steps.push_back({ 0, CArpStep::kRest, 1.0f });
+    } else {
+        for (CArpStep const& step : m_Steps)
+            m_iRhythmSteps += StepsOf(step);
+    }
+}
+
+// After how many steps notes and rhythm begin again
+void CMidiArpNotePlayerBase::MakeCycle()
+{
+    if (m_Settings.m_iCycleLength != 0) {
+        m_iCycleSteps = m_Settings.m_iCycleLength < 0 ? m_iRhythmSteps : m_Settings.m_iCycleLength;
+        return;
+    }
+    const int iNotes = int(m_Notes.size()),
+              iSounding = int(std::count_if(m_Steps.begin(), m_Steps.end(),
+                                            [](auto&step) { return step.m_eType != CArpStep::kRest; }));
+    m_iCycleSteps = m_iRhythmSteps;
+    if (iSounding == 0 || iNotes <= iSounding)
+        return;
+    int iPlayed = iNotes / iSounding * iSounding;
+    m_iCycleSteps = iNotes / iSounding * m_iRhythmSteps;
+    if (iNotes == 2 * iSounding)
+        return;
+    for (CArpStep const& step : m_Steps) {
+        iPlayed += step.m_eType != CArpStep::kRest;
+        if (iPlayed > iNotes)
+            return;
+        m_iCycleSteps += StepsOf(step);
+    }
+}
+
+// The same for as many notes
+void CMidiArpNotePlayerBase::Shuffle()
+{
+    m_Shuffled.clear();
+    const size_t n = m_Notes.size();
+    for (size_t i = 0; i < n; ++i)
+        m_Shuffled.push_back(uint16_t(i));
+    uint32_t u = 1;
+    for (size_t i = 0; i + 1 < n; ++i) {
+        u = NextRandom(u);
+        std::swap(m_Shuffled[i], m_Shuffled[i + (u >> 31 ? 0u - u : u) % (n - i)]);
+    }
+}
+
+float CMidiArpNotePlayerBase::Random()
+{
+    m_uRandom = NextRandom(m_uRandom);
+    return float(int32_t(m_uRandom)) * 0x1p-31f;
+}
+
+size_t CMidiArpNotePlayerBase::ChooseNote()
+{
+    const auto at = [this](float fShare) {
+        return size_t(std::clamp(int(fShare * float(m_Notes.size())), 0, int(m_Notes.size()) - 1));
+    };
+    if (m_Settings.m_iRandomVariation == 0)
+        return size_t(m_iNote);
+    if (m_Settings.m_iRandomVariation == 2)
+        return m_Shuffled[size_t(m_iNote)];
+    const float f = Uniform();
+    switch (m_Settings.m_iRandomVariation) {
+    case 1: return at(f);
+    case 3: return at(f * f);         // low ones more often
+    default: return at(1.0f - f * f); // high ones
+    }
+}
+
+bool CMidiArpNotePlayerBase::Play(long lPosition, long lFrames)
+{
+    m_dStepSamples = FindStepSamples(lPosition);
+    const long lPiece = std::max(long(std::min(m_dStepSamples * 0.5, 1e9)), 1L);
+    bool bNews = false;
+    for (const long lEnd = lPosition + lFrames; lPosition < lEnd; lPosition += lPiece)
+        bNews |= PlayStep(lPosition, std::min(lPiece, lEnd - lPosition));
+    return bNews;
+}
+
+// Looks for the step of the rhythm that a new step of the rate begins
+bool CMidiArpNotePlayerBase::FindRhythmStep(bool bWrapped, bool& bNotesBegin)
+{
+    const bool bRhythmEnds = m_iStep >= int(m_Steps.size()) - 1, bRestarts = bWrapped && !m_bGrid;
+    bNotesBegin = bWrapped;
+    if (bRestarts)
+        m_iStepsSinceStart = 0;
+    else if (m_fStepRemaining > 0.0f)
+        return false;
+    if (!bRestarts && !bRhythmEnds) {
+        ++m_iStep;
+        return true;
+    }
+    m_iStep = m_iStepCounter = 0;
+    if (m_bGrid && m_iStepsSinceStart >= m_iCycleSteps) {
+        m_iCyclePosition = m_iStepsSinceStart = 0;
+        bNotesBegin = true;
+    }
+    return true;
+}
+
+bool CMidiArpNotePlayerBase::PlayStep(long lPosition, long lFrames)
+{
+    long lOffset = 0;
+    const bool bStartsNow = std::exchange(m_bJustStarted, false) && m_Settings.m_bStartsAtOnce;
+    const int iStep = FindStep(lPosition, lFrames, lOffset, bStartsNow);
+    const bool bGoesOff = m_iDisplayVelocity > 0 && m_lDisplayEnd < lPosition + lFrames;
+    if (bGoesOff)
+        m_iDisplayVelocity = 0;
+    if (iStep < 0 || m_Steps.empty() || m_Notes.empty())
+        return bGoesOff;
+
+    const bool bWrapped = m_iCyclePosition >= m_iCycleSteps - 1;
+    const int iLeft = bWrapped ? m_iCycleSteps : m_iCycleSteps - m_iCyclePosition - 1; // in the cycle, with this one
+    m_iCyclePosition = bWrapped ? 0 : m_iCyclePosition + 1;
+    ++m_iStepsSinceStart;
+    ++m_iStepCounter;
+    m_fStepRemaining -= 1.0f;
+    bool bNotesBegin;
+    if (!FindRhythmStep(bWrapped, bNotesBegin))
+        return bGoesOff;
+
+    CArpStep step = m_Steps[size_t(m_iStep)];
+    if (!m_bGrid)
+        step.m_fLength = std::min(step.m_fLength, float(iLeft));
+    m_fStepRemaining = step.m_fLength;
+    if (!m_Settings.m_bCrescendo)
+        m_fCrescendo = 0.0f;
+    if (step.m_eType == CArpStep::kRest) {
+        m_iDisplayVelocity = 0;
+    } else {
+        m_iNote = bNotesBegin || m_iNote >= int(m_Notes.size()) - 1 ? 0 : m_iNote + 1;
+        PlayNotes(step, iStep % 2 != 0, lPosition + lOffset);
+    }
+    if (m_Settings.m_bCrescendo) {
+        const float fSteps = float(m_bGrid ? int(m_Steps.size()) : m_iCycleSteps);
+        m_fCrescendo =
+            std::clamp(m_fCrescendo + m_fStepRemaining * float(m_Settings.m_iCrescendo) / fSteps, -126.0f, 126.0f);
+    }
+    return true;
+}
+
+void CMidiArpNotePlayerBase::PlayNotes(CArpStep const& step, bool bOdd, long lTime)
+{
+    // A long step is held until its last part, which the note length shortens
+    const double dSwing = double(m_Settings.m_fSwing), dHeld = std::ceil(double(step.m_fLength)) - 1.0,
+                 dLast = (bOdd ? 1.0 - dSwing : 1.0 + dSwing) * double(m_Settings.m_fNoteLength) *
+                         (double(step.m_fLength) - dHeld),
+                 dRandom = 1.0 + double(m_Settings.m_fNoteLengthRandom * Spread());
+    const long lOn = lTime + (bOdd ? std::lround(dSwing * m_dStepSamples) : 0L),
+               lLength = std::max(std::lround(dRandom * (dHeld + dLast) * m_dStepSamples), 1L);
+    if (step.m_eType == CArpStep::kChord) {
+        for (CArpMidiNote note : m_Chord) {
+            note.m_ucVelocity = step.m_ucVelocity;
+            Plan(note, step, lOn, lOn + lLength);
+        }
+    } else {
+        Plan(m_Notes[ChooseNote()], step, lOn, lOn + lLength);
+    }
+    constexpr long kShortest = 2000; // so that it can be seen
+    m_iDisplayVelocity = step.m_ucVelocity;
+    m_lDisplayEnd = lOn + std::max(lLength, kShortest);
+}
+
+int CMidiArpNotePlayerBase::FindPitch(CArpMidiNote const& note) const
+{
+    const auto isKey = [](long l) { return l >= 0 && l <= 127; };
+    if (!note.IsNote() || !isKey(note.m_ucNote + m_iTranspose))
+        return -1;
+    const long l = m_Scale.NoteQuantizeToScaleNote(CNote(note.m_ucNote + m_iTranspose, kSharps), CScaleHeavy::kNearest);
+    return isKey(l) ? int(l) : -1;
+}
+
+void CMidiArpNotePlayerBase::Plan(CArpMidiNote note, CArpStep const& step, long lOn, long lOff)
+{
+    const int iPitch = FindPitch(note);
+    if (iPitch < 0)
+        return;
+    int iVelocity = m_bGrid ? step.m_ucVelocity : note.m_ucVelocity;
+    iVelocity =
+        m_Settings.m_iVelocityBase + (iVelocity - m_Settings.m_iVelocityBase) * m_Settings.m_iVelocityRange / 100;
+    if (!m_Settings.m_bCrescendo && m_Settings.m_iVelocityRandom != 0)
+        iVelocity += int(float(m_Settings.m_iVelocityRandom) * 0.01f * Spread() * 126.0f);
+    note.m_ucVelocity = uint8_t(std::clamp(iVelocity + int(std::lround(m_fCrescendo)), 1, 127));
+    note.m_ucNote = uint8_t(iPitch);
+    m_Queue.Add(note, lOn, lOff);
+}
+
+CMidiArpNotePlayer::CMidiArpNotePlayer(float fFs) : m_fFs(fFs), m_Sync(fFs)
+{
+    m_Sync.SetNumSteps(2);
+    m_Sync.m_fLateWindow960 = 15.0f;
+    m_Sync.m_fLateWindowPercent = 25.0f;
+}
+
+void CMidiArpNotePlayer::SetSettings(TSettings const& settings)
+{
+    if (settings.m_bStartsAtOnce != m_Settings.m_bStartsAtOnce)
+        m_Sync.ResetClockOffset();
+    CMidiArpNotePlayerBase::SetSettings(settings);
+    m_Sync.SetStepLength(settings.m_lRateNumerator, settings.m_lRateDenominator);
+}
+
+double CMidiArpNotePlayer::FindStepSamples(long lPosition)
+{
+    return double(m_fFs) * 240000.0 / double(CMusicalContext(lPosition, 0, m_fFs).lTempo) *
+           double(m_Settings.m_lRateNumerator) / double(m_Settings.m_lRateDenominator);
+}
+
+int CMidiArpNotePlayer::FindStep(long lPosition, long lFrames, long& lOffset, bool bStartsNow)
+{
+    long lStep;
+    m_Sync.Process(lPosition, lFrames, lStep, lOffset, false, bStartsNow);
+    return int(lStep);
+}
+
+int CMidiArpNotePlayerOffline::FindStep(long lPosition, long lFrames, long& lOffset, bool)
+{
+    const double dStep = FindStepSamples(lPosition);
+    const long lStep = long(std::ceil(double(lPosition) / dStep)), lAt = long(double(lStep) * dStep);
+    lOffset = lAt - lPosition;
+    return lOffset >= 0 && lOffset < lFrames ? int(lStep % 2) : -1;
+}

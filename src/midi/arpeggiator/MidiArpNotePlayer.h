@@ -1,0 +1,117 @@
+#pragma once
+#include "dsp/oscillators/modulation/TempoSync.h"
+#include "midi/arpeggiator/MidiArpNoteQueue.h"
+#include "platform/MusicTheory.h"
+#include <span>
+
+// Steps through the ordered notes in a rhythm: when each one falls, how long it lasts and how loud it is
+class CMidiArpNotePlayerBase
+{
+public:
+    struct TSettings
+    {
+        long m_lRateNumerator = 1, m_lRateDenominator = 16; // a step, of a whole note
+        bool m_bStartsAtOnce = true;                        // otherwise with the song's next step
+        int m_iRandomVariation = 0;                         // 0: in order
+        int m_iCycleLength = 0;                             // -1: the rhythm's, 0: until every note was played
+        int m_iPatternLength = 1;
+        float m_fNoteLength = 0.9f, m_fNoteLengthRandom = 0.0f; // steps
+        float m_fSwing = 0.0f;                                  // by how much of a step every second one is late
+        int m_iVelocityBase = 80, m_iVelocityRange = 100, m_iVelocityRandom = 0;
+        bool m_bCrescendo = false; // instead of random velocities
+        int m_iCrescendo = 0;      // in a cycle
+        int m_iScale = kChromaticScale, m_iRoot = 0;
+    };
+
+    CMidiArpNotePlayerBase();
+    virtual ~CMidiArpNotePlayerBase() = default;
+
+    virtual void SetSettings(TSettings const& settings);
+    void SetTranspose(int iTranspose);
+    // A grid is cut or filled up to the pattern's length and has velocities of its own
+    void SetRhythm(TArpSteps const& steps, bool bGrid);
+    // Both stay where they are until they are set again
+    void SetNotes(std::span<CArpMidiNote const> notes);
+    void SetChord(std::span<CArpMidiNote const> notes) { m_Chord = notes; }
+
+    void Update(bool bPlay, bool bRestart);
+    bool Play(long lPosition, long lFrames); // plans the notes that begin there; true: there is something new to show
+    CMidiArpNoteQueue& GetQueue() { return m_Queue; }
+    int FindPitch(CArpMidiNote const& note) const; // -1: silent
+
+    bool IsPlaying() const { return m_bPlaying; }
+    int GetCycleSteps() const { return m_Notes.empty() ? 0 : m_iCycleSteps; } // 0: there is no arpeggio
+    int GetStepCounter() const { return m_iStepCounter; }
+    int GetDisplayVelocity() const { return m_iDisplayVelocity; }
+
+protected:
+    virtual double FindStepSamples(long lPosition) = 0;
+    // The step that begins in these frames, or -1; they are half a step at most
+    virtual int FindStep(long lPosition, long lFrames, long& lOffset, bool bStartsNow) = 0;
+
+    TSettings m_Settings;
+
+private:
+    void Rewind();
+    void MakeSteps();
+    void MakeCycle();
+    void Shuffle();
+    bool PlayStep(long lPosition, long lFrames);
+    bool FindRhythmStep(bool bWrapped, bool& bNotesBegin); // false: the last one goes on
+    void PlayNotes(CArpStep const& step, bool bOdd, long lTime);
+    void Plan(CArpMidiNote note, CArpStep const& step, long lOn, long lOff);
+    size_t ChooseNote();
+    float Random(); // -1 to 1
+    float Uniform() { return Random() * 0.5f + 0.5f; }
+    float Spread() { return (Random() + Random()) * 0.5f; } // most often near 0
+
+    TArpSteps m_Rhythm, m_Steps;
+    std::span<CArpMidiNote const> m_Notes, m_Chord;
+    TBoundedList<uint16_t, 8 * kMaxArpNotes + 8> m_Shuffled;
+    CMidiArpNoteQueue m_Queue;
+    CScaleHeavy m_Scale;
+    uint32_t m_uRandom;
+    int m_iTranspose = 0, m_iRhythmSteps = 0, m_iCycleSteps = 0;
+    bool m_bGrid = false, m_bChanged = true, m_bPlaying = false, m_bJustStarted = false;
+
+    // Where it is; -1 before the first step
+    int m_iNote = -1, m_iStep = -1, m_iStepCounter = -1, m_iCyclePosition = -1, m_iStepsSinceStart = -1;
+    double m_dStepSamples = 0.0;
+    float m_fStepRemaining = 0.0f, m_fCrescendo = 0.0f;
+    int m_iDisplayVelocity = 0;
+    long m_lDisplayEnd = 0;
+};
+
+// Follows the host's song
+class CMidiArpNotePlayer final : public CMidiArpNotePlayerBase
+{
+public:
+    explicit CMidiArpNotePlayer(float fFs);
+    void SetSettings(TSettings const& settings) override;
+
+private:
+    double FindStepSamples(long lPosition) override;
+    int FindStep(long lPosition, long lFrames, long& lOffset, bool bStartsNow) override;
+
+    float m_fFs;
+    CStepSync m_Sync;
+};
+
+// Plays from sample 0 on in a tempo of its own
+class CMidiArpNotePlayerOffline final : public CMidiArpNotePlayerBase
+{
+public:
+    static constexpr float kTempo = 108.0f;
+    explicit CMidiArpNotePlayerOffline(float fFs) : m_fFs(fFs) {}
+    long GetArpeggioLengthInSamples() { return long(FindStepSamples(0) * GetCycleSteps()); }
+
+private:
+    double FindStepSamples(long) override
+    {
+        return double(m_fFs) * 240.0 / double(kTempo) * double(m_Settings.m_lRateNumerator) /
+               double(m_Settings.m_lRateDenominator);
+    }
+    int FindStep(long lPosition, long lFrames, long& lOffset, bool) override;
+
+    float m_fFs;
+};

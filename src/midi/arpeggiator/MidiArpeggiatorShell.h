@@ -1,0 +1,182 @@
+#pragma once
+#include "midi/HeldNotes.h"
+#include "midi/MidiPlugInShell.h"
+#include "midi/arpeggiator/ArpGrooves.h"
+#include "midi/arpeggiator/ArpeggiatorParameters.h"
+#include "midi/arpeggiator/ArpeggiatorRules.h"
+#include "midi/arpeggiator/MidiArpNoteCollector.h"
+#include "midi/arpeggiator/MidiArpNotePlayer.h"
+#include "midi/arpeggiator/MidiArpNoteSorter.h"
+#include "params/DEPMIDICtrlLearn.h"
+#include "platform/HandOver.h"
+
+class CDEPValueString;
+
+// Plays held chords as sequences of notes
+class CMidiArpeggiatorShell final : public CMidiPlugInShell
+{
+public:
+    enum EProperty : long {
+        kPropPattern = 1000, kPropRemoteKeys, kPropPatternName, kPropArpeggioRegion, kPropHasArpeggio,
+        kPropCollectedRegion, kPropHasCollected, kPropPitches, kPropKeyRanges
+    };
+    enum ENews : long { kNewsStep = 1000, kNewsPatternName, kNewsPlaybackStarted, kNewsVelocity };
+
+    CMidiArpeggiatorShell();
+
+    long GetNumControllers() const override { return kNumArpeggiatorParams; }
+    long GetNumSavedControllers() const override { return kNumSavedParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kRate, kNoteOrder }; }
+    bool HostMidiQuery() override { return true; }
+    bool SupportsEditorViewControllers() override { return true; }
+    long OnSetup() override;
+    void Idle() override;
+    void UserIdle() override;
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void SetProperty(void const* pID, void const* pValue) override;
+    using CMidiPlugInShell::OnGetSettings;
+    using CMidiPlugInShell::OnSetSettings;
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+
+    void ControlChange(long lIndex) override;
+    void ControllerChange(CCTRLController*) override;
+    void OnReset() override;
+    void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
+
+private:
+    using TPlayer = CMidiArpNotePlayerBase;
+    // What a key of the remote range does, as settings store it
+    enum ERemoteKey : int {
+        kNoFunction = -1, kRemoteRest, kRemoteTie, kRemoteChord, kRemoteDeleteLast, kRemoteClear, kRemotePlay,
+        kRemoteStop, kRemoteLatch, kRemoteUnlatch, kRemoteOrder, kRemoteOctaves = 15, kRemoteVariation = 19,
+        kRemoteCapture = 23, kNumRemoteKeys
+    };
+    struct TKey : THeldNote
+    {
+        int m_iRemote = kNoFunction;
+        bool m_bCollected = false, m_bSent = false; // where its beginning went, its end goes too
+    };
+
+    // What the audio thread tells the main one
+    struct TState
+    {
+        TArpNotes m_Collected;
+        TArpOrder m_Order;
+        unsigned m_uOrdersTaken = 0;
+        int m_iTranspose = 0;
+    };
+    struct TNextOrder
+    {
+        TArpOrder m_Order;
+        unsigned m_uNumber = 0;
+    };
+    // An engine of the main thread's own, with the notes of the other one
+    struct TStudy
+    {
+        TArpNotes m_Notes;
+        CMidiArpNoteSorter m_Sorter;
+        CMidiArpNotePlayerOffline m_Player;
+    };
+    enum ETask : unsigned {
+        kNoTask = 0, kTaskCapture = 1, kTaskChoose = 2, kTaskSave = 4, kTaskDelete = 8, kTaskRecall = 16
+    };
+
+    void AddMenus();
+    void AddRules();
+    CMidiArpNoteSorter::TSettings SorterSettings() const;
+    TPlayer::TSettings PlayerSettings() const;
+
+    // The main thread: patterns
+    void OpenLibraries();
+    void AddPatternMenus();
+    std::unique_ptr<CCTRLController> MakePatternMenu();
+    void Request(unsigned uTask); // any thread
+    void DoTasks();
+    void ChoosePattern();
+    void CapturePattern();
+    void AskForPatternName();
+    void StoreUserPattern(std::string const& sName, __KolxDictionary const* pGroove); // null deletes it
+    void SetUserGroove(TGroove groove, std::string sUUID);
+    void SetUserGroove(__KolxDictionary const* pGroove); // null: the default
+    void ActivateGroove(__KolxDictionary const* pGroove);
+    void KeepUserGroove();
+    void ChooseCustomPattern();
+    void ShowPatternChoice();
+    void TellPattern();
+    std::string ChosenPatternName() const;
+    float FindPattern(__KolxDictionary const* pGroove) const;
+    void SetByShell(int iIndex, float fValue, long lMode);
+
+    // The main thread: what the editor asks for
+    TState State();
+    TGroove LiveGroove();
+    TArpOrder CustomNoteOrder();
+    std::unique_ptr<TStudy> MakeStudy();
+    KolxRef<__KolxDictionary> MakePatternDict();
+    KolxRef<__KolxDictionary> MakeRegion(bool bCollected);
+    KolxRef<__KolxSet> MakePitches();
+    void SetPattern(__KolxDictionary const* pGroove);
+    void SetRemoteKeys(__KolxArray const* pKeys);
+    void SetKeyRanges(__KolxArray const* pRanges);
+    int NoteOfRemoteKey(int iFunction) const; // -1: there is no such key
+
+    // The audio thread
+    bool IsRunning() { return IsProcessing() || (m_bLiveContext && m_pLatchRemote->IsLatched()); }
+    void FollowTransport(long lPosition, long lFrames);
+    void SwitchPlayback(bool bOn);
+    bool IsActive() const { return m_bRunning && m_bPlayback; }
+    bool TakesNotes() const { return m_bRunning && (m_bPlayback || CtrlValue(kSilentCapture) != 0.0f); }
+    void TakeButtons(long lTime);
+    void UpdateEngine(long lTime, CMidiEventQueue& out);
+    void PlayNotes(long lPosition, long lFrames, CMidiEventQueue& out);
+    void ShowStep();
+    void HandleNoteOn(TEvent const& event, CMidiEventQueue& out);
+    void HandleNoteOff(TEvent const& event, CMidiEventQueue& out);
+    bool HandleController(TEvent const& event); // true: it was meant for the arpeggiator
+    int FindRemoteKey(int iKey) const;          // its place in the remote range, or -1
+    void HandleRemoteKey(TKey const& key, bool bOn);
+
+    CDEPMIDICtrlLearn* m_pMIDICtrlLearn = nullptr;
+    CDEPLatchRemote* m_pLatchRemote = nullptr;
+    CDEPValueString* m_pValueString = nullptr;
+
+    // The main thread's
+    CGrooveLibrary m_FactoryGrooves, m_UserGrooves;
+    TGroove m_vUserGroove = TGroove(1);
+    std::string m_sUserGrooveUUID, m_sSourceGrooveName, m_sNameToSave;
+    KolxRef<__KolxDictionary const> m_pCurrentGroove, m_pGrooveToSave;
+    char m_szDeleteEntryText[64];
+    std::vector<unsigned char> m_vSettings;
+    TArpOrder m_OrderSet;
+    unsigned m_uOrdersSet = 0;
+    int m_iStepsTold = 0, m_iStartsTold = 0;
+    bool m_bStateChanged = false, m_bArpeggioAvailable = false, m_bCollectedNotesAvailable = false;
+
+    // Between the threads
+    TShared<unsigned> m_uTasks{ 0 };
+    THandOver<TArpSteps> m_NextGrid;
+    THandOver<TNextOrder> m_NextOrder;
+    THandOver<TState> m_State;
+    TShared<bool> m_bResumeSet{ false };
+    TShared<int> m_iStepsPlayed{ 0 }, m_iStarts{ 0 }, m_iShownStep{ -1 }, m_iShownVelocity{ -1 };
+
+    // The audio thread's
+    CMidiArpNoteCollector m_Collector;
+    CMidiArpNoteSorter m_Sorter;
+    std::unique_ptr<CMidiArpNotePlayer> m_pPlayer;
+    CHeldNotes<TKey> m_Keys;
+    bool m_bPlayback = true, m_bRunning = true, m_bTransportWasPlaying = false;
+    TShared<bool> m_bPlaybackByTransport{ false };
+    bool m_bGrid = false, m_bRhythmChanged = true, m_bLockOrder = false, m_bLockChanged = false;
+    bool m_bResumes = false; // a setting was saved while the transport played
+    TArpSteps m_GridGroove;
+    TArpOrder m_Order;
+    unsigned m_uOrdersTaken = 0;
+
+    // Pressed, and not yet taken by the audio thread
+    TShared<int> m_iTies{ 0 }, m_iRests{ 0 }, m_iChords{ 0 }, m_iDeletes{ 0 };
+    TShared<bool> m_bClearRequest{ false };
+    std::array<TShared<int>, kNumRemoteKeys> m_aiRemoteKeyIDs;
+};

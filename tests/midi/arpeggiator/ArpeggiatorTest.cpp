@@ -1,0 +1,309 @@
+#include "framework/TestHost.h"
+#include "host/TemporaryFolder.h"
+#include "midi/arpeggiator/ArpGrooves.h"
+#include "midi/arpeggiator/MidiArpeggiatorShell.h"
+#include "platform/PlatformConfig.h"
+#include <doctest/doctest.h>
+#include <fstream>
+#include <map>
+
+CPlugInShell* NewInstanceCMidiArpeggiatorShell();
+
+static constexpr long kStep = 6000; // 1/16 at 120 beats a minute
+
+struct TArpeggiator : CTestPlugIn
+{
+    TArpeggiator(std::initializer_list<std::pair<int, float>> values = {}, long lBlock = 480)
+        : CTestPlugIn(NewInstanceCMidiArpeggiatorShell()), m_lBlock(lBlock)
+    {
+        m_pPlugIn->Reset();
+        for (auto const& [i, fValue] : values)
+            m_pPlugIn->CtrlSetValue(i, fValue);
+    }
+    void Chord(std::initializer_list<int> keys, bool bOn = true)
+    {
+        for (int iKey : keys)
+            Note(m_lPosition, iKey, bOn ? 100 : 0);
+    }
+    void RunUntil(long lEnd)
+    {
+        while (m_lPosition < lEnd)
+            Run(std::min(m_lBlock, lEnd - m_lPosition));
+    }
+    // The notes that began since the last call; dots stand for steps without one
+    std::string Steps(int iSteps)
+    {
+        const long lStart = m_lPosition;
+        m_pEventSink->m_vEvents.clear();
+        RunUntil(lStart + iSteps * kStep);
+        std::vector<std::string> vSteps(size_t(iSteps), ".");
+        for (auto const& event : m_pEventSink->m_vEvents)
+            if (IsNoteOn(event)) {
+                std::string& s = vSteps[size_t((event.m_lTime - lStart) / kStep)];
+                s = (s == "." ? "" : s + "+") + std::to_string(event.GetData1());
+            }
+        std::string sAll;
+        for (std::string const& s : vSteps)
+            sAll += (sAll.empty() ? "" : " ") + s;
+        return sAll;
+    }
+    void Press(int iButton) { m_pPlugIn->CtrlSetValue(iButton, 1.0f); }
+    void const* Get(long lID) { return m_pPlugIn->GetProperty(MakePropertyID(lID)); }
+
+    long m_lBlock;
+};
+
+TEST_CASE("The arpeggiator plays in its orders, over octaves and inversions")
+{
+    static constexpr struct
+    {
+        float m_fOrder, m_fVariation, m_fOctaves, m_fMode;
+        char const* m_pNotes;
+    } kCases[] = {
+        { 0, 1, 1, 0, "60 64 67 60 64 67" },
+        { 0, 1, 2, 0, "60 64 67 72 76 79" },
+        { 0, 1, 3, 5, "60 64 67 64 67 72 67 72 76" },
+        { 0, 2, 2, 0, "64 60 67 72 76 72 79 60" },
+        { 1, 1, 1, 0, "67 64 60 67" },
+        { 2, 1, 1, 0, "60 64 67 67 64 60 60" },
+        { 2, 2, 1, 0, "60 64 67 64 60 64" },
+        { 2, 3, 1, 0, "64 60 67 64 64 67 60 64" },
+        { 3, 1, 2, 0, "79 60 76 64 72 67" },
+        { 3, 2, 1, 0, "60 67 64" },
+        { 3, 3, 1, 0, "64 67 60" },
+        { 3, 4, 1, 0, "64 60 67" },
+        { 5, 1, 2, 0, "67 60 64 79 72 76" },
+        { 5, 2, 1, 0, "64 60 67" },
+        { 5, 4, 1, 0, "67 60 64 60 67" },
+    };
+    for (auto const& test : kCases) {
+        CAPTURE(test.m_pNotes);
+        TArpeggiator arp({ { kNoteOrder, test.m_fOrder },
+                           { kOrderVariation, test.m_fVariation },
+                           { kOctaveRange, test.m_fOctaves },
+                           { kOctavingMode, test.m_fMode } });
+        arp.Chord({ 67, 60, 64 });
+        const int iSteps = 1 + int(std::count(test.m_pNotes, test.m_pNotes + std::strlen(test.m_pNotes), ' '));
+        CHECK(arp.Steps(iSteps) == test.m_pNotes);
+    }
+}
+
+TEST_CASE("The latch decides what a new hand does")
+{
+    static constexpr struct
+    {
+        float m_fMode;
+        char const *m_pHeld, *m_pAfter;
+    } kCases[] = {
+        { 0, "62 62 62", "62 62 62" },       // reset
+        { 1, "66 69 62", "66 69 62" },       // transpose
+        { 2, "62 66 69", ". . ." },          // only while a key is down
+        { 3, "60 62 64 67", "60 62 64 67" }, // add
+        { 4, "60 62 64 67", "60 64 67 60" }, // for a while
+        { 5, "62+64 67 60", "64 67 60" },    // pass by
+    };
+    for (auto const& test : kCases) {
+        CAPTURE(test.m_fMode);
+        TArpeggiator arp({ { kLatch, 1.0f }, { kLatchMode, test.m_fMode } });
+        arp.Chord({ 60, 64, 67 });
+        CHECK(arp.Steps(2) == "60 64");
+        arp.Chord({ 60, 64, 67 }, false);
+        CHECK(arp.Steps(2) == (test.m_fMode == 2 ? ". ." : "67 60"));
+        const auto steps = [](char const* p) { return 1 + int(std::count(p, p + std::strlen(p), ' ')); };
+        arp.Chord({ 62 });
+        CHECK(arp.Steps(steps(test.m_pHeld)) == test.m_pHeld);
+        arp.Chord({ 62 }, false);
+        CHECK(arp.Steps(steps(test.m_pAfter)) == test.m_pAfter);
+    }
+}
+
+// Turns knobs and keys at random, at the same times for every block length
+static std::vector<std::string> PlayWildly(long lBlock)
+{
+    TArpeggiator arp({}, lBlock);
+    arp.m_Transport.Play();
+    uint32_t u = 1;
+    const auto random = [&u](uint32_t n) { return long((u = u * 1664525u + 1013904223u) >> 16) % long(n); };
+    std::map<int, bool> held;
+    for (int i = 0; i < 400; ++i) {
+        if (const int iKey = 48 + int(random(12)); std::exchange(held[iKey], !held[iKey]))
+            arp.Note(arp.m_lPosition + random(2400), iKey, 0);
+        else
+            arp.Note(arp.m_lPosition + random(2400), iKey, 90);
+        const int iKnob = 1 + int(random(kRemoteEnd));
+        if (iKnob != kPatterns && iKnob != kPatternSave && iKnob != kNoteLengthRandom && iKnob != kVelocityRandom)
+            if (CCTRLController* p = arp->GetController(iKnob))
+                p->SetFaderPosition(iKnob == kNoteOrder ? random(4) : random(uint32_t(p->GetMaxPosition() + 1)),
+                                    CCTRLController::kModeHost, nullptr, -1, kSourceUser, false);
+        arp.RunUntil(arp.m_lPosition + 2400);
+    }
+    for (auto const& [iKey, bHeld] : held)
+        if (bHeld)
+            arp.Note(arp.m_lPosition, iKey, 0);
+    arp->CtrlSetValue(kLatch, 0.0f);
+    arp.RunUntil(arp.m_lPosition + 2400);
+
+    std::vector<std::string> vStream;
+    std::map<int, int> sounding;
+    size_t uNotes = 0;
+    for (auto const& event : arp.m_pEventSink->m_vEvents) {
+        vStream.push_back(std::to_string(event.m_lTime) + (IsNoteOn(event) ? " on " : " off ") +
+                          std::to_string(event.GetData1()));
+        uNotes += IsNoteOn(event);
+        sounding[event.GetData1()] = IsNoteOn(event);
+    }
+    CHECK(uNotes > 200);
+    for (auto const& [iKey, bSounds] : sounding)
+        CHECK_MESSAGE(!bSounds, "hangs: ", iKey);
+    return vStream;
+}
+
+TEST_CASE("No note hangs whatever is turned, and the stream doesn't depend on the block length")
+{
+    const std::vector<std::string> vFirst = PlayWildly(480);
+    for (long lBlock : { 64L, 100L, 37L }) {
+        CAPTURE(lBlock);
+        const std::vector<std::string> vStream = PlayWildly(lBlock);
+        const auto [a, b] = std::mismatch(vFirst.begin(), vFirst.end(), vStream.begin(), vStream.end());
+        CHECK((a == vFirst.end() ? "" : *a) == (b == vStream.end() ? "" : *b));
+    }
+}
+
+TEST_CASE("Notes end when they should")
+{
+    const auto play = [](std::initializer_list<std::pair<int, float>> values, long lRelease) {
+        TArpeggiator arp(values);
+        arp.Chord({ 60 });
+        arp.Note(lRelease, 60, 0);
+        arp.RunUntil(4 * kStep);
+        std::string s;
+        for (auto const& event : arp.m_pEventSink->m_vEvents)
+            s += (IsNoteOn(event) ? " +" : " -") + std::to_string(event.m_lTime);
+        return s;
+    };
+    CHECK(play({}, 7000) == " +0 -5400 +6000 -7000");
+    CHECK(play({ { kNoteLength, 150.0f } }, 13000) ==
+          " +0 -6000 +6000 -12000 +12000 -13000");           // a key can't sound twice
+    CHECK(play({ { kSwing, 75.0f } }, 8000) == " +0 -8000"); // what has not begun is dropped
+}
+
+TEST_CASE("Steps without notes make a rhythm that the grid can take over and settings keep")
+{
+    const KolxReleaseScope scope;
+    TArpeggiator arp({ { kLatch, 1.0f }, { kLatchMode, 3.0f } });
+    arp.Chord({ 60 });
+    arp.Run(10);
+    arp.Press(kAddRest);
+    arp.Run(10);
+    arp.Chord({ 64 });
+    arp.Run(10);
+    arp.Press(kAddTie);
+    arp.Run(10);
+    arp.Press(kAddChord);
+    arp.RunUntil(4 * kStep);
+    arp.Chord({ 60, 64 }, false);
+    arp.RunUntil(10 * kStep);
+    CHECK(arp.Steps(5) == "60 . 64 . 60+64");
+
+    arp.Press(kCapture);
+    CHECK(arp->CtrlValue(kGridControl) == 1.0f);
+    CHECK(arp->CtrlValue(kPatternLength) == 5.0f);
+    auto const* const pGroove = KolxCast<__KolxDictionary>(arp.Get(CMidiArpeggiatorShell::kPropPattern));
+    CHECK(KolxCast<__KolxArray>(pGroove->Get("Steps"))->Count() == 4);
+
+    std::vector<unsigned char> vSetting(size_t(arp->GetSettings(nullptr, nullptr)));
+    arp->GetSettings(vSetting.data(), nullptr);
+    TArpeggiator other;
+    REQUIRE(other->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(KolxEqual(other.Get(CMidiArpeggiatorShell::kPropPattern), pGroove));
+    other->CtrlSetValue(kLatch, 0.0f);
+    other.Chord({ 48, 55 });
+    CHECK(other.Steps(6) == "48 . 55 . 48+55 48");
+
+    // One cycle to drag away, and nothing where there is nothing
+    auto const* const pRegion = KolxCast<__KolxDictionary>(other.Get(CMidiArpeggiatorShell::kPropArpeggioRegion));
+    REQUIRE(pRegion);
+    CHECK(KolxCast<__KolxArray>(pRegion->Get("Events"))->Count() == 4);
+    CHECK(IntFromKolxNumber(pRegion->Get("Regionlength")) == 33333); // five steps at 108 beats a minute
+    CHECK(!TArpeggiator().Get(CMidiArpeggiatorShell::kPropArpeggioRegion));
+}
+
+TEST_CASE("The transport starts the arpeggiator and stops what it has started")
+{
+    for (bool bByHand : { false, true }) {
+        TArpeggiator arp({ { kDudidava, bByHand }, { kLatch, 1.0f } });
+        arp.Run(100);
+        arp.m_Transport.Play();
+        arp.Run(100);
+        CHECK(arp->CtrlValue(kDudidava) == 1.0f);
+        arp.m_Transport.Stop();
+        arp.Run(100);
+        CHECK(arp->CtrlValue(kDudidava) == float(bByHand));
+    }
+}
+
+TEST_CASE("Keys of the remote range turn knobs and stay silent, whatever they do when they go up")
+{
+    TArpeggiator arp({ { kSplit, 1.0f }, { kRemoteEnd, 59.0f } });
+    arp.Chord({ 36 + 10 }); // order: down
+    arp.Run(480);
+    arp.Chord({ 67, 64 });
+    CHECK(arp.Steps(3) == "67 64 67");
+    CHECK(arp->CtrlValue(kNoteOrder) == 1.0f);
+    arp->CtrlSetValue(kSplit, 0.0f);
+    arp.Chord({ 36 + 10, 64, 67 }, false);
+    arp.Run(480);
+    CHECK(!IsNoteOn(arp.m_pEventSink->m_vEvents.back()));
+    CHECK(arp.m_pEventSink->m_vEvents.back().GetData1() != 46);
+}
+
+TEST_CASE("Patterns are chosen, saved under a name, found again by other instances, and deleted")
+{
+    const KolxReleaseScope scope;
+    const TFolder folder;
+    const PlatformConfig before = GetPlatformConfig();
+    PlatformConfig config = before;
+    config.home = folder.m_Path.string();
+    SetPlatformConfig(config);
+    const auto text = [](TArpeggiator& arp) {
+        char aText[64];
+        arp->CtrlGetValueStringIntern(kPatterns, aText, sizeof aText, arp->GetController(kPatterns)->GetPosition());
+        return std::string(aText);
+    };
+    {
+        TArpeggiator arp({ { kGridControl, 1.0f } });
+        REQUIRE(arp->GetController(kPatterns)->SetValueFromString("Gallop", CCTRLController::kModeHost));
+        CHECK(arp->CtrlValue(kPatternLength) == 16.0f);
+        arp.Chord({ 60 });
+        CHECK(arp.Steps(5) == "60 . 60 60 60");
+
+        arp->CtrlSetValue(kPatternSave, 0.0f);
+        arp->SetProperty(MakePropertyID(CMidiArpeggiatorShell::kPropPatternName),
+                         KolxAdopt(KolxStringCreate("Mine")).Get());
+        arp->Idle();
+        CHECK(text(arp) == "Mine");
+        CHECK(arp->ControllerEnabled(kPatterns));
+
+        TArpeggiator other({ { kGridControl, 1.0f } });
+        REQUIRE(other->GetController(kPatterns)->SetValueFromString("Mine", CCTRLController::kModeHost));
+        CHECK(KolxEqual(other.Get(CMidiArpeggiatorShell::kPropPattern), arp.Get(CMidiArpeggiatorShell::kPropPattern)));
+        other->CtrlSetValue(kPatternSave, 2.0f);
+        CHECK(text(other) == "Custom");
+        CHECK(!TArpeggiator()->GetController(kPatterns)->SetValueFromString("Mine", CCTRLController::kModeHost));
+    }
+    SetPlatformConfig(before);
+}
+
+TEST_CASE("A file of patterns that can't be read isn't lost when one is saved")
+{
+    const TFolder folder;
+    const std::string sFile = (folder.m_Path / "ArpeggiatorGrooves.plist").string();
+    std::ofstream(sFile) << "<plist><dict><key>Mine";
+    CGrooveLibrary library;
+    library.Open(CFileRef(sFile.c_str()));
+    CHECK(!library.Read());
+    CHECK(library.Store("New", MakeGrooveDict(TGroove(2), 2, MakeUUID()).Get()));
+    CHECK(std::filesystem::file_size(folder.m_Path / "ArpeggiatorGrooves unreadable 1.plist") == 22);
+    CHECK(library.Read());
+    CHECK(ReadGrooveDict(library.Find("New"))->size() == 2);
+}
