@@ -78,6 +78,11 @@ CMusicalContext::CMusicalContext(long lPosition, long lFrames, float fFs, TCallb
         };
         lBlockStart = songPosition(lPosition);
         lBlockEnd = songPosition(lPosition + lFrames);
+        if (const long lCycle = lCycleEnd - lCycleStart;
+            bCycling && lCycle > 0 && t.lSongPosition < lCycleEnd && lBlockStart >= lCycleEnd) { // a part behind the jump
+            lBlockStart -= lCycle;
+            lBlockEnd -= lCycle;
+        }
         const double dBar = kSongUnitsPerQuarter * 4.0 * double(lNumerator) / double(lDenominator);
         lBarStart += std::llround(std::floor(double(lBlockStart - lBarStart) / dBar) * dBar);
     }
