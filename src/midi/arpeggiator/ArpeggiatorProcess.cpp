@@ -229,7 +229,7 @@ void CMidiArpeggiatorShell::HandleRemoteKey(TKey const& key, bool bOn)
     }
     const auto set = [this](int iIndex, float fValue) {
         GetController(iIndex)->SetValue(fValue, C::kModeRule, nullptr, -1, kSourceLibrary);
-        ControllerChange(nullptr); // from now on, not from the next block on
+        TakeValuesNow();
     };
     if (!bOn || i < 0)
         return;
@@ -277,6 +277,6 @@ bool CMidiArpeggiatorShell::HandleController(TEvent const& event)
         bOurs = true;
     }
     if (bOurs)
-        ControllerChange(nullptr);
+        TakeValuesNow();
     return bOurs;
 }

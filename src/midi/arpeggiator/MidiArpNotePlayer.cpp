@@ -143,10 +143,13 @@ size_t CMidiArpNotePlayerBase::ChooseNote()
 bool CMidiArpNotePlayerBase::Play(long lPosition, long lFrames)
 {
     m_dStepSamples = FindStepSamples(lPosition);
-    const long lPiece = std::max(long(std::min(m_dStepSamples * 0.5, 1e9)), 1L);
+    const long lHalfStep = std::max(long(std::min(m_dStepSamples * 0.5, 1e9)), 1L), lEnd = lPosition + lFrames;
     bool bNews = false;
-    for (const long lEnd = lPosition + lFrames; lPosition < lEnd; lPosition += lPiece)
-        bNews |= PlayStep(lPosition, std::min(lPiece, lEnd - lPosition));
+    while (lPosition < lEnd) {
+        const long lPiece = std::min({ lHalfStep, lEnd - lPosition, FramesToJump(lPosition) });
+        bNews |= PlayStep(lPosition, lPiece);
+        lPosition += lPiece;
+    }
     return bNews;
 }
 
@@ -277,6 +280,17 @@ double CMidiArpNotePlayer::FindStepSamples(long lPosition)
 {
     return double(m_fFs) * 240000.0 / double(CMusicalContext(lPosition, 0, m_fFs).lTempo) *
            double(m_Settings.m_lRateNumerator) / double(m_Settings.m_lRateDenominator);
+}
+
+// Up to the last frame before the end of the cycle: the step clock takes the frames around it for the next round
+long CMidiArpNotePlayer::FramesToJump(long lPosition) const
+{
+    const CMusicalContext context(lPosition, 1, m_fFs);
+    if (!context.bPlaying || !context.bCycling || context.lBlockStart >= context.lCycleEnd)
+        return LONG_MAX;
+    const double dFrames =
+        double(context.lCycleEnd - context.lBlockStart) / double(std::max(context.lBlockEnd - context.lBlockStart, 1L));
+    return dFrames > 1.001 ? long(dFrames - 0.001) : LONG_MAX;
 }
 
 int CMidiArpNotePlayer::FindStep(long lPosition, long lFrames, long& lOffset, bool bStartsNow)

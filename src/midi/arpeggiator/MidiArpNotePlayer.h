@@ -2,6 +2,7 @@
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "midi/arpeggiator/MidiArpNoteQueue.h"
 #include "platform/MusicTheory.h"
+#include <climits>
 #include <span>
 
 // Steps through the ordered notes in a rhythm: when each one falls, how long it lasts and how loud it is
@@ -46,6 +47,7 @@ public:
 
 protected:
     virtual double FindStepSamples(long lPosition) = 0;
+    virtual long FramesToJump(long lPosition) const { return LONG_MAX; } // of the song
     // The step that begins in these frames, or -1; they are half a step at most
     virtual int FindStep(long lPosition, long lFrames, long& lOffset, bool bStartsNow) = 0;
 
@@ -91,6 +93,7 @@ public:
 
 private:
     double FindStepSamples(long lPosition) override;
+    long FramesToJump(long lPosition) const override;
     int FindStep(long lPosition, long lFrames, long& lOffset, bool bStartsNow) override;
 
     float m_fFs;

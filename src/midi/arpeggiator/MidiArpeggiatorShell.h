@@ -137,6 +137,11 @@ private:
     bool HandleController(TEvent const& event); // true: it was meant for the arpeggiator
     int FindRemoteKey(int iKey) const;          // its place in the remote range, or -1
     void HandleRemoteKey(TKey const& key, bool bOn);
+    void TakeValuesNow() // what an event has changed counts from there on, not from the next block on
+    {
+        if (!SettingOperation())
+            ControllerChange(nullptr);
+    }
 
     CDEPMIDICtrlLearn* m_pMIDICtrlLearn = nullptr;
     CDEPLatchRemote* m_pLatchRemote = nullptr;

@@ -122,14 +122,17 @@ static std::vector<std::string> PlayWildly(long lBlock)
 {
     TArpeggiator arp({}, lBlock);
     arp.m_Transport.Play();
+    arp.m_Transport.SetCycle(0.0, 3.3);
     uint32_t u = 1;
     const auto random = [&u](uint32_t n) { return long((u = u * 1664525u + 1013904223u) >> 16) % long(n); };
     std::map<int, bool> held;
-    for (int i = 0; i < 400; ++i) {
+    for (int i = 0; i < 2000; ++i) {
         if (const int iKey = 48 + int(random(12)); std::exchange(held[iKey], !held[iKey]))
             arp.Note(arp.m_lPosition + random(2400), iKey, 0);
         else
             arp.Note(arp.m_lPosition + random(2400), iKey, 90);
+        if (random(20) == 0)
+            arp->GetBypass() ? arp->ClrBypass() : arp->SetBypass();
         const int iKnob = 1 + int(random(kRemoteEnd));
         if (iKnob != kPatterns && iKnob != kPatternSave && iKnob != kNoteLengthRandom && iKnob != kVelocityRandom)
             if (CCTRLController* p = arp->GetController(iKnob))
@@ -140,6 +143,7 @@ static std::vector<std::string> PlayWildly(long lBlock)
     for (auto const& [iKey, bHeld] : held)
         if (bHeld)
             arp.Note(arp.m_lPosition, iKey, 0);
+    arp->ClrBypass();
     arp->CtrlSetValue(kLatch, 0.0f);
     arp.RunUntil(arp.m_lPosition + 2400);
 
@@ -152,7 +156,7 @@ static std::vector<std::string> PlayWildly(long lBlock)
         uNotes += IsNoteOn(event);
         sounding[event.GetData1()] = IsNoteOn(event);
     }
-    CHECK(uNotes > 200);
+    CHECK(uNotes > 800);
     for (auto const& [iKey, bSounds] : sounding)
         CHECK_MESSAGE(!bSounds, "hangs: ", iKey);
     return vStream;
