@@ -168,6 +168,7 @@ void CMidiArpeggiatorShell::ChoosePattern()
     if (fValue == kCustom) {
         if (m_pCurrentGroove)
             ActivateGroove(m_pCurrentGroove.Get());
+        m_sUserGrooveUUID.clear(); // no longer one of a library's
     } else {
         const std::string sName = ChosenPatternName();
         CGrooveLibrary const& library = fValue < float(kUserValue) ? m_FactoryGrooves : m_UserGrooves;
