@@ -221,7 +221,10 @@ void CMidiArpeggiatorShell::StoreUserPattern(std::string const& sName, __KolxDic
     std::unique_ptr<CCTRLController> pMenu = MakePatternMenu();
     if (!GetController(kPatterns)->CheckFlag(C::kFlagDisabled))
         pMenu->ClrFlag(C::kFlagDisabled);
-    ReplaceControllerAtID(kPatterns, kCustom, std::move(pMenu));
+    {
+        const CSettingOperation operation(this); // the audio thread leaves parameters alone
+        ReplaceControllerAtID(kPatterns, kCustom, std::move(pMenu));
+    }
     const std::vector<std::string> vNames = m_UserGrooves.Names();
     const auto it = std::find(vNames.begin(), vNames.end(), sName);
     SetByShell(kPatterns, pGroove && it != vNames.end() ? float(kUserValue + (it - vNames.begin())) : kCustom,
