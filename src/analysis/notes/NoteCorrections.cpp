@@ -161,7 +161,7 @@ bool CPliantManipulator::FillOffsetBuffer(float* pOffsets, float* pGains, float*
 bool CPliantManipulatorConcrete::FillOffsetBuffer(float* pOffsets, float* pGains, float* pFormants, int iFrames,
                                                   double dSource, double dStep) const
 {
-    const std::unique_lock lock(m_Mutex, std::try_to_lock);
+    const std::shared_lock lock(m_Mutex, std::try_to_lock);
     if (!lock.owns_lock() || m_vRendered.empty() || dSource < double(m_vRendered.front().m_llPosition))
         return CPliantManipulator::FillOffsetBuffer(pOffsets, pGains, pFormants, iFrames, dSource, dStep);
     const auto IsBehind = [](double d, TRendered const& frame) { return d < double(frame.m_llPosition); };
@@ -179,7 +179,7 @@ bool CPliantManipulatorConcrete::FillOffsetBuffer(float* pOffsets, float* pGains
 
 float CPliantManipulatorConcrete::OffsetAtPosWithValidity(double dPosition, long long& llFrom, long long& llTo) const
 {
-    const std::unique_lock lock(m_Mutex, std::try_to_lock);
+    const std::shared_lock lock(m_Mutex, std::try_to_lock);
     if (!lock.owns_lock())
         return 0.0f;
     const auto IsBehind = [](double d, TRendered const& frame) { return d < double(frame.m_llPosition); };
@@ -193,7 +193,7 @@ float CPliantManipulatorConcrete::OffsetAtPosWithValidity(double dPosition, long
 
 float CPliantManipulatorConcrete::TransposeAtRange(long long llPosition, long long llLength) const
 {
-    const std::unique_lock lock(m_Mutex, std::try_to_lock);
+    const std::shared_lock lock(m_Mutex, std::try_to_lock);
     if (!lock.owns_lock())
         return 0.0f;
     auto frame = std::lower_bound(m_vRendered.begin(), m_vRendered.end(), llPosition,

@@ -3,6 +3,7 @@
 #include "platform/Shared.h"
 #include <memory>
 #include <mutex>
+#include <shared_mutex>
 
 // What a user does to the notes of a recording, and what renderers ask about it. This one changes nothing: it stands
 // where there are no edits. A note is named by its place in the list that DataForKind gives.
@@ -171,5 +172,5 @@ private:
     std::vector<CPliantPitchEventConcrete> m_vFrameEvents;
     CPliantPitchEvents m_vPitch, m_vConfidence, m_vEnergy; // in order of position
     std::vector<TRendered> m_vRendered;                    // by pitch frame
-    mutable std::mutex m_Mutex;                            // held while the frames are exchanged
+    mutable std::shared_mutex m_Mutex;                     // held alone while the frames are exchanged
 };

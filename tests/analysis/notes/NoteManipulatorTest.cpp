@@ -1,5 +1,7 @@
 #include "analysis/notes/NoteManipulator.h"
+#include <atomic>
 #include <doctest/doctest.h>
+#include <thread>
 
 static constexpr float kFs = 44100.0f;
 static constexpr long long kHop = 256;
@@ -138,4 +140,21 @@ TEST_CASE("Transients outside of notes are sounds without a pitch")
     CHECK(sounds[1]->Position() == 9000);
     DeleteEvents(sounds);
     DeleteEvents(events);
+}
+
+TEST_CASE("Edits are heard while an editor asks for them too")
+{
+    TRegion region;
+    region.m_pNotes->SetTranspose(3.0f, region.Note(0));
+    std::atomic<bool> bDone{ false };
+    std::thread editor([&] {
+        for (long long llFrom = 0, llTo = 0; !bDone;)
+            region.m_pNotes->OffsetAtPosWithValidity(10000.0, llFrom, llTo);
+    });
+    int iMissed = 0;
+    for (int i = 0; i < 100000; ++i)
+        iMissed += region.m_pNotes->TransposeAtRange(10000, 10) != 3.0f;
+    bDone = true;
+    editor.join();
+    CHECK(iMissed == 0);
 }
