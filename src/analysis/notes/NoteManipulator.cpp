@@ -181,6 +181,8 @@ bool CPliantManipulatorConcrete::DeleteNoteAt(iterator& note)
 {
     delete *note;
     note = m_vNotes.erase(note);
+    if (note != m_vNotes.begin() && note != m_vNotes.end())
+        Identifier().CheckForSlur(*note[-1], **note);
     Recalculate();
     return true;
 }
@@ -246,6 +248,11 @@ bool CPliantManipulatorConcrete::AnalyzeNote(CPliantPitchEvent* pNote)
     });
     if (next != m_vNotes.end())
         Identifier().CheckForSlur(*pNew, **next);
+    const auto before = std::find_if(m_vNotes.rbegin(), m_vNotes.rend(), [=](CPliantPitchEvent const* p) {
+        return p != pNew && p->Position() <= pNew->Position();
+    });
+    if (before != m_vNotes.rend()) // it may have led to another note
+        Identifier().CheckForSlur(**before, *pNew);
     Recalculate();
     return true;
 }

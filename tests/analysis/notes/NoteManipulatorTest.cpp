@@ -123,6 +123,13 @@ TEST_CASE("A note that is put into another one takes the rest of it")
     CHECK((*region.Note(0))->End() == 10000);
     CHECK((*region.Note(1))->End() == llEnd);
     CHECK((*region.Note(1))->Value() == doctest::Approx(60.0).epsilon(0.005));
+
+    const float fFirst = region.At(0.1).m_fPitch, fRest = region.At(0.4).m_fPitch;
+    region.m_pNotes->SetTranspose(3.0f, region.Note(1));
+    CHECK(region.At(0.1).m_fPitch == fFirst);
+    CHECK(region.At(0.4).m_fPitch == doctest::Approx(fRest + 3.0f));
+    CHECK(region.m_pNotes->DeleteNoteAt(10000));
+    CHECK(region.At(0.4).m_fPitch == fRest);
 }
 
 TEST_CASE("Transients outside of notes are sounds without a pitch")
