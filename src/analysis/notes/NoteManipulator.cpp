@@ -200,8 +200,12 @@ bool CPliantManipulatorConcrete::InsertNoteFromData(std::vector<char> const& vDa
 {
     std::vector<char> v = vData;
     CUnArchiver archive(v);
-    auto pNote = std::make_unique<TConcrete>(archive);
-    if (!pNote->IsKind(CPliantPitchEvent::eKindNote))
+    std::unique_ptr<TConcrete> pNote;
+    try {
+        pNote = std::make_unique<TConcrete>(archive);
+    } catch (const std::exception&) { // damaged
+    }
+    if (!pNote || !pNote->IsKind(CPliantPitchEvent::eKindNote))
         return false;
     m_vNotes.push_back(pNote.release());
     SortNotes();

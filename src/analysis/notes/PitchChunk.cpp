@@ -30,7 +30,8 @@ static bool ReadHeader(CChunkData const& chunk, THeader& header)
         PSwapInt32(&header, sizeof header / 4);
     return header.m_uDateSize == sizeof(float) && header.m_uDataOffset >= sizeof header &&
            (header.m_uVersion == CEAPitchChunk::kAutocorrelation || header.m_uVersion == CEAPitchChunk::kModel) &&
-           header.m_uDataOffset + uint64_t(header.m_uDates) * sizeof(float) <= uint64_t(chunk.size);
+           header.m_uDataOffset + uint64_t(header.m_uDates) * sizeof(float) <= uint64_t(chunk.size) &&
+           uint64_t(header.m_uDates) * header.m_uHop <= UINT32_MAX; // no place lies behind that
 }
 
 std::unique_ptr<CEAPitchChunk> CEAPitchChunk::Create(bool bModel, unsigned uDates, unsigned uHop)

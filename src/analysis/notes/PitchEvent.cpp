@@ -228,8 +228,14 @@ CPliantPitchEvents* CPliantPitchEventConcrete::ConvertChunkToVector(CChunkData c
     }
     auto pEvents = std::make_unique<CPliantPitchEvents>();
     pEvents->reserve(size_t(lCount));
-    for (long l = 0; l < lCount; ++l)
-        pEvents->push_back(new CPliantPitchEventConcrete(archive));
+    try {
+        for (long l = 0; l < lCount; ++l)
+            pEvents->push_back(new CPliantPitchEventConcrete(archive));
+    } catch (const std::exception&) {
+        DeleteEvents(*pEvents);
+        bFailed = true;
+        return nullptr;
+    }
     return pEvents.release();
 }
 

@@ -124,6 +124,9 @@ TEST_CASE("Note events: a chunk keeps them for one reference pitch")
     pRead.reset(CPliantPitchEvent::ConvertChunkToVector(*pChunk, fReference, bFailed));
     CHECK(pRead->size() == 2);
     DeleteEvents(*pRead);
+    pChunk->data[59] = 0xFF; // what the first event keeps by name has a length below 0
+    CHECK(!CPliantPitchEvent::ConvertChunkToVector(*pChunk, fReference, bFailed));
+    CHECK(std::exchange(bFailed, false));
     pChunk->data[24] = 0x70; // more events than there is room for
     CHECK(!CPliantPitchEvent::ConvertChunkToVector(*pChunk, fReference, bFailed));
     CHECK(bFailed);
@@ -158,6 +161,9 @@ TEST_CASE("Pitch chunk: periods by place, in both versions")
         pChunk->PutDataIntoChunkData(chunk);
         const std::unique_ptr<unsigned char[]> pBytes(chunk.data);
         chunk.data[16] = 200; // frames that are not there
+        CHECK(!CEAPitchChunk::Create(chunk));
+        chunk.data[16] = 3;
+        chunk.data[23] = 0xFF; // and frames without end
         CHECK(!CEAPitchChunk::Create(chunk));
     }
     CHECK(CEAPitchChunk::Create(true, 0, 0)->PeriodForFrame(5) == 0.0f);
