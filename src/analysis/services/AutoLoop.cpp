@@ -1,0 +1,117 @@
+#include "analysis/services/AutoLoop.h"
+#include "analysis/services/LoopSpectra.h"
+#include "platform/TaskQueue.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <mutex>
+#include <tuple>
+
+static constexpr long kWindow = 2048, kHop = 1024;
+static constexpr long kWave = 1000;         // frames that are laid on each other
+static constexpr float kScoreScale = 16.0f; // what callers compare scores with was found for this one
+static constexpr float kLongest = 300.0f;   // seconds
+static constexpr float kLongestMatch = 15.0f;
+
+struct TMatch
+{
+    float m_fLikeness = -1e37f;
+    long m_lStart = 0, m_lEnd = 0;
+    bool IsBetterThan(TMatch const& other) const // the earlier one of equals, whichever thread found it first
+    {
+        return std::tuple(-m_fLikeness, m_lStart, m_lEnd) <
+               std::tuple(-other.m_fLikeness, other.m_lStart, other.m_lEnd);
+    }
+};
+
+// Where the waves behind both points are most alike, and loud. Both lie at most lRange from where they are, the start
+// in steps, and between two bounds.
+static TMatch Refine(const float* pSound, TMatch from, long lRange, long lStep, long lLow, long lHigh,
+                     long lLeastLength)
+{
+    if (lHigh < lLow)
+        return from;
+    TMatch best = from;
+    std::mutex mutex;
+    TaskGroup group;
+    long lLast = -1;
+    for (long o = -lRange; o < lRange; o += lStep) {
+        const long a = std::clamp(from.m_lStart + o, lLow, lHigh);
+        if (a == lLast)
+            continue;
+        lLast = a;
+        group.Async(TaskQueue::Global(), [&, a] {
+            TMatch mine;
+            const long lFirst = std::clamp(from.m_lEnd - lRange, lLow, lHigh),
+                       lEnd = std::clamp(from.m_lEnd + lRange - 1, lLow, lHigh);
+            for (long b = std::max(lFirst, a + lLeastLength); b <= lEnd; ++b) {
+                const TMatch match{ Vec::Dot(pSound + a, pSound + b, kWave) / float(kWave), a, b };
+                if (match.IsBetterThan(mine))
+                    mine = match;
+            }
+            const std::lock_guard lock(mutex);
+            if (mine.IsBetterThan(best))
+                best = mine;
+        });
+    }
+    group.Wait();
+    return best;
+}
+
+float ZAZA7AutoLoopLowRes(const float* pSound, int iChannels, int iFrames, float fFs, float fLeastShare,
+                          int iSearchStart, int iSearchEnd, int& iLoopStart, int& iLoopEnd,
+                          std::function<bool(float)> const& fnProgress)
+{
+    const long s = std::clamp(iSearchStart, 0, std::max(iFrames, 0)),
+               e = std::clamp(iSearchEnd, 0, std::max(iFrames, 0));
+    iLoopStart = int(s);
+    iLoopEnd = int(e);
+    const long lSpan = e - s, lLeast = long(float(lSpan) * fLeastShare);
+    if (!pSound || iChannels < 1 || lSpan <= 0 || float(lSpan) > fFs * kLongest)
+        return 0.0f;
+    std::vector<float> vMono;
+    if (iChannels > 1) {
+        vMono.resize(size_t(iFrames));
+        Vec::Copy(pSound, iChannels, vMono.data(), 1, vMono.size());
+        pSound = vMono.data();
+    }
+
+    float fScore = 0.0f;
+    TMatch match{ -1e37f, s, e };
+    if (lLeast <= kWave / 2 || lSpan < kWindow + 2 * kHop) {
+        const long lHigh = std::min<long>(e, iFrames - kWave - 1);
+        match = Refine(pSound, match, 1024, 4, s, lHigh, long((1.0 - double(fLeastShare)) * double(lSpan)));
+        match.m_fLikeness = -1e37f;
+        match = Refine(pSound, match, 1024, 1, s, lHigh, long(0.4 * double(fLeastShare) * double(lSpan)));
+    } else {
+        const auto isStopped = [&](float f) { return fnProgress && fnProgress(f); };
+        match.m_lEnd = s;
+        if (!isStopped(0.0f)) {
+            CLoopSpectra spectra(pSound + s, 1, lSpan, kWindow, kHop, fnProgress);
+            const long lFrames = spectra.NumFrames(), lLeastFrames = lLeast / kHop + 1;
+            const long lLongestMatch = long(fFs * kLongestMatch / float(kHop)) * 16;
+            if (spectra.IsComplete()) {
+                spectra.Select(0, lFrames, 0, kWindow / 2);
+                const CLoopSpectra::TRange range{ 0, std::max(lFrames - lLeastFrames, 0L) };
+                const auto rows = [&](long a, long b) -> long {
+                    const long lThere = std::min(b - a, lFrames - b - 2);
+                    return b < a ? 0
+                                 : std::min(lThere >= 64 ? lThere / 64 * 16 : std::max(lThere / 4, 1L), lLongestMatch);
+                };
+                const CLoopSpectra::TPair best = spectra.Search(range, range, lLeastFrames, rows, fnProgress);
+                fScore = float(best.m_dScore) * kScoreScale;
+                match.m_lStart = s + kHop * best.m_lStart;
+                match.m_lEnd = s + kHop * std::max(best.m_lEnd, best.m_lStart + 1);
+            }
+        }
+        const long lLength = match.m_lEnd - match.m_lStart;
+        if (!isStopped(1.0f)) {
+            const long lHigh = iFrames - 2 * kWave; // at least 0: there are spectra
+            match = Refine(pSound, match, lLength >= 4000 ? 1000 : long(0.23 * double(lLength)), 10, 0, lHigh, 0);
+            match.m_fLikeness = -1e37f;
+            match = Refine(pSound, match, 30, 1, 0, lHigh, 0);
+        }
+    }
+    iLoopStart = int(std::clamp(match.m_lStart, s, e));
+    iLoopEnd = int(std::clamp(match.m_lEnd, s, e));
+    return fScore;
+}

@@ -1,0 +1,10 @@
+#pragma once
+#include <functional>
+
+// Proposes a loop for a sound that lasts, such as a sampled note: spectra find where, then the waves are laid on each
+// other. It lies between the search's ends and is at least fLeastShare of that long, if there is one. Reads the first
+// channel of interleaved frames. Answers how well it fits: below 0.07 it loops well; 0 also for what is too short for
+// spectra or longer than five minutes. The progress is told, also on other threads, and answers whether to stop.
+float ZAZA7AutoLoopLowRes(const float* pSound, int iChannels, int iFrames, float fFs, float fLeastShare,
+                          int iSearchStart, int iSearchEnd, int& iLoopStart, int& iLoopEnd,
+                          std::function<bool(float)> const& fnProgress);

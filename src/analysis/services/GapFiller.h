@@ -1,0 +1,23 @@
+#pragma once
+#include "dsp/spectral/LinearPrediction.h"
+
+// Hides missing blocks in a stream, channel by channel
+class VXDSPGapFillerService
+{
+public:
+    enum eFillMode : unsigned {
+        kFillModeFadeIn,  // leaves gaps as they are, and lets the sound behind them fade in
+        kFillModePredict, // goes on as the sound before the gap did, and fades over; at first
+        kFillModeMarker   // makes gaps heard
+    };
+
+    static VXDSPGapFillerService* Create(unsigned long uMaxFrames, unsigned long uChannels); // null on failure
+    static void Destroy(VXDSPGapFillerService* pService) { delete pService; }
+    virtual ~VXDSPGapFillerService() = default;
+
+    virtual bool SetMode(eFillMode eMode) = 0; // false: there is no such mode
+    virtual eFillMode Mode() = 0;
+    virtual void Reset() = 0;
+    // One channel's block in place; bGap: it is missing
+    virtual void Process(float* pBlock, unsigned long uFrames, unsigned long uChannel, bool bGap) = 0;
+};

@@ -1,0 +1,103 @@
+#include "analysis/services/LoopSearch.h"
+#include <algorithm>
+#include <cmath>
+
+CLoopSearch::CLoopSearch(float fFs, const float* pSound, long lFrames, long lStride, long lWindow, long lOverlap,
+                         EMatch eMatch, std::atomic<int> const* piStop)
+    : m_fFs(fFs), m_lLength(lFrames), m_lWindow(lWindow), m_lHop(lOverlap > 0 ? lWindow / lOverlap : 0),
+      m_eMatch(eMatch), m_piStop(piStop),
+      m_Spectra(pSound, lStride, lFrames, lWindow, m_lHop, [this](float) { return IsStopped(); })
+{}
+
+void CLoopSearch::Select(long lFirst, long lEnd, float fLowHz, float fHighHz)
+{
+    const auto bin = [this](float fHz) {
+        return long(std::clamp(float(m_lWindow) * fHz / m_fFs, 0.0f, float(m_lWindow)));
+    };
+    m_Spectra.Select(lFirst, lEnd, std::max(bin(fLowHz), 1L), bin(fHighHz));
+}
+
+double CLoopSearch::Search(TRequest const& request, long& lStart, long& lEnd)
+{
+    lStart = lEnd = 0;
+    const long lFrames = m_Spectra.NumFrames();
+    if (lFrames == 0 || IsStopped())
+        return CLoopSpectra::TPair().m_dScore;
+    const long lLeast = std::max(request.m_lLeastLength / m_lHop, 1L), lCompare = request.m_lCompare / m_lHop;
+    const auto range = [&](long lFrom, long lTo) {
+        const long lFirst = std::clamp(lFrom / m_lHop, 0L, std::max(lFrames - lLeast, 0L));
+        return CLoopSpectra::TRange{ lFirst, std::clamp(lTo / m_lHop, lFirst, lFrames) };
+    };
+    const CLoopSpectra::TRange starts = range(request.m_lStartFrom, request.m_lStartTo),
+                               ends = range(request.m_lEndFrom, request.m_lEndTo);
+    // Behind the ranges lies what has to be alike, as far as the match asks for all of it
+    const long lBehind = m_eMatch == kQuarterLoop ? 0 : lCompare > 0 ? lCompare : std::max(lLeast, ends.m_lEnd);
+    const long lLimit = std::min(std::max(starts.m_lEnd, ends.m_lEnd) + lBehind, lFrames);
+    Select(std::min(starts.m_lFirst, ends.m_lFirst), lLimit, request.m_fLowHz, request.m_fHighHz);
+
+    const auto rows = [&](long s, long e) -> long {
+        const long lDistance = std::abs(e - s), lLast = std::max(s, e);
+        if (request.m_bEndBehindStart && e < s)
+            return 0;
+        long n = lCompare > 0 ? lCompare : lDistance;
+        if (m_eMatch == kWholeLoop)
+            return lLast + n <= lLimit ? n : 0;
+        n = std::min(n / 4, lLimit - 1 - lLast);
+        return n <= lDistance && n >= lLeast / 4 ? n : 0;
+    };
+    const CLoopSpectra::TPair best =
+        m_Spectra.Search(starts, ends, lLeast, rows, [this](float) { return IsStopped(); });
+    lStart = best.m_lStart * m_lHop;
+    lEnd = best.m_lEnd * m_lHop;
+    return best.m_dScore;
+}
+
+double CLoopSearch::ContinuationScore(long lStart, long lEnd, long lCompare, float fLowHz, float fHighHz)
+{
+    if (m_lHop == 0)
+        return 0.0;
+    lStart = std::clamp(lStart, 0L, m_lLength) / m_lHop;
+    lEnd = std::clamp(lEnd, 0L, m_lLength) / m_lHop;
+    const long lRows = std::min(lCompare / m_lHop, m_Spectra.NumFrames() - std::max(lStart, lEnd));
+    if (lRows < 1)
+        return 0.0;
+    Select(std::min(lStart, lEnd), std::max(lStart, lEnd) + lRows, fLowHz, fHighHz);
+    return m_Spectra.Score(lStart, lEnd, lRows);
+}
+
+VXDSPLoopSearch::VXDSPLoopSearch(float fFs, float fLowHz, float fHighHz, int iWindow, int iOverlap)
+    : m_fFs(fFs), m_fLowHz(fLowHz), m_fHighHz(fHighHz), m_lWindow(iWindow), m_lOverlap(iOverlap)
+{
+    SetMinLoopLength(0);
+    SetLoopSearchAnalyzeSize(0);
+}
+
+void VXDSPLoopSearch::SetMinLoopLength(long long llFrames)
+{
+    m_llLeastLength = llFrames ? llFrames : (long long)(3.0f * m_fFs);
+}
+
+void VXDSPLoopSearch::SetLoopSearchAnalyzeSize(long long llFrames)
+{
+    m_llAnalysed = llFrames ? llFrames : (long long)(32.0f * m_fFs);
+}
+
+bool VXDSPLoopSearch::Search(const float* pSound, long long llFrames, long long& llStart, long long& llLength,
+                             CLoopSearch::EMatch eMatch)
+{
+    m_iCancelled = 0;
+    const long lFrames = long(std::min(m_llAnalysed, llFrames));
+    if (lFrames < m_llLeastLength)
+        return false;
+    CLoopSearch search(m_fFs, pSound, lFrames, 1, m_lWindow, m_lOverlap, eMatch, &m_iCancelled);
+    CLoopSearch::TRequest request{ 0, lFrames, 0, lFrames, long(m_llLeastLength) };
+    if (eMatch == CLoopSearch::kWholeLoop) {
+        request.m_fLowHz = m_fLowHz;
+        request.m_fHighHz = m_fHighHz;
+    }
+    long lStart, lEnd;
+    search.Search(request, lStart, lEnd);
+    llStart = lStart;
+    llLength = lEnd - lStart;
+    return llLength > 0;
+}

@@ -1,0 +1,68 @@
+#pragma once
+#include "analysis/services/LoopSpectra.h"
+#include <atomic>
+
+// Finds a loop in a sound: where its end is followed by what follows its start. All positions are frames.
+class CLoopSearch
+{
+public:
+    enum EMatch { kWholeLoop, kQuarterLoop }; // how much has to be alike: the latter also finds loops near the end
+
+    struct TRequest
+    {
+        long m_lStartFrom, m_lStartTo, m_lEndFrom, m_lEndTo;
+        long m_lLeastLength;
+        long m_lCompare = 0;           // how much has to be alike; 0: what the match says
+        bool m_bEndBehindStart = true; // by the least length; else it may come before it
+        float m_fLowHz = 0.0f, m_fHighHz = 1e6f;
+    };
+
+    // Analyses one channel: its samples lie lStride floats apart. A flag that isn't 0 stops this and searches.
+    CLoopSearch(float fFs, const float* pSound, long lFrames, long lStride, long lWindow, long lOverlap, EMatch eMatch,
+                std::atomic<int> const* piStop = nullptr);
+
+    double Search(TRequest const& request, long& lStart, long& lEnd); // the lower the better; 1e19 for none
+    double ContinuationScore(long lStart, long lEnd, long lCompare, float fLowHz, float fHighHz);
+
+private:
+    bool IsStopped() const { return m_piStop && *m_piStop != 0; }
+    void Select(long lFirst, long lEnd, float fLowHz, float fHighHz);
+
+    const float m_fFs;
+    const long m_lLength, m_lWindow, m_lHop;
+    const EMatch m_eMatch;
+    std::atomic<int> const* const m_piStop;
+    CLoopSpectra m_Spectra;
+};
+
+// The search for hosts, with settings that stay
+class VXDSPLoopSearch
+{
+public:
+    VXDSPLoopSearch(float fFs, float fLowHz, float fHighHz, int iWindow, int iOverlap);
+
+    void SetSampleRate(float fFs) { m_fFs = fFs; }
+    void SetMinLoopLength(long long llFrames);         // 0: 3 seconds, as at first
+    void SetLoopSearchAnalyzeSize(long long llFrames); // how much is analysed; 0: 32 seconds, as at first
+    void SetOverlap(int iOverlap) { m_lOverlap = iOverlap; }
+    void Cancel() { ++m_iCancelled; } // any thread, while a search runs
+
+    // True when there is a loop
+    bool CalcLoopLength(const float* pSound, long long llFrames, long long& llStart, long long& llLength)
+    {
+        return Search(pSound, llFrames, llStart, llLength, CLoopSearch::kWholeLoop);
+    }
+    bool CalcLoopLengthKeymap(const float* pSound, long long llFrames, long long& llStart, long long& llLength)
+    {
+        return Search(pSound, llFrames, llStart, llLength, CLoopSearch::kQuarterLoop);
+    }
+
+private:
+    bool Search(const float* pSound, long long llFrames, long long& llStart, long long& llLength,
+                CLoopSearch::EMatch eMatch);
+
+    float m_fFs, m_fLowHz, m_fHighHz;
+    long m_lWindow, m_lOverlap;
+    long long m_llAnalysed, m_llLeastLength;
+    std::atomic<int> m_iCancelled{ 0 };
+};

@@ -1,0 +1,45 @@
+#pragma once
+#include <functional>
+#include <vector>
+
+// The spectra of a sound, and the search for two places from which it goes on alike. Works on several threads.
+class CLoopSpectra
+{
+public:
+    using TStop = std::function<bool(float)>; // told the share done, or -1; answers whether to stop
+
+    // Windows of lWindow frames, lHop apart. The samples lie lStride floats apart.
+    CLoopSpectra(const float* pSound, long lStride, long lFrames, long lWindow, long lHop, TStop const& fnStop);
+
+    long NumFrames() const { return m_lFrames; }
+    long NumBins() const { return m_lBins; }
+    bool IsComplete() const { return m_bComplete; } // false: it was stopped
+
+    // Which frames and bins are compared: of those bins the ones above the average, and the stronger the more
+    void Select(long lFirst, long lEnd, long lLowBin, long lHighBin);
+
+    struct TPair
+    {
+        double m_dScore = 1e19; // the mean difference over the energies: lower is better
+        long m_lStart = 0, m_lEnd = 0;
+        bool operator<(TPair const& other) const;
+    };
+    struct TRange
+    {
+        long m_lFirst, m_lEnd;
+        bool Contains(long l) const { return l >= m_lFirst && l < m_lEnd; }
+    };
+    // The best of all pairs at least so far apart. fnRows tells how many frames have to be alike behind both; 0 leaves
+    // the pair out.
+    TPair Search(TRange starts, TRange ends, long lLeastDistance, std::function<long(long, long)> const& fnRows,
+                 TStop const& fnStop) const;
+    double Score(long lStart, long lEnd, long lRows) const; // of frames that are there
+
+private:
+    float RowDifference(long a, long b) const;
+
+    long m_lFrames, m_lBins, m_lSelected = 0; // the last one a multiple of 4
+    bool m_bComplete = true;
+    std::vector<float> m_vMagnitudes, m_vRows; // frame by frame: all bins; the selected ones, weighted
+    std::vector<double> m_vEnergies;
+};

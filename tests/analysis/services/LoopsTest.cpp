@@ -1,0 +1,92 @@
+#include "Sound.h"
+#include "analysis/services/AutoLoop.h"
+#include "analysis/services/LoopSearch.h"
+#include <doctest/doctest.h>
+
+static constexpr float kFs = 44100.0f;
+
+// Notes of 0.25 s that come again after a phrase of eight
+static std::vector<float> Phrases(double dSeconds)
+{
+    std::vector<float> v(size_t(dSeconds * double(kFs)));
+    static constexpr double kHz[] = { 220.0, 330.0, 277.2, 440.0, 247.0, 370.0, 554.4, 294.0 };
+    const size_t uNote = 11264; // 22 hops
+    for (size_t i = 0; i < v.size(); ++i) {
+        const double dTime = double(i % uNote) / double(kFs);
+        const double dPhase = 2.0 * M_PI * kHz[i / uNote % 8] * dTime;
+        v[i] = float(0.3 * std::exp(-6.0 * dTime) * (std::sin(dPhase) + 0.5 * std::sin(2.0 * dPhase)));
+    }
+    return v;
+}
+
+TEST_CASE("Loop search: finds the length of a phrase")
+{
+    const std::vector<float> vSound = Phrases(10.0);
+    for (const bool bKeymap : { false, true }) {
+        CAPTURE(bKeymap);
+        VXDSPLoopSearch search(kFs, 50.0f, 8000.0f, 2048, 4);
+        search.SetMinLoopLength(44100);
+        long long llStart = -1, llLength = -1;
+        const auto pfnSearch = bKeymap ? &VXDSPLoopSearch::CalcLoopLengthKeymap : &VXDSPLoopSearch::CalcLoopLength;
+        REQUIRE((search.*pfnSearch)(vSound.data(), (long long)vSound.size(), llStart, llLength));
+        CHECK(llLength % (8 * 11264) == 0);
+        CHECK_FALSE((search.*pfnSearch)(vSound.data(), 1000, llStart, llLength)); // shorter than any loop
+        const std::vector<float> vSilence(200000);
+        CHECK_FALSE((search.*pfnSearch)(vSilence.data(), 200000, llStart, llLength));
+    }
+}
+
+static std::vector<float> Vibrato(double dSeconds)
+{
+    std::vector<float> v(size_t(dSeconds * double(kFs)));
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] = float(0.5 * std::sin(2.0 * M_PI * 221.3 * double(i) / double(kFs) +
+                                    2.0 * std::sin(2.0 * M_PI * 4.0 * double(i) / double(kFs))));
+    return v;
+}
+
+TEST_CASE("Automatic loops: a note goes on without a step")
+{
+    const std::vector<float> vNote = Vibrato(4.0);
+    const struct
+    {
+        int iStart, iEnd;
+        long lLeast;
+    } aCases[] = { { 20000, 160000, 46000 }, { 5000, 60000, 18000 }, { 5000, 6400, 100 }, { 175000, 176400, 0 } };
+    for (const auto& c : aCases) {
+        CAPTURE(c.iStart);
+        int iStart = -1, iEnd = -1;
+        ZAZA7AutoLoopLowRes(vNote.data(), 1, int(vNote.size()), kFs, 1.0f / 3.0f, c.iStart, c.iEnd, iStart, iEnd,
+                            nullptr);
+        CHECK(iStart >= c.iStart);
+        CHECK(iEnd <= c.iEnd);
+        CHECK(iEnd - iStart >= c.lLeast);
+        if (iEnd + 500 < int(vNote.size()))
+            CHECK(Largest(0, 500, [&](size_t i) { return vNote[size_t(iEnd) + i] - vNote[size_t(iStart) + i]; }) <
+                  0.1f);
+    }
+}
+
+TEST_CASE("Automatic loops: the score tells what loops well")
+{
+    int iStart, iEnd;
+    const auto score = [&](std::vector<float> const& v) {
+        return ZAZA7AutoLoopLowRes(v.data(), 1, int(v.size()), kFs, 0.3f, 0, int(v.size()), iStart, iEnd, nullptr);
+    };
+    CHECK(score(Sine(150000, 221.3f, 0.5f, kFs)) < 0.07f);
+    CHECK(score(Vibrato(3.5)) > 0.07f);
+}
+
+TEST_CASE("Automatic loops: short buffers and cancelling")
+{
+    const std::vector<float> vNoise = Noise(100000);
+    for (const int iFrames : { 0, 1, 500, 999, 1500, 2500, 5000 }) {
+        int iStart = -1, iEnd = -1;
+        ZAZA7AutoLoopLowRes(vNoise.data(), 1, iFrames, kFs, 0.9f, -10, 100000, iStart, iEnd, nullptr);
+        CHECK(iStart >= 0);
+        CHECK(iEnd <= iFrames);
+    }
+    int iStart, iEnd;
+    ZAZA7AutoLoopLowRes(vNoise.data(), 1, 100000, kFs, 0.3f, 0, 100000, iStart, iEnd, [](float) { return true; });
+    CHECK(iStart == iEnd);
+}
