@@ -150,6 +150,13 @@ short CAudioFileIO::Close()
     return sStatus;
 }
 
+void CAudioFileIO::Discard()
+{
+    CFileIO::Close();
+    m_pNew.reset();
+    Close();
+}
+
 // 8 bits in a WAVE file count from 0
 static bool IsUnsigned(uint32_t uType, TPCMFormat const& format)
 {

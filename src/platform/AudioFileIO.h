@@ -59,7 +59,8 @@ public:
     short CreateAndOpen(CFileRef const& file, long lFrames, TAudioBusFormat eFormat, int iBits, long lRate,
                         unsigned uType);
     short CreateAndOpenChannels(CFileRef const& file, long lChannels, int iBits, long lRate, unsigned uType);
-    short Close(); // tells whether a new file stands
+    short Close();  // tells whether a new file stands
+    void Discard(); // closes; a new file doesn't appear
     bool IsOpen() const;
 
     // Interleaved, full scale 1.0. What lies behind the end is silence.

@@ -1,6 +1,7 @@
 #include "dsp/models/SeparationModel.h"
 #include "platform/Bundles.h"
 #include "platform/FFT.h"
+#include "platform/TaskQueue.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
@@ -13,6 +14,16 @@ static constexpr float kBinWidth = 44100.0f / float(kSize), kBassEnd = 120.0f, k
 __KolxURL* ke77nsfms3_8024::URLOfModelInThisBundle()
 {
     return __KolxURL::CreateFromPath("/VXDSP/Models/Separation", false); // a name, not a file
+}
+
+// Calls with the first and the end of each part of a count, side by side
+template <class F> static void InParts(long lCount, F&& run)
+{
+    static constexpr long kPart = 64;
+    TaskGroup group;
+    for (long l = 0; l < lCount; l += kPart)
+        group.Async(TaskQueue::Global(), [&run, l, lEnd = std::min(l + kPart, lCount)] { run(l, lEnd); });
+    group.Wait();
 }
 
 struct TSpectra // of both channels, frame by frame
@@ -120,21 +131,23 @@ bool CSeparationModel::Predict(MLArray const& input, MLPredictOptions const& opt
     for (size_t i = 0; i < vLevel.size(); ++i)
         vLevel[i] = std::sqrt(spectra.m_aRe[0][i] * spectra.m_aRe[0][i] + spectra.m_aIm[0][i] * spectra.m_aIm[0][i]) +
                     std::sqrt(spectra.m_aRe[1][i] * spectra.m_aRe[1][i] + spectra.m_aIm[1][i] * spectra.m_aIm[1][i]);
-    for (long i = 0; i < kBins; ++i)
-        SlidingMedian(&vLevel[size_t(i)], kBins, &vLasting[size_t(i)], kFrames);
-    for (long t = 0; t < kFrames; ++t)
-        SlidingMedian(&vLevel[size_t(t * kBins)], 1, &vSpread[size_t(t * kBins)], kBins);
-
-    std::vector<float> vMasks(size_t(kStems * kBins));
-    for (long t = 0; t < kFrames; ++t) {
-        const size_t u = size_t(t * kBins);
-        MakeMasks(spectra, &vLasting[u], &vSpread[u], t, vMasks.data());
-        for (long s = 0; s < kStems; ++s)
-            for (long c = 0; c < 2; ++c)
-                for (auto const& [pOut, pPart] : { std::pair(real->second, &spectra.m_aRe[c][u]),
-                                                   std::pair(imaginary->second, &spectra.m_aIm[c][u]) })
-                    Vec::Mul(&vMasks[size_t(s * kBins)], pPart,
-                             pOut->Data() + (2 * s + c) * pOut->Stride(1) + t * pOut->Stride(2), Vec::TLen(kBins));
-    }
+    InParts(kBins, [&](long lFirst, long lEnd) {
+        for (long i = lFirst; i < lEnd; ++i)
+            SlidingMedian(&vLevel[size_t(i)], kBins, &vLasting[size_t(i)], kFrames);
+    });
+    InParts(kFrames, [&](long lFirst, long lEnd) {
+        std::vector<float> vMasks(size_t(kStems * kBins));
+        for (long t = lFirst; t < lEnd; ++t) {
+            const size_t u = size_t(t * kBins);
+            SlidingMedian(&vLevel[u], 1, &vSpread[u], kBins);
+            MakeMasks(spectra, &vLasting[u], &vSpread[u], t, vMasks.data());
+            for (long s = 0; s < kStems; ++s)
+                for (long c = 0; c < 2; ++c)
+                    for (auto const& [pOut, pPart] : { std::pair(real->second, &spectra.m_aRe[c][u]),
+                                                       std::pair(imaginary->second, &spectra.m_aIm[c][u]) })
+                        Vec::Mul(&vMasks[size_t(s * kBins)], pPart,
+                                 pOut->Data() + (2 * s + c) * pOut->Stride(1) + t * pOut->Stride(2), Vec::TLen(kBins));
+        }
+    });
     return true;
 }
