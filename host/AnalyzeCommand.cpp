@@ -4,7 +4,9 @@
 #include "SoundAnalysis.h"
 #include "analysis/notes/NoteFinderService.h"
 #include "analysis/pitch/PitchServices.h"
+#include "analysis/services/MeteringService.h"
 #include "analysis/transients/BPMCounterService.h"
+#include "platform/AudioFileIO.h"
 #include "platform/Collections.h"
 #include <cmath>
 #include <cstdio>
@@ -176,6 +178,57 @@ static void AnalyzeNotes(const TSoundFile& file, bool bJson)
     report.Print();
 }
 
+// ---- Loudness
+
+static void AnalyzeLoudness(const TSoundFile& file, bool bJson)
+{
+    CAudioFileIO io(file.m_Ref, 0);
+    const long lChannels = io.GetNumChannels(), lPiece = std::max(long(file.m_dFs / 10.0), 1L);
+    if (lChannels == 3 || lChannels == 5 || lChannels > long(VXDSPMeteringService::kMaxChannels))
+        throw TFailure("can't tell which speakers " + std::to_string(lChannels) + " channels are for");
+    VXDSPMeteringService meter(unsigned(lChannels), float(file.m_dFs), lPiece, ~0u);
+    std::vector<float> vRead(size_t(lPiece * lChannels)), vPiece(vRead.size());
+    std::vector<float*> vpPiece;
+    for (long c = 0; c < lChannels; ++c)
+        vpPiece.push_back(&vPiece[size_t(c * lPiece)]);
+    CProgress progress;
+    for (long l = 0; l < io.GetNumFrames(); l += lPiece) {
+        const long n = std::min(lPiece, io.GetNumFrames() - l);
+        if (io.Read(vRead.data(), l, n) != 0)
+            throw TFailure("can't read all of the sound");
+        for (long i = 0; i < n * lChannels; ++i)
+            vpPiece[size_t(i % lChannels)][i / lChannels] = vRead[size_t(i)];
+        meter.Process(vpPiece.data(), lChannels, n);
+        progress.Show(double(l) / double(io.GetNumFrames()));
+    }
+
+    static constexpr float kSilence = -70.0f;
+    const struct
+    {
+        char const *m_pKey, *m_pName, *m_pUnit;
+        float m_fValue, m_fNone; // up to this there is none
+    } aValues[] = {
+        { "integrated", "integrated", "LUFS", meter.GetIntegrated(), kSilence },
+        { "range", "range", "LU", meter.GetRange(), -1.0f },
+        { "maxMomentary", "loudest 0.4 s", "LUFS", meter.GetMaxMomentary(), kSilence },
+        { "maxShortTerm", "loudest 3 s", "LUFS", meter.GetMaxShortTerm(), kSilence },
+        { "truePeak", "true peak", "dBTP", meter.GetMaxTruePeakValueOfAllChannels(), VXDSPMeteringService::kNoPeak },
+    };
+    std::string sJson;
+    for (const auto& value : aValues) {
+        char acNumber[32] = "null";
+        const bool bThere = value.m_fValue > value.m_fNone;
+        if (bThere)
+            std::snprintf(acNumber, sizeof acNumber, "%.2f", double(value.m_fValue));
+        if (bJson)
+            sJson += std::string(sJson.empty() ? "{\"" : ",\"") + value.m_pKey + "\":" + acNumber;
+        else
+            std::printf("%-14s %7s %s\n", value.m_pName, bThere ? acNumber : "-", bThere ? value.m_pUnit : "");
+    }
+    if (bJson)
+        std::printf("%s}\n", sJson.c_str());
+}
+
 static void Analyze(const std::vector<std::string>& vWords)
 {
     static constexpr struct
@@ -183,10 +236,8 @@ static void Analyze(const std::vector<std::string>& vWords)
         char const* m_pName;
         void (*m_pfnRun)(const TSoundFile&, bool bJson);
     } kAnalyses[] = {
-        { "tempo", AnalyzeTempo },
-        { "transients", AnalyzeTransients },
-        { "pitch", AnalyzePitch },
-        { "notes", AnalyzeNotes },
+        { "tempo", AnalyzeTempo }, { "transients", AnalyzeTransients }, { "pitch", AnalyzePitch },
+        { "notes", AnalyzeNotes }, { "loudness", AnalyzeLoudness },
     };
     const CArguments arguments(vWords, { "json" });
     if (arguments.Plain().size() != 2)
@@ -200,4 +251,4 @@ static void Analyze(const std::vector<std::string>& vWords)
     throw TUsageError("can't analyze '" + arguments.Plain()[0] + "'; there are " + sKnown);
 }
 
-const TCommand kAnalyzeCommand = { "analyze", "tempo|transients|pitch|notes FILE [--json]", Analyze };
+const TCommand kAnalyzeCommand = { "analyze", "tempo|transients|pitch|notes|loudness FILE [--json]", Analyze };

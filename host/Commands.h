@@ -12,7 +12,8 @@ struct TCommand
     char const* m_pUsage;                                   // what stands behind the name; further lines as they are
     void (*m_pRun)(const std::vector<std::string>& vWords); // throws TUsageError or TFailure
 };
-extern const TCommand kListCommand, kShowCommand, kRenderCommand, kPlayCommand, kAnalyzeCommand, kStretchCommand;
+extern const TCommand kListCommand, kShowCommand, kRenderCommand, kPlayCommand, kAnalyzeCommand, kStretchCommand,
+    kSeparateCommand;
 
 // "play" with a plug-in that is found already
 void Play(const TPlugInEntry& entry, const CArguments& arguments);

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <exception>
 
-static const TCommand* const kCommands[] = { &kListCommand, &kShowCommand,    &kRenderCommand,
-                                             &kPlayCommand, &kAnalyzeCommand, &kStretchCommand };
+static const TCommand* const kCommands[] = { &kListCommand, &kShowCommand, &kRenderCommand, &kPlayCommand,
+                                             &kAnalyzeCommand, &kStretchCommand, &kSeparateCommand };
 
 static void PrintUsage()
 {

@@ -1,4 +1,5 @@
 #include "Material.h"
+#include "Sound.h"
 #include "host/TemporaryFolder.h"
 #include <doctest/doctest.h>
 
@@ -19,6 +20,12 @@ TEST_CASE("vxhost tells what is in a sound file")
     CHECK(sNotes.find("},") == std::string::npos);
     CHECK(folder.Run("analyze notes silence.wav --json") == 0);
     CHECK(folder.Read("out.txt") == "[]\n");
+    CHECK(folder.Run("analyze loudness silence.wav --json") == 0);
+    CHECK(folder.Read("out.txt") ==
+          "{\"integrated\":null,\"range\":null,\"maxMomentary\":null,\"maxShortTerm\":null,\"truePeak\":null}\n");
+    folder.WriteWav("tone.wav", 48000, std::vector<float>(Sine(96000, 997.0f, 0.1f))); // stereo, an octave above
+    CHECK(folder.Run("analyze loudness tone.wav") == 0);
+    CHECK(folder.Read("out.txt").find("true peak       -20.0") != std::string::npos);
     CHECK(folder.Run("analyze notes missing.wav") == 1);
     CHECK(folder.Run("analyze nothing note.wav") == 2);
 }

@@ -13,3 +13,15 @@ TEST_CASE("vxhost stretches a sound file")
     CHECK(folder.Run("stretch tone.wav long.wav") == 2);
     CHECK(folder.Run("stretch missing.wav long.wav --ratio 2") == 1);
 }
+
+TEST_CASE("vxhost takes a mix apart")
+{
+    const TFolder folder;
+    folder.WriteWav("mix.wav", 48000, Sine(48000, 440.0f, 0.5f));
+    CHECK(folder.Run("separate mix.wav stems/all") == 0);
+    for (char const* pName : { "centre", "percussion", "bass", "left", "right", "ambience" })
+        CHECK(fs::file_size(folder.m_Path / "stems/all" / (std::string(pName) + ".wav")) > 24000 * 8);
+    CHECK(folder.Run("separate missing.wav none") == 1);
+    CHECK_FALSE(fs::exists(folder.m_Path / "none"));
+    CHECK(folder.Run("separate mix.wav") == 2);
+}

@@ -1,0 +1,50 @@
+#pragma once
+#include "platform/FileRef.h"
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+class HVHardwareUtilitiesProtocol;
+
+namespace VXDSP {
+
+// Takes a mix apart and writes a sound file for each stem. One extraction at a time, never on the audio thread.
+class AudioSourceSeparationService
+{
+public:
+    using TProgress = std::function<bool(float, std::optional<int>)>; // the share done, seconds left; false cancels
+
+    // The order of the files
+    enum EOutput { kCentre, kPercussion, kBass, kLeft, kRight, kAmbience, kNumOutputs };
+
+    virtual ~AudioSourceSeparationService() = default;
+    // The frames from iFirst to before iEnd; stems have the input's channels, two at most, and its bits. All files
+    // appear or, when it is cancelled or fails, none.
+    virtual bool Process(CFileRef const& input, unsigned uFileType, unsigned uOutputRate, int iFirst, int iEnd,
+                         std::vector<CFileRef> const& stems, TProgress const& fnProgress) = 0;
+    virtual int GetNumStems() const { return 0; }
+    virtual unsigned long long GetRequiredMemoryInBytes() const { return 0; }
+};
+
+struct AudioSourceSeparationServiceInfo
+{
+    std::vector<unsigned char> m_vStems; // what hosts call them
+    unsigned long long m_ullMemory = 0;  // bytes
+};
+
+// Kind 0 is what there is; all others have no stems and do nothing
+class AudioSourceSeparationServiceFactory
+{
+public:
+    virtual ~AudioSourceSeparationServiceFactory() = default;
+    virtual AudioSourceSeparationServiceInfo GetServiceInfo(int iKind) const = 0;
+    virtual std::unique_ptr<AudioSourceSeparationService> CreateService(int iKind) const = 0;
+};
+std::shared_ptr<AudioSourceSeparationServiceFactory> GetProductionAudioSourceSeparationServiceFactory();
+
+// Whether the machine can do it at all, and whether there is room now
+bool AudioSourceSeparationServiceIsAvailable(unsigned long long ullMemory, HVHardwareUtilitiesProtocol* pHardware);
+bool AudioSourceSeparationServiceHasEnoughMemory(unsigned long long ullMemory);
+
+}
