@@ -1,0 +1,27 @@
+#pragma once
+#include "dsp/filters/BiquadChain.h"
+
+// What goes over a new recording, in place: without rumble, if that is asked for, and at another level. Interleaved mono
+// or stereo; other sounds only get the gain. One thread at a time.
+class VXDSPMusicRecDSP
+{
+public:
+    enum EFlag { kWithoutRumble = 2 };
+
+    VXDSPMusicRecDSP(float fFs, int iFlags);
+
+    void Reset() { m_Filter.Reset(); }
+    void SetGaindB(float fDB) { m_fGainDb = fDB; }
+    float GaindB() const { return m_fGainDb; }
+    void Process(float* pSound, int iFrames, int iChannels);       // up to kMaxFrames
+    void GWRecordingDSP(float* pSound, int iFrames, int iChannels); // any number
+
+    static constexpr int kMaxFrames = 1024;
+
+private:
+    const bool m_bWithoutRumble;
+    float m_fGainDb = 0.0f;
+    CProcData m_ProcData;
+    CBiquadChain m_Filter;
+    float m_aChannels[2][kMaxFrames];
+};
