@@ -74,7 +74,8 @@ void VXDSPPlaybackCanceller::ProcessBlock(float const* pPlayed, float* pEcho, fl
     Adapt();
 }
 
-// What is left is hardly white, and the filter would learn its loudest frequencies only: both sounds are whitened for it
+// What is left is hardly white, and the filter would learn its loudest frequencies only: both sounds are whitened for
+// it
 void VXDSPPlaybackCanceller::LearnColour()
 {
     Transform(m_Cleaned, m_A);

@@ -39,18 +39,18 @@ private:
     const size_t m_uBlock;
     const float m_fStepSize;
     CLibFFT m_FFT;
-    TSpectrum m_Room;                           // the way from the loudspeaker to the microphone
-    TFrame m_Played, m_Recorded, m_Cleaned;     // the last block and this one; the last of them newest first
-    TFrame m_PlayedPowers, m_ErrorPowers;       // of the whitened sounds, smoothed
-    bool m_bFollows = false;                    // there are powers
-    double m_adColour[kOrder + 1] = { 1.0 };    // the filter that makes the result white
+    TSpectrum m_Room;                        // the way from the loudspeaker to the microphone
+    TFrame m_Played, m_Recorded, m_Cleaned;  // the last block and this one; the last of them newest first
+    TFrame m_PlayedPowers, m_ErrorPowers;    // of the whitened sounds, smoothed
+    bool m_bFollows = false;                 // there are powers
+    double m_adColour[kOrder + 1] = { 1.0 }; // the filter that makes the result white
     float m_fErrorLevel = 0.0f;
     TSpectrum m_A, m_B, m_C;
     TFrame m_Work, m_Work2;
 };
 
-// All of a recording, in several passes that each begin with what the last one learnt. A last piece shorter than a block
-// is left alone.
+// All of a recording, in several passes that each begin with what the last one learnt. A last piece shorter than a
+// block is left alone.
 extern "C" void VXDSPPlaybackCancellerServiceForBuffer(float* pPlayed, float* pRecorded, float* pOutput,
                                                        unsigned long uFrames, int iBlock, float fStepSize, int iPasses);
 // The same for mono files. The output comes from malloc and belongs to the caller; null when a file can't be read.

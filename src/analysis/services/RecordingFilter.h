@@ -1,8 +1,8 @@
 #pragma once
 #include "dsp/filters/BiquadChain.h"
 
-// What goes over a new recording, in place: without rumble, if that is asked for, and at another level. Interleaved mono
-// or stereo; other sounds only get the gain. One thread at a time.
+// What goes over a new recording, in place: without rumble, if that is asked for, and at another level. Interleaved
+// mono or stereo; other sounds only get the gain. One thread at a time.
 class VXDSPMusicRecDSP
 {
 public:
@@ -13,7 +13,7 @@ public:
     void Reset() { m_Filter.Reset(); }
     void SetGaindB(float fDB) { m_fGainDb = fDB; }
     float GaindB() const { return m_fGainDb; }
-    void Process(float* pSound, int iFrames, int iChannels);       // up to kMaxFrames
+    void Process(float* pSound, int iFrames, int iChannels);        // up to kMaxFrames
     void GWRecordingDSP(float* pSound, int iFrames, int iChannels); // any number
 
     static constexpr int kMaxFrames = 1024;

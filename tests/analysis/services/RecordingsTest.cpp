@@ -32,9 +32,11 @@ TEST_CASE("Playback canceller: what was played leaves the recording, what was sa
 
 TEST_CASE("Recording filter: takes away rumble, sets the level")
 {
-    const struct { int iFlags; float fHz, fDb, fLevel; } aCases[] = { { 2, 10.0f, 0.0f, 0.21f },
-                                                                      { 2, 1000.0f, -6.0206f, 0.5f },
-                                                                      { 0, 10.0f, 0.0f, 1.0f } };
+    const struct
+    {
+        int iFlags;
+        float fHz, fDb, fLevel;
+    } aCases[] = { { 2, 10.0f, 0.0f, 0.21f }, { 2, 1000.0f, -6.0206f, 0.5f }, { 0, 10.0f, 0.0f, 1.0f } };
     for (const auto& c : aCases) {
         CAPTURE(c.fHz);
         VXDSPMusicRecDSP filter(48000.0f, c.iFlags);

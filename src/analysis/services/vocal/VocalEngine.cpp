@@ -1,0 +1,448 @@
+#include "analysis/services/vocal/VocalEngine.h"
+#include "dsp/RandomSequence.h"
+#include "dsp/Units.h"
+#include "effects/metering/LoudnessMeter.h"
+#include "framework/BundleTools.h"
+#include "platform/AudioFileIO.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr float kLeastLevel = 0.01f;                 // a capture begins with it
+static constexpr float kLongest = 120.0f, kShortest = 5.0f; // seconds of a capture
+static constexpr float kLoudness = -23.0f;                  // LUFS before each compressor
+static constexpr float kThreshold1 = -23.5f, kThreshold2 = -24.5f, kMix2 = 54.0f;
+static constexpr float kTiltLow = 90.0f, kTiltHigh = 6500.0f; // Hz
+
+static void SetUpCompressor(CCompressor& compressor, CCompressor::eCompType eType,
+                            std::initializer_list<std::pair<long, float>> params)
+{
+    compressor.SetType(-1, eType);
+    compressor.SetLinkMode(-1, CCompressor::kLinkMaximum);
+    if (compressor.GetNumOutputs() == 2)
+        compressor.SetLink(0, 1, true);
+    for (const auto& [lIndex, fValue] : params)
+        compressor.Coefficients(-1, lIndex, fValue);
+}
+
+CZaziVedFX::CZaziVedFX(float fFs, long lChannels)
+    : CBasicFX(fFs, lChannels, lChannels, nullptr, kMaxFrames), m_ProcData(kMaxFrames, fFs, 16L),
+      m_LowCut(int(lChannels), 2, m_ProcData, false, false), m_Tilt(int(lChannels), 2, m_ProcData, true, false),
+      m_MatchEQ(fFs, lChannels, nullptr, 0, 12.0f, 20.0f, 100, 0.0f, 0.0f, 0),
+      m_Compressor1(fFs, 0, lChannels, nullptr, kMaxFrames, false),
+      m_Compressor2(fFs, 0, lChannels, nullptr, kMaxFrames, false), m_lLeastCapture(long(kShortest * fFs)),
+      m_Applied(CGlide::Frames(20.0f, fFs)), m_Ramp(kMaxFrames)
+{
+    for (TShared<bool>& bStage : m_abStages)
+        bStage = true;
+    for (long c = 0; c < lChannels; ++c) {
+        m_vCapture.emplace_back(size_t(kLongest * fFs));
+        m_aWork[c].Allocate(kMaxFrames);
+    }
+    for (int s = 0; s < 2; ++s) {
+        m_LowCut.SetType(-1, s, eBQHighPass, false);
+        m_LowCut.SetFrequency(-1, s, 32.0f, false);
+        m_LowCut.SetAiBi(-1, s, 1.4123572f, 0.9774289f, true);
+        m_Tilt.SetType(-1, s, s == 0 ? eBQLowShelf1 : eBQHighShelf1, false);
+        m_Tilt.SetFrequency(-1, s, s == 0 ? kTiltLow : kTiltHigh, true);
+    }
+
+    using M = CMatchEQFX;
+    for (const auto& [eParam, fValue] :
+         std::initializer_list<std::pair<M::EParam, float>>{ { M::kAnalyzer, 0.0f },
+                                                             { M::kLink, 0.8f },
+                                                             { M::kSmoothing, 6.0f },
+                                                             { M::kAmount, 50.0f },
+                                                             { M::kSelectedChannel, -1.0f },
+                                                             { M::kPhase, float(M::kLinear) },
+                                                             { M::kLimitBoost, 1.0f },
+                                                             { M::kBoostMax, 3.0f },
+                                                             { M::kLimitCut, 1.0f },
+                                                             { M::kCutMax, 4.0f },
+                                                             { M::kFadeExtremes, 1.0f },
+                                                             { M::kEaseInLow, 30.0f },
+                                                             { M::kEaseInHigh, 50.0f },
+                                                             { M::kEaseOutLow, 7500.0f },
+                                                             { M::kEaseOutHigh, 15000.0f } })
+        m_MatchEQ.Coefficients(eParam, fValue);
+
+    using C = CCompressor;
+    using P = CCompressorBase;
+    SetUpCompressor(m_Compressor1, C::eLP,
+                    { { P::kThresholdDb, kThreshold1 },
+                      { P::kRatio, 1.5f },
+                      { P::kRatioPosition, 0.1176f },
+                      { P::kAttackMs, 20.0f },
+                      { P::kReleaseMs, 220.0f },
+                      { P::kReleaseFactor, 0.5f },
+                      { P::kMakeUpDb, -1.0f },
+                      { P::kKnee, 0.7f },
+                      { P::kDetector, 1.0f },
+                      { P::kAutoGainPointDb, -12.0f },
+                      { C::kMixPercent, 100.0f } });
+    SetUpCompressor(m_Compressor2, C::eClassA0,
+                    { { P::kThresholdDb, kThreshold2 },
+                      { P::kRatio, 2.1f },
+                      { P::kRatioPosition, 0.2118f },
+                      { P::kAttackMs, 15.0f },
+                      { P::kReleaseMs, 51.0f },
+                      { P::kReleaseFactor, 0.5f },
+                      { P::kMakeUpDb, 0.0f },
+                      { P::kKnee, 0.7f },
+                      { P::kDetector, 1.0f },
+                      { P::kAutoGainPointDb, 1.0f },
+                      { C::kMixPercent, kMix2 },
+                      { C::kFilterType, float(eBQHighPass) },
+                      { C::kFilterFrequency, 110.0f },
+                      { C::kFilterState, float(C::kFilterOn) } });
+}
+
+CZaziVedFX::~CZaziVedFX() = default;
+
+void CZaziVedFX::Reset()
+{
+    m_LowCut.Reset();
+    m_Tilt.Reset();
+    m_MatchEQ.Reset();
+    m_Compressor1.Reset();
+    m_Compressor2.Reset();
+    m_Applied.JumpTo(m_lMode == kApply && m_bAnalysed ? 1.0f : 0.0f);
+}
+
+void CZaziVedFX::SetBalance(float f)
+{
+    const float fDb = 18.0f * std::abs(f), fBoost = std::min(fDb, 9.0f), fCut = -0.5f * std::max(fDb - 9.0f, 0.0f);
+    m_Tilt.SetGaindB(-1, 0, f < 0.0f ? fBoost : fCut, true);
+    m_Tilt.SetGaindB(-1, 1, f < 0.0f ? fCut : fBoost, true);
+}
+
+long CZaziVedFX::OnProcess(TProcessInfo* pInfo)
+{
+    const std::unique_lock<std::mutex> lock(m_Mutex, std::try_to_lock);
+    const long lMode = m_lMode;
+    if (!lock.owns_lock()) { // an analysis runs
+        Bypass(pInfo, m_lNumOutputs);
+        m_Applied.JumpTo(0.0f);
+        return pInfo->m_lFrames;
+    }
+    if (lMode == kCapture && m_lRunningMode != kCapture)
+        m_lCaptured = 0;
+    m_lRunningMode = lMode;
+    if (lMode == kCapture && m_bPlaying)
+        Capture(pInfo);
+    const bool bApplied = lMode == kApply && m_bAnalysed;
+    const TRamp applied = m_Applied.To(bApplied ? 1.0f : 0.0f, pInfo->m_lFrames);
+    if (applied.Is(0.0f)) {
+        Bypass(pInfo, m_lNumOutputs);
+        return pInfo->m_lFrames;
+    }
+    Apply(pInfo);
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        applied.Mix(pInfo->m_ppInputs[c], m_aWork[c].data(), pInfo->m_ppOutputs[c], pInfo->m_lFrames);
+    return pInfo->m_lFrames;
+}
+
+void CZaziVedFX::Capture(TProcessInfo* pInfo)
+{
+    const long lCaptured = m_lCaptured, lRoom = long(m_vCapture[0].size()) - lCaptured,
+               lFrames = std::min<long>(pInfo->m_lFrames, lRoom);
+    if (lFrames < 1 ||
+        (lCaptured == 0 && Vec::MaxMagnitude(pInfo->m_ppInputs[0], (unsigned long)lFrames) < kLeastLevel))
+        return;
+    for (size_t c = 0; c < m_vCapture.size(); ++c)
+        std::copy_n(pInfo->m_ppInputs[c], lFrames, &m_vCapture[c][size_t(lCaptured)]);
+    m_lCaptured = lCaptured + lFrames;
+}
+
+void CZaziVedFX::RunLowCut(float** ppSound, long lFrames)
+{
+    for (long c = 0; c < m_lNumOutputs; ++c) {
+        m_LowCut.SetInput(c, ppSound[c]);
+        m_LowCut.SetOutput(c, ppSound[c]);
+    }
+    m_ProcData.BeginBlock(lFrames);
+    m_LowCut.Process();
+}
+
+void CZaziVedFX::Apply(TProcessInfo* pInfo)
+{
+    const unsigned long uFrames = (unsigned long)pInfo->m_lFrames;
+    float* apWork[2] = { m_aWork[0].data(), m_aWork[1].data() };
+    TProcessInfo work(pInfo->m_lPosition, pInfo->m_lFrames, apWork, apWork);
+    const auto scale = [&](float fGain) {
+        for (long c = 0; c < m_lNumOutputs; ++c)
+            Vec::Scale(apWork[c], fGain, apWork[c], uFrames);
+    };
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        std::copy_n(pInfo->m_ppInputs[c], uFrames, apWork[c]);
+    if (m_abHeardStages[kLowCut])
+        RunLowCut(apWork, pInfo->m_lFrames);
+    if (m_abHeardStages[kMatch])
+        m_MatchEQ.Process(&work);
+    if (m_abHeardStages[kCompressor1]) {
+        scale(m_afGains[0]);
+        m_Compressor1.Process(&work);
+    }
+    if (m_abHeardStages[kCompressor2]) {
+        scale(m_afGains[1]);
+        m_Compressor2.Process(&work);
+    }
+    for (long c = 0; c < m_lNumOutputs; ++c) {
+        m_Tilt.SetInput(c, apWork[c]);
+        m_Tilt.SetOutput(c, apWork[c]);
+    }
+    m_ProcData.BeginBlock(pInfo->m_lFrames);
+    m_Tilt.Process();
+    scale(m_fLastGain);
+}
+
+// ---- Analysis, on the main thread
+
+void CZaziVedFX::RunInPlace(CBasicFX& fx, TSound& sound)
+{
+    for (size_t u = 0; u < sound[0].size(); u += kMaxFrames) {
+        float* apSound[2] = { &sound[0][u], sound.size() > 1 ? &sound[1][u] : nullptr };
+        TProcessInfo info(long(u), long(std::min(sound[0].size() - u, size_t(kMaxFrames))), apSound, apSound);
+        fx.Process(&info);
+    }
+}
+
+float CZaziVedFX::MeasureLoudness(TSound const& sound) const
+{
+    CProcData procData(kMaxFrames, m_fFs, 16L);
+    CLoudnessMeter meter(procData, TAudioBusFormat(sound.size()));
+    for (size_t u = 0; u < sound[0].size(); u += kMaxFrames) {
+        for (size_t c = 0; c < sound.size(); ++c)
+            meter.SetInput(long(c), const_cast<float*>(&sound[c][u])); // only read
+        procData.BeginBlock(long(std::min(sound[0].size() - u, size_t(kMaxFrames))));
+        meter.Process();
+    }
+    return meter.GetIntegrated();
+}
+
+float CZaziVedFX::Level(TSound& sound) const
+{
+    const float fLoudness = MeasureLoudness(sound);
+    if (fLoudness <= kNoLoudness) // silence stays what it is
+        return 0.0f;
+    for (auto& v : sound)
+        Vec::Scale(v.data(), GainFromDb(kLoudness - fLoudness), v.data(), v.size());
+    return kLoudness - fLoudness;
+}
+
+CZaziVedFX::TSound CZaziVedFX::FindLoudest() const
+{
+    const size_t uCaptured = size_t(m_lCaptured), uWindow = size_t(m_fFs * 10.0f * float(m_lRange));
+    const auto piece = [&](size_t uFrom, size_t uFrames) {
+        TSound sound;
+        for (auto& capture : m_vCapture)
+            sound.emplace_back(&capture[uFrom], &capture[uFrom] + uFrames);
+        return sound;
+    };
+    TSound best = piece(0, uCaptured);
+    if (uWindow > 0 && uWindow < uCaptured) {
+        float fLoudest = -1000.0f;
+        for (size_t u = 0; u + uWindow <= uCaptured; u += size_t(m_fFs)) {
+            TSound sound = piece(u, uWindow);
+            if (const float f = MeasureLoudness(sound); f > fLoudest) {
+                fLoudest = f;
+                best = std::move(sound);
+            }
+        }
+    }
+    const size_t uFade = size_t(0.01f * m_fFs), uEnd = best[0].size() - 1;
+    for (auto& v : best)
+        for (size_t i = 0; i < uFade; ++i) {
+            v[i] *= float(i) / float(uFade);
+            v[uEnd - i] *= float(i) / float(uFade);
+        }
+    return best;
+}
+
+void CZaziVedFX::Learn(CMatchEQFX::ELearn eLearn, TSound const& sound)
+{
+    TSound copy = sound;
+    m_MatchEQ.Coefficients(CMatchEQFX::kMatch, 0.0f);
+    m_MatchEQ.Coefficients(CMatchEQFX::kLearn, float(eLearn));
+    RunInPlace(m_MatchEQ, copy);
+    m_MatchEQ.Coefficients(CMatchEQFX::kLearn, CMatchEQFX::kLearnNothing);
+}
+
+static std::vector<float> MakeNoise(size_t uFrames, bool bPink)
+{
+    std::vector<float> v(uFrames);
+    TRandomSequence random{ 1 };
+    float a = 0.0f, b = 0.0f, c = 0.0f;
+    for (float& f : v) {
+        f = 0.25f * random();
+        if (bPink) { // three low passes, within 0.5 dB of -3 dB an octave
+            a = 0.99765f * a + 0.0990460f * f;
+            b = 0.96300f * b + 0.2965164f * f;
+            c = 0.57000f * c + 1.0526913f * f;
+            f = 0.25f * (a + b + c + 0.1848f * f);
+        }
+    }
+    return v;
+}
+
+void CZaziVedFX::LearnReference()
+{
+    static constexpr char const* kFiles[] = { "20210908_Standard", "20210908_EDM", "20210908_Vintage",
+                                              "20210915_Rock" };
+    if (m_lReference == m_lLearntReference)
+        return;
+    m_lLearntReference = m_lReference;
+    std::vector<float> vReference;
+    if (m_lReference >= kWhiteNoise) {
+        vReference = MakeNoise(size_t(5.0f * m_fFs), m_lReference == kPinkNoise);
+    } else {
+        CFileRef file = m_UserReference;
+        if (m_lReference != kUserFile)
+            SetFileRefToDataFileInBundle(file, kFiles[m_lReference], "wav", nullptr);
+        CAudioFileIO io(file, 0);
+        if (io.IsOpen() && io.GetNumChannels() > 0) {
+            std::vector<float> vRead(size_t(io.GetNumFrames() * io.GetNumChannels()));
+            vReference.resize(size_t(io.GetNumFrames()));
+            if (io.Read(vRead.data(), 0, io.GetNumFrames()) == 0) // the left one stands for all channels
+                Vec::Copy(vRead.data(), io.GetNumChannels(), vReference.data(), 1, vReference.size());
+        }
+    }
+    m_MatchEQ.ClearSpecData(CMatchEQFX::kReference);
+    if (!vReference.empty())
+        Learn(CMatchEQFX::kLearnReference, TSound(size_t(m_lNumOutputs), vReference));
+}
+
+bool CZaziVedFX::SetReferenceFile(CFileRef const& file)
+{
+    if (!file.IsFile())
+        return false;
+    m_UserReference = file;
+    if (m_lLearntReference == kUserFile)
+        m_lLearntReference = -1;
+    return true;
+}
+
+// Goes the way that a voice will take, and writes down on it what each stage needs
+bool CZaziVedFX::Analyze()
+{
+    const std::lock_guard lock(m_Mutex);
+    m_bAnalysed = false;
+    if (!HasCapture())
+        return false;
+    Reset();
+    TSound sound = FindLoudest();
+    m_aTape.fill(0.0f);
+    auto pTape = m_aTape.begin();
+    if (m_abStages[kLowCut])
+        for (size_t u = 0; u < sound[0].size(); u += kMaxFrames) {
+            float* apSound[2] = { &sound[0][u], sound.size() > 1 ? &sound[1][u] : nullptr };
+            RunLowCut(apSound, long(std::min(sound[0].size() - u, size_t(kMaxFrames))));
+        }
+    if (m_abStages[kMatch]) {
+        LearnReference();
+        Learn(CMatchEQFX::kLearnCurrent, sound);
+        m_MatchEQ.Coefficients(CMatchEQFX::kMatch, 1.0f);
+        m_MatchEQ.Reset();
+        RunInPlace(m_MatchEQ, sound);
+    }
+    if (m_abStages[kCompressor1]) {
+        *pTape++ = Level(sound);
+        *pTape++ = kThreshold1;
+        RunInPlace(m_Compressor1, sound);
+    }
+    if (m_abStages[kCompressor2]) {
+        *pTape++ = Level(sound);
+        *pTape++ = kThreshold2;
+        *pTape++ = kMix2;
+        RunInPlace(m_Compressor2, sound);
+    }
+    if (m_abStages[kNormalizer]) {
+        float fPeak = 0.0f;
+        for (auto const& v : sound)
+            fPeak = std::max(fPeak, Vec::MaxMagnitude(v.data(), v.size()));
+        *pTape++ = fPeak > 1e-10f ? -DbFromGain(fPeak) : 0.0f;
+    }
+    TakeTape();
+    return true;
+}
+
+void CZaziVedFX::RestoreTape(TTape const& aTape)
+{
+    const std::lock_guard lock(m_Mutex);
+    m_aTape = aTape;
+    TakeTape();
+}
+
+void CZaziVedFX::TakeTape()
+{
+    for (size_t s = 0; s < kNumStages; ++s)
+        m_abHeardStages[s] = m_abStages[s];
+    auto pTape = m_aTape.begin();
+    if (m_abHeardStages[kCompressor1]) {
+        m_afGains[0] = GainFromDb(*pTape++);
+        m_Compressor1.Coefficients(-1, CCompressorBase::kThresholdDb, *pTape++);
+    }
+    if (m_abHeardStages[kCompressor2]) {
+        m_afGains[1] = GainFromDb(*pTape++);
+        m_Compressor2.Coefficients(-1, CCompressorBase::kThresholdDb, *pTape++);
+        m_Compressor2.Coefficients(-1, CCompressor::kMixPercent, *pTape++);
+    }
+    m_fLastGain = m_abHeardStages[kNormalizer] ? GainFromDb(*pTape) : 1.0f;
+    m_bAnalysed = true;
+    Reset();
+}
+
+bool CZaziVedFX::LoadCapture(CFileRef const& file)
+{
+    static constexpr long kPiece = 8192;
+    CAudioFileIO io(file, 0);
+    const long lChannels = io.IsOpen() ? io.GetNumChannels() : 0;
+    const std::lock_guard lock(m_Mutex);
+    m_lCaptured = 0;
+    m_bAnalysed = false;
+    if (lChannels < 1)
+        return false;
+    const long lFrames = std::min(io.GetNumFrames(), long(m_vCapture[0].size()));
+    std::vector<float> vPiece(size_t(kPiece * lChannels));
+    for (long l = 0; l < lFrames; l += kPiece) {
+        const size_t uFrames = size_t(std::min(kPiece, lFrames - l));
+        if (io.Read(vPiece.data(), l, long(uFrames)) != 0)
+            return false;
+        const bool bMix = m_vCapture.size() == 1 && lChannels > 1;
+        for (size_t c = 0; c < m_vCapture.size(); ++c) {
+            float* const pTo = &m_vCapture[c][size_t(l)];
+            Vec::Copy(&vPiece[std::min(c, size_t(lChannels - 1))], lChannels, pTo, 1, uFrames);
+            for (size_t i = 0; bMix && i < uFrames; ++i)
+                pTo[i] = 0.5f * (pTo[i] + vPiece[i * size_t(lChannels) + 1]);
+        }
+    }
+    m_lCaptured = lFrames;
+    return true;
+}
+
+std::vector<float> CZaziVedFX::GetOverview()
+{
+    std::vector<float> vPoints(kOverviewPoints);
+    const size_t uPerPoint = m_vCapture[0].size() / kOverviewPoints;
+    const size_t uPoints = std::min(size_t(m_lCaptured) / uPerPoint, size_t(kOverviewPoints));
+    for (size_t i = 0; i < uPoints; ++i) // gaps tell that there is enough
+        vPoints[i] = i % 2 && HasCapture() ? 0.0f : Vec::MaxMagnitude(&m_vCapture[0][i * uPerPoint], uPerPoint);
+    return vPoints;
+}
+
+std::vector<float> CZaziVedFX::GetTiltCurve()
+{
+    if (m_vSineTable.empty()) {
+        std::vector<float> vHz(kOverviewPoints);
+        for (size_t i = 0; i < vHz.size(); ++i)
+            vHz[i] = 20.0f * float(std::pow(10.0, 3.0 * double(i) / double(vHz.size() - 1)));
+        m_vSineTable.resize(4 * vHz.size());
+        m_Tilt.FillResponseLUT(kOverviewPoints, vHz.data(), m_vSineTable.data());
+        m_Tilt.SetSineTable(m_vSineTable.data());
+    }
+    std::vector<float> vCurve(kOverviewPoints);
+    m_Tilt.GetGraphData(vCurve.data(), kOverviewPoints, 2, 1); // all of it
+    for (float& f : vCurve)
+        f *= 2.0f;
+    return vCurve;
+}

@@ -1,0 +1,90 @@
+#pragma once
+#include "dsp/filters/BiquadChain.h"
+#include "dsp/glide/Glide.h"
+#include "effects/dynamics/Compressor.h"
+#include "effects/eq/match/MatchEQ.h"
+#include "framework/BasicFX.h"
+#include <array>
+#include <mutex>
+
+class CFileRef;
+
+// Makes a voice ready for a mix by itself: it records some of it, finds levels and a correcting equaliser offline, and
+// then runs low cut, match EQ, two compressors, a tilt and a gain over what comes. What was found is a list of numbers,
+// the tape, which settings keep.
+class CZaziVedFX final : public CBasicFX
+{
+public:
+    enum EMode : long { kOriginal, kCapture, kAnalyze, kApply }; // all but the last let the voice through
+    enum EStage : long { kLowCut, kMatch, kCompressor1, kCompressor2, kNormalizer, kNumStages };
+    enum EReference : long { kStandard, kEDM, kVintage, kRock, kUserFile, kWhiteNoise, kPinkNoise };
+    static constexpr long kTapeLength = 100, kOverviewPoints = 800;
+    using TTape = std::array<float, kTapeLength>;
+
+    CZaziVedFX(float fFs, long lChannels); // 1 or 2
+    ~CZaziVedFX() override;
+
+    // Any thread
+    void SetMode(EMode eMode) { m_lMode = eMode; }
+    void SetStage(EStage eStage, bool bOn) { m_abStages[eStage] = bOn; } // heard after the next analysis
+    void SetRange(long l10Seconds) { m_lRange = l10Seconds; }            // how much is analysed, the loudest; 0: all
+    bool HasCapture() const { return m_lCaptured >= m_lLeastCapture; }   // enough of it
+    bool HasAnalysis() const { return m_bAnalysed; }
+
+    // The main thread
+    bool Analyze(); // takes seconds; false: too little was captured
+    bool LoadCapture(CFileRef const& file);
+    void SetReference(EReference eReference) { m_lReference = eReference; } // what the voice shall sound like
+    bool SetReferenceFile(CFileRef const& file);                            // the user's
+    TTape GetTape() const { return m_aTape; }
+    void RestoreTape(TTape const& aTape); // in place of an analysis
+    std::vector<float> GetOverview();     // of what is captured
+    std::vector<float> GetTiltCurve();    // dB
+    long GetDelay() const { return m_bAnalysed && m_abHeardStages[kMatch] ? m_MatchEQ.GetDelay() : 0; } // when applied
+
+    // The audio thread
+    void SetPlaying(bool bPlaying) { m_bPlaying = bPlaying; } // the song: only then it captures
+    void SetBalance(float f);                                 // -1 warm to 1 bright
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+private:
+    static constexpr long kMaxFrames = 1024;
+    using TSound = std::vector<std::vector<float>>; // by channel
+
+    void Capture(TProcessInfo* pInfo);
+    void Apply(TProcessInfo* pInfo);
+    void RunLowCut(float** ppSound, long lFrames);
+    void RunInPlace(CBasicFX& fx, TSound& sound);
+    void Learn(CMatchEQFX::ELearn eLearn, TSound const& sound);
+    void LearnReference();
+    TSound FindLoudest() const;
+    float MeasureLoudness(TSound const& sound) const;
+    float Level(TSound& sound) const; // to what the compressors expect; answers the gain in dB
+    void TakeTape();
+
+    CProcData m_ProcData;
+    CBiquadChain m_LowCut, m_Tilt;
+    CMatchEQFX m_MatchEQ;
+    CCompressor m_Compressor1, m_Compressor2;
+    std::vector<double> m_vSineTable;
+    CFileRef m_UserReference;
+    long m_lReference = kStandard, m_lLearntReference = -1;
+    TTape m_aTape{};
+
+    TShared<long> m_lMode{ kOriginal }, m_lRange{ 0 }, m_lCaptured{ 0 };
+    TShared<bool> m_abStages[kNumStages], m_bAnalysed{ false };
+    const long m_lLeastCapture;
+    std::vector<CAlignedBuffer<float>> m_vCapture; // by channel
+
+    std::mutex m_Mutex; // held while processors or capture belong to the main thread; the audio thread only tries it
+    // What the tape says
+    bool m_abHeardStages[kNumStages] = {};
+    float m_afGains[2] = { 1.0f, 1.0f }, m_fLastGain = 1.0f;
+
+    // The audio thread's
+    bool m_bPlaying = false;
+    long m_lRunningMode = kOriginal;
+    CGlide m_Applied;
+    CAlignedBuffer<float> m_aWork[2], m_Ramp;
+};

@@ -1,0 +1,228 @@
+#include "analysis/services/vocal/VocalEngine.h"
+#include "framework/PlugInShell.h"
+#include "platform/FileRef.h"
+#include "platform/MusicalContext.h"
+#include <cstring>
+
+using C = CCTRLController;
+using E = CZaziVedFX;
+
+// Settings store these numbers; 3 to 190 have room for more
+enum EVocalParam : int {
+    kMode = 1,
+    kRange,
+    kDistribution = 5,
+    kBrilliance = 21,
+    kBalance,
+    kDensity,
+    kStages = 42,
+    kNumParams = 191
+};
+
+static constexpr int kOwn = C::kFlagTakenOver, kFree = C::kFlagUnrestricted, kSwitch = C::kFlagSwitch | kFree;
+
+// clang-format off
+static constexpr TParamRow kParams[] = {
+    // index         kind                name                    short name          unit  min    max   positions preset
+    { kMode,         EParamKind::Menu,   "Mode",                 "Mode,",            "",    0.0f, 0.0f,   0, 0.0f, "%f",
+      { .flags = kOwn, .menu = { { "Original" }, { "Capture" }, { "Analyze" }, { "Apply" } } } },
+    { kRange,        EParamKind::Menu,   "Analyze Range",        "A Range,",         "",    0.0f, 0.0f,   0, 0.0f, "%f",
+      { .flags = kOwn | kFree, .menu = { { "full range" }, { "optimized 10s" }, { "optimized 20s" }, { "optimized 30s" },
+                                         { "optimized 40s" }, { "optimized 50s" } } } },
+    { kDistribution, EParamKind::OnOff,  "Dynamic Distribution", "DynDistr,",        "",    0.0f, 1.0f,   1, 0.0f, "%f",
+      { .flags = kOwn | kSwitch } },
+    { kBrilliance,   EParamKind::Linear, "Brilliance",           "Brilliance",       "",   -1.0f, 1.0f, 200, 0.0f },
+    { kBalance,      EParamKind::Linear, "Spectral Balance",     "Spectral Balance", "",   -1.0f, 1.0f, 200, 0.0f },
+    { kDensity,      EParamKind::Linear, "Density",              "Density",          "dB", -6.0f, 6.0f, 120, 0.0f },
+    { kStages,       EParamKind::OnOff,  "EQ1",                  "EQ1",              "",    0.0f, 1.0f,   1, 1.0f, "%f", { .flags = kSwitch } },
+    { kStages + 1,   EParamKind::OnOff,  "MatchEQ",              "MatchEQ",          "",    0.0f, 1.0f,   1, 1.0f, "%f", { .flags = kSwitch } },
+    { kStages + 2,   EParamKind::OnOff,  "Comp1",                "Comp1",            "",    0.0f, 1.0f,   1, 1.0f, "%f", { .flags = kSwitch } },
+    { kStages + 3,   EParamKind::OnOff,  "Comp2",                "Comp2",            "",    0.0f, 1.0f,   1, 1.0f, "%f", { .flags = kSwitch } },
+    { kStages + 4,   EParamKind::OnOff,  "Normalizer",           "Normalizer",       "",    0.0f, 1.0f,   1, 0.0f, "%f", { .flags = kSwitch } },
+};
+// clang-format on
+
+// The mode leads through the work: while it captures, the song plays; when idle it analyses, and then applies what it
+// found. An analysis lasts seconds, so it is never done where the mode changes, which may be the audio thread.
+class CZaziVedShell final : public CPlugInShell
+{
+public:
+    CZaziVedShell() : CPlugInShell("ZaziVed", nullptr, nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(372), 0, s_pUnderDevelopmentPath, nullptr);
+    }
+
+    long GetNumControllers() const override { return kNumParams; }
+    long GetProcessDelay() override { return m_pFX && Mode() == E::kApply ? m_pFX->GetDelay() : 0; }
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
+    void OnReset() override { m_pFX->Reset(); }
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        m_pFX->SetPlaying(CMusicalContext(pInfo->m_lPosition, pInfo->m_lFrames, m_fSampleRate).bPlaying);
+        m_pFX->Process(pInfo);
+    }
+    void Idle() override;
+
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void SetProperty(void const* pID, void const* pValue) override;
+
+private:
+    enum EProperty : long { kOverview = 1001, kTilt, kTiltToo, kTiltAsWell, kCaptureFile };
+
+    // Each parameter in order, then the tape in the place of those that don't exist
+    struct TSetting
+    {
+        tSetHeader m_Header;
+        float m_afValues[kNumParams - 1];
+    };
+    static constexpr size_t kTapePlace = 62;
+    static_assert(sizeof(TSetting) == 784 && kTapePlace + E::kTapeLength <= kNumParams - 1);
+
+    E::EMode Mode() const { return E::EMode(long(CtrlValue(kMode))); }
+    void SetMode(E::EMode eMode) { SetParam(kMode, float(eMode), C::kModeHost); }
+    void SetParam(int iIndex, float fValue, long lMode)
+    {
+        GetController(iIndex)->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+    }
+    void AnalyzeAndApply();
+    void TellProperty(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
+
+    std::unique_ptr<CZaziVedFX> m_pFX;
+    TShared<bool> m_bStale{ false }; // what was found was found with other stages or another range
+};
+
+long CZaziVedShell::OnSetup()
+{
+    m_pFX = std::make_unique<CZaziVedFX>(GetSampleRate(), NumOutputChannels());
+    AddControllers(kParams);
+    ResetAllControllersToDefaultValue();
+    m_bStale = false;
+    return 0;
+}
+
+void CZaziVedShell::ControlChange(long lIndex)
+{
+    const float fValue = CtrlValue(lIndex);
+    switch (lIndex) {
+    case kMode:
+        m_pFX->SetMode(Mode());
+        SetProcessDelayChanged();
+        break;
+    case kRange:
+        m_pFX->SetRange(long(fValue));
+        m_bStale = true;
+        break;
+    case kBrilliance:
+    case kBalance:
+    case kDensity: TellProperty(kTiltToo); break;
+    default:
+        if (lIndex >= kStages && lIndex < kStages + long(E::kNumStages)) {
+            m_pFX->SetStage(E::EStage(lIndex - kStages), fValue > 0.0f);
+            m_bStale = true;
+        }
+    }
+}
+
+void CZaziVedShell::EngineChange(long lIndex, float fValue)
+{
+    if (lIndex == kBalance)
+        m_pFX->SetBalance(fValue);
+}
+
+void CZaziVedShell::AnalyzeAndApply()
+{
+    if (!m_pFX->Analyze())
+        return SetMode(E::kOriginal);
+    for (const int i : { kBrilliance, kBalance, kDensity })
+        SetParam(i, 0.0f, C::kModeHost);
+    SetMode(E::kApply);
+}
+
+void CZaziVedShell::Idle()
+{
+    if (!m_pFX)
+        return;
+    const bool bStale = m_bStale.Take();
+    if (Mode() == E::kCapture)
+        TellProperty(kOverview);
+    if (Mode() == E::kAnalyze || (Mode() == E::kApply && !m_pFX->HasAnalysis()) || (bStale && m_pFX->HasAnalysis()))
+        AnalyzeAndApply();
+}
+
+long CZaziVedShell::OnGetSettings(void* pBuffer)
+{
+    if (!pBuffer)
+        return sizeof(TSetting);
+    TSetting setting{};
+    std::vector<char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
+    CPlugInShell::OnGetSettings(vPlain.data());
+    std::memcpy(&setting.m_Header, vPlain.data(), sizeof setting.m_Header);
+    setting.m_Header.size = sizeof setting;
+    setting.m_Header.count = kNumParams - 1;
+    for (int i = 1; i < kNumParams; ++i)
+        setting.m_afValues[i - 1] = CtrlValue(i);
+    setting.m_afValues[kMode - 1] = Mode() == E::kApply ? float(E::kApply) : 0.0f;
+    if (Mode() == E::kApply && m_pFX) {
+        const E::TTape aTape = m_pFX->GetTape();
+        std::copy(aTape.begin(), aTape.end(), setting.m_afValues + kTapePlace);
+    }
+    std::memcpy(pBuffer, &setting, sizeof setting);
+    return sizeof setting;
+}
+
+bool CZaziVedShell::OnSetSettings(void const* pBlob, long lSize, long)
+{
+    if (lSize < long(sizeof(TSetting)) || !CheckCompatibility(ReadSetHeader(pBlob)))
+        return false;
+    TSetting setting;
+    std::memcpy(&setting, pBlob, sizeof setting);
+    for (int i = 1; i < kNumParams; ++i)
+        if (GetController(i))
+            SetParam(i, setting.m_afValues[i - 1], C::kModeLoad);
+    if (setting.m_afValues[kMode - 1] == float(E::kApply) && m_pFX) {
+        E::TTape aTape;
+        std::copy_n(setting.m_afValues + kTapePlace, aTape.size(), aTape.begin());
+        m_pFX->RestoreTape(aTape);
+        SetProcessDelayChanged();
+    }
+    m_bStale = false;
+    return true;
+}
+
+void const* CZaziVedShell::GetPropertyInfo(void const* pID)
+{
+    const long lMain = VXPropertyIDCpp(pID).GetMainID();
+    return lMain >= kOverview && lMain < kCaptureFile
+               ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
+               : CPlugInShell::GetPropertyInfo(pID);
+}
+
+void const* CZaziVedShell::GetProperty(void const* pID)
+{
+    const long lMain = VXPropertyIDCpp(pID).GetMainID();
+    if (lMain < kOverview || lMain >= kCaptureFile || !m_pFX)
+        return CPlugInShell::GetProperty(pID);
+    const std::vector<float> vPoints = lMain == kOverview ? m_pFX->GetOverview() : m_pFX->GetTiltCurve();
+    const auto graph = KolxAdopt(__KolxDictionary::CreateMutable());
+    graph->Set("y", KolxAdopt(__KolxData::Create(vPoints.data(), 4 * long(vPoints.size()))).Get());
+    return KolxLendRef(graph);
+}
+
+void CZaziVedShell::SetProperty(void const* pID, void const* pValue)
+{
+    if (VXPropertyIDCpp(pID).GetMainID() != kCaptureFile || !m_pFX)
+        return CPlugInShell::SetProperty(pID, pValue);
+    __KolxString const* const pText = KolxCast<__KolxString>(pValue);
+    if (CFileRef file; pText && file.SetFromURLString(pText->Text())) {
+        m_pFX->LoadCapture(file);
+        AnalyzeAndApply();
+    }
+}
+
+CPlugInShell* NewInstanceCZaziVedShell() { return new CZaziVedShell; }

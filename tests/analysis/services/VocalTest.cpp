@@ -1,0 +1,89 @@
+#include "Sound.h"
+#include "TempSoundFile.h"
+#include "analysis/services/vocal/VocalEngine.h"
+#include "framework/TestHost.h"
+#include <cstring>
+#include <doctest/doctest.h>
+
+CPlugInShell* NewInstanceCZaziVedShell();
+
+// Syllables on changing notes
+static std::vector<float> Voice(float fLevel)
+{
+    std::vector<float> v(48000 * 6);
+    double dPhase = 0.0;
+    for (size_t i = 0; i < v.size(); ++i) {
+        const double t = double(i) / 48000.0, dSyllable = std::fmod(t, 0.4);
+        dPhase += (180.0 + 40.0 * std::floor(std::fmod(t / 0.4, 3.0))) / 48000.0;
+        for (int h = 1; h < 12; ++h)
+            v[i] += float(std::sin(2.0 * M_PI * dPhase * h) / h);
+        v[i] *= fLevel * float(dSyllable < 0.3 ? std::sin(M_PI * dSyllable / 0.3) : 0.0);
+    }
+    return v;
+}
+
+class CVocal : public CTestPlugIn
+{
+public:
+    CVocal() : CTestPlugIn(NewInstanceCZaziVedShell(), 1, 48000.0f) {}
+    void Set(int iIndex, float fValue)
+    {
+        m_pPlugIn->GetController(iIndex)->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+    }
+    void Load(std::vector<float> const& vVoice)
+    {
+        TTempSoundFile file(vVoice);
+        m_pPlugIn->SetProperty(MakePropertyID(1005), KolxAdopt(KolxStringCreate(file.m_sPath)).Get());
+    }
+    std::vector<float> Play(std::vector<float> const& v)
+    {
+        std::vector<float> out;
+        const size_t uBlock = m_vIn[0].size();
+        for (size_t u = 0; u + uBlock <= v.size(); u += uBlock) {
+            for (auto& in : m_vIn)
+                std::copy_n(&v[u], uBlock, in.begin());
+            Run(long(uBlock));
+            out.insert(out.end(), m_vOut[0].begin(), m_vOut[0].end());
+        }
+        return out;
+    }
+};
+
+static float Rms(std::vector<float> const& v) { return std::sqrt(Vec::MeanSquare(&v[v.size() / 2], v.size() / 2)); }
+
+TEST_CASE("Vocal processor: every voice comes out at the same level, silence as it was")
+{
+    const std::vector<float> vSoft = Voice(0.02f), vLoud = Voice(0.3f);
+    CVocal soft, loud, silent;
+    soft.Load(vSoft);
+    loud.Load(vLoud);
+    CHECK(soft->CtrlValue(1) == 3.0f);
+    const float fSoft = Rms(soft.Play(vSoft)), fLoud = Rms(loud.Play(vLoud));
+    CHECK(fSoft == doctest::Approx(fLoud).epsilon(0.05));
+    CHECK(fSoft > 0.03f);
+    CHECK(fSoft < 0.5f);
+    silent.Load(std::vector<float>(48000 * 6));
+    CHECK(Peak(silent.Play(Noise(48000, 1e-4f))) < 3e-4f); // no gain was found
+}
+
+TEST_CASE("Vocal processor: too little is no capture; a setting holds what was found")
+{
+    const std::vector<float> vVoice = Voice(0.1f);
+    CVocal first, second;
+    first.Load(std::vector<float>(vVoice.begin(), vVoice.begin() + 48000));
+    CHECK(first->CtrlValue(1) == 0.0f);
+    first.Set(43, 0.0f); // the match EQ's curve is no part of settings
+    first.Load(vVoice);
+    first.Set(22, 0.25f);
+    std::vector<char> vSetting(size_t(first->GetSettings(nullptr, nullptr)));
+    CHECK(vSetting.size() == 784);
+    first->GetSettings(vSetting.data(), nullptr);
+    CHECK(second->SetSettings(vSetting.data(), 700, 0, nullptr) != 0);
+    REQUIRE(second->SetSettings(vSetting.data(), 784, 0, nullptr) == 0);
+    CHECK(second->CtrlValue(1) == 3.0f);
+    first->Reset();
+    second->Reset();
+    const std::vector<float> vFirst = first.Play(vVoice);
+    CHECK(Difference(vFirst, second.Play(vVoice)) < 1e-4f);
+    CHECK(Difference(vFirst, vVoice) > 0.01f);
+}
