@@ -7,6 +7,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 static constexpr float kLeastLevel = 0.01f;                 // a capture begins with it
 static constexpr float kLongest = 120.0f, kShortest = 5.0f; // seconds of a capture
@@ -14,15 +15,43 @@ static constexpr float kLoudness = -23.0f;                  // LUFS before each 
 static constexpr float kThreshold1 = -23.5f, kThreshold2 = -24.5f, kMix2 = 54.0f;
 static constexpr float kTiltLow = 90.0f, kTiltHigh = 6500.0f; // Hz
 
-static void SetUpCompressor(CCompressor& compressor, CCompressor::eCompType eType,
-                            std::initializer_list<std::pair<long, float>> params)
+using M = CMatchEQFX;
+using C = CCompressor;
+using P = CCompressorBase;
+
+struct TValue
+{
+    long m_lParam;
+    float m_fValue;
+};
+// clang-format off
+static constexpr TValue kMatchEQ[] = {
+    { M::kAnalyzer, 0.0f },     { M::kLink, 0.8f },          { M::kSmoothing, 6.0f },       { M::kAmount, 50.0f },
+    { M::kPhase, M::kLinear },  { M::kSelectedChannel, -1 }, { M::kLimitBoost, 1.0f },      { M::kBoostMax, 3.0f },
+    { M::kLimitCut, 1.0f },     { M::kCutMax, 4.0f },        { M::kFadeExtremes, 1.0f },    { M::kEaseInLow, 30.0f },
+    { M::kEaseInHigh, 50.0f },  { M::kEaseOutLow, 7500.0f }, { M::kEaseOutHigh, 15000.0f },
+};
+static constexpr TValue kFirstCompressor[] = {
+    { P::kThresholdDb, kThreshold1 }, { P::kRatio, 1.5f },        { P::kRatioPosition, 0.1176f }, { P::kAttackMs, 20.0f },
+    { P::kReleaseMs, 220.0f },        { P::kReleaseFactor, 0.5f }, { P::kMakeUpDb, -1.0f },       { P::kKnee, 0.7f },
+    { P::kDetector, 1.0f },           { P::kAutoGainPointDb, -12.0f },
+};
+static constexpr TValue kSecondCompressor[] = {
+    { P::kThresholdDb, kThreshold2 }, { P::kRatio, 2.1f },        { P::kRatioPosition, 0.2118f }, { P::kAttackMs, 15.0f },
+    { P::kReleaseMs, 51.0f },         { P::kReleaseFactor, 0.5f }, { P::kMakeUpDb, 0.0f },        { P::kKnee, 0.7f },
+    { P::kDetector, 1.0f },           { P::kAutoGainPointDb, 1.0f }, { C::kMixPercent, kMix2 },
+    { C::kFilterType, eBQHighPass },  { C::kFilterFrequency, 110.0f }, { C::kFilterState, C::kFilterOn },
+};
+// clang-format on
+
+static void SetUp(CCompressor& compressor, CCompressor::eCompType eType, std::span<TValue const> values)
 {
     compressor.SetType(-1, eType);
     compressor.SetLinkMode(-1, CCompressor::kLinkMaximum);
     if (compressor.GetNumOutputs() == 2)
         compressor.SetLink(0, 1, true);
-    for (const auto& [lIndex, fValue] : params)
-        compressor.Coefficients(-1, lIndex, fValue);
+    for (TValue const& value : values)
+        compressor.Coefficients(-1, value.m_lParam, value.m_fValue);
 }
 
 CZaziVedFX::CZaziVedFX(float fFs, long lChannels)
@@ -31,7 +60,7 @@ CZaziVedFX::CZaziVedFX(float fFs, long lChannels)
       m_MatchEQ(fFs, lChannels, nullptr, 0, 12.0f, 20.0f, 100, 0.0f, 0.0f, 0),
       m_Compressor1(fFs, 0, lChannels, nullptr, kMaxFrames, false),
       m_Compressor2(fFs, 0, lChannels, nullptr, kMaxFrames, false), m_lLeastCapture(long(kShortest * fFs)),
-      m_Applied(CGlide::Frames(20.0f, fFs)), m_Ramp(kMaxFrames)
+      m_Applied(CGlide::Frames(20.0f, fFs))
 {
     for (TShared<bool>& bStage : m_abStages)
         bStage = true;
@@ -47,54 +76,10 @@ CZaziVedFX::CZaziVedFX(float fFs, long lChannels)
         m_Tilt.SetFrequency(-1, s, s == 0 ? kTiltLow : kTiltHigh, true);
     }
 
-    using M = CMatchEQFX;
-    for (const auto& [eParam, fValue] :
-         std::initializer_list<std::pair<M::EParam, float>>{ { M::kAnalyzer, 0.0f },
-                                                             { M::kLink, 0.8f },
-                                                             { M::kSmoothing, 6.0f },
-                                                             { M::kAmount, 50.0f },
-                                                             { M::kSelectedChannel, -1.0f },
-                                                             { M::kPhase, float(M::kLinear) },
-                                                             { M::kLimitBoost, 1.0f },
-                                                             { M::kBoostMax, 3.0f },
-                                                             { M::kLimitCut, 1.0f },
-                                                             { M::kCutMax, 4.0f },
-                                                             { M::kFadeExtremes, 1.0f },
-                                                             { M::kEaseInLow, 30.0f },
-                                                             { M::kEaseInHigh, 50.0f },
-                                                             { M::kEaseOutLow, 7500.0f },
-                                                             { M::kEaseOutHigh, 15000.0f } })
-        m_MatchEQ.Coefficients(eParam, fValue);
-
-    using C = CCompressor;
-    using P = CCompressorBase;
-    SetUpCompressor(m_Compressor1, C::eLP,
-                    { { P::kThresholdDb, kThreshold1 },
-                      { P::kRatio, 1.5f },
-                      { P::kRatioPosition, 0.1176f },
-                      { P::kAttackMs, 20.0f },
-                      { P::kReleaseMs, 220.0f },
-                      { P::kReleaseFactor, 0.5f },
-                      { P::kMakeUpDb, -1.0f },
-                      { P::kKnee, 0.7f },
-                      { P::kDetector, 1.0f },
-                      { P::kAutoGainPointDb, -12.0f },
-                      { C::kMixPercent, 100.0f } });
-    SetUpCompressor(m_Compressor2, C::eClassA0,
-                    { { P::kThresholdDb, kThreshold2 },
-                      { P::kRatio, 2.1f },
-                      { P::kRatioPosition, 0.2118f },
-                      { P::kAttackMs, 15.0f },
-                      { P::kReleaseMs, 51.0f },
-                      { P::kReleaseFactor, 0.5f },
-                      { P::kMakeUpDb, 0.0f },
-                      { P::kKnee, 0.7f },
-                      { P::kDetector, 1.0f },
-                      { P::kAutoGainPointDb, 1.0f },
-                      { C::kMixPercent, kMix2 },
-                      { C::kFilterType, float(eBQHighPass) },
-                      { C::kFilterFrequency, 110.0f },
-                      { C::kFilterState, float(C::kFilterOn) } });
+    for (TValue const& value : kMatchEQ)
+        m_MatchEQ.Coefficients(value.m_lParam, value.m_fValue);
+    SetUp(m_Compressor1, C::eLP, kFirstCompressor);
+    SetUp(m_Compressor2, C::eClassA0, kSecondCompressor);
 }
 
 CZaziVedFX::~CZaziVedFX() = default;

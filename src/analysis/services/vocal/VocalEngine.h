@@ -86,5 +86,5 @@ private:
     bool m_bPlaying = false;
     long m_lRunningMode = kOriginal;
     CGlide m_Applied;
-    CAlignedBuffer<float> m_aWork[2], m_Ramp;
+    CAlignedBuffer<float> m_aWork[2];
 };
