@@ -167,8 +167,10 @@ long CZaziVedShell::OnGetSettings(void* pBuffer)
     setting.m_Header.count = kNumParams - 1;
     for (int i = 1; i < kNumParams; ++i)
         setting.m_afValues[i - 1] = CtrlValue(i);
-    setting.m_afValues[kMode - 1] = Mode() == E::kApply ? float(E::kApply) : 0.0f;
-    if (Mode() == E::kApply && m_pFX) {
+    // Without its capture only an analysis that is applied can go on
+    const bool bApplies = Mode() == E::kApply && m_pFX && m_pFX->HasAnalysis();
+    setting.m_afValues[kMode - 1] = bApplies ? float(E::kApply) : float(E::kOriginal);
+    if (bApplies) {
         const E::TTape aTape = m_pFX->GetTape();
         std::copy(aTape.begin(), aTape.end(), setting.m_afValues + kTapePlace);
     }
