@@ -4,6 +4,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 static constexpr float kLowest = 40.0f, kHighest = 16000.0f; // Hz
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstdlib>
 
 static constexpr float kSmoothing = 0.9f, kFloor = 1e-8f;
 

@@ -1,6 +1,7 @@
 #include "analysis/services/SimilarityAnalyzer.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <cmath>
 
 CSimilarityAnalyzer::CSimilarityAnalyzer(CProcData& procData, bool bPeaks, long lBands, long lResonators)
     : CGen(procData), m_bPeaks(bPeaks)
