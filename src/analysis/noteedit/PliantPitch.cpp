@@ -177,7 +177,8 @@ void CEAPliantPitch::PlaceGrain()
     const double dSource = SourceAt(range, m_dNext);
     const TGrain grain = GrainAt(dSource);
     const TSound sound = SoundAt(range, dSource);
-    if (dSource < std::abs(m_pMarks->back()) + 0.5 * grain.m_dFall)
+    if (dSource >= std::abs(m_pMarks->front()) - 0.5 * grain.m_dRise &&
+        dSource < std::abs(m_pMarks->back()) + 0.5 * grain.m_dFall)
         PutGrain(grain, m_dNext, sound);
     m_dNext += std::max(grain.m_dFall / (RateRatio() * (grain.m_bVoiced ? sound.m_dPitch : 1.0)), 2.0);
 }

@@ -2,6 +2,7 @@
 #include "analysis/stretch/SourceReading.h"
 #include "platform/Convert.h"
 #include "platform/VectorDSP.h"
+#include <cmath>
 
 CEAResampler::CEAResampler(eElasticAudioType eType, int iChannels, int iMaxFrames)
     : CEAPropertyCtrl(eType), m_uChannels(unsigned(iChannels)), m_Resampler(m_uChannels, unsigned(iMaxFrames), this),
@@ -14,14 +15,14 @@ void CEAResampler::reset()
 {
     m_Resampler.reset();
     m_WarpMarkerChecker.Reset();
-    m_iRead = -1;
+    m_bStarted = false;
 }
 
 int CEAResampler::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)
 {
     for (unsigned uDone = 0, n; uDone < uFrames; uDone += n) {
         tMarkerRange range = m_pMap && m_pSource ? m_pMap->RangeAt(dPosition) : tMarkerRange{};
-        m_WarpMarkerChecker.SetAndCheckNewMarker(range, true);
+        m_WarpMarkerChecker.SetAndCheckNewMarker(range, false);
         const int64_t iLeft = range.WarpEnd() - ToInt64(dPosition);
         for (unsigned c = 0; c < m_uChannels; ++c)
             m_vpOut[c] = ppOutputs[c] + uDone;
@@ -29,9 +30,10 @@ int CEAResampler::renderStretchedLoop(double dPosition, unsigned uFrames, float*
             SilenceChannels(m_vpOut.data(), m_uChannels, uFrames - uDone);
             return 0;
         }
-        if (m_iRead < 0) {
+        if (!m_bStarted) {
             m_ReadRange = range;
-            m_iRead = std::max<int64_t>(ToInt64(range.OriginalPosForWarpPos(dPosition)), 0);
+            m_iRead = ToInt64(std::floor(range.OriginalPosForWarpPos(dPosition)));
+            m_bStarted = true;
         }
         n = unsigned(std::min<int64_t>(iLeft, uFrames - uDone));
         m_Resampler.setResampleFactor(range.StretchFactor(), true);
@@ -49,7 +51,7 @@ void CEAResampler::getData(double, unsigned uFrames, float** ppTo)
             const tMarkerRange next = m_pMap->RangeAt(double(m_ReadRange.WarpEnd()));
             if (!next.IsVoid() && next.iWarpPos >= m_ReadRange.WarpEnd()) {
                 m_ReadRange = next;
-                m_iRead = std::max<int64_t>(next.iOriginalPos, 0);
+                m_iRead = next.iOriginalPos;
             } else {
                 m_ReadRange.iOriginalLength = tMarkerRange::kEndless - std::max<int64_t>(m_ReadRange.iOriginalPos, 0);
             }

@@ -26,5 +26,6 @@ private:
     CSFResampler m_Resampler;
     std::vector<float*> m_vpOut, m_vpRead;
     tMarkerRange m_ReadRange; // what is being read, some frames ahead of what is heard
-    int64_t m_iRead = -1;     // the source's next frame; -1: as the map says
+    int64_t m_iRead = 0;      // the source's next frame
+    bool m_bStarted = false;  // else it reads from where the map says
 };

@@ -64,7 +64,7 @@ double CSFResampler::ClientPosition(double dPosition) const
 
 void CSFResampler::EnterRange(tMarkerRange range)
 {
-    bool bSamePlace = m_Checker.IsVoid();
+    bool bSamePlace = m_Checker.IsVoid() || m_Range.WarpEnd() == tMarkerRange::kEndless; // which is left by jumps only
     const bool bNew = m_Checker.SetAndCheckNewMarker(range, true, &bSamePlace);
     m_Range = range;
     if (!bNew)

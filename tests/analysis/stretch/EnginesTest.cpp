@@ -157,6 +157,19 @@ TEST_CASE("Engines: hits stay sharp and where they belong")
         }
 }
 
+TEST_CASE("Engines: a region may begin before its source")
+{
+    TSource source({ Sine(60000, 480.0f, 0.5f) });
+    for (const auto& type : kTypes) {
+        CAPTURE(type.m_acName);
+        CQuillonLoopHQWarpMarkerProvider map({ -4800, -2000, 40000 }, 1.0);
+        const TSound out = Stretched(
+            source, { .m_eType = type.m_eType, .m_pMap = &map, .m_lStart = -4800, .m_fPeriod = 100.0f }, 30000);
+        CHECK(Peak(out[0], 0, 4700) == 0.0f);
+        CHECK(Largest(4800, 30000, [&](size_t i) { return out[0][i] - source.m_Sound[0][i - 4800]; }) <= type.m_fCopy);
+    }
+}
+
 TEST_CASE("Engines: loops repeat without a seam")
 {
     TSource source({ Sine(48000, 480.0f, 0.5f) }); // 100 frames a cycle
