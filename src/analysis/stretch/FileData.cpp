@@ -32,6 +32,8 @@ void FileData::FinishWork()
 
 void FileData::Init()
 {
+    FinishWork(); // no copy of what was here may come later
+    m_bCancelled = false;
     SetSound(nullptr);
     m_nFrames = m_nSampleRate = m_nChannels = m_nRootKey = 0;
     m_dFileTempo = 0.0;

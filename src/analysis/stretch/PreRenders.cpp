@@ -48,6 +48,7 @@ void CPreRenderCache::Clear()
     const std::lock_guard lock(m_Mutex);
     std::move(m_vCopies.begin(), m_vCopies.end(), std::back_inserter(m_vRetired));
     m_vCopies.clear();
+    m_InProgress.clear();
     std::erase_if(m_vRetired, IsUnused);
 }
 

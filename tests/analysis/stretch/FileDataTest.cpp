@@ -104,7 +104,9 @@ TEST_CASE("Loop files: stretched copies are made, kept while somebody plays them
     KolxNotificationCenter::Default().Post(kMemoryNotification, nullptr, pLevel.Get());
     CHECK(p->PreRenders().Size() == 1);
     CHECK(p->PreRenders().Find(2.0, 0.0) == pPlayed);
+    p->PreRender(1.7, 1.7, 0.0, PreRenderHighPriority);
     p->Init();
     CHECK(p->PreRenders().Size() == 0);
+    CHECK(p->PreRenders().Begin(1.7)); // nobody makes it any more
     CHECK(pPlayed->NumFrames() == 88200);
 }
