@@ -6,7 +6,7 @@
 static constexpr float kSound = 340.0f;     // metres a second
 static constexpr float kBaseDelay = 32.0f;  // samples by which every response is late, so that an ear can be earlier
 static constexpr float kLongestWay = 20.0f; // metres
-static constexpr double kSoftTime = 0.003;   // seconds
+static constexpr double kSoftTime = 0.003;  // seconds
 static constexpr float kJitterTime = 0.25f; // seconds from one end to the middle, at the fastest
 
 CBinauralPanFX::CBinauralPanFX(float fFs, long lInputs, float fMostDetail, float const* pfAzimuths,
