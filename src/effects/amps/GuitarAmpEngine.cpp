@@ -1,6 +1,6 @@
 #include "effects/amps/GuitarAmpEngine.h"
-#include "dsp/RandomSequence.h"
 #include "dsp/Units.h"
+#include "effects/amps/FineStructure.h"
 #include "framework/Interpolator.h"
 #include "params/SyncControllers.h"
 #include <algorithm>
@@ -12,13 +12,13 @@ CGuitarAmpEngine::CGuitarAmpEngine(float fFs, long lChannels, CBasicFXHost* pHos
                                    std::span<const CModelEQ::EModel> toneStacks)
     : CBasicFX(fFs, lChannels, lChannels, pHost, kMaxFrames), m_ProcData(kMaxFrames, fFs, 0.0008f), m_Amps(amps),
       m_ToneStacks(toneStacks), m_Preamp(m_ProcData, lChannels), m_Effect(m_ProcData, lChannels), m_Song(fFs),
-      m_Power(m_ProcData), m_FineStructure(int(lChannels), kFineStages, m_ProcData, true, false),
-      m_Output(int(lChannels), 1, m_ProcData, true, false), m_EffectShare(CGlide::Frames(20.0f, fFs)),
-      m_Start(fFs), m_pModel(&amps[0])
+      m_Power(m_ProcData), m_FineStructure(m_ProcData, lChannels, long(512.0f * std::max(fFs / 48000.0f, 1.0f)), 306),
+      m_Output(int(lChannels), 1, m_ProcData, true, false), m_EffectShare(CGlide::Frames(20.0f, fFs)), m_Start(fFs),
+      m_pModel(&amps[0])
 {
-    ClearStages(m_FineStructure);
     ClearStages(m_Output);
     PrepareAmpShaper(m_Power, fFs);
+    FineStructure(1); // makes the curves here and not while it plays
     m_Preamp.SetGlideTime(kGlide);
     m_Output.SetGlideTime(-1, 0, kGlide);
     for (long c = 0; c < lChannels; ++c)
@@ -110,21 +110,16 @@ void CGuitarAmpEngine::VoicePreamp()
     ApplyStages(m_Output, output, m_aOutput);
 }
 
-void CGuitarAmpEngine::VoiceFineStructure(unsigned uSeed)
+void CGuitarAmpEngine::VoiceFineStructure(unsigned uNumber)
 {
-    TChainStage aStages[kFineStages];
-    if (uSeed) {
-        aStages[0] = { eBQPeak, 90.0f, 1.2f, 4.0f, 1.0f, true };
-        aStages[1] = { eBQPeak, 450.0f, 0.7f, -3.0f, 1.0f, true };
-        aStages[2] = { eBQHighShelf2, 2500.0f, 0.7f, 4.0f, 0.7f, true };
-        TRandomSequence random{ uSeed };
-        for (int i = 3; i < kFineStages; ++i) { // side by side from 300 Hz to 7 kHz
-            const float fPlace = (float(i - 3) + 0.5f + 0.5f * random()) / float(kFineStages - 3);
-            const float fQ = 4.5f + 1.5f * random();
-            aStages[i] = { eBQPeak, 300.0f * std::pow(23.0f, fPlace), fQ, 3.0f * random(), 1.0f, true };
-        }
-    }
-    ApplyStages(m_FineStructure, aStages, m_aFine);
+    if (uNumber == m_uFineStructure)
+        return;
+    m_uFineStructure = uNumber;
+    if (uNumber == 0)
+        return;
+    const TFineStructure fine = FineStructure(uNumber);
+    m_FineStructure.SetMagResponse(long(fine.m_Freqs.size()), const_cast<float*>(fine.m_Freqs.data()),
+                                   const_cast<float*>(fine.m_Levels.data()), 0);
 }
 
 void CGuitarAmpEngine::Reset()
@@ -196,7 +191,7 @@ long CGuitarAmpEngine::OnProcess(TProcessInfo* pInfo)
     Run(Springs(), pInfo->m_ppOutputs);
     RunEffect(*pInfo);
     Run(m_Power, pInfo->m_ppOutputs);
-    if (m_pModel->m_uFineStructure)
+    if (m_uFineStructure)
         Run(m_FineStructure, pInfo->m_ppOutputs);
     Run(m_Output, pInfo->m_ppOutputs);
     return pInfo->m_lFrames;
@@ -206,4 +201,5 @@ void CGuitarAmpEngine::TickleMemory()
 {
     m_Preamp.TickleMemory();
     m_Effect.TickleMemory();
+    m_FineStructure.TickleMemory();
 }

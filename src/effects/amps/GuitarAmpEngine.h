@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/filters/ScalableFIRFilter.h"
 #include "dsp/glide/Glide.h"
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "effects/amps/GuitarAmps.h"
@@ -43,13 +44,11 @@ protected:
     CProcData m_ProcData;
 
 private:
-    static constexpr int kFineStages = 15;
-
     void Voice();
     void VoicePreamp();
     bool KnobsMove() const;
     void MoveKnobs(long lFrames);
-    void VoiceFineStructure(unsigned uSeed);
+    void VoiceFineStructure(unsigned uNumber);
     void Run(CGen& node, float* const* ppBuffers);
     void RunEffect(const TProcessInfo& info);
 
@@ -60,8 +59,10 @@ private:
     CTimeSync m_Song;
     bool m_bFollowsSong = false;
     CWaveShaper m_Power;
-    CBiquadChain m_FineStructure, m_Output;
-    TChainStage m_aFine[kFineStages], m_aOutput[1]; // as the chains have them
+    CScalableFIRFilter m_FineStructure;
+    unsigned m_uFineStructure = 0; // that the filter plays
+    CBiquadChain m_Output;
+    TChainStage m_aOutput[1]; // as the chain has it
     CAlignedBuffer<float> m_aEffect[2];
     CGlide m_EffectShare, m_aKnobs[3]; // gain, master and presence
     CSoftStart m_Start;

@@ -11,7 +11,7 @@ struct TGuitarAmp
     long m_lSpring; // entry of the reverb's menu
     CWaveShaper::eWSType m_ePower;
     float m_fPowerShape;
-    unsigned m_uFineStructure; // the many small peaks and dips of a response, each number another one; 0: none
+    unsigned m_uFineStructure; // see FineStructure; 0: none
     TAmpVoicing m_Voicing;
     TAmpFollower m_aFollowers[TAmpVoicing::kBands];
 };
