@@ -14,6 +14,7 @@ CLarkspurFX::CLarkspurFX(float fFs, long lMaxFrames)
         { kDelayMs,      0.3f,     0.5f },
         { kWidthMs,      9.13f,    5.0f },
         { kFeedback,     1.0f,     51.0f },
+        { kUnlinkLfos,   0.0f,     0.0f },
         { kAllpassFreqL, 20000.0f, 1000.0f },
         { kAllpassFreqR, 10000.0f, 1000.0f },
         { kSmoothTime,   52.1f,    52.1f },

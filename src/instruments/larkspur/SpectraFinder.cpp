@@ -147,9 +147,9 @@ void CSpectraFinder::AddSection(long lStart, long lEnd)
         if (long(0.25f * m_fFs) <= n) // long enough to have one
             return;
         // A single cycle: its note shows when it is repeated
-        const int iFit = int(m_fFs / float(n));
+        const int iFit = int(m_fFs / float(n)); // in a second
         std::vector<float> vRepeated;
-        for (int i = 0; i < std::min(iFit, 40); ++i)
+        for (int i = 0; i < iFit; ++i)
             vRepeated.insert(vRepeated.end(), p, p + n);
         if (!VXDSPFindNoteAndDetune(vRepeated.data(), long(vRepeated.size()), &iNote, &fCents, m_fFs, 440.0f))
             return;

@@ -19,25 +19,18 @@ CWavetableStore::CWavetableStore() : m_pSupplied(NoTables()), m_pUser(NoTables()
 
 void CWavetableStore::Open(CFileRef const& supplied, CFileRef const& user)
 {
-    if (TTables p = ReadTables(supplied))
-        m_pSupplied = p;
     m_UserFile = user;
-    ReadUser();
-}
-
-bool CWavetableStore::ReadUser()
-{
-    TTables p = ReadTables(m_UserFile);
-    if (p)
-        m_pUser = p;
-    return bool(p);
+    for (auto [pFile, pTables] : { std::pair(&supplied, &m_pSupplied), { &user, &m_pUser } })
+        if (TTables p = ReadTables(*pFile))
+            *pTables = p;
 }
 
 bool CWavetableStore::Change(std::string const& sName, __KolxDictionary const* pTable)
 {
-    if (!m_UserFile.IsValid() || !ReadUser()) // another instance may have changed it
+    const TTables pNow = ReadTables(m_UserFile); // another instance may have changed it
+    if (!m_UserFile.IsValid() || !pNow)
         return false;
-    const auto pChanged = KolxAdopt(__KolxDictionary::CreateMutableCopy(m_pUser.Get()));
+    const auto pChanged = KolxAdopt(__KolxDictionary::CreateMutableCopy(pNow.Get()));
     pChanged->Set(sName.c_str(), pTable);
     CFileUtilCreateDir(m_UserFile.Parent(), 0755);
     if (!KolxPListWritePath(pChanged.Get(), m_UserFile.ExpandedPath(), kPListXML))

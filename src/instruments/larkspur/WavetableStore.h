@@ -18,8 +18,6 @@ public:
     bool Change(std::string const& sName, __KolxDictionary const* pTable);
 
 private:
-    bool ReadUser();
-
     CFileRef m_UserFile;
     KolxRef<__KolxDictionary const> m_pSupplied, m_pUser;
 };

@@ -1,0 +1,136 @@
+#include "../Player.h"
+#include "instruments/larkspur/LarkspurParams.h"
+#include <cstring>
+#include <doctest/doctest.h>
+#include <numeric>
+
+CPlugInShell* NewInstanceCLarkspurShell();
+
+TEST_CASE("Larkspur: every oscillator is in tune, at any sample rate and block length")
+{
+    for (float fFs : { 44100.0f, 96000.0f })
+        for (int iType = 0; iType < 4; ++iType)
+            for (float fMix : { 0.0f, 1.0f }) {
+                if (iType == 1 && fMix == 1.0f)
+                    continue; // its second oscillator is meant to be elsewhere
+                CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, fFs);
+                plugIn->CtrlSetValue(kOscType, float(iType));
+                plugIn->CtrlSetValue(kOscMix, fMix);
+                plugIn->CtrlSetValue(kTune, 20.0f);
+                const TSound out = PlayNotes(plugIn, { { 0.0, 1.5, 57 } }, 1.0, iType % 2 ? 512 : 100);
+                CAPTURE(fFs);
+                CAPTURE(iType);
+                CAPTURE(fMix);
+                CHECK(CentsOff(out[0], 0.5, 220.0, double(fFs)) == doctest::Approx(20.0).epsilon(0.05));
+            }
+}
+
+TEST_CASE("Larkspur: a glide begins at the last note and an autobend at its depth; both end at the note")
+{
+    const struct
+    {
+        char m_aWhat[40];
+        float m_fType, m_fDepth;
+        int m_iKey;
+        double m_dStart; // semitones away from the note
+    } aCases[] = { { "up from the last note", 0.0f, 0.0f, 69, -12.0 },
+                   { "down from above", 1.0f, 12.0f, 69, 12.0 },
+                   { "up from below", 1.0f, -12.0f, 69, -12.0 } };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f);
+        for (auto [i, f] : { std::pair(kOscType, 3.0f), { kFMIntensity, 0.0f }, { kGlideOn, 1.0f }, { kGlideTime, 400.0f },
+                             { kGlideType, c.m_fType }, { kAutobend, c.m_fDepth }, { kAmpAttack, 0.0f } })
+            plugIn->CtrlSetValue(i, f);
+        const TSound out = PlayNotes(plugIn, { { 0.0, 0.1, 57 }, { 0.5, 2.0, c.m_iKey } }, 2.4);
+        const auto crossings = [&](double dFrom, double dTo) { // of zero, upwards
+            int n = 0;
+            for (long i = long(dFrom * 48000.0); i < long(dTo * 48000.0); ++i)
+                n += out[0][size_t(i - 1)] < 0.0f && out[0][size_t(i)] >= 0.0f;
+            return double(n) / (dTo - dFrom);
+        };
+        // 90 % of the way in the time: an eighth of it in the first 50 ms, on average
+        const double dEarly = 12.0 * std::log2(crossings(0.505, 0.555) / 440.0);
+        CHECK(std::abs(dEarly - 0.87 * c.m_dStart) < 2.0);
+        CHECK(std::abs(CentsOff(out[0], 2.0, 440.0, 48000.0)) < 3.0);
+    }
+}
+
+TEST_CASE("Larkspur: no note hangs, whatever comes while it is held")
+{
+    CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f);
+    for (float fVoices : { 0.0f, 1.0f, 2.0f, 16.0f })
+        for (float fUnison : { 0.0f, 8.0f }) {
+            CAPTURE(fVoices);
+            CAPTURE(fUnison);
+            plugIn->CtrlSetValue(kPolyphony, fVoices);
+            plugIn->CtrlSetValue(kUnison, fUnison);
+            PlayNotes(plugIn, { { 0.0, 0.3, 60 }, { 0.05, 0.3, 64 }, { 0.1, 0.1, 60 }, { 0.1, 0.4, 67 }, { 0.15, 0.4, 71 } },
+                      0.25);
+            CHECK(plugIn->GetNumUsedVoices() > 0);
+            plugIn->CtrlSetValue(kOscType, std::fmod(fVoices, 4.0f));
+            PlayNotes(plugIn, { { -0.25, 0.3, 60 }, { -0.2, 0.3, 64 }, { -0.15, 0.4, 67 }, { -0.1, 0.4, 71 } }, 1.5);
+            CHECK(plugIn->GetNumUsedVoices() == 0);
+        }
+}
+
+// A setting with other chunks behind its values
+static std::vector<char> WithChunks(CPlugInShell& plugIn, std::vector<std::pair<uint32_t, std::vector<int32_t>>> vChunks,
+                                    std::vector<std::pair<long, float>> vValues = {}, uint32_t uCount = 904)
+{
+    std::vector<char> v(size_t(plugIn.GetSettings(nullptr, nullptr)));
+    plugIn.GetSettings(v.data(), nullptr);
+    for (auto [i, f] : vValues)
+        std::memcpy(v.data() + 24 + 4 * i, &f, 4);
+    v.resize(24 + 4 * uCount);
+    for (auto const& [uTag, vBody] : vChunks) {
+        const uint32_t aHead[] = { uTag, uint32_t(8 + 4 * vBody.size()) };
+        v.insert(v.end(), reinterpret_cast<char const*>(aHead), reinterpret_cast<char const*>(aHead + 2));
+        v.insert(v.end(), reinterpret_cast<char const*>(vBody.data()),
+                 reinterpret_cast<char const*>(vBody.data() + vBody.size()));
+    }
+    tSetHeader header = ReadSetHeader(v.data());
+    header.size = uint32_t(v.size());
+    header.count = uCount;
+    std::memcpy(v.data(), &header, sizeof header);
+    return v;
+}
+
+TEST_CASE("Larkspur: settings of this and of older versions")
+{
+    constexpr uint32_t kMarker = 0x58585846, kLegacy = 0x56313161, kOrder = 0x574D5031, kOther = 0x58585841;
+    CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f);
+    const auto load = [&](std::vector<char> const& v) {
+        return plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0;
+    };
+    CHECK(plugIn->GetSettings(nullptr, nullptr) == 3648);
+    plugIn->CtrlSetValue(kReversed, 1.0f);
+    CHECK(plugIn->GetSettings(nullptr, nullptr) == 3660);
+    CHECK(load(WithChunks(*plugIn, { { kMarker, {} } })));
+    CHECK(plugIn->CtrlValue(kReversed) == 0.0f);
+    CHECK(load(WithChunks(*plugIn, { { kMarker, {} }, { kOrder, { -1 } } })));
+    CHECK(plugIn->CtrlValue(kReversed) == 1.0f);
+
+    CHECK_FALSE(load(WithChunks(*plugIn, {})));
+    CHECK_FALSE(load(WithChunks(*plugIn, { { kOther, {} } })));
+    CHECK_FALSE(load(WithChunks(*plugIn, { { kMarker, {} }, { kOther, {} } })));
+
+    plugIn->CtrlSetValue(kCutoff, 0.1f); // what a short one doesn't know gets its default
+    plugIn->CtrlSetValue(kAmpDecay, 500.0f);
+    CHECK(load(WithChunks(*plugIn, { { kMarker, {} } }, {}, 600)));
+    CHECK(plugIn->CtrlValue(kCutoff) == doctest::Approx(0.1f));
+    CHECK(plugIn->CtrlValue(kAmpDecay) == doctest::Approx(100.0f).epsilon(0.05));
+
+    for (float fUnison : { 0.0f, 4.0f }) { // the first version
+        CHECK(load(WithChunks(*plugIn, { { kOther, {} }, { kLegacy, {} } },
+                              { { kUnison, fUnison }, { kGlideOn, 1.0f }, { kGlideType, 0.0f }, { kGlideMode, 0.0f },
+                                { 213, 250.0f }, { kLfoWave, 3.0f }, { kAmpAttack, 0.1f }, { kLfoVia, 0.0f } })));
+        CHECK(plugIn->CtrlValue(kSpread) == (fUnison > 0.0f ? 1.0f : 0.0f));
+        CHECK(plugIn->CtrlValue(kVoiceDetune) == doctest::Approx(fUnison > 0.0f ? 0.22f : 0.05f));
+        CHECK(plugIn->CtrlValue(kGlideMode) == 2.0f);
+        CHECK(plugIn->CtrlValue(kGlideTime) == doctest::Approx(250.0f).epsilon(0.02));
+        CHECK(plugIn->CtrlValue(kVibWave) == 3.0f);
+        CHECK(plugIn->CtrlValue(kAmpAttack) == doctest::Approx(0.4f).epsilon(0.1));
+        CHECK(plugIn->CtrlValue(kLfoViaAmount) == 0.0f);
+    }
+}

@@ -1,0 +1,164 @@
+#include "../Player.h"
+#include "TempSoundFile.h"
+#include "dsp/RandomSequence.h"
+#include "instruments/larkspur/LarkspurParams.h"
+#include "instruments/larkspur/SpectraFinder.h"
+#include "instruments/larkspur/WavetableStore.h"
+#include "platform/FileTools.h"
+#include <doctest/doctest.h>
+#include <fstream>
+#include <limits>
+#include <thread>
+
+CPlugInShell* NewInstanceCLarkspurShell();
+
+// Harmonics of level 1 / k up to a highest one
+static std::vector<float> Tone(double dPeriod, long lFrames, int iHarmonics)
+{
+    std::vector<float> v(size_t(lFrames), 0.0f);
+    for (int k = 1; k <= iHarmonics; ++k)
+        for (size_t i = 0; i < v.size(); ++i)
+            v[i] += float(std::sin(2.0 * M_PI * k * double(i) / dPeriod) / k);
+    return v;
+}
+static std::vector<float> operator+(std::vector<float> a, std::vector<float> const& b)
+{
+    a.insert(a.end(), b.begin(), b.end());
+    return a;
+}
+
+static std::unique_ptr<CHarmonicSpectra> Find(std::vector<float> const& vSound)
+{
+    CSpectraFinder finder(CSpectraFinder::LimitsFor(2));
+    std::unique_ptr<CHarmonicSpectra> pFound;
+    const bool bFound = finder.Find(vSound, 48000.0f, pFound) == CSpectraFinder::kFound;
+    CHECK(bFound == bool(pFound));
+    return pFound;
+}
+
+TEST_CASE("Larkspur: wavetables of sounds")
+{
+    const auto checkLevels = [](CHarmonicSpectra const& spectra, int i, int iHarmonics) {
+        float af[8];
+        spectra.GetHarmonicLevels(i, 8, af);
+        for (int k = 2; k <= 8; ++k)
+            CHECK(af[k - 1] / af[0] == doctest::Approx(k <= iHarmonics ? 1.0 / k : 0.0).epsilon(0.03));
+    };
+    const std::vector<float> vSilence(24000, 0.0f);
+
+    const auto pSteady = Find(Tone(218.2, 48000, 6));
+    REQUIRE(pSteady);
+    CHECK(pSteady->GetNumSpectra() == 1);
+    checkLevels(*pSteady, 0, 6);
+
+    const auto pTwo = Find(vSilence + Tone(300.0, 24000, 2) + vSilence + Tone(218.2, 24000, 6));
+    REQUIRE(pTwo);
+    REQUIRE(pTwo->GetNumSpectra() == 2);
+    checkLevels(*pTwo, 0, 2);
+    checkLevels(*pTwo, 1, 6);
+
+    for (long lPeriod : { 100, 131, 150, 200, 256, 333, 512 }) { // single cycles
+        CAPTURE(lPeriod);
+        const auto pCycle = Find(Tone(double(lPeriod), lPeriod, 4));
+        REQUIRE(pCycle);
+        checkLevels(*pCycle, 0, 4);
+    }
+
+    std::vector<float> vNoise(96000);
+    TRandomSequence random;
+    for (float& f : vNoise)
+        f = random();
+    CHECK_FALSE(Find(vNoise));
+    CHECK_FALSE(Find(vSilence));
+    CHECK_FALSE(Find({}));
+    CHECK_FALSE(Find({ 1.0f }));
+}
+
+TEST_CASE("Larkspur: a stored wavetable is read as far as it can be")
+{
+    CHarmonicSpectra spectra;
+    spectra.Add({ { 1.0f, std::numeric_limits<float>::quiet_NaN(), 0.25f }, 0.0f, 1.0f });
+    spectra.Add({ { 0.5f }, 0.0f, 1.0f });
+    const auto pStored = spectra.Store();
+    CHECK(CHarmonicSpectra::IsStored(pStored.Get()));
+    const CHarmonicSpectra again(pStored.Get());
+    CHECK(again.GetNumSpectra() == 2);
+    float af[4];
+    CHECK(again.GetHarmonicLevels(0, 4, af) == 3);
+    CHECK(af[1] == 0.0f);
+    CHECK(af[2] == 0.25f);
+    CHECK(CHarmonicSpectra::AreSame(pStored.Get(), again.Store().Get()));
+    CHECK_FALSE(CHarmonicSpectra::AreSame(pStored.Get(), CHarmonicSpectra().Store().Get()));
+    pStored->Put("Version", KolxNumberWithInt(1));
+    CHECK(CHarmonicSpectra(pStored.Get()).GetNumSpectra() == 3);
+}
+
+TEST_CASE("Larkspur: no failure touches the user's wavetables")
+{
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("larkspur-test-" + std::to_string(::getpid()));
+    const std::string sFile = (folder / "Tables.plist").string();
+    CHarmonicSpectra spectra;
+    spectra.Add({ { 1.0f }, 0.0f, 1.0f });
+    const auto pTable = spectra.Store();
+    const auto open = [&] {
+        CWavetableStore store;
+        store.Open({}, sFile.c_str());
+        return store;
+    };
+
+    CWavetableStore store = open(); // a missing file is an empty list
+    CHECK(store.Change("One", pTable.Get()));
+    CHECK(open().Change("Two", pTable.Get())); // by another instance
+    CHECK(store.Change("One", nullptr));
+    CHECK(store.User().Count() == 1);
+    CHECK(open().User().Get("Two"));
+
+    const std::string sDamaged = "<?xml version=\"1.0\"?><plist><dict><key>Mine</key>";
+    std::ofstream(sFile) << sDamaged;
+    CHECK_FALSE(store.Change("Three", pTable.Get()));
+    CHECK_FALSE(open().Change("Three", pTable.Get()));
+    CHECK(store.User().Count() == 1);
+    std::string sContent;
+    CHECK(ReadFileContent(sFile, sContent));
+    CHECK(sContent == sDamaged);
+
+    std::filesystem::remove_all(folder);
+    std::ofstream(folder.string()) << "no folder"; // nothing can be written below
+    CHECK_FALSE(store.Change("Three", pTable.Get()));
+    CHECK(store.User().Count() == 1);
+    std::filesystem::remove(folder);
+}
+
+TEST_CASE("Larkspur: a sound file becomes the wavetable that plays, and settings keep it")
+{
+    const TTempSoundFile file(Tone(218.2, 48000, 2)); // an octave and nothing above
+    CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f);
+    plugIn->CtrlSetValue(kOscType, 2.0f);
+    plugIn->CtrlSetValue(kFilterOn, 0.0f);
+    const auto levels = [](CTestPlugIn& p) {
+        p->CtrlSetValue(kAmpSustain, 1.0f);
+        const TSound out = PlayNotes(p, { { 0.0, 0.9, 57 } }, 1.0);
+        const auto level = [&](int k) { return std::abs(Partial(out[0].data() + 24000, 12000, k * 220.0 / 48000.0)); };
+        return std::pair(level(2) / level(1), level(3) / level(1));
+    };
+    CHECK(levels(plugIn).second > 0.05); // the default one is richer
+    const auto pPath = KolxAdopt(KolxStringCreate(file.m_sPath));
+    plugIn->SetProperty(MakePropertyID(1003), pPath.Get());
+    for (int i = 0; i < 5000 && plugIn->CtrlValue(kWavetables) != 2.0f; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        plugIn->Idle();
+    }
+    REQUIRE(plugIn->CtrlValue(kWavetables) == 2.0f);
+
+    CTestPlugIn other(NewInstanceCLarkspurShell(), 6, 48000.0f);
+    std::vector<char> vSetting(size_t(plugIn->GetSettings(nullptr, nullptr)));
+    plugIn->GetSettings(vSetting.data(), nullptr);
+    CHECK(other->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(other->CtrlValue(kWavetables) == 2.0f);
+    for (CTestPlugIn* p : { &plugIn, &other }) {
+        const auto [fSecond, fThird] = levels(*p);
+        CHECK(fSecond == doctest::Approx(0.5).epsilon(0.02));
+        CHECK(fThird < 0.001);
+    }
+}
