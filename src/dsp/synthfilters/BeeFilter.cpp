@@ -12,6 +12,8 @@ struct TBeeState
 class CBeeFilter final : public CModelledFilter<CBeeFilter, TBeeState>
 {
 public:
+    static constexpr bool kVoiceLanes = true;
+
     explicit CBeeFilter(const TMMFilterArgs& args) : CModelledFilter(args) { m_fResonanceClamp = 0.98f; }
 
     TControls Controls(float fCutoff, float fResonance, float fDrive) const
@@ -34,9 +36,9 @@ public:
     {
         const auto With = [&](auto tap) {
             if (lMode < 3)
-                frames([=](TFloat4 x, TBeeState& s, const TControls& c) { return Sample<true>(x, s, c, tap); });
+                frames([=](TFloat4 x, TBeeState& s, const auto& c) { return Sample<true>(x, s, c, tap); });
             else
-                frames([=](TFloat4 x, TBeeState& s, const TControls& c) { return Sample<false>(x, s, c, tap); });
+                frames([=](TFloat4 x, TBeeState& s, const auto& c) { return Sample<false>(x, s, c, tap); });
         };
         if (lMode < 0 || lMode > 5)
             return;
@@ -59,10 +61,11 @@ private:
         return vAbs <= 3.473262f ? vNear : 1.2149272f / vAbs;
     }
 
-    template <bool bGritty, class FTap> static TFloat4 Sample(TFloat4 vIn, TBeeState& s, const TControls& c, FTap tap)
+    template <bool bGritty, class TC, class FTap>
+    static TFloat4 Sample(TFloat4 vIn, TBeeState& s, const TC& c, FTap tap)
     {
         constexpr float kScale = bGritty ? 0.7541478f : kSmooth, kLimit = bGritty ? 4.5f : 14.0f;
-        const float g = c.m_fCutoff, fDrive = c.m_fDrive;
+        const auto g = c.m_fCutoff, fDrive = c.m_fDrive;
         const TFloat4 u = fDrive * vIn, vOne = Splat4(1.0f);
 
         TFloat4 h = s.d * (u - (s.m + s.fl * s.g2) * s.fb * s.s1 - s.fl * s.s2);

@@ -13,6 +13,8 @@ struct TMS20State
 class CMS20TFilter final : public CModelledFilter<CMS20TFilter, TMS20State>
 {
 public:
+    static constexpr bool kVoiceLanes = true;
+
     using CModelledFilter::CModelledFilter;
 
     TControls Controls(float fCutoff, float fResonance, float fDrive) const
@@ -34,7 +36,7 @@ public:
     {
         const float a = m_fHighPass;
         const float fLow = lMode == 0, fBand = lMode == 1, fHigh = lMode == 2;
-        frames([=](TFloat4 x, TMS20State& s, const TControls& c) { return Sample(x, s, c, a, fLow, fBand, fHigh); });
+        frames([=](TFloat4 x, TMS20State& s, const auto& c) { return Sample(x, s, c, a, fLow, fBand, fHigh); });
     }
 
 private:
@@ -46,7 +48,8 @@ private:
         s.d2 = 1.0f / (1.0f + s.g2);
     }
 
-    static TFloat4 Sample(TFloat4 vIn, TMS20State& s, const TControls& c, float a, float fLow, float fBand, float fHigh)
+    template <class TC>
+    static TFloat4 Sample(TFloat4 vIn, TMS20State& s, const TC& c, float a, float fLow, float fBand, float fHigh)
     {
         const TFloat4 u = c.m_fDrive * vIn, xL = fLow * u, xB = fBand * u, xH = fHigh * u;
         TFloat4 y, e, w1, f, w2;

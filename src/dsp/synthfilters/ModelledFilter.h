@@ -2,7 +2,10 @@
 #include "dsp/synthfilters/MMFilterType.h"
 #include "platform/Lanes.h"
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cmath>
+#include <utility>
 
 // tanh(v) / v as a quotient, flat from where its rational form would turn back
 struct TSaturation
@@ -24,7 +27,7 @@ inline TFloat4 SaturationFactor(TFloat4 v)
 }
 
 // A stage's gain p = g * factor together with 1 / (1 + p), so that the two divisions don't wait for each other
-inline void StageGain(float g, TFloat4 v, TFloat4& p, TFloat4& d)
+template <class G> inline void StageGain(G g, TFloat4 v, TFloat4& p, TFloat4& d)
 {
     const TSaturation sat(v);
     const TFloat4 vOver = g * sat.m_vOver;
@@ -62,6 +65,7 @@ template <class F> void WithCascadeTap(long lMode, F&& with)
 //   TControls Controls(c, r, q)     cutoff coefficient, resonance, drive gain and level for the three settings
 //   void Clear(TState&, controls)   the start after a reset
 //   void Run(mode, frames)           calls frames(sample function of the mode); not at all for an unknown mode
+// Sample functions that take controls of any type can run voices side by side: the model then says kVoiceLanes.
 template <class TModel, class TState> class CModelledFilter : public CMMFilterType
 {
 public:
@@ -69,6 +73,11 @@ public:
     {
         float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fDrive = 0.0f, m_fLevel = 1.0f;
     }; // the level: of the output
+    struct TLaneControls
+    {
+        TFloat4 m_fCutoff, m_fResonance, m_fDrive, m_fLevel;
+    };
+    static constexpr bool kVoiceLanes = false;
 
     explicit CModelledFilter(const TMMFilterArgs& args)
         : CMMFilterType(args.m_ProcData, args.m_lChannels, args.m_fFreqMin, args.m_fFreqMax, args.m_bLinearCutoff, 0)
@@ -80,6 +89,9 @@ public:
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override
     {
+        if constexpr (TModel::kVoiceLanes)
+            if (ppNodes && lStride == 4 && lOffset >= 2 && lOffset <= 4 && ProcessLanes(lOffset, ppNodes))
+                return;
         const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
         lOffset = RunGroup(lStride, lOffset, ppNodes, lStride == 1 ? lFrames : 1);
         bool bReset = m_bReset;
@@ -96,9 +108,7 @@ public:
         long lMod = lStride == 1 ? lOffset / lBlock : lOffset;
         for (long lStart = 0; lStart < lFrames; lStart += lBlock, lMod += lStride) {
             const long lEnd = std::min(lStart + lBlock, lFrames);
-            const TControls target =
-                model.Controls(Modulated(0, m_fCutoff, 1.0f, lMod), Modulated(1, m_fResonance, m_fResonanceClamp, lMod),
-                               Modulated(2, m_fDrive, 1.0f, lMod));
+            const TControls target = Target(model, lMod);
             if (bReset) {
                 state = TState{};
                 model.Clear(state, target);
@@ -141,6 +151,87 @@ protected:
     }
 
 private:
+    static constexpr size_t kStateValues = sizeof(TState) / sizeof(TFloat4);
+    using TStateValues = std::array<TFloat4, kStateValues>;
+
+    TControls Target(TModel const& model, long lMod) const
+    {
+        return model.Controls(Modulated(0, m_fCutoff, 1.0f, lMod), Modulated(1, m_fResonance, m_fResonanceClamp, lMod),
+                              Modulated(2, m_fDrive, 1.0f, lMod));
+    }
+
+    // Mono filters of voices whose buffers lie interleaved, each in a lane. False: they are too different.
+    bool ProcessLanes(long lCount, ICGen** ppNodes)
+    {
+        CModelledFilter* ap[4]; // the last one again where there are fewer
+        for (long k = 0; k < 4; ++k) {
+            ap[k] = static_cast<CModelledFilter*>(ppNodes[std::min(k, lCount - 1)]);
+            const CModelledFilter& f = *ap[k];
+            if (!f.m_lUsed || f.m_lNumChannels != 1 || f.m_lMode != m_lMode || f.m_pfIn[0] != m_pfIn[0] ||
+                f.m_pfOut[0] != m_pfOut[0])
+                return false;
+        }
+        TStateValues values = {};
+        TLaneControls controls;
+        const auto set = [](TLaneControls& to, long k, const TControls& c) {
+            to.m_fCutoff[k] = c.m_fCutoff;
+            to.m_fResonance[k] = c.m_fResonance;
+            to.m_fDrive[k] = c.m_fDrive;
+            to.m_fLevel[k] = c.m_fLevel;
+        };
+        for (long k = 0; k < 4; ++k) {
+            CModelledFilter& f = *ap[k];
+            if (std::exchange(f.m_bReset, false)) {
+                f.m_Reached = f.Target(static_cast<TModel&>(f), k);
+                f.m_State = TState{};
+                static_cast<TModel&>(f).Clear(f.m_State, f.m_Reached);
+            }
+            set(controls, k, f.m_Reached);
+            const auto own = std::bit_cast<TStateValues>(f.m_State);
+            for (size_t i = 0; i < kStateValues; ++i)
+                values[i][k] = own[i][0];
+        }
+        TState state = std::bit_cast<TState>(values);
+
+        const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+        float const* const pIn = m_pfIn[0];
+        float* const pOut = m_pfOut[0];
+        for (long lStart = 0, lMod = 0; lStart < lFrames; lStart += lBlock, lMod += 4) {
+            const long lEnd = std::min(lStart + lBlock, lFrames);
+            TLaneControls target;
+            for (long k = 0; k < 4; ++k) {
+                CModelledFilter& f = *ap[k];
+                set(target, k, f.m_Reached = f.Target(static_cast<TModel&>(f), lMod + std::min(k, lCount - 1)));
+            }
+            const float fInvLength = 1.0f / float(lEnd - lStart);
+            const TLaneControls step = { (target.m_fCutoff - controls.m_fCutoff) * fInvLength,
+                                         (target.m_fResonance - controls.m_fResonance) * fInvLength,
+                                         (target.m_fDrive - controls.m_fDrive) * fInvLength,
+                                         (target.m_fLevel - controls.m_fLevel) * fInvLength };
+            static_cast<TModel&>(*this).Run(m_lMode, [&](auto&& sample) {
+                for (long i = 4 * lStart; i < 4 * lEnd; i += 4) {
+                    const TFloat4 vOut = sample(Load4(pIn + i), state, controls);
+                    for (long k = 0; k < lCount; ++k)
+                        pOut[i + k] = vOut[k];
+                    controls.m_fCutoff += step.m_fCutoff;
+                    controls.m_fResonance += step.m_fResonance;
+                    controls.m_fDrive += step.m_fDrive;
+                    controls.m_fLevel += step.m_fLevel;
+                }
+            });
+            controls = target;
+        }
+
+        values = std::bit_cast<TStateValues>(state);
+        for (long k = 0; k < lCount; ++k) {
+            TStateValues own;
+            for (size_t i = 0; i < kStateValues; ++i)
+                own[i] = Splat4(values[i][k]);
+            ap[k]->m_State = std::bit_cast<TState>(own);
+        }
+        return true;
+    }
+
     TState m_State{};
     TControls m_Reached; // at the end of the last control block
 };

@@ -13,6 +13,8 @@ struct TOTAState
 class COTATFilter final : public CModelledFilter<COTATFilter, TOTAState>
 {
 public:
+    static constexpr bool kVoiceLanes = true;
+
     explicit COTATFilter(const TMMFilterArgs& args) : CModelledFilter(args) { m_fResonanceGainComp = 1.0f; }
 
     TControls Controls(float fCutoff, float fResonance, float fDrive) const
@@ -35,7 +37,7 @@ public:
     {
         WithCascadeTap(lMode, [&](auto tap) {
             const float w = 1.0f / (0.1232f * m_pProcData.m_fFs), hw = 1.0f / (1.0f + w);
-            frames([=](TFloat4 x, TOTAState& s, const TControls& c) { return Sample(x, s, c, w, hw, tap); });
+            frames([=](TFloat4 x, TOTAState& s, const auto& c) { return Sample(x, s, c, w, hw, tap); });
         });
     }
 
@@ -48,10 +50,10 @@ private:
                                                           (s.s1 + s.p1 * (x + s.k * (1.22f * x + s.p1 * hw * s.z))))));
     }
 
-    template <class FTap>
-    static TFloat4 Sample(TFloat4 vIn, TOTAState& s, const TControls& c, float w, float hw, FTap tap)
+    template <class TC, class FTap>
+    static TFloat4 Sample(TFloat4 vIn, TOTAState& s, const TC& c, float w, float hw, FTap tap)
     {
-        const float g = c.m_fCutoff, fDrive = c.m_fDrive;
+        const auto g = c.m_fCutoff, fDrive = c.m_fDrive;
         const TFloat4 u = fDrive * vIn;
         const TFloat4 x = u * SaturationFactor(1.4492754f * u);
 

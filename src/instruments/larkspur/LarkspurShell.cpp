@@ -14,6 +14,7 @@ using C = CCTRLController;
 using S = TLarkspurSettings;
 
 static constexpr int kHiddenFromHost = C::kFlagHidden | C::kFlagTakenOver;
+static constexpr float kEffectTail = 0.5f; // seconds: the flanger's feedback
 static constexpr int kFilterHeadings = 38; // values of the filter menu from there on are no filters
 
 CLarkspurShell::CLarkspurShell() : CPlugInShell("Larkspur", "Larkspr", "Larkspur", 0)
@@ -83,7 +84,6 @@ long CLarkspurShell::OnSetup()
             p->m_pPath = std::find_if(std::rbegin(kGroups), std::rend(kGroups), [=](TGroup const& g) {
                              return g.m_iFirst <= i;
                          })->m_pPath;
-    PlayTable({});
     ShowAutobend();
     ShowOscillator();
     ResetAllControllersToDefaultValue();
@@ -211,6 +211,8 @@ void CLarkspurShell::ControlChange(long lIndex)
     switch (lIndex) {
     case kOscType:
         ShowOscillator();
+        if (!m_pTable)
+            PlayDefaultTable();
         AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
         m_abGraphChanged[0] = m_abGraphChanged[1] = true;
         break;
@@ -230,7 +232,7 @@ void CLarkspurShell::ControlChange(long lIndex)
     case kFilterType:
     case kControlX: KeepFilterFromBrightness(); break;
     case kAmpAttack: SetQuietly(kStartPhase, f <= 0.5f ? -2.0f : -1.0f, C::kSnap | C::kFilter); break; // a hard start
-    case kAmpRelease: SetRegionGate(long(0.004f * f * GetSampleRate())); break;                       // to -80 dB
+    case kAmpRelease: SetRegionGate(long((0.004f * f + kEffectTail) * GetSampleRate())); break;       // to -80 dB
     case kLfoWave: m_abGraphChanged[0] = true; break;
     case kVibWave: m_abGraphChanged[1] = true; break;
     case kWavetables: SelectTable(f); break;

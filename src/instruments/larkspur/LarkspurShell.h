@@ -83,6 +83,7 @@ private:
     TTable FindTable(float fValue);
     float FindSameTable(__KolxDictionary const* pTable);
     void PlayTable(TTable pTable); // null: the default one
+    void PlayDefaultTable();
     void PlaySpectra(CRovuDuviData const& spectra);
     void SetCustomTable(TTable pTable);
     void DoTableAction(int iAction);

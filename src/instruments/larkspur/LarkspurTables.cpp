@@ -179,9 +179,15 @@ void CLarkspurShell::PlayTable(TTable pTable)
             return PlaySpectra(spectra);
         }
     m_pPlayed = {};
-    m_pSynth->SetWavetable(DefaultTable());
+    PlayDefaultTable();
     if (m_pTable)
         m_vOldTables.push_back(std::exchange(m_pTable, nullptr));
+}
+
+void CLarkspurShell::PlayDefaultTable()
+{
+    // It is large, and many never need it
+    m_pSynth->SetWavetable(CtrlValue(kOscType) == float(TLarkspurSettings::kTable) ? DefaultTable() : nullptr);
 }
 
 void CLarkspurShell::PlaySpectra(CRovuDuviData const& spectra)

@@ -1,6 +1,7 @@
 #include "Sound.h"
 #include "ToneProbe.h"
 #include "dsp/synthfilters/FourPoleTV.h"
+#include "dsp/synthfilters/MMFilterType.h"
 #include "dsp/synthfilters/MMFilterCache.h"
 #include "dsp/synthfilters/StateVarFilter.h"
 #include "dsp/synthfilters/StateVarTV.h"
@@ -102,6 +103,22 @@ TEST_CASE("Four voices side by side sound like one by one")
                           filter.SetCutoff(0.2f * float(j + 1));
                           filter.SetQ(0.2f * float(j));
                           filter.SetGain(1.0f - 0.4f * float(j));
+                      },
+                      lCount) < 1e-4f);
+        }
+        for (auto [eType, lMode] : { std::pair(CMMFilterType::kBee, 0L), { CMMFilterType::kOTA, 3L },
+                                     { CMMFilterType::kMS20, 1L } }) {
+            CAPTURE(int(eType));
+            CHECK(GroupDifference<CMMFilterType>(
+                      [=](CProcData& procData) {
+                          return std::unique_ptr<CMMFilterType>(
+                              CMMFilterType::createFilter(eType, procData, 1, 20.0f, 20000.0f, false, 0));
+                      },
+                      [=](CMMFilterType& filter, long j) {
+                          filter.SetMode(lMode);
+                          filter.SetCutoff(0.2f * float(j + 1));
+                          filter.SetResonance(0.2f * float(j));
+                          filter.SetDrive(0.2f * float(j));
                       },
                       lCount) < 1e-4f);
         }
