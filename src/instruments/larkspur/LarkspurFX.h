@@ -1,5 +1,7 @@
 #pragma once
+#include "dsp/glide/Glide.h"
 #include "effects/modulation/ModulationDelay.h"
+#include "platform/AlignedBuffer.h"
 
 struct TLarkspurFXSettings
 {
@@ -22,4 +24,8 @@ public:
 private:
     CModulationDelay m_aEffects[2]; // by EType
     TLarkspurFXSettings m_Settings;
+    const long m_lFill;  // frames until a delay line that was empty can be heard without a jump
+    long m_lFilling = 0; // that are left
+    CGlide m_Wet;
+    CAlignedBuffer<float> m_aDry[2];
 };

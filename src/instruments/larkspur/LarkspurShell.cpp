@@ -5,6 +5,7 @@
 #include "params/DEPValueString.h"
 #include "params/LinkRules.h"
 #include "params/SyncControllers.h"
+#include "platform/Preferences.h"
 #include "platform/Progress.h"
 #include "synth/SynthMenus.h"
 #include <algorithm>
@@ -48,8 +49,8 @@ long CLarkspurShell::OnSetup()
     m_pSynth = std::make_unique<CLarkspur>(GetSampleRate(), this, GetMaxFrames());
     {
         const UISyncManager::Session session(UISyncManager::SharedInstance(0));
-        m_Meters.Define(0, "LarkspurLFO", 0.0, 1.0, 0.0, kSyncMean);
-        m_Meters.Define(16, "LarkspurVibrato", 0.0, 1.0, 0.0, kSyncMean);
+        m_Meters.Define(0, "eLarkspurUIParamLFO", 0.0, 1.0, 0.0, kSyncMean);
+        m_Meters.Define(16, "eLarkspurUIParamVibrato", 0.0, 1.0, 0.0, kSyncMean);
     }
     AddControllers(LarkspurParams());
     AddTargetMenus();
@@ -162,7 +163,13 @@ void CLarkspurShell::ShowOscillator()
         { kFMHarmonic, kFM, true }, { kFMInharmonic, kFM, true }, { kFMShape, kFM, true }, { kFMTarget, kFM }, { 2000, kTable },
         { kWavetables, kTable }, { kTableAction, kTable }, { kAnalysis, kTable }, { kReversed, kTable },
     };
+    bool bExists = false;
+    static const bool s_bTimbre = PrefsGetBool("VavudevavSync", bExists) && bExists;
     const int iType = int(CtrlValue(kOscType));
+    if (s_bTimbre && iType == S::kSync)
+        GetController(kSyncTimbre)->ClrFlag(C::kFlagHidden);
+    else
+        GetController(kSyncTimbre)->SetFlag(kHiddenFromHost);
     SetQuietly(kShapeNames, float(iType), C::kModeHost);
     SetQuietly(kVariationNames, float(iType), C::kModeHost);
     for (TRow const& row : kRows) {
@@ -236,13 +243,16 @@ void CLarkspurShell::ControlChange(long lIndex)
     case kLfoWave: m_abGraphChanged[0] = true; break;
     case kVibWave: m_abGraphChanged[1] = true; break;
     case kWavetables: SelectTable(f); break;
-    case kTableAction: DoTableAction(int(f)); break;
+    case kTableAction:
+        if (CtrlValue(kOscType) == float(S::kTable))
+            DoTableAction(int(f));
+        break;
     case kAnalysis: // again, for the same file
         if (m_bFromFile && m_SoundFile.Exists() && SelectedTables() == kCustomTable) {
             if (m_iWork == kIdle)
                 StartFinding(m_SoundFile, false);
             else
-                ShowMessage("Wavetable Being Created", "");
+                ShowMessage(kBusy);
         }
         break;
     case kActiveTab: m_abGraphChanged[f != 0.0f] = true; break;

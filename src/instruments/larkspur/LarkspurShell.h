@@ -90,7 +90,8 @@ private:
     void StartFinding(CFileRef const& file, bool bTemporary);
     void WatchFinding();
     void TakeOverFound();
-    void ShowMessage(char const* pTitle, std::string const& sInfo);
+    enum EMessage { kBusy, kNothingFound, kOneWave, kWaves };
+    void ShowMessage(EMessage eMessage, int iWaves = 0);
     void DeleteOldTables();
 
     void RestoreTable(unsigned char const* pChunks, long lBytes);
@@ -122,6 +123,7 @@ private:
     std::unique_ptr<CHarmonicSpectra> m_pFound;      // the main thread's once the work is done
     std::atomic<int> m_iWork{ kIdle };
     unsigned long m_uProgress = 0;
+    KolxRef<__KolxString const> m_pWorkTitle;
     std::vector<unsigned char> m_vSetting;           // as it was last asked for
     TaskGroup m_Tasks;                               // waits for them before the rest goes
 };

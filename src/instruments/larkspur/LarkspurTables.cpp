@@ -3,6 +3,7 @@
 #include "params/CTRLMenu.h"
 #include "params/DEPValueString.h"
 #include "params/LinkRules.h"
+#include "platform/AudioFileIO.h"
 #include "platform/Host.h"
 #include "platform/Progress.h"
 #include "platform/SystemServices.h"
@@ -143,7 +144,7 @@ void CLarkspurShell::UpdateTableActions()
     const int iKind = SelectedTables();
     auto* const pActions = static_cast<CCTRLMenu*>(GetController(kTableAction));
     pActions->EnableValue(float(kDelete), iKind == kUserTables, true, false);
-    pActions->EnableValue(float(kSave), iKind != kDefaultTable, true, false);
+    pActions->EnableValue(float(kSave), iKind == kUserTables || iKind == kCustomTable, true, false);
     m_pTableNames->EnableStringServer(GetController(kWavetables), iKind == kUserTables);
 }
 
@@ -216,16 +217,15 @@ void CLarkspurShell::DoTableAction(int iAction)
 {
     if (iAction == kCreate) {
         if (m_iWork != kIdle)
-            ShowMessage("Wavetable Being Created", "");
+            ShowMessage(kBusy);
         else if (!m_bMustSuppressDialogs && GetHost() &&
                  GetHost()->OpenFileDialog(0x340A3, 1, "Load audio file", nullptr, this, &m_SoundFile))
             StartFinding(m_SoundFile, false);
     } else if (iAction == kSave && m_pPlayed) {
         // The editor asks for the final name, and answers with a property
         std::string sName = SelectedTableName();
-        if (SelectedTables() == kCustomTable)
-            for (int i = 1; m_Store.User().Get(sName.c_str()); ++i)
-                sName = SelectedTableName() + "-" + std::to_string(i);
+        for (int i = 1; m_Store.User().Get(sName.c_str()); ++i)
+            sName = SelectedTableName() + "-" + std::to_string(i);
         m_pToSave = m_pPlayed;
         m_sNewName.clear();
         BroadcastNotification(1000, KolxAdopt(KolxStringCreate(sName)).Get(), false);
@@ -259,15 +259,15 @@ void CLarkspurShell::SetProperty(void const* pID, void const* pValue)
     if (m_iWork != kIdle) {
         if (bTemporary)
             CFileUtilDelete(file);
-        return ShowMessage("Wavetable Being Created", "");
+        return ShowMessage(kBusy);
     }
     m_SoundFile = bTemporary ? CFileRef() : file;
     StartFinding(file, bTemporary);
 }
 
-void CLarkspurShell::ShowMessage(char const* pTitle, std::string const& sInfo)
+void CLarkspurShell::ShowMessage(EMessage eMessage, int iWaves)
 {
-    static constexpr char const* kInfos[][2] = {
+    static constexpr char const* kTexts[][2] = {
         { "Wavetable Being Created", "A wavetable is currently being created. Please try again after the creation "
                                      "process has finished." },
         { "Wavetable Not Created", "To create a wavetable, the audio file must have a constant pitch, several pitched "
@@ -275,18 +275,19 @@ void CLarkspurShell::ShowMessage(char const* pTitle, std::string const& sInfo)
         { "Wavetable Created With a Single Waveform",
           "Timbral information for a single waveform was detected. Formant modulation is available, by switching the "
           "Modulation knob to “Formant”. The Shape 1 and Shape 2 knobs are not functional." },
+        { "Wavetable Created", "The new wavetable contains %d waveforms." },
     };
-    std::string sText = sInfo;
-    const auto localized = [](std::string const& s) {
-        const auto pKey = KolxAdopt(KolxStringCreate(s));
-        return LocalizedString(pKey.Get(), nullptr, kTextsOfLibrary);
+    const auto localized = [=](int i) {
+        const auto pKey = KolxAdopt(KolxStringCreate(kTexts[eMessage][i]));
+        __KolxString const* const pText = LocalizedString(pKey.Get(), nullptr, kTextsOfLibrary);
+        return pText ? pText->Text() : pKey->Text();
     };
-    for (auto const& info : kInfos)
-        if (std::string(info[0]) == pTitle)
-            sText = localized(info[1]) ? localized(info[1])->Text() : info[1];
+    std::string sInfo = localized(1);
+    if (const size_t u = sInfo.find("%d"); u != std::string::npos)
+        sInfo.replace(u, 2, std::to_string(iWaves));
     const auto pMessage = KolxAdopt(__KolxDictionary::CreateMutable());
-    pMessage->Set("title", localized(pTitle));
-    pMessage->Put("info", KolxStringCreate(sText));
+    pMessage->Put("title", KolxStringCreate(localized(0)));
+    pMessage->Put("info", KolxStringCreate(sInfo));
     BroadcastPropertyChange(MakePropertyID(kMessage), pMessage.Get(), false);
 }
 
@@ -294,6 +295,12 @@ void CLarkspurShell::ShowMessage(char const* pTitle, std::string const& sInfo)
 
 void CLarkspurShell::StartFinding(CFileRef const& file, bool bTemporary)
 {
+    char acName[256] = "";
+    file.GetFileName(acName, sizeof acName);
+    const CAudioFileIO sound(file, 0);
+    const long lRate = std::max(sound.GetSampleRate(), 1L), lSeconds = sound.GetNumFrames() / lRate;
+    m_pWorkTitle = KolxAdopt<__KolxString const>(KolxStringFormat("%s (%d:%d min @ %.1f kHz)", acName, int(lSeconds / 60),
+                                                                  int(lSeconds % 60), 0.001 * double(lRate)));
     m_pFinder = std::make_unique<CSpectraFinder>(CSpectraFinder::LimitsFor(int(CtrlValue(kAnalysis))));
     m_iWork = kRunning;
     SetControllerEnabled(kWavetables, false);
@@ -318,7 +325,7 @@ void CLarkspurShell::WatchFinding()
     if (iWork == kRunning) {
         const auto pText = KolxAdopt(KolxStringCreate(m_pFinder->ProgressText()));
         if (m_uProgress == kVXProgressIndicatorEmptyID)
-            m_uProgress = VXAcquireProgressIndicator(pText.Get(), 7);
+            m_uProgress = VXAcquireProgressIndicator(m_pWorkTitle.Get(), 7);
         VXSetProgressIndicatorInfoText(m_uProgress, pText.Get());
         if (VXSetProgressIndicatorValue(m_uProgress, m_pFinder->Progress()) == 1)
             m_pFinder->Cancel();
@@ -330,7 +337,7 @@ void CLarkspurShell::WatchFinding()
     SetControllerEnabled(kWavetables, true);
     SetControllerEnabled(kTableAction, true);
     if (iWork == kFailed)
-        ShowMessage("Wavetable Not Created", "");
+        ShowMessage(kNothingFound);
     else if (iWork == kDone)
         TakeOverFound();
 }
@@ -347,9 +354,6 @@ void CLarkspurShell::TakeOverFound()
         m_SoundFile.GetFileName(acName, sizeof acName);
     m_sSoundName = acName;
     RefreshTableMenu(nullptr);
-    const int iCount = pFound->GetNumSpectra();
-    if (iCount == 1)
-        ShowMessage("Wavetable Created With a Single Waveform", "");
-    else
-        ShowMessage("Wavetable Created", "The new wavetable contains " + std::to_string(iCount) + " waveforms.");
+    const int iWaves = pFound->GetNumSpectra();
+    ShowMessage(iWaves == 1 ? kOneWave : kWaves, iWaves);
 }
