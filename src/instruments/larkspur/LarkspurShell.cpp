@@ -238,7 +238,7 @@ void CLarkspurShell::ControlChange(long lIndex)
     case kFXRate: effect().m_fRate = f; break;
     case kFilterType:
     case kControlX: KeepFilterFromBrightness(); break;
-    case kAmpAttack: SetQuietly(kStartPhase, f <= 0.5f ? -2.0f : -1.0f, C::kSnap | C::kFilter); break; // a hard start
+    case kAmpAttack: SetQuietly(kStartPhase, f <= 0.5f ? -2.0f : -1.0f, C::kSnap | C::kChange); break; // a hard start
     case kAmpRelease: SetRegionGate(long((0.004f * f + kEffectTail) * GetSampleRate())); break;       // to -80 dB
     case kLfoWave: m_abGraphChanged[0] = true; break;
     case kVibWave: m_abGraphChanged[1] = true; break;
@@ -262,40 +262,45 @@ void CLarkspurShell::ControlChange(long lIndex)
 
 // The sound
 
+static long LfoWave(float fMenuValue)
+{
+    static constexpr CPolyLfo::EWave kWaves[] = { CPolyLfo::kFallingRamp,   CPolyLfo::kTriangle,
+                                                  CPolyLfo::kRisingRamp,    CPolyLfo::kTriangle,
+                                                  CPolyLfo::kBipolarSquare, CPolyLfo::kUnipolarSquare };
+    return kWaves[std::clamp(int(fMenuValue) + 1, 0, 5)];
+}
+
 TLarkspurSettings CLarkspurShell::Sound()
 {
     const auto route = [this](int iTarget) { // its amount stands behind it
-        return S::TRoute{ std::clamp(int(CtrlValue(iTarget)), 0, S::kNumTargets - 1), CtrlValue(iTarget + 1) };
+        return S::TRoute{ std::clamp(int(Value(iTarget)), 0, S::kNumTargets - 1), Value(iTarget + 1) };
     };
     const auto envelope = [this](int iFirst) {
-        return S::TEnvelope{ CtrlValue(iFirst), CtrlValue(iFirst + 1), CtrlValue(iFirst + 2), CtrlValue(iFirst + 3),
-                             CtrlValue(iFirst + 4) };
+        return S::TEnvelope{ Value(iFirst), Value(iFirst + 1), Value(iFirst + 2), Value(iFirst + 3),
+                             Value(iFirst + 4) };
     };
     const auto lfo = [this](int iWave, int iSync, int iRate, int iVia, int iAmount) {
-        static constexpr CPolyLfo::EWave kWaves[] = { CPolyLfo::kFallingRamp, CPolyLfo::kTriangle,
-                                                      CPolyLfo::kRisingRamp,  CPolyLfo::kTriangle,
-                                                      CPolyLfo::kBipolarSquare, CPolyLfo::kUnipolarSquare };
-        const float fRate = CtrlValue(iRate);
+        const float fRate = CtrlValue(iRate); // its switch changes it too
         auto const* const pRate = static_cast<CCTRLPolySync const*>(GetController(iRate));
         const long lType = pRate->GetValueType(fRate);
-        return S::TLfo{ .m_lWave = kWaves[std::clamp(int(CtrlValue(iWave)) + 1, 0, 5)],
+        return S::TLfo{ .m_lWave = LfoWave(Value(iWave)),
                         .m_fRate = fRate,
                         .m_fBars = lType == 1 ? fRate / pRate->GetBarValue() : 0.0f,
                         .m_fNotes = lType == 2 ? fRate : 0.0f,
                         .m_bSynced = lType != 0,
-                        .m_bRestarts = CtrlValue(iSync) == 1.0f,
-                        .m_iVia = int(CtrlValue(iVia)),
-                        .m_fViaAmount = CtrlValue(iAmount) };
+                        .m_bRestarts = Value(iSync) == 1.0f,
+                        .m_iVia = int(Value(iVia)),
+                        .m_fViaAmount = Value(iAmount) };
     };
     static constexpr int kGlides[] = { S::kGlideOsc1, S::kGlideOsc2, S::kGlideOsc1 | S::kGlideOsc2,
                                        S::kGlideOsc1 | S::kGlideOsc2 | S::kGlideOpposed,
                                        S::kGlideOsc1 | S::kGlideOsc2 | S::kGlideFilter };
     static constexpr int8_t kFilters[] = { 0,  1,  2,  3,  5,  6,  7,  8,  4,  9,  10, 11, -1, -1, -1,
                                            -1, -1, -1, -1, -1, -1, -1, -1, -1, 12, 13, 14, 15, 16, 17 };
-    if (const int i = int(CtrlValue(kFilterType)); i < kFilterHeadings && kFilters[std::clamp(i, 0, 29)] >= 0)
+    if (const int i = int(Value(kFilterType)); i < kFilterHeadings && kFilters[std::clamp(i, 0, 29)] >= 0)
         m_iFilter = kFilters[i]; // a line in the menu leaves it as it was
 
-    const int iType = std::clamp(int(CtrlValue(kOscType)), 0, 3);
+    const int iType = std::clamp(int(Value(kOscType)), 0, 3);
     struct TShapes // where each type has its values
     {
         int m_iShape1, m_iShape2, m_iSpecial;
@@ -307,53 +312,53 @@ TLarkspurSettings CLarkspurShell::Sound()
                                            { kFMIntensity, kFMHarmonic, kFMInharmonic, 1.0f, 1.0f } };
     const TShapes& shapes = kShapes[iType];
     const bool bSync = iType == S::kSync;
-    const float fUnison = CtrlValue(kUnison), fShapeMod = CtrlValue(kShapeMod);
+    const float fUnison = Value(kUnison), fShapeMod = Value(kShapeMod);
     return {
-        .m_lVoices = long(CtrlValue(kPolyphony)),
+        .m_lVoices = long(Value(kPolyphony)),
         .m_lUnison = fUnison == 1.0f ? 2 : long(fUnison),
-        .m_fTranspose = CtrlValue(kTranspose),
-        .m_fTune = 0.01f * CtrlValue(kTune),
-        .m_fLevel = CtrlValue(kVolume),
-        .m_fBendRange = CtrlValue(kBendRange),
-        .m_fChannelBendRange = CtrlValue(kChannelBendRange),
-        .m_lBaseChannel = long(CtrlValue(kMonoMode)),
-        .m_fDetune = CtrlValue(kVoiceDetune),
-        .m_fSpread = CtrlValue(kSpread),
-        .m_fVintage = CtrlValue(kVintage),
+        .m_fTranspose = Value(kTranspose),
+        .m_fTune = 0.01f * Value(kTune),
+        .m_fLevel = Value(kVolume),
+        .m_fBendRange = Value(kBendRange),
+        .m_fChannelBendRange = Value(kChannelBendRange),
+        .m_lBaseChannel = long(Value(kMonoMode)),
+        .m_fDetune = Value(kVoiceDetune),
+        .m_fSpread = Value(kSpread),
+        .m_fVintage = Value(kVintage),
         .m_aRoutes = { route(kVelocityTo), route(kWheelTo), route(kPressureTo), route(kControlXTo) },
-        .m_lControlX = long(CtrlValue(kControlX)),
+        .m_lControlX = long(Value(kControlX)),
         .m_iOscillator = iType,
-        .m_fStartPhase = CtrlValue(kStartPhase),
-        .m_iWave1 = int(CtrlValue(bSync ? kSyncWave1 : kAnalogWave1)),
-        .m_iWave2 = int(CtrlValue(bSync ? kSyncWave2 : kAnalogWave2)),
-        .m_fShape1 = shapes.m_fScale * CtrlValue(shapes.m_iShape1),
-        .m_fShape2 = shapes.m_fScale * CtrlValue(shapes.m_iShape2),
-        .m_fSpecial = shapes.m_fSpecialScale * CtrlValue(shapes.m_iSpecial),
-        .m_fFMShape = CtrlValue(kFMShape),
-        .m_fSemitone = CtrlValue(kSemitone),
-        .m_fCents = CtrlValue(kDetune),
-        .m_fTimbre = CtrlValue(kSyncTimbre),
+        .m_fStartPhase = Value(kStartPhase),
+        .m_iWave1 = int(Value(bSync ? kSyncWave1 : kAnalogWave1)),
+        .m_iWave2 = int(Value(bSync ? kSyncWave2 : kAnalogWave2)),
+        .m_fShape1 = shapes.m_fScale * Value(shapes.m_iShape1),
+        .m_fShape2 = shapes.m_fScale * Value(shapes.m_iShape2),
+        .m_fSpecial = shapes.m_fSpecialScale * Value(shapes.m_iSpecial),
+        .m_fFMShape = Value(kFMShape),
+        .m_fSemitone = Value(kSemitone),
+        .m_fCents = Value(kDetune),
+        .m_fTimbre = Value(kSyncTimbre),
         .m_fShapeByLfo = std::max(-fShapeMod, 0.0f),
         .m_fShapeByEnv = std::max(fShapeMod, 0.0f),
-        .m_fShapeTarget = CtrlValue(iType == S::kFM ? kFMTarget : kTableTarget),
-        .m_fMix = CtrlValue(kOscMix),
-        .m_fSine = CtrlValue(kSine),
-        .m_bReversed = CtrlValue(kReversed) == 1.0f,
-        .m_iGlide = CtrlValue(kGlideOn) != 0.0f ? kGlides[std::clamp(int(CtrlValue(kGlideMode)), 0, 4)] : 0,
-        .m_bAutobend = CtrlValue(kGlideType) != 0.0f,
-        .m_fGlideTime = CtrlValue(kGlideTime),
-        .m_fAutobend = CtrlValue(kAutobend),
-        .m_iFilter = CtrlValue(kFilterOn) != 0.0f ? m_iFilter : -1,
-        .m_fCutoff = CtrlValue(kCutoff),
-        .m_fResonance = CtrlValue(kResonance),
-        .m_fKeyFollow = CtrlValue(kKeyFollow),
-        .m_fCutoffByLfo = CtrlValue(kCutoffByLfo),
-        .m_fCutoffByEnv = CtrlValue(kCutoffByEnv),
-        .m_fFilterFM = CtrlValue(kFilterFM),
+        .m_fShapeTarget = Value(iType == S::kFM ? kFMTarget : kTableTarget),
+        .m_fMix = Value(kOscMix),
+        .m_fSine = Value(kSine),
+        .m_bReversed = Value(kReversed) == 1.0f,
+        .m_iGlide = Value(kGlideOn) != 0.0f ? kGlides[std::clamp(int(Value(kGlideMode)), 0, 4)] : 0,
+        .m_bAutobend = Value(kGlideType) != 0.0f,
+        .m_fGlideTime = Value(kGlideTime),
+        .m_fAutobend = Value(kAutobend),
+        .m_iFilter = Value(kFilterOn) != 0.0f ? m_iFilter : -1,
+        .m_fCutoff = Value(kCutoff),
+        .m_fResonance = Value(kResonance),
+        .m_fKeyFollow = Value(kKeyFollow),
+        .m_fCutoffByLfo = Value(kCutoffByLfo),
+        .m_fCutoffByEnv = Value(kCutoffByEnv),
+        .m_fFilterFM = Value(kFilterFM),
         .m_bBrightness = m_bBrightness,
         .m_Lfo = lfo(kLfoWave, kLfoSync, kLfoRate, kLfoVia, kLfoViaAmount),
         .m_Vibrato = lfo(kVibWave, kVibSync, kVibRate, kVibVia, kVibViaAmount),
-        .m_fVibratoDepth = CtrlValue(kVibratoDepth),
+        .m_fVibratoDepth = Value(kVibratoDepth),
         .m_FilterEnv = envelope(kFilterAttack),
         .m_AmpEnv = envelope(kAmpAttack),
     };
@@ -361,10 +366,10 @@ TLarkspurSettings CLarkspurShell::Sound()
 
 void CLarkspurShell::ControllerChange(CCTRLController*)
 {
-    m_pSynth->Set(Sound(), { .m_bOn = CtrlValue(kFXOn) != 0.0f,
-                             .m_iType = CtrlValue(kFXType) != 0.0f,
-                             .m_fIntensity = CtrlValue(kFXIntensity),
-                             .m_fRate = CtrlValue(kFXRate) });
+    m_pSynth->Set(Sound(), { .m_bOn = Value(kFXOn) != 0.0f,
+                             .m_iType = Value(kFXType) != 0.0f,
+                             .m_fIntensity = Value(kFXIntensity),
+                             .m_fRate = Value(kFXRate) });
 }
 
 void CLarkspurShell::OnExecute(TProcessInfo* pInfo)
@@ -428,10 +433,9 @@ void const* CLarkspurShell::GetProperty(void const* pID)
         return CPlugInShell::GetProperty(pID);
     constexpr long kPoints = 193;
     const float fWave = CtrlValue(lID == kLfoGraph ? kLfoWave : kVibWave);
-    const TLarkspurSettings sound = Sound();
     CProcData procData(512, GetSampleRate(), 0.0004f);
     CPolyLfo lfo(procData, false);
-    lfo.SetWave(lID == kLfoGraph ? sound.m_Lfo.m_lWave : sound.m_Vibrato.m_lWave);
+    lfo.SetWave(LfoWave(fWave));
     float afPoints[kPoints];
     lfo.GetGraphData(afPoints, kPoints, 1.0f, 8.0f, 0.0f);
     if (fWave == 1.0f) // ramps and rectangles begin or end with their jump

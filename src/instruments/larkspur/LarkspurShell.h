@@ -29,6 +29,7 @@ public:
 
     long OnSetup() override;
     void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override { m_afValues[lIndex] = fValue; }
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override { m_pSynth->Reset(); }
@@ -68,6 +69,7 @@ private:
     {
         GetController(iIndex)->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
     }
+    float Value(int iIndex) const { return m_afValues[iIndex]; }
     TLarkspurSettings Sound();
 
     // Wavetables
@@ -107,7 +109,8 @@ private:
     } m_aEffects[2]; // each type's own
     TShared<bool> m_bBrightness{ true };
     bool m_abGraphChanged[2] = {};
-    int m_iFilter = 0; // the audio thread's
+    float m_afValues[kNumParams] = {}; // as the engine has heard them: some wait until it is muted
+    int m_iFilter = 0;                 // the last one that was none of the menu's lines
 
     CWavetableStore m_Store;
     TTable m_pCustom, m_pPlayed;                     // the latter goes into settings; null: the default one
