@@ -258,7 +258,8 @@ void C4poleTV::ProcessSimple(long lStride, long lLane)
     m_Reached = reached;
 }
 
-// The clipper path for four voices. The stages are written out, so that none waits for the one before it.
+// The clipper path for four voices. The stages are written out, so that none waits for the one before it. Every sample
+// waits for the last output, so as little as possible stands between the two: the clipped feedback and its way to s4.
 template <int iStage> static void RunLanes(T4poleLanes* pLanes)
 {
     TFloat4 s0 = pLanes->m_avStates[0], s1 = pLanes->m_avStates[1], s2 = pLanes->m_avStates[2],
@@ -286,7 +287,7 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
         }
         const uint32_t uFrames = std::min(uLeft, pLanes->m_uControlBlock);
         uLeft -= uFrames;
-        TFloat4 w, d2, d3, d4, dw, d2w, d3w;
+        TFloat4 w, d2, d3, d4, dw, d2w, d3w, vLinear, vCubic;
         const auto expand = [&] {
             w = kZero - vPole;
             d2 = d * d;
@@ -295,14 +296,19 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
             dw = d * w;
             d2w = d2 * w;
             d3w = d3 * w;
+            vLinear = 1.5f * d4; // of the clipper, behind all stages
+            vCubic = 0.5f * d4;
         };
         const auto frame = [&](TFloat4 x) {
-            const TFloat4 u = x + SoftFeedback(vFeedback * (vFatness * x - s4));
+            const TFloat4 vDrive = vFeedback * vFatness * x - vFeedback * s4;
+            const TFloat4 e = Max4(Splat4(-1.0f), Min4(Splat4(1.0f), vDrive)), e2 = e * e; // in this order NaN stays
+            const TFloat4 u = x + e * (1.5f - 0.5f * e2);
             const TFloat4 y0 = d * u - vPole * s0;
             const TFloat4 y1 = d2 * u + dw * s0 - vPole * s1;
             const TFloat4 y2 = d3 * u + d2w * s0 + dw * s1 - vPole * s2;
-            const TFloat4 y3 = d4 * u + d3w * s0 + d2w * s1 + dw * s2 - vPole * s3;
-            s4 = y3 + kZero * s3;
+            const TFloat4 vRest = d4 * x + d3w * s0 + d2w * s1 + dw * s2 - vPole * s3, vGain = vLinear - vCubic * e2;
+            const TFloat4 y3 = vRest + e * vGain;
+            s4 = (vRest + kZero * s3) + e * vGain;
             const TFloat4 vOut = iStage == 0   ? y0 + kZero * s0
                                  : iStage == 1 ? y1 + kZero * s1
                                  : iStage == 2 ? y2 + kZero * s2
