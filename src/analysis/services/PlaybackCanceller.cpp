@@ -90,6 +90,7 @@ void VXDSPPlaybackCanceller::LearnColour()
     double r[kOrder + 1], aUnused[kOrder + 1];
     for (size_t i = 0; i <= kOrder; ++i)
         r[i] = double(m_Work[i]) / double(m_uBlock);
+    r[0] *= 1.001; // a pure tone alone would make a filter that the next sound drives wild
     Vec::WienerLevinson(r, r, aUnused, m_adColour, kOrder + 1); // for silence the filter does nothing
     m_fErrorLevel = float(std::sqrt(std::max(Vec::Dot(m_adColour, r, kOrder + 1), 0.0)));
 }

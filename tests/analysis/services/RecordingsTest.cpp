@@ -22,7 +22,7 @@ TEST_CASE("Playback canceller: what was played leaves the recording, what was sa
         return d;
     };
     const double dLeft = power([&](size_t i) { return vCleaned[i] - vVoice[i]; });
-    CHECK(10.0 * std::log10(dLeft / power([&](size_t i) { return vEcho[i]; })) < -20.0);
+    CHECK(10.0 * std::log10(dLeft / power([&](size_t i) { return vEcho[i]; })) < -30.0);
     CHECK(vCleaned.back() == 9.0f); // no whole block
 
     std::vector<float> vSilence(kFrames);
