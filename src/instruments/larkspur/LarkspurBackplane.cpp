@@ -269,7 +269,7 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
         if (!voice.IsOn())
             for (CDigiOsc2* p : { &voice.m_Table1, &voice.m_Table2 })
                 p->Process(4, 0, nullptr);
-        m_lOldTables = l - 1;
+        m_lOldTables -= 1;
     }
 
     std::fill_n(m_Left.data(), 4 * lFrames, 0.0f);

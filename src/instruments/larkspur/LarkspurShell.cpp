@@ -229,9 +229,8 @@ void CLarkspurShell::ControlChange(long lIndex)
         AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
         break;
     case kFXType: {
-        const auto own = effect(); // the changes below are written back
-        SetQuietly(kFXIntensity, own.m_fIntensity, C::kModeHost);
-        SetQuietly(kFXRate, own.m_fRate, C::kModeHost);
+        SetQuietly(kFXIntensity, effect().m_fIntensity, C::kModeHost);
+        SetQuietly(kFXRate, effect().m_fRate, C::kModeHost);
         break;
     }
     case kFXIntensity: effect().m_fIntensity = f; break;
@@ -422,7 +421,7 @@ void CLarkspurShell::Idle()
 void CLarkspurShell::UserIdle()
 {
     for (long l : { 0L, 1L })
-        if (std::exchange(m_abGraphChanged[l], false))
+        if (m_abGraphChanged[l].Exchange(false))
             BroadcastPropertyChange(MakePropertyID(kLfoGraph + l), nullptr, false);
 }
 

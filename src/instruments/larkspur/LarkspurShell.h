@@ -105,10 +105,10 @@ private:
     char m_aShapeName[64] = "", m_aVariationName[64] = ""; // of what the targets stand for
     struct
     {
-        float m_fIntensity = 0.75f, m_fRate = 0.2f;
+        TShared<float> m_fIntensity{ 0.75f }, m_fRate{ 0.2f };
     } m_aEffects[2]; // each type's own
     TShared<bool> m_bBrightness{ true };
-    bool m_abGraphChanged[2] = {};
+    TShared<bool> m_abGraphChanged[2]{ false, false };
     float m_afValues[kNumParams] = {}; // as the engine has heard them: some wait until it is muted
     int m_iFilter = 0;                 // the last one that was none of the menu's lines
 

@@ -85,7 +85,10 @@ void CLarkspurShell::RefreshTableMenu(char const* pSelected)
 {
     const bool bHidden = GetController(kWavetables)->CheckFlag(C::kFlagHidden);
     char const* const pPath = GetController(kWavetables)->m_pPath;
-    ReplaceControllerAtID(kWavetables, kDefaultTable, MakeTableMenu());
+    {
+        const CSettingOperation operation(this); // the audio thread leaves parameters alone
+        ReplaceControllerAtID(kWavetables, kDefaultTable, MakeTableMenu());
+    }
     C* const p = GetController(kWavetables);
     p->m_pPath = pPath;
     if (!bHidden)

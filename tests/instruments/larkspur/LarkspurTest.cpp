@@ -134,3 +134,52 @@ TEST_CASE("Larkspur: settings of this and of older versions")
         CHECK(plugIn->CtrlValue(kLfoViaAmount) == 0.0f);
     }
 }
+
+TEST_CASE("Larkspur: bends, wheel and pressure reach their notes")
+{
+    const auto send = [](CTestPlugIn& plugIn, int iStatus, int iData1, int iData2) {
+        CMidiEvent<ZeroExtension> event(plugIn.m_lPosition, uint8_t(iStatus), iData1, iData2);
+        plugIn->MidiEvent(&event);
+    };
+    struct CSine : CTestPlugIn
+    {
+        explicit CSine(std::vector<std::pair<long, float>> const& vMore)
+            : CTestPlugIn(NewInstanceCLarkspurShell(), 6, 48000.0f)
+        {
+            for (auto [i, f] : { std::pair(long(kOscType), 3.0f), { kFMIntensity, 0.0f }, { kAmpSustain, 1.0f } })
+                (*this)->CtrlSetValue(i, f);
+            for (auto [i, f] : vMore)
+                (*this)->CtrlSetValue(i, f);
+        }
+    };
+
+    CSine all({ { kBendRange, 12.0f } });
+    send(all, 0xE0, 127, 127);
+    CHECK(std::abs(CentsOff(PlayNotes(all, { { 0.0, 2.0, 57 } }, 1.5)[0], 1.0, 440.0, 48000.0)) < 2.0);
+
+    // A channel for each note: the second one is bent alone, by a quarter of 48 semitones
+    CSine mono({ { kMonoMode, 0.0f } });
+    mono.Note(0, 57, 100, 1);
+    mono.Note(0, 57, 100, 2);
+    send(mono, 0xE2, 0, 80);
+    const TSound out = PlayNotes(mono, {}, 1.5);
+    CHECK(std::abs(CentsOff(out[0], 1.0, 220.0, 48000.0)) < 2.0);
+    CHECK(std::abs(CentsOff(out[0], 1.0, 440.0, 48000.0)) < 2.0);
+
+    // Darker and brighter: what the controllers add to the cutoff
+    for (auto [iStatus, iController, iTo, iAmount] :
+         { std::tuple(0xB0, 1, kWheelTo, kWheelAmount), { 0xB0, 4, kControlXTo, kControlXAmount },
+           { 0xD0, 127, kPressureTo, kPressureAmount } }) {
+        CAPTURE(iTo);
+        double ad[2];
+        for (int i = 0; i < 2; ++i) {
+            CSine p({ { kCutoff, 0.1f }, { iTo, 2.0f }, { iAmount, 0.8f } });
+            p.Note(0, 69, 100);
+            p.Run(512);
+            if (i == 1)
+                send(p, iStatus, iController, 127);
+            ad[i] = Peak(PlayNotes(p, {}, 1.0)[0]);
+        }
+        CHECK(ad[1] > 10.0 * ad[0]);
+    }
+}
