@@ -240,6 +240,25 @@ static void GrooveFile(const fs::path& path)
         throw std::runtime_error("can't write " + path.string());
 }
 
+static void WavetableFile(const fs::path& path)
+{
+    const auto pAll = KolxAdopt(__KolxDictionary::CreateMutable());
+    for (int i = 0; i < int(kWavetables.size()); ++i) {
+        const auto pTable = KolxAdopt(__KolxDictionary::CreateMutable());
+        const auto pSpectra = KolxAdopt(__KolxArray::CreateMutable());
+        for (int r = 0; r < kWavetableRows; ++r) {
+            const std::string s = CBytes().Floats(WavetableRow(i, r)).Bytes();
+            pSpectra->Append(KolxAdopt(__KolxData::Create(s.data(), long(s.size()))).Get());
+        }
+        pTable->Put("Version", KolxNumberWithInt(2));
+        pTable->Put("UUID", KolxStringFormat("2D94E7A1-5B60-4F3C-9A18-%012d", i + 1));
+        pTable->Set("Spectra", pSpectra.Get());
+        pAll->Set(kWavetables[size_t(i)], pTable.Get());
+    }
+    if (!KolxPListWritePath(pAll.Get(), path.string(), kPListBinary))
+        throw std::runtime_error("can't write " + path.string());
+}
+
 // A setting of the match equaliser that holds nothing but a spectrum
 static CBytes ReferenceFile(int iStyle)
 {
@@ -324,6 +343,7 @@ static std::vector<TJob> Jobs()
     for (int i = 0; i < 4; ++i)
         add("AM_Curve_" + std::to_string(i + 1) + ".pst", [i] { return ReferenceFile(i); });
     v.push_back({ "ArpeggiatorGrooves.plist", GrooveFile });
+    v.push_back({ "LarkspurWavetable.plist", WavetableFile });
     add("logTransProbT.csv", [] { return PitchTable(false); });
     add("forwardTransProb.csv", [] { return PitchTable(true); });
     static constexpr const char* kVocals[] = { "20210908_Standard", "20210908_EDM", "20210908_Vintage",

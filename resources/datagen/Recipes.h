@@ -60,6 +60,11 @@ TShape VocalSpectrum(int iStyle);
 constexpr int kPitchBins = 360;
 double PitchTransition(int iFrom, int iTo);
 
+// Levels of harmonics, in rows that morph into each other
+extern const std::array<char const*, 8> kWavetables;
+constexpr int kWavetableRows = 16, kWavetableHarmonics = 64;
+TSignal WavetableRow(int iTable, int iRow);
+
 TSignal ResidueHigh(); // noises of an electric piano's tone generators, at 44100 Hz
 TSignal ResidueLow(uint64_t uSeed);
 TSignal SustainedCymbal(); // 4 s that can be repeated

@@ -83,9 +83,8 @@ void CHarmonicSpectra::RemoveInharmonic(int iLeast, float fLimit)
 void CHarmonicSpectra::RemoveSimilar(int iLeast)
 {
     while (GetNumSpectra() > std::max(iLeast, 0)) {
-        const auto least = std::min_element(m_vSpectra.begin(), m_vSpectra.end(), [](auto const& a, auto const& b) {
-            return a.m_fChange < b.m_fChange;
-        });
+        const auto least = std::min_element(m_vSpectra.begin(), m_vSpectra.end(),
+                                            [](auto const& a, auto const& b) { return a.m_fChange < b.m_fChange; });
         Remove(int(least - m_vSpectra.begin()));
     }
 }

@@ -5,8 +5,8 @@
 static constexpr float kControlTime = 0.0004f; // seconds
 
 CLarkspur::CLarkspur(float fFs, CBasicFXHost* pHost, long lMaxFrames)
-    : CSynth(fFs, 0, 2, pHost, std::min(lMaxFrames, kMaxFrames), kControlTime), m_FX(fFs, kMaxFrames),
-      m_aSync{ CTimeSync(fFs), CTimeSync(fFs) }
+    : CSynth(fFs, 0, 2, pHost, std::min(lMaxFrames, kMaxFrames), kControlTime),
+      m_FX(fFs, kMaxFrames), m_aSync{ CTimeSync(fFs), CTimeSync(fFs) }
 {
     m_lNumVoices = kMaxVoices;
     m_lMaxVoicesPerNote = 2;

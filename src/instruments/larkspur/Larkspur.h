@@ -12,8 +12,8 @@ public:
 
     void Set(TLarkspurSettings const& settings, TLarkspurFXSettings const& effect);
     void SetWavetable(CDigiOscWavetable* pTable) { Backplane().SetWavetable(pTable); } // any thread
-    float GetLfoValue(long lLfo) { return Backplane().GetLfoValue(lLfo); }              // -1 to 1
-    float GetLfoRate(long lLfo) const { return m_afRates[lLfo]; }                       // Hz
+    float GetLfoValue(long lLfo) { return Backplane().GetLfoValue(lLfo); }             // -1 to 1
+    float GetLfoRate(long lLfo) const { return m_afRates[lLfo]; }                      // Hz
     long OnProcess(TProcessInfo* pInfo) override;
     void ProcessFX(TProcessInfo* pInfo) override { m_FX.Process(pInfo); }
     void ResetFX() override { m_FX.Reset(); }

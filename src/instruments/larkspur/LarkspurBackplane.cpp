@@ -381,10 +381,10 @@ void CLarkspurBackplane::RunControls(TGroup const& group)
         Store4(line(L::kPitch1), pitch1);
         Store4(line(L::kSinePitch), pitch1);
         AimOscillators(group, j, swing * common[kShapeByLfo] + env * common[kShapeByEnv], pitch);
-        Store4(line(L::kCutoff), common[kCutoff] + common[kBrightness] + row.m_ToCutoff +
-                                     swing * common[kCutoffByLfo] + env * common[kCutoffByEnv] +
-                                     kKeyToCutoff * (common[kKeyFollow] * (row.m_Pitch - 60.0f) +
-                                                     fGlideToCutoff * row.m_Glide));
+        Store4(line(L::kCutoff),
+               common[kCutoff] + common[kBrightness] + row.m_ToCutoff + swing * common[kCutoffByLfo] +
+                   env * common[kCutoffByEnv] +
+                   kKeyToCutoff * (common[kKeyFollow] * (row.m_Pitch - 60.0f) + fGlideToCutoff * row.m_Glide));
         Store4(line(L::kResonance), Splat4(common[kResonance]));
         Store4(line(L::kDrive), env * common[kFilterFM]);
     }

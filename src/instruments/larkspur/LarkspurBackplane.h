@@ -11,7 +11,7 @@ public:
     explicit CLarkspurBackplane(CProcData& procData);
 
     void Set(TLarkspurSettings const& settings);
-    void SetLfoRates(float fLfo, float fVibrato); // Hz
+    void SetLfoRates(float fLfo, float fVibrato);                        // Hz
     void SetLfoSync(long lLfo, long lFrame) { m_alSync[lLfo] = lFrame; } // where a period of the tempo's begins
     void SetWavetable(CDigiOscWavetable* pTable);                        // any thread
     float GetLfoValue(long lLfo) const { return m_afShown[lLfo]; }       // 0 LFO, 1 vibrato: of the last note
@@ -35,9 +35,29 @@ public:
 private:
     // What all voices hear. It glides from control block to control block.
     enum ECommon {
-        kBend, kPressure, kWheel, kControlX, kCutoff, kBrightness, kResonance, kMix, kSineLevel, kShapeByLfo,
-        kShapeByEnv, kShape1, kShape2, kSpecial, kFMShape, kVibratoDepth, kCutoffByLfo, kCutoffByEnv, kKeyFollow,
-        kFilterFM, kLfoVia, kVibratoVia, kNumCommon = 24
+        kBend,
+        kPressure,
+        kWheel,
+        kControlX,
+        kCutoff,
+        kBrightness,
+        kResonance,
+        kMix,
+        kSineLevel,
+        kShapeByLfo,
+        kShapeByEnv,
+        kShape1,
+        kShape2,
+        kSpecial,
+        kFMShape,
+        kVibratoDepth,
+        kCutoffByLfo,
+        kCutoffByEnv,
+        kKeyFollow,
+        kFilterFM,
+        kLfoVia,
+        kVibratoVia,
+        kNumCommon = 24
     };
     using TCommon = std::array<float, kNumCommon>;
     struct TRow // of four voices, by control block

@@ -16,15 +16,15 @@ CLarkspurFX::CLarkspurFX(float fFs, long lMaxFrames)
         float m_fChorus, m_fFlanger;
     };
     static constexpr TRow kRows[] = {
-        { kMix,          100.0f,   100.0f }, // the dry sound is added here
-        { kDelayMs,      0.3f,     0.5f },
-        { kWidthMs,      9.13f,    5.0f },
-        { kFeedback,     1.0f,     51.0f },
-        { kUnlinkLfos,   0.0f,     0.0f },
+        { kMix, 100.0f, 100.0f }, // the dry sound is added here
+        { kDelayMs, 0.3f, 0.5f },
+        { kWidthMs, 9.13f, 5.0f },
+        { kFeedback, 1.0f, 51.0f },
+        { kUnlinkLfos, 0.0f, 0.0f },
         { kAllpassFreqL, 20000.0f, 1000.0f },
         { kAllpassFreqR, 10000.0f, 1000.0f },
-        { kSmoothTime,   52.1f,    52.1f },
-        { kPhaseSpread,  180.0f,   180.0f },
+        { kSmoothTime, 52.1f, 52.1f },
+        { kPhaseSpread, 180.0f, 180.0f },
     };
     for (TRow const& row : kRows) {
         m_aEffects[0].SetParameter(row.m_eID, row.m_fChorus);

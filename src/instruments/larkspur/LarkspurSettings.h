@@ -4,7 +4,7 @@
 struct TLarkspurSettings
 {
     enum EOscillator : int { kAnalog, kSync, kTable, kFM };
-    enum EVoices : long { kLegato, kMono };                       // from 2 on: that many
+    enum EVoices : long { kLegato, kMono }; // from 2 on: that many
     enum ESource : int { kVelocity, kWheel, kPressure, kControlX, kNumSources };
     enum ETarget : int { kToShape, kToLfoRate, kToCutoff, kToVibratoRate, kToVariation, kNumTargets };
     enum EGlide : int { kGlideOsc1 = 1, kGlideOsc2 = 2, kGlideOpposed = 4, kGlideFilter = 8 };
@@ -15,8 +15,8 @@ struct TLarkspurSettings
     };
     struct TLfo
     {
-        long m_lWave = 0;       // CPolyLfo::EWave
-        float m_fRate = 1.0f;   // Hz
+        long m_lWave = 0;                      // CPolyLfo::EWave
+        float m_fRate = 1.0f;                  // Hz
         float m_fBars = 0.0f, m_fNotes = 0.0f; // the period, when it follows the tempo
         bool m_bSynced = false;                // to the tempo
         bool m_bRestarts = true;               // with every note
@@ -29,38 +29,38 @@ struct TLarkspurSettings
     };
 
     long m_lVoices = 8, m_lUnison = 0;
-    float m_fTranspose = 0.0f, m_fTune = 0.0f;                      // semitones
-    float m_fLevel = 0.0f;                                          // dB
-    float m_fBendRange = 2.0f, m_fChannelBendRange = 48.0f;         // semitones
-    long m_lBaseChannel = -1;                                       // with a channel for each note
-    float m_fDetune = 0.0f, m_fSpread = 0.0f, m_fVintage = 0.0f;    // 0 to 1
+    float m_fTranspose = 0.0f, m_fTune = 0.0f;                   // semitones
+    float m_fLevel = 0.0f;                                       // dB
+    float m_fBendRange = 2.0f, m_fChannelBendRange = 48.0f;      // semitones
+    long m_lBaseChannel = -1;                                    // with a channel for each note
+    float m_fDetune = 0.0f, m_fSpread = 0.0f, m_fVintage = 0.0f; // 0 to 1
     TRoute m_aRoutes[kNumSources];
-    long m_lControlX = 4;                                           // MIDI controller
+    long m_lControlX = 4; // MIDI controller
 
     int m_iOscillator = kAnalog;
-    float m_fStartPhase = -1.0f;                                    // see COscillator
-    int m_iWave1 = 1, m_iWave2 = 2;                                 // CBlitOsc::EWaveform; 3: noise
-    float m_fShape1 = 0.5f, m_fShape2 = 0.5f;                       // pulse widths, table positions; FM, harmonic
-    float m_fSpecial = 0.0f;                                        // semitones of the sync; FM: inharmonicity
+    float m_fStartPhase = -1.0f;              // see COscillator
+    int m_iWave1 = 1, m_iWave2 = 2;           // CBlitOsc::EWaveform; 3: noise
+    float m_fShape1 = 0.5f, m_fShape2 = 0.5f; // pulse widths, table positions; FM, harmonic
+    float m_fSpecial = 0.0f;                  // semitones of the sync; FM: inharmonicity
     float m_fFMShape = 0.0f;
-    float m_fSemitone = 0.0f, m_fCents = 0.0f;                      // of oscillator 2
-    float m_fTimbre = 0.0f;                                         // of the sync
+    float m_fSemitone = 0.0f, m_fCents = 0.0f; // of oscillator 2
+    float m_fTimbre = 0.0f;                    // of the sync
     float m_fShapeByLfo = 0.0f, m_fShapeByEnv = 0.0f;
-    float m_fShapeTarget = 0.0f;                                    // 0 shape (or FM), 1 variation (or harmonic)
+    float m_fShapeTarget = 0.0f; // 0 shape (or FM), 1 variation (or harmonic)
     float m_fMix = 0.0f, m_fSine = 0.0f;
-    bool m_bReversed = false;                                       // the wavetable
+    bool m_bReversed = false; // the wavetable
 
-    int m_iGlide = 0;                                               // EGlide bits
+    int m_iGlide = 0; // EGlide bits
     bool m_bAutobend = false;
-    float m_fGlideTime = 0.0f, m_fAutobend = 0.0f;                  // ms, semitones
+    float m_fGlideTime = 0.0f, m_fAutobend = 0.0f; // ms, semitones
 
-    int m_iFilter = 0;                                              // -1: none
+    int m_iFilter = 0; // -1: none
     float m_fCutoff = 0.7f, m_fResonance = 0.2f, m_fKeyFollow = 0.0f;
     float m_fCutoffByLfo = 0.0f, m_fCutoffByEnv = 0.0f;
-    float m_fFilterFM = 0.0f;                                       // below 0: drive
-    bool m_bBrightness = true;                                      // MIDI controller 74 moves the cutoff
+    float m_fFilterFM = 0.0f;  // below 0: drive
+    bool m_bBrightness = true; // MIDI controller 74 moves the cutoff
 
     TLfo m_Lfo, m_Vibrato;
-    float m_fVibratoDepth = 0.0f;                                   // semitones
+    float m_fVibratoDepth = 0.0f; // semitones
     TEnvelope m_FilterEnv, m_AmpEnv;
 };

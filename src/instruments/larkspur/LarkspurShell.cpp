@@ -56,13 +56,16 @@ long CLarkspurShell::OnSetup()
     AddTargetMenus();
     AddTableMenus();
     // Hosts that can't switch the mode always have it
-    const int iMonoFlags = C::kFlagTakenOver | (m_bSupportsSwitchableMIDIMonoMode ? C::kFlagUnrestricted : C::kFlagFixed);
+    const int iMonoFlags =
+        C::kFlagTakenOver | (m_bSupportsSwitchableMIDIMonoMode ? C::kFlagUnrestricted : C::kFlagFixed);
+    // clang-format off
     const TParamRow aMonoMode[] = {
         { kMonoMode, EParamKind::Menu, "MIDI Mono Mode", "MIDI Mono Mode", "", 0, 0, 0,
           m_bSupportsSwitchableMIDIMonoMode ? -1.0f : 0.0f, "%f", { .flags = iMonoFlags, .sharedMenu = kMonoModeMenu } },
         { kChannelBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48,
           "%f", { .flags = iMonoFlags } },
     };
+    // clang-format on
     AddControllers(aMonoMode);
     for (int i : { kPolyphony, kUnison, kOscType, kAnalogWave1, kAnalogWave2, kSyncWave1, kSyncWave2, kFilterOn,
                    kFilterType, kFXOn, kFXType })
@@ -74,12 +77,14 @@ long CLarkspurShell::OnSetup()
         int m_iFirst;
         char const* m_pPath;
     };
+    // clang-format off
     static constexpr TGroup kGroups[] = {
         { 1, "Global" },    { 101, "Controller Modulation" }, { 201, "Oscillator" },    { 203, "Vibrato" },
         { 204, "Glide/Autobend" }, { 209, "Oscillator" },     { 401, "Filter" },        { 501, "Effect" },
         { 601, "LFO" },     { 651, "Vibrato" },               { 701, "Filter Envelope" }, { 801, "Amp Envelope" },
         { 2000, "Wavetable" },
     };
+    // clang-format on
     for (int i = 1; i < kNumParams; ++i)
         if (C* const p = GetController(i))
             p->m_pPath = std::find_if(std::rbegin(kGroups), std::rend(kGroups), [=](TGroup const& g) {
@@ -151,18 +156,21 @@ void CLarkspurShell::ShowOscillator()
     struct TRow
     {
         int m_iIndex;
-        unsigned m_uTypes;          // that have it, as bits
+        unsigned m_uTypes;         // that have it, as bits
         bool m_bAutomated = false; // while it is shown
     };
     constexpr unsigned kAnalog = 1 << S::kAnalog, kSync = 1 << S::kSync, kTable = 1 << S::kTable, kFM = 1 << S::kFM;
+    // clang-format off
     static constexpr TRow kRows[] = {
         { kAnalogWave1, kAnalog }, { kAnalogWidth1, kAnalog }, { kAnalogWave2, kAnalog }, { kAnalogWidth2, kAnalog },
         { kSemitone, kAnalog | kTable, true }, { kDetune, kAnalog | kTable, true }, { kTableShape1, kTable, true },
         { kTableShape2, kTable, true }, { kTableTarget, kTable }, { kSyncWave1, kSync }, { kSyncWidth1, kSync },
         { kSyncWave2, kSync }, { kSyncWidth2, kSync }, { kSyncAmount, kSync, true }, { kFMIntensity, kFM, true },
-        { kFMHarmonic, kFM, true }, { kFMInharmonic, kFM, true }, { kFMShape, kFM, true }, { kFMTarget, kFM }, { 2000, kTable },
+        { kFMHarmonic, kFM, true }, { kFMInharmonic, kFM, true }, { kFMShape, kFM, true }, { kFMTarget, kFM },
+        { 2000, kTable },
         { kWavetables, kTable }, { kTableAction, kTable }, { kAnalysis, kTable }, { kReversed, kTable },
     };
+    // clang-format on
     bool bExists = false;
     static const bool s_bTimbre = PrefsGetBool("VavudevavSync", bExists) && bExists;
     const int iType = int(CtrlValue(kOscType));
@@ -198,8 +206,8 @@ void CLarkspurShell::KeepFilterFromBrightness()
 {
     static constexpr int kOthers[] = { 4, 5, 6, 7, 10, 11, 25, 26, 28, 29, 39 };
     const int iFilter = int(CtrlValue(kFilterType));
-    m_bBrightness = CtrlValue(kControlX) != 74.0f && std::find(std::begin(kOthers), std::end(kOthers), iFilter) ==
-                                                         std::end(kOthers);
+    m_bBrightness = CtrlValue(kControlX) != 74.0f &&
+                    std::find(std::begin(kOthers), std::end(kOthers), iFilter) == std::end(kOthers);
 }
 
 void CLarkspurShell::SetValueForKey(void const* pKey, void const* pValue)
@@ -238,7 +246,7 @@ void CLarkspurShell::ControlChange(long lIndex)
     case kFilterType:
     case kControlX: KeepFilterFromBrightness(); break;
     case kAmpAttack: SetQuietly(kStartPhase, f <= 0.5f ? -2.0f : -1.0f, C::kSnap | C::kChange); break; // a hard start
-    case kAmpRelease: SetRegionGate(long((0.004f * f + kEffectTail) * GetSampleRate())); break;       // to -80 dB
+    case kAmpRelease: SetRegionGate(long((0.004f * f + kEffectTail) * GetSampleRate())); break;        // to -80 dB
     case kLfoWave: m_abGraphChanged[0] = true; break;
     case kVibWave: m_abGraphChanged[1] = true; break;
     case kWavetables: SelectTable(f); break;

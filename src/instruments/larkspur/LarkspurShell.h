@@ -55,9 +55,7 @@ public:
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 private:
-    enum EOwnProperty : long {
-        kLfoGraph = 1000, kVibratoGraph, kTableName, kSoundFile, kTemporarySoundFile, kMessage
-    };
+    enum EOwnProperty : long { kLfoGraph = 1000, kVibratoGraph, kTableName, kSoundFile, kTemporarySoundFile, kMessage };
     using TTable = KolxRef<__KolxDictionary const>; // as it is stored
 
     void AddTargetMenus();
@@ -113,20 +111,20 @@ private:
     int m_iFilter = 0;                 // the last one that was none of the menu's lines
 
     CWavetableStore m_Store;
-    TTable m_pCustom, m_pPlayed;                     // the latter goes into settings; null: the default one
-    TTable m_pToSave;                                // waits for its name
-    std::string m_sNewName, m_sSoundName;            // the latter: of the file behind the custom one
-    CDEPValueString* m_pTableNames = nullptr;        // among the rules
+    TTable m_pCustom, m_pPlayed;              // the latter goes into settings; null: the default one
+    TTable m_pToSave;                         // waits for its name
+    std::string m_sNewName, m_sSoundName;     // the latter: of the file behind the custom one
+    CDEPValueString* m_pTableNames = nullptr; // among the rules
     char m_aDeleteText[64] = "Delete Selected User Wavetable";
-    CDigiOscWavetable* m_pTable = nullptr;           // null: the default one
-    std::vector<CDigiOscWavetable*> m_vOldTables;    // that voices may still hold
+    CDigiOscWavetable* m_pTable = nullptr;        // null: the default one
+    std::vector<CDigiOscWavetable*> m_vOldTables; // that voices may still hold
     CFileRef m_SoundFile;
-    bool m_bFromFile = false;                        // the custom one is, and the file is known
+    bool m_bFromFile = false; // the custom one is, and the file is known
     std::unique_ptr<CSpectraFinder> m_pFinder;
-    std::unique_ptr<CHarmonicSpectra> m_pFound;      // the main thread's once the work is done
+    std::unique_ptr<CHarmonicSpectra> m_pFound; // the main thread's once the work is done
     std::atomic<int> m_iWork{ kIdle };
     unsigned long m_uProgress = 0;
     KolxRef<__KolxString const> m_pWorkTitle;
-    std::vector<unsigned char> m_vSetting;           // as it was last asked for
-    TaskGroup m_Tasks;                               // waits for them before the rest goes
+    std::vector<unsigned char> m_vSetting; // as it was last asked for
+    TaskGroup m_Tasks;                     // waits for them before the rest goes
 };

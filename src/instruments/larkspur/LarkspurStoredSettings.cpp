@@ -96,8 +96,8 @@ void CLarkspurShell::RestoreTable(unsigned char const* pChunks, long lBytes)
     SetQuietly(kWavetables, fSelected, C::kReport); // it plays already
     UpdateTableActions();
     m_bFromFile = false;
-    const bool bReversed = FindChunk(pChunks, lBytes, kOrder, pBody, lLength) && lLength >= 4 &&
-                           ReadAt<int32_t>(pBody, 0) == -1;
+    const bool bReversed =
+        FindChunk(pChunks, lBytes, kOrder, pBody, lLength) && lLength >= 4 && ReadAt<int32_t>(pBody, 0) == -1;
     SetQuietly(kReversed, bReversed, C::kModeLoad);
 }
 

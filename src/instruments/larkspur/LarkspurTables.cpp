@@ -1,4 +1,5 @@
 #include "dsp/oscillators/RovuDuviGenerator.h"
+#include "framework/BundleTools.h"
 #include "instruments/larkspur/LarkspurShell.h"
 #include "params/CTRLMenu.h"
 #include "params/DEPValueString.h"
@@ -19,12 +20,18 @@ enum ETableAction : int { kCreate, kSave, kDelete = 3 };
 
 void CLarkspurShell::AddTableMenus()
 {
-    if (!m_bSimplifyPlugInsForSXMobix && !AmIBeingTested()) {
+    if (!m_bSimplifyPlugInsForSXMobix) {
+        constexpr char const *kFolder = "Plug-In Settings/Larkspur", *kName = "LarkspurWavetable",
+                             *kFile = "LarkspurWavetable.plist";
         CFileRef supplied, user;
-        StandardFolder(2, 3, "Plug-In Settings/Larkspur", supplied);
-        StandardFolder(0, 3, "Plug-In Settings/Larkspur", user);
-        supplied.AddToPath("LarkspurWavetable.plist");
-        user.AddToPath("LarkspurWavetable.plist");
+        StandardFolder(2, 3, kFolder, supplied);
+        supplied.AddToPath(kFile);
+        if (!supplied.IsFile()) // the host's, or ours
+            SetFileRefToDataFileInBundle(supplied, kName, "plist", nullptr);
+        if (!AmIBeingTested()) {
+            StandardFolder(0, 3, kFolder, user);
+            user.AddToPath(kFile);
+        }
         m_Store.Open(supplied, user);
     }
     auto pNames = std::make_unique<CDEPValueString>(this);
@@ -132,8 +139,8 @@ CLarkspurShell::TTable CLarkspurShell::FindTable(float fValue)
 
 float CLarkspurShell::FindSameTable(__KolxDictionary const* pTable)
 {
-    for (auto [iFirst, pTables] : { std::pair(int(kSuppliedTables), &m_Store.Supplied()),
-                                    { int(kUserTables), &m_Store.User() } }) {
+    for (auto [iFirst, pTables] :
+         { std::pair(int(kSuppliedTables), &m_Store.Supplied()), { int(kUserTables), &m_Store.User() } }) {
         const auto vNames = TableNames(*pTables);
         for (size_t u = 0; u < vNames.size(); ++u)
             if (CHarmonicSpectra::AreSame(pTable, pTables->Get(vNames[u].c_str())))
@@ -302,8 +309,8 @@ void CLarkspurShell::StartFinding(CFileRef const& file, bool bTemporary)
     file.GetFileName(acName, sizeof acName);
     const CAudioFileIO sound(file, 0);
     const long lRate = std::max(sound.GetSampleRate(), 1L), lSeconds = sound.GetNumFrames() / lRate;
-    m_pWorkTitle = KolxAdopt<__KolxString const>(KolxStringFormat("%s (%d:%d min @ %.1f kHz)", acName, int(lSeconds / 60),
-                                                                  int(lSeconds % 60), 0.001 * double(lRate)));
+    m_pWorkTitle = KolxAdopt<__KolxString const>(KolxStringFormat(
+        "%s (%d:%d min @ %.1f kHz)", acName, int(lSeconds / 60), int(lSeconds % 60), 0.001 * double(lRate)));
     m_pFinder = std::make_unique<CSpectraFinder>(CSpectraFinder::LimitsFor(int(CtrlValue(kAnalysis))));
     m_iWork = kRunning;
     SetControllerEnabled(kWavetables, false);
@@ -313,7 +320,8 @@ void CLarkspurShell::StartFinding(CFileRef const& file, bool bTemporary)
         CSpectraFinder::EResult eResult = CSpectraFinder::kNothing;
         try {
             eResult = m_pFinder->Find(file, m_pFound);
-        } catch (std::bad_alloc const&) {} // a file that doesn't fit
+        } catch (std::bad_alloc const&) {
+        } // a file that doesn't fit
         if (bTemporary)
             CFileUtilDelete(file);
         m_iWork = kEnds[eResult]; // last: from here on the main thread has what was found

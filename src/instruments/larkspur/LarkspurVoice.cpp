@@ -53,8 +53,8 @@ CLarkspurVoice::CLarkspurVoice(CProcData& procData, CLarkspurLines& lines)
     constexpr CMMFilterType::Type kModels[] = { CMMFilterType::kBee, CMMFilterType::kOTA, CMMFilterType::kMS20 };
     for (size_t i = 0; i < 3; ++i)
         m_apModelled[i].reset(CMMFilterType::createFilter(kModels[i], procData, 1, 20.0f, 20000.0f, false, 0));
-    for (CGen* p : std::initializer_list<CGen*>{ &m_FourPole, &m_StateVar, m_apModelled[0].get(),
-                                                 m_apModelled[1].get(), m_apModelled[2].get() }) {
+    for (CGen* p : std::initializer_list<CGen*>{ &m_FourPole, &m_StateVar, m_apModelled[0].get(), m_apModelled[1].get(),
+                                                 m_apModelled[2].get() }) {
         p->SetInput(0, lines[L::kOsc1]);
         p->SetOutput(0, lines[L::kOsc1]);
         p->SetModulation(0, lines[L::kCutoff]);
@@ -79,10 +79,24 @@ void CLarkspurVoice::SetFilter(int iType)
     };
     enum { kFourPole = -2, kStateVar };
     static constexpr TRow kRows[] = {
-        { kFourPole, 3 }, { kFourPole, 3 }, { kFourPole, 2 }, { kStateVar, CStateVarTV::kLowPass }, { kFourPole, 0 },
-        { kStateVar, CStateVarTV::kHighPass }, { kStateVar, CStateVarTV::kBandPass }, { kStateVar, CStateVarTV::kNotch },
+        { kFourPole, 3 },
+        { kFourPole, 3 },
+        { kFourPole, 2 },
+        { kStateVar, CStateVarTV::kLowPass },
+        { kFourPole, 0 },
+        { kStateVar, CStateVarTV::kHighPass },
+        { kStateVar, CStateVarTV::kBandPass },
+        { kStateVar, CStateVarTV::kNotch },
         { kStateVar, CStateVarTV::kPeak },
-        { 0, 0 }, { 0, 1 }, { 0, 2 }, { 1, 3 }, { 1, 4 }, { 1, 5 }, { 2, 0 }, { 2, 1 }, { 2, 2 },
+        { 0, 0 },
+        { 0, 1 },
+        { 0, 2 },
+        { 1, 3 },
+        { 1, 4 },
+        { 1, 5 },
+        { 2, 0 },
+        { 2, 1 },
+        { 2, 2 },
     };
     if (iType < 0 || size_t(iType) >= std::size(kRows))
         return;

@@ -19,9 +19,28 @@ class CLarkspurLines
 {
 public:
     enum EControl {
-        kLfoRate, kVibratoRate, kLfo, kVibrato, kFilterEnv, kAmp,
-        kPitch1, kPitch2, kSinePitch, kSteps1, kSteps2, kSineSteps, kFMSteps,
-        kShape1, kShape2, kFormant, kInharmonic, kFMShape, kCutoff, kResonance, kDrive, kNumControls
+        kLfoRate,
+        kVibratoRate,
+        kLfo,
+        kVibrato,
+        kFilterEnv,
+        kAmp,
+        kPitch1,
+        kPitch2,
+        kSinePitch,
+        kSteps1,
+        kSteps2,
+        kSineSteps,
+        kFMSteps,
+        kShape1,
+        kShape2,
+        kFormant,
+        kInharmonic,
+        kFMShape,
+        kCutoff,
+        kResonance,
+        kDrive,
+        kNumControls
     };
     enum EAudio { kOsc1, kOsc2, kMarks, kSine, kFM, kNumAudios };
 
@@ -66,12 +85,12 @@ public:
     bool IsOn() const { return m_Amp.GetStage() != CADSRrc::kIdle; }
     void StartFMOsc(); // in phase with the first oscillator
 
-    TFloat8 m_Now = {}, m_To = {};                // by EControl
-    float m_fNote = 60.0f;                        // as played
-    float m_fWidth1 = 0.5f, m_fWidth2 = 0.5f;     // that the pulses began with
-    float m_fLeft = 0.0f, m_fRight = 0.0f;        // gains at the end of the last control block
-    long m_lFine = 0;                             // frames of a very short attack that are still to come
-    uint32_t m_uVersion = 0;                      // of the settings that it has
+    TFloat8 m_Now = {}, m_To = {};            // by EControl
+    float m_fNote = 60.0f;                    // as played
+    float m_fWidth1 = 0.5f, m_fWidth2 = 0.5f; // that the pulses began with
+    float m_fLeft = 0.0f, m_fRight = 0.0f;    // gains at the end of the last control block
+    long m_lFine = 0;                         // frames of a very short attack that are still to come
+    uint32_t m_uVersion = 0;                  // of the settings that it has
     bool m_bFMRuns = false;
 
     CPolyLfo m_Lfo, m_Vibrato;

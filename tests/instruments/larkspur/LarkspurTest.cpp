@@ -39,8 +39,13 @@ TEST_CASE("Larkspur: a glide begins at the last note and an autobend at its dept
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
         CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f);
-        for (auto [i, f] : { std::pair(kOscType, 3.0f), { kFMIntensity, 0.0f }, { kGlideOn, 1.0f }, { kGlideTime, 400.0f },
-                             { kGlideType, c.m_fType }, { kAutobend, c.m_fDepth }, { kAmpAttack, 0.0f } })
+        for (auto [i, f] : { std::pair(kOscType, 3.0f),
+                             { kFMIntensity, 0.0f },
+                             { kGlideOn, 1.0f },
+                             { kGlideTime, 400.0f },
+                             { kGlideType, c.m_fType },
+                             { kAutobend, c.m_fDepth },
+                             { kAmpAttack, 0.0f } })
             plugIn->CtrlSetValue(i, f);
         const TSound out = PlayNotes(plugIn, { { 0.0, 0.1, 57 }, { 0.5, 2.0, c.m_iKey } }, 2.4);
         const auto crossings = [&](double dFrom, double dTo) { // of zero, upwards
@@ -65,7 +70,8 @@ TEST_CASE("Larkspur: no note hangs, whatever comes while it is held")
             CAPTURE(fUnison);
             plugIn->CtrlSetValue(kPolyphony, fVoices);
             plugIn->CtrlSetValue(kUnison, fUnison);
-            PlayNotes(plugIn, { { 0.0, 0.3, 60 }, { 0.05, 0.3, 64 }, { 0.1, 0.1, 60 }, { 0.1, 0.4, 67 }, { 0.15, 0.4, 71 } },
+            PlayNotes(plugIn,
+                      { { 0.0, 0.3, 60 }, { 0.05, 0.3, 64 }, { 0.1, 0.1, 60 }, { 0.1, 0.4, 67 }, { 0.15, 0.4, 71 } },
                       0.25);
             CHECK(plugIn->GetNumUsedVoices() > 0);
             plugIn->CtrlSetValue(kOscType, std::fmod(fVoices, 4.0f));
@@ -75,7 +81,8 @@ TEST_CASE("Larkspur: no note hangs, whatever comes while it is held")
 }
 
 // A setting with other chunks behind its values
-static std::vector<char> WithChunks(CPlugInShell& plugIn, std::vector<std::pair<uint32_t, std::vector<int32_t>>> vChunks,
+static std::vector<char> WithChunks(CPlugInShell& plugIn,
+                                    std::vector<std::pair<uint32_t, std::vector<int32_t>>> vChunks,
                                     std::vector<std::pair<long, float>> vValues = {}, uint32_t uCount = 904)
 {
     std::vector<char> v(size_t(plugIn.GetSettings(nullptr, nullptr)));
@@ -123,8 +130,14 @@ TEST_CASE("Larkspur: settings of this and of older versions")
 
     for (float fUnison : { 0.0f, 4.0f }) { // the first version
         CHECK(load(WithChunks(*plugIn, { { kOther, {} }, { kLegacy, {} } },
-                              { { kUnison, fUnison }, { kGlideOn, 1.0f }, { kGlideType, 0.0f }, { kGlideMode, 0.0f },
-                                { 213, 250.0f }, { kLfoWave, 3.0f }, { kAmpAttack, 0.1f }, { kLfoVia, 0.0f } })));
+                              { { kUnison, fUnison },
+                                { kGlideOn, 1.0f },
+                                { kGlideType, 0.0f },
+                                { kGlideMode, 0.0f },
+                                { 213, 250.0f },
+                                { kLfoWave, 3.0f },
+                                { kAmpAttack, 0.1f },
+                                { kLfoVia, 0.0f } })));
         CHECK(plugIn->CtrlValue(kSpread) == (fUnison > 0.0f ? 1.0f : 0.0f));
         CHECK(plugIn->CtrlValue(kVoiceDetune) == doctest::Approx(fUnison > 0.0f ? 0.22f : 0.05f));
         CHECK(plugIn->CtrlValue(kGlideMode) == 2.0f);
@@ -167,9 +180,9 @@ TEST_CASE("Larkspur: bends, wheel and pressure reach their notes")
     CHECK(std::abs(CentsOff(out[0], 1.0, 440.0, 48000.0)) < 2.0);
 
     // Darker and brighter: what the controllers add to the cutoff
-    for (auto [iStatus, iController, iTo, iAmount] :
-         { std::tuple(0xB0, 1, kWheelTo, kWheelAmount), { 0xB0, 4, kControlXTo, kControlXAmount },
-           { 0xD0, 127, kPressureTo, kPressureAmount } }) {
+    for (auto [iStatus, iController, iTo, iAmount] : { std::tuple(0xB0, 1, kWheelTo, kWheelAmount),
+                                                       { 0xB0, 4, kControlXTo, kControlXAmount },
+                                                       { 0xD0, 127, kPressureTo, kPressureAmount } }) {
         CAPTURE(iTo);
         double ad[2];
         for (int i = 0; i < 2; ++i) {
