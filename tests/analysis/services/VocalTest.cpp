@@ -72,7 +72,6 @@ TEST_CASE("Vocal processor: too little is no capture; a setting holds what was f
     CVocal first, second;
     first.Load(std::vector<float>(vVoice.begin(), vVoice.begin() + 48000));
     CHECK(first->CtrlValue(1) == 0.0f);
-    first.Set(43, 0.0f); // the match EQ's curve is no part of settings
     first.Load(vVoice);
     first.Set(22, 0.25f);
     std::vector<char> vSetting(size_t(first->GetSettings(nullptr, nullptr)));
@@ -84,6 +83,6 @@ TEST_CASE("Vocal processor: too little is no capture; a setting holds what was f
     first->Reset();
     second->Reset();
     const std::vector<float> vFirst = first.Play(vVoice);
-    CHECK(Difference(vFirst, second.Play(vVoice)) < 1e-4f);
+    CHECK(Difference(vFirst, second.Play(vVoice)) < 0.05f * Peak(vFirst)); // the correcting curve is kept roughly
     CHECK(Difference(vFirst, vVoice) > 0.01f);
 }

@@ -326,6 +326,7 @@ bool CZaziVedFX::Analyze()
     if (m_abStages[kMatch]) {
         LearnReference();
         Learn(CMatchEQFX::kLearnCurrent, sound);
+        KeepSpectrum();
         m_MatchEQ.Coefficients(CMatchEQFX::kMatch, 1.0f);
         m_MatchEQ.Reset();
         RunInPlace(m_MatchEQ, sound);
@@ -355,6 +356,7 @@ void CZaziVedFX::RestoreTape(TTape const& aTape)
 {
     const std::lock_guard lock(m_Mutex);
     m_aTape = aTape;
+    RestoreSpectrum();
     TakeTape();
 }
 
@@ -375,6 +377,49 @@ void CZaziVedFX::TakeTape()
     m_fLastGain = m_abHeardStages[kNormalizer] ? GainFromDb(*pTape) : 1.0f;
     m_bAnalysed = true;
     Reset();
+}
+
+// Evenly in octaves from 20 Hz to 20 kHz
+static float SpectrumPlaceOf(float fHz, size_t uPoints)
+{
+    return std::log10(std::clamp(fHz, 20.0f, 20000.0f) / 20.0f) / 3.0f * float(uPoints - 1);
+}
+
+void CZaziVedFX::KeepSpectrum()
+{
+    const auto pSpectrum = m_MatchEQ.GetSpecData(CMatchEQFX::kCurrent, true);
+    if (!pSpectrum)
+        return;
+    const std::span<float> points(m_aTape.begin() + kSpectrumPlace, m_aTape.end());
+    std::vector<float> vCounts(points.size());
+    for (long i = 1; i < pSpectrum->m_lPoints; ++i) { // each point is the mean of what lies around it
+        const size_t u = size_t(SpectrumPlaceOf(pSpectrum->m_vHz[size_t(i)], points.size()) + 0.5f);
+        for (long c = 0; c < pSpectrum->m_lChannels; ++c, ++vCounts[u])
+            points[u] += pSpectrum->m_avSpectra[c][size_t(i)];
+    }
+    for (size_t u = 0; u < points.size(); ++u)
+        points[u] /= std::max(vCounts[u], 1.0f);
+}
+
+void CZaziVedFX::RestoreSpectrum()
+{
+    const std::span<float const> points(m_aTape.begin() + kSpectrumPlace, m_aTape.end());
+    if (!m_abStages[kMatch] || points[points.size() / 2] == 0.0f) // older settings have none
+        return;
+    LearnReference();
+    const auto pReference = m_MatchEQ.GetSpecData(CMatchEQFX::kReference, true);
+    if (!pReference)
+        return;
+    std::vector<float> vCurve;
+    for (const float fHz : pReference->m_vHz) {
+        const float fPlace = SpectrumPlaceOf(fHz, points.size());
+        const size_t u = std::min(size_t(fPlace), points.size() - 2);
+        vCurve.push_back(std::lerp(points[u], points[u + 1], fPlace - float(u)));
+    }
+    const float* const pCurve = vCurve.data();
+    m_MatchEQ.SetSpecData(CMatchEQFX::kCurrent, 1, long(vCurve.size()), pReference->m_vHz.data(), &pCurve);
+    m_MatchEQ.UpdateCoeffAndCaches();
+    m_MatchEQ.Coefficients(CMatchEQFX::kMatch, 1.0f);
 }
 
 bool CZaziVedFX::LoadCapture(CFileRef const& file)

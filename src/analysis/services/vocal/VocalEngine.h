@@ -50,6 +50,7 @@ public:
 
 private:
     static constexpr long kMaxFrames = 1024;
+    static constexpr size_t kSpectrumPlace = 10;    // on the tape, behind what the stages need, to its end
     using TSound = std::vector<std::vector<float>>; // by channel
 
     void Capture(TProcessInfo* pInfo);
@@ -62,6 +63,8 @@ private:
     float MeasureLoudness(TSound const& sound) const;
     float Level(TSound& sound) const; // to what the compressors expect; answers the gain in dB
     void TakeTape();
+    void KeepSpectrum(); // on the tape: the voice's, for the match EQ
+    void RestoreSpectrum();
 
     CProcData m_ProcData;
     CBiquadChain m_LowCut, m_Tilt;
