@@ -131,8 +131,9 @@ void CLarkspurBackplane::Pan()
     const float fSpread = s.m_fSpread, fCentres = lStack < 2 ? fSpread : std::min(fSpread, 1.0f - fSpread);
     float afSpread[16] = {};
     MakeSpread(lPlaces, afSpread);
-    for (auto& p : m_avpVoices)
-        p->m_To[V::kPan] = 0.0f;
+    for (size_t i = 0; i < m_afPlaces.size(); ++i) // of a single voice, from note to note
+        m_afPlaces[i] = bMono ? fCentres * afSpread[i] : 0.0f;
+    m_afPan.fill(0.0f);
     for (long v = 0; v < std::min(16L, kMaxVoices / lStack); ++v) {
         if (bMono && v > 0)
             break;
@@ -141,9 +142,11 @@ void CLarkspurBackplane::Pan()
             const long lVoice = i == 0 ? v : GetUnisonStackVoice(int(v), int(i));
             const float fPlace = lStack < 2 ? 0.0f : fSpread * (2.0f * float(i) / float(lStack - 1) - 1.0f);
             if (lVoice >= 0 && lVoice < kMaxVoices)
-                m_avpVoices[size_t(lVoice)]->m_To[V::kPan] = fCentre + fPlace;
+                m_afPan[size_t(lVoice)] = fCentre + fPlace;
         }
     }
+    for (size_t v = 0; v < m_afPan.size(); ++v)
+        m_avpVoices[v]->m_To[V::kPan] = m_afPan[v] + m_afPlaces[m_uPlace] + GetGenericVoicePanOffset();
 }
 
 // Large stacks sound fuller when their voices differ a little
@@ -175,6 +178,7 @@ void CLarkspurBackplane::Reset()
         p->Reset();
     ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
+    m_uPlace = 0;
     m_fBrightness = 0.5f;
     for (ECommon e : { kBend, kPressure, kWheel, kControlX })
         m_CommonTo[e] = 0.0f;
@@ -188,6 +192,9 @@ void CLarkspurBackplane::Start(long lVoice, float fTuning, float fPitch, float f
     V& voice = *m_avpVoices[size_t(lVoice)];
     Update(voice);
     SetNoteDetune(lVoice, fTuning, !voice.IsOn());
+    if (lVoice == 0)
+        m_uPlace = (m_uPlace + 1) % m_afPlaces.size();
+    voice.m_To[V::kPan] = m_afPan[size_t(lVoice)] + m_afPlaces[m_uPlace] + GetGenericVoicePanOffset();
     voice.Start(fPitch, fVelocity, lMode, m_pSynth->m_fLastPitch);
     m_abVoiceInUse[lVoice] = true;
     m_lLastVoice = lVoice;

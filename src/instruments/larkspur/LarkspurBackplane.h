@@ -104,6 +104,9 @@ private:
     float m_fBrightness = 0.5f; // of the controller
     CLarkspurLines m_Lines;
     std::array<std::unique_ptr<CLarkspurVoice>, kMaxVoices> m_avpVoices;
+    std::array<float, kMaxVoices> m_afPan{}; // -1 to 1
+    std::array<float, 16> m_afPlaces{};      // added to it
+    size_t m_uPlace = 0;
     long m_lLastVoice = 0;
     TShared<float> m_afShown[2]{ 0.0f, 0.0f };
 
