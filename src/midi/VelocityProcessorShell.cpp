@@ -1,6 +1,7 @@
 // Changes how hard notes are played
 #include "midi/HeldNotes.h"
 #include "midi/MidiPlugInShell.h"
+#include "midi/RecentValues.h"
 #include <cmath>
 
 using C = CCTRLController;
@@ -56,7 +57,7 @@ public:
     void OnReset() override
     {
         CMidiPlugInShell::OnReset();
-        m_uRead = m_uHeard.Get();
+        m_Recent.Clear();
     }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
 
@@ -71,21 +72,18 @@ public:
     {
         if (m_bCurveChanged.Take())
             BroadcastPropertyChange(MakePropertyID(kCurve), nullptr, false);
-        if (m_uTold.Exchange(m_uHeard) != m_uHeard)
+        if (m_Recent.HasNews())
             BroadcastPropertyChange(MakePropertyID(kRecentNotes), nullptr, false);
     }
 
 private:
     enum EProperty : long { kCurve = 1000, kRecentNotes, kThresholdPoint };
-    static constexpr uint32_t kRecent = 128;
 
     float Static(float fVelocity, float fKneeWidth);
     float Curve(int iVelocity);
     int Change(int iVelocity, bool bOff);
 
-    // The last velocities that were compressed, for the editor: 128 more for a note's end
-    TShared<uint8_t> m_auRecent[kRecent];
-    TShared<uint32_t> m_uHeard{ 0 }, m_uRead{ 0 }, m_uTold{ 0 };
+    CRecentValues<128> m_Recent; // velocities that were compressed; 128 more for a note's end
     TShared<bool> m_bCurveChanged{ false };
 };
 
@@ -140,8 +138,7 @@ int CMidiVelocityDynamicShell::Change(int iVelocity, bool bOff)
     const int iMin = int(CtrlValue(kRangeMin)), iMax = int(CtrlValue(kRangeMax));
     switch (int(CtrlValue(kMode))) {
     case kCompress:
-        m_auRecent[m_uHeard % kRecent] = uint8_t(iVelocity | (bOff ? 128 : 0));
-        ++m_uHeard;
+        m_Recent.Add(iVelocity | (bOff ? 128 : 0));
         return int(std::lround(Curve(iVelocity)));
     case kValueOrRange:
         if (CtrlValue(kRangeOn) == 0.0f)
@@ -182,13 +179,11 @@ void const* CMidiVelocityDynamicShell::GetProperty(void const* pID)
     }
     case kRecentNotes: {
         const auto pAnswer = KolxAdopt(__KolxDictionary::CreateMutable());
-        const uint32_t uEnd = m_uHeard, uFirst = std::max(m_uRead.Exchange(uEnd), uEnd > kRecent ? uEnd - kRecent : 0u);
-        for (uint32_t u = uFirst; u != uEnd; ++u) {
-            const int i = m_auRecent[u % kRecent];
+        m_Recent.Take([&](int i) {
             const auto pKey = KolxAdopt(KolxNumberWithFloat(float(i & 127) / 127.0f + (i & 128 ? 2.0f : 0.0f)));
             if (!pAnswer->Get(pKey.Get()))
                 pAnswer->Set(pKey.Get(), KolxAdopt(KolxNumberWithFloat(level(i & 127))).Get());
-        }
+        });
         return VXPlugInUserDataCpp_Dictionary(pAnswer.Get());
     }
     case kThresholdPoint: return KolxLend(KolxNumberWithFloat(level(int(CtrlValue(kThreshold)))));

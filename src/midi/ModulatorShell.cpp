@@ -1,0 +1,586 @@
+// An LFO and an envelope that turn controllers, or knobs of other plug-ins
+#include "dsp/oscillators/envelopes/SegEnv.h"
+#include "dsp/oscillators/modulation/PolyLfo.h"
+#include "framework/ChunkStreams.h"
+#include "midi/DEPFaderEventLearn.h"
+#include "midi/HeldNotes.h"
+#include "midi/MidiPlugInShell.h"
+#include "midi/Neutral.h"
+#include "midi/RecentValues.h"
+#include "params/DEPMIDICtrlLearn.h"
+#include "params/LinkRules.h"
+#include "params/StringMappers.h"
+#include "params/SyncControllers.h"
+#include "platform/AlignedBuffer.h"
+#include "platform/MusicalContext.h"
+#include <cmath>
+
+using C = CCTRLController;
+using S = CCTRLMIDICtrlSelect;
+
+enum EModulatorParam : int {
+    kLfoOn = 1, kEnvOn, kSync, kShape, kSymmetry, kRate, kEnvToRate, kEnvToAmp, kLfoSteps, kSmoothing, kLfoTrigger,
+    kEnvTrigger, kDelay, kAttack, kHold, kRelease, kEnvSteps, kLfoLevel, kLfoTo, kEnvLevel, kEnvTo, kChannel,
+    kSimilarity, kLfoOffset, kEnvOffset, kEnvSync = 27, kPhase, kNumParams
+};
+enum ELfoShape : int { kTriangleShape, kSineShape, kPulseShape, kRandomShape };
+
+// The usual note values with one more in front, for rates and for times
+static constexpr long kNotes = CNoteValues::kNumDefault + 1;
+struct TNoteTable
+{
+    explicit TNoteTable(tSyncEntryData const& first)
+    {
+        m_a[0] = first;
+        std::copy_n(CNoteValues::s_aDefault, kNotes - 1, m_a + 1);
+    }
+    tSyncEntryData m_a[kNotes];
+};
+static tSyncEntryData const* RateNotes()
+{
+    static const TNoteTable s_Table({ 1.0f / 128, "1/128" });
+    return s_Table.m_a;
+}
+static tSyncEntryData const* TimeNotes()
+{
+    static const TNoteTable s_Table({ 0.0f, "0" });
+    return s_Table.m_a;
+}
+
+static void ShowPercent(C& c) { c.m_pStringMapper = std::make_unique<CCTRLMapperDisplayPercentage>(&c); }
+
+static constexpr TParamEntry kTriggers[] = { { "Single (First NoteOn)", 2, "Single" }, { "Multi (Any NoteOn)", 1, "Multi" }, { "Free", 0, "Free" } };
+static constexpr TParamEntry kEnvTriggers[] = { { "Single (First NoteOn)", 1, "Single" }, { "Multi (Any NoteOn)", 0, "Multi" }, { "LFO", 2, "LFO" } };
+static constexpr TParamEntry kChannels[] = {
+    { "Auto", -1 }, { "1", 1 }, { "2", 2 }, { "3", 3 }, { "4", 4 }, { "5", 5 }, { "6", 6 }, { "7", 7 }, { "8", 8 },
+    { "9", 9 }, { "10", 10 }, { "11", 11 }, { "12", 12 }, { "13", 13 }, { "14", 14 }, { "15", 15 }, { "16", 16 }
+};
+
+static constexpr TParamRow kParams[] = {
+    // index     kind                   name                   short              unit  min    max   positions preset format
+    { kLfoOn,      EParamKind::OnOff,     "LFO On/Off",          "LFO On",          "",   0,     0,    0,        0,    "%f", { .flags = 2 } },
+    { kEnvOn,      EParamKind::OnOff,     "ENV On/Off",          "ENV On",          "",   0,     0,    0,        0,    "%f", { .flags = 2 } },
+    { kChannel,    EParamKind::Menu,      "MIDI Channel",        "MIDI Channel",    "",   0,     0,    0,        -1,   "%f", { .flags = 136, .sharedMenu = kChannels } },
+    { kSync,       EParamKind::OnOff,     "Sync",                "Sync",            "",   0,     0,    0,        0,    "%f", { .flags = 2, .path = "LFO" } },
+    { kLfoTrigger, EParamKind::Menu,      "Trigger",             "Trigger",         "",   0,     0,    0,        0,    "%f", { .path = "LFO", .sharedMenu = kTriggers } },
+    { kEnvTrigger, EParamKind::Menu,      "Trigger",             "Trigger",         "",   0,     0,    0,        0,    "%f", { .path = "ENV", .sharedMenu = kEnvTriggers } },
+    { kShape,      EParamKind::Menu,      "Shape",               "Shape",           "",   0,     0,    0,        0,    "%f",
+        { .path = "LFO", .menu = { { "Triangle", 0, "Tri" }, { "Sine", 1, "Sine" }, { "Pulse", 2, "Pulse" }, { "Random", 3, "Rnd" } } } },
+    { kSymmetry,   EParamKind::Linear,    "Symmetry",            "Symmetry",        "",   -1,    1,    200,      0,    "%f", { .path = "LFO" } },
+    { kSimilarity, EParamKind::Linear,    "Random Similarity",   "Similarity",      "",   0,     1,    100,      0,    "%f", { .path = "LFO" } },
+    { kEnvToRate,  EParamKind::Linear,    "ENV to LFO Rate",     "ENV to LFO Rate", "%",  -100,  100,  200,      0 },
+    { kEnvToAmp,   EParamKind::Linear,    "ENV to LFO Amp",      "ENV to LFO Amp",  "%",  -100,  100,  200,      0 },
+    { kLfoSteps,   EParamKind::TwoLinear, "Steps per LFO Cycle", "Steps",           "",   2,     100,  45,       100,  "%f", { .special = "∞", .specialValue = 100, .breakValue = 32, .breakPosition = 30 } },
+    { kSmoothing,  EParamKind::Linear,    "Smoothing",           "Smoothing",       "",   0,     1,    100,      0,    "%f", { .path = "LFO" } },
+    { kLfoLevel,   EParamKind::Linear,    "Output Level",        "Level",           "%",  0,     1,    100,      0.5f, "%.0f", { .path = "LFO", .finish = ShowPercent } },
+    { kPhase,      EParamKind::Linear,    "Trigger Phase",       "TrigPhase",       "",   0,     1,    100,      0,    "%f", { .flags = 8, .path = "LFO" } },
+    { kLfoOffset,  EParamKind::Linear,    "Output Offset",       "Offset",          "%",  -127,  127,  254,      0,    "%.1f", { .flags = 0x10000, .path = "LFO", .finish = ShowPercent } },
+    { kEnvSteps,   EParamKind::Linear,    "Steps per ENV pass",  "Steps",           "",   2,     101,  99,       101,  "%f", { .special = "∞", .specialValue = 101 } },
+    { kLfoTo,      EParamKind::MIDICtrl,  "LFO To",              "LFO To",          "",   0,     0,    0,        -1,   "%f", { .flags = 128, .midiSet = 0x16602F, .volumeAndPan = true } },
+    { kEnvTo,      EParamKind::MIDICtrl,  "ENV To",              "ENV To",          "",   0,     0,    0,        -1,   "%f", { .flags = 128, .midiSet = 0x16602F, .volumeAndPan = true } },
+    { kEnvOffset,  EParamKind::Linear,    "Output Offset",       "Offset",          "%",  -127,  127,  254,      0,    "%.1f", { .flags = 0x10000, .path = "ENV", .finish = ShowPercent } },
+    { kEnvLevel,   EParamKind::Linear,    "Output Level",        "Level",           "%",  0,     1,    100,      0.5f, "%.0f", { .path = "ENV", .finish = ShowPercent } },
+    { kEnvSync,    EParamKind::OnOff,     "Sync",                "ENV Sync",        "",   0,     0,    0,        0,    "%f", { .flags = 2, .path = "ENV" } },
+};
+
+static TParamRow RateRow(tSyncEntryData const* pNotes, long lNotes)
+{
+    return { kRate, EParamKind::PolySync, "Rate", "Rate", "Hz", 0.01f, 100.0f, 132, 1.0f, "#3.2f",
+             { .digits = 2, .path = "LFO", .exponent = 4, .linearShare = 0.0125f, .notes = lNotes, .noteTable = pNotes, .notesBackwards = true } };
+}
+static TParamRow TimeRow(int iIndex, char const* pName, float fPreset)
+{
+    return { iIndex, EParamKind::PolySync, pName, pName, "ms", 0.0f, 10000.0f, 127, fPreset, "#3.2f",
+             { .digits = 2, .path = "ENV", .exponent = 4, .linearShare = 0.005f, .notes = kNotes, .noteTable = TimeNotes() } };
+}
+
+class CMidiModulationShell final : public CMidiPlugInShell
+{
+public:
+    CMidiModulationShell() : CMidiPlugInShell("Modulator", "Modulator", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(309), kMidiEffect, "", nullptr);
+    }
+    long GetNumControllers() const override { return kNumParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kShape, kRate }; }
+    bool HostMidiQuery() override { return true; }
+    int GetFaderEventDictCount() const override { return 2; }
+    void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs = { kSync, kEnvSync }; }
+
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
+    void OnReset() override;
+    void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
+    bool SetFaderEventDict(int iSlot, __KolxDictionary const* pDictionary) override
+    {
+        if (m_pFaderLearn)
+            m_pFaderLearn->HandleInfoDict(iSlot, pDictionary);
+        return CMidiPlugInShell::SetFaderEventDict(iSlot, pDictionary);
+    }
+    void UserIdle() override;
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override
+    {
+        const long lID = VXPropertyIDCpp(pID).GetMainID();
+        return lID >= kLfoGraph && lID <= kEnvDuration ? VXPlugInUserDataCpp_PropertyInfo(false, true)
+                                                       : CMidiPlugInShell::GetPropertyInfo(pID);
+    }
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
+    {
+        if (!CMidiPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
+            return false;
+        ReadFaderEventDictsFromSetting(pBlob);
+        return true;
+    }
+    bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions) override;
+    using CMidiPlugInShell::CheckCompatibility;
+    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut, void const*,
+                                 long) override;
+
+private:
+    enum EProperty : long { kLfoGraph = 1000, kLfoValues, kEnvValues, kLfoRate, kEnvDuration };
+    static constexpr long kSlice = 256;     // frames for which a value holds
+    static constexpr int kGraphPoints = 512;
+
+    // What is aimed at: its value as it comes in, and as it last went out. Bends count to 16383, others to 127.
+    struct TTarget
+    {
+        int m_iKind = S::kOff, m_iIn = -1, m_iSent = -1; // -1: nothing yet
+    };
+
+    CCTRLPolySync* Synced(int iIndex) const { return static_cast<CCTRLPolySync*>(GetController(iIndex)); }
+    bool IsStepped() const { return CtrlValue(kShape) <= float(kSineShape); }
+    void SetShape();
+    void SetTimes(CMusicalContext const& context);
+    void Trigger(TEvent const& event);
+    void RunSlice(CMidiEventQueue& out, long lTime);
+    void Aim(CMidiEventQueue& out, TTarget& target, int iKind, long lTime);
+    int Modulated(TTarget const& target, bool bLfo, bool bEnv) const;
+    void Send(CMidiEventQueue& out, TTarget& target, bool bLfo, bool bEnv, long lTime);
+    void SendAll(CMidiEventQueue& out, long lTime);
+    bool TakeInput(CMidiEventQueue& out, TEvent const& event);
+
+    CDEPMIDICtrlLearn* m_pLearn = nullptr;
+    CDEPFaderEventLearn* m_pFaderLearn = nullptr;
+
+    // The audio thread's
+    std::unique_ptr<CProcData> m_pProcData;
+    std::unique_ptr<CPolyLfo> m_pLfo;
+    std::unique_ptr<CSegEnv> m_pEnv;
+    CAlignedBuffer<float> m_LfoOut, m_EnvOut;
+    long m_lNextSlice = -1; // the time of the next value; -1: with the next block
+    float m_fWave = 0.0f, m_fLfo = 0.0f, m_fEnv = 0.0f; // the LFO before and after the envelope has its share
+    int m_iLfoStep = -1;
+    float m_fSinceEnvStep = 0.0f; // frames
+    int m_iHeld = 0, m_iChannel = 0;
+    uint8_t m_uPort = 0;
+    bool m_bLfo = false, m_bEnv = false;
+    TTarget m_LfoTarget, m_EnvTarget;
+
+    CRecentValues<16> m_LfoRecent, m_EnvRecent;
+    TShared<float> m_fRate{ 1.0f }, m_fEnvMs{ 0.0f };
+    TShared<bool> m_bGraphChanged{ true };
+};
+
+long CMidiModulationShell::OnSetup()
+{
+    m_pProcData = std::make_unique<CProcData>(kSlice, GetSampleRate(), 16L);
+    const size_t uValues = size_t(m_pProcData->m_lNumControlBlocks);
+    m_LfoOut.Allocate(uValues);
+    m_EnvOut.Allocate(uValues);
+    m_pLfo = std::make_unique<CPolyLfo>(*m_pProcData, false);
+    m_pLfo->SetOutput(0, m_LfoOut.data());
+    m_pLfo->SetModulation(0, m_EnvOut.data());
+    m_pEnv = std::make_unique<CSegEnv>(*m_pProcData, 5);
+    m_pEnv->SetOutput(0, m_EnvOut.data());
+    m_pEnv->SetStopMode(CSegEnv::kIgnoreStop);
+    for (long i : { 2, 3 })
+        m_pEnv->SetLevel(i, 1.0f);
+    for (long i : { 0, 1, 4 })
+        m_pEnv->SetLevel(i, 0.0f);
+
+    AddControllers(kParams);
+    const TParamRow aTimes[] = { RateRow(RateNotes(), kNotes), TimeRow(kDelay, "Delay", 0.0f), TimeRow(kAttack, "Attack", 1000.0f),
+                                 TimeRow(kHold, "Hold", 1000.0f), TimeRow(kRelease, "Release", 1000.0f) };
+    AddControllers(aTimes);
+    auto pLearn = std::make_unique<CDEPMIDICtrlLearn>(this);
+    auto pFaderLearn = std::make_unique<CDEPFaderEventLearn>(this, true);
+    for (int i : { kLfoTo, kEnvTo }) {
+        pLearn->RegisterMIDICtrlSelect(static_cast<S*>(GetController(i)));
+        pFaderLearn->RegisterMIDICtrlSelect(static_cast<S*>(GetController(i)), i == kEnvTo);
+    }
+    m_pLearn = pLearn.get();
+    m_pFaderLearn = pFaderLearn.get();
+    NewDependency(std::move(pLearn));
+    NewDependency(std::move(pFaderLearn));
+    auto pSync = std::make_unique<CDEPHandlePolySync>(this, long(kSync)), pEnvSync = std::make_unique<CDEPHandlePolySync>(this, long(kEnvSync));
+    pSync->RegisterPolySync(GetController(kRate));
+    for (int i : { kDelay, kAttack, kHold, kRelease })
+        pEnvSync->RegisterPolySync(GetController(i));
+    NewDependency(std::move(pSync));
+    NewDependency(std::move(pEnvSync));
+    SetNeedPermanentProcess(true);
+    ResetAllControllersToDefaultValue();
+    return 0;
+}
+
+void CMidiModulationShell::ControlChange(long lIndex)
+{
+    if (lIndex == kSync || lIndex == kEnvSync)
+        AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+    if (lIndex == kLfoSteps || lIndex == kPhase)
+        m_bGraphChanged = true;
+    if (lIndex != kShape)
+        return;
+    const int iShape = int(CtrlValue(kShape));
+    SetControllerHidden(kLfoSteps, iShape > kSineShape);
+    SetControllerHidden(kSmoothing, iShape <= kSineShape);
+    SetControllerHidden(kSymmetry, iShape == kRandomShape);
+    SetControllerHidden(kSimilarity, iShape != kRandomShape);
+    AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+}
+
+void CMidiModulationShell::SetShape()
+{
+    static constexpr long kWaves[] = { CPolyLfo::kTriangle, CPolyLfo::kSine, CPolyLfo::kBipolarSquare, CPolyLfo::kSmoothRandom };
+    const int iShape = int(CtrlValue(kShape));
+    const float fSymmetry = CtrlValue(kSymmetry), fSmoothing = CtrlValue(kSmoothing);
+    m_pLfo->SetWave(kWaves[iShape & 3]);
+    m_pLfo->SetAsymmetry(iShape == kRandomShape ? CtrlValue(kSimilarity) : iShape == kPulseShape ? fSymmetry : -fSymmetry);
+    m_pLfo->SetCurve(iShape <= kSineShape        ? 0.0f
+                     : iShape == kRandomShape    ? 2.0f * fSmoothing - 1.0f
+                     : fSmoothing < 0.1f         ? fSmoothing / 0.1f - 1.0f
+                                                 : (fSmoothing - 0.1f) / 0.9f);
+}
+
+void CMidiModulationShell::EngineChange(long lIndex, float fValue)
+{
+    switch (lIndex) {
+    case kShape:
+    case kSymmetry:
+    case kSimilarity:
+    case kSmoothing: SetShape(); break;
+    case kEnvToRate: m_pLfo->SetRateModDepth(0.01f * fValue); break;
+    case kPhase: m_pLfo->SetStartPhase(fValue); break;
+    }
+}
+
+void CMidiModulationShell::OnReset()
+{
+    CMidiPlugInShell::OnReset();
+    m_pLfo->Reset();
+    m_pLfo->RandomSeed();
+    m_pLfo->Start();
+    m_pEnv->Reset();
+    m_lNextSlice = -1;
+    m_fEnv = m_fLfo = 0.0f;
+    m_iHeld = 0;
+}
+
+// Also what a parameter has changed
+void CMidiModulationShell::SetTimes(CMusicalContext const& context)
+{
+    const float fWhole = 240000.0f / std::max(float(context.lTempo) * 0.001f, 1.0f),
+                fBar = fWhole * float(context.lNumerator) / float(context.lDenominator);
+    const float fRate = CtrlValue(kRate);
+    const long lType = Synced(kRate)->GetValueType(fRate);
+    const float fPeriod = fRate * (lType == 1 ? fBar : fWhole);
+    if (lType == 0 || fPeriod > 0.0f) // else there is no note value yet
+        m_fRate = lType == 0 ? fRate : 1000.0f / fPeriod;
+    m_pLfo->SetRate(m_fRate);
+    m_pEnv->SetWholeNoteDuration(fWhole);
+    m_pEnv->SetBarDuration(fBar);
+    float fSum = 0.0f;
+    for (int i = 1; i <= 4; ++i) {
+        const float fTime = CtrlValue(kDelay + i - 1);
+        const long lKind = Synced(kDelay + i - 1)->GetValueType(fTime);
+        m_pEnv->SetTime(i, fTime, lKind == 0 ? 0 : 3 - lKind);
+        fSum += lKind == 0 ? fTime : fTime * (lKind == 1 ? fBar : fWhole);
+    }
+    m_fEnvMs = fSum;
+}
+
+void CMidiModulationShell::Trigger(TEvent const& event)
+{
+    const int iLfo = int(CtrlValue(kLfoTrigger)), iEnv = int(CtrlValue(kEnvTrigger));
+    const bool bLfo = m_bLfo && (iLfo == 1 || (iLfo == 2 && m_iHeld == 1)),
+               bEnv = m_bEnv && (iEnv == 0 || (iEnv == 1 && m_iHeld == 1));
+    if (bLfo) {
+        m_pLfo->Start();
+        m_iLfoStep = -1;
+    }
+    if (bEnv) {
+        m_pEnv->Start();
+        m_fSinceEnvStep = 1e9f;
+    }
+    if (bLfo || bEnv)
+        m_lNextSlice = event.m_lTime; // the values begin with the note, before it is sent
+}
+
+void CMidiModulationShell::RunSlice(CMidiEventQueue& out, long lTime)
+{
+    m_pProcData->BeginBlock(kSlice, lTime);
+    if (m_bEnv)
+        m_pEnv->Process();
+    else
+        m_EnvOut.Clear();
+    const float fPhase = m_pLfo->GetPhase();
+    if (m_bLfo)
+        m_pLfo->Process();
+
+    const float fSteps = CtrlValue(kEnvSteps),
+                fPass = m_fEnvMs - (Synced(kDelay)->GetValueType(0.0f) == 0 ? CtrlValue(kDelay) : 0.0f);
+    m_fSinceEnvStep += float(kSlice);
+    if (fSteps > 100.0f || m_fSinceEnvStep * 1000.0f >= fPass * GetSampleRate() / fSteps) {
+        m_fEnv = m_bEnv ? m_EnvOut[0] : 0.0f;
+        m_fSinceEnvStep = 0.0f;
+    }
+    const float fLfoSteps = CtrlValue(kLfoSteps);
+    const int iStep = IsStepped() && fLfoSteps < 100.0f ? int((fPhase - std::floor(fPhase)) * fLfoSteps) : -1;
+    if (iStep < 0 || std::exchange(m_iLfoStep, iStep) != iStep)
+        m_fWave = m_LfoOut[0];
+    m_fLfo = m_bLfo ? m_fWave * (1.0f + 0.01f * m_fEnv * CtrlValue(kEnvToAmp)) : 0.0f;
+    if (m_bLfo && m_bEnv && CtrlValue(kEnvTrigger) == 2.0f && m_pLfo->m_lCycleStartIndex >= 0 && !m_pEnv->GetSignal())
+        m_pEnv->Start();
+    if (IsProcessing())
+        SendAll(out, lTime);
+}
+
+int CMidiModulationShell::Modulated(TTarget const& target, bool bLfo, bool bEnv) const
+{
+    const bool bBend = target.m_iKind == S::kPitchBend;
+    const float fMax = bBend ? 16383.0f : 127.0f, fIn = float(target.m_iIn >= 0 ? target.m_iIn : bBend ? 8192 : 0);
+    float f = fIn, fOffset = 0.0f;
+    if (bLfo) {
+        const float fLevel = CtrlValue(kLfoLevel);
+        f = std::round(fMax * fLevel * 0.5f * (m_fLfo + 1.0f) + (1.0f - fLevel) * fIn);
+        fOffset += CtrlValue(kLfoOffset);
+    }
+    if (bEnv) {
+        f += std::round(fMax * CtrlValue(kEnvLevel) * m_fEnv);
+        fOffset += CtrlValue(kEnvOffset);
+    }
+    return int(std::clamp(f + (bBend ? 129.0f : 1.0f) * fOffset, 0.0f, fMax));
+}
+
+void CMidiModulationShell::Send(CMidiEventQueue& out, TTarget& target, bool bLfo, bool bEnv, long lTime)
+{
+    const int i = Modulated(target, bLfo, bEnv), iShown = target.m_iKind == S::kPitchBend ? i >> 7 : i;
+    if (bLfo)
+        m_LfoRecent.Add(iShown);
+    if (bEnv)
+        m_EnvRecent.Add(iShown);
+    if (std::exchange(target.m_iSent, i) == i)
+        return;
+    TEvent event;
+    if (target.m_iKind == S::kLearned) {
+        if (!GetFaderEventPrototype(bLfo ? 0 : 1, &event))
+            return;
+        event.m_fFaderValue = float(i) / 127.0f;
+    } else if (!MakeNeutral(target.m_iKind, lTime, event)) {
+        return;
+    } else if (target.m_iKind == S::kPitchBend) {
+        event.SetMidi1Message(0xE0, i & 127, i >> 7);
+    } else if (target.m_iKind == S::kAftertouch) {
+        event.SetMidi1Message(0xD0, i, 0);
+    } else {
+        event.SetMidi1Message(0xB0, target.m_iKind, i);
+    }
+    if (target.m_iKind != S::kLearned)
+        event.status |= uint8_t(m_iChannel);
+    event.m_lTime = lTime;
+    event.m_uPort = m_uPort;
+    out.In(event, false);
+}
+
+// One event where both aim at the same
+void CMidiModulationShell::SendAll(CMidiEventQueue& out, long lTime)
+{
+    const bool bSame = m_bLfo && m_bEnv && m_LfoTarget.m_iKind == m_EnvTarget.m_iKind &&
+                       (m_LfoTarget.m_iKind != S::kLearned || HasSameFaderTarget(0, 1));
+    if (m_bLfo)
+        Send(out, m_LfoTarget, true, bSame, lTime);
+    if (m_bEnv && !bSame)
+        Send(out, m_EnvTarget, false, true, lTime);
+}
+
+// A new target, or none: the old one gets back what came in last, or its neutral value
+void CMidiModulationShell::Aim(CMidiEventQueue& out, TTarget& target, int iKind, long lTime)
+{
+    if (iKind == target.m_iKind)
+        return;
+    const bool bPlain = target.m_iKind == S::kVolume || target.m_iKind == S::kPan || target.m_iKind == 11;
+    if (TEvent event; target.m_iSent >= 0 && MakeNeutral(target.m_iKind, lTime, event)) {
+        if (target.m_iIn >= 0 && !bPlain) {
+            if (target.m_iKind == S::kPitchBend)
+                event.SetMidi1Message(0xE0, target.m_iIn & 127, target.m_iIn >> 7);
+            else if (target.m_iKind == S::kAftertouch)
+                event.SetMidi1Message(0xD0, target.m_iIn, 0);
+            else
+                event.SetMidi1Message(0xB0, target.m_iKind, target.m_iIn);
+        }
+        event.status |= uint8_t(m_iChannel);
+        out.In(event, false);
+    }
+    target = { iKind };
+}
+
+// True when it is what the LFO or the envelope turns: then it goes out with their share
+bool CMidiModulationShell::TakeInput(CMidiEventQueue& out, TEvent const& event)
+{
+    const uint8_t uKind = event.Kind();
+    if (uKind != 0xB0 && uKind != 0xD0 && uKind != 0xE0)
+        return false;
+    const int iChannel = int(CtrlValue(kChannel));
+    if (iChannel < 1)
+        m_iChannel = event.Channel();
+    else if (event.Channel() != iChannel - 1)
+        return false;
+    const int iKind = uKind == 0xB0 ? event.GetData1() : uKind == 0xD0 ? int(S::kAftertouch) : int(S::kPitchBend);
+    const int iValue = uKind == 0xB0   ? event.GetData2()
+                       : uKind == 0xD0 ? event.GetData1()
+                                       : event.GetData1() | event.GetData2() << 7;
+    bool bOurs = false;
+    for (TTarget* p : { &m_LfoTarget, &m_EnvTarget })
+        if (p->m_iKind == iKind) {
+            p->m_iIn = iValue;
+            bOurs = true;
+        }
+    if (bOurs)
+        SendAll(out, event.m_lTime);
+    return bOurs;
+}
+
+void CMidiModulationShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)
+{
+    const bool bActive = IsProcessing(), bLfo = CtrlValue(kLfoOn) != 0.0f && bActive,
+               bEnv = CtrlValue(kEnvOn) != 0.0f && bActive;
+    if (bLfo && !m_bLfo)
+        m_pLfo->Start();
+    if (!bEnv && m_bEnv)
+        m_pEnv->Reset();
+    m_bLfo = bLfo;
+    m_bEnv = bEnv;
+    const auto aimOf = [this](bool bOn, int iParam) {
+        const int i = bOn ? int(CtrlValue(iParam)) : int(S::kOff);
+        return i == S::kLearnParameter || i == S::kLearnMIDI ? int(S::kOff) : i;
+    };
+    Aim(out, m_LfoTarget, aimOf(bLfo, kLfoTo), lPosition);
+    Aim(out, m_EnvTarget, aimOf(bEnv, kEnvTo), lPosition);
+    if (const int i = int(CtrlValue(kChannel)); i >= 1)
+        m_iChannel = i - 1;
+    if (bLfo || bEnv)
+        SetTimes(CMusicalContext(lPosition, lFrames, GetSampleRate()));
+    if (m_lNextSlice < lPosition || m_lNextSlice > lPosition + kSlice) // the host has jumped
+        m_lNextSlice = lPosition;
+
+    const auto runTo = [&](long lEnd) {
+        for (; m_lNextSlice < lEnd; m_lNextSlice += kSlice)
+            if (m_bLfo || m_bEnv)
+                RunSlice(out, m_lNextSlice);
+    };
+    for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
+        runTo(event.m_lTime);
+        m_pLearn->HandleMidiEvent(uint8_t(event.Kind() | event.Channel()), uint8_t(event.GetData1()),
+                                  uint8_t(event.Kind() == 0xC0 ? 0 : event.GetData2()));
+        m_uPort = event.m_uPort;
+        if (IsNoteOn(event)) {
+            ++m_iHeld;
+            Trigger(event);
+            runTo(event.m_lTime + 1);
+        } else if (IsNoteOff(event)) {
+            m_iHeld = std::max(m_iHeld - 1, 0);
+        }
+        if (!bActive || !TakeInput(out, event))
+            out.In(event, false);
+    }
+    runTo(lPosition + lFrames);
+}
+
+void CMidiModulationShell::UserIdle()
+{
+    if (!IsSetUp())
+        return;
+    const auto tell = [this](long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); };
+    if (m_bGraphChanged.Take() || m_pLfo->IsGraphDirty())
+        tell(kLfoGraph);
+    if (m_LfoRecent.HasNews())
+        tell(kLfoValues);
+    if (m_EnvRecent.HasNews())
+        tell(kEnvValues);
+    m_pLearn->HandleIdle();
+    m_pFaderLearn->HandleIdle();
+}
+
+void const* CMidiModulationShell::GetProperty(void const* pID)
+{
+    const auto list = [](auto& recent) {
+        const auto pValues = KolxAdopt(__KolxArray::CreateMutable());
+        recent.Take([&](int i) { pValues->Append(KolxAdopt(KolxNumberWithLong(i)).Get()); });
+        return VXPlugInUserDataCpp_Array(pValues.Get());
+    };
+    switch (VXPropertyIDCpp(pID).GetMainID()) {
+    case kLfoGraph: {
+        float af[kGraphPoints] = {};
+        const bool bRandom = CtrlValue(kShape) == float(kRandomShape);
+        m_pLfo->GetGraphData(af, kGraphPoints, 1.0f, 6.0f, bRandom ? 0.0f : CtrlValue(kPhase));
+        if (const int iSteps = IsStepped() && CtrlValue(kLfoSteps) < 100.0f ? int(CtrlValue(kLfoSteps)) : 256; true)
+            for (int i = 1, iHeld = std::max(kGraphPoints / iSteps / 2, 1); i < kGraphPoints; ++i)
+                if (i % iHeld != 0)
+                    af[i] = af[i - 1];
+        return VXPlugInUserDataCpp_Data(af, sizeof af);
+    }
+    case kLfoValues: return list(m_LfoRecent);
+    case kEnvValues: return list(m_EnvRecent);
+    case kLfoRate: return KolxLend(KolxNumberWithFloat(m_fRate));
+    case kEnvDuration: return KolxLend(KolxNumberWithFloat(m_fEnvMs));
+    default: return CMidiPlugInShell::GetProperty(pID);
+    }
+}
+
+long CMidiModulationShell::OnGetSettings(void* pBuffer)
+{
+    const long lValues = CMidiPlugInShell::OnGetSettings(nullptr), lRecords = 2 * kFaderRecord;
+    if (!pBuffer)
+        return lValues + lRecords;
+    unsigned char* const p = static_cast<unsigned char*>(pBuffer);
+    CMidiPlugInShell::OnGetSettings(p);
+    std::fill_n(p + lValues, lRecords, uint8_t(0)); // without a target there is no record
+    FinishSetting(p, lValues + lRecords);
+    CChunkWriter writer(p + lValues, lRecords);
+    WriteFaderEventDictsToSetting(writer);
+    return lValues + lRecords;
+}
+
+// Rates had one note value less
+bool CMidiModulationShell::CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions)
+{
+    if (!CheckCompatibility(header))
+        return false;
+    if (pConversions && header.count < 27)
+        pConversions->push_back({ kRate, 132, true });
+    return true;
+}
+
+bool CMidiModulationShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn,
+                                                   std::vector<TConvertAutoEvent>& vOut, void const*, long)
+{
+    const std::unique_ptr<C> pOld = MakeController(RateRow(nullptr, 0), this);
+    static_cast<CCTRLPolySync*>(pOld.get())->SetSync(Synced(kRate)->IsSynced(), false);
+    long lLast = -1;
+    for (TConvertAutoEvent event : vIn) {
+        float fValue;
+        if (!pOld->MapFaderPosToValue(event.position, fValue) ||
+            !GetController(kRate)->MapValueToFaderPos(fValue, event.position) ||
+            std::exchange(lLast, event.position) == event.position)
+            continue;
+        event.index = kRate;
+        event.flags = 0;
+        vOut.push_back(event);
+    }
+    return true;
+}
+
+CPlugInShell* NewInstanceCMidiModulationShell() { return new CMidiModulationShell; }
