@@ -70,7 +70,10 @@ private:
     };
 
     // The main thread
-    void SetParam(int iIndex, float fValue) { GetController(iIndex)->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary); }
+    void SetParam(int iIndex, float fValue)
+    {
+        GetController(iIndex)->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
+    }
     void Act(long lIndex);
     void ShowRange();
     void FitRangeToMemory();
@@ -83,7 +86,7 @@ private:
     void Play(CMidiEventQueue& out, TEvent event, int iNote, bool bPassed);
     bool Stop(CMidiEventQueue& out, TEvent event);
     void StopAll(CMidiEventQueue& out, long lPosition);
-    void StopNotes(CMidiEventQueue& out, TNotes const& notes, TEvent event);
+    void StopNotes(CMidiEventQueue& out, TNotes const& notes, long lTime); // those that are being learnt
     void Learn(CMidiEventQueue& out, TEvent const& event, L::ESource eSource);
     void NoteOn(CMidiEventQueue& out, TEvent const& event, L::ESource eSource);
     void Publish() { m_Learned.Publish(m_Memory); }
@@ -109,6 +112,7 @@ private:
     L m_Learner{ m_Memory };
     CHeldNotes<TTrigger, 128> m_Triggers;
     bool m_bMulti = false, m_bLearns = false;
+    int m_iLearnChannel = 0; // of the notes to try what is learnt
 };
 
 // What changes other parameters or the memory belongs to the main thread
@@ -240,11 +244,10 @@ void CMidiChordTriggerShell::Play(CMidiEventQueue& out, TEvent event, int iNote,
     Count(bPassed ? m_aPassedKeys : m_aChordKeys, event, m_bOutputChanged);
 }
 
-void CMidiChordTriggerShell::StopNotes(CMidiEventQueue& out, TNotes const& notes, TEvent event)
+void CMidiChordTriggerShell::StopNotes(CMidiEventQueue& out, TNotes const& notes, long lTime)
 {
-    event.SetMidi1Message(uint8_t(0x80 | event.Channel()), 0, 64, event.articulation);
     for (int i : notes)
-        Play(out, event, i, false);
+        Play(out, TEvent(lTime, uint8_t(0x80 | m_iLearnChannel), 0, 64), i, false);
 }
 
 bool CMidiChordTriggerShell::Stop(CMidiEventQueue& out, TEvent event)
@@ -275,7 +278,7 @@ void CMidiChordTriggerShell::Follow(CMidiEventQueue& out, long lPosition)
     if (bLearns == m_bLearns && bMulti == m_bMulti)
         return;
     StopAll(out, lPosition);
-    StopNotes(out, m_Learner.m_Notes, TEvent(lPosition, 0x80, 0, 0));
+    StopNotes(out, m_Learner.m_Notes, lPosition);
     if (m_bLearns && m_Learner.m_eState != L::kOff) {
         m_Learner.Stop();
         Publish();
@@ -306,12 +309,13 @@ void CMidiChordTriggerShell::Learn(CMidiEventQueue& out, TEvent const& event, L:
 {
     const TNotes before = m_Learner.m_Notes;
     const int iKey = m_Learner.m_iKey;
+    if (m_Learner.m_eState == L::kWaits) // nothing sounds yet
+        m_iLearnChannel = event.Channel();
     bool bPlay;
     if (m_Learner.Handle(event, eSource, bPlay))
-        StopNotes(out, before, event);
+        StopNotes(out, before, event.m_lTime);
     if (bPlay) {
-        TEvent played = event;
-        played.SetMidi1Message(uint8_t(0x90 | event.Channel()), 0, 80, event.articulation);
+        const TEvent played(event.m_lTime, uint8_t(0x90 | m_iLearnChannel), 0, 80);
         for (int i : m_Learner.m_Notes)
             if (i > 0 && i < 128)
                 Play(out, played, i, false);
@@ -349,8 +353,8 @@ void CMidiChordTriggerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
     Follow(out, lPosition);
     const bool bClears = CtrlValue(kClear) != 0.0f && m_bMulti && !m_bClearDone;
     if (bClears && m_bLearns) { // the chord that is being learnt
-        StopNotes(out, m_Learner.m_Notes, TEvent(lPosition, 0x80, 0, 0));
-        m_Learner.Forget();
+        StopNotes(out, m_Learner.m_Notes, lPosition);
+        m_Learner.Start(m_bMulti);
         if (m_Learner.m_iKey >= 0)
             m_Memory.m_aKeys[m_Learner.m_iKey & 127].clear();
         Publish();
@@ -464,7 +468,10 @@ void const* CMidiChordTriggerShell::GetProperty(void const* pID)
         for (int k = kLowest; k <= kHighest; ++k)
             put(k, KolxNumberWithLong((m_aPassedKeys[k] > 0) | (m_aChordKeys[k] > 0) << 1));
         break;
-    case kLearnState: pAnswer->Set(CtrlValue(kLearn) != 0.0f ? kKolxTrue : kKolxFalse, KolxAdopt(KolxNumberWithLong(m_iState)).Get()); break;
+    case kLearnState:
+        pAnswer->Set(CtrlValue(kLearn) != 0.0f ? kKolxTrue : kKolxFalse,
+                     KolxAdopt(KolxNumberWithLong(m_iState)).Get());
+        break;
     default: return CMidiPlugInShell::GetProperty(pID);
     }
     return VXPlugInUserDataCpp_Dictionary(pAnswer.Get());
@@ -504,12 +511,13 @@ void CMidiChordTriggerShell::SetProperty(void const* pID, void const* pValue)
 
 void CMidiChordTriggerShell::UserIdle()
 {
-    const struct { TShared<bool>& m_bChanged; long m_lProperty; } aNews[] = {
-        { m_bInputChanged, kInputKeys }, { m_bOutputChanged, kOutputKeys }, { m_bStateChanged, kLearnState }, { m_bMemoryChanged, kMemory }
-    };
-    for (auto const& news : aNews)
-        if (news.m_bChanged.Take())
-            BroadcastPropertyChange(MakePropertyID(news.m_lProperty), nullptr, false);
+    const std::pair<TShared<bool>*, long> aNews[] = { { &m_bInputChanged, kInputKeys },
+                                                      { &m_bOutputChanged, kOutputKeys },
+                                                      { &m_bStateChanged, kLearnState },
+                                                      { &m_bMemoryChanged, kMemory } };
+    for (auto const& [pChanged, lProperty] : aNews)
+        if (pChanged->Take())
+            BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false);
 }
 
 CPlugInShell* NewInstanceCMidiChordTriggerShell() { return new CMidiChordTriggerShell; }

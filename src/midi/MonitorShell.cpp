@@ -1,0 +1,158 @@
+// Shows what passes: keys, wheels, and controllers of one's choice
+#include "midi/HeldNotes.h"
+#include "midi/MidiPlugInShell.h"
+#include "midi/RecentValues.h"
+#include "params/CTRLMIDICtrlSelect.h"
+#include "params/DEPMIDICtrlLearn.h"
+
+using C = CCTRLController;
+using S = CCTRLMIDICtrlSelect;
+
+enum EMonitorParam : int { kPitchBend = 1, kModWheel, kSustain, kFirstDisplay, kNumParams = 8 };
+
+static constexpr TParamMore kSelector = { .flags = 128, .midiSet = 1466413, .volumeAndPan = true };
+static constexpr TParamRow kParams[] = {
+    // index             kind                  name                    short          unit min max  positions preset format
+    { kPitchBend,        EParamKind::Linear,   "Pitchbend",            "Pitchbend",   "",  0,  127, 127,      64, "%f", { .flags = 0x110090 } },
+    { kModWheel,         EParamKind::Linear,   "Mod Wheel",            "ModWheel",    "",  0,  127, 127,      0,  "%f", { .flags = 0x100090 } },
+    { kSustain,          EParamKind::OnOff,    "Sustain",              "Sustain",     "",  0,  0,   0,        0,  "%f", { .flags = 0x100092 } },
+    { kFirstDisplay,     EParamKind::MIDICtrl, "Display 1 Controller", "Disp 1 Ctrl", "",  0,  0,   0,        -1, "%f", kSelector },
+    { kFirstDisplay + 1, EParamKind::MIDICtrl, "Display 2 Controller", "Disp 2 Ctrl", "",  0,  0,   0,        -1, "%f", kSelector },
+    { kFirstDisplay + 2, EParamKind::MIDICtrl, "Knob 1 Controller",    "Knob 1 Ctrl", "",  0,  0,   0,        -1, "%f", kSelector },
+    { kFirstDisplay + 3, EParamKind::MIDICtrl, "Knob 2 Controller",    "Knob 2 Ctrl", "",  0,  0,   0,        -1, "%f", kSelector },
+};
+
+class CMidiMonitorShell final : public CMidiPlugInShell
+{
+public:
+    CMidiMonitorShell() : CMidiPlugInShell("Monitor", "Monitor", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(331), kMidiEffect, "", nullptr);
+    }
+    long GetNumControllers() const override { return kNumParams; }
+    bool HostMidiQuery() override { return true; }
+    long OnSetup() override
+    {
+        AddControllers(kParams);
+        auto pLearn = std::make_unique<CDEPMIDICtrlLearn>(this);
+        m_pLearn = pLearn.get();
+        for (int i = 0; i < kDisplays; ++i)
+            pLearn->RegisterMIDICtrlSelect(static_cast<S*>(GetController(kFirstDisplay + i)));
+        NewDependency(std::move(pLearn));
+        ResetAllControllersToDefaultValue();
+        return 0;
+    }
+    void ControlChange(long lIndex) override
+    {
+        if (const long i = lIndex - kFirstDisplay; i >= 0 && i < kDisplays) {
+            m_aValues[i] = CtrlValue(lIndex) == float(S::kPitchBend) ? 64 : 0;
+            m_abChanged[kDisplay1 + i] = true;
+        }
+    }
+    void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
+    void Idle() override;
+    void UserIdle() override
+    {
+        for (long i = 0; i < kVelocities; ++i)
+            if (m_abChanged[i].Take())
+                BroadcastPropertyChange(MakePropertyID(kFirstProperty + i), nullptr, false);
+        if (m_Velocities.HasNews())
+            BroadcastPropertyChange(MakePropertyID(kFirstProperty + kVelocities), nullptr, false);
+    }
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override
+    {
+        return IsOurs(pID) ? VXPlugInUserDataCpp_PropertyInfo(true, true) : CMidiPlugInShell::GetPropertyInfo(pID);
+    }
+    void SetProperty(void const* pID, void const* pValue) override
+    {
+        if (!IsOurs(pID)) // ours only show
+            CMidiPlugInShell::SetProperty(pID, pValue);
+    }
+
+private:
+    enum EProperty : long { kKeyboard, kDisplay1, kVelocities = 5, kFirstProperty = 1000 };
+    static constexpr int kDisplays = 4, kLowestKey = 21, kHighestKey = 108;
+
+    static bool IsOurs(void const* pID)
+    {
+        const long l = VXPropertyIDCpp(pID).GetMainID() - kFirstProperty;
+        return l >= 0 && l <= kVelocities;
+    }
+    void Show(int iKind, int iValue);
+
+    CDEPMIDICtrlLearn* m_pLearn = nullptr;
+    TShared<int> m_aKeys[128], m_aValues[kDisplays];
+    TShared<int> m_aWheels[3] = { 64, 0, 0 }; // for the first parameters
+    TShared<bool> m_abChanged[kVelocities], m_bWheelsMoved{ false };
+    CRecentValues<128> m_Velocities;
+};
+
+void CMidiMonitorShell::Show(int iKind, int iValue)
+{
+    for (int i = 0; i < kDisplays; ++i)
+        if (int(CtrlValue(kFirstDisplay + i)) == iKind && m_aValues[i].Exchange(iValue) != iValue)
+            m_abChanged[kDisplay1 + i] = true;
+    const int iWheel = iKind == S::kPitchBend ? 0 : iKind == 1 ? 1 : iKind == 64 ? 2 : -1;
+    if (iWheel >= 0) {
+        m_aWheels[iWheel] = iWheel == 2 ? iValue > 63 : iValue;
+        m_bWheelsMoved = true;
+    }
+}
+
+void CMidiMonitorShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long, long)
+{
+    for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone; out.In(event, false)) {
+        const int iData1 = event.GetData1(), iData2 = event.Kind() == 0xC0 ? 0 : event.GetData2();
+        m_pLearn->HandleMidiEvent(uint8_t(event.Kind() | event.Channel()), uint8_t(iData1), uint8_t(iData2));
+        if (IsNoteOn(event) || IsNoteOff(event)) {
+            if (iData1 >= kLowestKey && iData1 <= kHighestKey) {
+                m_aKeys[iData1] = std::max(m_aKeys[iData1] + (IsNoteOn(event) ? 1 : -1), 0);
+                m_abChanged[kKeyboard] = true;
+            }
+            if (IsNoteOn(event))
+                m_Velocities.Add(iData2);
+        } else if (event.Kind() == 0xB0) {
+            Show(iData1, iData2);
+        } else if (event.Kind() == 0xD0) {
+            Show(S::kAftertouch, iData1);
+        } else if (event.Kind() == 0xE0) {
+            Show(S::kPitchBend, (iData1 | iData2 << 7) * 127 / 16383);
+        }
+    }
+}
+
+void CMidiMonitorShell::Idle()
+{
+    CMidiPlugInShell::Idle();
+    if (!IsSetUp())
+        return;
+    m_pLearn->HandleIdle();
+    if (m_bWheelsMoved.Take())
+        for (int i = 0; i < 3; ++i)
+            GetController(kPitchBend + i)->SetValue(float(m_aWheels[i]), C::kModeHost, nullptr, -1, kSourceLibrary);
+}
+
+void const* CMidiMonitorShell::GetProperty(void const* pID)
+{
+    if (!IsOurs(pID))
+        return CMidiPlugInShell::GetProperty(pID);
+    const long l = VXPropertyIDCpp(pID).GetMainID() - kFirstProperty;
+    const auto pAnswer = KolxAdopt(__KolxDictionary::CreateMutable());
+    const auto put = [&](long lKey, long lValue) {
+        pAnswer->Set(KolxAdopt(KolxNumberWithLong(lKey)).Get(), KolxAdopt(KolxNumberWithLong(lValue)).Get());
+    };
+    if (l == kKeyboard)
+        for (int k = kLowestKey; k <= kHighestKey; ++k)
+            put(k, m_aKeys[k] > 0);
+    else if (l < kVelocities)
+        put(1, m_aValues[l - kDisplay1]);
+    else
+        m_Velocities.Take([&](int i) {
+            const auto pShare = KolxAdopt(KolxNumberWithFloat(float(i) / 127.0f));
+            pAnswer->Set(pShare.Get(), pShare.Get());
+        });
+    return VXPlugInUserDataCpp_Dictionary(pAnswer.Get());
+}
+
+CPlugInShell* NewInstanceCMidiMonitorShell() { return new CMidiMonitorShell; }
