@@ -1,0 +1,218 @@
+#include "instruments/epiano/EPiano.h"
+#include "dsp/Units.h"
+#include "framework/Interpolator.h"
+#include <algorithm>
+#include <cmath>
+
+using T = TTineTone;
+
+void CEPianoBackplane::Reset()
+{
+    m_Tines.Reset();
+    m_fBend = 0.0f;
+    std::fill(std::begin(m_afDetune), std::end(m_afDetune), 0.0f);
+    for (int i = 0; i < CTines::kKeys; ++i)
+        SetBend(i);
+}
+
+void CEPianoBackplane::SetBend(int iKey) { m_Tines.SetBend(iKey, std::exp2((m_fBend + m_afDetune[iKey]) / 12.0f)); }
+
+bool CEPianoBackplane::SetNoteDetune(long lKey, float fSemitones, bool)
+{
+    m_afDetune[lKey] = fSemitones;
+    SetBend(int(lKey));
+    return true;
+}
+
+void CEPianoBackplane::SetPitchbend(float fSemitones)
+{
+    m_fBend = fSemitones;
+    for (int i = 0; i < CTines::kKeys; ++i)
+        SetBend(i);
+}
+
+void CEPianoBackplane::Start(long lKey, float fTuning, float fPitch, float fVelocity, long)
+{
+    const int iKey = int(lKey) + 21;
+    const float fChance = 0.01f * m_fWarmth * (float((iKey * 7919) % 101) / 100.0f - 0.5f);
+    const float fHz = 440.0f * std::exp2((float(iKey - 69) + fPitch + fTuning) / 12.0f) * (1.0f + fChance);
+    T tone = pianos::MakeTone(m_iModel, iKey, fHz, m_Voicing, m_pProcData.m_fFs);
+    // Low keys on the left
+    const float fPan = GetGenericVoicePanOffset(), fAt = float(lKey) / float(CTines::kKeys);
+    const float fPlace = fPan < 0.0f ? fAt * (2.0f * fPan + 2.0f) - 1.0f : 1.0f - (1.0f - fAt) * (2.0f - 2.0f * fPan);
+    const auto angle = [](float f) { return (0.5f * f + 0.5f) * 1.5707964f; };
+    const float fMiddle = 1.4142135f * (1.0f - m_fSpread);
+    tone.m_fLeft = m_fSpread * std::cos(angle(fPlace)) + fMiddle * std::cos(angle(fPan));
+    tone.m_fRight = m_fSpread * std::sin(angle(fPlace)) + fMiddle * std::sin(angle(fPan));
+    m_Tines.Start(int(lKey), tone, fVelocity);
+}
+
+long CEPianoBackplane::Shutdown(long lKey, long lBlocks)
+{
+    m_Tines.Shutdown(int(lKey));
+    return lBlocks;
+}
+
+void CEPianoBackplane::Process(float**, float** ppOut)
+{
+    m_Tines.Process(ppOut[0], ppOut[1], m_pProcData.m_lFrames);
+    for (int i = 0; i < CTines::kKeys; ++i)
+        m_abVoiceInUse[i] = m_Tines.Sounds(i);
+    m_lNumVoicesInUse = m_Tines.Count();
+}
+
+// Controllers from 12 on turn the parameters in their order
+void CEPianoBackplane::OnSetControlChange(long lController, float fValue)
+{
+    static constexpr int kParams[] = { 1, 2, 3, 4, 5, 8, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 27 };
+    const bool bWheel = lController == 1;
+    if (m_lMidiMode == 2 || (!bWheel && (m_lMidiMode == 0 || lController < 12 || lController > 29)))
+        return;
+    m_pSynth->MidiChangedCtrl(bWheel ? 20 : kParams[lController - 12], fValue);
+}
+
+CEPiano::CEPiano(float fFs, CBasicFXHost* pHost)
+    : CSynth(fFs, 0, 2, pHost, kMaxFrames, 0.0004f), m_Equalizer(2, 6, m_ProcData, true, false), m_Overdrive(fFs, 2),
+      m_Tubes(m_ProcData, 2, 4, 7), m_Phaser(fFs, 2, 2, kMaxFrames, 0),
+      m_Tremolo(fFs, 2, 2, pHost, kMaxFrames, nullptr, nullptr), m_Chorus(fFs, 2, 2, kMaxFrames, nullptr),
+      m_PhaserSync(fFs)
+{
+    m_lNumVoices = CTines::kKeys;
+    m_eKybdMode = kKeyVoices;
+    m_lLowestKey = 21;
+    SetBackplane(new CEPianoBackplane(m_ProcData));
+    m_Tubes.SetPhaseSplitter(CTubePowerAmp::eV3);
+    m_Tubes.SetPowerStage(CTubePowerAmp::eV3);
+    m_Tubes.SetInterstageDrive(4.0f);
+    m_Tubes.CalcResetValues(1);
+    m_Level.SetLength(CGlide::Frames(20.0f, fFs));
+    SetBassBoost(100.0f);
+}
+
+void CEPiano::SetModel(int iModel) { Keys().m_iModel = m_iModel = iModel; }
+
+void CEPiano::SetEqualizer(bool bOn, float fBass, float fTreble)
+{
+    pianos::TEqualizer const& eq = pianos::EqualizerOf(m_iModel);
+    const long alTypes[] = { eBQLowShelf1, eq.m_bShelf2 ? eBQLowShelf2 : eBQPeak, eBQPeak,
+                             eq.m_bShelf4 ? eBQHighShelf2 : eBQPeak, eBQHighShelf1 };
+    for (int b = 0; b < 5; ++b) {
+        const float fMore =
+            bOn ? (b + 1 == eq.m_iBassBand ? fBass : 0.0f) + (b + 1 == eq.m_iTrebleBand ? fTreble : 0.0f) : 0.0f;
+        m_Equalizer.SetType(-1, b, alTypes[b], false);
+        m_Equalizer.SetFrequency(-1, b, eq.m_afHz[b], false);
+        m_Equalizer.SetQ(-1, b, b == 0 ? 0.5f : b == 4 ? 3.0f : eq.m_afQ[b - 1], -3.0f, false);
+        m_Equalizer.SetActive(-1, b, b > 0 || eq.m_bLowest, false);
+        m_Equalizer.SetGaindB(-1, b, eq.m_afGain[b] + fMore, true);
+    }
+    m_Level.Set(GainFromDb(eq.m_fLevel));
+}
+
+void CEPiano::SetBassBoost(float fPercent)
+{
+    static constexpr float kAt[] = { 0, 20, 40, 60, 80, 100 }, kGain[] = { -14, -12.5f, -11, -8.5f, -5, 0 };
+    m_Equalizer.SetType(-1, 5, eBQLowShelf2, false);
+    m_Equalizer.SetFrequency(-1, 5, 250.0f, false);
+    m_Equalizer.SetQ(-1, 5, 0.5f, -3.0f, false);
+    m_Equalizer.SetGaindB(-1, 5, CInterpolator::GetInterpolatedValue(kAt, kGain, 6, fPercent), true);
+}
+
+void CEPiano::SetDrive(EDrive eType, float fGain, float fToneHz)
+{
+    m_UseOverdrive.m_bOn = fGain > 0.0f && eType == kOverdrive;
+    m_UseTubes.m_bOn = fGain > 0.0f && eType == kTubes;
+    m_Overdrive.SetWet(m_UseOverdrive.m_bOn ? 1.0f : 0.0f);
+    m_Overdrive.Coefficients(fGain, fToneHz, -fGain / (0.0165f * fGain + 1.5f), 0.0f);
+    m_Tubes.SetMix(m_UseTubes.m_bOn ? 1.0f : 0.0f);
+    m_Tubes.SetDrive(fGain - 10.0f);
+}
+
+void CEPiano::SetPhaser(TPhaser const& phaser)
+{
+    m_PhaserSettings = phaser;
+    m_UsePhaser.m_bOn = phaser.m_bOn && (phaser.m_bSynced || phaser.m_fRate > 0.0f);
+    if (phaser.m_bSynced)
+        m_PhaserSync.SetSyncPeriod(phaser.m_fBars, phaser.m_fNotes);
+    CPhaserFX::TSettings settings;
+    settings.m_fRate1 = phaser.m_bSynced ? -1.0f : phaser.m_fRate;
+    settings.m_fRate2 = 1.0f;
+    settings.m_fFeedback = 0.8f * phaser.m_fColor;
+    settings.m_fSweepStart = 550.0f;
+    settings.m_fSweepStop = 5500.0f;
+    settings.m_fPhaseSpread = phaser.m_fStereo;
+    settings.m_fMix = m_UsePhaser.m_bOn ? 50.0f : 0.0f;
+    settings.m_bWarmth = false;
+    m_Phaser.Coefficients(settings);
+}
+
+void CEPiano::SetTremolo(float fDepth, float fRate, float fPhase)
+{
+    m_UseTremolo.m_bOn = fDepth > 0.0f;
+    m_Tremolo.Coefficients({ .m_fDepth = fDepth,
+                             .m_fRate = fRate,
+                             .m_fSymmetry = 50.0f,
+                             .m_fSmoothing = 40.0f,
+                             .m_fStereoPhase = fPhase });
+}
+
+void CEPiano::SetChorus(float fIntensity, float fRate)
+{
+    m_UseChorus.m_bOn = fIntensity > 0.0f;
+    CModDelay::TSettings settings;
+    settings.m_fMix = 0.5f * fIntensity;
+    settings.m_fDepth = 10.0f;
+    settings.m_Rates = { fRate, 0.7f, fRate, 0.7f };
+    settings.m_fPhaseSpread = 180.0f;
+    m_Chorus.Coefficients(settings);
+}
+
+void CEPiano::ResetFX()
+{
+    m_Equalizer.Reset();
+    m_Overdrive.Reset();
+    m_Tubes.Reset();
+    m_Phaser.Reset();
+    m_Tremolo.Reset();
+    m_Chorus.Reset();
+    m_Level.Jump();
+    m_lSilent = 0;
+}
+
+void CEPiano::ProcessFX(TProcessInfo* pInfo)
+{
+    const long n = pInfo->m_lFrames;
+    m_lSilent = Keys().m_lNumVoicesInUse > 0 ? 0 : m_lSilent + n;
+    if (m_lSilent > long(float(kRest) * m_fFs) + n)
+        return;
+    float** const pp = pInfo->m_ppOutputs;
+    for (long c = 0; c < 2; ++c) {
+        m_Equalizer.SetInput(c, pp[c]);
+        m_Equalizer.SetOutput(c, pp[c]);
+        m_Tubes.SetInput(c, pp[c]);
+        m_Tubes.SetOutput(c, pp[c]);
+    }
+    m_Equalizer.Process();
+    const TRamp level = m_Level.Next(n);
+    for (long c = 0; c < 2; ++c)
+        level.Scale(pp[c], pp[c], n);
+    // One that has rested begins anew
+    const auto run = [&](TUse& use, auto& fx, auto&& process) {
+        const bool bRested = !use.Runs(0, m_fFs);
+        if (!use.Runs(n, m_fFs))
+            return;
+        if (bRested)
+            fx.Reset();
+        process();
+    };
+    run(m_UseOverdrive, m_Overdrive, [&] { m_Overdrive.Process(pInfo); });
+    run(m_UseTubes, m_Tubes, [&] { m_Tubes.Process(); });
+    if (m_PhaserSettings.m_bSynced) {
+        long lSync;
+        float fPhase = CTimeSync::kNoJumps;
+        if (m_PhaserSync.Process(pInfo->m_lPosition, n, lSync, fPhase))
+            m_Phaser.SetLfoRate(1, m_PhaserSync.GetPeriodRate());
+    }
+    run(m_UsePhaser, m_Phaser, [&] { m_Phaser.Process(pInfo); });
+    run(m_UseTremolo, m_Tremolo, [&] { m_Tremolo.Process(pInfo); });
+    run(m_UseChorus, m_Chorus, [&] { m_Chorus.Process(pInfo); });
+}

@@ -1,0 +1,95 @@
+#pragma once
+#include "dsp/filters/BiquadChain.h"
+#include "dsp/oscillators/modulation/TempoSync.h"
+#include "effects/analog/tube/TubePowerAmp.h"
+#include "effects/distortion/Distortion.h"
+#include "effects/modulation/ModDelay.h"
+#include "effects/modulation/PhaserFX.h"
+#include "effects/modulation/Tremolo.h"
+#include "instruments/epiano/PianoModels.h"
+#include "synth/SynthBackplane.h"
+
+// The electric piano's keys as the synth names them, from the lowest A on
+class CEPianoBackplane final : public CSynthBackplane
+{
+public:
+    explicit CEPianoBackplane(CProcData& procData) : CSynthBackplane(procData, 2, 0), m_Tines(procData) {}
+
+    void Setup() override {}
+    void Reset() override;
+    void Start(long lKey, float fTuning, float fPitch, float fVelocity, long lMode) override;
+    void Stop(long lKey, float) override { m_Tines.Stop(int(lKey)); }
+    long Shutdown(long lKey, long lBlocks) override;
+    bool SetNoteDetune(long lKey, float fSemitones, bool bAtOnce) override;
+    void SetPitchbend(float fSemitones) override;
+    void OnSetControlChange(long lController, float fValue) override;
+    void SetExpression(float f) override { SetScalingByExpression(f); }
+    void Process(float** ppIn, float** ppOut) override;
+
+    // What the next notes are like
+    int m_iModel = 0;
+    pianos::TVoicing m_Voicing;
+    float m_fSpread = 1.0f, m_fWarmth = 0.5f;
+    long m_lMidiMode = 1; // of the parameters: 0 only the tremolo by the wheel, 1 all, 2 none
+
+private:
+    void SetBend(int iKey);
+
+    CTines m_Tines;
+    float m_afDetune[CTines::kKeys] = {}, m_fBend = 0.0f; // semitones
+};
+
+// Electric pianos with an equaliser, drive, phaser, tremolo and chorus behind them. All on the audio thread.
+class CEPiano final : public CSynth
+{
+public:
+    enum EDrive : long { kOverdrive, kTubes = 2 };
+    struct TPhaser
+    {
+        bool m_bOn = false, m_bSynced = false;
+        float m_fRate = 0.0f, m_fBars = 0.0f, m_fNotes = 0.0f; // Hz, or the song's
+        float m_fColor = 0.0f, m_fStereo = 0.0f;               // %, degrees
+    };
+
+    CEPiano(float fFs, CBasicFXHost* pHost);
+
+    CEPianoBackplane& Keys() { return static_cast<CEPianoBackplane&>(*m_pBackplane); }
+    void SetModel(int iModel);                               // with a fade, and silent keys
+    void SetEqualizer(bool bOn, float fBass, float fTreble); // dB
+    void SetBassBoost(float fPercent);
+    void SetDrive(EDrive eType, float fGain, float fToneHz); // 0 to 30; 0: off
+    void SetPhaser(TPhaser const& phaser);
+    void SetTremolo(float fDepth, float fRate, float fPhase); // %, Hz or a note value, degrees
+    void SetChorus(float fIntensity, float fRate);            // %, Hz
+
+    void ResetFX() override;
+    void ProcessFX(TProcessInfo* pInfo) override;
+
+private:
+    static constexpr long kMaxFrames = 256, kRest = 1; // frames; seconds until the effects rest
+
+    // Whether an effect has to run: a little longer than it is on
+    struct TUse
+    {
+        bool m_bOn = false;
+        long m_lOff = 1L << 40; // frames since then
+        bool Runs(long lFrames, float fFs)
+        {
+            m_lOff = m_bOn && lFrames > 0 ? 0 : m_lOff + lFrames;
+            return m_lOff <= long(0.5f * fFs);
+        }
+    };
+
+    int m_iModel = 0;
+    CBiquadChain m_Equalizer;
+    COverdrive m_Overdrive;
+    CTubePowerAmp m_Tubes;
+    CPhaserFX m_Phaser;
+    CTremolo m_Tremolo;
+    CModDelay m_Chorus;
+    CTimeSync m_PhaserSync;
+    TPhaser m_PhaserSettings;
+    TUse m_UseOverdrive, m_UseTubes, m_UsePhaser, m_UseTremolo, m_UseChorus;
+    CGlide m_Level{ 0, 1.0f };
+    long m_lSilent = 0; // frames
+};

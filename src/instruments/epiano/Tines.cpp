@@ -1,0 +1,303 @@
+#include "instruments/epiano/Tines.h"
+#include "framework/Smoothing.h"
+#include <algorithm>
+#include <cmath>
+
+using T = TTineTone;
+
+static constexpr float kPi = 3.14159265f;
+static constexpr float kSilence = 1e-6f; // below it a key rests
+static constexpr float kHardStrike = 0.33f;
+
+CTines::CTines(CProcData& procData)
+    : m_fFs(procData.m_fFs), m_fStep(44100.0f / procData.m_fFs), m_Force(size_t(kPiece * kLanes))
+{
+    m_afBend.fill(1.0f);
+    Reset();
+}
+
+void CTines::Reset()
+{
+    m_aBanks.fill({});
+    m_aiLane.fill(-1);
+    m_lSounding = 0;
+}
+
+// 1 - the angle's cosine, which is exact for low keys too; 0: silent
+float CTines::Turn(float fHz) const
+{
+    const double dHalf = std::sin(M_PI * double(fHz) / double(m_fFs));
+    return fHz > 0.0f && fHz < 0.45f * m_fFs ? float(2.0 * dHalf * dHalf) : 0.0f;
+}
+
+void CTines::SetFilter(TFilter& filter, int iLane, float fHz, float fQ, float fGain)
+{
+    const float fDamping = 1.0f / std::clamp(fQ, 0.5f, 1000.0f);
+    filter.m_vFreq[iLane] = std::min(2.0f * std::sin(kPi * std::clamp(fHz, 0.0f, 20000.0f) / m_fFs),
+                                     2.0f - fDamping + 0.207f * fDamping * fDamping);
+    filter.m_vDamping[iLane] = fDamping;
+    filter.m_vGain[iLane] = fGain;
+}
+
+// Where the bar swings on although its frequency changes
+static float Share(float fTurn) { return std::sqrt(fTurn / (2.0f - fTurn)); }
+
+void CTines::SetBend(int iKey, float fFactor)
+{
+    m_afBend[size_t(iKey)] = fFactor;
+    const int iLane = m_aiLane[size_t(iKey)];
+    if (iLane < 0)
+        return;
+    TResonator& bar = m_aBanks[size_t(iLane / kLanes)].m_aResonators[T::kBar];
+    const int l = iLane % kLanes;
+    const float fTurn = Turn(std::clamp(m_afHz[size_t(iKey)] * fFactor, 1.0f, 10000.0f));
+    if (bar.m_vTurn[l] > 0.0f && fTurn > 0.0f)
+        bar.m_v1[l] *= Share(fTurn) / Share(bar.m_vTurn[l]);
+    bar.m_vTurn[l] = fTurn;
+}
+
+int CTines::TakeLane()
+{
+    for (int b = 0; b < kBanks; ++b)
+        if (m_aBanks[size_t(b)].m_iUsed != 0xFF)
+            return b * kLanes + std::countr_one(unsigned(m_aBanks[size_t(b)].m_iUsed));
+    return -1; // there are as many as keys
+}
+
+void CTines::Free(TBank& bank, int iLane)
+{
+    bank.m_iUsed &= ~(1 << iLane);
+    m_aiLane[size_t(bank.m_aiKeys[iLane])] = -1;
+    --m_lSounding;
+    for (TResonator& r : bank.m_aResonators)
+        r.m_v1[iLane] = r.m_v2[iLane] = 0.0f;
+    bank.m_Retired.m_v1[iLane] = bank.m_Retired.m_v2[iLane] = bank.m_vFade[iLane] = 0.0f;
+    for (TFilter* p : { &bank.m_Thump, &bank.m_Coil })
+        p->m_vBand[iLane] = p->m_vLow[iLane] = 0.0f;
+    bank.m_vPush[iLane] = bank.m_vLast[iLane] = bank.m_vLeft[iLane] = bank.m_vRight[iLane] = 0.0f;
+    bank.m_aHammers[iLane].m_bActive = false;
+}
+
+void CTines::StartHammer(THammer& hammer, T const& tone, float v) const
+{
+    hammer = { .m_bFirm = tone.m_bFirmHammer, .m_bActive = true, .m_iExponent = tone.m_iExponent };
+    hammer.m_lDelay = long(m_fFs * (tone.m_fHardDelay * v + tone.m_fSoftDelay * (1.0f - v)));
+    if (hammer.m_bFirm) {
+        hammer.m_fTime = -1.0f;
+        hammer.m_fEnd = 1.0f;
+        hammer.m_fStep = tone.m_fContact > 0.0f ? 2000.0f / (m_fFs * tone.m_fContact) : 1.0f;
+        hammer.m_fForce = tone.m_fForce * v * v;
+        hammer.m_fFall = SmoothingWeight(tone.m_fSmoothing, m_fFs);
+        return;
+    }
+    static constexpr float kLevels[] = { 1.0f, 2.0f, 1.37f, 1.14f, 1.0f, 1.0f, 1.0f };
+    const float n = float(tone.m_iExponent), fSoft = std::clamp(tone.m_fSoft, 0.01f, 0.99f);
+    const float fFall = std::clamp(tone.m_fHard * v * v + fSoft * (1.0f - v * v), 0.01f, 0.99f),
+                fPeak = -n / std::log(fSoft), fSense = tone.m_fVelocity * v + 1.0f - tone.m_fVelocity;
+    const float fGain = std::pow(28.0f, 1.0f - fSoft) * tone.m_fForce * kLevels[std::clamp(tone.m_iExponent, 0, 6)];
+    hammer.m_fTime = hammer.m_fStep = m_fStep;
+    hammer.m_fEnd = 5.0f * fPeak;
+    hammer.m_fForce =
+        std::pow(fFall, 1.0f - m_fStep) * fSense * fSense * fGain / (std::pow(fFall, fPeak) * std::pow(fPeak, n));
+    hammer.m_fFall = hammer.m_fLevel = std::pow(fFall, m_fStep);
+}
+
+void CTines::Start(int iKey, T const& tone, float fVelocity)
+{
+    const bool bSounds = Sounds(iKey);
+    if (!bSounds) {
+        m_aiLane[size_t(iKey)] = TakeLane();
+        ++m_lSounding;
+    }
+    const int iLane = m_aiLane[size_t(iKey)], l = iLane % kLanes;
+    TBank& bank = m_aBanks[size_t(iLane / kLanes)];
+    bank.m_iUsed |= 1 << l;
+    bank.m_aiKeys[l] = iKey;
+
+    TResonator& bar = bank.m_aResonators[T::kBar];
+    if (bSounds && fVelocity > kHardStrike) { // it swings out while the new one begins
+        TResonator& old = bank.m_Retired;
+        old.m_v1[l] = bar.m_v1[l];
+        old.m_v2[l] = bar.m_v2[l];
+        old.m_vTurn[l] = bar.m_vTurn[l];
+        old.m_vDecay[l] = bar.m_vDecay[l];
+        old.m_vGain[l] = bar.m_vGain[l];
+        bar.m_v1[l] = bar.m_v2[l] = 0.0f;
+        bank.m_vFade[l] = 1.0f;
+    }
+    bank.m_vFadeStep[l] = tone.m_afHz[T::kBar] / m_fFs;
+    for (int r = 0; r < T::kNumResonators; ++r) {
+        TResonator& resonator = bank.m_aResonators[r];
+        if (r != T::kBar)
+            resonator.m_vTurn[l] = Turn(tone.m_afHz[r]);
+        resonator.m_vDecay[l] = tone.m_afDecay[r];
+        resonator.m_vGain[l] =
+            resonator.m_vTurn[l] > 0.0f || r == T::kBar ? m_fStep * m_fStep * tone.m_afGain[r] : 0.0f;
+    }
+    m_afHz[size_t(iKey)] = tone.m_afHz[T::kBar];
+    if (!bSounds)
+        bar.m_vTurn[l] = Turn(std::clamp(tone.m_afHz[T::kBar] * m_afBend[size_t(iKey)], 1.0f, 10000.0f));
+    else
+        SetBend(iKey, m_afBend[size_t(iKey)]);
+    std::copy_n(tone.m_afRelease, T::kNumResonators, m_aafRelease[size_t(iKey)].begin());
+
+    bank.m_vStiffening[l] = m_fStep * m_fStep * tone.m_fStiffening * tone.m_fStiffening *
+                            std::max(tone.m_afDecay[T::kBar] - tone.m_fStiffDecay, 0.0f);
+    bank.m_vInteraction[l] = m_fStep * tone.m_fInteraction;
+    bank.m_vDamped[l] = 0.0f;
+    bank.m_vClamp[l] = -tone.m_fDamper;
+    bank.m_vPushWeight[l] = SmoothingWeight(100000.0f / tone.m_afHz[T::kBar], m_fFs);
+    SetFilter(bank.m_Thump, l, tone.m_fThumpHz, tone.m_fThumpQ, tone.m_fThump);
+    SetFilter(bank.m_Coil, l, tone.m_fCoilHz, tone.m_fCoilQ,
+              tone.m_fCoilGain * (tone.m_bDifference ? 1.0f / m_fStep : 1.0f));
+    const float a = tone.m_fPickupOffset;
+    bank.m_vOffset[l] = a;
+    bank.m_vRest[l] = 1.0f / (1.0f + a * a);
+    bank.m_vAdds[l] = tone.m_bFieldAdds ? 1.0f : 0.0f;
+    bank.m_vDifference[l] = tone.m_bDifference ? 1.0f : 0.0f;
+    bank.m_vLeft[l] = tone.m_fLeft;
+    bank.m_vRight[l] = tone.m_fRight;
+    StartHammer(bank.m_aHammers[l], tone, fVelocity);
+}
+
+void CTines::Stop(int iKey)
+{
+    const int iLane = m_aiLane[size_t(iKey)], l = iLane % kLanes;
+    if (iLane < 0)
+        return;
+    TBank& bank = m_aBanks[size_t(iLane / kLanes)];
+    const bool bDamps = bank.m_vClamp[l] != 0.0f;
+    bank.m_vDamped[l] = bDamps ? 1.0f : 0.0f;
+    for (int r = 0; r < (bDamps ? int(T::kNumResonators) : 1); ++r)
+        bank.m_aResonators[r].m_vDecay[l] = m_aafRelease[size_t(iKey)][size_t(r)];
+}
+
+void CTines::Shutdown(int iKey)
+{
+    const int iLane = m_aiLane[size_t(iKey)], l = iLane % kLanes;
+    if (iLane < 0)
+        return;
+    TBank& bank = m_aBanks[size_t(iLane / kLanes)];
+    for (TResonator& r : bank.m_aResonators)
+        r.m_vDecay[l] = std::exp(-2300.0f / m_fFs);
+    bank.m_aHammers[l].m_bActive = false;
+}
+
+// The hammers' force on all keys of a bank; false when none strikes
+bool CTines::Strike(TBank& bank, long lFrames)
+{
+    bool bAny = false;
+    for (THammer const& hammer : bank.m_aHammers)
+        bAny = bAny || hammer.m_bActive;
+    if (!bAny)
+        return false;
+    std::fill_n(m_Force.data(), lFrames * kLanes, 0.0f);
+    for (int l = 0; l < kLanes; ++l) {
+        THammer& h = bank.m_aHammers[l];
+        if (!h.m_bActive)
+            continue;
+        const long lFirst = std::min(h.m_lDelay, lFrames);
+        h.m_lDelay -= lFirst;
+        for (long i = lFirst; i < lFrames && h.m_bActive; ++i) {
+            float& f = m_Force[size_t(i * kLanes + l)];
+            if (h.m_bFirm) {
+                h.m_fTime += h.m_fStep;
+                h.m_fLevel += h.m_fFall * (std::max(h.m_fForce * (1.0f - h.m_fTime * h.m_fTime), 0.0f) - h.m_fLevel);
+                f = h.m_fLevel;
+                h.m_bActive = h.m_fTime < h.m_fEnd || f > 1e-9f;
+            } else {
+                h.m_fLevel *= h.m_fFall;
+                f = h.m_fLevel * h.m_fForce;
+                for (int n = 0; n < h.m_iExponent; ++n)
+                    f *= h.m_fTime;
+                h.m_fTime += h.m_fStep;
+                h.m_bActive = h.m_fTime < h.m_fEnd;
+            }
+        }
+    }
+    return true;
+}
+
+template <class R> static inline TFloat8 Ring(R& r, TFloat8 x, TFloat8 vDecay) // a swing's next place
+{
+    const TFloat8 u = vDecay * (r.m_v1 + x), w = r.m_v2 + u, v = w - r.m_vTurn * w;
+    r.m_v1 = v - r.m_v2;
+    r.m_v2 = u + v;
+    return r.m_vGain * r.m_v2;
+}
+
+static inline float Sum8(TFloat8 v)
+{
+    return Sum4(__builtin_shufflevector(v, v, 0, 1, 2, 3) + __builtin_shufflevector(v, v, 4, 5, 6, 7));
+}
+
+// Answers each key's peak
+TFloat8 CTines::Run(TBank& stored, float* pLeft, float* pRight, long lFrames, bool bStruck)
+{
+    TBank& b = stored;
+    TResonator bar = b.m_aResonators[T::kBar], second = b.m_aResonators[T::kSecond], old = b.m_Retired;
+    TResonator aPartials[4];
+    std::copy_n(b.m_aResonators + T::kPartials, 4, aPartials);
+    TFilter thump = b.m_Thump, coil = b.m_Coil;
+    TFloat8 vFade = b.m_vFade, vPush = b.m_vPush, vLast = b.m_vLast, vPeak = {};
+    const TFloat8 vZero = {};
+    for (long i = 0; i < lFrames; ++i) {
+        TFloat8 x = bStruck ? Load8(&m_Force[size_t(i * kLanes)]) : vZero;
+        // The hammer's thump
+        thump.m_vLow += thump.m_vFreq * thump.m_vBand;
+        thump.m_vBand += thump.m_vFreq * (x - thump.m_vLow - thump.m_vDamping * thump.m_vBand);
+        // The bar. The harder it swings, the faster it falls.
+        const TFloat8 vSecond = Ring(second, x, second.m_vDecay);
+        const TFloat8 vForce = x * (1.0f - bar.m_v1 * b.m_vInteraction), vSwing = bar.m_v1 + vForce;
+        const TFloat8 vDecay = bar.m_vDecay - b.m_vStiffening * vSwing * vSwing;
+        const TFloat8 vBar = Ring(bar, vForce, vDecay > 0.0f ? vDecay : vZero);
+        // A damper that is hit by it makes the partials ring
+        const TFloat8 vHit = vBar > b.m_vClamp ? vBar : b.m_vClamp;
+        const TFloat8 vOn = vBar < 0.0f ? b.m_vDamped : vZero;
+        vPush += vOn * b.m_vPushWeight * (vHit - vPush);
+        x += vOn * vPush;
+        const TFloat8 vRetired = vFade * Ring(old, vZero, old.m_vDecay);
+        vFade -= b.m_vFadeStep;
+        vFade = vFade > 0.0f ? vFade : vZero;
+        const TFloat8 vMotion = vBar + vRetired + vSecond + thump.m_vGain * thump.m_vLow;
+        TFloat8 vBell = vZero;
+        for (TResonator& r : aPartials)
+            vBell += Ring(r, x, r.m_vDecay);
+        // The pickup hears less of what is farther away
+        const TFloat8 vPlace = vMotion + b.m_vOffset + b.m_vAdds * vBell, vField = 1.0f / (1.0f + vPlace * vPlace);
+        const TFloat8 vHeard = vField - b.m_vRest + (1.0f - b.m_vAdds) * vField * vBell;
+        // The coil
+        coil.m_vLow += coil.m_vFreq * coil.m_vBand;
+        const TFloat8 vHigh = vHeard - coil.m_vLow - coil.m_vDamping * coil.m_vBand;
+        coil.m_vBand += coil.m_vFreq * vHigh;
+        const TFloat8 vOut = coil.m_vGain * (vHigh + b.m_vDifference * (vHeard - vLast - vHigh));
+        vLast = vHeard;
+        const TFloat8 vLevel = vOut > 0.0f ? vOut : -vOut;
+        vPeak = vLevel > vPeak ? vLevel : vPeak;
+        pLeft[i] += Sum8(vOut * b.m_vLeft);
+        pRight[i] += Sum8(vOut * b.m_vRight);
+    }
+    b.m_aResonators[T::kBar] = bar;
+    b.m_aResonators[T::kSecond] = second;
+    std::copy_n(aPartials, 4, b.m_aResonators + T::kPartials);
+    b.m_Retired = old;
+    b.m_Thump = thump;
+    b.m_Coil = coil;
+    b.m_vFade = vFade;
+    b.m_vPush = vPush;
+    b.m_vLast = vLast;
+    return vPeak;
+}
+
+void CTines::Process(float* pLeft, float* pRight, long lFrames)
+{
+    for (TBank& bank : m_aBanks)
+        for (long i = 0; i < lFrames && bank.m_iUsed; i += kPiece) {
+            const long n = std::min(kPiece, lFrames - i);
+            const TFloat8 vPeak = Run(bank, pLeft + i, pRight + i, n, Strike(bank, n));
+            for (int l = 0; l < kLanes; ++l)
+                if (bank.m_iUsed >> l & 1 && !bank.m_aHammers[l].m_bActive && !(vPeak[l] > kSilence) &&
+                    !(std::abs(bank.m_aResonators[T::kBar].m_v2[l]) > kSilence))
+                    Free(bank, l);
+        }
+}

@@ -1,0 +1,102 @@
+#pragma once
+#include "framework/ProcData.h"
+#include "platform/AlignedBuffer.h"
+#include "platform/Lanes.h"
+#include <array>
+
+// The sound of one key. Gains count as they do at 44.1 kHz, decays are factors a sample.
+struct TTineTone
+{
+    enum EResonator : int { kBar, kSecond, kPartials, kNumResonators = 6 }; // the last four ring like a bell
+
+    float m_afHz[kNumResonators] = {}, m_afDecay[kNumResonators] = {}, m_afRelease[kNumResonators] = {},
+          m_afGain[kNumResonators] = {};
+
+    bool m_bFirmHammer = false;                       // a parabola that lasts a set time
+    int m_iExponent = 2;                              // of the other one's pulse
+    float m_fSoft = 0.5f, m_fHard = 0.5f;             // how fast that falls, by velocity
+    float m_fForce = 0.0f, m_fVelocity = 1.0f;        // the latter: how much that counts
+    float m_fContact = 1.0f, m_fSmoothing = 0.5f;     // ms
+    float m_fSoftDelay = 0.0f, m_fHardDelay = 0.0f;   // seconds
+    float m_fStiffening = 0.0f, m_fStiffDecay = 0.0f; // loud notes fall faster: how much, down to which factor
+    float m_fInteraction = 0.0f;                      // what the bar takes off the hammer's force
+    float m_fDamper = 0.0f;                           // 0: the bar rings on
+    float m_fThumpHz = 100.0f, m_fThumpQ = 0.7f, m_fThump = 0.0f;
+    bool m_bFieldAdds = false; // partials pass the pickup with the bar
+    float m_fPickupOffset = 0.5f;
+    bool m_bDifference = false; // the coil's filter
+    float m_fCoilHz = 300.0f, m_fCoilQ = 1.0f, m_fCoilGain = 1.0f;
+    float m_fLeft = 1.0f, m_fRight = 1.0f;
+};
+
+// The keys of an electric piano: a hammer strikes a bar, a pickup hears it. Eight keys are computed side by side, and
+// only those that sound.
+class CTines
+{
+public:
+    static constexpr int kKeys = 88;
+
+    explicit CTines(CProcData& procData);
+
+    void Reset();
+    void Start(int iKey, TTineTone const& tone, float fVelocity); // also one that still sounds
+    void Stop(int iKey);
+    void Shutdown(int iKey);               // within a few ms
+    void SetBend(int iKey, float fFactor); // of the bar's frequency
+    bool Sounds(int iKey) const { return m_aiLane[iKey] >= 0; }
+    long Count() const { return m_lSounding; }
+    void Process(float* pLeft, float* pRight, long lFrames); // adds
+
+private:
+    static constexpr int kLanes = 8, kBanks = kKeys / kLanes;
+    static constexpr long kPiece = 64; // frames
+
+    struct THammer
+    {
+        bool m_bFirm = false, m_bActive = false;
+        long m_lDelay = 0; // frames
+        int m_iExponent = 2;
+        float m_fTime = 0.0f, m_fEnd = 0.0f, m_fStep = 1.0f, m_fForce = 0.0f;
+        float m_fFall = 1.0f, m_fLevel = 0.0f; // a factor a sample, or the smoothing's weight
+    };
+    struct TResonator
+    {
+        TFloat8 m_v1 = {}, m_v2 = {}, m_vTurn = {}, m_vDecay = {}, m_vGain = {};
+    };
+    struct TFilter
+    {
+        TFloat8 m_vBand = {}, m_vLow = {}, m_vFreq = {}, m_vDamping = {}, m_vGain = {};
+    };
+    struct TBank
+    {
+        TResonator m_aResonators[TTineTone::kNumResonators];
+        TResonator m_Retired; // the bar before it was struck again
+        TFloat8 m_vFade = {}, m_vFadeStep = {};
+        TFloat8 m_vStiffening = {}, m_vInteraction = {};
+        TFloat8 m_vDamped = {}, m_vClamp = {}, m_vPush = {},
+                m_vPushWeight = {}; // the first: 1 once the damper lies on it
+        TFilter m_Thump, m_Coil;
+        TFloat8 m_vOffset = {}, m_vRest = {}, m_vAdds = {}; // the last two: the pickup's output at rest; partials too
+        TFloat8 m_vDifference = {}, m_vLast = {};
+        TFloat8 m_vLeft = {}, m_vRight = {};
+        THammer m_aHammers[kLanes];
+        int m_aiKeys[kLanes];
+        int m_iUsed = 0;
+    };
+
+    float Turn(float fHz) const;
+    void SetFilter(TFilter& filter, int iLane, float fHz, float fQ, float fGain);
+    void StartHammer(THammer& hammer, TTineTone const& tone, float fVelocity) const;
+    bool Strike(TBank& bank, long lFrames);
+    TFloat8 Run(TBank& bank, float* pLeft, float* pRight, long lFrames, bool bStruck);
+    void Free(TBank& bank, int iLane);
+    int TakeLane();
+
+    const float m_fFs, m_fStep; // the latter: 44.1 kHz over the sample rate
+    std::array<TBank, kBanks> m_aBanks;
+    std::array<int, kKeys> m_aiLane;           // -1: silent
+    std::array<float, kKeys> m_afHz, m_afBend; // of the bar
+    std::array<std::array<float, TTineTone::kNumResonators>, kKeys> m_aafRelease;
+    CAlignedBuffer<float> m_Force; // by frame and lane
+    long m_lSounding = 0;
+};
