@@ -3,7 +3,20 @@
 #include "dsp/Units.h"
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <utility>
+
+// Of one-pole low-passes
+static float Weight(float fHz, float fFs) { return float(-std::expm1(-2.0 * M_PI * double(fHz) / double(fFs))); }
+
+// Above half the rate a tangent changes its sign and the filter its stability
+static float Tangent(float fHz, float fFs) { return std::tan(float(M_PI) * std::min(fHz / fFs, 0.49f)); }
+
+static std::pair<float, float> HighShelf(float fGaindB, float fHz, float fFs)
+{
+    const float fGain = GainFromDb(fGaindB), f = 1.0f / (1.0f + Tangent(fHz * std::min(fGain, 1.0f), fFs));
+    return { f * (fGain - 1.0f), 1.0f - 2.0f * f };
+}
 
 CTS9Distortion::CTS9Distortion(float fFs, long lChannels, long lMaxFrames, bool bLowOversampling)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_iOversampling(bLowOversampling ? 2 : 8),
@@ -23,11 +36,7 @@ long CTS9Distortion::Coefficients(float fClipDrivedB, float fClipToneHz, float f
     fHighShelfGaindB = clamp(fHighShelfGaindB, -30.0f, 30.0f);
     fFs = clamp(fFs, 11000.0f, 400000.0f);
 
-    constexpr auto kPi = float(M_PI);
     const float fFsOver = fFs * float(m_iOversampling);
-    const auto weight = [](float fHz, float fRate) {
-        return float(-std::expm1(-2.0 * M_PI * double(fHz) / double(fRate)));
-    };
     TCoeffs c;
     c[kInput] = GainFromDb(fInputGaindB);
     c[kOffset] = GainFromDb(-fClipDrivedB);
@@ -35,20 +44,16 @@ long CTS9Distortion::Coefficients(float fClipDrivedB, float fClipToneHz, float f
     const float a = std::copysign(1.05f * (1.0f - 1.0f / (20.0f * fSkew * fSkew * fSkew + 1.0f)), fClipSymmetryPercent);
     c[kPositive] = (a + 1.01f) * 10.0f;
     c[kNegative] = (1.01f - a) * 10.0f;
-    // Above half the rate a tangent changes its sign and the filter its stability
-    const float fTone = std::tan(kPi * std::min(fClipToneHz / fFs, 0.49f));
+    const float fTone = Tangent(fClipToneHz, fFs);
     c[kHighPass1] = fTone / (1.0f + fTone);
     c[kHighPass2] = 2.0f * c[kHighPass1] - 1.0f;
-    c[kClipFilter] = weight(fClipFilterHz, fFsOver);
-    c[kLowPass] = weight(fLowPassHz, fFs);
-    const float fShelfGain = GainFromDb(fHighShelfGaindB), fShelfHz = fHighShelfHz * std::min(fShelfGain, 1.0f);
-    const float fShelf = 1.0f / (1.0f + std::tan(kPi * std::min(fShelfHz / fFs, 0.49f)));
-    c[kShelf1] = fShelf * (fShelfGain - 1.0f);
-    c[kShelf2] = 1.0f - 2.0f * fShelf;
+    c[kClipFilter] = Weight(fClipFilterHz, fFsOver);
+    c[kLowPass] = Weight(fLowPassHz, fFs);
+    std::tie(c[kShelf1], c[kShelf2]) = HighShelf(fHighShelfGaindB, fHighShelfHz, fFs);
     const float fOutput = GainFromDb(fOutputGaindB), fMix = fMixPercent * 0.01f;
     c[kClean] = (1.0f - fMix) * fOutput;
     c[kClipped] = fOutput * fMix * std::sqrt(std::min(c[kPositive], c[kNegative])) * 0.315f;
-    const float t = 1.0f / std::tan(kPi * 10000.0f / fFsOver), t1 = 1.2872f * t, t2 = 0.4142f * t * t;
+    const float t = 1.0f / Tangent(10000.0f, fFsOver), t1 = 1.2872f * t, t2 = 0.4142f * t * t;
     c[kAlias0] = 1.0f / (1.0f + t1 + t2);
     c[kAlias1] = (1.0f - t1 + t2) * c[kAlias0];
     c[kAlias2] = 2.0f * (1.0f - t2) * c[kAlias0];
@@ -124,4 +129,52 @@ void CTS9Distortion::Run(TChannel& channel, TCoeffs const& targets, float const*
     }
     channel.m_Coeffs = c;
     channel.m_State = s;
+}
+
+CTS9Simple::CTS9Simple(float fFs, long lChannels, long lMaxFrames)
+    : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_vChannels(size_t(lChannels))
+{
+    Coefficients(0.0f, 0.0f, fFs);
+}
+
+long CTS9Simple::Coefficients(float fDrivedB, float fTonedB, float fFs)
+{
+    CRangeCheck clamp;
+    m_fOffset = GainFromDb(-clamp(fDrivedB, 0.0f, 100.0f));
+    fTonedB = clamp(fTonedB, -30.0f, 30.0f);
+    fFs = clamp(fFs, 11000.0f, 400000.0f);
+    const float fTangent = Tangent(730.0f, fFs);
+    m_fHighPass = fTangent / (1.0f + fTangent);
+    m_fClipFilter = Weight(3000.0f, fFs);
+    m_fLowPass = Weight(1500.0f, fFs);
+    std::tie(m_fShelf1, m_fShelf2) = HighShelf(fTonedB, 3000.0f, fFs);
+    return clamp.Status();
+}
+
+void CTS9Simple::Reset() { std::fill(m_vChannels.begin(), m_vChannels.end(), TState()); }
+
+long CTS9Simple::OnProcess(TProcessInfo* pInfo)
+{
+    Independent_Channel_Processing(pInfo);
+    return pInfo->m_lFrames;
+}
+
+void CTS9Simple::Core(float* pIn, float* pOut, long lFrames, long lChannel)
+{
+    constexpr float kPositive = 18.1f, kNegative = 2.1f, kGlide = 0.001f, kTiny = 1e-10f;
+    TState s = m_vChannels[size_t(lChannel)];
+    for (long i = 0; i < lFrames; ++i) {
+        const float fIn = pIn[i] + kTiny, w = fIn - (2.0f * m_fHighPass - 1.0f) * s.m_fHighPass;
+        const float fHigh = fIn - m_fHighPass * (s.m_fHighPass + w);
+        s.m_fHighPass = w;
+        s.m_fClip +=
+            m_fClipFilter * (fHigh / (m_fOffset + (fHigh > 0.0f ? kPositive : -kNegative) * fHigh) - s.m_fClip);
+        s.m_fLowPass += m_fLowPass * (fIn + s.m_fClip - s.m_fLowPass);
+        s.m_fShelf1 += kGlide * (m_fShelf1 - s.m_fShelf1);
+        s.m_fShelf2 += kGlide * (m_fShelf2 - s.m_fShelf2);
+        const float fShelf = s.m_fShelf1 * s.m_fLowPass - s.m_fShelf2 * s.m_fShelf;
+        pOut[i] = s.m_fLowPass + (fShelf - s.m_fShelf);
+        s.m_fShelf = fShelf;
+    }
+    m_vChannels[size_t(lChannel)] = std::isfinite(s.m_fLowPass + s.m_fShelf + s.m_fHighPass + s.m_fClip) ? s : TState();
 }

@@ -43,3 +43,26 @@ private:
     std::vector<TChannel> m_vChannels;
     TCoeffs m_Coeffs{};
 };
+
+// A lighter one without oversampling: only the clipper's drive and a high shelf can be set
+class CTS9Simple : public CBasicFX
+{
+public:
+    CTS9Simple(float fFs, long lChannels, long lMaxFrames);
+
+    long Coefficients(float fDrivedB, float fTonedB, float fFs); // as those of CTS9Distortion
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+    using CBasicFX::Core;
+    void Core(float* pIn, float* pOut, long lFrames, long lChannel) override;
+
+private:
+    struct TState
+    {
+        float m_fHighPass = 0.0f, m_fClip = 0.0f, m_fLowPass = 0.0f, m_fShelf = 0.0f, m_fShelf1 = 0.0f,
+              m_fShelf2 = 0.0f;
+    };
+    std::vector<TState> m_vChannels;
+    float m_fOffset = 1.0f, m_fHighPass = 0.0f, m_fClipFilter = 0.0f, m_fLowPass = 0.0f, m_fShelf1 = 0.0f,
+          m_fShelf2 = 0.0f;
+};

@@ -3,6 +3,7 @@
 #include "effects/distortion/FloatCrusher.h"
 #include "effects/distortion/OpAmpSim.h"
 #include "effects/distortion/PhaseDistortion.h"
+#include "effects/distortion/TS9Distortion.h"
 #include "effects/distortion/VariDistortion.h"
 #include "../dynamics/Run.h"
 #include <doctest/doctest.h>
@@ -118,4 +119,19 @@ TEST_CASE("Float crusher: what was lost, and the sound itself without it")
     fx.Coefficients(CFloatCrusher::kAmount, 0.0f);
     fx.Reset();
     CHECK(Run(fx, { std::vector<float>(1, 0.7f) })[0][0] == 0.7f);
+}
+
+TEST_CASE("Simple overdrive: drive lifts quiet notes and flattens loud ones, and the shelf lifts the highs")
+{
+    CTS9Simple fx(48000.0f, 1, 512);
+    const auto gain = [&](float fDrive, float fTone, float fHz, float fLevel) {
+        CHECK(fx.Coefficients(fDrive, fTone, 48000.0f) == 0);
+        fx.Reset();
+        return Peak(Run(fx, { Sine(24000, fHz, fLevel) })[0], 19200) / fLevel;
+    };
+    const float fClean = gain(0.0f, 0.0f, 1000.0f, 1e-4f);
+    CHECK(gain(30.0f, 0.0f, 1000.0f, 1e-4f) > 10.0f * fClean);
+    CHECK(gain(30.0f, 0.0f, 1000.0f, 0.5f) < 2.0f * fClean);
+    CHECK(gain(0.0f, 12.0f, 15000.0f, 1e-4f) / gain(0.0f, 0.0f, 15000.0f, 1e-4f) == doctest::Approx(3.9).epsilon(0.1));
+    CHECK(fx.Coefficients(120.0f, 0.0f, 48000.0f) == 1005);
 }
