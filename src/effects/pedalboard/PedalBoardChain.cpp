@@ -132,7 +132,7 @@ bool CPedalBoardShell::IdleUpdateStompBoxConfig(bool bAnnounce)
         HandOverChain();
         UpdateProcessDelayForCompensation();
         ShowSlots();
-        if (bTypesChanged || m_bRouted.Exchange(false)) {
+        if (m_bRouted.Exchange(false) || bTypesChanged) {
             for (int k = 0; k < kMacros; ++k)
                 RefreshFavouriteControlSelectMenu(kMacroTarget + 2 * k);
             CPlugInShell::AutomationCallback(-1, bTypesChanged ? kHintDescriptionsChanged : kHintTakeOver, -1,
@@ -279,8 +279,15 @@ void CPedalBoardShell::TickleMemory()
 
 // Playing it, on the audio thread
 
+void CPedalBoardShell::SetPassThrough(bool bPass)
+{
+    if (m_bPassThrough.Exchange(bPass) != bPass)
+        SetMute();
+}
+
 void CPedalBoardShell::TakeChain()
 {
+    m_bPasses = m_bPassThrough;
     if (!m_Chain.HasNew())
         return;
     m_bTaking = true; // until its number is known, no pedal may go
@@ -310,7 +317,7 @@ void CPedalBoardShell::OnReset()
 
 void CPedalBoardShell::OnExecute(TProcessInfo* pInfo)
 {
-    if (m_bPassThrough || m_Playing.m_lCount == 0) {
+    if (m_bPasses || m_Playing.m_lCount == 0) {
         PassThrough(pInfo);
         return;
     }

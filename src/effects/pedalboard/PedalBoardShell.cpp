@@ -394,6 +394,8 @@ void CPedalBoardShell::ControlChange(long lIndex)
     } else if (lIndex >= kModuleType && (lIndex - kModuleType) % 100 == 0) {
         m_bRequested = true;
     } else if (lIndex >= kSlotModule && lIndex < kPedalsHeading && (lRouting == 0 || lRouting == 2)) {
+        if (lRouting == 0)
+            m_bRouted = true;
         m_bRequested = true;
     } else if (lIndex >= kSlotModule && lIndex < kPedalsHeading && lRouting == 1 && !m_bLoads) {
         if (fValue != 0.0f && !BusBActive(int(lSlot)) && !InsertSplitMixAroundProcessSlot(int(lSlot)))

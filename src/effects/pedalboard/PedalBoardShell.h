@@ -77,7 +77,7 @@ public:
     bool BusBActive() const;
     bool ImportDataIsEmpty() const { return m_aImportPool[0].m_eType == -1; }
     void SetDCBlockerBypass(bool bBypass) { m_pDCBlocker->SetBypass(bBypass); }
-    void SetPassThrough(bool b) { m_bPassThrough = b; }
+    void SetPassThrough(bool bPass); // the input is heard instead of the pedals
 
     // Edits. Each has a test that editors ask first; a refused edit changes nothing.
     bool IsProcessSlotInUse(long lSlot) const;
@@ -248,6 +248,7 @@ private:
     long m_lEdits = 0;
     bool m_bUpdatesIO = false;
     TShared<bool> m_bLoads{ false }, m_bRequested{ true }, m_bRouted{ false }, m_bTellsLayout{ false };
+    TShared<bool> m_bPassThrough{ false };
     TShared<long> m_lProcessDelay{ 0 };
 
     std::vector<std::unique_ptr<CStompBoxBaseShell>> m_vRetired; // until the audio thread has left them
@@ -261,5 +262,5 @@ private:
     bool m_bMayTake = true; // there is nothing to fade out
     std::unique_ptr<CBiquadChainFX> m_pDCBlocker;
     std::vector<CAlignedBuffer<float>> m_vBusB;
-    TShared<bool> m_bPassThrough{ false };
+    bool m_bPasses = false;
 };

@@ -58,6 +58,7 @@ long CStompBoxBaseShell::OnSetup()
         return lStatus;
     ConfigureForModuleSlot();
     ResetAllControllersToDefaultValue();
+    m_lReportedDelay = GetProcessDelay(); // hosts and boards ask for it now
     if (m_bStandAlone)
         if (C* const p = GetBypassController())
             p->SetFlag(C::kFlagHidden | 0x100);
@@ -120,7 +121,9 @@ bool CStompBoxBaseShell::IsActive() const
 
 void CStompBoxBaseShell::ControlChange(long)
 {
-    if (const long lDelay = IsSetUp() ? GetProcessDelay() : 0; m_lReportedDelay.Exchange(lDelay) != lDelay) {
+    if (!IsSetUp())
+        return;
+    if (const long lDelay = GetProcessDelay(); m_lReportedDelay.Exchange(lDelay) != lDelay) {
         SetProcessDelayChanged();
         AutomationCallback(-1, kHintProcessDelay, -1, kSourceLibrary);
     }

@@ -178,3 +178,35 @@ TEST_CASE("Pedalboard: with mono input it turns stereo at the first pedal that d
         CHECK(*std::max_element(board.m_vOut[0].begin(), board.m_vOut[0].end()) > 0.05f);
     }
 }
+
+TEST_CASE("Pedalboard: a slot's switch is its pedal's, and a pedal that is off delays nothing")
+{
+    TBoard board({ kGrit, kEQ });
+    B& b = board.m_Board;
+    REQUIRE(b.GetProcessDelay() == 48);
+    const auto turn = [&b](int iID, float f) {
+        b.GetController(iID)->SetValue(f, C::kModeHost, nullptr, -1, kSourceUser);
+    };
+    turn(B::kSlotState, 0.0f);
+    CHECK(b.CtrlValue(B::kFirstPedalParam + 1) == 0.0f);
+    CHECK(b.GetProcessDelay() == 0);
+    turn(B::kFirstPedalParam + 1, 1.0f);
+    CHECK(b.CtrlValue(B::kSlotState) == 1.0f);
+    CHECK(b.GetProcessDelay() == 48);
+}
+
+TEST_CASE("Pedalboard: an editor lets the input through without a click")
+{
+    TBoard board({ kEQ });
+    board.m_Board.GetController(B::kFirstPedalParam + 9)->SetValue(12.0f, C::kModeHost, nullptr, -1, kSourceUser);
+    board->Reset();
+    const auto vIn = Sine(512 * 8, 187.5f, 0.1f);
+    std::vector<float> vOut;
+    for (bool bPass : { false, true, false, true }) {
+        board.m_Board.SetPassThrough(bPass);
+        const auto v = board.Play(vIn);
+        CHECK(Peak(v, v.size() - 512) == doctest::Approx(bPass ? 0.1 : 0.398).epsilon(0.02));
+        vOut.insert(vOut.end(), v.begin(), v.end());
+    }
+    CHECK(LargestJump(vOut) < 0.015f);
+}

@@ -15,7 +15,7 @@ class CStompBoxProcoRat final : public CStagesPedal
 {
 public:
     explicit CStompBoxProcoRat(bool bStandAlone) : CStagesPedal(eSBBaseTypeRat, bStandAlone, kParams) {}
-    std::vector<int> GetMostImportantParameterIDs() override { return { kDistortion, kFilter }; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kFilter, kDistortion }; }
 
     void AddStages(long lChannels) override
     {
