@@ -90,10 +90,13 @@ template <class V> struct CStateVarTV::TStep
         m_vLow += m_vLowStep;
     }
 };
+
+// The updates are stable below sqrt(d^2 + 4) - d. Above a damping of 2 this keeps just below it.
+template <class V> static V LimitOfWide(V vDamping) { return 1.98f * vDamping / (vDamping * vDamping + 1.0f); }
 // Between two settings that are stable lie some that are not
 template <class V> static V StableCoefficient(V vCoeff, V vDamping)
 {
-    const V vLimit = 2.0f - vDamping + 0.207f * vDamping * vDamping;
+    const V vLimit = vDamping > 2.0f ? LimitOfWide(vDamping) : 2.0f - vDamping + 0.207f * vDamping * vDamping;
     return vCoeff < vLimit ? vCoeff : vLimit;
 }
 
@@ -139,14 +142,12 @@ CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, long lFrames, float fLeve
     } else if (bLevelMod) {
         step.m_vLevelStep = (m_fLevel + m_apMod[2][k] - fLevel) * fInvBlock;
     }
-    // The updates stay stable below sqrt(d^2 + 4) - d. Up to a damping of 2 the parabola keeps further away from it.
     float fLimit = m_fMargin * (2.0f - d + m_fStability * d * d);
     if (d > 2.0f)
-        fLimit = std::min(fLimit, 0.99f * (std::sqrt(d * d + 4.0f) - d));
+        fLimit = std::min(fLimit, LimitOfWide(d));
     const float fCoeff = bFM ? std::max(fLimit, 0.0f) : std::max(Coefficient(m_fCutoff + m_apMod[0][k], fLimit), 0.0f);
     step.m_vCoeff = fCoeff;
-    if (m_fReachedCoeff != 0.0f && !bFM && d <= 2.0f &&
-        m_fReachedDamping <= 2.0f) { // glides, so that sweeps have no steps
+    if (m_fReachedCoeff != 0.0f && !bFM) { // glides, so that sweeps have no steps
         const float fInvFrames = 1.0f / float(lFrames);
         step.m_vCoeffStep = (fCoeff - m_fReachedCoeff) * fInvFrames;
         step.m_vDampingStep = (d - m_fReachedDamping) * fInvFrames;

@@ -131,6 +131,21 @@ TEST_CASE("The pitch pedal changes its direction without playing what was long a
     }
 }
 
+TEST_CASE("A wah sweeps without steps")
+{
+    for (ESBBaseStompBoxType eType : { eSBBaseTypeClassicWah, eSBBaseTypeModernWah }) {
+        CAPTURE(eType);
+        CTestPedal pedal(eType);
+        pedal.Play(Sine(32 * 512, 187.5f, 0.3f));
+        pedal.m_vSound.clear();
+        for (int i = 1; i <= 12; ++i) { // an eighth of a second
+            pedal.Set(2, float(i) / 12.0f);
+            pedal.Play(Sine(512, 187.5f, 0.3f));
+        }
+        CHECK(LargestBend(pedal.m_vSound) < 0.0005f); // 0.001 and more with a step in each control block
+    }
+}
+
 TEST_CASE("The frozen sound goes on")
 {
     for (const bool bFrozen : { false, true }) {
