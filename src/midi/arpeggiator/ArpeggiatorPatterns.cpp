@@ -344,6 +344,7 @@ bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long, long)
             m_aiRemoteKeyIDs[size_t(i)] = reader.GetBytesLeft() >= 4 ? reader.ReadInt32() : 0;
         BroadcastPropertyChange(MakePropertyID(kPropRemoteKeys), nullptr, false);
     }
+    m_bPlaybackByTransport = false;
     if (find(kTransportTag) && CtrlValue(kDudidava) != 0.0f)
         m_bResumeSet = true;
     ControllerChanged();

@@ -244,6 +244,20 @@ TEST_CASE("The transport starts the arpeggiator and stops what it has started")
         arp.Run(100);
         CHECK(arp->CtrlValue(kDudidava) == float(bByHand));
     }
+
+    // A setting in which it plays by itself ends that
+    TArpeggiator arp;
+    std::vector<unsigned char> vSetting(size_t(arp->GetSettings(nullptr, nullptr)));
+    arp->GetSettings(vSetting.data(), nullptr);
+    arp->CtrlSetValue(kDudidava, 0.0f);
+    arp.Run(100);
+    arp.m_Transport.Play();
+    arp.Run(100);
+    REQUIRE(arp->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    arp.Run(100);
+    arp.m_Transport.Stop();
+    arp.Run(100);
+    CHECK(arp->CtrlValue(kDudidava) == 1.0f);
 }
 
 TEST_CASE("Keys of the remote range turn knobs and stay silent, whatever they do when they go up")
