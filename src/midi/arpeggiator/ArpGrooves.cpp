@@ -59,7 +59,8 @@ std::string UUIDOfGroove(__KolxDictionary const* pGroove)
 
 static CArpStep ReadStep(__KolxDictionary const* pStep)
 {
-    CArpStep step;
+    constexpr int kLoudest = 127; // also for a step without a velocity
+    CArpStep step = { .m_ucVelocity = kLoudest };
     if (auto const* const pType = KolxCast<__KolxString>(pStep->Get("Type")))
         for (int i = CArpStep::kNote; i <= CArpStep::kChord; ++i)
             if (strcasecmp(pType->Text().c_str(), kTypes[i]) == 0)
@@ -67,7 +68,7 @@ static CArpStep ReadStep(__KolxDictionary const* pStep)
     if (const double d = DoubleFromKolxNumber(pStep->Get("Length")); pStep->Get("Length") && std::isfinite(d))
         step.m_fLength = std::clamp(float(d), 0.0f, float(kMaxArpSteps));
     if (KolxCast<__KolxNumber>(pStep->Get("Velocity")))
-        step.m_ucVelocity = uint8_t(std::clamp(IntFromKolxNumber(pStep->Get("Velocity")), 1, 127));
+        step.m_ucVelocity = uint8_t(std::clamp(IntFromKolxNumber(pStep->Get("Velocity")) & 0xFF, 1, kLoudest));
     return step;
 }
 
