@@ -33,9 +33,8 @@ void VXDSPLoudnessMeasure::Analyze(const float* pLeft, const float* pRight, long
                 apInputs[c] = aChannels[c];
             }
         m_ProcData.BeginBlock(lFrames, long(ll));
-        for (long c = 0; c < 2; ++c)
-            if (apInputs[c])
-                m_Meter.SetInput(c, const_cast<float*>(apInputs[c])); // only read
+        for (long c = 0; c < 2; ++c) // what is missing is silent, whatever the last call brought
+            m_Meter.SetInput(c, apInputs[c] ? const_cast<float*>(apInputs[c]) : CGen::m_pNullBuf); // only read
         m_Meter.Process();
     }
 }

@@ -21,8 +21,9 @@ struct VXDSPSamplerZoneAnalyser::TMaterial
     void MeasureNotes();
 
     float Mono(long lFrame) const { return m_vMono[size_t(lFrame - m_lReadStart)]; }
-    // Walking back from a frame, the first one at which the wave rises through 0; -1: there is none behind the limit
-    long FindRise(long lFrom, long lLimit) const;
+    // Walking back from a frame, the first one at which the wave rises through 0, or may rest there; -1: there is none
+    // behind the limit
+    long FindRise(long lFrom, long lLimit, bool bOrRests) const;
     long FirstLevelFrom(long lPosition, size_t uFrom = 0) const;
 
     AudioFileInfo m_Info;
@@ -242,11 +243,13 @@ void VXDSPSamplerZoneAnalyser::DoubtRootKey(TMaterial const& material, RootNoteA
         m_iRootKey = kC3;
 }
 
-long VXDSPSamplerZoneAnalyser::TMaterial::FindRise(long lFrom, long lLimit) const
+long VXDSPSamplerZoneAnalyser::TMaterial::FindRise(long lFrom, long lLimit, bool bOrRests) const
 {
-    for (long i = std::min(lFrom, m_lReadEnd - 2); i > std::max(lLimit, m_lReadStart); --i)
-        if (Mono(i) < 0.0f && Mono(i + 1) >= 0.0f)
-            return Mono(i + 1) < -Mono(i) ? i + 1 : i;
+    for (long i = std::min(lFrom, m_lReadEnd - 2); i > std::max(lLimit, m_lReadStart); --i) {
+        const float f = Mono(i), fNext = Mono(i + 1);
+        if ((f < 0.0f && fNext > 0.0f) || (bOrRests && f <= 0.0f && fNext >= 0.0f))
+            return fNext < -f ? i + 1 : i;
+    }
     return -1;
 }
 
@@ -287,7 +290,9 @@ void VXDSPSamplerZoneAnalyser::FindRange(TMaterial& material)
             lBest = position(l);
         }
     }
-    long lCandidate = lBest >= material.m_lReadEnd ? lStart : material.FindRise(std::max(lBest, lLow), lStart + 1);
+    long lCandidate = lBest >= material.m_lReadEnd ? lStart : std::max(lBest, lLow);
+    if (lCandidate > lStart + 1) // what lies before the given start is quiet enough as it is
+        lCandidate = material.FindRise(lCandidate, lStart + 1, false);
     if (lCandidate >= 600 && float(std::abs(lStart - lCandidate)) >= 0.002f * material.m_fFs)
         lStart = lCandidate;
 
@@ -307,7 +312,7 @@ void VXDSPSamplerZoneAnalyser::FindRange(TMaterial& material)
             }
     }
     material.m_uLevelAtEnd = size_t(f);
-    lCandidate = material.FindRise(position(f), lStart + 1);
+    lCandidate = material.FindRise(position(f), lStart + 1, true);
     if (lCandidate >= 0 && float(std::abs(lEnd - lCandidate)) >= material.m_fFs)
         lEnd = lCandidate;
 

@@ -42,6 +42,17 @@ TEST_CASE("Sampler zones: one sustained note")
     CHECK(zone.GetLoudness() == doctest::Approx(-10.5f).epsilon(0.15));
 }
 
+TEST_CASE("Sampler zones: a start within the attack moves back to before it")
+{
+    TTempSoundFile file(OneNote(57.0), long(kFs));
+    VXDSPSamplerZoneAnalyser zone;
+    REQUIRE(zone.AnalyseZone(file.m_Ref, VXDSPSamplerZoneAnalyser::kAlwaysC3, true, 0.4f, 24000, 0, 0.5f, 0.0f));
+    int iStart, iEnd;
+    zone.GetSampleStartAndEnd(iStart, iEnd);
+    CHECK(iStart <= 22150);
+    CHECK(iStart > 22050 - 4410);
+}
+
 TEST_CASE("Sampler zones: what isn't one")
 {
     VXDSPSamplerZoneAnalyser zone;

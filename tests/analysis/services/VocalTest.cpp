@@ -85,4 +85,14 @@ TEST_CASE("Vocal processor: too little is no capture; a setting holds what was f
     const std::vector<float> vFirst = first.Play(vVoice);
     CHECK(Difference(vFirst, second.Play(vVoice)) < 0.05f * Peak(vFirst)); // the correcting curve is kept roughly
     CHECK(Difference(vFirst, vVoice) > 0.01f);
+
+    // Without a capture there is no other analysis, but this one isn't lost
+    second.Set(44, 0.0f);
+    second->Idle();
+    CHECK(second->CtrlValue(1) == 0.0f);
+    second.Set(1, 3.0f);
+    second->Idle();
+    CHECK(second->CtrlValue(1) == 3.0f);
+    second->Reset();
+    CHECK(Difference(vFirst, second.Play(vVoice)) < 0.05f * Peak(vFirst));
 }

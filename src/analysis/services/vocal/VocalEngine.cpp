@@ -311,9 +311,9 @@ bool CZaziVedFX::SetReferenceFile(CFileRef const& file)
 bool CZaziVedFX::Analyze()
 {
     const std::lock_guard lock(m_Mutex);
-    m_bAnalysed = false;
-    if (!HasCapture())
+    if (!HasCapture()) // what a setting brought stays
         return false;
+    m_bAnalysed = false;
     Reset();
     TSound sound = FindLoudest();
     m_aTape.fill(0.0f);
