@@ -6,9 +6,12 @@
 
 using T = TTineTone;
 
+static constexpr float kNoise = 0.1f; // of the hardest strike
+
 void CEPianoBackplane::Reset()
 {
     m_Tines.Reset();
+    m_Noise.Reset();
     m_fBend = 0.0f;
     std::fill(std::begin(m_afDetune), std::end(m_afDetune), 0.0f);
     for (int i = 0; i < CTines::kKeys; ++i)
@@ -45,6 +48,8 @@ void CEPianoBackplane::Start(long lKey, float fTuning, float fPitch, float fVelo
     tone.m_fLeft = m_fSpread * std::cos(angle(fPlace)) + fMiddle * std::cos(angle(fPan));
     tone.m_fRight = m_fSpread * std::sin(angle(fPlace)) + fMiddle * std::sin(angle(fPan));
     m_Tines.Start(int(lKey), tone, fVelocity);
+    if (m_iModel >= pianos::kFirstMeasured)
+        m_Noise.Start(int(lKey), kNoise * fVelocity * fVelocity, tone.m_fLeft, tone.m_fRight);
 }
 
 long CEPianoBackplane::Shutdown(long lKey, long lBlocks)
@@ -56,6 +61,7 @@ long CEPianoBackplane::Shutdown(long lKey, long lBlocks)
 void CEPianoBackplane::Process(float**, float** ppOut)
 {
     m_Tines.Process(ppOut[0], ppOut[1], m_pProcData.m_lFrames);
+    m_Noise.Process(ppOut[0], ppOut[1], m_pProcData.m_lFrames);
     for (int i = 0; i < CTines::kKeys; ++i)
         m_abVoiceInUse[i] = m_Tines.Sounds(i);
     m_lNumVoicesInUse = m_Tines.Count();

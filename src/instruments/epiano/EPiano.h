@@ -6,6 +6,7 @@
 #include "effects/modulation/ModDelay.h"
 #include "effects/modulation/PhaserFX.h"
 #include "effects/modulation/Tremolo.h"
+#include "instruments/epiano/KeyNoise.h"
 #include "instruments/epiano/PianoModels.h"
 #include "synth/SynthBackplane.h"
 
@@ -13,7 +14,9 @@
 class CEPianoBackplane final : public CSynthBackplane
 {
 public:
-    explicit CEPianoBackplane(CProcData& procData) : CSynthBackplane(procData, 2, 0), m_Tines(procData) {}
+    explicit CEPianoBackplane(CProcData& procData)
+        : CSynthBackplane(procData, 2, 0), m_Tines(procData), m_Noise(procData.m_fFs)
+    {}
 
     void Setup() override {}
     void Reset() override;
@@ -36,6 +39,7 @@ private:
     void SetBend(int iKey);
 
     CTines m_Tines;
+    CKeyNoise m_Noise;
     float m_afDetune[CTines::kKeys] = {}, m_fBend = 0.0f; // semitones
 };
 

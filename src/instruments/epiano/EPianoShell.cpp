@@ -7,6 +7,7 @@
 
 using C = CCTRLController;
 
+// clang-format off
 enum EPianoParam : int {
     kModel = 1, kDecay, kRelease, kBell, kDamper, kLowerStretch, kUpperStretch, kStereo, kVoices, kTune, kWarmth,
     kTreble, kBass, kDriveGain, kDriveTone, kPhaserRate, kPhaserColor, kPhaserStereo, kTremoloRate, kTremoloDepth,
@@ -76,6 +77,7 @@ static constexpr TParamRow kParams[] = {
     { kView,            EParamKind::Menu,      "View",             "View",    "",   0,    0,     0,        0,     "%f", { .flags = 0x100084, .menu = { { "Effects" }, { "Details" } } } },
     { kPage,            EParamKind::Linear,    "Page",             "Page",    "",   0,    20,    20,       0,     "%f", { .flags = 0xA0, .restriction = 19 } },
 };
+// clang-format on
 
 // Base of both electric pianos: the same engine behind the same numbers
 class CEPianoShellBase : public CPlugInShell
@@ -90,13 +92,19 @@ public:
         return kList;
     }
     long GetNumControllers() const override { return kNumParams; }
-    unsigned GetPeculiarities() const override { return kOwnTimeGrid; } // notes keep to a grid that begins with the block
+    unsigned GetPeculiarities() const override
+    {
+        return kOwnTimeGrid;
+    } // notes keep to a grid that begins with the block
     long GetNumUsedVoices() override { return m_pPiano ? m_pPiano->GetNumVoicesInUse() : -1; }
     long GetMaxNumUsedVoices(bool bReset) override { return m_pPiano ? m_pPiano->GetMaxNumVoicesInUse(bReset) : -1; }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pPiano.get(); }
     void OnExecute(TProcessInfo* pInfo) override { m_pPiano->Process(pInfo); }
     void OnReset() override { m_pPiano->Reset(); }
-    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override { return m_pPiano ? m_pPiano->MidiEvent(pEvent, false) : -1; }
+    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override
+    {
+        return m_pPiano ? m_pPiano->MidiEvent(pEvent, false) : -1;
+    }
     void EngineChange(long lIndex, float fValue) override;
 
 protected:
@@ -110,10 +118,14 @@ private:
 
 void CEPianoShellBase::SetPhaser()
 {
-    CEPiano::TPhaser phaser = { CtrlValue(kPhaser) != 0.0f, false, CtrlValue(kPhaserRate), 0.0f, 0.0f, CtrlValue(kPhaserColor), CtrlValue(kPhaserStereo) };
+    CEPiano::TPhaser phaser = {
+        CtrlValue(kPhaser) != 0.0f, false, CtrlValue(kPhaserRate), 0.0f, 0.0f, CtrlValue(kPhaserColor),
+        CtrlValue(kPhaserStereo)
+    };
     if (CtrlValue(kPhaserSync) != 0.0f) {
         phaser.m_bSynced = true;
-        (phaser.m_fRate < kBar ? phaser.m_fNotes : phaser.m_fBars) = phaser.m_fRate < kBar ? phaser.m_fRate : phaser.m_fRate / kBar;
+        (phaser.m_fRate < kBar ? phaser.m_fNotes : phaser.m_fBars) =
+            phaser.m_fRate < kBar ? phaser.m_fRate : phaser.m_fRate / kBar;
     }
     m_pPiano->SetPhaser(phaser);
 }
@@ -125,16 +137,15 @@ void CEPianoShellBase::SetTremolo()
         for (int i = 0; i < int(kNumNotes); ++i)
             if (std::abs(kNotes[i].value - fRate) < 1e-4f)
                 fRate = -float(i + 1); // its number
-    m_pPiano->SetTremolo(CtrlValue(kTremolo) != 0.0f ? CtrlValue(kTremoloDepth) : 0.0f, fRate, CtrlValue(kTremoloStereo));
+    m_pPiano->SetTremolo(CtrlValue(kTremolo) != 0.0f ? CtrlValue(kTremoloDepth) : 0.0f, fRate,
+                         CtrlValue(kTremoloStereo));
 }
 
 void CEPianoShellBase::EngineChange(long lIndex, float f)
 {
     CEPianoBackplane& keys = m_pPiano->Keys();
     switch (lIndex) {
-    case kModel:
-        m_pPiano->SetModel(int(f));
-        [[fallthrough]];
+    case kModel: m_pPiano->SetModel(int(f)); [[fallthrough]];
     case kTreble:
     case kBass:
     case kEQ: m_pPiano->SetEqualizer(CtrlValue(kEQ) != 0.0f, CtrlValue(kBass), CtrlValue(kTreble)); break;
@@ -154,7 +165,8 @@ void CEPianoShellBase::EngineChange(long lIndex, float f)
     case kDriveTone:
     case kDrive:
     case kDriveMode:
-        m_pPiano->SetDrive(CEPiano::EDrive(long(CtrlValue(kDriveMode))), CtrlValue(kDrive) != 0.0f ? CtrlValue(kDriveGain) : 0.0f, CtrlValue(kDriveTone));
+        m_pPiano->SetDrive(CEPiano::EDrive(long(CtrlValue(kDriveMode))),
+                           CtrlValue(kDrive) != 0.0f ? CtrlValue(kDriveGain) : 0.0f, CtrlValue(kDriveTone));
         break;
     case kPhaserRate:
     case kPhaserColor:
@@ -168,7 +180,9 @@ void CEPianoShellBase::EngineChange(long lIndex, float f)
     case kTremoloSync: SetTremolo(); break;
     case kChorusIntensity:
     case kChorusRate:
-    case kChorus: m_pPiano->SetChorus(CtrlValue(kChorus) != 0.0f ? CtrlValue(kChorusIntensity) : 0.0f, CtrlValue(kChorusRate)); break;
+    case kChorus:
+        m_pPiano->SetChorus(CtrlValue(kChorus) != 0.0f ? CtrlValue(kChorusIntensity) : 0.0f, CtrlValue(kChorusRate));
+        break;
     case kVolume: SetOutputGain(GainFromDb(f)); break;
     case kBendDown: m_pPiano->m_fBendDown = f; break;
     case kBendUp: m_pPiano->m_fBendUp = f; break;
@@ -196,7 +210,16 @@ public:
         Make();
         bool bExists = false;
         const size_t uModels = std::size(kModelMenu) - !(PrefsGetBool("ZivizUvovo", bExists) && bExists);
-        const TParamRow aModel[] = { { kModel, EParamKind::Menu, "Model", "Model", "", 0, 0, 0, 0, "%f",
+        const TParamRow aModel[] = { { kModel,
+                                       EParamKind::Menu,
+                                       "Model",
+                                       "Model",
+                                       "",
+                                       0,
+                                       0,
+                                       0,
+                                       0,
+                                       "%f",
                                        { .flags = 0x80, .softMute = true, .sharedMenu = { kModelMenu, uModels } } } };
         AddControllers(aModel);
         AddControllers(kParams);
@@ -234,6 +257,7 @@ public:
     long OnSetup() override
     {
         Make();
+        // clang-format off
         const TParamRow aParams[] = {
             { kModel, EParamKind::Menu, "Model", "Model", "", 0, 0, 0, 0, "%f", { .softMute = true, .menu = { { "Tines", 0 }, { "Reeds", 6 } } } },
             { kTremoloDepth, EParamKind::Linear, "Tremolo", "Tremolo", "%", 0, 100, 100, 0, "%f", { .flags = 8, .special = "Off" } },
@@ -255,6 +279,7 @@ public:
             { kChorusRate, 0.76f }, { kSoftDelay, 0 }, { kHardDelay, 0 }, { kEQ, 1 }, { kDrive, 0 }, { kPhaser, 0 }, { kTremolo, 1 },
             { kChorus, 1 }, { kBassBoost, 100 }, { kPhaserSync, 0 }, { kTremoloSync, 0 }, { kMidiMode, 2 },
         };
+        // clang-format on
         for (auto [iIndex, fValue] : kFixed)
             if (!GetController(iIndex)) {
                 const TParamRow aRow[] = { { iIndex, EParamKind::Fix, "Fix", "Fix", "--", 0, 0, 0, fValue } };

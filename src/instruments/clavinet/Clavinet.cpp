@@ -1,0 +1,302 @@
+#include "instruments/clavinet/Clavinet.h"
+#include "dsp/oscillators/modulation/Router.h"
+#include "framework/Smoothing.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr float kReleaseTime = 0.1f, kLegatoTime = 0.003f; // seconds in which the pitch falls or moves
+
+CClavinetBackplane::CClavinetBackplane(CProcData& procData, long lOutputs)
+    : CSynthBackplane(procData, lOutputs, 0), m_Strings(procData), m_Right(size_t(procData.m_lMaxFrames))
+{}
+
+void CClavinetBackplane::Reset()
+{
+    m_Strings.Reset();
+    std::fill(std::begin(m_aVoices), std::end(m_aVoices), TVoice());
+    m_fBend = m_fBendGoal = m_fPressure = m_fPressureGoal = 0.0f;
+    m_fDamper = m_fDamperGoal;
+    ResetVoiceUsed();
+    m_lNumVoicesInUse = 0;
+}
+
+float CClavinetBackplane::Frequency(TVoice const& v) const
+{
+    const float fPressure = CRouter::PitchAmount(m_fPressureToPitch) * (m_fPressure + v.m_fPressure);
+    return 440.0f * std::exp2((v.m_fKey + v.m_fDetune + v.m_fBend + m_fBend + fPressure - 69.0f) / 12.0f);
+}
+
+TStringTone CClavinetBackplane::Tone(TVoice const& v) const
+{
+    return clavinet::MakeString(m_iModel, v.m_fNote, m_Voicing, v.m_bHeld, m_fDamper, GetGenericVoicePanOffset(),
+                                m_pProcData.m_fFs);
+}
+
+bool CClavinetBackplane::SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce)
+{
+    TVoice& v = m_aVoices[lVoice];
+    v.m_fDetuneGoal = fSemitones;
+    if (bAtOnce)
+        v.m_fDetune = fSemitones;
+    return true;
+}
+
+void CClavinetBackplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
+{
+    TVoice& v = m_aVoices[lVoice];
+    const bool bSounds = m_Strings.Sounds(int(lVoice));
+    if (m_lNumVoicesInUse == 0)
+        m_fDamper = m_fDamperGoal;
+    SetNoteDetune(lVoice, fTuning, !bSounds || lMode != kStartLegato);
+    m_abVoiceInUse[lVoice] = v.m_bHeld = true;
+    v.m_fKeyGoal = v.m_fNote = fPitch;
+    if (lMode == kStartLegato && bSounds) {
+        v.m_fKeyStep = (v.m_fKeyGoal - v.m_fKey) / (kLegatoTime * m_pProcData.m_fFs);
+        m_Strings.SetTone(int(lVoice), Tone(v));
+        return;
+    }
+    v.m_fKey = fPitch;
+    v.m_fKeyStep = 0.0f;
+    if (lMode == kStartAttack)
+        v.m_fBend = v.m_fPressure = 0.0f;
+    const float c = m_fVelocityCurve;
+    m_Strings.Start(int(lVoice), Tone(v), Frequency(v), clavinet::MakeTangent(m_iModel, fPitch, m_Voicing),
+                    c > 0.0f ? std::pow(fVelocity, c) : 1.0f + c);
+}
+
+void CClavinetBackplane::Stop(long lVoice, float fRelease)
+{
+    TVoice& v = m_aVoices[lVoice];
+    v.m_bHeld = false;
+    m_Strings.Release(int(lVoice), fRelease);
+    m_Strings.SetTone(int(lVoice), Tone(v));
+    v.m_fKeyGoal = v.m_fNote - clavinet::PitchFall(m_iModel, v.m_fNote, m_Voicing);
+    v.m_fKeyStep = (v.m_fKeyGoal - v.m_fKey) / (kReleaseTime * m_pProcData.m_fFs);
+}
+
+long CClavinetBackplane::Shutdown(long lVoice, long lBlocks)
+{
+    if (!m_Strings.Sounds(int(lVoice)))
+        return 0;
+    m_Strings.FadeOut(int(lVoice), std::max(lBlocks - 1, 1L) * m_pProcData.m_lControlBlockSize);
+    return lBlocks;
+}
+
+void CClavinetBackplane::SetExpression(float f)
+{
+    SetScalingByExpression(m_lDamperController == 11 || m_lWahController == 11 ? 1.0f : f);
+}
+
+void CClavinetBackplane::SetControllers(long lDamper, long lWah)
+{
+    m_lDamperController = lDamper;
+    m_lWahController = lWah;
+    const auto uses = [=](long l) { return lDamper == l || lWah == l; };
+    m_pSynth->m_bVelocityAsController = uses(kVelocity);
+    EnableMidiVol(!uses(7));
+    EnableMidiPan(!uses(10));
+    if (uses(11))
+        SetScalingByExpression(1.0f);
+    if (uses(kPressure))
+        m_fPressureGoal = 0.0f;
+}
+
+void CClavinetBackplane::OnSetControlChange(long lController, float fValue)
+{
+    if (lController == m_lWahController)
+        m_pSynth->MidiChangedCtrl(CClavinet::kPedalParam, fValue);
+    if (lController != m_lDamperController)
+        return;
+    const float fDamper = lController == kVelocity ? 1.0f - fValue : fValue;
+    if (lController == kVelocity) // it counts for the note that comes with it
+        m_fDamperGoal = fDamper;
+    m_pSynth->MidiChangedCtrl(CClavinet::kDamperParam, fDamper);
+}
+
+void CClavinetBackplane::Glide(long lFrames)
+{
+    const float fRate = m_pProcData.m_fFs / float(lFrames), fSlow = SmoothingWeight(50.0f, fRate),
+                fFast = SmoothingWeight(10.0f, fRate);
+    const bool bPressure = m_lDamperController != kPressure && m_lWahController != kPressure;
+    m_fBend += fSlow * (m_fBendGoal - m_fBend);
+    m_fPressure += fSlow * ((bPressure ? m_fPressureGoal : 0.0f) - m_fPressure);
+    const bool bDamps = std::abs(m_fDamperGoal - m_fDamper) > 1e-4f;
+    m_fDamper = bDamps ? m_fDamper + fSlow * (m_fDamperGoal - m_fDamper) : m_fDamperGoal;
+    const bool bChanged = std::exchange(m_bChanged, false) || bDamps;
+    for (int i = 0; i < CStrings::kStrings; ++i) {
+        if (!m_Strings.Sounds(i))
+            continue;
+        TVoice& v = m_aVoices[i];
+        v.m_fDetune += fFast * (v.m_fDetuneGoal - v.m_fDetune);
+        const float fStep = v.m_fKeyStep * float(lFrames);
+        if (std::abs(fStep) >= std::abs(v.m_fKeyGoal - v.m_fKey)) {
+            v.m_fKey = v.m_fKeyGoal;
+            v.m_fKeyStep = 0.0f;
+        } else {
+            v.m_fKey += fStep;
+        }
+        m_Strings.SetFrequency(i, Frequency(v));
+        if (bChanged)
+            m_Strings.SetTone(i, Tone(v));
+    }
+}
+
+void CClavinetBackplane::Process(float**, float** ppOut)
+{
+    const long lFrames = m_pProcData.m_lFrames;
+    float* const pRight = m_lNumOutputs > 1 ? ppOut[1] : m_Right.data();
+    for (long i = 0; i < lFrames; i += CStrings::kPiece) {
+        const long n = std::min(CStrings::kPiece, lFrames - i);
+        Glide(n);
+        m_Strings.Process(ppOut[0] + i, pRight + i, n);
+    }
+    long lCount = 0;
+    for (int i = 0; i < CStrings::kStrings; ++i)
+        lCount += m_abVoiceInUse[i] = m_Strings.Sounds(i);
+    m_lNumVoicesInUse = lCount;
+}
+
+CClavinet::CClavinet(float fFs, long lOutputs, CBasicFXHost* pHost)
+    : CSynth(fFs, 0, lOutputs, pHost, kMaxFrames, 0.0004f), m_Color(int(lOutputs), 5, m_ProcData, true, false),
+      m_Wah(m_ProcData, lOutputs), m_Chorus(fFs, lOutputs, lOutputs, kMaxFrames, 100.0f, 0, false),
+      m_Flanger(fFs, lOutputs, lOutputs, kMaxFrames, 100.0f, 0, false),
+      m_Phaser(fFs, lOutputs, lOutputs, kMaxFrames, 0), m_Compressor(fFs, 0, lOutputs, nullptr, kMaxFrames, false),
+      m_Distortion(fFs, lOutputs), m_Sync(fFs)
+{
+    m_fTranspose = -12.0f;
+    m_lNumVoices = CStrings::kStrings;
+    SetBackplane(new CClavinetBackplane(m_ProcData, lOutputs));
+
+    m_Wah.SetFxLeveldB(-2.0f);
+    m_Wah.SetAutoGainDepth(0.4f);
+    m_Wah.SetAutoWahAttack(50.0f);
+    m_Wah.SetAutoWahRelease(150.0f);
+
+    using C = CCompressorBase;
+    if (lOutputs > 1)
+        m_Compressor.SetLink(0, 1, true);
+    for (auto [lIndex, fValue] : { std::pair(long(C::kThresholdDb), -8.0f),
+                                   { long(C::kRatio), 1.0f },
+                                   { long(C::kAttackMs), 10.0f },
+                                   { long(C::kReleaseMs), 330.0f } })
+        m_Compressor.Coefficients(-1, lIndex, fValue);
+
+    using namespace ModulationDelay;
+    for (CModulationDelay* p : { &m_Chorus, &m_Flanger }) {
+        const bool bFlanger = p == &m_Flanger;
+        p->SetParameter(kWidthMs, 2.27f);
+        p->SetParameter(kFeedback, bFlanger ? 60.0f : 0.0f);
+        p->SetParameter(kSmoothTime, 52.1f);
+        p->SetParameter(kPhaseSpread, bFlanger ? 90.0f : 180.0f);
+    }
+}
+
+void CClavinet::SetColor(int iSwitches)
+{
+    clavinet::TColor const& color = clavinet::kColors[iSwitches & 15];
+    for (int b = 0; b < 5; ++b) {
+        clavinet::TColorBand const& band = color.m_aBands[b];
+        const bool bOn = band.m_lType >= 0;
+        if (bOn) {
+            m_Color.SetType(-1, b, band.m_lType, false);
+            m_Color.SetFrequency(-1, b, band.m_fHz, false);
+            m_Color.SetQ(-1, b, band.m_fQ, -3.0f, false);
+            m_Color.SetGaindB(-1, b, band.m_fdB, false);
+            m_Color.SetGain(-1, b, band.m_fGain, true);
+        }
+        m_Color.SetActive(-1, b, bOn, true);
+    }
+    m_Color.SetUsed(iSwitches != 0);
+}
+
+void CClavinet::SetVoices(int iVoices)
+{
+    m_lPolyphony = std::max(iVoices, 1);
+    SetKeyboardMode(iVoices == 0 ? kLegatoRestart : iVoices == 1 ? kMonoRestart : kPoly);
+}
+
+void CClavinet::SetModulation(EModulation e, float f)
+{
+    m_eModulation = e;
+    m_fIntensity = f;
+    m_Chorus.SetParameter(ModulationDelay::kMix, e == kChorus ? f : 0.0f);
+    m_Flanger.SetParameter(ModulationDelay::kMix, e == kFlanger ? f : 0.0f);
+    CPhaserFX::TSettings settings;
+    settings.m_fRate1 = m_bSynced ? -1.0f : m_fRate;
+    settings.m_fRate2 = 1.0f;
+    settings.m_fFeedback = f < 80.0f ? f : 80.0f + 0.5f * (f - 80.0f);
+    settings.m_fSweepStart = 600.0f;
+    settings.m_fSweepStop = 5000.0f;
+    settings.m_fStages = 6.0f;
+    settings.m_fPhaseSpread = 90.0f;
+    settings.m_fMix = e == kPhaser ? std::min(2.0f * f, 50.0f) : 0.0f;
+    settings.m_bWarmth = true;
+    m_Phaser.Coefficients(settings);
+}
+
+void CClavinet::SetRate(float fHz)
+{
+    m_fRate = fHz;
+    for (CModulationDelay* p : { &m_Chorus, &m_Flanger }) {
+        p->SetParameter(ModulationDelay::kLfo1RateL, fHz);
+        p->SetParameter(ModulationDelay::kLfo1RateR, fHz);
+    }
+    m_Phaser.SetLfoRate(1, fHz);
+    m_bSynced = false;
+}
+
+void CClavinet::SetSyncedRate(float fBars, float fNotes)
+{
+    m_Sync.SetSyncPeriod(fBars, fNotes);
+    m_bSynced = true;
+}
+
+void CClavinet::ResetFX()
+{
+    m_Color.Reset();
+    m_Wah.Reset();
+    m_Chorus.Reset();
+    m_Flanger.Reset();
+    m_Phaser.Reset();
+    m_Compressor.Reset();
+    m_Distortion.Reset();
+    m_lSilent = 0;
+}
+
+void CClavinet::ProcessFX(TProcessInfo* pInfo)
+{
+    const long n = pInfo->m_lFrames;
+    m_lSilent = Keys().m_lNumVoicesInUse > 0 ? 0 : m_lSilent + n;
+    if (float(m_lSilent) > m_fFs + float(n))
+        return;
+    for (long c = 0; c < Keys().m_lNumOutputs; ++c)
+        for (CGen* p : { static_cast<CGen*>(&m_Color), static_cast<CGen*>(&m_Wah) }) {
+            p->SetInput(c, pInfo->m_ppOutputs[c]);
+            p->SetOutput(c, pInfo->m_ppOutputs[c]);
+        }
+    m_Color.Process();
+    if (m_bSynced) {
+        long lSync;
+        float fPhase = CTimeSync::kNoJumps;
+        if (m_Sync.Process(pInfo->m_lPosition, n, lSync, fPhase)) {
+            SetRate(m_Sync.GetPeriodRate());
+            m_bSynced = true;
+        }
+    }
+    for (int i = 0; i < kNumEffects && !m_bBypass; ++i) {
+        const int e = m_iOrder >> 3 * i & 7;
+        if (e >= kNumEffects || !m_abOn[e])
+            continue;
+        switch (e) {
+        case kWah: m_Wah.Process(); break;
+        case kModulation:
+            if (m_eModulation == kPhaser)
+                m_Phaser.Process(pInfo);
+            else
+                (m_eModulation == kChorus ? m_Chorus : m_Flanger).Process(pInfo);
+            break;
+        case kCompressor: m_Compressor.Process(pInfo); break;
+        case kDistortion: m_Distortion.Process(pInfo); break;
+        }
+    }
+}

@@ -1,0 +1,349 @@
+#include "instruments/clavinet/Strings.h"
+#include "framework/Smoothing.h"
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <utility>
+
+using T = TStringTone;
+
+static constexpr float kPi = 3.14159265f, kLowest = 20.0f; // Hz
+static constexpr float kSilence = 3e-6f;
+
+void CTangent::Strike(TTangentTone const& tone, float v, float fFs)
+{
+    m_Tone = tone;
+    m_bStrikes = true;
+    m_lLeft = long(0.0227f * fFs);
+    const float fTime = 0.013f * (1.0f - v) * (1.0f - v) + 0.002f, fHeight = 0.00025f / fTime * tone.m_fLevel;
+    m_lContact = m_lLength = long(fTime * fFs);
+    const float fShape = std::lerp(tone.m_fShapeSoft, tone.m_fShapeHard, v);
+    m_fForce = fHeight * (1.0f - fShape);
+    m_fStep = 2.0f * fHeight * fShape / float(m_lLength);
+    m_fSoft = m_fOut = 0.0f;
+    const auto weight = [=](float fHardness) {
+        const float f = std::max(0.0f, 1.0f - fHardness);
+        return SmoothingWeight(f * f, fFs);
+    };
+    m_fWeight = weight(tone.m_fRubber);
+    m_fSupportWeight = weight(tone.m_fSupport);
+    m_fOutWeight = SmoothingWeight(0.1f, fFs);
+    m_fNoise = tone.m_fNoise * std::pow(v, tone.m_fNoiseVelocity);
+}
+
+void CTangent::Release(float u, float fFs)
+{
+    m_bStrikes = false;
+    m_lLeft = long(0.0227f * fFs);
+    const float fQuick = m_Tone.m_fReleaseVelocity * (0.5f + 0.5f * std::abs(u)) + 1.0f - m_Tone.m_fReleaseVelocity;
+    m_lContact = fQuick > 0.0f ? long(50.0f / fQuick * fFs / 44100.0f) : 0;
+    m_fForce = -0.0625f * fQuick * m_Tone.m_fReleaseLevel;
+    const float fDark = 1.0f - m_Tone.m_fReleaseTone;
+    m_fWeight = SmoothingWeight(fDark * fDark * float(m_lContact) / fFs * 1000.0f, fFs);
+}
+
+void CTangent::Process(float* pOut, long lStride, long lFrames)
+{
+    for (long i = 0; i < lFrames; ++i) {
+        float fGain = 1.0f;
+        if (m_lContact > 1) {
+            if (m_bStrikes && m_Tone.m_fDent > 0.0f) {
+                const float x = 2.0f * float(m_lContact - 1) / float(m_lLength), f = x < 1.0f ? x : 2.0f - x;
+                fGain = 1.0f - m_Tone.m_fDent * f * f * f * f;
+            }
+            --m_lContact;
+        } else if (m_lContact == 1) {
+            m_lContact = 0;
+            m_fForce = m_fStep = 0.0f;
+            if (m_bStrikes)
+                m_fWeight = m_fSupportWeight;
+        }
+        if (m_bStrikes)
+            m_fForce += m_fStep;
+        m_fSoft += m_fWeight * (m_fForce - m_fSoft);
+        if (m_bStrikes) {
+            m_uRandom = m_uRandom * 1664525 + 1013904223;
+            const float fNoise = m_fNoise * float(int32_t(m_uRandom)) * 0x1p-31f;
+            m_fOut += m_fOutWeight * (fGain * m_fSoft * (1.0f + fNoise) - m_fOut);
+        } else {
+            m_fOut = m_fSoft;
+        }
+        pOut[i * lStride] = m_fOut;
+    }
+    m_lLeft -= lFrames;
+}
+
+CStrings::CStrings(CProcData& procData)
+    : m_fFs(procData.m_fFs), m_fStep(44100.0f / procData.m_fFs),
+      m_lMask(long(std::bit_ceil(size_t(procData.m_fFs / kLowest) + 4)) - 1), m_Force(size_t(kPiece * kLanes))
+{
+    for (TBank& bank : m_aBanks)
+        bank.m_Line = CAlignedBuffer<float>(size_t(m_lMask + 1) * kLanes);
+    Reset();
+}
+
+void CStrings::Reset()
+{
+    for (TBank& bank : m_aBanks) {
+        CAlignedBuffer<float> line = std::move(bank.m_Line);
+        bank = {};
+        bank.m_Line = std::move(line);
+        std::fill_n(bank.m_Line.data(), (m_lMask + 1) * kLanes, 0.0f);
+    }
+    m_aTangents.fill({});
+}
+
+// What an allpass of a round delays a sine by, in frames
+static float SpreadDelay(float a, float w)
+{
+    return 1.0f - 2.0f * std::atan(a * std::sin(w) / (1.0f + a * std::cos(w))) / w;
+}
+static float ToneDelay(float fWeight, float w)
+{
+    const float b = 1.0f - fWeight;
+    return std::atan2(b * std::sin(w), 1.0f - b * std::cos(w)) / w;
+}
+
+void CStrings::Aim(TBank& b, int l, T const& tone)
+{
+    b.m_vToneGoal[l] = b.m_afTone[l] = std::max(WeightOfShare(std::clamp(tone.m_fTone, 0.0f, 1.0f), m_fStep), 0.001f);
+    b.m_vHoldGoal[l] = std::clamp(tone.m_fHold, 0.0f, 1.0f);
+    b.m_afTension[l] = tone.m_fTension;
+    b.m_vLeak[l] = std::pow(tone.m_fLeak, m_fStep);
+    for (int p = 0; p < 2; ++p) {
+        b.m_abMoved[l] = b.m_abMoved[l] || b.m_aafPlace[p][l] != tone.m_afPlace[p];
+        b.m_aafPlace[p][l] = tone.m_afPlace[p];
+        for (int c = 0; c < 2; ++c)
+            b.m_aavGainGoals[p][c][l] = tone.m_aafGains[p][c];
+    }
+}
+
+void CStrings::SetTone(int iString, T const& tone) { Aim(At(iString), iString % kLanes, tone); }
+
+void CStrings::Start(int iString, T const& tone, float fHz, TTangentTone const& tangent, float fVelocity)
+{
+    TBank& b = At(iString);
+    const int l = iString % kLanes;
+    const bool bNew = !b.m_abSounds[l];
+    if (bNew) {
+        for (long i = 0; i <= m_lMask; ++i)
+            b.m_Line[size_t(i * kLanes + l)] = 0.0f;
+        b.m_vLow[l] = b.m_vPeak[l] = b.m_vLoudness[l] = b.m_avPickup[0][l] = b.m_avPickup[1][l] = 0.0f;
+        b.m_Loop.m_vLastIn[l] = b.m_Loop.m_vLastOut[l] = 0.0f;
+    }
+    b.m_abSounds[l] = true;
+    b.m_abNew[l] = bNew;
+    b.m_alSilent[l] = 0;
+    b.m_afHz[l] = fHz;
+    b.m_vLevel[l] = 1.0f;
+    b.m_vLevelStep[l] = 0.0f;
+    b.m_vPeakFall[l] = std::pow(0.2f, fHz / m_fFs);
+    Aim(b, l, tone);
+    if (bNew) {
+        b.m_vTone[l] = b.m_vToneGoal[l];
+        b.m_vHold[l] = b.m_vHoldGoal[l];
+        for (int p = 0; p < 2; ++p)
+            for (int c = 0; c < 2; ++c)
+                b.m_aavGains[p][c][l] = b.m_aavGainGoals[p][c][l];
+    }
+    const float w = 2.0f * kPi * fHz / m_fFs, fRoom = m_fFs / (fHz * 1.13f) - 3.0f - ToneDelay(b.m_afTone[l], w);
+    float fDelay = 0.0f;
+    int iStages = 0;
+    for (; iStages < tone.m_iStages; ++iStages) {
+        const float fMore = SpreadDelay(tone.m_afSpread[iStages], w);
+        if (fDelay + fMore >= fRoom)
+            break;
+        fDelay += fMore;
+    }
+    b.m_afSpread[l] = fDelay;
+    const float fNow = b.m_Loop.m_vLastOut[l];
+    for (int i = 0; i < T::kStages; ++i) {
+        const bool bOn = i < iStages;
+        const float a = bOn ? tone.m_afSpread[i] : 0.0f;
+        if (bNew || b.m_avIn[i][l] != a)
+            b.m_avState[i][l] = bNew || !bOn ? 0.0f : fNow / (1.0f + a); // as if it had heard this for long
+        b.m_avIn[i][l] = a;
+        b.m_avOut[i][l] = bOn ? a : 1.0f;
+        b.m_avKeep[i][l] = bOn ? 1.0f - a * a : 0.0f;
+    }
+    b.m_aiStages[l] = iStages;
+    for (int i = 0; i <= T::kStages; ++i)
+        b.m_avStruck[i][l] = i == std::max(iStages - tone.m_iBehind, 0) ? 1.0f : 0.0f;
+    m_aTangents[size_t(iString)].Strike(tangent, fVelocity, m_fFs);
+}
+
+void CStrings::FadeOut(int iString, long lFrames)
+{
+    TBank& b = At(iString);
+    b.m_vLevelStep[iString % kLanes] = -b.m_vLevel[iString % kLanes] / float(std::max(lFrames, 1L));
+}
+
+// Where the loop and the pickups have to read from now on; false when that is where they do
+bool CStrings::Tune(TBank& b, TLoop& loop, TTap (&aaTaps)[2][2])
+{
+    bool bGlides = false;
+    for (int l = 0; l < kLanes; ++l) {
+        if (!b.m_abSounds[l])
+            continue;
+        const float fHz = b.m_afHz[l] * (1.0f + b.m_afDelay[l] * b.m_afTension[l] * b.m_vLoudness[l]),
+                    w = 2.0f * kPi * b.m_afHz[l] / m_fFs, fPeriod = m_fFs / fHz;
+        const float fDelay =
+            std::clamp(fPeriod - b.m_afSpread[l] - ToneDelay(b.m_vToneGoal[l], w), 1.5f, float(m_lMask - 1));
+        if (!b.m_abNew[l] && !std::exchange(b.m_abMoved[l], false) &&
+            std::abs(fDelay - b.m_afDelay[l]) < 2e-5f * fPeriod)
+            continue;
+        b.m_afDelay[l] = fDelay;
+        const int iFrames = int(fDelay - 0.5f);
+        const float fRest = fDelay - float(iFrames), fWeight = (1.0f - fRest) / (1.0f + fRest);
+        loop.m_Tap.m_aiFrames[size_t(l)] = iFrames;
+        loop.m_vWeight[l] = fWeight;
+        // The filter as if it had always read there
+        const auto line = [&](int iAgo) { return b.m_Line[size_t(((m_lNow - iAgo) & m_lMask) * kLanes + l)]; };
+        float fOut = std::lerp(line(iFrames + 6), line(iFrames + 7), fRest);
+        for (int i = 5; i > 0; --i)
+            fOut = fWeight * (line(iFrames + i) - fOut) + line(iFrames + i + 1);
+        loop.m_vLastIn[l] = line(iFrames + 1);
+        loop.m_vLastOut[l] = fOut;
+        for (int p = 0; p < 2; ++p) {
+            const int iNear = std::max(int(0.5f * fPeriod * b.m_aafPlace[p][l]), 1);
+            aaTaps[p][0].m_aiFrames[size_t(l)] = iNear;
+            aaTaps[p][1].m_aiFrames[size_t(l)] = std::max(int(fPeriod) - iNear, 1);
+        }
+        if (b.m_abNew[l]) { // nothing to glide from
+            b.m_Loop.m_Tap.m_aiFrames[size_t(l)] = iFrames;
+            b.m_Loop.m_vWeight[l] = fWeight;
+            for (int p = 0; p < 2; ++p)
+                for (int t = 0; t < 2; ++t)
+                    b.m_aaTaps[p][t].m_aiFrames[size_t(l)] = aaTaps[p][t].m_aiFrames[size_t(l)];
+            b.m_abNew[l] = false;
+        } else {
+            bGlides = true;
+        }
+    }
+    return bGlides;
+}
+
+static inline float Sum8(TFloat8 v)
+{
+    return Sum4(__builtin_shufflevector(v, v, 0, 1, 2, 3) + __builtin_shufflevector(v, v, 4, 5, 6, 7));
+}
+
+// Answers each string's peak
+template <bool bGlides>
+TFloat8 CStrings::Run(TBank& b, TLoop& to, TTap const (&aaTo)[2][2], float* pLeft, float* pRight, long lFrames,
+                      bool bStruck)
+{
+    const float fShare = 1.0f / float(lFrames);
+    int iStages = 0;
+    for (int l = 0; l < kLanes; ++l)
+        iStages = std::max(iStages, b.m_abSounds[l] ? b.m_aiStages[l] : 0);
+    const TFloat8 vToneStep = (b.m_vToneGoal - b.m_vTone) * fShare, vHoldStep = (b.m_vHoldGoal - b.m_vHold) * fShare;
+    TFloat8 aavGainSteps[2][2];
+    for (int p = 0; p < 2; ++p)
+        for (int c = 0; c < 2; ++c)
+            aavGainSteps[p][c] = (b.m_aavGainGoals[p][c] - b.m_aavGains[p][c]) * fShare;
+    const TFloat8 vEnvelopeWeight = Splat8(SmoothingWeight(3.0f, m_fFs)), vZero = {};
+    TFloat8 vLoudest = {};
+    float fGlide = 0.0f;
+    const auto read = [](TLoop& loop, TFloat8 x) {
+        loop.m_vLastOut = loop.m_vWeight * (x - loop.m_vLastOut) + loop.m_vLastIn;
+        loop.m_vLastIn = x;
+        return loop.m_vLastOut;
+    };
+    TLoop loop = b.m_Loop;
+    for (long i = 0; i < lFrames; ++i) {
+        const long lNow = m_lNow + i;
+        fGlide += fShare;
+        TFloat8 x = read(loop, Load(b, loop.m_Tap, lNow));
+        if constexpr (bGlides)
+            x += fGlide * (read(to, Load(b, to.m_Tap, lNow)) - x);
+        // The pickups
+        TFloat8 vL = vZero, vR = vZero;
+        for (int p = 0; p < 2; ++p) {
+            TFloat8 vHeard = Load(b, b.m_aaTaps[p][0], lNow) - Load(b, b.m_aaTaps[p][1], lNow);
+            if constexpr (bGlides)
+                vHeard += fGlide * (Load(b, aaTo[p][0], lNow) - Load(b, aaTo[p][1], lNow) - vHeard);
+            b.m_avPickup[p] = b.m_vLeak * b.m_avPickup[p] + vHeard;
+            for (int c = 0; c < 2; ++c)
+                b.m_aavGains[p][c] += aavGainSteps[p][c];
+            vL += b.m_avPickup[p] * b.m_aavGains[p][0];
+            vR += b.m_avPickup[p] * b.m_aavGains[p][1];
+        }
+        pLeft[i] += Sum8(vL * b.m_vLevel);
+        pRight[i] += Sum8(vR * b.m_vLevel);
+        b.m_vLevel += b.m_vLevelStep;
+        b.m_vLevel = b.m_vLevel > 0.0f ? b.m_vLevel : vZero;
+        // A round's end
+        if (bStruck) {
+            const TFloat8 vForce = Load8(&m_Force[size_t(i * kLanes)]);
+            for (int s = 0; s < iStages; ++s) {
+                x += b.m_avStruck[s] * vForce;
+                const TFloat8 v = x - b.m_avIn[s] * b.m_avState[s];
+                x = b.m_avKeep[s] * b.m_avState[s] + b.m_avOut[s] * x;
+                b.m_avState[s] = v;
+            }
+            x += b.m_avStruck[iStages] * vForce;
+        } else {
+            for (int s = 0; s < iStages; ++s) {
+                const TFloat8 v = x - b.m_avIn[s] * b.m_avState[s];
+                x = b.m_avKeep[s] * b.m_avState[s] + b.m_avOut[s] * x;
+                b.m_avState[s] = v;
+            }
+        }
+        const TFloat8 vAbs = x > 0.0f ? x : -x;
+        b.m_vPeak *= b.m_vPeakFall;
+        b.m_vPeak = vAbs > b.m_vPeak ? vAbs : b.m_vPeak;
+        b.m_vLoudness += vEnvelopeWeight * (b.m_vPeak - b.m_vLoudness);
+        b.m_vTone += vToneStep;
+        b.m_vHold += vHoldStep;
+        b.m_vLow += b.m_vTone * (x - b.m_vLow);
+        Store8(&b.m_Line[size_t((lNow & m_lMask) * kLanes)], b.m_vHold * b.m_vLow);
+        vLoudest = vAbs > vLoudest ? vAbs : vLoudest;
+    }
+    b.m_Loop = bGlides ? to : loop;
+    b.m_vTone = b.m_vToneGoal;
+    b.m_vHold = b.m_vHoldGoal;
+    for (int p = 0; p < 2; ++p)
+        for (int c = 0; c < 2; ++c)
+            b.m_aavGains[p][c] = b.m_aavGainGoals[p][c];
+    return vLoudest;
+}
+
+void CStrings::Process(float* pLeft, float* pRight, long lFrames)
+{
+    for (long lDone = 0; lDone < lFrames; lDone += kPiece) {
+        const long n = std::min(kPiece, lFrames - lDone);
+        for (int k = 0; k < kBanks; ++k) {
+            TBank& b = m_aBanks[size_t(k)];
+            if (std::none_of(b.m_abSounds, b.m_abSounds + kLanes, [](bool bOn) { return bOn; }))
+                continue;
+            bool bStruck = false;
+            for (int l = 0; l < kLanes; ++l)
+                bStruck = bStruck || m_aTangents[size_t(k * kLanes + l)].IsActive();
+            if (bStruck)
+                for (int l = 0; l < kLanes; ++l) {
+                    CTangent& tangent = m_aTangents[size_t(k * kLanes + l)];
+                    if (tangent.IsActive())
+                        tangent.Process(&m_Force[size_t(l)], kLanes, n);
+                    else
+                        for (long i = 0; i < n; ++i)
+                            m_Force[size_t(i * kLanes + l)] = 0.0f;
+                }
+            TLoop loop = b.m_Loop;
+            TTap aaTaps[2][2];
+            std::copy_n(&b.m_aaTaps[0][0], 4, &aaTaps[0][0]);
+            const bool bGlides = Tune(b, loop, aaTaps);
+            const TFloat8 vPeak = bGlides ? Run<true>(b, loop, aaTaps, pLeft + lDone, pRight + lDone, n, bStruck)
+                                          : Run<false>(b, loop, aaTaps, pLeft + lDone, pRight + lDone, n, bStruck);
+            std::copy_n(&aaTaps[0][0], 4, &b.m_aaTaps[0][0]);
+            for (int l = 0; l < kLanes; ++l) {
+                b.m_alSilent[l] = vPeak[l] > kSilence ? 0 : b.m_alSilent[l] + n;
+                if (b.m_abSounds[l] && (b.m_vLevel[l] <= 0.0f || float(b.m_alSilent[l]) > 0.1f * m_fFs)) {
+                    b.m_abSounds[l] = false;
+                    b.m_vLevel[l] = 0.0f;
+                }
+            }
+        }
+        m_lNow += n;
+    }
+}

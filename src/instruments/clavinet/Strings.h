@@ -1,0 +1,119 @@
+#pragma once
+#include "framework/ProcData.h"
+#include "platform/AlignedBuffer.h"
+#include "platform/Lanes.h"
+#include <array>
+
+// The tangent under a key: a short push when it hits the string, a small one back when it lets go
+struct TTangentTone
+{
+    float m_fLevel = 1.0f, m_fShapeSoft = 0.0f, m_fShapeHard = 0.0f; // the latter: whether the push rises, by velocity
+    float m_fRubber = 0.0f, m_fSupport = 0.0f;                       // hardness, during the contact and after it
+    float m_fDent = 0.0f;                                            // less force in its middle
+    float m_fNoise = 0.0f, m_fNoiseVelocity = 0.0f;                  // amount, exponent
+    float m_fReleaseLevel = 0.0f, m_fReleaseVelocity = 0.0f, m_fReleaseTone = 0.0f;
+};
+
+class CTangent
+{
+public:
+    void Strike(TTangentTone const& tone, float fVelocity, float fFs);
+    void Release(float fVelocity, float fFs);
+    bool IsActive() const { return m_lLeft > 0; }
+    void Process(float* pOut, long lStride, long lFrames); // writes
+
+private:
+    TTangentTone m_Tone;
+    long m_lLeft = 0, m_lContact = 0, m_lLength = 1; // frames
+    bool m_bStrikes = false;
+    float m_fForce = 0.0f, m_fStep = 0.0f, m_fSoft = 0.0f, m_fOut = 0.0f;
+    float m_fWeight = 1.0f, m_fSupportWeight = 1.0f, m_fOutWeight = 1.0f, m_fNoise = 0.0f;
+    uint32_t m_uRandom = 305419896;
+};
+
+struct TStringTone
+{
+    static constexpr int kStages = 20;
+
+    float m_afSpread[kStages] = {};       // coefficients of the allpasses that make a stiff string's partials sharp
+    int m_iStages = 0, m_iBehind = 0;     // the latter: how many lie behind the tangent
+    float m_fTone = 1.0f, m_fHold = 1.0f; // what a round leaves: weight of its low-pass at 44.1 kHz, gain
+    float m_fTension = 0.0f;              // how much sharper loud notes are
+    float m_afPlace[2] = { 0.5f, 0.5f };  // of the pickups, from the bridge to the string's end
+    float m_fLeak = 0.0f;                 // of the pickups' integrators, at 44.1 kHz
+    float m_aafGains[2][2] = {};          // by pickup and side
+};
+
+// Strings that are struck, eight side by side: each is a delay in a loop with its losses, heard by two pickups
+class CStrings
+{
+public:
+    static constexpr int kStrings = 24;
+
+    explicit CStrings(CProcData& procData);
+
+    void Reset();
+    // A string that sounds goes on with the new tone
+    void Start(int iString, TStringTone const& tone, float fHz, TTangentTone const& tangent, float fVelocity);
+    void SetTone(int iString, TStringTone const& tone); // all but the allpasses
+    void SetFrequency(int iString, float fHz) { At(iString).m_afHz[iString % kLanes] = fHz; }
+    void Release(int iString, float fVelocity) { m_aTangents[size_t(iString)].Release(fVelocity, m_fFs); }
+    void FadeOut(int iString, long lFrames);
+    bool Sounds(int iString) const { return m_aBanks[size_t(iString / kLanes)].m_abSounds[iString % kLanes]; }
+    void Process(float* pLeft, float* pRight, long lFrames); // adds
+
+    static constexpr long kPiece = 64; // frames in which a string's pitch and tone glide
+
+private:
+    static constexpr int kLanes = 8, kBanks = kStrings / kLanes;
+
+    struct TTap // how many frames ago
+    {
+        std::array<int, kLanes> m_aiFrames = {};
+    };
+    struct TLoop // a tap between two frames
+    {
+        TTap m_Tap;
+        TFloat8 m_vWeight = {}, m_vLastIn = {}, m_vLastOut = {};
+    };
+    struct TBank
+    {
+        bool m_abSounds[kLanes] = {}, m_abNew[kLanes] = {}, m_abMoved[kLanes] = {}; // the last: a pickup
+        float m_afHz[kLanes] = {}, m_afDelay[kLanes] = {}, m_afSpread[kLanes] = {}; // frames; the allpasses' delay
+        float m_afTone[kLanes] = {}, m_afHold[kLanes] = {}, m_afTension[kLanes] = {}, m_aafPlace[2][kLanes] = {};
+        long m_alSilent[kLanes] = {};
+        int m_aiStages[kLanes] = {}, m_aiBehind[kLanes] = {};
+
+        TLoop m_Loop;
+        TTap m_aaTaps[2][2]; // each pickup hears the string at two places of the loop
+        TFloat8 m_avIn[TStringTone::kStages] = {}, m_avOut[TStringTone::kStages] = {},
+                m_avKeep[TStringTone::kStages] = {}, m_avState[TStringTone::kStages] = {},
+                m_avStruck[TStringTone::kStages + 1] = {};
+        TFloat8 m_vTone = {}, m_vToneGoal = {}, m_vHold = {}, m_vHoldGoal = {}, m_vLow = {};
+        TFloat8 m_vPeak = {}, m_vPeakFall = {}, m_vLoudness = {};
+        TFloat8 m_avPickup[2] = {}, m_vLeak = {}, m_aavGains[2][2] = {}, m_aavGainGoals[2][2] = {};
+        TFloat8 m_vLevel = {}, m_vLevelStep = {};
+        CAlignedBuffer<float> m_Line; // by frame and string
+    };
+
+    TBank& At(int iString) { return m_aBanks[size_t(iString / kLanes)]; }
+    void Aim(TBank& bank, int iLane, TStringTone const& tone);
+    bool Tune(TBank& bank, TLoop& loop, TTap (&aaTaps)[2][2]);
+    template <bool bGlides>
+    TFloat8 Run(TBank& bank, TLoop& to, TTap const (&aaTo)[2][2], float* pLeft, float* pRight, long lFrames,
+                bool bStruck);
+    TFloat8 Load(TBank const& bank, TTap const& tap, long lNow) const
+    {
+        TFloat8 v;
+        for (int l = 0; l < kLanes; ++l)
+            v[l] = bank.m_Line[size_t(((lNow - tap.m_aiFrames[size_t(l)]) & m_lMask) * kLanes + l)];
+        return v;
+    }
+
+    const float m_fFs, m_fStep; // the latter: 44.1 kHz over the sample rate
+    const long m_lMask;
+    long m_lNow = 0;
+    std::array<TBank, kBanks> m_aBanks;
+    std::array<CTangent, kStrings> m_aTangents;
+    CAlignedBuffer<float> m_Force;
+};
