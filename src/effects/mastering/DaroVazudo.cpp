@@ -144,6 +144,8 @@ bool CDaroVazudo::FinishAnalysis()
 
 void CDaroVazudo::SetResult(CSongAnalysis::TResult result)
 {
+    m_Analysis = {}; // one that still runs is in vain
+    m_bAnalysed = false;
     m_Result = std::move(result);
     m_bHasResult = true;
     m_fProgress = 1.0f;
@@ -230,10 +232,10 @@ void CDaroVazudo::SetModel(int iType, bool bExcited)
     m_iWanted = 2 * iType + bExcited;
 }
 
-void CDaroVazudo::Idle()
+void CDaroVazudo::Idle(bool bStopped)
 {
     static constexpr AMMCDeviceType kDevices[] = { kThermionicOff, kThermionicOn, kAPIOff, kAPIOn, kGMLOff, kGMLOn };
-    if (const int i = m_iWanted; i >= 2 && i != m_iLoaded && m_bMayLoad) {
+    if (const int i = m_iWanted; i >= 2 && i != m_iLoaded && (bStopped || m_bMayLoad)) {
         m_Analog.SetModel(kDevices[i - 2]);
         m_iLoaded = i;
     }
@@ -266,6 +268,7 @@ void CDaroVazudo::ResetStages()
 
 void CDaroVazudo::Reset()
 {
+    m_Mastered.JumpTo(0.0f);
     ChangeModel();
     m_Input.Reset();
     ResetStages();
@@ -274,7 +277,7 @@ void CDaroVazudo::Reset()
     m_Fresh.JumpTo(1.0f);
     const bool bOriginal = !m_bPlays || m_bCompares;
     m_Original.JumpTo(bOriginal ? 1.0f : 0.0f);
-    m_Mastered.JumpTo(bOriginal ? 0.0f : MatchedGain());
+    m_Mastered.JumpTo(bOriginal || m_iWanted != m_iModel ? 0.0f : MatchedGain());
 }
 
 // Brings the mastered sound down to the loudness of the original, which was measured in three places

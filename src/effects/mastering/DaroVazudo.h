@@ -28,7 +28,7 @@ public:
     float GetProgress() const { return m_fProgress; }
     bool FinishAnalysis(); // true once, when it has ended
     bool Master();         // false before there are findings
-    void Idle();
+    void Idle(bool bStopped = false); // the latter: nothing plays until the next reset
     const TMasteringFindings& GetFindings() const { return m_Result.m_Findings; }
     CMatchEQFX::CSpecData const* GetSpectrum() const { return m_Result.m_pSpectrum.get(); }
     void SetResult(CSongAnalysis::TResult result); // as from an analysis

@@ -85,7 +85,7 @@ public:
     void OnReset() override
     {
         if (IsMainThread())
-            m_pFX->m_Engine.Idle(); // the model is there from the first block on
+            m_pFX->m_Engine.Idle(true); // the model is there from the first block on
         m_pFX->Reset();
     }
     long OnSetBypass() override { return EnableReanalysis(false); }
@@ -216,7 +216,9 @@ void CDaroVazudoShell::StartMastering()
 {
     if (!Engine().Master())
         return;
+    VXReleaseProgressIndicator(std::exchange(m_uProgress, kVXProgressIndicatorEmptyID));
     SetParam(kMode, V::kMaster);
+    SetParam(kReanalyze, 0.0f);
     TellProperty(kSumGraph);
     TellProperty(kStatus);
 }
@@ -246,10 +248,8 @@ void CDaroVazudoShell::Idle()
     TellProperty(kStatus);
     if (!engine.FinishAnalysis())
         return;
-    VXReleaseProgressIndicator(std::exchange(m_uProgress, kVXProgressIndicatorEmptyID));
     StartMastering();
     SetParam(kWidth, engine.GetFindings().m_fWidth);
-    SetParam(kReanalyze, 0.0f);
 }
 
 void CDaroVazudoShell::UserIdle()

@@ -93,6 +93,29 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
     const TSound again = other.Play(song);
     CHECK(Largest(0, again[1].size(), [&](size_t i) { return again[1][i] - mastered[1][i]; }) < 1e-4f);
 
+    // A model that is chosen while nothing plays is there from the first frame on
+    std::vector<char> vOtherModel = vSetting;
+    const float fValve = 1.0f;
+    std::memcpy(vOtherModel.data() + 20 + 4 * 11, &fValve, sizeof fValve);
+    TFinisher fresh;
+    TSound aPlayed[2];
+    for (TFinisher* p : { &other, &fresh }) {
+        REQUIRE(p->m_pPlugIn->SetSettings(vOtherModel.data(), long(vOtherModel.size()), 0, nullptr) == 0);
+        p->m_pPlugIn->Reset();
+        aPlayed[p == &fresh] = p->Play(song);
+    }
+    CHECK(Peak(aPlayed[1][1]) > 0.1f);
+    CHECK(Largest(0, song[0].size(), [&](size_t i) { return aPlayed[0][1][i] - aPlayed[1][1][i]; }) < 1e-4f);
+
+    // A setting that comes during an analysis holds
+    finisher.m_pPlugIn->GetController(2)->SetValue(1.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    finisher.m_pPlugIn->Idle();
+    REQUIRE(Value(finisher.Setting(), 4) == 0.0f);
+    REQUIRE(finisher.m_pPlugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(finisher.m_pPlugIn->GetController(2)->GetValue() == 0.0f);
+    finisher.m_pPlugIn->Idle();
+    CHECK(finisher.Setting() == vSetting);
+
     std::vector<char> vDamaged = vSetting; // no number
     std::memset(vDamaged.data() + 20 + 4 * 53, 0xFF, 4);
     CHECK(other.m_pPlugIn->SetSettings(vDamaged.data(), long(vDamaged.size()), 0, nullptr) != 0);
