@@ -211,13 +211,18 @@ void CStompBoxBaseShell::OnExecute(TProcessInfo* pInfo)
     if (!bGoesOn)
         m_pWetDryMixer->Reset();
     float **ppIn = pInfo->m_ppInputs, **ppOut = pInfo->m_ppOutputs;
+    const bool bRuns = m_pWetDryMixer->ActiveForInOut(0, 0) || GetNeedsProcessingWhenInactive();
+    if (!bRuns && !m_bActive && ppIn == ppOut && !m_pWetDryMixer->IsFading()) { // off, on a board: nothing to do
+        m_bRan = false;
+        m_lNextBlockPosition = pInfo->m_lPosition + lFrames;
+        return;
+    }
     const bool bInPlace = std::any_of(ppOut, ppOut + lOutputs,
                                       [&](float* p) { return std::find(ppIn, ppIn + lInputs, p) != ppIn + lInputs; });
     if (bInPlace)
         for (long c = 0; c < lInputs; ++c)
             Vec::Copy(ppIn[c], m_vDryBuffers[size_t(c)].data(), Vec::TLen(lFrames));
 
-    const bool bRuns = m_pWetDryMixer->ActiveForInOut(0, 0) || GetNeedsProcessingWhenInactive();
     if (bRuns && !m_bRan) {
         OnReset(); // what it held is of another moment
         bGoesOn = false;
