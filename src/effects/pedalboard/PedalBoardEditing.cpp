@@ -186,7 +186,7 @@ bool CPedalBoardShell::InsertSplitMixAtProcessSlot(int iSplit, int iMix, bool bH
         iSplit = GetSplitBoxPosForNewMix(iMix);
     if (iMix < 0)
         iMix = GetMixBoxPosForNewSplit(iSplit);
-    if (iSplit < 0 || iMix < 0 || !InsertStompBoxAtProcessSlot(iMix, eSBBaseTypeMixer, nullptr, true, false))
+    if (iSplit < 0 || iMix <= iSplit || !InsertStompBoxAtProcessSlot(iMix, eSBBaseTypeMixer, nullptr, true, false))
         return false;
     if (!InsertStompBoxAtProcessSlot(iSplit, eSBBaseTypeSplitter, m_apSplitterSettings[!bHidden], false, false)) {
         DeleteStompBoxFromProcessSlot(iMix);

@@ -65,6 +65,7 @@ TEST_CASE("Pedalboard: boxes come in pairs around pedals, and go with the last o
     CHECK(board.Types() == std::vector<int>{ kGrit, kCandy });
     CHECK(b.InsertSplitMixAtProcessSlot(1, -1, false));
     CHECK(board.Types() == std::vector<int>{ kGrit, kSplitter, kCandy, kMixer });
+    CHECK(!b.InsertSplitMixAtProcessSlot(1, -1, false)); // nothing would stand between them
     CHECK(b.DeleteSplitMixFromProcessSlot(1, -1));
     CHECK(board.Types() == std::vector<int>{ kGrit, kCandy });
     while (b.InsertStompBoxAtProcessSlot(0, kEQ, nullptr, true, false)) {
