@@ -135,6 +135,8 @@ bool CPedalBoardShell::IdleUpdateStompBoxConfig(bool bAnnounce)
         if (m_bRouted.Exchange(false) || bTypesChanged) {
             for (int k = 0; k < kMacros; ++k)
                 RefreshFavouriteControlSelectMenu(kMacroTarget + 2 * k);
+            if (m_bSimplifyPlugInsForSXMobix || m_bSimplifyPlugInsForSXdeskoOS)
+                LinkExpressionPedal();
             CPlugInShell::AutomationCallback(-1, bTypesChanged ? kHintDescriptionsChanged : kHintTakeOver, -1,
                                              kSourceLibrary);
             BroadcastNotification(kBoardChanged, nullptr, false);
@@ -199,7 +201,6 @@ void CPedalBoardShell::UpdateProcessDelayForCompensation()
 // Read-outs, and what a slot without a pedal hides
 void CPedalBoardShell::ShowSlots()
 {
-    bool bPedalFound = false;
     for (long s = 0; s < m_lSlots; ++s) {
         const long m = ModuleAt(s);
         CStompBoxBaseShell const* const pPedal = GetStompBoxForModuleSlot(m);
@@ -210,13 +211,17 @@ void CPedalBoardShell::ShowSlots()
         for (int i : { kSlotState + int(s), Slot(kSlotModule, s), Slot(kSlotBus, s), Slot(kSlotIO, s) })
             if (C* const p = GetController(i))
                 m >= 0 ? p->ClrFlag(C::kFlagHidden) : p->SetFlag(C::kFlagHidden);
-        // An expression pedal finds its wah
-        if (C const* const p = pPedal ? pPedal->GetPedalPositionController() : nullptr;
-            p && !bPedalFound && (m_bSimplifyPlugInsForSXMobix || m_bSimplifyPlugInsForSXdeskoOS)) {
-            bPedalFound = true;
-            Set(kMacroTarget, float(p->GetIndex()), C::kModeHost);
-        }
     }
+}
+
+// In simple hosts an expression pedal, which moves macro A, finds its wah
+void CPedalBoardShell::LinkExpressionPedal()
+{
+    float fTarget = -1.0f;
+    for (long s = 0; s < m_lSlots && fTarget < 0.0f && GetStompBoxForProcessSlot(s); ++s)
+        if (C const* const p = GetStompBoxForProcessSlot(s)->GetPedalPositionController())
+            fTarget = float(p->GetIndex());
+    Set(kMacroTarget, fTarget, C::kModeHost);
 }
 
 bool CPedalBoardShell::TChain::Plays(CStompBoxBaseShell const* pPedal) const

@@ -217,6 +217,7 @@ private:
     void UpdateSlotModes();
     void UpdateProcessDelayForCompensation();
     void ShowSlots();
+    void LinkExpressionPedal();
     void HandleDeletionQueue();
     void HandOverChain();
     void TakeChain();

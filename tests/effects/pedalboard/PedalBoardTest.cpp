@@ -211,3 +211,21 @@ TEST_CASE("Pedalboard: an editor lets the input through without a click")
     }
     CHECK(LargestJump(vOut) < 0.015f);
 }
+
+TEST_CASE("Pedalboard: in simple hosts the expression pedal finds the wah")
+{
+    struct CSimpleHost : CRuntimeFeatures
+    {
+        CSimpleHost() { m_bSimplifyPlugInsForSXMobix = true; }
+        ~CSimpleHost() { m_bSimplifyPlugInsForSXMobix = false; }
+    } simple;
+    TBoard board({ kFuzz, eSBBaseTypeModernWah });
+    B& b = board.m_Board;
+    C const* const pPosition = b.GetStompBoxForProcessSlot(1)->GetPedalPositionController();
+    CHECK(b.CtrlValue(B::kMacroTarget) == float(pPosition->GetIndex()));
+    b.GetController(B::kMacroValue)->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceUser);
+    CHECK(pPosition->GetPosition() == pPosition->GetMaxPosition());
+    b.DeleteStompBoxFromProcessSlot(1);
+    b.Idle();
+    CHECK(b.CtrlValue(B::kMacroTarget) == -1.0f);
+}
