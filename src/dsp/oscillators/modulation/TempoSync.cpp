@@ -33,7 +33,7 @@ bool CTempoClock::TakeTempo(const CMusicalContext& context)
     m_fTempo = fTempo;
     m_lNumerator = context.lNumerator;
     m_lDenominator = context.lDenominator;
-    m_dSamplesPerTick = double(m_fFs) * 60.0 / (double(fTempo) * 15360.0);
+    m_dSamplesPerTick = double(m_fFs) * 60000.0 / (double(context.lTempo) * 15360.0);
     m_dTicksPerSample = 1.0 / m_dSamplesPerTick;
     return true;
 }

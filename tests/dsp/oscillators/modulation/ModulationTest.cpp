@@ -184,6 +184,19 @@ TEST_CASE("Tempo sync: no period and no step is lost or told twice, at any block
     ResetTransportState();
 }
 
+TEST_CASE("A step isn't lost when steps become shorter with it")
+{
+    ResetTransportState();
+    CStepSync steps(48000.0f);
+    steps.SetStepLength(1, 1);
+    steps.SetNumSteps(2);
+    long lStep, lFrame;
+    steps.Process(0, 48000, lStep, lFrame, false, true);
+    steps.SetStepLength(1, 128);
+    steps.Process(48000, 375, lStep, lFrame, false, false);
+    CHECK(lFrame == 0);
+}
+
 TEST_CASE("Tempo sync: lengths, and the phase behind a jump of the host's cycle")
 {
     TransportState state;
