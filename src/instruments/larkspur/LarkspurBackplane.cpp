@@ -12,11 +12,14 @@ static constexpr float kKeyToCutoff = 0.008361903f; // a semitone, where 1 is th
 static constexpr long kExpression = 11, kBrightnessControl = 74;
 
 CLarkspurBackplane::CLarkspurBackplane(CProcData& procData)
-    : CSynthBackplane(procData, 2, 0), m_Lines(procData), m_vCommon(size_t(procData.m_lNumControlBlocks + 2)),
-      m_vRows(m_vCommon.size()), m_Left(size_t(4 * procData.m_lMaxFrames)), m_Right(m_Left.size())
+    : CSynthBackplane(procData, 2, 0), m_Lines(procData), m_aShownLfos{ { procData, false }, { procData, false } },
+      m_vCommon(size_t(procData.m_lNumControlBlocks + 2)), m_vRows(m_vCommon.size()),
+      m_Left(size_t(4 * procData.m_lMaxFrames)), m_Right(m_Left.size())
 {
     for (auto& p : m_avpVoices)
         p = std::make_unique<CLarkspurVoice>(procData, m_Lines);
+    for (CPolyLfo& lfo : m_aShownLfos)
+        lfo.SetOutput(0, m_Lines[L::kLfo]);
     Set({});
 }
 
@@ -27,6 +30,9 @@ void CLarkspurBackplane::Set(S const& s)
     const S old = std::exchange(m_Settings, s);
     ++m_uVersion;
     AimCommon();
+    if (s.m_iOscillator != old.m_iOscillator) // their values mean something else now: nothing to glide from
+        for (ECommon e : { kShape1, kShape2, kSpecial, kFMShape })
+            m_CommonFrom[e] = m_CommonTo[e];
     if (s.m_lControlX != old.m_lControlX) { // what the old one held would stay for good
         m_CommonTo[kControlX] = 0.0f;
         if (s.m_lControlX == kExpression)
@@ -285,6 +291,9 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
         const auto voice = [&](long k) { return apOn[std::min(i + k, lOn - 1)]; };
         Render({ { voice(0), voice(1), voice(2), voice(3) }, std::min(lOn - i, 4L) });
     }
+    if (lOn == 0)
+        RunShownLfos();
+    m_bRests = lOn == 0;
     if (lOn > 0) {
         CompressInterleavedBuffer(m_Left.data(), ppOut[0], 4, 4, lFrames);
         CompressInterleavedBuffer(m_Right.data(), ppOut[1], 4, 4, lFrames);
@@ -292,6 +301,24 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
     for (long& l : m_alSync)
         l = l >= lFrames ? l - lFrames : -1;
     m_CommonFrom = m_vCommon[size_t(m_pProcData.m_lNumSubBlocks)];
+}
+
+// They go on from where the last note left them
+void CLarkspurBackplane::RunShownLfos()
+{
+    V& last = *m_avpVoices[size_t(m_lLastVoice)];
+    for (auto [i, pVoiceLfo, lWave] : { std::tuple(0, &last.m_Lfo, m_Settings.m_Lfo.m_lWave),
+                                        { 1, &last.m_Vibrato, m_Settings.m_Vibrato.m_lWave } }) {
+        CPolyLfo& lfo = m_aShownLfos[i];
+        lfo.SetWave(lWave);
+        lfo.SetRate(m_afRates[i]);
+        if (!m_bRests)
+            lfo.SetPhase(pVoiceLfo->GetPhase());
+        if (m_alSync[i] >= 0 && m_alSync[i] < m_pProcData.m_lFrames)
+            lfo.SetSyncPoint(m_alSync[i], false);
+        lfo.Process();
+        m_afShown[i] = m_Lines[L::kLfo][m_pProcData.m_lNumSubBlocks - 1];
+    }
 }
 
 void CLarkspurBackplane::Render(TGroup const& group)
@@ -310,6 +337,9 @@ void CLarkspurBackplane::Render(TGroup const& group)
     group.Run([](V& v) -> ICGen& { return v.m_FilterEnv; });
     group.Run([](V& v) -> ICGen& { return v.m_Amp; });
     RunControls(group);
+    if (m_Settings.m_iFilter >= 0 && m_Settings.m_fFilterFM != 0.0f)
+        for (long k = 0; k < group.m_lCount; ++k)
+            group.m_apVoices[k]->StartFMOsc(); // before the first oscillator moves on
     RunOscillators(group);
     if (m_Settings.m_iFilter >= 0)
         RunFilter(group);
@@ -487,11 +517,8 @@ void CLarkspurBackplane::RunOscillators(TGroup const& group)
 
 void CLarkspurBackplane::RunFilter(TGroup const& group)
 {
-    if (m_Settings.m_fFilterFM != 0.0f) {
-        for (long k = 0; k < group.m_lCount; ++k)
-            group.m_apVoices[k]->StartFMOsc();
+    if (m_Settings.m_fFilterFM != 0.0f)
         group.Run([](V& v) -> ICGen& { return v.m_FilterFM; });
-    }
     group.Run([](V& v) -> ICGen& { return *v.m_pFilter; });
 }
 

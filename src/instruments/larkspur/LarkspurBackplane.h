@@ -86,6 +86,7 @@ private:
     void MakeCommon();
     void Pan();
     void Deviate();
+    void RunShownLfos();
     void Render(TGroup const& group);
     void MakeRows(TGroup const& group);
     void RunControls(TGroup const& group);
@@ -109,6 +110,8 @@ private:
     size_t m_uPlace = 0;
     long m_lLastVoice = 0;
     TShared<float> m_afShown[2]{ 0.0f, 0.0f };
+    CPolyLfo m_aShownLfos[2]; // while no note sounds
+    bool m_bRests = false;
 
     TCommon m_CommonFrom{}, m_CommonTo{}, m_CommonWeights{};
     TFloat8 m_VoiceWeights = {};

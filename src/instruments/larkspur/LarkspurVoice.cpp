@@ -211,7 +211,8 @@ void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLas
     if (!std::exchange(m_bPlayed, true))
         m_fNote = fLastPitch > -100.0f ? fLastPitch : fPitch;
     // The pitch begins somewhere else and glides to the note
-    if (s.m_iGlide == 0)
+    const bool bDetached = s.m_lVoices == S::kLegato && lMode == kStartRestart; // only notes that overlap glide
+    if (s.m_iGlide == 0 || (bDetached && !s.m_bAutobend))
         Set(kGlide, 0.0f, true);
     else if (!s.m_bAutobend)
         Set(kGlide, m_fNote + m_Now[kGlide] - fPitch, true);
@@ -256,6 +257,9 @@ void CLarkspurVoice::Stop()
 
 void CLarkspurVoice::StartFMOsc()
 {
-    if (!std::exchange(m_bFMRuns, true))
-        m_FilterFM.OnSetPhase(m_Osc1.GetPhase());
+    if (std::exchange(m_bFMRuns, true))
+        return;
+    const bool bNoise = m_Settings.m_iOscillator == S::kAnalog && m_Settings.m_iWave1 == 3;
+    COscillator& first = m_Settings.m_iOscillator == S::kTable ? static_cast<COscillator&>(m_Table1) : m_Osc1;
+    m_FilterFM.OnSetPhase(bNoise || m_Settings.m_iOscillator == S::kFM ? 0.0f : first.GetPhase());
 }

@@ -33,13 +33,17 @@ TEST_CASE("Larkspur: a glide begins at the last note and an autobend at its dept
         float m_fType, m_fDepth;
         int m_iKey;
         double m_dStart; // semitones away from the note
+        float m_fVoices = 8.0f;
     } aCases[] = { { "up from the last note", 0.0f, 0.0f, 69, -12.0 },
+                   { "mono: up from the last note", 0.0f, 0.0f, 69, -12.0, 1.0f },
+                   { "legato: not after a gap", 0.0f, 0.0f, 69, 0.0, 0.0f },
                    { "down from above", 1.0f, 12.0f, 69, 12.0 },
                    { "up from below", 1.0f, -12.0f, 69, -12.0 } };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
         CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f);
         for (auto [i, f] : { std::pair(kOscType, 3.0f),
+                             { kPolyphony, c.m_fVoices },
                              { kFMIntensity, 0.0f },
                              { kGlideOn, 1.0f },
                              { kGlideTime, 400.0f },
