@@ -8,8 +8,7 @@
 static constexpr float kRecordingTime = 600.0f, kShortestRecording = 0.5f; // seconds
 static constexpr float kFadeTime = 100.0f, kCompareTime = 5.0f;            // ms
 static constexpr float kSilence = 0.001f;                                  // a song begins when it is louder
-// How much louder the models have to be, without and with excitement, dB
-static constexpr float kModelGains[] = { 0.0f, 0.0f, 13.5f, 11.9f, 13.7f, 13.8f, 14.4f, 11.5f };
+static constexpr float kModelGain = 12.9f; // dB; the analog models are then as loud as the compressors
 
 // Answers its delay
 static long SetUp(CSaturationFX& saturation)
@@ -52,6 +51,7 @@ CDaroVazudo::CDaroVazudo(float fFs, long lMaxFrames)
         eq.FillResponseLUT(kGraphPoints, m_vGraphHz.data(), m_vGraphSines.data());
         eq.SetSineTable(m_vGraphSines.data());
     }
+    m_Analog.SetOutputGain(GainFromDb(kModelGain));
     SetFadeTime(kFadeTime);
     m_Fresh.SetLength(CGlide::Frames(kFadeTime, fFs));
     m_Original.JumpTo(1.0f);
@@ -258,7 +258,6 @@ void CDaroVazudo::ResetStages()
 {
     const long lDelay = m_iModel >= 2 ? m_Analog.GetDelay() : m_iModel == 1 ? m_Saturation.GetDelay() : 0;
     m_Input.Set(1, m_lModelDelay - lDelay);
-    m_Analog.SetOutputGain(GainFromDb(kModelGains[m_iModel]));
     m_Stages.Reset();
     m_Saturation.Reset();
     m_Analog.Reset();
