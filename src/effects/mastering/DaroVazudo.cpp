@@ -291,10 +291,7 @@ float CDaroVazudo::MatchedGain() const
 
 void CDaroVazudo::PlayStages(long lFrames, long lPosition)
 {
-    const bool bWaits = m_iModel >= 2 && m_Analog.IsSwapPending();
-    if (bWaits)
-        m_Fresh.JumpTo(0.0f);
-    const TRamp fresh = m_Fresh.To(bWaits ? 0.0f : 1.0f, lFrames);
+    const TRamp fresh = m_Fresh.To(1.0f, lFrames);
     for (int c = 0; c < 2; ++c)
         fresh.Scale(m_Input.Read(1, c, lFrames), m_apWork[c], lFrames);
     const auto equalize = [this](CBiquadChain& eq) {

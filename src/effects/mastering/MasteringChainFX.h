@@ -15,7 +15,6 @@ public:
 
     void SetModel(AMMCDeviceType eDevice); // the main thread
     void Idle() { m_Manager.Idle(); }      // the main thread: frees what was replaced
-    bool IsSwapPending() { return m_Manager.IsSwapPending(); }
     void SetOutputGain(float fGain) { m_Gain.Set(fGain); }
     long GetDelay() { return m_HighPass.GetProcessDelay() + long(m_Manager.GetMaximumLatency()); }
 

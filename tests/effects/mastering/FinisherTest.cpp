@@ -119,4 +119,13 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
     std::vector<char> vDamaged = vSetting; // no number
     std::memset(vDamaged.data() + 20 + 4 * 53, 0xFF, 4);
     CHECK(other.m_pPlugIn->SetSettings(vDamaged.data(), long(vDamaged.size()), 0, nullptr) != 0);
+
+    // The beginning of a song isn't faded in
+    for (std::vector<float>& v : song)
+        v.erase(v.begin(), v.begin() + 48000);
+    other.m_pPlugIn->GetController(11)->SetValue(2.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    other.m_pPlugIn->Reset();
+    const size_t uDelay = size_t(other.m_pPlugIn->GetProcessDelay());
+    const TSound begun = other.Play(song);
+    CHECK(Peak(begun[1], uDelay, uDelay + 480) > 0.5f * Peak(begun[1]));
 }
