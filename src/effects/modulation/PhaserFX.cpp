@@ -26,6 +26,7 @@ CPhaserFX::CPhaserFX(float fFs, long lInputs, long lOutputs, long, TAudioBusForm
     for (TLfo& lfo : m_aLfo) {
         lfo.m_vPhase.Allocate(kPiece);
         lfo.m_Depth.SetLength(lGlide);
+        lfo.m_CatchUp.SetLength(lGlide);
     }
     m_MixGlide.SetLength(lGlide);
     m_OffsetGlide.SetLength(lGlide);
@@ -86,8 +87,12 @@ void CPhaserFX::SetLfoRate(long lLfo, float fHz)
 void CPhaserFX::FollowSong(long lLfo, float fHz, float fPhase)
 {
     SetLfoRate(lLfo, fHz);
-    if (lLfo == 1 || lLfo == 2)
-        m_aLfo[lLfo - 1].m_dPhase = 0.25 + double(fPhase);
+    if (lLfo != 1 && lLfo != 2)
+        return;
+    TLfo& lfo = m_aLfo[lLfo - 1];
+    const double dPhase = 0.25 + double(fPhase);
+    lfo.m_CatchUp.Follow(lfo.m_dPhase, dPhase);
+    lfo.m_dPhase = dPhase;
 }
 
 void CPhaserFX::SetLfoSyncPoint(long lLfo, long lOffset)
@@ -143,6 +148,9 @@ void CPhaserFX::RunLfos(long lFrames)
             d += dStep * double(lFrames);
         }
         lfo.m_dPhase = d;
+        if (const TRamp away = lfo.m_CatchUp.Next(lFrames); away.Moves())
+            for (long i = 0; i < lFrames; ++i)
+                p[i] += away.At(i);
     }
 }
 
@@ -165,6 +173,8 @@ long CPhaserFX::OnProcess(TProcessInfo* pInfo)
         m_MixGlide.JumpTo(m_fMix);
         m_EnvelopeGlide.JumpTo(m_fEnvelopeDepth);
         m_OffsetGlide.JumpTo(1.0f);
+        for (TLfo& lfo : m_aLfo)
+            lfo.m_CatchUp.Reset();
         m_bStarts = false;
     }
     const TRamp depth1 = m_aLfo[0].m_Depth.To(1.0f - m_fLfoMix, lFrames),

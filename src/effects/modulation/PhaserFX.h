@@ -1,5 +1,6 @@
 #pragma once
 #include "effects/modulation/ChannelLanes.h"
+#include "effects/modulation/PhaseCatchUp.h"
 #include "effects/modulation/PhaserStages.h"
 #include "effects/modulation/SurroundPhase.h"
 #include "framework/BasicFX.h"
@@ -44,6 +45,7 @@ private:
         float m_fStep = 0.0f;   // cycles a sample
         long m_lSyncPoint = -1;
         CGlide m_Depth;
+        CPhaseCatchUp m_CatchUp;
         CAlignedBuffer<float> m_vPhase;
     };
 

@@ -14,6 +14,7 @@ CSweepLfo::CSweepLfo(float fFs, long lMaxFrames, float fSpeed)
     SetRate(0.1f);
     for (CGlide* p : { &m_OffsetGlide, &m_RangeGlide, &m_WidthGlide })
         p->SetLength(CGlide::Frames(50.0f, fFs));
+    m_CatchUp.SetLength(CGlide::Frames(50.0f, fFs));
     Reset();
 }
 
@@ -21,6 +22,7 @@ void CSweepLfo::FollowSong(float fHz, float fPhase)
 {
     SetRate(fHz);
     const float f = kMiddle + m_fSpeed * fPhase;
+    m_CatchUp.Follow(m_Lfo.GetPhase(), f);
     m_Lfo.FollowPhase(f - std::floor(f));
 }
 
@@ -36,16 +38,18 @@ void CSweepLfo::Process(long lFrames)
         m_OffsetGlide.JumpTo(m_fOffset);
         m_RangeGlide.JumpTo(m_fRange);
         m_WidthGlide.JumpTo(m_fWidth);
+        m_CatchUp.Reset();
     }
     m_bStarts = false;
     m_ProcData.BeginBlock(lFrames);
     m_OffsetGlide.To(m_fOffset, lFrames).Write(m_vOffset.data(), lFrames);
-    const TRamp range = m_RangeGlide.To(m_fRange, lFrames), width = m_WidthGlide.To(m_fWidth, lFrames);
+    const TRamp range = m_RangeGlide.To(m_fRange, lFrames), width = m_WidthGlide.To(m_fWidth, lFrames),
+                away = m_CatchUp.Next(lFrames);
     m_Lfo.Process();
     float *const pLeft = m_avSwing[0].data(), *const pRight = m_avSwing[1].data();
     const auto triangle = [](float fCycles) { return 4.0f * std::abs(fCycles - std::round(fCycles)) - 1.0f; };
     for (long i = 0; i < lFrames; ++i) {
-        const float p = 0.5f * pLeft[i], r = range.At(i);
+        const float p = 0.5f * pLeft[i] + away.At(i), r = range.At(i);
         pLeft[i] = r * triangle(p);
         pRight[i] = r * triangle(p + width.At(i));
     }

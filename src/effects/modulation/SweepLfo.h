@@ -1,6 +1,6 @@
 #pragma once
-#include "dsp/glide/Glide.h"
 #include "dsp/oscillators/modulation/PolyLfo.h"
+#include "effects/modulation/PhaseCatchUp.h"
 #include "platform/AlignedBuffer.h"
 
 // The triangles that sweep the lamp phasers, for two channels
@@ -26,5 +26,6 @@ private:
     CAlignedBuffer<float> m_avSwing[2], m_vOffset;
     float m_fSpeed, m_fOffset = 0.0f, m_fRange = 1.0f, m_fWidth = 0.0f;
     CGlide m_OffsetGlide, m_RangeGlide, m_WidthGlide;
+    CPhaseCatchUp m_CatchUp;
     bool m_bStarts = true;
 };

@@ -54,6 +54,19 @@ TEST_CASE("A synced sweep stands where the song stands, wherever that starts")
     }
 }
 
+TEST_CASE("A phaser that is tied to the song while it plays gets there without a click")
+{
+    for (const auto& [eType, lSync] : { std::pair(eSBBaseTypePhaser, 2), { eSBBaseTypeDEzor, 3 } }) {
+        CAPTURE(eType);
+        CTestPedal pedal(eType);
+        pedal.Play(Sine(100 * 512, 187.5f, 0.3f));
+        pedal.m_vSound.clear();
+        pedal.Set(lSync, 1.0f);
+        pedal.Play(Sine(20 * 512, 187.5f, 0.3f));
+        CHECK(LargestBend(pedal.m_vSound) < 0.0005f); // 0.002 and more with a jump
+    }
+}
+
 TEST_CASE("Echoes come in time, and stay on the beat where the tape is too short for the note")
 {
     constexpr long kTime = 3;
