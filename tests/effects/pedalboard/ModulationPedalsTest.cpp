@@ -173,6 +173,19 @@ TEST_CASE("The frozen sound goes on")
     }
 }
 
+TEST_CASE("The frozen sound gives way to the new one without a click")
+{
+    CTestPedal pedal(eSBBaseTypeFreezer);
+    const auto vIn = Sine(300 * 512, 201.7f, 0.3f);
+    pedal.Play({ vIn.begin(), vIn.begin() + 100 * 512 });
+    pedal.Set(2, 1.0f);
+    pedal.Play({ vIn.begin() + 100 * 512, vIn.begin() + 200 * 512 });
+    pedal.m_vSound.clear();
+    pedal.Set(2, 0.0f);
+    pedal.Play({ vIn.begin() + 200 * 512, vIn.end() });
+    CHECK(LargestJump(pedal.m_vSound) < 0.01f); // 0.3 with a cut
+}
+
 TEST_CASE("Pedals that live on boards alone make a sound")
 {
     for (ESBBaseStompBoxType eType : { eSBBaseTypeDEzor, eSBBaseTypeOctaver2, eSBBaseTypeDummyDelay }) {

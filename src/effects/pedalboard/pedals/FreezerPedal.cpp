@@ -1,6 +1,7 @@
 // Diduduz: holds the sound of the last moment for as long as it is frozen
 #include "analysis/stretch/PhaseVocoderProcessor.h"
 #include "dsp/blocks/SumBuffer.h"
+#include "dsp/glide/Glide.h"
 #include "effects/pedalboard/PedalStages.h"
 #include <algorithm>
 
@@ -20,6 +21,7 @@ public:
         m_Vocoder.SetEnableWindowOutput(true);
         m_Vocoder.SetHopFraction(float(kHop) / float(kFrame));
         m_vHeard.resize(size_t(lChannels), std::vector<float>(kFrame));
+        m_vMissed.resize(size_t(lChannels), std::vector<float>(kHop));
         m_vFrame = m_vHeard;
         for (auto& v : m_vFrame)
             m_vpFrame.push_back(v.data());
@@ -27,8 +29,9 @@ public:
     void SetFreeze(bool bFreeze) { m_bWanted = bFreeze; } // from the next frame on
     void Reset() override
     {
-        for (auto& v : m_vHeard)
-            std::fill(v.begin(), v.end(), 0.0f);
+        for (auto* p : { &m_vHeard, &m_vMissed })
+            for (auto& v : *p)
+                std::fill(v.begin(), v.end(), 0.0f);
         m_lOldest = m_lHeard = 0;
         m_Sums.Clear();
         m_Vocoder.Clear();
@@ -39,8 +42,8 @@ public:
         for (long lDone = 0, n; lDone < lFrames; lDone += n) {
             n = std::min(lFrames - lDone, kHop - m_lHeard);
             for (size_t c = 0; c < m_vHeard.size(); ++c) {
-                if (!m_bFrozen)
-                    std::copy_n(pInfo->m_ppInputs[c] + lDone, n, m_vHeard[c].data() + m_lOldest + m_lHeard);
+                float* const pTo = m_bFrozen ? m_vMissed[c].data() : m_vHeard[c].data() + m_lOldest;
+                std::copy_n(pInfo->m_ppInputs[c] + lDone, n, pTo + m_lHeard);
                 m_apOut[c] = pInfo->m_ppOutputs[c] + lDone;
             }
             m_Sums.Read(m_apOut, unsigned(m_vHeard.size()), unsigned(n));
@@ -61,6 +64,8 @@ private:
         if (!m_bFrozen)
             m_lOldest = (m_lOldest + kHop) % kFrame;
         m_bFrozen = m_bWanted;
+        if (bReleased)
+            Rejoin();
         for (size_t c = 0; c < m_vHeard.size(); ++c)
             std::rotate_copy(m_vHeard[c].begin(), m_vHeard[c].begin() + m_lOldest, m_vHeard[c].end(),
                              m_vFrame[c].begin());
@@ -69,9 +74,19 @@ private:
         m_Sums.Sum(m_vpFrame.data(), unsigned(m_vHeard.size()), kFrame, 0);
     }
 
+    // What comes now doesn't continue what was held: the end of this becomes the last hop's input
+    void Rejoin()
+    {
+        const long lNewest = (m_lOldest + kFrame - kHop) % kFrame;
+        for (size_t c = 0; c < m_vHeard.size(); ++c)
+            TRamp{ 0.0f, 1.0f / float(kHop), 1.0f, kHop }.Mix(m_vHeard[c].data() + lNewest, m_vMissed[c].data(),
+                                                              m_vHeard[c].data() + lNewest, kHop);
+    }
+
     CEAPhaseVocoderProcessor m_Vocoder;
     CSumBuffer m_Sums;
     std::vector<std::vector<float>> m_vHeard, m_vFrame; // rings, and the frame in order
+    std::vector<std::vector<float>> m_vMissed;          // the last hop's input while it is frozen
     std::vector<float*> m_vpFrame;
     float* m_apOut[2] = {};
     long m_lOldest = 0, m_lHeard = 0; // where the ring begins, and what has come since the last frame
