@@ -1,10 +1,12 @@
 #include "dsp/Units.h"
 #include "instruments/clavinet/Clavinet.h"
+#include "instruments/clavinet/ClavinetSettings.h"
 #include "params/CTRLMIDICtrlSelect.h"
 #include "params/CTRLMenu.h"
 #include "params/DEPMIDICtrlLearn.h"
 #include "params/LinkRules.h"
 #include "params/SyncControllers.h"
+#include <cstring>
 
 using C = CCTRLController;
 
@@ -235,6 +237,12 @@ public:
     unsigned GetPeculiarities() const override { return kOwnTimeGrid; }
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs = { kModSync }; }
     short GetCurrentSettingsVersion() override { return 4; }
+    using CPlugInShell::CheckCompatibility;
+    bool CheckCompatibility(tSetHeader const& header) override;
+    using CPlugInShell::OnGetSettings;
+    long OnGetSettings(void* pBuffer) override;
+    using CPlugInShell::OnSetSettings;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     long GetNumUsedVoices() override { return m_pClavinet ? m_pClavinet->GetNumVoicesInUse() : -1; }
     long GetMaxNumUsedVoices(bool bReset) override
     {
@@ -310,7 +318,7 @@ void CClavinetShell::ControlChange(long lIndex)
     if (lIndex == kPickupMode) {
         Put(kPickupAB, float(iMode & 1));
         Put(kPickupCD, float(iMode >> 1));
-        for (const auto [iParam, iOff] :
+        for (const auto& [iParam, iOff] :
              { std::pair(int(kLowerLow), 1), { int(kLowerHigh), 1 }, { int(kUpperLow), 0 }, { int(kUpperHigh), 0 } })
             if (GetController(iParam))
                 SetControllerEnabled(iParam, iMode != iOff);
@@ -318,6 +326,50 @@ void CClavinetShell::ControlChange(long lIndex)
     } else if (lIndex == kPickupAB || lIndex == kPickupCD) {
         Put(kPickupMode, (CtrlValue(kPickupAB) != 0.0f ? 1.0f : 0.0f) + (CtrlValue(kPickupCD) != 0.0f ? 2.0f : 0.0f));
     }
+}
+
+bool CClavinetShell::CheckCompatibility(tSetHeader const& header)
+{
+    tSetHeader current = header;
+    if (clavinet::IsOldVersion(short(header.version))) {
+        current.version = 4;
+        if (header.magic2 == 0x53414D50) // 'SAMP', of the very first ones
+            current.magic2 = 0x50505354;
+    }
+    return CPlugInShell::CheckCompatibility(current) && (!m_bSimple || header.subType == GetPlugInSubID());
+}
+
+long CClavinetShell::OnGetSettings(void* pBuffer)
+{
+    const long lSize = CPlugInShell::OnGetSettings(nullptr);
+    if (pBuffer) {
+        std::vector<char> v(static_cast<size_t>(lSize));
+        CPlugInShell::OnGetSettings(v.data());
+        clavinet::AddMark(v, clavinet::kMark);
+        std::memcpy(pBuffer, v.data(), v.size());
+    }
+    return lSize + 8;
+}
+
+bool CClavinetShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    if (!CheckCompatibility(header))
+        return false;
+    if (clavinet::IsOldVersion(short(header.version))) {
+        const std::vector<char> v = clavinet::ConvertOldSetting(pBlob, int(GetPlugInSubID()));
+        return !v.empty() && OnSetSettings(v.data(), long(v.size()), lFlags);
+    }
+    if (clavinet::IsForeign(pBlob))
+        return false;
+    float fModel = 0.0f, fRelease = 0.0f;
+    if (!clavinet::HasLongRelease(pBlob) || !GetValueFromSetting(pBlob, lSize, kModel, fModel) ||
+        !GetValueFromSetting(pBlob, lSize, kRelease, fRelease))
+        return CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
+    std::vector<char> v(static_cast<char const*>(pBlob), static_cast<char const*>(pBlob) + header.size);
+    fRelease = clavinet::ShorterRelease(int(std::lround(fModel)), fRelease);
+    std::memcpy(v.data() + sizeof header + 4 * kRelease, &fRelease, 4);
+    return CPlugInShell::OnSetSettings(v.data(), lSize, lFlags);
 }
 
 long CClavinetShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)

@@ -35,7 +35,8 @@ void CTangent::Release(float u, float fFs)
 {
     m_bStrikes = false;
     m_lLeft = long(0.0227f * fFs);
-    const float fQuick = m_Tone.m_fReleaseVelocity * (0.5f + 0.5f * std::abs(u)) + 1.0f - m_Tone.m_fReleaseVelocity;
+    const float fQuick = m_Tone.m_fReleaseVelocity * (0.5f + 0.5f * std::clamp(0.5f * (u + 1.0f), 0.0f, 1.0f)) + 1.0f -
+                         m_Tone.m_fReleaseVelocity;
     m_lContact = fQuick > 0.0f ? long(50.0f / fQuick * fFs / 44100.0f) : 0;
     m_fForce = -0.0625f * fQuick * m_Tone.m_fReleaseLevel;
     const float fDark = 1.0f - m_Tone.m_fReleaseTone;

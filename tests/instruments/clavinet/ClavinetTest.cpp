@@ -1,3 +1,4 @@
+#include "../../effects/OldSetting.h"
 #include "../Player.h"
 #include <doctest/doctest.h>
 
@@ -52,4 +53,37 @@ TEST_CASE("Clavinet: the pickup switches and their mode show the same")
     plugIn->CtrlSetValue(kPickupMode, 1.0f);
     CHECK(plugIn->CtrlValue(kPickupAB) == 1.0f);
     CHECK(plugIn->CtrlValue(kPickupCD) == 0.0f);
+}
+
+TEST_CASE("Clavinet: first settings come in the current order")
+{
+    CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
+    std::vector<float> vOld(50);
+    vOld[10] = 12; // Dulcitone
+    vOld[22] = -1; // release
+    vOld[24] = 2;
+    vOld[31] = 1;
+    vOld[35] = 2;
+    vOld[36] = -1; // no wah
+    vOld[40] = 10;
+    vOld[46] = 5;
+    vOld[47] = 0.7f;
+    vOld[48] = 1;
+    std::vector<char> v = Setting(*plugIn.m_pPlugIn, vOld);
+    v[4] = 3; // the version
+    REQUIRE(plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    static constexpr std::pair<long, float> kExpected[] = { { 11, 12 }, { 12, 0.7f }, { 26, 0.54f }, { 29, 2 },
+                                                            { 30, 0 },  { 31, 1 },    { 39, 1 },     { 44, 538 },
+                                                            { 50, 5 },  { 51, 10 },   { 53, 1 },     { 57, 0 },
+                                                            { 58, 1 },  { 59, 1 },    { 60, 1 },     { 62, 6 } };
+    for (const auto [lIndex, fValue] : kExpected) {
+        CAPTURE(lIndex);
+        CHECK(plugIn->CtrlValue(lIndex) == doctest::Approx(fValue).epsilon(0.01));
+    }
+    v.resize(v.size() - 20); // fewer values than there ever were
+    const uint32_t auShort[] = { uint32_t(v.size()), 3, uint32_t(vOld.size() - 5) };
+    std::memcpy(v.data(), auShort, 4);
+    std::memcpy(v.data() + 8, auShort + 2, 4);
+    CHECK(plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) != 0);
+    CHECK(plugIn->CtrlValue(44) == 538.0f);
 }

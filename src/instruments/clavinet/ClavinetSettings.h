@@ -1,0 +1,19 @@
+#pragma once
+#include "framework/PlugInShell.h"
+#include <vector>
+
+// The clavinet's settings end with marks that tell which program wrote them, and their first versions had the values in
+// another order
+namespace clavinet {
+constexpr uint32_t kMark = 0x58585845; // "EXXX": the current form
+
+constexpr bool IsOldVersion(short sVersion) { return sVersion == 1 || sVersion == 3; }
+bool HasMark(void const* pBlob, uint32_t uMark);
+void AddMark(std::vector<char>& vBlob, uint32_t uMark);
+bool IsForeign(void const* pBlob); // of plug-ins that share the number
+// The same in the current form, with a mark of its own; empty when it isn't one
+std::vector<char> ConvertOldSetting(void const* pBlob, int iSubType);
+// Notes of two models once ended later
+bool HasLongRelease(void const* pBlob);
+float ShorterRelease(int iModel, float fRelease);
+}
