@@ -10,7 +10,7 @@ static constexpr long kWindow = 2048, kHop = 1024;
 static constexpr long kWave = 1000;         // frames that are laid on each other
 static constexpr float kScoreScale = 16.0f; // what callers compare scores with was found for this one
 static constexpr float kLongest = 300.0f;   // seconds
-static constexpr float kLongestMatch = 15.0f;
+static constexpr float kLongestMatch = 240.0f; // if all bins are compared; else the shorter, the fewer
 
 struct TMatch
 {
@@ -77,7 +77,7 @@ float ZAZA7AutoLoopLowRes(const float* pSound, int iChannels, int iFrames, float
 
     float fScore = 0.0f;
     TMatch match{ -1e37f, s, e };
-    if (lLeast <= kWave / 2 || lSpan < kWindow + 2 * kHop) {
+    if (lLeast <= kHop / 2 || lSpan < kWindow + 2 * kHop) {
         const long lHigh = std::min<long>(e, iFrames - kWave - 1);
         match = Refine(pSound, match, 1024, 4, s, lHigh, long((1.0 - double(fLeastShare)) * double(lSpan)));
         match.m_fLikeness = -1e37f;
@@ -88,9 +88,10 @@ float ZAZA7AutoLoopLowRes(const float* pSound, int iChannels, int iFrames, float
         if (!isStopped(0.0f)) {
             CLoopSpectra spectra(pSound + s, 1, lSpan, kWindow, kHop, fnProgress);
             const long lFrames = spectra.NumFrames(), lLeastFrames = lLeast / kHop + 1;
-            const long lLongestMatch = long(fFs * kLongestMatch / float(kHop)) * 16;
             if (spectra.IsComplete()) {
                 spectra.Select(0, lFrames, 0, kWindow / 2);
+                const float fBins = float(spectra.NumSelected()) / float(spectra.NumBins());
+                const long lLongestMatch = std::max(long(fBins * fFs * kLongestMatch / float(kHop)) / 16 * 16, 1L);
                 const CLoopSpectra::TRange range{ 0, std::max(lFrames - lLeastFrames, 0L) };
                 const auto rows = [&](long a, long b) -> long {
                     const long lThere = std::min(b - a, lFrames - b - 2);

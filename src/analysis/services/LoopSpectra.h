@@ -17,6 +17,7 @@ public:
 
     // Which frames and bins are compared: of those bins the ones above the average, and the stronger the more
     void Select(long lFirst, long lEnd, long lLowBin, long lHighBin);
+    long NumSelected() const { return m_lSelected; }
 
     struct TPair
     {

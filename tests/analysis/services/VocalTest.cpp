@@ -90,6 +90,7 @@ TEST_CASE("Vocal processor: too little is no capture; a setting holds what was f
     second.Set(44, 0.0f);
     second->Idle();
     CHECK(second->CtrlValue(1) == 0.0f);
+    CHECK(second->CtrlValue(44) == 1.0f);
     second.Set(1, 3.0f);
     second->Idle();
     CHECK(second->CtrlValue(1) == 3.0f);

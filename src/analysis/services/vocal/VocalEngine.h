@@ -36,6 +36,7 @@ public:
     bool LoadCapture(CFileRef const& file);
     void SetReference(EReference eReference) { m_lReference = eReference; } // what the voice shall sound like
     bool SetReferenceFile(CFileRef const& file);                            // the user's
+    bool IsHeard(EStage eStage) const { return m_abHeardStages[eStage]; }
     TTape GetTape() const { return m_aTape; }
     void RestoreTape(TTape const& aTape); // in place of an analysis
     std::vector<float> GetOverview();     // of what is captured

@@ -137,8 +137,13 @@ void CZaziVedShell::EngineChange(long lIndex, float fValue)
 
 void CZaziVedShell::AnalyzeAndApply()
 {
-    if (!m_pFX->Analyze())
+    if (!m_pFX->Analyze()) {
+        // An older analysis stays, with the stages that it was made for
+        for (int s = 0; s < E::kNumStages && m_pFX->HasAnalysis(); ++s)
+            SetParam(kStages + s, m_pFX->IsHeard(E::EStage(s)) ? 1.0f : 0.0f, C::kModeHost);
+        m_bStale = false;
         return SetMode(E::kOriginal);
+    }
     for (const int i : { kBrilliance, kBalance, kDensity })
         SetParam(i, 0.0f, C::kModeHost);
     SetMode(E::kApply);
