@@ -144,9 +144,11 @@ void CLarkspurBackplane::Pan()
         if (bMono && v > 0)
             break;
         const float fCentre = bMono ? 0.0f : fCentres * afSpread[v];
-        for (long i = 0; i < lStack; ++i) { // partners stand on either side in turn
+        for (long i = 0; i < lStack; ++i) { // partners of a chord's notes stand on either side in turn
             const long lVoice = i == 0 ? v : GetUnisonStackVoice(int(v), int(i));
-            const float fPlace = lStack < 2 ? 0.0f : fSpread * (2.0f * float(i) / float(lStack - 1) - 1.0f);
+            float fPlace = lStack < 2 ? 0.0f : fSpread * (2.0f * float(i) / float(lStack - 1) - 1.0f);
+            if (!bMono && i > 0)
+                fPlace = i % 2 ? std::abs(fPlace) : -std::abs(fPlace);
             if (lVoice >= 0 && lVoice < kMaxVoices)
                 m_afPan[size_t(lVoice)] = fCentre + fPlace;
         }

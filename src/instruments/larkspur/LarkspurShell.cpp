@@ -53,6 +53,8 @@ long CLarkspurShell::OnSetup()
         m_Meters.Define(16, "eLarkspurUIParamVibrato", 0.0, 1.0, 0.0, kSyncMean);
     }
     AddControllers(LarkspurParams());
+    for (int i : { 0, 10, 16, 22 }) // headings
+        static_cast<CCTRLMenu*>(GetController(kFilterType))->EnableSelection(i, false, false);
     AddTargetMenus();
     AddTableMenus();
     // Hosts that can't switch the mode always have it
