@@ -52,6 +52,8 @@ void CLarkspur::SetVoices(long lVoices, long lUnison)
 long CLarkspur::OnProcess(TProcessInfo* pInfo)
 {
     bool bNewRates = false;
+    const bool bJumped =
+        std::exchange(m_lExpectedPosition, pInfo->m_lPosition + pInfo->m_lFrames) != pInfo->m_lPosition;
     for (auto [iLfo, bSynced] : { std::pair(0, m_Settings.m_Lfo.m_bSynced), { 1, m_Settings.m_Vibrato.m_bSynced } }) {
         if (!bSynced)
             continue;
@@ -60,6 +62,8 @@ long CLarkspur::OnProcess(TProcessInfo* pInfo)
             m_afRates[iLfo] = m_aSync[iLfo].GetPeriodRate();
             bNewRates = true;
         }
+        if (bJumped && lSync < 0) // the period that the song is in has begun before
+            lSync = std::min(-long(m_aSync[iLfo].GetBlockPhase() * m_fFs / m_aSync[iLfo].GetPeriodRate()), -2L);
         Backplane().SetLfoSync(iLfo, lSync);
     }
     if (bNewRates)

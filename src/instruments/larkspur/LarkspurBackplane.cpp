@@ -279,6 +279,8 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
         if ((m_abVoiceInUse[v] = m_avpVoices[size_t(v)]->IsOn()))
             apOn[lOn++] = m_avpVoices[size_t(v)].get();
     m_lNumVoicesInUse = lOn;
+    if (lOn > 0 && !m_abVoiceInUse[m_lLastVoice]) // an older note shows the LFOs from here on
+        m_lLastVoice = std::find(m_abVoiceInUse, m_abVoiceInUse + kMaxVoices, true) - m_abVoiceInUse;
     if (const long l = m_lOldTables; l > 0) { // silent voices let go of theirs too, one in each call
         V& voice = *m_avpVoices[size_t(l - 1)];
         if (!voice.IsOn())
@@ -316,7 +318,7 @@ void CLarkspurBackplane::RunShownLfos()
         lfo.SetRate(m_afRates[i]);
         if (!m_bRests)
             lfo.SetPhase(pVoiceLfo->GetPhase());
-        if (m_alSync[i] >= 0 && m_alSync[i] < m_pProcData.m_lFrames)
+        if (m_alSync[i] != -1 && m_alSync[i] < m_pProcData.m_lFrames)
             lfo.SetSyncPoint(m_alSync[i], false);
         lfo.Process();
         m_afShown[i] = m_Lines[L::kLfo][m_pProcData.m_lNumSubBlocks - 1];
@@ -328,9 +330,9 @@ void CLarkspurBackplane::Render(TGroup const& group)
     for (long k = 0; k < group.m_lCount; ++k) {
         V& voice = *group.m_apVoices[k];
         Update(voice);
-        if (m_alSync[0] >= 0 && m_alSync[0] < m_pProcData.m_lFrames)
+        if (m_alSync[0] != -1 && m_alSync[0] < m_pProcData.m_lFrames)
             voice.m_Lfo.SetSyncPoint(m_alSync[0], true);
-        if (m_alSync[1] >= 0 && m_alSync[1] < m_pProcData.m_lFrames)
+        if (m_alSync[1] != -1 && m_alSync[1] < m_pProcData.m_lFrames)
             voice.m_Vibrato.SetSyncPoint(m_alSync[1], true);
     }
     MakeRows(group);

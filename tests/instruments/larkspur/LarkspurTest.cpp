@@ -200,3 +200,39 @@ TEST_CASE("Larkspur: bends, wheel and pressure reach their notes")
         CHECK(ad[1] > 10.0 * ad[0]);
     }
 }
+
+TEST_CASE("Larkspur: after a jump of the song the synced vibrato goes on as the song has it")
+{
+    const auto pitches = [](bool bJumps) {
+        CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f);
+        for (auto [i, f] : { std::pair(int(kOscType), 3.0f),
+                             { int(kFMIntensity), 0.0f },
+                             { int(kVibSync), 1.0f },
+                             { int(kVibRate), 0.5f },
+                             { int(kVibViaAmount), 0.0f },
+                             { int(kVibratoDepth), 1.0f },
+                             { int(kAmpAttack), 0.0f } })
+            plugIn->CtrlSetValue(i, f);
+        plugIn.m_Transport.Play();
+        PlayNotes(plugIn, { { 0.0, 9.0, 69 } }, bJumps ? 1.5 : 3.25);
+        plugIn.m_Transport.JumpTo(6.5); // a quarter of the vibrato's period away
+        const TSound out = PlayNotes(plugIn, {}, 0.5);
+        std::vector<double> v;
+        for (double d = 0.05; d < 0.2; d += 0.05) {
+            int n = 0;
+            double dFirst = 0.0, dLast = 0.0;
+            for (long i = long(d * 48000.0); i < long((d + 0.04) * 48000.0); ++i)
+                if (out[0][size_t(i - 1)] < 0.0f && out[0][size_t(i)] >= 0.0f) {
+                    dLast = double(i) - double(out[0][size_t(i)]) / double(out[0][size_t(i)] - out[0][size_t(i - 1)]);
+                    if (n++ == 0)
+                        dFirst = dLast;
+                }
+            v.push_back(12.0 * std::log2(48000.0 * (n - 1) / (dLast - dFirst) / 440.0));
+        }
+        return v;
+    };
+    const std::vector<double> vExpected = pitches(false), v = pitches(true);
+    for (size_t i = 0; i < v.size(); ++i)
+        CHECK(v[i] == doctest::Approx(vExpected[i]).epsilon(0.1));
+    CHECK(std::abs(vExpected[0] - vExpected.back()) > 0.05);
+}
