@@ -52,13 +52,17 @@ public:
 
 private:
     static constexpr long kOldScalePositions = 40;
+    struct TSentNote : THeldNote
+    {
+        bool m_bChanged = false;
+    };
 
     static bool IsOfNotes(int iKind) { return iKind == S::kNoteNumber || iKind == S::kVelocity || iKind == S::kTuning; }
     bool Matches(TEvent const& event, int& iValue) const;
     int Scaled(int iValue, int iCentre = 0);
     bool Rewrite(TEvent& event, int iValue);
     void ChangeNote(TEvent& event);
-    void SendNoteOn(TEvent const& event, CMidiEventQueue& out, int iKey);
+    void SendNoteOn(TEvent const& event, CMidiEventQueue& out, int iKey, bool bChanged = false);
     void NoteOn(TEvent event, CMidiEventQueue& out);
     void NoteOff(TEvent event, CMidiEventQueue& out);
     void Other(TEvent event, CMidiEventQueue& out);
@@ -70,7 +74,7 @@ private:
     bool m_bActive = false, m_bThrough = false;
 
     int m_iStored = -1; // what the next notes get
-    CHeldNotes<> m_Held;
+    CHeldNotes<TSentNote> m_Held;
 };
 
 long CMidiModifierShell::OnSetup()
@@ -154,9 +158,9 @@ void CMidiModifierShell::ChangeNote(TEvent& event)
 }
 
 // With the key that it was played with
-void CMidiModifierShell::SendNoteOn(TEvent const& event, CMidiEventQueue& out, int iKey)
+void CMidiModifierShell::SendNoteOn(TEvent const& event, CMidiEventQueue& out, int iKey, bool bChanged)
 {
-    THeldNote note(event, event.GetData1());
+    TSentNote note{ THeldNote(event, event.GetData1()), bChanged };
     note.m_iKey = iKey;
     if (m_Held.push_back(note))
         out.In(event, false);
@@ -184,22 +188,21 @@ void CMidiModifierShell::NoteOn(TEvent event, CMidiEventQueue& out)
     }
     if (m_iInput != S::kOff && m_iStored >= 0)
         ChangeNote(event);
-    SendNoteOn(event, out, iKey);
+    SendNoteOn(event, out, iKey, true);
 }
 
 void CMidiModifierShell::NoteOff(TEvent event, CMidiEventQueue& out)
 {
-    // What was sent for one note-on ends together: it went through unchanged, and again as another note
-    const auto isEnded = [&](THeldNote const& n) {
+    // What was sent for one note-on ends together: it went through unchanged, and again with a change
+    const auto isEnded = [&](TSentNote const& n) {
         return n.m_iKey == event.GetData1() && (n.m_uStatus & 0x0F) == event.Channel();
     };
     TEvent end = event;
-    THeldNote note;
+    TSentNote note;
     if (m_Held.Take(isEnded, note)) {
         end.SetData1(note.m_iSent);
         out.In(end, false);
-        if (note.m_iSent == note.m_iKey &&
-            m_Held.Take([&](auto const& n) { return isEnded(n) && n.m_iSent != n.m_iKey; }, note)) {
+        if (!note.m_bChanged && m_Held.Take([&](auto const& n) { return isEnded(n) && n.m_bChanged; }, note)) {
             end.SetData1(note.m_iSent);
             out.In(end, false);
         }
