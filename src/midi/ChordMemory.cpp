@@ -80,8 +80,6 @@ void CChordLearner::Start(bool bMulti)
 
 void CChordLearner::Save()
 {
-    if (m_eState == kCollects)
-        m_iKey = *std::min_element(m_Notes.begin(), m_Notes.end());
     if (m_eState >= kCollects)
         m_Memory.Store(m_iKey, m_bMulti, m_Notes);
 }
@@ -108,6 +106,8 @@ void CChordLearner::Toggle(int iNote)
         m_Notes.push_back(iNote);
     if (m_eState == kCollects && m_Notes.empty())
         m_eState = kWaits;
+    if (m_eState == kCollects)
+        m_iKey = *std::min_element(m_Notes.begin(), m_Notes.end());
 }
 
 bool CChordLearner::Handle(CMidiEvent<ZeroExtension> const& event, ESource eSource, bool& bPlay)
@@ -130,6 +130,7 @@ bool CChordLearner::Handle(CMidiEvent<ZeroExtension> const& event, ESource eSour
             m_Notes.push_back(iNote);
             m_iHeld = 2;
             m_eState = kCollects;
+            m_iKey = std::min(m_Notes[0], iNote);
             bPlay = true;
         }
         return false;

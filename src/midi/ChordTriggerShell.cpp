@@ -49,6 +49,7 @@ public:
         return 0;
     }
     void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
     void Idle() override;
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
 
@@ -124,6 +125,16 @@ void CMidiChordTriggerShell::ControlChange(long lIndex)
         Act(lIndex);
     else
         m_uActions |= 1u << lIndex;
+}
+
+// The user chooses another key for what is being learnt; the parameter may still be on its way to the learner's own one
+void CMidiChordTriggerShell::EngineChange(long lIndex, float fValue)
+{
+    if (lIndex != kTriggerKey || m_iLearnedKey >= 0 || m_Learner.m_eState < L::kCollects ||
+        m_Learner.m_iKey == int(fValue))
+        return;
+    m_Learner.m_iKey = int(fValue);
+    m_Learner.m_eState = L::kEdits;
 }
 
 void CMidiChordTriggerShell::ShowRange()
@@ -264,6 +275,7 @@ void CMidiChordTriggerShell::StopAll(CMidiEventQueue& out, long lPosition)
 {
     m_Triggers.TakeAll([](auto&) { return true; },
                        [&](TTrigger const& trigger) {
+                           Count(m_aInputKeys, trigger.m_Key.Event(lPosition, trigger.m_Key.m_iKey, 0), m_bInputChanged);
                            for (int i : trigger.m_Notes)
                                Play(out, trigger.m_Key.Event(lPosition, i, 0), i, trigger.m_bPassed);
                        });
@@ -275,8 +287,10 @@ void CMidiChordTriggerShell::Follow(CMidiEventQueue& out, long lPosition)
     if (m_Changed.HasNew())
         m_Memory = m_Changed.Latest();
     const bool bMulti = CtrlValue(kMulti) != 0.0f, bLearns = CtrlValue(kLearn) != 0.0f && IsProcessing();
-    if (bLearns == m_bLearns && bMulti == m_bMulti)
+    if (bLearns == m_bLearns && (bMulti == m_bMulti || !bLearns)) { // what sounds knows its notes
+        m_bMulti = bMulti;
         return;
+    }
     StopAll(out, lPosition);
     StopNotes(out, m_Learner.m_Notes, lPosition);
     if (m_bLearns && m_Learner.m_eState != L::kOff) {
@@ -353,11 +367,12 @@ void CMidiChordTriggerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
     Follow(out, lPosition);
     const bool bClears = CtrlValue(kClear) != 0.0f && m_bMulti && !m_bClearDone;
     if (bClears && m_bLearns) { // the chord that is being learnt
-        StopNotes(out, m_Learner.m_Notes, lPosition);
-        m_Learner.Start(m_bMulti);
-        if (m_Learner.m_iKey >= 0)
+        if (m_Learner.m_eState >= L::kCollects) {
+            StopNotes(out, m_Learner.m_Notes, lPosition);
             m_Memory.m_aKeys[m_Learner.m_iKey & 127].clear();
-        Publish();
+            m_Learner.Start(m_bMulti);
+            Publish();
+        }
         m_bClearDone = m_bMemoryChanged = true;
     }
     TakeClicks(in, lPosition);
