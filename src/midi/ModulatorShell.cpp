@@ -142,13 +142,15 @@ public:
 private:
     enum EProperty : long { kLfoGraph = 1000, kLfoValues, kEnvValues, kLfoRate, kEnvDuration };
     static constexpr long kSlice = 256;     // frames for which a value holds
-    static constexpr int kGraphPoints = 512;
+    static constexpr int kGraphPoints = 512, kInputs = S::kPitchBend + 1;
 
-    // What is aimed at: its value as it comes in, and as it last went out. Bends count to 16383, others to 127.
+    // What is aimed at, and its value as it last went out. Bends and knobs count to 16383, others to 127.
     struct TTarget
     {
-        int m_iKind = S::kOff, m_iIn = -1, m_iSent = -1; // -1: nothing yet
+        int m_iKind = S::kOff, m_iSent = -1; // -1: nothing yet
     };
+    static bool IsFine(int iKind) { return iKind == S::kPitchBend || iKind == S::kLearned; }
+    int LastInput(int iKind) const { return iKind >= 0 && iKind < kInputs ? m_aiInput[iKind] : -1; }
 
     CCTRLPolySync* Synced(int iIndex) const { return static_cast<CCTRLPolySync*>(GetController(iIndex)); }
     bool IsStepped() const { return CtrlValue(kShape) <= float(kSineShape); }
@@ -178,14 +180,17 @@ private:
     uint8_t m_uPort = 0;
     bool m_bLfo = false, m_bEnv = false;
     TTarget m_LfoTarget, m_EnvTarget;
+    int m_aiInput[kInputs]; // the last value of every kind that came in, whatever was aimed at; -1: none
 
     CRecentValues<16> m_LfoRecent, m_EnvRecent;
     TShared<float> m_fRate{ 1.0f }, m_fEnvMs{ 0.0f };
+    float m_fPassMs = 0.0f; // the envelope without its delay; the audio thread's
     TShared<bool> m_bGraphChanged{ true };
 };
 
 long CMidiModulationShell::OnSetup()
 {
+    std::fill(m_aiInput, std::end(m_aiInput), -1);
     m_pProcData = std::make_unique<CProcData>(kSlice, GetSampleRate(), 16L);
     const size_t uValues = size_t(m_pProcData->m_lNumControlBlocks);
     m_LfoOut.Allocate(uValues);
@@ -292,14 +297,17 @@ void CMidiModulationShell::SetTimes(CMusicalContext const& context)
     m_pLfo->SetRate(m_fRate);
     m_pEnv->SetWholeNoteDuration(fWhole);
     m_pEnv->SetBarDuration(fBar);
-    float fSum = 0.0f;
+    float fSum = 0.0f, fDelay = 0.0f;
     for (int i = 1; i <= 4; ++i) {
         const float fTime = CtrlValue(kDelay + i - 1);
         const long lKind = Synced(kDelay + i - 1)->GetValueType(fTime);
         m_pEnv->SetTime(i, fTime, lKind == 0 ? 0 : 3 - lKind);
         fSum += lKind == 0 ? fTime : fTime * (lKind == 1 ? fBar : fWhole);
+        if (i == 1)
+            fDelay = fSum;
     }
     m_fEnvMs = fSum;
+    m_fPassMs = fSum - fDelay;
 }
 
 void CMidiModulationShell::Trigger(TEvent const& event)
@@ -330,11 +338,10 @@ void CMidiModulationShell::RunSlice(CMidiEventQueue& out, long lTime)
     if (m_bLfo)
         m_pLfo->Process();
 
-    const float fSteps = CtrlValue(kEnvSteps),
-                fPass = m_fEnvMs - (Synced(kDelay)->GetValueType(0.0f) == 0 ? CtrlValue(kDelay) : 0.0f);
+    const float fSteps = CtrlValue(kEnvSteps);
     m_fSinceEnvStep += float(kSlice);
-    if (fSteps > 100.0f || m_fSinceEnvStep * 1000.0f >= fPass * GetSampleRate() / fSteps) {
-        m_fEnv = m_bEnv ? m_EnvOut[0] : 0.0f;
+    if (fSteps > 100.0f || m_fSinceEnvStep * 1000.0f >= m_fPassMs * GetSampleRate() / fSteps) {
+        m_fEnv = m_bEnv ? *std::max_element(m_EnvOut.begin(), m_EnvOut.end()) : 0.0f;
         m_fSinceEnvStep = 0.0f;
     }
     const float fLfoSteps = CtrlValue(kLfoSteps);
@@ -350,8 +357,10 @@ void CMidiModulationShell::RunSlice(CMidiEventQueue& out, long lTime)
 
 int CMidiModulationShell::Modulated(TTarget const& target, bool bLfo, bool bEnv) const
 {
-    const bool bBend = target.m_iKind == S::kPitchBend;
-    const float fMax = bBend ? 16383.0f : 127.0f, fIn = float(target.m_iIn >= 0 ? target.m_iIn : bBend ? 8192 : 0);
+    const bool bFine = IsFine(target.m_iKind);
+    const int iIn = LastInput(target.m_iKind);
+    const float fMax = bFine ? 16383.0f : 127.0f,
+                fIn = float(iIn >= 0 ? iIn : target.m_iKind == S::kPitchBend ? 8192 : 0);
     float f = fIn, fOffset = 0.0f;
     if (bLfo) {
         const float fLevel = CtrlValue(kLfoLevel);
@@ -362,12 +371,12 @@ int CMidiModulationShell::Modulated(TTarget const& target, bool bLfo, bool bEnv)
         f += std::round(fMax * CtrlValue(kEnvLevel) * m_fEnv);
         fOffset += CtrlValue(kEnvOffset);
     }
-    return int(std::clamp(f + (bBend ? 129.0f : 1.0f) * fOffset, 0.0f, fMax));
+    return int(std::clamp(f + (bFine ? 129.0f : 1.0f) * fOffset, 0.0f, fMax));
 }
 
 void CMidiModulationShell::Send(CMidiEventQueue& out, TTarget& target, bool bLfo, bool bEnv, long lTime)
 {
-    const int i = Modulated(target, bLfo, bEnv), iShown = target.m_iKind == S::kPitchBend ? i >> 7 : i;
+    const int i = Modulated(target, bLfo, bEnv), iShown = IsFine(target.m_iKind) ? i >> 7 : i;
     if (bLfo)
         m_LfoRecent.Add(iShown);
     if (bEnv)
@@ -378,7 +387,7 @@ void CMidiModulationShell::Send(CMidiEventQueue& out, TTarget& target, bool bLfo
     if (target.m_iKind == S::kLearned) {
         if (!GetFaderEventPrototype(bLfo ? 0 : 1, &event))
             return;
-        event.m_fFaderValue = float(i) / 127.0f;
+        event.m_fFaderValue = float(i) / 16383.0f;
     } else if (!MakeNeutral(target.m_iKind, lTime, event)) {
         return;
     } else if (target.m_iKind == S::kPitchBend) {
@@ -398,7 +407,7 @@ void CMidiModulationShell::Send(CMidiEventQueue& out, TTarget& target, bool bLfo
 // One event where both aim at the same
 void CMidiModulationShell::SendAll(CMidiEventQueue& out, long lTime)
 {
-    const bool bSame = m_bLfo && m_bEnv && m_LfoTarget.m_iKind == m_EnvTarget.m_iKind &&
+    const bool bSame = m_bLfo && m_bEnv && m_LfoTarget.m_iKind == m_EnvTarget.m_iKind && m_LfoTarget.m_iKind != S::kOff &&
                        (m_LfoTarget.m_iKind != S::kLearned || HasSameFaderTarget(0, 1));
     if (m_bLfo)
         Send(out, m_LfoTarget, true, bSame, lTime);
@@ -413,13 +422,13 @@ void CMidiModulationShell::Aim(CMidiEventQueue& out, TTarget& target, int iKind,
         return;
     const bool bPlain = target.m_iKind == S::kVolume || target.m_iKind == S::kPan || target.m_iKind == 11;
     if (TEvent event; target.m_iSent >= 0 && MakeNeutral(target.m_iKind, lTime, event)) {
-        if (target.m_iIn >= 0 && !bPlain) {
+        if (const int i = LastInput(target.m_iKind); i >= 0 && !bPlain) {
             if (target.m_iKind == S::kPitchBend)
-                event.SetMidi1Message(0xE0, target.m_iIn & 127, target.m_iIn >> 7);
+                event.SetMidi1Message(0xE0, i & 127, i >> 7);
             else if (target.m_iKind == S::kAftertouch)
-                event.SetMidi1Message(0xD0, target.m_iIn, 0);
+                event.SetMidi1Message(0xD0, i, 0);
             else
-                event.SetMidi1Message(0xB0, target.m_iKind, target.m_iIn);
+                event.SetMidi1Message(0xB0, target.m_iKind, i);
         }
         event.status |= uint8_t(m_iChannel);
         out.In(event, false);
@@ -442,12 +451,8 @@ bool CMidiModulationShell::TakeInput(CMidiEventQueue& out, TEvent const& event)
     const int iValue = uKind == 0xB0   ? event.GetData2()
                        : uKind == 0xD0 ? event.GetData1()
                                        : event.GetData1() | event.GetData2() << 7;
-    bool bOurs = false;
-    for (TTarget* p : { &m_LfoTarget, &m_EnvTarget })
-        if (p->m_iKind == iKind) {
-            p->m_iIn = iValue;
-            bOurs = true;
-        }
+    m_aiInput[iKind & 0xFF] = iValue;
+    const bool bOurs = m_LfoTarget.m_iKind == iKind || m_EnvTarget.m_iKind == iKind;
     if (bOurs)
         SendAll(out, event.m_lTime);
     return bOurs;
@@ -493,7 +498,7 @@ void CMidiModulationShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
         } else if (IsNoteOff(event)) {
             m_iHeld = std::max(m_iHeld - 1, 0);
         }
-        if (!bActive || !TakeInput(out, event))
+        if (!TakeInput(out, event)) // bypassed, nothing is aimed at
             out.In(event, false);
     }
     runTo(lPosition + lFrames);
