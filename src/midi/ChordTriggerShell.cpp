@@ -275,7 +275,8 @@ void CMidiChordTriggerShell::StopAll(CMidiEventQueue& out, long lPosition)
 {
     m_Triggers.TakeAll([](auto&) { return true; },
                        [&](TTrigger const& trigger) {
-                           Count(m_aInputKeys, trigger.m_Key.Event(lPosition, trigger.m_Key.m_iKey, 0), m_bInputChanged);
+                           Count(m_aInputKeys, trigger.m_Key.Event(lPosition, trigger.m_Key.m_iKey, 0),
+                                 m_bInputChanged);
                            for (int i : trigger.m_Notes)
                                Play(out, trigger.m_Key.Event(lPosition, i, 0), i, trigger.m_bPassed);
                        });

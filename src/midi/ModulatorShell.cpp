@@ -407,7 +407,8 @@ void CMidiModulationShell::Send(CMidiEventQueue& out, TTarget& target, bool bLfo
 // One event where both aim at the same
 void CMidiModulationShell::SendAll(CMidiEventQueue& out, long lTime)
 {
-    const bool bSame = m_bLfo && m_bEnv && m_LfoTarget.m_iKind == m_EnvTarget.m_iKind && m_LfoTarget.m_iKind != S::kOff &&
+    const bool bSame = m_bLfo && m_bEnv && m_LfoTarget.m_iKind == m_EnvTarget.m_iKind &&
+                       m_LfoTarget.m_iKind != S::kOff &&
                        (m_LfoTarget.m_iKind != S::kLearned || HasSameFaderTarget(0, 1));
     if (m_bLfo)
         Send(out, m_LfoTarget, true, bSame, lTime);
@@ -451,7 +452,9 @@ bool CMidiModulationShell::TakeInput(CMidiEventQueue& out, TEvent const& event)
     const int iValue = uKind == 0xB0   ? event.GetData2()
                        : uKind == 0xD0 ? event.GetData1()
                                        : event.GetData1() | event.GetData2() << 7;
-    m_aiInput[iKind & 0xFF] = iValue;
+    if (iKind < 0 || iKind >= kInputs) // no controller has such a number
+        return false;
+    m_aiInput[iKind] = iValue;
     const bool bOurs = m_LfoTarget.m_iKind == iKind || m_EnvTarget.m_iKind == iKind;
     if (bOurs)
         SendAll(out, event.m_lTime);
