@@ -6,12 +6,14 @@
 
 using T = TTineTone;
 
-static constexpr float kNoise = 0.1f; // of the hardest strike
+static constexpr float kMeasuredHarp = 1500.0f; // Hz: where those lose their highs
 
 void CEPianoBackplane::Reset()
 {
     m_Tines.Reset();
     m_Noise.Reset();
+    m_aHarp[0].Reset();
+    m_aHarp[1].Reset();
     m_fBend = 0.0f;
     std::fill(std::begin(m_afDetune), std::end(m_afDetune), 0.0f);
     for (int i = 0; i < CTines::kKeys; ++i)
@@ -36,10 +38,16 @@ void CEPianoBackplane::SetPitchbend(float fSemitones)
 
 void CEPianoBackplane::Start(long lKey, float fTuning, float fPitch, float fVelocity, long)
 {
+    if (m_OwnModels.HasNew())
+        m_pOwnModel = &m_OwnModels.Latest();
     const int iKey = int(lKey) + 21;
     const float fChance = 0.01f * m_fWarmth * (float((iKey * 7919) % 101) / 100.0f - 0.5f);
     const float fHz = 440.0f * std::exp2((float(iKey - 69) + fPitch + fTuning) / 12.0f) * (1.0f + fChance);
-    T tone = pianos::MakeTone(m_iModel, iKey, fHz, m_Voicing, m_pProcData.m_fFs);
+    const pianos::TValues values = m_pOwnModel ? m_pOwnModel->m_aKeys[size_t(lKey)] : pianos::ValuesOf(m_iModel, iKey);
+    const pianos::TKind kind = m_pOwnModel ? m_pOwnModel->m_Kind : pianos::KindOf(m_iModel);
+    T tone = pianos::MakeTone(values, kind, iKey, fHz, m_Voicing, m_pProcData.m_fFs);
+    tone.m_fThump *= pianos::ThumpShare(values, fVelocity);
+    m_iLastKey = iKey;
     // Low keys on the left
     const float fPan = GetGenericVoicePanOffset(), fAt = float(lKey) / float(CTines::kKeys);
     const float fPlace = fPan < 0.0f ? fAt * (2.0f * fPan + 2.0f) - 1.0f : 1.0f - (1.0f - fAt) * (2.0f - 2.0f * fPan);
@@ -48,8 +56,11 @@ void CEPianoBackplane::Start(long lKey, float fTuning, float fPitch, float fVelo
     tone.m_fLeft = m_fSpread * std::cos(angle(fPlace)) + fMiddle * std::cos(angle(fPan));
     tone.m_fRight = m_fSpread * std::sin(angle(fPlace)) + fMiddle * std::sin(angle(fPan));
     m_Tines.Start(int(lKey), tone, fVelocity);
-    if (m_iModel >= pianos::kFirstMeasured)
-        m_Noise.Start(int(lKey), kNoise * fVelocity * fVelocity, tone.m_fLeft, tone.m_fRight);
+    const float fLoud = fVelocity * fVelocity;
+    m_Noise.Start(int(lKey), CKeyNoise::kClick, fLoud * values[pianos::kHighNoise], values[pianos::kHighPitch],
+                  tone.m_fLeft, tone.m_fRight);
+    m_Noise.Start(int(lKey), CKeyNoise::kKnock, fLoud * values[pianos::kLowNoise], values[pianos::kLowPitch],
+                  tone.m_fLeft, tone.m_fRight);
 }
 
 long CEPianoBackplane::Shutdown(long lKey, long lBlocks)
@@ -62,6 +73,10 @@ void CEPianoBackplane::Process(float**, float** ppOut)
 {
     m_Tines.Process(ppOut[0], ppOut[1], m_pProcData.m_lFrames);
     m_Noise.Process(ppOut[0], ppOut[1], m_pProcData.m_lFrames);
+    const float fMeasured = m_iModel >= pianos::kFirstMeasured ? kMeasuredHarp : 0.0f;
+    if (const float fHz = m_pOwnModel ? m_pOwnModel->m_fHarpHz : fMeasured; fHz > 0.0f)
+        for (int c = 0; c < 2; ++c)
+            m_aHarp[c].LowPass({ .m_fTo = COnePole::Weight(fHz, m_pProcData.m_fFs) }, ppOut[c], m_pProcData.m_lFrames);
     for (int i = 0; i < CTines::kKeys; ++i)
         m_abVoiceInUse[i] = m_Tines.Sounds(i);
     m_lNumVoicesInUse = m_Tines.Count();

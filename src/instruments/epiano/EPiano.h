@@ -1,5 +1,6 @@
 #pragma once
 #include "dsp/filters/BiquadChain.h"
+#include "dsp/filters/OnePole.h"
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "effects/analog/tube/TubePowerAmp.h"
 #include "effects/distortion/Distortion.h"
@@ -8,6 +9,8 @@
 #include "effects/modulation/Tremolo.h"
 #include "instruments/epiano/KeyNoise.h"
 #include "instruments/epiano/PianoModels.h"
+#include "platform/HandOver.h"
+#include "platform/Shared.h"
 #include "synth/SynthBackplane.h"
 
 // The electric piano's keys as the synth names them, from the lowest A on
@@ -29,6 +32,16 @@ public:
     void SetExpression(float f) override { SetScalingByExpression(f); }
     void Process(float** ppIn, float** ppOut) override;
 
+    // An own model in place of the built-in ones. Any thread hands it over.
+    struct TOwnModel
+    {
+        std::array<pianos::TValues, CTines::kKeys> m_aKeys;
+        pianos::TKind m_Kind;
+        float m_fHarpHz = 0.0f; // of the low-pass behind all keys; 0: off
+    };
+    THandOver<TOwnModel> m_OwnModels;
+    TShared<int> m_iLastKey{ -1 }; // MIDI
+
     // What the next notes are like
     int m_iModel = 0;
     pianos::TVoicing m_Voicing;
@@ -39,6 +52,8 @@ private:
     void SetBend(int iKey);
 
     CTines m_Tines;
+    TOwnModel const* m_pOwnModel = nullptr;
+    COnePole m_aHarp[2];
     CKeyNoise m_Noise;
     float m_afDetune[CTines::kKeys] = {}, m_fBend = 0.0f; // semitones
 };

@@ -3,67 +3,65 @@
 #include "platform/AudioConverter.h"
 #include "framework/BundleTools.h"
 #include "platform/AudioFileIO.h"
-#include <algorithm>
+#include <cmath>
 #include <map>
 #include <mutex>
 
 static constexpr float kFadeFrames = 128.0f;
 
-static void Add(std::vector<float>& vTo, char const* pName, float fFs)
+static std::vector<float> Load(char const* pName, float fFs)
 {
     CFileRef file;
     CAudioFileIO sound;
     if (!SetFileRefToDataFileInBundle(file, pName, "aif", nullptr) || sound.Open(file, 0) != 0)
-        return;
+        return {};
     long long llFrames = 0;
     const std::unique_ptr<float[]> pSamples(sound.CreateMonoBuffer(llFrames, 0, 0));
     if (!pSamples || llFrames <= 0)
-        return;
+        return {};
     CSimpleBufferFiller source;
     source.m_pBuffer = pSamples.get();
     source.m_uLength = (unsigned long)llFrames;
-    CWavekitSRC converter(double(sound.GetSampleRate()), double(fFs), &source, kConverterComplexityBest, 64);
-    std::vector<float> v(size_t(double(llFrames) * double(fFs) / double(sound.GetSampleRate())));
+    const double dFs = double(sound.GetSampleRate());
+    CWavekitSRC converter(dFs, double(fFs), &source, kConverterComplexityBest, 64);
+    std::vector<float> v(size_t(double(llFrames) * double(fFs) / dFs));
     for (size_t i = 0; i < v.size();) {
         const unsigned long uDone = converter.RenderOutput(&v[i], v.size() - i);
         if (uDone == 0)
             break;
         i += uDone;
     }
-    vTo.resize(std::max(vTo.size(), v.size()));
-    for (size_t i = 0; i < v.size(); ++i)
-        vTo[i] += v[i];
+    return v;
 }
 
-// All pianos at a rate share one. Without the files there is no noise.
-static std::shared_ptr<std::vector<float> const> Recording(float fFs)
+// All pianos at a rate share them. Without the files there is no noise.
+static std::shared_ptr<CKeyNoise::TSounds const> Sounds(float fFs)
 {
     static std::mutex s_Mutex;
-    static std::map<float, std::weak_ptr<std::vector<float> const>> s_Recordings;
+    static std::map<float, std::weak_ptr<CKeyNoise::TSounds const>> s_Sounds;
     const std::lock_guard lock(s_Mutex);
-    auto& pKept = s_Recordings[fFs];
+    auto& pKept = s_Sounds[fFs];
     auto p = pKept.lock();
-    if (!p) {
-        std::vector<float> v;
-        Add(v, "Residue HF_96_67", fFs);
-        Add(v, "Residue LF_74_63", fFs);
-        pKept = p = std::make_shared<std::vector<float> const>(std::move(v));
-    }
+    if (!p)
+        pKept = p = std::make_shared<CKeyNoise::TSounds const>(
+            CKeyNoise::TSounds{ Load("Residue HF_96_67", fFs), Load("Residue LF_74_63", fFs) });
     return p;
 }
 
-CKeyNoise::CKeyNoise(float fFs) : m_pRecording(Recording(fFs)) { Reset(); }
+CKeyNoise::CKeyNoise(float fFs) : m_pSounds(Sounds(fFs)) { Reset(); }
 
-void CKeyNoise::Start(int iKey, float fLevel, float fLeft, float fRight)
+void CKeyNoise::Start(int iKey, ESound eSound, float fLevel, float fSemitones, float fLeft, float fRight)
 {
-    TPlayer& player = m_aPlayers[size_t(iKey)];
-    if (player.m_lLeft > 0) {
-        TPlayer& old = m_aPlayers[size_t(kKeys + m_iFading)];
+    TPlayer& player = m_aPlayers[size_t(kNumSounds * iKey + eSound)];
+    if (player.m_bOn) {
+        TPlayer& old = m_aPlayers[size_t(kNumSounds * kKeys + m_iFading)];
         m_iFading = (m_iFading + 1) % kFading;
         old = player;
-        old.m_fStep = -1.0f / kFadeFrames;
+        old.m_fFadeStep = -1.0f / kFadeFrames;
     }
-    player = { .m_lLeft = fLevel > 0.0f ? long(m_pRecording->size()) : 0,
+    player = { .m_eSound = eSound,
+               .m_bOn = fLevel > 0.0f,
+               .m_dStep = std::exp2(double(fSemitones) / 12.0),
                .m_fLeft = fLevel * fLeft,
                .m_fRight = fLevel * fRight };
 }
@@ -71,15 +69,18 @@ void CKeyNoise::Start(int iKey, float fLevel, float fLeft, float fRight)
 void CKeyNoise::Process(float* pLeft, float* pRight, long lFrames)
 {
     for (TPlayer& p : m_aPlayers) {
-        const long n = std::min(p.m_lLeft, lFrames);
-        float const* const pFrom = m_pRecording->data() + p.m_lAt;
-        for (long i = 0; i < n; ++i) {
-            const float f = p.m_fFade * pFrom[i];
-            p.m_fFade = std::max(p.m_fFade + p.m_fStep, 0.0f);
+        if (!p.m_bOn)
+            continue;
+        std::vector<float> const& v = (*m_pSounds)[size_t(p.m_eSound)];
+        for (long i = 0; i < lFrames && p.m_bOn; ++i) {
+            const size_t u = size_t(p.m_dAt);
+            if (!(p.m_bOn = u + 1 < v.size() && p.m_fFade > 0.0f))
+                break;
+            const float f = p.m_fFade * std::lerp(v[u], v[u + 1], float(p.m_dAt - double(u)));
+            p.m_dAt += p.m_dStep;
+            p.m_fFade += p.m_fFadeStep;
             pLeft[i] += p.m_fLeft * f;
             pRight[i] += p.m_fRight * f;
         }
-        p.m_lAt += n;
-        p.m_lLeft = p.m_fFade > 0.0f ? p.m_lLeft - n : 0;
     }
 }

@@ -3,27 +3,33 @@
 #include <memory>
 #include <vector>
 
-// What the mechanics of a key add to its note: a recorded knock, louder by the strike
+// What the mechanics of a key add to its note: a recorded click and a knock, louder by the strike
 class CKeyNoise
 {
 public:
+    enum ESound : int { kClick, kKnock, kNumSounds };
+
     explicit CKeyNoise(float fFs);
 
     void Reset() { m_aPlayers.fill({}); }
-    void Start(int iKey, float fLevel, float fLeft, float fRight); // fades out what the key still plays
-    bool Sounds(int iKey) const { return m_aPlayers[size_t(iKey)].m_lLeft > 0; }
+    // Fades out what the key still plays of it
+    void Start(int iKey, ESound eSound, float fLevel, float fSemitones, float fLeft, float fRight);
     void Process(float* pLeft, float* pRight, long lFrames); // adds
+
+    using TSounds = std::array<std::vector<float>, kNumSounds>;
 
 private:
     static constexpr int kKeys = 88, kFading = 8;
     struct TPlayer
     {
-        long m_lAt = 0, m_lLeft = 0; // frames
+        ESound m_eSound = kClick;
+        bool m_bOn = false;
+        double m_dAt = 0.0, m_dStep = 1.0; // in the recording; a frame
         float m_fLeft = 0.0f, m_fRight = 0.0f;
-        float m_fFade = 1.0f, m_fStep = 0.0f; // a sample
+        float m_fFade = 1.0f, m_fFadeStep = 0.0f;
     };
 
-    std::shared_ptr<std::vector<float> const> m_pRecording;
-    std::array<TPlayer, kKeys + kFading> m_aPlayers; // the last ones end strikes that were repeated
+    std::shared_ptr<TSounds const> m_pSounds;
+    std::array<TPlayer, kNumSounds * kKeys + kFading> m_aPlayers; // the last ones end strikes that were repeated
     int m_iFading = 0;
 };

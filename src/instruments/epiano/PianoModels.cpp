@@ -142,58 +142,106 @@ static float OctaveShare(int iModel)
     return iModel >= kFirstMeasured ? 0.7f : EqualizerOf(iModel).m_bLowest ? 0.5f : 1.0f;
 }
 
-TTineTone MakeTone(int iModel, int iKey, float fHz, TVoicing const& voicing, float fFs)
+TValues ValuesOf(int iModel, int iKey)
 {
     static constexpr float kDecays[] = { 3000, 2000, 1600, 1500, 500, 200 }; // ms
     const TModel& m = kModels[std::clamp(iModel, 0, kNumModels - 1)];
     const bool bMeasured = iModel >= kFirstMeasured;
-    const auto factor = [=](float fMs) { return fMs > 0.0f ? std::exp(-2300.0f / (fMs * fFs)) : 0.0f; };
-    const float fShorter = std::exp2(-float(std::max(iKey - 67, 0)) / 12.0f); // towards the top
-    const float fDecay = voicing.m_fDecay * m.m_fDecay * OverKeys(kDecays, iKey),
-                fChance = Chance(iKey), fBellSpread = 1.0f - m.m_fDecaySpread * (1.0f - fChance);
+    const float fShorter = std::exp2(-float(std::max(iKey - 67, 0)) / 12.0f), // towards the top
+        fDecay = m.m_fDecay * OverKeys(kDecays, iKey);
+    TValues v = {};
+    v[kHammer] = iKey < 46 && !bMeasured && m.m_fDamper > 0.0f ? 3.0f : float(m.m_iExponent);
+    v[kSoftFall] = m.m_fSoft;
+    v[kHardFall] = m.m_fHard;
+    v[kForce] = m.m_fForce * std::exp2(OctaveShare(iModel) * float(iKey - 67) / 12.0f);
+    v[kVelocity] = m.m_fVelocity;
+    v[kDecay] = fDecay;
+    v[kRelease] = m.m_fRelease;
+    v[kRatio1] = m.m_fRatio1;
+    v[kRatio2] = m.m_fRatio2;
+    v[kBellDecay] = m.m_fBellDecay * fShorter;
+    v[kBellRelease] = m.m_fBellRelease;
+    v[kBell] = m.m_fBell * fShorter;
+    v[kDamper] = m.m_fDamper;
+    v[kThumpHz] = m.m_fThumpHz;
+    v[kThumpQ] = m.m_fThumpQ;
+    v[kThump] = m.m_fThump;
+    v[kPlace] = m.m_fOffset;
+    v[kCoilHz] = m.m_fCoilHz;
+    v[kCoilQ] = m.m_fCoilQ;
+    v[kCoilGain] = m.m_fCoilGain;
+    v[kBellChance] = m.m_fLevelSpread;
+    v[kDecayChance] = m.m_fDecaySpread;
+    if (bMeasured) {
+        v[kContact] = std::lerp(1.2f, 0.4f, std::clamp(float(iKey - 21) / 87.0f, 0.0f, 1.0f));
+        v[kSmoothing] = 0.5f * v[kContact];
+        v[kSubRatio] = 0.63f;
+        v[kSubDecay] = fDecay;
+        v[kSubRelease] = m.m_fRelease;
+        v[kSub] = 0.01f;
+        v[kHighNoise] = v[kLowNoise] = 0.1f;
+        v[kStiffDecay] = 1.0f;
+        v[kStiffening] = 10.0f;
+        v[kInteraction] = 20.0f;
+    }
+    return v;
+}
 
-    T t;
+TTineTone MakeTone(TValues const& v, TKind kind, int iKey, float fHz, TVoicing const& voicing, float fFs)
+{
+    const auto factor = [=](float fMs) { return fMs > 0.0f ? std::exp(-2300.0f / (fMs * fFs)) : 0.0f; };
+    const float fChance = Chance(iKey), fBellSpread = 1.0f - v[kDecayChance] * (1.0f - fChance);
+    TTineTone t;
     t.m_afHz[T::kBar] = fHz;
-    t.m_afDecay[T::kBar] = factor(fDecay);
-    t.m_afRelease[T::kBar] = factor(voicing.m_fRelease * m.m_fRelease);
+    t.m_afDecay[T::kBar] = factor(voicing.m_fDecay * v[kDecay]);
+    t.m_afRelease[T::kBar] = factor(voicing.m_fRelease * v[kRelease]);
     t.m_afGain[T::kBar] = 1.0f;
-    const float fBell = m.m_fBell * fShorter * voicing.m_fBell * (1.0f - m.m_fLevelSpread * (1.0f - fChance));
+    t.m_afHz[T::kSecond] = v[kSubRatio] * fHz;
+    t.m_afDecay[T::kSecond] = factor(voicing.m_fDecay * v[kSubDecay]);
+    t.m_afRelease[T::kSecond] = factor(voicing.m_fRelease * v[kSubRelease]);
+    t.m_afGain[T::kSecond] = v[kSub];
+    const float fBell = v[kBell] * voicing.m_fBell * (1.0f - v[kBellChance] * (1.0f - fChance));
     for (int i = 0; i < 4; ++i) {
         const int r = T::kPartials + i;
-        t.m_afHz[r] = bMeasured ? (iKey >= 15 && iKey <= 92 ? fHz * kRatios[iKey - 15].m_af[i] : 0.0f)
-                                : i == 0 ? fHz * m.m_fRatio1 : i == 1 ? fHz * m.m_fRatio1 * m.m_fRatio2 : 0.0f;
-        t.m_afDecay[r] = factor(m.m_fBellDecay * fShorter * fBellSpread);
-        t.m_afRelease[r] = factor(m.m_fBellRelease * fBellSpread);
+        t.m_afHz[r] = kind.m_bMeasuredRatios ? (iKey >= 15 && iKey <= 92 ? fHz * kRatios[iKey - 15].m_af[i] : 0.0f)
+                      : i == 0               ? fHz * v[kRatio1]
+                      : i == 1               ? fHz * v[kRatio1] * v[kRatio2]
+                                             : 0.0f;
+        t.m_afDecay[r] = factor(v[kBellDecay] * fBellSpread);
+        t.m_afRelease[r] = factor(v[kBellRelease] * fBellSpread);
         t.m_afGain[r] = fBell;
     }
-    t.m_iExponent = iKey < 46 && !bMeasured && m.m_fDamper > 0.0f ? 3 : m.m_iExponent;
-    t.m_fSoft = m.m_fSoft;
-    t.m_fHard = m.m_fHard;
-    t.m_fForce = 0.01f * m.m_fForce * std::exp2(OctaveShare(iModel) * float(iKey - 67) / 12.0f);
-    t.m_fVelocity = m.m_fVelocity;
+    t.m_iExponent = int(v[kHammer]);
+    t.m_fSoft = v[kSoftFall];
+    t.m_fHard = v[kHardFall];
+    t.m_fForce = 0.01f * v[kForce];
+    t.m_fVelocity = v[kVelocity];
     t.m_fSoftDelay = voicing.m_fSoftDelay;
     t.m_fHardDelay = voicing.m_fHardDelay;
-    t.m_fDamper = 0.001f * m.m_fDamper * (voicing.m_fBell > 0.0f ? voicing.m_fDamper / voicing.m_fBell : voicing.m_fDamper);
-    t.m_fThumpHz = m.m_fThumpHz;
-    t.m_fThumpQ = m.m_fThumpQ;
-    t.m_fThump = 10000.0f * m.m_fThump;
-    t.m_fPickupOffset = m.m_fOffset;
-    t.m_fCoilHz = std::exp2(float(iKey - 69) / 12.0f) * m.m_fCoilHz;
-    t.m_fCoilQ = m.m_fCoilQ;
-    t.m_fCoilGain = m.m_fCoilGain;
-    if (bMeasured) {
-        t.m_bFirmHammer = t.m_bFieldAdds = t.m_bDifference = true;
-        t.m_fContact = std::lerp(1.2f, 0.4f, std::clamp(float(iKey - 21) / 87.0f, 0.0f, 1.0f));
-        t.m_fSmoothing = 0.5f * t.m_fContact;
-        t.m_afHz[T::kSecond] = 0.63f * fHz;
-        t.m_afDecay[T::kSecond] = t.m_afDecay[T::kBar];
-        t.m_afRelease[T::kSecond] = t.m_afRelease[T::kBar];
-        t.m_afGain[T::kSecond] = 0.01f;
-        t.m_fStiffening = 10.0f;
-        t.m_fStiffDecay = t.m_afDecay[T::kBar];
-        t.m_fInteraction = 20.0f;
-    }
+    t.m_fDamper = 0.001f * v[kDamper] *
+                  (voicing.m_fBell > 0.0f ? voicing.m_fDamper / voicing.m_fBell : voicing.m_fDamper);
+    t.m_fThumpHz = v[kThumpHz];
+    t.m_fThumpQ = v[kThumpQ];
+    t.m_fThump = 10000.0f * v[kThump];
+    t.m_fPickupOffset = v[kPlace];
+    t.m_fCoilHz = std::exp2(float(iKey - 69) / 12.0f) * v[kCoilHz];
+    t.m_fCoilQ = v[kCoilQ];
+    t.m_fCoilGain = v[kCoilGain];
+    t.m_bFirmHammer = kind.m_bFirmHammer;
+    t.m_bFieldAdds = kind.m_bFieldAdds;
+    t.m_bDifference = kind.m_bDifference;
+    t.m_fContact = v[kContact];
+    t.m_fSmoothing = v[kSmoothing];
+    t.m_fStiffening = v[kStiffening];
+    t.m_fStiffDecay = factor(voicing.m_fDecay * v[kStiffDecay] * v[kDecay]);
+    t.m_fInteraction = v[kInteraction];
     return t;
+}
+
+float ThumpShare(TValues const& v, float fVelocity)
+{
+    const int i = int(v[kThumpVelocity]);
+    return i <= 0 ? 1.0f : std::pow(fVelocity, std::exp2(float(std::min(i, 10) - 1)));
 }
 
 static constexpr TEqualizer kPlain = { 1, 4, { -8.5f, -2.5f, -2, 4, 16 }, { 95, 180, 480, 1900, 3200 }, { 0.3f, 0.85f, 1.1f }, true, false, true, -17 };

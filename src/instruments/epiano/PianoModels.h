@@ -1,5 +1,6 @@
 #pragma once
 #include "instruments/epiano/Tines.h"
+#include <array>
 
 // The electric pianos that there are. Settings store their numbers; the last one is for hosts that ask for it.
 namespace pianos {
@@ -12,8 +13,29 @@ struct TVoicing
     float m_fSoftDelay = 0.0f, m_fHardDelay = 0.0f;                             // seconds
 };
 
+// What a key is like, in numbers that can be drawn over the keyboard. Times in ms.
+enum EValue : int {
+    kHammer, kSoftFall, kHardFall, kForce, kVelocity, kDecay, kRelease, kRatio1, kRatio2, kBellDecay, kBellRelease, kBell,
+    kDamper, kThumpHz, kThumpQ, kThump, kThumpVelocity, kPlace, kCoilHz, kCoilQ, kCoilGain, kBellChance, kDecayChance,
+    kContact, kSmoothing, kSubRatio, kSubDecay, kSubRelease, kSub, kHighNoise, kHighPitch, kLowNoise, kLowPitch,
+    kStiffDecay, kStiffening, kInteraction, kNumValues
+};
+using TValues = std::array<float, kNumValues>;
+TValues ValuesOf(int iModel, int iKey);
+
+struct TKind
+{
+    bool m_bFirmHammer = false, m_bFieldAdds = false, m_bDifference = false, m_bMeasuredRatios = false;
+};
+constexpr TKind KindOf(int iModel)
+{
+    const bool b = iModel >= kFirstMeasured;
+    return { b, b, b, b };
+}
+
 // The sound of a MIDI key, without its place
-TTineTone MakeTone(int iModel, int iKey, float fHz, TVoicing const& voicing, float fFs);
+TTineTone MakeTone(TValues const& values, TKind kind, int iKey, float fHz, TVoicing const& voicing, float fFs);
+float ThumpShare(TValues const& values, float fVelocity); // how much of it a strike makes
 
 struct TEqualizer
 {

@@ -64,17 +64,22 @@ int CTines::TakeLane()
     return -1; // there are as many as keys
 }
 
-void CTines::Free(TBank& bank, int iLane)
+void CTines::Silence(TBank& bank, int iLane)
 {
-    bank.m_iUsed &= ~(1 << iLane);
-    m_aiLane[size_t(bank.m_aiKeys[iLane])] = -1;
-    --m_lSounding;
     for (TResonator& r : bank.m_aResonators)
         r.m_v1[iLane] = r.m_v2[iLane] = 0.0f;
     bank.m_Retired.m_v1[iLane] = bank.m_Retired.m_v2[iLane] = bank.m_vFade[iLane] = 0.0f;
     for (TFilter* p : { &bank.m_Thump, &bank.m_Coil })
         p->m_vBand[iLane] = p->m_vLow[iLane] = 0.0f;
     bank.m_vPush[iLane] = bank.m_vLast[iLane] = bank.m_vLeft[iLane] = bank.m_vRight[iLane] = 0.0f;
+}
+
+void CTines::Free(TBank& bank, int iLane)
+{
+    bank.m_iUsed &= ~(1 << iLane);
+    m_aiLane[size_t(bank.m_aiKeys[iLane])] = -1;
+    --m_lSounding;
+    Silence(bank, iLane);
     bank.m_aHammers[iLane].m_bActive = false;
 }
 
@@ -113,6 +118,8 @@ void CTines::Start(int iKey, T const& tone, float fVelocity)
     TBank& bank = m_aBanks[size_t(iLane / kLanes)];
     bank.m_iUsed |= 1 << l;
     bank.m_aiKeys[l] = iKey;
+    if (!bSounds)
+        Silence(bank, l); // it has run along with its neighbours
 
     TResonator& bar = bank.m_aResonators[T::kBar];
     if (bSounds && fVelocity > kHardStrike) { // it swings out while the new one begins
@@ -248,7 +255,9 @@ TFloat8 CTines::Run(TBank& stored, float* pLeft, float* pRight, long lFrames, bo
         thump.m_vBand += thump.m_vFreq * (x - thump.m_vLow - thump.m_vDamping * thump.m_vBand);
         // The bar. The harder it swings, the faster it falls.
         const TFloat8 vSecond = Ring(second, x, second.m_vDecay);
-        const TFloat8 vForce = x * (1.0f - bar.m_v1 * b.m_vInteraction), vSwing = bar.m_v1 + vForce;
+        TFloat8 vLess = bar.m_v1 * b.m_vInteraction; // at most as much again, or the hammer would feed the bar
+        vLess = vLess > 1.0f ? vZero + 1.0f : vLess < -1.0f ? vZero - 1.0f : vLess;
+        const TFloat8 vForce = x * (1.0f - vLess), vSwing = bar.m_v1 + vForce;
         const TFloat8 vDecay = bar.m_vDecay - b.m_vStiffening * vSwing * vSwing;
         const TFloat8 vBar = Ring(bar, vForce, vDecay > 0.0f ? vDecay : vZero);
         // A damper that is hit by it makes the partials ring

@@ -89,6 +89,7 @@ private:
     void StartHammer(THammer& hammer, TTineTone const& tone, float fVelocity) const;
     bool Strike(TBank& bank, long lFrames);
     TFloat8 Run(TBank& bank, float* pLeft, float* pRight, long lFrames, bool bStruck);
+    static void Silence(TBank& bank, int iLane);
     void Free(TBank& bank, int iLane);
     int TakeLane();
 

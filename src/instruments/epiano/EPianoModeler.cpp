@@ -1,0 +1,354 @@
+#include "framework/DynInterpolator.h"
+#include "instruments/epiano/EPiano.h"
+#include "platform/FileRef.h"
+#include "platform/Host.h"
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+using C = CCTRLController;
+
+// clang-format off
+enum EModelerParam : int {
+    kLowerStretch = 1, kUpperStretch, kStereo, kVoices, kTune, kBreakpoint, kFollow, kCommand, kFirstValue, kCoilMode = 45,
+    kBellMode, kHammerMode, kHarp, kRatioTable, kNumParams
+};
+static constexpr TParamRow kParams[] = {
+    { 1, EParamKind::Linear, "Lower Stretch", " ", "", 0, 1, 100, 0 },
+    { 2, EParamKind::Linear, "Upper Stretch", " ", "", 0, 1, 100, 0 },
+    { 3, EParamKind::Linear, "Stereo", " ", "", 0, 100, 100, 0 },
+    { 4, EParamKind::Linear, "Voices", " ", "", 1, 73, 72, 20 },
+    { 5, EParamKind::Linear, "Tune", " ", "ct", -50, 50, 100, 0 },
+    { 6, EParamKind::Linear, "Breakpoint", " ", "", 0, 127, 127, 60 },
+    { 7, EParamKind::OnOff, "Follow Midi", " ", "", 0, 0, 0, 1, "%f", { .flags = 2 } },
+    { 8, EParamKind::Menu, "Breakpoint Mngmt", " ", "", 0, 0, 0, 0, "%f", { .menu = { { "--" }, { "Description" }, { "Clear" }, { "Clear all" }, { "Hex Dump" }, { "Save Dump" }, { "Load Dump" }, { "Load Preset Deluxe Classic" }, { "Load Preset Deluxe Modern" }, { "Load Preset Wurly Classic" }, { "Load Preset Wurly Modern" } } } },
+    { 9, EParamKind::Linear, "Hammer", " ", "", 1, 6, 5, 3, "%f", { .flags = 0x20 } },
+    { 10, EParamKind::Linear, "DurationPP", " ", "", 0, 1, 1000, 0.46f, "%f", { .flags = 0x20 } },
+    { 11, EParamKind::Linear, "DurationFF", " ", "", 0, 1, 1000, 0.46f, "%f", { .flags = 0x20 } },
+    { 12, EParamKind::Linear, "Amplitude", " ", "", 0, 4, 4000, 0.3f },
+    { 13, EParamKind::Linear, "Velocity Sens", " ", "", 0, 1, 1000, 1 },
+    { 14, EParamKind::Log, "Main Decay", " ", "", 1, 10000, 1000, 1500, "%f", { .digits = -2 } },
+    { 15, EParamKind::Log, "Main Release", " ", "", 1, 10000, 1000, 10, "%f", { .digits = -2 } },
+    { 16, EParamKind::Linear, "Ping1Freq", " ", "", 6, 22, 2000, 7 },
+    { 17, EParamKind::Linear, "Ping2Freq", " ", "", 1, 3, 1270, 2.8f },
+    { 18, EParamKind::Log, "Ping Decay", " ", "", 1, 10000, 1000, 100, "%f", { .digits = -2 } },
+    { 19, EParamKind::Log, "Ping Release", " ", "", 1, 10000, 1000, 15, "%f", { .digits = -2 } },
+    { 20, EParamKind::Poly, "Ping Volume", " ", "", 0, 1, 2000, 0.2f, "%f", { .exponent = 3 } },
+    { 21, EParamKind::Linear, "Damper Volume", " ", "", 0, 1, 1000, 0.04f },
+    { 22, EParamKind::Log, "Bump Frequency", " ", "", 2, 2000, 1000, 50, "%f", { .digits = -2 } },
+    { 23, EParamKind::Linear, "Bump Q", " ", "Q", 0.5f, 200.5f, 1000, 0.7f },
+    { 24, EParamKind::Linear, "Bump Volume", " ", "", 0, 10, 1000, 0 },
+    { 25, EParamKind::Linear, "Bump Curve", " ", "", 0, 10, 1000, 7 },
+    { 26, EParamKind::Linear, "Tine Position", " ", "", 0, 2, 1000, 0.3f },
+    { 27, EParamKind::Log, "Coil Frequency", " ", "Hz", 20, 10000, 1000, 300, "%f", { .digits = -2, .flags = 0x20 } },
+    { 28, EParamKind::Linear, "Coil Q", " ", "Q", 1, 5, 100, 1, "%f", { .flags = 0x20 } },
+    { 29, EParamKind::Linear, "Coil Volume", " ", "", 1, 50, 1000, 1 },
+    { 30, EParamKind::Linear, "Ping Volume Rnd", " ", "", 0, 1, 100, 0, "%f", { .flags = 0x20 } },
+    { 31, EParamKind::Linear, "Ping Release Rnd", " ", "", 0, 1, 100, 0, "%f", { .flags = 0x20 } },
+    { 32, EParamKind::Linear, "H2 Duration", " ", "ms", 0.03f, 3, 999, 3 },
+    { 33, EParamKind::Linear, "H2 TimeConstant", " ", "ms", 0.03f, 3, 999, 3 },
+    { 34, EParamKind::Linear, "Sub Freq", " ", "", 0, 2, 400, 0.63f },
+    { 35, EParamKind::Log, "Sub Decay", " ", "", 1, 10000, 1000, 1500, "%f", { .digits = -2 } },
+    { 36, EParamKind::Log, "Sub Release", " ", "", 1, 10000, 1000, 10, "%f", { .digits = -2 } },
+    { 37, EParamKind::Linear, "Sub Volume", " ", "", 0, 0.1f, 100, 0 },
+    { 38, EParamKind::Linear, "Hf Res Level", " ", "", 0, 1, 1000, 0 },
+    { 39, EParamKind::Linear, "Hf Res Pitch", " ", "", -48, 12, 240, 0 },
+    { 40, EParamKind::Linear, "Lf Res Level", " ", "", 0, 1, 1000, 0 },
+    { 41, EParamKind::Linear, "Lf Res Pitch", " ", "", -48, 12, 240, 0 },
+    { 42, EParamKind::Linear, "Decay AD", " ", "", 0, 1, 100, 1 },
+    { 43, EParamKind::Linear, "Scale AD", " ", "", 0, 100, 100, 0 },
+    { 44, EParamKind::Linear, "Interaction", " ", "", 0, 100, 100, 0 },
+    { 45, EParamKind::Menu, "Coil Filter Mode", " ", "", 0, 0, 0, 0, "%f", { .menu = { { "HPF 12dB", 0 }, { "d/dt", 1 } } } },
+    { 46, EParamKind::Menu, "Ping Add Mode", " ", "", 0, 0, 0, 0, "%f", { .menu = { { "After Pickup", 0 }, { "Before Pickup", 1 } } } },
+    { 47, EParamKind::Menu, "Hammer Mode", " ", "", 0, 0, 0, 0, "%f", { .menu = { { "old Hammer", 0 }, { "Parabola Hammer", 1 } } } },
+    { 48, EParamKind::Log, "HarpCutoff", " ", "", 100, 20000, 200, 1000, "%f", { .digits = -2 } },
+    { 49, EParamKind::OnOff, "Use Ping Freq Table", " ", "", 0, 0, 0, 0, "%f", { .flags = 2 } },
+};
+// clang-format on
+
+// For those who make electric pianos: every key's values can be set, heard, kept in a file and in the settings
+class CRhodesShell final : public CPlugInShell
+{
+public:
+    CRhodesShell() : CPlugInShell("EP-modeler", "EPmod", nullptr, 0)
+    {
+        SetPluginInfo(EPlugInID(200), kInstrument, nullptr, nullptr);
+    }
+
+    tIOConfig const* const* GetIOConfigList() const override
+    {
+        static constexpr tIOConfig kStereoOut = { 6, 0, {}, 1, { 2 } };
+        static constexpr tIOConfig const* kList[] = { &kStereoOut, nullptr };
+        return kList;
+    }
+    long GetNumControllers() const override { return kNumParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return {}; }
+    unsigned GetPeculiarities() const override { return kOwnTimeGrid; }
+    CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pPiano.get(); }
+    long OnSetup() override;
+    void OnExecute(TProcessInfo* pInfo) override { m_pPiano->Process(pInfo); }
+    void OnReset() override { m_pPiano->Reset(); }
+    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override
+    {
+        return m_pPiano ? m_pPiano->MidiEvent(pEvent, false) : -1;
+    }
+    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
+    void Idle() override;
+
+    short GetCurrentSettingsVersion() override { return 6; }
+    bool CheckSettingVersion(short) override { return true; }
+    using CPlugInShell::OnGetSettings;
+    long OnGetSettings(void* pBuffer) override;
+    using CPlugInShell::OnSetSettings;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+    void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
+
+private:
+    static constexpr long kImage = 540; // where the breakpoints stand in a setting
+    static constexpr int kValues = pianos::kNumValues;
+
+    std::vector<char> Image() const;
+    bool TakeImage(void const* pData, size_t uSize);
+    void Follow();
+    void Publish();
+    void StoreBreakpoint();
+    void ShowKey(int iKey);
+    void Command(int iCommand);
+    void LoadModel(int iModel);
+
+    std::unique_ptr<CEPiano> m_pPiano;
+    CDynInterpolator m_Values{ kValues, 0.0f };
+    CFileRef m_File;
+    bool m_bReady = false;
+    TShared<bool> m_bShows{ false }, m_bStores{ false }, m_bChanged{ false };
+    int m_iShownKey = -1;
+};
+
+long CRhodesShell::OnSetup()
+{
+    m_pPiano = std::make_unique<CEPiano>(GetSampleRate(), this);
+    m_pPiano->Keys().m_lMidiMode = 2;
+    m_pPiano->m_fBendUp = m_pPiano->m_fBendDown = 0.0f;
+    AddControllers(kParams);
+    ResetAllControllersToDefaultValue();
+    m_bReady = true;
+    StoreBreakpoint();
+    ShowKey(60);
+    return 0;
+}
+
+// Every key's values, from the breakpoints around it
+void CRhodesShell::Publish()
+{
+    if (!m_pPiano || !m_bReady)
+        return;
+    CEPianoBackplane::TOwnModel model;
+    for (int i = 0; i < CTines::kKeys; ++i) {
+        model.m_aKeys[size_t(i)].fill(0.0f);
+        m_Values.GetValuesForPoint(float(i + 21), model.m_aKeys[size_t(i)].data(), kValues);
+    }
+    const auto on = [this](int i) { return CtrlValue(i) != 0.0f; };
+    model.m_Kind = { on(kHammerMode), on(kBellMode), on(kCoilMode), on(kRatioTable) };
+    model.m_fHarpHz = CtrlValue(kHarp);
+    m_pPiano->Keys().m_OwnModels.Publish(model);
+}
+
+void CRhodesShell::StoreBreakpoint()
+{
+    float af[kValues];
+    for (int i = 0; i < kValues; ++i)
+        af[i] = CtrlValue(kFirstValue + i);
+    m_Values.SetValuesForBreakPoint(af, kValues, std::trunc(CtrlValue(kBreakpoint)));
+    Publish();
+}
+
+void CRhodesShell::ShowKey(int iKey)
+{
+    float af[kValues] = {};
+    m_Values.GetValuesForPoint(float(iKey), af, kValues);
+    m_bShows = true;
+    GetController(kBreakpoint)->SetValue(float(iKey), C::kModeHost, nullptr, -1, kSourceLibrary);
+    for (int i = 0; i < kValues; ++i)
+        GetController(kFirstValue + i)->SetValue(af[i], C::kModeHost, nullptr, -1, kSourceLibrary);
+    m_bShows = false;
+}
+
+void CRhodesShell::ControlChange(long lIndex)
+{
+    CPlugInShell::ControlChange(lIndex);
+    if (!m_bReady || m_bShows)
+        return;
+    m_bStores = m_bStores || (lIndex >= kFirstValue && lIndex < kFirstValue + kValues);
+    m_bChanged = true;
+}
+
+// What was turned since, on whatever thread
+void CRhodesShell::Follow()
+{
+    if (!m_bChanged.Exchange(false))
+        return;
+    if (m_bStores.Exchange(false))
+        StoreBreakpoint();
+    else
+        Publish();
+    if (const int i = int(CtrlValue(kCommand)); i != 0) {
+        Command(i);
+        GetController(kCommand)->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+    }
+}
+
+void CRhodesShell::EngineChange(long lIndex, float f)
+{
+    switch (lIndex) {
+    case kLowerStretch: m_pPiano->m_fStretchBelow = f; break;
+    case kUpperStretch: m_pPiano->m_fStretchAbove = f; break;
+    case kStereo: m_pPiano->Keys().m_fSpread = 0.01f * f; break;
+    case kVoices: m_pPiano->m_lPolyphony = long(f); break;
+    case kTune: m_pPiano->m_fTune = 0.01f * f; break;
+    }
+}
+
+void CRhodesShell::Idle()
+{
+    CPlugInShell::Idle();
+    if (!m_pPiano)
+        return;
+    Follow();
+    if (CtrlValue(kFollow) == 0.0f)
+        return;
+    if (const int iKey = m_pPiano->Keys().m_iLastKey; iKey >= 0 && std::exchange(m_iShownKey, iKey) != iKey)
+        ShowKey(iKey);
+}
+
+void CRhodesShell::LoadModel(int iModel)
+{
+    m_Values.Clear(kValues);
+    for (const int iKey : { 21, 36, 55, 67, 79, 91, 108 })
+        m_Values.SetValuesForBreakPoint(pianos::ValuesOf(iModel, iKey).data(), kValues, float(iKey));
+    Publish();
+}
+
+void CRhodesShell::Command(int iCommand)
+{
+    const std::vector<char> vImage = Image();
+    switch (iCommand) {
+    case 2:
+        m_Values.ClearBreakpoint(CtrlValue(kBreakpoint));
+        Publish();
+        break;
+    case 3:
+        m_Values.Clear(kValues);
+        StoreBreakpoint();
+        break;
+    case 4:
+        std::fprintf(stderr, "number of bytes: %zu\n{\n  ", vImage.size());
+        for (size_t i = 0; i < vImage.size(); ++i)
+            std::fprintf(stderr, "0x%02x, %s", unsigned(uint8_t(vImage[i])),
+                         i % 16 == 15 || i + 1 == vImage.size() ? "\n  " : "");
+        std::fprintf(stderr, "}");
+        break;
+    case 5:
+        if (GetHost() && GetHost()->SaveFileDialog(0, "Save Interpolator data", &m_File)) {
+            if (CFileIO file(m_File, 1); !file.IsOpen() || file.Write(vImage.data(), long(vImage.size())) != 0)
+                std::fprintf(stderr, "The values could not be saved\n");
+        }
+        break;
+    case 6:
+        if (GetHost() && GetHost()->OpenFileDialog(0, 0, "Load Interpolator data", nullptr, nullptr, &m_File)) {
+            const std::vector<unsigned char> v = ReadWholeFile(m_File);
+            if (!TakeImage(v.data(), v.size()))
+                std::fprintf(stderr, "The file holds no values\n");
+        }
+        break;
+    case 7: LoadModel(15); break;
+    case 8: LoadModel(18); break;
+    case 9: LoadModel(17); break;
+    case 10: LoadModel(16); break;
+    }
+}
+
+std::vector<char> CRhodesShell::Image() const
+{
+    void* p = nullptr;
+    unsigned long uSize = 0;
+    std::vector<char> v;
+    if (m_Values.Data(p, uSize))
+        v.assign(static_cast<char*>(p), static_cast<char*>(p) + uSize);
+    std::free(p);
+    return v;
+}
+
+// What can't be read leaves everything as it is
+bool CRhodesShell::TakeImage(void const* pData, size_t uSize)
+{
+    CDynInterpolator values(kValues, 0.0f);
+    if (uSize == 0 || !values.InitWithData(pData, uSize, kValues))
+        return false;
+    m_Values = values;
+    Publish();
+    return true;
+}
+
+long CRhodesShell::OnGetSettings(void* pBuffer)
+{
+    Follow();
+    const std::vector<char> vImage = Image();
+    if (vImage.empty())
+        return 0;
+    const long lSize = kImage + long(vImage.size());
+    if (pBuffer) {
+        std::vector<char> v(size_t(CPlugInShell::OnGetSettings(nullptr)));
+        CPlugInShell::OnGetSettings(v.data());
+        tSetHeader header = ReadSetHeader(v.data());
+        header.size = uint32_t(lSize);
+        const int32_t iImage = int32_t(vImage.size());
+        std::vector<char> vAll(static_cast<size_t>(kImage));
+        std::memcpy(vAll.data(), &header, sizeof header);
+        std::memcpy(vAll.data() + 24, &iImage, 4);
+        std::copy(v.begin() + 28, v.end(), vAll.begin() + 32); // one place further than in other settings
+        vAll.insert(vAll.end(), vImage.begin(), vImage.end());
+        std::memcpy(pBuffer, vAll.data(), vAll.size());
+    }
+    return lSize;
+}
+
+bool CRhodesShell::OnSetSettings(void const* pBlob, long lSize, long)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    char const* const p = static_cast<char const*>(pBlob);
+    int32_t iImage = 0;
+    if (header.plugInID != uint32_t(GetPlugInID()) || lSize < kImage)
+        return false;
+    std::memcpy(&iImage, p + 24, 4);
+    if (iImage < 0 || iImage > lSize - kImage)
+        return false;
+    // Older ones lack the last values
+    const int iVersion = int16_t(header.version), iMissing = iVersion >= 6 ? 0 : iVersion == 5 ? 1 : 3;
+    m_bShows = true;
+    for (int i = 1, iStored = 1; i < kNumParams && iVersion <= 6; ++i) {
+        C* const pController = GetController(i);
+        if ((i >= kCoilMode - iMissing && i < kCoilMode) || (iVersion == 6 && i >= int(header.count))) {
+            ResetControllerToDefaultValue(i);
+            continue;
+        }
+        float f;
+        std::memcpy(&f, p + 28 + 4 * iStored++, 4);
+        pController->SetValue(f, C::kModeHost, nullptr, -1, kSourceLibrary);
+    }
+    m_bShows = false;
+    if (!TakeImage(p + kImage, size_t(iImage)))
+        Publish();
+    return true;
+}
+
+void CRhodesShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
+{
+    std::memcpy(pTo, pFrom, size_t(lSize));
+    for (long l = 24; l + 4 <= std::min(lSize, 28 + 4 * long(kNumParams)); l += 4)
+        std::reverse(pTo + l, pTo + l + 4);
+}
+
+CPlugInShell* NewInstanceCRhodesShell() { return new CRhodesShell; }

@@ -1,0 +1,57 @@
+#include "../Player.h"
+#include <cstring>
+#include <doctest/doctest.h>
+
+CPlugInShell* NewInstanceCMarlinShell();
+CPlugInShell* NewInstanceCRhodesShell();
+
+static float PeakOf(const TSound& sound, double dFrom, double dTo)
+{
+    float f = 0.0f;
+    for (long i = long(dFrom * 48000.0); i < long(dTo * 48000.0); ++i)
+        f = std::max(f, std::abs(sound[0][size_t(i)]));
+    return f;
+}
+
+TEST_CASE("Electric pianos: every model is in tune, and a note that joins others is as loud as a first one")
+{
+    enum : long { kModel = 1, kWarmth = 11 };
+    for (int iModel = 0; iModel < 19; ++iModel) {
+        CAPTURE(iModel);
+        CTestPlugIn plugIn(NewInstanceCMarlinShell(), 1, 48000.0f);
+        plugIn->CtrlSetValue(kModel, float(iModel));
+        plugIn->CtrlSetValue(kWarmth, 0.0f);
+        const TSound out = PlayNotes(plugIn, { { 0.0, 0.4, 57 }, { 0.7, 0.7, 57 }, { 0.72, 0.1, 60, 1 } }, 1.5);
+        CHECK(std::abs(CentsOff(out[0], 1.0, 220.0, 48000.0)) < 2.0);
+        CHECK(PeakOf(out, 0.7, 1.1) < 1.3f * PeakOf(out, 0.0, 0.4));
+    }
+}
+
+TEST_CASE("Electric piano modeler: breakpoints are heard, stay in the setting, and damaged ones change nothing")
+{
+    enum : long { kBreakpoint = 6, kFollow = 7, kCommand = 8, kCoilVolume = 29 };
+    CTestPlugIn plugIn(NewInstanceCRhodesShell(), 1, 48000.0f);
+    const auto loudness = [](CTestPlugIn& p) {
+        p->Idle();
+        p->Reset();
+        return PeakOf(PlayNotes(p, { { 0.0, 0.4, 60 } }, 0.4), 0.1, 0.4);
+    };
+    plugIn->CtrlSetValue(kFollow, 0.0f);
+    const float fOne = loudness(plugIn);
+    CHECK(fOne > 1e-4f);
+    plugIn->CtrlSetValue(kCoilVolume, 4.0f);
+    CHECK(loudness(plugIn) == doctest::Approx(4.0f * fOne).epsilon(0.1));
+    plugIn->CtrlSetValue(kCommand, 7.0f); // a built-in model
+    const float fModel = loudness(plugIn);
+    CHECK(plugIn->CtrlValue(kCommand) == 0.0f);
+
+    std::vector<char> v(size_t(plugIn->GetSettings(nullptr, nullptr)));
+    plugIn->GetSettings(v.data(), nullptr);
+    CTestPlugIn other(NewInstanceCRhodesShell(), 1, 48000.0f);
+    REQUIRE(other->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    CHECK(loudness(other) == doctest::Approx(fModel).epsilon(0.01));
+    const int32_t iTooLong = 1 << 30;
+    std::memcpy(v.data() + 24, &iTooLong, 4);
+    CHECK(other->SetSettings(v.data(), long(v.size()), 0, nullptr) != 0);
+    CHECK(loudness(other) == doctest::Approx(fModel).epsilon(0.01));
+}
