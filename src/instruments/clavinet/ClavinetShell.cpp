@@ -162,7 +162,7 @@ static constexpr TParamRow kParams[] = {
     { kModSync, EParamKind::OnOff, "Sync", "Sync", "", 0, 0, 0, 0, "%f", { .flags = 0x8082, .path = "Effects", .prefix = "ModFx", .shortPrefix = "Mod" } },
     { kWahMode, EParamKind::Menu, "Mode", "Mode", "", 0, 0, 0, 6, "%f", { .flags = 0x1000, .prefix = "Wah", .softMute = true, .menu = { { "Zavuzuz Ivo", 6 }, { "Retro Wah", 7 }, { "Ridoro Roz", 0 }, { "Opto Wah 1", 1 }, { "Opto Wah 2", 2 }, { "Resonant LP", 3 }, { "Resonant HP", 4 }, { "Peak", 5 } } } },
     { kMonoMode, EParamKind::Menu, "MIDI Mono Mode", "MIDI Mono Mode", "", 0, 0, 0, -1, "%f", { .flags = 0x88, .restriction = 0x17, .menu = { { "Off", -1 }, { "On (Common Base Channel 1)", 0, "On (Base Channel 1)" }, { "On (Common Base Channel 16)", 15, "On (Base Channel 16)" } } } },
-    { kMonoBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48, "%f", { .flags = 0x88, .restriction = 0x17 } },
+    { kMonoBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48, "%f", { .flags = 0x88, .shortPrefix = "Mono Mode", .restriction = 0x17 } },
 };
 static constexpr TParamRow kOwnParams[] = {
     { kLevel, EParamKind::TwoLinear, "Level", "Level", "dB", -84, 12, 84, 0, "%f", { .path = "Global", .breakValue = -12, .breakPosition = 36 } },
@@ -235,6 +235,10 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kDamper, kBrilliance }; }
     unsigned GetPeculiarities() const override { return kOwnTimeGrid; }
+    long GetSpecialControl(TSpecialControl e) const override
+    {
+        return e == kControlMidiMonoMode ? kMonoMode : e == kControlMonoModeBendRange ? kMonoBendRange : -1;
+    }
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs = { kModSync }; }
     short GetCurrentSettingsVersion() override { return 4; }
     using CPlugInShell::CheckCompatibility;
@@ -284,6 +288,11 @@ long CClavinetShell::OnSetup()
     m_pClavinet = std::make_unique<CClavinet>(GetSampleRate(), bStereo ? 2 : 1, this);
     AddControllers(kParams);
     AddControllers(m_bSimple ? kSimpleParams : kOwnParams);
+    if (!m_bSupportsSwitchableMIDIMonoMode)
+        for (const int i : { int(kMonoMode), int(kMonoBendRange) }) {
+            GetController(i)->ClrFlag(C::kFlagUnrestricted);
+            GetController(i)->SetFlag(C::kFlagFixed);
+        }
     if (!bStereo)
         for (const int i : { int(kPickupStereo), int(kKeyStereo) })
             GetController(i)->SetFlag(0xA0);

@@ -204,6 +204,14 @@ public:
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs = { kPhaserSync, kTremoloSync }; }
     short GetCurrentSettingsVersion() override { return 2; }
     bool CheckSettingVersion(short sVersion) override { return sVersion == 1 || sVersion == 2; }
+    using CPlugInShell::CheckCompatibility;
+    bool CheckCompatibility(tSetHeader const& header) override
+    {
+        tSetHeader current = header;
+        if (header.magic2 == 0x53414D50) // 'SAMP', of the first ones
+            current.magic2 = 0x50505354;
+        return CPlugInShell::CheckCompatibility(current);
+    }
 
     long OnSetup() override
     {

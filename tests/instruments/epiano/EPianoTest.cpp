@@ -27,6 +27,20 @@ TEST_CASE("Electric pianos: every model is in tune, and a note that joins others
     }
 }
 
+TEST_CASE("Electric piano: the first settings still load")
+{
+    enum : long { kDecay = 2 };
+    CTestPlugIn plugIn(NewInstanceCMarlinShell(), 1, 48000.0f);
+    plugIn->CtrlSetValue(kDecay, 1000.0f);
+    std::vector<char> v(size_t(plugIn->GetSettings(nullptr, nullptr)));
+    plugIn->GetSettings(v.data(), nullptr);
+    plugIn->CtrlSetValue(kDecay, 10.0f);
+    v[4] = 1;                       // the version
+    std::memcpy(&v[16], "PMAS", 4); // the type
+    REQUIRE(plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    CHECK(plugIn->CtrlValue(kDecay) == doctest::Approx(1000.0f));
+}
+
 TEST_CASE("Electric piano modeler: breakpoints are heard, stay in the setting, and damaged ones change nothing")
 {
     enum : long { kBreakpoint = 6, kFollow = 7, kCommand = 8, kCoilVolume = 29 };
