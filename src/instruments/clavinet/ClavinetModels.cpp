@@ -58,7 +58,7 @@ static constexpr float kFactors[kNumModels][kPitchFall] = {
     {  0.73f,    0.6f,  4,      0.7f,  1.6f,  0.8f,  1,     1.3f },  // Funktone
     {  0.42f,    0.7f,  0.5f,   0.3f,  0.8f,  0.5f,  1.3f,  0.8f },  // Harpsitone II
     {  0.89f,    0.4f,  0.6f,   0.5f,  2.5f,  0.7f,  1,     1 },     // Plectratone II
-    {  1.22f,    0.3f,  0,      1.4f,  4,     0.9f,  0.4f,  1.4f },  // Woodtone
+    {  0.75f,    0.3f,  0,      1.4f,  4,     0.9f,  0.4f,  1.4f },  // Woodtone
     {  0.90f,    0.5f,  10,     0.25f, 0.7f,  0.7f,  0.7f,  0.5f },  // Sitartone
     {  1.05f,    0.2f,  0,      0.3f,  0.5f,  1.1f,  0,     0.3f },  // Belltone
     {  0.69f,    0.2f,  0,      1.5f,  2,     1.1f,  0.3f,  0.7f },  // Dulcitone

@@ -153,7 +153,7 @@ void CTines::Start(int iKey, T const& tone, float fVelocity)
     bank.m_vInteraction[l] = m_fStep * tone.m_fInteraction;
     bank.m_vDamped[l] = 0.0f;
     bank.m_vClamp[l] = -tone.m_fDamper;
-    bank.m_vPushWeight[l] = SmoothingWeight(100000.0f / tone.m_afHz[T::kBar], m_fFs);
+    bank.m_vPushWeight[l] = SmoothingWeight(100.0f / tone.m_afHz[T::kBar], m_fFs); // a tenth of a swing
     SetFilter(bank.m_Thump, l, tone.m_fThumpHz, tone.m_fThumpQ, tone.m_fThump);
     SetFilter(bank.m_Coil, l, tone.m_fCoilHz, tone.m_fCoilQ,
               tone.m_fCoilGain * (tone.m_bDifference ? 1.0f / m_fStep : 1.0f));

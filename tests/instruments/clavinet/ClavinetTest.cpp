@@ -32,6 +32,16 @@ TEST_CASE("Clavinet: strings are in tune, an octave down, and end with their key
             }
 }
 
+TEST_CASE("Clavinet: every model's lowest strings sound")
+{
+    for (int iModel = 0; iModel < 14; ++iModel) {
+        CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
+        plugIn->CtrlSetValue(kModel, float(iModel));
+        CAPTURE(iModel);
+        CHECK(LoudnessAt(PlayNotes(plugIn, { { 0.0, 0.5, 28 } }, 0.5), 0.3, 48000.0) > -45.0f);
+    }
+}
+
 TEST_CASE("Clavinet: the damper mutes sounding strings")
 {
     CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
