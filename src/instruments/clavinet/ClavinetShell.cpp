@@ -280,6 +280,7 @@ private:
     const bool m_bSimple;
     std::unique_ptr<CClavinet> m_pClavinet;
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
+    float m_fDamperPedal = 1.0f, m_fWahPedal = 4.0f; // the controllers chosen last, without the velocity
 };
 
 long CClavinetShell::OnSetup()
@@ -321,6 +322,9 @@ long CClavinetShell::OnSetup()
 void CClavinetShell::ControlChange(long lIndex)
 {
     CPlugInShell::ControlChange(lIndex);
+    if (lIndex == kDamperController || lIndex == kWahController)
+        if (const float f = CtrlValue(lIndex); int(f) != CClavinetBackplane::kVelocity)
+            (lIndex == kWahController ? m_fWahPedal : m_fDamperPedal) = f;
     if (!GetController(kPickupMode) || !GetController(kPickupAB) || !GetController(kPickupCD))
         return;
     const int iMode = int(CtrlValue(kPickupMode));
@@ -371,14 +375,18 @@ bool CClavinetShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     }
     if (clavinet::IsForeign(pBlob))
         return false;
-    float fModel = 0.0f, fRelease = 0.0f;
-    if (!clavinet::HasLongRelease(pBlob) || !GetValueFromSetting(pBlob, lSize, kModel, fModel) ||
-        !GetValueFromSetting(pBlob, lSize, kRelease, fRelease))
-        return CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
     std::vector<char> v(static_cast<char const*>(pBlob), static_cast<char const*>(pBlob) + header.size);
-    fRelease = clavinet::ShorterRelease(int(std::lround(fModel)), fRelease);
-    std::memcpy(v.data() + sizeof header + 4 * kRelease, &fRelease, 4);
-    return CPlugInShell::OnSetSettings(v.data(), lSize, lFlags);
+    const auto put = [&](int i, float f) { std::memcpy(v.data() + sizeof header + 4 * i, &f, 4); };
+    float fModel = 0.0f, fRelease = 0.0f, fController = 0.0f;
+    if (clavinet::HasLongRelease(pBlob) && GetValueFromSetting(pBlob, lSize, kModel, fModel) &&
+        GetValueFromSetting(pBlob, lSize, kRelease, fRelease))
+        put(kRelease, clavinet::ShorterRelease(int(std::lround(fModel)), fRelease));
+    if (lFlags & 1 << 1) // the player's pedals stay, unless the velocity takes their place
+        for (const auto& [i, fOwn] :
+             { std::pair(int(kDamperController), m_fDamperPedal), { int(kWahController), m_fWahPedal } })
+            if (GetValueFromSetting(pBlob, lSize, i, fController) && int(fController) != CClavinetBackplane::kVelocity)
+                put(i, fOwn);
+    return CPlugInShell::OnSetSettings(v.data(), long(v.size()), lFlags);
 }
 
 long CClavinetShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)

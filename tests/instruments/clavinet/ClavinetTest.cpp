@@ -97,3 +97,18 @@ TEST_CASE("Clavinet: first settings come in the current order")
     CHECK(plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) != 0);
     CHECK(plugIn->CtrlValue(44) == 538.0f);
 }
+
+TEST_CASE("Clavinet: a patch leaves the player's pedals")
+{
+    enum : long { kWahController = 47, kKeepControllers = 1 << 1 };
+    CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
+    std::vector<char> v(size_t(plugIn->GetSettings(nullptr, nullptr)));
+    plugIn->GetSettings(v.data(), nullptr);
+    plugIn->CtrlSetValue(kWahController, 11.0f);
+    plugIn->CtrlSetValue(kDamper, 0.5f);
+    REQUIRE(plugIn->SetSettings(v.data(), long(v.size()), kKeepControllers, nullptr) == 0);
+    CHECK(plugIn->CtrlValue(kWahController) == 11.0f);
+    CHECK(plugIn->CtrlValue(kDamper) == 0.0f);
+    REQUIRE(plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    CHECK(plugIn->CtrlValue(kWahController) == 4.0f);
+}
