@@ -124,7 +124,6 @@ private:
     CFileRef m_File;
     bool m_bReady = false;
     TShared<bool> m_bShows{ false }, m_bStores{ false }, m_bChanged{ false };
-    int m_iShownKey = -1;
 };
 
 long CRhodesShell::OnSetup()
@@ -195,8 +194,8 @@ void CRhodesShell::Follow()
     else
         Publish();
     if (const int i = int(CtrlValue(kCommand)); i != 0) {
-        Command(i);
         GetController(kCommand)->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+        Command(i); // may show a dialog, during which this is called again
     }
 }
 
@@ -217,9 +216,8 @@ void CRhodesShell::Idle()
     if (!m_pPiano)
         return;
     Follow();
-    if (CtrlValue(kFollow) == 0.0f)
-        return;
-    if (const int iKey = m_pPiano->Keys().m_iLastKey; iKey >= 0 && std::exchange(m_iShownKey, iKey) != iKey)
+    // Also the same key again: its values or the breakpoint may have changed since
+    if (const int iKey = m_pPiano->Keys().m_iLastKey.Exchange(-1); iKey >= 0 && CtrlValue(kFollow) != 0.0f)
         ShowKey(iKey);
 }
 
@@ -294,7 +292,8 @@ bool CRhodesShell::TakeImage(void const* pData, size_t uSize)
 
 long CRhodesShell::OnGetSettings(void* pBuffer)
 {
-    Follow();
+    if (!pBuffer) // the size told then has to hold
+        Follow();
     const std::vector<char> vImage = Image();
     if (vImage.empty())
         return 0;
@@ -327,6 +326,8 @@ bool CRhodesShell::OnSetSettings(void const* pBlob, long lSize, long)
         return false;
     // Older ones lack the last values
     const int iVersion = int16_t(header.version), iMissing = iVersion >= 6 ? 0 : iVersion == 5 ? 1 : 3;
+    m_bStores = false;
+    m_bChanged = false; // what was turned before is gone
     m_bShows = true;
     for (int i = 1, iStored = 1; i < kNumParams && iVersion <= 6; ++i) {
         C* const pController = GetController(i);

@@ -62,10 +62,19 @@ TEST_CASE("Electric piano modeler: breakpoints are heard, stay in the setting, a
     std::vector<char> v(size_t(plugIn->GetSettings(nullptr, nullptr)));
     plugIn->GetSettings(v.data(), nullptr);
     CTestPlugIn other(NewInstanceCRhodesShell(), 1, 48000.0f);
+    other->CtrlSetValue(kCoilVolume, 20.0f); // not yet followed, and replaced by the setting
     REQUIRE(other->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
     CHECK(loudness(other) == doctest::Approx(fModel).epsilon(0.01));
     const int32_t iTooLong = 1 << 30;
     std::memcpy(v.data() + 24, &iTooLong, 4);
     CHECK(other->SetSettings(v.data(), long(v.size()), 0, nullptr) != 0);
     CHECK(loudness(other) == doctest::Approx(fModel).epsilon(0.01));
+
+    other->CtrlSetValue(kFollow, 1.0f);
+    for (int i = 0; i < 2; ++i) { // the same key again
+        other->CtrlSetValue(kBreakpoint, 40.0f);
+        loudness(other);
+        other->Idle();
+        CHECK(other->CtrlValue(kBreakpoint) == 60.0f);
+    }
 }
