@@ -33,16 +33,7 @@ static void Resample(double dFrom, double dTo, float const* pIn, long lIn, float
         std::fill(pOut + std::min(lIn, lOut), pOut + lOut, 0.0f);
         return;
     }
-    CSimpleBufferFiller source;
-    source.m_pBuffer = const_cast<float*>(pIn); // only read
-    source.m_uLength = (unsigned long)lIn;
-    CWavekitSRC converter(dFrom, dTo, &source, kConverterComplexityNormal, 64);
-    for (long l = 0; l < lOut;) {
-        const long lDone = long(converter.RenderOutput(pOut + l, (unsigned long)(lOut - l)));
-        if (lDone == 0)
-            break;
-        l += lDone;
-    }
+    ConvertRate(pIn, lIn, dFrom, pOut, lOut, dTo, kConverterComplexityNormal);
 }
 
 // Writes chunks that overlap, each fading over into the next

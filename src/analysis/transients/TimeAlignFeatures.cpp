@@ -17,12 +17,8 @@ static std::vector<float> AtAnalysisRate(float const* pSound, int iFrames, float
 {
     if (fFs == kRate)
         return { pSound, pSound + iFrames };
-    CSimpleBufferFiller source;
-    source.m_pBuffer = const_cast<float*>(pSound); // it only reads
-    source.m_uLength = (unsigned long)(iFrames);
-    CWavekitSRC converter(double(fFs), double(kRate), &source, kConverterComplexityBest, 64);
     std::vector<float> v(size_t(std::ceil(float(iFrames) * kRate / fFs)));
-    converter.RenderOutput(v.data(), v.size());
+    ConvertRate(pSound, iFrames, double(fFs), v.data(), long(v.size()), double(kRate), kConverterComplexityBest);
     return v;
 }
 

@@ -18,3 +18,13 @@ public:
     float* m_pBuffer = nullptr;
     unsigned long m_uLength = 0, m_uPos = 0; // frames
 };
+
+// A whole sound at another rate; behind its end comes silence
+inline void ConvertRate(float const* pIn, long lIn, double dFrom, float* pOut, long lOut, double dTo,
+                        unsigned uComplexity)
+{
+    CSimpleBufferFiller source;
+    source.m_pBuffer = const_cast<float*>(pIn); // only read
+    source.m_uLength = (unsigned long)lIn;
+    CWavekitSRC(dFrom, dTo, &source, uComplexity, 64).RenderOutput(pOut, (unsigned long)lOut);
+}

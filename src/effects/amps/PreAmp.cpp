@@ -1,4 +1,5 @@
 #include "effects/amps/PreAmp.h"
+#include "effects/amps/AmpPreamp.h"
 #include "framework/Interpolator.h"
 #include <algorithm>
 
@@ -8,8 +9,7 @@ CPreAmp::CPreAmp(CProcData& procData, long lChannels)
 {
     ClearStages(m_Pre);
     ClearStages(m_Post);
-    m_Shaper.SetOversampling(procData.m_fFs < 80000.0f ? 2 : 1);
-    m_Shaper.SetKeepsLatency(procData.m_fFs < 80000.0f);
+    PrepareAmpShaper(m_Shaper, procData.m_fFs);
     m_Shaper.SetType(CWaveShaper::kTube);
 }
 

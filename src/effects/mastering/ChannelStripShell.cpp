@@ -1,5 +1,6 @@
 // Two bands of a channel strip, to try it; its other knobs do nothing yet
 #include "dsp/filters/BiquadChainFX.h"
+#include "effects/dynamics/SideChainLayouts.h"
 #include "framework/PlugInShell.h"
 
 enum EChannelStripParam : int { kLevel = 1, kHigh, kLow, kPeakReduction, kGain, kNumParams };
@@ -20,12 +21,7 @@ public:
     {
         SetPluginInfo(EPlugInID(371), 0, s_pUnderDevelopmentPath, nullptr);
     }
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono = { 5, 2, { 1, 1 }, 1, { 1 } }, kStereo = { 12, 2, { 2, 2 }, 1, { 2 } };
-        static constexpr tIOConfig const* kLayouts[] = { &kMono, &kStereo, nullptr };
-        return kLayouts;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }
     long GetNumControllers() const override { return kNumParams; }
 
     long OnSetup() override

@@ -1,5 +1,6 @@
 // Rides a sound so that it is as loud as what comes by the side chain
 #include "analysis/services/LoudnessAnalyzer.h"
+#include "effects/dynamics/SideChainLayouts.h"
 #include "framework/BasicFX.h"
 #include "framework/PlugInShell.h"
 
@@ -60,12 +61,7 @@ public:
     {
         SetPluginInfo(EPlugInID(0x14d), 0, s_pUnderDevelopmentPath, nullptr);
     }
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono = { 5, 2, { 1, 1 }, 1, { 1 } }, kStereo = { 12, 2, { 2, 2 }, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kMono, &kStereo, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }
     long GetNumControllers() const override { return kNumParams; }
 
     long OnSetup() override

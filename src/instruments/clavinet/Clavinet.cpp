@@ -145,6 +145,8 @@ void CClavinetBackplane::Process(float**, float** ppOut)
 {
     const long lFrames = m_pProcData.m_lFrames;
     float* const pRight = m_lNumOutputs > 1 ? ppOut[1] : m_Right.data();
+    if (m_lNumOutputs == 1)
+        std::fill_n(pRight, lFrames, 0.0f);
     for (long i = 0; i < lFrames; i += CStrings::kPiece) {
         const long n = std::min(CStrings::kPiece, lFrames - i);
         Glide(n);

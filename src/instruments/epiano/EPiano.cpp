@@ -162,7 +162,7 @@ void CEPiano::SetPhaser(TPhaser const& phaser)
     settings.m_fSweepStop = 5500.0f;
     settings.m_fPhaseSpread = phaser.m_fStereo;
     settings.m_fMix = m_UsePhaser.m_bOn ? 50.0f : 0.0f;
-    settings.m_bWarmth = false;
+    settings.m_bWarmth = true;
     m_Phaser.Coefficients(settings);
 }
 

@@ -19,18 +19,9 @@ static std::vector<float> Load(char const* pName, float fFs)
     const std::unique_ptr<float[]> pSamples(sound.CreateMonoBuffer(llFrames, 0, 0));
     if (!pSamples || llFrames <= 0)
         return {};
-    CSimpleBufferFiller source;
-    source.m_pBuffer = pSamples.get();
-    source.m_uLength = (unsigned long)llFrames;
     const double dFs = double(sound.GetSampleRate());
-    CWavekitSRC converter(dFs, double(fFs), &source, kConverterComplexityBest, 64);
     std::vector<float> v(size_t(double(llFrames) * double(fFs) / dFs));
-    for (size_t i = 0; i < v.size();) {
-        const unsigned long uDone = converter.RenderOutput(&v[i], v.size() - i);
-        if (uDone == 0)
-            break;
-        i += uDone;
-    }
+    ConvertRate(pSamples.get(), long(llFrames), dFs, v.data(), long(v.size()), double(fFs), kConverterComplexityBest);
     return v;
 }
 

@@ -86,7 +86,7 @@ TEST_CASE("Clavinet: first settings come in the current order")
                                                             { 30, 0 },  { 31, 1 },    { 39, 1 },     { 44, 538 },
                                                             { 50, 5 },  { 51, 10 },   { 53, 1 },     { 57, 0 },
                                                             { 58, 1 },  { 59, 1 },    { 60, 1 },     { 62, 6 } };
-    for (const auto [lIndex, fValue] : kExpected) {
+    for (const auto& [lIndex, fValue] : kExpected) {
         CAPTURE(lIndex);
         CHECK(plugIn->CtrlValue(lIndex) == doctest::Approx(fValue).epsilon(0.01));
     }
