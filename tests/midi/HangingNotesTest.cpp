@@ -20,12 +20,14 @@ struct TSounding : IMidiEventSink
     void MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override
     {
         int& i = m_aNotes[pEvent->Channel()][pEvent->GetData1() & 127];
-        if (pEvent->Kind() == 0x90)
+        if (pEvent->Kind() == 0x90) {
             ++i;
-        else if (pEvent->Kind() == 0x80)
+            ++m_iPlayed;
+        } else if (pEvent->Kind() == 0x80) {
             i = std::max(i - 1, 0);
+        }
     }
-    int m_aNotes[16][128] = {};
+    int m_aNotes[16][128] = {}, m_iPlayed = 0;
 };
 }
 
@@ -36,8 +38,8 @@ TEST_CASE("MIDI effects: whatever is turned while notes are held, none hangs")
         std::string m_sName;
         CPlugInShell* (*m_Create)();
     } aEffects[] = {
-        { "transposer", NewInstanceCMidiTransposerShell },   { "note repeater", NewInstanceCMidiNoteRepeaterShell },
-        { "randomizer", NewInstanceCMidiRandomizerShell },   { "modifier", NewInstanceCMidiModifierShell },
+        { "transposer", NewInstanceCMidiTransposerShell },    { "note repeater", NewInstanceCMidiNoteRepeaterShell },
+        { "randomizer", NewInstanceCMidiRandomizerShell },    { "modifier", NewInstanceCMidiModifierShell },
         { "velocity", NewInstanceCMidiVelocityDynamicShell }, { "chord trigger", NewInstanceCMidiChordTriggerShell },
         { "modulator", NewInstanceCMidiModulationShell },
     };
@@ -97,6 +99,7 @@ TEST_CASE("MIDI effects: whatever is turned while notes are held, none hangs")
                 for (int i : aChannel)
                     iHanging += i;
             CHECK(iHanging == 0);
+            CHECK(sounding.m_iPlayed > 0);
         }
     ResetTransportState();
 }

@@ -22,7 +22,6 @@ private:
         double m_dStretch = 1.0;
         int64_t m_iWarp = 0, m_iOriginal = 0; // where it begins
     };
-    void StretchFromNextRange(double dFactor);
 
     std::shared_ptr<FileData> m_pFile;
     double m_dTempo = 0.0, m_dRateRatio = 1.0; // frames of the output's rate for each one of the file's

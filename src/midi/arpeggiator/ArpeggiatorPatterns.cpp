@@ -284,9 +284,7 @@ long CMidiArpeggiatorShell::OnGetSettings(void* pBuffer)
     if (m_bPlaybackByTransport && CtrlValue(kDudidava) != 0.0f)
         add(kTransportTag, nullptr, 0);
 
-    tSetHeader header = ReadSetHeader(m_vSettings.data());
-    header.size = uint32_t(m_vSettings.size());
-    std::memcpy(m_vSettings.data(), &header, sizeof header);
+    SetSettingSize(m_vSettings.data(), long(m_vSettings.size()));
     return long(m_vSettings.size());
 }
 
