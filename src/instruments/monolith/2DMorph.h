@@ -1,0 +1,57 @@
+#pragma once
+#include "framework/Gen.h"
+#include "platform/Shared.h"
+#include <vector>
+
+// Turns a position on a plane into a set of values. Points on the plane have a value for each; the nearer one is, the
+// more it counts. One position and one result per control block. Points and values may change on any thread.
+class C2DMorph : public CGen
+{
+public:
+    C2DMorph(CProcData& procData, long lValues, long lPoints) : CGen(procData) { CreateMorphPoints(lValues, lPoints); }
+
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    void SetInput(long lIndex, float* pBuffer) override;  // 0 x, 1 y
+    void SetOutput(long lIndex, float* pBuffer) override; // one for each value
+    void Process() override;
+
+    // Starts over with values of 0, added to the outputs, and relative. Not while it runs.
+    virtual void CreateMorphPoints(long lValues, long lPoints);
+    virtual void CleanMorphPoints() { CreateMorphPoints(0, 0); }
+
+    // Nothing is left of a point at that distance in x or y; a diamond reaches 1.414 times as far, but only straight on
+    virtual void SetMorphPoint(long lPoint, float x, float y, float fSize, bool bDiamond);
+    virtual void GetMorphPoint(long lPoint, float& x, float& y); // 0, 0 for unknown ones
+    virtual void SetValue(long lPoint, long lValue, float f);
+    virtual float GetValue(long lPoint, long lValue);
+    virtual void GetMorphResult(float x, float y, float* pResult);
+
+    virtual void SetAddToOutput(bool bOn) { m_bAdd = bOn; }
+    virtual void SetRelativeMode(bool bOn) { Change(m_bRelative, bOn); } // how far values differ from those of point 0
+    virtual void SetLimitMode(bool bOn);                                 // positions stay among the points and 0, 0
+    void RefreshLimitMinMax();
+
+private:
+    struct TPoint
+    {
+        TShared<float> x, y, m_fReach{ 1.0f };
+        TShared<bool> m_bDiamond{ false };
+        std::vector<TShared<float>> m_vValues;
+    };
+    bool Has(long lPoint) const { return size_t(lPoint) < m_vPoints.size(); }
+    void Change(TShared<bool>& setting, bool b)
+    {
+        setting = b;
+        m_bChanged.Exchange(true);
+    }
+
+    std::vector<TPoint> m_vPoints;
+    std::vector<float*> m_vOutputs;
+    float *m_pX = m_pNullBuf, *m_pY = m_pNullBuf;
+    TShared<bool> m_bAdd{ true }, m_bRelative{ true }, m_bLimit{ false }, m_bChanged{ true };
+    TShared<float> m_fMinX, m_fMaxX, m_fMinY, m_fMaxY;
+
+    std::vector<float> m_vResult; // at
+    float m_fX = 0.0f, m_fY = 0.0f;
+};

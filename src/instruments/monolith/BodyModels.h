@@ -1,0 +1,29 @@
+#pragma once
+#include <array>
+#include <memory>
+#include <vector>
+
+struct TBodyBand
+{
+    long m_lType = -1;                                 // as biquad chains count; -1: none
+    float m_fFreq = 0.0f, m_fQ = 1.0f, m_fGain = 0.0f; // Hz, dB
+};
+
+// What the bodies of instruments do to the sound of their strings
+struct TBodyModel
+{
+    char const* m_pName;
+    long m_lLength, m_lPeak; // of the response at 44.1 kHz: frames, and where the direct sound is
+    TBodyBand m_aBands[6];   // formants
+};
+inline constexpr long kBodyModels = 21; // the first one is no body, but an equalizer
+extern const TBodyModel kBodies[kBodyModels];
+
+// How a body rings beside its formants
+struct TBodyResponse
+{
+    std::vector<float> m_v;
+    long m_lPeak = 0;
+};
+using TBodyResponses = std::array<TBodyResponse, kBodyModels>;
+std::shared_ptr<TBodyResponses const> GetBodyResponses(float fFs); // shared by all at that rate
