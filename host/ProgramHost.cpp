@@ -1,5 +1,6 @@
 #include "ProgramHost.h"
 #include "Errors.h"
+#include "loops/RAMPlayer.h"
 #include "platform/FilePathStorage.h"
 #include "platform/MainLoop.h"
 #include <filesystem>
@@ -45,6 +46,13 @@ bool CProgramHost::CheckFile(char const* pPath)
 void CProgramHost::FileIsMissing(const std::string& sPath)
 {
     m_sProblem = "can't find " + sPath + ", which the setting refers to; --file says where it is now";
+}
+
+// The program has time to read it all
+CAudioDataProvider* CProgramHost::OpenDiskStream(CFileRef const& file)
+{
+    auto pStream = std::make_unique<CRAMPlayer>(file);
+    return pStream->numFrames() ? pStream.release() : nullptr;
 }
 
 // Where the reference says it is, or else where the next answer to a dialog says

@@ -15,6 +15,7 @@ public:
                         CFileRef* pInOut) override;
     bool SaveFileDialog(long lKind, char const* pTitle, CFileRef* pInOut) override;
     bool CheckFile(char const* pPath) override;
+    CAudioDataProvider* OpenDiskStream(CFileRef const& file) override;
     int FindSampleFile(int iKind, CFilePathStorage& file, int iMode, bool* pHandled, __KolxDictionary*) override;
 
     void Check() const;        // throws TFailure for what went wrong behind these calls

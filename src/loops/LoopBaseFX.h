@@ -1,0 +1,93 @@
+#pragma once
+#include "framework/BasicFX.h"
+#include "loops/LooperCommands.h"
+#include "loops/LoopTimeHelpers.h"
+
+// While a group of loopers acts, none of them takes commands, so that all start in the same block
+extern TShared<int32_t> g_playerAndLooperRefCountToAllowCommands; // actions that are on their way
+extern std::atomic<int64_t> g_playerAndLooperTimeToAllowCommands; // the last block without commands, or one of these:
+constexpr int64_t kCommandsFromNextBlock = -1, kCommandsAnyTime = 0;
+extern TShared<bool> g_playerAndLooperSomeoneSeekedThePlayhead;
+
+// What the loop recorder and the loop player have in common: commands from other threads, the transport mode, count-ins
+// and short fades against clicks. Commands and settings may come from any thread; the engine reads them block by block.
+class CLoopBaseFX : public CBasicFX, public CLoopTimeHelpers
+{
+public:
+    // Without channels it throws std::invalid_argument
+    CLoopBaseFX(float fFs, long lChannels, long lMaxFrames, bool bLive, CBasicFXHost* pHost);
+
+    bool SendCommand(eLooperCommand eCommand) { return m_Commands.Send(eCommand); }
+    void PatchStartingCommand() { SendCommand(kPatchStartingCommand); }
+    void PatchStoppingCommand() { SendCommand(kPatchStoppingCommand); }
+    void MutexCommand() { SendCommand(kPatchStoppingCommand); }
+    void PlayCommand();
+    void DeferredPlayCommand();
+    void PlayReverseCommand() { SendCommand(kPlayReverseCommand); }
+    void RestartCommand() { SendCommand(kRestartCommand); }
+    void StopCommand() { SendCommand(kStopCommand); }
+    void FadeOutCommand() { SendCommand(kFadeOutCommand); }
+    eLooperCommand ReceiveCommand() { return m_Commands.Receive(); } // the audio thread
+    bool CommandQueueEmpty() const { return m_Commands.IsEmpty(); }
+
+    void SetCountIn(bool b) { m_bCountIn = b; }
+    void SetMetronome(bool b) { m_bMetronome = b; }
+    void SetFadeTime(float fSeconds) { m_fFadeTime = fSeconds; }
+    void SetGroup(long lGroup) { m_lGroup = lGroup; }
+    void SetQuantizeMode(eLooperQuantizeType e) { m_eQuantize = e; }
+    void SetSyncMode(eSyncMode e);
+    void SetLength(long lBeats); // 0: not set; the first length that is set goes again with the loop
+    void SetPatchActive(bool b) { m_bPatchActive = b; } // only then does anything start
+    virtual void RefreshPitchAnalysis() {}
+
+    eLooperTransportMode transportMode() const { return m_eMode; }
+    bool isStopped() const { return m_eMode < kLooperPlaying; }
+    bool isPlaying() const { return m_eMode >= kLooperPlaying; }
+    bool IsAntiClickFadingIn() const { return m_lFadeInLeft > 0; }
+    bool IsPatchActive() const { return m_bPatchActive; }
+    bool IsLive() const { return m_bLive; }
+    bool HasCountIn() const { return m_bCountIn; }
+    bool HasMetronome() const { return m_bMetronome; }
+    bool IsPlayRetained() const { return m_bPlayRetained; } // a play command is on its way
+    long GetLoopLength() const { return m_lLength; }
+    long GetGroup() const { return m_lGroup; }
+    eSyncMode GetSyncMode() const { return m_eSyncMode; }
+    eLooperQuantizeType GetQuantizeMode() const { return m_eQuantize; }
+
+protected:
+    // The audio thread
+    bool MayTakeCommands();  // once a block, after TimeRefresh
+    void StartWithCountIn(); // from here to half a beat before the same place in the next bar
+    void ResetCountIn() { m_bCountInArmed = m_bCountingIn = m_bCountInFinished = false; }
+    void AntiClickPlaybackFadeIn(); // from silence, over 5 ms of what the next function gets
+    void RenderAntiClickStartingFadeIn(float** ppBuffers, long lFrames, long lOffset);
+    void RenderSilence(float** ppBuffers, long lFrames) const;
+    void ResetFadeOut();
+    // Whether beats, bars or markers count, by what is played and what the user has chosen
+    eLooperQuantizeType EffectiveQuantizeMode(long lKind, eLooperQuantizeType eIdle, eLooperQuantizeType eChosen,
+                                              bool bSeeks, float fTarget, long lMarkers, bool bToBar) const;
+    long Milliseconds(double d) const { return long(0.001 * d * double(m_fFs)); } // in frames
+
+    const long m_lChannels;
+    const bool m_bLive; // a host for the stage
+    TShared<eLooperTransportMode> m_eMode{ kLooperStopped };
+    TShared<long> m_lLength{ 0 };         // in beats
+    TShared<bool> m_bClearToZero{ true }; // a cleared loop has no length either
+    TShared<bool> m_bPatchActive{ false }, m_bPlayRetained{ false };
+    TShared<bool> m_bCountIn{ false }, m_bMetronome{ false };
+    TShared<float> m_fFadeTime{ 1.0f };
+    TShared<long> m_lGroup{ 0 };
+    TShared<eSyncMode> m_eSyncMode{ kSyncOff };
+    TShared<eLooperQuantizeType> m_eQuantize{ kSnapOff };
+    TShared<long> m_lFadeOutLength{ 0 }, m_lFadeOutLeft{ 0 }; // of a fade that the user asked for
+
+    // Armed until the last beat of a bar, counts through the next one, and ends half a beat before the bar line
+    bool m_bCountInArmed = false, m_bCountingIn = false, m_bCountInFinished = false;
+    double m_dCountInTarget = 0.0; // quarters
+    CLooperCommandRing m_Commands;
+
+private:
+    TShared<long> m_lFadeInLeft{ 0 };
+    long m_lFadeInLength = 0;
+    bool m_bHeldBack = false;
+};

@@ -1,0 +1,243 @@
+#include "loops/LoopPlaybackFXMarkers.h"
+#include "loops/MarkerCache.h"
+#include "platform/AudioFileIO.h"
+#include "platform/PropertyLists.h"
+#include <algorithm>
+
+static constexpr float kNearEnd = 0.2f; // beats or seconds: a marker there counts as the end
+
+static KolxRef<__KolxString const> Text(char const* p) { return KolxAdopt<__KolxString const>(KolxStringCreate(p)); }
+
+CLoopPlaybackFXMarkers::CLoopPlaybackFXMarkers(__KolxString const* pTitle, CFileRef file, CAudioFileIO* pIO,
+                                               bool bBeats, double dLengthBeats, double dLengthSeconds)
+    : m_pTitle(pTitle), m_File(std::move(file)), m_pIO(pIO), m_bBeats(bBeats), m_dLengthBeats(dLengthBeats),
+      m_dLengthSeconds(dLengthSeconds)
+{
+    ReadMarkers();
+}
+
+void CLoopPlaybackFXMarkers::ReadMarkers()
+{
+    if (!m_pIO || m_pIO->Info().m_iMarkers < 1)
+        return;
+    AudioFileInfo info = m_pIO->Info();
+    std::vector<TAudioFileMarker> vRecords(size_t(info.m_iMarkers));
+    GetAudioFileInfo(m_File, 0, &info, vRecords.data(), long(vRecords.size() * sizeof(TAudioFileMarker)), kGetMarkers);
+    for (TAudioFileMarker const& record : vRecords)
+        if (record.m_acName[0])
+            AddMarker(Text(record.m_acName).Get(), record.m_llFrame);
+}
+
+void CLoopPlaybackFXMarkers::AddMarker(__KolxString const* pName, long long llFrame)
+{
+    {
+        const std::lock_guard<std::mutex> lock(m_Mutex);
+        const long lRate = m_pIO ? m_pIO->GetSampleRate() : 0;
+        const double dSeconds = lRate > 0 ? double(llFrame) / double(lRate) : 0.0;
+        const bool bStart = llFrame >= 1 && (m_vMarkers.empty() || m_vMarkers[0].framePosition != 0);
+        m_vMarkers.push_back({ KolxRef<__KolxString const>(pName), SecondsToBeats(dSeconds), dSeconds, llFrame });
+        if (bStart)
+            m_vMarkers.push_back({ Text("[Start]") });
+    }
+    SortMarkers();
+    InvalidateMarkerArray();
+}
+
+void CLoopPlaybackFXMarkers::SortMarkers()
+{
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    std::stable_sort(m_vMarkers.begin(), m_vMarkers.end(),
+                     [](auto const& a, auto const& b) { return a.framePosition < b.framePosition; });
+}
+
+static auto FirstFrom(std::vector<CLoopPlaybackFXMarkers::AudioFileMarker>& v, long long llFrame)
+{
+    return std::find_if(v.begin(), v.end(), [=](auto const& marker) { return marker.framePosition >= llFrame; });
+}
+
+void CLoopPlaybackFXMarkers::DeleteMarker(long long llFrame)
+{
+    {
+        const std::lock_guard<std::mutex> lock(m_Mutex);
+        if (m_vMarkers.empty())
+            return;
+        const auto it = FirstFrom(m_vMarkers, llFrame);
+        if (m_vMarkers.size() == 1)
+            m_vMarkers.clear();
+        else if (it != m_vMarkers.begin())
+            m_vMarkers.erase(it - 1);
+    }
+    InvalidateMarkerArray();
+}
+
+void CLoopPlaybackFXMarkers::ClearMarkers()
+{
+    {
+        const std::lock_guard<std::mutex> lock(m_Mutex);
+        m_vMarkers.clear();
+    }
+    InvalidateMarkerArray();
+}
+
+void CLoopPlaybackFXMarkers::RenameMarkerAtPosition(__KolxString const* pName, long long llFrame)
+{
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    if (const auto it = FirstFrom(m_vMarkers, llFrame); it != m_vMarkers.end())
+        it->name = KolxRef<__KolxString const>(pName);
+}
+
+void CLoopPlaybackFXMarkers::SetCurrentCachePos(long long llFrame)
+{
+    llFrame = std::max(llFrame, 0LL);
+    if (std::exchange(m_llCachePos, llFrame) == llFrame)
+        return;
+    const auto stands = [=](auto const& marker) { return marker.framePosition == llFrame; };
+    if (std::none_of(m_vMarkers.begin(), m_vMarkers.end(), stands))
+        InvalidateMarkerArray();
+}
+
+void CLoopPlaybackFXMarkers::SetAudioCache(CMarkerCacheAudioProvider* pCache)
+{
+    m_pCache = pCache;
+    InvalidateMarkerArray();
+}
+
+void CLoopPlaybackFXMarkers::InvalidateMarkerArray()
+{
+    std::vector<long long> vPositions;
+    auto pTimes = std::make_unique<std::vector<TTime>>();
+    for (AudioFileMarker const& marker : m_vMarkers) {
+        vPositions.push_back(marker.framePosition);
+        pTimes->push_back({ marker.beatPosition, marker.secondsPosition });
+    }
+    m_EngineTimes.Publish(std::move(pTimes));
+    if (m_llCachePos >= 0)
+        vPositions.push_back(m_llCachePos);
+    if (m_pCache && !vPositions.empty())
+        m_pCache->UpdateCache(m_File, vPositions);
+}
+
+__KolxArray* CLoopPlaybackFXMarkers::CreateMarkerArray() const
+{
+    __KolxArray* const pArray = __KolxArray::CreateMutable();
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    for (AudioFileMarker const& marker : m_vMarkers) {
+        const auto pEntry = KolxAdopt(__KolxDictionary::CreateMutable());
+        if (marker.name)
+            pEntry->Set("name", marker.name.Get());
+        pEntry->Put("beatPosition", KolxNumberWithDouble(marker.beatPosition));
+        pEntry->Put("secondsPosition", KolxNumberWithDouble(marker.secondsPosition));
+        pEntry->Put("framePosition", KolxNumberWithLong(long(marker.framePosition)));
+        pArray->Append(pEntry.Get());
+    }
+    return pArray;
+}
+
+__KolxData* CLoopPlaybackFXMarkers::CreateDataFromMarker() const
+{
+    return KolxPListCreateData(KolxAdopt(CreateMarkerArray()).Get(), kPListBinary);
+}
+
+char const* CLoopPlaybackFXMarkers::MarkerFromData(__KolxData const* pData)
+{
+    const auto pTree = KolxRef<KolxObject const>::Adopt(static_cast<KolxObject const*>(
+        pData ? KolxPListCreateFromData(pData->Bytes(), pData->Length(), false) : nullptr));
+    __KolxArray const* const pArray = KolxCast<__KolxArray>(pTree.Get());
+    std::vector<AudioFileMarker> vNew;
+    for (long i = 0; pArray && i < pArray->Count(); ++i)
+        if (auto const* p = KolxCast<__KolxDictionary>(pArray->At(i)))
+            vNew.push_back({ KolxRef<__KolxString const>(KolxCast<__KolxString>(p->Get("name"))),
+                             DoubleFromKolxNumber(p->Get("beatPosition")),
+                             DoubleFromKolxNumber(p->Get("secondsPosition")),
+                             LongFromKolxNumber(p->Get("framePosition")) });
+    {
+        const std::lock_guard<std::mutex> lock(m_Mutex);
+        m_vMarkers = std::move(vNew);
+    }
+    InvalidateMarkerArray();
+    return pTree ? "useless message" : "Error creating marker data";
+}
+
+__KolxString const* CLoopPlaybackFXMarkers::MarkerName(int iIndex) const
+{
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    if (iIndex < 0)
+        return m_pTitle.Get();
+    return KolxLendRef(iIndex < int(m_vMarkers.size()) ? m_vMarkers[size_t(iIndex)].name : Text("[End]"));
+}
+
+int CLoopPlaybackFXMarkers::GetNumberOfMarkers() const
+{
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    return int(m_vMarkers.size());
+}
+
+int CLoopPlaybackFXMarkers::IndexFor(double dTime, bool bBeats) const
+{
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    const auto later = [=](auto const& marker) {
+        return (bBeats ? marker.beatPosition : marker.secondsPosition) > dTime;
+    };
+    return int(std::find_if(m_vMarkers.begin(), m_vMarkers.end(), later) - m_vMarkers.begin()) - 1;
+}
+
+double CLoopPlaybackFXMarkers::MarkerTimeForIndex(long lIndex, bool bBeats) const
+{
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    if (m_vMarkers.empty())
+        return -1.0;
+    AudioFileMarker const& marker = m_vMarkers[size_t(std::clamp(lIndex, 0L, long(m_vMarkers.size()) - 1))];
+    return bBeats ? marker.beatPosition : marker.secondsPosition;
+}
+
+template <class F> static float NextMarker(size_t uMarkers, F&& timeOf, double dLength, float fTime, bool bBeats)
+{
+    for (size_t i = 0; i < uMarkers; ++i) {
+        const double dMarker = timeOf(i), dNear = dMarker + double(kNearEnd);
+        if (bBeats ? dNear >= dLength : dNear > dLength)
+            break;
+        if (dMarker > double(fTime))
+            return float(dMarker);
+    }
+    return float(dLength);
+}
+
+float CLoopPlaybackFXMarkers::timeForNextMarker(float fTime, bool bBeats) const
+{
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    return NextMarker(
+        m_vMarkers.size(),
+        [&](size_t i) { return bBeats ? m_vMarkers[i].beatPosition : m_vMarkers[i].secondsPosition; },
+        bBeats ? m_dLengthBeats : m_dLengthSeconds, fTime, bBeats);
+}
+
+float CLoopPlaybackFXMarkers::timeForNextMarkerRT(float fTime, bool bBeats)
+{
+    std::vector<TTime> const* const pTimes = m_EngineTimes.TakeNew();
+    return NextMarker(
+        pTimes ? pTimes->size() : 0, [&](size_t i) { return bBeats ? (*pTimes)[i].m_dBeats : (*pTimes)[i].m_dSeconds; },
+        bBeats ? m_dLengthBeats : m_dLengthSeconds, fTime, bBeats);
+}
+
+float CLoopPlaybackFXMarkers::timeForPrevMarker(float fTime, bool bBeats) const
+{
+    const std::lock_guard<std::mutex> lock(m_Mutex);
+    double dBefore = 0.0;
+    for (AudioFileMarker const& marker : m_vMarkers) {
+        const double dMarker = bBeats ? marker.beatPosition : marker.secondsPosition;
+        if (dMarker >= double(fTime))
+            break;
+        dBefore = dMarker;
+    }
+    return float(dBefore);
+}
+
+int MarkerCompareFunction(void const* pA, void const* pB, void*)
+{
+    const auto seconds = [](void const* p) {
+        auto const* const pMarker = KolxCast<__KolxDictionary>(p);
+        return pMarker ? DoubleFromKolxNumber(pMarker->Get("secondsPosition")) : 0.0;
+    };
+    const double a = seconds(pA), b = seconds(pB);
+    return a < b ? -1 : a > b ? 1 : 0;
+}

@@ -1,0 +1,84 @@
+#pragma once
+#include "platform/Collections.h"
+#include "platform/FileRef.h"
+#include "platform/ObjectHandOver.h"
+#include <mutex>
+#include <vector>
+
+class CAudioFileIO;
+class CMarkerCacheAudioProvider;
+
+// The named places of a sound file, in order. Each has its position in frames, seconds and beats. The thread that opens
+// files changes them; editors may ask on threads of their own, and the engine has questions for the audio thread.
+class CLoopPlaybackFXMarkers
+{
+public:
+    struct AudioFileMarker
+    {
+        KolxRef<__KolxString const> name; // or null
+        double beatPosition = 0.0, secondsPosition = 0.0;
+        long long framePosition = 0;
+    };
+
+    // The file is open and stays so; its own markers are there at once. bBeats: the engine follows its beats.
+    CLoopPlaybackFXMarkers(__KolxString const* pTitle, CFileRef file, CAudioFileIO* pIO, bool bBeats,
+                           double dLengthBeats, double dLengthSeconds);
+
+    void ReadMarkers();
+    void AddMarker(__KolxString const* pName, long long llFrame); // the first one brings a "[Start]" with it
+    void DeleteMarker(long long llFrame); // the last one before the frame, but not the first; a single one always
+    void ClearMarkers();
+    void RenameMarkerAtPosition(__KolxString const* pName, long long llFrame); // the first one from the frame on
+    void SortMarkers();
+
+    __KolxArray* CreateMarkerArray() const;              // new: a dictionary for each
+    __KolxData* CreateDataFromMarker() const;            // new: the same as a binary property list
+    char const* MarkerFromData(__KolxData const* pData); // replaces them; answers a text for a log
+
+    __KolxString const* MarkerName(int iIndex) const; // -1: the title; behind the last one "[End]"; null: no name
+    int GetNumberOfMarkers() const;
+    int MarkerIndexForBeats(double dBeats) const { return IndexFor(dBeats, true); } // the last one up to there, or -1
+    int MarkerIndexForSeconds(double dSeconds) const { return IndexFor(dSeconds, false); }
+    double MarkerTimeForIndex(long lIndex, bool bBeats) const; // -1 without markers
+    float timeForNextMarker(float fTime, bool bBeats) const;   // or the end, also for one that lies just before it
+    float timeForPrevMarker(float fTime, bool bBeats) const;   // or 0
+    float timeForNextMarkerRT(float fTime, bool bBeats);       // for the audio thread
+    double SecondsToBeats(double dSeconds) const
+    {
+        return m_dLengthSeconds > 0.0 ? m_dLengthBeats * dSeconds / m_dLengthSeconds : 0.0;
+    }
+    double BeatsToSeconds(double dBeats) const
+    {
+        return m_dLengthSeconds > 0.0 && m_dLengthBeats > 0.0 ? m_dLengthSeconds * dBeats / m_dLengthBeats : 0.0;
+    }
+    double LengthInBeats() const { return m_dLengthBeats; }
+    double LengthInSeconds() const { return m_dLengthSeconds; }
+    bool UsesBeats() const { return m_bBeats; }
+
+    // What the cache keeps in memory: the markers, and where playing starts
+    void SetCurrentCachePos(long long llFrame);
+    void SetAudioCache(CMarkerCacheAudioProvider* pCache); // which the caller keeps
+    void InvalidateMarkerArray();                          // tells cache and engine of what has changed
+
+private:
+    struct TTime
+    {
+        double m_dBeats, m_dSeconds;
+    };
+    int IndexFor(double dTime, bool bBeats) const;
+
+    KolxRef<__KolxString const> m_pTitle;
+    CFileRef m_File;
+    CAudioFileIO* m_pIO;
+    CMarkerCacheAudioProvider* m_pCache = nullptr;
+    bool m_bBeats;
+    double m_dLengthBeats, m_dLengthSeconds;
+    long long m_llCachePos = -1;
+
+    mutable std::mutex m_Mutex; // of the list
+    std::vector<AudioFileMarker> m_vMarkers;
+    TObjectHandOver<std::vector<TTime>> m_EngineTimes;
+};
+
+// For arrays of such dictionaries: -1, 0 or 1 by their "secondsPosition"
+int MarkerCompareFunction(void const* pA, void const* pB, void* pContext);

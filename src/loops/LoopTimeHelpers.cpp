@@ -1,0 +1,85 @@
+#include "loops/LoopTimeHelpers.h"
+#include "platform/MusicalContext.h"
+#include <algorithm>
+#include <cmath>
+
+// The tempo keeps all its digits: rounded to a float, an hour's loop would end some samples off
+void CLoopTimeHelpers::TimeRefresh(long lPosition, long lFrames)
+{
+    const CMusicalContext context(lPosition, lFrames, m_fSampleRate);
+    const double dOldTempo = m_dHostTempo, dTempo = 0.001 * double(context.lTempo);
+    m_lBlockStart = lPosition;
+    m_bHostWasPlaying = m_bHostPlaying;
+    m_bHostPlaying = context.bPlaying;
+    m_lHostNumerator = context.lNumerator;
+    m_lHostDenominator = context.lDenominator;
+    m_dHostTempo = dTempo;
+    m_dSamplesPerBeat = 60.0 * double(m_fSampleRate) / dTempo;
+    m_dBlockBeat = double(context.lBlockStart) / kSongUnitsPerQuarter;
+    m_dBlockEndBeat = m_dBlockBeat + double(lFrames) / m_dSamplesPerBeat;
+    m_dBarBeat = double(context.lBarStart) / kSongUnitsPerQuarter;
+
+    if (m_bHostPlaying && !m_bHostWasPlaying)
+        HostClockStarted(lPosition);
+    else if (!m_bHostPlaying && m_bHostWasPlaying)
+        HostClockStopped(lPosition);
+    if (dTempo != dOldTempo)
+        HostTempoDidChange(float(dOldTempo), float(dTempo));
+}
+
+// With half a frame of room on either side, a point between two blocks belongs to exactly one of them
+long CLoopTimeHelpers::FrameOfNextPoint(double dQuarters, long lFrames) const
+{
+    const double dHalfFrame = 0.5 / m_dSamplesPerBeat;
+    const double dPoint = m_dBarBeat + std::ceil((m_dBlockBeat - dHalfFrame - m_dBarBeat) / dQuarters) * dQuarters;
+    if (dPoint >= m_dBlockEndBeat - dHalfFrame)
+        return -1;
+    return std::clamp(std::lround((dPoint - m_dBlockBeat) * m_dSamplesPerBeat), 0L, lFrames - 1);
+}
+
+void CLoopTimeHelpers::SetFileInformation(double dBeats, long lFrames, float fFs, long lChannels)
+{
+    m_dFileBeats = dBeats;
+    m_lFileFrames = lFrames;
+    m_fFileSampleRate = fFs;
+    m_lFileChannels = lChannels;
+    SetStepSyncParameters();
+}
+
+void CLoopTimeHelpers::ClearFileTimeValues() { SetFileInformation(0.0, 0, 44100.0f, 0); }
+
+void CLoopTimeHelpers::SetFileNumerator(long lNumerator)
+{
+    m_lFileNumerator = lNumerator;
+    SetStepSyncParameters();
+}
+
+void CLoopTimeHelpers::SetFileDenominator(long lDenominator)
+{
+    m_lFileDenominator = lDenominator;
+    SetStepSyncParameters();
+}
+
+void CLoopTimeHelpers::SetStepSyncParameters()
+{
+    m_StepSync.SetStepLength(1, m_lFileDenominator < 1 ? 4 : m_lFileDenominator.Get());
+    m_StepSync.SetNumSteps(m_lFileNumerator < 1 ? 4 : m_lFileNumerator.Get());
+}
+
+double CLoopTimeHelpers::fileOriginalTempo() const
+{
+    const double dMinutes = fileTotalSeconds() / 60.0;
+    return dMinutes > 0.0 ? fileTotalBeats() / dMinutes : 120.000001;
+}
+
+double CLoopTimeHelpers::HostPosToFilePos(double dHostSample) const
+{
+    const double dQuarters = m_dBlockBeat + (dHostSample - double(m_lBlockStart)) / m_dSamplesPerBeat;
+    return BeatsToSeconds(TranslateHostToFileBeats(dQuarters)) * double(m_fFileSampleRate);
+}
+
+double CLoopTimeHelpers::FilePosToHostPos(double dFileFrame) const
+{
+    const double dQuarters = TranslateFileToHostBeats(SecondsToBeats(Ratio(dFileFrame, double(m_fFileSampleRate))));
+    return BeatsToSecondsHost(dQuarters) * double(m_fSampleRate);
+}

@@ -1,0 +1,94 @@
+#pragma once
+#include "dsp/oscillators/modulation/TempoSync.h"
+#include "platform/Shared.h"
+
+// Where the song stands in a block, where a sound file stands, and the ways from one to the other. Positions of the
+// song are quarter notes from its start, those in samples are the host's. The audio thread keeps the song's values,
+// whoever opens a file sets the file's; other threads may read.
+class CLoopTimeHelpers
+{
+public:
+    explicit CLoopTimeHelpers(float fFs) : m_fSampleRate(fFs), m_dSamplesPerBeat(0.5 * double(fFs)), m_StepSync(fFs) {}
+    virtual ~CLoopTimeHelpers() = default;
+
+    // Told by TimeRefresh, when all values are those of the new block
+    virtual void HostClockStarted(long lPosition) {}
+    virtual void HostClockStopped(long lPosition) {}
+    virtual void HostTempoDidChange(float fOld, float fNew) {}
+    void TimeRefresh(long lPosition, long lFrames); // the audio thread, at the start of every block
+
+    bool IsHostPlaying() const { return m_bHostPlaying; }
+    double HostTempo() const { return m_dHostTempo; } // quarter notes a minute
+    long HostNumerator() const { return m_lHostNumerator; }
+    long HostDenominator() const { return m_lHostDenominator; }
+
+    double BeatsToSecondsHost(double dQuarters) const // on the host's clock of samples
+    {
+        return (m_dSamplesPerBeat * (dQuarters - m_dBlockBeat) + double(m_lBlockStart)) / double(m_fSampleRate);
+    }
+    double SecondsToBeatsHost(double dSeconds) const
+    {
+        return m_dBlockBeat + (dSeconds * double(m_fSampleRate) - double(m_lBlockStart)) / m_dSamplesPerBeat;
+    }
+    double QuartersToBeatsHost(double dQuarters) const { return 0.25 * dQuarters * double(m_lHostDenominator); }
+    double QuartersToMeasuresHost(double dQuarters) const
+    {
+        return QuartersToBeatsHost(dQuarters) / double(m_lHostNumerator);
+    }
+
+    // The file, in beats of its own metre. One that doesn't know its beats (0) counts one for every two seconds.
+    void SetFileInformation(double dBeats, long lFrames, float fFs, long lChannels);
+    void SetFileNumerator(long lNumerator);
+    void SetFileDenominator(long lDenominator);
+    void SetStepSyncParameters(); // steps are beats of the file's metre, from bar to bar
+    void ClearFileTimeValues();
+    bool fileReallyHasBeats() const { return m_dFileBeats > 0.0; }
+    double fileTotalSeconds() const
+    {
+        return m_fFileSampleRate > 0.0f ? double(m_lFileFrames) / m_fFileSampleRate : 0.0;
+    }
+    double fileTotalBeats() const { return fileReallyHasBeats() ? double(m_dFileBeats) : 0.5 * fileTotalSeconds(); }
+    double fileOriginalTempo() const; // beats a minute
+    double fileTotalBeatsAjustedForHostTimeSignature() const { return TranslateFileToHostBeats(fileTotalBeats()); }
+    long FileNumerator() const { return m_lFileNumerator; }
+    long FileDenominator() const { return m_lFileDenominator; }
+    long GetMeasureNumberAtBeat(float fBeat) const { return m_lFileNumerator ? long(fBeat) / m_lFileNumerator : 0; }
+    double BeatsToSeconds(double dBeats) const { return Ratio(fileTotalSeconds() * dBeats, fileTotalBeats()); }
+    double SecondsToBeats(double dSeconds) const { return Ratio(fileTotalBeats() * dSeconds, fileTotalSeconds()); }
+    double QuartersToBeatsFile(double dQuarters) const { return 0.25 * dQuarters * double(m_lFileDenominator); }
+    double QuartersToMeasuresFile(double dQuarters) const
+    {
+        return Ratio(QuartersToBeatsFile(dQuarters), double(m_lFileNumerator));
+    }
+
+    double TranslateHostToFileBeats(double d) const
+    {
+        return Ratio(d * double(m_lHostDenominator), double(m_lFileDenominator));
+    }
+    double TranslateFileToHostBeats(double d) const
+    {
+        return d * double(m_lFileDenominator) / double(m_lHostDenominator);
+    }
+    double HostPosToFilePos(double dHostSample) const; // both in samples; the file starts with the song
+    double FilePosToHostPos(double dFileFrame) const;
+
+protected:
+    // The frame of this block on which the next multiple of so many quarters falls, counted from a bar line; -1: none
+    long FrameOfNextPoint(double dQuarters, long lFrames) const;
+
+    float m_fSampleRate;
+    long m_lBlockStart = 0;
+    bool m_bHostWasPlaying = false;                   // in the block before
+    double m_dBlockBeat = 0.0, m_dBlockEndBeat = 0.0; // quarters
+    double m_dBarBeat = 0.0;                          // where the bar began that the block starts in
+    TShared<bool> m_bHostPlaying{ false };
+    TShared<double> m_dHostTempo{ 120.0 }, m_dSamplesPerBeat;
+    TShared<long> m_lHostNumerator{ 4 }, m_lHostDenominator{ 4 };
+    TShared<long> m_lFileNumerator{ 4 }, m_lFileDenominator{ 4 }, m_lFileFrames{ 0 }, m_lFileChannels{ 0 };
+    TShared<float> m_fFileSampleRate{ 44100.0f };
+    TShared<double> m_dFileBeats{ 0.0 };
+    CStepSync m_StepSync;
+
+private:
+    static double Ratio(double a, double b) { return b > 0.0 ? a / b : 0.0; }
+};
