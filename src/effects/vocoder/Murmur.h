@@ -1,0 +1,78 @@
+#pragma once
+#include "analysis/pitch/UnvDetector.h"
+#include "dsp/glide/Glide.h"
+#include "effects/vocoder/MurmurAnalysis.h"
+#include "effects/vocoder/MurmurLfo.h"
+#include "effects/vocoder/MurmurSynthesis.h"
+#include "effects/vocoder/TrackOscillator.h"
+#include "framework/BasicFX.h"
+#include "platform/HandOver.h"
+
+// A vocoder: the carrier speaks with the voice's levels. Voice and carrier come from the track, the side chain, an
+// oscillator that follows the voice, or what stands in the outputs. It sounds the same in blocks of any length.
+class CMurmur final : public CBasicFX
+{
+public:
+    enum ECarrier : int { kTrack, kSideChain, kOscillator, kOutputs };
+    enum EOut : int { kVocoder, kCarrier, kVoice, kNumOuts };
+    enum EUnvoiced : int { kOff, kNoise, kNoiseAdded, kBlend };
+    using TLevels = std::array<float, TMurmurBands::kMax>;
+
+    struct TSettings
+    {
+        bool m_bVoiceFromSideChain = false;
+        ECarrier m_eCarrier = kTrack;
+        CMurmurSynthesis::TSettings m_Bands;         // its centre is set here
+        bool m_bStereo = false;                      // left and right carriers stay apart
+        float m_fShift = 0.0f;                       // of the formants: 1 is two and a half octaves up
+        float m_fAttack = 20.0f, m_fRelease = 40.0f; // milliseconds
+        bool m_bFreeze = false;
+        EUnvoiced m_eUnvoiced = kOff;
+        float m_fSensitivity = 40.0f, m_fUnvoicedLevel = 30.0f; // %
+        float m_fLfoRate = 1.0f;                                // see CMurmurLfo
+        long m_lLfoWave = 0;
+        float m_fLfoToFormant = 0.0f, m_fVibrato = 0.0f;
+        CTrackOscillator::TSettings m_Oscillator;
+        EOut m_eOut = kVocoder;
+        float m_fLevel = 0.0f; // dB
+    };
+
+    CMurmur(float fFs, long lInputs, long lKeys, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
+
+    void Set(TSettings const& settings);
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+    // The voice's levels by band. Any thread; given ones are frozen with the next settings that ask for it.
+    TLevels GetLevels() const;
+    void GiveLevels(TLevels const& levels);
+
+private:
+    struct TPair
+    {
+        float const *m_pLeft, *m_pRight;
+    };
+    TPair Source(TProcessInfo const& info, bool bSideChain) const;
+    void BeginControlBlock();
+    void Render(TPair voice, TPair carrier, float* const* ppOut, long lOffset, long lFrames);
+
+    CProcData m_ControlBlock, m_Piece; // a whole one, and the part of it that is being rendered
+    TSettings m_Settings;
+    CMurmurAnalysis m_Analysis;
+    std::array<CMurmurSynthesis, 2> m_aSynthesis; // left and right carrier
+    CMurmurLfo m_Lfo;
+    CTrackOscillator m_Oscillator;
+    CUnvDetector m_Unvoiced;
+    CSource m_Shift;
+    std::array<CGlide, kNumOuts> m_aOut;
+    long m_lDone = 0;      // frames of the control block
+    long m_lTime = 0;      // where it began, since the reset
+    float m_fShift = 0.0f; // of this control block
+    float const* m_pOscillator = nullptr;
+    // Control block by control block; of the voice and the levels the latter part may be still to come
+    CAlignedBuffer<float> m_Voice, m_Levels, m_Buffers;
+    std::array<float*, 6> m_apBuffers; // carriers, bright copies, sums
+
+    std::array<TShared<float>, TMurmurBands::kMax> m_aShownLevels{};
+    THandOver<TLevels> m_GivenLevels;
+};

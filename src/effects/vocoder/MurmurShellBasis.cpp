@@ -1,0 +1,98 @@
+#include "effects/vocoder/MurmurShellBasis.h"
+#include "effects/vocoder/Murmur.h"
+#include "params/SyncControllers.h"
+#include <cstring>
+
+enum EPlace : size_t {
+    kLfoRate = 42, kLfo2Rate = 85, kKeyboardMode = 92, kCutoff = 99, kUnison = 107, kRootNote = 115, kScale = 116
+};
+
+long CMurmurShellBasis::OnGetSettings(void* pBuffer)
+{
+    constexpr long kSize = long(sizeof(tSetHeader) + 4 * kPlaces);
+    if (!pBuffer)
+        return kSize;
+    std::vector<char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
+    CPlugInShell::OnGetSettings(vPlain.data());
+    tSetHeader header = ReadSetHeader(vPlain.data());
+    header.size = uint32_t(kSize);
+    header.count = kPlaces;
+
+    float af[kPlaces] = {};
+    for (size_t i = 0; i < m_Places.size(); ++i)
+        if (m_Places[i])
+            af[m_Places[i]] = CtrlValue(long(i));
+    if (CMurmur const* const p = Vocoder()) {
+        const CMurmur::TLevels levels = p->GetLevels();
+        for (size_t b = 0; b < levels.size(); ++b)
+            af[kFirstLevel + b] = 100.0f * levels[b];
+    }
+    std::memcpy(pBuffer, &header, sizeof header);
+    std::memcpy(static_cast<char*>(pBuffer) + sizeof header, af, sizeof af);
+    return kSize;
+}
+
+bool CMurmurShellBasis::OnSetSettings(void const* pBlob, long, long)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    if (!CheckCompatibility(header))
+        return false;
+    float af[kPlaces];
+    std::fill_n(af, kPlaces, std::numeric_limits<float>::quiet_NaN()); // what is missing gets its default
+    std::memcpy(af, static_cast<char const*>(pBlob) + sizeof header, 4 * std::min(size_t(header.count), kPlaces));
+
+    if (af[kCutoff] >= 20.0f) // once in hertz
+        af[kCutoff] = std::log10(af[kCutoff] / 20.0f) / 3.0f;
+    for (const EPlace ePlace : { kLfoRate, kLfo2Rate })
+        if (!m_bMusicalContextIsProvided && af[ePlace] < 0.0f)
+            af[ePlace] = std::numeric_limits<float>::quiet_NaN();
+
+    const auto load = [&](size_t i) {
+        const bool bAsItIs = m_Places[i] == kRootNote || m_Places[i] == kScale;
+        if (CCTRLController* const p = m_Places[i] ? GetController(int(i)) : nullptr)
+            p->SetValue(af[m_Places[i]], CCTRLController::kModeLoad | (bAsItIs ? 0L : long(CCTRLController::kSnap)),
+                        nullptr, -1, kSourceLibrary);
+    };
+    static constexpr EPlace kFirst[] = { kKeyboardMode, kUnison, kScale, kRootNote }; // others depend on them
+    for (const EPlace ePlace : kFirst)
+        if (const auto it = std::find(m_Places.begin(), m_Places.end(), ePlace); it != m_Places.end())
+            load(size_t(it - m_Places.begin()));
+    for (size_t uPlace = 1; uPlace < kPlaces; ++uPlace)
+        if (const auto it = std::find(m_Places.begin(), m_Places.end(), uPlace);
+            it != m_Places.end() && std::find(std::begin(kFirst), std::end(kFirst), uPlace) == std::end(kFirst))
+            load(size_t(it - m_Places.begin()));
+
+    if (CMurmur* const p = Vocoder()) {
+        CMurmur::TLevels levels;
+        for (size_t b = 0; b < levels.size(); ++b) {
+            const float f = 0.01f * af[kFirstLevel + b];
+            levels[b] = f >= 0.0f && f < 100.0f ? f : 1.0f;
+        }
+        p->GiveLevels(levels);
+    }
+    ControllerChanged();
+    return true;
+}
+
+bool CMurmurShellBasis::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
+{
+    return lIndex > 0 && size_t(lIndex) < m_Places.size() && m_Places[size_t(lIndex)] &&
+           CPlugInShell::GetValueFromSetting(pBlob, lSize, m_Places[size_t(lIndex)], fValue);
+}
+
+void const* CMurmurShellBasis::BandsProperty(int iLow, int iHigh, int iBands, int iShift, int iStretch) const
+{
+    const auto position = [this](int i) {
+        CCTRLController const* const p = GetController(i);
+        return p ? float(std::max(p->GetPosition(), 0L)) / float(p->GetMaxPosition()) : 0.0f;
+    };
+    const float af[] = { position(iLow), position(iHigh), CtrlValue(iBands), CtrlValue(iShift), CtrlValue(iStretch) };
+    return VXPlugInUserDataCpp_Data(af, sizeof af);
+}
+
+void CMurmurShellBasis::OfferFreeRatesOnly(std::initializer_list<int> rates)
+{
+    if (!m_bMusicalContextIsProvided)
+        for (const int i : rates)
+            static_cast<CCTRLSyncLfo*>(GetController(i))->EnableSyncPositions(false);
+}

@@ -1,0 +1,34 @@
+#pragma once
+#include "framework/PlugInShell.h"
+#include <cstdint>
+#include <span>
+
+class CMurmur;
+
+// What the plug-ins of the vocoder family share. In their settings every kind of parameter has a place of its own,
+// whatever number it has in the plug-in, and the voice's levels are saved too, so that a frozen sound comes back.
+class CMurmurShellBasis : public CPlugInShell
+{
+public:
+    // The places by parameter, 0 for none
+    CMurmurShellBasis(char const* pName, char const* pShortName, char const* pMenuName, std::span<uint8_t const> places)
+        : CPlugInShell(pName, pShortName, pMenuName, 0), m_Places(places)
+    {}
+
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+    bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
+
+protected:
+    virtual CMurmur* Vocoder() { return nullptr; } // where there is one
+    // What editors draw the bands from: the frequencies' fader positions from 0 to 1, the values of bands, shift and
+    // stretch
+    static constexpr long kBandsProperty = 1000;
+    void const* BandsProperty(int iLow, int iHigh, int iBands, int iShift, int iStretch) const;
+    void OfferFreeRatesOnly(std::initializer_list<int> rates); // without a host that has a tempo
+
+private:
+    static constexpr size_t kPlaces = 144;
+    static constexpr size_t kFirstLevel = 21; // 20 bands, %
+    const std::span<uint8_t const> m_Places;
+};

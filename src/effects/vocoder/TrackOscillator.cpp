@@ -1,0 +1,99 @@
+#include "effects/vocoder/TrackOscillator.h"
+#include "dsp/oscillators/RovuDuviGenerator.h"
+#include <cmath>
+
+static CDigiOscWavetable* StandardWaves() // for the whole process, as those of the oscillators
+{
+    static CDigiOscWavetable* const s_pTable = [] {
+        CDigiOscWavetable* const p =
+            CRovuDuviGenerator::CreateDigiOsc2WavetableWithDefaultLUTOrder(CRovuDuviGenerator::kStandard);
+        p->Retain();
+        return p;
+    }();
+    return s_pTable;
+}
+
+CTrackOscillator::CTrackOscillator(CProcData& controlBlock)
+    : m_ControlBlock(controlBlock), m_Peaks(controlBlock), m_Cepstrum(controlBlock, 1),
+      m_Autocorrelation(controlBlock, 1), m_Osc(controlBlock, 11), m_Carrier(controlBlock), m_FM(controlBlock, 0),
+      m_Pitch(size_t(controlBlock.m_lControlBlockSize)), m_Out(size_t(controlBlock.m_lControlBlockSize))
+{
+    // Frames of 170 ms, for low voices too, at every sample rate
+    const int iOrder = 13 + int(std::lround(std::log2(controlBlock.m_fFs / 48000.0f)));
+    for (CPitchTrackerBase* p : m_apTrackers) {
+        p->SetOrder(std::max(iOrder, 10));
+        p->SetOutput(0, m_Pitch.data());
+        if (p != &m_Peaks)
+            p->SetOutput(2, &m_fVoicing);
+    }
+    m_FM.SetTime(200.0f);
+    m_FM.SetOutput(0, &m_fIndex);
+    m_Osc.AllowStepCalc(false);
+    m_Osc.SetStepBuffer(&m_fOscStep);
+    m_Osc.SetStartPhase(0.0f);
+    m_Osc.SetOutput(0, m_Out.data());
+    m_Carrier.AllowStepCalc(false);
+    m_Carrier.SetStepBuffer(&m_fCarrierStep);
+    m_Carrier.SetStartPhase(0.0f);
+    m_Carrier.SetModulation(1, &m_fIndex);
+    m_Carrier.SetModulation(2, m_Out.data());
+    m_Carrier.SetOutput(0, m_Out.data());
+    StandardWaves();
+    Set({});
+    Reset();
+}
+
+void CTrackOscillator::Set(TSettings const& s)
+{
+    if (s.m_eTracker != m_Settings.m_eTracker)
+        m_apTrackers[s.m_eTracker]->Reset(); // it has not listened
+    const auto set = [&](auto& tracker) {    // each kind has ways of its own
+        tracker.SetMaxFrequency(s.m_fMaxFrequency);
+        tracker.SetGlide(s.m_fGlide);
+        tracker.SetQuantizeStrength(s.m_fStrength);
+        for (long n = 0; n < 12; ++n)
+            tracker.SetQuantizeNote(n, s.m_uNotes >> n & 1);
+        if (s.m_fTune != m_Settings.m_fTune)
+            tracker.CreateQuantizeTable(s.m_fTune, nullptr);
+    };
+    set(m_Peaks);
+    set(m_Cepstrum);
+    set(m_Autocorrelation);
+    m_Osc.SetWavetable(s.m_iWave > 0 ? StandardWaves() : nullptr);
+    m_Osc.SetWaveform(s.m_fFM > 0.0f ? 0 : s.m_iWave > 0 ? s.m_iWave - 1 : 1);
+    m_FM.SetValue(10.0f * s.m_fFM, false);
+    m_Settings = s;
+}
+
+void CTrackOscillator::Reset()
+{
+    for (CPitchTrackerBase* p : m_apTrackers)
+        p->Reset();
+    m_Pitch.Clear();
+    m_fVoicing = m_Settings.m_eTracker == kPeaks ? 1.0f : 0.0f;
+    m_Osc.Start();
+    m_Carrier.Start();
+    m_FM.Reset();
+}
+
+float const* CTrackOscillator::Next(float* pVoice, float fBend)
+{
+    CPitchTrackerBase& tracker = Tracker();
+    tracker.SetInput(0, pVoice);
+    tracker.Process();
+    // The peaks' distance is there for every frame
+    const size_t uLast = m_Settings.m_eTracker == kPeaks ? m_Pitch.size() - 1 : 0;
+    float fPitch = std::abs(m_Pitch[uLast]);
+    if (m_Settings.m_iFixedNote > 0)
+        fPitch = m_Settings.m_fTune * std::exp2(float(m_Settings.m_iFixedNote - 69) / 12.0f) * m_ControlBlock.m_fInvFs;
+    fPitch *= std::exp2(m_Settings.m_fTranspose / 12.0f) * (1.0f + fBend);
+
+    const bool bFM = m_Settings.m_fFM > 0.0f;
+    m_fOscStep = bFM ? m_Settings.m_fRatio * fPitch : fPitch;
+    m_fCarrierStep = std::min(fPitch, 0.5f);
+    m_FM.Process();
+    m_Osc.Process();
+    if (bFM)
+        m_Carrier.Process();
+    return m_Out.data();
+}

@@ -1,0 +1,202 @@
+#include "effects/vocoder/Murmur.h"
+#include "framework/TestHost.h"
+#include "Sound.h"
+#include <doctest/doctest.h>
+#include <cstring>
+#include <string>
+
+CPlugInShell* NewInstanceCMurmurShell();
+CPlugInShell* NewInstanceCMurmurFBShell();
+
+// The voice on the track, the carrier on the side chain, both stereo
+static TSound Vocode(CMurmur& fx, std::vector<float> vVoice, std::vector<float> vCarrier, long lFirst = 0)
+{
+    TSound out(2, std::vector<float>(vVoice.size()));
+    for (long i = lFirst; i < long(vVoice.size()); i += 500) {
+        float* apIn[] = { vVoice.data() + i, vVoice.data() + i, vCarrier.data() + i, vCarrier.data() + i };
+        float* apOut[] = { out[0].data() + i, out[1].data() + i };
+        TProcessInfo info(i, std::min(500L, long(vVoice.size()) - i), apIn, apOut);
+        fx.Process(&info);
+    }
+    return out;
+}
+
+// Energy around a frequency, in dB of all
+static float ShareAt(const std::vector<float>& v, double dHz)
+{
+    double dAll = 0.0, dHere = 0.0;
+    for (size_t i = v.size() / 2; i < v.size(); ++i)
+        dAll += double(v[i]) * double(v[i]);
+    for (double f = dHz / 1.19; f < dHz * 1.19; f += 10.0) { // two thirds of an octave
+        std::complex<double> sum;
+        for (size_t i = v.size() - 4800; i < v.size(); ++i)
+            sum += double(v[i]) * std::polar(1.0, -2.0 * M_PI * f * double(i) / 48000.0);
+        dHere += std::norm(sum) / 4800.0 / 4800.0 * 2.0;
+    }
+    return float(10.0 * std::log10(dHere / (dAll / double(v.size() - v.size() / 2)) + 1e-10));
+}
+
+TEST_CASE("Vocoder: where the voice has its sound, the carrier is heard")
+{
+    const std::vector<float> vNoise = Noise(48000, 0.3f);
+    for (const float fHz : { 300.0f, 1000.0f, 4000.0f }) {
+        CAPTURE(fHz);
+        CMurmur fx(48000.0f, 2, 2, 2, nullptr, 512);
+        CMurmur::TSettings s;
+        s.m_eCarrier = CMurmur::kSideChain;
+        s.m_Bands.m_lBands = 20;
+        fx.Set(s);
+        fx.Reset();
+        const TSound out = Vocode(fx, Sine(48000, fHz, 0.3f), vNoise);
+        CHECK(ShareAt(out[0], double(fHz)) > -7.0f); // elsewhere it is below -20
+        s.m_fShift = 1.0f;                           // 2.49 octaves up
+        s.m_Bands.m_fHigh = 1000.0f;
+        fx.Set(s);
+        fx.Reset();
+        if (fHz < 1000.0f)
+            CHECK(ShareAt(Vocode(fx, Sine(48000, fHz, 0.3f), vNoise)[0], double(fHz) * 5.62) > -7.0f);
+    }
+}
+
+TEST_CASE("Vocoder: the oscillator plays the voice's note, or the one that is set")
+{
+    const struct
+    {
+        char m_aWhat[40];
+        CTrackOscillator::TSettings m_Settings;
+        double m_dHz;
+    } aCases[] = {
+        { "autocorrelation", {}, 150.0 },
+        { "cepstrum", { .m_eTracker = CTrackOscillator::kCepstrum }, 150.0 },
+        { "peaks", { .m_eTracker = CTrackOscillator::kPeaks }, 150.0 },
+        { "drawn to E", { .m_fStrength = 1.0f, .m_uNotes = 1 << 4 }, 164.81 },
+        { "halfway to E", { .m_fStrength = 0.5f, .m_uNotes = 1 << 4 }, 157.41 },
+        { "an octave down", { .m_fTranspose = -12.0f }, 75.0 },
+        { "a fixed note, tuned low", { .m_fTune = 432.0f, .m_iFixedNote = 57 }, 216.0 },
+        { "frequency modulation", { .m_fRatio = 2.0f, .m_fFM = 0.02f }, 150.0 },
+    };
+    std::vector<float> vVoice(96000);
+    for (size_t i = 0; i < vVoice.size(); ++i)
+        for (int n = 1; n < 8; ++n)
+            vVoice[i] += 0.2f / float(n) * float(std::sin(2.0 * M_PI * 150.0 * n * double(i) / 48000.0));
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CMurmur fx(48000.0f, 2, 2, 2, nullptr, 512);
+        CMurmur::TSettings s;
+        s.m_eCarrier = CMurmur::kOscillator;
+        s.m_eOut = CMurmur::kCarrier;
+        s.m_Oscillator = c.m_Settings;
+        fx.Set(s);
+        fx.Reset();
+        const std::vector<float> v = Vocode(fx, vVoice, vVoice)[0];
+        const auto at = [&](double dHz) { // strength of a partial over the last second
+            std::complex<double> sum;
+            for (size_t i = 48000; i < 96000; ++i)
+                sum += double(v[i]) * (1.0 - std::cos(2.0 * M_PI * double(i) / 48000.0)) *
+                       std::polar(1.0, -2.0 * M_PI * dHz * double(i) / 48000.0);
+            return std::abs(sum) / 48000.0;
+        };
+        CHECK(at(c.m_dHz) > 0.05);
+        CHECK(at(c.m_dHz) > 20.0 * at(c.m_dHz - 4.0)); // to the hertz
+        CHECK(at(c.m_dHz) > 20.0 * at(c.m_dHz + 4.0));
+    }
+}
+
+static std::vector<char> Save(CTestPlugIn& plugIn)
+{
+    std::vector<char> v(size_t(plugIn->GetSettings(nullptr, nullptr)));
+    plugIn->GetSettings(v.data(), nullptr);
+    return v;
+}
+
+TEST_CASE("Vocoder: a frozen voice comes back with the song, after playback has started anew")
+{
+    CTestPlugIn saved(NewInstanceCMurmurShell()), loaded(NewInstanceCMurmurShell());
+    const auto play = [](CTestPlugIn& p, float fVoice) {
+        float fPeak = 0.0f;
+        for (int n = 0; n < 40; ++n) {
+            for (size_t c = 0; c < 4; ++c)
+                std::ranges::copy(Noise(512, c < 2 ? fVoice : 0.3f, uint32_t(n + 1)), p.m_vIn[c].begin());
+            p.Run(512);
+            fPeak = Peak(p.m_vOut[0]);
+        }
+        return fPeak;
+    };
+    saved->CtrlSetValue(2, 1.0f);  // the carrier from the side chain
+    saved->CtrlSetValue(43, 0.0f); // the vocoder is heard, and loud
+    saved->CtrlSetValue(44, 20.0f);
+    play(saved, 0.3f);
+    saved->CtrlSetValue(15, 1.0f);
+    const float fFrozen = play(saved, 0.0f);
+    CHECK(fFrozen > 0.01f);
+    const std::vector<char> vSettings = Save(saved);
+    CHECK(vSettings.size() == 600);
+    REQUIRE(loaded->SetSettings(vSettings.data(), 600, 0, nullptr) == 0);
+    const std::vector<char> vAgain = Save(loaded); // before anything has played
+    for (size_t i = sizeof(tSetHeader); i < 600; i += 4) {
+        float f0, f1;
+        std::memcpy(&f0, vSettings.data() + i, 4);
+        std::memcpy(&f1, vAgain.data() + i, 4);
+        CHECK(f1 == doctest::Approx(f0).epsilon(1e-5));
+    }
+    loaded->Reset();
+    CHECK(play(loaded, 0.0f) == doctest::Approx(fFrozen).epsilon(0.01));
+
+    CTestPlugIn other(NewInstanceCMurmurFBShell());
+    CHECK(other->SetSettings(vSettings.data(), 600, 0, nullptr) != 0);
+}
+
+TEST_CASE("Vocoder: root and scale switch the notes, and a note switched by hand leaves them")
+{
+    CTestPlugIn p(NewInstanceCMurmurShell());
+    enum { kC = 28, kRoot = 40, kScale };
+    const auto notes = [&] {
+        std::string s;
+        for (int i = 0; i < 12; ++i)
+            s += p->CtrlValue(kC + i) == 1.0f ? '1' : '0';
+        return s;
+    };
+    CHECK(notes() == "111111111111");
+    p->CtrlSetValue(kRoot, 10.0f); // A, which makes it a major scale
+    CHECK(p->CtrlValue(kScale) == 2.0f);
+    CHECK(notes() == "011010101101");
+    p->CtrlSetValue(kScale, 22.0f); // minor seventh
+    CHECK(notes() == "100010010100");
+    p->CtrlSetValue(kC + 1, 1.0f);
+    CHECK(p->CtrlValue(kScale) == 0.0f);
+    CHECK(p->CtrlValue(kRoot) == 0.0f);
+    const std::vector<char> vByHand = Save(p);
+    p->CtrlSetValue(kScale, 20.0f); // minor, on the last root
+    CHECK(p->CtrlValue(kRoot) == 10.0f);
+    CHECK(notes() == "100010000100");
+    p->CtrlSetValue(kScale, 0.0f);
+    CHECK(notes() == "110010010100");
+
+    CTestPlugIn loaded(NewInstanceCMurmurShell());
+    loaded->CtrlSetValue(kRoot, 3.0f);
+    REQUIRE(loaded->SetSettings(vByHand.data(), long(vByHand.size()), 0, nullptr) == 0);
+    CHECK(Save(loaded) == vByHand);
+}
+
+TEST_CASE("Filterbank: another number of bands keeps the shape of the levels")
+{
+    CTestPlugIn direct(NewInstanceCMurmurFBShell()), dragged(NewInstanceCMurmurFBShell());
+    enum { kBands = 22 };
+    const auto level = [](CTestPlugIn& p, int iBand) { return p->CtrlValue(iBand); };
+    for (CTestPlugIn* p : { &direct, &dragged })
+        for (int b = 1; b <= 10; ++b)
+            (*p)->CtrlSetValue(b, 10.0f * float(b - 1));
+    direct->CtrlSetValue(kBands, 19.0f);
+    CHECK(level(direct, 1) == 0.0f);
+    CHECK(level(direct, 10) == doctest::Approx(45.0).epsilon(0.02));
+    CHECK(level(direct, 19) == doctest::Approx(90.0).epsilon(0.02));
+    for (const float fBands : { 7.0f, 5.0f, 12.0f, 19.0f })
+        dragged->CtrlSetValue(kBands, fBands);
+    for (int b = 1; b <= 19; ++b)
+        CHECK(level(dragged, b) == level(direct, b));
+
+    direct->Reset(); // playback starts: from here on the 19 levels count
+    direct->CtrlSetValue(kBands, 10.0f);
+    CHECK(level(direct, 10) == doctest::Approx(90.0).epsilon(0.02));
+    CHECK(level(direct, 5) == doctest::Approx(40.0).epsilon(0.03));
+}
