@@ -1,6 +1,7 @@
 // The plug-in's editors: view controllers that the host's user interface makes, kept here so that they can be found and
 // closed
 #include "framework/PlugInShell.h"
+#include "platform/kit/ViewController.h"
 #include <algorithm>
 
 static __KolxNumber const* MainEditorID()

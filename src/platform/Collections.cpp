@@ -235,8 +235,12 @@ int KolxStringCompareLocalized(__KolxString const* a, __KolxString const* b)
 
 std::u16string KolxStringUTF16(__KolxString const* pString)
 {
+    return pString ? UTF16FromUTF8(pString->Text()) : std::u16string();
+}
+std::u16string UTF16FromUTF8(std::string_view s)
+{
     std::u16string sOut;
-    for (std::string_view s = pString ? std::string_view(pString->Text()) : std::string_view(); !s.empty();) {
+    while (!s.empty()) {
         const char32_t c = NextCharacter(s);
         if (c < 0x10000) {
             sOut += char16_t(c);
@@ -244,6 +248,23 @@ std::u16string KolxStringUTF16(__KolxString const* pString)
             sOut += char16_t(0xD7C0 + (c >> 10));
             sOut += char16_t(0xDC00 | (c & 0x3FF));
         }
+    }
+    return sOut;
+}
+
+std::string UTF8FromUTF16(std::u16string_view s)
+{
+    std::string sOut;
+    for (size_t i = 0; i < s.size(); ++i) {
+        char32_t c = s[i];
+        if (c >= 0xD800 && c < 0xE000) {
+            const bool bPair = c < 0xDC00 && i + 1 < s.size() && s[i + 1] >= 0xDC00 && s[i + 1] < 0xE000;
+            c = bPair ? 0x10000 + ((c & 0x3FF) << 10 | (s[++i] & 0x3FF)) : 0xFFFD;
+        }
+        const int iMore = c < 0x80 ? 0 : c < 0x800 ? 1 : c < 0x10000 ? 2 : 3;
+        sOut += iMore == 0 ? char(c) : char(0xFF00 >> (iMore + 1) | c >> (6 * iMore));
+        for (int k = iMore - 1; k >= 0; --k)
+            sOut += char(0x80 | (c >> (6 * k) & 0x3F));
     }
     return sOut;
 }

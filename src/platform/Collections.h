@@ -34,6 +34,8 @@ __KolxString* KolxStringFormat(char const* pFormat, ...); // printf, and %@ for 
 // Never 0 for different texts; case, accents' spelling and width ignored first, runs of digits by value
 int KolxStringCompareLocalized(__KolxString const* a, __KolxString const* b);
 std::u16string KolxStringUTF16(__KolxString const* pString);
+std::u16string UTF16FromUTF8(std::string_view sText);
+std::string UTF8FromUTF16(std::u16string_view sText); // half a pair becomes U+FFFD
 bool IsValidUTF8(std::string_view sText);
 // Copies what fits, with its terminator, and never cuts a character in two. Answers the length of the source.
 size_t utf8_strlcpy(char* pTo, char const* pFrom, size_t uSize);

@@ -398,14 +398,8 @@ public:
     std::atomic<bool> m_bClosing{ false }; // the plug-in is going away
 };
 
-// Editors, as far as there is a user interface: a view and who it serves. Without one there are no editors.
-class KitViewController : public KolxObject
-{
-public:
-    virtual void* View() { return nullptr; }
-    virtual bool IsViewLoaded() { return View() != nullptr; }
-    virtual long long PlugInUserID() const { return 0; }
-};
+// Makes editors, for hosts with a user interface. Without one there are none.
+class KitViewController;
 class VXPlugInViewLoader
 {
 public:

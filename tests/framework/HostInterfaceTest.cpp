@@ -4,6 +4,7 @@
 #include "framework/TimedIdle.h"
 #include "framework/ViewDataSourceBase.h"
 #include "platform/MainLoop.h"
+#include "platform/kit/ViewController.h"
 #include <doctest/doctest.h>
 #include <sstream>
 
@@ -102,12 +103,10 @@ TEST_CASE("Users read and set parameters and properties, and hear of changes")
     run->DisconnectUser(llUser);
 }
 
-// An editor of the test: a view that is its own address
 class CTestView : public KitViewController
 {
 public:
     explicit CTestView(long long llUser) : m_llUser(llUser) {}
-    void* View() override { return this; }
     long long PlugInUserID() const override { return m_llUser; }
     long long m_llUser;
 };
