@@ -1,0 +1,191 @@
+#include "instruments/vocoder/MurmurSynth.h"
+#include "dsp/oscillators/modulation/Router.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr float kControlTime = 0.0004f; // seconds
+static constexpr long kFadeBlocks = 8;         // in which a voice leaves that another note takes
+
+static long ControlBlockFor(float fFs) { return CProcData::ControlRateForFsAndTimeResolution(fFs, kControlTime); }
+
+// All voices
+
+CMurmurSynthBackplane::CMurmurSynthBackplane(CProcData& procData, long lControlBlock)
+    : CSynthBackplane(procData, 1, 0), m_ControlBlock(lControlBlock, procData.m_fFs, lControlBlock),
+      m_Buffers(size_t(6 * lControlBlock)), m_Noise(m_ControlBlock), m_Colour(m_ControlBlock),
+      m_Filter(m_ControlBlock, 1), m_Lfo(m_ControlBlock, 0), m_Cutoff(m_ControlBlock, 0), m_Index(m_ControlBlock, 0),
+      m_Gain1(CGlide::Frames(10.0f, procData.m_fFs)), m_Gain2(m_Gain1), m_NoiseLevel(m_Gain1)
+{
+    float* p = m_Buffers.data();
+    for (float** pp : { &m_Block.m_pGain1, &m_Block.m_pGain2, &m_Block.m_pNoise, &m_Block.m_pOsc1, &m_Block.m_pOsc2,
+                        &m_Block.m_pSum })
+        *pp = std::exchange(p, p + lControlBlock);
+    for (auto& pVoice : m_apVoices)
+        pVoice = std::make_unique<CMurmurSynthVoice>(m_ControlBlock, m_Block);
+    for (const auto& [pSource, pOutput] : { std::pair(&m_Cutoff, &m_fCutoff), { &m_Index, &m_Block.m_fIndex } }) {
+        pSource->SetTime(100.0f);
+        pSource->SetOutput(0, pOutput);
+    }
+    m_Noise.SetOutput(0, m_Block.m_pNoise);
+    m_Noise.SetLevel(std::sqrt(procData.m_fFs / 48000.0f)); // as much in each hertz at every rate
+    m_Colour.SetInput(0, m_Block.m_pNoise);
+    m_Colour.SetOutput(0, m_Block.m_pNoise);
+    m_Filter.SetInput(0, m_Block.m_pSum);
+    m_Filter.SetOutput(0, m_Block.m_pSum);
+    m_Filter.SetModulation(0, &m_fCutoff);
+    m_Filter.SetQMode(2);
+    m_Filter.StabilityMargin(0.65f);
+    m_Filter.SetMode(CStateVarTV::kLowPass);
+    Set({});
+}
+
+void CMurmurSynthBackplane::Set(TMurmurSynthSettings const& settings)
+{
+    m_Settings = settings;
+    const TMurmurSynthSettings& s = m_Settings;
+    CMurmurSynthVoice::TSettings voice = s.m_Voice;
+    voice.m_bFree = s.m_fAnalog > 0.0f;
+    if (s.m_bFM) {
+        const float fRatio = 0.01f * s.m_fDetune + s.m_fSemitones;
+        voice.m_fPitch1 = s.m_fOctave;
+        voice.m_fPitch2 = s.m_fOctave + (fRatio > 0.0f ? 12.0f * std::log2(fRatio) : -36.0f);
+    } else {
+        voice.m_fPitch1 = s.m_fOctave - 0.01f * s.m_fDetune;
+        voice.m_fPitch2 = s.m_fSemitones + 0.01f * s.m_fDetune;
+    }
+    for (auto& pVoice : m_apVoices)
+        pVoice->Set(voice);
+    m_Block.m_bFM = s.m_bFM;
+    m_Gain1.Set(s.m_bFM ? 1.0f : 1.0f - s.m_fMix);
+    m_Gain2.Set(s.m_bFM ? 0.0f : s.m_fMix);
+    m_Index.SetValue(s.m_fMix, false);
+    m_NoiseLevel.Set(s.m_fNoiseLevel);
+    m_Colour.SetParameter(s.m_fNoiseColour, 1.0f, 0.7f, CStateVarFilter::kHighPass);
+
+    // The filter goes as far as it is stable at 48 kHz, and no further at higher rates
+    const float d = 1.0f / s.m_fResonance,
+                fHighest = 48000.0f / float(M_PI) * std::asin(0.325f * (2.0f - d + 0.207f * d * d));
+    m_Cutoff.SetValue(std::min(s.m_fCutoff, std::log10(fHighest / 20.0f) / 3.0f), false);
+    m_Filter.SetQ(s.m_fResonance);
+    m_Lfo.SetRate(s.m_fLfoRate);
+    m_Lfo.SetWave(s.m_lLfoWave);
+}
+
+void CMurmurSynthBackplane::Reset()
+{
+    for (size_t v = 0; v < m_apVoices.size(); ++v) {
+        const float fPhase = 0.618034f * float(v); // all over the cycle
+        m_apVoices[v]->Reset(fPhase - std::floor(fPhase));
+    }
+    m_Noise.Reset();
+    m_Noise.Seed(1);
+    m_Colour.Reset();
+    m_Filter.Reset();
+    m_Lfo.Reset();
+    m_Cutoff.Reset();
+    m_Index.Reset();
+    m_Gain1.Jump();
+    m_Gain2.Jump();
+    m_NoiseLevel.Jump();
+    m_fBend = m_fWheel = 0.0f;
+    m_lDone = 0;
+    ResetVoiceUsed();
+    m_lNumVoicesInUse = 0;
+}
+
+void CMurmurSynthBackplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
+{
+    m_abVoiceInUse[lVoice] = true;
+    SetNoteDetune(lVoice, fTuning, true);
+    m_apVoices[size_t(lVoice)]->Start(fPitch, fVelocity, lMode);
+}
+long CMurmurSynthBackplane::Shutdown(long lVoice, long lFrames)
+{
+    m_apVoices[size_t(lVoice)]->Shutdown(std::max(lFrames / m_ControlBlock.m_lControlBlockSize - 1, 1L));
+    return 1;
+}
+bool CMurmurSynthBackplane::SetNoteDetune(long lVoice, float f, bool bAtOnce)
+{
+    m_apVoices[size_t(lVoice)]->SetNoteDetune(f, bAtOnce);
+    return true;
+}
+
+void CMurmurSynthBackplane::Process(float**, float** ppOut)
+{
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_ControlBlock.m_lControlBlockSize;
+    m_Lfo.BeginBlock(m_pProcData.m_lPosition, lFrames, m_lDone > 0 ? lBlock - m_lDone : 0);
+    for (long l = 0; l < lFrames;) {
+        if (m_lDone == 0)
+            Render();
+        const long n = std::min(lBlock - m_lDone, lFrames - l);
+        std::copy_n(m_Block.m_pSum + m_lDone, n, ppOut[0] + l);
+        l += n;
+        m_lDone = (m_lDone + n) % lBlock;
+    }
+}
+
+// One control block
+void CMurmurSynthBackplane::Render()
+{
+    const long lFrames = m_ControlBlock.m_lControlBlockSize;
+    m_ControlBlock.BeginBlock(lFrames);
+    m_Cutoff.Process();
+    m_Index.Process();
+    const float fLeast = CRouter::PitchAmount(m_Settings.m_fMinVibrato),
+                fMost = CRouter::PitchAmount(m_Settings.m_fMaxVibrato);
+    m_Block.m_fPitch = m_fBend + (fLeast + (fMost - fLeast) * m_fWheel) * m_Lfo.Next();
+    m_Gain1.Next(lFrames).Write(m_Block.m_pGain1, lFrames);
+    m_Gain2.Next(lFrames).Write(m_Block.m_pGain2, lFrames);
+    const TRamp noise = m_NoiseLevel.Next(lFrames);
+    if (noise.Is(0.0f)) {
+        std::fill_n(m_Block.m_pNoise, lFrames, 0.0f);
+    } else {
+        m_Noise.Process();
+        m_Colour.Process();
+        noise.Scale(m_Block.m_pNoise, m_Block.m_pNoise, lFrames);
+    }
+
+    std::fill_n(m_Block.m_pSum, lFrames, 0.0f);
+    long lUsed = 0;
+    for (size_t v = 0; v < m_apVoices.size(); ++v) {
+        m_abVoiceInUse[v] = m_apVoices[v]->GetSignal();
+        if (!m_abVoiceInUse[v])
+            continue;
+        m_apVoices[v]->Process();
+        ++lUsed;
+    }
+    m_lNumVoicesInUse = lUsed;
+    if (lUsed > 0 || m_Filter.GetSignal())
+        m_Filter.Process();
+}
+
+// The synthesizer
+
+CMurmurSynth::CMurmurSynth(float fFs, CBasicFXHost* pHost, long lMaxFrames)
+    : CSynth(fFs, 0, 1, pHost, lMaxFrames, 1.0f / fFs)
+{
+    const long lControlBlock = ControlBlockFor(fFs);
+    m_lNumVoices = CMurmurSynthBackplane::kVoices;
+    m_lShutdownBlocks = kFadeBlocks * lControlBlock; // frames
+    SetBackplane(new CMurmurSynthBackplane(m_ProcData, lControlBlock));
+    Set({});
+    Reset();
+}
+
+void CMurmurSynth::Set(TMurmurSynthSettings const& s)
+{
+    Backplane().Set(s);
+    m_fTune = s.m_fTune;
+    m_fUnisonDetune = 4.0f * s.m_fAnalog;
+    SetBendRange(s.m_fBendRange);
+    if (s.m_lVoices == m_lVoices && s.m_eKeyboard == m_lKeyboard && s.m_bUnison == m_lUnisonSet)
+        return;
+    m_lVoices = s.m_lVoices;
+    m_lKeyboard = s.m_eKeyboard;
+    m_lUnisonSet = s.m_bUnison;
+    const bool bPoly = s.m_eKeyboard == TMurmurSynthSettings::kPolyphonic;
+    m_eKybdMode = bPoly ? kPoly : s.m_eKeyboard == TMurmurSynthSettings::kMonophonic ? kMono : kLegato;
+    m_lPolyphony = bPoly ? std::clamp(s.m_lVoices, 1L, m_lNumVoices) : 1;
+    m_lUnison = !s.m_bUnison ? 1 : bPoly ? 2 : std::max(s.m_lVoices, 2L);
+    ResetMIDIHandlingVoiceAllocationAndBackplane(); // notes that wait are played all the same
+}

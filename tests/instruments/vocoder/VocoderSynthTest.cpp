@@ -1,0 +1,113 @@
+#include "dsp/oscillators/DigiOsc.h"
+#include "framework/TestHost.h"
+#include "instruments/vocoder/MurmurWaves.h"
+#include "Sound.h"
+#include <doctest/doctest.h>
+#include <cstring>
+#include <string>
+
+CPlugInShell* NewInstanceCMurmurSynthiShell();
+
+enum {
+    kVoices = 20,
+    kBendRange = 23,
+    kSynthesis = 25,
+    kKeyboard,
+    kDetune = 28,
+    kSemitones = 30,
+    kCutoff = 33,
+    kUnison = 45,
+    kEnsemble = 48
+};
+
+TEST_CASE("Vocoder synthesizer: no two of its waves sound alike")
+{
+    const auto wave = [](long w) { return MurmurWaves::Table() + w * CDigiOsc::kLevels * CDigiOsc::kSamples; };
+    const auto product = [&](long a, long b) {
+        double d = 0.0;
+        for (long i = 0; i < CDigiOsc::kSamples; ++i)
+            d += double(wave(a)[i]) * double(wave(b)[i]);
+        return d;
+    };
+    for (long a = 0; a < MurmurWaves::kCount; ++a)
+        for (long b = 0; b < a; ++b) {
+            CAPTURE(a);
+            CAPTURE(b);
+            CHECK(product(a, b) < 0.985 * std::sqrt(product(a, a) * product(b, b)));
+        }
+}
+
+TEST_CASE("Vocoder synthesizer: stacked voices halve the number of notes, and give it back")
+{
+    CTestPlugIn p(NewInstanceCMurmurSynthiShell());
+    const struct
+    {
+        int m_iIndex;
+        float m_fValue, m_fVoices;
+    } aSteps[] = { { kUnison, 1, 8 },  { kVoices, 12, 8 },  { kVoices, 5, 5 },
+                   { kUnison, 0, 10 }, { kVoices, 16, 16 }, { kKeyboard, 1, 16 },
+                   { kUnison, 1, 16 }, { kKeyboard, 0, 8 }, { kKeyboard, 2, 16 } };
+    for (const auto& step : aSteps) {
+        CAPTURE(step.m_iIndex);
+        CAPTURE(step.m_fValue);
+        p->CtrlSetValue(step.m_iIndex, step.m_fValue);
+        CHECK(p->CtrlValue(kVoices) == step.m_fVoices);
+    }
+}
+
+TEST_CASE("Vocoder synthesizer: the ratio of FM takes the place of detuning, each keeps its value")
+{
+    CTestPlugIn p(NewInstanceCMurmurSynthiShell());
+    const auto name = [&](long i) {
+        char ac[50];
+        p->CtrlGetName(i, ac, sizeof ac);
+        return std::string(ac);
+    };
+    p->CtrlSetValue(kSemitones, -7.0f);
+    p->CtrlSetValue(kSynthesis, 1.0f);
+    CHECK(name(kSemitones) == "Ratio Coarse");
+    CHECK(name(kDetune) == "Ratio Fine");
+    CHECK(p->CtrlValue(kSemitones) == 1.0f);
+    p->CtrlSetValue(kSemitones, 3.0f);
+    std::vector<char> vSettings(600);
+    p->GetSettings(vSettings.data(), nullptr);
+    p->CtrlSetValue(kSynthesis, 0.0f);
+    CHECK(name(kSemitones) == "Osc2 Semitone");
+    CHECK(p->CtrlValue(kSemitones) == -7.0f);
+    REQUIRE(p->SetSettings(vSettings.data(), 600, 0, nullptr) == 0);
+    CHECK(p->CtrlValue(kSemitones) == 3.0f);
+
+    const float fHertz = 2000.0f; // as older songs have the cutoff
+    std::memcpy(vSettings.data() + sizeof(tSetHeader) + 4 * 99, &fHertz, 4);
+    REQUIRE(p->SetSettings(vSettings.data(), 600, 0, nullptr) == 0);
+    CHECK(p->CtrlValue(kCutoff) == doctest::Approx(0.67));
+}
+
+TEST_CASE("Vocoder synthesizer: a keyboard sets the bend range, and the parameter follows")
+{
+    CTestPlugIn p(NewInstanceCMurmurSynthiShell());
+    p->CtrlSetValue(kEnsemble, 0.0f);
+    const auto send = [&](uint8_t uStatus, int iData1, int iData2) {
+        CMidiEvent<ZeroExtension> event(p.m_lPosition, uStatus, iData1, iData2);
+        p->MidiEvent(&event);
+    };
+    for (const auto& [iController, iValue] : { std::pair(101, 0), { 100, 0 }, { 6, 12 } })
+        send(0xB0, iController, iValue);
+    p.Note(0, 69, 100);
+    send(0xE0, 127, 127); // an octave up
+    std::vector<float> v;
+    for (int n = 0; n < 100; ++n) {
+        p.Run(480);
+        v.insert(v.end(), p.m_vOut[0].begin(), p.m_vOut[0].begin() + 480);
+    }
+    const auto at = [&](double dHz) {
+        std::complex<double> sum;
+        for (size_t i = 24000; i < 48000; ++i)
+            sum += double(v[i]) * std::polar(1.0, -2.0 * M_PI * dHz * double(i) / 48000.0);
+        return std::abs(sum);
+    };
+    CHECK(at(880.0) > 20.0 * at(440.0));
+    CHECK(p->CtrlValue(kBendRange) == 5.0f);
+    p->Idle();
+    CHECK(p->CtrlValue(kBendRange) == 12.0f);
+}
