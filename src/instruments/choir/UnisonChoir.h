@@ -9,11 +9,11 @@
 struct TUnisonChoirSettings
 {
     long m_lVoices = 5;
-    float m_fBendUp = 0.0f, m_fBendDown = 0.0f;     // semitones
+    float m_fBendUp = 0.0f, m_fBendDown = 0.0f; // semitones
     float m_fVoicesLevel = 1.0f, m_fDirectLevel = 1.0f;
-    float m_fPanSpread = 0.0f;                      // 0 to 1
-    float m_fMaxOffset = 0.0f;                      // samples, with the wheel up
-    TChoirBlock m_Voices;                           // its settings
+    float m_fPanSpread = 0.0f; // 0 to 1
+    float m_fMaxOffset = 0.0f; // samples, with the wheel up
+    TChoirBlock m_Voices;      // its settings
 };
 
 // Listens to the singer and renders the choir. Works in control blocks of its own, so that the host's don't matter.

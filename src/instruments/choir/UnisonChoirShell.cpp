@@ -2,8 +2,19 @@
 #include "instruments/choir/UnisonChoir.h"
 
 enum EChoirParam : int {
-    kVoices = 1, kMode, kBendUp, kBendDown, kVoicesLevel, kPanSpread, kFluctuation, kRandomTime, kScooping, kFormantFollow,
-    kDirectLevel, kMaxOffset, kNumParams
+    kVoices = 1,
+    kMode,
+    kBendUp,
+    kBendDown,
+    kVoicesLevel,
+    kPanSpread,
+    kFluctuation,
+    kRandomTime,
+    kScooping,
+    kFormantFollow,
+    kDirectLevel,
+    kMaxOffset,
+    kNumParams
 };
 
 static constexpr TParamRow kParams[] = {
@@ -41,7 +52,8 @@ public:
             return kErrLayout;
         m_pSynth = std::make_unique<CUnisonChoir>(GetSampleRate(), 2, this, GetMaxFrames());
         AddControllers(kParams);
-        const TParamRow offset = { kMaxOffset, EParamKind::Linear, "Max. Offset", "MaxOff", "sam", 0, GetSampleRate(), 100, 0 };
+        const TParamRow offset = { kMaxOffset, EParamKind::Linear, "Max. Offset", "MaxOff", "sam",
+                                   0,          GetSampleRate(),    100,           0 };
         AddControllers({ &offset, 1 });
         ResetAllControllersToDefaultValue();
         return 0;
@@ -68,7 +80,10 @@ public:
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
     void OnReset() override { m_pSynth->Reset(); }
-    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override { return m_pSynth ? m_pSynth->MidiEvent(pEvent, false) : -1; }
+    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override
+    {
+        return m_pSynth ? m_pSynth->MidiEvent(pEvent, false) : -1;
+    }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pSynth.get(); }
     long GetProcessDelay() override { return CUnisonChoirBackplane::kDirectDelay; }
 

@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kFade = 20.0f;                          // milliseconds in which a voice comes and goes
-static constexpr float kWanderTime = 300.0f, kWander = 0.4f;   // milliseconds, semitones
+static constexpr float kFade = 20.0f;                        // milliseconds in which a voice comes and goes
+static constexpr float kWanderTime = 300.0f, kWander = 0.4f; // milliseconds, semitones
 static constexpr float kScoopTime = 200.0f, kScoop = -3.0f;
 static constexpr float kLatest = 0.06f; // seconds
 
-CUnisonChoirVoice::CUnisonChoirVoice(CProcData& controlBlock, CGrainCutter& cutter, TChoirBlock const& block, uint32_t uSeed)
+CUnisonChoirVoice::CUnisonChoirVoice(CProcData& controlBlock, CGrainCutter& cutter, TChoirBlock const& block,
+                                     uint32_t uSeed)
     : m_ControlBlock(controlBlock), m_Block(block), m_uSeed(uSeed), m_Glide(controlBlock, 0), m_Offset(controlBlock, 0),
       m_Envelope(controlBlock), m_Player(controlBlock, cutter, false), m_Out(size_t(controlBlock.m_lControlBlockSize)),
       m_fLateness(0.618034f * float(uSeed) - std::floor(0.618034f * float(uSeed)))
@@ -59,8 +60,8 @@ float CUnisonChoirVoice::Interval()
 {
     if (--m_lWanderLeft < 0) {
         m_fWanderTo = m_Random();
-        m_lWanderLeft =
-            long(kWanderTime * 0.001f * m_ControlBlock.m_fFs * m_ControlBlock.m_fInvControlRate * (1.0f + 0.5f * m_Random()));
+        m_lWanderLeft = long(kWanderTime * 0.001f * m_ControlBlock.m_fFs * m_ControlBlock.m_fInvControlRate *
+                             (1.0f + 0.5f * m_Random()));
     }
     m_fWander += WeightOfTime(m_ControlBlock, kWanderTime) * (m_fWanderTo - m_fWander);
     m_fScoop -= WeightOfTime(m_ControlBlock, kScoopTime) * m_fScoop;

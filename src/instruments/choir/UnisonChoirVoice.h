@@ -8,8 +8,8 @@
 // What the singer does at the moment, and what all voices of the choir are told
 struct TChoirBlock
 {
-    float m_fPitch = 0.0f;   // of the singer, in cycles per sample
-    float m_fVoicing = 0.0f; // 0: none
+    float m_fPitch = 0.0f;                  // of the singer, in cycles per sample
+    float m_fVoicing = 0.0f;                // 0: none
     float m_fBend = 0.0f, m_fOffset = 0.0f; // semitones; samples into the past
     // Settings, 0 to 1
     bool m_bHarmonizes = false; // voices sing the notes that are played, instead of the singer's

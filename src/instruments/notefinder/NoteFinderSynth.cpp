@@ -11,7 +11,8 @@ static long DecimationFor(float fFs, long lDownSampling)
 }
 
 CNoteFinderSynth::CNoteFinderSynth(float fFs, CBasicFXHost* pHost, long lDownSampling)
-    : CBasicFX(fFs, 0, 1, pHost, 4096), m_ProcData(kHop, fFs, kHop), m_Finder(m_ProcData, DecimationFor(fFs, lDownSampling), true)
+    : CBasicFX(fFs, 0, 1, pHost, 4096), m_ProcData(kHop, fFs, kHop),
+      m_Finder(m_ProcData, DecimationFor(fFs, lDownSampling), true)
 {
     m_lNumKeys = 1;
     Set({});
@@ -30,15 +31,15 @@ void CNoteFinderSynth::Set(TNoteFinderSynthSettings const& settings)
     m_Finder.SetMinPartialsPerLivingGroup(std::max(s.m_lLivingPartials, 1L));
     m_Finder.SetTypeOfEventsCollected(s.m_bNoteOns, s.m_bNoteOffs, s.m_bPressure);
     m_Finder.SetAnalysis(s.m_bAnalyses);
-    if (s.m_bAnalyses != before.m_bAnalyses || s.m_bNoteOns != before.m_bNoteOns || s.m_bNoteOffs != before.m_bNoteOffs ||
-        s.m_bPressure != before.m_bPressure) {
+    if (s.m_bAnalyses != before.m_bAnalyses || s.m_bNoteOns != before.m_bNoteOns ||
+        s.m_bNoteOffs != before.m_bNoteOffs || s.m_bPressure != before.m_bPressure) {
         m_Finder.Reset();
         m_lDone = 0;
         for (TVoice& voice : m_aVoices) // nobody would end them
             voice.m_bEnds = true;
     }
     for (TVoice& voice : m_aVoices)
-        if (voice.m_bOn && (!s.m_bPlays || voice.m_bEnds)) {
+        if (voice.m_bOn && ((before.m_bPlays && !s.m_bPlays) || voice.m_bEnds)) {
             voice.m_bEnds = true;
             Aim(voice, 0.0f);
         }
@@ -110,7 +111,8 @@ void CNoteFinderSynth::TakeEvents(long lCount)
         Tune(*voice, event.m_fDetune);
         Aim(*voice, 0.707f * fLevel);
         const auto isSame = [&](VXDSPEvent const& e) { return e.m_u8Data1 == event.m_u8Data1; };
-        if (found.m_lCount < long(kVoices) && std::none_of(events.begin() + long(uFirst), events.begin() + long(i), isSame))
+        if (found.m_lCount < long(kVoices) &&
+            std::none_of(events.begin() + long(uFirst), events.begin() + long(i), isSame))
             found.m_aNotes[size_t(found.m_lCount++)] = { Frequency(event.m_u8Data1, event.m_fDetune), fLevel };
     }
     m_Found.Publish(found);

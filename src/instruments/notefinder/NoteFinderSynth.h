@@ -8,16 +8,16 @@
 struct TNoteFinderSynthSettings
 {
     bool m_bAnalyses = false, m_bPlays = false;
-    float m_fDelay = 0.0f;      // milliseconds by which the sound comes too late
-    float m_fThreshold = -70.0f; // dB
+    float m_fDelay = 0.0f;                 // milliseconds by which the sound comes too late
+    float m_fThreshold = -70.0f;           // dB
     long m_lAge = 12, m_lSecondChance = 4; // spectra
-    float m_fAveraging = 0.0f;  // %
+    float m_fAveraging = 0.0f;             // %
     long m_lPartials = 3, m_lLivingPartials = 2;
     bool m_bNoteOns = true, m_bNoteOffs = true, m_bPressure = true; // events that are collected
 };
 
-// Listens to one channel and plays the notes that it finds there with simple tones. Notes start and end with the spectra, not
-// with the host's blocks.
+// Listens to one channel and plays the notes that it finds there with simple tones. Notes start and end with the
+// spectra, not with the host's blocks.
 class CNoteFinderSynth : public CBasicFX
 {
 public:
@@ -57,7 +57,10 @@ private:
         float m_fLevel = 0.0f, m_fTarget = 0.0f, m_fStep = 0.0f; // a frame
         float m_fSin = 0.0f, m_fCos = 1.0f, m_fTurnSin = 0.0f, m_fTurnCos = 1.0f;
     };
-    float Frequency(int iNote, float fDetune) const { return kTuning * std::exp2((float(iNote) - 69.0f + fDetune) / 12.0f); }
+    float Frequency(int iNote, float fDetune) const
+    {
+        return kTuning * std::exp2((float(iNote) - 69.0f + fDetune) / 12.0f);
+    }
     void Tune(TVoice& voice, float fDetune) const;
     void Aim(TVoice& voice, float fLevel) const;
     void TakeEvents(long lCount);

@@ -2,8 +2,25 @@
 #include <cmath>
 
 enum ENoteFinderParam : int {
-    kAnalysis = 1, kDelay, kThreshold, kAge, kSecondChance, kAveraging, kGrouping, kPartials, kLivingPartials, kDownSampling,
-    kView, kScale, kChords, kChordHold, kNoPowerChords, kOvertones, kResynthesis, kEvents, kNumParams
+    kAnalysis = 1,
+    kDelay,
+    kThreshold,
+    kAge,
+    kSecondChance,
+    kAveraging,
+    kGrouping,
+    kPartials,
+    kLivingPartials,
+    kDownSampling,
+    kView,
+    kScale,
+    kChords,
+    kChordHold,
+    kNoPowerChords,
+    kOvertones,
+    kResynthesis,
+    kEvents,
+    kNumParams
 };
 
 static constexpr int kFlags = CCTRLController::kFlagUnrestricted | CCTRLController::kFlagTakenOver;

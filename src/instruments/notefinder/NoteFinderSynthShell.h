@@ -34,7 +34,7 @@ private:
 
     TObjectHandOver<TEngine> m_Engines;
     TShared<CNoteFinderSynth*> m_pActive{ nullptr };
-    long m_lDownSampling = 4; // of the newest engine
+    long m_lDownSampling = 4;     // of the newest engine
     std::vector<float> m_vEngine; // the audio thread's values
     TShared<long> m_lMostVoices{ -1 };
 };
