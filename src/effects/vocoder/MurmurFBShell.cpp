@@ -95,7 +95,6 @@ public:
     }
     long OnSetup() override;
     void ControlChange(long lIndex) override;
-    void EngineChange(long lIndex, float fValue) override { m_afEngine[size_t(lIndex)] = fValue; }
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pCore->Process(pInfo); }
     void OnReset() override
@@ -121,7 +120,6 @@ private:
     void SpreadLevels();
 
     std::unique_ptr<CMurmurFB> m_pCore;
-    std::array<float, kNumParams> m_afEngine{}; // the audio thread's values
 
     // While only the number of bands is being changed, the levels are spread anew from what they were before
     std::array<TShared<float>, 2 * kNumBands> m_aLevelsBefore;
@@ -197,23 +195,21 @@ bool CMurmurFBShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 
 void CMurmurFBShell::ControllerChange(CCTRLController*)
 {
-    const auto& f = m_afEngine;
     CMurmurFB::TSettings s;
-    for (size_t b = 0; b < size_t(kNumBands); ++b) {
-        s.m_aSets[0].m_aLevels[b] = 0.01f * f[kLevelA + b];
-        s.m_aSets[1].m_aLevels[b] = 0.01f * f[kLevelB + b];
+    for (int b = 0; b < kNumBands; ++b) {
+        s.m_aSets[0].m_aLevels[size_t(b)] = 0.01f * Engine(kLevelA + b);
+        s.m_aSets[1].m_aLevels[size_t(b)] = 0.01f * Engine(kLevelB + b);
     }
-    s.m_aSets[0].m_fBoost = f[kBoostA];
-    s.m_aSets[1].m_fBoost = f[kBoostB];
-    s.m_fFade = 0.01f * f[kFade];
-    s.m_Bands = { .m_lBands = long(f[kBands]), .m_fLow = f[kLowFrequency], .m_fHigh = f[kHighFrequency], .m_fResonance = f[kResonance],
-                  .m_fSpread = f[kStereo], .m_bTwoStages = f[kSlope] == 1.0f, .m_bLowPass = f[kLowBandMode] == 1.0f,
-                  .m_bHighPass = f[kHighBandMode] == 1.0f, .m_bDistorts = f[kDistortion] == 1.0f };
-    s.m_bStereo = f[kStereoMode] == 1.0f;
-    s.m_fShift = f[kFormantShift];
-    s.m_ToShift = { f[kLfo1Rate], long(f[kLfo1Wave]), f[kLfoToFormant] };
-    s.m_ToFade = { f[kLfo2Rate], long(f[kLfo2Wave]), f[kLfoToFade] };
-    s.m_fLevel = f[kOutputLevel];
+    s.m_aSets[0].m_fBoost = Engine(kBoostA);
+    s.m_aSets[1].m_fBoost = Engine(kBoostB);
+    s.m_fFade = 0.01f * Engine(kFade);
+    s.m_Bands = BandSettings();
+    s.m_Bands.m_bTwoStages = Engine(kSlope) == 1.0f;
+    s.m_bStereo = Engine(kStereoMode) == 1.0f;
+    s.m_fShift = Engine(kFormantShift);
+    s.m_ToShift = { Engine(kLfo1Rate), long(Engine(kLfo1Wave)), Engine(kLfoToFormant) };
+    s.m_ToFade = { Engine(kLfo2Rate), long(Engine(kLfo2Wave)), Engine(kLfoToFade) };
+    s.m_fLevel = Engine(kOutputLevel);
     m_pCore->Set(s);
     SetRegionGate(long(0.5f * GetSampleRate()));
 }

@@ -1,5 +1,4 @@
 // The vocoder whose carrier may follow the voice
-#include "effects/vocoder/Murmur.h"
 #include "effects/vocoder/MurmurShellBasis.h"
 #include "effects/vocoder/VocoderParams.h"
 #include "params/CTRLMenu.h"
@@ -194,7 +193,6 @@ public:
     }
     long OnSetup() override;
     void ControlChange(long lIndex) override;
-    void EngineChange(long lIndex, float fValue) override { m_afEngine[size_t(lIndex)] = fValue; }
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pCore->Process(pInfo); }
     void OnReset() override { m_pCore->Reset(); }
@@ -222,8 +220,7 @@ private:
     void GreyOut();
 
     std::unique_ptr<CMurmur> m_pCore;
-    std::array<float, kNumParams> m_afEngine{}; // the audio thread's values
-    TShared<unsigned> m_uUserNotes{ 0 };        // as last switched by hand
+    TShared<unsigned> m_uUserNotes{ 0 }; // as last switched by hand
     TShared<int> m_iLastRoot{ 1 };
     TShared<bool> m_bScaleRules{ false }; // notes, root and scale follow each other
 };
@@ -366,41 +363,25 @@ bool CMurmurShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 
 void CMurmurShell::ControllerChange(CCTRLController*)
 {
-    const auto& f = m_afEngine;
-    CMurmur::TSettings s;
-    s.m_bVoiceFromSideChain = f[kAnalysisIn] != 0.0f;
-    s.m_eCarrier = CMurmur::ECarrier(int(f[kSynthesisIn]));
-    s.m_Bands = { .m_lBands = long(f[kBands]), .m_fLow = f[kLowFrequency], .m_fHigh = f[kHighFrequency], .m_fStretch = f[kStretch],
-                  .m_fResonance = f[kResonance], .m_fSpread = f[kStereo], .m_bLowPass = f[kLowBandMode] == 1.0f,
-                  .m_bHighPass = f[kHighBandMode] == 1.0f };
-    s.m_bStereo = f[kStereoMode] == 1.0f;
-    s.m_fShift = f[kFormantShift];
-    s.m_fAttack = f[kAttack];
-    s.m_fRelease = f[kRelease];
-    s.m_bFreeze = f[kFreeze] != 0.0f;
-    s.m_eUnvoiced = CMurmur::EUnvoiced(int(f[kUnvoiced]));
-    s.m_fSensitivity = f[kSensitivity];
-    s.m_fUnvoicedLevel = f[kUnvoicedLevel];
-    s.m_fLfoRate = f[kLfoRate];
-    s.m_lLfoWave = long(f[kLfoWave]);
-    s.m_fLfoToFormant = f[kLfoToFormant];
-    s.m_fVibrato = f[kVibrato];
+    CMurmur::TSettings s = VocoderSettings();
+    s.m_bVoiceFromSideChain = Engine(kAnalysisIn) != 0.0f;
+    s.m_eCarrier = CMurmur::ECarrier(int(Engine(kSynthesisIn)));
+    s.m_bStereo = Engine(kStereoMode) == 1.0f;
+    s.m_fVibrato = Engine(kVibrato);
     CTrackOscillator::TSettings& o = s.m_Oscillator;
-    o.m_eTracker = CTrackOscillator::ETracker(int(f[kTrackMode]));
-    o.m_fMaxFrequency = f[kMaxFrequency];
-    o.m_fGlide = f[kGlide];
-    o.m_fStrength = 0.01f * f[kStrength];
+    o.m_eTracker = CTrackOscillator::ETracker(int(Engine(kTrackMode)));
+    o.m_fMaxFrequency = Engine(kMaxFrequency);
+    o.m_fGlide = Engine(kGlide);
+    o.m_fStrength = 0.01f * Engine(kStrength);
     o.m_uNotes = 0;
     for (int i = 0; i < 12; ++i)
-        o.m_uNotes |= unsigned(f[size_t(kQuantizeC + i)] == 1.0f) << i;
-    o.m_fTune = f[kTune];
-    o.m_iFixedNote = int(f[kFixedNote]);
-    o.m_fTranspose = f[kOscPitch];
-    o.m_fRatio = f[kOscRatio];
-    o.m_fFM = 0.01f * f[kFM];
-    o.m_iWave = int(f[kOscWave]);
-    s.m_eOut = CMurmur::EOut(int(f[kOut]));
-    s.m_fLevel = f[kOutputLevel];
+        o.m_uNotes |= unsigned(Engine(kQuantizeC + i) == 1.0f) << i;
+    o.m_fTune = Engine(kTune);
+    o.m_iFixedNote = int(Engine(kFixedNote));
+    o.m_fTranspose = Engine(kOscPitch);
+    o.m_fRatio = Engine(kOscRatio);
+    o.m_fFM = 0.01f * Engine(kFM);
+    o.m_iWave = int(Engine(kOscWave));
     m_pCore->Set(s);
     SetRegionGate(long(0.5f * GetSampleRate()));
 }

@@ -1,10 +1,35 @@
 #include "effects/vocoder/MurmurShellBasis.h"
-#include "effects/vocoder/Murmur.h"
 #include "params/SyncControllers.h"
 #include <cstring>
 
 enum EPlace : size_t {
-    kLfoRate = 42, kLfo2Rate = 85, kKeyboardMode = 92, kCutoff = 99, kUnison = 107, kRootNote = 115, kScale = 116
+    kBands = 3,
+    kLowFrequency,
+    kHighFrequency,
+    kFormantShift,
+    kStretch,
+    kResonance,
+    kFreeze,
+    kAttack,
+    kRelease,
+    kStereo,
+    kUnvoiced,
+    kSensitivity,
+    kUnvoicedLevel,
+    kOut = 19,
+    kOutputLevel,
+    kLfoRate = 42,
+    kLfoWave,
+    kLfoToFormant,
+    kLfo2Rate = 85,
+    kKeyboardMode = 92,
+    kCutoff = 99,
+    kUnison = 107,
+    kDistortion = 110,
+    kLowBandMode,
+    kHighBandMode,
+    kRootNote = 115,
+    kScale
 };
 
 long CMurmurShellBasis::OnGetSettings(void* pBuffer)
@@ -95,4 +120,38 @@ void CMurmurShellBasis::OfferFreeRatesOnly(std::initializer_list<int> rates)
     if (!m_bMusicalContextIsProvided)
         for (const int i : rates)
             static_cast<CCTRLSyncLfo*>(GetController(i))->EnableSyncPositions(false);
+}
+
+CMurmurSynthesis::TSettings CMurmurShellBasis::BandSettings() const
+{
+    const auto& f = m_afEngine;
+    return { .m_lBands = long(f[kBands]),
+             .m_fLow = f[kLowFrequency],
+             .m_fHigh = f[kHighFrequency],
+             .m_fStretch = f[kStretch] > 0.0f ? f[kStretch] : 1.0f, // the filter bank has none
+             .m_fResonance = f[kResonance],
+             .m_fSpread = f[kStereo],
+             .m_bLowPass = f[kLowBandMode] == 1.0f,
+             .m_bHighPass = f[kHighBandMode] == 1.0f,
+             .m_bDistorts = f[kDistortion] == 1.0f };
+}
+
+CMurmur::TSettings CMurmurShellBasis::VocoderSettings() const
+{
+    const auto& f = m_afEngine;
+    CMurmur::TSettings s;
+    s.m_Bands = BandSettings();
+    s.m_fShift = f[kFormantShift];
+    s.m_fAttack = f[kAttack];
+    s.m_fRelease = f[kRelease];
+    s.m_bFreeze = f[kFreeze] != 0.0f;
+    s.m_eUnvoiced = CMurmur::EUnvoiced(int(f[kUnvoiced]));
+    s.m_fSensitivity = f[kSensitivity];
+    s.m_fUnvoicedLevel = f[kUnvoicedLevel];
+    s.m_fLfoRate = f[kLfoRate];
+    s.m_lLfoWave = long(f[kLfoWave]);
+    s.m_fLfoToFormant = f[kLfoToFormant];
+    s.m_eOut = CMurmur::EOut(int(f[kOut]));
+    s.m_fLevel = f[kOutputLevel];
+    return s;
 }

@@ -1,9 +1,8 @@
 #pragma once
+#include "effects/vocoder/Murmur.h"
 #include "framework/PlugInShell.h"
 #include <cstdint>
 #include <span>
-
-class CMurmur;
 
 // What the plug-ins of the vocoder family share. In their settings every kind of parameter has a place of its own,
 // whatever number it has in the plug-in, and the voice's levels are saved too, so that a frozen sound comes back.
@@ -18,8 +17,14 @@ public:
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
+    void EngineChange(long lIndex, float fValue) override { m_afEngine[m_Places[size_t(lIndex)]] = fValue; }
 
 protected:
+    // From the audio thread's values
+    float Engine(int iParameter) const { return m_afEngine[m_Places[size_t(iParameter)]]; }
+    CMurmurSynthesis::TSettings BandSettings() const;
+    CMurmur::TSettings VocoderSettings() const;
+
     virtual CMurmur* Vocoder() { return nullptr; } // where there is one
     // What editors draw the bands from: the frequencies' fader positions from 0 to 1, the values of bands, shift and
     // stretch
@@ -31,4 +36,5 @@ private:
     static constexpr size_t kPlaces = 144;
     static constexpr size_t kFirstLevel = 21; // 20 bands, %
     const std::span<uint8_t const> m_Places;
+    std::array<float, kPlaces> m_afEngine{};
 };

@@ -2,23 +2,20 @@
 #include "dsp/FiniteSound.h"
 #include <algorithm>
 
-static constexpr float kControlTime = 0.0004f; // seconds
-static constexpr long kFadeBlocks = 12;        // in which a voice leaves that another note takes
+static constexpr long kFadeBlocks = 12; // in which a voice leaves that another note takes
 
-static long ControlBlockFor(float fFs) { return CProcData::ControlRateForFsAndTimeResolution(fFs, kControlTime); }
-
-CUnisonChoirBackplane::CUnisonChoirBackplane(CProcData& procData, long lControlBlock, long lOutputs)
-    : CSynthBackplane(procData, lOutputs, 0), m_ControlBlock(lControlBlock, procData.m_fFs, lControlBlock),
-      m_Analyzer(m_ControlBlock, 1), m_Cutter(m_ControlBlock, 1, &m_Analyzer), m_HighPass(m_ControlBlock, 0.0f),
-      m_Mixer(m_ControlBlock, 1 + kVoices, lOutputs, nullptr), m_Past(size_t(kDirectDelay))
+CUnisonChoirBackplane::CUnisonChoirBackplane(CProcData& procData, long lOutputs)
+    : TGridBackplane(procData, lOutputs), m_Analyzer(m_ControlBlock, 1), m_Cutter(m_ControlBlock, 1, &m_Analyzer),
+      m_HighPass(m_ControlBlock, 0.0f), m_Mixer(m_ControlBlock, 1 + kVoices, lOutputs, nullptr),
+      m_Past(size_t(kDirectDelay))
 {
     m_Analyzer.SetOrder(CAKF_PeriodicityAnalyzer::OrderForRate(procData.m_fFs));
     m_Analyzer.SetOverlap(8);
     m_Analyzer.SetMinFrequency(40.0f);
     m_Analyzer.SetMaxFrequency(1000.0f);
     m_Analyzer.SetDelegate(&m_Cutter);
-    for (auto* p : { &m_In, &m_Direct, &m_Pitch, &m_Voicing, &m_aOut[0], &m_aOut[1] })
-        p->Allocate(size_t(lControlBlock));
+    for (auto* p : { &m_In, &m_Direct, &m_Pitch, &m_Voicing })
+        p->Allocate(size_t(m_ControlBlock.m_lControlBlockSize));
     m_HighPass.SetType(eBQHighPass);
     m_HighPass.SetFrequency(20.0f);
     m_HighPass.SetInput(0, m_In.data());
@@ -32,7 +29,7 @@ CUnisonChoirBackplane::CUnisonChoirBackplane(CProcData& procData, long lControlB
         m_Mixer.SetInput(v + 1, m_apVoices[size_t(v)]->Output());
     }
     for (long c = 0; c < lOutputs; ++c)
-        m_Mixer.SetOutput(c, m_aOut[size_t(c)].data());
+        m_Mixer.SetOutput(c, Out(c));
     m_Mixer.SetSmoothing(20.0f);
 }
 
@@ -51,7 +48,6 @@ void CUnisonChoirBackplane::Set(TUnisonChoirSettings const& s)
 
 void CUnisonChoirBackplane::Reset()
 {
-    m_ControlBlock.m_lTotalFrames = m_ControlBlock.m_lTotalBlocks = 0;
     m_Cutter.Reset(); // and the analyser
     m_HighPass.Reset();
     m_Mixer.Reset();
@@ -61,48 +57,13 @@ void CUnisonChoirBackplane::Reset()
         p->Clear();
     m_uPast = 0;
     m_Block.m_fBend = m_fWheel = 0.0f;
-    m_lDone = 0;
-    ResetVoiceUsed();
-    m_lNumVoicesInUse = 0;
+    ResetGrid();
 }
 
-void CUnisonChoirBackplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
-{
-    m_abVoiceInUse[lVoice] = true;
-    SetNoteDetune(lVoice, fTuning, true);
-    m_apVoices[size_t(lVoice)]->Start(fPitch, fVelocity, lMode);
-}
-long CUnisonChoirBackplane::Shutdown(long lVoice, long lFrames)
-{
-    m_apVoices[size_t(lVoice)]->Shutdown(std::max(lFrames / m_ControlBlock.m_lControlBlockSize - 1, 1L));
-    return 1;
-}
-bool CUnisonChoirBackplane::SetNoteDetune(long lVoice, float f, bool)
-{
-    m_apVoices[size_t(lVoice)]->SetNoteDetune(f);
-    return true;
-}
-
-void CUnisonChoirBackplane::Process(float** ppIn, float** ppOut)
-{
-    const long lFrames = m_pProcData.m_lFrames, lBlock = m_ControlBlock.m_lControlBlockSize;
-    for (long l = 0; l < lFrames;) {
-        if (m_lDone == 0)
-            Render();
-        const long n = std::min(lBlock - m_lDone, lFrames - l);
-        std::copy_n(ppIn[0] + l, n, m_In.data() + m_lDone); // heard with the next control block
-        for (long c = 0; c < m_lNumOutputs; ++c)
-            std::copy_n(m_aOut[size_t(c)].data() + m_lDone, n, ppOut[c] + l);
-        l += n;
-        m_lDone = (m_lDone + n) % lBlock;
-    }
-}
-
-// One control block, of the input that came with the last one
+// Of the input that came with the last control block
 void CUnisonChoirBackplane::Render()
 {
     const long lFrames = m_ControlBlock.m_lControlBlockSize;
-    m_ControlBlock.BeginBlock(lFrames, long(m_ControlBlock.m_lTotalFrames));
     const size_t uDelay = size_t(kDirectDelay - lFrames);
     for (size_t i = 0; i < size_t(lFrames); ++i) {
         m_Past[m_uPast] = m_In[i];
@@ -114,24 +75,18 @@ void CUnisonChoirBackplane::Render()
     m_Block.m_fPitch = m_Pitch[0];
     m_Block.m_fVoicing = m_Voicing[0];
     m_Block.m_fOffset = m_fMaxOffset * m_fWheel;
-    long lUsed = 0;
-    for (size_t v = 0; v < m_apVoices.size(); ++v) {
-        m_abVoiceInUse[v] = m_apVoices[v]->GetSignal();
-        lUsed += m_abVoiceInUse[v];
-        m_apVoices[v]->Process(); // silent ones go on listening
-    }
-    m_lNumVoicesInUse = lUsed;
+    for (auto& pVoice : m_apVoices)
+        pVoice->Process(); // silent ones go on listening
     m_Mixer.Process();
 }
 
 CUnisonChoir::CUnisonChoir(float fFs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames)
     : CSynth(fFs, 1, lOutputs, pHost, lMaxFrames, 1.0f / fFs), m_In(size_t(lMaxFrames))
 {
-    const long lControlBlock = ControlBlockFor(fFs);
     m_lNumVoices = CUnisonChoirBackplane::kVoices;
-    m_lShutdownBlocks = kFadeBlocks * lControlBlock; // frames
+    m_lShutdownBlocks = kFadeBlocks * CUnisonChoirBackplane::ControlBlockFor(fFs); // frames
     m_eKybdMode = kPoly;
-    SetBackplane(new CUnisonChoirBackplane(m_ProcData, lControlBlock, lOutputs));
+    SetBackplane(new CUnisonChoirBackplane(m_ProcData, lOutputs));
     Set({});
     Reset();
 }

@@ -25,7 +25,7 @@ public:
     void Start(float fPitch, float fVelocity, long lMode);
     void Stop() { m_Envelope.Stop(); }
     void Shutdown(long lControlBlocks) { m_Envelope.Shutdown(lControlBlocks); }
-    void SetNoteDetune(float fSemitones) { m_fDetune = fSemitones; }
+    void SetNoteDetune(float fSemitones, bool) { m_fDetune = fSemitones; }
     bool GetSignal() const { return m_Envelope.GetStage() != CADSRrc::kIdle; }
     void Process(); // one control block
     float* Output() { return m_Out.data(); }

@@ -3,23 +3,20 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kControlTime = 0.0004f; // seconds
-static constexpr long kFadeBlocks = 8;         // in which a voice leaves that another note takes
-
-static long ControlBlockFor(float fFs) { return CProcData::ControlRateForFsAndTimeResolution(fFs, kControlTime); }
+static constexpr long kFadeBlocks = 8; // in which a voice leaves that another note takes
 
 // All voices
 
-CMurmurSynthBackplane::CMurmurSynthBackplane(CProcData& procData, long lControlBlock)
-    : CSynthBackplane(procData, 1, 0), m_ControlBlock(lControlBlock, procData.m_fFs, lControlBlock),
-      m_Buffers(size_t(6 * lControlBlock)), m_Noise(m_ControlBlock), m_Colour(m_ControlBlock),
-      m_Filter(m_ControlBlock, 1), m_Lfo(m_ControlBlock, 0), m_Cutoff(m_ControlBlock, 0), m_Index(m_ControlBlock, 0),
-      m_Gain1(CGlide::Frames(10.0f, procData.m_fFs)), m_Gain2(m_Gain1), m_NoiseLevel(m_Gain1)
+CMurmurSynthBackplane::CMurmurSynthBackplane(CProcData& procData)
+    : TGridBackplane(procData, 1), m_Buffers(size_t(5 * m_ControlBlock.m_lControlBlockSize)), m_Noise(m_ControlBlock),
+      m_Colour(m_ControlBlock), m_Filter(m_ControlBlock, 1), m_Lfo(m_ControlBlock, 0), m_Cutoff(m_ControlBlock, 0),
+      m_Index(m_ControlBlock, 0), m_Gain1(CGlide::Frames(10.0f, procData.m_fFs)), m_Gain2(m_Gain1),
+      m_NoiseLevel(m_Gain1)
 {
     float* p = m_Buffers.data();
-    for (float** pp : { &m_Block.m_pGain1, &m_Block.m_pGain2, &m_Block.m_pNoise, &m_Block.m_pOsc1, &m_Block.m_pOsc2,
-                        &m_Block.m_pSum })
-        *pp = std::exchange(p, p + lControlBlock);
+    for (float** pp : { &m_Block.m_pGain1, &m_Block.m_pGain2, &m_Block.m_pNoise, &m_Block.m_pOsc1, &m_Block.m_pOsc2 })
+        *pp = std::exchange(p, p + m_ControlBlock.m_lControlBlockSize);
+    m_Block.m_pSum = Out(0);
     for (auto& pVoice : m_apVoices)
         pVoice = std::make_unique<CMurmurSynthVoice>(m_ControlBlock, m_Block);
     for (const auto& [pSource, pOutput] : { std::pair(&m_Cutoff, &m_fCutoff), { &m_Index, &m_Block.m_fIndex } }) {
@@ -88,47 +85,12 @@ void CMurmurSynthBackplane::Reset()
     m_Gain2.Jump();
     m_NoiseLevel.Jump();
     m_fBend = m_fWheel = 0.0f;
-    m_lDone = 0;
-    ResetVoiceUsed();
-    m_lNumVoicesInUse = 0;
+    ResetGrid();
 }
 
-void CMurmurSynthBackplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
-{
-    m_abVoiceInUse[lVoice] = true;
-    SetNoteDetune(lVoice, fTuning, true);
-    m_apVoices[size_t(lVoice)]->Start(fPitch, fVelocity, lMode);
-}
-long CMurmurSynthBackplane::Shutdown(long lVoice, long lFrames)
-{
-    m_apVoices[size_t(lVoice)]->Shutdown(std::max(lFrames / m_ControlBlock.m_lControlBlockSize - 1, 1L));
-    return 1;
-}
-bool CMurmurSynthBackplane::SetNoteDetune(long lVoice, float f, bool bAtOnce)
-{
-    m_apVoices[size_t(lVoice)]->SetNoteDetune(f, bAtOnce);
-    return true;
-}
-
-void CMurmurSynthBackplane::Process(float**, float** ppOut)
-{
-    const long lFrames = m_pProcData.m_lFrames, lBlock = m_ControlBlock.m_lControlBlockSize;
-    m_Lfo.BeginBlock(m_pProcData.m_lPosition, lFrames, m_lDone > 0 ? lBlock - m_lDone : 0);
-    for (long l = 0; l < lFrames;) {
-        if (m_lDone == 0)
-            Render();
-        const long n = std::min(lBlock - m_lDone, lFrames - l);
-        std::copy_n(m_Block.m_pSum + m_lDone, n, ppOut[0] + l);
-        l += n;
-        m_lDone = (m_lDone + n) % lBlock;
-    }
-}
-
-// One control block
 void CMurmurSynthBackplane::Render()
 {
     const long lFrames = m_ControlBlock.m_lControlBlockSize;
-    m_ControlBlock.BeginBlock(lFrames);
     m_Cutoff.Process();
     m_Index.Process();
     const float fLeast = CRouter::PitchAmount(m_Settings.m_fMinVibrato),
@@ -146,16 +108,10 @@ void CMurmurSynthBackplane::Render()
     }
 
     std::fill_n(m_Block.m_pSum, lFrames, 0.0f);
-    long lUsed = 0;
-    for (size_t v = 0; v < m_apVoices.size(); ++v) {
-        m_abVoiceInUse[v] = m_apVoices[v]->GetSignal();
-        if (!m_abVoiceInUse[v])
-            continue;
-        m_apVoices[v]->Process();
-        ++lUsed;
-    }
-    m_lNumVoicesInUse = lUsed;
-    if (lUsed > 0 || m_Filter.GetSignal())
+    for (size_t v = 0; v < m_apVoices.size(); ++v)
+        if (m_abVoiceInUse[v])
+            m_apVoices[v]->Process();
+    if (m_lNumVoicesInUse > 0 || m_Filter.GetSignal())
         m_Filter.Process();
 }
 
@@ -164,10 +120,9 @@ void CMurmurSynthBackplane::Render()
 CMurmurSynth::CMurmurSynth(float fFs, CBasicFXHost* pHost, long lMaxFrames)
     : CSynth(fFs, 0, 1, pHost, lMaxFrames, 1.0f / fFs)
 {
-    const long lControlBlock = ControlBlockFor(fFs);
     m_lNumVoices = CMurmurSynthBackplane::kVoices;
-    m_lShutdownBlocks = kFadeBlocks * lControlBlock; // frames
-    SetBackplane(new CMurmurSynthBackplane(m_ProcData, lControlBlock));
+    m_lShutdownBlocks = kFadeBlocks * CMurmurSynthBackplane::ControlBlockFor(fFs); // frames
+    SetBackplane(new CMurmurSynthBackplane(m_ProcData));
     Set({});
     Reset();
 }

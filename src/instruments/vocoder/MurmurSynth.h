@@ -5,8 +5,7 @@
 #include "dsp/synthfilters/StateVarTV.h"
 #include "effects/vocoder/MurmurLfo.h"
 #include "instruments/vocoder/MurmurSynthVoice.h"
-#include "synth/SynthBackplane.h"
-#include <array>
+#include "synth/GridBackplane.h"
 
 struct TMurmurSynthSettings
 {
@@ -30,35 +29,28 @@ struct TMurmurSynthSettings
     float m_fMinVibrato = 0.0f, m_fMaxVibrato = 0.2f; // with the wheel down and up
 };
 
-// Renders the voices and the filter behind all of them. Works in control blocks of its own, so that notes sound the
-// same however the host cuts its blocks.
-class CMurmurSynthBackplane : public CSynthBackplane
+// Renders the voices and the filter behind all of them
+class CMurmurSynthBackplane : public TGridBackplane<CMurmurSynthVoice, 16>
 {
 public:
-    static constexpr long kVoices = 16;
-
-    CMurmurSynthBackplane(CProcData& procData, long lControlBlock);
+    explicit CMurmurSynthBackplane(CProcData& procData);
     void Set(TMurmurSynthSettings const& settings);
 
-    void Setup() override {}
     void Reset() override;
-    void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
-    void Stop(long lVoice, float) override { m_apVoices[size_t(lVoice)]->Stop(); }
-    long Shutdown(long lVoice, long lFrames) override;
-    bool SetNoteDetune(long lVoice, float f, bool bAtOnce) override;
-    void Process(float** ppIn, float** ppOut) override;
     void SetPitchbend(float fSemitones) override { m_fBend = fSemitones; }
     void SetModWheel(float f) override { m_fWheel = f; }
     void SetExpression(float f) override { SetScalingByExpression(f); }
 
 private:
-    void Render();
+    void BeginStretch(long lNextControlBlock) override
+    {
+        m_Lfo.BeginBlock(m_pProcData.m_lPosition, m_pProcData.m_lFrames, lNextControlBlock);
+    }
+    void Render() override;
 
-    CProcData m_ControlBlock;
     TMurmurSynthSettings m_Settings;
     CAlignedBuffer<float> m_Buffers;
     TMurmurSynthBlock m_Block;
-    std::array<std::unique_ptr<CMurmurSynthVoice>, kVoices> m_apVoices;
     CNoiseGen m_Noise;
     CStateVarFilter m_Colour;
     CStateVarTV m_Filter;
@@ -66,7 +58,6 @@ private:
     CSource m_Cutoff, m_Index;
     CGlide m_Gain1, m_Gain2, m_NoiseLevel;
     float m_fCutoff = 0.0f, m_fBend = 0.0f, m_fWheel = 0.0f;
-    long m_lDone = 0; // frames of the control block
 };
 
 // The synthesizer that is the vocoder's carrier. Mono.

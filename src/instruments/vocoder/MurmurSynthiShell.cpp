@@ -1,6 +1,5 @@
 // The vocoder whose carrier is played: a synthesizer, the vocoder with the voice on the side chain, and an ensemble
 #include "effects/modulation/ModDelay.h"
-#include "effects/vocoder/Murmur.h"
 #include "effects/vocoder/MurmurShellBasis.h"
 #include "effects/vocoder/VocoderParams.h"
 #include "dsp/Units.h"
@@ -159,7 +158,6 @@ public:
     }
     long OnSetup() override;
     void ControlChange(long lIndex) override;
-    void EngineChange(long lIndex, float fValue) override { m_afEngine[size_t(lIndex)] = fValue; }
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override
@@ -202,7 +200,6 @@ private:
     void SwitchSynthesis();
     void FitVoices();
     TMurmurSynthSettings SynthSettings() const;
-    CMurmur::TSettings VocoderSettings() const;
 
     std::unique_ptr<CMurmurSynth> m_pSynth;
     std::unique_ptr<CMurmur> m_pVocoder;
@@ -211,7 +208,6 @@ private:
     TShared<bool> m_bFM{ false };
     TShared<bool> m_bStacked{ false }; // each note of a chord has two voices
     TShared<int> m_iNewBendRange{ -1 };
-    std::array<float, kNumParams> m_afEngine{}; // the audio thread's values
 };
 
 long CMurmurSynthiShell::OnSetup()
@@ -272,67 +268,46 @@ void CMurmurSynthiShell::ControlChange(long lIndex)
 
 TMurmurSynthSettings CMurmurSynthiShell::SynthSettings() const
 {
-    const auto& f = m_afEngine;
     TMurmurSynthSettings s;
-    s.m_lVoices = long(f[kVoices]);
-    s.m_eKeyboard = TMurmurSynthSettings::EKeyboard(int(f[kKeyboard]));
-    s.m_bUnison = f[kUnison] != 0.0f;
-    s.m_fTune = 0.01f * f[kTune];
-    s.m_fAnalog = f[kAnalog];
-    s.m_fBendRange = m_iNewBendRange >= 0 ? float(m_iNewBendRange) : f[kBendRange];
-    s.m_Voice.m_fGlide = f[kGlide];
-    s.m_Voice.m_fAttack = f[kEnvAttack];
-    s.m_Voice.m_fRelease = f[kEnvRelease];
-    s.m_Voice.m_lWave1 = long(f[kWave1]);
-    s.m_Voice.m_lWave2 = long(f[kWave2]);
-    s.m_bFM = f[kSynthesis] == 1.0f;
-    s.m_fOctave = 12.0f * (f[kOctave] - 1.0f);
-    s.m_fDetune = f[kDetune];
-    s.m_fSemitones = f[kSemitones];
-    s.m_fMix = f[kMix];
-    s.m_fCutoff = f[kCutoff];
-    s.m_fResonance = f[kFilterResonance];
-    s.m_fNoiseColour = f[kNoiseColour];
-    s.m_fNoiseLevel = f[kNoiseLevel];
-    s.m_fLfoRate = f[kLfo2Rate];
-    s.m_lLfoWave = long(f[kLfo2Wave]);
-    s.m_fMinVibrato = f[kMinVibrato];
-    s.m_fMaxVibrato = f[kMaxVibrato];
-    return s;
-}
-
-CMurmur::TSettings CMurmurSynthiShell::VocoderSettings() const
-{
-    const auto& f = m_afEngine;
-    CMurmur::TSettings s;
-    s.m_bVoiceFromSideChain = true;
-    s.m_eCarrier = CMurmur::kOutputs;
-    s.m_Bands = { .m_lBands = long(f[kBands]), .m_fLow = f[kLowFrequency], .m_fHigh = f[kHighFrequency], .m_fStretch = f[kStretch],
-                  .m_fResonance = f[kResonance], .m_fSpread = f[kStereo], .m_bLowPass = f[kLowBandMode] == 1.0f,
-                  .m_bHighPass = f[kHighBandMode] == 1.0f };
-    s.m_fShift = f[kFormantShift];
-    s.m_fAttack = f[kAttack];
-    s.m_fRelease = f[kRelease];
-    s.m_bFreeze = f[kFreeze] != 0.0f;
-    s.m_eUnvoiced = CMurmur::EUnvoiced(int(f[kUnvoiced]));
-    s.m_fSensitivity = f[kSensitivity];
-    s.m_fUnvoicedLevel = f[kUnvoicedLevel];
-    s.m_fLfoRate = f[kLfoRate];
-    s.m_lLfoWave = long(f[kLfoWave]);
-    s.m_fLfoToFormant = f[kLfoToFormant];
-    s.m_eOut = CMurmur::EOut(int(f[kOut]));
-    s.m_fLevel = s.m_eOut == CMurmur::kCarrier ? std::min(f[kOutputLevel], 0.0f) : f[kOutputLevel];
+    s.m_lVoices = long(Engine(kVoices));
+    s.m_eKeyboard = TMurmurSynthSettings::EKeyboard(int(Engine(kKeyboard)));
+    s.m_bUnison = Engine(kUnison) != 0.0f;
+    s.m_fTune = 0.01f * Engine(kTune);
+    s.m_fAnalog = Engine(kAnalog);
+    s.m_fBendRange = m_iNewBendRange >= 0 ? float(m_iNewBendRange) : Engine(kBendRange);
+    s.m_Voice.m_fGlide = Engine(kGlide);
+    s.m_Voice.m_fAttack = Engine(kEnvAttack);
+    s.m_Voice.m_fRelease = Engine(kEnvRelease);
+    s.m_Voice.m_lWave1 = long(Engine(kWave1));
+    s.m_Voice.m_lWave2 = long(Engine(kWave2));
+    s.m_bFM = Engine(kSynthesis) == 1.0f;
+    s.m_fOctave = 12.0f * (Engine(kOctave) - 1.0f);
+    s.m_fDetune = Engine(kDetune);
+    s.m_fSemitones = Engine(kSemitones);
+    s.m_fMix = Engine(kMix);
+    s.m_fCutoff = Engine(kCutoff);
+    s.m_fResonance = Engine(kFilterResonance);
+    s.m_fNoiseColour = Engine(kNoiseColour);
+    s.m_fNoiseLevel = Engine(kNoiseLevel);
+    s.m_fLfoRate = Engine(kLfo2Rate);
+    s.m_lLfoWave = long(Engine(kLfo2Wave));
+    s.m_fMinVibrato = Engine(kMinVibrato);
+    s.m_fMaxVibrato = Engine(kMaxVibrato);
     return s;
 }
 
 void CMurmurSynthiShell::ControllerChange(CCTRLController*)
 {
     m_pSynth->Set(SynthSettings());
-    const CMurmur::TSettings vocoder = VocoderSettings();
+    CMurmur::TSettings vocoder = VocoderSettings();
+    vocoder.m_bVoiceFromSideChain = true;
+    vocoder.m_eCarrier = CMurmur::kOutputs;
+    if (vocoder.m_eOut == CMurmur::kCarrier)
+        vocoder.m_fLevel = std::min(vocoder.m_fLevel, 0.0f);
     m_pVocoder->Set(vocoder);
     SetOutputGain(vocoder.m_eOut == CMurmur::kCarrier ? GainFromDb(vocoder.m_fLevel)
                                                       : 1.0f); // once more: songs have it so
-    const int iEnsemble = int(m_afEngine[kEnsemble]);
+    const int iEnsemble = int(Engine(kEnsemble));
     m_pEnsemble->Coefficients({ .m_fMix = iEnsemble ? 50.0f : 0.0f,
                                 .m_fDepth = iEnsemble == 2 ? 20.0f : 23.0f,
                                 .m_Rates = { 0.633f, 5.3f, 0.633f, 5.3f },
