@@ -79,10 +79,8 @@ void CLoopBaseFX::RenderAntiClickStartingFadeIn(float** ppBuffers, long lFrames,
         return;
     const float fStep = 1.0f / float(m_lFadeInLength), fStart = float(m_lFadeInLength - lLeft) * fStep;
     for (long c = 0; c < m_lChannels; ++c)
-        for (long i = 0; i < n; ++i) {
-            const float g = fStart + fStep * float(i);
-            ppBuffers[c][lOffset + i] *= g * g;
-        }
+        for (long i = 0; i < n; ++i)
+            ppBuffers[c][lOffset + i] *= ShortFade(fStart + fStep * float(i));
     m_lFadeInLeft = lLeft - n;
 }
 

@@ -9,6 +9,9 @@ extern std::atomic<int64_t> g_playerAndLooperTimeToAllowCommands; // the last bl
 constexpr int64_t kCommandsFromNextBlock = -1, kCommandsAnyTime = 0;
 extern TShared<bool> g_playerAndLooperSomeoneSeekedThePlayhead;
 
+// The gain of a short fade, from 0 to 1. Two that cross add up to 1 all the way.
+inline float ShortFade(float x) { return x * x * (3.0f - 2.0f * x); }
+
 // What the loop recorder and the loop player have in common: commands from other threads, the transport mode, count-ins
 // and short fades against clicks. Commands and settings may come from any thread; the engine reads them block by block.
 class CLoopBaseFX : public CBasicFX, public CLoopTimeHelpers

@@ -28,10 +28,10 @@ void CLoopTimeHelpers::TimeRefresh(long lPosition, long lFrames)
 }
 
 // With half a frame of room on either side, a point between two blocks belongs to exactly one of them
-long CLoopTimeHelpers::FrameOfNextPoint(double dQuarters, long lFrames) const
+long CLoopTimeHelpers::FrameOfNextPoint(double dQuarters, long lFrames, double dOrigin) const
 {
     const double dHalfFrame = 0.5 / m_dSamplesPerBeat;
-    const double dPoint = m_dBarBeat + std::ceil((m_dBlockBeat - dHalfFrame - m_dBarBeat) / dQuarters) * dQuarters;
+    const double dPoint = dOrigin + std::ceil((m_dBlockBeat - dHalfFrame - dOrigin) / dQuarters) * dQuarters;
     if (dPoint >= m_dBlockEndBeat - dHalfFrame)
         return -1;
     return std::clamp(std::lround((dPoint - m_dBlockBeat) * m_dSamplesPerBeat), 0L, lFrames - 1);

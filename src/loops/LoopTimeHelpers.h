@@ -73,8 +73,8 @@ public:
     double FilePosToHostPos(double dFileFrame) const;
 
 protected:
-    // The frame of this block on which the next multiple of so many quarters falls, counted from a bar line; -1: none
-    long FrameOfNextPoint(double dQuarters, long lFrames) const;
+    // The frame of this block on which the next multiple of so many quarters falls, counted from an origin; -1: none
+    long FrameOfNextPoint(double dQuarters, long lFrames, double dOrigin) const;
 
     float m_fSampleRate;
     long m_lBlockStart = 0;

@@ -109,7 +109,7 @@ TEST_CASE("Engines know where beats and bars fall, in every metre")
         song.m_State.lNumerator = c.lNumerator;
         song.m_State.lDenominator = c.lDenominator;
         song.At(engine, c.dBlock, 0);
-        CHECK(engine.FrameOfNextPoint(c.dUnit, 512) == c.lFrame);
+        CHECK(engine.FrameOfNextPoint(c.dUnit, 512, 0.0) == c.lFrame);
     }
     CHECK(engine.QuartersToMeasuresHost(6.0) == 2.0);
 
@@ -120,7 +120,7 @@ TEST_CASE("Engines know where beats and bars fall, in every metre")
     double dWorst = 0.0;
     for (long l = 0; l < 48000 * 60; l += 441) {
         song.At(engine, double(l) / dSamplesPerBeat, l, 441);
-        if (const long i = engine.FrameOfNextPoint(1.0, 441); i >= 0)
+        if (const long i = engine.FrameOfNextPoint(1.0, 441, 0.0); i >= 0)
             dWorst = std::max(dWorst, std::abs(double(l + i) - dSamplesPerBeat * double(lBeats++)));
     }
     CHECK(lBeats == 134);
@@ -159,7 +159,7 @@ TEST_CASE("A sound on one side alone fades in too")
     engine.RenderAntiClickStartingFadeIn(apBuffers, 300, 10);
     CHECK(vR[9] == 1.0f);
     CHECK(vR[10] == 0.0f);
-    CHECK(vR[130] == doctest::Approx(0.25f));
+    CHECK(vR[130] == doctest::Approx(0.5f));
     CHECK(vR[250] == 1.0f);
 }
 

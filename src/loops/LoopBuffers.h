@@ -1,0 +1,92 @@
+#pragma once
+#include "platform/AlignedBuffer.h"
+#include "platform/Shared.h"
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+// Memory for recorded sound, in blocks that several streams may share. The audio thread takes blocks and gives them
+// back without a wait; other threads add memory, and may take blocks for sounds of their own. It only grows.
+class CLoopBuffers
+{
+public:
+    static constexpr long kFrames = 32768, kBucket = 128, kBuckets = kFrames / kBucket, kMaxChannels = 2;
+
+    struct LoopBuffer
+    {
+        std::atomic<int32_t> m_iOwners{ 0 };
+        std::atomic<uint32_t> m_uNextFree{ 0 };
+        uint32_t m_uNumber = 0; // from 1 on
+        CLoopBuffers* m_pPool = nullptr;
+        float* m_apChannels[kMaxChannels] = {};
+        TShared<float> m_afMin[kBuckets], m_afMax[kBuckets]; // of all channels, for drawing
+
+        void MeasureBuckets(long lFrom, long lFrames);
+    };
+
+    CLoopBuffers(long lChannels, long lBlocksPerBatch); // with the first batch
+    ~CLoopBuffers();
+    CLoopBuffers(const CLoopBuffers&) = delete;
+    CLoopBuffers& operator=(const CLoopBuffers&) = delete;
+
+    // Not the audio thread: until so many frames are free. False when there is no more memory.
+    bool AllocateMoreBuffersIfNeccesary(long lFrames);
+    LoopBuffer* GetABuffer(LoopBuffer const* pCopyOf = nullptr); // silent, or a copy; null when none is free
+    static void Release(LoopBuffer* pBlock);                     // by one of its owners
+    long GetNumFree() const { return m_lFree; }
+    long GetNumChannels() const { return m_lChannels; }
+
+private:
+    struct TBatch
+    {
+        std::vector<LoopBuffer> m_vBlocks;
+        CAlignedBuffer<float> m_Samples;
+    };
+    static constexpr long kMaxBatches = 511;
+    bool AllocateSomeBuffers();
+    void Free(LoopBuffer& block);
+
+    const long m_lChannels, m_lBlocksPerBatch;
+    std::mutex m_AllocateMutex;
+    std::atomic<TBatch*> m_apBatches[kMaxBatches] = {};
+    long m_lBatches = 0;
+    // The newest free block, and how often it has changed: so that a thread that takes it notices what others did
+    // meanwhile
+    std::atomic<uint64_t> m_uFree{ 0 };
+    std::atomic<long> m_lFree{ 0 };
+};
+
+// Sound of any length. A copy shares the blocks; whoever writes into a shared one gets its own first. One thread at a
+// time changes a stream, others may draw it.
+class CLoopStream
+{
+public:
+    static constexpr long kMaxBlocks = 4096, kMaxFrames = kMaxBlocks * CLoopBuffers::kFrames;
+
+    CLoopStream() = default;
+    explicit CLoopStream(CLoopBuffers& pool) : m_pPool(&pool) {}
+    CLoopStream(const CLoopStream& other) { *this = other; }
+    CLoopStream& operator=(const CLoopStream& other);
+    ~CLoopStream() { Clear(); }
+
+    void Clear() { Truncate(0); }
+    void Truncate(long lFrames); // gives blocks back that lie behind
+    void Exchange(CLoopStream& other);
+    bool IsEmpty() const { return m_lBlocks == 0; }
+    // What was never written, also before the start, is silence
+    void Read(long lPosition, float* const* ppTo, long lFrames) const;
+    bool Write(long lPosition, float const* const* ppFrom, long lFrames); // false: memory is short, and some is lost
+    // Widens a range by what lies between two frames, in whole buckets
+    void WidenRange(long lFrom, long lTo, float& fMin, float& fMax) const;
+
+private:
+    using LoopBuffer = CLoopBuffers::LoopBuffer;
+    void Put(long i, LoopBuffer* pBlock) { m_apBlocks[i].store(pBlock, std::memory_order_release); }
+    LoopBuffer* At(long i) const { return m_apBlocks[i].load(std::memory_order_acquire); }
+    LoopBuffer* Own(long i); // a block of its own to write into
+
+    CLoopBuffers* m_pPool = nullptr;
+    TShared<long> m_lBlocks{ 0 };
+    std::atomic<LoopBuffer*> m_apBlocks[kMaxBlocks] = {}; // null: silence
+};

@@ -1,0 +1,288 @@
+// The recorder's transport: commands, the song, count-ins, and the beats and bars at which it starts and stops
+#include "loops/LoopRecorderFX.h"
+#include "dsp/FiniteSound.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr long kBlocksPerBatch = 32;
+static constexpr double kReserveSeconds = 16.0; // a second needs up to two seconds' blocks, see Publish
+
+CLoopRecorderFX::CLoopRecorderFX(float fFs, long lChannels, long lMaxFrames, bool bLive, CBasicFXHost* pHost)
+    : CLoopBaseFX(fFs, lChannels, lMaxFrames, bLive, pHost), m_Buffers(lChannels, kBlocksPerBatch),
+      m_lReserve(long(kReserveSeconds * double(fFs))), m_lShort(std::max(Milliseconds(5.0), 1L)),
+      m_lSeam(std::max(Milliseconds(20.0), 1L)), m_Monitor(m_lShort, 1.0f)
+{
+    for (TRecordedLoop* p : { &m_Loop, &m_Fading, &m_Import, &m_Imported })
+        p->m_Sound = CLoopStream(m_Buffers);
+    for (long c = 0; c < lChannels; ++c) {
+        m_aIn[c].Allocate(size_t(lMaxFrames));
+        m_aMix[c].Allocate(size_t(std::max(lMaxFrames, m_lShort)));
+        m_aTail[c].Allocate(size_t(2 * m_lShort)); // and room to make the next one
+    }
+    m_lShownCycle = std::lround(FramesPerBeat() * double(kMaxBeats));
+}
+
+void CLoopRecorderFX::Reset()
+{
+    g_playerAndLooperTimeToAllowCommands = kCommandsAnyTime;
+    m_Monitor.Jump();
+}
+
+long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
+{
+    const long lFrames = pInfo->m_lFrames;
+    TimeRefresh(pInfo->m_lPosition, lFrames);
+    TakeImport();
+    if (MayTakeCommands())
+        DoCommand(ReceiveCommand());
+    FollowSong();
+    FollowCountIn();
+
+    // The outputs may be the inputs
+    float *apIn[CLoopBuffers::kMaxChannels], *apOut[CLoopBuffers::kMaxChannels];
+    for (long c = 0; c < m_lChannels; ++c) {
+        apIn[c] = m_aIn[c].data();
+        apOut[c] = pInfo->m_ppOutputs[c];
+        CopyFinite(pInfo->m_ppInputs[c], apIn[c], lFrames);
+    }
+    const long lChange = FrameOfChange(lFrames);
+    if (lChange >= 0) {
+        Render(apIn, apOut, lChange);
+        ChangeAt(lChange);
+        for (long c = 0; c < m_lChannels; ++c) {
+            apIn[c] += lChange;
+            apOut[c] += lChange;
+        }
+    }
+    Render(apIn, apOut, lFrames - std::max(lChange, 0L));
+
+    m_Monitor.Set(m_lMonitoring == 0 || (m_lMonitoring == 1 && isRecording()) ? 1.0f : 0.0f);
+    const TRamp ramp = m_Monitor.Next(lFrames);
+    for (long c = 0; c < m_lChannels; ++c)
+        ramp.Add(m_aIn[c].data(), pInfo->m_ppOutputs[c], lFrames);
+    Publish(lFrames);
+    return lFrames;
+}
+
+void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)
+{
+    switch (eCommand) {
+    case kStopCommand: Stop(); break;
+    case kPlayCommand:
+    case kDeferredPlayCommand:
+        if (m_eMode == kLooperStopping)
+            m_eMode = kLooperPlaying;
+        else if (isStopped())
+            Arm(eCommand == kPlayCommand ? kLooperWaitingToPlay : kLooperArmedToPlay);
+        break;
+    case kRecordOnCommand:
+    case kDeferredRecordCommand:
+        if (isStopped()) {
+            m_dTempo = eCommand == kRecordOnCommand ? m_dTempo : HostTempo();
+            Arm(eCommand == kRecordOnCommand ? kLooperWaitingToRecord : kLooperArmedToRecord);
+        } else if (m_eMode != kLooperRecording) {
+            m_lRecordFadeLeft = m_lShort;
+            m_eMode = kLooperRecording;
+        }
+        break;
+    case kRecordOffCommand:
+        if (m_eMode == kLooperRecording)
+            CloseTake();
+        else if (isRecording()) // not yet: a loop that there is plays instead
+            m_eMode = m_lLength == 0                    ? kLooperStopped
+                      : m_eMode == kLooperArmedToRecord ? kLooperArmedToPlay
+                                                        : kLooperWaitingToPlay;
+        break;
+    case kEstablishLengthCommand:
+        // With "record off" behind it, or when the song is to start with the loop, the take ends. Else it becomes the
+        // loop, and recording goes on over it.
+        if (m_eMode != kLooperRecording)
+            break;
+        if (m_Commands.Next() == kRecordOffCommand) {
+            ReceiveCommand();
+            CloseTake();
+        } else if (m_bLive && m_bSetsConcertTempo && m_eSyncMode == kSyncOff && m_lLength == 0) {
+            CloseTake();
+        } else if (const long lBefore = m_lPosition; EstablishLoopLength(false) && m_lPosition < lBefore) {
+            Commit();
+        }
+        break;
+    case kPatchStoppingCommand:
+        if (m_eMode == kLooperRecording)
+            CloseTake();
+        if (m_eMode == kLooperPlaying)
+            m_eMode = kLooperStopping;
+        else if (m_eMode != kLooperStopping)
+            Stop();
+        break;
+    case kClearCommand:
+    case kFadeOutCommand:
+        if (isPlaying() && m_lLength != 0)
+            FadeAway(eCommand == kClearCommand ? 0.1 : double(m_fFadeTime));
+        else
+            FullClear();
+        m_bDrawBlank = false;
+        break;
+    case kUndoCommand: Undo(); break;
+    case kRedoCommand: Redo(); break;
+    case kPlayReverseCommand: Reverse(); break;
+    default: break;
+    }
+}
+
+void CLoopRecorderFX::Arm(eLooperTransportMode eMode)
+{
+    ResetFadeOut();
+    m_eMode = eMode;
+    m_bCountInArmed =
+        m_bCountIn && !m_bSetsConcertTempo && (eMode == kLooperWaitingToPlay || eMode == kLooperWaitingToRecord);
+}
+
+// What was recorded stays, whatever the song does meanwhile. A first take that is too short to be a loop goes.
+void CLoopRecorderFX::Stop(eLooperTransportMode eMode)
+{
+    if (m_eMode == kLooperRecording && !EndRecording())
+        FullClear();
+    TakeTail();
+    m_bClickStop = m_bClickStop || !m_bMetronome;
+    m_bSongStopped = false;
+    m_eMode = eMode;
+    ResetFadeOut();
+    if (std::exchange(m_bLengthGoes, false) && m_Loop.m_Sound.IsEmpty())
+        m_lLength = 0;
+}
+
+// Recording ends, the loop plays on. A take that is too short to be one goes on.
+void CLoopRecorderFX::CloseTake()
+{
+    const bool bFirst = m_lLength == 0;
+    if (!EndRecording())
+        return;
+    m_eMode = kLooperPlaying;
+    if (bFirst && m_bLive && m_bConcertTempo) // the host starts its song with this tempo, and the loop with it
+        Stop(kLooperArmedToPlay);
+}
+
+void CLoopRecorderFX::Reverse()
+{
+    if (m_lLength == 0 || isFadingOut())
+        return;
+    if (m_eMode == kLooperRecording) {
+        EndRecording();
+        m_lRecordFadeLeft = m_lShort;
+    }
+    TakeTail();
+    AntiClickPlaybackFadeIn();
+    m_Loop.m_bReversed = !m_Loop.m_bReversed;
+    Changed();
+}
+
+void CLoopRecorderFX::FollowSong()
+{
+    if (m_bHostPlaying) {
+        m_bSongStopped = false;
+        if (!m_bHostWasPlaying && m_eMode != kLooperStopped && isStopped() && !m_bLive &&
+            m_eWhenTransportStarts == kClear)
+            FullClear();
+        if (m_eMode == kLooperArmedToPlay || m_eMode == kLooperArmedToRecord) {
+            Arm(m_eMode == kLooperArmedToPlay ? kLooperWaitingToPlay : kLooperWaitingToRecord);
+            m_bCountInArmed = false;
+            if (!m_bSetsConcertTempo)
+                StartWithCountIn();
+        }
+        return;
+    }
+    if (m_bHostWasPlaying && isStopped() && m_eMode != kLooperArmedToRecord)
+        Stop();
+    // Some hosts stop for a moment before they start
+    m_bSongStopped = (m_bSongStopped || m_bHostWasPlaying) && isPlaying();
+    if (m_bSongStopped && m_lSinceStart >= Milliseconds(100.0))
+        Stop(m_bLive || m_eMode == kLooperStopping ? kLooperStopped : kLooperArmedToPlay);
+}
+
+// Waits for the last beat of a bar, so that the click starts with the next one
+void CLoopRecorderFX::FollowCountIn()
+{
+    if (!m_bHostPlaying || (!m_bCountInArmed && !m_bCountingIn))
+        return;
+    const double dBeat = 4.0 / double(m_lHostDenominator), dNextBar = m_dBarBeat + dBeat * double(m_lHostNumerator),
+                 dToBar = dNextBar - m_dBlockBeat, dTarget = dNextBar + dBeat * (double(m_lHostNumerator) - 0.5);
+    if (m_bCountInArmed) {
+        if (dToBar > 0.75 * dBeat || dToBar < 0.15 * dBeat)
+            return;
+        m_bCountInArmed = false;
+        m_bCountingIn = true;
+        m_dCountInTarget = dTarget;
+        m_bClickStart = m_bClickStart || !m_bMetronome;
+    }
+    m_dCountInTarget = std::min(m_dCountInTarget, dTarget);
+    if (m_dBlockBeat > m_dCountInTarget) {
+        m_bCountingIn = false;
+        m_bCountInFinished = true;
+        m_bClickStop = m_bClickStop || !m_bMetronome;
+    }
+}
+
+// The frame of the next beat, bar or loop of the song, or -1
+long CLoopRecorderFX::PointInBlock(long lFrames) const
+{
+    if (m_bCountInArmed || m_bCountingIn)
+        return -1;
+    const eLooperQuantizeType eSnap = m_bCountIn && !m_bSetsConcertTempo ? kSnapBar : m_eQuantize.Get();
+    if (eSnap == kSnapOff)
+        return 0;
+    if (!m_bHostPlaying)
+        return -1;
+    if (eSnap == kSnapMarker && m_lLength != 0)
+        return FrameOfNextPoint(4.0 * double(m_lLength) / double(m_lDenominator), lFrames, 0.0);
+    const double dBeat = 4.0 / double(m_lHostDenominator);
+    return FrameOfNextPoint(eSnap == kSnapBeat ? dBeat : dBeat * double(m_lHostNumerator), lFrames, m_dBarBeat);
+}
+
+long CLoopRecorderFX::FrameOfChange(long lFrames) const
+{
+    switch (m_eMode) {
+    case kLooperStopping: return m_bHostPlaying ? PointInBlock(lFrames) : 0;
+    case kLooperWaitingToRecord:
+        if (m_bPatchActive && m_eSyncMode == kSyncOff && m_bSetsConcertTempo)
+            return 0;
+        [[fallthrough]];
+    case kLooperWaitingToPlay: return m_bPatchActive ? PointInBlock(lFrames) : -1;
+    default: return -1;
+    }
+}
+
+void CLoopRecorderFX::ChangeAt(long lFrame)
+{
+    if (m_eMode == kLooperStopping) {
+        Stop();
+    } else if (m_eMode == kLooperWaitingToPlay) {
+        Start(kLooperPlaying, lFrame);
+    } else {
+        if (m_Loop.m_Sound.IsEmpty() && m_eSyncMode == kSyncOff)
+            m_lLength = 0; // the take decides
+        m_lRecordFadeLeft = m_lShort;
+        Start(kLooperRecording, lFrame);
+    }
+}
+
+void CLoopRecorderFX::Start(eLooperTransportMode eMode, long lFrame)
+{
+    ResetFadeOut();
+    m_eMode = eMode;
+    m_bPlayRetained = false;
+    m_lSinceStart = m_lPosition = 0;
+    m_dCarry = 0.0;
+    StartPass();
+    if (m_bPlayFromSong && m_lLength != 0) {
+        const double dBeats =
+            (m_dBlockBeat + double(lFrame) / m_dSamplesPerBeat) * 0.25 * double(m_lDenominator) / double(m_lLength);
+        const double dPosition = (dBeats - std::floor(dBeats)) * Cycle(), dLeft = Cycle() - dPosition;
+        if (const long lLeft = std::lround(dLeft); lLeft > 0) {
+            m_lPosition = long(dPosition);
+            m_lPassFrames = m_lPosition + lLeft;
+            m_dCarry = dLeft - double(lLeft);
+        }
+    }
+    AntiClickPlaybackFadeIn();
+}

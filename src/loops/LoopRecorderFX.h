@@ -1,0 +1,186 @@
+#pragma once
+#include "dsp/glide/Glide.h"
+#include "loops/LoopBaseFX.h"
+#include "loops/LoopBuffers.h"
+#include "platform/HandOver.h"
+
+class CFileRef;
+
+// A loop with what belongs to it
+struct TRecordedLoop
+{
+    CLoopStream m_Sound;
+    TShared<long> m_lFrames{ 0 }, m_lBeats{ 0 }; // no beats: a first take that still goes on
+    TShared<bool> m_bReversed{ false };          // plays its sound backwards
+    TShared<uint32_t> m_uVersion{ 0 };           // another one for every change
+    uint32_t m_uImport = 0;                      // the last file that it knows of
+};
+
+// Records a loop in time with the song, plays it in either direction, and adds to it. What a pass has added is a take,
+// and takes can be undone. All sound lies in blocks that takes share, so that none of this copies a loop.
+class CLoopRecorderFX final : public CLoopBaseFX
+{
+public:
+    enum eWhenTransportStartsMode : int32_t { kDoNothing = 0, kClear = 1, kClearAndRecord = 2, kRecord = 3, kPlay = 4 };
+    static constexpr long kMaxBeats = 128, kMaxSeconds = 128;
+
+    CLoopRecorderFX(float fFs, long lChannels, long lMaxFrames, bool bLive, CBasicFXHost* pHost);
+
+    // Commands, from any thread
+    void RecordOnCommand() { SendCommand(kRecordOnCommand); }
+    void RecordOffCommand() { SendCommand(kRecordOffCommand); }
+    void DeferredRecordCommand() { SendCommand(kDeferredRecordCommand); }
+    void UndoCommand() { SendCommand(kUndoCommand); }
+    void RedoCommand() { SendCommand(kRedoCommand); }
+    void ClearCommand() { SendCommand(kClearCommand); }
+    void EstablishLoopLengthCommand() { SendCommand(kEstablishLengthCommand); }
+
+    // Settings: the audio thread, before a block
+    void SetMonitoringMode(long lMode) { m_lMonitoring = lMode; } // 0 on, 1 while recording, 2 off
+    void SetWhenTransportStartsMode(eWhenTransportStartsMode e) { m_eWhenTransportStarts = e; }
+    void SetNumerator(long l) { m_lNumerator = l; }
+    void SetDenominator(long l) { m_lDenominator = l; }
+    void SetPlayFromMode(long lMode) { m_bPlayFromSong = lMode == 1; }
+    void SetShouldSetConcertTempoAfterRecord(bool b) { m_bSetsConcertTempo = b; }
+    void SetClearToZero(bool b) { m_bClearToZero = b; } // any thread
+
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+    // For the shell, on the audio thread after a block: whether it has happened since the last question
+    bool TakeCountInStart() { return m_bClickStart.Take(); }
+    bool TakeCountInEnd() { return m_bClickStop.Take(); }
+    bool TakeConcertTempo() { return m_bConcertTempo.Take(); } // a first take has set the tempo
+    bool TakeWaveformChanged() { return m_bWaveformChanged.Take(); }
+
+    // What there is, for any thread
+    bool isBufferEmpty() const { return !m_bHasSound; }
+    bool isLengthEstablished() const { return m_lLength != 0; }
+    bool isRecording() const
+    {
+        return m_eMode == kLooperArmedToRecord || m_eMode == kLooperWaitingToRecord || m_eMode == kLooperRecording;
+    }
+    bool isFadingOut() const { return m_lFadeOutLeft > 0; }
+    long looperLength() const { return m_lLength ? m_lLength.Get() : kMaxBeats; } // beats
+    double totalSeconds() const { return double(frameModulo()) / double(m_fFs); }
+    long frameModulo() const { return m_lShownCycle; } // frames of looperLength()
+    double GetTempo() const { return m_dShownTempo; }  // quarter notes a minute
+    uint32_t GetVersion() const { return m_Loop.m_uVersion; }
+    double PlaybackPositionAsFraction() const
+    {
+        return isPlaying() && m_lShownCycle > 0 ? double(m_lShownPosition) / double(m_lShownCycle) : 0.0;
+    }
+    double PlaybackPositionInBeats() const { return PlaybackPositionAsFraction() * double(looperLength()); }
+    double PlaybackPositionInSeconds() const { return isPlaying() ? double(m_lShownPosition) / double(m_fFs) : 0.0; }
+    // Pairs of largest and smallest sample, with room for a line where it is silent
+    void GetWaveformArrayWithSeconds(float fStart, float fEnd, int iPoints, float* pPairs) const;
+    void SuspendDrawing() { m_bDrawBlank = true; } // silence, until a clear that is on its way
+
+    // Files: the main thread
+    enum eImportResult : int { kImported = 0, kNoFile = 2, kUnusable = 3, kNoTempo = 4, kTooLong = 6 };
+    int ImportFile(CFileRef const& file);       // takes the loop's place; a file that is refused changes nothing
+    short ExportTapeLoop(CFileRef const& file); // 0, or what went wrong; then there is no new file
+    TRecordedLoop const& GetNewestLoop();       // complete to the last second; valid until the next call
+    bool AllocateMoreBuffersIfNeccesary() { return m_Buffers.AllocateMoreBuffersIfNeccesary(m_lReserve); }
+
+private:
+    // The end of a recording: what is played on fades out in the loop, whatever the transport does. Where recording
+    // goes on, that happens in the take alone.
+    struct TPunchOut
+    {
+        CLoopStream* m_pSound = nullptr;
+        long m_lPosition = 0, m_lLeft = 0, m_lLength = 1;
+        bool m_bReversed = false;
+        bool m_bSeam = false; // the loop fades in meanwhile: here its end meets its start
+    };
+    static constexpr long kTakes = 4;
+
+    // LoopRecorderFX.cpp: the transport
+    void DoCommand(eLooperCommand eCommand);
+    void FollowSong();
+    void FollowCountIn();
+    long PointInBlock(long lFrames) const;
+    long FrameOfChange(long lFrames) const;
+    void ChangeAt(long lFrame);
+    void Arm(eLooperTransportMode eMode);
+    void Start(eLooperTransportMode eMode, long lFrame);
+    void Stop(eLooperTransportMode eMode = kLooperStopped);
+    void CloseTake();
+    void Reverse();
+
+    // LoopRecorderTakes.cpp: lengths and takes
+    double FramesPerBeat() const;
+    double Cycle() const;
+    void StartPass();
+    void EndPass();
+    long GuessLengthFromFrames(long lFrames) const;
+    double TempoOf(long lBeats, double dFrames) const;
+    bool EstablishLoopLength(bool bEnds);
+    void FoldOverhang(long lFrames, bool bSeam);
+    bool EndRecording();
+    void Commit();
+    void Undo();
+    void Redo();
+    void ShowTake(long lTake);
+    void FadeAway(double dSeconds);
+    void ForgetTakes();
+    void FullClear();
+    void Changed() { m_bChanged = true; }
+
+    // LoopRecorderSound.cpp
+    static void ReadLoop(TRecordedLoop const& loop, long lPosition, float* const* ppTo, long lFrames, long lChannels);
+    long Sound(long lPosition, float* const* ppTo, long lFrames, long lFadeOutLeft);
+    void Render(float* const* ppIn, float* const* ppOut, long lFrames);
+    void Record(float* const* ppIn, long lFrames);
+    void RenderPunchOut(float* const* ppIn, long lFrames);
+    void TakeTail();
+    void RenderTail(float* const* ppOut, long lFrames);
+    void Publish(long lFrames);
+
+    // LoopRecorderFiles.cpp
+    void TakeImport();
+
+    // Settings
+    long m_lMonitoring = 0;
+    TShared<long> m_lNumerator{ 4 }, m_lDenominator{ 4 };
+    bool m_bPlayFromSong = false, m_bSetsConcertTempo = false;
+    eWhenTransportStartsMode m_eWhenTransportStarts = kDoNothing;
+
+    CLoopBuffers m_Buffers; // outlives the streams
+    const long m_lReserve;  // frames that must be free for what may be recorded until the next idle pass
+    TRecordedLoop m_Loop, m_Fading;
+    CLoopStream m_aTakes[kTakes]; // a ring
+    long m_lTake = -1, m_lOldest = 0, m_lNewest = -1;
+    bool m_bHeard = false; // something has been recorded since the last take
+
+    // The pass through the loop. Its length alternates where the song's beats fall between frames.
+    long m_lPosition = 0, m_lPassFrames = 1, m_lSinceStart = 0;
+    double m_dCarry = 0.0;
+    double m_dTempo = 120.0;     // of its own, quarter notes a minute
+    bool m_bSongStopped = false; // and the loop has not followed yet
+    bool m_bLengthGoes = false;  // the loop was cleared while it ran
+
+    const long m_lShort, m_lSeam; // 5 and 20 ms in frames, of fades against clicks
+    long m_lRecordFadeLeft = 0;
+    TPunchOut m_PunchOut;
+    CAlignedBuffer<float> m_aTail[CLoopBuffers::kMaxChannels]; // what sounded before a change
+    long m_lTailLeft = 0;
+    CAlignedBuffer<float> m_aIn[CLoopBuffers::kMaxChannels], m_aMix[CLoopBuffers::kMaxChannels];
+    CGlide m_Monitor;
+
+    bool m_bChanged = false;
+    long m_lSincePublished = 0;
+    THandOver<TRecordedLoop> m_Loops; // for the main thread
+    TShared<bool> m_bHasSound{ false }, m_bClickStart{ false }, m_bClickStop{ false }, m_bConcertTempo{ false },
+        m_bWaveformChanged{ false }, m_bDrawBlank{ false };
+    TShared<long> m_lShownPosition{ 0 }, m_lShownCycle{ 0 };
+    TShared<double> m_dShownTempo{ 120.0 };
+
+    // A file's loop on its way to the audio thread
+    enum EImport : int { kNoImport, kImportWaits, kImportIsTaken };
+    std::atomic<int> m_iImport{ kNoImport };
+    TRecordedLoop m_Import;
+    TRecordedLoop m_Imported; // the same, for the main thread
+    TRecordedLoop const* m_pNewest = &m_Imported;
+    std::atomic<uint32_t> m_uVersions{ 0 };
+};

@@ -1,0 +1,210 @@
+// The recorder's loop as a sound file, and as a picture
+#include "dsp/blocks/SimpleBufferFiller.h"
+#include "loops/LoopRecorderFX.h"
+#include "platform/AudioChunks.h"
+#include "platform/AudioConverter.h"
+#include "platform/AudioFileIO.h"
+#include "platform/SystemServices.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <numeric>
+#include <thread>
+
+static constexpr long kPiece = 16384;
+
+TRecordedLoop const& CLoopRecorderFX::GetNewestLoop()
+{
+    if (m_Loops.HasNew()) {
+        TRecordedLoop const& loop = m_Loops.Latest();
+        m_pNewest = loop.m_uImport == m_Imported.m_uImport ? &loop : &m_Imported; // an older one than the file
+    }
+    return *m_pNewest;
+}
+
+short CLoopRecorderFX::ExportTapeLoop(CFileRef const& file)
+{
+    TRecordedLoop const& loop = GetNewestLoop();
+    if (loop.m_Sound.IsEmpty())
+        return -50;
+    if (const CFileRef folder = file.Parent(); !folder.Exists())
+        if (const short s = CFileUtilCreateDir(folder, 0755))
+            return s;
+    CAudioFileIO io;
+    if (const short s =
+            io.CreateAndOpen(file, loop.m_lFrames, TAudioBusFormat(m_lChannels), 16, long(m_fFs), kAudioFileTypeAIFF))
+        return s;
+    const size_t uChannels = size_t(m_lChannels);
+    std::vector<float> vPlanar(uChannels * kPiece), vInterleaved(uChannels * kPiece);
+    float* const apPlanar[] = { vPlanar.data(), vPlanar.data() + (uChannels - 1) * kPiece };
+    for (long lDone = 0, n; lDone < loop.m_lFrames; lDone += n) {
+        n = std::min(loop.m_lFrames - lDone, kPiece);
+        ReadLoop(loop, lDone, apPlanar, n, m_lChannels);
+        for (size_t c = 0; c < uChannels; ++c)
+            for (size_t i = 0; i < size_t(n); ++i)
+                vInterleaved[i * uChannels + c] = apPlanar[c][i];
+        if (const short s = io.Write(vInterleaved.data(), lDone, n)) {
+            io.Discard();
+            return s;
+        }
+    }
+    struct TTags // of loops, which other programs read too
+    {
+        uint32_t m_uKind = 1, m_uBeats, m_uKey = 0x3FFFF;
+        uint16_t m_uNumerator, m_uDenominator, m_uOne = 1;
+        uint8_t m_aRest[66] = {};
+    } tags = { .m_uBeats = uint32_t(loop.m_lBeats),
+               .m_uNumerator = uint16_t(m_lNumerator),
+               .m_uDenominator = uint16_t(m_lDenominator) };
+    static_assert(sizeof tags == 84);
+    tagging::SwapBasicTaggingChunkToBig(&tags);
+    io.AddChunk(FourCC("basc"), &tags, sizeof tags, true);
+    return io.Close();
+}
+
+// At another rate. What lies before a loop is its end, and behind it comes its start.
+static std::vector<float> ConvertLoop(std::vector<float> const& v, long lFrom, long lTo)
+{
+    if (lFrom == lTo)
+        return v;
+    const long lDivisor = std::gcd(lFrom, lTo), lPeriods = 512 * lDivisor / lFrom + 1, lFrames = long(v.size());
+    const long lAround = lPeriods * lFrom / lDivisor, lAroundOut = lPeriods * lTo / lDivisor;
+    std::vector<float> vLong(size_t(lFrames + 2 * lAround));
+    for (long i = 0; i < long(vLong.size()); ++i)
+        vLong[size_t(i)] = v[size_t(((i - lAround) % lFrames + lFrames) % lFrames)];
+    const long lOut = long(std::ceil(double(lFrames) * double(lTo) / double(lFrom) - 0.001));
+    std::vector<float> vOut(size_t(lOut + 2 * lAroundOut));
+    ConvertRate(vLong.data(), long(vLong.size()), double(lFrom), vOut.data(), long(vOut.size()), double(lTo),
+                kConverterComplexityBest);
+    return std::vector<float>(vOut.begin() + lAroundOut, vOut.begin() + lAroundOut + lOut);
+}
+
+static int Refuse(char const* pWhy, int iResult)
+{
+    SystemLog(1, "%s - unable to open", pWhy);
+    return iResult;
+}
+
+int CLoopRecorderFX::ImportFile(CFileRef const& file)
+{
+    if (!file.IsFile())
+        return kNoFile;
+    CAudioFileIO io(file, 8);
+    AudioFileInfo const info = io.Info();
+    const bool bTagged = info.m_iTags > 0 && info.m_fBeats > 0.0f;
+    if (!io.IsOpen())
+        return Refuse("File is no sound", kUnusable);
+    if (info.m_uChannels > 2)
+        return Refuse("File has too many channels", kUnusable);
+    if (info.m_llFrames < 256)
+        return Refuse("File too small", kUnusable);
+    if (info.m_bCompressed && !bTagged)
+        return Refuse("File is Compressed", kNoTempo);
+    if (info.m_uBitsPerSample <= 8)
+        return Refuse("File is 8 bit", kNoTempo);
+
+    const double dSeconds = double(info.m_llFrames) / double(info.m_uSampleRate);
+    double dBeats = 0.0;
+    if (bTagged)
+        dBeats = 0.5 * double(info.m_fBeats);
+    else if (info.m_dTempo > 0.0)
+        dBeats = std::floor(double(float(dSeconds / 60.0 * info.m_dTempo)) * 8.0 + 0.5) / 8.0;
+    // Slow songs make long loops: what was recorded in one has to come back
+    if (dBeats > double(kMaxBeats) || (dBeats == 0.0 && dSeconds > double(kMaxSeconds)) ||
+        dSeconds * double(m_fFs) >= double(CLoopStream::kMaxFrames) - 1.0)
+        return kTooLong;
+
+    const size_t uFrames = size_t(info.m_llFrames), uIn = info.m_uChannels;
+    std::vector<float> avChannels[CLoopBuffers::kMaxChannels];
+    {
+        std::vector<float> vInterleaved(uFrames * uIn);
+        if (io.Read(vInterleaved.data(), 0, long(uFrames)) != 0)
+            return kUnusable;
+        for (size_t c = 0; c < size_t(m_lChannels); ++c) {
+            std::vector<float> v(uFrames);
+            for (size_t i = 0; i < uFrames; ++i) {
+                float const* const p = vInterleaved.data() + i * uIn;
+                v[i] = uIn == 1 ? p[0] : m_lChannels == 1 ? 0.5f * (p[0] + p[1]) : p[c];
+            }
+            avChannels[c] = ConvertLoop(v, long(info.m_uSampleRate), long(m_fFs));
+        }
+    }
+
+    const long lFrames = long(avChannels[0].size());
+    CLoopStream sound(m_Buffers);
+    float const* const apFrom[] = { avChannels[0].data(), avChannels[1].data() };
+    if (!m_Buffers.AllocateMoreBuffersIfNeccesary(lFrames + m_lReserve) || !sound.Write(0, apFrom, lFrames))
+        return kTooLong; // for the memory that there is
+    m_Imported.m_Sound = sound;
+    m_Imported.m_lFrames = lFrames;
+    m_Imported.m_lBeats = dBeats > 0.0 ? std::max(long(dBeats), 1L) : GuessLengthFromFrames(lFrames);
+    m_Imported.m_uVersion = ++m_uVersions;
+    ++m_Imported.m_uImport;
+    m_pNewest = &m_Imported;
+
+    // One that still waits is taken back; while it is being fetched, that takes a moment
+    for (int i = kImportWaits; !m_iImport.compare_exchange_strong(i, kNoImport) && i != kNoImport; i = kImportWaits)
+        std::this_thread::yield();
+    m_Import = m_Imported;
+    m_iImport.store(kImportWaits, std::memory_order_release);
+    // What is asked before the next block should know of it
+    m_lLength = m_Imported.m_lBeats;
+    m_lShownCycle = lFrames;
+    m_bHasSound = true;
+    return kImported;
+}
+
+// The audio thread
+void CLoopRecorderFX::TakeImport()
+{
+    int i = kImportWaits;
+    if (m_iImport.load(std::memory_order_relaxed) != kImportWaits ||
+        !m_iImport.compare_exchange_strong(i, kImportIsTaken, std::memory_order_acquire))
+        return;
+    const long lBeats = m_Import.m_lBeats;
+    Stop();
+    FullClear();
+    m_Loop.m_Sound.Exchange(m_Import.m_Sound);
+    m_Loop.m_lFrames = m_Import.m_lFrames;
+    m_Loop.m_lBeats = m_lLength = lBeats;
+    m_Loop.m_uVersion = m_Import.m_uVersion;
+    m_Loop.m_uImport = m_Import.m_uImport;
+    m_dTempo = TempoOf(lBeats, double(m_Loop.m_lFrames));
+    m_bClearToZero = true;
+    m_bHeard = true;
+    Commit();
+    m_bChanged = false; // it is what the file holds
+    m_Loops.Publish(m_Loop);
+    m_bWaveformChanged = m_bHasSound = true;
+    m_iImport.store(kNoImport, std::memory_order_release);
+}
+
+void CLoopRecorderFX::GetWaveformArrayWithSeconds(float fStart, float fEnd, int iPoints, float* pPairs) const
+{
+    std::fill_n(pPairs, 2 * std::max(iPoints, 0), 0.0f);
+    const double dFs = double(m_fFs), dFirst = double(fStart) * dFs,
+                 dPerPoint = (double(fEnd) * dFs - dFirst) / iPoints;
+    if (!(dPerPoint > 0.0) || m_bDrawBlank)
+        return;
+    const auto widen = [=](TRecordedLoop const& loop, long i, float& fMin, float& fMax) {
+        long lFrom = long(dFirst + dPerPoint * double(i)),
+             lTo = std::max(long(dFirst + dPerPoint * double(i + 1)), lFrom + 1);
+        if (const long lFrames = loop.m_lFrames; loop.m_bReversed) {
+            lFrom = lFrames - std::exchange(lTo, lFrames - lFrom);
+        }
+        loop.m_Sound.WidenRange(lFrom, lTo, fMin, fMax);
+    };
+    const long lLeft = m_lFadeOutLeft, lLength = m_lFadeOutLength;
+    const float fFading = lLeft > 0 && lLength > 0 ? float(lLeft) / float(lLength) : 0.0f;
+    for (int i = 0; i < iPoints; ++i) {
+        float fMin = 0.0f, fMax = 0.0f, fOldMin = 0.0f, fOldMax = 0.0f;
+        widen(m_Loop, i, fMin, fMax);
+        if (fFading > 0.0f)
+            widen(m_Fading, i, fOldMin, fOldMax);
+        fMin = std::min(fMin, fFading * fOldMin);
+        fMax = std::max(fMax, fFading * fOldMax);
+        const bool bLine = fMax - fMin < 0.01f;
+        pPairs[2 * i] = bLine ? fMax + 0.005f : std::min(fMax, 1.0f);
+        pPairs[2 * i + 1] = bLine ? fMin - 0.005f : std::max(fMin, -1.0f);
+    }
+}

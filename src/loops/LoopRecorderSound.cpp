@@ -1,0 +1,187 @@
+// What the recorder plays and records
+#include "loops/LoopRecorderFX.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr float kHeard = 0.00316f; // -50 dB: what stays below all through is no take
+using TChannels = std::array<float*, CLoopBuffers::kMaxChannels>;
+
+static TChannels From(float* const* pp, long lChannels, long lOffset)
+{
+    TChannels ap = {};
+    for (size_t c = 0; c < size_t(lChannels); ++c)
+        ap[c] = pp[c] + lOffset;
+    return ap;
+}
+
+// A loop of so many frames that plays forwards or backwards
+static void Read(CLoopStream const& sound, long lLoop, bool bReversed, long lPosition, float* const* ppTo, long lFrames,
+                 long lChannels)
+{
+    sound.Read(bReversed ? lLoop - lPosition - lFrames : lPosition, ppTo, lFrames);
+    for (long c = 0; bReversed && c < lChannels; ++c)
+        Vec::Reverse(ppTo[c], Vec::TLen(lFrames));
+}
+
+static void Write(CLoopStream& sound, long lLoop, bool bReversed, long lPosition, float* const* ppFrom, long lFrames,
+                  long lChannels)
+{
+    for (long c = 0; bReversed && c < lChannels; ++c)
+        Vec::Reverse(ppFrom[c], Vec::TLen(lFrames));
+    sound.Write(bReversed ? lLoop - lPosition - lFrames : lPosition, ppFrom, lFrames);
+}
+
+void CLoopRecorderFX::ReadLoop(TRecordedLoop const& loop, long lPosition, float* const* ppTo, long lFrames,
+                               long lChannels)
+{
+    Read(loop.m_Sound, loop.m_lFrames, loop.m_bReversed, lPosition, ppTo, lFrames, lChannels);
+}
+
+// What is heard from a place in the loop on, inside one pass. Answers how much of a fade-out is left behind it.
+long CLoopRecorderFX::Sound(long lPosition, float* const* ppTo, long lFrames, long lFadeOutLeft)
+{
+    ReadLoop(m_Loop, lPosition, ppTo, lFrames, m_lChannels);
+    const long n = std::min(lFrames, lFadeOutLeft);
+    if (n < 1)
+        return 0;
+    const TChannels apOld = From(TChannels{ m_aMix[0].data(), m_aMix[1].data() }.data(), m_lChannels, 0);
+    ReadLoop(m_Fading, lPosition, apOld.data(), n, m_lChannels);
+    const float fStep = 1.0f / float(m_lFadeOutLength);
+    for (size_t c = 0; c < size_t(m_lChannels); ++c)
+        for (long i = 0; i < n; ++i) {
+            const float g = float(lFadeOutLeft - i) * fStep;
+            ppTo[c][i] += g * g * apOld[c][i];
+        }
+    return lFadeOutLeft - n;
+}
+
+void CLoopRecorderFX::Render(float* const* ppIn, float* const* ppOut, long lFrames)
+{
+    if (lFrames < 1)
+        return;
+    if (isPlaying()) {
+        for (long lDone = 0, n; lDone < lFrames; lDone += n) {
+            n = std::min(lFrames - lDone, m_lPassFrames - m_lPosition);
+            m_lFadeOutLeft = Sound(m_lPosition, From(ppOut, m_lChannels, lDone).data(), n, m_lFadeOutLeft);
+            const TChannels apIn = From(ppIn, m_lChannels, lDone);
+            if (m_eMode == kLooperRecording)
+                Record(apIn.data(), n);
+            RenderPunchOut(apIn.data(), n);
+            m_lPosition += n;
+            if (m_lPosition >= m_lPassFrames)
+                EndPass();
+        }
+        m_lSinceStart += lFrames;
+        RenderAntiClickStartingFadeIn(const_cast<float**>(ppOut), lFrames, 0);
+    } else {
+        for (long c = 0; c < m_lChannels; ++c)
+            Vec::Clear(ppOut[c], Vec::TLen(lFrames));
+        RenderPunchOut(ppIn, lFrames);
+    }
+    RenderTail(ppOut, lFrames);
+}
+
+void CLoopRecorderFX::Record(float* const* ppIn, long lFrames)
+{
+    const TChannels apMix{ m_aMix[0].data(), m_aMix[1].data() };
+    ReadLoop(m_Loop, m_lPosition, apMix.data(), lFrames, m_lChannels);
+    const long lFade = std::min(m_lRecordFadeLeft, lFrames);
+    for (size_t c = 0; c < size_t(m_lChannels); ++c) {
+        for (long i = 0; i < lFade; ++i)
+            apMix[c][i] += ShortFade(float(m_lShort - m_lRecordFadeLeft + i) / float(m_lShort)) * ppIn[c][i];
+        Vec::Add(apMix[c] + lFade, ppIn[c] + lFade, apMix[c] + lFade, Vec::TLen(lFrames - lFade));
+        m_bHeard = m_bHeard || Vec::MaxMagnitude(ppIn[c], Vec::TLen(lFrames)) > kHeard;
+    }
+    m_lRecordFadeLeft -= lFade;
+    Write(m_Loop.m_Sound, m_Loop.m_lFrames, m_Loop.m_bReversed, m_lPosition, apMix.data(), lFrames, m_lChannels);
+    Changed();
+}
+
+void CLoopRecorderFX::RenderPunchOut(float* const* ppIn, long lFrames)
+{
+    TPunchOut& p = m_PunchOut;
+    if (p.m_lLeft < 1)
+        return;
+    const TChannels apMix{ m_aMix[0].data(), m_aMix[1].data() };
+    for (long lDone = 0, n; lDone < lFrames && p.m_lLeft > 0; lDone += n) {
+        if (p.m_lPosition >= m_Loop.m_lFrames)
+            p.m_lPosition = 0;
+        n = std::min({ lFrames - lDone, p.m_lLeft, m_Loop.m_lFrames - p.m_lPosition });
+        Read(*p.m_pSound, m_Loop.m_lFrames, p.m_bReversed, p.m_lPosition, apMix.data(), n, m_lChannels);
+        for (size_t c = 0; c < size_t(m_lChannels); ++c)
+            for (long i = 0; i < n; ++i) {
+                const float g = ShortFade(float(p.m_lLeft - i) / float(p.m_lLength));
+                apMix[c][i] = (p.m_bSeam ? 1.0f - g : 1.0f) * apMix[c][i] + g * ppIn[c][lDone + i];
+            }
+        Write(*p.m_pSound, m_Loop.m_lFrames, p.m_bReversed, p.m_lPosition, apMix.data(), n, m_lChannels);
+        p.m_lPosition += n;
+        p.m_lLeft -= n;
+    }
+    if (p.m_pSound != &m_Loop.m_Sound)
+        return;
+    Changed();
+    if (p.m_lLeft == 0 && m_eMode != kLooperRecording)
+        Commit();
+}
+
+// What sounds now fades out over 5 ms, whatever comes next. A fade-out that was on its way ends with it.
+void CLoopRecorderFX::TakeTail()
+{
+    if (!isPlaying())
+        return;
+    TChannels apNew = {};
+    for (size_t c = 0; c < size_t(m_lChannels); ++c) {
+        float* const p = m_aTail[c].data();
+        std::copy(p + m_lShort - m_lTailLeft, p + m_lShort, p);
+        std::fill(p + m_lTailLeft, p + m_lShort, 0.0f);
+        apNew[c] = p + m_lShort;
+    }
+    long lFadeOut = m_lFadeOutLeft;
+    for (long lDone = 0, lPosition = m_lPosition, n; lDone < m_lShort; lDone += n) {
+        n = std::min(m_lShort - lDone, m_lPassFrames - lPosition);
+        lFadeOut = Sound(lPosition, From(apNew.data(), m_lChannels, lDone).data(), n, lFadeOut);
+        lPosition = (lPosition + n) % m_lPassFrames;
+    }
+    RenderAntiClickStartingFadeIn(apNew.data(), m_lShort, 0);
+    for (size_t c = 0; c < size_t(m_lChannels); ++c)
+        for (long i = 0; i < m_lShort; ++i)
+            m_aTail[c][size_t(i)] =
+                ShortFade(float(m_lShort - i) / float(m_lShort)) * (m_aTail[c][size_t(i)] + apNew[c][i]);
+    m_lTailLeft = m_lShort;
+    m_lFadeOutLeft = 0;
+}
+
+void CLoopRecorderFX::RenderTail(float* const* ppOut, long lFrames)
+{
+    const long n = std::min(m_lTailLeft, lFrames);
+    for (long c = 0; c < m_lChannels; ++c)
+        Vec::Add(ppOut[c], m_aTail[c].data() + m_lShort - m_lTailLeft, ppOut[c], Vec::TLen(n));
+    m_lTailLeft -= n;
+}
+
+// The shown state, and the loop itself for whoever stores it. What is handed out is shared and has to be copied before
+// more is recorded over it, so while recording that happens once a second.
+void CLoopRecorderFX::Publish(long lFrames)
+{
+    if (m_lFadeOutLeft == 0 && !m_Fading.m_Sound.IsEmpty())
+        m_Fading.m_Sound.Clear();
+    const bool bLoop = m_lLength != 0 && !m_Loop.m_Sound.IsEmpty();
+    m_lShownPosition = m_lPosition;
+    m_lShownCycle = bLoop ? m_Loop.m_lFrames.Get() : std::lround(FramesPerBeat() * double(looperLength()));
+    m_dShownTempo = bLoop ? TempoOf(m_lLength, Cycle()) : m_eSyncMode == kSyncOff ? m_dTempo : HostTempo();
+    m_lSincePublished += lFrames;
+    const bool bRecords = m_eMode == kLooperRecording || m_PunchOut.m_lLeft > 0;
+    if (!m_bChanged || (bRecords && double(m_lSincePublished) < double(m_fFs)))
+        return;
+    m_bChanged = false;
+    m_lSincePublished = 0;
+    m_Loop.m_lBeats = m_lLength;
+    if (m_lLength == 0)
+        m_Loop.m_lFrames = m_lPosition;
+    m_Loop.m_uVersion = ++m_uVersions;
+    m_Loops.Publish(m_Loop);
+    if (m_iImport.load(std::memory_order_relaxed) == kNoImport)
+        m_bHasSound = !m_Loop.m_Sound.IsEmpty();
+    m_bWaveformChanged = true;
+}

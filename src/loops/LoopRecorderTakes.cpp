@@ -1,0 +1,240 @@
+// The recorder's loop: how long it is, and what can be undone
+#include "loops/LoopRecorderFX.h"
+#include <algorithm>
+#include <cmath>
+
+double CLoopRecorderFX::FramesPerBeat() const
+{
+    const double dQuarter = m_eSyncMode == kSyncOff ? 60.0 * double(m_fFs) / m_dTempo : m_dSamplesPerBeat.Get();
+    return dQuarter * 4.0 / double(m_lDenominator);
+}
+
+double CLoopRecorderFX::TempoOf(long lBeats, double dFrames) const
+{
+    return double(lBeats) * 4.0 / double(m_lDenominator) * 60.0 * double(m_fFs) / dFrames;
+}
+
+// Frames from one start of the loop to the next. A loop that fits the song takes its length from there: whole frames
+// would add up to a shift.
+double CLoopRecorderFX::Cycle() const
+{
+    const double dMost = double(CLoopStream::kMaxFrames);
+    if (m_lLength == 0) // a first take may be so long
+        return std::min(m_eSyncMode == kSyncOff ? double(kMaxSeconds) * double(m_fFs)
+                                                : FramesPerBeat() * double(kMaxBeats / m_lNumerator * m_lNumerator),
+                        dMost);
+    const double dSong = FramesPerBeat() * double(m_lLength), dStored = double(m_Loop.m_lFrames),
+                 dLonger = dStored - dSong;
+    if (m_Loop.m_Sound.IsEmpty())
+        return std::min(dSong, dMost);
+    return m_eSyncMode != kSyncOff && dLonger > -0.001 && dLonger < 2.5 ? dSong : dStored;
+}
+
+void CLoopRecorderFX::StartPass()
+{
+    const double dCycle = Cycle();
+    if (m_Loop.m_Sound.IsEmpty())
+        m_Loop.m_lFrames = long(std::ceil(dCycle - 0.001));
+    m_lPassFrames = std::clamp(std::lround(dCycle + m_dCarry), 1L,
+                               m_lLength == 0 ? CLoopStream::kMaxFrames : m_Loop.m_lFrames.Get());
+    m_dCarry = std::clamp(dCycle + m_dCarry - double(m_lPassFrames), -1.0, 1.0);
+}
+
+void CLoopRecorderFX::EndPass()
+{
+    if (m_lLength != 0 || !EstablishLoopLength(false)) { // else it is as long as a take may be
+        m_lPosition = 0;
+        StartPass();
+    }
+    if (m_eMode == kLooperRecording)
+        Commit();
+}
+
+// As many bars, doubled, as make a tempo near the song's
+long CLoopRecorderFX::GuessLengthFromFrames(long lFrames) const
+{
+    long lBeats = m_lNumerator;
+    while (2 * lBeats <= kMaxBeats && TempoOf(lBeats, double(lFrames)) <= HostTempo() * 2.0 / 3.0)
+        lBeats *= 2;
+    return lBeats;
+}
+
+// The first take becomes the loop. False when it is too short for one. bEnds: recording doesn't go on over it.
+bool CLoopRecorderFX::EstablishLoopLength(bool bEnds)
+{
+    if (m_lLength != 0 || m_Loop.m_Sound.IsEmpty())
+        return false;
+    if (m_eSyncMode == kSyncOff) {
+        if (double(m_lPosition) < 0.25 * double(m_fFs))
+            return false;
+        m_Loop.m_lFrames = m_lPosition;
+        m_lLength = GuessLengthFromFrames(m_lPosition);
+        m_dTempo = TempoOf(m_lLength, double(m_lPosition));
+        m_bConcertTempo = m_bSetsConcertTempo;
+    } else {
+        const double dBeats = double(m_lPosition) / FramesPerBeat();
+        if (dBeats < 0.5)
+            return false;
+        // Whoever is a little late has meant the beat or bar before
+        const bool bBeat = m_eQuantize == kSnapBeat;
+        const long lUnit = bBeat ? 1 : m_lNumerator.Get();
+        const long lUnits = long((dBeats - (bBeat ? 0.25 : 0.5)) / double(lUnit) + 1.0);
+        m_lLength = lUnit * std::clamp(lUnits, 1L, kMaxBeats / lUnit);
+        m_Loop.m_lFrames = long(std::ceil(FramesPerBeat() * double(m_lLength) - 0.001));
+        m_dTempo = HostTempo();
+    }
+    m_bClearToZero = true;
+    m_bHeard = true;
+    m_dCarry = 0.0;
+    StartPass();
+    const long lOver = m_lPosition - m_lPassFrames;
+    const bool bSeam = bEnds && lOver >= 0 && lOver < m_lSeam;
+    if (lOver > 0 && double(lOver) < 2.0 * double(m_fFs))
+        FoldOverhang(lOver, bSeam);
+    m_Loop.m_Sound.Truncate(m_Loop.m_lFrames);
+    while (m_lPosition >= m_lPassFrames) {
+        m_lPosition -= m_lPassFrames;
+        StartPass();
+    }
+    if (bSeam)
+        m_PunchOut = { &m_Loop.m_Sound, m_lPosition, m_lSeam - m_lPosition, m_lSeam, false, true };
+    return true;
+}
+
+// What was played past the end belongs over the start. At a seam it fades out there, and the start in.
+void CLoopRecorderFX::FoldOverhang(long lFrames, bool bSeam)
+{
+    constexpr long kPiece = 512;
+    float aOver[CLoopBuffers::kMaxChannels][kPiece], aStart[CLoopBuffers::kMaxChannels][kPiece];
+    float *apOver[] = { aOver[0], aOver[1] }, *apStart[] = { aStart[0], aStart[1] };
+    for (long lDone = 0, n; lDone < lFrames; lDone += n) {
+        n = std::min(lFrames - lDone, kPiece);
+        m_Loop.m_Sound.Read(m_lPassFrames + lDone, apOver, n);
+        m_Loop.m_Sound.Read(lDone, apStart, n);
+        for (long c = 0; c < m_lChannels; ++c)
+            for (long i = 0; i < n; ++i) {
+                const float g = bSeam ? ShortFade(1.0f - float(lDone + i) / float(m_lSeam)) : 1.0f;
+                aStart[c][i] = (bSeam ? 1.0f - g : 1.0f) * aStart[c][i] + g * aOver[c][i];
+            }
+        m_Loop.m_Sound.Write(lDone, apStart, n);
+    }
+}
+
+// False for a first take that is too short to be a loop
+bool CLoopRecorderFX::EndRecording()
+{
+    if (m_PunchOut.m_lLeft > 0 && m_PunchOut.m_pSound != &m_Loop.m_Sound) { // a take has just ended: this is its end
+        --m_lTake;
+        m_bHeard = true;
+    }
+    m_PunchOut.m_lLeft = 0;
+    if (m_lLength == 0 && !EstablishLoopLength(true))
+        return false;
+    if (m_PunchOut.m_lLeft == 0)
+        m_PunchOut = { &m_Loop.m_Sound, m_lPosition, m_lShort, m_lShort, m_Loop.m_bReversed, false };
+    return true;
+}
+
+// What has been recorded since the last take is one now
+void CLoopRecorderFX::Commit()
+{
+    if (!std::exchange(m_bHeard, false))
+        return;
+    for (long t = m_lTake + 1; t <= m_lNewest; ++t)
+        m_aTakes[t % kTakes].Clear();
+    m_lNewest = ++m_lTake;
+    m_lOldest = std::max(m_lOldest, m_lTake - kTakes + 1);
+    CLoopStream& take = m_aTakes[m_lTake % kTakes];
+    take = m_Loop.m_Sound;
+    Changed();
+    if (m_eMode != kLooperRecording)
+        return;
+    // Recording goes on: in the take it ends here
+    const bool bSeam = m_lTake == 0 && m_lPosition == 0;
+    const long lFade = bSeam ? m_lSeam : m_lShort;
+    m_PunchOut = { &take, m_lPosition, lFade, lFade, m_Loop.m_bReversed, bSeam };
+}
+
+// A pass that has brought something is undone first. It can be redone too.
+void CLoopRecorderFX::Undo()
+{
+    if (m_lLength == 0)
+        return;
+    Commit();
+    if (m_lTake > m_lOldest)
+        ShowTake(m_lTake - 1);
+}
+
+void CLoopRecorderFX::Redo()
+{
+    if (m_lLength == 0)
+        return;
+    Commit();
+    if (m_lTake < m_lNewest)
+        ShowTake(m_lTake + 1);
+}
+
+void CLoopRecorderFX::ShowTake(long lTake)
+{
+    if (m_PunchOut.m_pSound == &m_Loop.m_Sound)
+        m_PunchOut.m_lLeft = 0;
+    TakeTail();
+    AntiClickPlaybackFadeIn();
+    m_lRecordFadeLeft = m_lShort;
+    m_lTake = lTake;
+    m_Loop.m_Sound = m_aTakes[lTake % kTakes];
+    Changed();
+}
+
+// The sound goes, the loop runs on and may be recorded anew
+void CLoopRecorderFX::FadeAway(double dSeconds)
+{
+    const long lFrames = std::max(long(dSeconds * double(m_fFs)), m_lShort);
+    if (m_Loop.m_Sound.IsEmpty()) { // it is going already: now as fast as this
+        if (m_lFadeOutLeft > lFrames) {
+            m_lFadeOutLength = long(double(m_lFadeOutLength) * double(lFrames) / double(m_lFadeOutLeft));
+            m_lFadeOutLeft = lFrames;
+        }
+        return;
+    }
+    if (m_lFadeOutLeft > 0) { // an older one ends at once
+        CLoopStream& spare = m_aTakes[0];
+        spare.Clear();
+        spare.Exchange(m_Loop.m_Sound);
+        TakeTail();
+        spare.Exchange(m_Loop.m_Sound);
+    }
+    m_Fading.m_Sound.Clear();
+    m_Fading.m_Sound.Exchange(m_Loop.m_Sound);
+    m_Fading.m_bReversed = m_Loop.m_bReversed;
+    m_Fading.m_lFrames = m_Loop.m_lFrames;
+    m_lFadeOutLength = m_lFadeOutLeft = lFrames;
+    m_lRecordFadeLeft = m_lShort;
+    m_bLengthGoes = m_bClearToZero;
+    ForgetTakes();
+    m_bHeard = true; // silence is the first take: the next layer can be undone
+    Commit();
+}
+
+void CLoopRecorderFX::ForgetTakes()
+{
+    for (CLoopStream& take : m_aTakes)
+        take.Clear();
+    m_lTake = m_lNewest = -1;
+    m_lOldest = 0;
+    m_Loop.m_bReversed = m_bHeard = false;
+    m_PunchOut.m_lLeft = 0;
+}
+
+// Also of a first take, which then begins anew
+void CLoopRecorderFX::FullClear()
+{
+    ForgetTakes();
+    m_Loop.m_Sound.Clear();
+    if (m_bClearToZero)
+        m_lLength = 0;
+    if (m_eMode == kLooperRecording && m_eSyncMode == kSyncOff)
+        m_lPosition = 0;
+    m_lRecordFadeLeft = m_lShort;
+    Changed();
+}

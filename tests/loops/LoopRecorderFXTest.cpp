@@ -1,0 +1,412 @@
+#include "Sound.h"
+#include "TempSoundFile.h"
+#include "loops/LoopRecorderFX.h"
+#include "platform/MusicalContext.h"
+#include <doctest/doctest.h>
+#include <functional>
+#include <memory>
+
+namespace {
+constexpr float kFs = 48000.0f;
+
+// The engine in a song; what it records is a function of the frame, what it plays is kept
+class CRig
+{
+public:
+    explicit CRig(bool bLive = true, float fFs = kFs, long lChannels = 1)
+        : m_pEngine(std::make_unique<CLoopRecorderFX>(fFs, lChannels, 4096, bLive, nullptr)), m_fFs(fFs),
+          m_vOut(size_t(lChannels))
+    {
+        m_Song.lTempo = 120000;
+        m_pEngine->SetMonitoringMode(2);
+        m_pEngine->SetPatchActive(true);
+        m_pEngine->Reset();
+        Run(4096); // the monitor is silent from here on
+        m_vOut[0].clear();
+        m_lPosition = 0;
+    }
+    ~CRig() { ResetTransportState(); }
+    CLoopRecorderFX* operator->() { return m_pEngine.get(); }
+
+    void Run(long lFrames, long lBlock = 512)
+    {
+        for (long n; lFrames > 0; lFrames -= n) {
+            n = std::min(lFrames, lBlock);
+            m_Song.lPosition = m_lPosition;
+            m_Song.lSongPosition = std::llround(m_dQuarters * kSongUnitsPerQuarter);
+            SetTransportState(m_Song);
+            std::vector<std::vector<float>> v(m_vOut.size(), std::vector<float>(size_t(n)));
+            std::vector<float*> vp;
+            for (size_t c = 0; c < v.size(); ++c) {
+                for (long i = 0; i < n && m_Input; ++i)
+                    v[c][size_t(i)] = m_Input(m_lPosition + i);
+                vp.push_back(v[c].data());
+            }
+            TProcessInfo info(m_lPosition, n, vp.data(), vp.data());
+            m_pEngine->Process(&info);
+            m_pEngine->AllocateMoreBuffersIfNeccesary();
+            for (size_t c = 0; c < v.size() && m_bKeep; ++c)
+                m_vOut[c].insert(m_vOut[c].end(), v[c].begin(), v[c].end());
+            m_lPosition += n;
+            m_dQuarters += m_Song.bPlaying ? double(n) * double(m_Song.lTempo) / (60000.0 * double(m_fFs)) : 0.0;
+        }
+    }
+    // One block more, so that the command is carried out before the input changes
+    void Tell(std::initializer_list<eLooperCommand> commands)
+    {
+        for (eLooperCommand e : commands) {
+            m_pEngine->SendCommand(e);
+            if (e != kEstablishLengthCommand)
+                Run(64);
+        }
+    }
+    float Out(long lFrame) const { return m_vOut[0][size_t(lFrame)]; }
+
+    std::unique_ptr<CLoopRecorderFX> m_pEngine;
+    TransportState m_Song;
+    double m_dQuarters = 0.0;
+    long m_lPosition = 0;
+    float m_fFs;
+    std::function<float(long)> m_Input;
+    TSound m_vOut;
+    bool m_bKeep = true;
+};
+
+float Level(CRig& rig, long lFrames) // of what plays from now on
+{
+    const size_t uFrom = rig.m_vOut[0].size();
+    rig.m_Input = nullptr;
+    rig.Run(lFrames);
+    return Peak(rig.m_vOut[0], uFrom);
+}
+}
+
+TEST_CASE("A free take becomes a loop that meets itself without a click")
+{
+    CRig rig;
+    const std::vector<float> vIn = Noise(200000, 0.3f);
+    rig.m_Input = [&](long i) { return i < 48512 + 960 ? vIn[size_t(i)] : 0.0f; };
+    rig->RecordOnCommand();
+    rig.Run(48512);
+    rig->EstablishLoopLengthCommand();
+    rig->RecordOffCommand();
+    rig.Run(3 * 48512);
+    CHECK(rig->looperLength() == 4);
+    CHECK(rig->GetTempo() == doctest::Approx(240.0 * 48000.0 / 48512.0));
+    CHECK(Peak(rig.m_vOut[0], 0, 48512) == 0.0f);
+    // From the second time on the start has what came behind the end: a sine would go on
+    CHECK(Largest(1000, 48512, [&](size_t i) { return rig.Out(long(i) + 48512) - vIn[i]; }) < 1e-6f);
+    CHECK(rig.Out(2 * 48512) == doctest::Approx(vIn[48512]));
+    CHECK(Largest(0, 48512, [&](size_t i) { return rig.Out(long(i) + 2 * 48512) - rig.Out(long(i) + 3 * 48512); }) ==
+          0.0f);
+
+    for (long lTake : { 22050L, 48000L * 7, 52800L }) { // a whole number of periods of 100 Hz, or not
+        CRig sine;
+        sine.m_Input = [](long i) { return 0.5f * float(std::sin(2.0 * M_PI * 100.0 * double(i) / 48000.0)); };
+        sine->RecordOnCommand();
+        sine.Run(lTake);
+        sine->EstablishLoopLengthCommand();
+        sine->RecordOffCommand();
+        sine.Run(2 * lTake);
+        const float fSmooth = 0.5f * float(std::pow(2.0 * M_PI * 100.0 / 48000.0, 2));
+        CHECK(LargestBend(sine.m_vOut[0], size_t(lTake) + 1000) < 4.0f * fSmooth + 3e-4f);
+    }
+}
+
+TEST_CASE("In time with the song a take is as long as the player meant it")
+{
+    struct TCase
+    {
+        eLooperQuantizeType eSnap;
+        long lNumerator, lDenominator;
+        double dQuarters; // recorded
+        long lBeats;
+    };
+    for (const TCase& c : { TCase{ kSnapBar, 4, 4, 16.4, 16 },
+                            { kSnapBar, 4, 4, 16.6, 20 },
+                            { kSnapBar, 4, 4, 15.7, 16 },
+                            { kSnapBeat, 4, 4, 3.2, 3 },
+                            { kSnapBeat, 4, 4, 3.3, 4 },
+                            { kSnapBar, 3, 4, 6.3, 6 },
+                            { kSnapBar, 6, 8, 6.1, 12 },
+                            { kSnapBar, 4, 4, 0.4, 0 } }) {
+        CAPTURE(c.dQuarters);
+        CRig rig(false);
+        rig.m_Song.bPlaying = true;
+        rig.m_Song.lNumerator = c.lNumerator;
+        rig.m_Song.lDenominator = c.lDenominator;
+        rig->SetNumerator(c.lNumerator);
+        rig->SetDenominator(c.lDenominator);
+        rig->SetSyncMode(kSyncToHost);
+        rig->SetQuantizeMode(c.eSnap);
+        rig.m_Input = [](long i) { return i % 24000 == 0 ? 1.0f : 0.01f; };
+        rig->RecordOnCommand();
+        rig.Run(long(24000.0 * c.dQuarters), 480);
+        rig->EstablishLoopLengthCommand();
+        rig.Run(480, 480);
+        CHECK(rig->GetLoopLength() == c.lBeats);
+        CHECK(rig->isRecording());
+    }
+}
+
+TEST_CASE("A loop keeps time with its song for an hour")
+{
+    CRig rig(false);
+    rig.m_bKeep = false;
+    rig.m_Song.bPlaying = true;
+    rig.m_Song.lTempo = 121337; // no beat falls on a whole frame
+    const double dLoop = 8.0 * 60.0 * 48000.0 / 121.337;
+    rig->SetSyncMode(kSyncToHost);
+    rig->SetQuantizeMode(kSnapBar);
+    rig.m_Input = [](long i) { return i == 30000 ? 1.0f : 0.0f; };
+    rig->RecordOnCommand();
+    rig.Run(long(dLoop), 4096);
+    rig->EstablishLoopLengthCommand();
+    rig->RecordOffCommand();
+    rig.Run(4096, 4096);
+    rig.m_Input = nullptr;
+    rig.Run(48000L * 3600 - rig.m_lPosition, 4096);
+    rig.m_bKeep = true;
+    const long lFrom = rig.m_lPosition;
+    rig.Run(long(dLoop) + 1, 4096);
+    const auto& v = rig.m_vOut[0];
+    const long lClick = lFrom + std::max_element(v.begin(), v.end()) - v.begin();
+    const double dPasses = std::round((double(lClick) - 30000.0) / dLoop);
+    CHECK(dPasses > 900.0);
+    CHECK(std::abs(double(lClick) - 30000.0 - dPasses * dLoop) <= 1.0);
+}
+
+TEST_CASE("Recording starts on the bar line, to the frame, and after a count-in with the bar behind it")
+{
+    for (bool bCountIn : { false, true }) {
+        CAPTURE(bCountIn);
+        CRig rig(false);
+        rig.m_Song.bPlaying = true;
+        rig.m_dQuarters = 1.0;
+        rig->SetSyncMode(kSyncToHost);
+        rig->SetQuantizeMode(kSnapBar);
+        rig->SetCountIn(bCountIn);
+        const long lBar = 3 * 24000; // from here to the next one
+        rig.m_Input = [&](long i) { return i >= lBar ? 0.5f : 0.0f; };
+        rig->RecordOnCommand();
+        long lClickStart = 0, lClickEnd = 0, lStart = 0;
+        for (long l = 0; l < 300000 && !lStart; l += 441) {
+            rig.Run(441, 441);
+            lClickStart = rig->TakeCountInStart() ? l : lClickStart;
+            lClickEnd = rig->TakeCountInEnd() ? l : lClickEnd;
+            lStart = rig->transportMode() == kLooperRecording ? l : 0;
+        }
+        const long lExpected = lBar + (bCountIn ? 4 * 24000 : 0);
+        CHECK(std::abs(lStart - lExpected) <= 441);
+        if (bCountIn) {
+            CHECK((lClickStart > lBar - 24000 && lClickStart < lBar));
+            CHECK((lClickEnd > lExpected - 12000 - 441 && lClickEnd < lExpected));
+        }
+        rig.Run(4 * 24000 - 441);
+        rig->EstablishLoopLengthCommand();
+        rig->RecordOffCommand();
+        rig.Run(1000);
+        CHECK(rig->GetLoopLength() == 4);
+        CHECK(rig->frameModulo() == 4 * 24000);
+    }
+}
+
+// Layers of constant value are told apart by their sum
+TEST_CASE("Every pass that adds something can be undone and redone, quiet ones too")
+{
+    CRig rig;
+    const auto layer = [&](float fValue, long lFrames) {
+        rig->RecordOnCommand();
+        rig.m_Input = [=](long) { return fValue; };
+        rig.Run(lFrames);
+        rig->RecordOffCommand();
+        rig.Run(24000);
+        rig.m_Input = nullptr;
+    };
+    rig.m_Input = [](long) { return 0.1f; };
+    rig->RecordOnCommand();
+    rig.Run(24000);
+    rig->EstablishLoopLengthCommand();
+    rig->RecordOffCommand();
+    rig.Run(48000);
+    layer(0.2f, 24000);
+    layer(0.008f, 24000); // -42 dB
+    const auto shown = [&] { return doctest::Approx(Level(rig, 24000)).epsilon(0.001); };
+    CHECK(shown() == 0.308f);
+    rig.Tell({ kUndoCommand });
+    Level(rig, 300);
+    CHECK(shown() == 0.3f);
+    rig.Tell({ kUndoCommand });
+    Level(rig, 300);
+    CHECK(shown() == 0.1f);
+    rig.Tell({ kUndoCommand, kUndoCommand }); // there is nothing more: the loop stays
+    CHECK(shown() == 0.1f);
+    rig.Tell({ kRedoCommand, kRedoCommand, kRedoCommand });
+    Level(rig, 300);
+    CHECK(shown() == 0.308f);
+
+    // In the middle of a pass its beginning goes, and recording goes on
+    rig->RecordOnCommand();
+    rig.m_Input = [](long) { return 0.4f; };
+    rig.Run(12000);
+    rig->UndoCommand();
+    rig.m_Input = nullptr;
+    rig.Run(24000);
+    CHECK(shown() == 0.308f);
+    CHECK(rig->transportMode() == kLooperRecording);
+
+    rig.Tell({ kStopCommand, kUndoCommand });
+    CHECK(Level(rig, 5000) < 0.3f);
+    CHECK(Level(rig, 5000) == 0.0f);
+    CHECK(rig->GetNewestLoop().m_lFrames == 24000);
+}
+
+TEST_CASE("What was recorded stays when the song stands, stops or the loop is stopped")
+{
+    for (int iWay = 0; iWay < 3; ++iWay) {
+        CAPTURE(iWay);
+        CRig rig(iWay != 2);
+        rig.m_Song.bPlaying = iWay > 0;
+        rig.m_Input = [](long) { return 0.1f; };
+        rig->RecordOnCommand();
+        rig.Run(24000);
+        rig->EstablishLoopLengthCommand(); // recording goes on
+        rig.m_Input = [](long) { return 0.2f; };
+        rig.Run(12000);
+        if (iWay == 0)
+            rig->StopCommand();
+        rig.m_Song.bPlaying = false;
+        rig.Run(1000);
+        CHECK(rig->transportMode() == (iWay == 2 ? kLooperArmedToPlay : kLooperStopped));
+        CHECK(Level(rig, 1000) == 0.0f);
+        rig.m_Song.bPlaying = true;
+        if (iWay != 2)
+            rig->PlayCommand();
+        rig.Run(300);
+        CHECK(Level(rig, 11000) == doctest::Approx(0.3f));
+        rig.Run(1000);
+        CHECK(Level(rig, 10000) == doctest::Approx(0.1f));
+    }
+}
+
+TEST_CASE("Starting, stopping, undoing, reversing and clearing don't click, in blocks of any length")
+{
+    const float fBend = 0.25f * float(std::pow(2.0 * M_PI * 200.0 / 48000.0, 2)); // of the loop's sine
+    for (long lBlock : { 64L, 512L, 4096L }) {
+        CAPTURE(lBlock);
+        CRig rig;
+        rig.m_Input = [](long i) { return 0.25f * float(std::sin(2.0 * M_PI * 200.0 * double(i) / 48000.0)); };
+        const auto run = [&](long lFrames) { rig.Run(lFrames, lBlock); };
+        rig->RecordOnCommand();
+        run(49152);
+        rig->EstablishLoopLengthCommand();
+        run(49152); // and a second layer
+        for (eLooperCommand e :
+             { kRecordOffCommand, kUndoCommand, kPlayReverseCommand, kRedoCommand, kStopCommand, kPlayCommand,
+               kRecordOnCommand, kPlayReverseCommand, kUndoCommand, kStopCommand, kPlayCommand, kClearCommand }) {
+            rig->SendCommand(e);
+            run(12288 + 1024);
+        }
+        run(49152);
+        CHECK(Peak(rig.m_vOut[0], rig.m_vOut[0].size() - 1000) == 0.0f);
+        // A fade of 5 ms bends a little itself
+        CHECK(LargestBend(rig.m_vOut[0]) < 4.0f * fBend + 4e-4f);
+    }
+}
+
+TEST_CASE("Backwards a loop plays what it has recorded from its end, and what is added then stays in place")
+{
+    CRig rig;
+    const std::vector<float> vIn = Noise(30000, 0.3f);
+    rig.m_Input = [&](long i) { return i < 24000 ? vIn[size_t(i)] : 0.0f; };
+    rig->RecordOnCommand();
+    rig.Run(24000, 480);
+    rig->EstablishLoopLengthCommand();
+    rig->RecordOffCommand();
+    rig.Run(24000, 480);
+    rig->PlayReverseCommand();
+    rig.Run(24000, 480);
+    CHECK(Largest(1000, 23000, [&](size_t i) { return rig.Out(48000 + long(i)) - vIn[23999 - i]; }) < 1e-6f);
+    rig->RecordOnCommand();
+    rig.m_Input = [](long i) { return i == 72000 + 7000 ? 1.0f : 0.0f; };
+    rig.Run(24000, 480);
+    rig->RecordOffCommand();
+    rig.Run(24000, 480);
+    CHECK(rig.Out(96000 + 7000) - rig.Out(48000 + 7000) == doctest::Approx(1.0f));
+    CHECK(rig.Out(96000 + 7001) == rig.Out(48000 + 7001));
+}
+
+TEST_CASE("A loop is stored as it sounds and comes back at any rate")
+{
+    const std::string sFolder =
+        (std::filesystem::temp_directory_path() / ("loops-" + std::to_string(getpid()))).string();
+    const CFileRef file((sFolder + "/new/loop.aif").c_str());
+    CRig rig(true, kFs, 2);
+    rig.m_Input = [](long i) { return 0.5f * float(std::sin(2.0 * M_PI * 100.0 * double(i) / 48000.0)); };
+    CHECK(rig->ExportTapeLoop(file) != 0); // there is nothing yet
+    rig->RecordOnCommand();
+    rig.Run(96000);
+    rig->EstablishLoopLengthCommand();
+    rig->RecordOffCommand();
+    rig.Run(4096);
+    REQUIRE(rig->ExportTapeLoop(file) == 0);
+    CAudioFileIO io(file, 0);
+    CHECK(io.GetNumFrames() == 96000);
+    CHECK(io.Info().m_fBeats == 8.0f); // twice four
+    CHECK(rig->ExportTapeLoop(CFileRef((sFolder + "/new/loop.aif/below").c_str())) != 0);
+    CHECK(io.Open(file, 0) == 0); // the failure has left it alone
+
+    for (float fFs : { 48000.0f, 44100.0f }) {
+        CRig other(true, fFs, 1);
+        CHECK(other->ImportFile(file) == CLoopRecorderFX::kImported);
+        CHECK(!other->isBufferEmpty()); // before the first block
+        CHECK(other->GetLoopLength() == 4);
+        CHECK(other->GetNewestLoop().m_lFrames == long(2 * fFs));
+        other->PlayCommand();
+        other.Run(long(4.2f * fFs));
+        CHECK(other->GetTempo() == doctest::Approx(120.0));
+        CHECK(std::abs(Partial(other.m_vOut[0].data() + 10000, long(2 * fFs), 100.0 / double(fFs))) ==
+              doctest::Approx(0.5).epsilon(0.01));
+        const double dBend = 0.5 * std::pow(2.0 * M_PI * 100.0 / double(fFs), 2);
+        CHECK(double(LargestBend(other.m_vOut[0], 1000)) < 4.0 * dBend + 3e-4);
+    }
+
+    struct TCase
+    {
+        size_t uFrames;
+        int iResult;
+        long lBeats;
+    };
+    for (const TCase& c : { TCase{ 255, CLoopRecorderFX::kUnusable, 0 },
+                            { 256, CLoopRecorderFX::kImported, 4 },
+                            { 96000, CLoopRecorderFX::kImported, 4 },
+                            { 480000, CLoopRecorderFX::kImported, 16 },
+                            { 48000 * 129, CLoopRecorderFX::kTooLong, 16 } }) {
+        CAPTURE(c.uFrames);
+        const TTempSoundFile plain(std::vector<float>(c.uFrames, 0.1f));
+        CHECK(rig->ImportFile(plain.m_Ref) == c.iResult);
+        if (c.lBeats)
+            CHECK(rig->GetLoopLength() == c.lBeats);
+    }
+    CHECK(rig->ImportFile(CFileRef("/nowhere/x.aif")) == CLoopRecorderFX::kNoFile);
+    std::filesystem::remove_all(sFolder);
+}
+
+TEST_CASE("Its picture shows the loop, and silence as a line")
+{
+    CRig rig;
+    rig.m_Input = [](long i) { return i < 12288 ? 1.5f : i < 18432 ? -0.2f : 0.0f; };
+    rig->RecordOnCommand();
+    rig.Run(24576);
+    float aPairs[8];
+    rig->GetWaveformArrayWithSeconds(0.0f, 0.512f, 4, aPairs);
+    const auto check = [&](std::initializer_list<float> expected) {
+        CHECK(std::equal(expected.begin(), expected.end(), aPairs,
+                         [](float a, float b) { return std::abs(a - b) < 1e-6f; }));
+    };
+    check({ 1.0f, 0.0f, 1.0f, 0.0f, 0.0f, -0.2f, 0.005f, -0.005f });
+    rig->SuspendDrawing(); // a clear is on its way
+    rig->GetWaveformArrayWithSeconds(0.0f, 0.5f, 1, aPairs);
+    CHECK(aPairs[0] == 0.0f);
+    CHECK(rig->looperLength() == 128);
+}
