@@ -168,7 +168,8 @@ public:
         kMeasuresInFrames = 8,   // another effect at another sample rate
         kEarlyMonitor = 16,      // lets something through earlier than it reports
         kIsDelay = 32,           // to be late is what it is for
-        kRemembersLoudness = 64  // one loud moment may change what comes much later
+        kRemembersLoudness = 64, // one loud moment may change what comes much later
+        kPlaysWhatItRecorded = 128 // which is no setting
     };
     virtual unsigned GetPeculiarities() const { return 0; }
 

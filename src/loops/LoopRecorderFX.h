@@ -61,6 +61,7 @@ public:
         return m_eMode == kLooperArmedToRecord || m_eMode == kLooperWaitingToRecord || m_eMode == kLooperRecording;
     }
     bool isFadingOut() const { return m_lFadeOutLeft > 0; }
+    bool IsClearedToZero() const { return m_bClearToZero; }
     long looperLength() const { return m_lLength ? m_lLength.Get() : kMaxBeats; } // beats
     double totalSeconds() const { return double(frameModulo()) / double(m_fFs); }
     long frameModulo() const { return m_lShownCycle; } // frames of looperLength()

@@ -1,6 +1,7 @@
 #include "loops/PlaybackGroups.h"
 #include "framework/RuntimeFeatures.h"
 #include "loops/LoopBaseFX.h"
+#include "platform/MainLoop.h"
 #include "platform/Notifications.h"
 #include <algorithm>
 #include <string>
@@ -8,6 +9,7 @@
 
 static thread_local int s_iOwnWalks = 0;
 
+CPlaybackGroupClient::CPlaybackGroupClient() { CPlaybackGroupProcessor::Instance().Add(this); }
 CPlaybackGroupClient::~CPlaybackGroupClient() { LeaveGroup(); }
 
 void CPlaybackGroupClient::StartingAtomicOperation() { ++g_playerAndLooperRefCountToAllowCommands; }
@@ -33,8 +35,8 @@ long CPlaybackGroupClient::RegisterForGroup(int iGroup)
 
 void CPlaybackGroupClient::LeaveGroup()
 {
-    CPlaybackGroupProcessor::Instance().Unregister(this);
     m_iGroup = 0;
+    CPlaybackGroupProcessor::Instance().Remove(this);
 }
 
 long CPlaybackGroupClient::SendGroupAction(int iAction, float fValue, long long llArgument)
@@ -54,70 +56,71 @@ CPlaybackGroupProcessor& CPlaybackGroupProcessor::Instance()
     return *s_pInstance;
 }
 
-bool CPlaybackGroupProcessor::Remove(TTable& table, CPlaybackGroupClient* pClient)
+void CPlaybackGroupProcessor::Publish(std::unique_ptr<TClients const> pClients)
 {
-    return std::any_of(table.begin(), table.end(), [=](auto& vMembers) { return std::erase(vMembers, pClient) != 0; });
-}
-
-void CPlaybackGroupProcessor::Publish(std::unique_ptr<TTable const> pTable)
-{
-    m_pTable = pTable.get();
-    m_vOld.push_back(std::exchange(m_pNewest, std::move(pTable)));
+    m_pClients = pClients.get();
+    m_vOld.push_back(std::exchange(m_pNewest, std::move(pClients)));
     if (m_iWalks == 0)
         m_vOld.clear();
 }
 
-long CPlaybackGroupProcessor::RegisterForGroup(CPlaybackGroupClient* pClient, int iGroup)
+void CPlaybackGroupProcessor::Add(CPlaybackGroupClient* pClient)
 {
     const std::lock_guard<std::mutex> lock(m_ChangeMutex);
-    auto pTable = std::make_unique<TTable>(*m_pNewest);
-    Remove(*pTable, pClient);
-    pClient->m_iGroup = iGroup;
-    const bool bFull = iGroup > 0 && iGroup < kGroups && (*pTable)[size_t(iGroup)].size() == kMembers;
-    if (iGroup > 0 && iGroup < kGroups && !bFull)
-        (*pTable)[size_t(iGroup)].push_back(pClient);
-    Publish(std::move(pTable));
+    auto pClients = std::make_unique<TClients>(*m_pNewest);
+    pClients->push_back(pClient);
+    Publish(std::move(pClients));
+}
+
+void CPlaybackGroupProcessor::Remove(CPlaybackGroupClient* pClient)
+{
+    {
+        const std::lock_guard<std::mutex> lock(m_ChangeMutex);
+        auto pClients = std::make_unique<TClients>(*m_pNewest);
+        std::erase(*pClients, pClient);
+        Publish(std::move(pClients));
+    }
+    while (m_iWalks > s_iOwnWalks)
+        std::this_thread::yield();
+}
+
+template <class F> void CPlaybackGroupProcessor::ForEach(F&& act)
+{
+    ++m_iWalks;
+    ++s_iOwnWalks;
+    for (CPlaybackGroupClient* pClient : *m_pClients)
+        act(*pClient);
+    --s_iOwnWalks;
+    --m_iWalks;
+}
+
+long CPlaybackGroupProcessor::RegisterForGroup(CPlaybackGroupClient* pClient, int iGroup)
+{
+    long lMembers = 0;
+    ForEach([&](auto& client) { lMembers += client.m_iGroup == iGroup && &client != pClient; });
+    const bool bFull = iGroup != 0 && lMembers >= kMembers;
+    pClient->m_iGroup = bFull ? 0 : iGroup;
     if (!bFull)
         return 0;
-    if (!CRuntimeFeatures::m_bMustSuppressDialogs)
+    if (!CRuntimeFeatures::m_bMustSuppressDialogs && IsMainThread())
         ShowAlert(AlertLevel::Caution,
                   "Can't register Dudidava to a group. Please remove some Dudidava instances from group.",
                   std::to_string(iGroup).c_str(), "OK", 10.0);
     return -1;
 }
 
-// Returns when no other thread can reach the client any more
 long CPlaybackGroupProcessor::Unregister(CPlaybackGroupClient* pClient)
 {
-    bool bMember;
-    {
-        const std::lock_guard<std::mutex> lock(m_ChangeMutex);
-        auto pTable = std::make_unique<TTable>(*m_pNewest);
-        bMember = Remove(*pTable, pClient);
-        if (bMember)
-            Publish(std::move(pTable));
-    }
-    while (m_iWalks > s_iOwnWalks) // it may have left a moment ago
-        std::this_thread::yield();
-    return bMember ? 0 : -1;
-}
-
-template <class F> void CPlaybackGroupProcessor::Walk(F&& act)
-{
-    ++m_iWalks;
-    ++s_iOwnWalks;
-    act(*m_pTable);
-    --s_iOwnWalks;
-    --m_iWalks;
+    return pClient->m_iGroup.exchange(0) != 0 ? 0 : -1;
 }
 
 long CPlaybackGroupProcessor::SendAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long llArgument)
 {
     pSender->StartingAtomicOperation();
-    if (const int iGroup = pSender->m_iGroup; iGroup > 0 && iGroup < kGroups)
-        Walk([=](TTable const& table) {
-            for (CPlaybackGroupClient* pMember : table[size_t(iGroup)])
-                pMember->DoGroupAction(pSender, iAction, fValue, llArgument);
+    if (const int iGroup = pSender->m_iGroup)
+        ForEach([=](auto& client) {
+            if (client.m_iGroup == iGroup)
+                client.DoGroupAction(pSender, iAction, fValue, llArgument);
         });
     else
         pSender->DoGroupAction(pSender, iAction, fValue, llArgument);
@@ -132,11 +135,9 @@ long CPlaybackGroupProcessor::SendMutExAction(CPlaybackGroupClient* pSender, int
     if (iOwn == 0)
         return 0;
     pSender->StartingAtomicOperation();
-    Walk([=](TTable const& table) {
-        for (int i = 1; i < kGroups; ++i)
-            if (i != iOwn)
-                for (CPlaybackGroupClient* pMember : table[size_t(i)])
-                    pMember->DoGroupAction(pSender, iAction, fValue, llArgument);
+    ForEach([=](auto& client) {
+        if (client.m_iGroup != 0 && client.m_iGroup != iOwn)
+            client.DoGroupAction(pSender, iAction, fValue, llArgument);
     });
     pSender->EndingAtomicOperation();
     return 0;

@@ -1,5 +1,4 @@
 #pragma once
-#include <array>
 #include <atomic>
 #include <memory>
 #include <mutex>
@@ -25,27 +24,27 @@ public:
     void EndingAtomicOperation();
     void InformAtomicOperationThatWeSeeked();
 
-    long RegisterForGroup(int iGroup); // 0; -1: the group is full. Not the audio thread.
+    long RegisterForGroup(int iGroup); // 0; -1: the group is full
     void LeaveGroup();                 // no action comes any more: the first thing that a destructor does
     long SendGroupAction(int iAction, float fValue, long long llArgument);      // to the whole group, or to itself
     long SendMutExGroupAction(int iAction, float fValue, long long llArgument); // to all other groups
     int GetPlaybackGroup() const { return m_iGroup; }
 
 protected:
-    CPlaybackGroupClient() = default;
+    CPlaybackGroupClient();
 
 private:
     friend class CPlaybackGroupProcessor;
     std::atomic<int> m_iGroup{ 0 };
 };
 
-// The groups of the process. Actions may come from audio threads: they walk a table that is never changed, only
-// replaced.
+// All players and recorders of the process. Actions and changes of groups may come from audio threads: they walk a list
+// that is never changed, only replaced.
 class CPlaybackGroupProcessor
 {
 public:
     static constexpr int kGroups = 128;
-    static constexpr size_t kMembers = 128; // of each group
+    static constexpr long kMembers = 128; // of each group
 
     static CPlaybackGroupProcessor& Instance();
     long RegisterForGroup(CPlaybackGroupClient* pClient, int iGroup);
@@ -54,14 +53,16 @@ public:
     long SendMutExAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long llArgument);
 
 private:
-    using TTable = std::array<std::vector<CPlaybackGroupClient*>, kGroups>;
-    static bool Remove(TTable& table, CPlaybackGroupClient* pClient);
-    void Publish(std::unique_ptr<TTable const> pTable);
-    template <class F> void Walk(F&& act);
+    friend class CPlaybackGroupClient;
+    using TClients = std::vector<CPlaybackGroupClient*>;
+    void Add(CPlaybackGroupClient* pClient);
+    void Remove(CPlaybackGroupClient* pClient); // returns when no other thread can reach it any more
+    void Publish(std::unique_ptr<TClients const> pClients);
+    template <class F> void ForEach(F&& act);
 
     std::mutex m_ChangeMutex;
-    std::unique_ptr<TTable const> m_pNewest = std::make_unique<TTable const>();
-    std::vector<std::unique_ptr<TTable const>> m_vOld; // somebody may still be walking them
-    std::atomic<TTable const*> m_pTable{ m_pNewest.get() };
+    std::unique_ptr<TClients const> m_pNewest = std::make_unique<TClients const>();
+    std::vector<std::unique_ptr<TClients const>> m_vOld; // somebody may still be walking them
+    std::atomic<TClients const*> m_pClients{ m_pNewest.get() };
     std::atomic<int> m_iWalks{ 0 };
 };

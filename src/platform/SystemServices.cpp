@@ -162,6 +162,9 @@ void SwapEmbeddedFSSpec(void* pTo, void const* pFrom)
 static TShared<bool> s_bOneByOne{ false }, s_bDesko{ false }, s_bMobix{ false }, s_bTested{ false };
 int VUraDER::ID() { return s_bOneByOne ? 2 : 0; }
 void VUraDER::SetOneByOne(bool b) { s_bOneByOne = b; }
+static TShared<unsigned long> s_uEventFlags{ 0 };
+bool VXCGEventCheckFlags(unsigned long uMask) { return (s_uEventFlags & uMask) != 0; }
+void SetEventFlags(unsigned long uFlags) { s_uEventFlags = uFlags; }
 bool GlobalIsSkiffleDesko() { return s_bDesko; }
 bool GlobalIsSkiffleMobix() { return s_bMobix; }
 void SetSkiffleHost(bool bDesktop, bool bMobile)

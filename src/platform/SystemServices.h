@@ -68,6 +68,10 @@ public:
     static void SetOneByOne(bool b); // tests
 };
 
+// Which modifier keys are held: 0x20000 is Shift. The host's user interface sets them, and tests do.
+bool VXCGEventCheckFlags(unsigned long uMask);
+void SetEventFlags(unsigned long uFlags);
+
 // What the process serves, set with the host type
 bool GlobalIsSkiffleDesko();
 bool GlobalIsSkiffleMobix();

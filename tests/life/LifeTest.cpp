@@ -328,6 +328,8 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
             };
             load(fresh);
             load(used);
+            if (saved.m_pPlugIn->GetPeculiarities() & CPlugInShell::kPlaysWhatItRecorded)
+                return;
             const TSound sound = soundFromReset(fresh);
             for (CLife* pLife : { &saved, &used })
                 CheckAlike(soundFromReset(*pLife), sound, 1e-4f, [&] {

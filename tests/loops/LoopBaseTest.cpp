@@ -197,9 +197,6 @@ TEST_CASE("Actions reach the own group or all others")
     c.RegisterForGroup(6);
     a.SendGroupAction(1, 0.0f, 0);
     CHECK(logged() == "a1 b1 ");
-    a.RegisterForGroup(5); // goes to the end
-    a.SendGroupAction(2, 0.0f, 0);
-    CHECK(logged() == "b2 a2 ");
     a.SendMutExGroupAction(3, 0.0f, 0);
     CHECK(logged() == "c3 ");
     d.SendGroupAction(4, 0.0f, 0); // in none

@@ -1,0 +1,355 @@
+// What the recorder's buttons, its host and the other loopers of its group make it do
+#include "loops/LoopRecorderShell.h"
+#include "platform/Clocks.h"
+#include "platform/Host.h"
+#include "platform/MainLoop.h"
+#include "platform/SystemServices.h"
+#include <algorithm>
+
+using C = CCTRLController;
+
+static constexpr unsigned long kShift = 0x20000;
+static constexpr int kFromRecorder = 1000;            // marks a recorder's numbers among those of players
+static TShared<double> s_dLastTransportStart{ -1e9 }; // of the process: several loopers ask for the same
+
+void CLoopRecorderShell::ControlChange(long lIndex)
+{
+    const float fValue = CtrlValue(lIndex);
+    bool bMayStart = true;
+    m_bStartWanted = false;
+    switch (lIndex) {
+    case kRecHost: {
+        Set(kRecHost, 0.0f);
+        // 1 a patch starts, 2 it stops, 3 and 4 the transport will start, 5 a patch or set was selected
+        const long n = long(fValue);
+        constexpr long kActions[] = {
+            0, kRecPatchStarts, kRecPatchStops, kRecTransportStarts, kRecTransportStarts, kRecSelected
+        };
+        if (n >= 1 && n <= 5)
+            ControlChangeInternal(kActions[n], n == 4 ? 1.0f : 0.0f);
+        bMayStart = n != 3 && n != 4;
+        break;
+    }
+    case kRecSync:
+    case kRecSnap:
+    case kRecPlayFrom:
+    case kRecLength:
+    case kRecTempo:
+    case kRecNumerator:
+    case kRecDenominator:
+    case kRecFadeTime:
+    case kRecMonitor:
+    case kRecWhenSelected:
+    case kRecWhenClockStarts:
+    case kRecConcertTempo:
+    case kRecMonitorToggle:
+        VXCGEventCheckFlags(kShift) ? SendToGroup(lIndex, fValue) : ControlChangeInternal(lIndex, fValue);
+        break;
+    case kRecCountIn:
+    case kRecReverse:
+    case kRecStop:
+    case kRecUndo:
+    case kRecClear:
+    case kRecFadeOut: SendToGroup(lIndex, fValue); break;
+    case kRecPlay:
+    case kRecRecord:
+    case kRecPlayStop:
+        SendToGroup(lIndex, fValue);
+        if (fValue != 0.0f && !SettingOperation())
+            SendMutExGroupAction(kFromRecorder + int(kRecStopBeforeSnap), 1.0f, 0);
+        break;
+    default: ControlChangeInternal(lIndex, fValue); break;
+    }
+    const double dNow = MonotonicSeconds();
+    if (bMayStart && m_bStartWanted.Take() && dNow - s_dLastTransportStart > 0.5) {
+        Request(CtrlValue(kRecPlayFrom) == 1.0f ? kStartTransportHere : kStartTransport);
+        s_dLastTransportStart = dNow;
+    }
+}
+
+void CLoopRecorderShell::SendToGroup(long lIndex, float fValue)
+{
+    StartingAtomicOperation();
+    ControlChangeInternal(lIndex, fValue);
+    if (!SettingOperation())
+        SendGroupAction(kFromRecorder + int(lIndex), fValue, 0);
+    EndingAtomicOperation();
+}
+
+void CLoopRecorderShell::DoGroupAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long)
+{
+    // A player's "Count In", "Play/Stop", "Play from Start" and "Stop Before Snap"
+    const long lIndex = iAction >= kFromRecorder ? long(iAction - kFromRecorder)
+                        : iAction == 20          ? long(kRecCountIn)
+                        : iAction == 26          ? long(fValue != 0.0f ? kRecRecord : kRecPlayStop)
+                        : iAction == 31          ? long(kRecPlay)
+                        : iAction == 59          ? long(kRecStopBeforeSnap)
+                                                 : 0L;
+    CLoopBaseFX const* const pEngine = pSender->GetLoopEngine();
+    if (pSender == this || !m_pEngine || !m_pEngine->IsPatchActive() || !pEngine || !pEngine->IsPatchActive() ||
+        !GetController(int(lIndex)))
+        return;
+    ControlChangeInternal(lIndex, fValue);
+    Set(lIndex, fValue);
+    RememberControlChange(lIndex);
+    AutomationCallback(lIndex, kHintChanged, -1, kSourceLibrary);
+}
+
+void CLoopRecorderShell::ControlChangeInternal(long lIndex, float fValue)
+{
+    CLoopRecorderFX& engine = *m_pEngine;
+    const long n = long(fValue);
+    const bool bOn = n != 0, bHasLength = engine.isLengthEstablished();
+    switch (lIndex) {
+    case kRecActions:
+        if (n == 2)
+            ClearLoop();
+        else if (n < 2 && IsMainThread())
+            ChooseFile(n == 1);
+        break;
+    case kRecSync:
+        engine.StopCommand();
+        EnsureCountInIsTurnOff();
+        if (!bOn && engine.isBufferEmpty())
+            Set(kRecLength, 0.0f, C::kModeHostText);
+        m_bBufferChanged = m_bRefresh = true;
+        break;
+    case kRecGroup: RegisterForGroup(int(n)); break;
+    case kRecLength:
+        if (IsLengthEditable())
+            engine.SetLength(n);
+        else if (n != engine.GetLoopLength() && (!SettingOperation() || CtrlValue(kRecSync) == 0.0f))
+            Set(kRecLength, float(engine.GetLoopLength()));
+        m_bBufferChanged = m_bRefresh = true;
+        break;
+    case kRecNumerator: SetNumerator(n); break;
+    case kRecDenominator:
+        engine.StopCommand();
+        EnsureCountInIsTurnOff();
+        Tell(kTimeSignatureChanged);
+        break;
+    case kRecMonitor: Set(kRecMonitorToggle, n == 2 ? 0.0f : 1.0f); break;
+    case kRecMonitorToggle:
+        if (bOn == (CtrlValue(kRecMonitor) == 2.0f)) {
+            Set(kRecMonitor, bOn ? 0.0f : 2.0f);
+            RememberControlChange(kRecMonitor);
+        }
+        break;
+    case kRecMetronome:
+        Request(bOn ? kMetronomeOn : kMetronomeOff);
+        if (bOn && !engine.IsHostPlaying())
+            Request(kStartTransport);
+        break;
+    case kRecPlay:
+        if (bOn && engine.isStopped())
+            PlayWithOrWithoutSync();
+        else if (bOn && engine.transportMode() == kLooperRecording && !bHasLength &&
+                 (engine.IsHostPlaying() || m_bLive))
+            CloseFirstTake();
+        break;
+    case kRecReverse:
+        if (bOn && bHasLength)
+            engine.PlayReverseCommand();
+        if (bOn)
+            LooperBufferChanged();
+        break;
+    case kRecStop:
+        if (bOn) {
+            engine.StopCommand();
+            EnsureCountInIsTurnOff();
+        }
+        break;
+    case kRecUndo: // held for two seconds it clears
+        if (bOn) {
+            m_dUndoPressed = MonotonicSeconds();
+        } else if (const double dPressed = m_dUndoPressed.Exchange(-1.0); dPressed >= 0.0) {
+            if (MonotonicSeconds() - dPressed > 2.0)
+                engine.ClearCommand();
+            else
+                engine.UndoCommand();
+            LooperBufferChanged();
+        }
+        break;
+    case kRecClear:
+        if (bOn)
+            ClearLoop();
+        break;
+    case kRecRecord:
+        if (bOn) {
+            UpdateUsingAutomation(kRecPlayStop, 1.0f);
+            RecordWithOrWithoutSync();
+            LooperBufferChanged();
+        } else {
+            RecordOff();
+        }
+        break;
+    case kRecPlayStop:
+        if (bOn) {
+            PlayWithOrWithoutSync();
+        } else if (!bHasLength && engine.isRecording() && (engine.IsHostPlaying() || m_bLive)) {
+            CloseFirstTake();
+        } else {
+            engine.StopCommand();
+            EnsureCountInIsTurnOff();
+        }
+        break;
+    case kRecFadeOut:
+        if (!bOn)
+            break;
+        if (engine.isStopped())
+            engine.SuspendDrawing();
+        if (engine.isStopped() || bHasLength) {
+            engine.FadeOutCommand();
+            LooperBufferChanged();
+        }
+        UpdateUsingAutomation(kRecFadeOut, engine.isPlaying() && bHasLength ? 1.0f : 0.0f);
+        break;
+    case kRecStopBeforeSnap:
+        engine.PatchStoppingCommand();
+        EnsureCountInIsTurnOff();
+        break;
+    case kRecClearToZero: engine.SetClearToZero(bOn); break;
+    case kRecPatchStarts: engine.SetPatchActive(true); break;
+    case kRecPatchStops:
+        engine.PatchStoppingCommand();
+        engine.SetPatchActive(false);
+        EnsureCountInIsTurnOff();
+        break;
+    case kRecSelected: DoModeAction(long(CtrlValue(kRecWhenSelected))); break;
+    case kRecTransportStarts:
+        if (!bOn && engine.transportMode() != kLooperArmedToPlay && engine.transportMode() != kLooperArmedToRecord)
+            DoModeAction(WhenClockStarts());
+        break;
+    default: break;
+    }
+}
+
+// The older switch counts when the menu says nothing
+long CLoopRecorderShell::WhenClockStarts() const
+{
+    const long lMenu = long(CtrlValue(kRecWhenClockStarts));
+    return lMenu ? lMenu : CtrlValue(kRecClearOnStart) != 0.0f ? long(CLoopRecorderFX::kClear) : 0L;
+}
+
+// The length keeps its bars. A setting that is loaded brings its own.
+void CLoopRecorderShell::SetNumerator(long lNumerator)
+{
+    const long lOld = std::exchange(m_lNumerator, lNumerator), lLength = m_pEngine->GetLoopLength();
+    if (lOld != lNumerator && !SettingOperation() && IsLengthEditable())
+        Set(kRecLength, float(lLength / lOld * lNumerator + std::min(lLength % lOld, lNumerator - 1)),
+            C::kModeHostText);
+    Tell(kTimeSignatureChanged);
+}
+
+void CLoopRecorderShell::LooperBufferChanged()
+{
+    SetSettingDirty(true);
+    m_bBufferChanged = m_bRefresh = true;
+}
+
+void CLoopRecorderShell::ClearLoop()
+{
+    m_pEngine->SuspendDrawing();
+    m_pEngine->ClearCommand();
+    LooperBufferChanged();
+}
+
+void CLoopRecorderShell::ChooseFile(bool bImport)
+{
+    constexpr long kSoundFiles = 0x4003;
+    if (!GetHost())
+        return;
+    if (!bImport) {
+        CFileRef file("~/Music/Untitled Audio Loop.aif");
+        if (GetHost()->SaveFileDialog(1, "Export audio loop", &file) && m_pEngine->ExportTapeLoop(file) != 0)
+            ReportFailure(file);
+        return;
+    }
+    CFileRef file;
+    if (GetHost()->OpenFileDialog(kSoundFiles, 0, "Load audio file", nullptr, this, &file)) {
+        m_pEngine->ImportFile(file);
+        LooperBufferChanged();
+        RefreshFaderStates();
+    }
+}
+
+void CLoopRecorderShell::EnsureCountInIsTurnOff()
+{
+    if (m_bCountInHeld.Take())
+        Request(kCountInEnds);
+}
+
+void CLoopRecorderShell::CloseFirstTake()
+{
+    m_pEngine->EstablishLoopLengthCommand();
+    m_pEngine->RecordOffCommand();
+    UpdateUsingAutomation(kRecRecord, 0.0f);
+    UpdateUsingAutomation(kRecPlayStop, 1.0f);
+}
+
+// On a stage, and in a song that runs, the first take becomes the loop, and recording goes on over it
+void CLoopRecorderShell::RecordOff()
+{
+    CLoopRecorderFX& engine = *m_pEngine;
+    if (!engine.isLengthEstablished() && engine.isRecording() && (m_bLive || engine.IsHostPlaying())) {
+        engine.EstablishLoopLengthCommand();
+        UpdateUsingAutomation(kRecRecord, 1.0f);
+    } else {
+        engine.RecordOffCommand();
+    }
+}
+
+void CLoopRecorderShell::DoModeAction(long lMode)
+{
+    using enum CLoopRecorderFX::eWhenTransportStartsMode;
+    if (lMode == kClear || lMode == kClearAndRecord)
+        ClearLoop();
+    if (lMode == kRecord || lMode == kClearAndRecord) {
+        UpdateUsingAutomation(kRecPlayStop, 1.0f);
+        RecordWithOrWithoutSync();
+        LooperBufferChanged();
+    } else if (lMode == kPlay) {
+        PlayWithOrWithoutSync();
+    }
+}
+
+// The song stands: what was asked for begins with it, and the host may count in
+void CLoopRecorderShell::StartDeferred()
+{
+    if (CtrlValue(kRecCountIn) != 0.0f && CtrlValue(kRecConcertTempo) == 0.0f && !m_bCountInHeld.Exchange(true))
+        Request(kCountInStarts);
+    m_bStartWanted = CtrlValue(kRecSync) != 0.0f || m_pEngine->isLengthEstablished();
+}
+
+void CLoopRecorderShell::RecordWithOrWithoutSync()
+{
+    CLoopRecorderFX& engine = *m_pEngine;
+    InformAtomicOperationThatWeSeeked();
+    const bool bConcertTempo = CtrlValue(kRecConcertTempo) != 0.0f && engine.isLengthEstablished();
+    const bool bAtOnce = engine.IsHostPlaying() || (CtrlValue(kRecSync) == 0.0f && m_bLive && !bConcertTempo);
+    if (CtrlValue(kRecMetronome) != 0.0f)
+        Request(kMetronomeOn);
+    bAtOnce ? engine.RecordOnCommand() : engine.DeferredRecordCommand();
+    if (!engine.IsHostPlaying())
+        StartDeferred();
+}
+
+void CLoopRecorderShell::PlayWithOrWithoutSync()
+{
+    CLoopRecorderFX& engine = *m_pEngine;
+    InformAtomicOperationThatWeSeeked();
+    if (m_bLive && !engine.isLengthEstablished()) { // there is nothing to play
+        UpdateUsingAutomation(kRecRecord, 0.0f);
+        UpdateUsingAutomation(kRecPlayStop, 0.0f);
+        engine.RecordOffCommand();
+        engine.StopCommand();
+        return;
+    }
+    const bool bConcertTempo = CtrlValue(kRecConcertTempo) != 0.0f;
+    const bool bAtOnce = engine.IsHostPlaying() || (CtrlValue(kRecSync) == 0.0f && m_bLive && !bConcertTempo);
+    if (CtrlValue(kRecMetronome) != 0.0f)
+        Request(kMetronomeOn);
+    bAtOnce ? engine.PlayCommand() : engine.DeferredPlayCommand();
+    if (!engine.IsHostPlaying())
+        StartDeferred();
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+// What editors ask a looper's view data sources, and the news that these post
+
+struct VXDSPWaveViewData // of one point
+{
+    float m_fMax, m_fMin;
+};
+
+class VXDSPWaveformDataSource
+{
+public:
+    virtual ~VXDSPWaveformDataSource() = default;
+    virtual void overviewDataForInterval(float fStart, float fDuration, int iPoints, VXDSPWaveViewData* pData) = 0;
+    virtual float currentPlaybackPosition() = 0; // in beats or seconds, as the interval
+    virtual bool isEmpty() = 0;
+    virtual bool isUsingBeats() = 0;
+    virtual bool isPlaying() = 0;
+    virtual bool isRecording() = 0;
+    virtual bool isUpdating() = 0; // it changes although nothing plays or records
+    virtual float length() = 0;
+    virtual int measureNumberForBeat(float fBeat) = 0;
+    virtual int numerator() = 0;
+    virtual int denominator() = 0;
+};
+
+extern char const* const VXDSPWaveformDataSourceTransportChangedNotification;
+extern char const* const VXDSPWaveformDataSourceBufferChangedNotification;
+extern char const* const VXDSPWaveformDataSourceTimeSignatureChangedNotification;
+extern char const* const VXDSPFileMarkersDataSourceFileChangedNotification;
+extern char const* const VXDSPFileMarkersDataSourceMarkersChangedNotification;
+extern char const* const VXDSPFileMarkersDataSourceCurrentMarkerChangedNotification;
