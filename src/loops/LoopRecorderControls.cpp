@@ -205,8 +205,10 @@ void CLoopRecorderShell::ControlChangeInternal(long lIndex, float fValue)
         UpdateUsingAutomation(kRecFadeOut, engine.isPlaying() && bHasLength ? 1.0f : 0.0f);
         break;
     case kRecStopBeforeSnap:
-        engine.PatchStoppingCommand();
-        EnsureCountInIsTurnOff();
+        if (bOn) {
+            engine.PatchStoppingCommand();
+            EnsureCountInIsTurnOff();
+        }
         break;
     case kRecClearToZero: engine.SetClearToZero(bOn); break;
     case kRecPatchStarts: engine.SetPatchActive(true); break;

@@ -28,13 +28,21 @@ void CLoopRecorderFX::Reset()
     m_Monitor.Jump();
 }
 
+static bool EndsSomething(eLooperCommand e)
+{
+    return e == kStopCommand || e == kRecordOffCommand || e == kPatchStoppingCommand;
+}
+
 long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;
     TimeRefresh(pInfo->m_lPosition, lFrames);
     TakeImport();
-    if (MayTakeCommands())
+    if (MayTakeCommands()) {
+        while (m_eMode == kLooperStopped && EndsSomething(m_Commands.Next())) // there is nothing to end
+            ReceiveCommand();
         DoCommand(ReceiveCommand());
+    }
     FollowSong();
     FollowCountIn();
 

@@ -83,8 +83,7 @@ bool CLoopRecorderFX::EstablishLoopLength(bool bEnds)
         m_Loop.m_lFrames = long(std::ceil(FramesPerBeat() * double(m_lLength) - 0.001));
         m_dTempo = HostTempo();
     }
-    m_bClearToZero = true;
-    m_bHeard = true;
+    m_bClearToZero = m_bHeard = m_bWaveformChanged = true;
     m_dCarry = 0.0;
     StartPass();
     const long lOver = m_lPosition - m_lPassFrames;
