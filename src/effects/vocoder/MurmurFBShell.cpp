@@ -7,29 +7,9 @@
 static constexpr long kNumBands = TMurmurBands::kMax;
 
 enum EMurmurFBParam : int {
-    kLevelA = 1,
-    kBoostA = kLevelA + kNumBands,
-    kBands,
-    kStereo,
-    kStereoMode,
-    kLowFrequency,
-    kHighFrequency,
-    kFormantShift,
-    kResonance,
-    kSlope,
-    kLfo1Rate,
-    kLfo1Wave,
-    kLfoToFormant,
-    kLevelB,
-    kBoostB = kLevelB + kNumBands,
-    kFade,
-    kDistortion,
-    kLowBandMode,
-    kHighBandMode,
-    kLfo2Rate,
-    kLfo2Wave,
-    kLfoToFade,
-    kOutputLevel,
+    kLevelA = 1, kBoostA = kLevelA + kNumBands, kBands, kStereo, kStereoMode, kLowFrequency, kHighFrequency,
+    kFormantShift, kResonance, kSlope, kLfo1Rate, kLfo1Wave, kLfoToFormant, kLevelB, kBoostB = kLevelB +
+    kNumBands, kFade, kDistortion, kLowBandMode, kHighBandMode, kLfo2Rate, kLfo2Wave, kLfoToFade, kOutputLevel,
     kNumParams = 65
 };
 

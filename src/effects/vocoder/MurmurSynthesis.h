@@ -27,29 +27,16 @@ public:
     void Set(TSettings const& settings);
     void Reset();
 
-    // At the start of every control block: where the bands go within it, in thirds of a decade times ten from their own
-    // place (0.1 is an octave, nearly)
-    void Aim(float fShift);
+    void Aim(float fShift); // before every control block: how far the bands are up at its end, 1 for three decades
     // Adds the sound. Levels as CMurmurAnalysis writes them.
     void Process(float const* pCarrier, float const* pLevels, long lFrames, float* pLeft, float* pRight);
 
 private:
     // What a band is made of. While it moves, all of them go in straight lines through the control block.
     enum EValue {
-        kCoeff1,
-        kDamping1,
-        kHigh1,
-        kBand1,
-        kLow1,
-        kCoeff2,
-        kDamping2,
-        kHigh2,
-        kBand2,
-        kLow2, // two state-variable filters
-        kLeft,
-        kRight,
-        kSecond,
-        kShape, // gains, and the shares of the second filter and the distortion
+        kCoeff1, kDamping1, kHigh1, kBand1, kLow1,      // a state-variable filter before the level
+        kCoeff2, kDamping2, kHigh2, kBand2, kLow2,      // and one behind it
+        kLeft, kRight, kSecond, kShape,                 // gains, and the shares of the second filter and the distortion
         kNumValues
     };
     using TValues = std::array<TFloat8, kNumValues>;

@@ -2,19 +2,8 @@
 #include "instruments/choir/UnisonChoir.h"
 
 enum EChoirParam : int {
-    kVoices = 1,
-    kMode,
-    kBendUp,
-    kBendDown,
-    kVoicesLevel,
-    kPanSpread,
-    kFluctuation,
-    kRandomTime,
-    kScooping,
-    kFormantFollow,
-    kDirectLevel,
-    kMaxOffset,
-    kNumParams
+    kVoices = 1, kMode, kBendUp, kBendDown, kVoicesLevel, kPanSpread, kFluctuation, kRandomTime, kScooping,
+    kFormantFollow, kDirectLevel, kMaxOffset, kNumParams
 };
 
 static constexpr TParamRow kParams[] = {

@@ -2,24 +2,8 @@
 #include <cmath>
 
 enum ENoteFinderParam : int {
-    kAnalysis = 1,
-    kDelay,
-    kThreshold,
-    kAge,
-    kSecondChance,
-    kAveraging,
-    kGrouping,
-    kPartials,
-    kLivingPartials,
-    kDownSampling,
-    kView,
-    kScale,
-    kChords,
-    kChordHold,
-    kNoPowerChords,
-    kOvertones,
-    kResynthesis,
-    kEvents,
+    kAnalysis = 1, kDelay, kThreshold, kAge, kSecondChance, kAveraging, kGrouping, kPartials, kLivingPartials,
+    kDownSampling, kView, kScale, kChords, kChordHold, kNoPowerChords, kOvertones, kResynthesis, kEvents,
     kNumParams
 };
 

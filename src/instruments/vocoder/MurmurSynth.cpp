@@ -1,5 +1,6 @@
 #include "instruments/vocoder/MurmurSynth.h"
 #include "dsp/oscillators/modulation/Router.h"
+#include "instruments/vocoder/MurmurWaves.h"
 #include <algorithm>
 #include <cmath>
 
@@ -11,7 +12,7 @@ CMurmurSynthBackplane::CMurmurSynthBackplane(CProcData& procData)
     : TGridBackplane(procData, 1), m_Buffers(size_t(5 * m_ControlBlock.m_lControlBlockSize)), m_Noise(m_ControlBlock),
       m_Colour(m_ControlBlock), m_Filter(m_ControlBlock, 1), m_Lfo(m_ControlBlock, 0), m_Cutoff(m_ControlBlock, 0),
       m_Index(m_ControlBlock, 0), m_Gain1(CGlide::Frames(10.0f, procData.m_fFs)), m_Gain2(m_Gain1),
-      m_NoiseLevel(m_Gain1)
+      m_NoiseLevel(m_Gain1), m_Wave1(m_Gain1), m_Wave2(m_Gain1)
 {
     float* p = m_Buffers.data();
     for (float** pp : { &m_Block.m_pGain1, &m_Block.m_pGain2, &m_Block.m_pNoise, &m_Block.m_pOsc1, &m_Block.m_pOsc2 })
@@ -57,6 +58,8 @@ void CMurmurSynthBackplane::Set(TMurmurSynthSettings const& settings)
     m_Gain2.Set(s.m_bFM ? 0.0f : s.m_fMix);
     m_Index.SetValue(s.m_fMix, false);
     m_NoiseLevel.Set(s.m_fNoiseLevel);
+    m_Wave1.Set(float(s.m_Voice.m_lWave1));
+    m_Wave2.Set(float(s.m_Voice.m_lWave2));
     m_Colour.SetParameter(s.m_fNoiseColour, 1.0f, 0.7f, CStateVarFilter::kHighPass);
 
     // The filter goes as far as it is stable at 48 kHz, and no further at higher rates
@@ -84,6 +87,8 @@ void CMurmurSynthBackplane::Reset()
     m_Gain1.Jump();
     m_Gain2.Jump();
     m_NoiseLevel.Jump();
+    m_Wave1.Jump();
+    m_Wave2.Jump();
     m_fBend = m_fWheel = 0.0f;
     ResetGrid();
 }
@@ -98,6 +103,11 @@ void CMurmurSynthBackplane::Render()
     m_Block.m_fPitch = m_fBend + (fLeast + (fMost - fLeast) * m_fWheel) * m_Lfo.Next();
     m_Gain1.Next(lFrames).Write(m_Block.m_pGain1, lFrames);
     m_Gain2.Next(lFrames).Write(m_Block.m_pGain2, lFrames);
+    const auto away = [=](CGlide& wave, long lTarget) {
+        return (wave.Next(lFrames).m_fTo - float(lTarget)) / float(MurmurWaves::kCount - 1);
+    };
+    m_Block.m_fAway1 = away(m_Wave1, m_Settings.m_Voice.m_lWave1);
+    m_Block.m_fAway2 = away(m_Wave2, m_Settings.m_Voice.m_lWave2);
     const TRamp noise = m_NoiseLevel.Next(lFrames);
     if (noise.Is(0.0f)) {
         std::fill_n(m_Block.m_pNoise, lFrames, 0.0f);

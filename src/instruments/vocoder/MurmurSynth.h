@@ -19,9 +19,9 @@ struct TMurmurSynthSettings
     CMurmurSynthVoice::TSettings m_Voice; // the pitches are set here
     bool m_bFM = false;
     float m_fOctave = 0.0f; // semitones, of oscillator 1
-    float m_fDetune = 0.0f,
-          m_fSemitones = 0.0f; // of oscillator 2, cents and semitones; with FM its ratio, hundredths and whole
-    float m_fMix = 0.0f;       // from oscillator 1 to 2, or the index of FM
+    // Of oscillator 2, cents and semitones; with FM its ratio, hundredths and whole
+    float m_fDetune = 0.0f, m_fSemitones = 0.0f;
+    float m_fMix = 0.0f; // from oscillator 1 to 2, or the index of FM
     float m_fCutoff = 0.7f, m_fResonance = 1.0f;
     float m_fNoiseColour = 800.0f, m_fNoiseLevel = 0.0f; // Hz
     float m_fLfoRate = 5.0f;                             // see CMurmurLfo
@@ -56,7 +56,7 @@ private:
     CStateVarTV m_Filter;
     CMurmurLfo m_Lfo;
     CSource m_Cutoff, m_Index;
-    CGlide m_Gain1, m_Gain2, m_NoiseLevel;
+    CGlide m_Gain1, m_Gain2, m_NoiseLevel, m_Wave1, m_Wave2;
     float m_fCutoff = 0.0f, m_fBend = 0.0f, m_fWheel = 0.0f;
 };
 

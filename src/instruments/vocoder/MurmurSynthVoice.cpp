@@ -71,6 +71,8 @@ void CMurmurSynthVoice::Process()
     m_Glide.Process();
     m_Envelope.Process();
     m_fPitch = m_Block.m_fPitch + m_fNote + m_fDetune;
+    m_Osc1.SetModulation(1, m_Block.m_fAway1 != 0.0f ? &m_Block.m_fAway1 : nullptr);
+    m_Osc2.SetModulation(1, m_Block.m_fAway2 != 0.0f ? &m_Block.m_fAway2 : nullptr);
     m_Osc2.Process();
     if (m_Block.m_bFM)
         m_Carrier.Process();

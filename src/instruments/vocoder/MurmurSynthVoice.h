@@ -8,8 +8,9 @@
 // What the voices share within a control block
 struct TMurmurSynthBlock
 {
-    float m_fPitch = 0.0f; // bend and vibrato, semitones
-    float m_fIndex = 0.0f; // of the frequency modulation
+    float m_fPitch = 0.0f;                  // bend and vibrato, semitones
+    float m_fIndex = 0.0f;                  // of the frequency modulation
+    float m_fAway1 = 0.0f, m_fAway2 = 0.0f; // of the oscillators from their waves, on the way there; 1: all waves
     bool m_bFM = false;
     // Frame by frame: gains of the oscillators, the noise, room for the oscillators, the sum
     float *m_pGain1, *m_pGain2, *m_pNoise, *m_pOsc1, *m_pOsc2, *m_pSum;

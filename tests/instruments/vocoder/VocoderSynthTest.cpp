@@ -9,15 +9,8 @@
 CPlugInShell* NewInstanceCMurmurSynthiShell();
 
 enum {
-    kVoices = 20,
-    kBendRange = 23,
-    kSynthesis = 25,
-    kKeyboard,
-    kDetune = 28,
-    kSemitones = 30,
-    kCutoff = 33,
-    kUnison = 45,
-    kEnsemble = 48
+    kVoices = 20, kBendRange = 23, kSynthesis = 25, kKeyboard, kDetune = 28, kSemitones = 30, kCutoff = 33,
+    kUnison = 45, kEnsemble = 48
 };
 
 TEST_CASE("Vocoder synthesizer: no two of its waves sound alike")
