@@ -1,7 +1,6 @@
-#include "framework/PlugInShell.h"
 #include "params/LinkRules.h"
 #include "synth/SynthMenus.h"
-#include "synth/template/SynthTemplate.h"
+#include "synth/template/SynthTemplateShell.h"
 
 enum ETemplateParam : int {
     kGlobal = 1, kVoices, kUnison, kTranspose, kTune, kMainLevel, kGlide, kMidiMonoMode, kMonoModeBendRange,
@@ -24,51 +23,16 @@ static constexpr TParamRow kParams[] = {
     { kMonoModeBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Mono Mode Bend Range", "semi", 0.0f, 96.0f, 96, 48.0f, "%f", { .flags = kPerformance } },
 };
 
-class CSynthTemplateShell final : public CPlugInShell
+long CSynthTemplateShell::GetNumControllers() const { return kNumParams; }
+
+long CSynthTemplateShell::GetSpecialControl(TSpecialControl e) const
 {
-public:
-    CSynthTemplateShell() : CPlugInShell("Veviv Odezi", nullptr, "Veviv Odezi", 0)
-    {
-        SetPluginInfo(EPlugInID(334), kInstrument, s_pUnderDevelopmentPath, nullptr);
-    }
-
-    long OnSetup() override;
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kStereo = { 6, 0, {}, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
-        return kList;
-    }
-    long GetNumControllers() const override { return kNumParams; }
-    void EngineChange(long lIndex, float fValue) override;
-    void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
-    // Phases do; notes keep to a grid that begins with the block
-    unsigned GetPeculiarities() const override { return kGoesOnThroughReset | kOwnTimeGrid; }
-    void OnReset() override { m_pSynth->Reset(); }
-    void TickleMemory() override
-    {
-        if (m_pSynth)
-            m_pSynth->TickleMemory();
-    }
-    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override
-    {
-        return m_pSynth ? m_pSynth->MidiEvent(pEvent, false) : -1;
-    }
-    CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pSynth.get(); }
-    long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }
-    long GetNumUsedVoices() override { return m_pSynth ? m_pSynth->GetNumVoicesInUse() : -1; }
-    long GetSpecialControl(TSpecialControl e) const override
-    {
-        return e == kControlMidiMonoMode ? kMidiMonoMode : e == kControlMonoModeBendRange ? kMonoModeBendRange : -1;
-    }
-
-private:
-    std::unique_ptr<CSynthTemplate> m_pSynth;
-};
+    return e == kControlMidiMonoMode ? kMidiMonoMode : e == kControlMonoModeBendRange ? kMonoModeBendRange : -1;
+}
 
 long CSynthTemplateShell::OnSetup()
 {
-    m_pSynth = std::make_unique<CSynthTemplate>(GetSampleRate(), NumOutputChannels(), this, 512, 32);
+    m_pSynth = MakeSynth();
     AddControllers(kParams);
     AddController(kTranspose, 0.0f, MakeTransposeMenu(this));
     for (int i : { int(kMidiMonoMode), int(kMonoModeBendRange) })
@@ -95,4 +59,4 @@ void CSynthTemplateShell::EngineChange(long lIndex, float fValue)
         m_pSynth->Coefficients(kFXParams[lIndex], fValue);
 }
 
-CPlugInShell* NewInstanceCSynthTemplateShell() { return new CSynthTemplateShell; }
+CPlugInShell* NewInstanceCSynthTemplateShell() { return new CSynthTemplateShell("Veviv Odezi", EPlugInID(334)); }

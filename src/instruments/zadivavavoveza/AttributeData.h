@@ -1,0 +1,51 @@
+#pragma once
+#include "platform/FileRef.h"
+#include "platform/Shared.h"
+#include <string>
+#include <vector>
+
+// One number that shapes a voice. Settings and attribute files know it by its key; one without a key does nothing.
+struct TVoiceParameter
+{
+    std::string m_sKey, m_sName, m_sGroup;
+};
+
+// What the attributes of a synthesizer are: each moves any of the voice parameters away from their base values
+class CZadivavavOvezaData
+{
+public:
+    static constexpr int kMinAttributes = 20;
+
+    // Reads the file. Without one, or for what it doesn't say, the attributes move nothing.
+    CZadivavavOvezaData(std::vector<TVoiceParameter> vParameters, CFileRef const& file);
+
+    int NumParameters() const { return int(m_vParameters.size()); }
+    TVoiceParameter const& Parameter(int i) const { return m_vParameters[size_t(i)]; }
+    int NumAttributes() const { return int(m_vAttributes.size()); }
+    char const* GetAttributeName(int i) const { return m_vAttributes[size_t(i)].m_sName.c_str(); }
+    int GetAttributeID(int i) const { return m_vAttributes[size_t(i)].m_iID; }
+    int GetAttributeIndex(int iID) const; // -1: none has it
+    float const* Offsets(int iAttribute) const { return m_vAttributes[size_t(iAttribute)].m_vOffsets.data(); }
+
+    // Any thread
+    float GetBaseValue(int i) const { return m_vBase[size_t(i)]; }
+    void SetBaseValue(int i, float f);
+    void RenderAttributeIntoBaseValues(int iAttribute, float fAmount);
+
+    bool SetBaseValuesFromPropertyList(void const* pList);
+    __KolxDictionary* CreateBaseValuePropertyList() const; // new, as WriteOffsets without zeros
+    bool WriteOffsets(CFileRef const& file) const;
+
+private:
+    struct TAttribute
+    {
+        std::string m_sName;
+        int m_iID;
+        std::vector<float> m_vOffsets;
+    };
+    float Read(__KolxDictionary const* pValues, int iParameter) const;
+
+    std::vector<TVoiceParameter> m_vParameters;
+    std::vector<TAttribute> m_vAttributes;
+    std::vector<TShared<float>> m_vBase;
+};

@@ -1,0 +1,116 @@
+#include "instruments/zadivavavoveza/AttributeSynth.h"
+#include "framework/Smoothing.h"
+#include <algorithm>
+
+CZadivavavOvezaBackplane::CZadivavavOvezaBackplane(CProcData& procData, long lOutputs, CZadivavavOvezaData const& data,
+                                                   TMakeVoice pMakeVoice)
+    : TGridBackplane(procData, lOutputs), m_Data(data), m_vCommon(size_t(data.NumParameters())),
+      m_vVoice(m_vCommon), m_avOwn{ m_vCommon, m_vCommon },
+      m_fWeight(SmoothingWeight(20.0f, procData.m_fFs / float(m_ControlBlock.m_lControlBlockSize)))
+{
+    for (auto& pVoice : m_apVoices) {
+        pVoice = pMakeVoice(m_ControlBlock, m_vVoice.data(), lOutputs);
+        for (long c = 0; c < lOutputs; ++c)
+            pVoice->SetOutput(c, Out(c));
+    }
+}
+
+void CZadivavavOvezaBackplane::Reset()
+{
+    for (auto& pVoice : m_apVoices)
+        pVoice->Reset();
+    for (TTarget& target : m_aCommon)
+        target.m_fGliding = target.m_fValue;
+    ResetGrid();
+}
+
+void CZadivavavOvezaBackplane::SetPitchbend(float f)
+{
+    for (auto& pVoice : m_apVoices)
+        pVoice->SetPitchbend(f);
+}
+
+void CZadivavavOvezaBackplane::OnSetControlChange(long lController, float fValue)
+{
+    for (TTarget& target : m_aCommon)
+        if (target.m_iController == lController)
+            target.m_fValue = fValue;
+}
+
+void CZadivavavOvezaBackplane::SetController(int iTarget, int iController)
+{
+    m_aCommon[iTarget].m_iController = iController;
+    m_aCommon[iTarget].m_fValue =
+        iController >= 0 && iController < kNumControllers ? m_afController[iController] : 0.0f;
+}
+
+void CZadivavavOvezaBackplane::Engage(float* pParameters, int iAttribute, float fAmount) const
+{
+    float const* const pOffsets = m_Data.Offsets(iAttribute);
+    for (size_t i = 0; i < m_vCommon.size(); ++i)
+        pParameters[i] += fAmount * pOffsets[i];
+}
+
+void CZadivavavOvezaBackplane::Render()
+{
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        std::fill_n(Out(c), m_ControlBlock.m_lFrames, 0.0f);
+    for (TTarget& target : m_aCommon)
+        target.m_fGliding += m_fWeight * (target.m_fValue - target.m_fGliding);
+    if (m_lNumVoicesInUse == 0)
+        return;
+
+    for (int i = 0; i < m_Data.NumParameters(); ++i)
+        m_vCommon[size_t(i)] = m_Data.GetBaseValue(i);
+    for (TTarget const& target : m_aCommon)
+        if (target.m_iAttribute >= 0)
+            Engage(m_vCommon.data(), target.m_iAttribute, target.m_fGliding);
+    for (int s = 0; s < kVoiceSources; ++s) {
+        std::fill(m_avOwn[s].begin(), m_avOwn[s].end(), 0.0f);
+        for (TTarget const& target : m_aaOwn[s])
+            if (target.m_iAttribute >= 0)
+                Engage(m_avOwn[s].data(), target.m_iAttribute, target.m_fValue);
+    }
+    for (size_t v = 0; v < m_apVoices.size(); ++v) {
+        if (!m_abVoiceInUse[v])
+            continue;
+        const float fVelocity = 2.0f * m_apVoices[v]->GetVelocity() - 1.0f, fSpread = m_afSpread[v];
+        for (size_t i = 0; i < m_vVoice.size(); ++i)
+            m_vVoice[i] =
+                std::clamp(m_vCommon[i] + fVelocity * m_avOwn[kVelocitySource][i] + fSpread * m_avOwn[kSpreadSource][i],
+                           0.0f, 10.0f);
+        m_apVoices[v]->Process();
+    }
+}
+
+CZadivavavOveza::CZadivavavOveza(float fFs, long lOutputs, CBasicFXHost* pHost, CZadivavavOvezaData const& data,
+                                 CZadivavavOvezaBackplane::TMakeVoice pMakeVoice)
+    : CSynth(fFs, 0, lOutputs, pHost, 512, 1.0f / fFs)
+{
+    m_lNumVoices = m_lPolyphony = CZadivavavOvezaBackplane::kVoices;
+    m_lShutdownBlocks = long(0.005f * fFs);
+    m_fUnisonDetune = 0.08f;
+    SetBackplane(new CZadivavavOvezaBackplane(m_ProcData, lOutputs, data, pMakeVoice));
+    Reset();
+}
+
+void CZadivavavOveza::SetVoiceUsage(long lUsage, bool bUnison)
+{
+    constexpr long kVoices = CZadivavavOvezaBackplane::kVoices;
+    const TKybdMode eMode = lUsage == 0 ? kLegato : lUsage == 1 ? kMono : kPoly;
+    if (GetNumVoicesInUse() > 0 && (eMode != m_eKybdMode || bUnison != (m_lUnison > 0)))
+        ResetNoFX();
+    m_eKybdMode = eMode;
+    m_lPolyphony = eMode == kPoly ? lUsage : 1;
+    m_lUnison = bUnison ? 2 : 0;
+    const float fPan = bUnison ? 1.0f : 0.0f;
+    if (eMode == kPoly) {
+        for (long v = 0; v < kVoices / 2; ++v) {
+            Backplane().SetSpread(v, -fPan, -fPan);
+            Backplane().SetSpread(kVoices - 1 - v, fPan, fPan);
+        }
+    } else {
+        Backplane().SetSpread(0, -fPan, -1.0f);
+        Backplane().SetSpread(1, fPan, 1.0f);
+    }
+}

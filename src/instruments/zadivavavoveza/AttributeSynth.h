@@ -1,0 +1,60 @@
+#pragma once
+#include "instruments/zadivavavoveza/AttributeVoice.h"
+#include "synth/GridBackplane.h"
+
+// A synthesizer whose sound is not set value by value but by attributes, which players engage by hand, by MIDI, by
+// velocity and by the place of a voice in a unison. The audio thread's, apart from the data.
+class CZadivavavOvezaBackplane final : public TGridBackplane<CZadivavavOvezaVoiceBase, 16>
+{
+public:
+    enum ETarget : int { kX, kY, kFirstMidi, kCommonTargets = kFirstMidi + 4 }; // what all voices share
+    enum EVoiceSource : int { kVelocitySource, kSpreadSource, kVoiceSources };  // what each voice has for itself
+
+    using TMakeVoice = std::unique_ptr<CZadivavavOvezaVoiceBase> (*)(CProcData&, float const*, long lOutputs);
+    CZadivavavOvezaBackplane(CProcData& procData, long lOutputs, CZadivavavOvezaData const& data,
+                             TMakeVoice pMakeVoice);
+
+    void Reset() override;
+    void SetPitchbend(float f) override;
+    void OnSetControlChange(long lController, float fValue) override;
+
+    // An attribute is named by its index; -1 engages none
+    void SetAttribute(int iTarget, int iAttribute) { m_aCommon[iTarget].m_iAttribute = iAttribute; }
+    void SetValue(int iTarget, float f) { m_aCommon[iTarget].m_fValue = f; }
+    void SetController(int iTarget, int iController);
+    void SetAttribute(EVoiceSource eSource, int iTarget, int iAttribute)
+    {
+        m_aaOwn[eSource][iTarget].m_iAttribute = iAttribute;
+    }
+    void SetScaling(EVoiceSource eSource, int iTarget, float f) { m_aaOwn[eSource][iTarget].m_fValue = f; }
+    void SetSpread(long lVoice, float fPan, float fSpread)
+    {
+        m_apVoices[size_t(lVoice)]->SetPan(fPan);
+        m_afSpread[lVoice] = fSpread;
+    }
+
+private:
+    struct TTarget
+    {
+        int m_iAttribute = -1, m_iController = -1;
+        float m_fValue = 0.0f, m_fGliding = 0.0f;
+    };
+    void Render() override;
+    void Engage(float* pParameters, int iAttribute, float fAmount) const;
+
+    CZadivavavOvezaData const& m_Data;
+    std::vector<float> m_vCommon, m_vVoice;    // every parameter's value: for all voices, for the one that renders
+    std::vector<float> m_avOwn[kVoiceSources]; // what a voice's velocity or spread of 1 adds
+    TTarget m_aCommon[kCommonTargets], m_aaOwn[kVoiceSources][2];
+    float m_afSpread[kVoices] = {}; // -1 to 1
+    float m_fWeight;                // of the targets' glide
+};
+
+class CZadivavavOveza final : public CSynth
+{
+public:
+    CZadivavavOveza(float fFs, long lOutputs, CBasicFXHost* pHost, CZadivavavOvezaData const& data,
+                    CZadivavavOvezaBackplane::TMakeVoice pMakeVoice);
+    CZadivavavOvezaBackplane& Backplane() { return static_cast<CZadivavavOvezaBackplane&>(*m_pBackplane); }
+    void SetVoiceUsage(long lUsage, bool bUnison); // 0 legato, 1 mono, else as many voices
+};

@@ -1,0 +1,351 @@
+#include "dsp/Units.h"
+#include "framework/ChunkStreams.h"
+#include "framework/PlugInShell.h"
+#include "instruments/zadivavavoveza/AttributeSynth.h"
+#include "params/CTRLMIDICtrlSelect.h"
+#include "params/DEPMIDICtrlLearn.h"
+#include "params/LinkRules.h"
+#include "params/ScaleControllers.h"
+#include "platform/PropertyLists.h"
+#include "synth/SynthMenus.h"
+#include <cstring>
+
+using C = CCTRLController;
+using B = CZadivavavOvezaBackplane;
+
+enum EAttributeParam : int {
+    kGlobal = 1,
+    kUserLevel,
+    kVoices = 4,
+    kUnison,
+    kTune = 7,
+    kTranspose,
+    kLevel,
+    kXYHeading,
+    kFix,
+    kXAttribute,
+    kXValue,
+    kYAttribute,
+    kYValue,
+    kVelocityHeading,
+    kVelocityA,
+    kVelocityScalingA,
+    kVelocityB,
+    kVelocityScalingB,
+    kSpreadHeading,
+    kSpreadA,
+    kSpreadScalingA,
+    kSpreadB,
+    kSpreadScalingB,
+    kMidiHeading,
+    kMidiController, // and its attribute, four times
+    kNumSaved = 35,
+    kBaseHeading = 1000,
+    kFirstBase,
+    kLastBase = 2000,
+    kNumParams = 3006
+};
+
+static constexpr uint32_t kBaseChunk = 0x42564344; // "DCVB": the base values as a property list
+
+// clang-format off
+static constexpr TParamRow kParams[] = {
+    // index             kind                   name                  short                 unit     min     max  positions preset
+    { kGlobal,           EParamKind::Plain,     "Global Controls",    "Global Controls",    "",       0.0f,  0.0f, 0,    0.0f },
+    { kUserLevel,        EParamKind::Menu,      "Userlevel",          "Userlevel",          "",       0.0f,  0.0f, 0,    0.0f, "%f", { .flags = 0x100080, .restriction = 19, .menu = { { "End-User" }, { "Content Creator" }, { "Attribute Jigsaw" } } } },
+    { kVoices,           EParamKind::Menu,      "Voices",             "Voices",             "",       0.0f,  0.0f, 0,    8.0f, "%f", { .flags = C::kFlagTakenOver, .sharedMenu = std::span(kVoicesMenu).first(9) } },
+    { kUnison,           EParamKind::Menu,      "Unison",             "Unison",             "",       0.0f,  0.0f, 0,    0.0f, "%f", { .flags = C::kFlagTakenOver | C::kFlagSwitch, .softMute = true, .sharedMenu = kOnOffMenu } },
+    { kTune,             EParamKind::Linear,    "Tune",               "Tune",               "c",    -50.0f, 50.0f, 100,  0.0f },
+    { kTranspose,        EParamKind::Linear,    "Transpose",          "Transpose",          "semi", -36.0f, 36.0f, 6,    0.0f },
+    { kLevel,            EParamKind::TwoLinear, "Level",              "Level",              "dB",   -84.0f, 12.0f, 84,   0.0f, "%f", { .breakValue = -12.0f, .breakPosition = 36 } },
+    { kXYHeading,        EParamKind::Plain,     "X/Y Controls",       "X/Y Controls",       "",       0.0f,  0.0f, 0,    0.0f },
+    { kFix,              EParamKind::Menu,      "Fix and Reset",      "Fix and Reset",      "",       0.0f,  0.0f, 0,    0.0f, "%f", { .menu = { { "-" }, { "Fix" } } } },
+    { kXValue,           EParamKind::Linear,    "X Control Value",    "X Value",            "",      -1.0f,  1.0f, 200,  0.0f },
+    { kYValue,           EParamKind::Linear,    "Y Control Value",    "Y Value",            "",      -1.0f,  1.0f, 200,  0.0f },
+    { kVelocityHeading,  EParamKind::Plain,     "Velocity Response",  "Velocity Response",  "",       0.0f,  0.0f, 0,    0.0f },
+    { kVelocityScalingA, EParamKind::Linear,    "Velocity A Attribute Scaling", "Velo A Scaling", "", -1.0f, 1.0f, 200, 0.0f },
+    { kVelocityScalingB, EParamKind::Linear,    "Velocity B Attribute Scaling", "Velo B Scaling", "", -1.0f, 1.0f, 200, 0.0f },
+    { kSpreadHeading,    EParamKind::Plain,     "Unison Spread",      "Unison Spread",      "",       0.0f,  0.0f, 0,    0.0f },
+    { kSpreadScalingA,   EParamKind::Linear,    "UnisonSpread A Attribute Scaling", "UnisonSpread A Attribute Scaling", "", -1.0f, 1.0f, 200, 0.0f },
+    { kSpreadScalingB,   EParamKind::Linear,    "UnisonSpread B Attribute Scaling", "UnisonSpread B Attribute Scaling", "", -1.0f, 1.0f, 200, 0.0f },
+    { kMidiHeading,      EParamKind::Plain,     "MIDI Control Change", "MIDI Control Change", "",     0.0f,  0.0f, 0,    0.0f },
+    { kBaseHeading,      EParamKind::Plain,     "Parameter Base Values", "Parameter Base Values", "", 0.0f,  0.0f, 0,    0.0f },
+};
+// clang-format on
+static constexpr char const* kMidiNames[][2] = { { "MIDI A Ctrl", "MIDI A Attribute Select" },
+                                                 { "MIDI B Ctrl", "MIDI B Attribute Select" },
+                                                 { "MIDI C Ctrl", "MIDI C Attribute Select" },
+                                                 { "MIDI D Ctrl", "MIDI D Attribute Select" } };
+
+// What makes one of the two plug-ins
+struct TAttributeSynth
+{
+    char const *m_pName, *m_pShortName, *m_pMenuName;
+    int m_iID;
+    char const* m_pFile; // of its attributes
+    std::vector<TVoiceParameter> (*m_pParameters)();
+    B::TMakeVoice m_pMakeVoice;
+};
+
+class CZadivavavOvezaShell final : public CPlugInShell
+{
+public:
+    explicit CZadivavavOvezaShell(TAttributeSynth const& kind)
+        : CPlugInShell(kind.m_pName, kind.m_pShortName, kind.m_pMenuName, 0), m_Kind(kind)
+    {
+        SetPluginInfo(EPlugInID(kind.m_iID), kInstrument, s_pUnderDevelopmentPath, nullptr);
+    }
+
+    tIOConfig const* const* GetIOConfigList() const override
+    {
+        static constexpr tIOConfig kStereo = { 6, 0, {}, 1, { 2 } };
+        static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
+        return kList;
+    }
+    long GetNumControllers() const override { return kNumParams; }
+    long GetNumSavedControllers() const override { return kNumSaved; }
+    unsigned GetPeculiarities() const override { return kGoesOnThroughReset; } // the oscillators' phases do
+
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
+    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
+    void Idle() override
+    {
+        if (m_pLearn)
+            m_pLearn->HandleIdle();
+    }
+    void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
+    void OnReset() override { m_pSynth->Reset(); }
+    long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }
+    long GetNumUsedVoices() override { return m_pSynth ? m_pSynth->GetNumVoicesInUse() : -1; }
+    CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pSynth.get(); }
+
+    using CPlugInShell::OnGetSettings;
+    using CPlugInShell::OnSetSettings;
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+
+private:
+    void AddAttributeMenu(int iIndex, char const* pName);
+    void AddBaseValues();
+    void RestrictParameterAccess(int iLevel);
+    void Fix();
+    void ShowBaseValues();
+    int Attribute(float fID) const { return m_pData->GetAttributeIndex(int(fID)); }
+
+    TAttributeSynth const& m_Kind;
+    std::unique_ptr<CZadivavavOvezaData> m_pData; // outlives the synth
+    std::unique_ptr<CZadivavavOveza> m_pSynth;
+    CDEPMIDICtrlLearn* m_pLearn = nullptr;
+    std::vector<int> m_vBaseParameters; // by the controller's place behind the first: the voice parameter, or -1
+    std::vector<char> m_vBlob;          // as its size was asked for
+};
+
+long CZadivavavOvezaShell::OnSetup()
+{
+    m_pSynth.reset();
+    m_pData = std::make_unique<CZadivavavOvezaData>(m_Kind.m_pParameters(), CFileRef(m_Kind.m_pFile));
+    m_pSynth =
+        std::make_unique<CZadivavavOveza>(GetSampleRate(), NumOutputChannels(), this, *m_pData, m_Kind.m_pMakeVoice);
+    AddControllers(kParams);
+    AddAttributeMenu(kXAttribute, "X Control Attribute Select");
+    AddAttributeMenu(kYAttribute, "Y Control Attribute Select");
+    AddAttributeMenu(kVelocityA, "Velocity A Attribute Select");
+    AddAttributeMenu(kVelocityB, "Velocity B Attribute Select");
+    AddAttributeMenu(kSpreadA, "UnisonSpread A Attribute Select");
+    AddAttributeMenu(kSpreadB, "UnisonSpread B Attribute Select");
+    auto pLearn = std::make_unique<CDEPMIDICtrlLearn>(this);
+    for (int i = 0; i < 4; ++i) {
+        auto pSelector = std::make_unique<CCTRLMIDICtrlSelect>(kMidiNames[i][0], kMidiNames[i][0], false, 0x14600D,
+                                                               this, C::kFlagTakenOver | C::kFlagUnrestricted, true);
+        pSelector->m_uRestrictionMask = 23;
+        pSelector->m_bLoadSetsPreset = true;
+        CCTRLMIDICtrlSelect* const p = pSelector.get();
+        AddController(kMidiController + 2 * i, 1.0f, std::move(pSelector));
+        pLearn->RegisterMIDICtrlSelect(p);
+        AddAttributeMenu(kMidiController + 2 * i + 1, kMidiNames[i][1]);
+    }
+    m_pLearn = pLearn.get();
+    NewDependency(std::move(pLearn));
+    NewDependency(std::make_unique<CDEPAutoOff>(this, long(kFix), 0.0f, false));
+    AddBaseValues();
+    for (long i = 1; i < kNumParams; ++i)
+        if (CCTRLController* const p = GetController(int(i)))
+            p->SetFlag(C::kFlagUnrestricted);
+    ResetAllControllersToDefaultValue();
+    return 0;
+}
+
+void CZadivavavOvezaShell::AddAttributeMenu(int iIndex, char const* pName)
+{
+    auto pMenu =
+        std::make_unique<CCTRLMenu>(pName, pName, "", m_pData->NumAttributes() + 1, this, C::kFlagTakenOver, true);
+    pMenu->SetSelectionName(0, "- none -", nullptr, nullptr, -1.0f, false);
+    for (int i = 0; i < m_pData->NumAttributes(); ++i)
+        pMenu->SetSelectionName(i + 1, m_pData->GetAttributeName(i), nullptr, nullptr,
+                                float(m_pData->GetAttributeID(i)), false);
+    AddController(iIndex, -1.0f, std::move(pMenu));
+}
+
+void CZadivavavOvezaShell::AddBaseValues()
+{
+    m_vBaseParameters.clear();
+    std::string const* pGroup = nullptr;
+    for (int i = 0; i < m_pData->NumParameters(); ++i) {
+        TVoiceParameter const& parameter = m_pData->Parameter(i);
+        if (parameter.m_sName.empty())
+            continue;
+        if (!pGroup || *pGroup != parameter.m_sGroup) {
+            pGroup = &parameter.m_sGroup;
+            AddController(kFirstBase + int(m_vBaseParameters.size()), 0.0f,
+                          std::make_unique<CCTRLController>(pGroup->c_str(), this));
+            m_vBaseParameters.push_back(-1);
+        }
+        const TParamRow row = { kFirstBase + int(m_vBaseParameters.size()),
+                                EParamKind::Linear,
+                                parameter.m_sName.c_str(),
+                                parameter.m_sName.c_str(),
+                                "",
+                                0.0f,
+                                1.0f,
+                                1000,
+                                0.0f,
+                                "%f",
+                                { .flags = C::kFlagTakenOver } };
+        AddControllers({ &row, 1 });
+        m_vBaseParameters.push_back(i);
+    }
+}
+
+void CZadivavavOvezaShell::RestrictParameterAccess(int iLevel)
+{
+    for (long i = 3; i < kNumParams; ++i)
+        SetControllerHidden(i, iLevel < (i < kNumSaved ? 0 : i <= kLastBase ? 1 : 2));
+    AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+}
+
+// What X and Y do now becomes part of the sound, and both return to the centre
+void CZadivavavOvezaShell::Fix()
+{
+    for (auto [iAttribute, iValue] : { std::pair(kXAttribute, kXValue), std::pair(kYAttribute, kYValue) }) {
+        const int i = Attribute(CtrlValue(iAttribute));
+        if (i >= 0)
+            m_pData->RenderAttributeIntoBaseValues(i, CtrlValue(iValue));
+        GetController(iValue)->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+    }
+    ShowBaseValues();
+}
+
+void CZadivavavOvezaShell::ShowBaseValues()
+{
+    for (size_t i = 0; i < m_vBaseParameters.size(); ++i)
+        if (m_vBaseParameters[i] >= 0)
+            GetController(kFirstBase + int(i))
+                ->SetValue(m_pData->GetBaseValue(m_vBaseParameters[i]), C::kSnap | C::kFilter, nullptr, -1,
+                           kSourceLibrary);
+}
+
+void CZadivavavOvezaShell::ControlChange(long lIndex)
+{
+    if (lIndex == kUserLevel)
+        RestrictParameterAccess(int(CtrlValue(kUserLevel)));
+    else if (lIndex == kFix && CtrlValue(kFix) != 0.0f)
+        Fix();
+    else if (const size_t i = size_t(lIndex - kFirstBase);
+             lIndex >= kFirstBase && i < m_vBaseParameters.size() && m_vBaseParameters[i] >= 0)
+        m_pData->SetBaseValue(m_vBaseParameters[i], CtrlValue(lIndex));
+}
+
+void CZadivavavOvezaShell::EngineChange(long lIndex, float fValue)
+{
+    B& backplane = m_pSynth->Backplane();
+    switch (lIndex) {
+    case kVoices:
+    case kUnison: m_pSynth->SetVoiceUsage(long(CtrlValue(kVoices)), CtrlValue(kUnison) > 0.0f); break;
+    case kTune: m_pSynth->m_fTune = 0.01f * fValue; break;
+    case kTranspose: m_pSynth->m_fTranspose = fValue; break;
+    case kLevel: SetOutputGain(GainFromDb(fValue)); break;
+    case kXAttribute: backplane.SetAttribute(B::kX, Attribute(fValue)); break;
+    case kXValue: backplane.SetValue(B::kX, fValue); break;
+    case kYAttribute: backplane.SetAttribute(B::kY, Attribute(fValue)); break;
+    case kYValue: backplane.SetValue(B::kY, fValue); break;
+    case kVelocityA:
+    case kVelocityB: backplane.SetAttribute(B::kVelocitySource, lIndex == kVelocityB, Attribute(fValue)); break;
+    case kVelocityScalingA:
+    case kVelocityScalingB: backplane.SetScaling(B::kVelocitySource, lIndex == kVelocityScalingB, fValue); break;
+    case kSpreadA:
+    case kSpreadB: backplane.SetAttribute(B::kSpreadSource, lIndex == kSpreadB, Attribute(fValue)); break;
+    case kSpreadScalingA:
+    case kSpreadScalingB: backplane.SetScaling(B::kSpreadSource, lIndex == kSpreadScalingB, fValue); break;
+    default:
+        if (const long l = lIndex - kMidiController; l >= 0 && l < 8) {
+            const int iTarget = B::kFirstMidi + int(l / 2);
+            if (l % 2 == 0)
+                backplane.SetController(iTarget, int(fValue));
+            else
+                backplane.SetAttribute(iTarget, Attribute(fValue));
+        }
+    }
+}
+
+long CZadivavavOvezaShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
+{
+    if (!m_pSynth)
+        return -1;
+    CheckAndHandleRPN(pEvent, -1);
+    const long lStatus = m_pSynth->MidiEvent(pEvent, false);
+    m_pLearn->HandleMidiEvent(uint8_t(pEvent->Kind() | pEvent->Channel()), uint8_t(pEvent->GetData1()),
+                              uint8_t(pEvent->Kind() == 0xC0 ? 0 : pEvent->GetData2()));
+    return lStatus;
+}
+
+long CZadivavavOvezaShell::OnGetSettings(void* pBuffer)
+{
+    if (pBuffer) {
+        std::memcpy(pBuffer, m_vBlob.data(), m_vBlob.size());
+        return long(m_vBlob.size());
+    }
+    const long lValues = CPlugInShell::OnGetSettings(nullptr);
+    const auto pBase = KolxAdopt(m_pData ? m_pData->CreateBaseValuePropertyList() : __KolxDictionary::CreateMutable());
+    const auto pList = KolxAdopt(KolxPListCreateData(pBase.Get(), kPListXML));
+    const long lList = pList ? 8 + pList->Length() : 0;
+    m_vBlob.assign(size_t(lValues + lList), 0);
+    CPlugInShell::OnGetSettings(m_vBlob.data());
+    tSetHeader header = ReadSetHeader(m_vBlob.data());
+    header.size = uint32_t(m_vBlob.size());
+    std::memcpy(m_vBlob.data(), &header, sizeof header);
+    CChunkWriter writer(reinterpret_cast<unsigned char*>(m_vBlob.data()) + lValues, size_t(lList));
+    if (pList && writer.WriteChunkHeader(kBaseChunk, int(lList)))
+        writer.WriteStruct(pList->Bytes(), size_t(pList->Length()));
+    return long(m_vBlob.size());
+}
+
+bool CZadivavavOvezaShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
+{
+    if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
+        return false;
+    const tSetHeader header = ReadSetHeader(pBlob);
+    const size_t uValues = sizeof header + 4 * size_t(header.count);
+    unsigned char const* pBody = nullptr;
+    int iLength = 0;
+    CChunkReader reader(static_cast<unsigned char const*>(pBlob) + uValues, header.size - uValues, false);
+    if (!reader.FindChunk(kBaseChunk, &pBody, iLength))
+        return true;
+    const auto pList = KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(pBody, iLength - 8, false)));
+    if (m_pData->SetBaseValuesFromPropertyList(pList.Get()))
+        ShowBaseValues();
+    return true;
+}
+
+static const TAttributeSynth kFFM = {
+    "ZadivavavOvezaFFM", "ZUziru F",  "ZadivavavOveza FFM", 327, "~/Desktop/ZadivavavOvezaFFM.plist",
+    FFMParameters,       MakeVoiceFFM
+};
+static const TAttributeSynth kAnalog = {
+    "ZadivavavOvezaAnalog", "ZUziru A",     "ZadivavavOveza Analog", 328, "~/Desktop/ZadivavavOvezaAnalog.plist",
+    AnalogParameters,       MakeVoiceAnalog
+};
+
+CPlugInShell* NewInstanceCZadivavavOvezaShellFFM() { return new CZadivavavOvezaShell(kFFM); }
+CPlugInShell* NewInstanceCZadivavavOvezaShellAnalog() { return new CZadivavavOvezaShell(kAnalog); }

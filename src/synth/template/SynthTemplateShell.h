@@ -1,0 +1,48 @@
+#pragma once
+#include "framework/PlugInShell.h"
+#include "synth/template/SynthTemplate.h"
+
+// The template's parameters, for every plug-in around such an engine
+class CSynthTemplateShell : public CPlugInShell
+{
+public:
+    CSynthTemplateShell(char const* pName, EPlugInID eID) : CPlugInShell(pName, nullptr, pName, 0)
+    {
+        SetPluginInfo(eID, kInstrument, s_pUnderDevelopmentPath, nullptr);
+    }
+
+    long OnSetup() override;
+    tIOConfig const* const* GetIOConfigList() const override
+    {
+        static constexpr tIOConfig kStereo = { 6, 0, {}, 1, { 2 } };
+        static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
+        return kList;
+    }
+    long GetNumControllers() const override;
+    void EngineChange(long lIndex, float fValue) override;
+    void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
+    // Phases do; notes keep to a grid that begins with the block
+    unsigned GetPeculiarities() const override { return kGoesOnThroughReset | kOwnTimeGrid; }
+    void OnReset() override { m_pSynth->Reset(); }
+    void TickleMemory() override
+    {
+        if (m_pSynth)
+            m_pSynth->TickleMemory();
+    }
+    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override
+    {
+        return m_pSynth ? m_pSynth->MidiEvent(pEvent, false) : -1;
+    }
+    CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pSynth.get(); }
+    long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }
+    long GetNumUsedVoices() override { return m_pSynth ? m_pSynth->GetNumVoicesInUse() : -1; }
+    long GetSpecialControl(TSpecialControl e) const override;
+
+private:
+    virtual std::unique_ptr<CSynthTemplate> MakeSynth()
+    {
+        return std::make_unique<CSynthTemplate>(GetSampleRate(), NumOutputChannels(), this, 512, 32);
+    }
+
+    std::unique_ptr<CSynthTemplate> m_pSynth;
+};

@@ -1,0 +1,108 @@
+#include "../Player.h"
+#include "dsp/Units.h"
+#include "instruments/zadivavavoveza/AttributeVoice.h"
+#include "TestHome.h"
+#include <doctest/doctest.h>
+#include <cstring>
+
+CPlugInShell* NewInstanceCZadivavavOvezaShellFFM();
+CPlugInShell* NewInstanceCZadivavavOvezaShellAnalog();
+
+enum : long {
+    kUserLevel = 2,
+    kUnison = 5,
+    kFix = 11,
+    kXAttribute,
+    kXValue,
+    kVelocityA = 17,
+    kVelocityScalingA,
+    kFirstBase = 1001
+};
+
+static void SetNamed(CTestPlugIn& plugIn, char const* pName, float f)
+{
+    for (int i = kFirstBase; i < 1200; ++i)
+        if (CCTRLController* const p = plugIn->GetController(i);
+            p && p->m_pShortName && !std::strcmp(p->m_pName, pName)) {
+            plugIn->CtrlSetValue(i, f);
+            return;
+        }
+    FAIL(pName);
+}
+
+TEST_CASE("Attribute data: files come back as they were written, and damaged ones move nothing")
+{
+    const CTestHome home("Desktop");
+    const CFileRef file("~/Desktop/a.plist");
+    CHECK(CZadivavavOvezaData(AnalogParameters(), file).NumAttributes() == 20);
+    const auto pText = [&](char const* p) {
+        const std::string sPath = file.ExpandedPath();
+        FILE* const pFile = std::fopen(sPath.c_str(), "w");
+        std::fputs(p, pFile);
+        std::fclose(pFile);
+    };
+    pText("<?xml version=\"1.0\"?><plist "
+          "version=\"1.0\"><array><dict><key>AttName</key><string>Warm</string><key>AttID</key>"
+          "<integer>7</integer><key>eParaFilterCutoffBase</key><real>-0.5</real><key>eParaNoiseLevel</key><real>nan</"
+          "real></dict>"
+          "<string>?</string></array></plist>");
+    const CZadivavavOvezaData data(AnalogParameters(), file);
+    const auto check = [](CZadivavavOvezaData const& d) {
+        REQUIRE(d.GetAttributeIndex(7) == 0);
+        CHECK(std::string(d.GetAttributeName(0)) == "Warm");
+        CHECK(d.Offsets(0)[21] == -0.5f);
+        CHECK(d.Offsets(0)[19] == 0.0f);
+        CHECK(d.GetAttributeID(1) == 1001);
+    };
+    check(data);
+    REQUIRE(data.WriteOffsets(file));
+    check(CZadivavavOvezaData(AnalogParameters(), file));
+}
+
+TEST_CASE("Attribute synths: in tune, attributes are heard, and fixing one keeps the sound")
+{
+    const CTestHome home("Desktop");
+    {
+        CZadivavavOvezaData data(AnalogParameters(), CFileRef("~/Desktop/none"));
+        const_cast<float*>(data.Offsets(2))[21] = 0.5f; // cutoff
+        REQUIRE(data.WriteOffsets(CFileRef("~/Desktop/ZadivavavOvezaAnalog.plist")));
+    }
+    CTestPlugIn plugIn(NewInstanceCZadivavavOvezaShellAnalog(), 0, 48000.0f);
+    SetNamed(plugIn, "Osc A Saw Level", 0.5f);
+    SetNamed(plugIn, "Filter Cutoff Base", 0.4f);
+    SetNamed(plugIn, "Env 1 (Ampl) Sustain", 1.0f);
+    const auto play = [&] {
+        plugIn->Reset();
+        return PlayNotes(plugIn, { { 0.0, 0.8, 57, 127 } }, 1.0);
+    };
+    const auto bright = [](TSound const& sound) {
+        return DbFromGain(float(std::abs(Partial(sound[0].data() + 12000, 16384, 4400.0 / 48000.0))));
+    };
+    const TSound plain = play();
+    CHECK(std::abs(CentsOff(plain[0], 0.3, 220.0, 48000.0)) < 0.5);
+    CHECK(Peak(plain[0], 45000) < 0.01f); // it ends with its key
+    plugIn->CtrlSetValue(kXAttribute, 1002.0f);
+    plugIn->CtrlSetValue(kXValue, 1.0f);
+    const TSound open = play();
+    CHECK(bright(open) > bright(plain) + 15.0f);
+    plugIn->CtrlSetValue(kFix, 1.0f);
+    CHECK(plugIn->CtrlValue(kXValue) == 0.0f);
+    CHECK(plugIn->CtrlValue(kFix) == 0.0f);
+    CHECK(bright(play()) == doctest::Approx(bright(open)).epsilon(0.02));
+
+    std::vector<char> vBlob(size_t(plugIn->GetSettings(nullptr, nullptr)));
+    plugIn->GetSettings(vBlob.data(), nullptr);
+    CTestPlugIn other(NewInstanceCZadivavavOvezaShellAnalog(), 0, 48000.0f);
+    REQUIRE(other->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
+    CHECK(bright(PlayNotes(other, { { 0.0, 0.8, 57, 127 } }, 1.0)) == doctest::Approx(bright(open)).epsilon(0.02));
+
+    CTestPlugIn fm(NewInstanceCZadivavavOvezaShellFFM(), 0, 48000.0f);
+    SetNamed(fm, "Output Level Base", 1.0f);
+    SetNamed(fm, "Filter Cutoff Base", 1.0f);
+    SetNamed(fm, "Env 1 (Ampl) Sustain", 1.0f);
+    const TSound sine = PlayNotes(fm, { { 0.0, 0.8, 69, 100 } }, 1.0, 100);
+    CHECK(std::abs(CentsOff(sine[0], 0.3, 440.0, 48000.0)) < 0.5);
+    fm->Reset();
+    SetNamed(fm, "FM Mod A to A Base", 0.5f);
+    CHECK(bright(PlayNotes(fm, { { 0.0, 0.8, 69, 100 } }, 1.0)) > bright(sine) + 20.0f);
+}
