@@ -537,6 +537,23 @@ private:
     long m_lInputChannels = 0, m_lOutputChannels = 0;
 
     std::vector<TEditor> m_vEditors;
-    std::vector<std::unique_ptr<CCTRLController>> m_vControllers;
+    // Owns a controller that other threads may look up while the main thread puts another one in its place. Who takes
+    // one out while something plays keeps it for a while.
+    class CPlace
+    {
+    public:
+        CPlace() = default;
+        CPlace(CPlace&& other) noexcept : m_p(other.m_p.exchange(nullptr)) {}
+        ~CPlace() { delete m_p.load(); }
+        CCTRLController* Get() const { return m_p.load(std::memory_order_acquire); }
+        std::unique_ptr<CCTRLController> Exchange(std::unique_ptr<CCTRLController> p)
+        {
+            return std::unique_ptr<CCTRLController>(m_p.exchange(p.release(), std::memory_order_acq_rel));
+        }
+
+    private:
+        std::atomic<CCTRLController*> m_p{ nullptr };
+    };
+    std::vector<CPlace> m_vControllers;
     std::vector<std::unique_ptr<CDEPDependency>> m_vDependencies;
 };
