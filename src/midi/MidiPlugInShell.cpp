@@ -63,6 +63,24 @@ void CMidiPlugInShell::FinishSetting(void* pBuffer, long lSize)
             std::memcpy(static_cast<char*>(pBuffer) + sizeof(tSetHeader) + 4 * i, &kMissing, 4);
 }
 
+void CMidiPlugInShell::LoadValues(void const* pBlob)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    for (int i = 1; i < GetNumSavedControllers(); ++i) {
+        CCTRLController* const p = GetController(i);
+        if (!p || p->CheckFlag(CCTRLController::kFlagNotSaved))
+            continue;
+        float fValue = kMissing;
+        if (uint32_t(i) < header.count)
+            std::memcpy(&fValue, static_cast<char const*>(pBlob) + sizeof header + 4 * i, 4);
+        if (fValue == kMissing)
+            ResetControllerToDefaultValue(i);
+        else
+            p->SetValue(fValue, CCTRLController::kModeLoad, nullptr, -1, kSourceLibrary);
+    }
+    ControllerChanged();
+}
+
 void CMidiPlugInShell::WriteFaderEventDictsToSetting(CChunkWriter& writer)
 {
     for (int i = 0; i < GetFaderEventDictCount(); ++i)

@@ -49,6 +49,7 @@ protected:
     static void SetSettingSize(void* pBuffer, long lSize);
     static constexpr float kMissing = 1e30f;
     void FinishSetting(void* pBuffer, long lSize);
+    void LoadValues(void const* pBlob); // what is missing there gets its default; the header has been checked
     // A record for each slot
     static constexpr long kFaderRecord = 32;
     void WriteFaderEventDictsToSetting(CChunkWriter& writer);

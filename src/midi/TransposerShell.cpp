@@ -7,7 +7,15 @@
 
 using C = CCTRLController;
 
-enum ETransposerParam : int { kTranspose = 1, kRoot = 3, kScaleType = 5, kFirstKey, kRetrigger = 18, kOrder, kNumParams };
+enum ETransposerParam : int {
+    kTranspose = 1,
+    kRoot = 3,
+    kScaleType = 5,
+    kFirstKey,
+    kRetrigger = 18,
+    kOrder,
+    kNumParams
+};
 
 static constexpr TParamRow kParams[] = {
     // index     kind                name                    short        unit    min  max positions preset format
@@ -17,7 +25,8 @@ static constexpr TParamRow kParams[] = {
         { .flags = 0x88, .menu = { { "Transpose > Scale" }, { "Scale > Transpose" } } } },
 };
 static constexpr char const* kKeys[] = { "C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B" };
-static constexpr int kScales[] = { kUserScale, -1, 3, -2, 1, 8, 10, 12, 13, 17, -3, 9, 11, 18, -4, 2, 6, 7, 14, 15, 16, 19 };
+static constexpr int kScales[] = { kUserScale, -1, 3,  -2, 1, 8, 10, 12, 13, 17, -3,
+                                   9,          11, 18, -4, 2, 6, 7,  14, 15, 16, 19 };
 
 class CMidiTransposerShell final : public CMidiPlugInShell
 {
@@ -179,19 +188,7 @@ bool CMidiTransposerShell::OnSetSettings(void const* pBlob, long, long)
     int iLength;
     m_pScaleRule->SetCNormalizedCustomScale(
         reader.FindChunk(kScaleTag, &pBody, iLength) && iLength == kScaleRecord ? reader.ReadInt32() : 0);
-    for (int i = 1; i < kNumParams; ++i) {
-        C* const p = GetController(i);
-        if (!p || p->CheckFlag(C::kFlagNotSaved))
-            continue;
-        float fValue = kMissing;
-        if (uint32_t(i) < header.count)
-            std::memcpy(&fValue, pValues + 4 * i, 4);
-        if (fValue == kMissing)
-            ResetControllerToDefaultValue(i);
-        else
-            p->SetValue(fValue, C::kModeLoad, nullptr, -1, kSourceLibrary);
-    }
-    ControllerChanged();
+    LoadValues(pBlob);
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "platform/KolxObject.h"
 #include "platform/MainLoop.h"
 #include "platform/Shared.h"
+#include <cerrno>
 #include <sched.h>
 #include <time.h>
 #include <algorithm>
@@ -57,6 +58,19 @@ bool HVHardwareUtilities_HasEnoughMemoryFor(unsigned long long uBytes)
         s_uAvailable = uKB ? uKB * 1024 : ~0ull;
     }
     return uBytes < s_uAvailable / 2;
+}
+
+bool Semaphore::WaitFor(double dSeconds)
+{
+    timespec end;
+    clock_gettime(CLOCK_MONOTONIC, &end);
+    const long lNanoseconds = end.tv_nsec + long(dSeconds * 1e9);
+    end.tv_sec += lNanoseconds / 1000000000;
+    end.tv_nsec = lNanoseconds % 1000000000;
+    int iStatus;
+    while ((iStatus = sem_clockwait(&m_Semaphore, CLOCK_MONOTONIC, &end)) != 0 && errno == EINTR) {
+    }
+    return iStatus == 0;
 }
 
 int setupThread(pthread_t& thread)
