@@ -1,0 +1,109 @@
+#pragma once
+#include "midi/scripts/MidiProcessorEvent.h"
+#include "platform/Shared.h"
+#include <atomic>
+#include <memory>
+#include <string>
+#include <vector>
+
+class CMidiEventQueue;
+class CMidiProcessorSamplerInterface;
+class CMusicalContext;
+
+// What a processor tells of one of its parameters
+struct TMidiProcessorParameterInfo
+{
+    enum EType : int { kText, kCheckbox, kMenu, kLog, kLinear, kTarget, kMomentary };
+    enum EFlags : unsigned { kAutomatable = 1, kHidden = 2, kReadOnly = 4, kUnrestricted = 8 };
+
+    std::string m_sName, m_sShortName, m_sUnit; // without a short name the name stands for it
+    int m_iType = kLinear;
+    unsigned m_uFlags = 0;
+    float m_fMin = 0.0f, m_fMax = 1.0f, m_fDefault = 0.0f;
+    int m_iSteps = 100;
+    std::vector<std::string> m_vValues; // entries of a menu, or the one label of a button
+    std::vector<std::string> m_vPaths;  // where they stand in the menu
+};
+
+// Turns MIDI events into others. The shell around it calls everything but CacheParameterValue under its script lock, on
+// one thread at a time: events and blocks, and from the main thread Reset, Idle and questions.
+class CMidiProcessor
+{
+public:
+    // Event, delay in milliseconds and in beats, and the beat it counts from or is due at. 0: at once.
+    using TMIDIOut = void (*)(void* pUser, CMidiProcessorEvent& event, double dAfterMs, double dAfterBeats,
+                              double dAtBeat);
+    using TParameterChanged = void (*)(void* pUser, long lParameter, float fValue);
+
+    CMidiProcessor() = default;
+    virtual ~CMidiProcessor() = default;
+    CMidiProcessor(const CMidiProcessor&) = delete;
+    CMidiProcessor& operator=(const CMidiProcessor&) = delete;
+
+    virtual unsigned long GetNumParameters() { return 0; }
+    virtual bool UsesControllerIndices() const { return false; } // true: parameters have the numbers of controllers
+    virtual void Reset() {}
+    virtual void Idle() {} // the main thread, now and then
+    virtual void ParameterChanged(long lParameter, float fValue) {}
+    virtual bool ResetParameterDefaults() { return false; } // parameters that are built again forget their values
+    virtual bool NeedsMusicalContext() { return false; }
+    virtual void HandleMIDI(CMidiProcessorEvent const& event) { Send(event); }
+    virtual void ProcessMIDI(long lPosition, long lFrames) {} // once a block, behind its events
+    virtual bool WantsEveryBlock() const { return true; }     // false: nothing happens without events
+    virtual int GetArticulationIDLimit() { return 0; }
+    virtual int GetArticulationLabel(int iID, char* pBuffer, unsigned long uSize);
+    virtual bool FiltersZeroLengthNotes(CMidiEventQueue&) { return false; }
+    virtual std::unique_ptr<TMidiProcessorParameterInfo> CreateParameterInfo(long lParameter);
+    virtual int SetMidiProcessorSamplerInterface(CMidiProcessorSamplerInterface*) { return 0; }
+    virtual void Flooded() {} // there is no room for more of what it sends
+
+    void SetMIDIOutCallback(TMIDIOut pCallback, void* pUser)
+    {
+        m_pMIDIOut = pCallback;
+        m_pMIDIOutUser = pUser;
+    }
+    void SetParameterChangedCallback(TParameterChanged pCallback, void* pUser)
+    {
+        m_pParameterChanged = pCallback;
+        m_pParameterChangedUser = pUser;
+    }
+
+    // Values of the parameters, by parameter. Any thread stores them; what is new is delivered before the next block.
+    void AllocateParameterCaches(); // for all there are now
+    void CacheParameterValue(long lParameter, float fValue);
+    float GetParameterValue(long lParameter) const; // 0 for an unknown one
+    void CallParameterChanged();
+    bool HasChangedParameters() const { return m_bChanged; }
+
+    void SetMusicalContext(CMusicalContext const* pContext) { m_pContext = pContext; } // for one block
+
+    float m_fSampleRate = 0.0f;
+    float m_fProcessDelay = 0.0f;              // seconds
+    TShared<bool> m_bStarted{ false };         // it has seen a block
+    bool m_bEndNotes = false;                  // the notes that are sounding are nobody's any more
+    TShared<bool> m_bSettingRestored{ false }; // since the last block
+    TShared<bool> m_bReconfigured{ false };    // its parameters have changed: build them again
+
+protected:
+    void Send(CMidiProcessorEvent event, double dAfterMs = 0.0, double dAfterBeats = 0.0, double dAtBeat = 0.0)
+    {
+        if (m_pMIDIOut)
+            m_pMIDIOut(m_pMIDIOutUser, event, dAfterMs, dAfterBeats, dAtBeat);
+    }
+    void ChangeParameter(long lParameter, float fValue)
+    {
+        if (m_pParameterChanged)
+            m_pParameterChanged(m_pParameterChangedUser, lParameter, fValue);
+    }
+    CMusicalContext const* GetMusicalContext() const { return m_pContext; } // null outside a block
+
+private:
+    TMIDIOut m_pMIDIOut = nullptr;
+    void* m_pMIDIOutUser = nullptr;
+    TParameterChanged m_pParameterChanged = nullptr;
+    void* m_pParameterChangedUser = nullptr;
+    CMusicalContext const* m_pContext = nullptr;
+    std::vector<TShared<float>> m_vfValues;
+    std::vector<std::atomic<uint64_t>> m_vuChanged; // a bit for each
+    TShared<bool> m_bChanged{ false };
+};

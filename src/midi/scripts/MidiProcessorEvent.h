@@ -1,0 +1,48 @@
+#pragma once
+#include "platform/MidiEvent.h"
+#include <string>
+
+// One event as MIDI processors see it. On the way in the status is the kind alone (low bits 0), on the way out a whole
+// status byte.
+struct CMidiProcessorEvent
+{
+    static constexpr uint8_t kFader = 0x50; // turns a parameter, of this or another plug-in
+
+    CMidiProcessorEvent() = default;
+    CMidiProcessorEvent(double dBeat, long lTime) : m_dOriginBeat(dBeat), m_lOriginTime(lTime) {}
+
+    uint8_t m_uStatus = 0, m_uChannel = 0; // channels count from 1
+    uint8_t m_uData1 = 0, m_uData2 = 0;
+    long m_lTime = 0;                         // sample position
+    uint8_t m_uArticulation = 0, m_uPort = 0; // ports count from 1
+    bool m_bRealtime = false;
+    double m_dBeat = 0.0; // beats count from 1; 0: not known
+    bool m_bValid = false;
+    float m_fTargetValue = 0.0f; // of a fader event, 0 to 1
+    int m_iTarget = 0;           // and the parameter it turns
+    float m_fDetune = 0.0f;      // cents
+    // What is sent at the beat it was made for leaves at exactly this time
+    double m_dOriginBeat = 0.0;
+    long m_lOriginTime = 0;
+    // What scripts have no class for leaves as it came
+    CMidiEvent<ZeroExtension> const* m_pOriginal = nullptr;
+
+    // Each sets the kind, and takes the rest from another event when there is one
+    void MakeNoteOn(CMidiProcessorEvent const* pSource = nullptr) { Make(0x90, 60, 100, pSource); }
+    void MakeNoteOff(CMidiProcessorEvent const* pSource = nullptr) { Make(0x80, 60, 64, pSource); }
+    void MakePolyPressure(CMidiProcessorEvent const* pSource = nullptr) { Make(0xA0, 60, 0, pSource); }
+    void MakeControlChange(CMidiProcessorEvent const* pSource = nullptr) { Make(0xB0, 0, 0, pSource); }
+    void MakeProgramChange(CMidiProcessorEvent const* pSource = nullptr) { Make(0xC0, 0, 0, pSource); }
+    void MakeChannelPressure(CMidiProcessorEvent const* pSource = nullptr) { Make(0xD0, 0, 0, pSource); }
+    void MakePitchBend(CMidiProcessorEvent const* pSource = nullptr) { Make(0xE0, 0, 64, pSource); }
+    void MakeFader(CMidiProcessorEvent const* pSource = nullptr) { Make(kFader, 0, 0, pSource); }
+
+    uint8_t Kind() const { return m_uStatus & 0xF0; }
+    bool IsFader() const { return Kind() == kFader; }
+    int Value() const; // of pressure and controllers 0 to 127, of bends -8192 to 8191
+    void SetValue(long lValue);
+    std::string JSTraceStr() const; // in one line
+
+private:
+    void Make(uint8_t uStatus, uint8_t uData1, uint8_t uData2, CMidiProcessorEvent const* pSource);
+};

@@ -1,0 +1,87 @@
+#include "midi/scripts/MidiProcessorList.h"
+#include <algorithm>
+#include <cstring>
+
+// Fits a player's keyboard to an instrument: moves notes, and makes them softer or louder. At first it changes nothing.
+class CKeyboardProcessor final : public CMidiProcessor
+{
+public:
+    explicit CKeyboardProcessor(TMidiProcessorEntry const& entry)
+        : m_iTranspose(entry.m_aMainParameters[0]), m_iVelocity(entry.m_aMainParameters[1])
+    {
+        Reset();
+    }
+    unsigned long GetNumParameters() override { return (unsigned long)std::max(m_iTranspose, m_iVelocity) + 1; }
+    bool UsesControllerIndices() const override { return true; }
+    bool WantsEveryBlock() const override { return false; }
+    void Reset() override { std::memset(m_aauSent, kSilent, sizeof m_aauSent); }
+
+    std::unique_ptr<TMidiProcessorParameterInfo> CreateParameterInfo(long l) override
+    {
+        auto pInfo = CMidiProcessor::CreateParameterInfo(l);
+        pInfo->m_uFlags = TMidiProcessorParameterInfo::kAutomatable;
+        if (l == m_iTranspose) {
+            pInfo->m_sName = "Transpose";
+            pInfo->m_sUnit = "semi";
+            pInfo->m_fMin = -24.0f;
+            pInfo->m_fMax = 24.0f;
+            pInfo->m_iSteps = 48;
+        } else if (l == m_iVelocity) {
+            pInfo->m_sName = "Velocity";
+            pInfo->m_sUnit = "%";
+            pInfo->m_fMax = 200.0f;
+            pInfo->m_fDefault = 100.0f;
+            pInfo->m_iSteps = 200;
+        }
+        return pInfo;
+    }
+
+    void HandleMIDI(CMidiProcessorEvent const& event) override
+    {
+        CMidiProcessorEvent e = event;
+        if (e.Kind() != 0x80 && e.Kind() != 0x90)
+            return Send(e);
+        uint8_t& uSent = m_aauSent[(e.m_uChannel - 1) & 15][e.m_uData1 & 127]; // a note ends at the pitch it began with
+        if (e.Kind() == 0x90) {
+            const int iNote = e.m_uData1 + int(GetParameterValue(m_iTranspose));
+            uSent = iNote >= 0 && iNote <= 127 ? uint8_t(iNote) : kSilent;
+            e.m_uData2 =
+                uint8_t(std::clamp(int(float(e.m_uData2) * 0.01f * GetParameterValue(m_iVelocity) + 0.5f), 1, 127));
+        }
+        e.m_uData1 = uSent;
+        if (uSent != kSilent)
+            Send(e);
+    }
+
+private:
+    static constexpr uint8_t kSilent = 0xFF;
+    const int m_iTranspose, m_iVelocity;
+    uint8_t m_aauSent[16][128];
+};
+
+static std::unique_ptr<CMidiProcessor> Create(TMidiProcessorEntry const& entry)
+{
+    return std::make_unique<CKeyboardProcessor>(entry);
+}
+
+static constexpr TMidiProcessorEntry kEntries[] = {
+    { eNoProcessor,             "Off",            { 0, 0 },     nullptr },
+    { eTranslatedTapeloom,      "Tapeloom",       { 22, 26 },   Create },
+    { eTranslatedParlorHorns,   "Parlor Horns",   { 20, 27 },   Create },
+    { eTranslatedParlorStrings, "Parlor Strings", { 20, 28 },   Create },
+    { eTranslatedBramble,       "Bramble",        { 21, 170 },  Create },
+    { eTranslatedPiano,         "Piano",          { 120, 390 }, Create },
+};
+
+int MidiProcessorList::GetNumEntries() { return int(std::size(kEntries)); }
+TMidiProcessorEntry const* MidiProcessorList::GetEntry(int i)
+{
+    return i >= 0 && i < GetNumEntries() ? &kEntries[i] : nullptr;
+}
+TMidiProcessorEntry const* MidiProcessorList::GetEntryByID(eMidiProcessorID eID)
+{
+    for (TMidiProcessorEntry const& entry : kEntries)
+        if (entry.m_eID == eID)
+            return &entry;
+    return nullptr;
+}

@@ -1,0 +1,320 @@
+#include "midi/scripts/MidiScriptsBaseShell.h"
+#include "midi/DEPFaderEventLearn.h"
+#include "params/DEPMIDICtrlLearn.h"
+#include <algorithm>
+#include <cmath>
+#include <thread>
+
+CMidiScriptsBaseShell::~CMidiScriptsBaseShell()
+{
+    ClearDependencies();
+    m_vScriptDependencies.clear();
+}
+
+CMidiScriptsBaseShell::CScriptLock::CScriptLock(CMidiScriptsBaseShell& shell) : m_Shell(shell)
+{
+    while (!shell.TryLock())
+        std::this_thread::sleep_for(std::chrono::microseconds(50));
+}
+
+void CMidiScriptsBaseShell::OnReset()
+{
+    CMidiPlugInShell::OnReset();
+    m_bResetPending = true; // whoever has the processor next
+}
+
+// Song positions to frames and back, at the tempo of the block
+static double UnitsPerFrame(CMusicalContext const& c)
+{
+    return c.fSampleRate > 0.0f ? double(c.lTempo) / (60000.0 * double(c.fSampleRate)) * kSongUnitsPerQuarter : 1.0;
+}
+static double UnitsPerBeat(CMusicalContext const& c) { return 4.0 * kSongUnitsPerQuarter / double(c.lDenominator); }
+// Positions are rounded: what lies a hair before a frame belongs to it
+static long WholeFrames(double dFrames) { return long(std::floor(std::clamp(dFrames, 0.0, 1e15) + 0.01)); }
+// The song jumps back to the cycle's start within the block, or right behind it
+static bool HoldsCycleEnd(CMusicalContext const& c)
+{
+    return c.bPlaying && c.bCycling && c.lCycleStart < c.lCycleEnd && c.lBlockStart < c.lCycleEnd &&
+           c.lCycleEnd <= c.lBlockEnd;
+}
+
+CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, long lFrames)
+{
+    const CMusicalContext context(lPosition, lFrames, GetSampleRate());
+    const bool bGoesOn =
+        context.bPlaying == m_bPlaying && lPosition == m_lNextPosition &&
+        (!m_bPlaying || double(std::abs(context.lBlockStart - m_lNextSong)) < 2.0 * UnitsPerFrame(context));
+    m_bJumped = m_bJumped || !bGoesOn;
+    m_bPlaying = context.bPlaying;
+    m_lNextPosition = lPosition + lFrames;
+    m_lNextSong = context.lBlockEnd - (HoldsCycleEnd(context) ? context.lCycleEnd - context.lCycleStart : 0);
+    return { lPosition, lFrames, context, m_bJumped };
+}
+
+void CMidiScriptsBaseShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)
+{
+    const TBlock block = NextBlock(lPosition, lFrames);
+    if (!TryLock())
+        return;
+    PlayBlock(in, out, block);
+    m_bJumped = false;
+    Unlock();
+}
+
+bool CMidiScriptsBaseShell::HasWork() const
+{
+    return !m_vWaiting.empty() || m_bResetPending || m_bFlooded ||
+           (m_pProcessor &&
+            (m_pProcessor->m_bEndNotes || m_pProcessor->HasChangedParameters() || m_pProcessor->WantsEveryBlock()));
+}
+
+void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out, TBlock const& block)
+{
+    m_pOut = &out;
+    m_lEventTime = block.m_lPosition;
+    m_dBeat = BeatAt(block, block.m_lPosition);
+    CMidiProcessor* const p = m_pProcessor.get();
+    const bool bReset = m_bResetPending.Take();
+    if (bReset) {
+        m_vWaiting.clear();
+        for (int c = 0; c < 16; ++c) {
+            m_aSounding[c].reset();
+            m_aPlayed[c].reset();
+        }
+    } else if (block.m_bJumped) {
+        EndWaiting(block.m_lPosition);
+    }
+    if (p) {
+        m_pContext = p->NeedsMusicalContext() ? &block.m_Context : nullptr;
+        p->SetMusicalContext(m_pContext);
+        p->m_bStarted = true;
+        if (bReset)
+            p->Reset();
+        if (std::exchange(p->m_bEndNotes, false))
+            EndNotes(block.m_lPosition, false);
+        if (!SettingOperation()) {
+            p->CallParameterChanged();
+            p->m_bSettingRestored = false;
+        }
+    }
+    HandleMIDILoop(in, block);
+    if (p) {
+        CallProcessorProcessMidi(block.m_lPosition, block.m_lFrames);
+        p->SetMusicalContext(nullptr);
+    }
+    SendWhatIsDue(block);
+    const bool bFlooded = m_bFlooded.Take();
+    if (bFlooded) { // some ends of notes were lost
+        if (p)
+            p->Flooded();
+        out.Reset();
+    }
+    if ((p && std::exchange(p->m_bEndNotes, false)) || bFlooded)
+        EndNotes(m_lEventTime, bFlooded);
+    m_pContext = nullptr;
+    m_pOut = nullptr;
+    m_lEventTime = -1;
+}
+
+void CMidiScriptsBaseShell::CallProcessorProcessMidi(long lPosition, long lFrames)
+{
+    m_pProcessor->ProcessMIDI(lPosition, lFrames);
+}
+
+// What comes in
+
+double CMidiScriptsBaseShell::BeatAt(TBlock const& block, long lTime) const
+{
+    CMusicalContext const& c = block.m_Context;
+    double dSong = double(c.lBlockStart);
+    if (block.m_lFrames > 0)
+        dSong += double(c.lBlockEnd - c.lBlockStart) * double(lTime - block.m_lPosition) / double(block.m_lFrames);
+    if (HoldsCycleEnd(c) && dSong >= double(c.lCycleEnd))
+        dSong -= double(c.lCycleEnd - c.lCycleStart);
+    return dSong / UnitsPerBeat(c) + 1.0;
+}
+
+void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& block)
+{
+    if (m_pProcessor && m_pProcessor->FiltersZeroLengthNotes(in))
+        in.FilterZeroLengthNote();
+    for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
+        if (m_pMIDILearn)
+            m_pMIDILearn->HandleMidiEvent(uint8_t(event.Kind() | event.Channel()), uint8_t(event.GetData1()),
+                                          event.Kind() == 0xC0 ? uint8_t(0) : uint8_t(event.GetData2()));
+        event.m_lTime = std::max(event.m_lTime, block.m_lPosition);
+        m_lEventTime = event.m_lTime;
+        m_dBeat = BeatAt(block, m_lEventTime);
+        const double dBeat = m_pContext ? m_dBeat : 0.0;
+        if (event.Kind() == 0xC0 && event.wordA & 1) { // with its bank: three messages
+            for (int i = 0; i < 2; ++i)
+                HandleEvent(TEvent(event.m_lTime, uint8_t(0xB0 | event.Channel()), 32 * i,
+                                   int(event.value >> (8 - 8 * i)) & 127),
+                            dBeat);
+            event.wordA = 0;
+        }
+        HandleEvent(event, dBeat);
+    }
+}
+
+void CMidiScriptsBaseShell::HandleEvent(TEvent const& event, double dBeat)
+{
+    if (!m_pProcessor) {
+        m_pOut->In(event, false);
+        return;
+    }
+    CMidiProcessorEvent e(dBeat, event.m_lTime);
+    const uint8_t uKind = event.Kind();
+    const bool bMessage = uKind >= 0x80 && uKind < 0xF0;
+    e.m_uStatus = uKind;
+    e.m_uChannel = uint8_t(event.Channel() + 1);
+    e.m_uData1 = uint8_t(event.GetData1());
+    e.m_uData2 = uKind == 0xC0 || uKind == 0xD0 ? uint8_t(0) : uint8_t(event.GetData2());
+    if (event.noteOffMark && uKind == 0x80)
+        e.m_uData2 = 64;
+    e.m_uArticulation = event.articulation;
+    e.m_uPort = uint8_t(event.m_uPort + 1);
+    e.m_bRealtime = event.m_bRealtime;
+    e.m_fDetune = event.m_iDetune;
+    e.m_bValid = true;
+    e.m_lTime = event.m_lTime;
+    e.m_dBeat = dBeat;
+    e.m_pOriginal = bMessage ? nullptr : &event;
+    m_pProcessor->HandleMIDI(e);
+}
+
+// What goes out
+
+CMidiScriptsBaseShell::TEvent CMidiScriptsBaseShell::MakeEvent(CMidiProcessorEvent const& from) const
+{
+    TEvent event;
+    event.SetMidi1Message(uint8_t((from.m_uStatus & 0xF0) | ((std::max(int(from.m_uChannel), 1) - 1) & 15)),
+                          from.m_uData1, from.m_uData2, from.m_uArticulation);
+    event.m_iDetune = int8_t(std::clamp(from.m_fDetune, -128.0f, 127.0f));
+    event.m_uPort = uint8_t(std::max(int(from.m_uPort), 1) - 1);
+    event.m_bRealtime = from.m_bRealtime;
+    if (from.IsFader() || from.Kind() == 0x40) {
+        const auto it = m_Targets.find(from.m_iTarget + FirstParameter());
+        const int iSlot = it == m_Targets.end() || !m_pFaderLearn
+                              ? -1
+                              : m_pFaderLearn->GetIndexOfRegisteredMIDICtrlSelect(it->second);
+        if (!GetFaderEventPrototype(iSlot, &event))
+            event.m_uFaderTarget = uint16_t(from.m_iTarget);
+        event.m_fFaderValue = std::clamp(from.m_fTargetValue, 0.0f, 1.0f);
+    }
+    return event;
+}
+
+void CMidiScriptsBaseShell::Remember(TEvent const& event)
+{
+    if (event.Kind() != 0x90 && event.Kind() != 0x80)
+        return;
+    m_aSounding[event.Channel()].set(size_t(event.index & 127), event.Kind() == 0x90);
+    if (event.Kind() == 0x90)
+        m_aPlayed[event.Channel()].set(size_t(event.index & 127));
+}
+
+void CMidiScriptsBaseShell::Flood()
+{
+    m_bFlooded = true;
+    if (m_pProcessor)
+        m_pProcessor->Flooded();
+}
+
+void CMidiScriptsBaseShell::Emit(TEvent& event, double dFramesLater)
+{
+    event.m_lTime = m_lEventTime + WholeFrames(dFramesLater);
+    Remember(event);
+    if (m_pOut->In(event, false) == CMidiEventQueue::kFull)
+        Flood();
+}
+
+void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& from, double dAfterMs,
+                                            double dAfterBeats, double dAtBeat)
+{
+    CMidiScriptsBaseShell& shell = *static_cast<CMidiScriptsBaseShell*>(pShell);
+    if (!shell.m_pOut) // outside a block
+        return;
+    if (from.m_pOriginal) {
+        shell.m_pOut->In(*from.m_pOriginal, false);
+        return;
+    }
+    TEvent event = shell.MakeEvent(from);
+    if (dAfterMs != 0.0)
+        return shell.Emit(event, dAfterMs * 0.001 * double(shell.GetSampleRate()));
+    if (dAfterBeats == 0.0 && dAtBeat == 0.0)
+        return shell.Emit(event, 0.0);
+    CMusicalContext const* const pContext = shell.m_pContext;
+    if (!pContext)
+        return;
+    if (dAfterBeats == 0.0 && dAtBeat == from.m_dOriginBeat)
+        return shell.Emit(event, double(from.m_lOriginTime - shell.m_lEventTime));
+    const double dFrom = dAfterBeats != 0.0 && dAtBeat != 0.0 ? dAtBeat : shell.m_dBeat;
+    const double dBeat = dAfterBeats != 0.0 ? dFrom + dAfterBeats : dAtBeat;
+    const double dSong = std::clamp((dBeat - 1.0) * UnitsPerBeat(*pContext), -0x1p60, 0x1p60);
+    const bool bNextPass = pContext->bPlaying && pContext->bCycling && dSong < double(pContext->lBlockStart - 2);
+    // Where the song doesn't come to that beat by itself, time passes at its tempo all the same
+    const bool bBehindCycle = dAfterBeats != 0.0 && pContext->bCycling && pContext->lBlockStart < pContext->lCycleEnd &&
+                              dSong >= double(pContext->lCycleEnd);
+    if (!pContext->bPlaying || bBehindCycle || (dBeat <= shell.m_dBeat && !bNextPass))
+        return shell.Emit(event, (dBeat - shell.m_dBeat) * UnitsPerBeat(*pContext) / UnitsPerFrame(*pContext));
+    if (shell.m_vWaiting.size() == shell.m_vWaiting.capacity())
+        return shell.Flood();
+    shell.Remember(event);
+    shell.m_vWaiting.push_back({ event, long(dSong), bNextPass });
+}
+
+// Sends what waits for a beat of this block. Where the cycle ends in it, the block goes on at the cycle's start; what
+// waits behind the end won't be reached.
+void CMidiScriptsBaseShell::SendWhatIsDue(TBlock const& block)
+{
+    CMusicalContext const& c = block.m_Context;
+    const bool bJumpsBack = HoldsCycleEnd(c);
+    const long lEnd = bJumpsBack ? c.lCycleEnd : c.lBlockEnd;
+    std::erase_if(m_vWaiting, [&](TWaiting& waiting) {
+        double dUnits = double(waiting.m_lSong - c.lBlockStart);
+        if (waiting.m_bNextPass || waiting.m_lSong >= lEnd) {
+            if (!bJumpsBack)
+                return false;
+            const bool bEnd = !waiting.m_bNextPass && waiting.m_Event.Kind() == 0x80;
+            if (!waiting.m_bNextPass && !bEnd)
+                return waiting.m_Event.Kind() == 0x90;
+            waiting.m_bNextPass = false;
+            dUnits = double(c.lCycleEnd - c.lBlockStart);
+            if (!bEnd) {
+                dUnits += double(waiting.m_lSong - c.lCycleStart);
+                if (dUnits >= double(c.lBlockEnd - c.lBlockStart))
+                    return false;
+            }
+        }
+        waiting.m_Event.m_lTime = block.m_lPosition + WholeFrames(dUnits / UnitsPerFrame(c));
+        m_pOut->In(waiting.m_Event, false);
+        return true;
+    });
+}
+
+// The song has gone elsewhere: notes that wait for their end end now, those that wait to begin don't
+void CMidiScriptsBaseShell::EndWaiting(long lTime)
+{
+    std::erase_if(m_vWaiting, [&](TWaiting& waiting) {
+        waiting.m_bNextPass = false;
+        if (waiting.m_Event.Kind() == 0x80) {
+            waiting.m_Event.m_lTime = lTime;
+            m_pOut->In(waiting.m_Event, false);
+        }
+        return waiting.m_Event.Kind() == 0x80 || waiting.m_Event.Kind() == 0x90;
+    });
+}
+
+void CMidiScriptsBaseShell::EndNotes(long lTime, bool bAll)
+{
+    EndWaiting(lTime);
+    for (int c = 0; c < 16; ++c) {
+        auto const notes = bAll ? m_aPlayed[c] : m_aSounding[c];
+        for (int i = 0; i < 128 && notes.any(); ++i)
+            if (notes.test(size_t(i)))
+                m_pOut->In(TEvent(lTime, uint8_t(0x80 | c), i, 64), false);
+        m_aSounding[c].reset();
+        m_aPlayed[c].reset();
+    }
+}

@@ -1,0 +1,141 @@
+#pragma once
+#include "midi/MidiPlugInShell.h"
+#include "midi/scripts/MidiProcessor.h"
+#include "platform/MusicalContext.h"
+#include <bitset>
+
+class CCTRLMIDICtrlSelect;
+class CDEPFaderEventLearn;
+class CDEPMIDICtrlLearn;
+
+// Hosts a MIDI processor: hands it the events of each block, takes what it sends to the right place in time, and makes
+// parameters of the shell from those that it declares.
+//
+// Whoever uses the processor holds the script lock. The audio thread only tries it: while somebody else is at work,
+// what comes in waits for a later block. The main thread waits for it when it must, and else comes again.
+class CMidiScriptsBaseShell : public CMidiPlugInShell
+{
+public:
+    static constexpr int kFirstScriptController = 20; // those below are the shell's own
+
+    CMidiScriptsBaseShell(char const* pName, char const* pShortName, long lSubID)
+        : CMidiPlugInShell(pName, pShortName, nullptr, lSubID)
+    {
+        m_vWaiting.reserve(CMidiEventQueue::kMaxEvents);
+    }
+    ~CMidiScriptsBaseShell() override;
+
+    // Under the script lock
+    virtual void CallProcessorProcessMidi(long lPosition, long lFrames);
+    virtual bool CreateAndAddController(
+        long lID); // from the processor's description; false when there is nothing to show
+    virtual void DeleteDependenciesForScriptControls();
+    virtual bool UseExtendedControlSelection() const { return false; } // targets may be more than controllers
+
+    void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
+    void OnReset() override;
+    int GetFaderEventDictCount() const override { return m_iFaderSlots; }
+    bool SetFaderEventDict(int iSlot, __KolxDictionary const* pDictionary) override;
+    using CMidiPlugInShell::CtrlSetFaderPosition;
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
+
+    bool TryLock() { return !m_bLocked.exchange(true, std::memory_order_acq_rel); }
+    void Unlock() { m_bLocked.store(false, std::memory_order_release); }
+    class CScriptLock // the main thread
+    {
+    public:
+        explicit CScriptLock(CMidiScriptsBaseShell& shell);
+        ~CScriptLock() { m_Shell.Unlock(); }
+        CScriptLock(const CScriptLock&) = delete;
+
+    private:
+        CMidiScriptsBaseShell& m_Shell;
+    };
+
+protected:
+    struct TBlock
+    {
+        long m_lPosition, m_lFrames;
+        CMusicalContext m_Context;
+        bool m_bJumped; // the song stopped, started or went elsewhere
+    };
+    TBlock NextBlock(long lPosition, long lFrames);                                 // the audio thread, for every block
+    void PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out, TBlock const& block); // under the lock
+    bool HasWork() const; // under the lock: a block without events would do something
+
+    // The main thread, under the lock. While one of these lives, no other thread turns a parameter.
+    class CRebuild
+    {
+    public:
+        explicit CRebuild(CMidiScriptsBaseShell& shell);
+        ~CRebuild() { m_Shell.m_iTurning.fetch_add(kClosed, std::memory_order_acq_rel); }
+        CRebuild(const CRebuild&) = delete;
+
+    private:
+        CMidiScriptsBaseShell& m_Shell;
+    };
+    void MakeLearnRules();
+    void SetProcessor(std::unique_ptr<CMidiProcessor> pProcessor); // connects it; needs a CRebuild
+    void RemoveScriptControllers();                                // needs a CRebuild
+    void CacheValue(long lID, float fValue);                       // for the processor
+    void IdleRules();                                              // also lets go of what was removed long ago
+
+    bool m_bJumped = false;            // the audio thread's: since a block was played
+    TShared<bool> m_bFlooded{ false }; // what was sent has found no room
+    std::unique_ptr<CMidiProcessor> m_pProcessor;
+    CDEPMIDICtrlLearn* m_pMIDILearn = nullptr;
+    CDEPFaderEventLearn* m_pFaderLearn = nullptr;
+    std::map<long, CCTRLMIDICtrlSelect*> m_Targets; // parameters that choose what a script turns
+
+private:
+    static constexpr int kClosed = 1 << 20;
+    static void MIDIOutCallback(void* pShell, CMidiProcessorEvent& event, double dAfterMs, double dAfterBeats,
+                                double dAtBeat);
+    static void ParameterChangedCallback(void* pShell, long lParameter, float fValue);
+    long FirstParameter() const { return m_pProcessor->UsesControllerIndices() ? 0 : kFirstScriptController; }
+    void HandleMIDILoop(CMidiEventQueue& in, TBlock const& block);
+    void HandleEvent(TEvent const& event, double dBeat);
+    double BeatAt(TBlock const& block, long lTime) const;
+    TEvent MakeEvent(CMidiProcessorEvent const& event) const;
+    void Emit(TEvent& event, double dFramesLater);
+    void Remember(TEvent const& event);
+    void Flood();
+    void EndWaiting(long lTime);
+    void EndNotes(long lTime, bool bAll);
+    void SendWhatIsDue(TBlock const& block);
+
+    // A controller outlives its place: another thread may still be reading it
+    struct TScriptController
+    {
+        std::unique_ptr<CCTRLController> m_pController;
+        std::unique_ptr<TMidiProcessorParameterInfo> m_pInfo; // holds its texts
+        double m_dRemoved;
+    };
+    std::map<long, std::unique_ptr<TMidiProcessorParameterInfo>> m_Infos;
+    std::vector<TScriptController> m_vRemoved;
+    std::vector<std::unique_ptr<CDEPDependency>> m_vScriptDependencies;
+    int m_iFaderSlots = 0;
+
+    std::atomic<bool> m_bLocked{ false };
+    std::atomic<int> m_iTurning{ 0 }; // threads that turn parameters; negative: none may
+    TShared<bool> m_bResetPending{ false };
+
+    // The audio thread's: where the song goes on
+    long m_lNextPosition = 0, m_lNextSong = 0;
+    bool m_bPlaying = false;
+
+    // Under the lock
+    struct TWaiting // for its beat
+    {
+        TEvent m_Event;
+        long m_lSong;
+        bool m_bNextPass; // of the cycle
+    };
+    std::vector<TWaiting> m_vWaiting;
+    std::bitset<128> m_aSounding[16]; // notes that were sent, without their end
+    std::bitset<128> m_aPlayed[16];   // all notes that were ever sent
+    CMidiEventQueue* m_pOut = nullptr;
+    CMusicalContext const* m_pContext = nullptr;
+    long m_lEventTime = -1;
+    double m_dBeat = 0.0;
+};

@@ -1,0 +1,93 @@
+#pragma once
+#include "midi/scripts/editor/SourceTextView.h"
+#include "platform/kit/Controls.h"
+#include "platform/kit/ViewController.h"
+
+class CMidiJavaScriptShell;
+class JavaScriptMIDIViewController;
+
+// The notification that asks the host to put an editor's "view" into a window with a "title"
+extern char const* const dspOpenScriptEditorNotification;
+
+// The script: checks its syntax and colours it when its writer pauses
+class JavaScriptMIDISourceTextView final : public JavaScriptSourceTextView
+{
+public:
+    void didChangeText() override;
+    void keyDown(KitEvent const& event) override; // Option-Return runs it, brackets indent
+    void parseAndHighlight();
+    void setScriptSyntaxColors();
+
+    KitWeak<JavaScriptMIDIViewController> controller;
+
+private:
+    unsigned m_uChanges = 0;
+};
+
+// What the script prints, and a line for commands behind a prompt
+class JavaScriptMIDIConsoleTextView final : public KitTextView
+{
+public:
+    void appendConsoleText(std::string const& sText); // soon; what is being typed stays behind it
+    void clearConsoleText();
+    void keyDown(KitEvent const& event) override;
+
+    KitWeak<JavaScriptMIDIViewController> controller;
+
+private:
+    static constexpr char16_t kPrompt = u'>';
+    void Append(std::string const& sText);
+    void insertPrompt();
+    void setSelectedRangeEOF();
+    void evaluateCommandOnPrompt();
+    void insertPreviousCommand();
+    void insertNextCommand();
+    void ReplaceCommand(std::u16string const& sCommand);
+    bool HasPrompt() const { return m_lPrompt > 0 && string()[size_t(m_lPrompt) - 1] == kPrompt; }
+
+    long m_lPrompt = 0;                     // where the command begins, behind the prompt
+    std::vector<std::u16string> m_vHistory; // the newest last
+    size_t m_uShown = 0;                    // which one stands there, from the newest; 0: none
+};
+
+class JavaScriptMIDIViewController final : public KitViewController, public KitWindowDelegate
+{
+public:
+    JavaScriptMIDIViewController() : KitViewController("JavaScriptMIDIViewController") {}
+    ~JavaScriptMIDIViewController() override;
+
+    void goButton(); // runs the script
+    void checkJSSyntax(std::string const& sScript);
+    void evaluateJSFromPrompt(std::string const& sCommand);
+    void windowWillClose(KitWindow*) override;
+    void windowDidBecomeKey(KitWindow* pWindow) override { pWindow->MakeFirstResponder(scriptTextView); }
+
+    CMidiJavaScriptShell* shell = nullptr; // not kept
+    KitWeak<JavaScriptMIDISourceTextView> scriptTextView;
+    KitWeak<JavaScriptMIDIConsoleTextView> consoleTextView;
+    KitWeak<KitButton> runButton;
+
+protected:
+    void awakeFromNib() override;
+};
+
+// What the plug-in knows of its editor
+class JavaScriptMidiEditorWrapper final : public KolxObject
+{
+public:
+    ~JavaScriptMidiEditorWrapper() override { closeEditor(); }
+    void openEditor(); // or brings it to the front
+    void closeEditor();
+    // Without an open editor nothing happens
+    void setShell(CMidiJavaScriptShell* pShell);
+    void setScriptString(std::string const& sText);
+    std::optional<std::string> getScriptString() const;
+    void setErrorLine(long lLine);
+    void appendConsoleText(std::string const& sText);
+    void clearConsoleText();
+
+    JavaScriptMIDIViewController* editorViewController() const { return m_pController.Get(); }
+
+private:
+    KolxRef<JavaScriptMIDIViewController> m_pController;
+};

@@ -1,0 +1,73 @@
+#pragma once
+#include "midi/scripts/MidiProcessor.h"
+#include "midi/scripts/javascript/ScriptEngine.h"
+#include <deque>
+#include <map>
+
+class VXRealtimeLogger;
+
+// Runs a user's script. Each text gets a processor of its own, which lives until the text is replaced. A script that
+// takes too long, too much memory or sends without end is stopped; from then on events pass.
+class CJavaScriptMidiProcessor final : public CMidiProcessor
+{
+public:
+    CJavaScriptMidiProcessor(std::string const& sScript, VXRealtimeLogger* pLogger); // the main thread; runs the text
+    ~CJavaScriptMidiProcessor() override;
+
+    unsigned long GetNumParameters() override;
+    void Reset() override { CallOptional("Reset"); }
+    void Idle() override;
+    void ParameterChanged(long lParameter, float fValue) override;
+    bool ResetParameterDefaults() override { return m_bResetParameterDefaults; }
+    bool NeedsMusicalContext() override { return m_bNeedsTimingInfo; }
+    void HandleMIDI(CMidiProcessorEvent const& event) override;
+    void ProcessMIDI(long lPosition, long lFrames) override;
+    bool WantsEveryBlock() const override { return m_aFunctions[kProcessMIDI] && !m_bProcessMIDIDisabled; }
+    std::unique_ptr<TMidiProcessorParameterInfo> CreateParameterInfo(long lParameter) override;
+    void Flooded() override;
+
+    void BeginBlock();                              // the script's time for one block starts
+    bool WantsIdle() const { return m_bWantsIdle; } // any thread
+    bool LastEvaluationSuccessful() const { return m_bEvaluated; }
+    void SetPlaying(bool bPlaying) { m_bPlaying = bPlaying; }
+
+    // Names by which scripts find parameters. Of two equal ones the lower parameter counts.
+    void ClearParaNames() { m_ParaNames.clear(); }
+    void RegisterParaNameForKey(int iParameter, std::string const& sName) { m_ParaNames.emplace(sName, iParameter); }
+    int GetKeyForParaName(std::string const& sName) const; // -1: none
+
+    // The console hears nothing while nobody looks at it
+    void SetConsoleEnabled(bool bEnabled) { m_bConsole = bEnabled; }
+    bool IsConsoleEnabled() const { return m_bConsole; }
+    void ConsoleOutput(std::string const& sText);
+    void EvaluateCommand(std::string const& sCommand);
+    void CheckJSSyntax(std::string const& sScript); // tells the error line
+    bool ErrorLineNeedsUpdate();                    // it was set since the last question
+    long ErrorLine() const { return m_lErrorLine; } // 0: none
+
+private:
+    friend struct TScriptCalls; // the functions that scripts call
+    enum EFunction { kHandleMIDI, kProcessMIDI, kParameterChanged, kNumFunctions };
+
+    JSObjectRef FindFunction(char const* pName) const; // null: the script has none
+    void CallOptional(char const* pName);
+    bool Call(char const* pName, JSObjectRef function, size_t uArguments, JSValueRef const* pArguments);
+    void LogJSException(JSValueRef exception);
+    void ReportStop(); // once
+    void SetErrorLine(double dLine);
+    bool IsTrue(char const* pName) const;
+    JSValueRef Read(std::string const& sExpression, JSObjectRef self); // null when it throws
+    void Trace(std::string sText);
+
+    VXRealtimeLogger* const m_pLogger;
+    CScriptEngine m_Engine;
+    JSObjectRef m_aFunctions[kNumFunctions] = {}; // as they stood after the evaluation
+    unsigned long m_uParameters = 0;
+    std::map<std::string, int> m_ParaNames;
+    std::deque<std::string> m_Traces; // until the next Idle
+    long m_lErrorLine = 0;
+    bool m_bNewErrorLine = false;
+    bool m_bPriming = false, m_bPlaying = true, m_bProcessMIDIDisabled = false, m_bEvaluated = true;
+    bool m_bNeedsTimingInfo = false, m_bResetParameterDefaults = false, m_bStopReported = false;
+    TShared<bool> m_bConsole{ true }, m_bWantsIdle{ true };
+};

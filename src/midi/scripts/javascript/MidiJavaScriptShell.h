@@ -1,0 +1,88 @@
+#pragma once
+#include "midi/scripts/MidiScriptsBaseShell.h"
+#include "midi/scripts/javascript/JavaScriptMidiProcessor.h"
+#include "platform/Worker.h"
+#include <optional>
+
+class JavaScriptMidiEditorWrapper;
+
+// Runs a program that its user writes, on every event.
+//
+// The script has a thread of its own: neither a slow one nor the engine's garbage collector holds up the audio thread.
+// That hands over a block, and gives the script half the block's time to answer. What comes later leaves with a later
+// block. A render without a clock waits.
+class CMidiJavaScriptShell final : public CMidiScriptsBaseShell
+{
+public:
+    CMidiJavaScriptShell();
+    ~CMidiJavaScriptShell() override;
+
+    long GetNumControllers() const override { return kFirstScriptController + kMostParameters; }
+    bool UseExtendedControlSelection() const override { return true; }
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
+    void OnReset() override;
+    void Idle() override;
+    bool CloseEditor(long lIndex) override;
+    void SetValueForKey(void const* pKey, void const* pValue) override; // "OfflineRendering"
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+
+    // The main thread
+    std::string const& GetScript() const { return m_sScript; }
+    bool UpdateFromScript(std::string sScript, bool bFromSetting);
+    void OpenScriptInEditor(std::string const& sScript);
+    void SetEditorString(std::optional<std::string> sText) { m_sEditorText = std::move(sText); }
+    void EvaluateCommand(char const* pCommand); // at the next idle
+    void CheckJSSyntax(std::string const& sScript);
+    CJavaScriptMidiProcessor* Script() const { return static_cast<CJavaScriptMidiProcessor*>(m_pProcessor.get()); }
+
+private:
+    enum EParam : int { kGlobalHeading = 1, kScriptEditing, kScriptHeading = 19 };
+    static constexpr long kMostParameters = 1000;
+
+    void RunBlock(); // the script's thread
+    void TakeSent(CMidiEventQueue& out);
+    void DeleteControllers();
+    void UpdateControllers(bool bFromSetting);
+    struct TChanges
+    {
+        bool m_bChanged = false, m_bRearranged = false, m_bDeleted = false, m_bAffected = false, m_bReduced = false;
+    };
+    void CompareWithBefore(long lID, bool bFromSetting, TChanges& changes);
+    void TellChanges(TChanges const& changes, bool bFromSetting);
+    void RestoreValues();
+    void TellHost(long lID, int iHint) { AutomationCallback(lID, TAutoCallbackHint(iHint), -1, kSourceLibrary); }
+    void BuildSetting();
+
+    struct TOldParameter
+    {
+        long m_lMaxPosition, m_lPosition;
+        float m_fLow, m_fHigh; // values at both ends
+        long m_lID;
+        int m_iFaderSlot; // -1: none
+        bool m_bAutomatable;
+        bool HasRangeOf(CCTRLController const& controller) const;
+    };
+    static TOldParameter Remember(CCTRLController const& controller);
+    std::map<std::string, TOldParameter> m_OldParameters;
+    std::vector<KolxRef<__KolxDictionary const>> m_vOldTargets; // by slot
+    size_t m_uPreviousCount = 0;
+    bool m_bLastEvaluation = true;
+
+    std::string m_sScript = "// add JavaScript code here";
+    std::optional<std::string> m_sEditorText, m_sCommand;
+    KolxRef<JavaScriptMidiEditorWrapper> m_pEditor;
+    VXRealtimeLogger* m_pLogger = nullptr;
+    bool m_bEditorOpen = false;
+    std::vector<unsigned char> m_vSetting; // as the host was last told its size
+
+    // Between the audio thread and the script's: a block, its events and what became of them
+    TBlock m_Block;
+    CMidiEventQueue m_In{ 256 }, m_Sent{ 256 };
+    Semaphore m_Done{ 0 };
+    bool m_bAtWork = false; // the audio thread's
+    TShared<bool> m_bOffline{ false };
+    std::unique_ptr<CWorker> m_pWorker; // last: it uses all the others
+};

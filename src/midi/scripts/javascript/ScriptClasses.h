@@ -1,0 +1,19 @@
+#pragma once
+#include "midi/scripts/MidiProcessorEvent.h"
+#include <JavaScriptCore/JavaScript.h>
+
+class CMusicalContext;
+
+// The classes that scripts see: events, and the song position of a block. An event object owns its record, and its
+// properties read and write that.
+namespace ScriptClasses {
+enum EClass {
+    kEvent, kTargetEvent, kNote, kNoteOff, kNoteOn, kPolyPressure, kControlChange, kProgramChange, kChannelPressure,
+    kPitchBend, kTimingInfo, kNumClasses
+};
+void AddConstructors(JSContextRef context);       // to the global object
+EClass ClassOf(CMidiProcessorEvent const& event); // kNumClasses: none
+JSObjectRef MakeEvent(JSContextRef context, EClass eClass, CMidiProcessorEvent const& event);
+CMidiProcessorEvent* EventOf(JSContextRef context, JSValueRef value); // null for everything else
+JSObjectRef MakeTimingInfo(JSContextRef context, CMusicalContext const& block, bool bPlaying); // with a copy
+}

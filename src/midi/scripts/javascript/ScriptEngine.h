@@ -1,0 +1,55 @@
+#pragma once
+#include <JavaScriptCore/JavaScript.h>
+#include <string>
+
+// A text of the engine's
+class CScriptText
+{
+public:
+    CScriptText(char const* pText) : m_p(JSStringCreateWithUTF8CString(pText)) {}
+    CScriptText(std::string const& sText) : CScriptText(sText.c_str()) {}
+    ~CScriptText() { JSStringRelease(m_p); }
+    CScriptText(const CScriptText&) = delete;
+    operator JSStringRef() const { return m_p; }
+
+private:
+    JSStringRef m_p;
+};
+std::string TextOf(JSContextRef context, JSValueRef value); // as the script would print it
+double NumberOf(JSContextRef context, JSValueRef value);    // NaN for what is none
+
+// Runs one script, which reaches nothing but what it is given, and stops it for good when it takes too much. One thread
+// at a time.
+class CScriptEngine
+{
+public:
+    CScriptEngine(JSClassRef globalClass, void* pOwner); // whom the script's functions find with OwnerOf
+    ~CScriptEngine();
+    CScriptEngine(const CScriptEngine&) = delete;
+    static void* OwnerOf(JSContextRef context);
+
+    JSContextRef Context() const { return m_Context; }
+    JSObjectRef Global() const { return JSContextGetGlobalObject(m_Context); }
+
+    // Processor time for everything that this thread runs until the next call
+    void Allow(double dSeconds);
+    // Both answer null when the script has thrown, or is stopped
+    JSValueRef Evaluate(std::string const& sScript, JSObjectRef self, JSValueRef* pException);
+    JSValueRef Call(JSObjectRef function, size_t uArguments, JSValueRef const* pArguments, JSValueRef* pException);
+
+    void Stop(char const* pWhy);                             // also what is running, soon
+    char const* WhyStopped() const { return m_pWhyStopped; } // null: it isn't
+    long StoppedLine() const { return m_lStoppedLine; }      // 0: unknown
+
+private:
+    static bool Watch(JSContextRef context, void* pEngine);
+    void CheckTime(double dStart);
+    void CheckMemory();
+
+    JSContextGroupRef m_Group;
+    JSGlobalContextRef m_Context;
+    double m_dAllowed = 0.0, m_dStart = 0.0, m_dStartCPU = 0.0;
+    double m_dUnchecked = 0.0; // seconds of work since the memory was looked at
+    char const* m_pWhyStopped = nullptr;
+    long m_lStoppedLine = 0;
+};

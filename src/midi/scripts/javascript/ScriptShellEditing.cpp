@@ -1,0 +1,172 @@
+// The script in settings and in its editor
+#include "framework/ChunkStreams.h"
+#include "midi/DEPFaderEventLearn.h"
+#include "midi/scripts/editor/ScriptEditor.h"
+#include "midi/scripts/javascript/MidiJavaScriptShell.h"
+#include "platform/PropertyLists.h"
+#include "platform/RealtimeLogger.h"
+#include <cstring>
+
+static constexpr uint32_t kScriptTag = 0x53435354, kEditorTextTag = 0x45445354, kWindowTag = 0x574E4457;
+
+static KolxRef<__KolxData> Pack(std::string const& sText)
+{
+    const auto pText = KolxAdopt(KolxStringCreate(sText));
+    return KolxAdopt(pText ? KolxPListCreateData(pText.Get(), kPListBinary) : nullptr);
+}
+
+static std::optional<std::string> FindText(CChunkReader& reader, uint32_t uTag)
+{
+    unsigned char const* pBody;
+    int iLength;
+    if (!reader.FindChunk(uTag, &pBody, iLength) || iLength <= 8)
+        return std::nullopt;
+    const auto pTree = KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(pBody, iLength - 8, false)));
+    auto const* const pText = KolxCast<__KolxString>(pTree.Get());
+    return pText ? std::optional(pText->Text()) : std::nullopt;
+}
+
+void CMidiJavaScriptShell::BuildSetting()
+{
+    struct TChunk
+    {
+        uint32_t m_uTag;
+        KolxRef<__KolxData> m_pData;
+    };
+    std::vector<TChunk> vChunks = { { kScriptTag, Pack(m_sScript) } };
+    if (m_pEditor)
+        if (const auto sText = m_pEditor->getScriptString())
+            vChunks.push_back({ kEditorTextTag, Pack(*sText) });
+    if (m_bEditorOpen) {
+        constexpr uint32_t kOpen = 1;
+        vChunks.push_back({ kWindowTag, KolxAdopt(__KolxData::Create(&kOpen, 4)) });
+    }
+    std::erase_if(vChunks, [](TChunk const& chunk) { return !chunk.m_pData; });
+
+    const size_t uValues = size_t(CMidiScriptsBaseShell::OnGetSettings(nullptr));
+    size_t uSize = uValues;
+    for (TChunk const& chunk : vChunks)
+        uSize += 8 + size_t(chunk.m_pData->Length());
+    for (int i = 0; i < GetFaderEventDictCount(); ++i)
+        uSize += GetFaderEventDict(i) ? size_t(kFaderRecord) : 0;
+    m_vSetting.assign(uSize, 0);
+    CMidiScriptsBaseShell::OnGetSettings(m_vSetting.data());
+    SetSettingSize(m_vSetting.data(), long(uSize));
+    CChunkWriter writer(m_vSetting.data() + uValues, uSize - uValues);
+    for (TChunk const& chunk : vChunks) {
+        writer.WriteChunkHeader(chunk.m_uTag, int(8 + chunk.m_pData->Length()));
+        writer.WriteStruct(chunk.m_pData->Bytes(), (unsigned long)chunk.m_pData->Length());
+    }
+    WriteFaderEventDictsToSetting(writer);
+}
+
+long CMidiJavaScriptShell::OnGetSettings(void* pBuffer)
+{
+    if (!pBuffer)
+        BuildSetting();
+    else if (!m_vSetting.empty())
+        std::memcpy(pBuffer, m_vSetting.data(), m_vSetting.size());
+    return long(m_vSetting.size());
+}
+
+// The script first: it brings the parameters that the values belong to
+bool CMidiJavaScriptShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    if (!CheckCompatibility(header))
+        return false;
+    if (m_pEditor)
+        m_pEditor->clearConsoleText();
+    const size_t uChunks = sizeof header + 4 * size_t(header.count);
+    CChunkReader reader(static_cast<unsigned char const*>(pBlob) + uChunks, header.size - uChunks, false);
+    if (auto sScript = FindText(reader, kScriptTag))
+        UpdateFromScript(std::move(*sScript), true);
+    if (const auto sText = FindText(reader, kEditorTextTag)) {
+        if (m_pEditor)
+            m_pEditor->setScriptString(*sText);
+        m_sEditorText = sText;
+    }
+    constexpr long kWithoutWindows = 1 << 1;
+    if (!(lFlags & kWithoutWindows) && reader.FindChunk(kWindowTag))
+        OpenScriptInEditor(m_sScript);
+    if (!CMidiScriptsBaseShell::OnSetSettings(pBlob, lSize, lFlags))
+        return false;
+    ReadFaderEventDictsFromSetting(pBlob);
+    return true;
+}
+
+void CMidiJavaScriptShell::OpenScriptInEditor(std::string const& sScript)
+{
+    if (!m_pEditor)
+        m_pEditor = KolxAdopt(new JavaScriptMidiEditorWrapper);
+    m_pEditor->openEditor();
+    if (std::exchange(m_bEditorOpen, true))
+        return;
+    Script()->SetConsoleEnabled(true);
+    m_pEditor->setScriptString(m_sEditorText ? *m_sEditorText : sScript);
+    m_pEditor->setShell(this);
+    VXRealtimeLogIngestPeriodic(m_pLogger, 20, [this](char const* pText, int iPending) {
+        constexpr int kMost = 20;
+        if (iPending > kMost) {
+            m_pEditor->appendConsoleText("...console bandwidth exceeded, thinning some traces...\n");
+            VXRealtimeLogFlush(m_pLogger);
+        }
+        m_pEditor->appendConsoleText(pText);
+    });
+}
+
+bool CMidiJavaScriptShell::CloseEditor(long)
+{
+    m_bEditorOpen = false;
+    Script()->SetConsoleEnabled(false);
+    SetEditorString(m_pEditor ? m_pEditor->getScriptString() : std::nullopt);
+    SetSettingDirty(true);
+    return true;
+}
+
+void CMidiJavaScriptShell::EvaluateCommand(char const* pCommand)
+{
+    if (Script()->m_bStarted)
+        m_sCommand = pCommand;
+    else
+        Script()->ConsoleOutput("error: plugin is not running. try starting the transport\n");
+}
+
+void CMidiJavaScriptShell::CheckJSSyntax(std::string const& sScript)
+{
+    if (!TryLock())
+        return;
+    Script()->CheckJSSyntax(sScript);
+    Unlock();
+}
+
+// While the script is at work for the audio thread, everything here waits for the next idle
+void CMidiJavaScriptShell::Idle()
+{
+    CJavaScriptMidiProcessor* const p = Script();
+    if (!p)
+        return;
+    IdleRules();
+    if ((!p->m_bReconfigured && !m_sCommand && !p->WantsIdle()) || !TryLock())
+        return;
+    const bool bReconfigured = p->m_bReconfigured.Take();
+    if (bReconfigured) {
+        const CRebuild rebuild(*this);
+        DeleteControllers();
+        p->AllocateParameterCaches();
+        UpdateControllers(false);
+    }
+    if (m_sCommand) {
+        const std::string sCommand = std::move(*m_sCommand);
+        m_sCommand.reset();
+        p->EvaluateCommand(sCommand);
+    }
+    p->Idle();
+    const bool bNewErrorLine = m_pEditor && p->ErrorLineNeedsUpdate();
+    const long lErrorLine = p->ErrorLine();
+    Unlock();
+    if (bReconfigured)
+        TellHost(-1, kHintDescriptionsChanged);
+    if (bNewErrorLine)
+        m_pEditor->setErrorLine(lErrorLine);
+}

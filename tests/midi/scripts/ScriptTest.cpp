@@ -1,0 +1,717 @@
+#include "EditorUser.h"
+#include "framework/TestHost.h"
+#include "midi/scripts/editor/ScriptEditor.h"
+#include "midi/scripts/javascript/MidiJavaScriptShell.h"
+#include "platform/Clocks.h"
+#include "platform/MainLoop.h"
+#include "platform/Preferences.h"
+#include <doctest/doctest.h>
+#include <cmath>
+#include <cstring>
+#include <thread>
+
+// The plug-in with a script, and what its console shows
+class CScripted : public CTestPlugIn
+{
+public:
+    explicit CScripted(std::string const& sScript = "", long lMaxFrames = 512)
+        : CTestPlugIn(new CMidiJavaScriptShell, 0, 48000.0f, lMaxFrames)
+    {
+        Shell().OpenScriptInEditor(Shell().GetScript());
+        if (!sScript.empty())
+            Shell().UpdateFromScript(sScript, false);
+    }
+    CMidiJavaScriptShell& Shell() { return static_cast<CMidiJavaScriptShell&>(*m_pPlugIn); }
+
+    void Idle()
+    {
+        m_pPlugIn->Idle();
+        MainLoop::Advance(0.05);
+    }
+    std::string Console()
+    {
+        Idle();
+        return UTF8FromUTF16(View()->consoleTextView->string());
+    }
+    JavaScriptMIDIViewController* View()
+    {
+        return dynamic_cast<JavaScriptMIDIViewController*>(
+            static_cast<KitWindowDelegate*>(m_Host2.m_pLastWindow->delegate));
+    }
+
+    void Send(long lTime, uint8_t uStatus, int iData1, int iData2)
+    {
+        CMidiEvent<ZeroExtension> event(lTime, uStatus, iData1, iData2);
+        m_pPlugIn->MidiEvent(&event);
+    }
+    // The events since the last call, as "time:kind channel data1 data2 "
+    std::string Sent()
+    {
+        std::string s;
+        for (auto const& e : m_pEventSink->m_vEvents) {
+            char ac[64];
+            std::snprintf(ac, sizeof ac, "%ld:%X%d,%d,%d ", e.m_lTime, e.Kind() >> 4, e.Channel() + 1, e.GetData1(),
+                          e.Kind() == 0xC0 || e.Kind() == 0xD0 ? 0 : e.GetData2());
+            s += ac;
+        }
+        m_pEventSink->m_vEvents.clear();
+        return s;
+    }
+
+    CTestEditorHost m_Host2;
+};
+
+static std::vector<char> Settings(CTestPlugIn& run)
+{
+    std::vector<char> v(size_t(run->GetSettings(nullptr, nullptr)));
+    run->GetSettings(v.data(), nullptr);
+    return v;
+}
+
+static bool Has(std::string const& sText, char const* pPart) { return sText.find(pPart) != std::string::npos; }
+
+TEST_CASE("Scripts change what comes in")
+{
+    constexpr char kPass[] = "function HandleMIDI(e) { e.send(); }";
+    struct TIn
+    {
+        uint8_t m_uStatus;
+        int m_iData1, m_iData2;
+    };
+    const struct
+    {
+        char const *m_pWhat, *m_pScript;
+        std::vector<TIn> m_vIn;           // at frame 10
+        char const *m_pSent, *m_pConsole; // the console holds this
+    } aCases[] = {
+        { "without HandleMIDI everything passes",
+          "var x",
+          { { 0x91, 60, 1 }, { 0xE1, 5, 70 } },
+          "10:92,60,1 10:E2,5,70 ",
+          "success" },
+        { "all kinds pass unchanged",
+          kPass,
+          { { 0x90, 60, 9 },
+            { 0x80, 60, 3 },
+            { 0xA2, 1, 2 },
+            { 0xB3, 7, 8 },
+            { 0xC4, 9, 0 },
+            { 0xD5, 6, 0 },
+            { 0xEF, 1, 2 } },
+          "10:91,60,9 10:81,60,3 10:A3,1,2 10:B4,7,8 10:C5,9,0 10:D6,6,0 10:E16,1,2 ",
+          "" },
+        { "a note-on of velocity 0 is a note-off",
+          "function HandleMIDI(e) { Trace(e instanceof NoteOff); e.send(); }",
+          { { 0x90, 60, 0 } },
+          "10:81,60,64 ",
+          "true" },
+        { "system messages pass, and come as null",
+          "function HandleMIDI(e) { Trace(e); }",
+          { { 0xF8, 0, 0 } },
+          "10:F9,0,0 ",
+          "null" },
+        { "classes, copies and properties",
+          "function HandleMIDI(e) { var n = new NoteOn(e); n.pitch += 12; n.velocity = 200; n.velocity /= 2; n.channel "
+          "= 3;"
+          " Trace([n instanceof Note, e.status, new Note instanceof NoteOn, e.beatPos].join()); n.send(); }",
+          { { 0x95, 40, 1 } },
+          "10:93,52,100 ",
+          "true,144,true,0" },
+        { "numbers are cut to bytes",
+          "function HandleMIDI(e) { e.data1 = 300; var a = e.data1; e.data1 = -1; Trace(a + ',' + e.data1); e.data1 = "
+          "60.9; e.send(); }",
+          { { 0xB0, 1, 1 } },
+          "10:B1,60,1 ",
+          "44,255" },
+        { "bends have a sign",
+          "function HandleMIDI(e) { Trace(String(e)); e.value = -8192; e.send(); }",
+          { { 0xE0, 0, 96 } },
+          "10:E1,0,0 ",
+          "value:4096 [+50%]" },
+        { "milliseconds count from the event",
+          "function HandleMIDI(e) { SendMIDIEventAfterMilliseconds(e, 5); e.sendAfterMilliseconds(-5) }",
+          { { 0x90, 60, 9 } },
+          "10:91,60,9 250:91,60,9 ",
+          "" },
+        { "what is malformed stays",
+          "function HandleMIDI(e) { e.sendAfterMilliseconds(NaN); e.sendAfterMilliseconds(1/0); e.channel = 17; "
+          "e.send(); SendMIDIEventNow(5); SendMIDIEventNow(); }",
+          { { 0x90, 60, 9 } },
+          "",
+          "few arguments\n" },
+        { "beats need the song",
+          "function HandleMIDI(e) { e.sendAfterBeats(1); }",
+          { { 0x90, 60, 9 } },
+          "",
+          "hint: add 'var NeedsTimingInfo = true'" },
+        { "an exception is told, and doesn't stop the script",
+          "function HandleMIDI(e)\n{\n e.send();\n nothing.x;\n}",
+          { { 0x90, 1, 1 }, { 0x90, 2, 2 } },
+          "10:91,1,1 10:91,2,2 ",
+          "Exception calling HandleMIDI() function:\n[JS Exception] ReferenceError: Can't find variable: nothing "
+          "line:4" },
+        { "names of notes and controllers",
+          "function HandleMIDI(e) { Trace(String(e)); }",
+          { { 0xB0, 64, 127 } },
+          "",
+          "[ControlChange channel:1 number:64 [Sustain] value:127]" },
+        { "what stood before the failure counts",
+          "function HandleMIDI(e) { e.number = 5; e.send(); }\nfail;",
+          { { 0xB0, 64, 127 } },
+          "10:B1,5,127 ",
+          "Script failed to evaluate:\n[JS Exception]" },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_pWhat);
+        CScripted run(c.m_pScript);
+        for (TIn const& in : c.m_vIn)
+            run.Send(10, in.m_uStatus, in.m_iData1, in.m_iData2);
+        run.Run(512);
+        CHECK(run.Sent() == c.m_pSent);
+        run.Idle();
+        const std::string sConsole = run.Console();
+        CAPTURE(sConsole);
+        CHECK(Has(sConsole, c.m_pConsole));
+    }
+}
+
+TEST_CASE("What is due at a beat leaves at its frame, whatever the blocks")
+{
+    // At 120 a minute and 48 kHz a quarter note lasts 24000 frames
+    constexpr char kScript[] = R"(var NeedsTimingInfo = true;
+        function HandleMIDI(e) {
+            e.send();
+            if (!(e instanceof NoteOn)) return;
+            var off = new NoteOff(e);
+            off.sendAfterBeats(1 / 3);
+            e.pitch = 1; e.sendAtBeat(2.25);
+            e.pitch = 2; e.sendAtBeat(e.beatPos + 0.5);
+        }
+        var last = 0;
+        function ProcessMIDI() {
+            var info = GetTimingInfo();
+            if (info.playing && info.blockStartBeat < 3 && info.blockEndBeat >= 3) {
+                var on = new NoteOn; on.pitch = 3; on.sendAtBeat(3);
+            }
+        })";
+    for (const std::vector<long>& vBlocks : { std::vector<long>{ 512 }, { 64 }, { 7, 441, 100, 1 }, { 4800 } }) {
+        CAPTURE(vBlocks[0]);
+        CScripted run(kScript, 4800);
+        run.m_Transport.Play();
+        for (long b = 0; run.m_lPosition < 60000; ++b) {
+            const long lFrames = vBlocks[size_t(b) % vBlocks.size()];
+            if (run.m_lPosition <= 1000 && run.m_lPosition + lFrames > 1000)
+                run.Note(1000, 60, 100);
+            run.Run(lFrames);
+        }
+        CHECK(run.Sent() == "1000:91,60,100 9000:81,60,100 13000:91,2,100 30000:91,1,100 48000:91,3,100 ");
+    }
+}
+
+TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
+{
+    constexpr char kScript[] = "var NeedsTimingInfo = true;"
+                               "function HandleMIDI(e) { e.send(); new NoteOff(e).sendAfterBeats(1); }";
+    const auto play = [&](auto&& change) {
+        CScripted run(kScript);
+        run.m_Transport.SetCycle(0.0, 0.0);
+        run.m_Transport.Play();
+        change(run, 0);
+        run.Note(100, 60, 100);
+        for (int i = 0; i < 10; ++i)
+            run.Run(480);
+        change(run, 1);
+        for (int i = 0; i < 100; ++i)
+            run.Run(480);
+        return run.Sent();
+    };
+    CHECK(play([](CScripted&, int) {}) == "100:91,60,100 24100:81,60,100 ");
+    CHECK(play([](CScripted& run, int i) { i ? run.m_Transport.Stop() : (void)0; }) == "100:91,60,100 4800:81,60,100 ");
+    CHECK(play([](CScripted& run, int i) { i ? run.m_Transport.JumpTo(8.0) : (void)0; }) ==
+          "100:91,60,100 192000:81,60,100 ");
+    CHECK(play([](CScripted& run, int i) { i ? (void)0 : run.m_Transport.Stop(); }) ==
+          "100:91,60,100 24100:81,60,100 ");
+    CHECK(play([](CScripted& run, int i) { i ? (void)0 : run.m_Transport.SetCycle(0.0, 0.5); }) ==
+          "100:91,60,100 24100:81,60,100 ");
+
+    // The next pass of a cycle of 12000 frames, whose end lies within a block
+    CScripted run("var NeedsTimingInfo = true; function HandleMIDI(e) { e.sendAtBeat(1.01); }");
+    run.m_Transport.SetCycle(0.0, 0.5);
+    run.m_Transport.Play();
+    for (int i = 0; i < 40; ++i) {
+        if (i == 18)
+            run.Note(run.m_lPosition, 60, 100);
+        run.Run(500 + i);
+    }
+    CHECK(run.Sent() == "12240:91,60,100 ");
+}
+
+TEST_CASE("A script that takes too much is stopped; events pass, and what it plays ends")
+{
+    const struct
+    {
+        char const *m_pScript, *m_pWhy;
+        bool m_bAtOnce; // before the first event
+    } aCases[] = {
+        { "function HandleMIDI(e) { e.pitch += 12; e.send(); while (e.pitch == 84) {} }", "it takes too long", false },
+        { "function HandleMIDI(e) { e.pitch += 12; e.send(); while (e.pitch == 84) try { while (true) {} } catch (x) "
+          "{} }",
+          "it takes too long", false },
+        { "function HandleMIDI(e) { e.pitch += 12; do e.send(); while (e.pitch == 84); }", "it sends too many events",
+          false },
+        { "function HandleMIDI(e) { e.pitch += 12; e.send(); for (var i = 1; e.pitch == 84; ++i) "
+          "e.sendAfterMilliseconds(1e4 + i); }",
+          "it sends too many events", false },
+        { "var a = []; function HandleMIDI(e) { e.pitch += 12; e.send(); while (e.pitch == 84) a.push(new "
+          "Float64Array(1e6).fill(1)); }",
+          "it takes too", false },
+        { "var a = [1]; function ProcessMIDI() { while (a.push(a)) {} }", "it takes too", true },
+        { "while (true) {}", "it takes too long", true },
+        { "function Initialize() { while (true) {} }", "it takes too long", true },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_pScript);
+        CScripted run(c.m_pScript);
+        run.Note(0, 60, 100);
+        run.Run(512);
+        CHECK(Has(run.Sent(), c.m_bAtOnce ? "0:91,60,100 " : "0:91,72,100 "));
+        run.Note(600, 72, 100);
+        run.Run(512);
+        const std::string sSent = run.Sent();
+        if (!c.m_bAtOnce) {
+            CAPTURE(sSent);
+            CHECK(Has(sSent, ":81,72,64 ")); // both notes it has played
+            CHECK((Has(sSent, ":81,84,64 ") || !Has(sSent, ":91,84")));
+        }
+        run.Note(1100, 61, 100);
+        run.Run(512);
+        CHECK(run.Sent() == "1100:91,61,100 ");
+        const std::string sConsole = run.Console();
+        CHECK(Has(sConsole, "Script stopped: "));
+        CHECK(Has(sConsole, c.m_pWhy));
+        run.Shell().UpdateFromScript("function HandleMIDI(e) { e.velocity = 1; e.send(); }", false);
+        run.Note(2000, 62, 100);
+        run.Run(512);
+        CHECK(Has(run.Sent(), "2000:91,62,1 "));
+    }
+}
+
+TEST_CASE("Scripts reach nothing outside")
+{
+    CScripted run(
+        R"(var names = ["require", "load", "read", "fetch", "XMLHttpRequest", "WebSocket", "Worker", "process",
+            "SharedArrayBuffer", "$vm", "print", "quit"];
+        var found = names.filter(function(name) { return name in globalThis; }), answer;
+        import("/etc/hostname").then(function() { answer = "imported"; }, function() { answer = "refused"; });
+        function HandleMIDI(e) { Trace("found:" + found + ":" + answer); })");
+    run.Note(0, 60, 100);
+    run.Run(64);
+    run.Idle();
+    CHECK(Has(run.Console(), "found::refused"));
+}
+
+// What the audio thread does while a script hangs, and while the main thread keeps the script for itself
+TEST_CASE("The audio thread waits for no script")
+{
+    CScripted run("function HandleMIDI(e) { e.send(); for (var i = 0; e.pitch == 1 && i < 1; i += 1e-9) {} }");
+    run.m_Transport.Play();
+    double dLongest = 0.0;
+    std::thread([&] {
+        run.Note(0, 1, 100);
+        for (int i = 0; i < 8; ++i) {
+            const double dStart = RealMonotonicSeconds();
+            run.Run(64);
+            dLongest = std::max(dLongest, RealMonotonicSeconds() - dStart);
+        }
+    }).join();
+    CHECK(dLongest < 0.05); // it hangs for 0.1
+    run.Note(run.m_lPosition, 2, 100);
+    while (!Has(run.Sent(), "91,2,100")) // comes when the script is stopped
+        run.Run(64);
+
+    REQUIRE(run.Shell().TryLock());
+    run.Note(run.m_lPosition, 3, 100);
+    run.Run(64);
+    CHECK(run.Sent() == "");
+    run.Shell().Unlock();
+    const long lStart = run.m_lPosition;
+    run.Run(64);
+    CHECK(run.Sent() == std::to_string(lStart) + ":91,3,100 ");
+}
+
+static char const* const kParameters = R"(var PluginParameters = [
+    { name: "Amount", type: "lin", minValue: 0, maxValue: 10, numberOfSteps: 100, defaultValue: 5 },
+    { name: "Tone", type: "LOG", minValue: 0, maxValue: 100, numberOfSteps: 99.5, defaultValue: 10, unit: "Hz" },
+    { name: "On", type: "checkbox", defaultValue: 1, disableAutomation: true },
+    { name: "Mode", type: "menu", valueStrings: ["A", 5, "B"], defaultValue: 1 },
+    { name: "Go", type: "momentary" },
+    { name: "To", type: "target" },
+    { type: "linear", minValue: 1, maxValue: Infinity, numberOfSteps: -2, defaultValue: 0, hidden: true, readOnly: true },
+    7,
+    { name: "Empty", type: "menu", valueStrings: [] },
+    { name: "Huge", type: "menu", valueStrings: { length: 1e9 } },
+];
+function ParameterChanged(i, value) { Trace("changed " + i + "=" + value); }
+)";
+
+TEST_CASE("Scripts declare parameters, hear of changes and make some")
+{
+    CScripted run(std::string(kParameters) + "function HandleMIDI(e) { Trace([GetParameter('Amount'), "
+                                             "GetParameter(2.5), GetParameter(-1), GetParameter('No')].join());"
+                                             " SetParameter('Amount', e.pitch / 10); SetParameter(0); }");
+    const auto text = [&](long l) {
+        char acName[64], acValue[64];
+        run->CtrlGetNameNoAccessCheck(l, acName, sizeof acName);
+        run->CtrlGetValueString(l, acValue, sizeof acValue, run->CtrlGetFaderPosition(l));
+        return std::string(acName) + "=" + acValue;
+    };
+    const struct
+    {
+        long m_lID;
+        char const* m_pText;
+        long m_lRange;
+        int m_iFlags; // of hidden, taken over and fixed
+    } aExpected[] = {
+        { 20, "Amount=5.0", 100, 0 },
+        { 21, "Tone=10.0", 100, 0 },
+        { 22, "On=On", 1, 0x80 },
+        { 23, "Mode=B", 1, 0 },
+        { 24, "Go=Go", 1, 0x80 },
+        { 25, "To=Off", run->CtrlGetRange(25), 0x80 },
+        { 26, "Parameter 6=", 0, 0xB0 },
+        { 27, "=", 0, 0xB0 },
+        { 28, "=", 0, 0xB0 },
+        { 29, "=", 0, 0xB0 },
+        { 30, "=", 0, 0xB0 },
+    };
+    for (auto const& e : aExpected) {
+        CAPTURE(e.m_lID);
+        CHECK(text(e.m_lID) == e.m_pText);
+        CHECK(run->CtrlGetRange(e.m_lID) == e.m_lRange);
+        CHECK((run->CtrlGetFlags(e.m_lID) & 0xB0) == e.m_iFlags);
+    }
+    run.Console();
+    run.View()->consoleTextView->clearConsoleText();
+    run.Run(64);
+    CHECK(Has(run.Console(), "changed 0=5\nchanged 1=10\nchanged 2=1\n"));
+    run->CtrlSetFaderPosition(20, 20, kSourceUser);
+    run->CtrlSetFaderPosition(24, 1, kSourceUser); // goes back by itself, of which the script hears nothing
+    CHECK(run->CtrlGetFaderPosition(24) == 0);
+    run.Note(run.m_lPosition, 70, 1);
+    run.Run(64);
+    CHECK(run->CtrlGetFaderPosition(20) == 70);
+    const std::string sConsole = run.Console();
+    CAPTURE(sConsole);
+    CHECK(Has(sConsole, "changed 0=2\nchanged 4=1\n2,1,2,\n"));
+    CHECK(Has(sConsole, "GetParameter() called with an argument: (No) that does not equal"));
+    CHECK(Has(sConsole, "SetParameter() called with too few arguments.\n"));
+    run.Run(64);
+    CHECK(Has(run.Console(), "changed 0=7\n"));
+}
+
+TEST_CASE("Parameters that stay the same keep their values when the script changes")
+{
+    const auto script = [](std::string const& sNames, char const* pMore = "") {
+        std::string s = "var PluginParameters = [";
+        for (char c : sNames)
+            s += std::string("{ name: '") + c + "', type: 'lin', minValue: 0, maxValue: " + (c < 'a' ? "1" : "2") +
+                 ", numberOfSteps: 100, defaultValue: 0 },";
+        return s + "];" + pMore;
+    };
+    CScripted run(script("ABC"));
+    const auto values = [&] {
+        std::string s;
+        for (long l = 20; l < 24; ++l)
+            s += run->CtrlGetRange(l) ? std::to_string(run->CtrlGetFaderPosition(l)) + " " : "- ";
+        return s;
+    };
+    for (long l = 20; l < 23; ++l)
+        run->CtrlSetFaderPosition(l, l, kSourceUser);
+    const struct
+    {
+        std::string m_sScript;
+        char const *m_pValues, *m_pConsole, *m_pReports; // to the host, of automation
+    } aSteps[] = {
+        { script("ACB"), "20 22 21 - ", "Parameters were rearranged. This may have affected", "" },
+        { script("AC"), "20 22 - - ", "Number of plugin parameters reduced.", "22:13 22:14 " },
+        { script("Ac"), "20 0 - - ", "Parameters were changed.", "" },
+        { script("AcB", "ResetParameterDefaults = true"), "0 0 0 - ", "success", "" },
+    };
+    for (auto const& step : aSteps) {
+        CAPTURE(step.m_pValues);
+        run.m_Host.TakeReports();
+        run.Shell().UpdateFromScript(step.m_sScript, false);
+        CHECK(values() == step.m_pValues);
+        CHECK(Has(run.Console(), step.m_pConsole));
+        CHECK(Has(run.m_Host.TakeReports(), step.m_pReports));
+    }
+    run->CtrlSetFaderPosition(20, 50, kSourceUser);
+    run.Shell().UpdateFromScript(
+        script("A", "function HandleMIDI(e) { if (e instanceof Note) PluginParameters[1] = { name: 'D', maxValue: 3 };"
+                    "UpdatePluginParameters(); }"),
+        false);
+    CHECK(values() == "50 - - - ");
+    run.Note(run.m_lPosition, 1, 1);
+    run.Run(64);
+    run.Idle();
+    CHECK(values() == "50 0 - - ");
+}
+
+TEST_CASE("Targets turn what they are aimed at")
+{
+    CScripted run("var PluginParameters = [{ name: 'To', type: 'target' }];"
+                  "function HandleMIDI(e) { var t = new TargetEvent; t.target = 'To'; t.value = e.velocity / 100; "
+                  "t.channel = 2; t.send(); }");
+    const auto play = [&](float fTarget) {
+        CCTRLController* const p = run->GetController(20);
+        REQUIRE(p->SetValue(fTarget, CCTRLController::kModeHost, nullptr, -1, kSourceUser));
+        run.Note(run.m_lPosition, 60, 50);
+        run.Run(100);
+        std::string s = run.Sent();
+        return s.substr(std::min(s.size(), s.find(':') + 1));
+    };
+    CHECK(play(-1) == "");
+    CHECK(play(1) == "B2,1,63 ");
+    CHECK(play(130) == "D2,63,0 ");
+    CHECK(play(131) == "E2,127,63 ");
+
+    // A knob of another plug-in, which the host names
+    CHECK(run.Shell().GetFaderEventDictCount() == 1);
+    const auto pKnob = KolxAdopt(__KolxDictionary::CreateMutable());
+    pKnob->Put("FaderEventID", KolxNumberWithInt(0x42));
+    pKnob->Put("FaderEventCtrlIndex", KolxNumberWithInt(7));
+    run->SetFaderEventDict(0, pKnob.Get());
+    REQUIRE(run->GetController(20)->SetValue(140, CCTRLController::kModeHost, nullptr, -1, kSourceUser));
+    run.Note(run.m_lPosition, 60, 25);
+    run.Run(100);
+    REQUIRE(run.m_pEventSink->m_vEvents.size() == 1);
+    CHECK(run.m_pEventSink->m_vEvents[0].status == 0x42);
+    CHECK(run.m_pEventSink->m_vEvents[0].m_uFaderTarget == 7);
+    CHECK(run.m_pEventSink->m_vEvents[0].m_fFaderValue == 0.25f);
+    run.Shell().UpdateFromScript(
+        "var PluginParameters = [{ name: 'New', type: 'target' }, { name: 'To', type: 'target' }];", false);
+    CHECK(run->GetFaderEventDict(0) == nullptr);
+    CHECK(run->GetFaderEventDict(1) == pKnob.Get());
+}
+
+TEST_CASE("Settings keep the script, its values, what was typed and whether the editor is open")
+{
+    CScripted saved(kParameters);
+    saved->CtrlSetFaderPosition(20, 33, kSourceUser);
+    saved.View()->scriptTextView->setSource(u"// not run yet \u00E9");
+    std::vector<char> v = Settings(saved);
+
+    for (long lFlags : { 0L, 2L }) {
+        CScripted run;
+        run.m_Host2.m_pLastWindow->Close();
+        REQUIRE(run->SetSettings(v.data(), long(v.size()), lFlags, nullptr) == 0);
+        CHECK(run.Shell().GetScript() == kParameters);
+        CHECK(run->CtrlGetFaderPosition(20) == 33);
+        CHECK(run.m_Host2.m_pLastWindow->IsVisible() == (lFlags == 0));
+        CHECK(run.m_Host2.m_iOpened == 1); // the same window again
+        run.Shell().OpenScriptInEditor("");
+        CHECK(run.View()->scriptTextView->source() == u"// not run yet \u00E9");
+        CHECK(Settings(run) == v);
+    }
+
+    // Damaged: what is whole counts, and nothing beyond the end is read
+    const size_t uChunks = 24 + 4 * 1020;
+    for (auto [uAt, iLength] : { std::pair{ uChunks + 4, -5 }, { uChunks + 4, 3 }, { uChunks + 4, 1 << 30 } }) {
+        std::vector<char> vBad = v;
+        std::memcpy(vBad.data() + uAt, &iLength, 4);
+        CScripted run;
+        const std::string sBefore = run.Shell().GetScript();
+        run->SetSettings(vBad.data(), long(vBad.size()), 0, nullptr);
+        CHECK(run.Shell().GetScript() == sBefore);
+    }
+
+    // From before there were as many parameters
+    std::vector<char> vOld(24 + 4 * 21);
+    std::memcpy(vOld.data(), v.data(), vOld.size());
+    vOld.insert(vOld.end(), v.begin() + long(uChunks), v.end());
+    const uint32_t uSize = uint32_t(vOld.size()), uCount = 21;
+    std::memcpy(vOld.data(), &uSize, 4);
+    std::memcpy(vOld.data() + 8, &uCount, 4);
+    CScripted run;
+    REQUIRE(run->SetSettings(vOld.data(), long(vOld.size()), 0, nullptr) == 0);
+    CHECK(run->CtrlGetFaderPosition(20) == 33);
+    CHECK(run->CtrlValue(22) == 1.0f); // its default
+}
+
+TEST_CASE("The console takes commands and keeps what is being typed")
+{
+    CScripted run("var x = 2; function Idle() { x += 1; }");
+    JavaScriptMIDIConsoleTextView* const pConsole = run.View()->consoleTextView;
+    const auto line = [&] { // the last one
+        const std::string s = UTF8FromUTF16(pConsole->string());
+        return s.substr(s.rfind('\n') + 1);
+    };
+    run.Idle();
+    Press(pConsole, KitKey::Up);
+    CHECK(line() == ">Trace('hello world');");
+    TypeText(pConsole, "\n");
+    CHECK(Has(run.Console(), "error: plugin is not running. try starting the transport\n"));
+    run.Run(64);
+    TypeText(pConsole, " x + 0.5 \n");
+    CHECK(Has(run.Console(), ".5\n>"));
+    TypeText(pConsole, "half a com");
+    run.Shell().EvaluateCommand("'from elsewhere'");
+    run.Idle();
+    run.Idle();
+    CHECK(line() == ">half a com");
+    TypeText(pConsole, "mand");
+    CHECK(line() == ">half a command");
+    Press(pConsole, KitKey::Left, KitEvent::kCommand);
+    Press(pConsole, KitKey::Delete); // not the prompt
+    CHECK(line() == ">half a command");
+    pConsole->SetSelectedRange({ 3, 0 });
+    TypeText(pConsole, "!"); // goes to the end instead
+    CHECK(line() == ">half a command");
+    TypeText(pConsole, "?");
+    CHECK(line() == ">half a command?");
+    TypeText(pConsole, "\nclear\n");
+    CHECK(pConsole->string() == u"");
+
+    for (auto [eKey, pLine] : { std::pair{ KitKey::Up, "clear" },
+                                { KitKey::Up, "half a command?" },
+                                { KitKey::Up, "x + 0.5" },
+                                { KitKey::Up, "Trace('hello world');" },
+                                { KitKey::Up, "Trace('hello world');" },
+                                { KitKey::Down, "x + 0.5" } }) {
+        Press(pConsole, eKey);
+        CHECK(line() == pLine);
+    }
+}
+
+TEST_CASE("The script view runs, checks and marks the script")
+{
+    CScripted run;
+    JavaScriptMIDISourceTextView* const pText = run.View()->scriptTextView;
+    pText->setSource(u"");
+    TypeText(pText, "var a = 1;\n\tvar b = ;\n");
+    CHECK(pText->source() == u"var a = 1;\n\tvar b = ;\n\t"); // indented like the line before
+    MainLoop::Advance(0.6);
+    run.Idle();
+    const KitColor error = *KitColor::Named(nullptr, "error");
+    CHECK(pText->AttributesAt(15).backgroundColor == error);
+    CHECK_FALSE(pText->AttributesAt(5).backgroundColor);
+    pText->setSource(u"function HandleMIDI(e) { e.velocity = 7; e.send(); }");
+    MainLoop::Advance(0.6);
+    run.Idle();
+    CHECK_FALSE(pText->AttributesAt(15).backgroundColor);
+    Press(pText, KitKey::Return, KitEvent::kOption);
+    run.Note(5, 60, 100);
+    run.Run(64);
+    CHECK(run.Sent() == "5:91,60,7 ");
+
+    // Shutting the window keeps what was typed for the next time
+    pText->setSource(u"// later");
+    run.m_Host2.m_pLastWindow->Close();
+    run->CtrlSetFaderPosition(2, 1, kSourceUser);
+    CHECK(run->CtrlGetFaderPosition(2) == 0);
+    CHECK(run.m_Host2.m_pLastWindow->IsVisible());
+    CHECK(pText->source() == u"// later");
+}
+
+TEST_CASE("Source code: colours, indenting, numbers and size")
+{
+    using V = JavaScriptSourceTextView;
+    const auto kinds = [](std::u16string const& s) { // c code, s text, r remark, p preprocessor, n number
+        std::string sKinds(s.size(), '?');
+        V::parseSource(s, [&](V::EKind eKind, KitRange range) {
+            for (long i = range.location; i < range.End(); ++i)
+                sKinds[size_t(i)] = "cssrrpn"[eKind];
+        });
+        return sKinds;
+    };
+    const struct
+    {
+        char16_t const* m_pText;
+        char const* m_pKinds;
+    } aCases[] = {
+        { u"var a = 10; // x\nb", "ccccccccnnccrrrrcc" }, // the line's end is code again
+        { u"x1 5", "cccn" },
+        { u"5 a", "ccc" },
+        { u"'a\\'b' c", "sssssscc" },
+        { u"\"a'b\"+'c'", "ssssscsss" },
+        { u"/* a */ b", "rrrrrrrcc" },
+        { u"a\n#if 1\nb", "ccppppppc" },
+        { u"a = 1\n// b", "ccccncrrrr" },
+        { u"//", "rr" },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(UTF8FromUTF16(c.m_pText));
+        CHECK(kinds(c.m_pText) == c.m_pKinds);
+    }
+    CHECK_THROWS_AS(V::parseSource(u"a", nullptr), KitException);
+
+    PrefsUseMemoryStore();
+    const auto pScroll = KitNew<KitScrollView>(KitRect{ 0, 0, 300, 120 });
+    const auto pText = KitNew<JavaScriptMIDISourceTextView>();
+    pScroll->SetDocumentView(pText.Get());
+    pText->setSource(u"a\n\tb\nc\n");
+    pText->SetSelectedRange({ 0, 5 });
+    Press(pText.Get(), u']', KitEvent::kCommand);
+    CHECK(pText->source() == u"\ta\n\t\tb\nc\n");
+    pText->Undo().Undo();
+    CHECK(pText->source() == u"a\n\tb\nc\n");
+    CHECK(pText->SelectedRange() == KitRange{ 0, 5 });
+    Press(pText.Get(), u'[', KitEvent::kCommand);
+    CHECK(pText->source() == u"a\nb\nc\n");
+    Press(pText.Get(), u'+', KitEvent::kOption);
+    CHECK(pText->fontSize() == 12.0);
+    CHECK(KitNew<JavaScriptMIDISourceTextView>()->fontSize() == 12.0);
+    MainLoop::Advance(0.6);
+
+    auto* const pRuler = static_cast<JavaScriptSourceRulerView*>(pScroll->VerticalRuler());
+    REQUIRE(pRuler);
+    CHECK(pRuler->requiredThickness() == 2 * 12.0);
+    pText->setSource(std::u16string(99, u'\n'));
+    CHECK(pRuler->requiredThickness() == 3 * 12.0);
+    pScroll->ScrollToEnd();
+    std::string sNumbers;
+    const KitCanvas canvas = pRuler->Display();
+    for (auto const& mark : canvas.Marks())
+        if (mark.kind == KitCanvas::TMark::kText)
+            sNumbers += mark.text + " ";
+    CHECK(sNumbers == "92 93 94 95 96 97 98 99 100 101 "); // 120 points of lines 14.4 high, and a little
+}
+
+CPlugInShell* NewInstanceCMidiTranslatedScriptsShell();
+CPlugInShell* NewInstanceCMidiTranslatedScriptsShell_3();
+CPlugInShell* NewInstanceCMidiTranslatedScriptsShell_4();
+
+TEST_CASE("The library's own processors: chosen, fixed, and in settings")
+{
+    CTestPlugIn horns(NewInstanceCMidiTranslatedScriptsShell_3()), strings(NewInstanceCMidiTranslatedScriptsShell_4()),
+        any(NewInstanceCMidiTranslatedScriptsShell());
+    const auto play = [](CTestPlugIn& run) {
+        run.Note(run.m_lPosition + 5, 60, 50);
+        run.Run(64);
+        if (run->GetController(20))
+            run->CtrlSetFaderPosition(20, 0, kSourceUser); // a note ends at the pitch at which it began
+        run.Note(run.m_lPosition, 60, 0);
+        run.Run(64);
+        std::string s;
+        for (auto const& e : run.m_pEventSink->m_vEvents)
+            s += std::to_string(e.GetData1()) + (e.Kind() == 0x90 ? ":" + std::to_string(e.GetData2()) : "") + " ";
+        run.m_pEventSink->m_vEvents.clear();
+        return s;
+    };
+    CHECK(play(any) == "60:50 60 ");
+    horns->GetController(20)->SetValue(12.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+    horns->GetController(27)->SetValue(200.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+    const auto v = Settings(horns);
+    CHECK(play(horns) == "72:100 72 ");
+
+    CHECK(strings->SetSettings(v.data(), long(v.size()), 0, nullptr) != 0); // those of another one
+    REQUIRE(any->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    CHECK(play(any) == "72:100 72 ");
+    any->GetController(2)->SetValue(39.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+    CHECK(any->GetController(20) == nullptr);
+    CHECK(any->GetController(120) != nullptr);
+    const auto vPiano = Settings(any);
+    CTestPlugIn again(NewInstanceCMidiTranslatedScriptsShell());
+    REQUIRE(again->SetSettings(vPiano.data(), long(vPiano.size()), 0, nullptr) == 0);
+    CHECK(again->CtrlValue(390) == 100.0f);
+}
