@@ -1,23 +1,22 @@
 #pragma once
-#include "platform/Collections.h"
-#include "platform/FileRef.h"
-#include <string>
+#include "platform/DictionaryFile.h"
 
 // The wavetables that came with the synthesizer, and those that its user has saved, each in a file of its own
 class CWavetableStore
 {
 public:
-    CWavetableStore();
-    void Open(CFileRef const& supplied, CFileRef const& user);
-
-    __KolxDictionary const& Supplied() const { return *m_pSupplied; } // by name
-    __KolxDictionary const& User() const { return *m_pUser; }
+    void Open(CFileRef const& supplied, CFileRef const& user)
+    {
+        m_Supplied.Open(supplied);
+        m_User.Open(user);
+    }
+    __KolxDictionary const& Supplied() const { return m_Supplied.All(); } // by name
+    __KolxDictionary const& User() const { return m_User.All(); }
 
     // Adds, replaces or, with null, removes one. False: the file can't be read or written; it and the list are as
     // before.
-    bool Change(std::string const& sName, __KolxDictionary const* pTable);
+    bool Change(std::string const& sName, __KolxDictionary const* pTable) { return m_User.Change(sName, pTable); }
 
 private:
-    CFileRef m_UserFile;
-    KolxRef<__KolxDictionary const> m_pSupplied, m_pUser;
+    CDictionaryFile m_Supplied, m_User;
 };

@@ -1,22 +1,10 @@
 #include "midi/arpeggiator/ArpGrooves.h"
-#include "platform/PropertyLists.h"
-#include "platform/Random.h"
 #include <strings.h>
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <filesystem>
 
 static constexpr char const* kTypes[] = { "Note", "Rest", "Chord" };
-
-std::string MakeUUID()
-{
-    const uint32_t a[] = { PlatformRandom32(), PlatformRandom32(), PlatformRandom32(), PlatformRandom32() };
-    char aText[40];
-    std::snprintf(aText, sizeof aText, "%08X-%04X-4%03X-%04X-%04X%08X", a[0], a[1] >> 16, a[1] & 0xFFF,
-                  0x8000 | (a[2] >> 16 & 0x3FFF), a[2] & 0xFFFF, a[3]);
-    return aText;
-}
 
 KolxRef<__KolxDictionary> MakeGrooveDict(TGroove const& groove, int iActiveSteps, std::string const& sUUID)
 {
@@ -92,30 +80,12 @@ int CountGrooveSteps(TGroove const& groove)
     return i;
 }
 
-bool CGrooveLibrary::Read()
-{
-    if (!m_File.IsFile()) {
-        m_pGrooves = KolxAdopt(__KolxDictionary::CreateMutable());
-        return true;
-    }
-    const std::string sPath = m_File.ExpandedPath();
-    const KolxRef<KolxObject const> pRead =
-        KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromPath(sPath, false)));
-    auto const* const pGrooves = KolxCast<__KolxDictionary>(pRead.Get());
-    m_pGrooves =
-        KolxAdopt(pGrooves ? __KolxDictionary::CreateMutableCopy(pGrooves) : __KolxDictionary::CreateMutable());
-    return pGrooves != nullptr;
-}
-
-// Other instances may have written the file meanwhile
-bool CGrooveLibrary::Store(char const* pName, __KolxDictionary const* pGroove)
+bool CGrooveLibrary::Store(std::string const& sName, __KolxDictionary const* pGroove)
 {
     namespace fs = std::filesystem;
     std::error_code error;
-    if (!m_File.IsValid())
-        return false;
-    const fs::path path = m_File.ExpandedPath();
     if (!Read()) { // it isn't ours to overwrite
+        const fs::path path = m_File.ExpandedPath();
         fs::path old = path;
         for (int i = 1; fs::exists(old, error); ++i)
             old = path.parent_path() / ("ArpeggiatorGrooves unreadable " + std::to_string(i) + ".plist");
@@ -123,22 +93,5 @@ bool CGrooveLibrary::Store(char const* pName, __KolxDictionary const* pGroove)
         if (error)
             return false;
     }
-    m_pGrooves->Set(pName, pGroove);
-    fs::create_directories(path.parent_path(), error);
-    return KolxPListWritePath(m_pGrooves.Get(), path.string(), kPListXML);
-}
-
-std::vector<std::string> CGrooveLibrary::Names() const
-{
-    std::vector<KolxRef<__KolxString const>> vNames;
-    m_pGrooves->ForEach([&](void const* pKey, void const* pValue) {
-        if (KolxCast<__KolxString>(pKey) && KolxCast<__KolxDictionary>(pValue))
-            vNames.emplace_back(KolxCast<__KolxString>(pKey));
-    });
-    std::sort(vNames.begin(), vNames.end(),
-              [](auto const& a, auto const& b) { return KolxStringCompareLocalized(a.Get(), b.Get()) < 0; });
-    std::vector<std::string> vTexts;
-    for (auto const& pName : vNames)
-        vTexts.push_back(pName->Text());
-    return vTexts;
+    return Change(sName, pGroove);
 }

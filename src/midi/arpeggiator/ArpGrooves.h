@@ -1,7 +1,6 @@
 #pragma once
 #include "midi/arpeggiator/ArpNotes.h"
-#include "platform/Collections.h"
-#include "platform/FileRef.h"
+#include "platform/DictionaryFile.h"
 #include <optional>
 #include <string>
 #include <vector>
@@ -14,21 +13,12 @@ std::optional<TGroove> ReadGrooveDict(__KolxDictionary const* pGroove); // none:
 bool HasGrooveVersion(__KolxDictionary const* pGroove);
 int ActiveStepsOfGroove(__KolxDictionary const* pGroove);
 std::string UUIDOfGroove(__KolxDictionary const* pGroove); // empty: none
-std::string MakeUUID();
 int CountGrooveSteps(TGroove const& groove); // as "ActiveSteps" counts them: in whole steps at every point
 
 // Named grooves in a file
-class CGrooveLibrary
+class CGrooveLibrary : public CDictionaryFile
 {
 public:
-    void Open(CFileRef const& file) { m_File = file; }
-    bool Read(); // false: there is something that can't be read
     // Null removes it. An unreadable file is kept under another name. False: the file was not written
-    bool Store(char const* pName, __KolxDictionary const* pGroove);
-    __KolxDictionary const* Find(char const* pName) const { return KolxCast<__KolxDictionary>(m_pGrooves->Get(pName)); }
-    std::vector<std::string> Names() const; // sorted
-
-private:
-    CFileRef m_File;
-    KolxRef<__KolxDictionary> m_pGrooves = KolxAdopt(__KolxDictionary::CreateMutable());
+    bool Store(std::string const& sName, __KolxDictionary const* pGroove);
 };

@@ -24,13 +24,11 @@ void CMidiArpeggiatorShell::OpenLibraries()
     file.AddToPath((std::string(kName) + ".plist").c_str());
     if (file.IsFile() || SetFileRefToDataFileInBundle(file, kName, "plist", nullptr)) // the host's, or ours
         m_FactoryGrooves.Open(file);
-    m_FactoryGrooves.Read();
     if (AmIBeingTested())
         return;
     StandardFolder(0, 3, kFolder, file);
     file.AddToPath((std::string(kName) + ".plist").c_str());
     m_UserGrooves.Open(file);
-    m_UserGrooves.Read();
 }
 
 std::unique_ptr<CCTRLController> CMidiArpeggiatorShell::MakePatternMenu()
