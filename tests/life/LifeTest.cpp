@@ -8,6 +8,8 @@
 #include "AllocationCount.h"
 #include "framework/Gen.h"
 #include "framework/TestHost.h"
+#include "host/TemporaryFolder.h"
+#include "platform/PlatformConfig.h"
 #include "../../host/PlugInCatalogue.h"
 #include <doctest/doctest.h>
 #include <algorithm>
@@ -314,8 +316,8 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
                         0);
                 for (long i = 1; i < lCount; ++i) {
                     CAPTURE(i);
-                    // Displays and buttons are not saved, a microphone that was to be found comes back as the one, and a
-                    // capture doesn't go on
+                    // Displays and buttons are not saved, a microphone that was to be found comes back as the one, and
+                    // a capture doesn't go on
                     if (!(saved.m_pPlugIn->CtrlGetFlags(i) & 0x100000) && !(entry.m_lID == 264 && i == 5) &&
                         !(entry.m_lID == 372 && i == 1))
                         CHECK(saved.m_pPlugIn->CtrlValue(i) == life.m_pPlugIn->CtrlValue(i));
@@ -577,6 +579,10 @@ int main(int iCount, char** ppWords)
             if (entry.m_bBuilt && u++ % uShards == uShard - 1)
                 s_vPlugIns.push_back(std::move(entry));
     }
+    const TFolder home; // for what plug-ins save
+    PlatformConfig config = GetPlatformConfig();
+    config.home = home.m_Path.string();
+    SetPlatformConfig(config);
     doctest::Context context(iCount, ppWords);
     const int iResult = context.run();
     std::printf("%zu plug-ins\n", s_vPlugIns.size());
