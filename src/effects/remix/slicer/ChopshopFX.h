@@ -1,0 +1,98 @@
+#pragma once
+#include "dsp/filters/MinimalPhaseCrossover.h"
+#include "dsp/glide/Glide.h"
+#include "effects/remix/slicer/LoopClock.h"
+#include "effects/remix/slicer/LoopPictures.h"
+#include "effects/remix/slicer/SliceReader.h"
+#include "framework/BasicFX.h"
+#include "framework/ProcData.h"
+#include "platform/ObjectHandOver.h"
+#include <array>
+#include <mutex>
+
+namespace Chopshop {
+constexpr int kNumPatterns = 11; // number 0 is off
+using TPatterns = std::array<Pattern, kNumPatterns>;
+
+// Records what comes in and plays it back in slices, in time with the host's song. What changes the pattern, or the
+// place in it, cross-fades.
+class ChopshopFX final : public CBasicFX
+{
+public:
+    ChopshopFX(float fFs, long lChannels);
+
+    // The main thread
+    void SetPatterns(TPatterns const& patterns); // heard from the next TakePatterns on
+    void Update();                               // now and then: slow songs need a longer recording
+    void SetBypassed(bool bBypassed) { m_bBypassed = bBypassed; }
+    CLoopPictures m_Pictures;
+
+    // The audio thread
+    void TakePatterns() { m_bNews = true; }
+    void SelectPattern(int iPattern);
+    void SetMix(float fMix);           // values beyond 0 to 1 are ignored
+    void SetXOverFrequency(float fHz); // only what lies above it is sliced; beyond 20 to 10000 Hz: everything
+    double LoopPhase() const { return m_dPhase; } // behind the last block, both as shares of the loop
+    double ReadPhase() const { return m_dReadPhase; }
+
+    void Reset() override;
+    void TickleMemory() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+private:
+    static constexpr long kMaxFrames = CSliceReader::kMaxFrames; // CBasicFX cuts longer blocks up
+    struct TRecording
+    {
+        CSliceReader::TLines m_vLines; // by channel
+        long m_lFrom = 0;              // knows everything since then
+        long Frames() const { return m_vLines[0].Size(); }
+    };
+    using TBuffers = std::vector<CAlignedBuffer<float>>;
+
+    std::unique_ptr<TRecording> MakeRecording(long lFrames) const;
+    long FramesNeeded() const;
+    void TakeRecording();
+    void TakeNews();
+    void Record(TProcessInfo const* pInfo);
+    void Play(long lFrom, long lTo, double dPhase);
+    void StartSlice(long lFrame, bool bFollows);
+    void Render(long lFrom, long lFrames);
+    void Mix(TProcessInfo* pInfo);
+    long FramesToEnd() const; // of the slice, from where it stands
+
+    // Main thread to audio
+    TObjectHandOver<TPatterns> m_Patterns;
+    TShared<float> m_fLongestLoop{ 4.0f }; // quarter notes
+    TShared<double> m_dFramesPerQuarter;
+    TShared<bool> m_bBypassed{ false }, m_bHasNextRecording{ false };
+    std::mutex m_Mutex; // of the recording that waits, or comes back
+    std::unique_ptr<TRecording> m_pOtherRecording;
+    long m_lRecordingFrames; // of the longest one made
+
+    // The audio thread
+    std::unique_ptr<TRecording> m_pRecording, m_pNextRecording;
+    bool m_bFillsNext = false;    // it takes over when it knows as much
+    long m_lNow = 0;              // frames recorded since the reset
+    std::vector<Slice> m_vSlices; // of the pattern that plays
+    float m_fQuarterNotes = 4.0f;
+    TDeclick m_Declick;
+    int m_iPattern = 1;
+    bool m_bNews = true;
+
+    CLoopClock m_Clock;
+    double m_dPhase = 0.0, m_dReadPhase = 0.0;
+    long m_lSlice = -1; // -1: has to look where it is
+    bool m_bPlays = false;
+    CSliceReader m_Reader, m_Leaving;
+    long m_lReaderEnd = 0, m_lLeavingEnd = 0; // the frames at which they end
+    long m_lJoin = 0, m_lJoinLeft = 0;
+
+    CProcData m_ProcData;
+    CMinimalPhaseCrossoverFilter m_Crossover;
+    CGlide m_Mix, m_Split, m_Bypass;
+    // Of the block at hand: only its upper band is sliced; nothing in it differs from the input
+    bool m_bSplit = false, m_bInputOnly = false;
+    TBuffers m_vLow, m_vHigh, m_vWet, m_vLeavingWet;
+    std::vector<float*> m_vpWet, m_vpLeaving;
+};
+}

@@ -1,0 +1,31 @@
+#pragma once
+#include "effects/remix/slicer/SliceHandler.h"
+
+class ChopshopShell;
+
+namespace Chopshop {
+// Saved settings and automation store these numbers
+enum EParam : int {
+    kPatternHeading = 1, kSlot, kAction, kLibrary, kPrevious, kNext,
+    kFXHeading = 100, kMix, kDeclick, kLength, kBypassBelow,
+    kSnapOutput = 201, kSnapInput, kSnapSpeed, kSnapFilter, kSnapFilterSlope, kSnapPan, kSnapPanSlope,
+    kView = 301, kNumSavedParams,
+    kSlicesHeading = 10001, kNumSlices, kFirstOfSlices = 10004, // behind the heading of the first group
+    kNumParams = 10466                                          // with room for filter and pan
+};
+
+// Each value of the slices has a heading and a parameter for every slice
+inline int ControlOf(int iParam, int iSlice) { return kFirstOfSlices + iParam * (kMaxSlices + 1) + iSlice; }
+inline bool IsOfSlice(long lIndex)
+{
+    return lIndex >= kFirstOfSlices && lIndex < ControlOf(SliceHandler::NumParams, 0) - 1 &&
+           (lIndex - kFirstOfSlices) % (kMaxSlices + 1) < kMaxSlices;
+}
+inline SliceHandler::Param ParamOf(long lIndex)
+{
+    return SliceHandler::Param((lIndex - kFirstOfSlices) / (kMaxSlices + 1));
+}
+inline int SliceOf(long lIndex) { return int((lIndex - kFirstOfSlices) % (kMaxSlices + 1)); }
+
+void AddSliceParams(ChopshopShell& shell); // all but those of patterns
+}

@@ -1,0 +1,278 @@
+// The beat slicer's libraries of patterns, their menus, and what can be done with patterns
+#include "effects/remix/slicer/ChopshopShell.h"
+#include "effects/remix/slicer/PatternFile.h"
+#include "framework/BundleTools.h"
+#include "params/CTRLMenu.h"
+#include "params/DEPValueString.h"
+#include "params/LinkRules.h"
+#include <algorithm>
+#include <optional>
+
+using namespace Chopshop;
+
+static constexpr char const* kDeleteText = "Delete Selected User Pattern";
+static constexpr char const* kCustomName = "Custom"; // the menu's first entry, and the library's plain pattern
+// Values of the menu's entries; a library's follow one another
+static constexpr float kCustom = 2.0f;
+static constexpr int kFactoryValue = 10000, kUserValue = 20000;
+// Values of the actions; 1, 3 and 8 are lines between them
+enum EAction : int {
+    kSave = 0, kDelete = 2, kRecallDefault = 4, kRenameAs = 5, kSaveNew = 6, kNothing = 7, kStepBack = 9,
+    kStepOn = 10, kCopy = 11, kPaste = 12
+};
+
+static std::optional<Pattern>& Clipboard() // of all instances
+{
+    static std::optional<Pattern> s_Pattern;
+    return s_Pattern;
+}
+
+static std::string NameOfSlot(int iSlot) { return "Pattern " + (iSlot ? std::to_string(iSlot) : std::string("Off")); }
+
+void ChopshopShell::OpenLibraries()
+{
+    constexpr char const *kFolder = "Plug-In Settings/Chopshop", *kName = "Patterns.plist";
+    CFileRef file;
+    StandardFolder(2, 3, kFolder, file);
+    file.AddToPath(kName);
+    if (file.IsFile() || SetFileRefToDataFileInBundle(file, "Patterns", "plist", kFolder)) // the host's, or ours
+        m_FactoryPatterns.Open(file);
+    StandardFolder(0, 3, kFolder, file);
+    file.AddToPath(kName);
+    m_UserPatterns.Open(file);
+}
+
+void ChopshopShell::AddPatternParams()
+{
+    constexpr int kCommandFlags = 0x08000000 | C::kFlagTakenOver;
+    AddController(kPatternHeading, 0.0f, std::make_unique<C>("Pattern", this));
+    auto pSlots = std::make_unique<CCTRLMenu>("Pattern", "Pattern", "", long(kNumPatterns), this, 0, true);
+    for (int i = 0; i < kNumPatterns; ++i) {
+        m_aPatterns[size_t(i)].m_sName = NameOfSlot(i);
+        pSlots->SetSelectionName(i, NameOfSlot(i).c_str(), nullptr, nullptr, float(i), false);
+    }
+    AddController(kSlot, 1.0f, std::move(pSlots));
+
+    std::snprintf(m_aDeleteText, sizeof m_aDeleteText, "%s", kDeleteText);
+    AddController(kAction, float(kNothing),
+                  std::make_unique<CCTRLMenu>(
+                      "Pattern Action", "Action", "", this, kCommandFlags | C::kFlagNotSaved | C::kFlagMomentary,
+                      std::vector<std::pair<char const*, float>>{ { "Rename Pattern...", kRenameAs },
+                                                                  { "Copy Pattern", kCopy },
+                                                                  { "Paste Pattern", kPaste },
+                                                                  { "Save Pattern", kSave },
+                                                                  { "Save Pattern As...", kSaveNew },
+                                                                  { "-", 3.0f },
+                                                                  { "Recall Default", kRecallDefault },
+                                                                  { "-", 1.0f },
+                                                                  { m_aDeleteText, kDelete },
+                                                                  { "-", 8.0f },
+                                                                  { "Previous Pattern", kStepBack },
+                                                                  { "Next Pattern", kStepOn },
+                                                                  { "", kNothing } }));
+    NewDependency(std::make_unique<CDEPAutoOff>(this, long(kAction), float(kNothing), false));
+    AddController(kLibrary, kCustom, MakeLibraryMenu());
+    auto pName = std::make_unique<CDEPValueString>(this);
+    m_pDeleteName = pName.get();
+    m_pDeleteName->RegisterStringServer(GetController(kLibrary), kDeleteText, " (", ")", m_aDeleteText,
+                                        sizeof m_aDeleteText);
+    m_pDeleteName->RegisterStringUser(GetController(kAction));
+    NewDependency(std::move(pName));
+    AddController(kPrevious, 0.0f,
+                  std::make_unique<CCTRLMenuOnOff>("Previous Pattern", "Prev Pattern", this, kCommandFlags));
+    AddController(kNext, 0.0f, std::make_unique<CCTRLMenuOnOff>("Next Pattern", "Next Pattern", this, kCommandFlags));
+}
+
+// The library's menu
+
+std::unique_ptr<CCTRLMenu> ChopshopShell::MakeLibraryMenu()
+{
+    struct TEntry
+    {
+        std::string m_sName, m_sPath;
+        int m_iValue;
+    };
+    std::vector<TEntry> vEntries;
+    for (std::string& sName : m_FactoryPatterns.Names())
+        vEntries.push_back({ sName, CategoryOfPattern(m_FactoryPatterns.Find(sName)), 0 });
+    std::stable_sort(vEntries.begin(), vEntries.end(), [](TEntry const& a, TEntry const& b) {
+        const bool bA = a.m_sPath == "Default", bB = b.m_sPath == "Default";
+        return bA != bB ? bA : a.m_sPath < b.m_sPath;
+    });
+    for (size_t i = 0; i < vEntries.size(); ++i)
+        vEntries[i].m_iValue = kFactoryValue + int(i);
+    int iUser = kUserValue;
+    for (std::string& sName : m_UserPatterns.Names())
+        vEntries.push_back({ sName, "User", iUser++ });
+
+    auto pMenu =
+        std::make_unique<CCTRLMenu>("Patterns", "Patterns", "", long(1 + vEntries.size()), this,
+                                    0x08000000 | C::kFlagTakenOver | C::kFlagNotSaved | C::kFlagMomentary, true);
+    pMenu->SetSelectionName(0, kCustomName, nullptr, nullptr, kCustom, false);
+    m_vLibraryUUIDs.assign(1, "");
+    for (TEntry const& entry : vEntries) {
+        pMenu->SetSelectionName(int(m_vLibraryUUIDs.size()), entry.m_sName.c_str(), nullptr, entry.m_sPath.c_str(),
+                                float(entry.m_iValue), false);
+        m_vLibraryUUIDs.push_back(
+            UUIDOfPattern((entry.m_iValue < kUserValue ? m_FactoryPatterns : m_UserPatterns).Find(entry.m_sName)));
+    }
+    return pMenu;
+}
+
+void ChopshopShell::RefreshLibraryMenu(std::string const& sSelected, long lMode)
+{
+    {
+        const CSettingOperation operation(this); // the audio thread leaves parameters alone
+        ReplaceControllerAtID(kLibrary, kCustom, MakeLibraryMenu());
+    }
+    const std::vector<std::string> vUser = m_UserPatterns.Names();
+    const auto it = std::find(vUser.begin(), vUser.end(), sSelected);
+    GetController(kLibrary)->SetValue(it == vUser.end() ? kCustom : float(kUserValue + (it - vUser.begin())), lMode,
+                                      nullptr, -1, kSourceLibrary);
+    AutomationCallback(kLibrary, kHintDescriptionsChanged, -1, kSourceLibrary);
+    ShowDeleteAction();
+}
+
+// Which of the library's patterns the selected one still is
+void ChopshopShell::ShowLibraryChoice()
+{
+    std::string const& sUUID = ActivePattern().m_sUUID;
+    const auto it =
+        sUUID.empty() ? m_vLibraryUUIDs.end() : std::find(m_vLibraryUUIDs.begin(), m_vLibraryUUIDs.end(), sUUID);
+    GetController(kLibrary)->SetFaderPosition(it == m_vLibraryUUIDs.end() ? 0 : it - m_vLibraryUUIDs.begin(),
+                                              C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary, false);
+    ShowDeleteAction();
+}
+
+// Deleting is for the user's own
+void ChopshopShell::ShowDeleteAction()
+{
+    const bool bUser = CtrlValue(kLibrary) >= float(kUserValue);
+    m_pDeleteName->EnableStringServer(GetController(kLibrary), bUser);
+    static_cast<CCTRLMenu*>(GetController(kAction))->EnableValue(float(kDelete), bUser, true, false);
+}
+
+void ChopshopShell::ShowPasteAction()
+{
+    static_cast<CCTRLMenu*>(GetController(kAction))->EnableValue(float(kPaste), Clipboard().has_value(), true, false);
+}
+
+std::string ChopshopShell::ChosenName() const
+{
+    char aName[1024] = "";
+    C* const p = GetController(kLibrary);
+    p->MapFaderPosToString(aName, sizeof aName, p->GetPosition());
+    return aName;
+}
+
+void ChopshopShell::ShowNames()
+{
+    auto* const pMenu = static_cast<CCTRLMenu*>(GetController(kSlot));
+    for (int i = 1; i < kNumPatterns; ++i)
+        pMenu->SetSelectionName(i, m_aPatterns[size_t(i)].m_sName.c_str(), nullptr, nullptr, float(i), true);
+}
+
+// Commands
+
+void ChopshopShell::Command(long lIndex, int iValue)
+{
+    if (lIndex == kAction) {
+        DoAction(iValue);
+    } else if (lIndex == kLibrary) {
+        ChooseFromLibrary();
+    } else if (iValue == 1) { // a button
+        GetController(int(lIndex))->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+        StepLibrary(lIndex == kNext ? 1 : -1);
+    }
+}
+
+void ChopshopShell::DoAction(int iAction)
+{
+    const auto ask = [this](long lNews) {
+        BroadcastNotification(lNews, KolxAdopt(KolxStringCreate(ActivePattern().m_sName)).Get(), false);
+    };
+    switch (iAction) {
+    case kSave: SavePattern(); break;
+    case kDelete:
+        if (CtrlValue(kLibrary) >= float(kUserValue) && ChangeUserLibrary(ChosenName(), nullptr))
+            RefreshLibraryMenu("", C::kModeHost);
+        break;
+    case kRecallDefault:
+        TriggerFullSettingUndoStep();
+        PutPattern(ReadPattern(m_FactoryPatterns.Find(kCustomName)));
+        break;
+    case kRenameAs: ask(kAskNewName); break;
+    case kSaveNew: ask(kAskSaveName); break;
+    case kStepBack: StepLibrary(-1); break;
+    case kStepOn: StepLibrary(1); break;
+    case kCopy:
+        Clipboard() = ActivePattern();
+        ShowPasteAction();
+        break;
+    case kPaste:
+        if (Clipboard())
+            PutPattern(*Clipboard());
+        break;
+    default: break;
+    }
+}
+
+void ChopshopShell::StepLibrary(long lStep)
+{
+    C* const p = GetController(kLibrary);
+    const long lEntries = p->GetMaxPosition() + 1;
+    p->SetFaderPosition((std::max(p->GetPosition(), 0L) + lStep + lEntries) % lEntries, C::kModeHost, nullptr, -1,
+                        kSourceLibrary, false);
+}
+
+void ChopshopShell::ChooseFromLibrary()
+{
+    const float fValue = CtrlValue(kLibrary);
+    if (fValue != kCustom) { // which means the pattern as it is
+        TriggerFullSettingUndoStep();
+        PutPattern(ReadPattern((fValue < float(kUserValue) ? m_FactoryPatterns : m_UserPatterns).Find(ChosenName())));
+    }
+    ShowDeleteAction();
+}
+
+// Into the selected slot
+void ChopshopShell::PutPattern(Pattern pattern)
+{
+    if (m_iSlot == 0)
+        return;
+    if (pattern.m_sName.empty())
+        pattern.m_sName = ActivePattern().m_sName;
+    ActivePattern() = std::move(pattern);
+    ShowNames();
+    ShowPattern();
+    ShowLibraryChoice();
+    PatternChanged();
+}
+
+void ChopshopShell::RenamePattern(std::string const& sName)
+{
+    if (m_iSlot == 0 || sName.empty())
+        return;
+    ActivePattern().m_sName = sName;
+    ShowNames();
+}
+
+// The entry gets an identity of its own, so the library's pattern and this one can part
+void ChopshopShell::SavePattern()
+{
+    Pattern const& pattern = ActivePattern();
+    if (ChangeUserLibrary(pattern.m_sName, MakePatternDictionary(pattern, MakeUUID()).Get()))
+        RefreshLibraryMenu(pattern.m_sName, C::kSnap | C::kFilter | C::kUpdate | C::kReport);
+}
+
+bool ChopshopShell::ChangeUserLibrary(std::string const& sName, __KolxDictionary const* pPattern)
+{
+    const bool bDone = m_UserPatterns.Change(sName, pPattern);
+    if (!bDone) {
+        const std::string sMessage =
+            "The file \"" + m_UserPatterns.Path() + "\" can't be read or written. It stays as it is.";
+        LocalizableAlert(KolxAdopt(KolxStringCreate("The user patterns could not be changed.")).Get(),
+                         KolxAdopt(KolxStringCreate(sMessage)).Get(), kTextsAsTheyAre);
+    }
+    return bDone;
+}

@@ -1,0 +1,240 @@
+// What settings keep of the beat slicer, and what its editor reads and sends
+#include "effects/remix/slicer/ChopshopShell.h"
+#include "effects/remix/slicer/PatternFile.h"
+#include "framework/ChunkStreams.h"
+#include "platform/PropertyLists.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+using namespace Chopshop;
+
+// Behind the values: a record that tells the format, and the patterns
+static constexpr uint32_t kFormatTag = 0x30303031, kPatternsTag = 0x5054524E;
+static constexpr char const* kPatternsKey = "patterns";
+
+long ChopshopShell::OnGetSettings(void* pBuffer)
+{
+    if (pBuffer) { // as large as it was answered
+        std::copy(m_vSettings.begin(), m_vSettings.end(), static_cast<unsigned char*>(pBuffer));
+        return long(m_vSettings.size());
+    }
+    if (m_pFX)
+        CatchUp();
+    m_vSettings.resize(size_t(CPlugInShell::OnGetSettings(nullptr)));
+    CPlugInShell::OnGetSettings(m_vSettings.data());
+    constexpr float kMissing = std::numeric_limits<float>::quiet_NaN();
+    for (int i = 1; i < kNumSavedParams; ++i)
+        if (!GetController(i))
+            std::memcpy(m_vSettings.data() + sizeof(tSetHeader) + 4 * i, &kMissing, 4);
+
+    const auto add = [this](uint32_t uTag, void const* pBody, size_t uBytes) {
+        const size_t uAt = m_vSettings.size();
+        m_vSettings.resize(uAt + 8 + uBytes);
+        CChunkWriter writer(m_vSettings.data() + uAt, 8 + uBytes);
+        writer.WriteChunkHeader(uTag, int(8 + uBytes));
+        if (uBytes)
+            writer.WriteStruct(pBody, uBytes);
+    };
+    add(kFormatTag, nullptr, 0);
+    if (const auto pData = KolxAdopt(KolxPListCreateData(MakePatternSettings().Get(), kPListBinary)))
+        add(kPatternsTag, pData->Bytes(), size_t(pData->Length()));
+    const uint32_t uSize = uint32_t(m_vSettings.size());
+    std::memcpy(m_vSettings.data(), &uSize, 4);
+    return long(uSize);
+}
+
+// Ten entries, each with its pattern under its name
+KolxRef<__KolxDictionary> ChopshopShell::MakePatternSettings()
+{
+    const auto pPatterns = KolxAdopt(__KolxArray::CreateMutable());
+    for (int i = 1; i < kNumPatterns; ++i) {
+        Pattern const& pattern = m_aPatterns[size_t(i)];
+        const auto pEntry = KolxAdopt(__KolxDictionary::CreateMutable());
+        pEntry->Set(pattern.m_sName.c_str(), MakePatternDictionary(pattern).Get());
+        pPatterns->Append(pEntry.Get());
+    }
+    auto pSettings = KolxAdopt(__KolxDictionary::CreateMutable());
+    pSettings->Set(kPatternsKey, pPatterns.Get());
+    return pSettings;
+}
+
+void ChopshopShell::LoadPatterns(__KolxArray const& patterns)
+{
+    for (int i = 1; i < kNumPatterns; ++i) {
+        auto const* const pEntry = KolxCast<__KolxDictionary>(patterns.At(i - 1));
+        const bool bHas = pEntry && pEntry->Count() > 0;
+        Pattern& pattern = m_aPatterns[size_t(i)];
+        pattern = ReadPattern(bHas ? KolxCast<__KolxDictionary>(pEntry->ValueAt(0)) : nullptr, &m_bRepaired);
+        auto const* const pKey = bHas ? KolxCast<__KolxString>(pEntry->KeyAt(0)) : nullptr;
+        if (pattern.m_sName.empty())
+            pattern.m_sName = pKey && !pKey->Text().empty() ? pKey->Text() : "Pattern " + std::to_string(i);
+    }
+}
+
+bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    if (!CheckCompatibility(header))
+        return false;
+
+    // What can't be read changes nothing
+    unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
+    const size_t uValues = 4 * size_t(header.count);
+    CChunkReader reader(pValues + uValues, header.size - sizeof header - uValues, false);
+    unsigned char const* pBody;
+    int iLength;
+    KolxRef<KolxObject const> pTree;
+    __KolxArray const* pPatterns = nullptr;
+    if (reader.FindChunk(kPatternsTag, &pBody, iLength)) {
+        if (iLength < 8)
+            return false;
+        pTree = KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(pBody, iLength - 8, false)));
+        auto const* const pSettings = KolxCast<__KolxDictionary>(pTree.Get());
+        pPatterns = pSettings ? KolxCast<__KolxArray>(pSettings->Get(kPatternsKey)) : nullptr;
+        if (!pPatterns)
+            return false;
+    }
+
+    if (pPatterns)
+        LoadPatterns(*pPatterns);
+    for (int i = 1; i < std::min(int(kNumSavedParams), int(std::min(header.count, 1u << 20))); ++i) {
+        C* const p = GetController(i);
+        // Lengths and fades are the patterns'
+        if (!p || (pPatterns && (i == kLength || i == kDeclick)) || p->CheckFlag(C::kFlagFixed) ||
+            (p->CheckFlag(C::kFlagNotSaved) && p->CheckFlag(C::kFlagMomentary)))
+            continue;
+        float fValue;
+        std::memcpy(&fValue, pValues + 4 * i, 4);
+        if (std::isnan(fValue))
+            ResetControllerToDefaultValue(i);
+        else
+            p->SetValue(fValue, C::kModeLoad, nullptr, -1, kSourceLibrary);
+    }
+    m_bTurned = false;
+    m_iCommand = -1;
+    m_iSlot = int(CtrlValue(kSlot));
+    if (!pPatterns && m_iSlot > 0) {
+        ActivePattern().m_fLoopLength = CtrlValue(kLength);
+        ActivePattern().m_fClickReduction = CtrlValue(kDeclick);
+    }
+    ShowNames();
+    ShowPattern();
+    ShowLibraryChoice();
+    PatternChanged();
+    return true;
+}
+
+// The patterns have no byte order
+void ChopshopShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
+{
+    const long lValues = std::min(long(sizeof(tSetHeader)) + 4 * long(ReadSetHeader(pTo).count), lSize);
+    CPlugInShell::SwapSettingsData(pTo, pFrom, lValues);
+    std::memmove(pTo + lValues, pFrom + lValues, size_t(lSize - lValues));
+    CChunkSwapper swapper(pTo + lValues, (unsigned long)(lSize - lValues));
+    unsigned uTag;
+    unsigned char* pBody;
+    int iLength;
+    while (swapper.FindAndSwapNextChunk(uTag, &pBody, iLength)) {
+    }
+}
+
+// Hosts clean patterns after a load, and store the setting again when there was something to clean
+static bool IsCleanKey(void const* pKey)
+{
+    auto const* const pText = KolxCast<__KolxString>(pKey);
+    return pText && pText->Text() == "CleanPatterns";
+}
+void ChopshopShell::SetValueForKey(void const* pKey, void const* pValue)
+{
+    if (IsCleanKey(pKey) && KolxBoolIsTrue(pValue))
+        m_bCleaned = std::exchange(m_bRepaired, false);
+}
+void const* ChopshopShell::GetValueForKey(void const* pKey)
+{
+    return IsCleanKey(pKey) && m_bCleaned ? kKolxTrue : kKolxFalse;
+}
+
+// The editor
+
+void const* ChopshopShell::GetPropertyInfo(void const* pID)
+{
+    const long lID = VXPropertyIDCpp(pID).GetMainID();
+    return lID >= kPropInputTime && lID <= kPropOutputSound ? VXPlugInUserDataCpp_PropertyInfo(false, true)
+                                                            : CPlugInShell::GetPropertyInfo(pID);
+}
+
+void const* ChopshopShell::GetProperty(void const* pID)
+{
+    const long lID = VXPropertyIDCpp(pID).GetMainID();
+    if (lID < kPropInputTime || lID > kPropOutputSound || !m_pFX)
+        return CPlugInShell::GetProperty(pID);
+    VXPlugInUserDataCpp_Array answer;
+    if (lID >= kPropInputSound) {
+        std::vector<float> const& vSound =
+            m_pFX->m_Pictures.Look(lID == kPropInputSound ? CLoopPictures::kInput : CLoopPictures::kOutput);
+        answer.Append(KolxAdopt(KolxNumberWithLong(long(vSound.data()))).Get());
+        answer.Append(KolxAdopt(KolxNumberWithLong(long(vSound.size()))).Get());
+        return answer;
+    }
+    std::vector<Slice> const& vSlices = ActivePattern().m_vSlices;
+    for (size_t i = 0; i < vSlices.size(); ++i) {
+        const std::vector<float> vGraph = MakeGraph(vSlices, i, EGraph(lID - kPropInputTime));
+        const auto pCurve = KolxAdopt(__KolxDictionary::CreateMutable());
+        pCurve->Put("y", __KolxData::Create(vGraph.data(), long(vGraph.size() * sizeof(float))));
+        answer.Append(pCurve.Get());
+    }
+    return answer;
+}
+
+void ChopshopShell::TellGraphs()
+{
+    if (NumPlugInUsers() == 0)
+        return;
+    const KolxReleaseScope scope;
+    for (long l = kPropInputTime; l <= kPropPan; ++l)
+        BroadcastPropertyChange(MakePropertyID(l), nullptr, false);
+}
+
+void ChopshopShell::UserIdle()
+{
+    if (!m_pFX)
+        return;
+    const KolxReleaseScope scope;
+    if (!HasPlugInUser())
+        m_pFX->m_Pictures.StopDrawing();
+    const bool bProcesses = m_pFX->SecondsSinceProcess() < 0.1;
+    if (std::exchange(m_bProcessed, bProcesses) && !bProcesses)
+        m_pFX->m_Pictures.Clear();
+    for (long l : { kPropInputSound, kPropOutputSound })
+        BroadcastPropertyChange(MakePropertyID(l), nullptr, false);
+}
+
+void ChopshopShell::Notify(long lCode, void const* pData)
+{
+    if (lCode != kSplit && lCode != kMerge && lCode != kSaveAs && lCode != kRename && lCode != kReplace)
+        return CPlugInShell::Notify(lCode, pData);
+    const VXPlugInUserDataCpp_Dictionary values(pData);
+    if (!values.IsValid() || !m_pFX)
+        return;
+    if (lCode == kSplit || lCode == kMerge) {
+        if (m_iSlot == 0) // stays as it is
+            return;
+        TriggerFullSettingUndoStep();
+        if (lCode == kSplit ? Slices().SplitSlice(double(values.GetFloat("SliceValue")))
+                            : Slices().MergeSlice(int(values.GetLong("SliceIndex")))) {
+            ForgetLibraryPattern();
+            PatternChanged();
+        }
+        return ShowSlices();
+    }
+    __KolxString const* const pName = values.GetString("Pattern");
+    if (!pName || pName->Text().empty())
+        return;
+    if (lCode == kSaveAs && m_UserPatterns.Read() && m_UserPatterns.Find(pName->Text()))
+        return BroadcastNotification(kAskReplace, pName, false);
+    RenamePattern(pName->Text());
+    if (lCode != kRename)
+        SavePattern();
+}

@@ -1,0 +1,115 @@
+#pragma once
+#include "effects/remix/slicer/ChopshopFX.h"
+#include "effects/remix/slicer/ChopshopParams.h"
+#include "framework/PlugInShell.h"
+#include "platform/DictionaryFile.h"
+#include "platform/SyncValues.h"
+
+class CCTRLMenu;
+class CDEPValueString;
+
+// Cuts a loop of its input into slices and plays them in patterns. The main thread owns the patterns, and the
+// parameters show the selected one: they may round what it holds. The engine gets all patterns whenever one changes, so
+// that the song can switch between them.
+class ChopshopShell final : public CPlugInShell
+{
+public:
+    enum EProperties : long {
+        kPropInputTime = 1001, kPropRepetitions, kPropVolume, kPropFilter, kPropPan, // lists of {"y": floats}, by slice
+        kPropInputSound, kPropOutputSound                       // the address of floats, and how many there are
+    };
+    // What editors ask for: with dictionaries of these values
+    enum ERequests : long {
+        kSplit = 1000, // "SliceValue"
+        kMerge = 1001, // "SliceIndex"
+        kSaveAs = 1003, kRename = 1005, kReplace = 1011         // "Pattern": a name
+    };
+    // What editors are told
+    enum ENews : long { kAskNewName = 1007, kAskSaveName, kPatternShown, kAskReplace };
+
+    ChopshopShell();
+    ~ChopshopShell() override;
+
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
+    void OnReset() override { m_pFX->Reset(); }
+    void OnExecute(TProcessInfo* pInfo) override;
+    long OnSetBypass() override;
+    long OnClrBypass() override;
+    void Idle() override;
+    void UserIdle() override;
+    void TickleMemory() override;
+    long GetNumControllers() const override { return Chopshop::kNumParams; }
+    long GetNumSavedControllers() const override { return Chopshop::kNumSavedParams; }
+    int DelayedParameterChangeCapacity() override { return Chopshop::kNumParams; }
+    unsigned GetPeculiarities() const override { return kIsDelay; }
+
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+    void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
+    void SetValueForKey(void const* pKey, void const* pValue) override;
+    void const* GetValueForKey(void const* pKey) override;
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void const* GetSyncValueInfo(void const* pID) override;
+    void Notify(long lCode, void const* pData) override;
+
+private:
+    using C = CCTRLController;
+
+    // The selected pattern
+    Chopshop::Pattern& ActivePattern() { return m_aPatterns[size_t(m_iSlot)]; }
+    Chopshop::SliceHandler Slices() { return Chopshop::SliceHandler(ActivePattern().m_vSlices); }
+    void SelectSlot(int iSlot);
+    void TurnPattern(long lIndex, float fValue);
+    void CatchUp();
+    void PatternChanged();
+    void ForgetLibraryPattern();
+    bool Shows(long lIndex, double dValue) const;
+    void Show(long lIndex, double dValue);
+    void ShowPattern();
+    void ShowSlices();
+    void ShowLength();
+    void ShowNames();
+    void TellGraphs();
+
+    // Libraries and commands
+    void OpenLibraries();
+    void AddPatternParams();
+    std::unique_ptr<CCTRLMenu> MakeLibraryMenu();
+    void RefreshLibraryMenu(std::string const& sSelected, long lMode);
+    void ShowLibraryChoice();
+    void ShowDeleteAction();
+    void ShowPasteAction();
+    void Command(long lIndex, int iValue);
+    void DoAction(int iAction);
+    void ChooseFromLibrary();
+    void StepLibrary(long lStep);
+    void PutPattern(Chopshop::Pattern pattern);
+    void SavePattern();
+    void RenamePattern(std::string const& sName);
+    std::string ChosenName() const;
+    bool ChangeUserLibrary(std::string const& sName, __KolxDictionary const* pPattern);
+
+    KolxRef<__KolxDictionary> MakePatternSettings();
+    void LoadPatterns(__KolxArray const& patterns);
+
+    std::unique_ptr<Chopshop::ChopshopFX> m_pFX;
+    Chopshop::TPatterns m_aPatterns;
+    int m_iSlot = 1;
+    bool m_bRepaired = false, m_bCleaned = false; // patterns had slices without a length; a cleaning found some
+    bool m_bProcessed = false;                    // when an editor looked last
+    std::vector<unsigned char> m_vSettings;
+
+    CDictionaryFile m_FactoryPatterns, m_UserPatterns;
+    std::vector<std::string> m_vLibraryUUIDs; // by position in the menu
+    CDEPValueString* m_pDeleteName = nullptr;
+    char m_aDeleteText[64];
+
+    // What other threads have asked for, or a setting has left
+    TShared<bool> m_bTurned{ false };
+    TShared<int> m_iCommand{ -1 };
+
+    CSyncValues m_Playheads{ this };
+};

@@ -1,0 +1,14 @@
+#pragma once
+#include "effects/remix/slicer/Slice.h"
+#include "platform/DictionaryFile.h"
+
+// Patterns as files and settings hold them
+namespace Chopshop {
+// Without an identity it keeps its own, or gets a new one
+KolxRef<__KolxDictionary> MakePatternDictionary(Pattern const& pattern, std::string const& sUUID = "");
+// Whatever it holds becomes a pattern that can be played; null is the default one. pbRepaired is set when there were
+// slices without a length.
+Pattern ReadPattern(__KolxDictionary const* pPattern, bool* pbRepaired = nullptr);
+std::string UUIDOfPattern(__KolxDictionary const* pPattern); // empty: none
+std::string CategoryOfPattern(__KolxDictionary const* pPattern);
+}

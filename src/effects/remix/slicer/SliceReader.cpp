@@ -1,0 +1,103 @@
+#include "effects/remix/slicer/SliceReader.h"
+#include "framework/Interpolator.h"
+#include "framework/Smoothing.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+
+using namespace Chopshop;
+
+TDeclick::TDeclick(float fAmount, float fFs)
+{
+    static constexpr float kAmount[] = { 0.0f, 0.4f, 0.5f, 0.7f, 1.0f }, kFadeOut[] = { 0.0f, 3.5f, 5.0f, 8.0f, 15.0f },
+                           kFadeIn[] = { 0.0f, 0.5f, 1.0f, 3.0f, 10.0f }; // ms
+    const float fOut = CInterpolator::GetInterpolatedValue(kAmount, kFadeOut, 5, fAmount),
+                fIn = CInterpolator::GetInterpolatedValue(kAmount, kFadeIn, 5, fAmount);
+    m_lFadeOut = std::lround(0.001f * fFs * fOut);
+    m_lFadeIn = std::lround(0.001f * fFs * fIn);
+    m_fWeight = SmoothingWeight(0.592f * fOut, fFs); // twice: 90 % of a step within the fade
+}
+
+void CSliceReader::Start(Slice const& slice, double dLength, double dLoop, long lStart, long lFrame, long lHistory)
+{
+    m_Slice = slice;
+    m_dFrames = dLength * dLoop;
+    m_Volume = CVolumeEnvelope(slice, dLength);
+    m_Loop = LoopCalculator(slice, m_dFrames, dLoop, lHistory);
+    m_lStart = lStart;
+    m_Loop.Plan(lFrame - lStart);
+    m_Level.m_fFirst = m_Level.m_fSecond = m_Volume.Gain(std::clamp(double(lFrame - lStart) / m_dFrames, 0.0, 1.0));
+}
+
+bool CSliceReader::IsInput(long lFrame, long lEnd, long lFrames) const
+{
+    return m_Loop.IsStraight() && m_Loop.End() == LoopCalculator::kOpen && lFrame + lFrames <= lEnd &&
+           Position(lFrame) == double(lFrame) && !m_Slice.m_bFadeIn && !m_Slice.m_bFadeOut && !m_Volume.Moves() &&
+           m_Level == TLevel{ 1.0f, 1.0f } && m_Volume.Gain(0.0) == 1.0f;
+}
+
+bool CSliceReader::WriteGains(float* p, TDeclick const& declick, long x, long lEnd, long lFrames)
+{
+    const float fWeight = declick.m_fWeight, fGain = m_Volume.Gain(0.0);
+    const bool bRests = !m_Volume.Moves() && m_Level == TLevel{ fGain, fGain };
+    if (bRests) {
+        std::fill_n(p, lFrames, fGain);
+    } else {
+        TLevel level = m_Level;
+        for (long i = 0; i < lFrames; ++i)
+            p[i] = m_Volume.Moves() ? m_Volume.Gain(std::min(double(x + i) / m_dFrames, 1.0)) : fGain;
+        for (long i = 0; i < lFrames; ++i) {
+            level.m_fFirst += fWeight * (p[i] - level.m_fFirst);
+            p[i] = level.m_fSecond += fWeight * (level.m_fFirst - level.m_fSecond);
+        }
+        const bool bThere =
+            !m_Volume.Moves() && std::abs(level.m_fFirst - fGain) + std::abs(level.m_fSecond - fGain) < 1e-6f;
+        m_Level = bThere ? TLevel{ fGain, fGain } : level;
+    }
+    bool bOnes = bRests && fGain == 1.0f;
+
+    // Where the way begins or ends, unless the neighbours lead into it
+    const auto fade = [](float f) { return f * f * (3.0f - 2.0f * f); }; // without corners
+    const long lPassed = x - m_Loop.Start(), lLeft = std::min(m_Loop.End(), lEnd) - x;
+    if ((m_Slice.m_bFadeIn || m_Loop.Start() > 0) && lPassed < declick.m_lFadeIn) {
+        const float fStep = 1.0f / float(declick.m_lFadeIn);
+        for (long i = 0; i < std::min(lFrames, declick.m_lFadeIn - lPassed); ++i)
+            p[i] *= fade(fStep * float(lPassed + i));
+        bOnes = false;
+    }
+    if ((m_Slice.m_bFadeOut || m_Loop.End() < lEnd) && lLeft - lFrames < declick.m_lFadeOut) {
+        const float fStep = 1.0f / float(declick.m_lFadeOut);
+        for (long i = std::max(lLeft - declick.m_lFadeOut, 0L); i < lFrames; ++i)
+            p[i] *= fade(fStep * float(std::max(lLeft - i, 0L)));
+        bOnes = false;
+    }
+    return !bOnes;
+}
+
+void CSliceReader::Read(TLines& lines, TDeclick const& declick, long lFrame, long lEnd, long lFrames,
+                        float* const* ppOut)
+{
+    float afGains[kMaxFrames], afDelays[kMaxFrames];
+    for (long lDone = 0; lDone < lFrames;) {
+        const long x = lFrame + lDone - m_lStart;
+        if (x >= m_Loop.End())
+            m_Loop.Plan(x);
+        const long n = std::min(lFrames - lDone, m_Loop.End() - x);
+        const bool bGains = WriteGains(afGains, declick, x, lEnd - m_lStart, n), bStraight = m_Loop.IsStraight();
+        // Whole positions apart, which keeps the fractions exact
+        const long lWhole = long(std::floor(m_Loop.Position(x))), lAhead = x - lWhole;
+        if (!bStraight)
+            for (long i = 0; i < n; ++i)
+                afDelays[i] = float(std::max(double(lWhole + i) - m_Loop.Position(x + i), -double(lAhead)));
+        for (size_t c = 0; c < lines.size(); ++c) {
+            float* const pOut = ppOut[c] + lDone;
+            if (bStraight)
+                lines[c].ReadAtPosition(m_lStart + lWhole, pOut, n);
+            else
+                lines[c].ReadDelayed(m_lStart + lWhole, lAhead, afDelays, pOut, n);
+            if (bGains)
+                Vec::Mul(pOut, afGains, pOut, Vec::TLen(n));
+        }
+        lDone += n;
+    }
+}

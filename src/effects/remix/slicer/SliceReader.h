@@ -1,0 +1,43 @@
+#pragma once
+#include "dsp/blocks/delay/DelayLine.h"
+#include "effects/remix/slicer/LoopCalculator.h"
+
+// How steps at the ends of slices are softened
+struct TDeclick
+{
+    explicit TDeclick(float fAmount = 0.5f, float fFs = 48000.0f); // 0 (not at all) to 1
+    long m_lFadeIn, m_lFadeOut;                                    // frames
+    float m_fWeight;                                               // with which the level follows the slices
+};
+
+// A slice as it is heard: its part of the recording with its level and fades. Frames count as the recording does.
+class CSliceReader
+{
+public:
+    static constexpr long kMaxFrames = 512;
+    using TLines = std::vector<CInterpolatedDelayLine>;
+
+    // The slice begins at lStart, which may have been long before the first frame that is read
+    void Start(Chopshop::Slice const& slice, double dLength, double dLoop, long lStart, long lFrame, long lHistory);
+    void KeepLevel(CSliceReader const& before) { m_Level = before.m_Level; } // and move from there to the own one
+
+    // One block or less, which the recording holds already. lEnd: where the slice will end.
+    void Read(TLines& lines, TDeclick const& declick, long lFrame, long lEnd, long lFrames, float* const* ppOut);
+    bool IsInput(long lFrame, long lEnd, long lFrames) const; // it reads what comes in at that moment, as it is
+    double Position(long lFrame) const { return double(m_lStart) + m_Loop.Position(lFrame - m_lStart); }
+    bool FadesOut() const { return m_Slice.m_bFadeOut; }
+
+private:
+    bool WriteGains(float* pGains, TDeclick const& declick, long x, long lEnd, long lFrames); // false: all are 1
+
+    Chopshop::Slice m_Slice;
+    Chopshop::CVolumeEnvelope m_Volume;
+    LoopCalculator m_Loop;
+    double m_dFrames = 1.0;
+    long m_lStart = 0;
+    struct TLevel // smoothed once and twice, so that a step has no corners
+    {
+        float m_fFirst = 1.0f, m_fSecond = 1.0f;
+        bool operator==(TLevel const&) const = default;
+    } m_Level;
+};

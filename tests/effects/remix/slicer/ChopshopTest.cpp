@@ -1,0 +1,443 @@
+#include "Sound.h"
+#include "effects/remix/slicer/ChopshopShell.h"
+#include "effects/remix/slicer/PatternFile.h"
+#include "framework/TestHost.h"
+#include "host/TemporaryFolder.h"
+#include "platform/PlatformConfig.h"
+#include "platform/PropertyLists.h"
+#include <doctest/doctest.h>
+#include <cstring>
+
+using namespace Chopshop;
+using TBlocks = std::vector<long>;
+
+// Where patterns are saved
+struct THome : TFolder
+{
+    THome() { Set(m_Path.string()); }
+    ~THome() { Set(m_sBefore); }
+    static void Set(std::string const& sHome)
+    {
+        PlatformConfig config = GetPlatformConfig();
+        config.home = sHome;
+        SetPlatformConfig(config);
+    }
+    std::string m_sBefore = GetPlatformConfig().home;
+};
+
+struct TChopshop : CTestPlugIn
+{
+    explicit TChopshop(double dTempo = 120.0) : CTestPlugIn(new ChopshopShell)
+    {
+        m_Host.m_bRecord = false;
+        m_Transport.SetTempo(dTempo);
+        m_Transport.Play();
+    }
+    void Set(int iIndex, float fValue) { m_pPlugIn->CtrlSetValue(iIndex, fValue); }
+    void Set(SliceHandler::Param eParam, int iSlice, float fValue) { Set(ControlOf(eParam, iSlice), fValue); }
+    float Get(SliceHandler::Param eParam, int iSlice) { return m_pPlugIn->CtrlValue(ControlOf(eParam, iSlice)); }
+    bool Choose(std::string const& sName)
+    {
+        return m_pPlugIn->GetController(kLibrary)->SetValueFromString(sName.c_str(), CCTRLController::kModeHost);
+    }
+    std::string Text(int iIndex)
+    {
+        char aText[100];
+        CCTRLController* const p = m_pPlugIn->GetController(iIndex);
+        p->MapFaderPosToString(aText, sizeof aText, p->GetPosition());
+        return aText;
+    }
+    void Ask(long lRequest, char const* pKey, void const* pNew)
+    {
+        const auto pData = KolxAdopt(__KolxDictionary::CreateMutable());
+        pData->Put(pKey, pNew);
+        m_pPlugIn->Notify(lRequest, pData.Get());
+    }
+    std::vector<float> Play(std::vector<float> const& vIn, TBlocks const& vBlocks = { 512 })
+    {
+        std::vector<float> vOut;
+        for (size_t uDone = 0, b = 0; uDone < vIn.size(); ++b) {
+            const size_t n = std::min(size_t(vBlocks[b % vBlocks.size()]), vIn.size() - uDone);
+            for (auto& v : m_vIn)
+                std::copy_n(vIn.data() + uDone, n, v.data());
+            Run(long(n));
+            vOut.insert(vOut.end(), m_vOut[0].begin(), m_vOut[0].begin() + long(n));
+            uDone += n;
+        }
+        return vOut;
+    }
+    std::vector<unsigned char> Settings()
+    {
+        std::vector<unsigned char> v(size_t(m_pPlugIn->GetSettings(nullptr, nullptr)));
+        m_pPlugIn->GetSettings(v.data(), nullptr);
+        return v;
+    }
+    long Load(std::vector<unsigned char> const& v)
+    {
+        return m_pPlugIn->SetSettings(v.data(), long(v.size()), 0, nullptr);
+    }
+};
+
+TEST_CASE("Slices begin on their frame at any tempo, in blocks of any length")
+{
+    const THome home;
+    const std::vector<float> vIn = Noise(400000);
+    for (const double dTempo : { 120.0, 140.0, 97.3, 61.7 })
+        for (const TBlocks& vBlocks : { TBlocks{ 512 }, { 64 }, { 441, 1, 100, 512 } }) {
+            CAPTURE(dTempo);
+            CAPTURE(vBlocks.size());
+            TChopshop plain(dTempo);
+            CHECK(plain.Play(vIn, vBlocks) == vIn);
+            plain.Set(kNumSlices, 7.0f); // shares that no fader shows exactly
+            CHECK(plain.Play(vIn, vBlocks) == vIn);
+
+            // Beats 1 and 3 change places, which delays both by half a loop
+            TChopshop swapped(dTempo);
+            REQUIRE(swapped.Choose("Swap 1 and 3"));
+            swapped.Set(kDeclick, 0.0f);
+            const std::vector<float> vOut = swapped.Play(vIn, vBlocks);
+            const double dBeat = 60.0 / dTempo * 48000.0;
+            for (long lBeat = 4; lBeat < long(double(vIn.size()) / dBeat); ++lBeat) {
+                CAPTURE(lBeat);
+                const long lFrom = long(std::ceil(double(lBeat) * dBeat - 1e-3)),
+                           lTo = long(std::ceil(double(lBeat + 1) * dBeat - 1e-3));
+                const auto isDelayedBy = [&](long l) {
+                    return std::equal(vOut.begin() + lFrom, vOut.begin() + lTo, vIn.begin() + lFrom - l);
+                };
+                const long lDelay = lBeat % 2 ? 0 : long(2.0 * dBeat);
+                CHECK((isDelayedBy(lDelay) || (lDelay > 0 && isDelayedBy(lDelay + 1))));
+            }
+        }
+}
+
+// A rising line tells from where a sample comes
+TEST_CASE("A slice reads where, how fast and how often it says")
+{
+    const THome home;
+    constexpr double kLoop = 96000.0, kLength = 24000.0;
+    const auto bent = [](double u) { return 101.0 * u / (100.0 * u + 1.0); };
+    const struct { char m_aWhat[50]; float m_fInput, m_fSpeed, m_fCurve, m_fRepeats; double (*m_pFrom)(double x); } aCases[] = {
+        { "as it comes in",                 0.25f,  1.0f, 0.0f, 1, [](double x) { return x; } },
+        { "an earlier beat",                0.0f,   1.0f, 0.0f, 1, [](double x) { return x - kLength; } },
+        { "a later beat, of the last loop", 0.5f,   1.0f, 0.0f, 1, [](double x) { return x + kLength - kLoop; } },
+        { "half the speed",                 0.25f,  0.5f, 0.0f, 1, [](double x) { return 0.5 * x; } },
+        { "twice, all from the last loop",  0.25f,  2.0f, 0.0f, 1, [](double x) { return 2.0 * x - kLoop; } },
+        { "backwards",                      0.5f,  -1.0f, 0.0f, 1, [](double x) { return kLength - x - kLoop; } },
+        { "a sample that stands",           0.25f,  0.0f, 0.0f, 1, [](double) { return 0.0; } },
+        { "a sixteenth, four times",        0.25f,  1.0f, 0.0f, 4, [](double x) { return std::fmod(x, 6000.0); } },
+        { "a triplet",                      0.25f,  1.0f, 0.0f, 3, [](double x) { return std::fmod(x, 8000.0); } },
+        { "fast, then slower",              0.25f,  1.0f, 1.0f, 1, nullptr },
+    };
+    std::vector<float> vIn(400000);
+    for (size_t i = 0; i < vIn.size(); ++i)
+        vIn[i] = 1e-6f * float(i);
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        TChopshop chop;
+        chop.Set(kDeclick, 0.0f);
+        chop.Set(kNumSlices, 4.0f);
+        chop.Set(SliceHandler::InputTimeStart, 1, c.m_fInput);
+        chop.Set(SliceHandler::InputTimeSlope, 1, c.m_fSpeed);
+        chop.Set(SliceHandler::InputTimeCurve, 1, c.m_fCurve);
+        chop.Set(SliceHandler::Repetitions, 1, c.m_fRepeats);
+        const std::vector<float> vOut = chop.Play(vIn);
+        const long lStart = long(3.0 * kLoop + kLength);
+        for (long x : { 240L, 1000L, 5999L, 6000L, 8001L, 23990L, 23999L }) {
+            CAPTURE(x);
+            const double dFrom = c.m_pFrom ? c.m_pFrom(double(x)) : kLength * bent(double(x) / kLength) - kLoop;
+            CHECK(std::abs(1e6 * double(vOut[size_t(lStart + x)]) - double(lStart) - dFrom) < 0.1);
+        }
+        CHECK(vOut[size_t(lStart - 1)] == vIn[size_t(lStart - 1)]);
+        CHECK(vOut[size_t(lStart) + size_t(kLength)] == vIn[size_t(lStart) + size_t(kLength)]);
+    }
+}
+
+TEST_CASE("Nothing clicks, neither between slices nor when something changes")
+{
+    const THome home;
+    const std::vector<float> vIn = Sine(720000, 220.0f, 0.5f);
+    constexpr float kLimit = 0.005f; // a cut bends by up to 1
+    for (char const* pName : { "Swap 1 and 3", "Reversed Beats", "Stutter Ends", "Triplet Roll", "Build-Up", "Shuffle",
+                               "Gate 16ths", "Half Speed", "Tape Stop" }) {
+        CAPTURE(pName);
+        TChopshop chop(140.0);
+        REQUIRE(chop.Choose(pName));
+        const std::vector<float> vOut = chop.Play(vIn);
+        CHECK(LargestBend(vOut, 2) < kLimit);
+        CHECK(Peak(vOut, 400000) > 0.3f);
+    }
+
+    // Long and fast ways leave what is recorded
+    const struct { char m_aWhat[40]; int m_iIndex; float m_fValue; } aChanges[] = {
+        { "another pattern",            kSlot,                                       0.0f },
+        { "and back",                   kSlot,                                       1.0f },
+        { "another sound",              ControlOf(SliceHandler::InputTimeStart, 0),  0.3f },
+        { "faster",                     ControlOf(SliceHandler::InputTimeSlope, 0),  8.0f },
+        { "backwards",                  ControlOf(SliceHandler::InputTimeSlope, 0), -8.0f },
+        { "another length",             kLength,                                     16.0f },
+        { "level",                      ControlOf(SliceHandler::VolumeStart, 0),    -20.0f },
+        { "dry",                        kMix,                                        0.0f },
+        { "wet",                        kMix,                                        1.0f },
+        { "the low band apart",         kBypassBelow,                                200.0f },
+        { "another low band",           kBypassBelow,                                300.0f },
+        { "all together",               kBypassBelow,                                0.0f },
+    };
+    TChopshop chop(140.0);
+    chop.Play(vIn);
+    std::vector<float> vOut;
+    const auto play = [&] {
+        const std::vector<float> v = chop.Play(Sine(52800, 220.0f, 0.5f)); // whole periods
+        vOut.insert(vOut.end(), v.begin(), v.end());
+        const float fBend = LargestBend(vOut, vOut.size() - v.size());
+        return fBend;
+    };
+    chop.Play(Sine(52800, 220.0f, 0.5f));
+    for (const auto& c : aChanges) {
+        CAPTURE(c.m_aWhat);
+        chop.Set(c.m_iIndex, c.m_fValue);
+        CHECK(play() <
+              (c.m_fValue == 8.0f || std::abs(chop.Get(SliceHandler::InputTimeSlope, 0)) == 8.0f ? 10.0f : 1.0f) *
+                  kLimit);
+    }
+    chop.m_Transport.JumpTo(3.3);
+    CHECK(play() < 10.0f * kLimit);
+    chop->SetBypass();
+    CHECK(play() < 10.0f * kLimit);
+    CHECK(play() < kLimit);
+    chop->ClrBypass();
+    CHECK(play() < 10.0f * kLimit);
+}
+
+TEST_CASE("The pattern follows the song through its cycle")
+{
+    const THome home;
+    const std::vector<float> vIn = Noise(400000);
+    const auto play = [&](double dEnd) {
+        TChopshop chop(140.0);
+        chop.Choose("Swap 1 and 3");
+        chop.m_Transport.SetCycle(0.0, dEnd);
+        return chop.Play(vIn);
+    };
+    const std::vector<float> vStraight = play(0.0);
+    CHECK(Difference(play(8.0), vStraight) < 1e-6f); // whole loops: nothing changes
+    // After 5 beats the first one again, which is the third of the loop before
+    const std::vector<float> vOut = play(5.0);
+    const size_t uFrom = size_t(5.0 * 60.0 / 140.0 * 48000.0) + 1;
+    CHECK(std::equal(vOut.begin(), vOut.begin() + long(uFrom) - 1, vStraight.begin()));
+    CHECK(vOut[uFrom + 2000] == vIn[uFrom + 2000 - 41143]);
+    CHECK(vOut[uFrom + 25000] == vIn[uFrom + 25000]);
+}
+
+TEST_CASE("What lies below the split is neither cut nor muted")
+{
+    const THome home;
+    for (const auto& [fHz, bPasses] : { std::pair(50.0f, true), { 9000.0f, false } }) {
+        CAPTURE(fHz);
+        TChopshop chop;
+        chop.Set(SliceHandler::VolumeStart, 0, -60.0f);
+        chop.Set(kBypassBelow, 1000.0f);
+        const std::vector<float> vOut = chop.Play(Sine(48000, fHz, 0.5f));
+        CHECK(Peak(vOut, 24000) == doctest::Approx(bPasses ? 0.5f : 0.0f).epsilon(0.02));
+    }
+}
+
+TEST_CASE("A song at a slow tempo has its whole loop recorded, also from the moment at which it slows down")
+{
+    const THome home;
+    const std::vector<float> vIn = Noise(3000000);
+    TChopshop chop(60.0);
+    chop.Set(kLength, 16.0f);
+    chop.Set(kNumSlices, 2.0f);
+    chop.Set(kDeclick, 0.0f);
+    chop.Play({ vIn.begin(), vIn.begin() + 1000 });
+    chop.m_Transport.SetTempo(30.0); // 1536000 frames, of which the second half is the first one's
+    chop.m_Transport.JumpTo(0.0);
+    chop.Set(SliceHandler::InputTimeStart, 1, 0.0f);
+    chop->Idle();
+    const std::vector<float> v = chop.Play({ vIn.begin(), vIn.begin() + 512 });
+    chop->Idle();
+    const std::vector<float> vOut = chop.Play({ vIn.begin() + 512, vIn.end() });
+    CHECK(std::equal(vOut.begin() + 768000, vOut.begin() + 1535000, vIn.begin() + 512));
+}
+
+TEST_CASE("Settings bring back every pattern as it was, and damaged ones change nothing")
+{
+    const THome home;
+    const std::vector<float> vIn = Noise(200000);
+    TChopshop chop;
+    chop.Set(kNumSlices, 3.0f); // thirds
+    chop.Set(SliceHandler::Repetitions, 2, 4.0f);
+    chop.Ask(ChopshopShell::kRename, "Pattern", KolxStringCreate("ビートを細かく切り刻んで逆さまに並べ替えるパターン"));
+    chop.Set(kSlot, 4.0f);
+    REQUIRE(chop.Choose("Gate 16ths"));
+    chop.Set(kMix, 0.5f);
+    const std::vector<unsigned char> vSettings = chop.Settings();
+
+    // As a machine of the other byte order wrote it: the patterns are bytes
+    std::vector<unsigned char> vSwapped = vSettings;
+    const long lValues = 24 + 4 * 302;
+    const auto reverse = [&](size_t uAt, size_t n) { std::reverse(&vSwapped[uAt], &vSwapped[uAt] + n); };
+    for (long i = 24; i < lValues + 16; i += 4)
+        reverse(size_t(i), 4);
+    for (size_t i : { 0u, 8u, 12u, 16u, 20u })
+        reverse(i, 4);
+    reverse(4, 2);
+    vSwapped[6] = 1;
+
+    for (std::vector<unsigned char> const* pSettings : { &vSettings, &std::as_const(vSwapped) }) {
+        TChopshop other;
+        REQUIRE(other.Load(*pSettings) == 0);
+        CHECK(other.Text(kSlot) == "Gate 16ths");
+        CHECK(other->CtrlValue(kNumSlices) == 32.0f);
+        other->Reset();
+        chop->Reset();
+        chop.m_Transport.JumpTo(0.0);
+        CHECK(other.Play(vIn) == chop.Play(vIn));
+        other.Set(kSlot, 1.0f);
+        CHECK(other.Text(kSlot) == "ビートを細かく切り刻んで逆さまに並べ替えるパターン");
+        CHECK(other.Get(SliceHandler::Repetitions, 2) == 4.0f);
+        other.Set(SliceHandler::Repetitions, 2, 1.0f);
+        other.Set(kMix, 1.0f);
+        other->Reset();
+        CHECK(other.Play(vIn) == vIn); // so they are thirds still
+    }
+
+    TChopshop other;
+    other.Set(kMix, 0.25f);
+    std::vector<unsigned char> vBad = vSettings;
+    std::fill(vBad.begin() + lValues + 16, vBad.begin() + lValues + 40, uint8_t(7));
+    CHECK(other.Load(vBad) != 0);
+    CHECK(other->CtrlValue(kMix) == 0.25f);
+    CHECK(other.Text(kSlot) == "Pattern 1");
+    // Before there were patterns
+    vBad = vSettings;
+    vBad.resize(size_t(lValues) + 8);
+    const uint32_t uSize = uint32_t(vBad.size());
+    std::memcpy(vBad.data(), &uSize, 4);
+    CHECK(other.Load(vBad) == 0);
+    CHECK(other->CtrlValue(kMix) == 0.5f);
+    CHECK(other->CtrlValue(kNumSlices) == 1.0f);
+}
+
+TEST_CASE("Whatever slices a file holds, they make a pattern")
+{
+    const struct { char m_aWhat[30]; std::vector<double> m_vStarts; std::vector<double> m_vExpected; } aCases[] = {
+        { "none",                 {},                          { 0.0 } },
+        { "a late first one",     { 0.25, 0.5 },               { 0.0, 0.5 } },
+        { "one without a length", { 0.0, 0.5, 0.5 },           { 0.0, 0.5 } },
+        { "one that is overtaken", { 0.0, 0.5, 0.25, 0.75 },   { 0.0, 0.25, 0.75 } },
+        { "beyond the end",       { 0.0, 1.0, 3.0 },           { 0.0 } },
+        { "no numbers",           { NAN, 0.5, INFINITY },      { 0.0 } },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        std::vector<Slice> v;
+        for (double d : c.m_vStarts) {
+            v.push_back({ .m_dOutputTime = d, .m_fInputTimeSlope = float(d) });
+        }
+        SliceHandler(v).Repair();
+        REQUIRE(v.size() == c.m_vExpected.size());
+        for (size_t i = 0; i < v.size(); ++i) {
+            CHECK(v[i].m_dOutputTime == c.m_vExpected[i]);
+            CHECK(std::isfinite(v[i].m_fInputTimeSlope));
+        }
+    }
+    std::vector<Slice> v(100);
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i].m_dOutputTime = double(i) / 100.0;
+    SliceHandler(v).Repair();
+    CHECK(v.size() == 32);
+}
+
+TEST_CASE("The user's library keeps what several instances save, and a file that can't be read")
+{
+    const THome home;
+    TChopshop a, b;
+    const auto names = [] {
+        std::string s;
+        TChopshop c;
+        for (long i = 0; i <= c->GetController(kLibrary)->GetMaxPosition(); ++i)
+            if (char const* pPath = c->GetController(kLibrary)->GetMenuPathForFaderPos(i);
+                pPath && !std::strcmp(pPath, "User")) {
+                char aName[100];
+                c->GetController(kLibrary)->MapFaderPosToString(aName, sizeof aName, i);
+                s += std::string(aName) + " ";
+            }
+        return s;
+    };
+    a.Set(kNumSlices, 5.0f);
+    a.Ask(ChopshopShell::kSaveAs, "Pattern", KolxStringCreate("Five"));
+    CHECK(a.Text(kLibrary) == "Five");
+    b.Ask(ChopshopShell::kSaveAs, "Pattern", KolxStringCreate("One"));
+    CHECK(names() == "Five One ");
+    CHECK(!b.Choose("Nobody's"));
+    REQUIRE(b.Choose("Five"));
+    CHECK(b->CtrlValue(kNumSlices) == 5.0f);
+    CHECK(b.Text(kSlot) == "Five");
+    // A name that is taken is asked for first
+    a.Set(kNumSlices, 6.0f);
+    a.Ask(ChopshopShell::kSaveAs, "Pattern", KolxStringCreate("One"));
+    REQUIRE(b.Choose("One"));
+    CHECK(b->CtrlValue(kNumSlices) == 1.0f);
+    a.Ask(ChopshopShell::kReplace, "Pattern", KolxStringCreate("One"));
+    b.Set(kAction, 2.0f); // deletes the chosen one
+    CHECK(b.Text(kLibrary) == "Custom");
+    CHECK(names() == "Five ");
+
+    // From Custom one step back is the last entry
+    b.Set(kPrevious, 1.0f);
+    CHECK(b.Text(kLibrary) == "Five");
+    CHECK(b->CtrlValue(kPrevious) == 0.0f);
+    b.Set(kNext, 1.0f);
+    CHECK(b.Text(kLibrary) == "Custom");
+
+    fs::path file;
+    for (auto const& entry : fs::recursive_directory_iterator(home.m_Path))
+        if (entry.path().filename() == "Patterns.plist")
+            file = entry.path();
+    REQUIRE(!file.empty());
+    std::ofstream(file) << "<plist><dict><key>Mine";
+    a.Set(kAction, 0.0f);
+    CHECK(fs::file_size(file) == 22);
+}
+
+TEST_CASE("The editor cuts slices, joins them, and sees them and their sound")
+{
+    const THome home;
+    const KolxReleaseScope scope;
+    TChopshop chop;
+    chop.Ask(ChopshopShell::kSplit, "SliceValue", KolxNumberWithFloat(0.5f));
+    chop.Ask(ChopshopShell::kSplit, "SliceValue", KolxNumberWithFloat(0.51f)); // not closer than a 32nd
+    CHECK(chop->CtrlValue(kNumSlices) == 3.0f);
+    CHECK(chop.Get(SliceHandler::OutputTime, 2) == 0.53125f);
+    CHECK(chop->GetController(ControlOf(SliceHandler::VolumeStart, 2))->GetFlags() % 64 < 32); // to be seen
+    chop.Ask(ChopshopShell::kMerge, "SliceIndex", KolxNumberWithInt(1));
+    CHECK(chop->CtrlValue(kNumSlices) == 2.0f);
+    CHECK(chop.Get(SliceHandler::OutputTime, 1) == 0.53125f);
+
+    // Off is off
+    chop.Set(kSlot, 0.0f);
+    chop.Ask(ChopshopShell::kSplit, "SliceValue", KolxNumberWithFloat(0.5f));
+    chop.Choose("Gate 16ths");
+    CHECK(chop->CtrlValue(kNumSlices) == 1.0f);
+    chop.Set(kSlot, 1.0f);
+    CHECK(chop->CtrlValue(kNumSlices) == 2.0f);
+
+    const auto get = [&](long l) { return VXPlugInUserDataCpp_Array(chop->GetProperty(MakePropertyID(l))); };
+    const VXPlugInUserDataCpp_Array graphs = get(ChopshopShell::kPropInputTime);
+    REQUIRE(graphs.Count() == 2);
+    auto const* const pGraph = KolxCast<__KolxData>(VXPlugInUserDataCpp_Dictionary(graphs.At(1)).GetObject("y"));
+    REQUIRE(pGraph->Length() == 375 * 4);
+    CHECK(static_cast<float const*>(pGraph->Bytes())[200] == doctest::Approx(0.53125 + 0.25));
+
+    const std::vector<float> vIn = Noise(96000);
+    chop.Play({ 0.0f });
+    get(ChopshopShell::kPropInputSound);
+    chop.m_Transport.JumpTo(0.0);
+    chop.Play(vIn);
+    for (long l : { ChopshopShell::kPropInputSound, ChopshopShell::kPropOutputSound }) {
+        const VXPlugInUserDataCpp_Array sound = get(l);
+        REQUIRE(LongFromKolxNumber(sound.At(1)) == 96000);
+        CHECK(std::equal(vIn.begin(), vIn.end(), reinterpret_cast<float const*>(LongFromKolxNumber(sound.At(0)))));
+    }
+}
