@@ -36,7 +36,7 @@ void CFDExcite::SetModulation(long lIndex, float* pBuffer)
 
 void CFDExcite::SetType(long lType)
 {
-    if (lType < kNone || lType > kIdle)
+    if (lType < kNone || lType >= kNumTypes)
         return;
     m_bActive = false;
     m_lType = lType;
@@ -282,6 +282,7 @@ void CFDExcite::ProcessOneCRStep(long lFrames)
         break;
     case kDisturb:
     case kDisturbBoth:
+    case kDisturbBelow:
         m_fHeight = 0.1f * m_fTimbre;
         m_fStiffness = m_fStrength * fForce;
         break;
@@ -386,8 +387,14 @@ void CFDExcite::Act(float* pNow, float const* pBefore, float* pNext)
     case kBlow: Blow(pNow, pBefore, pNext, *m_pNextSample++); break;
     case kBound: Bound(pNow, pNext); break;
     case kDisturbBoth:
-        if (const long i = std::clamp(m_lFirst, 0L, m_lElements - 1); std::abs(pNow[i]) >= m_fHeight)
+    case kDisturbBelow:
+        if (const long i = std::clamp(m_lFirst, 0L, m_lElements - 1);
+            std::abs(pNow[i]) >= m_fHeight && (m_lType == kDisturbBoth || pNow[i] < 0.0f))
             pNext[i] -= std::copysign(std::abs(pNow[i]) - m_fHeight, pNow[i]) * m_fStiffness * m_fForceScale;
+        break;
+    case kFret:
+        for (long k = 0, i = std::clamp(m_lFirst, 0L, m_lElements - 1); k < 4 && i + k < m_lElements; ++k)
+            pNext[i + k] = k == 0 ? 0.125f : 0.25f * float(k) * pNext[i + k];
         break;
     case kDamp:
         OverWindow([&](long i, float fWeight) {

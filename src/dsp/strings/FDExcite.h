@@ -27,7 +27,10 @@ public:
         kDisturbBoth,  // obstacles on both sides
         kDamp,
         kValve,        // pulls the left end to a level
-        kIdle
+        kIdle,
+        kFret,         // holds an element up and damps those behind it
+        kDisturbBelow, // one of two obstacles
+        kNumTypes
     };
     enum EGateMode : long { kKeyOn, kAlways, kKeyOff }; // when it acts: until the release, on and on, from it on
 

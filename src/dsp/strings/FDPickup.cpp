@@ -1,5 +1,4 @@
 #include "dsp/strings/FDPickup.h"
-#include "dsp/FastMath.h"
 #include <algorithm>
 #include <utility>
 
@@ -20,9 +19,4 @@ void CFDPickup::ProcessOneCRStep(long lFrames)
     if (std::exchange(m_bStarts, false))
         m_fElement = fElement;
     m_fStep = (fElement - m_fElement) / float(lFrames);
-}
-
-float CFDPickup2D::Level(float fDisplacement) const
-{
-    return ExactExp2(-1.44269504f * m_fCurveSteepness * (fDisplacement + m_fCurveOffset));
 }

@@ -38,25 +38,3 @@ private:
     float m_fElement = 0.0f, m_fStep = 0.0f;                     // the place in elements, its way per frame
     bool m_bStarts = true;
 };
-
-// The same for a string that swings in two planes. It hears how the field around it changes, which falls with distance.
-class CFDPickup2D : public CFDPickup
-{
-public:
-    explicit CFDPickup2D(CProcData& procData) : CFDPickup(procData) {}
-    void Reset() override { m_fLevel = Level(0.0f); }
-
-    float Hear(float fDisplacement) // one frame's
-    {
-        const float fLast = m_fLevel;
-        m_fLevel = Level(fDisplacement);
-        return m_lMode == 0 ? m_fLevel - fLast : 0.0f;
-    }
-
-    long m_lMode = 0; // others are silent
-    float m_fCurveOffset = 1.0f, m_fCurveSteepness = 2.5f;
-
-private:
-    float Level(float fDisplacement) const;
-    float m_fLevel = Level(0.0f);
-};

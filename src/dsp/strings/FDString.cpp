@@ -134,7 +134,7 @@ long CFDString::SetStart(float, float fKey, float fRetriggerScale, float fStiffn
     m_Stiffness.m_fOffset = fStiffnessOffset;
     for (TKeyValue* p : { &m_Stiffness, &m_InnerLoss, &m_MediaLoss, &m_TensionMod })
         p->Update(fKey);
-    FitElements(m_Elements.Factor(fKey) * float(m_lSetElements), GetFrequency(fKey));
+    LayOut(fKey);
 
     for (auto& state : m_aStates) {
         if (fRetriggerScale != 1.0f)
@@ -146,34 +146,71 @@ long CFDString::SetStart(float, float fKey, float fRetriggerScale, float fStiffn
 }
 
 // As many as asked for, but the highest partial has to stay well below half the sample rate
-void CFDString::FitElements(float fElements, float fFrequency)
+void CFDString::LayOut(float fKey)
+{
+    const float fElements = std::min(m_Elements.Factor(fKey) * float(m_lSetElements), float(m_lElementLimit));
+    const long n = LongestStable(fElements, 100.0f * Fourth(m_Stiffness.m_fNow), GetFrequency(fKey));
+    SetElements(n, float(n + 1));
+}
+
+// Half the smallest eigenvalue of the second difference
+static float Lowest(long lElements)
+{
+    const double d = std::sin(M_PI_2 / double(lElements + 1));
+    return float(2.0 * d * d);
+}
+
+long CFDString::LongestStable(float fElements, float fStiffness, float fFrequency) const
 {
     const float fFs = m_pProcData.m_fFs;
-    const float fMost = std::min(0.5f * fFs * m_fMaxRelFreq / std::max(fFrequency, 1.0f), float(m_lElementLimit));
-    const auto lowest = [](long n) { // half the second difference's smallest eigenvalue
-        const double d = std::sin(M_PI_2 / double(n + 1));
-        return float(2.0 * d * d);
-    };
     const double dSine = std::sin(M_PI * double(fFrequency) / double(fFs));
-    const float fBend = float(2.0 * dSine * dSine), fStiffness = 100.0f * Fourth(m_Stiffness.m_fNow);
-    const float fTop = 1.0f - std::cos(float(M_PI) * m_fMaxRelFreq);
+    const float fBend = float(2.0 * dSine * dSine), fTop = 1.0f - std::cos(float(M_PI) * m_fMaxRelFreq);
     const auto fits = [=](long n) {
-        const float f = lowest(n), fTension = fBend / (f + fStiffness * 2.0f * f * f);
+        const float f = Lowest(n), fTension = fBend / (f + fStiffness * 2.0f * f * f);
         return fStiffness <= (fTop / fTension - 2.0f) * 0.125f;
     };
-    long n = std::max(long(std::min(fElements, fMost)), 1L);
+    long n = std::max(long(std::min(fElements, 0.5f * fFs * m_fMaxRelFreq / std::max(fFrequency, 1.0f))), 1L);
     if (n > 1 && !fits(n)) { // the longest that does
         long lTooLong = n;
         for (n = 1; lTooLong - n > 1;)
             (fits((n + lTooLong) / 2) ? n : lTooLong) = (n + lTooLong) / 2;
     }
-    m_lElements = n;
+    return n;
+}
 
-    const double dHalf = M_PI_2 / double(m_lElements + 1), dSin = std::sin(double(m_lElements) * dHalf);
-    m_fLowest = lowest(m_lElements);
+void CFDString::SetElements(long lElements, float fLossLength)
+{
+    m_lElements = lElements;
+    m_fLossLength = fLossLength;
+    const double dSin = std::sin(double(lElements) * M_PI_2 / double(lElements + 1));
+    m_fLowest = Lowest(lElements);
     m_fLowest2 = 2.0f * m_fLowest * m_fLowest;
     m_fHighest = float(2.0 * dSin * dSin);
     m_fHighest2 = 2.0f * m_fHighest * m_fHighest;
+}
+
+void CFDString::KeepShape(long lElementsBefore)
+{
+    const long lFrom = lElementsBefore + 1, lTo = m_lElements + 1;
+    const float fStep = float(lFrom) / float(lTo), fReach = std::max(fStep, 1.0f);
+    for (float** ppState : { &m_pNow, &m_pBefore }) {
+        float const* const p = *ppState + 1;
+        const auto at = [=](long i) { return i < 0 ? -p[-i] : i > lFrom ? -p[2 * lFrom - i] : p[i]; };
+        std::fill_n(m_pNext, m_lMaxElements + 4, 0.0f);
+        m_pNext[1] = p[0];
+        for (long i = 1; i < lTo; ++i) { // each from its neighbourhood, so that nothing folds
+            const float fPlace = float(i) * fStep;
+            float fSum = 0.0f, fWeights = 0.0f;
+            for (long k = long(std::ceil(fPlace - fReach)); float(k) < fPlace + fReach; ++k) {
+                const float fWeight = 1.0f - std::abs(fPlace - float(k)) / fReach;
+                fSum += fWeight * at(std::clamp(k, -lFrom, 2 * lFrom));
+                fWeights += fWeight;
+            }
+            m_pNext[1 + i] = fSum / fWeights;
+        }
+        std::swap(*ppState, m_pNext);
+    }
+    m_aKnown[0] = -1.0f;
 }
 
 // ---- How it moves
@@ -183,9 +220,9 @@ void CFDString::FitElements(float fElements, float fFrequency)
 void CFDString::CalculateCoefficients(float fFrequency, float fStiffness, float fInnerLoss, float fMediaLoss)
 {
     const double dSine = std::sin(M_PI * double(fFrequency));
-    const float fBend = float(2.0 * dSine * dSine), fElements = float(m_lElements + 1);
+    const float fBend = float(2.0 * dSine * dSine);
     m_fMedia = Fourth(fMediaLoss) * 0.01f * m_fRate;
-    float fInner = Fourth(fInnerLoss) * fFrequency * 0.005f * fElements * fElements;
+    float fInner = Fourth(fInnerLoss) * fFrequency * 0.005f * m_fLossLength * m_fLossLength;
 
     const float fLeft = std::max(1.0f - fInner * m_fHighest - m_fMedia, 0.0f), fRoom = fLeft + std::sqrt(fLeft);
     const float fTensionRoom = fRoom * m_fLowest - m_fHighest * fBend;
@@ -331,8 +368,7 @@ void CFDString::UpdateGraph()
     if (m_GraphBusy.test_and_set(std::memory_order_acquire))
         return;
     EmptyGraphIfAsked();
-    // 30 dB a second
-    const float fDecay = std::exp2(-4.98289214f * float(m_pProcData.m_lFrames) * m_pProcData.m_fInvFs);
+    const float fDecay = std::exp2(-m_fGraphFall * float(m_pProcData.m_lFrames) * m_pProcData.m_fInvFs);
     for (long i = 0; i < m_lElements + 4; ++i) {
         m_vLow[size_t(i)] = std::min(m_vLow[size_t(i)] * fDecay, m_pNow[i]);
         m_vHigh[size_t(i)] = std::max(m_vHigh[size_t(i)] * fDecay, m_pNow[i]);

@@ -57,9 +57,21 @@ public:
 
     virtual void CalculateCoefficients(float fFrequency, float fStiffness, float fInnerLoss, float fMediaLoss);
 
-private:
+protected:
     static constexpr long kMaxPickups = 2, kMaxExciters = 4;
 
+    // Chooses the elements of a note, for strings with rules of their own. Inner loss grows with fLossLength squared.
+    virtual void LayOut(float fKey);
+    void SetElements(long lElements, float fLossLength);
+    void KeepShape(long lElementsBefore);                                          // after new elements while it sounds
+    long LongestStable(float fElements, float fStiffness, float fFrequency) const; // at least 1
+    long GetSetElements() const { return m_lSetElements; }
+    float GetSetStiffness() const { return m_Stiffness.m_fSet; }
+    CFDExcite* GetExciter(long lIndex) { return lIndex < m_lExciters ? m_apExciters[lIndex] : nullptr; }
+    float* GetOutput(long lPickup) { return m_apOutputs[lPickup]; }
+    void SetGraphFall(float fOctaves) { m_fGraphFall = fOctaves; } // a second
+
+private:
     // A value that follows the key
     struct TKeyValue
     {
@@ -75,7 +87,6 @@ private:
     void SetPoint(TKeyValue& value, long lPoint, float fScale);
     void SetStopScale(TKeyValue& value, float fScale);
 
-    void FitElements(float fElements, float fFrequency);
     float ModulatedTension(float const* pNow, float fAmount) const;
     void Step(float fTension);
     bool DrivesEnd() const;
@@ -97,7 +108,7 @@ private:
 
     long m_lSetElements, m_lElementLimit;
     TShared<long> m_lElements{ 1 };
-    float m_fMaxRelFreq = 0.8f, m_fKey = 60.0f;
+    float m_fMaxRelFreq = 0.8f, m_fKey = 60.0f, m_fLossLength = 1.0f;
     bool m_bActive = false, m_bHeld = false;
     long m_lQuiet = 0; // frames
 
@@ -109,6 +120,7 @@ private:
     const float m_fRate, m_fEndReturn;                  // 44100 / the sample rate; how the left end goes back to rest
 
     CAlignedBuffer<float> m_vLow, m_vHigh;
+    float m_fGraphFall = 4.98289214f;                // 30 dB
     std::atomic_flag m_GraphBusy = ATOMIC_FLAG_INIT; // the audio thread leaves it alone meanwhile
     TShared<bool> m_bAnimation{ false }, m_bEmptyGraph{ false };
 };

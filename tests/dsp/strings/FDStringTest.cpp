@@ -1,4 +1,4 @@
-#include "Sound.h"
+#include "Tuning.h"
 #include "dsp/strings/FDString.h"
 #include <doctest/doctest.h>
 #include <numeric>
@@ -50,15 +50,6 @@ struct TString
     CFDPickup m_Pickup;
     std::vector<float> m_vNote, m_vOut;
 };
-
-// The frequency of the partial next to fHz, by how its phase moves on
-static double FrequencyNear(const std::vector<float>& v, double dHz, double dFs)
-{
-    const long n = long(v.size()) / 2;
-    const std::complex<double> a = Partial(v.data(), n, dHz / dFs), b = Partial(v.data() + n, n, dHz / dFs);
-    return dHz +
-           std::arg(b / a * std::polar(1.0, -2.0 * M_PI * dHz / dFs * double(n))) / (2.0 * M_PI) * dFs / double(n);
-}
 
 TEST_CASE("String: in tune at every key, stiffness and sample rate")
 {

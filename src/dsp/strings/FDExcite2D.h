@@ -1,0 +1,19 @@
+#pragma once
+#include "dsp/strings/FDExcite.h"
+
+// An exciter of a string on a neck. Types count as those of CFDExcite up to kBound; the others stand below.
+class CFDExcite2D : public CFDExcite
+{
+public:
+    enum EType2D : long {
+        k2DDisturbBoth = 15, // an obstacle on either side of which only the lower one acts
+        k2DFret, k2DDamp, k2DPushEnd, k2DIdle
+    };
+    using CFDExcite::CFDExcite;
+
+    void SetType(long lType) override;
+    long GetType() override { return m_lType2D; }
+
+private:
+    long m_lType2D = kImpulse;
+};

@@ -1,0 +1,43 @@
+#include "dsp/strings/FDPickup2D.h"
+#include "dsp/FastMath.h"
+#include <utility>
+
+static constexpr float kGain = 30.0f / 44100.0f; // of the field's speed
+static constexpr float kGlideMs = 20.0f;
+
+CFDPickup2D::CFDPickup2D(CProcData& procData)
+    : CFDPickup(procData), m_Distance(CGlide::Frames(kGlideMs, procData.m_fFs), 1.0f),
+      m_Sigma(CGlide::Frames(kGlideMs, procData.m_fFs), 2.5f)
+{}
+
+void CFDPickup2D::Reset()
+{
+    m_fLast = 0.0f;
+    m_Distance.Jump();
+    m_Sigma.Jump();
+}
+
+void CFDPickup2D::Hear(float* pBuffer, long lFrames)
+{
+    const TRamp distance = m_Distance.Next(lFrames), sigma = m_Sigma.Next(lFrames);
+    const float fGain = kGain * m_pProcData.m_fFs;
+    float fLast = m_fLast;
+    if (std::exchange(m_bJoins, false) && lFrames > 1)
+        fLast = 2.0f * pBuffer[0] - pBuffer[1];
+    if (!distance.Moves() && !sigma.Moves()) {
+        const float fSlope = -1.44269504f * sigma.m_fTo, fRest = fSlope * distance.m_fTo;
+        float fField = ExactExp2(fSlope * fLast + fRest);
+        m_fLast = pBuffer[lFrames - 1];
+        for (long i = 0; i < lFrames; ++i)
+            pBuffer[i] = ExactExp2(fSlope * pBuffer[i] + fRest);
+        for (long i = 0; i < lFrames; ++i)
+            pBuffer[i] = fGain * (pBuffer[i] - std::exchange(fField, pBuffer[i]));
+        return;
+    }
+    for (long i = 0; i < lFrames; ++i) { // the glide itself isn't heard
+        const float fSlope = -1.44269504f * sigma.At(i), fRest = fSlope * distance.At(i);
+        const float fField = ExactExp2(fSlope * pBuffer[i] + fRest) - ExactExp2(fSlope * fLast + fRest);
+        fLast = std::exchange(pBuffer[i], fGain * fField);
+    }
+    m_fLast = fLast;
+}

@@ -1,0 +1,61 @@
+#pragma once
+#include "dsp/glide/Glide.h"
+#include "instruments/bass/ModelledBassVoice.h"
+#include "synth/GridBackplane.h"
+
+// Five strings: E, A, D and G, and below them B. Each can play any note.
+class CModelledBassBackplane : public TGridBackplane<CModelledBassVoice, 5>
+{
+public:
+    explicit CModelledBassBackplane(CProcData& procData);
+    void Reset() override;
+    void SetPitchbend(float fSemitones) override { m_Bend.SetValue(fSemitones, false); }
+    void SetVoicePitchbend(long lVoice, float f) override { m_apVoices[size_t(lVoice)]->SetPitchbend(f); }
+    void SetExpression(float f) override { SetScalingByExpression(f); }
+
+    template <class F> void ForAll(F&& set) // strings
+    {
+        for (auto& pString : m_apVoices)
+            set(*pString);
+    }
+    void SetPickupPosition(long lPickup, float f) { m_aPickupPositions[lPickup].Set(f); }
+    void SetSpread(float f, bool bMono); // unison partners to either side
+
+    // An editor's thread. How the string of a voice from 1 to 4 swings, that of the first voice that sounds (-2), or
+    // all that sound, stretched to the capacity and added up (-1). Answers the number of values, without the ends.
+    long GetStringGraphData(long lSelector, float* pOut, long lCapacity);
+
+private:
+    void Render() override;
+
+    float m_fBend = 0.0f;
+    CSource m_Bend;
+    CGlide m_aPickupPositions[CModelledBassVoice::kPickups];
+    TShared<unsigned> m_uSounding{ 0 }; // a bit for each voice
+};
+
+enum EBassParam : long {
+    kBassVoices = 2, kBassUnison, kBassTranspose, kBassTune, kBassLevel, kBassGlide, kBassMonoMode, kBassBendRange,
+    kBassStiffness = 11, kBassInnerLoss, kBassMediaLoss, kBassResolution,
+    kBassPickupA = 16, kBassPickupB, kBassPhase, kBassPickupStereo, kBassPickupYSigma, kBassPickupZDistance,
+    kBassPickupZSigma,
+    kBassObject1 = 24, kBassStrengthZ = 29, kBassObject2 = 35, kBassObject3 = 45, kNumBassParams = 54,
+    // Behind the first one of an object; for object 1 the last three stand one further
+    kObjectOn = 0, kObjectType, kObjectPosition, kObjectGate, kObjectStrength, kObjectTimbre, kObjectVelocity,
+    kObjectVariation
+};
+
+class CModelledBass : public CSynth
+{
+public:
+    CModelledBass(float fFs, CBasicFXHost* pHost, long lMaxFrames);
+    void Set(long lParam, float fValue); // of EBassParam
+
+private:
+    CModelledBassBackplane& Backplane() { return static_cast<CModelledBassBackplane&>(*m_pBackplane); }
+    void SetObject(long lObject, long lParam, float fValue);
+    void SetVoices();
+
+    long m_lVoices = 1; // 0: legato
+    bool m_bUnison = false;
+};
