@@ -1,4 +1,5 @@
 #include "instruments/clavinet/Strings.h"
+#include "dsp/strings/LoopDelay.h"
 #include "framework/Smoothing.h"
 #include <algorithm>
 #include <bit>
@@ -94,17 +95,6 @@ void CStrings::Reset()
     m_aTangents.fill({});
 }
 
-// What an allpass of a round delays a sine by, in frames
-static float SpreadDelay(float a, float w)
-{
-    return 1.0f - 2.0f * std::atan(a * std::sin(w) / (1.0f + a * std::cos(w))) / w;
-}
-static float ToneDelay(float fWeight, float w)
-{
-    const float b = 1.0f - fWeight;
-    return std::atan2(b * std::sin(w), 1.0f - b * std::cos(w)) / w;
-}
-
 void CStrings::Aim(TBank& b, int l, T const& tone)
 {
     b.m_vToneGoal[l] = b.m_afTone[l] = std::max(WeightOfShare(std::clamp(tone.m_fTone, 0.0f, 1.0f), m_fStep), 0.001f);
@@ -147,11 +137,11 @@ void CStrings::Start(int iString, T const& tone, float fHz, TTangentTone const& 
             for (int c = 0; c < 2; ++c)
                 b.m_aavGains[p][c][l] = b.m_aavGainGoals[p][c][l];
     }
-    const float w = 2.0f * kPi * fHz / m_fFs, fRoom = m_fFs / (fHz * 1.13f) - 3.0f - ToneDelay(b.m_afTone[l], w);
+    const float w = 2.0f * kPi * fHz / m_fFs, fRoom = m_fFs / (fHz * 1.13f) - 3.0f - LowPassDelay(b.m_afTone[l], w);
     float fDelay = 0.0f;
     int iStages = 0;
     for (; iStages < tone.m_iStages; ++iStages) {
-        const float fMore = SpreadDelay(tone.m_afSpread[iStages], w);
+        const float fMore = AllpassDelay(tone.m_afSpread[iStages], w);
         if (fDelay + fMore >= fRoom)
             break;
         fDelay += fMore;
@@ -189,7 +179,7 @@ bool CStrings::Tune(TBank& b, TLoop& loop, TTap (&aaTaps)[2][2])
         const float fHz = b.m_afHz[l] * (1.0f + b.m_afDelay[l] * b.m_afTension[l] * b.m_vLoudness[l]),
                     w = 2.0f * kPi * b.m_afHz[l] / m_fFs, fPeriod = m_fFs / fHz;
         const float fDelay =
-            std::clamp(fPeriod - b.m_afSpread[l] - ToneDelay(b.m_vToneGoal[l], w), 1.5f, float(m_lMask - 1));
+            std::clamp(fPeriod - b.m_afSpread[l] - LowPassDelay(b.m_vToneGoal[l], w), 1.5f, float(m_lMask - 1));
         if (!b.m_abNew[l] && !std::exchange(b.m_abMoved[l], false) &&
             std::abs(fDelay - b.m_afDelay[l]) < 2e-5f * fPeriod)
             continue;

@@ -82,6 +82,7 @@ void CBodyEQ::SetTweak(long lWhich, float fValue)
 void CBodyEQ::SetUsed(bool bUsed)
 {
     CGenXFade::SetUsed(bUsed);
+    m_bOn = bUsed;
     m_bGraphChanged = true;
 }
 
@@ -158,7 +159,7 @@ long CBodyEQ::GetGraphData(float* pdB)
 {
     m_bGraphChanged = false;
     std::fill_n(pdB, kGraphPoints, 1.0f);
-    if (GetUsed()) {
+    if (m_bOn) {
         for (int i = 0; i < kBodyBands; ++i)
             m_Formants.FrequencyResponse(0, i, pdB, pdB, m_adGraphTable, kGraphPoints);
         if (!m_pShown) {

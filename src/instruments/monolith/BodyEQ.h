@@ -48,7 +48,7 @@ private:
     TShared<float> m_afTweaks[4] = { 0.0f, 0.0f, 0.0f, 0.69f };
     CRecompute m_Recompute;
     long m_lLoaded = -1; // the model in the response filter
-    TShared<bool> m_bGraphChanged{ true };
+    TShared<bool> m_bOn{ true }, m_bGraphChanged{ true };
 
     // The editor's
     std::unique_ptr<CFIRFilter> m_pShown; // so that no lock of the playing one is taken

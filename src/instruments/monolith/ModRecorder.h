@@ -21,7 +21,11 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     void SetInput(long lChannel, float* pBuffer) override;
-    void Reset() override { m_lWritten = 0; }
+    void Reset() override // a recording begins anew; one that waits to be fetched stays
+    {
+        if (IsRecording())
+            m_lWritten = 0;
+    }
     void Process() override;
     void SetRecordTrigger(bool bOn); // begins with the next block, if it is armed; ends at once
     void MarkKeyOffTime();

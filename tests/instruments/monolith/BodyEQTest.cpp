@@ -94,6 +94,9 @@ TEST_CASE("Body: a switch to another model, or off, doesn't click")
     body.m_EQ.SetModel(3);
     CHECK(LargestBend(body.Play(vSine, 64), 4) < 4.0f * fBend);
     body.m_EQ.SetUsed(false);
+    std::array<float, CBodyEQ::kGraphPoints> afGraph;
+    body.m_EQ.GetGraphData(afGraph.data());
+    CHECK(Largest(0, afGraph.size(), [&](size_t i) { return afGraph[i]; }) < 0.1f); // at once
     const std::vector<float> v = body.Play(vSine, 64);
     CHECK(LargestBend(v, 4) < 4.0f * fBend);
     CHECK(Largest(4800, v.size(), [&](size_t i) { return v[i] - vSine[i]; }) < 1e-6f);

@@ -59,6 +59,7 @@ TEST_CASE("Recorder: begins armed, and ends when disarmed or full")
     r.m_Recorder.SetArmed(false);
     r.Play(512);
     CHECK(r.m_Recorder.IsRecordingFinished());
+    r.m_Recorder.Reset(); // the host stops before anybody has looked
     CHECK(r.m_Recorder.GetLength() == 10);
     r.m_Recorder.SetArmed(true);
     r.m_Recorder.SetRecordTrigger(true);

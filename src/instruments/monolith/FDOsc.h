@@ -1,0 +1,57 @@
+#pragma once
+#include "dsp/blocks/dynamics/BoundGuard.h"
+#include "dsp/blocks/mixing/Mixer.h"
+#include "dsp/strings/FDString.h"
+#include "effects/dynamics/Limiter.h"
+
+// A string with its exciters and pickups, as an oscillator: up to two of each
+class CFDOsc : public CFDString
+{
+public:
+    // Two pickups may have an output each; otherwise there is one for both
+    CFDOsc(CProcData& procData, long lExciters, long lPickups, bool bSeparate);
+
+    using CFDString::SetOutput;
+    void SetOutput(long lIndex, float* pBuffer) override;
+    void SetModulation(long lIndex, float* pBuffer) override; // 0 pitch, 1 stiffness, 2 and 3 the exciters' positions
+    void Reset() override;
+    // Key and velocity stand the other way round than in CFDString: never call it through that
+    long SetStart(float fKey, float fVelocity, float fRetriggerScale, float fStiffnessOffset) override;
+    void Start() override;
+    void Stop() override;
+    using CFDString::Process;
+    void Process() override;
+
+    // 1 impulse, 2 hammer, 3 falling hammer, 4 pick, 5 bow, 6 broad bow, 7 blown end, 8 noise, 9 obstacle, 10 two of
+    // them, 11 ball, 12 mass, 13 barrier; others: none
+    void SetExciteType(long lExciter, long lType);
+    void SetExciteUsed(long l, bool bOn) { m_vExciters[size_t(l)].SetUsed(bOn); }
+    void SetExciteGateMode(long l, long lMode) { m_vExciters[size_t(l)].SetGateMode(lMode); }
+    void SetExciteWidth(long l, float f) { m_vExciters[size_t(l)].SetWidth(f); }
+    void SetExcitePos(long l, float f) { m_vExciters[size_t(l)].SetRelPosition(f); }
+    void SetExciteVeloSens(long l, float f) { m_vExciters[size_t(l)].SetVeloSens(f); }
+    void SetExciteStrength(long l, float f) { m_vExciters[size_t(l)].SetStrength(f); }
+    void SetExciteTimbre(long l, float f) { m_vExciters[size_t(l)].SetTimbre(f); }
+    void SetExciteTweak1(long l, float f) { m_vExciters[size_t(l)].SetTweak1(f); }
+    void SetExciteTweak2(long l, float f) { m_vExciters[size_t(l)].SetTweak2(f); }
+    void SetPickupPos(long l, float f) { m_vPickups[size_t(l)].SetRelPosition(f); }
+    void SetPickupLevel(long l, float f); // of a common output
+    void SetPickupPan(long l, float f);
+
+    // From soft to stiff; the middle rings shortest, unless it has no loss
+    void SetMaterial(float f);
+    float MaterialFunc(float f) const { return m_bLossless ? 0.0f : 1.0f - 4.0f * (f - 0.5f) * (f - 0.5f); }
+    void SetMaterialLossless(bool bOn) { m_bLossless = bOn; }
+    void SetLimiterUsed(bool bOn) { m_bLimits = bOn; }
+
+private:
+    void OrderExciters();
+
+    std::vector<CFDExcite> m_vExciters;
+    std::vector<CFDPickup> m_vPickups;
+    std::vector<CBoundGuard> m_vGuards;
+    std::unique_ptr<CMixer> m_pMixer; // for a common output
+    CAlignedBuffer<float> m_Second;   // what the second pickup gives to it
+    CLimiter m_Limiter;
+    bool m_bLimits = false, m_bLossless = false;
+};
