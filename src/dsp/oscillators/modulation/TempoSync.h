@@ -100,6 +100,8 @@ public:
         m_bNumStepsChanged = true;
     }
     void ResetClockOffset() { m_lClockOffset = 0; }
+    bool IsRunning() const { return m_bRunning; } // the host, in the last block
+    float GetSampleRate() const { return m_fFs; }
     // Step and frame are -1 when none begins; blocks must be short enough for at most one. Resync: step 0 is now. True:
     // the step's length in samples has changed.
     bool Process(long lPosition, long lFrames, long& lStep, long& lFrame, bool, bool bResync);
