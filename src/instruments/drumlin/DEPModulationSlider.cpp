@@ -1,0 +1,46 @@
+#include "instruments/drumlin/DEPModulationSlider.h"
+#include "params/CTRLController.h"
+#include <algorithm>
+
+using C = CCTRLController;
+
+CDEPModulationSlider::CDEPModulationSlider(CPlugInShell* pShell, long lMain, long lMod, long lVia)
+    : CDEPDependency(Need(pShell)), m_iFaders(lVia == lMod ? kVia : kNumFaders)
+{
+    C* const apFaders[kNumFaders] = { Need(lMain), Need(lMod), Need(lVia) };
+    for (int i = 0; i < m_iFaders; ++i) {
+        Watch(apFaders[i], C::kUpdateRules, i == kMain ? C::kFlagLeads : C::kFlagLed);
+        m_alOffset[i] = WatchedPosition(i) - WatchedPosition(kMain);
+        if (i > kMain)
+            apFaders[i]->SetPresetValue(apFaders[i - 1]->GetValue(), this);
+    }
+}
+
+void CDEPModulationSlider::ModViaAmnt(float& fMod, float& fVia) const
+{
+    fMod = float(m_alOffset[kMod]);
+    fVia = float(m_alOffset[m_iFaders - 1]);
+}
+
+void CDEPModulationSlider::InitModViaAmnt(long lMod, long lVia)
+{
+    m_alOffset[kMod] = lMod;
+    m_alOffset[kVia] = lVia;
+}
+
+void CDEPModulationSlider::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
+{
+    if (lMode >= C::kModeLoad) // all come as they were
+        return;
+    for (int i = kMod; i < m_iFaders; ++i) {
+        if (IsWatched(i, lIndex)) {
+            m_alOffset[i] = std::max(lPosition, 0L) - WatchedPosition(kMain);
+            if (i + 1 < m_iFaders && Watched(i + 1))
+                Watched(i + 1)->SetPresetValue(Watched(i)->GetValue(), this);
+        } else if (IsWatched(kMain, lIndex) && Watched(i)) {
+            Watched(i)->SetPresetValue(Watched(i - 1)->GetValue(), this);
+            const long lTo = std::clamp(std::max(lPosition, 0L) + m_alOffset[i], 0L, Watched(kMain)->GetMaxPosition());
+            Watched(i)->SetFaderPosition(lTo, C::kModeRule, this, lIndex, eSource, false);
+        }
+    }
+}

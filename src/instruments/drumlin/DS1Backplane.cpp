@@ -1,0 +1,524 @@
+// Which voices play, and their way into the outputs
+#include "instruments/drumlin/DS1Backplane.h"
+#include "framework/RuntimeFeatures.h"
+#include "params/CTRLController.h"
+#include "platform/Memory.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr long kMostSpareSlots = 4; // of one drum
+static constexpr long kGraphPoints = 50;
+static constexpr float kFadeMs = 10.0f;
+static constexpr long kKeySlots = CDS1Backplane::kFirstSpareSlot - CDS1Backplane::kFirstKeySlot;
+
+CDS1Backplane::CDS1Backplane(CProcData& procData, CBasicFXHost* pHost, long lOutputs, long lStereoGroups,
+                             long lMonoGroups)
+    : CSynthBackplane(procData, lOutputs, 0), m_pHost(pHost), m_lStereo(lStereoGroups),
+      m_lGroups(lStereoGroups + lMonoGroups), m_VoiceData(procData.m_lMaxFrames, procData.m_fFs, CDS1Voice::kControlTime),
+      m_Seq(procData.m_fFs), m_vSines(size_t(4 * kGraphPoints)),
+      m_Audio(size_t(CDS1Voice::kAudioLines * procData.m_lMaxFrames)),
+      m_Control(size_t(CDS1Voice::kControlLines * m_VoiceData.m_lNumControlBlocks)), m_GraphControl(m_Control.size()),
+      m_vGroups(size_t(m_lGroups)), m_aControllers{ { m_VoiceData, 0 }, { m_VoiceData, 0 }, { m_VoiceData, 0 }, { m_VoiceData, 0 } },
+      m_lFadeFrames(CGlide::Frames(kFadeMs, procData.m_fFs)), m_bSeqNotes(!CRuntimeFeatures::m_bLiveContext)
+{
+    std::vector<float> vFreqs(size_t{ kGraphPoints });
+    for (long k = 0; k < kGraphPoints; ++k) // 20 Hz to 20 kHz
+        vFreqs[size_t(k)] = 20.0f * std::pow(10.0f, 3.0f * float(k) / float(kGraphPoints - 1));
+    FillSineTable(double(procData.m_fFs), vFreqs.data(), kGraphPoints, m_vSines.data());
+    for (auto& v : m_aOut)
+        v.Allocate(size_t(procData.m_lMaxFrames));
+    for (auto& v : m_aTail)
+        v.Allocate(size_t(CTailRing::kFrames));
+    const auto voice = [&](long lNumber, float* pControl) {
+        auto p = std::make_unique<CDS1Voice>(m_VoiceData, m_Audio.data(), pControl, m_vSines.data(), lNumber, false);
+        for (long c = 0; c < 2; ++c)
+            p->SetOutput(c, m_aOut[c].data());
+        return p;
+    };
+    for (long i = 0; i < kSlots; ++i)
+        m_aSlots[i].m_pVoice = voice(i, m_Control.data());
+    m_pPreListen = voice(0, m_Control.data());
+    for (auto& p : m_apGraphVoice)
+        p = voice(0, m_GraphControl.data());
+    for (long k = 0; k < 4; ++k) {
+        m_aControllers[k].SetTime(20.0f);
+        m_aControllers[k].SetOutput(0, m_Control.data() + (CDS1Voice::kControllers + k) * m_VoiceData.m_lNumControlBlocks);
+    }
+    for (CGlide& fade : m_aFades) {
+        fade.SetLength(m_lFadeFrames);
+        fade.JumpTo(1.0f);
+    }
+    Reset();
+}
+
+CDS1Backplane::~CDS1Backplane() = default;
+
+void CDS1Backplane::Reset()
+{
+    for (TGroup& group : m_vGroups)
+        group.m_Tails.Reset();
+    m_pPreListen->Reset();
+    for (long i = 0; i < kSlots; ++i) {
+        TSlot& slot = m_aSlots[i];
+        slot.m_pVoice->Reset();
+        slot.m_lDrum = i < kFirstKeySlot ? i : i < kFirstSpareSlot ? kKeyDrum : -1;
+        slot.m_lAge = 0;
+        slot.m_bHeld = slot.m_bPedal = false;
+    }
+    ResetVoiceUsed();
+    if (m_pKeyPlane)
+        m_pKeyPlane->ResetVoiceUsed();
+    m_lNumVoicesInUse = 0;
+}
+
+void CDS1Backplane::TickleMemory()
+{
+    TickleMemoryRange(m_Audio.data(), m_Audio.size() * sizeof(float));
+    TickleMemoryRange(m_Control.data(), m_Control.size() * sizeof(float));
+    TickleMemoryRange(m_vGroups.data(), m_vGroups.size() * sizeof(TGroup));
+    for (TSlot const& slot : m_aSlots)
+        TickleMemoryRange(slot.m_pVoice.get(), sizeof(CDS1Voice));
+}
+
+// What has changed on other threads
+
+void CDS1Backplane::BeginBlock(long lFrames)
+{
+    m_lSideLeft = lFrames;
+    m_apSide[0] = m_apSide[1] = nullptr;
+    if (const bool bBypass = m_bBypassWanted; bBypass != m_bBypass) {
+        m_bBypass = bBypass;
+        Reset(); // nothing waits for its end
+    }
+    TakeParams();
+    TakeSamples();
+    TakePreview();
+}
+
+// Spare slots take all of them with their next note
+void CDS1Backplane::TakeParams()
+{
+    if (!m_bParamsChanged.Take())
+        return;
+    for (long d = 0; d < kDrums; ++d) {
+        const long lFirst = d, lEnd = d == kKeyDrum ? kFirstSpareSlot : d + 1;
+        bool bAny = false;
+        for (long w = 0; w < long(std::size(m_aauChanged[d])); ++w) {
+            if (m_aauChanged[d][w].load(std::memory_order_relaxed) == 0)
+                continue;
+            bAny = true;
+            for (uint64_t u = m_aauChanged[d][w].exchange(0, std::memory_order_acquire); u != 0; u &= u - 1) {
+                const long k = 64 * w + std::countr_zero(u);
+                for (long i = lFirst; i < lEnd; ++i) {
+                    if (!m_aSlots[i].m_Moved[size_t(k)]) // by a step, which lasts as long as its note
+                        m_aSlots[i].m_pVoice->SetParam(CDS1Voice::kFirstParam + k, Word(d, k));
+                }
+            }
+        }
+        if (!bAny)
+            continue;
+        const uint32_t uBefore = m_auRevision[d]++;
+        for (long i = lFirst; i < lEnd; ++i)
+            m_aSlots[i].m_uRevision += m_aSlots[i].m_uRevision == uBefore;
+    }
+}
+
+// Nobody may play the old ones any more
+void CDS1Backplane::TakeSamples()
+{
+    if (!m_bSamplesChanged.Take())
+        return;
+    for (long d = 0; d < kDrums; ++d) {
+        if (m_aaSamples[0][d].HasNew()) {
+            TSampleList const* const pOld = m_aaSamples[0][d].Playing();
+            for (long i = 0; i < kSlots; ++i) {
+                CDS1Voice& voice = *m_aSlots[i].m_pVoice;
+                if (!pOld || voice.GetSamples() != pOld)
+                    continue;
+                if (voice.PlaysSamples())
+                    PrepareShutdown(i);
+                voice.UnRegisterSI();
+            }
+            m_aaSamples[0][d].TakeNew();
+            for (long i = 0; i < kSlots; ++i) // those that preview play on
+                if (i == d && !m_abVoiceInUse[i])
+                    m_aSlots[i].m_pVoice->RegisterSI(m_aaSamples[0][d].Playing());
+        }
+        if (m_aaSamples[1][d].HasNew()) {
+            if (m_lPreListenDrum == d) {
+                FadeAway(*m_pPreListen, m_vGroups[0].m_Tails, true);
+                m_pPreListen->UnRegisterSI();
+            }
+            m_aaSamples[1][d].TakeNew();
+        }
+    }
+}
+
+void CDS1Backplane::TakePreview()
+{
+    if (m_uPreview == 0)
+        return;
+    const uint32_t u = m_uPreview.Exchange(0);
+    const long lDrum = u & 31;
+    const bool bPreview = u & 32, bRepeat = u & 64, bFullVoice = u & 128;
+    PrepareShutdown(lDrum);
+    CDS1Voice& voice = *m_aSlots[lDrum].m_pVoice;
+    voice.SamplePlayOnly(bPreview, bRepeat, bFullVoice);
+    if (bPreview && bRepeat) {
+        Equip(m_aSlots[lDrum], lDrum);
+        voice.Start(0.0f, 0.75f, 0.0f);
+        m_abVoiceInUse[lDrum] = true;
+    }
+}
+
+// Notes
+
+bool CDS1Backplane::IsAudible(long d) const
+{
+    const auto soloed = [](TShared<uint8_t> const& u) { return (u & kSoloed) != 0; };
+    return m_auMixer[d] == kSoloed || (m_auMixer[d] == 0 && std::none_of(m_auMixer, m_auMixer + kDrums, soloed));
+}
+
+void CDS1Backplane::Choke(long lDrum)
+{
+    const long lGroup = long(Word(lDrum, 6));
+    if (lGroup == 0)
+        return;
+    for (long i = 0; i < kSlots; ++i)
+        if (const long d = m_aSlots[i].m_lDrum; m_abVoiceInUse[i] && d >= 0 && d != lDrum && long(Word(d, 6)) == lGroup)
+            PrepareShutdown(i);
+}
+
+// A drum whose hits may overlap takes another slot while its own sounds
+long CDS1Backplane::ChooseSlot(long d)
+{
+    if (!m_abVoiceInUse[d])
+        return d;
+    if (long(Word(d, 5)) != 0)
+        return ChooseSpareSlot(d);
+    PrepareShutdown(d);
+    return d;
+}
+
+long CDS1Backplane::ChooseSpareSlot(long lDrum)
+{
+    const auto oldest = [this](auto&& counts) {
+        long lBest = -1;
+        for (long i = kFirstSpareSlot; i < kSlots; ++i)
+            if (counts(i) && (lBest < 0 || m_aSlots[i].m_lAge > m_aSlots[lBest].m_lAge))
+                lBest = i;
+        return lBest;
+    };
+    long lOwn = 0, lFree = -1;
+    for (long i = kSlots - 1; i >= kFirstSpareSlot; --i) {
+        if (!m_abVoiceInUse[i]) {
+            lFree = i;
+        } else if (m_aSlots[i].m_lDrum == lDrum) {
+            ++m_aSlots[i].m_lAge;
+            ++lOwn;
+        }
+    }
+    const auto own = [=, this](long i) { return m_abVoiceInUse[i] && m_aSlots[i].m_lDrum == lDrum; };
+    const long lSlot = lOwn >= kMostSpareSlots ? oldest(own) : lFree >= 0 ? lFree : oldest([](long) { return true; });
+    PrepareShutdown(lSlot);
+    m_aSlots[lSlot].m_lDrum = lDrum;
+    return lSlot;
+}
+
+// With all that is set for the drum
+void CDS1Backplane::Equip(TSlot& slot, long d)
+{
+    CDS1Voice& voice = *slot.m_pVoice;
+    if (slot.m_lWordsOf != d || slot.m_uRevision != m_auRevision[d]) {
+        for (long k = 0; k < CDS1Voice::kNumParams; ++k)
+            voice.SetParam(CDS1Voice::kFirstParam + k, Word(d, k));
+        slot.m_lWordsOf = d;
+        slot.m_uRevision = m_auRevision[d];
+        slot.m_Moved.reset();
+    }
+    voice.AssignLeveldB(GetGlobal(kLevel + d));
+    voice.AssignPan(GetGlobal(kPanning + d));
+    if (TSampleList const* const pSamples = m_aaSamples[0][d].Playing(); voice.GetSamples() != pSamples)
+        voice.RegisterSI(pSamples);
+}
+
+bool CDS1Backplane::ValueAt(long lDrum, long lParam, long lPercent, float& fValue) const
+{
+    CCTRLController const* const p = m_pHost ? m_pHost->GetController(int(400 * lDrum + lParam)) : nullptr;
+    if (!p)
+        return false;
+    const long lMax = p->GetMaxPosition(),
+               lMove = long(std::floor(0.01f * float(lPercent) * float(lMax) + 0.5f));
+    return p->MapFaderPosToValue(std::clamp(std::max(p->GetPosition(), 0L) + lMove, 0L, lMax), fValue);
+}
+
+long CDS1Backplane::StepOf(CSynth::TEvent const& event) const
+{
+    if (event.m_lTag == kFromSequencer)
+        return event.m_uFaderTarget;
+    return event.m_lTag == kPlayed && m_Seq.IsPlaying() ? m_Seq.GetCurrentStep() : m_lSelectedStep.Get();
+}
+
+// Where the sequencer's step and the controllers before the note want them. The next note begins at the faders again,
+// but for what controllers have moved.
+void CDS1Backplane::MoveParams(TSlot& slot, long lStep)
+{
+    const long d = slot.m_lDrum;
+    CDS1Voice& voice = *slot.m_pVoice;
+    const auto move = [&](long lParam, long lPercent) {
+        float fValue;
+        const bool bParam = lParam >= CDS1Voice::kFirstParam && lParam < CDS1Voice::kFirstParam + CDS1Voice::kNumParams;
+        if (bParam && ValueAt(d, lParam, lPercent, fValue))
+            voice.SetParam(lParam, fValue);
+        return bParam;
+    };
+    if (slot.m_Moved.any())
+        for (long k = 0; k < CDS1Voice::kNumParams; ++k)
+            if (slot.m_Moved[size_t(k)])
+                voice.SetParam(CDS1Voice::kFirstParam + k, Word(d, k));
+    slot.m_Moved.reset();
+    if (GetGlobal(kSeqEditMode) != 0.0f && lStep >= 0 && lStep < CDS1Seq::kSteps) {
+        tDS1VoiceOffsets const& offsets = m_Seq.GetOffsets(m_Seq.GetPlayingPattern(), d);
+        const bool bSolo = offsets.HasSolo();
+        for (long k = 0; k < std::min(long(offsets.m_iCount), tDS1VoiceOffsets::kMax); ++k) {
+            tDS1SeqOffset const& entry = offsets.m_aEntries[k];
+            const uint32_t uFlags = entry.m_uFlags;
+            const bool bHeard = uFlags & tDS1SeqOffset::kSolo || !(bSolo || uFlags & tDS1SeqOffset::kMute);
+            if (const long lParam = entry.m_iParam; bHeard && !(uFlags & tDS1SeqOffset::kMute) &&
+                                                    move(lParam, entry.m_aiValues[lStep]))
+                slot.m_Moved.set(size_t(lParam - CDS1Voice::kFirstParam));
+        }
+    }
+    TNRPNList& list = m_aNRPN[d];
+    for (long k = 0; k < list.m_lCount; ++k)
+        move(list.m_aOffsets[k].m_lParam, list.m_aOffsets[k].m_iPercent);
+    list.m_lCount = 0;
+}
+
+void CDS1Backplane::Start(CSynth::TEvent& event, long lSlot, float fTuning, float fPitch, float fVelocity, long)
+{
+    const long lTag = event.m_lTag;
+    const bool bOneDrum = m_lInputMapping == kOneDrum, bKeys = lSlot >= kFirstKeySlot && !bOneDrum;
+    if (m_bBypass || lSlot < 0 || lSlot >= kFirstSpareSlot || (lTag == kFromSequencer && !m_bSeqNotes))
+        return;
+    const long d = bOneDrum ? 0 : std::min(lSlot, kKeyDrum);
+    if (lTag == kPreListen)
+        return StartPreListen(d, fVelocity);
+    if (lTag == kPlayed) {
+        if (m_bSelectsPlayed)
+            m_News.m_lPlayedDrum = d;
+        if (GetGlobal(kVoiceTrigMode) != 0.0f) { // keys mute instead
+            m_auMixer[d] = m_auMixer[d] ^ kMuted;
+            m_News.m_uMutes |= 1u << d;
+            return;
+        }
+    }
+    if (!IsAudible(d))
+        return;
+    Choke(d);
+    lSlot = bKeys ? lSlot : ChooseSlot(d);
+    if (m_abVoiceInUse[lSlot])
+        PrepareShutdown(lSlot);
+    TSlot& slot = m_aSlots[lSlot];
+    Equip(slot, d);
+    MoveParams(slot, StepOf(event));
+    slot.m_iKey = event.index;
+    slot.m_lTag = lTag;
+    slot.m_uNote = event.m_uExtra;
+    slot.m_uStarted = ++m_uNotes;
+    slot.m_lAge = 0;
+    slot.m_bHeld = true;
+    slot.m_bPedal = false;
+    const bool bAccent = !(m_Seq.GetRowFlags(m_Seq.GetPlayingPattern(), d) & CDS1Seq::kNoAccent);
+    const float fAccent = lTag == kFromSequencer ? event.m_fFaderValue : m_fAccent;
+    slot.m_pVoice->Start(bKeys ? fTuning + fPitch : 0.0f, fVelocity, bAccent ? fAccent : 0.0f);
+    m_abVoiceInUse[lSlot] = true;
+    if (bKeys && m_pKeyPlane)
+        m_pKeyPlane->m_abVoiceInUse[lSlot - kFirstKeySlot] = true;
+}
+
+void CDS1Backplane::StartPreListen(long d, float fVelocity)
+{
+    if (m_pPreListen->GetSignal())
+        FadeAway(*m_pPreListen, m_vGroups[0].m_Tails, true);
+    for (long k = 0; k < CDS1Voice::kNumParams; ++k)
+        m_pPreListen->SetParam(CDS1Voice::kFirstParam + k, m_aaafWords[1][d][k]);
+    m_pPreListen->RegisterSI(m_aaSamples[1][d].Playing());
+    m_lPreListenDrum = d;
+    m_pPreListen->Start(0.0f, fVelocity, 0.0f);
+}
+
+void CDS1Backplane::StopPreListen() { m_pPreListen->Stop(); }
+
+void CDS1Backplane::Release(long lSlot)
+{
+    TSlot& slot = m_aSlots[lSlot];
+    slot.m_bHeld = slot.m_bPedal = false;
+    if (!m_abVoiceInUse[lSlot])
+        return;
+    if (slot.m_pVoice->IsGated())
+        PrepareShutdown(lSlot);
+    else
+        slot.m_pVoice->Stop();
+}
+
+void CDS1Backplane::Stop(long lSlot, float)
+{
+    if (lSlot >= kFirstKeySlot && lSlot < kFirstSpareSlot && m_lInputMapping != kOneDrum)
+        return Release(lSlot);
+    if (lSlot >= 0 && lSlot < kFirstKeySlot)
+        ForSlotsOf(lSlot, [this](long i) { Release(i); });
+}
+
+void CDS1Backplane::StopNote(CSynth::TEvent const& event, bool bPedal)
+{
+    for (long i = 0; i < kSlots; ++i) {
+        TSlot& slot = m_aSlots[i];
+        if (!slot.m_bHeld || slot.m_iKey != event.index || slot.m_lTag != event.m_lTag || slot.m_uNote != event.m_uExtra)
+            continue;
+        if (bPedal)
+            slot.m_bPedal = true;
+        else
+            Release(i);
+    }
+}
+
+void CDS1Backplane::ReleasePedal()
+{
+    for (long i = 0; i < kSlots; ++i)
+        if (m_aSlots[i].m_bPedal)
+            Release(i);
+}
+
+void CDS1Backplane::ReleaseAll()
+{
+    for (long i = 0; i < kSlots; ++i)
+        if (m_aSlots[i].m_bHeld)
+            Release(i);
+}
+
+void CDS1Backplane::ShutdownAllVoices()
+{
+    for (long i = 0; i < kSlots; ++i)
+        PrepareShutdown(i);
+}
+
+void CDS1Backplane::FadeAway(CDS1Voice& voice, CTailRing& ring, bool bStereo)
+{
+    for (long c = 0; c < 2; ++c)
+        voice.SetOutput(c, m_aTail[c].data());
+    voice.SetInput(m_apSide[0], m_apSide[1]);
+    voice.Shutdown(bStereo, CTailRing::kFrames, m_lSideLeft);
+    for (long c = 0; c < 2; ++c) {
+        voice.SetOutput(c, m_aOut[c].data());
+        if (c == 0 || bStereo)
+            ring.Add(c, m_aTail[c].data());
+    }
+}
+
+void CDS1Backplane::PrepareShutdown(long lSlot)
+{
+    TSlot& slot = m_aSlots[lSlot];
+    if (m_abVoiceInUse[lSlot] && slot.m_lDrum >= 0) {
+        const long lGroup = GroupOf(slot.m_lDrum);
+        FadeAway(*slot.m_pVoice, m_vGroups[size_t(lGroup)].m_Tails, lGroup < m_lStereo);
+    }
+    slot.m_lAge = 0;
+    slot.m_bHeld = slot.m_bPedal = false;
+    m_abVoiceInUse[lSlot] = false;
+    if (m_pKeyPlane && lSlot >= kFirstKeySlot && lSlot < kFirstSpareSlot)
+        m_pKeyPlane->m_abVoiceInUse[lSlot - kFirstKeySlot] = false;
+}
+
+// Sound
+
+long CDS1Backplane::GroupOf(long lDrum) const
+{
+    const long l = long(GetGlobal(kOutput + lDrum));
+    return m_lNumOutputs == 2 || l < 0 || l >= m_lGroups ? 0 : l;
+}
+
+// Of more voices than are allowed the oldest ones go
+void CDS1Backplane::Shed()
+{
+    for (long lActive = m_lActiveVoices; lActive > m_lMaxVoices; --lActive) {
+        long lOldest = -1;
+        for (long i = 0; i < kSlots; ++i)
+            if (m_abVoiceInUse[i] && (lOldest < 0 || m_aSlots[i].m_uStarted < m_aSlots[lOldest].m_uStarted))
+                lOldest = i;
+        if (lOldest < 0)
+            return;
+        PrepareShutdown(lOldest);
+    }
+}
+
+void CDS1Backplane::RenderSlot(long i, float** ppOut, TRamp const& fade)
+{
+    TSlot& slot = m_aSlots[i];
+    const long lFrames = m_pProcData.m_lFrames, lGroup = GroupOf(slot.m_lDrum), lFirst = FirstOutput(lGroup);
+    const bool bStereo = lGroup < m_lStereo;
+    slot.m_pVoice->SetInput(m_apSide[0], m_apSide[1]);
+    slot.m_pVoice->SetPreGaindB(m_vGroups[size_t(lGroup)].m_fLevel);
+    slot.m_pVoice->Process(bStereo);
+    for (long c = 0; c <= long(bStereo); ++c)
+        fade.Add(m_aOut[c].data(), ppOut[lFirst + c], lFrames);
+}
+
+void CDS1Backplane::Process(float** ppIn, float** ppOut)
+{
+    const long lFrames = m_pProcData.m_lFrames;
+    if (m_bBypass || lFrames < 1)
+        return;
+    const long lInputs = m_pSynth ? m_pSynth->GetNumInputs() : 0;
+    for (long c = 0; c < 2; ++c)
+        m_apSide[c] = c < lInputs ? ppIn[c] : nullptr;
+
+    long lActive = 0;
+    for (long i = 0; i < kSlots; ++i) {
+        const bool bSounds = m_aSlots[i].m_pVoice->GetSignal();
+        m_abVoiceInUse[i] = bSounds;
+        m_aSlots[i].m_bHeld = m_aSlots[i].m_bHeld && bSounds;
+        lActive += bSounds;
+    }
+    m_lActiveVoices = lActive;
+    Shed();
+    for (long v = 0; v < kKeySlots && m_pKeyPlane; ++v)
+        m_pKeyPlane->m_abVoiceInUse[v] = m_abVoiceInUse[kFirstKeySlot + v];
+    for (long g = 0; g < m_lGroups; ++g)
+        m_vGroups[size_t(g)].m_Tails.Play(ppOut + FirstOutput(g), g < m_lStereo ? 2 : 1, lFrames);
+
+    m_VoiceData.BeginBlock(lFrames, m_pProcData.m_lPosition);
+    for (CSource& controller : m_aControllers)
+        controller.Process();
+    if (m_pPreListen->GetSignal()) {
+        m_pPreListen->Process(true);
+        for (long c = 0; c < 2; ++c)
+            Vec::Add(m_aOut[c].data(), ppOut[c], ppOut[c], Vec::TLen(lFrames));
+    }
+    uint32_t uSounding = 0;
+    for (long i = 0; i < kSlots; ++i)
+        if (m_abVoiceInUse[i] && m_aSlots[i].m_lDrum >= 0)
+            uSounding |= 1u << m_aSlots[i].m_lDrum;
+    for (long d = 0; d < kDrums; ++d) {
+        const float fTo = IsAudible(d) ? 1.0f : 0.0f;
+        if (!(uSounding >> d & 1)) {
+            m_aFades[d].JumpTo(fTo);
+            continue;
+        }
+        const TRamp fade = m_aFades[d].To(fTo, lFrames);
+        ForSlotsOf(d, [&](long i) {
+            if (!m_abVoiceInUse[i])
+                return;
+            RenderSlot(i, ppOut, fade);
+            if (m_aFades[d].Value() > 0.0f || fTo > 0.0f)
+                return;
+            m_aSlots[i].m_pVoice->Reset(); // it has faded out, and its note is gone
+            m_abVoiceInUse[i] = false;
+        });
+    }
+    m_lNumVoicesInUse = std::min(lActive, m_lMaxVoices);
+    for (float const*& p : m_apSide)
+        p = p ? p + lFrames : nullptr;
+    m_lSideLeft -= lFrames;
+}

@@ -1,0 +1,228 @@
+#pragma once
+#include "dsp/filters/BiquadChain.h"
+#include "dsp/glide/Glide.h"
+#include "dsp/oscillators/FMOsc.h"
+#include "dsp/oscillators/PDOsc.h"
+#include "dsp/oscillators/SampleOsc.h"
+#include "dsp/oscillators/envelopes/BezierEnv.h"
+#include "dsp/oscillators/modulation/PolyLfo.h"
+#include "dsp/oscillators/modulation/Router.h"
+#include "dsp/oscillators/modulation/TempoSync.h"
+#include "dsp/strings/FDString.h"
+#include "effects/distortion/Bitcrusher.h"
+#include "effects/distortion/WaveShaper.h"
+#include "effects/mixing/StereoSpread.h"
+#include "instruments/drumlin/DrumSamples.h"
+#include "instruments/drumlin/PercNoise.h"
+
+// The sound of one drum: two oscillators, noise and a ring modulator; those sent there go through an effect and a
+// filter; then equaliser, level and pan. Parameters have the numbers of CDS1VoiceFaders, from 1000 on. Audio thread;
+// editors draw with a voice of their own.
+class CDS1Voice
+{
+public:
+    static constexpr long kFirstParam = 1000, kNumParams = 283;
+    static constexpr long kAudioLines = 12;   // work memory of a block's length each, shared by the voices
+    static constexpr long kControlLines = 27; // the same for control values
+    static constexpr long kControllers = 23;  // the control lines from here on: controllers A to D, the owner writes them
+    static constexpr float kControlTime = 0.0004f; // seconds
+
+    // The sine table (CBiquadChain::FillResponseLUT) is for graphs alone. With a pitch offset, parameter 1007 and bends
+    // move both oscillators.
+    CDS1Voice(CProcData& procData, float* pAudio, float* pControl, double* pSineTable, long lVoice, bool bPitchOffset);
+
+    void SetParam(long lParam, float fValue);
+    void SetAllParams(float const* pfValues) // kNumParams of them
+    {
+        for (long k = 0; k < kNumParams; ++k)
+            SetParam(kFirstParam + k, pfValues[k]);
+    }
+    void SetPitchOffset(float fSemitones) { m_fPitchOffset = fSemitones; }
+    void SetPitchbend(float fBend, float fRange)
+    {
+        m_fBend = fBend;
+        m_fBendRange = fRange;
+    }
+    void AssignLeveldB(float fDB) { m_fLevel = fDB; }  // of the mixer
+    void SetPreGaindB(float fDB) { m_fPreGain = fDB; } // of the group that it plays in
+    void SetAccentdB(float fDB) { m_fAccent = fDB; }   // of the note at hand
+    void AssignPan(float fPan);                        // -1 to 1
+
+    // The list has to stay until the next call or UnRegisterSI. Both end the samples that sound: shut the voice down
+    // before.
+    void RegisterSI(TSampleList const* pSamples);
+    void UnRegisterSI() { RegisterSI(nullptr); }
+    TSampleList const* GetSamples() const { return m_pSamples; }
+    // To listen to samples: over and over, with the whole sound or alone
+    void SamplePlayOnly(bool bPreview, bool bRepeat, bool bFullVoice);
+
+    void SetInput(float const* pLeft, float const* pRight) // the side chain, or null
+    {
+        m_apInput[0] = pLeft;
+        m_apInput[1] = pRight;
+    }
+    void SetOutput(long lChannel, float* pBuffer)
+    {
+        if (lChannel == 0 || lChannel == 1)
+            m_apOutput[lChannel] = pBuffer;
+    }
+
+    // Key: a note whose distance from 60 transposes the sound; 0 plays it as it is. Velocity 0 to 1.
+    void Start(float fKey, float fVelocity, float fAccentdB);
+    void Stop();                // the key is let go
+    void Process(bool bStereo) { Render(bStereo, false, m_ProcData.m_lFrames); } // the context's block; mono: on the left
+    // Fades out within so many frames, which it renders at once, and is ready for the next note. lValid: how many
+    // frames of the side chain there are.
+    void Shutdown(bool bStereo, long lFrames, long lValid);
+    bool GetSignal(); // whether it sounds
+    void Reset();
+    void ResetWithoutLFOs();
+
+    bool AnySourceActive() const;
+    bool PlaysSamples() const { return m_aOn[kOsc2] && m_lOsc2Type == kSampler && m_pSamples && !m_pSamples->empty(); }
+    bool IsMulti() const { return m_bMulti; } // hits may overlap
+    bool IsGated() const { return m_bGated; } // ends with its key
+    long GetGroup() const { return m_lGroup; }
+
+    // For editors, within +-0.5. 0 and 2: the oscillators' waves, 1: with frequency modulation, 4: the samples, of which
+    // lPart 0 is the upper and 1 the lower line, 6 and 7: the LFOs, 8: the equaliser, of which lPart is a band or, above
+    // 1, the whole. False when there is none.
+    bool GetGraphData(long lGraph, long lPart, float* pBuffer, long lPoints);
+
+    static constexpr long kNumModSources = 8, kNumFilterModes = 4, kNumEQModes = 2;
+    static char const* const ModSrcStr[kNumModSources];
+    static char const* const FXFilterModeStr[kNumFilterModes];
+    static char const* const EQFilterModeStr[kNumEQModes];
+
+private:
+    enum ESource { kOsc1, kOsc2, kNoise, kRing, kNumSources };
+    enum EPath { kFilterPath, kDirectPath, kNumPaths };
+    enum EOsc1Type : long { kShaper1, kFM, kSideChain };
+    enum EOsc2Type : long { kShaper2, kSampler, kModel };
+    enum EPanMode : long { kPanFixed, kSpread, kPanModulated };
+    // What can be modulated. Each has a control line.
+    enum ERoute {
+        kOsc1Level, kOsc2Level, kNoiseLevel, kRingLevel, kAmp, kOsc1Pitch, kOsc1Shape, kOsc2Pitch, kOsc2Saturation,
+        kDirt, kNoiseCutoff, kCutoff, kResonance, kPan, kNumRoutes
+    };
+    enum EControlLine { kVelocityLine = 1, kFirstRouteLine = 2, kLfoLine = 16, kEnvLine = 18 };
+    enum EAudioLine { kOsc1Line, kOsc2Line, kNoiseLine, kRingLine, kSideLine, kSampleLine = 6, kMixLine = 8, kDryLine = 10 };
+    struct TRole // of a parameter: which route, and the place in its family of five
+    {
+        int8_t m_iRoute = -1, m_iPlace = 0;
+    };
+    struct TRoles;
+    static const TRoles kRoles;
+
+    // Amounts say where the modulated value goes, not how far
+    struct TRoute
+    {
+        explicit TRoute(CProcData& procData) : m_Router(procData) {}
+        CRouter m_Router;
+        float m_fBase = 0.0f, m_fAtMod = 0.0f, m_fAtVia = 0.0f;
+        long m_lSource = 0, m_lVia = 0;
+        bool m_bMoves = false; // changes anything
+        bool m_bRuns = false;  // its line is written in this block
+    };
+    struct TLfo
+    {
+        explicit TLfo(CProcData& procData) : m_Lfo(procData, false), m_Sync(procData.m_fFs) {}
+        CPolyLfo m_Lfo;
+        CTimeSync m_Sync;
+        bool m_bOn = true, m_bSynced = false;
+        float m_fRate = 10.0f;
+    };
+    // How a source reaches one of the paths
+    struct TSend
+    {
+        CGlide m_Share;
+        float m_fGain = 0.0f; // reached in the last block
+    };
+
+    float* Line(long lLine) const { return m_pControl + lLine * m_ProcData.m_lNumControlBlocks; }
+    float* RouteLine(long e) const { return Line(kFirstRouteLine + e); }
+    float* Audio(long lLine) const { return m_pAudio + lLine * m_ProcData.m_lMaxFrames; }
+    bool IsWide(ESource e) const
+    {
+        return e == kOsc1 ? m_lOsc1Type == kSideChain : e == kOsc2 && m_bStereoSamples && PlaysSamples();
+    }
+    bool IsWide() const { return (m_aOn[kOsc1] && IsWide(kOsc1)) || (m_aOn[kOsc2] && IsWide(kOsc2)); }
+    bool IsHeard(ERoute e) const;
+    bool UsesFilterPath() const;
+
+    void SetRouteParam(ERoute e, long lPlace, float fValue);
+    void SetEnvelopeParam(long lEnv, long lPlace, float fValue);
+    void SetLfoParam(TLfo& lfo, long lPlace, float fValue);
+    void SetLfoWaveform(CPolyLfo& lfo, float fWave);
+    void SetOscType(long lOsc, long lType);
+    void UpdateRoute(ERoute e);
+    void UpdatePitches();
+    void UpdateFilterMode();
+    float CutoffLimited(float f) const;
+
+    void Render(bool bStereo, bool bFade, long lValid);
+    void RenderControls();
+    void RenderSources(long lValid);
+    void RenderEffect(bool bWide);
+    void RenderFilter(bool bWide);
+    void Mix(EPath ePath, bool bWide);
+    void RenderOutput(bool bStereo, bool bPair, bool bFade);
+
+    CProcData& m_ProcData;
+    float *const m_pAudio, *const m_pControl;
+    float const* m_apInput[2] = {};
+    float* m_apOutput[2] = {};
+    const bool m_bHasPitchOffset;
+
+    // Sources
+    CPDOsc m_Shaper1, m_Shaper2;
+    CFMOsc m_FM;
+    CSampleOsc m_Sampler;
+    CFDString m_String;
+    CFDExcite m_Exciter;
+    CFDPickup m_Pickup;
+    CPercNoise m_Noise;
+    bool m_aOn[kNumSources] = {}, m_aFiltered[kNumSources] = {}, m_abStarted[2] = {};
+    long m_lOsc1Type = kShaper1, m_lOsc2Type = kShaper2;
+    float m_afDetune[2] = {}; // cents
+    float m_fAsymmetry = 0.0f, m_fFMAmount = 0.0f;
+    long m_lResolution = 10, m_lExciterType = 0;
+    TSampleList const* m_pSamples = nullptr;
+    float m_afLayerVel[2] = { 0.0f, 1.0f };
+    bool m_bStereoSamples = false;
+    TSend m_aaSend[kNumPaths][kNumSources];
+    float m_afSourceGain[kNumSources] = {};
+    CGlide m_aLevel[kNumSources];
+    TRamp m_aLevelRamp[kNumSources]; // in the block at hand
+
+    // Modulation
+    TLfo m_aLfo[2];
+    CBezierEnv m_aEnv[4];
+    float m_afAttack[4] = {}, m_afSustain[4] = {}; // milliseconds
+    TRoute m_aRoute[kNumRoutes];
+
+    // Filter, effects, output
+    CStateVarTV m_aaFilter[2][2]; // stage, channel
+    bool m_bFilter = false, m_bSteep = false, m_bEffectFirst = true;
+    long m_lFilterMode = 0, m_lEffect = 2;
+    CBitcrusher m_aCrusher[2];
+    float m_fCrushDrive = 0.0f, m_fCrushClip = 0.0f, m_fDownsampling = 1.0f;
+    CWaveShaper m_Shaper;
+    CBiquadChain m_Tone, m_DistortOut, m_EQ;
+    CGlide m_Wet;
+    bool m_abEQ[2] = {}, m_bEQRan = false;
+    CStereoSpread m_Spread;
+    float m_afSpread[2] = {}; // low, high
+    long m_lPanMode = kPanFixed;
+    CGlide m_Master, m_PanGlide;
+    float m_fMasterdB = 0.0f, m_fMaster = 1.0f; // the same level
+    float m_aafGain[2][2] = {}; // from each side to each output, reached in the last block
+    bool m_bJump = true;        // the next block begins at its levels instead of gliding there
+
+    float m_fLevel = 0.0f, m_fPreGain = 0.0f, m_fAccent = 0.0f; // dB
+    float m_fPan = 0.0f, m_fKey = 0.0f, m_fVelocity = 0.0f, m_fKeyTracking = 0.0f;
+    float m_fPitchOffset = 0.0f, m_fBend = 0.0f, m_fBendRange = 0.0f;
+    bool m_bMulti = false, m_bGated = false;
+    long m_lGroup = 0;
+    bool m_bPreview = false, m_bRepeat = false, m_bFullVoice = false;
+};

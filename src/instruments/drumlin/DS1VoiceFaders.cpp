@@ -1,0 +1,201 @@
+#include "instruments/drumlin/DS1VoiceFaders.h"
+#include "params/LinkRules.h"
+#include <algorithm>
+
+using C = CCTRLController;
+
+enum EPlace : long {
+    kKeyTracking = 1, kTrackingAmount, kMode, kPitchOffset, kTriggerMode, kOsc1Type = 13, kAsymmetry = 25, kFM = 32,
+    kLayerMin = 77, kLayerMax, kLfo1Mode = 114, kLfo1Rate, kLfo2Mode = 123, kLfo2Rate
+};
+
+void CDS1VoiceFaders::Add(long lBlock, TParamRow const& row, long lFirst, int iFlags)
+{
+    const long k = lFirst + row.m_iIndex;
+    const float fPreset = k == kTriggerMode && lBlock == kVoices - 1 ? 1.0f : row.m_fPreset;
+    std::unique_ptr<C> pCtrl = MakeController(row, m_pShell);
+    pCtrl->SetFlag(iFlags);
+    if (k == kLfo1Rate || k == kLfo2Rate)
+        pCtrl->SetValue(fPreset, C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
+    m_pShell->AddController(int(kFirst + Base(lBlock) + k), fPreset, std::move(pCtrl));
+}
+
+void CDS1VoiceFaders::Setup(long lBlock, bool bHostAccess, bool bModeMenu, bool bKeyTracking, bool bAsideTracking)
+{
+    constexpr int kHidden = C::kFlagHidden, kAside = C::kFlagTakenOver;
+    const int iFlags = !bHostAccess ? C::kFlagNotSaved | kHidden | kAside : lBlock == kMirror ? kAside : kHidden;
+    for (TParamRow const& row : s_Params)
+        switch (row.m_iIndex) {
+        case kKeyTracking:
+            if (bKeyTracking)
+                Add(lBlock, row, 0, C::kFlagSwitch | kAside | (bAsideTracking ? 0 : C::kFlagUnrestricted));
+            break;
+        case kTrackingAmount:
+            if (bKeyTracking)
+                Add(lBlock, row, 0, C::kFlagUnrestricted | (bAsideTracking ? kHidden : 0));
+            break;
+        case kMode:
+            if (bModeMenu)
+                Add(lBlock, row, 0, kAside);
+            break;
+        case kPitchOffset: Add(lBlock, row, 0, kHidden | kAside); break;
+        default: Add(lBlock, row, 0, iFlags);
+        }
+    for (long e = 0; e < 4; ++e)
+        for (TParamRow const& row : s_Envelope)
+            Add(lBlock, row, kFirstEnvelope + e * kEnvelopeBlock, iFlags);
+    if (lBlock < kVoices)
+        return;
+    for (THeading const& heading : s_aHeadings) {
+        auto pCtrl = std::make_unique<C>(heading.m_pName, m_pShell);
+        pCtrl->SetFlag(kHidden | kAside);
+        m_pShell->AddController(int(kFirst + Base(lBlock) + heading.m_iPlace), 0.0f, std::move(pCtrl));
+    }
+}
+
+void CDS1VoiceFaders::SetupDep(long lBlock)
+{
+    static constexpr struct { int m_iMain, m_iMod, m_iVia; } kAmounts[kLinks] = {
+        { 14, 16, 18 },   { 19, 21, 23 },    { 25, 27, 29 },    { 39, 41, 43 },   { 44, 46, 48 },
+        { 51, 53, 55 },   { 83, 85, 87 },    { 88, 90, 92 },    { 94, 96, 98 },   { 106, 108, 110 },
+        { 236, 238, 240 }, { 245, 247, 249 }, { 270, 272, 272 }
+    };
+    const long lFirst = kFirst + Base(lBlock);
+    for (const auto& [lMode, lRate] : { std::pair(kLfo1Mode, kLfo1Rate), { kLfo2Mode, kLfo2Rate } }) {
+        auto pRule = std::make_unique<CDEPHandlePolySync>(m_pShell, lFirst + lMode);
+        pRule->RegisterPolySync(m_pShell->GetController(int(lFirst + lRate)));
+        m_pShell->NewDependency(std::move(pRule));
+    }
+    if (lBlock >= kVoices)
+        return;
+    m_pShell->NewDependency(
+        std::make_unique<CDEPDoubleSlider>(m_pShell, lFirst + kLayerMin, lFirst + kLayerMax, true, 0));
+    for (long j = 0; j < kLinks; ++j) {
+        auto pRule = std::make_unique<CDEPModulationSlider>(m_pShell, lFirst + kAmounts[j].m_iMain,
+                                                            lFirst + kAmounts[j].m_iMod, lFirst + kAmounts[j].m_iVia);
+        m_aapLinks[lBlock][j] = pRule.get();
+        m_pShell->NewDependency(std::move(pRule));
+    }
+}
+
+void CDS1VoiceFaders::HandleLegacyDependency(long lIndex)
+{
+    if (lIndex < kFirst)
+        return;
+    const long k = (lIndex - kFirst) % kBlock, lFirst = lIndex - k;
+    if (k != kAsymmetry && k != kFM)
+        return;
+    const bool bShaper = m_pShell->CtrlValue(lFirst + kOsc1Type) == 0.0f;
+    C* const pOther = m_pShell->GetController(int(lFirst + (k == kFM ? kAsymmetry : kFM)));
+    if (pOther && bShaper == (k == kAsymmetry))
+        pOther->SetValue(m_pShell->CtrlValue(lIndex), C::kModeHost, nullptr, -1, kSourceLibrary);
+}
+
+float CDS1VoiceFaders::Preset(long lParam)
+{
+    const auto find = [](std::span<TParamRow const> rows, long k) {
+        const auto it = std::find_if(rows.begin(), rows.end(), [=](TParamRow const& row) { return row.m_iIndex == k; });
+        return it != rows.end() ? it->m_fPreset : 0.0f;
+    };
+    const long e = (lParam - kFirstEnvelope) % kEnvelopeBlock;
+    const bool bEnvelope = lParam >= kFirstEnvelope && lParam < kFirstEnvelope + 4 * kEnvelopeBlock && e >= 5;
+    return bEnvelope ? find(s_Envelope, e) : find(s_Params, lParam);
+}
+
+// Settings
+
+struct TSection
+{
+    long m_lTag, m_lFirst, m_lEnd; // of parameters, or words in the array
+};
+static constexpr TSection kSections[] = {
+    { 100, 0, 10 },    { 110, 10, 35 },   { 120, 35, 60 },   { 130, 60, 71 },   { 140, 71, 80 },
+    { 150, 80, 103 },  { 160, 103, 111 }, { 170, 111, 121 }, { 180, 121, 130 }, { 190, 130, 153 },
+    { 200, 153, 174 }, { 210, 174, 195 }, { 220, 195, 216 }, { 230, 216, 232 }, { 240, 232, 252 },
+    { 250, 252, 267 }, { 260, 267, 283 }, { 500, 283, 355 }
+};
+static constexpr TSection kSteps = { 510, 9875, 29075 };
+static constexpr long kDirectory = 37, kDirectoryEnd = kDirectory + 3 * (long(std::size(kSections)) + 1);
+static_assert(kDirectoryEnd == 94);
+
+void CDS1VoiceFaders::CreateVoiceChunkData(std::span<float> w)
+{
+    if (long(w.size()) < kDirectoryEnd)
+        return;
+    w[1] = 1.0f;
+    w[3] = float(kWords);
+    w[6] = float(kDirectory);
+    w[7] = float(kDirectoryEnd);
+    float* p = w.data() + kDirectory;
+    const auto add = [&p](long lTag, long lFirst, long lEnd) {
+        for (const long l : { lTag, lFirst, lEnd })
+            *p++ = float(l);
+    };
+    for (TSection const& section : kSections)
+        add(section.m_lTag, kFirst + section.m_lFirst, kFirst + section.m_lEnd);
+    add(kSteps.m_lTag, kSteps.m_lFirst, kSteps.m_lEnd);
+}
+
+void CDS1VoiceFaders::SetSettingDataFromFaders(std::span<float> w, long lVoice, bool bWithModData) const
+{
+    if (!HasRoomFor(w, lVoice))
+        return;
+    CreateVoiceChunkData(w);
+    for (long k = 0; k < kWords; ++k)
+        w[size_t(kFirst + kWords * lVoice + k)] = m_pShell->CtrlValue(kFirst + Base(lVoice) + k);
+    if (lVoice == 0 && bWithModData)
+        SetSettingDataFromModViaAmntData(w);
+}
+
+// Sections are found by their tags, wherever an older version has put them
+bool CDS1VoiceFaders::SetVoiceDataFromSettingData(std::span<float, kBlock> out, std::span<float const> w, long lVoice)
+{
+    const long lSize = long(w.size());
+    const auto whole = [=](float f) { return f >= 0.0f && f <= float(lSize) ? long(f) : -1L; }; // NaN as well
+    if (lSize < 8 || lVoice < 0 || (lVoice > 0 && w[3] != float(kWords)))
+        return false;
+    std::fill(out.begin(), out.end(), 0.0f);
+    const long lFirst = whole(w[6]), lEnd = whole(w[7]);
+    if (lFirst < 1 || lFirst >= lEnd)
+        return false;
+    for (long i = lFirst; i < lEnd && i + 2 < lSize; i += 3) {
+        const long lTag = whole(w[size_t(i)]), s = whole(w[size_t(i + 1)]), e = whole(w[size_t(i + 2)]);
+        const auto* const pSection = std::find_if(std::begin(kSections), std::end(kSections),
+                                                  [=](TSection const& section) { return section.m_lTag == lTag; });
+        if (pSection == std::end(kSections) || s < 0 || e <= s)
+            continue;
+        const long n = std::min(pSection->m_lEnd - pSection->m_lFirst, e - s), lFrom = kWords * lVoice + s;
+        if (lFrom + n <= lSize)
+            std::copy_n(w.begin() + lFrom, n, out.begin() + pSection->m_lFirst);
+    }
+    return true;
+}
+
+bool CDS1VoiceFaders::SetFadersFromSettingData(std::span<float const> w, long lVoice, bool bWithModData)
+{
+    float afWords[kBlock];
+    const bool bRead = SetVoiceDataFromSettingData(afWords, w, lVoice);
+    for (long k = 0; bRead && k < kWords; ++k)
+        if (C* const pCtrl = m_pShell->GetController(int(kFirst + Base(lVoice) + k)))
+            pCtrl->SetValue(afWords[k], C::kModeHost, nullptr, -1, kSourceLibrary);
+    if (lVoice == 0 && bWithModData)
+        SetFadersFromModViaAmntData(w);
+    return bRead;
+}
+
+static long WordOfLink(long j) { return j < 10 ? 1283 + 2 * j : 1307 + 2 * (j - 10); }
+
+void CDS1VoiceFaders::SetSettingDataFromModViaAmntData(std::span<float> w) const
+{
+    for (long j = 0; j < kLinks && HasRoomFor(w, 0); ++j)
+        if (m_aapLinks[0][j])
+            m_aapLinks[0][j]->ModViaAmnt(w[size_t(WordOfLink(j))], w[size_t(WordOfLink(j) + 1)]);
+}
+
+void CDS1VoiceFaders::SetFadersFromModViaAmntData(std::span<float const> w)
+{
+    const auto whole = [](float f) { return std::abs(f) <= 1e6f ? long(f) : 0L; };
+    for (long j = 0; j < kLinks && HasRoomFor(w, 0); ++j)
+        if (m_aapLinks[0][j])
+            m_aapLinks[0][j]->InitModViaAmnt(whole(w[size_t(WordOfLink(j))]), whole(w[size_t(WordOfLink(j) + 1)]));
+}

@@ -1,0 +1,355 @@
+// How a drum sounds
+#include "dsp/Units.h"
+#include "framework/ProcessInfo.h"
+#include "instruments/drumlin/DS1Voice.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr float kCentre = 0.75f; // what each side gets of a source in the middle
+static constexpr long kHighPass = 2;    // a filter mode
+// Strings of more elements are softer, from one element on
+static constexpr float kModelLevel[30] = { 0.2f, 0.26f, 0.5f, 0.7f, 0.63f, 0.75f, 0.85f, 0.85f, 1.1f, 1.2f,
+                                           1.3f, 1.3f,  1.3f, 1.4f, 1.4f,  1.4f,  1.6f,  1.6f,  1.7f, 1.8f,
+                                           1.8f, 1.8f,  1.9f, 2.0f, 2.1f,  2.2f,  2.2f,  2.3f,  2.4f, 2.5f };
+
+bool CDS1Voice::AnySourceActive() const { return m_aOn[kOsc1] || m_aOn[kOsc2] || m_aOn[kNoise]; }
+
+bool CDS1Voice::IsHeard(ERoute e) const
+{
+    switch (e) {
+    case kOsc1Level:
+    case kOsc1Pitch:
+    case kOsc1Shape: return m_aOn[kOsc1];
+    case kOsc2Level:
+    case kOsc2Pitch:
+    case kOsc2Saturation: return m_aOn[kOsc2];
+    case kNoiseLevel:
+    case kDirt:
+    case kNoiseCutoff: return m_aOn[kNoise];
+    case kRingLevel: return m_aOn[kRing];
+    case kCutoff:
+    case kResonance: return m_bFilter && UsesFilterPath();
+    case kPan: return m_lPanMode == kPanModulated;
+    default: return true;
+    }
+}
+
+bool CDS1Voice::UsesFilterPath() const
+{
+    for (long s = 0; s < kNumSources; ++s)
+        if ((m_aOn[s] && m_aFiltered[s]) || m_aaSend[kFilterPath][s].m_Share.Value() != 0.0f)
+            return true;
+    return false;
+}
+
+void CDS1Voice::RenderControls()
+{
+    const long lSteps = m_ProcData.m_lNumSubBlocks, lFrames = m_ProcData.m_lFrames;
+    const float fPitch = m_bHasPitchOffset ? m_fPitchOffset + m_fBend * m_fBendRange : 0.0f;
+    const float fTracking = std::clamp(m_fKey - 60.0f, -24.0f, 24.0f) * (0.5f * m_fBend + m_fKeyTracking) / 128.0f;
+    const float fCutoff = m_fKeyTracking != 0.0f ? fTracking : 0.0f;
+    const auto shift = [=](long e) {
+        return e == kOsc1Pitch || e == kOsc2Pitch ? fPitch : e == kCutoff || e == kNoiseCutoff ? fCutoff : 0.0f;
+    };
+
+    // Only what something listens to
+    unsigned uSources = 1u << 6;
+    for (long e = 0; e < kNumRoutes; ++e) {
+        TRoute& route = m_aRoute[e];
+        route.m_bRuns = (route.m_bMoves || shift(e) != 0.0f) && IsHeard(ERoute(e));
+        if (route.m_bRuns && route.m_bMoves)
+            uSources |= 1u << route.m_lSource;
+    }
+    for (long i = 0; i < 2; ++i) {
+        TLfo& lfo = m_aLfo[i];
+        if (!(uSources & (2u << i)))
+            continue;
+        if (!lfo.m_bOn) {
+            Vec::Clear(Line(kLfoLine + i), Vec::TLen(lSteps));
+            continue;
+        }
+        if (long lSync = -1; lfo.m_bSynced) {
+            if (lfo.m_Sync.Process(m_ProcData.m_lPosition, lFrames, lSync))
+                lfo.m_Lfo.SetRate(lfo.m_Sync.GetPeriodRate());
+            if (lSync >= 0)
+                lfo.m_Lfo.SetSyncPoint(lSync, false);
+        }
+        lfo.m_Lfo.Process();
+    }
+    for (long i = 0; i < 4; ++i)
+        if (uSources & (8u << i))
+            m_aEnv[i].BezierProcess(false);
+    Vec::Fill(m_fVelocity, Line(kVelocityLine), Vec::TLen(lSteps));
+
+    for (long e = 0; e < kNumRoutes; ++e) {
+        TRoute& route = m_aRoute[e];
+        if (!route.m_bRuns)
+            continue;
+        float* const pLine = RouteLine(e);
+        if (route.m_bMoves)
+            route.m_Router.Process();
+        else
+            Vec::Clear(pLine, Vec::TLen(lSteps));
+        if (const float f = shift(e); f != 0.0f) {
+            Vec::AddScalar(pLine, f, pLine, Vec::TLen(lSteps));
+            if (e == kCutoff || e == kNoiseCutoff)
+                Vec::Clip(pLine, -1.0f, 1.0f, pLine, Vec::TLen(lSteps));
+        }
+    }
+    for (long s = 0; s < kNumSources; ++s) {
+        const float fLevel = m_afSourceGain[s];
+        if (m_bJump)
+            m_aLevel[s].JumpTo(fLevel);
+        m_aLevelRamp[s] = m_aLevel[s].To(fLevel, lFrames);
+    }
+}
+
+void CDS1Voice::RenderSources(long lValid)
+{
+    const auto mod = [this](ERoute e) { return m_aRoute[e].m_bRuns ? RouteLine(e) : nullptr; };
+    const Vec::TLen uFrames = Vec::TLen(m_ProcData.m_lFrames);
+    if (m_aOn[kNoise]) {
+        m_Noise.SetModulation(3, mod(kDirt));
+        m_Noise.SetModulation(0, mod(kNoiseCutoff));
+        m_Noise.Process();
+    }
+
+    const bool bWide2 = IsWide(kOsc2);
+    float* const pOsc2 = Audio(bWide2 ? kSampleLine : kOsc2Line);
+    const bool bPlays2 = m_aOn[kOsc2] && m_abStarted[1] && (m_lOsc2Type != kSampler || PlaysSamples());
+    if (bPlays2 && m_lOsc2Type == kShaper2) {
+        m_Shaper2.SetModulation(0, mod(kOsc2Pitch));
+        m_Shaper2.SetModulation(2, mod(kOsc2Saturation));
+        m_Shaper2.Process();
+    } else if (bPlays2 && m_lOsc2Type == kSampler) {
+        m_Sampler.SetModulation(0, mod(kOsc2Pitch));
+        m_Sampler.Process();
+    } else if (bPlays2) {
+        m_String.SetModulation(0, mod(kOsc2Pitch));
+        m_String.Process();
+        Vec::Scale(pOsc2, kModelLevel[m_lResolution - 1] * (m_lExciterType == 0 ? 4.0f : 1.5f), pOsc2, uFrames);
+    } else if (m_aOn[kOsc2]) {
+        Vec::Clear(pOsc2, uFrames);
+        Vec::Clear(pOsc2 + m_ProcData.m_lMaxFrames, bWide2 ? uFrames : 0);
+    }
+
+    const bool bWide1 = IsWide(kOsc1), bPlays1 = m_aOn[kOsc1] && m_abStarted[0];
+    float* const pOsc1 = Audio(bWide1 ? kSideLine : kOsc1Line);
+    if (!bPlays1) {
+        if (m_aOn[kOsc1])
+            for (long c = 0; c <= long(bWide1); ++c)
+                Vec::Clear(pOsc1 + c * m_ProcData.m_lMaxFrames, uFrames);
+    } else if (bWide1) {
+        for (long c = 0; c < 2; ++c) {
+            float* const p = Audio(kSideLine + c);
+            const long n = m_apInput[c] ? lValid : 0;
+            if (n > 0)
+                std::copy_n(m_apInput[c], n, p);
+            Vec::Clear(p + n, uFrames - Vec::TLen(n));
+        }
+    } else if (m_lOsc1Type == kFM) {
+        m_FM.SetModulation(0, mod(kOsc1Pitch));
+        m_FM.SetModulation(3, mod(kOsc1Shape));
+        m_FM.SetModulation(2, bPlays2 ? pOsc2 : nullptr);
+        m_FM.Process();
+    } else {
+        m_Shaper1.SetModulation(0, mod(kOsc1Pitch));
+        m_Shaper1.SetModulation(1, mod(kOsc1Shape));
+        m_Shaper1.Process();
+    }
+    if (m_aOn[kRing] && bPlays1 && bPlays2)
+        Vec::Mul(pOsc1, pOsc2, Audio(kRingLine), uFrames);
+    else if (m_aOn[kRing])
+        Vec::Clear(Audio(kRingLine), uFrames);
+}
+
+// Adds a sound whose gain moves in a straight line
+static void Add(float const* pIn, float* pOut, float fFrom, float fTo, long lFrames)
+{
+    const float fStep = (fTo - fFrom) / float(lFrames);
+    for (int i = 0; i < int(lFrames); ++i)
+        pOut[i] += (fFrom + fStep * float(i + 1)) * pIn[i];
+}
+
+// The sources that take this path, added to the mix
+void CDS1Voice::Mix(EPath ePath, bool bWide)
+{
+    static constexpr long kLines[kNumSources] = { kOsc1Line, kOsc2Line, kNoiseLine, kRingLine };
+    static constexpr long kWideLines[2] = { kSideLine, kSampleLine };
+    const long lFrames = m_ProcData.m_lFrames, lBlock = m_ProcData.m_lControlBlockSize;
+    for (long s = 0; s < kNumSources; ++s) {
+        TSend& send = m_aaSend[ePath][s];
+        const float fShare = m_aOn[s] && m_aFiltered[s] == (ePath == kFilterPath) ? 1.0f : 0.0f;
+        if (m_bJump)
+            send.m_Share.JumpTo(fShare);
+        const TRamp share = send.m_Share.To(fShare, lFrames), &level = m_aLevelRamp[s];
+        if (share.Is(0.0f)) {
+            send.m_fGain = 0.0f;
+            continue;
+        }
+        const bool bPair = IsWide(ESource(s));
+        float const* const pIn = Audio(bPair ? kWideLines[s] : kLines[s]);
+        const float fCentre = bPair ? 1.0f : kCentre;
+        TRoute const& route = m_aRoute[kOsc1Level + s];
+        float const* const pMod = route.m_bRuns ? RouteLine(kOsc1Level + s) : nullptr;
+        const bool bMoves = pMod || share.Moves() || level.Moves();
+        float fFrom = send.m_fGain;
+        for (long lStart = 0, j = 0, n = 0; lStart < lFrames; lStart += n, ++j) {
+            n = std::min(bMoves || lStart == 0 ? lBlock : lFrames, lFrames - lStart);
+            const long lLast = lStart + n - 1;
+            const float fTo = fCentre * share.At(lLast) * (level.At(lLast) + (pMod ? pMod[j] : 0.0f));
+            if (lStart == 0 && m_bJump)
+                fFrom = fTo;
+            if (!bMoves && fFrom == fTo)
+                n = lFrames - lStart;
+            for (long c = 0; c <= long(bWide); ++c)
+                Add(pIn + (bPair ? c * m_ProcData.m_lMaxFrames : 0) + lStart, Audio(kMixLine + c) + lStart, fFrom, fTo, n);
+            fFrom = fTo;
+        }
+        send.m_fGain = fFrom;
+    }
+}
+
+void CDS1Voice::RenderEffect(bool bWide)
+{
+    const long lFrames = m_ProcData.m_lFrames;
+    float* const apMix[2] = { Audio(kMixLine), Audio(kMixLine + 1) };
+    if (m_lEffect == 1) {
+        for (long c = 0; c <= long(bWide); ++c) {
+            float* pMix = apMix[c];
+            TProcessInfo info(m_ProcData.m_lPosition, lFrames, &pMix, &pMix);
+            m_aCrusher[c].Process(&info);
+        }
+    } else if (m_lEffect == 2) {
+        if (m_bJump)
+            m_Wet.Jump();
+        for (long c = 0; c <= long(bWide); ++c)
+            std::copy_n(apMix[c], lFrames, Audio(kDryLine + c));
+        m_Tone.SetNumChannels(1 + bWide);
+        m_DistortOut.SetNumChannels(1 + bWide);
+        m_Shaper.SetOutput(1, bWide ? apMix[1] : nullptr);
+        m_Tone.Process();
+        m_Shaper.Process();
+        m_DistortOut.Process();
+        const TRamp wet = m_Wet.Next(lFrames);
+        for (long c = 0; c <= long(bWide); ++c)
+            wet.Mix(Audio(kDryLine + c), apMix[c], apMix[c], lFrames);
+    }
+}
+
+void CDS1Voice::RenderFilter(bool bWide)
+{
+    if (!m_bFilter)
+        return;
+    const auto mod = [this](ERoute e) { return m_aRoute[e].m_bRuns ? RouteLine(e) : nullptr; };
+    for (long s = 0; s <= long(m_bSteep); ++s)
+        for (long c = 0; c <= long(bWide); ++c) {
+            CStateVarTV& filter = m_aaFilter[s][c];
+            filter.SetModulation(0, mod(kCutoff));
+            filter.SetModulation(1, mod(kResonance));
+            filter.Process();
+            if (float* const p = Audio(kMixLine + c); m_lFilterMode == kHighPass)
+                Vec::Clip(p, -2.0f, 2.0f, p, Vec::TLen(m_ProcData.m_lFrames));
+        }
+}
+
+// Level and pan, from the mix into the outputs
+void CDS1Voice::RenderOutput(bool bStereo, bool bPair, bool bFade)
+{
+    const long lFrames = m_ProcData.m_lFrames, lBlock = m_ProcData.m_lControlBlockSize,
+               lSteps = m_ProcData.m_lNumSubBlocks;
+    if (const float fDB = m_fLevel + m_fPreGain + m_fAccent; fDB != m_fMasterdB) {
+        m_fMasterdB = fDB;
+        m_fMaster = GainFromDb(fDB);
+    }
+    if (m_bJump) {
+        m_Master.JumpTo(m_fMaster);
+        m_PanGlide.JumpTo(m_fPan);
+    }
+    const TRamp master = m_Master.To(m_fMaster, lFrames), pan = m_PanGlide.To(m_fPan, lFrames);
+    float const* const pAmp = RouteLine(kAmp);
+    float const* const pPanMod = m_aRoute[kPan].m_bRuns ? RouteLine(kPan) : nullptr;
+    float const* const apIn[2] = { Audio(kMixLine), Audio(kMixLine + 1) };
+    const auto place = [](float fPan, float fGain, float* pGains) { // to left and right
+        const float q = 0.5f + 0.5f * std::clamp(fPan, -1.0f, 1.0f);
+        pGains[0] = fGain * (1.0f - q * q);
+        pGains[1] = fGain * (1.0f - (1.0f - q) * (1.0f - q));
+    };
+    for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, ++j) {
+        const long n = std::min(lBlock, lFrames - lStart), lLast = lStart + n - 1;
+        const float fGain = pAmp[j] * master.At(lLast) * (bFade ? 1.0f - float(j + 1) / float(lSteps) : 1.0f);
+        const float fPan = pan.At(lLast), fMod = pPanMod ? pPanMod[j] : 0.0f;
+        float aaTo[2][2] = {};
+        if (bPair) { // turns the image: one side stays where it is
+            place((fPan < 0.0f ? -1.0f : 2.0f * fPan - 1.0f) + fMod, fGain, aaTo[0]);
+            place((fPan < 0.0f ? 2.0f * fPan + 1.0f : 1.0f) + fMod, fGain, aaTo[1]);
+        } else {
+            place(fPan + fMod, fGain, aaTo[0]);
+        }
+        if (!bStereo)
+            for (auto& aTo : aaTo)
+                aTo[0] = 0.5f * (aTo[0] + aTo[1]);
+        if (m_bJump && j == 0)
+            for (long i = 0; i < 2; ++i)
+                for (long c = 0; c < 2; ++c)
+                    m_aafGain[i][c] = m_afAttack[3] > 0.0f ? 0.0f : aaTo[i][c];
+        for (long c = 0; c <= long(bStereo); ++c) {
+            float* const pOut = m_apOutput[c] + lStart;
+            const float fFrom = m_aafGain[0][c], fStep = (aaTo[0][c] - fFrom) / float(n);
+            float const* const pIn = apIn[0] + lStart;
+            for (int i = 0; i < int(n); ++i)
+                pOut[i] = (fFrom + fStep * float(i + 1)) * pIn[i];
+            if (bPair)
+                Add(apIn[1] + lStart, pOut, m_aafGain[1][c], aaTo[1][c], n);
+        }
+        std::copy_n(&aaTo[0][0], 4, &m_aafGain[0][0]);
+    }
+}
+
+void CDS1Voice::Render(bool bStereo, bool bFade, long lValid)
+{
+    const long lFrames = m_ProcData.m_lFrames;
+    const Vec::TLen uFrames = Vec::TLen(lFrames);
+    if (m_bPreview && !m_bFullVoice) {
+        m_Sampler.Process();
+        for (long c = 0; c <= long(bStereo); ++c)
+            std::copy_n(Audio(m_bStereoSamples ? long(kSampleLine) + c : long(kOsc2Line)), lFrames, m_apOutput[c]);
+        return;
+    }
+    RenderControls();
+    RenderSources(lValid);
+
+    const bool bWide = IsWide();
+    for (long c = 0; c <= long(bWide); ++c)
+        Vec::Clear(Audio(kMixLine + c), uFrames);
+    const bool bFiltered = UsesFilterPath();
+    Mix(kFilterPath, bWide);
+    if (bFiltered) {
+        if (m_bEffectFirst)
+            RenderEffect(bWide);
+        RenderFilter(bWide);
+        if (!m_bEffectFirst)
+            RenderEffect(bWide);
+        if (!bWide)
+            Vec::Scale(Audio(kMixLine), kCentre, Audio(kMixLine), uFrames);
+    }
+    Mix(kDirectPath, bWide);
+
+    if (const bool bEQ = m_abEQ[0] || m_abEQ[1]; bEQ || m_bEQRan) { // the last time while it fades
+        m_EQ.SetNumChannels(1 + bWide);
+        m_EQ.Process();
+        m_bEQRan = bEQ;
+    }
+    const bool bSpread = m_lPanMode == kSpread;
+    if (bSpread) {
+        float* apMix[2] = { Audio(kMixLine), Audio(kMixLine + 1) };
+        if (!bWide)
+            std::copy_n(apMix[0], lFrames, apMix[1]);
+        TProcessInfo info(m_ProcData.m_lPosition, lFrames, apMix, apMix);
+        m_Spread.Process(&info);
+    }
+    RenderOutput(bStereo, bWide || bSpread, bFade);
+    m_bJump = false;
+}
+

@@ -1,0 +1,36 @@
+#pragma once
+#include "platform/FileRef.h"
+#include <memory>
+#include <vector>
+
+// One layer of the samples that a drum sound plays. Whoever keeps the record keeps the sound: the owner goes with the
+// last copy.
+struct TSampleShareData
+{
+    CFileRef m_File;
+    float const* m_pSamples = nullptr; // two channels lie interleaved
+    float m_fSampleRate = 0.0f;        // 0: the engine's
+    int m_iChannels = 1;
+    long m_lFrames = 0;
+    float m_fVelLow = 0.0f, m_fVelHigh = 1.0f; // the velocities that play it
+    int m_iGain = 0;                           // dB
+    float m_fTune = 0.0f;                      // semitones
+    std::shared_ptr<void const> m_pOwner;
+};
+using TSampleList = std::vector<TSampleShareData>;
+
+// The sounds that come with the drum instruments. What is missing from the library's files is left out.
+class CDS1SampleROM
+{
+public:
+    struct TEntry
+    {
+        TSampleShareData m_Sample;
+        char const* m_pName;
+    };
+    CDS1SampleROM();
+    std::vector<TEntry> const& GetEntries() const { return m_vEntries; }
+
+private:
+    std::vector<TEntry> m_vEntries;
+};
