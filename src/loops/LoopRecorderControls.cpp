@@ -90,7 +90,8 @@ void CLoopRecorderShell::DoGroupAction(CPlaybackGroupClient* pSender, int iActio
         !GetController(int(lIndex)))
         return;
     ControlChangeInternal(lIndex, fValue);
-    Set(lIndex, fValue);
+    const bool bButton = GetController(int(lIndex))->CheckFlag(C::kFlagMomentary) || lIndex == kRecStopBeforeSnap;
+    Set(lIndex, bButton ? 0.0f : fValue); // the next press is a change again
     RememberControlChange(lIndex);
     AutomationCallback(lIndex, kHintChanged, -1, kSourceLibrary);
 }
@@ -110,8 +111,10 @@ void CLoopRecorderShell::ControlChangeInternal(long lIndex, float fValue)
     case kRecSync:
         engine.StopCommand();
         EnsureCountInIsTurnOff();
-        if (!bOn && engine.isBufferEmpty())
-            Set(kRecLength, 0.0f, C::kModeHostText);
+        if (!bOn && engine.isBufferEmpty()) { // the first take decides
+            engine.SetLength(0);
+            Set(kRecLength, 0.0f);
+        }
         m_bBufferChanged = m_bRefresh = true;
         break;
     case kRecGroup: RegisterForGroup(int(n)); break;
@@ -268,8 +271,8 @@ void CLoopRecorderShell::ChooseFile(bool bImport)
         return;
     }
     CFileRef file;
-    if (GetHost()->OpenFileDialog(kSoundFiles, 0, "Load audio file", nullptr, this, &file)) {
-        m_pEngine->ImportFile(file);
+    if (GetHost()->OpenFileDialog(kSoundFiles, 0, "Load audio file", nullptr, this, &file) &&
+        m_pEngine->ImportFile(file) == CLoopRecorderFX::kImported) {
         LooperBufferChanged();
         RefreshFaderStates();
     }
@@ -315,12 +318,16 @@ void CLoopRecorderShell::DoModeAction(long lMode)
     }
 }
 
-// The song stands: what was asked for begins with it, and the host may count in
-void CLoopRecorderShell::StartDeferred()
+// While the song stands, what was asked for begins with it, and the host may count in
+void CLoopRecorderShell::AskForCountIn()
 {
-    if (CtrlValue(kRecCountIn) != 0.0f && CtrlValue(kRecConcertTempo) == 0.0f && !m_bCountInHeld.Exchange(true))
+    const bool bStands = !m_pEngine->IsHostPlaying();
+    if (bStands && CtrlValue(kRecCountIn) != 0.0f && CtrlValue(kRecConcertTempo) == 0.0f &&
+        !m_bCountInHeld.Exchange(true))
         Request(kCountInStarts);
-    m_bStartWanted = CtrlValue(kRecSync) != 0.0f || m_pEngine->isLengthEstablished();
+    if (CtrlValue(kRecMetronome) != 0.0f)
+        Request(kMetronomeOn);
+    m_bStartWanted = bStands && (CtrlValue(kRecSync) != 0.0f || m_pEngine->isLengthEstablished());
 }
 
 void CLoopRecorderShell::RecordWithOrWithoutSync()
@@ -329,11 +336,8 @@ void CLoopRecorderShell::RecordWithOrWithoutSync()
     InformAtomicOperationThatWeSeeked();
     const bool bConcertTempo = CtrlValue(kRecConcertTempo) != 0.0f && engine.isLengthEstablished();
     const bool bAtOnce = engine.IsHostPlaying() || (CtrlValue(kRecSync) == 0.0f && m_bLive && !bConcertTempo);
-    if (CtrlValue(kRecMetronome) != 0.0f)
-        Request(kMetronomeOn);
     bAtOnce ? engine.RecordOnCommand() : engine.DeferredRecordCommand();
-    if (!engine.IsHostPlaying())
-        StartDeferred();
+    AskForCountIn();
 }
 
 void CLoopRecorderShell::PlayWithOrWithoutSync()
@@ -349,9 +353,6 @@ void CLoopRecorderShell::PlayWithOrWithoutSync()
     }
     const bool bConcertTempo = CtrlValue(kRecConcertTempo) != 0.0f;
     const bool bAtOnce = engine.IsHostPlaying() || (CtrlValue(kRecSync) == 0.0f && m_bLive && !bConcertTempo);
-    if (CtrlValue(kRecMetronome) != 0.0f)
-        Request(kMetronomeOn);
     bAtOnce ? engine.PlayCommand() : engine.DeferredPlayCommand();
-    if (!engine.IsHostPlaying())
-        StartDeferred();
+    AskForCountIn();
 }

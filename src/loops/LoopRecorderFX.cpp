@@ -25,7 +25,12 @@ CLoopRecorderFX::CLoopRecorderFX(float fFs, long lChannels, long lMaxFrames, boo
 void CLoopRecorderFX::Reset()
 {
     g_playerAndLooperTimeToAllowCommands = kCommandsAnyTime;
-    m_Monitor.Jump();
+    m_Monitor.JumpTo(MonitorGain());
+}
+
+float CLoopRecorderFX::MonitorGain() const
+{
+    return m_lMonitoring == 0 || (m_lMonitoring == 1 && isRecording()) ? 1.0f : 0.0f;
 }
 
 static bool EndsSomething(eLooperCommand e)
@@ -64,8 +69,7 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
     }
     Render(apIn, apOut, lFrames - std::max(lChange, 0L));
 
-    m_Monitor.Set(m_lMonitoring == 0 || (m_lMonitoring == 1 && isRecording()) ? 1.0f : 0.0f);
-    const TRamp ramp = m_Monitor.Next(lFrames);
+    const TRamp ramp = m_Monitor.To(MonitorGain(), lFrames);
     for (long c = 0; c < m_lChannels; ++c)
         ramp.Add(m_aIn[c].data(), pInfo->m_ppOutputs[c], lFrames);
     Publish(lFrames);

@@ -52,6 +52,7 @@ public:
     bool TakeCountInEnd() { return m_bClickStop.Take(); }
     bool TakeConcertTempo() { return m_bConcertTempo.Take(); } // a first take has set the tempo
     bool TakeWaveformChanged() { return m_bWaveformChanged.Take(); }
+    bool TakeOutOfMemory() { return m_bOutOfMemory.Take(); } // some of the recording is lost
 
     // What there is, for any thread
     bool isBufferEmpty() const { return !m_bHasSound; }
@@ -97,6 +98,7 @@ private:
     static constexpr long kTakes = 4;
 
     // LoopRecorderFX.cpp: the transport
+    float MonitorGain() const;
     void DoCommand(eLooperCommand eCommand);
     void FollowSong();
     void FollowCountIn();
@@ -173,7 +175,7 @@ private:
     long m_lSincePublished = 0;
     THandOver<TRecordedLoop> m_Loops; // for the main thread
     TShared<bool> m_bHasSound{ false }, m_bClickStart{ false }, m_bClickStop{ false }, m_bConcertTempo{ false },
-        m_bWaveformChanged{ false }, m_bDrawBlank{ false };
+        m_bWaveformChanged{ false }, m_bDrawBlank{ false }, m_bOutOfMemory{ false };
     TShared<long> m_lShownPosition{ 0 }, m_lShownCycle{ 0 };
     TShared<double> m_dShownTempo{ 120.0 };
 

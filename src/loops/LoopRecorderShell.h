@@ -6,57 +6,15 @@
 
 // Saved settings and automation store these numbers
 enum ELoopRecorderParam : long {
-    kRecHost = 1,
-    kRecPatchStopping,
-    kRecActions,
-    kRecSyncTitle,
-    kRecSync,
-    kRecSnap,
-    kRecPlayFrom,
-    kRecGroup,
-    kRecBasicTitle,
-    kRecPosition,
-    kRecTime,
-    kRecLength,
-    kRecSeconds,
-    kRecBeatsOrSeconds,
-    kRecTempo,
-    kRecNumerator,
-    kRecDenominator,
-    kRecOptionsTitle,
-    kRecFadeTime,
-    kRecMonitor,
-    kRecClick,
-    kRecCountIn,
-    kRecMetronome,
-    kRecOnPatchChange,
-    kRecOnPlay,
-    kRecClearOnStart,
-    kRecAlwaysSeconds,
-    kRecTransportTitle,
-    kRecPlay,
-    kRecReverse,
-    kRecStop,
-    kRecUndo,
-    kRecClear,
-    kRecRecord,
-    kRecPlayStop,
-    kRecFadeOut,
-    kRecHostPlays,
-    kRecHasLength,
-    kRecNoLength,
-    kRecStopBeforeSnap,
-    kRecClearToZero,
-    kRecWhenSelected,
-    kRecWhenClockStarts,
-    kRecConcertTempo,
-    kRecSlot,
-    kRecChannel,
+    kRecHost = 1, kRecPatchStopping, kRecActions, kRecSyncTitle, kRecSync, kRecSnap, kRecPlayFrom, kRecGroup,
+    kRecBasicTitle, kRecPosition, kRecTime, kRecLength, kRecSeconds, kRecBeatsOrSeconds, kRecTempo, kRecNumerator,
+    kRecDenominator, kRecOptionsTitle, kRecFadeTime, kRecMonitor, kRecClick, kRecCountIn, kRecMetronome,
+    kRecOnPatchChange, kRecOnPlay, kRecClearOnStart, kRecAlwaysSeconds, kRecTransportTitle, kRecPlay, kRecReverse,
+    kRecStop, kRecUndo, kRecClear, kRecRecord, kRecPlayStop, kRecFadeOut, kRecHostPlays, kRecHasLength, kRecNoLength,
+    kRecStopBeforeSnap, kRecClearToZero, kRecWhenSelected, kRecWhenClockStarts, kRecConcertTempo, kRecSlot, kRecChannel,
     kRecMonitorToggle,
-    kRecPatchStarts,
-    kRecPatchStops,
-    kRecSelected,
-    kRecTransportStarts, // no parameters: what the host tells by kRecHost
+    // No parameters: what the host tells by kRecHost
+    kRecPatchStarts, kRecPatchStops, kRecSelected, kRecTransportStarts,
     kRecNumParams = 54
 };
 
@@ -153,7 +111,7 @@ private:
     void SendToGroup(long lIndex, float fValue);
     void RecordWithOrWithoutSync();
     void PlayWithOrWithoutSync();
-    void StartDeferred();
+    void AskForCountIn();
     void CloseFirstTake();
     void RecordOff();
     void DoModeAction(long lMode);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+static constexpr long kWhilePunchingOut = 64;
 static constexpr float kHeard = 0.00316f; // -50 dB: what stays below all through is no take
 using TChannels = std::array<float*, CLoopBuffers::kMaxChannels>;
 
@@ -24,12 +25,12 @@ static void Read(CLoopStream const& sound, long lLoop, bool bReversed, long lPos
         Vec::Reverse(ppTo[c], Vec::TLen(lFrames));
 }
 
-static void Write(CLoopStream& sound, long lLoop, bool bReversed, long lPosition, float* const* ppFrom, long lFrames,
+static bool Write(CLoopStream& sound, long lLoop, bool bReversed, long lPosition, float* const* ppFrom, long lFrames,
                   long lChannels)
 {
     for (long c = 0; bReversed && c < lChannels; ++c)
         Vec::Reverse(ppFrom[c], Vec::TLen(lFrames));
-    sound.Write(bReversed ? lLoop - lPosition - lFrames : lPosition, ppFrom, lFrames);
+    return sound.Write(bReversed ? lLoop - lPosition - lFrames : lPosition, ppFrom, lFrames);
 }
 
 void CLoopRecorderFX::ReadLoop(TRecordedLoop const& loop, long lPosition, float* const* ppTo, long lFrames,
@@ -63,6 +64,8 @@ void CLoopRecorderFX::Render(float* const* ppIn, float* const* ppOut, long lFram
     if (isPlaying()) {
         for (long lDone = 0, n; lDone < lFrames; lDone += n) {
             n = std::min(lFrames - lDone, m_lPassFrames - m_lPosition);
+            if (m_PunchOut.m_lLeft > 0) // a loop that has just turned round comes past it again
+                n = std::min(n, kWhilePunchingOut);
             m_lFadeOutLeft = Sound(m_lPosition, From(ppOut, m_lChannels, lDone).data(), n, m_lFadeOutLeft);
             const TChannels apIn = From(ppIn, m_lChannels, lDone);
             if (m_eMode == kLooperRecording)
@@ -94,7 +97,8 @@ void CLoopRecorderFX::Record(float* const* ppIn, long lFrames)
         m_bHeard = m_bHeard || Vec::MaxMagnitude(ppIn[c], Vec::TLen(lFrames)) > kHeard;
     }
     m_lRecordFadeLeft -= lFade;
-    Write(m_Loop.m_Sound, m_Loop.m_lFrames, m_Loop.m_bReversed, m_lPosition, apMix.data(), lFrames, m_lChannels);
+    if (!Write(m_Loop.m_Sound, m_Loop.m_lFrames, m_Loop.m_bReversed, m_lPosition, apMix.data(), lFrames, m_lChannels))
+        m_bOutOfMemory = true;
     Changed();
 }
 

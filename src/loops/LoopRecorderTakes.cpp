@@ -84,6 +84,7 @@ bool CLoopRecorderFX::EstablishLoopLength(bool bEnds)
         m_dTempo = HostTempo();
     }
     m_bClearToZero = m_bHeard = m_bWaveformChanged = true;
+    AntiClickPlaybackFadeIn(); // from here on it is heard
     m_dCarry = 0.0;
     StartPass();
     const long lOver = m_lPosition - m_lPassFrames;

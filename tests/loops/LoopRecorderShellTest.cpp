@@ -10,7 +10,9 @@
 #include "platform/Preferences.h"
 #include <doctest/doctest.h>
 #include <filesystem>
+#include <atomic>
 #include <fstream>
+#include <thread>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -381,6 +383,13 @@ TEST_CASE("Lengths and positions read as bars and beats")
     CHECK(text(kRecLength, 7) == "1.3");
     CHECK(text(kRecPosition, 1000000000) == "17.1");
     CHECK(text(kRecTime, 1000000000) == " 17.1");
+    CRecorder stage;
+    stage.Turn(kRecSync, 1.0f);
+    stage.Turn(kRecLength, 8.0f);
+    CHECK(stage.Shell().GetLength() == 8.0f);
+    stage.Turn(kRecSync, 0.0f); // then the first take decides
+    CHECK(stage->CtrlValue(kRecLength) == 0.0f);
+    CHECK(stage.Shell().GetLength() == 128.0f);
     for (const auto& [pText, lBeats] : { std::pair("2.1", 9L),
                                          { "2", 8 },
                                          { "0.3", 3 },
@@ -437,4 +446,36 @@ TEST_CASE("Editors see the loop, where it plays, and hear of changes")
     float const* const pPairs = static_cast<float const*>(pData->Bytes());
     CHECK(Largest(0, 8, [&](size_t i) { return pPairs[2 * i] - 0.5f; }) < 0.01f);
     recorder->DisconnectUser(llUser);
+}
+
+TEST_CASE("Saving, loading and drawing go on while the loop is recorded and played")
+{
+    const THome home;
+    CRecorder recorder;
+    recorder.Record(0.1f, 48000);
+    const std::vector<char> vSetting = recorder.Save();
+    std::atomic<bool> bDone{ false };
+    std::thread audio([&] {
+        for (int i = 0; i < 1500; ++i) {
+            if (i % 50 == 0)
+                recorder->CtrlSetFaderPosition(i % 100 ? kRecRecord : kRecUndo, i % 200 != 50, kSourceAutomation);
+            std::fill(recorder.m_vIn[0].begin(), recorder.m_vIn[0].end(), 0.01f);
+            recorder.Run(480);
+        }
+        bDone = true;
+    });
+    std::vector<float> vPairs(200);
+    for (int i = 0; !bDone; ++i) {
+        recorder.Shell().overviewDataUsingBeats(0.0f, 4.0f, 100, vPairs.data());
+        recorder->Idle();
+        if (i % 8 == 0)
+            recorder.Save();
+        if (i % 32 == 0)
+            CHECK(recorder.Load(vSetting) == 0);
+    }
+    audio.join();
+    recorder.Load(vSetting);
+    recorder.Play(480);
+    recorder.Turn(kRecPlay, 1.0f);
+    CHECK(recorder.Play(24000) == doctest::Approx(0.1f).epsilon(0.01));
 }
