@@ -100,10 +100,10 @@ void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)
     case kRecordOffCommand:
         if (m_eMode == kLooperRecording)
             CloseTake();
-        else if (isRecording()) // not yet: a loop that there is plays instead
-            m_eMode = m_lLength == 0                    ? kLooperStopped
-                      : m_eMode == kLooperArmedToRecord ? kLooperArmedToPlay
-                                                        : kLooperWaitingToPlay;
+        else if (isRecording() && m_lLength == 0) // not yet
+            Stop();
+        else if (isRecording()) // the loop that there is plays instead
+            m_eMode = m_eMode == kLooperArmedToRecord ? kLooperArmedToPlay : kLooperWaitingToPlay;
         break;
     case kEstablishLengthCommand:
         // With "record off" behind it, or when the song is to start with the loop, the take ends. Else it becomes the

@@ -7,17 +7,24 @@
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cmath>
-#include <cstring>
+#include <cstdlib>
+#include <memory>
 #include <numeric>
+#include <string>
 #include <thread>
 
 static constexpr long kPiece = 16384;
+static constexpr uint32_t kLoudness =
+    FourCC("LOUD"); // how often louder than the file the loop is, in thousandths, as a text
 
 TRecordedLoop const& CLoopRecorderFX::GetNewestLoop()
 {
     if (m_Loops.HasNew()) {
         TRecordedLoop const& loop = m_Loops.Latest();
-        m_pNewest = loop.m_uImport == m_Imported.m_uImport ? &loop : &m_Imported; // an older one than the file
+        const bool bOlder = loop.m_uImport != m_Imported.m_uImport; // than the file
+        m_pNewest = bOlder ? &m_Imported : &loop;
+        if (!bOlder)
+            m_Imported.m_Sound.Clear(); // the audio thread has it
     }
     return *m_pNewest;
 }
@@ -34,6 +41,11 @@ short CLoopRecorderFX::ExportTapeLoop(CFileRef const& file)
     if (const short s =
             io.CreateAndOpen(file, loop.m_lFrames, TAudioBusFormat(m_lChannels), 16, long(m_fFs), kAudioFileTypeAIFF))
         return s;
+    // Layers may add up to more than a file holds
+    float fMin = 0.0f, fMax = 1.0f;
+    loop.m_Sound.WidenRange(0, loop.m_lFrames, fMin, fMax);
+    const long lLoudness = long(std::ceil(1000.0f * std::max(fMax, -fMin)));
+    const float fLoudness = 0.001f * float(lLoudness);
     const size_t uChannels = size_t(m_lChannels);
     std::vector<float> vPlanar(uChannels * kPiece), vInterleaved(uChannels * kPiece);
     float* const apPlanar[] = { vPlanar.data(), vPlanar.data() + (uChannels - 1) * kPiece };
@@ -42,7 +54,7 @@ short CLoopRecorderFX::ExportTapeLoop(CFileRef const& file)
         ReadLoop(loop, lDone, apPlanar, n, m_lChannels);
         for (size_t c = 0; c < uChannels; ++c)
             for (size_t i = 0; i < size_t(n); ++i)
-                vInterleaved[i * uChannels + c] = apPlanar[c][i];
+                vInterleaved[i * uChannels + c] = apPlanar[c][i] / fLoudness;
         if (const short s = io.Write(vInterleaved.data(), lDone, n)) {
             io.Discard();
             return s;
@@ -59,6 +71,10 @@ short CLoopRecorderFX::ExportTapeLoop(CFileRef const& file)
     static_assert(sizeof tags == 84);
     tagging::SwapBasicTaggingChunkToBig(&tags);
     io.AddChunk(FourCC("basc"), &tags, sizeof tags, true);
+    if (lLoudness > 1000) {
+        const std::string sLoudness = std::to_string(lLoudness);
+        io.AddChunk(kLoudness, sLoudness.data(), long(sLoudness.size()), true);
+    }
     return io.Close();
 }
 
@@ -77,6 +93,16 @@ static std::vector<float> ConvertLoop(std::vector<float> const& v, long lFrom, l
     ConvertRate(vLong.data(), long(vLong.size()), double(lFrom), vOut.data(), long(vOut.size()), double(lTo),
                 kConverterComplexityBest);
     return std::vector<float>(vOut.begin() + lAroundOut, vOut.begin() + lAroundOut + lOut);
+}
+
+static float LoudnessOf(CAudioFileIO const& io)
+{
+    CChunkData chunk;
+    if (!io.FindChunk(kLoudness, chunk))
+        return 1.0f;
+    const std::unique_ptr<unsigned char[]> pBody(chunk.data);
+    const long l = std::strtol(std::string(chunk.data, chunk.data + chunk.size).c_str(), nullptr, 10);
+    return 0.001f * float(std::clamp(l, 1000L, 1000000L));
 }
 
 static int Refuse(char const* pWhy, int iResult)
@@ -117,6 +143,7 @@ int CLoopRecorderFX::ImportFile(CFileRef const& file)
     const size_t uFrames = size_t(info.m_llFrames), uIn = info.m_uChannels;
     std::vector<float> avChannels[CLoopBuffers::kMaxChannels];
     {
+        const float fLoudness = LoudnessOf(io);
         std::vector<float> vInterleaved(uFrames * uIn);
         if (io.Read(vInterleaved.data(), 0, long(uFrames)) != 0)
             return kUnusable;
@@ -124,7 +151,7 @@ int CLoopRecorderFX::ImportFile(CFileRef const& file)
             std::vector<float> v(uFrames);
             for (size_t i = 0; i < uFrames; ++i) {
                 float const* const p = vInterleaved.data() + i * uIn;
-                v[i] = uIn == 1 ? p[0] : m_lChannels == 1 ? 0.5f * (p[0] + p[1]) : p[c];
+                v[i] = fLoudness * (uIn == 1 ? p[0] : m_lChannels == 1 ? 0.5f * (p[0] + p[1]) : p[c]);
             }
             avChannels[c] = ConvertLoop(v, long(info.m_uSampleRate), long(m_fFs));
         }

@@ -211,6 +211,30 @@ TEST_CASE("Recording starts on the bar line, to the frame, and after a count-in 
     }
 }
 
+TEST_CASE("A loop starts with the song's next loop, or where the song is in it")
+{
+    for (bool bFromSong : { false, true }) {
+        CRig rig(false);
+        rig->SetSyncMode(kSyncToHost);
+        rig->SetPlayFromMode(bFromSong);
+        rig.m_Song.bPlaying = true;
+        rig.m_Input = [](long i) { return i < 96000 ? 0.1f : 0.3f; }; // four beats of each
+        rig->RecordOnCommand();
+        rig.Run(192000, 480);
+        rig->EstablishLoopLengthCommand();
+        rig->RecordOffCommand();
+        rig.Run(480);
+        rig->StopCommand();
+        rig.Run(24000 * 3); // the fourth beat of a loop
+        rig->SetQuantizeMode(bFromSong ? kSnapOff : kSnapMarker);
+        rig->PlayCommand();
+        rig.Run(24000);
+        CHECK(Level(rig, 10000) == doctest::Approx(bFromSong ? 0.3f : 0.0f)); // from the fifth beat on
+        rig.Run(24000 * 4 - 10000 + 1000);
+        CHECK(Level(rig, 10000) == doctest::Approx(0.1f));
+    }
+}
+
 // Layers of constant value are told apart by their sum
 TEST_CASE("Every pass that adds something can be undone and redone, quiet ones too")
 {
@@ -350,7 +374,7 @@ TEST_CASE("A loop is stored as it sounds and comes back at any rate")
         (std::filesystem::temp_directory_path() / ("loops-" + std::to_string(getpid()))).string();
     const CFileRef file((sFolder + "/new/loop.aif").c_str());
     CRig rig(true, kFs, 2);
-    rig.m_Input = [](long i) { return 0.5f * float(std::sin(2.0 * M_PI * 100.0 * double(i) / 48000.0)); };
+    rig.m_Input = [](long i) { return 1.5f * float(std::sin(2.0 * M_PI * 100.0 * double(i) / 48000.0)); };
     CHECK(rig->ExportTapeLoop(file) != 0); // there is nothing yet
     rig->RecordOnCommand();
     rig.Run(96000);
@@ -374,8 +398,8 @@ TEST_CASE("A loop is stored as it sounds and comes back at any rate")
         other.Run(long(4.2f * fFs));
         CHECK(other->GetTempo() == doctest::Approx(120.0));
         CHECK(std::abs(Partial(other.m_vOut[0].data() + 10000, long(2 * fFs), 100.0 / double(fFs))) ==
-              doctest::Approx(0.5).epsilon(0.01));
-        const double dBend = 0.5 * std::pow(2.0 * M_PI * 100.0 / double(fFs), 2);
+              doctest::Approx(1.5).epsilon(0.01)); // layers may be as loud
+        const double dBend = 1.5 * std::pow(2.0 * M_PI * 100.0 / double(fFs), 2);
         CHECK(double(LargestBend(other.m_vOut[0], 1000)) < 4.0 * dBend + 3e-4);
     }
 
