@@ -78,18 +78,20 @@ void ChopshopFX::Update()
 
 void ChopshopFX::TakeRecording()
 {
-    if (m_bHasNextRecording) {
-        const std::unique_lock<std::mutex> lock(m_Mutex, std::try_to_lock);
-        if (lock.owns_lock()) {
-            m_pNextRecording.swap(m_pOtherRecording);
-            m_pNextRecording->m_lFrom = m_lNow;
-            m_bHasNextRecording = false;
-            m_bFillsNext = true;
-        }
-    }
-    if (m_bFillsNext && m_pNextRecording->m_lFrom <= std::max(m_lNow - m_pRecording->Frames(), 0L)) {
+    const bool bTakesOver = m_bFillsNext && m_pNextRecording->m_lFrom <= std::max(m_lNow - m_pRecording->Frames(), 0L);
+    if (!bTakesOver && !m_bHasNextRecording)
+        return;
+    const std::unique_lock<std::mutex> lock(m_Mutex, std::try_to_lock);
+    if (!lock.owns_lock())
+        return;
+    if (bTakesOver) {
         m_pRecording.swap(m_pNextRecording);
         m_bFillsNext = false;
+    } else {
+        m_pNextRecording.swap(m_pOtherRecording);
+        m_pNextRecording->m_lFrom = m_lNow;
+        m_bHasNextRecording = false;
+        m_bFillsNext = true;
     }
 }
 
@@ -339,6 +341,7 @@ void ChopshopFX::Reset()
 
 void ChopshopFX::TickleMemory()
 {
+    const std::lock_guard<std::mutex> lock(m_Mutex);
     for (CInterpolatedDelayLine const& line : m_pRecording->m_vLines)
         line.TickleMemory();
 }

@@ -65,7 +65,7 @@ private:
     TShared<float> m_fLongestLoop{ 4.0f }; // quarter notes
     TShared<double> m_dFramesPerQuarter;
     TShared<bool> m_bBypassed{ false }, m_bHasNextRecording{ false };
-    std::mutex m_Mutex; // of the recording that waits, or comes back
+    std::mutex m_Mutex; // held while recordings change hands
     std::unique_ptr<TRecording> m_pOtherRecording;
     long m_lRecordingFrames; // of the longest one made
 

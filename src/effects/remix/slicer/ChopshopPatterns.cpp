@@ -242,6 +242,7 @@ void ChopshopShell::PutPattern(Pattern pattern)
         return;
     if (pattern.m_sName.empty())
         pattern.m_sName = ActivePattern().m_sName;
+    pattern.m_sCategory = Pattern::kNoCategory; // that is the library's
     ActivePattern() = std::move(pattern);
     ShowNames();
     ShowPattern();

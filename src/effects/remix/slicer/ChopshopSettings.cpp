@@ -101,8 +101,8 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
         LoadPatterns(*pPatterns);
     for (int i = 1; i < std::min(int(kNumSavedParams), int(std::min(header.count, 1u << 20))); ++i) {
         C* const p = GetController(i);
-        // Lengths and fades are the patterns'
-        if (!p || (pPatterns && (i == kLength || i == kDeclick)) || p->CheckFlag(C::kFlagFixed) ||
+        const bool bOfPattern = i == kLength || i == kDeclick; // fixed only while patterns are off
+        if (!p || (bOfPattern ? pPatterns != nullptr : p->CheckFlag(C::kFlagFixed)) ||
             (p->CheckFlag(C::kFlagNotSaved) && p->CheckFlag(C::kFlagMomentary)))
             continue;
         float fValue;
@@ -201,9 +201,9 @@ void ChopshopShell::UserIdle()
 {
     if (!m_pFX)
         return;
-    const KolxReleaseScope scope;
     if (!HasPlugInUser())
-        m_pFX->m_Pictures.StopDrawing();
+        return m_pFX->m_Pictures.StopDrawing();
+    const KolxReleaseScope scope;
     const bool bProcesses = m_pFX->SecondsSinceProcess() < 0.1;
     if (std::exchange(m_bProcessed, bProcesses) && !bProcesses)
         m_pFX->m_Pictures.Clear();

@@ -167,45 +167,52 @@ TEST_CASE("Nothing clicks, neither between slices nor when something changes")
         CHECK(Peak(vOut, 400000) > 0.3f);
     }
 
-    // Long and fast ways leave what is recorded
-    const struct { char m_aWhat[40]; int m_iIndex; float m_fValue; } aChanges[] = {
-        { "another pattern",            kSlot,                                       0.0f },
-        { "and back",                   kSlot,                                       1.0f },
-        { "another sound",              ControlOf(SliceHandler::InputTimeStart, 0),  0.3f },
-        { "faster",                     ControlOf(SliceHandler::InputTimeSlope, 0),  8.0f },
-        { "backwards",                  ControlOf(SliceHandler::InputTimeSlope, 0), -8.0f },
-        { "another length",             kLength,                                     16.0f },
-        { "level",                      ControlOf(SliceHandler::VolumeStart, 0),    -20.0f },
-        { "dry",                        kMix,                                        0.0f },
-        { "wet",                        kMix,                                        1.0f },
-        { "the low band apart",         kBypassBelow,                                200.0f },
-        { "another low band",           kBypassBelow,                                300.0f },
-        { "all together",               kBypassBelow,                                0.0f },
+    constexpr float kFast = 10.0f * kLimit; // for a sound eight times as high, and cross-fades of it
+    const struct { char m_aWhat[40]; int m_iIndex; float m_fValue, m_fLimit; } aChanges[] = {
+        { "another pattern",    kSlot,                                       0.0f, kLimit },
+        { "and back",           kSlot,                                       1.0f, kLimit },
+        { "another sound",      ControlOf(SliceHandler::InputTimeStart, 0),  0.3f, kLimit },
+        { "level",              ControlOf(SliceHandler::VolumeStart, 0),    -3.0f, kLimit },
+        { "dry",                kMix,                                        0.0f, kLimit },
+        { "wet",                kMix,                                        1.0f, kLimit },
+        { "the low band apart", kBypassBelow,                                200.0f, kLimit },
+        { "another low band",   kBypassBelow,                                300.0f, kLimit },
+        { "all together",       kBypassBelow,                                0.0f, kLimit },
+        { "faster",             ControlOf(SliceHandler::InputTimeSlope, 0),  8.0f, kFast },
+        { "backwards",          ControlOf(SliceHandler::InputTimeSlope, 0), -8.0f, kFast },
+        { "more than was recorded", kLength,                                 16.0f, kFast },
     };
     TChopshop chop(140.0);
-    chop.Play(vIn);
-    std::vector<float> vOut;
-    const auto play = [&] {
-        const std::vector<float> v = chop.Play(Sine(52800, 220.0f, 0.5f)); // whole periods
+    std::vector<float> vOut = chop.Play(vIn);
+    const auto play = [&] { // whole periods, so the sine goes on
+        const std::vector<float> v = chop.Play(Sine(52800, 220.0f, 0.5f));
         vOut.insert(vOut.end(), v.begin(), v.end());
-        const float fBend = LargestBend(vOut, vOut.size() - v.size());
-        return fBend;
+        return LargestBend(vOut, vOut.size() - v.size());
     };
-    chop.Play(Sine(52800, 220.0f, 0.5f));
     for (const auto& c : aChanges) {
         CAPTURE(c.m_aWhat);
         chop.Set(c.m_iIndex, c.m_fValue);
-        CHECK(play() <
-              (c.m_fValue == 8.0f || std::abs(chop.Get(SliceHandler::InputTimeSlope, 0)) == 8.0f ? 10.0f : 1.0f) *
-                  kLimit);
+        CHECK(play() < c.m_fLimit);
     }
     chop.m_Transport.JumpTo(3.3);
-    CHECK(play() < 10.0f * kLimit);
+    CHECK(play() < kFast);
     chop->SetBypass();
-    CHECK(play() < 10.0f * kLimit);
+    CHECK(play() < kFast);
     CHECK(play() < kLimit);
     chop->ClrBypass();
-    CHECK(play() < 10.0f * kLimit);
+    CHECK(play() < kFast);
+
+    // A song that gets faster
+    TChopshop faster(100.0);
+    REQUIRE(faster.Choose("Shuffle"));
+    faster.Play(vIn);
+    vOut.clear();
+    for (size_t i = 0; i < vIn.size(); i += 480) {
+        faster.m_Transport.SetTempo(100.0 + 0.04 * double(i / 480));
+        const std::vector<float> v = faster.Play({ vIn.begin() + long(i), vIn.begin() + long(i) + 480 });
+        vOut.insert(vOut.end(), v.begin(), v.end());
+    }
+    CHECK(LargestBend(vOut, 2) < kLimit);
 }
 
 TEST_CASE("The pattern follows the song through its cycle")
