@@ -13,7 +13,7 @@ static constexpr long kExpression = 11, kBrightnessControl = 74;
 
 CLarkspurBackplane::CLarkspurBackplane(CProcData& procData)
     : CSynthBackplane(procData, 2, 0), m_Lines(procData), m_aShownLfos{ { procData, false }, { procData, false } },
-      m_vCommon(size_t(procData.m_lNumControlBlocks + 2)), m_vRows(m_vCommon.size()),
+      m_Common(procData), m_vRows(m_Common.m_vRows.size()),
       m_Left(size_t(4 * procData.m_lMaxFrames)), m_Right(m_Left.size())
 {
     for (auto& p : m_avpVoices)
@@ -32,9 +32,9 @@ void CLarkspurBackplane::Set(S const& s)
     AimCommon();
     if (s.m_iOscillator != old.m_iOscillator) // their values mean something else now: nothing to glide from
         for (ECommon e : { kShape1, kShape2, kSpecial, kFMShape })
-            m_CommonFrom[e] = m_CommonTo[e];
+            m_Common.m_From[e] = m_Common.m_To[e];
     if (s.m_lControlX != old.m_lControlX) { // what the old one held would stay for good
-        m_CommonTo[kControlX] = 0.0f;
+        m_Common.m_To[kControlX] = 0.0f;
         if (s.m_lControlX == kExpression)
             SetScalingByExpression(1.0f);
     }
@@ -81,7 +81,7 @@ void CLarkspurBackplane::Update(V& voice)
 void CLarkspurBackplane::AimCommon()
 {
     const S& s = m_Settings;
-    TCommon& to = m_CommonTo;
+    TCommon& to = m_Common.m_To;
     to[kCutoff] = s.m_fCutoff;
     to[kBrightness] = s.m_bBrightness ? (2.0f * m_fBrightness - 1.0f) * 0.6f : 0.0f;
     to[kResonance] = s.m_fResonance;
@@ -100,7 +100,7 @@ void CLarkspurBackplane::AimCommon()
     to[kFilterFM] = std::max(s.m_fFilterFM, 0.0f);
     to[kLfoVia] = s.m_Lfo.m_iVia != 0 ? s.m_Lfo.m_fViaAmount : 0.0f;
     to[kVibratoVia] = s.m_Vibrato.m_iVia != 0 ? s.m_Vibrato.m_fViaAmount : 0.0f;
-    SetWeights(s, m_pProcData.m_fFs * m_pProcData.m_fInvControlRate, m_VoiceWeights, m_CommonWeights);
+    SetWeights(s, m_pProcData.m_fFs * m_pProcData.m_fInvControlRate, m_VoiceWeights, m_Common.m_Weights);
 }
 
 void CLarkspurBackplane::SetWeights(S const& s, float fRate, TFloat8& voice, TCommon& common)
@@ -189,9 +189,9 @@ void CLarkspurBackplane::Reset()
     m_uPlace = 0;
     m_fBrightness = 0.5f;
     for (ECommon e : { kBend, kPressure, kWheel, kControlX })
-        m_CommonTo[e] = 0.0f;
+        m_Common.m_To[e] = 0.0f;
     AimCommon();
-    m_CommonFrom = m_CommonTo;
+    m_Common.m_From = m_Common.m_To;
     m_alSync[0] = m_alSync[1] = -1;
 }
 
@@ -234,7 +234,7 @@ void CLarkspurBackplane::OnSetVoiceControlChange(long lVoice, long lController, 
 void CLarkspurBackplane::OnSetControlChange(long lController, float fValue)
 {
     if (lController == m_Settings.m_lControlX)
-        m_CommonTo[kControlX] = fValue;
+        m_Common.m_To[kControlX] = fValue;
     if (lController == kBrightnessControl) {
         m_fBrightness = fValue;
         AimCommon();
@@ -249,30 +249,12 @@ void CLarkspurBackplane::SetExpression(float f)
 
 // Sound
 
-void CLarkspurBackplane::MakeCommon()
-{
-    const TControlSteps steps(m_pProcData);
-    m_vCommon[0] = m_CommonFrom;
-    for (long j = 0; j < steps.m_lCount; ++j) {
-        TCommon weights = m_CommonWeights;
-        if (steps.Share(j) < 1.0f)
-            for (float& f : weights)
-                f = WeightOfShare(f, steps.Share(j));
-        TCommon const& from = m_vCommon[size_t(j)];
-        TCommon& to = m_vCommon[size_t(j + 1)];
-        for (size_t i = 0; i < kNumCommon; ++i) {
-            const float fWay = m_CommonTo[i] - from[i];
-            to[i] = std::abs(fWay) < 1e-5f ? m_CommonTo[i] : from[i] + weights[i] * fWay;
-        }
-    }
-}
-
 void CLarkspurBackplane::Process(float**, float** ppOut)
 {
     const long lFrames = m_pProcData.m_lFrames;
     if (lFrames < 1)
         return;
-    MakeCommon();
+    m_Common.Begin(m_pProcData);
     V* apOn[kMaxVoices];
     long lOn = 0;
     for (long v = 0; v < kMaxVoices; ++v)
@@ -291,10 +273,7 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
 
     std::fill_n(m_Left.data(), 4 * lFrames, 0.0f);
     std::fill_n(m_Right.data(), 4 * lFrames, 0.0f);
-    for (long i = 0; i < lOn; i += 4) {
-        const auto voice = [&](long k) { return apOn[std::min(i + k, lOn - 1)]; };
-        Render({ { voice(0), voice(1), voice(2), voice(3) }, std::min(lOn - i, 4L) });
-    }
+    ForGroups(apOn, lOn, [this](TGroup const& group) { Render(group); });
     if (lOn == 0)
         RunShownLfos();
     m_bRests = lOn == 0;
@@ -304,7 +283,7 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
     }
     for (long& l : m_alSync)
         l = l >= lFrames ? l - lFrames : -1;
-    m_CommonFrom = m_vCommon[size_t(m_pProcData.m_lNumSubBlocks)];
+    m_Common.End(m_pProcData);
 }
 
 // They go on from where the last note left them
@@ -355,30 +334,16 @@ void CLarkspurBackplane::MakeRows(TGroup const& group)
 {
     const S& s = m_Settings;
     const TControlSteps steps(m_pProcData);
-    TFloat8 aNow[4], aTo[4];
     TFloat4 note;
-    for (int k = 0; k < 4; ++k) {
-        V const& voice = *group.m_apVoices[k];
-        aNow[k] = voice.m_Now;
-        aTo[k] = voice.m_To;
-        note[k] = voice.m_fNote;
-    }
-    TFloat8 weights = m_VoiceWeights;
+    for (int k = 0; k < 4; ++k)
+        note[k] = group.m_apVoices[k]->m_fNote;
+    const TFloat8 aWeights[] = { m_VoiceWeights, m_VoiceWeights, m_VoiceWeights, m_VoiceWeights };
+    TVoiceControls<V> of(group, aWeights);
     for (long j = 0; j < steps.m_lCount; ++j) {
-        if (const float fShare = steps.Share(j); fShare < 1.0f)
-            for (int i = 0; i < 8; ++i)
-                weights[i] = WeightOfShare(weights[i], fShare);
-        TFloat8 av[4];
-        for (int k = 0; k < 4; ++k)
-            av[k] = aNow[k] += weights * (aTo[k] - aNow[k]);
-        Transpose4(av);
-        const auto of = [&](V::EControl e) {
-            const TFloat8 v = av[e & 3];
-            return e < 4 ? __builtin_shufflevector(v, v, 0, 1, 2, 3) : __builtin_shufflevector(v, v, 4, 5, 6, 7);
-        };
-        TCommon const& common = m_vCommon[size_t(j + 1)];
-        const TFloat4 aSources[] = { of(V::kVelocity), of(V::kWheel) + common[kWheel],
-                                     of(V::kPressure) + common[kPressure], of(V::kControlX) + common[kControlX] };
+        of.Step(steps.Share(j));
+        TCommon const& common = m_Common.m_vRows[size_t(j + 1)];
+        const TFloat4 aSources[] = { of[V::kVelocity], of[V::kWheel] + common[kWheel],
+                                     of[V::kPressure] + common[kPressure], of[V::kControlX] + common[kControlX] };
         TFloat4 aTargets[S::kNumTargets] = {};
         for (int i = 0; i < S::kNumSources; ++i)
             aTargets[s.m_aRoutes[i].m_iTarget] += s.m_aRoutes[i].m_fAmount * aSources[i];
@@ -389,9 +354,9 @@ void CLarkspurBackplane::MakeRows(TGroup const& group)
                     v += aSources[eSource];
             return fAmount * v + (1.0f - fAmount);
         };
-        m_vRows[size_t(j)] = { note + of(V::kDetune) + of(V::kBend) + common[kBend],
-                               of(V::kGlide),
-                               of(V::kPan),
+        m_vRows[size_t(j)] = { note + of[V::kDetune] + of[V::kBend] + common[kBend],
+                               of[V::kGlide],
+                               of[V::kPan],
                                via(s.m_Lfo.m_iVia, common[kLfoVia]),
                                via(s.m_Vibrato.m_iVia, common[kVibratoVia]),
                                aTargets[S::kToShape],
@@ -400,8 +365,7 @@ void CLarkspurBackplane::MakeRows(TGroup const& group)
         Store4(m_Lines[L::kLfoRate] + 4 * j, aTargets[S::kToLfoRate]);
         Store4(m_Lines[L::kVibratoRate] + 4 * j, aTargets[S::kToVibratoRate]);
     }
-    for (long k = 0; k < group.m_lCount; ++k)
-        group.m_apVoices[k]->m_Now = aNow[k];
+    of.Keep(group);
 }
 
 // Modulation of pitches, shapes and filter
@@ -412,7 +376,7 @@ void CLarkspurBackplane::RunControls(TGroup const& group)
     TFloat4 lfo = {}, vibrato = {};
     for (long j = 0; j < m_pProcData.m_lNumSubBlocks; ++j) {
         TRow const& row = m_vRows[size_t(j)];
-        TCommon const& common = m_vCommon[size_t(j + 1)];
+        TCommon const& common = m_Common.m_vRows[size_t(j + 1)];
         const auto line = [this, j](L::EControl e) { return m_Lines[e] + 4 * j; };
         lfo = Load4(line(L::kLfo));
         vibrato = Load4(line(L::kVibrato));
@@ -440,7 +404,7 @@ void CLarkspurBackplane::AimOscillators(TGroup const& group, long j, TFloat4 sha
 {
     const S& s = m_Settings;
     TRow const& row = m_vRows[size_t(j)];
-    TCommon const& common = m_vCommon[size_t(j + 1)];
+    TCommon const& common = m_Common.m_vRows[size_t(j + 1)];
     const auto store = [this, j](L::EControl e, TFloat4 v) { Store4(m_Lines[e] + 4 * j, v); };
     const TFloat4 glide = s.m_iGlide & S::kGlideOpposed ? -row.m_Glide : row.m_Glide;
     TFloat4 pitch2 = s.m_iGlide & S::kGlideOsc2 ? pitch + glide : pitch;
@@ -483,7 +447,7 @@ void CLarkspurBackplane::RunOscillators(TGroup const& group)
     const S& s = m_Settings;
     if (s.m_iOscillator == S::kFM)
         return group.Run([](V& v) -> ICGen& { return v.m_FM; });
-    const bool bFirst = !Stays(kMix, 1.0f), bSecond = !Stays(kMix, 0.0f);
+    const bool bFirst = !m_Common.Stays(kMix, 1.0f), bSecond = !m_Common.Stays(kMix, 0.0f);
     if (s.m_iOscillator == S::kTable) {
         if (bFirst)
             group.Run([](V& v) -> ICGen& { return v.m_Table1; });
@@ -509,8 +473,8 @@ void CLarkspurBackplane::RunOscillators(TGroup const& group)
     }
     for (long lFrom = 0, j = 0; lFrom < lFrames; lFrom += lBlock, ++j) {
         const long lEnd = std::min(lFrom + lBlock, lFrames);
-        float fMix = m_vCommon[size_t(j)][kMix];
-        const float fStep = (m_vCommon[size_t(j + 1)][kMix] - fMix) / float(lEnd - lFrom);
+        float fMix = m_Common.m_vRows[size_t(j)][kMix];
+        const float fStep = (m_Common.m_vRows[size_t(j + 1)][kMix] - fMix) / float(lEnd - lFrom);
         for (long i = lFrom; i < lEnd; ++i) {
             fMix += fStep;
             const TFloat4 a = Load4(pOut + 4 * i), b = Load4(pSecond + 4 * i);
@@ -531,13 +495,13 @@ void CLarkspurBackplane::Add(TGroup const& group)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     float* const pSound = m_Lines[L::kOsc1];
-    if (!Stays(kSineLevel, 0.0f)) {
+    if (!m_Common.Stays(kSineLevel, 0.0f)) {
         group.Run([](V& v) -> ICGen& { return v.m_Sine; });
         float const* const pSine = m_Lines[L::kSine];
         for (long lFrom = 0, j = 0; lFrom < lFrames; lFrom += lBlock, ++j) {
             const long lEnd = std::min(lFrom + lBlock, lFrames);
-            float fLevel = m_vCommon[size_t(j)][kSineLevel];
-            const float fStep = (m_vCommon[size_t(j + 1)][kSineLevel] - fLevel) / float(lEnd - lFrom);
+            float fLevel = m_Common.m_vRows[size_t(j)][kSineLevel];
+            const float fStep = (m_Common.m_vRows[size_t(j + 1)][kSineLevel] - fLevel) / float(lEnd - lFrom);
             for (long i = lFrom; i < lEnd; ++i)
                 Store4(pSound + 4 * i, Load4(pSound + 4 * i) + (fLevel += fStep) * Load4(pSine + 4 * i));
         }
@@ -549,42 +513,5 @@ void CLarkspurBackplane::Add(TGroup const& group)
         left = amp * (1.0f - p * p);
         right = amp * (1.0f - q * q);
     };
-    TFloat4 left, right, leftTo, rightTo, used = {};
-    gains(0, leftTo, rightTo);
-    for (long k = 0; k < 4; ++k) {
-        V& voice = *group.m_apVoices[k];
-        left[k] = voice.m_fLeft;
-        right[k] = voice.m_fRight;
-        if (k >= group.m_lCount)
-            continue;
-        used[k] = 1.0f;
-        if (voice.m_lFine <= 0)
-            continue;
-        left[k] = leftTo[k]; // the curve does it
-        right[k] = rightTo[k];
-        float const* const pCurve = voice.m_Amp.GetFineAttack() + lBlock - voice.m_lFine;
-        const long lCurve = std::min(voice.m_lFine, lFrames);
-        for (long i = 0; i < lCurve; ++i)
-            pSound[4 * i + k] *= pCurve[i];
-        voice.m_lFine -= lCurve;
-    }
-    for (long lFrom = 0, j = 0; lFrom < lFrames; lFrom += lBlock, ++j) {
-        const long lEnd = std::min(lFrom + lBlock, lFrames);
-        gains(j, leftTo, rightTo);
-        const float fInverse = 1.0f / float(lEnd - lFrom);
-        const TFloat4 leftStep = fInverse * (leftTo - left), rightStep = fInverse * (rightTo - right);
-        for (long i = lFrom; i < lEnd; ++i) {
-            left += leftStep;
-            right += rightStep;
-            const TFloat4 v = used * Load4(pSound + 4 * i);
-            Store4(m_Left.data() + 4 * i, Load4(m_Left.data() + 4 * i) + left * v);
-            Store4(m_Right.data() + 4 * i, Load4(m_Right.data() + 4 * i) + right * v);
-        }
-        left = leftTo;
-        right = rightTo;
-    }
-    for (long k = 0; k < group.m_lCount; ++k) {
-        group.m_apVoices[k]->m_fLeft = left[k];
-        group.m_apVoices[k]->m_fRight = right[k];
-    }
+    AddVoices(group, m_pProcData, pSound, m_Left.data(), m_Right.data(), gains);
 }

@@ -25,9 +25,9 @@ public:
     void SetVoicePitchbend(long lVoice, float f) override { SetVoice(lVoice, CLarkspurVoice::kBend, f); }
     void SetPolyPressure(long lVoice, float f) override { SetVoice(lVoice, CLarkspurVoice::kPressure, f); }
     void OnSetVoiceControlChange(long lVoice, long lController, float fValue) override;
-    void SetPitchbend(float fSemitones) override { m_CommonTo[kBend] = fSemitones; }
-    void SetPressure(float f) override { m_CommonTo[kPressure] = f; }
-    void SetModWheel(float f) override { m_CommonTo[kWheel] = f; }
+    void SetPitchbend(float fSemitones) override { m_Common.m_To[kBend] = fSemitones; }
+    void SetPressure(float f) override { m_Common.m_To[kPressure] = f; }
+    void SetModWheel(float f) override { m_Common.m_To[kWheel] = f; }
     void SetExpression(float f) override;
     void OnSetControlChange(long lController, float fValue) override;
     void Process(float** ppIn, float** ppOut) override;
@@ -59,22 +59,12 @@ private:
         kVibratoVia,
         kNumCommon = 24
     };
-    using TCommon = std::array<float, kNumCommon>;
+    using TCommon = TCommonValues<kNumCommon>::TRow;
     struct TRow // of four voices, by control block
     {
         TFloat4 m_Pitch, m_Glide, m_Pan, m_LfoVia, m_VibratoVia, m_ToShape, m_ToCutoff, m_ToVariation;
     };
-    struct TGroup
-    {
-        CLarkspurVoice* m_apVoices[4]; // the last one again where there are fewer
-        long m_lCount;
-        template <class F> void Run(F&& node) const
-        {
-            ICGen* ap[] = { &node(*m_apVoices[0]), &node(*m_apVoices[1]), &node(*m_apVoices[2]),
-                            &node(*m_apVoices[3]) };
-            ap[0]->Process(4, m_lCount, ap);
-        }
-    };
+    using TGroup = TVoiceGroup<CLarkspurVoice>;
 
     void SetVoice(long lVoice, CLarkspurVoice::EControl e, float f)
     {
@@ -83,7 +73,6 @@ private:
     }
     void Update(CLarkspurVoice& voice);
     void AimCommon();
-    void MakeCommon();
     void Pan();
     void Deviate();
     void RunShownLfos();
@@ -94,7 +83,6 @@ private:
     void RunOscillators(TGroup const& group);
     void RunFilter(TGroup const& group);
     void Add(TGroup const& group);
-    bool Stays(ECommon e, float f) const { return m_CommonFrom[e] == f && m_CommonTo[e] == f; }
     static void SetWeights(TLarkspurSettings const& s, float fRate, TFloat8& voice, TCommon& common);
 
     TLarkspurSettings m_Settings;
@@ -113,9 +101,8 @@ private:
     CPolyLfo m_aShownLfos[2]; // while no note sounds
     bool m_bRests = false;
 
-    TCommon m_CommonFrom{}, m_CommonTo{}, m_CommonWeights{};
+    TCommonValues<kNumCommon> m_Common;
     TFloat8 m_VoiceWeights = {};
-    std::vector<TCommon> m_vCommon; // by control block; the first is where the last call ended
     std::vector<TRow> m_vRows;
     CAlignedBuffer<float> m_Left, m_Right; // sums, still four lanes
 };

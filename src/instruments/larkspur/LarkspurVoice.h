@@ -12,12 +12,11 @@
 #include "dsp/synthfilters/StateVarTV.h"
 #include "instruments/larkspur/LarkspurSettings.h"
 #include "synth/Synth.h"
+#include "synth/VoiceGroup.h"
 
-// What the nodes of four voices that are rendered side by side read and write: four floats per control block, or per
-// frame
-class CLarkspurLines
+// What the nodes of four voices that are rendered side by side read and write
+struct TLarkspurLines
 {
-public:
     enum EControl {
         kLfoRate,
         kVibratoRate,
@@ -43,17 +42,13 @@ public:
         kNumControls
     };
     enum EAudio { kOsc1, kOsc2, kMarks, kSine, kFM, kNumAudios };
-
-    explicit CLarkspurLines(CProcData const& procData)
-        : m_lControlLine(4 * (procData.m_lNumControlBlocks + 1)), m_lAudioLine(4 * procData.m_lMaxFrames),
-          m_Controls(size_t(kNumControls * m_lControlLine)), m_Audio(size_t(kNumAudios * m_lAudioLine))
-    {}
-    float* operator[](EControl e) { return m_Controls.data() + long(e) * m_lControlLine; }
-    float* operator[](EAudio e) { return m_Audio.data() + long(e) * m_lAudioLine; }
-
-private:
-    long m_lControlLine, m_lAudioLine;
-    CAlignedBuffer<float> m_Controls, m_Audio;
+};
+class CLarkspurLines : public TLarkspurLines,
+                       public TVoiceLines<TLarkspurLines::EControl, TLarkspurLines::kNumControls,
+                                          TLarkspurLines::EAudio, TLarkspurLines::kNumAudios>
+{
+public:
+    using TVoiceLines::TVoiceLines;
 };
 
 // One note: its nodes, and what belongs to it alone

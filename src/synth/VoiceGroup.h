@@ -1,0 +1,171 @@
+#pragma once
+#include "framework/ControlSteps.h"
+#include "platform/AlignedBuffer.h"
+#include "platform/Lanes.h"
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <vector>
+
+// What instruments share that render four notes side by side. Signals lie interleaved: four floats, one a voice, for
+// every control block or every frame.
+
+// The lines that the nodes of a group read and write, named by two enumerations that end with their counts
+template <class TControl, TControl kControls, class TAudio, TAudio kAudios> class TVoiceLines
+{
+public:
+    explicit TVoiceLines(const CProcData& procData)
+        : m_lControlLine(4 * (procData.m_lNumControlBlocks + 1)), m_lAudioLine(4 * procData.m_lMaxFrames),
+          m_Controls(size_t(long(kControls) * m_lControlLine)), m_Audio(size_t(long(kAudios) * m_lAudioLine))
+    {}
+    float* operator[](TControl e) { return m_Controls.data() + long(e) * m_lControlLine; }
+    float* operator[](TAudio e) { return m_Audio.data() + long(e) * m_lAudioLine; }
+
+private:
+    long m_lControlLine, m_lAudioLine;
+    CAlignedBuffer<float> m_Controls, m_Audio;
+};
+
+// Up to four voices that sound; lanes without one repeat the last one
+template <class TVoice> struct TVoiceGroup
+{
+    template <class F> void Run(F&& node) const // one kind of node for all of them at once
+    {
+        ICGen* ap[] = { &node(*m_apVoices[0]), &node(*m_apVoices[1]), &node(*m_apVoices[2]), &node(*m_apVoices[3]) };
+        ap[0]->Process(4, m_lCount, ap);
+    }
+    TVoice* m_apVoices[4];
+    long m_lCount;
+};
+
+template <class TVoice, class F> void ForGroups(TVoice* const* ppVoices, long lCount, F&& f)
+{
+    for (long i = 0; i < lCount; i += 4) {
+        const auto voice = [&](long k) { return ppVoices[std::min(i + k, lCount - 1)]; };
+        f(TVoiceGroup<TVoice>{ { voice(0), voice(1), voice(2), voice(3) }, std::min(lCount - i, 4L) });
+    }
+}
+
+// Settings and controllers that all voices hear. They glide from control block to control block.
+template <size_t N> struct TCommonValues
+{
+    using TRow = std::array<float, N>;
+
+    explicit TCommonValues(const CProcData& procData) : m_vRows(size_t(procData.m_lNumControlBlocks + 2)) {}
+
+    void Begin(const CProcData& procData) // makes the rows of the call at hand
+    {
+        const TControlSteps steps(procData);
+        m_vRows[0] = m_From;
+        if (m_From == m_To) {
+            std::fill_n(m_vRows.begin() + 1, steps.m_lCount, m_To);
+            return;
+        }
+        for (long j = 0; j < steps.m_lCount; ++j) {
+            TRow weights = m_Weights;
+            if (steps.Share(j) < 1.0f)
+                for (float& f : weights)
+                    f = WeightOfShare(f, steps.Share(j));
+            TRow const& from = m_vRows[size_t(j)];
+            TRow& to = m_vRows[size_t(j + 1)];
+            for (size_t i = 0; i < N; ++i) {
+                const float fWay = m_To[i] - from[i];
+                to[i] = std::abs(fWay) < 1e-5f ? m_To[i] : from[i] + weights[i] * fWay;
+            }
+        }
+    }
+    void End(const CProcData& procData) { m_From = m_vRows[size_t(procData.m_lNumSubBlocks)]; }
+    bool Stays(size_t i, float f) const { return m_From[i] == f && m_To[i] == f; }
+
+    TRow m_From{}, m_To{}, m_Weights{}; // the latter of a whole control block
+    std::vector<TRow> m_vRows;          // by control block; the first is where the last call ended
+};
+
+// Eight values of each voice that glide from m_Now to m_To, by control block: a vector for each value
+template <class TVoice> class TVoiceControls
+{
+public:
+    using TValues = TFloat8 TVoice::*;
+    TVoiceControls(TVoiceGroup<TVoice> const& group, TFloat8 const* pWeights, // those of each voice
+                   TValues pNow = &TVoice::m_Now, TValues pTo = &TVoice::m_To)
+        : m_pNow(pNow)
+    {
+        for (int k = 0; k < 4; ++k) {
+            m_aNow[k] = group.m_apVoices[k]->*pNow;
+            m_aTo[k] = group.m_apVoices[k]->*pTo;
+            m_aWeights[k] = pWeights[k];
+        }
+    }
+    void Step(float fShare) // of a control block
+    {
+        if (fShare < 1.0f)
+            for (TFloat8& weights : m_aWeights)
+                for (int i = 0; i < 8; ++i)
+                    weights[i] = WeightOfShare(weights[i], fShare);
+        for (int k = 0; k < 4; ++k)
+            m_av[k] = m_aNow[k] += m_aWeights[k] * (m_aTo[k] - m_aNow[k]);
+        Transpose4(m_av);
+    }
+    TFloat4 operator[](int i) const
+    {
+        const TFloat8 v = m_av[i & 3];
+        return i < 4 ? __builtin_shufflevector(v, v, 0, 1, 2, 3) : __builtin_shufflevector(v, v, 4, 5, 6, 7);
+    }
+    void Keep(TVoiceGroup<TVoice> const& group) const // for the next call
+    {
+        for (long k = 0; k < group.m_lCount; ++k)
+            group.m_apVoices[k]->*m_pNow = m_aNow[k];
+    }
+
+private:
+    TFloat8 m_aNow[4], m_aTo[4], m_aWeights[4], m_av[4];
+    TValues m_pNow;
+};
+
+// Adds a group's sound to two sums that are still four lanes. gains(j, left, right) gives the gains at the end of a
+// control block. Voices have m_fLeft and m_fRight, the gains reached; and m_lFine, the frames that are left of an attack
+// so short that m_Amp gives it frame by frame.
+template <class TVoice, class F>
+void AddVoices(TVoiceGroup<TVoice> const& group, const CProcData& procData, float* pSound, float* pLeft, float* pRight,
+               F&& gains)
+{
+    const long lFrames = procData.m_lFrames, lBlock = procData.m_lControlBlockSize;
+    TFloat4 left, right, leftTo, rightTo, used = {};
+    gains(0, leftTo, rightTo);
+    for (long k = 0; k < 4; ++k) {
+        TVoice& voice = *group.m_apVoices[k];
+        left[k] = voice.m_fLeft;
+        right[k] = voice.m_fRight;
+        if (k >= group.m_lCount)
+            continue;
+        used[k] = 1.0f;
+        if (voice.m_lFine <= 0)
+            continue;
+        left[k] = leftTo[k]; // the curve does it
+        right[k] = rightTo[k];
+        float const* const pCurve = voice.m_Amp.GetFineAttack() + lBlock - voice.m_lFine;
+        const long lCurve = std::min(voice.m_lFine, lFrames);
+        for (long i = 0; i < lCurve; ++i)
+            pSound[4 * i + k] *= pCurve[i];
+        voice.m_lFine -= lCurve;
+    }
+    for (long lFrom = 0, j = 0; lFrom < lFrames; lFrom += lBlock, ++j) {
+        const long lEnd = std::min(lFrom + lBlock, lFrames);
+        gains(j, leftTo, rightTo);
+        const float fInverse = 1.0f / float(lEnd - lFrom);
+        const TFloat4 leftStep = fInverse * (leftTo - left), rightStep = fInverse * (rightTo - right);
+        for (long i = lFrom; i < lEnd; ++i) {
+            left += leftStep;
+            right += rightStep;
+            const TFloat4 v = used * Load4(pSound + 4 * i);
+            Store4(pLeft + 4 * i, Load4(pLeft + 4 * i) + left * v);
+            Store4(pRight + 4 * i, Load4(pRight + 4 * i) + right * v);
+        }
+        left = leftTo;
+        right = rightTo;
+    }
+    for (long k = 0; k < group.m_lCount; ++k) {
+        group.m_apVoices[k]->m_fLeft = left[k];
+        group.m_apVoices[k]->m_fRight = right[k];
+    }
+}
