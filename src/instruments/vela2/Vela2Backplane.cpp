@@ -1,0 +1,490 @@
+#include "instruments/vela2/Vela2Backplane.h"
+#include "dsp/oscillators/RovuDuviGenerator.h"
+#include "platform/Random.h"
+#include <stdexcept>
+
+using V = CVela2Voice;
+
+static constexpr float kKeyToMod = 0.016723806f; // a semitone
+static constexpr long kExpression = 11, kBrightnessControl = 74;
+
+CVela2Backplane::CVela2Backplane(CProcData& procData, long lOutputs, long lInputs, float const* pfAngles)
+    : CSynthBackplane(procData, lOutputs, lInputs), m_Lines(procData), m_Common(procData), m_Mixer(procData, m_Lines),
+      m_Lfo2(procData, false), m_Env1(procData), m_SideChain(procData), m_Random{ PlatformRandom32() }
+{
+    if (procData.m_lNumControlBlocks < 3)
+        throw std::invalid_argument("control rate issue");
+    static const float* const s_pTable = CRovuDuviGenerator::CreateDigiOsc1Wavetable(CRovuDuviGenerator::kStandard);
+    for (auto& p : m_avpVoices) {
+        p = std::make_unique<V>(procData, m_Lines, lOutputs, pfAngles);
+        for (V::TOsc& osc : p->m_aOscs)
+            osc.m_Table.SetWavetable(s_pTable, CRovuDuviGenerator::kStandardWaves);
+    }
+    for (long c = 0; c < std::max(lOutputs, 2L); ++c)
+        m_vSums.emplace_back(size_t(4 * procData.m_lMaxFrames));
+    if (lOutputs > 2)
+        ForVoices([&](V& v) {
+            for (long c = 0; c < lOutputs; ++c)
+                v.m_pSurround->SetOutput(c, m_vSums[size_t(c)].data());
+        });
+    std::fill_n(m_Lines[L::kOnes], 4 * procData.m_lNumControlBlocks, 1.0f);
+    m_Lfo2.SetOutput(0, m_Lines[L::kLfo2]);
+    m_Env1.SetOutput(0, m_Lines[L::kEnv1]);
+    m_SideChain.SetOutput(0, m_Lines[L::kSideChain]);
+    m_SideChain.SetAttack(10.0f);
+    m_SideChain.SetRelease(200.0f);
+
+    const float fRate = procData.m_fFs * procData.m_fInvControlRate;
+    m_fOwnWeight = SmoothingWeight(20.0f, fRate);
+    m_Common.m_Weights.fill(m_fOwnWeight);
+    for (C::EValue e : { C::kBend, C::kBender, C::kCutoff1, C::kCutoff2 })
+        m_Common.m_Weights[e] = SmoothingWeight(50.0f, fRate);
+    for (size_t i = C::kOscShare; i < C::kNumValues; ++i)
+        if (i < C::kMin || i >= C::kShare)
+            m_Common.m_Weights[i] = SmoothingWeight(4.0f, fRate);
+    Set(C::kDrive, 0.5f);
+    Rewire();
+}
+
+// Settings
+
+void CVela2Backplane::SetOscOn(int i, bool bOn)
+{
+    m_aOscs[i].m_bOn = bOn;
+    m_bNewWaves = true;
+}
+void CVela2Backplane::SetOscWave(int i, float fValue)
+{
+    m_aOscs[i].m_fValue = fValue;
+    m_bNewWaves = true;
+}
+void CVela2Backplane::SetOscTable(int i, long lWave)
+{
+    ForVoices([=](V& v) { v.m_aOscs[i].m_Table.SetWaveform(lWave); });
+}
+
+bool CVela2Backplane::IsAssigned(long lController) const
+{
+    return std::find(m_alCtrlAssign, std::end(m_alCtrlAssign), lController) != std::end(m_alCtrlAssign);
+}
+
+// The slot begins at 0: what the old controller held would stay for good
+void CVela2Backplane::SetCtrlAssign(int iSlot, long lController)
+{
+    if (std::exchange(m_alCtrlAssign[iSlot], lController) != lController) {
+        Set(C::EValue(C::kCtrlA + size_t(iSlot)), 0.0f);
+        ForVoices([=](V& v) { v.m_OwnTo[1 + iSlot] = 0.0f; });
+    }
+    if (lController == kExpression)
+        SetScalingByExpression(1.0f);
+    EnableMidiVol(!IsAssigned(7));
+    EnableMidiPan(!IsAssigned(10));
+}
+
+void CVela2Backplane::SetVecEnvActive(bool bMix, bool bXY)
+{
+    m_bVecMix = bMix;
+    m_bVecXY = bXY;
+    ForVoices([=](V& v) {
+        v.m_Vector.SetActiveDim(bMix ? 0 : 3, bXY ? 5 : 3);
+        v.m_Vector.SetUsed(bMix || bXY);
+    });
+}
+
+void CVela2Backplane::SetPan(long lVoices, float fWidth)
+{
+    for (long v = 0; v < std::min(lVoices, kVoices); ++v)
+        Voice(v).SetPlace(lVoices < 2 ? 0.5f
+                                      : 0.5f + (float(v) - 0.5f * float(lVoices - 1)) * fWidth / float(lVoices - 1));
+}
+void CVela2Backplane::SetPanLeftRight(float fWidth)
+{
+    for (long v = 0; v < kVoices; ++v)
+        Voice(v).SetPlace(0.5f + (v < kVoices / 2 ? -0.5f : 0.5f) * fWidth);
+}
+
+void CVela2Backplane::TakeChanges(bool bSilent)
+{
+    for (size_t i = 0; i < 2; ++i)
+        Set(C::EValue(C::kCutoff1 + i),
+            m_afCutoffs[i] + (m_abBrightness[i] ? (2.0f * m_fBrightness - 1.0f) * 0.6f : 0.0f));
+    if (m_Router.Update(m_Common, bSilent))
+        Rewire();
+    if (m_bNewWaves)
+        TakeWaves(bSilent);
+    if (m_Points != m_PointsTo)
+        TakePoints(bSilent);
+    if (bSilent)
+        m_Common.m_From = m_Common.m_To;
+}
+
+void CVela2Backplane::TakeWaves(bool bSilent)
+{
+    TVela2Wave aWanted[3];
+    bool abNew[3], bFaded = true;
+    for (int i = 0; i < 3; ++i) {
+        const TOsc& osc = m_aOscs[i];
+        aWanted[i] = osc.m_bOn ? TVela2Wave::FromValue(i, osc.m_fValue) : TVela2Wave{};
+        abNew[i] = !aWanted[i].SoundsAs(osc.m_Heard);
+    }
+    const auto isTied = [](TVela2Wave const& first, TVela2Wave const& second) { // each is heard in the other
+        return first.m_eKind == TVela2Wave::kFM || second.m_bRing;
+    };
+    if ((abNew[0] || abNew[1]) &&
+        (isTied(aWanted[0], aWanted[1]) || isTied(m_aOscs[0].m_Heard, m_aOscs[1].m_Heard)))
+        abNew[0] = abNew[1] = true;
+    for (size_t i = 0; i < 3; ++i) {
+        const bool bSounds = m_aOscs[i].m_Heard.m_eKind != TVela2Wave::kOff;
+        bFaded = bFaded && (!abNew[i] || !bSounds || m_Common.m_From[C::kOscShare + i] < C::kGone);
+    }
+    bFaded = bFaded || bSilent;
+    m_bNewWaves = !bFaded;
+    for (int i = 0; i < 3; ++i) {
+        if (abNew[i] && !bFaded) {
+            Set(C::EValue(C::kOscShare + size_t(i)), 0.0f);
+            continue;
+        }
+        if (abNew[i])
+            m_Common.m_From[C::kOscShare + size_t(i)] = 0.0f;
+        Set(C::EValue(C::kOscShare + size_t(i)), 1.0f);
+        m_aOscs[i].m_Heard = aWanted[i];
+        ForVoices([&](V& v) { v.SetWave(i, aWanted[i]); });
+    }
+}
+
+void CVela2Backplane::TakePoints(bool bSilent)
+{
+    for (long i = 0; i < long(TVela2Points::kPoints); ++i)
+        if (const float f = m_PointsTo.m_afTimes[size_t(i)]; i > 0 && f != m_Points.m_afTimes[size_t(i)])
+            ForVoices([=](V& v) { v.m_Vector.SetTime(i, f, 0); });
+    m_Points.m_afTimes = m_PointsTo.m_afTimes;
+    m_Points.m_aFixed = m_PointsTo.m_aFixed;
+    static constexpr C::EValue kFixed[] = { C::kLevel1, C::kLevel2, C::kLevel3, C::kPadX, C::kPadY };
+    for (size_t d = 0; d < TVela2Points::kDims; ++d)
+        Set(kFixed[d], m_PointsTo.m_aFixed[d]);
+
+    // Levels glide: a voice may stand on a point that is being moved
+    const float fWeight = bSilent ? 1.0f : SmoothingWeight(20.0f, m_pProcData.m_fFs / float(m_pProcData.m_lFrames));
+    for (size_t i = 0; i < TVela2Points::kPoints; ++i) {
+        TVela2Points::TLevels& levels = m_Points.m_aLevels[i];
+        TVela2Points::TLevels const& to = m_PointsTo.m_aLevels[i];
+        if (levels == to)
+            continue;
+        for (size_t d = 0; d < TVela2Points::kDims; ++d)
+            levels[d] = std::abs(to[d] - levels[d]) < 1e-4f ? to[d] : levels[d] + fWeight * (to[d] - levels[d]);
+        ForVoices([&](V& v) {
+            v.m_Vector.SetActiveDim(0, 5);
+            v.m_Vector.SetLevel(long(i), levels.data());
+            v.m_Vector.SetActiveDim(m_bVecMix ? 0 : 3, m_bVecXY ? 5 : 3);
+        });
+    }
+}
+
+// Nodes listen to the lines that routes write
+void CVela2Backplane::Rewire()
+{
+    for (int e = L::kWave1; e <= L::kCurve; ++e)
+        std::fill_n(m_Lines[L::EControl(e)], 4 * m_pProcData.m_lNumControlBlocks, 0.0f);
+    const auto line = [this](int e) { return m_Router.IsWritten(L::EControl(e)) ? m_Lines[L::EControl(e)] : nullptr; };
+    ForVoices([&](V& v) {
+        v.m_Lfo.SetModulation(0, line(L::kLfoRate));
+        v.m_Lfo.SetModulation(1, line(L::kAsymmetry));
+        v.m_Lfo.SetModulation(2, line(L::kCurve));
+        for (int i = 0; i < 3; ++i) {
+            v.m_aOscs[i].m_Table.SetModulation(1, line(L::kWave1 + i));
+            v.m_aOscs[i].m_Table.SetModulation(2, line(L::kWaveB1 + i));
+        }
+        v.m_Noise.SetModulation(0, line(L::kWave3));
+    });
+}
+
+// Notes
+
+void CVela2Backplane::Reset()
+{
+    ForVoices([](V& v) { v.Reset(); });
+    m_Lfo2.Reset();
+    m_Env1.Reset();
+    m_SideChain.Reset();
+    ResetVoiceUsed();
+    m_lNumVoicesInUse = 0;
+    m_fBrightness = 0.5f;
+    m_bRests = true;
+}
+
+// The sources that are known as a note starts
+float CVela2Backplane::ValueAtStart(V const& voice, L::EControl e, float fPitch, float fVelocity, float fRandom1,
+                                    float fRandom2)
+{
+    const auto common = [this](C::EValue eValue) { return m_Common.m_To[eValue]; };
+    const auto own = [&](int i) { return m_bOwnControllers ? voice.m_OwnTo[i] : 0.0f; };
+    const float fWheel = common(C::kWheel) + own(0), fTouch = common(C::kTouch) + voice.m_To[V::kPressure];
+    switch (e) {
+    case L::kOnes: return 1.0f;
+    case L::kKeyboard: return (fPitch - 60.0f) * kKeyToMod;
+    case L::kVelocity: return fVelocity;
+    case L::kBender: return common(C::kBender);
+    case L::kWheel: return fWheel;
+    case L::kTouch: return fTouch;
+    case L::kWheelTouch: return fWheel + fTouch;
+    case L::kRandom1: return fRandom1;
+    case L::kRandom2: return fRandom2;
+    case L::kLfo2:
+    case L::kSideChain: return m_Lines[e][0];
+    default:
+        return e >= L::kCtrlA && e <= L::kCtrlF
+                   ? common(C::EValue(C::kCtrlA + size_t(e - L::kCtrlA))) + own(1 + e - L::kCtrlA)
+                   : 0.0f;
+    }
+}
+
+void CVela2Backplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
+{
+    if (m_bRests)
+        TakeChanges(true);
+    V& voice = Voice(lVoice);
+    const float fRandom1 = m_Random(), fRandom2 = m_Random();
+    const auto mods = m_Router.AtNoteStart(m_Common, [&](L::EControl e) {
+        return ValueAtStart(voice, e, fPitch, fVelocity, fRandom1, fRandom2);
+    });
+    SetNoteDetune(lVoice, fTuning, lMode != kStartLegato);
+    voice.Start(fPitch, fVelocity, lMode, fRandom1, fRandom2, GetGenericVoicePanOffset(), mods);
+    m_abVoiceInUse[lVoice] = true;
+}
+
+bool CVela2Backplane::SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce)
+{
+    Voice(lVoice).Set(V::kDetune, fSemitones, bAtOnce);
+    return true;
+}
+
+void CVela2Backplane::StartEnv1()
+{
+    m_Env1.SetStart(0.0f, true);
+    m_Env1.Start();
+}
+void CVela2Backplane::FirstVoiceOn(float, long)
+{
+    if (m_lEnv1Trigger == 1)
+        StartEnv1();
+}
+void CVela2Backplane::AnyVoiceOn()
+{
+    if (m_lEnv1Trigger == 2)
+        StartEnv1();
+}
+void CVela2Backplane::LastVoiceOff()
+{
+    if (m_lEnv1Trigger >= 1)
+        m_Env1.Stop();
+}
+
+void CVela2Backplane::OnSetControlChange(long lController, float fValue)
+{
+    for (size_t i = 0; i < 6; ++i)
+        if (m_alCtrlAssign[i] == lController)
+            Set(C::EValue(C::kCtrlA + i), fValue);
+    if (lController == kExpression && !IsAssigned(kExpression))
+        SetScalingByExpression(fValue);
+    if (lController == kBrightnessControl && (m_abBrightness[0] || m_abBrightness[1]))
+        m_fBrightness = fValue;
+}
+
+void CVela2Backplane::OnSetVoiceControlChange(long lVoice, long lController, float fValue)
+{
+    V& voice = Voice(lVoice);
+    if (lController == 1)
+        voice.m_OwnTo[0] = fValue;
+    for (int i = 0; i < 6; ++i)
+        if (m_alCtrlAssign[i] == lController)
+            voice.m_OwnTo[1 + i] = fValue;
+}
+
+// Sound
+
+void CVela2Backplane::Process(float** ppIn, float** ppOut)
+{
+    const long lFrames = m_pProcData.m_lFrames;
+    if (lFrames < 1)
+        return;
+    TakeChanges(m_bRests);
+    m_Common.Begin(m_pProcData);
+    V* apOn[kVoices];
+    long lOn = 0;
+    for (long v = 0; v < kVoices; ++v)
+        if ((m_abVoiceInUse[v] = Voice(v).IsOn()))
+            apOn[lOn++] = &Voice(v);
+    m_lNumVoicesInUse = lOn;
+    m_bRests = lOn == 0;
+    RunShared(ppIn);
+    if (lOn > 0) {
+        for (auto& sum : m_vSums)
+            std::fill_n(sum.data(), 4 * lFrames, 0.0f);
+        ForGroups(apOn, lOn, [this](TGroup const& group) { Render(group); });
+        for (size_t c = 0; c < size_t(m_lNumOutputs); ++c)
+            CompressInterleavedBuffer(m_vSums[c].data(), ppOut[c], 4, 4, lFrames);
+    }
+    m_Common.End(m_pProcData);
+}
+
+// What is the same for all voices
+void CVela2Backplane::RunShared(float** ppIn)
+{
+    const auto spread = [this](L::EControl e) { SpreadBuffer(m_Lines[e], 4, 4, m_pProcData.m_lNumSubBlocks); };
+    if (m_Router.IsRead(L::kLfo2)) {
+        m_Lfo2.Process();
+        spread(L::kLfo2);
+    }
+    if (m_Router.IsRead(L::kSideChain)) {
+        m_SideChain.SetInput(0, m_lAuxCount > 0 ? ppIn[0] : nullptr);
+        m_SideChain.Process();
+        spread(L::kSideChain);
+    }
+    if (m_Router.IsRead(L::kEnv1) && m_lEnv1Trigger > 0) {
+        m_Env1.Process();
+        spread(L::kEnv1);
+    }
+}
+
+void CVela2Backplane::Fill(L::EControl eLine, C::EValue e)
+{
+    float* const pLine = m_Lines[eLine];
+    for (long j = 0; j < m_pProcData.m_lNumSubBlocks; ++j)
+        Store4(pLine + 4 * j, Splat4(m_Common.m_vRows[size_t(j + 1)][e]));
+}
+
+void CVela2Backplane::RunControls(TGroup const& group)
+{
+    const long lBlocks = m_pProcData.m_lNumSubBlocks;
+    const auto isRead = [this](L::EControl e) { return m_Router.IsRead(e); };
+    group.Run([](V& v) -> ICGen& { return v.m_Amp; });
+    if (isRead(L::kEnv1) && m_lEnv1Trigger == 0)
+        group.Run([](V& v) -> ICGen& { return v.m_Env1; });
+    if (isRead(L::kEnv2))
+        group.Run([](V& v) -> ICGen& { return v.m_Env2; });
+    if (m_bVecMix || (m_bVecXY && (isRead(L::kPadX) || isRead(L::kPadY))))
+        group.Run([](V& v) -> ICGen& { return v.m_Vector; });
+
+    // Every group begins with the settings, to which the routes add
+    static constexpr std::pair<L::EControl, C::EValue> kSettings[] = {
+        { L::kSineLevel, C::kSineLevel }, { L::kCutoff1, C::kCutoff1 }, { L::kCutoff2, C::kCutoff2 },
+        { L::kReso1, C::kReso1 },         { L::kReso2, C::kReso2 },     { L::kFM, C::kFM },
+        { L::kBlend, C::kBlend },
+    };
+    for (auto [eLine, e] : kSettings)
+        Fill(eLine, e);
+    for (size_t i = 0; i < 3 && !m_bVecMix; ++i)
+        Fill(L::EControl(L::kLevel1 + i), C::EValue(C::kLevel1 + i));
+    for (size_t i = 0; i < 2 && !m_bVecXY; ++i)
+        Fill(L::EControl(L::kPadX + i), C::EValue(C::kPadX + i));
+    for (int e = L::kWave1; e <= L::kCurve; ++e)
+        if (m_Router.IsWritten(L::EControl(e)))
+            std::fill_n(m_Lines[L::EControl(e)], 4 * lBlocks, 0.0f);
+    const bool bWheel = isRead(L::kWheel) || isRead(L::kWheelTouch);
+    if (isRead(L::kBender))
+        Fill(L::kBender, C::kBender);
+    if (bWheel)
+        Fill(L::kWheel, C::kWheel);
+    for (size_t i = 0; i < 6; ++i)
+        if (isRead(L::EControl(L::kCtrlA + i)))
+            Fill(L::EControl(L::kCtrlA + i), C::EValue(C::kCtrlA + i));
+
+    const TControlSteps steps(m_pProcData);
+    if (m_bOwnControllers) {
+        const TFloat8 weight = Splat8(m_fOwnWeight), aWeights[] = { weight, weight, weight, weight };
+        TVoiceControls<V> own(group, aWeights, &V::m_OwnNow, &V::m_OwnTo);
+        for (long j = 0; j < lBlocks; ++j) {
+            own.Step(steps.Share(j));
+            const auto add = [&](L::EControl e, int i) {
+                float* const p = m_Lines[e] + 4 * j;
+                Store4(p, Load4(p) + own[i]);
+            };
+            if (bWheel)
+                add(L::kWheel, 0);
+            for (int i = 0; i < 6; ++i)
+                if (isRead(L::EControl(L::kCtrlA + i)))
+                    add(L::EControl(L::kCtrlA + i), 1 + i);
+        }
+        own.Keep(group);
+    }
+    const TFloat8 aWeights[] = { group.m_apVoices[0]->m_Weights, group.m_apVoices[1]->m_Weights,
+                                 group.m_apVoices[2]->m_Weights, group.m_apVoices[3]->m_Weights };
+    TVoiceControls<V> own(group, aWeights);
+    for (long j = 0; j < lBlocks; ++j) {
+        own.Step(steps.Share(j));
+        CVela2Common::TRow const& common = m_Common.m_vRows[size_t(j + 1)];
+        const auto store = [this, j](L::EControl e, TFloat4 v) { Store4(m_Lines[e] + 4 * j, v); };
+        const TFloat4 note = own[V::kDetune] + own[V::kPitch] + own[V::kBend], pitch = note + common[C::kBend];
+        const TFloat4 touch = own[V::kPressure] + common[C::kTouch];
+        store(L::kPitch1, pitch);
+        store(L::kPitch2, pitch);
+        store(L::kPitch3, pitch);
+        store(L::kPan, own[V::kPan]);
+        store(L::kKeyboard, kKeyToMod * (note - 60.0f));
+        store(L::kVelocity, own[V::kVelocity]);
+        store(L::kTouch, touch);
+        store(L::kRandom1, own[V::kRandom1]);
+        store(L::kRandom2, own[V::kRandom2]);
+        if (isRead(L::kWheelTouch))
+            store(L::kWheelTouch, touch + Load4(m_Lines[L::kWheel] + 4 * j));
+    }
+    own.Keep(group);
+
+    m_Router.Run(true, m_Common, m_Lines, lBlocks);
+    if (isRead(L::kLfo1))
+        group.Run([](V& v) -> ICGen& { return v.m_Lfo; });
+    m_Router.Run(false, m_Common, m_Lines, lBlocks);
+}
+
+void CVela2Backplane::RunOscillators(TGroup const& group, bool bSine)
+{
+    using W = TVela2Wave;
+    const bool bSync = m_aOscs[1].m_Heard.IsSynced() || m_aOscs[2].m_Heard.IsSynced();
+    for (size_t i = 0; i < 3; ++i)
+        if (m_aOscs[i].m_Heard.m_eKind != W::kOff || (i == 0 && (bSine || bSync)))
+            group.Run([i](V& v) -> ICGen& { return v.m_aOscs[i].m_Pitch; });
+    for (V* p : group.m_apVoices)
+        p->RunSine(bSine);
+    if (bSine)
+        group.Run([](V& v) -> ICGen& { return v.m_Sine; });
+    for (size_t i : { size_t(2), size_t(1), size_t(0) }) // the second one may move the first one's phase
+        switch (m_aOscs[i].m_Heard.m_eKind) {
+        case W::kAnalog: group.Run([i](V& v) -> ICGen& { return v.m_aOscs[i].m_Analog; }); break;
+        case W::kTable: group.Run([i](V& v) -> ICGen& { return v.m_aOscs[i].m_Table; }); break;
+        case W::kFM: group.Run([](V& v) -> ICGen& { return v.m_FM; }); break;
+        case W::kNoise: group.Run([](V& v) -> ICGen& { return v.m_Noise; }); break;
+        case W::kOff: break;
+        }
+}
+
+void CVela2Backplane::Render(TGroup const& group)
+{
+    RunControls(group);
+    for (V* p : group.m_apVoices)
+        p->m_Filter2.SetFatness(m_Common.m_vRows[size_t(m_pProcData.m_lNumSubBlocks)][C::kFatness]);
+    const bool bFM = IsHeard(L::kFM, C::kFM);
+    CVela2Mixer::TParts parts{ {}, m_aOscs[1].m_Heard.m_bRing, IsHeard(L::kSineLevel, C::kSineLevel), bFM };
+    for (int i = 0; i < 3; ++i)
+        parts.m_abOscs[i] = m_aOscs[i].m_Heard.m_eKind != TVela2Wave::kOff;
+    RunOscillators(group, parts.m_bSine || bFM);
+    float* const pSound = m_Mixer.Process(group, m_Common, m_Router, parts);
+
+    const auto amp = [this](long j) {
+        return Load4(m_Lines[L::kAmp] + 4 * j) * (1.0f + Load4(m_Lines[L::kAmpMod] + 4 * j));
+    };
+    if (m_lNumOutputs > 2) {
+        std::fill_n(m_Lines[L::kMarks], 4 * m_pProcData.m_lFrames, 0.0f); // free by now, as the sine is
+        const auto gains = [&](long j, TFloat4& mono, TFloat4& none) {
+            mono = 0.5f * amp(j);
+            none = TFloat4{};
+        };
+        AddVoices(group, m_pProcData, pSound, m_Lines[L::kMarks], m_Lines[L::kSine], gains);
+        return group.Run([](V& v) -> ICGen& { return *v.m_pSurround; });
+    }
+    const auto gains = [&](long j, TFloat4& left, TFloat4& right) {
+        const TFloat4 p = Min4(Max4(Load4(m_Lines[L::kPan] + 4 * j), TFloat4{}), Splat4(1.0f)), a = amp(j);
+        left = a * p;
+        right = a * (1.0f - p);
+    };
+    AddVoices(group, m_pProcData, pSound, m_vSums[0].data(), m_vSums[1].data(), gains);
+}

@@ -1,0 +1,123 @@
+#pragma once
+#include "dsp/RandomSequence.h"
+#include "dsp/blocks/dynamics/EnvFollower.h"
+#include "instruments/vela2/Vela2Mixer.h"
+#include "synth/SynthBackplane.h"
+
+// The points of the vector envelope, and what stands in their place where it doesn't play
+struct TVela2Points
+{
+    static constexpr size_t kPoints = 16, kDims = 5; // levels of the oscillators, then the pad's X and Y
+    using TLevels = std::array<float, kDims>;
+    std::array<TLevels, kPoints> m_aLevels{};
+    std::array<float, kPoints> m_afTimes{}; // ms, of the segment before the point
+    TLevels m_aFixed{};
+    bool operator==(TVela2Points const&) const = default;
+};
+
+// Renders up to 32 voices, four side by side. All on the audio thread but for the two switches of controller 74.
+class CVela2Backplane : public CSynthBackplane
+{
+public:
+    static constexpr long kVoices = 32;
+    using C = TVela2Common;
+
+    // Throws std::invalid_argument when the longest block has less than three control blocks
+    CVela2Backplane(CProcData& procData, long lOutputs, long lInputs, float const* pfAngles);
+
+    void Setup() override {}
+    void Reset() override;
+    void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
+    void Stop(long lVoice, float) override { Voice(lVoice).Stop(); }
+    long Shutdown(long lVoice, long lBlocks) override { return Voice(lVoice).Shutdown(lBlocks); }
+    bool SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce) override;
+    void FirstVoiceOn(float, long) override;
+    void AnyVoiceOn() override;
+    void LastVoiceOff() override;
+    void Process(float** ppIn, float** ppOut) override;
+    void SetPitchbend(float f) override { Set(C::kBend, f); }
+    void SetPitchbendMod(float f) override { Set(C::kBender, f); }
+    void SetVoicePitchbend(long lVoice, float f) override { SetVoice(lVoice, CVela2Voice::kBend, f); }
+    void SetModWheel(float f) override { Set(C::kWheel, f); }
+    void SetPressure(float f) override { Set(C::kTouch, f); }
+    void SetPolyPressure(long lVoice, float f) override { SetVoice(lVoice, CVela2Voice::kPressure, f); }
+    void OnSetControlChange(long lController, float fValue) override;
+    void OnSetVoiceControlChange(long lVoice, long lController, float fValue) override;
+    void OnMultiMonoChange(bool bOn) override { m_bOwnControllers = bOn; }
+
+    // Settings. What clicks when it changes glides, or fades out and in again.
+    void Set(C::EValue e, float f) { m_Common.m_To[e] = f; }
+    void SetOscOn(int iOsc, bool bOn); // iOsc 0 to 2
+    void SetOscWave(int iOsc, float fValue);
+    void SetOscTable(int iOsc, long lWave);
+    void SetCutoff(int iFilter, float f) { m_afCutoffs[iFilter] = f; }
+    void EnableFilter1CC74Modulation(bool b) { m_abBrightness[0] = b; } // any thread
+    void EnableFilter2CC74Modulation(bool b) { m_abBrightness[1] = b; }
+    void SetCtrlAssign(int iSlot, long lController); // 0 to 5
+    void SetEnv1Trigger(long lMode) { m_lEnv1Trigger = lMode; }
+    void SetPoints(TVela2Points const& points) { m_PointsTo = points; }
+    void SetVecEnvActive(bool bMix, bool bXY);
+    void SetPan(long lVoices, float fWidth);  // the first ones from side to side
+    void SetPanLeftRight(float fWidth);       // half of them on either side
+    CVela2Router& Routes() { return m_Router; }
+    CPolyLfo& Lfo2() { return m_Lfo2; }
+    template <class F> void ForVoices(F&& f)
+    {
+        for (auto& p : m_avpVoices)
+            f(*p);
+    }
+    template <class F> void ForEnvelopes(long lEnv, F&& f) // 1 to 3
+    {
+        if (lEnv == 1)
+            f(m_Env1);
+        ForVoices([&](CVela2Voice& v) { f(lEnv == 1 ? v.m_Env1 : lEnv == 2 ? v.m_Env2 : v.m_Amp); });
+    }
+
+private:
+    using L = TVela2Lines;
+    using TGroup = CVela2Mixer::TGroup;
+
+    CVela2Voice& Voice(long l) { return *m_avpVoices[size_t(l)]; }
+    void SetVoice(long lVoice, CVela2Voice::EControl e, float f) { Voice(lVoice).Set(e, f, !Voice(lVoice).IsOn()); }
+    bool IsAssigned(long lController) const;
+    void StartEnv1();
+    void TakeChanges(bool bSilent);
+    void TakeWaves(bool bSilent);
+    void TakePoints(bool bSilent);
+    void Rewire();
+    bool IsHeard(L::EControl eLine, C::EValue e) const { return m_Router.IsWritten(eLine) || !m_Common.Stays(e, 0.0f); }
+    float ValueAtStart(CVela2Voice const& voice, L::EControl e, float fPitch, float fVelocity, float fRandom1,
+                       float fRandom2);
+    void RunShared(float** ppIn);
+    void Fill(L::EControl eLine, C::EValue e);
+    void RunControls(TGroup const& group);
+    void RunOscillators(TGroup const& group, bool bSine);
+    void Render(TGroup const& group);
+
+    CVela2Lines m_Lines;
+    CVela2Common m_Common;
+    CVela2Router m_Router;
+    CVela2Mixer m_Mixer;
+    std::array<std::unique_ptr<CVela2Voice>, size_t(kVoices)> m_avpVoices;
+    std::vector<CAlignedBuffer<float>> m_vSums; // of the outputs, still four lanes; with one output the second is unused
+    CPolyLfo m_Lfo2;
+    CADSRrc m_Env1; // instead of the voices' own, when the first or every note triggers it
+    CEnvFollower m_SideChain;
+    TRandomSequence m_Random;
+    float m_fOwnWeight; // of the voices' own controllers
+
+    struct TOsc
+    {
+        float m_fValue = 0.0f;
+        bool m_bOn = true;
+        TVela2Wave m_Heard;
+    } m_aOscs[3];
+    bool m_bNewWaves = true, m_bRests = true; // the latter: nothing sounded in the last stretch
+    bool m_bVecMix = true, m_bVecXY = true, m_bOwnControllers = false;
+    TVela2Points m_Points, m_PointsTo; // as the voices have them, and as set
+    float m_afCutoffs[2] = {};
+    TShared<bool> m_abBrightness[2]{ false, false }; // controller 74 moves the cutoff
+    float m_fBrightness = 0.5f;
+    long m_alCtrlAssign[6] = { 11, 2, 16, 17, 18, 19 };
+    long m_lEnv1Trigger = 0; // each note, the first one, or every one for all
+};

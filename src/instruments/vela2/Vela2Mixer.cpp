@@ -1,0 +1,217 @@
+#include "instruments/vela2/Vela2Mixer.h"
+
+using L = TVela2Lines;
+using C = TVela2Common;
+using V = CVela2Voice;
+
+static constexpr float kNoDrive = 0.5f; // the gain at which the drive has faded out
+
+CVela2Mixer::CVela2Mixer(CProcData& procData, CVela2Lines& lines)
+    : m_ProcData(procData), m_Lines(lines), m_vLevels(size_t(procData.m_lNumControlBlocks + 2)),
+      m_vPaths(m_vLevels.size())
+{}
+
+CVela2Mixer::TPaths CVela2Mixer::PathsFor(TFloat4 blend, float fParallel, float fBypass)
+{
+    const TFloat4 toFirst = Max4(-blend, TFloat4{}), toSecond = Max4(blend, TFloat4{}); // away from the middle
+    const float fSerial = 1.0f - fParallel, fOn = 1.0f - fBypass;
+    TPaths paths;
+    paths.m_av[kDriveFirst] = fSerial * toFirst + fParallel;
+    paths.m_av[kDriveSecond] = fSerial * (1.0f - toFirst);
+    paths.m_av[kFirstToSecond] = fSerial * (1.0f - toSecond);
+    paths.m_av[kStraightToSecond] = fSerial * toSecond + fParallel;
+    paths.m_av[kDry] = Splat4(fBypass);
+    paths.m_av[kFirst] = fOn * fParallel * (1.0f - toSecond);
+    paths.m_av[kBeforeSecond] = fOn * fSerial * toFirst;
+    paths.m_av[kSecond] = fOn * (1.0f - toFirst);
+    return paths;
+}
+
+void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CVela2Router const& router)
+{
+    const long lBlocks = m_ProcData.m_lNumSubBlocks;
+    const bool bScaled = router.IsWritten(L::kLevelScale);
+    TFloat4 blend = {};
+    for (long j = 1; j <= lBlocks; ++j) {
+        CVela2Common::TRow const& row = common.m_vRows[size_t(j)];
+        const auto line = [this, j](L::EControl e) { return Load4(m_Lines[e] + 4 * (j - 1)); };
+        TFloat4* const av = m_vLevels[size_t(j)].m_av;
+        for (int i = 0; i < 3; ++i)
+            av[V::kLevel1 + i] = row[size_t(C::kOscShare + i)] * line(L::EControl(L::kLevel1 + i));
+        av[V::kLevelScale] = Splat4(1.0f);
+        if (bScaled)
+            av[V::kLevelScale] += 4.0f * line(L::kLevelScale) - router.ShareOf(L::kLevelScale, row);
+        av[V::kSineLevel] = line(L::kSineLevel);
+        blend = Max4(Min4(line(L::kBlend), Splat4(1.0f)), Splat4(-1.0f));
+        m_vPaths[size_t(j)] = PathsFor(blend, row[C::kParallel], row[C::kBypass]);
+    }
+
+    TFloat8 av[4];
+    for (int k = 0; k < 4; ++k)
+        av[k] = group.m_apVoices[k]->m_Levels;
+    Transpose4(av);
+    const auto half = [&](int i) {
+        const TFloat8 v = av[i & 3];
+        return i < 4 ? __builtin_shufflevector(v, v, 0, 1, 2, 3) : __builtin_shufflevector(v, v, 4, 5, 6, 7);
+    };
+    TLevels& first = m_vLevels[0];
+    for (int i = 0; i < 5; ++i)
+        first.m_av[i] = half(i);
+    TFloat4 reached = half(V::kBlend);
+    for (int k = 0; k < 4; ++k)
+        if (group.m_apVoices[k]->m_bBegins) {
+            for (int i = 0; i < 5; ++i)
+                first.m_av[i][k] = m_vLevels[1].m_av[i][k];
+            reached[k] = std::clamp(m_Lines[L::kBlend][k], -1.0f, 1.0f);
+        }
+    m_vPaths[0] = PathsFor(reached, common.m_vRows[0][C::kParallel], common.m_vRows[0][C::kBypass]);
+
+    for (int k = 0; k < 4; ++k) {
+        V& voice = *group.m_apVoices[k];
+        for (int i = 0; i < 5; ++i)
+            voice.m_Levels[i] = m_vLevels[size_t(lBlocks)].m_av[i][k];
+        voice.m_Levels[V::kBlend] = blend[k];
+        voice.m_bBegins = false;
+    }
+}
+
+template <size_t N, class TRows, class F> inline void CVela2Mixer::ForFrames(TRows&& row, F&& frame) const
+{
+    const long lFrames = m_ProcData.m_lFrames, lBlock = m_ProcData.m_lControlBlockSize;
+    TFloat4 av[N], avTo[N], avStep[N];
+    row(0, av);
+    for (long lFrom = 0, j = 1; lFrom < lFrames; lFrom += lBlock, ++j) {
+        const long lEnd = std::min(lFrom + lBlock, lFrames);
+        const float fInverse = 1.0f / float(lEnd - lFrom);
+        row(j, avTo);
+        for (size_t n = 0; n < N; ++n)
+            avStep[n] = fInverse * (avTo[n] - av[n]);
+        for (long i = 4 * lFrom; i < 4 * lEnd; i += 4) {
+            for (size_t n = 0; n < N; ++n)
+                av[n] += avStep[n];
+            frame(i, av);
+        }
+        std::copy_n(avTo, N, av);
+    }
+}
+
+void CVela2Mixer::MixOscillators(TParts const& parts)
+{
+    float* const pOut = m_Lines[L::kOsc1];
+    const auto input = [&](int i) { return m_Lines[parts.m_abOscs[i] ? L::EAudio(L::kOsc1 + i) : L::kSilence]; };
+    const float *const p1 = input(0), *const p2 = input(1), *const p3 = input(2);
+    const auto levels = [this](long j, TFloat4* pv) {
+        TLevels const& row = m_vLevels[size_t(j)];
+        for (int i = 0; i < 3; ++i)
+            pv[i] = row.m_av[V::kLevelScale] * row.m_av[i];
+    };
+    if (parts.m_bRing)
+        ForFrames<3>(levels, [=](long i, TFloat4 const* pv) {
+            const TFloat4 x = Load4(p1 + i);
+            Store4(pOut + i, pv[0] * x + pv[1] * (x * Load4(p2 + i)) + pv[2] * Load4(p3 + i));
+        });
+    else
+        ForFrames<3>(levels, [=](long i, TFloat4 const* pv) {
+            Store4(pOut + i, pv[0] * Load4(p1 + i) + pv[1] * Load4(p2 + i) + pv[2] * Load4(p3 + i));
+        });
+}
+
+bool CVela2Mixer::Uses(EPath e) const
+{
+    TFloat4 sum = {};
+    for (long j = 0; j <= m_ProcData.m_lNumSubBlocks; ++j)
+        sum += m_vPaths[size_t(j)].m_av[e];
+    return Sum4(sum) > 0.0f;
+}
+
+// A cubic curve that clips softly. Answers where the sound is then.
+float* CVela2Mixer::Drive(CVela2Common const& common, float* pIn, float* pOut, EPath e)
+{
+    if (common.Stays(C::kDrive, kNoDrive) || !Uses(e))
+        return pIn;
+    const auto values = [&](long j, TFloat4* pv) {
+        const float fGain = common.m_vRows[size_t(j)][C::kDrive];
+        pv[0] = Splat4(fGain);
+        pv[1] = std::clamp(25.0f * (fGain - kNoDrive), 0.0f, 1.0f) * m_vPaths[size_t(j)].m_av[e];
+    };
+    ForFrames<2>(values, [=](long i, TFloat4 const* pv) {
+        const TFloat4 x = Load4(pIn + i), y = Max4(Min4(pv[0] * x, Splat4(1.0f)), Splat4(-1.0f));
+        Store4(pOut + i, x + pv[1] * (y * (1.5f - 0.5f * y * y) - x));
+    });
+    return pOut;
+}
+
+float* CVela2Mixer::Process(TGroup const& group, CVela2Common const& common, CVela2Router const& router,
+                            TParts const& parts)
+{
+    FindLevels(group, common, router);
+    MixOscillators(parts);
+    const bool bSecond = Uses(kSecond), bFirst = Uses(kFirst) || Uses(kBeforeSecond) || (bSecond && Uses(kFirstToSecond));
+    // Lines that are free by now hold what is on its way
+    float* const pDry = m_Lines[L::kOsc1];
+    float* const pStraight = Drive(common, pDry, m_Lines[L::kOsc2], kDriveFirst);
+    float *pFirst = nullptr, *pBefore = pStraight, *pSecond = nullptr;
+    if (bFirst) {
+        for (V* p : group.m_apVoices)
+            p->m_Filter1.SetInput(0, pStraight);
+        group.Run([](V& v) -> ICGen& { return v.m_Filter1; });
+        pFirst = pBefore = m_Lines[L::kFiltered1];
+    }
+    if (bSecond || Uses(kBeforeSecond)) {
+        float* const pLine = m_Lines[L::kOsc3];
+        if (bFirst && !Uses(kFirstToSecond)) {
+            pBefore = pStraight;
+        } else if (bFirst && Uses(kStraightToSecond)) {
+            const auto shares = [this](long j, TFloat4* pv) { pv[0] = m_vPaths[size_t(j)].m_av[kFirstToSecond]; };
+            ForFrames<1>(shares, [=](long i, TFloat4 const* pv) {
+                const TFloat4 x = Load4(pStraight + i);
+                Store4(pLine + i, x + pv[0] * (Load4(pFirst + i) - x));
+            });
+            pBefore = pLine;
+        }
+        pBefore = Drive(common, pBefore, pLine, kDriveSecond);
+    }
+    if (bSecond) {
+        for (V* p : group.m_apVoices) {
+            p->m_Filter2.SetInput(0, pBefore);
+            p->m_Filter2.SetModulation(3, parts.m_bFM ? m_Lines[L::kFM] : nullptr);
+        }
+        group.Run([](V& v) -> ICGen& { return v.m_Filter2; });
+        pSecond = m_Lines[L::kFiltered2];
+    }
+
+    // What is heard of them
+    const std::pair<EPath, float*> aHeard[] = { { kDry, pDry },
+                                                { kFirst, pFirst },
+                                                { kBeforeSecond, pBefore },
+                                                { kSecond, pSecond } };
+    float* pOut = pDry;
+    int iHeard = 0;
+    for (auto [e, p] : aHeard)
+        if (Uses(e)) {
+            pOut = p;
+            ++iHeard;
+        }
+    if (iHeard > 1) {
+        pOut = pDry; // the first of them, if it is heard
+        bool bBegun = false;
+        for (auto [e, p] : aHeard) {
+            if (!Uses(e))
+                continue;
+            const auto shares = [this, e](long j, TFloat4* pv) { pv[0] = m_vPaths[size_t(j)].m_av[e]; };
+            ForFrames<1>(shares, [=, pIn = p](long i, TFloat4 const* pv) {
+                const TFloat4 x = pv[0] * Load4(pIn + i);
+                Store4(pOut + i, bBegun ? Load4(pOut + i) + x : x);
+            });
+            bBegun = true;
+        }
+    }
+    if (parts.m_bSine) {
+        const float* const pSine = m_Lines[L::kSine];
+        const auto levels = [this](long j, TFloat4* pv) { pv[0] = m_vLevels[size_t(j)].m_av[V::kSineLevel]; };
+        ForFrames<1>(levels, [=](long i, TFloat4 const* pv) {
+            Store4(pOut + i, Load4(pOut + i) + pv[0] * Load4(pSine + i));
+        });
+    }
+    return pOut;
+}

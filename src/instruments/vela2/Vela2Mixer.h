@@ -1,0 +1,49 @@
+#pragma once
+#include "instruments/vela2/Vela2Voice.h"
+
+// Mixes the oscillators of a group and sends them through drive and filters. The filters stand one behind the other or
+// side by side; a blend goes from the first alone (-1) to the second alone (1). The drive stands in front of what is
+// heard of them: before the first one, between the two, or before both.
+class CVela2Mixer
+{
+public:
+    using TGroup = TVoiceGroup<CVela2Voice>;
+
+    CVela2Mixer(CProcData& procData, CVela2Lines& lines);
+    struct TParts // that play
+    {
+        bool m_abOscs[3];
+        bool m_bRing; // of oscillators 1 and 2
+        bool m_bSine;
+        bool m_bFM;   // of filter 2, by the sine
+    };
+    // Answers the sound, in one of the lines
+    float* Process(TGroup const& group, CVela2Common const& common, CVela2Router const& router, TParts const& parts);
+
+private:
+    // How much of which signal goes where
+    enum EPath {
+        kDriveFirst, kDriveSecond, kFirstToSecond, kStraightToSecond, kDry, kFirst, kBeforeSecond, kSecond, kNumPaths
+    };
+    struct TPaths
+    {
+        TFloat4 m_av[kNumPaths];
+    };
+    struct TLevels
+    {
+        TFloat4 m_av[5]; // CVela2Voice::ELevel up to kSineLevel
+    };
+    static TPaths PathsFor(TFloat4 blend, float fParallel, float fBypass);
+
+    void FindLevels(TGroup const& group, CVela2Common const& common, CVela2Router const& router);
+    void MixOscillators(TParts const& parts);
+    bool Uses(EPath e) const;
+    float* Drive(CVela2Common const& common, float* pIn, float* pOut, EPath e);
+    // Calls frame(i, values) with what moves in a straight line from control block to control block
+    template <size_t N, class TRows, class F> void ForFrames(TRows&& row, F&& frame) const;
+
+    CProcData& m_ProcData;
+    CVela2Lines& m_Lines;
+    std::vector<TLevels> m_vLevels; // by control block; the first is where the last call ended
+    std::vector<TPaths> m_vPaths;
+};

@@ -1,0 +1,198 @@
+#include "instruments/vela2/Vela2Router.h"
+#include "dsp/oscillators/modulation/Router.h"
+
+using L = TVela2Lines;
+using C = TVela2Common;
+
+struct TSourceRow
+{
+    L::EControl m_eLine;
+    int m_iLevel;
+    bool m_bAtNoteStart; // known by then
+};
+static constexpr TSourceRow kSourceRows[CVela2Router::kSources] = {
+    { L::kLfo1, 3, false },     { L::kLfo2, 1, true },     { L::kEnv1, 2, false },    { L::kEnv2, 2, false },
+    { L::kAmp, 2, false },      { L::kOnes, 1, true },     { L::kKeyboard, 1, true }, { L::kVelocity, 1, true },
+    { L::kBender, 1, true },    { L::kWheel, 1, true },    { L::kTouch, 1, true },    { L::kCtrlA, 1, true },
+    { L::kCtrlB, 1, true },     { L::kPadX, 2, false },    { L::kPadY, 2, false },    { L::kCtrlC, 1, true },
+    { L::kCtrlD, 1, true },     { L::kCtrlE, 1, true },    { L::kCtrlF, 1, true },    { L::kWheelTouch, 1, false },
+    { L::kRandom1, 1, true },   { L::kRandom2, 1, true },  { L::kSideChain, 1, true }
+};
+static constexpr TSourceRow kViaRows[CVela2Router::kVias] = {
+    { L::kOnes, 1, true },      { L::kKeyboard, 1, true }, { L::kVelocity, 1, true }, { L::kWheel, 1, true },
+    { L::kTouch, 1, true },     { L::kCtrlA, 1, true },    { L::kCtrlB, 1, true },    { L::kCtrlC, 1, true },
+    { L::kCtrlD, 1, true },     { L::kCtrlE, 1, true },    { L::kCtrlF, 1, true },    { L::kPadX, 2, false },
+    { L::kPadY, 2, false },     { L::kWheelTouch, 1, true }, { L::kBender, 1, true }, { L::kLfo1, 3, false },
+    { L::kLfo2, 1, true },      { L::kEnv1, 2, false },    { L::kEnv2, 2, false },    { L::kAmp, 2, false },
+    { L::kRandom1, 1, true },   { L::kRandom2, 1, true },  { L::kSideChain, 1, true }
+};
+
+struct TTargetRow
+{
+    int m_iLevel;
+    int m_iOutputs;                                     // 0 with level 1: a note value
+    L::EControl m_aeLines[3] = {};
+    int m_iNoteValue = 0;
+    float m_fLastScale = 1.0f;
+};
+static constexpr TTargetRow At(CVela2Router::ENoteValue e) { return { 1, 0, {}, e }; }
+static constexpr TTargetRow kTargetRows[CVela2Router::kTargets] = {
+    { 3, 0 },
+    { 3, 3, { L::kPitch1, L::kPitch2, L::kPitch3 } },
+    { 3, 1, { L::kPitch2 } },
+    { 3, 1, { L::kPitch3 } },
+    { 3, 2, { L::kPitch2, L::kPitch3 }, 0, -1.0f },     // detune
+    { 3, 3, { L::kWave1, L::kWave2, L::kWave3 } },
+    { 3, 1, { L::kWave1 } },
+    { 3, 1, { L::kWave2 } },
+    { 3, 1, { L::kWave3 } },
+    { 3, 1, { L::kSineLevel } },
+    { 3, 1, { L::kLevelScale } },
+    { 3, 1, { L::kLevel1 } },
+    { 3, 1, { L::kLevel2 } },
+    { 3, 1, { L::kLevel3 } },
+    { 3, 1, { L::kCutoff1 } },
+    { 3, 1, { L::kReso1 } },
+    { 3, 1, { L::kCutoff2 } },
+    { 3, 1, { L::kReso2 } },
+    { 3, 1, { L::kFM } },
+    { 3, 2, { L::kCutoff1, L::kCutoff2 } },
+    { 3, 2, { L::kCutoff2, L::kCutoff1 }, 0, -1.0f },   // apart
+    { 3, 1, { L::kAmpMod } },
+    { 3, 1, { L::kPan } },
+    { 2, 1, { L::kLfoRate } },
+    At(CVela2Router::kEnv2Decay),
+    At(CVela2Router::kEnv2Time),
+    At(CVela2Router::kEnv3Decay),
+    At(CVela2Router::kEnv3Time),
+    At(CVela2Router::kGlide),
+    { 3, 1, { L::kPitch1 } },
+    { 3, 1, { L::kBlend } },
+    { 3, 1, { L::kWaveB1 } },
+    { 3, 1, { L::kWaveB2 } },
+    { 3, 1, { L::kWaveB3 } },
+    { 3, 3, { L::kWaveB1, L::kWaveB2, L::kWaveB3 } },
+    At(CVela2Router::kEnv2Attack),
+    At(CVela2Router::kEnv3Attack),
+    At(CVela2Router::kEnv2Release),
+    At(CVela2Router::kEnv3Release),
+    { 2, 1, { L::kAsymmetry } },
+    { 2, 1, { L::kCurve } },
+    { 3, 1, { L::kDiversity } },
+};
+static constexpr int kDiversityTarget = 41;
+
+int CVela2Router::SourceLevel(int i) { return i >= 0 && i < kSources ? kSourceRows[i].m_iLevel : 1; }
+int CVela2Router::ViaLevel(int i) { return i >= 0 && i < kVias ? kViaRows[i].m_iLevel : 1; }
+int CVela2Router::TargetLevel(int i, bool bSurround)
+{
+    return i < 0 || i >= kTargets ? 3 : i == kDiversityTarget && !bSurround ? 0 : kTargetRows[i].m_iLevel;
+}
+
+CVela2Router::CVela2Router()
+{
+    m_aWanted[kPadX].m_iSource = 13;
+    m_aWanted[kPadY].m_iSource = 14;
+}
+
+void CVela2Router::SetAmounts(int iRoute, float fMin, float fMax)
+{
+    m_aAmounts[size_t(iRoute)] = { fMin, fMax };
+    m_bChanged = true;
+}
+
+CVela2Router::TPlan CVela2Router::MakePlan(TRoute const& route)
+{
+    TPlan plan;
+    if (!route.m_bOn || route.m_iTarget < 1 || route.m_iTarget >= kTargets)
+        return plan;
+    const TSourceRow source = route.m_iSource >= 0 && route.m_iSource < kSources ? kSourceRows[route.m_iSource]
+                                                                                 : TSourceRow{ L::kOnes, 1, true };
+    const bool bVia = route.m_iVia > 0 && route.m_iVia < kVias;
+    const TSourceRow via = kViaRows[bVia ? route.m_iVia : 0];
+    const TTargetRow& target = kTargetRows[route.m_iTarget];
+    const bool bOfLfo = source.m_eLine == L::kLfo1 || via.m_eLine == L::kLfo1;
+    if (target.m_iLevel == 1 ? !source.m_bAtNoteStart : target.m_iLevel == 2 && bOfLfo)
+        return plan;
+    plan.m_ePass = target.m_iLevel == 1 ? kAtNoteStart : target.m_iLevel == 2 ? kBeforeLfo : kAfterLfo;
+    plan.m_eSource = source.m_eLine;
+    plan.m_eVia = via.m_eLine;
+    plan.m_bVia = bVia;
+    plan.m_bInverted = bVia && route.m_bInverted;
+    plan.m_iNoteValue = target.m_iNoteValue;
+    plan.m_iOutputs = target.m_iOutputs;
+    std::copy_n(target.m_aeLines, 3, plan.m_aeOutputs);
+    plan.m_fLastScale = target.m_fLastScale;
+    plan.m_bPitch = plan.m_ePass == kAfterLfo && target.m_aeLines[0] >= L::kPitch1 && target.m_aeLines[0] <= L::kPitch3;
+    return plan;
+}
+
+bool CVela2Router::Update(CVela2Common& common, bool bSilent)
+{
+    if (!m_bChanged)
+        return false;
+    m_bChanged = false;
+    bool bRewired = false;
+    for (size_t r = 0; r < size_t(kRoutes); ++r) {
+        const bool bNew = m_aWanted[r] != m_aHeard[r];
+        const bool bTake = bNew && (bSilent || m_aPlans[r].m_ePass == kNever || common.m_From[C::kShare + r] < C::kGone);
+        if (bTake) {
+            m_aHeard[r] = m_aWanted[r];
+            m_aPlans[r] = MakePlan(m_aHeard[r]);
+            common.m_From[C::kShare + r] = 0.0f;
+            bRewired = true;
+        }
+        const auto amount = [&](float f) { return m_aPlans[r].m_bPitch ? CRouter::PitchAmount(f) : f; };
+        common.m_To[C::kShare + r] = bNew && !bTake ? 0.0f : 1.0f;
+        common.m_To[C::kMin + r] = amount(m_aAmounts[r].first);
+        common.m_To[C::kMax + r] = amount(m_aAmounts[r].second);
+        if (bTake) { // nothing is heard of it yet
+            common.m_From[C::kMin + r] = common.m_To[C::kMin + r];
+            common.m_From[C::kMax + r] = common.m_To[C::kMax + r];
+        }
+        m_bChanged = m_bChanged || (bNew && !bTake);
+    }
+    if (!bRewired)
+        return false;
+    m_abRead.fill(false);
+    m_abWritten.fill(false);
+    for (const TPlan& plan : m_aPlans) {
+        if (plan.m_ePass == kNever)
+            continue;
+        m_abRead[plan.m_eSource] = m_abRead[plan.m_eVia] = true;
+        for (int i = 0; i < plan.m_iOutputs; ++i)
+            m_abWritten[plan.m_aeOutputs[i]] = true;
+    }
+    return true;
+}
+
+float CVela2Router::ShareOf(L::EControl e, CVela2Common::TRow const& row) const
+{
+    float fShare = 0.0f;
+    for (size_t r = 0; r < size_t(kRoutes); ++r)
+        if (m_aPlans[r].m_ePass == kAfterLfo && m_aPlans[r].m_aeOutputs[0] == e)
+            fShare += row[C::kShare + r];
+    return std::min(fShare, 1.0f);
+}
+
+void CVela2Router::Run(bool bBeforeLfo, CVela2Common const& common, CVela2Lines& lines, long lBlocks) const
+{
+    for (size_t r = 0; r < size_t(kRoutes); ++r) {
+        const TPlan& plan = m_aPlans[r];
+        if (plan.m_ePass != (bBeforeLfo ? kBeforeLfo : kAfterLfo))
+            continue;
+        const float *const pSource = lines[plan.m_eSource], *const pVia = lines[plan.m_eVia];
+        for (int i = 0; i < plan.m_iOutputs; ++i) {
+            float* const pOut = lines[plan.m_aeOutputs[i]];
+            const float fScale = i > 0 && i == plan.m_iOutputs - 1 ? plan.m_fLastScale : 1.0f;
+            for (long j = 0; j < lBlocks; ++j) {
+                CVela2Common::TRow const& row = common.m_vRows[size_t(j + 1)];
+                const float fShare = fScale * row[C::kShare + r];
+                const float fMin = fShare * row[C::kMin + r], fMax = fShare * row[C::kMax + r];
+                const TFloat4 via = plan.m_bVia ? Load4(pVia + 4 * j) : TFloat4{};
+                const TFloat4 amount = plan.m_bInverted ? fMax + (fMin - fMax) * via : fMin + (fMax - fMin) * via;
+                Store4(pOut + 4 * j, Load4(pOut + 4 * j) + amount * Load4(pSource + 4 * j));
+            }
+        }
+    }
+}

@@ -1,0 +1,81 @@
+#pragma once
+#include "instruments/vela2/Vela2Lines.h"
+#include <utility>
+
+// The modulation matrix: ten routes of the player's and two of the vector pad. A route that is aimed elsewhere fades
+// out, changes and fades in again.
+class CVela2Router
+{
+public:
+    static constexpr int kRoutes = int(TVela2Common::kRoutes), kPadX = 10, kPadY = 11;
+    static constexpr int kSources = 23, kVias = 23, kTargets = 42;
+    // For envelope times and glide: taken once, when a note starts
+    enum ENoteValue {
+        kEnv2Decay, kEnv2Time, kEnv3Decay, kEnv3Time, kGlide, kEnv2Attack, kEnv3Attack, kEnv2Release, kEnv3Release,
+        kNumNoteValues
+    };
+    using TNoteValues = std::array<float, kNumNoteValues>;
+    struct TRoute // as the menus count
+    {
+        int m_iSource = 5, m_iVia = 0, m_iTarget = 0;
+        bool m_bOn = true, m_bInverted = false;
+        bool operator==(TRoute const&) const = default;
+    };
+
+    // When values are known, or needed: 1 as a note starts, 2 before LFO 1 runs, 3 afterwards. A source or via may
+    // feed targets of its own level and above.
+    static int SourceLevel(int iSource);
+    static int ViaLevel(int iVia);
+    static int TargetLevel(int iTarget, bool bSurround);
+
+    CVela2Router();
+    TRoute& Change(int iRoute) // what the player wants
+    {
+        m_bChanged = true;
+        return m_aWanted[size_t(iRoute)];
+    }
+    void SetAmounts(int iRoute, float fMin, float fMax); // -1 to 1: without the via, and with all of it
+    float GetMin(int iRoute) const { return m_aAmounts[size_t(iRoute)].first; }
+    float GetMax(int iRoute) const { return m_aAmounts[size_t(iRoute)].second; }
+    // Takes over what was set, at once while nothing sounds. True when lines are read or written that weren't before.
+    bool Update(CVela2Common& common, bool bSilent);
+
+    bool IsRead(TVela2Lines::EControl e) const { return m_abRead[e]; }
+    bool IsWritten(TVela2Lines::EControl e) const { return m_abWritten[e]; }
+    // How far routes to a line have faded in, at most 1
+    float ShareOf(TVela2Lines::EControl e, CVela2Common::TRow const& row) const;
+    void Run(bool bBeforeLfo, CVela2Common const& common, CVela2Lines& lines, long lBlocks) const;
+    // value(line) answers a source for the voice that starts
+    template <class F> TNoteValues AtNoteStart(CVela2Common const& common, F&& value) const
+    {
+        TNoteValues values{};
+        for (size_t r = 0; r < size_t(kRoutes); ++r)
+            if (const TPlan& plan = m_aPlans[r]; plan.m_ePass == kAtNoteStart) {
+                const float fMin = common.m_To[TVela2Common::kMin + r], fMax = common.m_To[TVela2Common::kMax + r];
+                const float fVia = plan.m_bVia ? value(plan.m_eVia) : 0.0f;
+                values[size_t(plan.m_iNoteValue)] +=
+                    (plan.m_bInverted ? fMax + (fMin - fMax) * fVia : fMin + (fMax - fMin) * fVia) *
+                    value(plan.m_eSource);
+            }
+        return values;
+    }
+
+private:
+    enum EPass : uint8_t { kNever, kAtNoteStart, kBeforeLfo, kAfterLfo };
+    struct TPlan
+    {
+        EPass m_ePass = kNever;
+        bool m_bVia = false, m_bInverted = false, m_bPitch = false;
+        TVela2Lines::EControl m_eSource = TVela2Lines::kOnes, m_eVia = TVela2Lines::kOnes;
+        int m_iNoteValue = 0, m_iOutputs = 0;
+        TVela2Lines::EControl m_aeOutputs[3] = {};
+        float m_fLastScale = 1.0f; // of the last output
+    };
+    static TPlan MakePlan(TRoute const& route);
+
+    std::array<TRoute, size_t(kRoutes)> m_aWanted, m_aHeard;
+    std::array<std::pair<float, float>, size_t(kRoutes)> m_aAmounts{};
+    std::array<TPlan, size_t(kRoutes)> m_aPlans;
+    std::array<bool, TVela2Lines::kNumControls> m_abRead{}, m_abWritten{};
+    bool m_bChanged = true;
+};
