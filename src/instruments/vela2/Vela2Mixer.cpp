@@ -66,7 +66,7 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
         }
     m_vPaths[0] = PathsFor(reached, common.m_vRows[0][C::kParallel], common.m_vRows[0][C::kBypass]);
 
-    for (int k = 0; k < 4; ++k) {
+    for (long k = 0; k < group.m_lCount; ++k) { // the others repeat the last voice, but not its levels
         V& voice = *group.m_apVoices[k];
         for (int i = 0; i < 5; ++i)
             voice.m_Levels[i] = m_vLevels[size_t(lBlocks)].m_av[i][k];
