@@ -47,6 +47,11 @@ C4poleTV::C4poleTV(CProcData& procData) : CGen(procData), m_pTables(TablesFor(pr
 
 void C4poleTV::SetMode(long lMode)
 {
+    if (lMode != m_lMode && m_bSounds) {
+        if (m_lSwitching == 0)
+            std::copy_n(m_afGains, 4, m_afHeard);
+        m_lSwitching = long(0.005f * m_pProcData.m_fFs);
+    }
     m_lMode = lMode;
     for (long i = 0; i < 4; ++i)
         m_afGains[i] = i == lMode ? 1.0f : 0.0f;
@@ -113,6 +118,7 @@ void C4poleTV::KeepStates(const float* pStates)
         std::isfinite(pStates[0] + pStates[1] + pStates[2] + pStates[3] + pStates[4]); // a damaged input doesn't stay
     for (int s = 0; s < 5; ++s)
         m_afStates[s] = bSound ? pStates[s] : 0.0f;
+    m_bSounds = true;
 }
 
 void C4poleTV::Process(long lStride, long lLane, ICGen** ppNodes)
@@ -138,7 +144,10 @@ void C4poleTV::Process(long lStride, long lLane, ICGen** ppNodes)
 
 bool C4poleTV::CoreDispatch(long lStride, long lCount, ICGen** ppNodes)
 {
-    if (lStride == 4 && lCount <= 4 && !IsSimple() && !HasFM() && !m_bVintage)
+    const bool bFades = std::any_of(ppNodes, ppNodes + lCount, [](ICGen* p) {
+        return static_cast<C4poleTV*>(p)->m_lSwitching > 0;
+    });
+    if (lStride == 4 && lCount <= 4 && !IsSimple() && !HasFM() && !m_bVintage && !bFades)
         ProcessGroup(ppNodes, lCount);
     else
         for (long i = 0; i < lCount; ++i)
@@ -155,8 +164,8 @@ template <bool bFM, bool bVintage> void C4poleTV::ProcessFull(long lStride, long
     float* pOut = m_pOutput + lLane;
     const float fFatness = m_fFatness, fSatLevel = m_fSatLevel, fInvFs = m_pProcData.m_fInvFs;
     const bool bTable = m_bFMTable;
-    const float afGains[4] = { m_afGains[0], m_afGains[1], m_afGains[2], m_afGains[3] };
-    float afStates[5];
+    float afGains[4], afStates[5];
+    std::copy_n(m_lSwitching > 0 ? m_afHeard : m_afGains, 4, afGains);
     std::copy_n(m_afStates, 5, afStates);
     TStage reached = m_Reached;
 
@@ -188,6 +197,11 @@ template <bool bFM, bool bVintage> void C4poleTV::ProcessFull(long lStride, long
         }
 
         for (long i = lStart; i < lEnd; ++i) {
+            if (m_lSwitching > 0) {
+                for (int j = 0; j < 4; ++j)
+                    afGains[j] += (m_afGains[j] - afGains[j]) / float(m_lSwitching);
+                --m_lSwitching;
+            }
             const float fIn = pIn[i * lStride];
             if constexpr (bFM) {
                 float x = float(kTableSteps) * (fPosition + pFM[i * lStride] * fDepth);
@@ -214,6 +228,7 @@ template <bool bFM, bool bVintage> void C4poleTV::ProcessFull(long lStride, long
             pOut[i * lStride] = Cascade(fDriven, fPole, fGain, afStates, afGains);
         }
     }
+    std::copy_n(afGains, 4, m_afHeard);
     KeepStates(afStates);
     m_Reached = reached;
 }

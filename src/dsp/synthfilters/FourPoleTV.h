@@ -64,7 +64,7 @@ public:
     void SetFMTblMode(bool b) { m_bFMTable = b; }
     void SetResoLoudness(float f) { m_fSatLevel = f; }
     void SetVintageMode(bool b) { m_bVintage = b; }
-    void SetMode(long lMode); // 0 to 3: 6, 12, 18, 24 dB per octave; others are silent
+    void SetMode(long lMode); // 0 to 3: 6, 12, 18, 24 dB per octave; others are silent. Fades over while it sounds.
     float ResonanceScaling(float fTablePosition, float fResonance) const;
 
 private:
@@ -81,10 +81,15 @@ private:
         for (float& s : m_afStates)
             s = f;
         m_Reached = {};
+        m_lSwitching = 0;
+        m_bSounds = false;
     }
     void KeepStates(const float* pStates); // for the next block
     bool IsConnected(int iMod) const { return m_apMod[iMod] != m_pNullBuf; }
-    bool IsSimple() const { return m_lMode <= 1 && m_lMode >= 0 && m_fResonance == 0.0f && !IsConnected(1); }
+    bool IsSimple() const
+    {
+        return m_lMode <= 1 && m_lMode >= 0 && m_fResonance == 0.0f && !IsConnected(1) && m_lSwitching == 0;
+    }
     bool HasFM() const { return m_fFMAmount > 0.0f || (m_fFMModAmount != 0.0f && IsConnected(3)); }
     void ProcessGroup(ICGen** ppNodes, long lCount);
     void ProcessSimple(long lStride, long lLane);
@@ -101,7 +106,9 @@ private:
     } m_Reached = {}; // at the end of the last control block; gain 0: there was none
     float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fFatness = 0.0f;
     long m_lMode = 1;
-    float m_afGains[4] = {};
+    float m_afGains[4] = {}, m_afHeard[4] = {}; // the latter while the mode changes
+    long m_lSwitching = 0;                       // frames until then
+    bool m_bSounds = false;                      // since the last reset
     float m_fFMAmount = 0.0f, m_fFMModAmount = 0.0f;
     float m_fSatLevel = 2.0f / 3.0f;
     bool m_bVintage = false, m_bFMTable = true;

@@ -47,6 +47,11 @@ void CStateVarTV::CalcMode()
 
 void CStateVarTV::SetMode(long lMode)
 {
+    const bool bFades = lMode != m_lMode && !m_bFirst;
+    if (bFades && m_lSwitching == 0)
+        m_Heard = m_Weights;
+    if (bFades)
+        m_lSwitching = long(0.005f * m_pProcData.m_fFs);
     m_lMode = lMode;
     CalcMode();
     const float g = m_fGain;
@@ -79,7 +84,7 @@ bool CStateVarTV::GetSignal() const { return m_lUsed && std::abs(m_fBand) + std:
 template <class V> struct CStateVarTV::TStep
 {
     V m_vDamping, m_vCoeff, m_vHigh, m_vBand, m_vLow, m_vInput, m_vDirect, m_vLevelStep;
-    V m_vDampingStep, m_vCoeffStep, m_vHighStep, m_vBandStep, m_vLowStep;
+    V m_vDampingStep, m_vCoeffStep, m_vHighStep, m_vBandStep, m_vLowStep, m_vInputStep;
 
     void Move()
     {
@@ -88,6 +93,7 @@ template <class V> struct CStateVarTV::TStep
         m_vHigh += m_vHighStep;
         m_vBand += m_vBandStep;
         m_vLow += m_vLowStep;
+        m_vInput += m_vInputStep;
     }
 };
 
@@ -165,7 +171,30 @@ CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, long lFrames, float fLeve
     step.m_vBand = m_Weights.m_fBand + m_Weights.m_fBandD * d;
     step.m_vLow = m_Weights.m_fLow + m_Weights.m_fLowD * d;
     step.m_vInput = m_Weights.m_fInput;
+    if (m_lSwitching > 0)
+        FadeWeights(step, lFrames);
     return step;
+}
+
+// From those of the old mode to the new ones, over some control blocks
+void CStateVarTV::FadeWeights(TStep<float>& step, long lFrames)
+{
+    const TWeights from = m_Heard, to = m_Weights;
+    const float fShare = std::min(float(lFrames) / float(m_lSwitching), 1.0f), fInvFrames = 1.0f / float(lFrames);
+    const auto fade = [=](float fFrom, float fTo) { return fFrom + fShare * (fTo - fFrom); };
+    m_Heard = { fade(from.m_fHigh, to.m_fHigh), fade(from.m_fHighD, to.m_fHighD), fade(from.m_fBand, to.m_fBand),
+                fade(from.m_fBandD, to.m_fBandD), fade(from.m_fLow, to.m_fLow), fade(from.m_fLowD, to.m_fLowD),
+                fade(from.m_fInput, to.m_fInput) };
+    m_lSwitching = std::max(m_lSwitching - lFrames, 0L);
+    const float fDamping = step.m_vDamping, fDampingTo = fDamping + float(lFrames) * step.m_vDampingStep;
+    const auto aim = [=](float& fNow, float& fStep, float fFrom, float fFromD, float fTo, float fToD) {
+        fNow = fFrom + fFromD * fDamping;
+        fStep = (fTo + fToD * fDampingTo - fNow) * fInvFrames;
+    };
+    aim(step.m_vHigh, step.m_vHighStep, from.m_fHigh, from.m_fHighD, m_Heard.m_fHigh, m_Heard.m_fHighD);
+    aim(step.m_vBand, step.m_vBandStep, from.m_fBand, from.m_fBandD, m_Heard.m_fBand, m_Heard.m_fBandD);
+    aim(step.m_vLow, step.m_vLowStep, from.m_fLow, from.m_fLowD, m_Heard.m_fLow, m_Heard.m_fLowD);
+    aim(step.m_vInput, step.m_vInputStep, from.m_fInput, 0.0f, m_Heard.m_fInput, 0.0f);
 }
 
 // One sample: lIterations updates with the same input, the output from the last of them
@@ -228,7 +257,9 @@ void CStateVarTV::ProcessNonOpt(long lStride, long lOffset)
         fLevel = m_fLevel;
     for (long lStart = 0, k = lModOffset; lStart < lFrames; lStart += lBlock, k += lModStride) {
         const long lEnd = std::min(lStart + lBlock, lFrames);
+        const bool bFades = m_lSwitching > 0;
         TStep<float> step = Prepare(k, lEnd - lStart, fLevel, bFM);
+        const bool bMoves = bFades || step.m_vCoeffStep != 0.0f || step.m_vDampingStep != 0.0f;
         if (bFM) {
             const float fPosition = m_fCutoff + m_apMod[0][k], fDepth = m_fFMAmount + m_apMod[4][k] * m_fFMModAmount;
             for (long i = lStart; i < lEnd; ++i) {
@@ -236,7 +267,6 @@ void CStateVarTV::ProcessNonOpt(long lStride, long lOffset)
                 pOut[i * lStride] = Update(pIn[i * lInStride], fCoeff, step, fBand, fLow, fLevel, m_lIterations);
             }
         } else {
-            const bool bMoves = step.m_vCoeffStep != 0.0f || step.m_vDampingStep != 0.0f;
             for (long i = lStart; bMoves && i < lEnd; ++i) {
                 step.Move();
                 const float fCoeff = StableCoefficient(step.m_vCoeff, step.m_vDamping);
@@ -279,6 +309,7 @@ void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
         const long lEnd = std::min(lStart + lBlock, lFrames);
         bool bMoves = false;
         for (long j = 0; j < lCount; ++j) {
+            bMoves |= apNodes[j]->m_lSwitching > 0;
             const TStep<float> lane = apNodes[j]->Prepare(k + j, lEnd - lStart, vLevel[j], false);
             bMoves |= lane.m_vCoeffStep != 0.0f || lane.m_vDampingStep != 0.0f;
             step.m_vDamping[j] = lane.m_vDamping;
@@ -294,6 +325,7 @@ void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
             step.m_vHighStep[j] = lane.m_vHighStep;
             step.m_vBandStep[j] = lane.m_vBandStep;
             step.m_vLowStep[j] = lane.m_vLowStep;
+            step.m_vInputStep[j] = lane.m_vInputStep;
         }
         const auto frame = [&](long i, TFloat4 vCoeff) {
             const TFloat4 vOut = Update(Load4(pIn + i), vCoeff, step, vBand, vLow, vLevel, lIterations);

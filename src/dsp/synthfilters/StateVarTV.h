@@ -45,7 +45,7 @@ public:
         m_bPlainInput = iMode == 0 || iMode == 1;
         m_bPlainMod = iMode == 0 || iMode == 2;
     }
-    void SetMode(long lMode);
+    void SetMode(long lMode); // fades over while it sounds
     void SetQ(float fQ)
     {
         m_fQ = fQ;
@@ -86,6 +86,7 @@ private:
         m_fBand = fBand;
         m_fLow = fLow;
         m_fReachedCoeff = 0.0f;
+        m_lSwitching = 0;
         m_bFirst = true;
     }
     bool HasFM() const { return m_fFMAmount > 0.0f || (m_fFMModAmount != 0.0f && m_apMod[4] != m_pNullBuf); }
@@ -95,6 +96,7 @@ private:
     float StartLevel(long lOffset) const;
     float Coefficient(float fPosition, float fLimit) const;
     TStep<float> Prepare(long lModIndex, long lFrames, float fLevel, bool bFM);
+    void FadeWeights(TStep<float>& step, long lFrames);
 
     std::shared_ptr<const TTable> m_pTable;
     float* m_pInput = m_pNullBuf;
@@ -109,7 +111,8 @@ private:
     struct TWeights
     {
         float m_fHigh, m_fHighD, m_fBand, m_fBandD, m_fLow, m_fLowD, m_fInput;
-    } m_Weights = {};
+    } m_Weights = {}, m_Heard = {}; // the latter while the mode changes
+    long m_lSwitching = 0;          // frames until then
     float m_fStability = 0.207f, m_fMargin = 1.0f;
     float m_fFMAmount = 0.0f, m_fFMModAmount = 0.0f;
     long m_lMode = kLowPass, m_lQMode = 0;

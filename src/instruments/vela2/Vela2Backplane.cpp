@@ -41,7 +41,7 @@ CVela2Backplane::CVela2Backplane(CProcData& procData, long lOutputs, long lInput
         m_Common.m_Weights[e] = SmoothingWeight(50.0f, fRate);
     for (size_t i = C::kOscShare; i < C::kNumValues; ++i)
         if (i < C::kMin || i >= C::kShare)
-            m_Common.m_Weights[i] = SmoothingWeight(4.0f, fRate);
+            m_Common.m_Weights[i] = SmoothingWeight(8.0f, fRate);
     Set(C::kDrive, 0.5f);
     Rewire();
 }

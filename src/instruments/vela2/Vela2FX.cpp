@@ -75,6 +75,14 @@ void CVela2FX::Process(TProcessInfo* pInfo)
 
 void CVela2FX::Reset()
 {
-    for (CBasicFX* p : std::initializer_list<CBasicFX*>{ &m_Overdrive, &m_Distortion, &m_Phaser, &m_ModDelay })
+    // A frame of silence: from here on they glide when they are switched on
+    float aSilence[8] = {};
+    float* apSilence[8];
+    for (size_t c = 0; c < 8; ++c)
+        apSilence[c] = aSilence + c;
+    TProcessInfo silence(0, 1, apSilence, apSilence);
+    for (CBasicFX* p : std::initializer_list<CBasicFX*>{ &m_Overdrive, &m_Distortion, &m_Phaser, &m_ModDelay }) {
         p->Reset();
+        p->Process(&silence);
+    }
 }
