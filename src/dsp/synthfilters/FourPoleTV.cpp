@@ -162,7 +162,7 @@ template <bool bFM, bool bVintage> void C4poleTV::ProcessFull(long lStride, long
     const float* pIn = m_pInput + lLane;
     const float* pFM = m_apMod[2] + lLane;
     float* pOut = m_pOutput + lLane;
-    const float fFatness = m_fFatness, fSatLevel = m_fSatLevel, fInvFs = m_pProcData.m_fInvFs;
+    const float fSatLevel = m_fSatLevel, fInvFs = m_pProcData.m_fInvFs;
     const bool bTable = m_bFMTable;
     float afGains[4], afStates[5];
     std::copy_n(m_lSwitching > 0 ? m_afHeard : m_afGains, 4, afGains);
@@ -173,7 +173,7 @@ template <bool bFM, bool bVintage> void C4poleTV::ProcessFull(long lStride, long
         const long lEnd = std::min(lStart + lBlock, lFrames);
         float fPosition = m_fCutoff + m_apMod[0][k];
         float fFeedback = std::max(4.0f * (m_fResonance + m_apMod[1][k]), 0.0f);
-        float fPole = 0.0f, fGain = 0.0f, fDepth = 0.0f;
+        float fPole = 0.0f, fGain = 0.0f, fFatness = m_fFatness, fDepth = 0.0f;
         if constexpr (bFM) {
             fDepth = m_fFMAmount + (bVintage ? -m_fFMModAmount : m_fFMModAmount) * m_apMod[3][k];
         } else {
@@ -188,12 +188,13 @@ template <bool bFM, bool bVintage> void C4poleTV::ProcessFull(long lStride, long
         if (!bFM && reached.m_fGain != 0.0f) {
             const float fInvFrames = 1.0f / float(lEnd - lStart);
             step = { (fPole - reached.m_fPole) * fInvFrames, (fGain - reached.m_fGain) * fInvFrames,
-                     (fFeedback - reached.m_fFeedback) * fInvFrames };
+                     (fFeedback - reached.m_fFeedback) * fInvFrames, (fFatness - reached.m_fFatness) * fInvFrames };
             std::swap(fPole, reached.m_fPole);
             std::swap(fGain, reached.m_fGain);
             std::swap(fFeedback, reached.m_fFeedback);
+            std::swap(fFatness, reached.m_fFatness);
         } else {
-            reached = { fPole, bFM ? 0.0f : fGain, fFeedback };
+            reached = { fPole, bFM ? 0.0f : fGain, fFeedback, fFatness };
         }
 
         for (long i = lStart; i < lEnd; ++i) {
@@ -222,6 +223,7 @@ template <bool bFM, bool bVintage> void C4poleTV::ProcessFull(long lStride, long
                 fPole += step.m_fPole;
                 fGain += step.m_fGain;
                 fFeedback += step.m_fFeedback;
+                fFatness += step.m_fFatness;
             }
             const float fBack = -fFeedback * (afStates[4] - fFatness * fIn);
             const float fDriven = bVintage ? Saturate(fIn + fBack, fSatLevel) : fIn + SoftFeedback(fBack);
@@ -248,7 +250,7 @@ void C4poleTV::ProcessSimple(long lStride, long lLane)
         const float fInvFrames = reached.m_fGain != 0.0f ? 1.0f / float(lEnd - lStart) : 0.0f;
         const float fPoleStep = (fPole - reached.m_fPole) * fInvFrames,
                     fGainStep = (fGain - reached.m_fGain) * fInvFrames;
-        const TStage target = { fPole, fGain, 0.0f };
+        const TStage target = { fPole, fGain, 0.0f, m_fFatness };
         if (reached.m_fGain != 0.0f) {
             fPole = reached.m_fPole;
             fGain = reached.m_fGain;
@@ -280,8 +282,9 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
     TFloat4 s0 = pLanes->m_avStates[0], s1 = pLanes->m_avStates[1], s2 = pLanes->m_avStates[2],
             s3 = pLanes->m_avStates[3];
     TFloat4 s4 = pLanes->m_avStates[4];
-    TFloat4 vReached[3] = { pLanes->m_avReached[0], pLanes->m_avReached[1], pLanes->m_avReached[2] };
-    const TFloat4 vFatness = pLanes->m_vFatness, vOutputGain = pLanes->m_vOutputGain;
+    TFloat4 vReached[4], vFatness = pLanes->m_vFatness;
+    std::copy_n(pLanes->m_avReached, 4, vReached);
+    const TFloat4 vOutputGain = pLanes->m_vOutputGain;
     const float* pIn = pLanes->m_pInput;
     float* pOut = pLanes->m_pOutput;
     const float* pCutoffMod = pLanes->m_pCutoffMod;
@@ -335,9 +338,9 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
             s3 = y3;
         };
         // Glides, so that sweeps have no steps
-        TFloat4 aTarget[3] = { vPole, d, vFeedback }, aStep[3];
+        TFloat4 aTarget[4] = { vPole, d, vFeedback, pLanes->m_vFatness }, aStep[4];
         bool bMoves = false;
-        for (int k = 0; k < 3; ++k) {
+        for (int k = 0; k < 4; ++k) {
             aStep[k] = vReached[1] != vZero ? (aTarget[k] - vReached[k]) * (1.0f / float(uFrames)) : vZero;
             bMoves |= Sum4(Abs4(aStep[k])) != 0.0f;
         }
@@ -345,20 +348,22 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
             vPole = aTarget[0] - aStep[0] * float(uFrames);
             d = aTarget[1] - aStep[1] * float(uFrames);
             vFeedback = aTarget[2] - aStep[2] * float(uFrames);
+            vFatness = aTarget[3] - aStep[3] * float(uFrames);
         }
-        std::copy_n(aTarget, 3, vReached);
+        std::copy_n(aTarget, 4, vReached);
         expand();
         for (uint32_t i = 0; i < uFrames; ++i, pIn += 4, pOut += 4) {
             if (bMoves) {
                 vPole += aStep[0];
                 d += aStep[1];
                 vFeedback += aStep[2];
+                vFatness += aStep[3];
                 expand();
             }
             frame(Load4(pIn));
         }
     }
-    std::copy_n(vReached, 3, pLanes->m_avReached);
+    std::copy_n(vReached, 4, pLanes->m_avReached);
     pLanes->m_avStates[0] = s0;
     pLanes->m_avStates[1] = s1;
     pLanes->m_avStates[2] = s2;
@@ -389,6 +394,7 @@ void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
         lanes.m_avReached[0][j] = node.m_Reached.m_fPole;
         lanes.m_avReached[1][j] = node.m_Reached.m_fGain;
         lanes.m_avReached[2][j] = node.m_Reached.m_fFeedback;
+        lanes.m_avReached[3][j] = node.m_Reached.m_fFatness;
     }
     lanes.m_pInput = m_pInput;
     lanes.m_pOutput = m_pOutput;
@@ -407,6 +413,7 @@ void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
         for (int s = 0; s < 5; ++s)
             afStates[s] = lanes.m_avStates[s][j];
         node.KeepStates(afStates);
-        node.m_Reached = { lanes.m_avReached[0][j], lanes.m_avReached[1][j], lanes.m_avReached[2][j] };
+        node.m_Reached = { lanes.m_avReached[0][j], lanes.m_avReached[1][j], lanes.m_avReached[2][j],
+                           lanes.m_avReached[3][j] };
     }
 }

@@ -8,7 +8,7 @@ struct T4poleLanes
 {
     TFloat4 m_vCutoff, m_vResonance, m_vFatness, m_vOutputGain;
     TFloat4 m_avStates[5];
-    TFloat4 m_avReached[3]; // pole, gain and feedback at the end of the last control block; gain 0: there was none
+    TFloat4 m_avReached[4]; // pole, gain, feedback and fatness at the end of the last control block; gain 0: there was none
     const float* m_pInput;
     float* m_pOutput;
     const float* m_pCutoffMod; // four values per control block
@@ -102,7 +102,7 @@ private:
     float m_afStates[5] = {}; // four stages and the last output of the cascade
     struct TStage
     {
-        float m_fPole, m_fGain, m_fFeedback;
+        float m_fPole, m_fGain, m_fFeedback, m_fFatness;
     } m_Reached = {}; // at the end of the last control block; gain 0: there was none
     float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fFatness = 0.0f;
     long m_lMode = 1;

@@ -176,8 +176,8 @@ bool CVela2Controls::VecEnvDeleteBreakpoint(long p)
 
 bool CVela2Controls::IsInLoop(long lPoint) const
 {
-    const auto [lFirst, lLast] = std::minmax(long(Value(kSustainSeg)), long(Value(kLoopSeg)));
-    return Value(kLoopMode) > 0.0f && lPoint > lFirst && lPoint <= lLast;
+    const long lSustain = long(Value(kSustainSeg)), lLoop = long(Value(kLoopSeg));
+    return Value(kLoopMode) > 0.0f && lPoint > std::min(lSustain, lLoop) && lPoint <= std::max(lSustain, lLoop);
 }
 
 // Of its own, without a rate; 0: there is no loop

@@ -1,0 +1,299 @@
+#include "EngineShell.h"
+#include "params/CTRLMenu.h"
+#include "platform/Random.h"
+#include <cstring>
+#include <doctest/doctest.h>
+
+using namespace Vela2Param;
+using TChanges = std::vector<std::pair<long, float>>;
+
+static void Turn(CPlugInShell& plugIn, TChanges const& changes)
+{
+    for (auto [l, f] : changes)
+        plugIn.CtrlSetValue(l, f);
+}
+
+static float Value(CPlugInShell& plugIn, long lParam) { return plugIn.GetController(int(lParam))->GetValue(); }
+
+// One oscillator alone, through an open filter
+static TChanges Alone(long lOsc, float fWave)
+{
+    TChanges v{ { kCutoff1, 1.0f }, { kOscX, lOsc == 1 ? 0.0f : 1.0f }, { kOscY, lOsc == 0 ? 1.1547f : 0.0f } };
+    for (long i = 0; i < 3; ++i)
+        v.push_back({ kOscOn + i * kPerOsc, i == lOsc ? 1.0f : 0.0f });
+    v.push_back({ kWave + lOsc * kPerOsc, fWave });
+    return v;
+}
+
+TEST_CASE("Vela2: every oscillator is in tune with every kind of wave")
+{
+    for (float fFs : { 44100.0f, 96000.0f })
+        for (long lOsc = 0; lOsc < 3; ++lOsc)
+            for (float fWave : { 0.0f, 2.0f, 3.0f, 4.0f, 5.0f, 30.0f }) {
+                CTestPlugIn plugIn(new CEngineShell, 0, fFs);
+                Turn(*plugIn, Alone(lOsc, fWave));
+                CAPTURE(fFs);
+                CAPTURE(lOsc);
+                CAPTURE(fWave);
+                const TSound out = PlayNotes(plugIn, { { 0.0, 1.5, 57 } }, 1.0, lOsc == 1 ? 100 : 512);
+                CHECK(std::abs(CentsOff(out[0], 0.5, 220.0, double(fFs))) < 0.3);
+                CHECK(Peak(out[0], size_t(0.5f * fFs)) > 0.2f);
+            }
+}
+
+TEST_CASE("Vela2: a constant beat is the same on every key")
+{
+    const double dBeat = 262.0 * (std::exp2(50.0 / 1200.0) - 1.0);
+    for (int iKey : { 45, 69 })
+        for (float fShare : { 0.0f, 4.0f }) {
+            CTestPlugIn plugIn(new CEngineShell, 0);
+            Turn(*plugIn, Alone(0, 0.0f));
+            Turn(*plugIn, { { kDetune, 50.0f }, { kBeatDetune, fShare } });
+            const double dKey = 440.0 * std::exp2((iKey - 69) / 12.0),
+                         dHz = fShare > 0.0f ? dKey + dBeat : dKey * std::exp2(50.0 / 1200.0);
+            CAPTURE(iKey);
+            const TSound out = PlayNotes(plugIn, { { 0.0, 1.5, iKey } }, 1.0);
+            CHECK(std::abs(CentsOff(out[0], 0.5, dHz, 48000.0)) < 0.5);
+        }
+}
+
+TEST_CASE("Vela2: each source and each target of the modulation matrix is heard")
+{
+    // Everything that a target could need to be heard
+    const TChanges rich = {
+        { kOscStart, 1.0f },         { kFilterBlend, 0.0f },       { kResonance1, 0.5f },       { kResonance2, 0.5f },
+        { kSineLevel, 0.3f },        { kFilterFM, 0.1f },          { kWave, 0.0f },             { kWave + 5, 0.0f },
+        { kWave + 10, 0.0f },        { kTable + 5, 13.0f },        { kTable + 10, 40.0f },      { kKeyboardMode, 1.0f },
+        { kAttack, 50.0f },          { kAttackSoft, 50.0f },       { kSustain, 0.5f },          { kSustain + 7, 0.5f },
+        { kEnv1Decay, 300.0f },      { kPadX, 0.5f },              { kPadY, 0.5f },             { kGlide, 50.0f },
+        { kCtrlA, 20.0f },           { kCtrlA + 1, 21.0f },        { kCtrlA + 2, 22.0f },       { kCtrlA + 3, 23.0f },
+        { kCtrlA + 4, 24.0f },       { kCtrlA + 5, 25.0f },        { kSource + 45, 0.0f },      { kTarget + 45, 14.0f },
+        { kAmount + 45, 0.2f },      { kSource + 40, 3.0f },       { kTarget + 40, 14.0f },     { kAmount + 40, 0.2f },
+        { kSource + 35, 0.0f },      { kTarget + 35, 5.0f },       { kAmount + 35, 0.12f },
+    };
+    const auto play = [&](TChanges const& route) {
+        SeedPlatformRandom32(1);
+        CTestPlugIn plugIn(new CEngineShell, 1); // in surround, for the diversity
+        Turn(*plugIn, rich);
+        Turn(*plugIn, route);
+        SeedPlatformRandom32(1);
+        for (auto [iStatus, iData1, iData2] :
+             { std::tuple(0xB0, 1, 100), { 0xD0, 100, 0 }, { 0xE0, 0, 100 }, { 0xB0, 20, 100 }, { 0xB0, 21, 100 },
+               { 0xB0, 22, 100 }, { 0xB0, 23, 100 }, { 0xB0, 24, 100 }, { 0xB0, 25, 100 } }) {
+            CMidiEvent<ZeroExtension> event(0, uint8_t(iStatus), iData1, iData2);
+            plugIn->MidiEvent(&event);
+        }
+        for (auto& v : plugIn.m_vIn)
+            v = Sine(v.size(), 300.0f, 0.8f);
+        return PlayNotes(plugIn, { { 0.0, 0.2, 50 }, { 0.25, 0.15, 62 } }, 0.55);
+    };
+    const TSound plain = play({});
+    CHECK(Difference(plain, play({})) == 0.0f);
+    for (int i = 0; i < CVela2Router::kSources; ++i) {
+        CAPTURE(i);
+        CHECK(Difference(plain, play({ { kSource, float(i) }, { kTarget, 14.0f }, { kAmount, 0.5f } })) > 0.005f);
+        if (i > 0)
+            CHECK(Difference(plain, play({ { kVia, float(i) }, { kTarget, 14.0f }, { kAmountVia, 0.5f } })) > 0.005f);
+    }
+    for (int i = 1; i < CVela2Router::kTargets; ++i) {
+        CAPTURE(i);
+        const float fSource = CVela2Router::TargetLevel(i, true) == 3 ? 0.0f : 7.0f; // LFO 1, or velocity
+        CHECK(Difference(plain, play({ { kSource, fSource }, { kTarget, float(i) }, { kAmount, 0.5f } })) > 0.001f);
+    }
+}
+
+TEST_CASE("Vela2: settings that change while a note sounds don't click")
+{
+    const TChanges smooth = { { kAttack + 7, 20.0f }, { kAttackSoft + 7, 20.0f }, { kCutoff1, 0.8f }, { kCutoff2, 0.8f } };
+    const struct
+    {
+        char m_aWhat[40];
+        TChanges m_Before, m_Change;
+    } aCases[] = {
+        { "blend from filter 1 to 2", {}, { { kFilterBlend, 1.0f } } },
+        { "routing", { { kFilterBlend, 0.5f } }, { { kFilterRouting, 1.0f } } },
+        { "no filters", {}, { { kFilterActivity, 1.0f } } },
+        { "filter 1 as high-pass", {}, { { kFilter1Mode, 1.0f } } },
+        { "filter 2 as 12 dB", { { kFilterBlend, 1.0f } }, { { kFilter2Mode, 0.0f } } },
+        { "filter 2 fat", { { kFilterBlend, 1.0f }, { kResonance2, 0.5f } }, { { kFatness, 1.0f } } },
+        { "an oscillator goes", {}, { { kOscOn, 0.0f } } },
+        { "another wave", {}, { { kWave, 5.0f } } },
+        { "a route to the amplitude", { { kAmount, 1.0f } }, { { kTarget, 21.0f } } },
+        { "a route to the pitch", { { kAmount, 0.5f } }, { { kTarget, 1.0f } } },
+        { "a bypassed route", { { kAmount, 1.0f }, { kTarget, 21.0f } }, { { kRouteBypass, 1.0f } } },
+        { "another source", { { kAmount, 1.0f }, { kTarget, 21.0f } }, { { kSource, 0.0f } } },
+        { "the triangle", {}, { { kOscX, 0.0f } } },
+        { "chorus", {}, { { kModIntensity, 50.0f } } },
+        { "phaser", { { kModType, 2.0f } }, { { kModIntensity, 50.0f } } },
+    };
+    for (long lBlock : { 512L, 64L })
+        for (const auto& c : aCases) {
+            CAPTURE(c.m_aWhat);
+            CTestPlugIn plugIn(new CEngineShell, 0);
+            Turn(*plugIn, Alone(0, 0.0f)); // a sine
+            Turn(*plugIn, smooth);
+            Turn(*plugIn, c.m_Before);
+            PlayNotes(plugIn, { { 0.0, 9.0, 57 } }, 0.5, lBlock);
+            Turn(*plugIn, c.m_Change);
+            const TSound out = PlayNotes(plugIn, {}, 0.3, lBlock);
+            CHECK(LargestBend(out[0]) < 0.0035f); // a jump by a hundredth would bend it by more than 0.01
+        }
+}
+
+TEST_CASE("Vela2: repeated and stolen notes don't click, and all of them end")
+{
+    for (auto [fMode, fVoices, fUnison] : { std::tuple(0.0f, 2.0f, 0.0f), { 0.0f, 8.0f, 1.0f }, { 1.0f, 1.0f, 0.0f },
+                                            { 2.0f, 1.0f, 0.0f }, { 1.0f, 4.0f, 1.0f } }) {
+        CTestPlugIn plugIn(new CEngineShell, 0);
+        Turn(*plugIn, Alone(0, 0.0f));
+        Turn(*plugIn, { { kAttack + 7, 20.0f }, { kAttackSoft + 7, 20.0f }, { kVelocity + 7, 0.0f },
+                        { kKeyboardMode, fMode }, { kVoices, fVoices }, { kUnison, fUnison } });
+        std::vector<TTestNote> vNotes;
+        for (int i = 0; i < 20; ++i)
+            vNotes.push_back({ 0.07 * i, i % 2 ? 0.2 : 0.06, i % 3 ? 57 : 55 + i % 4 });
+        const TSound out = PlayNotes(plugIn, vNotes, 2.5);
+        CAPTURE(fMode);
+        CAPTURE(fVoices);
+        CHECK(LargestBend(out[0]) < 0.012f * std::max(Peak(out[0]), 0.5f)); // a straight fade in 128 frames
+        CHECK(plugIn->GetNumUsedVoices() == 0);
+        CHECK(Peak(out[0], out[0].size() - 4800) < 1e-4f);
+    }
+}
+
+TEST_CASE("Vela2: sounds the same in blocks of any length")
+{
+    for (const TChanges& changes : { TChanges{},
+                                     { { kFilterBlend, 0.3f }, { kDrive, 0.5f }, { kResonance2, 0.3f } },
+                                     { { kPointSolo, 0.0f }, { kSustainSeg, 2.0f }, { kOscX, 1.0f }, { kOscY, 0.0f } },
+                                     { { kModIntensity, 50.0f }, { kDistGain, 10.0f } } }) {
+        const auto play = [&](long lBlock) {
+            CTestPlugIn plugIn(new CEngineShell, 0);
+            SetStartSound(*plugIn);
+            plugIn->CtrlSetValue(kOscStart, 1.0f);
+            Turn(*plugIn, changes);
+            return PlayNotes(plugIn, { { 0.0, 2.0, 48 }, { 0.0, 2.0, 55 }, { 0.0, 2.0, 59 } }, 1.0, lBlock);
+        };
+        const TSound out = play(512);
+        CHECK(Difference(out, play(64)) < 1e-6f);
+        CHECK(Difference(out, play(500)) < 1e-3f);
+        CHECK(Difference(out, play(37)) < 0.02f); // attacks follow the control blocks
+    }
+}
+
+TEST_CASE("Vela2: the fifth note of a chord is panned and modulated as the first one")
+{
+    const auto balance = [](int iNotes) {
+        CTestPlugIn plugIn(new CEngineShell, 0);
+        Turn(*plugIn, { { kVectorMode, 0.0f }, { kTarget, 11.0f }, { kAmount, 0.3f } });
+        CMidiEvent<ZeroExtension> pan(0, 0xB0, 10, 96);
+        plugIn->MidiEvent(&pan);
+        std::vector<TTestNote> vNotes;
+        for (int i = 0; i < iNotes; ++i)
+            vNotes.push_back({ 0.0, 1.0, 48 + 3 * i });
+        const TSound out = PlayNotes(plugIn, vNotes, 0.5);
+        double adPower[2] = {};
+        for (size_t c = 0; c < 2; ++c)
+            for (float f : out[c])
+                adPower[c] += double(f) * double(f);
+        return adPower[1] / adPower[0];
+    };
+    CHECK(balance(1) == doctest::Approx(9.0).epsilon(0.1)); // to three quarters of the way
+    CHECK(balance(8) == doctest::Approx(balance(1)).epsilon(0.05));
+}
+
+TEST_CASE("Vela2: points of the vector envelope come and go, and the times stay what they were")
+{
+    CTestPlugIn plugIn(new CEngineShell, 0);
+    CVela2& synth = *static_cast<CEngineShell&>(*plugIn).m_pSynth;
+    const auto times = [&] {
+        std::vector<float> v;
+        for (long i = 1; i <= synth.GetVecEnvEndSeg(); ++i)
+            v.push_back(synth.m_atVecSegData[i].fTime);
+        return v;
+    };
+    const auto text = [&](long lPoint) {
+        char aValue[16], aUnit[16];
+        CHECK(synth.GetVecEnvTimeString(lPoint, aValue, 16, aUnit, 16));
+        return std::string(aValue) + aUnit;
+    };
+    Turn(*plugIn, { { kEndSeg, 3.0f }, { kSustainSeg, 3.0f } });
+    for (long i = 1; i < 4; ++i)
+        Turn(*plugIn, { { kSelectPoint, float(i) }, { kTime, 100.0f * float(i) } });
+    CHECK(times() == std::vector{ 100.0f, 200.0f, 300.0f });
+    CHECK(synth.VecEnvInsertBreakpoint(1, 0.25f));
+    CHECK(times() == std::vector{ 100.0f, 50.0f, 150.0f, 300.0f });
+    CHECK(Value(*plugIn, kSustainSeg) == 4.0f);
+    CHECK(Value(*plugIn, kSelectPoint) == 2.0f);
+    CHECK(synth.VecEnvDeleteBreakpoint(2));
+    CHECK(times() == std::vector{ 100.0f, 200.0f, 300.0f });
+
+    // Moving a point leaves those behind it in their places; it can't pass the next one
+    Turn(*plugIn, { { kSelectPoint, 1.0f }, { kRelTime, 150.0f } });
+    CHECK(times() == std::vector{ 150.0f, 150.0f, 300.0f });
+    Turn(*plugIn, { { kRelTime, 900.0f } });
+    CHECK(times() == std::vector{ 300.0f, 0.0f, 300.0f });
+    CHECK(Value(*plugIn, kTime) == 300.0f);
+
+    // A loop of 600 ms in a second, and half as fast: what is heard becomes the times
+    CHECK(text(0) == "---");
+    Turn(*plugIn, { { kLoopMode, 1.0f }, { kLoopSmooth, 0.0f }, { kLoopRate, 1.0f }, { kTimeScale, 50.0f } });
+    CHECK(text(1) == "50.0%");
+    Turn(*plugIn, { { kFixTimeScale, 1.0f } });
+    CHECK(times() == std::vector{ 500.0f, 0.0f, 500.0f });
+    CHECK(text(1) == "500ms");
+    CHECK(Value(*plugIn, kTimeScale) == 100.0f);
+}
+
+TEST_CASE("Vela2: the vector envelope moves the levels in its times, in a loop too")
+{
+    CTestPlugIn plugIn(new CEngineShell, 0);
+    // From oscillator 1 to silence and back, as the others are off
+    Turn(*plugIn, { { kOscOn + 5, 0.0f }, { kOscOn + 10, 0.0f }, { kCutoff1, 1.0f }, { kPointSolo, 0.0f },
+                    { kLoopMode, 1.0f }, { kLoopSmooth, 0.0f }, { kSustainSeg, 2.0f } });
+    for (auto [fPoint, fX, fY] : { std::tuple(0.0f, 1.0f, 1.1547f), { 1.0f, 0.0f, 0.57735f }, { 2.0f, 1.0f, 1.1547f } })
+        Turn(*plugIn, { { kSelectPoint, fPoint }, { kOscX, fX }, { kOscY, fY }, { kTime, 200.0f } });
+    const TSound out = PlayNotes(plugIn, { { 0.0, 3.0, 69 } }, 1.5);
+    const auto level = [&](double dAt) { return Peak(out[0], size_t(dAt * 48000.0), size_t((dAt + 0.01) * 48000.0)); };
+    for (double dAt : { 0.195, 0.595, 0.995 }) {
+        CAPTURE(dAt);
+        CHECK(level(dAt) < 0.05f * level(dAt + 0.2));
+        CHECK(level(dAt + 0.1) == doctest::Approx(0.5f * level(dAt + 0.2)).epsilon(0.1));
+    }
+}
+
+TEST_CASE("Vela2: unison shares the voices, and chance leaves their number alone")
+{
+    CTestPlugIn plugIn(new CEngineShell, 0);
+    const auto voices = [&] { return Value(*plugIn, kVoices); };
+    Turn(*plugIn, { { kUnison, 1.0f } });
+    CHECK(voices() == 4.0f);
+    Turn(*plugIn, { { kVoices, 30.0f } });
+    CHECK(voices() == 16.0f);
+    Turn(*plugIn, { { kKeyboardMode, 1.0f } });
+    CHECK(voices() == 32.0f);
+    Turn(*plugIn, { { kKeyboardMode, 0.0f }, { kUnison, 0.0f }, { kVoices, 8.0f }, { kRandomIntensity, 100.0f } });
+    for (int i = 0; i < 30; ++i)
+        for (float fGroup = 0.0f; fGroup < 18.0f; ++fGroup) {
+            Turn(*plugIn, { { kRandomGroup, fGroup }, { kRandomize, 1.0f } });
+            CHECK(voices() == 8.0f);
+            CHECK(Value(*plugIn, kRandomize) == 0.0f);
+            const TSound out = PlayNotes(plugIn, { { 0.0, 0.01, 50 } }, 0.02);
+            CHECK(Peak(out) < 100.0f);
+        }
+}
+
+TEST_CASE("Vela2: menus of a route offer what can follow one another")
+{
+    CTestPlugIn plugIn(new CEngineShell(true), 0);
+    const auto isOffered = [&](long lParam, long lEntry) {
+        return plugIn->GetController(int(lParam))->GetFaderPosEnabled(lEntry);
+    };
+    Turn(*plugIn, { { kTarget, 23.0f } }); // the rate of LFO 1: envelopes fit, that LFO doesn't
+    CHECK(isOffered(kSource, 2));
+    CHECK(!isOffered(kSource, 0));
+    CHECK(!isOffered(kVia, 15));
+    Turn(*plugIn, { { kTarget, 0.0f }, { kSource, 2.0f } });
+    CHECK(isOffered(kTarget, 23));
+    CHECK(!isOffered(kTarget, 35)); // an envelope's attack is set as the note starts
+    CHECK(!isOffered(kTarget, 41)); // stereo has no diversity
+}
