@@ -203,10 +203,13 @@ static inline V Update(V vIn, V vCoeff, const TStepV& step, V& vBand, V& vLow, V
 {
     const V x = vIn + kBias;
     V vHigh = x * 0.0f;
+    // band += coeff * high, then low += coeff * band; written out, so that neither waits for the other
+    const V vDamped = 1.0f - vCoeff * step.m_vDamping, vBandToLow = vCoeff * vDamped, vSquared = vCoeff * vCoeff;
     for (long n = 0; n < lIterations; ++n) {
-        vHigh = x - step.m_vDamping * vBand - vLow;
-        vBand += vCoeff * vHigh;
-        vLow += vCoeff * vBand;
+        const V vRest = x - vLow, vOldBand = vBand;
+        vHigh = vRest - step.m_vDamping * vOldBand;
+        vBand = vCoeff * vRest + vDamped * vOldBand;
+        vLow = vSquared * vRest + (vBandToLow * vOldBand + vLow);
     }
     vLevel += step.m_vLevelStep;
     return step.m_vDirect * x +
@@ -327,8 +330,9 @@ void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
             step.m_vLowStep[j] = lane.m_vLowStep;
             step.m_vInputStep[j] = lane.m_vInputStep;
         }
+        TFloat4 vB = vBand, vL = vLow, vG = vLevel; // in registers
         const auto frame = [&](long i, TFloat4 vCoeff) {
-            const TFloat4 vOut = Update(Load4(pIn + i), vCoeff, step, vBand, vLow, vLevel, lIterations);
+            const TFloat4 vOut = Update(Load4(pIn + i), vCoeff, step, vB, vL, vG, lIterations);
             if (lCount == 4)
                 Store4(pOut + i, vOut);
             else
@@ -341,6 +345,9 @@ void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
         }
         for (long i = lStart * 4; !bMoves && i < lEnd * 4; i += 4)
             frame(i, step.m_vCoeff);
+        vBand = vB;
+        vLow = vL;
+        vLevel = vG;
     }
     for (long j = 0; j < lCount; ++j)
         apNodes[j]->Keep(vBand[j], vLow[j], vLevel[j]);

@@ -66,6 +66,11 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
         }
     m_vPaths[0] = PathsFor(reached, common.m_vRows[0][C::kParallel], common.m_vRows[0][C::kBypass]);
 
+    m_Used = {};
+    for (long j = 0; j <= lBlocks; ++j)
+        for (int i = 0; i < kNumPaths; ++i)
+            m_Used.m_av[i] += m_vPaths[size_t(j)].m_av[i];
+
     for (long k = 0; k < group.m_lCount; ++k) { // the others repeat the last voice, but not its levels
         V& voice = *group.m_apVoices[k];
         for (int i = 0; i < 5; ++i)
@@ -114,14 +119,6 @@ void CVela2Mixer::MixOscillators(TParts const& parts)
         ForFrames<3>(levels, [=](long i, TFloat4 const* pv) {
             Store4(pOut + i, pv[0] * Load4(p1 + i) + pv[1] * Load4(p2 + i) + pv[2] * Load4(p3 + i));
         });
-}
-
-bool CVela2Mixer::Uses(EPath e) const
-{
-    TFloat4 sum = {};
-    for (long j = 0; j <= m_ProcData.m_lNumSubBlocks; ++j)
-        sum += m_vPaths[size_t(j)].m_av[e];
-    return Sum4(sum) > 0.0f;
 }
 
 // A cubic curve that clips softly. Answers where the sound is then.

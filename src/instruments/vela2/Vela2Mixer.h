@@ -37,7 +37,7 @@ private:
 
     void FindLevels(TGroup const& group, CVela2Common const& common, CVela2Router const& router);
     void MixOscillators(TParts const& parts);
-    bool Uses(EPath e) const;
+    bool Uses(EPath e) const { return Sum4(m_Used.m_av[e]) > 0.0f; }
     float* Drive(CVela2Common const& common, float* pIn, float* pOut, EPath e);
     // Calls frame(i, values) with what moves in a straight line from control block to control block
     template <size_t N, class TRows, class F> void ForFrames(TRows&& row, F&& frame) const;
@@ -46,4 +46,5 @@ private:
     CVela2Lines& m_Lines;
     std::vector<TLevels> m_vLevels; // by control block; the first is where the last call ended
     std::vector<TPaths> m_vPaths;
+    TPaths m_Used; // their sum
 };

@@ -137,6 +137,8 @@ void CVela2Voice::SetStartPhase(float fPhase)
 
 void CVela2Voice::RandomizePhases()
 {
+    if (IsOn())
+        return; // it would click
     const auto randomize = [](COscillator& osc) {
         osc.OnSetPhase(0.0f);
         osc.RandomizePhase(0.25f);
@@ -217,7 +219,8 @@ void CVela2Voice::Start(float fPitch, float fVelocity, long lMode, float fRandom
     SetGlide(m_fGlide);
 
     const bool bSounds = IsOn(), bLegato = lMode == kStartLegato && bSounds;
-    Set(kPitch, fPitch, lMode == kStartRestart || !std::exchange(m_bPlayed, true));
+    const bool bFirst = !std::exchange(m_bPlayed, true);
+    Set(kPitch, fPitch, lMode == kStartRestart || bFirst);
     Set(kVelocity, fVelocity, !bLegato);
     if (!bLegato || m_fGlide > 0.0f)
         Set(kRandom2, fRandom2, false);

@@ -546,8 +546,14 @@ template <int D> void TSegEnv<D>::HoldFor(long lValues, long lOffset, long lStri
     const float fScale = lPoint == m_lSustain ? m_fVelocityLevel * m_fRelSustain : m_fLevelScale;
     for (long d = 0; d < m_lDims; ++d) {
         float& fValue = m_aValue[size_t(d)];
-        const float fTarget = Point(lPoint).m_aLevels[size_t(d)] * fScale, fStep = (fTarget - fValue) / float(lValues);
+        const float fTarget = Point(lPoint).m_aLevels[size_t(d)] * fScale;
         const bool bWrite = d >= m_lFirstDim && d < m_lEndDim;
+        if (fValue == fTarget) { // mostly
+            for (long j = 0; bWrite && j < lValues; ++j)
+                m_apOutputs[size_t(d)][lOffset + j * lStride] = fTarget;
+            continue;
+        }
+        const float fStep = (fTarget - fValue) / float(lValues);
         for (long j = 1; j <= lValues; ++j) {
             fValue = j == lValues ? fTarget : fValue + fStep;
             if (bWrite)
