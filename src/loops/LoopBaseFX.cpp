@@ -72,7 +72,7 @@ void CLoopBaseFX::StartWithCountIn()
 
 void CLoopBaseFX::AntiClickPlaybackFadeIn() { m_lFadeInLeft = m_lFadeInLength = std::max(Milliseconds(5.0), 1L); }
 
-void CLoopBaseFX::RenderAntiClickStartingFadeIn(float** ppBuffers, long lFrames, long lOffset)
+void CLoopBaseFX::RenderAntiClickStartingFadeIn(float* const* ppBuffers, long lFrames, long lOffset)
 {
     const long lLeft = m_lFadeInLeft, n = std::min(lLeft, lFrames - lOffset);
     if (n < 1)
@@ -84,7 +84,7 @@ void CLoopBaseFX::RenderAntiClickStartingFadeIn(float** ppBuffers, long lFrames,
     m_lFadeInLeft = lLeft - n;
 }
 
-void CLoopBaseFX::RenderSilence(float** ppBuffers, long lFrames) const
+void CLoopBaseFX::RenderSilence(float* const* ppBuffers, long lFrames) const
 {
     for (long c = 0; c < m_lChannels; ++c)
         Vec::Clear(ppBuffers[c], Vec::TLen(lFrames));

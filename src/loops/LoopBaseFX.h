@@ -63,8 +63,8 @@ protected:
     void StartWithCountIn(); // from here to half a beat before the same place in the next bar
     void ResetCountIn() { m_bCountInArmed = m_bCountingIn = m_bCountInFinished = false; }
     void AntiClickPlaybackFadeIn(); // from silence, over 5 ms of what the next function gets
-    void RenderAntiClickStartingFadeIn(float** ppBuffers, long lFrames, long lOffset);
-    void RenderSilence(float** ppBuffers, long lFrames) const;
+    void RenderAntiClickStartingFadeIn(float* const* ppBuffers, long lFrames, long lOffset);
+    void RenderSilence(float* const* ppBuffers, long lFrames) const;
     void ResetFadeOut();
     // Whether beats, bars or markers count, by what is played and what the user has chosen
     eLooperQuantizeType EffectiveQuantizeMode(long lKind, eLooperQuantizeType eIdle, eLooperQuantizeType eChosen,

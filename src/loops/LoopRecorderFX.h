@@ -67,13 +67,11 @@ public:
     double totalSeconds() const { return double(frameModulo()) / double(m_fFs); }
     long frameModulo() const { return m_lShownCycle; } // frames of looperLength()
     double GetTempo() const { return m_dShownTempo; }  // quarter notes a minute
-    uint32_t GetVersion() const { return m_Loop.m_uVersion; }
     double PlaybackPositionAsFraction() const
     {
         return isPlaying() && m_lShownCycle > 0 ? double(m_lShownPosition) / double(m_lShownCycle) : 0.0;
     }
     double PlaybackPositionInBeats() const { return PlaybackPositionAsFraction() * double(looperLength()); }
-    double PlaybackPositionInSeconds() const { return isPlaying() ? double(m_lShownPosition) / double(m_fFs) : 0.0; }
     // Pairs of largest and smallest sample, with room for a line where it is silent
     void GetWaveformArrayWithSeconds(float fStart, float fEnd, int iPoints, float* pPairs) const;
     void SuspendDrawing() { m_bDrawBlank = true; } // silence, until a clear that is on its way

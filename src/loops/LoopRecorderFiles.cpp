@@ -14,8 +14,8 @@
 #include <thread>
 
 static constexpr long kPiece = 16384;
-static constexpr uint32_t kLoudness =
-    FourCC("LOUD"); // how often louder than the file the loop is, in thousandths, as a text
+// A chunk with a text: how much louder than its file the loop is, in thousandths
+static constexpr uint32_t kLoudness = FourCC("LOUD");
 
 TRecordedLoop const& CLoopRecorderFX::GetNewestLoop()
 {

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr long kWhilePunchingOut = 64;
-static constexpr float kHeard = 0.00316f; // -50 dB: what stays below all through is no take
+static constexpr long kWhilePunchingOut = 64; // frames that are rendered at once
+static constexpr float kHeard = 0.00316f;     // -50 dB: what stays below all through is no take
 using TChannels = std::array<float*, CLoopBuffers::kMaxChannels>;
 
 static TChannels From(float* const* pp, long lChannels, long lOffset)
@@ -46,7 +46,7 @@ long CLoopRecorderFX::Sound(long lPosition, float* const* ppTo, long lFrames, lo
     const long n = std::min(lFrames, lFadeOutLeft);
     if (n < 1)
         return 0;
-    const TChannels apOld = From(TChannels{ m_aMix[0].data(), m_aMix[1].data() }.data(), m_lChannels, 0);
+    const TChannels apOld{ m_aMix[0].data(), m_aMix[1].data() };
     ReadLoop(m_Fading, lPosition, apOld.data(), n, m_lChannels);
     const float fStep = 1.0f / float(m_lFadeOutLength);
     for (size_t c = 0; c < size_t(m_lChannels); ++c)
@@ -76,7 +76,7 @@ void CLoopRecorderFX::Render(float* const* ppIn, float* const* ppOut, long lFram
                 EndPass();
         }
         m_lSinceStart += lFrames;
-        RenderAntiClickStartingFadeIn(const_cast<float**>(ppOut), lFrames, 0);
+        RenderAntiClickStartingFadeIn(ppOut, lFrames, 0);
     } else {
         for (long c = 0; c < m_lChannels; ++c)
             Vec::Clear(ppOut[c], Vec::TLen(lFrames));

@@ -158,7 +158,7 @@ void CLoopRecorderFX::Commit()
 // A pass that has brought something is undone first. It can be redone too.
 void CLoopRecorderFX::Undo()
 {
-    if (m_lLength == 0)
+    if (m_lTake < 0) // the first one is still being recorded
         return;
     Commit();
     if (m_lTake > m_lOldest)
@@ -167,7 +167,7 @@ void CLoopRecorderFX::Undo()
 
 void CLoopRecorderFX::Redo()
 {
-    if (m_lLength == 0)
+    if (m_lTake < 0)
         return;
     Commit();
     if (m_lTake < m_lNewest)
@@ -214,6 +214,7 @@ void CLoopRecorderFX::FadeAway(double dSeconds)
     ForgetTakes();
     m_bHeard = true; // silence is the first take: the next layer can be undone
     Commit();
+    m_PunchOut.m_lLeft = 0;
 }
 
 void CLoopRecorderFX::ForgetTakes()

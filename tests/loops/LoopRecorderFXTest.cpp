@@ -285,6 +285,28 @@ TEST_CASE("Every pass that adds something can be undone and redone, quiet ones t
     CHECK(rig->GetNewestLoop().m_lFrames == 24000);
 }
 
+TEST_CASE("A loop that is cleared while it runs fades, and what is recorded then can be undone")
+{
+    CRig rig;
+    rig.m_Input = [](long) { return 0.1f; };
+    rig->RecordOnCommand();
+    rig.Run(24000, 480);
+    rig->EstablishLoopLengthCommand(); // recording goes on
+    rig.Run(24000, 480);
+    rig.m_Input = [](long) { return 0.4f; };
+    rig->ClearCommand();
+    const size_t uClear = rig.m_vOut[0].size();
+    rig.Run(24000, 480);
+    CHECK(rig.Out(long(uClear) + 2400) == doctest::Approx(0.25f * 0.2f).epsilon(0.01)); // half way, squared
+    CHECK(Peak(rig.m_vOut[0], uClear + 4800) == 0.0f);
+    CHECK(Level(rig, 24000) == doctest::Approx(0.4f));
+    rig.Tell({ kRecordOffCommand, kUndoCommand });
+    Level(rig, 300);
+    CHECK(Level(rig, 48000) == 0.0f);
+    rig.Tell({ kStopCommand });
+    CHECK(!rig->isLengthEstablished());
+}
+
 TEST_CASE("What was recorded stays when the song stands, stops or the loop is stopped")
 {
     for (int iWay = 0; iWay < 3; ++iWay) {
