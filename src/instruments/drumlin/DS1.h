@@ -29,7 +29,7 @@ public:
     long GetNumActiveVoices() override { return GetNumVoicesInUse(); }
 
     // Any thread
-    void SetMiniSynthKybdMode(bool bPolyphonic); // of the pitched keys
+    void SetMiniSynthKybdMode(bool bPolyphonic);                            // of the pitched keys
     void PrepareDS1VoiceMousePlay(bool bDown, long lDrum, bool bPreListen); // a click on a drum
 
 private:

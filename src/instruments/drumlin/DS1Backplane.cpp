@@ -15,11 +15,14 @@ static constexpr long kKeySlots = CDS1Backplane::kFirstSpareSlot - CDS1Backplane
 CDS1Backplane::CDS1Backplane(CProcData& procData, CBasicFXHost* pHost, long lOutputs, long lStereoGroups,
                              long lMonoGroups)
     : CSynthBackplane(procData, lOutputs, 0), m_pHost(pHost), m_lStereo(lStereoGroups),
-      m_lGroups(lStereoGroups + lMonoGroups), m_VoiceData(procData.m_lMaxFrames, procData.m_fFs, CDS1Voice::kControlTime),
-      m_Seq(procData.m_fFs), m_vSines(size_t(4 * kGraphPoints)),
-      m_Audio(size_t(CDS1Voice::kAudioLines * procData.m_lMaxFrames)),
-      m_Control(size_t(CDS1Voice::kControlLines * m_VoiceData.m_lNumControlBlocks)), m_GraphControl(m_Control.size()),
-      m_vGroups(size_t(m_lGroups)), m_aControllers{ { m_VoiceData, 0 }, { m_VoiceData, 0 }, { m_VoiceData, 0 }, { m_VoiceData, 0 } },
+      m_lGroups(lStereoGroups + lMonoGroups),
+      m_VoiceData(procData.m_lMaxFrames, procData.m_fFs, CDS1Voice::kControlTime), m_Seq(procData.m_fFs),
+      m_vSines(size_t(4 * kGraphPoints)),
+      m_GraphControl(size_t(CDS1Voice::kControlLines * m_VoiceData.m_lNumControlBlocks)), m_Lanes(m_VoiceData),
+      m_vGroups(size_t(m_lGroups)), m_aControllers{ { m_VoiceData, 0 },
+                                                    { m_VoiceData, 0 },
+                                                    { m_VoiceData, 0 },
+                                                    { m_VoiceData, 0 } },
       m_lFadeFrames(CGlide::Frames(kFadeMs, procData.m_fFs)), m_bSeqNotes(!CRuntimeFeatures::m_bLiveContext)
 {
     std::vector<float> vFreqs(size_t{ kGraphPoints });
@@ -30,20 +33,26 @@ CDS1Backplane::CDS1Backplane(CProcData& procData, CBasicFXHost* pHost, long lOut
         v.Allocate(size_t(procData.m_lMaxFrames));
     for (auto& v : m_aTail)
         v.Allocate(size_t(CTailRing::kFrames));
+    for (long k = 0; k < CDS1Voice::kMaxGroup; ++k) {
+        m_aAudio[k].Allocate(size_t(CDS1Voice::kAudioLines * procData.m_lMaxFrames));
+        m_aControl[k].Allocate(m_GraphControl.size());
+    }
     const auto voice = [&](long lNumber, float* pControl) {
-        auto p = std::make_unique<CDS1Voice>(m_VoiceData, m_Audio.data(), pControl, m_vSines.data(), lNumber, false);
+        auto p = std::make_unique<CDS1Voice>(m_VoiceData, m_aAudio[lNumber % CDS1Voice::kMaxGroup].data(), pControl,
+                                             m_vSines.data(), lNumber, false);
         for (long c = 0; c < 2; ++c)
             p->SetOutput(c, m_aOut[c].data());
         return p;
     };
     for (long i = 0; i < kSlots; ++i)
-        m_aSlots[i].m_pVoice = voice(i, m_Control.data());
-    m_pPreListen = voice(0, m_Control.data());
+        m_aSlots[i].m_pVoice = voice(i, m_aControl[i % CDS1Voice::kMaxGroup].data());
+    m_pPreListen = voice(0, m_aControl[0].data());
     for (auto& p : m_apGraphVoice)
         p = voice(0, m_GraphControl.data());
     for (long k = 0; k < 4; ++k) {
         m_aControllers[k].SetTime(20.0f);
-        m_aControllers[k].SetOutput(0, m_Control.data() + (CDS1Voice::kControllers + k) * m_VoiceData.m_lNumControlBlocks);
+        m_aControllers[k].SetOutput(0, m_aControl[0].data() +
+                                           (CDS1Voice::kControllers + k) * m_VoiceData.m_lNumControlBlocks);
     }
     for (CGlide& fade : m_aFades) {
         fade.SetLength(m_lFadeFrames);
@@ -74,8 +83,10 @@ void CDS1Backplane::Reset()
 
 void CDS1Backplane::TickleMemory()
 {
-    TickleMemoryRange(m_Audio.data(), m_Audio.size() * sizeof(float));
-    TickleMemoryRange(m_Control.data(), m_Control.size() * sizeof(float));
+    for (long k = 0; k < CDS1Voice::kMaxGroup; ++k) {
+        TickleMemoryRange(m_aAudio[k].data(), m_aAudio[k].size() * sizeof(float));
+        TickleMemoryRange(m_aControl[k].data(), m_aControl[k].size() * sizeof(float));
+    }
     TickleMemoryRange(m_vGroups.data(), m_vGroups.size() * sizeof(TGroup));
     for (TSlot const& slot : m_aSlots)
         TickleMemoryRange(slot.m_pVoice.get(), sizeof(CDS1Voice));
@@ -248,8 +259,7 @@ bool CDS1Backplane::ValueAt(long lDrum, long lParam, long lPercent, float& fValu
     CCTRLController const* const p = m_pHost ? m_pHost->GetController(int(400 * lDrum + lParam)) : nullptr;
     if (!p)
         return false;
-    const long lMax = p->GetMaxPosition(),
-               lMove = long(std::floor(0.01f * float(lPercent) * float(lMax) + 0.5f));
+    const long lMax = p->GetMaxPosition(), lMove = long(std::floor(0.01f * float(lPercent) * float(lMax) + 0.5f));
     return p->MapFaderPosToValue(std::clamp(std::max(p->GetPosition(), 0L) + lMove, 0L, lMax), fValue);
 }
 
@@ -285,8 +295,8 @@ void CDS1Backplane::MoveParams(TSlot& slot, long lStep)
             tDS1SeqOffset const& entry = offsets.m_aEntries[k];
             const uint32_t uFlags = entry.m_uFlags;
             const bool bHeard = uFlags & tDS1SeqOffset::kSolo || !(bSolo || uFlags & tDS1SeqOffset::kMute);
-            if (const long lParam = entry.m_iParam; bHeard && !(uFlags & tDS1SeqOffset::kMute) &&
-                                                    move(lParam, entry.m_aiValues[lStep]))
+            if (const long lParam = entry.m_iParam;
+                bHeard && !(uFlags & tDS1SeqOffset::kMute) && move(lParam, entry.m_aiValues[lStep]))
                 slot.m_Moved.set(size_t(lParam - CDS1Voice::kFirstParam));
         }
     }
@@ -375,7 +385,8 @@ void CDS1Backplane::StopNote(CSynth::TEvent const& event, bool bPedal)
 {
     for (long i = 0; i < kSlots; ++i) {
         TSlot& slot = m_aSlots[i];
-        if (!slot.m_bHeld || slot.m_iKey != event.index || slot.m_lTag != event.m_lTag || slot.m_uNote != event.m_uExtra)
+        if (!slot.m_bHeld || slot.m_iKey != event.index || slot.m_lTag != event.m_lTag ||
+            slot.m_uNote != event.m_uExtra)
             continue;
         if (bPedal)
             slot.m_bPedal = true;
@@ -453,16 +464,29 @@ void CDS1Backplane::Shed()
     }
 }
 
-void CDS1Backplane::RenderSlot(long i, float** ppOut, TRamp const& fade)
+// Voices with different work memory
+void CDS1Backplane::RenderGroup(long const* plSlots, long lCount, float** ppOut)
 {
-    TSlot& slot = m_aSlots[i];
-    const long lFrames = m_pProcData.m_lFrames, lGroup = GroupOf(slot.m_lDrum), lFirst = FirstOutput(lGroup);
-    const bool bStereo = lGroup < m_lStereo;
-    slot.m_pVoice->SetInput(m_apSide[0], m_apSide[1]);
-    slot.m_pVoice->SetPreGaindB(m_vGroups[size_t(lGroup)].m_fLevel);
-    slot.m_pVoice->Process(bStereo);
-    for (long c = 0; c <= long(bStereo); ++c)
-        fade.Add(m_aOut[c].data(), ppOut[lFirst + c], lFrames);
+    CDS1Voice* apVoices[CDS1Voice::kMaxGroup];
+    for (long k = 0; k < lCount; ++k) {
+        TSlot& slot = m_aSlots[plSlots[k]];
+        apVoices[k] = slot.m_pVoice.get();
+        apVoices[k]->SetInput(m_apSide[0], m_apSide[1]);
+        apVoices[k]->SetPreGaindB(m_vGroups[size_t(GroupOf(slot.m_lDrum))].m_fLevel);
+    }
+    const long lFrames = m_pProcData.m_lFrames;
+    CDS1Voice::Render(apVoices, lCount, lFrames, &m_Lanes);
+    for (long k = 0; k < lCount; ++k) {
+        const long d = m_aSlots[plSlots[k]].m_lDrum, lGroup = GroupOf(d), lFirst = FirstOutput(lGroup);
+        const bool bStereo = lGroup < m_lStereo;
+        apVoices[k]->RenderOutput(bStereo, false);
+        for (long c = 0; c <= long(bStereo); ++c)
+            m_aFadeRamps[d].Add(m_aOut[c].data(), ppOut[lFirst + c], lFrames);
+        if (m_aFades[d].Value() > 0.0f || m_aFades[d].Target() > 0.0f)
+            continue;
+        apVoices[k]->Reset(); // it has faded out, and its note is gone
+        m_abVoiceInUse[plSlots[k]] = false;
+    }
 }
 
 void CDS1Backplane::Process(float** ppIn, float** ppOut)
@@ -491,31 +515,39 @@ void CDS1Backplane::Process(float** ppIn, float** ppOut)
     m_VoiceData.BeginBlock(lFrames, m_pProcData.m_lPosition);
     for (CSource& controller : m_aControllers)
         controller.Process();
+    const long lControllers = CDS1Voice::kControllers * m_VoiceData.m_lNumControlBlocks;
+    for (long k = 1; k < CDS1Voice::kMaxGroup; ++k)
+        std::copy_n(m_aControl[0].data() + lControllers, 4 * m_VoiceData.m_lNumControlBlocks,
+                    m_aControl[k].data() + lControllers);
     if (m_pPreListen->GetSignal()) {
         m_pPreListen->Process(true);
         for (long c = 0; c < 2; ++c)
             Vec::Add(m_aOut[c].data(), ppOut[c], ppOut[c], Vec::TLen(lFrames));
     }
+
     uint32_t uSounding = 0;
+    long aalSlots[CDS1Voice::kMaxGroup][kSlots / CDS1Voice::kMaxGroup + 1], alCounts[CDS1Voice::kMaxGroup] = {};
     for (long i = 0; i < kSlots; ++i)
-        if (m_abVoiceInUse[i] && m_aSlots[i].m_lDrum >= 0)
+        if (m_abVoiceInUse[i] && m_aSlots[i].m_lDrum >= 0) {
+            const long lMemory = i % CDS1Voice::kMaxGroup;
+            aalSlots[lMemory][alCounts[lMemory]++] = i;
             uSounding |= 1u << m_aSlots[i].m_lDrum;
+        }
     for (long d = 0; d < kDrums; ++d) {
         const float fTo = IsAudible(d) ? 1.0f : 0.0f;
-        if (!(uSounding >> d & 1)) {
+        if (uSounding >> d & 1)
+            m_aFadeRamps[d] = m_aFades[d].To(fTo, lFrames);
+        else
             m_aFades[d].JumpTo(fTo);
-            continue;
-        }
-        const TRamp fade = m_aFades[d].To(fTo, lFrames);
-        ForSlotsOf(d, [&](long i) {
-            if (!m_abVoiceInUse[i])
-                return;
-            RenderSlot(i, ppOut, fade);
-            if (m_aFades[d].Value() > 0.0f || fTo > 0.0f)
-                return;
-            m_aSlots[i].m_pVoice->Reset(); // it has faded out, and its note is gone
-            m_abVoiceInUse[i] = false;
-        });
+    }
+    for (long n = 0;; ++n) {
+        long alGroup[CDS1Voice::kMaxGroup], lCount = 0;
+        for (long k = 0; k < CDS1Voice::kMaxGroup; ++k)
+            if (n < alCounts[k])
+                alGroup[lCount++] = aalSlots[k][n];
+        if (lCount == 0)
+            break;
+        RenderGroup(alGroup, lCount, ppOut);
     }
     m_lNumVoicesInUse = std::min(lActive, m_lMaxVoices);
     for (float const*& p : m_apSide)

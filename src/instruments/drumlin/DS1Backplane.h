@@ -10,15 +10,15 @@
 // What the audio thread has changed by itself. The shell shows it when it is idle.
 struct TDS1News
 {
-    TShared<uint32_t> m_uMutes{ 0 };       // drums that notes have muted or not: GetMixerState tells
-    TShared<long> m_lPlayedDrum{ -1 };     // the newest one, to be selected
-    TShared<long> m_lStep{ -1 };           // the sequencer's, for its light
-    TShared<long> m_lSeqNews{ 0 };         // CDS1Seq::ENews and the state, since they were taken
-    TShared<long> m_lPattern{ 0 };         // that plays
+    TShared<uint32_t> m_uMutes{ 0 };   // drums that notes have muted or not: GetMixerState tells
+    TShared<long> m_lPlayedDrum{ -1 }; // the newest one, to be selected
+    TShared<long> m_lStep{ -1 };       // the sequencer's, for its light
+    TShared<long> m_lSeqNews{ 0 };     // CDS1Seq::ENews and the state, since they were taken
+    TShared<long> m_lPattern{ 0 };     // that plays
 };
 
-// The 25 drums of the kit: which voices play their notes, how they are mixed, and what controls them. A slot is a voice:
-// each drum has one of its own, the last one eight, for keys from 60 up, and 18 serve drums whose hits overlap.
+// The 25 drums of the kit: which voices play their notes, how they are mixed, and what controls them. A slot is a
+// voice: each drum has one of its own, the last one eight, for keys from 60 up, and 18 serve drums whose hits overlap.
 //
 // Parameters and global values may be read and voice parameters set on any thread, all else but what is marked belongs
 // to the audio thread.
@@ -101,7 +101,7 @@ public:
     void TickleMemory() override;
     void Start(CSynth::TEvent& event, long lSlot, float fTuning, float fPitch, float fVelocity, long lMode) override;
     void Start(long, float, float, float, long) override {}
-    void Stop(long lSlot, float) override;                // every hit of it
+    void Stop(long lSlot, float) override;                   // every hit of it
     void StopNote(CSynth::TEvent const& event, bool bPedal); // those that its note has started
     void ReleasePedal();
     void ReleaseAll();
@@ -177,7 +177,7 @@ private:
     void Release(long lSlot);
     void Shed();
     void FadeAway(CDS1Voice& voice, CTailRing& ring, bool bStereo);
-    void RenderSlot(long lSlot, float** ppOut, TRamp const& fade);
+    void RenderGroup(long const* plSlots, long lCount, float** ppOut);
 
     CBasicFXHost* const m_pHost; // may be null
     CSynthBackplane* m_pKeyPlane = nullptr;
@@ -202,7 +202,9 @@ private:
     std::vector<double> m_vSines; // for equaliser curves
 
     // The audio thread's
-    CAlignedBuffer<float> m_Audio, m_Control, m_GraphControl;
+    CAlignedBuffer<float> m_aAudio[CDS1Voice::kMaxGroup], m_aControl[CDS1Voice::kMaxGroup]; // of voices in a group
+    CAlignedBuffer<float> m_GraphControl;
+    CFilterLanes m_Lanes;
     TSlot m_aSlots[kSlots];
     std::unique_ptr<CDS1Voice> m_pPreListen;
     long m_lPreListenDrum = -1;
@@ -210,7 +212,8 @@ private:
     CAlignedBuffer<float> m_aOut[2], m_aTail[2];
     CSource m_aControllers[4];
     long m_alControllers[4] = { -1, -1, -1, -1 };
-    CGlide m_aFades[kDrums]; // mutes
+    CGlide m_aFades[kDrums];    // mutes
+    TRamp m_aFadeRamps[kDrums]; // in this stretch
     long m_lFadeFrames;
     uint32_t m_auRevision[kDrums] = {};
     TNRPNList m_aNRPN[kDrums];

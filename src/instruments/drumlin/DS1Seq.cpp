@@ -3,6 +3,7 @@
 #include "platform/MusicalContext.h"
 #include "platform/Random.h"
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <utility>
 
@@ -21,8 +22,7 @@ bool tDS1VoiceOffsets::HasSolo() const
                        [](tDS1SeqOffset const& entry) { return entry.m_uFlags & tDS1SeqOffset::kSolo; });
 }
 
-CDS1Seq::CDS1Seq(float fFs)
-    : m_vOffsets(size_t(kPatterns * kRows)), m_Random{ PlatformRandom32() }, m_Clock(fFs)
+CDS1Seq::CDS1Seq(float fFs) : m_vOffsets(size_t(kPatterns * kRows)), m_Random{ PlatformRandom32() }, m_Clock(fFs)
 {
     for (TSet& set : m_aSets)
         for (auto& aFlags : set.m_aaFlags)
@@ -256,7 +256,7 @@ long CDS1Seq::Init(long p, long lTime)
             m_bWaitsForTop = bSong;
             const bool bNew = std::exchange(m_lPlaying, p) != p;
             Go();
-            return News(bNew ? kNewPattern : 0);
+            return News(bNew ? long(kNewPattern) : 0L);
         }
         if (p == m_lPlaying) { // goes on to its end
             m_bToggled = false;

@@ -3,6 +3,7 @@
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "platform/Shared.h"
 #include <array>
+#include <memory>
 #include <vector>
 
 // One value for both threads, so that a step is never half an old and half a new one
@@ -73,11 +74,11 @@ public:
     float GetParamFromStep(long p, long lRow, long lStep) const;
     void UpdateStepFromParam(long p, long lRow, long lStep, int iValue, bool bSecond);
     long GetRowFlags(long p, long lRow, bool bSecond = false) const { return m_aSets[bSecond].m_aaFlags[p][lRow]; }
-    void SetParam(long lRow, long lParam, float fValue, bool bSecond); // from kFirstFlagParam on
+    void SetParam(long lRow, long lParam, float fValue, bool bSecond);          // from kFirstFlagParam on
     void SetAllParams(long lRow, TShared<float> const* pfParams, bool bSecond); // of a drum, from 1000 on
 
     void SetLength(long p, long lSteps);
-    void SetResolution(long p, long lIndex); // an entry of ResStr
+    void SetResolution(long p, long lIndex);                                            // an entry of ResStr
     void SetShuffleAmnt(long p, float fPercent) { m_aPatterns[p].m_fSwing = fPercent; } // 50 is straight
     void SetAccentAmnt(long p, float fDB) { m_aPatterns[p].m_fAccent = fDB; }
     long GetLength(long p) const { return m_aPatterns[p].m_lLength; }
@@ -161,7 +162,7 @@ private:
     struct TSet
     {
         TShared<tDS1SeqStep> m_aaaSteps[kPatterns][kRows][kSteps];
-        TShared<uint8_t> m_aaFlags[kPatterns][kRows];   // EFlagBits
+        TShared<uint8_t> m_aaFlags[kPatterns][kRows]; // EFlagBits
         TShared<uint8_t> m_aaAccents[kPatterns][kSteps];
     };
     struct TPattern

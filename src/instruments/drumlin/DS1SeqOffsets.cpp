@@ -83,8 +83,7 @@ std::vector<int> CDS1Backplane::GetDS1SeqOffsetIndexList()
 std::vector<long> CDS1Backplane::UpdateDS1VoiceModSrc(long lDrum, long lSource)
 {
     std::vector<long> v;
-    for (const long lParam :
-         { 1015, 1040, 1084, 1107, 1020, 1026, 1045, 1052, 1089, 1095, 1237, 1246, 1273 })
+    for (const long lParam : { 1015, 1040, 1084, 1107, 1020, 1026, 1045, 1052, 1089, 1095, 1237, 1246, 1273 })
         if (long(Word(lDrum, lParam - 1000)) == lSource)
             v.push_back(lParam);
     return v;

@@ -4,12 +4,13 @@
 #include <algorithm>
 #include <cmath>
 
-char const* const CDS1Voice::ModSrcStr[kNumModSources] = { "Off",  "Lfo1", "Lfo2", "Env1",
-                                                           "Env2", "Env3", "Env4", "Max" };
+char const* const CDS1Voice::ModSrcStr[kNumModSources] = {
+    "Off", "Lfo1", "Lfo2", "Env1", "Env2", "Env3", "Env4", "Max"
+};
 char const* const CDS1Voice::FXFilterModeStr[kNumFilterModes] = { "LP", "BP", "HP", "BR" };
 char const* const CDS1Voice::EQFilterModeStr[kNumEQModes] = { "Parametric", "Shelving" };
 
-static constexpr float kSilent = -60.0f, kLoudest = 6.0f;    // dB
+static constexpr float kSilent = -60.0f, kLoudest = 6.0f; // dB
 static constexpr float kHighPassLimit = 0.9f, kLimitBelowFs = 50000.0f;
 static constexpr long kHighPass = 2;
 static constexpr float kGlideMs = 10.0f;
@@ -37,14 +38,17 @@ CDS1Voice::CDS1Voice(CProcData& procData, float* pAudio, float* pControl, double
                      bool bPitchOffset)
     : m_ProcData(procData), m_pAudio(pAudio), m_pControl(pControl), m_bHasPitchOffset(bPitchOffset),
       m_Shaper1(procData), m_Shaper2(procData), m_FM(procData), m_Sampler(procData, CSampleOsc::kMaxLayers),
-      m_String(procData, nullptr, 0, 40), m_Exciter(procData, nullptr), m_Pickup(procData), m_Noise(procData),
-      m_aLfo{ TLfo(procData), TLfo(procData) },
-      m_aEnv{ { procData, 0 }, { procData, 1 }, { procData, 2 }, { procData, 3 } },
+      m_String(procData, nullptr, 0, 40), m_Exciter(procData, nullptr), m_Pickup(procData),
+      m_Noise(procData), m_aLfo{ TLfo(procData), TLfo(procData) }, m_aEnv{ { procData, 0 },
+                                                                           { procData, 1 },
+                                                                           { procData, 2 },
+                                                                           { procData, 3 } },
       m_aRoute{ TRoute(procData), TRoute(procData), TRoute(procData), TRoute(procData), TRoute(procData),
                 TRoute(procData), TRoute(procData), TRoute(procData), TRoute(procData), TRoute(procData),
                 TRoute(procData), TRoute(procData), TRoute(procData), TRoute(procData) },
       m_aaFilter{ { { procData, 1 }, { procData, 1 } }, { { procData, 1 }, { procData, 1 } } },
-      m_aCrusher{ { procData.m_fFs, 1, procData.m_lMaxFrames, false }, { procData.m_fFs, 1, procData.m_lMaxFrames, false } },
+      m_aCrusher{ { procData.m_fFs, 1, procData.m_lMaxFrames, false },
+                  { procData.m_fFs, 1, procData.m_lMaxFrames, false } },
       m_Shaper(procData), m_Tone(2, 1, procData, true, false), m_DistortOut(2, 2, procData, true, false),
       m_EQ(2, 2, procData, true, false), m_Spread(procData.m_fFs, 2, 2, 12)
 {
@@ -92,11 +96,6 @@ CDS1Voice::CDS1Voice(CProcData& procData, float* pAudio, float* pControl, double
         for (const long lPlace : { 0, 2, 4 })
             SetRouteParam(e, lPlace, 60.0f);
 
-    for (auto& aStage : m_aaFilter)
-        for (long c = 0; c < 2; ++c) {
-            aStage[c].SetInput(0, Audio(kMixLine + c));
-            aStage[c].SetOutput(0, Audio(kMixLine + c));
-        }
     UpdateFilterMode();
     m_Shaper.SetType(CWaveShaper::kSquared);
     m_Shaper.SetShape(1.0f);
@@ -144,7 +143,10 @@ void CDS1Voice::SetParam(long lParam, float fValue)
         return SetLfoParam(m_aLfo[1], k - 122, fValue);
     switch (k) {
     case 2: m_fKeyTracking = fValue; break;
-    case 3: m_bMulti = l == 1; m_bGated = l == 2; break;
+    case 3:
+        m_bMulti = l == 1;
+        m_bGated = l == 2;
+        break;
     case 5: m_bMulti = l != 0; break;
     case 6: m_lGroup = l; break;
     case 7: m_fPitchOffset = fValue; break;
@@ -543,7 +545,9 @@ void CDS1Voice::Shutdown(bool bStereo, long lFrames, long lValid)
 {
     const long lBefore = m_ProcData.m_lFrames, lPosition = m_ProcData.m_lPosition;
     m_ProcData.BeginBlock(lFrames, lPosition);
-    Render(bStereo, true, std::min(lValid, lFrames));
+    CDS1Voice* p = this;
+    Render(&p, 1, std::min(lValid, lFrames), nullptr);
+    RenderOutput(bStereo, true);
     m_ProcData.BeginBlock(lBefore, lPosition);
     ResetWithoutLFOs();
 }

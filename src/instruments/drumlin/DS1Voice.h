@@ -24,7 +24,8 @@ public:
     static constexpr long kFirstParam = 1000, kNumParams = 283;
     static constexpr long kAudioLines = 12;   // work memory of a block's length each, shared by the voices
     static constexpr long kControlLines = 27; // the same for control values
-    static constexpr long kControllers = 23;  // the control lines from here on: controllers A to D, the owner writes them
+    static constexpr long kControllers =
+        23; // the control lines from here on: controllers A to D, the owner writes them
     static constexpr float kControlTime = 0.0004f; // seconds
 
     // The sine table (CBiquadChain::FillResponseLUT) is for graphs alone. With a pitch offset, parameter 1007 and bends
@@ -69,8 +70,17 @@ public:
 
     // Key: a note whose distance from 60 transposes the sound; 0 plays it as it is. Velocity 0 to 1.
     void Start(float fKey, float fVelocity, float fAccentdB);
-    void Stop();                // the key is let go
-    void Process(bool bStereo) { Render(bStereo, false, m_ProcData.m_lFrames); } // the context's block; mono: on the left
+    void Stop();               // the key is let go
+    void Process(bool bStereo) // the context's block; mono: on the left
+    {
+        CDS1Voice* p = this;
+        Render(&p, 1, m_ProcData.m_lFrames, nullptr);
+        RenderOutput(bStereo, false);
+    }
+    // Several voices at once: all but their outputs, which follow with RenderOutput. Each needs work memory of its own.
+    static constexpr long kMaxGroup = 4;
+    static void Render(CDS1Voice** ppVoices, long lCount, long lValid, CFilterLanes* pLanes);
+    void RenderOutput(bool bStereo, bool bFade);
     // Fades out within so many frames, which it renders at once, and is ready for the next note. lValid: how many
     // frames of the side chain there are.
     void Shutdown(bool bStereo, long lFrames, long lValid);
@@ -84,9 +94,9 @@ public:
     bool IsGated() const { return m_bGated; } // ends with its key
     long GetGroup() const { return m_lGroup; }
 
-    // For editors, within +-0.5. 0 and 2: the oscillators' waves, 1: with frequency modulation, 4: the samples, of which
-    // lPart 0 is the upper and 1 the lower line, 6 and 7: the LFOs, 8: the equaliser, of which lPart is a band or, above
-    // 1, the whole. False when there is none.
+    // For editors, within +-0.5. 0 and 2: the oscillators' waves, 1: with frequency modulation, 4: the samples, of
+    // which lPart 0 is the upper and 1 the lower line, 6 and 7: the LFOs, 8: the equaliser, of which lPart is a band
+    // or, above 1, the whole. False when there is none.
     bool GetGraphData(long lGraph, long lPart, float* pBuffer, long lPoints);
 
     static constexpr long kNumModSources = 8, kNumFilterModes = 4, kNumEQModes = 2;
@@ -106,7 +116,16 @@ private:
         kDirt, kNoiseCutoff, kCutoff, kResonance, kPan, kNumRoutes
     };
     enum EControlLine { kVelocityLine = 1, kFirstRouteLine = 2, kLfoLine = 16, kEnvLine = 18 };
-    enum EAudioLine { kOsc1Line, kOsc2Line, kNoiseLine, kRingLine, kSideLine, kSampleLine = 6, kMixLine = 8, kDryLine = 10 };
+    enum EAudioLine {
+        kOsc1Line,
+        kOsc2Line,
+        kNoiseLine,
+        kRingLine,
+        kSideLine,
+        kSampleLine = 6,
+        kMixLine = 8,
+        kDryLine = 10
+    };
     struct TRole // of a parameter: which route, and the place in its family of five
     {
         int8_t m_iRoute = -1, m_iPlace = 0;
@@ -136,7 +155,7 @@ private:
     struct TSend
     {
         CGlide m_Share;
-        float m_fGain = 0.0f; // reached in the last block
+        float m_fGain = 0.0f, m_fMod = 0.0f; // reached in the last block
     };
 
     float* Line(long lLine) const { return m_pControl + lLine * m_ProcData.m_lNumControlBlocks; }
@@ -160,13 +179,15 @@ private:
     void UpdateFilterMode();
     float CutoffLimited(float f) const;
 
-    void Render(bool bStereo, bool bFade, long lValid);
+    bool IsBarePreview() const { return m_bPreview && !m_bFullVoice; }
     void RenderControls();
     void RenderSources(long lValid);
     void RenderEffect(bool bWide);
-    void RenderFilter(bool bWide);
+    void MixFilterPath();
+    long GetFilterJobs(long lStage, TFilterJob* pJobs); // one for each channel
+    void LimitHighPass(long lStage);
+    void MixDirectPath();
     void Mix(EPath ePath, bool bWide);
-    void RenderOutput(bool bStereo, bool bPair, bool bFade);
 
     CProcData& m_ProcData;
     float *const m_pAudio, *const m_pControl;
@@ -216,8 +237,10 @@ private:
     long m_lPanMode = kPanFixed;
     CGlide m_Master, m_PanGlide;
     float m_fMasterdB = 0.0f, m_fMaster = 1.0f; // the same level
-    float m_aafGain[2][2] = {}; // from each side to each output, reached in the last block
-    bool m_bJump = true;        // the next block begins at its levels instead of gliding there
+    float m_fAmp = 0.0f;                        // the amplitude that was reached
+    float m_aafGain[2][2] = {};                 // from each side to each output, reached in the last block
+    bool m_bFiltered = false;                   // something takes the filter path in this block
+    bool m_bJump = true;                        // the next block begins at its levels instead of gliding there
 
     float m_fLevel = 0.0f, m_fPreGain = 0.0f, m_fAccent = 0.0f; // dB
     float m_fPan = 0.0f, m_fKey = 0.0f, m_fVelocity = 0.0f, m_fKeyTracking = 0.0f;

@@ -1,6 +1,7 @@
 #include "instruments/drumlin/DS1VoiceFaders.h"
 #include "params/LinkRules.h"
 #include <algorithm>
+#include <cmath>
 
 using C = CCTRLController;
 
@@ -91,15 +92,43 @@ void CDS1VoiceFaders::HandleLegacyDependency(long lIndex)
         pOther->SetValue(m_pShell->CtrlValue(lIndex), C::kModeHost, nullptr, -1, kSourceLibrary);
 }
 
+static float MenuValue(TParamRow const& row, size_t u)
+{
+    const float f = row.m_More.sharedMenu[u].value;
+    return std::isnan(f) ? float(u) : f;
+}
+
+TParamRow const* CDS1VoiceFaders::Find(long lParam)
+{
+    const long e = (lParam - kFirstEnvelope) % kEnvelopeBlock;
+    const bool bCurve = lParam >= kFirstEnvelope && lParam < kFirstEnvelope + 4 * kEnvelopeBlock && e >= 5;
+    const std::span<TParamRow const> rows = bCurve ? s_Envelope : s_Params;
+    const auto it = std::find_if(rows.begin(), rows.end(),
+                                 [=](TParamRow const& row) { return row.m_iIndex == (bCurve ? e : lParam); });
+    return it != rows.end() ? &*it : nullptr;
+}
+
 float CDS1VoiceFaders::Preset(long lParam)
 {
-    const auto find = [](std::span<TParamRow const> rows, long k) {
-        const auto it = std::find_if(rows.begin(), rows.end(), [=](TParamRow const& row) { return row.m_iIndex == k; });
-        return it != rows.end() ? it->m_fPreset : 0.0f;
-    };
-    const long e = (lParam - kFirstEnvelope) % kEnvelopeBlock;
-    const bool bEnvelope = lParam >= kFirstEnvelope && lParam < kFirstEnvelope + 4 * kEnvelopeBlock && e >= 5;
-    return bEnvelope ? find(s_Envelope, e) : find(s_Params, lParam);
+    TParamRow const* const p = Find(lParam);
+    return p ? p->m_fPreset : 0.0f;
+}
+
+float CDS1VoiceFaders::ValueAt(long lParam, float fPart)
+{
+    TParamRow const* const p = Find(lParam);
+    if (!p)
+        return 0.0f;
+    const float fPosition = std::floor(std::max(fPart, 0.0f) * float(p->m_lPositions)),
+                fAt = std::min(fPosition / float(p->m_lPositions), 1.0f), fRange = p->m_fMax - p->m_fMin;
+    switch (p->m_eKind) {
+    case EParamKind::Linear: return p->m_fMin + fAt * fRange;
+    case EParamKind::Square: return p->m_fMin + fAt * fAt * fRange;
+    case EParamKind::Log: return p->m_fMin * std::pow(p->m_fMax / p->m_fMin, fAt);
+    case EParamKind::PolySync: return p->m_fMin + (0.01f * fAt + 0.99f * fAt * fAt * fAt * fAt) * fRange;
+    case EParamKind::Menu: return p->m_More.sharedMenu.empty() ? fPosition : MenuValue(*p, size_t(fPosition));
+    default: return 0.0f;
+    }
 }
 
 // Settings
@@ -166,7 +195,8 @@ bool CDS1VoiceFaders::SetVoiceDataFromSettingData(std::span<float, kBlock> out, 
             continue;
         const long n = std::min(pSection->m_lEnd - pSection->m_lFirst, e - s), lFrom = kWords * lVoice + s;
         if (lFrom + n <= lSize)
-            std::copy_n(w.begin() + lFrom, n, out.begin() + pSection->m_lFirst);
+            std::transform(w.begin() + lFrom, w.begin() + lFrom + n, out.begin() + pSection->m_lFirst,
+                           [](float f) { return std::isfinite(f) ? f : 0.0f; });
     }
     return true;
 }
@@ -182,8 +212,6 @@ bool CDS1VoiceFaders::SetFadersFromSettingData(std::span<float const> w, long lV
         SetFadersFromModViaAmntData(w);
     return bRead;
 }
-
-static long WordOfLink(long j) { return j < 10 ? 1283 + 2 * j : 1307 + 2 * (j - 10); }
 
 void CDS1VoiceFaders::SetSettingDataFromModViaAmntData(std::span<float> w) const
 {

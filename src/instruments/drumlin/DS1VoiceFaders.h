@@ -17,7 +17,8 @@ public:
 
     explicit CDS1VoiceFaders(CPlugInShell* pShell) : m_pShell(pShell) {}
 
-    // With key tracking a block has "Key Tracking" and "FilterKeyTrackAmt", which bAsideTracking keeps in the background
+    // With key tracking a block has "Key Tracking" and "FilterKeyTrackAmt", which bAsideTracking keeps in the
+    // background
     void Setup(long lBlock, bool bHostAccess, bool bModeMenu, bool bKeyTracking, bool bAsideTracking);
     void SetupDep(long lBlock); // the rules, once all parameters are there
     // "Osc1 Asymmetry" and "Osc1 FM" follow each other, as the oscillator's type says
@@ -37,7 +38,10 @@ public:
     void SetSettingDataFromModViaAmntData(std::span<float> words) const;
     void SetFadersFromModViaAmntData(std::span<float const> words);
 
-    static float Preset(long lParam); // of a parameter from 0 on; 0 where there is none
+    // Of parameters from 0 on; 0 where there is none
+    static float Preset(long lParam);
+    static float ValueAt(long lParam, float fPart); // of its fader
+    static constexpr long WordOfLink(long j) { return j < 10 ? 1283 + 2 * j : 1307 + 2 * (j - 10); }
 
 private:
     struct THeading
@@ -50,6 +54,7 @@ private:
     static std::span<TParamRow const> const s_Params, s_Envelope;
     static constexpr long kFirstEnvelope = 133, kEnvelopeBlock = 21;
 
+    static TParamRow const* Find(long lParam);
     void Add(long lBlock, TParamRow const& row, long lFirst, int iFlags);
 
     CPlugInShell* m_pShell;

@@ -6,10 +6,13 @@ static constexpr int kAside = CCTRLController::kFlagTakenOver; // less important
 
 static constexpr TParamEntry kOffOn[] = { { "Off" }, { "On " } };
 static constexpr TParamEntry kTrigger[] = { { "Single" }, { "Multi" } };
-static constexpr TParamEntry kGroups[] = { { "Off" }, { "1" }, { "2" }, { "3" }, { "4" }, { "5" }, { "6" }, { "7" }, { "8" } };
+static constexpr TParamEntry kGroups[] = { { "Off" }, { "1" }, { "2" }, { "3" }, { "4" },
+                                           { "5" },   { "6" }, { "7" }, { "8" } };
 static constexpr TParamEntry kModSources[] = { { "Off" },  { "Lfo1" }, { "Lfo2" }, { "Env1" },
                                                { "Env2" }, { "Env3" }, { "Env4" }, { "Max" } };
-static constexpr TParamEntry kViaSources[] = { { "Off" }, { "Vel" }, { "CtrlA" }, { "CtrlB" }, { "CtrlC" }, { "CtrlD" } };
+static constexpr TParamEntry kViaSources[] = {
+    { "Off" }, { "Vel" }, { "CtrlA" }, { "CtrlB" }, { "CtrlC" }, { "CtrlD" }
+};
 static constexpr TParamEntry kNoiseModes[] = { { "byp" }, { "LP" }, { "HP" }, { "BP" } };
 static constexpr TParamEntry kFilterModes[] = { { "LP" }, { "BP" }, { "HP" }, { "BR" } };
 

@@ -1,5 +1,6 @@
 // How a drum sounds
 #include "dsp/Units.h"
+#include "framework/ControlSteps.h"
 #include "framework/ProcessInfo.h"
 #include "instruments/drumlin/DS1Voice.h"
 #include "platform/VectorDSP.h"
@@ -112,7 +113,7 @@ void CDS1Voice::RenderSources(long lValid)
     if (m_aOn[kNoise]) {
         m_Noise.SetModulation(3, mod(kDirt));
         m_Noise.SetModulation(0, mod(kNoiseCutoff));
-        m_Noise.Process();
+        m_Noise.Generate(); // its filter follows
     }
 
     const bool bWide2 = IsWide(kOsc2);
@@ -178,6 +179,7 @@ void CDS1Voice::Mix(EPath ePath, bool bWide)
     static constexpr long kLines[kNumSources] = { kOsc1Line, kOsc2Line, kNoiseLine, kRingLine };
     static constexpr long kWideLines[2] = { kSideLine, kSampleLine };
     const long lFrames = m_ProcData.m_lFrames, lBlock = m_ProcData.m_lControlBlockSize;
+    const TControlSteps steps(m_ProcData);
     for (long s = 0; s < kNumSources; ++s) {
         TSend& send = m_aaSend[ePath][s];
         const float fShare = m_aOn[s] && m_aFiltered[s] == (ePath == kFilterPath) ? 1.0f : 0.0f;
@@ -194,17 +196,22 @@ void CDS1Voice::Mix(EPath ePath, bool bWide)
         TRoute const& route = m_aRoute[kOsc1Level + s];
         float const* const pMod = route.m_bRuns ? RouteLine(kOsc1Level + s) : nullptr;
         const bool bMoves = pMod || share.Moves() || level.Moves();
+        if (m_bJump && pMod)
+            send.m_fMod = pMod[0];
         float fFrom = send.m_fGain;
         for (long lStart = 0, j = 0, n = 0; lStart < lFrames; lStart += n, ++j) {
             n = std::min(bMoves || lStart == 0 ? lBlock : lFrames, lFrames - lStart);
             const long lLast = lStart + n - 1;
-            const float fTo = fCentre * share.At(lLast) * (level.At(lLast) + (pMod ? pMod[j] : 0.0f));
+            if (pMod)
+                send.m_fMod += steps.Share(j) * (pMod[j] - send.m_fMod);
+            const float fTo = fCentre * share.At(lLast) * (level.At(lLast) + (pMod ? send.m_fMod : 0.0f));
             if (lStart == 0 && m_bJump)
                 fFrom = fTo;
             if (!bMoves && fFrom == fTo)
                 n = lFrames - lStart;
             for (long c = 0; c <= long(bWide); ++c)
-                Add(pIn + (bPair ? c * m_ProcData.m_lMaxFrames : 0) + lStart, Audio(kMixLine + c) + lStart, fFrom, fTo, n);
+                Add(pIn + (bPair ? c * m_ProcData.m_lMaxFrames : 0) + lStart, Audio(kMixLine + c) + lStart, fFrom, fTo,
+                    n);
             fFrom = fTo;
         }
         send.m_fGain = fFrom;
@@ -238,27 +245,38 @@ void CDS1Voice::RenderEffect(bool bWide)
     }
 }
 
-void CDS1Voice::RenderFilter(bool bWide)
+// A high pass may overshoot
+void CDS1Voice::LimitHighPass(long lStage)
 {
-    if (!m_bFilter)
-        return;
+    TFilterJob aJobs[2];
+    if (m_lFilterMode == kHighPass)
+        for (long c = 0, n = GetFilterJobs(lStage, aJobs); c < n; ++c)
+            Vec::Clip(aJobs[c].m_pSound, -2.0f, 2.0f, aJobs[c].m_pSound, Vec::TLen(m_ProcData.m_lFrames));
+}
+
+long CDS1Voice::GetFilterJobs(long lStage, TFilterJob* pJobs)
+{
+    if (!m_bFiltered || !m_bFilter || lStage > long(m_bSteep))
+        return 0;
     const auto mod = [this](ERoute e) { return m_aRoute[e].m_bRuns ? RouteLine(e) : nullptr; };
-    for (long s = 0; s <= long(m_bSteep); ++s)
-        for (long c = 0; c <= long(bWide); ++c) {
-            CStateVarTV& filter = m_aaFilter[s][c];
-            filter.SetModulation(0, mod(kCutoff));
-            filter.SetModulation(1, mod(kResonance));
-            filter.Process();
-            if (float* const p = Audio(kMixLine + c); m_lFilterMode == kHighPass)
-                Vec::Clip(p, -2.0f, 2.0f, p, Vec::TLen(m_ProcData.m_lFrames));
-        }
+    const long lChannels = 1 + IsWide();
+    for (long c = 0; c < lChannels; ++c)
+        pJobs[c] = { &m_aaFilter[lStage][c], Audio(kMixLine + c), { mod(kCutoff), mod(kResonance) } };
+    return lChannels;
 }
 
 // Level and pan, from the mix into the outputs
-void CDS1Voice::RenderOutput(bool bStereo, bool bPair, bool bFade)
+void CDS1Voice::RenderOutput(bool bStereo, bool bFade)
 {
-    const long lFrames = m_ProcData.m_lFrames, lBlock = m_ProcData.m_lControlBlockSize,
-               lSteps = m_ProcData.m_lNumSubBlocks;
+    if (IsBarePreview()) {
+        for (long c = 0; c <= long(bStereo); ++c)
+            std::copy_n(Audio(m_bStereoSamples ? long(kSampleLine) + c : long(kOsc2Line)), m_ProcData.m_lFrames,
+                        m_apOutput[c]);
+        return;
+    }
+    const bool bPair = IsWide() || m_lPanMode == kSpread;
+    const long lFrames = m_ProcData.m_lFrames, lBlock = m_ProcData.m_lControlBlockSize;
+    const TControlSteps steps(m_ProcData);
     if (const float fDB = m_fLevel + m_fPreGain + m_fAccent; fDB != m_fMasterdB) {
         m_fMasterdB = fDB;
         m_fMaster = GainFromDb(fDB);
@@ -271,6 +289,8 @@ void CDS1Voice::RenderOutput(bool bStereo, bool bPair, bool bFade)
     float const* const pAmp = RouteLine(kAmp);
     float const* const pPanMod = m_aRoute[kPan].m_bRuns ? RouteLine(kPan) : nullptr;
     float const* const apIn[2] = { Audio(kMixLine), Audio(kMixLine + 1) };
+    if (m_bJump)
+        m_fAmp = m_afAttack[3] > 0.0f ? 0.0f : pAmp[0];
     const auto place = [](float fPan, float fGain, float* pGains) { // to left and right
         const float q = 0.5f + 0.5f * std::clamp(fPan, -1.0f, 1.0f);
         pGains[0] = fGain * (1.0f - q * q);
@@ -278,7 +298,8 @@ void CDS1Voice::RenderOutput(bool bStereo, bool bPair, bool bFade)
     };
     for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, ++j) {
         const long n = std::min(lBlock, lFrames - lStart), lLast = lStart + n - 1;
-        const float fGain = pAmp[j] * master.At(lLast) * (bFade ? 1.0f - float(j + 1) / float(lSteps) : 1.0f);
+        m_fAmp += steps.Share(j) * (pAmp[j] - m_fAmp); // a short step takes its share of the way
+        const float fGain = m_fAmp * master.At(lLast) * (bFade ? 1.0f - float(j + 1) / float(steps.m_lCount) : 1.0f);
         const float fPan = pan.At(lLast), fMod = pPanMod ? pPanMod[j] : 0.0f;
         float aaTo[2][2] = {};
         if (bPair) { // turns the image: one side stays where it is
@@ -305,51 +326,73 @@ void CDS1Voice::RenderOutput(bool bStereo, bool bPair, bool bFade)
         }
         std::copy_n(&aaTo[0][0], 4, &m_aafGain[0][0]);
     }
+    m_bJump = false;
 }
 
-void CDS1Voice::Render(bool bStereo, bool bFade, long lValid)
+void CDS1Voice::MixFilterPath()
 {
-    const long lFrames = m_ProcData.m_lFrames;
-    const Vec::TLen uFrames = Vec::TLen(lFrames);
-    if (m_bPreview && !m_bFullVoice) {
-        m_Sampler.Process();
-        for (long c = 0; c <= long(bStereo); ++c)
-            std::copy_n(Audio(m_bStereoSamples ? long(kSampleLine) + c : long(kOsc2Line)), lFrames, m_apOutput[c]);
-        return;
-    }
-    RenderControls();
-    RenderSources(lValid);
-
     const bool bWide = IsWide();
     for (long c = 0; c <= long(bWide); ++c)
-        Vec::Clear(Audio(kMixLine + c), uFrames);
-    const bool bFiltered = UsesFilterPath();
+        Vec::Clear(Audio(kMixLine + c), Vec::TLen(m_ProcData.m_lFrames));
+    m_bFiltered = UsesFilterPath();
     Mix(kFilterPath, bWide);
-    if (bFiltered) {
-        if (m_bEffectFirst)
-            RenderEffect(bWide);
-        RenderFilter(bWide);
-        if (!m_bEffectFirst)
-            RenderEffect(bWide);
-        if (!bWide)
-            Vec::Scale(Audio(kMixLine), kCentre, Audio(kMixLine), uFrames);
-    }
-    Mix(kDirectPath, bWide);
+    if (m_bFiltered && m_bEffectFirst)
+        RenderEffect(bWide);
+}
 
+void CDS1Voice::MixDirectPath()
+{
+    const bool bWide = IsWide(), bSpread = m_lPanMode == kSpread;
+    const long lFrames = m_ProcData.m_lFrames;
+    float* apMix[2] = { Audio(kMixLine), Audio(kMixLine + 1) };
+    if (m_bFiltered && !m_bEffectFirst)
+        RenderEffect(bWide);
+    if (m_bFiltered && !bWide)
+        Vec::Scale(apMix[0], kCentre, apMix[0], Vec::TLen(lFrames));
+    Mix(kDirectPath, bWide);
     if (const bool bEQ = m_abEQ[0] || m_abEQ[1]; bEQ || m_bEQRan) { // the last time while it fades
         m_EQ.SetNumChannels(1 + bWide);
         m_EQ.Process();
         m_bEQRan = bEQ;
     }
-    const bool bSpread = m_lPanMode == kSpread;
-    if (bSpread) {
-        float* apMix[2] = { Audio(kMixLine), Audio(kMixLine + 1) };
-        if (!bWide)
-            std::copy_n(apMix[0], lFrames, apMix[1]);
-        TProcessInfo info(m_ProcData.m_lPosition, lFrames, apMix, apMix);
-        m_Spread.Process(&info);
-    }
-    RenderOutput(bStereo, bWide || bSpread, bFade);
-    m_bJump = false;
+    if (!bSpread)
+        return;
+    if (!bWide)
+        std::copy_n(apMix[0], lFrames, apMix[1]);
+    TProcessInfo info(m_ProcData.m_lPosition, lFrames, apMix, apMix);
+    m_Spread.Process(&info);
 }
 
+// Step by step for all of them, so that their filters can share the time
+void CDS1Voice::Render(CDS1Voice** ppVoices, long lCount, long lValid, CFilterLanes* pLanes)
+{
+    TFilterJob aJobs[2 * kMaxGroup];
+    long lJobs = 0;
+    const auto filter = [&] {
+        for (long k = 0; k < lJobs; k += pLanes ? kMaxGroup : 1)
+            pLanes ? pLanes->Run(aJobs + k, std::min(lJobs - k, kMaxGroup)) : CFilterLanes::RunAlone(aJobs[k]);
+        lJobs = 0;
+    };
+    const auto each = [=](auto&& f) {
+        for (long i = 0; i < lCount; ++i)
+            if (!ppVoices[i]->IsBarePreview())
+                f(*ppVoices[i]);
+    };
+    for (long i = 0; i < lCount; ++i)
+        if (ppVoices[i]->IsBarePreview())
+            ppVoices[i]->m_Sampler.Process();
+    each([&](CDS1Voice& v) {
+        v.RenderControls();
+        v.RenderSources(lValid);
+        if (v.m_aOn[kNoise])
+            aJobs[lJobs++] = v.m_Noise.GetFilterJob();
+    });
+    filter();
+    each([](CDS1Voice& v) { v.MixFilterPath(); });
+    for (long lStage = 0; lStage < 2; ++lStage) {
+        each([&](CDS1Voice& v) { lJobs += v.GetFilterJobs(lStage, aJobs + lJobs); });
+        filter();
+        each([=](CDS1Voice& v) { v.LimitHighPass(lStage); });
+    }
+    each([](CDS1Voice& v) { v.MixDirectPath(); });
+}

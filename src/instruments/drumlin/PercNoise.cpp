@@ -35,18 +35,15 @@ struct TNoiseRun
 };
 static constexpr TNoiseRun kRun;
 
-CPercNoise::CPercNoise(CProcData& procData) : CGen(procData), m_Filter(procData, 1)
+CPercNoise::CPercNoise(CProcData& procData) : CGen(procData), m_pOutput(m_pDummyBuf), m_Filter(procData, 1)
 {
     m_Random.m_uState = PlatformRandom32() & 0x7FFFFFFF;
 }
 
 void CPercNoise::SetOutput(long lIndex, float* pBuffer)
 {
-    if (lIndex != 0)
-        return;
-    m_pOutput = pBuffer;
-    m_Filter.SetInput(0, pBuffer);
-    m_Filter.SetOutput(0, pBuffer);
+    if (lIndex == 0)
+        m_pOutput = Out(pBuffer);
 }
 
 void CPercNoise::SetModulation(long lIndex, float* pBuffer)
@@ -54,7 +51,7 @@ void CPercNoise::SetModulation(long lIndex, float* pBuffer)
     if (lIndex == 3)
         m_pDirtMod = In(pBuffer);
     else if (lIndex == 0)
-        m_Filter.SetModulation(0, pBuffer);
+        m_pCutoffMod = pBuffer;
 }
 
 void CPercNoise::Reset()
@@ -91,10 +88,8 @@ float CPercNoise::HoldScale(long lControlBlock) const
     return m_pProcData.m_fFs * kLongestHold * x * x;
 }
 
-void CPercNoise::Process()
+void CPercNoise::Generate()
 {
-    if (!GetUsed() || !m_pOutput)
-        return;
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     TRandomSequence random = m_Random;
     float fHeld = m_fHeld;
@@ -123,7 +118,6 @@ void CPercNoise::Process()
     m_Random = random;
     m_fHeld = fHeld;
     m_lHold = lHold;
-    m_Filter.Process();
 }
 
 // A walk whose steps are the noise's values

@@ -1,6 +1,6 @@
 #pragma once
 #include "dsp/RandomSequence.h"
-#include "dsp/synthfilters/StateVarTV.h"
+#include "instruments/drumlin/FilterLanes.h"
 
 // Noise for drums: each value may be held for a random while, up to 10 ms, and a filter follows. Every start begins the
 // same sequence, so that hits are alike.
@@ -14,7 +14,14 @@ public:
     void SetModulation(long lIndex, float* pBuffer) override; // 0 cutoff, 3 dirt: one value per control block
     void Reset() override;
     void Start() override;
-    void Process() override;
+    void Process() override
+    {
+        Generate();
+        CFilterLanes::RunAlone(GetFilterJob());
+    }
+    // The same in two steps, for voices whose filters run side by side
+    void Generate();
+    TFilterJob GetFilterJob() { return { &m_Filter, m_pOutput, { m_pCutoffMod, nullptr } }; }
 
     void SetSeed(uint32_t uSeed) { m_uSeed = uSeed; }
     void SetDirt(float f) { m_fDirt = f; } // how long values are held, 0 to 1
@@ -34,7 +41,7 @@ private:
     float m_fHeld = 0.0f, m_fDirt = 0.0f, m_fCutoff = 0.0f;
     long m_lHold = 0; // frames
     long m_lFilterMode = 0;
-    float* m_pDirtMod = m_pNullBuf;
-    float* m_pOutput = nullptr;
+    float *m_pDirtMod = m_pNullBuf, *m_pCutoffMod = nullptr;
+    float* m_pOutput;
     CStateVarTV m_Filter;
 };

@@ -1,8 +1,11 @@
 #include "../../Sound.h"
-#include "../../framework/TestTransport.h"
+#include "../../framework/TestHost.h"
 #include "instruments/drumlin/DS1.h"
 #include "instruments/drumlin/DS1VoiceFaders.h"
+#include "instruments/drumlin/DrumSounds.h"
+#include <atomic>
 #include <doctest/doctest.h>
+#include <thread>
 
 using B = CDS1Backplane;
 
@@ -98,5 +101,393 @@ TEST_CASE("Drumlin: the sequencer plays each step on its sample, at any tempo an
             CHECK(lFirst <= 2);
             for (size_t i = 0; i < vOnsets.size(); ++i)
                 CHECK(std::abs(double(vOnsets[i] - lFirst) - std::ceil(double(i) * dStep - 1e-3)) <= 0.0);
+        }
+}
+
+TEST_CASE("Drumlin: odd steps swing, and notes know their accents")
+{
+    TKit kit;
+    for (const long s : { 0L, 1L, 2L })
+        kit.Trigger(0, 0, s);
+    for (long s = 0; s < 4; ++s)
+        kit.Set(0, 198, 0.0002f);
+    CDS1Seq& seq = kit.m_Engine.Seq();
+    seq.SetShuffleAmnt(0, 75.0f); // by a quarter of a step
+    seq.SetAccentAmnt(0, 6.0f);
+    seq.SetAccent(0, 2, true);
+    kit.Play(120.0);
+    kit.Run(24000, 512);
+    const std::vector<long> vOnsets = Onsets(kit.m_Out[0]);
+    REQUIRE(vOnsets.size() == 3);
+    CHECK(vOnsets[1] - vOnsets[0] == 7500); // 6000 and a quarter
+    CHECK(vOnsets[2] - vOnsets[0] == 12000);
+    const auto peak = [&](long lAt) { return Peak(kit.m_Out[0], size_t(lAt), size_t(lAt + 400)); };
+    CHECK(peak(vOnsets[2]) / peak(vOnsets[0]) == doctest::Approx(std::pow(10.0, 0.3)).epsilon(0.01));
+}
+
+TEST_CASE("Drumlin: the song starts, stops and goes on, and keys start patterns")
+{
+    TKit kit;
+    kit.Set(0, 198, 0.0002f);
+    kit.Set(1, 198, 0.0002f);
+    CDS1Seq& seq = kit.m_Engine.Seq();
+    for (long s = 0; s < 4; ++s) {
+        kit.Trigger(0, 0, s);
+        kit.Trigger(5, 1, s);
+    }
+    seq.SetLength(0, 4);
+    seq.SetLength(5, 4);
+    const auto hits = [&](double dSteps) { // in so many sixteenths
+        for (auto& v : kit.m_Out)
+            v.clear();
+        kit.Run(std::lround(6000.0 * dSteps), 100);
+        return long(Onsets(kit.m_Out[0]).size());
+    };
+    kit.Play(120.0);
+    CHECK(hits(6.0) == 6);
+    kit.m_State.bPlaying = false;
+    CHECK(hits(4.0) == 0);
+    // Once through, from its first step
+    seq.SetPatternTrigger(true);
+    seq.SetPatternTriggerMode(0);
+    CHECK(hits(4.0) == 0);
+    CHECK(seq.Init(5, 0) == long(CDS1Seq::kTriggered) + CDS1Seq::kNewState + CDS1Seq::kNewPattern);
+    CHECK(hits(12.0) == 4);
+    CHECK(seq.GetState() == CDS1Seq::kArmed);
+    // As long as the key is down
+    seq.SetPatternTriggerMode(1);
+    seq.Init(0, 0);
+    CHECK(hits(10.0) == 10);
+    CHECK(seq.NotifyTriggerNoteOff(5) == 0);
+    seq.NotifyTriggerNoteOff(0);
+    CHECK(hits(4.0) == 0);
+}
+
+TEST_CASE("Drumlin: nothing clicks when hits cut each other, and mutes fade")
+{
+    const auto tone = [](TKit& kit) { // 110 Hz that stays
+        for (long d = 0; d < 3; ++d) {
+            kit.Set(d, 19, 45.0f);
+            kit.Set(d, 21, 45.0f);
+            kit.Set(d, 23, 45.0f);
+            kit.Set(d, 197, 0.002f); // 20 ms
+            kit.Set(d, 198, 1.0f);
+            kit.Set(d, 6, float(d > 0)); // the last two are a group
+        }
+        kit.Set(2, 11, 0.0f); // silent
+    };
+    const struct { char m_aWhat[40]; void (*m_pAct)(TKit&); bool m_bEnds; } aCases[] = {
+        { "the same drum again", [](TKit& kit) { kit.Note(kit.m_lPosition + 77, 37, 100); }, false },
+        { "another one of its group", [](TKit& kit) { kit.Note(kit.m_lPosition + 77, 38, 100); }, true },
+        { "mute", [](TKit& kit) { kit.m_Engine.Backplane().SetDS1GlobalParam(B::kMute + 1, 1.0f); }, true },
+        { "solo of another", [](TKit& kit) { kit.m_Engine.Backplane().SetDS1GlobalParam(B::kSolo + 5, 1.0f); }, true },
+        { "one voice allowed", [](TKit& kit) {
+             kit.m_Engine.Backplane().SetDS1GlobalParam(B::kMaxActiveVoices, 1.0f);
+             kit.Note(kit.m_lPosition + 77, 38, 100);
+         }, true },
+        { "all sound off", [](TKit& kit) {
+             CMidiEvent<ZeroExtension> event(kit.m_lPosition + 77, 0xB0, 120, 0);
+             kit.m_Engine.MidiEvent(&event, false);
+         }, true },
+        { "its pan", [](TKit& kit) { kit.m_Engine.Backplane().SetDS1GlobalParam(B::kPanning + 1, 0.9f); }, false },
+        { "its level", [](TKit& kit) { kit.m_Engine.Backplane().SetDS1GlobalParam(B::kLevel + 1, -9.0f); }, false },
+        { "its source off", [](TKit& kit) { kit.Set(1, 12, 1.0f); }, false },
+    };
+    for (const auto& c : aCases)
+        for (const long lBlock : { 512L, 50L }) {
+            CAPTURE(c.m_aWhat);
+            CAPTURE(lBlock);
+            TKit kit;
+            tone(kit);
+            kit.Note(0, 37, 100);
+            kit.Run(9600, lBlock);
+            const float fBefore = LargestBend(kit.m_Out[0], 4000);
+            const size_t uFrom = kit.m_Out[0].size();
+            c.m_pAct(kit);
+            kit.Run(9600, lBlock);
+            // Where a fade of 10 ms begins and ends, the sound bends as much as this
+            CHECK(LargestBend(kit.m_Out[0], uFrom - 10) < fBefore + 2.0f * 0.3f / 480.0f);
+            CHECK((Peak(kit.m_Out[0], uFrom + 4800) < 1e-6f) == c.m_bEnds);
+        }
+}
+
+TEST_CASE("Drumlin: keys from 60 up play the last drum at their pitch, and let their own notes go")
+{
+    TKit kit;
+    kit.Set(24, 199, 0.04f);
+    kit.Set(24, 209, 1.0f); // holds
+    for (const int iKey : { 60, 72, 67 }) {
+        kit.Note(kit.m_lPosition, iKey, 100);
+        const size_t uFrom = kit.m_Out[0].size() + 24000;
+        kit.Run(48000, 512);
+        const double dHz = 440.0 * std::exp2((iKey - 69) / 12.0);
+        CAPTURE(iKey);
+        const auto level = [&](double d) { return std::abs(Partial(kit.m_Out[0].data() + uFrom, 20000, d / 48000.0)); };
+        CHECK(level(dHz) > 50.0 * level(dHz * 1.06));
+        CHECK(level(dHz) > 0.05);
+        kit.Note(kit.m_lPosition, iKey, 0);
+        kit.Run(72000, 512);
+        CHECK(Peak(kit.m_Out[0], kit.m_Out[0].size() - 1000) == 0.0f);
+    }
+    // Overlapping hits of one drum all end with their keys
+    kit.Set(3, 5, 1.0f);
+    kit.Set(3, 209, 1.0f);
+    kit.Set(3, 199, 0.01f);
+    for (int i = 0; i < 4; ++i) {
+        kit.Note(kit.m_lPosition, 39, 100);
+        kit.Note(kit.m_lPosition + 50, 39, 0);
+        kit.Run(100, 512);
+    }
+    kit.Run(72000, 512);
+    CHECK(kit.m_Engine.GetNumVoicesInUse() == 0);
+}
+
+TEST_CASE("Drumlin: samples stay until nobody plays them, and drums go to their own outputs")
+{
+    TKit kit(48000.0f, 1, 2);
+    auto pSound = std::make_shared<std::vector<float>>(Sine(48000, 500.0f, 0.5f));
+    TSampleShareData sample;
+    sample.m_pSamples = pSound->data();
+    sample.m_lFrames = long(pSound->size());
+    sample.m_fSampleRate = 24000.0f; // sounds at 250 Hz
+    sample.m_pOwner = pSound;
+    const std::weak_ptr<std::vector<float>> pWatched = pSound;
+    pSound.reset();
+    B& drums = kit.m_Engine.Backplane();
+    for (const auto& [lPlace, fValue] : { std::pair(11, 0.0f), { 36, 1.0f }, { 38, 1.0f }, { 198, 1.0f } })
+        kit.Set(2, lPlace, fValue);
+    drums.SetDS1GlobalParam(B::kOutput + 2, 2.0f); // the second mono group
+    drums.RegisterSampleInfo(2, false, { std::move(sample) });
+    kit.Run(512, 512);
+    kit.Note(kit.m_lPosition, 38, 100);
+    kit.Run(24000, 512);
+    CHECK(std::abs(Partial(kit.m_Out[3].data() + 8000, 9600, 250.0 / 48000.0)) > 0.05);
+    CHECK(Peak(kit.m_Out[0]) == 0.0f);
+    const float fBend = LargestBend(kit.m_Out[3], 8000);
+    const size_t uFrom = kit.m_Out[3].size();
+    drums.RegisterSampleInfo(2, false, {});
+    drums.DeleteReturnedSamples();
+    CHECK(!pWatched.expired()); // it still sounds
+    kit.Run(2048, 512);
+    drums.DeleteReturnedSamples();
+    CHECK(pWatched.expired());
+    CHECK(LargestBend(kit.m_Out[3], uFrom - 10) < fBend + 2.0f * 0.3f / 480.0f);
+    CHECK(Peak(kit.m_Out[3], uFrom + 600) == 0.0f);
+}
+
+TEST_CASE("Drumlin: step offsets and steps survive their settings; damaged ones are left out")
+{
+    TKit kit, other;
+    B& drums = kit.m_Engine.Backplane();
+    CDS1Seq& seq = kit.m_Engine.Seq();
+    seq.SelectPattern(7);
+    seq.SetCurrentRow(3);
+    for (const int iParam : { 1019, 1236, 1019 })
+        CHECK(drums.RegisterDS1SeqOffsetIndex(iParam) == (drums.GetDS1SeqOffsetIndexList().size() == 2));
+    drums.SelectedOffset().m_aiValues[5] = -40;
+    CHECK(drums.DS1SeqOffsetsParamSize() == 100);
+    std::vector<float> vData(25);
+    drums.CreateDataFromDS1SeqOffsets(vData.data());
+    other.m_Engine.Backplane().SetAllDS1SeqOffsetParams(vData.data(), 99); // cut off
+    CHECK(other.m_Engine.Seq().GetOffsets(7, 3).m_iCount == 0);
+    other.m_Engine.Backplane().SetAllDS1SeqOffsetParams(vData.data(), 100);
+    CHECK(other.m_Engine.Seq().GetOffsets(7, 3).m_aEntries[0].m_aiValues[5] == -40);
+    CHECK(other.m_Engine.Seq().GetOffsets(7, 3).m_aEntries[1].m_iParam == 1236);
+
+    const struct
+    {
+        tDS1SeqStep m_Step;
+        bool m_bAccent;
+        float m_fValue;
+    } aSteps[] = {
+        { {}, false, 863.0f }, { { 1 }, false, 991.0f }, { { 1 }, true, 33759.0f }, { { 1, 127, 128 }, false, 32767.0f }
+    };
+    for (const auto& c : aSteps) {
+        seq.SetStep(2, 4, 6, c.m_Step);
+        seq.SetAccent(2, 6, c.m_bAccent);
+        CHECK(seq.GetParamFromStep(2, 4, 6) == c.m_fValue);
+        seq.UpdateStepFromParam(3, 4, 6, int(c.m_fValue), false);
+        CHECK(seq.GetParamFromStep(3, 4, 6) == c.m_fValue);
+    }
+    seq.SelectPattern(3);
+    seq.PastePatternFromClipboard(); // nothing was copied
+    CHECK(seq.GetParamFromStep(3, 4, 6) == 32767.0f);
+}
+
+TEST_CASE("Drumlin: editing keeps rows within their pattern")
+{
+    CDS1Seq seq(48000.0f);
+    const auto steps = [&] {
+        std::string s;
+        for (long i = 0; i < seq.GetLength(0); ++i)
+            s += seq.GetStep(0, 0, i).m_uTrigger ? 'x' : '.';
+        return s;
+    };
+    seq.SetLength(0, 16);
+    const struct { long m_lItem; char m_aRow[20]; } aCases[] = {
+        { 4, "x...x...x...x..." },  { 14, ".x...x...x...x.." }, { 11, "...x...x...x...x" }, { 8, "x...x...x...x..." },
+        { 2, "................" },  { 5, "..x...x...x...x." }, { 12, "..x...x...x...x." } };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_lItem);
+        seq.SelectMenuAction(0, c.m_lItem, 0);
+        CHECK(steps() == c.m_aRow);
+    }
+    for (int i = 0; i < 200; ++i) {
+        seq.SelectMenuAction(0, i % 2 ? 7 : 18 + i % 4, 0);
+        seq.SelectMenuAction(1, i % 4, 0);
+        for (long s = 0; s < 16; ++s) {
+            const tDS1SeqStep step = seq.GetStep(0, 0, s);
+            if (step.m_uTrigger)
+                CHECK((step.m_uGate >= 1 && step.m_uGate <= seq.GetMaxGate(s) && step.m_uVelocity >= 1 &&
+                       step.m_uVelocity <= 127));
+        }
+    }
+}
+
+TEST_CASE("Drumlin: the sounds that come with it are a kit")
+{
+    const auto play = [](std::span<float const> values) {
+        TKit kit;
+        for (long k = 0; k < CDS1Voice::kNumParams; ++k)
+            kit.Set(0, k, values[size_t(k)]);
+        kit.Note(0, 36, 100);
+        kit.Run(24000, 512);
+        return 20.0f * std::log10(Peak(kit.m_Out[0]) + 1e-9f);
+    };
+    CHECK(GetDrumModuleNames().size() == 24);
+    for (TDrumModuleName const& name : GetDrumModuleNames()) {
+        CAPTURE(name.m_pName);
+        std::span<float const> const module = GetDrumModule(name.m_lCategory, name.m_lModule);
+        float afWords[CDS1VoiceFaders::kBlock];
+        REQUIRE(CDS1VoiceFaders::SetVoiceDataFromSettingData(afWords, module, 0));
+        CHECK(std::abs(play(afWords) + 12.0f) < 4.5f);
+        for (long m = 1; m < 7; ++m) // each knob at both ends
+            for (const bool bTop : { false, true }) {
+                std::vector<float> v(afWords, afWords + CDS1Voice::kNumParams);
+                for (long t = 0; t < 3; ++t) {
+                    float const* const pTarget = module.data() + 603 + 35 * m + 4 * t;
+                    if (const long k = long(pTarget[0]) - 1000; k >= 0)
+                        v[size_t(k)] = CDS1VoiceFaders::ValueAt(k, pTarget[1 + bTop]);
+                }
+                CAPTURE(m);
+                CHECK(play(v) > -40.0f);
+            }
+    }
+    for (long i = 0; i < kStartDrums - 1; ++i) {
+        CAPTURE(GetStartDrumName(i));
+        CHECK(std::abs(play(GetStartDrum(i)) + 12.0f) < 4.5f);
+    }
+}
+
+TEST_CASE("Drumlin: people edit while it plays")
+{
+    TKit kit;
+    kit.m_State.bPlaying = true;
+    kit.Play(300.0);
+    std::atomic<bool> bStop{ false };
+    B& drums = kit.m_Engine.Backplane();
+    std::thread editor([&] {
+        std::vector<float> vGraph(60);
+        const auto pSound = std::make_shared<std::vector<float>>(Sine(4800, 500.0f, 0.5f));
+        TSampleShareData sample;
+        sample.m_pSamples = pSound->data();
+        sample.m_lFrames = long(pSound->size());
+        sample.m_pOwner = pSound;
+        for (long i = 0; !bStop; ++i) {
+            CDS1Seq& seq = drums.Seq();
+            const long d = i % B::kDrums;
+            seq.SelectPattern(i % 3);
+            seq.SetCurrentRow(d);
+            seq.SelectMenuAction(0, i % CDS1Seq::kTrigItems, d);
+            seq.SelectMenuAction(1, i % CDS1Seq::kVelGateItems, -1);
+            seq.SelectMenuAction(3, i % 2, -1);
+            seq.SetLength(0, 1 + i % 32);
+            seq.SetResolution(0, i % 5);
+            drums.RegisterDS1SeqOffsetIndex(int(1014 + i % 60));
+            drums.SelectedOffset().m_aiValues[i % 32] = 20;
+            if (i % 7 == 0)
+                drums.UnregisterDS1SeqOffsetIndex();
+            kit.Set(d, 38, float(i % 3));
+            kit.Set(d, 11 + i % 260, 0.5f);
+            drums.RegisterSampleInfo(d, i % 2, i % 5 ? TSampleList{ sample } : TSampleList());
+            drums.DeleteReturnedSamples();
+            drums.GetDS1VoiceGraphData(d, i % 9, 0, vGraph.data(), 60, i % 2);
+            drums.CopyDS1VoiceToClipboard(d, false, 24, true, false);
+            drums.PasteDS1VoiceFromClipboard((d + 1) % B::kDrums, 24, true);
+            kit.m_Engine.PrepareDS1VoiceMousePlay(i % 2, d, i % 4 > 1);
+            drums.GetAllDS1SeqMidiEvents();
+        }
+    });
+    kit.Run(96000, 256);
+    bStop = true;
+    editor.join();
+    CHECK(Peak(kit.m_Out[0]) < 100.0f); // and no NaN
+}
+
+// A plug-in that has nothing but the parameters of its drums
+class CDrumParamsShell final : public CPlugInShell
+{
+public:
+    CDrumParamsShell() : CPlugInShell("Drum Parameters", nullptr, nullptr, 0) {}
+    long OnSetup() override
+    {
+        for (long v = 0; v < CDS1VoiceFaders::kBlocks; ++v)
+            m_Faders.Setup(v, true, false, false, false);
+        ResetAllControllersToDefaultValue();
+        for (long v = 0; v < CDS1VoiceFaders::kBlocks; ++v)
+            m_Faders.SetupDep(v);
+        return 0;
+    }
+    void OnReset() override {}
+    void OnExecute(TProcessInfo*) override {}
+    long GetNumControllers() const override { return 13224; }
+    CDS1VoiceFaders m_Faders{ this };
+};
+
+TEST_CASE("Drumlin: the parameters of a drum, their rules and their settings")
+{
+    auto* const pShell = new CDrumParamsShell;
+    CTestPlugIn plugIn(pShell);
+    REQUIRE(plugIn.m_lStatus == 0);
+    const auto count = [&](long lBlock) {
+        long n = 0;
+        for (long k = 0; k < CDS1VoiceFaders::kBlock; ++k)
+            n += pShell->GetController(int(1000 + CDS1VoiceFaders::Base(lBlock) + k)) != nullptr;
+        return n;
+    };
+    CHECK(count(0) == 196);
+    CHECK(count(CDS1VoiceFaders::kMirror) == 214);
+    const auto value = [&](long l) { return pShell->CtrlValue(l); };
+    CHECK(value(1000 + 24 * 400 + 5) == 1.0f); // the last drum's hits overlap
+    CHECK(value(1005) == 0.0f);
+    CHECK(value(1115) == 10.0f);
+    char acText[32];
+    pShell->CtrlGetValueStringIntern(1116, acText, sizeof acText, 100);
+    CHECK(std::string(acText) == "inf");
+
+    // Amounts go along
+    pShell->CtrlSetValue(1016, -16.0f);
+    pShell->CtrlSetValue(1014, -12.0f);
+    CHECK(value(1016) == -22.0f);
+    CHECK(value(1018) == -12.0f);
+
+    std::vector<float> vWords(CDS1VoiceFaders::kFirst + 25 * CDS1VoiceFaders::kWords);
+    pShell->CtrlSetValue(1400 * 2 - 1000 + 19, 47.0f); // of the third
+    pShell->m_Faders.SetSettingDataFromFaders(vWords, 2, false);
+    pShell->m_Faders.SetSettingDataFromFaders(vWords, 0, true);
+    pShell->ResetAllControllersToDefaultValue();
+    CHECK(pShell->m_Faders.SetFadersFromSettingData(vWords, 2, false));
+    CHECK(value(1819) == 47.0f);
+    CHECK(pShell->m_Faders.SetFadersFromSettingData(vWords, 0, true));
+    CHECK(value(1016) == -22.0f);
+    pShell->CtrlSetValue(1014, 0.0f);
+    CHECK(value(1016) == -10.0f);
+    // Whatever the directory says, nothing beyond the data is read
+    float afOut[CDS1VoiceFaders::kBlock];
+    for (const float fBad : { 1e9f, -5.0f, NAN, 9875.0f })
+        for (const size_t uWord : { size_t(6), size_t(7), size_t(38), size_t(39) }) {
+            std::vector<float> vBad = vWords;
+            vBad[uWord] = fBad;
+            CDS1VoiceFaders::SetVoiceDataFromSettingData(afOut, vBad, 2);
         }
 }

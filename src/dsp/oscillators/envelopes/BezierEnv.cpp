@@ -95,10 +95,14 @@ float CBezierEnv::SetInnerX(float* pX, long lWhich, float x)
     return x;
 }
 
-CBezierEnv::TPoint CBezierEnv::At(long s, float t) const
+CBezierEnv::TCubic::TCubic(float p0, float p1, float p2, float p3)
+    : m_a{ p0, 3.0f * (p1 - p0), 3.0f * (p0 - 2.0f * p1 + p2), p3 - p0 + 3.0f * (p1 - p2) }
+{}
+
+CBezierEnv::TCurve CBezierEnv::CurveOf(long s) const
 {
-    return { std::max(0.0f, Bezier(m_afP0x[s], m_afNoteP1x[s], m_afNoteP2x[s], m_afP3x[s], t)),
-             std::max(0.0f, Bezier(m_afP0y[s], m_afNoteP1y[s], m_afNoteP2y[s], m_afP3y[s], t)) };
+    return { { m_afP0x[s], m_afNoteP1x[s], m_afNoteP2x[s], m_afP3x[s] },
+             { m_afP0y[s], m_afNoteP1y[s], m_afNoteP2y[s], m_afP3y[s] } };
 }
 
 void CBezierEnv::ApplyVelocity()
@@ -180,8 +184,16 @@ void CBezierEnv::BezierProcess(bool bOnesWhenStraight)
     if (!GetUsed() || !m_pOutput)
         return;
     const TControlSteps steps(m_pProcData);
+    if (!GetSignal()) {
+        m_y = m_bHoldEnd ? m_afP3y[1] : 0.0f;
+        std::fill_n(m_pOutput, steps.m_lCount, m_y);
+        return;
+    }
     if (m_lSegment == kAttack && m_afTime[0] == 0.0f)
         m_lSegment = kDecay;
+    const TCurve aCurves[] = { CurveOf(kAttack), CurveOf(kDecay) };
+    const auto X = [&](float t) { return aCurves[m_lSegment].x(t); };
+    const auto Y = [&](float t) { return aCurves[m_lSegment].y(t); };
     if (bOnesWhenStraight && m_lSegment == kDecay && m_afP1x[1] == m_afP2x[1]) {
         std::fill_n(m_pOutput, steps.m_lCount, 1.0f);
         return;
@@ -198,16 +210,15 @@ void CBezierEnv::BezierProcess(bool bOnesWhenStraight)
                 m_lGate = kOff;
                 bRelease = true;
             } else if (m_lGate == kHeld && m_lSegment == kDecay && m_fClock >= m_fSustainPlace) {
-                m_pOutput[j] = m_y = At(kDecay, m_t).y;
+                m_pOutput[j] = m_y = Y(m_t);
                 continue;
             }
         }
         // The curve's parameter follows the clock in steps of the same size; where the curve stands still, by halving
         int iSteps = 0;
-        while (GetSignal() && At(m_lSegment, m_t).x < m_fClock) {
+        while (GetSignal() && X(m_t) < m_fClock) {
             const float fStep = m_afNoteStep[m_lSegment];
-            m_t = ++iSteps < 16 ? m_t + fStep
-                                : FindX([&](float t) { return At(m_lSegment, t).x; }, m_fClock, 0.1f * fStep, m_t);
+            m_t = ++iSteps < 16 ? m_t + fStep : FindX(X, m_fClock, 0.1f * fStep, m_t);
             if (iSteps >= 16 && m_t < 1.0f)
                 break;
             if (!(m_t < 1.0f)) { // also when it is no number: the envelope has to end
@@ -219,7 +230,7 @@ void CBezierEnv::BezierProcess(bool bOnesWhenStraight)
             m_pOutput[j] = m_y = m_bHoldEnd ? m_afP3y[1] : 0.0f;
             continue;
         }
-        const float y = At(m_lSegment, m_t).y;
+        const float y = Y(m_t);
         if (bRelease && y > 0.0f)
             m_fReleaseRatio = y > 0.0001f ? m_y / y : m_y * 10000.0f;
         m_pOutput[j] = m_y = y;

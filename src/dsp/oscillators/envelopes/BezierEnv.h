@@ -47,12 +47,22 @@ public:
 
 private:
     enum EGate : long { kOff, kHeld, kReleased };
-    struct TPoint
+    struct TCubic // of a curve's points
     {
-        float x, y;
+        TCubic(float p0, float p1, float p2, float p3);
+        float operator()(float t) const // never below 0
+        {
+            const float f = m_a[0] + t * (m_a[1] + t * (m_a[2] + t * m_a[3]));
+            return f > 0.0f ? f : 0.0f;
+        }
+        float m_a[4];
+    };
+    struct TCurve
+    {
+        TCubic x, y;
     };
 
-    TPoint At(long lSegment, float t) const;
+    TCurve CurveOf(long lSegment) const;
     float SetInnerX(float* pX, long lWhich, float x);
     float StepOf(float fTime) const;
     void SetSustainPlace();

@@ -1,0 +1,141 @@
+#include "instruments/drumlin/DS1Voice.h"
+#include "instruments/drumlin/DS1VoiceFaders.h"
+#include "instruments/drumlin/DrumDesigns.h"
+#include <algorithm>
+#include <array>
+#include <vector>
+
+// What most drums share: levels follow the velocity, everything falls as struck things do
+static constexpr TValue kStruck[] = {
+    { kLevel, -12.0f }, { kLevel + 1, 1.0f }, { kLevelVia, 0.0f }, { Env(1, kX1), 0.05f }, { Env(1, kY1), 0.3f }, { Env(1, kX2), 0.3f },
+    { Env(1, kY2), 0.0f }, { Env(2, kX1), 0.05f }, { Env(2, kY1), 0.3f }, { Env(2, kX2), 0.3f }, { Env(2, kY2), 0.0f },
+    { Env(3, kX1), 0.05f }, { Env(3, kY1), 0.3f }, { Env(3, kX2), 0.3f }, { Env(3, kY2), 0.0f }, { Env(4, kX1), 0.05f },
+    { Env(4, kY1), 0.3f }, { Env(4, kX2), 0.3f }, { Env(4, kY2), 0.0f }, { kFilterOn, 0.0f }, { kEffect, 0.0f }
+};
+
+// A setting of the drum: the presets, with amounts that stand where their main parameter does
+
+struct TFamily
+{
+    int m_iMain, m_iMod, m_iVia;
+    float m_fScale; // fader positions per unit
+};
+static constexpr TFamily kFamilies[CDS1VoiceFaders::kLinks] = {
+    { 14, 16, 18, 1.0f },    { 19, 21, 23, 1.0f },     { 25, 27, 29, 100.0f },    { 39, 41, 43, 1.0f },
+    { 44, 46, 48, 1.0f },    { 51, 53, 55, 100.0f },   { 83, 85, 87, 1.0f },      { 88, 90, 92, 100.0f },
+    { 94, 96, 98, 100.0f },  { 106, 108, 110, 1.0f },  { 236, 238, 240, 100.0f }, { 245, 247, 249, 100.0f },
+    { 270, 272, 272, 1.0f }
+};
+
+using TWords = std::array<float, CDS1VoiceFaders::kWords>;
+
+static TWords MakeDrum(std::vector<TValue> const& vValues)
+{
+    TWords words{};
+    bool abSet[CDS1VoiceFaders::kWords] = {};
+    for (long k = 0; k < CDS1Voice::kNumParams; ++k)
+        words[size_t(k)] = CDS1VoiceFaders::Preset(k);
+    for (const std::span<TValue const> values : { std::span<TValue const>(kStruck), std::span<TValue const>(vValues) })
+        for (TValue const& value : values) {
+            words[size_t(value.m_iPlace)] = value.m_fValue;
+            abSet[value.m_iPlace] = true;
+        }
+    for (TFamily const& f : kFamilies) {
+        if (!abSet[f.m_iMod])
+            words[size_t(f.m_iMod)] = words[size_t(f.m_iMain)];
+        if (!abSet[f.m_iVia])
+            words[size_t(f.m_iVia)] = words[size_t(f.m_iMod)];
+    }
+    if (words[13] == 0.0f) // the two follow each other
+        words[kFM1] = words[kAsym1];
+    else
+        words[kAsym1] = words[kFM1];
+    return words;
+}
+
+static std::array<float, kDrumModuleWords> MakeModule(TDrumModule const& module)
+{
+    std::array<float, kDrumModuleWords> w{};
+    CDS1VoiceFaders::CreateVoiceChunkData(w);
+    w[590] = float(module.m_Name.m_lCategory);
+    w[591] = float(module.m_Name.m_lModule);
+    std::vector<TValue> vValues = module.m_vValues;
+    for (long m = 0; m < 8; ++m) {
+        TKnob knob;
+        if (m == 0)
+            knob = { module.m_bPitch ? kPitchKnob : kUnused, module.m_fPitch };
+        else if (m == 7)
+            knob = { kVolume };
+        else
+            knob = module.m_aKnobs[m - 1];
+        float* const p = w.data() + 600 + 35 * m;
+        p[0] = knob.m_fValue;
+        p[1] = float(knob.m_eAttribute);
+        for (long t = 0; t < 8; ++t) {
+            const TTarget target = t < 3 ? knob.m_aTargets[t] : TTarget();
+            const bool bUsed = target.m_iPlace != 0;
+            float* const pTarget = p + 3 + 4 * t;
+            pTarget[0] = bUsed ? 1000.0f + float(target.m_iPlace) : 0.0f;
+            pTarget[1] = target.m_fAt0;
+            pTarget[2] = bUsed ? target.m_fAt1 : 1.0f;
+            if (bUsed) // the sound is what the knobs make of it
+                vValues.push_back(
+                    { target.m_iPlace,
+                      CDS1VoiceFaders::ValueAt(target.m_iPlace,
+                                               target.m_fAt0 + (target.m_fAt1 - target.m_fAt0) * knob.m_fValue) });
+        }
+    }
+    const TWords words = MakeDrum(vValues);
+    std::copy_n(words.begin(), CDS1Voice::kNumParams, w.begin() + CDS1VoiceFaders::kFirst);
+    for (long j = 0; j < CDS1VoiceFaders::kLinks; ++j) {
+        TFamily const& f = kFamilies[j];
+        const auto offset = [&](int iPlace) {
+            return std::round((words[size_t(iPlace)] - words[size_t(f.m_iMain)]) * f.m_fScale);
+        };
+        const size_t uWord = size_t(CDS1VoiceFaders::WordOfLink(j));
+        w[uWord] = offset(f.m_iMod);
+        w[uWord + 1] = offset(f.m_iVia);
+    }
+    return w;
+}
+
+std::span<TDrumModuleName const> GetDrumModuleNames()
+{
+    static const auto s_vNames = [] {
+        std::vector<TDrumModuleName> v;
+        for (TDrumModule const& module : GetDrumDesigns())
+            v.push_back(module.m_Name);
+        return v;
+    }();
+    return s_vNames;
+}
+
+std::span<float const> GetDrumModule(long lCategory, long lModule)
+{
+    static const auto s_vData = [] {
+        std::vector<std::array<float, kDrumModuleWords>> v;
+        for (TDrumModule const& module : GetDrumDesigns())
+            v.push_back(MakeModule(module));
+        return v;
+    }();
+    for (size_t i = 0; i < s_vData.size(); ++i)
+        if (GetDrumDesigns()[i].m_Name.m_lCategory == lCategory && GetDrumDesigns()[i].m_Name.m_lModule == lModule)
+            return s_vData[i];
+    return {};
+}
+
+char const* GetStartDrumName(long lDrum) { return GetStartDesigns()[size_t(lDrum)].m_pName; }
+
+std::span<float const> GetStartDrum(long lDrum)
+{
+    static const auto s_vData = [] {
+        std::vector<TWords> v;
+        for (TStartDrum const& sound : GetStartDesigns()) {
+            std::vector<TValue> vValues = { { kLevel, -6.0f }, { kFilterOn, 1.0f } };
+            vValues.insert(vValues.end(), sound.m_vValues.begin(), sound.m_vValues.end());
+            v.push_back(MakeDrum(vValues));
+        }
+        return v;
+    }();
+    return std::span<float const>(s_vData[size_t(lDrum)]).first(CDS1Voice::kNumParams);
+}

@@ -1,0 +1,24 @@
+#pragma once
+#include "dsp/synthfilters/StateVarTV.h"
+#include "platform/AlignedBuffer.h"
+
+// A filter over a sound in place. Its modulation, of cutoff and resonance, may be null.
+struct TFilterJob
+{
+    CStateVarTV* m_pFilter;
+    float* m_pSound;
+    float* m_apMod[2];
+};
+
+// Runs the filters of up to four voices side by side, which takes hardly longer than one
+class CFilterLanes
+{
+public:
+    explicit CFilterLanes(CProcData const& procData);
+    void Run(TFilterJob const* pJobs, long lJobs);
+    static void RunAlone(TFilterJob const& job);
+
+private:
+    CProcData const& m_ProcData;
+    CAlignedBuffer<float> m_Sound, m_aMod[2]; // four values a frame, or a control block
+};
