@@ -320,7 +320,7 @@ void CFDExcite::ProcessOneCRStep(long lFrames)
     case kDamp: {
         const float f = std::min(0.5f * Cube(fForce), 1.0f / (5.0f - 3.0f * m_fTimbre)); // more would turn speeds round
         m_fNeighbours = (1.0f - m_fTimbre) * f;
-        m_fDamping = -2.0f * m_fNeighbours - fOpen * f;
+        m_fDamping = fOpen * f;
         break;
     }
     case kValve:
@@ -332,6 +332,23 @@ void CFDExcite::ProcessOneCRStep(long lFrames)
 }
 
 // ---- Every sample
+
+// How far a ball gets into the string in two steps. It was inside by fBefore and moves by fFree if nothing holds it;
+// fHalf is half the spring's stiffness against both masses. The spring gives back exactly what it took, however hard it
+// is.
+static float WayInto(float fBefore, float fFree, float fHalf)
+{
+    if (fBefore <= 0.0f) {
+        const float d = -fBefore, b = fFree - 2.0f * d;
+        if (fFree <= d)
+            return fFree; // it doesn't get there
+        return d + (b + std::sqrt(b * b + 4.0f * (1.0f + fHalf) * d * (fFree - d))) / (2.0f * (1.0f + fHalf));
+    }
+    const float fWay = (fFree - 2.0f * fHalf * fBefore) / (1.0f + fHalf);
+    if (fWay >= -fBefore)
+        return fWay;
+    return 0.5f * (fFree - std::sqrt(fFree * fFree + 4.0f * fHalf * fBefore * fBefore)); // it leaves
+}
 
 template <class F> void CFDExcite::OverWindow(F&& act) const
 {
@@ -369,13 +386,7 @@ void CFDExcite::Act(float* pNow, float const* pBefore, float* pNext)
         break;
     }
     case kPick: Pick(pNow, pBefore, pNext); break;
-    case kDisturb: {
-        float fInside = 0.0f;
-        OverWindow([&](long i, float fWeight) { fInside += fWeight * (m_fHeight - pNow[i]); });
-        if (fInside * kSide < 0.0f)
-            OverWindow([&](long i, float fWeight) { pNext[i] += fInside * m_fStiffness * fWeight * m_fForceScale; });
-        break;
-    }
+    case kDisturb: Disturb(pBefore, pNext); break;
     case kBouncing: Bounce(pNow, pBefore, pNext); break;
     case kMass:
         OverWindow([&](long i, float fWeight) {
@@ -385,23 +396,21 @@ void CFDExcite::Act(float* pNow, float const* pBefore, float* pNext)
         break;
     case kBlowEnd:
     case kBlow: Blow(pNow, pBefore, pNext, *m_pNextSample++); break;
-    case kBound: Bound(pNow, pNext); break;
+    case kBound: Bound(pBefore, pNext); break;
     case kDisturbBoth:
-    case kDisturbBelow:
-        if (const long i = std::clamp(m_lFirst, 0L, m_lElements - 1);
-            std::abs(pNow[i]) >= m_fHeight && (m_lType == kDisturbBoth || pNow[i] < 0.0f))
-            pNext[i] -= std::copysign(std::abs(pNow[i]) - m_fHeight, pNow[i]) * m_fStiffness * m_fForceScale;
+    case kDisturbBelow: {
+        const long i = std::clamp(m_lFirst, 0L, m_lElements - 1);
+        const float fHeight = std::max(m_fHeight, 0.0f);
+        pNext[i] += Push(-fHeight - pBefore[i], -fHeight - pNext[i], m_fForceScale) * m_fForceScale;
+        if (m_lType == kDisturbBoth)
+            pNext[i] -= Push(pBefore[i] - fHeight, pNext[i] - fHeight, m_fForceScale) * m_fForceScale;
         break;
+    }
     case kFret:
         for (long k = 0, i = std::clamp(m_lFirst, 0L, m_lElements - 1); k < 4 && i + k < m_lElements; ++k)
             pNext[i + k] = k == 0 ? 0.125f : 0.25f * float(k) * pNext[i + k];
         break;
-    case kDamp:
-        OverWindow([&](long i, float fWeight) {
-            const auto speed = [=](long k) { return pNow[k] - pBefore[k]; };
-            pNext[i] += fWeight * (m_fNeighbours * (speed(i - 1) + speed(i + 1)) + m_fDamping * speed(i));
-        });
-        break;
+    case kDamp: Damp(pBefore, pNext); break;
     case kValve:
         if (const float p = m_fHeight - pNext[-1]; p < m_fForce * m_fStickRange) {
             const float fPull = std::sqrt(std::abs(p)) * (m_fForce - p / m_fStickRange) * m_fForceScale;
@@ -461,14 +470,15 @@ void CFDExcite::Bounce(float const* pNow, float const* pBefore, float* pNext)
         m_fBody = pNow[i];
         m_fBodyBefore = pBefore[i];
     }
-    const float fInside = m_fBody - pNow[i];
-    float fForce = 0.0f;
-    if (fInside * kSide < 0.0f)
-        fForce = std::max(fInside * m_fStiffness + (fInside - (m_fBodyBefore - pBefore[i])) * m_fDamping, 0.0f);
+    const float fSpeed = m_fBody - m_fBodyBefore, fInside = m_fBodyBefore - pBefore[i];
+    const float fNew = m_fBody + fSpeed - m_fGravity - m_fInvMass * m_fAirDamping * fSpeed;
+    const float fFree = fNew - pNext[i] - fInside, fYield = m_fForceScale + m_fInvMass;
+    const float fBrake = fInside > 0.0f || m_fBody > pNow[i] ? 1.0f + 0.5f * fYield * m_fDamping : 1.0f;
+    const float fWay = WayInto(fInside, fFree / fBrake, 0.5f * fYield * m_fStiffness / fBrake);
+    const float fForce = std::max((fFree - fWay) / fYield, 0.0f); // it never pulls
     pNext[i] += fForce * m_fForceScale;
-    const float fSpeed = m_fBody - m_fBodyBefore;
     m_fBodyBefore = m_fBody;
-    m_fBody += fSpeed - m_fGravity - m_fInvMass * (fForce + m_fAirDamping * fSpeed);
+    m_fBody = fNew - m_fInvMass * fForce;
 }
 
 void CFDExcite::Blow(float const* pNow, float const* pBefore, float* pNext, float fNoise)
@@ -490,18 +500,52 @@ void CFDExcite::Blow(float const* pNow, float const* pBefore, float* pNext, floa
     }
 }
 
-void CFDExcite::Bound(float* pNow, float* pNext) const
+// The force of an obstacle that the string was inside by fBefore, and will be by fFree without it
+float CFDExcite::Push(float fBefore, float fFree, float fYield) const
+{
+    const float fWay = fFree - fBefore;
+    return std::max(fWay - WayInto(fBefore, fWay, 0.5f * fYield * m_fStiffness), 0.0f) / fYield;
+}
+
+void CFDExcite::Disturb(float const* pBefore, float* pNext) const
+{
+    float fBefore = 0.0f, fFree = 0.0f, fSquares = 0.0f;
+    OverWindow([&](long i, float fWeight) {
+        fBefore += fWeight * (m_fHeight - pBefore[i]);
+        fFree += fWeight * (m_fHeight - pNext[i]);
+        fSquares += fWeight * fWeight;
+    });
+    if (fSquares <= 0.0f)
+        return;
+    const float fForce = Push(fBefore, fFree, fSquares * m_fForceScale) * m_fForceScale;
+    OverWindow([&](long i, float fWeight) { pNext[i] += fWeight * fForce; });
+}
+
+// Takes speed away: some of the elements' own, and some of what neighbours differ by
+void CFDExcite::Damp(float const* pBefore, float* pNext) const
+{
+    const long lFirst = std::max(m_lFirst, 0L), lEnd = std::min(m_lFirst + m_lWindow, m_lElements);
+    float afSpeed[kMaxWidth + 2]; // from the element before the first on
+    for (long i = lFirst - 1; i <= lEnd; ++i)
+        afSpeed[i - lFirst + 1] = 0.5f * (pNext[i] - pBefore[i]);
+    const auto weight = [=, this](long i) { return i >= lFirst && i < lEnd ? m_aWeights[i - m_lFirst] : 0.0f; };
+    for (long i = lFirst; i < lEnd; ++i)
+        pNext[i] -= weight(i) * m_fDamping * afSpeed[i - lFirst + 1];
+    for (long i = lFirst - 1; i < lEnd; ++i) {
+        const float f =
+            std::max(weight(i), weight(i + 1)) * m_fNeighbours * (afSpeed[i - lFirst + 2] - afSpeed[i - lFirst + 1]);
+        if (i >= 0)
+            pNext[i] += f;
+        if (i + 1 < m_lElements)
+            pNext[i + 1] -= f;
+    }
+}
+
+// Throws back what gets beyond, but never farther than where it came from
+void CFDExcite::Bound(float const* pBefore, float* pNext) const
 {
     float fBarrier = m_fHeight;
-    for (long i = 0; i < m_lElements; ++i, fBarrier += m_fSlope) {
-        if (pNext[i] <= fBarrier)
-            continue;
-        pNext[i] = fBarrier - m_fRestitution * (pNext[i] - fBarrier);
-        if (pNext[i] < 0.0f) {
-            pNext[i] = 0.0f;
-            pNow[i] = fBarrier;
-        } else {
-            pNow[i] = fBarrier - m_fRestitution * (pNow[i] - fBarrier);
-        }
-    }
+    for (long i = 0; i < m_lElements; ++i, fBarrier += m_fSlope)
+        if (pNext[i] > fBarrier && pNext[i] > pBefore[i])
+            pNext[i] = std::max(fBarrier - m_fRestitution * (pNext[i] - fBarrier), pBefore[i]);
 }

@@ -93,7 +93,10 @@ private:
     void Pick(float const* pNow, float const* pBefore, float* pNext);
     void Bounce(float const* pNow, float const* pBefore, float* pNext);
     void Blow(float const* pNow, float const* pBefore, float* pNext, float fNoise);
-    void Bound(float* pNow, float* pNext) const;
+    float Push(float fBefore, float fFree, float fYield) const;
+    void Disturb(float const* pBefore, float* pNext) const;
+    void Damp(float const* pBefore, float* pNext) const;
+    void Bound(float const* pBefore, float* pNext) const;
 
     const float m_fRate, m_fForceScale; // 44100 / the sample rate, and its square: how a force counts
     CAlignedBuffer<float> m_OwnSignal, m_vCutoffMod;

@@ -1,9 +1,16 @@
 #include "dsp/strings/FDPickup2D.h"
 #include "dsp/FastMath.h"
+#include <algorithm>
 #include <utility>
 
 static constexpr float kGain = 30.0f / 44100.0f; // of the field's speed
 static constexpr float kGlideMs = 20.0f;
+
+// At most 1, where the string touches the pickup
+static float Field(float fDisplacement, float fSlope, float fRest)
+{
+    return ExactExp2(std::min(fSlope * fDisplacement + fRest, 0.0f));
+}
 
 CFDPickup2D::CFDPickup2D(CProcData& procData)
     : CFDPickup(procData), m_Distance(CGlide::Frames(kGlideMs, procData.m_fFs), 1.0f),
@@ -26,17 +33,17 @@ void CFDPickup2D::Hear(float* pBuffer, long lFrames)
         fLast = 2.0f * pBuffer[0] - pBuffer[1];
     if (!distance.Moves() && !sigma.Moves()) {
         const float fSlope = -1.44269504f * sigma.m_fTo, fRest = fSlope * distance.m_fTo;
-        float fField = ExactExp2(fSlope * fLast + fRest);
+        float fField = Field(fLast, fSlope, fRest);
         m_fLast = pBuffer[lFrames - 1];
         for (long i = 0; i < lFrames; ++i)
-            pBuffer[i] = ExactExp2(fSlope * pBuffer[i] + fRest);
+            pBuffer[i] = Field(pBuffer[i], fSlope, fRest);
         for (long i = 0; i < lFrames; ++i)
             pBuffer[i] = fGain * (pBuffer[i] - std::exchange(fField, pBuffer[i]));
         return;
     }
     for (long i = 0; i < lFrames; ++i) { // the glide itself isn't heard
         const float fSlope = -1.44269504f * sigma.At(i), fRest = fSlope * distance.At(i);
-        const float fField = ExactExp2(fSlope * pBuffer[i] + fRest) - ExactExp2(fSlope * fLast + fRest);
+        const float fField = Field(pBuffer[i], fSlope, fRest) - Field(fLast, fSlope, fRest);
         fLast = std::exchange(pBuffer[i], fGain * fField);
     }
     m_fLast = fLast;

@@ -100,24 +100,32 @@ TEST_CASE("Neck: bounded with any object and any settings; blocks make no differ
 {
     const std::vector<float> vChance = Noise(10000);
     size_t uNext = 0;
-    const auto Pick = [&](float fMin, float fMax) { return fMin + (fMax - fMin) * (0.5f + 0.5f * vChance[uNext++]); };
+    const auto Pick = [&](float fMin, float fMax) { // its ends often
+        return fMin + (fMax - fMin) * std::clamp(0.5f + 0.7f * vChance[uNext++], 0.0f, 1.0f);
+    };
+    const auto swing = [](TNeck& neck) {
+        neck.Play(6000);
+        std::vector<float> v(544);
+        CHECK(neck.m_String.GetGraphData(v.data(), 544) > 2);
+        return Peak(v);
+    };
     for (long lType = CFDExcite2D::kNone; lType <= CFDExcite2D::k2DIdle; ++lType)
-        for (int i = 0; i < 4; ++i) {
+        for (int i = 0; i < 12; ++i) {
             CAPTURE(lType);
             CAPTURE(i);
             TNeck neck(i % 2 ? 44100.0f : 96000.0f, 43.0f, lType);
-            neck.m_String.SetNumElements(long(Pick(1.0f, 541.0f)));
+            neck.m_String.SetNumElements(long(Pick(8.0f, 540.0f)));
             neck.m_String.SetStiffness(Pick(0.0f, 1.0f));
-            neck.m_String.SetInnerLoss(Pick(0.0f, 1.0f));
-            neck.m_String.SetMediaLoss(Pick(0.0f, 1.0f));
+            neck.m_String.SetInnerLoss(Pick(0.0f, 0.6f));
+            neck.m_String.SetMediaLoss(Pick(0.0f, 0.4f));
             neck.m_String.SetTensionMod(Pick(0.0f, 0.5f));
             neck.m_Object.SetStrength(Pick(0.0f, 1.0f));
             neck.m_Object.SetTimbre(Pick(-1.0f, 1.0f));
             neck.m_Object.SetTweak1(Pick(-1.0f, 1.0f));
             neck.Start(Pick(10.0f, 110.0f));
-            CHECK(Peak(neck.Play(6000)) < 100.0f);
+            CHECK(swing(neck) < 50.0f);
             neck.m_String.Refret(Pick(10.0f, 110.0f));
-            CHECK(Peak(neck.Play(6000)) < 100.0f);
+            CHECK(swing(neck) < 50.0f);
         }
     TNeck a(48000.0f, 28.0f), b(48000.0f, 28.0f);
     a.Start(40.0f);

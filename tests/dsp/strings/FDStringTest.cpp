@@ -107,7 +107,7 @@ TEST_CASE("String: what lies on it changes what an impulse leaves")
         { "a damper takes it away", CFDExcite::kDamp, 1.0f, 0.5f, 100.0f },
         { "a mass makes it lower", CFDExcite::kMass, 0.5f, 2.0f, -5.0f },
         { "a barrier holds it back", CFDExcite::kBound, 0.9f, 0.7f, 100.0f },
-        { "obstacles too", CFDExcite::kDisturbBoth, 0.9f, 0.9f, 100.0f },
+        { "obstacles too", CFDExcite::kDisturbBoth, 0.9f, 0.95f, 100.0f },
     };
     const auto Play = [](long lType, float fStrength) {
         TString string;
