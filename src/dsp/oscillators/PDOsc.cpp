@@ -40,20 +40,28 @@ void CPDOsc::RenderBlock(float* pOut, long lStride, long lCount, float fStep, co
         aMove[k] = (target.m_a[k] - from.m_a[k]) / float(lCount);
     const uint32_t uPhase = m_uPhase, uStep = PhaseToInt(0.5 * fStep);
     const float fTenth = 0.1f / fStep;
-    for (int32_t i = 0; i < int32_t(lCount); ++i) {
+    const auto wave = [=](int32_t i, const float* pShape) {
         const float fPhase = PhaseToFloat(uPhase + uint32_t(i + 1) * uStep);
-        float aShape[N];
-        for (int k = 0; k < N; ++k)
-            aShape[k] = from.m_a[k] + float(i + 1) * aMove[k];
-        const float y = SineShapeClip(aShape[TSineShape::kSaturation] * SineShapeLine(fPhase, aShape));
-        float f = SineShapeWave(y, aShape);
+        const float y = SineShapeClip(pShape[TSineShape::kSaturation] * SineShapeLine(fPhase, pShape));
+        float f = SineShapeWave(y, pShape);
         if constexpr (bAntiAlias) { // a half cycle of fewer than ten frames leans to the plain sine
-            const float a = aShape[TSineShape::kAsymmetry];
+            const float a = pShape[TSineShape::kAsymmetry];
             const float fFrames = (fPhase < a ? 1.0f + a : 1.0f - a) * fTenth;
             const float fPlain = fFrames < 1.0f ? 1.0f - fFrames : 0.0f;
             f += fPlain * (SineOfHalfTurns(y) - f);
         }
-        pOut[i * lStride] = f;
+        return f;
+    };
+    if (std::equal(from.m_a, from.m_a + N, target.m_a)) {
+        for (int32_t i = 0; i < int32_t(lCount); ++i)
+            pOut[i * lStride] = wave(i, target.m_a);
+    } else {
+        for (int32_t i = 0; i < int32_t(lCount); ++i) {
+            float aShape[N];
+            for (int k = 0; k < N; ++k)
+                aShape[k] = from.m_a[k] + float(i + 1) * aMove[k];
+            pOut[i * lStride] = wave(i, aShape);
+        }
     }
     m_uPhase = uPhase + uint32_t(lCount) * uStep;
     m_Shape = target;

@@ -122,6 +122,8 @@ void CDS1Backplane::TakeParams()
             for (uint64_t u = m_aauChanged[d][w].exchange(0, std::memory_order_acquire); u != 0; u &= u - 1) {
                 const long k = 64 * w + std::countr_zero(u);
                 for (long i = lFirst; i < lEnd; ++i) {
+                    if (CDS1Voice::EndsNote(k) && m_abVoiceInUse[i])
+                        PrepareShutdown(i);
                     if (!m_aSlots[i].m_Moved[size_t(k)]) // by a step, which lasts as long as its note
                         m_aSlots[i].m_pVoice->SetParam(CDS1Voice::kFirstParam + k, Word(d, k));
                 }
@@ -152,13 +154,10 @@ void CDS1Backplane::TakeSamples()
                 voice.UnRegisterSI();
             }
             m_aaSamples[0][d].TakeNew();
-            for (long i = 0; i < kSlots; ++i) // those that preview play on
-                if (i == d && !m_abVoiceInUse[i])
-                    m_aSlots[i].m_pVoice->RegisterSI(m_aaSamples[0][d].Playing());
         }
         if (m_aaSamples[1][d].HasNew()) {
             if (m_lPreListenDrum == d) {
-                FadeAway(*m_pPreListen, m_vGroups[0].m_Tails, true);
+                FadeAway(*m_pPreListen, m_vGroups[0].m_Tails, true, 1.0f);
                 m_pPreListen->UnRegisterSI();
             }
             m_aaSamples[1][d].TakeNew();
@@ -351,7 +350,7 @@ void CDS1Backplane::Start(CSynth::TEvent& event, long lSlot, float fTuning, floa
 void CDS1Backplane::StartPreListen(long d, float fVelocity)
 {
     if (m_pPreListen->GetSignal())
-        FadeAway(*m_pPreListen, m_vGroups[0].m_Tails, true);
+        FadeAway(*m_pPreListen, m_vGroups[0].m_Tails, true, 1.0f);
     for (long k = 0; k < CDS1Voice::kNumParams; ++k)
         m_pPreListen->SetParam(CDS1Voice::kFirstParam + k, m_aaafWords[1][d][k]);
     m_pPreListen->RegisterSI(m_aaSamples[1][d].Playing());
@@ -415,7 +414,7 @@ void CDS1Backplane::ShutdownAllVoices()
         PrepareShutdown(i);
 }
 
-void CDS1Backplane::FadeAway(CDS1Voice& voice, CTailRing& ring, bool bStereo)
+void CDS1Backplane::FadeAway(CDS1Voice& voice, CTailRing& ring, bool bStereo, float fGain)
 {
     for (long c = 0; c < 2; ++c)
         voice.SetOutput(c, m_aTail[c].data());
@@ -424,7 +423,7 @@ void CDS1Backplane::FadeAway(CDS1Voice& voice, CTailRing& ring, bool bStereo)
     for (long c = 0; c < 2; ++c) {
         voice.SetOutput(c, m_aOut[c].data());
         if (c == 0 || bStereo)
-            ring.Add(c, m_aTail[c].data());
+            ring.Add(c, m_aTail[c].data(), fGain);
     }
 }
 
@@ -433,7 +432,7 @@ void CDS1Backplane::PrepareShutdown(long lSlot)
     TSlot& slot = m_aSlots[lSlot];
     if (m_abVoiceInUse[lSlot] && slot.m_lDrum >= 0) {
         const long lGroup = GroupOf(slot.m_lDrum);
-        FadeAway(*slot.m_pVoice, m_vGroups[size_t(lGroup)].m_Tails, lGroup < m_lStereo);
+        FadeAway(*slot.m_pVoice, m_vGroups[size_t(lGroup)].m_Tails, lGroup < m_lStereo, m_aFades[slot.m_lDrum].Value());
     }
     slot.m_lAge = 0;
     slot.m_bHeld = slot.m_bPedal = false;

@@ -176,7 +176,7 @@ private:
     void StartPreListen(long lDrum, float fVelocity);
     void Release(long lSlot);
     void Shed();
-    void FadeAway(CDS1Voice& voice, CTailRing& ring, bool bStereo);
+    void FadeAway(CDS1Voice& voice, CTailRing& ring, bool bStereo, float fGain);
     void RenderGroup(long const* plSlots, long lCount, float** ppOut);
 
     CBasicFXHost* const m_pHost; // may be null

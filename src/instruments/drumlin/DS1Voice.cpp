@@ -157,7 +157,7 @@ void CDS1Voice::SetParam(long lParam, float fValue)
     case 81:
     case 104: {
         const long s = k == 11 ? kOsc1 : k == 36 ? kOsc2 : k == 81 ? kNoise : kRing;
-        if (m_aOn[s] != On(fValue) && s <= kOsc2)
+        if (s <= kOsc2 && !IsRendered(s))
             m_abStarted[s] = false; // it waits for the next note
         m_aOn[s] = On(fValue);
         break;

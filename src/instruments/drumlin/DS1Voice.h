@@ -38,6 +38,8 @@ public:
         for (long k = 0; k < kNumParams; ++k)
             SetParam(kFirstParam + k, pfValues[k]);
     }
+    // Whether a change of this one (from 0 on) cuts off what sounds
+    static bool EndsNote(long lPlace) { return lPlace == 13 || lPlace == 38 || lPlace == 76; }
     void SetPitchOffset(float fSemitones) { m_fPitchOffset = fSemitones; }
     void SetPitchbend(float fBend, float fRange)
     {
@@ -68,6 +70,7 @@ public:
             m_apOutput[lChannel] = pBuffer;
     }
 
+    // The context's block has to begin anew after a start.
     // Key: a note whose distance from 60 transposes the sound; 0 plays it as it is. Velocity 0 to 1.
     void Start(float fKey, float fVelocity, float fAccentdB);
     void Stop();               // the key is let go
@@ -89,7 +92,10 @@ public:
     void ResetWithoutLFOs();
 
     bool AnySourceActive() const;
-    bool PlaysSamples() const { return m_aOn[kOsc2] && m_lOsc2Type == kSampler && m_pSamples && !m_pSamples->empty(); }
+    bool PlaysSamples() const
+    {
+        return IsRendered(kOsc2) && m_lOsc2Type == kSampler && m_pSamples && !m_pSamples->empty();
+    }
     bool IsMulti() const { return m_bMulti; } // hits may overlap
     bool IsGated() const { return m_bGated; } // ends with its key
     long GetGroup() const { return m_lGroup; }
@@ -161,11 +167,17 @@ private:
     float* Line(long lLine) const { return m_pControl + lLine * m_ProcData.m_lNumControlBlocks; }
     float* RouteLine(long e) const { return Line(kFirstRouteLine + e); }
     float* Audio(long lLine) const { return m_pAudio + lLine * m_ProcData.m_lMaxFrames; }
+    // Also while it fades out
+    bool IsRendered(long s) const
+    {
+        return m_aOn[s] || m_aaSend[kFilterPath][s].m_Share.Value() > 0.0f ||
+               m_aaSend[kDirectPath][s].m_Share.Value() > 0.0f;
+    }
     bool IsWide(ESource e) const
     {
         return e == kOsc1 ? m_lOsc1Type == kSideChain : e == kOsc2 && m_bStereoSamples && PlaysSamples();
     }
-    bool IsWide() const { return (m_aOn[kOsc1] && IsWide(kOsc1)) || (m_aOn[kOsc2] && IsWide(kOsc2)); }
+    bool IsWide() const { return (IsRendered(kOsc1) && IsWide(kOsc1)) || (IsRendered(kOsc2) && IsWide(kOsc2)); }
     bool IsHeard(ERoute e) const;
     bool UsesFilterPath() const;
 

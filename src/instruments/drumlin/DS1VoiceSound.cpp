@@ -21,14 +21,14 @@ bool CDS1Voice::IsHeard(ERoute e) const
     switch (e) {
     case kOsc1Level:
     case kOsc1Pitch:
-    case kOsc1Shape: return m_aOn[kOsc1];
+    case kOsc1Shape: return IsRendered(kOsc1);
     case kOsc2Level:
     case kOsc2Pitch:
-    case kOsc2Saturation: return m_aOn[kOsc2];
+    case kOsc2Saturation: return IsRendered(kOsc2);
     case kNoiseLevel:
     case kDirt:
-    case kNoiseCutoff: return m_aOn[kNoise];
-    case kRingLevel: return m_aOn[kRing];
+    case kNoiseCutoff: return IsRendered(kNoise);
+    case kRingLevel: return IsRendered(kRing);
     case kCutoff:
     case kResonance: return m_bFilter && UsesFilterPath();
     case kPan: return m_lPanMode == kPanModulated;
@@ -110,7 +110,7 @@ void CDS1Voice::RenderSources(long lValid)
 {
     const auto mod = [this](ERoute e) { return m_aRoute[e].m_bRuns ? RouteLine(e) : nullptr; };
     const Vec::TLen uFrames = Vec::TLen(m_ProcData.m_lFrames);
-    if (m_aOn[kNoise]) {
+    if (IsRendered(kNoise)) {
         m_Noise.SetModulation(3, mod(kDirt));
         m_Noise.SetModulation(0, mod(kNoiseCutoff));
         m_Noise.Generate(); // its filter follows
@@ -118,7 +118,7 @@ void CDS1Voice::RenderSources(long lValid)
 
     const bool bWide2 = IsWide(kOsc2);
     float* const pOsc2 = Audio(bWide2 ? kSampleLine : kOsc2Line);
-    const bool bPlays2 = m_aOn[kOsc2] && m_abStarted[1] && (m_lOsc2Type != kSampler || PlaysSamples());
+    const bool bPlays2 = IsRendered(kOsc2) && m_abStarted[1] && (m_lOsc2Type != kSampler || PlaysSamples());
     if (bPlays2 && m_lOsc2Type == kShaper2) {
         m_Shaper2.SetModulation(0, mod(kOsc2Pitch));
         m_Shaper2.SetModulation(2, mod(kOsc2Saturation));
@@ -130,15 +130,15 @@ void CDS1Voice::RenderSources(long lValid)
         m_String.SetModulation(0, mod(kOsc2Pitch));
         m_String.Process();
         Vec::Scale(pOsc2, kModelLevel[m_lResolution - 1] * (m_lExciterType == 0 ? 4.0f : 1.5f), pOsc2, uFrames);
-    } else if (m_aOn[kOsc2]) {
+    } else if (IsRendered(kOsc2)) {
         Vec::Clear(pOsc2, uFrames);
         Vec::Clear(pOsc2 + m_ProcData.m_lMaxFrames, bWide2 ? uFrames : 0);
     }
 
-    const bool bWide1 = IsWide(kOsc1), bPlays1 = m_aOn[kOsc1] && m_abStarted[0];
+    const bool bWide1 = IsWide(kOsc1), bPlays1 = IsRendered(kOsc1) && m_abStarted[0];
     float* const pOsc1 = Audio(bWide1 ? kSideLine : kOsc1Line);
     if (!bPlays1) {
-        if (m_aOn[kOsc1])
+        if (IsRendered(kOsc1))
             for (long c = 0; c <= long(bWide1); ++c)
                 Vec::Clear(pOsc1 + c * m_ProcData.m_lMaxFrames, uFrames);
     } else if (bWide1) {
@@ -159,9 +159,9 @@ void CDS1Voice::RenderSources(long lValid)
         m_Shaper1.SetModulation(1, mod(kOsc1Shape));
         m_Shaper1.Process();
     }
-    if (m_aOn[kRing] && bPlays1 && bPlays2)
+    if (IsRendered(kRing) && bPlays1 && bPlays2)
         Vec::Mul(pOsc1, pOsc2, Audio(kRingLine), uFrames);
-    else if (m_aOn[kRing])
+    else if (IsRendered(kRing))
         Vec::Clear(Audio(kRingLine), uFrames);
 }
 
@@ -269,9 +269,11 @@ long CDS1Voice::GetFilterJobs(long lStage, TFilterJob* pJobs)
 void CDS1Voice::RenderOutput(bool bStereo, bool bFade)
 {
     if (IsBarePreview()) {
+        const TRamp fade = bFade ? TRamp{ 1.0f, -1.0f / float(m_ProcData.m_lFrames), 0.0f, m_ProcData.m_lFrames }
+                                 : TRamp{ .m_fTo = 1.0f };
         for (long c = 0; c <= long(bStereo); ++c)
-            std::copy_n(Audio(m_bStereoSamples ? long(kSampleLine) + c : long(kOsc2Line)), m_ProcData.m_lFrames,
-                        m_apOutput[c]);
+            fade.Scale(Audio(m_bStereoSamples ? long(kSampleLine) + c : long(kOsc2Line)), m_apOutput[c],
+                       m_ProcData.m_lFrames);
         return;
     }
     const bool bPair = IsWide() || m_lPanMode == kSpread;
@@ -291,26 +293,27 @@ void CDS1Voice::RenderOutput(bool bStereo, bool bFade)
     float const* const apIn[2] = { Audio(kMixLine), Audio(kMixLine + 1) };
     if (m_bJump)
         m_fAmp = m_afAttack[3] > 0.0f ? 0.0f : pAmp[0];
-    const auto place = [](float fPan, float fGain, float* pGains) { // to left and right
+    const auto place = [](float fPan, float* pGains) { // to left and right
         const float q = 0.5f + 0.5f * std::clamp(fPan, -1.0f, 1.0f);
-        pGains[0] = fGain * (1.0f - q * q);
-        pGains[1] = fGain * (1.0f - (1.0f - q) * (1.0f - q));
+        pGains[0] = 1.0f - q * q;
+        pGains[1] = 1.0f - (1.0f - q) * (1.0f - q);
     };
+    float aaPlace[2][2] = {};
     for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, ++j) {
         const long n = std::min(lBlock, lFrames - lStart), lLast = lStart + n - 1;
         m_fAmp += steps.Share(j) * (pAmp[j] - m_fAmp); // a short step takes its share of the way
         const float fGain = m_fAmp * master.At(lLast) * (bFade ? 1.0f - float(j + 1) / float(steps.m_lCount) : 1.0f);
-        const float fPan = pan.At(lLast), fMod = pPanMod ? pPanMod[j] : 0.0f;
-        float aaTo[2][2] = {};
-        if (bPair) { // turns the image: one side stays where it is
-            place((fPan < 0.0f ? -1.0f : 2.0f * fPan - 1.0f) + fMod, fGain, aaTo[0]);
-            place((fPan < 0.0f ? 2.0f * fPan + 1.0f : 1.0f) + fMod, fGain, aaTo[1]);
-        } else {
-            place(fPan + fMod, fGain, aaTo[0]);
+        if (j == 0 || pPanMod || pan.Moves()) {
+            const float fPan = pan.At(lLast), fMod = pPanMod ? pPanMod[j] : 0.0f;
+            if (bPair) // turns the image: one side stays where it is
+                place((fPan < 0.0f ? 2.0f * fPan + 1.0f : 1.0f) + fMod, aaPlace[1]);
+            place((!bPair ? fPan : fPan < 0.0f ? -1.0f : 2.0f * fPan - 1.0f) + fMod, aaPlace[0]);
         }
-        if (!bStereo)
-            for (auto& aTo : aaTo)
-                aTo[0] = 0.5f * (aTo[0] + aTo[1]);
+        float aaTo[2][2];
+        for (long i = 0; i < 2; ++i) {
+            aaTo[i][0] = fGain * (bStereo ? aaPlace[i][0] : 0.5f * (aaPlace[i][0] + aaPlace[i][1]));
+            aaTo[i][1] = fGain * aaPlace[i][1];
+        }
         if (m_bJump && j == 0)
             for (long i = 0; i < 2; ++i)
                 for (long c = 0; c < 2; ++c)
@@ -384,7 +387,7 @@ void CDS1Voice::Render(CDS1Voice** ppVoices, long lCount, long lValid, CFilterLa
     each([&](CDS1Voice& v) {
         v.RenderControls();
         v.RenderSources(lValid);
-        if (v.m_aOn[kNoise])
+        if (v.IsRendered(kNoise))
             aJobs[lJobs++] = v.m_Noise.GetFilterJob();
     });
     filter();

@@ -14,10 +14,10 @@ public:
             aSide.fill(0.0f);
         m_lRead = m_lLeft = 0;
     }
-    void Add(long lSide, float const* pTail) // kFrames from now on
+    void Add(long lSide, float const* pTail, float fGain = 1.0f) // kFrames from now on
     {
         for (long i = 0; i < kFrames; ++i)
-            m_aaRing[size_t(lSide)][size_t((m_lRead + i) & (kFrames - 1))] += pTail[i];
+            m_aaRing[size_t(lSide)][size_t((m_lRead + i) & (kFrames - 1))] += fGain * pTail[i];
         m_lLeft = kFrames;
     }
     bool IsEmpty() const { return m_lLeft == 0; }

@@ -12,8 +12,9 @@ using B = CDS1Backplane;
 // The engine with a kit of its own: all drums are the same tone, without effects
 struct TKit
 {
-    explicit TKit(float fFs = 48000.0f, long lStereo = 1, long lMono = 0)
-        : m_Engine(fFs, 0, 2 * lStereo + lMono, nullptr, lStereo, lMono), m_fFs(fFs), m_Out(size_t(2 * lStereo + lMono))
+    explicit TKit(float fFs = 48000.0f, long lStereo = 1, long lMono = 0, long lInputs = 0)
+        : m_Engine(fFs, lInputs, 2 * lStereo + lMono, nullptr, lStereo, lMono), m_fFs(fFs),
+          m_Out(size_t(2 * lStereo + lMono))
     {
         for (long d = 0; d < B::kDrums; ++d) {
             for (long k = 0; k < CDS1Voice::kNumParams; ++k)
@@ -42,7 +43,8 @@ struct TKit
             }
             m_State.lPosition = m_lPosition;
             SetTransportState(m_State);
-            TProcessInfo info(m_lPosition, n, nullptr, vpOut.data());
+            float* apIn[2] = { m_vIn.data() + m_lPosition % 48, m_vIn.data() + m_lPosition % 48 };
+            TProcessInfo info(m_lPosition, n, apIn, vpOut.data());
             m_Engine.Process(&info);
             m_lPosition += n;
             if (m_State.bPlaying)
@@ -60,6 +62,7 @@ struct TKit
     ~TKit() { ResetTransportState(); }
 
     CDS1 m_Engine;
+    std::vector<float> m_vIn = Sine(1024, 1000.0f, 0.5f); // of the side chain, without end
     float m_fFs;
     TSound m_Out;
     TransportState m_State;
@@ -191,7 +194,9 @@ TEST_CASE("Drumlin: nothing clicks when hits cut each other, and mutes fade")
          }, true },
         { "its pan", [](TKit& kit) { kit.m_Engine.Backplane().SetDS1GlobalParam(B::kPanning + 1, 0.9f); }, false },
         { "its level", [](TKit& kit) { kit.m_Engine.Backplane().SetDS1GlobalParam(B::kLevel + 1, -9.0f); }, false },
-        { "its source off", [](TKit& kit) { kit.Set(1, 12, 1.0f); }, false },
+        { "the other way through its filter", [](TKit& kit) { kit.Set(1, 12, 1.0f); }, false },
+        { "its source off", [](TKit& kit) { kit.Set(1, 11, 0.0f); }, true },
+        { "another kind of source", [](TKit& kit) { kit.Set(1, 13, 1.0f); }, true },
     };
     for (const auto& c : aCases)
         for (const long lBlock : { 512L, 50L }) {
@@ -490,4 +495,28 @@ TEST_CASE("Drumlin: the parameters of a drum, their rules and their settings")
             vBad[uWord] = fBad;
             CDS1VoiceFaders::SetVoiceDataFromSettingData(afOut, vBad, 2);
         }
+}
+
+TEST_CASE("Drumlin: a drum plays the side chain, as loud as a controller says")
+{
+    TKit kit(48000.0f, 1, 0, 2);
+    kit.m_Engine.Backplane().SetDS1GlobalParam(B::kControllerA + 1, 1.0f); // B is the modulation wheel
+    for (const auto& [lPlace, fValue] : { std::pair(13, 2.0f),
+                                          { 14, -60.0f },
+                                          { 15, 7.0f },
+                                          { 16, -60.0f },
+                                          { 17, 3.0f },
+                                          { 18, 0.0f },
+                                          { 198, 1.0f } })
+        kit.Set(4, lPlace, fValue);
+    kit.Note(0, 40, 127);
+    float afLevels[2];
+    for (float& fLevel : afLevels) {
+        kit.Run(24000, 480);
+        fLevel = Peak(kit.m_Out[0], kit.m_Out[0].size() - 480);
+        CMidiEvent<ZeroExtension> event(kit.m_lPosition, 0xB0, 1, 127);
+        kit.m_Engine.MidiEvent(&event, false);
+    }
+    CHECK(afLevels[0] < 0.001f);
+    CHECK(afLevels[1] > 0.3f);
 }
