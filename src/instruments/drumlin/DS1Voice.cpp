@@ -424,9 +424,15 @@ void CDS1Voice::UpdatePitches()
     tune(m_Shaper1, afNote[0], m_afDetune[0]);
     tune(m_FM, afNote[0], m_afDetune[0]);
     tune(m_Shaper2, afNote[1], m_afDetune[1]);
-    tune(m_String, afNote[1], m_afDetune[1]);
+    TuneString();
     m_Sampler.SetPitch(afNote[1] - 60.0f);
     m_Sampler.SetCents(m_afDetune[1]);
+}
+
+void CDS1Voice::TuneString()
+{
+    m_String.SetSemitone(m_aRoute[kOsc2Pitch].m_fBase + m_fKey - 60.0f + PitchShift());
+    m_String.SetCents(m_afDetune[1]);
 }
 
 float CDS1Voice::CutoffLimited(float f) const

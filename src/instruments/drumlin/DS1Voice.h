@@ -173,11 +173,7 @@ private:
         return m_aOn[s] || m_aaSend[kFilterPath][s].m_Share.Value() > 0.0f ||
                m_aaSend[kDirectPath][s].m_Share.Value() > 0.0f;
     }
-    bool IsWide(ESource e) const
-    {
-        return e == kOsc1 ? m_lOsc1Type == kSideChain : e == kOsc2 && m_bStereoSamples && PlaysSamples();
-    }
-    bool IsWide() const { return (IsRendered(kOsc1) && IsWide(kOsc1)) || (IsRendered(kOsc2) && IsWide(kOsc2)); }
+    float PitchShift() const { return m_bHasPitchOffset ? m_fPitchOffset + m_fBend * m_fBendRange : 0.0f; }
     bool IsHeard(ERoute e) const;
     bool UsesFilterPath() const;
 
@@ -188,6 +184,7 @@ private:
     void SetOscType(long lOsc, long lType);
     void UpdateRoute(ERoute e);
     void UpdatePitches();
+    void TuneString(); // its pitch is not modulated
     void UpdateFilterMode();
     float CutoffLimited(float f) const;
 
@@ -223,6 +220,8 @@ private:
     TSampleList const* m_pSamples = nullptr;
     float m_afLayerVel[2] = { 0.0f, 1.0f };
     bool m_bStereoSamples = false;
+    bool m_abWide[2] = {},
+         m_bWide = false; // in the block at hand: which oscillators have two sides, and whether any has
     TSend m_aaSend[kNumPaths][kNumSources];
     float m_afSourceGain[kNumSources] = {};
     CGlide m_aLevel[kNumSources];
@@ -255,7 +254,7 @@ private:
     bool m_bJump = true;                        // the next block begins at its levels instead of gliding there
 
     float m_fLevel = 0.0f, m_fPreGain = 0.0f, m_fAccent = 0.0f; // dB
-    float m_fPan = 0.0f, m_fKey = 0.0f, m_fVelocity = 0.0f, m_fKeyTracking = 0.0f;
+    float m_fPan = 0.0f, m_fKey = 60.0f, m_fVelocity = 0.0f, m_fKeyTracking = 0.0f;
     float m_fPitchOffset = 0.0f, m_fBend = 0.0f, m_fBendRange = 0.0f;
     bool m_bMulti = false, m_bGated = false;
     long m_lGroup = 0;

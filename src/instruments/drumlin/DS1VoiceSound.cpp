@@ -47,7 +47,10 @@ bool CDS1Voice::UsesFilterPath() const
 void CDS1Voice::RenderControls()
 {
     const long lSteps = m_ProcData.m_lNumSubBlocks, lFrames = m_ProcData.m_lFrames;
-    const float fPitch = m_bHasPitchOffset ? m_fPitchOffset + m_fBend * m_fBendRange : 0.0f;
+    const float fPitch = PitchShift();
+    m_abWide[kOsc1] = IsRendered(kOsc1) && m_lOsc1Type == kSideChain;
+    m_abWide[kOsc2] = m_bStereoSamples && PlaysSamples();
+    m_bWide = m_abWide[kOsc1] || m_abWide[kOsc2];
     const float fTracking = std::clamp(m_fKey - 60.0f, -24.0f, 24.0f) * (0.5f * m_fBend + m_fKeyTracking) / 128.0f;
     const float fCutoff = m_fKeyTracking != 0.0f ? fTracking : 0.0f;
     const auto shift = [=](long e) {
@@ -116,7 +119,7 @@ void CDS1Voice::RenderSources(long lValid)
         m_Noise.Generate(); // its filter follows
     }
 
-    const bool bWide2 = IsWide(kOsc2);
+    const bool bWide2 = m_abWide[kOsc2];
     float* const pOsc2 = Audio(bWide2 ? kSampleLine : kOsc2Line);
     const bool bPlays2 = IsRendered(kOsc2) && m_abStarted[1] && (m_lOsc2Type != kSampler || PlaysSamples());
     if (bPlays2 && m_lOsc2Type == kShaper2) {
@@ -127,7 +130,7 @@ void CDS1Voice::RenderSources(long lValid)
         m_Sampler.SetModulation(0, mod(kOsc2Pitch));
         m_Sampler.Process();
     } else if (bPlays2) {
-        m_String.SetModulation(0, mod(kOsc2Pitch));
+        TuneString();
         m_String.Process();
         Vec::Scale(pOsc2, kModelLevel[m_lResolution - 1] * (m_lExciterType == 0 ? 4.0f : 1.5f), pOsc2, uFrames);
     } else if (IsRendered(kOsc2)) {
@@ -135,7 +138,7 @@ void CDS1Voice::RenderSources(long lValid)
         Vec::Clear(pOsc2 + m_ProcData.m_lMaxFrames, bWide2 ? uFrames : 0);
     }
 
-    const bool bWide1 = IsWide(kOsc1), bPlays1 = IsRendered(kOsc1) && m_abStarted[0];
+    const bool bWide1 = m_abWide[kOsc1], bPlays1 = IsRendered(kOsc1) && m_abStarted[0];
     float* const pOsc1 = Audio(bWide1 ? kSideLine : kOsc1Line);
     if (!bPlays1) {
         if (IsRendered(kOsc1))
@@ -190,7 +193,7 @@ void CDS1Voice::Mix(EPath ePath, bool bWide)
             send.m_fGain = 0.0f;
             continue;
         }
-        const bool bPair = IsWide(ESource(s));
+        const bool bPair = s <= kOsc2 && m_abWide[s];
         float const* const pIn = Audio(bPair ? kWideLines[s] : kLines[s]);
         const float fCentre = bPair ? 1.0f : kCentre;
         TRoute const& route = m_aRoute[kOsc1Level + s];
@@ -259,7 +262,7 @@ long CDS1Voice::GetFilterJobs(long lStage, TFilterJob* pJobs)
     if (!m_bFiltered || !m_bFilter || lStage > long(m_bSteep))
         return 0;
     const auto mod = [this](ERoute e) { return m_aRoute[e].m_bRuns ? RouteLine(e) : nullptr; };
-    const long lChannels = 1 + IsWide();
+    const long lChannels = 1 + m_bWide;
     for (long c = 0; c < lChannels; ++c)
         pJobs[c] = { &m_aaFilter[lStage][c], Audio(kMixLine + c), { mod(kCutoff), mod(kResonance) } };
     return lChannels;
@@ -276,7 +279,7 @@ void CDS1Voice::RenderOutput(bool bStereo, bool bFade)
                        m_ProcData.m_lFrames);
         return;
     }
-    const bool bPair = IsWide() || m_lPanMode == kSpread;
+    const bool bPair = m_bWide || m_lPanMode == kSpread;
     const long lFrames = m_ProcData.m_lFrames, lBlock = m_ProcData.m_lControlBlockSize;
     const TControlSteps steps(m_ProcData);
     if (const float fDB = m_fLevel + m_fPreGain + m_fAccent; fDB != m_fMasterdB) {
@@ -334,7 +337,7 @@ void CDS1Voice::RenderOutput(bool bStereo, bool bFade)
 
 void CDS1Voice::MixFilterPath()
 {
-    const bool bWide = IsWide();
+    const bool bWide = m_bWide;
     for (long c = 0; c <= long(bWide); ++c)
         Vec::Clear(Audio(kMixLine + c), Vec::TLen(m_ProcData.m_lFrames));
     m_bFiltered = UsesFilterPath();
@@ -345,7 +348,7 @@ void CDS1Voice::MixFilterPath()
 
 void CDS1Voice::MixDirectPath()
 {
-    const bool bWide = IsWide(), bSpread = m_lPanMode == kSpread;
+    const bool bWide = m_bWide, bSpread = m_lPanMode == kSpread;
     const long lFrames = m_ProcData.m_lFrames;
     float* apMix[2] = { Audio(kMixLine), Audio(kMixLine + 1) };
     if (m_bFiltered && !m_bEffectFirst)
