@@ -2,6 +2,7 @@
 #include "framework/ControlSteps.h"
 #include "platform/AlignedBuffer.h"
 #include "platform/Lanes.h"
+#include "platform/Memory.h"
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -20,6 +21,11 @@ public:
     {}
     float* operator[](TControl e) { return m_Controls.data() + long(e) * m_lControlLine; }
     float* operator[](TAudio e) { return m_Audio.data() + long(e) * m_lAudioLine; }
+    void TickleMemory() const
+    {
+        TickleMemoryRange(m_Controls.data(), m_Controls.size() * sizeof(float));
+        TickleMemoryRange(m_Audio.data(), m_Audio.size() * sizeof(float));
+    }
 
 private:
     long m_lControlLine, m_lAudioLine;

@@ -17,6 +17,7 @@ public:
     float GetLfoValue(long lLfo) const { return m_afShown[lLfo]; }       // 0 LFO, 1 vibrato: of the last note
 
     void Setup() override {}
+    void TickleMemory() override { m_Lines.TickleMemory(); }
     void Reset() override;
     void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
     void Stop(long lVoice, float) override { m_avpVoices[size_t(lVoice)]->Stop(); }

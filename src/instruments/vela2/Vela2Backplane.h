@@ -26,6 +26,7 @@ public:
     CVela2Backplane(CProcData& procData, long lOutputs, long lInputs, float const* pfAngles);
 
     void Setup() override {}
+    void TickleMemory() override { m_Lines.TickleMemory(); }
     void Reset() override;
     void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
     void Stop(long lVoice, float) override { Voice(lVoice).Stop(); }
