@@ -1,0 +1,52 @@
+#include "loops/multifx/FilterKnobs.h"
+#include "loops/multifx/ZestBriskFXBaseShell.h"
+#include "params/CTRLMenu.h"
+
+using C = CCTRLController;
+using CNames = CZestBriskFXBaseShell::CDEPFilterParameterName;
+
+CNames::CDEPFilterParameterName(CPlugInShell* pShell, long lType, long lSwitch, long lCutoff, long lResonance,
+                                long lDrive, std::vector<long> const& vMenus)
+    : CDEPDependency(Need(pShell))
+{
+    std::vector<C*> vpOthers = { Need(lSwitch), Need(lCutoff), Need(lResonance), lDrive < 0 ? nullptr : Need(lDrive) };
+    for (long lMenu : vMenus)
+        vpOthers.push_back(Need(lMenu));
+    C* const pType = Need(lType);
+    Watch(pType, C::kUpdateRules, C::kFlagLeads);
+    for (C* p : vpOthers)
+        m_iLast = Watch(p, 0, 0);
+    vpOthers[1]->m_pStringMapper = std::make_unique<CFilterKnobDisplay>(vpOthers[1], pType, true);
+    vpOthers[2]->m_pStringMapper = std::make_unique<CFilterKnobDisplay>(vpOthers[2], pType, false);
+}
+
+void CNames::UpdateRequest(long lIndex, long, long, EventSource)
+{
+    if (!IsWatched(kType, lIndex))
+        return;
+    const TFilterKnobs knobs = FilterKnobs(long(Watched(kType)->GetValue()));
+    const bool bOn = Watched(kSwitch) && Watched(kSwitch)->GetValue() > 0.0f;
+    for (int k = 0; k < 3; ++k) {
+        C* const pKnob = Watched(kCutoff + k);
+        if (!pKnob)
+            continue;
+        const TFilterKnob& knob = knobs.m_aKnobs[k];
+        pKnob->m_pName = knob.m_pName;
+        knob.m_bUsed ? pKnob->ClrFlag(C::kFlagHidden) : pKnob->SetFlag(C::kFlagHidden);
+        if (k == 1)
+            knobs.m_bBipolar ? pKnob->SetFlag(C::kFlagSymmetric) : pKnob->ClrFlag(C::kFlagSymmetric);
+        const long lKnob = pKnob->GetIndex();
+        m_pShell->BroadcastParameterInfoChange(lKnob, nullptr, false);
+        m_pShell->BroadcastParameterValueChange(lKnob, nullptr, false);
+
+        for (int i = kFirstMenu; i <= m_iLast; ++i) {
+            auto* const pMenu = static_cast<CCTRLMenu*>(Watched(i));
+            for (long p = 0; pMenu && p <= pMenu->GetMaxPosition(); ++p)
+                if (float f = 0.0f; pMenu->MapFaderPosToValue(p, f) && f == float(lKnob)) {
+                    pMenu->SetSelectionName(int(p), knob.m_pTarget, knob.m_pShortTarget, nullptr, f, true);
+                    pMenu->EnableSelection(int(p), bOn && knob.m_bUsed, true);
+                }
+        }
+    }
+    m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+}

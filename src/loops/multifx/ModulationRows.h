@@ -1,0 +1,95 @@
+#pragma once
+#include "framework/Source.h"
+#include <array>
+#include <memory>
+#include <span>
+#include <vector>
+
+// A row of values for every parameter that can be modulated, one value per control block. It glides to what was set
+// within 20 ms, and modulators add to it. The audio thread's.
+class CModulationRows
+{
+public:
+    // Row i belongs to params[i]. Row 0 is nobody's.
+    CModulationRows(CProcData& procData, std::span<long const> params);
+
+    long RowOf(long lParam) const; // 0: it has none
+    float* Row(long lRow) { return m_vRows[size_t(lRow)]->m_vValues.data(); }
+    float LastValue(long lRow) { return Row(lRow)[m_ProcData.m_lNumSubBlocks - 1]; } // of the block at hand
+    void Set(long lRow, float fValue, bool bAtOnce = false);
+    void Render(); // once a block, before anything is added
+    void Add(long lRow, float const* pValues);
+    float* Change(long lRow) // to write into
+    {
+        m_vRows[size_t(lRow)]->m_lValid = 0;
+        return Row(lRow);
+    }
+
+    CProcData& m_ProcData;
+
+private:
+    struct TRow
+    {
+        TRow(CProcData& procData, long lParam);
+        long m_lParam;
+        CSource m_Source;
+        CAlignedBuffer<float> m_vValues;
+        bool m_bMoves = true;
+        long m_lValid = 0; // so many values still are what was set
+    };
+    std::vector<std::unique_ptr<TRow>> m_vRows;
+};
+
+// What a modulator aims at. Aimed elsewhere or switched off, it leaves its target within 10 ms, or that would click.
+class CModulationAim
+{
+public:
+    void SetOn(bool bOn) { m_bOn = bOn; }
+    void SetRow(long lRow) { m_lWanted = lRow; }
+    long GetRow() const { return m_bOn ? m_lWanted : 0; } // 0: none
+    bool IsHeard() const { return m_fShare > 0.0f || GetRow() != 0; }
+    void Add(CModulationRows& rows, float const* pValues);
+    void Reset()
+    {
+        m_lRow = m_lWanted;
+        m_fShare = GetRow() ? 1.0f : 0.0f;
+    }
+
+private:
+    bool m_bOn = false;
+    long m_lWanted = 0, m_lRow = 0;
+    float m_fShare = 0.0f;
+};
+
+// A pad with two axes that move two targets each
+class CModulationPad
+{
+public:
+    // Around the middle of the pad nothing happens to lBipolarRow; all others start from the axis's end
+    explicit CModulationPad(CProcData& procData, long lBipolarRow = -1);
+
+    // Axis 0 is X, 1 is Y
+    void SetOn(int iAxis, bool bOn);
+    void SetPosition(int iAxis, float fPosition); // 0 to 1
+    void SetTarget(int iAxis, int iTarget, long lRow);
+    void SetDepth(int iAxis, int iTarget, float fDepth); // -1 to 1
+    bool AimsAt(long lRow) const;
+    void Add(CModulationRows& rows);
+    void Reset();
+
+private:
+    struct TTarget
+    {
+        explicit TTarget(CProcData& procData);
+        CModulationAim m_Aim;
+        float m_fDepth = 0.0f;
+        long m_lRow = 0;
+        CSource m_Amount;
+        CAlignedBuffer<float> m_vValues;
+    };
+    void Move(int iAxis);
+
+    long m_lBipolarRow;
+    float m_afPosition[2] = {};
+    std::array<std::array<TTarget, 2>, 2> m_aaTargets;
+};

@@ -1,0 +1,59 @@
+#include "loops/multifx/ModuleChain.h"
+#include <algorithm>
+
+void CModuleChain::Add(CGen& module)
+{
+    m_vModules.push_back({ &module, dynamic_cast<CGenXFade*>(&module) });
+    m_vChanges.reserve(2 * CModuleOrder::kMostModules);
+    m_Order = m_Wanted = CModuleOrder(int(m_vModules.size()));
+}
+
+bool CModuleChain::IsActive() const
+{
+    return std::any_of(m_vModules.begin(), m_vModules.end(),
+                       [](const TModule& m) { return m.m_pFading && m.m_pFading->GetActive(); });
+}
+
+// All that don't wait for a change of their own
+void CModuleChain::Release()
+{
+    for (const TModule& m : m_vModules)
+        if (m.m_pFading && std::none_of(m_vChanges.begin(), m_vChanges.end(),
+                                        [&](const TChange& change) { return change.m_pModule == m.m_pFading; }))
+            m.m_pFading->SetActiveInternal(true);
+}
+
+void CModuleChain::SetOrder(CModuleOrder order)
+{
+    if (order == m_Wanted || order.Count() != int(m_vModules.size()))
+        return;
+    m_Wanted = order;
+    if (order == m_Order)
+        return Release();
+    for (const TModule& m : m_vModules)
+        if (m.m_pFading)
+            m.m_pFading->SetActive(false);
+}
+
+void CModuleChain::Change(long lID, float fValue, CGenXFade& module)
+{
+    module.SetActive(false);
+    const auto it =
+        std::find_if(m_vChanges.begin(), m_vChanges.end(), [=](const TChange& change) { return change.m_lID == lID; });
+    if (it != m_vChanges.end())
+        it->m_fValue = fValue;
+    else
+        m_vChanges.push_back({ lID, fValue, &module });
+}
+
+void CModuleChain::Process()
+{
+    for (int i = 0; i < m_Order.Count(); ++i)
+        m_vModules[size_t(m_Order[i])].m_pModule->Process();
+}
+
+void CModuleChain::Reset()
+{
+    for (const TModule& m : m_vModules)
+        m.m_pModule->Reset();
+}

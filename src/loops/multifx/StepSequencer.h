@@ -1,0 +1,78 @@
+#pragma once
+#include "dsp/oscillators/envelopes/SegEnv.h"
+#include "dsp/oscillators/modulation/TempoSync.h"
+#include "platform/AlignedBuffer.h"
+
+// Runs through a sequence of values in time with the song. Each step is an envelope: up to its value, a hold and back
+// to 0; a tied one goes on towards the next. One value per control block. The audio thread's.
+class CStepSequencer : public CGen
+{
+public:
+    static constexpr long kMaxSteps = 128;
+
+    explicit CStepSequencer(CProcData& procData);
+
+    using CGen::SetOutput;
+    void SetOutput(long lIndex, float* pBuffer) override { m_pOutput = lIndex == 0 ? pBuffer : m_pOutput; }
+    void SetModulation(long lIndex, float* pBuffer) override // 1 attack, 2 hold, 3 release, 4 swing: added
+    {
+        if (lIndex >= 0 && lIndex < kNumModulations)
+            m_apModulation[lIndex] = pBuffer;
+    }
+    void Reset() override;
+    void Process() override { Process(1, 0, nullptr); }
+    void Process(long lStride, long lIndex, ICGen** ppNodes) override; // lIndex: of the first value of the modulations
+
+    // A step's length as a part of a whole note; 1.016 is 1/16, 3.008 is 3/8. Without one no step begins.
+    void SetRate(float fRate);
+    void SetRate(int iNumerator, int iDenominator);
+    // Shares of the step, which never exceed it together
+    void SetAttack(float f) { m_fAttack = f; }
+    void SetAttackCurve(float f) { m_fAttackCurve = f; } // -1 to 1
+    void SetHold(float f) { m_fHold = f; }
+    void SetRelease(float f) { m_fRelease = f; }
+    void SetReleaseCurve(float f) { m_fReleaseCurve = f; }
+    void SetSwing(float f) { m_fSwing = std::clamp(f, 0.0f, kMostSwing); } // so much of a step the odd ones are late
+    void SetBipolar(bool b) { m_bBipolar = b; }                            // values go from -1 to 1
+    void SetStepAmp(long lStep, float f) { m_aSteps[size_t(lStep)].m_fValue = f; } // 0 to 1
+    void SetStepLength(long lStep, float f) { m_aSteps[size_t(lStep)].m_fLength = f; }
+    void SetStepTie(long lStep, float f) { m_aSteps[size_t(lStep)].m_bTied = f > 0.5f; }
+    void SetStepRest(long lStep, float f) { m_aSteps[size_t(lStep)].m_bRest = f > 0.5f; }
+    void SetNumSteps(long lSteps);
+    long GetNumSteps() const { return m_lNumSteps; }
+    long GetStep() const { return m_lStep; } // the one that sounds
+
+private:
+    static constexpr float kMostSwing = 0.99999f;
+    static constexpr long kNumModulations = 5;
+
+    struct TStep
+    {
+        float m_fValue = 0.0f, m_fLength = 1.0f;
+        bool m_bTied = false, m_bRest = false;
+    };
+    struct TShape
+    {
+        float m_fAttack, m_fHold, m_fRelease, m_fSwing;
+    };
+    float ValueOf(long lStep) const;
+    float Modulated(float fValue, long lModulation, long lIndex, float fMost) const;
+    void RunPiece(long lFrom, long lFrames, const TShape& shape);
+    void RunEnvelope(long lFrom, long lTo);
+    void Begin(long lStep, TShape shape);
+
+    CProcData m_Data; // of the envelope, which runs from step to step
+    CStepSync m_Clock;
+    CSegEnv m_Envelope;
+    CAlignedBuffer<float> m_vEnvelope;
+    float* m_pOutput;
+    float* m_apModulation[kNumModulations] = {};
+    float m_fAttack = 0.0f, m_fAttackCurve = 0.0f, m_fHold = 0.0f, m_fRelease = 0.0f, m_fReleaseCurve = 0.0f,
+          m_fSwing = 0.0f;
+    float m_fRate = 0.0f; // whole notes a step
+    std::array<TStep, kMaxSteps> m_aSteps;
+    long m_lNumSteps = 16, m_lStep = 0;
+    long m_lLate = -1, m_lLateFrames = 0; // a step that swing holds back, and for how long
+    float m_fLast = 0.0f;
+    bool m_bBipolar = false;
+};

@@ -1,0 +1,136 @@
+#include "loops/multifx/ZestBriskFXBaseShell.h"
+#include "framework/ChunkStreams.h"
+#include "platform/Collections.h"
+#include <cstring>
+
+static constexpr uint32_t kOrderTag = 0x4453504F, kEndTag = 0x4449444F; // 'DSPO', 'DIDO'
+
+CZestBriskFXBaseShell::CZestBriskFXBaseShell(char const* pName, char const* pShortName, char const* pMenuName,
+                                             std::span<char const* const> moduleNames, long lOrderProperty)
+    : CPlugInShell(pName, pShortName, pMenuName, 0), m_ModuleNames(moduleNames), m_lOrderProperty(lOrderProperty),
+      m_Order(CModuleOrder(int(moduleNames.size())))
+{}
+
+KolxRef<__KolxArray> CZestBriskFXBaseShell::OrderAsNames() const
+{
+    const CModuleOrder order = m_Order;
+    auto pNames = KolxAdopt(__KolxArray::CreateMutable(order.Count()));
+    for (int i = 0; i < order.Count(); ++i)
+        pNames->Append(KolxAdopt(KolxStringCreate(m_ModuleNames[size_t(order[i])])).Get());
+    return pNames;
+}
+
+bool CZestBriskFXBaseShell::IsOrder(void const* pID) const
+{
+    return VXPropertyIDCpp(pID).GetMainID() == m_lOrderProperty;
+}
+
+void const* CZestBriskFXBaseShell::GetProperty(void const* pID)
+{
+    return IsOrder(pID) ? KolxLendRef(OrderAsNames()) : CPlugInShell::GetProperty(pID);
+}
+void const* CZestBriskFXBaseShell::GetPropertyInfo(void const* pID)
+{
+    return IsOrder(pID) ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(true, true))
+                        : CPlugInShell::GetPropertyInfo(pID);
+}
+
+void CZestBriskFXBaseShell::SetProperty(void const* pID, void const* pValue)
+{
+    if (!IsOrder(pID))
+        return CPlugInShell::SetProperty(pID, pValue);
+    auto const* const pNames = KolxCast<__KolxArray>(pValue);
+    std::vector<int> vNumbers;
+    for (long i = 0; pNames && i < pNames->Count(); ++i) {
+        char const* const pName = KolxStringUTF8(KolxCast<__KolxString>(pNames->At(i)));
+        const auto it = std::find_if(m_ModuleNames.begin(), m_ModuleNames.end(),
+                                     [=](char const* p) { return pName && !std::strcmp(p, pName); });
+        vNumbers.push_back(it == m_ModuleNames.end() ? -1 : int(it - m_ModuleNames.begin()));
+    }
+    CModuleOrder order = m_Order;
+    if (!order.Set(std::span<int const>(vNumbers)))
+        return;
+    TriggerFullSettingUndoStep();
+    m_Order = order;
+    SetSettingDirty(true);
+}
+
+void CZestBriskFXBaseShell::WriteOrderChunk(CChunkWriter& writer) const
+{
+    const CModuleOrder order = m_Order;
+    writer.WriteChunkHeader(kOrderTag, int(GetOrderChunkSize()));
+    for (int i = 0; i < order.Count(); ++i)
+        writer.WriteInt32(order[i]);
+}
+void CZestBriskFXBaseShell::WriteEndChunk(CChunkWriter& writer) { writer.WriteChunkHeader(kEndTag, kEndChunkSize); }
+
+CChunkReader CZestBriskFXBaseShell::ChunksOf(void const* pBlob, long lSize)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    const long lStart = long(sizeof header) + 4 * long(header.count), lEnd = std::min(long(header.size), lSize);
+    return CChunkReader(static_cast<unsigned char const*>(pBlob) + std::min(lStart, lEnd),
+                        static_cast<unsigned long>(std::max(lEnd - lStart, 0L)), false);
+}
+
+void CZestBriskFXBaseShell::LoadModules(void const* pBlob, long lSize, int iFilterType)
+{
+    CChunkReader chunks = ChunksOf(pBlob, lSize);
+    if (chunks.FindChunk(kOrderTag)) {
+        CModuleOrder order = m_Order;
+        std::vector<int32_t> vNumbers(size_t(order.Count()));
+        if (chunks.ReadStruct(vNumbers.data(), 4 * vNumbers.size()) && order.Set(std::span<int32_t const>(vNumbers))) {
+            m_Order = order;
+            BroadcastPropertyChange(MakePropertyID(m_lOrderProperty), OrderAsNames().Get(), false);
+        }
+    }
+    chunks.Rewind();
+    if (chunks.FindChunk(kEndTag))
+        return;
+    for (const auto& [fOld, fNew] : { std::pair{ 17.0f, 12.0f }, { 25.0f, 19.0f }, { 26.0f, 20.0f } })
+        if (CtrlValue(iFilterType) == fOld)
+            return void(
+                GetController(iFilterType)->SetValue(fNew, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary));
+}
+
+bool CZestBriskFXBaseShell::ReadOldSetting(void const* pBlob, long lSize, uint16_t uVersion,
+                                           std::vector<float>& vOld) const
+{
+    if (!pBlob || lSize < long(sizeof(tSetHeader)) || GetPlugInIDFromSetting(pBlob) != uint32_t(m_ePlugInID))
+        return false;
+    const tSetHeader header = ReadSetHeader(pBlob);
+    const long lValues = (std::min(long(header.size), lSize) - long(sizeof header)) / 4;
+    if (header.version != uVersion || header.swapped || long(header.count) > lValues)
+        return false;
+    vOld.resize(header.count);
+    if (header.count > 0)
+        std::memcpy(vOld.data(), static_cast<char const*>(pBlob) + sizeof header, 4 * size_t(header.count));
+    return true;
+}
+
+std::vector<unsigned char> CZestBriskFXBaseShell::MakeSetting(std::vector<float> const& vValues)
+{
+    std::vector<unsigned char> vBlob(size_t(CPlugInShell::OnGetSettings(nullptr)));
+    CPlugInShell::OnGetSettings(vBlob.data());
+    std::memcpy(vBlob.data() + sizeof(tSetHeader), vValues.data(), 4 * vValues.size());
+    return vBlob;
+}
+
+void CZestBriskFXBaseShell::NameAxis(int iAxis, int iPosition, int iTarget1, int iTarget2, int iNone)
+{
+    CCTRLController *const pAxis = GetController(iPosition), *const pTarget = GetController(
+                                                                 CtrlValue(iTarget1) == float(iNone) ? iTarget2
+                                                                                                     : iTarget1);
+    if (!pAxis || !pTarget)
+        return;
+    // Whoever reads the present name may go on
+    TAxisName& name = m_aaAxisNames[iAxis][m_aiAxisName[iAxis] ^= 1];
+    char aText[60] = "";
+    pTarget->MapFaderPosToString(aText, sizeof aText, pTarget->GetPosition());
+    std::snprintf(name.m_aText, sizeof name.m_aText, "%s - %c", aText, 'X' + iAxis);
+    char const* const pShort = pTarget->MapFaderPosToShortString(pTarget->GetPosition());
+    utf8_strlcpy(name.m_aShort, pShort ? pShort : aText, sizeof name.m_aShort);
+    pAxis->m_pName = name.m_aText;
+    pAxis->m_pShortName = name.m_aShort;
+    AutomationCallback(iPosition, kHintDescriptionsChanged, -1, kSourceLibrary);
+    BroadcastParameterInfoChange(iPosition, nullptr, false);
+}

@@ -1,0 +1,101 @@
+#pragma once
+#include "framework/PlugInShell.h"
+#include "loops/multifx/ModuleOrder.h"
+
+class CChunkReader;
+class CChunkWriter;
+
+// Base of the two multi-effects: the order of their modules as a property and in settings, texts that tell what a knob
+// does at the time, and settings whose parameters had other numbers
+class CZestBriskFXBaseShell : public CPlugInShell
+{
+public:
+    class CDEPFilterParameterName;
+
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void SetProperty(void const* pID, void const* pValue) override;
+
+protected:
+    // The modules' names by number, and the property that holds an array of them in their order
+    CZestBriskFXBaseShell(char const* pName, char const* pShortName, char const* pMenuName,
+                          std::span<char const* const> moduleNames, long lOrderProperty);
+
+    CModuleOrder GetModuleOrder() const { return m_Order; } // any thread
+
+    // Settings end with records behind the parameters' values: the order, what a plug-in adds, and an end
+    static constexpr long kEndChunkSize = 8;
+    long GetOrderChunkSize() const { return 8 + 4 * m_Order.Get().Count(); }
+    void WriteOrderChunk(CChunkWriter& writer) const;
+    static void WriteEndChunk(CChunkWriter& writer);
+    static CChunkReader ChunksOf(void const* pBlob, long lSize); // of a setting that was loaded
+    // Takes the order over. Settings without an end have older numbers for three types of the filter.
+    void LoadModules(void const* pBlob, long lSize, int iFilterType);
+
+    // An older setting as one of the present version, with presets for what it doesn't hold; empty when it isn't of
+    // that version. newIndex: a parameter's present index, below 1 for none. targets: menus whose values are indices
+    // too; iNone is the one that stands for no target.
+    template <class F>
+    std::vector<unsigned char> ConvertSetting(void const* pBlob, long lSize, uint16_t uVersion, F&& newIndex,
+                                              std::span<int const> targets, int iNone);
+
+    // Names an axis of the pad, 0 X or 1 Y, after its first target, or after the second one without a first
+    void NameAxis(int iAxis, int iPosition, int iTarget1, int iTarget2, int iNone);
+
+private:
+    struct TAxisName
+    {
+        char m_aText[64], m_aShort[64];
+    };
+    KolxRef<__KolxArray> OrderAsNames() const;
+    bool IsOrder(void const* pID) const;
+    bool ReadOldSetting(void const* pBlob, long lSize, uint16_t uVersion, std::vector<float>& vOld) const;
+    std::vector<unsigned char> MakeSetting(std::vector<float> const& vValues);
+
+    const std::span<char const* const> m_ModuleNames;
+    const long m_lOrderProperty;
+    TShared<CModuleOrder> m_Order;
+    TAxisName m_aaAxisNames[2][2] = {}; // the present one, and the one that comes next
+    int m_aiAxisName[2] = {};
+};
+
+// Knobs of a filter are named after what they do with its present type, in menus of targets too, and hidden when they
+// do nothing
+class CZestBriskFXBaseShell::CDEPFilterParameterName : public CDEPDependency
+{
+public:
+    // lDrive: -1 for none. While the switch is off, the menus' entries stay disabled.
+    CDEPFilterParameterName(CPlugInShell* pShell, long lType, long lSwitch, long lCutoff, long lResonance, long lDrive,
+                            std::vector<long> const& vMenus);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
+private:
+    enum { kType, kSwitch, kCutoff, kResonance, kDrive, kFirstMenu };
+    int m_iLast = 0;
+};
+
+template <class F>
+std::vector<unsigned char> CZestBriskFXBaseShell::ConvertSetting(void const* pBlob, long lSize, uint16_t uVersion,
+                                                                 F&& newIndex, std::span<int const> targets, int iNone)
+{
+    std::vector<float> vOld, vNew;
+    vNew.resize(size_t(GetNumSavedControllers()));
+    if (!ReadOldSetting(pBlob, lSize, uVersion, vOld))
+        return {};
+    for (size_t i = 1; i < vNew.size(); ++i)
+        if (CCTRLController const* p = GetController(int(i)))
+            vNew[i] = p->GetPresetValue();
+    for (size_t i = 1; i < vOld.size(); ++i) {
+        const long lIndex = newIndex(long(i));
+        if (lIndex < 1 || lIndex >= long(vNew.size()) || !GetController(int(lIndex)))
+            continue;
+        float f = vOld[i];
+        if (std::find(targets.begin(), targets.end(), int(lIndex)) != targets.end() && f >= 1.0f &&
+            f == std::floor(f)) {
+            const long lTarget = f < 1e6f ? newIndex(long(f)) : 0;
+            f = float(lTarget >= 1 ? lTarget : iNone);
+        }
+        vNew[size_t(lIndex)] = f;
+    }
+    return MakeSetting(vNew);
+}
