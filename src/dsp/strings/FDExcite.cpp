@@ -1,4 +1,6 @@
 #include "dsp/strings/FDExcite.h"
+#include "dsp/strings/FDPickup.h"
+#include "framework/ControlSteps.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
@@ -13,7 +15,8 @@ static float Cube(float f) { return f * f * f; }
 CFDExcite::CFDExcite(CProcData& procData, float* pSignal)
     : CGen(procData), m_fRate(44100.0f * procData.m_fInvFs), m_fForceScale(m_fRate * m_fRate),
       m_OwnSignal(pSignal ? 0 : size_t(procData.m_lMaxFrames)), m_vCutoffMod(size_t(procData.m_lNumControlBlocks)),
-      m_pSignal(pSignal ? pSignal : m_OwnSignal.data()), m_Noise(procData), m_Filter(procData, 1)
+      m_pSignal(pSignal ? pSignal : m_OwnSignal.data()), m_Noise(procData), m_Filter(procData, 1),
+      m_fGlide(WeightOfTime(procData, CFDPickup::kGlideMs))
 {
     std::fill(std::begin(m_apMod), std::end(m_apMod), m_pNullBuf);
     m_Noise.SetOutput(0, m_pSignal);
@@ -162,10 +165,12 @@ void CFDExcite::Throw(float fInvMass)
                                   m_fVelocity * fForce * fForce;
 }
 
-// Or still on its way to the string
+// A hammer may still be on its way to the string
 bool CFDExcite::IsNear() const
 {
-    return std::abs(m_fBody) < kGone || m_fBody * m_fBodyBefore < 0.0f || std::abs(m_fBody) < std::abs(m_fBodyBefore);
+    if (m_lType == kPick)
+        return m_fBody <= 0.1f * kNotPlaced || std::abs(m_fBody) < kGone;
+    return (m_lType != kStrike && m_lType != kGravStrike) || std::abs(m_fBody) < kGone || m_fBody * m_fBodyBefore < 0.0f || std::abs(m_fBody) < std::abs(m_fBodyBefore);
 }
 
 void CFDExcite::PlaySignal(float* pInput, float fCutoff, EValue eCutoffMod, bool bResonant, long lSteps)
@@ -202,8 +207,6 @@ void CFDExcite::ProcessBlockStart(long lSteps, long lElements)
     case kGravStrike:
         if (m_bTrigger)
             Throw(m_lType == kStrike ? 1.0f / (0.45f * Cube(1.0f - m_fTimbre) + 0.05f) : 2.0f);
-        else
-            m_bActive = IsNear();
         break;
     case kNoise:
     case kExternal: {
@@ -213,23 +216,18 @@ void CFDExcite::ProcessBlockStart(long lSteps, long lElements)
             PlaySignal(m_pSignal, fCutoff, kTimbreValue, true, lSteps);
         } else if (m_pExternal != m_pNullBuf) {
             PlaySignal(m_pExternal, fCutoff, kTimbreValue, false, lSteps);
-            CalcWidth(2.0f * (m_fVariation + 1.0f));
         } else {
             m_pNextSample = m_pNullBuf;
         }
         break;
     }
-    case kPick: m_bActive = m_fBody <= 0.1f * kNotPlaced || std::abs(m_fBody) < kGone; break;
-    case kDisturb: CalcWidth(m_fVariation); break;
     case kBlowEnd:
     case kBlow:
         m_Noise.Process();
         PlaySignal(m_pSignal, fLoudness * (0.5f * m_aSet[kVariationValue] + 0.5f), kVariationValue, false, lSteps);
         break;
-    case kDamp: CalcWidth(2.0f * (m_fVariation + 1.0f)); break;
     }
 
-    m_fGlide = (m_fPositionTarget - m_fPosition) / float(std::max(lSteps, 1L));
     if (std::exchange(m_bTrigger, false)) {
         m_fElement = PositionAt(0);
         m_fElementStep = 0.0f;
@@ -239,9 +237,10 @@ void CFDExcite::ProcessBlockStart(long lSteps, long lElements)
 
 void CFDExcite::ProcessOneCRStep(long lFrames)
 {
+    m_bActive = m_bActive && IsNear();
     if (!m_lUsed || !m_bActive)
         return;
-    m_fPosition += m_fGlide;
+    m_fPosition += WeightOfShare(m_fGlide, float(lFrames) * m_pProcData.m_fInvControlRate) * (m_fPositionTarget - m_fPosition);
     const float fWay = PositionAt(m_lStep) - m_fElement;
     m_bMoving = std::abs(fWay) > 0.01f;
     m_fElementStep = m_bMoving ? fWay / float(lFrames) : 0.0f;
@@ -268,8 +267,8 @@ void CFDExcite::ProcessOneCRStep(long lFrames)
         m_fForce = 0.25f * fOpen * fOpen * m_fGate * 0.005f / m_fKeyFactor;
         m_fSpeed = (0.8f * m_fVelocity + 0.2f) * m_fStrength * m_fKeyFactor * 0.005f;
         break;
+    case kExternal: CalcWidth(2.0f * (m_fVariation + 1.0f)); [[fallthrough]];
     case kNoise:
-    case kExternal:
         m_fForce = m_fStrength * fForce * m_fKeyFactor * m_fKeyFactor * 0.0002f * fElements * m_fForceScale *
                    std::sqrt(m_fWidth);
         break;
@@ -280,7 +279,7 @@ void CFDExcite::ProcessOneCRStep(long lFrames)
         m_fCubic = std::max(-0.5f * m_fVariation, 0.0f);
         m_fDamping = 1.0f - std::abs(m_fVariation);
         break;
-    case kDisturb:
+    case kDisturb: CalcWidth(m_fVariation); [[fallthrough]];
     case kDisturbBoth:
     case kDisturbBelow:
         m_fHeight = 0.1f * m_fTimbre;
@@ -318,6 +317,7 @@ void CFDExcite::ProcessOneCRStep(long lFrames)
         break;
     }
     case kDamp: {
+        CalcWidth(2.0f * (m_fVariation + 1.0f));
         const float f = std::min(0.5f * Cube(fForce), 1.0f / (5.0f - 3.0f * m_fTimbre)); // more would turn speeds round
         m_fNeighbours = (1.0f - m_fTimbre) * f;
         m_fDamping = fOpen * f;

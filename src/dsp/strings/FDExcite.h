@@ -119,7 +119,8 @@ private:
     float m_fWidthSetting = 1.0f, m_fWidth = 1.0f;
     long m_lWindow = 1, m_lFirst = 0; // elements, the first one
     float m_aWeights[kMaxWidth] = { 1.0f };
-    float m_fPositionTarget = 0.4f, m_fPosition = 0.4f, m_fGlide = 0.0f;
+    float m_fPositionTarget = 0.4f, m_fPosition = 0.4f;
+    const float m_fGlide; // weight per control block
     float m_fElement = 0.0f, m_fElementStep = 0.0f; // the window's left edge
 
     // What is not part of the string: a hammer, a plectrum, a ball

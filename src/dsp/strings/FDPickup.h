@@ -5,7 +5,9 @@
 class CFDPickup : public CGen
 {
 public:
-    explicit CFDPickup(CProcData& procData) : CGen(procData) {}
+    static constexpr float kGlideMs = 20.0f; // to a new place, and of what acts on the string
+
+    explicit CFDPickup(CProcData& procData);
 
     void SetModulation(long lIndex, float* pBuffer) override // 0: added to the position, one value per control block
     {
@@ -34,7 +36,8 @@ public:
 private:
     float* m_pPositionMod = m_pNullBuf;
     long m_lStep = 0, m_lElements = 1;
-    float m_fTarget = 0.4f, m_fPosition = 0.4f, m_fGlide = 0.0f; // relative; the glide per control block
+    float m_fTarget = 0.4f, m_fPosition = 0.4f; // relative
+    const float m_fGlide;                       // weight per control block
     float m_fElement = 0.0f, m_fStep = 0.0f;                     // the place in elements, its way per frame
     bool m_bStarts = true;
 };

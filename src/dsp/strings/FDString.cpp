@@ -1,5 +1,6 @@
 #include "dsp/strings/FDString.h"
 #include "dsp/FastMath.h"
+#include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -244,9 +245,10 @@ void CFDString::CalculateCoefficients(float fFrequency, float fStiffness, float 
 // A string that swings far is longer, and so tighter. Softly limited to what is stable.
 float CFDString::ModulatedTension(float const* pNow, float fAmount) const
 {
-    float fStretch = 0.0f;
-    for (long i = 3; i <= m_lElements + 2; ++i)
-        fStretch += (pNow[i] - pNow[i - 1]) * (pNow[i] - pNow[i - 1]);
+    const float fStretch = Vec::SumOf<float>(Vec::TLen(m_lElements), [p = pNow + 2](Vec::TLen i) {
+        const float f = p[i + 1] - p[i];
+        return f * f;
+    });
     const float fTension = m_fTension * (1.0f + fAmount * fStretch / float(m_lElements + 1));
     const float fRoom = (m_fMaxTension - m_fTension) / 6.0f, fMiddle = m_fTension + fRoom;
     if (!(fRoom > 0.0f))

@@ -59,6 +59,11 @@ public:
     bool IsGraphChanged() const { return m_bGraphChanged; }
     long GetStage() const { return m_lStage; }
     float GetLevel() const { return m_Course.m_fValue; }
+    void SetLevel(float f) // to go on from there
+    {
+        m_Course.m_fValue = f;
+        Changed();
+    }
 
 protected:
     TShared<float> m_fOvershoot{ 1.1f };

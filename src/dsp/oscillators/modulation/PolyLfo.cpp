@@ -243,7 +243,10 @@ void CPolyLfo::RunPhases(long lOffset, long lStride)
     };
     std::fill_n(m_vCycleStarts.begin() + 1, steps.m_lCount, uint8_t(0));
     if (!bRateMod) { // straight lines from cycle to cycle
-        const double dStep = double(fStep);
+        // Rounded so that sums are exact: the phase then doesn't depend on the blocks that led to it
+        constexpr double kGrid = 0x1p40;
+        const double dStep = std::round(double(fStep) * kGrid) / kGrid;
+        q = std::round(q * kGrid) / kGrid;
         for (long j = 0; j < steps.m_lCount;) {
             const double dLeft = std::ceil((1.0 - q) / dStep);
             long lCount = std::max(steps.m_lCount - j, 1L);

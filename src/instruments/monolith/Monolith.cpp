@@ -1,0 +1,229 @@
+#include "instruments/monolith/Monolith.h"
+#include "framework/ProcessInfo.h"
+#include "params/SyncControllers.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cmath>
+
+static constexpr float kControlTime = 0.0004f; // seconds
+static constexpr float kLookAheadMs = 0.5f, kLimiterReleaseMs = 100.0f;
+
+CMonolith::CMonolith(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, float const* pfAngles)
+    : CSynth(fFs, lInputs, lOutputs, pHost, kStretch, kControlTime),
+      m_aEnvs{ { 352, -1, 385, 340, 335, 379 }, { 243, 237, 265, 236, 221, 261 }, { 293, 287, 315, 286, 271, 311 } },
+      m_MorphWeights(m_ProcData, CMonolithBackplane::kMorphPoints - 1, CMonolithBackplane::kMorphPoints),
+      m_aSync{ CTimeSync(fFs), CTimeSync(fFs), CTimeSync(fFs), CTimeSync(fFs) },
+      m_Limiter(m_ProcData, int(std::max(lOutputs, 1L)), false), m_vOut(size_t(lOutputs * kStretch)),
+      m_vIn(size_t(m_ProcData.m_lControlBlockSize + kStretch)), m_vpOut(size_t(lOutputs)), m_vpIn(size_t(lInputs)),
+      m_aShownEnvs{ CSegEnv(m_ProcData, 5), CSegEnv(m_ProcData, 5) }, m_ShownMorphEnv(m_ProcData, 9, 2)
+{
+    for (auto& f : m_afKeyScales)
+        f = 1.0f;
+    m_lNumVoices = m_lPolyphony = CMonolithBackplane::kNumVoices;
+    m_fUnisonDetune = 0.01f;
+    m_eKybdMode = kPolyRestart;
+    SetBackplane(new CMonolithBackplane(m_ProcData, lOutputs, lInputs, pfAngles));
+    CMonolithBackplane::PlaceMorphPoints(m_MorphWeights);
+    for (long i = 1; i < CMonolithBackplane::kMorphPoints; ++i)
+        m_MorphWeights.SetValue(i, i - 1, 1.0f);
+    for (CSegEnv& env : m_aShownEnvs)
+        CMonolithVoice::SetUp(env);
+    CMonolithVoice::SetUp(m_ShownMorphEnv);
+    m_Limiter.Coefficients(CLimiter::eCoeffLookahead, kLookAheadMs);
+    m_Limiter.Coefficients(CLimiter::eCoeffSoftKnee, 1.0f);
+    m_Limiter.Coefficients(CLimiter::eCoeffRelease, kLimiterReleaseMs);
+    LimiterCoeffs(0.0f);
+    Reset();
+}
+
+void CMonolith::Reset()
+{
+    m_bStartsAfresh = true;
+    CSynth::Reset();
+}
+
+// ---- Rendering
+
+// On a grid of control blocks that goes through the host's blocks, so that these don't matter. The side chain comes a
+// control block late: a block that the host has only begun to ask for is rendered whole.
+long CMonolith::OnProcess(TProcessInfo* pInfo)
+{
+    const long lFrames = pInfo->m_lFrames, lGrid = m_ProcData.m_lControlBlockSize;
+    if (m_bStartsAfresh.Take()) {
+        m_lReady = 0;
+        m_vIn.Clear();
+    }
+    TakeKeyScales();
+    if (!m_bSustain) // a pedal that is down goes on to hold notes until it comes up
+        m_bSustainAsController = Backplane().PedalRecords();
+    if (!m_vpIn.empty()) {
+        float const* const pIn = pInfo->m_ppInputs ? pInfo->m_ppInputs[0] : nullptr;
+        if (pIn)
+            std::copy_n(pIn, lFrames, m_vIn.data() + lGrid);
+        else
+            std::fill_n(m_vIn.data() + lGrid, lFrames, 0.0f);
+    }
+    for (long lDone = 0; lDone < lFrames;) {
+        if (m_lReady == 0) {
+            m_lReady = std::min((lFrames - lDone + lGrid - 1) / lGrid * lGrid, kStretch / lGrid * lGrid);
+            m_lTaken = 0;
+            for (size_t c = 0; c < m_vpOut.size(); ++c)
+                m_vpOut[c] = m_vOut.data() + c * size_t(kStretch);
+            std::fill(m_vpIn.begin(), m_vpIn.end(), m_vIn.data() + lDone);
+            m_lPosition = pInfo->m_lPosition + lDone;
+            TProcessInfo stretch(m_lPosition, m_lReady, m_vpIn.data(), m_vpOut.data(), pInfo->m_pEventSink);
+            CSynth::OnProcess(&stretch);
+        }
+        const long n = std::min(m_lReady, lFrames - lDone);
+        for (size_t c = 0; c < m_vpOut.size(); ++c)
+            if (pInfo->m_ppOutputs[c])
+                std::copy_n(m_vOut.data() + c * size_t(kStretch) + m_lTaken, n, pInfo->m_ppOutputs[c] + lDone);
+        m_lReady -= n;
+        m_lTaken += n;
+        lDone += n;
+    }
+    std::copy_n(m_vIn.data() + lFrames, lGrid, m_vIn.data());
+    return lFrames;
+}
+
+void CMonolith::ProcessAux(long lFrames, long lPosition)
+{
+    for (long i = 0; i < 3; ++i) {
+        if (!m_abLfoSynced[i])
+            continue;
+        long lSync = -1;
+        if (m_aSync[i].Process(lPosition, lFrames, lSync))
+            Backplane().SetLfoRate(i, m_aSync[i].GetPeriodRate());
+        Backplane().SetLfoSyncPoint(i, lSync);
+    }
+    if (m_aSync[3].Process(lPosition, lFrames))
+        Backplane().SetTempoData(m_aSync[3].m_fBarMs, m_aSync[3].m_fWholeNoteMs);
+}
+
+void CMonolith::ProcessFX(TProcessInfo* pInfo)
+{
+    if (!m_bLimiter)
+        return;
+    for (long c = 0; c < m_lNumOutputs; ++c) {
+        m_Limiter.SetInput(c, pInfo->m_ppInputs[c]);
+        m_Limiter.SetOutput(c, pInfo->m_ppOutputs[c]);
+    }
+    m_Limiter.Process();
+}
+
+// ---- Settings that need more than a setter
+
+void CMonolith::SetLimiterMode(long lMode) // off, the sum, every voice, both
+{
+    if (lMode < 0 || lMode > 3)
+        return;
+    Backplane().SetWSLimiterType(lMode >= 2);
+    const bool bOn = lMode == 1 || lMode == 3;
+    if (bOn && !m_bLimiter)
+        m_Limiter.Reset();
+    m_bLimiter = bOn;
+}
+
+// Drives the sound into the limiter and takes as much off afterwards
+void CMonolith::LimiterCoeffs(float fDB)
+{
+    m_Limiter.Coefficients(CLimiter::eCoeffInputGain, fDB);
+    m_Limiter.Coefficients(CLimiter::eCoeffOutputCeiling, -fDB);
+}
+
+// Without an attack a key that is struck again restarts its string in place
+void CMonolith::SetKybdMode()
+{
+    const bool bRestarts = Value(116) == 0.0f && Value(117) == 0.0f;
+    switch (long(Value(3))) {
+    case kPolyRestart: SetKeyboardMode(bRestarts ? kPolyRestart : kPoly); break;
+    case kMonoRestart: SetKeyboardMode(bRestarts ? kMonoRestart : kMono); break;
+    case kLegatoRestart: SetKeyboardMode(bRestarts ? kLegatoRestart : kLegato); break;
+    }
+}
+
+void CMonolith::SetBendRanges()
+{
+    const float fUp = Value(7), fDown = Value(8);
+    m_fBendUp = fUp;
+    m_fBendDown = fDown < 0.0f ? fUp : fDown;
+}
+
+void CMonolith::GetPolySyncTimeValAndMode(long lIndex, float fValue, long& lMode, float& fTime) const
+{
+    const auto* const p = dynamic_cast<CCTRLPolySync*>(Param(lIndex));
+    const long lType = p ? p->GetValueType(fValue) : 0;
+    lMode = lType == 2 ? 1 : lType == 1 ? 2 : 0; // note values, bars, free
+    fTime = lType == 1 ? fValue / p->GetBarValue() : fValue;
+}
+
+void CMonolith::SetSyncableLfoRate(long lIndex, long lLfo, float fValue)
+{
+    long lMode;
+    float fTime;
+    GetPolySyncTimeValAndMode(lIndex, fValue, lMode, fTime);
+    m_abLfoSynced[lLfo] = lMode != 0;
+    if (lMode == 0)
+        Backplane().SetLfoRate(lLfo, fValue);
+    else
+        m_aSync[lLfo].SetSyncPeriod(lMode == 2 ? fTime : 0.0f, lMode == 1 ? fTime : 0.0f);
+}
+
+void CMonolith::DelayTimeCoeffs()
+{
+    const auto first = [](float f) { return 1.0f - std::max(f, 0.0f); };
+    const auto second = [](float f) { return 1.0f + std::min(f, 0.0f); };
+    const float fLeft = first(m_fSideGroove) / m_fSpread, fRight = second(m_fSideGroove) * m_fSpread;
+    const bool bSurround = m_lNumOutputs > 2;
+    const float fFront = bSurround ? first(m_fDepthGroove) : 1.0f, fRear = second(m_fDepthGroove);
+    Backplane().SetDelayTimeScale(0, fLeft * fFront);
+    Backplane().SetDelayTimeScale(1, fRight * fFront);
+    if (bSurround) {
+        Backplane().SetDelayTimeScale(2, fLeft / m_fSpread * fRear);
+        Backplane().SetDelayTimeScale(3, fRight * m_fSpread * fRear);
+    }
+}
+
+void CMonolith::DelayCrossfeedCoeffs(bool bAll)
+{
+    using TPaths = std::array<std::pair<long, long>, 4>;
+    static constexpr TPaths kModes[] = {
+        { { { 0, 1 }, { 1, 0 }, { 2, 3 }, { 3, 2 } } }, // left and right
+        { { { 0, 2 }, { 2, 0 }, { 1, 3 }, { 3, 1 } } }, // front and rear
+        { { { 0, 1 }, { 1, 3 }, { 3, 2 }, { 2, 0 } } }, // clockwise
+        { { { 0, 2 }, { 2, 3 }, { 3, 1 }, { 1, 0 } } },
+        { { { 0, 3 }, { 3, 1 }, { 1, 2 }, { 2, 0 } } }, // zigzag
+    };
+    const bool bSurround = m_lNumOutputs > 2;
+    for (long i = 0; i < 4 && bAll && bSurround; ++i)
+        for (long j = 0; j < 4; ++j)
+            if (i != j)
+                Backplane().SetDelayFeedback(i, j, 0.0f);
+    const long lMode = bSurround ? m_lCrossfeedMode : 0; // a stereo delay has no third and fourth line
+    if (lMode >= 0 && lMode < long(std::size(kModes)))
+        for (auto [lFrom, lTo] : kModes[lMode])
+            Backplane().SetDelayFeedback(lFrom, lTo, m_fCrossfeed);
+}
+
+void CMonolith::SetKeyScale(long i, float fRatio)
+{
+    m_afKeyScales[i] = fRatio;
+    m_bNewKeyScales.Exchange(true);
+}
+
+void CMonolith::TakeKeyScales()
+{
+    if (!m_bNewKeyScales.Take())
+        return;
+    using B = CMonolithBackplane;
+    static constexpr struct { void (B::*m_pSet)(long, float); long m_lLow, m_lHigh; } kScales[] = {
+        { &B::SetNumElemKeyScale, 0, 1 },   { &B::SetTensionModKeyScale, 2, 3 }, { &B::SetStiffnessKeyScale, 4, 5 },
+        { &B::SetInnerLossKeyScale, 6, 7 }, { &B::SetMediaLossKeyScale, 9, 10 },
+    };
+    for (auto const& scale : kScales) {
+        (Backplane().*scale.m_pSet)(0, m_afKeyScales[scale.m_lLow]);
+        (Backplane().*scale.m_pSet)(2, m_afKeyScales[scale.m_lHigh]);
+    }
+    Backplane().SetInnerLossReleaseScale(m_afKeyScales[8]);
+    Backplane().SetMediaLossReleaseScale(m_afKeyScales[11]);
+}

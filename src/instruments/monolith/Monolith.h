@@ -1,0 +1,142 @@
+#pragma once
+#include "dsp/oscillators/modulation/TempoSync.h"
+#include "effects/dynamics/Limiter.h"
+#include "instruments/monolith/MonolithBackplane.h"
+#include "synth/Synth.h"
+#include <mutex>
+
+// The physical-modelling synthesizer. A parameter reaches it in two ways (see README.md): ControlChange moves other
+// parameters, on the thread that changed it; Coefficients sets the sound, on the audio thread. Envelopes are counted as
+// in the backplane: -1 the morph pad's, 0 and 1 the control envelopes.
+class CMonolith final : public CSynth
+{
+public:
+    enum EDataMode : long {
+        kEmpty,
+        kOrig,   // plays what was recorded
+        kEdited, // plays its points
+        kOrigAgain, // plays the recording, while the edits are remembered
+        kEdit    // a request only: a point was edited
+    };
+
+    // Angles in degrees for each output of a surround layout, else null
+    CMonolith(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, float const* pfAngles);
+
+    // ---- The audio thread
+    void Coefficients(long lIndex, float fValue);
+    long OnProcess(TProcessInfo* pInfo) override;
+    void ProcessAux(long lFrames, long lPosition) override;
+    void ProcessFX(TProcessInfo* pInfo) override;
+    void ResetFX() override { m_Limiter.Reset(); }
+
+    // ---- Any thread
+    void Reset() override;
+    void ControlChange(long lIndex, float fValue);
+    CMonolithBackplane& Backplane() { return static_cast<CMonolithBackplane&>(*m_pBackplane); }
+    // How the string's values at low and high keys and after the release relate to the main ones, in the order of
+    // resolution, tension modulation, stiffness, inner and media loss
+    static constexpr long kKeyScales = 12;
+    float GetKeyScale(long i) const { return m_afKeyScales[i]; }
+    void SetKeyScale(long i, float fRatio);
+    bool GetGraphDirty(long lGraph, long lPoint); // since it was asked for; a point below 0: all of them
+
+    // ---- The main thread
+    void FollowMidi(); // moves the parameters that MIDI controllers have moved
+    // After a recording or an edit of its points the parameters follow; true: they did
+    bool CheckAndRefreshEnv1() { return CheckForEnvRecordingFinishedOrDataUpdate(0, 236, 232); }
+    bool CheckAndRefreshEnv2() { return CheckForEnvRecordingFinishedOrDataUpdate(1, 286, 282); }
+    bool CheckAndRefreshMorphEnv() { return CheckForEnvRecordingFinishedOrDataUpdate(-1, 340, 337); }
+    bool CheckForEnvRecordingFinishedOrDataUpdate(long lEnv, long lTimeMode, long lRecordEnable);
+    void SuspendEnvCheck(bool bOn) { m_lSuspended += bOn ? 1 : -1; } // while a setting or clipboard is put in place
+    bool SetFreeEnvRecordData(long lEnv, long lLength, long lChannels, float* pData, long lKeyOff, bool bRefresh);
+    void SetFreeEnvDataMode(long lEnv, long lRequest);
+    long GetFreeEnvDataMode(long lEnv) const { return IsFreeEnv(lEnv) ? m_aEnvs[lEnv + 1].m_lDataMode.Get() : -1; }
+    // Graphs: 0 and 1 control envelopes, 2 the morph envelope, 3 to 5 vibrato and LFOs, 6 the string, 7 the body. A
+    // segment below 0: the whole envelope. Answers the number of points.
+    long GetGraphData(long lGraph, float* pX, float* pY, long lCount, long lSegment);
+
+private:
+    static constexpr long kStretch = 512; // frames at a time
+
+    // A recordable envelope
+    struct TEnv
+    {
+        long m_lLevel0, m_lDataModeParam, m_lTimeScale, m_lTimeMode, m_lRunModeParam, m_lSustainPoint;
+        TShared<long> m_lRunMode{ -1 }, m_lRunModeBefore{ -1 }; // the latter: before it was armed
+        TShared<long> m_lDataMode{ kEmpty };
+        TShared<bool> m_bFollows{ false }; // its parameters are being put in place: no edits
+        TShared<bool> m_bRecorded{ false };
+        float m_afEdits[18] = {};
+        bool m_bEdits = false;
+    };
+    TEnv* Env(long lEnv) { return lEnv >= -1 && lEnv <= 1 ? &m_aEnvs[lEnv + 1] : nullptr; }
+    static bool IsFreeEnv(long lEnv) { return lEnv == 0 || lEnv == 1; }
+
+    // Parameters
+    CCTRLController* Param(long lIndex) const { return m_pHost ? m_pHost->GetController(int(lIndex)) : nullptr; }
+    float Value(long lIndex) const;
+    void Set(long lIndex, float fValue) const;
+    void SetQuietly(long lIndex, float fValue) const;
+
+    bool SetGlobal(long lIndex, float fValue);
+    bool SetRoute(long lIndex, float fValue);
+    bool SetLfo(long lIndex, float fValue);
+    bool SetStringAndObjects(long lIndex, float fValue);
+    bool SetMorphPoint(long lIndex, float fValue);
+    bool SetTone(long lIndex, float fValue);
+    bool SetFreeEnv(long lIndex, float fValue);
+    bool SetMorph(long lIndex, float fValue);
+    bool SetDelay(long lIndex, float fValue);
+    void SetKybdMode();
+    void SetLimiterMode(long lMode);
+    void LimiterCoeffs(float fDB);
+    void SetBendRanges();
+    void SetSyncableLfoRate(long lIndex, long lLfo, float fValue);
+    void GetPolySyncTimeValAndMode(long lIndex, float fValue, long& lMode, float& fTime) const;
+    void DelayTimeCoeffs();
+    void DelayCrossfeedCoeffs(bool bAll);
+    void TakeKeyScales();
+
+    void CarryPartners(long lIndex, float fValue);
+    void ChangeRecording(long lIndex, float fValue);
+    void Arm(long lEnv, bool bOn);
+    void Toggle(long lEnv, long lBit, bool bOn);
+    void ChangeBody(long lIndex, float fValue);
+    void Randomize();
+    void MorphPointAutoSelect();
+    void ShowCurrentMorph();
+    void AutoSelectSustainPoint(long lEnv);
+    void UpdateFreeEnvControlsFromOrigData(long lEnv, bool bFull);
+    template <class F> void ForEachEdit(TEnv const& env, F&& f) const;
+
+    void RefreshGraph(long lGraph);
+    template <class T> void RefreshPoints(T& env, TEnv const& params, long lEnv, long lPoints, long lDims);
+
+    TShared<float> m_afKeyScales[kKeyScales];
+    TShared<bool> m_bNewKeyScales{ true };
+    TEnv m_aEnvs[3];
+    TShared<long> m_lSuspended{ 0 };
+    C2DMorph m_MorphWeights; // how much each corner counts at a position
+
+    // The audio thread's
+    bool m_abLfoSynced[3] = {};
+    CTimeSync m_aSync[4]; // the LFOs', and the tempo
+    CLimiter m_Limiter;
+    bool m_bLimiter = false;
+    float m_fSpread = 1.0f, m_fSideGroove = 0.0f, m_fDepthGroove = 0.0f, m_fCrossfeed = 0.0f;
+    long m_lCrossfeedMode = 0;
+    // It renders whole control blocks: what the host doesn't take yet waits for its next call
+    CAlignedBuffer<float> m_vOut, m_vIn;
+    std::vector<float*> m_vpOut, m_vpIn;
+    long m_lReady = 0, m_lTaken = 0;
+    TShared<bool> m_bStartsAfresh{ false };
+
+    // Graphs
+    std::mutex m_Graphs;
+    CSegEnv m_aShownEnvs[2];
+    CSegEnvV m_ShownMorphEnv;
+    std::vector<float> m_avShownPaths[4];
+    TShared<bool> m_abNewPaths[3] = { true, true, true };
+    float m_fShownShape = -2.0f;
+    TShared<bool> m_bStringShown{ false };
+};

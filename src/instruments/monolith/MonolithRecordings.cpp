@@ -1,0 +1,294 @@
+// Recordable envelopes as their parameters show them: arming, the recording or its edited points, and graphs
+#include "instruments/monolith/Monolith.h"
+#include "params/CTRLMenu.h"
+#include <algorithm>
+#include <cmath>
+
+using C = CCTRLController;
+
+// ---- Parameters that belong together
+
+void CMonolith::ChangeRecording(long lIndex, float fValue)
+{
+    const long l = long(fValue);
+    for (long lEnv = -1; lEnv <= 1; ++lEnv) {
+        TEnv& env = *Env(lEnv);
+        if (lIndex == env.m_lSustainPoint)
+            Backplane().GetRecorder(lEnv)->SetSegmentsBeforeKeyOff(l);
+        if (lIndex == env.m_lRunModeParam) {
+            env.m_lRunMode = l;
+            if (IsFreeEnv(lEnv)) { // a switch for each half of it
+                SetQuietly(602 + 2 * lEnv, l & 1 ? 1.0f : 0.0f);
+                SetQuietly(603 + 2 * lEnv, l & 2 ? 1.0f : 0.0f);
+            }
+        }
+        if (!IsFreeEnv(lEnv))
+            continue;
+        if (lIndex == env.m_lDataModeParam)
+            SetFreeEnvDataMode(lEnv, l);
+        if (lIndex >= env.m_lLevel0 - 5 && lIndex < env.m_lLevel0)
+            Backplane().SetFreeEnvPointDef(lEnv, lIndex - env.m_lLevel0 + 5, l);
+        if (lIndex >= env.m_lLevel0 && lIndex <= env.m_lLevel0 + 16)
+            SetFreeEnvDataMode(lEnv, kEdit);
+        if (lIndex == 602 + 2 * lEnv || lIndex == 603 + 2 * lEnv)
+            Toggle(lEnv, lIndex == 602 + 2 * lEnv ? 1 : 2, fValue != 0.0f);
+    }
+    if (lIndex == 232 || lIndex == 282 || lIndex == 337)
+        Arm(lIndex == 337 ? -1 : (lIndex - 232) / 50, fValue != 0.0f);
+}
+
+void CMonolith::Toggle(long lEnv, long lBit, bool bOn)
+{
+    TEnv& env = *Env(lEnv);
+    const long lOld = std::max(env.m_lRunMode.Get(), 0L), lNew = bOn ? lOld | lBit : lOld & ~lBit;
+    if (lNew != 0)
+        Set(env.m_lRunModeParam, float(lNew));
+    else // one of them stays on
+        SetQuietly(601 + lBit + 2 * lEnv, 1.0f);
+}
+
+// While it waits and records the envelope is silent; a finished recording is then played by it alone
+void CMonolith::Arm(long lEnv, bool bOn)
+{
+    TEnv& env = *Env(lEnv);
+    if (bOn) {
+        env.m_lRunModeBefore = long(Value(env.m_lRunModeParam));
+        env.m_bRecorded = false;
+        Set(env.m_lRunModeParam, 1.0f);
+    } else if (env.m_bRecorded.Take()) {
+        env.m_lRunModeBefore = -1;
+        Set(env.m_lRunModeParam, 2.0f);
+    } else if (const long lBefore = env.m_lRunModeBefore.Exchange(-1); lBefore != -1) {
+        Set(env.m_lRunModeParam, float(lBefore));
+    }
+}
+
+// ---- The recording, or its points as they were edited
+
+// Time mode, first level, and then of each segment its time, variation, curve and level
+template <class F> void CMonolith::ForEachEdit(TEnv const& env, F&& f) const
+{
+    size_t u = 0;
+    f(env.m_lTimeMode, u++);
+    f(env.m_lLevel0, u++);
+    for (long k = 1; k <= 4; ++k)
+        for (long l : { -3, -1, -2, 0 })
+            f(env.m_lLevel0 + 4 * k + l, u++);
+}
+
+void CMonolith::SetFreeEnvDataMode(long lEnv, long lRequest)
+{
+    auto* const pMenu = IsFreeEnv(lEnv) ? dynamic_cast<CCTRLMenu*>(Param(Env(lEnv)->m_lDataModeParam)) : nullptr;
+    if (!pMenu || Env(lEnv)->m_bFollows || lRequest < kEmpty || lRequest > kEdit)
+        return;
+    TEnv& env = *Env(lEnv);
+    const long lOld = env.m_lDataMode;
+    long lNew = lRequest;
+    if (lRequest == kEdit) {
+        if (m_lSuspended > 0 || lOld == kEdited)
+            return;
+        env.m_bEdits = false;
+    }
+    if (lRequest == kEdit || lRequest == kEdited) {
+        if (lOld == kEmpty)
+            return;
+        lNew = kEdited;
+        if (lOld == kOrigAgain && std::exchange(env.m_bEdits, false)) {
+            env.m_bFollows = true; // these are no new edits
+            ForEachEdit(env, [&](long i, size_t u) { Set(i, env.m_afEdits[u]); });
+            env.m_bFollows = false;
+        }
+    } else if (lRequest == kOrigAgain && lOld == kEdited) {
+        ForEachEdit(env, [&](long i, size_t u) { env.m_afEdits[u] = Value(i); });
+        env.m_bEdits = true;
+        UpdateFreeEnvControlsFromOrigData(lEnv, true);
+    }
+    env.m_lDataMode = lNew;
+    const bool bCompares = lNew == kEdited || lNew == kOrigAgain;
+    for (long lMode : { kEmpty, kOrig, kEdited, kOrigAgain })
+        pMenu->EnableValue(float(lMode), lMode == lNew || (bCompares && lMode >= kEdited), true, false);
+    Backplane().SetFreeEnvUseOriginal(lEnv, lNew == kOrig || lNew == kOrigAgain);
+    Set(env.m_lDataModeParam, float(lNew));
+}
+
+// Levels, times and points of the recording into the envelope's parameters; full: as a new one, without any edits
+void CMonolith::UpdateFreeEnvControlsFromOrigData(long lEnv, bool bFull)
+{
+    TEnv& env = *Env(lEnv);
+    CModRecorder& recorder = *Backplane().GetRecorder(lEnv);
+    const bool bMorph = lEnv == -1;
+    const long lSegments = recorder.GetNumSegments();
+    env.m_bFollows = true;
+    if (bFull)
+        SetQuietly(env.m_lTimeMode, 0.0f);
+    for (long k = 0; k <= lSegments; ++k) {
+        float fSeconds = 0.0f, afLevels[CModRecorder::kMaxChannels] = {};
+        const bool bRecorded = recorder.GetOrigSegTimeAndLevels(k, fSeconds, afLevels);
+        const long lLevel = env.m_lLevel0 + (bMorph ? 3 : 4) * k, lTime = bMorph ? lLevel - 1 : lLevel - 3;
+        if (!bMorph)
+            SetQuietly(env.m_lLevel0 - 5 + k, float(recorder.GetSegmentStart(k)));
+        if (bRecorded) {
+            Set(lLevel, afLevels[0]);
+            if (bMorph)
+                Set(lLevel + 1, afLevels[1]);
+        }
+        if (k == 0)
+            continue;
+        if (C* const p = bFull ? Param(lTime) : nullptr)
+            p->SetSync(false, false);
+        if (bRecorded)
+            Set(lTime, 1000.0f * fSeconds);
+        if (bFull && !bMorph)
+            for (long i : { lTime + 1, lTime + 2 }) // curve and variation
+                Set(i, 0.0f);
+    }
+    if (bFull) {
+        Set(env.m_lTimeScale, 100.0f);
+        if (bMorph)
+            Set(388, 1.0f);
+    }
+    env.m_bFollows = false;
+}
+
+// Where the key was released
+void CMonolith::AutoSelectSustainPoint(long lEnv)
+{
+    CModRecorder& recorder = *Backplane().GetRecorder(lEnv);
+    const long lSegments = recorder.GetNumSegments(), lLength = recorder.GetLength(), lKeyOff = recorder.GetKeyOff();
+    long lPoint = lSegments / 2 + 1;
+    if (lLength > 0 && lKeyOff >= 0)
+        lPoint = std::clamp(long(float(lKeyOff) * float(lSegments) / float(lLength) + 0.5f), 1L, lSegments - 1);
+    Set(Env(lEnv)->m_lSustainPoint, float(lPoint));
+}
+
+bool CMonolith::CheckForEnvRecordingFinishedOrDataUpdate(long lEnv, long lTimeMode, long lRecordEnable)
+{
+    CModRecorder* const pRecorder = Backplane().GetRecorder(lEnv);
+    if (!pRecorder || m_lSuspended > 0 || !pRecorder->IsDirty())
+        return false;
+    const bool bFinished = pRecorder->IsRecordingFinished();
+    if (bFinished) {
+        AutoSelectSustainPoint(lEnv);
+        SetFreeEnvDataMode(lEnv, kOrig);
+        SetQuietly(lTimeMode, 0.0f);
+    }
+    if (Backplane().FreeEnvRefresh(lEnv))
+        UpdateFreeEnvControlsFromOrigData(lEnv, bFinished);
+    m_abNewPaths[lEnv + 1].Exchange(true);
+    if (bFinished) {
+        Env(lEnv)->m_bRecorded = true;
+        Set(lRecordEnable, 0.0f);
+    }
+    return true;
+}
+
+bool CMonolith::SetFreeEnvRecordData(long lEnv, long lLength, long lChannels, float* pData, long lKeyOff, bool bRefresh)
+{
+    if (!Backplane().SetFreeEnvRecordData(lEnv, lLength, lChannels, pData, lKeyOff, bRefresh))
+        return false;
+    SetFreeEnvDataMode(lEnv, pData ? kOrig : kEmpty);
+    TEnv& env = *Env(lEnv);
+    env.m_lRunModeBefore = -1;
+    env.m_bRecorded = false;
+    m_abNewPaths[lEnv + 1].Exchange(true);
+    return true;
+}
+
+// ---- Graphs. The playing envelopes belong to the audio thread, so there are others to draw.
+
+static constexpr float kShownNote = 2000.0f; // milliseconds of a whole note and of a bar
+
+// Sets what differs only: the envelope then knows which segments have changed
+template <class T> void CMonolith::RefreshPoints(T& shown, TEnv const& env, long lEnv, long lPoints, long lDims)
+{
+    CModRecorder& recorder = *Backplane().GetRecorder(lEnv);
+    const bool bNewPaths = m_abNewPaths[lEnv + 1].Take();
+    for (long k = 0; k <= lPoints; ++k) {
+        const long lLevel = env.m_lLevel0 + (lDims == 2 ? 3 : 4) * k, lTime = lDims == 2 ? lLevel - 1 : lLevel - 3;
+        const float afLevels[] = { Value(lLevel), Value(lLevel + 1) };
+        if (!std::equal(afLevels, afLevels + lDims, shown.GetLevel(k))) {
+            if constexpr (T::kVector)
+                shown.SetLevel(k, afLevels);
+            else
+                shown.SetLevel(k, afLevels[0]);
+        }
+        if (k == 0)
+            continue;
+        long lMode;
+        float fTime;
+        GetPolySyncTimeValAndMode(lTime, Value(lTime), lMode, fTime);
+        if (fTime *= lMode == 0 ? 1.0f : kShownNote; shown.GetTime(k) != fTime)
+            shown.SetTime(k, fTime, 0);
+        if constexpr (!T::kVector) {
+            if (const float f = Value(lTime + 1); shown.GetCurve(k) != f)
+                shown.SetCurve(k, f);
+            if (const float f = Value(lTime + 2); shown.GetMapDepth(k) != f)
+                shown.SetMapDepth(k, f);
+        }
+        if (!bNewPaths)
+            continue;
+        // How the recording strays from the line between the segment's ends
+        const long a = recorder.GetSegmentStart(k - 1), n = std::max(recorder.GetSegmentStart(k) - a, 0L);
+        float* apPaths[2] = {};
+        for (long d = 0; d < lDims && recorder.GetLength() > 0; ++d) {
+            std::vector<float>& v = m_avShownPaths[lEnv == -1 ? d : lEnv + 2];
+            v.resize(size_t(recorder.GetLength()));
+            float const* const p = recorder.GetPath(d);
+            for (long i = a; i < a + n; ++i)
+                v[size_t(i)] = p[i] - std::lerp(p[a], p[a + n], float(i - a) / float(n));
+            apPaths[d] = v.data() + a;
+        }
+        if constexpr (T::kVector)
+            shown.SetMap(k, apPaths, apPaths[0] ? n : 0);
+        else
+            shown.SetMap(k, apPaths[0], n);
+    }
+}
+
+void CMonolith::RefreshGraph(long lGraph)
+{
+    if (lGraph != 2)
+        return RefreshPoints(m_aShownEnvs[lGraph == 1], *Env(lGraph), lGraph, 4, 1);
+    RefreshPoints(m_ShownMorphEnv, *Env(-1), -1, 8, 2);
+    if (const float f = Value(388); f != m_fShownShape) {
+        m_fShownShape = f;
+        m_ShownMorphEnv.SetGlobalCurve(std::min(f, 0.0f));
+        m_ShownMorphEnv.SetGlobalMapDepth(std::max(f, 0.0f) - 1.0f);
+    }
+}
+
+long CMonolith::GetGraphData(long lGraph, float* pX, float* pY, long lCount, long lSegment)
+{
+    if (lGraph < 0 || lGraph > 7)
+        return 0;
+    if (lGraph == 7)
+        return Backplane().GetBodyEQ().GetGraphData(pX);
+    if (lGraph == 6)
+        return Backplane().GetStringGraphData(-1, pX, pY, lCount);
+    if (lGraph > 2)
+        return Backplane().GetLfoGraphData(lGraph - 3, pX, lCount);
+    const std::lock_guard<std::mutex> lock(m_Graphs);
+    RefreshGraph(lGraph);
+    float* apXY[] = { pX, pY };
+    return lGraph == 2 ? m_ShownMorphEnv.GetGraphData(apXY, lCount, lSegment)
+                       : m_aShownEnvs[lGraph == 1].GetGraphData(pX, lCount, lSegment);
+}
+
+bool CMonolith::GetGraphDirty(long lGraph, long lPoint)
+{
+    if (lGraph < 0 || lGraph > 7)
+        return false;
+    if (lGraph == 7)
+        return Backplane().GetBodyEQ().IsGraphChanged();
+    if (lGraph == 6) { // and once more when the last note has ended
+        const bool bSounds = GetNumVoicesInUse() > 0;
+        return m_bStringShown.Exchange(bSounds) || bSounds;
+    }
+    if (lGraph > 2)
+        return Backplane().GetLfoGraphDirty(lGraph - 3);
+    const std::unique_lock<std::mutex> lock(m_Graphs, std::try_to_lock);
+    if (!lock.owns_lock())
+        return true; // it is being drawn
+    RefreshGraph(lGraph);
+    return lGraph == 2 ? m_ShownMorphEnv.GetGraphDirty(lPoint) : m_aShownEnvs[lGraph == 1].GetGraphDirty(lPoint);
+}
