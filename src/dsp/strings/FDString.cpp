@@ -8,6 +8,7 @@
 static constexpr float kDefaultKeys[] = { 20.0f, 60.0f, 100.0f };
 static constexpr float kStill = 1e-7f;         // a frame's way
 static constexpr float kEndTime = 0.005f;      // seconds
+static constexpr float kWide = 10.0f;          // whatever feeds a string without losses: it doesn't swing further
 static constexpr float kMaxRelTension = 0.95f; // above 1 nothing is stable
 static float Fourth(float f) { return f * f * f * f; }
 
@@ -242,6 +243,14 @@ void CFDString::CalculateCoefficients(float fFrequency, float fStiffness, float 
     m_fMaxTension = (fKept * fKept - 2.0f * m_fBending * m_fHighest2) / (2.0f * m_fHighest);
 }
 
+// At another pitch the string swings as far as before, only faster or slower. Left alone it would swing further with
+// each change to a lower one, without end.
+void CFDString::ChangeSpeed(float fRatio)
+{
+    for (long i = 2; i < m_lElements + 2; ++i)
+        m_pBefore[i] = m_pNow[i] - fRatio * (m_pNow[i] - m_pBefore[i]);
+}
+
 // A string that swings far is longer, and so tighter. Softly limited to what is stable.
 float CFDString::ModulatedTension(float const* pNow, float fAmount) const
 {
@@ -323,14 +332,21 @@ void CFDString::Process()
         const float aNew[] = { m_pStepBuf[j], value(m_Stiffness, 0), std::min(value(m_InnerLoss, 1), 1.0f),
                                std::min(value(m_MediaLoss, 2), 1.0f) };
         if (!std::equal(aNew, std::end(aNew), m_aKnown)) {
+            const bool bSwings = m_aKnown[0] >= 0.0f;
+            const float fLow = LowestPull(), fHigh = HighestPull();
             CalculateCoefficients(aNew[0], aNew[1], aNew[2], aNew[3]);
             std::copy_n(aNew, std::size(aNew), m_aKnown);
+            if (const float f = std::min(LowestPull() / fLow, HighestPull() / fHigh); bSwings && f != 1.0f)
+                ChangeSpeed(std::sqrt(f));
         }
         const float fTensionMod = value(m_TensionMod, 3), fAmount = 500.0f * fTensionMod * fTensionMod;
         for (long i = 0; i < m_lExciters; ++i)
             m_apExciters[i]->ProcessOneCRStep(lCount);
         for (long i = 0; i < m_lPickups; ++i)
             m_apPickups[i]->ProcessOneCRStep(lCount);
+
+        const float fPeak = Vec::MaxMagnitude(m_pNow + 2, Vec::TLen(m_lElements));
+        const float fKept = fPeak > kWide ? std::pow(kWide / fPeak, 1.0f / float(lCount)) : 1.0f;
 
         for (long k = lStart; k < lStart + lCount; ++k) {
             Step(fAmount > 0.0f ? ModulatedTension(m_pNow, fAmount) : m_fTension);
@@ -343,6 +359,11 @@ void CFDString::Process()
             m_pBefore = m_pNow;
             m_pNow = m_pNext;
             m_pNext = pOldest;
+            if (fKept != 1.0f)
+                for (long i = 2; i < m_lElements + 2; ++i) {
+                    m_pNow[i] *= fKept;
+                    m_pBefore[i] *= fKept;
+                }
         }
     }
     if (!m_bHeld && !IsMoving())

@@ -87,6 +87,10 @@ private:
     void SetPoint(TKeyValue& value, long lPoint, float fScale);
     void SetStopScale(TKeyValue& value, float fScale);
 
+    // How strongly an element of the lowest and of the highest partial is pulled back
+    float LowestPull() const { return m_fTension * m_fLowest + m_fBending * m_fLowest2; }
+    float HighestPull() const { return m_fTension * m_fHighest + m_fBending * m_fHighest2; }
+    void ChangeSpeed(float fRatio);
     float ModulatedTension(float const* pNow, float fAmount) const;
     void Step(float fTension);
     bool DrivesEnd() const;
