@@ -38,6 +38,6 @@ private:
     long m_lStep = 0, m_lElements = 1;
     float m_fTarget = 0.4f, m_fPosition = 0.4f; // relative
     const float m_fGlide;                       // weight per control block
-    float m_fElement = 0.0f, m_fStep = 0.0f;                     // the place in elements, its way per frame
+    float m_fElement = 0.0f, m_fStep = 0.0f;    // the place in elements, its way per frame
     bool m_bStarts = true;
 };

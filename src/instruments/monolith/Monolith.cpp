@@ -9,13 +9,15 @@ static constexpr float kControlTime = 0.0004f; // seconds
 static constexpr float kLookAheadMs = 0.5f, kLimiterReleaseMs = 100.0f;
 
 CMonolith::CMonolith(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, float const* pfAngles)
-    : CSynth(fFs, lInputs, lOutputs, pHost, kStretch, kControlTime),
-      m_aEnvs{ { 352, -1, 385, 340, 335, 379 }, { 243, 237, 265, 236, 221, 261 }, { 293, 287, 315, 286, 271, 311 } },
+    : CSynth(fFs, lInputs, lOutputs, pHost, kStretch, kControlTime), m_aEnvs{ { 352, -1, 385, 340, 335, 379 },
+                                                                              { 243, 237, 265, 236, 221, 261 },
+                                                                              { 293, 287, 315, 286, 271, 311 } },
       m_MorphWeights(m_ProcData, CMonolithBackplane::kMorphPoints - 1, CMonolithBackplane::kMorphPoints),
       m_aSync{ CTimeSync(fFs), CTimeSync(fFs), CTimeSync(fFs), CTimeSync(fFs) },
       m_Limiter(m_ProcData, int(std::max(lOutputs, 1L)), false), m_vOut(size_t(lOutputs * kStretch)),
-      m_vIn(size_t(m_ProcData.m_lControlBlockSize + kStretch)), m_vpOut(size_t(lOutputs)), m_vpIn(size_t(lInputs)),
-      m_aShownEnvs{ CSegEnv(m_ProcData, 5), CSegEnv(m_ProcData, 5) }, m_ShownMorphEnv(m_ProcData, 9, 2)
+      m_vIn(size_t(m_ProcData.m_lControlBlockSize + kStretch)), m_vpOut(size_t(lOutputs)),
+      m_vpIn(size_t(lInputs)), m_aShownEnvs{ CSegEnv(m_ProcData, 5), CSegEnv(m_ProcData, 5) },
+      m_ShownMorphEnv(m_ProcData, 9, 2)
 {
     for (auto& f : m_afKeyScales)
         f = 1.0f;
@@ -142,11 +144,12 @@ void CMonolith::SetKybdMode()
     }
 }
 
-void CMonolith::SetBendRanges()
+void CMonolith::SetBendRanges(float fUp, float fDown)
 {
-    const float fUp = Value(7), fDown = Value(8);
+    m_fBendUpParam = fUp;
+    m_fBendDownParam = fDown;
     m_fBendUp = fUp;
-    m_fBendDown = fDown < 0.0f ? fUp : fDown;
+    m_fBendDown = fDown < 0.0f ? fUp : fDown; // linked
 }
 
 void CMonolith::GetPolySyncTimeValAndMode(long lIndex, float fValue, long& lMode, float& fTime) const
@@ -191,8 +194,7 @@ void CMonolith::DelayCrossfeedCoeffs(bool bAll)
         { { { 0, 1 }, { 1, 0 }, { 2, 3 }, { 3, 2 } } }, // left and right
         { { { 0, 2 }, { 2, 0 }, { 1, 3 }, { 3, 1 } } }, // front and rear
         { { { 0, 1 }, { 1, 3 }, { 3, 2 }, { 2, 0 } } }, // clockwise
-        { { { 0, 2 }, { 2, 3 }, { 3, 1 }, { 1, 0 } } },
-        { { { 0, 3 }, { 3, 1 }, { 1, 2 }, { 2, 0 } } }, // zigzag
+        { { { 0, 2 }, { 2, 3 }, { 3, 1 }, { 1, 0 } } }, { { { 0, 3 }, { 3, 1 }, { 1, 2 }, { 2, 0 } } }, // zigzag
     };
     const bool bSurround = m_lNumOutputs > 2;
     for (long i = 0; i < 4 && bAll && bSurround; ++i)
@@ -216,7 +218,11 @@ void CMonolith::TakeKeyScales()
     if (!m_bNewKeyScales.Take())
         return;
     using B = CMonolithBackplane;
-    static constexpr struct { void (B::*m_pSet)(long, float); long m_lLow, m_lHigh; } kScales[] = {
+    static constexpr struct
+    {
+        void (B::*m_pSet)(long, float);
+        long m_lLow, m_lHigh;
+    } kScales[] = {
         { &B::SetNumElemKeyScale, 0, 1 },   { &B::SetTensionModKeyScale, 2, 3 }, { &B::SetStiffnessKeyScale, 4, 5 },
         { &B::SetInnerLossKeyScale, 6, 7 }, { &B::SetMediaLossKeyScale, 9, 10 },
     };

@@ -13,10 +13,10 @@ class CMonolith final : public CSynth
 public:
     enum EDataMode : long {
         kEmpty,
-        kOrig,   // plays what was recorded
-        kEdited, // plays its points
+        kOrig,      // plays what was recorded
+        kEdited,    // plays its points
         kOrigAgain, // plays the recording, while the edits are remembered
-        kEdit    // a request only: a point was edited
+        kEdit       // a request only: a point was edited
     };
 
     // Angles in degrees for each output of a surround layout, else null
@@ -90,7 +90,7 @@ private:
     void SetKybdMode();
     void SetLimiterMode(long lMode);
     void LimiterCoeffs(float fDB);
-    void SetBendRanges();
+    void SetBendRanges(float fUp, float fDown);
     void SetSyncableLfoRate(long lIndex, long lLfo, float fValue);
     void GetPolySyncTimeValAndMode(long lIndex, float fValue, long& lMode, float& fTime) const;
     void DelayTimeCoeffs();
@@ -123,6 +123,7 @@ private:
     CTimeSync m_aSync[4]; // the LFOs', and the tempo
     CLimiter m_Limiter;
     bool m_bLimiter = false;
+    float m_fBendUpParam = 2.0f, m_fBendDownParam = 0.0f;
     float m_fSpread = 1.0f, m_fSideGroove = 0.0f, m_fDepthGroove = 0.0f, m_fCrossfeed = 0.0f;
     long m_lCrossfeedMode = 0;
     // It renders whole control blocks: what the host doesn't take yet waits for its next call

@@ -16,18 +16,20 @@ static constexpr float kDelayAngles[] = { -45.0f, 45.0f, -135.0f, 135.0f };
 CMonolithBackplane::CMonolithBackplane(CProcData& p, long lOutputs, long lInputs, float const* pfAngles)
     : CSynthBackplane(p, lOutputs, lInputs), m_lBusLines(lOutputs > 2 ? kNumLines : kDiversity),
       m_HighData(2 * p.m_lMaxFrames, 2.0f * p.m_fFs, 2 * p.m_lControlBlockSize),
-      m_vBus(size_t(m_lBusLines * p.m_lNumControlBlocks)), m_vCommon(m_vBus.size()),
-      m_avAudio{ CAlignedBuffer<float>(size_t((std::max(lOutputs, 2L) + 2) * p.m_lMaxFrames)),
-                 CAlignedBuffer<float>(size_t((std::max(lOutputs, 2L) + 3) * 2 * p.m_lMaxFrames)) },
+      m_vBus(size_t(m_lBusLines * p.m_lNumControlBlocks)),
+      m_vCommon(m_vBus.size()), m_avAudio{ CAlignedBuffer<float>(size_t((std::max(lOutputs, 2L) + 2) * p.m_lMaxFrames)),
+                                           CAlignedBuffer<float>(
+                                               size_t((std::max(lOutputs, 2L) + 3) * 2 * p.m_lMaxFrames)) },
       m_vGain(size_t(p.m_lMaxFrames)), m_Sampler(2, kSamplerTaps, 60.0f), m_Bend(p, 0), m_CtrlA(p, 0), m_CtrlB(p, 0),
       m_VibratoCtrl(p, 0), m_Pressure(p, 0), m_MorphX(p, 0), m_MorphY(p, 0), m_MorphScan(p, 0), m_EnvCtrl1(p, 0),
       m_EnvCtrl2(p, 0), m_aLfos{ CPolyLfo(p, false), CPolyLfo(p, false), CPolyLfo(p, false) },
-      m_vRouters(kNumRouters, CRouter(p)), m_Morph(p, kMorphValues, kMorphPoints),
-      m_aRecorders{ CModRecorder(p, 2, 8, kRecordEvery, kRecordSeconds),
-                    CModRecorder(p, 1, 4, kRecordEvery, kRecordSeconds),
-                    CModRecorder(p, 1, 4, kRecordEvery, kRecordSeconds) },
-      m_Random{ PlatformRandom32() & 0x7FFFFFFF }, m_ScanShaper(p, 2, kScanPoints),
-      m_avScanPath{ CAlignedBuffer<float>(size_t(kScanPoints)), CAlignedBuffer<float>(size_t(kScanPoints)) },
+      m_vRouters(kNumRouters, CRouter(p)),
+      m_Morph(p, kMorphValues, kMorphPoints), m_aRecorders{ CModRecorder(p, 2, 8, kRecordEvery, kRecordSeconds),
+                                                            CModRecorder(p, 1, 4, kRecordEvery, kRecordSeconds),
+                                                            CModRecorder(p, 1, 4, kRecordEvery, kRecordSeconds) },
+      m_Random{ PlatformRandom32() & 0x7FFFFFFF },
+      m_ScanShaper(p, 2, kScanPoints), m_avScanPath{ CAlignedBuffer<float>(size_t(kScanPoints)),
+                                                     CAlignedBuffer<float>(size_t(kScanPoints)) },
       m_BodyEQ(p, std::max(lOutputs, 2L)),
       m_Delay(p, long(kDelaySeconds * p.m_fFs), pfAngles ? 4 : 2, pfAngles ? kDelayAngles : nullptr,
               pfAngles ? lOutputs : 2, pfAngles, pfAngles ? lOutputs : 2, pfAngles),
@@ -45,11 +47,17 @@ CMonolithBackplane::CMonolithBackplane(CProcData& p, long lOutputs, long lInputs
 
 void CMonolithBackplane::Wire()
 {
-    const struct { CSource* m_pSource; ELine m_eOut; float m_fMs; } aSources[] = {
-        { &m_Bend, kBend, 50.0f },           { &m_CtrlA, kCtrlA, 20.0f },       { &m_CtrlB, kCtrlB, 20.0f },
-        { &m_VibratoCtrl, kVibratoCtrl, 20.0f }, { &m_Pressure, kPressure, 20.0f }, { &m_MorphX, kMorphX, 50.0f },
-        { &m_MorphY, kMorphY, 50.0f },       { &m_MorphScan, kMorphScan, 20.0f }, { &m_EnvCtrl1, kEnvCtrl1, 50.0f },
-        { &m_EnvCtrl2, kEnvCtrl2, 50.0f },
+    const struct
+    {
+        CSource* m_pSource;
+        ELine m_eOut;
+        float m_fMs;
+    } aSources[] = {
+        { &m_Bend, kBend, 50.0f },         { &m_CtrlA, kCtrlA, 20.0f },
+        { &m_CtrlB, kCtrlB, 20.0f },       { &m_VibratoCtrl, kVibratoCtrl, 20.0f },
+        { &m_Pressure, kPressure, 20.0f }, { &m_MorphX, kMorphX, 50.0f },
+        { &m_MorphY, kMorphY, 50.0f },     { &m_MorphScan, kMorphScan, 20.0f },
+        { &m_EnvCtrl1, kEnvCtrl1, 50.0f }, { &m_EnvCtrl2, kEnvCtrl2, 50.0f },
     };
     for (auto const& s : aSources) {
         s.m_pSource->SetOutput(0, Line(s.m_eOut));
@@ -69,11 +77,31 @@ void CMonolithBackplane::Wire()
     m_aRecorders[2].SetInput(0, Line(kEnvCtrl2));
 
     // Two targets a source, in turn: velocity, LFO 1 and 2, two random movements, random values, controllers, envelopes
-    static constexpr ELine kSources[kNumRouters] = {
-        kVelocity, kVelocity, ELine(kLfo + 1), ELine(kLfo + 1), ELine(kLfo + 2), ELine(kLfo + 2), ELine(kLfo + 3),
-        ELine(kLfo + 3), ELine(kLfo + 4), ELine(kLfo + 4), kRandomA, kRandomB, kLfo, kCtrlA, kCtrlA, kCtrlB, kCtrlB,
-        kEnvCtrl1, kEnv1, kEnv1, kEnvCtrl2, kEnv2, kEnv2, kMorphEnvX, kMorphEnvY
-    };
+    static constexpr ELine kSources[kNumRouters] = { kVelocity,
+                                                     kVelocity,
+                                                     ELine(kLfo + 1),
+                                                     ELine(kLfo + 1),
+                                                     ELine(kLfo + 2),
+                                                     ELine(kLfo + 2),
+                                                     ELine(kLfo + 3),
+                                                     ELine(kLfo + 3),
+                                                     ELine(kLfo + 4),
+                                                     ELine(kLfo + 4),
+                                                     kRandomA,
+                                                     kRandomB,
+                                                     kLfo,
+                                                     kCtrlA,
+                                                     kCtrlA,
+                                                     kCtrlB,
+                                                     kCtrlB,
+                                                     kEnvCtrl1,
+                                                     kEnv1,
+                                                     kEnv1,
+                                                     kEnvCtrl2,
+                                                     kEnv2,
+                                                     kEnv2,
+                                                     kMorphEnvX,
+                                                     kMorphEnvY };
     for (size_t i = 0; i < m_vRouters.size(); ++i) {
         m_vRouters[i].SetInput(0, Line(kSources[i]));
         m_vRouters[i].SetAddMode(CRouter::kAccumulate);
@@ -183,8 +211,8 @@ void CMonolithBackplane::Start(long lVoice, float fDetune, float fPitch, float f
     for (long i = 0; i < kCommonLfos; ++i) {
         const float f = m_afPhaseRnd[i];
         voice.SetLfoUsed(i, f != -1.0f);
-        const float fPhase = f >= 0.0f ? 0.5f * (1.0f - f) * m_Random()
-                                       : m_aLfos[size_t(i)].GetPhase() + 0.5f * (f + 1.0f) * m_Random();
+        const float fPhase =
+            f >= 0.0f ? 0.5f * (1.0f - f) * m_Random() : m_aLfos[size_t(i)].GetPhase() + 0.5f * (f + 1.0f) * m_Random();
         voice.SetLfoPhase(i, fPhase - std::floor(fPhase));
     }
 }

@@ -16,8 +16,8 @@
 // has every voice twice, at the host's rate and at twice that, of which the render mode chooses one; settings reach
 // both.
 //
-// Envelopes are counted from -1: the morph pad's, then the two control envelopes. Morph points: 0 the centre, 1 to 4 the
-// corners; -1 the selected one. Where no thread is named, the audio thread calls.
+// Envelopes are counted from -1: the morph pad's, then the two control envelopes. Morph points: 0 the centre, 1 to 4
+// the corners; -1 the selected one. Where no thread is named, the audio thread calls.
 class CMonolithBackplane final : public CSynthBackplane, public TMonolithLines
 {
 public:
@@ -25,7 +25,16 @@ public:
     using TMonolithLines::kPressure;
     using TMonolithLines::kVelocity;
     enum TRenderMode : long { kBasic, kExtended, kHighDefinition };
-    enum EControl : long { kForCtrlA, kForCtrlB, kForVibrato, kForMorphX, kForMorphY, kForEnv1, kForEnv2 = 7, kNumControls = 9 };
+    enum EControl : long {
+        kForCtrlA,
+        kForCtrlB,
+        kForVibrato,
+        kForMorphX,
+        kForMorphY,
+        kForEnv1,
+        kForEnv2 = 7,
+        kNumControls = 9
+    };
     enum ERecordTrigger : long { kAtNoteOn, kByMovement, kByPedal };
     static constexpr long kNumVoices = 16, kMorphValues = 22, kMorphPoints = 5, kNumRouters = 25;
 
@@ -52,8 +61,11 @@ public:
     static void PlaceMorphPoints(C2DMorph& morph); // the centre and four corners
     bool PedalRecords() const;                     // then it doesn't hold notes
     CMonolithVoice& GetVoice(int iVoice) { return *m_aavpVoices[size_t(m_lSet)][size_t(iVoice)]; }
-    void SetRenderMode(long lMode) { m_lWantedMode = lMode; } // for new notes; those that sound fade out where it matters
-    void SetGUIOpen(bool bOpen);                              // any thread
+    void SetRenderMode(long lMode)
+    {
+        m_lWantedMode = lMode;
+    }                            // for new notes; those that sound fade out where it matters
+    void SetGUIOpen(bool bOpen); // any thread
     void SetLevel(float fGain) { m_fLevel = fGain; }
 
     // MIDI controllers: who follows which one; -1 none
@@ -92,7 +104,10 @@ public:
     void SetExciteWidth(long i, float f) { All(&V::SetExciteWidth, i, f); }
     void SetExciteVeloSens(long i, float f) { All(&V::SetExciteVeloSens, i, f); }
     void SetExcitePos(long i, float f, long lPoint) { SetMorphable(4 + 4 * i, lPoint, f, &V::SetExcitePos, i); }
-    void SetExciteStrength(long i, float f, long lPoint) { SetMorphable(5 + 4 * i, lPoint, f, &V::SetExciteStrength, i); }
+    void SetExciteStrength(long i, float f, long lPoint)
+    {
+        SetMorphable(5 + 4 * i, lPoint, f, &V::SetExciteStrength, i);
+    }
     void SetExciteTimbre(long i, float f, long lPoint) { SetMorphable(6 + 4 * i, lPoint, f, &V::SetExciteTimbre, i); }
     void SetExciteTweak1(long i, float f, long lPoint) { SetMorphable(7 + 4 * i, lPoint, f, &V::SetExciteTweak1, i); }
     void SetPickupPos(long i, float f, long lPoint) { SetMorphable(16 + i, lPoint, f, &V::SetPickupPos, i); }
@@ -168,7 +183,8 @@ public:
     void SetMorphEnvLoopPoint(long lPoint) { All(&V::SetMorphEnvLoopPoint, lPoint); }
     void SetMorphEnvDepth(float f) { SetMorphDepth(f, m_fMorphDepthMod); }
     void SetMorphEnvDepthModAmount(float f) { SetMorphDepth(m_fMorphDepth, f); }
-    // Where the newest note's envelope is: its share, milliseconds, whole notes, x and y. Main thread; 0: no note sounds.
+    // Where the newest note's envelope is: its share, milliseconds, whole notes, x and y. Main thread; 0: no note
+    // sounds.
     long GetMorphEnvActPos(float& fPosition, float& fTime, float& fNotes, float* pXY);
 
     // Control envelopes
@@ -182,7 +198,10 @@ public:
     void SetFreeEnvAttackVeloSens(long lEnv, float f) { All(&V::SetFreeEnvAttackVeloSens, lEnv, f); }
     void SetFreeEnvTimeScale(long lEnv, float f) { All(&V::SetFreeEnvTimeScale, lEnv, f); }
     void SetFreeEnvTimeScaleModAmount(long lEnv, float f) { All(&V::SetFreeEnvTimeScaleModAmount, lEnv, f); }
-    void SetFreeEnvTimeScaleModSource(long lEnv, long l) { All(&V::SetFreeEnvTimeScaleModSource, lEnv, GetSourceBuffer(l)); }
+    void SetFreeEnvTimeScaleModSource(long lEnv, long l)
+    {
+        All(&V::SetFreeEnvTimeScaleModSource, lEnv, GetSourceBuffer(l));
+    }
     void SetFreeEnvSustainMode(long lEnv, long l) { All(&V::SetFreeEnvSustainMode, lEnv, l >= 0 && l <= 4 ? l : 1); }
     void SetFreeEnvSustainPoint(long lEnv, long lPoint) { All(&V::SetFreeEnvSustainPoint, lEnv, lPoint); }
     void SetFreeEnvLoopPoint(long lEnv, long lPoint) { All(&V::SetFreeEnvLoopPoint, lEnv, lPoint); }
@@ -264,11 +283,12 @@ private:
     TShared<long> m_lSet{ 0 };
     long m_lMode = kBasic, m_lWantedMode = kBasic;
     CBufferUpDownSampler m_Sampler;
-    long m_lHighTail = 0; // frames until its filters are empty
+    long m_lHighTail = 0;               // frames until its filters are empty
     TShared<uint32_t> m_uSounding{ 0 }; // voices, a bit each
 
     // Modulation that all voices share
-    CSource m_Bend, m_CtrlA, m_CtrlB, m_VibratoCtrl, m_Pressure, m_MorphX, m_MorphY, m_MorphScan, m_EnvCtrl1, m_EnvCtrl2;
+    CSource m_Bend, m_CtrlA, m_CtrlB, m_VibratoCtrl, m_Pressure, m_MorphX, m_MorphY, m_MorphScan, m_EnvCtrl1,
+        m_EnvCtrl2;
     std::array<CPolyLfo, kCommonLfos> m_aLfos;
     long m_alSync[kCommonLfos] = { -1, -1, -1 };
     float m_afPhaseRnd[kCommonLfos] = {};

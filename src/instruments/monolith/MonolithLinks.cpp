@@ -10,11 +10,14 @@ static constexpr long kFirstPointValue = 444, kPointValues = 27, kMorphPointPara
 static constexpr long kMorphValues = CMonolithBackplane::kMorphValues, kMorphPoints = CMonolithBackplane::kMorphPoints;
 
 // The values that morph, in the order in which every point has them
-static constexpr struct TMorphControl { long m_lParam, m_lGroups; } kMorphControls[kMorphValues] = {
-    { 38, 19 }, { 39, 19 }, { 40, 19 }, { 37, 3 },                                             // string
-    { 61, 21 }, { 62, 21 }, { 63, 21 }, { 64, 21 }, { 73, 21 }, { 74, 21 }, { 75, 21 }, { 76, 21 }, // objects
-    { 85, 21 }, { 86, 21 }, { 87, 21 }, { 88, 21 }, { 93, 21 }, { 94, 21 },                    // and pickups
-    { 103, 25 }, { 104, 25 }, { 109, 25 }, { 110, 25 },                                        // wave shaper, filter
+static constexpr struct TMorphControl
+{
+    long m_lParam, m_lGroups;
+} kMorphControls[kMorphValues] = {
+    { 38, 19 },  { 39, 19 },  { 40, 19 },  { 37, 3 },                                                   // string
+    { 61, 21 },  { 62, 21 },  { 63, 21 },  { 64, 21 },  { 73, 21 }, { 74, 21 }, { 75, 21 }, { 76, 21 }, // objects
+    { 85, 21 },  { 86, 21 },  { 87, 21 },  { 88, 21 },  { 93, 21 }, { 94, 21 },                         // and pickups
+    { 103, 25 }, { 104, 25 }, { 109, 25 }, { 110, 25 }, // wave shaper, filter
 };
 
 float CMonolith::Value(long lIndex) const
@@ -58,7 +61,10 @@ void CMonolith::ControlChange(long i, float f)
 
 void CMonolith::CarryPartners(long lIndex, float fValue)
 {
-    static constexpr struct TPartners { long m_lMain, m_alPartners[3], m_lFirstScale; } kPartners[] = {
+    static constexpr struct TPartners
+    {
+        long m_lMain, m_alPartners[3], m_lFirstScale;
+    } kPartners[] = {
         { 36, { 47, 48, 0 }, 0 },  { 37, { 49, 50, 0 }, 2 },  { 38, { 51, 52, 0 }, 4 },
         { 39, { 53, 54, 44 }, 6 }, { 40, { 55, 56, 45 }, 9 },
     };
@@ -90,7 +96,8 @@ void CMonolith::ChangeBody(long lIndex, float fValue)
     const bool bBody = long(fValue) != 0;
     if ((eq.SetModel(long(fValue)) != 0) == bBody)
         return;
-    const float afDefaults[] = { bBody ? 1.0f : 0.0f, 0.0f, 0.0f, bBody ? 0.5f : 0.69f }; // they mean something else now
+    const float afDefaults[] = { bBody ? 1.0f : 0.0f, 0.0f, 0.0f,
+                                 bBody ? 0.5f : 0.69f }; // they mean something else now
     for (long k = 0; k < 4; ++k)
         Set(396 + k, afDefaults[k]);
 }
@@ -116,7 +123,8 @@ void CMonolith::MorphPointAutoSelect()
 void CMonolith::ShowCurrentMorph()
 {
     enum { kPad = 1, kEnvPoint = 2 };
-    static constexpr int kShows[][2] = { { 0, 0 },         { kPad, kPad },    { 0, kEnvPoint }, { 0, kPad | kEnvPoint },
+    static constexpr int kShows[][2] = { { 0, 0 },         { kPad, kPad },
+                                         { 0, kEnvPoint }, { 0, kPad | kEnvPoint },
                                          { 0, kEnvPoint }, { kEnvPoint, kEnvPoint } };
     const long lRunMode = std::clamp(long(Value(335)), 0L, 5L);
     const int iShows = kShows[lRunMode][Value(629) != 0.0f];

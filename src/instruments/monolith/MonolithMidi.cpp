@@ -19,8 +19,8 @@ void CMonolithBackplane::SetControlNumber(long lControl, long lNumber)
 {
     if (lControl >= 0 && lControl < kNumControls && lNumber != std::exchange(m_alControl[lControl], lNumber)) {
         // What the old controller has left would stay for good
-        CSource* const apSources[kNumControls] = { &m_CtrlA,  &m_CtrlB,    &m_VibratoCtrl, &m_MorphX, &m_MorphY,
-                                                   &m_EnvCtrl1, nullptr, &m_EnvCtrl2,    nullptr };
+        CSource* const apSources[kNumControls] = { &m_CtrlA,    &m_CtrlB, &m_VibratoCtrl, &m_MorphX, &m_MorphY,
+                                                   &m_EnvCtrl1, nullptr,  &m_EnvCtrl2,    nullptr };
         if (apSources[lControl])
             apSources[lControl]->SetValue(0.0f, false);
         if (lControl <= kForVibrato)
@@ -28,8 +28,7 @@ void CMonolithBackplane::SetControlNumber(long lControl, long lNumber)
                 All(&V::SetCtrlValue, V::TCtrl(lControl), bCommon, 0.0f);
     }
     if (lControl == kForVibrato)
-        m_vRouters[12].SetModulation(
-            0, Line(lNumber == CSynthBackplane::kPressure ? kPressure : kVibratoCtrl));
+        m_vRouters[12].SetModulation(0, Line(lNumber == CSynthBackplane::kPressure ? kPressure : kVibratoCtrl));
     if (lNumber == kExpression)
         m_fExpression = 1.0f;
     EnableMidiVol(!IsUsedForCtrlAssign(kVolume));
@@ -110,8 +109,12 @@ void CMonolithBackplane::SetPolyPressure(long lVoice, float f)
 // Wherever pressure is the controller, the voice hears its own
 void CMonolithBackplane::CopyVoicePressure()
 {
-    for (auto [eControl, eLine] : { std::pair(kForCtrlA, kCtrlA), { kForCtrlB, kCtrlB }, { kForMorphX, kMorphX },
-                                    { kForMorphY, kMorphY }, { kForEnv1, kEnvCtrl1 }, { kForEnv2, kEnvCtrl2 } })
+    for (auto [eControl, eLine] : { std::pair(kForCtrlA, kCtrlA),
+                                    { kForCtrlB, kCtrlB },
+                                    { kForMorphX, kMorphX },
+                                    { kForMorphY, kMorphY },
+                                    { kForEnv1, kEnvCtrl1 },
+                                    { kForEnv2, kEnvCtrl2 } })
         if (m_alControl[eControl] == CSynthBackplane::kPressure)
             Vec::Copy(Line(kPressure), Line(eLine), Vec::TLen(m_pProcData.m_lNumSubBlocks));
 }

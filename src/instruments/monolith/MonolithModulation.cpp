@@ -13,8 +13,10 @@ void CMonolithBackplane::ProcessCommon()
         for (long v = 0; v < kNumVoices; ++v)
             fPressure = std::max(fPressure, GetVoice(int(v)).GetPressure());
         fPressure += m_Pressure.GetValue(true);
-        for (auto [eControl, pSource] : { std::pair(kForMorphX, &m_MorphX), { kForMorphY, &m_MorphY },
-                                          { kForEnv1, &m_EnvCtrl1 }, { kForEnv2, &m_EnvCtrl2 } })
+        for (auto [eControl, pSource] : { std::pair(kForMorphX, &m_MorphX),
+                                          { kForMorphY, &m_MorphY },
+                                          { kForEnv1, &m_EnvCtrl1 },
+                                          { kForEnv2, &m_EnvCtrl2 } })
             if (m_alControl[eControl] == CSynthBackplane::kPressure)
                 pSource->SetValue(fPressure, false);
         Vec::Copy(Line(kChannelPressure), Line(kPressure), Vec::TLen(m_pProcData.m_lNumControlBlocks));
@@ -84,8 +86,7 @@ long CMonolithBackplane::GetLfoGraphData(long i, float* pOut, long lCount)
 
 float* CMonolithBackplane::GetSourceBuffer(long lSource)
 {
-    static constexpr long kSources[] = { -1,      kVelocity, kCtrlA, kCtrlB, kConvex,
-                                         kConcave, kKeyScale, kHeldA, kHeldB };
+    static constexpr long kSources[] = { -1, kVelocity, kCtrlA, kCtrlB, kConvex, kConcave, kKeyScale, kHeldA, kHeldB };
     return lSource > 0 && lSource < long(std::size(kSources)) ? Line(kSources[lSource]) : nullptr;
 }
 
@@ -99,11 +100,21 @@ void CMonolithBackplane::GetDestBuffer(long lTarget, float*& pFirst, float*& pSe
         float m_fSecond = 1.0f;
     };
     static constexpr TTarget kTargets[] = {
-        { 1, 1, kPitch },       { 2, 4, kStiffness },          { 5, 8, kObject },
-        { 10, 13, kObject + 4 }, { 15, 18, kObject + 8 },      { 25, 26, kPickupPosition },
-        { 27, 27, kPickupPosition, true, -1.0f }, { 28, 28, kPickupPosition, true }, { 29, 30, kPickupPan },
-        { 31, 31, kPickupPan, true, -1.0f }, { 32, 32, kPickupPan, true }, { 33, 34, kWaveShape },
-        { 35, 36, kCutoff },    { 37, 38, kDiversity },        { 39, 39, kDiversity, true },
+        { 1, 1, kPitch },
+        { 2, 4, kStiffness },
+        { 5, 8, kObject },
+        { 10, 13, kObject + 4 },
+        { 15, 18, kObject + 8 },
+        { 25, 26, kPickupPosition },
+        { 27, 27, kPickupPosition, true, -1.0f },
+        { 28, 28, kPickupPosition, true },
+        { 29, 30, kPickupPan },
+        { 31, 31, kPickupPan, true, -1.0f },
+        { 32, 32, kPickupPan, true },
+        { 33, 34, kWaveShape },
+        { 35, 36, kCutoff },
+        { 37, 38, kDiversity },
+        { 39, 39, kDiversity, true },
     };
     pFirst = pSecond = nullptr;
     fFirst = fSecond = 1.0f;
@@ -156,8 +167,8 @@ void CMonolithBackplane::SetRouterMax(long i, float f)
 void CMonolithBackplane::SetWaveShapeType(long lEntry)
 {
     using W = CWaveShaper;
-    static constexpr W::eWSType kTypes[] = { W::kOff, W::kTanh, W::kSine, W::kOff,  W::kOff,     W::kOff,  W::kOff,
-                                             W::kLinCube, W::kOff, W::kOff, W::kTube, W::kSquared, W::kDiode };
+    static constexpr W::eWSType kTypes[] = { W::kOff,     W::kTanh, W::kSine, W::kOff,  W::kOff,     W::kOff,  W::kOff,
+                                             W::kLinCube, W::kOff,  W::kOff,  W::kTube, W::kSquared, W::kDiode };
     All(&V::SetWaveShapeType, long(kTypes[lEntry > 0 && lEntry < long(std::size(kTypes)) ? lEntry : 0]));
 }
 

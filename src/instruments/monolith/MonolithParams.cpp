@@ -1,4 +1,5 @@
-// What each parameter sets in the sound. Parameters are known by their index, which stored settings and automation hold.
+// What each parameter sets in the sound. Parameters are known by their index, which stored settings and automation
+// hold.
 #include "dsp/Units.h"
 #include "instruments/monolith/Monolith.h"
 #include <cmath>
@@ -25,8 +26,8 @@ bool CMonolith::SetGlobal(long i, float f)
     case 4: Backplane().SetGlide(f); break;
     case 5: m_fTune = 0.01f * f; break;
     case 6: m_fUnisonDetune = 2.0f * f; break;
-    case 7:
-    case 8: SetBendRanges(); break;
+    case 7: SetBendRanges(f, m_fBendDownParam); break;
+    case 8: SetBendRanges(m_fBendUpParam, f); break;
     case 9: Backplane().SetLevel(GainFromDb(f)); break;
     case 10: SetLimiterMode(l); break;
     case 11: m_fTranspose = f; break;
@@ -48,14 +49,14 @@ bool CMonolith::SetRoute(long i, float f)
         long m_lRouter, m_lOn, m_lTarget, m_lVia, m_lMin, m_lMax;
     };
     static constexpr TRoute kRoutes[] = {
-        { 0, 124, 125, 0, 126, 0 },        { 1, 128, 129, 0, 130, 0 },        { 2, 141, 142, 143, 144, 145 },
-        { 3, 146, 147, 148, 149, 150 },    { 4, 159, 160, 161, 162, 163 },    { 5, 164, 165, 166, 167, 168 },
-        { 6, 182, 183, 0, 185, 0 },        { 7, 187, 188, 0, 190, 0 },        { 8, 200, 201, 0, 203, 0 },
-        { 9, 205, 206, 0, 208, 0 },        { 10, 210, 211, 0, 212, 0 },       { 11, 213, 214, 0, 215, 0 },
-        { 12, 0, 0, 0, 30, 31 },           { 13, 416, 417, 0, 418, 0 },       { 14, 420, 421, 0, 422, 0 },
-        { 15, 424, 425, 0, 426, 0 },       { 16, 428, 429, 0, 430, 0 },       { 18, 222, 223, 224, 225, 226 },
-        { 19, 227, 228, 229, 230, 231 },   { 21, 272, 273, 274, 275, 276 },   { 22, 277, 278, 279, 280, 281 },
-        { 23, 0, 0, 382, 0, 0 },           { 24, 0, 0, 382, 0, 0 },
+        { 0, 124, 125, 0, 126, 0 },      { 1, 128, 129, 0, 130, 0 },      { 2, 141, 142, 143, 144, 145 },
+        { 3, 146, 147, 148, 149, 150 },  { 4, 159, 160, 161, 162, 163 },  { 5, 164, 165, 166, 167, 168 },
+        { 6, 182, 183, 0, 185, 0 },      { 7, 187, 188, 0, 190, 0 },      { 8, 200, 201, 0, 203, 0 },
+        { 9, 205, 206, 0, 208, 0 },      { 10, 210, 211, 0, 212, 0 },     { 11, 213, 214, 0, 215, 0 },
+        { 12, 0, 0, 0, 30, 31 },         { 13, 416, 417, 0, 418, 0 },     { 14, 420, 421, 0, 422, 0 },
+        { 15, 424, 425, 0, 426, 0 },     { 16, 428, 429, 0, 430, 0 },     { 18, 222, 223, 224, 225, 226 },
+        { 19, 227, 228, 229, 230, 231 }, { 21, 272, 273, 274, 275, 276 }, { 22, 277, 278, 279, 280, 281 },
+        { 23, 0, 0, 382, 0, 0 },         { 24, 0, 0, 382, 0, 0 },
     };
     CMonolithBackplane& b = Backplane();
     bool bFound = false;

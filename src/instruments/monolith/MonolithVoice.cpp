@@ -12,8 +12,9 @@ CMonolithVoice::CMonolithVoice(CProcData& p, long lMaxElements, long lExciters, 
                                float const* pfAngles)
     : m_ProcData(p), m_lOutputs(lOutputs), m_Detune(p, 0), m_Pitch(p, 0), m_Cutoff(p, 0), m_Velocity(p, 0),
       m_Convex(p, 0), m_Concave(p, 0), m_VoiceBend(p, 0), m_VoicePressure(p, 0), m_RandomA(p, 0), m_RandomB(p, 0),
-      m_VibratoCtrl(p, 2), m_CtrlA(p, 2), m_CtrlB(p, 2), m_HeldA(p, 0), m_HeldB(p, 0), m_KeyScale(p),
-      m_aLfos{ CPolyLfo(p, false), CPolyLfo(p, false), CPolyLfo(p, false), CPolyLfo(p, false), CPolyLfo(p, false) },
+      m_VibratoCtrl(p, 2), m_CtrlA(p, 2), m_CtrlB(p, 2), m_HeldA(p, 0), m_HeldB(p, 0),
+      m_KeyScale(p), m_aLfos{ CPolyLfo(p, false), CPolyLfo(p, false), CPolyLfo(p, false), CPolyLfo(p, false),
+                              CPolyLfo(p, false) },
       m_aCtrlEnvs{ CSegEnv(p, 5), CSegEnv(p, 5) }, m_MorphEnv(p, 9, 2), m_AmpEnv(p), m_PitchRouter(p),
       m_String(p, kKeys, 3, lMaxElements), m_aGuards{ CBoundGuard(p), CBoundGuard(p) }, m_PickupMixer(p, 2, 2, nullptr),
       m_WaveShaper(p), m_Filter(p, 1L), m_Limiter(p)
@@ -65,8 +66,8 @@ void CMonolithVoice::Setup(float* pBus, float* pAudio)
         m_PickupMixer.SetLevelModOffset(i, 0.0f);
         m_PickupMixer.SetModulation(i, 0, line(kAmp));
         m_PickupMixer.SetPan(i, i == 0 ? -1.0f : 1.0f);
-        for (ICGen* p : { static_cast<ICGen*>(&m_WaveShaper), static_cast<ICGen*>(&m_Filter),
-                          static_cast<ICGen*>(&m_Limiter) }) {
+        for (ICGen* p :
+             { static_cast<ICGen*>(&m_WaveShaper), static_cast<ICGen*>(&m_Filter), static_cast<ICGen*>(&m_Limiter) }) {
             p->SetInput(i, m_apSound[i]);
             p->SetOutput(i, m_apSound[i]);
         }
@@ -114,12 +115,17 @@ void CMonolithVoice::Setup(float* pBus, float* pAudio)
     m_Limiter.SetInputScale(kLimiterScale);
 
     // Sources. The note's pitch is the sum of three.
-    const struct { CSource* m_pSource; ELine m_eOut; float m_fMs; } aSources[] = {
-        { &m_Detune, kNote, 10.0f },    { &m_Pitch, kNote, 0.0f },      { &m_VoiceBend, kNote, 10.0f },
-        { &m_Cutoff, kCutoff, 20.0f },  { &m_RandomA, kRandomA, 0.0f }, { &m_RandomB, kRandomB, 0.0f },
-        { &m_CtrlA, kCtrlA, 20.0f },    { &m_CtrlB, kCtrlB, 20.0f },    { &m_VibratoCtrl, kVibratoCtrl, 20.0f },
-        { &m_HeldA, kHeldA, 0.0f },     { &m_HeldB, kHeldB, 0.0f },     { &m_Velocity, kVelocity, 0.0f },
-        { &m_Convex, kConvex, 0.0f },   { &m_Concave, kConcave, 0.0f }, { &m_VoicePressure, kPressure, 20.0f },
+    const struct
+    {
+        CSource* m_pSource;
+        ELine m_eOut;
+        float m_fMs;
+    } aSources[] = {
+        { &m_Detune, kNote, 10.0f },   { &m_Pitch, kNote, 0.0f },      { &m_VoiceBend, kNote, 10.0f },
+        { &m_Cutoff, kCutoff, 20.0f }, { &m_RandomA, kRandomA, 0.0f }, { &m_RandomB, kRandomB, 0.0f },
+        { &m_CtrlA, kCtrlA, 20.0f },   { &m_CtrlB, kCtrlB, 20.0f },    { &m_VibratoCtrl, kVibratoCtrl, 20.0f },
+        { &m_HeldA, kHeldA, 0.0f },    { &m_HeldB, kHeldB, 0.0f },     { &m_Velocity, kVelocity, 0.0f },
+        { &m_Convex, kConvex, 0.0f },  { &m_Concave, kConcave, 0.0f }, { &m_VoicePressure, kPressure, 20.0f },
     };
     for (auto const& s : aSources) {
         s.m_pSource->SetOutput(0, line(s.m_eOut));
@@ -170,9 +176,9 @@ void CMonolithVoice::Setup(float* pBus, float* pAudio)
 
 template <class F> void CMonolithVoice::ForEachNode(F&& f)
 {
-    for (CSource* p : { &m_Detune, &m_Pitch, &m_Cutoff, &m_Velocity, &m_Convex, &m_Concave, &m_VoiceBend,
-                        &m_VoicePressure, &m_RandomA, &m_RandomB, &m_VibratoCtrl, &m_CtrlA, &m_CtrlB, &m_HeldA,
-                        &m_HeldB })
+    for (CSource* p :
+         { &m_Detune, &m_Pitch, &m_Cutoff, &m_Velocity, &m_Convex, &m_Concave, &m_VoiceBend, &m_VoicePressure,
+           &m_RandomA, &m_RandomB, &m_VibratoCtrl, &m_CtrlA, &m_CtrlB, &m_HeldA, &m_HeldB })
         f(*p);
     for (long i = 0; i < 3; ++i) // the random ones go on: all voices would move alike
         f(m_aLfos[size_t(i)]);
@@ -374,8 +380,10 @@ void CMonolithVoice::FadeOut()
     const long lFrames = m_ProcData.m_lFrames, n = std::min(m_lFadeLeft, lFrames);
     const float fStep = 1.0f / float(m_lFadeLength), fFrom = float(m_lFadeLeft) * fStep;
     for (float* p : m_apSound) {
-        for (long i = 0; i < n; ++i)
-            p[i] *= fFrom - float(i + 1) * fStep;
+        for (long i = 0; i < n; ++i) {
+            const float f = fFrom - float(i + 1) * fStep;
+            p[i] *= f * f * (3.0f - 2.0f * f);
+        }
         std::fill(p + n, p + lFrames, 0.0f);
     }
     m_lFadeLeft -= n;
@@ -396,12 +404,12 @@ void CMonolithVoice::SetExciteType(long i, long lObject)
     };
     using E = CFDExcite;
     static constexpr TObject kObjects[] = {
-        { E::kNone, 1.0f, 0.0f },    { E::kImpulse, 3.5f, 0.0f },     { E::kStrike, 1.0f, 0.0f },
-        { E::kGravStrike, 1.0f, 0.0f }, { E::kPick, 1.0f, 0.0f },     { E::kBow, 1.0f, 0.0f },
-        { E::kBow, 3.0f, 0.0f },     { E::kBlow, 3.0f, 0.0f },        { E::kNoise, 2.0f, 0.0f },
-        { E::kDisturb, 7.0f, 0.0f }, { E::kDisturbBoth, 1.0f, 0.0f }, { E::kBouncing, 1.0f, -0.5f },
-        { E::kMass, 3.0f, 0.0f },    { E::kBound, 1.0f, 0.0f },       { E::kDamp, 1.0f, 0.0f },
-        { E::kExternal, 1.0f, 0.0f }, { E::kBowWide, 3.0f, 0.0f },    { E::kValve, 1.0f, 0.0f },
+        { E::kNone, 1.0f, 0.0f },       { E::kImpulse, 3.5f, 0.0f },     { E::kStrike, 1.0f, 0.0f },
+        { E::kGravStrike, 1.0f, 0.0f }, { E::kPick, 1.0f, 0.0f },        { E::kBow, 1.0f, 0.0f },
+        { E::kBow, 3.0f, 0.0f },        { E::kBlow, 3.0f, 0.0f },        { E::kNoise, 2.0f, 0.0f },
+        { E::kDisturb, 7.0f, 0.0f },    { E::kDisturbBoth, 1.0f, 0.0f }, { E::kBouncing, 1.0f, -0.5f },
+        { E::kMass, 3.0f, 0.0f },       { E::kBound, 1.0f, 0.0f },       { E::kDamp, 1.0f, 0.0f },
+        { E::kExternal, 1.0f, 0.0f },   { E::kBowWide, 3.0f, 0.0f },     { E::kValve, 1.0f, 0.0f },
     };
     TObject const& object = kObjects[lObject > 0 && lObject < long(std::size(kObjects)) ? lObject : 0];
     CFDExcite& exciter = *m_vpExciters[size_t(i)];
@@ -449,8 +457,8 @@ void CMonolithVoice::UseLegacySurroundLevelMode(bool bLegacy)
 
 void CMonolithVoice::SetFilterType(long lType)
 {
-    static constexpr long kModes[] = { CStateVarTV::kLowPass,  CStateVarTV::kLowPass,  CStateVarTV::kHighPass,
-                                       CStateVarTV::kPeak,     CStateVarTV::kBandPass, CStateVarTV::kNotch };
+    static constexpr long kModes[] = { CStateVarTV::kLowPass, CStateVarTV::kLowPass,  CStateVarTV::kHighPass,
+                                       CStateVarTV::kPeak,    CStateVarTV::kBandPass, CStateVarTV::kNotch };
     m_Filter.Set(&CStateVarTV::SetMode, kModes[lType > 0 && lType < long(std::size(kModes)) ? lType : 0]);
 }
 
@@ -461,7 +469,8 @@ void CMonolithVoice::CalcFilterCutoff(bool bAtOnce)
                       bAtOnce);
 }
 
-template <class TEnv> static void SetSustainMode(TEnv& env, long lMode) // as the menu counts: finish, sustain, three loops
+template <class TEnv>
+static void SetSustainMode(TEnv& env, long lMode) // as the menu counts: finish, sustain, three loops
 {
     env.SetStopMode(lMode == 0 ? TEnv::kIgnoreStop : TEnv::kReleaseAtStop);
     env.SetLoopMode(lMode >= 2 && lMode <= 4 ? lMode - 1 : TEnv::kNoLoop);

@@ -19,19 +19,46 @@
 struct TMonolithLines
 {
     enum ELine : long {
-        kCtrlA, kCtrlB, kMorphX, kMorphY, kMorphScan, kVibratoCtrl,
+        kCtrlA,
+        kCtrlB,
+        kMorphX,
+        kMorphY,
+        kMorphScan,
+        kVibratoCtrl,
         kChannelPressure, // while keys have a pressure of their own
-        kPressure, kBend = 9,
-        kPitch,           // in semitones, as the string hears it
-        kNote,            // before bending and modulation
-        kKeyScale, kRandomA, kRandomB, kHeldA, kHeldB, kVelocity, kConvex, kConcave,
-        kLfo,             // and four more
-        kEnvCtrl1 = 27, kEnv1, kEnvCtrl2, kEnv2, kMorphEnvX, kMorphEnvY,
+        kPressure,
+        kBend = 9,
+        kPitch, // in semitones, as the string hears it
+        kNote,  // before bending and modulation
+        kKeyScale,
+        kRandomA,
+        kRandomB,
+        kHeldA,
+        kHeldB,
+        kVelocity,
+        kConvex,
+        kConcave,
+        kLfo, // and four more
+        kEnvCtrl1 = 27,
+        kEnv1,
+        kEnvCtrl2,
+        kEnv2,
+        kMorphEnvX,
+        kMorphEnvY,
         kAmp = 36,
         // What modulation adds to
-        kStiffness, kInnerLoss, kMediaLoss, kTensionMod,
-        kObject,          // three times position, strength, timbre, variation
-        kPickupPosition = 53, kPickupPan = 55, kWaveShape = 57, kCutoff = 59, kResonance, kDiversity, kNumLines = 63
+        kStiffness,
+        kInnerLoss,
+        kMediaLoss,
+        kTensionMod,
+        kObject, // three times position, strength, timbre, variation
+        kPickupPosition = 53,
+        kPickupPan = 55,
+        kWaveShape = 57,
+        kCutoff = 59,
+        kResonance,
+        kDiversity,
+        kNumLines = 63
     };
 };
 
@@ -184,7 +211,10 @@ public:
     void SetFreeEnvVari(long i, long lSegment, float f) { OfEnv(i, &CSegEnv::SetMapDepth, lSegment, f); }
     void SetFreeEnvVariModAmount(long i, float f) { OfEnv(i, &CSegEnv::SetMapDepthModDepth, f); }
     void SetFreeEnvVariModSource(long i, float* p) { OfEnv(i, &CSegEnv::SetModulation, 2L, p); }
-    void SetFreeEnvMap(long i, long lSegment, float* p, long lLength) { OfEnv(i, &CSegEnv::SetMap, lSegment, p, lLength); }
+    void SetFreeEnvMap(long i, long lSegment, float* p, long lLength)
+    {
+        OfEnv(i, &CSegEnv::SetMap, lSegment, p, lLength);
+    }
     void SetFreeEnvLevelVeloSens(long i, float f) { OfEnv(i, &CSegEnv::SetVeloToLevel, f); }
     void SetFreeEnvAttackVeloSens(long i, float f) { OfEnv(i, &CSegEnv::SetVeloToAttackTime, f); }
     void SetFreeEnvTimeScaleModAmount(long i, float f) { OfEnv(i, &CSegEnv::SetTimeScaleModDepth, f); }

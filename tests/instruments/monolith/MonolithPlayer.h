@@ -5,22 +5,30 @@
 #include "platform/Denormals.h"
 #include <map>
 
+// Made once for all players
+inline const std::shared_ptr<TBodyResponses const> s_apBodies[] = { GetBodyResponses(48000.0f),
+                                                                    GetBodyResponses(96000.0f) };
+
 // The engine without a plug-in around it, with the sound that a new instance has
 struct TMonolithPlayer
 {
     explicit TMonolithPlayer(float fFs = 48000.0f, long lOutputs = 2, float const* pfAngles = nullptr, long lInputs = 0)
         : m_fFs(fFs), m_Synth(fFs, lInputs, lOutputs, nullptr, pfAngles), m_vOut(size_t(lOutputs))
     {
-        static constexpr struct { long m_lIndex; float m_fValue; } kSound[] = {
-            { 2, 16 }, { 7, 2 }, { 10, 1 }, { 31, 0.2f }, { 32, -0.8f }, { 36, 60 },
-            { 58, 1 }, { 59, 1 }, { 66, 1 }, { 70, 0 }, { 71, 7 }, { 78, 1 }, { 82, 0 }, { 83, 11 },
-            { 101, 0 }, { 102, 1 }, { 107, 0 }, { 108, 1 }, { 118, 500 }, { 119, 1 }, { 120, 2500 },
+        static constexpr struct
+        {
+            long m_lIndex;
+            float m_fValue;
+        } kSound[] = {
+            { 2, 16 },  { 7, 2 },   { 10, 1 },  { 31, 0.2f }, { 32, -0.8f }, { 36, 60 }, { 58, 1 },
+            { 59, 1 },  { 66, 1 },  { 70, 0 },  { 71, 7 },    { 78, 1 },     { 82, 0 },  { 83, 11 },
+            { 101, 0 }, { 102, 1 }, { 107, 0 }, { 108, 1 },   { 118, 500 },  { 119, 1 }, { 120, 2500 },
             { 221, 1 }, { 271, 1 }, { 335, 1 }, { 381, 100 }, { 402, 0 },
         };
         for (auto const& s : kSound)
             Set(s.m_lIndex, s.m_fValue);
-        static constexpr float kPoint[] = { 0.1f, 0.35f, 0.35f, 0, 0.36f, 0.5f, 0, 0, 0.36f, 0.5f, 0,
-                                            0, 0.36f, 0.5f, 0, 0, 0.21f, 0.61f, 0, 0, 0.5f, 0 };
+        static constexpr float kPoint[] = { 0.1f, 0.35f, 0.35f, 0, 0.36f, 0.5f,  0,     0, 0.36f, 0.5f, 0,
+                                            0,    0.36f, 0.5f,  0, 0,     0.21f, 0.61f, 0, 0,     0.5f, 0 };
         for (long p = 0; p < 5; ++p)
             for (long k = 0; k < 22; ++k)
                 Set(444 + 27 * p + k, kPoint[k]);

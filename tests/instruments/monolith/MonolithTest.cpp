@@ -1,0 +1,250 @@
+#include "MonolithPlayer.h"
+#include "platform/Random.h"
+#include <doctest/doctest.h>
+#include <random>
+
+// The frequency of the fundamental, in cents from what it should be
+static double CentsOff(const std::vector<float>& v, double dHz, double dFs)
+{
+    const long n = long(0.2 * dFs), lHop = long(0.1 * dFs);
+    const auto phase = [&](long lAt) { return std::arg(Partial(v.data() + lAt, n, dHz / dFs)); };
+    const double dMoved = phase(2 * lHop) - phase(lHop) - 2.0 * M_PI * dHz / dFs * double(lHop);
+    return 1200.0 * std::log2(1.0 + std::remainder(dMoved, 2.0 * M_PI) / (2.0 * M_PI * dHz / dFs * double(lHop)));
+}
+static double Hertz(double dKey) { return 440.0 * std::exp2((dKey - 69.0) / 12.0); }
+
+TEST_CASE("Modelled strings: in tune at every key and rate, in every render mode, and when bent")
+{
+    for (float fFs : { 44100.0f, 96000.0f })
+        for (float fMode : { 0.0f, 1.0f, 2.0f })
+            for (int iKey : { 24, 45, 69, 90, 108 }) {
+                CAPTURE(fFs);
+                CAPTURE(fMode);
+                CAPTURE(iKey);
+                TMonolithPlayer player(fFs);
+                player.Set(14, fMode);
+                player.Midi(0xE0, 127, 127); // two semitones up
+                player.Note(iKey);
+                const std::vector<float> v = player.Play(long(0.5f * fFs))[0];
+                CHECK(Peak(v) > 0.02f);
+                CHECK(std::abs(CentsOff(v, Hertz(iKey + 2), double(fFs))) < 1.0);
+            }
+}
+
+// ---- Whatever is set
+
+static void SetByChance(TMonolithPlayer& player, unsigned uSeed)
+{
+    std::mt19937 random(uSeed);
+    const auto between = [&](float a, float b) { // the ends often
+        const unsigned u = unsigned(random()) % 6;
+        return u == 0 ? a : u == 1 ? b : a + (b - a) * float(random() % 1001) / 1000.0f;
+    };
+    for (long lObject = 0; lObject < 3; ++lObject) {
+        player.Set(58 + 12 * lObject, lObject == 0 || random() % 2 ? 1.0f : 0.0f);
+        player.Set(59 + 12 * lObject, float(lObject == 0   ? 1 + random() % 8
+                                            : lObject == 1 ? 1 + random() % 14
+                                                           : 9 + random() % 6));
+        player.Set(60 + 12 * lObject, float(random() % 3));
+    }
+    for (long k = 0; k < 22; ++k) {
+        const bool bBothWays = (k >= 4 && k < 16 && k % 4 >= 2) || k == 18 || k == 19;
+        player.SetAllPoints(k, between(bBothWays ? -1.0f : 0.0f, 1.0f));
+    }
+    player.Set(36, between(1.0f, 300.0f));
+    player.Set(14, float(random() % 3));
+    player.Set(101, float(random() % 2));
+    player.Set(107, float(random() % 2));
+    player.Set(108, float(1 + random() % 5));
+    player.Set(118, 10000.0f);
+}
+
+TEST_CASE("Modelled strings: a held note never runs away, whatever acts on the string")
+{
+    for (unsigned uSeed = 0; uSeed < 150; ++uSeed) {
+        CAPTURE(uSeed);
+        SeedPlatformRandom32(uSeed);
+        TMonolithPlayer player(uSeed % 2 ? 48000.0f : 96000.0f);
+        SetByChance(player, uSeed);
+        player.Set(10, 0.0f); // no limiter
+        player.Note(20 + int(uSeed * 37 % 90), 1 + int(uSeed * 11 % 127));
+        CHECK(Peak(player.Play(12000)) < 100.0f);
+        CHECK(player.m_Synth.GetNumVoicesInUse() == 1); // it would have been silenced
+    }
+}
+
+TEST_CASE("Modelled strings: the same in blocks of any length")
+{
+    const auto play = [](unsigned uSeed, const std::vector<long>& vBlocks) {
+        SeedPlatformRandom32(uSeed);
+        TMonolithPlayer player;
+        if (uSeed > 0)
+            SetByChance(player, uSeed);
+        player.Set(402, 1.0f);
+        player.Set(409, 50.0f);
+        player.Set(141, 1.0f); // an LFO on the pickups
+        player.Set(142, 28.0f);
+        player.Set(144, 0.3f);
+        player.Set(134, 7.0f);
+        const struct
+        {
+            long m_lFrame;
+            int m_iStatus, m_iData1, m_iData2;
+        } aEvents[] = {
+            { 10, 0x90, 40, 100 },  { 2001, 0x90, 64, 80 }, { 2003, 0x90, 67, 90 }, { 4777, 0x80, 40, 0 },
+            { 6000, 0xE0, 0, 100 }, { 7001, 0xB0, 1, 100 }, { 8001, 0x80, 64, 0 },
+        };
+        std::vector<float> v;
+        auto pEvent = std::begin(aEvents);
+        for (size_t b = 0; v.size() < 12000; ++b) {
+            const long n = std::min(vBlocks[b % vBlocks.size()], 12000 - long(v.size()));
+            for (; pEvent != std::end(aEvents) && pEvent->m_lFrame < player.m_lPosition + n; ++pEvent)
+                player.Midi(pEvent->m_iStatus, pEvent->m_iData1, pEvent->m_iData2,
+                            pEvent->m_lFrame - player.m_lPosition);
+            const TSound sound = player.Play(n, n);
+            v.insert(v.end(), sound[0].begin(), sound[0].end());
+        }
+        return v;
+    };
+    for (unsigned uSeed = 0; uSeed < 12; ++uSeed) {
+        CAPTURE(uSeed);
+        const std::vector<float> v = play(uSeed, { 512 }), vOdd = play(uSeed, { 32, 64, 441, 1, 100 });
+        CHECK(Largest(0, v.size(), [&](size_t i) { return v[i] - vOdd[i]; }) < 1e-5f * std::max(1.0f, Peak(v)));
+    }
+}
+
+// ---- Without clicks
+
+TEST_CASE("Modelled strings: nothing that is switched while notes sound clicks")
+{
+    const struct
+    {
+        char m_aWhat[32];
+        void (*m_pChange)(TMonolithPlayer&);
+    } aCases[] = {
+        { "nothing", [](TMonolithPlayer&) {} },
+        { "a voice is taken away", [](TMonolithPlayer& p) { p.Note(36, 1); } },
+        { "render mode", [](TMonolithPlayer& p) { p.Set(14, 2.0f); } },
+        { "delay on", [](TMonolithPlayer& p) { p.Set(402, 1.0f); } },
+        { "filter on", [](TMonolithPlayer& p) { p.Set(107, 1.0f); } },
+        { "pickup moves", [](TMonolithPlayer& p) { p.SetAllPoints(16, 0.6f); } },
+        { "fewer voices", [](TMonolithPlayer& p) { p.Set(2, 1.0f); } },
+        { "level", [](TMonolithPlayer& p) { p.Set(9, -20.0f); } },
+        { "expression", [](TMonolithPlayer& p) { p.Midi(0xB0, 11, 10); } },
+        { "pan", [](TMonolithPlayer& p) { p.Set(96, 1.0f); } },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        TMonolithPlayer player;
+        player.Set(2, 1.0f); // a single voice, and a dull string: a click has more treble than all of it
+        player.SetAllPoints(1, 0.85f);
+        player.SetAllPoints(2, 0.1f);
+        player.Set(120, 10000.0f);
+        player.Note(36, 127);
+        const std::vector<float> vBefore = player.Play(24000)[0];
+        c.m_pChange(player);
+        const std::vector<float> v = player.Play(4800)[0];
+        const auto bend = [](const std::vector<float>& v, size_t uFrom) {
+            return Largest(uFrom, v.size() - 2, [&](size_t i) { return v[i] - 2.0f * v[i + 1] + v[i + 2]; });
+        };
+        CHECK(bend(v, 0) < 0.01f * Peak(vBefore, 19200));
+    }
+}
+
+// ---- What moves the sound
+
+TEST_CASE("Modelled strings: the amplitude follows its envelope")
+{
+    TMonolithPlayer player;
+    player.SetAllPoints(1, 0.0f); // a string that hardly fades by itself
+    player.SetAllPoints(2, 0.0f);
+    player.Set(116, 200.0f);
+    player.Set(117, 200.0f);
+    player.Set(118, 0.0f);
+    player.Set(120, 100.0f);
+    player.Note(60, 127);
+    const std::vector<float> v = player.Play(48000)[0];
+    const float fFull = Peak(v, 38400);
+    CHECK(Peak(v, 0, 2400) < 0.5f * fFull); // at a quarter of its attack
+    player.Midi(0x80, 60, 0);
+    const std::vector<float> vEnd = player.Play(9600)[0];
+    CHECK(Peak(vEnd, 4800, 5000) == doctest::Approx(0.1f * fFull).epsilon(0.3)); // 90 % gone in its time
+}
+
+TEST_CASE("Modelled strings: the morph pad, velocity and controllers reach their targets")
+{
+    const auto brightness = [](const std::vector<float>& v) {
+        double dAll = 0.0, dHigh = 0.0;
+        for (size_t i = 1; i < v.size(); ++i) {
+            dAll += double(v[i] * v[i]);
+            dHigh += double((v[i] - v[i - 1]) * (v[i] - v[i - 1]));
+        }
+        return dHigh / dAll;
+    };
+    const auto play = [&](auto&& set) {
+        TMonolithPlayer player;
+        set(player);
+        player.Note(48, 100);
+        return brightness(player.Play(24000)[0]);
+    };
+    const double dPlain = play([](auto&) {});
+    CHECK(play([](auto& p) { // one corner of the pad is dull
+              p.Set(445 + 27, 0.9f);
+              p.Set(323, -1.0f);
+              p.Set(324, 1.0f);
+          }) < 0.5 * dPlain);
+    CHECK(play([](auto& p) { // the opposite one is not
+              p.Set(445 + 27, 0.9f);
+              p.Set(323, 1.0f);
+              p.Set(324, -1.0f);
+          }) == doctest::Approx(dPlain).epsilon(0.01));
+    const auto route = [](auto& p, long lOn, float fTarget) {
+        p.Set(lOn, 1.0f);
+        p.Set(lOn + 1, fTarget);
+        p.Set(lOn + 2, 0.5f);
+    };
+    CHECK(play([&](auto& p) { route(p, 124, 3.0f); }) < 0.7 * dPlain); // velocity on the inner loss
+    CHECK(play([&](auto& p) {
+              route(p, 416, 3.0f);
+              p.Midi(0xB0, 1, 127);
+          }) < 0.5 * dPlain);
+    CHECK(play([&](auto& p) { route(p, 416, 3.0f); }) == doctest::Approx(dPlain).epsilon(0.01));
+}
+
+TEST_CASE("Modelled strings: a recorded movement is played again")
+{
+    TMonolithPlayer player;
+    CMonolithBackplane& backplane = player.m_Synth.Backplane();
+    player.Set(19, 2.0f);  // breath moves the first control envelope
+    player.Set(234, 0.0f); // which records from the note on
+    player.Set(232, 1.0f);
+    player.Set(222, 1.0f); // into the pitch, up to three octaves
+    player.Set(223, 1.0f);
+    player.Set(225, 1.0f);
+    player.Note(48);
+    player.Play(24000);
+    player.Midi(0xB0, 2, 127);
+    player.Play(24000);
+    player.Midi(0x80, 48, 0);
+    player.Midi(0xB0, 2, 0);
+    player.Set(120, 1.0f);
+    player.Play(24000);
+    CModRecorder& recorder = *backplane.GetRecorder(0);
+    REQUIRE(recorder.IsRecordingFinished());
+    CHECK(backplane.FreeEnvRefresh(0));
+
+    player.Set(221, 2.0f); // the envelope alone
+    float fSeconds, fLevel;
+    for (long k = 0; k <= 4; ++k) {
+        REQUIRE(recorder.GetOrigSegTimeAndLevels(k, fSeconds, &fLevel));
+        player.Set(243 + 4 * k, fLevel);
+        if (k > 0)
+            player.Set(240 + 4 * k, 1000.0f * fSeconds);
+    }
+    player.Set(120, 2500.0f);
+    player.Note(48);
+    const std::vector<float> v = player.Play(48000)[0];
+    CHECK(std::abs(CentsOff(v, Hertz(48), 48000.0)) < 5.0);
+    const std::vector<float> vLate(v.end() - 19200, v.end());
+    CHECK(std::abs(CentsOff(vLate, Hertz(48 + 36), 48000.0)) < 20.0);
+}
