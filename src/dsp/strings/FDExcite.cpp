@@ -170,7 +170,8 @@ bool CFDExcite::IsNear() const
 {
     if (m_lType == kPick)
         return m_fBody <= 0.1f * kNotPlaced || std::abs(m_fBody) < kGone;
-    return (m_lType != kStrike && m_lType != kGravStrike) || std::abs(m_fBody) < kGone || m_fBody * m_fBodyBefore < 0.0f || std::abs(m_fBody) < std::abs(m_fBodyBefore);
+    return (m_lType != kStrike && m_lType != kGravStrike) || std::abs(m_fBody) < kGone ||
+           m_fBody * m_fBodyBefore < 0.0f || std::abs(m_fBody) < std::abs(m_fBodyBefore);
 }
 
 void CFDExcite::PlaySignal(float* pInput, float fCutoff, EValue eCutoffMod, bool bResonant, long lSteps)
@@ -240,7 +241,8 @@ void CFDExcite::ProcessOneCRStep(long lFrames)
     m_bActive = m_bActive && IsNear();
     if (!m_lUsed || !m_bActive)
         return;
-    m_fPosition += WeightOfShare(m_fGlide, float(lFrames) * m_pProcData.m_fInvControlRate) * (m_fPositionTarget - m_fPosition);
+    m_fPosition +=
+        WeightOfShare(m_fGlide, float(lFrames) * m_pProcData.m_fInvControlRate) * (m_fPositionTarget - m_fPosition);
     const float fWay = PositionAt(m_lStep) - m_fElement;
     m_bMoving = std::abs(fWay) > 0.01f;
     m_fElementStep = m_bMoving ? fWay / float(lFrames) : 0.0f;

@@ -105,6 +105,7 @@ void CFDString::Reset()
 {
     for (auto& state : m_aStates)
         state.Clear();
+    m_fLowPull = m_fHighPull = 0.0f;
     m_bEmptyGraph = true;
     m_bActive = false;
 }
@@ -244,11 +245,20 @@ void CFDString::CalculateCoefficients(float fFrequency, float fStiffness, float 
 }
 
 // At another pitch the string swings as far as before, only faster or slower. Left alone it would swing further with
-// each change to a lower one, without end.
-void CFDString::ChangeSpeed(float fRatio)
+// each change to a lower one, without end. A new note on a string that still rings is such a change, too.
+void CFDString::KeepWidth()
 {
-    for (long i = 2; i < m_lElements + 2; ++i)
-        m_pBefore[i] = m_pNow[i] - fRatio * (m_pNow[i] - m_pBefore[i]);
+    // How strongly an element of the lowest and of the highest partial is pulled back
+    const float fLow = m_fTension * m_fLowest + m_fBending * m_fLowest2;
+    const float fHigh = m_fTension * m_fHighest + m_fBending * m_fHighest2;
+    const float fChange = std::min(fLow / m_fLowPull, fHigh / m_fHighPull);
+    if (m_fLowPull > 0.0f && fChange != 1.0f) {
+        const float fSpeed = std::sqrt(fChange);
+        for (long i = 2; i < m_lElements + 2; ++i)
+            m_pBefore[i] = m_pNow[i] - fSpeed * (m_pNow[i] - m_pBefore[i]);
+    }
+    m_fLowPull = fLow;
+    m_fHighPull = fHigh;
 }
 
 // A string that swings far is longer, and so tighter. Softly limited to what is stable.
@@ -332,12 +342,9 @@ void CFDString::Process()
         const float aNew[] = { m_pStepBuf[j], value(m_Stiffness, 0), std::min(value(m_InnerLoss, 1), 1.0f),
                                std::min(value(m_MediaLoss, 2), 1.0f) };
         if (!std::equal(aNew, std::end(aNew), m_aKnown)) {
-            const bool bSwings = m_aKnown[0] >= 0.0f;
-            const float fLow = LowestPull(), fHigh = HighestPull();
             CalculateCoefficients(aNew[0], aNew[1], aNew[2], aNew[3]);
             std::copy_n(aNew, std::size(aNew), m_aKnown);
-            if (const float f = std::min(LowestPull() / fLow, HighestPull() / fHigh); bSwings && f != 1.0f)
-                ChangeSpeed(std::sqrt(f));
+            KeepWidth();
         }
         const float fTensionMod = value(m_TensionMod, 3), fAmount = 500.0f * fTensionMod * fTensionMod;
         for (long i = 0; i < m_lExciters; ++i)

@@ -87,10 +87,7 @@ private:
     void SetPoint(TKeyValue& value, long lPoint, float fScale);
     void SetStopScale(TKeyValue& value, float fScale);
 
-    // How strongly an element of the lowest and of the highest partial is pulled back
-    float LowestPull() const { return m_fTension * m_fLowest + m_fBending * m_fLowest2; }
-    float HighestPull() const { return m_fTension * m_fHighest + m_fBending * m_fHighest2; }
-    void ChangeSpeed(float fRatio);
+    void KeepWidth();
     float ModulatedTension(float const* pNow, float fAmount) const;
     void Step(float fTension);
     bool DrivesEnd() const;
@@ -120,6 +117,7 @@ private:
     float m_fLowest = 0.0f, m_fLowest2 = 0.0f, m_fHighest = 0.0f, m_fHighest2 = 0.0f;
     // How an element moves: by its neighbours' pull, against bending, with losses
     float m_fTension = 0.0f, m_fMaxTension = 0.0f, m_fBending = 0.0f, m_fInner = 0.0f, m_fMedia = 0.0f;
+    float m_fLowPull = 0.0f, m_fHighPull = 0.0f;        // 0: not yet known
     float m_aKnown[4] = { -1.0f, -1.0f, -1.0f, -1.0f }; // what these follow from
     const float m_fRate, m_fEndReturn;                  // 44100 / the sample rate; how the left end goes back to rest
 
