@@ -259,6 +259,123 @@ static void WavetableFile(const fs::path& path)
         throw std::runtime_error("can't write " + path.string());
 }
 
+// How the pads and faders of the performance effects move their parameters. A parameter goes by its index; its way is a
+// range of its fader, or stairs of some entries of a menu.
+static void RemixMappingFile(const fs::path& path)
+{
+    using TSteps = std::vector<int>;
+    struct TStairs
+    {
+        int m_iLast;                                    // entry of the menu
+        TSteps m_aSets[3];                              // plain notes, also triplets, only triplets
+    };
+    static const TStairs kRates = { 15, { { 4, 5, 7, 9, 11, 13 }, { 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14 }, { 6, 8, 10, 12, 14 } } },
+                         kRepeats = { 11, { { 0, 1, 3, 5, 7, 9, 11 }, { 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11 }, { 2, 4, 6, 8, 10 } } },
+                         kDelays = { 23, { { 1, 4, 7, 10, 13, 16 }, { 1, 2, 4, 5, 7, 8, 10, 11, 13, 14, 16, 17 }, { 2, 5, 8, 11, 14, 17 } } };
+    struct TPart
+    {
+        int m_iParam;
+        double m_dMin, m_dMax;
+        const TStairs* m_pStairs = nullptr;
+        std::vector<double> m_vFixed = {};              // one for each set
+        const char* m_pName = nullptr;
+    };
+    struct TControl
+    {
+        const char* m_pKey;
+        std::vector<TPart> m_vParts;
+    };
+    const TControl aControls[] = {
+        { "Pad 1 X", { { 2, 0.0, 1.0 }, { 55, 0.2, 0.2 } } },
+        { "Pad 1 Y", { { 3, 0.0, 0.85 } } },
+        { "Pad 2 X", { { 39, 0.0, 1.0, &kRates }, { 37, 0.4, 0.4 }, { 38, 0.4, 0.4 } } },
+        { "Pad 2 Y", { { 40, 0.5, 1.0 } } },
+        { "Pad 3 X", { { 17, 0.27, 0.87 }, { 13, 0.27, 0.87 }, { 11, 0.5, 0.5 }, { 19, 0.0, 0.0, nullptr, { 1.0, 1.0, 0.0 } }, { 14, 0.0, 0.0, nullptr, { 1.0, 0.0, 1.0 } } } },
+        { "Pad 3 Y", { { 18, 0.0, 0.8 }, { 15, 0.0, 0.7 }, { 12, 0.5, 1.0 } } },
+        { "Pad 4 X", { { 30, 0.0, 1.0, &kRepeats } } },
+        { "Pad 4 Y", { { 29, 0.0, 1.0 } } },
+        { "Pad 5 X", { { 35, 0.0, 1.0 } } },
+        { "Pad 5 Y", { { 34, 0.0, 1.0 } } },
+        { "Pad 6 X", { { 27, 0.0, 1.0, &kDelays }, { 26, 0.7, 0.7 } } },
+        { "Pad 6 Y", { { 25, 0.0, 0.9 } } },
+        { "Vertical Fader 1", { { 5, 0.0, 1.0, &kRates } } },
+        { "Vertical Fader 2", { { 45, 0.9, 0.05 } } },
+        { "Horizontal Fader 1", { { 43, 0.0, 1.0, nullptr, {}, "Reverse Rate" } } },
+        { "Horizontal Fader 2", { { 49, 0.0, 1.0, nullptr, {}, "Scratcher Rate" } } },
+        { "Horizontal Fader 3", { { 32, 0.0, 1.0, nullptr, {}, "TapeStop Rate" } } },
+    };
+    const std::pair<const char*, TSteps> aTouches[] = {
+        { "Pad 1 Touch", { 1 } },  { "Pad 2 Touch", { 36 } }, { "Pad 3 Touch", { 16, 10 } },
+        { "Pad 4 Touch", { 28 } }, { "Pad 5 Touch", { 33 } }, { "Pad 6 Touch", { 24 } },
+        { "Vertical Fader 1 Touch", { 4 } }, { "Vertical Fader 2 Touch", { 44 } }, { "Horizontal Fader 1 Touch", { 41 } },
+        { "Horizontal Fader 2 Touch", { 46 } }, { "Horizontal Fader 3 Touch", { 31 } },
+    };
+
+    using TGraph = std::vector<std::pair<double, double>>;
+    const auto way = [](double dMin, double dMax, const TGraph& graph) {
+        auto pWay = KolxAdopt(__KolxDictionary::CreateMutable());
+        const auto pGraph = KolxAdopt(__KolxArray::CreateMutable());
+        for (const auto& [x, y] : graph) {
+            const auto pPoint = KolxAdopt(__KolxDictionary::CreateMutable());
+            pPoint->Put("X", KolxNumberWithDouble(x));
+            pPoint->Put("Y", KolxNumberWithDouble(y));
+            pGraph->Append(pPoint.Get());
+        }
+        pWay->Put("Min", KolxNumberWithDouble(dMin));
+        pWay->Put("Max", KolxNumberWithDouble(dMax));
+        pWay->Set("ScalingGraph", pGraph.Get());
+        return pWay;
+    };
+    const auto set = [&](const TPart& part, size_t i) {
+        if (!part.m_vFixed.empty())
+            return way(part.m_vFixed[i], part.m_vFixed[i], { { 0.0, 0.0 }, { 1.0, 1.0 } });
+        if (!part.m_pStairs)
+            return way(part.m_dMin, part.m_dMax, { { 0.0, 0.0 }, { 1.0, 1.0 } });
+        const TSteps& vSteps = part.m_pStairs->m_aSets[i];
+        TGraph graph;
+        for (size_t k = 0; k < vSteps.size(); ++k)
+            for (size_t uEnd : { k, k + 1 })
+                graph.emplace_back(double(uEnd) / double(vSteps.size()), double(vSteps[k]) / part.m_pStairs->m_iLast);
+        auto pWay = way(0.0, 1.0, graph);
+        const auto pGrid = KolxAdopt(__KolxDictionary::CreateMutable());
+        pGrid->Put("Columns", KolxNumberWithInt(int(vSteps.size())));
+        pWay->Set("GridDict", pGrid.Get());
+        return pWay;
+    };
+    const auto pAll = KolxAdopt(__KolxDictionary::CreateMutable());
+    const auto add = [&](const char* pKey, const auto& vParts, auto&& make) {
+        const auto pParts = KolxAdopt(__KolxArray::CreateMutable());
+        for (const auto& part : vParts)
+            pParts->Append(make(part).Get());
+        pAll->Set((std::string("FX Smart ") + pKey).c_str(), pParts.Get());
+    };
+    const auto target = [](KolxRef<__KolxDictionary>& pWay, int iParam) {
+        pWay->Put("ParameterIndex", KolxStringCreate(std::to_string(iParam - 1))); // counted from 0
+    };
+    for (const TControl& control : aControls)
+        add(control.m_pKey, control.m_vParts, [&](const TPart& part) {
+            auto pPart = set(part, 0);
+            target(pPart, part.m_iParam);
+            if (part.m_pName)
+                pPart->Put("Name", KolxStringCreate(part.m_pName));
+            if (part.m_pStairs || !part.m_vFixed.empty()) {
+                const auto pOthers = KolxAdopt(__KolxArray::CreateMutable());
+                for (size_t i : { 1, 2 })
+                    pOthers->Append(set(part, i).Get());
+                pPart->Set("Alternatives", pOthers.Get());
+            }
+            return pPart;
+        });
+    for (const auto& [pKey, vSwitches] : aTouches)
+        add(pKey, vSwitches, [&](int iParam) {
+            auto pPart = way(0.0, 1.0, { { 0.0, 0.0 }, { 0.01, 1.0 }, { 1.0, 1.0 } });
+            target(pPart, iParam);
+            return pPart;
+        });
+    if (!KolxPListWritePath(pAll.Get(), path.string(), kPListXML))
+        throw std::runtime_error("can't write " + path.string());
+}
+
 // A setting of the match equaliser that holds nothing but a spectrum
 static CBytes ReferenceFile(int iStyle)
 {
@@ -344,6 +461,7 @@ static std::vector<TJob> Jobs()
         add("AM_Curve_" + std::to_string(i + 1) + ".pst", [i] { return ReferenceFile(i); });
     v.push_back({ "ArpeggiatorGrooves.plist", GrooveFile });
     v.push_back({ "LarkspurWavetable.plist", WavetableFile });
+    v.push_back({ "RemixMapping.plist", RemixMappingFile });
     add("logTransProbT.csv", [] { return PitchTable(false); });
     add("forwardTransProb.csv", [] { return PitchTable(true); });
     static constexpr const char* kVocals[] = { "20210908_Standard", "20210908_EDM", "20210908_Vintage",

@@ -169,7 +169,8 @@ public:
         kEarlyMonitor = 16,      // lets something through earlier than it reports
         kIsDelay = 32,           // to be late is what it is for
         kRemembersLoudness = 64, // one loud moment may change what comes much later
-        kPlaysWhatItRecorded = 128 // which is no setting
+        kPlaysWhatItRecorded = 128, // which is no setting
+        kLetsGoOnLoad = 256         // of what people held: no setting has that
     };
     virtual unsigned GetPeculiarities() const { return 0; }
 

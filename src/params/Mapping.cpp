@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <limits>
 
 static float FloatAt(__KolxDictionary const* p, char const* pKey) { return float(DoubleFromKolxNumber(p->Get(pKey))); }
 
@@ -98,6 +99,11 @@ bool CMapping::MapPositionToString(char* pBuffer, unsigned long uSize, double x)
     return true;
 }
 
+bool CMapping::MapStringToTarget(char const* pText, long& lPosition) const
+{
+    return m_pTarget && m_pTarget->MapStringToFaderPos(pText, lPosition);
+}
+
 void CMapping::SetMappingIdx(int iSet) { m_uSelected = std::min(size_t(iSet), m_vSets.size() - 1); }
 
 void CMapping::SetEnd(float fValue, float x)
@@ -122,4 +128,19 @@ bool CMappingStringFormatter::MapFaderPosToString(char* pBuffer, unsigned long u
 {
     return m_pMapping->MapPositionToString(pBuffer, uSize,
                                            double(lPosition) / double(std::max(m_pDriver->GetMaxPosition(), 1L)));
+}
+
+bool CMappingStringFormatter::MapStringToFaderPos(char const* pText, long& lPosition)
+{
+    long lTarget, lNearest = std::numeric_limits<long>::max();
+    if (!m_pMapping->MapStringToTarget(pText, lTarget))
+        return false;
+    for (long l = 0, lLast = m_pDriver->GetMaxPosition(); l <= lLast; ++l) {
+        const float x = float(l) / float(std::max(lLast, 1L));
+        if (const long d = std::abs(m_pMapping->MapValueToFaderPosition(x) - lTarget); d < lNearest) {
+            lNearest = d;
+            lPosition = l;
+        }
+    }
+    return true;
 }

@@ -30,6 +30,7 @@ public:
     void SetPosition(float x, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource) const;
     long MapValueToFaderPosition(float x) const; // 0 without a target
     bool MapPositionToString(char* pBuffer, unsigned long uSize, double x) const;
+    bool MapStringToTarget(char const* pText, long& lPosition) const; // the target's position
     void SetMappingIdx(int iSet); // 0 the main set; a number that doesn't exist takes the last one
     void SetMinimum(float fValue)
     {
@@ -61,7 +62,7 @@ class CMappingStringFormatter : public CCTRLFaderposStringMapper
 {
 public:
     CMappingStringFormatter(CCTRLController* pDriver, CMapping& mapping) : m_pDriver(pDriver), m_pMapping(&mapping) {}
-    bool MapStringToFaderPos(char const*, long&) override { return false; }
+    bool MapStringToFaderPos(char const* pText, long& lPosition) override; // the first that comes nearest
     bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override;
 
 private:

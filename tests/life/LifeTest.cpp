@@ -311,6 +311,8 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
             const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
             std::vector<char> vSettings(size_t(std::max(0L, saved.m_pPlugIn->GetSettings(nullptr, nullptr))));
             saved.m_pPlugIn->GetSettings(vSettings.data(), pDictionary.Get());
+            if (saved.m_pPlugIn->GetPeculiarities() & CPlugInShell::kLetsGoOnLoad)
+                saved.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get());
             const auto load = [&](CLife& life) {
                 REQUIRE(life.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get()) ==
                         0);

@@ -1,0 +1,51 @@
+#include "effects/remix/AutoFilter.h"
+#include <cmath>
+
+CLiveRemixerFX_AutoFilter::CLiveRemixerFX_AutoFilter(TRemixStage& stage)
+    : CLiveRemixerFX(stage, false), m_ProcData(stage.kMaxFrames, stage.m_fFs, 4L), m_Ramp(stage.m_fFs), m_Cutoff(m_ProcData, 0), m_Depth(m_ProcData, 0),
+      m_Resonance(m_ProcData, 0), m_vRamp(size_t(stage.kMaxFrames)),
+      m_vCutoff(size_t(m_ProcData.m_lNumControlBlocks)), m_vDepth(m_vCutoff.size()),
+      m_vResonance(m_vCutoff.size())
+{
+    m_Cutoff.SetOutput(0, m_vCutoff.data());
+    m_Depth.SetOutput(0, m_vDepth.data());
+    m_Resonance.SetOutput(0, m_vResonance.data());
+    for (CSource* p : { &m_Cutoff, &m_Depth, &m_Resonance })
+        p->SetTime(50.0f);
+    m_vFilters.reserve(size_t(stage.m_lChannels));
+    for (long c = 0; c < stage.m_lChannels; ++c) {
+        CStateVarTV& filter = m_vFilters.emplace_back(m_ProcData, 3);
+        filter.SetMode(CStateVarTV::kLowPass);
+        filter.SetQMode(1);
+        filter.SetCutoff(0.01f * float(c)); // no channel is quite like the others
+        filter.SetInput(0, stage.In(c));
+        filter.SetOutput(0, stage.Out(c));
+        filter.SetModulation(0, m_vCutoff.data());
+        filter.SetModulation(1, m_vResonance.data());
+    }
+}
+
+void CLiveRemixerFX_AutoFilter::FXStart()
+{
+    m_Ramp.Reset();
+    for (CSource* p : { &m_Cutoff, &m_Depth, &m_Resonance })
+        p->Reset();
+    for (CStateVarTV& filter : m_vFilters)
+        filter.Reset();
+}
+
+void CLiveRemixerFX_AutoFilter::FXProcess()
+{
+    const long lFrames = m_Stage.Frames(), lControl = m_ProcData.m_lControlBlockSize;
+    m_ProcData.BeginBlock(lFrames);
+    m_Ramp.Write(m_Stage.m_Song, m_vRamp.data(), lFrames);
+    for (CSource* p : { &m_Cutoff, &m_Depth, &m_Resonance })
+        p->Process();
+    // Filters reach each value at the end of its control block
+    for (long k = 0, lEnd = 0; lEnd < lFrames; ++k) {
+        lEnd = std::min(lEnd + lControl, lFrames);
+        m_vCutoff[size_t(k)] += m_vDepth[size_t(k)] * std::abs(m_vRamp[size_t(lEnd - 1)]);
+    }
+    for (CStateVarTV& filter : m_vFilters)
+        filter.Process();
+}

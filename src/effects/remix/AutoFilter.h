@@ -1,0 +1,27 @@
+#pragma once
+#include "dsp/synthfilters/StateVarTV.h"
+#include "effects/remix/LiveRemixerFX.h"
+#include "effects/remix/SongRamp.h"
+#include "framework/Source.h"
+
+// A low-pass whose cutoff swings in time with the song, up or down from where it rests
+class CLiveRemixerFX_AutoFilter final : public CLiveRemixerFX
+{
+public:
+    explicit CLiveRemixerFX_AutoFilter(TRemixStage& stage);
+
+    void SetCutoff(float f) { m_Cutoff.SetValue(f, false); }
+    void SetResonance(float f) { m_Resonance.SetValue(f, false); }
+    void SetRate(float f) { m_Ramp.SetDuration(f); }
+    void SetDepth(float f) { m_Depth.SetValue(f, false); } // -1 to 1
+
+private:
+    void FXStart() override;
+    void FXProcess() override;
+
+    CProcData m_ProcData; // finer steps than the others': fast sweeps are heard
+    CSongRamp m_Ramp;
+    CSource m_Cutoff, m_Depth, m_Resonance;
+    CAlignedBuffer<float> m_vRamp, m_vCutoff, m_vDepth, m_vResonance;
+    std::vector<CStateVarTV> m_vFilters;
+};

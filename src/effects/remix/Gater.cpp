@@ -1,0 +1,78 @@
+#include "effects/remix/Gater.h"
+#include "dsp/Units.h"
+#include "platform/VectorDSP.h"
+
+static constexpr float kGlideMs = 20.0f;
+
+CLiveRemixerFX_Gater::CLiveRemixerFX_Gater(TRemixStage& stage)
+    : CLiveRemixerFX(stage, false), m_Ramp(stage.m_fFs), m_Closed(CGlide::Frames(kGlideMs, stage.m_fFs)),
+      m_Edge(CGlide::Frames(kGlideMs, stage.m_fFs)), m_NoiseLevel(CGlide::Frames(kGlideMs, stage.m_fFs)),
+      m_NoiseCutoff(stage.m_ProcData, 0), m_vGate(size_t(stage.kMaxFrames)), m_vNoise(m_vGate.size()),
+      m_vCutoff(size_t(stage.m_ProcData.m_lNumControlBlocks))
+{
+    m_NoiseCutoff.SetOutput(0, m_vCutoff.data());
+    m_NoiseCutoff.SetTime(100.0f);
+    m_vNoises.reserve(size_t(stage.m_lChannels));
+    m_vFilters.reserve(size_t(stage.m_lChannels));
+    for (long c = 0; c < stage.m_lChannels; ++c) {
+        m_vNoises.emplace_back(stage.m_ProcData).SetOutput(0, m_vNoise.data());
+        CStateVarTV& filter = m_vFilters.emplace_back(stage.m_ProcData, 3);
+        filter.SetMode(CStateVarTV::kLowPass);
+        filter.SetQMode(2);
+        filter.SetQ(10.0f);
+        filter.SetCutoff(0.01f * float(c)); // no channel is quite like the others
+        filter.SetInput(0, m_vNoise.data());
+        filter.SetOutput(0, m_vNoise.data());
+        filter.SetModulation(0, m_vCutoff.data());
+    }
+}
+
+void CLiveRemixerFX_Gater::SetNoiseLevel(float f)
+{
+    m_fNoiseLevel = f > 0.0f ? GainFromDb(60.0f * (f - 1.0f)) : 0.0f;
+    SetNoiseMute(m_bNoiseMuted);
+}
+void CLiveRemixerFX_Gater::SetNoiseMute(bool b)
+{
+    m_bNoiseMuted = b;
+    m_NoiseLevel.Set(b ? 0.0f : m_fNoiseLevel);
+}
+
+void CLiveRemixerFX_Gater::FXStart()
+{
+    m_Ramp.Reset();
+    for (CGlide* p : { &m_Closed, &m_Edge, &m_NoiseLevel })
+        p->Jump();
+    m_NoiseCutoff.Reset();
+    for (size_t c = 0; c < m_vNoises.size(); ++c) {
+        m_vNoises[c].Seed(long(c) + 100);
+        m_vNoises[c].Reset();
+        m_vFilters[c].Reset();
+    }
+}
+
+void CLiveRemixerFX_Gater::FXProcess()
+{
+    const long lFrames = m_Stage.Frames();
+    const TRamp closed = m_Closed.Next(lFrames), edge = m_Edge.Next(lFrames), noise = m_NoiseLevel.Next(lFrames);
+    m_Ramp.Write(m_Stage.m_Song, m_vGate.data(), lFrames);
+    // Open from the beginning of each period until the edge, and again shortly before its end
+    for (long i = 0; i < lFrames; ++i) {
+        const float x = m_vGate[size_t(i)], fOpen = std::max(5.0f * (x - edge.At(i)) + 0.5f, -10.0f * (x + 0.9f));
+        const float fClosed = closed.At(i);
+        m_vGate[size_t(i)] = fClosed + (1.0f - fClosed) * std::clamp(fOpen, 0.0f, 1.0f);
+    }
+
+    const bool bNoise = !noise.Is(0.0f);
+    if (bNoise)
+        m_NoiseCutoff.Process();
+    for (long c = 0; c < m_Stage.m_lChannels; ++c) {
+        float* const pIn = m_Stage.In(c);
+        if (bNoise) {
+            m_vNoises[size_t(c)].Process();
+            m_vFilters[size_t(c)].Process();
+            noise.Add(m_vNoise.data(), pIn, lFrames);
+        }
+        Vec::Mul(pIn, m_vGate.data(), m_Stage.Out(c), Vec::TLen(lFrames));
+    }
+}

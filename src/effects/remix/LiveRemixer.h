@@ -1,0 +1,60 @@
+#pragma once
+#include "effects/remix/AutoFilter.h"
+#include "effects/remix/BitReducer.h"
+#include "effects/remix/CombFlanger.h"
+#include "effects/remix/CombiFilter.h"
+#include "effects/remix/Downsampler.h"
+#include "effects/remix/FreezeReverb.h"
+#include "effects/remix/Gater.h"
+#include "effects/remix/Repeater.h"
+#include "effects/remix/Reverse.h"
+#include "effects/remix/Scratcher.h"
+#include "effects/remix/SongDelay.h"
+#include "effects/remix/SongPhaser.h"
+#include "effects/remix/TapeStop.h"
+#include "framework/BasicFX.h"
+
+// Thirteen effects to perform with. Those that are on run in series in the order in which they came in, so that each one
+// plays with what the others make. When none is on, the sound passes and is only remembered.
+class CLiveRemixer final : public CBasicFX
+{
+public:
+    enum ETransportNews : int { kNoNews, kStopped, kStarted };
+
+    CLiveRemixer(float fFs, TAudioBusFormat eFormat);
+
+    void Coefficients(long lParameter, float fValue); // the plug-in's parameters, counted from 0
+    ETransportNews TakeTransportNews() { return ETransportNews(m_iTransportNews.Exchange(kNoNews)); } // any thread
+    void Reset() override;
+    void TickleMemory() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+private:
+    void FollowTransport();
+    long BringIn(long lFrames);
+    void RunEffects(float* const* ppSound, long lFrames);
+
+    TRemixStage m_Stage;
+    CLiveRemixerFX_Filter m_Filter;
+    CLiveRemixerFX_Gater m_Gater;
+    CLiveRemixerFX_Flanger m_Flanger;
+    CLiveRemixerFX_Phaser m_Phaser;
+    CLiveRemixerFX_BitCrusher m_BitCrusher;
+    CLiveRemixerFX_TapeDelay m_TapeDelay;
+    CLiveRemixerFX_Repeater m_Repeater;
+    CLiveRemixerFX_TapeStop m_TapeStop;
+    CLiveRemixerFX_FreezeReverb m_FreezeReverb;
+    CLiveRemixerFX_AutoFilter m_AutoFilter;
+    CLiveRemixerFX_Reverse m_Reverse;
+    CLiveRemixerFX_Downsampler m_Downsampler;
+    CLiveRemixerFX_Scratcher m_Scratcher;
+
+    CLiveRemixerFX* const m_apAll[13] = { &m_Filter,       &m_Gater,     &m_Flanger,  &m_Phaser,      &m_BitCrusher,
+                                          &m_TapeDelay,    &m_Repeater,  &m_TapeStop, &m_FreezeReverb, &m_AutoFilter,
+                                          &m_Reverse,      &m_Downsampler, &m_Scratcher };
+    std::vector<CLiveRemixerFX*> m_vpIn; // those that are heard, the first one first
+    bool m_bFresh = true, m_bPlays = false;
+    float m_fNoiseLevel = 0.0f, m_fNoiseOn = 1.0f;
+    TShared<int> m_iTransportNews{ kNoNews };
+    std::vector<float*> m_vpSound;
+};

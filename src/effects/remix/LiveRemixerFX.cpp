@@ -1,0 +1,52 @@
+#include "effects/remix/LiveRemixerFX.h"
+
+// Notes that are repeated or reversed may have begun a whole note ago
+static long HistoryFrames(float fFs) { return long((CLiveRemixerLFObank::kLongestNote + 0.5) * double(fFs)); }
+
+TRemixStage::TRemixStage(float fFs, TAudioBusFormat eFormat)
+    : m_fFs(fFs), m_eFormat(eFormat), m_lChannels(NumChannelsForFormat(eFormat)), m_ProcData(kMaxFrames, fFs, 0.001f),
+      m_Song(fFs), m_vIn(size_t(m_lChannels), CAlignedBuffer<float>(size_t(kMaxFrames))), m_vOut(m_vIn),
+      m_Before(m_lChannels, HistoryFrames(fFs)), m_Behind(m_lChannels, HistoryFrames(fFs))
+{
+    for (auto& buffer : m_vIn)
+        m_vpIn.push_back(buffer.data());
+}
+
+void CLiveRemixerFX::Activate(bool bOn)
+{
+    m_bOn = bOn;
+    m_bLeaves = !bOn || (m_bIn && m_bRemembers && m_bLeaves);
+}
+
+bool CLiveRemixerFX::ComesIn(bool bAtOnce, long& lFrames)
+{
+    if (!m_bOn || m_bIn)
+        return false;
+    if (const long lWaits = FXWaits(lFrames); lWaits > 0) {
+        lFrames = std::min(lFrames, lWaits);
+        return false;
+    }
+    m_bIn = true;
+    m_bLeaves = false;
+    m_Share.JumpTo(bAtOnce ? 1.0f : 0.0f);
+    FXStart();
+    return true;
+}
+
+bool CLiveRemixerFX::Process(float* const* ppSound)
+{
+    m_Share.SetLength(m_bLeaves ? m_lOut : m_lIn);
+    const TRamp share = m_Share.To(m_bLeaves ? 0.0f : 1.0f, m_Stage.Frames());
+    if (share.Is(0.0f)) {
+        m_bIn = false;
+        return false;
+    }
+    // The input fades too, so that no echo begins or ends with a click
+    const TRamp input = m_bRemembers ? TRamp{ 1.0f, 0.0f, 1.0f, 0 } : share;
+    for (long c = 0; c < m_Stage.m_lChannels; ++c)
+        input.Scale(ppSound[c], m_Stage.In(c), m_Stage.Frames());
+    FXProcess();
+    for (long c = 0; c < m_Stage.m_lChannels; ++c)
+        share.Mix(ppSound[c], m_Stage.Out(c), ppSound[c], m_Stage.Frames());
+    return true;
+}

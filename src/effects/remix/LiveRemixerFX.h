@@ -1,0 +1,64 @@
+#pragma once
+#include "dsp/glide/Glide.h"
+#include "effects/remix/LiveRemixerLFObank.h"
+#include "effects/remix/SoundMemory.h"
+#include "framework/ProcData.h"
+#include "platform/SpeakerLayouts.h"
+
+// What the performance effects share: the song, what was heard, and the buffers of the one that runs
+struct TRemixStage
+{
+    static constexpr long kMaxFrames = 512;
+
+    TRemixStage(float fFs, TAudioBusFormat eFormat);
+    float* In(long c) { return m_vpIn[size_t(c)]; }
+    float* Out(long c) { return m_vOut[size_t(c)].data(); }
+    long Now() const { return m_Song.Now(); }
+    long Frames() const { return m_ProcData.m_lFrames; }
+
+    float m_fFs;
+    TAudioBusFormat m_eFormat;
+    long m_lChannels;
+    CProcData m_ProcData;
+    CLiveRemixerLFObank m_Song;
+    std::vector<CAlignedBuffer<float>> m_vIn, m_vOut;
+    std::vector<float*> m_vpIn;
+    // In front of the effects, and behind them since the first one came in. An effect that comes in now has heard:
+    CSoundMemory m_Before, m_Behind;
+    CSoundMemory const* m_pHeard = &m_Before;
+};
+
+// Base of the performance effects. Each fades in and out, and runs only as long as it is heard.
+class CLiveRemixerFX
+{
+public:
+    // bRemembers: what it plays began with the switch. Switched on again while it fades out, it first leaves.
+    CLiveRemixerFX(TRemixStage& stage, bool bRemembers, float fInMs = 50.0f, float fOutMs = 50.0f)
+        : m_Stage(stage), m_bRemembers(bRemembers), m_lIn(CGlide::Frames(fInMs, stage.m_fFs)),
+          m_lOut(CGlide::Frames(fOutMs, stage.m_fFs))
+    {}
+    virtual ~CLiveRemixerFX() = default;
+    CLiveRemixerFX(CLiveRemixerFX const&) = delete;
+    CLiveRemixerFX& operator=(CLiveRemixerFX const&) = delete;
+
+    void Activate(bool bOn);
+    // The engine, before each block of so many frames: whether the effect comes in. One that is on and has to wait makes
+    // the block end where it can. After a reset it is there at once.
+    bool ComesIn(bool bAtOnce, long& lFrames);
+    bool Process(float* const* ppSound); // false: it has left
+    void Leave() { m_bIn = false; }
+    virtual void TickleMemory() {}
+
+protected:
+    virtual long FXWaits(long lFrames) { return 0; } // frames until it is ready; the block has so many
+    virtual void FXStart() = 0;
+    virtual void FXProcess() = 0; // from the stage's inputs to its outputs
+
+    TRemixStage& m_Stage;
+
+private:
+    const bool m_bRemembers;
+    const long m_lIn, m_lOut; // frames
+    bool m_bOn = false, m_bIn = false, m_bLeaves = false;
+    CGlide m_Share;
+};

@@ -1,0 +1,52 @@
+#pragma once
+#include "dsp/oscillators/modulation/TempoSync.h"
+
+// Where the host's song stands, to the frame: effects begin and swing with it. Frames count from the set-up on.
+class CLiveRemixerLFObank : private CTempoClock
+{
+public:
+    // The periods that effects may swing with
+    enum Duration : int {
+        k16Bars, k8Bars, k4Bars, k2Bars, kWhole, kHalf, kHalfTriplet, kQuarter, kQuarterTriplet, kEighth,
+        kEighthTriplet, k16th, k16thTriplet, k32nd, k32ndTriplet, k64th, kNumDurations
+    };
+    static constexpr double kLongestNote = 8.0; // seconds that effects have to remember; a longer one is halved
+
+    explicit CLiveRemixerLFObank(float fFs) : CTempoClock(fFs) {}
+
+    void SetBeatRatio(float fRatio) // 2 is half time. 16 bars and the whole note stay as they are.
+    {
+        if (fRatio > 0.0f)
+            m_dBeatRatio = double(fRatio);
+    }
+    void Reset() { m_bFresh = true; } // what comes follows nothing
+    // What comes of a block; answers how many frames belong together. Behind them the song goes back to its cycle's
+    // start. So many or less are to be taken.
+    long Begin(long lPosition, long lFrames);
+    void Take(long lFrames);
+
+    long Now() const { return m_lNow; } // the first frame
+    bool IsPlaying() const { return m_bRunning; }
+    double Jump() const { return m_dJump; }    // what the song skipped there, in ticks
+    double TicksOf(Duration eDuration) const;
+    double TicksOfNote(double dNotes) const;   // so many go into a whole note, in the time that the beat ratio makes
+    double FramesOfNote(double dNotes) const { return TicksOfNote(dNotes) * m_dSamplesPerTick; }
+
+    // Where a period begins and ends that holds a frame. Shifted by a share of the period.
+    struct TPass
+    {
+        double m_dNumber = 0.0;
+        long m_lFrom = 0, m_lTo = 0;
+    };
+    TPass PassAt(double dTicks, long lFrame, double dShift = 0.0) const;
+    // From +1 at the start of each period down to -1
+    void WriteRamp(double dTicks, double dOffset, float* pOut, long lFrom, long lFrames) const;
+
+private:
+    double m_dBeatRatio = 1.0;
+    long m_lNow = 0, m_lFrames = 0;
+    double m_dTick = 0.0, m_dBarTicks = 0.0, m_dJump = 0.0;
+    double m_dSongTick = 0.0, m_dNextSongTick = 0.0, m_dWentBack = 0.0; // the last since the host told a position
+    long m_lPosition = 0;
+    bool m_bFresh = true;
+};

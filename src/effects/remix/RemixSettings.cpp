@@ -1,0 +1,156 @@
+// Settings of Tumble FX, and what older versions and other hosts have left
+#include "effects/remix/LiveRemixerShell.h"
+#include "framework/Archiver.h"
+#include "platform/SystemServices.h"
+#include <algorithm>
+#include <cstring>
+
+__KolxString const* const kTumbleFxState = new __KolxString("QuiltworkTumbleFxState");
+
+// Parameters that had other numbers
+static constexpr struct
+{
+    long m_lOld, m_lNew;
+} kLegacyParams[] = {
+    { 456, 2003 }, { 457, 2001 }, { 458, 2002 }, { 459, 2006 }, { 460, 2004 }, { 461, 2005 }, { 462, 2009 },
+    { 463, 2007 }, { 464, 2008 }, { 465, 2012 }, { 466, 2010 }, { 467, 2011 }, { 468, 2015 }, { 469, 2013 },
+    { 470, 2014 }, { 471, 2018 }, { 472, 2016 }, { 473, 2017 }, { 289, 2019 }, { 290, 2020 }, { 291, 2021 },
+    { 292, 2022 }, { 293, 2023 }, { 294, 2024 }, { 295, 2025 }, { 296, 2026 }, { 297, 2027 }, { 298, 2028 },
+};
+
+bool CLiveRemixerShell::CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions)
+{
+    if (pConversions && !GlobalIsSkiffleMobix())
+        for (auto const& param : kLegacyParams)
+            pConversions->push_back({ param.m_lOld, 127, true, true });
+    return CPlugInShell::CheckCompatibility(header);
+}
+
+bool CLiveRemixerShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn,
+                                                std::vector<TConvertAutoEvent>& vOut, void const*, long)
+{
+    for (TConvertAutoEvent event : vIn) {
+        for (auto const& param : kLegacyParams)
+            if (param.m_lOld == event.index) {
+                event.index = param.m_lNew;
+                if (IsTouch(event.index))
+                    event.position = event.position >= 1;
+                break;
+            }
+        vOut.push_back(event);
+    }
+    return true;
+}
+
+// Behind the header: an archive with the state of the pads' effects, and the values
+long CLiveRemixerShell::OnGetSettings(void* pBuffer)
+{
+    if (pBuffer && !m_vSettings.empty()) { // as large as it was answered
+        std::copy(m_vSettings.begin(), m_vSettings.end(), static_cast<unsigned char*>(pBuffer));
+        return long(m_vSettings.size());
+    }
+    std::vector<unsigned char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
+    CPlugInShell::OnGetSettings(vPlain.data());
+    CArchiver archiver(1);
+    for (auto const& pRow : m_apPadRows)
+        if (pRow)
+            pRow->StoreInArchiver(archiver);
+    for (long i = 0; i < GetNumSavedControllers(); ++i) {
+        float f;
+        std::memcpy(&f, vPlain.data() + sizeof(tSetHeader) + 4 * i, 4);
+        archiver << (IsTouch(i) ? 0.0f : f);
+    }
+    std::vector<char> vArchive;
+    archiver.CreateData(vArchive);
+    m_vSettings.assign(vPlain.begin(), vPlain.begin() + sizeof(tSetHeader));
+    m_vSettings.insert(m_vSettings.end(), vArchive.begin(), vArchive.end());
+    const uint32_t uSize = uint32_t(m_vSettings.size());
+    std::memcpy(m_vSettings.data(), &uSize, 4);
+    if (pBuffer)
+        std::copy(m_vSettings.begin(), m_vSettings.end(), static_cast<unsigned char*>(pBuffer));
+    return long(uSize);
+}
+
+// An archive knows its byte order itself
+void CLiveRemixerShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
+{
+    const long lHeader = long(sizeof(tSetHeader));
+    if (ReadSetHeader(pTo).version == 1)
+        CPlugInShell::SwapSettingsData(pTo, pFrom, lSize);
+    else if (lSize > lHeader)
+        std::memmove(pTo + lHeader, pFrom + lHeader, size_t(lSize - lHeader));
+}
+
+// The values stand last
+bool CLiveRemixerShell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
+{
+    if (!CPlugInShell::GetValueFromSetting(pBlob, lSize, lIndex, fValue))
+        return false;
+    const tSetHeader header = ReadSetHeader(pBlob);
+    if (header.version != 1)
+        std::memcpy(&fValue, static_cast<char const*>(pBlob) + header.size - 4 * (long(header.count) - lIndex), 4);
+    return true;
+}
+
+bool CLiveRemixerShell::OnSetSettings(void const* pBlob, long, long, __KolxDictionary* pDictionary)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    if (!CPlugInShell::CheckCompatibility(header))
+        return false;
+    const long lSaved = GetNumSavedControllers(), lCount = std::min(lSaved, long(header.count));
+    auto const* const pBody = static_cast<char const*>(pBlob) + sizeof header;
+    std::vector<char> vArchive(pBody, pBody + header.size - sizeof header);
+    std::vector<float> vValues(size_t(lCount), 0.0f);
+    if (header.version == 1) {
+        std::memcpy(vValues.data(), vArchive.data(), 4 * size_t(lCount));
+    } else {
+        CUnArchiver archive(vArchive);
+        for (auto const& pRow : m_apPadRows)
+            if (pRow)
+                pRow->InitWithUnArchiver(archive);
+        for (float& f : vValues)
+            archive >> f;
+        for (long i = lCount; i < lSaved; ++i) // the setting is older than these
+            if (GetController(int(i)))
+                ResetControllerToDefaultValue(i);
+    }
+    // First what chooses between the surface's mappings, then the surface, and at last the engine, which it moves. Touches
+    // are gone, and with them the effects that they held.
+    const auto load = [&](long lFrom, long lTo) {
+        for (long i = lFrom; i < std::min(lTo, lCount); ++i)
+            if (C* const p = GetController(int(i)); p && !IsPlayedSwitch(i))
+                p->SetValue(vValues[size_t(i)], C::kModeLoad, nullptr, -1, kSourceLibrary);
+    };
+    load(kOrbitMode, kOrbitMode + 1);
+    load(kReverseL, kGaterGrid + 1);
+    load(kReset, kReverseL);
+    load(kTransport, kNumRemixParams);
+    load(1, kReset);
+    ControllerChanged();
+    if (void const* const pState = pDictionary ? pDictionary->Get(kTumbleFxState) : nullptr)
+        SetValueForKey(kTumbleFxState, pState);
+    return true;
+}
+
+// Effects of the pads go by 16 times their number, counted from 1
+void CLiveRemixerShell::ShowGridState(__KolxDictionary const* pState)
+{
+    constexpr long kCode = 16, kPads[] = { 20000, 20001 }, kUsual[] = { 0, 3 };
+    const VXPlugInUserDataCpp_Dictionary state(pState);
+    const VXPlugInUserDataCpp_Dictionary locks(state.GetObject("LatchStateDict")),
+        selected(state.GetObject("SelectedFxDict"));
+    long alEffects[2];
+    for (int i = 0; i < 2; ++i) {
+        const bool bHas = selected.GetObject(kPads[i]) != nullptr;
+        alEffects[i] = bHas ? selected.GetLong(kPads[i]) / kCode - 1 : kUsual[i];
+        if (alEffects[i] < 0 || alEffects[i] >= kPadEffectCount)
+            alEffects[i] = kUsual[i];
+    }
+    const auto show = [this](int iIndex, long lValue) {
+        GetController(iIndex)->SetValue(float(lValue), C::kModeHost, nullptr, -1, kSourceLibrary);
+    };
+    show(kEffectL, alEffects[0]);
+    show(kEffectR, alEffects[1]);
+    show(kLockL, locks.GetBool(kCode * (alEffects[0] + 1)));
+    show(kLockR, locks.GetBool(kCode * (alEffects[1] + 1)));
+}

@@ -1,0 +1,293 @@
+// The surface of Tumble FX: how pads and faders move the effects, and what users are told about it
+#include "effects/remix/LiveRemixerShell.h"
+#include "framework/BundleTools.h"
+#include "params/MultiMappingSelector.h"
+#include "platform/Bundles.h"
+#include "platform/PropertyLists.h"
+#include <string>
+
+// The pads never show the same effect: the other one takes over what this one showed
+class CDEPRemixSelector final : public CDEPDependency
+{
+public:
+    explicit CDEPRemixSelector(CPlugInShell* pShell) : CDEPDependency(Need(pShell))
+    {
+        for (int i = 0; i < 2; ++i)
+            Watch(Need(kSelections[i]), CCTRLController::kUpdateRules, 0);
+        Remember();
+    }
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override
+    {
+        const int i = IsWatched(0, lIndex) ? 0 : 1;
+        if (WatchedPosition(1 - i) == lPosition && Watched(1 - i))
+            Watched(1 - i)->SetFaderPosition(m_alLast[i], lMode, this, lIndex, eSource, false);
+        Remember();
+    }
+
+private:
+    static constexpr long kSelections[2] = { kEffectL, kEffectR };
+    void Remember()
+    {
+        for (int i = 0; i < 2; ++i)
+            m_alLast[i] = WatchedPosition(i);
+    }
+    long m_alLast[2] = {};
+};
+
+static KolxRef<__KolxDictionary const> LoadMapping()
+{
+    const auto pURL = KolxAdopt(KolxBundleCopyResourceURL(VXDSPFrameworkBundle(), "RemixMapping", "plist", nullptr));
+    const auto pTree = KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromFile(pURL.Get(), false)));
+    return KolxRef<__KolxDictionary const>(KolxCast<__KolxDictionary>(pTree.Get()));
+}
+
+// What the resource lacks moves nothing
+void CLiveRemixerShell::MapSurface()
+{
+    const KolxRef<__KolxDictionary const> pAll = LoadMapping();
+    const auto pNothing = KolxAdopt(__KolxArray::CreateMutable());
+    const auto mapping = [&](std::string const& sKey) {
+        const auto pKey = KolxAdopt(KolxStringCreate("FX Smart " + sKey));
+        auto const* const pMappings = pAll ? KolxCast<__KolxArray>(pAll->Get(pKey.Get())) : nullptr;
+        return CMultiMapping(pMappings ? pMappings : pNothing.Get(), pKey.Get());
+    };
+
+    static constexpr char const* kAxes[] = { " X", " Y", " Touch" };
+    for (int a = 0; a < 3; ++a) {
+        std::vector<CMultiMapping> vMappings;
+        std::vector<C*> vpControllers;
+        for (int i = 0; i < kPadEffectCount; ++i) {
+            vMappings.push_back(mapping("Pad " + std::to_string(i + 1) + kAxes[a]));
+            vpControllers.push_back(GetController(kPadEffects + 3 * i + a));
+        }
+        m_apPadRows[a] = std::make_unique<CSharedMultiMapping>(std::move(vMappings), std::move(vpControllers));
+    }
+    struct TPad
+    {
+        long m_lX, m_lSelect, m_lLock, m_lMotion, m_lTouched;
+    };
+    static constexpr TPad kPads[] = { { kPadLX, kEffectL, kLockL, kMotionL, kPropTouchL },
+                                      { kPadRX, kEffectR, kLockR, kMotionR, kPropTouchR } };
+    for (int a : { 2, 0, 1 })
+        for (TPad const& pad : kPads) {
+            const bool bTouch = a == 2;
+            auto pRule = std::make_unique<CDEPMultiMappingSelector>(
+                this, pad.m_lX + a, pad.m_lSelect, pad.m_lLock, kReset, pad.m_lMotion, bTouch ? 0 : kMotionX + a,
+                *m_apPadRows[a], bTouch ? kTransport : 0);
+            if (bTouch) {
+                pRule->SetEmitterProperty(int(pad.m_lTouched));
+                pRule->SetMotionProperty(kPropAnyMotion);
+            }
+            NewDependency(std::move(pRule));
+        }
+
+    struct TFader
+    {
+        int m_iPosition, m_iEffect;
+        char const* m_pKey;
+        int m_iSounds;
+    };
+    static constexpr TFader kFaders[kNumFaders] = {
+        { kVertical1, kFaderEffects, "Vertical Fader 1", kPropTouchVertical1 },
+        { kVertical2, kFaderEffects + 2, "Vertical Fader 2", kPropTouchVertical2 },
+        { kHorizontal1, kFaderEffects + 4, "Horizontal Fader 1", 0 },
+        { kHorizontal2, kFaderEffects + 6, "Horizontal Fader 2", 0 },
+        { kHorizontal3, kFaderEffects + 8, "Horizontal Fader 3", 0 },
+    };
+    for (int i = 0; i < kNumFaders; ++i) {
+        TFader const& fader = kFaders[i];
+        CMultiMapping position = mapping(fader.m_pKey), touch = mapping(std::string(fader.m_pKey) + " Touch");
+        m_apFaders[i] = new CDEPMultiMapping(this, fader.m_iPosition, fader.m_iEffect, position, 0);
+        NewDependency(m_apFaders[i]);
+        auto pTouch =
+            std::make_unique<CDEPMultiMapping>(this, fader.m_iPosition + 1, fader.m_iEffect + 1, touch, kTransport);
+        if (fader.m_iSounds)
+            pTouch->SetEmitterProperty(fader.m_iSounds);
+        NewDependency(std::move(pTouch));
+    }
+    NewDependency(std::make_unique<CDEPRemixSelector>(this));
+}
+
+// Grids of notes, kinds of the orbit, and the ends of the faders: the main thread's
+void CLiveRemixerShell::Choose(long lIndex)
+{
+    if (!m_apPadRows[0]) // the set-up is under way
+        return;
+    static constexpr struct
+    {
+        int m_iParam, m_iEffect;
+    } kChoices[] = { { kOrbitMode, 2 }, { kRepeaterGrid, 3 }, { kWobbleGrid, 1 }, { kDelayGrid, 5 } };
+    for (auto const& choice : kChoices)
+        if (choice.m_iParam == lIndex) {
+            m_apPadRows[0]->SelectAlternativeMappingForIdx(unsigned(CtrlValue(lIndex)), unsigned(choice.m_iEffect));
+            return TellGrid(choice.m_iEffect);
+        }
+    if (lIndex == kGaterGrid)
+        return m_apFaders[kVertical1Fader]->SelectAlternateMapping(int(CtrlValue(lIndex)));
+
+    const long l = lIndex - kReverseL;
+    CDEPMultiMapping& fader = *m_apFaders[kHorizontal1Fader + l / 2];
+    __KolxString const* const pName = m_apRateNames[l / 2].Get();
+    l % 2 == 0 ? fader.SetMinForName(CtrlValue(lIndex), pName) : fader.SetMaxForName(CtrlValue(lIndex), pName);
+}
+
+void CLiveRemixerShell::Tell(long lProperty, void const* pValue)
+{
+    if (NumPlugInUsers() == 0)
+        return;
+    const KolxReleaseScope scope;
+    BroadcastPropertyChange(MakePropertyID(lProperty), pValue, false);
+}
+
+void CLiveRemixerShell::TellGrid(int iEffect)
+{
+    for (int i : { int(kEffectL), int(kEffectR) })
+        if (GetController(i)->GetPosition() == iEffect)
+            Tell(i == kEffectL ? kPropGridL : kPropGridR, nullptr);
+}
+
+__KolxDictionary const* CLiveRemixerShell::GridOf(int iSelection) const
+{
+    return m_apPadRows[0] ? m_apPadRows[0]->GridDictionary(int(CtrlValue(iSelection))) : nullptr;
+}
+
+void CLiveRemixerShell::SetQuietly(int iIndex, long lPosition)
+{
+    if (C* const p = GetController(iIndex))
+        p->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, kSourceLibrary, false);
+}
+
+void CLiveRemixerShell::SetParameterPositionValue(long lID, long lPosition)
+{
+    C* const p = lID > 0 && lID < kNumRemixParams ? GetController(int(lID)) : nullptr;
+    if (!AcceptUserSideChanges() || !p || p->CheckFlag(C::kFlagFixed))
+        return;
+    // A finger that comes back to the same place counts
+    const bool bPlace = lID == kPadLX || lID == kPadLY || lID == kPadRX || lID == kPadRY ||
+                        (lID >= kVertical1 && lID <= kHorizontal3 && (lID - kVertical1) % 2 == 0);
+    p->SetFaderPosition(lPosition, bPlace ? C::kModeHostText : C::kModeHost, nullptr, -1, kSourceLibrary, false);
+}
+
+// What sounds
+
+CLiveRemixerShell::TTouch* CLiveRemixerShell::FindTouch(long lKey)
+{
+    for (TTouch& touch : m_aTouches)
+        if (touch.m_lProperty == lKey)
+            return &touch;
+    return nullptr;
+}
+
+// Rules come here on any thread
+void CLiveRemixerShell::SetValueForKey(void const* pKey, void const* pValue)
+{
+    if (KolxTypeOf(pKey) == KolxType::Number && KolxTypeOf(pValue) == KolxType::Boolean) {
+        if (TTouch* const p = FindTouch(LongFromKolxNumber(pKey)))
+            p->m_bNow = KolxBoolIsTrue(pValue);
+    } else if (KolxEqual(pKey, kTumbleFxState)) {
+        ShowGridState(KolxCast<__KolxDictionary>(pValue));
+    }
+}
+
+void const* CLiveRemixerShell::GetValueForKey(void const* pKey)
+{
+    if (KolxTypeOf(pKey) != KolxType::Number)
+        return kKolxNull;
+    TTouch const* const p = FindTouch(LongFromKolxNumber(pKey));
+    return p && p->m_bNow ? kKolxTrue : kKolxFalse;
+}
+
+void CLiveRemixerShell::UserIdle()
+{
+    for (TTouch& touch : m_aTouches)
+        if (const bool bNow = touch.m_bNow; bNow != touch.m_bTold) {
+            touch.m_bTold = bNow;
+            Tell(touch.m_lProperty, bNow ? kKolxTrue : kKolxFalse);
+        }
+    if (m_pMotionMaster && --m_lMotionMasterLives <= 0)
+        SetMotionMaster(nullptr);
+}
+
+void const* CLiveRemixerShell::GetPropertyInfo(void const* pID)
+{
+    const long lID = VXPropertyIDCpp(pID).GetMainID();
+    if (lID == kPropTouchVertical1 || lID == kPropTouchVertical2 || lID < kPropTouchL || lID > kPropAnyMotion)
+        return CPlugInShell::GetPropertyInfo(pID);
+    return VXPlugInUserDataCpp_PropertyInfo(lID == kPropMotionMaster, true);
+}
+
+void const* CLiveRemixerShell::GetProperty(void const* pID)
+{
+    switch (VXPropertyIDCpp(pID).GetMainID()) {
+    case kPropTouchL:
+    case kPropTouchR: return kKolxFalse;
+    case kPropGridL: return GridOf(kEffectL);
+    case kPropGridR: return GridOf(kEffectR);
+    case kPropMotionMaster: return m_pMotionMaster ? m_pMotionMaster.Get() : KolxLend(KolxNumberWithInt(-1));
+    case kPropAnyMotion: return FindTouch(kPropAnyMotion)->m_bNow ? kKolxTrue : kKolxFalse;
+    default: return CPlugInShell::GetProperty(pID);
+    }
+}
+
+void CLiveRemixerShell::SetProperty(void const* pID, void const* pValue)
+{
+    if (VXPropertyIDCpp(pID).GetMainID() != kPropMotionMaster)
+        return CPlugInShell::SetProperty(pID, pValue);
+    auto const* const pUser = KolxCast<__KolxNumber>(pValue);
+    SetMotionMaster(pUser && pUser->Long() != -1 ? pUser : nullptr);
+}
+
+// Users come and go
+
+static constexpr long kMotionMasterLives = 90;
+
+void CLiveRemixerShell::SetMotionMaster(__KolxNumber const* pUser)
+{
+    if (bool(pUser) == bool(m_pMotionMaster)) // nobody takes it from another one
+        return;
+    m_pMotionMaster = KolxRef<__KolxNumber const>(pUser);
+    m_lMotionMasterLives = kMotionMasterLives;
+    Tell(kPropMotionMaster, pUser);
+    if (!pUser) {
+        SetQuietly(kMotionL, 0);
+        SetQuietly(kMotionR, 0);
+    }
+}
+
+// A locked pad holds its effect, and so does one that follows the motions
+void CLiveRemixerShell::ReleasePad(int iLock, int iMotion, int iTouch)
+{
+    if (CtrlValue(iLock) == 0.0f && CtrlValue(iMotion) == 0.0f && CtrlValue(iTouch) > 0.0f)
+        SetQuietly(iTouch, 0);
+}
+
+void CLiveRemixerShell::ReleaseTouches()
+{
+    for (int i = kVertical1Z; i <= kHorizontal3Z; i += 2)
+        SetQuietly(i, 0);
+    ReleasePad(kLockL, kMotionL, kPadLZ);
+    ReleasePad(kLockR, kMotionR, kPadRZ);
+}
+
+void CLiveRemixerShell::Notify(long lCode, void const* pData)
+{
+    if (lCode == kMotionMasterLives) {
+        m_lMotionMasterLives = ::kMotionMasterLives;
+    } else if (lCode == kSendTouchesAgain) {
+        for (TTouch& touch : m_aTouches)
+            if (touch.m_bTold) {
+                touch.m_bTold = false;
+                touch.m_bNow = true;
+            }
+    } else if (lCode == kUserLeaves) {
+        ReleaseTouches();
+        if (KolxNumbersEqual(pData, m_pMotionMaster.Get())) {
+            SetMotionMaster(nullptr);
+            for (long lKey : { kPropTouchL, kPropTouchR }) {
+                FindTouch(lKey)->m_bNow = false;
+                FindTouch(lKey)->m_bTold = false;
+            }
+        }
+    }
+    CPlugInShell::Notify(lCode, pData);
+}

@@ -1,0 +1,50 @@
+#pragma once
+#include "effects/remix/LiveRemixerFX.h"
+#include "effects/remix/SongPasses.h"
+
+// Repeats a note of what was just heard, in time with the song. Each pass ends in the sound that led up to the note, so
+// that it goes over into the next one.
+class CLiveRemixerFX_Repeater final : public CLiveRemixerFX
+{
+public:
+    explicit CLiveRemixerFX_Repeater(TRemixStage& stage);
+
+    void SetMix(float fMix); // 1: only the repeats
+    void SetRate(float fNotes);
+    void TickleMemory() override { m_Memory.TickleMemory(); }
+
+private:
+    struct TNote
+    {
+        float m_fNotes, m_fGrid; // how many go into a whole note, and of the grid on which it may begin
+        float m_fSnap;           // share of the grid: from there on the next line is the nearer one
+    };
+    static constexpr TNote kNotes[] = {
+        { 1.0f, 1.0f, 0.0625f }, { 2.0f, 2.0f, 0.125f },  { 3.0f, 1.0f, 0.33333334f }, { 4.0f, 4.0f, 0.25f },
+        { 6.0f, 2.0f, 0.5f },    { 8.0f, 8.0f, 0.5f },    { 12.0f, 4.0f, 0.5f },       { 16.0f, 16.0f, 0.5f },
+        { 24.0f, 8.0f, 0.5f },   { 32.0f, 16.0f, 0.5f },  { 48.0f, 16.0f, 0.5f },      { 64.0f, 16.0f, 0.5f },
+    };
+    static constexpr size_t kNumNotes = std::size(kNotes);
+
+    struct TLoop
+    {
+        size_t m_uNote = 0;
+        long m_lStart = 0;
+        bool m_bWaits = false; // it begins with a line that is still to come
+        CSongPasses m_Passes;
+    };
+
+    void FXStart() override;
+    void FXProcess() override;
+    TLoop MakeLoop() const;
+    void Play(TLoop& loop, bool bInTime, std::vector<CAlignedBuffer<float>>& vOut);
+
+    CSoundMemory m_Memory;
+    size_t m_uNote = 3;
+    long m_alStarts[kNumNotes] = {}; // of all notes, so that they keep their beat when another one is chosen
+    TLoop m_Loop, m_Before;
+    bool m_bElsewhere = false; // the song has jumped
+    CGlide m_Fade, m_Wet, m_Dry;
+    std::vector<CAlignedBuffer<float>> m_vBefore;
+    CAlignedBuffer<float> m_LeadIn;
+};

@@ -1,0 +1,88 @@
+#include "effects/remix/Reverse.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
+
+CLiveRemixerFX_Reverse::CLiveRemixerFX_Reverse(TRemixStage& stage)
+    : CLiveRemixerFX(stage, true), m_Memory(stage.m_lChannels, stage.m_Before.Size()),
+      m_lJoin(CGlide::Frames(5.0f, stage.m_fFs)), m_Mix(CGlide::Frames(20.0f, stage.m_fFs), 1.0f),
+      m_vBefore(size_t(TRemixStage::kMaxFrames))
+{}
+
+void CLiveRemixerFX_Reverse::SetRate(float fNotes)
+{
+    if (fNotes > 0.0f)
+        m_dNotes = double(fNotes);
+}
+
+void CLiveRemixerFX_Reverse::FXStart()
+{
+    const long lNow = m_Stage.Now();
+    m_Passes.Start(m_Stage.m_Song, m_dNotes, lNow);
+    // Nothing was heard there yet: the next note then
+    m_lStart = m_Passes.From() < m_Stage.m_pHeard->KnowsFrom() ? m_Passes.To() : m_Passes.From();
+    m_Memory.Begin(lNow, *m_Stage.m_pHeard, m_lStart - 2 * m_lJoin, true);
+    PlanPass();
+    m_lForwardTo = (m_lLast + 1) / 2;
+    m_lJoinLeft = 0;
+    m_bElsewhere = false;
+    m_Mix.Jump();
+}
+
+// From the note's last frame at the first one of the pass to its first frame at the last one
+void CLiveRemixerFX_Reverse::PlanPass() { m_lLast = m_Passes.From() + m_lStart + m_Passes.Frames() - 1; }
+
+void CLiveRemixerFX_Reverse::Turn(long lFrame)
+{
+    const bool bForwards = lFrame <= m_lForwardTo;
+    m_lLastBefore = bForwards ? 2 * lFrame - 1 : m_lLast;
+    m_Passes.Start(m_Stage.m_Song, m_dNotes, lFrame);
+    PlanPass();
+    if (bForwards)
+        m_lForwardTo = (m_lLast + 1) / 2;
+    m_lJoinLeft = lFrame < m_lForwardTo ? 0 : m_lJoin;
+}
+
+void CLiveRemixerFX_Reverse::ReadBackwards(long c, long lFrom, long lFrames, float* pOut) const
+{
+    m_Memory.Read(c, lFrom - lFrames + 1, lFrames, pOut);
+    std::reverse(pOut, pOut + lFrames);
+}
+
+void CLiveRemixerFX_Reverse::FXProcess()
+{
+    const long lNow = m_Stage.Now(), lFrames = m_Stage.Frames();
+    m_Memory.Write(m_Stage.m_vpIn.data(), lFrames);
+    // Another note begins with the next pass
+    m_bElsewhere = (!m_Passes.Follow(m_Stage.m_Song) && m_Stage.m_Song.Jump() != 0.0) || m_bElsewhere;
+    if (m_bElsewhere && m_lJoinLeft == 0) {
+        Turn(lNow);
+        m_bElsewhere = false;
+    }
+
+    for (long i = 0, n; i < lFrames; i += n) {
+        const long lAt = lNow + i;
+        if (lAt >= m_Passes.To())
+            Turn(lAt);
+        const bool bForwards = lAt < m_lForwardTo;
+        n = std::min({ lFrames - i, m_Passes.To() - lAt, bForwards ? m_lForwardTo - lAt : lFrames,
+                       m_lJoinLeft > 0 ? m_lJoinLeft : lFrames });
+        for (long c = 0; c < m_Stage.m_lChannels; ++c) {
+            float* const pOut = m_Stage.Out(c) + i;
+            if (bForwards) {
+                Vec::Copy(m_Stage.In(c) + i, pOut, Vec::TLen(n));
+                continue;
+            }
+            ReadBackwards(c, m_lLast - lAt, n, pOut);
+            if (m_lJoinLeft == 0)
+                continue;
+            ReadBackwards(c, m_lLastBefore - lAt, n, m_vBefore.data());
+            const float fStep = 1.0f / float(m_lJoin), fOld = fStep * float(m_lJoinLeft);
+            for (long k = 0; k < n; ++k)
+                pOut[k] += (fOld - fStep * float(k)) * (m_vBefore[size_t(k)] - pOut[k]);
+        }
+        m_lJoinLeft = std::max(m_lJoinLeft - n, 0L);
+    }
+    const TRamp mix = m_Mix.Next(lFrames);
+    for (long c = 0; c < m_Stage.m_lChannels; ++c)
+        mix.Mix(m_Stage.In(c), m_Stage.Out(c), m_Stage.Out(c), lFrames);
+}

@@ -1,0 +1,39 @@
+#pragma once
+#include "effects/remix/LiveRemixerFX.h"
+#include "effects/remix/SongPasses.h"
+
+// Moves a record to and fro under the needle: two sweeps a note, which turn half way between the song's lines. The first
+// one goes along with what comes in.
+class CLiveRemixerFX_Scratcher final : public CLiveRemixerFX
+{
+public:
+    explicit CLiveRemixerFX_Scratcher(TRemixStage& stage);
+
+    void SetMix(float fMix) { m_Mix.Set(fMix); } // 1: only the record
+    void SetSlope(float f) { m_Slope.Set(std::clamp(f, 0.0f, 0.99f)); } // how much faster the middle of a sweep goes
+    void SetRate(float fNotes);
+    void TickleMemory() override { m_Memory.TickleMemory(); }
+
+private:
+    void FXStart() override;
+    void FXProcess() override;
+    void ChooseStart(CSoundMemory const& memory);
+    void NextSweep(long lFrame);
+    void PlanNeedle(TRamp const& slope);
+    void Join(long lFrame, double dNeedle, double dSpeed);
+    double Position(double dSweep, float fSlope) const; // of the needle, at a share of the sweep
+
+    CSoundMemory m_Memory;
+    double m_dSweeps = 16.0; // a whole note
+    CSongPasses m_Passes;
+    bool m_bEnters = false, m_bBackwards = false;
+    long m_lStart = 0; // the first frame under the needle
+    double m_dNeedle = 0.0, m_dSpeed = 1.0;
+    // The way that the needle didn't take fades out
+    const long m_lJoin;
+    long m_lJoinFrom = 0, m_lJoinLeft = 0; // frame of the block; frames
+    double m_dBefore = 0.0, m_dSpeedBefore = 0.0;
+    CGlide m_Mix, m_Slope;
+    double m_aNeedle[TRemixStage::kMaxFrames], m_aNeedleBefore[TRemixStage::kMaxFrames];
+    float m_aLoudness[TRemixStage::kMaxFrames], m_aBefore[TRemixStage::kMaxFrames];
+};

@@ -1,0 +1,56 @@
+#include "effects/remix/SongDelay.h"
+
+static constexpr float kFreezes = 0.9f; // above this feedback
+
+CLiveRemixerFX_TapeDelay::CLiveRemixerFX_TapeDelay(TRemixStage& stage)
+    : CLiveRemixerFX(stage, false),
+      m_Tape(stage.m_fFs, stage.m_lChannels, stage.kMaxFrames, CTapeDelay::EFeedbackLaw::Soft)
+{
+    m_Settings.m_fDry = 100.0f;
+    m_Settings.m_fHighCut = 8000.0f;
+    m_Settings.m_fClip = -9.0f;
+    for (long c = 0; c < stage.m_lChannels; ++c)
+        m_vpOut.push_back(stage.Out(c));
+}
+
+void CLiveRemixerFX_TapeDelay::SetMix(float f)
+{
+    m_Settings.m_fWet = 100.0f * f;
+    m_bChanged = true;
+}
+
+void CLiveRemixerFX_TapeDelay::SetFeedback(float f)
+{
+    m_fFeedback = f;
+    m_Settings.m_fFeedback = 70.0f * f;
+    m_lFills = 0;
+    m_bChanged = true;
+}
+
+void CLiveRemixerFX_TapeDelay::FXStart()
+{
+    m_Tape.EraseTape();
+    m_Tape.Reset();
+    m_lFills = 0;
+}
+
+void CLiveRemixerFX_TapeDelay::FXProcess()
+{
+    constexpr double kLongestMs = 5000.0;
+    double dMs = 1000.0 * m_Stage.m_Song.FramesOfNote(m_dNotes) / double(m_Stage.m_fFs);
+    while (dMs > kLongestMs) // stays in time
+        dMs *= 0.5;
+    // Not before the tape has gone round twice. A frozen one follows a new time slowly.
+    const bool bFreeze = m_fFeedback > kFreezes && double(m_lFills) >= 0.002 * dMs * double(m_Stage.m_fFs);
+    m_lFills += m_Stage.Frames();
+    if (m_bChanged || float(dMs) != m_Settings.m_fTime || bFreeze != m_Settings.m_bFreeze) {
+        m_bChanged = false;
+        m_Settings.m_fTime = float(dMs);
+        m_Settings.m_bFreeze = bFreeze;
+        m_Settings.m_fSmoothing = bFreeze ? 2000.0f : 10.0f;
+        m_Settings.m_fFastest = bFreeze ? 0.1f : CTapeDelay::TSettings().m_fFastest;
+        m_Tape.Set(m_Settings);
+    }
+    TProcessInfo info(m_Stage.Now(), m_Stage.Frames(), m_Stage.m_vpIn.data(), m_vpOut.data());
+    m_Tape.Process(&info);
+}

@@ -1,0 +1,27 @@
+#pragma once
+#include "effects/remix/LiveRemixerLFObank.h"
+
+// Follows a note value through the song: a pass lasts from one of its lines to the next
+class CSongPasses
+{
+public:
+    // dNotes go into a whole note; the lines are shifted by a share of a pass
+    void Start(CLiveRemixerLFObank const& song, double dNotes, long lFrame, double dShift = 0.0);
+    // At the start of each block: new tempos move the pass's end. False: the song has jumped elsewhere, or the notes
+    // have another length.
+    bool Follow(CLiveRemixerLFObank const& song);
+    void Next(CLiveRemixerLFObank const& song) { Start(song, m_dNotes, m_Pass.m_lTo, m_dShift); }
+    void RunOn() // without the song
+    {
+        m_Pass = { m_Pass.m_dNumber, m_Pass.m_lTo, m_Pass.m_lTo + Frames() };
+    }
+
+    long From() const { return m_Pass.m_lFrom; }
+    long To() const { return m_Pass.m_lTo; }
+    long Frames() const { return m_Pass.m_lTo - m_Pass.m_lFrom; }
+    double Notes() const { return m_dNotes; }
+
+private:
+    CLiveRemixerLFObank::TPass m_Pass;
+    double m_dNotes = 1.0, m_dShift = 0.0, m_dTicks = 0.0;
+};
