@@ -266,18 +266,21 @@ static void RemixMappingFile(const fs::path& path)
     using TSteps = std::vector<int>;
     struct TStairs
     {
-        int m_iLast;                                    // entry of the menu
-        TSteps m_aSets[3];                              // plain notes, also triplets, only triplets
+        int m_iLast;       // entry of the menu
+        TSteps m_aSets[3]; // plain notes, also triplets, only triplets
     };
-    static const TStairs kRates = { 15, { { 4, 5, 7, 9, 11, 13 }, { 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14 }, { 6, 8, 10, 12, 14 } } },
-                         kRepeats = { 11, { { 0, 1, 3, 5, 7, 9, 11 }, { 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11 }, { 2, 4, 6, 8, 10 } } },
-                         kDelays = { 23, { { 1, 4, 7, 10, 13, 16 }, { 1, 2, 4, 5, 7, 8, 10, 11, 13, 14, 16, 17 }, { 2, 5, 8, 11, 14, 17 } } };
+    static const TStairs
+        kRates = { 15, { { 4, 5, 7, 9, 11, 13 }, { 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14 }, { 6, 8, 10, 12, 14 } } },
+        kRepeats = { 11, { { 0, 1, 3, 5, 7, 9, 11 }, { 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11 }, { 2, 4, 6, 8, 10 } } },
+        kDelays = {
+            23, { { 1, 4, 7, 10, 13, 16 }, { 1, 2, 4, 5, 7, 8, 10, 11, 13, 14, 16, 17 }, { 2, 5, 8, 11, 14, 17 } }
+        };
     struct TPart
     {
         int m_iParam;
         double m_dMin, m_dMax;
         const TStairs* m_pStairs = nullptr;
-        std::vector<double> m_vFixed = {};              // one for each set
+        std::vector<double> m_vFixed = {}; // one for each set
         const char* m_pName = nullptr;
     };
     struct TControl

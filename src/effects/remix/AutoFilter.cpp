@@ -2,27 +2,16 @@
 #include <cmath>
 
 CLiveRemixerFX_AutoFilter::CLiveRemixerFX_AutoFilter(TRemixStage& stage)
-    : CLiveRemixerFX(stage, false), m_ProcData(stage.kMaxFrames, stage.m_fFs, 4L), m_Ramp(stage.m_fFs), m_Cutoff(m_ProcData, 0), m_Depth(m_ProcData, 0),
-      m_Resonance(m_ProcData, 0), m_vRamp(size_t(stage.kMaxFrames)),
-      m_vCutoff(size_t(m_ProcData.m_lNumControlBlocks)), m_vDepth(m_vCutoff.size()),
-      m_vResonance(m_vCutoff.size())
+    : CLiveRemixerFX(stage, false), m_ProcData(stage.kMaxFrames, stage.m_fFs, 8L), m_Ramp(stage.m_fFs),
+      m_Cutoff(m_ProcData, 0), m_Depth(m_ProcData, 0), m_Resonance(m_ProcData, 0), m_vRamp(size_t(stage.kMaxFrames)),
+      m_vCutoff(size_t(m_ProcData.m_lNumControlBlocks)), m_vDepth(m_vCutoff.size()), m_vResonance(m_vCutoff.size()),
+      m_Filters(m_ProcData, stage.m_lChannels, CStateVarTV::kLowPass, 1)
 {
     m_Cutoff.SetOutput(0, m_vCutoff.data());
     m_Depth.SetOutput(0, m_vDepth.data());
     m_Resonance.SetOutput(0, m_vResonance.data());
     for (CSource* p : { &m_Cutoff, &m_Depth, &m_Resonance })
         p->SetTime(50.0f);
-    m_vFilters.reserve(size_t(stage.m_lChannels));
-    for (long c = 0; c < stage.m_lChannels; ++c) {
-        CStateVarTV& filter = m_vFilters.emplace_back(m_ProcData, 3);
-        filter.SetMode(CStateVarTV::kLowPass);
-        filter.SetQMode(1);
-        filter.SetCutoff(0.01f * float(c)); // no channel is quite like the others
-        filter.SetInput(0, stage.In(c));
-        filter.SetOutput(0, stage.Out(c));
-        filter.SetModulation(0, m_vCutoff.data());
-        filter.SetModulation(1, m_vResonance.data());
-    }
 }
 
 void CLiveRemixerFX_AutoFilter::FXStart()
@@ -30,8 +19,7 @@ void CLiveRemixerFX_AutoFilter::FXStart()
     m_Ramp.Reset();
     for (CSource* p : { &m_Cutoff, &m_Depth, &m_Resonance })
         p->Reset();
-    for (CStateVarTV& filter : m_vFilters)
-        filter.Reset();
+    m_Filters.Reset();
 }
 
 void CLiveRemixerFX_AutoFilter::FXProcess()
@@ -46,6 +34,5 @@ void CLiveRemixerFX_AutoFilter::FXProcess()
         lEnd = std::min(lEnd + lControl, lFrames);
         m_vCutoff[size_t(k)] += m_vDepth[size_t(k)] * std::abs(m_vRamp[size_t(lEnd - 1)]);
     }
-    for (CStateVarTV& filter : m_vFilters)
-        filter.Process();
+    m_Filters.Process(m_Stage.m_vpIn.data(), m_Stage.m_vpOut.data(), m_vCutoff.data(), m_vResonance.data());
 }

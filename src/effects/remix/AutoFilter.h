@@ -1,7 +1,7 @@
 #pragma once
-#include "dsp/synthfilters/StateVarTV.h"
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SongRamp.h"
+#include "effects/remix/SweptFilters.h"
 #include "framework/Source.h"
 
 // A low-pass whose cutoff swings in time with the song, up or down from where it rests
@@ -23,5 +23,5 @@ private:
     CSongRamp m_Ramp;
     CSource m_Cutoff, m_Depth, m_Resonance;
     CAlignedBuffer<float> m_vRamp, m_vCutoff, m_vDepth, m_vResonance;
-    std::vector<CStateVarTV> m_vFilters;
+    CSweptFilters m_Filters;
 };

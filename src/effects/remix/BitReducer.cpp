@@ -9,29 +9,17 @@ CLiveRemixerFX_BitCrusher::CLiveRemixerFX_BitCrusher(TRemixStage& stage)
       m_Low(CGlide::Frames(kGlideMs, stage.m_fFs), 1.0f), m_High(CGlide::Frames(kGlideMs, stage.m_fFs)),
       m_LowCutoff(stage.m_ProcData, 0), m_HighCutoff(stage.m_ProcData, 0), m_Resonance(stage.m_ProcData, 0),
       m_vLowCutoff(size_t(stage.m_ProcData.m_lNumControlBlocks)), m_vHighCutoff(m_vLowCutoff.size()),
-      m_vResonance(m_vLowCutoff.size()), m_vSteps(size_t(stage.kMaxFrames)), m_vError(m_vSteps.size()),
-      m_vFiltered(m_vSteps.size())
+      m_vResonance(m_vLowCutoff.size()), m_vSteps(size_t(stage.kMaxFrames)), m_vError(stage.m_vOut),
+      m_LowPasses(stage.m_ProcData, stage.m_lChannels, CStateVarTV::kLowPass, 1),
+      m_HighPasses(stage.m_ProcData, stage.m_lChannels, CStateVarTV::kHighPass, 1)
 {
     m_LowCutoff.SetOutput(0, m_vLowCutoff.data());
     m_HighCutoff.SetOutput(0, m_vHighCutoff.data());
     m_Resonance.SetOutput(0, m_vResonance.data());
     for (CSource* p : { &m_LowCutoff, &m_HighCutoff, &m_Resonance })
         p->SetTime(kGlideMs);
-    const auto add = [&](std::vector<CStateVarTV>& vFilters, long lMode, CAlignedBuffer<float>& vCutoff) {
-        vFilters.reserve(size_t(stage.m_lChannels));
-        for (long c = 0; c < stage.m_lChannels; ++c) {
-            CStateVarTV& filter = vFilters.emplace_back(stage.m_ProcData, 3);
-            filter.SetMode(lMode);
-            filter.SetQMode(1);
-            filter.SetCutoff(0.01f * float(c)); // no channel is quite like the others
-            filter.SetInput(0, m_vError.data());
-            filter.SetOutput(0, m_vFiltered.data());
-            filter.SetModulation(0, vCutoff.data());
-            filter.SetModulation(1, m_vResonance.data());
-        }
-    };
-    add(m_vLowPasses, CStateVarTV::kLowPass, m_vLowCutoff);
-    add(m_vHighPasses, CStateVarTV::kHighPass, m_vHighCutoff);
+    for (auto& buffer : m_vError)
+        m_vpError.push_back(buffer.data());
 }
 
 void CLiveRemixerFX_BitCrusher::SetCutoff(float f)
@@ -49,10 +37,8 @@ void CLiveRemixerFX_BitCrusher::FXStart()
         p->Reset();
     for (CGlide* p : { &m_Bits, &m_Low, &m_High })
         p->Jump();
-    for (size_t c = 0; c < m_vLowPasses.size(); ++c) {
-        m_vLowPasses[c].Reset();
-        m_vHighPasses[c].Reset();
-    }
+    m_LowPasses.Reset();
+    m_HighPasses.Reset();
 }
 
 void CLiveRemixerFX_BitCrusher::FXProcess()
@@ -67,19 +53,21 @@ void CLiveRemixerFX_BitCrusher::FXProcess()
         m_vSteps[size_t(i)] = ExactExp2(m_vSteps[size_t(i)]); // to 1
 
     for (long c = 0; c < m_Stage.m_lChannels; ++c) {
-        float *const pIn = m_Stage.In(c), *const pOut = m_Stage.Out(c);
+        float const* const pIn = m_Stage.In(c);
         for (long i = 0; i < lFrames; ++i) {
             const float f = pIn[i], fSteps = m_vSteps[size_t(i)];
-            m_vError[size_t(i)] = std::abs(f) > kSilence ? (std::floor(f * fSteps) + 0.5f) / fSteps - f : 0.0f;
+            m_vpError[size_t(c)][i] = std::abs(f) > kSilence ? (std::floor(f * fSteps) + 0.5f) / fSteps - f : 0.0f;
         }
-        std::copy_n(pIn, lFrames, pOut);
-        const auto add = [&](CStateVarTV& filter, TRamp const& level) {
-            if (level.Is(0.0f))
-                return;
-            filter.Process();
-            level.Add(m_vFiltered.data(), pOut, lFrames);
-        };
-        add(m_vLowPasses[size_t(c)], low);
-        add(m_vHighPasses[size_t(c)], high);
     }
+    const auto add = [&](CSweptFilters& filters, CAlignedBuffer<float> const& vCutoff, TRamp const& level) {
+        if (level.Is(0.0f))
+            return;
+        filters.Process(m_vpError.data(), m_Stage.m_vpOut.data(), vCutoff.data(), m_vResonance.data());
+        for (long c = 0; c < m_Stage.m_lChannels; ++c)
+            level.Add(m_Stage.Out(c), m_Stage.In(c), lFrames);
+    };
+    add(m_LowPasses, m_vLowCutoff, low);
+    add(m_HighPasses, m_vHighCutoff, high);
+    for (long c = 0; c < m_Stage.m_lChannels; ++c)
+        std::copy_n(m_Stage.In(c), lFrames, m_Stage.Out(c));
 }

@@ -1,6 +1,6 @@
 #pragma once
-#include "dsp/synthfilters/StateVarTV.h"
 #include "effects/remix/LiveRemixerFX.h"
+#include "effects/remix/SweptFilters.h"
 #include "framework/Source.h"
 
 // Rounds the samples to few steps and adds what that changes, low-passed or high-passed, to the sound
@@ -20,6 +20,8 @@ private:
     CGlide m_Bits, m_Low, m_High;
     CSource m_LowCutoff, m_HighCutoff, m_Resonance;
     CAlignedBuffer<float> m_vLowCutoff, m_vHighCutoff, m_vResonance;
-    CAlignedBuffer<float> m_vSteps, m_vError, m_vFiltered;
-    std::vector<CStateVarTV> m_vLowPasses, m_vHighPasses;
+    CAlignedBuffer<float> m_vSteps;
+    std::vector<CAlignedBuffer<float>> m_vError;
+    std::vector<float*> m_vpError;
+    CSweptFilters m_LowPasses, m_HighPasses;
 };

@@ -5,7 +5,9 @@ static constexpr float kGlideMs = 50.0f, kAnalogLowGain = 1.5848932f; // +4 dB
 CLiveRemixerFX_Filter::CLiveRemixerFX_Filter(TRemixStage& stage)
     : CLiveRemixerFX(stage, false), m_LowCutoff(stage.m_ProcData, 0), m_HighCutoff(stage.m_ProcData, 0),
       m_Resonance(stage.m_ProcData, 0), m_vLowCutoff(size_t(stage.m_ProcData.m_lNumControlBlocks)),
-      m_vHighCutoff(m_vLowCutoff.size()), m_vResonance(m_vLowCutoff.size()), m_vFiltered(size_t(stage.kMaxFrames)),
+      m_vHighCutoff(m_vLowCutoff.size()), m_vResonance(m_vLowCutoff.size()),
+      m_LowPasses(stage.m_ProcData, stage.m_lChannels, CStateVarTV::kLowPass, 1),
+      m_HighPasses(stage.m_ProcData, stage.m_lChannels, CStateVarTV::kHighPass, 1), m_vFiltered(stage.m_vOut),
       m_Dry(CGlide::Frames(kGlideMs, stage.m_fFs), 1.0f)
 {
     for (CGlide& level : m_aLevels)
@@ -16,30 +18,18 @@ CLiveRemixerFX_Filter::CLiveRemixerFX_Filter(TRemixStage& stage)
     for (CSource* p : { &m_LowCutoff, &m_HighCutoff, &m_Resonance })
         p->SetTime(kGlideMs);
 
-    for (int iSort = 0; iSort < kNumSorts; ++iSort)
+    for (auto& buffer : m_vFiltered)
+        m_vpFiltered.push_back(buffer.data());
+    for (int i = 0; i < 2; ++i)
         for (long c = 0; c < stage.m_lChannels; ++c) {
-            const bool bHigh = iSort == kHigh || iSort == kAnalogHigh;
-            const float fOffset = 0.01f * float(c); // no channel is quite like the others
-            std::unique_ptr<CGen> pFilter;
-            if (iSort == kLow || iSort == kHigh) {
-                auto p = std::make_unique<CStateVarTV>(stage.m_ProcData, 3);
-                p->SetMode(bHigh ? CStateVarTV::kHighPass : CStateVarTV::kLowPass);
-                p->SetQMode(1);
-                p->SetCutoff(fOffset);
-                pFilter = std::move(p);
-            } else {
-                CMMFilterType* const p = CMMFilterType::createFilter(CMMFilterType::kOTA, stage.m_ProcData, 1, 20.0f,
-                                                                     20000.0f, false, 0);
-                p->SetMode(bHigh ? 5 : 3); // four poles
-                p->SetCutoff(fOffset);
-                pFilter.reset(p);
-                m_vpAnalog.push_back(p);
-            }
+            auto& pFilter = m_avAnalog[i].emplace_back(
+                CMMFilterType::createFilter(CMMFilterType::kOTA, stage.m_ProcData, 1, 20.0f, 20000.0f, false, 0));
+            pFilter->SetMode(i == 0 ? 3 : 5);     // four poles
+            pFilter->SetCutoff(0.01f * float(c)); // as the others
             pFilter->SetInput(0, stage.In(c));
-            pFilter->SetOutput(0, m_vFiltered.data());
-            pFilter->SetModulation(0, (bHigh ? m_vHighCutoff : m_vLowCutoff).data());
+            pFilter->SetOutput(0, m_vpFiltered[size_t(c)]);
+            pFilter->SetModulation(0, (i == 0 ? m_vLowCutoff : m_vHighCutoff).data());
             pFilter->SetModulation(1, m_vResonance.data());
-            m_aavpFilters[size_t(iSort)].push_back(std::move(pFilter));
         }
 }
 
@@ -55,13 +45,14 @@ void CLiveRemixerFX_Filter::SetMode(bool bAnalog)
 }
 void CLiveRemixerFX_Filter::SetDrive(float f)
 {
-    for (CMMFilterType* p : m_vpAnalog)
-        p->SetDrive(f);
+    for (auto& vFilters : m_avAnalog)
+        for (auto& pFilter : vFilters)
+            pFilter->SetDrive(f);
 }
 
 void CLiveRemixerFX_Filter::Choose()
 {
-    const bool bLow = m_fCutoff < 0.0f, bHigh = m_fCutoff > 0.0f;
+    const bool bLow = m_fCutoff<0.0f, bHigh = m_fCutoff> 0.0f;
     m_LowCutoff.SetValue(bLow ? 1.0f + m_fCutoff : 1.0f, false);
     m_HighCutoff.SetValue(bHigh ? m_fCutoff : 0.0f, false);
     m_Dry.Set(float(!bLow && !bHigh));
@@ -82,6 +73,26 @@ void CLiveRemixerFX_Filter::FXStart()
     }
 }
 
+void CLiveRemixerFX_Filter::Restart(int iSort)
+{
+    if (iSort == kLow)
+        return m_LowPasses.Reset();
+    if (iSort == kHigh)
+        return m_HighPasses.Reset();
+    for (auto& pFilter : m_avAnalog[iSort - kAnalogLow])
+        pFilter->Reset();
+}
+
+void CLiveRemixerFX_Filter::Run(int iSort)
+{
+    if (iSort == kLow || iSort == kHigh)
+        return (iSort == kLow ? m_LowPasses : m_HighPasses)
+            .Process(m_Stage.m_vpIn.data(), m_vpFiltered.data(), (iSort == kLow ? m_vLowCutoff : m_vHighCutoff).data(),
+                     m_vResonance.data());
+    for (auto& pFilter : m_avAnalog[iSort - kAnalogLow])
+        pFilter->Process();
+}
+
 void CLiveRemixerFX_Filter::FXProcess()
 {
     const long lFrames = m_Stage.Frames();
@@ -92,14 +103,14 @@ void CLiveRemixerFX_Filter::FXProcess()
         dry.Scale(m_Stage.In(c), m_Stage.Out(c), lFrames);
     for (int iSort = 0; iSort < kNumSorts; ++iSort) {
         const TRamp level = m_aLevels[iSort].Next(lFrames);
-        const bool bRuns = !level.Is(0.0f), bStarts = bRuns && !m_abRuns[iSort];
+        const bool bRuns = !level.Is(0.0f);
+        if (bRuns && !m_abRuns[iSort])
+            Restart(iSort);
         m_abRuns[iSort] = bRuns;
-        for (long c = 0; bRuns && c < m_Stage.m_lChannels; ++c) {
-            CGen& filter = Filter(iSort, c);
-            if (bStarts)
-                filter.Reset();
-            filter.Process();
-            level.Add(m_vFiltered.data(), m_Stage.Out(c), lFrames);
-        }
+        if (!bRuns)
+            continue;
+        Run(iSort);
+        for (long c = 0; c < m_Stage.m_lChannels; ++c)
+            level.Add(m_vpFiltered[size_t(c)], m_Stage.Out(c), lFrames);
     }
 }

@@ -1,9 +1,8 @@
 #pragma once
 #include "dsp/synthfilters/MMFilterType.h"
-#include "dsp/synthfilters/StateVarTV.h"
 #include "effects/remix/LiveRemixerFX.h"
+#include "effects/remix/SweptFilters.h"
 #include "framework/Source.h"
-#include <array>
 
 // One control from a low-pass over no filter to a high-pass, with state-variable filters or with those of an analog
 // synthesizer, which can be driven
@@ -23,14 +22,17 @@ private:
     void FXStart() override;
     void FXProcess() override;
     void Choose();
-    CGen& Filter(int iSort, long c) { return *m_aavpFilters[size_t(iSort)][size_t(c)]; }
+    void Restart(int iSort);
+    void Run(int iSort);
 
     float m_fCutoff = 0.0f;
     bool m_bAnalog = false;
     CSource m_LowCutoff, m_HighCutoff, m_Resonance;
-    CAlignedBuffer<float> m_vLowCutoff, m_vHighCutoff, m_vResonance, m_vFiltered;
-    std::array<std::vector<std::unique_ptr<CGen>>, kNumSorts> m_aavpFilters;
-    std::vector<CMMFilterType*> m_vpAnalog;
+    CAlignedBuffer<float> m_vLowCutoff, m_vHighCutoff, m_vResonance;
+    CSweptFilters m_LowPasses, m_HighPasses;
+    std::vector<std::unique_ptr<CMMFilterType>> m_avAnalog[2]; // low-passes, high-passes
+    std::vector<CAlignedBuffer<float>> m_vFiltered;
+    std::vector<float*> m_vpFiltered;
     CGlide m_Dry, m_aLevels[kNumSorts];
     bool m_abRuns[kNumSorts] = {};
 };

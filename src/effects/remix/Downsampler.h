@@ -4,8 +4,8 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "framework/Source.h"
 
-// Samples the sound as often as a tone swings, and holds each sample until the next one. In its extreme mode every other
-// sample is inverted, and the bass stays.
+// Samples the sound as often as a tone swings, and holds each sample until the next one. In its extreme mode every
+// other sample is inverted, and the bass stays.
 class CLiveRemixerFX_Downsampler final : public CLiveRemixerFX
 {
 public:

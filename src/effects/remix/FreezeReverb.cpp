@@ -21,7 +21,8 @@ void CLiveRemixerFX_FreezeReverb::BuildRooms()
     std::vector<TSpeaker> vSpeakers;
     for (long c = 0; c < m_Stage.m_lChannels; ++c) {
         const int iSpeaker = ChannelIDsForFormat(eFormat)[c];
-        vSpeakers.push_back({ c, GetAngleForChannel(eFormat, iSpeaker), GetElevationAngleForChannel(eFormat, iSpeaker) });
+        vSpeakers.push_back(
+            { c, GetAngleForChannel(eFormat, iSpeaker), GetElevationAngleForChannel(eFormat, iSpeaker) });
     }
     while (!vSpeakers.empty()) {
         const TSpeaker first = vSpeakers.front();
@@ -67,7 +68,9 @@ void CLiveRemixerFX_FreezeReverb::Apply(bool bFrozen)
     {
         float m_fHighCut, m_fLowLevel, m_fLowRatio; // Hz, dB, %
     };
-    static constexpr TTone kTones[] = { { 2000.0f, 6.0f, 120.0f }, { 5000.0f, 0.0f, 99.0f }, { 10000.0f, -3.0f, 50.0f } };
+    static constexpr TTone kTones[] = { { 2000.0f, 6.0f, 120.0f },
+                                        { 5000.0f, 0.0f, 99.0f },
+                                        { 10000.0f, -3.0f, 50.0f } };
 
     m_bFrozen = bFrozen;
     m_Input.Set(bFrozen ? CInterpolator::GetInterpolatedValue(kInputX, kInput, 4, m_fMix) : 1.0f);
@@ -109,8 +112,8 @@ long CLiveRemixerFX_FreezeReverb::FXWaits(long lFrames)
 {
     constexpr long kFaster = 32;
     constexpr float kHeardSeconds = 1.0f, kReadySeconds = 0.04f;
-    const long lNow = m_Stage.Now(), lFirst = std::max(lNow - long(kHeardSeconds * m_Stage.m_fFs),
-                                                       m_Stage.m_pHeard->KnowsFrom());
+    const long lNow = m_Stage.Now(),
+               lFirst = std::max(lNow - long(kHeardSeconds * m_Stage.m_fFs), m_Stage.m_pHeard->KnowsFrom());
     if (m_lHeard < lFirst) {
         Apply(false);
         for (TRoom& room : m_vRooms)
@@ -122,7 +125,8 @@ long CLiveRemixerFX_FreezeReverb::FXWaits(long lFrames)
     const CLiveRemixerLFObank::TPass sixteenth = song.PassAt(song.TicksOf(CLiveRemixerLFObank::k16th), m_lReady);
     const long lStart = std::max(m_lReady, (sixteenth.m_lFrom + sixteenth.m_lTo) / 2);
 
-    for (long lLeft = lStart > lNow ? kFaster * lFrames : lNow - m_lHeard, n; lLeft > 0 && m_lHeard < lNow; lLeft -= n) {
+    for (long lLeft = lStart > lNow ? kFaster * lFrames : lNow - m_lHeard, n; lLeft > 0 && m_lHeard < lNow;
+         lLeft -= n) {
         n = std::min({ lLeft, lNow - m_lHeard, TRemixStage::kMaxFrames });
         for (long c = 0; c < m_Stage.m_lChannels; ++c)
             m_Stage.m_pHeard->Read(c, m_lHeard, n, m_Stage.In(c));

@@ -7,24 +7,15 @@ static constexpr float kGlideMs = 20.0f;
 CLiveRemixerFX_Gater::CLiveRemixerFX_Gater(TRemixStage& stage)
     : CLiveRemixerFX(stage, false), m_Ramp(stage.m_fFs), m_Closed(CGlide::Frames(kGlideMs, stage.m_fFs)),
       m_Edge(CGlide::Frames(kGlideMs, stage.m_fFs)), m_NoiseLevel(CGlide::Frames(kGlideMs, stage.m_fFs)),
-      m_NoiseCutoff(stage.m_ProcData, 0), m_vGate(size_t(stage.kMaxFrames)), m_vNoise(m_vGate.size()),
-      m_vCutoff(size_t(stage.m_ProcData.m_lNumControlBlocks))
+      m_NoiseCutoff(stage.m_ProcData, 0), m_vGate(size_t(stage.kMaxFrames)),
+      m_vCutoff(size_t(stage.m_ProcData.m_lNumControlBlocks)),
+      m_NoiseFilters(stage.m_ProcData, stage.m_lChannels, CStateVarTV::kLowPass, 2, 10.0f)
 {
     m_NoiseCutoff.SetOutput(0, m_vCutoff.data());
     m_NoiseCutoff.SetTime(100.0f);
     m_vNoises.reserve(size_t(stage.m_lChannels));
-    m_vFilters.reserve(size_t(stage.m_lChannels));
-    for (long c = 0; c < stage.m_lChannels; ++c) {
-        m_vNoises.emplace_back(stage.m_ProcData).SetOutput(0, m_vNoise.data());
-        CStateVarTV& filter = m_vFilters.emplace_back(stage.m_ProcData, 3);
-        filter.SetMode(CStateVarTV::kLowPass);
-        filter.SetQMode(2);
-        filter.SetQ(10.0f);
-        filter.SetCutoff(0.01f * float(c)); // no channel is quite like the others
-        filter.SetInput(0, m_vNoise.data());
-        filter.SetOutput(0, m_vNoise.data());
-        filter.SetModulation(0, m_vCutoff.data());
-    }
+    for (long c = 0; c < stage.m_lChannels; ++c)
+        m_vNoises.emplace_back(stage.m_ProcData).SetOutput(0, stage.Out(c));
 }
 
 void CLiveRemixerFX_Gater::SetNoiseLevel(float f)
@@ -47,8 +38,8 @@ void CLiveRemixerFX_Gater::FXStart()
     for (size_t c = 0; c < m_vNoises.size(); ++c) {
         m_vNoises[c].Seed(long(c) + 100);
         m_vNoises[c].Reset();
-        m_vFilters[c].Reset();
     }
+    m_NoiseFilters.Reset();
 }
 
 void CLiveRemixerFX_Gater::FXProcess()
@@ -63,16 +54,14 @@ void CLiveRemixerFX_Gater::FXProcess()
         m_vGate[size_t(i)] = fClosed + (1.0f - fClosed) * std::clamp(fOpen, 0.0f, 1.0f);
     }
 
-    const bool bNoise = !noise.Is(0.0f);
-    if (bNoise)
+    if (!noise.Is(0.0f)) {
         m_NoiseCutoff.Process();
-    for (long c = 0; c < m_Stage.m_lChannels; ++c) {
-        float* const pIn = m_Stage.In(c);
-        if (bNoise) {
-            m_vNoises[size_t(c)].Process();
-            m_vFilters[size_t(c)].Process();
-            noise.Add(m_vNoise.data(), pIn, lFrames);
-        }
-        Vec::Mul(pIn, m_vGate.data(), m_Stage.Out(c), Vec::TLen(lFrames));
+        for (CNoiseGen& source : m_vNoises)
+            source.Process();
+        m_NoiseFilters.Process(m_Stage.m_vpOut.data(), m_Stage.m_vpOut.data(), m_vCutoff.data(), nullptr);
+        for (long c = 0; c < m_Stage.m_lChannels; ++c)
+            noise.Add(m_Stage.Out(c), m_Stage.In(c), lFrames);
     }
+    for (long c = 0; c < m_Stage.m_lChannels; ++c)
+        Vec::Mul(m_Stage.In(c), m_vGate.data(), m_Stage.Out(c), Vec::TLen(lFrames));
 }

@@ -1,8 +1,8 @@
 #pragma once
 #include "dsp/oscillators/NoiseGen.h"
-#include "dsp/synthfilters/StateVarTV.h"
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SongRamp.h"
+#include "effects/remix/SweptFilters.h"
 #include "framework/Source.h"
 
 // Chops the sound in time with the song, and filtered noise with it while the song plays
@@ -27,7 +27,7 @@ private:
     float m_fNoiseLevel = 0.0f;
     bool m_bNoiseMuted = false;
     CSource m_NoiseCutoff;
-    CAlignedBuffer<float> m_vGate, m_vNoise, m_vCutoff;
+    CAlignedBuffer<float> m_vGate, m_vCutoff;
     std::vector<CNoiseGen> m_vNoises;
-    std::vector<CStateVarTV> m_vFilters;
+    CSweptFilters m_NoiseFilters;
 };

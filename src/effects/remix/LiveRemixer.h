@@ -14,8 +14,8 @@
 #include "effects/remix/TapeStop.h"
 #include "framework/BasicFX.h"
 
-// Thirteen effects to perform with. Those that are on run in series in the order in which they came in, so that each one
-// plays with what the others make. When none is on, the sound passes and is only remembered.
+// Thirteen effects to perform with. Those that are on run in series in the order in which they came in, so that each
+// one plays with what the others make. When none is on, the sound passes and is only remembered.
 class CLiveRemixer final : public CBasicFX
 {
 public:
@@ -49,9 +49,9 @@ private:
     CLiveRemixerFX_Downsampler m_Downsampler;
     CLiveRemixerFX_Scratcher m_Scratcher;
 
-    CLiveRemixerFX* const m_apAll[13] = { &m_Filter,       &m_Gater,     &m_Flanger,  &m_Phaser,      &m_BitCrusher,
-                                          &m_TapeDelay,    &m_Repeater,  &m_TapeStop, &m_FreezeReverb, &m_AutoFilter,
-                                          &m_Reverse,      &m_Downsampler, &m_Scratcher };
+    CLiveRemixerFX* const m_apAll[13] = { &m_Filter,    &m_Gater,       &m_Flanger,  &m_Phaser,       &m_BitCrusher,
+                                          &m_TapeDelay, &m_Repeater,    &m_TapeStop, &m_FreezeReverb, &m_AutoFilter,
+                                          &m_Reverse,   &m_Downsampler, &m_Scratcher };
     std::vector<CLiveRemixerFX*> m_vpIn; // those that are heard, the first one first
     bool m_bFresh = true, m_bPlays = false;
     float m_fNoiseLevel = 0.0f, m_fNoiseOn = 1.0f;

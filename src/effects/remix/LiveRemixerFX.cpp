@@ -8,8 +8,10 @@ TRemixStage::TRemixStage(float fFs, TAudioBusFormat eFormat)
       m_Song(fFs), m_vIn(size_t(m_lChannels), CAlignedBuffer<float>(size_t(kMaxFrames))), m_vOut(m_vIn),
       m_Before(m_lChannels, HistoryFrames(fFs)), m_Behind(m_lChannels, HistoryFrames(fFs))
 {
-    for (auto& buffer : m_vIn)
-        m_vpIn.push_back(buffer.data());
+    for (size_t c = 0; c < m_vIn.size(); ++c) {
+        m_vpIn.push_back(m_vIn[c].data());
+        m_vpOut.push_back(m_vOut[c].data());
+    }
 }
 
 void CLiveRemixerFX::Activate(bool bOn)

@@ -12,7 +12,7 @@ struct TRemixStage
 
     TRemixStage(float fFs, TAudioBusFormat eFormat);
     float* In(long c) { return m_vpIn[size_t(c)]; }
-    float* Out(long c) { return m_vOut[size_t(c)].data(); }
+    float* Out(long c) { return m_vpOut[size_t(c)]; }
     long Now() const { return m_Song.Now(); }
     long Frames() const { return m_ProcData.m_lFrames; }
 
@@ -22,7 +22,7 @@ struct TRemixStage
     CProcData m_ProcData;
     CLiveRemixerLFObank m_Song;
     std::vector<CAlignedBuffer<float>> m_vIn, m_vOut;
-    std::vector<float*> m_vpIn;
+    std::vector<float*> m_vpIn, m_vpOut;
     // In front of the effects, and behind them since the first one came in. An effect that comes in now has heard:
     CSoundMemory m_Before, m_Behind;
     CSoundMemory const* m_pHeard = &m_Before;
@@ -42,8 +42,8 @@ public:
     CLiveRemixerFX& operator=(CLiveRemixerFX const&) = delete;
 
     void Activate(bool bOn);
-    // The engine, before each block of so many frames: whether the effect comes in. One that is on and has to wait makes
-    // the block end where it can. After a reset it is there at once.
+    // The engine, before each block of so many frames: whether the effect comes in. One that is on and has to wait
+    // makes the block end where it can. After a reset it is there at once.
     bool ComesIn(bool bAtOnce, long& lFrames);
     bool Process(float* const* ppSound); // false: it has left
     void Leave() { m_bIn = false; }

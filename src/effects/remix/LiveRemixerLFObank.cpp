@@ -71,7 +71,7 @@ CLiveRemixerLFObank::TPass CLiveRemixerLFObank::PassAt(double dTicks, long lFram
     const auto frameOf = [&](double d) {
         return m_lNow + long(std::ceil(((d + dShift) * dTicks - m_dTick) * m_dSamplesPerTick - kTolerance));
     };
-    return { dNumber, frameOf(dNumber), std::max(frameOf(dNumber + 1.0), lFrame + 1) };
+    return { frameOf(dNumber), std::max(frameOf(dNumber + 1.0), lFrame + 1) };
 }
 
 void CLiveRemixerLFObank::WriteRamp(double dTicks, double dOffset, float* pOut, long lFrom, long lFrames) const

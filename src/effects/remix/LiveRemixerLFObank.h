@@ -27,15 +27,14 @@ public:
 
     long Now() const { return m_lNow; } // the first frame
     bool IsPlaying() const { return m_bRunning; }
-    double Jump() const { return m_dJump; }    // what the song skipped there, in ticks
+    double Jump() const { return m_dJump; } // what the song skipped there, in ticks
     double TicksOf(Duration eDuration) const;
-    double TicksOfNote(double dNotes) const;   // so many go into a whole note, in the time that the beat ratio makes
+    double TicksOfNote(double dNotes) const; // so many go into a whole note, in the time that the beat ratio makes
     double FramesOfNote(double dNotes) const { return TicksOfNote(dNotes) * m_dSamplesPerTick; }
 
     // Where a period begins and ends that holds a frame. Shifted by a share of the period.
     struct TPass
     {
-        double m_dNumber = 0.0;
         long m_lFrom = 0, m_lTo = 0;
     };
     TPass PassAt(double dTicks, long lFrame, double dShift = 0.0) const;

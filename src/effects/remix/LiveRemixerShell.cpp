@@ -50,8 +50,8 @@ void CLiveRemixerShell::TickleMemory()
         m_pRemixer->TickleMemory();
 }
 
-// Menus of notes, written as "8" for eighths, "8T" for triplets, "8." for dotted ones. Their values say how many go into a
-// whole note.
+// Menus of notes, written as "8" for eighths, "8T" for triplets, "8." for dotted ones. Their values say how many go
+// into a whole note.
 static std::unique_ptr<CCTRLMenu> MakeNoteMenu(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate,
                                                std::vector<std::string> const& vNotes)
 {

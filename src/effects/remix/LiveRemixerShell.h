@@ -63,7 +63,14 @@ public:
 
 private:
     using C = CCTRLController;
-    enum EFader { kVertical1Fader, kVertical2Fader, kHorizontal1Fader, kHorizontal2Fader, kHorizontal3Fader, kNumFaders };
+    enum EFader {
+        kVertical1Fader,
+        kVertical2Fader,
+        kHorizontal1Fader,
+        kHorizontal2Fader,
+        kHorizontal3Fader,
+        kNumFaders
+    };
     static constexpr int kPadEffectCount = 6;
 
     // Whether something sounds: rules tell it on any thread, users hear it on the next idle call
@@ -96,7 +103,9 @@ private:
                                                      KolxAdopt(KolxStringCreate("TapeStop Rate")) };
     TShared<bool> m_bChosen{ false }; // on another thread than the main one
 
-    TTouch m_aTouches[5] = { { kPropTouchL }, { kPropTouchR }, { kPropTouchVertical1 }, { kPropTouchVertical2 }, { kPropAnyMotion } };
+    TTouch m_aTouches[5] = {
+        { kPropTouchL }, { kPropTouchR }, { kPropTouchVertical1 }, { kPropTouchVertical2 }, { kPropAnyMotion }
+    };
     KolxRef<__KolxNumber const> m_pMotionMaster;
     long m_lMotionMasterLives = 0; // idle calls
     std::vector<unsigned char> m_vSettings;

@@ -4,20 +4,57 @@
 // The parameters of Tumble FX: those of the engine, the surface that people perform on, and the effects as the surface
 // plays them. Saved settings and automation store these numbers.
 enum ERemixParam : int {
-    kTapeDelayRate = 27, kRepeatRate = 30, kTapeStopRate = 32, kReverseRate = 43, kScratcherRate = 49, kOrbitMode = 54, kFilterDrive,
+    kTapeDelayRate = 27,
+    kRepeatRate = 30,
+    kTapeStopRate = 32,
+    kReverseRate = 43,
+    kScratcherRate = 49,
+    kOrbitMode = 54,
+    kFilterDrive,
     kBeatRatio = 60,
 
-    kReset = 1000, kEffectL, kLockL, kPadLX, kPadLY, kPadLZ, kEffectR, kLockR, kPadRX, kPadRY, kPadRZ, kVertical1,
-    kVertical1Z, kVertical2, kVertical2Z, kHorizontal1, kHorizontal1Z, kHorizontal2, kHorizontal2Z, kHorizontal3,
-    kHorizontal3Z, kMotionL, kMotionR, kMotionX, kMotionY,
+    kReset = 1000,
+    kEffectL,
+    kLockL,
+    kPadLX,
+    kPadLY,
+    kPadLZ,
+    kEffectR,
+    kLockR,
+    kPadRX,
+    kPadRY,
+    kPadRZ,
+    kVertical1,
+    kVertical1Z,
+    kVertical2,
+    kVertical2Z,
+    kHorizontal1,
+    kHorizontal1Z,
+    kHorizontal2,
+    kHorizontal2Z,
+    kHorizontal3,
+    kHorizontal3Z,
+    kMotionL,
+    kMotionR,
+    kMotionX,
+    kMotionY,
 
-    kPadEffects = 2001,                                 // of each pad effect: X, Y, touch
-    kFaderEffects = 2019,                               // of each fader effect: position, touch
+    kPadEffects = 2001,   // of each pad effect: X, Y, touch
+    kFaderEffects = 2019, // of each fader effect: position, touch
 
-    kReverseL = 3000, kReverseR, kScratchL, kScratchR, kTapeStopL, kTapeStopR, kRepeaterGrid, kWobbleGrid, kDelayGrid,
+    kReverseL = 3000,
+    kReverseR,
+    kScratchL,
+    kScratchR,
+    kTapeStopL,
+    kTapeStopR,
+    kRepeaterGrid,
+    kWobbleGrid,
+    kDelayGrid,
     kGaterGrid,
 
-    kTransport = 4101, kNumRemixParams
+    kTransport = 4101,
+    kNumRemixParams
 };
 
 // Touches are what no setting keeps

@@ -114,8 +114,8 @@ bool CLiveRemixerShell::OnSetSettings(void const* pBlob, long, long, __KolxDicti
             if (GetController(int(i)))
                 ResetControllerToDefaultValue(i);
     }
-    // First what chooses between the surface's mappings, then the surface, and at last the engine, which it moves. Touches
-    // are gone, and with them the effects that they held.
+    // First what chooses between the surface's mappings, then the surface, and at last the engine, which it moves.
+    // Touches are gone, and with them the effects that they held.
     const auto load = [&](long lFrom, long lTo) {
         for (long i = lFrom; i < std::min(lTo, lCount); ++i)
             if (C* const p = GetController(int(i)); p && !IsPlayedSwitch(i))

@@ -71,9 +71,9 @@ void CLiveRemixerShell::MapSurface()
     for (int a : { 2, 0, 1 })
         for (TPad const& pad : kPads) {
             const bool bTouch = a == 2;
-            auto pRule = std::make_unique<CDEPMultiMappingSelector>(
-                this, pad.m_lX + a, pad.m_lSelect, pad.m_lLock, kReset, pad.m_lMotion, bTouch ? 0 : kMotionX + a,
-                *m_apPadRows[a], bTouch ? kTransport : 0);
+            auto pRule = std::make_unique<CDEPMultiMappingSelector>(this, pad.m_lX + a, pad.m_lSelect, pad.m_lLock,
+                                                                    kReset, pad.m_lMotion, bTouch ? 0 : kMotionX + a,
+                                                                    *m_apPadRows[a], bTouch ? kTransport : 0);
             if (bTouch) {
                 pRule->SetEmitterProperty(int(pad.m_lTouched));
                 pRule->SetMotionProperty(kPropAnyMotion);

@@ -57,13 +57,19 @@ CLiveRemixerFX_Repeater::TLoop CLiveRemixerFX_Repeater::MakeLoop() const
     return loop;
 }
 
+long CLiveRemixerFX_Repeater::LeadIn(TLoop const& loop)
+{
+    const float fShare = std::min(kNotes[loop.m_uNote].m_fNotes / kLeadInNotes, 1.0f);
+    return std::max(long(fShare * float(loop.m_Passes.Frames())), 1L);
+}
+
 void CLiveRemixerFX_Repeater::FXProcess()
 {
     const long lFrames = m_Stage.Frames();
     std::vector<float*> const& vpIn = m_Stage.m_vpIn;
     m_Memory.Write(vpIn.data(), lFrames);
 
-    m_bElsewhere = !m_Loop.m_Passes.Follow(m_Stage.m_Song) || m_bElsewhere;
+    m_bElsewhere = !m_Loop.m_Passes.Follow(m_Stage.m_Song, LeadIn(m_Loop)) || m_bElsewhere;
     if ((m_bElsewhere || m_Loop.m_uNote != m_uNote) && !m_Fade.Moves()) {
         m_Before = m_Loop;
         m_Loop = MakeLoop();
@@ -89,14 +95,16 @@ void CLiveRemixerFX_Repeater::Play(TLoop& loop, bool bInTime, std::vector<CAlign
     for (long i = 0, n; i < lFrames; i += n) {
         const long lAt = lNow + i;
         if (lAt >= loop.m_Passes.To()) {
-            bInTime ? loop.m_Passes.Next(m_Stage.m_Song) : loop.m_Passes.RunOn();
+            if (!bInTime)
+                loop.m_Passes.RunOn();
+            else if (!loop.m_Passes.Next(m_Stage.m_Song))
+                m_bElsewhere = true;
             if (loop.m_bWaits && lAt >= loop.m_lStart - kTolerance) {
                 loop.m_bWaits = false;
                 loop.m_lStart = lAt;
             }
         }
-        const long lTo = loop.m_Passes.To(), lPass = loop.m_Passes.Frames(),
-                   lLeadIn = std::max(long(float(lPass) * std::min(kNotes[loop.m_uNote].m_fNotes / kLeadInNotes, 1.0f)), 1L);
+        const long lTo = loop.m_Passes.To(), lLeadIn = LeadIn(loop);
         n = std::min(lFrames - i, lTo - lAt);
         if (loop.m_bWaits) { // what comes in
             for (size_t c = 0; c < vOut.size(); ++c)

@@ -37,6 +37,7 @@ private:
     void FXStart() override;
     void FXProcess() override;
     TLoop MakeLoop() const;
+    static long LeadIn(TLoop const& loop);
     void Play(TLoop& loop, bool bInTime, std::vector<CAlignedBuffer<float>>& vOut);
 
     CSoundMemory m_Memory;

@@ -22,14 +22,18 @@ void CLiveRemixerFX_Reverse::FXStart()
     m_lStart = m_Passes.From() < m_Stage.m_pHeard->KnowsFrom() ? m_Passes.To() : m_Passes.From();
     m_Memory.Begin(lNow, *m_Stage.m_pHeard, m_lStart - 2 * m_lJoin, true);
     PlanPass();
-    m_lForwardTo = (m_lLast + 1) / 2;
     m_lJoinLeft = 0;
     m_bElsewhere = false;
     m_Mix.Jump();
 }
 
-// From the note's last frame at the first one of the pass to its first frame at the last one
-void CLiveRemixerFX_Reverse::PlanPass() { m_lLast = m_Passes.From() + m_lStart + m_Passes.Frames() - 1; }
+// From the note's last frame at the first one of the pass to its first frame at the last one. What is still to come is
+// heard as it comes.
+void CLiveRemixerFX_Reverse::PlanPass()
+{
+    m_lLast = m_Passes.From() + m_lStart + m_Passes.Frames() - 1;
+    m_lForwardTo = (m_lLast + 1) / 2;
+}
 
 void CLiveRemixerFX_Reverse::Turn(long lFrame)
 {
@@ -37,9 +41,7 @@ void CLiveRemixerFX_Reverse::Turn(long lFrame)
     m_lLastBefore = bForwards ? 2 * lFrame - 1 : m_lLast;
     m_Passes.Start(m_Stage.m_Song, m_dNotes, lFrame);
     PlanPass();
-    if (bForwards)
-        m_lForwardTo = (m_lLast + 1) / 2;
-    m_lJoinLeft = lFrame < m_lForwardTo ? 0 : m_lJoin;
+    m_lJoinLeft = bForwards && lFrame <= m_lForwardTo ? 0 : m_lJoin;
 }
 
 void CLiveRemixerFX_Reverse::ReadBackwards(long c, long lFrom, long lFrames, float* pOut) const
@@ -53,7 +55,7 @@ void CLiveRemixerFX_Reverse::FXProcess()
     const long lNow = m_Stage.Now(), lFrames = m_Stage.Frames();
     m_Memory.Write(m_Stage.m_vpIn.data(), lFrames);
     // Another note begins with the next pass
-    m_bElsewhere = (!m_Passes.Follow(m_Stage.m_Song) && m_Stage.m_Song.Jump() != 0.0) || m_bElsewhere;
+    m_bElsewhere = !m_Passes.Follow(m_Stage.m_Song) || m_bElsewhere;
     if (m_bElsewhere && m_lJoinLeft == 0) {
         Turn(lNow);
         m_bElsewhere = false;
@@ -68,11 +70,10 @@ void CLiveRemixerFX_Reverse::FXProcess()
                        m_lJoinLeft > 0 ? m_lJoinLeft : lFrames });
         for (long c = 0; c < m_Stage.m_lChannels; ++c) {
             float* const pOut = m_Stage.Out(c) + i;
-            if (bForwards) {
+            if (bForwards)
                 Vec::Copy(m_Stage.In(c) + i, pOut, Vec::TLen(n));
-                continue;
-            }
-            ReadBackwards(c, m_lLast - lAt, n, pOut);
+            else
+                ReadBackwards(c, m_lLast - lAt, n, pOut);
             if (m_lJoinLeft == 0)
                 continue;
             ReadBackwards(c, m_lLastBefore - lAt, n, m_vBefore.data());

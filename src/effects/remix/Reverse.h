@@ -2,8 +2,8 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SongPasses.h"
 
-// Plays a note of what is heard backwards, over and over, between two lines of the song. What is still to come when it is
-// switched on is heard forwards until the middle of the note, where it turns round.
+// Plays a note of what is heard backwards, over and over, between two lines of the song. What is still to come when it
+// is switched on is heard forwards until the middle of the note, where it turns round.
 class CLiveRemixerFX_Reverse final : public CLiveRemixerFX
 {
 public:

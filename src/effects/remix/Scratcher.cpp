@@ -21,7 +21,7 @@ void CLiveRemixerFX_Scratcher::SetRate(float fNotes)
 void CLiveRemixerFX_Scratcher::FXStart()
 {
     const long lNow = m_Stage.Now();
-    m_Passes.Start(m_Stage.m_Song, m_dSweeps, lNow, kShift);
+    StartSweep();
     ChooseStart(*m_Stage.m_pHeard);
     m_Memory.Begin(lNow, *m_Stage.m_pHeard, m_lStart - 2 * m_lJoin, true);
     m_bEnters = true;
@@ -31,10 +31,17 @@ void CLiveRemixerFX_Scratcher::FXStart()
     m_Slope.Jump();
 }
 
+void CLiveRemixerFX_Scratcher::StartSweep()
+{
+    m_Passes.Start(m_Stage.m_Song, m_dSweeps, m_Stage.Now(), kShift);
+    m_dSweep = double(m_Stage.Now() - m_Passes.From()) / double(m_Passes.Frames());
+}
+
 // Where nothing was heard yet, the record begins with the next sweep
 void CLiveRemixerFX_Scratcher::ChooseStart(CSoundMemory const& memory)
 {
     m_lStart = m_Passes.From() < memory.KnowsFrom() ? m_Passes.To() : m_Passes.From();
+    m_lWindow = m_Passes.Frames();
 }
 
 void CLiveRemixerFX_Scratcher::NextSweep(long lFrame)
@@ -42,6 +49,7 @@ void CLiveRemixerFX_Scratcher::NextSweep(long lFrame)
     constexpr long kTolerance = 2; // frames between two ways to compute the same line
     const bool bWhole = m_Passes.From() >= m_lStart - kTolerance;
     m_Passes.Next(m_Stage.m_Song);
+    m_dSweep = 0.0;
     m_bBackwards = !m_bBackwards;
     if (m_bEnters && bWhole) {
         m_bEnters = false;
@@ -60,28 +68,32 @@ void CLiveRemixerFX_Scratcher::Join(long lFrame, double dNeedle, double dSpeed)
     m_dSpeedBefore = dSpeed;
 }
 
-double CLiveRemixerFX_Scratcher::Position(double dSweep, float fSlope) const
+double CLiveRemixerFX_Scratcher::Position(float fSlope) const
 {
-    const double x = m_bBackwards ? 1.0 - dSweep : dSweep, s = double(fSlope);
+    const double x = m_bBackwards ? 1.0 - m_dSweep : m_dSweep, s = double(fSlope);
     const double y = x <= 0.5 ? 0.5 - 0.5 * (1.0 - 2.0 * x) / (1.0 - 2.0 * s * x)
                               : 0.5 + 0.5 * (2.0 * x - 1.0) / (1.0 - s * (2.0 - 2.0 * x));
-    return double(m_lStart) + y * double(m_Passes.Frames());
+    return double(m_lStart) + y * double(m_lWindow);
 }
 
 // Where the needle is at each frame, and how loud: a record that stands is silent
 void CLiveRemixerFX_Scratcher::PlanNeedle(TRamp const& slope)
 {
+    // New tempos change how fast the sweep goes on
+    const auto stepFrom = [this](long lAt) { return (1.0 - m_dSweep) / double(m_Passes.To() - lAt); };
+    double dStep = m_Stage.Now() < m_Passes.To() ? stepFrom(m_Stage.Now()) : 0.0;
     for (long i = 0; i < m_Stage.Frames(); ++i) {
         const long lAt = m_Stage.Now() + i;
-        if (lAt >= m_Passes.To())
+        if (lAt >= m_Passes.To()) {
             NextSweep(i);
+            dStep = stepFrom(lAt);
+        }
+        m_dSweep += dStep;
         double dNeedle = double(lAt); // goes along
         if (m_bEnters) {
             m_dSpeed = 1.0;
         } else {
-            dNeedle = std::min(
-                Position(double(lAt + 1 - m_Passes.From()) / double(m_Passes.Frames()), slope.At(i)),
-                double(lAt - kNeedleLate));
+            dNeedle = std::min(Position(slope.At(i)), double(lAt - kNeedleLate));
             m_dSpeed = dNeedle - m_dNeedle;
         }
         m_aNeedle[i] = m_dNeedle = dNeedle;
@@ -96,11 +108,13 @@ void CLiveRemixerFX_Scratcher::FXProcess()
     m_lJoinFrom = 0;
     const bool bInTime = m_Passes.Notes() == m_dSweeps && m_Passes.Follow(m_Stage.m_Song);
     if (!bInTime && m_lJoinLeft == 0) {
-        m_Passes.Start(m_Stage.m_Song, m_dSweeps, m_Stage.Now(), kShift);
-        if (m_bEnters)
+        StartSweep();
+        if (m_bEnters) {
             ChooseStart(m_Memory);
-        else
+        } else {
             Join(0, m_dNeedle, m_dSpeed);
+            m_lWindow = std::min(m_Passes.Frames(), m_Stage.Now() - kNeedleLate - m_lStart); // only what was heard
+        }
     }
 
     const TRamp mix = m_Mix.Next(lFrames), slope = m_Slope.Next(lFrames);

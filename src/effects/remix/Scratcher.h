@@ -2,14 +2,14 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SongPasses.h"
 
-// Moves a record to and fro under the needle: two sweeps a note, which turn half way between the song's lines. The first
-// one goes along with what comes in.
+// Moves a record to and fro under the needle: two sweeps a note, which turn half way between the song's lines. The
+// first one goes along with what comes in.
 class CLiveRemixerFX_Scratcher final : public CLiveRemixerFX
 {
 public:
     explicit CLiveRemixerFX_Scratcher(TRemixStage& stage);
 
-    void SetMix(float fMix) { m_Mix.Set(fMix); } // 1: only the record
+    void SetMix(float fMix) { m_Mix.Set(fMix); }                        // 1: only the record
     void SetSlope(float f) { m_Slope.Set(std::clamp(f, 0.0f, 0.99f)); } // how much faster the middle of a sweep goes
     void SetRate(float fNotes);
     void TickleMemory() override { m_Memory.TickleMemory(); }
@@ -17,17 +17,19 @@ public:
 private:
     void FXStart() override;
     void FXProcess() override;
+    void StartSweep();
     void ChooseStart(CSoundMemory const& memory);
     void NextSweep(long lFrame);
     void PlanNeedle(TRamp const& slope);
     void Join(long lFrame, double dNeedle, double dSpeed);
-    double Position(double dSweep, float fSlope) const; // of the needle, at a share of the sweep
+    double Position(float fSlope) const; // of the needle
 
     CSoundMemory m_Memory;
     double m_dSweeps = 16.0; // a whole note
     CSongPasses m_Passes;
     bool m_bEnters = false, m_bBackwards = false;
-    long m_lStart = 0; // the first frame under the needle
+    long m_lStart = 0, m_lWindow = 1; // the first frame that comes under the needle, and how many do
+    double m_dSweep = 0.0;            // what has passed of it, as a share
     double m_dNeedle = 0.0, m_dSpeed = 1.0;
     // The way that the needle didn't take fades out
     const long m_lJoin;

@@ -9,8 +9,6 @@ CLiveRemixerFX_TapeDelay::CLiveRemixerFX_TapeDelay(TRemixStage& stage)
     m_Settings.m_fDry = 100.0f;
     m_Settings.m_fHighCut = 8000.0f;
     m_Settings.m_fClip = -9.0f;
-    for (long c = 0; c < stage.m_lChannels; ++c)
-        m_vpOut.push_back(stage.Out(c));
 }
 
 void CLiveRemixerFX_TapeDelay::SetMix(float f)
@@ -51,6 +49,6 @@ void CLiveRemixerFX_TapeDelay::FXProcess()
         m_Settings.m_fFastest = bFreeze ? 0.1f : CTapeDelay::TSettings().m_fFastest;
         m_Tape.Set(m_Settings);
     }
-    TProcessInfo info(m_Stage.Now(), m_Stage.Frames(), m_Stage.m_vpIn.data(), m_vpOut.data());
+    TProcessInfo info(m_Stage.Now(), m_Stage.Frames(), m_Stage.m_vpIn.data(), m_Stage.m_vpOut.data());
     m_Tape.Process(&info);
 }

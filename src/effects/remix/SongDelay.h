@@ -22,5 +22,4 @@ private:
     float m_fFeedback = 0.0f;
     long m_lFills = 0; // frames since the start, or since the feedback changed
     bool m_bChanged = true;
-    std::vector<float*> m_vpOut;
 };

@@ -1,4 +1,5 @@
 #include "effects/remix/SongPasses.h"
+#include <algorithm>
 #include <cstdlib>
 
 void CSongPasses::Start(CLiveRemixerLFObank const& song, double dNotes, long lFrame, double dShift)
@@ -9,21 +10,28 @@ void CSongPasses::Start(CLiveRemixerLFObank const& song, double dNotes, long lFr
     m_Pass = song.PassAt(m_dTicks, lFrame, dShift);
 }
 
-bool CSongPasses::Follow(CLiveRemixerLFObank const& song)
+bool CSongPasses::Next(CLiveRemixerLFObank const& song)
 {
+    const CLiveRemixerLFObank::TPass pass = song.PassAt(m_dTicks, m_Pass.m_lTo, m_dShift);
+    const bool bInTime = std::abs(pass.m_lFrom - m_Pass.m_lTo) <= 1;
+    if (bInTime)
+        m_Pass = pass;
+    else
+        RunOn();
+    return bInTime;
+}
+
+bool CSongPasses::Follow(CLiveRemixerLFObank const& song, long lKeeps)
+{
+    constexpr long kNear = 64; // frames between a tempo that changes and one that jumps
     if (song.TicksOfNote(m_dNotes) != m_dTicks)
         return false;
-    const long lNow = song.Now();
-    const CLiveRemixerLFObank::TPass pass = song.PassAt(m_dTicks, lNow, m_dShift);
-    const bool bEnds = m_Pass.m_lTo <= lNow;
-    if (song.Jump() != 0.0) {
-        if (std::abs((bEnds ? pass.m_lFrom : pass.m_lTo) - m_Pass.m_lTo) > 1)
-            return false;
-        m_Pass.m_dNumber = bEnds ? pass.m_dNumber - 1.0 : pass.m_dNumber;
-    }
-    if (pass.m_dNumber == m_Pass.m_dNumber)
-        m_Pass.m_lTo = pass.m_lTo;
-    else if (!bEnds) // a faster tempo: the next one is due
-        m_Pass.m_lTo = lNow;
-    return true;
+    const CLiveRemixerLFObank::TPass pass = song.PassAt(m_dTicks, song.Now(), m_dShift);
+    for (long lLine : { pass.m_lTo, pass.m_lFrom })
+        if (std::abs(lLine - m_Pass.m_lTo) <= kNear) {
+            if (m_Pass.m_lTo - song.Now() > lKeeps)
+                m_Pass.m_lTo = std::max(lLine, song.Now());
+            return true;
+        }
+    return false;
 }

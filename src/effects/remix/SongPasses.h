@@ -7,13 +7,13 @@ class CSongPasses
 public:
     // dNotes go into a whole note; the lines are shifted by a share of a pass
     void Start(CLiveRemixerLFObank const& song, double dNotes, long lFrame, double dShift = 0.0);
-    // At the start of each block: new tempos move the pass's end. False: the song has jumped elsewhere, or the notes
-    // have another length.
-    bool Follow(CLiveRemixerLFObank const& song);
-    void Next(CLiveRemixerLFObank const& song) { Start(song, m_dNotes, m_Pass.m_lTo, m_dShift); }
-    void RunOn() // without the song
+    // At the start of each block: slowly changing tempos move the pass's end, as long as it is further away than
+    // lKeeps. False: the song has jumped elsewhere, or the notes have another length.
+    bool Follow(CLiveRemixerLFObank const& song, long lKeeps = 0);
+    bool Next(CLiveRemixerLFObank const& song); // false: the song has no line there, and the next pass is like this one
+    void RunOn()                                // without the song
     {
-        m_Pass = { m_Pass.m_dNumber, m_Pass.m_lTo, m_Pass.m_lTo + Frames() };
+        m_Pass = { m_Pass.m_lTo, m_Pass.m_lTo + Frames() };
     }
 
     long From() const { return m_Pass.m_lFrom; }

@@ -4,8 +4,9 @@
 #include <limits>
 #include <vector>
 
-// What was heard, channel by channel. Frames are counted by the owner; what isn't known is silence. Beginning anew costs
-// nothing, also when it takes over what another memory knows: that is copied in passing, and read there until then.
+// What was heard, channel by channel. Frames are counted by the owner; what isn't known is silence. Beginning anew
+// costs nothing, also when it takes over what another memory knows: that is copied in passing, and read there until
+// then.
 class CSoundMemory
 {
 public:

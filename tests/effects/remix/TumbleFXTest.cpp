@@ -4,6 +4,7 @@
 #include <doctest/doctest.h>
 #include <cmath>
 #include <cstring>
+#include <random>
 
 namespace {
 using TBlocks = std::vector<long>;
@@ -17,6 +18,21 @@ struct TTumble : CTestPlugIn
         m_Transport.Play();
     }
     void Set(int iIndex, float fValue) { m_pPlugIn->CtrlSetValue(iIndex, fValue); }
+    void SetSomething() // to all effects
+    {
+        static constexpr struct
+        {
+            int m_iIndex;
+            float m_fValue;
+        } kValues[] = {
+            { 2, -0.4f }, { 3, 0.3f },  { 5, 9 },     { 8, 0 },     { 11, 0.4f }, { 12, 0.3f },
+            { 13, 7 },    { 15, 0.3f }, { 17, 7 },    { 18, 0.3f }, { 21, 0.6f }, { 25, 0.5f },
+            { 26, 0.6f }, { 30, 8 },    { 34, 0.8f }, { 37, 0.4f }, { 38, 0.2f }, { 39, 7 },
+            { 40, 0.3f }, { 43, 8 },    { 48, 0.7f }, { 49, 8 },
+        };
+        for (auto const& value : kValues)
+            Set(value.m_iIndex, value.m_fValue);
+    }
     // The first channel; a parameter is turned before the block that begins at a frame or behind it
     std::vector<float> Play(std::vector<float> const& vIn, TBlocks const& vBlocks, long lAt = -1, int iIndex = 0,
                             float fValue = 1.0f)
@@ -47,10 +63,7 @@ TEST_CASE("Tumble FX: each effect sounds the same in blocks of any length")
         CAPTURE(i);
         const auto play = [&](TBlocks const& vBlocks) {
             TTumble plugIn(133.0);
-            for (auto [iIndex, f] : std::initializer_list<std::pair<int, float>>{
-                     { 2, -0.4f }, { 3, 0.5f }, { 5, 11 }, { 11, 0.4f }, { 12, 0.5f }, { 13, 9 }, { 15, 0.5f }, { 17, 9 }, { 18, 0.5f }, { 21, 0.6f },
-                     { 25, 0.5f }, { 26, 0.6f }, { 30, 12 }, { 34, 0.8f }, { 37, 0.3f }, { 38, 0.5f }, { 39, 9 }, { 40, 0.5f }, { 43, 16 }, { 49, 16 } })
-                plugIn.Set(iIndex, f);
+            plugIn.SetSomething();
             return plugIn.Play(vIn, vBlocks, 9000, i);
         };
         const std::vector<float> vSound = play(kEven);
@@ -59,4 +72,318 @@ TEST_CASE("Tumble FX: each effect sounds the same in blocks of any length")
         CAPTURE(d);
         CHECK(d < 1e-3f);
     }
+}
+
+// Lines of the song, to the frame
+struct TLines
+{
+    double m_dFrames, m_dShift = 0.0;
+    long At(long k) const { return long(std::ceil((double(k) + m_dShift) * m_dFrames - 1e-3)); }
+    long Before(long lFrame) const // the last one
+    {
+        long k = long(double(lFrame) / m_dFrames) + 1;
+        while (At(k) > lFrame)
+            --k;
+        return k;
+    }
+};
+
+static constexpr struct TNoteCase { double m_dTempo; float m_fNotes; double m_dAt; } kNoteCases[] = {
+    // beats a minute, notes in a whole one, when it is switched on in notes
+    { 120.0, 4.0f, 2.26 }, { 120.0, 4.0f, 2.98 },  { 93.7, 8.0f, 4.4 },   { 174.3, 16.0f, 20.05 },
+    { 61.0, 2.0f, 1.5 },   { 133.33, 12.0f, 9.5 }, { 98.6, 32.0f, 40.3 },
+};
+
+TEST_CASE("Tumble FX: repeats begin on the beat and stay on it, to the frame")
+{
+    const std::vector<float> vIn = Noise(400000, 0.5f);
+    for (TNoteCase const& c : kNoteCases)
+        for (TBlocks const& vBlocks : { kEven, kOdd }) {
+            CAPTURE(c.m_dTempo);
+            CAPTURE(c.m_fNotes);
+            CAPTURE(vBlocks.size());
+            const TLines notes{ 48000.0 * 240.0 / c.m_dTempo / double(c.m_fNotes) };
+            const long lOn = long(c.m_dAt * notes.m_dFrames), lNote = notes.Before(lOn);
+            TTumble plugIn(c.m_dTempo);
+            plugIn.Set(30, c.m_fNotes);
+            const std::vector<float> v = plugIn.Play(vIn, vBlocks, lOn, kRepeat);
+            // It takes the note that has begun, or the next one when that is near
+            const bool bNext = c.m_dTempo == 120.0 && c.m_dAt > 2.75;
+            const long lStart = notes.At(bNext ? lNote + 1 : lNote);
+            const double dLeadIn = double(std::min(c.m_fNotes / 32.0f, 1.0f));
+            CHECK(Largest(size_t(lOn + 2500), v.size(), [&](size_t u) {
+                      const long t = long(u), k = notes.Before(t), lFrom = notes.At(k), lTo = notes.At(k + 1);
+                      if (t < lStart)
+                          return v[u] - vIn[u];
+                      const float fShare =
+                          float(std::min(double(lTo - t) / std::floor(dLeadIn * double(lTo - lFrom)), 1.0));
+                      return v[u] - fShare * vIn[size_t(lStart + t - lFrom)] -
+                             (1.0f - fShare) * vIn[size_t(lStart - (lTo - t))];
+                  }) < 2e-3f);
+        }
+}
+
+TEST_CASE("Tumble FX: notes are reversed between two beats, to the frame")
+{
+    const std::vector<float> vIn = Noise(400000, 0.5f);
+    for (TNoteCase const& c : kNoteCases)
+        for (TBlocks const& vBlocks : { kEven, kOdd }) {
+            CAPTURE(c.m_dTempo);
+            CAPTURE(c.m_fNotes);
+            CAPTURE(vBlocks.size());
+            const TLines notes{ 48000.0 * 240.0 / c.m_dTempo / double(c.m_fNotes) };
+            const long lOn = long(c.m_dAt * notes.m_dFrames), lStart = notes.At(notes.Before(lOn)),
+                       lEnd = notes.At(notes.Before(lOn) + 1);
+            TTumble plugIn(c.m_dTempo);
+            plugIn.Set(43, c.m_fNotes);
+            const std::vector<float> v = plugIn.Play(vIn, vBlocks, lOn, kReverse);
+            CHECK(Largest(size_t(lOn + 2500), v.size(), [&](size_t u) {
+                      const long t = long(u), k = notes.Before(t), lFrom = notes.At(k), lTo = notes.At(k + 1);
+                      if (t < lEnd && 2 * t < lStart + lEnd) // what comes in, until the middle of the note
+                          return v[u] - vIn[u];
+                      if (t >= lEnd && t < lFrom + 240) // from note to note it fades
+                          return 0.0f;
+                      return v[u] - vIn[size_t(lStart + lTo - 1 - t)];
+                  }) < 1e-6f);
+        }
+}
+
+TEST_CASE("Tumble FX: a record is scratched to and fro between the song's lines")
+{
+    constexpr long kSweep = 6000, kOn = 20000,
+                   kTurn = 21000; // half an eighth at 120 beats a minute; half way between lines
+    const std::vector<float> vIn = Noise(100000, 0.5f);
+    for (TBlocks const& vBlocks : { kEven, kOdd }) {
+        TTumble plugIn;
+        plugIn.Set(48, 0);
+        plugIn.Set(49, 8);
+        const std::vector<float> v = plugIn.Play(vIn, vBlocks, kOn, 46);
+        CHECK(Largest(kOn, v.size(), [&](size_t u) {
+                  const long t = long(u), lSweep = (t - kTurn) / kSweep, lDone = (t - kTurn) % kSweep + 1;
+                  if (t < kTurn)
+                      return v[u] - vIn[u];
+                  if (t < kOn + 2500 || lDone < 5) // it fades in; it turns
+                      return 0.0f;
+                  return v[u] - vIn[size_t(kTurn - (lSweep % 2 == 0 ? lDone : kSweep - lDone))];
+              }) < 1e-4f);
+    }
+}
+
+TEST_CASE("Tumble FX: nothing clicks, whatever is switched while the song cycles and changes its tempo")
+{
+    std::vector<float> vIn(300000);
+    for (size_t i = 0; i < vIn.size(); ++i)
+        vIn[i] = 0.5f * float(std::sin(2.0 * M_PI * 110.0 * double(i) / 48000.0));
+    const std::vector<std::vector<int>> vSwitches = {
+        { 1 },  { 4 },  { 10 }, { 16 }, { 24 }, { 28 },
+        { 31 }, { 33 }, { 36 }, { 41 }, { 46 }, { 1, 4, 10, 16, 28, 31, 33, 36, 41, 46 }
+    };
+    for (std::vector<int> const& vOf : vSwitches) {
+        CAPTURE(vOf[0]);
+        TTumble plugIn(118.0);
+        plugIn.SetSomething();
+        plugIn.m_Transport.SetCycle(1.0, 6.37);
+        std::mt19937 random(unsigned(vOf[0]) + 5);
+        const auto chance = [&random](unsigned u) { return random() % u == 0; };
+        std::vector<float> v;
+        for (long lDone = 0; lDone < long(vIn.size()); lDone += 100) {
+            if (chance(50)) {
+                const int i = vOf[random() % vOf.size()];
+                plugIn.Set(i, 1.0f - plugIn->CtrlValue(i));
+            }
+            if (chance(100)) // notes and rates
+                plugIn->CtrlSetFaderPosition(std::vector{ 5, 13, 17, 30, 39, 43, 49 }[random() % 7],
+                                             long(random() % 10), kSourceUser);
+            if (chance(300) && vOf[0] != 24) // a tape gets to its new speed at once
+                plugIn.m_Transport.SetTempo(80.0 + double(random() % 80));
+            for (auto& c : plugIn.m_vIn)
+                std::copy_n(vIn.data() + lDone, 100, c.data());
+            plugIn.Run(100);
+            v.insert(v.end(), plugIn.m_vOut[0].data(), plugIn.m_vOut[0].data() + 100);
+        }
+        CHECK(LargestBend(v) < 0.02f); // a jump of the sine makes up to 1
+    }
+}
+
+TEST_CASE("Tumble FX: what the effects do to a sound")
+{
+    const auto play = [](std::vector<float> const& vIn, int iSwitch,
+                         std::vector<std::pair<int, float>> const& vValues) {
+        TTumble plugIn;
+        for (auto [i, f] : vValues)
+            plugIn.Set(i, f);
+        return plugIn.Play(vIn, kEven, 0, iSwitch);
+    };
+    const auto sine = [](double dHz, float fLevel) {
+        std::vector<float> v(96000);
+        for (size_t i = 0; i < v.size(); ++i)
+            v[i] = fLevel * float(std::sin(2.0 * M_PI * dHz * double(i) / 48000.0));
+        return v;
+    };
+    const auto level = [](std::vector<float> const& v, double dHz, size_t uFrom = 48000, long lFrames = 48000) {
+        return float(std::abs(Partial(v.data() + uFrom, lFrames, dHz / 48000.0)));
+    };
+    const std::vector<float> vConstant(96000, 0.5f);
+
+    // Half way up and down the filters stand at 632 Hz: two octaves off, two poles take 24 dB and four 48
+    CHECK(level(play(sine(2530.0, 0.1f), 1, { { 2, -0.5f } }), 2530.0) == doctest::Approx(0.1 / 16.0).epsilon(0.1));
+    CHECK(level(play(sine(158.0, 0.1f), 1, { { 2, 0.5f }, { 52, 1 } }), 158.0) < 0.1f / 200.0f);
+    // A gate of quarters is open in their first half
+    const std::vector<float> vGated = play(vConstant, 4, { { 5, 7 }, { 53, 0 } });
+    CHECK(vGated[48000 + 9000] == 0.5f);
+    CHECK(vGated[48000 + 15000] == 0.0f);
+    // Half a second after the switch a tape that stops within a second has slowed down to -9 + 10 * 0.9^0.5
+    const double dSlow = 1000.0 * (10.0 * std::sqrt(0.9) - 9.0);
+    const std::vector<float> vSlow = play(sine(1000.0, 0.5f), 31, { { 32, 2 } });
+    CHECK(level(vSlow, dSlow, 24000 - 480, 960) > 0.9f * 0.5f * float(std::sqrt(dSlow / 1000.0)));
+    CHECK(Peak(vSlow, 49000) == 0.0f);
+    // 830.6 samples a second: the first image of 300 Hz, as holding damps it
+    const auto held = [](double dHz) { return 0.5f * float(std::sin(M_PI * dHz / 830.6) / (M_PI * dHz / 830.6)); };
+    CHECK(level(play(sine(300.0, 0.5f), 44, { { 45, 80 } }), 530.6) == doctest::Approx(held(530.6)).epsilon(0.02));
+    CHECK(level(play(sine(300.0, 0.5f), 44, { { 45, 80 }, { 51, 1 } }), 115.3) ==
+          doctest::Approx(held(115.3)).epsilon(0.02));
+    // Four steps between -1 and 1
+    CHECK(play(vConstant, 20, { { 21, 1 } })[90000] == doctest::Approx(0.257).epsilon(0.05));
+    CHECK(Peak(play(std::vector<float>(48000), 20, { { 21, 1 } })) < 1e-8f);
+}
+
+TEST_CASE("Tumble FX: with everything off the sound passes")
+{
+    TTumble plugIn;
+    const std::vector<float> vIn = Noise(5000);
+    CHECK(plugIn.Play(vIn, kOdd) == vIn);
+}
+
+TEST_CASE("Tumble FX: pads and faders play the effects")
+{
+    TTumble plugIn;
+    const auto move = [&](int iIndex, float f) { plugIn->SetParameterPositionValue(iIndex, std::lround(100.0f * f)); };
+    const auto text = [&](int iIndex) {
+        char aText[100];
+        CCTRLController* const p = plugIn->GetController(iIndex);
+        p->MapFaderPosToString(aText, sizeof aText, p->GetPosition());
+        return std::string(aText);
+    };
+    // The right pad starts with the repeater
+    for (auto const& [f, pNote] : { std::pair(0.0f, "1/1"), std::pair(0.5f, "1/8"), std::pair(1.0f, "1/64") }) {
+        move(kPadRX, f);
+        CHECK(text(kRepeatRate) == std::string(pNote));
+    }
+    CHECK(plugIn->CtrlValue(28) == 0.0f);
+    move(kPadRZ, 1.0f);
+    CHECK(plugIn->CtrlValue(28) == 1.0f);
+    move(kPadRZ, 0.0f);
+    CHECK(plugIn->CtrlValue(28) == 0.0f);
+
+    // Triplets only; a grid for the editor
+    plugIn.Set(kRepeaterGrid, 2);
+    move(kPadRX, 0.0f);
+    CHECK(text(kRepeatRate) == "1/2T");
+    const KolxReleaseScope scope;
+    const VXPlugInUserDataCpp_Dictionary grid(plugIn->GetProperty(MakePropertyID(CLiveRemixerShell::kPropGridR)));
+    CHECK(grid.GetLong("Columns") == 5);
+
+    // The pads swap their effects
+    plugIn.Set(kEffectL, 3);
+    CHECK(plugIn->CtrlValue(kEffectR) == 0.0f);
+
+    // A horizontal fader goes from one note to the other
+    plugIn.Set(kReverseL, 2);
+    plugIn.Set(kReverseR, 16);
+    for (auto const& [f, pNote] : { std::pair(0.0f, "1/2"), std::pair(1.0f, "1/16") }) {
+        move(kHorizontal1, f);
+        CHECK(text(kReverseRate) == std::string(pNote));
+    }
+
+    // What is held goes off with the song, and on again
+    move(kVertical1Z, 1.0f);
+    for (const bool bPlays : { true, false, true }) {
+        bPlays ? plugIn.m_Transport.Play() : plugIn.m_Transport.Stop();
+        plugIn.Run(64);
+        plugIn->Idle();
+        CHECK(plugIn->CtrlValue(4) == float(bPlays));
+    }
+}
+
+TEST_CASE("Tumble FX: settings, old automation, and the state that cell grids share")
+{
+    TTumble saved, loaded;
+    saved.Set(kEffectL, 2);
+    saved.Set(kRepeaterGrid, 1);
+    saved->SetParameterPositionValue(kPadLZ, 100);
+    saved->GetSettings(nullptr, nullptr); // a host may only ask for the size
+    saved.Set(60, 2);
+    std::vector<char> vBlob(size_t(saved->GetSettings(nullptr, nullptr)));
+    CHECK(saved->GetSettings(vBlob.data(), nullptr) == long(vBlob.size()));
+    const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
+    CHECK(loaded->SetSettings(vBlob.data(), long(vBlob.size()), 0, pDictionary.Get()) == 0);
+    CHECK(loaded->CtrlValue(kEffectL) == 2.0f);
+    CHECK(loaded->CtrlValue(kRepeaterGrid) == 1.0f);
+    CHECK(loaded->CtrlValue(kBeatRatio) == 2.0f);
+    CHECK(loaded->CtrlValue(16) == 0.0f); // nobody touches the pad any more
+    float fRatio = 0.0f;
+    CHECK(loaded->GetValueFromSetting(vBlob.data(), long(vBlob.size()), kBeatRatio, fRatio));
+    CHECK(fRatio == 2.0f);
+
+    // The first version has the values behind the header
+    tSetHeader header = ReadSetHeader(vBlob.data());
+    header.version = 1;
+    header.count = 3;
+    header.size = sizeof header + 12;
+    const float aValues[] = { 0.0f, 0.0f, -0.5f };
+    std::vector<char> vOld(header.size);
+    std::memcpy(vOld.data(), &header, sizeof header);
+    std::memcpy(vOld.data() + sizeof header, aValues, sizeof aValues);
+    CHECK(loaded->SetSettings(vOld.data(), long(vOld.size()), 0, nullptr) == 0);
+    CHECK(loaded->CtrlValue(2) == -0.5f);
+    CHECK(loaded->CtrlValue(kEffectL) == 2.0f);
+
+    std::vector<TConvertAutoEvent> vIn(3), vOut;
+    vIn[0].index = 459;
+    vIn[1].index = 457;
+    vIn[2].index = kEffectL;
+    for (TConvertAutoEvent& event : vIn)
+        event.position = 64;
+    CHECK(loaded->ConvertLegacyAutomation(vIn, vOut, nullptr, 0));
+    CHECK((vOut[0].index == 2006 && vOut[0].position == 1)); // a switch
+    CHECK((vOut[1].index == 2001 && vOut[1].position == 64));
+    CHECK((vOut[2].index == kEffectL && vOut[2].position == 64));
+
+    // "Orbit" on the left, "Delay" on the right and locked
+    const KolxReleaseScope scope;
+    VXPlugInUserDataCpp_Dictionary state, locks, selected;
+    selected.SetValueForKey(KolxAdopt(KolxNumberWithInt(48)).Get(), 20000);
+    selected.SetValueForKey(KolxAdopt(KolxNumberWithInt(96)).Get(), 20001);
+    locks.SetValueForKey(KolxAdopt(KolxNumberWithInt(1)).Get(), 96);
+    state.SetValueForKey(static_cast<void const*>(locks), "LatchStateDict");
+    state.SetValueForKey(static_cast<void const*>(selected), "SelectedFxDict");
+    loaded->SetValueForKey(kTumbleFxState, state);
+    CHECK(loaded->CtrlValue(kEffectL) == 2.0f);
+    CHECK(loaded->CtrlValue(kEffectR) == 5.0f);
+    CHECK(loaded->CtrlValue(kLockL) == 0.0f);
+    CHECK(loaded->CtrlValue(kLockR) == 1.0f);
+}
+
+TEST_CASE("Tumble FX: one user at a time moves the effects, as long as it lives")
+{
+    TTumble plugIn;
+    const KolxReleaseScope scope;
+    void const* const pID = MakePropertyID(CLiveRemixerShell::kPropMotionMaster);
+    const auto claim = [&](int iUser) { plugIn->SetProperty(pID, KolxAdopt(KolxNumberWithInt(iUser)).Get()); };
+    const auto master = [&] { return LongFromKolxNumber(plugIn->GetProperty(pID)); };
+    CHECK(master() == -1);
+    claim(7);
+    claim(8);
+    CHECK(master() == 7);
+    plugIn.Set(kMotionL, 1);
+    for (int i = 0; i < 100; ++i) {
+        if (i == 80)
+            plugIn->Notify(CLiveRemixerShell::kMotionMasterLives, nullptr);
+        plugIn->UserIdle();
+    }
+    CHECK(master() == 7);
+    for (int i = 0; i < 90; ++i)
+        plugIn->UserIdle();
+    CHECK(master() == -1);
+    CHECK(plugIn->CtrlValue(kMotionL) == 0.0f);
 }

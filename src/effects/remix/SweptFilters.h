@@ -1,0 +1,25 @@
+#pragma once
+#include "dsp/synthfilters/StateVarTV.h"
+#include "platform/AlignedBuffer.h"
+#include <array>
+#include <vector>
+
+// A state-variable filter for every channel, four of them side by side. All follow the same cutoff and resonance, each
+// channel a little higher than the one before.
+class CSweptFilters
+{
+public:
+    // The mode is one of CStateVarTV's, and so is the law of its resonance
+    CSweptFilters(CProcData& procData, long lChannels, long lMode, long lQMode, float fQ = 1.0f);
+
+    void Reset();
+    // One value per control block. Without a resonance it is that of fQ. The outputs may be the inputs.
+    void Process(float* const* ppIn, float* const* ppOut, float const* pCutoff, float const* pResonance);
+
+private:
+    static constexpr long kLanes = 4;
+
+    CProcData& m_ProcData;
+    std::vector<CStateVarTV> m_vFilters;
+    CAlignedBuffer<float> m_vSound, m_vCutoff, m_vResonance; // four values side by side
+};
