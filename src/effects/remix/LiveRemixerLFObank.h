@@ -1,8 +1,8 @@
 #pragma once
-#include "dsp/oscillators/modulation/TempoSync.h"
+#include "dsp/oscillators/modulation/SongClock.h"
 
-// Where the host's song stands, to the frame: effects begin and swing with it. Frames count from the set-up on.
-class CLiveRemixerLFObank : private CTempoClock
+// The time that effects begin and swing with: the lines of the host's song. Frames count from the set-up on.
+class CLiveRemixerLFObank : private CSongClock
 {
 public:
     // The periods that effects may swing with
@@ -12,21 +12,23 @@ public:
     };
     static constexpr double kLongestNote = 8.0; // seconds that effects have to remember; a longer one is halved
 
-    explicit CLiveRemixerLFObank(float fFs) : CTempoClock(fFs) {}
+    explicit CLiveRemixerLFObank(float fFs) : CSongClock(fFs) {}
 
     void SetBeatRatio(float fRatio) // 2 is half time. 16 bars and the whole note stay as they are.
     {
         if (fRatio > 0.0f)
             m_dBeatRatio = double(fRatio);
     }
-    void Reset() { m_bFresh = true; } // what comes follows nothing
-    // What comes of a block; answers how many frames belong together. Behind them the song goes back to its cycle's
-    // start. So many or less are to be taken.
-    long Begin(long lPosition, long lFrames);
+    void Reset() // what comes follows nothing
+    {
+        m_bFresh = true;
+        m_lNextPosition = -1;
+    }
+    long Begin(long lPosition, long lFrames); // as the song's clock
     void Take(long lFrames);
+    using CSongClock::IsPlaying;
 
-    long Now() const { return m_lNow; } // the first frame
-    bool IsPlaying() const { return m_bRunning; }
+    long Now() const { return m_lNow; }     // the first frame
     double Jump() const { return m_dJump; } // what the song skipped there, in ticks
     double TicksOf(Duration eDuration) const;
     double TicksOfNote(double dNotes) const; // so many go into a whole note, in the time that the beat ratio makes
@@ -44,8 +46,6 @@ public:
 private:
     double m_dBeatRatio = 1.0;
     long m_lNow = 0, m_lFrames = 0;
-    double m_dTick = 0.0, m_dBarTicks = 0.0, m_dJump = 0.0;
-    double m_dSongTick = 0.0, m_dNextSongTick = 0.0, m_dWentBack = 0.0; // the last since the host told a position
-    long m_lPosition = 0;
+    double m_dJump = 0.0;
     bool m_bFresh = true;
 };

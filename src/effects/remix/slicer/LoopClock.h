@@ -1,11 +1,11 @@
 #pragma once
-#include "dsp/oscillators/modulation/TempoSync.h"
+#include "dsp/oscillators/modulation/SongClock.h"
 
 // Where a loop of so many quarter notes stands in the host's song
-class CLoopClock : private CTempoClock
+class CLoopClock : private CSongClock
 {
 public:
-    explicit CLoopClock(float fFs) : CTempoClock(fFs) {}
+    explicit CLoopClock(float fFs) : CSongClock(fFs) {}
 
     void Begin(long lPosition, long lFrames, float fQuarterNotes); // a block
     double Phase() const { return m_dPhase; }                      // of its first frame, from 0 to below 1
@@ -17,5 +17,4 @@ public:
 private:
     double m_dPhase = 0.0, m_dFrames = 1.0, m_dJumpPhase = 0.0;
     long m_lJump = 0;
-    double m_dNextTick = 0.0, m_dWentBack = 0.0; // since the host told a position
 };
