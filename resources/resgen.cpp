@@ -240,6 +240,61 @@ static void GrooveFile(const fs::path& path)
         throw std::runtime_error("can't write " + path.string());
 }
 
+// Patterns for step modulators: 0 to f the height of a sixteenth, . a rest. What is tied goes on towards the next step.
+static void StepPatternFile(const fs::path& path)
+{
+    static constexpr struct
+    {
+        const char *m_pName, *m_pSteps;
+        bool m_bTied;
+        float m_fAttack, m_fHold, m_fRelease;
+    } kPatterns[] = {
+        { "Up", "0123456789abcdef", true, 0.5f, 0.0f, 0.5f },
+        { "Down", "fedcba9876543210", true, 0.5f, 0.0f, 0.5f },
+        { "Up and Down", "02468acefdb97531", true, 0.5f, 0.0f, 0.5f },
+        { "Build-Up", "1.2.3.5.7.9abcdf", false, 0.05f, 0.8f, 0.15f },
+        { "Off-Beat", "..ff..ff..ff..ff", false, 0.05f, 0.85f, 0.1f },
+        { "Pumping", "058bdeff058bdeff", true, 0.3f, 0.7f, 0.0f },
+        { "Gate Eighths", "f.f.f.f.f.f.f.f.", false, 0.05f, 0.8f, 0.15f },
+        { "Gate Sixteenths", "ffffffffffffffff", false, 0.05f, 0.45f, 0.1f },
+        { "Gallop", "f.fff.fff.fff.ff", false, 0.05f, 0.6f, 0.15f },
+        { "3-3-2", "f..f..f.f..f..f.", false, 0.05f, 0.8f, 0.15f },
+        { "Accents", "f373f373f373f3b7", false, 0.05f, 0.6f, 0.35f },
+        { "Scattered", "7c2f5a0d8e3b619f", false, 0.1f, 0.8f, 0.1f },
+    };
+    const auto pAll = KolxAdopt(__KolxDictionary::CreateMutable());
+    int iNumber = 0;
+    for (const auto& pattern : kPatterns) {
+        const auto pPattern = KolxAdopt(__KolxDictionary::CreateMutable());
+        const auto pSteps = KolxAdopt(__KolxArray::CreateMutable());
+        for (const char* p = pattern.m_pSteps; *p; ++p) {
+            const float fValue = float(std::string_view("0123456789abcdef").find(*p) & 15) / 15.0f;
+            const bool bRest = *p == '.';
+            const auto pStep = KolxAdopt(__KolxDictionary::CreateMutable());
+            pStep->Put("Type", KolxStringCreate(bRest ? "Rest" : pattern.m_bTied ? "NoteWithTie" : "Note"));
+            pStep->Put("Length", KolxNumberWithFloat(1.0f));
+            pStep->Put("Value", KolxNumberWithFloat(bRest ? 0.0f : fValue));
+            pStep->Put("Velocity", KolxNumberWithInt(bRest ? 0 : int(127.0f * fValue)));
+            pSteps->Append(pStep.Get());
+        }
+        pPattern->Put("Name", KolxStringCreate(pattern.m_pName));
+        pPattern->Put("Version", KolxNumberWithInt(1));
+        pPattern->Put("UUID", KolxStringFormat("91C4D27E-3A58-4B0F-A6E1-%012d", ++iNumber));
+        pPattern->Put("ActiveSteps", KolxNumberWithInt(int(pSteps->Count())));
+        pPattern->Put("MaxNumberOfSteps", KolxNumberWithInt(128));
+        pPattern->Set("Steps", pSteps.Get());
+        pPattern->Put("Attack", KolxNumberWithFloat(pattern.m_fAttack));
+        pPattern->Put("AttackCurve", KolxNumberWithFloat(0.0f));
+        pPattern->Put("Hold", KolxNumberWithFloat(pattern.m_fHold));
+        pPattern->Put("Release", KolxNumberWithFloat(pattern.m_fRelease));
+        pPattern->Put("ReleaseCurve", KolxNumberWithFloat(0.0f));
+        pAll->Set(pattern.m_pName, pPattern.Get());
+    }
+    fs::create_directories(path.parent_path());
+    if (!KolxPListWritePath(pAll.Get(), path.string(), kPListXML))
+        throw std::runtime_error("can't write " + path.string());
+}
+
 static void WavetableFile(const fs::path& path)
 {
     const auto pAll = KolxAdopt(__KolxDictionary::CreateMutable());
@@ -463,6 +518,7 @@ static std::vector<TJob> Jobs()
     for (int i = 0; i < 4; ++i)
         add("AM_Curve_" + std::to_string(i + 1) + ".pst", [i] { return ReferenceFile(i); });
     v.push_back({ "ArpeggiatorGrooves.plist", GrooveFile });
+    v.push_back({ "Plug-In Settings/Brisk FX/BriskFXSequences.plist", StepPatternFile });
     v.push_back({ "LarkspurWavetable.plist", WavetableFile });
     v.push_back({ "RemixMapping.plist", RemixMappingFile });
     add("logTransProbT.csv", [] { return PitchTable(false); });

@@ -5,7 +5,8 @@
 CCrossfeedDelayMod::CCrossfeedDelayMod(CProcData& procData, long lChannels, long lLongest, float** ppWork,
                                        float fFadeInMs, float fFadeOutMs)
     : CGenXFade(procData, int(lChannels), int(lChannels), ppWork, fFadeInMs, fFadeOutMs), m_lChannels(lChannels),
-      m_Delay(procData, lLongest, 2, nullptr, 2, nullptr, 2, nullptr), m_Wet(size_t(2 * procData.m_lMaxFrames))
+      m_Delay(procData, lLongest, 2, nullptr, 2, nullptr, 2, nullptr), m_Wet(size_t(2 * procData.m_lMaxFrames)),
+      m_Mix(procData)
 {
     m_Delay.SetDry(0.0f);
     m_Delay.SetWet(1.0f);
@@ -40,7 +41,7 @@ void CCrossfeedDelayMod::OnSetOutput(long lIndex, float* pBuffer)
 void CCrossfeedDelayMod::OnReset()
 {
     m_Delay.Reset();
-    m_fMix = -1.0f;
+    m_Mix.Reset();
 }
 
 void CCrossfeedDelayMod::SetDelayRate(long lChannel, float fTime)
@@ -61,8 +62,7 @@ void CCrossfeedDelayMod::SetFilters(float fTone)
 
 void CCrossfeedDelayMod::OnProcess()
 {
-    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    if (lFrames < 1)
+    if (m_pProcData.m_lFrames < 1)
         return;
     for (long d = 0; d < 2; ++d) {
         m_Delay.SetFeedback(d, d, Modulation(kFeedback));
@@ -71,22 +71,6 @@ void CCrossfeedDelayMod::OnProcess()
     SetFilters(Modulation(kTone));
     m_Delay.Process();
 
-    // At the middle both are there; from there on the dry sound goes
-    const auto dryOf = [](float fMix) { return std::min(2.0f - 2.0f * fMix, 1.0f); };
-    const float* const pMix = m_apModulations[kMix];
-    if (m_fMix < 0.0f)
-        m_fMix = pMix[0];
-    for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += lBlock, ++k) {
-        const long n = std::min(lBlock, lFrames - lFrom);
-        const float fStep = 1.0f / float(n), fWetStep = fStep * (pMix[k] - m_fMix), fDry = dryOf(m_fMix),
-                    fDryStep = fStep * (dryOf(pMix[k]) - fDry);
-        for (long c = 0; c < m_lChannels; ++c) {
-            const float *const pIn = m_apInputs[c] + lFrom, *const pWet =
-                                                                m_Wet.data() + c * m_pProcData.m_lMaxFrames + lFrom;
-            float* const pOut = m_apOutputs[c] + lFrom;
-            for (long i = 0; i < n; ++i)
-                pOut[i] = pIn[i] * (fDry + fDryStep * float(i)) + pWet[i] * (m_fMix + fWetStep * float(i));
-        }
-        m_fMix = pMix[k];
-    }
+    float const* const apWet[2] = { m_Wet.data(), m_Wet.data() + m_pProcData.m_lMaxFrames };
+    m_Mix.Process(m_apModulations[kMix], m_apInputs, apWet, m_apOutputs, m_lChannels);
 }

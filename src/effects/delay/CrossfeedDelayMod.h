@@ -1,5 +1,6 @@
 #pragma once
 #include "dsp/blocks/mixing/GenXFade.h"
+#include "dsp/blocks/mixing/WetMix.h"
 #include "effects/delay/CrossfeedDelay.h"
 
 // A stereo delay whose mix, feedback, times and tone are moved by signals, as a module that fades in and out
@@ -38,5 +39,5 @@ private:
     float m_aOffsets[2] = {};
     DelayMode m_eFilter = kLowPass;
     TimeMode m_eUnit = kMilliseconds;
-    float m_fMix = -1.0f; // at the end of the last block; below 0: there was none
+    CWetMix m_Mix;
 };

@@ -60,11 +60,13 @@ float ConvertOldFilterType(int iCode)
     return kTypes[iCode >= 0 && size_t(iCode) < std::size(kTypes) ? iCode : 0];
 }
 
+int OldLfoShape(int iCode, bool& bInverted)
+{
+    bInverted = iCode > 6;
+    return std::clamp(!bInverted ? iCode : iCode == 9 ? 4 : iCode - 7, 0, 6);
+}
 float ConvertOldLfoShape(int iCode, bool& bInverted)
 {
     static constexpr int8_t kShapes[] = { 7, 0, 2, 1, 4, 5, 12 };
-    bInverted = iCode > 6;
-    if (bInverted)
-        iCode = iCode == 9 ? 4 : iCode - 7;
-    return kShapes[std::clamp(iCode, 0, 6)];
+    return kShapes[OldLfoShape(iCode, bInverted)];
 }

@@ -14,5 +14,6 @@ long ReadLegacyPreset(void const* pBlob, long lSize, float& fVersion, std::span<
 inline int LegacyCode(float f) { return int(f * 100.0f + 0.0001f); } // entries of menus were hundredths
 float ConvertOldFreqToNew(float f);    // a cutoff from 80 Hz to 16 kHz, now 20 Hz to 20 kHz
 float ConvertOldFilterType(int iCode); // TypeAndMode; unknown ones are the first
-// An LFO's shape; bInverted: its depth has the other sign
-float ConvertOldLfoShape(int iCode, bool& bInverted);
+// An LFO's shape, 0 to 6; bInverted: its depth has the other sign
+int OldLfoShape(int iCode, bool& bInverted);
+float ConvertOldLfoShape(int iCode, bool& bInverted); // as the number of an oscillator's waveform

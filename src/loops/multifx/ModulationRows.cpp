@@ -33,6 +33,14 @@ void CModulationRows::Set(long lRow, float fValue, bool bAtOnce)
     row.m_bMoves = true;
 }
 
+void CModulationRows::Reset()
+{
+    for (auto& pRow : m_vRows) {
+        pRow->m_Source.Reset();
+        pRow->m_bMoves = true;
+    }
+}
+
 void CModulationRows::Render()
 {
     const long lCount = m_ProcData.m_lNumSubBlocks;
@@ -42,6 +50,13 @@ void CModulationRows::Render()
             pRow->m_bMoves = !pRow->m_Source.Rests();
             pRow->m_lValid = pRow->m_bMoves ? 0 : lCount;
         }
+}
+
+void CModulationRows::Repeat()
+{
+    for (auto& pRow : m_vRows)
+        if (pRow->m_lValid == 0)
+            pRow->m_vValues[0] = pRow->m_vValues[size_t(m_ProcData.m_lNumSubBlocks) - 1];
 }
 
 void CModulationRows::Add(long lRow, float const* pValues)
@@ -135,6 +150,8 @@ void CModulationPad::Add(CModulationRows& rows)
 void CModulationPad::Reset()
 {
     for (auto& aTargets : m_aaTargets)
-        for (TTarget& target : aTargets)
+        for (TTarget& target : aTargets) {
             target.m_Aim.Reset();
+            target.m_Amount.Reset();
+        }
 }

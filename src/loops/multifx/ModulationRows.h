@@ -17,7 +17,9 @@ public:
     float* Row(long lRow) { return m_vRows[size_t(lRow)]->m_vValues.data(); }
     float LastValue(long lRow) { return Row(lRow)[m_ProcData.m_lNumSubBlocks - 1]; } // of the block at hand
     void Set(long lRow, float fValue, bool bAtOnce = false);
+    void Reset();  // every row jumps to what was set
     void Render(); // once a block, before anything is added
+    void Repeat(); // the last values go on: they become the first ones of the next block
     void Add(long lRow, float const* pValues);
     float* Change(long lRow) // to write into
     {

@@ -66,16 +66,17 @@ void CStepSequencer::Process(long, long lIndex, ICGen**)
     // The clock tells of one step a call
     const long lStep = long(m_Clock.m_fStepSamples) / lBlock * lBlock,
                lPiece = lStep > 0 && lStep < lFrames ? lStep : std::max(lFrames, 1L);
-    for (long l = 0; l < lFrames; l += lPiece) {
-        const long lMod = lIndex + l / lBlock;
-        const TShape shape = { Modulated(m_fAttack, 1, lMod, 1.0f), Modulated(m_fHold, 2, lMod, 1.0f),
-                               Modulated(m_fRelease, 3, lMod, 1.0f), Modulated(m_fSwing, 4, lMod, kMostSwing) };
-        RunPiece(l, std::min(lPiece, lFrames - l), shape);
-    }
+    for (long l = 0; l < lFrames; l += lPiece)
+        RunPiece(l, std::min(lPiece, lFrames - l), lIndex);
 }
 
-void CStepSequencer::RunPiece(long lFrom, long lFrames, const TShape& shape)
+void CStepSequencer::RunPiece(long lFrom, long lFrames, long lIndex)
 {
+    const auto shapeAt = [=, this](long lFrame) {
+        const long l = lIndex + (lFrom + lFrame) / m_pProcData.m_lControlBlockSize;
+        return TShape{ Modulated(m_fAttack, 1, l, 1.0f), Modulated(m_fHold, 2, l, 1.0f),
+                       Modulated(m_fRelease, 3, l, 1.0f), Modulated(m_fSwing, 4, l, kMostSwing) };
+    };
     long lStep, lFrame, lDone = 0;
     m_Clock.Process(m_pProcData.m_lPosition + lFrom, lFrames, lStep, lFrame, false, false);
     const auto beginLate = [&](long lUntil) {
@@ -83,12 +84,15 @@ void CStepSequencer::RunPiece(long lFrom, long lFrames, const TShape& shape)
             return;
         RunEnvelope(lFrom + lDone, lFrom + m_lLateFrames);
         lDone = m_lLateFrames;
-        Begin(std::exchange(m_lLate, -1), shape);
+        Begin(std::exchange(m_lLate, -1), shapeAt(lDone));
     };
     if (lStep >= 0) {
         beginLate(lFrame + 1); // before the next one at the latest
         m_lLate = lStep;
-        m_lLateFrames = std::max(lFrame + (lStep & 1 ? long(m_Clock.m_fStepSamples * shape.m_fSwing) : 0), lDone);
+        m_lLateFrames = lFrame;
+        if (lStep & 1)
+            m_lLateFrames += long(m_Clock.m_fStepSamples * shapeAt(lFrame).m_fSwing);
+        m_lLateFrames = std::max(m_lLateFrames, lDone);
     }
     beginLate(lFrames);
     RunEnvelope(lFrom + lDone, lFrom + lFrames);
@@ -101,6 +105,10 @@ void CStepSequencer::RunEnvelope(long lFrom, long lTo)
     if (lTo <= lFrom)
         return;
     const long lBlock = m_pProcData.m_lControlBlockSize, lAt = (lFrom + lBlock - 1) / lBlock;
+    if (lFrom < lAt * lBlock && lAt * lBlock < lTo) { // keeps to the control blocks, whatever the block's length
+        RunEnvelope(lFrom, lAt * lBlock);
+        lFrom = lAt * lBlock;
+    }
     m_Data.BeginBlock(lTo - lFrom, m_pProcData.m_lPosition + lFrom);
     m_Envelope.Process();
     const long lCount = std::min<long>(m_Data.m_lNumSubBlocks, m_pProcData.m_lNumSubBlocks - lAt);

@@ -57,7 +57,7 @@ private:
     };
     float ValueOf(long lStep) const;
     float Modulated(float fValue, long lModulation, long lIndex, float fMost) const;
-    void RunPiece(long lFrom, long lFrames, const TShape& shape);
+    void RunPiece(long lFrom, long lFrames, long lIndex);
     void RunEnvelope(long lFrom, long lTo);
     void Begin(long lStep, TShape shape);
 

@@ -129,6 +129,7 @@ CReverb<T>::CReverb()
         }
     }
     SetSampleRate(m_fHostFs);
+    ReflectionPatterns(); // computed now, not when the audio thread asks for them
 }
 
 template <class T> void CReverb<T>::SetSampleRate(float fHostFs)

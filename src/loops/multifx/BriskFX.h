@@ -1,0 +1,86 @@
+#pragma once
+#include "dsp/glide/Glide.h"
+#include "effects/delay/CrossfeedDelayMod.h"
+#include "effects/modulation/ModFlanger.h"
+#include "framework/BasicFX.h"
+#include "loops/multifx/BriskFXGate.h"
+#include "loops/multifx/BriskFXModReverb.h"
+#include "loops/multifx/BriskFXPan.h"
+#include "loops/multifx/MixStage.h"
+#include "loops/multifx/ModulationRows.h"
+#include "loops/multifx/ModuleChain.h"
+#include "loops/multifx/StepSequencer.h"
+#include "loops/multifx/ZestDistortion.h"
+
+// Eight effects in any order, moved by three step modulators and a pad. One or two channels, or one to two.
+class CBriskFX final : public CBasicFX
+{
+public:
+    // In the order of their numbers, which settings store
+    static constexpr char const* kModuleNames[] = { "gate", "pan",   "filter", "exciter",
+                                                    "tube", "modfx", "delay",  "reverb" };
+
+    // Throws std::invalid_argument for other channels
+    CBriskFX(float fFs, long lInputs, long lOutputs, long lMaxFrames);
+
+    void Coefficients(long lParam, float fValue); // by the numbers of BriskFXParams.h; others are ignored
+    void SetDSPOrder(CModuleOrder order) { m_Chain.SetOrder(order); }
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+    void TickleMemory() override;
+
+    // For editors: as they were at the end of the last block
+    float GetModulation(int iLane) const { return m_aLanes[size_t(iLane)]->m_fLast; }
+    long GetStep() const { return m_aLanes[size_t(m_lShownLane)]->m_Steps.GetStep(); }
+    float GetValue(long lParam) { return m_Rows.LastValue(m_Rows.RowOf(lParam)); } // of those that can be modulated
+    float GetPeak(bool bOutput, long lChannel) const { return m_aafPeaks[bOutput][lChannel]; } // since the last reset
+    void ResetPeaks() { std::fill_n(m_aafPeaks[0], 4, 0.0f); }
+
+private:
+    struct TLane
+    {
+        TLane(CProcData& procData, CModulationRows& rows, int iLane);
+        CStepSequencer m_Steps;
+        CAlignedBuffer<float> m_vSteps, m_vScaled;
+        CModulationAim m_Aim, m_PanAim;
+        long m_lDepthRow, m_lTarget = 0;
+        bool m_bOn = false;
+        float m_fLast = 0.0f; // scaled by the depth
+    };
+    void LaneCoefficient(int iLane, long lParam, float fValue);
+    void Aim(int iLane);
+    bool IsTarget(long lParam) const;
+    void UpdateUsed();
+    void ApplyInSilence(long lParam, float fValue);
+    void Modulate();
+    void ProcessPart(TProcessInfo* pInfo, long lFrom, long lFrames);
+    void SetDelayTimes();
+
+    CProcData m_ProcData;
+    CAlignedBuffer<float> m_vBuffers;
+    float *m_apSound[2], *m_apWork[2]; // what the modules work on; what they share for their fades
+    CModulationRows m_Rows;
+    CModulationPad m_Pad;
+    std::array<std::unique_ptr<TLane>, 3> m_aLanes;
+    long m_lShownLane = 0;
+    long m_lAhead = 0; // frames that the last values still hold for, so that blocks of any length have the same ones
+
+    CBriskFXGate m_Gate;
+    CBriskFXPan m_Pan;
+    CMMFilter m_Filter;
+    CZestDistortion m_Exciter, m_Tube;
+    CModFlanger m_ModFX;
+    CCrossfeedDelayMod m_Delay;
+    CBriskFXModReverb m_Reverb;
+    CModuleChain m_Chain;
+    CGlide m_InputGain;
+    CMixStage m_MixStage;
+
+    CTimeSync m_Tempo;
+    bool m_bDelaySynced = true;
+    float m_afDelayTimes[2] = { 0.25f, 0.25f };
+    bool m_bFilterOn = false, m_bDistortionOn = false, m_bUsedMayChange = true;
+    long m_lFilterType = 0;
+    float m_fCutoff = 0.0f, m_fExciter = 0.0f, m_fDirt = 0.0f;
+    float m_aafPeaks[2][2] = {}; // of the input and the output
+};

@@ -1,0 +1,113 @@
+// What settings keep of Brisk FX, and settings of its older versions
+#include "framework/ChunkStreams.h"
+#include "loops/multifx/BriskFXShell.h"
+#include "platform/PropertyLists.h"
+#include <cstring>
+
+using namespace Brisk;
+
+static constexpr uint32_t kIdentityTag = 0x53544944; // 'STID': which pattern of the library a step modulator has
+
+static KolxRef<__KolxData> PackText(std::string const& sText)
+{
+    return KolxAdopt(KolxPListCreateData(KolxAdopt(KolxStringCreate(sText)).Get(), kPListBinary));
+}
+
+// The values, the modules' order, the three identities, and the end
+long CBriskFXShell::OnGetSettings(void* pBuffer)
+{
+    KolxRef<__KolxData> apIdentities[kLanes];
+    const long lValues = CPlugInShell::OnGetSettings(nullptr);
+    long lSize = lValues + GetOrderChunkSize() + kEndChunkSize;
+    for (int i = 0; i < kLanes; ++i) {
+        apIdentities[i] = PackText(UUIDOf(m_aLanes[i].m_pPattern));
+        lSize += 8 + apIdentities[i]->Length();
+    }
+    if (!pBuffer)
+        return lSize;
+    CPlugInShell::OnGetSettings(pBuffer);
+    const auto uSize = uint32_t(lSize);
+    std::memcpy(pBuffer, &uSize, 4);
+    CChunkWriter writer(static_cast<unsigned char*>(pBuffer) + lValues, (unsigned long)(lSize - lValues));
+    WriteOrderChunk(writer);
+    for (auto const& pIdentity : apIdentities) {
+        writer.WriteChunkHeader(kIdentityTag, int(8 + pIdentity->Length()));
+        writer.WriteStruct(pIdentity->Bytes(), (unsigned long)pIdentity->Length());
+    }
+    WriteEndChunk(writer);
+    return lSize;
+}
+
+// Version 4 numbered the parameters otherwise. 0: there is none any more.
+static int IndexOfVersion4(long l)
+{
+    static constexpr short kFirst[] = {
+        0, kGateMix, 0, 0, kPan, 0, 0, 0, 0, kFilterHeading, kFilterOn, kFilterMix, kFilterType, kFilterCutoff,
+        kFilterResonance, 0, 0, 0, 0, 0, 0, 0, kDistortionHeading, kDistortionOn, kExciter, kDirt, kModFXHeading,
+        kModFXOn, kModFXMix, kModFXDelay, kModFXRate, kModFXDepth, kModFXFeedback, kDelayHeading, kDelayOn,
+        kDelayMix, kDelayFeedback, kDelayLeft, kDelayRight, kDelaySync, kDelayCutoff, kDelayMode, kReverbHeading,
+        kReverbOn, kReverbMix, kReverbTime, kReverbMode, kMasterHeading, 0, kMix, kOutput, kPadHeading, kXOn, kYOn,
+        kXTarget1, kYTarget1, kXDepth1, kYDepth1, kX, kY, 0, kInputGain, 0, 0, 0, 0, 0, 0, 0, 0, kShownLane,
+        kNumSteps, Of(1, kNumSteps), Of(2, kNumSteps)
+    };
+    static constexpr short kOfLane[] = { kLaneHeading, kLaneOn, kTarget, kAttack, kHold,        kRelease,
+                                         kDepth,       kSwing,  kRate,   kSync,   kAttackCurve, kReleaseCurve };
+    constexpr long kFirstOfLanes = std::size(kFirst), kOldStride = 3596, kSteps = std::size(kOfLane),
+                   kSecondTargets = 28843;
+    static constexpr short kLast[] = { kXTarget2, kYTarget2, kXDepth2, kYDepth2 };
+    if (l < kFirstOfLanes)
+        return l > 0 ? kFirst[l] : 0;
+    if (const long lLane = (l - kFirstOfLanes) / kOldStride; lLane < kLanes) {
+        const long lOfLane = (l - kFirstOfLanes) % kOldStride;
+        return lOfLane < kSteps                       ? Of(int(lLane), kOfLane[lOfLane])
+               : lOfLane < kSteps + 4 * 4 * kMaxSteps ? Of(int(lLane), int(kStepValue + lOfLane - kSteps))
+                                                      : 0;
+    }
+    return l >= kSecondTargets && l < kSecondTargets + 4 ? kLast[l - kSecondTargets] : 0;
+}
+
+bool CBriskFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
+{
+    static constexpr int kTargetMenus[] = { kXTarget1,      kXTarget2,      kYTarget1,     kYTarget2,
+                                            Of(0, kTarget), Of(1, kTarget), Of(2, kTarget) };
+    const std::vector<unsigned char> vConverted = ConvertSetting(pBlob, lSize, 4, IndexOfVersion4, kTargetMenus, kNone);
+    if (!vConverted.empty()) {
+        pBlob = vConverted.data();
+        lSize = long(vConverted.size());
+    }
+
+    const CQuiet quiet(this);
+    const bool bDone = CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
+    if (bDone) {
+        LoadModules(pBlob, lSize, kFilterType);
+        CChunkReader chunks = ChunksOf(pBlob, lSize);
+        for (int i = 0; i < kLanes; ++i) {
+            std::string sUUID;
+            unsigned char const* pBody;
+            if (int iLength; chunks.FindNextChunk(kIdentityTag, &pBody, iLength) && iLength > 8) {
+                const auto pText = KolxRef<KolxObject const>::Adopt(
+                    static_cast<KolxObject const*>(KolxPListCreateFromData(pBody, iLength - 8, false)));
+                if (char const* const p = KolxStringUTF8(KolxCast<__KolxString>(pText.Get())))
+                    sUUID = p;
+            }
+            LoadChoice(i, sUUID);
+        }
+        NormalizeEnvelopes();
+    }
+    return bDone;
+}
+
+// The identities are texts, which have no byte order
+void CBriskFXShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
+{
+    const long lValues = std::min(long(sizeof(tSetHeader)) + 4 * long(ReadSetHeader(pTo).count), lSize);
+    CPlugInShell::SwapSettingsData(pTo, pFrom, lValues);
+    std::memmove(pTo + lValues, pFrom + lValues, size_t(lSize - lValues));
+    CChunkSwapper swapper(pTo + lValues, (unsigned long)(lSize - lValues));
+    unsigned uTag;
+    unsigned char* pBody;
+    int iLength;
+    while (swapper.FindAndSwapNextChunk(uTag, &pBody, iLength))
+        for (int i = 8; uTag != kIdentityTag && i + 4 <= iLength; i += 4)
+            swapper.ReadAndSwapInt32();
+}

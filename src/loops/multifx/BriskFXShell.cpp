@@ -1,0 +1,256 @@
+#include "loops/multifx/BriskFXShell.h"
+#include "dsp/Units.h"
+#include "loops/multifx/DEPMenuItemState.h"
+#include "loops/multifx/DEPNormalize.h"
+#include "params/LinkRules.h"
+#include "platform/MainLoop.h"
+
+using namespace Brisk;
+
+CBriskFXShell::CBriskFXShell()
+    : CZestBriskFXBaseShell("Brisk FX", "Brisk FX", nullptr, CBriskFX::kModuleNames, kPropOrder)
+{
+    SetPluginInfo(EPlugInID(289), m_bSimplifyPlugInsForSXdeskoOS ? kHasEditor | kFlag6 : kHasEditor,
+                  s_pMultiEffectsPath, nullptr);
+}
+CBriskFXShell::~CBriskFXShell() { ClearDependencies(); } // they write into texts of ours
+
+tIOConfig const* const* CBriskFXShell::GetIOConfigList() const
+{
+    static constexpr TAudioBusFormat kMono{ 1 }, kStereo{ 2 };
+    static constexpr tIOConfig kMonoToMono = { 3, 1, { kMono }, 1, { kMono } },
+                               kMonoToStereo = { 7, 1, { kMono }, 1, { kStereo } },
+                               kStereoToStereo = { 10, 1, { kStereo }, 1, { kStereo } };
+    static constexpr tIOConfig const* kList[] = { &kMonoToMono, &kMonoToStereo, &kStereoToStereo, nullptr };
+    return kList;
+}
+
+long CBriskFXShell::OnSetup()
+{
+    constexpr long kMaxFrames = 512;
+    m_pFX = std::make_unique<CBriskFX>(GetSampleRate(), NumInputChannels(), NumOutputChannels(), kMaxFrames);
+    DefineSyncValues();
+    OpenLibraries();
+    AddModuleParams(*this);
+    AddLaneParams(*this);
+    AddPadParams(*this);
+    AddPatternParams();
+    AddRules();
+    ResetAllControllersToDefaultValue();
+    for (int iLane = 0; iLane < kLanes; ++iLane) {
+        Set(Of(iLane, kDepth), 1.0f); // although its default is 0
+        KeepSteps(iLane);
+    }
+    return 0;
+}
+
+void CBriskFXShell::AddRules()
+{
+    auto pSync = std::make_unique<CDEPHandlePolySync>(this, long(kDelaySync));
+    pSync->RegisterPolySync(GetController(kDelayLeft));
+    pSync->RegisterPolySync(GetController(kDelayRight));
+    NewDependency(std::move(pSync));
+    for (const auto& [iMenu, fResting] : { std::pair{ int(kEdit), 0.0f },
+                                           { kBrowse, 2.0f },
+                                           { kFile, 8.0f },
+                                           { kFile + 1, 8.0f },
+                                           { kFile + 2, 8.0f } }) {
+        NewDependency(std::make_unique<CDEPAutoOff>(this, long(iMenu), fResting, false));
+        NewDependency(std::make_unique<CDEPTriggerUndoStepOnTouch>(this, iMenu));
+    }
+
+    const std::vector<long> vMenus = { Of(0, kTarget), Of(1, kTarget), Of(2, kTarget), kXTarget1,
+                                       kYTarget1,      kXTarget2,      kYTarget2 };
+    NewDependency(std::make_unique<CDEPFilterParameterName>(this, kFilterType, kFilterOn, kFilterCutoff,
+                                                            kFilterResonance, -1, vMenus));
+    const auto offer = [&](int iSwitch, std::vector<long> vItems) {
+        NewDependency(std::make_unique<CDEPMenuItemState>(this, iSwitch, vMenus, std::move(vItems)));
+    };
+    offer(kDelayOn, { kDelayCutoff, kDelayFeedback, kDelayMix });
+    offer(kFilterOn, { kFilterCutoff, kFilterResonance, kFilterMix });
+    offer(kModFXOn, { kModFXDelay, kModFXRate, kModFXDepth, kModFXFeedback, kModFXMix });
+    offer(kReverbOn, { kReverbMix });
+    offer(kDistortionOn, { kExciter, kDirt });
+    for (int i = 0; i < kLanes; ++i) {
+        offer(Of(i, kLaneOn),
+              { Of(i, kDepth), Of(i, kSwing), Of(i, kRate), Of(i, kAttack), Of(i, kHold), Of(i, kRelease) });
+        NewDependency(
+            std::make_unique<CDEPNormalize>(this, std::vector<long>{ Of(i, kAttack), Of(i, kHold), Of(i, kRelease) }));
+    }
+}
+
+// Knobs
+
+void CBriskFXShell::EngineChange(long lIndex, float fValue)
+{
+    for (int i = 0; i < kLanes; ++i)
+        if (lIndex == Of(i, kRate)) // together with the pad, below
+            return;
+    m_pFX->Coefficients(lIndex, fValue);
+}
+
+void CBriskFXShell::ControllerChange(CCTRLController*)
+{
+    for (int i = 0; i < kLanes; ++i)
+        m_pFX->Coefficients(Of(i, kRate), RateOf(i));
+}
+
+// The pad moves a rate along its menu
+float CBriskFXShell::RateOf(int iLane) const
+{
+    C const* const pRate = GetController(Of(iLane, kRate));
+    long lSteps = 0;
+    for (const auto& [iTarget, iDepth, iOn, iPosition] : { std::array{ kXTarget1, kXDepth1, kXOn, kX },
+                                                           { kXTarget2, kXDepth2, kXOn, kX },
+                                                           { kYTarget1, kYDepth1, kYOn, kY },
+                                                           { kYTarget2, kYDepth2, kYOn, kY } })
+        if (CtrlValue(iTarget) == float(Of(iLane, kRate)) && CtrlValue(iOn) > 0.0f)
+            lSteps = long(CtrlValue(iDepth) * CtrlValue(iPosition) * float(pRate->GetMaxPosition()) + float(lSteps));
+    float fRate = 0.0f;
+    pRate->MapFaderPosToValue(std::clamp(std::max(pRate->GetPosition(), 0L) + lSteps, 0L, pRate->GetMaxPosition()),
+                              fRate);
+    return fRate;
+}
+
+void CBriskFXShell::ControlChange(long lIndex)
+{
+    switch (lIndex) {
+    case kXTarget1:
+    case kXTarget2: return NameAxis(0, kX, kXTarget1, kXTarget2, kNone);
+    case kYTarget1:
+    case kYTarget2: return NameAxis(1, kY, kYTarget1, kYTarget2, kNone);
+    default: break;
+    }
+    for (int i = 0; i < kLanes; ++i)
+        if (lIndex == Of(i, kNumSteps))
+            return ShowSteps(i);
+
+    // Menus of patterns are the editor's. A loaded setting has the steps themselves.
+    if (lIndex < kEdit || SettingOperation() || !IsMainThread())
+        return;
+    const int iValue = int(CtrlValue(lIndex)), iShown = int(CtrlValue(kShownLane));
+    if (lIndex == kEdit)
+        EditPattern(iShown, iValue);
+    else if (lIndex == kBrowse)
+        BrowsePatterns(iShown, iValue);
+    else if (lIndex >= kFile)
+        DoFileAction(int(lIndex) - kFile, iValue);
+    else
+        ChoosePattern(int(lIndex) - kPattern);
+}
+
+// The host sees no more steps than are played
+void CBriskFXShell::ShowSteps(int iLane)
+{
+    const int iSteps = int(CtrlValue(Of(iLane, kNumSteps)));
+    bool bNews = false;
+    for (int iFirst : { kStepValue, kStepTie, kStepLength, kStepRest }) {
+        // Ties, lengths and rests are always taken over
+        const int iFlags = C::kFlagHidden | C::kFlagNotSaved | (iFirst == kStepValue ? C::kFlagTakenOver + 0 : 0);
+        for (int i = 0; i < kMaxSteps; ++i) {
+            C* const p = GetController(Of(iLane, iFirst + i));
+            bNews = (i < iSteps ? p->ClrFlag(iFlags) : p->SetFlag(iFlags)) || bNews;
+        }
+    }
+    if (bNews)
+        AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+}
+
+// Sound
+
+void CBriskFXShell::OnExecute(TProcessInfo* pInfo)
+{
+    if (!SettingOperation())
+        m_pFX->SetDSPOrder(GetModuleOrder());
+    m_pFX->Process(pInfo);
+    // Screens show a hundred pictures a second at most
+    m_lSincePost += pInfo->m_lFrames;
+    if (float(m_lSincePost) >= 0.01f * m_fSampleRate) {
+        m_lSincePost = 0;
+        PostSyncValues(pInfo->m_lPosition + pInfo->m_lFrames);
+    }
+}
+
+void CBriskFXShell::TickleMemory()
+{
+    if (m_pFX)
+        m_pFX->TickleMemory();
+}
+
+// What editors show while it plays
+
+// Those of the channels and of the step modulators follow
+enum ESyncValues : unsigned {
+    kSyncInput = 0x00, kSyncOutput = 0x10, kSyncSteps = 0x20, kSyncCurrentStep = 0x30, kSyncAttack = 0x40,
+    kSyncHold = 0x50, kSyncRelease = 0x60
+};
+static constexpr struct
+{
+    ESyncValues m_eFirst;
+    int m_iParam; // of a step modulator's shape
+    char const *m_pName, *m_pDefinedName;
+} kSyncGroups[] = {
+    { kSyncInput, 0, "Input", "BriskFXInput" },
+    { kSyncOutput, 0, "Output", "BriskFXOutput" },
+    { kSyncSteps, 0, "Seq", "BriskFXSEQ" },
+    { kSyncCurrentStep, 0, "CurrentStep", "BriskFXCurStep" },
+    { kSyncAttack, kAttack, "EnvelopeAttack", "BriskFXAttack" },
+    { kSyncHold, kHold, "EnvelopeHold", "BriskFXHold" },
+    { kSyncRelease, kRelease, "EnvelopeRelease", "BriskFXRelease" },
+};
+static constexpr double kQuietest = -100.0, kLoudest = 12.0; // dB
+
+void CBriskFXShell::DefineSyncValues()
+{
+    const UISyncManager::Session session(UISyncManager::SharedInstance(0));
+    for (auto const& group : kSyncGroups) {
+        const std::string sName = group.m_pDefinedName;
+        if (group.m_eFirst <= kSyncOutput) {
+            const double dDecay = group.m_eFirst == kSyncInput ? 100.0 : 150.0;
+            for (unsigned c = 0; c < 2; ++c)
+                m_SyncValues.Define(group.m_eFirst + c, (sName + (c ? "Right" : "Left")).c_str(), kQuietest, kLoudest,
+                                    kQuietest, kSyncPeak, dDecay);
+        } else if (group.m_eFirst == kSyncCurrentStep) {
+            m_SyncValues.Define(group.m_eFirst, sName.c_str(), 0.0, 1.0, 0.0, kSyncLatest);
+        } else {
+            for (unsigned i = 0; i < kLanes; ++i)
+                m_SyncValues.Define(group.m_eFirst + i, (sName + std::to_string(i + 1)).c_str(), 0.0, 1.0, 0.0,
+                                    kSyncLatest);
+        }
+    }
+}
+
+void CBriskFXShell::PostSyncValues(long lPosition)
+{
+    for (unsigned c = 0; c < 2; ++c) {
+        const long lChannel = std::min(long(c), NumOutputChannels() - 1);
+        for (const auto& [eFirst, bOutput] : { std::pair{ kSyncInput, false }, { kSyncOutput, true } })
+            m_SyncValues.Post(eFirst + c, double(DbFromGain(m_pFX->GetPeak(bOutput, lChannel))), lPosition);
+    }
+    m_pFX->ResetPeaks();
+    m_SyncValues.Post(kSyncCurrentStep, double(m_pFX->GetStep()), lPosition);
+    for (int i = 0; i < kLanes; ++i) {
+        m_SyncValues.Post(kSyncSteps + unsigned(i), double(m_pFX->GetModulation(i)), lPosition);
+        for (auto const& group : kSyncGroups)
+            if (group.m_iParam)
+                m_SyncValues.Post(group.m_eFirst + unsigned(i), double(m_pFX->GetValue(Of(i, group.m_iParam))),
+                                  lPosition);
+    }
+}
+
+void const* CBriskFXShell::GetSyncValueInfo(void const* pID)
+{
+    const VXSyncValueIDCpp id(pID);
+    const long lGroup = id.GetIndex(), lChannel = id.GetChannel();
+    if (lGroup < 0 || lGroup >= long(std::size(kSyncGroups)))
+        return nullptr;
+    auto const& group = kSyncGroups[lGroup];
+    const bool bLevel = group.m_eFirst <= kSyncOutput, bOne = group.m_eFirst == kSyncCurrentStep;
+    if (!bOne && (lChannel < 0 || lChannel >= (bLevel ? 2 : kLanes)))
+        return nullptr;
+    return VXPlugInUserDataCpp_SyncValueInfo(KolxAdopt(KolxStringCreate(group.m_pName)).Get(), bLevel ? kQuietest : 0.0,
+                                             bLevel ? kLoudest : 1.0,
+                                             m_SyncValues.ID(group.m_eFirst + (bOne ? 0u : unsigned(lChannel))));
+}
+
+CPlugInShell* NewInstanceCBriskFXShell() { return new CBriskFXShell; }

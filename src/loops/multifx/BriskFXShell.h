@@ -1,0 +1,132 @@
+#pragma once
+#include "loops/multifx/BriskFX.h"
+#include "loops/multifx/BriskFXParams.h"
+#include "loops/multifx/ZestBriskFXBaseShell.h"
+#include "platform/DictionaryFile.h"
+#include "platform/SyncValues.h"
+
+class CCTRLMenu;
+class CDEPValueString;
+
+// Eight effects moved by three step modulators and a pad. The main thread looks after the modulators' patterns, which
+// are dictionaries; what a pattern holds are ordinary parameters.
+class CBriskFXShell final : public CZestBriskFXBaseShell
+{
+public:
+    class CDEPNormalize;
+
+    static constexpr long kPropOrder = 1014;
+    // From and to editors. kPatternTurned: a step modulator's number; the others a name.
+    enum ENotifications : long {
+        kPatternTurned = 1000, kAskPatternName, kSavePattern, kAskFileName, kFileName
+    };
+
+    CBriskFXShell();
+    ~CBriskFXShell() override;
+
+    tIOConfig const* const* GetIOConfigList() const override;
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
+    void ControllerChange(CCTRLController*) override;
+    void OnReset() override { m_pFX->Reset(); }
+    void OnExecute(TProcessInfo* pInfo) override;
+    void TickleMemory() override;
+    long OnSetBypass() override { return long(0.1f * m_fSampleRate); }
+    long OnClrBypass() override { return long(0.1f * m_fSampleRate); }
+    long GetNumControllers() const override { return Brisk::kNumParams; }
+    void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs = { Brisk::kDelaySync }; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { Brisk::kX, Brisk::kY }; }
+
+    unsigned GetPeculiarities() const override { return kGoesOnThroughReset; } // the Mod FX's phase
+
+    void const* GetSyncValueInfo(void const* pID) override;
+    void Notify(long lCode, void const* pData) override;
+
+    // Settings, also those of version 4 and presets of the predecessor
+    short GetCurrentSettingsVersion() override { return 5; }
+    bool CheckSettingVersion(short sVersion) override { return sVersion == 4 || sVersion == 5; }
+    using CZestBriskFXBaseShell::CheckCompatibility;
+    bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) override;
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+    void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
+    long OnSetNonPSTSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                 void const* pBlob, long lSize) override;
+
+private:
+    using C = CCTRLController;
+    using TPattern = KolxRef<__KolxDictionary const>;
+
+    void AddRules();
+    void Set(int iParam, float fValue, long lMode = C::kModeHost)
+    {
+        GetController(iParam)->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+    }
+    float RateOf(int iLane) const;
+    void ShowSteps(int iLane);
+    void DefineSyncValues();
+    void PostSyncValues(long lPosition);
+
+    struct CQuiet // the host hears nothing of single parameters, and then once that everything may be different
+    {
+        explicit CQuiet(CBriskFXShell* p) : m_p(p) { p->SetAutomationReports(false); }
+        ~CQuiet()
+        {
+            m_p->SetAutomationReports(true);
+            m_p->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+        }
+        CBriskFXShell* m_p;
+    };
+
+    // Patterns
+    struct TStep
+    {
+        float m_fValue, m_fLength;
+        bool m_bTied, m_bRest;
+    };
+    void OpenLibraries();
+    void AddPatternParams();
+    std::unique_ptr<CCTRLMenu> MakeLibraryMenu();
+    void RefreshLibraryMenus(int iLane, std::string const& sNewUUID); // -1: none
+    void ShowDeleteEntry(int iLane);
+    void ChangeLibrary(int iLane, std::string const& sName, TPattern const& pPattern); // null removes it
+    static std::string UUIDOf(TPattern const& pPattern);
+    std::string ChosenName(int iLane) const; // empty for the present steps
+    float ChoiceOfUUID(std::string const& sUUID) const;
+
+    std::vector<TStep> ReadSteps(int iLane) const;
+    void WriteSteps(int iLane, std::vector<TStep> const& vSteps, int iActive);
+    void WriteEnvelope(int iLane, float fAttack, float fHold, float fRelease);
+    TPattern ReadPattern(int iLane, std::string const& sUUID) const;
+    void WritePattern(int iLane, __KolxDictionary const& pattern);
+    void WriteLFO(int iLane, int iShape, long lSteps);
+    void NormalizeEnvelopes();
+    void KeepSteps(int iLane);                            // as a pattern of their own
+    void LoadChoice(int iLane, std::string const& sUUID); // after the steps; empty: the setting has none
+
+    void ChoosePattern(int iLane);
+    void DoFileAction(int iLane, int iAction);
+    void EditPattern(int iLane, int iAction);
+    void BrowsePatterns(int iLane, int iDirection);
+
+    struct TImport;
+    float ImportLane(int iLane, TImport const& import, int iFirst, int iPatterns);
+    void ImportRate(int iLane, int iShape, float fRate, bool bSynced);
+
+    std::unique_ptr<CBriskFX> m_pFX;
+    CSyncValues m_SyncValues{ this };
+    long m_lSincePost = 0; // frames
+
+    CDictionaryFile m_FactoryPatterns, m_UserPatterns;
+    struct TLane
+    {
+        TPattern m_pPattern; // what "Custom" goes back to; its identity names the library's pattern in settings
+        CDEPValueString* m_pDeleteName = nullptr;
+        char m_aDeleteText[64] = "";
+    };
+    TLane m_aLanes[Brisk::kLanes];
+    TPattern m_pClipboard, m_pToSave;
+    int m_iToSave = 0; // the step modulator that it comes from
+};

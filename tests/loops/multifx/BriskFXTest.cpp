@@ -1,0 +1,418 @@
+#include "Sound.h"
+#include "framework/TestHost.h"
+#include "host/TemporaryFolder.h"
+#include "loops/multifx/BriskFXShell.h"
+#include "platform/PlatformConfig.h"
+#include <doctest/doctest.h>
+#include <cstring>
+
+using namespace Brisk;
+using TBlocks = std::vector<long>;
+
+// Where patterns are saved
+struct THome : TFolder
+{
+    THome() { Set(m_Path.string()); }
+    ~THome() { Set(m_sBefore); }
+    static void Set(std::string const& sHome)
+    {
+        PlatformConfig config = GetPlatformConfig();
+        config.home = sHome;
+        SetPlatformConfig(config);
+    }
+    std::string m_sBefore = GetPlatformConfig().home;
+};
+
+struct TBrisk : CTestPlugIn
+{
+    explicit TBrisk(long lLayout = 2) : CTestPlugIn(new CBriskFXShell, lLayout)
+    {
+        m_Host.m_bRecord = false;
+        m_Transport.SetTempo(120.0);
+        m_Transport.Play();
+    }
+    void Set(int iParam, float fValue)
+    {
+        m_pPlugIn->GetController(iParam)->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+    }
+    float Get(int iParam) { return m_pPlugIn->CtrlValue(iParam); }
+    std::string Text(int iParam)
+    {
+        char aText[100];
+        CCTRLController* const p = m_pPlugIn->GetController(iParam);
+        p->MapFaderPosToString(aText, sizeof aText, p->GetPosition());
+        return aText;
+    }
+    std::vector<float> Values(int iLane)
+    {
+        std::vector<float> v;
+        for (int i = 0; i < int(Get(Of(iLane, kNumSteps))); ++i)
+            v.push_back(std::round(100.0f * Get(Of(iLane, kStepValue + i))) / 100.0f);
+        return v;
+    }
+    // The same sound into both channels; what comes out on the left, or on the right
+    std::vector<float> Play(std::vector<float> const& vIn, TBlocks const& vBlocks = { 512 }, size_t uChannel = 0)
+    {
+        std::vector<float> vOut;
+        for (size_t uDone = 0, b = 0; uDone < vIn.size(); ++b) {
+            const size_t n = std::min(size_t(vBlocks[b % vBlocks.size()]), vIn.size() - uDone);
+            for (auto& v : m_vIn)
+                std::copy_n(vIn.data() + uDone, n, v.data());
+            Run(long(n));
+            vOut.insert(vOut.end(), m_vOut[uChannel].begin(), m_vOut[uChannel].begin() + long(n));
+            uDone += n;
+        }
+        return vOut;
+    }
+    void SetOrder(std::vector<char const*> const& vNames)
+    {
+        const auto pNames = KolxAdopt(__KolxArray::CreateMutable());
+        for (char const* p : vNames)
+            pNames->Append(KolxAdopt(KolxStringCreate(p)).Get());
+        m_pPlugIn->SetProperty(MakePropertyID(CBriskFXShell::kPropOrder), pNames.Get());
+    }
+    std::string Order()
+    {
+        const KolxReleaseScope scope;
+        auto const* const p = KolxCast<__KolxArray>(m_pPlugIn->GetProperty(MakePropertyID(CBriskFXShell::kPropOrder)));
+        std::string s;
+        for (long i = 0; i < p->Count(); ++i)
+            s += std::string(KolxStringUTF8(KolxCast<__KolxString>(p->At(i)))) + " ";
+        return s;
+    }
+    std::vector<unsigned char> Settings()
+    {
+        std::vector<unsigned char> v(size_t(m_pPlugIn->GetSettings(nullptr, nullptr)));
+        m_pPlugIn->GetSettings(v.data(), nullptr);
+        return v;
+    }
+    long Load(std::vector<unsigned char> const& v)
+    {
+        return m_pPlugIn->SetSettings(v.data(), long(v.size()), 0, nullptr);
+    }
+};
+
+static constexpr size_t kSixteenth = 6000; // frames
+
+TEST_CASE("Steps open and close the gate, turn the image and move effects")
+{
+    // The first step is 1, the second one 0, and so on
+    const struct { char m_aWhat[48]; int m_iTarget; float m_fDepth, m_fLeft1, m_fLeft2, m_fRight1, m_fRight2; } aCases[] = {
+        { "closes with low steps", kGateMix, 1.0f, 1, 0, 1, 0 },
+        { "half way", kGateMix, 0.5f, 1, 0.5f, 1, 0.5f },
+        { "turned round", kGateMix, -1.0f, 0, 1, 0, 1 },
+        { "opens with high steps", kGateAdd, 1.0f, 1, 0, 1, 0 },
+        { "opens half", kGateAdd, 0.5f, 0.5f, 0, 0.5f, 0 },
+        { "high steps are on the left", kPan, 1.0f, 2, 0, 0, 2 },
+        { "the mix", kMix, -1.0f, 1, 1, 1, 1 },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        for (size_t uChannel : { 0u, 1u }) {
+            TBrisk brisk;
+            brisk.Set(kOutput, 1.0f / 1.3f);
+            brisk.Set(kTarget, float(c.m_iTarget));
+            brisk.Set(kDepth, c.m_fDepth);
+            brisk.Set(kHold, 1.0f);
+            for (int i = 1; i < 16; i += 2)
+                brisk.Set(kStepValue + i, 0.0f);
+            brisk.Set(kLaneOn, 1.0f);
+            const std::vector<float> v = brisk.Play(std::vector<float>(8 * kSixteenth, 0.25f), { 512 }, uChannel);
+            CHECK(4.0f * v[6 * kSixteenth + 3000] ==
+                  doctest::Approx(uChannel ? c.m_fRight1 : c.m_fLeft1).epsilon(0.01));
+            CHECK(4.0f * v[7 * kSixteenth + 3000] ==
+                  doctest::Approx(uChannel ? c.m_fRight2 : c.m_fLeft2).epsilon(0.01));
+        }
+    }
+}
+
+static void SwitchAllOn(TBrisk& brisk)
+{
+    for (int iOn : { kFilterOn, kDistortionOn, kModFXOn, kDelayOn, kReverbOn })
+        brisk.Set(iOn, 1.0f);
+    brisk.Set(kExciter, 0.5f);
+    brisk.Set(kDirt, 0.3f);
+    for (int i = 0; i < kLanes; ++i) {
+        brisk.Set(Of(i, kLaneOn), 1.0f);
+        brisk.Set(Of(i, kAttack), 0.3f);
+    }
+    brisk.Set(kXTarget1, float(Of(1, kDepth)));
+    brisk.Set(kXDepth1, -0.3f);
+    brisk.Set(kX, 0.5f);
+}
+
+TEST_CASE("Blocks of any length sound the same")
+{
+    std::vector<float> vExpected;
+    for (TBlocks const& vBlocks : { TBlocks{ 512 }, { 64 }, { 500 }, { 441, 1, 100, 512 } }) {
+        CAPTURE(vBlocks[0]);
+        TBrisk brisk;
+        SwitchAllOn(brisk);
+        brisk->Reset();
+        const std::vector<float> v = brisk.Play(Sine(48000, 300.0f, 0.25f), vBlocks);
+        if (vExpected.empty())
+            vExpected = v;
+        CHECK(Peak(v) > 0.1f);
+        CHECK(Difference(v, vExpected) < 0.05f * Peak(vExpected));
+    }
+}
+
+TEST_CASE("Nothing clicks when the order, types or switches change")
+{
+    const struct { char m_aWhat[32]; std::vector<std::pair<int, float>> m_vChanges; bool m_bOrder = false; } aCases[] = {
+        { "order", {}, true },
+        { "filter type", { { kFilterType, 22.0f } } },
+        { "delay mode", { { kDelayMode, 2.0f } } },
+        { "reverb mode", { { kReverbMode, 2.0f } } },
+        { "effects off", { { kFilterOn, 0 }, { kModFXOn, 0 }, { kDelayOn, 0 }, { kReverbOn, 0 }, { kDistortionOn, 0 } } },
+        { "steps off", { { Of(0, kLaneOn), 0 }, { Of(1, kLaneOn), 0 }, { Of(2, kLaneOn), 0 } } },
+        { "other targets", { { Of(0, kTarget), kPan }, { Of(1, kTarget), kFilterCutoff }, { Of(2, kTarget), kGateMix } } },
+        { "pad off", { { kXOn, 0 } } },
+    };
+    const auto play = [](auto const& c, bool bChange) {
+        TBrisk brisk;
+        SwitchAllOn(brisk);
+        brisk.Set(kDirt, 0.0f);
+        brisk.Set(kExciter, 0.0f);
+        for (int i = 0; i < kLanes; ++i) { // steady from step to step
+            brisk.Set(Of(i, kRate), 1.001f);
+            brisk.Set(Of(i, kHold), 1.0f);
+            for (int s = 0; s < 16; ++s) {
+                brisk.Set(Of(i, kStepValue + s), 0.7f);
+                brisk.Set(Of(i, kStepTie + s), 1.0f);
+            }
+        }
+        const std::vector<float> vIn = Sine(48000 * 5, 200.0f, 0.25f);
+        const auto lHalf = 48000 * 4;
+        brisk.Play({ vIn.begin(), vIn.begin() + lHalf });
+        if (bChange && c.m_bOrder)
+            brisk.SetOrder({ "reverb", "delay", "modfx", "tube", "exciter", "filter", "pan", "gate" });
+        for (auto const& [iParam, fValue] : c.m_vChanges)
+            if (bChange)
+                brisk.Set(iParam, fValue);
+        return brisk.Play({ vIn.begin() + lHalf, vIn.end() });
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        const std::vector<float> vChanged = play(c, true), vSteady = play(c, false);
+        CHECK(Difference(vChanged, vSteady) > 0.001f);
+        CHECK(LargestBend(vChanged) < 3.0f * LargestBend(vSteady) + 0.001f);
+    }
+}
+
+TEST_CASE("The pad moves the step modulators' rates along their menu")
+{
+    const struct { char m_aWhat[32]; float m_fDepth1, m_fDepth2, m_fX, m_fOn; size_t m_uStep; } aCases[] = {
+        { "as set", 0.0f, 0.0f, 1.0f, 1.0f, kSixteenth },
+        { "3 entries on", 0.15f, 0.0f, 1.0f, 1.0f, kSixteenth / 2 },
+        { "3 entries back", -0.15f, 0.0f, 1.0f, 1.0f, 2 * kSixteenth },
+        { "both together", 0.3f, -0.1f, 1.0f, 1.0f, kSixteenth / 2 },
+        { "half way", 0.3f, 0.0f, 0.5f, 1.0f, kSixteenth / 2 },
+        { "the longest at most", -1.0f, 0.0f, 1.0f, 1.0f, 16 * kSixteenth },
+        { "switched off", 0.3f, 0.0f, 1.0f, 0.0f, kSixteenth },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        TBrisk brisk;
+        brisk.Set(kTarget, kGateMix);
+        brisk.Set(kNumSteps, 2.0f);
+        brisk.Set(kStepValue + 1, 0.0f);
+        brisk.Set(kHold, 1.0f);
+        brisk.Set(kLaneOn, 1.0f);
+        for (const auto& [iTarget, iDepth, fDepth] :
+             { std::tuple{ kXTarget1, kXDepth1, c.m_fDepth1 }, { kXTarget2, kXDepth2, c.m_fDepth2 } }) {
+            brisk.Set(iTarget, kRate);
+            brisk.Set(iDepth, fDepth);
+        }
+        brisk.Set(kXOn, c.m_fOn);
+        brisk.Set(kX, c.m_fX);
+        const std::vector<float> v = brisk.Play(std::vector<float>(66 * kSixteenth, 0.25f));
+        CHECK(v[2 * c.m_uStep + c.m_uStep / 2] > 0.2f);
+        CHECK(v[3 * c.m_uStep + c.m_uStep / 2] < 0.01f);
+    }
+}
+
+TEST_CASE("Patterns are written, edited and browsed")
+{
+    TBrisk brisk;
+    const auto choose = [&](int iMenu, float fValue) { brisk.Set(iMenu, fValue); };
+    using V = std::vector<float>;
+    choose(kPattern, 5.0f); // square
+    CHECK(brisk.Values(0) == V{ 1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0 });
+    CHECK(brisk.Get(kHold) == 1.0f);
+    CHECK(brisk.Get(kStepTie + 6) + brisk.Get(kStepTie + 8) - brisk.Get(kStepTie + 7) == 2.0f);
+
+    const struct { char m_aWhat[32]; float m_fEdit; V m_vValues; } aCases[] = {
+        { "shift left", 3, { 0.4f, 0.6f, 0.2f } },
+        { "shift right", 4, { 0.6f, 0.2f, 0.4f } },
+        { "double", 5, { 0.2f, 0.2f, 0.4f, 0.4f, 0.6f, 0.0f } },
+        { "reverse", 6, { 0.6f, 0.4f, 0.2f } },
+        { "invert", 7, { 0.8f, 0.6f, 0.4f } },
+        { "append", 8, { 0.2f, 0.4f, 0.6f, 0.2f, 0.4f, 0.6f } },
+        { "append reversed", 9, { 0.2f, 0.4f, 0.6f, 0.6f, 0.4f, 0.2f } },
+    };
+    choose(kShownLane, 1.0f);
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        choose(kFile + 1, 1.0f); // the default
+        brisk.Set(Of(1, kNumSteps), 3.0f);
+        for (int i = 0; i < 3; ++i)
+            brisk.Set(Of(1, kStepValue + i), 0.2f * float(i + 1));
+        brisk.Set(Of(1, kStepLength + 2), 0.5f);
+        choose(kEdit, c.m_fEdit);
+        CHECK(brisk.Values(1) == c.m_vValues);
+        CHECK(brisk.Get(kEdit) == 0.0f);
+    }
+    choose(kFile + 1, 3.0f); // copy
+    choose(kFile + 2, 4.0f); // paste
+    CHECK(brisk.Values(2) == aCases[6].m_vValues);
+    CHECK((brisk->CtrlGetFlags(Of(2, kStepValue + 5)) & CCTRLController::kFlagHidden) == 0);
+    CHECK((brisk->CtrlGetFlags(Of(2, kStepValue + 6)) & CCTRLController::kFlagHidden) != 0);
+
+    choose(kBrowse, 0.0f); // from "Custom" to the last
+    CHECK(brisk.Text(kPattern + 1) != "Custom");
+    choose(kBrowse, 1.0f);
+    CHECK(brisk.Text(kPattern + 1) == "Custom");
+}
+
+TEST_CASE("Attack, hold and release never exceed a step")
+{
+    TBrisk brisk;
+    const auto is = [&](float fAttack, float fHold, float fRelease) {
+        CHECK(brisk.Get(kAttack) == doctest::Approx(fAttack));
+        CHECK(brisk.Get(kHold) == doctest::Approx(fHold));
+        CHECK(brisk.Get(kRelease) == doctest::Approx(fRelease));
+    };
+    brisk.Set(kHold, 0.3f);
+    brisk.Set(kRelease, 0.2f);
+    brisk.Set(kAttack, 0.7f);
+    is(0.7f, 0.3f, 0.0f);
+    brisk.Set(kAttack, 0.9f);
+    is(0.9f, 0.1f, 0.0f);
+    brisk.Set(kRelease, 0.5f);
+    is(0.9f, 0.1f, 0.0f);
+}
+
+TEST_CASE("User patterns are kept for all, and settings find them again")
+{
+    const THome home;
+    TBrisk brisk;
+    const auto save = [&](int iLane, char const* pName) {
+        brisk.Set(kFile + iLane, 0.0f);
+        brisk->Notify(CBriskFXShell::kSavePattern, KolxAdopt(KolxStringCreate(pName)).Get());
+    };
+    brisk.Set(kStepValue, 0.25f);
+    save(0, "Mine");
+    CHECK(brisk.Text(kPattern) == "Mine");
+    const std::vector<unsigned char> vSetting = brisk.Settings();
+
+    brisk.Set(Of(1, kStepValue), 0.5f);
+    save(1, "First"); // comes before the other one
+    CHECK(brisk.Text(kPattern) == "Mine");
+    CHECK(brisk.Text(kPattern + 1) == "First");
+
+    TBrisk other;
+    CHECK(other.Load(vSetting) == 0);
+    CHECK(other.Text(kPattern) == "Mine");
+    CHECK(other.Text(kPattern + 1) == "Custom");
+    CHECK(other.Get(kStepValue) == 0.25f);
+
+    brisk.Set(kFile, 6.0f); // deletes it
+    CHECK(brisk.Text(kPattern) == "Custom");
+    CHECK(brisk.Text(kPattern + 1) == "First");
+    CHECK(brisk.Get(kStepValue) == 0.25f);
+    brisk.Set(kFile, 6.0f); // nothing to delete
+    CHECK(TBrisk().Load(vSetting) == 0);
+}
+
+TEST_CASE("Settings keep the order, and the host hears of them once")
+{
+    TBrisk brisk;
+    brisk.SetOrder({ "reverb", "delay", "modfx", "tube", "exciter", "filter", "pan", "gate" });
+    const std::string sOrder = brisk.Order();
+    CHECK(sOrder == "reverb delay modfx tube exciter filter pan gate ");
+    brisk.SetOrder({ "reverb", "reverb", "modfx", "tube", "exciter", "filter", "pan", "gate" });
+    CHECK(brisk.Order() == sOrder);
+    brisk.Set(kPattern, 1.0f); // a sine
+    brisk.Set(kStepValue, 0.9f);
+
+    TBrisk other;
+    other.m_Host.m_bRecord = true;
+    CHECK(other.Load(brisk.Settings()) == 0);
+    CHECK(other.m_Host.TakeReports() == "-1:11 ");
+    CHECK(other.Order() == sOrder);
+    CHECK(other.Text(kPattern) == "Sine");
+    CHECK(other.Get(kStepValue) == 0.9f); // as it was, not as the shape would have it
+
+    std::vector<unsigned char> vBad = brisk.Settings();
+    vBad[4] = 6; // a later version
+    CHECK(other.Load(vBad) != 0);
+    CHECK(other.Text(kPattern) == "Sine");
+}
+
+TEST_CASE("Settings of version 4 find their parameters")
+{
+    TBrisk brisk;
+    std::vector<float> vOld(28855);
+    const std::pair<int, float> aOld[] = {
+        { 12, 25.0f }, { 13, 0.25f }, { 54, 76.0f }, { 71, 5.0f }, { 76, 13.0f }, { 86, 0.5f }, { 3682, 0.75f },
+        { 7268, 62.0f }, { 28843, 28847.0f },
+    };
+    for (const auto& [i, f] : aOld)
+        vOld[size_t(i)] = f;
+    std::vector<unsigned char> vSetting = brisk.Settings();
+    tSetHeader header = ReadSetHeader(vSetting.data());
+    header.version = 4;
+    header.count = uint32_t(vOld.size());
+    header.size = uint32_t(sizeof header + 4 * vOld.size());
+    vSetting.resize(header.size);
+    std::memcpy(vSetting.data(), &header, sizeof header);
+    std::memcpy(vSetting.data() + sizeof header, vOld.data(), 4 * vOld.size());
+    REQUIRE(brisk.Load(vSetting) == 0);
+    const std::pair<int, float> aNew[] = {
+        { kFilterType, 19.0f }, // and the types had other numbers
+        { kFilterCutoff, 0.25f }, { kXTarget1, kNone }, { kNumSteps, 5.0f }, { kTarget, kFilterCutoff },
+        { kStepValue, 0.5f }, { Of(1, kStepValue), 0.75f }, { kXTarget2, kNone },
+    };
+    for (const auto& [i, f] : aNew) {
+        CAPTURE(i);
+        CHECK(brisk.Get(i) == f);
+    }
+}
+
+TEST_CASE("Presets of the predecessor become ours, damaged ones nothing")
+{
+    TBrisk brisk;
+    std::vector<float> vOld(340);
+    vOld[7] = 1.0f;             // filter on
+    vOld[9] = 0.06f;            // peaking
+    vOld[11] = 0.5f;            // resonance
+    vOld[12] = vOld[13] = 1.0f; // the first step modulator plays its third pattern
+    vOld[315 + 2] = 1.0f;
+    vOld[52 + 2 * 33 + 4] = 0.75f;
+    vOld[1] = 1.0f; // the third one a falling ramp, upside down
+    vOld[3] = 0.10f;
+    vOld[4] = 0.5f;
+    std::string s(reinterpret_cast<char const*>("\0\0\x80\x3F"), 4);
+    s += std::string("Old") + '\0';
+    const auto uCount = uint32_t(vOld.size());
+    s.append(reinterpret_cast<char const*>(&uCount), 4);
+    s.append(reinterpret_cast<char const*>(vOld.data()), 4 * vOld.size());
+    const auto load = [&](std::string const& sPreset) {
+        return brisk->SetSettings(sPreset.data(), long(sPreset.size()), 0, nullptr);
+    };
+    REQUIRE(load(s) == 0);
+    const std::pair<int, float> aNew[] = {
+        { kFilterOn, 1.0f }, { kFilterType, 37.0f }, { kFilterResonance, 0.75f }, { kLaneOn, 1.0f },
+        { kNumSteps, 16.0f }, { kStepValue + 4, 0.75f }, { kStepValue + 5, 0.0f }, { Of(2, kTarget), kPan },
+        { kPattern + 2, 4.0f }, { Of(2, kDepth), -0.5f }, { Of(1, kLaneOn), 0.0f }, { kDelayMode, 3.0f },
+    };
+    for (const auto& [i, f] : aNew) {
+        CAPTURE(i);
+        CHECK(brisk.Get(i) == doctest::Approx(f));
+    }
+    CHECK(load(s.substr(0, 200)) == kErrSetting);
+    CHECK(load(s.substr(0, 6)) == kErrSetting);
+    s[3] = 0x40; // version 2
+    CHECK(load(s) == kErrSetting);
+}
