@@ -348,7 +348,12 @@ static void RemixMappingFile(const fs::path& path)
         { "Pad 1 Y", { { 3, 0.0, 0.85 } } },
         { "Pad 2 X", { { 39, 0.0, 1.0, &kRates }, { 37, 0.4, 0.4 }, { 38, 0.4, 0.4 } } },
         { "Pad 2 Y", { { 40, 0.5, 1.0 } } },
-        { "Pad 3 X", { { 17, 0.27, 0.87 }, { 13, 0.27, 0.87 }, { 11, 0.5, 0.5 }, { 19, 0.0, 0.0, nullptr, { 1.0, 1.0, 0.0 } }, { 14, 0.0, 0.0, nullptr, { 1.0, 0.0, 1.0 } } } },
+        { "Pad 3 X",
+          { { 17, 0.27, 0.87 },
+            { 13, 0.27, 0.87 },
+            { 11, 0.5, 0.5 },
+            { 19, 0.0, 0.0, nullptr, { 1.0, 1.0, 0.0 } },
+            { 14, 0.0, 0.0, nullptr, { 1.0, 0.0, 1.0 } } } },
         { "Pad 3 Y", { { 18, 0.0, 0.8 }, { 15, 0.0, 0.7 }, { 12, 0.5, 1.0 } } },
         { "Pad 4 X", { { 30, 0.0, 1.0, &kRepeats } } },
         { "Pad 4 Y", { { 29, 0.0, 1.0 } } },
@@ -365,7 +370,8 @@ static void RemixMappingFile(const fs::path& path)
     const std::pair<const char*, TSteps> aTouches[] = {
         { "Pad 1 Touch", { 1 } },  { "Pad 2 Touch", { 36 } }, { "Pad 3 Touch", { 16, 10 } },
         { "Pad 4 Touch", { 28 } }, { "Pad 5 Touch", { 33 } }, { "Pad 6 Touch", { 24 } },
-        { "Vertical Fader 1 Touch", { 4 } }, { "Vertical Fader 2 Touch", { 44 } }, { "Horizontal Fader 1 Touch", { 41 } },
+        { "Vertical Fader 1 Touch", { 4 } }, { "Vertical Fader 2 Touch", { 44 } },
+        { "Horizontal Fader 1 Touch", { 41 } },
         { "Horizontal Fader 2 Touch", { 46 } }, { "Horizontal Fader 3 Touch", { 31 } },
     };
 

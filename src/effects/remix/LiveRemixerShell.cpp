@@ -139,7 +139,8 @@ void CLiveRemixerShell::Idle()
         GetController(kTransport)
             ->SetValue(eNews == CLiveRemixer::kStarted ? 1.0f : 0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
     if (m_bChosen.Take()) {
-        Choose(kOrbitMode);
+        for (int i : { int(kOrbitMode), int(kEffectL), int(kEffectR) })
+            Choose(i);
         for (int i = kReverseL; i <= kGaterGrid; ++i)
             Choose(i);
     }
@@ -155,13 +156,12 @@ void CLiveRemixerShell::EngineChange(long lIndex, float fValue)
 
 void CLiveRemixerShell::ControlChange(long lIndex)
 {
-    const bool bChooses = lIndex == kOrbitMode || (lIndex >= kReverseL && lIndex <= kGaterGrid);
-    if (bChooses && !IsMainThread())
-        m_bChosen = true;
-    else if (bChooses)
+    if (lIndex != kOrbitMode && lIndex != kEffectL && lIndex != kEffectR && (lIndex < kReverseL || lIndex > kGaterGrid))
+        return;
+    if (IsMainThread())
         Choose(lIndex);
-    else if (lIndex == kEffectL || lIndex == kEffectR)
-        Tell(lIndex == kEffectL ? kPropGridL : kPropGridR, nullptr);
+    else
+        m_bChosen = true;
 }
 
 CPlugInShell* NewInstanceCLiveRemixerShell() { return new CLiveRemixerShell; }

@@ -90,6 +90,7 @@ private:
     void SetQuietly(int iIndex, long lPosition);
     __KolxDictionary const* GridOf(int iSelection) const;
     TTouch* FindTouch(long lKey);
+    void TellTouch(TTouch& touch);
     void ReleasePad(int iLock, int iMotion, int iTouch);
     void ReleaseTouches();
     void SetMotionMaster(__KolxNumber const* pUser);

@@ -3,6 +3,7 @@
 #include "framework/BundleTools.h"
 #include "params/MultiMappingSelector.h"
 #include "platform/Bundles.h"
+#include "platform/MainLoop.h"
 #include "platform/PropertyLists.h"
 #include <string>
 
@@ -108,11 +109,13 @@ void CLiveRemixerShell::MapSurface()
     NewDependency(std::make_unique<CDEPRemixSelector>(this));
 }
 
-// Grids of notes, kinds of the orbit, and the ends of the faders: the main thread's
+// The pads' effects, grids of notes, kinds of the orbit, and the ends of the faders: the main thread's
 void CLiveRemixerShell::Choose(long lIndex)
 {
     if (!m_apPadRows[0]) // the set-up is under way
         return;
+    if (lIndex == kEffectL || lIndex == kEffectR)
+        return Tell(lIndex == kEffectL ? kPropGridL : kPropGridR, nullptr);
     static constexpr struct
     {
         int m_iParam, m_iEffect;
@@ -182,8 +185,11 @@ CLiveRemixerShell::TTouch* CLiveRemixerShell::FindTouch(long lKey)
 void CLiveRemixerShell::SetValueForKey(void const* pKey, void const* pValue)
 {
     if (KolxTypeOf(pKey) == KolxType::Number && KolxTypeOf(pValue) == KolxType::Boolean) {
-        if (TTouch* const p = FindTouch(LongFromKolxNumber(pKey)))
+        TTouch* const p = FindTouch(LongFromKolxNumber(pKey));
+        if (p)
             p->m_bNow = KolxBoolIsTrue(pValue);
+        if (p && p->m_lProperty == kPropAnyMotion && IsMainThread())
+            TellTouch(*p);
     } else if (KolxEqual(pKey, kTumbleFxState)) {
         ShowGridState(KolxCast<__KolxDictionary>(pValue));
     }
@@ -197,13 +203,17 @@ void const* CLiveRemixerShell::GetValueForKey(void const* pKey)
     return p && p->m_bNow ? kKolxTrue : kKolxFalse;
 }
 
+void CLiveRemixerShell::TellTouch(TTouch& touch)
+{
+    const bool bNow = touch.m_bNow;
+    if (std::exchange(touch.m_bTold, bNow) != bNow)
+        Tell(touch.m_lProperty, bNow ? kKolxTrue : kKolxFalse);
+}
+
 void CLiveRemixerShell::UserIdle()
 {
     for (TTouch& touch : m_aTouches)
-        if (const bool bNow = touch.m_bNow; bNow != touch.m_bTold) {
-            touch.m_bTold = bNow;
-            Tell(touch.m_lProperty, bNow ? kKolxTrue : kKolxFalse);
-        }
+        TellTouch(touch);
     if (m_pMotionMaster && --m_lMotionMasterLives <= 0)
         SetMotionMaster(nullptr);
 }

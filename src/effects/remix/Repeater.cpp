@@ -66,8 +66,7 @@ long CLiveRemixerFX_Repeater::LeadIn(TLoop const& loop)
 void CLiveRemixerFX_Repeater::FXProcess()
 {
     const long lFrames = m_Stage.Frames();
-    std::vector<float*> const& vpIn = m_Stage.m_vpIn;
-    m_Memory.Write(vpIn.data(), lFrames);
+    m_Memory.Write(m_Stage.m_vpIn.data(), lFrames);
 
     m_bElsewhere = !m_Loop.m_Passes.Follow(m_Stage.m_Song, LeadIn(m_Loop)) || m_bElsewhere;
     if ((m_bElsewhere || m_Loop.m_uNote != m_uNote) && !m_Fade.Moves()) {

@@ -9,7 +9,10 @@ class CSongRamp
 public:
     explicit CSongRamp(float fFs) : m_Fade(CGlide::Frames(50.0f, fFs), 1.0f) {}
 
-    void SetDuration(float f) { m_eDuration = CLiveRemixerLFObank::Duration(std::clamp(int(f), 0, 15)); }
+    void SetDuration(float f) // one of CLiveRemixerLFObank's
+    {
+        m_eDuration = CLiveRemixerLFObank::Duration(std::clamp(int(f), 0, CLiveRemixerLFObank::kNumDurations - 1));
+    }
     void Reset() { m_Now.m_dTicks = 0.0; } // nothing to fade from
     void Write(CLiveRemixerLFObank const& song, float* pOut, long lFrames);
 

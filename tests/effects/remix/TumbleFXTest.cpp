@@ -88,23 +88,30 @@ struct TLines
     }
 };
 
-static constexpr struct TNoteCase { double m_dTempo; float m_fNotes; double m_dAt; } kNoteCases[] = {
-    // beats a minute, notes in a whole one, when it is switched on in notes
-    { 120.0, 4.0f, 2.26 }, { 120.0, 4.0f, 2.98 },  { 93.7, 8.0f, 4.4 },   { 174.3, 16.0f, 20.05 },
-    { 61.0, 2.0f, 1.5 },   { 133.33, 12.0f, 9.5 }, { 98.6, 32.0f, 40.3 },
+static constexpr struct TNoteCase
+{
+    double m_dTempo;
+    float m_fNotes; // in a whole one
+    double m_dAt;   // notes until it is switched on
+    float m_fRatio = 1.0f;
+} kNoteCases[] = {
+    { 120.0, 4.0f, 2.26 },   { 120.0, 4.0f, 2.98 },     { 93.7, 8.0f, 4.4 },
+    { 174.3, 16.0f, 20.05 }, { 61.0, 2.0f, 1.5 },       { 133.33, 12.0f, 9.5 },
+    { 98.6, 32.0f, 40.3 },   { 63.0, 1.0f, 1.4, 2.0f }, { 100.0, 3.0f, 3.3, 2.0f },
 };
 
 TEST_CASE("Tumble FX: repeats begin on the beat and stay on it, to the frame")
 {
-    const std::vector<float> vIn = Noise(400000, 0.5f);
+    const std::vector<float> vIn = Noise(1500000, 0.5f);
     for (TNoteCase const& c : kNoteCases)
         for (TBlocks const& vBlocks : { kEven, kOdd }) {
             CAPTURE(c.m_dTempo);
             CAPTURE(c.m_fNotes);
             CAPTURE(vBlocks.size());
-            const TLines notes{ 48000.0 * 240.0 / c.m_dTempo / double(c.m_fNotes) };
+            const TLines notes{ 48000.0 * 240.0 / c.m_dTempo / double(c.m_fNotes) * double(c.m_fRatio) };
             const long lOn = long(c.m_dAt * notes.m_dFrames), lNote = notes.Before(lOn);
             TTumble plugIn(c.m_dTempo);
+            plugIn.Set(kBeatRatio, c.m_fRatio);
             plugIn.Set(30, c.m_fNotes);
             const std::vector<float> v = plugIn.Play(vIn, vBlocks, lOn, kRepeat);
             // It takes the note that has begun, or the next one when that is near
@@ -125,16 +132,17 @@ TEST_CASE("Tumble FX: repeats begin on the beat and stay on it, to the frame")
 
 TEST_CASE("Tumble FX: notes are reversed between two beats, to the frame")
 {
-    const std::vector<float> vIn = Noise(400000, 0.5f);
+    const std::vector<float> vIn = Noise(1500000, 0.5f);
     for (TNoteCase const& c : kNoteCases)
         for (TBlocks const& vBlocks : { kEven, kOdd }) {
             CAPTURE(c.m_dTempo);
             CAPTURE(c.m_fNotes);
             CAPTURE(vBlocks.size());
-            const TLines notes{ 48000.0 * 240.0 / c.m_dTempo / double(c.m_fNotes) };
+            const TLines notes{ 48000.0 * 240.0 / c.m_dTempo / double(c.m_fNotes) * double(c.m_fRatio) };
             const long lOn = long(c.m_dAt * notes.m_dFrames), lStart = notes.At(notes.Before(lOn)),
                        lEnd = notes.At(notes.Before(lOn) + 1);
             TTumble plugIn(c.m_dTempo);
+            plugIn.Set(kBeatRatio, c.m_fRatio);
             plugIn.Set(43, c.m_fNotes);
             const std::vector<float> v = plugIn.Play(vIn, vBlocks, lOn, kReverse);
             CHECK(Largest(size_t(lOn + 2500), v.size(), [&](size_t u) {
@@ -245,6 +253,32 @@ TEST_CASE("Tumble FX: what the effects do to a sound")
     // Four steps between -1 and 1
     CHECK(play(vConstant, 20, { { 21, 1 } })[90000] == doctest::Approx(0.257).epsilon(0.05));
     CHECK(Peak(play(std::vector<float>(48000), 20, { { 21, 1 } })) < 1e-8f);
+}
+
+TEST_CASE("Tumble FX: a room and a tape hold what they have heard")
+{
+    std::vector<float> vIn = Noise(480000, 0.3f);
+    std::fill(vIn.begin() + 96000, vIn.end(), 0.0f);
+    const auto level = [](std::vector<float> const& v, long lSecond) {
+        double dSum = 0.0;
+        for (long i = 48000 * lSecond; i < 48000 * (lSecond + 1); ++i)
+            dSum += double(v[size_t(i)]) * double(v[size_t(i)]);
+        return std::sqrt(dSum / 48000.0);
+    };
+    {
+        TTumble plugIn;
+        plugIn.Set(34, 1); // most of the mix: nothing new comes in
+        plugIn.Set(35, 200);
+        const std::vector<float> v = plugIn.Play(vIn, kEven, 90000, 33);
+        CHECK(level(v, 3) > 0.01);
+        CHECK(level(v, 9) > 0.4 * level(v, 3)); // high tones die in two seconds, the others don't
+    }
+    TTumble plugIn;
+    plugIn.Set(25, 0.95f);
+    plugIn.Set(26, 1);
+    const std::vector<float> v = plugIn.Play(vIn, kEven, 48000, 24);
+    CHECK(level(v, 3) > 0.01);
+    CHECK(level(v, 9) == doctest::Approx(level(v, 3)).epsilon(0.05));
 }
 
 TEST_CASE("Tumble FX: with everything off the sound passes")

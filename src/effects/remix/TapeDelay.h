@@ -20,6 +20,6 @@ private:
     CTapeDelay::TSettings m_Settings;
     double m_dNotes = 1.0;
     float m_fFeedback = 0.0f;
-    long m_lFills = 0; // frames since the start, or since the feedback changed
-    bool m_bChanged = true;
+    long m_lFills = 0; // frames since the start, or since the feedback changed before the tape was full
+    bool m_bFull = false, m_bChanged = true;
 };

@@ -1,4 +1,4 @@
-#include "effects/remix/CombFlanger.h"
+#include "effects/remix/Flanger.h"
 #include <cmath>
 
 CLiveRemixerFX_Flanger::CLiveRemixerFX_Flanger(TRemixStage& stage)

@@ -1,4 +1,4 @@
-#include "effects/remix/BitReducer.h"
+#include "effects/remix/BitCrusher.h"
 #include "dsp/FastMath.h"
 #include <cmath>
 
@@ -7,17 +7,10 @@ static constexpr float kGlideMs = 50.0f;
 CLiveRemixerFX_BitCrusher::CLiveRemixerFX_BitCrusher(TRemixStage& stage)
     : CLiveRemixerFX(stage, false), m_Bits(CGlide::Frames(kGlideMs, stage.m_fFs), 24.0f),
       m_Low(CGlide::Frames(kGlideMs, stage.m_fFs), 1.0f), m_High(CGlide::Frames(kGlideMs, stage.m_fFs)),
-      m_LowCutoff(stage.m_ProcData, 0), m_HighCutoff(stage.m_ProcData, 0), m_Resonance(stage.m_ProcData, 0),
-      m_vLowCutoff(size_t(stage.m_ProcData.m_lNumControlBlocks)), m_vHighCutoff(m_vLowCutoff.size()),
-      m_vResonance(m_vLowCutoff.size()), m_vSteps(size_t(stage.kMaxFrames)), m_vError(stage.m_vOut),
+      m_Sweep(stage.m_ProcData), m_vSteps(size_t(stage.kMaxFrames)), m_vError(stage.m_vOut),
       m_LowPasses(stage.m_ProcData, stage.m_lChannels, CStateVarTV::kLowPass, 1),
       m_HighPasses(stage.m_ProcData, stage.m_lChannels, CStateVarTV::kHighPass, 1)
 {
-    m_LowCutoff.SetOutput(0, m_vLowCutoff.data());
-    m_HighCutoff.SetOutput(0, m_vHighCutoff.data());
-    m_Resonance.SetOutput(0, m_vResonance.data());
-    for (CSource* p : { &m_LowCutoff, &m_HighCutoff, &m_Resonance })
-        p->SetTime(kGlideMs);
     for (auto& buffer : m_vError)
         m_vpError.push_back(buffer.data());
 }
@@ -25,16 +18,14 @@ CLiveRemixerFX_BitCrusher::CLiveRemixerFX_BitCrusher(TRemixStage& stage)
 void CLiveRemixerFX_BitCrusher::SetCutoff(float f)
 {
     const bool bHigh = f > 0.0f;
-    m_LowCutoff.SetValue(bHigh ? 1.0f : 1.0f + f, false);
-    m_HighCutoff.SetValue(bHigh ? f : 0.0f, false);
+    m_Sweep.Set(f);
     m_Low.Set(float(!bHigh));
     m_High.Set(float(bHigh));
 }
 
 void CLiveRemixerFX_BitCrusher::FXStart()
 {
-    for (CSource* p : { &m_LowCutoff, &m_HighCutoff, &m_Resonance })
-        p->Reset();
+    m_Sweep.Reset();
     for (CGlide* p : { &m_Bits, &m_Low, &m_High })
         p->Jump();
     m_LowPasses.Reset();
@@ -45,8 +36,7 @@ void CLiveRemixerFX_BitCrusher::FXProcess()
 {
     constexpr float kSilence = 1e-6f; // stays as it is
     const long lFrames = m_Stage.Frames();
-    for (CSource* p : { &m_LowCutoff, &m_HighCutoff, &m_Resonance })
-        p->Process();
+    m_Sweep.Process();
     const TRamp low = m_Low.Next(lFrames), high = m_High.Next(lFrames);
     m_Bits.Next(lFrames).Write(m_vSteps.data(), lFrames);
     for (long i = 0; i < lFrames; ++i)
@@ -59,15 +49,15 @@ void CLiveRemixerFX_BitCrusher::FXProcess()
             m_vpError[size_t(c)][i] = std::abs(f) > kSilence ? (std::floor(f * fSteps) + 0.5f) / fSteps - f : 0.0f;
         }
     }
-    const auto add = [&](CSweptFilters& filters, CAlignedBuffer<float> const& vCutoff, TRamp const& level) {
+    const auto add = [&](CSweptFilters& filters, float const* pCutoff, TRamp const& level) {
         if (level.Is(0.0f))
             return;
-        filters.Process(m_vpError.data(), m_Stage.m_vpOut.data(), vCutoff.data(), m_vResonance.data());
+        filters.Process(m_vpError.data(), m_Stage.m_vpOut.data(), pCutoff, m_Sweep.Resonance());
         for (long c = 0; c < m_Stage.m_lChannels; ++c)
             level.Add(m_Stage.Out(c), m_Stage.In(c), lFrames);
     };
-    add(m_LowPasses, m_vLowCutoff, low);
-    add(m_HighPasses, m_vHighCutoff, high);
+    add(m_LowPasses, m_Sweep.Low(), low);
+    add(m_HighPasses, m_Sweep.High(), high);
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
         std::copy_n(m_Stage.In(c), lFrames, m_Stage.Out(c));
 }

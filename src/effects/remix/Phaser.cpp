@@ -1,4 +1,4 @@
-#include "effects/remix/SongPhaser.h"
+#include "effects/remix/Phaser.h"
 #include "platform/VectorDSP.h"
 
 CLiveRemixerFX_Phaser::CLiveRemixerFX_Phaser(TRemixStage& stage)

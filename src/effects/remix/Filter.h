@@ -1,8 +1,8 @@
 #pragma once
 #include "dsp/synthfilters/MMFilterType.h"
+#include "effects/remix/BipolarCutoff.h"
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SweptFilters.h"
-#include "framework/Source.h"
 
 // One control from a low-pass over no filter to a high-pass, with state-variable filters or with those of an analog
 // synthesizer, which can be driven
@@ -12,7 +12,7 @@ public:
     explicit CLiveRemixerFX_Filter(TRemixStage& stage);
 
     void SetCutoff(float f); // below 0 low-pass, above high-pass
-    void SetResonance(float f) { m_Resonance.SetValue(f, false); }
+    void SetResonance(float f) { m_Sweep.SetResonance(f); }
     void SetMode(bool bAnalog);
     void SetDrive(float f); // of the analog ones
 
@@ -27,8 +27,7 @@ private:
 
     float m_fCutoff = 0.0f;
     bool m_bAnalog = false;
-    CSource m_LowCutoff, m_HighCutoff, m_Resonance;
-    CAlignedBuffer<float> m_vLowCutoff, m_vHighCutoff, m_vResonance;
+    CBipolarCutoff m_Sweep;
     CSweptFilters m_LowPasses, m_HighPasses;
     std::vector<std::unique_ptr<CMMFilterType>> m_avAnalog[2]; // low-passes, high-passes
     std::vector<CAlignedBuffer<float>> m_vFiltered;

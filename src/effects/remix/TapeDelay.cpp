@@ -1,4 +1,4 @@
-#include "effects/remix/SongDelay.h"
+#include "effects/remix/TapeDelay.h"
 
 static constexpr float kFreezes = 0.9f; // above this feedback
 
@@ -21,7 +21,7 @@ void CLiveRemixerFX_TapeDelay::SetFeedback(float f)
 {
     m_fFeedback = f;
     m_Settings.m_fFeedback = 70.0f * f;
-    m_lFills = 0;
+    m_lFills = 0; // counts until the tape is full
     m_bChanged = true;
 }
 
@@ -30,6 +30,7 @@ void CLiveRemixerFX_TapeDelay::FXStart()
     m_Tape.EraseTape();
     m_Tape.Reset();
     m_lFills = 0;
+    m_bFull = false;
 }
 
 void CLiveRemixerFX_TapeDelay::FXProcess()
@@ -39,8 +40,9 @@ void CLiveRemixerFX_TapeDelay::FXProcess()
     while (dMs > kLongestMs) // stays in time
         dMs *= 0.5;
     // Not before the tape has gone round twice. A frozen one follows a new time slowly.
-    const bool bFreeze = m_fFeedback > kFreezes && double(m_lFills) >= 0.002 * dMs * double(m_Stage.m_fFs);
+    m_bFull = m_bFull || double(m_lFills) >= 0.002 * dMs * double(m_Stage.m_fFs);
     m_lFills += m_Stage.Frames();
+    const bool bFreeze = m_bFull && m_fFeedback > kFreezes;
     if (m_bChanged || float(dMs) != m_Settings.m_fTime || bFreeze != m_Settings.m_bFreeze) {
         m_bChanged = false;
         m_Settings.m_fTime = float(dMs);

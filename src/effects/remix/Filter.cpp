@@ -1,23 +1,15 @@
-#include "effects/remix/CombiFilter.h"
+#include "effects/remix/Filter.h"
 
 static constexpr float kGlideMs = 50.0f, kAnalogLowGain = 1.5848932f; // +4 dB
 
 CLiveRemixerFX_Filter::CLiveRemixerFX_Filter(TRemixStage& stage)
-    : CLiveRemixerFX(stage, false), m_LowCutoff(stage.m_ProcData, 0), m_HighCutoff(stage.m_ProcData, 0),
-      m_Resonance(stage.m_ProcData, 0), m_vLowCutoff(size_t(stage.m_ProcData.m_lNumControlBlocks)),
-      m_vHighCutoff(m_vLowCutoff.size()), m_vResonance(m_vLowCutoff.size()),
+    : CLiveRemixerFX(stage, false), m_Sweep(stage.m_ProcData),
       m_LowPasses(stage.m_ProcData, stage.m_lChannels, CStateVarTV::kLowPass, 1),
       m_HighPasses(stage.m_ProcData, stage.m_lChannels, CStateVarTV::kHighPass, 1), m_vFiltered(stage.m_vOut),
       m_Dry(CGlide::Frames(kGlideMs, stage.m_fFs), 1.0f)
 {
     for (CGlide& level : m_aLevels)
         level.SetLength(CGlide::Frames(kGlideMs, stage.m_fFs));
-    m_LowCutoff.SetOutput(0, m_vLowCutoff.data());
-    m_HighCutoff.SetOutput(0, m_vHighCutoff.data());
-    m_Resonance.SetOutput(0, m_vResonance.data());
-    for (CSource* p : { &m_LowCutoff, &m_HighCutoff, &m_Resonance })
-        p->SetTime(kGlideMs);
-
     for (auto& buffer : m_vFiltered)
         m_vpFiltered.push_back(buffer.data());
     for (int i = 0; i < 2; ++i)
@@ -28,8 +20,8 @@ CLiveRemixerFX_Filter::CLiveRemixerFX_Filter(TRemixStage& stage)
             pFilter->SetCutoff(0.01f * float(c)); // as the others
             pFilter->SetInput(0, stage.In(c));
             pFilter->SetOutput(0, m_vpFiltered[size_t(c)]);
-            pFilter->SetModulation(0, (i == 0 ? m_vLowCutoff : m_vHighCutoff).data());
-            pFilter->SetModulation(1, m_vResonance.data());
+            pFilter->SetModulation(0, i == 0 ? m_Sweep.Low() : m_Sweep.High());
+            pFilter->SetModulation(1, m_Sweep.Resonance());
         }
 }
 
@@ -53,8 +45,7 @@ void CLiveRemixerFX_Filter::SetDrive(float f)
 void CLiveRemixerFX_Filter::Choose()
 {
     const bool bLow = m_fCutoff<0.0f, bHigh = m_fCutoff> 0.0f;
-    m_LowCutoff.SetValue(bLow ? 1.0f + m_fCutoff : 1.0f, false);
-    m_HighCutoff.SetValue(bHigh ? m_fCutoff : 0.0f, false);
+    m_Sweep.Set(m_fCutoff);
     m_Dry.Set(float(!bLow && !bHigh));
     m_aLevels[kLow].Set(float(bLow && !m_bAnalog));
     m_aLevels[kHigh].Set(float(bHigh && !m_bAnalog));
@@ -64,8 +55,7 @@ void CLiveRemixerFX_Filter::Choose()
 
 void CLiveRemixerFX_Filter::FXStart()
 {
-    for (CSource* p : { &m_LowCutoff, &m_HighCutoff, &m_Resonance })
-        p->Reset();
+    m_Sweep.Reset();
     m_Dry.Jump();
     for (int iSort = 0; iSort < kNumSorts; ++iSort) {
         m_aLevels[iSort].Jump();
@@ -87,8 +77,8 @@ void CLiveRemixerFX_Filter::Run(int iSort)
 {
     if (iSort == kLow || iSort == kHigh)
         return (iSort == kLow ? m_LowPasses : m_HighPasses)
-            .Process(m_Stage.m_vpIn.data(), m_vpFiltered.data(), (iSort == kLow ? m_vLowCutoff : m_vHighCutoff).data(),
-                     m_vResonance.data());
+            .Process(m_Stage.m_vpIn.data(), m_vpFiltered.data(), iSort == kLow ? m_Sweep.Low() : m_Sweep.High(),
+                     m_Sweep.Resonance());
     for (auto& pFilter : m_avAnalog[iSort - kAnalogLow])
         pFilter->Process();
 }
@@ -96,8 +86,7 @@ void CLiveRemixerFX_Filter::Run(int iSort)
 void CLiveRemixerFX_Filter::FXProcess()
 {
     const long lFrames = m_Stage.Frames();
-    for (CSource* p : { &m_LowCutoff, &m_HighCutoff, &m_Resonance })
-        p->Process();
+    m_Sweep.Process();
     const TRamp dry = m_Dry.Next(lFrames);
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
         dry.Scale(m_Stage.In(c), m_Stage.Out(c), lFrames);

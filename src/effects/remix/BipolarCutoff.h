@@ -1,0 +1,23 @@
+#pragma once
+#include "framework/Source.h"
+
+// One control for a low-pass and a high-pass, with their resonance: below 0 the one closes, above 0 the other
+class CBipolarCutoff
+{
+public:
+    explicit CBipolarCutoff(CProcData& procData);
+
+    void Set(float f);
+    void SetResonance(float f) { m_Resonance.SetValue(f, false); }
+    void Reset(); // goes on without a glide
+    void Process();
+
+    // One value per control block
+    float* Low() { return m_vLow.data(); }
+    float* High() { return m_vHigh.data(); }
+    float* Resonance() { return m_vResonance.data(); }
+
+private:
+    CSource m_Low, m_High, m_Resonance;
+    CAlignedBuffer<float> m_vLow, m_vHigh, m_vResonance;
+};
