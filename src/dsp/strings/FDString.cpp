@@ -253,9 +253,24 @@ void CFDString::KeepWidth()
     const float fHigh = m_fTension * m_fHighest + m_fBending * m_fHighest2;
     const float fChange = std::min(fLow / m_fLowPull, fHigh / m_fHighPull);
     if (m_fLowPull > 0.0f && fChange != 1.0f) {
-        const float fSpeed = std::sqrt(fChange);
+        // The highest partials gain less speed on their way up: near half the sample rate there is no more of it
+        const float fSpeed = std::sqrt(fChange), fTop = (2.0f - fHigh) / (2.0f - m_fHighPull);
+        const float fSoften = 0.5f * std::max(1.0f - std::sqrt(std::max(fTop, 0.0f)), 0.0f) / m_fHighest;
+        const float fPullBefore = 0.5f / fChange;
+        MirrorEnds();
+        float const* __restrict const p = m_pNow;
+        float* __restrict const pBefore = m_pBefore;
+        float* __restrict const pSpeed = m_pNext; // at this moment, not half a frame ago
+        for (long i = 2; i < m_lElements + 2; ++i) {
+            const float fCurve = p[i - 1] + p[i + 1] - 2.0f * p[i];
+            const float fBend = p[i - 2] + p[i + 2] - 2.0f * p[i] - 4.0f * fCurve;
+            const float fPull = m_fTension * fCurve - m_fBending * fBend;
+            pSpeed[i] = p[i] - pBefore[i] + fPullBefore * fPull;
+            pBefore[i] = p[i] + 0.5f * fPull;
+        }
+        pSpeed[1] = pSpeed[m_lElements + 2] = 0.0f;
         for (long i = 2; i < m_lElements + 2; ++i)
-            m_pBefore[i] = m_pNow[i] - fSpeed * (m_pNow[i] - m_pBefore[i]);
+            pBefore[i] -= fSpeed * (pSpeed[i] + fSoften * (pSpeed[i - 1] + pSpeed[i + 1] - 2.0f * pSpeed[i]));
     }
     m_fLowPull = fLow;
     m_fHighPull = fHigh;
@@ -291,12 +306,18 @@ static void Move(float const* __restrict pNow, float const* __restrict pBefore, 
     }
 }
 
-void CFDString::Step(float fTension)
+void CFDString::MirrorEnds()
 {
     const long n = m_lElements;
     m_pNow[0] = -m_pNow[2];
     m_pNow[n + 3] = -m_pNow[n + 1];
     m_pNow[n + 2] = m_pBefore[n + 2] = 0.0f;
+}
+
+void CFDString::Step(float fTension)
+{
+    const long n = m_lElements;
+    MirrorEnds();
     Move(m_pNow, m_pBefore, m_pNext, n, fTension, m_fBending, m_fInner, m_fMedia);
     // The left end stays where it was driven to, and goes back when nobody holds it
     m_pNext[1] = DrivesEnd() ? m_pNow[1] : std::abs(m_pNow[1]) < 1e-9f ? 0.0f : m_pNow[1] * m_fEndReturn;

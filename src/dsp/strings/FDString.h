@@ -88,6 +88,7 @@ private:
     void SetStopScale(TKeyValue& value, float fScale);
 
     void KeepWidth();
+    void MirrorEnds();
     float ModulatedTension(float const* pNow, float fAmount) const;
     void Step(float fTension);
     bool DrivesEnd() const;

@@ -161,3 +161,18 @@ TEST_CASE("String: bounded, whatever is set and played on")
             CHECK(Peak(string.Play(6000)) < 100.0f);
         }
 }
+
+TEST_CASE("String: what rings gains nothing by new notes and slides between them")
+{
+    TString string;
+    string.Start(60.0f);
+    const float fPeak = Peak(string.Play(4800));
+    string.m_Exciter.SetUsed(false);
+    for (int i = 0; i < 200; ++i) {
+        string.Start(36.0f);
+        string.Play(32);
+        std::fill(string.m_vNote.begin(), string.m_vNote.end(), 84.0f);
+        string.Play(96);
+    }
+    CHECK(Peak(string.Play(4800)) < 2.0f * fPeak);
+}
