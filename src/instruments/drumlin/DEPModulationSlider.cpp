@@ -8,11 +8,17 @@ CDEPModulationSlider::CDEPModulationSlider(CPlugInShell* pShell, long lMain, lon
     : CDEPDependency(Need(pShell)), m_iFaders(lVia == lMod ? kVia : kNumFaders)
 {
     C* const apFaders[kNumFaders] = { Need(lMain), Need(lMod), Need(lVia) };
-    for (int i = 0; i < m_iFaders; ++i) {
+    for (int i = 0; i < m_iFaders; ++i)
         Watch(apFaders[i], C::kUpdateRules, i == kMain ? C::kFlagLeads : C::kFlagLed);
+    TakePositions();
+}
+
+void CDEPModulationSlider::TakePositions()
+{
+    for (int i = 0; i < m_iFaders; ++i) {
         m_alOffset[i] = WatchedPosition(i) - WatchedPosition(kMain);
-        if (i > kMain)
-            apFaders[i]->SetPresetValue(apFaders[i - 1]->GetValue(), this);
+        if (i > kMain && Watched(i) && Watched(i - 1))
+            Watched(i)->SetPresetValue(Watched(i - 1)->GetValue(), this);
     }
 }
 

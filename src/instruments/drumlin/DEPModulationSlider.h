@@ -10,6 +10,7 @@ public:
     CDEPModulationSlider(CPlugInShell* pShell, long lMain, long lMod, long lVia);
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 
+    void TakePositions(); // all have come from a setting
     // The distances, in fader positions
     void ModViaAmnt(float& fMod, float& fVia) const;
     void InitModViaAmnt(long lMod, long lVia);

@@ -95,6 +95,10 @@ void CDS1::ProcessAux(long lFrames, long lPosition)
     PlayClick(m_lClickOff, false, lPosition);
     if (Seq().IsOn())
         RunSequencer(lFrames, lPosition);
+    TDS1News& news = Backplane().m_News;
+    news.m_lState = Seq().GetState();
+    if (!Seq().IsPlaying())
+        news.m_lStep = -1;
 }
 
 void CDS1::PlayClick(TShared<long>& click, bool bOn, long lTime)
@@ -115,10 +119,8 @@ void CDS1::RunSequencer(long lFrames, long lPosition)
     for (long lDone = 0, n = 0; lDone < lFrames; lDone += n) {
         n = std::min(seq.GetMaxFrames(), lFrames - lDone);
         const long lNews = seq.Process(lPosition + lDone, n);
-        if (lNews & (CDS1Seq::kNewState | CDS1Seq::kNewPattern)) {
-            news.m_lPattern = seq.GetPlayingPattern();
-            news.m_lSeqNews |= lNews & ~CDS1Seq::kStateMask;
-        }
+        if (lNews & CDS1Seq::kNewPattern)
+            news.m_lNewPattern = seq.GetPlayingPattern();
         if (lNews & CDS1Seq::kHalted) {
             m_uSeqStoppedAt = m_uSeqNotes;
             continue;

@@ -79,6 +79,7 @@ void CDS1Backplane::Reset()
     if (m_pKeyPlane)
         m_pKeyPlane->ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
+    m_News.m_uSounding = 0;
 }
 
 void CDS1Backplane::TickleMemory()
@@ -532,6 +533,7 @@ void CDS1Backplane::Process(float** ppIn, float** ppOut)
             aalSlots[lMemory][alCounts[lMemory]++] = i;
             uSounding |= 1u << m_aSlots[i].m_lDrum;
         }
+    m_News.m_uSounding = uSounding;
     for (long d = 0; d < kDrums; ++d) {
         const float fTo = IsAudible(d) ? 1.0f : 0.0f;
         if (uSounding >> d & 1)

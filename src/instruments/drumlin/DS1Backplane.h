@@ -12,9 +12,11 @@ struct TDS1News
 {
     TShared<uint32_t> m_uMutes{ 0 };   // drums that notes have muted or not: GetMixerState tells
     TShared<long> m_lPlayedDrum{ -1 }; // the newest one, to be selected
-    TShared<long> m_lStep{ -1 };       // the sequencer's, for its light
-    TShared<long> m_lSeqNews{ 0 };     // CDS1Seq::ENews and the state, since they were taken
-    TShared<long> m_lPattern{ 0 };     // that plays
+    TShared<uint32_t> m_uSounding{ 0 };
+    // The sequencer's
+    TShared<long> m_lStep{ -1 };      // for its light; -1: none
+    TShared<long> m_lState{ 0 };      // CDS1Seq::EState
+    TShared<long> m_lNewPattern{ -1 }; // that it has gone to, until somebody takes it
 };
 
 // The 25 drums of the kit: which voices play their notes, how they are mixed, and what controls them. A slot is a
@@ -69,11 +71,10 @@ public:
     // bGraphVoice, what it was given by GraphVoice.
     bool GetDS1VoiceGraphData(long lDrum, long lGraph, long lPart, float* pBuffer, long lPoints, bool bGraphVoice);
     CDS1Voice& GraphVoice() { return *m_apGraphVoice[1]; }
-    // Drums on the clipboard that all instances share: their words, then level, pan, output, solo and mute. The pattern
-    // says which rows go along: -1 none, 24 all.
-    void CopyDS1VoiceToClipboard(long lDrum, bool bSecondKit, long lPattern, bool bWithMixer, bool bToSwap);
-    static void RestoreDS1Clipboard(); // from the swap buffer
-    void PasteDS1VoiceFromClipboard(long lDrum, long lPattern, bool bWithMixer);
+    // A drum on the clipboard that all instances share: its words, then five for the shell, which knows the mixer. The
+    // pattern says which rows go along: -1 none, 24 all.
+    void CopyDS1VoiceToClipboard(long lDrum, bool bSecondKit, long lPattern);
+    void PasteDS1VoiceFromClipboard(long lDrum, long lPattern);
     static float* Clipboard();
 
     // How steps move parameters: the record of the pattern and drum that are being edited

@@ -185,38 +185,25 @@ void CDS1Backplane::SetNRPN14(long lNumber, long lValue)
 // The clipboard
 
 static std::mutex s_Mutex;
-static float s_afClipboard[CDS1Backplane::kClipboardWords], s_afSwap[CDS1Backplane::kClipboardWords];
-static constexpr long kMixerWords[] = { CDS1Backplane::kLevel, CDS1Backplane::kPanning, CDS1Backplane::kOutput,
-                                        CDS1Backplane::kSolo, CDS1Backplane::kMute };
+static float s_afClipboard[CDS1Backplane::kClipboardWords];
 
 float* CDS1Backplane::Clipboard() { return s_afClipboard; }
 
-void CDS1Backplane::CopyDS1VoiceToClipboard(long lDrum, bool bSecondKit, long lPattern, bool bWithMixer, bool bToSwap)
+void CDS1Backplane::CopyDS1VoiceToClipboard(long lDrum, bool bSecondKit, long lPattern)
 {
-    const std::lock_guard<std::mutex> lock(s_Mutex);
-    float* const pTo = bToSwap ? s_afSwap : s_afClipboard;
-    std::copy_n(m_aaafWords[bSecondKit][lDrum], lPattern < 0 ? V::kNumParams : kVoiceWords, pTo);
-    for (long i = 0; bWithMixer && i < 5; ++i)
-        pTo[kVoiceWords + i] = GetGlobal(kMixerWords[i] + lDrum);
-    if (!bToSwap)
+    {
+        const std::lock_guard<std::mutex> lock(s_Mutex);
+        std::copy_n(m_aaafWords[bSecondKit][lDrum], lPattern < 0 ? V::kNumParams : kVoiceWords, s_afClipboard);
+    }
+    if (lPattern >= 0)
         m_Seq.CopySequenceToClipboard(lPattern, lDrum, bSecondKit);
 }
 
-void CDS1Backplane::RestoreDS1Clipboard()
-{
-    const std::lock_guard<std::mutex> lock(s_Mutex);
-    std::copy_n(s_afSwap, V::kNumParams, s_afClipboard);
-    std::copy_n(s_afSwap + kVoiceWords, 5, s_afClipboard + kVoiceWords);
-}
-
-// The mixer's values are for the shell, which sets them
-void CDS1Backplane::PasteDS1VoiceFromClipboard(long lDrum, long lPattern, bool bWithMixer)
+void CDS1Backplane::PasteDS1VoiceFromClipboard(long lDrum, long lPattern)
 {
     {
         const std::lock_guard<std::mutex> lock(s_Mutex);
         std::copy_n(s_afClipboard, lPattern < 0 ? V::kNumParams : kVoiceWords, m_aaafWords[0][lDrum]);
-        for (long i = 0; bWithMixer && i < 5; ++i)
-            m_afGlobal[kMixerWords[i] + lDrum - kFirstGlobal] = s_afClipboard[kVoiceWords + i];
     }
     SetAllDS1VoiceParams(lDrum, false);
     if (lPattern >= 0)

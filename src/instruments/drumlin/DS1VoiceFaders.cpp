@@ -79,6 +79,13 @@ void CDS1VoiceFaders::SetupDep(long lBlock)
     }
 }
 
+void CDS1VoiceFaders::TakePositions(long lVoice)
+{
+    for (CDEPModulationSlider* p : m_aapLinks[lVoice])
+        if (p)
+            p->TakePositions();
+}
+
 void CDS1VoiceFaders::HandleLegacyDependency(long lIndex)
 {
     if (lIndex < kFirst)

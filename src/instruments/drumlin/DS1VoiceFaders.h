@@ -21,6 +21,7 @@ public:
     // background
     void Setup(long lBlock, bool bHostAccess, bool bModeMenu, bool bKeyTracking, bool bAsideTracking);
     void SetupDep(long lBlock); // the rules, once all parameters are there
+    void TakePositions(long lVoice); // for the rules: all parameters have come from a setting
     // "Osc1 Asymmetry" and "Osc1 FM" follow each other, as the oscillator's type says
     void HandleLegacyDependency(long lIndex);
 

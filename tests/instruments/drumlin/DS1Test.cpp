@@ -417,8 +417,8 @@ TEST_CASE("Drumlin: people edit while it plays")
             drums.RegisterSampleInfo(d, i % 2, i % 5 ? TSampleList{ sample } : TSampleList());
             drums.DeleteReturnedSamples();
             drums.GetDS1VoiceGraphData(d, i % 9, 0, vGraph.data(), 60, i % 2);
-            drums.CopyDS1VoiceToClipboard(d, false, 24, true, false);
-            drums.PasteDS1VoiceFromClipboard((d + 1) % B::kDrums, 24, true);
+            drums.CopyDS1VoiceToClipboard(d, false, 24);
+            drums.PasteDS1VoiceFromClipboard((d + 1) % B::kDrums, 24);
             kit.m_Engine.PrepareDS1VoiceMousePlay(i % 2, d, i % 4 > 1);
             drums.GetAllDS1SeqMidiEvents();
         }

@@ -1,0 +1,56 @@
+#include "instruments/drumlin/DEPNoteToHertz.h"
+#include "framework/PlugInShell.h"
+#include "platform/Host.h"
+#include <cmath>
+
+using C = CCTRLController;
+
+static float Tuning(CHost* pHost) { return pHost ? pHost->GetTuningReference() : 0.0f; } // cents
+
+CDEPNoteToHertz::CDEPNoteToHertz(CPlugInShell* pShell, long lHertz, long lNote, long lDetune)
+    : CDEPDependency(Need(pShell))
+{
+    C* const apCtrls[] = { Need(lHertz), Need(lNote), lDetune ? Need(lDetune) : nullptr };
+    for (C* p : apCtrls)
+        Watch(p, p ? long(C::kUpdateRules) : 0L, C::kFlagLeads | C::kFlagLed);
+}
+
+// Half way between two notes it is the one nearer to the reference
+void CDEPNoteToHertz::HertzToSemiCent(float fHertz, float& fNote, float& fCents, CHost* pHost)
+{
+    const float s = 12.0f * std::log2(fHertz / 440.0f) - 0.01f * Tuning(pHost);
+    float f = s - std::trunc(s);
+    if (f < -0.5f)
+        f += 1.0f;
+    if (f > 0.5f)
+        f -= 1.0f;
+    fNote = s - f + 69.0f;
+    fCents = 100.0f * f;
+}
+
+void CDEPNoteToHertz::SemiCentToHertz(float fNote, float fCents, float& fHertz, CHost* pHost)
+{
+    fHertz = 440.0f * std::exp2((fNote - 69.0f) / 12.0f + (fCents + Tuning(pHost)) / 1200.0f);
+}
+
+void CDEPNoteToHertz::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
+{
+    C *const pHertz = Watched(kHertz), *const pNote = Watched(kNote), *const pDetune = Watched(kDetune);
+    if (lMode == C::kModeLoad || !pHertz || !pNote)
+        return;
+    CHost* const pHost = m_pShell->GetHost();
+    float fNote, fCents, fHertz;
+    if (IsWatched(kHertz, lIndex)) {
+        HertzToSemiCent(pHertz->GetValue(), fNote, fCents, pHost);
+        pNote->SetValue(fNote, lMode, this, lIndex, eSource);
+        if (pDetune)
+            pDetune->SetValue(fCents, lMode, this, lIndex, eSource);
+    } else if (IsWatched(kNote, lIndex) || IsWatched(kDetune, lIndex)) {
+        if (pDetune)
+            fCents = pDetune->GetValue();
+        else // stays as far from its note as it is
+            HertzToSemiCent(pHertz->GetValue(), fNote, fCents, pHost);
+        SemiCentToHertz(pNote->GetValue(), fCents, fHertz, pHost);
+        pHertz->SetValue(fHertz, lMode, this, lIndex, eSource);
+    }
+}

@@ -1,0 +1,46 @@
+#pragma once
+#include "instruments/drumlin/DS1Backplane.h"
+#include "params/ParamTable.h"
+#include <string>
+
+class CPlugInShell;
+
+// Numbers of the parameters beside the drums' own (CDS1VoiceFaders) and those that the engine knows
+// (CDS1Backplane::EGlobal). Settings and automation store them.
+enum EDS1Param : int {
+    kAction = 203, kSetting2 = 210, kVoice2Select, kEnvZoom, kEnvZoomFactor, kVoiceName = 315, kSeqStates = 392,
+    kPatternTrigger = 395, kSeqFullView = 398, kLoadSample = 527,
+    // The selected drum, and how steps move it
+    kMirror = 11000, kStepOffsets = 11800,
+    // The selected pattern
+    kGlobalModifier = 12200, kGlobalModifier2, kSelectsPlayed, kKit2Show, kShownAccent, kShownSwing, kShownLength,
+    kShownResolution, kSwingSel, kAccentSel, kOffsetState, kOffsetParam, kCorvexBank = 12213, kSeqPlay,
+    kGrid, // the steps of all drums
+    kEnvSelect = 13053, kStepSelect, kStepPreselect,
+    // The steps of the selected drum, 32 of each
+    kRowTrigger = 13056, kRowVelocity = 13088, kRowGate = 13120, kRowAccent = 13152, kRowOffset = 13184,
+    kTempOnOffAction = 13216, kTempOnOffFrom, kTempOnOffTo, kTempVoice, kTrigMenu, kVelGateMenu, kOffsetMenu,
+    kPatternMenu, kNumDS1Params
+};
+
+// Texts of menus that change, or that the layout decides. They live as long as the menus.
+struct TDS1Texts
+{
+    static constexpr long kName = 32;
+    char m_aacLabels[CDS1Backplane::kDrums][kName] = {};     // "01: Kick"; empty: not named yet
+    char m_aacPatterns[CDS1Seq::kPatterns][16] = {};         // with a mark for what is not empty
+    char m_aacOffsets[tDS1VoiceOffsets::kMax][kName] = {};   // the parameters that steps move
+    char m_acSample[kName] = "";                             // of the selected drum
+    std::string m_asOutputs[CDS1Backplane::kDrums][2];       // the other one is short
+    static constexpr long kPatternMark = 11;                 // where it stands
+};
+
+static constexpr long kDS1SampleItems = 5; // of "Load Sample", before the built-in sounds
+
+// Which parameters of a drum steps may move. Null for the others.
+char const* GetStepOffsetName(long lParam); // as in 1014
+long GetStepOffsetParam(long lRow);         // 0 behind the last one
+
+// All but the drums' own. The main thread, while the plug-in is set up.
+void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& rom, long lStereoGroups,
+                  long lMonoGroups);

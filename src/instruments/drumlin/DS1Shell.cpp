@@ -1,0 +1,291 @@
+#include "instruments/drumlin/DS1Shell.h"
+#include "instruments/drumlin/DEPNoteToHertz.h"
+#include "instruments/drumlin/DrumSounds.h"
+#include "params/CTRLMIDICtrlSelect.h"
+#include "params/DEPMIDICtrlLearn.h"
+#include "params/GroupRules.h"
+#include "platform/MainLoop.h"
+#include <algorithm>
+#include <bit>
+#include <cstdio>
+
+using B = CDS1Backplane;
+using C = CCTRLController;
+using F = CDS1VoiceFaders;
+
+static constexpr int kFirstPatternKey = 12;
+static constexpr long kBassPreset = 9;
+
+CDS1Shell::CDS1Shell() : CPlugInShell("Drumlin", "Drumln", "Drumlin (Drum Machine)", 0)
+{
+    SetPluginInfo(EPlugInID(DS1Setting::kDrumlin), kHasEditor | kInstrument, s_pDrumInstPath, s_pDrumInstLegacyPath);
+}
+CDS1Shell::~CDS1Shell() { ClearDependencies(); }
+
+tIOConfig const* const* CDS1Shell::GetIOConfigList() const
+{
+    static constexpr struct TConfigs
+    {
+        static constexpr tIOConfig Make(long lID, long lStereo, long lMono)
+        {
+            tIOConfig config = { lID, 2, { 0, 2 }, lStereo + lMono, {} };
+            for (long b = 0; b < lStereo + lMono; ++b)
+                config.outputs[b] = b < lStereo ? 2 : 1;
+            return config;
+        }
+        tIOConfig m_Stereo = Make(11, 1, 0), m_Groups = Make(85, 8, 8), m_Drums = Make(87, 25, 0);
+    } kConfigs;
+    static constexpr tIOConfig const* kList[] = { &kConfigs.m_Stereo, &kConfigs.m_Groups, &kConfigs.m_Drums, nullptr };
+    return kList;
+}
+
+long CDS1Shell::OnSetup()
+{
+    const long lGroups = GetNumOutputBusses();
+    if (lGroups == 0)
+        return kErrLayout;
+    long lStereo = 0;
+    for (long b = 0; b < lGroups; ++b)
+        lStereo += GetNumChannelsOnOutputBus(b) == 2;
+    const CSilence silence(*this);
+    m_pBuiltIn = std::make_unique<CDS1SampleROM>();
+    m_pFiles = std::make_unique<CDrumFiles>(GetHost());
+    m_pEngine = std::make_unique<CDS1>(GetSampleRate(), GetNumChannelsOnInputBus(1), lStereo + lGroups, this, lStereo,
+                                       lGroups - lStereo);
+    m_Faders = F(this);
+    m_Texts = {};
+    m_lDrum = m_lStep = 0;
+
+    for (long b = 0; b < F::kBlocks; ++b)
+        m_Faders.Setup(b, true, false, false, false);
+    AddDS1Params(*this, m_Texts, *m_pBuiltIn, lStereo, lGroups - lStereo);
+    for (int i = 1; i < kNumDS1Params; ++i)
+        if (C* const p = GetController(i); p && p->GetPosition() < 0)
+            p->SetValue(p->GetPresetValue(), 0, nullptr, -1, kSourceLibrary);
+    for (long k = 0; k < CDS1Voice::kNumParams; ++k)
+        if (C* const p = GetController(int(kStepOffsets + k)))
+            p->SetFlag(C::kFlagHidden | C::kFlagTakenOver | C::kFlagNotSaved);
+    NameDrumParams();
+
+    {
+        const CBulk bulk(*this);
+        MakeFirstKit();
+        EngineTakesParams();
+    }
+    AddRules();
+    ShowAll(0);
+    return 0;
+}
+
+void CDS1Shell::MakeFirstKit()
+{
+    for (long d = 0; d < kDrums; ++d) {
+        const long lPreset = d < kStartDrums ? d : d == B::kKeyDrum ? kBassPreset : 0;
+        const std::span<float const> values = GetStartDrum(lPreset);
+        for (long k = 0; k < B::kVoiceWords; ++k)
+            Drums().VoiceWord(d, k) = k < long(values.size()) ? values[size_t(k)] : 0.0f;
+        for (long p = 0; p < CDS1Seq::kPatterns; ++p)
+            Drums().VoiceWord(d, CDS1Seq::kFirstFlagParam - F::kFirst + p) = float(CDS1Seq::kSwing);
+        TakeWords(d, B::kVoiceWords);
+        if (d < kStartDrums || d == B::kKeyDrum)
+            SetVoiceName(d, GetStartDrumName(lPreset));
+    }
+}
+
+// Where they belong, and the same short names with the number of their drum
+void CDS1Shell::NameDrumParams()
+{
+    static constexpr struct
+    {
+        int m_iEnd;
+        char const* m_pName;
+    } kSections[] = { { 10, nullptr },   { 35, "Osc1" },  { 80, "Osc2" },  { 103, "Noise" }, { 111, "RingOsc" },
+                      { 121, "Lfo1" },   { 130, "Lfo2" }, { 153, "Env1" }, { 174, "Env2" },  { 195, "Env3" },
+                      { 216, "Env4" },   { 232, "Effect" }, { 252, "Filter" }, { 267, "EQ" }, { 283, "Level" } };
+    struct TNames
+    {
+        TNames()
+        {
+            for (long d = 0; d < kDrums; ++d) {
+                std::snprintf(m_aacPrefixes[d], sizeof m_aacPrefixes[d], "%02ld:", d + 1);
+                for (size_t i = 1; i < std::size(kSections); ++i)
+                    m_aasPaths[d][i] = std::string(m_aacPrefixes[d]) + kSections[i].m_pName;
+            }
+        }
+        char m_aacPrefixes[kDrums][24];
+        std::string m_aasPaths[kDrums][std::size(kSections)];
+    };
+    static const TNames s_Names;
+    for (long k = 0, i = 0; k < CDS1Voice::kNumParams; ++k) {
+        i += k >= kSections[i].m_iEnd;
+        for (long d = 0; d < kDrums; ++d)
+            if (C* const p = GetController(int(DrumParam(d, k)))) {
+                p->m_pPath = i ? s_Names.m_aasPaths[d][i].c_str() : nullptr;
+                p->m_pNamePrefix = "";
+                p->m_pShortNamePrefix = s_Names.m_aacPrefixes[d];
+            }
+        if (C* const p = GetController(int(kMirror + k)))
+            p->m_pPath = "GUI";
+        if (C* const p = GetController(int(kStepOffsets + k)))
+            p->m_pPath = "Pseudo";
+    }
+}
+
+void CDS1Shell::AddRules()
+{
+    for (long b = 0; b < F::kBlocks; ++b)
+        m_Faders.SetupDep(b);
+    const auto follow = [this](long lSelector, long lShown, long lFirst, long lStride) {
+        NewDependency(std::make_unique<CDEPVoiceSelect>(this, lSelector, lShown, lFirst, lStride));
+    };
+    for (long k = 0; k < CDS1Voice::kNumParams; ++k) {
+        C const* const p = GetController(int(kMirror + k));
+        if (p && GetController(int(DrumParam(0, k))) && !p->CheckFlag(C::kFlagPlaceholder | C::kFlagMomentary))
+            follow(B::kVoiceSelect, kMirror + k, DrumParam(0, k), 400);
+    }
+    follow(B::kVoiceSelect, kMirror + 9, B::kPanning, 1);
+    follow(B::kPattern, kShownSwing, B::kSeqSwing, 1);
+    follow(B::kPattern, kShownLength, B::kSeqLength, 1);
+    follow(B::kPattern, kShownAccent, B::kSeqAccent, 1);
+    follow(B::kPattern, kShownResolution, B::kSeqResolution, 1);
+    NewDependency(std::make_unique<CDEPNoteToHertz>(this, kMirror + 34, kMirror + 19, kMirror + 24));
+    NewDependency(std::make_unique<CDEPNoteToHertz>(this, kMirror + 57, kMirror + 44, kMirror + 49));
+    auto pLearn = std::make_unique<CDEPMIDICtrlLearn>(this);
+    for (int i = 0; i < 4; ++i)
+        pLearn->RegisterMIDICtrlSelect(static_cast<CCTRLMIDICtrlSelect*>(GetController(B::kControllerA + i)));
+    m_pLearn = pLearn.get();
+    NewDependency(std::move(pLearn));
+}
+
+// Parameters
+
+void CDS1Shell::Set(long lIndex, float fValue, long lMode)
+{
+    if (C* const p = GetController(int(lIndex)))
+        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+}
+
+CDS1Shell::CSilence::CSilence(CDS1Shell& shell) : m_Shell(shell)
+{
+    if (shell.m_iSilences++ == 0)
+        shell.SetAutomationReports(false);
+}
+CDS1Shell::CSilence::~CSilence()
+{
+    if (--m_Shell.m_iSilences == 0)
+        m_Shell.SetAutomationReports(true);
+}
+
+void CDS1Shell::OnMainThread(long lIndex)
+{
+    m_auWaiting[lIndex / 64].fetch_or(uint64_t(1) << (lIndex & 63), std::memory_order_release);
+    m_bWaiting.Exchange(true);
+}
+
+void CDS1Shell::EngineChange(long lIndex, float fValue)
+{
+    if (lIndex < B::kFirstGlobal || lIndex >= B::kEndGlobal)
+        return; // drums have theirs
+    Drums().SetDS1GlobalParam(lIndex, fValue);
+    if (lIndex == kPatternTrigger)
+        Seq().SetPatternTrigger(fValue != 0.0f);
+}
+
+void CDS1Shell::ControllerChange(CCTRLController*)
+{
+    if (m_bPlayPressed.Take())
+        PressPlay();
+}
+
+void CDS1Shell::PressPlay()
+{
+    const bool bKeys = Seq().GetState() & 2;
+    const long lState = Seq().UpdateState(true);
+    if (lState == CDS1Seq::kRunning)
+        Seq().Init(Seq().GetSelectedPattern(), -1);
+    if (bKeys && !(lState & 2))
+        m_bKeysLeft = true;
+}
+
+void CDS1Shell::TickleMemory()
+{
+    if (m_pEngine)
+        m_pEngine->TickleMemory();
+}
+
+// The main thread, now and then
+
+void CDS1Shell::Idle()
+{
+    if (!IsSetUp())
+        return;
+    if (m_bWaiting.Take())
+        for (long i = 0; i < long(std::size(m_auWaiting)); ++i)
+            for (uint64_t u = m_auWaiting[i].exchange(0, std::memory_order_acquire); u != 0; u &= u - 1)
+                ControlChange(64 * i + std::countr_zero(u));
+    ShowNews();
+    RebuildCopySeqMenu();
+    m_pLearn->HandleIdle();
+    Drums().DeleteReturnedSamples();
+}
+
+void CDS1Shell::ShowNews()
+{
+    TDS1News& news = Drums().m_News;
+    for (uint32_t u = news.m_uMutes.Exchange(0); u != 0; u &= u - 1) {
+        const long d = std::countr_zero(u);
+        Set(B::kMute + d, Drums().GetMixerState(d) & B::kMuted ? 1.0f : 0.0f, kQuietly | kForHost);
+    }
+    if (const long d = news.m_lPlayedDrum.Exchange(-1); d >= 0)
+        Set(B::kVoiceSelect, float(d), kIfMoved);
+    if (m_bKeysLeft.Take())
+        Set(kPatternTrigger, 0.0f, kForHost);
+    if (const long p = news.m_lNewPattern.Exchange(-1); p >= 0 && p != long(CtrlValue(B::kPattern)))
+        Set(B::kPattern, float(p));
+    if (const long lState = news.m_lState; lState != m_lShownState || long(CtrlValue(kSeqStates)) != lState) {
+        m_lShownState = lState;
+        Set(kSeqStates, float(lState), kQuietly);
+        Set(kSeqPlay, float(lState & 1), kForHost);
+    }
+}
+
+// Notes
+
+// Keys below the drums start and stop patterns
+long CDS1Shell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
+{
+    m_pEngine->MidiEvent(pEvent, false);
+    const uint8_t uKind = pEvent->Kind();
+    const int iKey = pEvent->GetData1(), iValue = pEvent->GetData2();
+    const long p = iKey - kFirstPatternKey;
+    if ((uKind == 0x80 || uKind == 0x90) && p >= 0 && p < CDS1Seq::kPatterns) {
+        if (uKind == 0x80 || iValue == 0)
+            Seq().NotifyTriggerNoteOff(p);
+        else if (Seq().Init(p, std::max(pEvent->m_lTime, 0L)) & CDS1Seq::kNewPattern)
+            Drums().m_News.m_lNewPattern = p;
+    }
+    return m_pLearn->HandleMidiEvent(uint8_t(uKind | pEvent->Channel()), uint8_t(iKey), uint8_t(iValue));
+}
+
+bool CDS1Shell::GetKeyLabel(int iKey, char* pBuffer, unsigned long uSize) const
+{
+    const long d = iKey - CDS1::kFirstKey, p = iKey - kFirstPatternKey;
+    if (!pBuffer || uSize < 3)
+        return true;
+    const size_t uRoom = std::min(uSize - 2, (unsigned long)TDS1Texts::kName);
+    if (d >= 0 && d < kDrums)
+        utf8_strlcpy(pBuffer, m_Texts.m_aacLabels[d], uRoom);
+    else if (p >= 0 && p < CDS1Seq::kPatterns)
+        std::snprintf(pBuffer, std::min<size_t>(uRoom, 16), "Pattern %2ld", p + 1);
+    return true;
+}
+
+bool CDS1Shell::GetRespondsToNoteNr(int iKey) const
+{
+    if (iKey < kFirstPatternKey || iKey > 84)
+        return false;
+    return iKey < CDS1::kFirstKey ? IsOn(B::kSequencer) && IsOn(kPatternTrigger)
+                                  : !IsOn(B::kMute + std::min<long>(iKey - CDS1::kFirstKey, B::kKeyDrum));
+}
+
+CPlugInShell* NewInstanceCDS1Shell() { return new CDS1Shell; }

@@ -1,0 +1,255 @@
+#pragma once
+#include "framework/PlugInShell.h"
+#include "instruments/drumlin/DS1.h"
+#include "instruments/drumlin/DS1Params.h"
+#include "instruments/drumlin/DS1VoiceFaders.h"
+#include "instruments/drumlin/DrumFiles.h"
+#include "platform/Host.h"
+#include <thread>
+
+class CDEPMIDICtrlLearn;
+
+// Whether a stored setting has the sequencer switched on
+bool DS1SequencerActive(void const* pData, long lSize);
+
+// The drum synthesizer as a plug-in. An editor shows one drum, one pattern and one step at a time: their parameters
+// follow (DS1Params.h), and menus are its commands. What other threads change reaches the editor with Idle.
+class CDS1Shell final : public CPlugInShell
+{
+public:
+    CDS1Shell();
+    ~CDS1Shell() override;
+
+    tIOConfig const* const* GetIOConfigList() const override;
+    long GetNumControllers() const override { return kNumDS1Params; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { CDS1Backplane::kSequencer }; }
+    long OnSetup() override;
+    void OnExecute(TProcessInfo* pInfo) override { m_pEngine->Process(pInfo); }
+    void OnReset() override { m_pEngine->Reset(); }
+    void TickleMemory() override;
+    void Idle() override;
+
+    using CPlugInShell::ControlChange;
+    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
+    void ControllerChange(CCTRLController*) override;
+
+    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
+    bool GetKeyLabel(int iKey, char* pBuffer, unsigned long uSize) const override;
+    bool GetRespondsToNoteNr(int iKey) const override;
+    long GetNumUsedVoices() override { return m_pEngine ? m_pEngine->Backplane().GetNumActiveDS1Voices() : -1; }
+    CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pEngine.get(); }
+
+    // Settings and files
+    using CPlugInShell::CheckCompatibility;
+    using CPlugInShell::OnGetSettings;
+    using CPlugInShell::OnSetSettings;
+    bool CheckCompatibility(tSetHeader const& header) override { return DS1Setting::IsMaker(header); }
+    long OnGetSettings(void* pBuffer, __KolxDictionary* pRequest) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pRequest) override;
+    void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override
+    {
+        DS1Setting::Swap(pTo, pFrom, lSize);
+    }
+    bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
+    long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
+    long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;
+    long SetUsedFiles(std::vector<CFileRef> const& vNow, std::vector<CFileRef> const& vBefore, bool) override;
+
+    // Editors
+    bool SupportsEditorViewControllers() override { return true; }
+    int DelayedParameterChangeCapacity() override { return 1000; }
+    void UserIdle() override;
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void SetProperty(void const* pID, void const* pValue) override;
+    void Notify(long lCode, void const* pData) override;
+    void BroadcastParameterInfoChange(long l, void const*, bool b) override;
+    void BroadcastParameterMenuItemsChange(long l, void const*, bool b) override;
+    void BroadcastParameterStateChange(long l, void const*, bool b) override;
+    void BroadcastParameterValueChange(long l, void const*, bool b) override;
+    void BroadcastParameterValueStringsChange(long l, void const*, bool b) override;
+    void* MakeViewDataSource(VXDSPViewDataSourceType eType) override;
+    void LoadSampleForMidiNote(long lNote, CFileRef const& file); // onto the drum of that key
+    void OnModifierFlagsChanged(unsigned long uFlags);            // of the keyboard, while the editor is used
+
+private:
+    static constexpr long kDrums = CDS1Backplane::kDrums, kAllPatterns = CDS1Seq::kAll, kNoPattern = -1;
+    enum EOwnProperty : long {
+        kPropFirstGraph = 1000, kPropLastGraph = 1017, kPropStepLight, kPropFlagsOfSecondKit, kPropShownDrum, kPropCopySource, kPropDropAccepted,
+        kPropDragPhase, kPropDragSample, kPropDragSecondKit, kPropCoveredDrums, kPropDragDrum, kPropDragKit, kPropSecondKitDrum, kPropSecondKitName,
+        kPropSounds, kPropRowFlag, kPropSecondKitRowFlag, kPropPatternEvents, kPropClipboardName, kPropStepMuted, kPropStepSoloed, kPropNumOffsets,
+        kPropOffsetsSet, kPropModifiers, kPropReserved, kPropKitBanks
+    };
+    // How parameters are set
+    static constexpr long kFully = CCTRLController::kModeHostText;  // as if the user had done it
+    static constexpr long kIfMoved = CCTRLController::kModeHost;
+    static constexpr long kQuietly = 6;                             // the editor alone sees it
+    static constexpr long kWithRules = 14;                          // and what follows it
+    static constexpr long kForHost = CCTRLController::kReport;      // the host is told, and nothing else happens
+    void Set(long lIndex, float fValue, long lMode = kFully);
+    bool IsOn(long lIndex) const { return CtrlValue(lIndex) != 0.0f; }
+    static long DrumParam(long lDrum, long lPlace) { return CDS1VoiceFaders::kFirst + 400 * lDrum + lPlace; }
+
+    // While one lives, the host isn't told of single changes. Main thread.
+    class CSilence
+    {
+    public:
+        explicit CSilence(CDS1Shell& shell);
+        ~CSilence();
+        CSilence(CSilence const&) = delete;
+
+    protected:
+        CDS1Shell& m_Shell;
+    };
+    // The same for parameters that change together: nothing follows from a single one, and who makes it hands the engine
+    // what it needs
+    class CBulk : CSilence
+    {
+    public:
+        explicit CBulk(CDS1Shell& shell)
+            : CSilence(shell), m_Before(shell.m_BulkThread.exchange(std::this_thread::get_id()))
+        {}
+        ~CBulk() { m_Shell.m_BulkThread = m_Before; }
+
+    private:
+        const std::thread::id m_Before;
+    };
+    bool IsBulk() const { return m_BulkThread.load(std::memory_order_relaxed) == std::this_thread::get_id(); }
+    void OnMainThread(long lIndex); // with Idle: what follows from a change that came on another thread
+    void TellHostOfAll() { AutomationCallback(-1, kHintAllMayHaveChanged, -1, kSourceLibrary); }
+
+    CDS1Backplane& Drums() const { return m_pEngine->Backplane(); }
+    CDS1Seq& Seq() const { return m_pEngine->Seq(); }
+
+    // Set-up
+    void MakeFirstKit();
+    void AddRules();
+    void NameDrumParams();
+    void ShowNews(); // of the audio thread
+    void PressPlay();
+
+    // What follows from changes (DS1ShellControls.cpp)
+    void DrumChange(long lIndex, float fValue);
+    void GlobalChange(long lIndex, float fValue);
+    void MirrorChange(long lPlace, float fValue);
+    void LevelChange(long lDrum, float fValue);
+    void PanChange(long lDrum, float fValue);
+    void MuteOrSolo(long lDrum, bool bSolo, bool bOn);
+    void DoAction(long lItem);
+    void DoSampleAction(long lItem);
+
+    // The sequencer (DS1ShellSteps.cpp)
+    void SequencerChange(long lIndex, float fValue);
+    void PatternParamChange(long lIndex, float fValue);
+    void RowChange(long lIndex, float fValue);
+    void StepMenu(long lIndex, long lItem);
+    void StepOffsetChange(long lIndex);
+    void SelectPattern(long lPattern);
+    void SetEditMode(bool bOn);
+    void SetRowFlag(long lBit, bool bOn);
+    void SetAllDS1SeqFaders(bool bAllDrums);
+    void SetAllDS1SeqStepFaders(bool bAllDrums);
+    void SetDS1SeqStepFader(long lStep);
+    void SelectDS1SeqStep(bool bCreate);
+    void SetSelectedStep(long lStep);
+    void MarkPattern(long lPattern); // in its menu, unless it is empty
+    void RowsChanged();              // of the selected pattern
+    void RecreateDS1SeqOffsetParamSelectMenu(bool bSelectLast);
+    void SetDS1SeqStepOffsetFaders(long lStep, bool bResetOthers);
+    void ShowStepOffsets(); // and all that belongs to them
+    void PasteDS1Seq(long lDrum, long lPattern);
+    void SwapDS1Seq(long lDrum, long lPattern);
+    void TakeRowFlags(long lDrum); // the sequencer has got new ones
+
+    // Drums (DS1ShellVoices.cpp)
+    void SetDS1Voice(long lDrum); // "Voice Select" has gone there
+    void SelectDrum(long lDrum);
+    void ShowMirror();
+    void ShowHertz();
+    void TakeWords(long lDrum, long lWords, bool bSecondKit = false); // of the engine, into parameters
+    void SetPresetVoice(long lDrum, long lPreset, bool bSecondKit);
+    void SetVoiceName(long lDrum, char const* pName, bool bSecondKit = false);
+    std::string GetVoiceName(long lDrum, bool bSecondKit = false) const;
+    void CopyDS1Voice(long lDrum, bool bSecondKit);
+    void PasteDS1Voice(long lDrum, long lPattern, bool bWithMixer);
+    void SwapDS1Voice(long lDrum, long lPattern, bool bWithMixer);
+    void SwapDS1Voices(long a, long b, long lPattern);
+    static bool CanPasteMixer(); // whether the clipboard has it
+    static void SetClipboardVoiceName(char const* pName);
+    void RebuildCopySeqMenu();
+    void SetPasteItem(bool bShown);
+
+    // Samples (DS1ShellSamples.cpp)
+    void SetSamples(long lDrum, bool bSecondKit, TSampleList v);
+    void UnRegister(long lDrum, bool bSecondKit);
+    bool LoadSample(long lDrum, CFileRef const& file); // false, and all as it was, when it can't be read
+    void SetBuiltInSound(long lDrum, long lSound); // 0: none
+    void RegisterNewSampleROM(long lSample, long lDrum, bool bSecondKit);
+    uint32_t BuiltInDrums() const; // one bit for each that plays a built-in sample
+    float SampleSeconds(long lDrum);
+    bool DS1SampleMenu(); // whether the selected drum has a sample
+    void ResetSamplerFaders();
+    void DS1SampleFileDialog();
+    static int PreviewCB(void* pThis, CFileRef* pFile, eAudioFileDialogFlags eFlags);
+    bool Setting2Dialog();
+    bool DistributeCorvexKit(CFileRef& kit, bool bSecondKit, long lBank);
+    uint32_t CoveredDrums(CFileRef& kit);
+    void FileError(CFileRef const& file);
+
+    // Settings (DS1ShellSettings.cpp)
+    struct TTransfer;
+    void ReadParams(DS1Setting::CReader const& setting, DS1Setting::TSection const& section);
+    void ReadKit(DS1Setting::CReader const& setting, bool bSecondKit, bool bDefaultLast, __KolxDictionary* pRequest);
+    void ReadDrums(DS1Setting::CReader const& setting, bool bSecondKit);
+    void ReadSteps(DS1Setting::CReader const& setting, bool bSecondKit);
+    void EngineTakesParams(); // that were set in bulk
+    void ShowAll(long lDrum);
+    void DoTransfer(DS1Setting::CReader const& setting, TTransfer const& transfer);
+    bool ReadCompact(void const* pBlob, long lSize);
+
+    // Editors (DS1ShellEditor.cpp)
+    void GraphUpdateFromIndex(long lParam, long lValue, bool bSteps = false);
+    void GetDS1GraphData(); // all are told again
+    void TellGraph(long lGraph, long lPart);
+    void TellProperty(long lProperty, void const* pValue = nullptr);
+    void TellDrumProperty(long lProperty, long lDrum, void const* pValue = nullptr);
+    void const* GetGraphData(long lProperty);
+    bool OnDropTest(long lProperty, long lDrum, void const* pValue);
+    void OnDropEnter(void const* pValue);
+    void OnDrop(long lProperty, long lDrum, void const* pValue);
+    void OnDropEnd(long lProperty);
+    static bool IsBroadcast(long lIndex) { return lIndex < 1000 || lIndex >= 10000; }
+
+    TDS1Texts m_Texts;
+    std::unique_ptr<CDS1SampleROM> m_pBuiltIn;
+    std::unique_ptr<CDrumFiles> m_pFiles;
+    std::unique_ptr<CDS1> m_pEngine;
+    CDS1VoiceFaders m_Faders{ this };
+    CDEPMIDICtrlLearn* m_pLearn = nullptr; // among the rules
+
+    std::atomic<std::thread::id> m_BulkThread{ std::thread::id() };
+    int m_iSilences = 0;
+    std::atomic<uint64_t> m_auWaiting[kNumDS1Params / 64 + 1] = {}; // see OnMainThread
+    TShared<bool> m_bWaiting{ false };
+    TShared<bool> m_bPlayPressed{ false }, m_bKeysLeft{ false }; // the latter: the button took patterns from the keys
+    TShared<long> m_lDrum{ 0 };                                   // that the editor shows
+    long m_lStep = 0;                                             // the same; -1: none
+    float m_afLevels[kDrums] = {};                                // as last seen
+    long m_lTempVoice = -1, m_lLinked = 0;                        // "Global Modifier2 ": 4 is one solo or mute alone
+    bool m_bAuditions = false, m_bDialogOpen = false, m_bIntoSecondKit = false;
+    std::string m_asSecondNames[kDrums];
+    CFileRef m_LastSample, m_LastSetting, m_LastKit;
+    long m_lKitBanks = 0;
+
+    // Editors
+    unsigned long m_uModifiers = 0;
+    bool m_bLeftEditMode = false, m_bConnected = false;
+    bool m_bShowsSecondKit = false, m_bDropAccepted = false;
+    long m_lCopySource = 0, m_lDragPhase = 0;
+    CFileRef m_DraggedKit;
+    uint32_t m_uDraggedDrums = 0, m_uShownSounding = 0;
+    long m_lShownStep = -1, m_lShownState = 0;
+    int m_iShownClipboard = 0;
+    bool m_bRowsChanged = false;
+};

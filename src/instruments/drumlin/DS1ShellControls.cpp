@@ -1,0 +1,206 @@
+// What follows from changed parameters, but for the sequencer's
+#include "instruments/drumlin/DS1Shell.h"
+#include "instruments/drumlin/DrumSounds.h"
+#include "params/CTRLMenu.h"
+#include "platform/MainLoop.h"
+#include <algorithm>
+
+using B = CDS1Backplane;
+using C = CCTRLController;
+
+static constexpr unsigned long kLinkFaders = 16; // a key of the keyboard
+static constexpr long kOneAlone = 4;
+static constexpr long kTriggerMode = 5, kLfoSelect = 112, kPanMod = 274, kPanVia = 276;
+static constexpr long kRestingAction = 39, kFirstPasteAction = 3, kSwapAction = 27, kFirstPresetAction = 28;
+
+void CDS1Shell::ControlChange(long lIndex)
+{
+    if (IsBulk() || !m_pEngine)
+        return;
+    const float f = CtrlValue(lIndex);
+    if (lIndex >= CDS1VoiceFaders::kFirst && lIndex < kMirror)
+        return DrumChange(lIndex, f);
+    if (!IsMainThread())
+        return OnMainThread(lIndex);
+    if (lIndex < B::kEndGlobal)
+        GlobalChange(lIndex, f);
+    else if (lIndex < kMirror + 355)
+        MirrorChange(lIndex - kMirror, f);
+    else
+        SequencerChange(lIndex, f);
+}
+
+static bool IsModSource(long lPlace)
+{
+    static constexpr long kPlaces[] = { 15, 20, 26, 40, 45, 52, 84, 89, 95, 107, 237, 246, 269, 273 };
+    return std::find(std::begin(kPlaces), std::end(kPlaces), lPlace) != std::end(kPlaces);
+}
+
+void CDS1Shell::DrumChange(long lIndex, float f)
+{
+    const long d = (lIndex - CDS1VoiceFaders::kFirst) / 400, k = (lIndex - CDS1VoiceFaders::kFirst) % 400, l = long(f);
+    Drums().SetDS1VoiceParam(d, CDS1Voice::kFirstParam + k, f);
+    m_Faders.HandleLegacyDependency(lIndex);
+    if (k == kTriggerMode && d == B::kKeyDrum)
+        m_pEngine->SetMiniSynthKybdMode(l != 0);
+    if (IsModSource(k) && l >= 1 && l <= 6) { // the editor shows what it is modulated with
+        if (l >= 3)
+            Set(kEnvSelect, float(l - 3));
+        else
+            Set(DrumParam(d, kLfoSelect), float(l - 1));
+    }
+    if (d != m_lDrum || !(HasPlugInUser() || IsOn(B::kSeqEditMode)))
+        return;
+    if (!IsMainThread())
+        return OnMainThread(lIndex);
+    GraphUpdateFromIndex(CDS1Voice::kFirstParam + k, l);
+    if (IsOn(B::kSeqEditMode))
+        SetDS1SeqStepOffsetFaders(m_lStep, true);
+}
+
+// An envelope never sustains for longer than it decays
+void CDS1Shell::MirrorChange(long lPlace, float f)
+{
+    for (const long lDecay : { 135L, 156L, 177L, 198L }) {
+        if (lPlace == lDecay && f < CtrlValue(kMirror + lDecay + 1))
+            Set(kMirror + lDecay + 1, f, C::kModeRule);
+        else if (lPlace == lDecay + 1 && f > CtrlValue(kMirror + lDecay))
+            Set(kMirror + lDecay + 1, CtrlValue(kMirror + lDecay), kIfMoved);
+    }
+}
+
+void CDS1Shell::GlobalChange(long lIndex, float f)
+{
+    const auto drum = [lIndex](long lFirst) { return lIndex >= lFirst && lIndex < lFirst + kDrums ? lIndex - lFirst : -1; };
+    const long l = long(f);
+    if (const long d = drum(B::kLevel); d >= 0)
+        return LevelChange(d, f);
+    if (const long d = drum(B::kPanning); d >= 0)
+        return PanChange(d, f);
+    if (const long d = drum(B::kMute); d >= 0)
+        return MuteOrSolo(d, false, l != 0);
+    if (const long d = drum(B::kSolo); d >= 0)
+        return MuteOrSolo(d, true, l != 0);
+    if (drum(B::kOutput) >= 0 && m_uModifiers == kLinkFaders)
+        for (long d = 0; d < kDrums; ++d) {
+            Set(B::kOutput + d, f, kQuietly);
+            RememberControlChange(B::kOutput + d);
+        }
+    if (lIndex >= B::kSeqLength && lIndex < B::kGroupLevel)
+        return PatternParamChange(lIndex, f);
+    switch (lIndex) {
+    case B::kMaxActiveVoices:
+        if (l == 0)
+            Set(lIndex, float(B::kSlots));
+        break;
+    case B::kVoiceSelect: SetDS1Voice(l); break;
+    case kAction: DoAction(l); break;
+    case kSetting2:
+        if (l != 0 && !m_bDialogOpen && !m_bMustSuppressDialogs) {
+            const bool bLoaded = Setting2Dialog();
+            static_cast<CCTRLMenu*>(GetController(kKit2Show))->EnableValue(1.0f, bLoaded, true, false);
+            Set(kKit2Show, bLoaded, kQuietly);
+        }
+        break;
+    case kLoadSample: DoSampleAction(l); break;
+    default: SequencerChange(lIndex, f);
+    }
+}
+
+// Linked faders keep their distances
+void CDS1Shell::LevelChange(long lDrum, float f)
+{
+    const float fMove = f - std::exchange(m_afLevels[lDrum], f);
+    if (m_uModifiers != kLinkFaders || fMove == 0.0f)
+        return;
+    for (long d = 0; d < kDrums; ++d)
+        if (d != lDrum) {
+            Set(B::kLevel + d, CtrlValue(B::kLevel + d) + fMove, kQuietly);
+            m_afLevels[d] = CtrlValue(B::kLevel + d);
+            RememberControlChange(B::kLevel + d);
+        }
+}
+
+// Where modulation takes the pan of the shown drum keeps its distance
+void CDS1Shell::PanChange(long lDrum, float f)
+{
+    const bool bShown = lDrum == m_lDrum;
+    float fMod, fVia;
+    Drums().AssignPan(lDrum, f, fMod, fVia, bShown);
+    if (!bShown)
+        return;
+    for (const auto& [lPlace, fTo] : { std::pair(kPanMod, f + fMod), { kPanVia, f + fVia } }) {
+        for (const long lIndex : { kMirror + lPlace, DrumParam(lDrum, lPlace) })
+            GetController(int(lIndex))->SetPresetValue(f);
+        Set(kMirror + lPlace, fTo, kWithRules);
+    }
+}
+
+void CDS1Shell::MuteOrSolo(long lDrum, bool bSolo, bool bOn)
+{
+    const long lFirst = bSolo ? B::kSolo : B::kMute;
+    if (bSolo && bOn && IsOn(B::kMute + lDrum))
+        Set(B::kMute + lDrum, 0.0f);
+    if (m_lLinked == kOneAlone) {
+        Set(kGlobalModifier2, 0.0f);
+        for (long d = 0; d < kDrums; ++d)
+            if (d != lDrum) {
+                Set(lFirst + d, 0.0f, kQuietly);
+                RememberControlChange(lFirst + d);
+            }
+    }
+    if (bOn == bSolo && IsOn(kSelectsPlayed) && lDrum != m_lDrum)
+        Set(B::kVoiceSelect, float(lDrum));
+}
+
+// Menus of commands
+
+void CDS1Shell::DoAction(long lItem)
+{
+    if (lItem == kRestingAction)
+        return;
+    const bool bWithMixer = CanPasteMixer();
+    if (lItem == 0)
+        CopyDS1Voice(m_lCopySource, m_bShowsSecondKit);
+    else if (lItem == 1)
+        PasteDS1Voice(m_lDrum, kNoPattern, bWithMixer);
+    else if (lItem < kFirstPasteAction)
+        PasteDS1Seq(m_lDrum, kAllPatterns);
+    else if (lItem < kSwapAction)
+        PasteDS1Seq(m_lDrum, lItem - kFirstPasteAction);
+    else if (lItem == kSwapAction)
+        SwapDS1Voice(m_lDrum, kAllPatterns, bWithMixer);
+    else {
+        SetPresetVoice(m_lDrum, lItem - kFirstPresetAction, false);
+        SetVoiceName(m_lDrum, GetStartDrumName(lItem - kFirstPresetAction));
+        GetDS1GraphData();
+        DS1SampleMenu();
+        TellHostOfAll();
+    }
+    Set(kAction, float(kRestingAction), kQuietly);
+}
+
+void CDS1Shell::DoSampleAction(long lItem)
+{
+    enum EItem : long { kShowsName, kLoad, kUnload, kShowFile, kClearMissing, kFirstBuiltIn };
+    const long lDrum = m_lDrum;
+    if (lItem >= kFirstBuiltIn) {
+        RegisterNewSampleROM(lItem - kFirstBuiltIn, lDrum, false);
+        ResetSamplerFaders();
+    } else if (lItem == kLoad) {
+        DS1SampleFileDialog();
+    } else if (lItem == kUnload) {
+        UnRegister(lDrum, false);
+        ResetSamplerFaders();
+    } else if (lItem == kShowFile) {
+        if (std::vector<CFileRef> vFiles = m_pFiles->Drum(lDrum).Files(); !vFiles.empty())
+            ShowInScout(vFiles[0]);
+    } else if (lItem == kClearMissing) {
+        for (long d = 0; d < kDrums; ++d)
+            m_pFiles->Drum(d).ForgetMissing();
+        SetSettingDirty(true);
+    }
+    if (lItem != kShowsName)
+        DS1SampleMenu();
+    Set(kLoadSample, 0.0f, kQuietly);
+}

@@ -1,0 +1,336 @@
+// Samples of drums: files, built-in sounds, and kits of the host's sampler
+#include "instruments/drumlin/DS1Shell.h"
+#include "instruments/drumlin/DrumSounds.h"
+#include "instruments/drumlin/SamplerFile.h"
+#include "params/CTRLMenu.h"
+#include "platform/Host.h"
+#include <algorithm>
+#include <cstdio>
+
+using B = CDS1Backplane;
+using C = CCTRLController;
+
+static constexpr long kSamplePreset = 10, kBuiltInSound = 72;
+static constexpr long kSampleKinds = 223395, kKitKinds = 6144; // that the host's dialogs offer
+static constexpr long kWithPreview = 3;
+
+void CDS1Shell::SetSamples(long lDrum, bool bSecondKit, TSampleList v)
+{
+    m_pFiles->Drum(lDrum, bSecondKit) = { v, {}, {}, nullptr };
+    Drums().RegisterSampleInfo(lDrum, bSecondKit, std::move(v));
+}
+
+void CDS1Shell::SetBuiltInSound(long lDrum, long lSound)
+{
+    Set(DrumParam(lDrum, kBuiltInSound), float(lSound), kIfMoved);
+    Drums().SetDS1VoiceParam(lDrum, CDS1Voice::kFirstParam + kBuiltInSound, float(lSound)); // in bulk too
+}
+
+void CDS1Shell::UnRegister(long lDrum, bool bSecondKit)
+{
+    if (!bSecondKit)
+        SetBuiltInSound(lDrum, 0);
+    SetSamples(lDrum, bSecondKit, {});
+}
+
+bool CDS1Shell::LoadSample(long lDrum, CFileRef const& file)
+{
+    TSampleList v = m_pFiles->Load(file);
+    if (v.empty())
+        return false;
+    UnRegister(lDrum, false);
+    SetSamples(lDrum, false, std::move(v));
+    SetSettingDirty(true);
+    return true;
+}
+
+// It belongs to no file
+void CDS1Shell::RegisterNewSampleROM(long lSample, long lDrum, bool bSecondKit)
+{
+    if (lSample < 0 || lSample >= long(m_pBuiltIn->GetEntries().size()))
+        return;
+    UnRegister(lDrum, bSecondKit);
+    Drums().RegisterSampleInfo(lDrum, bSecondKit, { m_pBuiltIn->GetEntries()[size_t(lSample)].m_Sample });
+    if (!bSecondKit)
+        SetBuiltInSound(lDrum, lSample + 1);
+}
+
+uint32_t CDS1Shell::BuiltInDrums() const
+{
+    uint32_t u = 0;
+    for (long d = 0; d < kDrums; ++d)
+        u |= uint32_t(CtrlValue(DrumParam(d, kBuiltInSound)) >= 1.0f) << d;
+    return u;
+}
+
+float CDS1Shell::SampleSeconds(long lDrum)
+{
+    long lLongest = 0;
+    TSampleList const& v = m_pFiles->Drum(lDrum).m_vSamples;
+    for (TSampleShareData const& sample : v)
+        lLongest = std::max(lLongest, sample.m_lFrames);
+    return lLongest > 0 && v[0].m_fSampleRate > 0.0f ? float(lLongest) / v[0].m_fSampleRate : 0.0f;
+}
+
+void CDS1Shell::FileError(CFileRef const& file)
+{
+    char acName[200] = "";
+    file.GetFileName(acName, sizeof acName);
+    LocalizableAlert(KolxAdopt(KolxStringCreate("The file could not be read.")).Get(),
+                     KolxAdopt(KolxStringCreate(acName)).Get(), kTextsAsTheyAre);
+}
+
+void CDS1Shell::LoadSampleForMidiNote(long lNote, CFileRef const& file)
+{
+    const long d = lNote - CDS1::kFirstKey;
+    if (d < 0 || d >= kDrums || !m_pEngine)
+        return;
+    Set(B::kVoiceSelect, float(d), kIfMoved);
+    if (!LoadSample(d, file))
+        return FileError(file);
+    ResetSamplerFaders();
+    DS1SampleMenu();
+}
+
+// The menu for the selected drum
+
+bool CDS1Shell::DS1SampleMenu()
+{
+    enum EItem : int { kShowsName, kUnload = 2, kShowFile, kClearMissing };
+    auto& menu = static_cast<CCTRLMenu&>(*GetController(kLoadSample));
+    CDrumFiles::TDrum const& files = m_pFiles->Drum(m_lDrum);
+    const long lBuiltIn = long(CtrlValue(DrumParam(m_lDrum, kBuiltInSound))) - 1;
+    const bool bBuiltIn = lBuiltIn >= 0 && lBuiltIn < long(m_pBuiltIn->GetEntries().size()), bFile = !files.m_vSamples.empty();
+    if (bBuiltIn)
+        utf8_strlcpy(m_Texts.m_acSample, m_pBuiltIn->GetEntries()[size_t(lBuiltIn)].m_pName, sizeof m_Texts.m_acSample);
+    else if (bFile) {
+        const std::vector<CFileRef> vFiles = files.Files();
+        char acName[200] = "";
+        vFiles[0].GetFileName(acName, sizeof acName);
+        utf8_strlcpy(m_Texts.m_acSample, acName, sizeof m_Texts.m_acSample);
+    } else
+        utf8_strlcpy(m_Texts.m_acSample, files.HasMissing() ? "Missing..." : "No Sample Loaded", sizeof m_Texts.m_acSample);
+    bool bMissing = false;
+    for (long d = 0; d < kDrums; ++d)
+        bMissing = bMissing || m_pFiles->Drum(d).HasMissing();
+    menu.EnableSelection(kUnload, bBuiltIn || bFile, false);
+    menu.EnableSelection(kShowFile, bFile, false);
+    menu.EnableSelection(kClearMissing, bMissing, false);
+    menu.SetSelectionName(kShowsName, m_Texts.m_acSample, nullptr, nullptr, 0.0f, true);
+    return bBuiltIn || bFile;
+}
+
+// A new sample plays as it is
+void CDS1Shell::ResetSamplerFaders()
+{
+    static constexpr struct
+    {
+        int m_iPlace;
+        float m_fValue;
+    } kFaders[] = { { 76, 0.0f }, { 75, 0.0f },  { 74, 0.0f },  { 77, 0.0f }, { 78, 1.0f },
+                    { 49, 0.0f }, { 44, 60.0f }, { 46, 60.0f }, { 48, 60.0f } };
+    for (auto const& fader : kFaders)
+        Set(kMirror + fader.m_iPlace, fader.m_fValue, kIfMoved);
+    GraphUpdateFromIndex(1076, 0);
+}
+
+// The dialog, in which one can listen to files with the drum's sound. Cancelled, it leaves all as it was.
+
+void CDS1Shell::DS1SampleFileDialog()
+{
+    CHost* const pHost = GetHost();
+    if (m_bMustSuppressDialogs || !pHost || m_bDialogOpen)
+        return;
+    const long d = m_lDrum;
+    const CDrumFiles::TDrum before = m_pFiles->Drum(d);
+    const float fBuiltIn = CtrlValue(DrumParam(d, kBuiltInSound));
+    CFileRef file = m_LastSample;
+    if (!file.IsValid())
+        StandardFolder(1, 0, "Drumlin Samples", file);
+    m_bDialogOpen = true;
+    const bool bChosen = pHost->OpenFileDialog(kSampleKinds, kWithPreview, "Load Sample", PreviewCB, this, &file);
+    m_bDialogOpen = false;
+    Drums().PreviewSample(d, false, false, false);
+    m_bAuditions = false;
+    if (bChosen && LoadSample(d, file)) {
+        m_LastSample = file;
+        ResetSamplerFaders();
+        Set(kMirror + 198, 0.1f * SampleSeconds(d)); // the envelope lets it play to its end
+        return;
+    }
+    if (bChosen)
+        FileError(file);
+    if (fBuiltIn >= 1.0f) {
+        RegisterNewSampleROM(long(fBuiltIn) - 1, d, false);
+    } else {
+        SetSamples(d, false, before.m_vSamples);
+        m_pFiles->Drum(d) = before; // with what was missing
+    }
+}
+
+int CDS1Shell::PreviewCB(void* pThis, CFileRef* pFile, eAudioFileDialogFlags eFlags)
+{
+    constexpr int kOn = 0x08, kOff = 0x10, kThroughDrum = 0x40, kAlone = 0x80;
+    static bool s_bOn = false, s_bThroughDrum = false; // for all dialogs
+    auto& shell = *static_cast<CDS1Shell*>(pThis);
+    s_bOn = (s_bOn || eFlags & kOn) && !(eFlags & kOff);
+    s_bThroughDrum = (s_bThroughDrum || eFlags & kThroughDrum) && !(eFlags & kAlone);
+    const bool bNewFile = pFile && pFile->IsFile() && !(*pFile == shell.m_LastSample);
+    if (bNewFile) {
+        shell.m_LastSample = *pFile;
+        shell.LoadSample(shell.m_lDrum, *pFile);
+    }
+    if (eFlags != 0 || bNewFile) {
+        shell.Drums().PreviewSample(shell.m_lDrum, true, s_bOn, s_bThroughDrum);
+        shell.m_bAuditions = true;
+    }
+    return s_bOn;
+}
+
+// Kits
+
+bool CDS1Shell::Setting2Dialog()
+{
+    CHost* const pHost = GetHost();
+    CFileRef file = m_LastSetting;
+    if (!file.IsValid())
+        StandardFolder(1, 0, "Plug-In Settings/Drumlin", file);
+    m_bDialogOpen = true;
+    const bool bChosen = pHost && pHost->OpenFileDialog(kKitKinds, 0, "Import 2nd Kit", nullptr, nullptr, &file);
+    m_bDialogOpen = false;
+    if (!bChosen)
+        return false;
+    bool bLoaded;
+    if (CDrumFiles::IsKit(file)) {
+        bLoaded = DistributeCorvexKit(file, true, 0);
+    } else {
+        const std::vector<unsigned char> vBytes = ReadWholeFile(file);
+        m_bIntoSecondKit = true;
+        bLoaded = SetSettings(vBytes.data(), long(vBytes.size()), 0, nullptr) == 0;
+        m_bIntoSecondKit = false;
+    }
+    if (bLoaded)
+        m_LastSetting = file;
+    else
+        FileError(file);
+    return bLoaded;
+}
+
+static bool HasKey(TSamplerZone const& zone, long lKey) { return zone.m_iLowKey <= lKey && lKey <= zone.m_iHighKey; }
+
+static uint32_t CoveredBy(std::vector<TSamplerZone> const& vZones)
+{
+    uint32_t u = 0;
+    for (long d = 0; d < B::kDrums; ++d)
+        for (TSamplerZone const& zone : vZones)
+            u |= uint32_t(HasKey(zone, CDS1::kFirstKey + d)) << d;
+    return u;
+}
+
+static constexpr size_t kMostZones = 5000;
+
+uint32_t CDS1Shell::CoveredDrums(CFileRef& kit)
+{
+    std::vector<TSamplerZone> vZones;
+    m_pFiles->AskAgain();
+    return m_pFiles->Find(kit, nullptr) && ReadSamplerFile(GetHost(), kit, vZones, false, kMostZones) ? CoveredBy(vZones)
+                                                                                                   : 0;
+}
+
+// Each key of a kit becomes a drum. The playing kit takes those of its own keys; the second one takes 25 at a time, in
+// banks.
+bool CDS1Shell::DistributeCorvexKit(CFileRef& kit, bool bSecondKit, long lBank)
+{
+    std::vector<TSamplerZone> vZones;
+    m_pFiles->AskAgain();
+    if (!m_pFiles->Find(kit, nullptr) || !ReadSamplerFile(GetHost(), kit, vZones, false, kMostZones) || vZones.empty())
+        return false;
+    std::vector<long> vKeys;
+    if (bSecondKit) {
+        for (long lKey = 0; lKey < 128; ++lKey)
+            if (std::any_of(vZones.begin(), vZones.end(), [=](TSamplerZone const& zone) { return HasKey(zone, lKey); }))
+                vKeys.push_back(lKey);
+        if (!(kit == m_LastKit)) {
+            lBank = 0;
+            m_lKitBanks = vKeys.size() > size_t(kDrums) ? (long(vKeys.size()) - 1) / kDrums : 0;
+            TellProperty(kPropKitBanks, KolxLend(KolxNumberWithLong(m_lKitBanks)));
+        }
+        lBank = std::clamp(lBank, 0L, m_lKitBanks);
+        Set(kCorvexBank, float(lBank), kQuietly);
+    }
+    m_LastKit = kit;
+    const uint32_t uCovered = bSecondKit ? ~0u : CoveredBy(vZones);
+    for (long d = 0; d < kDrums; ++d) {
+        if (!(uCovered >> d & 1))
+            continue;
+        const size_t uKey = size_t(d + kDrums * lBank);
+        const long lKey = !bSecondKit ? CDS1::kFirstKey + d : uKey < vKeys.size() ? vKeys[uKey] : -1;
+        SetPresetVoice(d, kSamplePreset, bSecondKit);
+        CDrumFiles::TDrum drum;
+        long lPlace = 0;
+        for (TSamplerZone const& zone : vZones) {
+            if (!HasKey(zone, lKey) || lPlace == DS1Setting::kMostLayers)
+                continue;
+            DS1Setting::TLayer layer = CDrumFiles::LayerOf(zone.m_Sample);
+            layer.m_fTune = zone.TuneAt(int(lKey));
+            m_pFiles->AddLayer(drum, lPlace, layer, zone.m_Sample.m_File, nullptr);
+            ++lPlace;
+        }
+        Drums().RegisterSampleInfo(d, bSecondKit, drum.m_vSamples);
+        char acName[TDS1Texts::kName];
+        std::snprintf(acName, sizeof acName, "--- Voice %2ld ---", d + 1);
+        if (!drum.m_vSamples.empty()) {
+            char acFile[200] = "";
+            drum.m_vSamples[0].m_File.GetFileName(acFile, sizeof acFile);
+            std::string sName = acFile;
+            std::erase(sName, ' ');
+            utf8_strlcpy(acName, sName.c_str(), sizeof acName);
+        }
+        if (bSecondKit || !drum.m_vSamples.empty())
+            SetVoiceName(d, acName, bSecondKit);
+        m_pFiles->Drum(d, bSecondKit) = std::move(drum);
+    }
+    if (!bSecondKit) {
+        for (long d = 0; d < kDrums; ++d)
+            if (uCovered >> d & 1) {
+                Set(B::kLevel + d, 0.0f);
+                Set(B::kPanning + d, 0.0f);
+            }
+        Set(kEnvSelect, 3.0f);
+        Set(kEnvZoomFactor, 2.0f);
+        SelectDrum(m_lDrum);
+        SetSettingDirty(true);
+    }
+    TellHostOfAll();
+    return true;
+}
+
+// Files that settings name
+
+long CDS1Shell::GetUsedFiles(std::vector<CFileRef>& vFiles)
+{
+    vFiles.clear();
+    for (long d = 0; d < kDrums && m_pFiles; ++d) {
+        const std::vector<CFileRef> v = m_pFiles->Drum(d).Files();
+        vFiles.insert(vFiles.end(), v.begin(), v.end());
+    }
+    return long(vFiles.size());
+}
+
+long CDS1Shell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
+{
+    vFiles.clear();
+    if (!pSetting)
+        return 0;
+    const tSetHeader header = ReadSetHeader(pSetting);
+    if (DS1Setting::IsMaker(header) && header.plugInID == DS1Setting::kDrumlin)
+        vFiles = CDrumFiles::List(DS1Setting::CReader(pSetting, long(header.size)), GetHost());
+    return long(vFiles.size());
+}
+
+long CDS1Shell::SetUsedFiles(std::vector<CFileRef> const& vNow, std::vector<CFileRef> const& vBefore, bool)
+{
+    for (size_t i = 0; i < vNow.size() && vNow.size() == vBefore.size() && m_pFiles; ++i)
+        m_pFiles->Relink(vNow[i], vBefore[i]);
+    return 0;
+}

@@ -1,0 +1,250 @@
+// Drums as a whole: the one that the editor shows, their names, and the clipboard that all instances share
+#include "instruments/drumlin/DEPNoteToHertz.h"
+#include "instruments/drumlin/DS1Shell.h"
+#include "instruments/drumlin/DrumSounds.h"
+#include "params/CTRLMenu.h"
+#include <algorithm>
+#include <cstdio>
+
+using B = CDS1Backplane;
+using C = CCTRLController;
+
+static constexpr long kBuiltInSound = 72, kEnv4Decay = 198;
+// In the order of their words on the clipboard
+static constexpr long kMixer[] = { B::kLevel, B::kPanning, B::kOutput, B::kSolo, B::kMute };
+
+// What belongs to a copied drum beside its words and rows, which the engine has. Main thread.
+struct TClipboard
+{
+    enum { kEmpty, kFirstKit, kSecondKit } m_eFrom = kEmpty;
+    std::string m_sName;
+    TSampleList m_vSamples;
+    uint64_t m_uPatterns = 0; // that play it
+    int m_iRevision = 0;
+};
+static TClipboard& Clipboard()
+{
+    static TClipboard s_Clipboard;
+    return s_Clipboard;
+}
+
+// The shown drum
+
+void CDS1Shell::SetDS1Voice(long lDrum)
+{
+    if (m_bAuditions)
+        Drums().PreviewSample(m_lDrum, false, false, false);
+    m_bAuditions = false;
+    m_lDrum = m_lCopySource = std::clamp(lDrum, 0L, kDrums - 1);
+    Seq().SetCurrentRow(m_lDrum);
+    ShowMirror();
+    GetDS1GraphData();
+    DS1SampleMenu();
+    SetAllDS1SeqFaders(false);
+    if (IsOn(B::kSeqEditMode))
+        SelectDS1SeqStep(false);
+    ShowStepOffsets();
+}
+
+// Also when it is the one already
+void CDS1Shell::SelectDrum(long lDrum)
+{
+    {
+        const CBulk bulk(*this);
+        Set(B::kVoiceSelect, float(lDrum), kWithRules);
+    }
+    SetDS1Voice(lDrum);
+}
+
+// Before the rules do the same one by one and tell the host of each
+void CDS1Shell::ShowMirror()
+{
+    const CBulk bulk(*this);
+    const auto show = [this](long lShown, long lFrom) {
+        C *const pShown = GetController(int(lShown)), *const pFrom = GetController(int(lFrom));
+        if (!pShown || !pFrom)
+            return;
+        pShown->SetPresetValue(pFrom->GetPresetValue());
+        pShown->SetFaderPosition(std::max(pFrom->GetPosition(), 0L), kWithRules, nullptr, -1, kSourceLibrary,
+                                 false);
+    };
+    for (long k = 0; k < CDS1Voice::kNumParams; ++k)
+        show(kMirror + k, DrumParam(m_lDrum, k));
+    show(kMirror + 9, B::kPanning + m_lDrum);
+    ShowHertz();
+    if (const float fSeconds = SampleSeconds(m_lDrum); fSeconds > 0.0f)
+        GetController(kMirror + kEnv4Decay)->SetPresetValue(0.1f * fSeconds);
+}
+
+void CDS1Shell::ShowHertz()
+{
+    for (const auto& [lHertz, lNote, lDetune] : { std::array{ 34L, 19L, 24L }, { 57L, 44L, 49L } }) {
+        const auto hertz = [&](auto&& value) {
+            float f;
+            CDEPNoteToHertz::SemiCentToHertz(value(lNote), value(lDetune), f, GetHost());
+            return f;
+        };
+        Set(kMirror + lHertz, hertz([this](long k) { return CtrlValue(kMirror + k); }), kQuietly);
+        GetController(int(kMirror + lHertz))->SetPresetValue(hertz(CDS1VoiceFaders::Preset));
+    }
+}
+
+// The engine then plays what the parameters can show
+void CDS1Shell::TakeWords(long lDrum, long lWords, bool bSecondKit)
+{
+    if (!bSecondKit) {
+        const CBulk bulk(*this);
+        for (long k = 0; k < lWords; ++k)
+            if (C* const p = GetController(int(DrumParam(lDrum, k)))) {
+                p->SetValue(Drums().VoiceWord(lDrum, k), C::kModeLoad, nullptr, -1, kSourceLibrary);
+                Drums().VoiceWord(lDrum, k) = p->GetValue();
+            }
+        m_Faders.TakePositions(lDrum);
+        if (lDrum == B::kKeyDrum)
+            m_pEngine->SetMiniSynthKybdMode(IsOn(DrumParam(lDrum, 5)));
+    }
+    Drums().SetAllDS1VoiceParams(lDrum, bSecondKit);
+}
+
+void CDS1Shell::SetPresetVoice(long lDrum, long lPreset, bool bSecondKit)
+{
+    UnRegister(lDrum, bSecondKit);
+    const std::span<float const> values = GetStartDrum(lPreset);
+    for (size_t k = 0; k < values.size(); ++k)
+        Drums().VoiceWord(lDrum, long(k), bSecondKit) = values[k];
+    TakeWords(lDrum, long(values.size()), bSecondKit);
+    if (!bSecondKit && lDrum == m_lDrum)
+        ShowMirror();
+    SetSettingDirty(true);
+}
+
+// Names
+
+void CDS1Shell::SetVoiceName(long lDrum, char const* pName, bool bSecondKit)
+{
+    char acName[TDS1Texts::kName];
+    utf8_strlcpy(acName, pName, sizeof acName);
+    if (bSecondKit) {
+        m_asSecondNames[lDrum] = acName;
+        return TellDrumProperty(kPropSecondKitName, lDrum, KolxLend(KolxStringCreate(acName)));
+    }
+    C* const pText = GetController(int(kVoiceName + lDrum));
+    if (!pText->SetValueFromString(acName, kQuietly) || !*acName)
+        return;
+    char* const pLabel = m_Texts.m_aacLabels[lDrum];
+    std::snprintf(pLabel, TDS1Texts::kName, "%02ld: %.*s", lDrum + 1, int(TDS1Texts::kName) - 5, acName);
+    static_cast<CCTRLMenu*>(GetController(B::kVoiceSelect))
+        ->SetSelectionName(int(lDrum), pLabel, nullptr, nullptr, float(lDrum), true);
+}
+
+std::string CDS1Shell::GetVoiceName(long lDrum, bool bSecondKit) const
+{
+    char acName[TDS1Texts::kName] = "";
+    if (!bSecondKit)
+        GetController(int(kVoiceName + lDrum))->MapFaderPosToString(acName, sizeof acName, 0);
+    return bSecondKit ? m_asSecondNames[lDrum] : acName;
+}
+
+// The clipboard
+
+bool CDS1Shell::CanPasteMixer() { return Clipboard().m_eFrom == TClipboard::kFirstKit; }
+void CDS1Shell::SetClipboardVoiceName(char const* pName) { Clipboard().m_sName = pName; }
+
+void CDS1Shell::CopyDS1Voice(long lDrum, bool bSecondKit)
+{
+    if (lDrum < 0 || lDrum >= kDrums)
+        return;
+    TClipboard& to = Clipboard();
+    Drums().CopyDS1VoiceToClipboard(lDrum, bSecondKit, kAllPatterns);
+    for (long i = 0; i < long(std::size(kMixer)) && !bSecondKit; ++i)
+        B::Clipboard()[B::kVoiceWords + i] = CtrlValue(kMixer[i] + lDrum);
+    to.m_eFrom = bSecondKit ? TClipboard::kSecondKit : TClipboard::kFirstKit;
+    to.m_sName = GetVoiceName(lDrum, bSecondKit);
+    to.m_vSamples = m_pFiles->Drum(lDrum, bSecondKit).m_vSamples;
+    to.m_uPatterns = Seq().GetAllPatternSeqFlags(lDrum, bSecondKit);
+    ++to.m_iRevision;
+}
+
+void CDS1Shell::PasteDS1Voice(long lDrum, long lPattern, bool bWithMixer)
+{
+    TClipboard const& from = Clipboard();
+    if (lDrum < 0 || lDrum >= kDrums || from.m_eFrom == TClipboard::kEmpty)
+        return;
+    UnRegister(lDrum, false);
+    Drums().PasteDS1VoiceFromClipboard(lDrum, lPattern);
+    const long lBuiltIn = long(Drums().VoiceWord(lDrum, kBuiltInSound));
+    TakeWords(lDrum, lPattern < 0 ? CDS1Voice::kNumParams : B::kVoiceWords);
+    if (lPattern >= 0)
+        TakeRowFlags(lDrum);
+    if (lBuiltIn >= 1)
+        RegisterNewSampleROM(lBuiltIn - 1, lDrum, false);
+    else
+        SetSamples(lDrum, false, from.m_vSamples);
+    for (long i = 0; i < long(std::size(kMixer)) && bWithMixer; ++i)
+        Set(kMixer[i] + lDrum, B::Clipboard()[B::kVoiceWords + i]);
+    SetVoiceName(lDrum, from.m_sName.c_str());
+    SelectDrum(lDrum);
+    for (long p = 0; p < CDS1Seq::kPatterns && lPattern >= 0; ++p)
+        MarkPattern(p);
+    SetAllDS1SeqFaders(true);
+    SetSettingDirty(true);
+    TellHostOfAll();
+}
+
+void CDS1Shell::SwapDS1Voice(long lDrum, long lPattern, bool bWithMixer)
+{
+    TClipboard& clipboard = Clipboard();
+    if (lDrum < 0 || lDrum >= kDrums || clipboard.m_eFrom == TClipboard::kEmpty)
+        return;
+    if (lPattern >= 0)
+        SwapDS1Seq(lDrum, lPattern);
+    std::array<float, B::kClipboardWords> words;
+    for (long k = 0; k < B::kVoiceWords; ++k)
+        words[size_t(k)] = Drums().VoiceWord(lDrum, k);
+    for (size_t i = 0; i < std::size(kMixer); ++i)
+        words[size_t(B::kVoiceWords) + i] = CtrlValue(kMixer[i] + lDrum);
+    std::string sName = GetVoiceName(lDrum);
+    TSampleList vSamples = m_pFiles->Drum(lDrum).m_vSamples;
+    PasteDS1Voice(lDrum, kNoPattern, bWithMixer);
+    std::copy_n(words.begin(), CDS1Voice::kNumParams, B::Clipboard());
+    if (bWithMixer)
+        std::copy_n(words.begin() + B::kVoiceWords, std::size(kMixer), B::Clipboard() + B::kVoiceWords);
+    clipboard.m_sName = std::move(sName);
+    clipboard.m_vSamples = std::move(vSamples);
+    ++clipboard.m_iRevision;
+}
+
+void CDS1Shell::SwapDS1Voices(long a, long b, long lPattern)
+{
+    if (a == b)
+        return;
+    CopyDS1Voice(a, false);
+    SwapDS1Voice(b, lPattern, true);
+    PasteDS1Voice(a, lPattern, true);
+    Set(B::kVoiceSelect, float(b), kIfMoved);
+}
+
+// "Action" offers what there is to paste
+void CDS1Shell::RebuildCopySeqMenu()
+{
+    TClipboard const& clipboard = Clipboard();
+    if (std::exchange(m_iShownClipboard, clipboard.m_iRevision) == clipboard.m_iRevision)
+        return;
+    constexpr int kPaste = 1, kPasteAll = 2, kPastePattern = 3, kSwap = 27;
+    auto& menu = static_cast<CCTRLMenu&>(*GetController(kAction));
+    const bool bAny = clipboard.m_eFrom != TClipboard::kEmpty;
+    menu.EnableSelection(kPaste, bAny, false);
+    menu.EnableSelection(kSwap, bAny, false);
+    menu.EnableSelection(kPasteAll, clipboard.m_uPatterns != 0, false);
+    for (int p = 0; p < CDS1Seq::kPatterns; ++p)
+        menu.EnableSelection(kPastePattern + p, clipboard.m_uPatterns >> p & 1, false);
+    SetPasteItem(clipboard.m_eFrom != TClipboard::kSecondKit);
+}
+
+void CDS1Shell::SetPasteItem(bool bShown)
+{
+    constexpr float kRest = 39.0f;
+    static_cast<CCTRLMenu*>(GetController(kAction))
+        ->SetSelectionName(1, bShown ? "Paste Voice" : "", nullptr, nullptr, 1.0f, true);
+    Set(kAction, kRest, kQuietly);
+}
