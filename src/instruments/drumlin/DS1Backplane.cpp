@@ -65,6 +65,11 @@ CDS1Backplane::~CDS1Backplane() = default;
 
 void CDS1Backplane::Reset()
 {
+    ResetVoiceUsed();
+    TakeParams(); // before, so that nothing glides to them
+    TakeSamples();
+    for (long d = 0; d < kDrums; ++d)
+        m_aFades[d].JumpTo(IsAudible(d) ? 1.0f : 0.0f);
     for (TGroup& group : m_vGroups)
         group.m_Tails.Reset();
     m_pPreListen->Reset();
@@ -75,7 +80,6 @@ void CDS1Backplane::Reset()
         slot.m_lAge = 0;
         slot.m_bHeld = slot.m_bPedal = false;
     }
-    ResetVoiceUsed();
     if (m_pKeyPlane)
         m_pKeyPlane->ResetVoiceUsed();
     m_lNumVoicesInUse = 0;

@@ -52,6 +52,7 @@ long CDS1Shell::OnSetup()
     m_pFiles = std::make_unique<CDrumFiles>(GetHost());
     m_pEngine = std::make_unique<CDS1>(GetSampleRate(), GetNumChannelsOnInputBus(1), lStereo + lGroups, this, lStereo,
                                        lGroups - lStereo);
+    m_vUnheard.assign(size_t(GetMaxFrames()), 0.0f);
     m_Faders = F(this);
     m_Texts = {};
     m_lDrum = m_lStep = 0;
@@ -205,6 +206,16 @@ void CDS1Shell::PressPlay()
         Seq().Init(Seq().GetSelectedPattern(), -1);
     if (bKeys && !(lState & 2))
         m_bKeysLeft = true;
+}
+
+void CDS1Shell::OnExecute(TProcessInfo* pInfo)
+{
+    float* apOutputs[2 * kDrums];
+    const long lOutputs = m_pEngine->GetNumOutputs();
+    for (long c = 0; c < lOutputs; ++c)
+        apOutputs[c] = pInfo->m_ppOutputs[c] ? pInfo->m_ppOutputs[c] : m_vUnheard.data();
+    TProcessInfo info(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppInputs, apOutputs, pInfo->m_pEventSink);
+    m_pEngine->Process(&info);
 }
 
 void CDS1Shell::TickleMemory()

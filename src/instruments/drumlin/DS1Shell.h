@@ -23,8 +23,9 @@ public:
     tIOConfig const* const* GetIOConfigList() const override;
     long GetNumControllers() const override { return kNumDS1Params; }
     std::vector<int> GetMostImportantParameterIDs() override { return { CDS1Backplane::kSequencer }; }
+    unsigned GetPeculiarities() const override { return kOwnTimeGrid; } // envelopes step with each block's frames
     long OnSetup() override;
-    void OnExecute(TProcessInfo* pInfo) override { m_pEngine->Process(pInfo); }
+    void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override { m_pEngine->Reset(); }
     void TickleMemory() override;
     void Idle() override;
@@ -225,6 +226,7 @@ private:
     std::unique_ptr<CDS1SampleROM> m_pBuiltIn;
     std::unique_ptr<CDrumFiles> m_pFiles;
     std::unique_ptr<CDS1> m_pEngine;
+    std::vector<float> m_vUnheard; // for groups that the host doesn't take
     CDS1VoiceFaders m_Faders{ this };
     CDEPMIDICtrlLearn* m_pLearn = nullptr; // among the rules
 

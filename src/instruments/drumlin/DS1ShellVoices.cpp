@@ -4,7 +4,6 @@
 #include "instruments/drumlin/DrumSounds.h"
 #include "params/CTRLMenu.h"
 #include <algorithm>
-#include <cstdio>
 
 using B = CDS1Backplane;
 using C = CCTRLController;
@@ -132,7 +131,8 @@ void CDS1Shell::SetVoiceName(long lDrum, char const* pName, bool bSecondKit)
     if (!pText->SetValueFromString(acName, kQuietly) || !*acName)
         return;
     char* const pLabel = m_Texts.m_aacLabels[lDrum];
-    std::snprintf(pLabel, TDS1Texts::kName, "%02ld: %.*s", lDrum + 1, int(TDS1Texts::kName) - 5, acName);
+    utf8_strlcpy(pLabel, (std::string(lDrum < 9 ? "0" : "") + std::to_string(lDrum + 1) + ": " + acName).c_str(),
+                 TDS1Texts::kName);
     static_cast<CCTRLMenu*>(GetController(B::kVoiceSelect))
         ->SetSelectionName(int(lDrum), pLabel, nullptr, nullptr, float(lDrum), true);
 }
