@@ -6,6 +6,7 @@
 TShared<int32_t> g_playerAndLooperRefCountToAllowCommands{ 0 };
 std::atomic<int64_t> g_playerAndLooperTimeToAllowCommands{ kCommandsAnyTime };
 TShared<bool> g_playerAndLooperSomeoneSeekedThePlayhead{ false };
+TShared<double> g_lastTimeTransportStarted{ -1e9 };
 
 static long AtLeastOne(long lChannels)
 {

@@ -8,6 +8,7 @@ extern TShared<int32_t> g_playerAndLooperRefCountToAllowCommands; // actions tha
 extern std::atomic<int64_t> g_playerAndLooperTimeToAllowCommands; // the last block without commands, or one of these:
 constexpr int64_t kCommandsFromNextBlock = -1, kCommandsAnyTime = 0;
 extern TShared<bool> g_playerAndLooperSomeoneSeekedThePlayhead;
+extern TShared<double> g_lastTimeTransportStarted; // seconds; several loopers ask the host for the same
 
 // The gain of a short fade, from 0 to 1. Two that cross add up to 1 all the way.
 inline float ShortFade(float x) { return x * x * (3.0f - 2.0f * x); }

@@ -105,12 +105,12 @@ void CLoopPlaybackFXMarkers::SetAudioCache(CMarkerCacheAudioProvider* pCache)
 void CLoopPlaybackFXMarkers::InvalidateMarkerArray()
 {
     std::vector<long long> vPositions;
-    auto pTimes = std::make_unique<std::vector<TTime>>();
+    auto pTimes = std::make_unique<TTimes>();
     for (AudioFileMarker const& marker : m_vMarkers) {
         vPositions.push_back(marker.framePosition);
         pTimes->push_back({ marker.beatPosition, marker.secondsPosition });
     }
-    m_EngineTimes.Publish(std::move(pTimes));
+    m_Times.Replace(std::move(pTimes));
     if (m_llCachePos >= 0)
         vPositions.push_back(m_llCachePos);
     if (m_pCache && !vPositions.empty())
@@ -166,70 +166,46 @@ __KolxString const* CLoopPlaybackFXMarkers::MarkerName(int iIndex) const
     return KolxLendRef(iIndex < int(m_vMarkers.size()) ? m_vMarkers[size_t(iIndex)].name : Text("[End]"));
 }
 
-int CLoopPlaybackFXMarkers::GetNumberOfMarkers() const
-{
-    const std::lock_guard<std::mutex> lock(m_Mutex);
-    return int(m_vMarkers.size());
-}
-
 int CLoopPlaybackFXMarkers::IndexFor(double dTime, bool bBeats) const
 {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
-    const auto later = [=](auto const& marker) {
-        return (bBeats ? marker.beatPosition : marker.secondsPosition) > dTime;
-    };
-    return int(std::find_if(m_vMarkers.begin(), m_vMarkers.end(), later) - m_vMarkers.begin()) - 1;
+    return m_Times.Read([=](TTimes const* p) {
+        int i = 0;
+        while (p && i < int(p->size()) && (*p)[size_t(i)].Get(bBeats) <= dTime)
+            ++i;
+        return i - 1;
+    });
 }
 
 double CLoopPlaybackFXMarkers::MarkerTimeForIndex(long lIndex, bool bBeats) const
 {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
-    if (m_vMarkers.empty())
-        return -1.0;
-    AudioFileMarker const& marker = m_vMarkers[size_t(std::clamp(lIndex, 0L, long(m_vMarkers.size()) - 1))];
-    return bBeats ? marker.beatPosition : marker.secondsPosition;
-}
-
-template <class F> static float NextMarker(size_t uMarkers, F&& timeOf, double dLength, float fTime, bool bBeats)
-{
-    for (size_t i = 0; i < uMarkers; ++i) {
-        const double dMarker = timeOf(i), dNear = dMarker + double(kNearEnd);
-        if (bBeats ? dNear >= dLength : dNear > dLength)
-            break;
-        if (dMarker > double(fTime))
-            return float(dMarker);
-    }
-    return float(dLength);
+    return m_Times.Read([=](TTimes const* p) {
+        return p && !p->empty() ? (*p)[size_t(std::clamp(lIndex, 0L, long(p->size()) - 1))].Get(bBeats) : -1.0;
+    });
 }
 
 float CLoopPlaybackFXMarkers::timeForNextMarker(float fTime, bool bBeats) const
 {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
-    return NextMarker(
-        m_vMarkers.size(),
-        [&](size_t i) { return bBeats ? m_vMarkers[i].beatPosition : m_vMarkers[i].secondsPosition; },
-        bBeats ? m_dLengthBeats : m_dLengthSeconds, fTime, bBeats);
-}
-
-float CLoopPlaybackFXMarkers::timeForNextMarkerRT(float fTime, bool bBeats)
-{
-    std::vector<TTime> const* const pTimes = m_EngineTimes.TakeNew();
-    return NextMarker(
-        pTimes ? pTimes->size() : 0, [&](size_t i) { return bBeats ? (*pTimes)[i].m_dBeats : (*pTimes)[i].m_dSeconds; },
-        bBeats ? m_dLengthBeats : m_dLengthSeconds, fTime, bBeats);
+    const double dLength = bBeats ? m_dLengthBeats : m_dLengthSeconds;
+    return m_Times.Read([=](TTimes const* p) {
+        for (size_t i = 0; p && i < p->size(); ++i) {
+            const double dMarker = (*p)[i].Get(bBeats), dNear = dMarker + double(kNearEnd);
+            if (bBeats ? dNear >= dLength : dNear > dLength)
+                break;
+            if (dMarker > double(fTime))
+                return float(dMarker);
+        }
+        return float(dLength);
+    });
 }
 
 float CLoopPlaybackFXMarkers::timeForPrevMarker(float fTime, bool bBeats) const
 {
-    const std::lock_guard<std::mutex> lock(m_Mutex);
-    double dBefore = 0.0;
-    for (AudioFileMarker const& marker : m_vMarkers) {
-        const double dMarker = bBeats ? marker.beatPosition : marker.secondsPosition;
-        if (dMarker >= double(fTime))
-            break;
-        dBefore = dMarker;
-    }
-    return float(dBefore);
+    return m_Times.Read([=](TTimes const* p) {
+        double dBefore = 0.0;
+        for (size_t i = 0; p && i < p->size() && (*p)[i].Get(bBeats) < double(fTime); ++i)
+            dBefore = (*p)[i].Get(bBeats);
+        return float(dBefore);
+    });
 }
 
 int MarkerCompareFunction(void const* pA, void const* pB, void*)

@@ -1,7 +1,7 @@
 #pragma once
 #include "platform/Collections.h"
 #include "platform/FileRef.h"
-#include "platform/ObjectHandOver.h"
+#include "platform/Snapshot.h"
 #include <mutex>
 #include <vector>
 
@@ -9,7 +9,7 @@ class CAudioFileIO;
 class CMarkerCacheAudioProvider;
 
 // The named places of a sound file, in order. Each has its position in frames, seconds and beats. The thread that opens
-// files changes them; editors may ask on threads of their own, and the engine has questions for the audio thread.
+// files changes them; editors may ask on threads of their own, and the audio thread for times.
 class CLoopPlaybackFXMarkers
 {
 public:
@@ -36,13 +36,17 @@ public:
     char const* MarkerFromData(__KolxData const* pData); // replaces them; answers a text for a log
 
     __KolxString const* MarkerName(int iIndex) const; // -1: the title; behind the last one "[End]"; null: no name
-    int GetNumberOfMarkers() const;
+
+    // Times, for any thread
+    int GetNumberOfMarkers() const
+    {
+        return m_Times.Read([](auto const* p) { return p ? int(p->size()) : 0; });
+    }
     int MarkerIndexForBeats(double dBeats) const { return IndexFor(dBeats, true); } // the last one up to there, or -1
     int MarkerIndexForSeconds(double dSeconds) const { return IndexFor(dSeconds, false); }
     double MarkerTimeForIndex(long lIndex, bool bBeats) const; // -1 without markers
     float timeForNextMarker(float fTime, bool bBeats) const;   // or the end, also for one that lies just before it
     float timeForPrevMarker(float fTime, bool bBeats) const;   // or 0
-    float timeForNextMarkerRT(float fTime, bool bBeats);       // for the audio thread
     double SecondsToBeats(double dSeconds) const
     {
         return m_dLengthSeconds > 0.0 ? m_dLengthBeats * dSeconds / m_dLengthSeconds : 0.0;
@@ -64,7 +68,9 @@ private:
     struct TTime
     {
         double m_dBeats, m_dSeconds;
+        double Get(bool bBeats) const { return bBeats ? m_dBeats : m_dSeconds; }
     };
+    using TTimes = std::vector<TTime>;
     int IndexFor(double dTime, bool bBeats) const;
 
     KolxRef<__KolxString const> m_pTitle;
@@ -77,7 +83,7 @@ private:
 
     mutable std::mutex m_Mutex; // of the list
     std::vector<AudioFileMarker> m_vMarkers;
-    TObjectHandOver<std::vector<TTime>> m_EngineTimes;
+    TSnapshot<TTimes> m_Times;
 };
 
 // For arrays of such dictionaries: -1, 0 or 1 by their "secondsPosition"

@@ -9,8 +9,7 @@
 using C = CCTRLController;
 
 static constexpr unsigned long kShift = 0x20000;
-static constexpr int kFromRecorder = 1000;            // marks a recorder's numbers among those of players
-static TShared<double> s_dLastTransportStart{ -1e9 }; // of the process: several loopers ask for the same
+static constexpr int kFromRecorder = 1000; // marks a recorder's numbers among those of players
 
 void CLoopRecorderShell::ControlChange(long lIndex)
 {
@@ -61,9 +60,9 @@ void CLoopRecorderShell::ControlChange(long lIndex)
     default: ControlChangeInternal(lIndex, fValue); break;
     }
     const double dNow = MonotonicSeconds();
-    if (bMayStart && m_bStartWanted.Take() && dNow - s_dLastTransportStart > 0.5) {
+    if (bMayStart && m_bStartWanted.Take() && dNow - g_lastTimeTransportStarted > 0.5) {
         Request(CtrlValue(kRecPlayFrom) == 1.0f ? kStartTransportHere : kStartTransport);
-        s_dLastTransportStart = dNow;
+        g_lastTimeTransportStarted = dNow;
     }
 }
 

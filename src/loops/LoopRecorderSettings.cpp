@@ -1,7 +1,7 @@
 // The recorder's settings: the parameters, and the name of the file that holds the loop. That is written when a setting
 // is saved, always under a new name, because older settings may name the old one.
 #include "loops/LoopRecorderShell.h"
-#include "platform/AudioContainer.h"
+#include "loops/LooperSettings.h"
 #include "platform/Clocks.h"
 #include "platform/FilePathStorage.h"
 #include "platform/Host.h"
@@ -13,59 +13,17 @@
 
 using C = CCTRLController;
 
-// Values begin one place later than in other settings: a word says whether a file follows
-static constexpr long kFlagAt = sizeof(tSetHeader), kFirstValueAt = kFlagAt + 8, kChunksAt = 4292, kChunkHeader = 8;
-static constexpr uint32_t kFileChunk = FourCC("FILE");
+static constexpr CLooperSettings kSettings(4292);
 
 void CLoopRecorderShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
 {
-    std::memcpy(pTo + kFlagAt, pFrom + kFlagAt, size_t(std::max(lSize - kFlagAt, 0L)));
-    PSwapInt32(pTo + kFlagAt, (std::min(lSize, kChunksAt) - kFlagAt) / 4);
-    if (lSize >= kChunksAt + kChunkHeader)
-        PSwapInt32(pTo + kChunksAt, kChunkHeader / 4);
-}
-
-// How many values a setting has, counted as parameters are: the first one is number 1
-static long NumValues(tSetHeader const& header)
-{
-    return std::min(long(header.count), (std::min(long(header.size), kChunksAt) - kFirstValueAt) / 4 + 1);
-}
-
-static float ValueAt(void const* pBlob, long lIndex)
-{
-    float f;
-    std::memcpy(&f, static_cast<char const*>(pBlob) + kFirstValueAt + 4 * (lIndex - 1), 4);
-    return f;
+    kSettings.Swap(pTo, pFrom, lSize);
 }
 
 bool CLoopRecorderShell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
 {
-    if (!pBlob || lSize < kFirstValueAt)
-        return false;
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (long(header.size) > lSize || !CheckCompatibility(header) || lIndex < 1 || lIndex >= NumValues(header))
-        return false;
-    fValue = ValueAt(pBlob, lIndex);
-    return true;
-}
-
-// The file that a setting names
-static bool FindFile(void const* pBlob, CFileRef& file)
-{
-    const long lSize = long(ReadSetHeader(pBlob).size);
-    char const* const p = static_cast<char const*>(pBlob);
-    for (long lAt = kChunksAt; lAt + kChunkHeader <= lSize;) {
-        uint32_t aHead[2];
-        std::memcpy(aHead, p + lAt, sizeof aHead);
-        const long lLength = long(aHead[1]);
-        if (lLength < kChunkHeader || lAt + lLength > lSize)
-            return false;
-        if (aHead[0] == kFileChunk)
-            return file.SetFromBinaryPList(
-                KolxAdopt(__KolxData::Create(p + lAt + kChunkHeader, lLength - kChunkHeader)).Get(), true);
-        lAt += lLength;
-    }
-    return false;
+    return pBlob && lSize >= long(sizeof(tSetHeader)) && CheckCompatibility(ReadSetHeader(pBlob)) &&
+           kSettings.GetValue(pBlob, lSize, lIndex, fValue);
 }
 
 // A name that no file has, and that no other recorder has been given
@@ -128,23 +86,13 @@ long CLoopRecorderShell::OnGetSettings(void* pBuffer)
         const bool bFile = m_TapeLoop.IsValid() && (m_bFileMissing || !m_pEngine->GetNewestLoop().m_Sound.IsEmpty());
         m_pSavedFile = KolxAdopt(bFile ? m_TapeLoop.CreateBinaryPList(tCFileRefPListCreationType(3)) : nullptr);
     }
-    const long lFile = m_pSavedFile ? m_pSavedFile->Length() : 0,
-               lSize = kChunksAt + (lFile ? kChunkHeader + lFile : 0);
+    const CLooperSettings::TChunk aChunks[] = { { CLooperSettings::kFileChunk, m_pSavedFile } };
+    const long lSize = kSettings.Size(aChunks);
     if (!pBuffer)
         return lSize;
-
-    char* const p = static_cast<char*>(pBuffer);
-    std::memset(p, 0, size_t(lSize));
+    std::memset(pBuffer, 0, size_t(lSize));
     CPlugInShell::OnGetSettings(pBuffer); // with the values where others have them
-    std::memmove(p + kFirstValueAt, p + kFirstValueAt - 4, 4 * size_t(GetNumSavedControllers() - 1));
-    const uint32_t uSize = uint32_t(lSize), aFlags[] = { lFile ? 1u : 0u, 0 };
-    std::memcpy(p, &uSize, sizeof uSize);
-    std::memcpy(p + kFlagAt, aFlags, sizeof aFlags);
-    if (lFile) {
-        const uint32_t aHead[] = { kFileChunk, uint32_t(kChunkHeader + lFile) };
-        std::memcpy(p + kChunksAt, aHead, sizeof aHead);
-        std::memcpy(p + kChunksAt + kChunkHeader, m_pSavedFile->Bytes(), size_t(lFile));
-    }
+    kSettings.Finish(pBuffer, GetNumSavedControllers(), bool(m_pSavedFile), aChunks);
     return lSize;
 }
 
@@ -163,14 +111,14 @@ bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long, long lFlags, __K
     const tSetHeader header = ReadSetHeader(pBlob);
     if (!CheckCompatibility(header))
         return false;
-    const long lValues = NumValues(header);
+    const long lValues = kSettings.NumValues(header);
     for (long i = std::max(lValues, 1L); i < GetNumSavedControllers(); ++i)
         ResetControllerToDefaultValue(i);
     for (long i = 1; i < std::min(lValues, GetNumSavedControllers()); ++i)
         if (C* p = GetController(int(i)); p && !p->CheckFlag(C::kFlagNotSaved))
-            p->SetValue(ValueAt(pBlob, i), C::kModeLoad, nullptr, -1, kSourceLibrary);
+            p->SetValue(CLooperSettings::ValueAt(pBlob, i), C::kModeLoad, nullptr, -1, kSourceLibrary);
 
-    if (CFileRef file; FindFile(pBlob, file)) {
+    if (CFileRef file; kSettings.FindFile(pBlob, file)) {
         if (ImportTapeLoop(file) != CLoopRecorderFX::kImported && FindPlaybackSampleRef(file, pDictionary))
             ImportTapeLoop(file);
         m_bBufferChanged = true;
@@ -196,7 +144,7 @@ long CLoopRecorderShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
 long CLoopRecorderShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
 {
     CFileRef file;
-    if (!pSetting || !FindFile(pSetting, file))
+    if (!pSetting || !kSettings.FindFile(pSetting, file))
         return 0;
     vFiles.push_back(file);
     return long(vFiles.size());

@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/Collections.h"
 
 // What editors ask a looper's view data sources, and the news that these post
 
@@ -22,6 +23,19 @@ public:
     virtual int measureNumberForBeat(float fBeat) = 0;
     virtual int numerator() = 0;
     virtual int denominator() = 0;
+};
+
+class VXDSPFileMarkersDataSource
+{
+public:
+    virtual ~VXDSPFileMarkersDataSource() = default;
+    virtual KolxRef<__KolxArray> markerInformation() = 0;   // a dictionary for each; null without markers
+    virtual double currentMarkerPosition() = 0;             // of the marker that is playing, a little ahead
+    virtual void setPlaybackPosition(double dPosition) = 0; // goes to the marker before it
+    virtual KolxRef<__KolxString> fileName() = 0;
+    virtual bool isEmpty() = 0;
+    virtual bool isUsingBeats() = 0;
+    virtual int measureNumberAtBeat(double dBeat) = 0;
 };
 
 extern char const* const VXDSPWaveformDataSourceTransportChangedNotification;

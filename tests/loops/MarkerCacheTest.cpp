@@ -122,7 +122,7 @@ TEST_CASE("Markers are added, deleted, renamed and found by frames, seconds and 
     CHECK(markers.MarkerTimeForIndex(9, true) == doctest::Approx(15.8));
     CHECK(markers.timeForNextMarker(1.0f, false) == 4.0f);
     CHECK(markers.timeForNextMarker(5.0f, false) == 8.0f); // 7.9 s counts as the end
-    CHECK(markers.timeForNextMarkerRT(0.0f, true) == 2.0f);
+    CHECK(markers.timeForNextMarker(0.0f, true) == 2.0f);
     CHECK(markers.timeForPrevMarker(4.0f, false) == 1.0f);
 
     const auto pData = KolxAdopt(markers.CreateDataFromMarker());

@@ -1,0 +1,34 @@
+#pragma once
+#include "framework/PlugInShell.h"
+#include "platform/FileRef.h"
+
+// The settings of player and recorder: values begin one place later than in others, because a word before them says
+// whether a file follows. Behind a fixed place stand chunks, as the file's name.
+class CLooperSettings
+{
+public:
+    static constexpr uint32_t kFileChunk = 0x46494C45; // "FILE", as a number
+    struct TChunk
+    {
+        uint32_t m_uID;
+        KolxRef<__KolxData> m_pData; // or null: it is left out
+    };
+
+    explicit constexpr CLooperSettings(long lChunksAt) : m_lChunksAt(lChunksAt) {}
+
+    static bool IsVersion(short sVersion) { return (sVersion & ~1) == 16; }
+    void Swap(unsigned char* pTo, unsigned char const* pFrom, long lSize) const;
+    long NumValues(tSetHeader const& header) const; // counted as parameters are: the first one is number 1
+    static float ValueAt(void const* pBlob, long lIndex);
+    bool GetValue(void const* pBlob, long lSize, long lIndex, float& fValue) const; // of a compatible setting
+    static bool HasFile(void const* pBlob);
+    KolxRef<__KolxData> FindChunk(void const* pBlob, uint32_t uID) const;
+    bool FindFile(void const* pBlob, CFileRef& file) const;
+
+    long Size(std::span<TChunk const> chunks) const;
+    // Into a buffer of that size, which begins as other settings do
+    void Finish(void* pBuffer, long lValues, bool bFile, std::span<TChunk const> chunks) const;
+
+private:
+    long m_lChunksAt;
+};
