@@ -1,0 +1,118 @@
+#pragma once
+#include "loops/LoopBaseFX.h"
+#include "loops/LoopFile.h"
+#include "loops/PlaybackPlayerController.h"
+#include "platform/HandOver.h"
+#include "platform/ObjectHandOver.h"
+#include "platform/Snapshot.h"
+
+// Where playing is to go on. Places are frames of the file.
+struct TLoopSeek
+{
+    double m_dTarget = -1.0;  // below 0: where it is
+    bool m_bRelative = false; // as if the file had played since the song's start
+    TPlaybackCycle m_Cycle;
+};
+
+// Plays a sound file in time with the song, or at its own speed. The main thread opens files, whole, while another one
+// plays; commands from any thread take effect at once or at the next beat, bar or marker.
+class CLoopPlaybackFX final : public CLoopBaseFX
+{
+public:
+    using TFile = std::shared_ptr<TLoopFile>;
+
+    CLoopPlaybackFX(float fFs, long lChannels, long lMaxFrames, bool bLive, CBasicFXHost* pHost);
+
+    // Files: the main thread. One that can't be opened leaves the present one as it is; a new one ends playing.
+    eLooperErrorCodes OpenFileCommand(CFileRef const& file, bool bFindPitch, CLoopStreamSource& streams);
+    void FreeFileIO();
+    bool PreviewFileStart(CFileRef const& file, CLoopStreamSource& streams); // instead of everything else
+    void PreviewFileStop();
+    void KeepReady(); // in memory what lies where playing will begin; and deletes files that nothing plays any more
+    TLoopFile* GetFile() const { return m_pFile.get(); }
+    // For every other thread: f gets the file or null
+    template <class F> auto WithFile(F&& f) const
+    {
+        return m_Files.Read([&](TFile const* p) { return f(p ? p->get() : nullptr); });
+    }
+    // Pairs of largest and smallest sample
+    void GetWaveformArrayWithSeconds(float fStart, float fEnd, int iPoints, float* pPairs) const;
+
+    // Commands, from any thread
+    void SuperSeek(TLoopSeek const& seek);
+
+    // Settings: the audio thread, before a block
+    void SetElasticAudioMode(EPliantMode e) { m_Style.m_eMode = e; }
+    void SetPitchSemitones(long l) { m_lSemitones = l; }
+    void SetPitchCents(long l) { m_lCents = l; }
+    void SetStartAtPatchChange(bool b) { m_bStartAtPatchChange = b; }
+    void SetStartWithTransport(bool b);
+
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+    void TickleMemory() override;
+
+    // For the shell: whether it has happened since the last question
+    bool TakeCountInStart() { return m_bCountInStarts.Take(); }
+    bool TakeCountInEnd() { return m_bCountInEnds.Take(); }
+    bool TakeStoppedAtEnd() { return m_bStoppedAtEnd.Take(); }
+    bool TakeWasPlayingAtReset() { return m_bWasPlayingAtReset.Take(); }
+
+    // What there is, for any thread
+    bool hasAudioDataToPlay() const { return m_lFileFrames > 0; }
+    bool FollowsBeats() const { return m_eSyncMode == kSyncToHost && fileReallyHasBeats(); }
+    bool isPlayingOrGoingToPlaySoon() const { return m_bPlayRetained || isPlaying(); }
+    bool IsFadingOut() const { return m_lFadeOutLeft > 0; }
+    bool IsCycleActive() const { return m_bCycleActive; }
+    double PendingSeek() const { return m_dPendingSeek; }         // seconds of the file; below 0: none
+    double PositionWhenReset() const { return m_dResetPosition; } // the same
+    double PlaybackPositionAsFraction() const
+    {
+        const double dSeconds = fileTotalSeconds();
+        return dSeconds > 0.0 ? std::clamp(double(m_dShownPosition) / dSeconds, 0.0, 1.0) : 0.0;
+    }
+
+private:
+    void Show(TFile pFile);
+    static TLoopFile* TakeFile(TObjectHandOver<TFile>& files, CPlaybackPlayerController& controller);
+    void TakeFiles();
+    void HostClockStarted(long lPosition) override { m_bClockStarted = m_bStartWithTransport; }
+    void HostClockStopped(long lPosition) override;
+    void DoCommand(eLooperCommand eCommand);
+    void Play(bool bDeferred);
+    void FadeOut();
+    void Seek(TLoopSeek const& seek);
+    void PrepareCountIn(bool bDeferred);
+    void Stop();
+    void FollowSong(long lFrames);
+    long FrameOfChange();
+    void ChangeAt(long lFrame);
+    double Target(double dFrame) const;
+    double NextMarker() const;
+    void FollowController(bool bWouldJump);
+
+    // Settings
+    TPlaybackStyle m_Style;
+    long m_lSemitones = 0, m_lCents = 0;
+    bool m_bStartAtPatchChange = false, m_bStartWithTransport = false;
+
+    TFile m_pFile; // the main thread's
+    TSnapshot<TFile> m_Files;
+    TObjectHandOver<TFile> m_EngineFiles, m_Previews;
+    THandOver<TLoopSeek> m_Seeks;
+
+    // The audio thread's
+    CPlaybackPlayerController m_Controller, m_Preview;
+    TLoopFile* m_pPlaying = nullptr;
+    TLoopSeek m_Seek;
+    bool m_bWillJump = false;                   // at the next point
+    long m_lCountInBeats = 0, m_lLastBeat = -1; // in its bar
+    long m_lBeatFrame = -1, m_lBarFrame = -1;   // where they begin in this block
+    bool m_bClockStarted = false;
+    double m_dSongBeat = 0.0; // where the song should be now, in quarters
+
+    TShared<bool> m_bCountInStarts{ false }, m_bCountInEnds{ false }, m_bStoppedAtEnd{ false },
+        m_bWasPlayingAtReset{ false }, m_bCycleActive{ false };
+    TShared<long> m_lNextPlace{ 0 }; // in the file; below 0: it is ready
+    TShared<double> m_dShownPosition{ 0.0 }, m_dResetPosition{ 0.0 }, m_dPendingSeek{ -1.0 };
+};

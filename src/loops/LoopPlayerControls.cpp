@@ -1,0 +1,465 @@
+// What the player's buttons, its host and the other loopers of its group make it do
+#include "loops/LoopPlayerShell.h"
+#include "platform/Clocks.h"
+#include "platform/MainLoop.h"
+#include "platform/MusicalContext.h"
+#include "platform/SystemServices.h"
+#include <algorithm>
+#include <cmath>
+
+using C = CCTRLController;
+
+static constexpr unsigned long kShift = 0x20000;
+static constexpr int kFromRecorder = 1000; // marks a recorder's numbers
+static constexpr double kAhead = 0.2;      // beats or seconds: a marker counts as reached a little before
+
+enum EPlayFrom : long { kFromHere, kFromStart, kFromMarker, kFromSong };
+
+static bool IsSwitch(long lIndex) { return lIndex >= kPlayerSwitch && lIndex <= kPlayerSwitchRelative; }
+static bool IsMomentary(long lIndex)
+{
+    return lIndex == kPlayerPlay || lIndex == kPlayerPlayOnPatch || lIndex == kPlayerPlayOnTransport;
+}
+static bool IsPlayCommand(long lIndex) { return IsSwitch(lIndex) || IsMomentary(lIndex); }
+
+void CLoopPlayerShell::ControlChange(long lIndex)
+{
+    const float fValue = CtrlValue(lIndex);
+    bool bMayStart = lIndex != kPlayerTransportStarts && lIndex != kPlayerPlayOnTransport;
+    m_bStartWanted = false;
+    switch (lIndex) {
+    case kPlayerHost: {
+        Set(kPlayerHost, 0.0f);
+        // 1 a patch starts, 2 it stops, 3 and 4 the transport will start, 5 a patch or set was selected
+        const long n = long(fValue);
+        constexpr long kActions[] = {
+            0, kPlayerPatchStarts, kPlayerPatchStops, kPlayerTransportStarts, kPlayerTransportStarts, kPlayerSelected
+        };
+        if (n >= 1 && n <= 5)
+            ControlChangeInternal(kActions[n], n == 3 ? 0.0f : 1.0f);
+        bMayStart = n != 3 && n != 4;
+        break;
+    }
+    case kPlayerSync:
+    case kPlayerSnap:
+    case kPlayerPlayFrom:
+    case kPlayerNumerator:
+    case kPlayerDenominator:
+    case kPlayerFadeTime:
+    case kPlayerPitchCoarse:
+    case kPlayerPitchFine:
+        VXCGEventCheckFlags(kShift) ? SendToGroup(lIndex, fValue) : ControlChangeInternal(lIndex, fValue);
+        break;
+    case kPlayerCountIn:
+    case kPlayerCycle:
+    case kPlayerStop:
+    case kPlayerReturn:
+    case kPlayerPrevious:
+    case kPlayerNext:
+    case kPlayerFadeOut:
+    case kPlayerGotoMarker:
+    case kPlayerPositionInput:
+    case kPlayerPlace: SendToGroup(lIndex, fValue); break;
+    default:
+        if (!IsPlayCommand(lIndex)) {
+            ControlChangeInternal(lIndex, fValue);
+            break;
+        }
+        SendToGroup(lIndex, fValue);
+        if (fValue != 0.0f && !SettingOperation())
+            SendMutExGroupAction(int(kPlayerStopBeforeSnap), 1.0f, 0);
+    }
+    const double dNow = MonotonicSeconds();
+    if (bMayStart && m_bStartWanted.Take() && dNow - g_lastTimeTransportStarted > 0.5) {
+        const bool bFromStart = long(CtrlValue(kPlayerPlayFrom)) == kFromStart || CtrlValue(kPlayerPlace) == 0.0f;
+        Request(bFromStart ? kStartTransportHere : kStartTransport);
+        g_lastTimeTransportStarted = dNow;
+    }
+}
+
+void CLoopPlayerShell::SendToGroup(long lIndex, float fValue)
+{
+    StartingAtomicOperation();
+    ControlChangeInternal(lIndex, fValue);
+    if (IsPlayCommand(lIndex) && m_pEngine->IsPatchActive() && !SettingOperation()) {
+        if (fValue != 0.0f)
+            PlayWithOrWithoutSync();
+        else if (!IsMomentary(lIndex))
+            StopPlaying();
+    }
+    if (!SettingOperation())
+        SendGroupAction(int(lIndex), fValue, 0);
+    EndingAtomicOperation();
+}
+
+void CLoopPlayerShell::DoGroupAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long)
+{
+    CLoopBaseFX const* const pOther = pSender->GetLoopEngine();
+    if (pSender == this || !m_pEngine || !m_pEngine->IsPatchActive() || !pOther || !pOther->IsPatchActive())
+        return;
+    long lIndex = iAction;
+    if (iAction >= kFromRecorder) { // its "Count In", "Play", "Record", "Play / Stop" and "Stop Before Snap"
+        const bool bRecords = iAction == 1034, bPlays = iAction == 1029 || bRecords || iAction == 1035;
+        lIndex = iAction == 1022   ? long(kPlayerCountIn)
+                 : iAction == 1035 ? long(kPlayerSwitch)
+                 : bPlays          ? long(kPlayerPlay)
+                 : iAction == 1040 ? long(kPlayerStopBeforeSnap)
+                                   : 0L;
+        if (lIndex == 0 || (lIndex == kPlayerPlay && m_pEngine->isPlayingOrGoingToPlaySoon()) ||
+            (bRecords && !(fValue > 0.0f)))
+            return;
+        if (bPlays && fValue != 0.0f)
+            MasterSeek(0.0);
+    }
+    auto const* const pPlayer = dynamic_cast<CLoopPlayerShell const*>(pSender);
+    C const* const pController = GetController(int(lIndex));
+    if (!pController)
+        return;
+    switch (lIndex) {
+    case kPlayerReturn:
+    case kPlayerPrevious:
+    case kPlayerNext:
+        if (fValue == 0.0f)
+            return;
+        [[fallthrough]];
+    case kPlayerPositionInput:
+    case kPlayerPlace:
+    case kPlayerGotoMarker:
+        if (pPlayer)
+            SlaveSeek(*pPlayer);
+        return;
+    default: break;
+    }
+    Set(lIndex, pController->CheckFlag(C::kFlagMomentary) ? 0.0f : fValue); // the next press is a change again
+    RememberControlChange(lIndex);
+    AutomationCallback(lIndex, kHintChanged, -1, kSourceLibrary);
+    if (!IsPlayCommand(lIndex)) {
+        ControlChangeInternal(lIndex, fValue);
+    } else if (lIndex == kPlayerPlayOnTransport && CtrlValue(kPlayerOnPlay) != 0.0f) {
+        return; // it starts by itself
+    } else if (fValue != 0.0f) {
+        if (pPlayer)
+            SlaveSeek(*pPlayer);
+        PlayWithOrWithoutSync();
+    } else if (!IsMomentary(lIndex)) {
+        StopPlaying();
+    }
+}
+
+void CLoopPlayerShell::ControlChangeInternal(long lIndex, float fValue)
+{
+    CLoopPlaybackFX& engine = *m_pEngine;
+    const long n = long(fValue);
+    const bool bOn = n != 0;
+    switch (lIndex) {
+    case kPlayerActions:
+        if (n == 0 && IsMainThread())
+            FileOpenUI("Load audio file");
+        else if (n == 1 && IsMainThread())
+            RemoveFile();
+        break;
+    case kPlayerSync: ChangeSync(bOn); break;
+    case kPlayerGroup: RegisterForGroup(int(n)); break;
+    case kPlayerDenominator:
+        if (engine.FileDenominator() != n)
+            engine.StopCommand();
+        [[fallthrough]];
+    case kPlayerNumerator: Tell(kTimeSignatureChanged); break;
+    case kPlayerMode:
+        engine.StopCommand();
+        m_bPitchWanted = n == kPliantMonophonic;
+        UpdatePitchFaders();
+        break;
+    case kPlayerMetronome: Request(bOn ? kMetronomeOn : kMetronomeOff); break;
+    case kPlayerCycle: MasterSeek(-1.0); break;
+    case kPlayerSwitch:
+    case kPlayerSwitchHere:
+    case kPlayerSwitchStart:
+    case kPlayerSwitchMarker:
+    case kPlayerSwitchRelative:
+    case kPlayerPlayOnPatch:
+    case kPlayerPlayOnTransport:
+        if (IsSwitch(lIndex) && (isEmpty() || !engine.IsPatchActive()))
+            Set(kPlayerSwitch, fValue);
+        else if (bOn && (!engine.isPlayingOrGoingToPlaySoon() || engine.transportMode() == kLooperStopping))
+            StartAt(lIndex);
+        break;
+    case kPlayerPlay:
+        if (bOn)
+            MasterSeek(0.0);
+        break;
+    case kPlayerStop:
+        if (bOn)
+            StopPlaying();
+        break;
+    case kPlayerReturn:
+        if (bOn)
+            SeekAndShow(0.0);
+        break;
+    case kPlayerPrevious:
+        if (bOn && !isEmpty())
+            GoToPreviousMarker();
+        break;
+    case kPlayerNext:
+        if (bOn && !isEmpty())
+            GoToNextMarker();
+        break;
+    case kPlayerFadeOut: // pressed again, it fades back in
+        if (SettingOperation())
+            break;
+        engine.FadeOutCommand();
+        Set(kPlayerFadeOut, 1.0f);
+        break;
+    case kPlayerGotoMarker:
+        if (!bOn)
+            break;
+        SeekAndShow(engine.WithFile([&](TLoopFile const* pFile) {
+            return pFile ? std::max(pFile->m_pMarkers->MarkerTimeForIndex(n - 1, isUsingBeats()), 0.0) : 0.0;
+        }));
+        Set(kPlayerGotoMarker, 0.0f);
+        break;
+    case kPlayerPositionInput:
+    case kPlayerPlace: SeekAndShow(double(fValue) * Length()); break;
+    case kPlayerBeatsOrSeconds: // it only tells
+        Set(kPlayerBeatsOrSeconds, isUsingBeats() ? 0.0f : 1.0f);
+        break;
+    case kPlayerStopBeforeSnap:
+        if (bOn) {
+            engine.PatchStoppingCommand();
+            EnsureCountInIsTurnOff();
+        }
+        break;
+    case kPlayerPatchStarts:
+        engine.SetPatchActive(bOn);
+        if (bOn && CtrlValue(kPlayerOnPatchChange) != 0.0f)
+            engine.PatchStartingCommand();
+        break;
+    case kPlayerPatchStops:
+        if (!bOn)
+            break;
+        engine.PatchStoppingCommand();
+        engine.SetPatchActive(false);
+        EnsureCountInIsTurnOff();
+        Set(kPlayerPatchStopping, 0.0f);
+        break;
+    case kPlayerSelected:
+        if (CtrlValue(kPlayerOnPatchChange) != 0.0f)
+            Set(kPlayerPlayOnPatch, 1.0f, C::kModeHostText);
+        break;
+    case kPlayerTransportStarts:
+        if (bOn) { // after a reset the file goes on where it was
+            if (engine.TakeWasPlayingAtReset()) {
+                engine.StopCommand();
+                const double dSeconds = engine.PositionWhenReset();
+                MasterSeek(isUsingBeats() ? engine.SecondsToBeats(dSeconds) : dSeconds);
+                engine.PlayCommand();
+            }
+        } else if (CtrlValue(kPlayerOnPlay) != 0.0f) {
+            Set(kPlayerPlayOnTransport, 1.0f, C::kModeHostText);
+        }
+        break;
+    default: break;
+    }
+}
+
+// What has no beats can't follow the song. A setting brings its file later.
+void CLoopPlayerShell::ChangeSync(bool bOn)
+{
+    if (bOn && !isEmpty() && !m_pEngine->fileReallyHasBeats() && !SettingOperation())
+        return Set(kPlayerSync, 0.0f, C::kModeHost);
+    m_pEngine->StopCommand();
+    UpdatePitchFaders();
+    SeekAndShow(double(m_fFraction) * Length());
+    RefreshFaderStates();
+    Tell(kMarkersChanged);
+}
+
+// ---- Playing
+
+void CLoopPlayerShell::StartAt(long lIndex)
+{
+    const long lFrom = lIndex == kPlayerSwitchHere       ? long(kFromHere)
+                       : lIndex == kPlayerSwitchStart    ? long(kFromStart)
+                       : lIndex == kPlayerSwitchMarker   ? long(kFromMarker)
+                       : lIndex == kPlayerSwitchRelative ? long(kFromSong)
+                                                         : long(CtrlValue(kPlayerPlayFrom));
+    const double dHere = CurrentPosition();
+    m_Seek.m_bRelative = lFrom == kFromSong;
+    MasterSeek(lFrom == kFromHere     ? dHere
+               : lFrom == kFromMarker ? m_pEngine->WithFile([&](TLoopFile const* pFile) {
+                     return pFile ? double(pFile->m_pMarkers->timeForPrevMarker(float(dHere + kAhead), isUsingBeats()))
+                                  : 0.0;
+                 })
+                                      : 0.0);
+    m_Seek.m_bRelative = false;
+}
+
+// While the song stands, playing begins with it, and the host may count in
+void CLoopPlayerShell::PlayWithOrWithoutSync()
+{
+    CLoopPlaybackFX& engine = *m_pEngine;
+    const bool bStands = !CMusicalContext(0, 1, GetSampleRate()).bPlaying;
+    bStands ? engine.DeferredPlayCommand() : engine.PlayCommand();
+    if (CtrlValue(kPlayerMetronome) != 0.0f)
+        Request(kMetronomeOn);
+    else if (bStands && CtrlValue(kPlayerCountIn) != 0.0f && !m_bCountInHeld.Exchange(true))
+        Request(kCountInStarts);
+    m_bStartWanted = bStands;
+}
+
+void CLoopPlayerShell::StopPlaying()
+{
+    m_pEngine->StopCommand();
+    EnsureCountInIsTurnOff();
+}
+
+void CLoopPlayerShell::EnsureCountInIsTurnOff()
+{
+    if (m_bCountInHeld.Take())
+        Request(kCountInEnds);
+}
+
+// ---- Positions
+
+double CLoopPlayerShell::CurrentPosition() const
+{
+    return (m_pEngine->isPlaying() ? m_pEngine->PlaybackPositionAsFraction() : double(m_fFraction)) * Length();
+}
+
+// Below 0: only the cycle changes. It lasts from marker to marker.
+void CLoopPlayerShell::MasterSeek(double dPosition)
+{
+    const bool bCycle = CtrlValue(kPlayerCycle) != 0.0f;
+    m_Seek.m_dTarget = dPosition;
+    m_Seek.m_bCycle = bCycle;
+    TRegion region;
+    if (bCycle && NumMarkers() > 0)
+        region = MarkerRegion((dPosition < 0.0 ? CurrentPosition() : dPosition) + kAhead, isUsingBeats());
+    m_Seek.m_dCycleStart = region.m_dStart;
+    m_Seek.m_dCycleEnd = region.m_dEnd;
+    SeekAs(m_Seek);
+    InformAtomicOperationThatWeSeeked();
+}
+
+// Markers stand on whole frames, just beside their beats. A cycle lasts as long as its beats.
+static double OnBeat(double dBeats)
+{
+    const double dEighth = std::round(8.0 * dBeats) / 8.0;
+    return std::abs(dBeats - dEighth) < 0.005 ? dEighth : dBeats;
+}
+
+void CLoopPlayerShell::SeekAs(TSeekRecord const& record)
+{
+    const double dLength = Length(), dTarget = record.m_dTarget;
+    if (dLength > 0.0 && dTarget >= dLength)
+        return m_pEngine->StopCommand();
+    const bool bBeats = isUsingBeats();
+    const auto toFrames = [&](double d) {
+        return m_pEngine->WithFile([&](TLoopFile const* pFile) {
+            return !pFile ? 0.0 : bBeats ? OnBeat(d) * pFile->FramesPerBeat() : d * pFile->m_dFs;
+        });
+    };
+    m_pEngine->SuperSeek(
+        { .m_dTarget = dTarget < 0.0 ? -1.0 : toFrames(dTarget),
+          .m_bRelative = record.m_bRelative,
+          .m_Cycle = { record.m_bCycle, toFrames(record.m_dCycleStart), toFrames(record.m_dCycleEnd) } });
+}
+
+void CLoopPlayerShell::SlaveSeek(CLoopPlayerShell const& sender)
+{
+    if (CtrlValue(kPlayerSync) != sender.CtrlValue(kPlayerSync))
+        return;
+    if (!sender.m_Seek.IsEmpty()) {
+        SeekAs(sender.m_Seek);
+        if (const double dTarget = sender.m_Seek.m_dTarget; dTarget >= 0.0)
+            RefreshPosition(dTarget);
+    }
+    InformAtomicOperationThatWeSeeked();
+}
+
+void CLoopPlayerShell::SeekAndShow(double dPosition)
+{
+    MasterSeek(dPosition);
+    RefreshPosition(dPosition);
+}
+
+void CLoopPlayerShell::RefreshPosition(double dPosition)
+{
+    const double dLength = Length();
+    const float fFraction = dLength > 0.0 ? float(std::clamp(dPosition / dLength, 0.0, 1.0)) : 0.0f;
+    for (long l : { kPlayerPlace, kPlayerPositionInput, kPlayerPosition })
+        Set(l, fFraction);
+    m_fFraction = fFraction;
+    m_bRedraw = true;
+}
+
+void CLoopPlayerShell::Seek(double dPosition)
+{
+    const double dLength = Length();
+    Set(kPlayerPlace, dLength > 0.0 ? float(dPosition / dLength) : 0.0f, C::kModeHost);
+    RefreshPosition(dPosition);
+}
+
+// ---- Steps from marker to marker. Without any, they are eight bars or 20 seconds long.
+
+static int MarkerAt(TLoopFile const& file, double dPosition, bool bBeats)
+{
+    return bBeats ? file.m_pMarkers->MarkerIndexForBeats(dPosition) : file.m_pMarkers->MarkerIndexForSeconds(dPosition);
+}
+
+// Back to the marker that is playing; pressed again at once, or standing there, to the one before
+void CLoopPlayerShell::GoToPreviousMarker()
+{
+    const double dNow = MonotonicSeconds(), dHere = CurrentPosition(), dLength = Length();
+    const bool bBeats = isUsingBeats(), bPlays = m_pEngine->isPlaying();
+    bool bAgain = dNow - m_dLastPress.Exchange(dNow) < m_dDoubleClick;
+    const double dTarget = m_pEngine->WithFile([&](TLoopFile const* pFile) {
+        const int i = pFile ? MarkerAt(*pFile, dHere + 1e-6 * dLength, bBeats) : -1;
+        if (!pFile || pFile->m_pMarkers->GetNumberOfMarkers() == 0) {
+            const double dBars = double(Numerator());
+            return std::max(bBeats ? (std::floor(dHere / dBars) - 8.0) * dBars : std::floor(dHere) - 20.0, 0.0);
+        }
+        const auto time = [&](int iMarker) { return pFile->m_pMarkers->MarkerTimeForIndex(iMarker, bBeats); };
+        bAgain = bAgain || (bPlays ? m_pEngine->IsCycleActive() && long(CtrlValue(kPlayerSnap)) == kSnapMarker
+                                   : std::abs(time(i) - dHere) <= 1e-6 * dLength);
+        const bool bMoved = m_iLastMarker.Exchange(i) != i;
+        if (bMoved || !bPlays)
+            m_iMarkerStep = -1;
+        if (!bAgain || i <= 0)
+            return time(i);
+        const int iStep = m_iMarkerStep;
+        if (!bMoved)
+            m_iMarkerStep = iStep - 1;
+        return time(i + iStep);
+    });
+    SeekAndShow(dTarget);
+}
+
+void CLoopPlayerShell::GoToNextMarker()
+{
+    const double dHere = CurrentPosition(), dLength = Length();
+    const bool bBeats = isUsingBeats(), bPlays = m_pEngine->isPlaying();
+    const double dTarget = m_pEngine->WithFile([&](TLoopFile const* pFile) {
+        const int iMarkers = pFile ? pFile->m_pMarkers->GetNumberOfMarkers() : 0;
+        if (iMarkers == 0) {
+            const double dBars = double(Numerator());
+            const double d = bBeats ? (std::floor(dHere / dBars) + 8.0) * dBars : std::floor(dHere) + 20.0;
+            return d < dLength ? d : m_pEngine->IsCycleActive() ? 0.0 : -1.0;
+        }
+        const int i = MarkerAt(*pFile, dHere + (bPlays ? 0.0 : kAhead), bBeats);
+        if (m_iLastMarker.Exchange(i) != i || !bPlays) {
+            const bool bWaits = long(CtrlValue(kPlayerSnap)) == kSnapMarker;
+            m_iMarkerStep = bPlays && bWaits && !m_pEngine->IsCycleActive() ? 2 : 1;
+        } else {
+            m_iMarkerStep = std::min(std::max(m_iMarkerStep.Get(), 0) + 1, iMarkers - i);
+        }
+        if (i + 1 >= iMarkers || i + m_iMarkerStep >= iMarkers)
+            return -1.0;
+        const double d = pFile->m_pMarkers->MarkerTimeForIndex(i + m_iMarkerStep, bBeats);
+        return d + kAhead < dLength ? d : -1.0;
+    });
+    if (dTarget >= 0.0)
+        return SeekAndShow(dTarget);
+    MasterSeek(-1.0);
+    m_iMarkerStep = 0;
+}

@@ -1,0 +1,236 @@
+// The player's settings and its file. A file that can't be found stays named in them, with its markers.
+#include "loops/LoopPlayerShell.h"
+#include "loops/LooperSettings.h"
+#include "platform/FilePathStorage.h"
+#include "platform/Preferences.h"
+#include <algorithm>
+#include <cstring>
+
+using C = CCTRLController;
+
+static constexpr CLooperSettings kSettings(4356);
+static constexpr uint32_t kMarkerChunk = 0x4D524B52; // "MRKR"
+static constexpr long kSoundFiles = 0x40A3;          // what dialogs offer
+
+TShared<bool> CLoopPlayerShell::m_sbWarnedAboutMultipleTempoMarkers{ false };
+
+bool CLoopPlayerShell::CheckSettingVersion(short sVersion) { return CLooperSettings::IsVersion(sVersion); }
+
+void CLoopPlayerShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
+{
+    kSettings.Swap(pTo, pFrom, lSize);
+}
+
+bool CLoopPlayerShell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
+{
+    return pBlob && lSize >= long(sizeof(tSetHeader)) && CheckCompatibility(ReadSetHeader(pBlob)) &&
+           kSettings.GetValue(pBlob, lSize, lIndex, fValue);
+}
+
+KolxRef<__KolxData> CLoopPlayerShell::CreateMarkerData() const
+{
+    TLoopFile const* const pFile = m_pEngine->GetFile();
+    return !pFile ? m_pMissingMarkers
+                  : KolxAdopt(NumMarkers() > 0 ? pFile->m_pMarkers->CreateDataFromMarker() : nullptr);
+}
+
+long CLoopPlayerShell::OnGetSettings(void* pBuffer)
+{
+    const bool bFile = m_File.IsValid();
+    const CLooperSettings::TChunk aChunks[] = {
+        { CLooperSettings::kFileChunk,
+          KolxAdopt(bFile ? m_File.CreateBinaryPList(tCFileRefPListCreationType(3)) : nullptr) },
+        { kMarkerChunk, CreateMarkerData() },
+    };
+    const long lSize = kSettings.Size(aChunks);
+    if (!pBuffer)
+        return lSize;
+    std::memset(pBuffer, 0, size_t(lSize));
+    CPlugInShell::OnGetSettings(pBuffer); // with the values where others have them
+    kSettings.Finish(pBuffer, GetNumSavedControllers(), bFile, aChunks);
+    return lSize;
+}
+
+bool CLoopPlayerShell::OnSetSettings(void const* pBlob, long, long, __KolxDictionary* pDictionary)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    if (!CheckCompatibility(header))
+        return false;
+    const long lValues = kSettings.NumValues(header);
+    for (long i = std::max(lValues, 1L); i < GetNumSavedControllers(); ++i)
+        ResetControllerToDefaultValue(i);
+    for (long i = 1; i < std::min(lValues, GetNumSavedControllers()); ++i)
+        if (C* p = GetController(int(i)); p && !p->CheckFlag(C::kFlagNotSaved | C::kFlagFixed))
+            p->SetValue(CLooperSettings::ValueAt(pBlob, i), C::kModeLoad, nullptr, -1, kSourceLibrary);
+
+    if (CFileRef file; CLooperSettings::HasFile(pBlob) && kSettings.FindFile(pBlob, file)) {
+        const KolxRef<__KolxData> pMarkers = kSettings.FindChunk(pBlob, kMarkerChunk);
+        TLoopFile* const pOpen = m_pEngine->GetFile();
+        if (pOpen && file == m_File) {
+            pOpen->m_pMarkers->ClearMarkers();
+            if (pMarkers)
+                pOpen->m_pMarkers->MarkerFromData(pMarkers.Get());
+            RefreshAfterFileLoaded(false);
+        } else {
+            const auto pNone = KolxAdopt(__KolxData::Create("", 0)); // markers that were removed stay so
+            LocateFile(file, pMarkers ? pMarkers.Get() : pNone.Get(), pDictionary);
+        }
+    }
+    ControllerChanged();
+    m_bFileChanged = m_bRefreshEditor = m_bRedraw = true;
+    Idle();
+    return true;
+}
+
+// ---- The file
+
+CAudioDataProvider* CLoopPlayerShell::OpenDiskStream(CFileRef const& file)
+{
+    Set(kPlayerLargeBuffer, 1.0f, C::kModeHost);
+    return GetHost() ? GetHost()->OpenDiskStream(file) : nullptr;
+}
+
+eLooperErrorCodes CLoopPlayerShell::OpenFile(CFileRef const& file, __KolxData const* pMarkers)
+{
+    const bool bFindPitch = long(CtrlValue(kPlayerMode)) == kPliantMonophonic;
+    const eLooperErrorCodes eCode = m_pEngine->OpenFileCommand(file, bFindPitch, *this);
+    if (eCode != kLoopFileOpened && eCode != kLoopFileSeveralTempi)
+        return eCode;
+    m_File = file;
+    m_pMissingMarkers = {};
+    if (pMarkers) {
+        m_pEngine->GetFile()->m_pMarkers->ClearMarkers();
+        if (pMarkers->Length() > 0)
+            m_pEngine->GetFile()->m_pMarkers->MarkerFromData(pMarkers);
+    }
+    return eCode;
+}
+
+// A file that settings name. While nobody finds it, there is silence rather than another file.
+bool CLoopPlayerShell::LocateFile(CFileRef file, __KolxData const* pMarkers, __KolxDictionary* pDictionary)
+{
+    const KolxRef<__KolxData> pKept(const_cast<__KolxData*>(pMarkers));
+    eLooperErrorCodes eCode = OpenFile(file, pMarkers);
+    if (eCode == kLoopFileMissing && FindPlaybackSampleRef(file, pDictionary))
+        eCode = OpenFile(file, pMarkers);
+    const bool bOpen = eCode == kLoopFileOpened || eCode == kLoopFileSeveralTempi;
+    if (!bOpen) {
+        m_pEngine->FreeFileIO();
+        m_File = file;
+        m_pMissingMarkers = pKept;
+    }
+    if (HandleErrorReturnCode(eCode))
+        FileOpenUI("Please locate", pKept.Get());
+    RefreshAfterFileLoaded(false);
+    return bOpen;
+}
+
+bool CLoopPlayerShell::FindPlaybackSampleRef(CFileRef& file, __KolxDictionary* pDictionary)
+{
+    constexpr int kPlayerFile = 4;
+    CFilePathStorage storage(file, file.GetPath());
+    bool bHandled = false;
+    if (!file.IsValid() || !GetHost() ||
+        GetHost()->FindSampleFile(kPlayerFile, storage, 1, &bHandled, pDictionary) != 0)
+        return false;
+    file.Set(storage);
+    return true;
+}
+
+// Answers whether to ask for another file
+bool CLoopPlayerShell::HandleErrorReturnCode(eLooperErrorCodes eCode)
+{
+    char const* pKey = nullptr;
+    switch (eCode) {
+    case kLoopFileOpened: return false;
+    case kLoopFileMissing: return true;
+    case kLoopFileNotReadable: pKey = "PlaybackFileOpenError"; break;
+    case kLoopFileUnsupported: pKey = "PlaybackUnsupportedFile"; break;
+    case kLoopFileTooShort: pKey = "PlaybackFileTooShort"; break;
+    case kLoopFileSeveralTempi:
+        if (m_sbWarnedAboutMultipleTempoMarkers.Exchange(true))
+            return false;
+        pKey = "PlaybackTempoMarkerError";
+        break;
+    }
+    const auto text = [&](char const* pEnd) { return KolxAdopt(KolxStringCreate(std::string(pKey) + pEnd)); };
+    LocalizableAlert(text("Header").Get(), text("Message").Get(), kTextsOfLibrary);
+    return false;
+}
+
+int CLoopPlayerShell::PreviewCB(void* pShell, CFileRef* pFile, eAudioFileDialogFlags eFlags)
+{
+    constexpr int kStart = 8, kStop = 16;
+    CLoopPlayerShell& shell = *static_cast<CLoopPlayerShell*>(pShell);
+    if (eFlags & kStop)
+        shell.m_pEngine->PreviewFileStop();
+    return eFlags & kStart && pFile && shell.m_pEngine->PreviewFileStart(*pFile, shell);
+}
+
+void CLoopPlayerShell::FileOpenUI(char const* pPrompt, __KolxData const* pMarkers)
+{
+    constexpr char kFolder[] = "playbackPluginDir";
+    CFileRef file = m_File;
+    if (!file.IsValid()) {
+        const auto pFolder = KolxAdopt(static_cast<KolxObject const*>(PrefsCopyValue(kFolder)));
+        file.Set(KolxCast<__KolxString>(pFolder.Get()), kPosixPath, true);
+    }
+    while (GetHost() && GetHost()->OpenFileDialog(kSoundFiles, 1, pPrompt, PreviewCB, this, &file)) {
+        PrefsSet(kFolder, KolxAdopt((file.IsFolder() ? file : file.Parent()).CopyFileSystemPath()).Get());
+        const eLooperErrorCodes eCode = OpenFile(file, pMarkers);
+        const bool bAgain = HandleErrorReturnCode(eCode);
+        if (eCode == kLoopFileOpened || eCode == kLoopFileSeveralTempi)
+            RefreshAfterFileLoaded(true);
+        if (!bAgain)
+            break;
+    }
+    m_pEngine->PreviewFileStop();
+}
+
+void CLoopPlayerShell::RemoveFile()
+{
+    m_pEngine->FreeFileIO();
+    m_File.Invalidate();
+    m_pMissingMarkers = {};
+    RefreshAfterFileLoaded(true);
+}
+
+void CLoopPlayerShell::RefreshAfterFileLoaded(bool bByUser)
+{
+    if (!isEmpty() && !m_pEngine->fileReallyHasBeats())
+        Set(kPlayerSync, 0.0f, C::kModeHost);
+    if (bByUser) {
+        SetSettingDirty(true);
+        Set(kPlayerEdited, CtrlValue(kPlayerEdited) != 0.0f ? 0.0f : 1.0f, C::kModeHost);
+        AutomationCallback(kPlayerEdited, kHintChangedSilently, -1, kSourceLibrary);
+    }
+    RefreshPosition(0.0);
+    m_bFileChanged = m_bRefreshEditor = m_bRedraw = true;
+}
+
+long CLoopPlayerShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
+{
+    vFiles = { m_File };
+    return 1;
+}
+
+long CLoopPlayerShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
+{
+    CFileRef file;
+    if (pSetting)
+        kSettings.FindFile(pSetting, file);
+    vFiles = { file };
+    return long(vFiles.size());
+}
+
+long CLoopPlayerShell::SetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bRecordOnly)
+{
+    if (vFiles.empty())
+        return 0;
+    m_sbWarnedAboutMultipleTempoMarkers = false;
+    if (bRecordOnly)
+        m_File = vFiles[0];
+    else
+        LocateFile(vFiles[0], CreateMarkerData().Get(), nullptr);
+    return 0;
+}

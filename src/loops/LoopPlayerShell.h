@@ -1,0 +1,217 @@
+#pragma once
+#include "framework/PlugInShell.h"
+#include "loops/LoopPlaybackFX.h"
+#include "loops/PlaybackGroups.h"
+#include "platform/Host.h"
+
+// Saved settings and automation store these numbers
+enum ELoopPlayerParam : long {
+    kPlayerHost = 1, kPlayerPatchStopping, kPlayerActions, kPlayerMarkerCommands, kPlayerSyncTitle, kPlayerSync,
+    kPlayerSnap, kPlayerPlayFrom, kPlayerGroup, kPlayerFileTitle, kPlayerFilename, kPlayerLength, kPlayerNumerator,
+    kPlayerDenominator, kPlayerOptionsTitle, kPlayerMode, kPlayerFadeTime, kPlayerPitchCoarse, kPlayerPitchFine,
+    kPlayerCountIn, kPlayerMetronome, kPlayerCycle, kPlayerOnPatchChange, kPlayerOnPlay, kPlayerTransportTitle,
+    kPlayerSwitch, kPlayerSwitchHere, kPlayerSwitchStart, kPlayerSwitchMarker, kPlayerSwitchRelative, kPlayerPlay,
+    kPlayerStop, kPlayerReturn, kPlayerPrevious, kPlayerNext, kPlayerFadeOut, kPlayerMarkersTitle, kPlayerGotoMarker,
+    kPlayerMarkerName, kPlayerCurrentMarker, kPlayerUpcomingMarker, kPlayerStatusTitle, kPlayerTempo, kPlayerPosition,
+    kPlayerPositionInput, kPlayerPositionSeconds, kPlayerToEnd, kPlayerToEndSeconds, kPlayerFromMarker,
+    kPlayerFromMarkerSeconds, kPlayerToMarker, kPlayerToMarkerSeconds, kPlayerMarkerNear, kPlayerSeconds,
+    kPlayerBeatsOrSeconds, kPlayerRAM = 57, kPlayerEdited, kPlayerStopBeforeSnap, kPlayerPlace, kPlayerPatchStarts,
+    kPlayerPatchStops, kPlayerSelected /* not a parameter */, kPlayerTransportStarts, kPlayerPlayOnPatch,
+    kPlayerPlayOnTransport, kPlayerFix, kPlayerLargeBuffer, kPlayerNumParams = 70
+};
+
+// "Dudidava", the loop player. Transport buttons become commands of the engine and actions of its group; the idle pass
+// shows what the engine does. Positions count in beats while the file follows the song, else in seconds.
+class CLoopPlayerShell final : public CPlugInShell, public CPlaybackGroupClient, public CLoopStreamSource
+{
+public:
+    enum EShellNews : unsigned { // for view data sources
+        kTransportChanged = 2, kFileChanged, kMarkersChanged, kCurrentMarkerChanged, kTimeSignatureChanged
+    };
+    enum EPlayerProperty : long {
+        kPropWaveform = 1000,
+        kPropDisplayLength,
+        kPropLength,
+        kPropPosition,
+        kPropMarkers,
+        kPropInSeconds,
+        kPropAlwaysTrue,
+        kPropPlaying,
+        kPropFileName,
+        kPropFileHasBeats,
+        kPropFileLoaded,
+        kPropMode,
+        kPropDropTypes,
+        kPropTestDrop
+    };
+    enum EUserNews : long { // from and for plug-in users
+        kNewsRedraw = 1000, kNewsAddMarker = 1002, kNewsRenameMarker, kNewsRemoveMarker, kNewsRemoveAllMarkers,
+        kNewsMarkerMenu, kNewsRefresh, kNewsPlaying, kNewsDrop, kNewsMarkersEnabled
+    };
+    struct TRegion // between two markers
+    {
+        double m_dStart = 0.0, m_dEnd = 0.0;
+        double Length() const { return m_dEnd - m_dStart; }
+    };
+
+    CLoopPlayerShell();
+    ~CLoopPlayerShell() override;
+
+    long GetNumControllers() const override { return kPlayerNumParams; }
+    bool ReservedC() override { return true; } // as the loop recorder does
+    long GetSpecialControl(TSpecialControl e) const override
+    {
+        return e == kControlNeedsLargeBuffer ? long(kPlayerLargeBuffer) : -1;
+    }
+    unsigned GetPeculiarities() const override { return kGoesOnThroughReset | kOwnTimeGrid; }
+    long OnSetup() override;
+    void OnReset() override { m_pEngine->Reset(); }
+    void OnExecute(TProcessInfo* pInfo) override;
+    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
+    void Idle() override;
+    void TickleMemory() override
+    {
+        if (m_pEngine)
+            m_pEngine->TickleMemory();
+    }
+
+    void DoGroupAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long) override;
+    CLoopBaseFX* GetLoopEngine() const override { return m_pEngine.get(); }
+
+    // What plays, for any thread
+    CLoopPlaybackFX const& Engine() const { return *m_pEngine; }
+    bool isEmpty() const { return !m_pEngine->hasAudioDataToPlay(); }
+    bool isUsingBeats() const { return CtrlValue(kPlayerSync) != 0.0f && m_pEngine->fileReallyHasBeats(); }
+    double Length() const { return isUsingBeats() ? m_pEngine->fileTotalBeats() : m_pEngine->fileTotalSeconds(); }
+    double CurrentPosition() const;
+    double SecondsOf(double dPosition) const
+    {
+        return isUsingBeats() ? m_pEngine->BeatsToSeconds(dPosition) : dPosition;
+    }
+    long Numerator() const { return std::max(long(CtrlValue(kPlayerNumerator)), 1L); }
+    TRegion MarkerRegion(double dPosition, bool bBeats) const; // the whole file without markers
+    int NumMarkers() const;
+    std::string MarkerText(long lIndex) const;
+    std::string FileName(bool bExtension) const;
+    void overviewData(double dStart, double dDuration, int iPoints, float* pPairs) const;
+    void Seek(double dPosition);
+
+    // LoopPlayerSettings.cpp
+    short GetCurrentSettingsVersion() override { return 17; }
+    bool CheckSettingVersion(short sVersion) override;
+    void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
+    bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
+    using CPlugInShell::OnGetSettings;
+    using CPlugInShell::OnSetSettings;
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+    long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
+    long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;
+    long SetUsedFiles(std::vector<CFileRef> const& vFiles, std::vector<CFileRef> const&, bool bRecordOnly) override;
+    CAudioDataProvider* OpenDiskStream(CFileRef const& file) override;
+
+    // LoopPlayerEditor.cpp
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void SetProperty(void const* pID, void const* pValue) override;
+    void Notify(long lCode, void const* pData) override;
+    void UserIdle() override;
+    void PlugInUserDidConnect(long long llUser, bool bIsUserInterface) override;
+    void PlugInUserWillDisconnect(long long llUser, bool bIsUserInterface) override;
+    void* MakeViewDataSource(VXDSPViewDataSourceType eType) override;
+    static void NotificationHandler(void* pShell, unsigned uCode, void*);
+    float GetDisplayLength() const { return std::min(float(Length()), isUsingBeats() ? 32.0f : 20.0f); }
+    KolxRef<__KolxArray> CreateMarkerArray() const; // null without markers
+
+private:
+    // What the host is asked for, in place of a parameter's number
+    enum EHostRequest : long {
+        kMetronomeOff = -9999,
+        kMetronomeOn = -9998,
+        kCountInStarts = -9997,
+        kCountInEnds = -9996,
+        kStartTransport = -9995,
+        kStartTransportHere = -9994
+    };
+    // The last seek, which others of the group repeat; in beats or seconds
+    struct TSeekRecord
+    {
+        TShared<double> m_dTarget{ -1.0 }, m_dCycleStart{ 0.0 }, m_dCycleEnd{ 0.0 };
+        TShared<bool> m_bRelative{ false }, m_bCycle{ false };
+        bool IsEmpty() const { return m_dTarget < 0.0 && m_dCycleStart == 0.0 && m_dCycleEnd == 0.0; }
+    };
+    // Sets a parameter: kSilently, CCTRLController::kModeHost, or kModeHostText for one that has the value already
+    static constexpr long kSilently = 6;
+    void Set(long lIndex, float fValue, long lMode = kSilently);
+    void Show(long lIndex, float fValue); // when it is another one: silently, and reported
+    void Request(EHostRequest e) { AutomationCallback(e, kHintTakeOver, -1, kSourceLibrary); }
+    void AddOwnControllers();
+
+    // LoopPlayerControls.cpp
+    void ControlChangeInternal(long lIndex, float fValue);
+    void SendToGroup(long lIndex, float fValue);
+    void StartAt(long lIndex);
+    void PlayWithOrWithoutSync();
+    void StopPlaying();
+    void EnsureCountInIsTurnOff();
+    void MasterSeek(double dPosition);
+    void SeekAndShow(double dPosition);
+    void SeekAs(TSeekRecord const& record);
+    void SlaveSeek(CLoopPlayerShell const& sender);
+    void RefreshPosition(double dPosition);
+    void GoToPreviousMarker();
+    void GoToNextMarker();
+    void ChangeSync(bool bOn);
+
+    void UpdateTimeFaders();
+    void ShowTransport();
+    void ShowMarkers();
+    void RefreshFaderStates();
+    void UpdatePitchFaders();
+    void Tell(EShellNews eNews);
+
+    // LoopPlayerSettings.cpp
+    eLooperErrorCodes OpenFile(CFileRef const& file, __KolxData const* pMarkers = nullptr); // or the file's own
+    bool LocateFile(CFileRef file, __KolxData const* pMarkers, __KolxDictionary* pDictionary);
+    KolxRef<__KolxData> CreateMarkerData() const;
+    bool HandleErrorReturnCode(eLooperErrorCodes eCode);
+    void FileOpenUI(char const* pPrompt, __KolxData const* pMarkers = nullptr);
+    void RemoveFile();
+    void RefreshAfterFileLoaded(bool bByUser);
+    bool FindPlaybackSampleRef(CFileRef& file, __KolxDictionary* pDictionary);
+    static int PreviewCB(void* pShell, CFileRef* pFile, eAudioFileDialogFlags eFlags);
+
+    // LoopPlayerEditor.cpp
+    __KolxData* GetDisplayData(float fFrom, float fTo, long lPoints, long lPointsToDisplay) const;
+    void const* GetMarkers() const;
+    template <class F> void EditMarkers(double dPosition, F&& edit);
+    void TriggerMarkerAction(double dPosition);
+    void CheckMarkerEnableState();
+    void HandleUINotification(unsigned uCode);
+    void MakeGotoMarker();
+    bool OnTestDrop(long lTarget, __KolxString const* pPath) const;
+    void OnDrop(long lTarget, __KolxString const* pPath);
+
+    static TShared<bool> m_sbWarnedAboutMultipleTempoMarkers; // once is enough
+    const bool m_bLive;
+    std::unique_ptr<CLoopPlaybackFX> m_pEngine;
+    CFileRef m_File;                       // that settings name: it may be missing, and is named all the same
+    KolxRef<__KolxData> m_pMissingMarkers; // of a missing one
+
+    TShared<float> m_fFraction{ 0.0f }; // of the file, where it plays or stands
+    TSeekRecord m_Seek;
+    TShared<unsigned> m_uNews{ 0 }; // that wait for the main thread, a bit for each
+    TShared<bool> m_bRefreshEditor{ false }, m_bRedraw{ false }, m_bFileChanged{ false }, m_bPitchWanted{ false };
+    TShared<bool> m_bCountInHeld{ false }; // the host counts in for us
+    TShared<bool> m_bStartWanted{ false }; // the change at hand wants the song to start
+    eLooperTransportMode m_eLastMode = kLooperStopped;
+    float m_fLastDrawn = 0.0f;
+    bool m_bMetronomePref = false, m_bMarkersDisabled = false;
+    long m_lIdleCount = 0;
+
+    // Steps from marker to marker
+    TShared<double> m_dLastPress{ -1e9 };
+    double m_dDoubleClick = 0.35;
+    TShared<int> m_iLastMarker{ -1 }, m_iMarkerStep{ 0 };
+};

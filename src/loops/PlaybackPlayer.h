@@ -1,0 +1,65 @@
+#pragma once
+#include "analysis/stretch/ElasticAudio.h"
+#include "loops/PlaybackWarpMarkers.h"
+#include "platform/AlignedBuffer.h"
+#include <vector>
+
+// How a file is fitted to the song's tempo, as the parameter counts
+enum EPliantMode : int {
+    kPliantSlicer,
+    kPliantRhythmic,
+    kPliantSpeed,
+    kPliantPolyphonic,
+    kPliantMonophonic,
+    kPliantModes
+};
+
+// What a player has to know of the way it plays
+struct TPlaybackStyle
+{
+    EPliantMode m_eMode = kPliantSpeed;
+    double m_dSpeed = 1.0;     // file frames for each frame of the output
+    double m_dTranspose = 0.0; // semitones
+};
+
+// Plays a file from one place on, behind a gain of its own. All stretch engines are there from the start, so that none
+// is made while something plays.
+class CPlaybackPlayer
+{
+public:
+    static constexpr long kMaxFrames = 512;
+
+    CPlaybackPlayer(float fFs, long lChannels, bool bAllModes); // or kPliantSpeed alone
+
+    // It fades in over so many frames, after a delay if there is one
+    void Start(TLoopFile const& file, TPlaybackStyle const& style, TPlaybackStart const& start, long lFade,
+               long lDelay);
+    void Stop(long lFade)
+    {
+        if (m_fTo != 0.0f)
+            FadeTo(0.0f, lFade);
+    }
+    void Reset() { FadeTo(0.0f, 0); }
+    bool IsActive() const { return m_fTo != 0.0f || m_lFaded < m_lFade; }
+    void SetTranspose(double dTranspose);
+    double Speed() const { return m_Map.Speed(); }
+    double SliceStart(double dSource) const { return m_Map.SliceStart(dSource); }
+    // How many frames it is behind a place of the file
+    double Lag(double dSource) const { return double(m_Map.PositionOf(dSource) - m_iPosition); }
+    void Add(float* const* ppOut, long lAt, long lFrames); // up to kMaxFrames
+
+private:
+    void FadeTo(float fGain, long lFrames);
+    float GainAt(long lFrame) const; // of the fade
+
+    const double m_dFs;
+    CPlaybackWarpMarkerProvider2 m_Map;
+    CElasticAudio::TPtr m_apElastic[kPliantModes];
+    CElasticAudio* m_pElastic = nullptr; // the one that plays
+    double m_dTranspose = 0.0;
+    int64_t m_iPosition = 0; // in the map's time
+    long m_lDelay = 0, m_lFade = 0, m_lFaded = 0;
+    float m_fFrom = 0.0f, m_fTo = 0.0f;
+    std::vector<CAlignedBuffer<float>> m_vBuffers;
+    std::vector<float*> m_vpTo;
+};

@@ -1,0 +1,66 @@
+#pragma once
+#include "dsp/glide/Glide.h"
+#include "loops/PlaybackPlayer.h"
+
+// A part of a file that repeats, in frames; both 0: the whole loop
+struct TPlaybackCycle
+{
+    bool m_bOn = false;
+    double m_dStart = 0.0, m_dEnd = 0.0;
+};
+
+// Plays a file without a gap: two players take turns. Wherever playing goes on at another place, one fades out and the
+// other in. At the end of a cycle that happens just before, so that what begins the cycle has its full attack, and on
+// the frame that it belongs to.
+class CPlaybackPlayerController
+{
+public:
+    CPlaybackPlayerController(float fFs, long lChannels, bool bAllModes);
+
+    // Places are frames of the file
+    void SetFile(TLoopFile const* pFile);       // null: none. What still fades out goes on reading the old one.
+    void SetStyle(TPlaybackStyle const& style); // another mode counts from the next start on
+    void SetCycle(TPlaybackCycle const& cycle);
+    void Start(double dPosition);
+    void Stop();  // fades out
+    void Reset(); // at once
+    // Once, when playing gets there: goes on elsewhere, with another cycle, or stops (below 0)
+    void JumpAt(double dFrom, double dTo, TPlaybackCycle const& cycle);
+    void CancelJump() { m_dJumpFrom = kNever; }
+    bool WillJump() const { return m_dJumpFrom != kNever; }
+    void FadeTo(float fGain, double dSeconds);               // the whole output, until the next start
+    void Correct(double dFrames) { m_dPosition += dFrames; } // the song is somewhere else than its tempo says
+
+    void Render(float* const* ppOut, long lAt, long lFrames); // into silence
+
+    bool IsPlaying() const { return m_bPlaying; } // false also behind the end
+    bool IsActive() const { return m_aPlayers[0].IsActive() || m_aPlayers[1].IsActive(); }
+    bool IsFadedOut() const { return m_Output.Target() == 0.0f && !m_Output.Moves(); }
+    bool IsFading() const { return m_Output.Moves(); }
+    double Position() const { return m_dPosition; }
+    double FramesTo(double dPlace) const { return (dPlace - m_dPosition) / m_Style.m_dSpeed; } // of the output
+
+private:
+    static constexpr double kNever = 1e300;
+
+    double End() const;
+    long AttackAt(double dPosition) const; // the fade in
+    void Jump();
+    void SwitchTo(TPlaybackStart const& start, long lFadeIn, long lDelay = 0);
+    void FollowSpeed();
+    CPlaybackPlayer& Current() { return m_aPlayers[m_iCurrent]; }
+
+    const double m_dFs;
+    const long m_lChannels, m_lShort, m_lFade; // the fades in frames
+    CPlaybackPlayer m_aPlayers[2];
+    int m_iCurrent = 0;
+    TLoopFile const* m_pFile = nullptr;
+    TPlaybackStyle m_Style;
+    bool m_bPlaying = false;
+    double m_dPosition = 0.0; // exact; players round it
+    TPlaybackCycle m_Cycle, m_NextCycle;
+    double m_dJumpFrom = kNever, m_dJumpTo = 0.0;
+    long m_lSinceSwitch = 0;
+    CGlide m_Output;
+    float m_fOutput = 1.0f;
+};

@@ -1,0 +1,34 @@
+#pragma once
+#include "analysis/stretch/WarpMarkers.h"
+
+struct TLoopFile;
+
+// Where a player begins. Places are frames of the file.
+struct TPlaybackStart
+{
+    double m_dEntry = 0.0;    // in a slice, which counts from there on
+    double m_dPosition = 0.0; // the first that is heard, not before the entry
+    long m_lLead = 0;         // or else so many frames of the output before it, with what leads up to
+    double m_dLeadEnd = 0.0;  // this place, unstretched
+};
+
+// One player's map from its own time to the file: every slice is stretched by the same factor, so that each one falls
+// where its beat does
+class CPlaybackWarpMarkerProvider2 final : public WarpMarkerProvider
+{
+public:
+    // The speed: file frames for each frame of the output
+    void Reset(TLoopFile const& file, TPlaybackStart const& start, double dSpeed, double dUnstretched);
+    double Speed() const { return m_dSpeed; }
+    int64_t Start() const { return m_Start.m_lLead ? kEntry - m_Start.m_lLead : PositionOf(m_Start.m_dPosition); }
+    int64_t PositionOf(double dSource) const; // in the player's time
+    double SliceStart(double dSource) const;  // of the slice that plays there, or the entry into it
+    long FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse) override;
+
+private:
+    static constexpr int64_t kEntry = 1 << 16; // engines look back from where they begin
+
+    TLoopFile const* m_pFile = nullptr;
+    TPlaybackStart m_Start;
+    double m_dSpeed = 1.0, m_dUnstretched = 1.0;
+};

@@ -1,0 +1,602 @@
+#include "Sound.h"
+#include "TempSoundFile.h"
+#include "TestHome.h"
+#include "framework/TestHost.h"
+#include "framework/ViewDataSourceBase.h"
+#include "loops/LoopPlayerShell.h"
+#include "loops/RAMPlayer.h"
+#include "loops/WaveformDataSource.h"
+#include "platform/AudioChunks.h"
+#include "platform/MainLoop.h"
+#include "platform/Notifications.h"
+#include <doctest/doctest.h>
+#include <atomic>
+#include <cstring>
+#include <deque>
+#include <fstream>
+#include <thread>
+
+CPlugInShell* NewInstanceCLoopPlayerShell();
+CPlugInShell* NewInstanceCLoopRecorderShell();
+
+namespace {
+class CFileHost : public CTestHost
+{
+public:
+    CAudioDataProvider* OpenDiskStream(CFileRef const& file) override { return new CRAMPlayer(file); }
+    bool OpenFileDialog(long, long, char const* pTitle, TPreviewCallback, void*, CFileRef* pInOut) override
+    {
+        m_sTitles += std::string(pTitle) + " ";
+        if (m_vAnswers.empty())
+            return false;
+        pInOut->Set(m_vAnswers.front());
+        m_vAnswers.pop_front();
+        return true;
+    }
+    std::deque<CFileRef> m_vAnswers;
+    std::string m_sTitles;
+};
+
+class CPlayer : public CTestPlugIn
+{
+public:
+    CPlayer() : CTestPlugIn(NewInstanceCLoopPlayerShell(), 0)
+    {
+        m_pPlugIn->SetHost(&m_FileHost);
+        m_Transport.Play();
+        Turn(kPlayerHost, 1.0f); // the patch starts
+    }
+    ~CPlayer() { m_pPlugIn.reset(); }
+    CLoopPlayerShell& Shell() { return static_cast<CLoopPlayerShell&>(**this); }
+    void Turn(long lIndex, float fValue)
+    {
+        Shell().GetController(int(lIndex))->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    }
+    void Load(CFileRef const& file) { Shell().SetUsedFiles({ file }, {}, false); }
+    std::vector<float> Play(long lFrames, long lBlock = 480)
+    {
+        std::vector<float> v;
+        v.reserve(size_t(lFrames));
+        for (long n; long(v.size()) < lFrames; v.insert(v.end(), m_vOut[0].data(), m_vOut[0].data() + n)) {
+            n = std::min(lBlock, lFrames - long(v.size()));
+            Run(n);
+        }
+        Shell().Idle();
+        return v;
+    }
+    std::vector<char> Save()
+    {
+        std::vector<char> v(size_t(Shell().GetSettings(nullptr, nullptr)));
+        Shell().GetSettings(v.data(), nullptr);
+        return v;
+    }
+    long LoadSetting(std::vector<char> const& v) { return Shell().SetSettings(v.data(), long(v.size()), 0, nullptr); }
+    CFileHost m_FileHost;
+};
+
+// A file that knows its beats
+struct TBeatFile : TTempSoundFile
+{
+    TBeatFile(const std::vector<float>& v, uint32_t uBeats, long lRate = 48000) : TTempSoundFile(v, lRate)
+    {
+        uint8_t aTags[84] = {};
+        aTags[3] = 1;
+        aTags[7] = uint8_t(uBeats);
+        CAudioFileIO(m_Ref, 0).AddChunk(FourCC("basc"), aTags, sizeof aTags, true);
+    }
+};
+
+// A short click on every beat
+std::vector<float> Clicks(size_t uFrames, size_t uBeats)
+{
+    std::vector<float> v(uFrames);
+    for (size_t b = 0; b < uBeats; ++b)
+        for (size_t i = 0; i < 200; ++i)
+            v[b * uFrames / uBeats + i] = (1.0f - std::exp(-0.5f * float(i))) * std::exp(-0.03f * float(i));
+    return v;
+}
+
+std::vector<long> Onsets(const std::vector<float>& v, float fLevel = 0.5f)
+{
+    std::vector<long> vOnsets;
+    for (long i = 0; i < long(v.size()); ++i)
+        if (v[size_t(i)] > fLevel && (vOnsets.empty() || i - vOnsets.back() > 2000))
+            vOnsets.push_back(i);
+    return vOnsets;
+}
+}
+
+TEST_CASE("A loop follows the song in every mode, and stays on its beats")
+{
+    const TBeatFile file(Clicks(118763, 4), 4, 44100); // 89.1 beats a minute
+    for (int iMode = kPliantSlicer; iMode <= kPliantPolyphonic; ++iMode) {
+        CAPTURE(iMode);
+        CPlayer player;
+        player.Load(file.m_Ref);
+        player.Turn(kPlayerSync, 1.0f);
+        player.Turn(kPlayerMode, float(iMode));
+        player.Turn(kPlayerCycle, 1.0f);
+        player.Turn(kPlayerSwitchStart, 1.0f);
+        // The host tells a rounded tempo: the song is a little faster
+        TransportState song = { .lTempo = 127300, .bPlaying = true };
+        const double dBeat = 60.0 * 48000.0 / 127.3004;
+        std::vector<float> v;
+        while (v.size() < 48000 * 60) {
+            song.lPosition = long(v.size());
+            song.lSongPosition = std::llround(double(v.size()) / dBeat * kSongUnitsPerQuarter);
+            SetTransportState(song);
+            TProcessInfo info(song.lPosition, 480, player.m_vpIn.data(), player.m_vpOut.data(), nullptr);
+            player->Execute(&info);
+            v.insert(v.end(), player.m_vOut[0].data(), player.m_vOut[0].data() + 480);
+        }
+        const std::vector<long> vOnsets = Onsets(v, 0.3f);
+        REQUIRE(vOnsets.size() > 120);
+        const float fLargest = Largest(
+            0, vOnsets.size(), [&](size_t i) { return float(double(vOnsets[i] - vOnsets[0]) - double(i) * dBeat); });
+        CHECK(fLargest <= 3.0f);
+        ResetTransportState();
+    }
+}
+
+TEST_CASE("Loops lead into themselves without a click, also those that are badly cut")
+{
+    struct TCase
+    {
+        char m_acWhat[20];
+        size_t m_uCut;
+        float m_fTempo, m_fBend;
+    };
+    const float fPure = 0.5f * std::pow(2.0f * float(M_PI) * 220.0f / 48000.0f, 2.0f);
+    for (const TCase& c :
+         { TCase{ "seamless", 0, 120, 1.01f }, { "faster", 0, 133, 1.5f }, { "badly cut", 50, 120, 4.0f } })
+        for (int iMode : { -1, int(kPliantSpeed), int(kPliantPolyphonic) }) {
+            CAPTURE(c.m_acWhat);
+            CAPTURE(iMode);
+            std::vector<float> v = Sine(96000, 220.0f, 0.5f);
+            v.erase(v.begin(), v.begin() + long(c.m_uCut));
+            const TBeatFile file(v, 4);
+            CPlayer player;
+            player.m_Transport.SetTempo(double(c.m_fTempo));
+            player.Load(file.m_Ref);
+            player.Turn(kPlayerSync, iMode >= 0);
+            player.Turn(kPlayerMode, float(std::max(iMode, 0)));
+            player.Turn(kPlayerCycle, 1.0f);
+            player.Turn(kPlayerSwitchStart, 1.0f);
+            const std::vector<float> out = player.Play(48000 * 7);
+            CHECK(LargestBend(out, 4800) < c.m_fBend * fPure);
+            CHECK(Peak(out, 48000 * 6) > 0.45f);
+        }
+}
+
+TEST_CASE("A new tempo counts at once, without a click, and the loop stays on the song's beats")
+{
+    const TBeatFile file(Clicks(96000, 4), 4);
+    CPlayer player;
+    player.Load(file.m_Ref);
+    player.Turn(kPlayerSync, 1.0f);
+    player.Turn(kPlayerCycle, 1.0f);
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    double dBeats = 0.0, dLargest = 0.0;
+    for (double dTempo : { 120.0, 90.0, 91.0, 92.0, 160.0, 120.0 }) {
+        player.m_Transport.SetTempo(dTempo);
+        const double dBeat = 60.0 * 48000.0 / dTempo;
+        const long lFrames = dTempo == 91.0 ? 480 : 96000; // a tempo that glides
+        for (long l : Onsets(player.Play(lFrames), 0.3f)) {
+            const double d = dBeats + double(l) / dBeat;
+            KeepLargest(dLargest, (d - std::round(d)) * dBeat);
+        }
+        dBeats += double(lFrames) / dBeat;
+    }
+    CHECK(dLargest <= 3.0);
+
+    const TBeatFile tone(Sine(96000, 220.0f, 0.5f), 4);
+    player.Load(tone.m_Ref);
+    player.Turn(kPlayerMode, float(kPliantSpeed));
+    player.Turn(kPlayerSync, 1.0f);
+    player.Play(480);
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    player.Play(20000);
+    for (int i = 0; i < 50; ++i) {
+        player.m_Transport.SetTempo(120.0 + i);
+        CHECK(LargestBend(player.Play(480)) < 0.002f);
+    }
+}
+
+TEST_CASE("Without a cycle a file plays to its last frame, once, and then stands at its start")
+{
+    std::vector<float> v(50000, 0.25f);
+    const TTempSoundFile file(v);
+    CPlayer player;
+    player.Load(file.m_Ref);
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    for (long lBlock : { 64, 512 }) {
+        const std::vector<float> out = player.Play(60000, lBlock);
+        CHECK(out[49000] == doctest::Approx(0.25f));
+        CHECK(out[49990] > 0.0f);
+        CHECK(Peak(out, 50000) == 0.0f);
+        CHECK(LargestJump(out, 100) < 0.01f);
+        player.Play(480);
+        CHECK(player->CtrlValue(kPlayerSwitchStart) == 0.0f);
+        CHECK(player->CtrlValue(kPlayerPlace) == 0.0f);
+        player.Turn(kPlayerSwitchHere, 1.0f);
+    }
+}
+
+TEST_CASE("Starts and stops wait for beats and bars, and for a bar that is counted in")
+{
+    const TBeatFile file(std::vector<float>(96000, 0.25f), 4);
+    struct TCase
+    {
+        float m_fSnap, m_fCountIn;
+        long m_lStart;
+    };
+    for (const TCase& c : { TCase{ 0, 0, 4800 }, { 1, 0, 24000 }, { 2, 0, 96000 }, { 0, 1, 2 * 96000 } }) {
+        CAPTURE(c.m_lStart);
+        CPlayer player;
+        player.Load(file.m_Ref);
+        player.Turn(kPlayerSnap, c.m_fSnap);
+        player.Turn(kPlayerCountIn, c.m_fCountIn);
+        player.Turn(kPlayerCycle, 1.0f);
+        std::vector<float> v = player.Play(4800);
+        player.m_FileHost.TakeReports();
+        player.Turn(kPlayerSwitchStart, 1.0f);
+        const std::vector<float> rest = player.Play(3 * 96000 - 4800 - 480, 499);
+        v.insert(v.end(), rest.begin(), rest.end());
+        CHECK(std::find_if(v.begin(), v.end(), [](float f) { return f > 0.001f; }) - v.begin() - c.m_lStart <= 16);
+        CHECK(Peak(v, 0, size_t(c.m_lStart)) == 0.0f);
+        const std::string sReports = player.m_FileHost.TakeReports();
+        CHECK((sReports.find("-9997:6") != std::string::npos) == (c.m_fCountIn != 0.0f)); // the host clicks meanwhile
+        CHECK((sReports.find("-9996:6") != std::string::npos) == (c.m_fCountIn != 0.0f));
+    }
+
+    CPlayer player;
+    player.Load(file.m_Ref);
+    player.Turn(kPlayerCycle, 1.0f);
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    player.Turn(kPlayerSnap, 2.0f);
+    player.Play(48000);
+    player.Turn(kPlayerStopBeforeSnap, 1.0f);
+    const std::vector<float> v = player.Play(96000);
+    CHECK(v[47990] == doctest::Approx(0.25f));
+    CHECK(Peak(v, 48300) == 0.0f);
+}
+
+TEST_CASE("The user fades it out and back in, and starts it anew meanwhile")
+{
+    const TTempSoundFile file(std::vector<float>(96000, 0.25f));
+    CPlayer player;
+    player.Load(file.m_Ref);
+    player.Turn(kPlayerCycle, 1.0f);
+    player.Turn(kPlayerFadeTime, 1.0f);
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    player.Play(4800);
+    player.Turn(kPlayerFadeOut, 1.0f);
+    CHECK(player.Play(24000).back() == doctest::Approx(0.125f).epsilon(0.01));
+    CHECK(player->CtrlValue(kPlayerFadeOut) == 1.0f);
+    player.Turn(kPlayerFadeOut, 0.0f); // back
+    CHECK(player.Play(50000).back() == doctest::Approx(0.25f));
+    CHECK(player.Shell().Engine().transportMode() == kLooperPlaying);
+    CHECK(player->CtrlValue(kPlayerFadeOut) == 0.0f);
+    player.Turn(kPlayerFadeOut, 1.0f);
+    player.Play(24000);
+    player.Turn(kPlayerPlay, 1.0f);
+    CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
+    player.Turn(kPlayerFadeOut, 1.0f);
+    player.Play(48480);
+    CHECK(player.Play(480).back() == 0.0f);
+    CHECK(player.Shell().Engine().transportMode() == kLooperStopped);
+}
+
+TEST_CASE("It plays from marker to marker, waits for them, and steps between them")
+{
+    // Each second has a level of its own
+    std::vector<float> v(48000 * 8);
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] = 0.1f * float(1 + i / 48000);
+    const TBeatFile file(v, 16);
+    CPlayer player;
+    player.Load(file.m_Ref);
+    CLoopPlayerShell& shell = player.Shell();
+    const auto notify = [&](long lCode, double dPosition, char const* pName) {
+        const KolxReleaseScope scope;
+        VXPlugInUserDataCpp_Dictionary data;
+        data.SetValueForKey(KolxLend(KolxNumberWithFloat(float(dPosition))), "position");
+        data.SetValueForKey(KolxLend(KolxStringCreate(pName)), "name");
+        shell.Notify(lCode, data);
+    };
+    notify(CLoopPlayerShell::kNewsAddMarker, 2.0, "Verse");
+    notify(CLoopPlayerShell::kNewsAddMarker, 4.0, "Chorus");
+    notify(CLoopPlayerShell::kNewsAddMarker, 6.0, "Coda");
+    CHECK(player->CtrlGetRange(kPlayerGotoMarker) == 4);
+    CHECK(shell.MarkerText(2) == "Chorus");
+    const auto at = [&] { return std::lround(10.0f * player.Play(480).back()); }; // the second that plays
+
+    SUBCASE("A cycle lasts from marker to marker")
+    {
+        player.Turn(kPlayerCycle, 1.0f);
+        player.Turn(kPlayerGotoMarker, 2.0f);
+        player.Turn(kPlayerSwitchHere, 1.0f);
+        for (int i = 0; i < 5; ++i) {
+            CHECK(at() == 3);
+            player.Play(48000 - 480);
+            CHECK(at() == 4);
+            player.Play(48000 - 480);
+        }
+        CHECK(shell.MarkerText(long(player->CtrlValue(kPlayerCurrentMarker))) == "Verse");
+        CHECK(shell.MarkerText(long(player->CtrlValue(kPlayerUpcomingMarker))) == "Verse");
+        player.Turn(kPlayerNext, 1.0f);
+        CHECK(at() == 5);
+        player.Play(96000);
+        CHECK(at() == 5);
+    }
+    SUBCASE("A jump waits for the next marker")
+    {
+        player.Turn(kPlayerSnap, 3.0f);
+        player.Turn(kPlayerSwitchStart, 1.0f);
+        player.Play(24000);
+        player.Turn(kPlayerGotoMarker, 4.0f); // "Coda"
+        CHECK(at() == 1);
+        player.Play(48000 - 480);
+        CHECK(at() == 2);
+        const std::vector<float> out = player.Play(24000);
+        CHECK(out[23520 - 300] == doctest::Approx(0.2f).epsilon(0.1));
+        CHECK(out[23520 + 2] == doctest::Approx(0.7f).epsilon(0.1));
+        CHECK(shell.Engine().isPlaying());
+    }
+    SUBCASE("Back goes to the start of the part, and pressed again one further")
+    {
+        player.Turn(kPlayerGotoMarker, 4.0f);
+        player.Turn(kPlayerSwitchHere, 1.0f);
+        player.Play(48000);
+        CHECK(at() == 8);
+        for (long lExpected : { 7, 5, 3, 1, 1 }) {
+            player.Turn(kPlayerPrevious, 1.0f);
+            CHECK(at() == lExpected);
+        }
+        MainLoop::Advance(1.0);
+        player.Turn(kPlayerNext, 1.0f);
+        CHECK(at() == 3);
+    }
+    SUBCASE("It plays as if it had run since the song's start")
+    {
+        player.m_Transport.JumpTo(2.0 * 11.25); // quarters: 3.25 s of the second pass
+        player.Turn(kPlayerSwitchRelative, 1.0f);
+        CHECK(at() == 4);
+        player.Play(48000);
+        CHECK(at() == 5);
+    }
+}
+
+TEST_CASE("Players of a group start in the same block and go to the same places; another group stops")
+{
+    const TTempSoundFile file(Noise(96000, 0.5f));
+    CPlayer a, b, other;
+    for (CPlayer* p : { &a, &b, &other }) {
+        p->Load(file.m_Ref);
+        p->Turn(kPlayerCycle, 1.0f);
+        p->Turn(kPlayerGroup, p == &other ? 2.0f : 1.0f);
+        p->Play(480);
+    }
+    other.Turn(kPlayerSwitchStart, 1.0f);
+    other.Play(4800);
+    CHECK(Peak(other.Play(480)) > 0.1f);
+    a.Turn(kPlayerSwitchStart, 1.0f);
+    const auto same = [&] {
+        const std::vector<float> vA = a.Play(9600), vB = b.Play(9600);
+        CHECK(Peak(vA, 4800) > 0.1f);
+        CHECK(Difference(vA, vB) == 0.0f);
+    };
+    same();
+    CHECK(b->CtrlValue(kPlayerSwitchStart) == 1.0f);
+    other.Play(4800);
+    CHECK(Peak(other.Play(480)) == 0.0f);
+    a.Turn(kPlayerPlace, 0.5f);
+    same();
+    b.Turn(kPlayerSwitchStart, 0.0f);
+    for (CPlayer* p : { &a, &b }) {
+        p->Play(4800);
+        CHECK(Peak(p->Play(480)) == 0.0f);
+    }
+}
+
+TEST_CASE("A recorder starts the players of its group")
+{
+    const TTempSoundFile file(std::vector<float>(96000, 0.25f));
+    const CTestHome home("Music");
+    CPlayer player;
+    CTestPlugIn recorder(NewInstanceCLoopRecorderShell(), 0);
+    const auto turn = [&](long lIndex, float fValue) {
+        recorder->GetController(int(lIndex))->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    };
+    player.Load(file.m_Ref);
+    player.Turn(kPlayerGroup, 1.0f);
+    turn(1, 1.0f);  // the patch starts
+    turn(8, 1.0f);  // its group
+    turn(35, 1.0f); // plays
+    CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
+    turn(40, 1.0f); // "Stop Before Snap"
+    recorder->ControlChange(40);
+    player.Play(9600);
+}
+
+TEST_CASE("Files that can't be played are told of, and leave the one that plays alone")
+{
+    const KolxReleaseScope scope;
+    const TTempSoundFile file(std::vector<float>(96000, 0.25f)), tooShort(std::vector<float>(100, 0.25f));
+    const std::string sDamaged = file.m_sPath + ".damaged.wav";
+    std::ofstream(sDamaged) << "RIFF but nothing else";
+    CPlayer player;
+    player.Load(file.m_Ref);
+    player.Turn(kPlayerCycle, 1.0f);
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    player.Play(4800);
+    TakeAlerts();
+    for (std::string const& sPath : { sDamaged, tooShort.m_sPath }) {
+        CAPTURE(sPath);
+        player.m_FileHost.m_vAnswers = { CFileRef(sPath.c_str()) };
+        player.Turn(kPlayerActions, 0.0f); // "Open File..."
+        const std::vector<AlertRecord> vAlerts = TakeAlerts();
+        REQUIRE(vAlerts.size() == 1);
+        CHECK(vAlerts[0].header.find("Playback") == std::string::npos); // a text, not its key
+        CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
+        CHECK(player.Shell().FileName(true) == std::filesystem::path(file.m_sPath).filename());
+    }
+    player.m_FileHost.m_vAnswers = { CFileRef("/nowhere.wav") }; // asks for another one
+    player.m_FileHost.m_sTitles.clear();
+    player.Turn(kPlayerActions, 0.0f);
+    CHECK(player.m_FileHost.m_sTitles == "Load audio file Load audio file ");
+    CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
+    player.Turn(kPlayerActions, 1.0f); // "Remove File"
+    CHECK(player.Play(4800).back() == 0.0f);
+    std::filesystem::remove(sDamaged);
+}
+
+TEST_CASE("A setting brings its file and markers back, and keeps naming a file that is missing")
+{
+    const KolxReleaseScope scope;
+    const TBeatFile file(std::vector<float>(96000, 0.25f), 4);
+    CPlayer player;
+    CHECK(player.Save().size() == 4356);
+    player.Load(file.m_Ref);
+    player.Turn(kPlayerSync, 1.0f);
+    player.Turn(kPlayerPitchCoarse, 5.0f);
+    player.Turn(kPlayerFadeTime, 7.0f);
+    VXPlugInUserDataCpp_Dictionary data;
+    data.SetValueForKey(KolxLend(KolxNumberWithFloat(2.7f)), "position");
+    data.SetValueForKey(KolxLend(KolxStringCreate("Verse")), "name");
+    player->Notify(CLoopPlayerShell::kNewsAddMarker, data);
+    const std::vector<char> vSetting = player.Save();
+
+    const auto check = [&](CPlayer& restored) {
+        CHECK(restored.LoadSetting(vSetting) == 0);
+        CHECK(restored->CtrlValue(kPlayerPitchCoarse) == 5.0f);
+        CHECK(restored->CtrlValue(kPlayerFadeTime) == 7.0f);
+        const std::vector<char> vAgain = restored.Save(); // the first part tells where it plays, too
+        CHECK(std::equal(vAgain.begin() + 4356, vAgain.end(), vSetting.begin() + 4356, vSetting.end()));
+    };
+    CPlayer fresh, lost;
+    check(fresh);
+    CHECK(fresh.Shell().MarkerText(1) == "Verse");
+    CHECK(fresh.Shell().MarkerRegion(1.0, true).m_dEnd == doctest::Approx(2.0)); // on a beat
+    fresh.Turn(kPlayerSwitchStart, 1.0f);
+    CHECK(fresh.Play(4800).back() == doctest::Approx(0.25f));
+
+    std::vector<CFileRef> vFiles;
+    CHECK(player->GetUsedFiles(vSetting.data(), vFiles) == 1);
+    CHECK(vFiles[0] == file.m_Ref);
+    const std::string sMoved = file.m_sPath + ".moved.wav";
+    std::filesystem::rename(file.m_sPath, sMoved);
+    check(lost);
+    CHECK(lost.m_FileHost.m_sTitles == "Please locate ");
+    CHECK(lost.Shell().isEmpty());
+    lost.Load(CFileRef(sMoved.c_str()));
+    CHECK(lost.Shell().MarkerText(1) == "Verse");
+    std::filesystem::remove(sMoved);
+
+    for (uint32_t uLength : { 0u, 7u, 0x7FFFFFFFu, 0xFFFFFFFFu }) { // damaged
+        std::vector<char> v = vSetting;
+        std::memcpy(v.data() + 4360, &uLength, 4);
+        CHECK(fresh.LoadSetting(v) == 0);
+        CHECK(!fresh.Shell().isEmpty());
+    }
+}
+
+TEST_CASE("Editors see waveform, markers and positions, and may drop a file")
+{
+    const KolxReleaseScope scope;
+    std::vector<float> v(48000 * 20, 0.25f);
+    std::fill(v.begin(), v.begin() + 96000, -0.5f);
+    const TTempSoundFile file(v);
+    CPlayer player;
+    struct TUser : VXPlugInUser
+    {
+        void Notified(long lCode, void const*) override { m_sNews += std::to_string(lCode) + " "; }
+        std::string m_sNews;
+    } user;
+    const long long llUser = player->ConnectUser(&user, true);
+    VXPlugInUserDataCpp_Dictionary drop;
+    drop.SetValueForKey(KolxLend(KolxNumberWithLong(0)), "targetID");
+    drop.SetValueForKey(KolxLend(KolxStringCreate("file://" + file.m_sPath)), "filePath");
+    CHECK(IntFromKolxNumber(player->GetProperty(MakeCustomPropertyID(CLoopPlayerShell::kPropTestDrop, 0, drop))) == 1);
+    player->Notify(CLoopPlayerShell::kNewsDrop, drop);
+    player.Play(480);
+    player->UserIdle();
+    CHECK(user.m_sNews.find("1000 ") != std::string::npos);
+    const auto property = [&](long lID) { return DoubleFromKolxNumber(player->GetProperty(MakePropertyID(lID))); };
+    CHECK(property(CLoopPlayerShell::kPropDisplayLength) == 20.0);
+    CHECK(property(CLoopPlayerShell::kPropInSeconds) == 1.0);
+
+    VXPlugInUserDataCpp_Dictionary request; // over the end
+    request.SetValueForKey(KolxLend(KolxNumberWithFloat(18.0f)), "from");
+    request.SetValueForKey(KolxLend(KolxNumberWithFloat(22.0f)), "to");
+    request.SetValueForKey(KolxLend(KolxNumberWithLong(400)), "numPoints");
+    request.SetValueForKey(KolxLend(KolxNumberWithLong(400)), "numPointsToDisplay");
+    auto const* const pData =
+        KolxCast<__KolxData>(player->GetProperty(MakeCustomPropertyID(CLoopPlayerShell::kPropWaveform, 0, request)));
+    REQUIRE(pData);
+    REQUIRE(pData->Length() == 3200);
+    float const* const pPairs = static_cast<float const*>(pData->Bytes());
+    CHECK(pPairs[0] == 0.25f);
+    CHECK(pPairs[2 * 39] == 0.25f);
+    CHECK(pPairs[2 * 41 + 1] == -0.5f);
+
+    const auto make = [&](VXDSPViewDataSourceType e) {
+        return KolxAdopt(
+            dynamic_cast<VXDSPViewDataSourceBase*>(static_cast<KolxObject*>(player->MakeViewDataSource(e))));
+    };
+    const auto pWaveform = make(kViewWaveform), pMarkers = make(kViewFileMarkers);
+    auto& markers = dynamic_cast<VXDSPFileMarkersDataSource&>(*pMarkers);
+    CHECK(markers.isEmpty()); // not asked to provide anything
+    pWaveform->setShouldProvideData(true);
+    pMarkers->setShouldProvideData(true);
+    CHECK(dynamic_cast<VXDSPWaveformDataSource&>(*pWaveform).length() == 20.0f);
+    CHECK(!markers.markerInformation());
+    for (double d : { 4.0, 8.0 }) {
+        VXPlugInUserDataCpp_Dictionary data;
+        data.SetValueForKey(KolxLend(KolxNumberWithFloat(float(d))), "position");
+        player->Notify(CLoopPlayerShell::kNewsAddMarker, data);
+    }
+    player.Turn(kPlayerPlace, 3.7f / 20.0f);
+    CHECK(markers.currentMarkerPosition() == 0.0);
+    player.Turn(kPlayerPlace, 3.9f / 20.0f);
+    CHECK(markers.currentMarkerPosition() == 4.0);
+    markers.setPlaybackPosition(6.5);
+    CHECK(property(CLoopPlayerShell::kPropPosition) == doctest::Approx(4.0));
+    player->DisconnectUser(llUser);
+}
+
+TEST_CASE("Opening, editing, drawing and saving go on while it plays")
+{
+    const TBeatFile a(std::vector<float>(96000, 0.25f), 4), b(std::vector<float>(48000, 0.25f), 2);
+    CPlayer player;
+    player.Load(a.m_Ref);
+    player.Turn(kPlayerCycle, 1.0f);
+    const std::vector<char> vSetting = player.Save();
+    std::atomic<bool> bDone{ false };
+    std::thread audio([&] {
+        for (int i = 0; i < 3000; ++i) {
+            if (i % 50 == 0)
+                player->CtrlSetFaderPosition(i % 100 ? kPlayerSwitch : kPlayerNext, 1, kSourceAutomation);
+            if (i % 70 == 0)
+                player->CtrlSetFaderPosition(kPlayerMode, i / 70 % 5, kSourceAutomation);
+            player.Run(480);
+        }
+        bDone = true;
+    });
+    std::vector<float> vPairs(200);
+    for (int i = 0; !bDone; ++i) {
+        player.Shell().overviewData(0.0, 4.0, 100, vPairs.data());
+        player->Idle();
+        if (i % 4 == 0)
+            player.Load(i % 8 ? a.m_Ref : b.m_Ref);
+        if (i % 16 == 0)
+            CHECK(player.LoadSetting(vSetting) == 0);
+    }
+    audio.join();
+    player.Load(a.m_Ref);
+    player.Turn(kPlayerCycle, 1.0f);
+    player.Turn(kPlayerStop, 1.0f);
+    player.Play(4800);
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
+}
