@@ -81,6 +81,14 @@ void CMidiPlugInShell::LoadValues(void const* pBlob)
     ControllerChanged();
 }
 
+long CMidiPlugInShell::SizeOfFaderEventDicts()
+{
+    long lSize = 0;
+    for (int i = 0; i < GetFaderEventDictCount(); ++i)
+        lSize += GetFaderEventDict(i) ? kFaderRecord : 0;
+    return lSize;
+}
+
 void CMidiPlugInShell::WriteFaderEventDictsToSetting(CChunkWriter& writer)
 {
     for (int i = 0; i < GetFaderEventDictCount(); ++i)

@@ -52,6 +52,7 @@ protected:
     void LoadValues(void const* pBlob); // what is missing there gets its default; the header has been checked
     // A record for each slot
     static constexpr long kFaderRecord = 32;
+    long SizeOfFaderEventDicts(); // in the setting
     void WriteFaderEventDictsToSetting(CChunkWriter& writer);
     void ReadFaderEventDictsFromSetting(void const* pBlob);
 

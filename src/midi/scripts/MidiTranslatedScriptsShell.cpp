@@ -174,10 +174,7 @@ long CMidiTranslatedScriptsShell::OnGetSettings(void* pBuffer)
     pDictionary->Put("processorID", KolxNumberWithInt(Current()));
     const auto pData = KolxAdopt(KolxPListCreateData(pDictionary.Get(), kPListBinary));
     const long lValues = CMidiScriptsBaseShell::OnGetSettings(nullptr), lChunk = 8 + pData->Length();
-    long lTargets = 0;
-    for (int i = 0; i < GetFaderEventDictCount(); ++i)
-        lTargets += GetFaderEventDict(i) ? kFaderRecord : 0;
-    const long lSize = lValues + lChunk + lTargets;
+    const long lTargets = SizeOfFaderEventDicts(), lSize = lValues + lChunk + lTargets;
     if (!pBuffer)
         return lSize;
     CMidiScriptsBaseShell::OnGetSettings(pBuffer);

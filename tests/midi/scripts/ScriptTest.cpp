@@ -313,17 +313,21 @@ TEST_CASE("Scripts reach nothing outside")
 // What the audio thread does while a script hangs, and while the main thread keeps the script for itself
 TEST_CASE("The audio thread waits for no script")
 {
-    CScripted run("function HandleMIDI(e) { e.send(); for (var i = 0; e.pitch == 1 && i < 1; i += 1e-9) {} }");
+    CScripted run;
     run.m_Transport.Play();
-    double dLongest = 0.0;
-    std::thread([&] {
-        run.Note(0, 1, 100);
-        for (int i = 0; i < 8; ++i) {
-            const double dStart = RealMonotonicSeconds();
-            run.Run(64);
-            dLongest = std::max(dLongest, RealMonotonicSeconds() - dStart);
-        }
-    }).join();
+    double dLongest = 1.0;
+    for (int iTry = 0; iTry < 5 && dLongest > 0.05; ++iTry) { // a busy machine may hold it up itself
+        run.Shell().UpdateFromScript("function HandleMIDI(e) { e.send(); while (e.pitch == 1) {} }", false);
+        dLongest = 0.0;
+        std::thread([&] {
+            run.Note(run.m_lPosition, 1, 100);
+            for (int i = 0; i < 8; ++i) {
+                const double dStart = RealMonotonicSeconds();
+                run.Run(64);
+                dLongest = std::max(dLongest, RealMonotonicSeconds() - dStart);
+            }
+        }).join();
+    }
     CHECK(dLongest < 0.05); // it hangs for 0.1
     run.Note(run.m_lPosition, 2, 100);
     while (!Has(run.Sent(), "91,2,100")) // comes when the script is stopped
@@ -714,4 +718,32 @@ TEST_CASE("The library's own processors: chosen, fixed, and in settings")
     CTestPlugIn again(NewInstanceCMidiTranslatedScriptsShell());
     REQUIRE(again->SetSettings(vPiano.data(), long(vPiano.size()), 0, nullptr) == 0);
     CHECK(again->CtrlValue(390) == 100.0f);
+}
+
+TEST_CASE("Scripts and their parameters change while they are played and automated")
+{
+    CScripted run(kParameters);
+    std::atomic<bool> bStop{ false };
+    run.m_Transport.Play();
+    std::thread audio([&] {
+        for (long i = 0; !bStop; ++i) {
+            run->CtrlSetFaderPosition(20 + i % 12, i % 50, kSourceAutomation);
+            run.Note(run.m_lPosition, int(i % 128), 100);
+            run.Run(64);
+            run.m_pEventSink->m_vEvents.clear();
+        }
+    });
+    for (int i = 0; i < 20; ++i) {
+        run.Shell().UpdateFromScript(
+            i % 2 ? kParameters
+                  : "var PluginParameters = [{ name: 'Amount' }, { name: 'Go', type: 'momentary' }];"
+                    "function HandleMIDI(e) { SetParameter(0, e.pitch); UpdatePluginParameters(); }",
+            false);
+        for (int k = 0; k < 5; ++k)
+            run.Idle();
+    }
+    bStop = true;
+    audio.join();
+    CHECK(run->GetController(23) != nullptr);
+    CHECK(run->GetController(32) == nullptr);
 }

@@ -1,7 +1,7 @@
 #include "midi/scripts/editor/ScriptEditor.h"
 #include "midi/scripts/javascript/MidiJavaScriptShell.h"
 #include "platform/MainLoop.h"
-#include "platform/Notifications.h"
+#include "platform/kit/HostWindow.h"
 #include <algorithm>
 #include <sstream>
 
@@ -38,28 +38,14 @@ void JavaScriptMidiEditorWrapper::openEditor()
 {
     if (!m_pController)
         m_pController = KitNew<JavaScriptMIDIViewController>();
-    KitView* const pView = m_pController->View();
-    if (!pView->Window()) {
-        const auto pInfo = KolxAdopt(__KolxDictionary::CreateMutable());
-        pInfo->Set("view", pView);
-        pInfo->Put("title", KolxStringCreate("Script Editor"));
-        KolxNotificationCenter::Default().Post(dspOpenScriptEditorNotification, nullptr, pInfo.Get());
-    }
-    if (KitWindow* const pWindow = pView->Window()) {
-        pWindow->releasedWhenClosed = false;
-        pWindow->delegate = m_pController.Get();
-        pWindow->MakeKeyAndOrderFront();
-    }
+    KitShowInHostWindow(dspOpenScriptEditorNotification, "Script Editor", m_pController->View(), m_pController.Get());
 }
 
 void JavaScriptMidiEditorWrapper::closeEditor()
 {
     if (!m_pController)
         return;
-    if (KitWindow* const pWindow = m_pController->View()->Window()) {
-        pWindow->releasedWhenClosed = true;
-        pWindow->Close();
-    }
+    KitCloseHostWindow(m_pController->View());
     m_pController = nullptr;
 }
 

@@ -10,17 +10,7 @@
 #include <sstream>
 
 // Seconds of processor time. The audio thread doesn't wait for a script, so a block's may be much more than the block.
-static constexpr double kBlockTime = 0.1, kMainTime = 1.0, kLoadTime = 2.0;
-
-static JSClassRef GlobalClass()
-{
-    static const JSClassRef s_Class = [] {
-        JSClassDefinition definition = kJSClassDefinitionEmpty;
-        definition.staticFunctions = kGlobalFunctions;
-        return JSClassCreate(&definition);
-    }();
-    return s_Class;
-}
+static constexpr double kBlockTime = 0.1, kMainTime = 1.0, kLoadTime = 1.0;
 
 static std::string ClassFile()
 {
@@ -33,7 +23,7 @@ static std::string ClassFile()
 }
 
 CJavaScriptMidiProcessor::CJavaScriptMidiProcessor(std::string const& sScript, VXRealtimeLogger* pLogger)
-    : m_pLogger(pLogger), m_Engine(GlobalClass(), this)
+    : m_pLogger(pLogger), m_Engine(kGlobalFunctions, this)
 {
     m_Engine.Allow(kLoadTime);
     ConsoleOutput("\n\n***Creating a new MIDI engine with script***\n\n");

@@ -86,7 +86,7 @@ void CMidiJavaScriptShell::OnReset()
 
 void CMidiJavaScriptShell::TakeSent(CMidiEventQueue& out)
 {
-    m_bAtWork = false;
+    m_bAtWork = !m_bAnswered.Take();
     for (TEvent event; m_Sent.Out(event, true) == CMidiEventQueue::kDone;)
         if (out.In(event, false) == CMidiEventQueue::kFull) {
             out.Reset();
@@ -116,22 +116,30 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
     m_Block = block;
     m_bJumped = false;
     m_bAtWork = true;
+    const bool bLive = !m_bOffline && !IsMainThread();
+    if (bLive && !std::exchange(m_bPriorityKnown, true))
+        pthread_getschedparam(pthread_self(), &m_iPolicy, &m_Priority);
     m_pWorker->Request(); // the lock goes with the block
-    if (m_bOffline || IsMainThread())
+    if (!bLive)
         m_Done.Wait();
-    else if (!m_Done.WaitFor(0.5 * double(lFrames) / double(GetSampleRate())))
+    else if (!m_Done.WaitFor(0.5 * double(lFrames) / double(GetSampleRate())) && !m_Done.TryWait())
         return;
     TakeSent(out);
 }
 
 void CMidiJavaScriptShell::RunBlock()
 {
+    if (m_iPolicy != SCHED_OTHER) { // right below the audio thread, which waits, but not for long
+        --m_Priority.sched_priority;
+        pthread_setschedparam(pthread_self(), std::exchange(m_iPolicy, SCHED_OTHER), &m_Priority);
+    }
     if (CJavaScriptMidiProcessor* const p = Script()) {
         p->SetPlaying(!m_bLiveContext || !GetBypass());
         p->BeginBlock();
     }
     PlayBlock(m_In, m_Sent, m_Block);
     Unlock();
+    m_bAnswered.Exchange(true); // for sanitizers, which don't see all ways to wait
     m_Done.Post();
 }
 
@@ -220,8 +228,8 @@ void CMidiJavaScriptShell::UpdateControllers(bool bFromSetting)
     }
     m_bLastEvaluation = script.LastEvaluationSuccessful();
     for (long i = lCount; m_bLastEvaluation && i < long(m_uPreviousCount); ++i) {
-        TellHost(kFirstScriptController + i, 13);
-        TellHost(kFirstScriptController + i, 14);
+        TellHost(kFirstScriptController + i, kDropAutomation);
+        TellHost(kFirstScriptController + i, kReadAutomation);
         changes.m_bReduced = true;
     }
     TellChanges(changes, bFromSetting);
@@ -237,7 +245,7 @@ void CMidiJavaScriptShell::CompareWithBefore(long lID, bool bFromSetting, TChang
     const bool bSameRange = it != m_OldParameters.end() && it->second.HasRangeOf(controller);
     const bool bWasAutomatable = it != m_OldParameters.end() && it->second.m_bAutomatable;
     const auto dropAutomation = [&] {
-        TellHost(lID, 13);
+        TellHost(lID, kDropAutomation);
         changes.m_bDeleted = true;
     };
     if (bSameRange && it->second.m_lID != lID) {
@@ -253,7 +261,7 @@ void CMidiJavaScriptShell::CompareWithBefore(long lID, bool bFromSetting, TChang
         if (bFromSetting) {
             if (it == m_OldParameters.end() || bWasAutomatable)
                 dropAutomation();
-            TellHost(lID, 14);
+            TellHost(lID, kReadAutomation);
         } else {
             changes.m_bAffected = changes.m_bAffected || bWasAutomatable;
         }

@@ -2,6 +2,7 @@
 #include "midi/scripts/MidiScriptsBaseShell.h"
 #include "midi/scripts/javascript/JavaScriptMidiProcessor.h"
 #include "platform/Worker.h"
+#include <sched.h>
 #include <optional>
 
 class JavaScriptMidiEditorWrapper;
@@ -41,6 +42,8 @@ public:
 private:
     enum EParam : int { kGlobalHeading = 1, kScriptEditing, kScriptHeading = 19 };
     static constexpr long kMostParameters = 1000;
+    // To the host: a number means another parameter now
+    enum EIdentityHint : int { kDropAutomation = 13, kReadAutomation };
 
     void RunBlock(); // the script's thread
     void TakeSent(CMidiEventQueue& out);
@@ -82,7 +85,12 @@ private:
     TBlock m_Block;
     CMidiEventQueue m_In{ 256 }, m_Sent{ 256 };
     Semaphore m_Done{ 0 };
+    TShared<bool> m_bAnswered{ false };
     bool m_bAtWork = false; // the audio thread's
+    // The audio thread's priority, on its way to the script's thread
+    bool m_bPriorityKnown = false;
+    int m_iPolicy = SCHED_OTHER;
+    sched_param m_Priority = {};
     TShared<bool> m_bOffline{ false };
     std::unique_ptr<CWorker> m_pWorker; // last: it uses all the others
 };

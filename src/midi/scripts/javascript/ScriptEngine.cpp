@@ -12,11 +12,16 @@ JSStringRef JSContextCreateBacktrace(JSContextRef, unsigned uFrames);
 int jsc_options_set_boolean(char const* pOption, int iValue);
 }
 
-// By itself the engine interrupts a running script with signals, which belong to the host
-static JSContextGroupRef CreateGroup()
+// The first thing that the engine hears of this process
+static JSClassRef GlobalClass(JSStaticFunction const* pFunctions)
 {
-    [[maybe_unused]] static const int s_iPolls = jsc_options_set_boolean("usePollingTraps", 1);
-    return JSContextGroupCreate();
+    static const JSClassRef s_Class = [=] {
+        jsc_options_set_boolean("usePollingTraps", 1); // else it interrupts scripts with signals, which are the host's
+        JSClassDefinition definition = kJSClassDefinitionEmpty;
+        definition.staticFunctions = pFunctions;
+        return JSClassCreate(&definition);
+    }();
+    return s_Class;
 }
 
 static constexpr double kSlice = 0.005;       // seconds of processor time between two looks at a running script
@@ -51,8 +56,9 @@ static double ThreadSeconds()
     return double(t.tv_sec) + 1e-9 * double(t.tv_nsec);
 }
 
-CScriptEngine::CScriptEngine(JSClassRef globalClass, void* pOwner)
-    : m_Group(CreateGroup()), m_Context(JSGlobalContextCreateInGroup(m_Group, globalClass))
+CScriptEngine::CScriptEngine(JSStaticFunction const* pFunctions, void* pOwner)
+    : m_Class(GlobalClass(pFunctions)), m_Group(JSContextGroupCreate()),
+      m_Context(JSGlobalContextCreateInGroup(m_Group, m_Class))
 {
     JSObjectSetPrivate(Global(), pOwner);
     JSGlobalContextSetInspectable(m_Context, false); // nobody looks in from outside either

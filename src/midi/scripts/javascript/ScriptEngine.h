@@ -23,7 +23,8 @@ double NumberOf(JSContextRef context, JSValueRef value);    // NaN for what is n
 class CScriptEngine
 {
 public:
-    CScriptEngine(JSClassRef globalClass, void* pOwner); // whom the script's functions find with OwnerOf
+    // The global functions are the same for every script; they find their owner with OwnerOf
+    CScriptEngine(JSStaticFunction const* pFunctions, void* pOwner);
     ~CScriptEngine();
     CScriptEngine(const CScriptEngine&) = delete;
     static void* OwnerOf(JSContextRef context);
@@ -46,6 +47,7 @@ private:
     void CheckTime(double dStart);
     void CheckMemory();
 
+    JSClassRef m_Class;
     JSContextGroupRef m_Group;
     JSGlobalContextRef m_Context;
     double m_dAllowed = 0.0, m_dStart = 0.0, m_dStartCPU = 0.0;

@@ -63,7 +63,7 @@ struct TScriptCalls
     // A target names a parameter of the script, whose value says what it turns
     static E DecodeTarget(P& p, JSContextRef c, JSObjectRef object, E event)
     {
-        const CScriptText target("target"), amount("value");
+        static const CScriptText target("target"), amount("value");
         event.m_bValid = JSObjectHasProperty(c, object, target) && JSObjectHasProperty(c, object, amount);
         const int iTarget = p.GetKeyForParaName(TextOf(c, JSObjectGetProperty(c, object, target, nullptr)));
         if (iTarget < 0) {

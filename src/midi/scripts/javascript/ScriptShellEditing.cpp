@@ -44,11 +44,9 @@ void CMidiJavaScriptShell::BuildSetting()
     std::erase_if(vChunks, [](TChunk const& chunk) { return !chunk.m_pData; });
 
     const size_t uValues = size_t(CMidiScriptsBaseShell::OnGetSettings(nullptr));
-    size_t uSize = uValues;
+    size_t uSize = uValues + size_t(SizeOfFaderEventDicts());
     for (TChunk const& chunk : vChunks)
         uSize += 8 + size_t(chunk.m_pData->Length());
-    for (int i = 0; i < GetFaderEventDictCount(); ++i)
-        uSize += GetFaderEventDict(i) ? size_t(kFaderRecord) : 0;
     m_vSetting.assign(uSize, 0);
     CMidiScriptsBaseShell::OnGetSettings(m_vSetting.data());
     SetSettingSize(m_vSetting.data(), long(uSize));
