@@ -58,19 +58,30 @@ void CZestCompressor::OnProcess(long lStride, long lOffset, ICGen** ppNodes)
                    lFrames = std::min<long>(m_pProcData.m_lControlBlockSize, m_pProcData.m_lFrames - lFrom);
         const TValues values{ std::clamp(m_fAmount + (m_pAmountMod ? m_pAmountMod[b] : 0.0f), 0.0f, 0.99f),
                               std::clamp(m_fReleaseUnit + (m_pReleaseMod ? m_pReleaseMod[b] : 0.0f), 0.0f, 1.0f) };
-        if (bFirst && b == 0)
-            m_Old = lMode >= 2 ? TValues{ -1.0f, -1.0f } : values; // of the compressor everything is new
+        if (bFirst && b == 0) {
+            m_Old = { -1.0f, -1.0f };
+            if (lMode >= 2) { // it starts there instead of gliding from what it was set to before
+                Tell(values);
+                m_Compressor.Reset();
+            }
+            m_Old = values;
+        }
         lMode >= 2 ? Compress(values, lFrom, lFrames) : Limit(values, lFrom, lFrames, lStride, lMode == 0);
         m_Old = values;
     }
 }
 
-void CZestCompressor::Compress(TValues const& values, long lFrom, long lFrames)
+void CZestCompressor::Tell(TValues const& values)
 {
     if (values.m_fAmount != m_Old.m_fAmount)
         m_Compressor.Coefficients(-1, Param::kThresholdDb, 20.0f * std::log10(1.0f - values.m_fAmount));
     if (values.m_fRelease != m_Old.m_fRelease)
         m_Compressor.Coefficients(-1, Param::kReleaseMs, ConvertReleaseUnitToMs(values.m_fRelease));
+}
+
+void CZestCompressor::Compress(TValues const& values, long lFrom, long lFrames)
+{
+    Tell(values);
     float *apIn[2] = { m_apIn[0] + lFrom, m_apIn[1] + lFrom }, *apOut[2] = { m_apOut[0] + lFrom, m_apOut[1] + lFrom };
     TProcessInfo info(m_pProcData.m_lPosition + lFrom, lFrames, apIn, apOut);
     m_Compressor.Process(&info);

@@ -114,7 +114,7 @@ void CBriskFX::Reset()
         pLane->m_Aim.Reset();
         pLane->m_PanAim.Reset();
     }
-    m_lAhead = 0;
+    m_Blocks.Reset();
     m_InputGain.Jump();
     m_MixStage.Reset();
 }
@@ -256,6 +256,7 @@ void CBriskFX::Modulate()
             lane.m_PanAim.Add(m_Rows, pScaled);
         }
         lane.m_fLast = pScaled[uBlocks - 1];
+        lane.m_fLastStep = lane.m_vSteps[uBlocks - 1];
     }
     for (long lParam : { kDelayFeedback, kDelayCutoff }) {
         float* const pRow = m_Rows.Row(m_Rows.RowOf(lParam));
@@ -275,7 +276,6 @@ void CBriskFX::SetDelayTimes()
 
 void CBriskFX::ProcessPart(TProcessInfo* pInfo, long lFrom, long lFrames)
 {
-    m_ProcData.BeginBlock(lFrames, pInfo->m_lPosition + lFrom);
     const auto takePeak = [=](float& fPeak, float const* p) {
         fPeak = std::max(fPeak, Vec::MaxMagnitude(p, Vec::TLen(lFrames)));
     };
@@ -306,19 +306,13 @@ long CBriskFX::OnProcess(TProcessInfo* pInfo)
     m_Chain.Update([this](long lParam, float fValue) { ApplyInSilence(lParam, fValue); });
     if (m_bUsedMayChange)
         UpdateUsed();
-    const long lGoesOn = std::min(m_lAhead, lFrames), lNew = lFrames - lGoesOn,
-               lModulated = (lNew + kControlBlock - 1) / kControlBlock * kControlBlock;
-    if (lGoesOn > 0) {
-        m_Rows.Repeat();
-        for (auto& pLane : m_aLanes)
-            pLane->m_vSteps[0] = pLane->m_vSteps[size_t(m_ProcData.m_lNumSubBlocks) - 1];
-        ProcessPart(pInfo, 0, lGoesOn);
-    }
-    if (lNew > 0) {
-        m_ProcData.BeginBlock(lModulated, pInfo->m_lPosition + lGoesOn);
-        Modulate();
-        ProcessPart(pInfo, lGoesOn, lNew);
-    }
-    m_lAhead += lModulated - lFrames;
+    m_Blocks.Run(
+        *pInfo, [this](long, long) { Modulate(); },
+        [=, this](long lFrom, long lPart, bool bGoesOn) {
+            for (auto& pLane : m_aLanes)
+                if (bGoesOn)
+                    pLane->m_vSteps[0] = pLane->m_fLastStep;
+            ProcessPart(pInfo, lFrom, lPart);
+        });
     return lFrames;
 }

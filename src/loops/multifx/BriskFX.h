@@ -45,7 +45,7 @@ private:
         CModulationAim m_Aim, m_PanAim;
         long m_lDepthRow, m_lTarget = 0;
         bool m_bOn = false;
-        float m_fLast = 0.0f; // scaled by the depth
+        float m_fLast = 0.0f, m_fLastStep = 0.0f; // with and without its depth
     };
     void LaneCoefficient(int iLane, long lParam, float fValue);
     void Aim(int iLane);
@@ -63,7 +63,7 @@ private:
     CModulationPad m_Pad;
     std::array<std::unique_ptr<TLane>, 3> m_aLanes;
     long m_lShownLane = 0;
-    long m_lAhead = 0; // frames that the last values still hold for, so that blocks of any length have the same ones
+    CWholeControlBlocks m_Blocks{ m_Rows, false };
 
     CBriskFXGate m_Gate;
     CBriskFXPan m_Pan;

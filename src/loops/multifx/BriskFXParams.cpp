@@ -1,8 +1,9 @@
 #include "loops/multifx/BriskFXParams.h"
 #include "framework/PlugInShell.h"
+#include "loops/multifx/FilterKnobs.h"
 #include "loops/multifx/OutputLevelDisplay.h"
+#include "loops/multifx/ParamDisplays.h"
 #include "params/CTRLMenu.h"
-#include "params/StringMappers.h"
 #include <array>
 
 using C = CCTRLController;
@@ -10,21 +11,6 @@ using C = CCTRLController;
 namespace Brisk {
 static constexpr int kTaken = C::kFlagTakenOver, kUnseen = C::kFlagTakenOver | C::kFlagHidden;
 
-template <auto min, auto max> static void ShowAs(C& c)
-{
-    c.m_pStringMapper = std::make_unique<CCTRLMapperRangeDisplay>(&c, float(min), float(max));
-}
-static void ShowHertz(C& c)
-{
-    c.m_pStringMapper = std::make_unique<CCTRLMapperLogRangeDisplay>(&c);
-    c.m_pStringMapper->SetMinRepresentationValue(20.0f);
-    c.m_pStringMapper->SetMaxRepresentationValue(20000.0f);
-}
-static void ShowModFXRate(C& c)
-{
-    static constexpr float kValues[] = { 0.0f, 0.5f, 1.0f }, kHertz[] = { 0.0f, 2.0f, 20.0f };
-    c.m_pStringMapper = std::make_unique<CCTRLMapperInterpolator>(&c, kValues, kHertz, 3, "%2.2f");
-}
 static void ShowReverbTime(C& c)
 {
     static constexpr float kValues[] = { 0.0f, 0.75f, 1.0f }, kMilliseconds[] = { 200.0f, 5000.0f, 20000.0f };
@@ -32,19 +18,6 @@ static void ShowReverbTime(C& c)
 }
 static void ShowOutput(C& c) { c.m_pStringMapper = std::make_unique<COutputLevelDisplay>(&c, 1.3f); }
 
-// The values are TypeAndMode
-static constexpr TParamEntry kFilterTypes[] = {
-    { "LP 12dB Sharp", 3 },  { "LP 12dB Smooth", 0 }, { "LP 12dB Edgy", 1 },  { "LP 12dB Rich", 2 },
-    { "LP 12dB Clean", 4 },  { "LP 12dB Gritty", 6 }, { "LP 24dB Edgy", 7 },  { "LP 24dB Rich", 8 },
-    { "-", -1 },             { "BP 6dB Sharp", 13 },  { "BP 6dB Smooth", 10 }, { "BP 6dB Edgy", 11 },
-    { "BP 6dB Rich", 12 },   { "BP 6dB Clean", 14 },  { "BP 6dB Gritty", 15 }, { "BP 12dB Edgy", 16 },
-    { "BP 12dB Rich", 17 },  { "-", -1 },             { "HP 6dB Sharp", 21 }, { "HP 12dB Smooth", 18 },
-    { "HP 12dB Edgy", 19 },  { "HP 12dB Rich", 20 },  { "HP 12dB Clean", 22 }, { "HP 12dB Gritty", 24 },
-    { "HP 24dB Edgy", 25 },  { "HP 24dB Rich", 26 },  { "-", -1 },            { "Comb Neg", 30 },
-    { "Comb PM", 29 },       { "Comb Pos", 31 },      { "Notch", 36 },        { "Peaking", 37 },
-    { "-", -1 },             { "Bit Crusher", 28 },   { "Dirt", 39 },         { "Downsampler", 40 },
-    { "Grit", 35 },          { "Ring Mod", 38 },
-};
 static constexpr TParamEntry kDelayModes[] = { { "LP" }, { "BP" }, { "HP" }, { "LP+LoCut" } };
 // The values are SchroederReverbMode
 static constexpr TParamEntry kReverbModes[] = { { "Default", 0 }, { "Room", 1 },  { "Hall", 2 },
@@ -60,7 +33,7 @@ static constexpr TParamEntry kRates[] = {
 };
 
 using enum EParamKind;
-static constexpr TParamMore kPercent = { .finish = ShowAs<0, 100> }, kDelayTime = {
+static constexpr TParamMore kPercent = { .finish = ShowRange<0, 100> }, kDelayTime = {
     .digits = 2, .flags = kTaken, .exponent = 4, .linearShare = 0.02f, .notes = 31, .synced = true
 };
 
@@ -86,7 +59,7 @@ static constexpr TParamRow kDistortion[] = {
 static constexpr TParamRow kModFX[] = {
     { kModFXOn,       OnOff,  "On",       "On",     "",   0, 0,     0,    0 },
     { kModFXMix,      Linear, "Mix",      "Mix",    "%",  0, 1,     1000, 0.5f, "#3.1f", kPercent },
-    { kModFXDelay,    Linear, "Delay",    "Delay",  "ms", 0, 1,     1000, 0.5f, "#3.2f", { .finish = ShowAs<0.1, 30> } },
+    { kModFXDelay,    Linear, "Delay",    "Delay",  "ms", 0, 1,     1000, 0.5f, "#3.2f", { .finish = ShowRange<0.1, 30> } },
     { kModFXRate,     Linear, "Rate",     "Rate",   "Hz", 0, 1,     1000, 0.1f, "%f",    { .finish = ShowModFXRate } },
     { kModFXDepth,    Linear, "Depth",    "Depth",  "%",  0, 1,     1000, 0.5f, "#3.1f", kPercent },
     { kModFXFeedback, Linear, "Feedback", "F-back", "%",  0, 0.95f, 1000, 0,    "#3.1f", kPercent },
@@ -139,10 +112,10 @@ void AddModuleParams(CPlugInShell& shell)
 // A step modulator. Its target follows once all of them exist.
 static constexpr TParamRow kLane[] = {
     { kLaneOn,       OnOff,  "On",            "On",       "",       0,     0,      0,    0,      "%f",    { .flags = kTaken } },
-    { kDepth,        Linear, "Depth",         "Depth",    "%",      -1,    1,      1000, 0,      "#3.1f", { .flags = C::kFlagSymmetric, .finish = ShowAs<-100, 100> } },
+    { kDepth,        Linear, "Depth",         "Depth",    "%",      -1,    1,      1000, 0,      "#3.1f", { .flags = C::kFlagSymmetric, .finish = ShowRange<-100, 100> } },
     { kSync,         OnOff,  "Sync",          "Snc",      "",       0,     0,      0,    1,      "%f",    { .flags = kUnseen } },
     { kRate,         Menu,   "Rate",          "Rate",     "",       0,     0,      0,    1.016f, "%f",    { .flags = kTaken, .sharedMenu = kRates } },
-    { kSwing,        Linear, "Swing",         "Swing",    "%",      0,     0.999f, 999,  0,      "#3.1f", { .finish = ShowAs<50, 99.9> } },
+    { kSwing,        Linear, "Swing",         "Swing",    "%",      0,     0.999f, 999,  0,      "#3.1f", { .finish = ShowRange<50, 99.9> } },
     { kAttack,       Linear, "Attack",        "Att",      "%",      0,     1,      1000, 0,      "#3.1f", kPercent },
     { kAttackCurve,  Linear, "Attack Curve",  "AttCurve", "",       -0.5f, 0.5f,   1000, 0,      "#3.3f", { .flags = kTaken } },
     { kHold,         Linear, "Hold",          "Hold",     "%",      0,     1,      1000, 0.5f,   "#3.1f", kPercent },
@@ -153,7 +126,7 @@ static constexpr TParamRow kLane[] = {
 static constexpr TParamRow kStep[] = {
     { kStepValue,  Linear, "Value",  "", "%", 0, 1, 1000, 1, "#3.1f", kPercent },
     { kStepTie,    OnOff,  "Tie",    "", "",  0, 0, 0,    0, "%f",    { .flags = kTaken } },
-    { kStepLength, Linear, "Length", "", "%", 0, 1, 1000, 1, "#3.1f", { .flags = kTaken, .finish = ShowAs<0, 100> } },
+    { kStepLength, Linear, "Length", "", "%", 0, 1, 1000, 1, "#3.1f", { .flags = kTaken, .finish = ShowRange<0, 100> } },
     { kStepRest,   OnOff,  "Rest",   "", "",  0, 0, 0,    0, "%f",    { .flags = kTaken } },
 };
 static constexpr struct
@@ -203,7 +176,7 @@ void AddLaneParams(CPlugInShell& shell)
     shell.AddController(kShownLane, 0.0f, std::move(pShown));
 }
 
-static constexpr TParamMore kPadDepth = { .flags = kTaken, .finish = ShowAs<-100, 100> };
+static constexpr TParamMore kPadDepth = { .flags = kTaken, .finish = ShowRange<-100, 100> };
 static constexpr TParamRow kPad[] = {
     { kXOn,      OnOff,  "X On",      "X On",      "",  0,  0, 0,    1, "%f",    { .flags = kTaken } },
     { kYOn,      OnOff,  "Y On",      "Y On",      "",  0,  0, 0,    1, "%f",    { .flags = kTaken } },

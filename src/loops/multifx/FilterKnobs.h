@@ -1,7 +1,20 @@
 #pragma once
+#include "params/ParamTable.h"
 #include "params/StringMappers.h"
 
-// What the knobs of a synthesizer filter do, by its type (TypeAndMode)
+// The types of filter that people choose from, as TypeAndMode
+inline constexpr TParamEntry kFilterTypes[] = {
+    { "LP 12dB Sharp", 3 }, { "LP 12dB Smooth", 0 }, { "LP 12dB Edgy", 1 }, { "LP 12dB Rich", 2 },
+    { "LP 12dB Clean", 4 }, { "LP 12dB Gritty", 6 }, { "LP 24dB Edgy", 7 }, { "LP 24dB Rich", 8 }, { "-", -1 },
+    { "BP 6dB Sharp", 13 }, { "BP 6dB Smooth", 10 }, { "BP 6dB Edgy", 11 }, { "BP 6dB Rich", 12 },
+    { "BP 6dB Clean", 14 }, { "BP 6dB Gritty", 15 }, { "BP 12dB Edgy", 16 }, { "BP 12dB Rich", 17 }, { "-", -1 },
+    { "HP 6dB Sharp", 21 }, { "HP 12dB Smooth", 18 }, { "HP 12dB Edgy", 19 }, { "HP 12dB Rich", 20 },
+    { "HP 12dB Clean", 22 }, { "HP 12dB Gritty", 24 }, { "HP 24dB Edgy", 25 }, { "HP 24dB Rich", 26 }, { "-", -1 },
+    { "Comb Neg", 30 }, { "Comb PM", 29 }, { "Comb Pos", 31 }, { "Notch", 36 }, { "Peaking", 37 }, { "-", -1 },
+    { "Bit Crusher", 28 }, { "Dirt", 39 }, { "Downsampler", 40 }, { "Grit", 35 }, { "Ring Mod", 38 }
+};
+
+// What a filter's knobs do, by its type
 
 struct TFilterKnob
 {

@@ -2,6 +2,7 @@
 #include "framework/ControlSteps.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <utility>
 
 static constexpr float kGlideMs = 20.0f, kLeaveMs = 10.0f;
 
@@ -16,6 +17,15 @@ CModulationRows::CModulationRows(CProcData& procData, std::span<long const> para
 {
     for (long lParam : params)
         m_vRows.push_back(std::make_unique<TRow>(procData, lParam));
+}
+
+void CModulationRows::TRow::GoTo(float& fValue, float fShare)
+{
+    const float f = m_fFrom + fShare * (m_fTo - m_fFrom);
+    if (f != fValue) {
+        fValue = f;
+        m_lValid = 0;
+    }
 }
 
 long CModulationRows::RowOf(long lParam) const
@@ -37,7 +47,7 @@ void CModulationRows::Reset()
 {
     for (auto& pRow : m_vRows) {
         pRow->m_Source.Reset();
-        pRow->m_bMoves = true;
+        pRow->m_bMoves = pRow->m_bStarts = true;
     }
 }
 
@@ -52,11 +62,23 @@ void CModulationRows::Render()
         }
 }
 
-void CModulationRows::Repeat()
+void CModulationRows::EndAt(float fShare)
+{
+    const auto uLast = size_t(m_ProcData.m_lNumSubBlocks) - 1;
+    for (auto& pRow : m_vRows) {
+        float& fValue = pRow->m_vValues[uLast];
+        const float fBefore = uLast > 0 ? pRow->m_vValues[uLast - 1] : pRow->m_fTo;
+        pRow->m_fFrom = std::exchange(pRow->m_bStarts, false) && uLast == 0 ? fValue : fBefore;
+        pRow->m_fTo = fValue;
+        if (fShare < 1.0f)
+            pRow->GoTo(fValue, fShare);
+    }
+}
+
+void CModulationRows::GoOn(float fShare)
 {
     for (auto& pRow : m_vRows)
-        if (pRow->m_lValid == 0)
-            pRow->m_vValues[0] = pRow->m_vValues[size_t(m_ProcData.m_lNumSubBlocks) - 1];
+        pRow->GoTo(pRow->m_vValues[0], fShare);
 }
 
 void CModulationRows::Add(long lRow, float const* pValues)
@@ -100,9 +122,11 @@ CModulationPad::CModulationPad(CProcData& procData, long lBipolarRow)
 void CModulationPad::Move(int iAxis)
 {
     const float fPosition = m_afPosition[iAxis];
-    for (TTarget& target : m_aaTargets[size_t(iAxis)])
+    for (TTarget& target : m_aaTargets[size_t(iAxis)]) {
         target.m_Amount.SetValue(
             target.m_fDepth * (target.m_lRow == m_lBipolarRow ? 2.0f * fPosition - 1.0f : fPosition), false);
+        target.m_bMoves = true;
+    }
 }
 
 void CModulationPad::SetOn(int iAxis, bool bOn)
@@ -141,8 +165,11 @@ void CModulationPad::Add(CModulationRows& rows)
 {
     for (auto& aTargets : m_aaTargets)
         for (TTarget& target : aTargets)
-            if (target.m_Aim.IsHeard()) {
+            if (!target.m_bMoves && target.m_Amount.GetValue(false) == 0.0f) {
+                target.m_Aim.Reset(); // it moves nothing at present
+            } else if (target.m_Aim.IsHeard()) {
                 target.m_Amount.Process();
+                target.m_bMoves = !target.m_Amount.Rests();
                 target.m_Aim.Add(rows, target.m_vValues.data());
             }
 }
@@ -153,5 +180,6 @@ void CModulationPad::Reset()
         for (TTarget& target : aTargets) {
             target.m_Aim.Reset();
             target.m_Amount.Reset();
+            target.m_bMoves = true;
         }
 }

@@ -1,5 +1,7 @@
 #pragma once
+#include "framework/ProcessInfo.h"
 #include "framework/Source.h"
+#include <algorithm>
 #include <array>
 #include <memory>
 #include <span>
@@ -19,7 +21,9 @@ public:
     void Set(long lRow, float fValue, bool bAtOnce = false);
     void Reset();  // every row jumps to what was set
     void Render(); // once a block, before anything is added
-    void Repeat(); // the last values go on: they become the first ones of the next block
+    // For CWholeControlBlocks: how far into the last control block the block at hand goes, and the next one then
+    void EndAt(float fShare);
+    void GoOn(float fShare);
     void Add(long lRow, float const* pValues);
     float* Change(long lRow) // to write into
     {
@@ -36,10 +40,51 @@ private:
         long m_lParam;
         CSource m_Source;
         CAlignedBuffer<float> m_vValues;
-        bool m_bMoves = true;
+        void GoTo(float& fValue, float fShare);
+        bool m_bMoves = true, m_bStarts = true;
         long m_lValid = 0; // so many values still are what was set
+        float m_fFrom = 0.0f, m_fTo = 0.0f; // at both ends of the last control block
     };
     std::vector<std::unique_ptr<TRow>> m_vRows;
+};
+
+// Modulates in whole control blocks, wherever the host's blocks end: what is left of the last one goes on in the next
+// block. So their lengths change nothing.
+class CWholeControlBlocks
+{
+public:
+    // bGradual: each part gets the value that the way through the control block has reached at its end, for modulators
+    // that move smoothly. Steps are there at once, and the modules round them off.
+    CWholeControlBlocks(CModulationRows& rows, bool bGradual) : m_Rows(rows), m_bGradual(bGradual) {}
+    void Reset() { m_lAhead = 0; }
+    // modulate(lFrom, lFrames): the context holds the control blocks that begin in these frames of the host's block.
+    // play(lFrom, lFrames, bGoesOn): it holds the frames; they may be the rest of a control block that goes on.
+    template <class FModulate, class FPlay> void Run(const TProcessInfo& info, FModulate&& modulate, FPlay&& play)
+    {
+        CProcData& data = m_Rows.m_ProcData;
+        const long lBlock = data.m_lControlBlockSize, lGoesOn = std::min<long>(m_lAhead, info.m_lFrames),
+                   lNew = info.m_lFrames - lGoesOn, lPosition = info.m_lPosition + lGoesOn;
+        const auto share = [&] { return m_bGradual ? 1.0f - float(m_lAhead) / float(lBlock) : 1.0f; };
+        if (lGoesOn > 0) {
+            m_lAhead -= lGoesOn;
+            m_Rows.GoOn(share());
+            data.BeginBlock(lGoesOn, info.m_lPosition);
+            play(0L, lGoesOn, true);
+        }
+        if (lNew > 0) {
+            m_lAhead = (lBlock - lNew % lBlock) % lBlock;
+            data.BeginBlock(lNew + m_lAhead, lPosition);
+            modulate(lGoesOn, lNew);
+            m_Rows.EndAt(share());
+            data.BeginBlock(lNew, lPosition);
+            play(lGoesOn, lNew, false);
+        }
+    }
+
+private:
+    CModulationRows& m_Rows;
+    const bool m_bGradual;
+    long m_lAhead = 0; // frames of the last control block that are still to be played
 };
 
 // What a modulator aims at. Aimed elsewhere or switched off, it leaves its target within 10 ms, or that would click.
@@ -88,6 +133,7 @@ private:
         long m_lRow = 0;
         CSource m_Amount;
         CAlignedBuffer<float> m_vValues;
+        bool m_bMoves = true;
     };
     void Move(int iAxis);
 

@@ -12,15 +12,15 @@ public:
     void SetOrder(CModuleOrder order);
     // For a setting of a module (also of one outside the chain) that is applied in silence: the newest value counts
     void Change(long lID, float fValue, CGenXFade& module);
-    // Once a block, before Process: apply(lID, fValue) for every change whose time has come
-    template <class F> void Update(F&& apply)
+    // Once a block, before Process: apply(lID, fValue) for every change whose time has come. At once: before Reset.
+    template <class F> void Update(F&& apply, bool bAtOnce = false)
     {
         if (m_vChanges.empty() && m_Wanted == m_Order)
             return;
-        const bool bOrderWaits = m_Wanted != m_Order && IsActive();
+        const bool bOrderWaits = !bAtOnce && m_Wanted != m_Order && IsActive();
         for (size_t i = 0; i < m_vChanges.size();) {
             const TChange change = m_vChanges[i];
-            if (change.m_pModule->GetActive()) {
+            if (!bAtOnce && change.m_pModule->GetActive()) {
                 ++i;
                 continue;
             }

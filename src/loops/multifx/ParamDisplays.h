@@ -1,0 +1,20 @@
+#pragma once
+#include "params/StringMappers.h"
+
+// How parameters of both multi-effects show their values: to finish rows of a TParamRow table with
+
+template <auto first, auto last> void ShowRange(CCTRLController& c)
+{
+    c.m_pStringMapper = std::make_unique<CCTRLMapperRangeDisplay>(&c, float(first), float(last));
+}
+inline void ShowHertz(CCTRLController& c)
+{
+    c.m_pStringMapper = std::make_unique<CCTRLMapperLogRangeDisplay>(&c);
+    c.m_pStringMapper->SetMinRepresentationValue(20.0f);
+    c.m_pStringMapper->SetMaxRepresentationValue(20000.0f);
+}
+inline void ShowModFXRate(CCTRLController& c) // of CModFlanger
+{
+    static constexpr float kValues[] = { 0.0f, 0.5f, 1.0f }, kHertz[] = { 0.0f, 2.0f, 20.0f };
+    c.m_pStringMapper = std::make_unique<CCTRLMapperInterpolator>(&c, kValues, kHertz, 3, "%2.2f");
+}

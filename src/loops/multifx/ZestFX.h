@@ -1,0 +1,100 @@
+#pragma once
+#include "dsp/blocks/dynamics/EnvFollower.h"
+#include "dsp/oscillators/modulation/PolyLfo.h"
+#include "effects/distortion/BassEnhancer.h"
+#include "effects/dynamics/ZestCompressor.h"
+#include "effects/modulation/ModFlanger.h"
+#include "effects/modulation/SongRate.h"
+#include "framework/BasicFX.h"
+#include "loops/multifx/MixStage.h"
+#include "loops/multifx/ModulationRows.h"
+#include "loops/multifx/ModuleChain.h"
+#include "loops/multifx/ZestDistortion.h"
+#include "loops/multifx/ZestFXBPFilter.h"
+#include "loops/multifx/ZestFXLimiter.h"
+#include "platform/SyncValues.h"
+
+// Nine modules in any order, whose knobs two LFOs, an envelope follower and a pad move, between an input gain and a
+// limiter. The audio thread's.
+class CZestFX final : public CBasicFX
+{
+public:
+    // The live values of the editor: levels in dB, and what the modulators do
+    enum EShown : unsigned {
+        kShownInput = 0, kShownOutput = 16, kShownLfo1 = 32, kShownLfo2, kShownEnvelope = 48
+    };
+
+    // One or two inputs and outputs, and perhaps a side chain for the envelope follower. Throws std::invalid_argument
+    // for other numbers.
+    CZestFX(float fFs, long lInputs, long lKeys, long lOutputs, long lMaxFrames, CSyncValues const* pShown);
+
+    void Coefficients(long lParam, float fValue); // EZestParam; the LFOs' rates have a way of their own
+    template <class T> void SetLfoRate(int iLfo, T const& rate, float fValue) // a value of that parameter
+    {
+        TLfo& lfo = m_aLfos[iLfo];
+        lfo.m_Song.Set(rate, fValue);
+        if (!lfo.m_Song.IsOn())
+            lfo.SetRate(fValue);
+    }
+    void SetOrder(CModuleOrder order) { m_Chain.SetOrder(order); }
+
+    long GetLookAhead() const { return m_Limiter.GetLookAhead(); } // the delay with soft limiting
+    long GetProcessDelay() override { return m_Limiter.GetDelay(); }
+    void Reset() override;
+    long OnProcess(TProcessInfo* pInfo) override;
+
+private:
+    struct TLfo
+    {
+        TLfo(CProcData& procData);
+        void SetRate(float fHertz);
+        CPolyLfo m_Lfo;
+        CSongRate m_Song;
+        CModulationAim m_Aim;
+        CAlignedBuffer<float> m_vValues;
+        float m_fRate = -1.0f, m_fLast = 0.0f; // the latter: value
+    };
+    void Apply(long lParam, float fValue); // what waited for silence
+    void UpdateUsed();
+    bool IsAimedAt(long lRow) const;
+    void Modulate(const TProcessInfo& info, long lFrom, long lFrames);
+    void RunLfo(int iLfo);
+    void RunEnvelope(const TProcessInfo& info, long lFrom, long lFrames);
+    void Follow(const TProcessInfo& info, long lFrom, long lFrames, float* pOut);
+    void Play(const TProcessInfo& info, long lFrom, long lFrames);
+    void Show(const TProcessInfo& info);
+
+    CSyncValues const* m_pShown;
+    CProcData m_ProcData;
+    std::array<CAlignedBuffer<float>, 2> m_avSound, m_avReject, m_avWork;
+    float *m_apSound[2] = {}, *m_apWork[2] = {};
+
+    // Knobs and what moves them
+    CModulationRows m_Rows;
+    CWholeControlBlocks m_Blocks{ m_Rows, true };
+    CModulationPad m_Pad;
+    TLfo m_aLfos[2];
+    CProcData m_FollowerData; // it hears only what is there
+    CEnvFollower m_Follower;
+    CModulationAim m_EnvelopeAim;
+    CAlignedBuffer<float> m_vEnvelope;
+    float m_fAttack = -1.0f, m_fRelease = -1.0f; // as the follower has them
+    float m_fFollowed = 0.0f, m_fEnvelope = 0.0f; // at the end of the last block: its level, and what it does
+    bool m_bFollows = false;
+
+    CZestFXBPFilter m_BandPass;
+    CZestDistortion m_Distortion1, m_Distortion2, m_Distortion3;
+    CMMFilter m_Filter;
+    CModFlanger m_ModFX;
+    CBassEnhancer m_Bass;
+    CZestCompressor m_Compressor;
+    CBandRejectMix m_BandReject;
+    CModuleChain m_Chain;
+    CMixStage m_Mix;
+    CZestFXLimiter m_Limiter;
+
+    CGlide m_InputGain;
+    bool m_bDistortionOn = false, m_bFilterOn = false, m_bUsedChanged = true;
+    float m_afDrive[3] = {}, m_fCutoff = 0.0f;
+    long m_lFilterType = 0;
+};

@@ -1,0 +1,258 @@
+#include "framework/ChunkStreams.h"
+#include "loops/multifx/LegacyPreset.h"
+#include "loops/multifx/ZestFXShell.h"
+#include <cmath>
+#include <cstring>
+
+using C = CCTRLController;
+
+// Our parameters by their numbers in presets of the predecessor: of its first version, and of all others
+static constexpr int16_t kFirstParams[] = { 14, 18, 20, 27, 29, 30, 56, 57, 59, 73, 66, 67, 73, 73, 73, 73, 73 };
+static constexpr int16_t kLegacyParams[] = {
+    2, 3, 4, 5, 6, 7, 73, 14, 16, 18, 20, 21, 27, 32, 28, 213, 214, 215, 29, 30, 38, 39, 40, 47, 48, 49, 56, 57, 58,
+    73, 66, 67, 221, 222, 223, 226, 225, 224, 231, 232, 233, 236, 235, 234, 178, 194, 59, 50, 73, 73, 73, 73, 73
+};
+
+// By their numbers in settings of version 6, from 1 on; -1: gone
+static constexpr int16_t kVersion6[] = {
+    1, 2, 3, 4, 5, 6, 7, 8, 13, 14, 16, 18, 20, 21, 26, 27, 32, 28, 213, 214, 215, 216, 29, 30, 31, 37, 38, 39, 40,
+    46, 47, 50, 48, 49, 55, 56, 59, 57, 58, 64, 68, 66, 67, 220, 221, 222, 223, 226, 224, 225, 230, 231, 232, 233,
+    236, 234, 235, 173, 178, 194, 179, 195, 176, 177, -1, 65, 211, 212, -1, -1, 73, -1, 15, 17, 19, -1, -1, -1, -1,
+    -1, -1, 174, 175, 41, 180, 196, 181, 197
+};
+
+// What its modulators aimed at. Number 21, its exciter, is a kind of distortion now.
+static constexpr int16_t kLegacyTargets[] = { 3,   4,  5,  6,  7,  16, 18, 20, 21, 32, 213, 214,
+                                              215, 29, 30, 39, 40, 48, 49, 57, 58, 66, 67 };
+static constexpr int kLegacyExciter = 21;
+
+// Synced rates, from 1/48 on: each length as triplet, straight and dotted
+static constexpr float kLegacyRates[] = {
+    1.0f / 48.0f, 1.0f / 32.0f, 3.0f / 64.0f, 1.0f / 24.0f, 1.0f / 16.0f, 3.0f / 32.0f, 1.0f / 12.0f, 1.0f / 8.0f,
+    3.0f / 16.0f, 1.0f / 6.0f, 1.0f / 4.0f, 3.0f / 8.0f, 1.0f / 3.0f, 1.0f / 2.0f, 3.0f / 4.0f, 2.0f / 3.0f, 1.0f,
+    3.0f / 2.0f, 4.0f / 3.0f, 2.0f, 3.0f, 8.0f / 3.0f, 4.0f, 6.0f, 16.0f / 3.0f, 8.0f, 12.0f, 32.0f / 3.0f, 16.0f,
+    24.0f, 64.0f / 3.0f, 32.0f, 48.0f
+};
+
+static constexpr long kFirstType = 'K' << 24 | 'e' << 16 | 'C' << 8 | 'r',
+                      kLaterType = 'K' << 24 | 'e' << 16 | 'P' << 8 | '3';
+static std::span<int16_t const> LegacyParams(bool bFirst)
+{
+    return bFirst ? std::span<int16_t const>(kFirstParams) : std::span<int16_t const>(kLegacyParams);
+}
+
+long CZestFXShell::OnGetSettings(void* pBuffer)
+{
+    const long lValues = CPlugInShell::OnGetSettings(pBuffer), lSize = lValues + GetOrderChunkSize() + kEndChunkSize;
+    if (!pBuffer)
+        return lSize;
+    const auto uSize = uint32_t(lSize);
+    std::memcpy(pBuffer, &uSize, sizeof uSize); // the header begins with it
+    CChunkWriter writer(static_cast<unsigned char*>(pBuffer) + lValues, static_cast<unsigned long>(lSize - lValues));
+    WriteOrderChunk(writer);
+    WriteEndChunk(writer);
+    return lSize;
+}
+
+bool CZestFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
+{
+    static constexpr int kTargetMenus[] = { kXTarget1,       kXTarget2,   kYTarget1,  kYTarget2,
+                                            kEnvelopeTarget, kLfo1Target, kLfo2Target };
+    const std::vector<unsigned char> vConverted = ConvertSetting(
+        pBlob, lSize, kOldVersion,
+        [](long l) { return l >= 1 && l <= long(std::size(kVersion6)) ? long(kVersion6[l - 1]) : -1L; }, kTargetMenus,
+        kNoTarget);
+    if (!vConverted.empty()) {
+        pBlob = vConverted.data();
+        lSize = long(vConverted.size());
+    }
+    if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
+        return false;
+    LoadModules(pBlob, lSize, kFilterType);
+    return true;
+}
+
+bool CZestFXShell::CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions)
+{
+    if (CPlugInShell::CheckCompatibility(pBlob, lSize, pConversions))
+        return true;
+    const long lType = LegacyPresetType(pBlob, lSize, 1024);
+    if (lType != kFirstType && lType != kLaterType)
+        return false;
+    for (long i = 0; pConversions && i < long(LegacyParams(lType == kFirstType).size()); ++i)
+        pConversions->push_back({ i, 200 });
+    return true;
+}
+
+bool CZestFXShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                           void const* pBlob, long lSize)
+{
+    const std::span<int16_t const> params = LegacyParams(LegacyPresetType(pBlob, lSize, 1024) == kFirstType);
+    for (TConvertAutoEvent event : vIn)
+        if (!(event.flags & 1) && event.index >= 0 && event.index < long(params.size())) {
+            event.index = params[size_t(event.index)];
+            vOut.push_back(event);
+        }
+    return true;
+}
+
+void CZestFXShell::SetTo(long lIndex, float fValue, long lMode)
+{
+    if (C* p = GetController(int(lIndex)))
+        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+}
+
+// A preset of the predecessor: its values, and what they are here. Some depend on others, which come first.
+struct TLegacyValues
+{
+    float m_afOld[53] = {}, m_afNew[53] = {};
+
+    float Convert(float f, long lParam, bool bFirst);
+    float Cutoff(float f);
+    float Rate(float f, bool bSynced, float fShape) const;
+    float Depth(float f, float fTarget) const;
+};
+
+float TLegacyValues::Cutoff(float f)
+{
+    f *= 1.0f - m_afOld[17]; // an envelope's depth lowered it
+    m_afOld[18] = f;
+    for (int iLfo : { 32, 38 }) // and so did LFOs that were on: target and depth come behind
+        if (LegacyCode(m_afOld[iLfo + 1]) == 12 && m_afOld[iLfo] != 0.0f)
+            f -= f * 0.04f * m_afOld[iLfo + 3];
+    return ConvertOldFreqToNew(f);
+}
+
+float TLegacyValues::Rate(float f, bool bSynced, float fShape) const
+{
+    if (!bSynced)
+        return f == 0.0f ? 0.01f : 8.0f * f;
+    const int iRandom = fShape == 5.0f || fShape == 12.0f ? 3 : 0;
+    return kLegacyRates[std::clamp(int((1.0f - f) * 33.0f) - iRandom, 0, int(std::size(kLegacyRates)) - 1)];
+}
+
+float TLegacyValues::Depth(float f, float fTarget) const
+{
+    const float fCutoff = m_afOld[18], fHalf = 0.5f * f;
+    switch (int(fTarget)) {
+    case kCutoff:
+        return 2.0f * (fCutoff + fHalf > 1.0f ? ConvertOldFreqToNew(fCutoff) - ConvertOldFreqToNew(fCutoff - fHalf)
+                                              : ConvertOldFreqToNew(fCutoff + fHalf) - ConvertOldFreqToNew(fCutoff));
+    case kModFXRate: return 0.1f * f;
+    case kEnvelopeDepth: return 0.24f * f;
+    default: return f;
+    }
+}
+
+float TLegacyValues::Convert(float f, long lParam, bool bFirst)
+{
+    switch (lParam) {
+    case kDrive1: return 1.0f - std::trunc((1.0f - f) * 15.0f + 1.0f) / 15.0f;
+    case kFilterType:
+        if (const int iCode = LegacyCode(f); iCode >= 3 && iCode <= 5)
+            m_afOld[19] = std::min(1.0f, 3.0f * m_afOld[19]); // the resonance, which comes later
+        return ConvertOldFilterType(LegacyCode(f));
+    case kCutoff: return bFirst ? ConvertOldFreqToNew(f) : Cutoff(f);
+    case kResonance: {
+        const float fType = m_afNew[14];
+        return bFirst ? f : fType == 37.0f ? 0.5f * f + 0.5f : fType >= 0.0f && fType <= 27.0f ? 0.9f * f : f;
+    }
+    case kModFXMix:
+    case kModFXRate:
+    case kAttack: return 0.5f * f;
+    case kBassTune: return 0.5f * f + 0.25f;
+    case kCompressorRelease: return std::log10((1900.0f * f + 100.0f) / 5.0f) / 3.0f;
+    case kXTarget1:
+    case kYTarget1:
+    case kLfo1Target:
+    case kLfo2Target: return kLegacyTargets[std::clamp(LegacyCode(f), 0, int(std::size(kLegacyTargets)) - 1)];
+    case kRelease: {
+        const float fSeconds = 2.8f * f + 0.2f;
+        return fSeconds <= 1.0f ? 0.5f * fSeconds : 0.5f + 0.5f * (fSeconds - 1.0f) / 9.0f;
+    }
+    case kEnvelopeDepth: return 0.04f * m_afOld[17];
+    case kLfo1Shape:
+    case kLfo2Shape: {
+        bool bInverted;
+        const float fShape = ConvertOldLfoShape(LegacyCode(f), bInverted);
+        if (float& fDepth = m_afOld[lParam == kLfo1Shape ? 35 : 41]; bInverted)
+            fDepth = -fDepth;
+        return fShape;
+    }
+    case kLfo1Rate: return Rate(f, m_afOld[37] != 0.0f, m_afNew[34]);
+    case kLfo2Rate: return Rate(f, m_afOld[43] != 0.0f, m_afNew[40]);
+    case kLfo1Depth: return Depth(f, m_afNew[33]);
+    case kLfo2Depth: return Depth(f, m_afNew[39]);
+    default: return f;
+    }
+}
+
+long CZestFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __KolxDictionary*)
+{
+    TLegacyValues values;
+    float fVersion = 0.0f;
+    const long lCount = ReadLegacyPreset(pBlob, lSize, fVersion, values.m_afOld);
+    const bool bFirst = fVersion == 1.0f;
+    const std::span<int16_t const> params = LegacyParams(bFirst);
+    if (lCount < 0 || lCount > long(params.size()) || !(fVersion >= 1.0f && fVersion <= 3.0f))
+        return kErrSetting;
+    float const* const pNew = values.m_afNew;
+    for (size_t i = 0; i < size_t(lCount); ++i)
+        values.m_afNew[i] = values.Convert(values.m_afOld[i], params[i], bFirst);
+
+    ResetAllControllersToDefaultValue(); // it knows nothing of the others
+    if (lCount > 43) {                   // note values need their switch first
+        SetTo(kLfo1Sync, pNew[37], C::kModeLoad);
+        SetTo(kLfo2Sync, pNew[43], C::kModeLoad);
+    }
+    for (size_t i = 0; i < size_t(lCount); ++i)
+        SetTo(params[i], pNew[i], C::kModeLoad);
+    if (!bFirst)
+        PlaceLegacyExciter(pNew);
+    SetTo(kXDepth1, 1.0f);
+    SetTo(kYDepth1, 1.0f);
+    if (CtrlValue(kFilterType) == 37.0f)
+        SetTo(kFilterDrive, 0.5f);
+    if (bFirst)
+        SetTo(kFilterType, 4.0f);
+    return 0;
+}
+
+// Bit crusher, grit and dirt had their places, and the exciter one of its own. It takes the first that is free; those
+// before it move up.
+void CZestFXShell::PlaceLegacyExciter(float const* pValues)
+{
+    const struct { int m_iMenu, m_iDepth; float m_fTarget, m_fDepth; } aModulators[] = {
+        { kLfo1Target, kLfo1Depth, pValues[33], pValues[35] },
+        { kLfo2Target, kLfo2Depth, pValues[39], pValues[41] },
+        { kXTarget1, kXDepth1, pValues[44], 1.0f },
+        { kYTarget1, kYDepth1, pValues[45], 1.0f },
+    };
+    const auto modulatorOf = [&](int iTarget) {
+        return std::find_if(std::begin(aModulators), std::end(aModulators),
+                            [=](const auto& m) { return m.m_fTarget == float(iTarget); });
+    };
+    const auto move = [&](int iFrom, int iTo, float fType, float fAmount) {
+        SetTo(iTo - 1, fType);
+        SetTo(iTo, fAmount);
+        if (const auto it = modulatorOf(iFrom); it != std::end(aModulators)) {
+            SetTo(it->m_iMenu, float(iTo), C::kModeLoad); // the entry may be disabled
+            SetTo(it->m_iDepth, it->m_fDepth);
+        }
+    };
+    const float fCrusher = pValues[8], fGrit = pValues[9], fDirt = pValues[10], fExciter = pValues[11];
+    const auto isFree = [&](float fAmount, int iTarget) {
+        return !(fAmount > 0.0f) && modulatorOf(iTarget) == std::end(aModulators);
+    };
+    if (isFree(fExciter, kLegacyExciter))
+        return;
+    if (isFree(fCrusher, kDrive1)) {
+        move(kLegacyExciter, kDrive1, CZestDistortion::kExciter, fExciter);
+    } else if (isFree(fGrit, kDrive2)) {
+        move(kDrive1, kDrive2, CZestDistortion::kBitCrusher, fCrusher);
+        move(kLegacyExciter, kDrive1, CZestDistortion::kExciter, fExciter);
+    } else if (isFree(fDirt, kDrive3)) {
+        move(kDrive2, kDrive2, CZestDistortion::kGrit, fGrit);
+        move(kLegacyExciter, kDrive3, CZestDistortion::kExciter, fExciter);
+    }
+}

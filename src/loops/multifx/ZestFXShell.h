@@ -1,0 +1,62 @@
+#pragma once
+#include "loops/multifx/ZestBriskFXBaseShell.h"
+#include "loops/multifx/ZestFX.h"
+#include "loops/multifx/ZestParams.h"
+
+// Zest FX: the parameters, rules and texts around CZestFX. Settings, older ones too, are in ZestFXSettings.cpp.
+class CZestFXShell final : public CZestBriskFXBaseShell
+{
+public:
+    CZestFXShell();
+
+    tIOConfig const* const* GetIOConfigList() const override;
+    long GetNumControllers() const override { return kNumZestParams; }
+    std::vector<int> GetMostImportantParameterIDs() override { return { kMix }; }
+    void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.insert(vIDs.end(), { kLfo1Sync, kLfo2Sync }); }
+    long OnSetBypass() override { return long(0.1f * GetSampleRate()); }
+    long OnClrBypass() override { return OnSetBypass(); }
+    long GetProcessDelay() override // at once, while the limiter is still fading there
+    {
+        return m_pFX && long(CtrlValue(kLimiter)) == CZestFXLimiter::kSoftLimiting ? m_pFX->GetLookAhead() : 0;
+    }
+
+    unsigned GetPeculiarities() const override { return kGoesOnThroughReset; } // the modulation effect's phase
+
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override;
+    void ControllerChange(CCTRLController*) override;
+    void OnReset() override
+    {
+        m_pFX->SetOrder(GetModuleOrder());
+        m_pFX->Reset();
+    }
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        m_pFX->SetOrder(GetModuleOrder());
+        m_pFX->Process(pInfo);
+    }
+    void const* GetSyncValueInfo(void const* pID) override;
+
+    using CPlugInShell::CheckCompatibility;
+    using CPlugInShell::OnGetSettings;
+    using CPlugInShell::OnSetSettings;
+    short GetCurrentSettingsVersion() override { return kVersion; }
+    bool CheckSettingVersion(short sVersion) override { return sVersion == kVersion || sVersion == kOldVersion; }
+    bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) override;
+    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                 void const* pBlob, long lSize) override;
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+    long OnSetNonPSTSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
+
+private:
+    static constexpr short kVersion = 7, kOldVersion = 6;
+
+    void NameDrive(int iDrive, long lType);
+    void PlaceLegacyExciter(float const* pValues);
+    void SetTo(long lIndex, float fValue, long lMode = CCTRLController::kModeHost);
+
+    CSyncValues m_Shown;
+    std::unique_ptr<CZestFX> m_pFX;
+};
