@@ -93,7 +93,7 @@ std::vector<unsigned char> CZestBriskFXBaseShell::ConvertSetting(void const* pBl
         if (std::find(targets.begin(), targets.end(), int(lIndex)) != targets.end() && f >= 1.0f &&
             f == std::floor(f)) {
             const long lTarget = f < 1e6f ? newIndex(long(f)) : 0;
-            f = float(lTarget >= 1 ? lTarget : iNone);
+            f = float(lTarget >= 1 && GetController(int(lTarget)) ? lTarget : iNone);
         }
         vNew[size_t(lIndex)] = f;
     }

@@ -212,6 +212,10 @@ void CZestFX::Reset()
 void CZestFX::RunLfo(int iLfo)
 {
     TLfo& lfo = m_aLfos[iLfo];
+    if (!lfo.m_Aim.IsHeard()) {
+        lfo.m_fLast = 0.0f;
+        return;
+    }
     const bool bRateMoves = iLfo == 1 && m_aLfos[0].m_Aim.GetRow() == ZestRow(kLfo2Rate);
     if (iLfo == 1)
         lfo.m_Lfo.SetModulation(0, bRateMoves ? m_aLfos[0].m_vValues.data() : nullptr);
@@ -305,14 +309,19 @@ void CZestFX::Play(const TProcessInfo& info, long lFrom, long lFrames)
 
 void CZestFX::Show(const TProcessInfo& info)
 {
+    for (long c = 0; c < m_lNumOutputs; ++c)
+        m_afPeak[c] = std::max(m_afPeak[c], Vec::MaxMagnitude(info.m_ppOutputs[c], Vec::TLen(info.m_lFrames)));
+    m_lSinceShown += info.m_lFrames;
+    if (float(m_lSinceShown) < 0.01f * m_fFs) // no screen is faster
+        return;
+    m_lSinceShown = 0;
     const long long llAt = info.m_lPosition + info.m_lFrames - GetProcessDelay();
     for (unsigned i = 0; i < 2; ++i)
         m_pShown->Post(kShownLfo1 + i, double(m_aLfos[i].m_fLast), llAt);
     m_pShown->Post(kShownEnvelope, m_bFollows ? double(m_fEnvelope) : 0.0, llAt);
-    for (unsigned c = 0; c < 2; ++c) { // a single output is both
-        float const* const pOut = info.m_ppOutputs[std::min(long(c), m_lNumOutputs - 1)];
-        m_pShown->Post(kShownOutput + c, double(DbFromGain(Vec::MaxMagnitude(pOut, Vec::TLen(info.m_lFrames)))), llAt);
-    }
+    for (unsigned c = 0; c < 2; ++c) // a single output is both
+        m_pShown->Post(kShownOutput + c, double(DbFromGain(m_afPeak[std::min(long(c), m_lNumOutputs - 1)])), llAt);
+    m_afPeak[0] = m_afPeak[1] = 0.0f;
 }
 
 long CZestFX::OnProcess(TProcessInfo* pInfo)

@@ -94,6 +94,8 @@ private:
     CZestFXLimiter m_Limiter;
 
     CGlide m_InputGain;
+    float m_afPeak[2] = {}; // of the outputs since they were shown
+    long m_lSinceShown = 0;
     bool m_bDistortionOn = false, m_bFilterOn = false, m_bUsedChanged = true;
     float m_afDrive[3] = {}, m_fCutoff = 0.0f;
     long m_lFilterType = 0;
