@@ -14,8 +14,8 @@ struct TDS1News
     TShared<long> m_lPlayedDrum{ -1 }; // the newest one, to be selected
     TShared<uint32_t> m_uSounding{ 0 };
     // The sequencer's
-    TShared<long> m_lStep{ -1 };      // for its light; -1: none
-    TShared<long> m_lState{ 0 };      // CDS1Seq::EState
+    TShared<long> m_lStep{ -1 };       // for its light; -1: none
+    TShared<long> m_lState{ 0 };       // CDS1Seq::EState
     TShared<long> m_lNewPattern{ -1 }; // that it has gone to, until somebody takes it
 };
 
@@ -55,7 +55,6 @@ public:
     }
     float GetGlobal(long lID) const { return m_afGlobal[lID - kFirstGlobal]; }
     long GetMixerState(long lDrum) const { return m_auMixer[lDrum]; }
-    uint64_t GetActiveMixerVoices() const; // those that are muted and nothing else
     // The targets of pan modulation keep their distance to a new pan, which comes back in fMod and fVia
     void AssignPan(long lDrum, float fPan, float& fMod, float& fVia, bool bUpdateParams);
     void RegisterSampleInfo(long lDrum, bool bSecondKit, TSampleList samples); // one thread at a time
@@ -82,13 +81,11 @@ public:
     void UnregisterDS1SeqOffsetIndex();
     void SetDS1SeqOffsetState(int iFlags); // tDS1SeqOffset::EFlags
     bool DS1SeqOffsetHasMultiMuteSolo(int iMask);
-    std::vector<int> GetDS1SeqOffsetsOfStep(long lStep);
     std::vector<int> GetDS1SeqOffsetIndexList();
     tDS1VoiceOffsets& CurrentOffsets() { return m_Seq.GetOffsets(m_Seq.GetSelectedPattern(), m_Seq.GetCurrentRow()); }
     tDS1SeqOffset& SelectedOffset();
-    std::vector<long> UpdateDS1VoiceModSrc(long lDrum, long lSource); // the parameters that it moves
-    long DS1SeqOffsetsParamSize() const;                              // bytes; 0 for none
-    void CreateDataFromDS1SeqOffsets(float* pData) const;             // at least 4 bytes
+    long DS1SeqOffsetsParamSize() const;                  // bytes; 0 for none
+    void CreateDataFromDS1SeqOffsets(float* pData) const; // at least 4 bytes
     void SetAllDS1SeqOffsetParams(void const* pData, long lBytes);
     void UpdateDS1SeqParamsFromSteps(float* pfSteps, long lPattern, long lRow) const;
     void UpdateDS1SeqStepsFromParams(float const* pfSteps, long lPattern, long lRow, bool bSecondKit);

@@ -76,14 +76,6 @@ bool CDS1Backplane::GetDS1VoiceGraphData(long lDrum, long lGraph, long lPart, fl
 
 // The mixer
 
-uint64_t CDS1Backplane::GetActiveMixerVoices() const
-{
-    uint64_t u = 0;
-    for (long d = 0; d < kDrums; ++d)
-        u |= uint64_t(m_auMixer[d] == kMuted) << d;
-    return u;
-}
-
 void CDS1Backplane::SetMixerState(long lDrum, uint8_t uBit, bool bOn)
 {
     m_auMixer[lDrum] = uint8_t((m_auMixer[lDrum] & ~uBit) | (bOn ? uBit : 0));

@@ -13,7 +13,7 @@ static constexpr TParamEntry kOffOn[] = { { "Off" }, { "On " } };
 
 static constexpr TParamEntry kNoTexts[tDS1VoiceOffsets::kMax] = {}; // they follow
 static constexpr std::span<TParamEntry const> kPatternTexts(kNoTexts, CDS1Seq::kPatterns), kOffsetTexts(kNoTexts),
-                                                  kOutputTexts(kNoTexts, B::kDrums);
+    kOutputTexts(kNoTexts, B::kDrums);
 static constexpr char kNotes[12][3] = { "C ", "C#", "D ", "D#", "E ", "F ", "F#", "G ", "G#", "A ", "A#", "B " };
 
 // Entries that the sequencer knows or that are counted, made with the first instance
@@ -33,7 +33,8 @@ struct TEntries
         m_vActions.push_back({ "Swap with Clipboard" });
         for (long i = 0; i < kStartDrums; ++i)
             m_vActions.push_back({ GetStartDrumName(i) });
-        for (std::vector<TParamEntry>* p : { &m_vActions, &m_vTrigItems, &m_vVelGateItems, &m_vOffsetItems, &m_vPatternItems })
+        for (std::vector<TParamEntry>* p :
+             { &m_vActions, &m_vTrigItems, &m_vVelGateItems, &m_vOffsetItems, &m_vPatternItems })
             p->push_back({ "" }); // on which a menu of commands rests
     }
     template <size_t N> static std::vector<TParamEntry> From(char const* const (&apTexts)[N])
@@ -44,13 +45,11 @@ struct TEntries
         return v;
     }
 
-    std::vector<TParamEntry> m_vKeys, m_vActions, m_vResolutions = From(CDS1Seq::ResStr),
-                                              m_vTriggerModes = From(CDS1Seq::PatternTriggerModeStr),
-                                              m_vVoiceTriggerModes = From(CDS1Seq::VoiceTriggerModeStr),
-                                              m_vTrigItems = From(CDS1Seq::TrigMenuStr),
-                                              m_vVelGateItems = From(CDS1Seq::VelGateMenuStr),
-                                              m_vOffsetItems = From(CDS1Seq::OffsetMenuStr),
-                                              m_vPatternItems = From(CDS1Seq::PatternMenuStr);
+    std::vector<TParamEntry> m_vKeys, m_vActions,
+        m_vResolutions = From(CDS1Seq::ResStr), m_vTriggerModes = From(CDS1Seq::PatternTriggerModeStr),
+        m_vVoiceTriggerModes = From(CDS1Seq::VoiceTriggerModeStr), m_vTrigItems = From(CDS1Seq::TrigMenuStr),
+        m_vVelGateItems = From(CDS1Seq::VelGateMenuStr), m_vOffsetItems = From(CDS1Seq::OffsetMenuStr),
+        m_vPatternItems = From(CDS1Seq::PatternMenuStr);
     char m_aacKeys[B::kDrums][24], m_aacPaste[CDS1Seq::kPatterns][40];
 };
 static TEntries const& Entries()
@@ -182,19 +181,19 @@ static constexpr struct
     int m_iParam;
     char const* m_pName;
 } kStepOffsetParams[] = {
-    { 1014, "Osc1 Lvl" }, { 1019, "Osc1 Pitch" }, { 1024, "Osc1 FineTune" }, { 1025, "Osc1 Asym" },
-    { 1030, "Osc1 Sat" }, { 1031, "Osc1 Slope" }, { 1032, "Osc1 FM Amnt" }, { 1039, "Osc2 Lvl" },
-    { 1044, "Osc2 Pitch" }, { 1049, "Osc2 FineTune" }, { 1050, "Osc2 Asym" }, { 1051, "Osc2 Sat" },
-    { 1056, "Osc2 Slope" }, { 1063, "Osc2 Mod Res" }, { 1083, "Noise Lvl" }, { 1088, "Noise Dirt" },
-    { 1094, "Noise Cutoff" }, { 1099, "Noise Reso" }, { 1106, "Ring Lvl" }, { 1115, "Lfo1 Rate" },
-    { 1116, "Lfo1 Cycles" }, { 1117, "Lfo1 Waveform" }, { 1118, "Lfo1 Delay" }, { 1124, "Lfo2 Rate" },
-    { 1125, "Lfo2 Cycles" }, { 1126, "Lfo2 Waveform" }, { 1127, "Lfo2 Delay" }, { 1134, "Env1 Attack" },
-    { 1135, "Env1 Decay" }, { 1155, "Env2 Attack" }, { 1156, "Env2 Decay" }, { 1176, "Env3 Attack" },
-    { 1177, "Env3 Decay" }, { 1197, "Env4 Attack" }, { 1198, "Env4 Decay" }, { 1221, "BCrush Drive" },
-    { 1222, "BCrush DSamp" }, { 1223, "BCrush Clip" }, { 1227, "Distort Drive" }, { 1228, "Distort Tone" },
-    { 1229, "Distort Mix" }, { 1236, "Filter Cutoff" }, { 1245, "Filter Reso" }, { 1255, "EQ1 Gain" },
-    { 1256, "EQ1 Freq" }, { 1257, "EQ1 Q" }, { 1262, "EQ2 Gain" }, { 1263, "EQ2 Freq" }, { 1264, "EQ2 Q" },
-    { 1270, "Level" }, { 1278, "Spread Low" }, { 1279, "Spread High" }
+    { 1014, "Osc1 Lvl" },     { 1019, "Osc1 Pitch" },    { 1024, "Osc1 FineTune" }, { 1025, "Osc1 Asym" },
+    { 1030, "Osc1 Sat" },     { 1031, "Osc1 Slope" },    { 1032, "Osc1 FM Amnt" },  { 1039, "Osc2 Lvl" },
+    { 1044, "Osc2 Pitch" },   { 1049, "Osc2 FineTune" }, { 1050, "Osc2 Asym" },     { 1051, "Osc2 Sat" },
+    { 1056, "Osc2 Slope" },   { 1063, "Osc2 Mod Res" },  { 1083, "Noise Lvl" },     { 1088, "Noise Dirt" },
+    { 1094, "Noise Cutoff" }, { 1099, "Noise Reso" },    { 1106, "Ring Lvl" },      { 1115, "Lfo1 Rate" },
+    { 1116, "Lfo1 Cycles" },  { 1117, "Lfo1 Waveform" }, { 1118, "Lfo1 Delay" },    { 1124, "Lfo2 Rate" },
+    { 1125, "Lfo2 Cycles" },  { 1126, "Lfo2 Waveform" }, { 1127, "Lfo2 Delay" },    { 1134, "Env1 Attack" },
+    { 1135, "Env1 Decay" },   { 1155, "Env2 Attack" },   { 1156, "Env2 Decay" },    { 1176, "Env3 Attack" },
+    { 1177, "Env3 Decay" },   { 1197, "Env4 Attack" },   { 1198, "Env4 Decay" },    { 1221, "BCrush Drive" },
+    { 1222, "BCrush DSamp" }, { 1223, "BCrush Clip" },   { 1227, "Distort Drive" }, { 1228, "Distort Tone" },
+    { 1229, "Distort Mix" },  { 1236, "Filter Cutoff" }, { 1245, "Filter Reso" },   { 1255, "EQ1 Gain" },
+    { 1256, "EQ1 Freq" },     { 1257, "EQ1 Q" },         { 1262, "EQ2 Gain" },      { 1263, "EQ2 Freq" },
+    { 1264, "EQ2 Q" },        { 1270, "Level" },         { 1278, "Spread Low" },    { 1279, "Spread High" }
 };
 
 char const* GetStepOffsetName(long lParam)
@@ -274,8 +273,8 @@ void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& ro
         if (C* const p = shell.GetController(i))
             p->m_uRestrictionMask = ~uint64_t(0); // part of every setting
 
-    TParamRow second = *std::find_if(params.begin(), params.end(),
-                                     [](TParamRow const& row) { return row.m_iIndex == kMirror + 34; });
+    TParamRow second =
+        *std::find_if(params.begin(), params.end(), [](TParamRow const& row) { return row.m_iIndex == kMirror + 34; });
     second.m_iIndex = kMirror + 57;
     second.m_pName = "Osc2 Freq";
     second.m_pShortName = "Osc2F";
@@ -310,9 +309,9 @@ void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& ro
                                                                      false);
             shell.AddController(row.m_iIndex + int(d), row.m_fPreset, std::move(pCtrl));
         }
-        shell.AddController(int(kVoiceName + d), 0.0f,
-                            std::make_unique<CCTRLText>("Voice Name", "Name", "", &shell,
-                                                        s_Names.m_asDrums[d].c_str()));
+        shell.AddController(
+            int(kVoiceName + d), 0.0f,
+            std::make_unique<CCTRLText>("Voice Name", "Name", "", &shell, s_Names.m_asDrums[d].c_str()));
         TParamRow group = kGroups[0];
         Name(group, s_Names.m_asOutputs[d]);
         shell.AddControllers(std::span(&group, 1), d);
@@ -339,9 +338,8 @@ void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& ro
     auto pSamples = std::make_unique<CCTRLMenu>("Load Sample", "LoadSmpl", "", kDS1SampleItems + lBuiltIn, &shell,
                                                 C::kFlagNotSaved | C::kFlagTakenOver | C::kFlagMomentary, false);
     for (long i = 0; i < kDS1SampleItems + lBuiltIn; ++i)
-        pSamples->SetSelectionName(int(i),
-                                   i < kDS1SampleItems ? kSampleItems[i]
-                                                       : rom.GetEntries()[size_t(i - kDS1SampleItems)].m_pName,
-                                   nullptr, nullptr, float(i), false);
+        pSamples->SetSelectionName(
+            int(i), i < kDS1SampleItems ? kSampleItems[i] : rom.GetEntries()[size_t(i - kDS1SampleItems)].m_pName,
+            nullptr, nullptr, float(i), false);
     shell.AddController(kLoadSample, 0.0f, std::move(pSamples));
 }

@@ -27,12 +27,12 @@ enum EDS1Param : int {
 struct TDS1Texts
 {
     static constexpr long kName = 32;
-    char m_aacLabels[CDS1Backplane::kDrums][kName] = {};     // "01: Kick"; empty: not named yet
-    char m_aacPatterns[CDS1Seq::kPatterns][16] = {};         // with a mark for what is not empty
-    char m_aacOffsets[tDS1VoiceOffsets::kMax][kName] = {};   // the parameters that steps move
-    char m_acSample[kName] = "";                             // of the selected drum
-    std::string m_asOutputs[CDS1Backplane::kDrums][2];       // the other one is short
-    static constexpr long kPatternMark = 11;                 // where it stands
+    char m_aacLabels[CDS1Backplane::kDrums][kName] = {};   // "01: Kick"; empty: not named yet
+    char m_aacPatterns[CDS1Seq::kPatterns][16] = {};       // with a mark for what is not empty
+    char m_aacOffsets[tDS1VoiceOffsets::kMax][kName] = {}; // the parameters that steps move
+    char m_acSample[kName] = "";                           // of the selected drum
+    std::string m_asOutputs[CDS1Backplane::kDrums][2];     // the other one is short
+    static constexpr long kPatternMark = 11;               // where it stands
 };
 
 static constexpr long kDS1SampleItems = 5; // of "Load Sample", before the built-in sounds

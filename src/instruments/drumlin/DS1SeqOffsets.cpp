@@ -61,15 +61,6 @@ bool CDS1Backplane::DS1SeqOffsetHasMultiMuteSolo(int iMask)
     return false;
 }
 
-std::vector<int> CDS1Backplane::GetDS1SeqOffsetsOfStep(long lStep)
-{
-    R const& offsets = CurrentOffsets();
-    std::vector<int> v;
-    for (long k = 0; k < offsets.m_iCount; ++k)
-        v.push_back(offsets.m_aEntries[k].m_aiValues[lStep]);
-    return v;
-}
-
 std::vector<int> CDS1Backplane::GetDS1SeqOffsetIndexList()
 {
     R const& offsets = CurrentOffsets();
@@ -77,15 +68,6 @@ std::vector<int> CDS1Backplane::GetDS1SeqOffsetIndexList()
     for (long k = 0; k < offsets.m_iCount; ++k)
         if (const int i = offsets.m_aEntries[k].m_iParam; i >= 1000 && i < 1000 + kVoiceWords)
             v.push_back(i);
-    return v;
-}
-
-std::vector<long> CDS1Backplane::UpdateDS1VoiceModSrc(long lDrum, long lSource)
-{
-    std::vector<long> v;
-    for (const long lParam : { 1015, 1040, 1084, 1107, 1020, 1026, 1045, 1052, 1089, 1095, 1237, 1246, 1273 })
-        if (long(Word(lDrum, lParam - 1000)) == lSource)
-            v.push_back(lParam);
     return v;
 }
 

@@ -40,7 +40,7 @@ struct TLayer
 static_assert(sizeof(TLayer) == 104);
 static constexpr long kMostLayers = 16;
 
-bool IsMaker(tSetHeader const& header); // one of the two plug-ins
+bool IsMaker(tSetHeader const& header);                                // one of the two plug-ins
 void Swap(unsigned char* pTo, unsigned char const* pFrom, long lSize); // behind the head; other byte order
 
 // One that came from outside. What lies beyond its end, or says so, isn't there.

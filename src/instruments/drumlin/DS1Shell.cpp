@@ -100,9 +100,9 @@ void CDS1Shell::NameDrumParams()
     {
         int m_iEnd;
         char const* m_pName;
-    } kSections[] = { { 10, nullptr },   { 35, "Osc1" },  { 80, "Osc2" },  { 103, "Noise" }, { 111, "RingOsc" },
-                      { 121, "Lfo1" },   { 130, "Lfo2" }, { 153, "Env1" }, { 174, "Env2" },  { 195, "Env3" },
-                      { 216, "Env4" },   { 232, "Effect" }, { 252, "Filter" }, { 267, "EQ" }, { 283, "Level" } };
+    } kSections[] = { { 10, nullptr }, { 35, "Osc1" },    { 80, "Osc2" },    { 103, "Noise" }, { 111, "RingOsc" },
+                      { 121, "Lfo1" }, { 130, "Lfo2" },   { 153, "Env1" },   { 174, "Env2" },  { 195, "Env3" },
+                      { 216, "Env4" }, { 232, "Effect" }, { 252, "Filter" }, { 267, "EQ" },    { 283, "Level" } };
     struct TNames
     {
         TNames()
@@ -257,6 +257,8 @@ void CDS1Shell::ShowNews()
         m_lShownState = lState;
         Set(kSeqStates, float(lState), kQuietly);
         Set(kSeqPlay, float(lState & 1), kForHost);
+        if (lState & 1)
+            AutomationCallback(kSeqPlay, kHintTakeOver, -1, kSourceLibrary);
     }
 }
 

@@ -77,17 +77,40 @@ public:
 private:
     static constexpr long kDrums = CDS1Backplane::kDrums, kAllPatterns = CDS1Seq::kAll, kNoPattern = -1;
     enum EOwnProperty : long {
-        kPropFirstGraph = 1000, kPropLastGraph = 1017, kPropStepLight, kPropFlagsOfSecondKit, kPropShownDrum, kPropCopySource, kPropDropAccepted,
-        kPropDragPhase, kPropDragSample, kPropDragSecondKit, kPropCoveredDrums, kPropDragDrum, kPropDragKit, kPropSecondKitDrum, kPropSecondKitName,
-        kPropSounds, kPropRowFlag, kPropSecondKitRowFlag, kPropPatternEvents, kPropClipboardName, kPropStepMuted, kPropStepSoloed, kPropNumOffsets,
-        kPropOffsetsSet, kPropModifiers, kPropReserved, kPropKitBanks
+        kPropFirstGraph = 1000,
+        kPropLastGraph = 1017,
+        kPropStepLight,
+        kPropFlagsOfSecondKit,
+        kPropShownDrum,
+        kPropCopySource,
+        kPropDropAccepted,
+        kPropDragPhase,
+        kPropDragSample,
+        kPropDragSecondKit,
+        kPropCoveredDrums,
+        kPropDragDrum,
+        kPropDragKit,
+        kPropSecondKitDrum,
+        kPropSecondKitName,
+        kPropSounds,
+        kPropRowFlag,
+        kPropSecondKitRowFlag,
+        kPropPatternEvents,
+        kPropClipboardName,
+        kPropStepMuted,
+        kPropStepSoloed,
+        kPropNumOffsets,
+        kPropOffsetsSet,
+        kPropModifiers,
+        kPropReserved,
+        kPropKitBanks
     };
     // How parameters are set
-    static constexpr long kFully = CCTRLController::kModeHostText;  // as if the user had done it
+    static constexpr long kFully = CCTRLController::kModeHostText; // as if the user had done it
     static constexpr long kIfMoved = CCTRLController::kModeHost;
-    static constexpr long kQuietly = 6;                             // the editor alone sees it
-    static constexpr long kWithRules = 14;                          // and what follows it
-    static constexpr long kForHost = CCTRLController::kReport;      // the host is told, and nothing else happens
+    static constexpr long kQuietly = 6;                        // the editor alone sees it
+    static constexpr long kWithRules = 14;                     // and what follows it
+    static constexpr long kForHost = CCTRLController::kReport; // the host is told, and nothing else happens
     void Set(long lIndex, float fValue, long lMode = kFully);
     bool IsOn(long lIndex) const { return CtrlValue(lIndex) != 0.0f; }
     static long DrumParam(long lDrum, long lPlace) { return CDS1VoiceFaders::kFirst + 400 * lDrum + lPlace; }
@@ -103,8 +126,8 @@ private:
     protected:
         CDS1Shell& m_Shell;
     };
-    // The same for parameters that change together: nothing follows from a single one, and who makes it hands the engine
-    // what it needs
+    // The same for parameters that change together: nothing follows from a single one, and who makes it hands the
+    // engine what it needs
     class CBulk : CSilence
     {
     public:
@@ -185,7 +208,7 @@ private:
     void SetSamples(long lDrum, bool bSecondKit, TSampleList v);
     void UnRegister(long lDrum, bool bSecondKit);
     bool LoadSample(long lDrum, CFileRef const& file); // false, and all as it was, when it can't be read
-    void SetBuiltInSound(long lDrum, long lSound); // 0: none
+    void SetBuiltInSound(long lDrum, long lSound);     // 0: none
     void RegisterNewSampleROM(long lSample, long lDrum, bool bSecondKit);
     uint32_t BuiltInDrums() const; // one bit for each that plays a built-in sample
     float SampleSeconds(long lDrum);
@@ -235,13 +258,13 @@ private:
     std::atomic<uint64_t> m_auWaiting[kNumDS1Params / 64 + 1] = {}; // see OnMainThread
     TShared<bool> m_bWaiting{ false };
     TShared<bool> m_bPlayPressed{ false }, m_bKeysLeft{ false }; // the latter: the button took patterns from the keys
-    TShared<long> m_lDrum{ 0 };                                   // that the editor shows
-    long m_lStep = 0;                                             // the same; -1: none
-    float m_afLevels[kDrums] = {};                                // as last seen
-    long m_lTempVoice = -1, m_lLinked = 0;                        // "Global Modifier2 ": 4 is one solo or mute alone
+    TShared<long> m_lDrum{ 0 };                                  // that the editor shows
+    long m_lStep = 0;                                            // the same; -1: none
+    float m_afLevels[kDrums] = {};                               // as last seen
+    long m_lTempVoice = -1, m_lLinked = 0;                       // "Global Modifier2 ": 4 is one solo or mute alone
     bool m_bAuditions = false, m_bDialogOpen = false, m_bIntoSecondKit = false;
     std::string m_asSecondNames[kDrums];
-    CFileRef m_LastSample, m_LastSetting, m_LastKit;
+    CFileRef m_LastSample, m_LastSetting, m_SecondKit;
     long m_lKitBanks = 0;
 
     // Editors

@@ -71,7 +71,9 @@ void CDS1Shell::MirrorChange(long lPlace, float f)
 
 void CDS1Shell::GlobalChange(long lIndex, float f)
 {
-    const auto drum = [lIndex](long lFirst) { return lIndex >= lFirst && lIndex < lFirst + kDrums ? lIndex - lFirst : -1; };
+    const auto drum = [lIndex](long lFirst) {
+        return lIndex >= lFirst && lIndex < lFirst + kDrums ? lIndex - lFirst : -1;
+    };
     const long l = long(f);
     if (const long d = drum(B::kLevel); d >= 0)
         return LevelChange(d, f);
@@ -139,10 +141,12 @@ void CDS1Shell::PanChange(long lDrum, float f)
 void CDS1Shell::MuteOrSolo(long lDrum, bool bSolo, bool bOn)
 {
     const long lFirst = bSolo ? B::kSolo : B::kMute;
+    const bool bAlone = m_lLinked == kOneAlone;
+    if (bAlone)
+        Set(kGlobalModifier2, 0.0f);
     if (bSolo && bOn && IsOn(B::kMute + lDrum))
         Set(B::kMute + lDrum, 0.0f);
-    if (m_lLinked == kOneAlone) {
-        Set(kGlobalModifier2, 0.0f);
+    if (bAlone) {
         for (long d = 0; d < kDrums; ++d)
             if (d != lDrum) {
                 Set(lFirst + d, 0.0f, kQuietly);

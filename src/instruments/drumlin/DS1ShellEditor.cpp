@@ -147,8 +147,9 @@ void const* CDS1Shell::GetPropertyInfo(void const* pID)
     const long l = VXPropertyIDCpp(pID).GetMainID();
     if (l < kPropFirstGraph || l > kPropKitBanks)
         return CPlugInShell::GetPropertyInfo(pID);
-    const bool bSettable = (l >= kPropFlagsOfSecondKit && l <= kPropCopySource) || (l >= kPropDragPhase && l <= kPropDragSecondKit) ||
-                           l == kPropDragDrum || l == kPropDragKit || l == kPropClipboardName || l == kPropModifiers;
+    const bool bSettable = (l >= kPropFlagsOfSecondKit && l <= kPropCopySource) ||
+                           (l >= kPropDragPhase && l <= kPropDragSecondKit) || l == kPropDragDrum ||
+                           l == kPropDragKit || l == kPropClipboardName || l == kPropModifiers;
     return VXPlugInUserDataCpp_PropertyInfo(bSettable, l != kPropModifiers);
 }
 

@@ -10,7 +10,7 @@
 using B = CDS1Backplane;
 using C = CCTRLController;
 
-static constexpr long kSamplePreset = 10, kBuiltInSound = 72;
+static constexpr long kSamplePreset = 10, kBuiltInSound = 72, kAmpDecay = 198;
 static constexpr long kSampleKinds = 223395, kKitKinds = 6144; // that the host's dialogs offer
 static constexpr long kWithPreview = 3;
 
@@ -100,7 +100,8 @@ bool CDS1Shell::DS1SampleMenu()
     auto& menu = static_cast<CCTRLMenu&>(*GetController(kLoadSample));
     CDrumFiles::TDrum const& files = m_pFiles->Drum(m_lDrum);
     const long lBuiltIn = long(CtrlValue(DrumParam(m_lDrum, kBuiltInSound))) - 1;
-    const bool bBuiltIn = lBuiltIn >= 0 && lBuiltIn < long(m_pBuiltIn->GetEntries().size()), bFile = !files.m_vSamples.empty();
+    const bool bBuiltIn = lBuiltIn >= 0 && lBuiltIn < long(m_pBuiltIn->GetEntries().size()),
+               bFile = !files.m_vSamples.empty();
     if (bBuiltIn)
         utf8_strlcpy(m_Texts.m_acSample, m_pBuiltIn->GetEntries()[size_t(lBuiltIn)].m_pName, sizeof m_Texts.m_acSample);
     else if (bFile) {
@@ -109,7 +110,8 @@ bool CDS1Shell::DS1SampleMenu()
         vFiles[0].GetFileName(acName, sizeof acName);
         utf8_strlcpy(m_Texts.m_acSample, acName, sizeof m_Texts.m_acSample);
     } else
-        utf8_strlcpy(m_Texts.m_acSample, files.HasMissing() ? "Missing..." : "No Sample Loaded", sizeof m_Texts.m_acSample);
+        utf8_strlcpy(m_Texts.m_acSample, files.HasMissing() ? "Missing..." : "No Sample Loaded",
+                     sizeof m_Texts.m_acSample);
     bool bMissing = false;
     for (long d = 0; d < kDrums; ++d)
         bMissing = bMissing || m_pFiles->Drum(d).HasMissing();
@@ -117,6 +119,8 @@ bool CDS1Shell::DS1SampleMenu()
     menu.EnableSelection(kShowFile, bFile, false);
     menu.EnableSelection(kClearMissing, bMissing, false);
     menu.SetSelectionName(kShowsName, m_Texts.m_acSample, nullptr, nullptr, 0.0f, true);
+    if (bFile) // a decay that lets it play to its end
+        GetController(kMirror + kAmpDecay)->SetPresetValue(0.1f * SampleSeconds(m_lDrum));
     return bBuiltIn || bFile;
 }
 
@@ -155,7 +159,7 @@ void CDS1Shell::DS1SampleFileDialog()
     if (bChosen && LoadSample(d, file)) {
         m_LastSample = file;
         ResetSamplerFaders();
-        Set(kMirror + 198, 0.1f * SampleSeconds(d)); // the envelope lets it play to its end
+        Set(kMirror + kAmpDecay, 0.1f * SampleSeconds(d));
         return;
     }
     if (bChosen)
@@ -233,8 +237,9 @@ uint32_t CDS1Shell::CoveredDrums(CFileRef& kit)
 {
     std::vector<TSamplerZone> vZones;
     m_pFiles->AskAgain();
-    return m_pFiles->Find(kit, nullptr) && ReadSamplerFile(GetHost(), kit, vZones, false, kMostZones) ? CoveredBy(vZones)
-                                                                                                   : 0;
+    return m_pFiles->Find(kit, nullptr) && ReadSamplerFile(GetHost(), kit, vZones, false, kMostZones)
+               ? CoveredBy(vZones)
+               : 0;
 }
 
 // Each key of a kit becomes a drum. The playing kit takes those of its own keys; the second one takes 25 at a time, in
@@ -250,15 +255,15 @@ bool CDS1Shell::DistributeCorvexKit(CFileRef& kit, bool bSecondKit, long lBank)
         for (long lKey = 0; lKey < 128; ++lKey)
             if (std::any_of(vZones.begin(), vZones.end(), [=](TSamplerZone const& zone) { return HasKey(zone, lKey); }))
                 vKeys.push_back(lKey);
-        if (!(kit == m_LastKit)) {
+        if (!(kit == m_SecondKit)) {
             lBank = 0;
             m_lKitBanks = vKeys.size() > size_t(kDrums) ? (long(vKeys.size()) - 1) / kDrums : 0;
             TellProperty(kPropKitBanks, KolxLend(KolxNumberWithLong(m_lKitBanks)));
         }
+        m_SecondKit = kit;
         lBank = std::clamp(lBank, 0L, m_lKitBanks);
         Set(kCorvexBank, float(lBank), kQuietly);
     }
-    m_LastKit = kit;
     const uint32_t uCovered = bSecondKit ? ~0u : CoveredBy(vZones);
     for (long d = 0; d < kDrums; ++d) {
         if (!(uCovered >> d & 1))

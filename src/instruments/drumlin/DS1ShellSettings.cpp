@@ -27,8 +27,8 @@ bool CDS1Shell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, 
 {
     const CReader setting(pBlob, pBlob ? lSize : 0);
     const long lDrum = (lIndex - CDS1VoiceFaders::kFirst) / 400, k = (lIndex - CDS1VoiceFaders::kFirst) % 400;
-    const long lWord = lIndex >= CDS1VoiceFaders::kFirst ? DS1Setting::kFirstDrumWord + DS1Setting::kDrumWords * lDrum + k
-                                                         : lIndex;
+    const long lWord =
+        lIndex >= CDS1VoiceFaders::kFirst ? DS1Setting::kFirstDrumWord + DS1Setting::kDrumWords * lDrum + k : lIndex;
     if (!DS1Setting::IsMaker(setting.Header()) || setting.Header().plugInID != DS1Setting::kDrumlin ||
         lIndex < B::kFirstGlobal || lIndex >= kMirror || k >= CDS1Voice::kNumParams ||
         lWord >= long(setting.Words().size()))
@@ -50,7 +50,8 @@ long CDS1Shell::OnGetSettings(void* pBuffer, __KolxDictionary* pRequest)
         for (long p = 0; p < CDS1Seq::kPatterns; ++p) {
             setting.SetWord(lFirst + kRowFlags + p, float(Seq().GetRowFlags(p, d)));
             Drums().UpdateDS1SeqParamsFromSteps(
-                &setting.Words()[size_t(DS1Setting::kFirstStep + CDS1Seq::kSteps * (CDS1Seq::kPatterns * d + p))], p, d);
+                &setting.Words()[size_t(DS1Setting::kFirstStep + CDS1Seq::kSteps * (CDS1Seq::kPatterns * d + p))], p,
+                d);
         }
     }
     for (DS1Setting::TSection const& section : DS1Setting::kParams)
@@ -213,12 +214,9 @@ void CDS1Shell::ReadSteps(CReader const& setting, bool bSecondKit)
                 bSecondKit);
 }
 
-// The audio thread hears of them before its next block; editing needs some now
+// The audio thread hears of them before its next block. Editing needs some now.
 void CDS1Shell::EngineTakesParams()
 {
-    for (long i = B::kFirstGlobal; i < B::kEndGlobal; ++i)
-        if (GetController(int(i)) && i != kSeqStates)
-            RememberControlChange(i);
     for (long i = B::kSeqLength; i < B::kGroupLevel; ++i)
         PatternParamChange(i, CtrlValue(i));
     for (long d = 0; d < kDrums; ++d) {

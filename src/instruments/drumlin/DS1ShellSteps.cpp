@@ -10,7 +10,7 @@ using B = CDS1Backplane;
 using C = CCTRLController;
 
 static constexpr long kSteps = CDS1Seq::kSteps;
-static constexpr long kChangeState = 4; // of "SeqPlayStopStates": the button was pressed
+static constexpr long kChangeState = 4;                   // of "SeqPlayStopStates": the button was pressed
 static constexpr long kOffsetBlock = kStepOffsets - 1000; // from here on by the number of the drum's parameter
 
 static bool IsParam(long l) { return l >= CDS1Voice::kFirstParam && l < CDS1Voice::kFirstParam + B::kVoiceWords; }
@@ -67,8 +67,8 @@ void CDS1Shell::SequencerChange(long lIndex, float f)
         }
         break;
     case kCorvexBank:
-        if (m_LastKit.IsValid())
-            DistributeCorvexKit(m_LastKit, true, l);
+        if (m_SecondKit.IsValid())
+            DistributeCorvexKit(m_SecondKit, true, l);
         break;
     case kStepSelect: SetSelectedStep(l); break;
     case kTempVoice: m_lTempVoice = l; break;
@@ -241,7 +241,8 @@ void CDS1Shell::StepMenu(long lIndex, long lItem)
     long lRest = 0;
     switch (lIndex) {
     case kTrigMenu: {
-        const long lRow = m_lTempVoice >= 0 && m_lTempVoice < kDrums && IsOn(kSeqFullView) ? m_lTempVoice : m_lDrum.Get();
+        const long lRow =
+            m_lTempVoice >= 0 && m_lTempVoice < kDrums && IsOn(kSeqFullView) ? m_lTempVoice : m_lDrum.Get();
         lRest = CDS1Seq::kTrigItems;
         Seq().SelectMenuAction(0, lItem, lRow);
         TakeRowFlags(lRow);

@@ -8,7 +8,7 @@
 using B = CDS1Backplane;
 using C = CCTRLController;
 
-static constexpr long kBuiltInSound = 72, kEnv4Decay = 198;
+static constexpr long kBuiltInSound = 72;
 // In the order of their words on the clipboard
 static constexpr long kMixer[] = { B::kLevel, B::kPanning, B::kOutput, B::kSolo, B::kMute };
 
@@ -64,15 +64,12 @@ void CDS1Shell::ShowMirror()
         if (!pShown || !pFrom)
             return;
         pShown->SetPresetValue(pFrom->GetPresetValue());
-        pShown->SetFaderPosition(std::max(pFrom->GetPosition(), 0L), kWithRules, nullptr, -1, kSourceLibrary,
-                                 false);
+        pShown->SetFaderPosition(std::max(pFrom->GetPosition(), 0L), kWithRules, nullptr, -1, kSourceLibrary, false);
     };
     for (long k = 0; k < CDS1Voice::kNumParams; ++k)
         show(kMirror + k, DrumParam(m_lDrum, k));
     show(kMirror + 9, B::kPanning + m_lDrum);
     ShowHertz();
-    if (const float fSeconds = SampleSeconds(m_lDrum); fSeconds > 0.0f)
-        GetController(kMirror + kEnv4Decay)->SetPresetValue(0.1f * fSeconds);
 }
 
 void CDS1Shell::ShowHertz()

@@ -20,7 +20,7 @@ public:
     // With key tracking a block has "Key Tracking" and "FilterKeyTrackAmt", which bAsideTracking keeps in the
     // background
     void Setup(long lBlock, bool bHostAccess, bool bModeMenu, bool bKeyTracking, bool bAsideTracking);
-    void SetupDep(long lBlock); // the rules, once all parameters are there
+    void SetupDep(long lBlock);      // the rules, once all parameters are there
     void TakePositions(long lVoice); // for the rules: all parameters have come from a setting
     // "Osc1 Asymmetry" and "Osc1 FM" follow each other, as the oscillator's type says
     void HandleLegacyDependency(long lIndex);

@@ -126,9 +126,9 @@ void CDrumFiles::AddLayer(TDrum& drum, long lPlace, TLayer const& layer, CFileRe
     const bool bSound = !HasManySamples(file) && !IsKit(file);
     TSampleList v = bSound && Find(file, pRequest, pStoredPath) ? Load(file) : TSampleList();
     if (v.empty()) {
-        const auto pPath = pStoredPath
-                               ? KolxRef<KolxObject const>(static_cast<KolxObject const*>(pStoredPath))
-                               : KolxRef<KolxObject const>::Adopt(CFilePathStorage(file, file.GetPath()).CreatePList(1));
+        const auto pPath =
+            pStoredPath ? KolxRef<KolxObject const>(static_cast<KolxObject const*>(pStoredPath))
+                        : KolxRef<KolxObject const>::Adopt(CFilePathStorage(file, file.GetPath()).CreatePList(1));
         drum.m_vMissing.push_back({ lPlace, layer, pPath });
         return;
     }
@@ -317,8 +317,7 @@ std::vector<unsigned char> CDrumFiles::Layers(uint32_t uBuiltIn) const
                 Append(v, layer);
         };
         ForLayers(
-            drum,
-            [&](TSampleShareData const& sample) { add(LayerOf(sample)); },
+            drum, [&](TSampleShareData const& sample) { add(LayerOf(sample)); },
             [&](TMissing const& missing) { add(missing.m_Layer); });
     }
     if (!v.empty())
@@ -329,7 +328,8 @@ std::vector<unsigned char> CDrumFiles::Layers(uint32_t uBuiltIn) const
 std::vector<unsigned char> CDrumFiles::Paths(uint32_t uBuiltIn, __KolxDictionary const* pTranslation) const
 {
     const KolxReleaseScope scope;
-    const auto pDrums = KolxAdopt(__KolxDictionary::CreateMutable()), pInfo = KolxAdopt(__KolxDictionary::CreateMutable());
+    const auto pDrums = KolxAdopt(__KolxDictionary::CreateMutable()),
+               pInfo = KolxAdopt(__KolxDictionary::CreateMutable());
     for (long d = 0; d < kDrums; ++d) {
         if (uBuiltIn >> d & 1)
             continue;
@@ -340,9 +340,7 @@ std::vector<unsigned char> CDrumFiles::Paths(uint32_t uBuiltIn, __KolxDictionary
             continue;
         }
         const auto pLayers = KolxAdopt(__KolxArray::CreateMutable());
-        const auto add = [&](CFilePathStorage const& file) {
-            pLayers->Append(KolxAdopt(file.CreatePList(1)).Get());
-        };
+        const auto add = [&](CFilePathStorage const& file) { pLayers->Append(KolxAdopt(file.CreatePList(1)).Get()); };
         ForLayers(
             drum,
             [&](TSampleShareData const& sample) {

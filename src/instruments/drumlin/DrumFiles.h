@@ -30,9 +30,9 @@ public:
     explicit CDrumFiles(CHost* pHost);
     TDrum& Drum(long lDrum, bool bSecondKit = false) { return m_aaDrums[bSecondKit][lDrum]; }
 
-    static bool IsKit(CFileRef const& file);  // an instrument of the host's sampler
+    static bool IsKit(CFileRef const& file);   // an instrument of the host's sampler
     static bool CanPlay(CFileRef const& file); // a sound, or several in one file
-    TSampleList Load(CFileRef const& file);   // empty: it can't be read
+    TSampleList Load(CFileRef const& file);    // empty: it can't be read
     // Asks the host, which may look elsewhere or ask the user, but not over and over. False when there is none, or when
     // the host takes care of it.
     bool Find(CFileRef& file, __KolxDictionary* pRequest, void const* pStoredPath = nullptr);

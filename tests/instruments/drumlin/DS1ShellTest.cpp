@@ -1,0 +1,558 @@
+#include "../../TempSoundFile.h"
+#include "../../framework/TestHost.h"
+#include "Sound.h"
+#include "instruments/drumlin/DEPNoteToHertz.h"
+#include "instruments/drumlin/DS1DataSource.h"
+#include "instruments/drumlin/DS1Shell.h"
+#include "instruments/drumlin/DrumSounds.h"
+#include "instruments/drumlin/VoiceDragData.h"
+#include "platform/FilePathStorage.h"
+#include <doctest/doctest.h>
+#include <cstring>
+#include <fstream>
+#include <random>
+
+using B = CDS1Backplane;
+CPlugInShell* NewInstanceCDS1Shell();
+
+// Finds files in one folder, and reads an instrument that lies in memory
+class CDrumHost final : public CTestHost
+{
+public:
+    struct TZone
+    {
+        int m_iLow, m_iHigh, m_iRoot, m_iLowVelocity, m_iHighVelocity;
+        CFileRef m_File;
+    };
+    int FindSampleFile(int, CFilePathStorage& file, int, bool* pHandled, __KolxDictionary*) override
+    {
+        if (pHandled)
+            *pHandled = false;
+        char acName[200] = "";
+        file.GetFileName(acName, sizeof acName);
+        if (!file.IsFile())
+            file = CFilePathStorage(CFileRef((m_sFolder + "/" + acName).c_str()));
+        return file.IsFile() ? 0 : -43;
+    }
+    bool OpenFileDialog(long, long, char const*, TPreviewCallback, void*, CFileRef* pInOut) override
+    {
+        *pInOut = m_Chosen;
+        return m_Chosen.IsValid();
+    }
+    long long SamplerInstrumentQuery(int i, long long, long long llItem, long long) override
+    {
+        auto const* const pZone = reinterpret_cast<TZone const*>(llItem);
+        const auto at = [&](size_t u) { return u < m_vZones.size() ? reinterpret_cast<long long>(&m_vZones[u]) : 0; };
+        switch (i) {
+        case 0: return 1;
+        case 2: return m_vZones.empty();
+        case 6: return at(0);
+        case 8: return at(size_t(pZone - m_vZones.data()) + 1);
+        case 9: return pZone->m_iLowVelocity;
+        case 10: return pZone->m_iHighVelocity;
+        case 13: return llItem;
+        case 14: return reinterpret_cast<long long>(&pZone->m_File);
+        case 15: return pZone->m_iLow;
+        case 16: return pZone->m_iHigh;
+        case 17: return pZone->m_iRoot;
+        default: return 0;
+        }
+    }
+    std::string m_sFolder;
+    CFileRef m_Chosen;
+    std::vector<TZone> m_vZones;
+};
+
+struct TDrumlin
+{
+    TDrumlin()
+    {
+        m_pShell->SetHost(&m_Host);
+        m_pShell->SelectIOConfiguration(0);
+        REQUIRE(m_pShell->Setup(48000.0f, 512, 0, VXDSPPlugIn::kNormalQuality) == 0);
+        m_Host.TakeReports();
+    }
+    CDS1Shell* operator->() { return m_pShell.get(); }
+    float operator[](long lIndex) const { return m_pShell->CtrlValue(lIndex); }
+    void Set(long lIndex, float f) { m_pShell->SetParameterFloatingValue(lIndex, f); }
+    std::string Text(long lIndex)
+    {
+        char acText[100] = "";
+        m_pShell->CtrlGetValueStringIntern(lIndex, acText, sizeof acText, m_pShell->CtrlGetFaderPosIntern(lIndex));
+        return acText;
+    }
+    std::vector<float> Run(long lFrames)
+    {
+        std::vector<float> v;
+        for (long lDone = 0; lDone < lFrames; lDone += 512) {
+            float* apOut[2] = { m_aafOut[0], m_aafOut[1] };
+            float* apIn[2] = {};
+            m_Transport.BeginBlock(*m_pShell, m_lPosition);
+            TProcessInfo info(m_lPosition, 512, apIn, apOut);
+            m_pShell->Execute(&info);
+            m_Transport.EndBlock(512);
+            m_lPosition += 512;
+            v.insert(v.end(), m_aafOut[0], m_aafOut[0] + 512);
+            m_pShell->Idle();
+        }
+        return v;
+    }
+    void Key(int iKey, int iVelocity = 100)
+    {
+        CMidiEvent<ZeroExtension> event(m_lPosition, iVelocity ? 0x90 : 0x80, iKey, iVelocity);
+        m_pShell->MidiEvent(&event);
+    }
+    std::vector<float> Hit(long lDrum, int iVelocity = 100)
+    {
+        m_pShell->Reset();
+        Key(int(36 + lDrum), iVelocity);
+        return Run(12288);
+    }
+    std::vector<char> Save()
+    {
+        std::vector<char> v(size_t(m_pShell->GetSettings(nullptr, nullptr)));
+        m_pShell->GetSettings(v.data(), nullptr);
+        return v;
+    }
+    long Load(std::vector<char> const& v, long lFlags = 0, __KolxDictionary* pRequest = nullptr)
+    {
+        return m_pShell->SetSettings(v.data(), long(v.size()), lFlags, pRequest);
+    }
+    void LoadSample(CFileRef const& file, long lDrum) { m_pShell->LoadSampleForMidiNote(36 + lDrum, file); }
+
+    CDrumHost m_Host;
+    CTestTransport m_Transport;
+    std::unique_ptr<CDS1Shell> m_pShell{ static_cast<CDS1Shell*>(NewInstanceCDS1Shell()) };
+    float m_aafOut[2][512];
+    long m_lPosition = 0;
+};
+
+static long Drum(long d, long k) { return 1000 + 400 * d + k; }
+static float Word(std::vector<char> const& v, long l)
+{
+    float f;
+    std::memcpy(&f, v.data() + 8976 + 4 * l, sizeof f);
+    return f;
+}
+static void SetWord(std::vector<char>& v, long l, float f) { std::memcpy(v.data() + 8976 + 4 * l, &f, sizeof f); }
+
+// A kit that differs from the first one in everything that a setting has
+static void ChangeAll(TDrumlin& drumlin)
+{
+    std::mt19937 random(5);
+    for (long i = 201; i < 11000; ++i)
+        if (CCTRLController* const p = drumlin->GetController(int(i)); p && i != 203 && i != 210 && i % 400 != 272)
+            if (i < 391 || i == 395 || i >= 400)
+                drumlin->CtrlSetFaderPosition(i, long(random() % (unsigned long)(p->GetMaxPosition() + 1)),
+                                              kSourceUser);
+    drumlin.Set(B::kPattern, 3);
+    drumlin.Set(kShownLength, 12);
+    for (long s = 0; s < 12; s += 3) {
+        drumlin.Set(kGrid + 32 * 7 + s, 1);
+        drumlin.Set(kGrid + 32 * 7 + s + 1, s % 2 ? 1 : 0);
+    }
+    drumlin.Set(B::kVoiceSelect, 7);
+    drumlin.Set(kRowVelocity + 3, 33);
+    drumlin.Set(kRowAccent + 6, 1);
+    drumlin.Set(kAccentSel, 1);
+    drumlin.Set(B::kSeqEditMode, 1);
+    drumlin.Set(kStepSelect, 3);
+    for (const float f : { 0.1f, 0.7f }) // the first move only names the parameter
+        drumlin.Set(kStepOffsets + 236, f);
+    drumlin->GetController(kVoiceName + 2)->SetValueFromString("A drum with a name that is far too long", 6);
+}
+
+TEST_CASE("Drumlin: a setting keeps everything where others expect it")
+{
+    TDrumlin drumlin, fresh;
+    ChangeAll(drumlin);
+    const std::vector<char> v = drumlin.Save();
+    const tSetHeader header = ReadSetHeader(v.data());
+    CHECK(header.size == v.size());
+    CHECK(header.plugInID == 238);
+    CHECK(std::string(v.data() + 8174 + 2 * 32) == "A drum with a name that is far ");
+    CHECK(Word(v, 3) == 355.0f);
+    CHECK(Word(v, 1000 + 355 * 7 + 236) == drumlin[Drum(7, 236)]);
+    CHECK(Word(v, 9875 + 768 * 7 + 32 * 3 + 3) == float(33 | 0x80 | 3 << 8)); // velocity, trigger, gate - 1
+    CHECK(Word(v, 1283 + 355 * 7 + 3) == 3.0f);                               // swings, and takes no accents
+    CHECK(Word(v, 29075) == 1.0f);                                            // one row with moved parameters
+    REQUIRE(fresh.Load(v) == 0);
+    CHECK(fresh.Save() == v);
+    CHECK(fresh.m_Host.TakeReports().size() < 30); // the host is told once
+    for (const long d : { 2L, 7L, 24L })
+        CHECK(fresh.Hit(d) == drumlin.Hit(d));
+
+    // The other byte order. Texts, files and bytes stay in theirs.
+    std::vector<char> swapped = v;
+    const auto reverse = [&](size_t uFrom, size_t uBytes) {
+        std::reverse(swapped.begin() + long(uFrom), swapped.begin() + long(uFrom + uBytes));
+    };
+    for (const auto& [uFrom, uBytes] : { std::pair(0, 4), { 4, 2 }, { 8, 4 }, { 12, 4 }, { 16, 4 }, { 20, 4 } })
+        reverse(size_t(uFrom), size_t(uBytes));
+    swapped[6] = 1;
+    const size_t uInfo = size_t(8976 + 4 * long(Word(v, 35)) + 4), uOffsets = 8976 + 4 * 29075 + 4 + 16 + 8;
+    for (size_t u = 8976; u < v.size(); u += 4)
+        if (!(u >= uOffsets && u < uOffsets + 32) && u < uInfo)
+            reverse(u, 4);
+    TDrumlin other;
+    REQUIRE(other.Load(swapped) == 0);
+    CHECK(other.Save() == v);
+}
+
+TEST_CASE("Drumlin: older, partial and damaged settings")
+{
+    TDrumlin drumlin;
+    ChangeAll(drumlin);
+    const std::vector<char> v = drumlin.Save();
+    const auto cut = [&](size_t uSize) {
+        std::vector<char> part(v.begin(), v.begin() + long(uSize));
+        const uint32_t u = uint32_t(uSize);
+        std::memcpy(part.data(), &u, sizeof u);
+        return part;
+    };
+    TDrumlin other;
+    const std::vector<char> before = other.Save();
+    for (const size_t uSize : { 24u + 4 * 9875u, 60000u, 125275u }) {
+        CHECK(other.Load(cut(uSize)) != 0); // refused, and nothing is lost
+        CHECK(other.Save() == before);
+    }
+
+    // A shorter section leaves the rest at its presets, one that is missing changes nothing
+    std::vector<char> older = v;
+    SetWord(older, 16 + 2, 205.0f); // master level and voices only
+    SetWord(older, 16 + 3, 0.0f);
+    REQUIRE(other.Load(older) == 0);
+    CHECK(other[B::kMasterLevel] == drumlin[B::kMasterLevel]);
+    CHECK(other[B::kControllerA] == 1.0f);
+    CHECK(other[B::kLevel + 3] == 0.0f);
+
+    // The master parameters alone
+    TDrumlin master;
+    REQUIRE(master.Load(v, 1 << 6) == 0);
+    CHECK(master[B::kMasterLevel] == drumlin[B::kMasterLevel]);
+    CHECK(master[B::kControllerA] == drumlin[B::kControllerA]);
+    CHECK(master[Drum(3, 14)] == TDrumlin()[Drum(3, 14)]);
+
+    std::mt19937 random(1);
+    for (int i = 0; i < 300; ++i) {
+        std::vector<char> bad = v;
+        for (int n = 0; n < 20; ++n) // most of what it points with stands in front
+            bad[24 + random() % (n % 2 ? 9400u : unsigned(v.size() - 24))] = char(random());
+        for (int n = 0; n < 3; ++n)
+            SetWord(bad, 16 + random() % 80, float(random() % 100000) - 1000.0f);
+        other.Load(bad);
+        other.Key(36 + i % 25);
+        CHECK(Peak(other.Run(512)) < 1000.0f);
+    }
+    REQUIRE(other.Load(v) == 0);
+    CHECK(other.Save() == v);
+}
+
+TEST_CASE("Drumlin: samples go into settings, and those that are missing stay there")
+{
+    const TTempSoundFile tone(Sine(24000, 480.0f, 0.5f)), second(Sine(2400, 960.0f, 0.5f, 48000.0f), 48000, 2);
+    TDrumlin drumlin;
+    drumlin.Set(kAction, 38); // "Init:Sample"
+    const std::vector<float> vSilent = drumlin.Hit(0);
+    drumlin.LoadSample(tone.m_Ref, 0);
+    CHECK(Peak(vSilent) == 0.0f);
+    CHECK(std::abs(Partial(drumlin.Hit(0).data() + 2000, 4800, 0.01)) > 0.05);
+    CHECK(drumlin->GetController(kMirror + 198)->GetPresetValue() == doctest::Approx(0.05f)); // a tenth of its length
+    CHECK(drumlin.Text(kLoadSample).find("vxdsp") == 0);
+
+    // A file that is no sound leaves what was there
+    const CFileRef noSound("/dev/null");
+    CRuntimeFeatures::m_bMustSuppressDialogs = true;
+    drumlin.LoadSample(noSound, 0);
+    CRuntimeFeatures::m_bMustSuppressDialogs = false;
+    CHECK(Peak(drumlin.Hit(0)) > 0.05f);
+
+    std::vector<CFileRef> vFiles;
+    CHECK(drumlin->GetUsedFiles(vFiles) == 1);
+    const std::vector<char> v = drumlin.Save();
+    CHECK(drumlin->GetUsedFiles(v.data(), vFiles) == 1);
+    CHECK(vFiles[0] == tone.m_Ref);
+
+    const std::string sAway = tone.m_sPath + ".away";
+    std::filesystem::rename(tone.m_sPath, sAway);
+    TDrumlin without;
+    REQUIRE(without.Load(v) == 0);
+    CHECK(without.Text(kLoadSample) == "Missing...");
+    CHECK(without.Save() == v);
+    const std::string sFolder = tone.m_sPath + "-folder"; // somebody has moved it
+    std::filesystem::create_directory(sFolder);
+    std::filesystem::rename(sAway, sFolder + "/" + std::filesystem::path(tone.m_sPath).filename().string());
+    TDrumlin moved;
+    moved.m_Host.m_sFolder = sFolder;
+    REQUIRE(moved.Load(without.Save()) == 0);
+    CHECK(moved.Hit(0) == drumlin.Hit(0));
+    std::filesystem::remove_all(sFolder);
+
+    without.Set(kLoadSample, 4); // "Clear All Missing"
+    CHECK(without.Text(kLoadSample) == "No Sample Loaded");
+    CHECK(without.Save().size() < v.size());
+
+    // Built-in sounds are no files
+    drumlin.Set(kLoadSample, 5);
+    CHECK(drumlin.Text(kLoadSample) == "Sustained Cymbal");
+    CHECK(drumlin->GetUsedFiles(vFiles) == 0);
+    REQUIRE(without.Load(drumlin.Save()) == 0);
+    CHECK(Peak(without.Hit(0)) > 0.01f);
+    CHECK(without.Hit(0) == drumlin.Hit(0));
+}
+
+TEST_CASE("Drumlin: a kit of the host's sampler is spread over the drums")
+{
+    const TTempSoundFile low(Sine(4800, 480.0f, 0.5f)), soft(Sine(4800, 1200.0f, 0.5f)), high(Sine(4800, 960.0f, 0.5f));
+    TDrumlin drumlin;
+    drumlin.m_Host.m_vZones = { { 36, 37, 36, 0, 127, low.m_Ref },   { 40, 40, 40, 0, 60, soft.m_Ref },
+                                { 40, 40, 40, 61, 127, high.m_Ref }, { 41, 41, 41, 0, 127, "/nowhere/missing.wav" },
+                                { 70, 99, 70, 0, 127, high.m_Ref } };
+    const std::string sKit = low.m_sPath + ".cvx";
+    std::ofstream(sKit) << "kit";
+    const auto url = KolxAdopt(KolxStringCreate("file://" + sKit));
+    const auto drop = [&](long lPhase, long lProperty) {
+        drumlin->SetProperty(MakePropertyID(1023), KolxAdopt(KolxNumberWithLong(lPhase)).Get());
+        drumlin->SetProperty(MakePropertyID(lProperty), url.Get());
+    };
+    drop(0, 1028);
+    CHECK(KolxBoolIsTrue(drumlin->GetProperty(MakePropertyID(1022))));
+    const std::vector<float> vBefore = drumlin.Hit(2);
+    drop(1, 1028);
+    CHECK(drumlin.Hit(2) == vBefore); // the kit has no such key
+    const auto tone = [&](long lDrum, int iVelocity, double dHz) {
+        return std::abs(Partial(drumlin.Hit(lDrum, iVelocity).data() + 500, 2400, dHz / 48000.0));
+    };
+    CHECK(tone(0, 100, 480.0) > 0.02);
+    CHECK(tone(1, 100, 480.0 * std::exp2(1.0 / 12.0)) > 0.02);
+    CHECK(tone(4, 100, 960.0) > 0.02);
+    CHECK(tone(4, 40, 1200.0) > 0.01);
+    CHECK(tone(4, 40, 960.0) < 0.001);
+    drumlin.Set(B::kVoiceSelect, 5);
+    CHECK(drumlin.Text(kLoadSample) == "Missing...");
+
+    // The second kit takes keys in order, 25 at a time
+    const std::vector<char> v = drumlin.Save();
+    drop(1, 1025);
+    CHECK(drumlin.Save() == v);
+    CHECK(LongFromKolxNumber(drumlin->GetProperty(MakePropertyID(1042))) == 1); // 34 keys
+    drumlin->SetProperty(MakePropertyID(1023), KolxAdopt(KolxNumberWithLong(1)).Get());
+    drumlin->SetProperty(MakeCompletePropertyID(1027, 9),
+                         CDrumlinUserData_VoiceDragData(long(&*drumlin.m_pShell), 2, 1, true, false));
+    CHECK(tone(9, 100, 960.0) > 0.02); // key 40 is the third
+    std::filesystem::remove(sKit);
+}
+
+TEST_CASE("Drumlin: drums are copied between instances, with their samples and steps")
+{
+    const TTempSoundFile tone(Sine(24000, 480.0f, 0.5f));
+    TDrumlin to;
+    std::vector<float> vExpected;
+    {
+        TDrumlin from;
+        from.Set(kAction, 38);
+        from.LoadSample(tone.m_Ref, 3);
+        from.Set(Drum(3, 36), 1);
+        from.Set(Drum(3, 38), 1);
+        from.Set(B::kLevel + 3, -6);
+        from.Set(kRowTrigger + 5, 1);
+        vExpected = from.Hit(3);
+        from.Set(kAction, 0);
+    } // it is gone, its sound isn't
+    to->Idle();
+    const std::vector<float> vBefore = to.Hit(8);
+    const std::vector<char> before = to.Save();
+    to.Set(B::kVoiceSelect, 8);
+    to.Set(kAction, 27); // swap
+    CHECK(Difference(to.Hit(8), vExpected) < 1e-6f);
+    CHECK(to[kRowTrigger + 5] == 1.0f);
+    CHECK(to[B::kLevel + 8] == -6.0f);
+    to.Set(kAction, 27);
+    CHECK(Difference(to.Hit(8), vBefore) < 1e-6f);
+    to.Set(B::kVoiceSelect, 0);
+    CHECK(to.Save() == before);
+    CHECK(to[kAction] == 39.0f);
+}
+
+TEST_CASE("Drumlin: the editor shows one drum and edits it")
+{
+    TDrumlin drumlin;
+    drumlin.Set(Drum(4, 114), 1); // the LFO in sync
+    const float fRate = drumlin[Drum(4, 115)], fOther = drumlin[Drum(3, 115)];
+    for (const float f : { 4, 3, 4 })
+        drumlin.Set(B::kVoiceSelect, f);
+    CHECK(drumlin[Drum(4, 115)] == fRate);
+    CHECK(drumlin[Drum(3, 115)] == fOther);
+    drumlin.Set(kMirror + 19, 50);
+    CHECK(drumlin[Drum(4, 19)] == 50.0f);
+    CHECK(drumlin[kMirror + 34] == doctest::Approx(146.83f).epsilon(0.001)); // D
+    drumlin.Set(kMirror + 34, 220.0f);
+    CHECK(drumlin[Drum(4, 19)] == 57.0f);
+
+    // Modulated pan keeps its distance
+    drumlin.Set(kMirror + 274, -0.2f);
+    drumlin.Set(kMirror + 276, 0.3f);
+    drumlin.Set(B::kPanning + 4, 0.5f);
+    CHECK(drumlin[Drum(4, 274)] == doctest::Approx(0.3f));
+    CHECK(drumlin[kMirror + 276] == doctest::Approx(0.8f));
+
+    // Linked faders, one solo alone, solo against mute
+    drumlin->OnModifierFlagsChanged(16);
+    drumlin.Set(B::kLevel + 9, 6);
+    drumlin.Set(B::kLevel + 2, 12);
+    drumlin.Set(B::kLevel + 2, 4);
+    CHECK(drumlin[B::kLevel + 8] == 4.0f);
+    CHECK(drumlin[B::kLevel + 9] == 4.0f);
+    drumlin->OnModifierFlagsChanged(0);
+    drumlin.Set(B::kMute + 6, 1);
+    drumlin.Set(B::kSolo + 1, 1);
+    drumlin.Set(kGlobalModifier2, 4);
+    drumlin.Set(B::kSolo + 6, 1);
+    CHECK(drumlin[B::kMute + 6] == 0.0f);
+    CHECK(drumlin[B::kSolo + 1] == 0.0f);
+    CHECK(drumlin[kGlobalModifier2] == 0.0f);
+    CHECK(Peak(drumlin.Hit(1)) == 0.0f);
+    CHECK(Peak(drumlin.Hit(6)) > 0.01f);
+}
+
+TEST_CASE("Drumlin: the sequencer's buttons, keys and steps")
+{
+    TDrumlin drumlin;
+    drumlin.Set(kRowTrigger, 1);
+    drumlin.Set(kSeqPlay, 1); // switches it on, too
+    CHECK(Peak(drumlin.Run(4096)) > 0.05f);
+    CHECK(drumlin[B::kSequencer] == 1.0f);
+    CHECK(drumlin[kSeqStates] == float(CDS1Seq::kRunning));
+    drumlin.Set(kSeqPlay, 0);
+    drumlin.Run(1024);
+    CHECK(drumlin[kSeqStates] == float(CDS1Seq::kStopped));
+
+    // Keys start patterns, and the editor goes there
+    drumlin.Set(kPatternTrigger, 1);
+    drumlin.Set(B::kPatTrigMode, 1); // as long as they are held
+    drumlin.Set(B::kPattern, 2);
+    drumlin.Set(kGrid + 32 * 5, 1);
+    drumlin.Set(B::kPattern, 0);
+    drumlin.Run(1024);
+    CHECK(drumlin->GetRespondsToNoteNr(14));
+    drumlin.Key(14);
+    CHECK(Peak(drumlin.Run(4096)) > 0.05f);
+    CHECK(drumlin[B::kPattern] == 2.0f);
+    CHECK(drumlin[kGrid + 32 * 5] == 1.0f);
+    CHECK(drumlin[kSeqStates] == float(CDS1Seq::kTriggered));
+    drumlin.Key(14, 0);
+    drumlin.Run(1024);
+    CHECK(drumlin[kSeqStates] == float(CDS1Seq::kArmed));
+
+    // A new note ends the one before
+    drumlin.Set(kRowTrigger, 1);
+    drumlin.Set(kRowGate, 100);
+    drumlin.Set(kRowTrigger + 3, 1);
+    CHECK(drumlin[kRowGate] == 12.0f);
+    CHECK(drumlin.Text(B::kPattern) == " 3 (D -1)  sq");
+    drumlin.Set(kGlobalModifier, 1); // "Copy Pattern to"
+    drumlin.Set(B::kPattern, 5);
+    CHECK(drumlin[kRowTrigger + 3] == 1.0f);
+    drumlin.Set(kPatternMenu, 2); // "Clear"
+    CHECK(drumlin.Text(B::kPattern) == " 6 (F -1)    ");
+
+    char acLabel[40] = "";
+    drumlin->GetKeyLabel(37, acLabel, sizeof acLabel);
+    CHECK(std::string(acLabel) == "02: Init:Kick");
+    drumlin->GetKeyLabel(24, acLabel, 5);
+    CHECK(std::string(acLabel) == "Pa");
+}
+
+TEST_CASE("Drumlin: steps move parameters")
+{
+    TDrumlin drumlin;
+    drumlin.Set(B::kSeqEditMode, 1);
+    drumlin.Set(kMirror + 236, 0.2f); // the cutoff has 100 positions
+    drumlin.Set(kStepSelect, 5);
+    drumlin.Set(kRowTrigger + 5, 1);
+    drumlin.Set(kStepOffsets + 236, 0.5f);
+    CHECK(drumlin[kOffsetParam] == 1236.0f);
+    CHECK(drumlin[kRowOffset + 5] == 0.0f);
+    drumlin.Set(kStepOffsets + 236, 0.7f);
+    CHECK(drumlin[kRowOffset + 5] == 50.0f);
+    drumlin.Set(kRowOffset + 5, -50);
+    CHECK(drumlin[kStepOffsets + 236] == 0.0f);
+    CHECK(drumlin.Text(kOffsetParam) == "Filter Cutoff         ");
+    drumlin.Set(kOffsetState, 1);
+    drumlin.Set(kOffsetState, 3);
+    CHECK(drumlin[kOffsetState] == 2.0f);
+    drumlin.Set(kStepSelect, 32); // none
+    drumlin.Set(kOffsetMenu, 3);  // "Delete"
+    CHECK(LongFromKolxNumber(drumlin->GetProperty(MakePropertyID(1038))) == 0);
+    CHECK(drumlin.Text(kOffsetParam).empty());
+}
+
+TEST_CASE("Drumlin: takes one drum of a setting, and the sounds of the compact instrument")
+{
+    TDrumlin from, to;
+    from.Set(Drum(2, 19), 30);
+    from.Set(B::kLevel + 2, -9);
+    const std::vector<char> v = from.Save(), before = to.Save();
+    const auto pRequest = KolxAdopt(__KolxDictionary::CreateMutable());
+    pRequest->Put("ReadVoiceDataForNoteNumber", KolxNumberWithLong(38));
+    pRequest->Put("WriteVoiceDataForNoteNumber", KolxNumberWithLong(40));
+    pRequest->Put("ChannelName", KolxStringCreate("Mine"));
+    REQUIRE(to.Load(v, 0, pRequest.Get()) == 0);
+    CHECK(to.Hit(4) == from.Hit(2));
+    CHECK(to[B::kLevel + 4] == -9.0f);
+    CHECK(to.Text(B::kVoiceSelect) == "05: Mine");
+    const std::vector<char> after = to.Save();
+    for (const long d : { 2L, 3L, 5L })
+        CHECK(std::memcmp(before.data() + 8976 + 4 * (1000 + 355 * d), after.data() + 8976 + 4 * (1000 + 355 * d),
+                          1132) == 0);
+
+    std::vector<char> compact(7656);
+    const tSetHeader header = { 7656, 2, 0, 0, 1400, 0x564F524E, 0x50505354, 281 };
+    std::memcpy(compact.data(), &header, sizeof header);
+    std::span<float const> const module = GetDrumModule(0, 0);
+    std::memcpy(compact.data() + 2056, module.data(), 5600);
+    REQUIRE(to.Load(compact) == 0);
+    CHECK(to.Text(B::kVoiceSelect) == "01: Heavy Kick");
+    CHECK(to[Drum(0, 19)] == module[1019] + module[600]);
+    CHECK(Peak(to.Hit(0)) > 0.05f);
+    CHECK(to.Hit(1) == to.Hit(24));
+}
+
+TEST_CASE("Drumlin: a pitch as a frequency, with the host's tuning")
+{
+    const struct
+    {
+        float m_fTuning, m_fHertz, m_fNote, m_fCents;
+    } aCases[] = { { 0, 440, 69, 0 },
+                   { 0, 466.1638f, 70, 0 },
+                   { 0, 508.355f, 71, 50 },
+                   { 0, 380.836f, 67, -50 },
+                   { 10, 440, 69, -10 } };
+    CTestHost host;
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_fHertz);
+        host.m_fTuning = c.m_fTuning;
+        float fNote, fCents, fHertz;
+        CDEPNoteToHertz::HertzToSemiCent(c.m_fHertz, fNote, fCents, &host);
+        CHECK(std::abs(fNote - c.m_fNote + 0.01f * (fCents - c.m_fCents)) < 0.001f);
+        CDEPNoteToHertz::SemiCentToHertz(c.m_fNote, c.m_fCents, fHertz, &host);
+        CHECK(fHertz == doctest::Approx(c.m_fHertz).epsilon(1e-5));
+    }
+}
+
+TEST_CASE("Drumlin: a way to its keys outlives it")
+{
+    const TTempSoundFile tone(Sine(24000, 480.0f, 0.5f));
+    const auto pURL = KolxAdopt(tone.m_Ref.CreateURL());
+    auto pDrumlin = std::make_unique<TDrumlin>();
+    CHECK((*pDrumlin)->MakeViewDataSource(VXDSPViewDataSourceType(11)) == nullptr);
+    const auto pSource = KolxAdopt(static_cast<VXDSPDS1DataSource*>((*pDrumlin)->MakeViewDataSource(kViewDrumSynth)));
+    std::vector<CFileRef> vFiles;
+    for (const auto& [lNote, lFiles] : { std::pair(35L, 0L), { 61L, 0L }, { 60L, 1L } }) {
+        pSource->loadSample_forNote(pURL.Get(), lNote);
+        CHECK((*pDrumlin)->GetUsedFiles(vFiles) == lFiles);
+    }
+    CHECK((*pDrumlin)[B::kVoiceSelect] == 24.0f);
+    pDrumlin.reset();
+    pSource->loadSample_forNote(pURL.Get(), 40);
+}
