@@ -289,7 +289,7 @@ void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& ro
                       { "Ctrl C Assign", "Ctrl C", 130.0f },
                       { "Ctrl D Assign", "Ctrl D", 4.0f } };
     for (int i = 0; i < 4; ++i) {
-        const TParamRow row = { B::kControllerA + i, K::MIDICtrl, kSources[i].m_pName, kSources[i].m_pShortName, "",
+        const TParamRow row = { int(B::kControllerA) + i, K::MIDICtrl, kSources[i].m_pName, kSources[i].m_pShortName, "",
                                 0.0f, 0.0f, 0, kSources[i].m_fPreset, "%f",
                                 { .flags = C::kFlagTakenOver, .restriction = ~uint64_t(0), .midiSet = 0x14602C,
                                   .volumeAndPan = true } };

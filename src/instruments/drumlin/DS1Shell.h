@@ -193,14 +193,14 @@ private:
     void ShowHertz();
     void TakeWords(long lDrum, long lWords, bool bSecondKit = false); // of the engine, into parameters
     void SetPresetVoice(long lDrum, long lPreset, bool bSecondKit);
-    void SetVoiceName(long lDrum, char const* pName, bool bSecondKit = false);
+    void SetVoiceName(long lDrum, std::string sName, bool bSecondKit = false);
     std::string GetVoiceName(long lDrum, bool bSecondKit = false) const;
     void CopyDS1Voice(long lDrum, bool bSecondKit);
     void PasteDS1Voice(long lDrum, long lPattern, bool bWithMixer);
     void SwapDS1Voice(long lDrum, long lPattern, bool bWithMixer);
     void SwapDS1Voices(long a, long b, long lPattern);
     static bool CanPasteMixer(); // whether the clipboard has it
-    static void SetClipboardVoiceName(char const* pName);
+    static void SetClipboardVoiceName(std::string sName);
     void RebuildCopySeqMenu();
     void SetPasteItem(bool bShown);
 

@@ -235,7 +235,7 @@ void CDS1Shell::SetProperty(void const* pID, void const* pValue)
         break;
     case kPropClipboardName:
         if (__KolxString const* const pName = KolxCast<__KolxString>(pValue))
-            SetClipboardVoiceName(pName->Text().c_str());
+            SetClipboardVoiceName(pName->Text());
         break;
     case kPropModifiers: OnModifierFlagsChanged((unsigned long)lValue); break;
     default: CPlugInShell::SetProperty(pID, pValue);
@@ -348,7 +348,7 @@ void CDS1Shell::Notify(long lCode, void const* pData)
         break;
     case kNamed: // the editor has written into the name
         if (const long d = LongFromKolxNumber(pData); d >= 0 && d < kDrums) {
-            SetVoiceName(d, GetVoiceName(d).c_str());
+            SetVoiceName(d, GetVoiceName(d));
             SetSettingDirty(true);
             TellHostOfAll();
         }

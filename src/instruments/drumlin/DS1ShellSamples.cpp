@@ -209,9 +209,11 @@ bool CDS1Shell::Setting2Dialog()
         bLoaded = DistributeCorvexKit(file, true, 0);
     } else {
         const std::vector<unsigned char> vBytes = ReadWholeFile(file);
+        const bool bDirty = IsSettingDirty(); // the kit that plays isn't touched
         m_bIntoSecondKit = true;
         bLoaded = SetSettings(vBytes.data(), long(vBytes.size()), 0, nullptr) == 0;
         m_bIntoSecondKit = false;
+        SetSettingDirty(bDirty);
     }
     if (bLoaded)
         m_LastSetting = file;
@@ -282,17 +284,15 @@ bool CDS1Shell::DistributeCorvexKit(CFileRef& kit, bool bSecondKit, long lBank)
             ++lPlace;
         }
         Drums().RegisterSampleInfo(d, bSecondKit, drum.m_vSamples);
-        char acName[TDS1Texts::kName];
+        char acName[200];
         std::snprintf(acName, sizeof acName, "--- Voice %2ld ---", d + 1);
-        if (!drum.m_vSamples.empty()) {
-            char acFile[200] = "";
-            drum.m_vSamples[0].m_File.GetFileName(acFile, sizeof acFile);
-            std::string sName = acFile;
+        if (!drum.m_vSamples.empty())
+            drum.m_vSamples[0].m_File.GetFileName(acName, sizeof acName);
+        std::string sName = acName;
+        if (!drum.m_vSamples.empty())
             std::erase(sName, ' ');
-            utf8_strlcpy(acName, sName.c_str(), sizeof acName);
-        }
         if (bSecondKit || !drum.m_vSamples.empty())
-            SetVoiceName(d, acName, bSecondKit);
+            SetVoiceName(d, sName, bSecondKit);
         m_pFiles->Drum(d, bSecondKit) = std::move(drum);
     }
     if (!bSecondKit) {

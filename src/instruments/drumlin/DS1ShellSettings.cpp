@@ -94,7 +94,6 @@ struct CDS1Shell::TTransfer
         m_sName = setting.Name(m_lFrom);
         if (__KolxString const* const pName = KolxCast<__KolxString>(pRequest->Get("ChannelName")))
             m_sName = pName->Text();
-        std::erase_if(m_sName, [](char c) { return (signed char)c < 32; }); // names are of plain letters
         if (__KolxString const* const pFile = KolxCast<__KolxString>(pRequest->Get("ApplyAudioFile")))
             m_File.Set(pFile, kPosixPath);
         if (!m_File.IsFile())
@@ -196,7 +195,7 @@ void CDS1Shell::ReadDrums(CReader const& setting, bool bSecondKit)
     for (long d = 0; d < kDrums; ++d)
         bNamed = bNamed || !setting.Name(d).empty();
     for (long d = 0; d < kDrums; ++d) {
-        SetVoiceName(d, bNamed ? setting.Name(d).c_str() : ("Voice " + std::to_string(d + 1)).c_str(), bSecondKit);
+        SetVoiceName(d, bNamed ? setting.Name(d) : "Voice " + std::to_string(d + 1), bSecondKit);
         float afWords[CDS1VoiceFaders::kBlock] = {};
         CDS1VoiceFaders::SetVoiceDataFromSettingData(afWords, setting.Words(), d);
         for (long k = 0; k < B::kVoiceWords; ++k)
@@ -245,7 +244,7 @@ void CDS1Shell::DoTransfer(CReader const& setting, TTransfer const& transfer)
     if (transfer.m_File.IsValid()) {
         SetPresetVoice(lTo, kSamplePreset, false);
         SelectDrum(lTo);
-        SetVoiceName(lTo, transfer.m_sName.c_str());
+        SetVoiceName(lTo, transfer.m_sName);
         if (LoadSample(lTo, transfer.m_File)) {
             Set(kEnvZoom, 1.0f);
             Set(kEnvSelect, 3.0f);
@@ -261,7 +260,7 @@ void CDS1Shell::DoTransfer(CReader const& setting, TTransfer const& transfer)
     }
     ReadKit(setting, true, false, nullptr);
     CopyDS1Voice(lFrom, true);
-    SetClipboardVoiceName(transfer.m_sName.c_str());
+    SetClipboardVoiceName(transfer.m_sName);
     PasteDS1Voice(lTo, kNoPattern, false);
     for (const long lFirst : { long(B::kLevel), long(B::kPanning) })
         Set(lFirst + lTo, setting.Word(lFirst + lFrom));

@@ -116,20 +116,19 @@ void CDS1Shell::SetPresetVoice(long lDrum, long lPreset, bool bSecondKit)
 
 // Names
 
-void CDS1Shell::SetVoiceName(long lDrum, char const* pName, bool bSecondKit)
+void CDS1Shell::SetVoiceName(long lDrum, std::string sName, bool bSecondKit)
 {
-    char acName[TDS1Texts::kName];
-    utf8_strlcpy(acName, pName, sizeof acName);
+    std::erase_if(sName, [](char c) { return (signed char)c < 32; }); // names are of plain letters
+    sName.resize(std::min(sName.size(), size_t(TDS1Texts::kName - 1)));
     if (bSecondKit) {
-        m_asSecondNames[lDrum] = acName;
-        return TellDrumProperty(kPropSecondKitName, lDrum, KolxLend(KolxStringCreate(acName)));
+        m_asSecondNames[lDrum] = sName;
+        return TellDrumProperty(kPropSecondKitName, lDrum, KolxLend(KolxStringCreate(sName)));
     }
-    C* const pText = GetController(int(kVoiceName + lDrum));
-    if (!pText->SetValueFromString(acName, kQuietly) || !*acName)
+    GetController(int(kVoiceName + lDrum))->SetValueFromString(sName.c_str(), kQuietly);
+    if (sName.empty())
         return;
     char* const pLabel = m_Texts.m_aacLabels[lDrum];
-    utf8_strlcpy(pLabel, (std::string(lDrum < 9 ? "0" : "") + std::to_string(lDrum + 1) + ": " + acName).c_str(),
-                 TDS1Texts::kName);
+    utf8_strlcpy(pLabel, (std::to_string(101 + lDrum).substr(1) + ": " + sName).c_str(), TDS1Texts::kName);
     static_cast<CCTRLMenu*>(GetController(B::kVoiceSelect))
         ->SetSelectionName(int(lDrum), pLabel, nullptr, nullptr, float(lDrum), true);
 }
@@ -145,7 +144,7 @@ std::string CDS1Shell::GetVoiceName(long lDrum, bool bSecondKit) const
 // The clipboard
 
 bool CDS1Shell::CanPasteMixer() { return Clipboard().m_eFrom == TClipboard::kFirstKit; }
-void CDS1Shell::SetClipboardVoiceName(char const* pName) { Clipboard().m_sName = pName; }
+void CDS1Shell::SetClipboardVoiceName(std::string sName) { Clipboard().m_sName = std::move(sName); }
 
 void CDS1Shell::CopyDS1Voice(long lDrum, bool bSecondKit)
 {
@@ -179,7 +178,7 @@ void CDS1Shell::PasteDS1Voice(long lDrum, long lPattern, bool bWithMixer)
         SetSamples(lDrum, false, from.m_vSamples);
     for (long i = 0; i < long(std::size(kMixer)) && bWithMixer; ++i)
         Set(kMixer[i] + lDrum, B::Clipboard()[B::kVoiceWords + i]);
-    SetVoiceName(lDrum, from.m_sName.c_str());
+    SetVoiceName(lDrum, from.m_sName);
     SelectDrum(lDrum);
     for (long p = 0; p < CDS1Seq::kPatterns && lPattern >= 0; ++p)
         MarkPattern(p);

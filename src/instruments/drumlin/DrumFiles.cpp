@@ -289,8 +289,8 @@ template <class F, class G> static void ForLayers(CDrumFiles::TDrum const& drum,
 
 template <class T> static void Append(std::vector<unsigned char>& v, T const& value)
 {
-    const auto* const p = reinterpret_cast<unsigned char const*>(&value);
-    v.insert(v.end(), p, p + sizeof value);
+    v.resize(v.size() + sizeof value);
+    std::memcpy(v.data() + v.size() - sizeof value, &value, sizeof value);
 }
 
 static bool IsOneFile(CDrumFiles::TDrum const& drum)
