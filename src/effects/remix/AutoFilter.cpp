@@ -1,5 +1,4 @@
 #include "effects/remix/AutoFilter.h"
-#include <cmath>
 
 CLiveRemixerFX_AutoFilter::CLiveRemixerFX_AutoFilter(TRemixStage& stage)
     : CLiveRemixerFX(stage, false), m_ProcData(stage.kMaxFrames, stage.m_fFs, 8L), m_Ramp(stage.m_fFs),
@@ -26,13 +25,13 @@ void CLiveRemixerFX_AutoFilter::FXProcess()
 {
     const long lFrames = m_Stage.Frames(), lControl = m_ProcData.m_lControlBlockSize;
     m_ProcData.BeginBlock(lFrames);
-    m_Ramp.Write(m_Stage.m_Song, m_vRamp.data(), lFrames);
+    m_Ramp.WriteAbsolute(m_Stage.m_Song, m_vRamp.data(), lFrames);
     for (CSource* p : { &m_Cutoff, &m_Depth, &m_Resonance })
         p->Process();
     // Filters reach each value at the end of its control block
     for (long k = 0, lEnd = 0; lEnd < lFrames; ++k) {
         lEnd = std::min(lEnd + lControl, lFrames);
-        m_vCutoff[size_t(k)] += m_vDepth[size_t(k)] * std::abs(m_vRamp[size_t(lEnd - 1)]);
+        m_vCutoff[size_t(k)] += m_vDepth[size_t(k)] * m_vRamp[size_t(lEnd - 1)];
     }
     m_Filters.Process(m_Stage.m_vpIn.data(), m_Stage.m_vpOut.data(), m_vCutoff.data(), m_vResonance.data());
 }

@@ -44,7 +44,8 @@ void CLiveRemixerFX_Filter::SetDrive(float f)
 
 void CLiveRemixerFX_Filter::Choose()
 {
-    const bool bLow = m_fCutoff<0.0f, bHigh = m_fCutoff> 0.0f;
+    const bool bLow = m_fCutoff < 0.0f;
+    const bool bHigh = m_fCutoff > 0.0f;
     m_Sweep.Set(m_fCutoff);
     m_Dry.Set(float(!bLow && !bHigh));
     m_aLevels[kLow].Set(float(bLow && !m_bAnalog));

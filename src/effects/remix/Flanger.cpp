@@ -38,10 +38,10 @@ void CLiveRemixerFX_Flanger::FXProcess()
 {
     const long lFrames = m_Stage.Frames();
     const TRamp frequency = m_Frequency.Next(lFrames), depth = m_Depth.Next(lFrames);
-    m_Ramp.Write(m_Stage.m_Song, m_vTuning.data(), lFrames);
+    m_Ramp.WriteAbsolute(m_Stage.m_Song, m_vTuning.data(), lFrames);
     for (long i = 0; i < lFrames; ++i) {
         float& f = m_vTuning[size_t(i)];
-        f = std::min(std::abs(f * depth.At(i)) + frequency.At(i), 1.0f);
+        f = std::min(f * std::abs(depth.At(i)) + frequency.At(i), 1.0f);
     }
     for (CCombFilter& comb : m_vCombs)
         comb.Process();

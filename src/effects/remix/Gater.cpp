@@ -46,14 +46,11 @@ void CLiveRemixerFX_Gater::FXProcess()
 {
     const long lFrames = m_Stage.Frames();
     const TRamp closed = m_Closed.Next(lFrames), edge = m_Edge.Next(lFrames), noise = m_NoiseLevel.Next(lFrames);
-    m_Ramp.Write(m_Stage.m_Song, m_vGate.data(), lFrames);
     // Open from the beginning of each period until the edge, and again shortly before its end
-    for (long i = 0; i < lFrames; ++i) {
-        const float x = m_vGate[size_t(i)], fOpen = std::max(5.0f * (x - edge.At(i)) + 0.5f, -10.0f * (x + 0.9f));
-        const float fClosed = closed.At(i);
-        m_vGate[size_t(i)] = fClosed + (1.0f - fClosed) * std::clamp(fOpen, 0.0f, 1.0f);
-    }
-
+    m_Ramp.Write(m_Stage.m_Song, m_vGate.data(), lFrames, [&](float x, long i) {
+        const float fOpen = std::max(5.0f * (x - edge.At(i)) + 0.5f, -10.0f * (x + 0.9f)), fClosed = closed.At(i);
+        return fClosed + (1.0f - fClosed) * std::clamp(fOpen, 0.0f, 1.0f);
+    });
     if (!noise.Is(0.0f)) {
         m_NoiseCutoff.Process();
         for (CNoiseGen& source : m_vNoises)

@@ -1,5 +1,4 @@
 #include "effects/remix/Phaser.h"
-#include "platform/VectorDSP.h"
 
 CLiveRemixerFX_Phaser::CLiveRemixerFX_Phaser(TRemixStage& stage)
     : CLiveRemixerFX(stage, false), m_Ramp(stage.m_fFs), m_vSweep(size_t(stage.kMaxFrames)),
@@ -26,7 +25,6 @@ void CLiveRemixerFX_Phaser::FXStart()
 void CLiveRemixerFX_Phaser::FXProcess()
 {
     const long lFrames = m_Stage.Frames();
-    m_Ramp.Write(m_Stage.m_Song, m_vSweep.data(), lFrames);
-    Vec::Abs(m_vSweep.data(), m_vSweep.data(), Vec::TLen(lFrames));
+    m_Ramp.WriteAbsolute(m_Stage.m_Song, m_vSweep.data(), lFrames);
     m_Phaser.Process();
 }

@@ -2,6 +2,7 @@
 #include "platform/VectorDSP.h"
 
 static constexpr float kLeadInNotes = 32.0f; // so long fades each pass, or the whole note when it is shorter
+static constexpr long kTolerance = 2;        // frames between two ways to compute the same line
 
 // The notes may begin a whole one ago, and end two thirds of one from now
 CLiveRemixerFX_Repeater::CLiveRemixerFX_Repeater(TRemixStage& stage)
@@ -39,7 +40,7 @@ void CLiveRemixerFX_Repeater::FXStart()
         lFirst = std::min(lFirst, m_alStarts[i]);
     }
     const long lLeadIn = long(song.FramesOfNote(double(kLeadInNotes))) + 1;
-    m_Memory.Begin(lNow, *m_Stage.m_pHeard, lFirst - lLeadIn, true);
+    m_Memory.Begin(lNow, *m_Stage.m_pHeard, lFirst - 3 * lLeadIn, true); // it grows in a song that gets slower
     m_Loop = MakeLoop();
     m_bElsewhere = false;
     m_Fade.JumpTo(1.0f);
@@ -52,8 +53,12 @@ CLiveRemixerFX_Repeater::TLoop CLiveRemixerFX_Repeater::MakeLoop() const
     TLoop loop;
     loop.m_uNote = m_uNote;
     loop.m_lStart = m_alStarts[m_uNote];
-    loop.m_bWaits = loop.m_lStart > m_Stage.Now();
     loop.m_Passes.Start(m_Stage.m_Song, double(kNotes[m_uNote].m_fNotes), m_Stage.Now());
+    loop.m_bWaits = loop.m_lStart > loop.m_Passes.From() + kTolerance;
+    if (!loop.m_bWaits) // nothing may be read before it has come in
+        loop.m_lStart = std::min(loop.m_lStart, loop.m_Passes.From());
+    if (m_Stage.Now() >= loop.m_Passes.To() - LeadIn(loop))
+        loop.m_lLeadIn = LeadIn(loop);
     return loop;
 }
 
@@ -89,11 +94,11 @@ void CLiveRemixerFX_Repeater::FXProcess()
 
 void CLiveRemixerFX_Repeater::Play(TLoop& loop, bool bInTime, std::vector<CAlignedBuffer<float>>& vOut)
 {
-    constexpr long kTolerance = 2; // frames between two ways to compute the same line
     const long lNow = m_Stage.Now(), lFrames = m_Stage.Frames();
     for (long i = 0, n; i < lFrames; i += n) {
         const long lAt = lNow + i;
         if (lAt >= loop.m_Passes.To()) {
+            loop.m_lLeadIn = 0;
             if (!bInTime)
                 loop.m_Passes.RunOn();
             else if (!loop.m_Passes.Next(m_Stage.m_Song))
@@ -103,23 +108,24 @@ void CLiveRemixerFX_Repeater::Play(TLoop& loop, bool bInTime, std::vector<CAlign
                 loop.m_lStart = lAt;
             }
         }
-        const long lTo = loop.m_Passes.To(), lLeadIn = LeadIn(loop);
+        const long lTo = loop.m_Passes.To();
         n = std::min(lFrames - i, lTo - lAt);
         if (loop.m_bWaits) { // what comes in
             for (size_t c = 0; c < vOut.size(); ++c)
                 Vec::Copy(m_Stage.In(long(c)) + i, vOut[c].data() + i, Vec::TLen(n));
             continue;
         }
-        const bool bLeadsIn = lAt >= lTo - lLeadIn;
-        if (!bLeadsIn)
-            n = std::min(n, lTo - lLeadIn - lAt);
+        if (const long lBefore = lTo - LeadIn(loop) - lAt; lBefore > 0)
+            n = std::min(n, lBefore);
+        else if (loop.m_lLeadIn == 0)
+            loop.m_lLeadIn = lTo - lAt;
         for (size_t c = 0; c < vOut.size(); ++c) {
             float* const pOut = vOut[c].data() + i;
             m_Memory.Read(long(c), loop.m_lStart + lAt - loop.m_Passes.From(), n, pOut);
-            if (!bLeadsIn)
+            if (loop.m_lLeadIn == 0)
                 continue;
             m_Memory.Read(long(c), loop.m_lStart - (lTo - lAt), n, m_LeadIn.data());
-            const float fStep = 1.0f / float(lLeadIn), fShare = float(lTo - lAt) * fStep;
+            const float fStep = 1.0f / float(loop.m_lLeadIn), fShare = float(lTo - lAt) * fStep;
             for (long k = 0; k < n; ++k)
                 pOut[k] = m_LeadIn[size_t(k)] + (fShare - fStep * float(k)) * (pOut[k] - m_LeadIn[size_t(k)]);
         }

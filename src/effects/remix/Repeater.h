@@ -32,6 +32,7 @@ private:
         long m_lStart = 0;
         bool m_bWaits = false; // it begins with a line that is still to come
         CSongPasses m_Passes;
+        long m_lLeadIn = 0; // frames, once the pass has come to it
     };
 
     void FXStart() override;

@@ -20,7 +20,8 @@ void CLiveRemixerFX_Reverse::FXStart()
     m_Passes.Start(m_Stage.m_Song, m_dNotes, lNow);
     // Nothing was heard there yet: the next note then
     m_lStart = m_Passes.From() < m_Stage.m_pHeard->KnowsFrom() ? m_Passes.To() : m_Passes.From();
-    m_Memory.Begin(lNow, *m_Stage.m_pHeard, m_lStart - 2 * m_lJoin, true);
+    // In a song that gets slower a pass goes on to what was before the note
+    m_Memory.Begin(lNow, *m_Stage.m_pHeard, m_lStart - long(0.25f * m_Stage.m_fFs), true);
     PlanPass();
     m_lJoinLeft = 0;
     m_bElsewhere = false;
@@ -63,11 +64,11 @@ void CLiveRemixerFX_Reverse::FXProcess()
 
     for (long i = 0, n; i < lFrames; i += n) {
         const long lAt = lNow + i;
-        if (lAt >= m_Passes.To())
+        if (lAt >= m_Passes.To() && m_lJoinLeft == 0) // one at a time
             Turn(lAt);
         const bool bForwards = lAt < m_lForwardTo;
-        n = std::min({ lFrames - i, m_Passes.To() - lAt, bForwards ? m_lForwardTo - lAt : lFrames,
-                       m_lJoinLeft > 0 ? m_lJoinLeft : lFrames });
+        n = std::min({ lFrames - i, m_lJoinLeft > 0 ? m_lJoinLeft : m_Passes.To() - lAt,
+                       bForwards ? m_lForwardTo - lAt : lFrames });
         for (long c = 0; c < m_Stage.m_lChannels; ++c) {
             float* const pOut = m_Stage.Out(c) + i;
             if (bForwards)

@@ -1,4 +1,5 @@
 #include "effects/remix/Scratcher.h"
+#include "framework/Smoothing.h"
 #include <cmath>
 
 static constexpr double kShift = 0.5;  // the lines lie in the middle of the sweeps
@@ -26,6 +27,7 @@ void CLiveRemixerFX_Scratcher::FXStart()
     m_Memory.Begin(lNow, *m_Stage.m_pHeard, m_lStart - 2 * m_lJoin, true);
     m_bEnters = true;
     m_bBackwards = false;
+    m_fLoudness = 1.0f;
     m_lJoinLeft = 0;
     m_Mix.Jump();
     m_Slope.Jump();
@@ -54,6 +56,8 @@ void CLiveRemixerFX_Scratcher::NextSweep(long lFrame)
     if (m_bEnters && bWhole) {
         m_bEnters = false;
         Join(lFrame, double(m_Stage.Now() + lFrame - 1), 1.0);
+        m_lWindow = std::min(m_lWindow, m_Stage.Now() + lFrame - m_lStart); // only what was heard
+        m_dNeedle = double(m_lStart + m_lWindow);
     } else if (m_bEnters) {
         m_bBackwards = false;
         m_lStart = m_Passes.From();
@@ -66,6 +70,7 @@ void CLiveRemixerFX_Scratcher::Join(long lFrame, double dNeedle, double dSpeed)
     m_lJoinLeft = m_lJoin;
     m_dBefore = dNeedle;
     m_dSpeedBefore = dSpeed;
+    m_fLoudnessBefore = m_fLoudness;
 }
 
 double CLiveRemixerFX_Scratcher::Position(float fSlope) const
@@ -79,7 +84,8 @@ double CLiveRemixerFX_Scratcher::Position(float fSlope) const
 // Where the needle is at each frame, and how loud: a record that stands is silent
 void CLiveRemixerFX_Scratcher::PlanNeedle(TRamp const& slope)
 {
-    // New tempos change how fast the sweep goes on
+    // New tempos change how fast the sweep goes on, and the loudness with it
+    const float fWeight = SmoothingWeight(3.0f, m_Stage.m_fFs);
     const auto stepFrom = [this](long lAt) { return (1.0 - m_dSweep) / double(m_Passes.To() - lAt); };
     double dStep = m_Stage.Now() < m_Passes.To() ? stepFrom(m_Stage.Now()) : 0.0;
     for (long i = 0; i < m_Stage.Frames(); ++i) {
@@ -93,11 +99,11 @@ void CLiveRemixerFX_Scratcher::PlanNeedle(TRamp const& slope)
         if (m_bEnters) {
             m_dSpeed = 1.0;
         } else {
-            dNeedle = std::min(Position(slope.At(i)), double(lAt - kNeedleLate));
+            dNeedle = Position(slope.At(i));
             m_dSpeed = dNeedle - m_dNeedle;
         }
         m_aNeedle[i] = m_dNeedle = dNeedle;
-        m_aLoudness[i] = float(std::min(std::abs(m_dSpeed), 1.0));
+        m_aLoudness[i] = m_fLoudness += fWeight * (float(std::min(std::abs(m_dSpeed), 1.0)) - m_fLoudness);
     }
 }
 
@@ -113,7 +119,7 @@ void CLiveRemixerFX_Scratcher::FXProcess()
             ChooseStart(m_Memory);
         } else {
             Join(0, m_dNeedle, m_dSpeed);
-            m_lWindow = std::min(m_Passes.Frames(), m_Stage.Now() - kNeedleLate - m_lStart); // only what was heard
+            m_lWindow = std::min(m_Passes.Frames(), m_Stage.Now() - kNeedleLate - m_lStart);
         }
     }
 
@@ -122,7 +128,7 @@ void CLiveRemixerFX_Scratcher::FXProcess()
     const long lJoin = std::min(m_lJoinLeft, lFrames - m_lJoinFrom);
     for (long i = 0; i < lJoin; ++i)
         m_aNeedleBefore[i] = m_dBefore += m_dSpeedBefore;
-    const float fLoudnessBefore = float(std::min(std::abs(m_dSpeedBefore), 1.0)), fStep = 1.0f / float(m_lJoin);
+    const float fStep = 1.0f / float(m_lJoin);
 
     for (long c = 0; c < m_Stage.m_lChannels; ++c) {
         float* const pOut = m_Stage.Out(c);
@@ -133,7 +139,7 @@ void CLiveRemixerFX_Scratcher::FXProcess()
             m_Memory.ReadBetween(c, m_aNeedleBefore, lJoin, m_aBefore);
             for (long i = 0; i < lJoin; ++i)
                 pOut[m_lJoinFrom + i] +=
-                    fStep * float(m_lJoinLeft - i) * (fLoudnessBefore * m_aBefore[i] - pOut[m_lJoinFrom + i]);
+                    fStep * float(m_lJoinLeft - i) * (m_fLoudnessBefore * m_aBefore[i] - pOut[m_lJoinFrom + i]);
         }
         mix.Mix(m_Stage.In(c), pOut, pOut, lFrames);
     }

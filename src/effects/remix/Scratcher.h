@@ -31,6 +31,7 @@ private:
     long m_lStart = 0, m_lWindow = 1; // the first frame that comes under the needle, and how many do
     double m_dSweep = 0.0;            // what has passed of it, as a share
     double m_dNeedle = 0.0, m_dSpeed = 1.0;
+    float m_fLoudness = 1.0f, m_fLoudnessBefore = 1.0f;
     // The way that the needle didn't take fades out
     const long m_lJoin;
     long m_lJoinFrom = 0, m_lJoinLeft = 0; // frame of the block; frames

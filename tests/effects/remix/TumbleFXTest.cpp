@@ -191,19 +191,22 @@ TEST_CASE("Tumble FX: nothing clicks, whatever is switched while the song cycles
         TTumble plugIn(118.0);
         plugIn.SetSomething();
         plugIn.m_Transport.SetCycle(1.0, 6.37);
-        std::mt19937 random(unsigned(vOf[0]) + 5);
+        std::mt19937 random{ unsigned(vOf[0]) };
         const auto chance = [&random](unsigned u) { return random() % u == 0; };
         std::vector<float> v;
+        double dTempo = 118.0;
         for (long lDone = 0; lDone < long(vIn.size()); lDone += 100) {
             if (chance(50)) {
                 const int i = vOf[random() % vOf.size()];
                 plugIn.Set(i, 1.0f - plugIn->CtrlValue(i));
             }
             if (chance(100)) // notes and rates
-                plugIn->CtrlSetFaderPosition(std::vector{ 5, 13, 17, 30, 39, 43, 49 }[random() % 7],
-                                             long(random() % 10), kSourceUser);
+                plugIn->SetParameterPositionValue(std::vector{ 5, 13, 17, 30, 39, 43, 49 }[random() % 7],
+                                                  long(random() % 10));
+            dTempo *= 0.9999;                // it gets slower all the time
             if (chance(300) && vOf[0] != 24) // a tape gets to its new speed at once
-                plugIn.m_Transport.SetTempo(80.0 + double(random() % 80));
+                dTempo = 80.0 + double(random() % 80);
+            plugIn.m_Transport.SetTempo(dTempo);
             for (auto& c : plugIn.m_vIn)
                 std::copy_n(vIn.data() + lDone, 100, c.data());
             plugIn.Run(100);
