@@ -21,6 +21,11 @@ enum : long {
     kRandomize, kRandomIntensity, kRandomGroup, kDisplay,
     kRouteBypass, kViaInvert,
     kBendDown = 167, kVectorCurve, kCtrlA, kCtrlF = 174,
-    kSurroundRange = 297, kSurroundDiversity, kLegacySurround = 309, kMidiMonoMode, kMonoModeBendRange
+    kFirstEasy, kLastEasy = 230, // of the small instruments, seven each
+    kSurroundRange = 297, kSurroundDiversity, kMacroSelection,
+    kMacroCutoff, kMacroResonance, kMacroModDepth, kMacroTuning, kMacroWave, kMacroAttack, kMacroDecay, kMacroSustain,
+    kMacroRelease,
+    kLegacySurround, kMidiMonoMode, kMonoModeBendRange, kMatrixMenu, kVectorMenu, kOsc1Level, kOsc3Level = 316, kPage,
+    kNumParams
 };
 }

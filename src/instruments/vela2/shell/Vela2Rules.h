@@ -1,0 +1,88 @@
+#pragma once
+#include "params/DEPDependency.h"
+#include "params/ScaleControllers.h"
+#include "platform/Collections.h"
+#include "platform/Shared.h"
+
+// One control moves several parameters: at 1 each stands at the end of its range, at -1 at its centre, at 0 where
+// people have left it.
+class CDEPGenericMacro : public CDEPDependency
+{
+public:
+    CDEPGenericMacro(CPlugInShell* pShell, long lMacro);
+    void RegisterClientControl(long lIndex);
+    void ActivateClientControl(long lIndex, bool bActive);
+    void RestrictClientRange(long lIndex, long lLow, long lHigh); // a negative end: as far as it goes
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+    bool MouseRequest(long lIndex, bool bDown) override;
+
+protected:
+    virtual void OnUpdateRequest(long lIndex, long lPosition) {} // one of them was moved otherwise
+
+private:
+    static constexpr long kUnknown = -100000;
+    struct TClient
+    {
+        int m_iWatched;
+        long m_lZero;                                                       // where its value is 0
+        TShared<long> m_lCentre, m_lLow, m_lHigh, m_lReference{ kUnknown }; // the last: its place with the macro at 0
+        TShared<bool> m_bActive{ true };
+    };
+    TClient* FindClient(long lIndex);
+    void CalcReferencePos(TClient& client, long lPosition) const;
+
+    std::vector<TClient> m_vClients;
+    TShared<float> m_fMacro;
+    TShared<bool> m_bMoves{ false }; // what else moves now only follows
+};
+
+// For the waveforms: moves them among their like, or the digital wave where one is chosen
+class CDEPGenericMacroVela2Wave final : public CDEPGenericMacro
+{
+public:
+    using CDEPGenericMacro::CDEPGenericMacro;
+
+protected:
+    void OnUpdateRequest(long lIndex, long lPosition) override;
+};
+
+// Keeps the mix of the oscillators inside its triangle and shows their levels
+class CDEPOscMixTriangle final : public CDEPDependency
+{
+public:
+    explicit CDEPOscMixTriangle(CPlugInShell* pShell);
+    long FilterRequest(long lIndex, long lPosition, long lMode) override;
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
+private:
+    enum { kX, kY, kLevels };
+    float Inside(float fX, float fY) const;
+};
+
+// Tells the plug-in under a key whether one of several menus stands at a value, or another one at any of some
+class CDEPSelectionAndModeBasedSwitch final : public CDEPDependency
+{
+public:
+    CDEPSelectionAndModeBasedSwitch(CPlugInShell* pShell, std::vector<long> vSelections, float fValue, long lMode,
+                                    std::vector<float> vModes, void const* pKey); // lMode -1: none
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
+private:
+    int m_iSelections, m_iMode = -1; // among the watched
+    float m_fValue;
+    std::vector<float> m_vModes;
+    KolxRef<KolxObject const> m_pKey;
+};
+
+// Shows the time that the vector envelope takes back to the start of its loop
+class CVela2Controls;
+class CCTRLLoopSmooth final : public CCTRLPoly
+{
+public:
+    CCTRLLoopSmooth(CCTRLDelegate* pDelegate, CVela2Controls const& controls);
+    bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override;
+    bool MapStringToFaderPos(char const* pText, long& lPosition) override;
+
+private:
+    CVela2Controls const& m_Controls;
+};

@@ -1,0 +1,289 @@
+#include "instruments/vela2/shell/Vela2Shell.h"
+#include "instruments/vela2/Vela2Params.h"
+#include "instruments/vela2/shell/Vela2Rules.h"
+#include "instruments/vela2/shell/Vela2Variants.h"
+#include "params/CTRLMenu.h"
+#include "params/DEPMIDICtrlLearn.h"
+#include <algorithm>
+
+using C = CCTRLController;
+using namespace Vela2Param;
+
+std::atomic<int32_t> CVela2Shell::m_i32Instances{ 0 };
+
+static char const* NameOf(long lSubID, bool bShort)
+{
+    TVela2Variant const* const p = FindVela2Variant(lSubID);
+    return !p ? "Vela2" : bShort ? p->m_pShortName : p->m_pName;
+}
+
+CVela2Shell::CVela2Shell(long lSubID)
+    : CPlugInShell(NameOf(lSubID, false), NameOf(lSubID, true), lSubID == 0 ? "Vela2 (Synthesizer 2)" : nullptr, lSubID)
+{
+    constexpr long kFlag17 = 1 << 17;
+    ++m_i32Instances;
+    if (lSubID == 0)
+        SetPluginInfo(EPlugInID(214), kInstrument | kHasEditor | kFlag17, s_pSynthesizerPath, s_pSynthesizerLegacyPath);
+    else
+        SetPluginInfo(EPlugInID(214), kInstrument | kFlag7 | kFlag17, s_pLegacyPath, nullptr);
+}
+
+CVela2Shell::~CVela2Shell()
+{
+    ClearDependencies(); // they reach for the parameters through this class
+    if (--m_i32Instances == 0)
+        DeallocateStaticData();
+}
+
+void CVela2Shell::DeallocateStaticData() { m_bStaticVecEnvClipboardOK = false; }
+
+tIOConfig const* const* CVela2Shell::GetIOConfigList() const
+{
+    // A mono side chain on a second input bus
+    static constexpr tIOConfig kStereo = { 8, 2, { 0, 1 }, 1, { 2 } }, kQuad = { 15, 2, { 0, 1 }, 1, { 3 } },
+                               kLCRS = { 21, 2, { 0, 1 }, 1, { 4 } }, k51 = { 27, 2, { 0, 1 }, 1, { 5 } },
+                               k61 = { 33, 2, { 0, 1 }, 1, { 6 } }, k71 = { 39, 2, { 0, 1 }, 1, { 9 } },
+                               k71SDDS = { 45, 2, { 0, 1 }, 1, { 8 } }, k71Legacy = { 51, 2, { 0, 1 }, 1, { 7 } },
+                               kSmall = { 6, 0, {}, 1, { 2 } };
+    static constexpr tIOConfig const* s_aptConfigList[] = { &kStereo, &kQuad,   &kLCRS,     &k51,   &k61,
+                                                            &k71,     &k71SDDS, &k71Legacy, nullptr };
+    static constexpr tIOConfig const* s_aptConfigListEasy[] = { &kSmall, nullptr };
+    return m_lPlugInSubID != 0 ? s_aptConfigListEasy : s_aptConfigList;
+}
+
+long CVela2Shell::GetNumControllers() const { return kNumParams; }
+std::vector<int> CVela2Shell::GetMostImportantParameterIDs() { return { kFilterBlend, kCutoff1, kCutoff2 }; }
+long CVela2Shell::GetSpecialControl(TSpecialControl e) const
+{
+    return e == kControlMidiMonoMode ? long(kMidiMonoMode) : e == kControlMonoModeBendRange ? kMonoModeBendRange : -1L;
+}
+
+// Set-up
+
+long CVela2Shell::OnSetup()
+{
+    constexpr TAudioBusFormat kMono = TAudioBusFormat(1), kStereo = TAudioBusFormat(2);
+    const TAudioBusFormat eFormat = GetOutputBusFormat(0);
+    m_bSurround = eFormat != kMono && eFormat != kStereo;
+    m_pSynth = std::make_unique<CVela2>(GetSampleRate(), GetNumInputBusses() > 1 ? GetNumChannelsOnInputBus(1) : 0L,
+                                        GetNumChannelsOnOutputBus(0), this, eFormat, 512L, CVela2Backplane::kVoices);
+    AddParameters();
+    SetUpMonoMode();
+    AddRules();
+    if (GetPlugInSubID() == 0)
+        SetSections();
+    for (long l :
+         { long(kDetune), kDetune + kPerOsc, kDetune + 2 * kPerOsc, long(kVoices), long(kUnison), long(kKeyboardMode) })
+        GetController(int(l))->SetFaderPosition(0, C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary, false);
+    ResetAllVela2ControllersToDefaultValue();
+    SetStartSound();
+    return 0;
+}
+
+// Hosts that can't switch the mode always have it
+void CVela2Shell::SetUpMonoMode()
+{
+    for (int i : { kMidiMonoMode, kMonoModeBendRange })
+        if (m_bSupportsSwitchableMIDIMonoMode)
+            GetController(i)->m_pPath = "Global";
+        else
+            GetController(i)->SetFlag(C::kFlagHidden | C::kFlagFixed);
+    GetController(kMidiMonoMode)->SetPresetValue(m_bSupportsSwitchableMIDIMonoMode ? -1.0f : 0.0f);
+}
+
+void CVela2Shell::SetStartSound()
+{
+    TVela2Variant const* const pVariant = FindVela2Variant(GetPlugInSubID());
+    if (!pVariant) {
+        static constexpr long kOsc2 = kPerOsc, kOsc3 = 2 * kPerOsc;
+        struct TRouteValues
+        {
+            long m_lRoute;
+            float m_fSource, m_fTarget, m_fVia, m_fAmount, m_fAmountVia;
+        };
+        // Vibrato on the wheel; an envelope and the keys open the filters
+        static constexpr TRouteValues kMatrix[] = { { 0, 1, 1, 3, 0.0f, 0.2f },
+                                                    { 5, 3, 19, 0, 0.5f, 0.5f },
+                                                    { 6, 6, 19, 0, 0.25f, 0.25f } };
+        for (auto [lIndex, fValue] : { std::pair(kDetune + kOsc2, 3.0f),
+                                       { kDetune + kOsc3, -3.0f },
+                                       { kFilterBlend, -1.0f },
+                                       { kCutoff1, 0.5f },
+                                       { kCutoff2, 0.0f },
+                                       { kSustain, 0.5f } })
+            Set(lIndex, fValue);
+        for (TRouteValues const& route : kMatrix) {
+            const long l = route.m_lRoute * kPerRoute;
+            Set(kSource + l, route.m_fSource);
+            Set(kTarget + l, route.m_fTarget);
+            Set(kVia + l, route.m_fVia);
+            Set(kAmount + l, route.m_fAmount);
+            Set(kAmountVia + l, route.m_fAmountVia);
+        }
+        return;
+    }
+    Set(kVolume, pVariant->m_fVolume);
+    Set(kVoices, pVariant->m_fVoices);
+
+    // People have volume, voices and the seven controls. What these move is free for them, all else stands still.
+    std::vector<long> vAllowed = { kVolume - 1, kVoices - 1 };
+    std::vector<bool> vMoves(kNumParams);
+    for (TMacroPara const& para : m_tMacroPara)
+        if (GetEasyControlActive(GetPlugInSubID(), para.m_iIndex)) {
+            vAllowed.push_back(para.m_iIndex - 1);
+            for (TMacroPara::TTarget const& target : para.m_aTargets)
+                vMoves[size_t(target.m_iParam)] = true;
+        }
+    std::vector<EFaderRestrictions::TValue> vFixed;
+    for (long l = kTune; l <= kCtrlF; ++l) {
+        if (l == kVolume || vMoves[size_t(l)])
+            continue;
+        const auto it = std::find_if(pVariant->m_Sound.begin(), pVariant->m_Sound.end(),
+                                     [l](TVela2Variant::TValue const& value) { return value.m_iParam == l; });
+        vFixed.push_back({ uint32_t(l - 1),
+                           it != pVariant->m_Sound.end() ? it->m_fValue : GetController(int(l))->GetPresetValue() });
+    }
+    ApplyFaderRestrictions({ long(vAllowed.size()), vAllowed.data(), long(vFixed.size()), nullptr, vFixed.data() });
+    if (m_bSupportsSwitchableMIDIMonoMode) {
+        GetController(kMidiMonoMode)->ClrFlag(C::kFlagHidden | C::kFlagFixed);
+        GetController(kMidiMonoMode)->SetFlag(C::kFlagUnrestricted);
+    }
+}
+
+bool CVela2Shell::GetEasyControlActive(long lSubID, long lIndex)
+{
+    constexpr long kFirstSubID = 67, kEach = 7;
+    const bool bVariant = FindVela2Variant(lSubID) != nullptr;
+    return bVariant && (lIndex == kVolume || (lIndex >= kFirstEasy && lIndex <= kLastEasy &&
+                                              (lIndex - kFirstEasy) / kEach == lSubID - kFirstSubID));
+}
+
+// Parameters
+
+void CVela2Shell::Set(long lIndex, float fValue, long lMode)
+{
+    if (C* const p = GetController(int(lIndex)))
+        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+}
+void CVela2Shell::ResetToDefault(long lIndex, long lMode)
+{
+    if (C const* const p = GetController(int(lIndex)))
+        Set(lIndex, p->GetPresetValue(), lMode);
+}
+void CVela2Shell::EnableEntry(long lMenu, float fValue, bool bEnable)
+{
+    if (auto* const pMenu = static_cast<CCTRLMenu*>(GetController(int(lMenu))))
+        pMenu->EnableValue(fValue, bEnable, true, false);
+}
+
+void CVela2Shell::ControlChange(long lIndex)
+{
+    const float f = CtrlValue(lIndex);
+    switch (lIndex) {
+    case kEnv1Mode: // its one time is a decay or a release
+        if (m_pMacroDecay && m_pMacroRelease) {
+            m_pMacroDecay->ActivateClientControl(kEnv1Decay, f == 0.0f);
+            m_pMacroRelease->ActivateClientControl(kEnv1Decay, f != 0.0f);
+        }
+        break;
+    case kMatrixMenu:
+        switch (long(f + 0.5f)) {
+        case 1: ModMatrixClear(); break;
+        case 2: ModMatrixClipboardCopy(); break;
+        case 3: ModMatrixClipboardPaste(); break;
+        default: break;
+        }
+        return;
+    case kVectorMenu:
+        DoVectorAction(long(f));
+        Tell(kNumPoints);
+        return;
+    case kSelectPoint: EnableEntry(kVectorMenu, 1.0f, long(f) != 0); break;
+    case kEndSeg: EnableEntry(kVectorMenu, 2.0f, long(f) < CVela2Controls::kPoints - 1); break;
+    case kRelease + kPerEnv: { // to -80 dB
+        constexpr float kToSilence = 0.004f;
+        SetRegionGate(long(kToSilence * f * GetSampleRate()) + m_pSynth->GetFXTail());
+        break;
+    }
+    default: break;
+    }
+    m_pSynth->ControlChange(lIndex, f);
+
+    switch (lIndex) {
+    case kEndSeg: Tell(kNumPoints); break;
+    case kLoopMode: BroadcastParameterValueChange(kLoopSmooth, nullptr, false); break;
+    case kTime:
+    case kRelTime:
+    case kLoopSmooth:
+    case kLoopRate:
+    case kSustainSeg:
+    case kLoopSeg:
+    case kFixTimeScale: break;
+    default: return;
+    }
+    Tell(kPointTimes);
+}
+
+void CVela2Shell::SetValueForKey(void const* pKey, void const* pValue)
+{
+    auto const* const pName = KolxCast<__KolxString>(pKey);
+    if (!m_pSynth || !pName || KolxTypeOf(pValue) != KolxType::Boolean)
+        return;
+    if (pName->Text() == kFilter1Key)
+        m_pSynth->EnableFilter1CC74Modulation(!KolxBoolIsTrue(pValue));
+    else if (pName->Text() == kFilter2Key)
+        m_pSynth->EnableFilter2CC74Modulation(!KolxBoolIsTrue(pValue));
+}
+
+// Notes
+
+long CVela2Shell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
+{
+    if (!m_pSynth || !m_pLearn)
+        return -1;
+    CheckAndHandleRPN(pEvent, int(CtrlValue(kMidiMonoMode)));
+    m_pSynth->MidiEvent(pEvent, false);
+    return m_pLearn->HandleMidiEvent(uint8_t(pEvent->Kind() | pEvent->Channel()), uint8_t(pEvent->GetData1()),
+                                     uint8_t(pEvent->Kind() == 0xC0 ? 0 : pEvent->GetData2()));
+}
+
+void CVela2Shell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
+{
+    if (bOtherChannel) {
+        if (C const* const p = GetController(kMonoModeBendRange); p && !p->CheckFlag(C::kFlagFixed))
+            Set(kMonoModeBendRange, float(iRange));
+        return;
+    }
+    Set(kBendDown, -1.0f);
+    Set(kBendUp, float(iRange));
+}
+
+void CVela2Shell::TickleMemory()
+{
+    if (m_pSynth)
+        m_pSynth->TickleMemory();
+}
+
+void CVela2Shell::Idle()
+{
+    if (!m_pLearn) // not set up
+        return;
+    if (GetPlugInSubID() == 0) {
+        const bool bEnvelope = m_bStaticVecEnvClipboardOK, bMatrix = m_bStaticModMatrixClipboardOK;
+        if (std::exchange(m_bCanPasteEnvelope, bEnvelope) != bEnvelope)
+            EnableEntry(kVectorMenu, 11.0f, bEnvelope);
+        if (std::exchange(m_bCanPasteMatrix, bMatrix) != bMatrix)
+            EnableEntry(kMatrixMenu, 3.0f, bMatrix);
+    }
+    m_pLearn->HandleIdle();
+}
+
+CPlugInShell* NewInstanceCVela2Shell() { return new CVela2Shell(0); }
+CPlugInShell* NewInstanceCVela2Shell_67() { return new CVela2Shell(67); }
+CPlugInShell* NewInstanceCVela2Shell_68() { return new CVela2Shell(68); }
+CPlugInShell* NewInstanceCVela2Shell_69() { return new CVela2Shell(69); }
+CPlugInShell* NewInstanceCVela2Shell_70() { return new CVela2Shell(70); }
+CPlugInShell* NewInstanceCVela2Shell_71() { return new CVela2Shell(71); }
+CPlugInShell* NewInstanceCVela2Shell_72() { return new CVela2Shell(72); }
+CPlugInShell* NewInstanceCVela2Shell_73() { return new CVela2Shell(73); }
+CPlugInShell* NewInstanceCVela2Shell_74() { return new CVela2Shell(74); }
