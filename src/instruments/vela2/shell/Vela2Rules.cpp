@@ -150,18 +150,18 @@ long CDEPOscMixTriangle::FilterRequest(long lIndex, long lPosition, long lMode)
 
 void CDEPOscMixTriangle::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
 {
-    if (!Watched(kX) || !Watched(kY))
+    C *const pX = Watched(kX), *const pY = Watched(kY);
+    if (!pX || !pY)
         return;
-    const float fX = Watched(kX)->GetValue(), fY = Watched(kY)->GetValue();
+    const float fX = pX->GetValue(), fInside = Inside(fX, pY->GetValue());
+    if (IsWatched(kX, lIndex) && !(lMode & C::kPresetFallback) && fInside != pY->GetValue())
+        if (const long p = PositionOf(*pY, fInside, -1); p >= 0)
+            pY->SetFaderPosition(p, lMode, this, lIndex, eSource, true);
     float afLevels[3];
-    CVela2Controls::OscLevelsFromXY(fX, fY, afLevels);
+    CVela2Controls::OscLevelsFromXY(fX, pY->GetValue(), afLevels);
     for (int i = 0; i < 3; ++i)
         if (C* const p = Watched(kLevels + i))
             p->SetValue(100.0f * afLevels[i], C::kModeHost, this, lIndex, eSource);
-    const float fInside = Inside(fX, fY);
-    if (IsWatched(kX, lIndex) && !(lMode & C::kPresetFallback) && fInside != fY)
-        if (const long p = PositionOf(*Watched(kY), fInside, -1); p >= 0)
-            Watched(kY)->SetFaderPosition(p, lMode, this, lIndex, eSource, true);
 }
 
 CDEPSelectionAndModeBasedSwitch::CDEPSelectionAndModeBasedSwitch(CPlugInShell* pShell, std::vector<long> vSelections,

@@ -138,10 +138,7 @@ void CVela2Shell::SetStartSound()
     for (long l = kTune; l <= kCtrlF; ++l) {
         if (l == kVolume || vMoves[size_t(l)])
             continue;
-        const auto it = std::find_if(pVariant->m_Sound.begin(), pVariant->m_Sound.end(),
-                                     [l](TVela2Variant::TValue const& value) { return value.m_iParam == l; });
-        vFixed.push_back({ uint32_t(l - 1),
-                           it != pVariant->m_Sound.end() ? it->m_fValue : GetController(int(l))->GetPresetValue() });
+        vFixed.push_back({ uint32_t(l - 1), pVariant->Value(l, GetController(int(l))->GetPresetValue()) });
     }
     ApplyFaderRestrictions({ long(vAllowed.size()), vAllowed.data(), long(vFixed.size()), nullptr, vFixed.data() });
     if (m_bSupportsSwitchableMIDIMonoMode) {
