@@ -1,0 +1,169 @@
+// What the action menus do: copying and pasting points of the morph, envelopes with their recordings, and the delay
+#include "instruments/monolith/shell/MonolithShell.h"
+#include "params/CTRLMenu.h"
+
+using C = CCTRLController;
+
+enum EAction : long { kClear = 1, kCopy, kPaste }; // of envelopes and the delay
+
+static constexpr long kFirstDelay = 402, kDelayCount = 13, kDataModeOffset = 1;
+
+CMonolithShell::TClipboards* CMonolithShell::s_pClipboards = nullptr;
+
+CMonolithShell::TClipboards& CMonolithShell::Clipboards()
+{
+    if (!s_pClipboards)
+        s_pClipboards = new TClipboards;
+    return *s_pClipboards;
+}
+void CMonolithShell::DeallocateStaticData()
+{
+    delete s_pClipboards;
+    s_pClipboards = nullptr;
+}
+
+// ---- Parameters in a row
+
+bool CMonolithShell::CtrlToClipboard(long lFirst, long lCount, float* pValues)
+{
+    for (long i = 0; i < lCount && pValues; ++i)
+        CtrlGetValueIntern(lFirst + i, pValues[i]);
+    return pValues != nullptr;
+}
+
+bool CMonolithShell::ClipboardToCtrl(long lFirst, long lCount, float const* pValues, long lMode)
+{
+    bool bDone = pValues != nullptr;
+    for (long i = 0; i < lCount && bDone; ++i)
+        if (C* const p = GetController(int(lFirst + i)))
+            bDone = p->SetValue(pValues[i], lMode, nullptr, -1, kSourceLibrary);
+    return bDone;
+}
+
+bool CMonolithShell::ClipboardXCtrl(long lFirst, long lCount, float* pValues, long lMode)
+{
+    if (!pValues)
+        return false;
+    std::vector<float> vBefore(pValues, pValues + std::max(lCount, 0L));
+    CtrlToClipboard(lFirst, lCount, vBefore.data());
+    const bool bDone = ClipboardToCtrl(lFirst, lCount, pValues, lMode);
+    std::copy(vBefore.begin(), vBefore.end(), pValues);
+    return bDone;
+}
+
+// ---- Points of the morph
+
+void CMonolithShell::DoPointAction(long lAction)
+{
+    enum { kCopyPoint = 1, kCopyPosition, kPastePoint, kExchangePoint, kPasteToAll };
+    constexpr long kCount = CMonolithBackplane::kMorphValues;
+    if (lAction <= 0)
+        return;
+    const long lPoint = MorphValue(long(CtrlValue(kSelectedPoint)), 0);
+    if (lAction == kCopyPoint || lAction == kCopyPosition) {
+        m_vPointClipboard.resize(kCount);
+        CtrlToClipboard(lAction == kCopyPoint ? lPoint : long(kFirstMorphResult), kCount, m_vPointClipboard.data());
+        for (int i : { kPastePoint, kExchangePoint, kPasteToAll })
+            EnableEntry(kPointAction, float(i), true);
+    } else if (!m_vPointClipboard.empty()) {
+        float* const pValues = m_vPointClipboard.data();
+        if (lAction == kPastePoint)
+            ClipboardToCtrl(lPoint, kCount, pValues, C::kModeHost);
+        else if (lAction == kExchangePoint)
+            ClipboardXCtrl(lPoint, kCount, pValues, C::kModeHost);
+        else if (lAction == kPasteToAll)
+            for (long p = 0; p < CMonolithBackplane::kMorphPoints; ++p)
+                ClipboardToCtrl(MorphValue(p, 0), kCount, pValues, C::kModeHost);
+    }
+    Set(kPointAction, 0.0f, C::kSnap | C::kFilter);
+}
+
+// ---- Envelopes
+
+CMonolithShell::TRecording CMonolithShell::GetRecording(TEnvelope const& env)
+{
+    CModRecorder& recorder = *m_pSynth->Backplane().GetRecorder(env.m_lEnv);
+    TRecording recording{ recorder.GetLength(), recorder.GetKeyOff(), {} };
+    for (long c = 0; c < env.m_lChannels; ++c)
+        recording.m_vPath.insert(recording.m_vPath.end(), recorder.GetPath(c),
+                                 recorder.GetPath(c) + recording.m_lLength);
+    return recording;
+}
+
+void CMonolithShell::SetRecording(TEnvelope const& env, TRecording& recording)
+{
+    m_pSynth->SetFreeEnvRecordData(env.m_lEnv, recording.m_lLength, env.m_lChannels,
+                                   recording.m_lLength > 0 ? recording.m_vPath.data() : nullptr, recording.m_lKeyOff,
+                                   true);
+}
+
+void CMonolithShell::SetDataMode(TEnvelope const& env, float fMode)
+{
+    if (env.m_lEnv >= 0 && m_pSynth->GetFreeEnvDataMode(env.m_lEnv) != CMonolith::kEmpty && fMode > 0.0f && fMode < 4.0f)
+        m_pSynth->SetFreeEnvDataMode(env.m_lEnv, long(fMode));
+}
+
+void CMonolithShell::EndSuspension()
+{
+    m_pSynth->SuspendEnvCheck(false);
+    m_pSynth->CheckAndRefreshEnv1();
+    m_pSynth->CheckAndRefreshEnv2();
+    m_pSynth->CheckAndRefreshMorphEnv();
+}
+
+void CMonolithShell::DoEnvelopeAction(TEnvelope const& env, long lAction)
+{
+    if (lAction < kClear || lAction > kPaste)
+        return;
+    m_pSynth->SuspendEnvCheck(true); // nothing counts as an edit
+    switch (lAction) {
+    case kPaste: PasteEnvelope(env); break;
+    case kCopy: {
+        TCopiedEnvelope& copy = env.m_lEnv == -1 ? Clipboards().m_MorphEnv : Clipboards().m_FreeEnv;
+        copy.m_vValues.resize(size_t(env.m_lCount));
+        CtrlToClipboard(env.m_lFirst, env.m_lCount, copy.m_vValues.data());
+        copy.m_Recording = GetRecording(env);
+        break;
+    }
+    case kClear: {
+        TRecording none;
+        SetRecording(env, none);
+        for (long i = 0; i < env.m_lCount; ++i)
+            ResetToDefault(env.m_lFirst + i, C::kModeReset);
+        break;
+    }
+    }
+    EndSuspension();
+}
+
+void CMonolithShell::PasteEnvelope(TEnvelope const& env)
+{
+    TCopiedEnvelope& copy = env.m_lEnv == -1 ? Clipboards().m_MorphEnv : Clipboards().m_FreeEnv;
+    if (copy.m_vValues.empty())
+        return;
+    // The sustain point cuts the recording; its own points can only be set in it
+    Set(env.m_lSustainPoint, copy.m_vValues[size_t(env.m_lSustainPoint - env.m_lFirst)]);
+    SetRecording(env, copy.m_Recording);
+    ClipboardToCtrl(env.m_lFirst, env.m_lCount, copy.m_vValues.data(), C::kModeHostText);
+    SetDataMode(env, copy.m_vValues[kDataModeOffset]);
+    if (env.m_lEnv >= 0) {
+        Set(603 + 2 * env.m_lEnv, 1.0f); // the envelope is on
+    } else if (const long lMode = long(CtrlValue(kMorphRunMode)); lMode < 2) {
+        Set(kMorphRunMode, lMode == 0 ? 1.0f : 3.0f);
+    }
+}
+
+// ---- Delay
+
+void CMonolithShell::DoDelayAction(long lAction)
+{
+    if (lAction == kCopy) {
+        Clipboards().m_vDelay.resize(kDelayCount);
+        CtrlToClipboard(kFirstDelay, kDelayCount, Clipboards().m_vDelay.data());
+    } else if (lAction == kPaste && s_pClipboards && !s_pClipboards->m_vDelay.empty()) {
+        ClipboardToCtrl(kFirstDelay, kDelayCount, s_pClipboards->m_vDelay.data(), C::kModeHostText);
+    } else if (lAction == kClear) {
+        for (long i = 0; i < kDelayCount; ++i)
+            ResetToDefault(kFirstDelay + i, C::kModeReset);
+    }
+}

@@ -1,0 +1,249 @@
+#include "instruments/monolith/shell/MonolithShell.h"
+#include "instruments/monolith/shell/MonolithRules.h"
+#include "params/CTRLMenu.h"
+#include "params/CTRLMIDICtrlSelect.h"
+#include "params/DEPMIDICtrlLearn.h"
+#include "params/DEPValueString.h"
+#include "params/GroupRules.h"
+#include "params/LinkRules.h"
+#include "platform/Host.h"
+
+using C = CCTRLController;
+
+static constexpr long kQuietly = C::kSnap | C::kFilter;
+
+std::atomic<int32_t> CMonolithShell::m_i32Instances{ 0 };
+
+CMonolithShell::CMonolithShell() : CPlugInShell("Monolith", "Monolt", "Monolith (Modeling Synth)", 0)
+{
+    constexpr long kFlag17 = 1 << 17;
+    ++m_i32Instances;
+    SetPluginInfo(EPlugInID(222), kInstrument | kHasEditor | kFlag17, s_pSynthesizerPath, s_pSynthesizerLegacyPath);
+}
+
+CMonolithShell::~CMonolithShell()
+{
+    ClearDependencies(); // they reach for the parameters through this class
+    if (--m_i32Instances == 0)
+        DeallocateStaticData();
+}
+
+tIOConfig const* const* CMonolithShell::GetIOConfigList() const
+{
+    // A mono side chain on a second input bus
+    static constexpr tIOConfig kStereo = { 8, 2, { 0, 1 }, 1, { 2 } }, kQuad = { 15, 2, { 0, 1 }, 1, { 3 } },
+                               kLCRS = { 21, 2, { 0, 1 }, 1, { 4 } }, k51 = { 27, 2, { 0, 1 }, 1, { 5 } },
+                               k61 = { 33, 2, { 0, 1 }, 1, { 6 } }, k71 = { 39, 2, { 0, 1 }, 1, { 9 } },
+                               k71SDDS = { 45, 2, { 0, 1 }, 1, { 8 } }, k71Legacy = { 51, 2, { 0, 1 }, 1, { 7 } };
+    static constexpr tIOConfig const* s_aptConfigList[] = { &kStereo, &kQuad,   &kLCRS,     &k51,   &k61,
+                                                            &k71,     &k71SDDS, &k71Legacy, nullptr };
+    return s_aptConfigList;
+}
+
+long CMonolithShell::GetSpecialControl(TSpecialControl e) const
+{
+    return e == kControlMidiMonoMode ? long(kMonoMode) : e == kControlMonoModeBendRange ? long(kMonoBendRange) : -1L;
+}
+
+// ---- Set-up
+
+long CMonolithShell::OnSetup()
+{
+    m_bMultiChannelOut = GetOutputBusFormat(0) != TAudioBusFormat(2);
+    CreateSynthCore();
+    AddParameters();
+    AddSyncDependencies();
+    AddMorphPointDependencies();
+    AddMidiCtrlDependencies();
+    ResetToDefaultValue();
+    SetStartSound();
+    return 0;
+}
+
+void CMonolithShell::CreateSynthCore()
+{
+    const long lOutputs = GetNumChannelsOnOutputBus(0);
+    std::vector<float> vAngles;
+    for (long c = 0; c < lOutputs && m_bMultiChannelOut; ++c)
+        vAngles.push_back(GetHost()->GetChannelAngle(GetOutputBusFormat(0), c));
+    m_pSynth = std::make_unique<CMonolith>(GetSampleRate(), GetNumChannelsOnInputBus(1), lOutputs, this,
+                                           vAngles.empty() ? nullptr : vAngles.data());
+}
+
+void CMonolithShell::AddSyncDependencies()
+{
+    struct TSync
+    {
+        long m_lSwitch;
+        std::initializer_list<int> m_Times;
+    };
+    static constexpr TSync kSyncs[] = { { 33, { 29 } },
+                                        { 236, { 244, 248, 252, 256 } },
+                                        { 286, { 294, 298, 302, 306 } },
+                                        { 140, { 134 } },
+                                        { 158, { 152 } },
+                                        { 340, { 354, 357, 360, 363, 366, 369, 372, 375 } },
+                                        { 404, { 405 } } };
+    for (TSync const& sync : kSyncs) {
+        auto pRule = std::make_unique<CDEPHandlePolySync>(this, sync.m_lSwitch);
+        for (int i : sync.m_Times)
+            pRule->RegisterPolySync(GetController(i));
+        NewDependency(std::move(pRule));
+    }
+}
+
+void CMonolithShell::AddMorphPointDependencies()
+{
+    // The panel shows and edits the point that is selected
+    static constexpr int kPanel[] = { 38, 39, 40, 37, 61, 62, 63, 64, 73,  74,  75,
+                                      76, 85, 86, 87, 88, 93, 94, 103, 104, 109, 110 };
+    for (int k = 0; k < CMonolithBackplane::kMorphValues; ++k)
+        NewDependency(std::make_unique<CDEPVoiceSelect>(this, kSelectedPoint, kPanel[k], MorphValue(0, k),
+                                                        MorphValue(1, 0) - MorphValue(0, 0)));
+    NewDependency(std::make_unique<CDEPShowCurrentMorph>(this, kMorphShown, kMorphRunMode, kPointClicked));
+    NewDependency(
+        std::make_unique<CDEPMorphEnvRunMode>(this, kMorphRunMode, kMorphByPad, kMorphByEnv, kMorphPadMode));
+    for (int iEnv : { 0, 1 })
+        NewDependency(std::make_unique<CDEPEnvCompare>(this, 237 + 50 * iEnv, kCompare1 + iEnv,
+                                                       m_aacCompareTexts[iEnv], sizeof m_aacCompareTexts[iEnv]));
+    NewDependency(std::make_unique<CDEPHideStringParameterScalingSelectively>(this));
+}
+
+void CMonolithShell::AddMidiCtrlDependencies()
+{
+    NewDependency(std::make_unique<CDEPEnableUnlessValueX>(this, kMonoMode, kMonoBendRange, -1.0f));
+    NewDependency(std::make_unique<CDEPDoubleSlider>(this, 117, 116, true, 0)); // attacks
+    NewDependency(std::make_unique<CDEPDoubleSlider>(this, 412, 411, true, 0)); // the delay's range
+    auto pLearn = std::make_unique<CDEPMIDICtrlLearn>(this);
+    m_pMIDICtrlLearn = pLearn.get();
+    for (int i = kFirstAssignment; i <= kLastAssignment; ++i) {
+        pLearn->RegisterMIDICtrlSelect(static_cast<CCTRLMIDICtrlSelect*>(GetController(i)));
+        m_afSavedCtrlAssign[i - kFirstAssignment] = GetController(i)->GetPresetValue();
+    }
+    NewDependency(std::move(pLearn));
+
+    auto pNames = std::make_unique<CDEPValueString>(this);
+    pNames->RegisterStringServer(GetController(kCtrlA), "Ctrl A", " (", ")", m_aacControllerNames[0],
+                                 sizeof m_aacControllerNames[0]);
+    pNames->RegisterStringServer(GetController(kCtrlB), "Ctrl B", " (", ")", m_aacControllerNames[1],
+                                 sizeof m_aacControllerNames[1]);
+    for (int i : m_vViaMenus)
+        pNames->RegisterStringUser(GetController(i));
+    NewDependency(std::move(pNames));
+    for (long l : { kMorphEnvAction, kEnv1Action, kEnv2Action, kDelayAction })
+        NewDependency(std::make_unique<CDEPAutoOff>(this, l, 0.0f, false));
+}
+
+void CMonolithShell::ResetToDefaultValue()
+{
+    for (long l = GetNumSavedControllers(); l < kNumParams; ++l) // they follow the others
+        ResetToDefault(l, kQuietly);
+    for (long l = 1; l < GetNumSavedControllers(); ++l)
+        ResetToDefault(l, C::kModeReset);
+    Set(kResolutionLow, 180.0f);
+    Set(kResolutionHigh, 18.0f);
+}
+
+void CMonolithShell::SetStartSound() {}
+
+// ---- Parameters
+
+void CMonolithShell::Set(long lIndex, float fValue, long lMode)
+{
+    if (C* const p = GetController(int(lIndex)))
+        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+}
+void CMonolithShell::ResetToDefault(long lIndex, long lMode)
+{
+    if (C* const p = GetController(int(lIndex)))
+        Set(lIndex, p->GetPresetValue(), lMode);
+}
+void CMonolithShell::EnableEntry(long lMenu, float fValue, bool bEnable)
+{
+    static_cast<CCTRLMenu*>(GetController(int(lMenu)))->EnableValue(fValue, bEnable, true, false);
+}
+
+void CMonolithShell::ControlChange(long lIndex)
+{
+    const float f = CtrlValue(lIndex);
+    switch (lIndex) {
+    case kAssignments: return AssignControllers(f > 0.0f);
+    case kPointAction: return DoPointAction(long(f));
+    case kMorphEnvAction:
+    case kEnv1Action:
+    case kEnv2Action: return DoEnvelopeAction(kEnvelopes[lIndex - kMorphEnvAction], long(f));
+    case kDelayAction: return DoDelayAction(long(f));
+    case kRelease: SetRegionGate(long(0.004f * f * GetSampleRate())); break; // to -80 dB
+    default: break;
+    }
+    m_pSynth->ControlChange(lIndex, f);
+}
+
+// Who controls what can stay as it is while settings are loaded, or come with each of them
+void CMonolithShell::AssignControllers(bool bFromSetting)
+{
+    constexpr uint64_t kWithAll = 0xFFFFFFEF, kWithSome = 0x17;
+    for (int i = kFirstAssignment; i <= kLastAssignment; ++i) {
+        GetController(i)->m_uRestrictionMask = bFromSetting ? kWithAll : kWithSome;
+        if (bFromSetting)
+            Set(i, m_afSavedCtrlAssign[i - kFirstAssignment]);
+        else
+            ResetToDefault(i, C::kModeHost);
+    }
+}
+
+// ---- Notes
+
+long CMonolithShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
+{
+    if (!m_pSynth || !m_pMIDICtrlLearn)
+        return -1;
+    CheckAndHandleRPN(pEvent, int(CtrlValue(kMonoMode)));
+    m_pSynth->MidiEvent(pEvent, false);
+    return m_pMIDICtrlLearn->HandleMidiEvent(uint8_t(pEvent->Kind() | pEvent->Channel()), uint8_t(pEvent->GetData1()),
+                                             uint8_t(pEvent->Kind() == 0xC0 ? 0 : pEvent->GetData2()));
+}
+
+// The sound follows at once, on the audio thread, the parameters with the next idle call
+void CMonolithShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
+{
+    const int iIndex = bOtherChannel ? kMonoBendRange : kBendUp;
+    C const* const p = GetController(iIndex);
+    if (!p || p->CheckFlag(C::kFlagFixed))
+        return;
+    iRange = std::clamp(iRange, 0, int(p->GetMaxPosition()));
+    (bOtherChannel ? m_iNewMonoBendRange : m_iNewBendRange) = iRange;
+    m_pSynth->Coefficients(iIndex, float(iRange));
+    if (!bOtherChannel)
+        m_pSynth->Coefficients(kBendDown, -1.0f);
+}
+
+void CMonolithShell::Idle()
+{
+    if (!m_pMIDICtrlLearn) // not set up
+        return;
+    if (const int i = m_iNewBendRange.Exchange(-1); i >= 0) {
+        Set(kBendDown, -1.0f); // linked
+        Set(kBendUp, float(i));
+    }
+    if (const int i = m_iNewMonoBendRange.Exchange(-1); i >= 0)
+        Set(kMonoBendRange, float(i));
+    m_pSynth->FollowMidi();
+    m_pSynth->CheckAndRefreshEnv1();
+    m_pSynth->CheckAndRefreshEnv2();
+    m_pSynth->CheckAndRefreshMorphEnv();
+
+    const TClipboards none, &copied = s_pClipboards ? *s_pClipboards : none;
+    const bool abCanPaste[] = { !copied.m_MorphEnv.m_vValues.empty(), !copied.m_FreeEnv.m_vValues.empty(),
+                                !copied.m_vDelay.empty() };
+    static constexpr std::initializer_list<long> kMenus[] = { { kMorphEnvAction },
+                                                              { kEnv1Action, kEnv2Action },
+                                                              { kDelayAction } };
+    for (size_t i = 0; i < 3; ++i)
+        if (std::exchange(m_abCanPaste[i], abCanPaste[i]) != abCanPaste[i])
+            for (long lMenu : kMenus[i])
+                EnableEntry(lMenu, 3.0f, abCanPaste[i]);
+    m_pMIDICtrlLearn->HandleIdle();
+}
+
+CPlugInShell* NewInstanceCMonolithShell() { return new CMonolithShell; }

@@ -1,0 +1,145 @@
+#pragma once
+#include "framework/PlugInShell.h"
+#include "instruments/monolith/Monolith.h"
+
+class CDEPMIDICtrlLearn;
+
+// The physical-modelling synthesizer as a plug-in. Its parameters stand at the indices by which the engine knows them;
+// those with a name here are of concern to the shell itself.
+class CMonolithShell final : public CPlugInShell
+{
+public:
+    enum EParam : int {
+        kBendUp = 7, kBendDown, kMonoMode = 12, kMonoBendRange, kFirstAssignment = 16, kCtrlA, kCtrlB, kLastAssignment =
+        22, kAssignments = 26, kScaling = 46, kResolutionLow, kResolutionHigh, kFirstKeyScale = kResolutionLow,
+        kLastKeyScale = 56, kInnerLossRelease = 44, kMediaLossRelease, kRelease = 120, kRecord1 = 232, kRecord2 = 282,
+        kSelectedPoint = 321, kPointAction = 325, kMorphRunMode = 335, kMorphRecord = 337, kMorphSustainPoint = 379,
+        kFirstMorphValue = 444, kLegacySurround = 579, kMorphByPad = 599, kMorphByEnv, kMorphPadMode, kFirstMorphResult =
+        607, kPointClicked = 629, kMorphShown, kPositionShown, kPositionX, kPositionY, kMorphEnvAction, kEnv1Action,
+        kEnv2Action, kDelayAction, kCompare1, kCompare2, kNumParams
+    };
+
+    CMonolithShell();
+    ~CMonolithShell() override;
+    static void DeallocateStaticData(); // forgets what was copied
+
+    tIOConfig const* const* GetIOConfigList() const override;
+    long GetNumControllers() const override { return kNumParams; }
+    long GetNumSavedControllers() const override { return kLegacySurround + 1; }
+    long GetSpecialControl(TSpecialControl e) const override;
+
+    long OnSetup() override;
+    void ControlChange(long lIndex) override;
+    void EngineChange(long lIndex, float fValue) override { m_pSynth->Coefficients(lIndex, fValue); }
+    void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
+    void OnReset() override { m_pSynth->Reset(); }
+    void Idle() override;
+
+    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
+    void SetPBRangeFromRPN(int iRange, bool bOtherChannel) override;
+    CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pSynth.get(); }
+    long GetNumUsedVoices() override { return m_pSynth ? m_pSynth->GetNumVoicesInUse() : -1; }
+    long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }
+
+    short GetCurrentSettingsVersion() override { return 6; }
+    using CPlugInShell::OnGetSettings;
+    using CPlugInShell::OnSetSettings;
+    long OnGetSettings(void* pBuffer) override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
+
+    // Editors
+    bool BroadcastParameterValueChangeAlwaysDelayed(long) const override { return true; }
+    int DelayedParameterChangeCapacity() override { return 100; }
+    void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override;
+    void Notify(long lCode, void const* pData) override;
+    void UserIdle() override;
+    // Envelopes: 0 and 1 control envelopes, -1 the morph pad's. Segments count from 0.
+    void const* GetProperty_StringGraphData();
+    void const* GetProperty_GraphMorphXYSegment(unsigned uSegment);
+    void const* GetProperty_GraphEnvelopeSegment(unsigned uEnvelope, unsigned uSegment);
+    void const* GetProperty_GraphEnvelopeRecordEnabled(int iEnvelope); // armed, and waits for a note
+    void const* GetProperty_GraphLFO(unsigned uGraph);                 // 3 vibrato, 4 and 5 the LFOs
+    void const* GetProperty_GraphBodyEQ();
+    void const* GetProperty_EnvelopeOrigTimeStruct(unsigned uEnvelope);
+
+private:
+    enum EOwnProperty : long {
+        kObject1Types = 1000, kObject2Types, kObject3Types, kHasMorph, kStringGraph, kMorphGraph, kEnv1Graph = 1013,
+        kEnv1Waits = 1017, kEnv2Graph, kEnv2Waits = 1022, kMorphWaits, kLfo1Graph, kLfo2Graph, kVibratoGraph, kBodyGraph
+    };
+
+    // Set-up
+    void CreateSynthCore();
+    void AddParameters();
+    void AddMonoMode();
+    void AddModulationMenus();
+    void AddMorphPoints();
+    std::unique_ptr<CCTRLController> CreateModulationTargetMenu(char const* pName, char const* pShortName, bool bShort);
+    std::unique_ptr<CCTRLController> CreateModulationViaMenu(char const* pName, char const* pShortName);
+    void AddSyncDependencies();
+    void AddMorphPointDependencies();
+    void AddMidiCtrlDependencies();
+    void ResetToDefaultValue();
+    void SetStartSound();
+    static int MorphValue(long lPoint, long lValue) { return int(kFirstMorphValue + 27 * lPoint + lValue); }
+
+    void Set(long lIndex, float fValue, long lMode = CCTRLController::kModeHost);
+    void ResetToDefault(long lIndex, long lMode);
+    void EnableEntry(long lMenu, float fValue, bool bEnable);
+
+    // Actions
+    struct TRecording // one channel behind the other
+    {
+        long m_lLength = 0, m_lKeyOff = -1;
+        std::vector<float> m_vPath;
+    };
+    struct TEnvelope
+    {
+        long m_lEnv, m_lRecord, m_lSustainPoint, m_lFirst, m_lCount, m_lChannels;
+    };
+    static constexpr TEnvelope kEnvelopes[] = { { -1, kMorphRecord, kMorphSustainPoint, 340, 51, 2 },
+                                                { 0, kRecord1, 261, 236, 34, 1 },
+                                                { 1, kRecord2, 311, 286, 34, 1 } }; // their actions stand in this order
+    void AssignControllers(bool bFromSetting);
+    void DoPointAction(long lAction);
+    void DoEnvelopeAction(TEnvelope const& env, long lAction);
+    void PasteEnvelope(TEnvelope const& env);
+    void DoDelayAction(long lAction);
+    TRecording GetRecording(TEnvelope const& env);
+    void SetRecording(TEnvelope const& env, TRecording& recording);
+    void SetDataMode(TEnvelope const& env, float fMode); // of a recording that was put in place
+    void EndSuspension();
+    bool CtrlToClipboard(long lFirst, long lCount, float* pValues);
+    bool ClipboardToCtrl(long lFirst, long lCount, float const* pValues, long lMode);
+    bool ClipboardXCtrl(long lFirst, long lCount, float* pValues, long lMode); // exchanges them
+
+    // Settings
+    void RestoreChunks(tSetHeader const& header, unsigned char const* pChunks, long lBytes);
+
+    // What can be pasted into every instance; empty: nothing yet. The main thread's.
+    struct TCopiedEnvelope
+    {
+        std::vector<float> m_vValues;
+        TRecording m_Recording;
+    };
+    struct TClipboards
+    {
+        TCopiedEnvelope m_MorphEnv, m_FreeEnv;
+        std::vector<float> m_vDelay;
+    };
+    static TClipboards& Clipboards();
+    static TClipboards* s_pClipboards; // made for the first copy, gone with the last instance
+    static std::atomic<int32_t> m_i32Instances;
+
+    std::unique_ptr<CMonolith> m_pSynth;
+    CDEPMIDICtrlLearn* m_pMIDICtrlLearn = nullptr; // among the rules
+    bool m_bMultiChannelOut = false;
+    std::vector<int> m_vViaMenus;
+    char m_aacControllerNames[2][64] = { "Ctrl A", "Ctrl B" }, m_aacCompareTexts[2][64] = { "Empty", "Empty" };
+    float m_afSavedCtrlAssign[kLastAssignment - kFirstAssignment + 1] = {};
+    std::vector<float> m_vPointClipboard;
+    bool m_abCanPaste[3] = {}; // morph envelope, control envelope, delay: as the menus show it
+    TShared<int> m_iNewBendRange{ -1 }, m_iNewMonoBendRange{ -1 }; // came as MIDI; the parameters follow
+    std::vector<unsigned char> m_vSetting;                         // as built when its size was asked for
+};
