@@ -319,9 +319,10 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
                 for (long i = 1; i < lCount; ++i) {
                     CAPTURE(i);
                     // Displays and buttons are not saved, a microphone that was to be found comes back as the one, a
-                    // capture doesn't go on, and macros rest at 0
+                    // capture doesn't go on, macros rest at 0, and only songs decide whether settings bring controllers
                     if (!(saved.m_pPlugIn->CtrlGetFlags(i) & 0x100000) && !(entry.m_lID == 264 && i == 5) &&
-                        !(entry.m_lID == 372 && i == 1) && !(entry.m_lID == 214 && i >= 300 && i <= 308))
+                        !(entry.m_lID == 372 && i == 1) && !(entry.m_lID == 214 && i >= 300 && i <= 308) &&
+                        !(entry.m_lID == 222 && i == 26))
                         CHECK(saved.m_pPlugIn->CtrlValue(i) == life.m_pPlugIn->CtrlValue(i));
                 }
             };

@@ -99,7 +99,8 @@ void CMonolithShell::SetRecording(TEnvelope const& env, TRecording& recording)
 
 void CMonolithShell::SetDataMode(TEnvelope const& env, float fMode)
 {
-    if (env.m_lEnv >= 0 && m_pSynth->GetFreeEnvDataMode(env.m_lEnv) != CMonolith::kEmpty && fMode > 0.0f && fMode < 4.0f)
+    if (env.m_lEnv >= 0 && m_pSynth->GetFreeEnvDataMode(env.m_lEnv) != CMonolith::kEmpty && fMode > 0.0f &&
+        fMode < 4.0f)
         m_pSynth->SetFreeEnvDataMode(env.m_lEnv, long(fMode));
 }
 

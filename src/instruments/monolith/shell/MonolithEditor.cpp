@@ -151,10 +151,14 @@ void CMonolithShell::UserIdle()
     {
         long m_lGraph, m_lProperty, m_lSegments;
     } kGraphs[] = {
-        { kString, kStringGraph, 0 },        { kMorphEnvGraph, kMorphGraph, kMorphSegments },
-        { kEnvGraph1, kEnv1Graph, kSegments }, { kEnvGraph2, kEnv2Graph, kSegments },
-        { kLfo1, kLfo1Graph, 0 },            { kLfo2, kLfo2Graph, 0 },
-        { kVibratoLfo, kVibratoGraph, 0 },   { kBody, kBodyGraph, 0 },
+        { kString, kStringGraph, 0 },
+        { kMorphEnvGraph, kMorphGraph, kMorphSegments },
+        { kEnvGraph1, kEnv1Graph, kSegments },
+        { kEnvGraph2, kEnv2Graph, kSegments },
+        { kLfo1, kLfo1Graph, 0 },
+        { kLfo2, kLfo2Graph, 0 },
+        { kVibratoLfo, kVibratoGraph, 0 },
+        { kBody, kBodyGraph, 0 },
     };
     const auto tell = [this](long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); };
     for (TGraph const& graph : kGraphs)

@@ -25,7 +25,8 @@ static constexpr TTarget kDiversityTargets[] = { // surround only
 };
 // clang-format on
 
-std::unique_ptr<CCTRLController> CMonolithShell::CreateModulationTargetMenu(char const* pName, char const* pShortName, bool bShort)
+std::unique_ptr<CCTRLController> CMonolithShell::CreateModulationTargetMenu(char const* pName, char const* pShortName,
+                                                                            bool bShort)
 {
     const long lTargets = long(std::size(kTargets)), lDiversity = long(std::size(kDiversityTargets)),
                lEntries = lTargets + lDiversity + !m_bMultiChannelOut;

@@ -45,8 +45,10 @@ void CDEPMorphEnvRunMode::UpdateRequest(long lIndex, long, long, EventSource)
             show(kPadMode, lMode);
     } else if (IsWatched(kPad, lIndex) || IsWatched(kEnv, lIndex) || IsWatched(kPadMode, lIndex)) {
         const bool bPad = value(kPad) > 0, bEnv = value(kEnv) > 0;
-        Watched(kRunMode)->SetValue(float(bEnv && bPad ? value(kPadMode) : bEnv ? 2L : bPad), C::kModeHost, nullptr, -1,
-                                    kSourceLibrary);
+        Watched(kRunMode)->SetValue(float(bEnv && bPad ? value(kPadMode)
+                                          : bEnv       ? 2L
+                                                       : bPad),
+                                    C::kModeHost, nullptr, -1, kSourceLibrary);
     }
 }
 

@@ -6,8 +6,8 @@
 
 using C = CCTRLController;
 
-static constexpr uint32_t kRecording = 0x46454E56, kKeyScale = 0x53434C45, kHasSurround = 0x53555256, kHasMonoMode =
-    0x4D504556, kMorphPoint = 0x4D525048; // the last only in old settings
+static constexpr uint32_t kRecording = 0x46454E56, kKeyScale = 0x53434C45, kHasSurround = 0x53555256,
+                          kHasMonoMode = 0x4D504556, kMorphPoint = 0x4D525048; // the last only in old settings
 static constexpr long kHeader = long(sizeof(tSetHeader)), kChunkHead = 8, kReserved = 520;
 static constexpr long kPointsAsChunks = 578; // settings with fewer values have them so
 static constexpr int kSyncModes[] = { 33, 140, 158 }, kDataModes[] = { 237, 287 };
@@ -131,7 +131,8 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
     for (long i = 1; i < std::min(lCount, GetNumSavedControllers()); ++i) {
         constexpr int kPanel = C::kFlagLeads | C::kFlagLed | C::kFlagNotSaved | C::kFlagTakenOver;
         C const* const pCtrl = GetController(int(i));
-        if (!pCtrl || i == kAssignments || std::find(std::begin(kSyncModes), std::end(kSyncModes), i) != std::end(kSyncModes) ||
+        if (!pCtrl || i == kAssignments ||
+            std::find(std::begin(kSyncModes), std::end(kSyncModes), i) != std::end(kSyncModes) ||
             std::find(std::begin(kDataModes), std::end(kDataModes), i) != std::end(kDataModes))
             continue;
         if (!bSurround && (i == 98 || i == 99))
@@ -139,7 +140,8 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
         else if (i == kRecord1 || i == kRecord2 || i == kMorphRecord)
             Set(i, 0.0f, C::kModeLoad);
         else
-            load(i, (pCtrl->GetFlags() & kPanel) == kPanel ? C::kModeHost : C::kModeLoad); // the panel's into the centre
+            load(i,
+                 (pCtrl->GetFlags() & kPanel) == kPanel ? C::kModeHost : C::kModeLoad); // the panel's into the centre
     }
     if (!HasChunk(kHasMonoMode, p + lChunks, lBytes))
         for (int i : { kMonoMode, kMonoBendRange })

@@ -10,13 +10,48 @@ class CMonolithShell final : public CPlugInShell
 {
 public:
     enum EParam : int {
-        kBendUp = 7, kBendDown, kMonoMode = 12, kMonoBendRange, kFirstAssignment = 16, kCtrlA, kCtrlB, kLastAssignment =
-        22, kAssignments = 26, kScaling = 46, kResolutionLow, kResolutionHigh, kFirstKeyScale = kResolutionLow,
-        kLastKeyScale = 56, kInnerLossRelease = 44, kMediaLossRelease, kRelease = 120, kRecord1 = 232, kRecord2 = 282,
-        kSelectedPoint = 321, kPointAction = 325, kMorphRunMode = 335, kMorphRecord = 337, kMorphSustainPoint = 379,
-        kFirstMorphValue = 444, kLegacySurround = 579, kMorphByPad = 599, kMorphByEnv, kMorphPadMode, kFirstMorphResult =
-        607, kPointClicked = 629, kMorphShown, kPositionShown, kPositionX, kPositionY, kMorphEnvAction, kEnv1Action,
-        kEnv2Action, kDelayAction, kCompare1, kCompare2, kNumParams
+        kBendUp = 7,
+        kBendDown,
+        kMonoMode = 12,
+        kMonoBendRange,
+        kFirstAssignment = 16,
+        kCtrlA,
+        kCtrlB,
+        kLastAssignment = 22,
+        kAssignments = 26,
+        kScaling = 46,
+        kResolutionLow,
+        kResolutionHigh,
+        kFirstKeyScale = kResolutionLow,
+        kLastKeyScale = 56,
+        kInnerLossRelease = 44,
+        kMediaLossRelease,
+        kRelease = 120,
+        kRecord1 = 232,
+        kRecord2 = 282,
+        kSelectedPoint = 321,
+        kPointAction = 325,
+        kMorphRunMode = 335,
+        kMorphRecord = 337,
+        kMorphSustainPoint = 379,
+        kFirstMorphValue = 444,
+        kLegacySurround = 579,
+        kMorphByPad = 599,
+        kMorphByEnv,
+        kMorphPadMode,
+        kFirstMorphResult = 607,
+        kPointClicked = 629,
+        kMorphShown,
+        kPositionShown,
+        kPositionX,
+        kPositionY,
+        kMorphEnvAction,
+        kEnv1Action,
+        kEnv2Action,
+        kDelayAction,
+        kCompare1,
+        kCompare2,
+        kNumParams
     };
 
     CMonolithShell();
@@ -27,6 +62,8 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     long GetNumSavedControllers() const override { return kLegacySurround + 1; }
     long GetSpecialControl(TSpecialControl e) const override;
+
+    unsigned GetPeculiarities() const override { return kLetsGoOnLoad; } // of armed recordings
 
     long OnSetup() override;
     void ControlChange(long lIndex) override;
@@ -78,10 +115,11 @@ private:
     std::unique_ptr<CCTRLController> CreateModulationTargetMenu(char const* pName, char const* pShortName, bool bShort);
     std::unique_ptr<CCTRLController> CreateModulationViaMenu(char const* pName, char const* pShortName);
     void AddSyncDependencies();
-    void AddMorphPointDependencies();
+    void AddViewDependencies();
     void AddMidiCtrlDependencies();
     void ResetToDefaultValue();
     void SetStartSound();
+    // The parameters of the morph's points: 0 the centre, 1 to 4 the corners
     static int MorphValue(long lPoint, long lValue) { return int(kFirstMorphValue + 27 * lPoint + lValue); }
 
     void Set(long lIndex, float fValue, long lMode = CCTRLController::kModeHost);

@@ -1,6 +1,7 @@
 // The parameters: stored settings and automation know them by their index
 #include "instruments/monolith/shell/MonolithShell.h"
 #include "params/CTRLMenu.h"
+#include "params/GroupRules.h"
 #include "synth/SynthMenus.h"
 #include <array>
 #include <string>
@@ -99,7 +100,7 @@ static constexpr TParamRow kObjectsAndPickups[] = {
     { 579, EParamKind::OnOff, "Legacy Surr. Level Mode", "Legacy Surround Mode", "", 0, 0, 0, 0, "%f", { .flags = 0x88 } },
 };
 
-// They morph between the centre and four corners. What the panel shows is the selected one of these.
+// They morph between the centre and four corners
 static constexpr TParamRow kMorphable[CMonolithBackplane::kMorphValues] = {
     { 38, EParamKind::Linear, "Stiffness", "Stiffness", "", 0, 1, 100, 0.1f },
     { 39, EParamKind::Linear, "InnerLoss", "InnerLoss", "", 0, 1, 100, 0.35f },
@@ -411,10 +412,21 @@ static constexpr struct TSection
 
 void CMonolithShell::AddParameters()
 {
-    for (std::span<TParamRow const> rows :
-         { std::span<TParamRow const>(kGlobal), { kString }, { kObjectsAndPickups }, { kMorphable }, { kProcessing },
-           { kVibrato }, { kLfo }, { kRandom }, { kEnvelope }, { kEnvelopeViews }, { kControllers }, { kMorph },
-           { kMorphResult }, { kBodyAndDelay }, { kEditor } })
+    for (std::span<TParamRow const> rows : { std::span<TParamRow const>(kGlobal),
+                                             { kString },
+                                             { kObjectsAndPickups },
+                                             { kMorphable },
+                                             { kProcessing },
+                                             { kVibrato },
+                                             { kLfo },
+                                             { kRandom },
+                                             { kEnvelope },
+                                             { kEnvelopeViews },
+                                             { kControllers },
+                                             { kMorph },
+                                             { kMorphResult },
+                                             { kBodyAndDelay },
+                                             { kEditor } })
         AddControllers(rows);
     AddControllers(kLfo, 18);
     AddControllers(kEnvelope, 50);
@@ -466,7 +478,7 @@ void CMonolithShell::AddMonoMode()
     AddControllers(aRows);
 }
 
-// The same parameters once more for the centre and each corner
+// The same parameters once more for the centre and each corner. The panel shows and edits those that are selected.
 void CMonolithShell::AddMorphPoints()
 {
     struct TNames
@@ -498,4 +510,7 @@ void CMonolithShell::AddMorphPoints()
             row.m_More.path = s_Names[p][k].m_sPath.c_str();
             AddControllers(std::span(&row, 1));
         }
+    for (size_t k = 0; k < kValues; ++k)
+        NewDependency(std::make_unique<CDEPVoiceSelect>(this, kSelectedPoint, kMorphable[k].m_iIndex,
+                                                        MorphValue(0, long(k)), MorphValue(1, 0) - MorphValue(0, 0)));
 }

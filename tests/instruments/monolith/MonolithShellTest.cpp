@@ -1,0 +1,329 @@
+// The plug-in around the physical-modelling synthesizer
+#include "instruments/monolith/shell/MonolithShell.h"
+#include "Sound.h"
+#include "framework/TestHost.h"
+#include <cstring>
+#include <doctest/doctest.h>
+#include <set>
+#include <sstream>
+
+struct TMonolith
+{
+    explicit TMonolith(long lLayout = 0) : m_PlugIn(new CMonolithShell, lLayout) { REQUIRE(m_PlugIn.m_lStatus == 0); }
+    CPlugInShell* operator->() { return &*m_PlugIn; }
+    void Set(long i, float f) { m_PlugIn->CtrlSetValue(i, f); }
+    float operator[](long i) { return m_PlugIn->CtrlValue(i); }
+    std::string Values(std::initializer_list<long> indices)
+    {
+        std::ostringstream s;
+        for (long i : indices)
+            s << std::round((*this)[i] * 100.0f) / 100.0f << " ";
+        return s.str();
+    }
+    std::string Text(long i) // of the value, with its parameter's names
+    {
+        char aaText[4][100];
+        m_PlugIn->CtrlGetPath(i, aaText[0], 100);
+        m_PlugIn->CtrlGetName(i, aaText[1], 100);
+        m_PlugIn->CtrlGetShortName(i, aaText[2], 100);
+        m_PlugIn->CtrlGetValueString(i, aaText[3], 100, m_PlugIn->CtrlGetFaderPosition(i));
+        return std::string(aaText[0]) + "|" + aaText[1] + "|" + aaText[2] + "|" + aaText[3];
+    }
+    bool Offers(long i, long lEntry) { return m_PlugIn->GetController(int(i))->GetFaderPosEnabled(lEntry); }
+
+    CTestPlugIn m_PlugIn;
+};
+
+// A setting that can be written again as older or broken ones were
+struct TSetting
+{
+    explicit TSetting(TMonolith& from) : m_v(size_t(from->GetSettings(nullptr, nullptr)))
+    {
+        from->GetSettings(m_v.data(), nullptr);
+    }
+    long Load(TMonolith& to, long lFlags = 0) { return to->SetSettings(m_v.data(), long(m_v.size()), lFlags, nullptr); }
+    void Put(size_t uAt, uint32_t u) { std::memcpy(m_v.data() + uAt, &u, 4); }
+    void Insert(std::initializer_list<int32_t> head, std::vector<float> const& vValues = {}) // a chunk, as the first
+    {
+        std::vector<char> v(4 * (head.size() + vValues.size()));
+        std::memcpy(v.data(), head.begin(), 4 * head.size());
+        std::memcpy(v.data() + 4 * head.size(), vValues.data(), 4 * vValues.size());
+        m_v.insert(m_v.begin() + kChunks, v.begin(), v.end());
+        Put(0, uint32_t(m_v.size()));
+    }
+    void KeepValues(long lCount) // without any chunk
+    {
+        m_v.resize(size_t(24 + 4 * lCount));
+        Put(0, uint32_t(m_v.size()));
+        Put(8, uint32_t(lCount));
+    }
+
+    static constexpr size_t kChunks = 24 + 4 * 580;
+    static constexpr int32_t kRecording = 0x46454E56, kPoint = 0x4D525048;
+    std::vector<char> m_v;
+};
+
+static const std::vector<float> kRise = { 0.0f, 0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.8f };
+
+TEST_CASE("Monolith's parameters have the names and groups by which hosts show them")
+{
+    TMonolith m;
+    long lCount = 0;
+    for (int i = 0; i < 640; ++i)
+        lCount += m->GetController(i) != nullptr;
+    CHECK(lCount == 506);
+    const std::pair<long, const char*> kTexts[] = {
+        { 8, "Global|Bender Range Down|Bend Dn|0" },
+        { 13, "Global|Mono Mode Bend Range|Mono Mode Pitch Bend Range|48" },
+        { 37, "String|String TensMod|TensMod|0.00" },
+        { 76, "Object2|Object2 Variation|Object2 Variation|0.00" },
+        { 96, "Pickups|Pickup Stereo|PStereo|0.40" },
+        { 135, "LFO1|LFO1 Rate Mod Src|LFO1 RSrc|Off" },
+        { 152, "|LFO2 Rate|LFO2 Rate|10.0" },
+        { 313, "Envelope2|Env2 Vari Mod Amount|E2 VMAmt|0.00" },
+        { 337, "MorphEnv|Morph Record Enable|MrRec|Off" },
+        { 354, "MorphEnv|MorphEnv Time 1|ME Tme1|500" },
+        { 405, "Delay|Delay Base Time|Dly Time|1/8" },
+        { 421, "CtrlA/CtrlB|CtrlA Target 2|CtrlA Tgt2|Pitch" },
+        { 555, "String:TensMod|MorphPnt D  String TensMod|MP D TensMod|0.00" },
+        { 98, "|||" }, // of surround only
+        { 437, "|||" },
+    };
+    for (auto const& [lIndex, pText] : kTexts)
+        CHECK(m.Text(lIndex) == pText);
+    m.Set(116, 0.0f);
+    m.Set(138, 0.0f);
+    CHECK(m.Text(116).ends_with("|retrigger"));
+    CHECK(m.Text(138).ends_with("|Off"));
+    m->CtrlSetFaderPosition(138, 62, kSourceUser);
+    CHECK(m[138] == doctest::Approx(-10000.0f));
+
+    TMonolith surround(1);
+    CHECK(surround.Text(96) == "Pickups|Pickup Spread|PSpread|0.40");
+    CHECK(surround.Text(98).starts_with("Global|Surround Range"));
+    surround.Set(142, 39.0f); // diversity
+    m.Set(142, 39.0f);
+    CHECK(surround[142] == 39.0f);
+    CHECK(m[142] != 39.0f);
+}
+
+TEST_CASE("Monolith's parameters that belong together move together")
+{
+    TMonolith m;
+    m.Set(335, 4.0f); // the envelope, and the pad sets its point
+    CHECK(m.Values({ 599, 600, 601, 630 }) == "1 1 4 0 ");
+    m.Set(629, 1.0f);
+    CHECK(m[630] == 1.0f);
+    m.Set(599, 0.0f);
+    CHECK(m[335] == 2.0f);
+    m.Set(600, 0.0f);
+    CHECK(m[335] == 0.0f);
+
+    m.Set(335, 1.0f);
+    m.Set(321, 2.0f); // the panel shows a corner
+    CHECK(m[38] == m[498]);
+    m.Set(38, 0.25f);
+    CHECK(m.Values({ 38, 498 }) == "0.25 0.25 ");
+    m.Set(321, 0.0f);
+    CHECK(m[38] == m[444]);
+
+    const auto hidden = [&](long i) { return m->ControllerHidden(i); };
+    CHECK((hidden(47) && hidden(56) && hidden(44)));
+    m.Set(46, 1.0f);
+    CHECK((!hidden(47) && !hidden(56) && hidden(44)));
+
+    m.Set(17, 2.0f);
+    char acVia[100];
+    m->CtrlGetValueString(382, acVia, sizeof acVia, 5);
+    CHECK(std::string(acVia) == "Ctrl A (2 Breath)");
+
+    m.Set(26, 1.0f); // from the setting, though none was loaded yet
+    CHECK(m.Values({ 16, 17, 18, 21 }) == "130 1 4 16 ");
+}
+
+TEST_CASE("Monolith's settings come back with recordings, edits and exact key scaling, whatever was there before")
+{
+    TMonolith m, other;
+    TSetting setting(m);
+    CHECK(setting.m_v.size() == 2940);
+    setting.Insert({ TSetting::kRecording, 24 + 36, 0, 9, 7, 1 }, kRise);
+    setting.Insert({ TSetting::kRecording, 24 + 32, -1, 4, -1, 2 }, { 0.0f, 0.5f, 1.0f, 0.5f, 1.0f, 0.5f, 0.0f, 0.5f });
+    REQUIRE(setting.Load(m) == 0);
+    CHECK(m.Values({ 237, 287, 638 }) == "1 0 0 ");
+    m.Set(638, 1.0f); // nothing was edited
+    CHECK(m[638] == 0.0f);
+
+    m.Set(251, -0.5f);
+    CHECK(m.Values({ 237, 638 }) == "2 1 ");
+    m.Set(39, 0.33f);
+    m.Set(53, 0.5f);
+    m.Set(232, 1.0f);
+    other.Set(39, 0.9f);
+    other.Set(605, 1.0f);
+    TSetting edited(m);
+    CHECK(edited.m_v.size() == setting.m_v.size());
+    REQUIRE(edited.Load(other) == 0);
+    for (long i : { 39, 53, 232, 237, 251, 638 })
+        CHECK(other[i] == (i == 232 ? 0.0f : m[i]));
+    CHECK(TSetting(other).m_v == edited.m_v);
+
+    other.Set(638, 0.0f); // as it was recorded
+    CHECK(other[237] == 3.0f);
+    CHECK(other.m_PlugIn->GetController(638)->CheckFlag(CCTRLController::kFlagDisabled) == false);
+}
+
+TEST_CASE("Monolith's older settings, and what is broken in one")
+{
+    TMonolith m, surround(1);
+    m.Set(99, 0.9f);
+    m.Set(13, 24.0f);
+    m.Set(36, 90.0f);
+    m.Set(470, 1.0f);
+    TSetting old(m);
+    old.KeepValues(470);
+    old.Put(24 + 4 * 444, 0x3F000000); // the centre has a stiffness of a half
+    const size_t uSize = old.m_v.size();
+    old.m_v.resize(uSize + 20);
+    for (size_t i = 0;
+         uint32_t u : { uint32_t(TSetting::kPoint), 20u, 2u, 1u, 0x3F400000u }) // corner B: three quarters
+        old.Put(uSize + 4 * i++, u);
+    old.Put(0, uint32_t(old.m_v.size()));
+    for (TMonolith* p : { &m, &surround }) {
+        REQUIRE(old.Load(*p) == 0);
+        CHECK(p->Values({ 36, 13, 99, 444, 498, 499 }) == "90 48 0.3 0.5 0.75 0.35 ");
+        CHECK((*p)[579] == (p == &surround));
+    }
+
+    TSetting broken(m);
+    broken.Insert({ TSetting::kRecording, 24 + 8, 0, 0x40000000, -5, 1 }, { 0.5f, NAN }); // more than there is
+    broken.Insert({ TSetting::kRecording, 24 + 8, 1, 1, 0, 2 }, { 0.5f, 0.5f });          // two tracks are too many
+    broken.Insert({ 1, 12, 0 });
+    REQUIRE(broken.Load(m) == 0);
+    CHECK(m.Values({ 237, 287 }) == "1 0 ");
+    CHECK(TSetting(m).m_v.size() == 2940 + 24 + 8);
+    broken.Insert({ TSetting::kRecording, 0x7FFFFFFF, 0, 9, 0, 1 });
+    REQUIRE(broken.Load(m) == 0);
+    CHECK(TSetting(m).m_v.size() == 2940);
+    broken.Put(4, 5); // another version
+    CHECK(broken.Load(m) != 0);
+}
+
+TEST_CASE("Monolith copies points, envelopes with their recordings, and the delay")
+{
+    TMonolith m, other;
+    CHECK(!m.Offers(325, 2));
+    m.Set(325, 1.0f);
+    CHECK((m.Offers(325, 2) && m[325] == 0.0f));
+    const float fCentre = m[444], fCorner = m[498];
+    m.Set(321, 2.0f);
+    m.Set(325, 4.0f);
+    CHECK(m[498] == fCentre);
+    m.Set(325, 4.0f);
+    CHECK(m[498] == fCorner);
+    m.Set(325, 5.0f);
+    for (long i : { 444, 471, 498, 525, 552 })
+        CHECK(m[i] == fCentre);
+
+    TSetting setting(m);
+    setting.Insert({ TSetting::kRecording, 24 + 36, 0, 9, 7, 1 }, kRise);
+    setting.Load(m);
+    m.Set(265, 200.0f);
+    m.Set(251, -0.5f);
+    m.Set(409, 30.0f);
+    CHECK(!other.Offers(636, 1));
+    m.Set(635, 2.0f);
+    m.Set(637, 2.0f);
+    CHECK(m[635] == 0.0f);
+    other->Idle();
+    CHECK(other.Offers(636, 1));
+    other.Set(636, 3.0f);
+    other.Set(637, 3.0f);
+    CHECK(other.Values({ 315, 301, 287, 271, 605, 409 }) == "200 -0.5 2 3 1 30 ");
+    other.Set(639, 0.0f); // the recording came along
+    CHECK(other[301] > 0.0f);
+    other.Set(636, 1.0f);
+    other.Set(637, 1.0f);
+    CHECK(other.Values({ 315, 301, 287, 409 }) == "100 0 0 0 ");
+}
+
+TEST_CASE("Monolith follows the bend range that a keyboard sends, at once and in its parameters")
+{
+    TMonolith m;
+    const auto send = [&](int iChannel) {
+        for (auto [iControl, iValue] : { std::pair(101, 0), { 100, 0 }, { 6, 7 } }) {
+            CMidiEvent<ZeroExtension> event(0, uint8_t(0xB0 | iChannel), iControl, iValue);
+            m->MidiEvent(&event);
+        }
+    };
+    send(0);
+    CHECK(m.Values({ 7, 8 }) == "2 0 "); // the audio thread leaves them alone
+    m->Idle();
+    CHECK(m.Values({ 7, 8 }) == "7 -1 ");
+}
+
+struct TEditor : VXPlugInUser
+{
+    void PropertyChanged(void const* pID, void const*) override { m_Told.insert(VXPropertyIDCpp(pID).GetMainID()); }
+    bool Hears(TMonolith& m, long lID)
+    {
+        m_Told.clear();
+        m->IdleTick();
+        return m_Told.contains(lID);
+    }
+    std::set<long> m_Told;
+};
+
+TEST_CASE("Monolith's editors get its graphs, and hear when these change")
+{
+    TMonolith m;
+    TEditor editor;
+    const long long llUser = m->ConnectUser(&editor, true);
+    const auto get = [&](long lID) { return m->GetProperty(MakePropertyID(lID)); };
+    struct TGraph
+    {
+        long m_lID, m_lChange; // a parameter that changes it
+        float m_fValue;
+        unsigned m_uPoints;
+        bool m_bPair = false;
+    };
+    for (TGraph const& graph : { TGraph{ 1005, 388, -0.5f, 30, true },
+                                 { 1013, 245, 0.5f, 50 },
+                                 { 1021, 307, 0.5f, 50 },
+                                 { 1024, 139, 0.5f, 100 },
+                                 { 1025, 157, 0.5f, 100 },
+                                 { 1026, 34, 0.5f, 100 },
+                                 { 1027, 397, 0.5f, 100 } }) {
+        CAPTURE(graph.m_lID);
+        const KolxReleaseScope scope;
+        get(graph.m_lID);
+        CHECK(!editor.Hears(m, graph.m_lID));
+        m.Set(graph.m_lChange, graph.m_fValue);
+        m.m_PlugIn.Run(64);
+        CHECK(editor.Hears(m, graph.m_lID));
+        void const* p = get(graph.m_lID);
+        if (graph.m_bPair)
+            p = VXPlugInUserDataCpp_Dictionary(p).GetObject(1L);
+        CHECK(VXPlugInUserDataCpp_Data(p).GetLength() == 4 * graph.m_uPoints);
+    }
+    const KolxReleaseScope scope;
+    CHECK(LongFromKolxNumber(get(1001)) == 8);
+    m.Set(282, 1.0f);
+    CHECK(editor.Hears(m, 1022));
+    CHECK(!editor.Hears(m, 1017));
+
+    // The string is shown while it swings, and once more
+    CHECK(!editor.Hears(m, 1004));
+    m.m_PlugIn.Note(m.m_PlugIn.m_lPosition, 60, 100);
+    for (int i = 0; i < 10; ++i)
+        m.m_PlugIn.Run(512);
+    CHECK(editor.Hears(m, 1004));
+    const VXPlugInUserDataCpp_Data high(VXPlugInUserDataCpp_Dictionary(get(1004)).GetObject(1L));
+    REQUIRE(high.GetLength() == 4 * 1004);
+    auto const* const pHigh = static_cast<float const*>(high.GetBytes());
+    CHECK(Peak(std::vector<float>(pHigh, pHigh + 1004)) > 0.0f);
+    m->Reset();
+    m.m_PlugIn.Run(512);
+    CHECK(editor.Hears(m, 1004));
+    CHECK(!editor.Hears(m, 1004));
+    m->DisconnectUser(llUser);
+}
