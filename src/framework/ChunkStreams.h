@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -84,3 +85,15 @@ public:
     float ReadAndSwapFloat();
     unsigned char* GetReadWritePointer() const { return m_pBody; }
 };
+
+// The same for a copy: swapBody(swapper, tag, length) is called for every record
+template <class F> void CopyAndSwapChunks(unsigned char* pTo, unsigned char const* pFrom, long lSize, F&& swapBody)
+{
+    std::copy_n(pFrom, lSize, pTo);
+    CChunkSwapper swapper(pTo, (unsigned long)lSize);
+    unsigned uTag;
+    unsigned char* pBody;
+    int iLength;
+    while (swapper.FindAndSwapNextChunk(uTag, &pBody, iLength))
+        swapBody(swapper, uTag, iLength);
+}

@@ -53,7 +53,10 @@ CBriskFX::CBriskFX(float fFs, long lInputs, long lOutputs, long lMaxFrames)
       m_ModFX(m_ProcData, lOutputs, m_apWork, kFadeMs, kFadeMs),
       m_Delay(m_ProcData, lOutputs, long(6.0f * fFs), m_apWork, kFadeMs, kFadeMs),
       m_Reverb(m_ProcData, lOutputs, m_apWork, kFadeMs, kFadeMs), m_InputGain(CGlide::Frames(kInputGainMs, fFs), 1.0f),
-      m_MixStage(m_ProcData, 1.3f), m_Tempo(fFs)
+      m_MixStage(m_ProcData, 1.3f), m_pMix(m_Rows.Row(m_Rows.RowOf(kMix))),
+      m_pOutput(m_Rows.Row(m_Rows.RowOf(kOutput))), m_apLimited{ m_Rows.Row(m_Rows.RowOf(kDelayFeedback)),
+                                                                 m_Rows.Row(m_Rows.RowOf(kDelayCutoff)) },
+      m_Tempo(fFs)
 {
     for (int i = 0; i < kLanes; ++i) {
         m_aLanes[size_t(i)] = std::make_unique<TLane>(m_ProcData, m_Rows, i);
@@ -258,10 +261,8 @@ void CBriskFX::Modulate()
         lane.m_fLast = pScaled[uBlocks - 1];
         lane.m_fLastStep = lane.m_vSteps[uBlocks - 1];
     }
-    for (long lParam : { kDelayFeedback, kDelayCutoff }) {
-        float* const pRow = m_Rows.Row(m_Rows.RowOf(lParam));
+    for (float* pRow : m_apLimited)
         Vec::Clip(pRow, 0.0f, 1.0f, pRow, uBlocks);
-    }
 }
 
 // In time with the song they are whole notes up to one, and then bars
@@ -292,8 +293,7 @@ void CBriskFX::ProcessPart(TProcessInfo* pInfo, long lFrom, long lFrames)
     if (m_Delay.GetUsed())
         SetDelayTimes();
     m_Chain.Process();
-    m_MixStage.Process(m_Rows.Row(m_Rows.RowOf(kMix)), m_Rows.Row(m_Rows.RowOf(kOutput)), apIn, m_apSound, apOut,
-                       m_lNumOutputs);
+    m_MixStage.Process(m_pMix, m_pOutput, apIn, m_apSound, apOut, m_lNumOutputs);
     for (long c = 0; c < m_lNumOutputs; ++c)
         takePeak(m_aafPeaks[1][c], apOut[c]);
 }

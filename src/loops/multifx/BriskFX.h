@@ -75,6 +75,7 @@ private:
     CModuleChain m_Chain;
     CGlide m_InputGain;
     CMixStage m_MixStage;
+    float *m_pMix, *m_pOutput, *m_apLimited[2]; // rows: the latter belong to modules that take them as they are
 
     CTimeSync m_Tempo;
     bool m_bDelaySynced = true;

@@ -102,12 +102,9 @@ void CBriskFXShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pF
 {
     const long lValues = std::min(long(sizeof(tSetHeader)) + 4 * long(ReadSetHeader(pTo).count), lSize);
     CPlugInShell::SwapSettingsData(pTo, pFrom, lValues);
-    std::memmove(pTo + lValues, pFrom + lValues, size_t(lSize - lValues));
-    CChunkSwapper swapper(pTo + lValues, (unsigned long)(lSize - lValues));
-    unsigned uTag;
-    unsigned char* pBody;
-    int iLength;
-    while (swapper.FindAndSwapNextChunk(uTag, &pBody, iLength))
-        for (int i = 8; uTag != kIdentityTag && i + 4 <= iLength; i += 4)
-            swapper.ReadAndSwapInt32();
+    CopyAndSwapChunks(pTo + lValues, pFrom + lValues, lSize - lValues,
+                      [](CChunkSwapper& swapper, unsigned uTag, int iLength) {
+                          for (int i = 8; uTag != kIdentityTag && i + 4 <= iLength; i += 4)
+                              swapper.ReadAndSwapInt32();
+                      });
 }

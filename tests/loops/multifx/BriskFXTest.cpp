@@ -1,26 +1,11 @@
 #include "Sound.h"
-#include "host/TemporaryFolder.h"
+#include "TestHome.h"
 #include "loops/multifx/MultiFX.h"
 #include "loops/multifx/BriskFXShell.h"
-#include "platform/PlatformConfig.h"
 #include <doctest/doctest.h>
 #include <cstring>
 
 using namespace Brisk;
-
-// Where patterns are saved
-struct THome : TFolder
-{
-    THome() { Set(m_Path.string()); }
-    ~THome() { Set(m_sBefore); }
-    static void Set(std::string const& sHome)
-    {
-        PlatformConfig config = GetPlatformConfig();
-        config.home = sHome;
-        SetPlatformConfig(config);
-    }
-    std::string m_sBefore = GetPlatformConfig().home;
-};
 
 struct TBrisk : TMultiFX
 {
@@ -142,6 +127,37 @@ TEST_CASE("Nothing clicks when the order, types or switches change")
     }
 }
 
+TEST_CASE("Echoes come in notes, bars or milliseconds, each side in its own")
+{
+    const struct { char m_aWhat[32]; float m_fSync; char m_aLeft[8], m_aRight[8]; size_t m_uLeft, m_uRight; } aCases[] = {
+        { "notes", 1.0f, "1/4", "1/8t", 12000, 4000 },
+        { "a note and bars of 3/4", 1.0f, "1/4", "2 Bars", 12000, 72000 },
+        { "milliseconds", 0.0f, "100", "1000", 4800, 48000 },
+    };
+    for (auto const& c : aCases)
+        for (size_t uChannel : { 0u, 1u }) {
+            CAPTURE(c.m_aWhat);
+            CAPTURE(uChannel);
+            TBrisk brisk;
+            brisk.m_Transport.SetTempo(240.0);
+            brisk.m_Transport.SetMetre(3, 4);
+            brisk.Play(std::vector<float>(512));
+            brisk.Set(kDelayOn, 1.0f);
+            brisk.Set(kDelayMix, 1.0f);
+            brisk.Set(kDelayCutoff, 1.0f);
+            brisk.Set(kDelaySync, c.m_fSync);
+            brisk->GetController(kDelayLeft)->SetValueFromString(c.m_aLeft, CCTRLController::kModeHost);
+            brisk->GetController(kDelayRight)->SetValueFromString(c.m_aRight, CCTRLController::kModeHost);
+            brisk->Reset();
+            std::vector<float> vIn(80000);
+            vIn[0] = 1.0f;
+            const std::vector<float> v = brisk.Play(vIn, { 512 }, uChannel);
+            const auto it = std::max_element(v.begin(), v.end());
+            CHECK(*it > 0.5f);
+            CHECK(double(it - v.begin()) == doctest::Approx(uChannel ? c.m_uRight : c.m_uLeft).epsilon(0.01));
+        }
+}
+
 TEST_CASE("The pad moves the step modulators' rates along their menu")
 {
     const struct { char m_aWhat[32]; float m_fDepth1, m_fDepth2, m_fX, m_fOn; size_t m_uStep; } aCases[] = {
@@ -237,7 +253,7 @@ TEST_CASE("Attack, hold and release never exceed a step")
 
 TEST_CASE("User patterns are kept for all, and settings find them again")
 {
-    const THome home;
+    const CTestHome home("Plug-In Settings");
     TBrisk brisk;
     const auto save = [&](int iLane, char const* pName) {
         brisk.Set(kFile + iLane, 0.0f);

@@ -131,13 +131,7 @@ void ChopshopShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pF
 {
     const long lValues = std::min(long(sizeof(tSetHeader)) + 4 * long(ReadSetHeader(pTo).count), lSize);
     CPlugInShell::SwapSettingsData(pTo, pFrom, lValues);
-    std::memmove(pTo + lValues, pFrom + lValues, size_t(lSize - lValues));
-    CChunkSwapper swapper(pTo + lValues, (unsigned long)(lSize - lValues));
-    unsigned uTag;
-    unsigned char* pBody;
-    int iLength;
-    while (swapper.FindAndSwapNextChunk(uTag, &pBody, iLength)) {
-    }
+    CopyAndSwapChunks(pTo + lValues, pFrom + lValues, lSize - lValues, [](CChunkSwapper&, unsigned, int) {});
 }
 
 // Hosts clean patterns after a load, and store the setting again when there was something to clean

@@ -1,33 +1,19 @@
 #include "Sound.h"
 #include "effects/remix/slicer/ChopshopShell.h"
 #include "effects/remix/slicer/PatternFile.h"
-#include "framework/TestHost.h"
-#include "host/TemporaryFolder.h"
-#include "platform/PlatformConfig.h"
+#include "TestHome.h"
+#include "framework/TestPlayer.h"
 #include "platform/PropertyLists.h"
 #include <doctest/doctest.h>
 #include <cstring>
+#include <fstream>
 
 using namespace Chopshop;
 using TBlocks = std::vector<long>;
 
-// Where patterns are saved
-struct THome : TFolder
+struct TChopshop : CTestPlayer
 {
-    THome() { Set(m_Path.string()); }
-    ~THome() { Set(m_sBefore); }
-    static void Set(std::string const& sHome)
-    {
-        PlatformConfig config = GetPlatformConfig();
-        config.home = sHome;
-        SetPlatformConfig(config);
-    }
-    std::string m_sBefore = GetPlatformConfig().home;
-};
-
-struct TChopshop : CTestPlugIn
-{
-    explicit TChopshop(double dTempo = 120.0) : CTestPlugIn(new ChopshopShell)
+    explicit TChopshop(double dTempo = 120.0) : CTestPlayer(new ChopshopShell)
     {
         m_Host.m_bRecord = false;
         m_Transport.SetTempo(dTempo);
@@ -40,47 +26,17 @@ struct TChopshop : CTestPlugIn
     {
         return m_pPlugIn->GetController(kLibrary)->SetValueFromString(sName.c_str(), CCTRLController::kModeHost);
     }
-    std::string Text(int iIndex)
-    {
-        char aText[100];
-        CCTRLController* const p = m_pPlugIn->GetController(iIndex);
-        p->MapFaderPosToString(aText, sizeof aText, p->GetPosition());
-        return aText;
-    }
     void Ask(long lRequest, char const* pKey, void const* pNew)
     {
         const auto pData = KolxAdopt(__KolxDictionary::CreateMutable());
         pData->Put(pKey, pNew);
         m_pPlugIn->Notify(lRequest, pData.Get());
     }
-    std::vector<float> Play(std::vector<float> const& vIn, TBlocks const& vBlocks = { 512 })
-    {
-        std::vector<float> vOut;
-        for (size_t uDone = 0, b = 0; uDone < vIn.size(); ++b) {
-            const size_t n = std::min(size_t(vBlocks[b % vBlocks.size()]), vIn.size() - uDone);
-            for (auto& v : m_vIn)
-                std::copy_n(vIn.data() + uDone, n, v.data());
-            Run(long(n));
-            vOut.insert(vOut.end(), m_vOut[0].begin(), m_vOut[0].begin() + long(n));
-            uDone += n;
-        }
-        return vOut;
-    }
-    std::vector<unsigned char> Settings()
-    {
-        std::vector<unsigned char> v(size_t(m_pPlugIn->GetSettings(nullptr, nullptr)));
-        m_pPlugIn->GetSettings(v.data(), nullptr);
-        return v;
-    }
-    long Load(std::vector<unsigned char> const& v)
-    {
-        return m_pPlugIn->SetSettings(v.data(), long(v.size()), 0, nullptr);
-    }
 };
 
 TEST_CASE("Slices begin on their frame at any tempo, in blocks of any length")
 {
-    const THome home;
+    const CTestHome home("Plug-In Settings");
     const std::vector<float> vIn = Noise(400000);
     for (const double dTempo : { 120.0, 140.0, 97.3, 61.7 })
         for (const TBlocks& vBlocks : { TBlocks{ 512 }, { 64 }, { 441, 1, 100, 512 } }) {
@@ -113,7 +69,7 @@ TEST_CASE("Slices begin on their frame at any tempo, in blocks of any length")
 // A rising line tells from where a sample comes
 TEST_CASE("A slice reads where, how fast and how often it says")
 {
-    const THome home;
+    const CTestHome home("Plug-In Settings");
     constexpr double kLoop = 96000.0, kLength = 24000.0;
     const auto bent = [](double u) { return 101.0 * u / (100.0 * u + 1.0); };
     const struct { char m_aWhat[50]; float m_fInput, m_fSpeed, m_fCurve, m_fRepeats; double (*m_pFrom)(double x); } aCases[] = {
@@ -154,7 +110,7 @@ TEST_CASE("A slice reads where, how fast and how often it says")
 
 TEST_CASE("Nothing clicks, neither between slices nor when something changes")
 {
-    const THome home;
+    const CTestHome home("Plug-In Settings");
     const std::vector<float> vIn = Sine(720000, 220.0f, 0.5f);
     constexpr float kLimit = 0.005f; // a cut bends by up to 1
     for (char const* pName : { "Swap 1 and 3", "Reversed Beats", "Stutter Ends", "Triplet Roll", "Build-Up", "Shuffle",
@@ -217,7 +173,7 @@ TEST_CASE("Nothing clicks, neither between slices nor when something changes")
 
 TEST_CASE("The pattern follows the song through its cycle")
 {
-    const THome home;
+    const CTestHome home("Plug-In Settings");
     const std::vector<float> vIn = Noise(400000);
     const auto play = [&](double dEnd) {
         TChopshop chop(140.0);
@@ -237,7 +193,7 @@ TEST_CASE("The pattern follows the song through its cycle")
 
 TEST_CASE("What lies below the split is neither cut nor muted")
 {
-    const THome home;
+    const CTestHome home("Plug-In Settings");
     for (const auto& [fHz, bPasses] : { std::pair(50.0f, true), { 9000.0f, false } }) {
         CAPTURE(fHz);
         TChopshop chop;
@@ -250,7 +206,7 @@ TEST_CASE("What lies below the split is neither cut nor muted")
 
 TEST_CASE("A song at a slow tempo has its whole loop recorded, also from the moment at which it slows down")
 {
-    const THome home;
+    const CTestHome home("Plug-In Settings");
     const std::vector<float> vIn = Noise(3000000);
     TChopshop chop(60.0);
     chop.Set(kLength, 16.0f);
@@ -269,7 +225,7 @@ TEST_CASE("A song at a slow tempo has its whole loop recorded, also from the mom
 
 TEST_CASE("Settings bring back every pattern as it was, and damaged ones change nothing")
 {
-    const THome home;
+    const CTestHome home("Plug-In Settings");
     const std::vector<float> vIn = Noise(200000);
     TChopshop chop;
     chop.Set(kNumSlices, 3.0f); // thirds
@@ -358,7 +314,7 @@ TEST_CASE("Whatever slices a file holds, they make a pattern")
 
 TEST_CASE("The user's library keeps what several instances save, and a file that can't be read")
 {
-    const THome home;
+    const CTestHome home("Plug-In Settings");
     TChopshop a, b;
     const auto names = [] {
         std::string s;
@@ -398,19 +354,19 @@ TEST_CASE("The user's library keeps what several instances save, and a file that
     b.Set(kNext, 1.0f);
     CHECK(b.Text(kLibrary) == "Custom");
 
-    fs::path file;
-    for (auto const& entry : fs::recursive_directory_iterator(home.m_Path))
+    std::filesystem::path file;
+    for (auto const& entry : std::filesystem::recursive_directory_iterator(home.Path()))
         if (entry.path().filename() == "Patterns.plist")
             file = entry.path();
     REQUIRE(!file.empty());
     std::ofstream(file) << "<plist><dict><key>Mine";
     a.Set(kAction, 0.0f);
-    CHECK(fs::file_size(file) == 22);
+    CHECK(std::filesystem::file_size(file) == 22);
 }
 
 TEST_CASE("The editor cuts slices, joins them, and sees them and their sound")
 {
-    const THome home;
+    const CTestHome home("Plug-In Settings");
     const KolxReleaseScope scope;
     TChopshop chop;
     chop.Ask(ChopshopShell::kSplit, "SliceValue", KolxNumberWithFloat(0.5f));
