@@ -106,8 +106,7 @@ void CBriskFX::TickleMemory() { TickleMemoryRange(m_vBuffers.data(), m_vBuffers.
 
 void CBriskFX::Reset()
 {
-    m_Chain.Reset(); // silent now, they take what waited for that
-    m_Chain.Update([this](long lParam, float fValue) { ApplyInSilence(lParam, fValue); });
+    m_Chain.Update([this](long lParam, float fValue) { ApplyInSilence(lParam, fValue); }, true);
     UpdateUsed();
     m_Chain.Reset();
     m_Rows.Reset();

@@ -66,16 +66,20 @@ static int IndexOfVersion4(long l)
     return l >= kSecondTargets && l < kSecondTargets + 4 ? kLast[l - kSecondTargets] : 0;
 }
 
-bool CBriskFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
+std::vector<unsigned char> CBriskFXShell::ConvertOldSetting(void const* pBlob, long lSize)
 {
     static constexpr int kTargetMenus[] = { kXTarget1,      kXTarget2,      kYTarget1,     kYTarget2,
                                             Of(0, kTarget), Of(1, kTarget), Of(2, kTarget) };
-    const std::vector<unsigned char> vConverted = ConvertSetting(pBlob, lSize, 4, IndexOfVersion4, kTargetMenus, kNone);
+    return ConvertSetting(pBlob, lSize, 4, IndexOfVersion4, kTargetMenus, kNone);
+}
+
+bool CBriskFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
+{
+    const std::vector<unsigned char> vConverted = ConvertOldSetting(pBlob, lSize);
     if (!vConverted.empty()) {
         pBlob = vConverted.data();
         lSize = long(vConverted.size());
     }
-
     const CQuiet quiet(this);
     const bool bDone = CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
     if (bDone) {

@@ -29,7 +29,11 @@ public:
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
     void ControllerChange(CCTRLController*) override;
-    void OnReset() override { m_pFX->Reset(); }
+    void OnReset() override
+    {
+        m_pFX->SetDSPOrder(GetModuleOrder());
+        m_pFX->Reset();
+    }
     void OnExecute(TProcessInfo* pInfo) override;
     void TickleMemory() override;
     long OnSetBypass() override { return long(0.1f * m_fSampleRate); }
@@ -59,6 +63,7 @@ private:
     using C = CCTRLController;
     using TPattern = KolxRef<__KolxDictionary const>;
 
+    std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize) override;
     void AddRules();
     void Set(int iParam, float fValue, long lMode = C::kModeHost)
     {

@@ -92,6 +92,14 @@ void CZestBriskFXBaseShell::LoadModules(void const* pBlob, long lSize, int iFilt
                 GetController(iFilterType)->SetValue(fNew, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary));
 }
 
+bool CZestBriskFXBaseShell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
+{
+    const std::vector<unsigned char> vConverted = ConvertOldSetting(pBlob, lSize);
+    return vConverted.empty()
+               ? CPlugInShell::GetValueFromSetting(pBlob, lSize, lIndex, fValue)
+               : CPlugInShell::GetValueFromSetting(vConverted.data(), long(vConverted.size()), lIndex, fValue);
+}
+
 bool CZestBriskFXBaseShell::ReadOldSetting(void const* pBlob, long lSize, uint16_t uVersion,
                                            std::vector<float>& vOld) const
 {

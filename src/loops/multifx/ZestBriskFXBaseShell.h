@@ -15,6 +15,7 @@ public:
     void const* GetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
+    bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
 
 protected:
     // The modules' names by number, and the property that holds an array of them in their order
@@ -32,7 +33,9 @@ protected:
     // Takes the order over. Settings without an end have older numbers for three types of the filter.
     void LoadModules(void const* pBlob, long lSize, int iFilterType);
 
-    // An older setting as one of the present version, with presets for what it doesn't hold; empty when it isn't of
+    // A setting whose parameters had other numbers as one of the present version; empty when it is none
+    virtual std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize) = 0;
+    // Does it, with presets for what it doesn't hold; empty when it isn't of
     // that version. newIndex: a parameter's present index, below 1 for none. targets: menus whose values are indices
     // too; iNone is the one that stands for no target.
     template <class F>

@@ -54,7 +54,6 @@ long CZestFXShell::OnGetSettings(void* pBuffer)
     return lSize;
 }
 
-// Empty when it is none
 std::vector<unsigned char> CZestFXShell::ConvertOldSetting(void const* pBlob, long lSize)
 {
     static constexpr int kTargetMenus[] = { kXTarget1,       kXTarget2,   kYTarget1,  kYTarget2,
@@ -63,14 +62,6 @@ std::vector<unsigned char> CZestFXShell::ConvertOldSetting(void const* pBlob, lo
         pBlob, lSize, kOldVersion,
         [](long l) { return l >= 1 && l <= long(std::size(kVersion6)) ? long(kVersion6[l - 1]) : -1L; }, kTargetMenus,
         kNoTarget);
-}
-
-bool CZestFXShell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
-{
-    const std::vector<unsigned char> vConverted = ConvertOldSetting(pBlob, lSize);
-    return vConverted.empty() ? CPlugInShell::GetValueFromSetting(pBlob, lSize, lIndex, fValue)
-                              : CPlugInShell::GetValueFromSetting(vConverted.data(), long(vConverted.size()), lIndex,
-                                                                  fValue);
 }
 
 bool CZestFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)

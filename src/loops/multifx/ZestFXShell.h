@@ -49,13 +49,12 @@ public:
                                  void const* pBlob, long lSize) override;
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
-    bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
     long OnSetNonPSTSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
 
 private:
     static constexpr short kVersion = 7, kOldVersion = 6;
 
-    std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize);
+    std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize) override;
     void NameDrive(int iDrive, long lType);
     void PlaceLegacyExciter(float const* pValues);
     void SetTo(long lIndex, float fValue, long lMode = CCTRLController::kModeHost);

@@ -1,7 +1,7 @@
 #include "Sound.h"
 #include "TestHome.h"
-#include "loops/multifx/MultiFX.h"
 #include "loops/multifx/BriskFXShell.h"
+#include "loops/multifx/MultiFX.h"
 #include <doctest/doctest.h>
 #include <cstring>
 
@@ -326,6 +326,9 @@ TEST_CASE("Settings of version 4 find their parameters")
     vSetting.resize(header.size);
     std::memcpy(vSetting.data(), &header, sizeof header);
     std::memcpy(vSetting.data() + sizeof header, vOld.data(), 4 * vOld.size());
+    float fCutoff = 0.0f; // asked for without a load
+    CHECK(brisk->GetValueFromSetting(vSetting.data(), long(vSetting.size()), kFilterCutoff, fCutoff));
+    CHECK(fCutoff == 0.25f);
     REQUIRE(brisk.Load(vSetting) == 0);
     const std::pair<int, float> aNew[] = {
         { kFilterType, 19.0f }, // and the types had other numbers
@@ -373,4 +376,18 @@ TEST_CASE("Presets of the predecessor become ours, damaged ones nothing")
     CHECK(load(s.substr(0, 6)) == kErrSetting);
     s[3] = 0x40; // version 2
     CHECK(load(s) == kErrSetting);
+
+    // Their automation comes with a preset that tells whose it is
+    const std::string sOwner = "<?xml version=\"1.0\"?><plist version=\"1.0\"><dict><key>manufacturer</key><integer>" +
+                               std::to_string('K' << 24 | 'e' << 16 | 's' << 8 | 'A') +
+                               "</integer><key>subtype</key><integer>" +
+                               std::to_string('K' << 24 | 'e' << 16 | 'S' << 8 | '1') + "</integer></dict></plist>";
+    std::vector<TConvertAutoParam> vParams;
+    CHECK(brisk->CheckCompatibility(sOwner.data(), long(sOwner.size()), &vParams));
+    CHECK(vParams.size() == 51);
+    std::vector<TConvertAutoEvent> vEvents = { { .index = 10, .position = 7 }, { .index = 51 } }, vConverted;
+    CHECK(brisk->ConvertLegacyAutomation(vEvents, vConverted, sOwner.data(), long(sOwner.size())));
+    REQUIRE(vConverted.size() == 1);
+    CHECK(vConverted[0].index == kFilterCutoff);
+    CHECK(vConverted[0].position == 7);
 }
