@@ -20,18 +20,13 @@ public:
     {
         auto pInfo = CMidiProcessor::CreateParameterInfo(l);
         pInfo->m_uFlags = TMidiProcessorParameterInfo::kAutomatable;
-        if (l == m_iTranspose) {
-            pInfo->m_sName = "Transpose";
-            pInfo->m_sUnit = "semi";
-            pInfo->m_fMin = -24.0f;
-            pInfo->m_fMax = 24.0f;
-            pInfo->m_iSteps = 48;
-        } else if (l == m_iVelocity) {
-            pInfo->m_sName = "Velocity";
-            pInfo->m_sUnit = "%";
-            pInfo->m_fMax = 200.0f;
-            pInfo->m_fDefault = 100.0f;
-            pInfo->m_iSteps = 200;
+        if (const bool bTranspose = l == m_iTranspose; bTranspose || l == m_iVelocity) {
+            pInfo->m_sName = bTranspose ? "Transpose" : "Velocity";
+            pInfo->m_sUnit = bTranspose ? "semi" : "%";
+            pInfo->m_fMin = bTranspose ? -24.0f : 0.0f;
+            pInfo->m_fMax = bTranspose ? 24.0f : 200.0f;
+            pInfo->m_fDefault = bTranspose ? 0.0f : 100.0f;
+            pInfo->m_iSteps = bTranspose ? 48 : 200;
         }
         return pInfo;
     }

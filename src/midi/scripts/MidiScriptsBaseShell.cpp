@@ -139,6 +139,10 @@ void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& bl
     if (m_pProcessor && m_pProcessor->FiltersZeroLengthNotes(in))
         in.FilterZeroLengthNote();
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
+        if (!m_pProcessor) {
+            m_pOut->In(event, false);
+            continue;
+        }
         if (m_pMIDILearn)
             m_pMIDILearn->HandleMidiEvent(uint8_t(event.Kind() | event.Channel()), uint8_t(event.GetData1()),
                                           event.Kind() == 0xC0 ? uint8_t(0) : uint8_t(event.GetData2()));
@@ -159,10 +163,6 @@ void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& bl
 
 void CMidiScriptsBaseShell::HandleEvent(TEvent const& event, double dBeat)
 {
-    if (!m_pProcessor) {
-        m_pOut->In(event, false);
-        return;
-    }
     CMidiProcessorEvent e(dBeat, event.m_lTime);
     const uint8_t uKind = event.Kind();
     const bool bMessage = uKind >= 0x80 && uKind < 0xF0;
@@ -190,7 +190,7 @@ CMidiScriptsBaseShell::TEvent CMidiScriptsBaseShell::MakeEvent(CMidiProcessorEve
     TEvent event;
     event.SetMidi1Message(uint8_t((from.m_uStatus & 0xF0) | ((std::max(int(from.m_uChannel), 1) - 1) & 15)),
                           from.m_uData1, from.m_uData2, from.m_uArticulation);
-    event.m_iDetune = int8_t(std::clamp(from.m_fDetune, -128.0f, 127.0f));
+    event.m_iDetune = std::isfinite(from.m_fDetune) ? int8_t(std::clamp(from.m_fDetune, -128.0f, 127.0f)) : int8_t(0);
     event.m_uPort = uint8_t(std::max(int(from.m_uPort), 1) - 1);
     event.m_bRealtime = from.m_bRealtime;
     if (from.IsFader() || from.Kind() == 0x40) {
