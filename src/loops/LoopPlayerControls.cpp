@@ -69,12 +69,8 @@ void CLoopPlayerShell::ControlChange(long lIndex)
         if (fValue != 0.0f && !SettingOperation())
             SendMutExGroupAction(int(kPlayerStopBeforeSnap), 1.0f, 0);
     }
-    const double dNow = MonotonicSeconds();
-    if (bMayStart && m_bStartWanted.Take() && dNow - g_lastTimeTransportStarted > 0.5) {
-        const bool bFromStart = long(CtrlValue(kPlayerPlayFrom)) == kFromStart || CtrlValue(kPlayerPlace) == 0.0f;
-        Request(bFromStart ? kStartTransportHere : kStartTransport);
-        g_lastTimeTransportStarted = dNow;
-    }
+    if (bMayStart)
+        AskForStart(long(CtrlValue(kPlayerPlayFrom)) == kFromStart || CtrlValue(kPlayerPlace) == 0.0f);
 }
 
 void CLoopPlayerShell::SendToGroup(long lIndex, float fValue)
@@ -302,8 +298,8 @@ void CLoopPlayerShell::PlayWithOrWithoutSync()
     bStands ? engine.DeferredPlayCommand() : engine.PlayCommand();
     if (CtrlValue(kPlayerMetronome) != 0.0f)
         Request(kMetronomeOn);
-    else if (bStands && CtrlValue(kPlayerCountIn) != 0.0f && !m_bCountInHeld.Exchange(true))
-        Request(kCountInStarts);
+    else if (bStands && CtrlValue(kPlayerCountIn) != 0.0f)
+        AskForCountIn();
     m_bStartWanted = bStands;
 }
 
@@ -311,12 +307,6 @@ void CLoopPlayerShell::StopPlaying()
 {
     m_pEngine->StopCommand();
     EnsureCountInIsTurnOff();
-}
-
-void CLoopPlayerShell::EnsureCountInIsTurnOff()
-{
-    if (m_bCountInHeld.Take())
-        Request(kCountInEnds);
 }
 
 // ---- Positions

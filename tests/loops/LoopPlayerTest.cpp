@@ -585,7 +585,7 @@ TEST_CASE("Opening, editing, drawing and saving go on while it plays")
     });
     std::vector<float> vPairs(200);
     for (int i = 0; !bDone; ++i) {
-        player.Shell().overviewData(0.0, 4.0, 100, vPairs.data());
+        player.Shell().overviewData(0.0f, 4.0f, 100, vPairs.data());
         player->Idle();
         if (i % 4 == 0)
             player.Load(i % 8 ? a.m_Ref : b.m_Ref);
