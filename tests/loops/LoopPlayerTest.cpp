@@ -261,6 +261,52 @@ TEST_CASE("Starts and stops wait for beats and bars, and for a bar that is count
     CHECK(Peak(v, 48300) == 0.0f);
 }
 
+TEST_CASE("The host's song and patches start it, and it goes on after a reset")
+{
+    std::vector<float> v(96000);
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] = float(i) / 96000.0f;
+    const TTempSoundFile file(v);
+    CPlayer player;
+    player.Load(file.m_Ref);
+    player.m_Transport.Stop();
+    player.Play(480);
+    player.m_FileHost.TakeReports();
+    MainLoop::Advance(1.0); // another player may just have asked
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    CHECK(player.m_FileHost.TakeReports().find("-9994:6") != std::string::npos); // the song is to start
+    CHECK(Peak(player.Play(4800)) == 0.0f);
+    player.m_Transport.Play();
+    CHECK(player.Play(24000).back() == doctest::Approx(0.25f));
+
+    player->Reset();
+    player.m_Transport.Stop();
+    player.Play(480);
+    player.Turn(kPlayerHost, 4.0f);
+    player.m_Transport.Play();
+    CHECK(player.Play(9600).back() == doctest::Approx(0.35f));
+
+    const struct
+    {
+        long m_lOption;
+        float m_fCommand;
+    } aCases[] = { { kPlayerOnPlay, 3 }, { kPlayerOnPatchChange, 5 }, { kPlayerOnPatchChange, 1 } };
+    for (const auto& c : aCases)
+        for (float fOption : { 0.0f, 1.0f }) {
+            CAPTURE(c.m_fCommand);
+            player.Turn(kPlayerStop, 1.0f);
+            player.Play(4800);
+            player.Turn(c.m_lOption, fOption);
+            player.Turn(kPlayerHost, c.m_fCommand);
+            CHECK((Peak(player.Play(4800)) > 0.0f) == (fOption != 0.0f));
+            player.Turn(c.m_lOption, 0.0f);
+        }
+    player.Turn(kPlayerHost, 2.0f); // the patch stops
+    player.Play(4800);
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    CHECK(Peak(player.Play(4800)) == 0.0f);
+}
+
 TEST_CASE("The user fades it out and back in, and starts it anew meanwhile")
 {
     const TTempSoundFile file(std::vector<float>(96000, 0.25f));
