@@ -67,6 +67,7 @@ eLooperErrorCodes CLoopPlayerShell::OpenFile(CFileRef const& file, __KolxData co
         return eCode;
     m_File = file;
     m_pMissingMarkers = {};
+    RefreshPosition(0.0);
     if (pMarkers) {
         m_pEngine->GetFile()->m_pMarkers->ClearMarkers();
         if (pMarkers->Length() > 0)
@@ -76,15 +77,14 @@ eLooperErrorCodes CLoopPlayerShell::OpenFile(CFileRef const& file, __KolxData co
 }
 
 // A file that settings name. While nobody finds it, there is silence rather than another file.
-bool CLoopPlayerShell::LocateFile(CFileRef file, __KolxData const* pMarkers, __KolxDictionary* pDictionary)
+void CLoopPlayerShell::LocateFile(CFileRef file, __KolxData const* pMarkers, __KolxDictionary* pDictionary)
 {
     constexpr int kPlayerFile = 4;
     const KolxRef<__KolxData> pKept(const_cast<__KolxData*>(pMarkers));
     eLooperErrorCodes eCode = OpenFile(file, pMarkers);
     if (eCode == kLoopFileMissing && FindSampleFile(file, kPlayerFile, pDictionary))
         eCode = OpenFile(file, pMarkers);
-    const bool bOpen = eCode == kLoopFileOpened || eCode == kLoopFileSeveralTempi;
-    if (!bOpen) {
+    if (eCode != kLoopFileOpened && eCode != kLoopFileSeveralTempi) {
         m_pEngine->FreeFileIO();
         m_File = file;
         m_pMissingMarkers = pKept;
@@ -92,7 +92,6 @@ bool CLoopPlayerShell::LocateFile(CFileRef file, __KolxData const* pMarkers, __K
     if (HandleErrorReturnCode(eCode))
         FileOpenUI("Please locate", pKept.Get());
     RefreshAfterFileLoaded(false);
-    return bOpen;
 }
 
 // Answers whether to ask for another file
@@ -162,7 +161,6 @@ void CLoopPlayerShell::RefreshAfterFileLoaded(bool bByUser)
         Set(kPlayerEdited, CtrlValue(kPlayerEdited) != 0.0f ? 0.0f : 1.0f, C::kModeHost);
         AutomationCallback(kPlayerEdited, kHintChangedSilently, -1, kSourceLibrary);
     }
-    RefreshPosition(0.0);
     m_bFileChanged = m_bRefreshEditor = m_bRedraw = true;
 }
 

@@ -138,7 +138,7 @@ private:
     void StartAt(long lIndex);
     void PlayWithOrWithoutSync();
     void StopPlaying();
-    void MasterSeek(double dPosition);
+    void MasterSeek(double dPosition, bool bRelative = false);
     void SeekAndShow(double dPosition);
     void SeekAs(TSeekRecord const& record);
     void SlaveSeek(CLoopPlayerShell const& sender);
@@ -156,7 +156,7 @@ private:
 
     // LoopPlayerSettings.cpp
     eLooperErrorCodes OpenFile(CFileRef const& file, __KolxData const* pMarkers = nullptr); // or the file's own
-    bool LocateFile(CFileRef file, __KolxData const* pMarkers, __KolxDictionary* pDictionary);
+    void LocateFile(CFileRef file, __KolxData const* pMarkers, __KolxDictionary* pDictionary);
     KolxRef<__KolxData> CreateMarkerData() const;
     bool HandleErrorReturnCode(eLooperErrorCodes eCode);
     void FileOpenUI(char const* pPrompt, __KolxData const* pMarkers = nullptr);
@@ -181,6 +181,8 @@ private:
 
     TShared<float> m_fFraction{ 0.0f }; // of the file, where it plays or stands
     TSeekRecord m_Seek;
+    TShared<long> m_lMode{ 0 }; // this and the next: as they were, since a change stops the file
+    TShared<bool> m_bSync{ false };
     TShared<unsigned> m_uNews{ 0 }; // that wait for the main thread, a bit for each
     TShared<bool> m_bRefreshEditor{ false }, m_bRedraw{ false }, m_bFileChanged{ false }, m_bPitchWanted{ false };
     eLooperTransportMode m_eLastMode = kLooperStopped;

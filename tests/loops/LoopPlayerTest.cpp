@@ -413,6 +413,23 @@ TEST_CASE("It plays from marker to marker, waits for them, and steps between the
     }
 }
 
+TEST_CASE("A group plays along from where the song is")
+{
+    std::vector<float> v(96000);
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] = float(i) / 96000.0f;
+    const TTempSoundFile file(v);
+    CPlayer a, b;
+    for (CPlayer* p : { &a, &b }) {
+        p->Load(file.m_Ref);
+        p->Turn(kPlayerGroup, 1.0f);
+        p->Play(24000);
+    }
+    a.Turn(kPlayerSwitchRelative, 1.0f);
+    for (CPlayer* p : { &a, &b })
+        CHECK(p->Play(24000).back() == doctest::Approx(0.5f));
+}
+
 TEST_CASE("Players of a group start in the same block and go to the same places; another group stops")
 {
     const TTempSoundFile file(Noise(96000, 0.5f));
@@ -526,6 +543,8 @@ TEST_CASE("A setting brings its file and markers back, and keeps naming a file t
     CHECK(fresh.Shell().MarkerRegion(1.0, true).m_dEnd == doctest::Approx(2.0)); // on a beat
     fresh.Turn(kPlayerSwitchStart, 1.0f);
     CHECK(fresh.Play(4800).back() == doctest::Approx(0.25f));
+    CHECK(fresh.LoadSetting(vSetting) == 0); // it is all there: nothing stops
+    CHECK(fresh.Play(4800).front() == doctest::Approx(0.25f));
 
     std::vector<CFileRef> vFiles;
     CHECK(player->GetUsedFiles(vSetting.data(), vFiles) == 1);
