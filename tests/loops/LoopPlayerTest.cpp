@@ -514,6 +514,41 @@ TEST_CASE("Files that can't be played are told of, and leave the one that plays 
     std::filesystem::remove(sDamaged);
 }
 
+TEST_CASE("A file's tempo counts when it has one that makes sense")
+{
+    const struct
+    {
+        char m_acWhat[20];
+        double m_dFirst, m_dSecond;
+        double m_dBeats;
+        size_t m_uAlerts;
+    } aCases[] = { { "one tempo", 120, 120, 4, 0 },
+                   { "two", 120, 90, 0, 1 },
+                   { "two again", 120, 90, 0, 0 },
+                   { "damaged", NAN, NAN, 0, 0 },
+                   { "far off", 1e300, 1e300, 0, 0 } };
+    CPlayer player;
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_acWhat);
+        const TTempSoundFile file(std::vector<float>(96010, 0.25f));
+        const TAudioFileTempo aTempi[] = { { 0, c.m_dFirst }, { 48000, c.m_dSecond } };
+        char acChunk[4 + sizeof aTempi] = { 2 };
+        std::memcpy(acChunk + 4, aTempi, sizeof aTempi);
+        CAudioFileIO(file.m_Ref, 0).AddChunk(FourCC("TMPO"), acChunk, sizeof acChunk, true);
+        TakeAlerts();
+        player.m_FileHost.m_vAnswers = { file.m_Ref };
+        player.Turn(kPlayerActions, 0.0f);
+        CHECK(TakeAlerts().size() == c.m_uAlerts);
+        player.Turn(kPlayerSync, 1.0f);
+        CHECK(player->CtrlValue(kPlayerSync) == (c.m_dBeats > 0.0 ? 1.0f : 0.0f));
+        if (c.m_dBeats > 0.0)
+            CHECK(player.Shell().Length() == c.m_dBeats);
+        player.Play(480); // the one before has stopped
+        player.Turn(kPlayerSwitchStart, 1.0f);
+        CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
+    }
+}
+
 TEST_CASE("A setting brings its file and markers back, and keeps naming a file that is missing")
 {
     const KolxReleaseScope scope;
