@@ -145,7 +145,7 @@ void CMonolithShell::Notify(long lCode, void const* pData)
 // Graphs are announced until they have been fetched
 void CMonolithShell::UserIdle()
 {
-    if (!m_pSynth)
+    if (!m_pSynth || NumPlugInUsers() == 0)
         return;
     static constexpr struct TGraph
     {

@@ -2,6 +2,7 @@
 #include "framework/PlugInShell.h"
 #include "instruments/monolith/Monolith.h"
 
+class CChunkReader;
 class CDEPMIDICtrlLearn;
 
 // The physical-modelling synthesizer as a plug-in. Its parameters stand at the indices by which the engine knows them;
@@ -26,6 +27,8 @@ public:
         kLastKeyScale = 56,
         kInnerLossRelease = 44,
         kMediaLossRelease,
+        kSurroundRange = 98,
+        kSurroundDiversity,
         kRelease = 120,
         kRecord1 = 232,
         kRecord2 = 282,
@@ -120,6 +123,8 @@ private:
     void ResetToDefaultValue();
     void SetStartSound();
     // The parameters of the morph's points: 0 the centre, 1 to 4 the corners
+    static constexpr long kMorphPoints = CMonolithBackplane::kMorphPoints,
+                          kMorphValues = CMonolithBackplane::kMorphValues;
     static int MorphValue(long lPoint, long lValue) { return int(kFirstMorphValue + 27 * lPoint + lValue); }
 
     void Set(long lIndex, float fValue, long lMode = CCTRLController::kModeHost);
@@ -153,7 +158,9 @@ private:
     bool ClipboardXCtrl(long lFirst, long lCount, float* pValues, long lMode); // exchanges them
 
     // Settings
-    void RestoreChunks(tSetHeader const& header, unsigned char const* pChunks, long lBytes);
+    void RestoreRecordings(CChunkReader& chunks);
+    void RestoreKeyScales(CChunkReader& chunks);
+    void RestoreMorphPoints(CChunkReader& chunks);
 
     // What can be pasted into every instance; empty: nothing yet. The main thread's.
     struct TCopiedEnvelope
@@ -176,7 +183,8 @@ private:
     std::vector<int> m_vViaMenus;
     char m_aacControllerNames[2][64] = { "Ctrl A", "Ctrl B" }, m_aacCompareTexts[2][64] = { "Empty", "Empty" };
     float m_afSavedCtrlAssign[kLastAssignment - kFirstAssignment + 1] = {};
-    std::vector<float> m_vPointClipboard;
+    float m_afPointClipboard[kMorphValues] = {};
+    bool m_bPointClipboardOK = false;
     bool m_abCanPaste[3] = {}; // morph envelope, control envelope, delay: as the menus show it
     TShared<int> m_iNewBendRange{ -1 }, m_iNewMonoBendRange{ -1 }; // came as MIDI; the parameters follow
     std::vector<unsigned char> m_vSetting;                         // as built when its size was asked for
