@@ -51,6 +51,7 @@ long CMonolithShell::OnSetup()
 {
     m_bMultiChannelOut = GetOutputBusFormat(0) != TAudioBusFormat(2);
     CreateSynthCore();
+    m_vViaMenus.clear();
     AddParameters();
     AddSyncDependencies();
     AddViewDependencies();
