@@ -319,6 +319,8 @@ TEST_CASE("Monolith's editors get its graphs, and hear when these change")
 
     // The string is shown while it swings, and once more
     CHECK(!editor.Hears(m, 1004));
+    m.Set(38, 0.3f);
+    CHECK(editor.Hears(m, 1004));
     m.m_PlugIn.Note(m.m_PlugIn.m_lPosition, 60, 100);
     for (int i = 0; i < 10; ++i)
         m.m_PlugIn.Run(512);

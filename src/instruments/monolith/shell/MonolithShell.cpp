@@ -166,6 +166,9 @@ void CMonolithShell::ControlChange(long lIndex)
     case kEnv2Action: return DoEnvelopeAction(kEnvelopes[lIndex - kMorphEnvAction], long(f));
     case kDelayAction: return DoDelayAction(long(f));
     case kRelease: SetRegionGate(long((0.003f * f + kBodyTail) * GetSampleRate())); break; // to -80 dB
+    case kStiffness: m_bNewString = true; break;
+    case kMorphByPad:
+    case kMorphByEnv: m_bNewMorphView = true; break;
     default: break;
     }
     m_pSynth->ControlChange(lIndex, f);

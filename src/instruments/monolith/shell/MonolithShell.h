@@ -27,6 +27,7 @@ public:
         kLastKeyScale = 56,
         kInnerLossRelease = 44,
         kMediaLossRelease,
+        kStiffness = 38,
         kSurroundRange = 98,
         kSurroundDiversity,
         kRelease = 120,
@@ -92,9 +93,14 @@ public:
     int DelayedParameterChangeCapacity() override { return 100; }
     void const* GetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
+    void SetProperty(void const* pID, void const* pValue) override
+    {
+        if (pValue)
+            CPlugInShell::SetProperty(pID, pValue);
+    }
     void Notify(long lCode, void const* pData) override;
     void UserIdle() override;
-    // Envelopes: 0 and 1 control envelopes, -1 the morph pad's. Segments count from 0.
+    // After a set-up. Envelopes: 0 and 1 control envelopes, -1 the morph pad's. Segments count from 0.
     void const* GetProperty_StringGraphData();
     void const* GetProperty_GraphMorphXYSegment(unsigned uSegment);
     void const* GetProperty_GraphEnvelopeSegment(unsigned uEnvelope, unsigned uSegment);
@@ -187,5 +193,6 @@ private:
     bool m_bPointClipboardOK = false;
     bool m_abCanPaste[3] = {}; // morph envelope, control envelope, delay: as the menus show it
     TShared<int> m_iNewBendRange{ -1 }, m_iNewMonoBendRange{ -1 }; // came as MIDI; the parameters follow
+    TShared<bool> m_bNewString{ false }, m_bNewMorphView{ false }; // for editors to draw again
     std::vector<unsigned char> m_vSetting;                         // as built when its size was asked for
 };
