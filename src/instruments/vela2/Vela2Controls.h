@@ -54,6 +54,7 @@ private:
     void ShowAllowed(long lRoute, bool bTargets) const;
     void SetPoint(TShared<float> TVectorSegData::*pField, TShared<float>& fixed, bool bOfEnvelope, float fValue);
     void SetTime(float fTime);
+    void ShowTime(float fTime) const;
     void MovePoint(float fTime);
     void LimitSegments(long lEnd) const;
     void SetVectorMode(long lMode);

@@ -66,6 +66,14 @@ void CVela2Controls::SetPoint(TShared<float> TVectorSegData::*pField, TShared<fl
     SetVectorData();
 }
 
+// Neighbouring positions may have the same value: a knob that shows it already stays where people turn it
+void CVela2Controls::ShowTime(float fTime) const
+{
+    for (long l : { kTime, kRelTime })
+        if (Value(l) != fTime)
+            SetValue(l, fTime, CCTRLController::kSnap | CCTRLController::kFilter);
+}
+
 void CVela2Controls::SetTime(float fTime)
 {
     TShared<float>& fOld = m_atVecSegData[m_lSelected].fTime;
@@ -73,8 +81,7 @@ void CVela2Controls::SetTime(float fTime)
         return;
     fOld = fTime;
     SetVectorData();
-    for (long l : { kTime, kRelTime })
-        SetValue(l, fTime, CCTRLController::kSnap | CCTRLController::kFilter);
+    ShowTime(fTime);
 }
 
 // The point moves, and those behind it stay where they are
@@ -93,8 +100,7 @@ void CVela2Controls::MovePoint(float fTime)
     fThis = fNew;
     fNext = fBoth - fNew;
     SetVectorData();
-    for (long l : { kTime, kRelTime })
-        SetValue(l, fNew, CCTRLController::kSnap | CCTRLController::kFilter);
+    ShowTime(fNew);
 }
 
 void CVela2Controls::LimitSegments(long lEnd) const

@@ -193,6 +193,7 @@ void CVela2Shell::ControlChange(long lIndex)
         return;
     case kVectorMenu:
         DoVectorAction(long(f));
+        ControllerChanged();
         Tell(kNumPoints);
         return;
     case kSelectPoint: EnableEntry(kVectorMenu, 1.0f, long(f) != 0); break;
@@ -205,6 +206,7 @@ void CVela2Shell::ControlChange(long lIndex)
     default: break;
     }
     m_pSynth->ControlChange(lIndex, f);
+    ControllerChanged(); // with the points of the envelope, which no parameter tells
 
     switch (lIndex) {
     case kEndSeg: Tell(kNumPoints); break;

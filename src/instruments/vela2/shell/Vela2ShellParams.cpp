@@ -7,8 +7,9 @@
 #include "params/DEPMIDICtrlLearn.h"
 #include "params/DEPValueString.h"
 #include "params/LinkRules.h"
+#include "params/NumberText.h"
 #include "synth/SynthMenus.h"
-#include <cstdio>
+#include <cstring>
 
 using C = CCTRLController;
 using namespace Vela2Param;
@@ -251,7 +252,8 @@ struct TWaveforms
         char* pText = m_acTexts;
         const auto next = [&](char const* pFormat, double d) {
             char const* const pThis = pText;
-            pText += std::snprintf(pText, 16, pFormat, d) + 1;
+            PrintNumber(pText, 16, pFormat, d);
+            pText += std::strlen(pText) + 1;
             return pThis;
         };
         m_v1 = { { "Rovuduvi" }, { "Triangle" }, { "Sawtooth" }, { "Pulse 50%" }, { "Pulse 33%" } };

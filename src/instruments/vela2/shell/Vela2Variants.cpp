@@ -6,8 +6,7 @@ using V = TVela2Variant;
 
 static constexpr short kOsc2 = kPerOsc, kOsc3 = 2 * kPerOsc, kEnv3 = kPerEnv;
 // Waveforms: the first oscillator counts otherwise than the others
-static constexpr float kDigital = 0, kSaw1 = 2, kPulse1 = 3, kSyncedSaw = 2, kTriangle = 4, kSaw = 5, kPulse = 6;
-static constexpr float kFM = 5;
+static constexpr float kDigital = 0, kPulse1 = 3, kFM = 5, kSyncedSaw = 2, kSaw = 5, kPulse = 6;
 
 // clang-format off
 static constexpr V kVariants[] = {
@@ -22,9 +21,8 @@ static constexpr V kVariants[] = {
         { 7, V::kKeys, V::kCutoffs, V::kNone, 0.3f, 1 },
         { 9, V::kEnv1, V::kCutoffs, V::kNone, 0, 1 },                   // slow notes still have a beginning
         { 10, V::kEnv1, V::kLevel2, V::kNone, 0, 1 } },
-      { { kTable + kOsc2, 99 }, { kWave + kOsc3, kPulse + 20 }, { kFilterBlend, 1 }, { kFilter2Mode, 2 }, { kFatness, 1 },
-        { kVelocity + kEnv3, 0.7f }, { kModRate, 0.5f },
-        { kModIntensity, 25 } } },
+      { { kTable + kOsc2, 99 }, { kWave + kOsc3, kPulse + 20 }, { kFilterBlend, 1 }, { kFilter2Mode, 2 },
+        { kFatness, 1 }, { kVelocity + kEnv3, 0.7f }, { kModRate, 0.5f }, { kModIntensity, 25 } } },
 
     // Three voices in one: basses and leads that slide
     { "Analog Mono", "AnMono", -2, 3, { 48, 62 },
@@ -50,8 +48,9 @@ static constexpr V kVariants[] = {
         { 8, V::kMax, V::kEnv3Release, V::kNone, 0.5f, 1 },
         { 9, V::kMax, V::kLevel, V::kNone, 1, 1 },
         { 10, V::kMax, V::kAmp, V::kByEnv2, -0.9f, 0.2f } },            // they swell
-      { { kWave + kOsc2, kPulse + 10 }, { kWave + kOsc3, kSaw }, { kSemitone + kOsc3, -12 }, { kAttackSoft, 1500 },
-        { kAttack, 800 }, { kSustain, 0.65f }, { kVelocity, 0.8f }, { kRelease, 1500 }, { kModRate, 0.4f } } },
+      { { kOscX, 0.715f }, { kWave + kOsc2, kPulse + 10 }, { kWave + kOsc3, kSaw }, { kSemitone + kOsc3, -12 },
+        { kAttackSoft, 1500 }, { kAttack, 800 }, { kSustain, 0.65f }, { kVelocity, 0.8f }, { kRelease, 1500 },
+        { kModRate, 0.4f } } },
 
     // Strings through a phaser, going round
     { "Analog Swirl", "AnSwirl", -9, 20, { 48 },
