@@ -253,6 +253,15 @@ TEST_CASE("Vela2: a small instrument takes its own settings, and no others")
     REQUIRE(Load(another, v) == 0);
     CHECK(Values(another, 1, kLastEasy) == Values(basic, 1, kLastEasy));
 
+    std::vector<char> vOld = v; // of a time when the large one wrote it, with the controls in another order
+    constexpr size_t kChunk = 24 + 4 * 190 + 300 + 8;
+    vOld[7] = 0;
+    Put(vOld, kChunk, uint32_t(0x4D414352));
+    Put(vOld, kChunk + 8, int32_t(47));
+    Put(vOld, kChunk + 12 + 4 * 7, 25.0f); // the mix was the eighth
+    REQUIRE(Load(another, vOld) == 0);
+    CHECK(another->CtrlValue(kMix) == 25.0f);
+
     CTestPlugIn mono(NewInstanceCVela2Shell_68(), 0), whole(NewInstanceCVela2Shell(), 0);
     CHECK(Load(mono, v) != 0);
     CHECK(Load(another, Setting(whole)) != 0);

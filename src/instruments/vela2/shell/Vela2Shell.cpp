@@ -11,14 +11,9 @@ using namespace Vela2Param;
 
 std::atomic<int32_t> CVela2Shell::m_i32Instances{ 0 };
 
-static char const* NameOf(long lSubID, bool bShort)
-{
-    TVela2Variant const* const p = FindVela2Variant(lSubID);
-    return !p ? "Vela2" : bShort ? p->m_pShortName : p->m_pName;
-}
-
 CVela2Shell::CVela2Shell(long lSubID)
-    : CPlugInShell(NameOf(lSubID, false), NameOf(lSubID, true), lSubID == 0 ? "Vela2 (Synthesizer 2)" : nullptr, lSubID)
+    : CPlugInShell(Vela2VariantOf(lSubID).m_pName, Vela2VariantOf(lSubID).m_pShortName,
+                   lSubID == 0 ? "Vela2 (Synthesizer 2)" : nullptr, lSubID)
 {
     constexpr long kFlag17 = 1 << 17;
     ++m_i32Instances;
@@ -93,37 +88,16 @@ void CVela2Shell::SetUpMonoMode()
 
 void CVela2Shell::SetStartSound()
 {
-    TVela2Variant const* const pVariant = FindVela2Variant(GetPlugInSubID());
-    if (!pVariant) {
-        static constexpr long kOsc2 = kPerOsc, kOsc3 = 2 * kPerOsc;
-        struct TRouteValues
-        {
-            long m_lRoute;
-            float m_fSource, m_fTarget, m_fVia, m_fAmount, m_fAmountVia;
-        };
-        // Vibrato on the wheel; an envelope and the keys open the filters
-        static constexpr TRouteValues kMatrix[] = { { 0, 1, 1, 3, 0.0f, 0.2f },
-                                                    { 5, 3, 19, 0, 0.5f, 0.5f },
-                                                    { 6, 6, 19, 0, 0.25f, 0.25f } };
-        for (auto [lIndex, fValue] : { std::pair(kDetune + kOsc2, 3.0f),
-                                       { kDetune + kOsc3, -3.0f },
-                                       { kFilterBlend, -1.0f },
-                                       { kCutoff1, 0.5f },
-                                       { kCutoff2, 0.0f },
-                                       { kSustain, 0.5f } })
-            Set(lIndex, fValue);
-        for (TRouteValues const& route : kMatrix) {
-            const long l = route.m_lRoute * kPerRoute;
-            Set(kSource + l, route.m_fSource);
-            Set(kTarget + l, route.m_fTarget);
-            Set(kVia + l, route.m_fVia);
-            Set(kAmount + l, route.m_fAmount);
-            Set(kAmountVia + l, route.m_fAmountVia);
-        }
+    TVela2Variant const& variant = Vela2VariantOf(GetPlugInSubID());
+    const auto valueOf = [&](long l) { return variant.Value(l, GetController(int(l))->GetPresetValue()); };
+    Set(kVolume, variant.m_fVolume);
+    Set(kVoices, variant.m_fVoices);
+    if (GetPlugInSubID() == 0) {
+        for (long l = kTune; l <= kCtrlF; ++l)
+            if (const float f = valueOf(l); f != GetController(int(l))->GetPresetValue())
+                Set(l, f);
         return;
     }
-    Set(kVolume, pVariant->m_fVolume);
-    Set(kVoices, pVariant->m_fVoices);
 
     // People have volume, voices and the seven controls. What these move is free for them, all else stands still.
     std::vector<long> vAllowed = { kVolume - 1, kVoices - 1 };
@@ -135,11 +109,9 @@ void CVela2Shell::SetStartSound()
                 vMoves[size_t(target.m_iParam)] = true;
         }
     std::vector<EFaderRestrictions::TValue> vFixed;
-    for (long l = kTune; l <= kCtrlF; ++l) {
-        if (l == kVolume || vMoves[size_t(l)])
-            continue;
-        vFixed.push_back({ uint32_t(l - 1), pVariant->Value(l, GetController(int(l))->GetPresetValue()) });
-    }
+    for (long l = kTune; l <= kCtrlF; ++l)
+        if (l != kVolume && !vMoves[size_t(l)])
+            vFixed.push_back({ uint32_t(l - 1), valueOf(l) });
     ApplyFaderRestrictions({ long(vAllowed.size()), vAllowed.data(), long(vFixed.size()), nullptr, vFixed.data() });
     if (m_bSupportsSwitchableMIDIMonoMode) {
         GetController(kMidiMonoMode)->ClrFlag(C::kFlagHidden | C::kFlagFixed);
@@ -150,9 +122,8 @@ void CVela2Shell::SetStartSound()
 bool CVela2Shell::GetEasyControlActive(long lSubID, long lIndex)
 {
     constexpr long kFirstSubID = 67, kEach = 7;
-    const bool bVariant = FindVela2Variant(lSubID) != nullptr;
-    return bVariant && (lIndex == kVolume || (lIndex >= kFirstEasy && lIndex <= kLastEasy &&
-                                              (lIndex - kFirstEasy) / kEach == lSubID - kFirstSubID));
+    return lSubID != 0 && (lIndex == kVolume || (lIndex >= kFirstEasy && lIndex <= kLastEasy &&
+                                                 (lIndex - kFirstEasy) / kEach == lSubID - kFirstSubID));
 }
 
 // Parameters
@@ -238,7 +209,7 @@ void CVela2Shell::SetValueForKey(void const* pKey, void const* pValue)
 
 long CVela2Shell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
 {
-    if (!m_pSynth || !m_pLearn)
+    if (!IsSetUp())
         return -1;
     CheckAndHandleRPN(pEvent, int(CtrlValue(kMidiMonoMode)));
     m_pSynth->MidiEvent(pEvent, false);
@@ -265,7 +236,7 @@ void CVela2Shell::TickleMemory()
 
 void CVela2Shell::Idle()
 {
-    if (!m_pLearn) // not set up
+    if (!IsSetUp())
         return;
     if (GetPlugInSubID() == 0) {
         const bool bEnvelope = m_bStaticVecEnvClipboardOK, bMatrix = m_bStaticModMatrixClipboardOK;

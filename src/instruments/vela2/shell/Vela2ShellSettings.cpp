@@ -144,8 +144,8 @@ long CVela2Shell::OnGetSettings(void* pBuffer)
 
 bool CVela2Shell::IsInTolerantFixedList(long lIndex) const
 {
-    TVela2Variant const* const p = FindVela2Variant(m_lPlugInSubID);
-    return p && std::find(p->m_Tolerant.begin(), p->m_Tolerant.end(), lIndex) != p->m_Tolerant.end();
+    std::initializer_list<long> const& tolerant = Vela2VariantOf(m_lPlugInSubID).m_Tolerant;
+    return std::find(tolerant.begin(), tolerant.end(), lIndex) != tolerant.end();
 }
 
 // A small instrument takes only settings of its own, which have nearly all of its fixed values

@@ -10,13 +10,21 @@ static constexpr float kDigital = 0, kPulse1 = 3, kFM = 5, kSyncedSaw = 2, kSaw 
 
 // clang-format off
 static constexpr V kVariants[] = {
+    // The synthesizer itself: three saws; an envelope and the keys open the filter, the wheel has a vibrato
+    { "Vela2", "Vela2", 0, 8, {},
+      { { 1, V::kLfo2, V::kPitch, V::kByWheel, 0, 0.2f },
+        { 6, V::kEnv2, V::kCutoffs, V::kNone, 0.5f, 0.5f },
+        { 7, V::kKeys, V::kCutoffs, V::kNone, 0.25f, 0.25f } },
+      { { kDetune + kOsc2, 3 }, { kDetune + kOsc3, -3 }, { kFilterBlend, -1 }, { kCutoff1, 0.5f }, { kCutoff2, 0 },
+        { kSustain, 0.5f } } },
+
     // A polysynth for everything: two saws drift against each other, hard notes open the filter
     { "Analog Basic", "AnBasic", -5, 20, { 48, 67 },
       { { 1, V::kLfo2, V::kPitch, V::kByWheel, 0, 0.2f },
         { 2, V::kVelocity, V::kCutoffs, V::kNone, 0.2f, 1 },
         { 3, V::kMax, V::kCutoffs, V::kNone, 0.25f, 1 },
         { 4, V::kTouch, V::kCutoffs, V::kNone, 0.2f, 1 },
-        { 5, V::kMax, V::kLevel, V::kNone, 0.45f, 1 },
+        { 5, V::kMax, V::kLevel, V::kNone, 0.4f, 1 },
         { 6, V::kEnv2, V::kCutoffs, V::kNone, 0.5f, 1 },
         { 7, V::kKeys, V::kCutoffs, V::kNone, 0.3f, 1 },
         { 9, V::kEnv1, V::kCutoffs, V::kNone, 0, 1 },                   // slow notes still have a beginning
@@ -61,7 +69,7 @@ static constexpr V kVariants[] = {
         { 5, V::kMax, V::kCutoff2, V::kNone, 0.2f, 1 },
         { 6, V::kVelocity, V::kCutoff2, V::kNone, 0.15f, 1 },
         { 7, V::kMax, V::kLevel, V::kNone, 1, 1 },
-        { 8, V::kMax, V::kAmp, V::kNone, 0.5f, 1 } },
+        { 8, V::kMax, V::kAmp, V::kNone, 0.35f, 1 } },
       { { kWave + kOsc2, kSaw }, { kTable + kOsc2, 99 }, { kWave + kOsc3, kSaw }, { kFilterBlend, 1 },
         { kCutoff1, 0.252f }, { kModType, 2 }, { kModRate, 0.3f }, { kModIntensity, 60 } } },
 
@@ -119,10 +127,10 @@ static constexpr V kVariants[] = {
 };
 // clang-format on
 
-V const* FindVela2Variant(long lSubID)
+V const& Vela2VariantOf(long lSubID)
 {
-    constexpr long kFirst = 67;
-    return lSubID >= kFirst && lSubID < kFirst + long(std::size(kVariants)) ? &kVariants[lSubID - kFirst] : nullptr;
+    constexpr long kFirst = 67, kCount = long(std::size(kVariants)) - 1;
+    return kVariants[lSubID >= kFirst && lSubID < kFirst + kCount ? lSubID - kFirst + 1 : 0];
 }
 
 float V::Value(long lParam, float fPreset) const

@@ -1,7 +1,7 @@
 #pragma once
 #include <initializer_list>
 
-// One of the small instruments: a sound of the large one, told by what it has otherwise than the defaults
+// What an instrument starts with, told by what it has otherwise than the defaults. The small ones stay at it.
 struct TVela2Variant
 {
     // As the menus of the matrix count
@@ -46,4 +46,4 @@ struct TVela2Variant
 
     float Value(long lParam, float fPreset) const;
 };
-TVela2Variant const* FindVela2Variant(long lSubID); // null for the synthesizer itself
+TVela2Variant const& Vela2VariantOf(long lSubID);
