@@ -421,15 +421,9 @@ void CDS1Backplane::ShutdownAllVoices()
 
 void CDS1Backplane::FadeAway(CDS1Voice& voice, CTailRing& ring, bool bStereo, float fGain)
 {
-    for (long c = 0; c < 2; ++c)
-        voice.SetOutput(c, m_aTail[c].data());
+    float* const apWork[2] = { m_aTail[0].data(), m_aTail[1].data() };
     voice.SetInput(m_apSide[0], m_apSide[1]);
-    voice.Shutdown(bStereo, CTailRing::kFrames, m_lSideLeft);
-    for (long c = 0; c < 2; ++c) {
-        voice.SetOutput(c, m_aOut[c].data());
-        if (c == 0 || bStereo)
-            ring.Add(c, m_aTail[c].data(), fGain);
-    }
+    voice.FadeInto(ring, apWork, bStereo, m_lSideLeft, fGain);
 }
 
 void CDS1Backplane::PrepareShutdown(long lSlot)

@@ -558,6 +558,16 @@ void CDS1Voice::Shutdown(bool bStereo, long lFrames, long lValid)
     ResetWithoutLFOs();
 }
 
+void CDS1Voice::FadeInto(CTailRing& ring, float* const* ppWork, bool bStereo, long lValid, float fGain)
+{
+    float* const apBefore[2] = { m_apOutput[0], m_apOutput[1] };
+    std::copy_n(ppWork, 2, m_apOutput);
+    Shutdown(bStereo, CTailRing::kFrames, lValid);
+    std::copy_n(apBefore, 2, m_apOutput);
+    for (long c = 0; c <= long(bStereo); ++c)
+        ring.Add(c, ppWork[c], fGain);
+}
+
 bool CDS1Voice::GetSignal()
 {
     if (!m_bPreview)

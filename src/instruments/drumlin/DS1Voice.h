@@ -14,6 +14,7 @@
 #include "effects/mixing/StereoSpread.h"
 #include "instruments/drumlin/DrumSamples.h"
 #include "instruments/drumlin/PercNoise.h"
+#include "instruments/drumlin/TailRing.h"
 
 // The sound of one drum: two oscillators, noise and a ring modulator; those sent there go through an effect and a
 // filter; then equaliser, level and pan. Parameters have the numbers of CDS1VoiceFaders, from 1000 on. Audio thread;
@@ -87,6 +88,8 @@ public:
     // Fades out within so many frames, which it renders at once, and is ready for the next note. lValid: how many
     // frames of the side chain there are.
     void Shutdown(bool bStereo, long lFrames, long lValid);
+    // The same into a ring, which plays it from now on. The work memory has room for its frames on both sides.
+    void FadeInto(CTailRing& ring, float* const* ppWork, bool bStereo, long lValid, float fGain);
     bool GetSignal(); // whether it sounds
     void Reset();
     void ResetWithoutLFOs();
