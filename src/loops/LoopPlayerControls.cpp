@@ -69,8 +69,12 @@ void CLoopPlayerShell::ControlChange(long lIndex)
         if (fValue != 0.0f && !SettingOperation())
             SendMutExGroupAction(int(kPlayerStopBeforeSnap), 1.0f, 0);
     }
-    if (bMayStart)
-        AskForStart(long(CtrlValue(kPlayerPlayFrom)) == kFromStart || CtrlValue(kPlayerPlace) == 0.0f);
+    const double dNow = MonotonicSeconds();
+    if (bMayStart && m_bStartWanted.Take() && dNow - g_lastTimeTransportStarted > 0.5) {
+        const bool bFromStart = long(CtrlValue(kPlayerPlayFrom)) == kFromStart || CtrlValue(kPlayerPlace) == 0.0f;
+        Request(bFromStart ? kStartTransportHere : kStartTransport);
+        g_lastTimeTransportStarted = dNow;
+    }
 }
 
 void CLoopPlayerShell::SendToGroup(long lIndex, float fValue)
@@ -162,8 +166,7 @@ void CLoopPlayerShell::ControlChangeInternal(long lIndex, float fValue)
         [[fallthrough]];
     case kPlayerNumerator: Tell(kTimeSignatureChanged); break;
     case kPlayerMode:
-        if (m_lMode.Exchange(n) != n)
-            engine.StopCommand();
+        engine.StopCommand();
         m_bPitchWanted = n == kPliantMonophonic;
         UpdatePitchFaders();
         break;
@@ -264,11 +267,9 @@ void CLoopPlayerShell::ChangeSync(bool bOn)
 {
     if (bOn && !isEmpty() && !m_pEngine->fileReallyHasBeats() && !SettingOperation())
         return Set(kPlayerSync, 0.0f, C::kModeHost);
-    if (m_bSync.Exchange(bOn) != bOn) {
-        m_pEngine->StopCommand();
-        SeekAndShow(double(m_fFraction) * Length());
-    }
+    m_pEngine->StopCommand();
     UpdatePitchFaders();
+    SeekAndShow(double(m_fFraction) * Length());
     RefreshFaderStates();
     Tell(kMarkersChanged);
 }
@@ -283,13 +284,14 @@ void CLoopPlayerShell::StartAt(long lIndex)
                        : lIndex == kPlayerSwitchRelative ? long(kFromSong)
                                                          : long(CtrlValue(kPlayerPlayFrom));
     const double dHere = CurrentPosition();
+    m_Seek.m_bRelative = lFrom == kFromSong;
     MasterSeek(lFrom == kFromHere     ? dHere
                : lFrom == kFromMarker ? m_pEngine->WithFile([&](TLoopFile const* pFile) {
                      return pFile ? double(pFile->m_pMarkers->timeForPrevMarker(float(dHere + kAhead), isUsingBeats()))
                                   : 0.0;
                  })
-                                      : 0.0,
-               lFrom == kFromSong);
+                                      : 0.0);
+    m_Seek.m_bRelative = false;
 }
 
 // While the song stands, playing begins with it, and the host may count in
@@ -300,8 +302,8 @@ void CLoopPlayerShell::PlayWithOrWithoutSync()
     bStands ? engine.DeferredPlayCommand() : engine.PlayCommand();
     if (CtrlValue(kPlayerMetronome) != 0.0f)
         Request(kMetronomeOn);
-    else if (bStands && CtrlValue(kPlayerCountIn) != 0.0f)
-        AskForCountIn();
+    else if (bStands && CtrlValue(kPlayerCountIn) != 0.0f && !m_bCountInHeld.Exchange(true))
+        Request(kCountInStarts);
     m_bStartWanted = bStands;
 }
 
@@ -309,6 +311,12 @@ void CLoopPlayerShell::StopPlaying()
 {
     m_pEngine->StopCommand();
     EnsureCountInIsTurnOff();
+}
+
+void CLoopPlayerShell::EnsureCountInIsTurnOff()
+{
+    if (m_bCountInHeld.Take())
+        Request(kCountInEnds);
 }
 
 // ---- Positions
@@ -319,11 +327,10 @@ double CLoopPlayerShell::CurrentPosition() const
 }
 
 // Below 0: only the cycle changes. It lasts from marker to marker.
-void CLoopPlayerShell::MasterSeek(double dPosition, bool bRelative)
+void CLoopPlayerShell::MasterSeek(double dPosition)
 {
     const bool bCycle = CtrlValue(kPlayerCycle) != 0.0f;
     m_Seek.m_dTarget = dPosition;
-    m_Seek.m_bRelative = bRelative;
     m_Seek.m_bCycle = bCycle;
     TRegion region;
     if (bCycle && NumMarkers() > 0)

@@ -72,8 +72,9 @@ static const TParamRow kParams[] = {
 };
 // clang-format on
 
-CLoopPlayerShell::CLoopPlayerShell() : CLooperShell("Dudidava", EPlugInID(0x114), CLooperSettings(4356))
+CLoopPlayerShell::CLoopPlayerShell() : CPlugInShell("Dudidava", "Dudidava", nullptr, 0), m_bLive(m_bLiveContext)
 {
+    SetPluginInfo(EPlugInID(0x114), kHasEditor, s_pDelayPath, nullptr);
     bool bExists;
     PrefsSynchronize();
     if (const long lMs = PrefsGetInt("PlaybackDoubleClick", bExists); bExists)
@@ -82,8 +83,12 @@ CLoopPlayerShell::CLoopPlayerShell() : CLooperShell("Dudidava", EPlugInID(0x114)
 
 CLoopPlayerShell::~CLoopPlayerShell()
 {
-    Close();
     m_sbWarnedAboutMultipleTempoMarkers = false;
+    m_bClosing = true;
+    m_DataSources.Iterate(0, static_cast<VXBaseViewDataSourceConnection*>(this)); // they ask the engine
+    LeaveGroup();
+    EnsureCountInIsTurnOff();
+    ClearDependencies();
 }
 
 void CLoopPlayerShell::AddOwnControllers()
@@ -139,10 +144,17 @@ void CLoopPlayerShell::AddOwnControllers()
     GetController(kPlayerMetronome)->SetPresetValue(m_bMetronomePref ? 1.0f : 0.0f);
 }
 
+static bool GetMetronomePref()
+{
+    bool bExists;
+    return PrefsGetBool("metronomeEnabled", bExists) && bExists;
+}
+
 long CLoopPlayerShell::OnSetup()
 {
     if (NumInputChannels() != NumOutputChannels())
         throw std::invalid_argument("configuration issue");
+    m_bMetronomePref = GetMetronomePref();
     m_pEngine = std::make_unique<CLoopPlaybackFX>(GetSampleRate(), std::max(NumOutputChannels(), 1L), GetMaxFrames(),
                                                   m_bLive, this);
     AddOwnControllers();
@@ -192,10 +204,24 @@ void CLoopPlayerShell::OnExecute(TProcessInfo* pInfo)
         m_fFraction = float(engine.PlaybackPositionAsFraction());
         UpdateTimeFaders();
     }
-    if (engine.TakeCountInStart())
-        AskForCountIn();
+    if (engine.TakeCountInStart() && !m_bCountInHeld.Exchange(true))
+        Request(kCountInStarts);
     if (engine.TakeCountInEnd())
         EnsureCountInIsTurnOff();
+}
+
+void CLoopPlayerShell::Set(long lIndex, float fValue, long lMode)
+{
+    if (C* const p = GetController(int(lIndex)))
+        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+}
+
+void CLoopPlayerShell::Show(long lIndex, float fValue)
+{
+    if (CtrlValue(lIndex) == fValue)
+        return;
+    Set(lIndex, fValue);
+    AutomationCallback(lIndex, kHintChanged, -1, kSourceLibrary);
 }
 
 // Views hear of it on the main thread
@@ -325,7 +351,11 @@ void CLoopPlayerShell::Idle()
             Tell(EShellNews(u));
     if (engine.TakeStoppedAtEnd() && engine.transportMode() == kLooperStopped && !engine.IsPlayRetained())
         SeekAndShow(0.0);
-    FollowMetronomePref(kPlayerMetronome, kHintChanged);
+    if (++m_lIdleCount % 3 == 0 && GetMetronomePref() != m_bMetronomePref) {
+        m_bMetronomePref = !m_bMetronomePref;
+        Show(kPlayerMetronome, m_bMetronomePref ? 1.0f : 0.0f);
+        RememberControlChange(kPlayerMetronome);
+    }
     CheckMarkerEnableState();
     ShowTransport();
     ShowMarkers();

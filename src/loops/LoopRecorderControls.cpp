@@ -59,8 +59,11 @@ void CLoopRecorderShell::ControlChange(long lIndex)
         break;
     default: ControlChangeInternal(lIndex, fValue); break;
     }
-    if (bMayStart)
-        AskForStart(CtrlValue(kRecPlayFrom) == 1.0f);
+    const double dNow = MonotonicSeconds();
+    if (bMayStart && m_bStartWanted.Take() && dNow - g_lastTimeTransportStarted > 0.5) {
+        Request(CtrlValue(kRecPlayFrom) == 1.0f ? kStartTransportHere : kStartTransport);
+        g_lastTimeTransportStarted = dNow;
+    }
 }
 
 void CLoopRecorderShell::SendToGroup(long lIndex, float fValue)
@@ -274,6 +277,12 @@ void CLoopRecorderShell::ChooseFile(bool bImport)
     }
 }
 
+void CLoopRecorderShell::EnsureCountInIsTurnOff()
+{
+    if (m_bCountInHeld.Take())
+        Request(kCountInEnds);
+}
+
 void CLoopRecorderShell::CloseFirstTake()
 {
     m_pEngine->EstablishLoopLengthCommand();
@@ -309,11 +318,12 @@ void CLoopRecorderShell::DoModeAction(long lMode)
 }
 
 // While the song stands, what was asked for begins with it, and the host may count in
-void CLoopRecorderShell::WaitForSong()
+void CLoopRecorderShell::AskForCountIn()
 {
     const bool bStands = !m_pEngine->IsHostPlaying();
-    if (bStands && CtrlValue(kRecCountIn) != 0.0f && CtrlValue(kRecConcertTempo) == 0.0f)
-        AskForCountIn();
+    if (bStands && CtrlValue(kRecCountIn) != 0.0f && CtrlValue(kRecConcertTempo) == 0.0f &&
+        !m_bCountInHeld.Exchange(true))
+        Request(kCountInStarts);
     if (CtrlValue(kRecMetronome) != 0.0f)
         Request(kMetronomeOn);
     m_bStartWanted = bStands && (CtrlValue(kRecSync) != 0.0f || m_pEngine->isLengthEstablished());
@@ -326,7 +336,7 @@ void CLoopRecorderShell::RecordWithOrWithoutSync()
     const bool bConcertTempo = CtrlValue(kRecConcertTempo) != 0.0f && engine.isLengthEstablished();
     const bool bAtOnce = engine.IsHostPlaying() || (CtrlValue(kRecSync) == 0.0f && m_bLive && !bConcertTempo);
     bAtOnce ? engine.RecordOnCommand() : engine.DeferredRecordCommand();
-    WaitForSong();
+    AskForCountIn();
 }
 
 void CLoopRecorderShell::PlayWithOrWithoutSync()
@@ -343,5 +353,5 @@ void CLoopRecorderShell::PlayWithOrWithoutSync()
     const bool bConcertTempo = CtrlValue(kRecConcertTempo) != 0.0f;
     const bool bAtOnce = engine.IsHostPlaying() || (CtrlValue(kRecSync) == 0.0f && m_bLive && !bConcertTempo);
     bAtOnce ? engine.PlayCommand() : engine.DeferredPlayCommand();
-    WaitForSong();
+    AskForCountIn();
 }

@@ -7,6 +7,7 @@
 // Places of a drum's parameters. A modulated one is followed by its source, the value at full modulation, the via
 // source, the value there; what isn't set stays at the main value.
 enum EPlace : int {
+    kKeyTracking = 1, // of the compact instrument: 0 off, 2 on
     kKeyOffset = 4,
     kOsc1 = 11,
     kFilter1,
@@ -30,6 +31,7 @@ enum EPlace : int {
     kLoss,
     kElements,
     kExciter,
+    kSample = 72, // one of the built-in sounds, from 1 on
     kNoise = 81,
     kFilter3,
     kLevel3,
@@ -68,7 +70,7 @@ static constexpr int kFrom = 1, kTo = 2; // behind a modulated parameter
 constexpr int Env(int n, int iPlace) { return 133 + 21 * (n - 1) + iPlace; }
 enum EEnv : int { kAttack = 1, kDecay, kX1 = 9, kY1, kX2, kY2 }; // the curve is that of the decay
 enum EFrom : int { kLfo1 = 1, kEnv1 = 3, kEnv2, kEnv3 };
-enum EOscType : int { kShaper, kFMType, kModel = 2 };
+enum EOscType : int { kShaper, kFMType, kSampler = 1, kModel }; // the second is for one oscillator each
 
 struct TValue
 {

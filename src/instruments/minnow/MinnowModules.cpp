@@ -1,0 +1,264 @@
+// Modules, and the knobs that come with them
+#include "instruments/minnow/MinnowShell.h"
+#include "params/CTRLMenu.h"
+#include "params/LinkRules.h"
+#include "params/StringMappers.h"
+#include "platform/MainLoop.h"
+#include "platform/Notifications.h"
+#include <algorithm>
+#include <cmath>
+
+using C = CCTRLController;
+using K = EParamKind;
+
+static constexpr int kAside = C::kFlagTakenOver, kHidden = kAside | C::kFlagHidden;
+static constexpr long kQuietly = C::kSnap | C::kFilter;  // the editor alone sees it
+static constexpr float kUnused = -1.0f, kVolume = 41.0f; // attributes
+static constexpr long kFewestPositions = 21;             // of what a knob may move
+
+static constexpr TParamEntry kCategoryNames[] = {
+    { "Kicks" }, { "Snares and Claps" }, { "Percussion" }, { "Hats and Cymbals" }
+};
+static constexpr TParamEntry kNoModules[10] = {};
+static constexpr TParamEntry kResets[] = { { "Back to Default" }, { "" } };
+static constexpr TParamEntry kAttributes[] = {
+    { "Unused", -1 },    { "Punch", 0 },      { "Tension", 1 },    { "Attack", 2 },      { "Snap", 3 },
+    { "Weight", 4 },     { "Brightness", 5 }, { "Low End", 6 },    { "Color", 7 },       { "Tone", 8 },
+    { "Body", 9 },       { "Shape", 10 },     { "Size", 11 },      { "Decay", 12 },      { "Speed", 13 },
+    { "Sweep", 14 },     { "Harmonic", 15 },  { "Snap", 16 },      { "Saturation", 17 }, { "Grind", 18 },
+    { "Overdrive", 19 }, { "Crush", 20 },     { "Dirt", 21 },      { "Material", 22 },   { "Position", 23 },
+    { "Noise", 24 },     { "Bell", 25 },      { "Character", 26 }, { "Rattle", 27 },     { "Cycles", 28 },
+    { "Grain", 29 },     { "Side", 30 },      { "Edge", 31 },      { "Tuning", 32 },     { "Wooden", 33 },
+    { "Glassy", 34 },    { "Metallic", 35 },  { "Spring", 36 },    { "Dissonance", 37 }, { "Chaos", 38 },
+    { "Diffuse", 39 },   { "Pitch", 40 },     { "Volume", 41 },
+};
+
+static const TParamRow kChoices[] = {
+    { 590, K::Menu, "Sound Category", "Category", "", 0.0f, 0.0f, 3, 0.0f, "%f",
+      { .flags = kAside, .sharedMenu = kCategoryNames } },
+    { 591, K::Menu, "Sound Module", "Module", "", 0.0f, 0.0f, 9, 0.0f, "%f",
+      { .flags = kAside, .sharedMenu = kNoModules } },
+    { 592, K::Menu, "Reset", "Reset", "", 0.0f, 0.0f, 1, 1.0f, "%f", { .flags = kHidden, .sharedMenu = kResets } }
+};
+static void ShowPercent(C& c) { c.m_pStringMapper = std::make_unique<CCTRLMapperDisplayPercentage>(&c); }
+static const TParamRow kPitchRow = { 0, K::Linear, "Pitch", nullptr, "", -24.0f, 24.0f, 48, 0.0f };
+static const TParamRow kKnobRow = {
+    0, K::Linear, "Unused", nullptr, "%", 0.0f, 1.0f, 1000, 0.0f, "%.1f", { .finish = ShowPercent }
+};
+static const TParamRow kVolumeRow = { 0, K::Linear, "Volume", nullptr, "dB", -18.0f, 6.0f, 24, 0.0f };
+static constexpr char const* kTargetNames[] = { "Target 1", "Target 2", "Target 3", "Target 4",
+                                                "Target 5", "Target 6", "Target 7", "Target 8" };
+
+void CMinnowShell::AddKnobs()
+{
+    AddControllers(kChoices);
+    ShowCategory(0);
+    std::vector<TParamEntry> vTargets = { { " - ", 0.0f }, { "Learn", 1.0f } };
+    for (int i = kFirstVoiceParam; i < GetNumControllers(); ++i)
+        if (C const* const p = GetController(i); p && p->GetMaxPosition() >= kFewestPositions)
+            vTargets.push_back({ p->m_pName, float(i) });
+    for (long m = 0; m < kKnobs; ++m) {
+        const bool bPitch = m == 0, bVolume = m == kVolumeKnob;
+        const TParamRow rows[] = { bPitch ? kPitchRow : bVolume ? kVolumeRow : kKnobRow,
+                                   { 1, K::Menu, "MacroAttr", "Attr", "", 0.0f, 0.0f, 42,
+                                     bPitch ? 40.0f : bVolume ? kVolume : float(m), "%f",
+                                     { .flags = kHidden, .sharedMenu = kAttributes } } };
+        AddControllers(rows, Knob(m));
+        AddTargets(m, vTargets);
+    }
+    NewDependency(std::make_unique<CDEPAutoOff>(this, kReset, 1.0f, false));
+}
+
+void CMinnowShell::AddTargets(long m, std::span<TParamEntry const> targets)
+{
+    for (long t = 0; t < kTargets; ++t) {
+        const TParamRow rows[] = { { 0, K::Menu, kTargetNames[t], "Target", "", 0.0f, 0.0f, long(targets.size()) - 1,
+                                     0.0f, "%f", { .flags = kHidden, .sharedMenu = targets } },
+                                   { 1, K::Linear, "Min", "Min", "", 0.0f, 1.0f, 1000, 0.0f, "%f", { .flags = kHidden } },
+                                   { 2, K::Linear, "Max", "Max", "", 0.0f, 1.0f, 1000, 1.0f, "%f", { .flags = kHidden } } };
+        AddControllers(rows, Knob(m) + kFirstTarget + kTargetParams * t);
+    }
+}
+
+CMinnowShell::CBulk::CBulk(CMinnowShell& shell)
+    : CSettingOperation(&shell), m_Shell(shell), m_bOuter(!shell.m_bBulk.Exchange(true))
+{
+    if (m_bOuter)
+        shell.SetAutomationReports(false);
+}
+CMinnowShell::CBulk::~CBulk()
+{
+    if (!m_bOuter)
+        return;
+    m_Shell.SetAutomationReports(true);
+    m_Shell.m_bBulk = false;
+}
+
+void CMinnowShell::Set(long lIndex, float fValue, long lMode)
+{
+    if (C* const p = GetController(int(lIndex)))
+        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+}
+
+// What follows from changes
+
+void CMinnowShell::ControlChange(long lIndex)
+{
+    if (lIndex >= kFirstVoiceParam)
+        return m_Faders.HandleLegacyDependency(lIndex);
+    if (lIndex == kCategory || lIndex == kModule) {
+        if (!IsMainThread())
+            m_bChosen = true;
+        else if (!m_bBulk)
+            Choose();
+        return;
+    }
+    if (lIndex == kReset) {
+        if (CtrlValue(kReset) == 0.0f && !m_bBulk && IsMainThread()) {
+            LoadKnobs(ModuleKnobs());
+            TellHost();
+        }
+        return;
+    }
+    const long m = (lIndex - kFirstKnob) / kKnobParams, lPlace = (lIndex - kFirstKnob) % kKnobParams;
+    const bool bKnob = lPlace == 0, bRange = lPlace >= kFirstTarget && (lPlace - kFirstTarget) % kTargetParams > 0;
+    if ((bKnob || bRange) && m > 0 && m < kVolumeKnob)
+        MoveTargets(m);
+    if (bKnob && !m_bBulk)
+        ShowReset();
+}
+
+// On their faders, so that menus move as well
+void CMinnowShell::MoveTargets(long m)
+{
+    const float fKnob = CtrlValue(Knob(m));
+    for (long t = 0; t < kTargets; ++t) {
+        const long lTarget = Knob(m) + kFirstTarget + kTargetParams * t, i = long(CtrlValue(lTarget));
+        C* const p = i >= kFirstVoiceParam ? GetController(int(i)) : nullptr;
+        if (!p)
+            continue;
+        const float fFrom = CtrlValue(lTarget + 1), fAt = std::fma(CtrlValue(lTarget + 2) - fFrom, fKnob, fFrom);
+        p->SetFaderPosition(long(std::max(fAt, 0.0f) * float(p->GetMaxPosition())), C::kModeHost, nullptr, -1,
+                            kSourceLibrary, false);
+    }
+}
+
+void CMinnowShell::ShowReset()
+{
+    const TKnobValues values = ModuleKnobs();
+    bool bMoved = false;
+    for (long m = 0; m < kKnobs; ++m) {
+        C const* const p = GetController(int(Knob(m)));
+        long lPosition = 0;
+        bMoved = bMoved || (p->MapValueToFaderPos(values[size_t(m)], lPosition) && lPosition != p->GetPosition());
+    }
+    static_cast<CCTRLMenu*>(GetController(kReset))->EnableValue(0.0f, bMoved, true, false);
+}
+
+// Modules
+
+void CMinnowShell::ShowCategory(long lCategory)
+{
+    auto* const pMenu = static_cast<CCTRLMenu*>(GetController(kModule));
+    char const* apNames[kModules] = {};
+    for (TDrumModuleName const& name : GetDrumModuleNames())
+        if (name.m_lCategory == lCategory)
+            apNames[name.m_lModule] = name.m_pName;
+    for (int n = 0; n < kModules; ++n) {
+        pMenu->SetSelectionName(n, apNames[n] ? apNames[n] : "", nullptr, nullptr, float(n), false);
+        pMenu->EnableSelection(n, apNames[n] != nullptr, false);
+    }
+    BroadcastParameterMenuItemsChange(kModule, nullptr, false);
+    m_lCategory = lCategory;
+}
+
+void CMinnowShell::Choose()
+{
+    {
+        const CBulk bulk(*this);
+        if (const long c = long(CtrlValue(kCategory)); c != m_lCategory) { // where people have been there
+            ShowCategory(c);
+            Set(kModule, float(m_alModules[c]), kQuietly);
+        }
+        m_bNamed = true;
+        LoadModule(true);
+        if (m_bTrackingWanted && !GetController(kKeyTracking)->CheckFlag(C::kFlagHidden))
+            Set(kKeyTracking, 2.0f);
+    }
+    TellHost();
+}
+
+bool CMinnowShell::SetModule(long lCategory, long lModule)
+{
+    if (GetDrumModule(lCategory, lModule).empty())
+        return false;
+    const CBulk bulk(*this);
+    Set(kCategory, float(lCategory));
+    ShowCategory(long(CtrlValue(kCategory)));
+    Set(kModule, float(lModule));
+    return true;
+}
+
+void CMinnowShell::LoadModule(bool bLastValues)
+{
+    const CBulk bulk(*this);
+    if (m_pLeft) {
+        TKnobValues& values = m_pLeft->emplace();
+        for (long m = 0; m < kKnobs; ++m)
+            values[size_t(m)] = CtrlValue(Knob(m));
+    }
+    m_alModules[m_lCategory] = long(CtrlValue(kModule));
+    RememberControlChange(kModule); // the engine lets go of what sounds
+    m_Faders.SetFadersFromSettingData(ModuleData(), 0, true);
+    C* const pTracking = GetController(kKeyTracking);
+    CtrlValue(kKeyTracking) == 0.0f ? pTracking->SetFlag(C::kFlagHidden) : pTracking->ClrFlag(C::kFlagHidden);
+    m_pLeft = &m_aaKnobs[m_lCategory][m_alModules[m_lCategory]];
+    LoadKnobs(bLastValues && *m_pLeft ? **m_pLeft : ModuleKnobs());
+}
+
+void CMinnowShell::LoadKnobs(TKnobValues const& values)
+{
+    const CBulk bulk(*this);
+    const std::span<float const> data = ModuleData();
+    for (long i = kFirstKnob; i < Knob(kKnobs); ++i)
+        Set(i, data[size_t(i)], kQuietly);
+    Set(Knob(kVolumeKnob) + 1, kVolume, kQuietly);
+    for (long m = 0; m < kKnobs; ++m)
+        Set(Knob(m), values[size_t(m)]);
+    NameKnobs();
+    ShowReset();
+}
+
+CMinnowShell::TKnobValues CMinnowShell::ModuleKnobs() const
+{
+    const std::span<float const> data = ModuleData();
+    TKnobValues values;
+    for (long m = 0; m < kKnobs; ++m)
+        values[size_t(m)] = data[size_t(Knob(m))];
+    return values;
+}
+
+void CMinnowShell::NameKnobs()
+{
+    for (long m = 0; m < kKnobs; ++m) {
+        C* const p = GetController(int(Knob(m)));
+        const float fAttribute = CtrlValue(Knob(m) + 1);
+        p->m_pName = kAttributes[std::clamp(long(fAttribute) + 1, 0L, long(std::size(kAttributes)) - 1)].name;
+        fAttribute == kUnused ? p->SetFlag(kHidden) : p->ClrFlag(kHidden);
+        BroadcastParameterInfoChange(Knob(m), nullptr, false);
+    }
+}
+
+void CMinnowShell::TellHost()
+{
+    BroadcastPropertyChange(MakePropertyID(kKnobNames), nullptr, false);
+    AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+    AutomationCallback(-1, kHintAllMayHaveChanged, -1, kSourceLibrary);
+    if (!m_pTrackIcon)
+        return;
+    const auto pInfo = KolxAdopt(__KolxDictionary::CreateMutable());
+    pInfo->Set("Identifier", m_pTrackIcon.Get());
+    pInfo->Put("IconID", KolxNumberWithInt(m_iIcon));
+    pInfo->Put("IconColor", KolxNumberWithInt(4711));
+    KolxNotificationCenter::Default().Post("TrackIconShouldChange", nullptr, pInfo.Get());
+}

@@ -1,0 +1,246 @@
+#include "instruments/minnow/MinnowShell.h"
+#include "dsp/Units.h"
+#include "instruments/drumlin/DS1Setting.h"
+#include "platform/FileRef.h"
+#include "platform/PlugInUsers.h"
+#include <algorithm>
+#include <cstring>
+
+using C = CCTRLController;
+
+static constexpr long kUniversalKey = 60; // plays a drum at its own pitch
+static constexpr float kVolume = 41.0f;   // the attribute of the last knob, by which settings are known
+// Settings: a head, spare bytes, then the words of all parameters
+static constexpr long kWordsAt = 2056, kSettingBytes = kWordsAt + 4 * kDrumModuleWords;
+using TWords = std::array<float, kDrumModuleWords>;
+
+CMinnowShell::CMinnowShell() : CPlugInShell("Drum Synth", "DrumSynth", "Drum Synth", 0)
+{
+    SetPluginInfo(EPlugInID(DS1Setting::kCompact), kHasEditor | kInstrument, s_pDrumInstPath, s_pDrumInstLegacyPath);
+}
+
+tIOConfig const* const* CMinnowShell::GetIOConfigList() const
+{
+    static constexpr tIOConfig kMono = { 2, 0, {}, 1, { 1 } }, kStereo = { 6, 0, {}, 1, { 2 } };
+    static constexpr tIOConfig const* kList[] = { &kMono, &kStereo, nullptr };
+    return kList;
+}
+
+std::vector<int> CMinnowShell::GetMostImportantParameterIDs()
+{
+    return { int(Knob(0)), int(Knob(1)), int(Knob(2)), int(Knob(3)) };
+}
+
+long CMinnowShell::OnSetup()
+{
+    if (NumOutputChannels() < 1)
+        return kErrLayout;
+    m_pSynth = std::make_unique<CMinnow>(GetSampleRate(), NumOutputChannels(), this, CDS1SampleROM());
+    m_Faders = CDS1VoiceFaders(this);
+    m_pLeft = nullptr;
+    const CBulk bulk(*this);
+    m_Faders.Setup(0, false, true, true, true);
+    AddKnobs();
+    ResetAllControllersToDefaultValue();
+    m_Faders.SetupDep(0);
+    LoadModule(false);
+    m_bNamed = true;
+    m_bTrackingWanted = false;
+    MakeFolders();
+    return 0;
+}
+
+void CMinnowShell::MakeFolders()
+{
+    CFileRef settings;
+    if (!StandardFolder(0, 3, "Plug-In Settings/Drum Synth", settings))
+        return;
+    C* const pCategory = GetController(kCategory);
+    for (long c = 0; c <= pCategory->GetMaxPosition(); ++c) {
+        char acName[64];
+        pCategory->MapFaderPosToString(acName, sizeof acName, c);
+        CFileRef folder = settings;
+        folder.AddToPath(acName, true);
+        if (!folder.Exists())
+            CFileUtilCreateDir(folder, 0755);
+    }
+}
+
+void CMinnowShell::TickleMemory()
+{
+    if (m_pSynth)
+        m_pSynth->TickleMemory();
+}
+
+void CMinnowShell::Idle()
+{
+    if (IsSetUp() && m_bChosen.Take())
+        Choose();
+}
+
+void CMinnowShell::EngineChange(long lIndex, float fValue)
+{
+    CMinnowBackplane& drum = m_pSynth->Backplane();
+    if (lIndex >= kFirstVoiceParam)
+        drum.SetVoiceParam(lIndex, fValue);
+    else if (lIndex == kModule)
+        drum.NewModule(100 * long(10.0f * CtrlValue(kCategory) + fValue));
+    else if (lIndex == Knob(0))
+        drum.SetPitchOffset(fValue);
+    else if (lIndex == Knob(kVolumeKnob))
+        SetOutputGain(GainFromDb(fValue));
+}
+
+// What the host shows of the sound
+
+char const* CMinnowShell::GetPatchName() const
+{
+    if (m_bNamed)
+        for (TDrumModuleName const& name : GetDrumModuleNames())
+            if (name.m_lCategory == m_lCategory && name.m_lModule == m_alModules[m_lCategory])
+                return name.m_pName;
+    return nullptr;
+}
+
+int CMinnowShell::GetRootKey() const { return int(float(kUniversalKey) - CtrlValue(kKeyOffset)); }
+
+bool CMinnowShell::GetKeyLabel(int iKey, char* pBuffer, unsigned long uSize) const
+{
+    if (pBuffer && uSize >= 3 && m_pSynth && iKey == GetRootKey())
+        utf8_strlcpy(pBuffer, "Root Key", uSize);
+    return true;
+}
+
+bool CMinnowShell::SetRootKey(unsigned char uKey, bool bKeyTracking)
+{
+    if (!m_pSynth)
+        return true;
+    if (uKey != 255)
+        m_pSynth->Backplane().m_lRootKey = uKey;
+    const bool bTracks = CtrlValue(kKeyTracking) != 0.0f;
+    m_bTrackingWanted = m_bTrackingWanted || (bKeyTracking && !bTracks);
+    if (bKeyTracking != bTracks)
+        Set(kKeyTracking, bKeyTracking ? 2.0f : 0.0f);
+    return true;
+}
+
+static bool IsKey(void const* pKey, char const* pName)
+{
+    __KolxString const* const p = KolxCast<__KolxString>(pKey);
+    return p && p->Text() == pName;
+}
+
+void CMinnowShell::SetValueForKey(void const* pKey, void const* pValue)
+{
+    if (!IsKey(pKey, "TrackIconNotificationDict"))
+        return;
+    if (auto const* const p = KolxCast<__KolxDictionary>(pValue))
+        m_pTrackIcon = KolxAdopt(__KolxDictionary::CreateCopy(p));
+    else if (!pValue || pValue == kKolxNull)
+        m_pTrackIcon = nullptr;
+}
+
+void const* CMinnowShell::GetValueForKey(void const* pKey)
+{
+    return IsKey(pKey, "CanChangeTrackIcon") ? KolxLend(KolxNumberWithInt(1)) : CPlugInShell::GetValueForKey(pKey);
+}
+
+void CMinnowShell::Notify(long lCode, void const* pData)
+{
+    if (lCode == kPreview && m_pSynth) {
+        SetNeedPermanentProcess(true);
+        m_pSynth->Preview(pData != nullptr);
+    } else if (lCode == kIcon) {
+        m_iIcon = IntFromKolxNumber(pData);
+    }
+    CPlugInShell::Notify(lCode, pData);
+}
+
+void const* CMinnowShell::GetProperty(void const* pID)
+{
+    if (VXPropertyIDCpp(pID).GetMainID() != kKnobNames)
+        return CPlugInShell::GetProperty(pID);
+    VXPlugInUserDataCpp_Array names;
+    for (long m = 0; m < kKnobs && m_pSynth; ++m)
+        names.Append(KolxAdopt(KolxStringCreate(GetController(int(Knob(m)))->m_pName)).Get());
+    return names;
+}
+
+void const* CMinnowShell::GetPropertyInfo(void const* pID)
+{
+    if (VXPropertyIDCpp(pID).GetMainID() != kKnobNames)
+        return CPlugInShell::GetPropertyInfo(pID);
+    return VXPlugInUserDataCpp_PropertyInfo(false, true);
+}
+
+// Settings
+
+bool CMinnowShell::CheckCompatibility(tSetHeader const& header)
+{
+    return DS1Setting::IsMaker(header) && short(header.version) >= 1;
+}
+
+long CMinnowShell::OnGetSettings(void* pBuffer)
+{
+    if (!pBuffer)
+        return kSettingBytes;
+    auto* const pBytes = static_cast<unsigned char*>(pBuffer);
+    CPlugInShell::OnGetSettings(pBytes); // a head and all values, which have their place further on
+    tSetHeader header = ReadSetHeader(pBytes);
+    header.size = uint32_t(kSettingBytes);
+    TWords words;
+    std::memcpy(words.data(), pBytes + sizeof header, sizeof words);
+    m_Faders.SetSettingDataFromFaders(words, 0, true);
+    std::fill_n(pBytes, kWordsAt, uint8_t(0));
+    std::memcpy(pBytes, &header, sizeof header);
+    std::memcpy(pBytes + kWordsAt, words.data(), sizeof words);
+    return kSettingBytes;
+}
+
+static bool IsOwn(tSetHeader const& header, long lSize)
+{
+    return DS1Setting::IsMaker(header) && header.plugInID == DS1Setting::kCompact && lSize >= kSettingBytes &&
+           long(header.size) >= kSettingBytes;
+}
+
+bool CMinnowShell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
+{
+    if (!pBlob || lSize < kSettingBytes || !IsOwn(ReadSetHeader(pBlob), lSize) || lIndex < 0 ||
+        lIndex >= kDrumModuleWords)
+        return false;
+    std::memcpy(&fValue, static_cast<char const*>(pBlob) + kWordsAt + 4 * lIndex, sizeof fValue);
+    return true;
+}
+
+// The module, its knobs and what else people can turn; the rest comes with the module
+bool CMinnowShell::OnSetSettings(void const* pBlob, long lSize, long)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    const bool bOwn = header.plugInID == DS1Setting::kCompact;
+    if (!CheckCompatibility(header) || (bOwn && !IsOwn(header, lSize)))
+        return false;
+    {
+        const CBulk bulk(*this);
+        TWords words{};
+        if (bOwn)
+            std::memcpy(words.data(), static_cast<char const*>(pBlob) + kWordsAt, sizeof words);
+        const auto whole = [&](long l) {
+            const float f = words[size_t(l)];
+            return f >= 0.0f && f < float(kModules) ? long(f) : -1; // NaN as well
+        };
+        SetModule(whole(kCategory), whole(kModule));
+        m_bNamed = !bOwn;
+        LoadModule(false);
+        if (words[size_t(Knob(kVolumeKnob) + 1)] == kVolume)
+            for (long m = 0; m < kKnobs; ++m)
+                Set(Knob(m), words[size_t(Knob(m))]);
+        for (const long i : { kMode, kFilterTracking, kKeyTracking })
+            if (bOwn && !(i == kKeyTracking && GetController(kKeyTracking)->CheckFlag(C::kFlagHidden)))
+                Set(i, words[size_t(i)]);
+        ShowReset();
+    }
+    TellHost();
+    return true;
+}
+
+CPlugInShell* NewInstanceCMinnowShell() { return new CMinnowShell; }
