@@ -183,7 +183,7 @@ static void ConvertLoop(float& fLoop, float& fStop, bool bLoopBeforeSustain)
 
 bool CVela2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    if (lSize < kHeader)
+    if (lSize < kHeader || ReadSetHeader(pBlob).size < kHeader)
         return false;
     TSetting setting(pBlob, lSize);
     const int iVersion = int16_t(setting.m_Header.version);
