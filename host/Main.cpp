@@ -1,10 +1,11 @@
 #include "Commands.h"
 #include "Errors.h"
+#include "platform/Notifications.h"
 #include <cstdio>
 #include <cstring>
 #include <exception>
 
-static const TCommand* const kCommands[] = { &kListCommand, &kShowCommand, &kRenderCommand, &kPlayCommand,
+static const TCommand* const kCommands[] = { &kListCommand,    &kShowCommand,    &kRenderCommand,  &kPlayCommand,
                                              &kAnalyzeCommand, &kStretchCommand, &kSeparateCommand };
 
 static void PrintUsage()
@@ -27,6 +28,10 @@ int main(int iCount, char** ppWords)
 {
     const std::vector<std::string> vWords(ppWords + (iCount > 1 ? 2 : 1), ppWords + iCount);
     const std::string sCommand = iCount > 1 ? ppWords[1] : "";
+    SetAlertHandler([](AlertRecord const& alert) { // what a plug-in tells its user
+        std::fprintf(stderr, "vxhost: %s %s\n", alert.header.c_str(), alert.message.c_str());
+        return 0;
+    });
     try {
         if (sCommand == "help" || sCommand == "--help" || sCommand == "-h") {
             PrintUsage();

@@ -15,6 +15,8 @@ TLoopFile::~TLoopFile()
     CElasticAudio::DestroyPliantData(p);
 }
 
+static bool IsTempo(double d) { return d >= 1.0 && d <= 1000.0; } // else it is damage
+
 // Tempo markers that differ say nothing of the file as a whole
 static bool ReadTempo(CFileRef const& file, AudioFileInfo const& info, double& dTempo)
 {
@@ -40,7 +42,7 @@ static std::vector<int64_t> ReadSlicePoints(CFileRef const& file, AudioFileInfo 
         v.clear();
         for (CTransient const& transient : *service.GetListPointer())
             if (transient.IsVisible())
-                v.push_back(transient.m_llPosition);
+                v.push_back(int64_t(transient.m_llPosition)); // a copy: the record is packed
         return !v.empty();
     };
     if (service.ReadChunk(file, kLeastVersion) == 0 && takeVisible())
@@ -147,10 +149,10 @@ eLooperErrorCodes TLoopFile::Open(CFileRef const& file, bool bAnalyse, CLoopStre
     if (bAnalyse) {
         const CAnalysisIndicator indicator(file, true);
         // Loops know their beats. Others may know their tempo: then the end is taken to the nearest eighth of a beat.
-        if (info.m_fBeats > 0.0f) {
-            p->m_dBeats = 0.5 * double(info.m_fBeats);
-            p->m_dTempo = 60.0 * p->m_dBeats / p->Seconds();
-        } else if (double dTempo; (bOneTempo = ReadTempo(file, info, dTempo)) && dTempo > 0.0) {
+        if (const double dBeats = 0.5 * double(info.m_fBeats); IsTempo(60.0 * dBeats / p->Seconds())) {
+            p->m_dBeats = dBeats;
+            p->m_dTempo = 60.0 * dBeats / p->Seconds();
+        } else if (double dTempo; (bOneTempo = ReadTempo(file, info, dTempo)) && IsTempo(dTempo)) {
             p->m_dBeats = std::floor(double(float(dTempo * p->Seconds() / 60.0)) * 8.0 + 0.5) / 8.0;
             p->m_dTempo = dTempo;
             p->m_dLoopEnd = p->m_dBeats > 0.0 ? p->m_dBeats * p->FramesPerBeat() : double(p->m_lFrames);

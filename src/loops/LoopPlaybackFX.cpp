@@ -136,8 +136,9 @@ void CLoopPlaybackFX::SetStartWithTransport(bool b)
         m_lCountInBeats = 0;
 }
 
-// The speed, and the beats and bars of the file's metre. While the song runs the file follows its position, because a
-// tempo is rounded and would lead away from it in the long run.
+// The speed, at which a beat of the file lasts as long as one of the song, and where beats and bars of its metre begin.
+// While the song runs the file follows its position, because a tempo is rounded and would lead away from it in the long
+// run.
 void CLoopPlaybackFX::FollowSong(long lFrames)
 {
     const long lBeats = m_lFileNumerator < 1 ? 4 : m_lFileNumerator.Get();

@@ -60,7 +60,6 @@ public:
 
     // What there is, for any thread
     bool hasAudioDataToPlay() const { return m_lFileFrames > 0; }
-    bool FollowsBeats() const { return m_eSyncMode == kSyncToHost && fileReallyHasBeats(); }
     bool isPlayingOrGoingToPlaySoon() const { return m_bPlayRetained || isPlaying(); }
     bool IsFadingOut() const { return m_lFadeOutLeft > 0; }
     bool IsCycleActive() const { return m_bCycleActive; }

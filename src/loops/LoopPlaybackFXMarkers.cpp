@@ -145,11 +145,14 @@ char const* CLoopPlaybackFXMarkers::MarkerFromData(__KolxData const* pData)
     __KolxArray const* const pArray = KolxCast<__KolxArray>(pTree.Get());
     std::vector<AudioFileMarker> vNew;
     for (long i = 0; pArray && i < pArray->Count(); ++i)
-        if (auto const* p = KolxCast<__KolxDictionary>(pArray->At(i)))
-            vNew.push_back({ KolxRef<__KolxString const>(KolxCast<__KolxString>(p->Get("name"))),
-                             DoubleFromKolxNumber(p->Get("beatPosition")),
-                             DoubleFromKolxNumber(p->Get("secondsPosition")),
-                             LongFromKolxNumber(p->Get("framePosition")) });
+        if (auto const* p = KolxCast<__KolxDictionary>(pArray->At(i))) {
+            AudioFileMarker marker = { KolxRef<__KolxString const>(KolxCast<__KolxString>(p->Get("name"))),
+                                       DoubleFromKolxNumber(p->Get("beatPosition")),
+                                       DoubleFromKolxNumber(p->Get("secondsPosition")),
+                                       LongFromKolxNumber(p->Get("framePosition")) };
+            if (marker.beatPosition >= 0.0 && marker.secondsPosition >= 0.0 && marker.framePosition >= 0) // or damaged
+                vNew.push_back(std::move(marker));
+        }
     {
         const std::lock_guard<std::mutex> lock(m_Mutex);
         m_vMarkers = std::move(vNew);

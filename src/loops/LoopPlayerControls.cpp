@@ -69,12 +69,8 @@ void CLoopPlayerShell::ControlChange(long lIndex)
         if (fValue != 0.0f && !SettingOperation())
             SendMutExGroupAction(int(kPlayerStopBeforeSnap), 1.0f, 0);
     }
-    const double dNow = MonotonicSeconds();
-    if (bMayStart && m_bStartWanted.Take() && dNow - g_lastTimeTransportStarted > 0.5) {
-        const bool bFromStart = long(CtrlValue(kPlayerPlayFrom)) == kFromStart || CtrlValue(kPlayerPlace) == 0.0f;
-        Request(bFromStart ? kStartTransportHere : kStartTransport);
-        g_lastTimeTransportStarted = dNow;
-    }
+    if (bMayStart)
+        AskForStart(long(CtrlValue(kPlayerPlayFrom)) == kFromStart || CtrlValue(kPlayerPlace) == 0.0f);
 }
 
 void CLoopPlayerShell::SendToGroup(long lIndex, float fValue)
@@ -166,7 +162,8 @@ void CLoopPlayerShell::ControlChangeInternal(long lIndex, float fValue)
         [[fallthrough]];
     case kPlayerNumerator: Tell(kTimeSignatureChanged); break;
     case kPlayerMode:
-        engine.StopCommand();
+        if (m_lMode.Exchange(n) != n)
+            engine.StopCommand();
         m_bPitchWanted = n == kPliantMonophonic;
         UpdatePitchFaders();
         break;
@@ -267,9 +264,11 @@ void CLoopPlayerShell::ChangeSync(bool bOn)
 {
     if (bOn && !isEmpty() && !m_pEngine->fileReallyHasBeats() && !SettingOperation())
         return Set(kPlayerSync, 0.0f, C::kModeHost);
-    m_pEngine->StopCommand();
+    if (m_bSync.Exchange(bOn) != bOn) {
+        m_pEngine->StopCommand();
+        SeekAndShow(double(m_fFraction) * Length());
+    }
     UpdatePitchFaders();
-    SeekAndShow(double(m_fFraction) * Length());
     RefreshFaderStates();
     Tell(kMarkersChanged);
 }
@@ -284,14 +283,13 @@ void CLoopPlayerShell::StartAt(long lIndex)
                        : lIndex == kPlayerSwitchRelative ? long(kFromSong)
                                                          : long(CtrlValue(kPlayerPlayFrom));
     const double dHere = CurrentPosition();
-    m_Seek.m_bRelative = lFrom == kFromSong;
     MasterSeek(lFrom == kFromHere     ? dHere
                : lFrom == kFromMarker ? m_pEngine->WithFile([&](TLoopFile const* pFile) {
                      return pFile ? double(pFile->m_pMarkers->timeForPrevMarker(float(dHere + kAhead), isUsingBeats()))
                                   : 0.0;
                  })
-                                      : 0.0);
-    m_Seek.m_bRelative = false;
+                                      : 0.0,
+               lFrom == kFromSong);
 }
 
 // While the song stands, playing begins with it, and the host may count in
@@ -302,8 +300,8 @@ void CLoopPlayerShell::PlayWithOrWithoutSync()
     bStands ? engine.DeferredPlayCommand() : engine.PlayCommand();
     if (CtrlValue(kPlayerMetronome) != 0.0f)
         Request(kMetronomeOn);
-    else if (bStands && CtrlValue(kPlayerCountIn) != 0.0f && !m_bCountInHeld.Exchange(true))
-        Request(kCountInStarts);
+    else if (bStands && CtrlValue(kPlayerCountIn) != 0.0f)
+        AskForCountIn();
     m_bStartWanted = bStands;
 }
 
@@ -311,12 +309,6 @@ void CLoopPlayerShell::StopPlaying()
 {
     m_pEngine->StopCommand();
     EnsureCountInIsTurnOff();
-}
-
-void CLoopPlayerShell::EnsureCountInIsTurnOff()
-{
-    if (m_bCountInHeld.Take())
-        Request(kCountInEnds);
 }
 
 // ---- Positions
@@ -327,10 +319,11 @@ double CLoopPlayerShell::CurrentPosition() const
 }
 
 // Below 0: only the cycle changes. It lasts from marker to marker.
-void CLoopPlayerShell::MasterSeek(double dPosition)
+void CLoopPlayerShell::MasterSeek(double dPosition, bool bRelative)
 {
     const bool bCycle = CtrlValue(kPlayerCycle) != 0.0f;
     m_Seek.m_dTarget = dPosition;
+    m_Seek.m_bRelative = bRelative;
     m_Seek.m_bCycle = bCycle;
     TRegion region;
     if (bCycle && NumMarkers() > 0)

@@ -1,8 +1,7 @@
 // What editors see of the player, and do to it: properties, news, markers, dropped files, and view data sources
-#include "framework/ViewDataSourceBase.h"
 #include "loops/LoopPlayerDisplays.h"
 #include "loops/LoopPlayerShell.h"
-#include "loops/WaveformDataSource.h"
+#include "loops/LooperViewDataSource.h"
 #include "params/CTRLMenu.h"
 #include "platform/MainLoop.h"
 #include <algorithm>
@@ -17,11 +16,7 @@ void const* CLoopPlayerShell::GetProperty(void const* pID)
     const auto number = [](double d) { return KolxLend(KolxNumberWithFloat(float(d))); };
     const auto truth = [](bool b) { return KolxLend(KolxNumberWithBool(b)); };
     switch (id.GetMainID()) {
-    case kPropWaveform: {
-        const VXPlugInUserDataCpp_Dictionary request(id.GetCustomData());
-        return KolxLend(GetDisplayData(request.GetFloat("from"), request.GetFloat("to"), request.GetLong("numPoints"),
-                                       request.GetLong("numPointsToDisplay")));
-    }
+    case kPropWaveform: return KolxLend(GetDisplayData(id.GetCustomData()));
     case kPropDisplayLength: return number(double(GetDisplayLength()));
     case kPropLength: return number(Length());
     case kPropPosition: return number(CurrentPosition());
@@ -55,12 +50,6 @@ void const* CLoopPlayerShell::GetPropertyInfo(void const* pID)
     return VXPlugInUserDataCpp_PropertyInfo(false, true);
 }
 
-void CLoopPlayerShell::SetProperty(void const* pID, void const* pValue)
-{
-    if (pValue)
-        CPlugInShell::SetProperty(pID, pValue);
-}
-
 void CLoopPlayerShell::Notify(long lCode, void const* pData)
 {
     const VXPlugInUserDataCpp_Dictionary data(pData);
@@ -87,13 +76,6 @@ void CLoopPlayerShell::PlugInUserDidConnect(long long, bool bIsUserInterface)
     if (bIsUserInterface && !m_bClosing)
         m_DataSources.Add(this, NotificationHandler);
     m_bFileChanged = m_bRefreshEditor = m_bRedraw = true;
-}
-
-void CLoopPlayerShell::PlugInUserWillDisconnect(long long llUser, bool bIsUserInterface)
-{
-    if (bIsUserInterface && !m_bClosing)
-        m_DataSources.Remove(this);
-    CPlugInShell::PlugInUserWillDisconnect(llUser, bIsUserInterface);
 }
 
 void CLoopPlayerShell::UserIdle()
@@ -148,33 +130,10 @@ void CLoopPlayerShell::MakeGotoMarker()
 
 // ---- The waveform
 
-void CLoopPlayerShell::overviewData(double dStart, double dDuration, int iPoints, float* pPairs) const
+void CLoopPlayerShell::overviewData(float fStart, float fSpan, int iPoints, float* pPairs) const
 {
-    m_pEngine->GetWaveformArrayWithSeconds(float(SecondsOf(dStart)), float(SecondsOf(dStart + dDuration)), iPoints,
-                                           pPairs);
-}
-
-// What goes past the end goes on at the start
-__KolxData* CLoopPlayerShell::GetDisplayData(float fFrom, float fTo, long lPoints, long lPointsToDisplay) const
-{
-    constexpr long kMostPoints = 1 << 20;
-    const float fLength = float(Length());
-    if (!(fTo > fFrom) || !(fLength > 0.0f))
-        return nullptr;
-    const float fSpan = std::min(fTo - fFrom, fLength);
-    const float fStart = std::fmod(fFrom < 0.0f ? fFrom + fLength : fFrom, fLength);
-    float fEnd = std::fmod(fStart + fSpan, fLength);
-    if (std::abs(fEnd - fStart) < 0.001f)
-        fEnd = fStart - 0.001f;
-    const bool bWraps = fEnd < fStart;
-    const long lRoom = std::clamp(lPointsToDisplay, 0L, kMostPoints), lAll = std::clamp(lPoints, 0L, lRoom);
-    const long lFirst = bWraps ? std::min(long(float(lRoom) * (fLength - fStart) / GetDisplayLength()), lRoom) : lAll;
-    std::vector<float> vPairs(2 * size_t(lRoom));
-    if (lFirst > 0)
-        overviewData(double(fStart), double((bWraps ? fLength : fEnd) - fStart), int(lFirst), vPairs.data());
-    if (lAll > lFirst)
-        overviewData(0.0, double(fEnd), int(lAll - lFirst), vPairs.data() + 2 * lFirst);
-    return __KolxData::Create(vPairs.data(), long(vPairs.size() * sizeof(float)));
+    m_pEngine->GetWaveformArrayWithSeconds(float(SecondsOf(double(fStart))), float(SecondsOf(double(fStart + fSpan))),
+                                           iPoints, pPairs);
 }
 
 // ---- Markers
@@ -257,18 +216,7 @@ void CLoopPlayerShell::OnDrop(long lTarget, __KolxString const* pPath)
 
 // ---- View data sources
 
-// Asks the player, as long as there is one
-class CPlayerViewDataSource : public VXDSPViewDataSourceBase
-{
-protected:
-    using VXDSPViewDataSourceBase::VXDSPViewDataSourceBase;
-    template <class F, class T> T Ask(F&& question, T withoutPlugIn)
-    {
-        const std::shared_lock lock(m_rwPlugInLock);
-        auto* const p = dynamic_cast<CLoopPlayerShell*>(providingPlugIn());
-        return p ? question(*p) : withoutPlugIn;
-    }
-};
+using CPlayerViewDataSource = TLooperViewDataSource<CLoopPlayerShell>;
 
 class VXDSPWaveformViewDataSource final : public CPlayerViewDataSource, public VXDSPWaveformDataSource
 {
@@ -291,11 +239,7 @@ public:
     }
     void overviewDataForInterval(float fStart, float fDuration, int iPoints, VXDSPWaveViewData* pData) override
     {
-        Ask(
-            [=](auto& shell) {
-                return shell.overviewData(double(fStart), double(fDuration), iPoints, &pData->m_fMax), 0;
-            },
-            0);
+        Ask([=](auto& shell) { return shell.overviewData(fStart, fDuration, iPoints, &pData->m_fMax), 0; }, 0);
     }
     float currentPlaybackPosition() override
     {

@@ -1,31 +1,13 @@
 // The player's settings and its file. A file that can't be found stays named in them, with its markers.
 #include "loops/LoopPlayerShell.h"
-#include "loops/LooperSettings.h"
-#include "platform/FilePathStorage.h"
 #include "platform/Preferences.h"
-#include <algorithm>
-#include <cstring>
 
 using C = CCTRLController;
 
-static constexpr CLooperSettings kSettings(4356);
 static constexpr uint32_t kMarkerChunk = 0x4D524B52; // "MRKR"
 static constexpr long kSoundFiles = 0x40A3;          // what dialogs offer
 
 TShared<bool> CLoopPlayerShell::m_sbWarnedAboutMultipleTempoMarkers{ false };
-
-bool CLoopPlayerShell::CheckSettingVersion(short sVersion) { return CLooperSettings::IsVersion(sVersion); }
-
-void CLoopPlayerShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
-{
-    kSettings.Swap(pTo, pFrom, lSize);
-}
-
-bool CLoopPlayerShell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
-{
-    return pBlob && lSize >= long(sizeof(tSetHeader)) && CheckCompatibility(ReadSetHeader(pBlob)) &&
-           kSettings.GetValue(pBlob, lSize, lIndex, fValue);
-}
 
 KolxRef<__KolxData> CLoopPlayerShell::CreateMarkerData() const
 {
@@ -42,29 +24,16 @@ long CLoopPlayerShell::OnGetSettings(void* pBuffer)
           KolxAdopt(bFile ? m_File.CreateBinaryPList(tCFileRefPListCreationType(3)) : nullptr) },
         { kMarkerChunk, CreateMarkerData() },
     };
-    const long lSize = kSettings.Size(aChunks);
-    if (!pBuffer)
-        return lSize;
-    std::memset(pBuffer, 0, size_t(lSize));
-    CPlugInShell::OnGetSettings(pBuffer); // with the values where others have them
-    kSettings.Finish(pBuffer, GetNumSavedControllers(), bFile, aChunks);
-    return lSize;
+    return WriteSettings(pBuffer, bFile, aChunks);
 }
 
 bool CLoopPlayerShell::OnSetSettings(void const* pBlob, long, long, __KolxDictionary* pDictionary)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!CheckCompatibility(header))
+    if (!CheckCompatibility(ReadSetHeader(pBlob)))
         return false;
-    const long lValues = kSettings.NumValues(header);
-    for (long i = std::max(lValues, 1L); i < GetNumSavedControllers(); ++i)
-        ResetControllerToDefaultValue(i);
-    for (long i = 1; i < std::min(lValues, GetNumSavedControllers()); ++i)
-        if (C* p = GetController(int(i)); p && !p->CheckFlag(C::kFlagNotSaved | C::kFlagFixed))
-            p->SetValue(CLooperSettings::ValueAt(pBlob, i), C::kModeLoad, nullptr, -1, kSourceLibrary);
-
-    if (CFileRef file; CLooperSettings::HasFile(pBlob) && kSettings.FindFile(pBlob, file)) {
-        const KolxRef<__KolxData> pMarkers = kSettings.FindChunk(pBlob, kMarkerChunk);
+    ReadValues(pBlob, C::kFlagNotSaved | C::kFlagFixed);
+    if (CFileRef file; CLooperSettings::HasFile(pBlob) && m_Settings.FindFile(pBlob, file)) {
+        const KolxRef<__KolxData> pMarkers = m_Settings.FindChunk(pBlob, kMarkerChunk);
         TLoopFile* const pOpen = m_pEngine->GetFile();
         if (pOpen && file == m_File) {
             pOpen->m_pMarkers->ClearMarkers();
@@ -98,6 +67,7 @@ eLooperErrorCodes CLoopPlayerShell::OpenFile(CFileRef const& file, __KolxData co
         return eCode;
     m_File = file;
     m_pMissingMarkers = {};
+    RefreshPosition(0.0);
     if (pMarkers) {
         m_pEngine->GetFile()->m_pMarkers->ClearMarkers();
         if (pMarkers->Length() > 0)
@@ -107,14 +77,14 @@ eLooperErrorCodes CLoopPlayerShell::OpenFile(CFileRef const& file, __KolxData co
 }
 
 // A file that settings name. While nobody finds it, there is silence rather than another file.
-bool CLoopPlayerShell::LocateFile(CFileRef file, __KolxData const* pMarkers, __KolxDictionary* pDictionary)
+void CLoopPlayerShell::LocateFile(CFileRef file, __KolxData const* pMarkers, __KolxDictionary* pDictionary)
 {
+    constexpr int kPlayerFile = 4;
     const KolxRef<__KolxData> pKept(const_cast<__KolxData*>(pMarkers));
     eLooperErrorCodes eCode = OpenFile(file, pMarkers);
-    if (eCode == kLoopFileMissing && FindPlaybackSampleRef(file, pDictionary))
+    if (eCode == kLoopFileMissing && FindSampleFile(file, kPlayerFile, pDictionary))
         eCode = OpenFile(file, pMarkers);
-    const bool bOpen = eCode == kLoopFileOpened || eCode == kLoopFileSeveralTempi;
-    if (!bOpen) {
+    if (eCode != kLoopFileOpened && eCode != kLoopFileSeveralTempi) {
         m_pEngine->FreeFileIO();
         m_File = file;
         m_pMissingMarkers = pKept;
@@ -122,19 +92,6 @@ bool CLoopPlayerShell::LocateFile(CFileRef file, __KolxData const* pMarkers, __K
     if (HandleErrorReturnCode(eCode))
         FileOpenUI("Please locate", pKept.Get());
     RefreshAfterFileLoaded(false);
-    return bOpen;
-}
-
-bool CLoopPlayerShell::FindPlaybackSampleRef(CFileRef& file, __KolxDictionary* pDictionary)
-{
-    constexpr int kPlayerFile = 4;
-    CFilePathStorage storage(file, file.GetPath());
-    bool bHandled = false;
-    if (!file.IsValid() || !GetHost() ||
-        GetHost()->FindSampleFile(kPlayerFile, storage, 1, &bHandled, pDictionary) != 0)
-        return false;
-    file.Set(storage);
-    return true;
 }
 
 // Answers whether to ask for another file
@@ -204,7 +161,6 @@ void CLoopPlayerShell::RefreshAfterFileLoaded(bool bByUser)
         Set(kPlayerEdited, CtrlValue(kPlayerEdited) != 0.0f ? 0.0f : 1.0f, C::kModeHost);
         AutomationCallback(kPlayerEdited, kHintChangedSilently, -1, kSourceLibrary);
     }
-    RefreshPosition(0.0);
     m_bFileChanged = m_bRefreshEditor = m_bRedraw = true;
 }
 
@@ -218,7 +174,7 @@ long CLoopPlayerShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>&
 {
     CFileRef file;
     if (pSetting)
-        kSettings.FindFile(pSetting, file);
+        m_Settings.FindFile(pSetting, file);
     vFiles = { file };
     return long(vFiles.size());
 }

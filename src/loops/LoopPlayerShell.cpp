@@ -72,9 +72,8 @@ static const TParamRow kParams[] = {
 };
 // clang-format on
 
-CLoopPlayerShell::CLoopPlayerShell() : CPlugInShell("Dudidava", "Dudidava", nullptr, 0), m_bLive(m_bLiveContext)
+CLoopPlayerShell::CLoopPlayerShell() : CLooperShell("Dudidava", EPlugInID(0x114), CLooperSettings(4356))
 {
-    SetPluginInfo(EPlugInID(0x114), kHasEditor, s_pDelayPath, nullptr);
     bool bExists;
     PrefsSynchronize();
     if (const long lMs = PrefsGetInt("PlaybackDoubleClick", bExists); bExists)
@@ -83,12 +82,8 @@ CLoopPlayerShell::CLoopPlayerShell() : CPlugInShell("Dudidava", "Dudidava", null
 
 CLoopPlayerShell::~CLoopPlayerShell()
 {
+    Close();
     m_sbWarnedAboutMultipleTempoMarkers = false;
-    m_bClosing = true;
-    m_DataSources.Iterate(0, static_cast<VXBaseViewDataSourceConnection*>(this)); // they ask the engine
-    LeaveGroup();
-    EnsureCountInIsTurnOff();
-    ClearDependencies();
 }
 
 void CLoopPlayerShell::AddOwnControllers()
@@ -144,17 +139,10 @@ void CLoopPlayerShell::AddOwnControllers()
     GetController(kPlayerMetronome)->SetPresetValue(m_bMetronomePref ? 1.0f : 0.0f);
 }
 
-static bool GetMetronomePref()
-{
-    bool bExists;
-    return PrefsGetBool("metronomeEnabled", bExists) && bExists;
-}
-
 long CLoopPlayerShell::OnSetup()
 {
     if (NumInputChannels() != NumOutputChannels())
         throw std::invalid_argument("configuration issue");
-    m_bMetronomePref = GetMetronomePref();
     m_pEngine = std::make_unique<CLoopPlaybackFX>(GetSampleRate(), std::max(NumOutputChannels(), 1L), GetMaxFrames(),
                                                   m_bLive, this);
     AddOwnControllers();
@@ -204,24 +192,10 @@ void CLoopPlayerShell::OnExecute(TProcessInfo* pInfo)
         m_fFraction = float(engine.PlaybackPositionAsFraction());
         UpdateTimeFaders();
     }
-    if (engine.TakeCountInStart() && !m_bCountInHeld.Exchange(true))
-        Request(kCountInStarts);
+    if (engine.TakeCountInStart())
+        AskForCountIn();
     if (engine.TakeCountInEnd())
         EnsureCountInIsTurnOff();
-}
-
-void CLoopPlayerShell::Set(long lIndex, float fValue, long lMode)
-{
-    if (C* const p = GetController(int(lIndex)))
-        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
-}
-
-void CLoopPlayerShell::Show(long lIndex, float fValue)
-{
-    if (CtrlValue(lIndex) == fValue)
-        return;
-    Set(lIndex, fValue);
-    AutomationCallback(lIndex, kHintChanged, -1, kSourceLibrary);
 }
 
 // Views hear of it on the main thread
@@ -351,11 +325,7 @@ void CLoopPlayerShell::Idle()
             Tell(EShellNews(u));
     if (engine.TakeStoppedAtEnd() && engine.transportMode() == kLooperStopped && !engine.IsPlayRetained())
         SeekAndShow(0.0);
-    if (++m_lIdleCount % 3 == 0 && GetMetronomePref() != m_bMetronomePref) {
-        m_bMetronomePref = !m_bMetronomePref;
-        Show(kPlayerMetronome, m_bMetronomePref ? 1.0f : 0.0f);
-        RememberControlChange(kPlayerMetronome);
-    }
+    FollowMetronomePref(kPlayerMetronome, kHintChanged);
     CheckMarkerEnableState();
     ShowTransport();
     ShowMarkers();

@@ -1,7 +1,6 @@
 #pragma once
-#include "framework/PlugInShell.h"
 #include "loops/LoopPlaybackFX.h"
-#include "loops/PlaybackGroups.h"
+#include "loops/LooperShell.h"
 #include "platform/Host.h"
 
 // Saved settings and automation store these numbers
@@ -22,7 +21,7 @@ enum ELoopPlayerParam : long {
 
 // "Dudidava", the loop player. Transport buttons become commands of the engine and actions of its group; the idle pass
 // shows what the engine does. Positions count in beats while the file follows the song, else in seconds.
-class CLoopPlayerShell final : public CPlugInShell, public CPlaybackGroupClient, public CLoopStreamSource
+class CLoopPlayerShell final : public CLooperShell, public CLoopStreamSource
 {
 public:
     enum EShellNews : unsigned { // for view data sources
@@ -58,7 +57,6 @@ public:
     ~CLoopPlayerShell() override;
 
     long GetNumControllers() const override { return kPlayerNumParams; }
-    bool ReservedC() override { return true; } // as the loop recorder does
     long GetSpecialControl(TSpecialControl e) const override
     {
         return e == kControlNeedsLargeBuffer ? long(kPlayerLargeBuffer) : -1;
@@ -94,14 +92,10 @@ public:
     int NumMarkers() const;
     std::string MarkerText(long lIndex) const;
     std::string FileName(bool bExtension) const;
-    void overviewData(double dStart, double dDuration, int iPoints, float* pPairs) const;
+    void overviewData(float fStart, float fSpan, int iPoints, float* pPairs) const override;
     void Seek(double dPosition);
 
     // LoopPlayerSettings.cpp
-    short GetCurrentSettingsVersion() override { return 17; }
-    bool CheckSettingVersion(short sVersion) override;
-    void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
-    bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
     using CPlugInShell::OnGetSettings;
     using CPlugInShell::OnSetSettings;
     long OnGetSettings(void* pBuffer) override;
@@ -114,26 +108,16 @@ public:
     // LoopPlayerEditor.cpp
     void const* GetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
-    void SetProperty(void const* pID, void const* pValue) override;
     void Notify(long lCode, void const* pData) override;
     void UserIdle() override;
     void PlugInUserDidConnect(long long llUser, bool bIsUserInterface) override;
-    void PlugInUserWillDisconnect(long long llUser, bool bIsUserInterface) override;
     void* MakeViewDataSource(VXDSPViewDataSourceType eType) override;
     static void NotificationHandler(void* pShell, unsigned uCode, void*);
-    float GetDisplayLength() const { return std::min(float(Length()), isUsingBeats() ? 32.0f : 20.0f); }
+    float GetLength() const override { return float(Length()); }
+    float GetDisplayLength() const override { return std::min(GetLength(), isUsingBeats() ? 32.0f : 20.0f); }
     KolxRef<__KolxArray> CreateMarkerArray() const; // null without markers
 
 private:
-    // What the host is asked for, in place of a parameter's number
-    enum EHostRequest : long {
-        kMetronomeOff = -9999,
-        kMetronomeOn = -9998,
-        kCountInStarts = -9997,
-        kCountInEnds = -9996,
-        kStartTransport = -9995,
-        kStartTransportHere = -9994
-    };
     // The last seek, which others of the group repeat; in beats or seconds
     struct TSeekRecord
     {
@@ -141,11 +125,11 @@ private:
         TShared<bool> m_bRelative{ false }, m_bCycle{ false };
         bool IsEmpty() const { return m_dTarget < 0.0 && m_dCycleStart == 0.0 && m_dCycleEnd == 0.0; }
     };
-    // Sets a parameter: kSilently, CCTRLController::kModeHost, or kModeHostText for one that has the value already
-    static constexpr long kSilently = 6;
-    void Set(long lIndex, float fValue, long lMode = kSilently);
-    void Show(long lIndex, float fValue); // when it is another one: silently, and reported
-    void Request(EHostRequest e) { AutomationCallback(e, kHintTakeOver, -1, kSourceLibrary); }
+    void Show(long lIndex, float fValue) // when it is another one
+    {
+        if (CtrlValue(lIndex) != fValue)
+            SetAndReport(lIndex, fValue, kHintChanged);
+    }
     void AddOwnControllers();
 
     // LoopPlayerControls.cpp
@@ -154,8 +138,7 @@ private:
     void StartAt(long lIndex);
     void PlayWithOrWithoutSync();
     void StopPlaying();
-    void EnsureCountInIsTurnOff();
-    void MasterSeek(double dPosition);
+    void MasterSeek(double dPosition, bool bRelative = false);
     void SeekAndShow(double dPosition);
     void SeekAs(TSeekRecord const& record);
     void SlaveSeek(CLoopPlayerShell const& sender);
@@ -173,17 +156,15 @@ private:
 
     // LoopPlayerSettings.cpp
     eLooperErrorCodes OpenFile(CFileRef const& file, __KolxData const* pMarkers = nullptr); // or the file's own
-    bool LocateFile(CFileRef file, __KolxData const* pMarkers, __KolxDictionary* pDictionary);
+    void LocateFile(CFileRef file, __KolxData const* pMarkers, __KolxDictionary* pDictionary);
     KolxRef<__KolxData> CreateMarkerData() const;
     bool HandleErrorReturnCode(eLooperErrorCodes eCode);
     void FileOpenUI(char const* pPrompt, __KolxData const* pMarkers = nullptr);
     void RemoveFile();
     void RefreshAfterFileLoaded(bool bByUser);
-    bool FindPlaybackSampleRef(CFileRef& file, __KolxDictionary* pDictionary);
     static int PreviewCB(void* pShell, CFileRef* pFile, eAudioFileDialogFlags eFlags);
 
     // LoopPlayerEditor.cpp
-    __KolxData* GetDisplayData(float fFrom, float fTo, long lPoints, long lPointsToDisplay) const;
     void const* GetMarkers() const;
     template <class F> void EditMarkers(double dPosition, F&& edit);
     void TriggerMarkerAction(double dPosition);
@@ -194,21 +175,19 @@ private:
     void OnDrop(long lTarget, __KolxString const* pPath);
 
     static TShared<bool> m_sbWarnedAboutMultipleTempoMarkers; // once is enough
-    const bool m_bLive;
     std::unique_ptr<CLoopPlaybackFX> m_pEngine;
     CFileRef m_File;                       // that settings name: it may be missing, and is named all the same
     KolxRef<__KolxData> m_pMissingMarkers; // of a missing one
 
     TShared<float> m_fFraction{ 0.0f }; // of the file, where it plays or stands
     TSeekRecord m_Seek;
+    TShared<long> m_lMode{ 0 }; // this and the next: as they were, since a change stops the file
+    TShared<bool> m_bSync{ false };
     TShared<unsigned> m_uNews{ 0 }; // that wait for the main thread, a bit for each
     TShared<bool> m_bRefreshEditor{ false }, m_bRedraw{ false }, m_bFileChanged{ false }, m_bPitchWanted{ false };
-    TShared<bool> m_bCountInHeld{ false }; // the host counts in for us
-    TShared<bool> m_bStartWanted{ false }; // the change at hand wants the song to start
     eLooperTransportMode m_eLastMode = kLooperStopped;
     float m_fLastDrawn = 0.0f;
-    bool m_bMetronomePref = false, m_bMarkersDisabled = false;
-    long m_lIdleCount = 0;
+    bool m_bMarkersDisabled = false;
 
     // Steps from marker to marker
     TShared<double> m_dLastPress{ -1e9 };

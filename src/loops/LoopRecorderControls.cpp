@@ -59,11 +59,8 @@ void CLoopRecorderShell::ControlChange(long lIndex)
         break;
     default: ControlChangeInternal(lIndex, fValue); break;
     }
-    const double dNow = MonotonicSeconds();
-    if (bMayStart && m_bStartWanted.Take() && dNow - g_lastTimeTransportStarted > 0.5) {
-        Request(CtrlValue(kRecPlayFrom) == 1.0f ? kStartTransportHere : kStartTransport);
-        g_lastTimeTransportStarted = dNow;
-    }
+    if (bMayStart)
+        AskForStart(CtrlValue(kRecPlayFrom) == 1.0f);
 }
 
 void CLoopRecorderShell::SendToGroup(long lIndex, float fValue)
@@ -277,12 +274,6 @@ void CLoopRecorderShell::ChooseFile(bool bImport)
     }
 }
 
-void CLoopRecorderShell::EnsureCountInIsTurnOff()
-{
-    if (m_bCountInHeld.Take())
-        Request(kCountInEnds);
-}
-
 void CLoopRecorderShell::CloseFirstTake()
 {
     m_pEngine->EstablishLoopLengthCommand();
@@ -318,12 +309,11 @@ void CLoopRecorderShell::DoModeAction(long lMode)
 }
 
 // While the song stands, what was asked for begins with it, and the host may count in
-void CLoopRecorderShell::AskForCountIn()
+void CLoopRecorderShell::WaitForSong()
 {
     const bool bStands = !m_pEngine->IsHostPlaying();
-    if (bStands && CtrlValue(kRecCountIn) != 0.0f && CtrlValue(kRecConcertTempo) == 0.0f &&
-        !m_bCountInHeld.Exchange(true))
-        Request(kCountInStarts);
+    if (bStands && CtrlValue(kRecCountIn) != 0.0f && CtrlValue(kRecConcertTempo) == 0.0f)
+        AskForCountIn();
     if (CtrlValue(kRecMetronome) != 0.0f)
         Request(kMetronomeOn);
     m_bStartWanted = bStands && (CtrlValue(kRecSync) != 0.0f || m_pEngine->isLengthEstablished());
@@ -336,7 +326,7 @@ void CLoopRecorderShell::RecordWithOrWithoutSync()
     const bool bConcertTempo = CtrlValue(kRecConcertTempo) != 0.0f && engine.isLengthEstablished();
     const bool bAtOnce = engine.IsHostPlaying() || (CtrlValue(kRecSync) == 0.0f && m_bLive && !bConcertTempo);
     bAtOnce ? engine.RecordOnCommand() : engine.DeferredRecordCommand();
-    AskForCountIn();
+    WaitForSong();
 }
 
 void CLoopRecorderShell::PlayWithOrWithoutSync()
@@ -353,5 +343,5 @@ void CLoopRecorderShell::PlayWithOrWithoutSync()
     const bool bConcertTempo = CtrlValue(kRecConcertTempo) != 0.0f;
     const bool bAtOnce = engine.IsHostPlaying() || (CtrlValue(kRecSync) == 0.0f && m_bLive && !bConcertTempo);
     bAtOnce ? engine.PlayCommand() : engine.DeferredPlayCommand();
-    AskForCountIn();
+    WaitForSong();
 }

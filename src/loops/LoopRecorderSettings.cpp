@@ -1,9 +1,7 @@
 // The recorder's settings: the parameters, and the name of the file that holds the loop. That is written when a setting
 // is saved, always under a new name, because older settings may name the old one.
 #include "loops/LoopRecorderShell.h"
-#include "loops/LooperSettings.h"
 #include "platform/Clocks.h"
-#include "platform/FilePathStorage.h"
 #include "platform/Host.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
@@ -12,19 +10,6 @@
 #include <mutex>
 
 using C = CCTRLController;
-
-static constexpr CLooperSettings kSettings(4292);
-
-void CLoopRecorderShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
-{
-    kSettings.Swap(pTo, pFrom, lSize);
-}
-
-bool CLoopRecorderShell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
-{
-    return pBlob && lSize >= long(sizeof(tSetHeader)) && CheckCompatibility(ReadSetHeader(pBlob)) &&
-           kSettings.GetValue(pBlob, lSize, lIndex, fValue);
-}
 
 // A name that no file has, and that no other recorder has been given
 static CFileRef NewTapeLoop(long lChannel, long lSlot)
@@ -87,13 +72,7 @@ long CLoopRecorderShell::OnGetSettings(void* pBuffer)
         m_pSavedFile = KolxAdopt(bFile ? m_TapeLoop.CreateBinaryPList(tCFileRefPListCreationType(3)) : nullptr);
     }
     const CLooperSettings::TChunk aChunks[] = { { CLooperSettings::kFileChunk, m_pSavedFile } };
-    const long lSize = kSettings.Size(aChunks);
-    if (!pBuffer)
-        return lSize;
-    std::memset(pBuffer, 0, size_t(lSize));
-    CPlugInShell::OnGetSettings(pBuffer); // with the values where others have them
-    kSettings.Finish(pBuffer, GetNumSavedControllers(), bool(m_pSavedFile), aChunks);
-    return lSize;
+    return WriteSettings(pBuffer, bool(m_pSavedFile), aChunks);
 }
 
 // The loop and its file are one from here on
@@ -108,18 +87,12 @@ int CLoopRecorderShell::ImportTapeLoop(CFileRef const& file)
 
 bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long, long lFlags, __KolxDictionary* pDictionary)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!CheckCompatibility(header))
+    constexpr int kTapeLoop = 5;
+    if (!CheckCompatibility(ReadSetHeader(pBlob)))
         return false;
-    const long lValues = kSettings.NumValues(header);
-    for (long i = std::max(lValues, 1L); i < GetNumSavedControllers(); ++i)
-        ResetControllerToDefaultValue(i);
-    for (long i = 1; i < std::min(lValues, GetNumSavedControllers()); ++i)
-        if (C* p = GetController(int(i)); p && !p->CheckFlag(C::kFlagNotSaved))
-            p->SetValue(CLooperSettings::ValueAt(pBlob, i), C::kModeLoad, nullptr, -1, kSourceLibrary);
-
-    if (CFileRef file; kSettings.FindFile(pBlob, file)) {
-        if (ImportTapeLoop(file) != CLoopRecorderFX::kImported && FindPlaybackSampleRef(file, pDictionary))
+    ReadValues(pBlob, C::kFlagNotSaved);
+    if (CFileRef file; m_Settings.FindFile(pBlob, file)) {
+        if (ImportTapeLoop(file) != CLoopRecorderFX::kImported && FindSampleFile(file, kTapeLoop, pDictionary))
             ImportTapeLoop(file);
         m_bBufferChanged = true;
     }
@@ -144,7 +117,7 @@ long CLoopRecorderShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
 long CLoopRecorderShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
 {
     CFileRef file;
-    if (!pSetting || !kSettings.FindFile(pSetting, file))
+    if (!pSetting || !m_Settings.FindFile(pSetting, file))
         return 0;
     vFiles.push_back(file);
     return long(vFiles.size());
@@ -167,15 +140,4 @@ long CLoopRecorderShell::SetUsedFiles(std::vector<CFileRef> const& vFiles, std::
     m_bRefresh = true;
     Tell(kBufferChanged);
     return 0;
-}
-
-bool CLoopRecorderShell::FindPlaybackSampleRef(CFileRef& file, __KolxDictionary* pDictionary)
-{
-    constexpr int kTapeLoop = 5;
-    CFilePathStorage storage(file, file.GetPath());
-    bool bHandled = false;
-    if (!file.IsValid() || !GetHost() || GetHost()->FindSampleFile(kTapeLoop, storage, 1, &bHandled, pDictionary) != 0)
-        return false;
-    file.Set(storage);
-    return true;
 }

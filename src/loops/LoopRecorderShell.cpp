@@ -3,7 +3,6 @@
 #include "params/LinkRules.h"
 #include "params/ScaleControllers.h"
 #include "platform/MainLoop.h"
-#include "platform/Preferences.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cmath>
@@ -170,19 +169,8 @@ private:
     CLoopRecorderShell const& m_Shell;
 };
 
-CLoopRecorderShell::CLoopRecorderShell() : CPlugInShell("Reelspin", "Reelspin", nullptr, 0), m_bLive(m_bLiveContext)
-{
-    SetPluginInfo(EPlugInID(0x113), kHasEditor, s_pDelayPath, nullptr);
-}
-
-CLoopRecorderShell::~CLoopRecorderShell()
-{
-    m_bClosing = true;
-    m_DataSources.Iterate(0, static_cast<VXBaseViewDataSourceConnection*>(this)); // they ask the engine
-    LeaveGroup();
-    EnsureCountInIsTurnOff();
-    ClearDependencies();
-}
+CLoopRecorderShell::CLoopRecorderShell() : CLooperShell("Reelspin", EPlugInID(0x113), CLooperSettings(4292)) {}
+CLoopRecorderShell::~CLoopRecorderShell() { Close(); }
 
 void CLoopRecorderShell::AddOwnControllers()
 {
@@ -215,17 +203,10 @@ void CLoopRecorderShell::AddOwnControllers()
     GetController(kRecMetronome)->SetPresetValue(m_bMetronomePref ? 1.0f : 0.0f);
 }
 
-static bool GetMetronomePref()
-{
-    bool bExists;
-    return PrefsGetBool("metronomeEnabled", bExists) && bExists;
-}
-
 long CLoopRecorderShell::OnSetup()
 {
     if (NumInputChannels() != NumOutputChannels())
         throw std::invalid_argument("configuration issue");
-    m_bMetronomePref = GetMetronomePref();
     m_pEngine = std::make_unique<CLoopRecorderFX>(GetSampleRate(), std::max(NumOutputChannels(), 1L), GetMaxFrames(),
                                                   m_bLive, this);
     AddOwnControllers();
@@ -274,8 +255,8 @@ void CLoopRecorderShell::OnExecute(TProcessInfo* pInfo)
     if (engine.TakeWaveformChanged())
         m_bBufferChanged = m_bRefresh = true;
     ShowPosition();
-    if (engine.TakeCountInStart() && !m_bCountInHeld.Exchange(true))
-        Request(kCountInStarts);
+    if (engine.TakeCountInStart())
+        AskForCountIn();
     if (engine.TakeCountInEnd())
         EnsureCountInIsTurnOff();
     if (engine.TakeConcertTempo()) {
@@ -294,23 +275,6 @@ void CLoopRecorderShell::ShowPosition()
         return;
     for (long l : { kRecPosition, kRecTime })
         Set(l, float(dBeat / dBeats));
-}
-
-void CLoopRecorderShell::Set(long lIndex, float fValue, long lMode)
-{
-    GetController(int(lIndex))->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
-}
-
-void CLoopRecorderShell::UpdateUsingAutomation(long lIndex, float fValue)
-{
-    Set(lIndex, fValue);
-    AutomationCallback(lIndex, kHintChangedSilently, -1, kSourceLibrary);
-}
-
-void CLoopRecorderShell::Show(long lIndex, float fValue)
-{
-    if (CtrlValue(lIndex) != fValue)
-        UpdateUsingAutomation(lIndex, fValue);
 }
 
 // Views hear of it on the main thread
@@ -380,11 +344,8 @@ void CLoopRecorderShell::ShowTransport()
     }
     Show(kRecPlayStop, engine.IsPatchActive() && engine.transportMode() != kLooperStopped ? 1.0f : 0.0f);
     Show(kRecRecord, engine.isRecording() ? 1.0f : 0.0f);
-    if (++m_lIdleCount % 3 == 0 && m_bLive && GetMetronomePref() != m_bMetronomePref) {
-        m_bMetronomePref = !m_bMetronomePref;
-        UpdateUsingAutomation(kRecMetronome, m_bMetronomePref ? 1.0f : 0.0f);
-        RememberControlChange(kRecMetronome);
-    }
+    if (m_bLive)
+        FollowMetronomePref(kRecMetronome, kHintChangedSilently);
     Show(kRecFadeOut, engine.isFadingOut() ? 1.0f : 0.0f);
     const auto status = [this](long lIndex, bool b, long lMode) {
         if ((CtrlValue(lIndex) != 0.0f) != b)

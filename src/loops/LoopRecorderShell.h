@@ -1,8 +1,6 @@
 #pragma once
-#include "framework/PlugInShell.h"
 #include "loops/LoopRecorderFX.h"
-#include "loops/PlaybackGroups.h"
-#include "platform/FileRef.h"
+#include "loops/LooperShell.h"
 
 // Saved settings and automation store these numbers
 enum ELoopRecorderParam : long {
@@ -20,7 +18,7 @@ enum ELoopRecorderParam : long {
 
 // "Reelspin", the loop recorder. Transport buttons become commands of the engine and actions of its group; the idle
 // pass shows what the engine does.
-class CLoopRecorderShell final : public CPlugInShell, public CPlaybackGroupClient
+class CLoopRecorderShell final : public CLooperShell
 {
 public:
     enum EShellNews : unsigned { kBufferChanged = 3, kTimeSignatureChanged = 5 }; // for view data sources
@@ -45,7 +43,6 @@ public:
     ~CLoopRecorderShell() override;
 
     long GetNumControllers() const override { return kRecNumParams; }
-    bool ReservedC() override { return true; } // as the loop player does
     unsigned GetPeculiarities() const override { return kGoesOnThroughReset | kOwnTimeGrid | kPlaysWhatItRecorded; }
     long OnSetup() override;
     void OnReset() override { m_pEngine->Reset(); }
@@ -58,10 +55,6 @@ public:
     CLoopBaseFX* GetLoopEngine() const override { return m_pEngine.get(); }
 
     // LoopRecorderSettings.cpp
-    short GetCurrentSettingsVersion() override { return 17; }
-    bool CheckSettingVersion(short sVersion) override { return (sVersion & ~1) == 16; }
-    void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
-    bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
     using CPlugInShell::OnGetSettings;
     using CPlugInShell::OnSetSettings;
     long OnGetSettings(void* pBuffer) override;
@@ -73,45 +66,31 @@ public:
     // LoopRecorderEditor.cpp
     void const* GetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
-    void SetProperty(void const* pID, void const* pValue) override;
     void UserIdle() override;
     void PlugInUserDidConnect(long long llUser, bool bIsUserInterface) override;
-    void PlugInUserWillDisconnect(long long llUser, bool bIsUserInterface) override;
     void* MakeViewDataSource(VXDSPViewDataSourceType eType) override;
     static void NotificationHandler(void* pShell, unsigned uCode, void*);
-    float GetLength() const { return float(m_pEngine->looperLength()); } // beats
-    float GetDisplayLength() const { return std::min(GetLength(), 32.0f); }
-    __KolxData* GetDisplayData(float fFrom, float fTo, unsigned long uPoints, unsigned long uPointsToDisplay) const;
-    void overviewDataUsingBeats(float fFrom, float fSpan, int iPoints, float* pPairs) const;
+    float GetLength() const override { return float(m_pEngine->looperLength()); } // beats
+    float GetDisplayLength() const override { return std::min(GetLength(), 32.0f); }
+    void overviewData(float fStart, float fSpan, int iPoints, float* pPairs) const override;
     CLoopRecorderFX const& Engine() const { return *m_pEngine; }
     long Numerator() const { return long(CtrlValue(kRecNumerator)); }
     long GetMeasureNumberAtBeat(float fBeat) const { return long(fBeat) / std::max(Numerator(), 1L); }
 
 private:
-    // What the host is asked for, in place of a parameter's number
-    enum EHostRequest : long {
-        kMetronomeOff = -9999,
-        kMetronomeOn = -9998,
-        kCountInStarts = -9997,
-        kCountInEnds = -9996,
-        kStartTransport = -9995,
-        kStartTransportHere = -9994,
-        kStartWithConcertTempo = -9993,
-        kSaving = -9992
-    };
-    void Request(EHostRequest e) { AutomationCallback(e, kHintTakeOver, -1, kSourceLibrary); }
-    // Sets a parameter: kSilently, CCTRLController::kModeHost, or kModeHostText for one that has the value already
-    static constexpr long kSilently = 6;
-    void Set(long lIndex, float fValue, long lMode = kSilently);
-    void Show(long lIndex, float fValue); // when it is another one: silently, and reported
-    void UpdateUsingAutomation(long lIndex, float fValue);
+    void UpdateUsingAutomation(long lIndex, float fValue) { SetAndReport(lIndex, fValue, kHintChangedSilently); }
+    void Show(long lIndex, float fValue) // when it is another one
+    {
+        if (CtrlValue(lIndex) != fValue)
+            UpdateUsingAutomation(lIndex, fValue);
+    }
     void AddOwnControllers();
 
     void ControlChangeInternal(long lIndex, float fValue);
     void SendToGroup(long lIndex, float fValue);
     void RecordWithOrWithoutSync();
     void PlayWithOrWithoutSync();
-    void AskForCountIn();
+    void WaitForSong();
     void CloseFirstTake();
     void RecordOff();
     void DoModeAction(long lMode);
@@ -120,7 +99,6 @@ private:
     void SetNumerator(long lNumerator);
     bool IsLengthEditable() const;
     long WhenClockStarts() const;
-    void EnsureCountInIsTurnOff();
     void LooperBufferChanged(); // by the user
     void RefreshFaderStates();
     void ShowTransport();
@@ -130,19 +108,14 @@ private:
     int ImportTapeLoop(CFileRef const& file);
     void SaveTapeLoop();
     void ReportFailure(CFileRef const& file);
-    bool FindPlaybackSampleRef(CFileRef& file, __KolxDictionary* pDictionary);
 
-    const bool m_bLive;
     std::unique_ptr<CLoopRecorderFX> m_pEngine;
 
     TShared<bool> m_bBufferChanged{ false }, m_bTimeSignatureChanged{ false }, m_bRefresh{ false };
-    TShared<bool> m_bCountInHeld{ false };  // the host counts in for us
-    TShared<bool> m_bStartWanted{ false };  // the change at hand wants the song to start
     TShared<double> m_dUndoPressed{ -1.0 }; // when, or -1
     eLooperTransportMode m_eLastMode = kLooperStopped;
-    long m_lNumerator = 4, m_lIdleCount = 0;
+    long m_lNumerator = 4;
     double m_dShownTempo = 120.0;
-    bool m_bMetronomePref = false;
 
     // The file that holds the loop, or that a setting has named and nobody has found yet
     CFileRef m_TapeLoop;

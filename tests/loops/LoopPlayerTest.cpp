@@ -261,6 +261,52 @@ TEST_CASE("Starts and stops wait for beats and bars, and for a bar that is count
     CHECK(Peak(v, 48300) == 0.0f);
 }
 
+TEST_CASE("The host's song and patches start it, and it goes on after a reset")
+{
+    std::vector<float> v(96000);
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] = float(i) / 96000.0f;
+    const TTempSoundFile file(v);
+    CPlayer player;
+    player.Load(file.m_Ref);
+    player.m_Transport.Stop();
+    player.Play(480);
+    player.m_FileHost.TakeReports();
+    MainLoop::Advance(1.0); // another player may just have asked
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    CHECK(player.m_FileHost.TakeReports().find("-9994:6") != std::string::npos); // the song is to start
+    CHECK(Peak(player.Play(4800)) == 0.0f);
+    player.m_Transport.Play();
+    CHECK(player.Play(24000).back() == doctest::Approx(0.25f));
+
+    player->Reset();
+    player.m_Transport.Stop();
+    player.Play(480);
+    player.Turn(kPlayerHost, 4.0f);
+    player.m_Transport.Play();
+    CHECK(player.Play(9600).back() == doctest::Approx(0.35f));
+
+    const struct
+    {
+        long m_lOption;
+        float m_fCommand;
+    } aCases[] = { { kPlayerOnPlay, 3 }, { kPlayerOnPatchChange, 5 }, { kPlayerOnPatchChange, 1 } };
+    for (const auto& c : aCases)
+        for (float fOption : { 0.0f, 1.0f }) {
+            CAPTURE(c.m_fCommand);
+            player.Turn(kPlayerStop, 1.0f);
+            player.Play(4800);
+            player.Turn(c.m_lOption, fOption);
+            player.Turn(kPlayerHost, c.m_fCommand);
+            CHECK((Peak(player.Play(4800)) > 0.0f) == (fOption != 0.0f));
+            player.Turn(c.m_lOption, 0.0f);
+        }
+    player.Turn(kPlayerHost, 2.0f); // the patch stops
+    player.Play(4800);
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    CHECK(Peak(player.Play(4800)) == 0.0f);
+}
+
 TEST_CASE("The user fades it out and back in, and starts it anew meanwhile")
 {
     const TTempSoundFile file(std::vector<float>(96000, 0.25f));
@@ -367,6 +413,23 @@ TEST_CASE("It plays from marker to marker, waits for them, and steps between the
     }
 }
 
+TEST_CASE("A group plays along from where the song is")
+{
+    std::vector<float> v(96000);
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] = float(i) / 96000.0f;
+    const TTempSoundFile file(v);
+    CPlayer a, b;
+    for (CPlayer* p : { &a, &b }) {
+        p->Load(file.m_Ref);
+        p->Turn(kPlayerGroup, 1.0f);
+        p->Play(24000);
+    }
+    a.Turn(kPlayerSwitchRelative, 1.0f);
+    for (CPlayer* p : { &a, &b })
+        CHECK(p->Play(24000).back() == doctest::Approx(0.5f));
+}
+
 TEST_CASE("Players of a group start in the same block and go to the same places; another group stops")
 {
     const TTempSoundFile file(Noise(96000, 0.5f));
@@ -451,6 +514,41 @@ TEST_CASE("Files that can't be played are told of, and leave the one that plays 
     std::filesystem::remove(sDamaged);
 }
 
+TEST_CASE("A file's tempo counts when it has one that makes sense")
+{
+    const struct
+    {
+        char m_acWhat[20];
+        double m_dFirst, m_dSecond;
+        double m_dBeats;
+        size_t m_uAlerts;
+    } aCases[] = { { "one tempo", 120, 120, 4, 0 },
+                   { "two", 120, 90, 0, 1 },
+                   { "two again", 120, 90, 0, 0 },
+                   { "damaged", NAN, NAN, 0, 0 },
+                   { "far off", 1e300, 1e300, 0, 0 } };
+    CPlayer player;
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_acWhat);
+        const TTempSoundFile file(std::vector<float>(96010, 0.25f));
+        const TAudioFileTempo aTempi[] = { { 0, c.m_dFirst }, { 48000, c.m_dSecond } };
+        char acChunk[4 + sizeof aTempi] = { 2 };
+        std::memcpy(acChunk + 4, aTempi, sizeof aTempi);
+        CAudioFileIO(file.m_Ref, 0).AddChunk(FourCC("TMPO"), acChunk, sizeof acChunk, true);
+        TakeAlerts();
+        player.m_FileHost.m_vAnswers = { file.m_Ref };
+        player.Turn(kPlayerActions, 0.0f);
+        CHECK(TakeAlerts().size() == c.m_uAlerts);
+        player.Turn(kPlayerSync, 1.0f);
+        CHECK(player->CtrlValue(kPlayerSync) == (c.m_dBeats > 0.0 ? 1.0f : 0.0f));
+        if (c.m_dBeats > 0.0)
+            CHECK(player.Shell().Length() == c.m_dBeats);
+        player.Play(480); // the one before has stopped
+        player.Turn(kPlayerSwitchStart, 1.0f);
+        CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
+    }
+}
+
 TEST_CASE("A setting brings its file and markers back, and keeps naming a file that is missing")
 {
     const KolxReleaseScope scope;
@@ -480,6 +578,8 @@ TEST_CASE("A setting brings its file and markers back, and keeps naming a file t
     CHECK(fresh.Shell().MarkerRegion(1.0, true).m_dEnd == doctest::Approx(2.0)); // on a beat
     fresh.Turn(kPlayerSwitchStart, 1.0f);
     CHECK(fresh.Play(4800).back() == doctest::Approx(0.25f));
+    CHECK(fresh.LoadSetting(vSetting) == 0); // it is all there: nothing stops
+    CHECK(fresh.Play(4800).front() == doctest::Approx(0.25f));
 
     std::vector<CFileRef> vFiles;
     CHECK(player->GetUsedFiles(vSetting.data(), vFiles) == 1);
@@ -585,7 +685,7 @@ TEST_CASE("Opening, editing, drawing and saving go on while it plays")
     });
     std::vector<float> vPairs(200);
     for (int i = 0; !bDone; ++i) {
-        player.Shell().overviewData(0.0, 4.0, 100, vPairs.data());
+        player.Shell().overviewData(0.0f, 4.0f, 100, vPairs.data());
         player->Idle();
         if (i % 4 == 0)
             player.Load(i % 8 ? a.m_Ref : b.m_Ref);

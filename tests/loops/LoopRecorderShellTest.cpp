@@ -466,7 +466,7 @@ TEST_CASE("Saving, loading and drawing go on while the loop is recorded and play
     });
     std::vector<float> vPairs(200);
     for (int i = 0; !bDone; ++i) {
-        recorder.Shell().overviewDataUsingBeats(0.0f, 4.0f, 100, vPairs.data());
+        recorder.Shell().overviewData(0.0f, 4.0f, 100, vPairs.data());
         recorder->Idle();
         if (i % 8 == 0)
             recorder.Save();

@@ -33,7 +33,7 @@ CMonolithBackplane::CMonolithBackplane(CProcData& p, long lOutputs, long lInputs
       m_BodyEQ(p, std::max(lOutputs, 2L)),
       m_Delay(p, long(kDelaySeconds * p.m_fFs), pfAngles ? 4 : 2, pfAngles ? kDelayAngles : nullptr,
               pfAngles ? lOutputs : 2, pfAngles, pfAngles ? lOutputs : 2, pfAngles),
-      m_Level(CGlide::Frames(kGainMs, p.m_fFs), 1.0f)
+      m_DelayInput(CGlide::Frames(kGainMs, p.m_fFs)), m_Level(CGlide::Frames(kGainMs, p.m_fFs), 1.0f)
 {
     for (long lSet : { 0, 1 })
         for (auto& pVoice : m_aavpVoices[size_t(lSet)]) {
@@ -165,6 +165,7 @@ void CMonolithBackplane::Reset()
     Vec::Clear(Line(kChannelPressure), Vec::TLen(m_pProcData.m_lNumControlBlocks));
     m_BodyEQ.Reset();
     m_Delay.Reset();
+    m_DelayInput.JumpTo(1.0f);
     m_Sampler.Reset();
     m_Expression.Reset();
     m_fExpression = 1.0f;
@@ -362,6 +363,7 @@ void CMonolithBackplane::SetDelayUsed(bool bOn)
     m_bDelay = bOn;
     if (bOn && !m_Delay.GetUsed()) {
         m_Delay.Reset(); // no old echoes
+        m_DelayInput.JumpTo(m_lNumVoicesInUse > 0 ? 0.0f : 1.0f);
         m_Delay.SetUsed(true);
     }
     m_lDelayFade = 2 * CGlide::Frames(kGainMs, m_pProcData.m_fFs);
@@ -376,7 +378,17 @@ void CMonolithBackplane::SetDelayLevel(float fWet)
 
 void CMonolithBackplane::ProcessDelay()
 {
+    // Switched on while a note sounds, it takes the sound in gently: a note cut in two would come back as a click
+    const long lFrames = m_pProcData.m_lFrames, lChannels = std::max(m_lNumOutputs, 2L);
+    const TRamp input = m_Delay.GetUsed() ? m_DelayInput.To(1.0f, lFrames) : TRamp();
+    for (long c = 0; c < lChannels && input.Moves(); ++c) {
+        float *const pSound = Audio(0, 2 + c), *const pRest = Audio(1, 2 + c);
+        input.Mix(pSound, CGen::m_pNullBuf, pRest, lFrames);
+        input.Scale(pSound, pSound, lFrames);
+    }
     m_Delay.Process();
+    for (long c = 0; c < lChannels && input.Moves(); ++c)
+        Vec::Add(Audio(1, 2 + c), Audio(0, 2 + c), Audio(0, 2 + c), Vec::TLen(lFrames));
     if (!m_bDelay && m_Delay.GetUsed() && (m_lDelayFade -= m_pProcData.m_lFrames) <= 0)
         m_Delay.SetUsed(false);
 }

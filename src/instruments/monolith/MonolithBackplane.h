@@ -324,6 +324,7 @@ private:
     CCrossfeedDelay m_Delay;
     float m_fDelayWet = 0.5f;
     bool m_bDelay = false;
+    CGlide m_DelayInput;
     long m_lDelayFade = 0, m_lTail = 0; // frames
     float m_fExpression = 1.0f, m_fLevel = 1.0f;
     CSoftGlide m_Expression;

@@ -361,6 +361,7 @@ void CMonolithVoice::ProcessDst()
     for (CBoundGuard& guard : m_aGuards)
         guard.Process();
     m_PickupMixer.Process();
+    TakeWaveShape();
     m_WaveShaper.Process();
     m_Filter.Process();
     m_Limiter.Process();
@@ -373,6 +374,19 @@ void CMonolithVoice::ProcessDst()
             Vec::Add(m_apSound[i], m_apOutputs[i], m_apOutputs[i], Vec::TLen(m_ProcData.m_lFrames));
     if (m_aGuards[0].IsTripped() || m_aGuards[1].IsTripped())
         Reset();
+}
+
+// From one shape to another there is a moment without any, or it would click
+void CMonolithVoice::TakeWaveShape()
+{
+    if (m_lWaveShape == m_lOldWaveShape)
+        return;
+    const bool bSilent = !m_WaveShaper.GetActive();
+    if (bSilent) {
+        m_lOldWaveShape = m_lWaveShape;
+        m_WaveShaper.Set(&CWaveShaper::SetType, CWaveShaper::eWSType(m_lWaveShape));
+    }
+    m_WaveShaper.SetActive(bSilent);
 }
 
 void CMonolithVoice::FadeOut()

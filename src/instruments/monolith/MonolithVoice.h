@@ -173,7 +173,11 @@ public:
 
     // Wave shaper and filter
     void SetWaveShapeUsed(bool b) { m_WaveShaper.SetUsed(b); }
-    void SetWaveShapeType(long l) { m_WaveShaper.Set(&CWaveShaper::SetType, CWaveShaper::eWSType(l)); }
+    void SetWaveShapeType(long l)
+    {
+        m_lWaveShape = l;
+        TakeWaveShape();
+    }
     void SetWaveShapeInScale(float f) { m_WaveShaper.Set(&CWaveShaper::SetInputScale, f); }
     void SetWaveShapeVari(float f) { m_WaveShaper.Set(&CWaveShaper::SetShape, f); }
     void SetWSLimiterType(long l) { m_Limiter.SetType(CWaveShaper::eWSType(l)); }
@@ -269,6 +273,7 @@ private:
     }
     void SetMorphEnvLevel(long lPoint, int iAxis, float f);
     void ListExciters();
+    void TakeWaveShape();
     void FadeOut();
 
     CProcData& m_ProcData;
@@ -290,6 +295,7 @@ private:
     CMixer m_PickupMixer;
     std::unique_ptr<CMixer> m_pSurroundMixer;
     TMonolithStage<CWaveShaper> m_WaveShaper;
+    long m_lWaveShape = 0, m_lOldWaveShape = -1;
     TMonolithStage<CStateVarTV> m_Filter;
     CWaveShaper m_Limiter;
 

@@ -42,7 +42,7 @@ private:
         CAlignedBuffer<float> m_vValues;
         void GoTo(float& fValue, float fShare);
         bool m_bMoves = true, m_bStarts = true;
-        long m_lValid = 0; // so many values still are what was set
+        long m_lValid = 0;                  // so many values still are what was set
         float m_fFrom = 0.0f, m_fTo = 0.0f; // at both ends of the last control block
     };
     std::vector<std::unique_ptr<TRow>> m_vRows;

@@ -6,8 +6,7 @@ bool CNumberDisplay::MapStringToFaderPos(char const* pText, long& lPosition)
 {
     lPosition = 0;
     float fNumber;
-    return ParseNumber(pText, fNumber) &&
-           m_pController->MapValueToFaderPos(m_Scale.m_pfnValue(fNumber), lPosition);
+    return ParseNumber(pText, fNumber) && m_pController->MapValueToFaderPos(m_Scale.m_pfnValue(fNumber), lPosition);
 }
 
 bool CNumberDisplay::MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition)

@@ -307,21 +307,28 @@ void CZestFX::Play(const TProcessInfo& info, long lFrom, long lFrames)
     m_Limiter.Process();
 }
 
-void CZestFX::Show(const TProcessInfo& info)
+void CZestFX::TakePeaks(float const* const* ppSound, long lFrames, float* pPeaks) const
 {
     for (long c = 0; c < m_lNumOutputs; ++c)
-        m_afPeak[c] = std::max(m_afPeak[c], Vec::MaxMagnitude(info.m_ppOutputs[c], Vec::TLen(info.m_lFrames)));
+        pPeaks[c] = std::max(pPeaks[c], Vec::MaxMagnitude(ppSound[c], Vec::TLen(lFrames)));
+}
+
+void CZestFX::Show(const TProcessInfo& info)
+{
+    TakePeaks(info.m_ppOutputs, info.m_lFrames, m_aafPeaks[1]);
     m_lSinceShown += info.m_lFrames;
     if (float(m_lSinceShown) < 0.01f * m_fFs) // no screen is faster
         return;
     m_lSinceShown = 0;
     const long long llAt = info.m_lPosition + info.m_lFrames - GetProcessDelay();
-    for (unsigned i = 0; i < 2; ++i)
+    for (unsigned i = 0; i < 2; ++i) {
         m_pShown->Post(kShownLfo1 + i, double(m_aLfos[i].m_fLast), llAt);
+        const long c = std::min(long(i), m_lNumOutputs - 1); // a single channel is both
+        m_pShown->Post(kShownInput + i, double(DbFromGain(m_aafPeaks[0][c])), llAt);
+        m_pShown->Post(kShownOutput + i, double(DbFromGain(m_aafPeaks[1][c])), llAt);
+    }
     m_pShown->Post(kShownEnvelope, m_bFollows ? double(m_fEnvelope) : 0.0, llAt);
-    for (unsigned c = 0; c < 2; ++c) // a single output is both
-        m_pShown->Post(kShownOutput + c, double(DbFromGain(m_afPeak[std::min(long(c), m_lNumOutputs - 1)])), llAt);
-    m_afPeak[0] = m_afPeak[1] = 0.0f;
+    std::fill_n(m_aafPeaks[0], 4, 0.0f);
 }
 
 long CZestFX::OnProcess(TProcessInfo* pInfo)
@@ -336,6 +343,8 @@ long CZestFX::OnProcess(TProcessInfo* pInfo)
         CopyFinite(pInfo->m_ppInputs[std::min(c, m_lNumInputs - 1)], m_apSound[c], lFrames);
         gain.Scale(m_apSound[c], m_apSound[c], lFrames);
     }
+    if (m_pShown)
+        TakePeaks(m_apSound, lFrames, m_aafPeaks[0]);
     m_Blocks.Run(
         *pInfo, [=, this](long lFrom, long lPart) { Modulate(*pInfo, lFrom, lPart); },
         [=, this](long lFrom, long lPart, bool bGoesOn) {

@@ -62,6 +62,7 @@ private:
     void RunEnvelope(const TProcessInfo& info, long lFrom, long lFrames);
     void Follow(const TProcessInfo& info, long lFrom, long lFrames, float* pOut);
     void Play(const TProcessInfo& info, long lFrom, long lFrames);
+    void TakePeaks(float const* const* ppSound, long lFrames, float* pPeaks) const;
     void Show(const TProcessInfo& info);
 
     CSyncValues const* m_pShown;
@@ -78,7 +79,7 @@ private:
     CEnvFollower m_Follower;
     CModulationAim m_EnvelopeAim;
     CAlignedBuffer<float> m_vEnvelope;
-    float m_fAttack = -1.0f, m_fRelease = -1.0f; // as the follower has them
+    float m_fAttack = -1.0f, m_fRelease = -1.0f;  // as the follower has them
     float m_fFollowed = 0.0f, m_fEnvelope = 0.0f; // at the end of the last block: its level, and what it does
     bool m_bFollows = false;
 
@@ -94,7 +95,7 @@ private:
     CZestFXLimiter m_Limiter;
 
     CGlide m_InputGain;
-    float m_afPeak[2] = {}; // of the outputs since they were shown
+    float m_aafPeaks[2][2] = {}; // of inputs and outputs since they were shown
     long m_lSinceShown = 0;
     bool m_bDistortionOn = false, m_bFilterOn = false, m_bUsedChanged = true;
     float m_afDrive[3] = {}, m_fCutoff = 0.0f;

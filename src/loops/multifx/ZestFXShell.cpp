@@ -14,16 +14,19 @@
 
 using C = CCTRLController;
 
-static constexpr CNumberDisplay::TScale
-    kReductionScale = { "%.0f", [](float v) { return DbFromGain(1.0f - v); },
-                        [](float x) { return 1.0f - GainFromDb(x); } },
-    kReleaseScale = { "%.0f", CZestCompressor::ConvertReleaseUnitToMs,
-                      [](float x) { return std::log10(0.2f * std::max(x, 5.0f)) / 3.0f; } },
-    kEnvelopeScale = { "%2.2f", [](float v) { return 0.001f * EnvelopeMsOf(v); },
-                       [](float x) { // seconds, or milliseconds when there are many
-                           const float fMs = x <= 10.0f ? 1000.0f * x : x;
-                           return fMs <= 1000.0f ? (fMs - 10.0f) / 1980.0f : 0.5f + (fMs - 1000.0f) / 18000.0f;
-                       } };
+static float ValueOfRelease(float fMs) { return std::log10(0.2f * std::max(fMs, 5.0f)) / 3.0f; }
+static float ValueOfEnvelope(float f) // seconds, or milliseconds when there are many
+{
+    const float fMs = f <= 10.0f ? 1000.0f * f : f;
+    return fMs <= 1000.0f ? (fMs - 10.0f) / 1980.0f : 0.5f + (fMs - 1000.0f) / 18000.0f;
+}
+
+static constexpr CNumberDisplay::TScale kReductionScale = { "%.0f", [](float v) { return DbFromGain(1.0f - v); },
+                                                            [](float fDB) { return 1.0f - GainFromDb(fDB); } };
+static constexpr CNumberDisplay::TScale kReleaseScale = { "%.0f", CZestCompressor::ConvertReleaseUnitToMs,
+                                                          ValueOfRelease };
+static constexpr CNumberDisplay::TScale kEnvelopeScale = { "%2.2f", [](float v) { return 0.001f * EnvelopeMsOf(v); },
+                                                           ValueOfEnvelope };
 
 template <const CNumberDisplay::TScale& kScale> static void ShowAs(C& c)
 {

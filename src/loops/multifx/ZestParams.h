@@ -1,6 +1,6 @@
 #pragma once
 
-// Zest FX's parameters. Settings and automation store these numbers; the gaps were other parameters once.
+// Zest FX's parameters. Settings and automation store these numbers.
 enum EZestParam : int {
     kBandPass = 1, kBandPassOn, kLowCutoff, kHighCutoff, kLowResonance, kHighResonance, kRejectMix, kBandPassType,
     kDistortion = 13, kDistortionOn, kDistortionType1, kDrive1, kDistortionType2, kDrive2, kDistortionType3, kDrive3,

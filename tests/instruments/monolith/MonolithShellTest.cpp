@@ -1,7 +1,7 @@
 // The plug-in around the physical-modelling synthesizer
 #include "instruments/monolith/shell/MonolithShell.h"
 #include "Sound.h"
-#include "framework/TestHost.h"
+#include "framework/TestPlayer.h"
 #include <cstring>
 #include <doctest/doctest.h>
 #include <set>
@@ -31,21 +31,18 @@ struct TMonolith
     }
     bool Offers(long i, long lEntry) { return m_PlugIn->GetController(int(i))->GetFaderPosEnabled(lEntry); }
 
-    CTestPlugIn m_PlugIn;
+    CTestPlayer m_PlugIn;
 };
 
 // A setting that can be written again as older or broken ones were
 struct TSetting
 {
-    explicit TSetting(TMonolith& from) : m_v(size_t(from->GetSettings(nullptr, nullptr)))
-    {
-        from->GetSettings(m_v.data(), nullptr);
-    }
+    explicit TSetting(TMonolith& from) : m_v(from.m_PlugIn.Settings()) {}
     long Load(TMonolith& to, long lFlags = 0) { return to->SetSettings(m_v.data(), long(m_v.size()), lFlags, nullptr); }
     void Put(size_t uAt, uint32_t u) { std::memcpy(m_v.data() + uAt, &u, 4); }
     void Insert(std::initializer_list<int32_t> head, std::vector<float> const& vValues = {}) // a chunk, as the first
     {
-        std::vector<char> v(4 * (head.size() + vValues.size()));
+        std::vector<unsigned char> v(4 * (head.size() + vValues.size()));
         std::memcpy(v.data(), head.begin(), 4 * head.size());
         std::memcpy(v.data() + 4 * head.size(), vValues.data(), 4 * vValues.size());
         m_v.insert(m_v.begin() + kChunks, v.begin(), v.end());
@@ -60,7 +57,7 @@ struct TSetting
 
     static constexpr size_t kChunks = 24 + 4 * 580;
     static constexpr int32_t kRecording = 0x46454E56, kPoint = 0x4D525048;
-    std::vector<char> m_v;
+    std::vector<unsigned char> m_v;
 };
 
 static const std::vector<float> kRise = { 0.0f, 0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.8f };
@@ -166,6 +163,15 @@ TEST_CASE("Monolith's settings come back with recordings, edits and exact key sc
     for (long i : { 39, 53, 232, 237, 251, 638 })
         CHECK(other[i] == (i == 232 ? 0.0f : m[i]));
     CHECK(TSetting(other).m_v == edited.m_v);
+
+    TMonolith third;
+    third.Set(17, 2.0f);
+    TSetting song(third);
+    third.Set(17, 3.0f);
+    CHECK(song.Load(third, 1) == 0);
+    CHECK(third[17] == 2.0f);
+    CHECK(song.Load(other, 0x40) == 0); // what belongs to the player, and nothing of the sound
+    CHECK(other.Values({ 17, 237 }) == "2 2 ");
 
     other.Set(638, 0.0f); // as it was recorded
     CHECK(other[237] == 3.0f);
@@ -313,6 +319,8 @@ TEST_CASE("Monolith's editors get its graphs, and hear when these change")
 
     // The string is shown while it swings, and once more
     CHECK(!editor.Hears(m, 1004));
+    m.Set(38, 0.3f);
+    CHECK(editor.Hears(m, 1004));
     m.m_PlugIn.Note(m.m_PlugIn.m_lPosition, 60, 100);
     for (int i = 0; i < 10; ++i)
         m.m_PlugIn.Run(512);

@@ -125,7 +125,18 @@ TEST_CASE("Modelled strings: nothing that is switched while notes sound clicks")
         { "nothing", [](TMonolithPlayer&) {} },
         { "a voice is taken away", [](TMonolithPlayer& p) { p.Note(36, 1); } },
         { "render mode", [](TMonolithPlayer& p) { p.Set(14, 2.0f); } },
-        { "delay on", [](TMonolithPlayer& p) { p.Set(402, 1.0f); } },
+        { "delay on, and its first echo",
+          [](TMonolithPlayer& p) {
+              p.Set(405, 50.0f);
+              p.Set(402, 1.0f);
+          } },
+        { "wave shape",
+          [](TMonolithPlayer& p) {
+              p.SetAllPoints(18, 0.5f);
+              p.Set(101, 1.0f);
+              p.Play(4800);
+              p.Set(102, 2.0f);
+          } },
         { "filter on", [](TMonolithPlayer& p) { p.Set(107, 1.0f); } },
         { "pickup moves", [](TMonolithPlayer& p) { p.SetAllPoints(16, 0.6f); } },
         { "fewer voices", [](TMonolithPlayer& p) { p.Set(2, 1.0f); } },

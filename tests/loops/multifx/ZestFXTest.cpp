@@ -54,7 +54,8 @@ TEST_CASE("Nothing clicks when modules change their order, their type or their s
         v.insert(v.end(), vAfter.begin(), vAfter.end());
         const float fAround = std::max(LargestBend(v, kChange - 12000, kChange - 16), LargestBend(v, kSettled));
         CHECK(LargestBend(v, kChange - 16, kSettled) < 1.5f * fAround + 0.001f);
-        CHECK(Difference(std::vector<float>(v.end() - 4800, v.end()), std::vector<float>(v.begin() + 4800, v.begin() + 9600)) > 1e-4f); // it is heard
+        CHECK(Difference(std::vector<float>(v.end() - 4800, v.end()),
+                         std::vector<float>(v.begin() + 4800, v.begin() + 9600)) > 1e-4f); // it is heard
     }
 }
 
@@ -161,7 +162,10 @@ TEST_CASE("Knobs and targets tell what they do with the filter's type, and are o
     CHECK(Targets(zest, kXTarget1, kDrive2) == "Distortion Tube");
 }
 
-static void Put(std::vector<unsigned char>& v, size_t uAt, auto value) { std::memcpy(v.data() + uAt, &value, sizeof value); }
+static void Put(std::vector<unsigned char>& v, size_t uAt, auto value)
+{
+    std::memcpy(v.data() + uAt, &value, sizeof value);
+}
 
 TEST_CASE("The order of modules is complete or stays")
 {
@@ -169,10 +173,12 @@ TEST_CASE("The order of modules is complete or stays")
                       sOther = "filter bandpass dist1 dist2 modfx dist3 bassenhancer compressor bandreject ";
     TZest zest;
     CHECK(zest.Order() == sFirst);
-    zest.SetOrder({ "filter", "filter", "dist1", "dist2", "modfx", "dist3", "bassenhancer", "compressor", "bandreject" });
+    zest.SetOrder(
+        { "filter", "filter", "dist1", "dist2", "modfx", "dist3", "bassenhancer", "compressor", "bandreject" });
     zest.SetOrder({ "filter", "bandpass" });
     CHECK(zest.Order() == sFirst);
-    zest.SetOrder({ "filter", "bandpass", "dist1", "dist2", "modfx", "dist3", "bassenhancer", "compressor", "bandreject" });
+    zest.SetOrder(
+        { "filter", "bandpass", "dist1", "dist2", "modfx", "dist3", "bassenhancer", "compressor", "bandreject" });
     CHECK(zest.Order() == sOther);
 
     std::vector<unsigned char> vSettings = zest.Settings();
@@ -194,7 +200,8 @@ TEST_CASE("Settings of the version before have their values under other numbers"
     Put(v, 4, uint16_t(6));
     Put(v, 8, kCount);
     std::fill(v.begin() + 24, v.end(), uint8_t(0));
-    const std::pair<size_t, float> aOld[] = { { 11, 0.75f }, { 14, 1.0f }, { 16, 1.0f }, { 18, 25.0f }, { 59, 11.0f }, { 60, 76.0f }, { 85, 14.0f }, { 42, 0.5f } };
+    const std::pair<size_t, float> aOld[] = { { 11, 0.75f }, { 14, 1.0f },  { 16, 1.0f },  { 18, 25.0f },
+                                              { 59, 11.0f }, { 60, 76.0f }, { 85, 14.0f }, { 42, 0.5f } };
     for (const auto& [uIndex, fValue] : aOld)
         Put(v, 24 + 4 * uIndex, fValue);
 
@@ -236,7 +243,8 @@ TEST_CASE("Presets of the predecessor find their exciter a place among the disto
     zest.Set(kMix, 0.3f);
     std::vector<unsigned char> vNoName = preset(2.0f, 53, {});
     std::fill(vNoName.begin() + 4, vNoName.end(), uint8_t('x'));
-    for (auto const& v : { preset(4.0f, 53, {}), preset(2.0f, 54, {}), preset(2.0f, -1, {}), preset(1.0f, 18, {}), vNoName })
+    for (auto const& v :
+         { preset(4.0f, 53, {}), preset(2.0f, 54, {}), preset(2.0f, -1, {}), preset(1.0f, 18, {}), vNoName })
         CHECK(zest.Load(v) != 0);
     CHECK(zest.Get(kMix) == doctest::Approx(0.3f)); // a refused one changes nothing
 }

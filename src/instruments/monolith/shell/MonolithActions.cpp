@@ -1,6 +1,6 @@
 // What the action menus do: copying and pasting points of the morph, envelopes with their recordings, and the delay
 #include "instruments/monolith/shell/MonolithShell.h"
-#include "params/CTRLMenu.h"
+#include <utility>
 
 using C = CCTRLController;
 
@@ -42,12 +42,12 @@ bool CMonolithShell::ClipboardToCtrl(long lFirst, long lCount, float const* pVal
 
 bool CMonolithShell::ClipboardXCtrl(long lFirst, long lCount, float* pValues, long lMode)
 {
-    if (!pValues)
-        return false;
-    std::vector<float> vBefore(pValues, pValues + std::max(lCount, 0L));
-    CtrlToClipboard(lFirst, lCount, vBefore.data());
-    const bool bDone = ClipboardToCtrl(lFirst, lCount, pValues, lMode);
-    std::copy(vBefore.begin(), vBefore.end(), pValues);
+    bool bDone = pValues != nullptr;
+    for (long i = 0; i < lCount && bDone; ++i)
+        if (C* const p = GetController(int(lFirst + i))) {
+            const float fBefore = p->GetValue();
+            bDone = p->SetValue(std::exchange(pValues[i], fBefore), lMode, nullptr, -1, kSourceLibrary);
+        }
     return bDone;
 }
 
@@ -56,24 +56,22 @@ bool CMonolithShell::ClipboardXCtrl(long lFirst, long lCount, float* pValues, lo
 void CMonolithShell::DoPointAction(long lAction)
 {
     enum { kCopyPoint = 1, kCopyPosition, kPastePoint, kExchangePoint, kPasteToAll };
-    constexpr long kCount = CMonolithBackplane::kMorphValues;
     if (lAction <= 0)
         return;
     const long lPoint = MorphValue(long(CtrlValue(kSelectedPoint)), 0);
     if (lAction == kCopyPoint || lAction == kCopyPosition) {
-        m_vPointClipboard.resize(kCount);
-        CtrlToClipboard(lAction == kCopyPoint ? lPoint : long(kFirstMorphResult), kCount, m_vPointClipboard.data());
+        m_bPointClipboardOK =
+            CtrlToClipboard(lAction == kCopyPoint ? lPoint : long(kFirstMorphResult), kMorphValues, m_afPointClipboard);
         for (int i : { kPastePoint, kExchangePoint, kPasteToAll })
             EnableEntry(kPointAction, float(i), true);
-    } else if (!m_vPointClipboard.empty()) {
-        float* const pValues = m_vPointClipboard.data();
+    } else if (m_bPointClipboardOK) {
         if (lAction == kPastePoint)
-            ClipboardToCtrl(lPoint, kCount, pValues, C::kModeHost);
+            ClipboardToCtrl(lPoint, kMorphValues, m_afPointClipboard, C::kModeHost);
         else if (lAction == kExchangePoint)
-            ClipboardXCtrl(lPoint, kCount, pValues, C::kModeHost);
+            ClipboardXCtrl(lPoint, kMorphValues, m_afPointClipboard, C::kModeHost);
         else if (lAction == kPasteToAll)
-            for (long p = 0; p < CMonolithBackplane::kMorphPoints; ++p)
-                ClipboardToCtrl(MorphValue(p, 0), kCount, pValues, C::kModeHost);
+            for (long p = 0; p < kMorphPoints; ++p)
+                ClipboardToCtrl(MorphValue(p, 0), kMorphValues, m_afPointClipboard, C::kModeHost);
     }
     Set(kPointAction, 0.0f, C::kSnap | C::kFilter);
 }

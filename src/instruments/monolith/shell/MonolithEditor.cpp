@@ -145,7 +145,7 @@ void CMonolithShell::Notify(long lCode, void const* pData)
 // Graphs are announced until they have been fetched
 void CMonolithShell::UserIdle()
 {
-    if (!m_pSynth)
+    if (!m_pSynth || NumPlugInUsers() == 0)
         return;
     static constexpr struct TGraph
     {
@@ -161,15 +161,14 @@ void CMonolithShell::UserIdle()
         { kBody, kBodyGraph, 0 },
     };
     const auto tell = [this](long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); };
-    for (TGraph const& graph : kGraphs)
-        if (graph.m_lSegments == 0) {
-            if (m_pSynth->GetGraphDirty(graph.m_lGraph, -1))
-                tell(graph.m_lProperty);
-        } else {
-            for (long s = 0; s < graph.m_lSegments; ++s)
-                if (m_pSynth->GetGraphDirty(graph.m_lGraph, s + 1))
-                    tell(graph.m_lProperty + s);
-        }
+    const bool bNewString = m_bNewString.Take(), bNewMorphView = m_bNewMorphView.Take();
+    for (TGraph const& graph : kGraphs) {
+        const bool bAgain =
+            (graph.m_lGraph == kString && bNewString) || (graph.m_lGraph == kMorphEnvGraph && bNewMorphView);
+        for (long s = 0; s < std::max(graph.m_lSegments, 1L); ++s)
+            if (m_pSynth->GetGraphDirty(graph.m_lGraph, graph.m_lSegments > 0 ? s + 1 : -1) || bAgain)
+                tell(graph.m_lProperty + s);
+    }
     for (auto [lEnv, lProperty] : { std::pair(0, kEnv1Waits), { 1, kEnv2Waits }, { -1, kMorphWaits } })
         if (KolxBoolIsTrue(GetProperty_GraphEnvelopeRecordEnabled(lEnv)))
             tell(lProperty);

@@ -10,6 +10,7 @@
 using C = CCTRLController;
 
 static constexpr long kQuietly = C::kSnap | C::kFilter;
+static constexpr float kBodyTail = 0.2f; // seconds
 
 std::atomic<int32_t> CMonolithShell::m_i32Instances{ 0 };
 
@@ -50,6 +51,7 @@ long CMonolithShell::OnSetup()
 {
     m_bMultiChannelOut = GetOutputBusFormat(0) != TAudioBusFormat(2);
     CreateSynthCore();
+    m_vViaMenus.clear();
     AddParameters();
     AddSyncDependencies();
     AddViewDependencies();
@@ -136,52 +138,6 @@ void CMonolithShell::ResetToDefaultValue()
     Set(kResolutionHigh, 18.0f);
 }
 
-// A struck steel string that sings on, brighter with force; vibrato on the wheel. The corners of the morph pad: near
-// the bridge, a bell, damped by hand, and soft in the middle.
-void CMonolithShell::SetStartSound()
-{
-    enum EMorphValue {
-        kStiffness,
-        kInnerLoss,
-        kMediaLoss,
-        kPosition = 4,
-        kStrength,
-        kPickupA = 16,
-        kPickupB,
-        kCutoff = 20
-    };
-    struct TValue
-    {
-        int m_iIndex;
-        float m_fValue;
-    };
-    static constexpr TValue kSound[] = {
-        { 2, 16 },      { 9, 2 },      { 39, 0.08f }, { 40, 0.3f },  { 55, 0.22f }, { 56, 0.5f },  { 59, 2 },
-        { 61, 0.13f },  { 62, 0.75f }, { 93, 0.06f }, { 94, 0.25f }, { 96, 0.4f },  { 97, 0.2f },  { 107, 1 },
-        { 109, 0.75f }, { 111, 0.5f }, { 112, 0.4f }, { 120, 800 },  { 134, 5.5f }, { 141, 1 },    { 143, 2 },
-        { 145, 0.1f },  { 394, 1 },    { 395, 12 },   { 396, 0.5f },
-    };
-    struct TPointValue
-    {
-        long m_lPoint, m_lValue;
-        float m_fValue;
-    };
-    static constexpr TPointValue kCorners[] = {
-        { 1, kInnerLoss, 0.02f }, { 1, kPosition, 0.05f }, { 1, kPickupA, 0.03f },  { 1, kPickupB, 0.08f },
-        { 1, kCutoff, 0.9f },     { 2, kStiffness, 0.6f }, { 2, kInnerLoss, 0.02f }, { 2, kMediaLoss, 0.2f },
-        { 2, kPosition, 0.3f },   { 2, kPickupA, 0.2f },   { 2, kPickupB, 0.35f },  { 2, kStrength, 0.6f },
-        { 3, kInnerLoss, 0.35f }, { 3, kMediaLoss, 0.6f }, { 3, kCutoff, 0.65f },   { 3, kStrength, 0.9f },
-        { 4, kPosition, 0.45f },  { 4, kPickupA, 0.4f },   { 4, kPickupB, 0.5f },   { 4, kCutoff, 0.6f },
-    };
-    for (TValue const& value : kSound)
-        Set(value.m_iIndex, value.m_fValue);
-    for (long p = 1; p < CMonolithBackplane::kMorphPoints; ++p)
-        for (long k = 0; k < CMonolithBackplane::kMorphValues; ++k)
-            Set(MorphValue(p, k), CtrlValue(MorphValue(0, k)));
-    for (TPointValue const& value : kCorners)
-        Set(MorphValue(value.m_lPoint, value.m_lValue), value.m_fValue);
-}
-
 // ---- Parameters
 
 void CMonolithShell::Set(long lIndex, float fValue, long lMode)
@@ -209,7 +165,10 @@ void CMonolithShell::ControlChange(long lIndex)
     case kEnv1Action:
     case kEnv2Action: return DoEnvelopeAction(kEnvelopes[lIndex - kMorphEnvAction], long(f));
     case kDelayAction: return DoDelayAction(long(f));
-    case kRelease: SetRegionGate(long(0.004f * f * GetSampleRate())); break; // to -80 dB
+    case kRelease: SetRegionGate(long((0.003f * f + kBodyTail) * GetSampleRate())); break; // to -80 dB
+    case kStiffness: m_bNewString = true; break;
+    case kMorphByPad:
+    case kMorphByEnv: m_bNewMorphView = true; break;
     default: break;
     }
     m_pSynth->ControlChange(lIndex, f);

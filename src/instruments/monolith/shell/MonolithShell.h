@@ -2,6 +2,7 @@
 #include "framework/PlugInShell.h"
 #include "instruments/monolith/Monolith.h"
 
+class CChunkReader;
 class CDEPMIDICtrlLearn;
 
 // The physical-modelling synthesizer as a plug-in. Its parameters stand at the indices by which the engine knows them;
@@ -26,6 +27,9 @@ public:
         kLastKeyScale = 56,
         kInnerLossRelease = 44,
         kMediaLossRelease,
+        kStiffness = 38,
+        kSurroundRange = 98,
+        kSurroundDiversity,
         kRelease = 120,
         kRecord1 = 232,
         kRecord2 = 282,
@@ -89,9 +93,14 @@ public:
     int DelayedParameterChangeCapacity() override { return 100; }
     void const* GetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
+    void SetProperty(void const* pID, void const* pValue) override
+    {
+        if (pValue)
+            CPlugInShell::SetProperty(pID, pValue);
+    }
     void Notify(long lCode, void const* pData) override;
     void UserIdle() override;
-    // Envelopes: 0 and 1 control envelopes, -1 the morph pad's. Segments count from 0.
+    // After a set-up. Envelopes: 0 and 1 control envelopes, -1 the morph pad's. Segments count from 0.
     void const* GetProperty_StringGraphData();
     void const* GetProperty_GraphMorphXYSegment(unsigned uSegment);
     void const* GetProperty_GraphEnvelopeSegment(unsigned uEnvelope, unsigned uSegment);
@@ -120,6 +129,8 @@ private:
     void ResetToDefaultValue();
     void SetStartSound();
     // The parameters of the morph's points: 0 the centre, 1 to 4 the corners
+    static constexpr long kMorphPoints = CMonolithBackplane::kMorphPoints,
+                          kMorphValues = CMonolithBackplane::kMorphValues;
     static int MorphValue(long lPoint, long lValue) { return int(kFirstMorphValue + 27 * lPoint + lValue); }
 
     void Set(long lIndex, float fValue, long lMode = CCTRLController::kModeHost);
@@ -153,7 +164,9 @@ private:
     bool ClipboardXCtrl(long lFirst, long lCount, float* pValues, long lMode); // exchanges them
 
     // Settings
-    void RestoreChunks(tSetHeader const& header, unsigned char const* pChunks, long lBytes);
+    void RestoreRecordings(CChunkReader& chunks);
+    void RestoreKeyScales(CChunkReader& chunks);
+    void RestoreMorphPoints(CChunkReader& chunks);
 
     // What can be pasted into every instance; empty: nothing yet. The main thread's.
     struct TCopiedEnvelope
@@ -176,8 +189,10 @@ private:
     std::vector<int> m_vViaMenus;
     char m_aacControllerNames[2][64] = { "Ctrl A", "Ctrl B" }, m_aacCompareTexts[2][64] = { "Empty", "Empty" };
     float m_afSavedCtrlAssign[kLastAssignment - kFirstAssignment + 1] = {};
-    std::vector<float> m_vPointClipboard;
+    float m_afPointClipboard[kMorphValues] = {};
+    bool m_bPointClipboardOK = false;
     bool m_abCanPaste[3] = {}; // morph envelope, control envelope, delay: as the menus show it
     TShared<int> m_iNewBendRange{ -1 }, m_iNewMonoBendRange{ -1 }; // came as MIDI; the parameters follow
+    TShared<bool> m_bNewString{ false }, m_bNewMorphView{ false }; // for editors to draw again
     std::vector<unsigned char> m_vSetting;                         // as built when its size was asked for
 };

@@ -485,7 +485,7 @@ void CMonolithShell::AddMorphPoints()
     {
         std::string m_sName, m_sShortName, m_sPath;
     };
-    static constexpr size_t kPoints = CMonolithBackplane::kMorphPoints, kValues = CMonolithBackplane::kMorphValues;
+    static constexpr size_t kPoints = kMorphPoints, kValues = kMorphValues;
     static const auto s_Names = [this] { // parameters keep pointers to them
         std::array<std::array<TNames, kValues>, kPoints> names;
         for (size_t k = 0; k < kValues; ++k) {

@@ -1,0 +1,162 @@
+#include "loops/LooperShell.h"
+#include "loops/LoopBaseFX.h"
+#include "platform/Clocks.h"
+#include "platform/FilePathStorage.h"
+#include "platform/Host.h"
+#include "platform/Preferences.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+using C = CCTRLController;
+
+static bool GetMetronomePref()
+{
+    bool bExists;
+    return PrefsGetBool("metronomeEnabled", bExists) && bExists;
+}
+
+CLooperShell::CLooperShell(char const* pName, EPlugInID eID, CLooperSettings settings)
+    : CPlugInShell(pName, pName, nullptr, 0), m_bLive(m_bLiveContext), m_Settings(settings),
+      m_bMetronomePref(GetMetronomePref())
+{
+    SetPluginInfo(eID, kHasEditor, s_pDelayPath, nullptr);
+}
+
+void CLooperShell::Close()
+{
+    LeaveGroup();
+    m_bClosing = true;
+    m_DataSources.Iterate(0, static_cast<VXBaseViewDataSourceConnection*>(this)); // they ask the engine
+    EnsureCountInIsTurnOff();
+    ClearDependencies();
+}
+
+// ---- The host
+
+void CLooperShell::AskForStart(bool bHere)
+{
+    const double dNow = MonotonicSeconds();
+    if (!m_bStartWanted.Take() || dNow - g_lastTimeTransportStarted <= 0.5)
+        return;
+    Request(bHere ? kStartTransportHere : kStartTransport);
+    g_lastTimeTransportStarted = dNow;
+}
+
+void CLooperShell::AskForCountIn()
+{
+    if (!m_bCountInHeld.Exchange(true))
+        Request(kCountInStarts);
+}
+
+void CLooperShell::EnsureCountInIsTurnOff()
+{
+    if (m_bCountInHeld.Take())
+        Request(kCountInEnds);
+}
+
+void CLooperShell::SetProperty(void const* pID, void const* pValue)
+{
+    if (pValue)
+        CPlugInShell::SetProperty(pID, pValue);
+}
+
+void CLooperShell::PlugInUserWillDisconnect(long long llUser, bool bIsUserInterface)
+{
+    if (bIsUserInterface && !m_bClosing)
+        m_DataSources.Remove(this);
+    CPlugInShell::PlugInUserWillDisconnect(llUser, bIsUserInterface);
+}
+
+// ---- Parameters
+
+void CLooperShell::Set(long lIndex, float fValue, long lMode)
+{
+    if (C* const p = GetController(int(lIndex)))
+        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+}
+
+void CLooperShell::SetAndReport(long lIndex, float fValue, TAutoCallbackHint eHint)
+{
+    Set(lIndex, fValue);
+    AutomationCallback(lIndex, eHint, -1, kSourceLibrary);
+}
+
+void CLooperShell::FollowMetronomePref(long lIndex, TAutoCallbackHint eHint)
+{
+    if (++m_lPrefCount % 3 != 0 || GetMetronomePref() == m_bMetronomePref)
+        return;
+    m_bMetronomePref = !m_bMetronomePref;
+    SetAndReport(lIndex, m_bMetronomePref ? 1.0f : 0.0f, eHint);
+    RememberControlChange(lIndex);
+}
+
+// ---- Settings
+
+void CLooperShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
+{
+    m_Settings.Swap(pTo, pFrom, lSize);
+}
+
+bool CLooperShell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
+{
+    return pBlob && lSize >= long(sizeof(tSetHeader)) && CheckCompatibility(ReadSetHeader(pBlob)) &&
+           m_Settings.GetValue(pBlob, lSize, lIndex, fValue);
+}
+
+long CLooperShell::WriteSettings(void* pBuffer, bool bFile, std::span<CLooperSettings::TChunk const> chunks)
+{
+    const long lSize = m_Settings.Size(chunks);
+    if (!pBuffer)
+        return lSize;
+    std::memset(pBuffer, 0, size_t(lSize));
+    CPlugInShell::OnGetSettings(pBuffer); // with the values where others have them
+    m_Settings.Finish(pBuffer, GetNumSavedControllers(), bFile, chunks);
+    return lSize;
+}
+
+void CLooperShell::ReadValues(void const* pBlob, int iExcept)
+{
+    const long lValues = m_Settings.NumValues(ReadSetHeader(pBlob));
+    for (long i = std::max(lValues, 1L); i < GetNumSavedControllers(); ++i)
+        ResetControllerToDefaultValue(i);
+    for (long i = 1; i < std::min(lValues, GetNumSavedControllers()); ++i)
+        if (C* p = GetController(int(i)); p && !p->CheckFlag(iExcept))
+            p->SetValue(CLooperSettings::ValueAt(pBlob, i), C::kModeLoad, nullptr, -1, kSourceLibrary);
+}
+
+bool CLooperShell::FindSampleFile(CFileRef& file, int iKind, __KolxDictionary* pDictionary)
+{
+    CFilePathStorage storage(file, file.GetPath());
+    bool bHandled = false;
+    if (!file.IsValid() || !GetHost() || GetHost()->FindSampleFile(iKind, storage, 1, &bHandled, pDictionary) != 0)
+        return false;
+    file.Set(storage);
+    return true;
+}
+
+// ---- The waveform
+
+__KolxData* CLooperShell::GetDisplayData(void const* pRequest) const
+{
+    constexpr long kMostPoints = 1 << 20;
+    const VXPlugInUserDataCpp_Dictionary request(pRequest);
+    const float fFrom = request.GetFloat("from"), fTo = request.GetFloat("to"), fLength = GetLength();
+    if (!(fTo > fFrom) || !(fLength > 0.0f))
+        return nullptr;
+    const float fStart = std::fmod(fFrom < 0.0f ? fFrom + fLength : fFrom, fLength);
+    float fEnd = std::fmod(fStart + std::min(fTo - fFrom, fLength), fLength);
+    if (std::abs(fEnd - fStart) < 0.001f)
+        fEnd = fStart - 0.001f;
+    const bool bWraps = fEnd < fStart;
+    const long lRoom = std::clamp(request.GetLong("numPointsToDisplay"), 0L, kMostPoints),
+               lPoints = std::clamp(request.GetLong("numPoints"), 0L, lRoom);
+    const long lFirst =
+        bWraps ? std::min(long(float(lRoom) * (fLength - fStart) / GetDisplayLength()), lRoom) : lPoints;
+    std::vector<float> vPairs(2 * size_t(lRoom));
+    if (lFirst > 0)
+        overviewData(fStart, (bWraps ? fLength : fEnd) - fStart, int(lFirst), vPairs.data());
+    if (lPoints > lFirst)
+        overviewData(0.0f, fEnd, int(lPoints - lFirst), vPairs.data() + 2 * lFirst);
+    return __KolxData::Create(vPairs.data(), long(vPairs.size() * sizeof(float)));
+}

@@ -1,0 +1,64 @@
+#pragma once
+#include "framework/PlugInShell.h"
+#include "loops/LooperSettings.h"
+#include "loops/PlaybackGroups.h"
+
+// What loop player and loop recorder have in common as plug-ins: requests to the host, settings and waveforms
+class CLooperShell : public CPlugInShell, public CPlaybackGroupClient
+{
+public:
+    bool ReservedC() override { return true; } // loopers alone do
+    void SetProperty(void const* pID, void const* pValue) override;
+    void PlugInUserWillDisconnect(long long llUser, bool bIsUserInterface) override;
+
+    short GetCurrentSettingsVersion() override { return 17; }
+    bool CheckSettingVersion(short sVersion) override { return (sVersion & ~1) == 16; }
+    void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
+    bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
+
+    // In beats, or the player's seconds
+    virtual float GetLength() const = 0;
+    virtual float GetDisplayLength() const = 0; // editors show no more at once
+    virtual void overviewData(float fStart, float fSpan, int iPoints, float* pPairs) const = 0;
+
+protected:
+    // What the host is asked for, in place of a parameter's number
+    enum EHostRequest : long {
+        kMetronomeOff = -9999,
+        kMetronomeOn = -9998,
+        kCountInStarts = -9997,
+        kCountInEnds = -9996,
+        kStartTransport = -9995,
+        kStartTransportHere = -9994,
+        kStartWithConcertTempo = -9993,
+        kSaving = -9992
+    };
+    CLooperShell(char const* pName, EPlugInID eID, CLooperSettings settings);
+    void Close(); // the first thing that a destructor does
+
+    void Request(EHostRequest e) { AutomationCallback(e, kHintTakeOver, -1, kSourceLibrary); }
+    void AskForStart(bool bHere); // of the song, if the change at hand wants it and nobody has asked yet
+    void AskForCountIn();
+    void EnsureCountInIsTurnOff();
+
+    // Sets a parameter: kSilently, CCTRLController::kModeHost, or kModeHostText for one that has the value already
+    static constexpr long kSilently = 6;
+    void Set(long lIndex, float fValue, long lMode = kSilently);
+    void SetAndReport(long lIndex, float fValue, TAutoCallbackHint eHint);
+    void FollowMetronomePref(long lIndex, TAutoCallbackHint eHint); // now and then
+
+    long WriteSettings(void* pBuffer, bool bFile, std::span<CLooperSettings::TChunk const> chunks); // or their size
+    void ReadValues(void const* pBlob, int iExcept); // not for parameters with one of these flags
+    bool FindSampleFile(CFileRef& file, int iKind, __KolxDictionary* pDictionary);
+    // What goes past the end goes on at the start
+    __KolxData* GetDisplayData(void const* pRequest) const;
+
+    const bool m_bLive;
+    const CLooperSettings m_Settings;
+    TShared<bool> m_bStartWanted{ false }; // the change at hand wants the song to start
+    bool m_bMetronomePref;
+
+private:
+    TShared<bool> m_bCountInHeld{ false }; // the host counts in for us
+    long m_lPrefCount = 0;
+};
