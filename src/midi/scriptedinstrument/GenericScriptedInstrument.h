@@ -1,0 +1,159 @@
+#pragma once
+#include "midi/scriptedinstrument/GenericMapper.h"
+#include "platform/Shared.h"
+
+// A value that modifiers observe and change. Notes bring it back to its default, or to what it held.
+struct GSIVariable
+{
+    static constexpr char const* typeNames[] = { "Number", "Boolean" };
+    static constexpr char const* triggeredByNames[] = { "Note On", "Note Off" };
+    static constexpr char const* updateModeNames[] = { "Reset to Default Value", "Hold Value" };
+    enum EType : int { kNumber, kBoolean };
+
+    void SetValue(double d) { initValue = currentValue = heldValue = d; }
+
+    std::string name;
+    int type = kNumber;
+    bool userFacing = false; // a parameter of the plug-in
+    int triggeredBy = 0, updateMode = 0;
+    // The audio thread changes them, and the main thread looks
+    TShared<double> initValue, currentValue, heldValue;
+    double previousValue = 0.0;     // before the current note
+    TShared<bool> changed{ false }; // by the engine, since somebody took the mark
+};
+
+// Notes that share one voice
+struct MonophonicRange
+{
+    int lowPitch = 126, highPitch = 127;
+    int pitchOffset = 0; // semitones
+    std::string label;
+};
+
+struct InstrumentState
+{
+    enum EPolyphony : int { kMonophonicPerRange, kMonophonic, kPolyphonic };
+    enum ERemapping : int {
+        kPlayTranslated,
+        kObserveTranslated
+    }; // what a range's offset moves: notes, or only what modifiers see
+
+    static constexpr size_t kMaxRanges = 128;
+
+    // No other range has it; the range with the number may keep its own
+    std::string getUniqueNewLabel(std::string sLabel, int iRange = -1) const;
+    bool AddRange();               // false while the highest notes are taken
+    int RangeOf(int iPitch) const; // -1: none
+
+    int polyphonyMode = kPolyphonic;
+    std::vector<MonophonicRange> ranges;
+    int pitchRemappingMode = kPlayTranslated;
+};
+
+// When a component plays. An event means it by its articulation.
+struct RulesForAComponent
+{
+    struct RuleEntry
+    {
+        bool plays = false, silent = false;
+    };
+    std::map<std::string, RuleEntry, std::less<>> entries; // by articulation, as a number's text
+    bool defaultEnabled = false, muted = false;
+};
+
+// What a preset holds
+struct TInstrumentContent
+{
+    // A layer of the sound
+    struct GSIComponentData
+    {
+        enum GSIComponentTypes : int { kNoteOn, kNoteOnOneShot, kNoteOffOneShot, kCC, kPitchBend, kNumTypes };
+        enum GSIComponentTriggeredByTypes : int {
+            kByNoteEvent, kByNoteOn, kByNoteOff, kByPortamento, kByCC, kByPitchBend, kByMovementStart, kByMovementStop,
+            kByGenerated, kNumTriggers
+        };
+        static constexpr char const* componentTypeNames[kNumTypes] = { "Note On", "Note On One-Shot",
+                                                                       "Note Off One-Shot", "CC", "Pitch Bend" };
+        static constexpr char const* triggeredByNames[kNumTriggers] = {
+            "Note Event", "Note On",    "Note Off",
+            "Portamento", "CC",         "Pitch Bend",
+            "Control Started Moving",   "Control Stopped Moving", "Generated"
+        };
+        void setComponentType(GSIComponentTypes e) { componentType = e; }
+        void setComponentTriggeredBy(GSIComponentTriggeredByTypes e) { componentTriggeredBy = e; }
+        std::vector<std::string> getComponentTypesThisCanBe() const;
+        std::vector<std::string> componentOfTypeCanBeTriggeredByThese(GSIComponentTypes) const;
+
+        std::string name;
+        int componentNumber = 0; // its identity, and the articulation that it plays
+        bool tracksIncreasingMovement = true, triggeredByCC = false, triggeredByPitchBend = false;
+        int ccNumber = 1;
+        GSIComponentTriggeredByTypes componentTriggeredBy = kByNoteEvent;
+        GSIComponentTypes componentType = kNoteOn;
+    };
+
+    std::map<int, RulesForAComponent> articulationMatrix; // by component
+    InstrumentState state;
+    std::vector<std::unique_ptr<GenericMapper>> modifiers;
+    std::vector<GSIComponentData> components;
+    std::vector<GSIVariable> variables;
+};
+
+class Instrument : public TInstrumentContent
+{
+public:
+    static constexpr size_t kMaxEntries = 1000; // components, modifiers, variables
+
+    Instrument() = default;
+    Instrument(const Instrument&) = delete;
+    static std::vector<std::string> const& NoteNames(); // of all 128
+
+    std::string getUniqueVariableName(std::string sName, long lRow = -1) const; // the row may keep its own
+    std::string UniqueComponentName(std::string sName, int iNumber = 0) const;  // so may the component
+    int FreeComponentNumber() const;
+    void AddComponent();
+    void addGeneratedComponent(std::string const& sName, int iNumber);
+    void RemoveComponent(int iNumber); // and the modifiers that it was for
+    void AddVariable();
+    void RemoveVariable(size_t uRow);
+    void RenameVariable(size_t uRow, std::string const& sName);
+    GSIComponentData* FindComponent(int iNumber);
+    GSIComponentData const* FindComponent(int iNumber) const
+    {
+        return const_cast<Instrument*>(this)->FindComponent(iNumber);
+    }
+    RulesForAComponent const* FindRules(int iComponent) const;       // null: it has the defaults
+    bool IsGenerated(int iComponent) const;                          // a modifier plays it
+    GSIVariable const* FindVariable(std::string const& sName) const; // null: none
+
+    std::vector<std::string> const& noteNames = NoteNames();
+
+private:
+    template <class F> void ForEachObservation(F const& f)
+    {
+        for (auto const& pModifier : modifiers)
+            pModifier->ForEachObservation(f);
+    }
+};
+
+class GenericScriptedInstrument final : public Instrument
+{
+public:
+    enum SaveVersions : int { kUnreadable, kWithoutSustain, kWithSustain, kCurrentVersion = kWithSustain };
+
+    // "" and 0 when there is none
+    std::string getComponentNameForNumber(int iNumber, std::vector<GSIComponentData> const& vComponents) const;
+    int getComponentNumberForName(std::string const& sName, std::vector<GSIComponentData> const& vComponents) const;
+
+    void savePreset(std::ostringstream& text) const; // in the current version
+    int loadPreset(std::istringstream& text);        // its version; kUnreadable leaves everything as it was
+};
+
+// The position of a text in a list of names; the first one's when it isn't there
+template <size_t N> int IndexOfName(char const* const (&apNames)[N], std::string const& sName)
+{
+    for (size_t i = 0; i < N; ++i)
+        if (sName == apNames[i])
+            return int(i);
+    return 0;
+}

@@ -1,0 +1,113 @@
+#pragma once
+#include "midi/scriptedinstrument/GenericScriptedInstrument.h"
+#include "midi/scripts/MidiProcessor.h"
+
+// The sustain pedal, as it comes or upside down
+class SustainModule
+{
+public:
+    void initializeSustainOn() { inverted = true; }
+    void initializeSustainOff() { inverted = false; }
+    void save(std::ostringstream& text) const;
+    bool load(std::istringstream& text); // false: it isn't there, and nothing changes
+
+    bool inverted = false;
+};
+
+// Plays a scripted instrument. An event plays the components that it means by its articulation or that are enabled by
+// default, each changed by its modifiers; where no component takes them, notes and controllers go their way. Nothing
+// here allocates while it plays.
+class CMidiProcessorGenericScriptedInstrument final : public CMidiProcessor
+{
+public:
+    CMidiProcessorGenericScriptedInstrument();
+    unsigned long GetNumParameters() override; // one for each variable that the user sees
+    std::unique_ptr<TMidiProcessorParameterInfo> CreateParameterInfo(long lParameter) override;
+    void ParameterChanged(long lParameter, float fValue) override;
+    bool NeedsMusicalContext() override { return true; }
+    int GetArticulationIDLimit() override;
+    int GetArticulationLabel(int iID, char* pBuffer, unsigned long uSize) override; // the component that it means
+    void Reset() override;
+    void HandleMIDI(CMidiProcessorEvent const& event) override;
+    void ProcessMIDI(long lPosition, long lFrames) override;
+
+    void resetState(); // what sounds ends with the next block, and variables go back to their defaults
+    GSIVariable* UserFacingVariable(long lParameter); // null: none
+
+    GenericScriptedInstrument instrument;
+    SustainModule sustainModule;
+
+private:
+    using TComponent = Instrument::GSIComponentData;
+    using TObservation = GenericMapper::Observation;
+    static constexpr size_t kMaxNotes = 256;
+    static constexpr int kBend = 128; // behind the controllers
+
+    // What is being played, as modifiers observe it
+    struct TMoment
+    {
+        CMidiProcessorEvent m_Event;
+        int m_iPitch, m_iTranslated; // of notes; for other events the last one's
+        int m_iRange;                // -1: none
+        bool m_bOn = false, m_bOff = false;
+        bool m_bInterrupts = false, m_bInterruptsInRange = false; // other keys are down
+        int m_iController = -1;
+        bool m_bMovementStarts = false, m_bMovementStops = false; // of the controller
+        bool m_bGenerated = false;
+    };
+    struct THistory // of the notes before
+    {
+        int m_iPitch = 60, m_iTranslated = 60, m_iVelocity = 64, m_iRange = -1;
+        double m_dBeat = 1.0;
+        long m_lTime = 0, m_lOnTime = 0; // any event, and the last beginning
+    };
+    struct TNote // that was sent and waits for its end
+    {
+        uint64_t m_uKey; // the press that began it
+        uint8_t m_uInChannel, m_uInPitch;
+        int m_iComponent;
+        double m_dDelay; // milliseconds, for both ends
+        CMidiProcessorEvent m_Off;
+    };
+    struct TController
+    {
+        int m_iValue = 0, m_iDirection = 0;
+        bool m_bMoving = false;
+        long m_lTime = 0;
+    };
+
+    TMoment MomentOf(CMidiProcessorEvent const& event) const;
+    void PlayNoteOn(CMidiProcessorEvent const& event);
+    void PlayNoteOff(CMidiProcessorEvent const& event);
+    void PlayController(CMidiProcessorEvent event, int iController);
+    void RestoreVariables(int iTrigger);
+    void Remember(TMoment const& moment);
+    bool PlayComponents(TMoment& moment); // false: none takes the event
+    bool Triggers(TComponent const& component, TMoment const& moment) const;
+    void Play(TComponent const& component, TMoment const& moment);
+    void SendNote(CMidiProcessorEvent on, TMoment const& moment, int iComponent, double dDelay, double dLength);
+    template <class F> void EndNotes(F const& which);
+    void SetVariable(size_t uVariable, double dValue);
+
+    double ValueOf(TObservation const& observation, TMoment const& moment) const;
+    double Observe(TObservation const& observation, TMoment const& moment) const;
+    bool Holds(GenericMapper::BooleanTreeNode const& node, TMoment const& moment) const;
+    bool Applies(GenericMapper const& modifier, TMoment const& moment) const;
+    double ResultOf(GenericMapper const& modifier, TMoment const& moment) const;
+    bool IsActive(int iComponent) const;
+    double QuartersPerSecond() const;
+    double BeatInBar(double dBeat, int iBeatUnit) const;
+
+    std::vector<TNote> m_vNotes;
+    std::vector<int> m_vWereActive;                       // components, when the note before had begun
+    THistory m_aHistory[1 + InstrumentState::kMaxRanges]; // the first one of all notes
+    uint8_t m_aauHeld[16][128];                           // keys that are down: 1 + their range, or kUp
+    static constexpr uint8_t kUp = 0xFF;
+    int m_iHeld = 0, m_aiHeld[1 + InstrumentState::kMaxRanges]; // how many, in all and by range
+    TController m_aControllers[kBend + 1];
+    int m_iMoving = 0;
+    uint64_t m_uKeys = 0;
+    long m_lTime = 0;      // of the last event
+    double m_dLater = 0.0; // milliseconds: what is played now comes that much later
+    bool m_bEndAll = false;
+};

@@ -1,0 +1,283 @@
+#include "midi/scriptedinstrument/MidiGenericScriptedInstrumentShell.h"
+#include "midi/DEPFaderEventLearn.h"
+#include "midi/scriptedinstrument/editor/InstrumentEditor.h"
+#include "params/DEPMIDICtrlLearn.h"
+#include "platform/MainLoop.h"
+#include "platform/Preferences.h"
+#include "platform/SystemServices.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+using C = CCTRLController;
+using CShell = CMidiGenericScriptedInstrumentShell;
+
+CShell::CMidiGenericScriptedInstrumentShell() : CMidiScriptsBaseShell("Duruvidi Vorizizuzu Zadazidudi", "Zez. Azed", 0)
+{
+    SetPluginInfo(EPlugInID(319), kFlag19 | kFlag20, "", nullptr);
+    const CRebuild rebuild(*this);
+    SetProcessor(std::make_unique<CMidiProcessorGenericScriptedInstrument>());
+}
+
+CShell::~CMidiGenericScriptedInstrumentShell()
+{
+    if (m_pEditorWrapper)
+        m_pEditorWrapper->closeEditor();
+    if (m_pMainEditorViewController)
+        m_pMainEditorViewController->Forget();
+    ClearDependencies();
+    DeleteDependenciesForScriptControls();
+}
+
+long CShell::OnSetup()
+{
+    AddController(kGlobalHeading, 0.0f, new C("Global Parameters", this));
+    AddController(kScriptHeading, 0.0f, new C("Script Parameters", this));
+    for (int i : { kGlobalHeading, kScriptHeading })
+        SetControllerHidden(i, true);
+    MakeLearnRules();
+    ResetAllControllersToDefaultValue();
+    {
+        const CScriptLock lock(*this);
+        m_pProcessor->m_fSampleRate = GetSampleRate();
+        CreateUserFacingControllersFromGSIVariables();
+    }
+    TellNewControllers();
+    return 0;
+}
+
+long CShell::GetProcessDelay() { return long(std::ceil(m_pProcessor->m_fProcessDelay * GetSampleRate())); }
+
+void CShell::SetMidiProcessorSamplerInterface(CMidiProcessorSamplerInterface* pInterface)
+{
+    const CScriptLock lock(*this);
+    m_pProcessor->SetMidiProcessorSamplerInterface(pInterface);
+}
+
+// Parameters: the variables that the user sees, in their order
+
+void CShell::CreateUserFacingControllersFromGSIVariables()
+{
+    if (!m_pMIDILearn) // not set up
+        return;
+    const CRebuild rebuild(*this);
+    RemoveScriptControllers();
+    m_pProcessor->AllocateParameterCaches();
+    const long lCount = std::min(long(m_pProcessor->GetNumParameters()), kMostParameters);
+    for (long i = 0; i < lCount; ++i)
+        CreateAndAddController(kFirstScriptController + i);
+}
+
+void CShell::TellNewControllers()
+{
+    UpdateUserFacingControllers();
+    AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+}
+
+void CShell::WriteValue(long lIndex, double dValue)
+{
+    C* const p = GetController(int(lIndex));
+    if (!p)
+        return;
+    m_bOwnChange = true;
+    p->SetValue(std::clamp(float(dValue), 0.0f, 1.0f), C::kModeHost, nullptr, -1, kSourceLibrary);
+    m_bOwnChange = false;
+}
+
+void CShell::UpdateUserFacingControllers()
+{
+    long lIndex = kFirstScriptController;
+    for (GSIVariable const& v : GetInstrument().variables)
+        if (v.userFacing && lIndex < GetNumControllers())
+            WriteValue(lIndex++, v.initValue);
+}
+
+// A variable may have a value that its parameter can't show: what the shell itself writes there doesn't come back
+void CShell::ControlChange(long lIndex)
+{
+    const bool bMain = IsMainThread();
+    C const* const p = GetController(int(lIndex));
+    if (lIndex < kFirstScriptController || !p || (bMain && m_bOwnChange))
+        return;
+    const float fValue = p->GetValue();
+    if (fValue == 0.0f && p->CheckFlag(C::kFlagMomentary)) // a button that goes back says nothing
+        return;
+    CacheValue(lIndex, fValue);
+    if (bMain) { // it counts even if nothing plays
+        const CScriptLock lock(*this);
+        m_pProcessor->CallParameterChanged();
+    }
+}
+
+void CShell::ExtParsVisibilityChange(bool bVisible)
+{
+    if (bVisible)
+        UpdateUserFacingControllers();
+    CMidiScriptsBaseShell::ExtParsVisibilityChange(bVisible);
+}
+
+void CShell::Idle()
+{
+    if (!m_pMIDILearn)
+        return;
+    IdleRules();
+    long lIndex = kFirstScriptController;
+    for (GSIVariable& v : GetInstrument().variables)
+        if (v.userFacing && lIndex < GetNumControllers()) {
+            if (v.changed.Take())
+                WriteValue(lIndex, v.currentValue);
+            ++lIndex;
+        }
+    if (m_pEditorWrapper)
+        m_pEditorWrapper->updateViewControllerRealtimeValues();
+    if (!m_pMainEditorViewController)
+        return;
+    m_pMainEditorViewController->updateRealtimeValues();
+    static int s_iCount = 0;
+    if (++s_iCount % 60 == 0)
+        EnsureSubViewsHaveShellReferences();
+}
+
+// Editors
+
+bool CShell::IsMainUIEnabled()
+{
+    bool bExists;
+    return PrefsGetBool("DuruvidiVorizizuzuZadazidudiMainUI", bExists) && bExists;
+}
+
+void CShell::EnsureSubViewsHaveShellReferences()
+{
+    PolyphonyModeRadioButtonView* const pButtons = m_pMainEditorViewController->polyphonyModeRadioButtons;
+    if (!pButtons)
+        return ConsoleLog("WARNING: polyphonyModeRadioButtons outlet is still nil");
+    pButtons->shell = this;
+    pButtons->instrument = &GetInstrument();
+    m_pMainEditorViewController->updateRealtimeValues();
+}
+
+void* CShell::MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel)
+{
+    if (lIndex != 0 || !IsMainUIEnabled()) {
+        ConsoleLog(lIndex != 0 ? "MakeEditorView: Invalid editor index %ld"
+                               : "MakeEditorView: Main UI requested but not enabled via preferences",
+                   lIndex);
+        return nullptr;
+    }
+    if (!m_pMainEditorViewController)
+        m_pMainEditorViewController = KitNew<GenericScriptedInstrumentViewController>();
+    m_pMainEditorViewController->setShell(this);
+    m_pMainEditorViewController->setInstrument(&GetInstrument());
+    {
+        const CScriptLock lock(*this);
+        CreateUserFacingControllersFromGSIVariables();
+    }
+    TellNewControllers();
+    KitView* const pView = m_pMainEditorViewController->View();
+    m_pMainEditorViewController->resetUIOnLoad("");
+    m_pMainEditorViewController->updateRealtimeValues();
+    return pView;
+}
+
+bool CShell::CloseEditor(long)
+{
+    UpdateUserFacingControllers();
+    m_bEditorWrapperReady = false;
+    SetSettingDirty(true);
+    return true;
+}
+
+void CShell::OpenPresetInEditor(std::string const&)
+{
+    if (!m_pEditorWrapper)
+        m_pEditorWrapper = KolxAdopt(new GenericScriptedInstrumentEditorWrapper);
+    m_pEditorWrapper->openEditor();
+    if (std::exchange(m_bEditorWrapperReady, true))
+        return;
+    m_pEditorWrapper->setShell(this);
+    m_pEditorWrapper->setInstrument(&GetInstrument());
+    m_pEditorWrapper->updateViewController();
+}
+
+// Settings: a header without values, and tagged records behind it
+
+static constexpr uint32_t kPresetTag = 0x434F5245, kEditorTag = 0x45444954, kRetainedTag = 0x53455454,
+                          kFaderTag = 0x46414445;
+static constexpr size_t kHeader = sizeof(tSetHeader);
+
+static void AppendRecord(std::vector<char>& v, uint32_t uTag, std::string_view sBody)
+{
+    const uint32_t au[] = { uTag, uint32_t(sBody.size()) };
+    v.insert(v.end(), reinterpret_cast<char const*>(au), reinterpret_cast<char const*>(au + 2));
+    v.insert(v.end(), sBody.begin(), sBody.end());
+}
+
+// The size counts until the host has fetched what it asked for, though notes may change variables meanwhile
+long CShell::OnGetSettings(void* pBuffer)
+{
+    std::vector<char> v(size_t(CMidiScriptsBaseShell::OnGetSettings(nullptr)));
+    CMidiScriptsBaseShell::OnGetSettings(v.data());
+    v.resize(kHeader);
+    AppendRecord(v, kPresetTag, PresetText());
+    AppendRecord(v, kEditorTag, std::string_view(m_bEditorWrapperReady ? "\1" : "\0", 1));
+    if (!m_vRetainedSettings.empty())
+        AppendRecord(v, kRetainedTag, { m_vRetainedSettings.data(), m_vRetainedSettings.size() });
+    tSetHeader header = ReadSetHeader(v.data());
+    header.size = uint32_t(v.size());
+    header.count = 0;
+    std::memcpy(v.data(), &header, sizeof header);
+    if (!pBuffer || m_vSetting.empty() || v.size() == m_vSetting.size())
+        m_vSetting = std::move(v);
+    if (pBuffer)
+        std::memcpy(pBuffer, m_vSetting.data(), m_vSetting.size());
+    return long(m_vSetting.size());
+}
+
+bool CShell::OnSetSettings(void const* pBlob, long, long)
+{
+    const tSetHeader header = ReadSetHeader(pBlob);
+    if (!CheckCompatibility(header))
+        return false;
+    const std::string_view sAll(static_cast<char const*>(pBlob), header.size);
+    bool bLoaded = false;
+    uint32_t auRecord[2]; // tag and length
+    for (size_t uAt = kHeader; sAll.size() - uAt >= sizeof auRecord;) {
+        std::memcpy(auRecord, &sAll[uAt], sizeof auRecord);
+        uAt += sizeof auRecord;
+        if (auRecord[1] > sAll.size() - uAt)
+            break;
+        const std::string_view sBody = sAll.substr(uAt, auRecord[1]);
+        uAt += sBody.size();
+        if (sBody.empty())
+            continue;
+        if (auRecord[0] == kPresetTag) {
+            bLoaded = LoadPreset(std::string(sBody)) || bLoaded;
+        } else if (auRecord[0] == kRetainedTag) {
+            m_vRetainedSettings.assign(sBody.begin(), sBody.end());
+        } else if (auRecord[0] == kFaderTag) { // what reads it counts the record's head too
+            std::vector<char> v(sAll.begin(), sAll.begin() + kHeader);
+            AppendRecord(v, kFaderTag, sBody);
+            const uint32_t uSize = uint32_t(v.size()), uLength = uint32_t(8 + sBody.size()), uNoValues = 0;
+            std::memcpy(v.data(), &uSize, 4);
+            std::memcpy(v.data() + offsetof(tSetHeader, count), &uNoValues, 4);
+            std::memcpy(v.data() + kHeader + 4, &uLength, 4);
+            ReadFaderEventDictsFromSetting(v.data());
+        }
+    }
+    if (!bLoaded && header.size > kHeader) { // older ones are the text alone
+        std::memcpy(auRecord, &kPresetTag, 4);
+        if (header.size < kHeader + 8 || std::memcmp(&sAll[kHeader], auRecord, 4) != 0)
+            bLoaded = LoadPreset(std::string(sAll.substr(kHeader)));
+    }
+    if (!bLoaded)
+        return false;
+    if (m_pEditorWrapper)
+        m_pEditorWrapper->updateViewController();
+    if (m_pMainEditorViewController) {
+        m_pMainEditorViewController->resetUIOnLoad("");
+        m_pMainEditorViewController->updateRealtimeValues();
+    }
+    return true;
+}
+
+CPlugInShell* NewInstanceCMidiGenericScriptedInstrumentShell() { return new CMidiGenericScriptedInstrumentShell; }

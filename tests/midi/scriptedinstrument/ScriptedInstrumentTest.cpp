@@ -1,0 +1,371 @@
+#include "InstrumentUser.h"
+#include "platform/FileTools.h"
+#include "platform/SystemServices.h"
+#include <doctest/doctest.h>
+#include <cstdio>
+#include <cstring>
+#include <functional>
+#include <random>
+#include <thread>
+
+using S = CMidiGenericScriptedInstrumentShell;
+using M = GenericMapper;
+using O = M::Observation;
+using I = CScriptedInstrument;
+
+static void AddPad(I& i) // the next component, on by default
+{
+    i.Do(S::AddComponent);
+    i.Do(S::ComponentEnable, S::TComponentSwitch{ 1, i.Model().components.back().componentNumber }, 1.0f);
+}
+
+// A modifier that brings a constant to the component that was made last
+static M& AddModifier(I& i, char const* pMode, double dResult)
+{
+    i.Do(S::AddModifier, nullptr, i.Model().components.back().componentNumber);
+    M& m = *i.Model().modifiers.back();
+    M::GenericMappingFunction* pFunction = &m.functions[0];
+    i.Do(S::ModifyMode, std::string(pMode), m.getMapperIndexInParent());
+    i.Do(S::FunctionType, std::string("Constant"), &pFunction);
+    i.Do(S::FunctionOutputLow, dResult, &pFunction);
+    return m;
+}
+
+static void SetCondition(I& i, M& m, char const* pLeft, float fRight)
+{
+    i.Do(S::ModifierCondition, true, m.getMapperIndexInParent());
+    i.Do(S::ObservationType, std::string(pLeft), &m.booleanSentence.leftObservation);
+    i.Do(S::UnitValue, fRight, &m.booleanSentence.rightObservation.constantValue);
+}
+
+TEST_CASE("Scripted instrument: what components and modifiers make of notes")
+{
+    constexpr char kUnchanged[] = "0:9 60,100/0 24:9 64,50/0 48:8 60,30/0 72:8 64,30/0 ";
+    const struct
+    {
+        char const* m_pWhat;
+        std::function<void(I&)> m_SetUp;
+        char const* m_pOut; // of the keys 60 and 64, the second one pressed before the first one is up
+    } aCases[] = {
+        { "a new instrument lets notes pass", [](I&) {}, kUnchanged },
+        { "a component that waits for its articulation doesn't take the others", [](I& i) { i.Do(S::AddComponent); },
+          kUnchanged },
+        { "a component plays its own articulation, also with a new modifier",
+          [](I& i) {
+              AddPad(i);
+              i.Do(S::AddModifier, nullptr, 1);
+          },
+          "0:9 60,100/1 24:9 64,50/1 48:8 60,30/1 72:8 64,30/1 " },
+        { "muted ones are silent",
+          [](I& i) {
+              AddPad(i);
+              i.Do(S::ComponentEnable, S::TComponentSwitch{ 0, 1 }, 1.0f);
+          },
+          "" },
+        { "a pitch that is moved ends where it began",
+          [](I& i) {
+              AddPad(i);
+              i.Do(S::ModifierIsOffset, true, AddModifier(i, "Pitch", 12.0).getMapperIndexInParent());
+          },
+          "0:9 72,100/1 24:9 76,50/1 48:8 72,30/1 72:8 76,30/1 " },
+        { "a delay moves both ends", // 1 ms are 48 frames
+          [](I& i) {
+              AddPad(i);
+              AddModifier(i, "Delay", 1.0);
+          },
+          "48:9 60,100/1 72:9 64,50/1 96:8 60,30/1 120:8 64,30/1 " },
+        { "a length ends a note by itself",
+          [](I& i) {
+              AddPad(i);
+              AddModifier(i, "Length", 2.0);
+          },
+          "0:9 60,100/1 24:9 64,50/1 96:8 60,64/1 120:8 64,64/1 " },
+        { "a condition decides note by note",
+          [](I& i) {
+              AddPad(i);
+              SetCondition(i, AddModifier(i, "Velocity", 1.0), "input pitch", 62.0f);
+          },
+          "0:9 60,100/1 24:9 64,1/1 48:8 60,30/1 72:8 64,30/1 " },
+        { "a generated event plays a component of its own",
+          [](I& i) {
+              AddPad(i);
+              M& m = AddModifier(i, "Pitch", 40.0);
+              SetCondition(i, m, "is note on from interruption", 0.0f);
+              i.Do(S::GenerateInputEvent, nullptr, &m);
+          },
+          "0:9 60,100/1 24:9 64,50/1 24:9 40,50/2 48:8 60,30/1 72:8 64,30/1 72:8 40,30/2 " },
+        { "a release has a sound of its own",
+          [](I& i) {
+              AddPad(i);
+              i.Do(S::ComponentType, 1, std::string("Note Off One-Shot"));
+              AddModifier(i, "Length", 1.0);
+          },
+          "0:9 60,100/0 24:9 64,50/0 48:9 60,50/1 48:8 60,30/0 72:9 64,50/1 72:8 64,30/0 96:8 60,64/1 120:8 64,64/1 " },
+        { "with one voice a new note ends the old one", [](I& i) { i.Do(S::PolyphonyMode, nullptr, 1); },
+          "0:9 60,100/0 24:8 60,64/0 24:9 64,50/0 72:8 64,30/0 " },
+        { "a range has a voice of its own, and moves its notes",
+          [](I& i) {
+              i.Do(S::AddPitchRange);
+              i.Do(S::PitchRangeBound, S::TRangeEdge{ 0, true }, 62);
+              i.Do(S::RangePitchOffset, -12, 0);
+              i.Do(S::PolyphonyMode, nullptr, 2);
+          },
+          "0:9 60,100/0 24:9 52,50/0 48:8 60,30/0 72:8 52,30/0 " },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_pWhat);
+        I instrument;
+        c.m_SetUp(instrument);
+        instrument.Send(0, 0x90, 60, 100);
+        instrument.Send(24, 0x90, 64, 50);
+        instrument.Send(48, 0x80, 60, 30);
+        instrument.Send(72, 0x80, 64, 30);
+        CHECK(instrument.Play() == c.m_pOut);
+    }
+}
+
+TEST_CASE("Scripted instrument: controllers, and the pedal upside down")
+{
+    I i;
+    i.Do(S::PedalInversion, nullptr, true);
+    i.Send(0, 0xB0, 64, 127);
+    i.Send(1, 0xE0, 5, 70);
+    CHECK(i.Play() == "0:B 64,0/0 1:E 5,70/0 ");
+    AddPad(i);
+    i.Do(S::ComponentTriggeredBy, 1, std::string("Control Stopped Moving"));
+    i.Do(S::ComponentControlType, 1, 7);
+    i.Send(0, 0xB0, 7, 110);
+    CHECK(i.Play(10) == "0:B 7,110/0 ");
+    CHECK(i.Play(20) == "2400:9 60,110/1 7200:8 60,64/1 "); // 150 ms after it, for 100 ms
+}
+
+TEST_CASE("Scripted instrument: an edit while notes sound leaves none hanging, and no event is lost to it")
+{
+    I i;
+    AddPad(i);
+    i.Send(0, 0x90, 60, 100);
+    i.Play();
+    {
+        const CMidiScriptsBaseShell::CScriptLock lock(i.Shell()); // the editor is at work
+        i.Send(0, 0x80, 60, 0);
+        i.Send(5, 0x90, 62, 90);
+        CHECK(i.Play() == "");
+    }
+    CHECK(i.Play() == "0:8 60,0/1 0:9 62,90/1 ");
+    i.Do(S::RemoveComponent, nullptr, 0);
+    CHECK(i.Play() == "0:8 62,64/1 ");
+    i.Send(0, 0x80, 62, 0);
+    CHECK(i.Play() == "");
+}
+
+TEST_CASE("Scripted instrument: variables as parameters")
+{
+    I i;
+    for (int n = 0; n < 3; ++n)
+        i.Do(S::AddVariable);
+    i.Do(S::VariableUserFacing, true, 0);
+    i.Do(S::VariableUserFacing, true, 2);
+    i.Do(S::VariableInitValue, 2.5, 0);
+    const auto value = [&](long l) {
+        float f = -1.0f;
+        i->CtrlGetValue(l, f);
+        return f;
+    };
+    char ac[64];
+    i->CtrlGetName(21, ac, sizeof ac);
+    CHECK(ac == std::string("Variable1_1_1"));
+    CHECK(value(20) == 1.0f);
+    i.Do(S::VariableUserFacing, true, 1); // writes all parameters again
+    i.Setting();
+    i->CloseEditor(0);
+    CHECK(i.Model().variables[0].initValue == 2.5);
+    i->CtrlSetFaderPosition(21, 250, kSourceUser);
+    CHECK(i.Model().variables[1].initValue == 0.25);
+    std::thread([&] { i->CtrlSetFaderPosition(21, 500, kSourceAutomation); }).join(); // automation waits for a block
+    i.Play();
+    CHECK(i.Model().variables[1].currentValue == 0.5);
+
+    // A modifier changes one, and the next note brings it back
+    AddPad(i);
+    M& m = AddModifier(i, "Variable1_1", 0.75);
+    SetCondition(i, m, "input pitch", 62.0f);
+    i.Send(0, 0x90, 64, 1);
+    i.Play();
+    i->Idle();
+    CHECK(value(21) == 0.75f);
+    CHECK(i.Model().variables[1].initValue == 0.5);
+    i.Send(0, 0x90, 60, 1);
+    i.Play();
+    i->Idle();
+    CHECK(value(21) == 0.5f);
+
+    // Whoever refers to a variable goes on to do so when others go
+    i.Do(S::RemoveVariable, nullptr, 0);
+    CHECK(m.getModifyModeStringForMode(m.modifyMode) == "Variable1_1");
+    i.Do(S::RemoveVariable, nullptr, 0);
+    CHECK(!m.enabled);
+}
+
+// Commands with arguments that an editor could send, in any order
+static void EditAtRandom(I& i, std::mt19937& random, int iTimes)
+{
+    const auto dice = [&](int n) { return int(random() % unsigned(n)); };
+    const auto pick = [&](auto const& names) { return std::string(names[size_t(dice(int(std::size(names))))]); };
+    for (int n = 0; n < iTimes; ++n) {
+        auto& model = i.Model();
+        const int iRow = dice(5) - 1, iComponent = 1 + dice(4);
+        M* const p =
+            model.modifiers.empty() ? nullptr : model.modifiers[size_t(dice(int(model.modifiers.size())))].get();
+        const int iModifier = p ? p->getMapperIndexInParent() : 0;
+        switch (dice(p ? 30 : 10)) {
+        case 0: i.Do(S::AddComponent); break;
+        case 1: i.Do(S::ComponentType, iComponent, pick(Instrument::GSIComponentData::componentTypeNames)); break;
+        case 2: i.Do(S::ComponentTriggeredBy, iComponent, pick(Instrument::GSIComponentData::triggeredByNames)); break;
+        case 3: i.Do(S::ComponentEnable, S::TComponentSwitch{ 1, iComponent }, 1.0f); break;
+        case 4: i.Do(dice(3) ? S::AddPitchRange : S::RemovePitchRange, nullptr, iRow); break;
+        case 5: i.Do(S::PitchRangeBound, S::TRangeEdge{ iRow, bool(dice(2)) }, dice(128)); break;
+        case 6: i.Do(S::PolyphonyMode, nullptr, dice(3)); break;
+        case 7: i.Do(dice(3) ? S::AddVariable : S::RemoveVariable, nullptr, iRow); break;
+        case 8: i.Do(S::VariableUserFacing, bool(dice(2)), iRow); break;
+        case 9: i.Do(S::AddModifier, nullptr, iComponent); break;
+        case 10: i.Do(dice(4) ? S::DuplicateModifier : S::RemoveModifier, nullptr, iModifier); break;
+        case 11: i.Do(dice(8) ? S::AddFunction : S::RemoveFunction, iRow, iModifier); break;
+        case 12: i.Do(dice(2) ? S::AndTopLevel : S::OrTopLevel, nullptr, iModifier); break;
+        case 13: i.Do(S::ModifierCondition, dice(4) > 0, iModifier); break;
+        case 14: i.Do(S::BooleanNodeType, dice(4), &p->booleanSentence); break;
+        case 15: i.Do(S::AddInputObservation, nullptr, iModifier); break;
+        case 16: i.Do(S::RemoveInputObservation, iRow, iModifier); break;
+        case 17: i.Do(S::GenerateInputEvent, nullptr, p); break;
+        case 18: i.Do(S::AddComponentToModify, nullptr, p); break;
+        case 19: i.Do(S::ComponentToModify, S::TSlot{ iRow, iComponent }, p); break;
+        case 20: i.Do(S::RemoveComponent, nullptr, iRow + 2); break;
+        case 21: {
+            bool bDone;
+            const std::map<std::string, double> values{ { "Variable1", dice(100) }, { "Variable1_1", dice(100) } };
+            i.Do(S::ImportVariableValues, S::TImport{ &values, &bDone }, iModifier);
+            break;
+        }
+        case 22: {
+            auto const vModes = p->getModifyModesThisMapperCanBe();
+            i.Do(S::ModifyMode, p->getModifyModeStringForMode(vModes[size_t(dice(int(vModes.size())))]), iModifier);
+            break;
+        }
+        case 23: {
+            bool bDone;
+            i.Do(S::BeginLatticeImport, S::TLatticeSize{ 2, 4 }, iModifier);
+            for (int k = 0; k < 4; ++k)
+                i.Do(S::LatticeDataRow, CLattice::TRow{ { double(k / 2), double(k % 2) }, double(dice(9)) }, iModifier);
+            i.Do(S::EndLatticeImport, &bDone, iModifier);
+            break;
+        }
+        default: {
+            M::GenericMappingFunction* pFunction = &p->functions[size_t(dice(int(p->functions.size())))];
+            std::vector<O*> vObservations;
+            p->ForEachObservation([&](O& o) { vObservations.push_back(&o); });
+            O& o = *vObservations[size_t(dice(int(vObservations.size())))];
+            const auto vTypes = o.getObservationTypesThisObservationCanBe();
+            i.Do(S::ObservationType, o.getStringForObservationType(vTypes[size_t(dice(int(vTypes.size())))]), &o);
+            i.Do(S::ObservationPercentChanceVariable, nullptr, &o);
+            i.Do(S::FunctionType, M::GenericMappingFunction::getStringForFunctionType(dice(M::kNumFunctions)),
+                 &pFunction);
+            i.Do(S::FunctionTablePoint, S::TPoint(dice(100), 0.01 * dice(100)), &pFunction);
+        }
+        }
+    }
+}
+
+TEST_CASE("Scripted instrument: whatever is built plays, is saved whole, and survives a broken preset")
+{
+    for (unsigned uSeed = 1; uSeed <= 40; ++uSeed) {
+        CAPTURE(uSeed);
+        std::mt19937 random(uSeed);
+        I i, other;
+        for (int iRound = 0; iRound < 10; ++iRound) {
+            EditAtRandom(i, random, 20);
+            for (int n = 0; n < 8; ++n)
+                i.Send(60 * n, uint8_t(n % 4 == 3 ? 0xB0 : 0x90), 60 + int(random() % 12), int(random() % 128),
+                       int(random() % 4));
+            i.Play();
+        }
+        const std::string sText = i.Text();
+        const std::vector<char> vSetting = i.Setting();
+        REQUIRE(other->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+        CHECK(other.Text() == sText);
+
+        // Cut off, or with a word changed: all of it is taken, or nothing
+        for (int n = 0; n < 40; ++n) {
+            std::string sBroken = sText;
+            const size_t uAt = random() % sText.size();
+            if (n % 2)
+                sBroken.resize(uAt);
+            else
+                sBroken[uAt] = "09-x\" \n"[random() % 7];
+            std::istringstream text(sBroken);
+            if (!other.Model().loadPreset(text)) {
+                CHECK(other.Text() == sText);
+                continue;
+            }
+            other.Send(0, 0x90, 60, 100);
+            other.Play();
+            const std::string sLoaded = other.Text();
+            CHECK(other.Do(S::LoadPresetText, nullptr, sLoaded));
+            CHECK(other.Text() == sLoaded);
+            CHECK(other.Do(S::LoadPresetText, nullptr, sText));
+        }
+    }
+}
+
+TEST_CASE("Scripted instrument: settings by others, older ones, and files")
+{
+    I i, other;
+    AddPad(i);
+    i.Do(S::PedalInversion, nullptr, true);
+    const std::string sText = i.Text();
+    std::vector<char> vSetting = i.Setting();
+    const auto load = [&](std::vector<char> v) {
+        const uint32_t uSize = uint32_t(v.size());
+        std::memcpy(v.data(), &uSize, 4);
+        return other->SetSettings(v.data(), long(uSize), 0, nullptr) == 0;
+    };
+    const std::vector<char> vHeader(vSetting.begin(), vSetting.begin() + 24);
+    CHECK(std::string(&vSetting[24], 4) == "EROC");
+    CHECK(std::string(&vSetting[vSetting.size() - 9], 4) == "TIDE");
+
+    // A record of others comes back as it was
+    const std::string sOther("TTES\3\0\0\0abc", 11);
+    vSetting.insert(vSetting.end(), sOther.begin(), sOther.end());
+    CHECK(load(vSetting));
+    CHECK(other.Text() == sText);
+    const std::vector<char> vAgain = other.Setting();
+    CHECK(std::string(vAgain.end() - 11, vAgain.end()) == sOther);
+
+    // Older settings are the text alone, and older texts know nothing of the pedal
+    std::vector<char> vOld = vHeader;
+    const std::string sOld = "scripted-instrument 1" + sText.substr(sText.find('\n'));
+    vOld.insert(vOld.end(), sOld.begin(), sOld.end());
+    CHECK(load(vOld));
+    CHECK(!other.Shell().IsPedalInverted());
+    CHECK(other.Model().components.size() == 1);
+    CHECK(!load(vHeader));
+    std::vector<char> vEmpty = vHeader;
+    vEmpty.insert(vEmpty.end(), { 'E', 'R', 'O', 'C', 0, 0, 0, 0 });
+    CHECK(!load(vEmpty));
+
+    // Saving changes nothing while notes sound
+    i.Send(0, 0x90, 60, 100);
+    i.Play();
+    i.Setting();
+    CHECK(i.Play() == "");
+
+    const std::string sPath = "scripted-instrument-test.ari";
+    CHECK(i.Do(S::SavePresetFile, nullptr, sPath));
+    CHECK(other.Do(S::LoadPresetFile, nullptr, sPath));
+    CHECK(other.Text() == sText);
+    CHECK(ReplaceFileContent(sPath, "something else"));
+    CHECK(!other.Do(S::LoadPresetFile, nullptr, sPath));
+    CHECK(!other.Do(S::LoadPresetFile, nullptr, std::string("nowhere.ari")));
+    CHECK(!other.Do(S::SavePresetFile, nullptr, std::string("nowhere/x.ari")));
+    CHECK(other.Text() == sText);
+    std::remove(sPath.c_str());
+    TakeLog();
+}
