@@ -223,7 +223,8 @@ void C::ProcessMIDI(long lPosition, long lFrames)
 {
     if (std::exchange(m_bEndAll, false))
         EndNotes([](TNote const&) { return true; });
-    const long lNow = std::max(m_lTime, lPosition); // what is sent counts from here
+    // What is sent counts from the last event of the block
+    const long lNow = m_lTime >= lPosition && m_lTime < lPosition + lFrames ? m_lTime : lPosition;
     for (int i = 0; i <= kBend && m_iMoving > 0; ++i) {
         TController& controller = m_aControllers[i];
         const long lStop = controller.m_lTime + long(kRest * double(m_fSampleRate));

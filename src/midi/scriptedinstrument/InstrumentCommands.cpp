@@ -47,6 +47,7 @@ bool CShell::LoadPreset(std::string const& sText)
         CreateUserFacingControllersFromGSIVariables();
     }
     TellNewControllers();
+    SetSettingDirty(true);
     return true;
 }
 

@@ -97,7 +97,8 @@ template <class S, class E> static void Enum(S& s, E& e, int iCount)
 {
     int i = int(e);
     s.Int(i, 0, iCount - 1);
-    e = E(i);
+    if constexpr (S::kReads) // a text is written while the audio thread reads
+        e = E(i);
 }
 
 template <class S> static void Pass(S& s, M::Unit& unit)

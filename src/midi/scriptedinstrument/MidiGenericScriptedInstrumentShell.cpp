@@ -240,6 +240,7 @@ bool CShell::OnSetSettings(void const* pBlob, long, long)
         return false;
     const std::string_view sAll(static_cast<char const*>(pBlob), header.size);
     bool bLoaded = false;
+    std::vector<char> vRetained;
     uint32_t auRecord[2]; // tag and length
     for (size_t uAt = kHeader; sAll.size() - uAt >= sizeof auRecord;) {
         std::memcpy(auRecord, &sAll[uAt], sizeof auRecord);
@@ -253,7 +254,7 @@ bool CShell::OnSetSettings(void const* pBlob, long, long)
         if (auRecord[0] == kPresetTag) {
             bLoaded = LoadPreset(std::string(sBody)) || bLoaded;
         } else if (auRecord[0] == kRetainedTag) {
-            m_vRetainedSettings.assign(sBody.begin(), sBody.end());
+            vRetained.assign(sBody.begin(), sBody.end());
         } else if (auRecord[0] == kFaderTag) { // what reads it counts the record's head too
             std::vector<char> v(sAll.begin(), sAll.begin() + kHeader);
             AppendRecord(v, kFaderTag, sBody);
@@ -271,6 +272,8 @@ bool CShell::OnSetSettings(void const* pBlob, long, long)
     }
     if (!bLoaded)
         return false;
+    if (!vRetained.empty())
+        m_vRetainedSettings = std::move(vRetained);
     if (m_pEditorWrapper)
         m_pEditorWrapper->updateViewController();
     if (m_pMainEditorViewController) {

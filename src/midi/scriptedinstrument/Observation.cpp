@@ -38,7 +38,7 @@ std::string Unit::getStringRepresentation() const
 {
     switch (kind) {
     case kText: return text;
-    case kWhole: return NumberText(std::trunc(value), 0);
+    case kWhole: return NumberText(std::trunc(value) + 0.0, 0); // never "-0"
     case kDecimal: return NumberText(value, 2);
     default: return getDisplayOptionForValue(value);
     }
@@ -262,12 +262,12 @@ std::string Observation::getStringRepresentation() const
     else if (observationType == kVariable && constantValue.kind == Unit::kText)
         s = constantValue.text;
     else if (uFlags & kOther)
-        s += " " + constantValue.getStringRepresentation();
+        s.append(" ").append(constantValue.getStringRepresentation());
     if (uFlags & kComponent && mapper)
         if (auto const* const p = mapper->instrument.FindComponent(componentToObserve))
             s += " " + p->name;
     if (absoluteValue && uFlags & kSigned)
-        s = "absolute " + s;
+        s = std::string("absolute ") + s;
     return negate ? std::string("not ") + s : s;
 }
 
