@@ -236,13 +236,16 @@ void CBQFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
     long lMod = lStride == 1 ? lOffset / lControlBlock : lOffset;
     for (long lStart = 0; lStart < lFrames; lStart += lBlock, lMod += lStride) {
         const long lEnd = std::min(lStart + lBlock, lFrames);
+        // Smoothing goes on by as much as there is of the control block
+        const float fSmoothing =
+            lEnd - lStart < lControlBlock ? m_fSmoothing * float(lEnd - lStart) / float(lControlBlock) : m_fSmoothing;
         const auto Control = [&](float fValue, int iMod) {
             if (!m_pfMod[iMod])
                 return fValue;
             float fMod = m_pfMod[iMod][lMod];
             if (m_bSmoothing && iMod < 2) {
                 float& fState = m_afSmoothed[iMod];
-                fState = bReset ? fMod : fState + m_fSmoothing * (fMod - fState + 1e-10f);
+                fState = bReset ? fMod : fState + fSmoothing * (fMod - fState + 1e-10f);
                 fMod = fState;
             }
             return std::clamp(fValue + fMod, 0.0f, 1.0f);
