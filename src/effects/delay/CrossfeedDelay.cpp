@@ -162,19 +162,29 @@ void CCrossfeedDelay::Process()
 {
     if (!GetUsed())
         return;
+    Begin();
+    ProcessTo(m_pProcData.m_lFrames);
+    End();
+}
+
+void CCrossfeedDelay::Begin()
+{
     if (m_bTimesChanged)
         CalcDelays();
     if (m_bReset)
         StartAfresh();
     m_InMixer.Process();
-    const long lFrames = m_pProcData.m_lFrames;
-    for (long lDone = 0, n; lDone < lFrames; lDone += n) {
-        n = std::min(lFrames - lDone, CFadingDelay::kMaxFrames);
+    m_lDone = 0;
+}
+
+void CCrossfeedDelay::ProcessTo(long lFrame)
+{
+    for (long n; m_lDone < lFrame; m_lDone += n) {
+        n = std::min(lFrame - m_lDone, CFadingDelay::kMaxFrames);
         for (const TDelay& delay : m_vDelays)
             n = std::min(n, delay.m_Line.Ahead());
-        ProcessPiece(lDone, n);
+        ProcessPiece(m_lDone, n);
     }
-    m_OutMixer.Process();
 }
 
 void CCrossfeedDelay::ProcessPiece(long lFrom, long lFrames)

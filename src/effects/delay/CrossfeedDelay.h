@@ -24,6 +24,10 @@ public:
     void Reset() override { m_bReset = true; } // the next block starts with silence, at the delays that are set
     using CGen::Process;
     void Process() override;
+    // The same in parts, between which feedback and filters may change
+    void Begin();
+    void ProcessTo(long lFrame); // of the block at hand
+    void End() { m_OutMixer.Process(); }
 
     void SetDry(float fLevel);
     void SetWet(float fLevel) { m_fWet = fLevel; }
@@ -69,6 +73,7 @@ private:
     float m_fWet = 0.5f;
     CGlide m_Wet;
     bool m_bReset = true, m_bTimesChanged = true;
+    long m_lDone = 0;              // frames of the block at hand
     CAlignedBuffer<float> m_vRows; // what comes from the delays, then what goes to them
     CMixer m_InMixer, m_OutMixer;
     CProcData m_FilterData; // the filters run in shorter blocks than the mixers

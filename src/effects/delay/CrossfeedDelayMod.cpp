@@ -62,14 +62,23 @@ void CCrossfeedDelayMod::SetFilters(float fTone)
 
 void CCrossfeedDelayMod::OnProcess()
 {
-    if (m_pProcData.m_lFrames < 1)
+    const long lCount = m_pProcData.m_lNumSubBlocks, lBlock = m_pProcData.m_lControlBlockSize;
+    if (lCount < 1)
         return;
-    for (long d = 0; d < 2; ++d) {
-        m_Delay.SetFeedback(d, d, Modulation(kFeedback));
-        m_Delay.SetDelayChannelTimeBase(d, Modulation(d ? kTimeR : kTimeL) + m_aOffsets[d], m_eUnit);
+    for (long d = 0; d < 2; ++d)
+        m_Delay.SetDelayChannelTimeBase(d, m_apModulations[d ? kTimeR : kTimeL][lCount - 1] + m_aOffsets[d], m_eUnit);
+    float const *const pFeedback = m_apModulations[kFeedback], *const pTone = m_apModulations[kTone];
+    for (long k = 0, lEnd; k < lCount; k = lEnd) { // for as long as the values are the same
+        for (lEnd = k + 1; lEnd < lCount && pFeedback[lEnd] == pFeedback[k] && pTone[lEnd] == pTone[k];)
+            ++lEnd;
+        m_Delay.SetFeedback(0, 0, pFeedback[k]);
+        m_Delay.SetFeedback(1, 1, pFeedback[k]);
+        SetFilters(pTone[k]);
+        if (k == 0)
+            m_Delay.Begin();
+        m_Delay.ProcessTo(std::min<long>(lEnd * lBlock, m_pProcData.m_lFrames));
     }
-    SetFilters(Modulation(kTone));
-    m_Delay.Process();
+    m_Delay.End();
 
     float const* const apWet[2] = { m_Wet.data(), m_Wet.data() + m_pProcData.m_lMaxFrames };
     m_Mix.Process(m_apModulations[kMix], m_apInputs, apWet, m_apOutputs, m_lChannels);

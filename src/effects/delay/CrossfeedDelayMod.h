@@ -30,7 +30,6 @@ public:
 
 private:
     void SetFilters(float fTone);
-    float Modulation(EModulation e) const { return m_apModulations[e][m_pProcData.m_lNumSubBlocks - 1]; }
 
     long m_lChannels;
     CCrossfeedDelay m_Delay; // only the wet sound

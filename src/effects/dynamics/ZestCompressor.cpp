@@ -42,7 +42,7 @@ void CZestCompressor::SetModulation(long lIndex, float* pBuffer)
 
 void CZestCompressor::OnReset()
 {
-    m_fGain = 1.0f;
+    m_fGain = m_fDrive = 1.0f;
     m_fRecovery = m_fEnvelope = 0.0f;
     m_Compressor.Reset();
     m_bFirst = true;
@@ -93,11 +93,13 @@ void CZestCompressor::Limit(TValues const& values, long lFrom, long lFrames, lon
     constexpr float kKnee = 0.31f;
     const float fFs = m_pProcData.m_fFs, fRise = 1.0f / (0.03f * fFs), fFall = 1.0f / (0.08f * fFs),
                 fStep = 1.0f / float(lFrames);
+    const float fRelax = 1.0f - 1.0f / (0.005f * fFs); // a drive that falls at once would click
     const float fReleaseFrames = 0.001f * fFs * ConvertReleaseUnitToMs(0.5f * (m_Old.m_fRelease + values.m_fRelease));
     for (long i = 0; i < lFrames; ++i) {
         const long lFrame = (lFrom + i) * lStride;
         const float fAmount = m_Old.m_fAmount + float(i + 1) * fStep * (values.m_fAmount - m_Old.m_fAmount),
-                    fDrive = 1.0f / (1.0f - 0.99f * fAmount);
+                    fDrive = std::max(1.0f / (1.0f - 0.99f * fAmount), m_fDrive * fRelax);
+        m_fDrive = fDrive;
         float fPeak = 0.0f;
         for (long c = 0; c < m_lChannels; ++c)
             fPeak = std::max(fPeak, std::abs(m_apIn[c][lFrame]));

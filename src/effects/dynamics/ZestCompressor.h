@@ -40,6 +40,6 @@ private:
     TShared<long> m_lMode{ 0 };
     TShared<bool> m_bFirst{ true };
     TValues m_Old;
-    float m_fGain = 1.0f, m_fRecovery = 0.0f, m_fEnvelope = 0.0f;
+    float m_fGain = 1.0f, m_fRecovery = 0.0f, m_fEnvelope = 0.0f, m_fDrive = 1.0f;
     CCompressor m_Compressor;
 };
