@@ -70,6 +70,10 @@ CBriskFX::CBriskFX(float fFs, long lInputs, long lOutputs, long lMaxFrames)
     m_Exciter.SetMode(CZestDistortion::kExciter);
     m_Tube.SetMode(CZestDistortion::kDirt);
 
+    for (long lParam : { long(kPan), long(kModFXDelay), long(kModFXRate), long(kModFXDepth), long(kModFXFeedback),
+                         long(kModFXMix), long(kDelayMix), long(kDelayFeedback), long(kDelayCutoff), long(kReverbMix),
+                         long(Of(0, kDepth)), long(Of(1, kDepth)), long(Of(2, kDepth)) })
+        m_Rows.KeepSteps(m_Rows.RowOf(lParam));
     struct TWire
     {
         CGen& m_Module;
@@ -232,10 +236,10 @@ void CBriskFX::ApplyInSilence(long lParam, float fValue)
         m_Reverb.SetMode(SchroederReverbMode(lValue));
     } else if (lParam == kDelayMode) {
         m_Delay.SetFilterMode(CCrossfeedDelayMod::DelayMode(lValue));
-    } else if (lValue >= 0) { // below: a line in the menu
-        m_lFilterType = lValue;
-        m_Filter.SetTypeAndMode(lValue);
-        m_Filter.SetDrive(lValue == eType_Peaking ? 0.5f : 0.0f);
+    } else {
+        m_lFilterType = std::max(lValue, 0L); // settings may hold a line of the menu
+        m_Filter.SetTypeAndMode(m_lFilterType);
+        m_Filter.SetDrive(m_lFilterType == eType_Peaking ? 0.5f : 0.0f);
         m_bUsedMayChange = true;
     }
 }

@@ -63,7 +63,7 @@ private:
     CModulationPad m_Pad;
     std::array<std::unique_ptr<TLane>, 3> m_aLanes;
     long m_lShownLane = 0;
-    CWholeControlBlocks m_Blocks{ m_Rows, false };
+    CWholeControlBlocks m_Blocks{ m_Rows };
 
     CBriskFXGate m_Gate;
     CBriskFXPan m_Pan;

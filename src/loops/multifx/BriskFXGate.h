@@ -17,9 +17,8 @@ public:
     using CGen::SetOutput;
     void SetInput(long lChannel, float* pBuffer) override { m_apIn[lChannel & 1] = In(pBuffer); }
     void SetOutput(long lChannel, float* pBuffer) override { m_apOut[lChannel & 1] = Out(pBuffer); }
-    // One value per control block: 0 to 2 the steps from 0 to 1, 3 to 5 their depths from -1, which turns them round,
-    // to
-    // 1. Without steps a lane leaves the gate alone.
+    // One value per control block: 0 to 2 the steps from 0 to 1, 3 to 5 their depths from -1 to 1; below 0 they are
+    // turned round. Without steps a lane leaves the gate alone.
     void SetModulation(long lIndex, float* pBuffer) override;
     void SetGateMode(long lMode, long lLane);
     void Reset() override { m_bStarts = true; }

@@ -47,7 +47,7 @@ static constexpr TParamRow kTargetsOnly[] = {
 static constexpr TParamRow kFilter[] = {
     { kFilterOn,        OnOff,  "On",        "On",   "",  0, 0, 0,    0 },
     { kFilterMix,       Linear, "Mix",       "Mix",  "%", 0, 1, 1000, 1,    "#3.1f", kPercent },
-    { kFilterType,      Menu,   "Type",      "Type", "",  0, 0, 0,    0,    "%f",    { .flags = kTaken, .sharedMenu = kFilterTypes } },
+    { kFilterType,      Menu,   "Type",      "Type", "",  0, 0, 0,    0,    "%f",    { .flags = kTaken, .sharedMenu = kFilterTypes, .finish = DisableLines } },
     { kFilterCutoff,    Linear, "Cutoff",    "Cut",  "",  0, 1, 1000, 0.5f, "#3.0f" },
     { kFilterResonance, Linear, "Resonance", "Res",  "%", 0, 1, 1000, 0,    "#3.1f" },
 };

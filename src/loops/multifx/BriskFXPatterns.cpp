@@ -425,8 +425,8 @@ void CBriskFXShell::EditPattern(int iLane, int iAction)
     case kAppendReverse: vSteps.insert(vSteps.end(), vOld.rbegin(), vOld.rend()); break;
     default: break;
     }
+    KeepSteps(iLane); // "Custom" goes back to them
     WriteSteps(iLane, vSteps, int(vSteps.size()));
-    KeepSteps(iLane);
     Set(kPattern + iLane, kCustom, C::kSnap | C::kFilter);
     ShowDeleteEntry(iLane);
 }

@@ -39,7 +39,7 @@ public:
     long OnSetBypass() override { return long(0.1f * m_fSampleRate); }
     long OnClrBypass() override { return long(0.1f * m_fSampleRate); }
     long GetNumControllers() const override { return Brisk::kNumParams; }
-    void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs = { Brisk::kDelaySync }; }
+    void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.push_back(Brisk::kDelaySync); }
     std::vector<int> GetMostImportantParameterIDs() override { return { Brisk::kX, Brisk::kY }; }
 
     unsigned GetPeculiarities() const override { return kGoesOnThroughReset; } // the Mod FX's phase

@@ -1,5 +1,13 @@
 #include "loops/multifx/FilterKnobs.h"
 #include "dsp/synthfilters/MMFilterCache.h"
+#include "params/CTRLMenu.h"
+
+void DisableLines(CCTRLController& types)
+{
+    for (int i = 0; i < int(std::size(kFilterTypes)); ++i)
+        if (kFilterTypes[i].value < 0.0f)
+            static_cast<CCTRLMenu&>(types).EnableSelection(i, false, false);
+}
 
 TFilterKnobs FilterKnobs(long lType)
 {

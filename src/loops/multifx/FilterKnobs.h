@@ -13,6 +13,7 @@ inline constexpr TParamEntry kFilterTypes[] = {
     { "Comb Neg", 30 }, { "Comb PM", 29 }, { "Comb Pos", 31 }, { "Notch", 36 }, { "Peaking", 37 }, { "-", -1 },
     { "Bit Crusher", 28 }, { "Dirt", 39 }, { "Downsampler", 40 }, { "Grit", 35 }, { "Ring Mod", 38 }
 };
+void DisableLines(CCTRLController& types); // the lines between them can't be chosen
 
 // What a filter's knobs do, by its type
 

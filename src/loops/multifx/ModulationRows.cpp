@@ -21,7 +21,7 @@ CModulationRows::CModulationRows(CProcData& procData, std::span<long const> para
 
 void CModulationRows::TRow::GoTo(float& fValue, float fShare)
 {
-    const float f = m_fFrom + fShare * (m_fTo - m_fFrom);
+    const float f = m_bGradual ? m_fFrom + fShare * (m_fTo - m_fFrom) : m_fTo;
     if (f != fValue) {
         fValue = f;
         m_lValid = 0;
@@ -36,10 +36,10 @@ long CModulationRows::RowOf(long lParam) const
     return 0;
 }
 
-void CModulationRows::Set(long lRow, float fValue, bool bAtOnce)
+void CModulationRows::Set(long lRow, float fValue)
 {
     TRow& row = *m_vRows[size_t(lRow)];
-    row.m_Source.SetValue(fValue, bAtOnce);
+    row.m_Source.SetValue(fValue, false);
     row.m_bMoves = true;
 }
 

@@ -18,7 +18,10 @@ public:
     long RowOf(long lParam) const; // 0: it has none
     float* Row(long lRow) { return m_vRows[size_t(lRow)]->m_vValues.data(); }
     float LastValue(long lRow) { return Row(lRow)[m_ProcData.m_lNumSubBlocks - 1]; } // of the block at hand
-    void Set(long lRow, float fValue, bool bAtOnce = false);
+    void Set(long lRow, float fValue);
+    // For readers that round off each new value in a time of their own. Others get it in parts, where the host's blocks
+    // cut a control block.
+    void KeepSteps(long lRow) { m_vRows[size_t(lRow)]->m_bGradual = false; }
     void Reset();  // every row jumps to what was set
     void Render(); // once a block, before anything is added
     // For CWholeControlBlocks: how far into the last control block the block at hand goes, and the next one then
@@ -41,7 +44,7 @@ private:
         CSource m_Source;
         CAlignedBuffer<float> m_vValues;
         void GoTo(float& fValue, float fShare);
-        bool m_bMoves = true, m_bStarts = true;
+        bool m_bMoves = true, m_bStarts = true, m_bGradual = true;
         long m_lValid = 0;                  // so many values still are what was set
         float m_fFrom = 0.0f, m_fTo = 0.0f; // at both ends of the last control block
     };
@@ -53,9 +56,7 @@ private:
 class CWholeControlBlocks
 {
 public:
-    // bGradual: each part gets the value that the way through the control block has reached at its end, for modulators
-    // that move smoothly. Steps are there at once, and the modules round them off.
-    CWholeControlBlocks(CModulationRows& rows, bool bGradual) : m_Rows(rows), m_bGradual(bGradual) {}
+    explicit CWholeControlBlocks(CModulationRows& rows) : m_Rows(rows) {}
     void Reset() { m_lAhead = 0; }
     // modulate(lFrom, lFrames): the context holds the control blocks that begin in these frames of the host's block.
     // play(lFrom, lFrames, bGoesOn): it holds the frames; they may be the rest of a control block that goes on.
@@ -64,7 +65,7 @@ public:
         CProcData& data = m_Rows.m_ProcData;
         const long lBlock = data.m_lControlBlockSize, lGoesOn = std::min<long>(m_lAhead, info.m_lFrames),
                    lNew = info.m_lFrames - lGoesOn, lPosition = info.m_lPosition + lGoesOn;
-        const auto share = [&] { return m_bGradual ? 1.0f - float(m_lAhead) / float(lBlock) : 1.0f; };
+        const auto share = [&] { return 1.0f - float(m_lAhead) / float(lBlock); };
         if (lGoesOn > 0) {
             m_lAhead -= lGoesOn;
             m_Rows.GoOn(share());
@@ -83,7 +84,6 @@ public:
 
 private:
     CModulationRows& m_Rows;
-    const bool m_bGradual;
     long m_lAhead = 0; // frames of the last control block that are still to be played
 };
 

@@ -35,9 +35,9 @@ protected:
 
     // A setting whose parameters had other numbers as one of the present version; empty when it is none
     virtual std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize) = 0;
-    // Does it, with presets for what it doesn't hold; empty when it isn't of
-    // that version. newIndex: a parameter's present index, below 1 for none. targets: menus whose values are indices
-    // too; iNone is the one that stands for no target.
+    // Does it, with presets for what it doesn't hold; empty when it isn't of that version. newIndex: a parameter's
+    // present index, below 1 for none. targets: menus whose values are indices too; iNone is the one that stands for
+    // no target.
     template <class F>
     std::vector<unsigned char> ConvertSetting(void const* pBlob, long lSize, uint16_t uVersion, F&& newIndex,
                                               std::span<int const> targets, int iNone);

@@ -74,6 +74,8 @@ CZestFX::CZestFX(float fFs, long lInputs, long lKeys, long lOutputs, long lMaxFr
     };
     for (const auto& knob : aKnobs)
         knob.m_Module.SetModulation(knob.m_lInput, m_Rows.Row(ZestRow(knob.m_lParam)));
+    for (long lParam : { kModFXMix, kModFXRate })
+        m_Rows.KeepSteps(ZestRow(lParam));
     m_Filter.SetMix(0.0f);
     for (TParamEntry const& type : kFilterTypes) // the audio thread finds every model there
         m_Filter.SetTypeAndMode(long(type.value));
@@ -85,7 +87,7 @@ CZestFX::CZestFX(float fFs, long lInputs, long lKeys, long lOutputs, long lMaxFr
 void CZestFX::Coefficients(long lParam, float f)
 {
     if (const long lRow = m_Rows.RowOf(lParam))
-        m_Rows.Set(lRow, f, lParam == kCompressorAmount || lParam == kCompressorRelease);
+        m_Rows.Set(lRow, f);
     const bool bOn = f > 0.5f;
     const long lRow = m_Rows.RowOf(long(f)); // for targets
     m_bUsedChanged = true;

@@ -72,7 +72,7 @@ private:
 
     // Knobs and what moves them
     CModulationRows m_Rows;
-    CWholeControlBlocks m_Blocks{ m_Rows, true };
+    CWholeControlBlocks m_Blocks{ m_Rows };
     CModulationPad m_Pad;
     TLfo m_aLfos[2];
     CProcData m_FollowerData; // it hears only what is there

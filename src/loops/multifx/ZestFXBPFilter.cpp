@@ -52,9 +52,32 @@ void CZestFXBPFilter::SetModulation(long lIndex, float* pBuffer)
             (lIndex == 2 ? stage.m_HighPass : stage.m_LowPass).SetModulation(1, pBuffer);
 }
 
-void CZestFXBPFilter::OnSetInput(long lChannel, float* pBuffer)
+void CZestFXBPFilter::SetInput(long lChannel, float* pBuffer)
 {
     m_apIn[lChannel] = In(pBuffer);
+    CGenXFade::SetInput(lChannel, pBuffer);
+}
+void CZestFXBPFilter::SetOutput(long lChannel, float* pBuffer)
+{
+    m_apOut[lChannel] = Out(pBuffer);
+    CGenXFade::SetOutput(lChannel, pBuffer);
+}
+
+// What is taken away fades with the module
+void CZestFXBPFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
+{
+    if (!GetUsed())
+        return;
+    const auto uFrames = Vec::TLen(m_pProcData.m_lFrames);
+    for (long c = 0; c < m_lChannels; ++c)
+        Vec::Copy(m_apIn[c], m_avDry[c].data(), uFrames);
+    CGenXFade::Process(lStride, lOffset, ppNodes);
+    for (long c = 0; c < m_lChannels; ++c)
+        Vec::Sub(m_avDry[c].data(), m_apOut[c], m_apReject[c], uFrames);
+}
+
+void CZestFXBPFilter::OnSetInput(long lChannel, float* pBuffer)
+{
     for (TStage& stage : m_aStages) {
         stage.m_HighPass.SetInput(lChannel, pBuffer);
         stage.m_LowPass.SetInput(lChannel, pBuffer);
@@ -62,7 +85,6 @@ void CZestFXBPFilter::OnSetInput(long lChannel, float* pBuffer)
 }
 void CZestFXBPFilter::OnSetOutput(long lChannel, float* pBuffer)
 {
-    m_apOut[lChannel] = Out(pBuffer);
     for (TStage& stage : m_aStages) {
         stage.m_HighPass.SetOutput(lChannel, pBuffer);
         stage.m_LowPass.SetOutput(lChannel, pBuffer);
@@ -79,19 +101,14 @@ void CZestFXBPFilter::OnReset()
 
 void CZestFXBPFilter::OnProcess(long, long, ICGen**)
 {
-    const auto uFrames = Vec::TLen(m_pProcData.m_lFrames);
     for (long k = 0; m_pLow && m_pHigh && k < m_pProcData.m_lNumSubBlocks; ++k) {
         m_vLowEdge[size_t(k)] = m_pLow[k];
         m_vHighEdge[size_t(k)] = std::max(m_pLow[k], m_pHigh[k]); // a narrow band rather than nothing
     }
-    for (long c = 0; c < m_lChannels; ++c)
-        Vec::Copy(m_apIn[c], m_avDry[c].data(), uFrames);
     for (int i = 0; i < m_iStages; ++i)
         m_aStages[i].m_HighPass.Process();
     for (int i = 0; i < m_iStages; ++i)
         m_aStages[i].m_LowPass.Process();
-    for (long c = 0; c < m_lChannels; ++c)
-        Vec::Sub(m_avDry[c].data(), m_apOut[c], m_apReject[c], uFrames);
 }
 
 void CBandRejectMix::Process()

@@ -13,6 +13,13 @@ public:
     void SetModulation(long lIndex, float* pBuffer) override; // low and high cutoff, low and high resonance, 0 to 1
     void SetBandRejectBuffer(long lChannel, float* pBuffer) { m_apReject[lChannel] = pBuffer; }
 
+    using CGenXFade::Process;
+    using CGenXFade::SetInput;
+    using CGenXFade::SetOutput;
+    void SetInput(long lChannel, float* pBuffer) override;
+    void SetOutput(long lChannel, float* pBuffer) override;             // may be the input's
+    void Process(long lStride, long lOffset, ICGen** ppNodes) override; // the whole block
+
     void OnSetInput(long lChannel, float* pBuffer) override;
     void OnSetOutput(long lChannel, float* pBuffer) override;
     void OnReset() override;
@@ -29,7 +36,7 @@ private:
     const long m_lChannels;
     TStage m_aStages[2];
     int m_iStages = 2;
-    float *m_apIn[2] = { m_pNullBuf, m_pNullBuf }, *m_apOut[2] = { m_pDummyBuf, m_pDummyBuf };
+    float *m_apIn[2] = { m_pNullBuf, m_pNullBuf }, *m_apOut[2] = { m_pDummyBuf, m_pDummyBuf }; // of the whole module
     float* m_apReject[2] = { m_pDummyBuf, m_pDummyBuf };
     float *m_pLow = nullptr, *m_pHigh = nullptr;
     CAlignedBuffer<float> m_vLowEdge, m_vHighEdge, m_avDry[2];

@@ -111,7 +111,7 @@ static constexpr TParamRow kParams[] = {
     { kDrive3,            EParamKind::Linear,   "Drive 3",        "Drive 3",     "%",  0,     1,     1000, 0, "#3.1f", { .prefix = "Distortion", .shortPrefix = "Dist", .finish = ShowRange<0, 100> } },
     { kFilter,            EParamKind::Plain,    "Filter",         "",            "",   0,     0,     0,    0 },
     { kFilterOn,          EParamKind::OnOff,    "On",             "On",          "",   0,     0,     0,    0, "%f", { .prefix = "Filter", .shortPrefix = "Filt" } },
-    { kFilterType,        EParamKind::Menu,     "Type",           "Type",        "",   0,     0,     0,    0, "%f", { .flags = C::kFlagTakenOver, .prefix = "Filter", .shortPrefix = "Filt", .sharedMenu = kFilterTypes } },
+    { kFilterType,        EParamKind::Menu,     "Type",           "Type",        "",   0,     0,     0,    0, "%f", { .flags = C::kFlagTakenOver, .prefix = "Filter", .shortPrefix = "Filt", .sharedMenu = kFilterTypes, .finish = DisableLines } },
     { kCutoff,            EParamKind::Linear,   "Cutoff",         "Cutoff",      "",   0,     1,     1000, 0.5f, "#3.0f", { .prefix = "Filter", .shortPrefix = "Filt" } },
     { kResonance,         EParamKind::Linear,   "Resonance",      "Res",         "%",  0,     1,     1000, 0, "#3.1f", { .prefix = "Filter", .shortPrefix = "Filt" } },
     { kFilterDrive,       EParamKind::Linear,   "Drive",          "Drive",       "%",  0,     1,     1000, 0, "#3.1f", { .prefix = "Filter", .shortPrefix = "Filt", .finish = ShowRange<0, 100> } },
@@ -224,9 +224,6 @@ long CZestFXShell::OnSetup()
         pRule->RegisterPolySync(GetController(i + kLfo1Rate - kLfo1));
         NewDependency(std::move(pRule));
     }
-    for (int i = 0; i < int(std::size(kFilterTypes)); ++i)
-        if (kFilterTypes[i].value < 0.0f) // a line between them
-            static_cast<CCTRLMenu*>(GetController(kFilterType))->EnableSelection(i, false, false);
     const std::vector<long> vMenus(std::begin(kTargetMenus), std::end(kTargetMenus));
     NewDependency(std::make_unique<CDEPFilterParameterName>(this, kFilterType, kFilterOn, kCutoff, kResonance,
                                                             kFilterDrive, vMenus));

@@ -84,6 +84,33 @@ TEST_CASE("Blocks of any length sound the same")
     }
 }
 
+TEST_CASE("Steps move effects alike in blocks of any length")
+{
+    const struct { char m_aWhat[24]; int m_iTarget, m_iSwitch; } aCases[] = {
+        { "mix", kMix, kFilterOn },        { "resonance", kFilterResonance, kFilterOn },
+        { "exciter", kExciter, kDistortionOn }, { "feedback", kDelayFeedback, kDelayOn },
+        { "reverb", kReverbMix, kReverbOn }, { "flanger", kModFXDelay, kModFXOn },
+    };
+    const std::vector<float> vIn = Sum(Sine(48000, 300.0f, 0.2f), Noise(48000, 0.03f));
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        const auto play = [&](std::vector<long> const& vBlocks) {
+            TBrisk brisk;
+            brisk.Set(c.m_iSwitch, 1.0f);
+            brisk.Set(kTarget, float(c.m_iTarget));
+            brisk.Set(kDepth, 0.5f);
+            brisk.Set(kHold, 1.0f);
+            for (int i = 1; i < 16; i += 2)
+                brisk.Set(kStepValue + i, 0.0f);
+            brisk.Set(kLaneOn, 1.0f);
+            brisk->Reset();
+            return brisk.Play(vIn, vBlocks);
+        };
+        const std::vector<float> v = play({ 512 });
+        CHECK(Difference(play({ 33 }), v) < 0.03f * Peak(v));
+    }
+}
+
 TEST_CASE("Nothing clicks when the order, types or switches change")
 {
     const struct { char m_aWhat[32]; std::vector<std::pair<int, float>> m_vChanges; bool m_bOrder = false; } aCases[] = {
@@ -220,6 +247,9 @@ TEST_CASE("Patterns are written, edited and browsed")
         choose(kEdit, c.m_fEdit);
         CHECK(brisk.Values(1) == c.m_vValues);
         CHECK(brisk.Get(kEdit) == 0.0f);
+        brisk->GetController(kPattern + 1)->SetValueFromString("Custom", CCTRLController::kModeHostText);
+        CHECK(brisk.Values(1) == V{ 0.2f, 0.4f, 0.6f }); // as they were
+        choose(kEdit, c.m_fEdit);
     }
     choose(kFile + 1, 3.0f); // copy
     choose(kFile + 2, 4.0f); // paste

@@ -33,6 +33,7 @@ TEST_CASE("Nothing clicks when modules change their order, their type or their s
         { "filter type", kFilterType, 0, 31 },              { "modulation on", kModFXOn, 0, 1 },
         { "modulation mode", kModFXMode, 0, 3 },            { "bass mode", kBassMode, 2, 0 },
         { "compressor mode", kCompressorMode, 0, 4 },       { "limiter", kLimiter, 1, 2 },
+        { "compressor amount", kCompressorAmount, 0.99f, 0 },
         { "what the pad moves", kXTarget1, kCutoff, kOutput },
     };
     constexpr size_t kChange = 60 * 512, kSettled = kChange + 9600;
@@ -69,6 +70,35 @@ TEST_CASE("What the band pass takes away comes back with the reject mix")
         zest->Reset();
         CHECK(Difference(zest.Play(vNoise), vNoise) < 1e-5f);
     }
+}
+
+TEST_CASE("What the band pass took away doesn't stop at once when its type changes")
+{
+    TZest zest(
+        { { kBandPassOn, 1 }, { kLowCutoff, 0.2f }, { kHighCutoff, 0.8f }, { kBandPassType, 1 }, { kRejectMix, 1 } });
+    const std::vector<float> vTone = Sine(48000, 110.0f, 0.25f); // whole periods
+    zest.Play(vTone);
+    zest.Set(kBandPassType, 2);
+    CHECK(LargestBend(zest.Play(vTone)) < 1.5f * LargestBend(vTone));
+}
+
+TEST_CASE("An LFO moves the band pass alike in blocks of any length")
+{
+    const std::vector<float> vIn = Sum(Sine(48000, 300.0f, 0.2f), Noise(48000, 0.03f));
+    const auto play = [&](std::vector<long> const& vBlocks) {
+        TZest zest({ { kBandPassOn, 1 },
+                     { kLowCutoff, 0.3f },
+                     { kHighCutoff, 0.7f },
+                     { kLfo1On, 1 },
+                     { kLfo1Target, kLowCutoff },
+                     { kLfo1Depth, 0.5f },
+                     { kLfo1Sync, 0 },
+                     { kLfo1Rate, 5.3f } });
+        return zest.Play(vIn, vBlocks);
+    };
+    const std::vector<float> v = play({ 512 });
+    for (long lBlock : { 33, 500 })
+        CHECK(Difference(play({ lBlock }), v) < 0.02f * Peak(v));
 }
 
 static float LevelOf(float fOutput) { return std::pow(fOutput, 2.737f); } // the output's scale
