@@ -34,9 +34,12 @@ public:
             file = CFilePathStorage(CFileRef((m_sFolder + "/" + acName).c_str()));
         return file.IsFile() ? 0 : -43;
     }
-    bool OpenFileDialog(long, long, char const*, TPreviewCallback, void*, CFileRef* pInOut) override
+    bool OpenFileDialog(long, long, char const*, TPreviewCallback pPreview, void* pContext, CFileRef* pInOut) override
     {
-        *pInOut = m_Chosen;
+        if (pPreview && m_Listened.IsValid())
+            pPreview(pContext, &m_Listened, eAudioFileDialogFlags(0x48)); // over and over, through the drum
+        if (m_Chosen.IsValid())
+            *pInOut = m_Chosen;
         return m_Chosen.IsValid();
     }
     long long SamplerInstrumentQuery(int i, long long, long long llItem, long long) override
@@ -59,7 +62,7 @@ public:
         }
     }
     std::string m_sFolder;
-    CFileRef m_Chosen;
+    CFileRef m_Chosen, m_Listened; // in dialogs
     std::vector<TZone> m_vZones;
 };
 
@@ -299,6 +302,39 @@ TEST_CASE("Drumlin: samples go into settings, and those that are missing stay th
     REQUIRE(without.Load(drumlin.Save()) == 0);
     CHECK(Peak(without.Hit(0)) > 0.01f);
     CHECK(without.Hit(0) == drumlin.Hit(0));
+}
+
+TEST_CASE("Drumlin: dialogs load samples and a second kit, and cancelled ones leave all as it was")
+{
+    const TTempSoundFile tone(Sine(24000, 480.0f, 0.5f)), other(Sine(24000, 960.0f, 0.5f));
+    TDrumlin drumlin;
+    drumlin.Set(kAction, 38);
+    drumlin.m_Host.m_Chosen = tone.m_Ref;
+    drumlin.Set(kLoadSample, 1);
+    const std::vector<float> vTone = drumlin.Hit(0);
+    const std::vector<char> v = drumlin.Save();
+    CHECK(Peak(vTone) > 0.05f);
+    drumlin.m_Host.m_Chosen = CFileRef();
+    drumlin.m_Host.m_Listened = other.m_Ref;
+    drumlin.Set(kLoadSample, 1);
+    CHECK(drumlin.Save() == v);
+    CHECK(Difference(drumlin.Hit(0), vTone) < 1e-6f);
+
+    TDrumlin from;
+    from.Set(Drum(3, 19), 30);
+    const std::vector<char> second = from.Save();
+    const std::string sFile = tone.m_sPath + ".pst";
+    std::ofstream(sFile, std::ios::binary).write(second.data(), long(second.size()));
+    drumlin.m_Host.m_Chosen = CFileRef(sFile.c_str());
+    drumlin.Set(kSetting2, 1);
+    std::filesystem::remove(sFile);
+    CHECK(drumlin[kKit2Show] == 1.0f);
+    CHECK(drumlin.Save() == v);
+    drumlin->SetProperty(MakePropertyID(1019), kKolxTrue); // copy from there
+    drumlin->SetProperty(MakePropertyID(1021), KolxAdopt(KolxNumberWithLong(3)).Get());
+    drumlin.Set(kAction, 0);
+    drumlin.Set(kAction, 1);
+    CHECK(drumlin[Drum(0, 19)] == 30.0f);
 }
 
 TEST_CASE("Drumlin: a kit of the host's sampler is spread over the drums")
