@@ -264,7 +264,7 @@ private:
     long m_lTempVoice = -1, m_lLinked = 0;                       // "Global Modifier2 ": 4 is one solo or mute alone
     bool m_bAuditions = false, m_bDialogOpen = false, m_bIntoSecondKit = false;
     std::string m_asSecondNames[kDrums];
-    CFileRef m_LastSample, m_LastSetting, m_SecondKit;
+    CFileRef m_LastSample, m_Auditioned, m_LastSetting, m_SecondKit;
     long m_lKitBanks = 0;
 
     // Editors

@@ -151,6 +151,7 @@ void CDS1Shell::DS1SampleFileDialog()
     CFileRef file = m_LastSample;
     if (!file.IsValid())
         StandardFolder(1, 0, "Drumlin Samples", file);
+    m_Auditioned = CFileRef();
     m_bDialogOpen = true;
     const bool bChosen = pHost->OpenFileDialog(kSampleKinds, kWithPreview, "Load Sample", PreviewCB, this, &file);
     m_bDialogOpen = false;
@@ -179,9 +180,9 @@ int CDS1Shell::PreviewCB(void* pThis, CFileRef* pFile, eAudioFileDialogFlags eFl
     auto& shell = *static_cast<CDS1Shell*>(pThis);
     s_bOn = (s_bOn || eFlags & kOn) && !(eFlags & kOff);
     s_bThroughDrum = (s_bThroughDrum || eFlags & kThroughDrum) && !(eFlags & kAlone);
-    const bool bNewFile = pFile && pFile->IsFile() && !(*pFile == shell.m_LastSample);
+    const bool bNewFile = pFile && pFile->IsFile() && !(*pFile == shell.m_Auditioned);
     if (bNewFile) {
-        shell.m_LastSample = *pFile;
+        shell.m_Auditioned = *pFile;
         shell.LoadSample(shell.m_lDrum, *pFile);
     }
     if (eFlags != 0 || bNewFile) {

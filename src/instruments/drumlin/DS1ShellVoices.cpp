@@ -109,7 +109,9 @@ void CDS1Shell::SetPresetVoice(long lDrum, long lPreset, bool bSecondKit)
     for (size_t k = 0; k < values.size(); ++k)
         Drums().VoiceWord(lDrum, long(k), bSecondKit) = values[k];
     TakeWords(lDrum, long(values.size()), bSecondKit);
-    if (!bSecondKit && lDrum == m_lDrum)
+    if (bSecondKit)
+        return;
+    if (lDrum == m_lDrum)
         ShowMirror();
     SetSettingDirty(true);
 }
