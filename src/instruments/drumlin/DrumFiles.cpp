@@ -99,15 +99,21 @@ static CFilePathStorage Storage(CFileRef const& file, void const* pStoredPath)
     return storage;
 }
 
+// Not every host searches
+static bool Locate(CHost* pHost, CFilePathStorage& storage, int iMode, __KolxDictionary* pRequest)
+{
+    bool bHandled = false;
+    const bool bFound = pHost && pHost->FindSampleFile(1, storage, iMode, &bHandled, pRequest) == 0;
+    return !bHandled && (bFound || storage.IsFile());
+}
+
 bool CDrumFiles::Find(CFileRef& file, __KolxDictionary* pRequest, void const* pStoredPath)
 {
     constexpr int kMayAsk = 1, kWithMessages = 2;
     CFilePathStorage storage = Storage(file, pStoredPath);
-    if (!m_pHost || !(storage.HasValidName() || storage.HasPathText()))
+    if (!(storage.HasValidName() || storage.HasPathText()))
         return false;
-    bool bHandled = false;
-    const int iMode = kWithMessages | (m_iLookUps++ < kMostQuestions ? kMayAsk : 0);
-    if (m_pHost->FindSampleFile(1, storage, iMode, &bHandled, pRequest) != 0 || bHandled)
+    if (!Locate(m_pHost, storage, kWithMessages | (m_iLookUps++ < kMostQuestions ? kMayAsk : 0), pRequest))
         return false;
     file = storage;
     return true;
@@ -260,7 +266,7 @@ std::vector<CFileRef> CDrumFiles::List(DS1Setting::CReader const& setting, CHost
     std::vector<CFileRef> v;
     const auto add = [&](CFileRef const& file, void const* pPath) {
         CFilePathStorage storage = Storage(file, pPath);
-        if (pHost ? pHost->FindSampleFile(1, storage, kQuiet, nullptr, nullptr) == 0 : storage.IsValid())
+        if (pHost ? Locate(pHost, storage, kQuiet, nullptr) : storage.IsValid())
             v.push_back(storage);
     };
     ForFiles(

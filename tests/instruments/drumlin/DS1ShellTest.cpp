@@ -28,10 +28,11 @@ public:
     {
         if (pHandled)
             *pHandled = false;
+        if (m_sFolder.empty() || file.IsFile())
+            return -1; // as hosts that don't search
         char acName[200] = "";
         file.GetFileName(acName, sizeof acName);
-        if (!file.IsFile())
-            file = CFilePathStorage(CFileRef((m_sFolder + "/" + acName).c_str()));
+        file = CFilePathStorage(CFileRef((m_sFolder + "/" + acName).c_str()));
         return file.IsFile() ? 0 : -43;
     }
     bool OpenFileDialog(long, long, char const*, TPreviewCallback pPreview, void* pContext, CFileRef* pInOut) override
