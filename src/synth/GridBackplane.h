@@ -11,11 +11,15 @@ template <class TVoice, long kNumVoices> class TGridBackplane : public CSynthBac
 public:
     static constexpr long kVoices = kNumVoices;
     static constexpr float kControlTime = 0.0004f; // seconds, about
-    static long ControlBlockFor(float fFs) { return CProcData::ControlRateForFsAndTimeResolution(fFs, kControlTime); }
+    static long ControlBlockFor(float fFs, float fControlTime = kControlTime)
+    {
+        return CProcData::ControlRateForFsAndTimeResolution(fFs, fControlTime);
+    }
 
-    TGridBackplane(CProcData& procData, long lOutputs)
+    TGridBackplane(CProcData& procData, long lOutputs, float fControlTime = kControlTime)
         : CSynthBackplane(procData, lOutputs, 0),
-          m_ControlBlock(ControlBlockFor(procData.m_fFs), procData.m_fFs, ControlBlockFor(procData.m_fFs)),
+          m_ControlBlock(ControlBlockFor(procData.m_fFs, fControlTime), procData.m_fFs,
+                         ControlBlockFor(procData.m_fFs, fControlTime)),
           m_Out(size_t(lOutputs * m_ControlBlock.m_lControlBlockSize))
     {}
 

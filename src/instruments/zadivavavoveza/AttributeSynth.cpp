@@ -2,17 +2,16 @@
 #include "framework/Smoothing.h"
 #include <algorithm>
 
-CZadivavavOvezaBackplane::CZadivavavOvezaBackplane(CProcData& procData, long lOutputs, CZadivavavOvezaData const& data,
+static constexpr float kControlTime = 0.0008f; // seconds
+
+CZadivavavOvezaBackplane::CZadivavavOvezaBackplane(CProcData& procData, CZadivavavOvezaData const& data,
                                                    TMakeVoice pMakeVoice)
-    : TGridBackplane(procData, lOutputs), m_Data(data), m_vCommon(size_t(data.NumParameters())),
-      m_vVoice(m_vCommon), m_avOwn{ m_vCommon, m_vCommon },
+    : TGridBackplane(procData, 2, kControlTime), m_Data(data), m_Lanes(m_ControlBlock),
+      m_vCommon(size_t(data.NumParameters())), m_vVoice(m_vCommon), m_avOwn{ m_vCommon, m_vCommon },
       m_fWeight(SmoothingWeight(20.0f, procData.m_fFs / float(m_ControlBlock.m_lControlBlockSize)))
 {
-    for (auto& pVoice : m_apVoices) {
-        pVoice = pMakeVoice(m_ControlBlock, m_vVoice.data(), lOutputs);
-        for (long c = 0; c < lOutputs; ++c)
-            pVoice->SetOutput(c, Out(c));
-    }
+    for (auto& pVoice : m_apVoices)
+        pVoice = pMakeVoice(m_ControlBlock, m_Lanes, m_vVoice.data());
 }
 
 void CZadivavavOvezaBackplane::Reset()
@@ -51,46 +50,72 @@ void CZadivavavOvezaBackplane::Engage(float* pParameters, int iAttribute, float 
         pParameters[i] += fAmount * pOffsets[i];
 }
 
-void CZadivavavOvezaBackplane::Render()
+bool CZadivavavOvezaBackplane::FindParameters()
 {
-    for (long c = 0; c < m_lNumOutputs; ++c)
-        std::fill_n(Out(c), m_ControlBlock.m_lFrames, 0.0f);
-    for (TTarget& target : m_aCommon)
-        target.m_fGliding += m_fWeight * (target.m_fValue - target.m_fGliding);
-    if (m_lNumVoicesInUse == 0)
-        return;
-
     for (int i = 0; i < m_Data.NumParameters(); ++i)
         m_vCommon[size_t(i)] = m_Data.GetBaseValue(i);
     for (TTarget const& target : m_aCommon)
         if (target.m_iAttribute >= 0)
             Engage(m_vCommon.data(), target.m_iAttribute, target.m_fGliding);
+    bool bDiffer = false;
     for (int s = 0; s < kVoiceSources; ++s) {
         std::fill(m_avOwn[s].begin(), m_avOwn[s].end(), 0.0f);
         for (TTarget const& target : m_aaOwn[s])
-            if (target.m_iAttribute >= 0)
+            if (target.m_iAttribute >= 0) {
                 Engage(m_avOwn[s].data(), target.m_iAttribute, target.m_fValue);
+                bDiffer = true;
+            }
     }
-    for (size_t v = 0; v < m_apVoices.size(); ++v) {
-        if (!m_abVoiceInUse[v])
-            continue;
-        const float fVelocity = 2.0f * m_apVoices[v]->GetVelocity() - 1.0f, fSpread = m_afSpread[v];
-        for (size_t i = 0; i < m_vVoice.size(); ++i)
-            m_vVoice[i] =
-                std::clamp(m_vCommon[i] + fVelocity * m_avOwn[kVelocitySource][i] + fSpread * m_avOwn[kSpreadSource][i],
-                           0.0f, 10.0f);
-        m_apVoices[v]->Process();
-    }
+    return bDiffer;
 }
 
-CZadivavavOveza::CZadivavavOveza(float fFs, long lOutputs, CBasicFXHost* pHost, CZadivavavOvezaData const& data,
+void CZadivavavOvezaBackplane::FindParameters(CZadivavavOvezaVoiceBase const& voice)
+{
+    const float fVelocity = 2.0f * voice.GetVelocity() - 1.0f, fSpread = voice.GetSpread();
+    for (size_t i = 0; i < m_vVoice.size(); ++i)
+        m_vVoice[i] = std::clamp(
+            m_vCommon[i] + fVelocity * m_avOwn[kVelocitySource][i] + fSpread * m_avOwn[kSpreadSource][i], 0.0f, 10.0f);
+}
+
+void CZadivavavOvezaBackplane::Render()
+{
+    const long lFrames = m_ControlBlock.m_lFrames;
+    for (TTarget& target : m_aCommon)
+        target.m_fGliding += m_fWeight * (target.m_fValue - target.m_fGliding);
+    CZadivavavOvezaVoiceBase* apUsed[kVoices];
+    long lUsed = 0;
+    for (size_t v = 0; v < m_apVoices.size(); ++v)
+        if (m_abVoiceInUse[v])
+            apUsed[lUsed++] = m_apVoices[v].get();
+    if (lUsed == 0) {
+        std::fill_n(Out(0), 2 * lFrames, 0.0f);
+        return;
+    }
+    for (const long l : { CAttributeLanes::kLeft, CAttributeLanes::kRight })
+        std::fill_n(m_Lanes.Sound(l), 4 * lFrames, 0.0f);
+    const bool bDiffer = FindParameters();
+    FindParameters(*apUsed[0]);
+    ForGroups(apUsed, lUsed, [&](CZadivavavOvezaVoiceBase::TGroup const& group) {
+        for (long k = 0; k < group.m_lCount; ++k) {
+            if (bDiffer)
+                FindParameters(*group.m_apVoices[k]);
+            group.m_apVoices[k]->Control(k);
+        }
+        CZadivavavOvezaVoiceBase::Render(group);
+    });
+    CompressInterleavedBuffer(m_Lanes.Sound(CAttributeLanes::kLeft), Out(0), 4, 4, lFrames);
+    CompressInterleavedBuffer(m_Lanes.Sound(CAttributeLanes::kRight), Out(1), 4, 4, lFrames);
+}
+
+CZadivavavOveza::CZadivavavOveza(float fFs, CBasicFXHost* pHost, CZadivavavOvezaData const& data,
                                  CZadivavavOvezaBackplane::TMakeVoice pMakeVoice)
-    : CSynth(fFs, 0, lOutputs, pHost, 512, 1.0f / fFs)
+    : CSynth(fFs, 0, 2, pHost, 512, 1.0f / fFs)
 {
     m_lNumVoices = m_lPolyphony = CZadivavavOvezaBackplane::kVoices;
+    m_lMaxVoicesPerNote = 3;
     m_lShutdownBlocks = long(0.005f * fFs);
     m_fUnisonDetune = 0.08f;
-    SetBackplane(new CZadivavavOvezaBackplane(m_ProcData, lOutputs, data, pMakeVoice));
+    SetBackplane(new CZadivavavOvezaBackplane(m_ProcData, data, pMakeVoice));
     Reset();
 }
 

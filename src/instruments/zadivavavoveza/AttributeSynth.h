@@ -10,9 +10,8 @@ public:
     enum ETarget : int { kX, kY, kFirstMidi, kCommonTargets = kFirstMidi + 4 }; // what all voices share
     enum EVoiceSource : int { kVelocitySource, kSpreadSource, kVoiceSources };  // what each voice has for itself
 
-    using TMakeVoice = std::unique_ptr<CZadivavavOvezaVoiceBase> (*)(CProcData&, float const*, long lOutputs);
-    CZadivavavOvezaBackplane(CProcData& procData, long lOutputs, CZadivavavOvezaData const& data,
-                             TMakeVoice pMakeVoice);
+    using TMakeVoice = std::unique_ptr<CZadivavavOvezaVoiceBase> (*)(CProcData&, CAttributeLanes&, float const*);
+    CZadivavavOvezaBackplane(CProcData& procData, CZadivavavOvezaData const& data, TMakeVoice pMakeVoice);
 
     void Reset() override;
     void SetPitchbend(float f) override;
@@ -27,11 +26,7 @@ public:
         m_aaOwn[eSource][iTarget].m_iAttribute = iAttribute;
     }
     void SetScaling(EVoiceSource eSource, int iTarget, float f) { m_aaOwn[eSource][iTarget].m_fValue = f; }
-    void SetSpread(long lVoice, float fPan, float fSpread)
-    {
-        m_apVoices[size_t(lVoice)]->SetPan(fPan);
-        m_afSpread[lVoice] = fSpread;
-    }
+    void SetSpread(long lVoice, float fPan, float fSpread) { m_apVoices[size_t(lVoice)]->SetPlace(fPan, fSpread); }
 
 private:
     struct TTarget
@@ -41,19 +36,21 @@ private:
     };
     void Render() override;
     void Engage(float* pParameters, int iAttribute, float fAmount) const;
+    bool FindParameters(); // answers whether they differ from voice to voice
+    void FindParameters(CZadivavavOvezaVoiceBase const& voice);
 
     CZadivavavOvezaData const& m_Data;
+    CAttributeLanes m_Lanes;
     std::vector<float> m_vCommon, m_vVoice;    // every parameter's value: for all voices, for the one that renders
     std::vector<float> m_avOwn[kVoiceSources]; // what a voice's velocity or spread of 1 adds
     TTarget m_aCommon[kCommonTargets], m_aaOwn[kVoiceSources][2];
-    float m_afSpread[kVoices] = {}; // -1 to 1
-    float m_fWeight;                // of the targets' glide
+    float m_fWeight; // of the targets' glide
 };
 
 class CZadivavavOveza final : public CSynth
 {
 public:
-    CZadivavavOveza(float fFs, long lOutputs, CBasicFXHost* pHost, CZadivavavOvezaData const& data,
+    CZadivavavOveza(float fFs, CBasicFXHost* pHost, CZadivavavOvezaData const& data,
                     CZadivavavOvezaBackplane::TMakeVoice pMakeVoice);
     CZadivavavOvezaBackplane& Backplane() { return static_cast<CZadivavavOvezaBackplane&>(*m_pBackplane); }
     void SetVoiceUsage(long lUsage, bool bUnison); // 0 legato, 1 mono, else as many voices

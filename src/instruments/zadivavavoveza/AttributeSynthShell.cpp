@@ -146,8 +146,7 @@ long CZadivavavOvezaShell::OnSetup()
 {
     m_pSynth.reset();
     m_pData = std::make_unique<CZadivavavOvezaData>(m_Kind.m_pParameters(), CFileRef(m_Kind.m_pFile));
-    m_pSynth =
-        std::make_unique<CZadivavavOveza>(GetSampleRate(), NumOutputChannels(), this, *m_pData, m_Kind.m_pMakeVoice);
+    m_pSynth = std::make_unique<CZadivavavOveza>(GetSampleRate(), this, *m_pData, m_Kind.m_pMakeVoice);
     AddControllers(kParams);
     AddAttributeMenu(kXAttribute, "X Control Attribute Select");
     AddAttributeMenu(kYAttribute, "Y Control Attribute Select");

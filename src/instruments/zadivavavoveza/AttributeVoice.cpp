@@ -1,31 +1,35 @@
 #include "instruments/zadivavavoveza/AttributeVoice.h"
 #include <algorithm>
 
-CZadivavavOvezaVoiceBase::CZadivavavOvezaVoiceBase(CProcData& procData, float const* pParameters, long lOutputs)
-    : m_ProcData(procData), m_pParameters(pParameters), m_vAudio(size_t(procData.m_lMaxFrames)), m_Note(procData, 0),
-      m_Detune(procData, 0),
+using L = CAttributeLanes;
+
+CZadivavavOvezaVoiceBase::CZadivavavOvezaVoiceBase(CProcData& procData, CAttributeLanes& lanes,
+                                                   float const* pParameters)
+    : m_ProcData(procData), m_Lanes(lanes), m_pParameters(pParameters), m_Note(procData, 0), m_Detune(procData, 0),
       m_Bend(procData, 0), m_aEnvelopes{ CADSRrc(procData), CADSRrc(procData), CADSRrc(procData) },
-      m_Filter(procData, 1), m_Out(procData, 1, lOutputs, nullptr)
+      m_Filter(procData, 1), m_Out(procData, 1, 2, nullptr)
 {
-    m_Note.SetOutput(0, &m_fPitch);
+    m_Note.SetOutput(0, &m_fNote);
     m_Detune.SetTime(10.0f);
     m_Bend.SetTime(50.0f);
     for (CSource* p : { &m_Detune, &m_Bend }) { // each adds to what stands there
-        p->SetInput(0, &m_fPitch);
-        p->SetOutput(0, &m_fPitch);
+        p->SetInput(0, &m_fNote);
+        p->SetOutput(0, &m_fNote);
     }
     for (long i = 0; i < kEnvelopes; ++i)
         m_aEnvelopes[i].SetOutput(0, m_afEnvelope + i);
     m_Filter.SetMode(CStateVarTV::kLowPass);
     m_Filter.SetCutoff(0.0f);
     m_Filter.SetQ(0.0f);
-    m_Filter.SetModulation(0, &m_fCutoff);
-    m_Filter.SetModulation(1, &m_fResonance);
-    m_Filter.SetInput(0, m_vAudio.data());
-    m_Filter.SetOutput(0, m_vAudio.data());
-    m_Out.SetInput(0, m_vAudio.data());
+    m_Filter.SetModulation(0, lanes.Control(L::kCutoff));
+    m_Filter.SetModulation(1, lanes.Control(L::kResonance));
+    m_Filter.SetInput(0, lanes.Sound(L::kVoice));
+    m_Filter.SetOutput(0, lanes.Sound(L::kVoice));
+    m_Out.SetInput(0, lanes.Sound(L::kVoice));
+    m_Out.SetOutput(0, lanes.Sound(L::kLeft));
+    m_Out.SetOutput(1, lanes.Sound(L::kRight));
     m_Out.SetImposeLevel(1.0f);
-    m_Out.SetModulation(0, 0, m_afEnvelope);
+    m_Out.SetModulation(0, 0, lanes.Control(L::kLevel));
     m_Out.SetLevelModOffset(0, 0.0f);
 }
 
@@ -43,7 +47,7 @@ void CZadivavavOvezaVoiceBase::SetUpLfo(CPolyLfo& lfo, float* pOut, int iFirst, 
 void CZadivavavOvezaVoiceBase::Start(float fPitch, float fVelocity, long lMode)
 {
     m_fVelocity = fVelocity;
-    m_Note.SetValue(fPitch, lMode == kStartRestart);
+    Set(m_Note, fPitch, lMode == kStartRestart);
     if (lMode == kStartLegato)
         return;
     m_bFromSilence = lMode != kStartRestart || !GetSignal(); // else it would jump
@@ -66,16 +70,19 @@ void CZadivavavOvezaVoiceBase::Reset()
     m_Filter.Reset();
     m_Out.Reset();
     m_bStart = m_bStop = false;
+    m_bPitchMoves = true;
     ResetOscillators();
 }
 
-void CZadivavavOvezaVoiceBase::Process()
+void CZadivavavOvezaVoiceBase::RunEnvelopes()
 {
-    for (long i = 0; i < kEnvelopes; ++i) {
+    for (long i = 0; i < m_lEnvelopes; ++i) {
         CADSRrc& envelope = m_aEnvelopes[i];
         TEnvelopeNumbers const& numbers = m_aNumbers[i];
-        const float fSustain = std::min(Value(numbers.m_iSustain), 1.0f);
-        envelope.SetSustain(fSustain * fSustain);
+        if (const float f = std::min(Value(numbers.m_iSustain), 1.0f); f != m_afSustain[i]) {
+            m_afSustain[i] = f;
+            envelope.SetSustain(f * f);
+        }
         if (m_bStart) {
             envelope.SetAttack(Time(Value(numbers.m_iAttack), 5000.0f));
             envelope.SetDecay(Time(Value(numbers.m_iDecay), 5000.0f));
@@ -86,20 +93,46 @@ void CZadivavavOvezaVoiceBase::Process()
             envelope.SetRelease(Time(Value(numbers.m_iRelease), 5000.0f));
             envelope.Stop();
         }
+        envelope.Process();
     }
+}
+
+void CZadivavavOvezaVoiceBase::FindPitch()
+{
+    if (const float f = Value(m_iGlide); f != m_fGlide) {
+        m_fGlide = f;
+        m_Note.SetTime(Time(f, 500.0f));
+    }
+    if (m_bPitchMoves) {
+        for (CSource* p : { &m_Note, &m_Detune, &m_Bend })
+            p->Process();
+        m_bPitchMoves = !m_Note.Rests() || !m_Detune.Rests() || !m_Bend.Rests();
+    }
+    m_fPitch = m_fNote;
+}
+
+void CZadivavavOvezaVoiceBase::Control(long lLane)
+{
+    m_lLane = lLane;
+    RunEnvelopes();
     if (m_bStart) {
         m_Out.SetStart(60.0f, false);
         StartOscillators();
     }
     m_bStart = m_bStop = false;
+    FindPitch();
+    Aim();
+    if (m_fLevel != m_fMaster)
+        m_Out.SetMasterLevel(m_fMaster = m_fLevel);
+    Put(L::kLevel, m_afEnvelope[0]);
+    Put(L::kPitch, m_fPitch);
+    Put(L::kCutoff, m_fCutoff);
+    Put(L::kResonance, m_fResonance);
+}
 
-    for (CADSRrc& envelope : m_aEnvelopes)
-        envelope.Process();
-    m_Note.SetTime(Time(Value(m_iGlide), 500.0f));
-    for (CSource* p : { &m_Note, &m_Detune, &m_Bend })
-        p->Process();
-    Render();
-    m_Filter.Process();
-    m_Out.SetMasterLevel(m_fLevel);
-    m_Out.Process();
+void CZadivavavOvezaVoiceBase::Render(TGroup const& group)
+{
+    group.m_apVoices[0]->RenderOscillators(group);
+    group.Run([](CZadivavavOvezaVoiceBase& voice) -> ICGen& { return voice.m_Filter; });
+    group.Run([](CZadivavavOvezaVoiceBase& voice) -> ICGen& { return voice.m_Out; });
 }

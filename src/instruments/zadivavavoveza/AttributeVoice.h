@@ -6,26 +6,55 @@
 #include "framework/Source.h"
 #include "instruments/zadivavavoveza/AttributeData.h"
 #include "synth/Synth.h"
+#include "synth/VoiceGroup.h"
 
-// What both kinds of voices have: pitch, envelopes, an LFO, a filter and the way out. A voice renders one control block
-// at a time, for which every parameter has one value from 0 to 10, in an array that all voices share.
+// Where up to four voices render side by side: their values for a control block, and their frames, lie next to each
+// other
+class CAttributeLanes
+{
+public:
+    enum EControl : long { kLevel, kPitch, kCutoff, kResonance, kFirstOwnControl, kControls = 20 };
+    enum ESound : long { kLeft, kRight, kVoice, kFirstOwnSound, kSounds = 10 };
+
+    explicit CAttributeLanes(CProcData const& procData)
+        : m_lLine(4 * procData.m_lMaxFrames), m_Sounds(size_t(kSounds * m_lLine))
+    {}
+    float* Control(long l) { return m_aafControls[l]; }
+    float* Sound(long l) { return m_Sounds.data() + l * m_lLine; }
+
+private:
+    float m_aafControls[kControls][4] = {};
+    long m_lLine;
+    CAlignedBuffer<float> m_Sounds;
+};
+
+// What both kinds of voices have: pitch, envelopes, an LFO, a filter and the way out. Voices render one control block
+// at a time, for which every parameter has one value from 0 to 10, in an array that all of them share.
 class CZadivavavOvezaVoiceBase : public CSynthDefines
 {
 public:
-    CZadivavavOvezaVoiceBase(CProcData& procData, float const* pParameters, long lOutputs);
+    using TGroup = TVoiceGroup<CZadivavavOvezaVoiceBase>;
+
+    CZadivavavOvezaVoiceBase(CProcData& procData, CAttributeLanes& lanes, float const* pParameters);
     virtual ~CZadivavavOvezaVoiceBase() = default;
 
-    void SetOutput(long lIndex, float* p) { m_Out.SetOutput(lIndex, p); } // adds to it
     void Start(float fPitch, float fVelocity, long lMode);
     void Stop() { m_bStop = true; }
     void Shutdown(long lBlocks);
-    void SetNoteDetune(float f, bool bAtOnce) { m_Detune.SetValue(f, bAtOnce); }
-    void SetPitchbend(float f) { m_Bend.SetValue(f, false); }
-    void SetPan(float f) { m_Out.SetPanOffset(f); }
+    void SetNoteDetune(float f, bool bAtOnce) { Set(m_Detune, f, bAtOnce); }
+    void SetPitchbend(float f) { Set(m_Bend, f, false); }
+    void SetPlace(float fPan, float fSpread) // the latter, -1 to 1, is what attributes hear
+    {
+        m_Out.SetPanOffset(fPan);
+        m_fSpread = fSpread;
+    }
     bool GetSignal() const { return m_bStart || m_aEnvelopes[0].GetStage() != CADSRrc::kIdle; }
     float GetVelocity() const { return m_fVelocity; }
+    float GetSpread() const { return m_fSpread; }
     void Reset();
-    void Process();
+
+    void Control(long lLane);                // with the parameters of this voice
+    static void Render(TGroup const& group); // adds its sound to the lanes' left and right
 
 protected:
     static constexpr long kEnvelopes = 3; // 0 is the amplitude
@@ -35,41 +64,60 @@ protected:
         int m_iAttack, m_iDecay, m_iSustain, m_iRelease;
     };
 
-    virtual void Render() = 0; // the sound, from m_fPitch on into m_vAudio
+    virtual void Aim() = 0; // what the oscillators and the filter are to do, from m_fPitch on
+    virtual void RenderOscillators(TGroup const& group) = 0; // of all its voices, for the first one
     virtual void ResetOscillators() = 0;
     virtual void StartOscillators() {}
 
     float Value(int i) const { return m_pParameters[i]; }
-    void UseEnvelope(int iEnvelope, TEnvelopeNumbers const& numbers) { m_aNumbers[iEnvelope] = numbers; }
+    void Put(long lControl, float f) { m_Lanes.Control(lControl)[m_lLane] = f; }
+    void UseEnvelope(int iEnvelope, TEnvelopeNumbers const& numbers)
+    {
+        m_aNumbers[iEnvelope] = numbers;
+        m_lEnvelopes = std::max(m_lEnvelopes, iEnvelope + 1L);
+    }
     void SetUpLfo(CPolyLfo& lfo, float* pOut, int iFirst, float* pRate);
     static float LfoRate(float f) { return 2.0f * f - 1.0f; }
 
     CProcData& m_ProcData;
-    float const* m_pParameters;
-    CAlignedBuffer<float> m_vAudio;
+    CAttributeLanes& m_Lanes;
     float m_fPitch = 0.0f; // semitones
     float m_afEnvelope[kEnvelopes] = {}, m_fLfo1 = 0.0f;
     float m_fCutoff = 0.0f, m_fResonance = 0.0f; // 0 to 1
-    int m_iGlide = 0, m_iLfo1 = 0;
     float m_fLevel = 1.0f;
+    int m_iGlide = 0;
 
 private:
     static float Time(float fValue, float fLongest) // milliseconds
     {
         return fValue > 0.0f ? fLongest * (0.01f * fValue + 0.99f * fValue * fValue * fValue * fValue) : 0.0f;
     }
+    void Set(CSource& source, float f, bool bAtOnce)
+    {
+        source.SetValue(f, bAtOnce);
+        m_bPitchMoves = true;
+    }
+    void FindPitch();
+    void RunEnvelopes();
 
+    float const* m_pParameters;
     CSource m_Note, m_Detune, m_Bend;
     CADSRrc m_aEnvelopes[kEnvelopes];
     TEnvelopeNumbers m_aNumbers[kEnvelopes] = {};
+    long m_lEnvelopes = 0, m_lLane = 0;
     CStateVarTV m_Filter;
     CMixer m_Out;
-    float m_fVelocity = 0.0f;
+    float m_fVelocity = 0.0f, m_fSpread = 0.0f;
+    float m_afSustain[kEnvelopes] = { -1.0f, -1.0f, -1.0f }, m_fGlide = -1.0f, m_fMaster = 1.0f; // as last set
+    float m_fNote = 0.0f; // what the sources make
+    bool m_bPitchMoves = true;
     bool m_bStart = false, m_bStop = false, m_bFromSilence = true;
 };
 
 // The FM voice and the analog one
 std::vector<TVoiceParameter> FFMParameters();
 std::vector<TVoiceParameter> AnalogParameters();
-std::unique_ptr<CZadivavavOvezaVoiceBase> MakeVoiceFFM(CProcData& procData, float const* pParameters, long lOutputs);
-std::unique_ptr<CZadivavavOvezaVoiceBase> MakeVoiceAnalog(CProcData& procData, float const* pParameters, long lOutputs);
+std::unique_ptr<CZadivavavOvezaVoiceBase> MakeVoiceFFM(CProcData& procData, CAttributeLanes& lanes,
+                                                       float const* pParameters);
+std::unique_ptr<CZadivavavOvezaVoiceBase> MakeVoiceAnalog(CProcData& procData, CAttributeLanes& lanes,
+                                                          float const* pParameters);

@@ -63,46 +63,39 @@ std::vector<TVoiceParameter> AnalogParameters()
 class CZadivavavOvezaVoiceAnalog final : public CZadivavavOvezaVoiceBase
 {
 public:
-    CZadivavavOvezaVoiceAnalog(CProcData& procData, float const* pParameters, long lOutputs)
-        : CZadivavavOvezaVoiceBase(procData, pParameters, lOutputs),
+    CZadivavavOvezaVoiceAnalog(CProcData& procData, CAttributeLanes& lanes, float const* pParameters)
+        : CZadivavavOvezaVoiceBase(procData, lanes, pParameters),
           m_Lfo(procData, false), m_aOscs{ CBlitOsc(procData), CBlitOsc(procData), CBlitOsc(procData),
                                            CBlitOsc(procData), CBlitOsc(procData), CBlitOsc(procData) },
-          m_Noise(procData), m_Mixer(procData, kSounds, 1, nullptr), m_vSounds(size_t(kSounds * procData.m_lMaxFrames))
+          m_Noise(procData)
     {
         UseEnvelope(0, { kEnvelope1, kEnvelope1 + 1, kEnvelope1 + 4, kEnvelope1 + 5 });
-        for (int e = 1; e < 3; ++e) // the third does nothing here
-            UseEnvelope(e, { kEnvelope2, kEnvelope2 + 1, kEnvelope2 + 4, kEnvelope2 + 5 });
+        UseEnvelope(1, { kEnvelope2, kEnvelope2 + 1, kEnvelope2 + 4, kEnvelope2 + 5 });
         SetUpLfo(m_Lfo, &m_fLfo1, kLfo, &m_fRate);
         m_iGlide = kGlide;
-        const auto Sound = [&](long i) { return m_vSounds.data() + i * procData.m_lMaxFrames; };
         for (int i = 0; i < kOscs; ++i) {
             static constexpr CBlitOsc::EWaveform kWaves[] = { CBlitOsc::kSaw, CBlitOsc::kTriangle, CBlitOsc::kPulse };
             m_aOscs[i].SetWaveform(kWaves[i % 3]);
-            m_aOscs[i].SetModulation(0, m_afPitch + i / 3);
-            m_aOscs[i].SetModulation(1, i % 3 == 2 ? m_afWidth + i / 3 : nullptr);
-            m_aOscs[i].SetOutput(0, Sound(i));
+            m_aOscs[i].SetStepBuffer(lanes.Control(kSteps + i / 3));
+            m_aOscs[i].SetModulation(0, lanes.Control(kPitches + i / 3));
+            m_aOscs[i].SetModulation(1, i % 3 == 2 ? lanes.Control(kWidths + i / 3) : nullptr);
+            m_aOscs[i].SetOutput(0, lanes.Sound(CAttributeLanes::kFirstOwnSound + i));
         }
-        m_Noise.SetOutput(0, Sound(kOscs));
-        m_Noise.SetModulation(0, &m_fColour);
-        for (long i = 0; i < kSounds; ++i) {
-            const int iLevel = i == kOscs ? int(kNoise) : kSaw + int(i % 3) + kOscillator * int(i / 3);
-            m_Mixer.SetInput(i, Sound(i));
-            m_Mixer.SetLevelModOffset(i, 0.0f);
-            m_Mixer.SetModulation(i, 0, const_cast<float*>(pParameters + iLevel));
-        }
-        m_Mixer.SetOutput(0, m_vAudio.data());
-        m_Mixer.SetImposeLevel(0.0f);
+        m_Noise.SetOutput(0, lanes.Sound(CAttributeLanes::kFirstOwnSound + kOscs));
+        m_Noise.SetModulation(0, lanes.Control(kNoiseColour));
     }
 
 private:
     static constexpr int kOscs = 6, kSounds = kOscs + 1; // the noise is the last one
+    static constexpr long kPitches = CAttributeLanes::kFirstOwnControl, kWidths = kPitches + 2, kSteps = kWidths + 2,
+                          kNoiseColour = kSteps + 2;
 
     void ResetOscillators() override
     {
         m_Lfo.Reset();
         for (CBlitOsc& osc : m_aOscs)
             osc.Reset();
-        m_Mixer.Reset();
+        std::fill_n(m_afHeard, kSounds, 0.0f);
     }
     void StartOscillators() override { m_Lfo.Start(); }
 
@@ -111,33 +104,61 @@ private:
         return Value(iFirst) + Value(iFirst + 1) * m_afEnvelope[1] + Value(iFirst + 2) * m_fLfo1;
     }
 
-    void Render() override
+    void Aim() override
     {
         m_fRate = LfoRate(Value(kLfo));
         m_Lfo.Process();
         for (int o = 0; o < 2; ++o) {
-            m_afPitch[o] =
-                m_fPitch + 24.0f * Modulated(kPitch + kOscillator * o) + (o ? 0.25f : -0.25f) * Value(kDetune);
-            m_afWidth[o] = Modulated(kWidth + kOscillator * o);
+            Put(kPitches + o,
+                m_fPitch + 24.0f * Modulated(kPitch + kOscillator * o) + (o ? 0.25f : -0.25f) * Value(kDetune));
+            Put(kWidths + o, Modulated(kWidth + kOscillator * o));
         }
+        Put(kNoiseColour, 2.0f * Value(kColour) - 1.0f);
+        for (int i = 0; i < kOscs; ++i)
+            m_afLevels[i] = Value(kSaw + i % 3 + kOscillator * (i / 3));
+        m_afLevels[kOscs] = Value(kNoise);
         m_fCutoff = std::clamp(Modulated(kCutoff), 0.0f, 1.0f);
         m_fResonance = Value(kResonance);
-        m_fColour = 2.0f * Value(kColour) - 1.0f;
-        for (CBlitOsc& osc : m_aOscs)
-            osc.Process();
-        m_Noise.Process();
-        m_Mixer.Process();
+    }
+
+    void RenderOscillators(TGroup const& group) override
+    {
+        const auto analog = [](CZadivavavOvezaVoiceBase& voice) -> CZadivavavOvezaVoiceAnalog& {
+            return static_cast<CZadivavavOvezaVoiceAnalog&>(voice);
+        };
+        const long lFrames = 4 * m_ProcData.m_lFrames;
+        float* const pVoice = m_Lanes.Sound(CAttributeLanes::kVoice);
+        std::fill_n(pVoice, lFrames, 0.0f);
+        for (int i = 0; i < kSounds; ++i) {
+            TFloat4 gain = {}, to = {};
+            for (long k = 0; k < group.m_lCount; ++k) {
+                CZadivavavOvezaVoiceAnalog& voice = analog(*group.m_apVoices[k]);
+                to[k] = voice.m_afLevels[i];
+                gain[k] = std::exchange(voice.m_afHeard[i], voice.m_afLevels[i]);
+            }
+            if (Sum4(gain + to) == 0.0f)
+                continue; // nobody hears it
+            group.Run([=](CZadivavavOvezaVoiceBase& voice) -> ICGen& {
+                return i < kOscs ? static_cast<ICGen&>(analog(voice).m_aOscs[i]) : analog(voice).m_Noise;
+            });
+            const TFloat4 step = (to - gain) * (4.0f / float(lFrames));
+            float const* const pSound = m_Lanes.Sound(CAttributeLanes::kFirstOwnSound + i);
+            for (long l = 0; l < lFrames; l += 4) {
+                gain += step;
+                Store4(pVoice + l, Load4(pVoice + l) + gain * Load4(pSound + l));
+            }
+        }
     }
 
     CPolyLfo m_Lfo;
     CBlitOsc m_aOscs[kOscs];
     CNoiseGen m_Noise;
-    CMixer m_Mixer;
-    CAlignedBuffer<float> m_vSounds;
-    float m_fRate = 0.0f, m_fColour = 0.0f, m_afPitch[2] = {}, m_afWidth[2] = {};
+    float m_fRate = 0.0f;
+    float m_afLevels[kSounds] = {}, m_afHeard[kSounds] = {}; // of the sounds, and where they are
 };
 
-std::unique_ptr<CZadivavavOvezaVoiceBase> MakeVoiceAnalog(CProcData& procData, float const* pParameters, long lOutputs)
+std::unique_ptr<CZadivavavOvezaVoiceBase> MakeVoiceAnalog(CProcData& procData, CAttributeLanes& lanes,
+                                                          float const* pParameters)
 {
-    return std::make_unique<CZadivavavOvezaVoiceAnalog>(procData, pParameters, lOutputs);
+    return std::make_unique<CZadivavavOvezaVoiceAnalog>(procData, lanes, pParameters);
 }

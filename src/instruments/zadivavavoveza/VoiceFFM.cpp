@@ -74,23 +74,27 @@ std::vector<TVoiceParameter> FFMParameters()
 class CZadivavavOvezaVoiceFFM final : public CZadivavavOvezaVoiceBase
 {
 public:
-    CZadivavavOvezaVoiceFFM(CProcData& procData, float const* pParameters, long lOutputs)
-        : CZadivavavOvezaVoiceBase(procData, pParameters, lOutputs), m_Lfo1(procData, false), m_Lfo2(procData, false),
+    CZadivavavOvezaVoiceFFM(CProcData& procData, CAttributeLanes& lanes, float const* pParameters)
+        : CZadivavavOvezaVoiceBase(procData, lanes, pParameters), m_Lfo1(procData, false), m_Lfo2(procData, false),
           m_Osc(procData)
     {
         for (int e = 0; e < 3; ++e)
             UseEnvelope(e, { ::kEnvelopes + 6 * e, ::kEnvelopes + 6 * e + 1, ::kEnvelopes + 6 * e + 4,
                              ::kEnvelopes + 6 * e + 5 });
-        SetUpLfo(m_Lfo1, &m_fLfo1, kLfo1, m_afRate);
-        SetUpLfo(m_Lfo2, &m_fLfo2, kLfo2, m_afRate + 1);
-        m_iGlide = kGlide;
-        m_Osc.SetOutput(0, m_vAudio.data());
-        m_Osc.SetModulation(0, &m_fPitch);
+        SetUpLfo(m_Lfo1, &m_fLfo1, ::kLfo1, m_afRate);
+        SetUpLfo(m_Lfo2, &m_fLfo2, ::kLfo2, m_afRate + 1);
+        m_iGlide = ::kGlide;
+        m_Osc.SetOutput(0, lanes.Sound(CAttributeLanes::kVoice));
+        m_Osc.SetStepBuffer(lanes.Control(kStep));
+        m_Osc.SetModulation(0, lanes.Control(CAttributeLanes::kPitch));
         for (int i = 1; i < CFFMOsc::kNumTargets; ++i)
-            m_Osc.SetModulation(i, m_afTarget + i);
+            m_Osc.SetModulation(i, lanes.Control(kStep + i));
     }
 
 private:
+    static constexpr long kStep = CAttributeLanes::kFirstOwnControl; // the oscillator's targets stand behind it
+    static_assert(kStep + CFFMOsc::kNumTargets <= long(CAttributeLanes::kControls));
+
     void ResetOscillators() override
     {
         m_Lfo1.Reset();
@@ -105,12 +109,11 @@ private:
 
     float Moved(int iFirst) const // away from the base
     {
-        float const* const pDepth = m_pParameters + iFirst + 1;
-        return pDepth[0] * m_afEnvelope[0] + pDepth[1] * m_afEnvelope[1] + pDepth[2] * m_afEnvelope[2] +
-               pDepth[3] * m_fLfo1 + pDepth[4] * m_fLfo2;
+        return Value(iFirst + 1) * m_afEnvelope[0] + Value(iFirst + 2) * m_afEnvelope[1] +
+               Value(iFirst + 3) * m_afEnvelope[2] + Value(iFirst + 4) * m_fLfo1 + Value(iFirst + 5) * m_fLfo2;
     }
 
-    void Render() override
+    void Aim() override
     {
         struct TTarget
         {
@@ -127,26 +130,33 @@ private:
             { CFFMOsc::kFMBtoB, kFMBtoB, 1.0f },           { CFFMOsc::kFMBtoA, kFMBtoA, 1.0f },
             { CFFMOsc::kMix, kMix, 1.0f },
         };
-        m_afRate[0] = LfoRate(Value(kLfo1));
-        m_afRate[1] = LfoRate(Value(kLfo2));
+        m_afRate[0] = LfoRate(Value(::kLfo1));
+        m_afRate[1] = LfoRate(Value(::kLfo2));
         m_Lfo1.Process();
         m_Lfo2.Process();
         m_fPitch += 12.0f * Moved(kPitch);
         for (TTarget const& target : kTargets)
-            m_afTarget[target.m_eTarget] =
-                target.m_fScale * std::clamp(Value(target.m_iFirst) + Moved(target.m_iFirst), 0.0f, 100.0f);
+            Put(kStep + target.m_eTarget,
+                target.m_fScale * std::clamp(Value(target.m_iFirst) + Moved(target.m_iFirst), 0.0f, 100.0f));
         m_fCutoff = std::clamp(Value(kCutoff) + Moved(kCutoff), 0.0f, 1.0f);
         m_fResonance = std::clamp(Value(kResonance) + Moved(kResonance), 0.0f, 1.0f);
         m_fLevel = Value(kLevel);
-        m_Osc.Process();
+    }
+
+    void RenderOscillators(TGroup const& group) override
+    {
+        group.Run([](CZadivavavOvezaVoiceBase& voice) -> ICGen& {
+            return static_cast<CZadivavavOvezaVoiceFFM&>(voice).m_Osc;
+        });
     }
 
     CPolyLfo m_Lfo1, m_Lfo2;
     CFFMOsc m_Osc;
-    float m_fLfo2 = 0.0f, m_afRate[2] = {}, m_afTarget[CFFMOsc::kNumTargets] = {};
+    float m_fLfo2 = 0.0f, m_afRate[2] = {};
 };
 
-std::unique_ptr<CZadivavavOvezaVoiceBase> MakeVoiceFFM(CProcData& procData, float const* pParameters, long lOutputs)
+std::unique_ptr<CZadivavavOvezaVoiceBase> MakeVoiceFFM(CProcData& procData, CAttributeLanes& lanes,
+                                                       float const* pParameters)
 {
-    return std::make_unique<CZadivavavOvezaVoiceFFM>(procData, pParameters, lOutputs);
+    return std::make_unique<CZadivavavOvezaVoiceFFM>(procData, lanes, pParameters);
 }

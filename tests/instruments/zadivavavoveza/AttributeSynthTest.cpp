@@ -81,6 +81,10 @@ TEST_CASE("Attribute synths: in tune, attributes are heard, and fixing one keeps
     const TSound plain = play();
     CHECK(std::abs(CentsOff(plain[0], 0.3, 220.0, 48000.0)) < 0.5);
     CHECK(Peak(plain[0], 45000) < 0.01f); // it ends with its key
+    SetNamed(plugIn, "Env 1 (Ampl) Release", 0.8f);
+    PlayNotes(plugIn, { { 0.0, 0.1, 57 }, { 0.2, 0.1, 57 }, { 0.4, 0.1, 57 }, { 0.6, 0.1, 57 } }, 0.8);
+    CHECK(plugIn->GetNumUsedVoices() == 3); // no key piles up more
+    SetNamed(plugIn, "Env 1 (Ampl) Release", 0.0f);
     plugIn->CtrlSetValue(kXAttribute, 1002.0f);
     plugIn->CtrlSetValue(kXValue, 1.0f);
     const TSound open = play();
