@@ -26,7 +26,7 @@ void CMurmurAnalysis::Set(TMurmurBands const& bands, float fAttack, float fRelea
                      dUpper = k * r * k * r / ((1.0 - r * r) * (1.0 - r * r) + k * r * k * r);
         group.m_Gain[b % 8] = b < bands.m_lCount ? float(k * k / dUpper) : 0.0f;
     }
-    for (long b = bands.m_lCount; b < TMurmurBands::kLanes; ++b)
+    for (long b = bands.m_lCount; b < TMurmurBands::kLanes && !m_bFrozen; ++b)
         SetLevel(b, 0.0f);
 }
 

@@ -146,6 +146,24 @@ TEST_CASE("Vocoder: a frozen voice comes back with the song, after playback has 
     CHECK(other->SetSettings(vSettings.data(), 600, 0, nullptr) != 0);
 }
 
+TEST_CASE("Vocoder: bands that are taken from a frozen voice come back with their levels")
+{
+    CMurmur fx(48000.0f, 2, 2, 2, nullptr, 512);
+    CMurmur::TSettings s;
+    fx.Set(s);
+    Vocode(fx, Noise(9600, 0.3f), Noise(9600, 0.3f));
+    s.m_bFreeze = true;
+    fx.Set(s);
+    const CMurmur::TLevels levels = fx.GetLevels();
+    CHECK(levels[9] > 0.0f);
+    for (const long lBands : { 5L, 10L }) {
+        s.m_Bands.m_lBands = lBands;
+        fx.Set(s);
+        Vocode(fx, Noise(960, 0.3f), Noise(960, 0.3f));
+    }
+    CHECK(fx.GetLevels() == levels);
+}
+
 TEST_CASE("Vocoder: root and scale switch the notes, and a note switched by hand leaves them")
 {
     CTestPlugIn p(NewInstanceCMurmurShell());
