@@ -2,12 +2,16 @@
 #include <algorithm>
 #include <stdexcept>
 
-void CKnockVoice::Strike(float fLevel)
+void CKnockVoice::End()
 {
     m_fRest += m_fLevel * m_fLow;
+    m_fBand = m_fLow = 0.0f;
+}
+void CKnockVoice::Strike(float fLevel)
+{
+    End();
     m_fLevel = fLevel;
     m_fBand = 0.7f;
-    m_fLow = 0.0f;
 }
 
 void CKnockVoice::SetCutoff(float f)

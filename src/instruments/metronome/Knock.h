@@ -11,6 +11,7 @@ public:
 
     void Reset() { m_fBand = m_fLow = m_fRest = 0.0f; }
     void Strike(float fLevel);
+    void End();                              // as fast as it can be without a jump
     void SetCutoff(float f);                 // 0 to 1 is 20 Hz to 20 kHz
     void SetQ(float f);                      // 0 a knock to 1 a tone
     void Process(float* pOut, long lFrames); // adds
@@ -23,7 +24,7 @@ private:
     float m_fCutoff = 1.0f, m_fQ = 1.0f, m_fLevel = 1.0f;
     float m_fCoeff = 0.0f, m_fDamping = 1.0f;
     float m_fBand = 0.0f, m_fLow = 0.0f;
-    float m_fRest = 0.0f; // what the click before was at when this one began: it fades instead of ending
+    float m_fRest = 0.0f; // where the last click was when it had to end: this fades
 };
 
 class CKnockBackplane final : public CSynthBackplane
@@ -42,6 +43,11 @@ public:
     }
     void Process(float** ppIn, float** ppOut) override;
 
+    void EndAll()
+    {
+        for (CKnockVoice& voice : m_aVoices)
+            voice.End();
+    }
     void SetTuning(float fSemitones) { m_fTuning = fSemitones; }
     void SetNoteOffDamp(float f) { m_fDamp = f; }
     void SetLevelViaVel(float f) { m_fLevelViaVel = f; }
@@ -62,5 +68,6 @@ class CKnock final : public CSynth
 public:
     CKnock(float fFs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, long lVoices);
     CKnockBackplane& Backplane() { return static_cast<CKnockBackplane&>(*m_pBackplane); }
+    void ShutdownAllVoices() override { Backplane().EndAll(); }
     void SetPoly(bool bPoly) { m_lPolyphony = bPoly ? m_lNumVoices : 1; }
 };

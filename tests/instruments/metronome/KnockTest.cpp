@@ -37,8 +37,13 @@ TEST_CASE("Tocsin: the level follows the velocity between its two levels, and th
     plugIn->CtrlSetValue(kMode, 0.0f); // mono: the second click takes the voice of the first
     plugIn->CtrlSetValue(kTonality, 1.0f);
     plugIn->Reset();
-    const TSound twice = PlayNotes(plugIn, { { 0.0, 0.5, 60 }, { 0.0101, 0.5, 60 } }, 0.1);
-    CHECK(LargestJump(twice[0]) < 0.05f);
+    std::vector<float> vSound = PlayNotes(plugIn, { { 0.0, 0.5, 60 }, { 0.0101, 0.5, 60 } }, 0.1)[0];
+    CMidiEvent<ZeroExtension> soundOff(plugIn.m_lPosition, 0xB0, 120, 0);
+    plugIn->MidiEvent(&soundOff);
+    const std::vector<float> vRest = PlayNotes(plugIn, {}, 0.1)[0];
+    vSound.insert(vSound.end(), vRest.begin(), vRest.end());
+    CHECK(LargestJump(vSound) < 0.05f);
+    CHECK(Peak(vRest, 1000) < 1e-6f);
 }
 
 TEST_CASE("Tocsin: settings keep their own order, and older ones lack the lowest level")
