@@ -73,12 +73,13 @@ std::vector<TParameter> ListParameters(CPlugInShell& plugIn)
     return vParameters;
 }
 
-// Without regard to case, and a no-break space is a space
+// Without regard to case and to the blanks that some menus put around their texts; a no-break space is a space
 static std::string Plain(std::string s)
 {
     for (size_t u; (u = s.find("\u00A0")) != std::string::npos;)
         s.replace(u, 2, " ");
-    return LowerCase(s);
+    const size_t uFirst = std::min(s.find_first_not_of(' '), s.size());
+    return LowerCase(s.substr(uFirst, s.find_last_not_of(' ') + 1 - uFirst));
 }
 
 // The number alone, when the parameter's unit stands behind it
@@ -128,8 +129,7 @@ static long PositionOfText(CCTRLController& ctrl, const TParameter& p, const std
     if (ctrl.m_pStringMapper) {
         const auto shown = [&](long l, float& f) { // 50 ms are less than 2 s
             const std::string s = Shown(ctrl, l);
-            return ctrl.m_pFormatter ? ctrl.m_pFormatter->ReadValue(s.c_str(), f)
-                                     : ParseNumber(s.c_str(), f);
+            return ctrl.m_pFormatter ? ctrl.m_pFormatter->ReadValue(s.c_str(), f) : ParseNumber(s.c_str(), f);
         };
         if (ReadNumber(sText, dValue) && shown(0, fFirst) && shown(p.m_lPositions, fLast)) {
             const double dRounding = 1e-5 * std::max(std::abs(fFirst), std::abs(fLast));

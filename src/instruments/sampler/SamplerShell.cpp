@@ -39,6 +39,7 @@ public:
     void const* GetProperty(void const* pID) override;
     void Notify(long lCode, void const* pData) override;
     void UserIdle() override;
+    long GetNumEditors() const override { return m_lPlugInSubID == 0 ? 4 : 1; }
     void* MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel) override
     {
         return m_lVariant == 0

@@ -1,5 +1,6 @@
 #include "Sound.h"
 #include "dsp/Units.h"
+#include "framework/PlugInShell.h"
 #include "instruments/sampler/BrambleFilter.h"
 #include "instruments/sampler/GuitarSamplerFilter.h"
 #include "instruments/sampler/SamplerFilter.h"
@@ -103,6 +104,8 @@ TEST_CASE(
     }
 }
 
+CPlugInShell* NewInstanceCSamplerShell();
+
 // A sampler whose parameters are 0 to 200
 struct TSampler final : CSamplerViewCallbacks
 {
@@ -144,4 +147,5 @@ TEST_CASE("Sampler as a plug-in: a change on either side reaches the other, once
     empty.SetFaderPos(10, 77);
     CHECK(empty.GetFaderFlags(1) == 0);
     CHECK(empty.MakeEditorView(0) == nullptr);
+    CHECK(std::unique_ptr<CPlugInShell>(NewInstanceCSamplerShell())->GetNumEditors() == 4);
 }
