@@ -132,7 +132,7 @@ void CTestOscillator::RenderWave(float* pOut, long lFrames)
     case kImpulses:
         if (m_bAntiAlias)
             return Node(m_Blit, 1.0f);
-        return Walk(pOut, lFrames, [](double p, double dStep) { return p < dStep ? 1.0f : 0.0f; });
+        return Walk(pOut, lFrames, [](double p, double dStep) { return p <= dStep ? 1.0f : 0.0f; });
     case kSaw:
         if (m_bAntiAlias)
             return Node(m_Blit, 2.0f);
