@@ -78,8 +78,10 @@ CDS1Voice::CDS1Voice(CProcData& procData, float* pAudio, float* pControl, double
             send.m_Share.SetLength(lGlide);
     for (CGlide& level : m_aLevel)
         level.SetLength(lGlide);
-    for (CGlide* p : { &m_Wet, &m_Master, &m_PanGlide })
+    for (CGlide* p : { &m_Wet, &m_Master, &m_PanGlide, &m_Saturation })
         p->SetLength(lGlide);
+    for (TRoute& route : m_aRoute)
+        route.m_Place.SetLength(lGlide);
 
     for (long i = 0; i < 2; ++i) {
         m_aLfo[i].m_Lfo.SetOutput(0, Line(kLfoLine + i));
@@ -176,7 +178,7 @@ void CDS1Voice::SetParam(long lParam, float fValue)
         m_afDetune[1] = fValue;
         UpdatePitches();
         break;
-    case 30: m_Shaper1.SetTukey(fValue); break;
+    case 30: m_Shaper1.SetTukey(m_fSaturation = fValue); break;
     case 31: m_Shaper1.SetSlope(fValue); break;
     case 32:
         m_FM.m_fIndexAmount = m_fFMAmount = fValue;
@@ -292,6 +294,16 @@ void CDS1Voice::SetRouteParam(ERoute e, long lPlace, float fValue)
     UpdateRoute(e);
 }
 
+float CDS1Voice::Base(ERoute e) const
+{
+    switch (e) {
+    case kOsc1Shape: return m_lOsc1Type == kFM ? m_fFMAmount : m_fAsymmetry;
+    case kPan: return m_fPan;
+    case kCutoff: return CutoffLimited(m_aRoute[e].m_fBase);
+    default: return m_aRoute[e].m_fBase;
+    }
+}
+
 void CDS1Voice::UpdateRoute(ERoute e)
 {
     TRoute& route = m_aRoute[e];
@@ -315,12 +327,8 @@ void CDS1Voice::UpdateRoute(ERoute e)
         m_afSourceGain[e] = fBase = fBase <= kSilent ? 0.0f : GainFromDb(fBase);
     else if (e == kAmp)
         fBase = 0.0f;
-    else if (e == kOsc1Shape)
-        fBase = m_lOsc1Type == kFM ? m_fFMAmount : m_fAsymmetry;
-    else if (e == kPan)
-        fBase = m_fPan;
-    else if (e == kCutoff)
-        fBase = CutoffLimited(fBase);
+    else
+        fBase = Base(e);
     const float fMin = target(route.m_fAtMod) - fBase, fMax = target(route.m_fAtVia) - fBase;
     route.m_Router.SetMin(fMin);
     route.m_Router.SetMax(fMax);

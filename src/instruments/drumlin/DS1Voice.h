@@ -124,7 +124,7 @@ private:
         kOsc1Level, kOsc2Level, kNoiseLevel, kRingLevel, kAmp, kOsc1Pitch, kOsc1Shape, kOsc2Pitch, kOsc2Saturation,
         kDirt, kNoiseCutoff, kCutoff, kResonance, kPan, kNumRoutes
     };
-    enum EControlLine { kVelocityLine = 1, kFirstRouteLine = 2, kLfoLine = 16, kEnvLine = 18 };
+    enum EControlLine { kSaturationLine, kVelocityLine, kFirstRouteLine = 2, kLfoLine = 16, kEnvLine = 18 };
     enum EAudioLine {
         kOsc1Line,
         kOsc2Line,
@@ -151,6 +151,8 @@ private:
         long m_lSource = 0, m_lVia = 0;
         bool m_bMoves = false; // changes anything
         bool m_bRuns = false;  // its line is written in this block
+        CGlide m_Place;        // where the value stands that is modulated, with what keys and bends add
+        TRamp m_Way;           // that it takes in this block
     };
     struct TLfo
     {
@@ -176,6 +178,8 @@ private:
         return m_aOn[s] || m_aaSend[kFilterPath][s].m_Share.Value() > 0.0f ||
                m_aaSend[kDirectPath][s].m_Share.Value() > 0.0f;
     }
+    static bool Glides(long e) { return e > kAmp && e < kPan; } // the others do so where they are heard
+    float Base(ERoute e) const;
     float PitchShift() const { return m_bHasPitchOffset ? m_fPitchOffset + m_fBend * m_fBendRange : 0.0f; }
     bool IsHeard(ERoute e) const;
     bool UsesFilterPath() const;
@@ -218,7 +222,8 @@ private:
     bool m_aOn[kNumSources] = {}, m_aFiltered[kNumSources] = {}, m_abStarted[2] = {};
     long m_lOsc1Type = kShaper1, m_lOsc2Type = kShaper2;
     float m_afDetune[2] = {}; // cents
-    float m_fAsymmetry = 0.0f, m_fFMAmount = 0.0f;
+    float m_fAsymmetry = 0.0f, m_fFMAmount = 0.0f, m_fSaturation = 0.0f;
+    CGlide m_Saturation;
     long m_lResolution = 10, m_lExciterType = 0;
     TSampleList const* m_pSamples = nullptr;
     float m_afLayerVel[2] = { 0.0f, 1.0f };

@@ -57,11 +57,23 @@ void CDS1Voice::RenderControls()
         return e == kOsc1Pitch || e == kOsc2Pitch ? fPitch : e == kCutoff || e == kNoiseCutoff ? fCutoff : 0.0f;
     };
 
+    // Where the way is at the end of each control block
+    const auto addWay = [=, this](TRamp const& way, float fAdd, float* pLine) {
+        for (long j = 0; j < lSteps; ++j)
+            pLine[j] += way.At(std::min((j + 1) * m_ProcData.m_lControlBlockSize, lFrames) - 1) + fAdd;
+    };
+
     // Only what something listens to
     unsigned uSources = 1u << 6;
     for (long e = 0; e < kNumRoutes; ++e) {
         TRoute& route = m_aRoute[e];
-        route.m_bRuns = (route.m_bMoves || shift(e) != 0.0f) && IsHeard(ERoute(e));
+        if (Glides(e)) {
+            const float fTo = Base(ERoute(e)) + shift(e);
+            if (m_bJump)
+                route.m_Place.JumpTo(fTo);
+            route.m_Way = route.m_Place.To(fTo, lFrames);
+        }
+        route.m_bRuns = (route.m_bMoves || shift(e) != 0.0f || route.m_Way.Moves()) && IsHeard(ERoute(e));
         if (route.m_bRuns && route.m_bMoves)
             uSources |= 1u << route.m_lSource;
     }
@@ -95,12 +107,22 @@ void CDS1Voice::RenderControls()
             route.m_Router.Process();
         else
             Vec::Clear(pLine, Vec::TLen(lSteps));
-        if (const float f = shift(e); f != 0.0f) {
+        const float f = shift(e);
+        if (route.m_Way.Moves())
+            addWay(route.m_Way, -Base(ERoute(e)), pLine);
+        else if (f != 0.0f)
             Vec::AddScalar(pLine, f, pLine, Vec::TLen(lSteps));
-            if (e == kCutoff || e == kNoiseCutoff)
-                Vec::Clip(pLine, -1.0f, 1.0f, pLine, Vec::TLen(lSteps));
-        }
+        if (f != 0.0f && (e == kCutoff || e == kNoiseCutoff))
+            Vec::Clip(pLine, -1.0f, 1.0f, pLine, Vec::TLen(lSteps));
     }
+    if (m_bJump)
+        m_Saturation.JumpTo(m_fSaturation);
+    const TRamp saturation = m_Saturation.To(m_fSaturation, lFrames);
+    if (saturation.Moves()) {
+        Vec::Clear(Line(kSaturationLine), Vec::TLen(lSteps));
+        addWay(saturation, -m_fSaturation, Line(kSaturationLine));
+    }
+    m_Shaper1.SetModulation(2, saturation.Moves() ? Line(kSaturationLine) : nullptr);
     for (long s = 0; s < kNumSources; ++s) {
         const float fLevel = m_afSourceGain[s];
         if (m_bJump)
