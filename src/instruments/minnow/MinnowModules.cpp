@@ -12,9 +12,9 @@ using C = CCTRLController;
 using K = EParamKind;
 
 static constexpr int kAside = C::kFlagTakenOver, kHidden = kAside | C::kFlagHidden;
-static constexpr long kQuietly = C::kSnap | C::kFilter;  // the editor alone sees it
-static constexpr float kUnused = -1.0f, kVolume = 41.0f; // attributes
-static constexpr long kFewestPositions = 21;             // of what a knob may move
+static constexpr long kQuietly = C::kSnap | C::kFilter; // the editor alone sees it
+static constexpr float kUnused = -1.0f, kPitch = 40.0f; // attributes
+static constexpr long kFewestPositions = 21;            // of what a knob may move
 
 static constexpr TParamEntry kCategoryNames[] = {
     { "Kicks" }, { "Snares and Claps" }, { "Percussion" }, { "Hats and Cymbals" }
@@ -61,7 +61,7 @@ void CMinnowShell::AddKnobs()
         const bool bPitch = m == 0, bVolume = m == kVolumeKnob;
         const TParamRow rows[] = { bPitch ? kPitchRow : bVolume ? kVolumeRow : kKnobRow,
                                    { 1, K::Menu, "MacroAttr", "Attr", "", 0.0f, 0.0f, 42,
-                                     bPitch ? 40.0f : bVolume ? kVolume : float(m), "%f",
+                                     bPitch ? kPitch : bVolume ? kVolumeAttribute : float(m), "%f",
                                      { .flags = kHidden, .sharedMenu = kAttributes } } };
         AddControllers(rows, Knob(m));
         AddTargets(m, vTargets);
@@ -182,7 +182,7 @@ void CMinnowShell::Choose()
         }
         m_bNamed = true;
         LoadModule(true);
-        if (m_bTrackingWanted && !GetController(kKeyTracking)->CheckFlag(C::kFlagHidden))
+        if (m_bTrackingWanted && CanTrackKeys())
             Set(kKeyTracking, 2.0f);
     }
     TellHost();
@@ -222,7 +222,7 @@ void CMinnowShell::LoadKnobs(TKnobValues const& values)
     const std::span<float const> data = ModuleData();
     for (long i = kFirstKnob; i < Knob(kKnobs); ++i)
         Set(i, data[size_t(i)], kQuietly);
-    Set(Knob(kVolumeKnob) + 1, kVolume, kQuietly);
+    Set(Knob(kVolumeKnob) + 1, kVolumeAttribute, kQuietly);
     for (long m = 0; m < kKnobs; ++m)
         Set(Knob(m), values[size_t(m)]);
     NameKnobs();

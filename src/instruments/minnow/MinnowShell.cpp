@@ -9,7 +9,6 @@
 using C = CCTRLController;
 
 static constexpr long kUniversalKey = 60; // plays a drum at its own pitch
-static constexpr float kVolume = 41.0f;   // the attribute of the last knob, by which settings are known
 // Settings: a head, spare bytes, then the words of all parameters
 static constexpr long kWordsAt = 2056, kSettingBytes = kWordsAt + 4 * kDrumModuleWords;
 using TWords = std::array<float, kDrumModuleWords>;
@@ -47,6 +46,7 @@ long CMinnowShell::OnSetup()
     m_bNamed = true;
     m_bTrackingWanted = false;
     MakeFolders();
+    TellHost();
     return 0;
 }
 
@@ -119,7 +119,7 @@ bool CMinnowShell::SetRootKey(unsigned char uKey, bool bKeyTracking)
         m_pSynth->Backplane().m_lRootKey = uKey;
     const bool bTracks = CtrlValue(kKeyTracking) != 0.0f;
     m_bTrackingWanted = m_bTrackingWanted || (bKeyTracking && !bTracks);
-    if (bKeyTracking != bTracks)
+    if (bKeyTracking != bTracks && CanTrackKeys())
         Set(kKeyTracking, bKeyTracking ? 2.0f : 0.0f);
     return true;
 }
@@ -231,13 +231,14 @@ bool CMinnowShell::OnSetSettings(void const* pBlob, long lSize, long)
         SetModule(whole(kCategory), whole(kModule));
         m_bNamed = !bOwn;
         LoadModule(false);
-        if (words[size_t(Knob(kVolumeKnob) + 1)] == kVolume)
+        if (words[size_t(Knob(kVolumeKnob) + 1)] == kVolumeAttribute)
             for (long m = 0; m < kKnobs; ++m)
                 Set(Knob(m), words[size_t(Knob(m))]);
         for (const long i : { kMode, kFilterTracking, kKeyTracking })
-            if (bOwn && !(i == kKeyTracking && GetController(kKeyTracking)->CheckFlag(C::kFlagHidden)))
+            if (bOwn && (i != kKeyTracking || CanTrackKeys()))
                 Set(i, words[size_t(i)]);
         ShowReset();
+        m_bChosen = false;
     }
     TellHost();
     return true;

@@ -65,6 +65,7 @@ private:
     static constexpr long kFirstKnob = 600, kKnobParams = 35, kTargets = 8, kFirstTarget = 3, kTargetParams = 4;
     static constexpr long Knob(long m) { return kFirstKnob + kKnobParams * m; }
     static constexpr long kVolumeKnob = kKnobs - 1;
+    static constexpr float kVolumeAttribute = 41.0f; // always the last one's, by which settings are known
     enum EOwnProperty : long { kKnobNames = 1000 };
     enum ENews : long { kPreview = 1010, kIcon }; // from editors
     using TKnobValues = std::array<float, kKnobs>;
@@ -85,6 +86,7 @@ private:
     void AddKnobs();
     void AddTargets(long lKnob, std::span<TParamEntry const> targets);
     void MakeFolders();
+    bool CanTrackKeys() const { return !ControllerHidden(kKeyTracking); } // some modules don't
 
     // Modules and their knobs (MinnowModules.cpp)
     std::span<float const> ModuleData() const { return GetDrumModule(m_lCategory, m_alModules[m_lCategory]); }

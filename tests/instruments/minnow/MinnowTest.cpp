@@ -195,6 +195,23 @@ TEST_CASE("Drum Synth: keys, modes and the preview")
     }
 }
 
+TEST_CASE("Drum Synth: knobs turn without a click")
+{
+    const auto play = [](long lKnob, float fFrom, float fTo) {
+        TMinnow drum;
+        drum.Choose(2, 0);
+        drum.Set(kDecay, 1.0f);
+        drum.Set(lKnob, fFrom);
+        PlayNotes(drum, { { 0.0, 1.0, 60 } }, 0.3);
+        drum.Set(lKnob, fTo);
+        return LargestBend(PlayNotes(drum, {}, 0.1)[0]);
+    };
+    for (const auto& [lKnob, fFrom, fTo] : { std::tuple(long(kPitch), -12.0f, 12.0f), { long(kTone), 0.0f, 1.0f } }) {
+        CAPTURE(lKnob);
+        CHECK(play(lKnob, fFrom, fTo) < 1.5f * play(lKnob, fTo, fTo));
+    }
+}
+
 TEST_CASE("Drum Synth: the track's icon follows the module")
 {
     TMinnow drum;
