@@ -15,8 +15,8 @@ CLoopRecorderFX::CLoopRecorderFX(float fFs, long lChannels, long lMaxFrames, boo
     for (TRecordedLoop* p : { &m_Loop, &m_Fading, &m_Import, &m_Imported })
         p->m_Sound = CLoopStream(m_Buffers);
     for (long c = 0; c < lChannels; ++c) {
-        m_aIn[c].Allocate(size_t(lMaxFrames));
-        m_aMix[c].Allocate(size_t(std::max(lMaxFrames, m_lShort)));
+        m_aIn[c].Allocate(size_t(kMostLeftOut + lMaxFrames));
+        m_aMix[c].Allocate(size_t(std::max(lMaxFrames, m_lShort) + kMostLeftOut));
         m_aTail[c].Allocate(size_t(2 * m_lShort)); // and room to make the next one
     }
     m_lShownCycle = std::lround(FramesPerBeat() * double(kMaxBeats));
@@ -54,7 +54,7 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
     // The outputs may be the inputs
     float *apIn[CLoopBuffers::kMaxChannels], *apOut[CLoopBuffers::kMaxChannels];
     for (long c = 0; c < m_lChannels; ++c) {
-        apIn[c] = m_aIn[c].data();
+        apIn[c] = m_aIn[c].data() + kMostLeftOut;
         apOut[c] = pInfo->m_ppOutputs[c];
         CopyFinite(pInfo->m_ppInputs[c], apIn[c], lFrames);
     }
@@ -70,8 +70,11 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
     Render(apIn, apOut, lFrames - std::max(lChange, 0L));
 
     const TRamp ramp = m_Monitor.To(MonitorGain(), lFrames);
-    for (long c = 0; c < m_lChannels; ++c)
-        ramp.Add(m_aIn[c].data(), pInfo->m_ppOutputs[c], lFrames);
+    for (long c = 0; c < m_lChannels; ++c) {
+        float* const p = m_aIn[c].data();
+        ramp.Add(p + kMostLeftOut, pInfo->m_ppOutputs[c], lFrames);
+        std::copy_n(p + lFrames, kMostLeftOut, p);
+    }
     Publish(lFrames);
     return lFrames;
 }
@@ -291,7 +294,7 @@ void CLoopRecorderFX::Start(eLooperTransportMode eMode, long lFrame)
             (m_dBlockBeat + double(lFrame) / m_dSamplesPerBeat) * 0.25 * double(m_lDenominator) / double(m_lLength);
         const double dPosition = (dBeats - std::floor(dBeats)) * Cycle(), dLeft = Cycle() - dPosition;
         if (const long lLeft = std::lround(dLeft); lLeft > 0) {
-            m_lPosition = long(dPosition);
+            m_lPosition = std::min(std::lround(dPosition), m_Loop.m_lFrames - lLeft);
             m_lPassFrames = m_lPosition + lLeft;
             m_dCarry = dLeft - double(lLeft);
         }

@@ -93,7 +93,7 @@ private:
         bool m_bReversed = false;
         bool m_bSeam = false; // the loop fades in meanwhile: here its end meets its start
     };
-    static constexpr long kTakes = 4;
+    static constexpr long kTakes = 4, kMostLeftOut = 4;
 
     // LoopRecorderFX.cpp: the transport
     float MonitorGain() const;
@@ -131,6 +131,9 @@ private:
     // LoopRecorderSound.cpp
     static void ReadLoop(TRecordedLoop const& loop, long lPosition, float* const* ppTo, long lFrames, long lChannels);
     long Sound(long lPosition, float* const* ppTo, long lFrames, long lFadeOutLeft);
+    long LeftOut() const { return std::clamp(m_Loop.m_lFrames - m_lPassFrames, 0L, kMostLeftOut); }
+    long FirstMoving(long lPosition) const { return std::max(m_lPassFrames - m_lShort - lPosition, 0L); }
+    float ShareMoved(long lPosition) const;
     void Render(float* const* ppIn, float* const* ppOut, long lFrames);
     void Record(float* const* ppIn, long lFrames);
     void RenderPunchOut(float* const* ppIn, long lFrames);
@@ -154,7 +157,9 @@ private:
     long m_lTake = -1, m_lOldest = 0, m_lNewest = -1;
     bool m_bHeard = false; // something has been recorded since the last take
 
-    // The pass through the loop. Its length alternates where the song's beats fall between frames.
+    // The pass through the loop. Where the song's beats fall between frames, some passes leave the last frame out. Over
+    // their last 5 ms they move on by it, in what they play and in what they record, so that no pass has a gap or a
+    // jump.
     long m_lPosition = 0, m_lPassFrames = 1, m_lSinceStart = 0;
     double m_dCarry = 0.0;
     double m_dTempo = 120.0;     // of its own, quarter notes a minute
@@ -166,7 +171,8 @@ private:
     TPunchOut m_PunchOut;
     CAlignedBuffer<float> m_aTail[CLoopBuffers::kMaxChannels]; // what sounded before a change
     long m_lTailLeft = 0;
-    CAlignedBuffer<float> m_aIn[CLoopBuffers::kMaxChannels], m_aMix[CLoopBuffers::kMaxChannels];
+    CAlignedBuffer<float> m_aIn[CLoopBuffers::kMaxChannels]; // first the end of the block before
+    CAlignedBuffer<float> m_aMix[CLoopBuffers::kMaxChannels];
     CGlide m_Monitor;
 
     bool m_bChanged = false;

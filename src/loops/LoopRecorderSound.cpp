@@ -39,14 +39,26 @@ void CLoopRecorderFX::ReadLoop(TRecordedLoop const& loop, long lPosition, float*
     Read(loop.m_Sound, loop.m_lFrames, loop.m_bReversed, lPosition, ppTo, lFrames, lChannels);
 }
 
+// From 0 to 1 over the end of a pass that leaves frames out
+float CLoopRecorderFX::ShareMoved(long lPosition) const
+{
+    return ShortFade(std::clamp(1.0f - float(m_lPassFrames - lPosition) / float(m_lShort), 0.0f, 1.0f));
+}
+
 // What is heard from a place in the loop on, inside one pass. Answers how much of a fade-out is left behind it.
 long CLoopRecorderFX::Sound(long lPosition, float* const* ppTo, long lFrames, long lFadeOutLeft)
 {
+    const TChannels apOld{ m_aMix[0].data(), m_aMix[1].data() };
     ReadLoop(m_Loop, lPosition, ppTo, lFrames, m_lChannels);
+    if (const long lOut = LeftOut(), lFrom = FirstMoving(lPosition); lOut > 0 && lFrom < lFrames) {
+        ReadLoop(m_Loop, lPosition + lFrom + lOut, apOld.data(), lFrames - lFrom, m_lChannels);
+        for (size_t c = 0; c < size_t(m_lChannels); ++c)
+            for (long i = lFrom; i < lFrames; ++i)
+                ppTo[c][i] += ShareMoved(lPosition + i) * (apOld[c][i - lFrom] - ppTo[c][i]);
+    }
     const long n = std::min(lFrames, lFadeOutLeft);
     if (n < 1)
         return 0;
-    const TChannels apOld{ m_aMix[0].data(), m_aMix[1].data() };
     ReadLoop(m_Fading, lPosition, apOld.data(), n, m_lChannels);
     const float fStep = 1.0f / float(m_lFadeOutLength);
     for (size_t c = 0; c < size_t(m_lChannels); ++c)
@@ -88,16 +100,21 @@ void CLoopRecorderFX::Render(float* const* ppIn, float* const* ppOut, long lFram
 void CLoopRecorderFX::Record(float* const* ppIn, long lFrames)
 {
     const TChannels apMix{ m_aMix[0].data(), m_aMix[1].data() };
-    ReadLoop(m_Loop, m_lPosition, apMix.data(), lFrames, m_lChannels);
+    const long lOut = LeftOut(), lWritten = lFrames + (m_lPosition + lFrames == m_lPassFrames ? lOut : 0);
+    ReadLoop(m_Loop, m_lPosition, apMix.data(), lWritten, m_lChannels);
     const long lFade = std::min(m_lRecordFadeLeft, lFrames);
     for (size_t c = 0; c < size_t(m_lChannels); ++c) {
         for (long i = 0; i < lFade; ++i)
             apMix[c][i] += ShortFade(float(m_lShort - m_lRecordFadeLeft + i) / float(m_lShort)) * ppIn[c][i];
         Vec::Add(apMix[c] + lFade, ppIn[c] + lFade, apMix[c] + lFade, Vec::TLen(lFrames - lFade));
+        for (long i = lOut > 0 ? FirstMoving(m_lPosition) : lFrames; i < lFrames; ++i)
+            apMix[c][i] += ShareMoved(m_lPosition + i) * (ppIn[c][i - lOut] - ppIn[c][i]);
+        for (long i = lFrames; i < lWritten; ++i)
+            apMix[c][i] += ppIn[c][i - lOut];
         m_bHeard = m_bHeard || Vec::MaxMagnitude(ppIn[c], Vec::TLen(lFrames)) > kHeard;
     }
     m_lRecordFadeLeft -= lFade;
-    if (!Write(m_Loop.m_Sound, m_Loop.m_lFrames, m_Loop.m_bReversed, m_lPosition, apMix.data(), lFrames, m_lChannels))
+    if (!Write(m_Loop.m_Sound, m_Loop.m_lFrames, m_Loop.m_bReversed, m_lPosition, apMix.data(), lWritten, m_lChannels))
         m_bOutOfMemory = true;
     Changed();
 }

@@ -85,8 +85,8 @@ bool CLoopRecorderFX::EstablishLoopLength(bool bEnds)
     }
     m_bClearToZero = m_bHeard = m_bWaveformChanged = true;
     AntiClickPlaybackFadeIn(); // from here on it is heard
-    m_dCarry = 0.0;
-    StartPass();
+    m_lPassFrames = m_Loop.m_lFrames;
+    m_dCarry = Cycle() - double(m_lPassFrames);
     const long lOver = m_lPosition - m_lPassFrames;
     const bool bSeam = bEnds && lOver >= 0 && lOver < m_lSeam;
     if (lOver > 0 && double(lOver) < 2.0 * double(m_fFs))

@@ -338,17 +338,19 @@ TEST_CASE("What was recorded stays when the song stands, stops or the loop is st
 TEST_CASE("Starting, stopping, undoing, reversing and clearing don't click, in blocks of any length")
 {
     const float fBend = 0.25f * float(std::pow(2.0 * M_PI * 200.0 / 48000.0, 2)); // of the loop's sine
-    for (const auto& [lBlock, eSync] : { std::pair(64L, kSyncOff),
-                                         { 512, kSyncOff },
-                                         { 4096, kSyncOff },
-                                         { 64, kSyncToHost },
-                                         { 4096, kSyncToHost } }) {
+    for (const auto& [lBlock, eSync, lTempo] : { std::tuple(64L, kSyncOff, 120000L),
+                                                 { 512, kSyncOff, 120000 },
+                                                 { 4096, kSyncOff, 120000 },
+                                                 { 64, kSyncToHost, 120000 },
+                                                 { 4096, kSyncToHost, 120000 },
+                                                 { 512, kSyncToHost, 121000 } }) { // the loop ends between frames
         CAPTURE(lBlock);
-        CAPTURE(eSync);
+        CAPTURE(lTempo);
         CRig rig;
+        rig.m_Song.lTempo = lTempo;
         rig.m_Input = [](long i) { return 0.25f * float(std::sin(2.0 * M_PI * 200.0 * double(i) / 48000.0)); };
         rig.m_Song.bPlaying = true;
-        rig->SetSyncMode(eSync); // then the take is 24 ms too long
+        rig->SetSyncMode(eSync); // then the take is a little too long
         rig->SetQuantizeMode(eSync == kSyncOff ? kSnapOff : kSnapBeat);
         const auto run = [&, lBlock = lBlock](long lFrames) { rig.Run(lFrames, lBlock); };
         rig->RecordOnCommand();
