@@ -36,6 +36,7 @@ void CPlaybackPlayer::Start(TLoopFile const& file, TPlaybackStyle const& style, 
     SetTranspose(style.m_dTranspose);
     m_pElastic->reset();
     m_lDelay = lDelay;
+    m_bHeard = false;
     FadeTo(0.0f, 0);
     FadeTo(1.0f, lFade);
 }
@@ -72,6 +73,7 @@ void CPlaybackPlayer::Add(float* const* ppOut, long lAt, long lFrames)
         return;
     m_pElastic->renderStretchedLoop(double(m_iPosition), unsigned(lFrames), m_vpTo.data());
     m_iPosition += lFrames;
+    m_bHeard = true;
     const long lMoving = std::clamp(m_lFade - m_lFaded, 0L, lFrames);
     for (size_t c = 0; c < m_vpTo.size(); ++c) {
         float *const pOut = ppOut[c] + lAt, *const pIn = m_vpTo[c];

@@ -37,7 +37,7 @@ public:
     void Stop(long lFade)
     {
         if (m_fTo != 0.0f)
-            FadeTo(0.0f, lFade);
+            FadeTo(0.0f, m_bHeard ? lFade : 0);
     }
     void Reset() { FadeTo(0.0f, 0); }
     bool IsActive() const { return m_fTo != 0.0f || m_lFaded < m_lFade; }
@@ -60,6 +60,7 @@ private:
     int64_t m_iPosition = 0; // in the map's time
     long m_lDelay = 0, m_lFade = 0, m_lFaded = 0;
     float m_fFrom = 0.0f, m_fTo = 0.0f;
+    bool m_bHeard = false; // since its start
     std::vector<CAlignedBuffer<float>> m_vBuffers;
     std::vector<float*> m_vpTo;
 };

@@ -1,5 +1,6 @@
 #include "loops/PlaybackPlayerController.h"
 #include "loops/LoopFile.h"
+#include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
 
@@ -10,8 +11,11 @@ static constexpr double kMaxLag = 0.0005;      // seconds
 CPlaybackPlayerController::CPlaybackPlayerController(float fFs, long lChannels, bool bAllModes)
     : m_dFs(double(fFs)), m_lChannels(lChannels), m_lShort(CGlide::Frames(1.0f, fFs)),
       m_lFade(CGlide::Frames(5.0f, fFs)), m_aPlayers{ { fFs, lChannels, bAllModes }, { fFs, lChannels, bAllModes } },
-      m_Output(1, 1.0f)
-{}
+      m_vpTail(size_t(lChannels)), m_Output(1, 1.0f)
+{
+    for (float*& p : m_vpTail)
+        p = m_vTail.emplace_back(size_t(m_lFade)).data();
+}
 
 void CPlaybackPlayerController::SetFile(TLoopFile const* pFile)
 {
@@ -100,10 +104,24 @@ void CPlaybackPlayerController::FadeTo(float fGain, double dSeconds)
     m_fOutput = fGain;
 }
 
+void CPlaybackPlayerController::KeepTail(CPlaybackPlayer& player)
+{
+    if (!player.IsActive())
+        return;
+    for (float* p : m_vpTail) {
+        std::copy(p + m_lFade - m_lTailLeft, p + m_lFade, p);
+        std::fill(p + m_lTailLeft, p + m_lFade, 0.0f);
+    }
+    for (long lDone = 0; lDone < m_lFade; lDone += CPlaybackPlayer::kMaxFrames)
+        player.Add(m_vpTail.data(), lDone, std::min(m_lFade - lDone, CPlaybackPlayer::kMaxFrames));
+    m_lTailLeft = m_lFade;
+}
+
 void CPlaybackPlayerController::SwitchTo(TPlaybackStart const& start, long lFadeIn, long lDelay)
 {
     Current().Stop(m_lFade);
     m_iCurrent ^= 1;
+    KeepTail(Current());
     Current().Start(*m_pFile, m_Style, start, lFadeIn, lDelay);
     m_lSinceSwitch = 0;
 }
@@ -143,6 +161,11 @@ void CPlaybackPlayerController::Render(float* const* ppOut, long lAt, long lFram
         }
         for (CPlaybackPlayer& player : m_aPlayers)
             player.Add(ppOut, lAt + lDone, n);
+        const long lTail = std::min(m_lTailLeft, n);
+        for (size_t c = 0; c < m_vpTail.size(); ++c)
+            Vec::Add(ppOut[c] + lAt + lDone, m_vpTail[c] + m_lFade - m_lTailLeft, ppOut[c] + lAt + lDone,
+                     Vec::TLen(lTail));
+        m_lTailLeft -= lTail;
         m_lSinceSwitch += n;
         if (m_bPlaying)
             m_dPosition += double(n) * m_Style.m_dSpeed;

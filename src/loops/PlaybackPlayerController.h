@@ -47,6 +47,7 @@ private:
     long AttackAt(double dPosition) const; // the fade in
     void Jump();
     void SwitchTo(TPlaybackStart const& start, long lFadeIn, long lDelay = 0);
+    void KeepTail(CPlaybackPlayer& player);
     void FollowSpeed();
     CPlaybackPlayer& Current() { return m_aPlayers[m_iCurrent]; }
 
@@ -54,6 +55,9 @@ private:
     const long m_lChannels, m_lShort, m_lFade; // the fades in frames
     CPlaybackPlayer m_aPlayers[2];
     int m_iCurrent = 0;
+    std::vector<CAlignedBuffer<float>> m_vTail; // the rest of a fade whose player has to start again
+    std::vector<float*> m_vpTail;
+    long m_lTailLeft = 0;
     TLoopFile const* m_pFile = nullptr;
     TPlaybackStyle m_Style;
     bool m_bPlaying = false;

@@ -202,6 +202,22 @@ TEST_CASE("A new tempo counts at once, without a click, and the loop stays on th
     }
 }
 
+TEST_CASE("Jumps that follow each other faster than they fade don't click")
+{
+    const TTempSoundFile file(Sine(96000, 220.0f, 0.5f));
+    CPlayer player;
+    player.Load(file.m_Ref);
+    player.Turn(kPlayerCycle, 1.0f);
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    std::vector<float> out = player.Play(4800);
+    for (int i = 0; i < 20; ++i) {
+        player.Turn(kPlayerPlace, 0.1f + 0.037f * float(i));
+        const std::vector<float> v = player.Play(64, 64);
+        out.insert(out.end(), v.begin(), v.end());
+    }
+    CHECK(LargestBend(out, 100) < 0.003f);
+}
+
 TEST_CASE("Without a cycle a file plays to its last frame, once, and then stands at its start")
 {
     std::vector<float> v(50000, 0.25f);
