@@ -52,6 +52,8 @@ bool CLoopBaseFX::MayTakeCommands()
 {
     if (g_playerAndLooperRefCountToAllowCommands > 0)
         return false;
+    if (m_lGroup == 0) // nobody to wait for
+        return true;
     int64_t llTime = kCommandsFromNextBlock;
     if (g_playerAndLooperTimeToAllowCommands.compare_exchange_strong(llTime, m_lBlockStart))
         llTime = m_lBlockStart;

@@ -276,6 +276,7 @@ void CLoopRecorderShell::ChooseFile(bool bImport)
 
 void CLoopRecorderShell::CloseFirstTake()
 {
+    InformAtomicOperationThatWeSeeked(); // as its start: the take is as long as it was played
     m_pEngine->EstablishLoopLengthCommand();
     m_pEngine->RecordOffCommand();
     UpdateUsingAutomation(kRecRecord, 0.0f);
@@ -286,6 +287,7 @@ void CLoopRecorderShell::CloseFirstTake()
 void CLoopRecorderShell::RecordOff()
 {
     CLoopRecorderFX& engine = *m_pEngine;
+    InformAtomicOperationThatWeSeeked();
     if (!engine.isLengthEstablished() && engine.isRecording() && (m_bLive || engine.IsHostPlaying())) {
         engine.EstablishLoopLengthCommand();
         UpdateUsingAutomation(kRecRecord, 1.0f);

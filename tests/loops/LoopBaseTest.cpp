@@ -177,6 +177,9 @@ TEST_CASE("Engines of a group take their commands in the same block")
     CHECK(!may(b, 512));
     g_playerAndLooperRefCountToAllowCommands -= 1;
     g_playerAndLooperTimeToAllowCommands = kCommandsFromNextBlock;
+    CHECK(may(a, 1024)); // in no group
+    a.SetGroup(1);
+    b.SetGroup(1);
     CHECK(!may(a, 1024));
     CHECK(!may(b, 1024));
     CHECK(may(a, 0)); // also when the song jumps back

@@ -116,6 +116,7 @@ TEST_CASE("On a stage the buttons record a loop, layer it, take layers back and 
     recorder.Play(24000, 0.2f);
     CHECK(recorder->CtrlValue(kRecRecord) == 1.0f);
     CHECK(recorder->CtrlValue(kRecLength) == 4.0f);
+    CHECK(recorder.Shell().Engine().frameModulo() == 48000); // from button to button
     recorder.Turn(kRecRecord, 0.0f);
     CHECK(recorder.Play(36000) == doctest::Approx(0.3f));
     CHECK(recorder->CtrlValue(kRecPlayStop) == 1.0f);
