@@ -92,7 +92,7 @@ void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)
         break;
     case kRecordOnCommand:
     case kDeferredRecordCommand:
-        if (isStopped()) {
+        if (isStopped() || (m_lLength == 0 && m_eMode != kLooperRecording)) { // or there is nothing that plays
             m_dTempo = eCommand == kRecordOnCommand ? m_dTempo : HostTempo();
             Arm(eCommand == kRecordOnCommand ? kLooperWaitingToRecord : kLooperArmedToRecord);
         } else if (m_eMode != kLooperRecording) {
@@ -276,6 +276,8 @@ void CLoopRecorderFX::ChangeAt(long lFrame)
     } else {
         if (m_Loop.m_Sound.IsEmpty() && m_eSyncMode == kSyncOff)
             m_lLength = 0; // the take decides
+        if (m_lLength == 0)
+            m_Loop.m_bReversed = false;
         m_lRecordFadeLeft = m_lShort;
         Start(kLooperRecording, lFrame);
     }

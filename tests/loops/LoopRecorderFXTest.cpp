@@ -307,6 +307,24 @@ TEST_CASE("A loop that is cleared while it runs fades, and what is recorded then
     CHECK(!rig->isLengthEstablished());
 }
 
+TEST_CASE("A first take begins with its recording, whatever was done with the empty loop before")
+{
+    CRig rig;
+    for (int i = 0; i < 2; ++i) {
+        rig.m_Input = [](long) { return 0.1f; };
+        rig->RecordOnCommand();
+        rig.Run(24000);
+        rig->EstablishLoopLengthCommand();
+        rig->RecordOffCommand();
+        CHECK(Level(rig, 24000) == doctest::Approx(0.1f));
+        CHECK(rig->frameModulo() == 24000);
+        rig->ClearCommand();
+        rig.Run(9600);
+        rig.Tell({ kPlayReverseCommand, kStopCommand, kPlayCommand });
+        rig.Run(9600);
+    }
+}
+
 TEST_CASE("What was recorded stays when the song stands, stops or the loop is stopped")
 {
     for (int iWay = 0; iWay < 3; ++iWay) {
