@@ -1,33 +1,32 @@
 // The recorder's settings: the parameters, and the name of the file that holds the loop. That is written when a setting
-// is saved, always under a new name, because older settings may name the old one.
+// is saved, always under a new name, because older settings may name the old one. Where none does, the old file goes.
 #include "loops/LoopRecorderShell.h"
 #include "platform/Clocks.h"
 #include "platform/Host.h"
 #include "platform/SystemServices.h"
-#include <algorithm>
 #include <cstdio>
-#include <cstring>
-#include <mutex>
 
 using C = CCTRLController;
 
-// A name that no file has, and that no other recorder has been given
+// An empty file under a name of its own. Other recorders may save in the same second, in other processes too.
 static CFileRef NewTapeLoop(long lChannel, long lSlot)
 {
-    static std::mutex s_Mutex;
-    static long s_lLast = 0;
-    const std::lock_guard<std::mutex> lock(s_Mutex);
-    CFileRef file;
-    do {
-        if (!StandardFolder(0, 3, "", file))
-            return CFileRef();
-        s_lLast = std::max(s_lLast + 1, long(WallClockSeconds()));
+    CFileRef folder;
+    if (!StandardFolder(0, 3, "", folder))
+        return CFileRef();
+    folder.AddToPath("Tape Loops", true);
+    CFileUtilCreateDir(folder, 0755);
+    for (long lTime = long(WallClockSeconds());; ++lTime) {
         char acName[1024];
-        std::snprintf(acName, sizeof acName, "Reelspin Tape Loop %2ld %2ld %ld.aif", lChannel, lSlot, s_lLast);
-        file.AddToPath("Tape Loops", true);
+        std::snprintf(acName, sizeof acName, "Reelspin Tape Loop %2ld %2ld %ld.aif", lChannel, lSlot, lTime);
+        CFileRef file = folder;
         file.AddToPath(acName);
-    } while (file.Exists());
-    return file;
+        if (FILE* const p = std::fopen(file.ExpandedPath().c_str(), "wx"))
+            std::fclose(p);
+        else if (file.Exists())
+            continue;
+        return file; // or one that can't be written, which shows soon
+    }
 }
 
 void CLoopRecorderShell::ReportFailure(CFileRef const& file)
@@ -46,16 +45,19 @@ void CLoopRecorderShell::SaveTapeLoop()
     const bool bChanged = loop.m_uVersion != m_uSavedVersion;
     if (!bChanged && (m_bFileMissing || loop.m_Sound.IsEmpty() || m_TapeLoop.Exists()))
         return;
-    const CFileRef file = bChanged || !m_TapeLoop.IsValid()
-                              ? NewTapeLoop(long(CtrlValue(kRecChannel)), long(CtrlValue(kRecSlot)))
-                              : m_TapeLoop;
     if (!loop.m_Sound.IsEmpty()) {
+        const bool bNew = bChanged || !m_TapeLoop.IsValid();
+        const CFileRef file = bNew ? NewTapeLoop(long(CtrlValue(kRecChannel)), long(CtrlValue(kRecSlot))) : m_TapeLoop;
         if (const short s = m_pEngine->ExportTapeLoop(file)) { // the next save tries again
+            if (bNew)
+                CFileUtilDelete(file);
             if (s == -34 && GetHost())
                 GetHost()->Notice(2);
             ReportFailure(file);
             return;
         }
+        if (bNew && !std::exchange(m_bNamed, false))
+            CFileUtilDelete(m_TapeLoop);
         m_TapeLoop = file;
     }
     m_uSavedVersion = loop.m_uVersion;
@@ -71,6 +73,7 @@ long CLoopRecorderShell::OnGetSettings(void* pBuffer)
         const bool bFile = m_TapeLoop.IsValid() && (m_bFileMissing || !m_pEngine->GetNewestLoop().m_Sound.IsEmpty());
         m_pSavedFile = KolxAdopt(bFile ? m_TapeLoop.CreateBinaryPList(tCFileRefPListCreationType(3)) : nullptr);
     }
+    m_bNamed = m_bNamed || pBuffer;
     const CLooperSettings::TChunk aChunks[] = { { CLooperSettings::kFileChunk, m_pSavedFile } };
     return WriteSettings(pBuffer, bool(m_pSavedFile), aChunks);
 }
@@ -80,6 +83,7 @@ int CLoopRecorderShell::ImportTapeLoop(CFileRef const& file)
 {
     const int iResult = m_pEngine->ImportFile(file);
     m_TapeLoop = file;
+    m_bNamed = true;
     m_bFileMissing = iResult != CLoopRecorderFX::kImported; // what is saved goes on naming it
     m_uSavedVersion = m_pEngine->GetNewestLoop().m_uVersion;
     return iResult;
@@ -111,6 +115,7 @@ long CLoopRecorderShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
     if (!m_TapeLoop.IsValid())
         return 0;
     vFiles.push_back(m_TapeLoop);
+    m_bNamed = true;
     return 1;
 }
 
@@ -132,6 +137,7 @@ long CLoopRecorderShell::SetUsedFiles(std::vector<CFileRef> const& vFiles, std::
     CFileRef file = vFiles[0];
     if (bRecordOnly) {
         m_TapeLoop = file;
+        m_bNamed = true;
         return 0;
     }
     while (ImportTapeLoop(file) == CLoopRecorderFX::kNoFile && GetHost() &&

@@ -119,7 +119,7 @@ private:
 
     // The file that holds the loop, or that a setting has named and nobody has found yet
     CFileRef m_TapeLoop;
-    bool m_bFileMissing = false;
+    bool m_bFileMissing = false, m_bNamed = true; // a setting may name it
     uint32_t m_uSavedVersion = 0;
     KolxRef<__KolxData> m_pSavedFile; // its name in the setting that is being saved
 };

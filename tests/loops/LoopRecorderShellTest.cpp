@@ -178,10 +178,12 @@ TEST_CASE("A setting brings its loop back, and no save takes another one's loop"
 
     a.Turn(kRecRecord, 1.0f);
     a.Play(48000, 0.2f);
+    a.Shell().GetSettings(nullptr, nullptr); // a file that no setting names
     a.Turn(kRecRecord, 0.0f);
     a.Play(24000);
     CHECK(a->IsSettingDirty());
     const std::vector<char> vLayered = a.Save();
+    CHECK(home.CountLoops() == 3);
     const auto level = [](std::vector<char> const& vSetting) {
         CRecorder fresh;
         CHECK(fresh.Load(vSetting) == 0);
