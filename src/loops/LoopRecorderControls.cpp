@@ -283,12 +283,14 @@ void CLoopRecorderShell::CloseFirstTake()
     UpdateUsingAutomation(kRecPlayStop, 1.0f);
 }
 
-// On a stage, and in a song that runs, the first take becomes the loop, and recording goes on over it
+// On a stage, and in a song that runs, the first take becomes the loop, and recording goes on over it. One that still
+// waits for its bar is called off.
 void CLoopRecorderShell::RecordOff()
 {
     CLoopRecorderFX& engine = *m_pEngine;
     InformAtomicOperationThatWeSeeked();
-    if (!engine.isLengthEstablished() && engine.isRecording() && (m_bLive || engine.IsHostPlaying())) {
+    if (!engine.isLengthEstablished() && engine.transportMode() == kLooperRecording &&
+        (m_bLive || engine.IsHostPlaying())) {
         engine.EstablishLoopLengthCommand();
         UpdateUsingAutomation(kRecRecord, 1.0f);
     } else {

@@ -136,8 +136,18 @@ TEST_CASE("With the song a recording waits for it, and goes on with it")
 {
     const THome home;
     CRecorder recorder(false);
-    recorder.m_Transport.Stop();
     recorder.Turn(kRecSnap, 2.0f);
+    recorder.m_Transport.Play();
+    recorder.Play(4800);
+    recorder.Turn(kRecRecord, 1.0f); // from the next bar on
+    recorder.Play(4800);
+    recorder.Turn(kRecRecord, 0.0f); // or not
+    recorder.Play(96000, 0.1f);
+    CHECK(recorder.Shell().Engine().isBufferEmpty());
+    recorder.m_Transport.Stop();
+    recorder.m_Transport.JumpTo(0.0);
+    recorder.Play(480);
+    MainLoop::Advance(1.0);
     recorder.Turn(kRecLength, 4.0f); // as long as that, whenever it ends
     recorder.m_Host.TakeReports();
     recorder.Turn(kRecRecord, 1.0f);
