@@ -49,7 +49,7 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
         DoCommand(ReceiveCommand());
     }
     FollowSong();
-    FollowCountIn();
+    FollowCountIn(lFrames);
 
     // The outputs may be the inputs
     float *apIn[CLoopBuffers::kMaxChannels], *apOut[CLoopBuffers::kMaxChannels];
@@ -149,6 +149,7 @@ void CLoopRecorderFX::Arm(eLooperTransportMode eMode)
 {
     ResetFadeOut();
     m_eMode = eMode;
+    m_lCountInLeft = 0;
     m_bCountInArmed =
         m_bCountIn && !m_bSetsConcertTempo && (eMode == kLooperWaitingToPlay || eMode == kLooperWaitingToRecord);
 }
@@ -196,6 +197,8 @@ void CLoopRecorderFX::FollowSong()
 {
     if (m_bHostPlaying) {
         m_bSongStopped = false;
+        if (std::exchange(m_lCountInLeft, 0) > 0 && m_bCountingIn)
+            StartWithCountIn();
         if (!m_bHostWasPlaying && m_eMode != kLooperStopped && isStopped() && !m_bLive &&
             m_eWhenTransportStarts == kClear)
             FullClear();
@@ -215,13 +218,26 @@ void CLoopRecorderFX::FollowSong()
         Stop(m_bLive || m_eMode == kLooperStopping ? kLooperStopped : kLooperArmedToPlay);
 }
 
-// Waits for the last beat of a bar, so that the click starts with the next one
-void CLoopRecorderFX::FollowCountIn()
+// Waits for the last beat of a bar, so that the click starts with the next one. While the song stands, it counts a bar
+// from here on.
+void CLoopRecorderFX::FollowCountIn(long lFrames)
 {
-    if (!m_bHostPlaying || (!m_bCountInArmed && !m_bCountingIn))
+    if (!m_bCountInArmed && !m_bCountingIn)
         return;
-    const double dBeat = 4.0 / double(m_lHostDenominator), dNextBar = m_dBarBeat + dBeat * double(m_lHostNumerator),
-                 dToBar = dNextBar - m_dBlockBeat, dTarget = dNextBar + dBeat * (double(m_lHostNumerator) - 0.5);
+    const double dBeat = 4.0 / double(m_lHostDenominator);
+    if (!m_bHostPlaying) {
+        const double dFrames = dBeat * m_dSamplesPerBeat;
+        if (std::exchange(m_bCountInArmed, false)) {
+            m_lCountInLeft = std::lround(dFrames * double(m_lHostNumerator));
+            m_bClickStart = m_bClickStart || !m_bMetronome;
+        }
+        m_bCountingIn = m_lCountInLeft >= lFrames;
+        if (double(m_lCountInLeft) < 0.5 * dFrames && !std::exchange(m_bCountInFinished, true))
+            m_bClickStop = m_bClickStop || !m_bMetronome;
+        return;
+    }
+    const double dNextBar = m_dBarBeat + dBeat * double(m_lHostNumerator), dToBar = dNextBar - m_dBlockBeat,
+                 dTarget = dNextBar + dBeat * (double(m_lHostNumerator) - 0.5);
     if (m_bCountInArmed) {
         if (dToBar > 0.75 * dBeat || dToBar < 0.15 * dBeat)
             return;
@@ -244,10 +260,10 @@ long CLoopRecorderFX::PointInBlock(long lFrames) const
     if (m_bCountInArmed || m_bCountingIn)
         return -1;
     const eLooperQuantizeType eSnap = m_bCountIn && !m_bSetsConcertTempo ? kSnapBar : m_eQuantize.Get();
+    if (!m_bHostPlaying)
+        return eSnap == kSnapOff || m_eSyncMode == kSyncOff ? m_lCountInLeft : -1;
     if (eSnap == kSnapOff)
         return 0;
-    if (!m_bHostPlaying)
-        return -1;
     if (eSnap == kSnapMarker && m_lLength != 0)
         return FrameOfNextPoint(4.0 * double(m_lLength) / double(m_lDenominator), lFrames, 0.0);
     const double dBeat = 4.0 / double(m_lHostDenominator);

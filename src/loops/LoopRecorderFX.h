@@ -99,7 +99,7 @@ private:
     float MonitorGain() const;
     void DoCommand(eLooperCommand eCommand);
     void FollowSong();
-    void FollowCountIn();
+    void FollowCountIn(long lFrames);
     long PointInBlock(long lFrames) const;
     long FrameOfChange(long lFrames) const;
     void ChangeAt(long lFrame);
@@ -164,6 +164,7 @@ private:
     double m_dCarry = 0.0;
     double m_dTempo = 120.0;     // of its own, quarter notes a minute
     bool m_bSongStopped = false; // and the loop has not followed yet
+    long m_lCountInLeft = 0;     // frames, where no song plays to count by
     bool m_bLengthGoes = false;  // the loop was cleared while it ran
 
     const long m_lShort, m_lSeam; // 5 and 20 ms in frames, of fades against clicks

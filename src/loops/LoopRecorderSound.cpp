@@ -191,6 +191,7 @@ void CLoopRecorderFX::Publish(long lFrames)
     m_lShownPosition = m_lPosition;
     m_lShownCycle = bLoop ? m_Loop.m_lFrames.Get() : std::lround(FramesPerBeat() * double(looperLength()));
     m_dShownTempo = bLoop ? TempoOf(m_lLength, Cycle()) : m_eSyncMode == kSyncOff ? m_dTempo : HostTempo();
+    m_lCountInLeft = std::max(m_lCountInLeft - lFrames, 0L);
     m_lSincePublished += lFrames;
     const bool bRecords = m_eMode == kLooperRecording || m_PunchOut.m_lLeft > 0;
     if (!m_bChanged || (bRecords && double(m_lSincePublished) < double(m_fFs)))

@@ -211,6 +211,26 @@ TEST_CASE("Recording starts on the bar line, to the frame, and after a count-in 
     }
 }
 
+TEST_CASE("While the song stands, a bar is counted from the button on")
+{
+    for (long lBlock : { 441L, 4096L }) {
+        CRig rig;
+        rig->SetCountIn(true);
+        rig.m_Input = [](long i) { return i < 96000 ? 0.5f : 0.1f; };
+        rig->RecordOnCommand();
+        rig.Run(96000 - 11999 - lBlock, lBlock);
+        CHECK(rig->TakeCountInStart());
+        CHECK(!rig->TakeCountInEnd());
+        rig.Run(2 * lBlock, lBlock);
+        CHECK(rig->TakeCountInEnd()); // before the next click
+        rig.Run(96000 + 11999 - lBlock, lBlock);
+        rig->EstablishLoopLengthCommand();
+        rig->RecordOffCommand();
+        CHECK(Level(rig, 200000) == doctest::Approx(0.1f));
+        CHECK(rig->frameModulo() == 96000);
+    }
+}
+
 TEST_CASE("A loop starts with the song's next loop, or where the song is in it")
 {
     for (bool bFromSong : { false, true }) {
