@@ -105,8 +105,10 @@ void CLoopRecorderShell::ControlChangeInternal(long lIndex, float fValue)
             ChooseFile(n == 1);
         break;
     case kRecSync:
-        engine.StopCommand();
-        EnsureCountInIsTurnOff();
+        if (m_bSync.Exchange(bOn) != bOn) {
+            engine.StopCommand();
+            EnsureCountInIsTurnOff();
+        }
         if (!bOn && engine.isBufferEmpty()) { // the first take decides
             engine.SetLength(0);
             Set(kRecLength, 0.0f);
@@ -123,8 +125,10 @@ void CLoopRecorderShell::ControlChangeInternal(long lIndex, float fValue)
         break;
     case kRecNumerator: SetNumerator(n); break;
     case kRecDenominator:
-        engine.StopCommand();
-        EnsureCountInIsTurnOff();
+        if (m_lDenominator.Exchange(n) != n) {
+            engine.StopCommand();
+            EnsureCountInIsTurnOff();
+        }
         Tell(kTimeSignatureChanged);
         break;
     case kRecMonitor: Set(kRecMonitorToggle, n == 2 ? 0.0f : 1.0f); break;

@@ -95,7 +95,8 @@ bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long, long lFlags, __K
     if (!CheckCompatibility(ReadSetHeader(pBlob)))
         return false;
     ReadValues(pBlob, C::kFlagNotSaved);
-    if (CFileRef file; m_Settings.FindFile(pBlob, file)) {
+    const bool bSaved = !m_bFileMissing && m_pEngine->GetNewestLoop().m_uVersion == m_uSavedVersion;
+    if (CFileRef file; m_Settings.FindFile(pBlob, file) && !(bSaved && file == m_TapeLoop)) { // else it plays on
         if (ImportTapeLoop(file) != CLoopRecorderFX::kImported && FindSampleFile(file, kTapeLoop, pDictionary))
             ImportTapeLoop(file);
         m_bBufferChanged = true;

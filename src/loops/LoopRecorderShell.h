@@ -114,7 +114,9 @@ private:
     TShared<bool> m_bBufferChanged{ false }, m_bTimeSignatureChanged{ false }, m_bRefresh{ false };
     TShared<double> m_dUndoPressed{ -1.0 }; // when, or -1
     eLooperTransportMode m_eLastMode = kLooperStopped;
-    long m_lNumerator = 4;
+    long m_lNumerator = 4; // this and the next: as they were before a change
+    TShared<long> m_lDenominator{ 4 };
+    TShared<bool> m_bSync{ false };
     double m_dShownTempo = 120.0;
 
     // The file that holds the loop, or that a setting has named and nobody has found yet

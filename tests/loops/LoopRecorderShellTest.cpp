@@ -194,6 +194,8 @@ TEST_CASE("A setting brings its loop back, and no save takes another one's loop"
     CHECK(a->IsSettingDirty());
     const std::vector<char> vLayered = a.Save();
     CHECK(home.CountLoops() == 3);
+    CHECK(a.Load(vLayered) == 0); // it is all there: the loop plays on
+    CHECK(a.Play(480) == doctest::Approx(0.3f));
     const auto level = [](std::vector<char> const& vSetting) {
         CRecorder fresh;
         CHECK(fresh.Load(vSetting) == 0);
