@@ -280,7 +280,6 @@ void CLoopRecorderShell::ChooseFile(bool bImport)
 
 void CLoopRecorderShell::CloseFirstTake()
 {
-    InformAtomicOperationThatWeSeeked(); // as its start: the take is as long as it was played
     m_pEngine->EstablishLoopLengthCommand();
     m_pEngine->RecordOffCommand();
     UpdateUsingAutomation(kRecRecord, 0.0f);
@@ -292,7 +291,6 @@ void CLoopRecorderShell::CloseFirstTake()
 void CLoopRecorderShell::RecordOff()
 {
     CLoopRecorderFX& engine = *m_pEngine;
-    InformAtomicOperationThatWeSeeked();
     if (!engine.isLengthEstablished() && engine.transportMode() == kLooperRecording &&
         (m_bLive || engine.IsHostPlaying())) {
         engine.EstablishLoopLengthCommand();

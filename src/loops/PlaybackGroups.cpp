@@ -16,13 +16,8 @@ void CPlaybackGroupClient::StartingAtomicOperation() { ++g_playerAndLooperRefCou
 
 void CPlaybackGroupClient::EndingAtomicOperation()
 {
-    CLoopBaseFX const* const pEngine = GetLoopEngine();
-    if (g_playerAndLooperRefCountToAllowCommands == 1 && pEngine) {
-        if (pEngine->IsHostPlaying() && g_playerAndLooperSomeoneSeekedThePlayhead.Take())
-            g_playerAndLooperTimeToAllowCommands = kCommandsFromNextBlock;
-        else if (pEngine->isStopped())
-            g_playerAndLooperTimeToAllowCommands = kCommandsAnyTime;
-    }
+    if (g_playerAndLooperRefCountToAllowCommands == 1 && g_playerAndLooperSomeoneSeekedThePlayhead.Take())
+        g_playerAndLooperTimeToAllowCommands = kCommandsFromNextBlock;
     g_playerAndLooperRefCountToAllowCommands -= 1;
 }
 
@@ -117,13 +112,15 @@ long CPlaybackGroupProcessor::Unregister(CPlaybackGroupClient* pClient)
 long CPlaybackGroupProcessor::SendAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long llArgument)
 {
     pSender->StartingAtomicOperation();
-    if (const int iGroup = pSender->m_iGroup)
+    if (const int iGroup = pSender->m_iGroup) {
         ForEach([=](auto& client) {
             if (client.m_iGroup == iGroup)
                 client.DoGroupAction(pSender, iAction, fValue, llArgument);
         });
-    else
+        pSender->InformAtomicOperationThatWeSeeked(); // they all follow in the same block
+    } else {
         pSender->DoGroupAction(pSender, iAction, fValue, llArgument);
+    }
     pSender->EndingAtomicOperation();
     return 0;
 }

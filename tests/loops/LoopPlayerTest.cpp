@@ -478,7 +478,7 @@ TEST_CASE("Players of a group start in the same block and go to the same places;
     }
 }
 
-TEST_CASE("A recorder starts the players of its group")
+TEST_CASE("A recorder starts the players of its group, and stops the others")
 {
     const TTempSoundFile file(std::vector<float>(96000, 0.25f));
     const CTestHome home("Music");
@@ -493,9 +493,11 @@ TEST_CASE("A recorder starts the players of its group")
     turn(8, 1.0f);  // its group
     turn(35, 1.0f); // plays
     CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
-    turn(40, 1.0f); // "Stop Before Snap"
-    recorder->ControlChange(40);
-    player.Play(9600);
+    player.Turn(kPlayerGroup, 2.0f);
+    turn(35, 0.0f);
+    turn(35, 1.0f);
+    player.Play(4800);
+    CHECK(player.Play(480).back() == 0.0f);
 }
 
 TEST_CASE("Files that can't be played are told of, and leave the one that plays alone")

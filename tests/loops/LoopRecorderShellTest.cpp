@@ -302,6 +302,13 @@ TEST_CASE("Loopers of a group start in the same block, and stop the other groups
     CHECK(a.m_vOut[0] == b.m_vOut[0]);
     CHECK(a.Play(4800) == doctest::Approx(0.1f));
     CHECK(other.Play(4800) == 0.0f);
+    b.Play(4800);
+    a.Play(480);
+    a.Turn(kRecStop, 1.0f); // between their blocks
+    b.Play(480);
+    a.Play(480);
+    b.Play(480);
+    CHECK(a.m_vOut[0] == b.m_vOut[0]);
     b.Turn(kRecHost, 2.0f); // its patch stops: it hears nothing more
     a.Turn(kRecReverse, 1.0f);
     CHECK(b->CtrlValue(kRecReverse) == 0.0f);
