@@ -37,6 +37,13 @@ public:
     long SetSettings(void const*, long, long, __KolxDictionary*) override { return 0; }
 
     void const* GetProperty(void const* pID) override;
+    void const* GetPropertyInfo(void const* pID) override
+    {
+        const long l = VXPropertyIDCpp(pID).GetMainID();
+        return l == kPropStatus || l == kPropInstrument
+                   ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
+                   : CPlugInShell::GetPropertyInfo(pID);
+    }
     void Notify(long lCode, void const* pData) override;
     void UserIdle() override;
     long GetNumEditors() const override { return m_lPlugInSubID == 0 ? 4 : 1; }
@@ -194,7 +201,7 @@ long CSamplerShell::OnSetup()
     }
     if (const long lCategory = GetPlugInSubID(); lCategory != 0) {
         const bool bMore = lCategory == 8 || lCategory == 9 || lCategory == 11 || lCategory == 12;
-        static constexpr long kAllowed[] = { 1, 4, 54, 389, 50 };
+        static constexpr long kAllowed[] = { 0, 3, 53, 388, 49 }; // one less than the parameters
         ApplyFaderRestrictions({ bMore ? 5 : 4, kAllowed, 0, nullptr, nullptr });
     }
     return 0;

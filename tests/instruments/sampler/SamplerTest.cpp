@@ -143,6 +143,17 @@ TEST_CASE("Sampler as a plug-in: a change on either side reaches the other, once
     view.NotifyAutomation(10, kHintChanged, 0, kSourceUser);
     CHECK(s_pSampler->m_Positions[10] == 77);
 
+    // Strings leave the player a few parameters, the sampler itself all
+    CSamplerView strings([](void*) -> CSamplerViewCallbacks* { return new TSampler; }, nullptr, 8, 0);
+    long lFree = 0;
+    for (long i = 1; i < 390; ++i) {
+        CHECK((view.GetFaderFlags(i) & CCTRLController::kFlagHidden) == 0);
+        lFree += (strings.GetFaderFlags(i) & CCTRLController::kFlagHidden) == 0;
+    }
+    CHECK(lFree == 5);
+    for (const long i : { 1, 4, 50, 54, 389 })
+        CHECK((strings.GetFaderFlags(i) & CCTRLController::kFlagHidden) == 0);
+
     CSamplerView empty(nullptr, nullptr, 0, 0);
     empty.SetFaderPos(10, 77);
     CHECK(empty.GetFaderFlags(1) == 0);
