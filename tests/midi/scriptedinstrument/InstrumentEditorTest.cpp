@@ -255,7 +255,7 @@ TEST_CASE("Instrument editor: files with commas")
     view.addComponent(nullptr);
     view.addModifierRow(nullptr);
     M& m = *e.Model().modifiers[0];
-    InstrumentModifierRowView* const pRow = e.Expanded(0);
+    InstrumentModifierRowView* pRow = e.Expanded(0);
     constexpr char kPath[] = "scripted-instrument-test.csv";
     constexpr char kCSV[] = "Import CSV", kLattice[] = "Import Multi-Dimensional Gridded Lattice Dataset CSV";
     const auto import = [&](char const* pType, char const* pText) { // null: the user cancels
@@ -290,6 +290,7 @@ TEST_CASE("Instrument editor: files with commas")
     CHECK(e.Alert() == "No variables in boolean sentence");
     view.addVariable(nullptr);
     view.addVariable(nullptr);
+    pRow = e.Expanded(0);
     Click(pRow->ifButton);
     KitOutlineView* const pOutline = pRow->booleanSentenceOutlineView;
     for (long l : { 1L, 3L })

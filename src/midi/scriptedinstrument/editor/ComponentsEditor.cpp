@@ -78,13 +78,6 @@ void ComponentTableDelegate::defaultEnableComponentChanged(KitControl* p)
     Tell(CShell::ComponentEnable, CShell::TComponentSwitch{ 1, int(p->tag) }, p->FloatValue());
 }
 
-// Modifiers show the names of components
-static void ReloadModifiers(CInstrumentEditorPart const& part)
-{
-    if (part.genericScriptedInstVC)
-        part.genericScriptedInstVC->ModifiersTableView->reloadData();
-}
-
 void ComponentNameTextField::textDidEndEditing()
 {
     if (!instrument)
@@ -92,7 +85,7 @@ void ComponentNameTextField::textDidEndEditing()
     const std::string sName = instrument->UniqueComponentName(StringValue(), associatedComponentNum);
     Tell(CShell::RenameComponent, associatedComponentNum, sName);
     SetStringValue(sName);
-    ReloadModifiers(*this);
+    ReloadModifiers();
 }
 
 // Triggers
@@ -128,7 +121,7 @@ void CTrigger::submenuItemClicked(KitMenuItem* pItem)
     Tell(CShell::ComponentType, component, sType);
     Tell(CShell::ComponentTriggeredBy, component, sTrigger);
     reloadData();
-    ReloadModifiers(*this);
+    ReloadModifiers();
 }
 void CTrigger::controlTypeChanged(KitControl*)
 {

@@ -37,6 +37,8 @@ public:
         return shell && shell->UpdateFromUI(eSetting, Argument(first), Argument(second));
     }
 
+    void ReloadModifiers() const; // they show the names of components and variables
+
     GenericScriptedInstrument* instrument = nullptr; // null: nothing is shown
     CShell* shell = nullptr;
     KitWeak<GenericScriptedInstrumentViewController> genericScriptedInstVC;

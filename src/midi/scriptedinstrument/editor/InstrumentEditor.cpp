@@ -77,6 +77,12 @@ static void LayOut(KitViewController& viewController, KitView& view)
 }
 [[maybe_unused]] static const bool s_bLaidOut = KitRegisterLayout("GenericScriptedInstrumentViewController", LayOut);
 
+void CInstrumentEditorPart::ReloadModifiers() const
+{
+    if (genericScriptedInstVC && genericScriptedInstVC->ModifiersTableView)
+        genericScriptedInstVC->ModifiersTableView->reloadData();
+}
+
 VC::GenericScriptedInstrumentViewController()
     : KitViewController("GenericScriptedInstrumentViewController"),
       pitchRangesDelegate(KitNew<PitchRangesMultisliderDelegate>()),
@@ -220,7 +226,7 @@ void VC::addComponent(KitControl*)
     if (!Tell(CShell::AddComponent))
         return;
     componentTableView->InsertRow(long(instrument->components.size()) - 1);
-    ModifiersTableView->reloadData();
+    ReloadModifiers();
 }
 void VC::removeComponent(KitControl*)
 {
@@ -228,7 +234,7 @@ void VC::removeComponent(KitControl*)
     if (iRow < 0 || !Tell(CShell::RemoveComponent, nullptr, iRow))
         return;
     componentTableView->RemoveRow(iRow);
-    ModifiersTableView->reloadData();
+    ReloadModifiers();
 }
 
 void VC::addPitchRange(KitControl*)
@@ -254,8 +260,10 @@ void VC::removePitchRange(KitControl*)
 
 void VC::addVariable(KitControl*)
 {
-    if (Tell(CShell::AddVariable))
-        variablesTableView->InsertRow(long(instrument->variables.size()) - 1);
+    if (!Tell(CShell::AddVariable))
+        return;
+    variablesTableView->InsertRow(long(instrument->variables.size()) - 1);
+    ReloadModifiers();
 }
 void VC::removeVariable(KitControl*)
 {
@@ -263,7 +271,7 @@ void VC::removeVariable(KitControl*)
     if (iRow < 0 || !Tell(CShell::RemoveVariable, nullptr, iRow))
         return;
     variablesTableView->RemoveRow(iRow);
-    ModifiersTableView->reloadData(); // some may have used it
+    ReloadModifiers();
 }
 
 void VC::addModifierRow(KitControl*)

@@ -79,8 +79,10 @@ void CDelegate::variableNameChanged(KitControl* p)
 {
     const int iRow = RowOf(p);
     std::string sName = p->StringValue();
-    if (iRow >= 0 && Tell(CShell::VariableName, &sName, iRow))
-        p->SetStringValue(sName);
+    if (iRow < 0 || !Tell(CShell::VariableName, &sName, iRow))
+        return;
+    p->SetStringValue(sName);
+    ReloadModifiers();
 }
 void CDelegate::userFacingControlChanged(KitControl* p)
 {
