@@ -223,6 +223,7 @@ long CPlugInShell::Execute(TProcessInfo* pInfo)
             if (pInfo->m_ppOutputs[c])
                 Vec::Clear(pInfo->m_ppOutputs[c], (unsigned long)pInfo->m_lFrames);
     }
+    m_uBlocks.store(m_uBlocks.load(std::memory_order_relaxed) + 1, std::memory_order_release);
     m_bInExecute.store(false, std::memory_order_release);
     return 0;
 }

@@ -507,6 +507,7 @@ private:
 
     TShared<long> m_lSetupStatus{ kErrNotSetUp };
     std::atomic<bool> m_bInExecute{ false };
+    std::atomic<uint32_t> m_uBlocks{ 0 }; // that have ended
     // What the engine has not heard of yet: one bit for every parameter, and whether there is anything to look for
     std::vector<std::atomic<uint64_t>> m_vuChanged;
     TShared<bool> m_bChanged{ true };
@@ -556,5 +557,12 @@ private:
         std::atomic<CCTRLController*> m_p{ nullptr };
     };
     std::vector<CPlace> m_vControllers;
+    // Replaced ones, and how many blocks had ended then. They stay for two more: the one at hand may still read them.
+    struct TReplaced
+    {
+        std::unique_ptr<CCTRLController> m_pController;
+        uint32_t m_uBlocks;
+    };
+    std::vector<TReplaced> m_vReplaced;
     std::vector<std::unique_ptr<CDEPDependency>> m_vDependencies;
 };

@@ -45,13 +45,16 @@ void CPlugInShell::ReplaceControllerAtID(int iIndex, float fPreset, std::unique_
         throw std::logic_error("CPlugInShell: controller needs to be non-null");
     if (iIndex < 0 || size_t(iIndex) >= m_vControllers.size())
         return;
-    const std::unique_ptr<CCTRLController> pOld = m_vControllers[size_t(iIndex)].Exchange(nullptr);
+    std::unique_ptr<CCTRLController> pOld = m_vControllers[size_t(iIndex)].Exchange(nullptr);
     CCTRLController* pNew = pController.get();
     AddController(iIndex, fPreset, std::move(pController));
     if (pOld) {
         pOld->MoveDependenciesTo(pNew);
         for (auto& pRule : m_vDependencies)
             pRule->ControllerReplaced(pOld.get(), pNew);
+        const uint32_t uBlocks = m_uBlocks.load(std::memory_order_acquire);
+        std::erase_if(m_vReplaced, [=](TReplaced const& replaced) { return uBlocks - replaced.m_uBlocks > 1; });
+        m_vReplaced.push_back({ std::move(pOld), uBlocks });
     }
     if (pNew->CheckFlag(CCTRLController::kFlagMenu))
         BroadcastParameterMenuItemsChange(iIndex, nullptr, false);
