@@ -14,6 +14,11 @@ bool CModuleChain::IsActive() const
                        [](const TModule& m) { return m.m_pFading && m.m_pFading->GetActive(); });
 }
 
+bool CModuleChain::Has(CGenXFade const& module) const
+{
+    return std::any_of(m_vModules.begin(), m_vModules.end(), [&](const TModule& m) { return m.m_pFading == &module; });
+}
+
 // All that don't wait for a change of their own
 void CModuleChain::Release()
 {

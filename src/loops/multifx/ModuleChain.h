@@ -27,7 +27,7 @@ public:
             m_vChanges[i] = m_vChanges.back();
             m_vChanges.pop_back();
             apply(change.m_lID, change.m_fValue);
-            if (!bOrderWaits)
+            if (!bOrderWaits || !Has(*change.m_pModule))
                 change.m_pModule->SetActiveInternal(true);
         }
         if (m_Wanted != m_Order && !bOrderWaits) {
@@ -51,6 +51,7 @@ private:
         CGenXFade* m_pModule;
     };
     bool IsActive() const; // any module that can fade is heard
+    bool Has(CGenXFade const& module) const;
     void Release();
 
     std::vector<TModule> m_vModules;

@@ -80,7 +80,7 @@ TEST_CASE("Blocks of any length sound the same")
         if (vExpected.empty())
             vExpected = v;
         CHECK(Peak(v) > 0.1f);
-        CHECK(Difference(v, vExpected) < 0.05f * Peak(vExpected));
+        CHECK(Difference(v, vExpected) < 1e-4f);
     }
 }
 

@@ -60,6 +60,18 @@ TEST_CASE("Nothing clicks when modules change their order, their type or their s
     }
 }
 
+TEST_CASE("The limiter comes back when the order changes just after its mode")
+{
+    TZest zest({ { kFilterOn, 1 }, { kCutoff, 1 }, { kLimiter, 2 } });
+    zest.Play(Sine(4800, 200.0f, 0.5f));
+    zest.Set(kLimiter, 1);
+    zest.Play(Sine(1024, 200.0f, 0.5f));
+    zest.SetOrder(
+        { "filter", "bandpass", "dist1", "dist2", "modfx", "dist3", "bassenhancer", "compressor", "bandreject" });
+    zest.Play(Sine(9600, 200.0f, 0.5f));
+    CHECK(Peak(zest.Play(Sine(4800, 200.0f, 2.0f))) < 1.0f);
+}
+
 TEST_CASE("What the band pass takes away comes back with the reject mix")
 {
     const std::vector<float> vNoise = Noise(9600, 0.3f);
