@@ -1,5 +1,5 @@
 // Plays a chord for each key, and learns it from the player
-#include "framework/ChunkStreams.h"
+#include "framework/SettingChunks.h"
 #include "midi/ChordMemory.h"
 #include "midi/MidiPlugInShell.h"
 #include "params/LinkRules.h"
@@ -432,8 +432,7 @@ bool CMidiChordTriggerShell::OnSetSettings(void const* pBlob, long lSize, long l
     if (!CheckCompatibility(header))
         return false;
     unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
-    const size_t uValues = 4 * size_t(header.count);
-    CChunkReader reader(pValues + uValues, header.size - sizeof header - uValues, false);
+    CChunkReader reader = ChunksOfSetting(pBlob);
     if (reader.FindChunk(0))
         ChangeMemory([&](TChordMemory& memory) { memory.Read(reader); });
     if (!CMidiPlugInShell::OnSetSettings(pBlob, lSize, lFlags))

@@ -1,5 +1,5 @@
 #include "midi/MidiPlugInShell.h"
-#include "framework/ChunkStreams.h"
+#include "framework/SettingChunks.h"
 
 static constexpr uint32_t kFaderTag = 0x46414445;
 static constexpr char const* kFaderKeys[] = { "FaderEventID", "FaderEventCtrlIndex", "manufacturerID", "plugInID",
@@ -102,11 +102,7 @@ void CMidiPlugInShell::WriteFaderEventDictsToSetting(CChunkWriter& writer)
 // From a whole setting, whose header has been checked
 void CMidiPlugInShell::ReadFaderEventDictsFromSetting(void const* pBlob)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    const size_t uChunks = sizeof header + 4 * size_t(header.count);
-    if (uChunks > header.size)
-        return;
-    CChunkReader reader(static_cast<unsigned char const*>(pBlob) + uChunks, header.size - uChunks, false);
+    CChunkReader reader = ChunksOfSetting(pBlob);
     unsigned char const* pBody;
     int iLength;
     while (reader.FindNextChunk(kFaderTag, &pBody, iLength)) {

@@ -1,5 +1,5 @@
 // Moves notes, and keeps them in a scale
-#include "framework/ChunkStreams.h"
+#include "framework/SettingChunks.h"
 #include "midi/DEPScaleToKeyButtons.h"
 #include "midi/HeldNotes.h"
 #include "midi/MidiPlugInShell.h"
@@ -178,12 +178,9 @@ long CMidiTransposerShell::OnGetSettings(void* pBuffer)
 // The user's scale first: the parameters then lay it over their root and light the buttons
 bool CMidiTransposerShell::OnSetSettings(void const* pBlob, long, long)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!CheckCompatibility(header))
+    if (!CheckCompatibility(ReadSetHeader(pBlob)))
         return false;
-    unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
-    const size_t uValues = 4 * size_t(header.count);
-    CChunkReader reader(pValues + uValues, header.size - sizeof header - uValues, false);
+    CChunkReader reader = ChunksOfSetting(pBlob);
     unsigned char const* pBody;
     int iLength;
     m_pScaleRule->SetCNormalizedCustomScale(

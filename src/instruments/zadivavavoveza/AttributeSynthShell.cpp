@@ -1,5 +1,5 @@
 #include "dsp/Units.h"
-#include "framework/ChunkStreams.h"
+#include "framework/SettingChunks.h"
 #include "framework/PlugInShell.h"
 #include "instruments/zadivavavoveza/AttributeSynth.h"
 #include "params/CTRLMIDICtrlSelect.h"
@@ -324,11 +324,9 @@ bool CZadivavavOvezaShell::OnSetSettings(void const* pBlob, long lSize, long lFl
 {
     if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;
-    const tSetHeader header = ReadSetHeader(pBlob);
-    const size_t uValues = sizeof header + 4 * size_t(header.count);
     unsigned char const* pBody = nullptr;
     int iLength = 0;
-    CChunkReader reader(static_cast<unsigned char const*>(pBlob) + uValues, header.size - uValues, false);
+    CChunkReader reader = ChunksOfSetting(pBlob);
     if (!reader.FindChunk(kBaseChunk, &pBody, iLength))
         return true;
     const auto pList = KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(pBody, iLength - 8, false)));

@@ -1,6 +1,6 @@
 // The arpeggiator's patterns: the user's libraries, their menu, and what settings keep of them
 #include "framework/BundleTools.h"
-#include "framework/ChunkStreams.h"
+#include "framework/SettingChunks.h"
 #include "midi/arpeggiator/MidiArpeggiatorShell.h"
 #include "params/CTRLMenu.h"
 #include "params/DEPValueString.h"
@@ -292,8 +292,7 @@ bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long, long)
     if (!CheckCompatibility(header))
         return false;
     unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
-    const size_t uValues = 4 * size_t(header.count);
-    CChunkReader reader(pValues + uValues, header.size - sizeof header - uValues, false);
+    CChunkReader reader = ChunksOfSetting(pBlob);
     unsigned char const* pBody;
     int iLength;
     const auto find = [&](uint32_t uTag) { return reader.FindChunk(uTag, &pBody, iLength) && iLength >= 8; };

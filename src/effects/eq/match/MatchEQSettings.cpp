@@ -1,7 +1,7 @@
 // Settings: parameters and up to three spectra, in records behind them
 #include "effects/eq/match/MatchEQShell.h"
 #include "effects/eq/match/SpectrumRecord.h"
-#include "framework/ChunkStreams.h"
+#include "framework/SettingChunks.h"
 #include "platform/Host.h"
 #include <algorithm>
 #include <cstring>
@@ -50,9 +50,7 @@ long CMatchEQShell::OnGetSettings(void* pBuffer)
 // From a whole setting, whose header has been checked. True when there is anything but zeros.
 bool CMatchEQShell::LoadSpectrum(void const* pBlob, long lChunk, long lSpectrum, bool bClear)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    const size_t uChunks = sizeof header + 4 * size_t(header.count);
-    CChunkReader reader(static_cast<unsigned char const*>(pBlob) + uChunks, header.size - uChunks, false);
+    CChunkReader reader = ChunksOfSetting(pBlob);
     const std::unique_ptr<M::CSpecData> pSpectrum = ReadSpectrumRecord(reader, kSpectrumTags[lChunk]);
     if (!pSpectrum) {
         if (bClear)

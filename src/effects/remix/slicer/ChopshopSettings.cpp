@@ -1,7 +1,7 @@
 // What settings keep of the beat slicer, and what its editor reads and sends
 #include "effects/remix/slicer/ChopshopShell.h"
 #include "effects/remix/slicer/PatternFile.h"
-#include "framework/ChunkStreams.h"
+#include "framework/SettingChunks.h"
 #include "platform/PropertyLists.h"
 #include <algorithm>
 #include <cmath>
@@ -81,8 +81,7 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
 
     // What can't be read changes nothing
     unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
-    const size_t uValues = 4 * size_t(header.count);
-    CChunkReader reader(pValues + uValues, header.size - sizeof header - uValues, false);
+    CChunkReader reader = ChunksOfSetting(pBlob);
     unsigned char const* pBody;
     int iLength;
     KolxRef<KolxObject const> pTree;
