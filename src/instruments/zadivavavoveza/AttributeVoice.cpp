@@ -116,7 +116,7 @@ void CZadivavavOvezaVoiceBase::Control(long lLane)
     m_lLane = lLane;
     RunEnvelopes();
     if (m_bStart) {
-        m_Out.SetStart(60.0f, false);
+        m_Out.SetStart(60.0f, true); // also after a reset it begins at 0
         StartOscillators();
     }
     m_bStart = m_bStop = false;

@@ -42,7 +42,7 @@ public:
     void Stop() { m_bStop = true; }
     void Shutdown(long lBlocks);
     void SetNoteDetune(float f, bool bAtOnce) { Set(m_Detune, f, bAtOnce); }
-    void SetPitchbend(float f) { Set(m_Bend, f, false); }
+    void SetPitchbend(float f) { Set(m_Bend, f, !GetSignal()); }
     void SetPlace(float fPan, float fSpread) // the latter, -1 to 1, is what attributes hear
     {
         m_Out.SetPanOffset(fPan);

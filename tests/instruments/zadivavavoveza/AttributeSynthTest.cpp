@@ -106,6 +106,9 @@ TEST_CASE("Attribute synths: in tune, attributes are heard, and fixing one keeps
     SetNamed(fm, "Env 1 (Ampl) Sustain", 1.0f);
     const TSound sine = PlayNotes(fm, { { 0.0, 0.8, 69, 100 } }, 1.0, 100);
     CHECK(std::abs(CentsOff(sine[0], 0.3, 440.0, 48000.0)) < 0.5);
+    CMidiEvent<ZeroExtension> bend(fm.m_lPosition, 0xE0, 127, 127); // up by a tone before the key
+    fm->MidiEvent(&bend);
+    CHECK(std::abs(CentsOff(PlayNotes(fm, { { 0.0, 0.8, 69, 100 } }, 1.0)[0], 0.0, 493.883, 48000.0)) < 2.0);
     fm->Reset();
     SetNamed(fm, "FM Mod A to A Base", 0.5f);
     CHECK(bright(PlayNotes(fm, { { 0.0, 0.8, 69, 100 } }, 1.0)) > bright(sine) + 20.0f);
