@@ -103,9 +103,9 @@ TLoopFile* CLoopPlaybackFX::TakeFile(TObjectHandOver<TFile>& files, CPlaybackPla
 
 void CLoopPlaybackFX::TakeFiles()
 {
-    if (m_EngineFiles.Fading() && !m_Controller.IsActive())
+    if (TFile const* const p = m_EngineFiles.Fading(); p && !m_Controller.Plays(p->get()))
         m_EngineFiles.EndFade();
-    if (m_Previews.Fading() && !m_Preview.IsActive())
+    if (TFile const* const p = m_Previews.Fading(); p && !m_Preview.Plays(p->get()))
         m_Previews.EndFade();
     if (m_EngineFiles.HasNew() && !m_EngineFiles.Fading()) {
         Stop();

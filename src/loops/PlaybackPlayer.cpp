@@ -25,6 +25,7 @@ CPlaybackPlayer::CPlaybackPlayer(float fFs, long lChannels, bool bAllModes)
 void CPlaybackPlayer::Start(TLoopFile const& file, TPlaybackStyle const& style, TPlaybackStart const& start, long lFade,
                             long lDelay)
 {
+    m_pFile = &file;
     void* const pPitch = file.m_pPitch;
     const bool bPitchMissing = style.m_eMode == kPliantMonophonic && !pPitch;
     m_pElastic = m_apElastic[bPitchMissing ? kPliantPolyphonic : style.m_eMode].get();

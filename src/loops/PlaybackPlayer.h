@@ -41,6 +41,7 @@ public:
     }
     void Reset() { FadeTo(0.0f, 0); }
     bool IsActive() const { return m_fTo != 0.0f || m_lFaded < m_lFade; }
+    bool Plays(TLoopFile const* pFile) const { return IsActive() && m_pFile == pFile; }
     void SetTranspose(double dTranspose);
     double Speed() const { return m_Map.Speed(); }
     double SliceStart(double dSource) const { return m_Map.SliceStart(dSource); }
@@ -53,6 +54,7 @@ private:
     float GainAt(long lFrame) const; // of the fade
 
     const double m_dFs;
+    TLoopFile const* m_pFile = nullptr;
     CPlaybackWarpMarkerProvider2 m_Map;
     CElasticAudio::TPtr m_apElastic[kPliantModes];
     CElasticAudio* m_pElastic = nullptr; // the one that plays

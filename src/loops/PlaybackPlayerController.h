@@ -35,6 +35,7 @@ public:
 
     bool IsPlaying() const { return m_bPlaying; } // false also behind the end
     bool IsActive() const { return m_aPlayers[0].IsActive() || m_aPlayers[1].IsActive(); }
+    bool Plays(TLoopFile const* pFile) const { return m_aPlayers[0].Plays(pFile) || m_aPlayers[1].Plays(pFile); }
     bool IsFadedOut() const { return m_Output.Target() == 0.0f && !m_Output.Moves(); }
     bool IsFading() const { return m_Output.Moves(); }
     double Position() const { return m_dPosition; }

@@ -14,6 +14,7 @@
 #include <cstring>
 #include <deque>
 #include <fstream>
+#include <functional>
 #include <thread>
 
 CPlugInShell* NewInstanceCLoopPlayerShell();
@@ -24,15 +25,20 @@ class CFileHost : public CTestHost
 {
 public:
     CAudioDataProvider* OpenDiskStream(CFileRef const& file) override { return new CRAMPlayer(file); }
-    bool OpenFileDialog(long, long, char const* pTitle, TPreviewCallback, void*, CFileRef* pInOut) override
+    bool OpenFileDialog(long, long, char const* pTitle, TPreviewCallback preview, void* pContext,
+                        CFileRef* pInOut) override
     {
         m_sTitles += std::string(pTitle) + " ";
+        if (m_WhileOpen)
+            m_WhileOpen(
+                [=](CFileRef file, int iFlags) { return preview(pContext, &file, eAudioFileDialogFlags(iFlags)); });
         if (m_vAnswers.empty())
             return false;
         pInOut->Set(m_vAnswers.front());
         m_vAnswers.pop_front();
         return true;
     }
+    std::function<void(std::function<int(CFileRef, int)>)> m_WhileOpen;
     std::deque<CFileRef> m_vAnswers;
     std::string m_sTitles;
 };
@@ -530,6 +536,53 @@ TEST_CASE("Files that can't be played are told of, and leave the one that plays 
     player.Turn(kPlayerActions, 1.0f); // "Remove File"
     CHECK(player.Play(4800).back() == 0.0f);
     std::filesystem::remove(sDamaged);
+}
+
+TEST_CASE("One file after the other starts at once and can be stopped")
+{
+    CPlayer player;
+    player.Turn(kPlayerCycle, 1.0f);
+    for (float fLevel : { 0.1f, 0.2f, 0.3f, 0.4f }) {
+        const TTempSoundFile file(std::vector<float>(48000, fLevel));
+        player.Load(file.m_Ref);
+        player.Turn(kPlayerSwitchStart, 0.0f);
+        player.Turn(kPlayerSwitchStart, 1.0f); // in the block that takes the file
+        CHECK(player.Play(4800).back() == doctest::Approx(fLevel));
+    }
+    player.Turn(kPlayerStop, 1.0f);
+    CHECK(player.Play(4800).back() == 0.0f);
+}
+
+TEST_CASE("A file dialog lets files be heard, at their own speed, whatever the song does")
+{
+    const TTempSoundFile file(std::vector<float>(96000, 0.25f)), other(Sine(44100, 441.0f, 0.5f, 44100.0f), 44100);
+    CPlayer player;
+    player.Load(file.m_Ref);
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    player.Play(4800);
+    player.m_Transport.Stop();
+    player.m_FileHost.m_WhileOpen = [&](auto const& preview) {
+        constexpr int kStart = 8, kStop = 16;
+        CHECK(preview(other.m_Ref, kStart));
+        player.Play(4800);
+        const std::vector<float> out = player.Play(96000); // twice over
+        CHECK(std::abs(Partial(out.data(), 96000, 441.0 / 48000.0)) == doctest::Approx(0.5).epsilon(0.01));
+        CHECK(LargestBend(out) < 0.004f);
+        CHECK(preview(file.m_Ref, kStart));
+        player.Play(4800);
+        CHECK(player.Play(480).back() == doctest::Approx(0.25f));
+        preview(file.m_Ref, kStop);
+        player.Play(4800);
+        CHECK(player.Play(480).back() == 0.0f);
+        CHECK(!preview(CFileRef("/nowhere.wav"), kStart));
+        preview(other.m_Ref, kStart);
+    };
+    player.Turn(kPlayerActions, 0.0f); // called off
+    player.Play(4800);
+    CHECK(player.Play(480).back() == 0.0f);
+    player.m_Transport.Play();
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
 }
 
 TEST_CASE("A file's tempo counts when it has one that makes sense")
