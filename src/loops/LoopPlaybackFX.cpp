@@ -226,6 +226,7 @@ void CLoopPlaybackFX::Play(bool bDeferred)
         return;
     if (m_eMode == kLooperStopping) { // it goes on
         m_Controller.CancelJump();
+        m_Controller.EndFade();
         m_eMode = kLooperPlaying;
     } else if (m_eMode == kLooperPlaying) {
         m_bWillJump = m_bWillJump || m_eSyncMode != kSyncToHost; // begins again
@@ -333,8 +334,10 @@ void CLoopPlaybackFX::ChangeAt(long lFrame)
 {
     if (m_eMode == kLooperStopping)
         return Stop();
-    if (m_eMode == kLooperWaitingToPlay)
+    if (m_eMode == kLooperWaitingToPlay) {
         m_eMode = kLooperPlaying;
+        m_Controller.EndFade();
+    }
     m_bWillJump = false;
     m_dPendingSeek = -1.0;
     m_Controller.SetCycle(m_Seek.m_Cycle);

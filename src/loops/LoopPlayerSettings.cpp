@@ -149,6 +149,7 @@ void CLoopPlayerShell::RemoveFile()
     m_pEngine->FreeFileIO();
     m_File.Invalidate();
     m_pMissingMarkers = {};
+    RefreshPosition(0.0);
     RefreshAfterFileLoaded(true);
 }
 

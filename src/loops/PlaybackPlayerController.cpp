@@ -68,10 +68,6 @@ void CPlaybackPlayerController::Start(double dPosition)
         return;
     m_dPosition = std::clamp(dPosition, 0.0, double(m_pFile->m_vSlices.back()));
     m_bPlaying = true;
-    if (IsFadedOut())
-        m_Output.JumpTo(1.0f);
-    m_Output.SetLength(m_lFade);
-    m_fOutput = 1.0f;
     CancelJump();
     SwitchTo({ m_dPosition, m_dPosition }, AttackAt(m_dPosition));
 }
@@ -96,6 +92,12 @@ void CPlaybackPlayerController::JumpAt(double dFrom, double dTo, TPlaybackCycle 
     m_dJumpFrom = dFrom;
     m_dJumpTo = dTo;
     m_NextCycle = cycle;
+}
+
+void CPlaybackPlayerController::EndFade()
+{
+    m_Output.JumpTo(IsFadedOut() || !IsActive() ? 1.0f : m_Output.Value());
+    FadeTo(1.0f, 0.0);
 }
 
 void CPlaybackPlayerController::FadeTo(float fGain, double dSeconds)

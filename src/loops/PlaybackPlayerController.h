@@ -28,7 +28,8 @@ public:
     void JumpAt(double dFrom, double dTo, TPlaybackCycle const& cycle);
     void CancelJump() { m_dJumpFrom = kNever; }
     bool WillJump() const { return m_dJumpFrom != kNever; }
-    void FadeTo(float fGain, double dSeconds);               // the whole output, until the next start
+    void FadeTo(float fGain, double dSeconds);               // the whole output, wherever it plays
+    void EndFade();                                          // full level again, at once
     void Correct(double dFrames) { m_dPosition += dFrames; } // the song is somewhere else than its tempo says
 
     void Render(float* const* ppOut, long lAt, long lFrames); // into silence

@@ -347,8 +347,13 @@ TEST_CASE("The user fades it out and back in, and starts it anew meanwhile")
     CHECK(player->CtrlValue(kPlayerFadeOut) == 0.0f);
     player.Turn(kPlayerFadeOut, 1.0f);
     player.Play(24000);
+    player.Turn(kPlayerPlace, 0.5f); // the fade goes on there
+    CHECK(player.Play(12000).back() == doctest::Approx(0.0625f).epsilon(0.01));
+    player.Turn(kPlayerFadeOut, 0.0f);
+    player.Turn(kPlayerStop, 1.0f);
+    player.Play(480);
     player.Turn(kPlayerPlay, 1.0f);
-    CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
+    CHECK(player.Play(480).back() == doctest::Approx(0.25f));
     player.Turn(kPlayerFadeOut, 1.0f);
     player.Play(48480);
     CHECK(player.Play(480).back() == 0.0f);
