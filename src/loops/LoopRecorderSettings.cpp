@@ -54,6 +54,7 @@ void CLoopRecorderShell::SaveTapeLoop()
             if (s == -34 && GetHost())
                 GetHost()->Notice(2);
             ReportFailure(file);
+            m_bBufferChanged = true; // the idle pass tells the host that there is something to save
             return;
         }
         if (bNew && !std::exchange(m_bNamed, false))

@@ -242,6 +242,7 @@ TEST_CASE("When a loop can't be written it stays, the old file too, and the next
     CHECK(recorder.SavedLoop() == sFirst);
     CHECK(TakeAlerts().size() == 1);
     CHECK(recorder.Play(4800) == doctest::Approx(0.3f));
+    CHECK(recorder->IsSettingDirty());
 
     fs::remove(home.Loops());
     fs::rename(home.Loops().string() + " aside", home.Loops());
