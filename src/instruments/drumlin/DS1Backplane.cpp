@@ -30,7 +30,7 @@ CDS1Backplane::CDS1Backplane(CProcData& procData, CBasicFXHost* pHost, long lOut
         vFreqs[size_t(k)] = 20.0f * std::pow(10.0f, 3.0f * float(k) / float(kGraphPoints - 1));
     FillSineTable(double(procData.m_fFs), vFreqs.data(), kGraphPoints, m_vSines.data());
     for (auto& v : m_aOut)
-        v.Allocate(size_t(procData.m_lMaxFrames));
+        v.Allocate(size_t(procData.m_lMaxFrames + m_VoiceData.m_lControlBlockSize));
     for (auto& v : m_aTail)
         v.Allocate(size_t(CTailRing::kFrames));
     for (long k = 0; k < CDS1Voice::kMaxGroup; ++k) {
@@ -42,6 +42,7 @@ CDS1Backplane::CDS1Backplane(CProcData& procData, CBasicFXHost* pHost, long lOut
                                              m_vSines.data(), lNumber, false);
         for (long c = 0; c < 2; ++c)
             p->SetOutput(c, m_aOut[c].data());
+        p->SetControllers(&m_Controllers);
         return p;
     };
     for (long i = 0; i < kSlots; ++i)
@@ -50,9 +51,10 @@ CDS1Backplane::CDS1Backplane(CProcData& procData, CBasicFXHost* pHost, long lOut
     for (auto& p : m_apGraphVoice)
         p = voice(0, m_GraphControl.data());
     for (long k = 0; k < 4; ++k) {
+        m_aControllerValues[k].Allocate(size_t(1 + m_VoiceData.m_lNumControlBlocks));
+        m_Controllers.m_apValues[k] = m_aControllerValues[k].data();
         m_aControllers[k].SetTime(20.0f);
-        m_aControllers[k].SetOutput(0, m_aControl[0].data() +
-                                           (CDS1Voice::kControllers + k) * m_VoiceData.m_lNumControlBlocks);
+        m_aControllers[k].SetOutput(0, m_aControllerValues[k].data() + 1);
     }
     for (CGlide& fade : m_aFades) {
         fade.SetLength(m_lFadeFrames);
@@ -83,6 +85,7 @@ void CDS1Backplane::Reset()
     if (m_pKeyPlane)
         m_pKeyPlane->ResetVoiceUsed();
     m_lNumVoicesInUse = 0;
+    m_Controllers.m_lNext = 0;
     m_News.m_uSounding = 0;
 }
 
@@ -449,9 +452,9 @@ long CDS1Backplane::GroupOf(long lDrum) const
 }
 
 // Of more voices than are allowed the oldest ones go
-void CDS1Backplane::Shed()
+void CDS1Backplane::Shed(long lActive)
 {
-    for (long lActive = m_lActiveVoices; lActive > m_lMaxVoices; --lActive) {
+    for (; lActive > m_lMaxVoices; --lActive) {
         long lOldest = -1;
         for (long i = 0; i < kSlots; ++i)
             if (m_abVoiceInUse[i] && (lOldest < 0 || m_aSlots[i].m_uStarted < m_aSlots[lOldest].m_uStarted))
@@ -462,29 +465,32 @@ void CDS1Backplane::Shed()
     }
 }
 
-// Voices with different work memory
-void CDS1Backplane::RenderGroup(long const* plSlots, long lCount, float** ppOut)
+// Their control blocks count from the last reset
+void CDS1Backplane::RunControllers(long lFrames)
 {
-    CDS1Voice* apVoices[CDS1Voice::kMaxGroup];
-    for (long k = 0; k < lCount; ++k) {
-        TSlot& slot = m_aSlots[plSlots[k]];
-        apVoices[k] = slot.m_pVoice.get();
-        apVoices[k]->SetInput(m_apSide[0], m_apSide[1]);
-        apVoices[k]->SetPreGaindB(m_vGroups[size_t(GroupOf(slot.m_lDrum))].m_fLevel);
-    }
-    const long lFrames = m_pProcData.m_lFrames;
-    CDS1Voice::Render(apVoices, lCount, lFrames, &m_Lanes);
-    for (long k = 0; k < lCount; ++k) {
-        const long d = m_aSlots[plSlots[k]].m_lDrum, lGroup = GroupOf(d), lFirst = FirstOutput(lGroup);
-        const bool bStereo = lGroup < m_lStereo;
-        apVoices[k]->RenderOutput(bStereo, false);
-        for (long c = 0; c <= long(bStereo); ++c)
-            m_aFadeRamps[d].Add(m_aOut[c].data(), ppOut[lFirst + c], lFrames);
-        if (m_aFades[d].Value() > 0.0f || m_aFades[d].Target() > 0.0f)
-            continue;
-        apVoices[k]->Reset(); // it has faded out, and its note is gone
-        m_abVoiceInUse[plSlots[k]] = false;
-    }
+    const long lBlock = m_VoiceData.m_lControlBlockSize,
+               lNew = std::max((lFrames - m_Controllers.m_lNext + lBlock - 1) / lBlock, 0L);
+    m_Controllers.m_lLast = lNew;
+    if (lNew == 0)
+        return;
+    m_VoiceData.BeginBlock(lNew * lBlock);
+    for (CSource& controller : m_aControllers)
+        controller.Process();
+}
+
+void CDS1Backplane::Mix(long lSlot, float** ppOut)
+{
+    CDS1Voice& voice = *m_aSlots[lSlot].m_pVoice;
+    const long d = m_aSlots[lSlot].m_lDrum, lGroup = GroupOf(d), lFirst = FirstOutput(lGroup),
+               lFrames = m_pProcData.m_lFrames;
+    const bool bStereo = lGroup < m_lStereo;
+    voice.TakeSound(bStereo, lFrames);
+    for (long c = 0; c <= long(bStereo); ++c)
+        m_aFadeRamps[d].Add(m_aOut[c].data(), ppOut[lFirst + c], lFrames);
+    if (m_aFades[d].Value() > 0.0f || m_aFades[d].Target() > 0.0f)
+        return;
+    voice.Reset(); // it has faded out, and its note is gone
+    m_abVoiceInUse[lSlot] = false;
 }
 
 void CDS1Backplane::Process(float** ppIn, float** ppOut)
@@ -504,33 +510,28 @@ void CDS1Backplane::Process(float** ppIn, float** ppOut)
         lActive += bSounds;
     }
     m_lActiveVoices = lActive;
-    Shed();
+    Shed(lActive);
     for (long v = 0; v < kKeySlots && m_pKeyPlane; ++v)
         m_pKeyPlane->m_abVoiceInUse[v] = m_abVoiceInUse[kFirstKeySlot + v];
     for (long g = 0; g < m_lGroups; ++g)
         m_vGroups[size_t(g)].m_Tails.Play(ppOut + FirstOutput(g), g < m_lStereo ? 2 : 1, lFrames);
 
-    m_VoiceData.BeginBlock(lFrames, m_pProcData.m_lPosition);
-    for (CSource& controller : m_aControllers)
-        controller.Process();
-    const long lControllers = CDS1Voice::kControllers * m_VoiceData.m_lNumControlBlocks;
-    for (long k = 1; k < CDS1Voice::kMaxGroup; ++k)
-        std::copy_n(m_aControl[0].data() + lControllers, 4 * m_VoiceData.m_lNumControlBlocks,
-                    m_aControl[k].data() + lControllers);
-    if (m_pPreListen->GetSignal()) {
-        m_pPreListen->Process(true);
-        for (long c = 0; c < 2; ++c)
-            Vec::Add(m_aOut[c].data(), ppOut[c], ppOut[c], Vec::TLen(lFrames));
-    }
-
+    RunControllers(lFrames);
     uint32_t uSounding = 0;
-    long aalSlots[CDS1Voice::kMaxGroup][kSlots / CDS1Voice::kMaxGroup + 1], alCounts[CDS1Voice::kMaxGroup] = {};
+    CDS1Voice* apVoices[kSlots + 1];
+    long alSlots[kSlots + 1], lCount = 0;
     for (long i = 0; i < kSlots; ++i)
-        if (m_abVoiceInUse[i] && m_aSlots[i].m_lDrum >= 0) {
-            const long lMemory = i % CDS1Voice::kMaxGroup;
-            aalSlots[lMemory][alCounts[lMemory]++] = i;
-            uSounding |= 1u << m_aSlots[i].m_lDrum;
+        if (TSlot& slot = m_aSlots[i]; m_abVoiceInUse[i] && slot.m_lDrum >= 0) {
+            slot.m_pVoice->SetInput(m_apSide[0], m_apSide[1]);
+            slot.m_pVoice->SetPreGaindB(m_vGroups[size_t(GroupOf(slot.m_lDrum))].m_fLevel);
+            uSounding |= 1u << slot.m_lDrum;
+            apVoices[lCount] = slot.m_pVoice.get();
+            alSlots[lCount++] = i;
         }
+    if (m_pPreListen->GetSignal()) {
+        apVoices[lCount] = m_pPreListen.get();
+        alSlots[lCount++] = kSlots;
+    }
     m_News.m_uSounding = uSounding;
     for (long d = 0; d < kDrums; ++d) {
         const float fTo = IsAudible(d) ? 1.0f : 0.0f;
@@ -539,15 +540,17 @@ void CDS1Backplane::Process(float** ppIn, float** ppOut)
         else
             m_aFades[d].JumpTo(fTo);
     }
-    for (long n = 0;; ++n) {
-        long alGroup[CDS1Voice::kMaxGroup], lCount = 0;
-        for (long k = 0; k < CDS1Voice::kMaxGroup; ++k)
-            if (n < alCounts[k])
-                alGroup[lCount++] = aalSlots[k][n];
-        if (lCount == 0)
-            break;
-        RenderGroup(alGroup, lCount, ppOut);
-    }
+    CDS1Voice::Play({ apVoices, size_t(lCount) }, lFrames, m_pProcData.m_lPosition, m_Lanes, [&](long k) {
+        if (alSlots[k] < kSlots)
+            return Mix(alSlots[k], ppOut);
+        m_pPreListen->TakeSound(true, lFrames);
+        for (long c = 0; c < 2; ++c)
+            Vec::Add(m_aOut[c].data(), ppOut[c], ppOut[c], Vec::TLen(lFrames));
+    });
+    for (auto& values : m_aControllerValues)
+        values[0] = values[size_t(m_Controllers.m_lLast)];
+    m_Controllers.m_lNext += m_Controllers.m_lLast * m_VoiceData.m_lControlBlockSize - lFrames;
+    m_Controllers.m_lLast = 0;
     m_lNumVoicesInUse = std::min(lActive, m_lMaxVoices);
     for (float const*& p : m_apSide)
         p = p ? p + lFrames : nullptr;

@@ -173,14 +173,15 @@ private:
     long StepOf(CSynth::TEvent const& event) const;
     void StartPreListen(long lDrum, float fVelocity);
     void Release(long lSlot);
-    void Shed();
+    void Shed(long lActive);
+    void RunControllers(long lFrames);
     void FadeAway(CDS1Voice& voice, CTailRing& ring, bool bStereo, float fGain);
-    void RenderGroup(long const* plSlots, long lCount, float** ppOut);
+    void Mix(long lSlot, float** ppOut);
 
     CBasicFXHost* const m_pHost; // may be null
     CSynthBackplane* m_pKeyPlane = nullptr;
     const long m_lStereo, m_lGroups;
-    CProcData m_VoiceData; // the voices' control blocks begin with each stretch
+    CProcData m_VoiceData; // of what is being rendered
     CDS1Seq m_Seq;
 
     // Any thread
@@ -209,6 +210,8 @@ private:
     std::vector<TGroup> m_vGroups;
     CAlignedBuffer<float> m_aOut[2], m_aTail[2];
     CSource m_aControllers[4];
+    CAlignedBuffer<float> m_aControllerValues[4];
+    CDS1Voice::TControllers m_Controllers;
     long m_alControllers[4] = { -1, -1, -1, -1 };
     CGlide m_aFades[kDrums];    // mutes
     TRamp m_aFadeRamps[kDrums]; // in this stretch

@@ -23,7 +23,6 @@ public:
     tIOConfig const* const* GetIOConfigList() const override;
     long GetNumControllers() const override { return kNumDS1Params; }
     std::vector<int> GetMostImportantParameterIDs() override { return { CDS1Backplane::kSequencer }; }
-    unsigned GetPeculiarities() const override { return kOwnTimeGrid; } // envelopes step with each block's frames
     long OnSetup() override;
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override { m_pEngine->Reset(); }

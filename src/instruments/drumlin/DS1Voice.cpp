@@ -52,6 +52,8 @@ CDS1Voice::CDS1Voice(CProcData& procData, float* pAudio, float* pControl, double
       m_Shaper(procData), m_Tone(2, 1, procData, true, false), m_DistortOut(2, 2, procData, true, false),
       m_EQ(2, 2, procData, true, false), m_Spread(procData.m_fFs, 2, 2, 12)
 {
+    for (auto& left : m_aLeft)
+        left.Allocate(size_t(procData.m_lControlBlockSize));
     m_Shaper1.SetOutput(0, Audio(kOsc1Line));
     m_FM.SetOutput(0, Audio(kOsc1Line));
     m_FM.m_fIndexScale = 20.0f;
@@ -286,7 +288,7 @@ void CDS1Voice::SetRouteParam(ERoute e, long lPlace, float fValue)
     case 3:
         route.m_lVia = l >= 1 && l <= 5 ? l : 0;
         route.m_Router.SetModulation(0, l == 1             ? Line(kVelocityLine)
-                                        : route.m_lVia > 0 ? Line(kControllers + l - 2)
+                                        : route.m_lVia > 0 ? Line(kControllerLine + l - 2)
                                                            : nullptr);
         break;
     case 4: route.m_fAtVia = fValue; break;
@@ -506,6 +508,7 @@ void CDS1Voice::Start(float fKey, float fVelocity, float fAccentdB)
     m_fAccent = fAccentdB;
     m_fVelocity = fVelocity;
     m_bJump = true;
+    m_lLeft = 0;
     if (m_bPreview && !m_bFullVoice)
         return m_Sampler.StartWithVelAndDelay(fVelocity, 0.0f);
     m_fKey = fKey > 0.0f ? fKey : 60.0f;
@@ -555,32 +558,30 @@ void CDS1Voice::Stop()
         env.Stop();
 }
 
-void CDS1Voice::Shutdown(bool bStereo, long lFrames, long lValid)
-{
-    const long lBefore = m_ProcData.m_lFrames, lPosition = m_ProcData.m_lPosition;
-    m_ProcData.BeginBlock(lFrames, lPosition);
-    CDS1Voice* p = this;
-    Render(&p, 1, std::min(lValid, lFrames), nullptr);
-    RenderOutput(bStereo, true);
-    m_ProcData.BeginBlock(lBefore, lPosition);
-    ResetWithoutLFOs();
-}
-
 void CDS1Voice::FadeInto(CTailRing& ring, float* const* ppWork, bool bStereo, long lValid, float fGain)
 {
+    const long lFade = CTailRing::kFrames - m_ProcData.m_lControlBlockSize; // behind what is left
     float* const apBefore[2] = { m_apOutput[0], m_apOutput[1] };
     std::copy_n(ppWork, 2, m_apOutput);
-    Shutdown(bStereo, CTailRing::kFrames, lValid);
+    CDS1Voice* p = this;
+    Render(&p, 1, FramesFor(CTailRing::kFrames) > 0 ? lFade : 0, m_lNextPosition - m_lLeft, lValid, nullptr);
+    const long lFrames = m_lLeft + m_lRendered;
+    if (m_lRendered > 0)
+        RenderOutput(bStereo, true);
     std::copy_n(apBefore, 2, m_apOutput);
-    for (long c = 0; c <= long(bStereo); ++c)
+    for (long c = 0; c <= long(bStereo); ++c) {
+        std::copy_n(m_aLeft[c].data(), m_lLeft, ppWork[c]);
+        std::fill(ppWork[c] + lFrames, ppWork[c] + CTailRing::kFrames, 0.0f);
         ring.Add(c, ppWork[c], fGain);
+    }
+    ResetWithoutLFOs();
 }
 
 bool CDS1Voice::GetSignal()
 {
     if (!m_bPreview)
-        return m_aEnv[3].GetSignal();
-    if (m_bRepeat && m_bFullVoice && !m_aEnv[3].GetSignal())
+        return m_lLeft > 0 || m_aEnv[3].GetSignal();
+    if (m_bRepeat && m_bFullVoice && m_lLeft == 0 && !m_aEnv[3].GetSignal())
         Start(0.0f, 0.75f, 0.0f);
     return true;
 }
@@ -605,6 +606,7 @@ void CDS1Voice::ResetWithoutLFOs()
     for (CBitcrusher& crusher : m_aCrusher)
         crusher.Reset();
     m_Spread.Reset();
+    m_lLeft = m_lRendered = 0;
     m_bEQRan = false;
     m_bJump = true;
 }

@@ -15,6 +15,9 @@
 #include "instruments/drumlin/DrumSamples.h"
 #include "instruments/drumlin/PercNoise.h"
 #include "instruments/drumlin/TailRing.h"
+#include "platform/AlignedBuffer.h"
+#include <bit>
+#include <span>
 
 // The sound of one drum: two oscillators, noise and a ring modulator; those sent there go through an effect and a
 // filter; then equaliser, level and pan. Parameters have the numbers of CDS1VoiceFaders, from 1000 on. Audio thread;
@@ -23,11 +26,17 @@ class CDS1Voice
 {
 public:
     static constexpr long kFirstParam = 1000, kNumParams = 283;
-    static constexpr long kAudioLines = 12;   // work memory of a block's length each, shared by the voices
-    static constexpr long kControlLines = 27; // the same for control values
-    static constexpr long kControllers =
-        23; // the control lines from here on: controllers A to D, the owner writes them
+    static constexpr long kAudioLines = 12;        // work memory of a block's length each, shared by the voices
+    static constexpr long kControlLines = 27;      // the same for control values
     static constexpr float kControlTime = 0.0004f; // seconds
+
+    // Controllers A to D, with a value for each of the owner's control blocks that the block at hand touches
+    struct TControllers
+    {
+        float const* m_apValues[4] = {};
+        long m_lNext = 0; // frames before the second value holds
+        long m_lLast = 0; // number of the last one, which stays
+    };
 
     // The sine table (CBiquadChain::FillResponseLUT) is for graphs alone. With a pitch offset, parameter 1007 and bends
     // move both oscillators.
@@ -65,30 +74,45 @@ public:
         m_apInput[0] = pLeft;
         m_apInput[1] = pRight;
     }
-    void SetOutput(long lChannel, float* pBuffer)
+    void SetControllers(TControllers const* p) { m_pControllers = p; }
+    void SetOutput(long lChannel, float* pBuffer) // with room for a control block more than the longest block
     {
         if (lChannel == 0 || lChannel == 1)
             m_apOutput[lChannel] = pBuffer;
     }
 
-    // The context's block has to begin anew after a start.
     // Key: a note whose distance from 60 transposes the sound; 0 plays it as it is. Velocity 0 to 1.
     void Start(float fKey, float fVelocity, float fAccentdB);
-    void Stop();               // the key is let go
-    void Process(bool bStereo) // the context's block; mono: on the left
-    {
-        CDS1Voice* p = this;
-        Render(&p, 1, m_ProcData.m_lFrames, nullptr);
-        RenderOutput(bStereo, false);
-    }
-    // Several voices at once: all but their outputs, which follow with RenderOutput. Each needs work memory of its own.
+    void Stop(); // the key is let go
+    // Plays voices for so many frames, those with different work memory side by side, and calls f(which) for each: it
+    // takes the sound with TakeSound, before the next one uses the same outputs.
+    //
+    // A voice renders whole control blocks, which count from its start: a hit sounds the same wherever blocks begin.
+    // What is too much waits for the next block. Only the side chain can't be had in advance.
     static constexpr long kMaxGroup = 4;
-    static void Render(CDS1Voice** ppVoices, long lCount, long lValid, CFilterLanes* pLanes);
-    void RenderOutput(bool bStereo, bool bFade);
-    // Fades out within so many frames, which it renders at once, and is ready for the next note. lValid: how many
-    // frames of the side chain there are.
-    void Shutdown(bool bStereo, long lFrames, long lValid);
-    // The same into a ring, which plays it from now on. The work memory has room for its frames on both sides.
+    template <class F>
+    static void Play(std::span<CDS1Voice* const> voices, long lFrames, long lPosition, CFilterLanes& lanes, F&& f)
+    {
+        for (uint64_t uLeft = (uint64_t(1) << voices.size()) - 1; uLeft != 0;) {
+            CDS1Voice* apGroup[kMaxGroup];
+            long alWhich[kMaxGroup], lCount = 0;
+            const long lRendered = voices[size_t(std::countr_zero(uLeft))]->FramesFor(lFrames);
+            for (uint64_t u = uLeft; u != 0 && lCount < kMaxGroup; u &= u - 1) {
+                CDS1Voice* const p = voices[size_t(std::countr_zero(u))];
+                if (p->FramesFor(lFrames) != lRendered || p->SharesMemory(apGroup, lCount))
+                    continue;
+                apGroup[lCount] = p;
+                alWhich[lCount++] = std::countr_zero(u);
+                uLeft &= ~(u & -u);
+            }
+            Render(apGroup, lCount, lRendered, lPosition, lFrames, &lanes);
+            for (long k = 0; k < lCount; ++k)
+                f(alWhich[k]);
+        }
+    }
+    void TakeSound(bool bStereo, long lFrames); // into the outputs; mono: the left one
+    // What sounds fades out in a ring, which plays it from now on; the voice is ready for the next note. lValid: how
+    // many frames of the side chain there are. The work memory has room for the ring's frames on both sides.
     void FadeInto(CTailRing& ring, float* const* ppWork, bool bStereo, long lValid, float fGain);
     bool GetSignal(); // whether it sounds
     void Reset();
@@ -124,7 +148,9 @@ private:
         kOsc1Level, kOsc2Level, kNoiseLevel, kRingLevel, kAmp, kOsc1Pitch, kOsc1Shape, kOsc2Pitch, kOsc2Saturation,
         kDirt, kNoiseCutoff, kCutoff, kResonance, kPan, kNumRoutes
     };
-    enum EControlLine { kSaturationLine, kVelocityLine, kFirstRouteLine = 2, kLfoLine = 16, kEnvLine = 18 };
+    enum EControlLine {
+        kSaturationLine, kVelocityLine, kFirstRouteLine = 2, kLfoLine = 16, kEnvLine = 18, kControllerLine = 23
+    };
     enum EAudioLine {
         kOsc1Line,
         kOsc2Line,
@@ -196,6 +222,15 @@ private:
     float CutoffLimited(float f) const;
 
     bool IsBarePreview() const { return m_bPreview && !m_bFullVoice; }
+    long FramesFor(long lFrames) const; // to be rendered, so that there are as many
+    bool SharesMemory(CDS1Voice* const* ppVoices, long lCount) const
+    {
+        return std::any_of(ppVoices, ppVoices + lCount, [this](CDS1Voice* p) { return p->m_pAudio == m_pAudio; });
+    }
+    static void Render(CDS1Voice** ppVoices, long lCount, long lFrames, long lPosition, long lValid,
+                       CFilterLanes* pLanes);
+    void RenderOutput(bool bStereo, bool bFade);
+    void TakeController(long lIndex);
     void RenderControls();
     void RenderSources(long lValid);
     void RenderEffect(bool bWide);
@@ -209,7 +244,11 @@ private:
     float *const m_pAudio, *const m_pControl;
     float const* m_apInput[2] = {};
     float* m_apOutput[2] = {};
+    TControllers const* m_pControllers = nullptr;
     const bool m_bHasPitchOffset;
+    CAlignedBuffer<float> m_aLeft[2]; // rendered for the next block
+    long m_lLeft = 0, m_lRendered = 0; // the latter: in this block
+    long m_lNextPosition = 0;          // of the first frame that isn't rendered yet
 
     // Sources
     CPDOsc m_Shaper1, m_Shaper2;

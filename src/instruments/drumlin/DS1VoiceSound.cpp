@@ -44,6 +44,25 @@ bool CDS1Voice::UsesFilterPath() const
     return false;
 }
 
+long CDS1Voice::FramesFor(long lFrames) const
+{
+    const long lMissing = lFrames - m_lLeft, lBlock = m_ProcData.m_lControlBlockSize;
+    if (lMissing < 1 || !(m_bPreview || m_aEnv[3].GetSignal()))
+        return 0;
+    return IsRendered(kOsc1) && m_lOsc1Type == kSideChain ? lMissing : (lMissing + lBlock - 1) / lBlock * lBlock;
+}
+
+void CDS1Voice::TakeController(long lIndex)
+{
+    const long lBlock = m_ProcData.m_lControlBlockSize;
+    float* const pLine = Line(kControllerLine + lIndex);
+    for (long j = 0; j < m_ProcData.m_lNumSubBlocks; ++j)
+        pLine[j] = m_pControllers ? m_pControllers->m_apValues[lIndex][std::min(
+                                        (m_lLeft + (j + 1) * lBlock - m_pControllers->m_lNext) / lBlock,
+                                        m_pControllers->m_lLast)]
+                                  : 0.0f;
+}
+
 void CDS1Voice::RenderControls()
 {
     const long lSteps = m_ProcData.m_lNumSubBlocks, lFrames = m_ProcData.m_lFrames;
@@ -74,8 +93,11 @@ void CDS1Voice::RenderControls()
             route.m_Way = route.m_Place.To(fTo, lFrames);
         }
         route.m_bRuns = (route.m_bMoves || shift(e) != 0.0f || route.m_Way.Moves()) && IsHeard(ERoute(e));
-        if (route.m_bRuns && route.m_bMoves)
-            uSources |= 1u << route.m_lSource;
+        if (!route.m_bRuns || !route.m_bMoves)
+            continue;
+        uSources |= 1u << route.m_lSource;
+        if (route.m_lVia > 1)
+            TakeController(route.m_lVia - 2);
     }
     for (long i = 0; i < 2; ++i) {
         TLfo& lfo = m_aLfo[i];
@@ -86,7 +108,7 @@ void CDS1Voice::RenderControls()
             continue;
         }
         if (long lSync = -1; lfo.m_bSynced) {
-            if (lfo.m_Sync.Process(m_ProcData.m_lPosition, lFrames, lSync))
+            if (lfo.m_Sync.Process(m_ProcData.m_lPosition + m_lLeft, lFrames, lSync))
                 lfo.m_Lfo.SetRate(lfo.m_Sync.GetPeriodRate());
             if (lSync >= 0)
                 lfo.m_Lfo.SetSyncPoint(lSync, false);
@@ -169,9 +191,9 @@ void CDS1Voice::RenderSources(long lValid)
     } else if (bWide1) {
         for (long c = 0; c < 2; ++c) {
             float* const p = Audio(kSideLine + c);
-            const long n = m_apInput[c] ? lValid : 0;
+            const long n = m_apInput[c] ? std::clamp(lValid - m_lLeft, 0L, m_ProcData.m_lFrames) : 0;
             if (n > 0)
-                std::copy_n(m_apInput[c], n, p);
+                std::copy_n(m_apInput[c] + m_lLeft, n, p);
             Vec::Clear(p + n, uFrames - Vec::TLen(n));
         }
     } else if (m_lOsc1Type == kFM) {
@@ -290,14 +312,29 @@ long CDS1Voice::GetFilterJobs(long lStage, TFilterJob* pJobs)
     return lChannels;
 }
 
-// Level and pan, from the mix into the outputs
+void CDS1Voice::TakeSound(bool bStereo, long lFrames)
+{
+    if (m_lRendered > 0)
+        RenderOutput(bStereo, false);
+    const long lAll = m_lLeft + m_lRendered;
+    for (long c = 0; c <= long(bStereo); ++c) {
+        std::copy_n(m_aLeft[c].data(), m_lLeft, m_apOutput[c]);
+        std::fill(m_apOutput[c] + std::min(lAll, lFrames), m_apOutput[c] + lFrames, 0.0f);
+    }
+    m_lLeft = std::max(lAll - lFrames, 0L);
+    m_lRendered = 0;
+    for (long c = 0; c < 2; ++c)
+        std::copy_n(m_apOutput[bStereo ? c : 0] + lFrames, m_lLeft, m_aLeft[c].data());
+}
+
+// Level and pan, from the mix into the outputs, behind what is left
 void CDS1Voice::RenderOutput(bool bStereo, bool bFade)
 {
     if (IsBarePreview()) {
         const TRamp fade = bFade ? TRamp{ 1.0f, -1.0f / float(m_ProcData.m_lFrames), 0.0f, m_ProcData.m_lFrames }
                                  : TRamp{ .m_fTo = 1.0f };
         for (long c = 0; c <= long(bStereo); ++c)
-            fade.Scale(Audio(m_bStereoSamples ? long(kSampleLine) + c : long(kOsc2Line)), m_apOutput[c],
+            fade.Scale(Audio(m_bStereoSamples ? long(kSampleLine) + c : long(kOsc2Line)), m_apOutput[c] + m_lLeft,
                        m_ProcData.m_lFrames);
         return;
     }
@@ -344,7 +381,7 @@ void CDS1Voice::RenderOutput(bool bStereo, bool bFade)
                 for (long c = 0; c < 2; ++c)
                     m_aafGain[i][c] = m_afAttack[3] > 0.0f ? 0.0f : aaTo[i][c];
         for (long c = 0; c <= long(bStereo); ++c) {
-            float* const pOut = m_apOutput[c] + lStart;
+            float* const pOut = m_apOutput[c] + m_lLeft + lStart;
             const float fFrom = m_aafGain[0][c], fStep = (aaTo[0][c] - fFrom) / float(n);
             float const* const pIn = apIn[0] + lStart;
             for (int i = 0; i < int(n); ++i)
@@ -392,8 +429,16 @@ void CDS1Voice::MixDirectPath()
 }
 
 // Step by step for all of them, so that their filters can share the time
-void CDS1Voice::Render(CDS1Voice** ppVoices, long lCount, long lValid, CFilterLanes* pLanes)
+void CDS1Voice::Render(CDS1Voice** ppVoices, long lCount, long lFrames, long lPosition, long lValid,
+                       CFilterLanes* pLanes)
 {
+    if (lFrames < 1)
+        return;
+    ppVoices[0]->m_ProcData.BeginBlock(lFrames, lPosition);
+    for (long i = 0; i < lCount; ++i) {
+        ppVoices[i]->m_lRendered = lFrames;
+        ppVoices[i]->m_lNextPosition = lPosition + ppVoices[i]->m_lLeft + lFrames;
+    }
     TFilterJob aJobs[2 * kMaxGroup];
     long lJobs = 0;
     const auto filter = [&] {

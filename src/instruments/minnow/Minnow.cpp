@@ -12,7 +12,7 @@ CMinnowBackplane::CMinnowBackplane(CProcData& procData, long lOutputs, CDS1Sampl
     for (CDS1SampleROM::TEntry const& entry : builtIn.GetEntries())
         m_vBuiltIn.push_back({ entry.m_Sample });
     for (long c = 0; c < 2; ++c) {
-        m_aOut[c].Allocate(size_t(procData.m_lMaxFrames));
+        m_aOut[c].Allocate(size_t(procData.m_lMaxFrames + m_VoiceData.m_lControlBlockSize));
         m_aTail[c].Allocate(size_t(CTailRing::kFrames));
     }
     for (long v = 0; v < kVoices; ++v) {
@@ -149,13 +149,11 @@ void CMinnowBackplane::Process(float**, float** ppOut)
     m_lNumVoicesInUse = lCount;
     if (lCount == 0)
         return;
-    m_VoiceData.BeginBlock(lFrames, m_pProcData.m_lPosition);
-    CDS1Voice::Render(apVoices, lCount, 0, &m_Lanes);
-    for (long i = 0; i < lCount; ++i) {
-        apVoices[i]->RenderOutput(bStereo, false);
+    CDS1Voice::Play({ apVoices, size_t(lCount) }, lFrames, m_pProcData.m_lPosition, m_Lanes, [&](long i) {
+        apVoices[i]->TakeSound(bStereo, lFrames);
         for (long c = 0; c <= long(bStereo); ++c)
             Vec::Add(m_aOut[c].data(), ppOut[c], ppOut[c], Vec::TLen(lFrames));
-    }
+    });
 }
 
 CMinnow::CMinnow(float fFs, long lOutputs, CBasicFXHost* pHost, CDS1SampleROM const& builtIn)

@@ -37,7 +37,7 @@ private:
     void PrepareShutdown(long lVoice);
     void ApplySeed();
 
-    CProcData m_VoiceData; // of the voices, in control steps that begin with each stretch
+    CProcData m_VoiceData; // of what is being rendered
     CFilterLanes m_Lanes;
     CAlignedBuffer<float> m_aAudio[kVoices], m_aControl[kVoices], m_aOut[2], m_aTail[2];
     std::unique_ptr<CDS1Voice> m_apVoice[kVoices];

@@ -17,7 +17,6 @@ public:
     tIOConfig const* const* GetIOConfigList() const override;
     long GetNumControllers() const override { return kDrumModuleWords; }
     std::vector<int> GetMostImportantParameterIDs() override;
-    unsigned GetPeculiarities() const override { return kOwnTimeGrid; } // envelopes step with each block's frames
     long OnSetup() override;
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
     void OnReset() override { m_pSynth->Reset(); }
