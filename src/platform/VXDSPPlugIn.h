@@ -132,7 +132,8 @@ public:
     virtual long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) = 0;
     virtual long GetUsedFiles(std::vector<CFileRef>& vFiles) { return 0; }
     virtual long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) { return 0; }
-    virtual long SetUsedFiles(std::vector<CFileRef> const& vOld, std::vector<CFileRef> const& vNew, bool b)
+    // Where the files are now, and where they were
+    virtual long SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b)
     {
         return 0;
     }
