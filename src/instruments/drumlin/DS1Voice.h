@@ -246,7 +246,7 @@ private:
     float* m_apOutput[2] = {};
     TControllers const* m_pControllers = nullptr;
     const bool m_bHasPitchOffset;
-    CAlignedBuffer<float> m_aLeft[2]; // rendered for the next block
+    CAlignedBuffer<float> m_aLeft[2];  // rendered for the next block
     long m_lLeft = 0, m_lRendered = 0; // the latter: in this block
     long m_lNextPosition = 0;          // of the first frame that isn't rendered yet
 

@@ -57,10 +57,10 @@ void CDS1Voice::TakeController(long lIndex)
     const long lBlock = m_ProcData.m_lControlBlockSize;
     float* const pLine = Line(kControllerLine + lIndex);
     for (long j = 0; j < m_ProcData.m_lNumSubBlocks; ++j)
-        pLine[j] = m_pControllers ? m_pControllers->m_apValues[lIndex][std::min(
-                                        (m_lLeft + (j + 1) * lBlock - m_pControllers->m_lNext) / lBlock,
-                                        m_pControllers->m_lLast)]
-                                  : 0.0f;
+        pLine[j] = m_pControllers
+                       ? m_pControllers->m_apValues[lIndex][std::min(
+                             (m_lLeft + (j + 1) * lBlock - m_pControllers->m_lNext) / lBlock, m_pControllers->m_lLast)]
+                       : 0.0f;
 }
 
 void CDS1Voice::RenderControls()

@@ -9,6 +9,7 @@
 enum EPlace : int {
     kKeyTracking = 1, // of the compact instrument: 0 off, 2 on
     kKeyOffset = 4,
+    kGroup = 6,
     kOsc1 = 11,
     kFilter1,
     kType1,
@@ -66,10 +67,11 @@ enum EPlace : int {
     kLevel = 270,
     kLevelVia = 272
 };
-static constexpr int kFrom = 1, kTo = 2; // behind a modulated parameter
+static constexpr int kFrom = 1, kTo = 2, kVia = 3, kViaTo = 4; // behind a modulated parameter
 constexpr int Env(int n, int iPlace) { return 133 + 21 * (n - 1) + iPlace; }
 enum EEnv : int { kAttack = 1, kDecay, kX1 = 9, kY1, kX2, kY2 }; // the curve is that of the decay
-enum EFrom : int { kLfo1 = 1, kEnv1 = 3, kEnv2, kEnv3 };
+enum EFrom : int { kLfo1 = 1, kEnv1 = 3, kEnv2, kEnv3, kMax = 7 };
+static constexpr float kByVelocity = 1.0f;                      // a via source
 enum EOscType : int { kShaper, kFMType, kSampler = 1, kModel }; // the second is for one oscillator each
 
 struct TValue

@@ -7,7 +7,7 @@
 
 // What most drums share: levels follow the velocity, everything falls as struck things do
 static constexpr TValue kStruck[] = {
-    { kLevel, -12.0f }, { kLevel + 1, 1.0f }, { kLevelVia, 0.0f }, { Env(1, kX1), 0.05f }, { Env(1, kY1), 0.3f }, { Env(1, kX2), 0.3f },
+    { kLevel, -40.0f }, { kLevel + 1, kByVelocity }, { kLevelVia, 0.0f }, { Env(1, kX1), 0.05f }, { Env(1, kY1), 0.3f }, { Env(1, kX2), 0.3f },
     { Env(1, kY2), 0.0f }, { Env(2, kX1), 0.05f }, { Env(2, kY1), 0.3f }, { Env(2, kX2), 0.3f }, { Env(2, kY2), 0.0f },
     { Env(3, kX1), 0.05f }, { Env(3, kY1), 0.3f }, { Env(3, kX2), 0.3f }, { Env(3, kY2), 0.0f }, { Env(4, kX1), 0.05f },
     { Env(4, kY1), 0.3f }, { Env(4, kX2), 0.3f }, { Env(4, kY2), 0.0f }, { kFilterOn, 0.0f }, { kEffect, 0.0f }
@@ -51,6 +51,29 @@ static TWords MakeDrum(std::vector<TValue> const& vValues)
     else
         words[kAsym1] = words[kFM1];
     return words;
+}
+
+// Harder hits are louder, and brighter: noise gains more than tones. What an envelope raises is raised less by soft
+// ones.
+static void FollowVelocity(TWords& w)
+{
+    static constexpr struct
+    {
+        int m_iOn, m_iLevel;
+        float m_fSoftest;
+    } kSources[] = {
+        { kOsc1, kLevel1, -14.0f }, { kOsc2, kLevel2, -14.0f }, { kNoise, kLevel3, -40.0f }, { kRing, kLevelR, -24.0f }
+    };
+    for (auto const& source : kSources) {
+        float* const p = &w[size_t(source.m_iLevel)];
+        if (w[size_t(source.m_iOn)] == 0.0f || p[kVia] != 0.0f)
+            continue;
+        const bool bMoves = p[kTo] != p[0];
+        p[kFrom] = bMoves ? p[kFrom] : float(kMax);
+        p[kVia] = kByVelocity;
+        p[kViaTo] = p[kTo];
+        p[kTo] = std::max(p[kTo] + source.m_fSoftest, bMoves ? p[0] : -60.0f);
+    }
 }
 
 static std::array<float, kDrumModuleWords> MakeModule(TDrumModule const& module)
@@ -134,6 +157,7 @@ std::span<float const> GetStartDrum(long lDrum)
             std::vector<TValue> vValues = { { kLevel, -6.0f }, { kFilterOn, 1.0f } };
             vValues.insert(vValues.end(), sound.m_vValues.begin(), sound.m_vValues.end());
             v.push_back(MakeDrum(vValues));
+            FollowVelocity(v.back());
         }
         return v;
     }();

@@ -411,6 +411,22 @@ TEST_CASE("Drumlin: drums are copied between instances, with their samples and s
     CHECK(to[kAction] == 39.0f);
 }
 
+TEST_CASE("Drumlin: the first kit answers to touch, and its hi-hats cut each other")
+{
+    TDrumlin drumlin;
+    for (long d = 0; d < kStartDrums - 1; ++d) {
+        CAPTURE(d);
+        CHECK(Peak(drumlin.Hit(d, 40)) < 0.55f * Peak(drumlin.Hit(d, 100)));
+    }
+    constexpr long kClosed = 3, kOpen = 4;
+    CHECK(Peak(drumlin.Hit(kOpen), 9600) > 0.001f);
+    drumlin->Reset();
+    drumlin.Key(36 + kOpen);
+    drumlin.Run(2048);
+    drumlin.Key(36 + kClosed);
+    CHECK(Peak(drumlin.Run(12288), 7552) < 1e-5f);
+}
+
 TEST_CASE("Drumlin: the editor shows one drum and edits it")
 {
     TDrumlin drumlin;

@@ -166,6 +166,32 @@ TEST_CASE("Drumlin: the song starts, stops and goes on, and keys start patterns"
     CHECK(hits(4.0) == 0);
 }
 
+TEST_CASE("Drumlin: hits sound the same wherever blocks begin")
+{
+    const auto play = [](long lBlock) {
+        TKit kit;
+        B& drums = kit.m_Engine.Backplane();
+        drums.SetDS1GlobalParam(B::kControllerA, 1.0f);
+        for (long d = 0; d < 10; ++d)
+            for (long k = 0; k < CDS1Voice::kNumParams; ++k)
+                kit.Set(d, k, GetStartDrum(d)[size_t(k)]);
+        for (const auto& [lPlace, fValue] : { std::pair(20, 7.0f), { 21, 80.0f }, { 22, 2.0f }, { 23, 45.0f } })
+            kit.Set(0, lPlace, fValue); // the wheel bends it
+        for (long i = 0; i < 40; ++i) {
+            kit.Note(601 * i, int(36 + i * 7 % 10), int(30 + 2 * i));
+            CMidiEvent<ZeroExtension> event(601 * i + 211, 0xB0, 1, int(i * 50 % 128));
+            kit.m_Engine.MidiEvent(&event, false);
+        }
+        kit.Run(24000, lBlock);
+        return kit.m_Out;
+    };
+    const TSound sound = play(512);
+    for (const long lBlock : { 64L, 37L, 1L }) {
+        CAPTURE(lBlock);
+        CHECK(Difference(play(lBlock), sound) < 1e-5f);
+    }
+}
+
 TEST_CASE("Drumlin: nothing clicks when hits cut each other, and mutes fade")
 {
     const auto tone = [](TKit& kit) { // 110 Hz that stays
