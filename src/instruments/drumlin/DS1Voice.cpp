@@ -13,7 +13,7 @@ char const* const CDS1Voice::EQFilterModeStr[kNumEQModes] = { "Parametric", "She
 static constexpr float kSilent = -60.0f, kLoudest = 6.0f; // dB
 static constexpr float kHighPassLimit = 0.9f, kLimitBelowFs = 50000.0f;
 static constexpr long kHighPass = 2;
-static constexpr float kGlideMs = 10.0f;
+static constexpr float kGlideMs = 10.0f, kDipMs = 5.0f;
 
 // Modulated parameters come in families of five: the value, the source, the value at full modulation, the via source,
 // the value there. The amplitude has no value and no source of its own.
@@ -80,10 +80,15 @@ CDS1Voice::CDS1Voice(CProcData& procData, float* pAudio, float* pControl, double
             send.m_Share.SetLength(lGlide);
     for (CGlide& level : m_aLevel)
         level.SetLength(lGlide);
-    for (CGlide* p : { &m_Wet, &m_Master, &m_PanGlide, &m_Saturation })
+    for (CGlide* p : { &m_Wet, &m_Master, &m_PanGlide })
         p->SetLength(lGlide);
-    for (TRoute& route : m_aRoute)
+    m_Dip.SetLength(CGlide::Frames(kDipMs, procData.m_fFs));
+    for (TShape& shape : m_aShapes)
+        shape.m_Way.SetLength(lGlide);
+    for (TRoute& route : m_aRoute) {
         route.m_Place.SetLength(lGlide);
+        route.m_Change.SetLength(lGlide);
+    }
 
     for (long i = 0; i < 2; ++i) {
         m_aLfo[i].m_Lfo.SetOutput(0, Line(kLfoLine + i));
@@ -100,7 +105,7 @@ CDS1Voice::CDS1Voice(CProcData& procData, float* pAudio, float* pControl, double
         for (const long lPlace : { 0, 2, 4 })
             SetRouteParam(e, lPlace, 60.0f);
 
-    UpdateFilterMode();
+    SetFilterPath({});
     m_Shaper.SetType(CWaveShaper::kSquared);
     m_Shaper.SetShape(1.0f);
     m_Shaper.SetReferenceLevel(0.25f);
@@ -135,6 +140,7 @@ static bool On(float f) { return long(f) != 0; }
 void CDS1Voice::SetParam(long lParam, float fValue)
 {
     const long k = lParam - kFirstParam, l = long(fValue);
+    const auto shape = [=, this](EShape e) { m_aShapes[e].m_fValue = fValue; };
     if (k < 2 || k >= kNumParams)
         return;
     if (const TRole role = kRoles.m_a[k]; role.m_iRoute >= 0)
@@ -180,14 +186,26 @@ void CDS1Voice::SetParam(long lParam, float fValue)
         m_afDetune[1] = fValue;
         UpdatePitches();
         break;
-    case 30: m_Shaper1.SetTukey(m_fSaturation = fValue); break;
-    case 31: m_Shaper1.SetSlope(fValue); break;
+    case 30:
+        m_Shaper1.SetTukey(fValue);
+        shape(kSaturation1);
+        break;
+    case 31:
+        m_Shaper1.SetSlope(fValue);
+        shape(kSlope1);
+        break;
     case 32:
         m_FM.m_fIndexAmount = m_fFMAmount = fValue;
         UpdateRoute(kOsc1Shape);
         break;
-    case 50: m_Shaper2.SetAsymmetry(fValue); break;
-    case 56: m_Shaper2.SetSlope(fValue); break;
+    case 50:
+        m_Shaper2.SetAsymmetry(fValue);
+        shape(kAsymmetry2);
+        break;
+    case 56:
+        m_Shaper2.SetSlope(fValue);
+        shape(kSlope2);
+        break;
     case 61: m_String.SetStiffness(fValue); break;
     case 62: m_String.SetInnerLoss(fValue); break;
     case 63:
@@ -210,22 +228,17 @@ void CDS1Voice::SetParam(long lParam, float fValue)
     case 99: m_Noise.SetResonance(fValue); break;
     case 100: m_Noise.SetSeed(uint32_t(std::max(l, 0L))); break;
 
-    case 218: m_bEffectFirst = l != 0; break;
-    case 219: m_lEffect = l; break;
+    case 218: m_NextPath.m_bEffectFirst = l != 0; break;
+    case 219: m_NextPath.m_lEffect = l; break;
     case 221: m_fCrushDrive = fValue; break;
     case 222: m_fDownsampling = fValue; break;
     case 223: m_fCrushClip = fValue; break;
     case 227: m_Shaper.SetInputScale(fValue); break;
     case 228: m_Tone.SetFrequency(-1, 0, fValue, true); break;
     case 229: m_Wet.Set(fValue); break;
-    case 233: m_bFilter = On(fValue); break;
-    case 234:
-        if (l < 0 || l >= kNumFilterModes || l == m_lFilterMode)
-            break;
-        m_lFilterMode = l;
-        UpdateFilterMode();
-        break;
-    case 235: m_bSteep = On(fValue); break;
+    case 233: m_NextPath.m_bFilter = On(fValue); break;
+    case 234: m_NextPath.m_lMode = l >= 0 && l < kNumFilterModes ? l : m_NextPath.m_lMode; break;
+    case 235: m_NextPath.m_bSteep = On(fValue); break;
 
     case 253:
     case 260: {
@@ -332,6 +345,13 @@ void CDS1Voice::UpdateRoute(ERoute e)
     else
         fBase = Base(e);
     const float fMin = target(route.m_fAtMod) - fBase, fMax = target(route.m_fAtVia) - fBase;
+    const float afNew[2] = { fMin, fMax }, fReached = route.m_Change.Value();
+    if (!std::equal(afNew, afNew + 2, route.m_afAmount)) {
+        for (int i = 0; i < 2; ++i)
+            route.m_afBefore[i] += fReached * (route.m_afAmount[i] - route.m_afBefore[i]);
+        std::copy_n(afNew, 2, route.m_afAmount);
+        route.m_Change.JumpTo(0.0f);
+    }
     route.m_Router.SetMin(fMin);
     route.m_Router.SetMax(fMax);
     route.m_bMoves = e == kAmp || (route.m_lSource != 0 && (fMin != 0.0f || (route.m_lVia != 0 && fMax != 0.0f)));
@@ -447,16 +467,17 @@ void CDS1Voice::TuneString()
 
 float CDS1Voice::CutoffLimited(float f) const
 {
-    return m_lFilterMode == kHighPass && m_ProcData.m_fFs < kLimitBelowFs ? std::min(f, kHighPassLimit) : f;
+    return m_Path.m_lMode == kHighPass && m_ProcData.m_fFs < kLimitBelowFs ? std::min(f, kHighPassLimit) : f;
 }
 
-void CDS1Voice::UpdateFilterMode()
+void CDS1Voice::SetFilterPath(TFilterPath const& path)
 {
+    m_Path = path;
     static constexpr long kModes[kNumFilterModes] = { CStateVarTV::kLowPass, CStateVarTV::kBandPass,
                                                       CStateVarTV::kHighPass, CStateVarTV::kNotch };
     for (auto& aStage : m_aaFilter)
         for (CStateVarTV& filter : aStage) {
-            filter.SetMode(kModes[m_lFilterMode]);
+            filter.SetMode(kModes[path.m_lMode]);
             filter.Reset();
         }
     UpdateRoute(kCutoff);

@@ -27,7 +27,7 @@ class CDS1Voice
 public:
     static constexpr long kFirstParam = 1000, kNumParams = 283;
     static constexpr long kAudioLines = 12;        // work memory of a block's length each, shared by the voices
-    static constexpr long kControlLines = 27;      // the same for control values
+    static constexpr long kControlLines = 31;      // the same for control values
     static constexpr float kControlTime = 0.0004f; // seconds
 
     // Controllers A to D, with a value for each of the owner's control blocks that the block at hand touches
@@ -149,7 +149,7 @@ private:
         kDirt, kNoiseCutoff, kCutoff, kResonance, kPan, kNumRoutes
     };
     enum EControlLine {
-        kSaturationLine, kVelocityLine, kFirstRouteLine = 2, kLfoLine = 16, kEnvLine = 18, kControllerLine = 23
+        kVelocityLine = 1, kFirstRouteLine, kLfoLine = 16, kEnvLine = 18, kControllerLine = 23, kShapeLine = 27
     };
     enum EAudioLine {
         kOsc1Line,
@@ -177,8 +177,11 @@ private:
         long m_lSource = 0, m_lVia = 0;
         bool m_bMoves = false; // changes anything
         bool m_bRuns = false;  // its line is written in this block
-        CGlide m_Place;        // where the value stands that is modulated, with what keys and bends add
-        TRamp m_Way;           // that it takes in this block
+        // The amounts at via 0 and 1, and those that they come from while they change
+        float m_afAmount[2] = {}, m_afBefore[2] = {};
+        CGlide m_Change{ 0, 1.0f };
+        CGlide m_Place; // where the value stands that is modulated, with what keys and bends add
+        TRamp m_Way;    // that it takes in this block
     };
     struct TLfo
     {
@@ -188,6 +191,23 @@ private:
         bool m_bOn = true, m_bSynced = false;
         float m_fRate = 10.0f;
     };
+    // What no route modulates of the shapers: glides there as a modulation of its own
+    struct TShape
+    {
+        TShape(CPDOsc& osc, long lModulation) : m_Osc(osc), m_lModulation(lModulation) {}
+        CPDOsc& m_Osc;
+        long m_lModulation;
+        float m_fValue = 0.0f;
+        CGlide m_Way;
+    };
+    enum EShape { kSaturation1, kSlope1, kAsymmetry2, kSlope2, kNumShapes };
+    // What the filter path is made of. It changes while nothing is heard.
+    struct TFilterPath
+    {
+        bool m_bFilter = false, m_bSteep = false, m_bEffectFirst = true;
+        long m_lMode = 0, m_lEffect = 2;
+        bool operator==(TFilterPath const&) const = default;
+    };
     // How a source reaches one of the paths
     struct TSend
     {
@@ -195,6 +215,13 @@ private:
         float m_fGain = 0.0f, m_fMod = 0.0f; // reached in the last block
     };
 
+    // Full modulation by the velocity at most: a level stays where it is
+    static bool IsSteady(TRoute const& route) { return route.m_lSource == kNumModSources - 1 && route.m_lVia <= 1; }
+    float SteadyAmount(TRoute const& route) const
+    {
+        return route.m_afAmount[0] +
+               (route.m_lVia == 1 ? m_fVelocity * (route.m_afAmount[1] - route.m_afAmount[0]) : 0.0f);
+    }
     float* Line(long lLine) const { return m_pControl + lLine * m_ProcData.m_lNumControlBlocks; }
     float* RouteLine(long e) const { return Line(kFirstRouteLine + e); }
     float* Audio(long lLine) const { return m_pAudio + lLine * m_ProcData.m_lMaxFrames; }
@@ -218,7 +245,13 @@ private:
     void UpdateRoute(ERoute e);
     void UpdatePitches();
     void TuneString(); // its pitch is not modulated
-    void UpdateFilterMode();
+    void SetFilterPath(TFilterPath const& path);
+    void RenderRoute(TRoute& route, float* pLine);
+    void RenderShapes();
+    bool IsWanted(long lSource) const // a ring modulator has two inputs
+    {
+        return m_aOn[lSource] && (lSource != kRing || (m_aOn[kOsc1] && m_aOn[kOsc2]));
+    }
     float CutoffLimited(float f) const;
 
     bool IsBarePreview() const { return m_bPreview && !m_bFullVoice; }
@@ -261,8 +294,8 @@ private:
     bool m_aOn[kNumSources] = {}, m_aFiltered[kNumSources] = {}, m_abStarted[2] = {};
     long m_lOsc1Type = kShaper1, m_lOsc2Type = kShaper2;
     float m_afDetune[2] = {}; // cents
-    float m_fAsymmetry = 0.0f, m_fFMAmount = 0.0f, m_fSaturation = 0.0f;
-    CGlide m_Saturation;
+    float m_fAsymmetry = 0.0f, m_fFMAmount = 0.0f;
+    TShape m_aShapes[kNumShapes] = { { m_Shaper1, 2 }, { m_Shaper1, 3 }, { m_Shaper2, 1 }, { m_Shaper2, 3 } };
     long m_lResolution = 10, m_lExciterType = 0;
     TSampleList const* m_pSamples = nullptr;
     float m_afLayerVel[2] = { 0.0f, 1.0f };
@@ -282,8 +315,9 @@ private:
 
     // Filter, effects, output
     CStateVarTV m_aaFilter[2][2]; // stage, channel
-    bool m_bFilter = false, m_bSteep = false, m_bEffectFirst = true;
-    long m_lFilterMode = 0, m_lEffect = 2;
+    TFilterPath m_Path, m_NextPath;
+    CGlide m_Dip; // of all sound, for a change of path
+    TRamp m_DipRamp;
     CBitcrusher m_aCrusher[2];
     float m_fCrushDrive = 0.0f, m_fCrushClip = 0.0f, m_fDownsampling = 1.0f;
     CWaveShaper m_Shaper;

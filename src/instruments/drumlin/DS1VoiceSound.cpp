@@ -30,7 +30,7 @@ bool CDS1Voice::IsHeard(ERoute e) const
     case kNoiseCutoff: return IsRendered(kNoise);
     case kRingLevel: return IsRendered(kRing);
     case kCutoff:
-    case kResonance: return m_bFilter && UsesFilterPath();
+    case kResonance: return m_Path.m_bFilter && UsesFilterPath();
     case kPan: return m_lPanMode == kPanModulated;
     default: return true;
     }
@@ -63,8 +63,45 @@ void CDS1Voice::TakeController(long lIndex)
                        : 0.0f;
 }
 
+// Amounts that have changed go their way in small steps
+void CDS1Voice::RenderRoute(TRoute& route, float* pLine)
+{
+    if (route.m_Change.Value() == 1.0f)
+        return route.m_Router.Process();
+    float const *const pSource = route.m_Router.GetInput(0), *const pVia = route.m_Router.GetModulation(0);
+    const long lFrames = m_ProcData.m_lFrames;
+    const TRamp change = route.m_Change.To(1.0f, lFrames);
+    for (long j = 0; j < m_ProcData.m_lNumSubBlocks; ++j) {
+        const float f = change.At(std::min((j + 1) * m_ProcData.m_lControlBlockSize, lFrames) - 1);
+        const auto amount = [&](int i) {
+            return route.m_afBefore[i] + f * (route.m_afAmount[i] - route.m_afBefore[i]);
+        };
+        pLine[j] = (amount(0) + (pVia ? pVia[j] * (amount(1) - amount(0)) : 0.0f)) * (pSource ? pSource[j] : 1.0f);
+    }
+}
+
+void CDS1Voice::RenderShapes()
+{
+    const long lFrames = m_ProcData.m_lFrames;
+    for (long i = 0; i < kNumShapes; ++i) {
+        TShape& shape = m_aShapes[i];
+        if (m_bJump)
+            shape.m_Way.JumpTo(shape.m_fValue);
+        const TRamp way = shape.m_Way.To(shape.m_fValue, lFrames);
+        float* const pLine = Line(kShapeLine + i);
+        for (long j = 0; way.Moves() && j < m_ProcData.m_lNumSubBlocks; ++j)
+            pLine[j] = way.At(std::min((j + 1) * m_ProcData.m_lControlBlockSize, lFrames) - 1) - shape.m_fValue;
+        shape.m_Osc.SetModulation(shape.m_lModulation, way.Moves() ? pLine : nullptr);
+    }
+}
+
 void CDS1Voice::RenderControls()
 {
+    if (m_NextPath != m_Path && (m_bJump || m_Dip.Value() == 0.0f || !UsesFilterPath()))
+        SetFilterPath(m_NextPath);
+    if (m_bJump)
+        m_Dip.JumpTo(1.0f);
+    m_DipRamp = m_Dip.To(m_NextPath == m_Path ? 1.0f : 0.0f, m_ProcData.m_lFrames);
     const long lSteps = m_ProcData.m_lNumSubBlocks, lFrames = m_ProcData.m_lFrames;
     const float fPitch = PitchShift();
     m_abWide[kOsc1] = IsRendered(kOsc1) && m_lOsc1Type == kSideChain;
@@ -92,8 +129,14 @@ void CDS1Voice::RenderControls()
                 route.m_Place.JumpTo(fTo);
             route.m_Way = route.m_Place.To(fTo, lFrames);
         }
-        route.m_bRuns = (route.m_bMoves || shift(e) != 0.0f || route.m_Way.Moves()) && IsHeard(ERoute(e));
-        if (!route.m_bRuns || !route.m_bMoves)
+        route.m_bRuns = false;
+        if (e <= kRingLevel && IsSteady(route))
+            continue;
+        if (m_bJump || (route.m_lSource == 0 && e != kAmp))
+            route.m_Change.JumpTo(1.0f);
+        const bool bMoves = route.m_bMoves || route.m_Change.Value() != 1.0f;
+        route.m_bRuns = (bMoves || shift(e) != 0.0f || route.m_Way.Moves()) && IsHeard(ERoute(e));
+        if (!route.m_bRuns || !bMoves)
             continue;
         uSources |= 1u << route.m_lSource;
         if (route.m_lVia > 1)
@@ -125,8 +168,8 @@ void CDS1Voice::RenderControls()
         if (!route.m_bRuns)
             continue;
         float* const pLine = RouteLine(e);
-        if (route.m_bMoves)
-            route.m_Router.Process();
+        if (route.m_bMoves || route.m_Change.Value() != 1.0f)
+            RenderRoute(route, pLine);
         else
             Vec::Clear(pLine, Vec::TLen(lSteps));
         const float f = shift(e);
@@ -137,16 +180,10 @@ void CDS1Voice::RenderControls()
         if (f != 0.0f && (e == kCutoff || e == kNoiseCutoff))
             Vec::Clip(pLine, -1.0f, 1.0f, pLine, Vec::TLen(lSteps));
     }
-    if (m_bJump)
-        m_Saturation.JumpTo(m_fSaturation);
-    const TRamp saturation = m_Saturation.To(m_fSaturation, lFrames);
-    if (saturation.Moves()) {
-        Vec::Clear(Line(kSaturationLine), Vec::TLen(lSteps));
-        addWay(saturation, -m_fSaturation, Line(kSaturationLine));
-    }
-    m_Shaper1.SetModulation(2, saturation.Moves() ? Line(kSaturationLine) : nullptr);
+    RenderShapes();
     for (long s = 0; s < kNumSources; ++s) {
-        const float fLevel = m_afSourceGain[s];
+        TRoute const& route = m_aRoute[kOsc1Level + s];
+        const float fLevel = m_afSourceGain[s] + (IsSteady(route) ? SteadyAmount(route) : 0.0f);
         if (m_bJump)
             m_aLevel[s].JumpTo(fLevel);
         m_aLevelRamp[s] = m_aLevel[s].To(fLevel, lFrames);
@@ -229,7 +266,7 @@ void CDS1Voice::Mix(EPath ePath, bool bWide)
     const TControlSteps steps(m_ProcData);
     for (long s = 0; s < kNumSources; ++s) {
         TSend& send = m_aaSend[ePath][s];
-        const float fShare = m_aOn[s] && m_aFiltered[s] == (ePath == kFilterPath) ? 1.0f : 0.0f;
+        const float fShare = IsWanted(s) && m_aFiltered[s] == (ePath == kFilterPath) ? 1.0f : 0.0f;
         if (m_bJump)
             send.m_Share.JumpTo(fShare);
         const TRamp share = send.m_Share.To(fShare, lFrames), &level = m_aLevelRamp[s];
@@ -269,13 +306,13 @@ void CDS1Voice::RenderEffect(bool bWide)
 {
     const long lFrames = m_ProcData.m_lFrames;
     float* const apMix[2] = { Audio(kMixLine), Audio(kMixLine + 1) };
-    if (m_lEffect == 1) {
+    if (m_Path.m_lEffect == 1) {
         for (long c = 0; c <= long(bWide); ++c) {
             float* pMix = apMix[c];
             TProcessInfo info(m_ProcData.m_lPosition, lFrames, &pMix, &pMix);
             m_aCrusher[c].Process(&info);
         }
-    } else if (m_lEffect == 2) {
+    } else if (m_Path.m_lEffect == 2) {
         if (m_bJump)
             m_Wet.Jump();
         for (long c = 0; c <= long(bWide); ++c)
@@ -296,14 +333,14 @@ void CDS1Voice::RenderEffect(bool bWide)
 void CDS1Voice::LimitHighPass(long lStage)
 {
     TFilterJob aJobs[2];
-    if (m_lFilterMode == kHighPass)
+    if (m_Path.m_lMode == kHighPass)
         for (long c = 0, n = GetFilterJobs(lStage, aJobs); c < n; ++c)
             Vec::Clip(aJobs[c].m_pSound, -2.0f, 2.0f, aJobs[c].m_pSound, Vec::TLen(m_ProcData.m_lFrames));
 }
 
 long CDS1Voice::GetFilterJobs(long lStage, TFilterJob* pJobs)
 {
-    if (!m_bFiltered || !m_bFilter || lStage > long(m_bSteep))
+    if (!m_bFiltered || !m_Path.m_bFilter || lStage > long(m_Path.m_bSteep))
         return 0;
     const auto mod = [this](ERoute e) { return m_aRoute[e].m_bRuns ? RouteLine(e) : nullptr; };
     const long lChannels = 1 + m_bWide;
@@ -364,7 +401,8 @@ void CDS1Voice::RenderOutput(bool bStereo, bool bFade)
     for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, ++j) {
         const long n = std::min(lBlock, lFrames - lStart), lLast = lStart + n - 1;
         m_fAmp += steps.Share(j) * (pAmp[j] - m_fAmp); // a short step takes its share of the way
-        const float fGain = m_fAmp * master.At(lLast) * (bFade ? 1.0f - float(j + 1) / float(steps.m_lCount) : 1.0f);
+        const float fGain = m_fAmp * master.At(lLast) * m_DipRamp.At(lLast) *
+                            (bFade ? 1.0f - float(j + 1) / float(steps.m_lCount) : 1.0f);
         if (j == 0 || pPanMod || pan.Moves()) {
             const float fPan = pan.At(lLast), fMod = pPanMod ? pPanMod[j] : 0.0f;
             if (bPair) // turns the image: one side stays where it is
@@ -401,7 +439,7 @@ void CDS1Voice::MixFilterPath()
         Vec::Clear(Audio(kMixLine + c), Vec::TLen(m_ProcData.m_lFrames));
     m_bFiltered = UsesFilterPath();
     Mix(kFilterPath, bWide);
-    if (m_bFiltered && m_bEffectFirst)
+    if (m_bFiltered && m_Path.m_bEffectFirst)
         RenderEffect(bWide);
 }
 
@@ -410,7 +448,7 @@ void CDS1Voice::MixDirectPath()
     const bool bWide = m_bWide, bSpread = m_lPanMode == kSpread;
     const long lFrames = m_ProcData.m_lFrames;
     float* apMix[2] = { Audio(kMixLine), Audio(kMixLine + 1) };
-    if (m_bFiltered && !m_bEffectFirst)
+    if (m_bFiltered && !m_Path.m_bEffectFirst)
         RenderEffect(bWide);
     if (m_bFiltered && !bWide)
         Vec::Scale(apMix[0], kCentre, apMix[0], Vec::TLen(lFrames));
