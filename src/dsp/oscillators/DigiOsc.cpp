@@ -5,9 +5,14 @@
 #include "platform/Convert.h"
 #include "platform/Memory.h"
 #include "platform/VectorDSP.h"
+#include <algorithm>
+#include <cstring>
 #include <new>
+#include <utility>
 
-static constexpr long kWaveSize = CDigiOsc::kLevels * CDigiOsc::kSamples;
+static constexpr long kLevelSize = CDigiOsc::kSamples + 1, // its first sample again at the end
+    kWaveSize = CDigiOsc::kLevels * kLevelSize;
+static constexpr float kChangeTime = 0.005f; // seconds
 static constexpr int kHarmonics[CDigiOsc::kLevels] = {
     128, 96, 64, 48, 32, 24, 16, 12, 8, 6, 4, 3, 2, 1
 }; // of a level
@@ -30,7 +35,9 @@ float* CDigiOsc::CreateWavetable(const float* pSpectra, int iWaves, int iHarmoni
             for (; n < std::min(kHarmonics[lLevel], iHarmonics); ++n)
                 if (pSpectra[n] != 0.0f)
                     Vec::ScaleAdd(&vSines[size_t(n * kSamples)], pSpectra[n], vSum.data(), vSum.data(), kSamples);
-            Vec::Copy(vSum.data(), pTable + w * kWaveSize + lLevel * kSamples, kSamples);
+            float* const pLevel = pTable + w * kWaveSize + lLevel * kLevelSize;
+            Vec::Copy(vSum.data(), pLevel, kSamples);
+            pLevel[kSamples] = pLevel[0];
         }
     }
     return pTable;
@@ -45,7 +52,7 @@ const float* CDigiOsc::DefaultTable()
 }
 
 CDigiOsc::CDigiOsc(CProcData& procData)
-    : COscillator(procData), m_Set{ DefaultTable(), CRovuDuviGenerator::kBasicWaves }, m_Table(m_Set)
+    : COscillator(procData), m_Set{ DefaultTable(), CRovuDuviGenerator::kBasicWaves }, m_Table(m_Set), m_Played(m_Set)
 {
     SetBase(1.0f);
 }
@@ -72,9 +79,17 @@ void CDigiOsc::SetModulation(long lIndex, float* pBuffer)
     }
 }
 
-void CDigiOsc::Reset() { RandomizePhase(0.05f); }
+void CDigiOsc::Reset()
+{
+    RandomizePhase(0.05f);
+    m_lHeard = kNone;
+}
 
-void CDigiOsc::Start() { GoToStartPhase(); }
+void CDigiOsc::Start()
+{
+    GoToStartPhase();
+    m_lHeard = kNone;
+}
 
 void CDigiOsc::OnSetPhase(float fPhase) { m_uPhase = PhaseToInt(AdvancePhase(fPhase)); }
 
@@ -92,52 +107,136 @@ void CDigiOsc::Process(long lStride, long lCount, ICGen** ppOscs)
         return;
     if (!ppOscs)
         return Render(lStride, lCount);
+    bool bLanes = IsLaneGroup(lStride, lCount, ppOscs);
+    for (long k = 0; k < lCount && bLanes; ++k)
+        bLanes = !static_cast<CDigiOsc*>(ppOscs[k])->TakeWave();
+    if (bLanes)
+        return RenderLanes(lCount, ppOscs);
     for (long k = 0; k < lCount; ++k)
         static_cast<CDigiOsc*>(ppOscs[k])->Process(lStride, k, nullptr);
+}
+
+// Another wave fades in over the one that sounds. True while it does.
+bool CDigiOsc::TakeWave()
+{
+    m_Played = m_Table.Latest();
+    const long lLast = m_Played.m_lWaves - 1, lWanted = std::min<long>(m_lWave, lLast);
+    m_lHeard = m_lHeard == kNone ? lWanted : std::min(m_lHeard, lLast);
+    m_lOld = std::min(m_lOld, lLast);
+    if (m_fOldShare <= 0.0f && lWanted != m_lHeard) {
+        m_lOld = std::exchange(m_lHeard, lWanted);
+        m_fOldShare = 1.0f;
+    }
+    return m_fOldShare > 0.0f;
+}
+
+// What sounds from a control block on; fStep: 0 to 0.5
+CDigiOsc::TBlend CDigiOsc::Find(long lWave, float fStep, long lControl) const
+{
+    long lLevel = 0; // the most harmonics below half the sample rate
+    while (lLevel < kLevels - 1 && fStep * float(kHarmonics[lLevel]) >= 0.5f)
+        ++lLevel;
+    const float* const pLevel = m_Played.m_pWaves + lLevel * kLevelSize;
+    if (!m_pPositionMod)
+        return { pLevel + lWave * kWaveSize, pLevel + lWave * kWaveSize, 0.0f };
+    const long lLast = m_Played.m_lWaves - 1;
+    const float fPosition = float(lLast) * m_pPositionMod[lControl] + float(lWave);
+    const long lFirst = std::clamp<long>(ToInt64(std::floor(fPosition)), 0, lLast);
+    const float* const p = pLevel + lFirst * kWaveSize;
+    if (!(fPosition > 0.0f) || lFirst == lLast)
+        return { p, p, 0.0f };
+    return { p, p + kWaveSize, CMorphShape(m_pShapeMod ? m_pShapeMod[lControl] : 0.0f)(fPosition - float(lFirst)) };
 }
 
 void CDigiOsc::Render(long lStride, long lOffset)
 {
     if (m_bAllowStepCalc)
         COscillator::Process(lStride, lOffset);
-    const TTable table = m_Table.Latest();
-    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize, lLast = table.m_lWaves - 1;
-    const long lSelected = std::min<long>(m_lWave, lLast);
+    TakeWave();
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    const float fFade = m_pProcData.m_fInvFs / kChangeTime;
     float* pOut = m_pOutput + lOffset;
-    uint32_t uPhase = m_uPhase;
     long j = lOffset;
     for (long lStart = 0; lStart < lFrames; lStart += lBlock, j += lStride) {
         const long lCount = std::min(lBlock, lFrames - lStart);
         const float fStep = std::clamp(m_pStepBuf[j], 0.0f, 0.5f);
-        const uint32_t uStep = uint32_t(fStep * 0x1p32f);
-        long lLevel = 0; // the most harmonics below half the sample rate
-        while (lLevel < kLevels - 1 && fStep * float(kHarmonics[lLevel]) >= 0.5f)
-            ++lLevel;
-        const float* const pLevel = table.m_pWaves + lLevel * kSamples;
-
-        const auto render = [&](auto&& wave) {
+        const uint32_t uPhase = m_uPhase, uStep = uint32_t(fStep * 0x1p32f);
+        const auto play = [&](long lWave, auto&& put) {
+            const TBlend blend = Find(lWave, fStep, j);
+            const float *const p = blend.m_pFirst, *const q = blend.m_pSecond, fSecond = blend.m_fSecond;
             for (long i = 0; i < lCount; ++i) {
-                const uint32_t u = uPhase + uint32_t(i + 1) * uStep;
-                const uint32_t uIndex = u >> 23;
-                pOut[i * lStride] =
-                    wave(uIndex, (uIndex + 1) & (kSamples - 1), float(int32_t(u & 0x7FFFFF)) * 0x1p-23f);
+                const uint32_t u = uPhase + uint32_t(i + 1) * uStep, a = u >> 23;
+                const float fA = p[a] + fSecond * (q[a] - p[a]), fB = p[a + 1] + fSecond * (q[a + 1] - p[a + 1]);
+                put(pOut[i * lStride], fA + float(int32_t(u & 0x7FFFFF)) * 0x1p-23f * (fB - fA));
             }
         };
-        const float fPosition = m_pPositionMod ? float(lLast) * m_pPositionMod[j] + float(lSelected) : 0.0f;
-        const long lFirst = !m_pPositionMod ? lSelected : std::clamp<long>(ToInt64(std::floor(fPosition)), 0, lLast);
-        const float* const p = pLevel + lFirst * kWaveSize;
-        if (!m_pPositionMod || !(fPosition > 0.0f) || lFirst == lLast) {
-            render([=](uint32_t a, uint32_t b, float f) { return p[a] + f * (p[b] - p[a]); });
-        } else {
-            const float* const q = p + kWaveSize;
-            const float fFade = CMorphShape(m_pShapeMod ? m_pShapeMod[j] : 0.0f)(fPosition - float(lFirst));
-            render([=](uint32_t a, uint32_t b, float f) {
-                const float fA = p[a] + fFade * (q[a] - p[a]), fB = p[b] + fFade * (q[b] - p[b]);
-                return fA + f * (fB - fA);
+        play(m_lHeard, [](float& fOut, float f) { fOut = f; });
+        if (m_fOldShare > 0.0f)
+            play(m_lOld, [&](float& fOut, float f) {
+                fOut += m_fOldShare * (f - fOut);
+                m_fOldShare = std::max(m_fOldShare - fFade, 0.0f);
             });
-        }
-        uPhase += uint32_t(lCount) * uStep;
+        m_uPhase = uPhase + uint32_t(lCount) * uStep;
         pOut += lCount * lStride;
     }
-    m_uPhase = uPhase;
+}
+
+// The same for four voices. A sample and the one behind it come with one access.
+void CDigiOsc::RenderLanes(long lCount, ICGen** ppOscs)
+{
+    if (m_bAllowStepCalc)
+        ProcessLaneGroup(lCount, ppOscs);
+    const auto pairs = [](const float* const* pp, TUInt4 vu, TFloat4& a, TFloat4& b) {
+        double ad[4];
+        for (int k = 0; k < 4; ++k)
+            std::memcpy(&ad[k], pp[k] + vu[k], sizeof(double));
+        const auto v01 = TFloat4(TDouble2{ ad[0], ad[1] }), v23 = TFloat4(TDouble2{ ad[2], ad[3] });
+        a = __builtin_shufflevector(v01, v23, 0, 2, 4, 6);
+        b = __builtin_shufflevector(v01, v23, 1, 3, 5, 7);
+    };
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    CDigiOsc* apOscs[4];
+    TUInt4 vuPhase;
+    for (int k = 0; k < 4; ++k) {
+        apOscs[k] = static_cast<CDigiOsc*>(ppOscs[std::min<long>(k, lCount - 1)]);
+        vuPhase[k] = apOscs[k]->m_uPhase;
+    }
+    WriteLanes(lCount, [&](auto write) {
+        float* pOut = m_pOutput;
+        for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, j += 4) {
+            const float *apFirst[4], *apSecond[4];
+            TFloat4 vSecond;
+            TUInt4 vuStep;
+            for (int k = 0; k < 4; ++k) {
+                const long lLane = std::min<long>(k, lCount - 1);
+                const float fStep = std::clamp(m_pStepBuf[j + lLane], 0.0f, 0.5f);
+                const TBlend blend = apOscs[k]->Find(apOscs[k]->m_lHeard, fStep, j + lLane);
+                apFirst[k] = blend.m_pFirst;
+                apSecond[k] = blend.m_pSecond;
+                vSecond[k] = blend.m_fSecond;
+                vuStep[k] = uint32_t(fStep * 0x1p32f);
+            }
+            const auto render = [&](auto&& find) {
+                for (long i = lStart; i < std::min(lStart + lBlock, lFrames); ++i, pOut += 4) {
+                    vuPhase += vuStep;
+                    TFloat4 a, b;
+                    find(vuPhase >> 23, a, b);
+                    const TFloat4 vBetween = __builtin_convertvector(TInt4(vuPhase & 0x7FFFFF), TFloat4) * 0x1p-23f;
+                    write(pOut, a + vBetween * (b - a));
+                }
+            };
+            if (Sum4(Abs4(vSecond)) == 0.0f)
+                render([&](TUInt4 vu, TFloat4& a, TFloat4& b) { pairs(apFirst, vu, a, b); });
+            else
+                render([&](TUInt4 vu, TFloat4& a, TFloat4& b) {
+                    TFloat4 a2, b2;
+                    pairs(apFirst, vu, a, b);
+                    pairs(apSecond, vu, a2, b2);
+                    a += vSecond * (a2 - a);
+                    b += vSecond * (b2 - b);
+                });
+        }
+    });
+    for (long k = 0; k < lCount; ++k)
+        apOscs[k]->m_uPhase = vuPhase[k];
 }

@@ -35,13 +35,25 @@ private:
         const float* m_pWaves;
         long m_lWaves;
     };
+    struct TBlend // of two waves
+    {
+        const float *m_pFirst, *m_pSecond;
+        float m_fSecond; // its share
+    };
+    static constexpr long kNone = -1;
     static const float* DefaultTable();
+    bool TakeWave();
+    TBlend Find(long lWave, float fStep, long lControl) const;
     void Render(long lStride, long lOffset);
+    void RenderLanes(long lCount, ICGen** ppOscs);
 
     TTable m_Set; // as last set
     THandOver<TTable> m_Table;
+    TTable m_Played; // in the block at hand
     TShared<long> m_lWave{ 0 };
     float* m_pPositionMod = nullptr;
     float* m_pShapeMod = nullptr;
-    uint32_t m_uPhase = 0; // 2^32 is a cycle
+    uint32_t m_uPhase = 0;             // 2^32 is a cycle
+    long m_lHeard = kNone, m_lOld = 0; // the wave that sounds, and the one that it replaces
+    float m_fOldShare = 0.0f;
 };

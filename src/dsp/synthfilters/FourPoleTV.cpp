@@ -81,6 +81,13 @@ static void Lookup(const float* pTable, float fPosition, float& fPole, float& fG
     fGain = p[1] + t * (p[3] - p[1]);
 }
 
+// Follows a switch in a few milliseconds, from control block to control block
+template <class V> static V NextFatness(V vReached, V vSet)
+{
+    const V vWay = vSet - vReached;
+    return vWay * vWay < 1e-6f ? vSet : vReached + 0.1f * vWay;
+}
+
 // One sample through the four stages; answers the output of the stage with gain 1
 template <class V> static V Cascade(V vIn, V vPole, V vGain, V* pStates, const V* pOutputGains)
 {
@@ -132,6 +139,7 @@ void C4poleTV::Process(long lStride, long lLane, ICGen** ppNodes)
     if (!m_lUsed)
         return;
     const bool bFM = HasFM();
+    SetFMReached(bFM);
     if (m_bVintage)
         bFM ? ProcessFull<true, true>(lStride, lLane) : ProcessFull<false, true>(lStride, lLane);
     else if (bFM)
@@ -144,9 +152,8 @@ void C4poleTV::Process(long lStride, long lLane, ICGen** ppNodes)
 
 bool C4poleTV::CoreDispatch(long lStride, long lCount, ICGen** ppNodes)
 {
-    const bool bFades = std::any_of(ppNodes, ppNodes + lCount, [](ICGen* p) {
-        return static_cast<C4poleTV*>(p)->m_lSwitching > 0;
-    });
+    const bool bFades =
+        std::any_of(ppNodes, ppNodes + lCount, [](ICGen* p) { return static_cast<C4poleTV*>(p)->m_lSwitching > 0; });
     if (lStride == 4 && lCount <= 4 && !IsSimple() && !HasFM() && !m_bVintage && !bFades)
         ProcessGroup(ppNodes, lCount);
     else
@@ -171,31 +178,27 @@ template <bool bFM, bool bVintage> void C4poleTV::ProcessFull(long lStride, long
 
     for (long lStart = 0, k = lLane; lStart < lFrames; lStart += lBlock, k += lStride) {
         const long lEnd = std::min(lStart + lBlock, lFrames);
-        float fPosition = m_fCutoff + m_apMod[0][k];
-        float fFeedback = std::max(4.0f * (m_fResonance + m_apMod[1][k]), 0.0f);
-        float fPole = 0.0f, fGain = 0.0f, fFatness = m_fFatness, fDepth = 0.0f;
+        TStage to = { m_fCutoff + m_apMod[0][k], 1.0f, std::max(4.0f * (m_fResonance + m_apMod[1][k]), 0.0f),
+                      m_fFatness, 0.0f };
         if constexpr (bFM) {
-            fDepth = m_fFMAmount + (bVintage ? -m_fFMModAmount : m_fFMModAmount) * m_apMod[3][k];
+            to.m_fDepth = m_fFMAmount + (bVintage ? -m_fFMModAmount : m_fFMModAmount) * m_apMod[3][k];
         } else {
-            fPosition = fPosition < 1.0f ? std::max(fPosition, 0.0f) : 0.9999f;
-            const float x = float(kTableSteps) * fPosition;
-            Lookup(pTable, x, fPole, fGain);
-            fFeedback = ResonanceScaling(x, fFeedback);
+            const float x = float(kTableSteps) * (to.m_fPole < 1.0f ? std::max(to.m_fPole, 0.0f) : 0.9999f);
+            Lookup(pTable, x, to.m_fPole, to.m_fGain);
+            to.m_fFeedback = ResonanceScaling(x, to.m_fFeedback);
         }
         if constexpr (bVintage)
-            fFeedback *= 1.5f;
-        TStage step = {}; // glides, so that sweeps have no steps
-        if (!bFM && reached.m_fGain != 0.0f) {
-            const float fInvFrames = 1.0f / float(lEnd - lStart);
-            step = { (fPole - reached.m_fPole) * fInvFrames, (fGain - reached.m_fGain) * fInvFrames,
-                     (fFeedback - reached.m_fFeedback) * fInvFrames, (fFatness - reached.m_fFatness) * fInvFrames };
-            std::swap(fPole, reached.m_fPole);
-            std::swap(fGain, reached.m_fGain);
-            std::swap(fFeedback, reached.m_fFeedback);
-            std::swap(fFatness, reached.m_fFatness);
-        } else {
-            reached = { fPole, bFM ? 0.0f : fGain, fFeedback, fFatness };
+            to.m_fFeedback *= 1.5f;
+        TStage at = to;
+        if (reached.m_fGain != 0.0f) { // glides, so that sweeps have no steps
+            at = reached;
+            to.m_fFatness = NextFatness(reached.m_fFatness, m_fFatness);
         }
+        const float fInvFrames = 1.0f / float(lEnd - lStart);
+        const TStage step = { (to.m_fPole - at.m_fPole) * fInvFrames, (to.m_fGain - at.m_fGain) * fInvFrames,
+                              (to.m_fFeedback - at.m_fFeedback) * fInvFrames,
+                              (to.m_fFatness - at.m_fFatness) * fInvFrames, (to.m_fDepth - at.m_fDepth) * fInvFrames };
+        reached = to;
 
         for (long i = lStart; i < lEnd; ++i) {
             if (m_lSwitching > 0) {
@@ -203,9 +206,15 @@ template <bool bFM, bool bVintage> void C4poleTV::ProcessFull(long lStride, long
                     afGains[j] += (m_afGains[j] - afGains[j]) / float(m_lSwitching);
                 --m_lSwitching;
             }
+            at.m_fPole += step.m_fPole;
+            at.m_fGain += step.m_fGain;
+            at.m_fFeedback += step.m_fFeedback;
+            at.m_fFatness += step.m_fFatness;
             const float fIn = pIn[i * lStride];
+            float fPole = at.m_fPole, fGain = at.m_fGain;
             if constexpr (bFM) {
-                float x = float(kTableSteps) * (fPosition + pFM[i * lStride] * fDepth);
+                at.m_fDepth += step.m_fDepth;
+                float x = float(kTableSteps) * (at.m_fPole + pFM[i * lStride] * at.m_fDepth);
                 x = x > 0.0f ? std::min(x, 126.99f) : 0.0f;
                 if (bTable) {
                     Lookup(pTable, x, fPole, fGain);
@@ -219,13 +228,8 @@ template <bool bFM, bool bVintage> void C4poleTV::ProcessFull(long lStride, long
                     fPole = (Sine(a) - Sine(b)) / (Sine(a) + Sine(b));
                     StageGain(fPole, fGain, fFreq, fInvFs);
                 }
-            } else {
-                fPole += step.m_fPole;
-                fGain += step.m_fGain;
-                fFeedback += step.m_fFeedback;
-                fFatness += step.m_fFatness;
             }
-            const float fBack = -fFeedback * (afStates[4] - fFatness * fIn);
+            const float fBack = -at.m_fFeedback * (afStates[4] - at.m_fFatness * fIn);
             const float fDriven = bVintage ? Saturate(fIn + fBack, fSatLevel) : fIn + SoftFeedback(fBack);
             pOut[i * lStride] = Cascade(fDriven, fPole, fGain, afStates, afGains);
         }
@@ -250,7 +254,7 @@ void C4poleTV::ProcessSimple(long lStride, long lLane)
         const float fInvFrames = reached.m_fGain != 0.0f ? 1.0f / float(lEnd - lStart) : 0.0f;
         const float fPoleStep = (fPole - reached.m_fPole) * fInvFrames,
                     fGainStep = (fGain - reached.m_fGain) * fInvFrames;
-        const TStage target = { fPole, fGain, 0.0f, m_fFatness };
+        const TStage target = { fPole, fGain, 0.0f, m_fFatness, 0.0f };
         if (reached.m_fGain != 0.0f) {
             fPole = reached.m_fPole;
             fGain = reached.m_fGain;
@@ -305,7 +309,7 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
         }
         const uint32_t uFrames = std::min(uLeft, pLanes->m_uControlBlock);
         uLeft -= uFrames;
-        TFloat4 w, d2, d3, d4, dw, d2w, d3w, vLinear, vCubic;
+        TFloat4 w, d2, d3, d4, dw, d2w, d3w;
         const auto expand = [&] {
             w = kZero - vPole;
             d2 = d * d;
@@ -314,19 +318,18 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
             dw = d * w;
             d2w = d2 * w;
             d3w = d3 * w;
-            vLinear = 1.5f * d4; // of the clipper, behind all stages
-            vCubic = 0.5f * d4;
         };
         const auto frame = [&](TFloat4 x) {
-            const TFloat4 vDrive = vFeedback * vFatness * x - vFeedback * s4;
-            const TFloat4 e = Max4(Splat4(-1.0f), Min4(Splat4(1.0f), vDrive)), e2 = e * e; // in this order NaN stays
-            const TFloat4 u = x + e * (1.5f - 0.5f * e2);
-            const TFloat4 y0 = d * u - vPole * s0;
-            const TFloat4 y1 = d2 * u + dw * s0 - vPole * s1;
-            const TFloat4 y2 = d3 * u + d2w * s0 + dw * s1 - vPole * s2;
-            const TFloat4 vRest = d4 * x + d3w * s0 + d2w * s1 + dw * s2 - vPole * s3, vGain = vLinear - vCubic * e2;
-            const TFloat4 y3 = vRest + e * vGain;
-            s4 = (vRest + kZero * s3) + e * vGain;
+            const TFloat4 vBack = vFeedback * s4; // first, so that the compiler fuses it with the difference
+            const TFloat4 e = vFeedback * vFatness * x - vBack, e2 = e * e;
+            const TFloat4 vOne = TFloat4((TInt4(e) & INT32_MIN) | TInt4(Splat4(1.0f)));
+            const TFloat4 c = e2 > 1.0f ? vOne : e * (1.5f - 0.5f * e2); // clipped; NaN stays
+            const TFloat4 vRest = d4 * x + d3w * s0 + d2w * s1 + dw * s2;
+            const TFloat4 y0 = (d * x - vPole * s0) + d * c;
+            const TFloat4 y1 = (d2 * x + dw * s0 - vPole * s1) + d2 * c;
+            const TFloat4 y2 = (d3 * x + d2w * s0 + dw * s1 - vPole * s2) + d3 * c;
+            const TFloat4 y3 = (vRest - vPole * s3) + d4 * c;
+            s4 = (vRest + w * s3) + d4 * c;
             const TFloat4 vOut = iStage == 0   ? y0 + kZero * s0
                                  : iStage == 1 ? y1 + kZero * s1
                                  : iStage == 2 ? y2 + kZero * s2
@@ -338,10 +341,13 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
             s3 = y3;
         };
         // Glides, so that sweeps have no steps
-        TFloat4 aTarget[4] = { vPole, d, vFeedback, pLanes->m_vFatness }, aStep[4];
+        const auto bGlides = vReached[1] != vZero;
+        TFloat4 aTarget[4] = { vPole, d, vFeedback,
+                               bGlides ? NextFatness(vReached[3], pLanes->m_vFatness) : pLanes->m_vFatness };
+        TFloat4 aStep[4];
         bool bMoves = false;
         for (int k = 0; k < 4; ++k) {
-            aStep[k] = vReached[1] != vZero ? (aTarget[k] - vReached[k]) * (1.0f / float(uFrames)) : vZero;
+            aStep[k] = bGlides ? (aTarget[k] - vReached[k]) * (1.0f / float(uFrames)) : vZero;
             bMoves |= Sum4(Abs4(aStep[k])) != 0.0f;
         }
         if (bMoves) {
@@ -384,7 +390,8 @@ void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
     T4poleLanes lanes;
     const long lStage = m_lMode >= 0 && m_lMode < 4 ? m_lMode : 3;
     for (long j = 0; j < 4; ++j) {
-        const C4poleTV& node = static_cast<C4poleTV&>(*ppNodes[j < lCount ? j : 0]);
+        C4poleTV& node = static_cast<C4poleTV&>(*ppNodes[j < lCount ? j : 0]);
+        node.SetFMReached(false);
         lanes.m_vCutoff[j] = node.m_fCutoff;
         lanes.m_vResonance[j] = node.m_fResonance;
         lanes.m_vFatness[j] = node.m_fFatness;
@@ -414,6 +421,6 @@ void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
             afStates[s] = lanes.m_avStates[s][j];
         node.KeepStates(afStates);
         node.m_Reached = { lanes.m_avReached[0][j], lanes.m_avReached[1][j], lanes.m_avReached[2][j],
-                           lanes.m_avReached[3][j] };
+                           lanes.m_avReached[3][j], 0.0f };
     }
 }

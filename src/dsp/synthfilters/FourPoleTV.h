@@ -2,13 +2,15 @@
 #include "framework/Gen.h"
 #include "platform/Lanes.h"
 #include <memory>
+#include <utility>
 
 // What the four-lane kernels read and update: one lane a voice, buffers interleaved by four
 struct T4poleLanes
 {
     TFloat4 m_vCutoff, m_vResonance, m_vFatness, m_vOutputGain;
     TFloat4 m_avStates[5];
-    TFloat4 m_avReached[4]; // pole, gain, feedback and fatness at the end of the last control block; gain 0: there was none
+    TFloat4
+        m_avReached[4]; // pole, gain, feedback and fatness at the end of the last control block; gain 0: there was none
     const float* m_pInput;
     float* m_pOutput;
     const float* m_pCutoffMod; // four values per control block
@@ -90,6 +92,11 @@ private:
     {
         return m_lMode <= 1 && m_lMode >= 0 && m_fResonance == 0.0f && !IsConnected(1) && m_lSwitching == 0;
     }
+    void SetFMReached(bool bFM)
+    {
+        if (std::exchange(m_bFMReached, bFM) != bFM)
+            m_Reached = {};
+    }
     bool HasFM() const { return m_fFMAmount > 0.0f || (m_fFMModAmount != 0.0f && IsConnected(3)); }
     void ProcessGroup(ICGen** ppNodes, long lCount);
     void ProcessSimple(long lStride, long lLane);
@@ -100,15 +107,16 @@ private:
     float* m_pOutput = m_pDummyBuf;
     float* m_apMod[4] = { m_pNullBuf, m_pNullBuf, m_pNullBuf, m_pNullBuf };
     float m_afStates[5] = {}; // four stages and the last output of the cascade
-    struct TStage
+    struct TStage             // with FM the pole is the cutoff and the gain 1
     {
-        float m_fPole, m_fGain, m_fFeedback, m_fFatness;
+        float m_fPole, m_fGain, m_fFeedback, m_fFatness, m_fDepth;
     } m_Reached = {}; // at the end of the last control block; gain 0: there was none
+    bool m_bFMReached = false;
     float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fFatness = 0.0f;
     long m_lMode = 1;
     float m_afGains[4] = {}, m_afHeard[4] = {}; // the latter while the mode changes
-    long m_lSwitching = 0;                       // frames until then
-    bool m_bSounds = false;                      // since the last reset
+    long m_lSwitching = 0;                      // frames until then
+    bool m_bSounds = false;                     // since the last reset
     float m_fFMAmount = 0.0f, m_fFMModAmount = 0.0f;
     float m_fSatLevel = 2.0f / 3.0f;
     bool m_bVintage = false, m_bFMTable = true;

@@ -13,7 +13,7 @@ static constexpr float kControlTime = 0.0004f; // seconds
 // Longer blocks are cut: the voices' buffers stay in the cache
 static long Stretch(float fFs, long lMaxFrames)
 {
-    return std::min(lMaxFrames, std::max(128L, 4 * CProcData::ControlRateForFsAndTimeResolution(fFs, kControlTime)));
+    return std::min(lMaxFrames, std::max(256L, 4 * CProcData::ControlRateForFsAndTimeResolution(fFs, kControlTime)));
 }
 
 // Surround needs the speakers' directions
@@ -58,16 +58,34 @@ void CVela2::Coefficients(long lParam, float f)
     const auto envelopes = [&](long lEnv, auto&& set) { voices.ForEnvelopes(lEnv, set); };
     const long lEnv = lParam < kAttackSoft + kPerEnv ? 2 : 3;
     switch (lParam) {
-    case kVoices: m_lVoicesSet = l; m_bNewVoices = true; break;
-    case kKeyboardMode: m_lKeyboard = l; m_bNewVoices = true; break;
-    case kUnison: m_bUnison = f > 0.0f; m_bNewVoices = true; break;
+    case kVoices:
+        m_lVoicesSet = l;
+        m_bNewVoices = true;
+        break;
+    case kKeyboardMode:
+        m_lKeyboard = l;
+        m_bNewVoices = true;
+        break;
+    case kUnison:
+        m_bUnison = f > 0.0f;
+        m_bNewVoices = true;
+        break;
     case kTune: m_fTune = 0.01f * f; break;
     case kAnalog: m_fUnisonDetune = 4.0f * f; break;
-    case kBendUp: m_fBendRangeUp = f; SetBendRange(); break;
-    case kBendDown: m_fBendRangeDown = f; SetBendRange(); break;
+    case kBendUp:
+        m_fBendRangeUp = f;
+        SetBendRange();
+        break;
+    case kBendDown:
+        m_fBendRangeDown = f;
+        SetBendRange();
+        break;
     case kMonoModeBendRange: m_fChannelBendRange = f; break;
     case kMidiMonoMode: SetBaseChannel(l); break;
-    case kBeatDetune: m_fBeatDetune = 0.25f * f; m_bNewDetune = true; break;
+    case kBeatDetune:
+        m_fBeatDetune = 0.25f * f;
+        m_bNewDetune = true;
+        break;
     case kGlide: voices.ForVoices([=](V& v) { v.SetGlide(f); }); break;
     case kVolume:
         if (CSynth::m_pHost)
@@ -91,7 +109,7 @@ void CVela2::Coefficients(long lParam, float f)
     case kCutoff2: voices.SetCutoff(1, f); break;
     case kResonance1: voices.Set(C::kReso1, f); break;
     case kResonance2: voices.Set(C::kReso2, f); break;
-    case kFatness: voices.Set(C::kFatness, f); break;
+    case kFatness: voices.ForVoices([=](V& v) { v.m_Filter2.SetFatness(f); }); break;
     case kFilterFM: voices.Set(C::kFM, f); break;
 
     case kLfo1Wave: voices.ForVoices([=](V& v) { v.m_Lfo.SetWave(l); }); break;
@@ -131,12 +149,30 @@ void CVela2::Coefficients(long lParam, float f)
     case kVelocity:
     case kVelocity + kPerEnv: envelopes(lEnv, [=](CADSRrc& e) { e.SetVeloToLevel(f); }); break;
 
-    case kDistType: m_FXSettings.m_lDistortion = l; m_bNewFX = true; break;
-    case kDistGain: m_FXSettings.m_fGain = f; m_bNewFX = true; break;
-    case kDistTone: m_FXSettings.m_fTone = f; m_bNewFX = true; break;
-    case kModType: m_FXSettings.m_lModulation = l; m_bNewFX = true; break;
-    case kModRate: m_FXSettings.m_fRate = f; m_bNewFX = true; break;
-    case kModIntensity: m_FXSettings.m_fIntensity = f; m_bNewFX = true; break;
+    case kDistType:
+        m_FXSettings.m_lDistortion = l;
+        m_bNewFX = true;
+        break;
+    case kDistGain:
+        m_FXSettings.m_fGain = f;
+        m_bNewFX = true;
+        break;
+    case kDistTone:
+        m_FXSettings.m_fTone = f;
+        m_bNewFX = true;
+        break;
+    case kModType:
+        m_FXSettings.m_lModulation = l;
+        m_bNewFX = true;
+        break;
+    case kModRate:
+        m_FXSettings.m_fRate = f;
+        m_bNewFX = true;
+        break;
+    case kModIntensity:
+        m_FXSettings.m_fIntensity = f;
+        m_bNewFX = true;
+        break;
 
     case kPadXTarget: voices.Routes().Change(CVela2Router::kPadX).m_iTarget = int(l); break;
     case kPadYTarget: voices.Routes().Change(CVela2Router::kPadY).m_iTarget = int(l); break;

@@ -130,8 +130,7 @@ void CVela2Backplane::TakeWaves(bool bSilent)
     const auto isTied = [](TVela2Wave const& first, TVela2Wave const& second) { // each is heard in the other
         return first.m_eKind == TVela2Wave::kFM || second.m_bRing;
     };
-    if ((abNew[0] || abNew[1]) &&
-        (isTied(aWanted[0], aWanted[1]) || isTied(m_aOscs[0].m_Heard, m_aOscs[1].m_Heard)))
+    if ((abNew[0] || abNew[1]) && (isTied(aWanted[0], aWanted[1]) || isTied(m_aOscs[0].m_Heard, m_aOscs[1].m_Heard)))
         abNew[0] = abNew[1] = true;
     for (size_t i = 0; i < 3; ++i) {
         const bool bSounds = m_aOscs[i].m_Heard.m_eKind != TVela2Wave::kOff;
@@ -147,6 +146,11 @@ void CVela2Backplane::TakeWaves(bool bSilent)
         if (abNew[i])
             m_Common.m_From[C::kOscShare + size_t(i)] = 0.0f;
         Set(C::EValue(C::kOscShare + size_t(i)), 1.0f);
+        if (aWanted[i].m_eKind == TVela2Wave::kFM) {
+            Set(C::kFMIndex, aWanted[i].m_fShape);
+            if (abNew[i])
+                m_Common.m_From[C::kFMIndex] = aWanted[i].m_fShape;
+        }
         m_aOscs[i].m_Heard = aWanted[i];
         ForVoices([&](V& v) { v.SetWave(i, aWanted[i]); });
     }
@@ -244,9 +248,8 @@ void CVela2Backplane::Start(long lVoice, float fTuning, float fPitch, float fVel
         TakeChanges(true);
     V& voice = Voice(lVoice);
     const float fRandom1 = m_Random(), fRandom2 = m_Random();
-    const auto mods = m_Router.AtNoteStart(m_Common, [&](L::EControl e) {
-        return ValueAtStart(voice, e, fPitch, fVelocity, fRandom1, fRandom2);
-    });
+    const auto mods = m_Router.AtNoteStart(
+        m_Common, [&](L::EControl e) { return ValueAtStart(voice, e, fPitch, fVelocity, fRandom1, fRandom2); });
     SetNoteDetune(lVoice, fTuning, lMode != kStartLegato);
     voice.Start(fPitch, fVelocity, lMode, fRandom1, fRandom2, GetGenericVoicePanOffset(), mods);
     m_abVoiceInUse[lVoice] = true;
@@ -380,6 +383,8 @@ void CVela2Backplane::RunControls(TGroup const& group)
     for (int e = L::kWave1; e <= L::kCurve; ++e)
         if (m_Router.IsWritten(L::EControl(e)))
             std::fill_n(m_Lines[L::EControl(e)], 4 * lBlocks, 0.0f);
+    if (m_aOscs[0].m_Heard.m_eKind == TVela2Wave::kFM)
+        Fill(L::kWaveB1, C::kFMIndex);
     const bool bWheel = isRead(L::kWheel) || isRead(L::kWheelTouch);
     if (isRead(L::kBender))
         Fill(L::kBender, C::kBender);
@@ -460,8 +465,6 @@ void CVela2Backplane::RunOscillators(TGroup const& group, bool bSine)
 void CVela2Backplane::Render(TGroup const& group)
 {
     RunControls(group);
-    for (V* p : group.m_apVoices)
-        p->m_Filter2.SetFatness(m_Common.m_vRows[size_t(m_pProcData.m_lNumSubBlocks)][C::kFatness]);
     const bool bFM = IsHeard(L::kFM, C::kFM);
     CVela2Mixer::TParts parts{ {}, m_aOscs[1].m_Heard.m_bRing, IsHeard(L::kSineLevel, C::kSineLevel), bFM };
     for (int i = 0; i < 3; ++i)

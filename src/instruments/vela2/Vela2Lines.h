@@ -16,9 +16,9 @@ struct TVela2Lines
     };
     enum EAudio { kOsc1, kOsc2, kOsc3, kSine, kMarks, kFiltered1, kFiltered2, kSilence, kNumAudios };
 };
-class CVela2Lines : public TVela2Lines,
-                    public TVoiceLines<TVela2Lines::EControl, TVela2Lines::kNumControls, TVela2Lines::EAudio,
-                                       TVela2Lines::kNumAudios>
+class CVela2Lines
+    : public TVela2Lines,
+      public TVoiceLines<TVela2Lines::EControl, TVela2Lines::kNumControls, TVela2Lines::EAudio, TVela2Lines::kNumAudios>
 {
 public:
     using TVoiceLines::TVoiceLines;
@@ -31,7 +31,7 @@ struct TVela2Common
     static constexpr float kGone = 0.003f; // a share from which the rest may jump
     enum EValue : size_t {
         kBend, kBender, kWheel, kTouch, kCtrlA, kCtrlF = kCtrlA + 5, kPadX, kPadY, kLevel1, kLevel2, kLevel3,
-        kSineLevel, kCutoff1, kCutoff2, kReso1, kReso2, kFM, kFatness, kDrive, kBlend, kParallel, kBypass,
+        kSineLevel, kFMIndex, kCutoff1, kCutoff2, kReso1, kReso2, kFM, kDrive, kBlend, kParallel, kBypass,
         kOscShare,                                      // of each oscillator: 0 while its wave is exchanged
         kMin = kOscShare + 3, kMax = kMin + kRoutes, kShare = kMax + kRoutes, // of the routes; the latter as kOscShare
         kNumValues = kShare + kRoutes

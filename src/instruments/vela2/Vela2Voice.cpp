@@ -83,6 +83,7 @@ CVela2Voice::CVela2Voice(CProcData& procData, CVela2Lines& lines, long lOutputs,
     if (lOutputs > 2) {
         m_pSurround = std::make_unique<CMixer>(procData, 1, lOutputs, pfAngles);
         m_pSurround->SetImposeLevel(1.0f); // adds to the others
+        m_pSurround->SetCenterLevel(0.70710677f);
         m_pSurround->SetInput(0, lines[L::kMarks]);
         m_pSurround->SetModulation(0, 1, lines[L::kPan]);
         m_pSurround->SetModulation(0, 2, lines[L::kDiversity]);
@@ -113,8 +114,6 @@ void CVela2Voice::SetWave(int i, TVela2Wave const& wave)
     if (wave.m_eKind == TVela2Wave::kAnalog) {
         m_aOscs[i].m_Analog.SetWaveform(wave.m_lWaveform);
         m_aOscs[i].m_Analog.SetPW(wave.m_fShape);
-    } else if (wave.m_eKind == TVela2Wave::kFM) {
-        m_FM.m_fIndexAmount = wave.m_fShape;
     }
     if (COscillator* const pNew = Tone(i); pNew && pNew != pOld)
         pNew->OnSetPhase(fPhase);

@@ -69,7 +69,7 @@ TEST_CASE("Vela2: each source and each target of the modulation matrix is heard"
         { kCtrlA, 20.0f },           { kCtrlA + 1, 21.0f },        { kCtrlA + 2, 22.0f },       { kCtrlA + 3, 23.0f },
         { kCtrlA + 4, 24.0f },       { kCtrlA + 5, 25.0f },        { kSource + 45, 0.0f },      { kTarget + 45, 14.0f },
         { kAmount + 45, 0.2f },      { kSource + 40, 3.0f },       { kTarget + 40, 14.0f },     { kAmount + 40, 0.2f },
-        { kSource + 35, 0.0f },      { kTarget + 35, 5.0f },       { kAmount + 35, 0.12f },
+        { kSource + 35, 0.0f },      { kTarget + 35, 5.0f },       { kAmount + 35, 0.12f },    { kTable, 52.0f },
     };
     const auto play = [&](TChanges const& route) {
         SeedPlatformRandom32(1);
@@ -77,9 +77,15 @@ TEST_CASE("Vela2: each source and each target of the modulation matrix is heard"
         Turn(*plugIn, rich);
         Turn(*plugIn, route);
         SeedPlatformRandom32(1);
-        for (auto [iStatus, iData1, iData2] :
-             { std::tuple(0xB0, 1, 100), { 0xD0, 100, 0 }, { 0xE0, 0, 100 }, { 0xB0, 20, 100 }, { 0xB0, 21, 100 },
-               { 0xB0, 22, 100 }, { 0xB0, 23, 100 }, { 0xB0, 24, 100 }, { 0xB0, 25, 100 } }) {
+        for (auto [iStatus, iData1, iData2] : { std::tuple(0xB0, 1, 100),
+                                                { 0xD0, 100, 0 },
+                                                { 0xE0, 0, 100 },
+                                                { 0xB0, 20, 100 },
+                                                { 0xB0, 21, 100 },
+                                                { 0xB0, 22, 100 },
+                                                { 0xB0, 23, 100 },
+                                                { 0xB0, 24, 100 },
+                                                { 0xB0, 25, 100 } }) {
             CMidiEvent<ZeroExtension> event(0, uint8_t(iStatus), iData1, iData2);
             plugIn->MidiEvent(&event);
         }
@@ -104,7 +110,9 @@ TEST_CASE("Vela2: each source and each target of the modulation matrix is heard"
 
 TEST_CASE("Vela2: settings that change while a note sounds don't click")
 {
-    const TChanges smooth = { { kAttack + 7, 20.0f }, { kAttackSoft + 7, 20.0f }, { kCutoff1, 0.8f }, { kCutoff2, 0.8f } };
+    const TChanges smooth = {
+        { kAttack + 7, 20.0f }, { kAttackSoft + 7, 20.0f }, { kCutoff1, 0.8f }, { kCutoff2, 0.8f }
+    };
     const struct
     {
         char m_aWhat[40];
@@ -117,7 +125,14 @@ TEST_CASE("Vela2: settings that change while a note sounds don't click")
         { "filter 2 as 12 dB", { { kFilterBlend, 1.0f } }, { { kFilter2Mode, 0.0f } } },
         { "filter 2 fat", { { kFilterBlend, 1.0f }, { kResonance2, 0.5f } }, { { kFatness, 1.0f } } },
         { "an oscillator goes", {}, { { kOscOn, 0.0f } } },
+        { "filter 2 fat, with FM",
+          { { kFilterBlend, 1.0f }, { kResonance2, 0.5f }, { kFilterFM, 0.02f } },
+          { { kFatness, 1.0f } } },
         { "another wave", {}, { { kWave, 5.0f } } },
+        { "another digital wave", {}, { { kTable, 1.0f } } },
+        { "more frequency modulation",
+          { { kOscOn + 5, 1.0f }, { kWave + 5, 0.0f }, { kWave, 5.0f } },
+          { { kWave, 9.0f } } },
         { "a route to the amplitude", { { kAmount, 1.0f } }, { { kTarget, 21.0f } } },
         { "a route to the pitch", { { kAmount, 0.5f } }, { { kTarget, 1.0f } } },
         { "a bypassed route", { { kAmount, 1.0f }, { kTarget, 21.0f } }, { { kRouteBypass, 1.0f } } },
@@ -133,7 +148,7 @@ TEST_CASE("Vela2: settings that change while a note sounds don't click")
             Turn(*plugIn, Alone(0, 0.0f)); // a sine
             Turn(*plugIn, smooth);
             Turn(*plugIn, c.m_Before);
-            PlayNotes(plugIn, { { 0.0, 9.0, 57 } }, 0.5, lBlock);
+            PlayNotes(plugIn, { { 0.0, 9.0, 57 } }, 0.501, lBlock); // not where the waves cross 0
             Turn(*plugIn, c.m_Change);
             const TSound out = PlayNotes(plugIn, {}, 0.3, lBlock);
             CHECK(LargestBend(out[0]) < 0.0035f); // a jump by a hundredth would bend it by more than 0.01
@@ -142,12 +157,19 @@ TEST_CASE("Vela2: settings that change while a note sounds don't click")
 
 TEST_CASE("Vela2: repeated and stolen notes don't click, and all of them end")
 {
-    for (auto [fMode, fVoices, fUnison] : { std::tuple(0.0f, 2.0f, 0.0f), { 0.0f, 8.0f, 1.0f }, { 1.0f, 1.0f, 0.0f },
-                                            { 2.0f, 1.0f, 0.0f }, { 1.0f, 4.0f, 1.0f } }) {
+    for (auto [fMode, fVoices, fUnison] : { std::tuple(0.0f, 2.0f, 0.0f),
+                                            { 0.0f, 8.0f, 1.0f },
+                                            { 1.0f, 1.0f, 0.0f },
+                                            { 2.0f, 1.0f, 0.0f },
+                                            { 1.0f, 4.0f, 1.0f } }) {
         CTestPlugIn plugIn(new CEngineShell, 0);
         Turn(*plugIn, Alone(0, 0.0f));
-        Turn(*plugIn, { { kAttack + 7, 20.0f }, { kAttackSoft + 7, 20.0f }, { kVelocity + 7, 0.0f },
-                        { kKeyboardMode, fMode }, { kVoices, fVoices }, { kUnison, fUnison } });
+        Turn(*plugIn, { { kAttack + 7, 20.0f },
+                        { kAttackSoft + 7, 20.0f },
+                        { kVelocity + 7, 0.0f },
+                        { kKeyboardMode, fMode },
+                        { kVoices, fVoices },
+                        { kUnison, fUnison } });
         std::vector<TTestNote> vNotes;
         for (int i = 0; i < 20; ++i)
             vNotes.push_back({ 0.07 * i, i % 2 ? 0.2 : 0.06, i % 3 ? 57 : 55 + i % 4 });
@@ -248,8 +270,13 @@ TEST_CASE("Vela2: the vector envelope moves the levels in its times, in a loop t
 {
     CTestPlugIn plugIn(new CEngineShell, 0);
     // From oscillator 1 to silence and back, as the others are off
-    Turn(*plugIn, { { kOscOn + 5, 0.0f }, { kOscOn + 10, 0.0f }, { kCutoff1, 1.0f }, { kPointSolo, 0.0f },
-                    { kLoopMode, 1.0f }, { kLoopSmooth, 0.0f }, { kSustainSeg, 2.0f } });
+    Turn(*plugIn, { { kOscOn + 5, 0.0f },
+                    { kOscOn + 10, 0.0f },
+                    { kCutoff1, 1.0f },
+                    { kPointSolo, 0.0f },
+                    { kLoopMode, 1.0f },
+                    { kLoopSmooth, 0.0f },
+                    { kSustainSeg, 2.0f } });
     for (auto [fPoint, fX, fY] : { std::tuple(0.0f, 1.0f, 1.1547f), { 1.0f, 0.0f, 0.57735f }, { 2.0f, 1.0f, 1.1547f } })
         Turn(*plugIn, { { kSelectPoint, fPoint }, { kOscX, fX }, { kOscY, fY }, { kTime, 200.0f } });
     const TSound out = PlayNotes(plugIn, { { 0.0, 3.0, 69 } }, 1.5);
