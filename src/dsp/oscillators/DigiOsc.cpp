@@ -10,8 +10,6 @@
 #include <new>
 #include <utility>
 
-static constexpr long kLevelSize = CDigiOsc::kSamples + 1, // its first sample again at the end
-    kWaveSize = CDigiOsc::kLevels * kLevelSize;
 static constexpr float kChangeTime = 0.005f; // seconds
 static constexpr int kHarmonics[CDigiOsc::kLevels] = {
     128, 96, 64, 48, 32, 24, 16, 12, 8, 6, 4, 3, 2, 1

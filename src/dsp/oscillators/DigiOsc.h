@@ -7,7 +7,8 @@
 class CDigiOsc : public COscillator
 {
 public:
-    static constexpr long kLevels = 14, kSamples = 512;
+    static constexpr long kLevels = 14, kSamples = 512, kLevelSize = kSamples + 1, // its first sample again at the end
+        kWaveSize = kLevels * kLevelSize;
 
     // A table of iWaves spectra, iHarmonics sine levels each; the caller deletes it when no oscillator plays it any
     // more

@@ -15,7 +15,7 @@ enum {
 
 TEST_CASE("Vocoder synthesizer: no two of its waves sound alike")
 {
-    const auto wave = [](long w) { return MurmurWaves::Table() + w * CDigiOsc::kLevels * CDigiOsc::kSamples; };
+    const auto wave = [](long w) { return MurmurWaves::Table() + w * CDigiOsc::kWaveSize; };
     const auto product = [&](long a, long b) {
         double d = 0.0;
         for (long i = 0; i < CDigiOsc::kSamples; ++i)
