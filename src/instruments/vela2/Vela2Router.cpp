@@ -30,7 +30,7 @@ static constexpr TSourceRow kViaRows[CVela2Router::kVias] = {
 struct TTargetRow
 {
     int m_iLevel;
-    int m_iOutputs;                                     // 0 with level 1: a note value
+    int m_iOutputs; // 0 with level 1: a note value
     L::EControl m_aeLines[3] = {};
     int m_iNoteValue = 0;
     float m_fLastScale = 1.0f;
@@ -88,6 +88,10 @@ int CVela2Router::TargetLevel(int i, bool bSurround)
 {
     return i < 0 || i >= kTargets ? 3 : i == kDiversityTarget && !bSurround ? 0 : kTargetRows[i].m_iLevel;
 }
+bool CVela2Router::IsNoteValue(int i, ENoteValue e)
+{
+    return i >= 0 && i < kTargets && kTargetRows[i].m_iLevel == 1 && kTargetRows[i].m_iNoteValue == e;
+}
 
 CVela2Router::CVela2Router()
 {
@@ -135,7 +139,8 @@ bool CVela2Router::Update(CVela2Common& common, bool bSilent)
     bool bRewired = false;
     for (size_t r = 0; r < size_t(kRoutes); ++r) {
         const bool bNew = m_aWanted[r] != m_aHeard[r];
-        const bool bTake = bNew && (bSilent || m_aPlans[r].m_ePass == kNever || common.m_From[C::kShare + r] < C::kGone);
+        const bool bTake =
+            bNew && (bSilent || m_aPlans[r].m_ePass == kNever || common.m_From[C::kShare + r] < C::kGone);
         if (bTake) {
             m_aHeard[r] = m_aWanted[r];
             m_aPlans[r] = MakePlan(m_aHeard[r]);

@@ -27,6 +27,7 @@ public:
     static int SourceLevel(int iSource);
     static int ViaLevel(int iVia);
     static int TargetLevel(int iTarget, bool bSurround);
+    static bool IsNoteValue(int iTarget, ENoteValue e);
 
     CVela2Router();
     TRoute& Change(int iRoute) // what the player wants

@@ -136,6 +136,7 @@ bool CVela2Controls::VecEnvInsertBreakpoint(long p, float fFraction)
     const long lEnd = GetVecEnvEndSeg();
     if (lEnd > kPoints - 2 || p < 0 || p > lEnd)
         return false;
+    fFraction = std::clamp(fFraction, 0.0f, 1.0f);
     std::copy_backward(m_atVecSegData + p + 1, m_atVecSegData + lEnd + 1, m_atVecSegData + lEnd + 2);
     TVectorSegData const& before = m_atVecSegData[p];
     TVectorSegData& point = m_atVecSegData[p + 1];

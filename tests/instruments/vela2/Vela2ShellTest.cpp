@@ -311,6 +311,20 @@ TEST_CASE("Vela2: each instrument has a sound of its own, as loud as the others,
     }
 }
 
+TEST_CASE("Vela2: a release that a route makes longer rings out, and no more than that is told")
+{
+    CTestPlugIn plugIn(NewInstanceCVela2Shell(), 0);
+    const long lPlain = plugIn->GetRegionGate();
+    for (auto [l, f] : { std::pair(long(kTarget), 38.0f), { kSource, 5.0f }, { kVia, 0.0f }, { kAmount, 0.5f } })
+        plugIn->CtrlSetValue(l, f);
+    const long lTail = plugIn->GetRegionGate();
+    CHECK(lTail > lPlain);
+    PlayNotes(plugIn, { { 0.0, 0.4, 48 } }, 0.4);
+    const TSound out = PlayNotes(plugIn, { { 0.0, 0.0, 48, 0 } }, double(lTail) / 48000.0 + 0.1);
+    CHECK(Peak(out[0], size_t(lTail)) == 0.0f);
+    CHECK(Peak(out[0], size_t(lTail) / 3) > 1e-5f);
+}
+
 TEST_CASE("Vela2: controller 74 opens the filter, unless it is assigned to something else")
 {
     const auto play = [](int iValue, float fAssigned) {

@@ -138,6 +138,7 @@ TEST_CASE("Vela2: settings that change while a note sounds don't click")
         { "a bypassed route", { { kAmount, 1.0f }, { kTarget, 21.0f } }, { { kRouteBypass, 1.0f } } },
         { "another source", { { kAmount, 1.0f }, { kTarget, 21.0f } }, { { kSource, 0.0f } } },
         { "the triangle", {}, { { kOscX, 0.0f } } },
+        { "a point that doesn't play", {}, { { kSelectPoint, 5.0f } } },
         { "chorus", {}, { { kModIntensity, 50.0f } } },
         { "phaser", { { kModType, 2.0f } }, { { kModIntensity, 50.0f } } },
     };

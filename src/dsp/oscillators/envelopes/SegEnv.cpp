@@ -546,7 +546,7 @@ template <int D> void TSegEnv<D>::HoldFor(long lValues, long lOffset, long lStri
     const float fScale = lPoint == m_lSustain ? m_fVelocityLevel * m_fRelSustain : m_fLevelScale;
     for (long d = 0; d < m_lDims; ++d) {
         float& fValue = m_aValue[size_t(d)];
-        const float fTarget = Point(lPoint).m_aLevels[size_t(d)] * fScale;
+        const float fTarget = m_lKind == kSilent ? 0.0f : Point(lPoint).m_aLevels[size_t(d)] * fScale;
         const bool bWrite = d >= m_lFirstDim && d < m_lEndDim;
         if (fValue == fTarget) { // mostly
             for (long j = 0; bWrite && j < lValues; ++j)
@@ -587,14 +587,8 @@ template <int D> void TSegEnv<D>::Process(long lStride, long lOffset, ICGen** pp
     for (long j = 0; j < steps.m_lCount; ++j) {
         const long lAt = lOffset + j * lStride;
         m_fCurveModValue = m_fCurveModDepth * m_pCurveMod[lAt];
-        if (m_lKind == kSustainHold || m_lKind == kPointHold) {
+        if (m_lKind >= kSustainHold) {
             HoldFor(steps.m_lCount - j, lAt, lStride);
-            return;
-        }
-        if (m_lKind == kSilent) {
-            for (long d = m_lFirstDim; d < m_lEndDim; ++d)
-                for (long i = j; i < steps.m_lCount; ++i)
-                    m_apOutputs[size_t(d)][lOffset + i * lStride] = 0.0f;
             return;
         }
         if (m_lKind == kCurvedMap || m_lKind == kArchedMap) {
@@ -743,9 +737,10 @@ template <int D> float* TSegEnv<D>::DoSetSoloPoint(long p)
         m_lSolo = p;
         if (m_bGate) {
             if (p > m_lEnd) {
+                m_aValue = Output();
+                m_aOffset = {};
                 m_lPoint = -1;
                 m_lKind = kSilent;
-                m_aValue = m_aOffset = {};
             } else if (p < 0) {
                 DoNextSeg(m_aValue, lOld >= 1 && lOld < m_lEnd ? lOld : 1, kFromTarget);
             } else {

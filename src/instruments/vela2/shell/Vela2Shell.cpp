@@ -169,12 +169,12 @@ void CVela2Shell::ControlChange(long lIndex)
         return;
     case kSelectPoint: EnableEntry(kVectorMenu, 1.0f, long(f) != 0); break;
     case kEndSeg: EnableEntry(kVectorMenu, 2.0f, long(f) < CVela2Controls::kPoints - 1); break;
-    case kRelease + kPerEnv: { // to -80 dB
-        constexpr float kToSilence = 0.004f;
-        SetRegionGate(long(kToSilence * f * GetSampleRate()) + m_pSynth->GetFXTail());
+    case kRelease + kPerEnv: TellTail(); break;
+    default:
+        if ((lIndex >= kTarget && lIndex < kTarget + kRoutes * kPerRoute) ||
+            (lIndex >= kRouteBypass && lIndex < kRouteBypass + 2 * kRoutes))
+            TellTail();
         break;
-    }
-    default: break;
     }
     m_pSynth->ControlChange(lIndex, f);
     ControllerChanged(); // with the points of the envelope, which no parameter tells
@@ -192,6 +192,23 @@ void CVela2Shell::ControlChange(long lIndex)
     default: return;
     }
     Tell(kPointTimes);
+}
+
+// The longest release, with routes that make it longer, and the effects behind it
+void CVela2Shell::TellTail()
+{
+    constexpr float kToSilence = 0.0031f; // seconds: it falls by 60 dB in three times its milliseconds, and ends there
+    float fSeconds = kToSilence * CtrlValue(kRelease + kPerEnv);
+    for (CVela2Router::ENoteValue e : { CVela2Router::kEnv3Release, CVela2Router::kEnv3Time }) {
+        float fMod = 0.0f;
+        for (long r = 0; r < kRoutes; ++r)
+            if (const long l = r * kPerRoute;
+                CtrlValue(kRouteBypass + 2 * r) == 0.0f && CVela2Router::IsNoteValue(int(CtrlValue(kTarget + l)), e))
+                fMod += std::max(
+                    { CtrlValue(kAmount + l), CtrlValue(kVia + l) != 0.0f ? CtrlValue(kAmountVia + l) : 0.0f, 0.0f });
+        fSeconds *= std::pow((fMod + 3.0f) / 3.0f, 8.0f);
+    }
+    SetRegionGate(long(fSeconds * GetSampleRate()) + m_pSynth->GetFXTail());
 }
 
 void CVela2Shell::SetValueForKey(void const* pKey, void const* pValue)

@@ -76,6 +76,7 @@ private:
     void ResetAllVela2ControllersToDefaultValue();
     static bool GetEasyControlActive(long lSubID, long lIndex);
 
+    void TellTail();
     void Set(long lIndex, float fValue, long lMode = CCTRLController::kModeHost);
     void ResetToDefault(long lIndex, long lMode);
     void EnableEntry(long lMenu, float fValue, bool bEnable);
