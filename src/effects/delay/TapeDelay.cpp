@@ -5,7 +5,7 @@
 #include "platform/VectorDSP.h"
 #include <cmath>
 
-static constexpr float kLongest = 5.0f, kGlideMs = 50.0f;
+static constexpr float kLongest = 5.0f, kGlideMs = 50.0f, kJumpMs = 20.0f;
 static constexpr long kBandStep = 8; // frames between designs of a moving filter
 static constexpr double kDiffuserLate = 1105.0 / 44100.0, kDiffuserRings = 0.3; // seconds
 
@@ -18,6 +18,7 @@ CTapeDelay::CTapeDelay(float fFs, long lChannels, long lMaxFrames, EFeedbackLaw 
         p->SetLength(CGlide::Frames(kGlideMs, fFs));
     for (TChannel& channel : m_vChannels)
         channel.m_Allpass.SetLength(CGlide::Frames(kGlideMs, fFs));
+    m_Jump = CGlide(CGlide::Frames(kJumpMs, fFs), 1.0f);
     m_Diffuser.SetDualMono(true);
     m_Diffuser.Coefficients(CVovorVerb::kPreDelay, 0.0f);
     m_Diffuser.Coefficients(CVovorVerb::kRoomSize, 10.0f);
@@ -59,11 +60,7 @@ long CTapeDelay::Set(const TSettings& settings)
     return clamp.Status();
 }
 
-void CTapeDelay::EraseTape()
-{
-    for (TChannel& channel : m_vChannels)
-        channel.m_Line.Clear();
-}
+void CTapeDelay::EraseTape() { m_lErased = m_lWrite; }
 
 void CTapeDelay::Reset()
 {
@@ -113,16 +110,32 @@ bool CTapeDelay::Flutter(float* pShifts, long lFrames)
     return true;
 }
 
-void CTapeDelay::MoveHead(float* pWay, long lFrames)
+void CTapeDelay::MoveHead(float* pWay, float* pOldWay, long lFrames)
 {
+    constexpr float kNearMs = 0.3f; // so far a glide changes the pitch a little, further it chirps
     const double dTime = 0.001 * double(m_Settings.m_fTime) / double(m_Settings.m_bSynced ? m_fBPM : 1.0f);
-    const double dTarget = std::round((dTime - (m_Settings.m_bDiffuse ? kDiffuserLate : 0.0)) * double(m_fFs));
-    if (m_bFresh)
+    const double dLongest = std::floor(double(kLongest * m_fFs));
+    double dTarget = std::round((dTime - (m_Settings.m_bDiffuse ? kDiffuserLate : 0.0)) * double(m_fFs));
+    if (m_bFresh) {
         m_Head.JumpTo(dTarget);
+        m_Jump.JumpTo(1.0f);
+    } else if (m_Settings.m_bJumps && std::abs(dTarget - m_Head.Delay()) > double(0.001f * kNearMs * m_fFs)) {
+        if (m_Jump.Value() < 1.0f) { // one at a time
+            dTarget = m_Head.Delay();
+        } else {
+            m_OldHead = m_Head;
+            m_Head.JumpTo(dTarget);
+            m_Jump.JumpTo(0.0f);
+        }
+    }
     m_bFresh = false;
     m_Head.Move(dTarget, Flutter(pWay, lFrames) ? pWay : nullptr, pWay,
-                double(SmoothingWeight(m_Settings.m_fSmoothing, m_fFs)), double(m_Settings.m_fFastest),
-                std::floor(double(kLongest * m_fFs)), lFrames);
+                double(SmoothingWeight(m_Settings.m_fSmoothing, m_fFs)), double(m_Settings.m_fFastest), dLongest,
+                lFrames);
+    if (m_Jump.Value() < 1.0f) {
+        std::fill_n(pOldWay, lFrames, 0.0f); // it stays where it is, also between samples
+        m_OldHead.Move(m_OldHead.Delay(), pOldWay, pOldWay, 0.0, 0.0, dLongest, lFrames);
+    }
 }
 
 long CTapeDelay::OnProcess(TProcessInfo* pInfo)
@@ -137,16 +150,19 @@ long CTapeDelay::OnProcess(TProcessInfo* pInfo)
             channel.m_Allpass.Jump();
         DesignBand(0);
     }
-    alignas(64) float aWay[kPiece];
+    alignas(64) float aWay[kPiece], aOldWay[kPiece];
     for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
         n = std::min(pInfo->m_lFrames - lDone, kPiece);
         TPiece piece;
-        MoveHead(aWay, n);
+        MoveHead(aWay, aOldWay, n);
         for (long lFrom = 0, m; lFrom < n; lFrom += m) {
             m = m_Head.Ahead(lFrom, n - lFrom);
+            if (m_Jump.Value() < 1.0f)
+                m = m_OldHead.Ahead(lFrom, m);
             if (m_bBandMoves)
                 DesignBand(m = std::min(m, kBandStep));
             piece.m_lFrom = lFrom;
+            piece.m_Jump = m_Jump.To(1.0f, m);
             piece.m_Dry = m_Dry.Next(m);
             piece.m_Wet = m_Wet.Next(m);
             piece.m_Feedback = m_Feedback.Next(m);
@@ -171,7 +187,12 @@ long CTapeDelay::OnProcess(TProcessInfo* pInfo)
 void CTapeDelay::ReadTape(long lChannel, const TPiece& piece, long lFrames)
 {
     TChannel& channel = m_vChannels[size_t(lChannel)];
-    m_Head.Read(channel.m_Line, m_lWrite, piece.m_lFrom, channel.m_aTape, lFrames);
+    m_Head.ReadSince(m_lErased, channel.m_Line, m_lWrite, piece.m_lFrom, channel.m_aTape, lFrames);
+    if (!piece.m_Jump.Is(1.0f)) {
+        alignas(64) float aOld[kPiece];
+        m_OldHead.ReadSince(m_lErased, channel.m_Line, m_lWrite, piece.m_lFrom, aOld, lFrames);
+        piece.m_Jump.Mix(aOld, channel.m_aTape, channel.m_aTape, lFrames);
+    }
     for (long i = 0; i < lFrames; ++i) {
         const float fClip = piece.m_Clip.At(i), f = std::clamp(channel.m_aTape[i] / fClip, -1.0f, 1.0f);
         channel.m_aEcho[i] = fClip * f * (1.5f - 0.5f * f * f);

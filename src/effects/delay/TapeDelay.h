@@ -31,6 +31,7 @@ public:
         float m_fSpread = 0.0f;                               // -100 to 100 %: turns the phases of left and right apart
         bool m_bStraightFlutter = false;                      // else it eases into each turn
         float m_fFastest = std::numeric_limits<float>::max(); // samples that the head may move in one sample
+        bool m_bJumps = false;                                // far away the head jumps, with a cross-fade
     };
 
     CTapeDelay(float fFs, long lChannels, long lMaxFrames, EFeedbackLaw eLaw);
@@ -61,11 +62,11 @@ private:
     struct TPiece
     {
         long m_lFrom; // frames behind the start of the head's way
-        TRamp m_Dry, m_Wet, m_Feedback, m_Freeze, m_Spread, m_Diffuse, m_Clip;
+        TRamp m_Jump, m_Dry, m_Wet, m_Feedback, m_Freeze, m_Spread, m_Diffuse, m_Clip;
     };
 
     bool Flutter(float* pShifts, long lFrames);
-    void MoveHead(float* pWay, long lFrames);
+    void MoveHead(float* pWay, float* pOldWay, long lFrames);
     void ReadTape(long lChannel, const TPiece& piece, long lFrames);
     void RunBandPass(long lFrames);
     void WriteTape(TChannel& channel, const TPiece& piece, const float* pIn, float* pOut, long lFrames);
@@ -77,13 +78,14 @@ private:
     float m_fBPM = 120.0f;
     std::vector<TChannel> m_vChannels;
     CVovorVerb m_Diffuser;
-    long m_lDiffuses = 0; // frames until it has rung out
-    long m_lWrite = 0;
-    bool m_bFresh = true; // nothing was played since the reset
+    long m_lDiffuses = 0;             // frames until it has rung out
+    long m_lWrite = 0, m_lErased = 0; // what was written before the latter is gone
+    bool m_bFresh = true;             // nothing was played since the reset
 
     // The head
     float m_fDepthFactor;
-    CDelayHead m_Head;
+    CDelayHead m_Head, m_OldHead; // the latter from where it jumped
+    CGlide m_Jump;
     uint32_t m_uSeed = 0;
     long m_lFlutterCount = 0;
     float m_fFlutterTarget = 0.0f, m_fFlutter = 0.0f, m_fFlutterStep = 0.0f, m_fLfoPhase = 0.0f;

@@ -3,11 +3,14 @@
 static constexpr float kGlideMs = 50.0f, kAnalogLowGain = 1.5848932f; // +4 dB
 
 CLiveRemixerFX_Filter::CLiveRemixerFX_Filter(TRemixStage& stage)
-    : CLiveRemixerFX(stage, false), m_Sweep(stage.m_ProcData),
+    : CLiveRemixerFX(stage, false), m_Sweep(stage.m_ProcData), m_Drive(stage.m_ProcData, 0),
+      m_vDrive(size_t(stage.m_ProcData.m_lNumControlBlocks)),
       m_LowPasses(stage.m_ProcData, stage.m_lChannels, CStateVarTV::kLowPass, 1),
       m_HighPasses(stage.m_ProcData, stage.m_lChannels, CStateVarTV::kHighPass, 1), m_vFiltered(stage.m_vOut),
       m_Dry(CGlide::Frames(kGlideMs, stage.m_fFs), 1.0f)
 {
+    m_Drive.SetOutput(0, m_vDrive.data());
+    m_Drive.SetTime(kGlideMs);
     for (CGlide& level : m_aLevels)
         level.SetLength(CGlide::Frames(kGlideMs, stage.m_fFs));
     for (auto& buffer : m_vFiltered)
@@ -22,6 +25,7 @@ CLiveRemixerFX_Filter::CLiveRemixerFX_Filter(TRemixStage& stage)
             pFilter->SetOutput(0, m_vpFiltered[size_t(c)]);
             pFilter->SetModulation(0, i == 0 ? m_Sweep.Low() : m_Sweep.High());
             pFilter->SetModulation(1, m_Sweep.Resonance());
+            pFilter->SetModulation(2, m_vDrive.data());
         }
 }
 
@@ -35,13 +39,6 @@ void CLiveRemixerFX_Filter::SetMode(bool bAnalog)
     m_bAnalog = bAnalog;
     Choose();
 }
-void CLiveRemixerFX_Filter::SetDrive(float f)
-{
-    for (auto& vFilters : m_avAnalog)
-        for (auto& pFilter : vFilters)
-            pFilter->SetDrive(f);
-}
-
 void CLiveRemixerFX_Filter::Choose()
 {
     const bool bLow = m_fCutoff < 0.0f;
@@ -57,6 +54,7 @@ void CLiveRemixerFX_Filter::Choose()
 void CLiveRemixerFX_Filter::FXStart()
 {
     m_Sweep.Reset();
+    m_Drive.Reset();
     m_Dry.Jump();
     for (int iSort = 0; iSort < kNumSorts; ++iSort) {
         m_aLevels[iSort].Jump();
@@ -88,6 +86,7 @@ void CLiveRemixerFX_Filter::FXProcess()
 {
     const long lFrames = m_Stage.Frames();
     m_Sweep.Process();
+    m_Drive.Process();
     const TRamp dry = m_Dry.Next(lFrames);
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
         dry.Scale(m_Stage.In(c), m_Stage.Out(c), lFrames);

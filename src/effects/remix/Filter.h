@@ -14,7 +14,7 @@ public:
     void SetCutoff(float f); // below 0 low-pass, above high-pass
     void SetResonance(float f) { m_Sweep.SetResonance(f); }
     void SetMode(bool bAnalog);
-    void SetDrive(float f); // of the analog ones
+    void SetDrive(float f) { m_Drive.SetValue(f, false); } // of the analog ones
 
 private:
     enum ESort { kLow, kHigh, kAnalogLow, kAnalogHigh, kNumSorts };
@@ -28,6 +28,8 @@ private:
     float m_fCutoff = 0.0f;
     bool m_bAnalog = false;
     CBipolarCutoff m_Sweep;
+    CSource m_Drive;
+    CAlignedBuffer<float> m_vDrive;
     CSweptFilters m_LowPasses, m_HighPasses;
     std::vector<std::unique_ptr<CMMFilterType>> m_avAnalog[2]; // low-passes, high-passes
     std::vector<CAlignedBuffer<float>> m_vFiltered;

@@ -2,9 +2,10 @@
 #include "framework/Interpolator.h"
 
 static constexpr float kIdleTime = 2.0f; // seconds of reverberation before it is held
+static constexpr float kInputOpensMs = 20.0f,
+                       kInputClosesMs = 200.0f; // a sound that begins at once goes round as a click
 
-CLiveRemixerFX_FreezeReverb::CLiveRemixerFX_FreezeReverb(TRemixStage& stage)
-    : CLiveRemixerFX(stage, true, 10.0f, 50.0f), m_Input(CGlide::Frames(200.0f, stage.m_fFs), 1.0f)
+CLiveRemixerFX_FreezeReverb::CLiveRemixerFX_FreezeReverb(TRemixStage& stage) : CLiveRemixerFX(stage, true, 10.0f, 50.0f)
 {
     BuildRooms();
     Apply(false);
@@ -107,29 +108,34 @@ void CLiveRemixerFX_FreezeReverb::RunRooms(long lFrames)
     }
 }
 
-// Hears the last second many times as fast as it came
+// Hears the last half second, behind which little is left of a sound, many times as fast as it came: in equal parts
+// until the start
 long CLiveRemixerFX_FreezeReverb::FXWaits(long lFrames)
 {
-    constexpr long kFaster = 32;
-    constexpr float kHeardSeconds = 1.0f, kReadySeconds = 0.04f;
+    constexpr float kHeardSeconds = 0.5f, kReadySeconds = 0.04f;
     const long lNow = m_Stage.Now(),
                lFirst = std::max(lNow - long(kHeardSeconds * m_Stage.m_fFs), m_Stage.m_pHeard->KnowsFrom());
     if (m_lHeard < lFirst) {
         Apply(false);
         for (TRoom& room : m_vRooms)
             room.m_pReverb->Reset();
+        m_Input.SetLength(CGlide::Frames(kInputOpensMs, m_Stage.m_fFs));
+        m_Input.JumpTo(0.0f);
         m_lHeard = lFirst;
         m_lReady = lFirst < lNow ? lNow + long(kReadySeconds * m_Stage.m_fFs) : lNow;
     }
     CLiveRemixerLFObank const& song = m_Stage.m_Song;
     const CLiveRemixerLFObank::TPass sixteenth = song.PassAt(song.TicksOf(CLiveRemixerLFObank::k16th), m_lReady);
-    const long lStart = std::max(m_lReady, (sixteenth.m_lFrom + sixteenth.m_lTo) / 2);
+    const long lStart = std::max({ m_lReady, (sixteenth.m_lFrom + sixteenth.m_lTo) / 2, lNow });
 
-    for (long lLeft = lStart > lNow ? kFaster * lFrames : lNow - m_lHeard, n; lLeft > 0 && m_lHeard < lNow;
-         lLeft -= n) {
+    const long lBlocks = (lStart - lNow) / lFrames + 1;
+    for (long lLeft = (lStart - m_lHeard) / lBlocks + 1, n; lLeft > 0 && m_lHeard < lNow; lLeft -= n) {
         n = std::min({ lLeft, lNow - m_lHeard, TRemixStage::kMaxFrames });
-        for (long c = 0; c < m_Stage.m_lChannels; ++c)
+        const TRamp input = m_Input.Next(n);
+        for (long c = 0; c < m_Stage.m_lChannels; ++c) {
             m_Stage.m_pHeard->Read(c, m_lHeard, n, m_Stage.In(c));
+            input.Scale(m_Stage.In(c), m_Stage.In(c), n);
+        }
         RunRooms(n);
         m_lHeard += n;
     }
@@ -139,6 +145,7 @@ long CLiveRemixerFX_FreezeReverb::FXWaits(long lFrames)
 void CLiveRemixerFX_FreezeReverb::FXStart()
 {
     Apply(true);
+    m_Input.SetLength(CGlide::Frames(kInputClosesMs, m_Stage.m_fFs));
     m_Input.JumpTo(1.0f);
     m_lUntilHold = long(0.2f * m_Stage.m_fFs);
     m_lHeard = -1; // for the next time

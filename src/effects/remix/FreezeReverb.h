@@ -2,8 +2,8 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/reverb/classic/JuniperVerb.h"
 
-// Holds the reverberation of what was just heard. The room is filled when it is wanted, with the last second of sound,
-// and comes in in the second half of a sixteenth.
+// Holds the reverberation of what was just heard. The room is filled when it is wanted, with the last half second, and
+// comes in in the second half of a sixteenth.
 class CLiveRemixerFX_FreezeReverb final : public CLiveRemixerFX
 {
 public:

@@ -49,6 +49,7 @@ void CLiveRemixerFX_TapeDelay::FXProcess()
         m_Settings.m_bFreeze = bFreeze;
         m_Settings.m_fSmoothing = bFreeze ? 2000.0f : 10.0f;
         m_Settings.m_fFastest = bFreeze ? 0.1f : CTapeDelay::TSettings().m_fFastest;
+        m_Settings.m_bJumps = !bFreeze;
         m_Tape.Set(m_Settings);
     }
     TProcessInfo info(m_Stage.Now(), m_Stage.Frames(), m_Stage.m_vpIn.data(), m_Stage.m_vpOut.data());

@@ -201,10 +201,10 @@ TEST_CASE("Tumble FX: nothing clicks, whatever is switched while the song cycles
                 plugIn.Set(i, 1.0f - plugIn->CtrlValue(i));
             }
             if (chance(100)) // notes and rates
-                plugIn->SetParameterPositionValue(std::vector{ 5, 13, 17, 30, 39, 43, 49 }[random() % 7],
+                plugIn->SetParameterPositionValue(std::vector{ 5, 13, 17, 27, 30, 39, 43, 49 }[random() % 8],
                                                   long(random() % 10));
-            dTempo *= 0.9999;                // it gets slower all the time
-            if (chance(300) && vOf[0] != 24) // a tape gets to its new speed at once
+            dTempo *= 0.9999; // it gets slower all the time
+            if (chance(300))
                 dTempo = 80.0 + double(random() % 80);
             plugIn.m_Transport.SetTempo(dTempo);
             for (auto& c : plugIn.m_vIn)

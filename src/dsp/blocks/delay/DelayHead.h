@@ -12,6 +12,7 @@ public:
     static constexpr double kShortest = 4.0; // it reads between its neighbours
 
     void JumpTo(double dDelay) { m_dDelay = dDelay; }
+    double Delay() const { return m_dDelay; } // at the end of the last block
 
     // pShifts: what is added to the target, frame by frame, or null. It takes the way if there is one: until the next
     // call it has to stay. dWeight: of one step towards the target; dFastest: the most of one step.
@@ -48,6 +49,18 @@ public:
             line.ReadDelayed(lWrite - m_lDelay, m_lDelay - 1, m_pWay + lFrom, pOut, lFrames);
         else
             line.ReadAtPosition(lWrite - m_lDelay, pOut, lFrames);
+    }
+    // As if nothing had been written before lSince: that costs less than to clear a long line
+    void ReadSince(long lSince, CInterpolatedDelayLine& line, long lWrite, long lFrom, float* pOut, long lFrames) const
+    {
+        Read(line, lWrite, lFrom, pOut, lFrames);
+        const long lOld = lSince - (lWrite - m_lDelay); // frames, if the head stands still
+        if (!m_pWay)
+            std::fill_n(pOut, std::clamp(lOld, 0L, lFrames), 0.0f);
+        else if (lOld + long(Vec::MaxValue(m_pWay + lFrom, Vec::TLen(lFrames))) + 4 > 0)
+            for (long i = 0; i < lFrames; ++i)
+                if (float(i - lOld - 3) < m_pWay[lFrom + i])
+                    pOut[i] = 0.0f;
     }
 
 private:
