@@ -2,10 +2,17 @@
 #include "params/CTRLMenu.h"
 #include "platform/MainLoop.h"
 #include "platform/SystemServices.h"
+#include <algorithm>
+#include <bit>
 #include <cmath>
 #include <string>
 
 static constexpr int kUnseen = 0x120;
+
+// What chooses between mappings, and moves their ends
+static constexpr long kChoices[] = { kOrbitMode,  kEffectL,   kEffectR,   kReverseL,  kReverseR,
+                                     kScratchL,   kScratchR,  kTapeStopL, kTapeStopR, kRepeaterGrid,
+                                     kWobbleGrid, kDelayGrid, kGaterGrid };
 
 // The identifiers go up by 6 from format to format
 static constexpr auto kLayouts = [] {
@@ -116,8 +123,8 @@ void CLiveRemixerShell::HideParams()
 {
     const auto hide = [this](int iFrom, int iTo) {
         for (int i = iFrom; i <= iTo; ++i)
-            if (C* const p = GetController(i))
-                p->SetFlag(kUnseen);
+            if (C* const p = GetController(i); p && i != kOrbitMode && (i < kReverseL || i > kGaterGrid))
+                p->SetFlag(kUnseen); // what chooses between mappings is always offered
     };
     if (m_bSimplifyPlugInsForSXdeskoOS)
         return hide(1, kTransport);
@@ -138,12 +145,9 @@ void CLiveRemixerShell::Idle()
     if (const CLiveRemixer::ETransportNews eNews = m_pRemixer->TakeTransportNews(); eNews != CLiveRemixer::kNoNews)
         GetController(kTransport)
             ->SetValue(eNews == CLiveRemixer::kStarted ? 1.0f : 0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
-    if (m_bChosen.Take()) {
-        for (int i : { int(kOrbitMode), int(kEffectL), int(kEffectR) })
-            Choose(i);
-        for (int i = kReverseL; i <= kGaterGrid; ++i)
-            Choose(i);
-    }
+    // Only what was turned: the ends take the rates along
+    for (unsigned u = m_uChosen.Exchange(0); u; u &= u - 1)
+        Choose(kChoices[std::countr_zero(u)]);
 }
 
 void CLiveRemixerShell::EngineChange(long lIndex, float fValue)
@@ -156,12 +160,13 @@ void CLiveRemixerShell::EngineChange(long lIndex, float fValue)
 
 void CLiveRemixerShell::ControlChange(long lIndex)
 {
-    if (lIndex != kOrbitMode && lIndex != kEffectL && lIndex != kEffectR && (lIndex < kReverseL || lIndex > kGaterGrid))
+    const long lChoice = std::find(std::begin(kChoices), std::end(kChoices), lIndex) - kChoices;
+    if (lChoice == std::ssize(kChoices))
         return;
     if (IsMainThread())
         Choose(lIndex);
     else
-        m_bChosen = true;
+        m_uChosen |= 1u << lChoice;
 }
 
 CPlugInShell* NewInstanceCLiveRemixerShell() { return new CLiveRemixerShell; }

@@ -102,7 +102,7 @@ private:
     const KolxRef<__KolxString> m_apRateNames[3] = { KolxAdopt(KolxStringCreate("Reverse Rate")),
                                                      KolxAdopt(KolxStringCreate("Scratcher Rate")),
                                                      KolxAdopt(KolxStringCreate("TapeStop Rate")) };
-    TShared<bool> m_bChosen{ false }; // on another thread than the main one
+    TShared<unsigned> m_uChosen{ 0 }; // on another thread than the main one: bits, as kChoices has them
 
     TTouch m_aTouches[5] = {
         { kPropTouchL }, { kPropTouchR }, { kPropTouchVertical1 }, { kPropTouchVertical2 }, { kPropAnyMotion }

@@ -115,10 +115,11 @@ bool CLiveRemixerShell::OnSetSettings(void const* pBlob, long, long, __KolxDicti
                 ResetControllerToDefaultValue(i);
     }
     // First what chooses between the surface's mappings, then the surface, and at last the engine, which it moves.
-    // Touches are gone, and with them the effects that they held.
+    // Touches are gone, and with them the effects that they held. The oldest settings know no touches.
+    const bool bTouches = lCount > kPadEffects;
     const auto load = [&](long lFrom, long lTo) {
         for (long i = lFrom; i < std::min(lTo, lCount); ++i)
-            if (C* const p = GetController(int(i)); p && !IsPlayedSwitch(i))
+            if (C* const p = GetController(int(i)); p && !(bTouches && IsPlayedSwitch(i)))
                 p->SetValue(vValues[size_t(i)], C::kModeLoad, nullptr, -1, kSourceLibrary);
     };
     load(kOrbitMode, kOrbitMode + 1);

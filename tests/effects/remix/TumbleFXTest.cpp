@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <random>
+#include <thread>
 
 namespace {
 using TBlocks = std::vector<long>;
@@ -331,6 +332,11 @@ TEST_CASE("Tumble FX: pads and faders play the effects")
         move(kHorizontal1, f);
         CHECK(text(kReverseRate) == std::string(pNote));
     }
+    // It stays where it is when a song chooses effects on its own thread
+    move(kHorizontal1, 0.0f);
+    std::thread([&] { plugIn.Set(kEffectL, 1); }).join();
+    plugIn->Idle();
+    CHECK(text(kReverseRate) == "1/2");
 
     // What is held goes off with the song, and on again
     move(kVertical1Z, 1.0f);
@@ -367,11 +373,12 @@ TEST_CASE("Tumble FX: settings, old automation, and the state that cell grids sh
     header.version = 1;
     header.count = 3;
     header.size = sizeof header + 12;
-    const float aValues[] = { 0.0f, 0.0f, -0.5f };
+    const float aValues[] = { 0.0f, 1.0f, -0.5f };
     std::vector<char> vOld(header.size);
     std::memcpy(vOld.data(), &header, sizeof header);
     std::memcpy(vOld.data() + sizeof header, aValues, sizeof aValues);
     CHECK(loaded->SetSettings(vOld.data(), long(vOld.size()), 0, nullptr) == 0);
+    CHECK(loaded->CtrlValue(1) == 1.0f);
     CHECK(loaded->CtrlValue(2) == -0.5f);
     CHECK(loaded->CtrlValue(kEffectL) == 2.0f);
 

@@ -1,6 +1,7 @@
 #include "effects/remix/slicer/ChopshopFX.h"
 #include "dsp/FiniteSound.h"
 #include "effects/remix/slicer/SliceHandler.h"
+#include "framework/Smoothing.h"
 #include "platform/MusicalContext.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -9,7 +10,7 @@
 
 namespace Chopshop {
 
-static constexpr float kFadeMs = 10.0f, kJoinMs = 5.0f;
+static constexpr float kFadeMs = 10.0f, kJoinMs = 5.0f, kSplitMs = 150.0f; // the last one until a new frequency
 
 static std::vector<float*> Pointers(std::vector<CAlignedBuffer<float>>& vBuffers)
 {
@@ -103,6 +104,8 @@ void ChopshopFX::Record(TProcessInfo const* pInfo)
     if (m_bSplit) {
         for (long c = 0; c < m_lNumInputs; ++c)
             m_Crossover.SetInput(c, pInfo->m_ppInputs[c]);
+        if (m_SplitFrequency.Step(SmoothingWeight(kSplitMs, m_fFs / float(lFrames))))
+            m_Crossover.SetFrequencyForIdx(0, m_SplitFrequency.Freq());
         m_ProcData.BeginBlock(lFrames);
         m_Crossover.Process();
     }
@@ -150,7 +153,7 @@ void ChopshopFX::TakeNews()
         return;
     m_vSlices = pattern.m_vSlices; // there is room for all
     m_fQuarterNotes = pattern.m_fLoopLength;
-    m_lSlice = -1;
+    m_bElsewhere = true;
 }
 
 long ChopshopFX::FramesToEnd() const
@@ -168,7 +171,8 @@ void ChopshopFX::StartSlice(long lFrame, bool bFollows)
                lStart = bFollows ? lNow : lNow - std::max(long(dPassed + LoopCalculator::kTolerance), 0L),
                lHistory = m_pRecording->Frames() - 2 * kMaxFrames;
     const CSliceReader before = m_Reader;
-    m_Reader.Start(slice, EndOf(m_vSlices, size_t(m_lSlice)) - slice.m_dOutputTime, dLoop, lStart, lNow, lHistory);
+    m_Reader.Start(slice, m_Declick, EndOf(m_vSlices, size_t(m_lSlice)) - slice.m_dOutputTime, dLoop, lStart, lNow,
+                   lHistory);
     if (!m_bPlays)
         return;
     if (bFollows)
@@ -176,8 +180,33 @@ void ChopshopFX::StartSlice(long lFrame, bool bFollows)
     if (!bFollows || (!before.FadesOut() && std::abs(before.Position(lNow) - m_Reader.Position(lNow)) > 1e-3)) {
         m_Leaving = before;
         m_lLeavingEnd = m_lReaderEnd;
-        m_lJoin = m_lJoinLeft = std::clamp(FramesToEnd(), 1L, CGlide::Frames(kJoinMs, m_fFs));
+        m_lJoin = m_lJoinLeft = CGlide::Frames(kJoinMs, m_fFs);
     }
+}
+
+void ChopshopFX::FindSlice(double dPhase)
+{
+    m_dPhase = dPhase - std::floor(dPhase);
+    m_lSlice = long(m_vSlices.size()) - 1;
+    while (m_lSlice > 0 &&
+           m_dPhase < m_vSlices[size_t(m_lSlice)].m_dOutputTime - LoopCalculator::kTolerance / m_Clock.Frames())
+        --m_lSlice;
+}
+
+void ChopshopFX::NextSlice(long lFrame)
+{
+    if (m_lJoinLeft > 0 && !m_Reader.FadesOut()) { // the next one may have to be joined too
+        m_bElsewhere = true;
+        m_lReaderEnd = m_lNow + lFrame + m_lJoinLeft;
+        return;
+    }
+    m_lSlice = (m_lSlice + 1) % long(m_vSlices.size());
+    if (m_bElsewhere)
+        m_dPhase = m_vSlices[size_t(m_lSlice)].m_dOutputTime;
+    else if (m_lSlice == 0)
+        m_dPhase -= 1.0;
+    StartSlice(lFrame, true);
+    m_lReaderEnd = m_lNow + lFrame + std::max(FramesToEnd(), 1L);
 }
 
 // Plays a part of the block, at whose first frame the song has this phase
@@ -187,29 +216,25 @@ void ChopshopFX::Play(long lFrom, long lTo, double dPhase)
     constexpr double kStillTheSame = 0.003; // seconds
     const double dStep = dPhase - m_dPhase, dDrift = dStep - std::round(dStep);
     if (std::abs(dDrift) * m_Clock.Frames() > kStillTheSame * double(m_fFs))
-        m_lSlice = -1;
-    m_dPhase = m_lSlice < 0 ? dPhase : m_dPhase + dDrift;
-    if (m_lSlice < 0) {
-        m_lSlice = long(m_vSlices.size()) - 1;
-        while (m_lSlice > 0 &&
-               m_dPhase < m_vSlices[size_t(m_lSlice)].m_dOutputTime - LoopCalculator::kTolerance / m_Clock.Frames())
-            --m_lSlice;
-        StartSlice(lFrom, false);
-        m_bPlays = true;
-    }
+        m_bElsewhere = true;
+    else if (!m_bElsewhere)
+        m_dPhase += dDrift;
 
     for (long i = lFrom; i < lTo;) {
-        const long lLeft = FramesToEnd();
+        if (m_bElsewhere && m_lJoinLeft == 0) { // one change at a time; until then the slice goes on as it was
+            FindSlice(dPhase + double(i - lFrom) / m_Clock.Frames());
+            StartSlice(i, false);
+            m_bPlays = true;
+            m_bElsewhere = false;
+        }
+        if (!m_bElsewhere)
+            m_lReaderEnd = m_lNow + i + FramesToEnd();
+        const long lLeft = m_lReaderEnd - (m_lNow + i);
         if (lLeft <= 0) {
-            if (++m_lSlice == long(m_vSlices.size())) {
-                m_lSlice = 0;
-                m_dPhase -= 1.0;
-            }
-            StartSlice(i, true);
+            NextSlice(i);
             continue;
         }
         const long n = std::min({ lTo - i, lLeft, m_lJoinLeft > 0 ? m_lJoinLeft : lTo - i });
-        m_lReaderEnd = m_lNow + i + lLeft;
         Render(i, n);
         m_dPhase += double(n) / m_Clock.Frames();
         i += n;
@@ -233,10 +258,10 @@ void ChopshopFX::Render(long lFrom, long lFrames)
         m_vpWet[c] = m_vWet[c].data() + lFrom;
         m_vpLeaving[c] = m_vLeavingWet[c].data();
     }
-    m_Reader.Read(m_pRecording->m_vLines, m_Declick, lNow, m_lReaderEnd, lFrames, m_vpWet.data());
+    m_Reader.Read(m_pRecording->m_vLines, lNow, m_lReaderEnd, lFrames, m_vpWet.data());
     if (m_lJoinLeft == 0)
         return;
-    m_Leaving.Read(m_pRecording->m_vLines, m_Declick, lNow, m_lLeavingEnd, lFrames, m_vpLeaving.data());
+    m_Leaving.Read(m_pRecording->m_vLines, lNow, m_lLeavingEnd, lFrames, m_vpLeaving.data());
     const float fStep = 1.0f / float(m_lJoin), fShare = 1.0f - fStep * float(m_lJoinLeft);
     for (size_t c = 0; c < m_vWet.size(); ++c)
         for (long i = 0; i < lFrames; ++i)
@@ -266,17 +291,24 @@ long ChopshopFX::OnProcess(TProcessInfo* pInfo)
     const long lFrames = pInfo->m_lFrames;
     if (lFrames < 1)
         return lFrames;
+    if (lFrames > CFilterGlide::kMaxFrames && m_bSplit && m_SplitFrequency.Moves()) {
+        ProcessPieces(pInfo, CFilterGlide::kMaxFrames);
+        return lFrames;
+    }
     TakeRecording();
     TakeNews();
     Record(pInfo);
+    const double dLoop = m_Clock.Frames();
     m_Clock.Begin(pInfo->m_lPosition, lFrames, m_fQuarterNotes);
+    if (constexpr double kSameTempo = 0.002; std::abs(m_Clock.Frames() - dLoop) > kSameTempo * dLoop)
+        m_bElsewhere = true; // the slice ends at another time
     m_dFramesPerQuarter = m_Clock.Frames() / double(m_fQuarterNotes);
     m_Pictures.Begin(std::lround(m_Clock.Frames()));
     if (m_bBypassed && m_Bypass.Value() == 1.0f) { // it starts again where the song is then
         for (long c = 0; c < m_lNumOutputs; ++c)
             Vec::Copy(pInfo->m_ppInputs[c], pInfo->m_ppOutputs[c], Vec::TLen(lFrames));
         m_lNow += lFrames;
-        m_lSlice = -1;
+        m_bElsewhere = true;
         m_lJoinLeft = 0;
         m_bPlays = false;
         return lFrames;
@@ -311,9 +343,11 @@ void ChopshopFX::SetXOverFrequency(float fHz)
 {
     const bool bOn = fHz >= 20.0f && fHz <= 10000.0f;
     if (bOn) {
-        if (m_Split.Value() == 0.0f && !m_Split.Moves())
+        if (m_Split.Value() == 0.0f && !m_Split.Moves()) {
             m_Crossover.Reset();
-        m_Crossover.SetFrequencyForIdx(0, fHz);
+            m_SplitFrequency.Reset();
+        }
+        m_SplitFrequency.SetFreq(fHz);
     }
     m_Split.Set(bOn ? 1.0f : 0.0f);
 }
@@ -329,11 +363,12 @@ void ChopshopFX::Reset()
             }
     m_lNow = 0;
     m_Clock = CLoopClock(m_fFs);
-    m_lSlice = -1;
+    m_bElsewhere = true;
     m_lJoinLeft = 0;
     m_bPlays = false;
     m_bNews = true;
     m_Crossover.Reset();
+    m_SplitFrequency.Reset();
     m_Mix.Jump();
     m_Split.Jump();
     m_Bypass.JumpTo(m_bBypassed ? 1.0f : 0.0f);

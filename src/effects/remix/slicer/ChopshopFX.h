@@ -1,5 +1,6 @@
 #pragma once
 #include "dsp/filters/MinimalPhaseCrossover.h"
+#include "dsp/glide/FilterGlide.h"
 #include "dsp/glide/Glide.h"
 #include "effects/remix/slicer/LoopClock.h"
 #include "effects/remix/slicer/LoopPictures.h"
@@ -55,6 +56,8 @@ private:
     void TakeNews();
     void Record(TProcessInfo const* pInfo);
     void Play(long lFrom, long lTo, double dPhase);
+    void FindSlice(double dPhase);
+    void NextSlice(long lFrame);
     void StartSlice(long lFrame, bool bFollows);
     void Render(long lFrom, long lFrames);
     void Mix(TProcessInfo* pInfo);
@@ -81,7 +84,8 @@ private:
 
     CLoopClock m_Clock;
     double m_dPhase = 0.0, m_dReadPhase = 0.0;
-    long m_lSlice = -1; // -1: has to look where it is
+    long m_lSlice = 0;
+    bool m_bElsewhere = true; // the song or the pattern: has to look which slice it is
     bool m_bPlays = false;
     CSliceReader m_Reader, m_Leaving;
     long m_lReaderEnd = 0, m_lLeavingEnd = 0; // the frames at which they end
@@ -89,6 +93,7 @@ private:
 
     CProcData m_ProcData;
     CMinimalPhaseCrossoverFilter m_Crossover;
+    CFilterGlide m_SplitFrequency;
     CGlide m_Mix, m_Split, m_Bypass;
     // Of the block at hand: only its upper band is sliced; nothing in it differs from the input
     bool m_bSplit = false, m_bInputOnly = false;

@@ -18,9 +18,11 @@ TDeclick::TDeclick(float fAmount, float fFs)
     m_fWeight = SmoothingWeight(0.592f * fOut, fFs); // twice: 90 % of a step within the fade
 }
 
-void CSliceReader::Start(Slice const& slice, double dLength, double dLoop, long lStart, long lFrame, long lHistory)
+void CSliceReader::Start(Slice const& slice, TDeclick const& declick, double dLength, double dLoop, long lStart,
+                         long lFrame, long lHistory)
 {
     m_Slice = slice;
+    m_Declick = declick;
     m_dFrames = dLength * dLoop;
     m_Volume = CVolumeEnvelope(slice, dLength);
     m_Loop = LoopCalculator(slice, m_dFrames, dLoop, lHistory);
@@ -36,9 +38,9 @@ bool CSliceReader::IsInput(long lFrame, long lEnd, long lFrames) const
            m_Level == TLevel{ 1.0f, 1.0f } && m_Volume.Gain(0.0) == 1.0f;
 }
 
-bool CSliceReader::WriteGains(float* p, TDeclick const& declick, long x, long lEnd, long lFrames)
+bool CSliceReader::WriteGains(float* p, long x, long lEnd, long lFrames)
 {
-    const float fWeight = declick.m_fWeight, fGain = m_Volume.Gain(0.0);
+    const float fWeight = m_Declick.m_fWeight, fGain = m_Volume.Gain(0.0);
     const bool bRests = !m_Volume.Moves() && m_Level == TLevel{ fGain, fGain };
     if (bRests) {
         std::fill_n(p, lFrames, fGain);
@@ -59,23 +61,25 @@ bool CSliceReader::WriteGains(float* p, TDeclick const& declick, long x, long lE
     // Where the way begins or ends, unless the neighbours lead into it
     const auto fade = [](float f) { return f * f * (3.0f - 2.0f * f); }; // without corners
     const long lPassed = x - m_Loop.Start(), lLeft = std::min(m_Loop.End(), lEnd) - x;
-    if ((m_Slice.m_bFadeIn || m_Loop.Start() > 0) && lPassed < declick.m_lFadeIn) {
-        const float fStep = 1.0f / float(declick.m_lFadeIn);
-        for (long i = 0; i < std::min(lFrames, declick.m_lFadeIn - lPassed); ++i)
+    const bool bFadesIn = m_Slice.m_bFadeIn || m_Loop.Start() > 0;
+    // A short way that starts at its full level has no longer fade than itself
+    const long lFadeOut = bFadesIn ? m_Declick.m_lFadeOut : std::min(m_Declick.m_lFadeOut, lPassed + lLeft);
+    if (bFadesIn && lPassed < m_Declick.m_lFadeIn) {
+        const float fStep = 1.0f / float(m_Declick.m_lFadeIn);
+        for (long i = 0; i < std::min(lFrames, m_Declick.m_lFadeIn - lPassed); ++i)
             p[i] *= fade(fStep * float(lPassed + i));
         bOnes = false;
     }
-    if ((m_Slice.m_bFadeOut || m_Loop.End() < lEnd) && lLeft - lFrames < declick.m_lFadeOut) {
-        const float fStep = 1.0f / float(declick.m_lFadeOut);
-        for (long i = std::max(lLeft - declick.m_lFadeOut, 0L); i < lFrames; ++i)
+    if ((m_Slice.m_bFadeOut || m_Loop.End() < lEnd) && lLeft - lFrames < lFadeOut) {
+        const float fStep = 1.0f / float(lFadeOut);
+        for (long i = std::max(lLeft - lFadeOut, 0L); i < lFrames; ++i)
             p[i] *= fade(fStep * float(std::max(lLeft - i, 0L)));
         bOnes = false;
     }
     return !bOnes;
 }
 
-void CSliceReader::Read(TLines& lines, TDeclick const& declick, long lFrame, long lEnd, long lFrames,
-                        float* const* ppOut)
+void CSliceReader::Read(TLines& lines, long lFrame, long lEnd, long lFrames, float* const* ppOut)
 {
     float afGains[kMaxFrames], afDelays[kMaxFrames];
     for (long lDone = 0; lDone < lFrames;) {
@@ -83,7 +87,7 @@ void CSliceReader::Read(TLines& lines, TDeclick const& declick, long lFrame, lon
         if (x >= m_Loop.End())
             m_Loop.Plan(x);
         const long n = std::min(lFrames - lDone, m_Loop.End() - x);
-        const bool bGains = WriteGains(afGains, declick, x, lEnd - m_lStart, n), bStraight = m_Loop.IsStraight();
+        const bool bGains = WriteGains(afGains, x, lEnd - m_lStart, n), bStraight = m_Loop.IsStraight();
         // Whole positions apart, which keeps the fractions exact
         const long lWhole = long(std::floor(m_Loop.Position(x))), lAhead = x - lWhole;
         if (!bStraight)

@@ -17,20 +17,22 @@ public:
     static constexpr long kMaxFrames = 512;
     using TLines = std::vector<CInterpolatedDelayLine>;
 
-    // The slice begins at lStart, which may have been long before the first frame that is read
-    void Start(Chopshop::Slice const& slice, double dLength, double dLoop, long lStart, long lFrame, long lHistory);
+    // The slice begins at lStart, which may have been long before the first frame that is read. It keeps its fades.
+    void Start(Chopshop::Slice const& slice, TDeclick const& declick, double dLength, double dLoop, long lStart,
+               long lFrame, long lHistory);
     void KeepLevel(CSliceReader const& before) { m_Level = before.m_Level; } // and move from there to the own one
 
     // One block or less, which the recording holds already. lEnd: where the slice will end.
-    void Read(TLines& lines, TDeclick const& declick, long lFrame, long lEnd, long lFrames, float* const* ppOut);
+    void Read(TLines& lines, long lFrame, long lEnd, long lFrames, float* const* ppOut);
     bool IsInput(long lFrame, long lEnd, long lFrames) const; // it reads what comes in at that moment, as it is
     double Position(long lFrame) const { return double(m_lStart) + m_Loop.Position(lFrame - m_lStart); }
     bool FadesOut() const { return m_Slice.m_bFadeOut; }
 
 private:
-    bool WriteGains(float* pGains, TDeclick const& declick, long x, long lEnd, long lFrames); // false: all are 1
+    bool WriteGains(float* pGains, long x, long lEnd, long lFrames); // false: all are 1
 
     Chopshop::Slice m_Slice;
+    TDeclick m_Declick;
     Chopshop::CVolumeEnvelope m_Volume;
     LoopCalculator m_Loop;
     double m_dFrames = 1.0;

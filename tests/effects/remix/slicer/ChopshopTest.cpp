@@ -7,6 +7,7 @@
 #include <doctest/doctest.h>
 #include <cstring>
 #include <fstream>
+#include <random>
 
 using namespace Chopshop;
 using TBlocks = std::vector<long>;
@@ -169,6 +170,37 @@ TEST_CASE("Nothing clicks, neither between slices nor when something changes")
         vOut.insert(vOut.end(), v.begin(), v.end());
     }
     CHECK(LargestBend(vOut, 2) < kLimit);
+}
+
+TEST_CASE("Changes that follow each other closely don't click, and none is louder than the sound")
+{
+    const CTestHome home("Plug-In Settings");
+    const std::vector<float> vIn = Sine(960000, 110.0f, 0.5f);
+    TChopshop chop(118.0);
+    chop.m_Transport.SetCycle(1.0, 6.37);
+    for (const auto& [iSlot, pName] : { std::pair(1, "Swap 1 and 3"), { 2, "Gate 16ths" }, { 3, "Shuffle" } }) {
+        chop.Set(kSlot, float(iSlot));
+        REQUIRE(chop.Choose(pName));
+    }
+    std::mt19937 random{ 1 };
+    std::vector<float> vOut;
+    for (size_t i = 0; i < vIn.size(); i += 96) {
+        if (random() % 6 == 0) {
+            const unsigned u = random();
+            switch (random() % 6) {
+            case 0: chop.Set(kSlot, float(u % 4)); break;
+            case 1: chop.Set(kBypassBelow, u % 2 ? 20.5f : 500.0f); break;
+            case 2: chop.Set(kDeclick, 0.5f + 0.1f * float(u % 6)); break;
+            case 3: chop.m_Transport.SetTempo(80.0 + double(u % 80)); break;
+            case 4: chop.m_Transport.JumpTo(0.1 * double(u % 60)); break;
+            default: u % 2 ? chop->SetBypass() : chop->ClrBypass();
+            }
+        }
+        const std::vector<float> v = chop.Play({ vIn.begin() + long(i), vIn.begin() + long(i) + 96 });
+        vOut.insert(vOut.end(), v.begin(), v.end());
+    }
+    CHECK(LargestBend(vOut, 2) < 0.005f);
+    CHECK(Peak(vOut) < 1.1f); // the low band and a slice of the upper one
 }
 
 TEST_CASE("The pattern follows the song through its cycle")
