@@ -150,6 +150,11 @@ TEST_CASE("Scripts change what comes in")
           "10:91,1,1 10:91,2,2 ",
           "Exception calling HandleMIDI() function:\n[JS Exception] ReferenceError: Can't find variable: nothing "
           "line:4" },
+        { "what is promised comes at once",
+          "function HandleMIDI(e) { Promise.resolve(e).then(function(x) { x.pitch = 5; x.send(); }); e.send(); }",
+          { { 0x90, 60, 9 } },
+          "10:91,60,9 10:91,5,9 ",
+          "" },
         { "names of notes and controllers",
           "function HandleMIDI(e) { Trace(String(e)); }",
           { { 0xB0, 64, 127 } },
@@ -268,6 +273,14 @@ TEST_CASE("A script that takes too much is stopped; events pass, and what it pla
         { "var a = [1]; function ProcessMIDI() { while (a.push(a)) {} }", "it takes too", true },
         { "while (true) {}", "it takes too long", true },
         { "function Initialize() { while (true) {} }", "it takes too long", true },
+        { "function next() { Promise.resolve().then(next); } next();", "it takes too long", true },
+        { "(async function() { while (true) await 0; })(); throw 1;", "it takes too long", true },
+        { "function HandleMIDI(e) { e.pitch += 12; e.send(); if (e.pitch == 84) (async function() { while (true) await "
+          "0; })(); }",
+          "it takes too long", false },
+        { "while (true) /^(a+)+$/.test('a'.repeat(40) + 'b');", "it takes too long", true },
+        { "var PluginParameters = [{ get name() { while (true) {} } }];", "it takes too long", true },
+        { "Trace('\u00E9'.repeat(1e9));", "it takes too much memory", true },
     };
     for (auto const& c : aCases) {
         CAPTURE(c.m_pScript);
@@ -300,7 +313,7 @@ TEST_CASE("Scripts reach nothing outside")
 {
     CScripted run(
         R"(var names = ["require", "load", "read", "fetch", "XMLHttpRequest", "WebSocket", "Worker", "process",
-            "SharedArrayBuffer", "$vm", "print", "quit"];
+            "SharedArrayBuffer", "WebAssembly", "$vm", "print", "quit"];
         var found = names.filter(function(name) { return name in globalThis; }), answer;
         import("/etc/hostname").then(function() { answer = "imported"; }, function() { answer = "refused"; });
         function HandleMIDI(e) { Trace("found:" + found + ":" + answer); })");
@@ -478,6 +491,7 @@ TEST_CASE("Targets turn what they are aimed at")
     CHECK(play(1) == "B2,1,63 ");
     CHECK(play(130) == "D2,63,0 ");
     CHECK(play(131) == "E2,127,63 ");
+    CHECK(play(142) == ""); // still to be learned
 
     // A knob of another plug-in, which the host names
     CHECK(run.Shell().GetFaderEventDictCount() == 1);
@@ -607,6 +621,10 @@ TEST_CASE("The script view runs, checks and marks the script")
     run.Note(5, 60, 100);
     run.Run(64);
     CHECK(run.Sent() == "5:91,60,7 ");
+    pText->setErrorLine(1); // left from the run before
+    Press(pText, KitKey::Return, KitEvent::kOption);
+    run.Idle();
+    CHECK_FALSE(pText->AttributesAt(5).backgroundColor);
 
     // Shutting the window keeps what was typed for the next time
     pText->setSource(u"// later");

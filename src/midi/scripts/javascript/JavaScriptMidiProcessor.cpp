@@ -31,9 +31,10 @@ CJavaScriptMidiProcessor::CJavaScriptMidiProcessor(std::string const& sScript, V
     Read(ClassFile(), nullptr);
     Read(kScriptPrelude, nullptr);
 
+    SetErrorLine(0.0);
     ConsoleOutput("Evaluating MIDI-processing script...\n");
     JSValueRef exception = nullptr;
-    m_bEvaluated = m_Engine.Evaluate(sScript, m_Engine.Global(), &exception) && !m_Engine.WhyStopped();
+    m_bEvaluated = m_Engine.Evaluate(sScript, m_Engine.Global(), &exception);
     ConsoleOutput(m_bEvaluated ? "Script evaluated successfully!\n" : "Script failed to evaluate:\n");
     if (!m_bEvaluated)
         LogJSException(exception);
@@ -44,7 +45,7 @@ CJavaScriptMidiProcessor::CJavaScriptMidiProcessor(std::string const& sScript, V
             JSValueProtect(m_Engine.Context(), m_aFunctions[i]);
     m_bNeedsTimingInfo = IsTrue("NeedsTimingInfo");
     m_bResetParameterDefaults = IsTrue("ResetParameterDefaults");
-    GetNumParameters();
+    CountParameters();
     CallOptional("Initialize");
 
     // The first call takes much longer than all others
@@ -55,15 +56,14 @@ CJavaScriptMidiProcessor::CJavaScriptMidiProcessor(std::string const& sScript, V
         m_Engine.Call(m_aFunctions[kHandleMIDI], 1, &event, &exception);
     }
     m_bPriming = false;
-    if (m_Engine.WhyStopped())
-        ReportStop();
+    ReadParameters();
 }
 
-CJavaScriptMidiProcessor::~CJavaScriptMidiProcessor()
+void CJavaScriptMidiProcessor::ReleaseFunctions()
 {
-    for (JSObjectRef function : m_aFunctions)
-        if (function)
-            JSValueUnprotect(m_Engine.Context(), function);
+    for (JSObjectRef& function : m_aFunctions)
+        if (const JSObjectRef old = std::exchange(function, nullptr))
+            JSValueUnprotect(m_Engine.Context(), old);
 }
 
 // Looking things up
@@ -239,6 +239,8 @@ void CJavaScriptMidiProcessor::ReportStop()
     ConsoleOutput("Script stopped: " + std::string(m_Engine.WhyStopped()) + ". Events pass unchanged now.\n");
     if (m_Engine.StoppedLine() > 0)
         SetErrorLine(double(m_Engine.StoppedLine()));
+    ReleaseFunctions();
+    m_Engine.Clear();
 }
 
 void CJavaScriptMidiProcessor::EvaluateCommand(std::string const& sCommand)

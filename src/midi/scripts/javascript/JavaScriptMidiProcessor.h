@@ -12,9 +12,10 @@ class CJavaScriptMidiProcessor final : public CMidiProcessor
 {
 public:
     CJavaScriptMidiProcessor(std::string const& sScript, VXRealtimeLogger* pLogger); // the main thread; runs the text
-    ~CJavaScriptMidiProcessor() override;
+    ~CJavaScriptMidiProcessor() override { ReleaseFunctions(); }
 
-    unsigned long GetNumParameters() override;
+    static constexpr unsigned long kMostParameters = 1000;
+    unsigned long GetNumParameters() override { return m_uParameters; }
     void Reset() override { CallOptional("Reset"); }
     void Idle() override;
     void ParameterChanged(long lParameter, float fValue) override;
@@ -24,6 +25,7 @@ public:
     void ProcessMIDI(long lPosition, long lFrames) override;
     bool WantsEveryBlock() const override { return m_aFunctions[kProcessMIDI] && !m_bProcessMIDIDisabled; }
     std::unique_ptr<TMidiProcessorParameterInfo> CreateParameterInfo(long lParameter) override;
+    void ReadParameters(); // asks the script anew, which takes a while
     void Flooded() override;
 
     void BeginBlock();                              // the script's time for one block starts
@@ -53,8 +55,11 @@ private:
     void CallOptional(char const* pName);
     bool Call(char const* pName, JSObjectRef function, size_t uArguments, JSValueRef const* pArguments);
     void LogJSException(JSValueRef exception);
-    void ReportStop(); // once
+    void ReportStop(); // once, and when nothing of the script is running
+    void ReleaseFunctions();
     void SetErrorLine(double dLine);
+    void CountParameters();
+    TMidiProcessorParameterInfo DescribeParameter(unsigned long uParameter);
     bool IsTrue(char const* pName) const;
     JSValueRef Read(std::string const& sExpression, JSObjectRef self); // null when it throws
     void Trace(std::string sText);
@@ -63,6 +68,7 @@ private:
     CScriptEngine m_Engine;
     JSObjectRef m_aFunctions[kNumFunctions] = {}; // as they stood after the evaluation
     unsigned long m_uParameters = 0;
+    std::vector<TMidiProcessorParameterInfo> m_vParameters; // the first ones
     std::map<std::string, int> m_ParaNames;
     std::deque<std::string> m_Traces; // until the next Idle
     long m_lErrorLine = 0;

@@ -4,6 +4,7 @@
 #include "params/CTRLMIDICtrlSelect.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
+#include "platform/Clocks.h"
 #include "platform/MainLoop.h"
 #include "platform/RealtimeLogger.h"
 #include <algorithm>
@@ -87,6 +88,7 @@ void CMidiJavaScriptShell::OnReset()
 void CMidiJavaScriptShell::TakeSent(CMidiEventQueue& out)
 {
     m_bAtWork = !m_bAnswered.Take();
+    m_iLate = m_dTook < HalfOf(m_Block.m_lFrames) ? 0 : m_iLate + 1;
     for (TEvent event; m_Sent.Out(event, true) == CMidiEventQueue::kDone;)
         if (out.In(event, false) == CMidiEventQueue::kFull) {
             out.Reset();
@@ -119,16 +121,18 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
     const bool bLive = !m_bOffline && !IsMainThread();
     if (bLive && !std::exchange(m_bPriorityKnown, true))
         pthread_getschedparam(pthread_self(), &m_iPolicy, &m_Priority);
-    m_pWorker->Request(); // the lock goes with the block
+    m_pWorker->Request();        // the lock goes with the block
+    constexpr int kPatience = 2; // blocks
     if (!bLive)
         m_Done.Wait();
-    else if (!m_Done.WaitFor(0.5 * double(lFrames) / double(GetSampleRate())) && !m_Done.TryWait())
+    else if ((m_iLate >= kPatience || !m_Done.WaitFor(HalfOf(lFrames))) && !m_Done.TryWait())
         return;
     TakeSent(out);
 }
 
 void CMidiJavaScriptShell::RunBlock()
 {
+    const double dStart = RealMonotonicSeconds();
     if (m_iPolicy != SCHED_OTHER) { // right below the audio thread, which waits, but not for long
         --m_Priority.sched_priority;
         pthread_setschedparam(pthread_self(), std::exchange(m_iPolicy, SCHED_OTHER), &m_Priority);
@@ -139,6 +143,7 @@ void CMidiJavaScriptShell::RunBlock()
     }
     PlayBlock(m_In, m_Sent, m_Block);
     Unlock();
+    m_dTook = RealMonotonicSeconds() - dStart;
     m_bAnswered.Exchange(true); // for sanitizers, which don't see all ways to wait
     m_Done.Post();
 }
@@ -211,9 +216,9 @@ void CMidiJavaScriptShell::UpdateControllers(bool bFromSetting)
 {
     CJavaScriptMidiProcessor& script = *Script();
     const unsigned long uAll = script.GetNumParameters();
-    const long lCount = long(std::min(uAll, (unsigned long)kMostParameters));
+    const long lCount = long(std::min(uAll, script.kMostParameters));
     if (long(uAll) > lCount)
-        script.ConsoleOutput("Warning: cannot create more than " + std::to_string(kMostParameters) + " parameters\n");
+        script.ConsoleOutput("Warning: cannot create more than " + std::to_string(lCount) + " parameters\n");
     script.ClearParaNames();
     bool bAny = false;
     TChanges changes;

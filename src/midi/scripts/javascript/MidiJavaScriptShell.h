@@ -11,14 +11,17 @@ class JavaScriptMidiEditorWrapper;
 //
 // The script has a thread of its own: neither a slow one nor the engine's garbage collector holds up the audio thread.
 // That hands over a block, and gives the script half the block's time to answer. What comes later leaves with a later
-// block. A render without a clock waits.
+// block, and a script that is always late isn't waited for. A render without a clock waits.
 class CMidiJavaScriptShell final : public CMidiScriptsBaseShell
 {
 public:
     CMidiJavaScriptShell();
     ~CMidiJavaScriptShell() override;
 
-    long GetNumControllers() const override { return kFirstScriptController + kMostParameters; }
+    long GetNumControllers() const override
+    {
+        return kFirstScriptController + long(CJavaScriptMidiProcessor::kMostParameters);
+    }
     bool UseExtendedControlSelection() const override { return true; }
     long OnSetup() override;
     void ControlChange(long lIndex) override;
@@ -41,11 +44,11 @@ public:
 
 private:
     enum EParam : int { kGlobalHeading = 1, kScriptEditing, kScriptHeading = 19 };
-    static constexpr long kMostParameters = 1000;
     // To the host: a number means another parameter now
     enum EIdentityHint : int { kDropAutomation = 13, kReadAutomation };
 
-    void RunBlock(); // the script's thread
+    void RunBlock();                                                                        // the script's thread
+    double HalfOf(long lFrames) { return 0.5 * double(lFrames) / double(GetSampleRate()); } // seconds
     void TakeSent(CMidiEventQueue& out);
     void DeleteControllers();
     void UpdateControllers(bool bFromSetting);
@@ -86,7 +89,9 @@ private:
     CMidiEventQueue m_In{ 256 }, m_Sent{ 256 };
     Semaphore m_Done{ 0 };
     TShared<bool> m_bAnswered{ false };
+    double m_dTook = 0.0;   // seconds, for the last block
     bool m_bAtWork = false; // the audio thread's
+    int m_iLate = 0;        // so many answers in a row came late
     // The audio thread's priority, on its way to the script's thread
     bool m_bPriorityKnown = false;
     int m_iPolicy = SCHED_OTHER;

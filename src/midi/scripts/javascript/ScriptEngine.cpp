@@ -1,5 +1,6 @@
 #include "midi/scripts/javascript/ScriptEngine.h"
 #include "platform/Clocks.h"
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <ctime>
@@ -10,13 +11,19 @@ void JSContextGroupSetExecutionTimeLimit(JSContextGroupRef, double dSeconds, boo
 JSObjectRef JSGetMemoryUsageStatistics(JSContextRef);
 JSStringRef JSContextCreateBacktrace(JSContextRef, unsigned uFrames);
 int jsc_options_set_boolean(char const* pOption, int iValue);
+// Keeps the jobs of promises waiting while it lives (JSC::VM::DrainMicrotaskDelayScope); not every version has it
+[[gnu::weak]] void _ZN3JSC2VM24DrainMicrotaskDelayScopeC1ERS0_(void* pHold, JSContextGroupRef);
+[[gnu::weak]] void _ZN3JSC2VM24DrainMicrotaskDelayScopeD1Ev(void* pHold);
 }
 
-// The first thing that the engine hears of this process
+// The first thing that the engine hears of this process. Some of what it could do can't be stopped: compiled regular
+// expressions that try without end, and WebAssembly, whose shared memory also lets a thread sleep for good.
 static JSClassRef GlobalClass(JSStaticFunction const* pFunctions)
 {
     static const JSClassRef s_Class = [=] {
         jsc_options_set_boolean("usePollingTraps", 1); // else it interrupts scripts with signals, which are the host's
+        for (char const* pOption : { "useRegExpJIT", "useWasm", "useWebAssembly" }) // the last two are one
+            jsc_options_set_boolean(pOption, 0);
         JSClassDefinition definition = kJSClassDefinitionEmpty;
         definition.staticFunctions = pFunctions;
         return JSClassCreate(&definition);
@@ -28,10 +35,12 @@ static constexpr double kSlice = 0.005;       // seconds of processor time betwe
 static constexpr double kMostMemory = 256e6;  // bytes
 static constexpr double kMemoryPeriod = 0.05; // seconds of work
 
+// A script's texts may have gigabytes; nobody here needs more than the console can show
 static std::string Text(JSStringRef string)
 {
-    std::string s(JSStringGetMaximumUTF8CStringSize(string), '\0');
-    s.resize(JSStringGetUTF8CString(string, s.data(), s.size()) - 1);
+    constexpr size_t kMost = 4096;
+    std::string s(std::min(JSStringGetMaximumUTF8CStringSize(string), kMost), '\0');
+    s.resize(std::max<size_t>(JSStringGetUTF8CString(string, s.data(), s.size()), 1) - 1);
     return s;
 }
 
@@ -56,19 +65,43 @@ static double ThreadSeconds()
     return double(t.tv_sec) + 1e-9 * double(t.tv_nsec);
 }
 
-CScriptEngine::CScriptEngine(JSStaticFunction const* pFunctions, void* pOwner)
-    : m_Class(GlobalClass(pFunctions)), m_Group(JSContextGroupCreate()),
-      m_Context(JSGlobalContextCreateInGroup(m_Group, m_Class))
+CScriptEngine::CScriptEngine(JSStaticFunction const* pFunctions, void* pOwner) : m_Class(GlobalClass(pFunctions))
 {
+    Open(pOwner);
+}
+CScriptEngine::~CScriptEngine() { Close(); }
+
+void CScriptEngine::Open(void* pOwner)
+{
+    static const JSClassRef s_Jobs = [] {
+        JSClassDefinition definition = kJSClassDefinitionEmpty;
+        definition.callAsFunction = RunJobs;
+        return JSClassCreate(&definition);
+    }();
+    m_Group = JSContextGroupCreate();
+    m_Context = JSGlobalContextCreateInGroup(m_Group, m_Class);
     JSObjectSetPrivate(Global(), pOwner);
     JSGlobalContextSetInspectable(m_Context, false); // nobody looks in from outside either
     JSContextGroupSetExecutionTimeLimit(m_Group, kSlice, Watch, this);
+    m_Jobs = JSObjectMake(m_Context, s_Jobs, this);
+    JSValueProtect(m_Context, m_Jobs);
+    HoldJobs();
 }
 
-CScriptEngine::~CScriptEngine()
+void CScriptEngine::Close()
 {
+    JSObjectCallAsFunction(m_Context, m_Jobs, nullptr, 0, nullptr, nullptr); // else the last ones run unwatched
+    JSValueUnprotect(m_Context, m_Jobs);
     JSGlobalContextRelease(m_Context);
+    LetJobsGo();
     JSContextGroupRelease(m_Group);
+}
+
+void CScriptEngine::Clear()
+{
+    void* const pOwner = OwnerOf(m_Context);
+    Close();
+    Open(pOwner);
 }
 
 void* CScriptEngine::OwnerOf(JSContextRef context) { return JSObjectGetPrivate(JSContextGetGlobalObject(context)); }
@@ -80,25 +113,47 @@ void CScriptEngine::Allow(double dSeconds)
     m_dStartCPU = ThreadSeconds();
 }
 
-JSValueRef CScriptEngine::Evaluate(std::string const& sScript, JSObjectRef self, JSValueRef* pException)
+// Jobs of promises run when a thread leaves the engine, each as a call of its own, and with each call the engine's
+// clock starts again: a chain of them could go on for ever. So they are held, and run within one call.
+void CScriptEngine::HoldJobs()
+{
+    if (_ZN3JSC2VM24DrainMicrotaskDelayScopeC1ERS0_ && _ZN3JSC2VM24DrainMicrotaskDelayScopeD1Ev)
+        _ZN3JSC2VM24DrainMicrotaskDelayScopeC1ERS0_(m_apJobsHold, m_Group);
+}
+void CScriptEngine::LetJobsGo()
+{
+    if (_ZN3JSC2VM24DrainMicrotaskDelayScopeC1ERS0_ && _ZN3JSC2VM24DrainMicrotaskDelayScopeD1Ev)
+        _ZN3JSC2VM24DrainMicrotaskDelayScopeD1Ev(m_apJobsHold);
+}
+JSValueRef CScriptEngine::RunJobs(JSContextRef context, JSObjectRef self, JSObjectRef, size_t, JSValueRef const*,
+                                  JSValueRef*)
+{
+    CScriptEngine& engine = *static_cast<CScriptEngine*>(JSObjectGetPrivate(self));
+    engine.LetJobsGo();
+    engine.HoldJobs();
+    return JSValueMakeUndefined(context);
+}
+
+template <class F> JSValueRef CScriptEngine::Run(F const& run)
 {
     if (m_pWhyStopped)
         return nullptr;
     const double dStart = RealMonotonicSeconds();
-    const JSValueRef result = JSEvaluateScript(m_Context, CScriptText(sScript), self, nullptr, 1, pException);
+    const JSValueRef result = run();
+    JSObjectCallAsFunction(m_Context, m_Jobs, nullptr, 0, nullptr, nullptr);
     CheckTime(dStart);
-    return result;
+    return m_pWhyStopped ? nullptr : result;
 }
 
+JSValueRef CScriptEngine::Evaluate(std::string const& sScript, JSObjectRef self, JSValueRef* pException)
+{
+    return Run([&] { return JSEvaluateScript(m_Context, CScriptText(sScript), self, nullptr, 1, pException); });
+}
 JSValueRef CScriptEngine::Call(JSObjectRef function, size_t uArguments, JSValueRef const* pArguments,
                                JSValueRef* pException)
 {
-    if (m_pWhyStopped)
-        return nullptr;
-    const double dStart = RealMonotonicSeconds();
-    const JSValueRef result = JSObjectCallAsFunction(m_Context, function, nullptr, uArguments, pArguments, pException);
-    CheckTime(dStart);
-    return result;
+    return Run(
+        [&] { return JSObjectCallAsFunction(m_Context, function, nullptr, uArguments, pArguments, pException); });
 }
 
 // Many short calls take their time together. The clock on the wall is quicker to read than the thread's.
@@ -128,10 +183,8 @@ void CScriptEngine::CheckMemory()
 
 void CScriptEngine::Stop(char const* pWhy)
 {
-    if (m_pWhyStopped)
-        return;
-    m_pWhyStopped = pWhy;
-    JSContextGroupSetExecutionTimeLimit(m_Group, 0.0, Watch, this);
+    if (!m_pWhyStopped)
+        m_pWhyStopped = pWhy;
 }
 
 // Called while the script runs: true ends it, and no script can catch that

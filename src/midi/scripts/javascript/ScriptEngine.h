@@ -15,7 +15,7 @@ public:
 private:
     JSStringRef m_p;
 };
-std::string TextOf(JSContextRef context, JSValueRef value); // as the script would print it
+std::string TextOf(JSContextRef context, JSValueRef value); // as the script would print it, or how that begins
 double NumberOf(JSContextRef context, JSValueRef value);    // NaN for what is none
 
 // Runs one script, which reaches nothing but what it is given, and stops it for good when it takes too much. One thread
@@ -41,15 +41,24 @@ public:
     void Stop(char const* pWhy);                             // also what is running, soon
     char const* WhyStopped() const { return m_pWhyStopped; } // null: it isn't
     long StoppedLine() const { return m_lStoppedLine; }      // 0: unknown
+    void Clear(); // nothing of the script is left, and its memory is free. Not while it runs.
 
 private:
     static bool Watch(JSContextRef context, void* pEngine);
+    static JSValueRef RunJobs(JSContextRef, JSObjectRef self, JSObjectRef, size_t, JSValueRef const*, JSValueRef*);
+    template <class F> JSValueRef Run(F const& run);
+    void Open(void* pOwner);
+    void Close();
+    void HoldJobs();
+    void LetJobsGo();
     void CheckTime(double dStart);
     void CheckMemory();
 
     JSClassRef m_Class;
     JSContextGroupRef m_Group;
     JSGlobalContextRef m_Context;
+    JSObjectRef m_Jobs; // a function that runs what promises have left to do
+    void* m_apJobsHold[4];
     double m_dAllowed = 0.0, m_dStart = 0.0, m_dStartCPU = 0.0;
     double m_dUnchecked = 0.0; // seconds of work since the memory was looked at
     char const* m_pWhyStopped = nullptr;

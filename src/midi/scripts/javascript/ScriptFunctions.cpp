@@ -79,8 +79,6 @@ struct TScriptCalls
         if (iCode == S::kLearned) {
             event.m_iTarget = iTarget;
             event.m_fTargetValue = float(dValue);
-        } else if (iCode == S::kOff) {
-            event.m_uStatus = 0; // goes nowhere, silently
         } else if (iCode == S::kAftertouch) {
             event.m_uStatus = 0xD0;
             event.m_uData1 = uint8_t(dValue * 127.0);
@@ -89,10 +87,12 @@ struct TScriptCalls
             event.m_uStatus = 0xE0;
             event.m_uData1 = uint8_t(iBend % 128);
             event.m_uData2 = uint8_t(iBend / 128);
-        } else if (iCode < 138 && iCode != S::kProgramChange) {
+        } else if (iCode >= 0 && iCode < S::kNoteNumber) {
             event.m_uStatus = 0xB0;
             event.m_uData1 = uint8_t(iCode);
             event.m_uData2 = uint8_t(dValue * 127.0);
+        } else {
+            event.m_uStatus = 0; // "Off", or still to be learned: goes nowhere, silently
         }
         return event;
     }

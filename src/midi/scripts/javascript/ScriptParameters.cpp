@@ -6,28 +6,43 @@
 
 using TInfo = TMidiProcessorParameterInfo;
 static constexpr double kMostEntries = 4000.0; // of a menu
+static constexpr double kReadTime = 2.0;       // seconds of processor time, for all parameters
 
-unsigned long CJavaScriptMidiProcessor::GetNumParameters()
+void CJavaScriptMidiProcessor::CountParameters()
 {
-    m_Engine.Allow(2.0);
     m_uParameters = 0;
     const JSContextRef c = m_Engine.Context();
     if (JSObjectHasProperty(c, m_Engine.Global(), CScriptText("PluginParameters")))
         if (const JSValueRef length = Read("PluginParameters.length", nullptr); length && JSValueIsNumber(c, length))
             if (const double d = NumberOf(c, length); d > 0.0)
                 m_uParameters = (unsigned long)std::min(d, 1e9);
-    return m_uParameters;
+}
+
+void CJavaScriptMidiProcessor::ReadParameters()
+{
+    m_Engine.Allow(kReadTime);
+    CountParameters();
+    m_vParameters.clear();
+    for (unsigned long i = 0; i < std::min(m_uParameters, kMostParameters) && !m_Engine.WhyStopped(); ++i)
+        m_vParameters.push_back(DescribeParameter(i));
+    if (m_Engine.WhyStopped())
+        ReportStop();
 }
 
 std::unique_ptr<TInfo> CJavaScriptMidiProcessor::CreateParameterInfo(long lParameter)
 {
-    auto pInfo = std::make_unique<TInfo>();
-    TInfo& info = *pInfo;
+    const bool bThere = lParameter >= 0 && size_t(lParameter) < m_vParameters.size();
+    return std::make_unique<TInfo>(bThere ? m_vParameters[size_t(lParameter)] : TInfo());
+}
+
+TInfo CJavaScriptMidiProcessor::DescribeParameter(unsigned long uParameter)
+{
+    TInfo info;
     const JSContextRef c = m_Engine.Context();
-    const std::string sEntry = "PluginParameters[" + std::to_string(lParameter) + "]";
+    const std::string sEntry = "PluginParameters[" + std::to_string(uParameter) + "]";
     const JSValueRef entry = Read(sEntry, nullptr);
     if (!entry || !JSValueIsObject(c, entry))
-        return pInfo;
+        return info;
     const JSObjectRef self = JSValueToObject(c, entry, nullptr);
     JSValueProtect(c, self);
 
@@ -60,7 +75,7 @@ std::unique_ptr<TInfo> CJavaScriptMidiProcessor::CreateParameterInfo(long lParam
     double d;
 
     if (!text("this.name", info.m_sName)) {
-        info.m_sName = "Parameter " + std::to_string(lParameter);
+        info.m_sName = "Parameter " + std::to_string(uParameter);
         say(" is missing a name\t");
     }
     text("this.unit", info.m_sUnit);
@@ -117,5 +132,5 @@ std::unique_ptr<TInfo> CJavaScriptMidiProcessor::CreateParameterInfo(long lParam
                     (isTrue("this.hidden") ? unsigned(TInfo::kHidden) : 0u) |
                     (isTrue("this.readOnly") ? unsigned(TInfo::kReadOnly) : 0u);
     JSValueUnprotect(c, self);
-    return pInfo;
+    return info;
 }

@@ -149,6 +149,7 @@ void CMidiJavaScriptShell::Idle()
         return;
     const bool bReconfigured = p->m_bReconfigured.Take();
     if (bReconfigured) {
+        p->ReadParameters();
         const CRebuild rebuild(*this);
         DeleteControllers();
         p->AllocateParameterCaches();
