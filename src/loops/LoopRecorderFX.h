@@ -93,7 +93,7 @@ private:
         bool m_bReversed = false;
         bool m_bSeam = false; // the loop fades in meanwhile: here its end meets its start
     };
-    static constexpr long kTakes = 4, kMostLeftOut = 4;
+    static constexpr long kTakes = 4, kMostLeftOut = 8;
 
     // LoopRecorderFX.cpp: the transport
     float MonitorGain() const;

@@ -27,7 +27,8 @@ double CLoopRecorderFX::Cycle() const
                  dLonger = dStored - dSong;
     if (m_Loop.m_Sound.IsEmpty())
         return std::min(dSong, dMost);
-    return m_eSyncMode != kSyncOff && dLonger > -0.001 && dLonger < 2.5 ? dSong : dStored;
+    constexpr double kRounded = 6.5; // a file of 44.1 kHz at 192 kHz
+    return m_eSyncMode != kSyncOff && dLonger > -0.001 && dLonger < kRounded ? dSong : dStored;
 }
 
 void CLoopRecorderFX::StartPass()

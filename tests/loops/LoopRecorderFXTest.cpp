@@ -465,6 +465,23 @@ TEST_CASE("A loop is stored as it sounds and comes back at any rate")
         CHECK(double(LargestBend(other.m_vOut[0], 1000)) < 4.0 * dBend + 3e-4);
     }
 
+    CRig slow(false, 44100.0f), fast(false, 192000.0f);
+    for (CRig* p : { &slow, &fast }) {
+        (*p)->SetSyncMode(kSyncToHost);
+        p->m_Song.bPlaying = true;
+        p->m_Song.lTempo = 121000;
+    }
+    slow.m_Input = [](long) { return 0.1f; };
+    slow->RecordOnCommand();
+    slow.Run(4 * 60 * 44100 / 121);
+    slow->EstablishLoopLengthCommand();
+    slow->RecordOffCommand();
+    slow.Run(4096);
+    REQUIRE(slow->ExportTapeLoop(file) == 0);
+    CHECK(fast->ImportFile(file) == CLoopRecorderFX::kImported);
+    fast.Run(4096);
+    CHECK(fast->GetTempo() == doctest::Approx(121.0).epsilon(1e-9)); // the song's: it won't drift away
+
     struct TCase
     {
         size_t uFrames;
