@@ -239,7 +239,7 @@ long CLoopRecorderShell::WhenClockStarts() const
 // The length keeps its bars. A setting that is loaded brings its own.
 void CLoopRecorderShell::SetNumerator(long lNumerator)
 {
-    const long lOld = std::exchange(m_lNumerator, lNumerator), lLength = m_pEngine->GetLoopLength();
+    const long lOld = m_lNumerator.Exchange(lNumerator), lLength = m_pEngine->GetLoopLength();
     if (lOld != lNumerator && !SettingOperation() && IsLengthEditable())
         Set(kRecLength, float(lLength / lOld * lNumerator + std::min(lLength % lOld, lNumerator - 1)),
             C::kModeHostText);

@@ -114,8 +114,7 @@ private:
     TShared<bool> m_bBufferChanged{ false }, m_bTimeSignatureChanged{ false }, m_bRefresh{ false };
     TShared<double> m_dUndoPressed{ -1.0 }; // when, or -1
     eLooperTransportMode m_eLastMode = kLooperStopped;
-    long m_lNumerator = 4; // this and the next: as they were before a change
-    TShared<long> m_lDenominator{ 4 };
+    TShared<long> m_lNumerator{ 4 }, m_lDenominator{ 4 }; // these and the next: as they were before a change
     TShared<bool> m_bSync{ false };
     double m_dShownTempo = 120.0;
 
