@@ -192,10 +192,14 @@ void CDS1Backplane::TakePreview()
 
 // Notes
 
-bool CDS1Backplane::IsAudible(long d) const
+bool CDS1Backplane::AnySolo() const
 {
-    const auto soloed = [](TShared<uint8_t> const& u) { return (u & kSoloed) != 0; };
-    return m_auMixer[d] == kSoloed || (m_auMixer[d] == 0 && std::none_of(m_auMixer, m_auMixer + kDrums, soloed));
+    return std::any_of(m_auMixer, m_auMixer + kDrums, [](TShared<uint8_t> const& u) { return (u & kSoloed) != 0; });
+}
+
+float CDS1Backplane::AccentFor(long d, float fDB) const
+{
+    return m_Seq.GetRowFlags(m_Seq.GetPlayingPattern(), d) & CDS1Seq::kNoAccent ? 0.0f : fDB;
 }
 
 void CDS1Backplane::Choke(long lDrum)
@@ -347,9 +351,8 @@ void CDS1Backplane::Start(CSynth::TEvent& event, long lSlot, float fTuning, floa
     slot.m_lAge = 0;
     slot.m_bHeld = true;
     slot.m_bPedal = false;
-    const bool bAccent = !(m_Seq.GetRowFlags(m_Seq.GetPlayingPattern(), d) & CDS1Seq::kNoAccent);
-    const float fAccent = lTag == kFromSequencer ? event.m_fFaderValue : m_fAccent;
-    slot.m_pVoice->Start(bKeys ? fTuning + fPitch : 0.0f, fVelocity, bAccent ? fAccent : 0.0f);
+    slot.m_pVoice->Start(bKeys ? fTuning + fPitch : 0.0f, fVelocity,
+                         AccentFor(d, lTag == kFromSequencer ? event.m_fFaderValue : m_fAccent));
     m_abVoiceInUse[lSlot] = true;
     if (bKeys && m_pKeyPlane)
         m_pKeyPlane->m_abVoiceInUse[lSlot - kFirstKeySlot] = true;
@@ -363,7 +366,7 @@ void CDS1Backplane::StartPreListen(long d, float fVelocity)
         m_pPreListen->SetParam(CDS1Voice::kFirstParam + k, m_aaafWords[1][d][k]);
     m_pPreListen->RegisterSI(m_aaSamples[1][d].Playing());
     m_lPreListenDrum = d;
-    m_pPreListen->Start(0.0f, fVelocity, 0.0f);
+    m_pPreListen->Start(0.0f, fVelocity, AccentFor(d, m_fAccent));
 }
 
 void CDS1Backplane::StopPreListen() { m_pPreListen->Stop(); }
@@ -533,8 +536,9 @@ void CDS1Backplane::Process(float** ppIn, float** ppOut)
         alSlots[lCount++] = kSlots;
     }
     m_News.m_uSounding = uSounding;
+    const bool bSolo = AnySolo();
     for (long d = 0; d < kDrums; ++d) {
-        const float fTo = IsAudible(d) ? 1.0f : 0.0f;
+        const float fTo = IsAudible(d, bSolo) ? 1.0f : 0.0f;
         if (uSounding >> d & 1)
             m_aFadeRamps[d] = m_aFades[d].To(fTo, lFrames);
         else

@@ -149,7 +149,10 @@ private:
     };
 
     float Word(long lDrum, long lWord) const { return m_aaafWords[0][lDrum][lWord]; }
-    bool IsAudible(long lDrum) const;
+    bool AnySolo() const;
+    bool IsAudible(long lDrum, bool bAnySolo) const { return m_auMixer[lDrum] == (bAnySolo ? kSoloed : 0); }
+    bool IsAudible(long lDrum) const { return IsAudible(lDrum, AnySolo()); }
+    float AccentFor(long lDrum, float fDB) const; // unless its row takes none
     long GroupOf(long lDrum) const;
     long FirstOutput(long lGroup) const { return lGroup < m_lStereo ? 2 * lGroup : m_lStereo + lGroup; }
     void SetMixerState(long lDrum, uint8_t uBit, bool bOn);

@@ -222,8 +222,8 @@ struct TNames
             m_asGroups[d] = text("Mix %02ld");
             for (size_t i = 0; i < std::size(kMixer); ++i)
                 m_aasMixer[d][i] = m_asGroups[d] + " " + kMixer[i].m_pShortName;
-            m_asOutputs[d] = text("Sub Group Level %ld");
-            m_asSwing[d] = text("Swing Amnt Pat %ld");
+            m_asOutputs[d] = text("Sub Group Level  %ld");
+            m_asSwing[d] = text("Swing Amnt Pat  %ld");
             m_asDrums[d] = text("Voice %ld");
         }
     }

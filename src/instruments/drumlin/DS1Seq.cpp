@@ -227,7 +227,7 @@ long CDS1Seq::Init(long p, long lTime)
     }
     if (!m_bKeys)
         return 0;
-    m_lSelected = p;
+    m_lSelected = m_lNext = p;
     switch (m_lTriggerMode) {
     case kOneShot:
     case kSustain:
@@ -335,8 +335,8 @@ long CDS1Seq::Process(long lPosition, long lFrames)
         return News(kHalted);
     }
     Go();
-    if (m_bKeys && m_lTriggerMode == kToggleOnStep1 && m_lPlaying != m_lSelected) {
-        m_lPlaying = m_lSelected; // its first step is now
+    if (m_bKeys && m_lTriggerMode == kToggleOnStep1 && m_lPlaying != m_lNext) {
+        m_lPlaying = m_lNext; // its first step is now
         m_lStart = lBegins;
         lNews |= kNewPattern;
     }

@@ -145,7 +145,7 @@ public:
     void SetPatternTriggerMode(long lMode) { m_lTriggerMode = lMode; }
     long Init(long p, long lTime); // by a key; a negative time starts it directly
     long NotifyTriggerNoteOff(long p);
-    void PlayPattern(long p) { m_lSelected = m_lPlaying = p; } // without starting again
+    void PlayPattern(long p) { m_lSelected = m_lPlaying = m_lNext = p; } // without starting again
     long GetState() const { return m_lState; }
     long GetPlayingPattern() const { return m_lPlaying; }
     long GetCurrentStep() const { return m_lStep; }
@@ -222,4 +222,5 @@ private:
     long m_lPending = kUnknown; // rows that still have to play in this step
     long m_lTriggerMode = 0;
     long m_lPlaying = 0, m_lStep = -1, m_lStepTime = 0;
+    long m_lNext = 0; // waits for the playing pattern's end
 };

@@ -187,6 +187,8 @@ void CDS1Shell::EngineChange(long lIndex, float fValue)
 {
     if (lIndex < B::kFirstGlobal || lIndex >= B::kEndGlobal)
         return; // drums have theirs
+    if (lIndex == B::kPattern && m_lPatternOfKey.Exchange(-1) == long(fValue))
+        return; // it plays, or one that was chosen since
     Drums().SetDS1GlobalParam(lIndex, fValue);
     if (lIndex == kPatternTrigger)
         Seq().SetPatternTrigger(fValue != 0.0f);
@@ -251,8 +253,10 @@ void CDS1Shell::ShowNews()
         Set(B::kVoiceSelect, float(d), kIfMoved);
     if (m_bKeysLeft.Take())
         Set(kPatternTrigger, 0.0f, kForHost);
-    if (const long p = news.m_lNewPattern.Exchange(-1); p >= 0 && p != long(CtrlValue(B::kPattern)))
+    if (const long p = news.m_lNewPattern.Exchange(-1); p >= 0 && p != long(CtrlValue(B::kPattern))) {
+        m_lPatternOfKey = p;
         Set(B::kPattern, float(p));
+    }
     if (const long lState = news.m_lState; lState != m_lShownState || long(CtrlValue(kSeqStates)) != lState) {
         m_lShownState = lState;
         Set(kSeqStates, float(lState), kQuietly);

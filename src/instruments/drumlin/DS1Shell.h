@@ -256,6 +256,7 @@ private:
     int m_iSilences = 0;
     std::atomic<uint64_t> m_auWaiting[kNumDS1Params / 64 + 1] = {}; // see OnMainThread
     TShared<bool> m_bWaiting{ false };
+    TShared<long> m_lPatternOfKey{ -1 }; // that the editor shows now, for the engine to know whose choice it was
     TShared<bool> m_bPlayPressed{ false }, m_bKeysLeft{ false }; // the latter: the button took patterns from the keys
     TShared<long> m_lDrum{ 0 };                                  // that the editor shows
     long m_lStep = 0;                                            // the same; -1: none

@@ -164,6 +164,14 @@ TEST_CASE("Drumlin: the song starts, stops and goes on, and keys start patterns"
     CHECK(seq.NotifyTriggerNoteOff(5) == 0);
     seq.NotifyTriggerNoteOff(0);
     CHECK(hits(4.0) == 0);
+    // The next one waits for the end, whatever people look at meanwhile
+    seq.SetPatternTriggerMode(3);
+    seq.Init(0, 0);
+    hits(2.0);
+    seq.Init(5, 0);
+    seq.SelectPattern(3);
+    hits(4.0);
+    CHECK(seq.GetPlayingPattern() == 5);
 }
 
 TEST_CASE("Drumlin: hits sound the same wherever blocks begin")
@@ -240,6 +248,36 @@ TEST_CASE("Drumlin: nothing clicks when hits cut each other, and mutes fade")
             CHECK(LargestBend(kit.m_Out[0], uFrom - 10) < fBefore + 2.0f * 0.3f / 480.0f);
             CHECK((Peak(kit.m_Out[0], uFrom + 4800) < 1e-6f) == c.m_bEnds);
         }
+}
+
+TEST_CASE("Drumlin: what a sounding drum is made of changes without a click")
+{
+    const struct { long m_lPlace; float m_fValue; } aCases[] = {
+        { 11, 0.0f }, { 36, 0.0f }, { 104, 0.0f },                  // sources, of which two feed the ring modulator
+        { 16, 6.0f }, { 41, -60.0f }, { 108, 6.0f }, { 270, 6.0f }, // amounts of modulation
+        { 233, 0.0f }, { 234, 3.0f }, { 235, 1.0f }, { 219, 1.0f }  // the filter and the effect
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_lPlace);
+        TKit kit;
+        for (const auto& [lPlace, fValue] : { std::pair(12, 1.0f),
+                                              { 19, 36.0f },
+                                              { 21, 36.0f },
+                                              { 36, 1.0f },
+                                              { 37, 1.0f },
+                                              { 44, 43.0f },
+                                              { 46, 43.0f },
+                                              { 104, 1.0f },
+                                              { 198, 1.0f },
+                                              { 236, 0.6f },
+                                              { 238, 0.6f } })
+            kit.Set(1, lPlace, fValue);
+        kit.Note(0, 37, 100);
+        kit.Run(9600, 64);
+        kit.Set(1, c.m_lPlace, c.m_fValue);
+        kit.Run(4800, 64);
+        CHECK(LargestBend(kit.m_Out[0], 9500) < 0.003f);
+    }
 }
 
 TEST_CASE("Drumlin: keys from 60 up play the last drum at their pitch, and let their own notes go")
