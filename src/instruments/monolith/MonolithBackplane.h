@@ -65,6 +65,7 @@ public:
     {
         m_lWantedMode = lMode;
     }                            // for new notes; those that sound fade out where it matters
+    void SettingsChanged() { m_bSettingsChanged = true; } // while notes sound they follow softly
     void SetGUIOpen(bool bOpen); // any thread
     void SetLevel(float fGain) { m_fLevel = fGain; }
 
@@ -294,6 +295,7 @@ private:
     float m_afPhaseRnd[kCommonLfos] = {};
     std::vector<CRouter> m_vRouters;
     C2DMorph m_Morph;
+    bool m_bSettingsChanged = false;
     std::array<CModRecorder, 3> m_aRecorders; // of the morph pad, then of the control envelopes
     TShared<bool> m_abUseOriginal[3] = { true, true, true };
     long m_alTrigger[3] = {};

@@ -6,6 +6,7 @@
 
 void CMonolith::Coefficients(long i, float f)
 {
+    Backplane().SettingsChanged();
     SetRoute(i, f) || SetGlobal(i, f) || SetLfo(i, f) || SetMorphPoint(i, f) || SetStringAndObjects(i, f) ||
         SetTone(i, f) || SetFreeEnv(i, f) || SetMorph(i, f) || SetDelay(i, f);
 }

@@ -1,4 +1,5 @@
 #include "instruments/monolith/MonolithVoice.h"
+#include "framework/ControlSteps.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
@@ -7,6 +8,7 @@
 static constexpr float kKeys[] = { 24.0f, 60.0f, 96.0f }; // low, middle and high in key scaling
 static constexpr float kInvKeyRange = 1.0f / 59.795f;     // from key 60 to the highest
 static constexpr float kLimiterScale = 0.121346116f;
+static constexpr float kTargetMs = 20.0f;
 
 CMonolithVoice::CMonolithVoice(CProcData& p, long lMaxElements, long lExciters, long lPickups, long lOutputs,
                                float const* pfAngles)
@@ -17,7 +19,7 @@ CMonolithVoice::CMonolithVoice(CProcData& p, long lMaxElements, long lExciters, 
                               CPolyLfo(p, false) },
       m_aCtrlEnvs{ CSegEnv(p, 5), CSegEnv(p, 5) }, m_MorphEnv(p, 9, 2), m_AmpEnv(p), m_PitchRouter(p),
       m_String(p, kKeys, 3, lMaxElements), m_aGuards{ CBoundGuard(p), CBoundGuard(p) }, m_PickupMixer(p, 2, 2, nullptr),
-      m_WaveShaper(p), m_Filter(p, 1L), m_Limiter(p)
+      m_WaveShaper(p), m_Filter(p, 1L), m_Limiter(p), m_fTargetWeight(WeightOfTime(p, kTargetMs))
 {
     if (lExciters > kMaxExciters || lPickups > kMaxPickups)
         throw std::invalid_argument("configuration issue");
@@ -56,6 +58,7 @@ void CMonolithVoice::Setup(float* pBus, float* pAudio)
 {
     const auto line = [=, this](long l) { return pBus + l * m_ProcData.m_lNumControlBlocks; };
     const auto audio = [=, this](long l) { return pAudio + l * m_ProcData.m_lMaxFrames; };
+    m_pTargets = line(kStiffness);
     for (long i : { 0, 1 }) {
         m_apSound[i] = audio(i);
         m_apOutputs[i] = audio(2 + i);
@@ -204,6 +207,7 @@ void CMonolithVoice::Reset()
     m_VoiceBend.SetUsed(false);
     m_VoicePressure.SetUsed(false);
     m_lFadeLeft = 0;
+    m_bTargetsKnown = false;
 }
 
 bool CMonolithVoice::GetSignal()
@@ -220,6 +224,7 @@ void CMonolithVoice::Start(float fKey, float fVelocity, long lMode, float fRando
     m_fVelocity = fVelocity;
     m_fKey = fKey;
     m_lFadeLeft = 0;
+    m_bTargetsKnown = m_bTargetsKnown && !bAnew;
     m_String.SetNoteOnMaxRelFreq(std::exp2(-(std::max(fBendRange, 2.0f) + 2.0f) / 12.0f)); // room to bend
 
     const bool bAttack = lMode == kStartAttack, bLegato = lMode == kStartLegato;
@@ -353,6 +358,28 @@ void CMonolithVoice::ProcessSrcMod()
     m_MorphEnv.Process();
     m_AmpEnv.Process();
     m_PitchRouter.Process();
+}
+
+void CMonolithVoice::SoftenTargets(bool bChanged)
+{
+    const TControlSteps steps(m_ProcData);
+    const long lTargets = m_lOutputs > 2 ? kNumLines - kStiffness : kDiversity - kStiffness;
+    for (long l = 0; l < lTargets; ++l) {
+        float* const p = m_pTargets + l * m_ProcData.m_lNumControlBlocks;
+        TTarget& target = m_aTargets[size_t(l)];
+        if (!m_bTargetsKnown)
+            target.m_fRest = 0.0f;
+        else if (bChanged)
+            target.m_fRest = target.m_fLast - p[0];
+        for (long j = 0; j < steps.m_lCount && target.m_fRest != 0.0f; ++j) {
+            target.m_fRest -= WeightOfShare(m_fTargetWeight, steps.Share(j)) * target.m_fRest;
+            if (std::abs(target.m_fRest) < 1e-6f)
+                target.m_fRest = 0.0f;
+            p[j] += target.m_fRest;
+        }
+        target.m_fLast = p[steps.m_lCount - 1];
+    }
+    m_bTargetsKnown = true;
 }
 
 void CMonolithVoice::ProcessDst()

@@ -127,6 +127,7 @@ public:
 
     void ProcessSrcNoMod();
     void ProcessSrcMod();
+    void SoftenTargets(bool bChanged); // what was set anew takes over from where modulation had its targets
     void ProcessDst();
 
     // The string
@@ -298,6 +299,15 @@ private:
     long m_lWaveShape = 0, m_lOldWaveShape = -1;
     TMonolithStage<CStateVarTV> m_Filter;
     CWaveShaper m_Limiter;
+
+    struct TTarget
+    {
+        float m_fLast = 0.0f, m_fRest = 0.0f; // the latter: how far it still is from where modulation wants it
+    };
+    std::array<TTarget, kNumLines - kStiffness> m_aTargets;
+    float* m_pTargets = nullptr; // their lines on the bus
+    bool m_bTargetsKnown = false;
+    const float m_fTargetWeight;
 
     float* m_apSound[2] = {}; // of the pickups, and what becomes of it
     float* m_apOutputs[2] = {};
