@@ -43,6 +43,12 @@ static TParameter Describe(CCTRLController& ctrl)
     p.m_lPositions = ctrl.GetMaxPosition();
     ctrl.MapFaderPosToValue(0, p.m_fMin);
     ctrl.MapFaderPosToValue(p.m_lPositions, p.m_fMax);
+    float &fLow = p.m_fMin <= p.m_fMax ? p.m_fMin : p.m_fMax, &fHigh = p.m_fMin <= p.m_fMax ? p.m_fMax : p.m_fMin;
+    for (long l = 1; l < p.m_lPositions; ++l)
+        if (float f; ctrl.MapFaderPosToValue(l, f)) {
+            fLow = std::min(fLow, f);
+            fHigh = std::max(fHigh, f);
+        }
     p.m_fValue = ctrl.GetValue();
     p.m_sDefaultText = Shown(ctrl, std::max(ctrl.GetPosition(), 0L));
     if (ShowsOthers(ctrl))

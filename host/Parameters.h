@@ -18,7 +18,7 @@ struct TParameter
     };
     long m_lIndex;
     std::string m_sName, m_sShortName, m_sGroup, m_sUnit, m_sKind, m_sDefaultText;
-    float m_fMin, m_fMax, m_fValue; // at the first and last position, and as it stands
+    float m_fMin, m_fMax, m_fValue; // the ends of the scale, the first one first, and as it stands
     std::string m_sRange;           // both ends as the parameter shows them
     long m_lPositions;              // the last one
     long m_lFlags;

@@ -26,6 +26,8 @@ TEST_CASE("vxhost sets parameters to what they show")
     CHECK(folder.Run(sRender + "none --set Percentage=200") == 2);
     CHECK(folder.Run("render in.wav out.wav --plugin 231 --set Length=2") == 0);  // seconds, and it begins at 50 ms
     CHECK(folder.Run("render in.wav out.wav --plugin 221 --set 'Slope=2'") == 0); // the menu says " 2 "
+    // A scale that begins and ends in its middle
+    CHECK(folder.Run("play C3:0:0.1:100 out.wav --plugin 222 --set 'LFO1 EG=-500'") == 0);
 }
 
 TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output as it was")

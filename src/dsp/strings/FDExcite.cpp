@@ -352,6 +352,33 @@ static float WayInto(float fBefore, float fFree, float fHalf)
     return 0.5f * (fFree - std::sqrt(fFree * fFree + 4.0f * fHalf * fBefore * fBefore)); // it leaves
 }
 
+// The force of a felt that gets harder the deeper it is pressed. As above: what it gives back is what it took, so that
+// no blow is too fast.
+static float FeltForce(float fBefore, float fFree, float fHardness, float fYield)
+{
+    if (fBefore + fFree <= 0.0f && fBefore <= 0.0f)
+        return 0.0f;
+    // In x, where it is at last, the mean force only grows, and ever faster: Newton's steps come from one side
+    const float a = fBefore, h = 0.25f * fHardness;
+    float x = a + fFree, fForce = 0.0f;
+    for (int i = 0; i < 24; ++i) {
+        float fSlope;
+        if (x > 0.0f && a > 0.0f) {
+            fForce = h * (x + a) * (x * x + a * a);
+            fSlope = h * (3.0f * x * x + 2.0f * x * a + a * a);
+        } else {
+            const float fIn = std::max({ x, a, 0.0f }), fWay = std::max(std::abs(x - a), 1e-20f);
+            fForce = h * fIn * fIn * fIn * fIn / fWay;
+            fSlope = x > a ? (4.0f * h * fIn * fIn * fIn - fForce) / fWay : fForce / fWay;
+        }
+        const float fStep = (x - a - fFree + fYield * fForce) / (1.0f + fYield * fSlope);
+        x -= fStep;
+        if (std::abs(fStep) <= 1e-6f * std::abs(fFree))
+            break;
+    }
+    return fForce;
+}
+
 template <class F> void CFDExcite::OverWindow(F&& act) const
 {
     const long lEnd = std::min(m_lFirst + m_lWindow, m_lElements);
@@ -372,7 +399,7 @@ void CFDExcite::Act(float* pNow, float const* pBefore, float* pNext)
         m_bActive = false;
         break;
     case kStrike:
-    case kGravStrike: Hammer(pNow, pNext); break;
+    case kGravStrike: Hammer(pBefore, pNext); break;
     case kBow: {
         float fSpeed = 0.0f;
         OverWindow([&](long i, float fWeight) { fSpeed += fWeight * (pNow[i] - pBefore[i]); });
@@ -422,14 +449,13 @@ void CFDExcite::Act(float* pNow, float const* pBefore, float* pNext)
     }
 }
 
-void CFDExcite::Hammer(float const* pNow, float* pNext)
+void CFDExcite::Hammer(float const* pBefore, float* pNext)
 {
     const long i = std::clamp(m_lFirst, 0L, m_lElements - 1);
-    const float fInside = m_fBody - pNow[i];
-    const float fForce = fInside * kSide < 0.0f ? Cube(fInside) * m_fHardness : 0.0f;
+    const float fFree = 2.0f * m_fBody - m_fBodyBefore - m_fGravity, fInside = m_fBodyBefore - pBefore[i];
+    const float fForce = FeltForce(fInside, fFree - pNext[i] - fInside, m_fHardness, m_fForceScale + m_fInvMass);
     pNext[i] += fForce * m_fForceScale;
-    const float fNew = 2.0f * m_fBody - m_fBodyBefore - m_fGravity - m_fInvMass * fForce;
-    m_fBodyBefore = std::exchange(m_fBody, fNew);
+    m_fBodyBefore = std::exchange(m_fBody, fFree - m_fInvMass * fForce);
 }
 
 // Sticks to the string where both are about as fast

@@ -89,7 +89,7 @@ private:
     void Act(float* pNow, float const* pBefore, float* pNext);
     template <class F> void OverWindow(F&& act) const;
     float Rub(float fStringSpeed) const;
-    void Hammer(float const* pNow, float* pNext);
+    void Hammer(float const* pBefore, float* pNext);
     void Pick(float const* pNow, float const* pBefore, float* pNext);
     void Bounce(float const* pNow, float const* pBefore, float* pNext);
     void Blow(float const* pNow, float const* pBefore, float* pNext, float fNoise);
@@ -120,7 +120,7 @@ private:
     long m_lWindow = 1, m_lFirst = 0; // elements, the first one
     float m_aWeights[kMaxWidth] = { 1.0f };
     float m_fPositionTarget = 0.4f, m_fPosition = 0.4f;
-    const float m_fGlide; // weight per control block
+    const float m_fGlide;                           // weight per control block
     float m_fElement = 0.0f, m_fElementStep = 0.0f; // the window's left edge
 
     // What is not part of the string: a hammer, a plectrum, a ball

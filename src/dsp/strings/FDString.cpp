@@ -3,12 +3,14 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <utility>
 
 static constexpr float kDefaultKeys[] = { 20.0f, 60.0f, 100.0f };
 static constexpr float kStill = 1e-7f;         // a frame's way
 static constexpr float kEndTime = 0.005f;      // seconds
 static constexpr float kWide = 10.0f;          // whatever feeds a string without losses: it doesn't swing further
+static constexpr float kSlowest = 1e-5f;       // cycles a frame: a string without any pull would drift away
 static constexpr float kMaxRelTension = 0.95f; // above 1 nothing is stable
 static float Fourth(float f) { return f * f * f * f; }
 
@@ -244,19 +246,22 @@ void CFDString::CalculateCoefficients(float fFrequency, float fStiffness, float 
     m_fMaxTension = (fKept * fKept - 2.0f * m_fBending * m_fHighest2) / (2.0f * m_fHighest);
 }
 
+// How strongly an element of the lowest and of the highest partial is pulled back
+std::pair<float, float> CFDString::PullOf(float fTension) const
+{
+    return { fTension * m_fLowest + m_fBending * m_fLowest2, fTension * m_fHighest + m_fBending * m_fHighest2 };
+}
+
 // At another pitch the string swings as far as before, only faster or slower. Left alone it would swing further with
 // each change to a lower one, without end. A new note on a string that still rings is such a change, too.
-void CFDString::KeepWidth()
+void CFDString::KeepWidth(float fTension)
 {
-    // How strongly an element of the lowest and of the highest partial is pulled back
-    const float fLow = m_fTension * m_fLowest + m_fBending * m_fLowest2;
-    const float fHigh = m_fTension * m_fHighest + m_fBending * m_fHighest2;
+    const auto [fLow, fHigh] = PullOf(fTension);
     const float fChange = std::min(fLow / m_fLowPull, fHigh / m_fHighPull);
     if (m_fLowPull > 0.0f && fChange != 1.0f) {
         // The highest partials gain less speed on their way up: near half the sample rate there is no more of it
         const float fSpeed = std::sqrt(fChange), fTop = (2.0f - fHigh) / (2.0f - m_fHighPull);
         const float fSoften = 0.5f * std::max(1.0f - std::sqrt(std::max(fTop, 0.0f)), 0.0f) / m_fHighest;
-        const float fPullBefore = 0.5f / fChange;
         MirrorEnds();
         float const* __restrict const p = m_pNow;
         float* __restrict const pBefore = m_pBefore;
@@ -264,16 +269,14 @@ void CFDString::KeepWidth()
         for (long i = 2; i < m_lElements + 2; ++i) {
             const float fCurve = p[i - 1] + p[i + 1] - 2.0f * p[i];
             const float fBend = p[i - 2] + p[i + 2] - 2.0f * p[i] - 4.0f * fCurve;
-            const float fPull = m_fTension * fCurve - m_fBending * fBend;
-            pSpeed[i] = p[i] - pBefore[i] + fPullBefore * fPull;
+            const float fPull = fTension * fCurve - m_fBending * fBend;
+            pSpeed[i] = p[i] - pBefore[i] + 0.5f * (m_fTensionBefore * fCurve - m_fBendingBefore * fBend);
             pBefore[i] = p[i] + 0.5f * fPull;
         }
         pSpeed[1] = pSpeed[m_lElements + 2] = 0.0f;
         for (long i = 2; i < m_lElements + 2; ++i)
             pBefore[i] -= fSpeed * (pSpeed[i] + fSoften * (pSpeed[i - 1] + pSpeed[i + 1] - 2.0f * pSpeed[i]));
     }
-    m_fLowPull = fLow;
-    m_fHighPull = fHigh;
 }
 
 // A string that swings far is longer, and so tighter. Softly limited to what is stable.
@@ -360,14 +363,15 @@ void CFDString::Process()
             const float f = v.m_fNow + m_apMod[lMod][j];
             return f < 1e-4f ? 0.0f : f;
         };
-        const float aNew[] = { m_pStepBuf[j], value(m_Stiffness, 0), std::min(value(m_InnerLoss, 1), 1.0f),
-                               std::min(value(m_MediaLoss, 2), 1.0f) };
+        const float fTensionMod = value(m_TensionMod, 3), fAmount = 500.0f * fTensionMod * fTensionMod;
+        const auto tension = [=, this] { return fAmount > 0.0f ? ModulatedTension(m_pNow, fAmount) : m_fTension; };
+        const float aNew[] = { std::max(m_pStepBuf[j], kSlowest), value(m_Stiffness, 0),
+                               std::min(value(m_InnerLoss, 1), 1.0f), std::min(value(m_MediaLoss, 2), 1.0f), fAmount };
         if (!std::equal(aNew, std::end(aNew), m_aKnown)) {
             CalculateCoefficients(aNew[0], aNew[1], aNew[2], aNew[3]);
             std::copy_n(aNew, std::size(aNew), m_aKnown);
-            KeepWidth();
+            KeepWidth(tension());
         }
-        const float fTensionMod = value(m_TensionMod, 3), fAmount = 500.0f * fTensionMod * fTensionMod;
         for (long i = 0; i < m_lExciters; ++i)
             m_apExciters[i]->ProcessOneCRStep(lCount);
         for (long i = 0; i < m_lPickups; ++i)
@@ -377,7 +381,7 @@ void CFDString::Process()
         const float fKept = fPeak > kWide ? std::pow(kWide / fPeak, 1.0f / float(lCount)) : 1.0f;
 
         for (long k = lStart; k < lStart + lCount; ++k) {
-            Step(fAmount > 0.0f ? ModulatedTension(m_pNow, fAmount) : m_fTension);
+            Step(tension());
             for (long i = 0; i < m_lExciters; ++i)
                 m_apExciters[i]->Interact(m_pNow + 2, m_pBefore + 2, m_pNext + 2);
             for (long i = 0; i < m_lPickups; ++i)
@@ -393,6 +397,9 @@ void CFDString::Process()
                     m_pBefore[i] *= fKept;
                 }
         }
+        m_fTensionBefore = tension(); // as the string is now
+        m_fBendingBefore = m_fBending;
+        std::tie(m_fLowPull, m_fHighPull) = PullOf(m_fTensionBefore);
     }
     if (!m_bHeld && !IsMoving())
         m_lQuiet += lFrames;

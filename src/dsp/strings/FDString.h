@@ -6,6 +6,7 @@
 #include "platform/AlignedBuffer.h"
 #include <atomic>
 #include <cmath>
+#include <utility>
 
 // A stiff string as a row of elements between two ends, each of which feels its neighbours. Exciters act on it, pickups
 // read it. Pitch comes through the modulation input, as a note.
@@ -87,7 +88,8 @@ private:
     void SetPoint(TKeyValue& value, long lPoint, float fScale);
     void SetStopScale(TKeyValue& value, float fScale);
 
-    void KeepWidth();
+    std::pair<float, float> PullOf(float fTension) const;
+    void KeepWidth(float fTension);
     void MirrorEnds();
     float ModulatedTension(float const* pNow, float fAmount) const;
     void Step(float fTension);
@@ -118,9 +120,10 @@ private:
     float m_fLowest = 0.0f, m_fLowest2 = 0.0f, m_fHighest = 0.0f, m_fHighest2 = 0.0f;
     // How an element moves: by its neighbours' pull, against bending, with losses
     float m_fTension = 0.0f, m_fMaxTension = 0.0f, m_fBending = 0.0f, m_fInner = 0.0f, m_fMedia = 0.0f;
-    float m_fLowPull = 0.0f, m_fHighPull = 0.0f;        // 0: not yet known
-    float m_aKnown[4] = { -1.0f, -1.0f, -1.0f, -1.0f }; // what these follow from
-    const float m_fRate, m_fEndReturn;                  // 44100 / the sample rate; how the left end goes back to rest
+    // By which it has moved last
+    float m_fTensionBefore = 0.0f, m_fBendingBefore = 0.0f, m_fLowPull = 0.0f, m_fHighPull = 0.0f; // 0: not at all
+    float m_aKnown[5] = { -1.0f, -1.0f, -1.0f, -1.0f, -1.0f }; // what these follow from
+    const float m_fRate, m_fEndReturn; // 44100 / the sample rate; how the left end goes back to rest
 
     CAlignedBuffer<float> m_vLow, m_vHigh;
     float m_fGraphFall = 4.98289214f;                // 30 dB

@@ -1,5 +1,6 @@
 #include "Tuning.h"
 #include "dsp/strings/FDString.h"
+#include "platform/Random.h"
 #include <doctest/doctest.h>
 #include <numeric>
 
@@ -79,6 +80,7 @@ TEST_CASE("String: exciters play a note, which rests and ends after its release"
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aName);
+        SeedPlatformRandom32(1); // the noise is always the same
         TString string(48000.0f, 200, c.m_lType);
         std::vector<float> vInput = Noise(512, 0.3f);
         string.m_Exciter.SetInput(0, vInput.data());
@@ -144,6 +146,7 @@ TEST_CASE("String: bounded, whatever is set and played on")
         for (int i = 0; i < 12; ++i) {
             CAPTURE(lType);
             CAPTURE(i);
+            SeedPlatformRandom32(uint64_t(i));
             TString string(i % 2 ? 48000.0f : 96000.0f, 104, lType);
             string.m_String.SetInnerLoss(Pick(0.0f, 1.0f));
             string.m_String.SetMediaLoss(Pick(0.3f, 1.0f));
@@ -162,17 +165,39 @@ TEST_CASE("String: bounded, whatever is set and played on")
         }
 }
 
+TEST_CASE("String: a hammer that strikes one that still rings bounces off, however hard it hits")
+{
+    for (float fKey : { 60.0f, 120.0f }) {
+        CAPTURE(fKey);
+        TString string(48000.0f, 200, CFDExcite::kStrike);
+        string.m_Exciter.SetStrength(1.0f);
+        string.m_Exciter.SetTimbre(1.0f); // light and hard
+        string.m_Exciter.SetTweak1(1.0f);
+        for (int i = 0; i < 30; ++i) {
+            string.Start(fKey, 1.0f);
+            CHECK(Peak(string.Play(1000)) < 30.0f);
+        }
+    }
+}
+
 TEST_CASE("String: what rings gains nothing by new notes and slides between them")
 {
-    TString string;
-    string.Start(60.0f);
-    const float fPeak = Peak(string.Play(4800));
-    string.m_Exciter.SetUsed(false);
-    for (int i = 0; i < 200; ++i) {
-        string.Start(36.0f);
-        string.Play(32);
-        std::fill(string.m_vNote.begin(), string.m_vNote.end(), 84.0f);
-        string.Play(96);
-    }
-    CHECK(Peak(string.Play(4800)) < 2.0f * fPeak);
+    for (float fStiffness : { 0.0f, 0.5f })
+        for (float fTensionMod : { 0.0f, 0.4f }) {
+            CAPTURE(fStiffness);
+            CAPTURE(fTensionMod);
+            TString string;
+            string.m_String.SetStiffness(fStiffness);
+            string.Start(60.0f);
+            const float fPeak = Peak(string.Play(4800));
+            string.m_Exciter.SetUsed(false);
+            for (int i = 0; i < 200; ++i) {
+                string.m_String.SetTensionMod(i % 2 ? fTensionMod : 0.0f);
+                string.Start(36.0f);
+                string.Play(32);
+                std::fill(string.m_vNote.begin(), string.m_vNote.end(), 84.0f);
+                string.Play(96);
+            }
+            CHECK(Peak(string.Play(4800)) < 2.0f * fPeak);
+        }
 }

@@ -138,6 +138,21 @@ TEST_CASE("Modelled strings: nothing that is switched while notes sound clicks")
               p.Set(102, 2.0f);
           } },
         { "filter on", [](TMonolithPlayer& p) { p.Set(107, 1.0f); } },
+        { "velocity's target",
+          [](TMonolithPlayer& p) {
+              p.Set(124, 1.0f);
+              p.Set(126, 0.6f);
+              p.Set(125, 25.0f); // a pickup's place
+              p.Play(4800);
+              p.Set(125, 26.0f);
+          } },
+        { "a corner of the morph",
+          [](TMonolithPlayer& p) {
+              p.Set(323, -1.0f);
+              p.Set(324, 1.0f);
+              p.Play(4800);
+              p.Set(444 + 27 + 16, 0.9f);
+          } },
         { "pickup moves", [](TMonolithPlayer& p) { p.SetAllPoints(16, 0.6f); } },
         { "fewer voices", [](TMonolithPlayer& p) { p.Set(2, 1.0f); } },
         { "level", [](TMonolithPlayer& p) { p.Set(9, -20.0f); } },
