@@ -69,12 +69,19 @@ TEST_CASE("Monolith's parameters have the names and groups by which hosts show t
     for (int i = 0; i < 640; ++i)
         lCount += m->GetController(i) != nullptr;
     CHECK(lCount == 506);
+    for (int i = 1; i < 580; ++i)
+        if (CCTRLController const* const p = m->GetController(i); p && i != 47 && i != 48) { // more for low keys
+            CAPTURE(i);
+            long lPreset = -1;
+            CHECK((p->MapValueToFaderPos(p->GetPresetValue(), lPreset) && p->GetPosition() == lPreset));
+        }
+    CHECK(m.Values({ 47, 48 }) == "180 18 ");
     const std::pair<long, const char*> kTexts[] = {
         { 8, "Global|Bender Range Down|Bend Dn|0" },
         { 13, "Global|Mono Mode Bend Range|Mono Mode Pitch Bend Range|48" },
         { 37, "String|String TensMod|TensMod|0.00" },
         { 76, "Object2|Object2 Variation|Object2 Variation|0.00" },
-        { 96, "Pickups|Pickup Stereo|PStereo|0.40" },
+        { 96, "Pickups|Pickup Stereo|PStereo|0.00" },
         { 135, "LFO1|LFO1 Rate Mod Src|LFO1 RSrc|Off" },
         { 152, "|LFO2 Rate|LFO2 Rate|10.0" },
         { 313, "Envelope2|Env2 Vari Mod Amount|E2 VMAmt|0.00" },
@@ -96,7 +103,7 @@ TEST_CASE("Monolith's parameters have the names and groups by which hosts show t
     CHECK(m[138] == doctest::Approx(-10000.0f));
 
     TMonolith surround(1);
-    CHECK(surround.Text(96) == "Pickups|Pickup Spread|PSpread|0.40");
+    CHECK(surround.Text(96) == "Pickups|Pickup Spread|PSpread|0.00");
     CHECK(surround.Text(98).starts_with("Global|Surround Range"));
     surround.Set(142, 39.0f); // diversity
     m.Set(142, 39.0f);
@@ -220,6 +227,7 @@ TEST_CASE("Monolith copies points, envelopes with their recordings, and the dela
     CHECK(!m.Offers(325, 2));
     m.Set(325, 1.0f);
     CHECK((m.Offers(325, 2) && m[325] == 0.0f));
+    m.Set(498, 0.6f);
     const float fCentre = m[444], fCorner = m[498];
     m.Set(321, 2.0f);
     m.Set(325, 4.0f);

@@ -57,7 +57,6 @@ long CMonolithShell::OnSetup()
     AddViewDependencies();
     AddMidiCtrlDependencies();
     ResetToDefaultValue();
-    SetStartSound();
     return 0;
 }
 

@@ -127,7 +127,6 @@ private:
     void AddViewDependencies();
     void AddMidiCtrlDependencies();
     void ResetToDefaultValue();
-    void SetStartSound();
     // The parameters of the morph's points: 0 the centre, 1 to 4 the corners
     static constexpr long kMorphPoints = CMonolithBackplane::kMorphPoints,
                           kMorphValues = CMonolithBackplane::kMorphValues;
