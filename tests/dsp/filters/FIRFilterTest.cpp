@@ -160,6 +160,8 @@ TEST_CASE("FIR filter: responses cross whole while it plays and the audio thread
     Raw(filter);
     filter.SetUpdateInterval(0);
     filter.SetIR(0, 0, 1, 0, nullptr, 1.0f);
+    std::vector<std::vector<float>> v(1, std::vector<float>(300, 1.0f));
+    Run(procData, filter, v, { 300 }); // has a response before the loader may hold others back
     std::atomic<bool> bStarted{ false }, bStop{ false };
     std::thread loader([&] {
         for (int i = 0; !bStop; ++i) { // each response has a sum of 1: a mixture of two has not
@@ -170,7 +172,6 @@ TEST_CASE("FIR filter: responses cross whole while it plays and the audio thread
     });
     while (!bStarted) // a busy machine may take its time
         std::this_thread::yield();
-    std::vector<std::vector<float>> v(1);
     float fWorst = 0.0f;
     for (int b = 0; b < 2000; ++b) {
         filter.SetMix(b % 2 ? 0.25f : 1.0f); // the dry signal makes up for the rest
