@@ -146,7 +146,8 @@ public:
     int getComponentNumberForName(std::string const& sName, std::vector<GSIComponentData> const& vComponents) const;
 
     void savePreset(std::ostringstream& text) const; // in the current version
-    int loadPreset(std::istringstream& text);        // its version; kUnreadable leaves everything as it was
+    // Into a new content, made for this instrument; changes nothing here. The version, or kUnreadable
+    int readPreset(std::istringstream& text, TInstrumentContent& content);
 };
 
 // The position of a text in a list of names; the first one's when it isn't there

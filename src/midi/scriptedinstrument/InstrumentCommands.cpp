@@ -34,15 +34,19 @@ std::string CShell::PresetText()
 bool CShell::LoadPreset(std::string const& sText)
 {
     std::istringstream text(sText);
-    {
+    TInstrumentContent content;
+    const int iVersion = GetInstrument().readPreset(text, content);
+    if (iVersion == GenericScriptedInstrument::kUnreadable) {
+        SystemLog(1, "A scripted instrument's preset can't be read");
+        return false;
+    }
+    SustainModule sustain;
+    if (iVersion >= GenericScriptedInstrument::kWithSustain)
+        sustain.load(text);
+    { // for the exchange alone: what went is freed later
         const CScriptLock lock(*this);
-        const int iVersion = GetInstrument().loadPreset(text);
-        if (iVersion == GenericScriptedInstrument::kUnreadable) {
-            SystemLog(1, "A scripted instrument's preset can't be read");
-            return false;
-        }
-        if (iVersion < GenericScriptedInstrument::kWithSustain || !Engine().sustainModule.load(text))
-            Engine().sustainModule.initializeSustainOff();
+        std::swap(static_cast<TInstrumentContent&>(GetInstrument()), content);
+        Engine().sustainModule = sustain;
         Engine().resetState();
         CreateUserFacingControllersFromGSIVariables();
     }

@@ -205,7 +205,8 @@ template <class S> static void Pass(S& s, M& m)
         Pass(s, *m.importTree);
 }
 
-template <class S> static void Pass(S& s, Instrument& instrument)
+// The owner is whom modifiers refer to: what is read gets there later
+template <class S> static void Pass(S& s, TInstrumentContent& instrument, Instrument& owner)
 {
     using TComponent = Instrument::GSIComponentData;
     s.EndLine();
@@ -232,8 +233,8 @@ template <class S> static void Pass(S& s, Instrument& instrument)
             s.Bool(c.triggeredByCC);
             s.Bool(c.triggeredByPitchBend);
             s.Int(c.ccNumber, 0, 127);
-            RulesForAComponent const* const pRules = instrument.FindRules(c.componentNumber);
-            RulesForAComponent rules = pRules ? *pRules : RulesForAComponent();
+            const auto it = instrument.articulationMatrix.find(c.componentNumber);
+            RulesForAComponent rules = it == instrument.articulationMatrix.end() ? RulesForAComponent() : it->second;
             s.Bool(rules.defaultEnabled);
             s.Bool(rules.muted);
             using TRule = std::pair<std::string, RulesForAComponent::RuleEntry>;
@@ -264,7 +265,7 @@ template <class S> static void Pass(S& s, Instrument& instrument)
                 v.SetValue(v.initValue);
         });
     s.List(
-        instrument.modifiers, Instrument::kMaxEntries, [&] { return std::make_unique<M>(instrument); },
+        instrument.modifiers, Instrument::kMaxEntries, [&] { return std::make_unique<M>(owner); },
         [&](std::unique_ptr<M>& p) {
             Pass(s, *p);
             if constexpr (S::kReads)
@@ -277,10 +278,11 @@ void GenericScriptedInstrument::savePreset(std::ostringstream& text) const
 {
     text << kTitle << ' ' << kCurrentVersion;
     CTextWriter writer(text);
-    Pass(writer, const_cast<GenericScriptedInstrument&>(*this)); // nothing changes it
+    auto& self = const_cast<GenericScriptedInstrument&>(*this); // nothing changes it
+    Pass(writer, self, self);
 }
 
-int GenericScriptedInstrument::loadPreset(std::istringstream& text)
+int GenericScriptedInstrument::readPreset(std::istringstream& text, TInstrumentContent& content)
 {
     std::string sTitle;
     int iVersion = kUnreadable;
@@ -288,12 +290,7 @@ int GenericScriptedInstrument::loadPreset(std::istringstream& text)
     if (!(text >> sTitle) || sTitle != kTitle)
         return kUnreadable;
     reader.Int(iVersion, kWithoutSustain, kCurrentVersion);
-    TInstrumentContent& content = *this;
-    TInstrumentContent old = std::exchange(content, {});
     if (reader.Check(true))
-        Pass(reader, *this);
-    if (reader.Check(true))
-        return iVersion;
-    content = std::move(old);
-    return kUnreadable;
+        Pass(reader, content, *this);
+    return reader.Check(true) ? iVersion : kUnreadable;
 }

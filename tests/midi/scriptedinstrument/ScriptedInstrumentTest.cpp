@@ -301,10 +301,12 @@ TEST_CASE("Scripted instrument: whatever is built plays, is saved whole, and sur
             else
                 sBroken[uAt] = "09-x\" \n"[random() % 7];
             std::istringstream text(sBroken);
-            if (!other.Model().loadPreset(text)) {
+            TInstrumentContent content;
+            if (!other.Model().readPreset(text, content)) {
                 CHECK(other.Text() == sText);
                 continue;
             }
+            CHECK(other.Do(S::LoadPresetText, nullptr, sBroken));
             other.Send(0, 0x90, 60, 100);
             other.Play();
             const std::string sLoaded = other.Text();

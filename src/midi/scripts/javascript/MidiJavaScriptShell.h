@@ -76,6 +76,7 @@ private:
     std::vector<KolxRef<__KolxDictionary const>> m_vOldTargets; // by slot
     size_t m_uPreviousCount = 0;
     bool m_bLastEvaluation = true;
+    double m_dNextRebuild = 0.0; // not before this time
 
     std::string m_sScript = "// add JavaScript code here";
     std::optional<std::string> m_sEditorText, m_sCommand;

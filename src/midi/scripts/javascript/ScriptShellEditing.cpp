@@ -3,6 +3,7 @@
 #include "midi/DEPFaderEventLearn.h"
 #include "midi/scripts/editor/ScriptEditor.h"
 #include "midi/scripts/javascript/MidiJavaScriptShell.h"
+#include "platform/Clocks.h"
 #include "platform/PropertyLists.h"
 #include "platform/RealtimeLogger.h"
 #include <cstring>
@@ -145,15 +146,20 @@ void CMidiJavaScriptShell::Idle()
     if (!p)
         return;
     IdleRules();
-    if ((!p->m_bReconfigured && !m_sCommand && !p->WantsIdle()) || !TryLock())
+    const double dStart = RealMonotonicSeconds();
+    const bool bMayRebuild = dStart >= m_dNextRebuild;
+    if ((!(bMayRebuild && p->m_bReconfigured) && !m_sCommand && !p->WantsIdle()) || !TryLock())
         return;
-    const bool bReconfigured = p->m_bReconfigured.Take();
+    const bool bReconfigured = bMayRebuild && p->m_bReconfigured.Take();
     if (bReconfigured) {
         p->ReadParameters();
         const CRebuild rebuild(*this);
         DeleteControllers();
         p->AllocateParameterCaches();
         UpdateControllers(false);
+        constexpr double kShare = 0.05; // of the time, for a script that asks again and again
+        const double dNow = RealMonotonicSeconds();
+        m_dNextRebuild = dNow + (dNow - dStart) / kShare;
     }
     if (m_sCommand) {
         const std::string sCommand = std::move(*m_sCommand);
