@@ -23,7 +23,7 @@ float* CDigiOsc::CreateWavetable(const float* pSpectra, int iWaves, int iHarmoni
             vSines[size_t(n * kSamples + i)] = float(std::sin(2.0 * M_PI * double((n + 1) * i % kSamples) / kSamples));
 
     const size_t uBytes = size_t(std::max(iWaves, 0)) * kWaveSize * sizeof(float);
-    float* const pTable = static_cast<float*>(std::aligned_alloc(64, std::max<size_t>(uBytes, 64)));
+    float* const pTable = static_cast<float*>(std::aligned_alloc(64, (uBytes / 64 + 1) * 64));
     if (!pTable)
         throw std::bad_alloc();
     for (int w = 0; w < iWaves; ++w, pSpectra += iHarmonics) {

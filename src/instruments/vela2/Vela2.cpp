@@ -325,10 +325,12 @@ void CVela2::ApplyChanges()
 void CVela2::ProcessAux(long lFrames, long lPosition)
 {
     const bool bJumped = std::exchange(m_lExpectedPosition, lPosition + lFrames) != lPosition;
+    const bool bFollows = m_bLfo2Synced && Backplane().Routes().IsRead(TVela2Lines::kLfo2),
+               bBegins = std::exchange(m_bLfo2Follows, bFollows) != bFollows;
     if (m_bLfo2Synced) {
         const long lSync = m_Lfo2Sync.GetSyncPosition(lPosition, lFrames);
         Backplane().Lfo2().SetStep(m_Lfo2Sync.m_fPhaseIncrement);
-        if (m_Lfo2Sync.m_bSyncInBlock || bJumped)
+        if (m_Lfo2Sync.m_bSyncInBlock || bJumped || bBegins)
             Backplane().Lfo2().SetSyncPoint(lSync, false);
     }
     if (m_bLoopSynced) {

@@ -37,7 +37,7 @@ private:
     CVela2FX m_FX;
     TVela2FXSettings m_FXSettings;
     CLfoSync m_Lfo2Sync, m_LoopSync;
-    bool m_bLfo2Synced = false, m_bLoopSynced = false;
+    bool m_bLfo2Synced = false, m_bLfo2Follows = false, m_bLoopSynced = false; // the second: and is heard
     long m_lExpectedPosition = -1; // of the next block, unless the song jumps
     long m_lFXLeft = 0;            // frames that the effects run on without voices
     TShared<long> m_lRegionGate{ 0 };

@@ -203,6 +203,25 @@ TEST_CASE("Vela2: sounds the same in blocks of any length")
     }
 }
 
+TEST_CASE("Vela2: an LFO that follows the song is on the beat as soon as it is heard")
+{
+    const TChanges quarters{ { kLfo2Rate, -14.0f } }, route{ { kTarget, 21.0f } };
+    const auto play = [&](TChanges const& before, TChanges const& during) {
+        CTestPlugIn plugIn(new CEngineShell, 0);
+        Turn(*plugIn, Alone(0, 0.0f));
+        Turn(*plugIn, { { kOscStart, 1.0f }, { kSource, 1.0f }, { kAmount, 0.5f } });
+        Turn(*plugIn, before);
+        plugIn.m_Transport.Play();
+        PlayNotes(plugIn, { { 0.0, 9.0, 57 } }, 0.64); // neither a beat nor a bar
+        Turn(*plugIn, during);
+        PlayNotes(plugIn, {}, 0.1);
+        return PlayNotes(plugIn, {}, 0.5);
+    };
+    const TSound all = play({ quarters[0], route[0] }, {});
+    CHECK(Difference(all, play(quarters, route)) < 0.01f);
+    CHECK(Difference(all, play(route, quarters)) < 0.01f);
+}
+
 TEST_CASE("Vela2: the fifth note of a chord is panned and modulated as the first one")
 {
     const auto balance = [](int iNotes) {
