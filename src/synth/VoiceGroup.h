@@ -136,7 +136,8 @@ void AddVoices(TVoiceGroup<TVoice> const& group, const CProcData& procData, floa
                F&& gains)
 {
     const long lFrames = procData.m_lFrames, lBlock = procData.m_lControlBlockSize;
-    TFloat4 left, right, leftTo, rightTo, used = {};
+    TFloat4 left, right, leftTo, rightTo;
+    TInt4 used = {}; // others may hold anything
     gains(0, leftTo, rightTo);
     for (long k = 0; k < 4; ++k) {
         TVoice& voice = *group.m_apVoices[k];
@@ -144,7 +145,7 @@ void AddVoices(TVoiceGroup<TVoice> const& group, const CProcData& procData, floa
         right[k] = voice.m_fRight;
         if (k >= group.m_lCount)
             continue;
-        used[k] = 1.0f;
+        used[k] = -1;
         if (voice.m_lFine <= 0)
             continue;
         left[k] = leftTo[k]; // the curve does it
@@ -163,7 +164,7 @@ void AddVoices(TVoiceGroup<TVoice> const& group, const CProcData& procData, floa
         for (long i = lFrom; i < lEnd; ++i) {
             left += leftStep;
             right += rightStep;
-            const TFloat4 v = used * Load4(pSound + 4 * i);
+            const TFloat4 v = used ? Load4(pSound + 4 * i) : TFloat4{};
             Store4(pLeft + 4 * i, Load4(pLeft + 4 * i) + left * v);
             Store4(pRight + 4 * i, Load4(pRight + 4 * i) + right * v);
         }

@@ -31,6 +31,8 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
 {
     const long lBlocks = m_ProcData.m_lNumSubBlocks;
     const bool bScaled = router.IsWritten(L::kLevelScale);
+    // The mix stays in a line that is mixed again: without a voice it must die away
+    const TFloat4 used = TInt4{ 0, 1, 2, 3 } < int32_t(group.m_lCount) ? Splat4(1.0f) : TFloat4{};
     TFloat4 blend = {};
     for (long j = 1; j <= lBlocks; ++j) {
         CVela2Common::TRow const& row = common.m_vRows[size_t(j)];
@@ -38,10 +40,10 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
         TFloat4* const av = m_vLevels[size_t(j)].m_av;
         for (int i = 0; i < 3; ++i)
             av[V::kLevel1 + i] = row[size_t(C::kOscShare + i)] * line(L::EControl(L::kLevel1 + i));
-        av[V::kLevelScale] = Splat4(1.0f);
+        av[V::kLevelScale] = used;
         if (bScaled)
-            av[V::kLevelScale] += 4.0f * line(L::kLevelScale) - router.ShareOf(L::kLevelScale, row);
-        av[V::kSineLevel] = line(L::kSineLevel);
+            av[V::kLevelScale] += used * (4.0f * line(L::kLevelScale) - router.ShareOf(L::kLevelScale, row));
+        av[V::kSineLevel] = used * line(L::kSineLevel);
         blend = Max4(Min4(line(L::kBlend), Splat4(1.0f)), Splat4(-1.0f));
         m_vPaths[size_t(j)] = PathsFor(blend, row[C::kParallel], row[C::kBypass]);
     }
@@ -64,6 +66,8 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
                 first.m_av[i][k] = m_vLevels[1].m_av[i][k];
             reached[k] = std::clamp(m_Lines[L::kBlend][k], -1.0f, 1.0f);
         }
+    first.m_av[V::kLevelScale] *= used;
+    first.m_av[V::kSineLevel] *= used;
     m_vPaths[0] = PathsFor(reached, common.m_vRows[0][C::kParallel], common.m_vRows[0][C::kBypass]);
 
     m_Used = {};

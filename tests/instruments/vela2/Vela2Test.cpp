@@ -203,6 +203,19 @@ TEST_CASE("Vela2: sounds the same in blocks of any length")
     }
 }
 
+TEST_CASE("Vela2: a note after a chord sounds as one without")
+{
+    const auto play = [](std::vector<TTestNote> const& vBefore) {
+        CTestPlugIn plugIn(new CEngineShell, 0);
+        Turn(*plugIn, Alone(0, 0.0f));
+        Turn(*plugIn, { { kOscStart, 1.0f }, { kFilterActivity, 1.0f }, { kTarget, 10.0f }, { kAmount, 1.0f } }); // loud
+        PlayNotes(plugIn, vBefore, 0.5);
+        return PlayNotes(plugIn, { { 0.0, 2.0, 57 } }, 1.5);
+    };
+    const TSound after = play({ { 0.0, 0.1, 48 }, { 0.0, 0.1, 52 }, { 0.0, 0.1, 55 }, { 0.0, 0.1, 59 } });
+    CHECK(Difference(after, play({})) < 1e-4f);
+}
+
 TEST_CASE("Vela2: an LFO that follows the song is on the beat as soon as it is heard")
 {
     const TChanges quarters{ { kLfo2Rate, -14.0f } }, route{ { kTarget, 21.0f } };
