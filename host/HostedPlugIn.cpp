@@ -38,6 +38,8 @@ CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup) : m
     for (auto& v : m_vOut)
         m_vpOut.push_back(v.data());
     SetTempi({ { 0.0, 0.0, setup.m_dTempo } });
+    if (constexpr long kHostTells = 1, kPatchStarts = 1; m_pPlugIn->ReservedC()) // loopers are silent without a patch
+        m_pPlugIn->CtrlSetValue(kHostTells, kPatchStarts);
     const KolxReleaseScope scope;
     m_pPlugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
 }

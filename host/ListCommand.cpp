@@ -18,8 +18,9 @@ static void List(const std::vector<std::string>& vWords)
         : sHost == "desktop" ? EHostKind::Desktop
         : sHost == "mobile"  ? EHostKind::Mobile
                              : throw TUsageError("no host '" + sHost + "'; there are main, live, desktop and mobile");
-    std::vector<TPlugInEntry> vEntries = ListPlugIns(eHost);
-    if (arguments.Has("all"))
+    const bool bAll = arguments.Has("all");
+    std::vector<TPlugInEntry> vEntries = ListPlugIns(bAll && !arguments.Has("host") ? EHostKind::All : eHost);
+    if (bAll)
         for (TPlugInEntry& entry : ListUnlistedPlugIns())
             vEntries.push_back(std::move(entry));
 

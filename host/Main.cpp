@@ -20,7 +20,8 @@ static void PrintUsage()
         "KEY is a parameter's index or name, VALUE a number in its unit or a menu entry; with @SECONDS it changes "
         "then.\n"
         "NOTES is a MIDI file, or notes as C3:0.0:0.5:100,E3:0.5:0.5:90 (note, start and length in seconds, "
-        "velocity).\n",
+        "velocity).\n"
+        "--file answers a plug-in that asks for a file, as on --set \"Action Menu=Open File...\".\n",
         stdout);
 }
 

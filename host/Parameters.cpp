@@ -119,7 +119,7 @@ long FindParameter(CPlugInShell& plugIn, const std::string& sKey)
             continue;
         if (lFound >= 0)
             throw TUsageError("'" + sKey + "' names several parameters, " + std::to_string(lFound) + " and " +
-                              std::to_string(i) + "; use Group/Name or the index");
+                              std::to_string(i) + "; use the index" + (pCtrl->m_pPath ? " or Group/Name" : ""));
         lFound = i;
     }
     if (lFound < 0)

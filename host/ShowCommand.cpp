@@ -70,9 +70,9 @@ static void Show(const std::vector<std::string>& vWords)
         PrintJson(entry, hosted);
         return;
     }
-    std::printf("%s (%ld%s), %s, latency %ld frames\n", entry.m_sName.c_str(), entry.m_lID,
-                entry.m_lSubID ? (":" + std::to_string(entry.m_lSubID)).c_str() : "", entry.m_sCategory.c_str(),
-                long(hosted.Latency()));
+    std::printf("%s (%ld%s)%s, latency %ld frames\n", entry.m_sName.c_str(), entry.m_lID,
+                entry.m_lSubID ? (":" + std::to_string(entry.m_lSubID)).c_str() : "",
+                entry.m_sCategory.empty() ? "" : (", " + entry.m_sCategory).c_str(), long(hosted.Latency()));
     for (long i = 0; i < hosted.PlugIn().GetNumIOConfigurations(); ++i)
         std::printf("%s--io %-3ld %s\n", i ? "" : "\n", hosted.PlugIn().GetIOConfigList()[i]->id,
                     DescribeLayout(hosted.PlugIn(), i).c_str());

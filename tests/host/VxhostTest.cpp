@@ -103,6 +103,19 @@ TEST_CASE("vxhost changes parameters while the sound plays")
     CHECK(sample(20000) == doctest::Approx(0.01f).epsilon(0.01));
 }
 
+TEST_CASE("vxhost plays loops, also those of a setting")
+{
+    const TFolder folder;
+    folder.WriteWav("in.wav", 48000, std::vector<float>(20000));
+    folder.WriteWav("loop.wav", 48000, std::vector<float>(20000, 0.5f));
+    const std::string sPlay = "render in.wav out.wav --plugin 276 --set 'Play/Stop (From Start)=Playing' ";
+    CHECK(folder.Run(sPlay + "--file loop.wav --set 'Action Menu=Open File...' --save-settings loop.set") == 0);
+    const std::string sOut = folder.Read("out.wav");
+    CHECK(std::count(sOut.begin(), sOut.end(), '\0') < long(sOut.size()) * 9 / 10);
+    CHECK(folder.Run(sPlay + "--settings loop.set") == 0);
+    CHECK(folder.Read("out.wav") == sOut);
+}
+
 TEST_CASE("vxhost leaves nothing half-written when it is ended")
 {
     const TFolder folder;
