@@ -271,6 +271,19 @@ TEST_CASE("Vela2: a small instrument takes its own settings, and no others")
     CHECK(Load(another, vOther) != 0);
 }
 
+TEST_CASE("Vela2: a small instrument starts where its controls stand")
+{
+    for (auto* pNew : { NewInstanceCVela2Shell_67, NewInstanceCVela2Shell_68, NewInstanceCVela2Shell_69,
+                        NewInstanceCVela2Shell_70, NewInstanceCVela2Shell_71, NewInstanceCVela2Shell_72,
+                        NewInstanceCVela2Shell_73, NewInstanceCVela2Shell_74 }) {
+        CTestPlugIn plugIn(pNew(), 0);
+        CAPTURE(plugIn->GetNameText());
+        const std::vector<char> v = Setting(plugIn);
+        REQUIRE(Load(plugIn, v) == 0);
+        CHECK(Setting(plugIn) == v);
+    }
+}
+
 // Sounds
 
 TEST_CASE("Vela2: each instrument has a sound of its own, as loud as the others, that ends when it says")

@@ -113,6 +113,9 @@ void CVela2Shell::SetStartSound()
         if (l != kVolume && !vMoves[size_t(l)])
             vFixed.push_back({ uint32_t(l - 1), valueOf(l) });
     ApplyFaderRestrictions({ long(vAllowed.size()), vAllowed.data(), long(vFixed.size()), nullptr, vFixed.data() });
+    for (long l : vAllowed)
+        if (l + 1 >= kFirstEasy) // what it moves may have been changed by the values above
+            ResetToDefault(l + 1, C::kModeHostText);
     if (m_bSupportsSwitchableMIDIMonoMode) {
         GetController(kMidiMonoMode)->ClrFlag(C::kFlagHidden | C::kFlagFixed);
         GetController(kMidiMonoMode)->SetFlag(C::kFlagUnrestricted);
