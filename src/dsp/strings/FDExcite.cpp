@@ -121,10 +121,17 @@ void CFDExcite::CalcWidth(float fFactor)
     m_bShapeWindow = true;
 }
 
+void CFDExcite::KeepPlace(long lElements)
+{
+    const float fHalf = HalfWidth();
+    m_fElement = (m_fElement + fHalf) * float(lElements - 1) / float(std::max(m_lElements - 1, 1L)) - fHalf;
+    m_lElements = lElements;
+    m_bShapeWindow = true;
+}
+
 float CFDExcite::PositionAt(long lStep) const
 {
-    const float fHalfWidth = m_lWindow > 1 ? 0.5f * m_fWidth : 0.0f;
-    return float(m_lElements - 1) * std::clamp(m_fPosition + m_apMod[0][lStep], 0.0f, 1.0f) - fHalfWidth;
+    return float(m_lElements - 1) * std::clamp(m_fPosition + m_apMod[0][lStep], 0.0f, 1.0f) - HalfWidth();
 }
 
 // A bell over the elements that the width covers

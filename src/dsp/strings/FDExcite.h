@@ -63,6 +63,7 @@ public:
     virtual void ProcessBlockStart(long lSteps, long lElements);
     virtual void ProcessOneCRStep(long lFrames);
     virtual void CalcWidth(float fFactor);
+    void KeepPlace(long lElements); // on a string that has other elements now
 
     // Whether it moves the string's left end by itself
     bool DrivesEnd() const
@@ -84,6 +85,7 @@ private:
     void Throw(float fInvMass);
     bool IsNear() const;
     void PlaySignal(float* pInput, float fCutoff, EValue eCutoffMod, bool bResonant, long lSteps);
+    float HalfWidth() const { return m_lWindow > 1 ? 0.5f * m_fWidth : 0.0f; }
     float PositionAt(long lStep) const;
     void PlaceWindow();
     void Act(float* pNow, float const* pBefore, float* pNext);

@@ -24,6 +24,11 @@ public:
     virtual void SetRelPosition(float fPosition) { m_fTarget = fPosition; } // 0 to 1 along the string
     virtual void ProcessBlockStart(long lSteps, long lElements);
     virtual void ProcessOneCRStep(long lFrames);
+    void KeepPlace(long lElements) // of a string that has other elements now
+    {
+        m_fElement *= (float(lElements) - 0.5f) / (float(m_lElements) - 0.5f);
+        m_lElements = lElements;
+    }
 
     // Moves on by a frame and reads, from the first element on
     float Read(float const* pElements)

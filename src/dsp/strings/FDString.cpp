@@ -215,7 +215,26 @@ void CFDString::KeepShape(long lElementsBefore)
         }
         std::swap(*ppState, m_pNext);
     }
+    const float fFiner = fStep * fStep;
+    m_fTensionBefore /= fFiner; // the same pull between other elements
+    m_fBendingBefore /= fFiner * fFiner;
     m_aKnown[0] = -1.0f;
+}
+
+// A note may be led far above the pitch that its elements were chosen for. It would stay behind without fewer of them.
+void CFDString::MakeRoomFor(float fFrequency, float fStiffness)
+{
+    const long lBefore = m_lElements;
+    const float fSine = std::sin(float(M_PI) * fFrequency);
+    if (lBefore == 1 || 2.0f * fSine * fSine <= kMaxRelTension * m_fLowest)
+        return;
+    const long n = LongestStable(float(lBefore - 1), 100.0f * Fourth(fStiffness), fFrequency * m_pProcData.m_fFs);
+    SetElements(n, m_fLossLength * float(n + 1) / float(lBefore + 1));
+    KeepShape(lBefore);
+    for (long i = 0; i < m_lExciters; ++i)
+        m_apExciters[i]->KeepPlace(n);
+    for (long i = 0; i < m_lPickups; ++i)
+        m_apPickups[i]->KeepPlace(n);
 }
 
 // ---- How it moves
@@ -368,6 +387,7 @@ void CFDString::Process()
         const float aNew[] = { std::max(m_pStepBuf[j], kSlowest), value(m_Stiffness, 0),
                                std::min(value(m_InnerLoss, 1), 1.0f), std::min(value(m_MediaLoss, 2), 1.0f), fAmount };
         if (!std::equal(aNew, std::end(aNew), m_aKnown)) {
+            MakeRoomFor(aNew[0], aNew[1]);
             CalculateCoefficients(aNew[0], aNew[1], aNew[2], aNew[3]);
             std::copy_n(aNew, std::size(aNew), m_aKnown);
             KeepWidth(tension());

@@ -90,6 +90,7 @@ private:
 
     std::pair<float, float> PullOf(float fTension) const;
     void KeepWidth(float fTension);
+    void MakeRoomFor(float fFrequency, float fStiffness);
     void MirrorEnds();
     float ModulatedTension(float const* pNow, float fAmount) const;
     void Step(float fTension);

@@ -340,10 +340,13 @@ void CMonolithBackplane::TakeNewPaths()
         if (!recorder.TakeNewPaths())
             continue;
         float* apPaths[CModRecorder::kMaxChannels];
-        for (long s = 1, lLength; s <= recorder.GetNumSegments() && recorder.GetRelPath(s, apPaths, lLength); ++s)
+        for (long s = 1, lLength; s <= recorder.GetNumSegments() && recorder.GetRelPath(s, apPaths, lLength); ++s) {
+            for (long c = 0; c < recorder.GetNumChannels() && lLength > 1; ++c)
+                apPaths[c][lLength - 1] = 0.0f; // else the next segment would begin beside its level
             if (lEnv == -1)
                 All(&V::SetMorphEnvMap, s, apPaths, lLength);
             else
                 All(&V::SetFreeEnvMap, lEnv, s, apPaths[0], lLength);
+        }
     }
 }

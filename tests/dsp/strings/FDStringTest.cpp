@@ -70,6 +70,24 @@ TEST_CASE("String: in tune at every key, stiffness and sample rate")
             }
 }
 
+TEST_CASE("String: in tune wherever a note is led, and without a click on the way")
+{
+    for (float fStiffness : { 0.0f, 0.3f }) {
+        CAPTURE(fStiffness);
+        TString string;
+        string.m_String.SetStiffness(fStiffness);
+        string.m_String.SetInnerLoss(0.5f);
+        string.Start(48.0f);
+        const std::vector<float> vBefore = string.Play(4800);
+        std::fill(string.m_vNote.begin(), string.m_vNote.end(), 88.0f);
+        const std::vector<float> v = string.Play(9600);
+        CHECK(LargestBend(v, 0) < 0.3f * Peak(vBefore, 2400));
+        const double dHz = 440.0 * std::exp2(19.0 / 12.0);
+        CHECK(std::abs(Partial(v.data(), 9600, dHz / 48000.0)) > 0.1 * double(Peak(v, 4800)));
+        CHECK(std::abs(1200.0 * std::log2(FrequencyNear(v, dHz, 48000.0) / dHz)) < 1.0);
+    }
+}
+
 TEST_CASE("String: exciters play a note, which rests and ends after its release")
 {
     const struct { char m_aName[12]; long m_lType; } aCases[] = {

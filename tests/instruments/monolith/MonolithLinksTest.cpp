@@ -2,6 +2,7 @@
 #include "framework/TestHost.h"
 #include "instruments/monolith/Monolith.h"
 #include "params/CTRLMenu.h"
+#include "platform/Random.h"
 #include <cmath>
 #include <doctest/doctest.h>
 #include <sstream>
@@ -116,6 +117,7 @@ TEST_CASE("Monolith's parameters: the morph pad selects its points, shows its re
     panel.Set(326, 2.0f); // the string
     panel.Set(327, 3.0f); // in the corners
     panel.Set(328, 50.0f);
+    SeedPlatformRandom32(1);
     panel.Set(329, 1.0f);
     CHECK(panel.Values({ 321, 329, 61, 93, 109 }) == "2 0 0 0 0 ");
     for (long i : { 37, 38, 39, 40 })

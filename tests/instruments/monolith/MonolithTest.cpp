@@ -272,5 +272,6 @@ TEST_CASE("Modelled strings: a recorded movement is played again")
     const std::vector<float> v = player.Play(48000)[0];
     CHECK(std::abs(CentsOff(v, Hertz(48), 48000.0)) < 5.0);
     const std::vector<float> vLate(v.end() - 19200, v.end());
-    CHECK(std::abs(CentsOff(vLate, Hertz(48 + 36), 48000.0)) < 20.0);
+    CHECK(std::abs(Partial(vLate.data(), long(vLate.size()), Hertz(48 + 36) / 48000.0)) > 0.2 * double(Peak(vLate)));
+    CHECK(std::abs(CentsOff(vLate, Hertz(48 + 36), 48000.0)) < 5.0);
 }
