@@ -234,7 +234,7 @@ float CVela2Backplane::ValueAtStart(V const& voice, L::EControl e, float fPitch,
     case L::kRandom1: return fRandom1;
     case L::kRandom2: return fRandom2;
     case L::kLfo2:
-    case L::kSideChain: return m_Lines[e][0];
+    case L::kSideChain: return m_Lines[e][4 * m_lReached];
     default:
         return e >= L::kCtrlA && e <= L::kCtrlF
                    ? common(C::EValue(C::kCtrlA + size_t(e - L::kCtrlA))) + own(1 + e - L::kCtrlA)
@@ -328,6 +328,7 @@ void CVela2Backplane::Process(float** ppIn, float** ppOut)
             CompressInterleavedBuffer(m_vSums[c].data(), ppOut[c], 4, 4, lFrames);
     }
     m_Common.End(m_pProcData);
+    m_lReached = m_pProcData.m_lNumSubBlocks - 1;
 }
 
 // What is the same for all voices

@@ -113,6 +113,7 @@ private:
         bool m_bOn = true;
         TVela2Wave m_Heard;
     } m_aOscs[3];
+    long m_lReached = 0; // the control block that was rendered last
     bool m_bNewWaves = true, m_bRests = true; // the latter: nothing sounded in the last stretch
     bool m_bVecMix = true, m_bVecXY = true, m_bOwnControllers = false;
     TVela2Points m_Points, m_PointsTo; // as the voices have them, and as set
