@@ -1,6 +1,7 @@
 #include "Commands.h"
 #include "Errors.h"
 #include "platform/Notifications.h"
+#include <atomic>
 #include <cstdio>
 #include <cstring>
 #include <exception>
@@ -29,8 +30,10 @@ int main(int iCount, char** ppWords)
 {
     const std::vector<std::string> vWords(ppWords + (iCount > 1 ? 2 : 1), ppWords + iCount);
     const std::string sCommand = iCount > 1 ? ppWords[1] : "";
-    SetAlertHandler([](AlertRecord const& alert) { // what a plug-in tells its user
+    std::atomic<bool> bWarned{ false };
+    SetAlertHandler([&](AlertRecord const& alert) { // what a plug-in tells its user
         std::fprintf(stderr, "vxhost: %s %s\n", alert.header.c_str(), alert.message.c_str());
+        bWarned = bWarned || alert.level == AlertLevel::Caution;
         return 0;
     });
     try {
@@ -55,5 +58,5 @@ int main(int iCount, char** ppWords)
         std::fprintf(stderr, "vxhost: %s\n", e.what());
         return 1;
     }
-    return 0;
+    return bWarned ? 1 : 0;
 }

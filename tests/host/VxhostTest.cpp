@@ -114,6 +114,7 @@ TEST_CASE("vxhost plays loops, also those of a setting")
     CHECK(std::count(sOut.begin(), sOut.end(), '\0') < long(sOut.size()) * 9 / 10);
     CHECK(folder.Run(sPlay + "--settings loop.set") == 0);
     CHECK(folder.Read("out.wav") == sOut);
+    CHECK(folder.Run(sPlay + "--file loop.set --set 'Action Menu=Open File...'") == 1); // the plug-in warns
 }
 
 TEST_CASE("vxhost leaves nothing half-written when it is ended")
