@@ -121,7 +121,8 @@ void CMapping::SetEnd(float fValue, float x)
 
 __KolxDictionary const* CMapping::GridDictionary() const
 {
-    return m_vGrids.empty() ? nullptr : m_vGrids[m_uSelected < m_vGrids.size() ? m_uSelected : 0].Get();
+    const size_t u = m_uSelected;
+    return m_vGrids.empty() ? nullptr : m_vGrids[u < m_vGrids.size() ? u : 0].Get();
 }
 
 bool CMappingStringFormatter::MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition)

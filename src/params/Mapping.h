@@ -3,6 +3,7 @@
 #include "params/StringMapping.h"
 #include "platform/Collections.h"
 #include "platform/PlugInTypes.h"
+#include "platform/Shared.h"
 #include <map>
 #include <vector>
 
@@ -43,7 +44,7 @@ public:
 private:
     struct TSet
     {
-        float m_fMin, m_fMax;
+        TShared<float> m_fMin, m_fMax;
         CDynInterpolator m_Curve;
     };
     void CreateInterpolator(__KolxDictionary const* pDictionary);
@@ -52,7 +53,7 @@ private:
     KolxRef<__KolxString const> m_pName;
     int m_iParameter; // the controller's index
     CCTRLController* m_pTarget = nullptr;
-    size_t m_uSelected = 0;
+    TShared<size_t> m_uSelected{ 0 };
     std::vector<TSet> m_vSets;
     std::vector<KolxRef<__KolxDictionary const>> m_vGrids; // of the sets that have one
 };

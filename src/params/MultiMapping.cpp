@@ -130,7 +130,8 @@ void CSharedMultiMapping::StoreInArchiver(CArchiver& archiver) const
 {
     archiver << kStateVersion << int(m_vSlots.size());
     for (TSlot const& slot : m_vSlots)
-        archiver << (unsigned char)slot.m_bLocked << slot.m_fPrevious << (unsigned char)slot.m_bMotion << kSlotEnd;
+        archiver << (unsigned char)slot.m_bLocked << slot.m_fPrevious.Get() << (unsigned char)slot.m_bMotion
+                 << kSlotEnd;
 }
 
 void CSharedMultiMapping::InitWithUnArchiver(CUnArchiver& archiver)

@@ -78,7 +78,7 @@ public:
     bool IndexIsActive(unsigned int u) const { return u < m_vSlots.size() && m_vSlots[u].m_fPrevious >= 0.0f; }
     float PreviousPositionForIndex(unsigned int u) const
     {
-        return u < m_vSlots.size() ? m_vSlots[u].m_fPrevious : 0.0f;
+        return u < m_vSlots.size() ? m_vSlots[u].m_fPrevious.Get() : 0.0f;
     }
     void SetPreviousPositionForIndex(unsigned int u, float x)
     {
@@ -101,9 +101,9 @@ private:
     static constexpr float kInactive = -1.0f;
     struct TSlot
     {
-        bool m_bLocked = false;
-        float m_fPrevious = kInactive;
-        bool m_bMotion = false;
+        TShared<bool> m_bLocked{ false };
+        TShared<float> m_fPrevious{ kInactive };
+        TShared<bool> m_bMotion{ false };
     };
 
     std::vector<CMultiMapping> m_vMappings;

@@ -43,7 +43,7 @@ private:
     float Amount(ERole eRole, long lPosition) const; // of the parameter's range
 
     long m_aIDs[kNumRoles];
-    int m_iSlot = 0;
+    TShared<int> m_iSlot{ 0 };
     bool m_bXY;
     CSharedMultiMapping& m_Row;
     KolxRef<__KolxNumber const> m_pEmitter, m_pMotion;

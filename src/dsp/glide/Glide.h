@@ -80,6 +80,7 @@ public:
     float Value() const { return m_fValue; } // at the end of the last block
     float Target() const { return m_fTarget; }
     bool Moves() const { return m_lLeft > 0; }
+    long FramesLeft() const { return m_lLeft; }
 
     TRamp To(float fTarget, long lFrames)
     {

@@ -123,6 +123,7 @@ long CLiveRemixer::BringIn(long lFrames)
     TRemixStage& stage = m_Stage;
     if (m_bFresh)
         stage.m_Before.Begin(stage.Now());
+    std::erase_if(m_vpIn, [](CLiveRemixerFX* p) { return p->HasLeft(); });
     const bool bWereNone = m_vpIn.empty();
     stage.m_pHeard = bWereNone ? &stage.m_Before : &stage.m_Behind;
     for (CLiveRemixerFX* p : m_apAll)
@@ -139,6 +140,7 @@ void CLiveRemixer::RunEffects(float* const* ppSound, long lFrames)
     m_Stage.m_Before.Write(ppSound, lFrames);
     if (m_vpIn.empty())
         return;
-    std::erase_if(m_vpIn, [&](CLiveRemixerFX* p) { return !p->Process(ppSound); });
+    for (CLiveRemixerFX* p : m_vpIn)
+        p->Process(ppSound);
     m_Stage.m_Behind.Write(ppSound, lFrames);
 }

@@ -20,8 +20,17 @@ void CLiveRemixerFX::Activate(bool bOn)
     m_bLeaves = !bOn || (m_bIn && m_bRemembers && m_bLeaves);
 }
 
+bool CLiveRemixerFX::HasLeft()
+{
+    if (m_bLeaves && m_Share.Target() == 0.0f && !m_Share.Moves())
+        m_bIn = false;
+    return !m_bIn;
+}
+
 bool CLiveRemixerFX::ComesIn(bool bAtOnce, long& lFrames)
 {
+    if (m_bOn && m_bIn && m_bLeaves) // it comes back
+        lFrames = std::min(lFrames, m_Share.Target() == 0.0f ? m_Share.FramesLeft() : m_lOut);
     if (!m_bOn || m_bIn)
         return false;
     if (const long lWaits = FXWaits(lFrames); lWaits > 0) {
@@ -35,14 +44,10 @@ bool CLiveRemixerFX::ComesIn(bool bAtOnce, long& lFrames)
     return true;
 }
 
-bool CLiveRemixerFX::Process(float* const* ppSound)
+void CLiveRemixerFX::Process(float* const* ppSound)
 {
     m_Share.SetLength(m_bLeaves ? m_lOut : m_lIn);
     const TRamp share = m_Share.To(m_bLeaves ? 0.0f : 1.0f, m_Stage.Frames());
-    if (share.Is(0.0f)) {
-        m_bIn = false;
-        return false;
-    }
     // The input fades too, so that no echo begins or ends with a click
     const TRamp input = m_bRemembers ? TRamp{ 1.0f, 0.0f, 1.0f, 0 } : share;
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
@@ -50,5 +55,4 @@ bool CLiveRemixerFX::Process(float* const* ppSound)
     FXProcess();
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
         share.Mix(ppSound[c], m_Stage.Out(c), ppSound[c], m_Stage.Frames());
-    return true;
 }

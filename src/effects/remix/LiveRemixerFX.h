@@ -42,10 +42,11 @@ public:
     CLiveRemixerFX& operator=(CLiveRemixerFX const&) = delete;
 
     void Activate(bool bOn);
-    // The engine, before each block of so many frames: whether the effect comes in. One that is on and has to wait
-    // makes the block end where it can. After a reset it is there at once.
+    // The engine, before each block of so many frames: whether the effect has left, then whether it comes in. One that
+    // is on and has to wait makes the block end where it can. After a reset it is there at once.
+    bool HasLeft();
     bool ComesIn(bool bAtOnce, long& lFrames);
-    bool Process(float* const* ppSound); // false: it has left
+    void Process(float* const* ppSound);
     void Leave() { m_bIn = false; }
     virtual void TickleMemory() {}
 

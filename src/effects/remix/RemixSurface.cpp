@@ -32,7 +32,7 @@ private:
         for (int i = 0; i < 2; ++i)
             m_alLast[i] = WatchedPosition(i);
     }
-    long m_alLast[2] = {};
+    TShared<long> m_alLast[2];
 };
 
 static KolxRef<__KolxDictionary const> LoadMapping()

@@ -65,7 +65,15 @@ TEST_CASE("Tumble FX: each effect sounds the same in blocks of any length")
         const auto play = [&](TBlocks const& vBlocks) {
             TTumble plugIn(133.0);
             plugIn.SetSomething();
-            return plugIn.Play(vIn, vBlocks, 9000, i);
+            std::vector<float> v;
+            // It goes off for less time than it takes to fade out
+            for (auto [lTo, f] : { std::pair(9000L, 1.0f), { 29500L, 0.0f }, { 30000L, 1.0f }, { 60000L, 1.0f } }) {
+                const auto from = vIn.begin() + long(v.size());
+                const std::vector<float> vPart = plugIn.Play({ from, vIn.begin() + lTo }, vBlocks);
+                v.insert(v.end(), vPart.begin(), vPart.end());
+                plugIn.Set(i, f);
+            }
+            return v;
         };
         const std::vector<float> vSound = play(kEven);
         CHECK(Difference(vSound, vIn) > 0.01f);

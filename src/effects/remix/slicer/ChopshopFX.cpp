@@ -295,6 +295,10 @@ long ChopshopFX::OnProcess(TProcessInfo* pInfo)
         ProcessPieces(pInfo, CFilterGlide::kMaxFrames);
         return lFrames;
     }
+    if (m_bNews && m_lJoinLeft > 0 && m_lJoinLeft < lFrames) { // a change that waits doesn't wait for the host's block
+        ProcessPieces(pInfo, lFrames, m_lJoinLeft);
+        return lFrames;
+    }
     TakeRecording();
     TakeNews();
     Record(pInfo);
