@@ -32,14 +32,6 @@ void CLoopBaseFX::DeferredPlayCommand()
     SendCommand(kDeferredPlayCommand);
 }
 
-void CLoopBaseFX::SetSyncMode(eSyncMode e)
-{
-    if (m_eSyncMode == e)
-        return;
-    m_eSyncMode = e;
-    RefreshPitchAnalysis();
-}
-
 void CLoopBaseFX::SetLength(long lBeats)
 {
     m_bClearToZero = m_lLength == 0;
@@ -97,19 +89,4 @@ void CLoopBaseFX::ResetFadeOut()
 {
     ResetCountIn();
     m_lFadeOutLength = m_lFadeOutLeft = 0;
-}
-
-eLooperQuantizeType CLoopBaseFX::EffectiveQuantizeMode(long lKind, eLooperQuantizeType eIdle,
-                                                       eLooperQuantizeType eChosen, bool bSeeks, float fTarget,
-                                                       long lMarkers, bool bToBar) const
-{
-    if (fTarget >= 0.0f && bSeeks)
-        return eChosen;
-    if (bToBar)
-        return kSnapBar;
-    if (lKind != 1 && lKind != 2)
-        return eIdle;
-    if (eIdle == kSnapMarker)
-        return lMarkers != 0 && fileReallyHasBeats() ? kSnapBar : kSnapOff;
-    return eChosen;
 }

@@ -24,11 +24,9 @@ public:
     bool SendCommand(eLooperCommand eCommand) { return m_Commands.Send(eCommand); }
     void PatchStartingCommand() { SendCommand(kPatchStartingCommand); }
     void PatchStoppingCommand() { SendCommand(kPatchStoppingCommand); }
-    void MutexCommand() { SendCommand(kPatchStoppingCommand); }
     void PlayCommand();
     void DeferredPlayCommand();
     void PlayReverseCommand() { SendCommand(kPlayReverseCommand); }
-    void RestartCommand() { SendCommand(kRestartCommand); }
     void StopCommand() { SendCommand(kStopCommand); }
     void FadeOutCommand() { SendCommand(kFadeOutCommand); }
     eLooperCommand ReceiveCommand() { return m_Commands.Receive(); } // the audio thread
@@ -39,24 +37,16 @@ public:
     void SetFadeTime(float fSeconds) { m_fFadeTime = fSeconds; }
     void SetGroup(long lGroup) { m_lGroup = lGroup; }
     void SetQuantizeMode(eLooperQuantizeType e) { m_eQuantize = e; }
-    void SetSyncMode(eSyncMode e);
+    void SetSyncMode(eSyncMode e) { m_eSyncMode = e; }
     void SetLength(long lBeats); // 0: not set; the first length that is set goes again with the loop
     void SetPatchActive(bool b) { m_bPatchActive = b; } // only then does anything start
-    virtual void RefreshPitchAnalysis() {}
 
     eLooperTransportMode transportMode() const { return m_eMode; }
     bool isStopped() const { return m_eMode < kLooperPlaying; }
     bool isPlaying() const { return m_eMode >= kLooperPlaying; }
-    bool IsAntiClickFadingIn() const { return m_lFadeInLeft > 0; }
     bool IsPatchActive() const { return m_bPatchActive; }
-    bool IsLive() const { return m_bLive; }
-    bool HasCountIn() const { return m_bCountIn; }
-    bool HasMetronome() const { return m_bMetronome; }
     bool IsPlayRetained() const { return m_bPlayRetained; } // a play command is on its way
     long GetLoopLength() const { return m_lLength; }
-    long GetGroup() const { return m_lGroup; }
-    eSyncMode GetSyncMode() const { return m_eSyncMode; }
-    eLooperQuantizeType GetQuantizeMode() const { return m_eQuantize; }
 
 protected:
     // The audio thread
@@ -67,9 +57,6 @@ protected:
     void RenderAntiClickStartingFadeIn(float* const* ppBuffers, long lFrames, long lOffset);
     void RenderSilence(float* const* ppBuffers, long lFrames) const;
     void ResetFadeOut();
-    // Whether beats, bars or markers count, by what is played and what the user has chosen
-    eLooperQuantizeType EffectiveQuantizeMode(long lKind, eLooperQuantizeType eIdle, eLooperQuantizeType eChosen,
-                                              bool bSeeks, float fTarget, long lMarkers, bool bToBar) const;
     long Milliseconds(double d) const { return long(0.001 * d * double(m_fFs)); } // in frames
 
     const long m_lChannels;

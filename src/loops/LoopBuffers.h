@@ -34,7 +34,6 @@ public:
     bool AllocateMoreBuffersIfNeccesary(long lFrames);
     LoopBuffer* GetABuffer(LoopBuffer const* pCopyOf = nullptr); // silent, or a copy; null when none is free
     static void Release(LoopBuffer* pBlock);                     // by one of its owners
-    long GetNumFree() const { return m_lFree; }
     long GetNumChannels() const { return m_lChannels; }
 
 private:

@@ -170,9 +170,9 @@ eLooperErrorCodes TLoopFile::Open(CFileRef const& file, bool bAnalyse, CLoopStre
     p->m_pCache = std::make_unique<CMarkerCacheAudioProvider>();
     p->m_pCache->setDiscStream(p->m_pStream.get());
     p->m_pCache->setLoopInfinitely(false);
-    p->m_pMarkers = std::make_unique<CLoopPlaybackFXMarkers>(
-        KolxAdopt(file.CopyFileNameWithoutExtension()).Get(), file, &p->m_IO, p->HasBeats(),
-        p->HasBeats() ? p->m_dBeats : 0.5 * p->Seconds(), p->Seconds());
+    p->m_pMarkers =
+        std::make_unique<CLoopPlaybackFXMarkers>(KolxAdopt(file.CopyFileNameWithoutExtension()).Get(), file, &p->m_IO,
+                                                 p->HasBeats() ? p->m_dBeats : 0.5 * p->Seconds(), p->Seconds());
     if (bAnalyse) {
         p->m_pMarkers->SetAudioCache(p->m_pCache.get());
         p->m_pMarkers->SetCurrentCachePos(0);

@@ -17,8 +17,7 @@ void CLoopPlaybackFX::Show(TFile pFile)
     m_pFile = std::move(pFile);
     m_Files.Replace(std::make_unique<const TFile>(m_pFile));
     if (m_pFile)
-        SetFileInformation(m_pFile->m_dBeats, std::lround(m_pFile->m_dLoopEnd), float(m_pFile->m_dFs),
-                           m_pFile->m_IO.GetNumChannels());
+        SetFileInformation(m_pFile->m_dBeats, std::lround(m_pFile->m_dLoopEnd), float(m_pFile->m_dFs));
     else
         ClearFileTimeValues();
     m_dShownPosition = 0.0;

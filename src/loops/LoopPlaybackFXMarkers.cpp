@@ -9,8 +9,8 @@ static constexpr float kNearEnd = 0.2f; // beats or seconds: a marker there coun
 static KolxRef<__KolxString const> Text(char const* p) { return KolxAdopt<__KolxString const>(KolxStringCreate(p)); }
 
 CLoopPlaybackFXMarkers::CLoopPlaybackFXMarkers(__KolxString const* pTitle, CFileRef file, CAudioFileIO* pIO,
-                                               bool bBeats, double dLengthBeats, double dLengthSeconds)
-    : m_pTitle(pTitle), m_File(std::move(file)), m_pIO(pIO), m_bBeats(bBeats), m_dLengthBeats(dLengthBeats),
+                                               double dLengthBeats, double dLengthSeconds)
+    : m_pTitle(pTitle), m_File(std::move(file)), m_pIO(pIO), m_dLengthBeats(dLengthBeats),
       m_dLengthSeconds(dLengthSeconds)
 {
     ReadMarkers();
@@ -209,14 +209,4 @@ float CLoopPlaybackFXMarkers::timeForPrevMarker(float fTime, bool bBeats) const
             dBefore = (*p)[i].Get(bBeats);
         return float(dBefore);
     });
-}
-
-int MarkerCompareFunction(void const* pA, void const* pB, void*)
-{
-    const auto seconds = [](void const* p) {
-        auto const* const pMarker = KolxCast<__KolxDictionary>(p);
-        return pMarker ? DoubleFromKolxNumber(pMarker->Get("secondsPosition")) : 0.0;
-    };
-    const double a = seconds(pA), b = seconds(pB);
-    return a < b ? -1 : a > b ? 1 : 0;
 }

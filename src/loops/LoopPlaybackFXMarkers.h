@@ -20,9 +20,9 @@ public:
         long long framePosition = 0;
     };
 
-    // The file is open and stays so; its own markers are there at once. bBeats: the engine follows its beats.
-    CLoopPlaybackFXMarkers(__KolxString const* pTitle, CFileRef file, CAudioFileIO* pIO, bool bBeats,
-                           double dLengthBeats, double dLengthSeconds);
+    // The file is open and stays so; its own markers are there at once
+    CLoopPlaybackFXMarkers(__KolxString const* pTitle, CFileRef file, CAudioFileIO* pIO, double dLengthBeats,
+                           double dLengthSeconds);
 
     void ReadMarkers();
     void AddMarker(__KolxString const* pName, long long llFrame); // the first one brings a "[Start]" with it
@@ -57,7 +57,6 @@ public:
     }
     double LengthInBeats() const { return m_dLengthBeats; }
     double LengthInSeconds() const { return m_dLengthSeconds; }
-    bool UsesBeats() const { return m_bBeats; }
 
     // What the cache keeps in memory: the markers, and where playing starts
     void SetCurrentCachePos(long long llFrame);
@@ -77,7 +76,6 @@ private:
     CFileRef m_File;
     CAudioFileIO* m_pIO;
     CMarkerCacheAudioProvider* m_pCache = nullptr;
-    bool m_bBeats;
     double m_dLengthBeats, m_dLengthSeconds;
     long long m_llCachePos = -1;
 
@@ -85,6 +83,3 @@ private:
     std::vector<AudioFileMarker> m_vMarkers;
     TSnapshot<TTimes> m_Times;
 };
-
-// For arrays of such dictionaries: -1, 0 or 1 by their "secondsPosition"
-int MarkerCompareFunction(void const* pA, void const* pB, void* pContext);

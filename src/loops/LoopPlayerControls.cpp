@@ -11,9 +11,6 @@ using C = CCTRLController;
 
 static constexpr unsigned long kShift = 0x20000;
 static constexpr int kFromRecorder = 1000; // marks a recorder's numbers
-static constexpr double kAhead = 0.2;      // beats or seconds: a marker counts as reached a little before
-
-enum EPlayFrom : long { kFromHere, kFromStart, kFromMarker, kFromSong };
 
 static bool IsSwitch(long lIndex) { return lIndex >= kPlayerSwitch && lIndex <= kPlayerSwitchRelative; }
 static bool IsMomentary(long lIndex)
@@ -395,9 +392,10 @@ void CLoopPlayerShell::Seek(double dPosition)
 
 // ---- Steps from marker to marker. Without any, they are eight bars or 20 seconds long.
 
-static int MarkerAt(TLoopFile const& file, double dPosition, bool bBeats)
+int CLoopPlayerShell::MarkerAt(TLoopFile const& file, double dPosition) const
 {
-    return bBeats ? file.m_pMarkers->MarkerIndexForBeats(dPosition) : file.m_pMarkers->MarkerIndexForSeconds(dPosition);
+    return isUsingBeats() ? file.m_pMarkers->MarkerIndexForBeats(dPosition)
+                          : file.m_pMarkers->MarkerIndexForSeconds(dPosition);
 }
 
 // Back to the marker that is playing; pressed again at once, or standing there, to the one before
@@ -407,7 +405,7 @@ void CLoopPlayerShell::GoToPreviousMarker()
     const bool bBeats = isUsingBeats(), bPlays = m_pEngine->isPlaying();
     bool bAgain = dNow - m_dLastPress.Exchange(dNow) < m_dDoubleClick;
     const double dTarget = m_pEngine->WithFile([&](TLoopFile const* pFile) {
-        const int i = pFile ? MarkerAt(*pFile, dHere + 1e-6 * dLength, bBeats) : -1;
+        const int i = pFile ? MarkerAt(*pFile, dHere + 1e-6 * dLength) : -1;
         if (!pFile || pFile->m_pMarkers->GetNumberOfMarkers() == 0) {
             const double dBars = double(Numerator());
             return std::max(bBeats ? (std::floor(dHere / dBars) - 8.0) * dBars : std::floor(dHere) - 20.0, 0.0);
@@ -439,7 +437,7 @@ void CLoopPlayerShell::GoToNextMarker()
             const double d = bBeats ? (std::floor(dHere / dBars) + 8.0) * dBars : std::floor(dHere) + 20.0;
             return d < dLength ? d : m_pEngine->IsCycleActive() ? 0.0 : -1.0;
         }
-        const int i = MarkerAt(*pFile, dHere + (bPlays ? 0.0 : kAhead), bBeats);
+        const int i = MarkerAt(*pFile, dHere + (bPlays ? 0.0 : kAhead));
         if (m_iLastMarker.Exchange(i) != i || !bPlays) {
             const bool bWaits = long(CtrlValue(kPlayerSnap)) == kSnapMarker;
             m_iMarkerStep = bPlays && bWaits && !m_pEngine->IsCycleActive() ? 2 : 1;

@@ -29,9 +29,9 @@ void const* CLoopPlayerShell::GetProperty(void const* pID)
     case kPropFileLoaded: return truth(!isEmpty());
     case kPropMode: return KolxLend(KolxNumberWithInt(int(CtrlValue(kPlayerMode))));
     case kPropDropTypes: {
-        const VXPlugInUserDataCpp_Array types;
+        VXPlugInUserDataCpp_Array types;
         if (id.GetSubID() == 0)
-            const_cast<VXPlugInUserDataCpp_Array&>(types).Append(KolxAdopt(KolxStringCreate("public.url")).Get());
+            types.Append(KolxAdopt(KolxStringCreate("public.url")).Get());
         return types;
     }
     case kPropTestDrop: {
@@ -175,10 +175,9 @@ template <class F> void CLoopPlayerShell::EditMarkers(double dPosition, F&& edit
 // Offers what can be done at a place
 void CLoopPlayerShell::TriggerMarkerAction(double dPosition)
 {
-    const bool bAny = NumMarkers() > 0, bHere = bAny && m_pEngine->WithFile([&](TLoopFile const*pFile) {
-        return (isUsingBeats() ? pFile->m_pMarkers->MarkerIndexForBeats(dPosition)
-                               : pFile->m_pMarkers->MarkerIndexForSeconds(dPosition)) >= 0;
-    });
+    const bool bAny = NumMarkers() > 0,
+               bHere =
+                   bAny && m_pEngine->WithFile([&](TLoopFile const*pFile) { return MarkerAt(*pFile, dPosition) >= 0; });
     auto& menu = static_cast<CCTRLMenu&>(*GetController(kPlayerMarkerCommands));
     const bool aPossible[] = { !isEmpty(), bHere, bHere, bAny };
     for (int i = 0; i < 4; ++i)
@@ -189,7 +188,6 @@ void CLoopPlayerShell::TriggerMarkerAction(double dPosition)
 
 void CLoopPlayerShell::CheckMarkerEnableState()
 {
-    constexpr long kFromSong = 3;
     const bool bDisabled = long(CtrlValue(kPlayerPlayFrom)) == kFromSong && CtrlValue(kPlayerCycle) == 0.0f;
     if (std::exchange(m_bMarkersDisabled, bDisabled) != bDisabled)
         BroadcastNotification(kNewsMarkersEnabled, KolxLend(KolxNumberWithBool(!bDisabled)), false);
@@ -301,8 +299,7 @@ public:
     }
     double currentMarkerPosition() override
     {
-        constexpr double kAhead = 0.2;
-        const double d = Ask([](auto& shell) { return shell.CurrentPosition(); }, 0.0) + kAhead;
+        const double d = Ask([](auto& shell) { return shell.CurrentPosition(); }, 0.0) + CLoopPlayerShell::kAhead;
         if (d > m_dRegionStart && d < m_dRegionStart + m_dRegionLength)
             return m_dRegionStart;
         m_dRegionStart = 0.0;

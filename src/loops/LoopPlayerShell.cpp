@@ -20,11 +20,6 @@ static char const* const kStatus = "Status";
 static constexpr int kFlagStatus = 0x200; // hosts see that it only tells something
 static constexpr int kTells = C::kFlagNotSaved | C::kFlagFixed | kFlagStatus;
 
-static const TParamEntry kNumerators[] = {
-    { "1", 1 }, { "2", 2 },   { "3", 3 },   { "4", 4 },   { "5", 5 },   { "6", 6 },   { "7", 7 },   { "8", 8 },
-    { "9", 9 }, { "10", 10 }, { "11", 11 }, { "12", 12 }, { "13", 13 }, { "14", 14 }, { "15", 15 }, { "16", 16 },
-};
-
 // clang-format off
 static const TParamRow kParams[] = {
     { kPlayerHost,            Linear, "Patch Starting",                       nullptr,                           "",    0,    10,   10,    0,   "%f", { .flags = C::kFlagNotSaved | C::kFlagHidden, .path = kHidden } },
@@ -349,14 +344,10 @@ void CLoopPlayerShell::ShowTransport()
 // A marker shows a little before it is reached
 void CLoopPlayerShell::ShowMarkers()
 {
-    constexpr double kAhead = 0.2;
     constexpr int kNone = 998;
-    const bool bBeats = isUsingBeats();
     const auto indexAt = [&](double dPosition) {
         return m_pEngine->WithFile([&](TLoopFile const* pFile) {
-            return !pFile || pFile->m_pMarkers->GetNumberOfMarkers() == 0 ? 0
-                   : bBeats ? pFile->m_pMarkers->MarkerIndexForBeats(dPosition)
-                            : pFile->m_pMarkers->MarkerIndexForSeconds(dPosition);
+            return !pFile || pFile->m_pMarkers->GetNumberOfMarkers() == 0 ? 0 : MarkerAt(*pFile, dPosition);
         });
     };
     const int iFound = indexAt(CurrentPosition() + kAhead), i = iFound < 0 ? kNone : iFound;
@@ -365,7 +356,7 @@ void CLoopPlayerShell::ShowMarkers()
     Set(kPlayerCurrentMarker, float(i), C::kModeHost);
     int iNext = m_pEngine->IsCycleActive() ? i : i + 1;
     if (const double dPending = m_pEngine->PendingSeek(); m_pEngine->isPlaying() && dPending >= 0.0)
-        iNext = indexAt((bBeats ? m_pEngine->SecondsToBeats(dPending) : dPending) + kAhead);
+        iNext = indexAt((isUsingBeats() ? m_pEngine->SecondsToBeats(dPending) : dPending) + kAhead);
     if (iNext >= 0)
         Set(kPlayerUpcomingMarker, float(iNext), C::kModeHost);
 }

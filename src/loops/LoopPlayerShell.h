@@ -47,7 +47,9 @@ public:
         kNewsRedraw = 1000, kNewsAddMarker = 1002, kNewsRenameMarker, kNewsRemoveMarker, kNewsRemoveAllMarkers,
         kNewsMarkerMenu, kNewsRefresh, kNewsPlaying, kNewsDrop, kNewsMarkersEnabled
     };
-    struct TRegion // between two markers
+    enum EPlayFrom : long { kFromHere, kFromStart, kFromMarker, kFromSong }; // values of "Play from"
+    static constexpr double kAhead = 0.2; // beats or seconds: a marker counts as reached a little before
+    struct TRegion                        // between two markers
     {
         double m_dStart = 0.0, m_dEnd = 0.0;
         double Length() const { return m_dEnd - m_dStart; }
@@ -143,6 +145,7 @@ private:
     void SeekAs(TSeekRecord const& record);
     void SlaveSeek(CLoopPlayerShell const& sender);
     void RefreshPosition(double dPosition);
+    int MarkerAt(TLoopFile const& file, double dPosition) const; // its index, or -1
     void GoToPreviousMarker();
     void GoToNextMarker();
     void ChangeSync(bool bOn);

@@ -27,10 +27,6 @@ static const TParamEntry kGroups[] = {
     { "A" }, { "B" }, { "C" }, { "D" }, { "E" }, { "F" }, { "G" }, { "H" }, { "I" }, { "J" }, { "K" }, { "L" }, { "M" },
     { "N" }, { "O" }, { "P" }, { "Q" }, { "R" }, { "S" }, { "T" }, { "U" }, { "V" }, { "W" }, { "X" }, { "Y" }, { "Z" },
 };
-static const TParamEntry kNumerators[] = {
-    { "1", 1 }, { "2", 2 },   { "3", 3 },   { "4", 4 },   { "5", 5 },   { "6", 6 },   { "7", 7 },   { "8", 8 },
-    { "9", 9 }, { "10", 10 }, { "11", 11 }, { "12", 12 }, { "13", 13 }, { "14", 14 }, { "15", 15 }, { "16", 16 },
-};
 static const TParamEntry kActions[] = { { "Export Tape Loop..." }, { "Import Tape Loop..." }, { "Clear Tape Loop" }, { "" } };
 static const TParamEntry kMonitor[] = { { "Monitor:On" }, { "Monitor:During Record" }, { "Monitor:Off" } };
 static const TParamEntry kClicks[] = { { "Rec+Play" }, { "Rec" }, { "1st Loop" } };

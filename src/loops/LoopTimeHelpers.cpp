@@ -37,34 +37,14 @@ long CLoopTimeHelpers::FrameOfNextPoint(double dQuarters, long lFrames, double d
     return std::clamp(std::lround((dPoint - m_dBlockBeat) * m_dSamplesPerBeat), 0L, lFrames - 1);
 }
 
-void CLoopTimeHelpers::SetFileInformation(double dBeats, long lFrames, float fFs, long lChannels)
+void CLoopTimeHelpers::SetFileInformation(double dBeats, long lFrames, float fFs)
 {
     m_dFileBeats = dBeats;
     m_lFileFrames = lFrames;
     m_fFileSampleRate = fFs;
-    m_lFileChannels = lChannels;
-    SetStepSyncParameters();
 }
 
-void CLoopTimeHelpers::ClearFileTimeValues() { SetFileInformation(0.0, 0, 44100.0f, 0); }
-
-void CLoopTimeHelpers::SetFileNumerator(long lNumerator)
-{
-    m_lFileNumerator = lNumerator;
-    SetStepSyncParameters();
-}
-
-void CLoopTimeHelpers::SetFileDenominator(long lDenominator)
-{
-    m_lFileDenominator = lDenominator;
-    SetStepSyncParameters();
-}
-
-void CLoopTimeHelpers::SetStepSyncParameters()
-{
-    m_StepSync.SetStepLength(1, m_lFileDenominator < 1 ? 4 : m_lFileDenominator.Get());
-    m_StepSync.SetNumSteps(m_lFileNumerator < 1 ? 4 : m_lFileNumerator.Get());
-}
+void CLoopTimeHelpers::ClearFileTimeValues() { SetFileInformation(0.0, 0, 44100.0f); }
 
 double CLoopTimeHelpers::fileOriginalTempo() const
 {

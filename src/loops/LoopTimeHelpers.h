@@ -1,5 +1,4 @@
 #pragma once
-#include "dsp/oscillators/modulation/TempoSync.h"
 #include "platform/Shared.h"
 
 // Where the song stands in a block, where a sound file stands, and the ways from one to the other. Positions of the
@@ -8,7 +7,7 @@
 class CLoopTimeHelpers
 {
 public:
-    explicit CLoopTimeHelpers(float fFs) : m_fSampleRate(fFs), m_dSamplesPerBeat(0.5 * double(fFs)), m_StepSync(fFs) {}
+    explicit CLoopTimeHelpers(float fFs) : m_fSampleRate(fFs), m_dSamplesPerBeat(0.5 * double(fFs)) {}
     virtual ~CLoopTimeHelpers() = default;
 
     // Told by TimeRefresh, when all values are those of the new block
@@ -19,8 +18,6 @@ public:
 
     bool IsHostPlaying() const { return m_bHostPlaying; }
     double HostTempo() const { return m_dHostTempo; } // quarter notes a minute
-    long HostNumerator() const { return m_lHostNumerator; }
-    long HostDenominator() const { return m_lHostDenominator; }
 
     double BeatsToSecondsHost(double dQuarters) const // on the host's clock of samples
     {
@@ -37,10 +34,9 @@ public:
     }
 
     // The file, in beats of its own metre. One that doesn't know its beats (0) counts one for every two seconds.
-    void SetFileInformation(double dBeats, long lFrames, float fFs, long lChannels);
-    void SetFileNumerator(long lNumerator);
-    void SetFileDenominator(long lDenominator);
-    void SetStepSyncParameters(); // steps are beats of the file's metre, from bar to bar
+    void SetFileInformation(double dBeats, long lFrames, float fFs);
+    void SetFileNumerator(long lNumerator) { m_lFileNumerator = lNumerator; }
+    void SetFileDenominator(long lDenominator) { m_lFileDenominator = lDenominator; }
     void ClearFileTimeValues();
     bool fileReallyHasBeats() const { return m_dFileBeats > 0.0; }
     double fileTotalSeconds() const
@@ -50,7 +46,6 @@ public:
     double fileTotalBeats() const { return fileReallyHasBeats() ? double(m_dFileBeats) : 0.5 * fileTotalSeconds(); }
     double fileOriginalTempo() const; // beats a minute
     double fileTotalBeatsAjustedForHostTimeSignature() const { return TranslateFileToHostBeats(fileTotalBeats()); }
-    long FileNumerator() const { return m_lFileNumerator; }
     long FileDenominator() const { return m_lFileDenominator; }
     long GetMeasureNumberAtBeat(float fBeat) const { return m_lFileNumerator ? long(fBeat) / m_lFileNumerator : 0; }
     double BeatsToSeconds(double dBeats) const { return Ratio(fileTotalSeconds() * dBeats, fileTotalBeats()); }
@@ -84,10 +79,9 @@ protected:
     TShared<bool> m_bHostPlaying{ false };
     TShared<double> m_dHostTempo{ 120.0 }, m_dSamplesPerBeat;
     TShared<long> m_lHostNumerator{ 4 }, m_lHostDenominator{ 4 };
-    TShared<long> m_lFileNumerator{ 4 }, m_lFileDenominator{ 4 }, m_lFileFrames{ 0 }, m_lFileChannels{ 0 };
+    TShared<long> m_lFileNumerator{ 4 }, m_lFileDenominator{ 4 }, m_lFileFrames{ 0 };
     TShared<float> m_fFileSampleRate{ 44100.0f };
     TShared<double> m_dFileBeats{ 0.0 };
-    CStepSync m_StepSync;
 
 private:
     static double Ratio(double a, double b) { return b > 0.0 ? a / b : 0.0; }

@@ -16,7 +16,6 @@ public:
 
     explicit constexpr CLooperSettings(long lChunksAt) : m_lChunksAt(lChunksAt) {}
 
-    static bool IsVersion(short sVersion) { return (sVersion & ~1) == 16; }
     void Swap(unsigned char* pTo, unsigned char const* pFrom, long lSize) const;
     long NumValues(tSetHeader const& header) const; // counted as parameters are: the first one is number 1
     static float ValueAt(void const* pBlob, long lIndex);

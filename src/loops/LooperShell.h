@@ -2,6 +2,9 @@
 #include "framework/PlugInShell.h"
 #include "loops/LooperSettings.h"
 #include "loops/PlaybackGroups.h"
+#include "params/ParamTable.h"
+
+extern const TParamEntry kNumerators[16]; // how many beats a bar has
 
 // What loop player and loop recorder have in common as plug-ins: requests to the host, settings and waveforms
 class CLooperShell : public CPlugInShell, public CPlaybackGroupClient

@@ -12,9 +12,6 @@ public:
     CachedAudio(CFileRef const& file, long long llKey, long long llPreroll, long long llLength)
         : m_Range{ llKey - llPreroll, llLength }, m_Copy(file, m_Range), m_llKey(llKey)
     {}
-    CachedAudio(CAudioDataProvider* pSource, long long llKey, long long llPreroll, long long llLength)
-        : m_Range{ llKey - llPreroll, llLength }, m_Copy(pSource, m_Range), m_llKey(llKey)
-    {}
     bool operator<(CachedAudio const& other) const { return m_llKey < other.m_llKey; }
     bool operator==(long long llKey) const { return m_llKey == llKey; }
     bool IsCached(Range<long long> const& range) const { return m_Copy.numFrames() > 0 && m_Range.Holds(range); }

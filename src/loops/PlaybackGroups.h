@@ -28,7 +28,6 @@ public:
     void LeaveGroup();                 // no action comes any more: the first thing that a destructor does
     long SendGroupAction(int iAction, float fValue, long long llArgument);      // to the whole group, or to itself
     long SendMutExGroupAction(int iAction, float fValue, long long llArgument); // to all other groups
-    int GetPlaybackGroup() const { return m_iGroup; }
 
 protected:
     CPlaybackGroupClient();

@@ -134,10 +134,10 @@ TEST_CASE("Song and file translate into each other, and the engine hears when th
     song.At(engine, 8.0, 96000);
     CHECK(engine.BeatsToSecondsHost(12.0) == doctest::Approx(4.0));
     CHECK(engine.SecondsToBeatsHost(4.0) == doctest::Approx(12.0));
-    engine.SetFileInformation(20.0, 441000, 44100.0f, 2);
+    engine.SetFileInformation(20.0, 441000, 44100.0f);
     CHECK(engine.fileOriginalTempo() == doctest::Approx(120.0));
     CHECK(engine.HostPosToFilePos(engine.FilePosToHostPos(1234.0)) == doctest::Approx(1234.0));
-    engine.SetFileInformation(0.0, 441000, 44100.0f, 2);
+    engine.SetFileInformation(0.0, 441000, 44100.0f);
     CHECK(engine.fileTotalBeats() == doctest::Approx(5.0));
     engine.ClearFileTimeValues();
     CHECK(engine.fileOriginalTempo() == 120.000001);

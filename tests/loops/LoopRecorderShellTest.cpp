@@ -1,4 +1,5 @@
 #include "Sound.h"
+#include "TestHome.h"
 #include "framework/TestHost.h"
 #include "framework/ViewDataSourceBase.h"
 #include "loops/LoopRecorderShell.h"
@@ -6,34 +7,22 @@
 #include "platform/FilePathStorage.h"
 #include "platform/MainLoop.h"
 #include "platform/Notifications.h"
-#include "platform/PlatformConfig.h"
 #include "platform/Preferences.h"
 #include <doctest/doctest.h>
-#include <filesystem>
 #include <atomic>
 #include <fstream>
 #include <thread>
-#include <unistd.h>
 
 namespace fs = std::filesystem;
 CPlugInShell* NewInstanceCLoopRecorderShell();
 
 namespace {
-// A home of its own, which goes with the test
-struct THome
+struct THome : CTestHome
 {
-    THome() : m_Old(GetPlatformConfig())
+    THome() : CTestHome("Music")
     {
-        PlatformConfig config = m_Old;
-        config.home = m_Path = fs::temp_directory_path() / ("recorder-" + std::to_string(getpid()));
-        SetPlatformConfig(config);
         PrefsUseMemoryStore();
         TakeAlerts();
-    }
-    ~THome()
-    {
-        fs::remove_all(m_Path);
-        SetPlatformConfig(m_Old);
     }
     fs::path Loops() const { return fs::path(HostDataFolder()) / "Tape Loops"; }
     size_t CountLoops() const
@@ -41,8 +30,6 @@ struct THome
         return fs::exists(Loops()) ? size_t(std::distance(fs::directory_iterator(Loops()), fs::directory_iterator()))
                                    : 0;
     }
-    PlatformConfig m_Old;
-    fs::path m_Path;
 };
 
 class CRecorder : public CTestPlugIn

@@ -1,4 +1,3 @@
-#include "Sound.h"
 #include "TempSoundFile.h"
 #include "loops/AudioTank.h"
 #include "loops/LoopPlaybackFXMarkers.h"
@@ -104,7 +103,7 @@ TEST_CASE("Markers are added, deleted, renamed and found by frames, seconds and 
     const TTempSoundFile file(std::vector<float>(48000 * 8));
     CAudioFileIO io(file.m_Ref, 0);
     const auto name = [](char const* p) { return KolxAdopt(KolxStringCreate(p)); };
-    CLoopPlaybackFXMarkers markers(name("Song").Get(), file.m_Ref, &io, true, 16.0, 8.0);
+    CLoopPlaybackFXMarkers markers(name("Song").Get(), file.m_Ref, &io, 16.0, 8.0);
     const auto shown = [](CLoopPlaybackFXMarkers const& m) {
         std::string s;
         for (int i = 0; i < m.GetNumberOfMarkers(); ++i)
@@ -126,7 +125,7 @@ TEST_CASE("Markers are added, deleted, renamed and found by frames, seconds and 
     CHECK(markers.timeForPrevMarker(4.0f, false) == 1.0f);
 
     const auto pData = KolxAdopt(markers.CreateDataFromMarker());
-    CLoopPlaybackFXMarkers restored(nullptr, file.m_Ref, &io, true, 16.0, 8.0);
+    CLoopPlaybackFXMarkers restored(nullptr, file.m_Ref, &io, 16.0, 8.0);
     restored.MarkerFromData(pData.Get());
     CHECK(KolxEqual(KolxAdopt(restored.CreateMarkerArray()).Get(), KolxAdopt(markers.CreateMarkerArray()).Get()));
     CHECK(std::string(restored.MarkerFromData(KolxAdopt(__KolxData::Create("bad", 3)).Get())) ==
