@@ -3,6 +3,27 @@
 
 using L = CAttributeLanes;
 
+// Places of parameters behind an envelope's first one. An LFO has rate, curve and asymmetry.
+enum EStage : int { kAttack, kDecay, kSustain = 4, kRelease };
+
+void NameEnvelope(std::vector<TVoiceParameter>& v, int iFirst, int iEnvelope)
+{
+    const std::string sNumber = std::to_string(iEnvelope);
+    const bool bAmplitude = iEnvelope == 1;
+    for (const auto& [eStage, pName] :
+         { std::pair(kAttack, "Attack"), { kDecay, "Decay" }, { kSustain, "Sustain" }, { kRelease, "Release" } })
+        v[size_t(iFirst + eStage)] = { "eParaEnv" + sNumber + pName,
+                                       "Env " + sNumber + (bAmplitude ? " (Ampl) " : " ") + pName,
+                                       "Envelope " + sNumber + (bAmplitude ? " (Amplitude)" : "") };
+}
+
+void NameLfo(std::vector<TVoiceParameter>& v, int iFirst, int iLfo)
+{
+    const std::string sNumber = std::to_string(iLfo), sGroup = "Lfo " + sNumber;
+    for (char const* pName : { "Rate", "Curve", "Asymmetry" })
+        v[size_t(iFirst++)] = { "eParaLfo" + sNumber + pName, sGroup + " " + pName, sGroup };
+}
+
 CZadivavavOvezaVoiceBase::CZadivavavOvezaVoiceBase(CProcData& procData, CAttributeLanes& lanes,
                                                    float const* pParameters)
     : m_ProcData(procData), m_Lanes(lanes), m_pParameters(pParameters), m_Note(procData, 0), m_Detune(procData, 0),
@@ -78,19 +99,19 @@ void CZadivavavOvezaVoiceBase::RunEnvelopes()
 {
     for (long i = 0; i < m_lEnvelopes; ++i) {
         CADSRrc& envelope = m_aEnvelopes[i];
-        TEnvelopeNumbers const& numbers = m_aNumbers[i];
-        if (const float f = std::min(Value(numbers.m_iSustain), 1.0f); f != m_afSustain[i]) {
+        const int iFirst = m_aiEnvelopes[i];
+        if (const float f = std::min(Value(iFirst + kSustain), 1.0f); f != m_afSustain[i]) {
             m_afSustain[i] = f;
             envelope.SetSustain(f * f);
         }
         if (m_bStart) {
-            envelope.SetAttack(Time(Value(numbers.m_iAttack), 5000.0f));
-            envelope.SetDecay(Time(Value(numbers.m_iDecay), 5000.0f));
+            envelope.SetAttack(Time(Value(iFirst + kAttack), 5000.0f));
+            envelope.SetDecay(Time(Value(iFirst + kDecay), 5000.0f));
             envelope.SetStart(0.0f, m_bFromSilence);
             envelope.Start();
         }
         if (m_bStop) {
-            envelope.SetRelease(Time(Value(numbers.m_iRelease), 5000.0f));
+            envelope.SetRelease(Time(Value(iFirst + kRelease), 5000.0f));
             envelope.Stop();
         }
         envelope.Process();

@@ -58,11 +58,6 @@ public:
 
 protected:
     static constexpr long kEnvelopes = 3; // 0 is the amplitude
-    // The numbers of an envelope's attack, decay, sustain and release; and of an LFO's rate, curve and asymmetry
-    struct TEnvelopeNumbers
-    {
-        int m_iAttack, m_iDecay, m_iSustain, m_iRelease;
-    };
 
     virtual void Aim() = 0; // what the oscillators and the filter are to do, from m_fPitch on
     virtual void RenderOscillators(TGroup const& group) = 0; // of all its voices, for the first one
@@ -71,9 +66,10 @@ protected:
 
     float Value(int i) const { return m_pParameters[i]; }
     void Put(long lControl, float f) { m_Lanes.Control(lControl)[m_lLane] = f; }
-    void UseEnvelope(int iEnvelope, TEnvelopeNumbers const& numbers)
+    // These take the number of the first parameter, as below
+    void UseEnvelope(int iEnvelope, int iFirst)
     {
-        m_aNumbers[iEnvelope] = numbers;
+        m_aiEnvelopes[iEnvelope] = iFirst;
         m_lEnvelopes = std::max(m_lEnvelopes, iEnvelope + 1L);
     }
     void SetUpLfo(CPolyLfo& lfo, float* pOut, int iFirst, float* pRate);
@@ -103,7 +99,7 @@ private:
     float const* m_pParameters;
     CSource m_Note, m_Detune, m_Bend;
     CADSRrc m_aEnvelopes[kEnvelopes];
-    TEnvelopeNumbers m_aNumbers[kEnvelopes] = {};
+    int m_aiEnvelopes[kEnvelopes] = {}; // their first parameters
     long m_lEnvelopes = 0, m_lLane = 0;
     CStateVarTV m_Filter;
     CMixer m_Out;
@@ -113,6 +109,10 @@ private:
     bool m_bPitchMoves = true;
     bool m_bStart = false, m_bStop = false, m_bFromSilence = true;
 };
+
+// Name the parameters of an envelope, of which 1 is the amplitude, and of an LFO
+void NameEnvelope(std::vector<TVoiceParameter>& v, int iFirst, int iEnvelope);
+void NameLfo(std::vector<TVoiceParameter>& v, int iFirst, int iLfo);
 
 // The FM voice and the analog one
 std::vector<TVoiceParameter> FFMParameters();

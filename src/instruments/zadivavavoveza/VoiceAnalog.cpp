@@ -41,21 +41,9 @@ std::vector<TVoiceParameter> AnalogParameters()
     v[kCutoff + 1] = { "eParaFilterCutoffModEnv2", "Filter Cutoff ModEnv2", "Filter" };
     v[kCutoff + 2] = { "eParaFilterCutoffModLfo1", "Filter Cutoff ModLfo1", "Filter" };
     v[kResonance] = { "eParaFilterResonanceBase", "Filter Resonance Base", "Filter" };
-    for (int e = 0; e < 2; ++e) {
-        const std::string sNumber = std::to_string(e + 1), sGroup = "Envelope " + sNumber + (e ? "" : " (Amplitude)");
-        static constexpr struct
-        {
-            int m_iOffset;
-            char const* m_pName;
-        } kStages[] = { { 0, "Attack" }, { 1, "Decay" }, { 4, "Sustain" }, { 5, "Release" } };
-        for (auto const& stage : kStages)
-            v[size_t((e ? kEnvelope2 : kEnvelope1) + stage.m_iOffset)] = {
-                "eParaEnv" + sNumber + stage.m_pName, "Env " + sNumber + (e ? " " : " (Ampl) ") + stage.m_pName, sGroup
-            };
-    }
-    v[kLfo] = { "eParaLfo1Rate", "Lfo 1 Rate", "Lfo 1" };
-    v[kLfo + 1] = { "eParaLfo1Curve", "Lfo 1 Curve", "Lfo 1" };
-    v[kLfo + 2] = { "eParaLfo1Asymmetry", "Lfo 1 Asymmetry", "Lfo 1" };
+    NameEnvelope(v, kEnvelope1, 1);
+    NameEnvelope(v, kEnvelope2, 2);
+    NameLfo(v, kLfo, 1);
     v[kGlide] = { "eParaGlideTime", "Glide Time", "Glide" };
     return v;
 }
@@ -69,8 +57,8 @@ public:
                                            CBlitOsc(procData), CBlitOsc(procData), CBlitOsc(procData) },
           m_Noise(procData)
     {
-        UseEnvelope(0, { kEnvelope1, kEnvelope1 + 1, kEnvelope1 + 4, kEnvelope1 + 5 });
-        UseEnvelope(1, { kEnvelope2, kEnvelope2 + 1, kEnvelope2 + 4, kEnvelope2 + 5 });
+        UseEnvelope(0, kEnvelope1);
+        UseEnvelope(1, kEnvelope2);
         SetUpLfo(m_Lfo, &m_fLfo1, kLfo, &m_fRate);
         m_iGlide = kGlide;
         for (int i = 0; i < kOscs; ++i) {

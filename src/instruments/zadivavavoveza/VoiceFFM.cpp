@@ -48,25 +48,10 @@ std::vector<TVoiceParameter> FFMParameters()
                                                   group.m_pGroup };
     }
     v[kLevel] = { "eParaOutputLevelBase", "Output Level Base", "Output Level" };
-    for (size_t e = 0; e < 3; ++e) {
-        const std::string sNumber = std::to_string(e + 1), sGroup = "Envelope " + sNumber + (e ? "" : " (Amplitude)");
-        static constexpr struct
-        {
-            size_t m_uOffset;
-            char const* m_pName;
-        } kStages[] = { { 0, "Attack" }, { 1, "Decay" }, { 4, "Sustain" }, { 5, "Release" } };
-        for (auto const& stage : kStages)
-            v[kEnvelopes + 6 * e + stage.m_uOffset] = { "eParaEnv" + sNumber + stage.m_pName,
-                                                        "Env " + sNumber + (e ? " " : " (Ampl) ") + stage.m_pName,
-                                                        sGroup };
-    }
-    for (size_t l = 0; l < 2; ++l) {
-        const std::string sNumber = std::to_string(l + 1);
-        static constexpr char const* kNames[] = { "Rate", "Curve", "Asymmetry" };
-        for (size_t i = 0; i < 3; ++i)
-            v[kLfo1 + 3 * l + i] = { "eParaLfo" + sNumber + kNames[i], "Lfo " + sNumber + " " + kNames[i],
-                                     "Lfo " + sNumber };
-    }
+    for (int e = 0; e < 3; ++e)
+        NameEnvelope(v, kEnvelopes + 6 * e, e + 1);
+    NameLfo(v, kLfo1, 1);
+    NameLfo(v, kLfo2, 2);
     v[kGlide] = { "eParaGlideTime", "Glide Time", "Glide" };
     return v;
 }
@@ -79,8 +64,7 @@ public:
           m_Osc(procData)
     {
         for (int e = 0; e < 3; ++e)
-            UseEnvelope(e, { ::kEnvelopes + 6 * e, ::kEnvelopes + 6 * e + 1, ::kEnvelopes + 6 * e + 4,
-                             ::kEnvelopes + 6 * e + 5 });
+            UseEnvelope(e, ::kEnvelopes + 6 * e);
         SetUpLfo(m_Lfo1, &m_fLfo1, ::kLfo1, m_afRate);
         SetUpLfo(m_Lfo2, &m_fLfo2, ::kLfo2, m_afRate + 1);
         m_iGlide = ::kGlide;
