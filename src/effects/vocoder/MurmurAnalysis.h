@@ -1,5 +1,6 @@
 #pragma once
 #include "effects/vocoder/MurmurBands.h"
+#include "platform/Lanes.h"
 #include <array>
 
 // The bands of a voice and how loud each of them is, followed frame by frame

@@ -1,6 +1,4 @@
 #pragma once
-#include "platform/Lanes.h"
-#include <cstddef>
 
 // How the bands of a vocoder lie: in equal ratios from the lowest to the highest, each made of two resonances that
 // stand a little apart, which gives it a flat top

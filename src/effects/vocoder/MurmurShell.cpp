@@ -18,7 +18,6 @@ static constexpr uint8_t kSettingPlaces[kNumParams] = {
 };
 
 static constexpr int kSwitch = CCTRLController::kFlagSwitch, kFree = CCTRLController::kFlagUnrestricted;
-static constexpr TParamEntry kOnOff[] = { { "Off" }, { "On" } };
 
 static constexpr TParamRow kParams[] = {
     { kAnalysisIn,    EParamKind::Menu,      "Analysis In",     "Analysis",    "",   0,    0,    0,   0, "%f",

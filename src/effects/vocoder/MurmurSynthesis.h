@@ -1,6 +1,7 @@
 #pragma once
 #include "dsp/filters/TwoPole.h"
 #include "effects/vocoder/MurmurBands.h"
+#include "platform/Lanes.h"
 #include <array>
 #include <vector>
 

@@ -3,6 +3,7 @@
 
 // Choices that the plug-ins of the vocoder family share
 
+inline constexpr TParamEntry kOnOff[] = { { "Off" }, { "On" } };
 inline constexpr TParamEntry kLfoWaves[] = {
     { "Triangle" }, { "Saw Down" }, { "Saw Up" }, { "Square 1" }, { "Square 2" }, { "Sample & Hold", 5, "S/H" },
     { "Lag Sample & Hold", 6, "Lag S/H" }, { "Sine" }

@@ -265,13 +265,18 @@ void CDS1Backplane::Equip(TSlot& slot, long d)
         voice.RegisterSI(pSamples);
 }
 
+long CDS1Backplane::MovedPosition(CCTRLController const& fader, long lPercent)
+{
+    const long lMax = fader.GetMaxPosition(), lMove = long(std::floor(0.01f * float(lPercent) * float(lMax) + 0.5f));
+    return std::clamp(std::max(fader.GetPosition(), 0L) + lMove, 0L, lMax);
+}
+
 bool CDS1Backplane::ValueAt(long lDrum, long lParam, long lPercent, float& fValue) const
 {
     CCTRLController const* const p = m_pHost ? m_pHost->GetController(int(400 * lDrum + lParam)) : nullptr;
     if (!p)
         return false;
-    const long lMax = p->GetMaxPosition(), lMove = long(std::floor(0.01f * float(lPercent) * float(lMax) + 0.5f));
-    return p->MapFaderPosToValue(std::clamp(std::max(p->GetPosition(), 0L) + lMove, 0L, lMax), fValue);
+    return p->MapFaderPosToValue(MovedPosition(*p, lPercent), fValue);
 }
 
 long CDS1Backplane::StepOf(CSynth::TEvent const& event) const

@@ -84,8 +84,9 @@ public:
     std::vector<int> GetDS1SeqOffsetIndexList();
     tDS1VoiceOffsets& CurrentOffsets() { return m_Seq.GetOffsets(m_Seq.GetSelectedPattern(), m_Seq.GetCurrentRow()); }
     tDS1SeqOffset& SelectedOffset();
-    long DS1SeqOffsetsParamSize() const;                  // bytes; 0 for none
-    void CreateDataFromDS1SeqOffsets(float* pData) const; // at least 4 bytes
+    static long MovedPosition(CCTRLController const& fader, long lPercent); // so much of its way from where it stands
+    long DS1SeqOffsetsParamSize() const;                                    // bytes; 0 for none
+    void CreateDataFromDS1SeqOffsets(float* pData) const;                   // at least 4 bytes
     void SetAllDS1SeqOffsetParams(void const* pData, long lBytes);
     void UpdateDS1SeqParamsFromSteps(float* pfSteps, long lPattern, long lRow) const;
     void UpdateDS1SeqStepsFromParams(float const* pfSteps, long lPattern, long lRow, bool bSecondKit);

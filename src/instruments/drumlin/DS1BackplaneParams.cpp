@@ -66,8 +66,9 @@ bool CDS1Backplane::GetDS1VoiceGraphData(long lDrum, long lGraph, long lPart, fl
                                          bool bGraphVoice)
 {
     CDS1Voice& voice = *m_apGraphVoice[bGraphVoice];
-    for (long k = bGraphVoice ? 253 : 0; k < (bGraphVoice ? 265 : V::kNumParams);
-         ++k) // the equaliser is always the drum's
+    // Of a graph voice only the equaliser is the drum's
+    const long lFirst = bGraphVoice ? 253 : 0, lEnd = bGraphVoice ? 265 : V::kNumParams;
+    for (long k = lFirst; k < lEnd; ++k)
         voice.SetParam(V::kFirstParam + k, Word(lDrum, k));
     if (lGraph == 4)
         voice.RegisterSI(&m_avShownSamples[lDrum]);

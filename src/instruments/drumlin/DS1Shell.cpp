@@ -4,7 +4,6 @@
 #include "params/CTRLMIDICtrlSelect.h"
 #include "params/DEPMIDICtrlLearn.h"
 #include "params/GroupRules.h"
-#include "platform/MainLoop.h"
 #include <algorithm>
 #include <bit>
 #include <cstdio>

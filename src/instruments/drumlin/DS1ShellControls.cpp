@@ -11,7 +11,7 @@ using C = CCTRLController;
 static constexpr unsigned long kLinkFaders = 16; // a key of the keyboard
 static constexpr long kOneAlone = 4;
 static constexpr long kTriggerMode = 5, kLfoSelect = 112, kPanMod = 274, kPanVia = 276;
-static constexpr long kRestingAction = 39, kFirstPasteAction = 3, kSwapAction = 27, kFirstPresetAction = 28;
+static constexpr long kFirstPasteAction = 3, kSwapAction = 27, kFirstPresetAction = 28;
 
 void CDS1Shell::ControlChange(long lIndex)
 {

@@ -10,7 +10,7 @@
 using B = CDS1Backplane;
 using C = CCTRLController;
 
-static constexpr long kSamplePreset = 10, kBuiltInSound = 72, kAmpDecay = 198;
+static constexpr long kAmpDecay = 198;
 static constexpr long kSampleKinds = 223395, kKitKinds = 6144; // that the host's dialogs offer
 static constexpr long kWithPreview = 3;
 

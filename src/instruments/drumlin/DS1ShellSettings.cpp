@@ -9,8 +9,8 @@ using C = CCTRLController;
 using DS1Setting::CReader;
 
 static constexpr long kMasterOnly = 1 << 6, kNewLastDrum = 1 << 7; // what the host asks for
-static constexpr long kShakerPreset = 8, kSamplePreset = 10;
-static constexpr long kHasLastDrum = 521, kBuiltInSound = 72, kRowFlags = 283;
+static constexpr long kShakerPreset = 8;
+static constexpr long kHasLastDrum = 521, kRowFlags = 283;
 static constexpr long kSpareOutput = 3;
 
 bool DS1SequencerActive(void const* pData, long lSize)
@@ -57,7 +57,7 @@ long CDS1Shell::OnGetSettings(void* pBuffer, __KolxDictionary* pRequest)
     for (DS1Setting::TSection const& section : DS1Setting::kParams)
         for (long i = section.m_lFirst; i < section.m_lEnd; ++i)
             setting.SetWord(i, CtrlValue(i));
-    setting.SetWord(kAction, 39.0f);
+    setting.SetWord(kAction, float(kRestingAction));
     setting.SetWord(kSetting2, 0.0f);
     setting.SetWord(kSeqStates, IsOn(kPatternTrigger) ? 2.0f : 0.0f);
     setting.SetWord(kHasLastDrum, 1.0f);

@@ -354,9 +354,7 @@ void CDS1Shell::SetDS1SeqStepOffsetFaders(long lStep, bool bResetOthers)
         C* const pShown = GetController(int(kOffsetBlock + lParam));
         if (!pDrum || !pShown)
             return;
-        const long lMax = pDrum->GetMaxPosition(),
-                   lMove = long(std::floor(0.01f * float(lPercent) * float(lMax) + 0.5f)),
-                   lTo = std::clamp(std::max(pDrum->GetPosition(), 0L) + lMove, 0L, lMax);
+        const long lTo = B::MovedPosition(*pDrum, lPercent);
         if (pShown->GetPosition() == lTo)
             return;
         pShown->SetFaderPosition(lTo, kQuietly, nullptr, -1, kSourceLibrary, false);

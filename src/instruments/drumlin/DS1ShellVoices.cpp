@@ -8,7 +8,6 @@
 using B = CDS1Backplane;
 using C = CCTRLController;
 
-static constexpr long kBuiltInSound = 72;
 // In the order of their words on the clipboard
 static constexpr long kMixer[] = { B::kLevel, B::kPanning, B::kOutput, B::kSolo, B::kMute };
 
@@ -241,8 +240,7 @@ void CDS1Shell::RebuildCopySeqMenu()
 
 void CDS1Shell::SetPasteItem(bool bShown)
 {
-    constexpr float kRest = 39.0f;
     static_cast<CCTRLMenu*>(GetController(kAction))
         ->SetSelectionName(1, bShown ? "Paste Voice" : "", nullptr, nullptr, 1.0f, true);
-    Set(kAction, kRest, kQuietly);
+    Set(kAction, float(kRestingAction), kQuietly);
 }

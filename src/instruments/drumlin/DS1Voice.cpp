@@ -153,11 +153,7 @@ void CDS1Voice::SetParam(long lParam, float fValue)
         return SetLfoParam(m_aLfo[1], k - 122, fValue);
     switch (k) {
     case 2: m_fKeyTracking = fValue; break;
-    case 3:
-        m_bMulti = l == 1;
-        m_bGated = l == 2;
-        break;
-    case 5: m_bMulti = l != 0; break;
+    case 3: m_bGated = l == 2; break;
     case 6: m_lGroup = l; break;
     case 7: m_fPitchOffset = fValue; break;
     case 8: m_bGated = l != 0; break;

@@ -123,7 +123,6 @@ public:
     {
         return IsRendered(kOsc2) && m_lOsc2Type == kSampler && m_pSamples && !m_pSamples->empty();
     }
-    bool IsMulti() const { return m_bMulti; } // hits may overlap
     bool IsGated() const { return m_bGated; } // ends with its key
     long GetGroup() const { return m_lGroup; }
 
@@ -337,7 +336,7 @@ private:
     float m_fLevel = 0.0f, m_fPreGain = 0.0f, m_fAccent = 0.0f; // dB
     float m_fPan = 0.0f, m_fKey = 60.0f, m_fVelocity = 0.0f, m_fKeyTracking = 0.0f;
     float m_fPitchOffset = 0.0f, m_fBend = 0.0f, m_fBendRange = 0.0f;
-    bool m_bMulti = false, m_bGated = false;
+    bool m_bGated = false;
     long m_lGroup = 0;
     bool m_bPreview = false, m_bRepeat = false, m_bFullVoice = false;
 };

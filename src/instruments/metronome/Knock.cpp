@@ -71,9 +71,9 @@ void CKnockBackplane::Reset()
 
 void CKnockBackplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long)
 {
-    constexpr float kCutoffPerSemitone = 0.008361903f; // three decades, 0.372: middle C
+    constexpr float kMiddleC = 0.372f;
     CKnockVoice& voice = m_aVoices[lVoice];
-    voice.SetCutoff(kCutoffPerSemitone * (fTuning + fPitch + m_fTuning - 60.0f) + 0.372f);
+    voice.SetCutoff(kCutoffPerSemitone * (fTuning + fPitch + m_fTuning - 60.0f) + kMiddleC);
     voice.SetQ(Resonance(m_fTonality));
     voice.Strike(1.0f - m_fLevelViaVel + m_fLevelViaVel * fVelocity * fVelocity);
     m_abVoiceInUse[lVoice] = m_bStruck = true;

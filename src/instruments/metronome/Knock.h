@@ -31,6 +31,7 @@ class CKnockBackplane final : public CSynthBackplane
 {
 public:
     static constexpr long kVoices = 4;
+    static constexpr float kCutoffPerSemitone = 0.008361903f; // the whole range is three decades
 
     CKnockBackplane(CProcData& procData, long lOutputs); // throws std::invalid_argument unless it is one output
     void Reset() override;

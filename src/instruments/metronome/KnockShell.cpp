@@ -36,11 +36,9 @@ static constexpr int kSlots[kNumSlots] = { 0,     kLevel,    kLevelViaVel, 0,   
 class CKnockShell final : public CPlugInShell
 {
 public:
-    explicit CKnockShell(char const* pName = "Tocsin", char const* pShortName = "Tocsin",
-                         EPlugInID eID = EPlugInID(158))
-        : CPlugInShell(pName, pShortName, nullptr, 0), m_Activity(this)
+    CKnockShell() : CPlugInShell("Tocsin", "Tocsin", nullptr, 0), m_Activity(this)
     {
-        SetPluginInfo(eID, kInstrument | kHasEditor, s_pUtilityPath, nullptr);
+        SetPluginInfo(EPlugInID(158), kInstrument | kHasEditor, s_pUtilityPath, nullptr);
     }
 
     tIOConfig const* const* GetIOConfigList() const override
@@ -134,7 +132,7 @@ long CKnockShell::OnGetSettings(void* pBuffer)
     for (long i = 1; i < kNumSlots; ++i)
         aValues[i] = kSlots[i]
                          ? CtrlValue(kSlots[i])
-                         : 0.008361903f * (CtrlValue(kSemitone) + 0.01f * CtrlValue(kDetune)); // in parts of the cutoff
+                         : CKnockBackplane::kCutoffPerSemitone * (CtrlValue(kSemitone) + 0.01f * CtrlValue(kDetune));
     std::memcpy(pBuffer, &header, sizeof header);
     std::memcpy(static_cast<char*>(pBuffer) + sizeof header, aValues, sizeof aValues);
     return kSettingSize;

@@ -2,6 +2,7 @@
 #include "instruments/testosc/TestOscillator.h"
 #include "params/ScaleControllers.h"
 #include "platform/Preferences.h"
+#include "synth/SynthMenus.h"
 #include <cmath>
 
 using C = CCTRLController;
@@ -41,20 +42,19 @@ static constexpr TParamEntry kAllWaveforms[] = {
 };
 
 static constexpr int kSwitch = C::kFlagSwitch;
-static constexpr TParamEntry kOffOn[] = { { "Off" }, { "On" } };
 static constexpr TParamRow kParams[] = {
     // index            kind                   name         short     unit  min     max       positions preset format
-    { O::kAntiAlias,    EParamKind::Menu,      "AntiAlias", "AAlias", "",   0.0f,   0.0f,     0,        1.0f, "%f", { .flags = kSwitch, .softMute = true, .sharedMenu = kOffOn } },
-    { O::kSweep,        EParamKind::Menu,      "On/Off",    "Sweep",  "",   0.0f,   0.0f,     0,        0.0f, "%f", { .flags = kSwitch, .path = "Sweep", .softMute = true, .sharedMenu = kOffOn } },
+    { O::kAntiAlias,    EParamKind::Menu,      "AntiAlias", "AAlias", "",   0.0f,   0.0f,     0,        1.0f, "%f", { .flags = kSwitch, .softMute = true, .sharedMenu = kOnOffMenu } },
+    { O::kSweep,        EParamKind::Menu,      "On/Off",    "Sweep",  "",   0.0f,   0.0f,     0,        0.0f, "%f", { .flags = kSwitch, .path = "Sweep", .softMute = true, .sharedMenu = kOnOffMenu } },
     { O::kSweepTime,    EParamKind::TwoLinear, "Time",      "Time",   "s",  1.0f,   30.0f,    130,     10.0f, "#3.1f", { .path = "Sweep", .breakValue = 10.0f, .breakPosition = 90 } },
     { O::kSweepStart,   EParamKind::Log,       "Start Freq", "Start", "Hz", 20.0f,  20000.0f, 119,     20.0f, "%f", { .digits = -2, .path = "Sweep" } },
     { O::kSweepEnd,     EParamKind::Log,       "End Freq",  "End",    "Hz", 20.0f,  20000.0f, 119,  20000.0f, "%f", { .digits = -2, .path = "Sweep" } },
-    { O::kSweepTrigger, EParamKind::Menu,      "Trigger",   "Trig",   "",   0.0f,   0.0f,     0,        0.0f, "%f", { .flags = kSwitch, .path = "Sweep", .sharedMenu = kOffOn } },
+    { O::kSweepTrigger, EParamKind::Menu,      "Trigger",   "Trig",   "",   0.0f,   0.0f,     0,        0.0f, "%f", { .flags = kSwitch, .path = "Sweep", .sharedMenu = kOnOffMenu } },
     { O::kSweepRepeat,  EParamKind::Menu,      "Repeat",    "Repeat", "",   0.0f,   0.0f,     0,        0.0f, "%f", { .path = "Sweep", .menu = { { "Single", 0, "Single" }, { "Continuous", 1, "\u221e" } } } },
     { O::kLogarithmic,  EParamKind::Menu,      "Mode",      "Mode",   "",   0.0f,   0.0f,     0,        0.0f, "%f", { .path = "Sweep", .menu = { { "Linear", 0, "Lin" }, { "Logarithmic", 1, "Log" } } } },
     { O::kLevel,        EParamKind::Linear,    "Level",     "Lvl",    "dB", -96.0f, 6.0f,     102,    -12.0f, "%f", { .plus = true } },
-    { O::kDim,          EParamKind::Menu,      "Dim",       "Dim",    "",   0.0f,   0.0f,     0,        0.0f, "%f", { .flags = kSwitch, .sharedMenu = kOffOn } },
-    { O::kDecorrelated, EParamKind::Menu,      "Decorrelated Noise", "DcRnd", "", 0.0f, 0.0f, 0,        0.0f, "%f", { .flags = kSwitch, .softMute = true, .sharedMenu = kOffOn } },
+    { O::kDim,          EParamKind::Menu,      "Dim",       "Dim",    "",   0.0f,   0.0f,     0,        0.0f, "%f", { .flags = kSwitch, .sharedMenu = kOnOffMenu } },
+    { O::kDecorrelated, EParamKind::Menu,      "Decorrelated Noise", "DcRnd", "", 0.0f, 0.0f, 0,        0.0f, "%f", { .flags = kSwitch, .softMute = true, .sharedMenu = kOnOffMenu } },
 };
 
 // Sub-identifier 0 replaces what comes in; 1 is an instrument that takes its frequency from the last key

@@ -23,7 +23,6 @@ static constexpr uint8_t kSettingPlaces[kNumParams] = {
 
 static constexpr TParamEntry kWaves[] = { { "TRI" },   { "SAW DN" }, { "SAW UP" },  { "RECT1" },
                                           { "RECT2" }, { "S/H" },    { "LAG S/H" }, { "SINE" } };
-static constexpr TParamEntry kOnOff[] = { { "Off" }, { "On" } };
 
 static constexpr TParamRow kParams[] = {
     { kBands,           EParamKind::Linear,    "Bands",           "Bands",       "",   5,    20,    15,  10 },
