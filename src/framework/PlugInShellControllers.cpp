@@ -3,7 +3,6 @@
 #include "platform/Bundles.h"
 #include "platform/Host.h"
 #include "platform/Notifications.h"
-#include "platform/Random.h"
 #include <algorithm>
 #include <cmath>
 #include <cstring>

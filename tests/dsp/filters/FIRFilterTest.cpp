@@ -1,6 +1,5 @@
 #include "Response.h"
 #include "dsp/filters/BiquadChainDualRateFX.h"
-#include "dsp/filters/BiquadChainFX.h"
 #include "dsp/filters/ScalableFIRFilter.h"
 #include <doctest/doctest.h>
 #include <atomic>

@@ -25,13 +25,9 @@ static std::vector<float> Sing(CTestPlugIn& p, int iKey, int iBend = 8192)
     return vOut;
 }
 
-static double Partial(const std::vector<float>& v, double dHz) // of the last second
+static double LevelAt(const std::vector<float>& v, double dHz) // in the last second
 {
-    std::complex<double> sum;
-    for (size_t i = 48000; i < 96000; ++i)
-        sum += double(v[i]) * (1.0 - std::cos(2.0 * M_PI * double(i) / 48000.0)) *
-               std::polar(1.0, -2.0 * M_PI * dHz * double(i) / 48000.0);
-    return std::abs(sum) / 48000.0;
+    return std::abs(Partial(v.data() + 48000, 48000, dHz / 48000.0));
 }
 
 TEST_CASE("Unison choir: voices sing the singer's note, bent or not, or the one that is played")
@@ -52,9 +48,9 @@ TEST_CASE("Unison choir: voices sing the singer's note, bent or not, or the one 
         p->CtrlSetValue(kBendUp, 12.0f);
         p->CtrlSetValue(kMode, c.m_fMode);
         const std::vector<float> v = Sing(p, 57, c.m_iBend);
-        CHECK(Partial(v, c.m_dHz) > 0.01);
-        CHECK(Partial(v, c.m_dHz) > 10.0 * Partial(v, c.m_dHz - 6.0));
-        CHECK(Partial(v, c.m_dHz) > 10.0 * Partial(v, c.m_dHz + 6.0));
+        CHECK(LevelAt(v, c.m_dHz) > 0.02);
+        CHECK(LevelAt(v, c.m_dHz) > 10.0 * LevelAt(v, c.m_dHz - 6.0));
+        CHECK(LevelAt(v, c.m_dHz) > 10.0 * LevelAt(v, c.m_dHz + 6.0));
     }
 }
 
@@ -62,10 +58,6 @@ TEST_CASE("Unison choir: without a key only the singer is heard, as late as the 
 {
     CTestPlugIn p(NewInstanceCUnisonChoirShell(), 0);
     const std::vector<float> v = Sing(p, 0);
-    const long lDelay = p->GetProcessDelay();
-    float fFirst = 0.0f;
-    for (long i = 0; i < lDelay; ++i)
-        KeepLargest(fFirst, v[size_t(i)]);
-    CHECK(fFirst == 0.0f);
-    CHECK(Partial(v, 196.0) > 0.03);
+    CHECK(Peak(v, 0, size_t(p->GetProcessDelay())) == 0.0f);
+    CHECK(LevelAt(v, 196.0) > 0.06);
 }

@@ -34,14 +34,11 @@ TEST_CASE("Note finder: plays the chord that it hears, and names it")
     std::vector<float> vOut;
     Play(p, { { 57, 61, 64 } }, &vOut);
     const auto partial = [&](double dHz) {
-        std::complex<double> sum;
-        for (size_t i = vOut.size() - 24000; i < vOut.size(); ++i)
-            sum += double(vOut[i]) * std::polar(1.0, -2.0 * M_PI * dHz * double(i) / 48000.0);
-        return std::abs(sum) / 24000.0;
+        return std::abs(Partial(vOut.data() + vOut.size() - 24000, 24000, dHz / 48000.0));
     };
     for (const double dHz : { 220.0, 277.18, 329.63 }) {
         CAPTURE(dHz);
-        CHECK(partial(dHz) > 0.005);
+        CHECK(partial(dHz) > 0.01);
         CHECK(partial(dHz) > 5.0 * partial(dHz * 1.06));
     }
     auto& shell = static_cast<CNoteFinderSynthShell&>(*p);

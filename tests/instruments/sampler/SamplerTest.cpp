@@ -5,7 +5,6 @@
 #include "instruments/sampler/GuitarSamplerFilter.h"
 #include "instruments/sampler/SamplerFilter.h"
 #include "instruments/sampler/SamplerShell.h"
-#include "platform/FileRef.h"
 #include "platform/Notifications.h"
 #include "TestHome.h"
 #include <doctest/doctest.h>

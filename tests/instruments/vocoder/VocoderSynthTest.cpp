@@ -93,12 +93,7 @@ TEST_CASE("Vocoder synthesizer: a keyboard sets the bend range, and the paramete
         p.Run(480);
         v.insert(v.end(), p.m_vOut[0].begin(), p.m_vOut[0].begin() + 480);
     }
-    const auto at = [&](double dHz) {
-        std::complex<double> sum;
-        for (size_t i = 24000; i < 48000; ++i)
-            sum += double(v[i]) * std::polar(1.0, -2.0 * M_PI * dHz * double(i) / 48000.0);
-        return std::abs(sum);
-    };
+    const auto at = [&](double dHz) { return std::abs(Partial(v.data() + 24000, 24000, dHz / 48000.0)); };
     CHECK(at(880.0) > 20.0 * at(440.0));
     CHECK(p->CtrlValue(kBendRange) == 5.0f);
     p->Idle();

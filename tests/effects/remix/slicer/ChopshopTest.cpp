@@ -3,7 +3,6 @@
 #include "effects/remix/slicer/PatternFile.h"
 #include "TestHome.h"
 #include "framework/TestPlayer.h"
-#include "platform/PropertyLists.h"
 #include <doctest/doctest.h>
 #include <cstring>
 #include <fstream>
