@@ -85,7 +85,8 @@ private:
     bool SetMorphPoint(long lIndex, float fValue);
     bool SetTone(long lIndex, float fValue);
     bool SetFreeEnv(long lIndex, float fValue);
-    bool SetMorph(long lIndex, float fValue);
+    bool SetMorphPad(long lIndex, float fValue);
+    bool SetMorphEnv(long lIndex, float fValue);
     bool SetDelay(long lIndex, float fValue);
     void SetKybdMode();
     void SetLimiterMode(long lMode);

@@ -257,7 +257,7 @@ void CMonolithBackplane::Process(float** ppIn, float** ppOut)
     m_uSounding = 0;
     long lRendered = RenderVoices(0, pInput);
     RenderHighDefinition(pInput, lRendered);
-    m_bSettingsChanged = false;
+    m_bSoften = false;
     const bool bSounds = lRendered > 0;
     if (!bSounds) {
         if (m_lNumVoicesInUse > 0)
@@ -330,7 +330,7 @@ void CMonolithBackplane::Render(V& voice, float* pInput)
     for (CRouter& router : m_vRouters)
         router.Process();
     m_Morph.Process();
-    voice.SoftenTargets(m_bSettingsChanged);
+    voice.SoftenTargets(m_bSoften);
     voice.ProcessDst();
 }
 

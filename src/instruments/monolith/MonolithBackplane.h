@@ -64,9 +64,9 @@ public:
     void SetRenderMode(long lMode)
     {
         m_lWantedMode = lMode;
-    }                            // for new notes; those that sound fade out where it matters
-    void SettingsChanged() { m_bSettingsChanged = true; } // while notes sound they follow softly
-    void SetGUIOpen(bool bOpen); // any thread
+    }                                             // for new notes; those that sound fade out where it matters
+    void SoftenModulation() { m_bSoften = true; } // notes that sound follow what has just been set within 20 ms
+    void SetGUIOpen(bool bOpen);                  // any thread
     void SetLevel(float fGain) { m_fLevel = fGain; }
 
     // MIDI controllers: who follows which one; -1 none
@@ -295,7 +295,7 @@ private:
     float m_afPhaseRnd[kCommonLfos] = {};
     std::vector<CRouter> m_vRouters;
     C2DMorph m_Morph;
-    bool m_bSettingsChanged = false;
+    bool m_bSoften = false;
     std::array<CModRecorder, 3> m_aRecorders; // of the morph pad, then of the control envelopes
     TShared<bool> m_abUseOriginal[3] = { true, true, true };
     long m_alTrigger[3] = {};

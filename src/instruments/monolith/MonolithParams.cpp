@@ -6,9 +6,11 @@
 
 void CMonolith::Coefficients(long i, float f)
 {
-    Backplane().SettingsChanged();
-    SetRoute(i, f) || SetGlobal(i, f) || SetLfo(i, f) || SetMorphPoint(i, f) || SetStringAndObjects(i, f) ||
-        SetTone(i, f) || SetFreeEnv(i, f) || SetMorph(i, f) || SetDelay(i, f);
+    if (SetRoute(i, f) || SetMorphPoint(i, f) || SetFreeEnv(i, f) || SetMorphEnv(i, f))
+        Backplane().SoftenModulation();
+    else
+        SetGlobal(i, f) || SetLfo(i, f) || SetStringAndObjects(i, f) || SetTone(i, f) || SetMorphPad(i, f) ||
+            SetDelay(i, f);
 }
 
 bool CMonolith::SetGlobal(long i, float f)
@@ -255,7 +257,19 @@ bool CMonolith::SetFreeEnv(long i, float f)
     return true;
 }
 
-bool CMonolith::SetMorph(long i, float f)
+bool CMonolith::SetMorphPad(long i, float f)
+{
+    switch (i) {
+    case 321: Backplane().SelectMorphPoint(long(f)); break;
+    case 323: Backplane().SetMorphX(f); break;
+    case 324: Backplane().SetMorphY(f); break;
+    case 384: Backplane().SetMorphScan(f); break;
+    default: return false;
+    }
+    return true;
+}
+
+bool CMonolith::SetMorphEnv(long i, float f)
 {
     CMonolithBackplane& b = Backplane();
     if (i >= 352 && i <= 377) {
@@ -273,9 +287,6 @@ bool CMonolith::SetMorph(long i, float f)
         return true;
     }
     switch (i) {
-    case 321: b.SelectMorphPoint(long(f)); break;
-    case 323: b.SetMorphX(f); break;
-    case 324: b.SetMorphY(f); break;
     case 335: b.SetMorphEnvRunMode(long(f)); break;
     case 336: b.SetMorphEnvSelectedPoint(long(f)); break;
     case 337: b.SetFreeEnvRecordEnable(-1, f != 0.0f); break;
@@ -285,7 +296,6 @@ bool CMonolith::SetMorph(long i, float f)
     case 380: b.SetMorphEnvLoopPoint(long(f)); break;
     case 381: b.SetMorphEnvDepth(0.01f * f); break;
     case 383: b.SetMorphEnvDepthModAmount(f); break;
-    case 384: b.SetMorphScan(f); break;
     case 385: b.SetMorphEnvTimeScale(0.01f * f); break;
     case 388: // below 0 the transitions are curved, above it what was recorded comes out more
         b.SetMorphEnvCurve(-1, std::min(f, 0.0f));

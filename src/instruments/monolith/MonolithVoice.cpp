@@ -363,21 +363,24 @@ void CMonolithVoice::ProcessSrcMod()
 void CMonolithVoice::SoftenTargets(bool bChanged)
 {
     const TControlSteps steps(m_ProcData);
-    const long lTargets = m_lOutputs > 2 ? kNumLines - kStiffness : kDiversity - kStiffness;
+    const long lTargets = m_lOutputs > 2 ? kNumLines - kStiffness : kDiversity - kStiffness, lLast = steps.m_lCount - 1;
     for (long l = 0; l < lTargets; ++l) {
         float* const p = m_pTargets + l * m_ProcData.m_lNumControlBlocks;
         TTarget& target = m_aTargets[size_t(l)];
         if (!m_bTargetsKnown)
-            target.m_fRest = 0.0f;
-        else if (bChanged)
-            target.m_fRest = target.m_fLast - p[0];
-        for (long j = 0; j < steps.m_lCount && target.m_fRest != 0.0f; ++j) {
+            target = {};
+        else if (bChanged) // where it was going by itself is no part of the change
+            target.m_fRest += target.m_fLast + target.m_fStep - p[0];
+        const float fStep = p[lLast] - (lLast > 0 ? p[lLast - 1] : target.m_fLast),
+                    fLikely = bChanged && lLast == 0 ? 2.0f * std::abs(target.m_fStep) + 1e-4f : INFINITY;
+        target.m_fStep = std::clamp(fStep, -fLikely, fLikely);
+        target.m_fLast = p[lLast];
+        for (long j = 0; j <= lLast && target.m_fRest != 0.0f; ++j) {
             target.m_fRest -= WeightOfShare(m_fTargetWeight, steps.Share(j)) * target.m_fRest;
             if (std::abs(target.m_fRest) < 1e-6f)
                 target.m_fRest = 0.0f;
             p[j] += target.m_fRest;
         }
-        target.m_fLast = p[steps.m_lCount - 1];
     }
     m_bTargetsKnown = true;
 }

@@ -302,7 +302,8 @@ private:
 
     struct TTarget
     {
-        float m_fLast = 0.0f, m_fRest = 0.0f; // the latter: how far it still is from where modulation wants it
+        float m_fLast = 0.0f, m_fStep = 0.0f; // where modulation wants it, and how it moved last
+        float m_fRest = 0.0f;                 // how far it still is from there
     };
     std::array<TTarget, kNumLines - kStiffness> m_aTargets;
     float* m_pTargets = nullptr; // their lines on the bus
