@@ -58,6 +58,25 @@ TEST_CASE("Vocoder: where the voice has its sound, the carrier is heard")
     }
 }
 
+TEST_CASE("Vocoder: the voice's consonants come in without a click")
+{
+    std::vector<float> vVowel = Sine(12240, 150.0f, 0.3f); // it has none
+    vVowel.erase(vVowel.begin(), vVowel.begin() + 80);     // whole periods, from the highest point on
+    const auto play = [&](CMurmur::EUnvoiced e) {
+        CMurmur fx(48000.0f, 2, 2, 2, nullptr, 512);
+        CMurmur::TSettings s;
+        s.m_eCarrier = CMurmur::kSideChain;
+        s.m_fUnvoicedLevel = 100.0f;
+        fx.Set(s);
+        fx.Reset();
+        Vocode(fx, vVowel, vVowel);
+        s.m_eUnvoiced = e;
+        fx.Set(s);
+        return Vocode(fx, vVowel, vVowel);
+    };
+    CHECK(Difference(play(CMurmur::kBlend), play(CMurmur::kOff)) < 1e-4f);
+}
+
 TEST_CASE("Vocoder: the oscillator plays the voice's note, or the one that is set")
 {
     const struct
