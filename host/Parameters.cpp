@@ -202,7 +202,7 @@ void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue,
         !bTaken && !ctrl.CheckFlag(CCTRLController::kFlagMomentary) && ctrl.GetPosition() != lPosition) {
         char aName[256];
         ctrl.GetName(aName, sizeof aName);
-        throw TUsageError(std::string(aName) + " can't be '" + sValue + "' with the other settings; they allow " +
+        throw TUsageError(std::string(aName) + " can't be '" + sValue + "' with the other settings; the nearest is " +
                           Shown(ctrl, ctrl.GetPosition()));
     }
 }
