@@ -59,8 +59,10 @@ void CMurmur::Set(TSettings const& settings)
     m_Lfo.SetRate(s.m_fLfoRate);
     m_Lfo.SetWave(s.m_lLfoWave);
     m_Shift.SetValue(kFormantScale * s.m_fShift, false);
-    if (bOscillator && before.m_eCarrier != kOscillator)
+    if (bOscillator && before.m_eCarrier != kOscillator) {
         m_Oscillator.Reset();
+        m_pOscillator = nullptr;
+    }
     m_Oscillator.Set(s.m_Oscillator);
 
     m_Unvoiced.SetUsed(s.m_eUnvoiced != kOff && !s.m_bFreeze);
@@ -169,7 +171,10 @@ void CMurmur::Render(TPair voice, TPair carrier, float* const* ppOut, long lOffs
             pVoice[i] = 0.5f * (pVoice[i] + pRight[i]);
     }
     if (m_Settings.m_eCarrier == kOscillator) {
-        std::copy_n(m_pOscillator + m_lDone, lFrames, pLeft);
+        if (m_pOscillator)
+            std::copy_n(m_pOscillator + m_lDone, lFrames, pLeft);
+        else
+            std::fill_n(pLeft, lFrames, 0.0f);
         std::copy_n(pLeft, lFrames, pRight);
     } else {
         read(carrier.m_pLeft, pLeft);

@@ -65,10 +65,10 @@ private:
     CUnvDetector m_Unvoiced;
     CSource m_Shift;
     std::array<CGlide, kNumOuts> m_aOut;
-    long m_lDone = 0;      // frames of the control block
-    long m_lTime = 0;      // where it began, since the reset
-    float m_fShift = 0.0f; // of this control block
-    float const* m_pOscillator = nullptr;
+    long m_lDone = 0;                     // frames of the control block
+    long m_lTime = 0;                     // where it began, since the reset
+    float m_fShift = 0.0f;                // of this control block
+    float const* m_pOscillator = nullptr; // this control block's; null: it begins with the next one
     // Control block by control block; of the voice and the levels the latter part may be still to come
     CAlignedBuffer<float> m_Voice, m_Levels, m_Buffers;
     std::array<float*, 6> m_apBuffers; // carriers, bright copies, sums

@@ -121,6 +121,19 @@ TEST_CASE("Vocoder: the oscillator plays the voice's note, or the one that is se
     }
 }
 
+TEST_CASE("Vocoder: the oscillator may be chosen between any two blocks")
+{
+    CMurmur fx(48000.0f, 2, 2, 2, nullptr, 512);
+    CMurmur::TSettings s;
+    s.m_eCarrier = CMurmur::kSideChain;
+    fx.Set(s);
+    Vocode(fx, Noise(500, 0.3f), Noise(500, 0.3f)); // ends within a control block
+    s.m_eCarrier = CMurmur::kOscillator;
+    s.m_eOut = CMurmur::kCarrier;
+    fx.Set(s);
+    CHECK(Peak(Vocode(fx, Noise(9600, 0.3f), Noise(9600, 0.3f))) > 0.01f);
+}
+
 static std::vector<char> Save(CTestPlugIn& plugIn)
 {
     std::vector<char> v(size_t(plugIn->GetSettings(nullptr, nullptr)));
