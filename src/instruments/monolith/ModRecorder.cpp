@@ -1,4 +1,5 @@
 #include "instruments/monolith/ModRecorder.h"
+#include "platform/MainLoop.h"
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -109,13 +110,13 @@ bool CModRecorder::GetRelPath(long lPoint, float** ppPaths, long& lLength)
 void CModRecorder::FetchTake()
 {
     int eTake = kReady;
-    if (!m_eTake.compare_exchange_strong(eTake, kBeingFetched, std::memory_order_acq_rel))
+    if (!IsMainThread() || !m_eTake.compare_exchange_strong(eTake, kBeingFetched, std::memory_order_acq_rel))
         return;
     std::swap(m_Path, m_Take);
     m_lLength = m_lWritten;
-    m_lKeyOff = std::min(m_lTakeKeyOff, m_lLength > 0 ? m_lLength : -1);
+    m_lKeyOff = std::min(m_lTakeKeyOff, m_lLength > 0 ? m_lLength.Get() : -1);
     for (TPoint& point : m_aPoints) // until they are defined
-        point.m_lStart = std::min(point.m_lStart, std::max(m_lLength - 1, 0L));
+        point.m_lStart = std::min(point.m_lStart.Get(), std::max(m_lLength - 1, 0L));
     m_eTake.store(kNone, std::memory_order_release);
 }
 
@@ -149,9 +150,10 @@ bool CModRecorder::AutoDefineSegments(bool bRun)
     if (!bRun || IsRecording())
         return false;
     m_bFinished = false;
-    const long lLength = GetLength(), lBefore = m_lKeyOff < 0 ? 0 : m_lBeforeKeyOff, lAfter = m_lSegments - lBefore;
+    const long lLength = GetLength(), lBefore = m_lKeyOff < 0 ? 0 : m_lBeforeKeyOff.Get(),
+               lAfter = m_lSegments - lBefore;
     const long lAfterStart = lBefore > 0 ? m_lKeyOff - 1 : 0;
-    const long lAfterLength = (lLength - std::max(m_lKeyOff, 0L)) / lAfter;
+    const long lAfterLength = (lLength - std::max(m_lKeyOff.Get(), 0L)) / lAfter;
     for (long s = 0; s < m_lSegments; ++s)
         m_aPoints[size_t(s)].m_lStart =
             s < lBefore ? s * (m_lKeyOff / lBefore) : lAfterStart + (s - lBefore) * lAfterLength;
@@ -209,9 +211,9 @@ bool CModRecorder::SetSegmentStart(long lPoint, long lPosition, bool bRecalculat
     const long lIn = std::clamp(lPosition, 0L, std::max(GetLength() - 1, 0L));
     long lNew = lIn;
     if (lPoint > 0)
-        lNew = std::max(lNew, m_aPoints[size_t(lPoint - 1)].m_lStart);
+        lNew = std::max(lNew, m_aPoints[size_t(lPoint - 1)].m_lStart.Get());
     if (lPoint < m_lSegments)
-        lNew = std::min(lNew, m_aPoints[size_t(lPoint + 1)].m_lStart);
+        lNew = std::min(lNew, m_aPoints[size_t(lPoint + 1)].m_lStart.Get());
     if (lNew != lIn || lNew != m_aPoints[size_t(lPoint)].m_lStart)
         m_bSegmentsChanged = true;
     m_aPoints[size_t(lPoint)].m_lStart = lNew;
@@ -226,14 +228,14 @@ bool CModRecorder::SetSegmentStart(long lPoint, float fSeconds, bool bRecalculat
 
 long CModRecorder::GetSegmentStart(long lPoint)
 {
-    return lPoint >= 0 && lPoint <= m_lSegments ? m_aPoints[size_t(lPoint)].m_lStart : 0;
+    return lPoint >= 0 && lPoint <= m_lSegments ? m_aPoints[size_t(lPoint)].m_lStart.Get() : 0;
 }
 
 bool CModRecorder::GetOrigSegTimeAndLevels(long lPoint, float& fSeconds, float* pLevels)
 {
     if (lPoint < 0 || lPoint > m_lSegments || GetLength() == 0)
         return false;
-    const long lPoints = lPoint > 0 ? m_aPoints[size_t(lPoint - 1)].m_lLength : 0;
+    const long lPoints = lPoint > 0 ? m_aPoints[size_t(lPoint - 1)].m_lLength.Get() : 0;
     fSeconds = float(lPoints * m_lDecimation * long(m_pProcData.m_lControlBlockSize)) * m_pProcData.m_fInvFs;
     std::copy_n(m_aPoints[size_t(lPoint)].m_afLevel, m_lChannels, pLevels);
     return true;
@@ -248,7 +250,7 @@ bool CModRecorder::SetOrigPath(long lLength, long lChannels, float** ppData, lon
     FetchTake();
     m_bFinished = false;
     m_lLength = ppData ? std::clamp(lLength, 0L, m_lCapacity) : 0;
-    m_lKeyOff = lKeyOff >= 1 && m_lLength > 0 ? std::min(lKeyOff, m_lLength) : -1;
+    m_lKeyOff = lKeyOff >= 1 && m_lLength > 0 ? std::min(lKeyOff, m_lLength.Get()) : -1;
     for (long c = 0; c < m_lChannels; ++c)
         for (long i = 0; i < m_lLength; ++i)
             m_Path[size_t(c)][size_t(i)] = std::isfinite(ppData[c][i]) ? ppData[c][i] : 0.0f;

@@ -46,7 +46,7 @@ public:
     long GetNumChannels() const { return m_lChannels; }
     long GetNumSegments() const { return m_lSegments; }
 
-    // ---- The main thread. Positions count recorded points.
+    // ---- The main thread; automation may define segments, without new paths. Positions count recorded points.
     long GetLength();              // 0: nothing is recorded
     long GetKeyOff();              // -1: the key was held all the time
     float* GetPath(long lChannel); // null for unknown channels
@@ -70,8 +70,8 @@ private:
 
     struct TPoint
     {
-        long m_lStart = 0, m_lLength = 1;
-        float m_afLevel[kMaxChannels] = {};
+        TShared<long> m_lStart{ 0 }, m_lLength{ 1 };
+        TShared<float> m_afLevel[kMaxChannels] = {};
     };
     struct TRelPaths // of all segments, one behind the other
     {
@@ -101,8 +101,7 @@ private:
     TRelPaths m_New;
     TShared<bool> m_bNewPaths{ true };
 
-    // The main thread's
-    TPath m_Path;
-    long m_lLength = 0, m_lKeyOff = -1, m_lBeforeKeyOff;
+    TPath m_Path; // the main thread's
+    TShared<long> m_lLength{ 0 }, m_lKeyOff{ -1 }, m_lBeforeKeyOff;
     std::array<TPoint, kMaxSegments + 1> m_aPoints;
 };

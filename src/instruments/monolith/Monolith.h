@@ -66,8 +66,8 @@ private:
         TShared<long> m_lDataMode{ kEmpty };
         TShared<bool> m_bFollows{ false }; // its parameters are being put in place: no edits
         TShared<bool> m_bRecorded{ false };
-        float m_afEdits[18] = {};
-        bool m_bEdits = false;
+        TShared<float> m_afEdits[18] = {};
+        TShared<bool> m_bEdits{ false };
     };
     TEnv* Env(long lEnv) { return lEnv >= -1 && lEnv <= 1 ? &m_aEnvs[lEnv + 1] : nullptr; }
     static bool IsFreeEnv(long lEnv) { return lEnv == 0 || lEnv == 1; }

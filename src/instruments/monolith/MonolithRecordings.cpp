@@ -93,7 +93,7 @@ void CMonolith::SetFreeEnvDataMode(long lEnv, long lRequest)
         if (lOld == kEmpty)
             return;
         lNew = kEdited;
-        if (lOld == kOrigAgain && std::exchange(env.m_bEdits, false)) {
+        if (lOld == kOrigAgain && env.m_bEdits.Take()) {
             env.m_bFollows = true; // these are no new edits
             ForEachEdit(env, [&](long i, size_t u) { Set(i, env.m_afEdits[u]); });
             env.m_bFollows = false;
@@ -228,7 +228,8 @@ template <class T> void CMonolith::RefreshPoints(T& shown, TEnv const& env, long
         if (!bNewPaths)
             continue;
         // How the recording strays from the line between the segment's ends
-        const long a = recorder.GetSegmentStart(k - 1), n = std::max(recorder.GetSegmentStart(k) - a, 0L);
+        const long lLast = std::max(recorder.GetLength() - 1, 0L), a = std::min(recorder.GetSegmentStart(k - 1), lLast),
+                   n = std::clamp(recorder.GetSegmentStart(k) - a, 0L, lLast - a);
         float* apPaths[2] = {};
         for (long d = 0; d < lDims && recorder.GetLength() > 0; ++d) {
             std::vector<float>& v = m_avShownPaths[lEnv == -1 ? d : lEnv + 2];

@@ -42,10 +42,11 @@ struct TSetting
     void Put(size_t uAt, uint32_t u) { std::memcpy(m_v.data() + uAt, &u, 4); }
     void Insert(std::initializer_list<int32_t> head, std::vector<float> const& vValues = {}) // a chunk, as the first
     {
-        std::vector<unsigned char> v(4 * (head.size() + vValues.size()));
-        std::memcpy(v.data(), head.begin(), 4 * head.size());
-        std::memcpy(v.data() + 4 * head.size(), vValues.data(), 4 * vValues.size());
-        m_v.insert(m_v.begin() + kChunks, v.begin(), v.end());
+        auto const *const pHead = reinterpret_cast<char const*>(head.begin()), *const pValues =
+                                                                                   reinterpret_cast<char const*>(
+                                                                                       vValues.data());
+        m_v.insert(m_v.begin() + kChunks, pValues, pValues + 4 * vValues.size());
+        m_v.insert(m_v.begin() + kChunks, pHead, pHead + 4 * head.size());
         Put(0, uint32_t(m_v.size()));
     }
     void KeepValues(long lCount) // without any chunk
