@@ -150,7 +150,6 @@ TEST_CASE("Instrument editor: variables")
     MainLoop::Advance(0.1);
     CHECK(e.Cell<KitTextField>(pTable, 5, 1)->StringValue() == "0.5");
     CHECK(Choose(e.Cell<KitPopUpButton>(pTable, 1, 1), "Boolean"));
-    pTable->reloadData();
     CHECK(e.Cell<KitPopUpButton>(pTable, 2, 1)->TitleOfSelectedItem() == "True");
     CHECK(Choose(e.Cell<KitPopUpButton>(pTable, 2, 1), "False"));
     CHECK(e.Model().variables[1].initValue == 0.0);

@@ -84,6 +84,12 @@ void CDelegate::variableNameChanged(KitControl* p)
     p->SetStringValue(sName);
     ReloadModifiers();
 }
+void CDelegate::typeButtonChanged(KitControl* p)
+{
+    TellText(CShell::VariableType, p);
+    if (KitTableView* const pTable = Enclosing<KitTableView>(p)) // its values look different
+        pTable->reloadData();
+}
 void CDelegate::userFacingControlChanged(KitControl* p)
 {
     if (const int iRow = RowOf(p); iRow >= 0)

@@ -20,7 +20,7 @@ public:
 
 private:
     void variableNameChanged(KitControl* p);
-    void typeButtonChanged(KitControl* p) { TellText(CShell::VariableType, p); }
+    void typeButtonChanged(KitControl* p);
     void triggeredByButtonChanged(KitControl* p) { TellText(CShell::VariableTriggeredBy, p); }
     void holdButtonChanged(KitControl* p) { TellText(CShell::VariableUpdateMode, p); }
     void booleanInitValueChanged(KitControl* p) { TellInitValue(p, p->StringValue() == "True" ? 1.0 : 0.0); }

@@ -47,8 +47,10 @@ CJavaScriptMidiProcessor::CJavaScriptMidiProcessor(std::string const& sScript, V
     m_bResetParameterDefaults = IsTrue("ResetParameterDefaults");
     CountParameters();
     CallOptional("Initialize");
+    ReadParameters();
 
     // The first call takes much longer than all others
+    m_Engine.Allow(kLoadTime);
     m_bPriming = true;
     if (m_aFunctions[kHandleMIDI]) {
         const JSValueRef event =
@@ -56,7 +58,8 @@ CJavaScriptMidiProcessor::CJavaScriptMidiProcessor(std::string const& sScript, V
         m_Engine.Call(m_aFunctions[kHandleMIDI], 1, &event, &exception);
     }
     m_bPriming = false;
-    ReadParameters();
+    if (m_Engine.WhyStopped())
+        ReportStop();
 }
 
 void CJavaScriptMidiProcessor::ReleaseFunctions()

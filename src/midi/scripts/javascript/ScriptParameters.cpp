@@ -20,11 +20,13 @@ void CJavaScriptMidiProcessor::CountParameters()
 
 void CJavaScriptMidiProcessor::ReadParameters()
 {
-    m_Engine.Allow(kReadTime);
-    CountParameters();
-    m_vParameters.clear();
-    for (unsigned long i = 0; i < std::min(m_uParameters, kMostParameters) && !m_Engine.WhyStopped(); ++i)
-        m_vParameters.push_back(DescribeParameter(i));
+    if (!m_Engine.WhyStopped()) { // else those that there are stay
+        m_Engine.Allow(kReadTime);
+        CountParameters();
+        m_vParameters.clear();
+        for (unsigned long i = 0; i < std::min(m_uParameters, kMostParameters) && !m_Engine.WhyStopped(); ++i)
+            m_vParameters.push_back(DescribeParameter(i));
+    }
     if (m_Engine.WhyStopped())
         ReportStop();
 }
