@@ -1,12 +1,11 @@
 #pragma once
-#include "framework/PlugInShell.h"
+#include "framework/SettingOf.h"
 #include <cstring>
 
 // A setting of this plug-in with so many values, as an older version wrote it
 inline std::vector<char> Setting(CPlugInShell& plugIn, const std::vector<float>& vValues, long lSubType = 0)
 {
-    std::vector<char> v(size_t(plugIn.GetSettings(nullptr, nullptr)));
-    plugIn.GetSettings(v.data(), nullptr);
+    std::vector<char> v = SettingOf(plugIn);
     tSetHeader header = ReadSetHeader(v.data());
     header.count = uint32_t(vValues.size());
     header.size = uint32_t(sizeof header + 4 * vValues.size());

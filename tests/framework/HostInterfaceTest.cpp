@@ -95,8 +95,7 @@ TEST_CASE("Users read and set parameters and properties, and hear of changes")
         run->Notify(lCode, pParameter);
     CHECK(run.m_Host.TakeReports() == "2:0 2:1 "); // one touch
 
-    std::vector<char> vSettings(size_t(run->GetSettings(nullptr, nullptr)));
-    run->GetSettings(vSettings.data(), nullptr);
+    std::vector<char> vSettings = SettingOf(*run);
     user.Take();
     CHECK(run->SetSettings(vSettings.data(), 3, 0, nullptr) == -1006);
     CHECK(user.Take() == "n10 n11 "); // also around a load that fails

@@ -230,8 +230,7 @@ TEST_CASE("While a setting is loaded a soft-muted change waits, in silence")
 {
     CShellRun run;
     run.Run(4);
-    std::vector<char> vSettings(size_t(run->GetSettings(nullptr, nullptr)));
-    run->GetSettings(vSettings.data(), nullptr);
+    std::vector<char> vSettings = SettingOf(*run);
     run.Shell().m_fnLoad = [&] {
         run->CtrlSetFaderPosition(kMuted, 5, kSourceUser);
         run.Ends(0.75f, 0.0f);

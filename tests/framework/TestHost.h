@@ -1,6 +1,7 @@
 #pragma once
 #include "framework/PlugInShell.h"
 #include "framework/ProcessInfo.h"
+#include "framework/SettingOf.h"
 #include "framework/TestTransport.h"
 #include "platform/Host.h"
 #include <memory>

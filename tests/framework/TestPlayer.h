@@ -22,12 +22,7 @@ public:
         }
         return vOut;
     }
-    std::vector<unsigned char> Settings()
-    {
-        std::vector<unsigned char> v(size_t(m_pPlugIn->GetSettings(nullptr, nullptr)));
-        m_pPlugIn->GetSettings(v.data(), nullptr);
-        return v;
-    }
+    std::vector<unsigned char> Settings() { return SettingOf<unsigned char>(*m_pPlugIn); }
     long Load(std::vector<unsigned char> const& v)
     {
         return m_pPlugIn->SetSettings(v.data(), long(v.size()), 0, nullptr);

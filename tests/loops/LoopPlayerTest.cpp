@@ -70,12 +70,7 @@ public:
         Shell().Idle();
         return v;
     }
-    std::vector<char> Save()
-    {
-        std::vector<char> v(size_t(Shell().GetSettings(nullptr, nullptr)));
-        Shell().GetSettings(v.data(), nullptr);
-        return v;
-    }
+    std::vector<char> Save() { return SettingOf(Shell()); }
     long LoadSetting(std::vector<char> const& v) { return Shell().SetSettings(v.data(), long(v.size()), 0, nullptr); }
     CFileHost m_FileHost;
 };

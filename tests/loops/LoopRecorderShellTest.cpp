@@ -70,12 +70,7 @@ public:
         Turn(kRecPlay, 1.0f);
         Play(4800);
     }
-    std::vector<char> Save()
-    {
-        std::vector<char> v(size_t(Shell().GetSettings(nullptr, nullptr)));
-        Shell().GetSettings(v.data(), nullptr);
-        return v;
-    }
+    std::vector<char> Save() { return SettingOf(Shell()); }
     std::string SavedLoop() // how a setting names its file
     {
         const std::vector<char> v = Save();

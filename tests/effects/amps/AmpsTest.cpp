@@ -153,8 +153,7 @@ TEST_CASE("Amp Jigsaw: a model brings its rig, and a rig of one's own survives s
     turn(kToneStack, 3.0f);
     shows({ { kModel, 0 }, { kCustomEQ, 1 } });
 
-    std::vector<char> vSetting(size_t(amp->GetSettings(nullptr, nullptr)));
-    amp->GetSettings(vSetting.data(), nullptr);
+    std::vector<char> vSetting = SettingOf(*amp);
     turn(kModel, 3.0f);
     CHECK(amp->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
     shows({ { kModel, 0 }, { kAmp, 4 }, { kSpeaker, 2 }, { kToneStack, 3 }, { kMicrophone, 5 }, { kReverbType, 6 } });

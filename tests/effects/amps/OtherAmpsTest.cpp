@@ -50,8 +50,7 @@ TEST_CASE("Bass Amp Jigsaw: models bring their rig; trims and both sets of compr
     Turn(amp, kAmount, 7.0f);
     Shows(amp, { { kModel, 0 } });
 
-    std::vector<char> vSetting(size_t(amp->GetSettings(nullptr, nullptr)));
-    amp->GetSettings(vSetting.data(), nullptr);
+    std::vector<char> vSetting = SettingOf(*amp);
     Turn(amp, kModel, 3.0f);
     Turn(amp, kAmount, 1.0f);
     CHECK(amp->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
@@ -188,8 +187,7 @@ TEST_CASE(
          { TCase{ NewInstanceCGuitarAmp2Shell, 10, 11, 2, 1 }, TCase{ NewInstanceCBassAmp2Shell, 47, 48, 2, 3 } }) {
         CAPTURE(c.m_iModel);
         CTestPlugIn full(c.m_pMake(), 0);
-        std::vector<char> vFull(size_t(full->GetSettings(nullptr, nullptr)));
-        full->GetSettings(vFull.data(), nullptr);
+        std::vector<char> vFull = SettingOf(*full);
 
         CRuntimeFeatures::m_bSimplifyPlugInsForSXMobix = true;
         CTestPlugIn amp(c.m_pMake(), 0);
@@ -206,8 +204,7 @@ TEST_CASE(
         };
         const std::vector<float> v = play();
         CHECK(Peak(v) > 0.01f);
-        std::vector<char> vOwn(size_t(amp->GetSettings(nullptr, nullptr)));
-        amp->GetSettings(vOwn.data(), nullptr);
+        std::vector<char> vOwn = SettingOf(*amp);
         Turn(amp, c.m_iModel, 3.0f);
         CHECK(Difference(play(), v) > 0.01f);
         CHECK(amp->SetSettings(vOwn.data(), long(vOwn.size()), 0, nullptr) == 0);

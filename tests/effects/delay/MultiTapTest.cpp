@@ -133,12 +133,7 @@ public:
     }
     float Value(int iIndex) { return m_pPlugIn->CtrlValue(iIndex); }
     float TimeOf(long lTap) { return Value(Index(lTap, kTime)); }
-    std::vector<char> Setting()
-    {
-        std::vector<char> v(size_t(m_pPlugIn->GetSettings(nullptr, nullptr)));
-        m_pPlugIn->GetSettings(v.data(), nullptr);
-        return v;
-    }
+    std::vector<char> Setting() { return SettingOf(*m_pPlugIn); }
     bool Load(const std::vector<char>& v) { return m_pPlugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0; }
 };
 

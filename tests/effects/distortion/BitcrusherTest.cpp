@@ -71,8 +71,7 @@ TEST_CASE("Bitcrusher II: its dry sound is as late as the other, and it takes se
 
     CTestPlugIn plugIn(NewInstanceCBitcrusher2Shell());
     tSetHeader header{};
-    std::vector<char> vBlob(size_t(plugIn->GetSettings(nullptr, nullptr)));
-    plugIn->GetSettings(vBlob.data(), nullptr);
+    std::vector<char> vBlob = SettingOf(*plugIn);
     header = ReadSetHeader(vBlob.data());
     for (uint32_t uID : { 163u, 282u, 164u }) {
         header.plugInID = uID;

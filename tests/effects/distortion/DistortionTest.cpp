@@ -65,8 +65,7 @@ TEST_CASE("Distortion: settings from before the compensation had a choice keep t
     for (auto* pNew : { NewInstanceCDistortionShell, NewInstanceCOverdriveShell }) {
         CTestPlugIn plugIn(pNew());
         CHECK(plugIn->ControllerHidden(5));
-        std::vector<char> vBlob(size_t(plugIn->GetSettings(nullptr, nullptr)));
-        plugIn->GetSettings(vBlob.data(), nullptr);
+        std::vector<char> vBlob = SettingOf(*plugIn);
         const auto load = [&](float fMode, bool bOld) {
             std::vector<char> v = vBlob;
             std::memcpy(v.data() + sizeof(tSetHeader) + 4 * 5, &fMode, 4);

@@ -6,13 +6,6 @@
 CPlugInShell* NewInstanceCCompressorShell();
 CPlugInShell* NewInstanceCSurroundCompressorShell();
 
-static std::vector<char> Settings(CTestPlugIn& plugIn)
-{
-    std::vector<char> v(size_t(plugIn->GetSettings(nullptr, nullptr)));
-    plugIn->GetSettings(v.data(), nullptr);
-    return v;
-}
-
 struct TEditor : VXPlugInUser
 {
     void PropertyChanged(void const* pID, void const* pValue) override
@@ -73,7 +66,7 @@ TEST_CASE("a saved ratio sounds the same, wherever the fader stood")
             CTestPlugIn turned(pNew()), loaded(pNew());
             turned->CtrlSetValue(lCircuit, 1.0f);
             turned->CtrlSetFaderPosition(lRatio, p, kSourceUser);
-            const std::vector<char> vBlob = Settings(turned);
+            const std::vector<char> vBlob = SettingOf(*turned);
             REQUIRE(loaded->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
             for (CTestPlugIn* pPlugIn : { &turned, &loaded }) {
                 for (auto& v : pPlugIn->m_vIn)
@@ -93,12 +86,12 @@ TEST_CASE("surround settings of other layouts and of the stereo compressor")
     lcrs->CtrlSetValue(21, 1.0f); // faders on their own
     lcrs->CtrlSetValue(24 + 4 * 2, -35.0f);
     lcrs->CtrlSetValue(24 + 4 * 3, -10.0f);
-    const std::vector<char> vBlob = Settings(lcrs);
+    const std::vector<char> vBlob = SettingOf(*lcrs);
     CHECK(five->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
     CHECK(five->CtrlValue(24 + 4 * 4) == doctest::Approx(-35.0f));
     CHECK(five->CtrlValue(24 + 4 * 2) == doctest::Approx(-10.0f));
     CHECK(five->CtrlValue(1) == 29.0f);
-    const std::vector<char> vQuad = Settings(quad); // which has no LFE: neither its channel nor its parameters
+    const std::vector<char> vQuad = SettingOf(*quad); // which has no LFE: neither its channel nor its parameters
     CHECK(five->SetSettings(vQuad.data(), long(vQuad.size()), 0, nullptr) == 0);
     CHECK(five->CtrlValue(24 + 4 * 5) == doctest::Approx(-20.0f));
     CHECK(five->CtrlValue(16) == doctest::Approx(2.0f));
@@ -106,7 +99,7 @@ TEST_CASE("surround settings of other layouts and of the stereo compressor")
     CTestPlugIn comp(NewInstanceCCompressorShell());
     comp->CtrlSetValue(1, -30.0f);
     comp->CtrlSetValue(3, 40.0f);
-    const std::vector<char> vStereo = Settings(comp);
+    const std::vector<char> vStereo = SettingOf(*comp);
     CHECK(quad->SetSettings(vStereo.data(), long(vStereo.size()), 0, nullptr) == 0);
     for (long c = 0; c < 4; ++c)
         CHECK(quad->CtrlValue(24 + 4 * c) == doctest::Approx(-30.0f).epsilon(0.03));
@@ -116,7 +109,7 @@ TEST_CASE("surround settings of other layouts and of the stereo compressor")
     comp->CtrlSetValue(2, 2.0f);
     comp->CtrlSetValue(8, 0.0f);
     comp->CtrlSetValue(10, 4.0f);
-    const std::vector<char> vVintage = Settings(comp);
+    const std::vector<char> vVintage = SettingOf(*comp);
     CTestPlugIn fresh(NewInstanceCSurroundCompressorShell(), 1);
     CHECK(fresh->SetSettings(vVintage.data(), long(vVintage.size()), 0, nullptr) == 0);
     for (auto& v : fresh.m_vIn)

@@ -52,9 +52,7 @@ TEST_CASE("Noise gate: settings and automation from before the mode")
     CTestPlugIn gate(NewInstanceCNoisegateShell());
     float aValues[12] = { 0, -30, -3, 6, 1, 0, 3, 20000, 20, 0, 0, 1 };
     std::vector<char> vBlob(sizeof(tSetHeader) + sizeof aValues);
-    gate->GetSettings(nullptr, nullptr);
-    std::vector<char> vNow(size_t(gate->GetSettings(nullptr, nullptr)));
-    gate->GetSettings(vNow.data(), nullptr);
+    std::vector<char> vNow = SettingOf(*gate);
     tSetHeader header;
     std::memcpy(&header, vNow.data(), sizeof header);
     header.size = uint32_t(vBlob.size());

@@ -168,8 +168,7 @@ TEST_CASE("Limiter plug-in: settings of older versions, and the reduction shown"
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
         CTestPlugIn limiter(NewInstanceCLimiterShell());
-        std::vector<char> vBlob(size_t(limiter->GetSettings(nullptr, nullptr)));
-        limiter->GetSettings(vBlob.data(), nullptr);
+        std::vector<char> vBlob = SettingOf(*limiter);
         vBlob.resize(sizeof(tSetHeader) + 4 * c.m_uCount);
         auto* pHeader = reinterpret_cast<tSetHeader*>(vBlob.data());
         pHeader->size = uint32_t(vBlob.size());

@@ -1,5 +1,5 @@
 #include "Sound.h"
-#include "framework/PlugInShell.h"
+#include "framework/SettingOf.h"
 #include "platform/Host.h"
 #include "platform/MusicalContext.h"
 #include <cstring>
@@ -44,12 +44,7 @@ struct TFinisher
         ResetTransportState();
         return out;
     }
-    std::vector<char> Setting()
-    {
-        std::vector<char> v(size_t(m_pPlugIn->GetSettings(nullptr, nullptr)));
-        m_pPlugIn->GetSettings(v.data(), nullptr);
-        return v;
-    }
+    std::vector<char> Setting() { return SettingOf(*m_pPlugIn); }
 
     TSongHost m_Host;
     std::unique_ptr<CPlugInShell> m_pPlugIn;

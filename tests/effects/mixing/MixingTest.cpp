@@ -54,7 +54,7 @@ TEST_CASE("Direction mixer: splitting and back are cross-fades between sounds th
     CDirectionMixer fx(48000.0f, 2);
     fx.Coefficients({});
     fx.Reset();
-    std::vector<float> v = Sine(4800, 100.0f, 0.5f); // whole periods
+    std::vector<float> v = Sine(4800, 100.0f, 0.5f);  // whole periods
     std::rotate(v.begin(), v.begin() + 120, v.end()); // every change meets a peak
     Play(fx, { v, v });
     for (float fCrossover : { 1000.0f, 0.0f, 1000.0f, 0.0f }) {
@@ -151,16 +151,11 @@ TEST_CASE("Gain: settings of the first version still mean the same")
 
 TEST_CASE("Matrix mixer: settings go by speakers, and damaged ones change nothing")
 {
-    const auto settings = [](CTestPlugIn& mixer) {
-        std::vector<char> v(size_t(mixer->GetSettings(nullptr, nullptr)));
-        mixer->GetSettings(v.data(), nullptr);
-        return v;
-    };
     // Left to right and to the centre in 5.1
     CTestPlugIn from(NewInstanceCMatrixMixerShell(), 4);
     from->CtrlSetValue(1 + 0 + 6 * 1, 1.0f);
     from->CtrlSetValue(1 + 0 + 6 * 4, 1.0f);
-    std::vector<char> v = settings(from);
+    std::vector<char> v = SettingOf(*from);
     CHECK(v[4] == 2); // the version that all stored settings have
 
     CTestPlugIn to(NewInstanceCMatrixMixerShell(), 12); // 7.1.2, where the centre has another place
@@ -173,12 +168,12 @@ TEST_CASE("Matrix mixer: settings go by speakers, and damaged ones change nothin
     for (size_t c = 0; c < to.m_vOut.size(); ++c)
         CHECK(to.m_vOut[c].back() == (c == 0 || c == 1 || c == 6 ? 0.5f : 0.0f));
 
-    const std::vector<char> vBefore = settings(to);
+    const std::vector<char> vBefore = SettingOf(*to);
     for (const auto& [uAt, uValue] :
          { std::pair(24u, 0x7FFFFFFFu), { 29u, 2u }, { 33u, 0x7FFFFFFFu } }) { // length, version, count
         std::vector<char> vBad = v;
         std::memcpy(vBad.data() + uAt, &uValue, 4);
         CHECK(to->SetSettings(vBad.data(), long(vBad.size()), 0, nullptr) != 0);
-        CHECK(settings(to) == vBefore);
+        CHECK(SettingOf(*to) == vBefore);
     }
 }

@@ -111,8 +111,7 @@ TEST_CASE("Surround Panner: what the other layout lacked keeps its preset")
     quad->CtrlSetValue(kAngle, -90.0f);
     surround->CtrlSetValue(kSpread, 10.0f);
     surround->CtrlSetValue(kLFELevel, 0.0f);
-    std::vector<char> v(size_t(quad->GetSettings(nullptr, nullptr)));
-    quad->GetSettings(v.data(), nullptr);
+    std::vector<char> v = SettingOf(*quad);
     CHECK(surround->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
     CHECK(surround->CtrlValue(kRadius) == 0.5f);
     CHECK(surround->CtrlValue(kAngle) == -90.0f);

@@ -39,12 +39,7 @@ struct TBoard : CTestPlugIn
         }
         return vOut;
     }
-    std::vector<char> Setting()
-    {
-        std::vector<char> v(size_t(m_Board.GetSettings(nullptr, nullptr)));
-        m_Board.GetSettings(v.data(), nullptr);
-        return v;
-    }
+    std::vector<char> Setting() { return SettingOf(m_Board); }
 
     B& m_Board;
 };

@@ -391,8 +391,7 @@ TEST_CASE("Space Jigsaw: settings find their file again, and a lost one is asked
     std::vector<CFileRef> vFiles;
     CHECK(first.GetUsedFiles(vFiles) == 1);
 
-    std::vector<char> vSetting(size_t(first.GetSettings(nullptr, nullptr)));
-    first.GetSettings(vSetting.data(), nullptr);
+    std::vector<char> vSetting = SettingOf(first);
     REQUIRE((*pSecond)->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
     CHECK(impulse(*pSecond) == doctest::Approx(0.2f).epsilon(0.01));
     CHECK(host.m_iAsked == 1);
@@ -457,7 +456,9 @@ TEST_CASE("Space Jigsaw: a recorded sound field plays from where the speakers st
     };
     const TFolder folder;
     CFileHost host;
-    host.m_sAnswer = WriteResponse(folder, 4, { "S1", "B-format W", "S1", "B-format X", "S1", "B-format Y", "S1", "B-format Z" }).GetPath();
+    host.m_sAnswer =
+        WriteResponse(folder, 4, { "S1", "B-format W", "S1", "B-format X", "S1", "B-format Y", "S1", "B-format Z" })
+            .GetPath();
     for (const auto& c : aCases) {
         CAPTURE(c.m_lLayout);
         CTestPlugIn plugIn(NewInstanceCConvReverbShell(), c.m_lLayout);
@@ -491,8 +492,16 @@ TEST_CASE("Space Jigsaw: editors see the file, its length and the curves, and ma
         return std::vector<float>(p, p + pData->Length() / 4);
     };
     CHECK(LongFromKolxNumber(ask(1000)) == 1);
-    const struct { long m_lID, m_lSub; float m_fFirst, m_fLast; size_t m_uPoints; } aCurves[] = {
-        { 1011, 0, 0.0f, 1.0f, 500 }, { 1011, 1, 1.0f, 0.0f, 500 }, { 1012, 0, 0.0f, 1.0f, 400 }, { 1012, 1, 0.0f, 1.0f, 400 },
+    const struct
+    {
+        long m_lID, m_lSub;
+        float m_fFirst, m_fLast;
+        size_t m_uPoints;
+    } aCurves[] = {
+        { 1011, 0, 0.0f, 1.0f, 500 },
+        { 1011, 1, 1.0f, 0.0f, 500 },
+        { 1012, 0, 0.0f, 1.0f, 400 },
+        { 1012, 1, 0.0f, 1.0f, 400 },
     };
     for (const auto& c : aCurves) {
         CAPTURE(c.m_lID);

@@ -20,12 +20,7 @@ struct TRoomPlugIn : CTestPlugIn
     C& Ctrl(int i) { return *m_pPlugIn->GetController(i); }
     void Set(int i, float f) { m_pPlugIn->CtrlSetValue(i, f); }
     float Get(int i) { return m_pPlugIn->CtrlValue(i); }
-    std::vector<unsigned char> Save()
-    {
-        std::vector<unsigned char> v(size_t(m_pPlugIn->GetSettings(nullptr, nullptr)));
-        m_pPlugIn->GetSettings(v.data(), nullptr);
-        return v;
-    }
+    std::vector<unsigned char> Save() { return SettingOf<unsigned char>(*m_pPlugIn); }
     long Load(const std::vector<unsigned char>& v)
     {
         return m_pPlugIn->SetSettings(v.data(), long(v.size()), 0, nullptr);

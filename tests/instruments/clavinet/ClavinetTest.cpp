@@ -102,8 +102,7 @@ TEST_CASE("Clavinet: a patch leaves the player's pedals")
 {
     enum : long { kWahController = 47, kKeepControllers = 1 << 1 };
     CTestPlugIn plugIn(NewInstanceCClavinetShell(), 1, 48000.0f);
-    std::vector<char> v(size_t(plugIn->GetSettings(nullptr, nullptr)));
-    plugIn->GetSettings(v.data(), nullptr);
+    std::vector<char> v = SettingOf(*plugIn);
     plugIn->CtrlSetValue(kWahController, 11.0f);
     plugIn->CtrlSetValue(kDamper, 0.5f);
     REQUIRE(plugIn->SetSettings(v.data(), long(v.size()), kKeepControllers, nullptr) == 0);

@@ -112,12 +112,7 @@ struct TDrumlin
         Key(int(36 + lDrum), iVelocity);
         return Run(12288);
     }
-    std::vector<char> Save()
-    {
-        std::vector<char> v(size_t(m_pShell->GetSettings(nullptr, nullptr)));
-        m_pShell->GetSettings(v.data(), nullptr);
-        return v;
-    }
+    std::vector<char> Save() { return SettingOf(*m_pShell); }
     long Load(std::vector<char> const& v, long lFlags = 0, __KolxDictionary* pRequest = nullptr)
     {
         return m_pShell->SetSettings(v.data(), long(v.size()), lFlags, pRequest);

@@ -32,8 +32,7 @@ TEST_CASE("Electric piano: the first settings still load")
     enum : long { kDecay = 2 };
     CTestPlugIn plugIn(NewInstanceCMarlinShell(), 1, 48000.0f);
     plugIn->CtrlSetValue(kDecay, 1000.0f);
-    std::vector<char> v(size_t(plugIn->GetSettings(nullptr, nullptr)));
-    plugIn->GetSettings(v.data(), nullptr);
+    std::vector<char> v = SettingOf(*plugIn);
     plugIn->CtrlSetValue(kDecay, 10.0f);
     v[4] = 1;                       // the version
     std::memcpy(&v[16], "PMAS", 4); // the type
@@ -59,8 +58,7 @@ TEST_CASE("Electric piano modeler: breakpoints are heard, stay in the setting, a
     const float fModel = loudness(plugIn);
     CHECK(plugIn->CtrlValue(kCommand) == 0.0f);
 
-    std::vector<char> v(size_t(plugIn->GetSettings(nullptr, nullptr)));
-    plugIn->GetSettings(v.data(), nullptr);
+    std::vector<char> v = SettingOf(*plugIn);
     CTestPlugIn other(NewInstanceCRhodesShell(), 1, 48000.0f);
     other->CtrlSetValue(kCoilVolume, 20.0f); // not yet followed, and replaced by the setting
     REQUIRE(other->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);

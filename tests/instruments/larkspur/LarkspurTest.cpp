@@ -89,8 +89,7 @@ static std::vector<char> WithChunks(CPlugInShell& plugIn,
                                     std::vector<std::pair<uint32_t, std::vector<int32_t>>> vChunks,
                                     std::vector<std::pair<long, float>> vValues = {}, uint32_t uCount = 904)
 {
-    std::vector<char> v(size_t(plugIn.GetSettings(nullptr, nullptr)));
-    plugIn.GetSettings(v.data(), nullptr);
+    std::vector<char> v = SettingOf(plugIn);
     for (auto [i, f] : vValues)
         std::memcpy(v.data() + 24 + 4 * i, &f, 4);
     v.resize(24 + 4 * uCount);

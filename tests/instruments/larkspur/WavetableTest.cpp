@@ -152,8 +152,7 @@ TEST_CASE("Larkspur: a sound file becomes the wavetable that plays, and settings
     REQUIRE(plugIn->CtrlValue(kWavetables) == 2.0f);
 
     CTestPlugIn other(NewInstanceCLarkspurShell(), 6, 48000.0f);
-    std::vector<char> vSetting(size_t(plugIn->GetSettings(nullptr, nullptr)));
-    plugIn->GetSettings(vSetting.data(), nullptr);
+    std::vector<char> vSetting = SettingOf(*plugIn);
     CHECK(other->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
     CHECK(other->CtrlValue(kWavetables) == 2.0f);
     for (CTestPlugIn* p : { &plugIn, &other }) {

@@ -33,12 +33,7 @@ struct TMinnow : CTestPlugIn
     }
     std::string PatchName() const { return m_pPlugIn->GetPatchName() ? m_pPlugIn->GetPatchName() : ""; }
     bool CanReset() { return (*this)->GetController(kReset)->GetFaderPosEnabled(0); }
-    std::vector<char> Save()
-    {
-        std::vector<char> v(size_t((*this)->GetSettings(nullptr, nullptr)));
-        (*this)->GetSettings(v.data(), nullptr);
-        return v;
-    }
+    std::vector<char> Save() { return SettingOf(**this); }
     long Load(std::vector<char> const& v) { return (*this)->SetSettings(v.data(), long(v.size()), 0, nullptr); }
     std::vector<float> Hit(int iKey, double dSeconds = 0.5)
     {

@@ -224,18 +224,13 @@ TEST_CASE("Organ: no key goes on sounding once it is up, whatever changed meanwh
 TEST_CASE("Organ: settings keep registrations, take damaged ones, older ones and those of the simple organ")
 {
     CTestPlugIn organ(NewInstanceCOrganShell()), other(NewInstanceCOrganShell()), simple(NewInstanceCOrganShell_25());
-    const auto save = [](CTestPlugIn& from) {
-        std::vector<char> v(size_t(from->GetSettings(nullptr, nullptr)));
-        from->GetSettings(v.data(), nullptr);
-        return v;
-    };
     const auto load = [](CTestPlugIn& to, const std::vector<char>& v) {
         return to->SetSettings(v.data(), long(v.size()), 0, nullptr);
     };
     organ->CtrlSetValue(kUpperPreset, 3.0f);
     organ->CtrlSetValue(kUpperDrawbars, 5.0f);
     organ->CtrlSetValue(kUpperPreset, 2.0f);
-    std::vector<char> v = save(organ);
+    std::vector<char> v = SettingOf(*organ);
     CHECK(v.size() == 1640);
     CHECK(load(other, v) == 0);
     CHECK(Drawbars(*other) == "008408004");
@@ -250,7 +245,7 @@ TEST_CASE("Organ: settings keep registrations, take damaged ones, older ones and
 
     simple->CtrlSetValue(kPercTime, 400.0f);
     other->CtrlSetValue(kMasterFX, 0.0f);
-    CHECK(load(other, save(simple)) == 0);
+    CHECK(load(other, SettingOf(*simple)) == 0);
     CHECK(other->CtrlValue(kMasterFX) == 1.0f);
     CHECK(other->CtrlValue(kWahOn) == 0.0f);
     CHECK(other->CtrlValue(kPercSlow) == 500.0f);

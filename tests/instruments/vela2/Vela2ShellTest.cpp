@@ -154,12 +154,6 @@ TEST_CASE("Vela2: the vector envelope is set out, evened, copied and shown to ed
 
 // Settings
 
-static std::vector<char> Setting(CTestPlugIn& plugIn)
-{
-    std::vector<char> v(size_t(plugIn->GetSettings(nullptr, nullptr)));
-    plugIn->GetSettings(v.data(), nullptr);
-    return v;
-}
 template <class T> static void Put(std::vector<char>& v, size_t uAt, T value)
 {
     std::memcpy(v.data() + uAt, &value, sizeof value);
@@ -184,7 +178,7 @@ TEST_CASE("Vela2: loops of older settings play as they did, also when the same s
         CAPTURE(c.m_iVersion);
         CAPTURE(c.m_fLoop);
         CTestPlugIn plugIn(NewInstanceCVela2Shell(), 0);
-        std::vector<char> v = Setting(plugIn);
+        std::vector<char> v = SettingOf(*plugIn);
         Put(v, 4, uint16_t(c.m_iVersion));
         for (auto [lSlot, f] : { std::pair(130L, c.m_fLoop),
                                  { 135, c.m_fStop },
@@ -207,7 +201,7 @@ TEST_CASE("Vela2: settings with fewer parameters, without chunks or cut off rest
     for (auto [l, f] :
          { std::pair(long(kPadX), 0.5f), { kDisplay, 1.0f }, { kEndSeg, 9.0f }, { kTarget, 18.0f }, { kAmount, 0.5f } })
         saved->CtrlSetValue(l, f);
-    const std::vector<char> vWhole = Setting(saved);
+    const std::vector<char> vWhole = SettingOf(*saved);
 
     SUBCASE("no chunks: the points stand behind the values, and the filter's modulation counted from its amount")
     {
@@ -249,7 +243,7 @@ TEST_CASE("Vela2: a small instrument takes its own settings, and no others")
     constexpr long kMix = kFirstEasy, kTuning = kMix + 1;
     basic->CtrlSetValue(kMix, 40.0f);
     basic->CtrlSetValue(kTuning, 70.0f);
-    const std::vector<char> v = Setting(basic);
+    const std::vector<char> v = SettingOf(*basic);
     REQUIRE(Load(another, v) == 0);
     CHECK(Values(another, 1, kLastEasy) == Values(basic, 1, kLastEasy));
 
@@ -264,7 +258,7 @@ TEST_CASE("Vela2: a small instrument takes its own settings, and no others")
 
     CTestPlugIn mono(NewInstanceCVela2Shell_68(), 0), whole(NewInstanceCVela2Shell(), 0);
     CHECK(Load(mono, v) != 0);
-    CHECK(Load(another, Setting(whole)) != 0);
+    CHECK(Load(another, SettingOf(*whole)) != 0);
     std::vector<char> vOther = v;
     for (long lSlot = 155; lSlot < 174; ++lSlot) // the switches of the matrix
         PutSlot(vOther, lSlot, 1.0f);
@@ -278,9 +272,9 @@ TEST_CASE("Vela2: a small instrument starts where its controls stand")
                         NewInstanceCVela2Shell_73, NewInstanceCVela2Shell_74 }) {
         CTestPlugIn plugIn(pNew(), 0);
         CAPTURE(plugIn->GetNameText());
-        const std::vector<char> v = Setting(plugIn);
+        const std::vector<char> v = SettingOf(*plugIn);
         REQUIRE(Load(plugIn, v) == 0);
-        CHECK(Setting(plugIn) == v);
+        CHECK(SettingOf(*plugIn) == v);
     }
 }
 

@@ -94,8 +94,7 @@ TEST_CASE("Attribute synths: in tune, attributes are heard, and fixing one keeps
     CHECK(plugIn->CtrlValue(kFix) == 0.0f);
     CHECK(bright(play()) == doctest::Approx(bright(open)).epsilon(0.02));
 
-    std::vector<char> vBlob(size_t(plugIn->GetSettings(nullptr, nullptr)));
-    plugIn->GetSettings(vBlob.data(), nullptr);
+    std::vector<char> vBlob = SettingOf(*plugIn);
     CTestPlugIn other(NewInstanceCZadivavavOvezaShellAnalog(), 0, 48000.0f);
     REQUIRE(other->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
     CHECK(bright(PlayNotes(other, { { 0.0, 0.8, 57, 127 } }, 1.0)) == doctest::Approx(bright(open)).epsilon(0.02));

@@ -215,8 +215,7 @@ TEST_CASE("Steps without notes make a rhythm that the grid can take over and set
     auto const* const pGroove = KolxCast<__KolxDictionary>(arp.Get(CMidiArpeggiatorShell::kPropPattern));
     CHECK(KolxCast<__KolxArray>(pGroove->Get("Steps"))->Count() == 4);
 
-    std::vector<unsigned char> vSetting(size_t(arp->GetSettings(nullptr, nullptr)));
-    arp->GetSettings(vSetting.data(), nullptr);
+    std::vector<unsigned char> vSetting = SettingOf<unsigned char>(*arp);
     TArpeggiator other;
     REQUIRE(other->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
     CHECK(KolxEqual(other.Get(CMidiArpeggiatorShell::kPropPattern), pGroove));
@@ -247,8 +246,7 @@ TEST_CASE("The transport starts the arpeggiator and stops what it has started")
 
     // A setting in which it plays by itself ends that
     TArpeggiator arp;
-    std::vector<unsigned char> vSetting(size_t(arp->GetSettings(nullptr, nullptr)));
-    arp->GetSettings(vSetting.data(), nullptr);
+    std::vector<unsigned char> vSetting = SettingOf<unsigned char>(*arp);
     arp->CtrlSetValue(kDudidava, 0.0f);
     arp.Run(100);
     arp.m_Transport.Play();

@@ -26,12 +26,7 @@ public:
         Do(CShell::SavePresetText, nullptr, &text);
         return text.str();
     }
-    std::vector<char> Setting()
-    {
-        std::vector<char> v(size_t(m_pPlugIn->GetSettings(nullptr, nullptr)));
-        m_pPlugIn->GetSettings(v.data(), nullptr);
-        return v;
-    }
+    std::vector<char> Setting() { return SettingOf(*m_pPlugIn); }
 
     void Send(long lTime, uint8_t uStatus, int iData1, int iData2, int iArticulation = 0) // within the next block
     {

@@ -61,13 +61,6 @@ public:
     CTestEditorHost m_Host2;
 };
 
-static std::vector<char> Settings(CTestPlugIn& run)
-{
-    std::vector<char> v(size_t(run->GetSettings(nullptr, nullptr)));
-    run->GetSettings(v.data(), nullptr);
-    return v;
-}
-
 static bool Has(std::string const& sText, char const* pPart) { return sText.find(pPart) != std::string::npos; }
 
 TEST_CASE("Scripts change what comes in")
@@ -524,7 +517,7 @@ TEST_CASE("Settings keep the script, its values, what was typed and whether the 
     CScripted saved(kParameters);
     saved->CtrlSetFaderPosition(20, 33, kSourceUser);
     saved.View()->scriptTextView->setSource(u"// not run yet \u00E9");
-    std::vector<char> v = Settings(saved);
+    std::vector<char> v = SettingOf(*saved);
 
     for (long lFlags : { 0L, 2L }) {
         CScripted run;
@@ -536,7 +529,7 @@ TEST_CASE("Settings keep the script, its values, what was typed and whether the 
         CHECK(run.m_Host2.m_iOpened == 1); // the same window again
         run.Shell().OpenScriptInEditor("");
         CHECK(run.View()->scriptTextView->source() == u"// not run yet \u00E9");
-        CHECK(Settings(run) == v);
+        CHECK(SettingOf(*run) == v);
     }
 
     // Damaged: what is whole counts, and nothing beyond the end is read
@@ -730,7 +723,7 @@ TEST_CASE("The library's own processors: chosen, fixed, and in settings")
     CHECK(play(any) == "60:50 60 ");
     horns->GetController(20)->SetValue(12.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
     horns->GetController(27)->SetValue(200.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
-    const auto v = Settings(horns);
+    const auto v = SettingOf(*horns);
     CHECK(play(horns) == "72:100 72 ");
 
     CHECK(strings->SetSettings(v.data(), long(v.size()), 0, nullptr) != 0); // those of another one
@@ -739,7 +732,7 @@ TEST_CASE("The library's own processors: chosen, fixed, and in settings")
     any->GetController(2)->SetValue(39.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
     CHECK(any->GetController(20) == nullptr);
     CHECK(any->GetController(120) != nullptr);
-    const auto vPiano = Settings(any);
+    const auto vPiano = SettingOf(*any);
     CTestPlugIn again(NewInstanceCMidiTranslatedScriptsShell());
     REQUIRE(again->SetSettings(vPiano.data(), long(vPiano.size()), 0, nullptr) == 0);
     CHECK(again->CtrlValue(390) == 100.0f);

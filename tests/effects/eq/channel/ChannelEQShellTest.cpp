@@ -4,19 +4,12 @@
 
 using C = CCTRLController;
 
-static std::vector<char> SettingsOf(CPlugInShell& plugIn)
-{
-    std::vector<char> v(size_t(plugIn.GetSettings(nullptr, nullptr)));
-    plugIn.GetSettings(v.data(), nullptr);
-    return v;
-}
-
 // A setting as another version or variant wrote it: so many values, and its mark
 static std::vector<char> Setting(uint32_t uPlugIn, uint32_t uCount, std::vector<TKnob> const& vValues,
                                  char const* pMark)
 {
     tSetHeader header;
-    const std::vector<char> vNow = SettingsOf(*CPlayedEQ(NewInstanceCChannelEQShell()));
+    const std::vector<char> vNow = SettingOf(*CPlayedEQ(NewInstanceCChannelEQShell()));
     std::memcpy(&header, vNow.data(), sizeof header);
     header.plugInID = uPlugIn;
     header.count = uCount;
@@ -85,7 +78,7 @@ TEST_CASE("Channel EQ: settings of older versions and of its siblings")
             CHECK(eq->CtrlValue(knob.m_iIndex) == doctest::Approx(knob.m_fValue).epsilon(0.03));
         }
     }
-    const std::vector<char> v = SettingsOf(*CPlayedEQ(NewInstanceCHSXTrackEQShell()));
+    const std::vector<char> v = SettingOf(*CPlayedEQ(NewInstanceCHSXTrackEQShell()));
     CHECK(v.size() == 240);
     CHECK(std::string(v.end() - 8, v.end()) == std::string("TXSH\x08\0\0\0", 8));
 }
@@ -152,7 +145,7 @@ TEST_CASE("Channel EQ: the small one of mobile hosts")
     CHECK(eq->CtrlValue(34) == 0.0f); // there is no analyser
     CHECK(eq->GetController(48) == nullptr);
     CHECK(eq.EQ().GetdBValueAtFreq(-1, 1000.0f) == doctest::Approx(12.0f).epsilon(0.01));
-    const std::vector<char> v = SettingsOf(*eq);
+    const std::vector<char> v = SettingOf(*eq);
     CHECK(eq->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
     CHECK(std::string(v.end() - 8, v.end() - 4) == "eDIZ");
 }

@@ -43,12 +43,7 @@ public:
         Play(200);
         Set(kMatchMatch, 1);
     }
-    std::vector<char> Settings()
-    {
-        std::vector<char> v(size_t(m_pPlugIn->GetSettings(nullptr, nullptr)));
-        m_pPlugIn->GetSettings(v.data(), nullptr);
-        return v;
-    }
+    std::vector<char> Settings() { return SettingOf(*m_pPlugIn); }
     bool Load(std::vector<char> const& v) { return m_pPlugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0; }
     __KolxDictionary const* Property(long lMain)
     {
