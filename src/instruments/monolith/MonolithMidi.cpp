@@ -5,8 +5,8 @@
 #include <bit>
 
 static constexpr long kVolume = 7, kPan = 10, kExpression = 11, kPedal = 64;
-// Parameters that controllers move
-static constexpr long kMorphXParam = 323, kMorphYParam = 324, kFirstLevelParam = 352, kScanParam = 384;
+// Parameters that controllers move; the morph pad's y comes behind its x
+static constexpr long kMorphXParam = 323, kFirstLevelParam = 352, kScanParam = 384;
 
 // ---- Assignments
 

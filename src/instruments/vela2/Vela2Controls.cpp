@@ -113,9 +113,7 @@ void CVela2Controls::CheckDoubleSliders()
     keepAbove(kEnv1Attack, kEnv1AttackSoft);
     for (long e = 0; e < 2; ++e)
         keepAbove(kAttack + e * kPerEnv, kAttackSoft + e * kPerEnv);
-    const float fX = Value(kOscX), fY = Value(kOscY), fHigh = 0.57735f * (1.0f + fX), fLow = 0.57735f * (1.0f - fX);
-    if (fY - fHigh > 0.001f)
-        SetValue(kOscY, fHigh);
-    else if (fY - fLow < -0.001f)
-        SetValue(kOscY, fLow);
+    const float fY = Value(kOscY);
+    if (const float fInside = InTriangle(Value(kOscX), fY, kInTriangle); fInside != fY)
+        SetValue(kOscY, fInside);
 }

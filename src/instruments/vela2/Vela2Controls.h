@@ -12,9 +12,9 @@ public:
     static constexpr long kPoints = long(TVela2Points::kPoints);
     struct TVectorSegData
     {
-        TShared<float> fX{ 0.66667f }, fY{ 0.57735f };  // in the triangle of the oscillators: 0 to 1, 0 to 1.1547
-        TShared<float> fPadX{ 0.0f }, fPadY{ 0.0f };    // -1 to 1
-        TShared<float> fTime{ 500.0f };                 // ms, of the segment before the point
+        TShared<float> fX{ 0.66667f }, fY{ 0.57735f }; // in the triangle of the oscillators: 0 to 1, 0 to 1.1547
+        TShared<float> fPadX{ 0.0f }, fPadY{ 0.0f };   // -1 to 1
+        TShared<float> fTime{ 500.0f };                // ms, of the segment before the point
     };
 
     explicit CVela2Controls(CBasicFXHost* pHost) : m_pParams(pHost) {}
@@ -25,7 +25,7 @@ public:
     // Vector envelope. After a change to the points call SetVectorData.
     TVectorSegData m_atVecSegData[kPoints];
     void SetVectorData();
-    void SetVectorFaders(); // the parameters show the selected point
+    void SetVectorFaders();                                    // the parameters show the selected point
     bool VecEnvInsertBreakpoint(long lPoint, float fFraction); // into the segment behind the point
     bool VecEnvDeleteBreakpoint(long lPoint);
     long GetSelectedPoint() const { return m_lSelected; }
@@ -33,6 +33,9 @@ public:
     // Point 0 stands for the way back to the loop's start. The share of the loop where that has a rate of its own.
     bool GetVecEnvTimeString(long lPoint, char* pValue, unsigned long uValue, char* pUnit, unsigned long uUnit) const;
 
+    // The mix lies in a triangle, so that X leaves Y only a part of its range. What is hardly outside may stay.
+    static constexpr float kInTriangle = 0.001f;
+    static float InTriangle(float fX, float fY, float fTolerance = 0.0f);
     static void OscLevelsFromXY(float fX, float fY, float* pLevels);
     static float GetXFromOscLevels(float const* pLevels) { return 1.0f - pLevels[1]; }
     static float GetYFromOscLevels(float const* pLevels)

@@ -2,17 +2,24 @@
 #include "instruments/vela2/Vela2Controls.h"
 #include "instruments/vela2/Vela2Params.h"
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 
 using namespace Vela2Param;
 
 static constexpr float kMinTime = 0.1f, kMaxTime = 10000.0f; // ms
 
-// The levels of three oscillators in a triangle whose sides are 2 / sqrt(3)
+// Its sides are 2 / sqrt(3)
+float CVela2Controls::InTriangle(float fX, float fY, float fTolerance)
+{
+    const float fInside = std::max(0.57735f * (1.0f - fX), std::min(fY, 0.57735f * (1.0f + fX)));
+    return std::abs(fInside - fY) > fTolerance ? fInside : fY;
+}
+
 void CVela2Controls::OscLevelsFromXY(float fX, float fY, float* pLevels)
 {
     const float x = std::clamp(fX, 0.0f, 1.0f);
-    const float y = 0.8660254f * std::max(0.57735f * (1.0f - x), std::min(fY, 0.57735f * (1.0f + x)));
+    const float y = 0.8660254f * InTriangle(x, fY);
     pLevels[0] = std::clamp(0.5f * x + y - 0.5f, 0.0f, 1.0f);
     pLevels[1] = 1.0f - x;
     pLevels[2] = std::clamp(0.5f + 0.5f * x - y, 0.0f, 1.0f);

@@ -153,8 +153,8 @@ void CVela2Voice::RandomizePhases()
 // In phase with oscillator 1, where it has a phase
 void CVela2Voice::StartSine()
 {
-    const COscillator* const pTone = Tone(0);
-    m_Sine.SetStartPhase(pTone ? Tone(0)->GetPhase() : m_fStartPhase);
+    COscillator* const pTone = Tone(0);
+    m_Sine.SetStartPhase(pTone ? pTone->GetPhase() : m_fStartPhase);
     m_Sine.Start();
 }
 

@@ -6,6 +6,7 @@
 #include "params/DEPValueString.h"
 #include "params/LinkRules.h"
 #include "platform/Host.h"
+#include "synth/SurroundLayouts.h"
 
 using C = CCTRLController;
 
@@ -28,17 +29,7 @@ CMonolithShell::~CMonolithShell()
         DeallocateStaticData();
 }
 
-tIOConfig const* const* CMonolithShell::GetIOConfigList() const
-{
-    // A mono side chain on a second input bus
-    static constexpr tIOConfig kStereo = { 8, 2, { 0, 1 }, 1, { 2 } }, kQuad = { 15, 2, { 0, 1 }, 1, { 3 } },
-                               kLCRS = { 21, 2, { 0, 1 }, 1, { 4 } }, k51 = { 27, 2, { 0, 1 }, 1, { 5 } },
-                               k61 = { 33, 2, { 0, 1 }, 1, { 6 } }, k71 = { 39, 2, { 0, 1 }, 1, { 9 } },
-                               k71SDDS = { 45, 2, { 0, 1 }, 1, { 8 } }, k71Legacy = { 51, 2, { 0, 1 }, 1, { 7 } };
-    static constexpr tIOConfig const* s_aptConfigList[] = { &kStereo, &kQuad,   &kLCRS,     &k51,   &k61,
-                                                            &k71,     &k71SDDS, &k71Legacy, nullptr };
-    return s_aptConfigList;
-}
+tIOConfig const* const* CMonolithShell::GetIOConfigList() const { return kSurroundSynthLayoutList; }
 
 long CMonolithShell::GetSpecialControl(TSpecialControl e) const
 {

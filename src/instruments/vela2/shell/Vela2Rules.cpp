@@ -133,18 +133,13 @@ CDEPOscMixTriangle::CDEPOscMixTriangle(CPlugInShell* pShell) : CDEPDependency(Ne
         Watch(Need(l), 0, C::kFlagLed | C::kFlagFixed);
 }
 
-float CDEPOscMixTriangle::Inside(float fX, float fY) const
-{
-    return std::max(0.57735f * (1.0f - fX), std::min(fY, 0.57735f * (1.0f + fX)));
-}
-
 long CDEPOscMixTriangle::FilterRequest(long lIndex, long lPosition, long lMode)
 {
     float fY;
     if (!IsWatched(kY, lIndex) || lMode & C::kPresetFallback || !Watched(kX) ||
         !Watched(kY)->MapFaderPosToValue(lPosition, fY))
         return lPosition;
-    const float fInside = Inside(Watched(kX)->GetValue(), fY);
+    const float fInside = CVela2Controls::InTriangle(Watched(kX)->GetValue(), fY);
     return fInside == fY ? lPosition : PositionOf(*Watched(kY), fInside, lPosition);
 }
 
@@ -153,7 +148,7 @@ void CDEPOscMixTriangle::UpdateRequest(long lIndex, long, long lMode, EventSourc
     C *const pX = Watched(kX), *const pY = Watched(kY);
     if (!pX || !pY)
         return;
-    const float fX = pX->GetValue(), fInside = Inside(fX, pY->GetValue());
+    const float fX = pX->GetValue(), fInside = CVela2Controls::InTriangle(fX, pY->GetValue());
     if (IsWatched(kX, lIndex) && !(lMode & C::kPresetFallback) && fInside != pY->GetValue())
         if (const long p = PositionOf(*pY, fInside, -1); p >= 0)
             pY->SetFaderPosition(p, lMode, this, lIndex, eSource, true);

@@ -56,7 +56,6 @@ public:
 
 private:
     enum { kX, kY, kLevels };
-    float Inside(float fX, float fY) const;
 };
 
 // Tells the plug-in under a key whether one of several menus stands at a value, or another one at any of some

@@ -4,6 +4,7 @@
 #include "instruments/vela2/shell/Vela2Variants.h"
 #include "params/CTRLMenu.h"
 #include "params/DEPMIDICtrlLearn.h"
+#include "synth/SurroundLayouts.h"
 #include <algorithm>
 
 using C = CCTRLController;
@@ -34,16 +35,9 @@ void CVela2Shell::DeallocateStaticData() { m_bStaticVecEnvClipboardOK = false; }
 
 tIOConfig const* const* CVela2Shell::GetIOConfigList() const
 {
-    // A mono side chain on a second input bus
-    static constexpr tIOConfig kStereo = { 8, 2, { 0, 1 }, 1, { 2 } }, kQuad = { 15, 2, { 0, 1 }, 1, { 3 } },
-                               kLCRS = { 21, 2, { 0, 1 }, 1, { 4 } }, k51 = { 27, 2, { 0, 1 }, 1, { 5 } },
-                               k61 = { 33, 2, { 0, 1 }, 1, { 6 } }, k71 = { 39, 2, { 0, 1 }, 1, { 9 } },
-                               k71SDDS = { 45, 2, { 0, 1 }, 1, { 8 } }, k71Legacy = { 51, 2, { 0, 1 }, 1, { 7 } },
-                               kSmall = { 6, 0, {}, 1, { 2 } };
-    static constexpr tIOConfig const* s_aptConfigList[] = { &kStereo, &kQuad,   &kLCRS,     &k51,   &k61,
-                                                            &k71,     &k71SDDS, &k71Legacy, nullptr };
+    static constexpr tIOConfig kSmall = { 6, 0, {}, 1, { 2 } };
     static constexpr tIOConfig const* s_aptConfigListEasy[] = { &kSmall, nullptr };
-    return m_lPlugInSubID != 0 ? s_aptConfigListEasy : s_aptConfigList;
+    return m_lPlugInSubID != 0 ? s_aptConfigListEasy : kSurroundSynthLayoutList;
 }
 
 long CVela2Shell::GetNumControllers() const { return kNumParams; }

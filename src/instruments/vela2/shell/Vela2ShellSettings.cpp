@@ -271,12 +271,8 @@ void CVela2Shell::RestoreEnvelope(TSetting const& setting)
     TPoint* const pPoints = m_pSynth->m_atVecSegData;
     const auto restore = [](TPoint& point, float const* p) {
         const auto inside = [](float f, float fMin, float fMax) { return f >= fMin ? std::min(f, fMax) : fMin; };
-        const float fX = inside(p[0], 0.0f, 1.0f), fHigh = 0.57735f * (1.0f + fX), fLow = 0.57735f * (1.0f - fX);
-        const float fY = inside(p[1], 0.0f, 1.1547f);
-        point = { fX,
-                  fY > fHigh + 0.001f  ? fHigh
-                  : fY < fLow - 0.001f ? fLow
-                                       : fY,
+        const float fX = inside(p[0], 0.0f, 1.0f);
+        point = { fX, CVela2Controls::InTriangle(fX, inside(p[1], 0.0f, 1.1547f), CVela2Controls::kInTriangle),
                   inside(p[2], -1.0f, 1.0f), inside(p[3], -1.0f, 1.0f), inside(p[4], 0.0f, 10000.0f) };
     };
     CChunkReader chunks = setting.Chunks();

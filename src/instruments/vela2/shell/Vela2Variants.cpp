@@ -1,5 +1,6 @@
 #include "instruments/vela2/shell/Vela2Variants.h"
 #include "instruments/vela2/Vela2Params.h"
+#include <iterator>
 
 using namespace Vela2Param;
 using V = TVela2Variant;
