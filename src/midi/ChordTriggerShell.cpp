@@ -6,6 +6,7 @@
 #include "platform/HandOver.h"
 #include "platform/MainLoop.h"
 #include "platform/MusicTheory.h"
+#include <cstring>
 
 using C = CCTRLController;
 using L = CChordLearner;
@@ -181,8 +182,7 @@ void CMidiChordTriggerShell::TakeLearned()
 
 void CMidiChordTriggerShell::Act(long lIndex)
 {
-    const bool bOn = CtrlValue(lIndex) != 0.0f, bMulti = CtrlValue(kMulti) != 0.0f,
-               bLearns = CtrlValue(kLearn) != 0.0f;
+    const bool bOn = CtrlValue(lIndex) != 0.0f, bMulti = CtrlValue(kMulti) != 0.0f, bLearns = CtrlValue(kLearn) != 0.0f;
     switch (lIndex) {
     case kMulti:
         for (int i : { kLearn, kClear })
@@ -484,8 +484,7 @@ void const* CMidiChordTriggerShell::GetProperty(void const* pID)
             put(k, KolxNumberWithLong((m_aPassedKeys[k] > 0) | (m_aChordKeys[k] > 0) << 1));
         break;
     case kLearnState:
-        pAnswer->Set(CtrlValue(kLearn) != 0.0f ? kKolxTrue : kKolxFalse,
-                     KolxAdopt(KolxNumberWithLong(m_iState)).Get());
+        pAnswer->Set(CtrlValue(kLearn) != 0.0f ? kKolxTrue : kKolxFalse, KolxAdopt(KolxNumberWithLong(m_iState)).Get());
         break;
     default: return CMidiPlugInShell::GetProperty(pID);
     }

@@ -1,5 +1,6 @@
 #include "midi/MidiPlugInShell.h"
 #include "framework/SettingChunks.h"
+#include <cstring>
 
 static constexpr uint32_t kFaderTag = 0x46414445;
 static constexpr char const* kFaderKeys[] = { "FaderEventID", "FaderEventCtrlIndex", "manufacturerID", "plugInID",

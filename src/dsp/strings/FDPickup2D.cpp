@@ -4,7 +4,6 @@
 #include <utility>
 
 static constexpr float kGain = 30.0f / 44100.0f; // of the field's speed
-static constexpr float kGlideMs = 20.0f;
 
 // At most 1, where the string touches the pickup
 static float Field(float fDisplacement, float fSlope, float fRest)

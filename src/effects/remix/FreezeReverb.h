@@ -1,6 +1,7 @@
 #pragma once
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/reverb/classic/JuniperVerb.h"
+#include <memory>
 
 // Holds the reverberation of what was just heard. The room is filled when it is wanted, with the last half second, and
 // comes in in the second half of a sixteenth.

@@ -1,4 +1,5 @@
 #include "effects/vocoder/MurmurLfo.h"
+#include <cmath>
 
 void CMurmurLfo::SetRate(float fRate)
 {

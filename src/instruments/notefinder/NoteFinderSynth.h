@@ -4,6 +4,7 @@
 #include "platform/HandOver.h"
 #include "platform/MusicTheory.h"
 #include <array>
+#include <cmath>
 
 struct TNoteFinderSynthSettings
 {

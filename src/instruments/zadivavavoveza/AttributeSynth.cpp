@@ -2,8 +2,6 @@
 #include "framework/Smoothing.h"
 #include <algorithm>
 
-static constexpr float kControlTime = 0.0008f; // seconds
-
 CZadivavavOvezaBackplane::CZadivavavOvezaBackplane(CProcData& procData, CZadivavavOvezaData const& data,
                                                    TMakeVoice pMakeVoice)
     : TGridBackplane(procData, 2, kControlTime), m_Data(data), m_Lanes(m_ControlBlock),

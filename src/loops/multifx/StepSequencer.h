@@ -39,7 +39,6 @@ public:
     void SetStepTie(long lStep, float f) { m_aSteps[size_t(lStep)].m_bTied = f > 0.5f; }
     void SetStepRest(long lStep, float f) { m_aSteps[size_t(lStep)].m_bRest = f > 0.5f; }
     void SetNumSteps(long lSteps);
-    long GetNumSteps() const { return m_lNumSteps; }
     long GetStep() const { return m_lStep; } // the one that sounds
 
 private:

@@ -248,7 +248,6 @@ float CMidiArpeggiatorShell::FindPattern(__KolxDictionary const* pGroove) const
 
 static constexpr uint32_t kFormatTag = 0x54313361, kGrooveTag = 0x55474344, kOrderTag = 0x55444E4F,
                           kKeysTag = 0x4B455952, kTransportTag = 0x484F5354;
-static constexpr float kMissing = 1e30f; // for numbers without a parameter
 
 long CMidiArpeggiatorShell::OnGetSettings(void* pBuffer)
 {

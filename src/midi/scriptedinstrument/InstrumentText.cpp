@@ -1,6 +1,7 @@
 // The text of a preset: words with spaces between them, in the order of the functions below. One function for each
 // record both writes and reads it.
 #include "midi/scriptedinstrument/GenericScriptedInstrument.h"
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <iomanip>

@@ -1,6 +1,7 @@
 // What modifiers observe, and conditions made of it
 #include "midi/scriptedinstrument/GenericScriptedInstrument.h"
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 
 using M = GenericMapper;

@@ -1,5 +1,5 @@
 // Runs one of the library's own MIDI processors: any of them, or a fixed one
-#include "framework/ChunkStreams.h"
+#include "framework/SettingChunks.h"
 #include "midi/DEPFaderEventLearn.h"
 #include "midi/scripts/MidiProcessorList.h"
 #include "midi/scripts/MidiScriptsBaseShell.h"
@@ -188,11 +188,9 @@ long CMidiTranslatedScriptsShell::OnGetSettings(void* pBuffer)
 
 bool CMidiTranslatedScriptsShell::OnSetSettings(void const* pBlob, long, long)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!CheckCompatibility(header))
+    if (!CheckCompatibility(ReadSetHeader(pBlob)))
         return false;
-    const size_t uChunks = sizeof header + 4 * size_t(header.count);
-    CChunkReader reader(static_cast<unsigned char const*>(pBlob) + uChunks, header.size - uChunks, false);
+    CChunkReader reader = ChunksOfSetting(pBlob);
     unsigned char const* pBody;
     int iLength;
     if (!IsFixed() && reader.FindChunk(kProcessorTag, &pBody, iLength) && iLength > 8) {

@@ -205,19 +205,7 @@ void KitOutlineView::Expand(KolxObject* pItem, bool bWithChildren)
         KitTableView::reloadData();
     }
 }
-void KitOutlineView::Collapse(KolxObject* pItem)
-{
-    if (TNode* const p = Find(pItem); p && pItem) {
-        p->m_bExpanded = false;
-        KitTableView::reloadData();
-    }
-}
 
-bool KitOutlineView::IsExpanded(KolxObject* pItem) const
-{
-    TNode const* const p = Find(pItem);
-    return p && p->m_bExpanded;
-}
 KolxObject* KitOutlineView::ParentOf(KolxObject* pItem) const
 {
     TNode const* const p = pItem ? Find(pItem) : nullptr;
@@ -231,13 +219,6 @@ long KitOutlineView::ChildIndexOf(KolxObject* pItem) const
 KolxObject* KitOutlineView::ItemAtRow(long lRow)
 {
     return lRow >= 0 && lRow < NumberOfRows() ? m_vVisible[size_t(lRow)]->m_pItem.Get() : nullptr;
-}
-long KitOutlineView::RowForItem(KolxObject* pItem)
-{
-    for (long r = 0; pItem && r < NumberOfRows(); ++r)
-        if (m_vVisible[size_t(r)]->m_pItem.Get() == pItem)
-            return r;
-    return -1;
 }
 
 KolxRef<KitView> KitOutlineView::MakeCell(KitTableColumn const& column, long lRow)

@@ -112,12 +112,9 @@ public:
     using KitTableView::KitTableView;
     void reloadData() override;                                 // asks for all items again; everything is folded up
     void Expand(KolxObject* pItem, bool bWithChildren = false); // null: the root
-    void Collapse(KolxObject* pItem);
-    bool IsExpanded(KolxObject* pItem) const;
-    KolxObject* ParentOf(KolxObject* pItem) const; // null for those at the top
-    long ChildIndexOf(KolxObject* pItem) const;    // -1: not in this outline
+    KolxObject* ParentOf(KolxObject* pItem) const;              // null for those at the top
+    long ChildIndexOf(KolxObject* pItem) const;                 // -1: not in this outline
     KolxObject* ItemAtRow(long lRow);
-    long RowForItem(KolxObject* pItem); // -1: not visible
 
     KitOutlineDelegate* outlineDelegate = nullptr; // not kept
 

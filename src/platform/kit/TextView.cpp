@@ -102,10 +102,6 @@ void KitTextView::SetBackgroundColor(KitRange range, std::optional<KitColor> col
 {
     Change(range, [&](KitTextAttributes& a) { a.backgroundColor = color; });
 }
-void KitTextView::SetFont(KitRange range, std::optional<KitFont> newFont)
-{
-    Change(range, [&](KitTextAttributes& a) { a.font = newFont; });
-}
 KitTextAttributes KitTextView::AttributesAt(long lPlace) const
 {
     return std::prev(m_Runs.upper_bound(std::max(lPlace, 0L)))->second;

@@ -24,7 +24,6 @@ private:
 struct KitTextAttributes
 {
     std::optional<KitColor> textColor, backgroundColor;
-    std::optional<KitFont> font;
     bool operator==(const KitTextAttributes&) const = default;
 };
 
@@ -45,7 +44,6 @@ public:
 
     void SetTextColor(KitRange range, std::optional<KitColor> color);
     void SetBackgroundColor(KitRange range, std::optional<KitColor> color);
-    void SetFont(KitRange range, std::optional<KitFont> font);
     KitTextAttributes AttributesAt(long lPlace) const;
 
     virtual void insertNewline() { InsertText(u"\n"); }

@@ -40,7 +40,6 @@ public:
 
     // The console hears nothing while nobody looks at it
     void SetConsoleEnabled(bool bEnabled) { m_bConsole = bEnabled; }
-    bool IsConsoleEnabled() const { return m_bConsole; }
     void ConsoleOutput(std::string const& sText);
     void EvaluateCommand(std::string const& sCommand);
     void CheckJSSyntax(std::string const& sScript); // tells the error line

@@ -11,7 +11,7 @@ using S = CCTRLMIDICtrlSelect;
 enum ESend { kNow, kAfterMilliseconds, kAfterBeats, kAtBeat };
 static constexpr struct
 {
-    char const *m_pName, *m_pStop; // the first has a full stop, the others don't
+    char const *m_pName, *m_pStop; // behind the message that arguments are missing
 } kSends[] = { { "send", "" }, { "sendAfterMilliseconds", "." }, { "sendAfterBeats", "" }, { "sendAtBeat", "" } };
 
 // Arguments as scripts give them, to a global function or to a method of an event

@@ -1,5 +1,5 @@
 // The script in settings and in its editor
-#include "framework/ChunkStreams.h"
+#include "framework/SettingChunks.h"
 #include "midi/DEPFaderEventLearn.h"
 #include "midi/scripts/editor/ScriptEditor.h"
 #include "midi/scripts/javascript/MidiJavaScriptShell.h"
@@ -71,13 +71,11 @@ long CMidiJavaScriptShell::OnGetSettings(void* pBuffer)
 // The script first: it brings the parameters that the values belong to
 bool CMidiJavaScriptShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!CheckCompatibility(header))
+    if (!CheckCompatibility(ReadSetHeader(pBlob)))
         return false;
     if (m_pEditor)
         m_pEditor->clearConsoleText();
-    const size_t uChunks = sizeof header + 4 * size_t(header.count);
-    CChunkReader reader(static_cast<unsigned char const*>(pBlob) + uChunks, header.size - uChunks, false);
+    CChunkReader reader = ChunksOfSetting(pBlob);
     if (auto sScript = FindText(reader, kScriptTag))
         UpdateFromScript(std::move(*sScript), true);
     if (const auto sText = FindText(reader, kEditorTextTag)) {
