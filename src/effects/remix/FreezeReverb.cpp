@@ -2,8 +2,8 @@
 #include "framework/Interpolator.h"
 
 static constexpr float kIdleTime = 2.0f; // seconds of reverberation before it is held
-static constexpr float kInputOpensMs = 20.0f,
-                       kInputClosesMs = 200.0f; // a sound that begins at once goes round as a click
+// The input fades in and out: a sound that begins or ends at once goes round as a click
+static constexpr float kInputOpensMs = 20.0f, kInputClosesMs = 200.0f;
 
 CLiveRemixerFX_FreezeReverb::CLiveRemixerFX_FreezeReverb(TRemixStage& stage) : CLiveRemixerFX(stage, true, 10.0f, 50.0f)
 {
@@ -115,7 +115,9 @@ long CLiveRemixerFX_FreezeReverb::FXWaits(long lFrames)
     constexpr float kHeardSeconds = 0.5f, kReadySeconds = 0.04f;
     const long lNow = m_Stage.Now(),
                lFirst = std::max(lNow - long(kHeardSeconds * m_Stage.m_fFs), m_Stage.m_pHeard->KnowsFrom());
-    if (m_lHeard < lFirst) {
+    const bool bWasOff = lNow - m_lWaited > TRemixStage::kMaxFrames;
+    m_lWaited = lNow;
+    if (m_lHeard < lFirst || bWasOff) {
         Apply(false);
         for (TRoom& room : m_vRooms)
             room.m_pReverb->Reset();

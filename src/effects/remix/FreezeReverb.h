@@ -34,6 +34,7 @@ private:
     int m_iTone = 1;
     bool m_bFrozen = false;
     long m_lHeard = -1;    // up to this frame; -1: the rooms are empty
+    long m_lWaited = 0;    // the first one of the last block that it waited for
     long m_lReady = 0;     // by this one they are full
     long m_lUntilHold = 0; // frames for which the input is still open
     CGlide m_Input;
