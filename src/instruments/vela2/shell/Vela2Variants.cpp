@@ -90,7 +90,7 @@ static constexpr V kVariants[] = {
         { kFilterBlend, 1 }, { kCutoff1, 1 }, { kFilter2Mode, 1 }, { kDrive, 0.2f }, { kLfo1Rate, 5.5f } } },
 
     // Struck keys from a wavetable, an octave of body below them
-    { "Digital Basic", "DgBasic", -14, 20, { 83 },
+    { "Digital Basic", "DgBasic", -16, 20, { 83 },
       { { 1, V::kLfo2, V::kPan, V::kByWheel, 0, 0.4f },
         { 2, V::kVelocity, V::kCutoff1, V::kNone, 0.25f, 1 },
         { 3, V::kKeys, V::kCutoff1, V::kNone, 0.3f, 1 },
@@ -113,7 +113,7 @@ static constexpr V kVariants[] = {
         { kWave + kOsc2, kDigital }, { kFilterBlend, -1 }, { kSustain, 0.4f }, { kVectorMode, 0 } } },
 
     // Steps in time with the song
-    { "Digital Stepper", "DgStepr", -5, 20, { 42, 67 },
+    { "Digital Stepper", "DgStepr", -7, 20, { 42, 67 },
       { { 1, V::kWheel, V::kCutoff2, V::kNone, 0.2f, 1 },
         { 2, V::kLfo2, V::kCutoff2, V::kNone, 0, 1 },
         { 3, V::kLfo2, V::kWave1, V::kNone, 0, 1 },
