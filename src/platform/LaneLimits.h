@@ -1,8 +1,7 @@
 #pragma once
 #include "platform/Lanes.h"
 
-// The smaller and the larger, lane by lane. Written out, the compiler takes three instructions for one when a bound is
-// a constant.
+// Min4 and Max4 for eight lanes
 #if defined(__AVX__)
 inline TFloat8 Min8(TFloat8 a, TFloat8 b) { return __builtin_ia32_minps256(a, b); }
 inline TFloat8 Max8(TFloat8 a, TFloat8 b) { return __builtin_ia32_maxps256(a, b); }
@@ -11,3 +10,5 @@ inline TFloat8 Min8(TFloat8 a, TFloat8 b) { return a < b ? a : b; }
 inline TFloat8 Max8(TFloat8 a, TFloat8 b) { return a > b ? a : b; }
 #endif
 inline TFloat8 Clamp8(TFloat8 v, float fMin, float fMax) { return Min8(Max8(v, Splat8(fMin)), Splat8(fMax)); }
+inline TFloat8 ClampLanes(TFloat8 v, float fMin, float fMax) { return Clamp8(v, fMin, fMax); }
+inline TFloat4 ClampLanes(TFloat4 v, float fMin, float fMax) { return Min4(Max4(v, Splat4(fMin)), Splat4(fMax)); }

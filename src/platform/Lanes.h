@@ -27,11 +27,28 @@ inline TFloat4 Load4(const float* p) { return *reinterpret_cast<const TFloat4U*>
 inline void Store4(float* p, TFloat4 v) { *reinterpret_cast<TFloat4U*>(p) = v; }
 inline TFloat8 Load8(const float* p) { return *reinterpret_cast<const TFloat8U*>(p); }
 inline void Store8(float* p, TFloat8 v) { *reinterpret_cast<TFloat8U*>(p) = v; }
+// For code that runs with one vector of four and with two at once
+template <class V> V LoadLanes(const float* p)
+{
+    if constexpr (sizeof(V) == sizeof(TFloat8))
+        return Load8(p);
+    else
+        return Load4(p);
+}
+inline void StoreLanes(float* p, TFloat4 v) { Store4(p, v); }
+inline void StoreLanes(float* p, TFloat8 v) { Store8(p, v); }
 inline TFloat4 Splat4(float f) { return TFloat4{ f, f, f, f }; }
 inline TFloat8 Splat8(float f) { return TFloat8{ f, f, f, f, f, f, f, f }; }
 inline constexpr TFloat8 kCountTo8 = { 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f, 8.0f };
+// The smaller and the larger, b where one of them is not a number. Written out, the compiler takes three instructions
+// for one when a bound is a constant.
+#if defined(__SSE__)
+inline TFloat4 Min4(TFloat4 a, TFloat4 b) { return __builtin_ia32_minps(a, b); }
+inline TFloat4 Max4(TFloat4 a, TFloat4 b) { return __builtin_ia32_maxps(a, b); }
+#else
 inline TFloat4 Min4(TFloat4 a, TFloat4 b) { return a < b ? a : b; }
 inline TFloat4 Max4(TFloat4 a, TFloat4 b) { return a > b ? a : b; }
+#endif
 inline TFloat4 Abs4(TFloat4 a) { return Max4(a, -a); }
 inline float Sum4(TFloat4 v) { return (v[0] + v[1]) + (v[2] + v[3]); }
 inline TFloat8 Join8(TFloat4 a, TFloat4 b) { return __builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7); }

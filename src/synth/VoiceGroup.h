@@ -128,51 +128,76 @@ private:
     TValues m_pNow;
 };
 
+// Calls frame(i, values) with what moves in a straight line from control block to control block: row(j, values) tells
+// where it is after j of them. Two frames of four lanes at once, but for a last odd one.
+template <size_t N, class TRows, class F> void ForFrames(const CProcData& procData, TRows&& row, F&& frame)
+{
+    const long lFrames = procData.m_lFrames, lBlock = procData.m_lControlBlockSize;
+    TFloat4 av[N], avTo[N];
+    TFloat8 avTwo[N], avStep[N];
+    row(0, av);
+    for (long lFrom = 0, j = 1; lFrom < lFrames; lFrom += lBlock, ++j) {
+        const long lEnd = std::min(lFrom + lBlock, lFrames);
+        const float fInverse = 1.0f / float(lEnd - lFrom);
+        row(j, avTo);
+        for (size_t n = 0; n < N; ++n) {
+            const TFloat4 step = fInverse * (avTo[n] - av[n]);
+            avTwo[n] = Join8(av[n] - step, av[n]);
+            avStep[n] = 2.0f * Join8(step, step);
+        }
+        long i = 4 * lFrom;
+        for (; i + 8 <= 4 * lEnd; i += 8) {
+            for (size_t n = 0; n < N; ++n)
+                avTwo[n] += avStep[n];
+            frame(i, avTwo);
+        }
+        if (i < 4 * lEnd)
+            frame(i, avTo);
+        std::copy_n(avTo, N, av);
+    }
+}
+
 // Adds a group's sound to two sums that are still four lanes. gains(j, left, right) gives the gains at the end of a
-// control block. Voices have m_fLeft and m_fRight, the gains reached; and m_lFine, the frames that are left of an attack
-// so short that m_Amp gives it frame by frame.
+// control block. Voices have m_fLeft and m_fRight, the gains reached; and m_lFine, the frames that are left of an
+// attack so short that m_Amp gives it frame by frame.
 template <class TVoice, class F>
 void AddVoices(TVoiceGroup<TVoice> const& group, const CProcData& procData, float* pSound, float* pLeft, float* pRight,
                F&& gains)
 {
-    const long lFrames = procData.m_lFrames, lBlock = procData.m_lControlBlockSize;
-    TFloat4 left, right, leftTo, rightTo;
-    TInt4 used = {}; // others may hold anything
-    gains(0, leftTo, rightTo);
+    const long lFrames = procData.m_lFrames;
+    TFloat4 avReached[2], avTo[2]; // left and right
+    gains(0, avTo[0], avTo[1]);
     for (long k = 0; k < 4; ++k) {
         TVoice& voice = *group.m_apVoices[k];
-        left[k] = voice.m_fLeft;
-        right[k] = voice.m_fRight;
-        if (k >= group.m_lCount)
-            continue;
-        used[k] = -1;
+        const bool bFine = voice.m_lFine > 0; // the curve does it
+        avReached[0][k] = bFine ? avTo[0][k] : voice.m_fLeft;
+        avReached[1][k] = bFine ? avTo[1][k] : voice.m_fRight;
+    }
+    for (long k = 0; k < group.m_lCount; ++k) {
+        TVoice& voice = *group.m_apVoices[k];
         if (voice.m_lFine <= 0)
             continue;
-        left[k] = leftTo[k]; // the curve does it
-        right[k] = rightTo[k];
-        float const* const pCurve = voice.m_Amp.GetFineAttack() + lBlock - voice.m_lFine;
+        float const* const pCurve = voice.m_Amp.GetFineAttack() + procData.m_lControlBlockSize - voice.m_lFine;
         const long lCurve = std::min(voice.m_lFine, lFrames);
         for (long i = 0; i < lCurve; ++i)
             pSound[4 * i + k] *= pCurve[i];
         voice.m_lFine -= lCurve;
     }
-    for (long lFrom = 0, j = 0; lFrom < lFrames; lFrom += lBlock, ++j) {
-        const long lEnd = std::min(lFrom + lBlock, lFrames);
-        gains(j, leftTo, rightTo);
-        const float fInverse = 1.0f / float(lEnd - lFrom);
-        const TFloat4 leftStep = fInverse * (leftTo - left), rightStep = fInverse * (rightTo - right);
-        for (long i = lFrom; i < lEnd; ++i) {
-            left += leftStep;
-            right += rightStep;
-            const TFloat4 v = used ? Load4(pSound + 4 * i) : TFloat4{};
-            Store4(pLeft + 4 * i, Load4(pLeft + 4 * i) + left * v);
-            Store4(pRight + 4 * i, Load4(pRight + 4 * i) + right * v);
-        }
-        left = leftTo;
-        right = rightTo;
-    }
+    const TInt4 used = TInt4{ 0, 1, 2, 3 } < int32_t(group.m_lCount);
+    for (long i = 0; i < 4 * lFrames && group.m_lCount < 4; i += 4) // the others may hold anything
+        Store4(pSound + i, used ? Load4(pSound + i) : TFloat4{});
+    const auto row = [&](long j, TFloat4* pv) {
+        if (j > 0)
+            gains(j - 1, avTo[0], avTo[1]);
+        std::copy_n(j > 0 ? avTo : avReached, 2, pv);
+    };
+    ForFrames<2>(procData, row, [=]<class V>(long i, V const* pv) {
+        const V v = LoadLanes<V>(pSound + i);
+        StoreLanes(pLeft + i, LoadLanes<V>(pLeft + i) + pv[0] * v);
+        StoreLanes(pRight + i, LoadLanes<V>(pRight + i) + pv[1] * v);
+    });
     for (long k = 0; k < group.m_lCount; ++k) {
-        group.m_apVoices[k]->m_fLeft = left[k];
-        group.m_apVoices[k]->m_fRight = right[k];
+        group.m_apVoices[k]->m_fLeft = avTo[0][k];
+        group.m_apVoices[k]->m_fRight = avTo[1][k];
     }
 }

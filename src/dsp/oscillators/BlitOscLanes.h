@@ -17,28 +17,38 @@ template <EBlitStage eStage, class TVoices> void IntegrateBlits(TVoices& voices,
     V vOnce = voices.m_vOnce, vTwice = voices.m_vTwice;
     long i = 0;
     const auto run = [&](long lEnd, V vLeak, V vRate) {
-        const auto integrate = [&](long lFrame, V vImpulse) {
-            if constexpr (eStage == EBlitStage::kTriangle) {
-                vOnce = vLeak * vOnce + vLeak * vImpulse;
-                vTwice = vLeak * vTwice + vLeak * (vRate * vOnce);
-                voices.Put(lFrame, vTwice);
-            } else {
-                vOnce = vLeak * vOnce + vLeak * (vImpulse - vRate);
-                voices.Put(lFrame, vOnce);
-            }
+        const V vLeak2 = vLeak * vLeak, vLeak3 = vLeak * vLeak2, vLeak4 = vLeak2 * vLeak2;
+        // Four frames among themselves, then what was there before: the next four wait for a single step
+        const auto integrate = [&](V* p, V vBefore) {
+            for (long k = 1; k < 4; ++k)
+                p[k] += vLeak * p[k - 1];
+            p[0] += vLeak * vBefore;
+            p[1] += vLeak2 * vBefore;
+            p[2] += vLeak3 * vBefore;
+            p[3] += vLeak4 * vBefore;
         };
-        for (; i + 4 <= lEnd; i += 4) {
-            V aImpulses[4];
-            voices.Impulses(i, aImpulses);
-            for (long k = 0; k < 4; ++k)
-                integrate(i + k, aImpulses[k]);
-        }
-        if (i < lEnd) { // the buffers go on beyond the block
-            V aImpulses[4];
-            voices.Impulses(i, aImpulses);
-            for (long k = 0; i < lEnd; ++i, ++k)
-                integrate(i, aImpulses[k]);
-        }
+        const V vFall = eStage == EBlitStage::kTriangle ? V{} : vLeak * vRate, vRise = vLeak * vRate;
+        const auto next = [&](long lCount) { // the buffers go on beyond the block
+            V av[4];
+            voices.Impulses(i, av);
+            for (V& v : av)
+                v = vLeak * v - vFall;
+            integrate(av, vOnce);
+            vOnce = av[lCount - 1];
+            if constexpr (eStage == EBlitStage::kTriangle) {
+                for (V& v : av)
+                    v *= vRise;
+                integrate(av, vTwice);
+                vTwice = av[lCount - 1];
+            }
+            for (long k = 0; k < lCount; ++k)
+                voices.Put(i + k, av[k]);
+            i += lCount;
+        };
+        while (i + 4 <= lEnd)
+            next(4);
+        if (i < lEnd)
+            next(lEnd - i);
     };
     for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, ++j) {
         const long lEnd = std::min(lStart + lBlock, lFrames);

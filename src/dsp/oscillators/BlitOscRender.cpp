@@ -54,7 +54,7 @@ void CBlitOsc::SyncPulse(CPhaseWalk& walk, float* pImpulse, float fLate, float f
     m_bHigh = true;
 }
 
-// The next frame with a sync from i on, or lCount. Syncs are rare: looks at 64 values at once, whoever's they are.
+// The next frame with a sync from i on, or lCount. Syncs are rare: looks at 64 values at once.
 static long FindSync(const float* pSync, long i, long lCount, long lStride)
 {
     const long lFrames = std::max(64 / lStride, 1L);
@@ -64,7 +64,8 @@ static long FindSync(const float* pSync, long i, long lCount, long lStride)
         if (i + lFrames + 1 < lCount) {
             const TFloat8 v = ((Load8(p) + Load8(p + 8)) + (Load8(p + 16) + Load8(p + 24))) // never negative
                               + ((Load8(p + 32) + Load8(p + 40)) + (Load8(p + 48) + Load8(p + 56)));
-            if (Sum4(TFloat4{ v[0], v[1], v[2], v[3] } + TFloat4{ v[4], v[5], v[6], v[7] }) == 0.0f) {
+            const TFloat4 vSums = TFloat4{ v[0], v[1], v[2], v[3] } + TFloat4{ v[4], v[5], v[6], v[7] };
+            if ((lStride == 4 ? vSums[0] : Sum4(vSums)) == 0.0f) { // of four voices only the own one counts
                 i = lEnd;
                 continue;
             }

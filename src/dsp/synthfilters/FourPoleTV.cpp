@@ -279,8 +279,8 @@ void C4poleTV::ProcessSimple(long lStride, long lLane)
     m_Reached = reached;
 }
 
-// The clipper path for four voices. The stages are written out, so that none waits for the one before it. Every sample
-// waits for the last output, so as little as possible stands between the two: the clipped feedback and its way to s4.
+// The clipper path for four voices. Every sample waits for the last output, so as little as possible stands between the
+// two: the stages are run without the clipped feedback, and its way through them is added.
 template <int iStage> static void RunLanes(T4poleLanes* pLanes)
 {
     TFloat4 s0 = pLanes->m_avStates[0], s1 = pLanes->m_avStates[1], s2 = pLanes->m_avStates[2],
@@ -309,27 +309,26 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
         }
         const uint32_t uFrames = std::min(uLeft, pLanes->m_uControlBlock);
         uLeft -= uFrames;
-        TFloat4 w, d2, d3, d4, dw, d2w, d3w;
+        TFloat4 w, d2, d3, d4;
         const auto expand = [&] {
             w = kZero - vPole;
             d2 = d * d;
             d3 = d2 * d;
             d4 = d2 * d2;
-            dw = d * w;
-            d2w = d2 * w;
-            d3w = d3 * w;
         };
         const auto frame = [&](TFloat4 x) {
             const TFloat4 vBack = vFeedback * s4; // first, so that the compiler fuses it with the difference
-            const TFloat4 e = vFeedback * vFatness * x - vBack, e2 = e * e;
-            const TFloat4 vOne = TFloat4((TInt4(e) & INT32_MIN) | TInt4(Splat4(1.0f)));
-            const TFloat4 c = e2 > 1.0f ? vOne : e * (1.5f - 0.5f * e2); // clipped; NaN stays
-            const TFloat4 vRest = d4 * x + d3w * s0 + d2w * s1 + dw * s2;
-            const TFloat4 y0 = (d * x - vPole * s0) + d * c;
-            const TFloat4 y1 = (d2 * x + dw * s0 - vPole * s1) + d2 * c;
-            const TFloat4 y2 = (d3 * x + d2w * s0 + dw * s1 - vPole * s2) + d3 * c;
-            const TFloat4 y3 = (vRest - vPole * s3) + d4 * c;
-            s4 = (vRest + w * s3) + d4 * c;
+            const TFloat4 e = vFeedback * vFatness * x - vBack;
+            // Softly clipped: c = e * (1.5 - 0.5 * e * e), where beyond 1 the second factor would go below 1
+            const TFloat4 vSlope = Max4(1.5f - 0.5f * (e * e), Splat4(1.0f));
+            const TFloat4 vLimited = Max4(Min4(e, Splat4(1.0f)), Splat4(-1.0f)), c = vLimited * vSlope;
+            // The stages without it
+            const TFloat4 p0 = d * x + w * s0, p1 = d * p0 + w * s1, p2 = d * p1 + w * s2, p3 = d * p2 + w * s3;
+            const TFloat4 y0 = (p0 - kZero * s0) + d * c;
+            const TFloat4 y1 = (p1 - kZero * s1) + d2 * c;
+            const TFloat4 y2 = (p2 - kZero * s2) + d3 * c;
+            s4 = p3 + (d4 * vLimited) * vSlope;
+            const TFloat4 y3 = s4 - kZero * s3;
             const TFloat4 vOut = iStage == 0   ? y0 + kZero * s0
                                  : iStage == 1 ? y1 + kZero * s1
                                  : iStage == 2 ? y2 + kZero * s2

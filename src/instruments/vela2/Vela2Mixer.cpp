@@ -1,4 +1,5 @@
 #include "instruments/vela2/Vela2Mixer.h"
+#include "platform/LaneLimits.h"
 
 using L = TVela2Lines;
 using C = TVela2Common;
@@ -84,26 +85,6 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
     }
 }
 
-template <size_t N, class TRows, class F> inline void CVela2Mixer::ForFrames(TRows&& row, F&& frame) const
-{
-    const long lFrames = m_ProcData.m_lFrames, lBlock = m_ProcData.m_lControlBlockSize;
-    TFloat4 av[N], avTo[N], avStep[N];
-    row(0, av);
-    for (long lFrom = 0, j = 1; lFrom < lFrames; lFrom += lBlock, ++j) {
-        const long lEnd = std::min(lFrom + lBlock, lFrames);
-        const float fInverse = 1.0f / float(lEnd - lFrom);
-        row(j, avTo);
-        for (size_t n = 0; n < N; ++n)
-            avStep[n] = fInverse * (avTo[n] - av[n]);
-        for (long i = 4 * lFrom; i < 4 * lEnd; i += 4) {
-            for (size_t n = 0; n < N; ++n)
-                av[n] += avStep[n];
-            frame(i, av);
-        }
-        std::copy_n(avTo, N, av);
-    }
-}
-
 void CVela2Mixer::MixOscillators(TParts const& parts)
 {
     float* const pOut = m_Lines[L::kOsc1];
@@ -115,13 +96,15 @@ void CVela2Mixer::MixOscillators(TParts const& parts)
             pv[i] = row.m_av[V::kLevelScale] * row.m_av[i];
     };
     if (parts.m_bRing)
-        ForFrames<3>(levels, [=](long i, TFloat4 const* pv) {
-            const TFloat4 x = Load4(p1 + i);
-            Store4(pOut + i, pv[0] * x + pv[1] * (x * Load4(p2 + i)) + pv[2] * Load4(p3 + i));
+        ForFrames<3>(m_ProcData, levels, [=]<class TLanes>(long i, TLanes const* pv) {
+            const TLanes x = LoadLanes<TLanes>(p1 + i);
+            StoreLanes(pOut + i,
+                       pv[0] * x + pv[1] * (x * LoadLanes<TLanes>(p2 + i)) + pv[2] * LoadLanes<TLanes>(p3 + i));
         });
     else
-        ForFrames<3>(levels, [=](long i, TFloat4 const* pv) {
-            Store4(pOut + i, pv[0] * Load4(p1 + i) + pv[1] * Load4(p2 + i) + pv[2] * Load4(p3 + i));
+        ForFrames<3>(m_ProcData, levels, [=]<class TLanes>(long i, TLanes const* pv) {
+            StoreLanes(pOut + i, pv[0] * LoadLanes<TLanes>(p1 + i) + pv[1] * LoadLanes<TLanes>(p2 + i) +
+                                     pv[2] * LoadLanes<TLanes>(p3 + i));
         });
 }
 
@@ -135,9 +118,9 @@ float* CVela2Mixer::Drive(CVela2Common const& common, float* pIn, float* pOut, E
         pv[0] = Splat4(fGain);
         pv[1] = std::clamp(25.0f * (fGain - kNoDrive), 0.0f, 1.0f) * m_vPaths[size_t(j)].m_av[e];
     };
-    ForFrames<2>(values, [=](long i, TFloat4 const* pv) {
-        const TFloat4 x = Load4(pIn + i), y = Max4(Min4(pv[0] * x, Splat4(1.0f)), Splat4(-1.0f));
-        Store4(pOut + i, x + pv[1] * (y * (1.5f - 0.5f * y * y) - x));
+    ForFrames<2>(m_ProcData, values, [=]<class TLanes>(long i, TLanes const* pv) {
+        const TLanes x = LoadLanes<TLanes>(pIn + i), y = ClampLanes(pv[0] * x, -1.0f, 1.0f);
+        StoreLanes(pOut + i, x + pv[1] * (y * (1.5f - 0.5f * y * y) - x));
     });
     return pOut;
 }
@@ -147,7 +130,8 @@ float* CVela2Mixer::Process(TGroup const& group, CVela2Common const& common, CVe
 {
     FindLevels(group, common, router);
     MixOscillators(parts);
-    const bool bSecond = Uses(kSecond), bFirst = Uses(kFirst) || Uses(kBeforeSecond) || (bSecond && Uses(kFirstToSecond));
+    const bool bSecond = Uses(kSecond),
+               bFirst = Uses(kFirst) || Uses(kBeforeSecond) || (bSecond && Uses(kFirstToSecond));
     // Lines that are free by now hold what is on its way
     float* const pDry = m_Lines[L::kOsc1];
     float* const pStraight = Drive(common, pDry, m_Lines[L::kOsc2], kDriveFirst);
@@ -164,9 +148,9 @@ float* CVela2Mixer::Process(TGroup const& group, CVela2Common const& common, CVe
             pBefore = pStraight;
         } else if (bFirst && Uses(kStraightToSecond)) {
             const auto shares = [this](long j, TFloat4* pv) { pv[0] = m_vPaths[size_t(j)].m_av[kFirstToSecond]; };
-            ForFrames<1>(shares, [=](long i, TFloat4 const* pv) {
-                const TFloat4 x = Load4(pStraight + i);
-                Store4(pLine + i, x + pv[0] * (Load4(pFirst + i) - x));
+            ForFrames<1>(m_ProcData, shares, [=]<class TLanes>(long i, TLanes const* pv) {
+                const TLanes x = LoadLanes<TLanes>(pStraight + i);
+                StoreLanes(pLine + i, x + pv[0] * (LoadLanes<TLanes>(pFirst + i) - x));
             });
             pBefore = pLine;
         }
@@ -200,9 +184,9 @@ float* CVela2Mixer::Process(TGroup const& group, CVela2Common const& common, CVe
             if (!Uses(e))
                 continue;
             const auto shares = [this, e](long j, TFloat4* pv) { pv[0] = m_vPaths[size_t(j)].m_av[e]; };
-            ForFrames<1>(shares, [=, pIn = p](long i, TFloat4 const* pv) {
-                const TFloat4 x = pv[0] * Load4(pIn + i);
-                Store4(pOut + i, bBegun ? Load4(pOut + i) + x : x);
+            ForFrames<1>(m_ProcData, shares, [=, pIn = p]<class TLanes>(long i, TLanes const* pv) {
+                const TLanes x = pv[0] * LoadLanes<TLanes>(pIn + i);
+                StoreLanes(pOut + i, bBegun ? LoadLanes<TLanes>(pOut + i) + x : x);
             });
             bBegun = true;
         }
@@ -210,8 +194,8 @@ float* CVela2Mixer::Process(TGroup const& group, CVela2Common const& common, CVe
     if (parts.m_bSine) {
         const float* const pSine = m_Lines[L::kSine];
         const auto levels = [this](long j, TFloat4* pv) { pv[0] = m_vLevels[size_t(j)].m_av[V::kSineLevel]; };
-        ForFrames<1>(levels, [=](long i, TFloat4 const* pv) {
-            Store4(pOut + i, Load4(pOut + i) + pv[0] * Load4(pSine + i));
+        ForFrames<1>(m_ProcData, levels, [=]<class TLanes>(long i, TLanes const* pv) {
+            StoreLanes(pOut + i, LoadLanes<TLanes>(pOut + i) + pv[0] * LoadLanes<TLanes>(pSine + i));
         });
     }
     return pOut;

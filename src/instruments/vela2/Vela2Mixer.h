@@ -15,7 +15,7 @@ public:
         bool m_abOscs[3];
         bool m_bRing; // of oscillators 1 and 2
         bool m_bSine;
-        bool m_bFM;   // of filter 2, by the sine
+        bool m_bFM; // of filter 2, by the sine
     };
     // Answers the sound, in one of the lines
     float* Process(TGroup const& group, CVela2Common const& common, CVela2Router const& router, TParts const& parts);
@@ -39,8 +39,6 @@ private:
     void MixOscillators(TParts const& parts);
     bool Uses(EPath e) const { return Sum4(m_Used.m_av[e]) > 0.0f; }
     float* Drive(CVela2Common const& common, float* pIn, float* pOut, EPath e);
-    // Calls frame(i, values) with what moves in a straight line from control block to control block
-    template <size_t N, class TRows, class F> void ForFrames(TRows&& row, F&& frame) const;
 
     CProcData& m_ProcData;
     CVela2Lines& m_Lines;
