@@ -1,5 +1,5 @@
 #pragma once
-#include "Sound.h"
+#include "Tuning.h"
 #include "framework/TestHost.h"
 #include <map>
 
@@ -32,13 +32,8 @@ inline TSound PlayNotes(CTestPlugIn& plugIn, const std::vector<TTestNote>& vNote
     return out;
 }
 
-// Cents from a pitch, from how the phase of the fundamental moves
+// How far the fundamental lies off a pitch, in cents, within 0.3 seconds
 inline double CentsOff(const std::vector<float>& v, double dFrom, double dHz, double dFs)
 {
-    const long n = long(0.2 * dFs), lHop = long(0.1 * dFs);
-    const auto phase = [&](long lAt) { return std::arg(Partial(v.data() + lAt, n, dHz / dFs)); };
-    const long lAt = long(dFrom * dFs);
-    const double dMoved = phase(lAt + lHop) - phase(lAt) - 2.0 * M_PI * dHz / dFs * double(lHop);
-    const double dRest = std::remainder(dMoved, 2.0 * M_PI);
-    return 1200.0 * std::log2(1.0 + dRest / (2.0 * M_PI * dHz / dFs * double(lHop)));
+    return CentsOff(v.data() + long(dFrom * dFs), long(0.2 * dFs), long(0.1 * dFs), dHz / dFs);
 }

@@ -1,5 +1,5 @@
 #pragma once
-#include "Sound.h"
+#include "Tuning.h"
 #include "framework/Gen.h"
 #include <algorithm>
 #include <cmath>
@@ -38,16 +38,6 @@ struct TRig
 
     CProcData m_Data;
 };
-
-// How far the fundamental lies off the expected frequency, in cents: its phase slips between two stretches
-inline double CentsOff(const std::vector<float>& v, double dFrequency)
-{
-    const long n = long(v.size()) / 2;
-    const auto a = Partial(v.data(), n, dFrequency),
-               b = Partial(v.data() + n, n, dFrequency) * std::polar(1.0, -2.0 * M_PI * dFrequency * double(n));
-    const double dSlip = std::arg(b / a) / (2.0 * M_PI * double(n)); // cycles per sample
-    return 1200.0 * std::log2((dFrequency + dSlip) / dFrequency);
-}
 
 // Plain transform for lengths that are powers of two
 inline void Transform(std::complex<double>* p, size_t n)

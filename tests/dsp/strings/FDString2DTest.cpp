@@ -1,14 +1,13 @@
-#include "Tuning.h"
+#include "dsp/oscillators/Listen.h"
 #include "dsp/strings/FDString2D.h"
 #include <doctest/doctest.h>
 
 // A string on a neck with two objects and one pickup
-struct TNeck
+struct TNeck : TRig
 {
     TNeck(float fFs, float fOpenNote, long lObject = CFDExcite2D::kNone)
-        : m_ProcData(512, fFs, 16L), m_String(m_ProcData, nullptr, 0), m_Pluck(m_ProcData, nullptr),
-          m_Object(m_ProcData, nullptr), m_Pickup(m_ProcData),
-          m_vNote(size_t(m_ProcData.m_lNumControlBlocks), fOpenNote), m_vOut(512)
+        : TRig(512, fFs, 16), m_String(m_Data, nullptr, 0), m_Pluck(m_Data, nullptr), m_Object(m_Data, nullptr),
+          m_Pickup(m_Data), m_vNote(size_t(m_Data.m_lNumControlBlocks), fOpenNote), m_vOut(512)
     {
         CFDExcite2D* apObjects[] = { &m_Pluck, &m_Object };
         CFDPickup2D* pPickup = &m_Pickup;
@@ -37,16 +36,8 @@ struct TNeck
     }
     std::vector<float> Play(long lFrames, long lBlock = 512)
     {
-        std::vector<float> v;
-        for (long n; lFrames > 0; lFrames -= n) {
-            n = std::min(lBlock, lFrames);
-            m_ProcData.BeginBlock(n);
-            m_String.Process();
-            v.insert(v.end(), m_vOut.begin(), m_vOut.begin() + n);
-        }
-        return v;
+        return Run(lFrames, { lBlock }, m_vOut.data(), 1, [this] { m_String.Process(); });
     }
-    CProcData m_ProcData;
     CFDString2D m_String;
     CFDExcite2D m_Pluck, m_Object;
     CFDPickup2D m_Pickup;
@@ -55,8 +46,7 @@ struct TNeck
 
 static double Cents(std::vector<float> const& v, float fKey, float fFs)
 {
-    const double dHz = 440.0 * std::exp2((double(fKey) - 69.0) / 12.0);
-    return 1200.0 * std::log2(FrequencyNear(v, dHz, double(fFs)) / dHz);
+    return CentsOff(v, 440.0 * std::exp2((double(fKey) - 69.0) / 12.0) / double(fFs));
 }
 
 TEST_CASE("Neck: every string plays every note in tune, also below its open one")

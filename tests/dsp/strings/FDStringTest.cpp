@@ -1,15 +1,15 @@
-#include "Tuning.h"
+#include "dsp/oscillators/Listen.h"
 #include "dsp/strings/FDString.h"
 #include "platform/Random.h"
 #include <doctest/doctest.h>
 #include <numeric>
 
 // A string with one exciter and one pickup
-struct TString
+struct TString : TRig
 {
     explicit TString(float fFs = 48000.0f, long lMaxElements = 200, long lExciter = CFDExcite::kImpulse)
-        : m_ProcData(512, fFs, 32L), m_String(m_ProcData, nullptr, 0, lMaxElements), m_Exciter(m_ProcData, nullptr),
-          m_Pickup(m_ProcData), m_vNote(size_t(m_ProcData.m_lNumControlBlocks)), m_vOut(512)
+        : TRig(512, fFs, 32), m_String(m_Data, nullptr, 0, lMaxElements), m_Exciter(m_Data, nullptr), m_Pickup(m_Data),
+          m_vNote(size_t(m_Data.m_lNumControlBlocks)), m_vOut(512)
     {
         CFDExcite* pExciter = &m_Exciter;
         CFDPickup* pPickup = &m_Pickup;
@@ -36,16 +36,8 @@ struct TString
     }
     std::vector<float> Play(long lFrames, long lBlock = 512)
     {
-        std::vector<float> v;
-        for (long n; lFrames > 0; lFrames -= n) {
-            n = std::min(lBlock, lFrames);
-            m_ProcData.BeginBlock(n);
-            m_String.Process();
-            v.insert(v.end(), m_vOut.begin(), m_vOut.begin() + n);
-        }
-        return v;
+        return Run(lFrames, { lBlock }, m_vOut.data(), 1, [this] { m_String.Process(); });
     }
-    CProcData m_ProcData;
     CFDString m_String;
     CFDExcite m_Exciter;
     CFDPickup m_Pickup;
@@ -65,8 +57,7 @@ TEST_CASE("String: in tune at every key, stiffness and sample rate")
                 string.m_String.SetInnerLoss(0.2f);
                 string.Start(fKey);
                 const double dHz = 440.0 * std::exp2((fKey - 69.0) / 12.0);
-                const double dHeard = FrequencyNear(string.Play(long(0.4f * fFs)), dHz, fFs);
-                CHECK(std::abs(1200.0 * std::log2(dHeard / dHz)) < 0.5);
+                CHECK(std::abs(CentsOff(string.Play(long(0.4f * fFs)), dHz / double(fFs))) < 0.5);
             }
 }
 
@@ -82,9 +73,9 @@ TEST_CASE("String: in tune wherever a note is led, and without a click on the wa
         std::fill(string.m_vNote.begin(), string.m_vNote.end(), 88.0f);
         const std::vector<float> v = string.Play(9600);
         CHECK(LargestBend(v, 0) < 0.3f * Peak(vBefore, 2400));
-        const double dHz = 440.0 * std::exp2(19.0 / 12.0);
-        CHECK(std::abs(Partial(v.data(), 9600, dHz / 48000.0)) > 0.1 * double(Peak(v, 4800)));
-        CHECK(std::abs(1200.0 * std::log2(FrequencyNear(v, dHz, 48000.0) / dHz)) < 1.0);
+        const double dFrequency = 440.0 * std::exp2(19.0 / 12.0) / 48000.0;
+        CHECK(std::abs(Partial(v.data(), 9600, dFrequency)) > 0.1 * double(Peak(v, 4800)));
+        CHECK(std::abs(CentsOff(v, dFrequency)) < 1.0);
     }
 }
 
@@ -131,7 +122,7 @@ TEST_CASE("String: what lies on it changes what an impulse leaves")
     };
     const auto Play = [](long lType, float fStrength) {
         TString string;
-        CFDExcite object(string.m_ProcData, nullptr);
+        CFDExcite object(string.m_Data, nullptr);
         CFDExcite* apExciters[] = { &string.m_Exciter, &object };
         string.m_String.SetExciters(2, apExciters);
         object.SetType(lType);
@@ -144,12 +135,12 @@ TEST_CASE("String: what lies on it changes what an impulse leaves")
         return string.Play(24000);
     };
     const std::vector<float> vFree = Play(CFDExcite::kNone, 0.0f);
-    const double dHz = 440.0 * std::exp2(-21.0 / 12.0), dFree = FrequencyNear(vFree, dHz, 48000.0);
+    const double dFrequency = 440.0 * std::exp2(-21.0 / 12.0) / 48000.0;
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
         const std::vector<float> v = Play(c.m_lType, c.m_fStrength);
         CHECK(Peak(v, 19200) < c.m_fLevel * Peak(vFree, 19200));
-        CHECK(1200.0 * std::log2(FrequencyNear(v, dHz, 48000.0) / dFree) < c.m_fCents);
+        CHECK(CentsOff(v, dFrequency) - CentsOff(vFree, dFrequency) < c.m_fCents);
     }
 }
 

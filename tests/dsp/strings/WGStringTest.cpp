@@ -1,12 +1,12 @@
-#include "Tuning.h"
+#include "dsp/oscillators/Listen.h"
 #include "dsp/strings/WGString.h"
 #include <doctest/doctest.h>
 
 // Struck with a short push
-struct TWave
+struct TWave : TRig
 {
     explicit TWave(float fFs)
-        : m_ProcData(512, fFs, 32L), m_String(m_ProcData, nullptr, 0), m_vNote(size_t(m_ProcData.m_lNumControlBlocks)),
+        : TRig(512, fFs, 32), m_String(m_Data, nullptr, 0), m_vNote(size_t(m_Data.m_lNumControlBlocks)),
           m_vDamper(m_vNote.size()), m_vStrike(512), m_vOut(512)
     {
         m_String.SetModulation(0, m_vNote.data());
@@ -33,19 +33,13 @@ struct TWave
     }
     std::vector<float> Play(long lFrames, long lBlock = 512)
     {
-        std::vector<float> v;
-        for (long n; lFrames > 0; lFrames -= n) {
-            n = std::min(lBlock, lFrames);
-            for (long i = 0; i < n; ++i)
+        return Run(lFrames, { lBlock }, m_vOut.data(), 1, [this] {
+            for (long i = 0; i < m_Data.m_lFrames; ++i)
                 m_vStrike[size_t(i)] = m_lPush > 0 && m_lPush-- ? 0.05f : 0.0f;
             std::fill(m_vOut.begin(), m_vOut.end(), 0.0f);
-            m_ProcData.BeginBlock(n);
             m_String.Process();
-            v.insert(v.end(), m_vOut.begin(), m_vOut.begin() + n);
-        }
-        return v;
+        });
     }
-    CProcData m_ProcData;
     CWGString m_String;
     std::vector<float> m_vNote, m_vDamper, m_vStrike, m_vOut;
     long m_lPush = 0;
@@ -71,8 +65,7 @@ TEST_CASE("Wave on a string: in tune, stiff or not, bent or not")
                         f += fBend;
                     wave.Play(long(0.1f * fFs));
                     const double dHz = 440.0 * std::exp2((double(fKey + fBend) - 69.0) / 12.0);
-                    const double dHeard = FrequencyNear(wave.Play(long(0.3f * fFs)), dHz, double(fFs));
-                    CHECK(std::abs(1200.0 * std::log2(dHeard / dHz)) < 2.0);
+                    CHECK(std::abs(CentsOff(wave.Play(long(0.3f * fFs)), dHz / double(fFs))) < 2.0);
                 }
 }
 

@@ -1,4 +1,5 @@
 #include "MonolithPlayer.h"
+#include "Tuning.h"
 #include "platform/Random.h"
 #include <doctest/doctest.h>
 #include <random>
@@ -6,10 +7,8 @@
 // The frequency of the fundamental, in cents from what it should be
 static double CentsOff(const std::vector<float>& v, double dHz, double dFs)
 {
-    const long n = long(0.2 * dFs), lHop = long(0.1 * dFs);
-    const auto phase = [&](long lAt) { return std::arg(Partial(v.data() + lAt, n, dHz / dFs)); };
-    const double dMoved = phase(2 * lHop) - phase(lHop) - 2.0 * M_PI * dHz / dFs * double(lHop);
-    return 1200.0 * std::log2(1.0 + std::remainder(dMoved, 2.0 * M_PI) / (2.0 * M_PI * dHz / dFs * double(lHop)));
+    const long lHop = long(0.1 * dFs);
+    return CentsOff(v.data() + lHop, 2 * lHop, lHop, dHz / dFs);
 }
 static double Hertz(double dKey) { return 440.0 * std::exp2((dKey - 69.0) / 12.0); }
 
