@@ -140,8 +140,7 @@ __KolxData* CLoopPlaybackFXMarkers::CreateDataFromMarker() const
 
 char const* CLoopPlaybackFXMarkers::MarkerFromData(__KolxData const* pData)
 {
-    const auto pTree = KolxRef<KolxObject const>::Adopt(static_cast<KolxObject const*>(
-        pData ? KolxPListCreateFromData(pData->Bytes(), pData->Length(), false) : nullptr));
+    const auto pTree = pData ? ReadPList(pData->Bytes(), pData->Length()) : nullptr;
     __KolxArray const* const pArray = KolxCast<__KolxArray>(pTree.Get());
     std::vector<AudioFileMarker> vNew;
     for (long i = 0; pArray && i < pArray->Count(); ++i)

@@ -249,8 +249,7 @@ void CMidiModifierShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, 
     const bool bLearns = m_iInput == S::kLearnMIDI || int(CtrlValue(kOutput)) == S::kLearnMIDI;
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
         if (bLearns)
-            m_pLearn->HandleMidiEvent(uint8_t(event.Kind() | event.Channel()), uint8_t(event.GetData1()),
-                                      uint8_t(event.Kind() == 0xC0 ? 0 : event.GetData2()));
+            m_pLearn->HandleMidiEvent(event);
         if (IsNoteOn(event))
             NoteOn(event, out);
         else if (IsNoteOff(event))

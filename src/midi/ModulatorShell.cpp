@@ -491,8 +491,7 @@ void CMidiModulationShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
     };
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
         runTo(event.m_lTime);
-        m_pLearn->HandleMidiEvent(uint8_t(event.Kind() | event.Channel()), uint8_t(event.GetData1()),
-                                  uint8_t(event.Kind() == 0xC0 ? 0 : event.GetData2()));
+        m_pLearn->HandleMidiEvent(event);
         m_uPort = event.m_uPort;
         if (IsNoteOn(event)) {
             ++m_iHeld;

@@ -199,8 +199,7 @@ void CMidiRandomizerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
         Seed();
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone; out.In(event, false)) {
         if (iType == S::kLearnMIDI)
-            m_pLearn->HandleMidiEvent(uint8_t(event.Kind() | event.Channel()), uint8_t(event.GetData1()),
-                                      uint8_t(event.Kind() == 0xC0 ? 0 : event.GetData2()));
+            m_pLearn->HandleMidiEvent(event);
         if (int iValue; Matches(event, iValue) && IsChosen(iValue))
             Randomize(event, iValue);
         if (IsNoteOff(event))

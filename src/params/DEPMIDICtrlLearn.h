@@ -1,5 +1,6 @@
 #pragma once
 #include "params/DEPDependency.h"
+#include "platform/MidiEvent.h"
 #include "platform/Shared.h"
 #include <cstdint>
 
@@ -16,6 +17,11 @@ public:
 
     // Audio thread: every channel message. True when it was taken; what it teaches is assigned by HandleIdle.
     bool HandleMidiEvent(unsigned char uStatus, unsigned char uData1, unsigned char uData2);
+    bool HandleMidiEvent(CMidiEvent<ZeroExtension> const& event)
+    {
+        return HandleMidiEvent(uint8_t(event.Kind() | event.Channel()), uint8_t(event.GetData1()),
+                               uint8_t(event.GetData2()));
+    }
     void HandleIdle(); // main thread; also gives up after 20 s without a message
 
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;

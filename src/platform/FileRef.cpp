@@ -104,8 +104,7 @@ __KolxData* CFileRef::CreateBinaryPList(tCFileRefPListCreationType) const
 
 bool CFileRef::SetFromBinaryPList(__KolxData const* pData, bool)
 {
-    const auto pList = KolxAdopt(static_cast<KolxObject const*>(
-        pData ? KolxPListCreateFromData(pData->Bytes(), pData->Length(), false) : nullptr));
+    const auto pList = pData ? ReadPList(pData->Bytes(), pData->Length()) : nullptr;
     __KolxDictionary const* pDictionary = KolxCast<__KolxDictionary>(pList.Get());
     __KolxString const* pPath = pDictionary ? KolxCast<__KolxString>(pDictionary->Get("path")) : nullptr;
     if (!pPath)

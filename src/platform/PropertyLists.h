@@ -8,6 +8,10 @@ enum : int { kPListXML = 100, kPListBinary = 200 };
 
 // Recognises the encoding. Null for anything that is not a whole property list, and for more than 64 levels.
 void const* KolxPListCreateFromData(void const* pBytes, long lLength, bool bMutableContainers);
+inline KolxRef<KolxObject const> ReadPList(void const* pBytes, long lLength)
+{
+    return KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(pBytes, lLength, false)));
+}
 // Null when the tree holds something that can't be stored or a key that is not a string
 __KolxData* KolxPListCreateData(void const* pTree, int iFormat);
 

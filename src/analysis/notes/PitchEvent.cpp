@@ -154,8 +154,7 @@ CPliantPitchEventConcrete::CPliantPitchEventConcrete(CUnArchiver& archive)
     const KolxRef<__KolxData const> pOwned = KolxAdopt(pData);
     if (!pData)
         return;
-    const auto pTree =
-        KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(pData->Bytes(), pData->Length(), false)));
+    const auto pTree = ReadPList(pData->Bytes(), pData->Length());
     if (auto const* const pDictionary = KolxCast<__KolxDictionary>(pTree.Get()))
         pDictionary->ForEach([&](void const* pKey, void const* pValue) {
             const std::string& sName = static_cast<__KolxString const*>(pKey)->Text();

@@ -1,5 +1,6 @@
 #include "effects/delay/MultiTapDelayShell.h"
 #include "effects/pitch/DEPPitchCoarseFine.h"
+#include "framework/LayoutList.h"
 #include "params/LinkRules.h"
 #include "platform/Host.h"
 #include "platform/MainLoop.h"
@@ -26,13 +27,7 @@ static constexpr auto kLayouts = [] {
                                  { kFormats[i] } };
     return a;
 }();
-static constexpr auto kLayoutList = [] {
-    std::array<tIOConfig const*, kLayouts.size() + 1> a{};
-    for (size_t i = 0; i < kLayouts.size(); ++i)
-        a[i] = &kLayouts[i];
-    return a;
-}();
-tIOConfig const* const* CMultiTapDelayShell::GetIOConfigList() const { return kLayoutList.data(); }
+tIOConfig const* const* CMultiTapDelayShell::GetIOConfigList() const { return kLayoutListOf<kLayouts>.data(); }
 
 CMultiTapDelayShell::CMultiTapDelayShell()
     : CPlugInShell("Delay Jigsaw", "Delay J", nullptr, 0), m_dRecordStart(MainLoop::Now())

@@ -1,5 +1,6 @@
 // Down Mixer
 #include "effects/mixing/DownMixerFX.h"
+#include "framework/LayoutList.h"
 #include "framework/PlugInShell.h"
 #include "platform/Host.h"
 #include <string>
@@ -84,13 +85,7 @@ tIOConfig const* const* CDownMixerShell::GetIOConfigList() const
         { 99, 1, { 8 }, 1, { 6 } },  { 100, 1, { 8 }, 1, { 5 } }, { 101, 1, { 8 }, 1, { 4 } }, { 102, 1, { 8 }, 1, { 3 } }, { 103, 1, { 8 }, 1, { 2 } },
         { 104, 1, { 9 }, 1, { 6 } }, { 105, 1, { 9 }, 1, { 5 } }, { 106, 1, { 9 }, 1, { 4 } }, { 107, 1, { 9 }, 1, { 3 } }, { 108, 1, { 9 }, 1, { 2 } },
     };
-    static const auto s_apList = [] {
-        std::array<tIOConfig const*, std::size(kConfigs) + 1> a{};
-        for (size_t i = 0; i < std::size(kConfigs); ++i)
-            a[i] = &kConfigs[i];
-        return a;
-    }();
-    return s_apList.data();
+    return kLayoutListOf<kConfigs>.data();
 }
 
 void CDownMixerShell::ShowLevelsOf(FX::TSpeakers const& from)

@@ -2,6 +2,7 @@
 #include "dsp/blocks/mixing/MixNtoM.h"
 #include "framework/Archiver.h"
 #include "framework/BasicFX.h"
+#include "framework/LayoutList.h"
 #include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
 #include "platform/Host.h"
@@ -81,13 +82,7 @@ tIOConfig const* const* CMatrixMixerShell::GetIOConfigList() const
         { 56, 1, { 1 }, 1, { 10 } },  { 59, 1, { 10 }, 1, { 10 } }, { 65, 1, { 11 }, 1, { 11 } },
         { 71, 1, { 12 }, 1, { 12 } }, { 77, 1, { 13 }, 1, { 13 } }, { 83, 1, { 14 }, 1, { 14 } },
     };
-    static const auto s_apConfigs = [] {
-        std::array<tIOConfig const*, std::size(kConfigs) + 1> ap{};
-        for (size_t i = 0; i < std::size(kConfigs); ++i)
-            ap[i] = &kConfigs[i];
-        return ap;
-    }();
-    return s_apConfigs.data();
+    return kLayoutListOf<kConfigs>.data();
 }
 
 long CMatrixMixerShell::OnSetup()

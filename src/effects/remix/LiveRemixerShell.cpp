@@ -1,4 +1,5 @@
 #include "effects/remix/LiveRemixerShell.h"
+#include "framework/LayoutList.h"
 #include "params/CTRLMenu.h"
 #include "platform/MainLoop.h"
 #include "platform/SystemServices.h"
@@ -24,13 +25,7 @@ static constexpr auto kLayouts = [] {
         a[i + 2] = { 17 + 6 * long(i), 1, { kFormats[i] }, 1, { kFormats[i] } };
     return a;
 }();
-static constexpr auto kLayoutList = [] {
-    std::array<tIOConfig const*, kLayouts.size() + 1> a{};
-    for (size_t i = 0; i < kLayouts.size(); ++i)
-        a[i] = &kLayouts[i];
-    return a;
-}();
-tIOConfig const* const* CLiveRemixerShell::GetIOConfigList() const { return kLayoutList.data(); }
+tIOConfig const* const* CLiveRemixerShell::GetIOConfigList() const { return kLayoutListOf<kLayouts>.data(); }
 
 CLiveRemixerShell::CLiveRemixerShell() : CPlugInShell("Tumble FX", nullptr, "Tumble FX", 0)
 {

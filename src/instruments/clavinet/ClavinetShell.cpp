@@ -340,8 +340,7 @@ long CClavinetShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
         return -1;
     CheckAndHandleRPN(pEvent, int(CtrlValue(kMonoMode)));
     const long lResult = m_pClavinet->MidiEvent(pEvent, false);
-    m_pLearn->HandleMidiEvent(uint8_t(pEvent->Kind() | pEvent->Channel()), uint8_t(pEvent->GetData1()),
-                              uint8_t(pEvent->GetData2()));
+    m_pLearn->HandleMidiEvent(*pEvent);
     return lResult;
 }
 

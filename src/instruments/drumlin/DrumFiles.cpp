@@ -171,8 +171,7 @@ public:
             std::memcpy(&uLength, info.data(), sizeof uLength);
         if (uLength == 0 || uLength > info.size() - sizeof uLength)
             return;
-        const auto pInfo = KolxRef<KolxObject const>::Adopt(static_cast<KolxObject const*>(
-            KolxPListCreateFromData(info.data() + sizeof uLength, long(uLength), false)));
+        const auto pInfo = ReadPList(info.data() + sizeof uLength, long(uLength));
         if (__KolxDictionary const* const p = KolxCast<__KolxDictionary>(pInfo.Get()))
             m_pDrums = KolxRef<__KolxDictionary const>(KolxCast<__KolxDictionary>(p->Get("SSDV")));
     }

@@ -400,8 +400,7 @@ long CLarkspurShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
     if (!m_pSynth)
         return -1;
     CheckAndHandleRPN(pEvent, int(CtrlValue(kMonoMode)));
-    m_pLearn->HandleMidiEvent(uint8_t(pEvent->Kind() | pEvent->Channel()), uint8_t(pEvent->GetData1()),
-                              uint8_t(pEvent->Kind() == 0xC0 ? 0 : pEvent->GetData2()));
+    m_pLearn->HandleMidiEvent(*pEvent);
     return m_pSynth->MidiEvent(pEvent, false);
 }
 

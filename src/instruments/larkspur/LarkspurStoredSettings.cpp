@@ -83,8 +83,7 @@ void CLarkspurShell::RestoreTable(unsigned char const* pChunks, long lBytes)
     float fSelected = kDefaultTable;
     TTable pTable;
     if (FindChunk(pChunks, lBytes, kTable, pBody, lLength)) {
-        const auto pTree = KolxRef<KolxObject const>::Adopt(
-            static_cast<KolxObject const*>(KolxPListCreateFromData(pBody, lLength, false)));
+        const auto pTree = ReadPList(pBody, lLength);
         pTable = TTable(KolxCast<__KolxDictionary>(pTree.Get()));
     }
     if (pTable) {

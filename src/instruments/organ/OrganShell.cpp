@@ -207,8 +207,7 @@ long COrganShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
 {
     if (!m_pLearn)
         return -1;
-    const bool bTaken = m_pLearn->HandleMidiEvent(uint8_t(pEvent->Kind() | pEvent->Channel()),
-                                                  uint8_t(pEvent->GetData1()), uint8_t(pEvent->GetData2()));
+    const bool bTaken = m_pLearn->HandleMidiEvent(*pEvent);
     CheckAndHandleRPN(pEvent, -1);
     return bTaken ? 0 : COrganShellBase::MidiEvent(pEvent);
 }

@@ -294,8 +294,7 @@ long CZadivavavOvezaShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
         return -1;
     CheckAndHandleRPN(pEvent, -1);
     const long lStatus = m_pSynth->MidiEvent(pEvent, false);
-    m_pLearn->HandleMidiEvent(uint8_t(pEvent->Kind() | pEvent->Channel()), uint8_t(pEvent->GetData1()),
-                              uint8_t(pEvent->Kind() == 0xC0 ? 0 : pEvent->GetData2()));
+    m_pLearn->HandleMidiEvent(*pEvent);
     return lStatus;
 }
 
@@ -329,7 +328,7 @@ bool CZadivavavOvezaShell::OnSetSettings(void const* pBlob, long lSize, long lFl
     CChunkReader reader = ChunksOfSetting(pBlob);
     if (!reader.FindChunk(kBaseChunk, &pBody, iLength))
         return true;
-    const auto pList = KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(pBody, iLength - 8, false)));
+    const auto pList = ReadPList(pBody, iLength - 8);
     if (m_pData->SetBaseValuesFromPropertyList(pList.Get()))
         ShowBaseValues();
     return true;

@@ -89,8 +89,7 @@ bool CBriskFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
             std::string sUUID;
             unsigned char const* pBody;
             if (int iLength; chunks.FindNextChunk(kIdentityTag, &pBody, iLength) && iLength > 8) {
-                const auto pText = KolxRef<KolxObject const>::Adopt(
-                    static_cast<KolxObject const*>(KolxPListCreateFromData(pBody, iLength - 8, false)));
+                const auto pText = ReadPList(pBody, iLength - 8);
                 if (char const* const p = KolxStringUTF8(KolxCast<__KolxString>(pText.Get())))
                     sUUID = p;
             }

@@ -17,8 +17,7 @@ long LegacyPresetType(void const* pData, long lSize, long lMostUnknown)
     const size_t uEnd = sAll.starts_with(kBegin) ? sAll.find(kEnd) : sAll.npos;
     if (uEnd == sAll.npos)
         return 0;
-    const auto pList =
-        KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(p, long(uEnd + kEnd.size()), false)));
+    const auto pList = ReadPList(p, long(uEnd + kEnd.size()));
     auto const* const pPreset = KolxCast<__KolxDictionary>(pList.Get());
     constexpr long kManufacturer = 'K' << 24 | 'e' << 16 | 's' << 8 | 'A';
     return pPreset && LongFromKolxNumber(pPreset->Get("manufacturer")) == kManufacturer

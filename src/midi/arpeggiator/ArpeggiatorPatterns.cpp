@@ -298,8 +298,7 @@ bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long, long)
     if (!find(kFormatTag))
         return false;
     if (find(kGrooveTag)) {
-        const auto pTree =
-            KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(pBody, iLength - 8, false)));
+        const auto pTree = ReadPList(pBody, iLength - 8);
         auto const* const pGroove = KolxCast<__KolxDictionary>(pTree.Get());
         if (pTree && !HasGrooveVersion(pGroove))
             return false;

@@ -144,8 +144,7 @@ void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& bl
             continue;
         }
         if (m_pMIDILearn)
-            m_pMIDILearn->HandleMidiEvent(uint8_t(event.Kind() | event.Channel()), uint8_t(event.GetData1()),
-                                          event.Kind() == 0xC0 ? uint8_t(0) : uint8_t(event.GetData2()));
+            m_pMIDILearn->HandleMidiEvent(event);
         event.m_lTime = std::max(event.m_lTime, block.m_lPosition);
         m_lEventTime = event.m_lTime;
         m_dBeat = BeatAt(block, m_lEventTime);

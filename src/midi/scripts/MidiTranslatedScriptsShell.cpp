@@ -194,8 +194,7 @@ bool CMidiTranslatedScriptsShell::OnSetSettings(void const* pBlob, long, long)
     unsigned char const* pBody;
     int iLength;
     if (!IsFixed() && reader.FindChunk(kProcessorTag, &pBody, iLength) && iLength > 8) {
-        const auto pTree =
-            KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(pBody, iLength - 8, false)));
+        const auto pTree = ReadPList(pBody, iLength - 8);
         auto const* const pDictionary = KolxCast<__KolxDictionary>(pTree.Get());
         if (pDictionary && pDictionary->Get("processorID")) {
             m_bChosen = true; // whatever the menu says: fixed ones leave it as it was

@@ -25,8 +25,7 @@ bool Read(const CFileRef& file, TSweep& sweep)
         std::fprintf(stderr, "file open error: %s\n", file.GetPath() ? file.GetPath() : "n/a");
         return false;
     }
-    const auto pTree =
-        KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(vFile.data(), long(vFile.size()), false)));
+    const auto pTree = ReadPList(vFile.data(), long(vFile.size()));
     auto const* pRoot = KolxCast<__KolxDictionary>(pTree.Get());
     for (const char* pKey : { "IR0", "LittleEndian", "BitDepth", "FileSamplerate", "1stHarmonicStart",
                               "1stHarmonicStop", "Harmonics", "NumChannels" })

@@ -97,8 +97,7 @@ std::unique_ptr<CResponseSet> CResponseSet::Load(const CFileRef& file, float fFs
         std::fprintf(stderr, "file open error: %s\n", file.GetPath() ? file.GetPath() : "n/a");
         return nullptr;
     }
-    const auto pTree =
-        KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(vFile.data(), long(vFile.size()), false)));
+    const auto pTree = ReadPList(vFile.data(), long(vFile.size()));
     auto const* pRoot = KolxCast<__KolxDictionary>(pTree.Get());
     auto const* pTop = pRoot ? KolxCast<__KolxDictionary>(pRoot->Get("$top")) : nullptr;
     if (!pTop)

@@ -1,5 +1,6 @@
 #include "effects/eq/match/MatchEQShell.h"
 #include "effects/eq/match/DEPButtonOnSetsMenu.h"
+#include "framework/LayoutList.h"
 #include "params/CTRLMenu.h"
 #include "params/GroupRules.h"
 #include "params/LinkRules.h"
@@ -20,14 +21,7 @@ static constexpr tIOConfig kLayouts[] = {
     Layout(48, 8), Layout(54, 7), Layout(60, 10), Layout(66, 11), Layout(72, 12), Layout(78, 13), Layout(84, 14),
 };
 
-tIOConfig const* const* CMatchEQShell::GetIOConfigList() const
-{
-    static constexpr tIOConfig const* kList[] = { &kLayouts[0],  &kLayouts[1],  &kLayouts[2],  &kLayouts[3],
-                                                  &kLayouts[4],  &kLayouts[5],  &kLayouts[6],  &kLayouts[7],
-                                                  &kLayouts[8],  &kLayouts[9],  &kLayouts[10], &kLayouts[11],
-                                                  &kLayouts[12], &kLayouts[13], nullptr };
-    return kList;
-}
+tIOConfig const* const* CMatchEQShell::GetIOConfigList() const { return kLayoutListOf<kLayouts>.data(); }
 
 // Where a parameter goes in the engine, and whether the editor's curves follow
 struct TRoute

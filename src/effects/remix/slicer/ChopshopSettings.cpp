@@ -89,7 +89,7 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
     if (reader.FindChunk(kPatternsTag, &pBody, iLength)) {
         if (iLength < 8)
             return false;
-        pTree = KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(pBody, iLength - 8, false)));
+        pTree = ReadPList(pBody, iLength - 8);
         auto const* const pSettings = KolxCast<__KolxDictionary>(pTree.Get());
         pPatterns = pSettings ? KolxCast<__KolxArray>(pSettings->Get(kPatternsKey)) : nullptr;
         if (!pPatterns)

@@ -3,6 +3,7 @@
 #include "dsp/filters/BiquadChainResponse.h"
 #include "dsp/synthfilters/StateVarTV.h"
 #include "effects/reverb/convolution/ResponseRate.h"
+#include "framework/LayoutList.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
 #include "params/ScaleControllers.h"
@@ -34,16 +35,7 @@ static constexpr tIOConfig kLayouts[] = {
     Layout(74, 1, 13), Layout(76, 2, 13), Layout(77, 13, 13), Layout(80, 1, 14), Layout(82, 2, 14), Layout(83, 14, 14),
 };
 
-tIOConfig const* const* CConvReverbShell::GetIOConfigList() const
-{
-    static const auto s_aList = [] {
-        std::array<tIOConfig const*, std::size(kLayouts) + 1> a{};
-        for (size_t i = 0; i < std::size(kLayouts); ++i)
-            a[i] = &kLayouts[i];
-        return a;
-    }();
-    return s_aList.data();
-}
+tIOConfig const* const* CConvReverbShell::GetIOConfigList() const { return kLayoutListOf<kLayouts>.data(); }
 
 CConvReverbShell::CConvReverbShell() : CPlugInShell("Space Jigsaw", "Space J", nullptr, 0)
 {

@@ -79,8 +79,7 @@ static KolxRef<__KolxDictionary const> ReadDescription(CAudioFileIO const& io)
     if (io.GetNumChannels() < 3 || !io.FindChunk(kChunk, chunk))
         return nullptr;
     const std::unique_ptr<unsigned char[]> pOwned(chunk.data);
-    auto const pTree =
-        KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(chunk.data, chunk.size, false)));
+    auto const pTree = ReadPList(chunk.data, chunk.size);
     return KolxRef<__KolxDictionary const>(KolxCast<__KolxDictionary>(pTree.Get()));
 }
 

@@ -1,4 +1,5 @@
 #include "effects/reverb/roomsimulator/RoomLayout.h"
+#include "framework/LayoutList.h"
 #include <algorithm>
 #include <array>
 
@@ -21,13 +22,7 @@ static constexpr auto kLayouts = [] {
     std::transform(std::begin(kIDs), std::end(kIDs), a.begin(), Layout);
     return a;
 }();
-static constexpr auto kLayoutList = [] {
-    std::array<tIOConfig const*, std::size(kIDs) + 1> a{};
-    for (size_t i = 0; i < kLayouts.size(); ++i)
-        a[i] = &kLayouts[i];
-    return a;
-}();
-tIOConfig const* const* const kRoomLayouts = kLayoutList.data();
+tIOConfig const* const* const kRoomLayouts = kLayoutListOf<kLayouts>.data();
 
 long RoomLayoutID(TAudioBusFormat eInput, TAudioBusFormat eOutput)
 {

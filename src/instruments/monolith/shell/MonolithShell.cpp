@@ -29,7 +29,7 @@ CMonolithShell::~CMonolithShell()
         DeallocateStaticData();
 }
 
-tIOConfig const* const* CMonolithShell::GetIOConfigList() const { return kSurroundSynthLayoutList; }
+tIOConfig const* const* CMonolithShell::GetIOConfigList() const { return kLayoutListOf<kSurroundSynthLayouts>.data(); }
 
 long CMonolithShell::GetSpecialControl(TSpecialControl e) const
 {
@@ -185,8 +185,7 @@ long CMonolithShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
         return -1;
     CheckAndHandleRPN(pEvent, int(CtrlValue(kMonoMode)));
     m_pSynth->MidiEvent(pEvent, false);
-    return m_pMIDICtrlLearn->HandleMidiEvent(uint8_t(pEvent->Kind() | pEvent->Channel()), uint8_t(pEvent->GetData1()),
-                                             uint8_t(pEvent->Kind() == 0xC0 ? 0 : pEvent->GetData2()));
+    return m_pMIDICtrlLearn->HandleMidiEvent(*pEvent);
 }
 
 // The sound follows at once, on the audio thread, the parameters with the next idle call

@@ -37,7 +37,7 @@ tIOConfig const* const* CVela2Shell::GetIOConfigList() const
 {
     static constexpr tIOConfig kSmall = { 6, 0, {}, 1, { 2 } };
     static constexpr tIOConfig const* s_aptConfigListEasy[] = { &kSmall, nullptr };
-    return m_lPlugInSubID != 0 ? s_aptConfigListEasy : kSurroundSynthLayoutList;
+    return m_lPlugInSubID != 0 ? s_aptConfigListEasy : kLayoutListOf<kSurroundSynthLayouts>.data();
 }
 
 long CVela2Shell::GetNumControllers() const { return kNumParams; }
@@ -227,8 +227,7 @@ long CVela2Shell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
         return -1;
     CheckAndHandleRPN(pEvent, int(CtrlValue(kMidiMonoMode)));
     m_pSynth->MidiEvent(pEvent, false);
-    return m_pLearn->HandleMidiEvent(uint8_t(pEvent->Kind() | pEvent->Channel()), uint8_t(pEvent->GetData1()),
-                                     uint8_t(pEvent->Kind() == 0xC0 ? 0 : pEvent->GetData2()));
+    return m_pLearn->HandleMidiEvent(*pEvent);
 }
 
 void CVela2Shell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)

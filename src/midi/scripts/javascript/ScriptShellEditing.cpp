@@ -22,7 +22,7 @@ static std::optional<std::string> FindText(CChunkReader& reader, uint32_t uTag)
     int iLength;
     if (!reader.FindChunk(uTag, &pBody, iLength) || iLength <= 8)
         return std::nullopt;
-    const auto pTree = KolxAdopt(static_cast<KolxObject const*>(KolxPListCreateFromData(pBody, iLength - 8, false)));
+    const auto pTree = ReadPList(pBody, iLength - 8);
     auto const* const pText = KolxCast<__KolxString>(pTree.Get());
     return pText ? std::optional(pText->Text()) : std::nullopt;
 }
