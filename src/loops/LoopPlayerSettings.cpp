@@ -42,7 +42,7 @@ bool CLoopPlayerShell::OnSetSettings(void const* pBlob, long, long, __KolxDictio
             RefreshAfterFileLoaded(false);
         } else {
             const auto pNone = KolxAdopt(__KolxData::Create("", 0)); // markers that were removed stay so
-            LocateFile(file, pMarkers ? pMarkers.Get() : pNone.Get(), pDictionary);
+            LocateFile(file, pMarkers ? pMarkers : pNone, pDictionary);
         }
     }
     ControllerChanged();
@@ -77,20 +77,19 @@ eLooperErrorCodes CLoopPlayerShell::OpenFile(CFileRef const& file, __KolxData co
 }
 
 // A file that settings name. While nobody finds it, there is silence rather than another file.
-void CLoopPlayerShell::LocateFile(CFileRef file, __KolxData const* pMarkers, __KolxDictionary* pDictionary)
+void CLoopPlayerShell::LocateFile(CFileRef file, KolxRef<__KolxData> pMarkers, __KolxDictionary* pDictionary)
 {
     constexpr int kPlayerFile = 4;
-    const KolxRef<__KolxData> pKept(const_cast<__KolxData*>(pMarkers));
-    eLooperErrorCodes eCode = OpenFile(file, pMarkers);
+    eLooperErrorCodes eCode = OpenFile(file, pMarkers.Get());
     if (eCode == kLoopFileMissing && FindSampleFile(file, kPlayerFile, pDictionary))
-        eCode = OpenFile(file, pMarkers);
+        eCode = OpenFile(file, pMarkers.Get());
     if (eCode != kLoopFileOpened && eCode != kLoopFileSeveralTempi) {
         m_pEngine->FreeFileIO();
         m_File = file;
-        m_pMissingMarkers = pKept;
+        m_pMissingMarkers = pMarkers;
     }
     if (HandleErrorReturnCode(eCode))
-        FileOpenUI("Please locate", pKept.Get());
+        FileOpenUI("Please locate", pMarkers.Get());
     RefreshAfterFileLoaded(false);
 }
 
@@ -188,6 +187,6 @@ long CLoopPlayerShell::SetUsedFiles(std::vector<CFileRef> const& vFiles, std::ve
     if (bRecordOnly)
         m_File = vFiles[0];
     else
-        LocateFile(vFiles[0], CreateMarkerData().Get(), nullptr);
+        LocateFile(vFiles[0], CreateMarkerData(), nullptr);
     return 0;
 }

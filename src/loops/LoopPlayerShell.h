@@ -159,7 +159,7 @@ private:
 
     // LoopPlayerSettings.cpp
     eLooperErrorCodes OpenFile(CFileRef const& file, __KolxData const* pMarkers = nullptr); // or the file's own
-    void LocateFile(CFileRef file, __KolxData const* pMarkers, __KolxDictionary* pDictionary);
+    void LocateFile(CFileRef file, KolxRef<__KolxData> pMarkers, __KolxDictionary* pDictionary);
     KolxRef<__KolxData> CreateMarkerData() const;
     bool HandleErrorReturnCode(eLooperErrorCodes eCode);
     void FileOpenUI(char const* pPrompt, __KolxData const* pMarkers = nullptr);

@@ -61,10 +61,10 @@ CDS1Voice::CDS1Voice(CProcData& procData, float* pAudio, float* pControl, double
     for (COscillator* p : std::initializer_list<COscillator*>{ &m_Shaper1, &m_FM, &m_Shaper2 })
         p->SetStartPhase(0.0f); // so that every hit is the same
     m_String.SetOutput(0, Audio(kOsc2Line));
-    CFDExcite* const pExciter = &m_Exciter;
-    CFDPickup* const pPickup = &m_Pickup;
-    m_String.SetExciters(1, const_cast<CFDExcite**>(&pExciter));
-    m_String.SetPickups(1, const_cast<CFDPickup**>(&pPickup));
+    CFDExcite* pExciter = &m_Exciter;
+    CFDPickup* pPickup = &m_Pickup;
+    m_String.SetExciters(1, &pExciter);
+    m_String.SetPickups(1, &pPickup);
     m_String.SetNumElements(m_lResolution);
     m_String.SetMediaLoss(0.001f);
     m_Exciter.SetVeloSens(0.0f);
