@@ -3,11 +3,10 @@
 #include "midi/scripts/javascript/ScriptClasses.h"
 #include "midi/scripts/javascript/ScriptFunctions.h"
 #include "platform/Collections.h"
+#include "platform/FileTools.h"
 #include "platform/RealtimeLogger.h"
 #include <algorithm>
 #include <cmath>
-#include <fstream>
-#include <sstream>
 
 // Seconds of processor time. The audio thread doesn't wait for a script, so a block's may be much more than the block.
 static constexpr double kBlockTime = 0.1, kMainTime = 1.0, kLoadTime = 1.0;
@@ -15,11 +14,10 @@ static constexpr double kBlockTime = 0.1, kMainTime = 1.0, kLoadTime = 1.0;
 static std::string ClassFile()
 {
     CFileRef file;
-    if (!SetFileRefToDataFileInBundle(file, "MIDIClass", "js", nullptr))
-        return {};
-    std::stringstream text;
-    text << std::ifstream(file.GetPath()).rdbuf();
-    return text.str();
+    std::string sText;
+    if (SetFileRefToDataFileInBundle(file, "MIDIClass", "js", nullptr))
+        ReadFileContent(file.GetPath(), sText);
+    return sText;
 }
 
 CJavaScriptMidiProcessor::CJavaScriptMidiProcessor(std::string const& sScript, VXRealtimeLogger* pLogger)
