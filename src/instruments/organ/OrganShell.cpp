@@ -256,9 +256,9 @@ void const* COrganShell::GetProperty(void const* pID)
         return COrganShellBase::GetProperty(pID);
     if (lPreset < 0 || lPreset >= organ::kPresets || !m_pPresets)
         return nullptr;
-    KolxRef<__KolxArray> pPositions(__KolxArray::CreateMutable(organ::kDrawbars));
+    auto pPositions = KolxAdopt(__KolxArray::CreateMutable(organ::kDrawbars));
     for (long d = 0; d < organ::kDrawbars; ++d) {
-        const KolxRef<__KolxNumber> pNumber(KolxNumberWithLong(
+        const auto pNumber = KolxAdopt(KolxNumberWithLong(
             m_pPresets->Position(lMain == kUpperPositions ? organ::kUpper : organ::kLower, lPreset, d)));
         pPositions->Append(pNumber.Get());
     }

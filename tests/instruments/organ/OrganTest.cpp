@@ -307,9 +307,9 @@ TEST_CASE("Organ: its editor reads registrations and plays notes")
     CHECK(IntFromKolxNumber(pPositions->At(1)) == 8);
     CHECK(!organ->GetProperty(MakeCompletePropertyID(1001, 13)));
 
-    const KolxRef<__KolxDictionary> pNotes(__KolxDictionary::CreateMutable());
-    const KolxRef<__KolxNumber> pKey(KolxNumberWithInt(60)), pOn(KolxNumberWithInt(0x90)),
-        pOff(KolxNumberWithInt(0x80));
+    const auto pNotes = KolxAdopt(__KolxDictionary::CreateMutable());
+    const auto pKey = KolxAdopt(KolxNumberWithInt(60)), pOn = KolxAdopt(KolxNumberWithInt(0x90)),
+               pOff = KolxAdopt(KolxNumberWithInt(0x80));
     pNotes->Set(static_cast<void const*>(pKey.Get()), pOn.Get());
     organ->SetProperty(MakePropertyID(1003), pNotes.Get());
     CHECK(organ->GetNeedPermanentProcess());
