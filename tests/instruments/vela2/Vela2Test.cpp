@@ -90,7 +90,7 @@ TEST_CASE("Vela2: each source and each target of the modulation matrix is heard"
             plugIn->MidiEvent(&event);
         }
         for (auto& v : plugIn.m_vIn)
-            v = Sine(v.size(), 300.0f, 0.8f);
+            std::ranges::copy(Sine(v.size(), 300.0f, 0.8f), v.begin());
         return PlayNotes(plugIn, { { 0.0, 0.2, 50 }, { 0.25, 0.15, 62 } }, 0.55);
     };
     const TSound plain = play({});
@@ -208,7 +208,8 @@ TEST_CASE("Vela2: a note after a chord sounds as one without")
     const auto play = [](std::vector<TTestNote> const& vBefore) {
         CTestPlugIn plugIn(new CEngineShell, 0);
         Turn(*plugIn, Alone(0, 0.0f));
-        Turn(*plugIn, { { kOscStart, 1.0f }, { kFilterActivity, 1.0f }, { kTarget, 10.0f }, { kAmount, 1.0f } }); // loud
+        Turn(*plugIn,
+             { { kOscStart, 1.0f }, { kFilterActivity, 1.0f }, { kTarget, 10.0f }, { kAmount, 1.0f } }); // loud
         PlayNotes(plugIn, vBefore, 0.5);
         return PlayNotes(plugIn, { { 0.0, 2.0, 57 } }, 1.5);
     };
