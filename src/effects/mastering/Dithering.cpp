@@ -10,8 +10,8 @@ static constexpr CDithering::POWr1_Struct kPowr1Low = { { 1.564645, 0.7301, -0.4
 static constexpr CDithering::POWr2_3_Struct kPowr2Low = { 4, { 1.45, -1.25, 0.67, -0.2, 0.06 } },
                                             kPowr2High = { 2, { 2.065, -1.597, 0.445 } },
                                             kPowr3Low = { 8,
-                                                          { 2.202739, -3.209792, 3.970114, -4.403745, 3.667517, -2.65633,
-                                                            1.644083, -0.767123, 0.117737 } },
+                                                          { 2.202739, -3.209792, 3.970114, -4.403745, 3.667517,
+                                                            -2.65633, 1.644083, -0.767123, 0.117737 } },
                                             kPowr3High = { 4, { 2.84847, -3.81317, 2.86369, -1.17808, 0.20538 } };
 
 // Noise that changes its sign from sample to sample, in eight sequences, and the order in which they follow each other
@@ -69,6 +69,10 @@ int CDithering::Mode(int iBits, int iType, int iRate)
 {
     if (const int iResult = Supported(iBits, iType, iRate))
         return iResult;
+    if (iType != m_iType || iBits != m_iBits) { // errors of other words would be far too large
+        m_llFeedback = 0;
+        m_aErrors = {};
+    }
     m_iType = iType;
     m_iBits = iBits;
     m_llHalfStep = 0x40000000 >> (iBits - 1);

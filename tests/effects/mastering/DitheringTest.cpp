@@ -1,5 +1,7 @@
 #include "effects/mastering/Dithering.h"
 #include <doctest/doctest.h>
+#include <algorithm>
+#include <cstdlib>
 
 TEST_CASE("Dithering: what it takes")
 {
@@ -17,4 +19,22 @@ TEST_CASE("Dithering: what it takes")
         CAPTURE(c.m_iRate);
         CHECK(CDithering::Supported(c.m_iBits, c.m_iType, c.m_iRate) == c.m_iResult);
     }
+}
+
+TEST_CASE("Dithering: another depth or type while it plays stays as quiet as it is")
+{
+    for (int iFrom : { CDithering::kPowr1, CDithering::kPowr2, CDithering::kPowr3 })
+        for (int iTo : { CDithering::kPowr1, CDithering::kPowr2, CDithering::kPowr3 }) {
+            CAPTURE(iFrom);
+            CAPTURE(iTo);
+            CDithering dithering(0);
+            int aiWords[4800] = {};
+            dithering.Mode(8, iFrom, 48000);
+            dithering.Process(aiWords, aiWords, 4800, 1);
+            std::fill(std::begin(aiWords), std::end(aiWords), 0);
+            dithering.Mode(24, iTo, 48000);
+            dithering.Process(aiWords, aiWords, 4800, 1);
+            for (int i : aiWords)
+                REQUIRE(std::abs(i) < 1 << 16); // -90 dB
+        }
 }
