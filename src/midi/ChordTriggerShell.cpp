@@ -412,7 +412,8 @@ void CMidiChordTriggerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
 
 long CMidiChordTriggerShell::OnGetSettings(void* pBuffer)
 {
-    TakeLearned();
+    if (!pBuffer) // what is learned after that would not fit
+        TakeLearned();
     const long lValues = CMidiPlugInShell::OnGetSettings(nullptr), lRecord = 8 + m_Shown.Size();
     if (pBuffer) {
         unsigned char* const p = static_cast<unsigned char*>(pBuffer);

@@ -310,7 +310,10 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
 
             const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
             std::vector<char> vSettings(size_t(std::max(0L, saved.m_pPlugIn->GetSettings(nullptr, nullptr))));
+            vSettings.resize(vSettings.size() + 8, 'x');
             saved.m_pPlugIn->GetSettings(vSettings.data(), pDictionary.Get());
+            CHECK(std::count(vSettings.end() - 8, vSettings.end(), 'x') == 8); // it keeps to the size that it told
+            vSettings.resize(vSettings.size() - 8);
             if (saved.m_pPlugIn->GetPeculiarities() & CPlugInShell::kLetsGoOnLoad)
                 saved.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get());
             const auto load = [&](CLife& life) {

@@ -14,6 +14,7 @@
 #include <cstring>
 #include <functional>
 #include <limits>
+#include <vector>
 
 using C = CCTRLController;
 using V = CDaroVazudo;
@@ -290,9 +291,10 @@ long CDaroVazudoShell::OnGetSettings(void* pBuffer)
     afValues[kFoundSoftest] = findings.m_fSoftest;
     afValues[kFoundLoudest] = findings.m_fLoudest;
 
+    std::vector<unsigned char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr))); // longer than the values here
+    CPlugInShell::OnGetSettings(vPlain.data());
+    tSetHeader header = ReadSetHeader(vPlain.data());
     unsigned char* const p = static_cast<unsigned char*>(pBuffer);
-    CPlugInShell::OnGetSettings(p);
-    tSetHeader header = ReadSetHeader(p);
     header.size = uint32_t(lSize);
     header.count = kNumValues;
     std::memcpy(p, &header, sizeof header);
@@ -425,9 +427,9 @@ void CDaroVazudoShell::DefineMeters()
     CLoudnessMeterFX& loudness = m_pFX->m_Loudness;
     CCorrelationMeterFX::TIDs& correlation = m_pFX->m_Correlation.IDs(0);
     UISyncManager::TID* const apIDs[] = {
-        levels.m_aPeak.data(),   levels.m_aPeakHold.data(),  levels.m_aPeakMargin.data(), &loudness.m_Momentary,
-        &loudness.m_ShortTerm,   &loudness.m_Integrated,     &loudness.m_Range,           &correlation.m_Correlation,
-        &correlation.m_HoldMin,  &correlation.m_HoldMax,     &correlation.m_LongTimeMin,
+        levels.m_aPeak.data(),  levels.m_aPeakHold.data(), levels.m_aPeakMargin.data(), &loudness.m_Momentary,
+        &loudness.m_ShortTerm,  &loudness.m_Integrated,    &loudness.m_Range,           &correlation.m_Correlation,
+        &correlation.m_HoldMin, &correlation.m_HoldMax,    &correlation.m_LongTimeMin,
     };
     for (unsigned i = 0; i < std::size(kMeters); ++i)
         for (unsigned c = 0; c < (i < kChannelMeters ? 2u : 1u); ++c) {
