@@ -45,8 +45,8 @@ private:
     void RenderLanes(long lCount, CBlitOsc** ppOscs);
     void PlaceImpulses(long lStride, long lOffset);
     void PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, float fNewEdge, float fNewHeight);
-    void PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, const float* pSync, long lStride, float fStep,
-                     float fWidth);
+    void PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, const float* pSync, long lLane, long lStride,
+                     float fStep, float fWidth);
     void SyncSaw(CPhaseWalk& walk, float* pImpulse, float fLate, float fStep);
     void SyncPulse(CPhaseWalk& walk, float* pImpulse, float fLate, float fStep, float fWidth);
     void PutBlit(float* pImpulse, float fHeight, float fLate) const;

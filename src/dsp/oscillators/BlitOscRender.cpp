@@ -54,35 +54,36 @@ void CBlitOsc::SyncPulse(CPhaseWalk& walk, float* pImpulse, float fLate, float f
     m_bHigh = true;
 }
 
-// The next frame with a sync from i on, or lCount. Syncs are rare: looks at 64 values at once.
-static long FindSync(const float* pSync, long i, long lCount, long lStride)
+// The next frame with a sync in this lane from i on, or lCount. Syncs are rare: looks at 64 values at once, of which
+// only the own ones count where four voices lie side by side.
+static long FindSync(const float* pSync, long lLane, long i, long lCount, long lStride)
 {
     const long lFrames = std::max(64 / lStride, 1L);
     while (i < lCount) {
         const long lEnd = std::min(i + lFrames, lCount);
         const float* const p = pSync + i * lStride;
-        if (i + lFrames + 1 < lCount) {
+        if ((lCount - i) * lStride >= 64) {
             const TFloat8 v = ((Load8(p) + Load8(p + 8)) + (Load8(p + 16) + Load8(p + 24))) // never negative
                               + ((Load8(p + 32) + Load8(p + 40)) + (Load8(p + 48) + Load8(p + 56)));
             const TFloat4 vSums = TFloat4{ v[0], v[1], v[2], v[3] } + TFloat4{ v[4], v[5], v[6], v[7] };
-            if ((lStride == 4 ? vSums[0] : Sum4(vSums)) == 0.0f) { // of four voices only the own one counts
+            if ((lStride == 4 ? vSums[lLane] : Sum4(vSums)) == 0.0f) {
                 i = lEnd;
                 continue;
             }
         }
         for (; i < lEnd; ++i)
-            if (pSync[i * lStride] > 0.0f)
+            if (pSync[i * lStride + lLane] > 0.0f)
                 return i;
     }
     return i;
 }
 
-void CBlitOsc::PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, const float* pSync, long lStride,
-                           float fStep, float fWidth)
+void CBlitOsc::PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, const float* pSync, long lLane,
+                           long lStride, float fStep, float fWidth)
 {
     const bool bSaw = m_lActive == kSyncedSaw;
     for (long i = 0;; ++i) {
-        i = FindSync(pSync, i, lCount, lStride);
+        i = FindSync(pSync, lLane, i, lCount, lStride);
         if (!bSaw)
             PlaceEdges(walk, i, pImpulses, fWidth, 1.0f);
         else
@@ -93,7 +94,7 @@ void CBlitOsc::PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, cons
         if (i >= lCount)
             return;
         walk.Advance();
-        const float fLate = std::clamp(pSync[i * lStride] - 1.0f, 0.0f, 1.0f);
+        const float fLate = std::clamp(pSync[i * lStride + lLane] - 1.0f, 0.0f, 1.0f);
         if (bSaw)
             SyncSaw(walk, pImpulses + i, fLate, fStep);
         else
@@ -142,7 +143,7 @@ void CBlitOsc::PlaceImpulses(long lStride, long lOffset)
         case kSyncedSaw:
         case kSyncedPulse:
             m_fEdge = limited(m_fWidth + fWidthMod);
-            PlaceSynced(walk, lCount, pImpulses, m_pSyncIn + lOffset + lStart * lStride, lStride, fStep, m_fEdge);
+            PlaceSynced(walk, lCount, pImpulses, m_pSyncIn + lStart * lStride, lOffset, lStride, fStep, m_fEdge);
             break;
         }
         m_dPhase = walk.m_dPhase;

@@ -3,6 +3,7 @@
 #include "dsp/oscillators/PhaseWalk.h"
 #include "platform/Convert.h"
 #include "platform/Random.h"
+#include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
 
@@ -122,11 +123,21 @@ void COscillator::FindLaneSteps(long lCount, ICGen** ppOscs)
 
 void COscillator::ProcessSyncOuts(long lCount, ICGen** ppOscs)
 {
+    WriteLanes(lCount, [this](auto write) {
+        for (long i = 0; i < m_pProcData.m_lFrames; ++i)
+            write(m_pSyncOut + 4 * i, TFloat4{});
+    });
     for (long k = 0; k < lCount; ++k)
-        static_cast<COscillator*>(ppOscs[k])->ProcessSyncOut(4, k);
+        static_cast<COscillator*>(ppOscs[k])->MarkCycles(4, k);
 }
 
 void COscillator::ProcessSyncOut(long lStride, long lOffset)
+{
+    Vec::Clear(m_pSyncOut + lOffset, lStride, Vec::TLen(m_pProcData.m_lFrames));
+    MarkCycles(lStride, lOffset);
+}
+
+void COscillator::MarkCycles(long lStride, long lOffset)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     const double dRange = m_fPhaseRange, dWrap = dRange > 2.0 ? dRange : 1.0;
@@ -135,8 +146,6 @@ void COscillator::ProcessSyncOut(long lStride, long lOffset)
     long k = lOffset;
     for (long lStart = 0; lStart < lFrames; lStart += lBlock, k += lStride) {
         const long lCount = std::min(lBlock, lFrames - lStart);
-        for (long i = 0; i < lCount; ++i)
-            pOut[i * lStride] = 0.0f;
         CPhaseWalk walk(dPhase, m_pStepBuf[k]);
         while (walk.GoTo(dWrap, lCount)) {
             walk.m_dPhase -= dRange;

@@ -96,4 +96,5 @@ private:
     float Pitch() const { return m_fSemitone + m_fCents; }
     void FindLaneSteps(long lCount, ICGen** ppOscs);
     void ProcessSyncOuts(long lCount, ICGen** ppOscs);
+    void MarkCycles(long lStride, long lOffset); // in a sync output that is 0
 };

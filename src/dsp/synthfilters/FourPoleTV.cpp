@@ -279,8 +279,9 @@ void C4poleTV::ProcessSimple(long lStride, long lLane)
     m_Reached = reached;
 }
 
-// The clipper path for four voices. Every sample waits for the last output, so as little as possible stands between the
-// two: the stages are run without the clipped feedback, and its way through them is added.
+// The clipper path for four voices. With resonance every sample waits for the last output, so as little as possible
+// stands between the two: the stages are run without the clipped feedback, and its way through them is added. Without
+// resonance nothing waits, and the plain stages are faster.
 template <int iStage> static void RunLanes(T4poleLanes* pLanes)
 {
     TFloat4 s0 = pLanes->m_avStates[0], s1 = pLanes->m_avStates[1], s2 = pLanes->m_avStates[2],
@@ -316,19 +317,33 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
             d3 = d2 * d;
             d4 = d2 * d2;
         };
-        const auto frame = [&](TFloat4 x) {
-            const TFloat4 vBack = vFeedback * s4; // first, so that the compiler fuses it with the difference
-            const TFloat4 e = vFeedback * vFatness * x - vBack;
-            // Softly clipped: c = e * (1.5 - 0.5 * e * e), where beyond 1 the second factor would go below 1
-            const TFloat4 vSlope = Max4(1.5f - 0.5f * (e * e), Splat4(1.0f));
-            const TFloat4 vLimited = Max4(Min4(e, Splat4(1.0f)), Splat4(-1.0f)), c = vLimited * vSlope;
-            // The stages without it
-            const TFloat4 p0 = d * x + w * s0, p1 = d * p0 + w * s1, p2 = d * p1 + w * s2, p3 = d * p2 + w * s3;
-            const TFloat4 y0 = (p0 - kZero * s0) + d * c;
-            const TFloat4 y1 = (p1 - kZero * s1) + d2 * c;
-            const TFloat4 y2 = (p2 - kZero * s2) + d3 * c;
-            s4 = p3 + (d4 * vLimited) * vSlope;
-            const TFloat4 y3 = s4 - kZero * s3;
+        const auto stage = [&](TFloat4 vState) { // s4 goes through it
+            const TFloat4 vOld = vPole * vState, vNew = d * s4 - vOld;
+            s4 = vNew + kZero * vState;
+            return vNew;
+        };
+        const auto frame = [&](TFloat4 x, auto feedsBack) {
+            TFloat4 y0, y1, y2, y3;
+            if constexpr (feedsBack) {
+                const TFloat4 vBack = vFeedback * s4; // first, so that the compiler fuses it with the difference
+                const TFloat4 e = vFeedback * vFatness * x - vBack;
+                // Softly clipped: c = e * (1.5 - 0.5 * e * e), where beyond 1 the second factor would go below 1
+                const TFloat4 vSlope = Max4(1.5f - 0.5f * (e * e), Splat4(1.0f));
+                const TFloat4 vLimited = Max4(Min4(e, Splat4(1.0f)), Splat4(-1.0f)), c = vLimited * vSlope;
+                // The stages without it
+                const TFloat4 p0 = d * x + w * s0, p1 = d * p0 + w * s1, p2 = d * p1 + w * s2, p3 = d * p2 + w * s3;
+                y0 = (p0 - kZero * s0) + d * c;
+                y1 = (p1 - kZero * s1) + d2 * c;
+                y2 = (p2 - kZero * s2) + d3 * c;
+                s4 = p3 + (d4 * vLimited) * vSlope;
+                y3 = s4 - kZero * s3;
+            } else {
+                s4 = x;
+                y0 = stage(s0);
+                y1 = stage(s1);
+                y2 = stage(s2);
+                y3 = stage(s3);
+            }
             const TFloat4 vOut = iStage == 0   ? y0 + kZero * s0
                                  : iStage == 1 ? y1 + kZero * s1
                                  : iStage == 2 ? y2 + kZero * s2
@@ -355,18 +370,25 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
             vFeedback = aTarget[2] - aStep[2] * float(uFrames);
             vFatness = aTarget[3] - aStep[3] * float(uFrames);
         }
+        const bool bFeedsBack = Sum4(vReached[2] + aTarget[2]) > 0.0f;
         std::copy_n(aTarget, 4, vReached);
         expand();
-        for (uint32_t i = 0; i < uFrames; ++i, pIn += 4, pOut += 4) {
-            if (bMoves) {
-                vPole += aStep[0];
-                d += aStep[1];
-                vFeedback += aStep[2];
-                vFatness += aStep[3];
-                expand();
+        const auto run = [&](auto feedsBack) {
+            for (uint32_t i = 0; i < uFrames; ++i, pIn += 4, pOut += 4) {
+                if (bMoves) {
+                    vPole += aStep[0];
+                    d += aStep[1];
+                    vFeedback += aStep[2];
+                    vFatness += aStep[3];
+                    expand();
+                }
+                frame(Load4(pIn), feedsBack);
             }
-            frame(Load4(pIn));
-        }
+        };
+        if (bFeedsBack)
+            run(std::true_type{});
+        else
+            run(std::false_type{});
     }
     std::copy_n(vReached, 4, pLanes->m_avReached);
     pLanes->m_avStates[0] = s0;

@@ -62,9 +62,13 @@ void CPhaserStages::Run(TGroup& group, const TControls& c, const TFloat4* pIn, c
         }
         const TFloat4 a = OneOverOnePlusTan(w); // of an allpass that turns by 90 degrees at w radians a sample
 
-        TFloat4 u = pIn[i] + At(c.m_Feedback, i) * vLast, vFaded = {};
+        // The way of what the stages hold is followed apart from that of the input, which waits for the last output
+        const TFloat4 vFirst = pIn[i] + At(c.m_Feedback, i) * vLast;
+        TFloat4 u = vFirst, vHeld = {}, vShare = Splat4(1.0f), vFaded = {};
         for (long k = 0; k < lStages; ++k) {
-            const TFloat4 v = avStage[k] - a * u;
+            vHeld = avStage[k] - a * vHeld;
+            vShare *= -a;
+            const TFloat4 v = vHeld + vShare * vFirst;
             avStage[k] = u + a * v;
             u = v;
             if constexpr (kMoves)

@@ -184,19 +184,22 @@ void CVela2Router::Run(bool bBeforeLfo, CVela2Common const& common, CVela2Lines&
 {
     for (size_t r = 0; r < size_t(kRoutes); ++r) {
         const TPlan& plan = m_aPlans[r];
-        if (plan.m_ePass != (bBeforeLfo ? kBeforeLfo : kAfterLfo))
+        if (plan.m_ePass != (bBeforeLfo ? kBeforeLfo : kAfterLfo) ||
+            (common.Stays(C::kMin + r, 0.0f) && common.Stays(C::kMax + r, 0.0f)))
             continue;
         const float *const pSource = lines[plan.m_eSource], *const pVia = lines[plan.m_eVia];
-        for (int i = 0; i < plan.m_iOutputs; ++i) {
-            float* const pOut = lines[plan.m_aeOutputs[i]];
-            const float fScale = i > 0 && i == plan.m_iOutputs - 1 ? plan.m_fLastScale : 1.0f;
-            for (long j = 0; j < lBlocks; ++j) {
-                CVela2Common::TRow const& row = common.m_vRows[size_t(j + 1)];
-                const float fShare = fScale * row[C::kShare + r];
-                const float fMin = fShare * row[C::kMin + r], fMax = fShare * row[C::kMax + r];
-                const TFloat4 via = plan.m_bVia ? Load4(pVia + 4 * j) : TFloat4{};
-                const TFloat4 amount = plan.m_bInverted ? fMax + (fMin - fMax) * via : fMin + (fMax - fMin) * via;
-                Store4(pOut + 4 * j, Load4(pOut + 4 * j) + amount * Load4(pSource + 4 * j));
+        size_t uAtNone = C::kMin + r, uAtFull = C::kMax + r; // of the via
+        if (plan.m_bInverted)
+            std::swap(uAtNone, uAtFull);
+        for (long j = 0; j < lBlocks; ++j) {
+            CVela2Common::TRow const& row = common.m_vRows[size_t(j + 1)];
+            const float fShare = row[C::kShare + r], fNone = fShare * row[uAtNone], fFull = fShare * row[uAtFull];
+            const TFloat4 amount = plan.m_bVia ? fNone + (fFull - fNone) * Load4(pVia + 4 * j) : Splat4(fNone);
+            const TFloat4 v = amount * Load4(pSource + 4 * j);
+            for (int i = 0; i < plan.m_iOutputs; ++i) {
+                float* const pOut = lines[plan.m_aeOutputs[i]] + 4 * j;
+                const float fScale = i > 0 && i == plan.m_iOutputs - 1 ? plan.m_fLastScale : 1.0f;
+                Store4(pOut, Load4(pOut) + fScale * v);
             }
         }
     }

@@ -212,7 +212,7 @@ void CPolyLfo::Process()
 void CPolyLfo::RunPhases(long lOffset, long lStride)
 {
     const TControlSteps steps(m_pProcData);
-    double q = m_bNewPhase.Exchange(false) ? double(m_fNewPhase) : m_dPhase;
+    double q = m_bNewPhase.Take() ? double(m_fNewPhase) : m_dPhase;
     const float fStep = 2.0f * m_fIncrement, fDepth = m_fRateModDepth;
     float* const pOut = m_pOutput + lOffset;
     float const* const pRate = m_pRateMod ? m_pRateMod + lOffset : nullptr;
@@ -222,7 +222,7 @@ void CPolyLfo::RunPhases(long lOffset, long lStride)
             m_bRateModUsed = pRate[j * lStride] != 0.0f;
     const bool bRateMod = pRate && fDepth != 0.0f && m_bRateModUsed;
 
-    if (const long lSync = bRateMod ? -1 : m_lSyncPoint.Exchange(-1); lSync != -1) {
+    if (const long lSync = bRateMod || m_lSyncPoint == -1 ? -1 : m_lSyncPoint.Exchange(-1); lSync != -1) {
         const double dAhead = double(fStep) * double(lSync) * double(m_pProcData.m_fInvControlRate);
         if (!m_bSyncRecorded) {
             q = Wrap(double(CalcOscFromPhase(m_fSyncPhase)) - dAhead);
