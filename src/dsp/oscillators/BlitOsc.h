@@ -44,7 +44,7 @@ private:
     void Render(long lStride, long lOffset);
     void RenderLanes(long lCount, CBlitOsc** ppOscs);
     void PlaceImpulses(long lStride, long lOffset);
-    void PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, float fNewEdge, float fNewHeight);
+    template <class F> void PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, F&& next);
     void PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, const float* pSync, long lLane, long lStride,
                      float fStep, float fWidth);
     void SyncSaw(CPhaseWalk& walk, float* pImpulse, float fLate, float fStep);

@@ -11,9 +11,9 @@ void CBlitOsc::PutBlit(float* pImpulse, float fHeight, float fLate) const
     Store8(pImpulse, Load8(pImpulse) + fHeight * (vRow + (fRow - float(lRow)) * (vNext - vRow)));
 }
 
-// Waves that jump down at one phase and up at the start of the cycle. A new place and size of the falling edge hold
-// from the next cycle on; the rising jump takes up the difference, so that the wave keeps its mean.
-void CBlitOsc::PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, float fNewEdge, float fNewHeight)
+// Waves that jump down at one phase and up at the start of the cycle. As a cycle starts, next() tells place and size of
+// its falling edge; the rising jump takes up the difference to the last one, so that the wave keeps its mean.
+template <class F> void CBlitOsc::PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, F&& next)
 {
     while (walk.GoTo(m_bHigh ? double(m_fEdge) : 1.0, lEnd)) {
         float* const pImpulse = pImpulses + walk.m_lFrame;
@@ -21,6 +21,7 @@ void CBlitOsc::PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, float f
             PutBlit(pImpulse, -m_fHeight, walk.m_fLate);
         } else {
             walk.m_dPhase -= 1.0;
+            const auto [fNewEdge, fNewHeight] = next();
             PutBlit(pImpulse, fNewHeight * (1.0f - fNewEdge) + m_fHeight * m_fEdge, walk.m_fLate);
             m_fEdge = fNewEdge;
             m_fHeight = fNewHeight;
@@ -85,7 +86,7 @@ void CBlitOsc::PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, cons
     for (long i = 0;; ++i) {
         i = FindSync(pSync, lLane, i, lCount, lStride);
         if (!bSaw)
-            PlaceEdges(walk, i, pImpulses, fWidth, 1.0f);
+            PlaceEdges(walk, i, pImpulses, [=] { return std::pair(fWidth, 1.0f); });
         else
             while (walk.GoTo(1.0, i)) {
                 walk.m_dPhase -= 1.0;
@@ -112,9 +113,11 @@ void CBlitOsc::PlaceImpulses(long lStride, long lOffset)
 
     long j = lOffset;
     for (long lStart = 0, lCount; lStart < lFrames; lStart += lCount, j += lStride, pImpulses += lCount) {
-        const float fStep = m_pStepBuf[j], fWidthMod = m_pWidthMod[j];
+        const float fStep = m_pStepBuf[j];
+        const float* const pWidthMod = m_pWidthMod + j;
         lCount = std::min(lBlock, lFrames - lStart);
-        while (lStart + lCount < lFrames && m_pStepBuf[j + lStride] == fStep && m_pWidthMod[j + lStride] == fWidthMod) {
+        while (lStart + lCount < lFrames && m_pStepBuf[j + lStride] == fStep &&
+               (m_lActive != kSyncedPulse || m_pWidthMod[j + lStride] == *pWidthMod)) {
             lCount = std::min(lCount + lBlock, lFrames - lStart); // mostly nothing changes: one stretch
             j += lStride;
         }
@@ -124,8 +127,9 @@ void CBlitOsc::PlaceImpulses(long lStride, long lOffset)
             return f > fStep ? std::min(f, 1.0f - fStep) : fStep;
         }; // no edge gets lost
         CPhaseWalk walk(m_dPhase, fStep);
+        const auto widthMod = [&] { return pWidthMod[walk.m_lFrame / lBlock * lStride]; };
         switch (m_lActive) {
-        case kTriangle: PlaceEdges(walk, lCount, pImpulses, 0.5f, 1.0f); break;
+        case kTriangle: PlaceEdges(walk, lCount, pImpulses, [] { return std::pair(0.5f, 1.0f); }); break;
         case kSaw:
         case kImpulses:
             while (walk.GoTo(1.0, lCount)) {
@@ -134,15 +138,18 @@ void CBlitOsc::PlaceImpulses(long lStride, long lOffset)
             }
             break;
         case kPulse:
-        case kBipolarImpulses: PlaceEdges(walk, lCount, pImpulses, limited(m_fWidth + fWidthMod), 1.0f); break;
-        case kSkewedTriangle: {
-            const float fEdge = limited(fWidthMod * 0.5f + 0.5f);
-            PlaceEdges(walk, lCount, pImpulses, fEdge, 1.0f / (fEdge > 0.5f ? 1.5f - fEdge : fEdge + 0.5f));
+        case kBipolarImpulses:
+            PlaceEdges(walk, lCount, pImpulses, [&] { return std::pair(limited(m_fWidth + widthMod()), 1.0f); });
             break;
-        }
+        case kSkewedTriangle:
+            PlaceEdges(walk, lCount, pImpulses, [&] {
+                const float fEdge = limited(widthMod() * 0.5f + 0.5f);
+                return std::pair(fEdge, 1.0f / (fEdge > 0.5f ? 1.5f - fEdge : fEdge + 0.5f));
+            });
+            break;
         case kSyncedSaw:
         case kSyncedPulse:
-            m_fEdge = limited(m_fWidth + fWidthMod);
+            m_fEdge = limited(m_fWidth + *pWidthMod);
             PlaceSynced(walk, lCount, pImpulses, m_pSyncIn + lStart * lStride, lOffset, lStride, fStep, m_fEdge);
             break;
         }

@@ -144,9 +144,12 @@ void COscillator::MarkCycles(long lStride, long lOffset)
     double dPhase = m_dSyncPhase;
     float* pOut = m_pSyncOut + lOffset;
     long k = lOffset;
-    for (long lStart = 0; lStart < lFrames; lStart += lBlock, k += lStride) {
-        const long lCount = std::min(lBlock, lFrames - lStart);
-        CPhaseWalk walk(dPhase, m_pStepBuf[k]);
+    for (long lStart = 0, lCount; lStart < lFrames; lStart += lCount, k += lStride) {
+        const float fStep = m_pStepBuf[k];
+        lCount = std::min(lBlock, lFrames - lStart);
+        for (; lStart + lCount < lFrames && m_pStepBuf[k + lStride] == fStep; k += lStride)
+            lCount = std::min(lCount + lBlock, lFrames - lStart);
+        CPhaseWalk walk(dPhase, fStep);
         while (walk.GoTo(dWrap, lCount)) {
             walk.m_dPhase -= dRange;
             pOut[walk.m_lFrame * lStride] = 1.0f + std::min(walk.m_fLate, 0.9999999f);
