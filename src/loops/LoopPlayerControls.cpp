@@ -9,9 +9,6 @@
 
 using C = CCTRLController;
 
-static constexpr unsigned long kShift = 0x20000;
-static constexpr int kFromRecorder = 1000; // marks a recorder's numbers
-
 static bool IsSwitch(long lIndex) { return lIndex >= kPlayerSwitch && lIndex <= kPlayerSwitchRelative; }
 static bool IsMomentary(long lIndex)
 {

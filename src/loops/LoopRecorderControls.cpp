@@ -8,9 +8,6 @@
 
 using C = CCTRLController;
 
-static constexpr unsigned long kShift = 0x20000;
-static constexpr int kFromRecorder = 1000; // marks a recorder's numbers among those of players
-
 void CLoopRecorderShell::ControlChange(long lIndex)
 {
     const float fValue = CtrlValue(lIndex);

@@ -44,6 +44,9 @@ protected:
     void AskForCountIn();
     void EnsureCountInIsTurnOff();
 
+    static constexpr unsigned long kShift = 0x20000; // of the keyboard: the whole group follows
+    static constexpr int kFromRecorder = 1000;       // marks a recorder's numbers among those of players
+
     // Sets a parameter: kSilently, CCTRLController::kModeHost, or kModeHostText for one that has the value already
     static constexpr long kSilently = 6;
     void Set(long lIndex, float fValue, long lMode = kSilently);

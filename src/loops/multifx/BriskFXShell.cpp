@@ -146,7 +146,7 @@ void CBriskFXShell::ShowSteps(int iLane)
     bool bNews = false;
     for (int iFirst : { kStepValue, kStepTie, kStepLength, kStepRest }) {
         // Ties, lengths and rests are always taken over
-        const int iFlags = C::kFlagHidden | C::kFlagNotSaved | (iFirst == kStepValue ? C::kFlagTakenOver + 0 : 0);
+        const int iFlags = C::kFlagHidden | C::kFlagNotSaved | (iFirst == kStepValue ? int(C::kFlagTakenOver) : 0);
         for (int i = 0; i < kMaxSteps; ++i) {
             C* const p = GetController(Of(iLane, iFirst + i));
             bNews = (i < iSteps ? p->ClrFlag(iFlags) : p->SetFlag(iFlags)) || bNews;
