@@ -41,7 +41,6 @@ public:
     bool IsRecording() const { return m_eTake.load(std::memory_order_acquire) == kRecording && !m_bDiscard; }
     bool IsRecordingFinished() const { return m_bFinished; } // since segments were defined last
     bool AreSegmentsChanged() const { return m_bSegmentsChanged; }
-    bool IsDataUpdated() const { return m_bDataUpdated; }
     bool IsDirty() const { return m_bFinished || m_bSegmentsChanged || m_bDataUpdated; }
     long GetNumChannels() const { return m_lChannels; }
     long GetNumSegments() const { return m_lSegments; }

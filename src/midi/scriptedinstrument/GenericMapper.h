@@ -129,7 +129,6 @@ public:
         static bool isBooleanObservation(int iType);
         bool isInputObservationInParent() const;
         bool isParameterEnabled(ObservationParam eParam) const;
-        bool IsVariable() const { return observationType == kVariable || observationType >= kFirstVariable; }
         std::string VariableName() const; // whose value it needs, or ""
 
         bool absoluteValue = false, rangeIsGlobal = false;
