@@ -77,7 +77,8 @@ private:
     enum { kValue, kHalve, kDouble, kMode };
     int m_iStep;
     long m_lMax;
-    bool m_bHasMode, m_bInvert, m_bEnabled = true;
+    bool m_bHasMode, m_bInvert;
+    TShared<bool> m_bEnabled{ true };
 };
 
 // Sets parameters to what belongs to a model, each while its switch is on. Missing switches and targets are left out.

@@ -2,6 +2,7 @@
 #include "effects/delay/MultiTapDelay.h"
 #include "effects/delay/MultiTapRules.h"
 #include "framework/PlugInShell.h"
+#include "platform/Shared.h"
 
 // The multi-tap delay as a plug-in. MultiTapEditing.cpp has what its buttons do to the taps, MultiTapSettings.cpp its
 // settings, MultiTapEditor.cpp what editors ask for.
@@ -82,7 +83,7 @@ private:
     // Tap recording: how many so far (-1: none runs), and when it began, in seconds
     int m_iRecorded = -1;
     double m_dRecordStart;
-    bool m_bFeedbackSuspended = false;
+    TShared<bool> m_bFeedbackSuspended{ false };
     std::vector<std::array<long, std::size(MultiTap::kSoundParams)>> m_vCopied;
 
     // Places of the taps are kept for stereo and for surround: which were turned, and which mean something

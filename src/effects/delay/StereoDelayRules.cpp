@@ -92,9 +92,10 @@ void CDEPRoutingPreset::UpdateRequest(long lIndex, long, long lMode, EventSource
     if (!pMenu)
         return;
     if (!IsWatched(kMenu, lIndex)) {
-        m_fSum = 0.0f;
+        float fSum = 0.0f;
         for (int i = 0; i < 4; ++i)
-            m_fSum += Value(kFirstAmount + i);
+            fSum += Value(kFirstAmount + i);
+        m_fSum = fSum;
     } else if (!(lMode & C::kPresetFallback)) {
         Apply(long(Value(kMenu) + 0.5f), eSource);
         return;

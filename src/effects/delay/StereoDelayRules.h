@@ -1,5 +1,6 @@
 #pragma once
 #include "params/DEPDependency.h"
+#include "platform/Shared.h"
 #include <array>
 #include <vector>
 
@@ -20,10 +21,13 @@ private:
     bool IsLinked() const { return (WatchedPosition(kSwitch) != 0) != (WatchedPosition(kInverter) != 0); }
     int Partner(long lIndex) const; // -1: it has none
     static bool IsRight(int iWatched) { return (iWatched - kFirstPair) % 2 == 1; }
-    long& Distance(int iWatched) { return m_vDistances[size_t(iWatched - kFirstPair) / 2]; } // right minus left
+    TShared<long>& Distance(int iWatched)
+    {
+        return m_vDistances[size_t(iWatched - kFirstPair) / 2];
+    } // right minus left
     void Measure(int iPartner);
 
-    std::vector<long> m_vDistances;
+    std::vector<TShared<long>> m_vDistances;
 };
 
 // A menu of ready-made routings for two delays. A choice sets the inputs, phases and shares of the feedback and keeps
@@ -42,5 +46,5 @@ private:
     long Recognise() const;
     float Value(int i) const;
 
-    float m_fSum = 0.0f; // of the amounts
+    TShared<float> m_fSum{ 0.0f }; // of the amounts
 };

@@ -5,6 +5,7 @@
 #include "platform/Clocks.h"
 #include "platform/MusicalContext.h"
 #include "platform/SyncValues.h"
+#include "platform/Shared.h"
 
 using C = CCTRLController;
 using FX = CDezodArirection;
@@ -404,7 +405,7 @@ private:
 
     std::unique_ptr<FX> m_pFX;
     CSyncValues m_Shown{ this };
-    std::array<float, 12> m_afUserNotes{};
+    std::array<TShared<float>, 12> m_afUserNotes{};
     float m_fRememberedRoot = 1.0f;
     bool m_bSettingUp = true;
     TShared<bool> m_bOffline{ false };

@@ -3,6 +3,7 @@
 #include "effects/pitch/VoiceShifter.h"
 #include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
+#include "platform/Shared.h"
 #include <array>
 
 using C = CCTRLController;
@@ -66,8 +67,9 @@ public:
                                                 GetMaxFrames(), CAKF_Analyzer::kAutocorrelation);
         AddControllers(kParams);
         for (int i = 0; i < 12; ++i)
-            AddController(kNotes + i, 1.0f,
-                          std::make_unique<CCTRLMenuToggle>(kNoteNames[i][0], kNoteNames[i][1], this, " OFF  ", " ON  "));
+            AddController(
+                kNotes + i, 1.0f,
+                std::make_unique<CCTRLMenuToggle>(kNoteNames[i][0], kNoteNames[i][1], this, " OFF  ", " ON  "));
         auto pScales = std::make_unique<CCTRLMenu>("Scale/Chord Type", "Scale/Chord", "", long(std::size(kScaleNames)),
                                                    this, 0L, false);
         for (int i = 0; i < int(std::size(kScaleNames)); ++i)
@@ -167,9 +169,9 @@ private:
     }
 
     std::unique_ptr<CVoiceShifter> m_pFX;
-    std::array<float, 12> m_afUserNotes{ 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1 };
+    std::array<TShared<float>, 12> m_afUserNotes{ 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1 };
     float m_fRememberedRoot = 1.0f;
-    bool m_bSettingUp = true;
+    TShared<bool> m_bSettingUp{ true };
 };
 
 CPlugInShell* NewInstanceCAutoShiftShell() { return new CAutoShiftShell; }
