@@ -92,6 +92,8 @@ public:
 
     CProcData& m_pProcData;
     CSynth* m_pSynth = nullptr;
+    // Of the voice that starts: how many cycles it is ahead of the first one of its stack when it has yet to play
+    float m_fHeadStart = 0.0f;
     bool m_abVoiceInUse[kMaxVoices] = {};
     TShared<long> m_lNumVoicesInUse{ 0 };
     long m_lNumOutputs, m_lAuxCount;

@@ -6,6 +6,12 @@
 static constexpr float kDetune[16] = { 0.015f, -0.045f, 0.06f,  -0.03f, 0.045f, -0.06f,  0.03f, -0.015f,
                                        0.12f,  -0.105f, 0.075f, -0.09f, 0.105f, -0.075f, 0.09f, -0.12f };
 
+// Voices that are out of tune with each other are soon anywhere in their cycles. They begin like that, too: in phase, a
+// stack would be far too loud. With this times the square of their index, they are together about as loud as unrelated
+// voices, in all partials and however many they are.
+static constexpr float kHeadStart = 0.381f,
+                       kInTune = 0.01f; // with so little unison detune they stay together for a minute
+
 float CSynth::PitchOffset(long lKey, float fDetune) const
 {
     const float fStretch =
@@ -229,6 +235,7 @@ void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKe
                         float fVelocity, long lMode)
 {
     m_pBackplane->SetVoicePitchbend(v, m_afChannelBend[uChannel & 15]);
+    m_pBackplane->m_fHeadStart = m_fUnisonDetune > kInTune ? kHeadStart * float(i * i) : 0.0f;
     m_pBackplane->Start(v, fTuning, fPitch + fDetune * m_fUnisonDetune, fVelocity, lMode);
     if (IsMemberChannel(uChannel))
         m_pBackplane->SetPolyPressure(v, m_afChannelPressure[uChannel & 15]);

@@ -172,6 +172,15 @@ void COscillator::RandomizePhase(float fAmount)
     OnSetPhase(fPhase);
 }
 
+void COscillator::SkipCycles(float fCycles, const COscillator& pitch)
+{
+    const double dCycles = double(fCycles) * double(pitch.GetFrequency(69.0f)) / 440.0, dRange = m_fPhaseRange,
+                 dPhase = (dCycles - std::floor(dCycles)) * dRange;
+    if (m_bSyncOut)
+        m_dSyncPhase = std::fmod(m_dSyncPhase + dPhase, dRange);
+    OnSetPhase(float(GetPhase() + dPhase));
+}
+
 bool COscillator::PhaseAtStart(float fOwnPlace, float& fPhase)
 {
     const float fStart = m_fStartPhase;

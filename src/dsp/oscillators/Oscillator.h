@@ -31,6 +31,9 @@ public:
     virtual void OnSetPhase(float) {} // in cycles
     virtual float GetPhase() { return 0.0f; }
     virtual void RandomizePhase(float fAmount); // forward by up to fAmount cycles
+    // As though it had begun earlier, by so many cycles of the note that the modulation plays
+    void SkipCycles(float fCycles) { SkipCycles(fCycles, *this); }
+    void SkipCycles(float fCycles, const COscillator& pitch); // where another one has the pitch
 
     void SetSemitone(float fNote) { m_fSemitone = (fNote + 100.0f) - 69.0f; } // 69 is 440 Hz
     void SetCents(float fCents) { m_fCents = fCents * 0.01f; }

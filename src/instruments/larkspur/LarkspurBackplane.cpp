@@ -13,8 +13,8 @@ static constexpr long kExpression = 11, kBrightnessControl = 74;
 
 CLarkspurBackplane::CLarkspurBackplane(CProcData& procData)
     : CSynthBackplane(procData, 2, 0), m_Lines(procData), m_aShownLfos{ { procData, false }, { procData, false } },
-      m_Common(procData), m_vRows(m_Common.m_vRows.size()),
-      m_Left(size_t(4 * procData.m_lMaxFrames)), m_Right(m_Left.size())
+      m_Common(procData), m_vRows(m_Common.m_vRows.size()), m_Left(size_t(4 * procData.m_lMaxFrames)),
+      m_Right(m_Left.size())
 {
     for (auto& p : m_avpVoices)
         p = std::make_unique<CLarkspurVoice>(procData, m_Lines);
@@ -203,7 +203,7 @@ void CLarkspurBackplane::Start(long lVoice, float fTuning, float fPitch, float f
     if (lVoice == 0)
         m_uPlace = (m_uPlace + 1) % m_afPlaces.size();
     voice.m_To[V::kPan] = m_afPan[size_t(lVoice)] + m_afPlaces[m_uPlace] + GetGenericVoicePanOffset();
-    voice.Start(fPitch, fVelocity, lMode, m_pSynth->m_fLastPitch);
+    voice.Start(fPitch, fVelocity, lMode, m_pSynth->m_fLastPitch, m_fHeadStart);
     m_abVoiceInUse[lVoice] = true;
     m_lLastVoice = lVoice;
 }

@@ -204,7 +204,7 @@ void CLarkspurVoice::Reset()
     m_bPlayed = m_bFMRuns = false;
 }
 
-void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLastPitch)
+void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLastPitch, float fHeadStart)
 {
     const S& s = m_Settings;
     const bool bSounds = IsOn(), bLegato = lMode == kStartLegato && bSounds;
@@ -243,8 +243,13 @@ void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLas
     m_fWidth2 = s.m_fShape2;
     m_Osc1.SetPW(m_fWidth1);
     m_Osc2.SetPW(m_fWidth2);
-    for (CGen* p : std::initializer_list<CGen*>{ &m_Osc1, &m_Osc2, &m_Clock, &m_Table1, &m_Table2, &m_FM, &m_Sine })
+    const bool bSkips = fHeadStart > 0.0f && std::exchange(m_bInPhase, false);
+    for (COscillator* p :
+         std::initializer_list<COscillator*>{ &m_Osc1, &m_Osc2, &m_Clock, &m_Table1, &m_Table2, &m_FM, &m_Sine }) {
+        if (bSkips)
+            p->SkipCycles(fHeadStart);
         p->Start();
+    }
     m_pFilter->Reset();
     m_bFMRuns = false;
 }

@@ -69,7 +69,7 @@ public:
     void SetLfoRate(float fHertz) { m_Lfo.SetRate(fHertz * m_fLfoScale); }
     void SetVibratoRate(float fHertz) { m_Vibrato.SetRate(fHertz * m_fVibratoScale); }
     void Reset();
-    void Start(float fPitch, float fVelocity, long lMode, float fLastPitch);
+    void Start(float fPitch, float fVelocity, long lMode, float fLastPitch, float fHeadStart);
     void Stop();
     void Set(EControl e, float f, bool bAtOnce)
     {
@@ -108,6 +108,7 @@ private:
     TDeviation m_Deviation;
     float m_fLfoScale = 1.0f, m_fVibratoScale = 1.0f;
     bool m_bPlayed = false;
+    bool m_bInPhase = true; // with other voices: it had no head start yet
     C4poleTV m_FourPole;
     CStateVarTV m_StateVar;
     std::unique_ptr<CMMFilterType> m_apModelled[3];

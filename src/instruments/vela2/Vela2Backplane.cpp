@@ -251,7 +251,7 @@ void CVela2Backplane::Start(long lVoice, float fTuning, float fPitch, float fVel
     const auto mods = m_Router.AtNoteStart(
         m_Common, [&](L::EControl e) { return ValueAtStart(voice, e, fPitch, fVelocity, fRandom1, fRandom2); });
     SetNoteDetune(lVoice, fTuning, lMode != kStartLegato);
-    voice.Start(fPitch, fVelocity, lMode, fRandom1, fRandom2, GetGenericVoicePanOffset(), mods);
+    voice.Start(fPitch, fVelocity, lMode, fRandom1, fRandom2, GetGenericVoicePanOffset(), mods, m_fHeadStart);
     m_abVoiceInUse[lVoice] = true;
 }
 

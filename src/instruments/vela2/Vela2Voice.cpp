@@ -117,6 +117,7 @@ void CVela2Voice::SetWave(int i, TVela2Wave const& wave)
     }
     if (COscillator* const pNew = Tone(i); pNew && pNew != pOld)
         pNew->OnSetPhase(fPhase);
+    m_aOscs[i].m_bInPhase |= !pOld;
     m_FM.SetModulation(2, m_aWaves[1].m_eKind == TVela2Wave::kOff ? nullptr : m_Lines[L::kOsc2]);
     CPitch& master = m_aOscs[0].m_Pitch;
     const bool bSync = m_aWaves[1].IsSynced() || m_aWaves[2].IsSynced();
@@ -145,6 +146,7 @@ void CVela2Voice::RandomizePhases()
     for (TOsc& osc : m_aOscs) {
         randomize(osc.m_Analog);
         randomize(osc.m_Table);
+        osc.m_bInPhase = true;
     }
     randomize(m_FM);
     m_bSineRuns = false;
@@ -203,7 +205,7 @@ void CVela2Voice::Reset()
 }
 
 void CVela2Voice::Start(float fPitch, float fVelocity, long lMode, float fRandom1, float fRandom2, float fMidiPan,
-                        CVela2Router::TNoteValues const& mods)
+                        CVela2Router::TNoteValues const& mods, float fHeadStart)
 {
     m_Env2.SetAttackMod(mods[CVela2Router::kEnv2Attack]);
     m_Env2.SetDecayMod(mods[CVela2Router::kEnv2Decay]);
@@ -245,9 +247,14 @@ void CVela2Voice::Start(float fPitch, float fVelocity, long lMode, float fRandom
         return;
     m_bBegins = true;
     m_fLeft = m_fRight = 0.0f;
-    for (int i = 0; i < 3; ++i)
-        if (COscillator* const p = Tone(i))
+    for (int i = 0; i < 3; ++i) {
+        TOsc& osc = m_aOscs[i];
+        COscillator* const p = Tone(i) ? Tone(i) : i == 0 ? &m_Sine : nullptr; // which else keeps to oscillator 1
+        if (p && fHeadStart > 0.0f && std::exchange(osc.m_bInPhase, false))
+            p->SkipCycles(fHeadStart, osc.m_Pitch);
+        if (Tone(i))
             p->Start();
+    }
     m_aOscs[0].m_Pitch.SetSyncPhase(Tone(0) ? Tone(0)->GetPhase() : 0.0f);
     m_bSineRuns = false;
     for (CGen* p : std::initializer_list<CGen*>{ &m_Filter1, &m_Filter2 })

@@ -29,9 +29,9 @@ struct TVela2Wave
     }
 
     EKind m_eKind = kOff;
-    long m_lWaveform = 0;   // CBlitOsc's
-    float m_fShape = 0.5f;  // pulse width, or FM index
-    bool m_bRing = false;   // multiplied with oscillator 1
+    long m_lWaveform = 0;  // CBlitOsc's
+    float m_fShape = 0.5f; // pulse width, or FM index
+    bool m_bRing = false;  // multiplied with oscillator 1
 };
 
 // One note: its nodes, and what belongs to it alone
@@ -56,6 +56,7 @@ public:
         CPitch m_Pitch;
         CBlitOsc m_Analog;
         CDigiOsc m_Table;
+        bool m_bInPhase = true; // with that of other voices: it had no head start yet
     };
 
     CVela2Voice(CProcData& procData, CVela2Lines& lines, long lOutputs, float const* pfAngles);
@@ -63,8 +64,8 @@ public:
     void SetWave(int iOsc, TVela2Wave const& wave); // goes on at the phase of the old one
     void SetStartPhase(float fPhase);               // of all oscillators, see COscillator
     void RandomizePhases();                         // of a silent voice
-    void SetGlide(float fTime); // ms
-    void SetPlace(float fPlace) // 0 to 1
+    void SetGlide(float fTime);                     // ms
+    void SetPlace(float fPlace)                     // 0 to 1
     {
         m_fPlace = fPlace;
         AimPan(!IsOn());
@@ -72,7 +73,7 @@ public:
 
     void Reset();
     void Start(float fPitch, float fVelocity, long lMode, float fRandom1, float fRandom2, float fMidiPan,
-               CVela2Router::TNoteValues const& mods);
+               CVela2Router::TNoteValues const& mods, float fHeadStart);
     void Stop();
     long Shutdown(long lBlocks);
     void Set(EControl e, float f, bool bAtOnce)
@@ -97,7 +98,7 @@ public:
     CADSRrcFRAttack m_Amp;
     CSegEnvV m_Vector;
     TOsc m_aOscs[3];
-    CFMOsc m_FM; // oscillator 1
+    CFMOsc m_FM;       // oscillator 1
     CNoiseGen m_Noise; // oscillator 3
     CSineOsc m_Sine;
     CStateVarTV m_Filter1;

@@ -1,0 +1,43 @@
+#include "../instruments/Player.h"
+#include "instruments/larkspur/LarkspurParams.h"
+#include "instruments/vela2/Vela2Params.h"
+#include <doctest/doctest.h>
+
+CPlugInShell* NewInstanceCVela2Shell_68();
+CPlugInShell* NewInstanceCLarkspurShell();
+
+TEST_CASE("Unison: first notes are as loud as later ones, after a reset too")
+{
+    const struct
+    {
+        CPlugInShell* (*m_pNew)();
+        long m_lVoices, m_lDetune;
+        float m_fVoices;
+    } aCases[] = { { NewInstanceCVela2Shell_68, Vela2Param::kVoices, Vela2Param::kAnalog, 32.0f },
+                   { NewInstanceCLarkspurShell, kUnison, kVoiceDetune, 8.0f } };
+    for (auto const& c : aCases)
+        for (int iKey : { 36, 57 }) {
+            CTestPlugIn plugIn(c.m_pNew(), 6);
+            plugIn->CtrlSetValue(c.m_lVoices, c.m_fVoices);
+            plugIn->CtrlSetValue(c.m_lDetune, 0.3f);
+            const auto level = [&] { // of a note, in dB
+                const TSound out = PlayNotes(plugIn, { { 0.0, 1.0, iKey } }, 1.5);
+                double d = 1e-20;
+                for (auto const& v : out)
+                    for (size_t i = 0; i < 14400; ++i)
+                        d += double(v[i] * v[i]);
+                return 10.0 * std::log10(d);
+            };
+            const double dFirst = level();
+            double dLater = 0.0;
+            for (int i = 1; i < 20; ++i) {
+                const double d = level();
+                dLater += i < 10 ? 0.0 : 0.1 * d;
+            }
+            plugIn->Reset();
+            CAPTURE(plugIn->GetNameText());
+            CAPTURE(iKey);
+            CHECK(std::abs(dFirst - dLater) < 4.0);
+            CHECK(std::abs(level() - dLater) < 4.0);
+        }
+}
