@@ -185,7 +185,8 @@ void CPlugInShell::CtrlGetShortName(long l, char* pBuffer, unsigned long uSize)
         return;
     }
     char const* pName = p->m_pShortName ? p->m_pShortName : p->m_pName;
-    char const* pPrefix = !p->m_pNamePrefix ? "" : p->m_pShortNamePrefix ? p->m_pShortNamePrefix : p->m_pNamePrefix;
+    char const *pPrefix = p->m_pNamePrefix, *const pShortPrefix = p->m_pShortNamePrefix;
+    pPrefix = !pPrefix ? "" : pShortPrefix ? pShortPrefix : pPrefix;
     CopyText(pBuffer, uSize, (*pPrefix ? std::string(pPrefix) + " " + pName : std::string(pName)).c_str());
 }
 void CPlugInShell::CtrlGetPath(long l, char* pBuffer, unsigned long uSize)

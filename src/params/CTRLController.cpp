@@ -19,15 +19,16 @@ void CNamedObj::GetName(char* pBuffer, unsigned long uSize) const
         return;
     const auto Length = [](char const* p) { return p ? std::strlen(p) : 0; };
     const auto Fits = [&](char const* a, char const* b) { return Length(a) + Length(b) < uSize; };
+    char const *const pPrefix = m_pNamePrefix, *const pShortPrefix = m_pShortNamePrefix;
     char const *pFirst = nullptr, *pSecond = m_pName;
-    if (!m_pNamePrefix) {
+    if (!pPrefix) {
         if (m_pShortName && Length(m_pName) >= uSize)
             pSecond = m_pShortName;
-    } else if (Fits(m_pNamePrefix, m_pName)) {
-        pFirst = m_pNamePrefix;
+    } else if (Fits(pPrefix, m_pName)) {
+        pFirst = pPrefix;
     } else {
-        pFirst = m_pShortNamePrefix ? m_pShortNamePrefix : m_pNamePrefix;
-        if (m_pShortName && !(m_pShortNamePrefix && Fits(pFirst, m_pName)))
+        pFirst = pShortPrefix ? pShortPrefix : pPrefix;
+        if (m_pShortName && !(pShortPrefix && Fits(pFirst, m_pName)))
             pSecond = m_pShortName;
     }
     if (pFirst && *pFirst)

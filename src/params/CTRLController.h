@@ -19,9 +19,8 @@ public:
 
     char const* m_pName;
     char const* m_pShortName;
-    char const* m_pPath = nullptr; // group, as "Glide/Autobend"
-    char const* m_pNamePrefix = nullptr;
-    char const* m_pShortNamePrefix = nullptr;
+    char const* m_pPath = nullptr;                                                // group, as "Glide/Autobend"
+    TShared<char const*> m_pNamePrefix{ nullptr }, m_pShortNamePrefix{ nullptr }; // may follow from other parameters
 };
 
 // One parameter of a plug-in: a fader position from 0 to a maximum, which a subclass maps to values and texts. Every

@@ -57,7 +57,7 @@ void CCTRLMenu::SetSelectionName(int iEntry, char const* pName, char const* pSho
     entry.m_pName = apTexts[0];
     entry.m_pShortName = apTexts[1];
     entry.m_pPath = apTexts[2];
-    for (int i = 0; i < 3; ++i)
+    for (int i = 0; i < 3 && m_bOwnsNames; ++i)
         entry.m_apOwned[i].swap(apOwned[i]);
     entry.m_fValue = fValue;
     InvalidateValue();
@@ -172,9 +172,12 @@ bool CCTRLMenu::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)
 
 char const* CCTRLMenu::MapFaderPosToShortString(long p) const
 {
-    return Has(p) ? m_vEntries[size_t(p)].m_pShortName : nullptr;
+    return Has(p) ? m_vEntries[size_t(p)].m_pShortName.Get() : nullptr;
 }
-char const* CCTRLMenu::GetMenuPathForFaderPos(long p) const { return Has(p) ? m_vEntries[size_t(p)].m_pPath : nullptr; }
+char const* CCTRLMenu::GetMenuPathForFaderPos(long p) const
+{
+    return Has(p) ? m_vEntries[size_t(p)].m_pPath.Get() : nullptr;
+}
 
 CCTRLMenuOnOff::CCTRLMenuOnOff(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate, long lFlags)
     : CCTRLMenu(pName, pShortName, "", pDelegate, lFlags, std::vector<char const*>{ "Off", "On" })

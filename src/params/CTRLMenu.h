@@ -36,7 +36,7 @@ public:
 private:
     struct TEntry
     {
-        char const *m_pName = nullptr, *m_pShortName = nullptr, *m_pPath = nullptr;
+        TShared<char const*> m_pName{ nullptr }, m_pShortName{ nullptr }, m_pPath{ nullptr };
         std::unique_ptr<std::string> m_apOwned[3];
         TShared<float> m_fValue{ -1.0f };
         TShared<bool> m_bEnabled{ true };

@@ -89,7 +89,7 @@ private:
 using TScaleType = int; // settings store these: 1 to 19, and 20 for the user's own
 inline constexpr TScaleType kMajorScale = 1, kMinorScale = 2, kChromaticScale = 3, kLastScale = 19, kUserScale = 20;
 
-class CScaleHeavy
+class CScaleHeavy // small enough for TShared
 {
 public:
     enum TQuantizeToScaleDirection : int { kDown = 0, kNearest = 1, kUp = 2 };
@@ -117,7 +117,7 @@ public:
 private:
     int m_iRoot = 0;
     // One bit for each semitone above the root
-    unsigned m_uPattern = 0xFFF, m_uOwnPattern = 0;
+    uint16_t m_uPattern = 0xFFF, m_uOwnPattern = 0;
 };
 
 using TBasicChord = int; // 1 major, 2 minor, 3 augmented, 5 diminished, 6 sus4, 7 sus2, 8 drone
