@@ -20,7 +20,9 @@ static CKeyEnh KeyOf(int iRoot) { return CNote(iRoot, kSharps).KeyEnh(); }
 
 void CDEPScaleToKeyButtons::SetCustom(CMySet<int> const& keys)
 {
-    m_Scale.SetFromRootKeyEnhAndCustomScaleKeyNrSet_ResetCustomScaleData(KeyOf(Root()), keys);
+    CScaleHeavy scale = m_Scale;
+    scale.SetFromRootKeyEnhAndCustomScaleKeyNrSet_ResetCustomScaleData(KeyOf(Root()), keys);
+    m_Scale = scale;
     unsigned uKeys = 0;
     for (int k : keys)
         uKeys |= 1u << k;
@@ -30,7 +32,7 @@ void CDEPScaleToKeyButtons::SetCustom(CMySet<int> const& keys)
 void CDEPScaleToKeyButtons::ShowKeys()
 {
     constexpr long kWithoutRules = 22;
-    const CMySet<int> keys = m_Scale.ToKeyNrSet();
+    const CMySet<int> keys = m_Scale.Get().ToKeyNrSet();
     for (int k = 0; k < 12; ++k)
         Watched(kFirstKey + k)->SetValue(keys.contains(k) ? 1.0f : 0.0f, kWithoutRules, nullptr, -1, kSourceLibrary);
 }
@@ -39,19 +41,21 @@ void CDEPScaleToKeyButtons::UpdateRequest(long lIndex, long lPosition, long, Eve
 {
     if (IsWatched(kScale, lIndex) || IsWatched(kRoot, lIndex)) {
         const TScaleType type = TScaleType(Watched(kScale)->GetValue());
-        m_Scale.SetFromRootKeyEnhAndScaleType_DontResetCustomScaleData(KeyOf(Root()), type);
+        CScaleHeavy scale = m_Scale;
+        scale.SetFromRootKeyEnhAndScaleType_DontResetCustomScaleData(KeyOf(Root()), type);
+        m_Scale = scale;
         if (type == kUserScale)
-            SetCustom(m_Scale.ToKeyNrSet());
+            SetCustom(scale.ToKeyNrSet());
         return ShowKeys();
     }
     const int k = int(lIndex - m_lFirstKey);
     if (k < 0 || k >= 12)
         return;
-    CMySet<int> keys = m_Scale.ToKeyNrSet();
+    CMySet<int> keys = m_Scale.Get().ToKeyNrSet();
     lPosition ? keys.insert(k) : keys.erase(k);
     SetCustom(keys);
     ShowKeys();
-    const TScaleType type = m_Scale.FindScaleTypeForCustomScale();
+    const TScaleType type = m_Scale.Get().FindScaleTypeForCustomScale();
     long lEntry;
     const bool bOffered = type > 0 && Watched(kScale)->MapValueToFaderPos(float(type), lEntry);
     Watched(kScale)->SetValue(float(bOffered ? type : kUserScale), C::kModeHostText, this, lIndex, eSource);
@@ -60,7 +64,7 @@ void CDEPScaleToKeyButtons::UpdateRequest(long lIndex, long lPosition, long, Eve
 int CDEPScaleToKeyButtons::GetCNormalizedCustomScale() const
 {
     int iMask = 0;
-    for (int k : m_Scale.ToKeyNrSet())
+    for (int k : m_Scale.Get().ToKeyNrSet())
         iMask |= 1 << KeyOfNote(k - Root());
     return iMask;
 }

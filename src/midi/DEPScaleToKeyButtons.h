@@ -14,7 +14,7 @@ public:
 
     // One bit for each semitone above the root, as settings have it
     int GetCNormalizedCustomScale() const;
-    void SetCNormalizedCustomScale(int iMask); // before the parameters are restored
+    void SetCNormalizedCustomScale(int iMask);               // before the parameters are restored
     unsigned GetCustomKeys() const { return m_uCustomKeys; } // bit 0 is C; any thread
 
 private:
@@ -24,6 +24,6 @@ private:
     void ShowKeys();
 
     const long m_lFirstKey;
-    CScaleHeavy m_Scale;
+    TShared<CScaleHeavy> m_Scale;
     TShared<unsigned> m_uCustomKeys{ 0 };
 };

@@ -76,13 +76,13 @@ public:
                 set(pUse, 1);
                 m_bSwitchedOn = true;
             }
-        } else if (std::exchange(m_bSwitchedOn, false)) {
+        } else if (m_bSwitchedOn.Take()) {
             set(pUse, 0);
         }
     }
 
 private:
-    bool m_bSwitchedOn = false;
+    TShared<bool> m_bSwitchedOn{ false };
 };
 
 // The pitch range means something to the first tracker only
@@ -406,7 +406,7 @@ private:
     std::unique_ptr<FX> m_pFX;
     CSyncValues m_Shown{ this };
     std::array<TShared<float>, 12> m_afUserNotes{};
-    float m_fRememberedRoot = 1.0f;
+    TShared<float> m_fRememberedRoot{ 1.0f };
     bool m_bSettingUp = true;
     TShared<bool> m_bOffline{ false };
     TShared<long> m_lSongKey{ -1 }, m_lBlockEnd{ 0 };

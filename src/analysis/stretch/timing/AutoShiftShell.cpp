@@ -5,6 +5,7 @@
 #include "params/CTRLMenu.h"
 #include "platform/Shared.h"
 #include <array>
+#include <utility>
 
 using C = CCTRLController;
 
@@ -82,16 +83,16 @@ public:
 
     void ControlChange(long lIndex) override
     {
-        if (m_bSettingUp || SettingOperation()) // a setting's notes agree already
+        if (m_bSettingUp || s_pFollows == this || SettingOperation()) // a setting's notes agree already
             return;
-        m_bSettingUp = true; // what follows from the change changes nothing else
+        CAutoShiftShell const* const pOuter = std::exchange(s_pFollows, this);
         if (lIndex >= kNotes && lIndex < kNotes + 12)
             OnNoteSwitched();
         else if (lIndex == kRoot)
             OnRootChosen();
         else if (lIndex == kScale)
             OnScaleChosen();
-        m_bSettingUp = false;
+        s_pFollows = pOuter;
     }
 
     void EngineChange(long lIndex, float fValue) override
@@ -170,8 +171,10 @@ private:
 
     std::unique_ptr<CVoiceShifter> m_pFX;
     std::array<TShared<float>, 12> m_afUserNotes{ 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1 };
-    float m_fRememberedRoot = 1.0f;
+    TShared<float> m_fRememberedRoot{ 1.0f };
     TShared<bool> m_bSettingUp{ true };
+    // Whose parameters this thread makes agree: what follows from its change changes nothing else
+    static inline thread_local CAutoShiftShell const* s_pFollows = nullptr;
 };
 
 CPlugInShell* NewInstanceCAutoShiftShell() { return new CAutoShiftShell; }
