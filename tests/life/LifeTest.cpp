@@ -279,12 +279,17 @@ static void TurnAll(CLife& life, unsigned uRound)
     life.m_pPlugIn->Reset();
 }
 
-// What plays at random is never the same twice: there it is enough that the sound is finite
+// What plays at random differs from one time to another: there it is enough that the sound is finite. Where chance has
+// only a few sounds to choose from, the same one may come several times in a row.
 template <class F> static void CheckAlike(const TSound& sound, const TSound& expected, float fTolerance, F&& playAgain)
 {
     CHECK(std::isfinite(Peak(sound)));
-    if (!(Difference(sound, expected) < fTolerance))
-        CHECK(playAgain() != expected);
+    if (Difference(sound, expected) < fTolerance)
+        return;
+    bool bRandom = false;
+    for (int i = 0; i < 20 && !bRandom; ++i)
+        bRandom = playAgain() != expected;
+    CHECK(bRandom);
 }
 
 // In whatever order the parameters depend on each other, and whatever was played before
