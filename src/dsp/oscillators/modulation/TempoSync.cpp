@@ -52,6 +52,8 @@ CTimeSync::CTimeSync(float fFs) : CTempoClock(fFs) { Process(0, 0); }
 
 void CTimeSync::SetSyncPeriod(float fBars, float fNotes)
 {
+    if (!(fBars + fNotes > 0.0f))
+        return; // a rate of 0 Hz, read while its parameter changes to note values: the new one follows
     m_fPeriodBars = fBars;
     m_fPeriodNotes = fNotes;
     m_bDirty = true;

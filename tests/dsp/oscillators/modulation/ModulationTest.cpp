@@ -216,8 +216,10 @@ TEST_CASE("Tempo sync: lengths, and the phase behind a jump of the host's cycle"
     CHECK(sync.GetJumpPhase() == doctest::Approx(0.25f));
     CHECK(fPhase == doctest::Approx(0.24f).epsilon(0.01));
     fPhase = CTimeSync::kNoJumps;
+    sync.SetSyncPeriod(0.0f, 0.0f); // no length: the last one stays, and with it a finite rate
     CHECK_FALSE(sync.Process(512, 512, lSync, fPhase));
     CHECK(fPhase == -1.0f);
+    CHECK(sync.GetPeriodRate() == doctest::Approx(2.0f));
 
     CLfoSync lfo(kFs);
     lfo.SetLfoRate(14, 32.0f);
