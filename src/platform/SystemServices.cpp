@@ -60,19 +60,6 @@ bool HVHardwareUtilities_HasEnoughMemoryFor(unsigned long long uBytes)
     return uBytes < s_uAvailable / 2;
 }
 
-bool Semaphore::WaitFor(double dSeconds)
-{
-    timespec end;
-    clock_gettime(CLOCK_MONOTONIC, &end);
-    const long lNanoseconds = end.tv_nsec + long(dSeconds * 1e9);
-    end.tv_sec += lNanoseconds / 1000000000;
-    end.tv_nsec = lNanoseconds % 1000000000;
-    int iStatus;
-    while ((iStatus = sem_clockwait(&m_Semaphore, CLOCK_MONOTONIC, &end)) != 0 && errno == EINTR) {
-    }
-    return iStatus == 0;
-}
-
 int setupThread(pthread_t& thread)
 {
     sched_param param = {};

@@ -42,7 +42,6 @@ public:
         }
     }
     bool TryWait() { return sem_trywait(&m_Semaphore) == 0; }
-    bool WaitFor(double dSeconds);          // false when nobody posted in that time
     void Post() { sem_post(&m_Semaphore); } // also on the audio thread
 private:
     sem_t m_Semaphore;

@@ -349,6 +349,28 @@ TEST_CASE("The audio thread waits for no script")
     CHECK(run.Sent() == std::to_string(lStart) + ":91,3,100 ");
 }
 
+TEST_CASE("Played live, events leave one block later, at the same place in it")
+{
+    CScripted run("function HandleMIDI(e) { e.pitch += 12; e.send(); }");
+    bool bInTime = false;
+    std::thread([&] {
+        const auto play = [&] {
+            run.Run(128);
+            std::this_thread::sleep_for(std::chrono::milliseconds(5)); // as a clock would
+            return run.Sent();
+        };
+        for (int iTry = 0; iTry < 50 && !bInTime; ++iTry) { // a busy machine may hold the script up
+            play();
+            const long lStart = run.m_lPosition;
+            run.Note(lStart + 37, 60, 100);
+            CHECK(play() == "");
+            bInTime = play() == std::to_string(lStart + 128 + 37) + ":91,72,100 ";
+            play();
+        }
+    }).join();
+    CHECK(bInTime);
+}
+
 static char const* const kParameters = R"(var PluginParameters = [
     { name: "Amount", type: "lin", minValue: 0, maxValue: 10, numberOfSteps: 100, defaultValue: 5 },
     { name: "Tone", type: "LOG", minValue: 0, maxValue: 100, numberOfSteps: 99.5, defaultValue: 10, unit: "Hz" },

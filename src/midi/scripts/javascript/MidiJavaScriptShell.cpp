@@ -4,7 +4,6 @@
 #include "params/CTRLMIDICtrlSelect.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
-#include "platform/Clocks.h"
 #include "platform/MainLoop.h"
 #include "platform/RealtimeLogger.h"
 #include <algorithm>
@@ -85,16 +84,18 @@ void CMidiJavaScriptShell::OnReset()
     m_Sent.Reset();
 }
 
-void CMidiJavaScriptShell::TakeSent(CMidiEventQueue& out)
+// Into the block at lPosition, each event at its own place in it
+void CMidiJavaScriptShell::TakeSent(CMidiEventQueue& out, long lPosition)
 {
     m_bAtWork = !m_bAnswered.Take();
-    m_iLate = m_dTook < HalfOf(m_Block.m_lFrames) ? 0 : m_iLate + 1;
-    for (TEvent event; m_Sent.Out(event, true) == CMidiEventQueue::kDone;)
+    for (TEvent event; m_Sent.Out(event, true) == CMidiEventQueue::kDone;) {
+        event.m_lTime += lPosition - m_Block.m_lPosition;
         if (out.In(event, false) == CMidiEventQueue::kFull) {
             out.Reset();
             m_Sent.Reset();
             m_bFlooded = true;
         }
+    }
 }
 
 void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)
@@ -103,7 +104,7 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
     if (m_bAtWork) {
         if (!m_Done.TryWait())
             return; // what comes in waits
-        TakeSent(out);
+        TakeSent(out, lPosition);
     }
     if (!TryLock())
         return;
@@ -121,19 +122,16 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
     const bool bLive = !m_bOffline && !IsMainThread();
     if (bLive && !std::exchange(m_bPriorityKnown, true))
         pthread_getschedparam(pthread_self(), &m_iPolicy, &m_Priority);
-    m_pWorker->Request();        // the lock goes with the block
-    constexpr int kPatience = 2; // blocks
-    if (!bLive)
-        m_Done.Wait();
-    else if ((m_iLate >= kPatience || !m_Done.WaitFor(HalfOf(lFrames))) && !m_Done.TryWait())
+    m_pWorker->Request(); // the lock goes with the block
+    if (bLive)
         return;
-    TakeSent(out);
+    m_Done.Wait();
+    TakeSent(out, lPosition);
 }
 
 void CMidiJavaScriptShell::RunBlock()
 {
-    const double dStart = RealMonotonicSeconds();
-    if (m_iPolicy != SCHED_OTHER) { // right below the audio thread, which waits, but not for long
+    if (m_iPolicy != SCHED_OTHER) { // right below the audio thread, whose next block wants the answer
         --m_Priority.sched_priority;
         pthread_setschedparam(pthread_self(), std::exchange(m_iPolicy, SCHED_OTHER), &m_Priority);
     }
@@ -143,7 +141,6 @@ void CMidiJavaScriptShell::RunBlock()
     }
     PlayBlock(m_In, m_Sent, m_Block);
     Unlock();
-    m_dTook = RealMonotonicSeconds() - dStart;
     m_bAnswered.Exchange(true); // for sanitizers, which don't see all ways to wait
     m_Done.Post();
 }

@@ -10,8 +10,8 @@ class JavaScriptMidiEditorWrapper;
 // Runs a program that its user writes, on every event.
 //
 // The script has a thread of its own: neither a slow one nor the engine's garbage collector holds up the audio thread.
-// That hands over a block, and gives the script half the block's time to answer. What comes later leaves with a later
-// block, and a script that is always late isn't waited for. A render without a clock waits.
+// That hands over a block and goes on. While it plays live, the script's events leave one block later, at the same
+// place in it. A render, which no clock drives, waits for them: there they are exactly in time.
 class CMidiJavaScriptShell final : public CMidiScriptsBaseShell
 {
 public:
@@ -47,9 +47,8 @@ private:
     // To the host: a number means another parameter now
     enum EIdentityHint : int { kDropAutomation = 13, kReadAutomation };
 
-    void RunBlock();                                                                        // the script's thread
-    double HalfOf(long lFrames) { return 0.5 * double(lFrames) / double(GetSampleRate()); } // seconds
-    void TakeSent(CMidiEventQueue& out);
+    void RunBlock(); // the script's thread
+    void TakeSent(CMidiEventQueue& out, long lPosition);
     void DeleteControllers();
     void UpdateControllers(bool bFromSetting);
     struct TChanges
@@ -90,9 +89,7 @@ private:
     CMidiEventQueue m_In{ 256 }, m_Sent{ 256 };
     Semaphore m_Done{ 0 };
     TShared<bool> m_bAnswered{ false };
-    double m_dTook = 0.0;   // seconds, for the last block
     bool m_bAtWork = false; // the audio thread's
-    int m_iLate = 0;        // so many answers in a row came late
     // The audio thread's priority, on its way to the script's thread
     bool m_bPriorityKnown = false;
     int m_iPolicy = SCHED_OTHER;
