@@ -184,11 +184,13 @@ TEST_CASE("Match EQ: the editor's grids, files and the clipboard")
     CHECK(eq->CtrlValue(kMatchView) == float(kViewCurrent));
     CHECK(KolxBoolIsTrue(eq.Property(1009)->Get("active")));
     CHECK(!KolxBoolIsTrue(eq.Property(1008)->Get("active")));
-    eq->Idle();
-    CHECK(!eq->ControllerEnabled(kMatchMatch));
-    for (int i = 0; i < 2000 && !eq->ControllerEnabled(kMatchMatch); ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    // However fast the file is read, the button is free just when its progress has ended
+    bool bReads = true;
+    for (int i = 0; i < 2000 && bReads; ++i) {
         eq->Idle();
+        bReads = KolxBoolIsTrue(eq.Property(1009)->Get("active"));
+        CHECK(eq->ControllerEnabled(kMatchMatch) == !bReads);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     CHECK(eq->ControllerEnabled(kMatchMatch));
     const std::vector<float> v = eq.Curve(1004, 0);
