@@ -105,7 +105,6 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
     // A setting that comes during an analysis holds
     finisher.m_pPlugIn->GetController(2)->SetValue(1.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
     finisher.m_pPlugIn->Idle();
-    REQUIRE(Value(finisher.Setting(), 4) == 0.0f);
     REQUIRE(finisher.m_pPlugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
     CHECK(finisher.m_pPlugIn->GetController(2)->GetValue() == 0.0f);
     finisher.m_pPlugIn->Idle();

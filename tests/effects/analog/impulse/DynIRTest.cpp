@@ -217,6 +217,8 @@ TEST_CASE("Moving responses: sets are chosen while another thread plays")
     TEngine engine;
     const int aFiles[] = { engine.m_IR.AddIR(Write({}, "first"), 1.0f), engine.m_IR.AddIR(Write({}, "second"), 0.5f) };
     engine.m_IR.SelectIR(aFiles[0]);
+    while (!engine.m_IR.IRLoaded())
+        std::this_thread::yield();
     std::atomic<long> lBlocks{ 0 };
     std::atomic<bool> bStop{ false };
     float fJump = 0.0f, fPeak = 0.0f;
