@@ -130,6 +130,7 @@ bool CFileSpectrum::Idle(TResult& result)
     if (m_eState == kFinished && !bCancelled)
         result = std::move(m_Result);
     m_pReader.reset(); // a cancelled one may still be on its way out
+    m_pFile.reset();   // one that was cancelled before it began still has it
     VXReleaseProgressIndicator(m_uIndicator);
     m_uIndicator = kVXProgressIndicatorEmptyID;
     m_eState = kIdle;
