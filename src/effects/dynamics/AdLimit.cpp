@@ -1,5 +1,6 @@
 #include "effects/dynamics/AdLimit.h"
 #include "dsp/RangeCheck.h"
+#include "platform/Lanes.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <stdexcept>
@@ -78,6 +79,29 @@ void CAdLimit::Reset()
 
 static float Bend(float fPeak) { return fPeak > 1.0f ? (fPeak - 1.0f) / fPeak : 0.0f; }
 
+// Takes as many eights of frames as surely go on with the half-wave, and answers how many frames those are
+static long WithinHalfWave(const float* p, long lFrames, float& fLast, float& fPeak)
+{
+    constexpr float kClear = 1e-15f; // the product of two such is no 0
+    if (lFrames < 8 || !(std::abs(fLast) > kClear))
+        return 0;
+    const TFloat8 sign = Splat8(fLast > 0.0f ? 1.0f : -1.0f);
+    TFloat8 peak = Splat8(fPeak);
+    long l = 0;
+    for (; l + 8 <= lFrames; l += 8) {
+        const TFloat8 v = Load8(p + l) * sign;
+        if (AnyNegative8(v - kClear))
+            break;
+        peak = v > peak ? v : peak;
+    }
+    if (l > 0) {
+        for (int i = 0; i < 8; ++i)
+            fPeak = std::max(fPeak, peak[i]);
+        fLast = p[l - 1];
+    }
+    return l;
+}
+
 // Every half-wave gets the factor of its own peak when it ends. One that is longer than the look-ahead plays while it
 // lasts, with the peak so far, which covers what plays.
 void CAdLimit::FindHalfWaves(TChannel& channel, const float* pSignal, float* pBend, long lFrames)
@@ -87,6 +111,11 @@ void CAdLimit::FindHalfWaves(TChannel& channel, const float* pSignal, float* pBe
     long lAge = channel.m_lAge;
     Vec::Clear(pBend, Vec::TLen(lFrames));
     for (long i = 0; i < lFrames; ++i) {
+        const long lWithin = WithinHalfWave(pSignal + i, std::min(lFrames - i, lDelay - lAge), fLast, fPeak);
+        lAge += lWithin;
+        i += lWithin;
+        if (i == lFrames)
+            break;
         const float y = pSignal[i];
         if (y * fLast <= 0.0f) {
             if (fPeak > 1.0f) {
