@@ -8,22 +8,44 @@
 namespace {
 constexpr long kHistory = 64, kChunk = 256; // low-rate samples
 
-// Eight outputs at once from a stream that begins kHistory samples before the first. Four sums, so that none waits for
-// the other.
-inline TFloat8 Filter(const TUpDownPhase& phase, const float* pNow)
+// N eights of outputs from a stream that begins kHistory samples before the first. Two sums each, so that none waits
+// for the other; the same for every N, so that the sound doesn't depend on how it is cut.
+template <size_t N> inline void Filter(const TUpDownPhase& phase, const float* pNow, TFloat8 (&aOut)[N])
 {
-    const auto tap = [&](long k) { return Load8(pNow - phase.aDelay[k]) * phase.aCoeff[k]; };
-    TFloat8 a{}, b{}, c{}, d{};
+    TFloat8 aA[N]{}, aB[N]{};
+    const auto add = [&](long k, TFloat8(&aTo)[N]) {
+        const float* const p = pNow - phase.aDelay[k];
+        const TFloat8 coeff = Splat8(phase.aCoeff[k]);
+        for (size_t i = 0; i < N; ++i)
+            aTo[i] += Load8(p + 8 * i) * coeff;
+    };
     long k = 0;
-    for (; k + 4 <= phase.lTaps; k += 4) {
-        a += tap(k);
-        b += tap(k + 1);
-        c += tap(k + 2);
-        d += tap(k + 3);
+    for (; k + 2 <= phase.lTaps; k += 2) {
+        add(k, aA);
+        add(k + 1, aB);
     }
-    for (; k < phase.lTaps; ++k)
-        a += tap(k);
-    return (a + b) + (c + d);
+    if (k < phase.lTaps)
+        add(k, aA);
+    for (size_t i = 0; i < N; ++i)
+        aOut[i] = aA[i] + aB[i];
+}
+
+// Calls f(first, even outputs, odd outputs) for all outputs, rounded up to eights
+template <class F>
+void FilterBoth(const TUpDownPhase& even, const float* pEven, const TUpDownPhase& odd, const float* pOdd, long lFrames,
+                F&& f)
+{
+    const auto run = [&]<size_t N>(long i, TFloat8(&aEven)[N], TFloat8(&aOdd)[N]) {
+        Filter(even, pEven + i, aEven);
+        Filter(odd, pOdd + i, aOdd);
+        for (size_t k = 0; k < N; ++k)
+            f(i + 8 * long(k), aEven[k], aOdd[k]);
+    };
+    long i = 0;
+    for (TFloat8 aEven[4], aOdd[4]; i + 32 <= lFrames; i += 32)
+        run(i, aEven, aOdd);
+    for (TFloat8 aEven[1], aOdd[1]; i < lFrames; i += 8)
+        run(i, aEven, aOdd);
 }
 }
 
@@ -98,14 +120,14 @@ void ZUDOrarivo_CBufferUpDownSampler_Down(TUpDownLanes* pLanes)
         }
         std::fill_n(pEven + n, 8, 0.0f);
         std::fill_n(pOdd + n, 8, 0.0f);
-        for (long i = 0; i < n; i += 8) {
-            const TFloat8 v = Filter(*pLanes->pEven, pEven + i) + Filter(*pLanes->pOdd, pOdd + i);
+        FilterBoth(*pLanes->pEven, pEven, *pLanes->pOdd, pOdd, n, [&](long i, TFloat8 vEven, TFloat8 vOdd) {
+            const TFloat8 v = vEven + vOdd;
             if (i + 8 <= n)
                 Store8(pOut + i, v);
             else
                 for (long k = 0; i + k < n; ++k)
                     pOut[i + k] = v[k];
-        }
+        });
         Vec::Copy(aEven + n, aEven, kHistory);
         Vec::Copy(aOdd + n, aOdd, kHistory);
     }
@@ -124,8 +146,7 @@ void ZUDOrarivo_CBufferUpDownSampler_Up(TUpDownLanes* pLanes)
         n = std::min(lLeft, kChunk);
         Vec::Scale(pIn, 2.0f, pNow, Vec::TLen(n)); // half the samples are zeros: doubling keeps the level
         std::fill_n(pNow + n, 8, 0.0f);
-        for (long i = 0; i < n; i += 8) {
-            const TFloat8 vEven = Filter(*pLanes->pEven, pNow + i), vOdd = Filter(*pLanes->pOdd, pNow + i);
+        FilterBoth(*pLanes->pEven, pNow, *pLanes->pOdd, pNow, n, [&](long i, TFloat8 vEven, TFloat8 vOdd) {
             const TFloat8 vLow = __builtin_shufflevector(vEven, vOdd, 0, 8, 1, 9, 2, 10, 3, 11);
             const TFloat8 vHigh = __builtin_shufflevector(vEven, vOdd, 4, 12, 5, 13, 6, 14, 7, 15);
             float* const pTo = i + 8 <= n ? pOut + 2 * i : aPairs;
@@ -133,7 +154,7 @@ void ZUDOrarivo_CBufferUpDownSampler_Up(TUpDownLanes* pLanes)
             Store8(pTo + 8, vHigh);
             if (pTo == aPairs)
                 std::copy_n(aPairs, 2 * (n - i), pOut + 2 * i);
-        }
+        });
         Vec::Copy(aIn + n, aIn, kHistory);
     }
     Vec::Copy(aIn, pLanes->pHistory[0], kHistory);

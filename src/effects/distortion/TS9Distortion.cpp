@@ -112,13 +112,13 @@ void CTS9Distortion::Run(TChannel& channel, TCoeffs const& targets, float const*
         const float fStep = (fHigh - s.m_fOldHigh) * fInverse;
         float fSum = 0.0f;
         for (int k = 0; k < m_iOversampling; ++k) {
-            const float f0 =
-                c[kAlias0] * (s.m_fOldHigh + float(k) * fStep) - c[kAlias2] * s.m_fAlias1 - c[kAlias1] * s.m_fAlias2;
+            const float f0 = (c[kAlias0] * (s.m_fOldHigh + float(k) * fStep) - c[kAlias1] * s.m_fAlias2) -
+                             c[kAlias2] * s.m_fAlias1; // the newest last: nothing else waits for it
             const float y = f0 + 2.0f * s.m_fAlias1 + s.m_fAlias2;
             s.m_fAlias2 = s.m_fAlias1;
             s.m_fAlias1 = f0;
-            s.m_fClip +=
-                c[kClipFilter] * (y / (c[kOffset] + (y > 0.0f ? c[kPositive] : -c[kNegative]) * y) - s.m_fClip);
+            s.m_fClip = c[kClipFilter] * (y / (c[kOffset] + (y > 0.0f ? c[kPositive] : -c[kNegative]) * y)) +
+                        (1.0f - c[kClipFilter]) * s.m_fClip;
             fSum += s.m_fClip;
         }
         s.m_fOldHigh = fHigh;
