@@ -116,6 +116,7 @@ void CSynth::ResetMIDIHandlingVoiceAllocationAndBackplane()
     m_bSustain = m_bReleaseVelocitySeen = false;
     std::fill_n(m_afChannelBend, 16, 0.0f);
     std::fill_n(m_afChannelPressure, 16, 0.0f);
+    m_aaChannelControls = {};
     std::fill_n(m_afKeyPressure, 128, 0.0f);
 }
 
@@ -353,10 +354,13 @@ void CSynth::HandleControlChange(unsigned char uChannel, unsigned char uControll
         m_pBackplane->SetControlChange(64, float(uValue) / 127.0f);
     else if (uController == 64)
         HandleCCSustain(uChannel, uValue, lTime);
-    else if (IsMemberChannel(uChannel))
-        ForMemberVoices(uChannel, true, [&](long v) { m_pBackplane->SetVoiceControlChange(v, uController, uValue); });
-    else
+    else if (!IsMemberChannel(uChannel))
         m_pBackplane->SetControlChange(long(uController), long(uValue));
+    else if (uController < kVoiceControllers) {
+        m_aaChannelControls[uChannel & 15][uController] = uValue;
+        m_abControlSeen[uController] = true;
+        ForMemberVoices(uChannel, true, [&](long v) { m_pBackplane->SetVoiceControlChange(v, uController, uValue); });
+    }
 }
 
 // Later events of the block stay: a host may send on the notes that still sound

@@ -4,6 +4,7 @@
 #include "framework/PlugInShell.h"
 #include "framework/ProcData.h"
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <memory>
 #include <vector>
@@ -107,6 +108,7 @@ public:
     float m_fLastPitch = -100.0f; // of the last note-on, in semitones
 
 protected:
+    static constexpr size_t kVoiceControllers = 120; // the others are commands
     static constexpr long kReleased = 2000000, kPedal = 1000000, kOldestHeld = 999999, kOldestPedal = 1999999;
 
     // An older voice has a larger age: counted in notes while held, from kPedal on while only the pedal holds it
@@ -140,7 +142,8 @@ protected:
     bool m_abVoiceExcluded[kMaxVoices] = {};  // never robbed
     float m_afChannelBend[16] = {}, m_afChannelPressure[16] = {},
           m_afKeyPressure[128] = {}; // of keys that are not down yet: a drum pad tells its accent first
-    bool m_bKeyPressureSeen = false;
+    std::array<std::array<uint8_t, kVoiceControllers>, 16> m_aaChannelControls{}; // of member channels
+    bool m_abControlSeen[kVoiceControllers] = {}, m_bKeyPressureSeen = false;
     bool m_bSustain = false, m_bReleaseVelocitySeen = false;
     uint8_t m_uSustainChannel = 0; // whose pedal it was
     long m_lRobCounter = 0, m_lNumActiveVoices = 0, m_lLastVoice = 0;

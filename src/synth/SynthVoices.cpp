@@ -234,10 +234,14 @@ void CSynth::StartDeferred()
 void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKey, float fPitch, float fTuning,
                         float fVelocity, long lMode)
 {
-    m_pBackplane->SetVoicePitchbend(v, m_afChannelBend[uChannel & 15]);
+    const bool bMember = IsMemberChannel(uChannel);
+    m_pBackplane->SetVoicePitchbend(v, bMember ? m_afChannelBend[uChannel & 15] : 0.0f);
+    for (size_t c = 0; c < kVoiceControllers; ++c) // it still has those of the note that it played before
+        if (m_abControlSeen[c])
+            m_pBackplane->SetVoiceControlChange(v, long(c), bMember ? m_aaChannelControls[uChannel & 15][c] : 0);
     m_pBackplane->m_fHeadStart = m_fUnisonDetune > kInTune ? kHeadStart * float(i * i) : 0.0f;
     m_pBackplane->Start(v, fTuning, fPitch + fDetune * m_fUnisonDetune, fVelocity, lMode);
-    if (IsMemberChannel(uChannel))
+    if (bMember)
         m_pBackplane->SetPolyPressure(v, m_afChannelPressure[uChannel & 15]);
     else if (m_bKeyPressureSeen) // the voice has its last note's
         m_pBackplane->SetPolyPressure(v, m_afKeyPressure[lKey & 127]);

@@ -49,6 +49,10 @@ public:
     {
         Log(std::to_string(v) + "p" + std::to_string(std::lround(127.0f * f)));
     }
+    void OnSetVoiceControlChange(long v, long lController, float f) override
+    {
+        Log(std::to_string(v) + "c" + std::to_string(lController) + "=" + std::to_string(std::lround(127.0f * f)));
+    }
     void Process(float**, float**) override
     {
         m_lTime = m_pProcData.m_lPosition + m_pProcData.m_lFrames;
@@ -269,6 +273,17 @@ TEST_CASE("A pedal that was pressed before its channel got notes of its own can 
     synth.SetBaseChannel(15);
     synth.Send(0, 0xB0, 64, 0);
     CHECK(synth.Run(512) == "0- ");
+}
+
+TEST_CASE("Where notes have channels of their own, each begins with its channel's controllers")
+{
+    CTestSynth synth(CSynth::kPoly, 1);
+    synth.SetBaseChannel(0);
+    synth.Send(0, 0xB2, 74, 100); // before its note, as such keyboards do
+    synth.Send(0, 0x92, 60, 100);
+    synth.Send(16, 0x82, 60, 64);
+    synth.Send(32, 0x93, 62, 100);
+    CHECK(synth.Run(512) == "0c74=100 0+60 0p0 0- 0c74=0 0+62 0p0 ");
 }
 
 TEST_CASE("Pitch bend and numbered parameters")
