@@ -420,13 +420,13 @@ void CVela2Backplane::RunControls(TGroup const& group)
         own.Step(steps.Share(j));
         CVela2Common::TRow const& common = m_Common.m_vRows[size_t(j + 1)];
         const auto store = [this, j](L::EControl e, TFloat4 v) { Store4(m_Lines[e] + 4 * j, v); };
-        const TFloat4 note = own[V::kDetune] + own[V::kPitch] + own[V::kBend], pitch = note + common[C::kBend];
+        const TFloat4 key = own[V::kDetune] + own[V::kPitch], pitch = key + own[V::kBend] + common[C::kBend];
         const TFloat4 touch = own[V::kPressure] + common[C::kTouch];
         store(L::kPitch1, pitch);
         store(L::kPitch2, pitch);
         store(L::kPitch3, pitch);
         store(L::kPan, own[V::kPan]);
-        store(L::kKeyboard, kKeyToMod * (note - 60.0f));
+        store(L::kKeyboard, kKeyToMod * (key - 60.0f));
         store(L::kVelocity, own[V::kVelocity]);
         store(L::kTouch, touch);
         store(L::kRandom1, own[V::kRandom1]);

@@ -21,8 +21,8 @@ void CVela2Controls::RandomizeAll(std::initializer_list<std::pair<long, long>> e
     for (long l = kAnalog; l <= kVectorMode; ++l) {
         const auto isIn = [l](std::pair<long, long> range) { return l >= range.first && l <= range.second; };
         const bool bSwitch = l == kOscOn || l == kOscOn + kPerOsc || l == kOscOn + 2 * kPerOsc;
-        if (!bSwitch && l != kVolume && l != kFilterActivity && l != kRelTime && l != kSelectPoint &&
-            l != kPointSolo && l != kFixTimeScale && std::none_of(except.begin(), except.end(), isIn))
+        if (!bSwitch && l != kVolume && l != kFilterActivity && l != kRelTime && l != kSelectPoint && l != kPointSolo &&
+            l != kFixTimeScale && std::none_of(except.begin(), except.end(), isIn))
             Randomize({ l });
     }
     SetValue(kVoices, fVoices); // unison has changed it
@@ -101,9 +101,9 @@ void CVela2Controls::RandomizeParameterValues()
         randomizeEnvelope();
         break;
     case 1:
-        RandomizeAll({ { kSemitone, kDetune },
-                       { kSemitone + kOsc2, kDetune + kOsc2 },
-                       { kSemitone + kOsc3, kDetune + kOsc3 },
+        RandomizeAll({ { kSemitone, kSemitone },
+                       { kSemitone + kOsc2, kSemitone + kOsc2 },
+                       { kSemitone + kOsc3, kSemitone + kOsc3 },
                        { kTarget, kLastRoute },
                        { kPadXTarget, kPadYAmount } });
         Randomize({ kVectorCurve });

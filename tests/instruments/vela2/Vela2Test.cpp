@@ -257,6 +257,18 @@ TEST_CASE("Vela2: the fifth note of a chord is panned and modulated as the first
     CHECK(balance(8) == doctest::Approx(balance(1)).epsilon(0.05));
 }
 
+TEST_CASE("Vela2: a note that is bent on a channel of its own is still modulated by its key")
+{
+    CTestPlugIn plugIn(new CEngineShell, 0);
+    Turn(*plugIn, Alone(0, 0.0f));
+    Turn(*plugIn, { { kMidiMonoMode, 0.0f }, { kSource, 6.0f }, { kTarget, 1.0f }, { kAmount, 1.0f } });
+    for (auto [iStatus, i1, i2] : { std::tuple(0xE1, 0, 80), { 0x91, 60, 100 } }) { // an octave up
+        CMidiEvent<ZeroExtension> event(0, uint8_t(iStatus), i1, i2);
+        plugIn->MidiEvent(&event);
+    }
+    CHECK(std::abs(CentsOff(PlayNotes(plugIn, {}, 0.5)[0], 0.1, 523.25, 48000.0)) < 2.0);
+}
+
 TEST_CASE("Vela2: points of the vector envelope come and go, and the times stay what they were")
 {
     CTestPlugIn plugIn(new CEngineShell, 0);
