@@ -1,8 +1,11 @@
 #include "midi/scripts/MidiScriptsBaseShell.h"
 #include "midi/DEPFaderEventLearn.h"
 #include "params/DEPMIDICtrlLearn.h"
+#include "platform/Clocks.h"
+#include "platform/MainLoop.h"
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <thread>
 
 CMidiScriptsBaseShell::~CMidiScriptsBaseShell()
@@ -11,16 +14,40 @@ CMidiScriptsBaseShell::~CMidiScriptsBaseShell()
     m_vScriptDependencies.clear();
 }
 
+bool CMidiScriptsBaseShell::LockWithin(double dSeconds)
+{
+    ++m_iWaiting;
+    const double dEnd = RealMonotonicSeconds() + dSeconds;
+    bool bLocked;
+    while (!(bLocked = !m_bLocked.exchange(true, std::memory_order_acq_rel)) && RealMonotonicSeconds() < dEnd)
+        std::this_thread::sleep_for(std::chrono::microseconds(50));
+    --m_iWaiting;
+    return bLocked;
+}
+
 CMidiScriptsBaseShell::CScriptLock::CScriptLock(CMidiScriptsBaseShell& shell) : m_Shell(shell)
 {
-    while (!shell.TryLock())
-        std::this_thread::sleep_for(std::chrono::microseconds(50));
+    while (!shell.LockWithin(1.0)) {
+    }
+}
+
+bool CMidiScriptsBaseShell::LockForBlock()
+{
+    constexpr double kPatience = 1.0; // who has the lock may be waiting for the host, and that for this block
+    return TryLock() || (m_bOffline && !IsMainThread() && LockWithin(kPatience));
+}
+
+void CMidiScriptsBaseShell::SetValueForKey(void const* pKey, void const* pValue)
+{
+    auto const* const pName = KolxCast<__KolxString>(pKey);
+    if (pName && pName->Text() == "OfflineRendering")
+        m_bOffline = pValue == kKolxTrue;
 }
 
 void CMidiScriptsBaseShell::OnReset()
 {
     CMidiPlugInShell::OnReset();
-    m_bResetPending = true; // whoever has the processor next
+    m_bResetPending = true;
 }
 
 // Song positions to frames and back, at the tempo of the block
@@ -54,7 +81,7 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, l
 void CMidiScriptsBaseShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)
 {
     const TBlock block = NextBlock(lPosition, lFrames);
-    if (!TryLock())
+    if (!LockForBlock())
         return;
     PlayBlock(in, out, block);
     m_bJumped = false;
@@ -71,16 +98,16 @@ bool CMidiScriptsBaseShell::HasWork() const
 void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out, TBlock const& block)
 {
     m_pOut = &out;
+    m_lNotesEnded = CMidiEventQueue::kNever;
     m_lEventTime = block.m_lPosition;
     m_dBeat = BeatAt(block, block.m_lPosition);
     CMidiProcessor* const p = m_pProcessor.get();
     const bool bReset = m_bResetPending.Take();
     if (bReset) {
         m_vWaiting.clear();
-        for (int c = 0; c < 16; ++c) {
-            m_aSounding[c].reset();
-            m_aPlayed[c].reset();
-        }
+        std::memset(m_aauSounding, 0, sizeof m_aauSounding);
+        for (auto& notes : m_aPlayed)
+            notes.reset();
     } else if (block.m_bJumped) {
         EndWaiting(block.m_lPosition);
     }
@@ -208,9 +235,14 @@ void CMidiScriptsBaseShell::Remember(TEvent const& event)
 {
     if (event.Kind() != 0x90 && event.Kind() != 0x80)
         return;
-    m_aSounding[event.Channel()].set(size_t(event.index & 127), event.Kind() == 0x90);
-    if (event.Kind() == 0x90)
+    uint8_t& uSounding = m_aauSounding[event.Channel()][event.index & 127];
+    if (event.Kind() == 0x90) {
+        constexpr uint8_t kMost = 16; // at a time
+        uSounding += uSounding < kMost;
         m_aPlayed[event.Channel()].set(size_t(event.index & 127));
+    } else {
+        uSounding -= uSounding > 0;
+    }
 }
 
 void CMidiScriptsBaseShell::Flood()
@@ -305,15 +337,26 @@ void CMidiScriptsBaseShell::EndWaiting(long lTime)
     });
 }
 
+void CMidiScriptsBaseShell::DropStarts(CMidiEventQueue& queue, long lAfter)
+{
+    for (TEvent event; queue.Out(event, true) == CMidiEventQueue::kDone;)
+        if (event.Kind() != 0x90 || event.m_lTime <= lAfter)
+            m_Kept.In(event, false);
+    for (TEvent event; m_Kept.Out(event, true) == CMidiEventQueue::kDone;)
+        queue.In(event, false);
+}
+
 void CMidiScriptsBaseShell::EndNotes(long lTime, bool bAll)
 {
+    m_lNotesEnded = lTime;
+    DropStarts(*m_pOut, lTime); // nobody would end them
     EndWaiting(lTime);
-    for (int c = 0; c < 16; ++c) {
-        auto const notes = bAll ? m_aPlayed[c] : m_aSounding[c];
-        for (int i = 0; i < 128 && notes.any(); ++i)
-            if (notes.test(size_t(i)))
-                m_pOut->In(TEvent(lTime, uint8_t(0x80 | c), i, 64), false);
-        m_aSounding[c].reset();
-        m_aPlayed[c].reset();
-    }
+    const auto end = [&](int iChannel, int iNote) {
+        m_pOut->In(TEvent(lTime, uint8_t(0x80 | iChannel), iNote, 64), false);
+    };
+    for (int c = 0; c < 16; ++c)
+        for (int i = 0; i < 128 && m_aPlayed[c].any(); ++i)
+            for (int k = bAll ? m_aPlayed[c].test(size_t(i)) : m_aauSounding[c][i]; k > 0; --k)
+                end(c, i);
+    std::memset(m_aauSounding, 0, sizeof m_aauSounding);
 }

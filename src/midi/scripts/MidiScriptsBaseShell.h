@@ -12,7 +12,8 @@ class CDEPMIDICtrlLearn;
 // parameters of the shell from those that it declares.
 //
 // Whoever uses the processor holds the script lock. The audio thread only tries it: while somebody else is at work,
-// what comes in waits for a later block. The main thread waits for it when it must, and else comes again.
+// what comes in waits for a later block. The main thread waits for it when it must, and else comes again. A render has
+// time, and its events may not come late: it waits too.
 class CMidiScriptsBaseShell : public CMidiPlugInShell
 {
 public:
@@ -39,7 +40,10 @@ public:
     using CMidiPlugInShell::CtrlSetFaderPosition;
     void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
 
-    bool TryLock() { return !m_bLocked.exchange(true, std::memory_order_acq_rel); }
+    void SetValueForKey(void const* pKey, void const* pValue) override; // "OfflineRendering"
+
+    bool TryLock() { return m_iWaiting == 0 && !m_bLocked.exchange(true, std::memory_order_acq_rel); }
+    bool LockWithin(double dSeconds); // waits, and has the next turn
     void Unlock() { m_bLocked.store(false, std::memory_order_release); }
     class CScriptLock // the main thread
     {
@@ -62,6 +66,9 @@ protected:
     TBlock NextBlock(long lPosition, long lFrames);                                 // the audio thread, for every block
     void PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out, TBlock const& block); // under the lock
     bool HasWork() const; // under the lock: a block without events would do something
+    bool LockForBlock();  // the audio thread; false: the block has to do without
+    bool IsOffline() const { return m_bOffline; }
+    void DropStarts(CMidiEventQueue& queue, long lAfter); // notes that were to begin later
 
     // The main thread, under the lock. While one of these lives, no other thread turns a parameter.
     class CRebuild
@@ -80,8 +87,10 @@ protected:
     void CacheValue(long lID, float fValue);                       // for the processor
     void IdleRules();                                              // also lets go of what was removed long ago
 
-    bool m_bJumped = false;            // the audio thread's: since a block was played
-    TShared<bool> m_bFlooded{ false }; // what was sent has found no room
+    bool m_bJumped = false;                       // the audio thread's: since a block was played
+    TShared<bool> m_bResetPending{ false };       // for whoever has the processor next
+    long m_lNotesEnded = CMidiEventQueue::kNever; // by the last block: when all notes ended there
+    TShared<bool> m_bFlooded{ false };            // what was sent has found no room
     std::unique_ptr<CMidiProcessor> m_pProcessor;
     CDEPMIDICtrlLearn* m_pMIDILearn = nullptr;
     CDEPFaderEventLearn* m_pFaderLearn = nullptr;
@@ -117,8 +126,9 @@ private:
     int m_iFaderSlots = 0;
 
     std::atomic<bool> m_bLocked{ false };
+    std::atomic<int> m_iWaiting{ 0 }; // for the lock
+    TShared<bool> m_bOffline{ false };
     std::atomic<int> m_iTurning{ 0 }; // threads that turn parameters; negative: none may
-    TShared<bool> m_bResetPending{ false };
 
     // The audio thread's: where the song goes on
     long m_lNextPosition = 0, m_lNextSong = 0;
@@ -132,9 +142,10 @@ private:
         bool m_bNextPass; // of the cycle
     };
     std::vector<TWaiting> m_vWaiting;
-    std::bitset<128> m_aSounding[16]; // notes that were sent, without their end
-    std::bitset<128> m_aPlayed[16];   // all notes that were ever sent
+    uint8_t m_aauSounding[16][128] = {}; // notes that were sent, without their end; each as often as it was
+    std::bitset<128> m_aPlayed[16];      // all notes that were ever sent
     CMidiEventQueue* m_pOut = nullptr;
+    CMidiEventQueue m_Kept{ 256 }; // for a moment
     CMusicalContext const* m_pContext = nullptr;
     long m_lEventTime = -1;
     double m_dBeat = 0.0;

@@ -63,6 +63,12 @@ public:
 
 static bool Has(std::string const& sText, char const* pPart) { return sText.find(pPart) != std::string::npos; }
 
+struct TImpatience // scripts that hang are stopped sooner
+{
+    TImpatience() { CScriptEngine::s_dPatience = 0.1; }
+    ~TImpatience() { CScriptEngine::s_dPatience = 1.0; }
+};
+
 TEST_CASE("Scripts change what comes in")
 {
     constexpr char kPass[] = "function HandleMIDI(e) { e.send(); }";
@@ -275,6 +281,7 @@ TEST_CASE("A script that takes too much is stopped; events pass, and what it pla
         { "var PluginParameters = [{ get name() { while (true) {} } }];", "it takes too long", true },
         { "Trace('\u00E9'.repeat(4e8));", "it takes too", true },
     };
+    const TImpatience impatience;
     for (auto const& c : aCases) {
         CAPTURE(c.m_pScript);
         CScripted run(c.m_pScript);
@@ -367,8 +374,44 @@ TEST_CASE("Played live, events leave one block later, at the same place in it")
             bInTime = play() == std::to_string(lStart + 128 + 37) + ":91,72,100 ";
             play();
         }
+        // A short block behind a long one: the note still begins before it ends
+        run.Note(run.m_lPosition + 120, 60, 100);
+        play();
+        run.Note(run.m_lPosition + 1, 60, 0);
+        run.Run(16);
+        std::string sSent = run.Sent();
+        for (int i = 0; i < 10000 && !Has(sSent, ":81,72,"); ++i)
+            sSent += play();
+        CAPTURE(sSent);
+        CHECK(sSent.find(":91,72,") < sSent.find(":81,72,"));
     }).join();
     CHECK(bInTime);
+}
+
+TEST_CASE("A render waits for the script, whoever has it")
+{
+    CScripted run("function HandleMIDI(e) { e.send(); }");
+    run->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+    REQUIRE(run.Shell().TryLock());
+    std::thread render([&] {
+        run.Note(7, 60, 100);
+        run.Run(64);
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    run.Shell().Unlock();
+    render.join();
+    CHECK(run.Sent() == "7:91,60,100 ");
+}
+
+TEST_CASE("What a script has sent for later doesn't begin when another one has taken its place")
+{
+    CScripted run("function HandleMIDI(e) { e.send(); e.send(); e.sendAfterMilliseconds(10); }");
+    run.Note(0, 60, 100);
+    run.Run(64);
+    run.Shell().UpdateFromScript("function HandleMIDI(e) { e.send(); }", false);
+    run.Run(512);
+    run.Run(512);
+    CHECK(run.Sent() == "0:91,60,100 0:91,60,100 64:81,60,64 64:81,60,64 64:81,60,64 "); // an end for each, at least
 }
 
 static char const* const kParameters = R"(var PluginParameters = [
@@ -488,6 +531,7 @@ TEST_CASE("Parameters that stay the same keep their values when the script chang
     run.Idle();
     CHECK(values() == "50 0 - - ");
 
+    const TImpatience impatience;
     run.Shell().UpdateFromScript(script("A", "function HandleMIDI(e) { UpdatePluginParameters(); while (true) {} }"),
                                  false);
     run.Note(run.m_lPosition, 1, 1);

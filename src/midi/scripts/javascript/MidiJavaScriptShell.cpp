@@ -80,16 +80,22 @@ void CMidiJavaScriptShell::ControlChange(long lIndex)
 void CMidiJavaScriptShell::OnReset()
 {
     CMidiScriptsBaseShell::OnReset();
-    m_In.Reset();
-    m_Sent.Reset();
+    m_bForget = m_bAtWork;
+    m_lDelay = 0;
 }
 
-// Into the block at lPosition, each event at its own place in it
-void CMidiJavaScriptShell::TakeSent(CMidiEventQueue& out, long lPosition)
+void CMidiJavaScriptShell::TakeSent(CMidiEventQueue& out, long lLater)
 {
     m_bAtWork = !m_bAnswered.Take();
+    if (std::exchange(m_bForget, false)) {
+        m_Sent.Reset();
+        m_bResetPending = true; // the script has been at it since
+        return;
+    }
+    if (m_lNotesEnded != CMidiEventQueue::kNever)
+        DropStarts(out, m_lNotesEnded + lLater);
     for (TEvent event; m_Sent.Out(event, true) == CMidiEventQueue::kDone;) {
-        event.m_lTime += lPosition - m_Block.m_lPosition;
+        event.m_lTime += lLater;
         if (out.In(event, false) == CMidiEventQueue::kFull) {
             out.Reset();
             m_Sent.Reset();
@@ -98,16 +104,31 @@ void CMidiJavaScriptShell::TakeSent(CMidiEventQueue& out, long lPosition)
     }
 }
 
+// Where blocks differ, events stay in order and in time only with the same delay for all. It gets shorter again when
+// the host has changed to shorter blocks and nothing is on its way.
+void CMidiJavaScriptShell::ChooseDelay(CMidiEventQueue& out, long lFrames)
+{
+    constexpr int kBlocks = 100;
+    m_iShorter = lFrames < m_lDelay ? m_iShorter + 1 : 0;
+    if (lFrames > m_lDelay || (m_iShorter > kBlocks && out.Size() == 0))
+        m_lDelay = lFrames;
+}
+
 void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)
 {
     const TBlock block = NextBlock(lPosition, lFrames);
+    const bool bLive = !IsOffline() && !IsMainThread();
     if (m_bAtWork) {
-        if (!m_Done.TryWait())
+        if (!bLive)
+            m_Done.Wait();
+        else if (!m_Done.TryWait())
             return; // what comes in waits
-        TakeSent(out, lPosition);
+        TakeSent(out, std::max(lPosition - m_Block.m_lPosition, m_lDelay));
     }
-    if (!TryLock())
+    if (!LockForBlock())
         return;
+    if (bLive)
+        ChooseDelay(out, lFrames);
     if (in.Size() == 0 && !HasWork()) {
         if (m_pProcessor)
             m_pProcessor->m_bStarted = true;
@@ -119,14 +140,13 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
     m_Block = block;
     m_bJumped = false;
     m_bAtWork = true;
-    const bool bLive = !m_bOffline && !IsMainThread();
     if (bLive && !std::exchange(m_bPriorityKnown, true))
         pthread_getschedparam(pthread_self(), &m_iPolicy, &m_Priority);
     m_pWorker->Request(); // the lock goes with the block
     if (bLive)
         return;
     m_Done.Wait();
-    TakeSent(out, lPosition);
+    TakeSent(out, 0);
 }
 
 void CMidiJavaScriptShell::RunBlock()
@@ -143,13 +163,6 @@ void CMidiJavaScriptShell::RunBlock()
     Unlock();
     m_bAnswered.Exchange(true); // for sanitizers, which don't see all ways to wait
     m_Done.Post();
-}
-
-void CMidiJavaScriptShell::SetValueForKey(void const* pKey, void const* pValue)
-{
-    auto const* const pName = KolxCast<__KolxString>(pKey);
-    if (pName && pName->Text() == "OfflineRendering")
-        m_bOffline = pValue == kKolxTrue;
 }
 
 // The script and its parameters

@@ -10,8 +10,8 @@ class JavaScriptMidiEditorWrapper;
 // Runs a program that its user writes, on every event.
 //
 // The script has a thread of its own: neither a slow one nor the engine's garbage collector holds up the audio thread.
-// That hands over a block and goes on. While it plays live, the script's events leave one block later, at the same
-// place in it. A render, which no clock drives, waits for them: there they are exactly in time.
+// That hands over a block and goes on. While it plays live, the script's events leave one block later, the longest one
+// where blocks differ. A render, which no clock drives, waits for them: there they are exactly in time.
 class CMidiJavaScriptShell final : public CMidiScriptsBaseShell
 {
 public:
@@ -29,7 +29,6 @@ public:
     void OnReset() override;
     void Idle() override;
     bool CloseEditor(long lIndex) override;
-    void SetValueForKey(void const* pKey, void const* pValue) override; // "OfflineRendering"
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
@@ -48,7 +47,8 @@ private:
     enum EIdentityHint : int { kDropAutomation = 13, kReadAutomation };
 
     void RunBlock(); // the script's thread
-    void TakeSent(CMidiEventQueue& out, long lPosition);
+    void TakeSent(CMidiEventQueue& out, long lLater);
+    void ChooseDelay(CMidiEventQueue& out, long lFrames);
     void DeleteControllers();
     void UpdateControllers(bool bFromSetting);
     struct TChanges
@@ -76,6 +76,7 @@ private:
     size_t m_uPreviousCount = 0;
     bool m_bLastEvaluation = true;
     double m_dNextRebuild = 0.0; // not before this time
+    int m_iMissedIdles = 0;      // the script was at work
 
     std::string m_sScript = "// add JavaScript code here";
     std::optional<std::string> m_sEditorText, m_sCommand;
@@ -89,11 +90,14 @@ private:
     CMidiEventQueue m_In{ 256 }, m_Sent{ 256 };
     Semaphore m_Done{ 0 };
     TShared<bool> m_bAnswered{ false };
-    bool m_bAtWork = false; // the audio thread's
+    // The audio thread's
+    bool m_bAtWork = false;
+    bool m_bForget = false; // what comes of the block is from before a reset
+    long m_lDelay = 0;      // frames
+    int m_iShorter = 0;     // blocks, one after the other
     // The audio thread's priority, on its way to the script's thread
     bool m_bPriorityKnown = false;
     int m_iPolicy = SCHED_OTHER;
     sched_param m_Priority = {};
-    TShared<bool> m_bOffline{ false };
     std::unique_ptr<CWorker> m_pWorker; // last: it uses all the others
 };

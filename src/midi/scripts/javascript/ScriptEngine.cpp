@@ -108,7 +108,7 @@ void* CScriptEngine::OwnerOf(JSContextRef context) { return JSObjectGetPrivate(J
 
 void CScriptEngine::Allow(double dSeconds)
 {
-    m_dAllowed = dSeconds;
+    m_dAllowed = dSeconds * s_dPatience;
     m_dStart = RealMonotonicSeconds();
     m_dStartCPU = ThreadSeconds();
 }

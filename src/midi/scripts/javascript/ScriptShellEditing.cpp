@@ -137,7 +137,8 @@ void CMidiJavaScriptShell::CheckJSSyntax(std::string const& sScript)
     Unlock();
 }
 
-// While the script is at work for the audio thread, everything here waits for the next idle
+// While the script is at work for the audio thread, everything here waits for the next idle; but a script that always
+// is lets its console and parameters have a turn
 void CMidiJavaScriptShell::Idle()
 {
     CJavaScriptMidiProcessor* const p = Script();
@@ -146,8 +147,12 @@ void CMidiJavaScriptShell::Idle()
     IdleRules();
     const double dStart = RealMonotonicSeconds();
     const bool bMayRebuild = dStart >= m_dNextRebuild;
-    if ((!(bMayRebuild && p->m_bReconfigured) && !m_sCommand && !p->WantsIdle()) || !TryLock())
+    if (!(bMayRebuild && p->m_bReconfigured) && !m_sCommand && !p->WantsIdle())
         return;
+    constexpr int kMostMissed = 10;
+    if (!TryLock() && (++m_iMissedIdles < kMostMissed || !LockWithin(0.2)))
+        return;
+    m_iMissedIdles = 0;
     const bool bReconfigured = bMayRebuild && p->m_bReconfigured.Take();
     if (bReconfigured) {
         p->ReadParameters();
