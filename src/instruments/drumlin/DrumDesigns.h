@@ -69,7 +69,9 @@ enum EPlace : int {
 };
 static constexpr int kFrom = 1, kTo = 2, kVia = 3, kViaTo = 4; // behind a modulated parameter
 constexpr int Env(int n, int iPlace) { return 133 + 21 * (n - 1) + iPlace; }
-enum EEnv : int { kAttack = 1, kDecay, kX1 = 9, kY1, kX2, kY2 }; // the curve is that of the decay
+// Of an envelope: its times, the curve of the decay, and what the velocity changes by how much
+enum EEnv : int { kAttack = 1, kDecay, kX1 = 9, kY1, kX2, kY2, kTouches = 14, kTouch };
+static constexpr float kDecayTime = 2.0f;
 enum EFrom : int { kLfo1 = 1, kEnv1 = 3, kEnv2, kEnv3, kMax = 7 };
 static constexpr float kByVelocity = 1.0f;                      // a via source
 enum EOscType : int { kShaper, kFMType, kSampler = 1, kModel }; // the second is for one oscillator each

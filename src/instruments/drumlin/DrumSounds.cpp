@@ -3,6 +3,7 @@
 #include "instruments/drumlin/DrumDesigns.h"
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <vector>
 
 // What most drums share: levels follow the velocity, everything falls as struck things do
@@ -40,16 +41,16 @@ static TWords MakeDrum(std::vector<TValue> const& vValues)
             words[size_t(value.m_iPlace)] = value.m_fValue;
             abSet[value.m_iPlace] = true;
         }
+    if (words[kType1] == 0.0f) // the two follow each other
+        words[kFM1] = words[kAsym1];
+    else
+        words[kAsym1] = words[kFM1];
     for (TFamily const& f : kFamilies) {
         if (!abSet[f.m_iMod])
             words[size_t(f.m_iMod)] = words[size_t(f.m_iMain)];
         if (!abSet[f.m_iVia])
             words[size_t(f.m_iVia)] = words[size_t(f.m_iMod)];
     }
-    if (words[13] == 0.0f) // the two follow each other
-        words[kFM1] = words[kAsym1];
-    else
-        words[kAsym1] = words[kFM1];
     return words;
 }
 
@@ -74,6 +75,23 @@ static void FollowVelocity(TWords& w)
         p[kViaTo] = p[kTo];
         p[kTo] = std::max(p[kTo] + source.m_fSoftest, bMoves ? p[0] : -60.0f);
     }
+}
+
+// Softer hits are darker, too
+static void OpenWithVelocity(TWords& w)
+{
+    const auto open = [&](int iPlace, float fSoftest) {
+        float* const p = &w[size_t(iPlace)];
+        if (p[kTo] != p[0] || p[kViaTo] != p[0])
+            return; // it has a way of its own
+        p[kFrom] = float(kMax);
+        p[kTo] = std::max(p[0] + fSoftest, 0.0f);
+        p[kVia] = kByVelocity;
+    };
+    if (w[kNoise] != 0.0f)
+        open(kNoiseCut, -0.08f);
+    if (w[kOsc1] != 0.0f && w[kType1] == float(kFMType))
+        open(kAsym1, -0.01f * std::round(50.0f * w[kFM1])); // a whole step of the fader
 }
 
 static std::array<float, kDrumModuleWords> MakeModule(TDrumModule const& module)
@@ -108,7 +126,8 @@ static std::array<float, kDrumModuleWords> MakeModule(TDrumModule const& module)
                                                target.m_fAt0 + (target.m_fAt1 - target.m_fAt0) * knob.m_fValue) });
         }
     }
-    const TWords words = MakeDrum(vValues);
+    TWords words = MakeDrum(vValues);
+    OpenWithVelocity(words);
     std::copy_n(words.begin(), CDS1Voice::kNumParams, w.begin() + CDS1VoiceFaders::kFirst);
     for (long j = 0; j < CDS1VoiceFaders::kLinks; ++j) {
         TFamily const& f = kFamilies[j];
@@ -158,6 +177,7 @@ std::span<float const> GetStartDrum(long lDrum)
             vValues.insert(vValues.end(), sound.m_vValues.begin(), sound.m_vValues.end());
             v.push_back(MakeDrum(vValues));
             FollowVelocity(v.back());
+            OpenWithVelocity(v.back());
         }
         return v;
     }();

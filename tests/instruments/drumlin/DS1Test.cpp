@@ -415,13 +415,23 @@ TEST_CASE("Drumlin: editing keeps rows within their pattern")
 
 TEST_CASE("Drumlin: the sounds that come with it are a kit")
 {
-    const auto play = [](std::span<float const> values) {
+    const auto hit = [](std::span<float const> values, int iVelocity) {
         TKit kit;
         for (long k = 0; k < CDS1Voice::kNumParams; ++k)
             kit.Set(0, k, values[size_t(k)]);
-        kit.Note(0, 36, 100);
+        kit.Note(0, 36, iVelocity);
         kit.Run(24000, 512);
-        return 20.0f * std::log10(Peak(kit.m_Out[0]) + 1e-9f);
+        return kit.m_Out[0];
+    };
+    const auto play = [&](std::span<float const> values) { return 20.0f * std::log10(Peak(hit(values, 100)) + 1e-9f); };
+    const auto brightness = [&](std::span<float const> values, int iVelocity) {
+        const std::vector<float> v = hit(values, iVelocity);
+        double dSlopes = 0.0, dSquares = 0.0;
+        for (size_t i = 1; i < v.size(); ++i) {
+            dSlopes += double(v[i] - v[i - 1]) * double(v[i] - v[i - 1]);
+            dSquares += double(v[i]) * double(v[i]);
+        }
+        return dSlopes / dSquares;
     };
     CHECK(GetDrumModuleNames().size() == 24);
     for (TDrumModuleName const& name : GetDrumModuleNames()) {
@@ -430,6 +440,8 @@ TEST_CASE("Drumlin: the sounds that come with it are a kit")
         float afWords[CDS1VoiceFaders::kBlock];
         REQUIRE(CDS1VoiceFaders::SetVoiceDataFromSettingData(afWords, module, 0));
         CHECK(std::abs(play(afWords) + 12.0f) < 4.5f);
+        if (afWords[81] != 0.0f) // it has noise: harder hits are brighter
+            CHECK(brightness(afWords, 127) > brightness(afWords, 40));
         for (long m = 1; m < 7; ++m) // each knob at both ends
             for (const bool bTop : { false, true }) {
                 std::vector<float> v(afWords, afWords + CDS1Voice::kNumParams);
