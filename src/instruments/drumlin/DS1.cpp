@@ -187,9 +187,13 @@ void CDS1::PlayNote(TEvent& event, bool bOn)
     const long lDrum = std::min<long>(event.index - kFirstKey, CDS1Backplane::kKeyDrum);
     if (event.m_lTag == CDS1Backplane::kPreListen && !bOn)
         return drums.StopPreListen();
-    const bool bOneDrum = drums.PlaysOneDrum();
-    if (event.index >= kFirstPitchedKey && !bOneDrum && event.m_lTag != CDS1Backplane::kPreListen)
-        return m_pKeyArbiter->Handle(event);
+    if (event.index >= kFirstPitchedKey && event.m_lTag != CDS1Backplane::kPreListen) {
+        const bool bOneDrum = drums.PlaysOneDrum();
+        if (!bOn || !bOneDrum) // also of keys that went down before one drum took them all
+            m_pKeyArbiter->Handle(event);
+        if (!bOneDrum)
+            return;
+    }
     if (bOn)
         drums.Start(event, lDrum, 0.0f, 0.0f, float(event.GetData2()) / 127.0f, 0);
     else

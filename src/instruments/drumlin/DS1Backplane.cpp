@@ -340,9 +340,9 @@ void CDS1Backplane::Start(CSynth::TEvent& event, long lSlot, float fTuning, floa
             return;
         }
     }
+    Choke(d); // muted or not: its group sounds as in the whole
     if (!IsAudible(d))
         return;
-    Choke(d);
     lSlot = bKeys ? lSlot : ChooseSlot(d);
     if (m_abVoiceInUse[lSlot])
         PrepareShutdown(lSlot);

@@ -196,6 +196,7 @@ void CDS1Shell::DoSampleAction(long lItem)
     } else if (lItem == kUnload) {
         UnRegister(lDrum, false);
         ResetSamplerFaders();
+        SetSettingDirty(true);
     } else if (lItem == kShowFile) {
         if (std::vector<CFileRef> vFiles = m_pFiles->Drum(lDrum).Files(); !vFiles.empty())
             ShowInScout(vFiles[0]);

@@ -97,6 +97,8 @@ void CDS1Shell::SelectPattern(long p)
     RowsChanged();
     if (IsOn(kGlobalModifier))
         Set(kPatternMenu, 1.0f, kIfMoved);
+    if (m_lPatternOfKey != p) // what plays is part of the song, unless keys choose it
+        SetSettingDirty(true);
 }
 
 void CDS1Shell::SetEditMode(bool bOn)

@@ -193,8 +193,10 @@ void CDS1Shell::SwapDS1Voice(long lDrum, long lPattern, bool bWithMixer)
     TClipboard& clipboard = Clipboard();
     if (lDrum < 0 || lDrum >= kDrums || clipboard.m_eFrom == TClipboard::kEmpty)
         return;
-    if (lPattern >= 0)
+    if (lPattern >= 0) {
+        clipboard.m_uPatterns = Seq().GetAllPatternSeqFlags(lDrum, false);
         SwapDS1Seq(lDrum, lPattern);
+    }
     std::array<float, B::kClipboardWords> words;
     for (long k = 0; k < B::kVoiceWords; ++k)
         words[size_t(k)] = Drums().VoiceWord(lDrum, k);

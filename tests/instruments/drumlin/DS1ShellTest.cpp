@@ -291,6 +291,11 @@ TEST_CASE("Drumlin: samples go into settings, and those that are missing stay th
     CHECK(without.Text(kLoadSample) == "No Sample Loaded");
     CHECK(without.Save().size() < v.size());
 
+    drumlin.Save();
+    CHECK_FALSE(drumlin->IsSettingDirty());
+    drumlin.Set(kLoadSample, 2); // "Unload Sample"
+    CHECK(drumlin->IsSettingDirty());
+
     // Built-in sounds are no files
     drumlin.Set(kLoadSample, 5);
     CHECK(drumlin.Text(kLoadSample) == "Sustained Cymbal");

@@ -216,6 +216,10 @@ TEST_CASE("Drumlin: nothing clicks when hits cut each other, and mutes fade")
     const struct { char m_aWhat[40]; void (*m_pAct)(TKit&); bool m_bEnds; } aCases[] = {
         { "the same drum again", [](TKit& kit) { kit.Note(kit.m_lPosition + 77, 37, 100); }, false },
         { "another one of its group", [](TKit& kit) { kit.Note(kit.m_lPosition + 77, 38, 100); }, true },
+        { "a muted one of its group", [](TKit& kit) {
+             kit.m_Engine.Backplane().SetDS1GlobalParam(B::kMute + 2, 1.0f);
+             kit.Note(kit.m_lPosition + 77, 38, 100);
+         }, true },
         { "mute", [](TKit& kit) { kit.m_Engine.Backplane().SetDS1GlobalParam(B::kMute + 1, 1.0f); }, true },
         { "solo of another", [](TKit& kit) { kit.m_Engine.Backplane().SetDS1GlobalParam(B::kSolo + 5, 1.0f); }, true },
         { "one voice allowed", [](TKit& kit) {
@@ -298,6 +302,20 @@ TEST_CASE("Drumlin: keys from 60 up play the last drum at their pitch, and let t
         kit.Run(72000, 512);
         CHECK(Peak(kit.m_Out[0], kit.m_Out[0].size() - 1000) == 0.0f);
     }
+    // One voice goes back to a key that is still down, but not to one that was let go while one drum had all keys
+    B& drums = kit.m_Engine.Backplane();
+    kit.m_Engine.SetMiniSynthKybdMode(false);
+    kit.Note(kit.m_lPosition, 60, 100);
+    kit.Run(512, 512);
+    drums.SetDS1GlobalParam(B::kInputMapping, float(B::kOneDrum));
+    kit.Note(kit.m_lPosition, 60, 0);
+    kit.Run(512, 512);
+    drums.SetDS1GlobalParam(B::kInputMapping, float(B::kByKey));
+    for (const int iVelocity : { 100, 0 }) {
+        kit.Note(kit.m_lPosition, 67, iVelocity);
+        kit.Run(72000, 512);
+    }
+    CHECK(kit.m_Engine.GetNumVoicesInUse() == 0);
     // Overlapping hits of one drum all end with their keys
     kit.Set(3, 5, 1.0f);
     kit.Set(3, 209, 1.0f);
