@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <tuple>
+#include <type_traits>
 #include <utility>
 
 // Of one-pole low-passes
@@ -69,66 +70,120 @@ void CTS9Distortion::Reset()
 
 long CTS9Distortion::OnProcess(TProcessInfo* pInfo)
 {
-    Independent_Channel_Processing(pInfo);
+    // Side by side in lanes: the clipper's feedback leaves most of the processor idle
+    for (long c = 0, n; c < m_lNumOutputs; c += n) {
+        n = std::min(m_lNumOutputs - c, 4L);
+        if (n == 1)
+            Core(pInfo->m_ppInputs[c], pInfo->m_ppOutputs[c], pInfo->m_lFrames, c);
+        else
+            Run<TFloat4>(&m_vChannels[size_t(c)], n, pInfo->m_ppInputs + c, pInfo->m_ppOutputs + c, pInfo->m_lFrames);
+    }
     return pInfo->m_lFrames;
 }
 
 void CTS9Distortion::Core(float* pIn, float* pOut, long lFrames, long lChannel)
 {
-    TCoeffs const& targets = m_Coeffs;
-    TChannel& channel = m_vChannels[size_t(lChannel)];
-    if (std::exchange(channel.m_bReset, false)) {
-        channel.m_State = {};
-        channel.m_Coeffs = targets;
-    }
-    bool bSettled = true;
-    for (size_t k = 0; bSettled && k < kNumCoeffs; ++k) {
-        bSettled = std::abs(channel.m_Coeffs[k] - targets[k]) <= std::max(std::abs(targets[k]) * 0.0001f, 1e-10f);
-        if (bSettled)
-            channel.m_Coeffs[k] = targets[k];
-    }
-    bSettled ? Run<false>(channel, targets, pIn, pOut, lFrames) : Run<true>(channel, targets, pIn, pOut, lFrames);
-    if (!std::isfinite(channel.m_State.m_fLowPass + channel.m_State.m_fShelf + channel.m_State.m_fHighPass +
-                       channel.m_State.m_fClip))
-        channel.m_State = {}; // a damaged input doesn't stay
+    Run<float>(&m_vChannels[size_t(lChannel)], 1, &pIn, &pOut, lFrames);
 }
 
-template <bool bGlides>
-void CTS9Distortion::Run(TChannel& channel, TCoeffs const& targets, float const* pIn, float* pOut, long lFrames) const
+template <class V> static float& Lane(V& v, long l)
+{
+    if constexpr (std::is_same_v<V, float>)
+        return v;
+    else
+        return reinterpret_cast<float*>(&v)[l];
+}
+
+template <class V>
+void CTS9Distortion::Run(TChannel* pChannels, long lChannels, float* const* ppIn, float* const* ppOut, long lFrames)
+{
+    TCoeffs const& targets = m_Coeffs;
+    std::array<V, kNumCoeffs> coeffs{};
+    std::array<V, kNumStates> state{};
+    bool bSettled = true;
+    for (long c = 0; c < lChannels; ++c) {
+        TChannel& channel = pChannels[c];
+        if (std::exchange(channel.m_bReset, false)) {
+            channel.m_State = {};
+            channel.m_Coeffs = targets;
+        }
+        for (size_t k = 0; k < kNumCoeffs; ++k) {
+            if (std::abs(channel.m_Coeffs[k] - targets[k]) <= std::max(std::abs(targets[k]) * 0.0001f, 1e-10f))
+                channel.m_Coeffs[k] = targets[k];
+            else
+                bSettled = false;
+            Lane(coeffs[k], c) = channel.m_Coeffs[k];
+        }
+        for (size_t k = 0; k < kNumStates; ++k)
+            Lane(state[k], c) = channel.m_State[k];
+    }
+    bSettled ? Run<false>(coeffs, state, lChannels, ppIn, ppOut, lFrames)
+             : Run<true>(coeffs, state, lChannels, ppIn, ppOut, lFrames);
+    for (long c = 0; c < lChannels; ++c) {
+        TChannel& channel = pChannels[c];
+        float fSum = 0.0f;
+        for (size_t k = 0; k < kNumStates; ++k)
+            fSum += channel.m_State[k] = Lane(state[k], c);
+        for (size_t k = 0; k < kNumCoeffs; ++k)
+            channel.m_Coeffs[k] = Lane(coeffs[k], c);
+        if (!std::isfinite(fSum))
+            channel.m_State = {}; // a damaged input doesn't stay
+    }
+}
+
+template <class V> static V Gather(float const* const* pp, long i)
+{
+    if constexpr (std::is_same_v<V, float>)
+        return pp[0][i];
+    else
+        return TFloat4{ pp[0][i], pp[1][i], pp[2][i], pp[3][i] };
+}
+
+template <bool bGlides, class V>
+void CTS9Distortion::Run(std::array<V, kNumCoeffs>& coeffs, std::array<V, kNumStates>& state, long lChannels,
+                         float* const* ppIn, float* const* ppOut, long lFrames) const
 {
     constexpr float kGlide = 0.0026043057f, kTiny = 1e-10f;
-    TCoeffs c = channel.m_Coeffs;
-    TState s = channel.m_State;
+    std::array<V, kNumCoeffs> c = coeffs;
+    std::array<V, kNumStates> s = state;
+    const float* apIn[4];
+    for (long l = 0; l < 4; ++l)
+        apIn[l] = ppIn[l < lChannels ? l : 0];
     const float fInverse = 1.0f / float(m_iOversampling);
     for (long i = 0; i < lFrames; ++i) {
         if constexpr (bGlides)
             for (size_t k = 0; k < kNumCoeffs; ++k)
-                c[k] += kGlide * (targets[k] - c[k]);
-        const float fIn = pIn[i] * c[kInput] + kTiny;
-        const float w = fIn - c[kHighPass2] * s.m_fHighPass;
-        const float fHigh = fIn - c[kHighPass1] * (s.m_fHighPass + w);
-        s.m_fHighPass = w;
+                c[k] += kGlide * (m_Coeffs[k] - c[k]);
+        const V in = Gather<V>(apIn, i) * c[kInput] + kTiny;
+        const V w = in - c[kHighPass2] * s[kHighPassed], high = in - c[kHighPass1] * (s[kHighPassed] + w);
+        s[kHighPassed] = w;
 
-        const float fStep = (fHigh - s.m_fOldHigh) * fInverse;
-        float fSum = 0.0f;
+        const V step = (high - s[kOldHigh]) * fInverse;
+        V sum{};
         for (int k = 0; k < m_iOversampling; ++k) {
-            const float f0 = (c[kAlias0] * (s.m_fOldHigh + float(k) * fStep) - c[kAlias1] * s.m_fAlias2) -
-                             c[kAlias2] * s.m_fAlias1; // the newest last: nothing else waits for it
-            const float y = f0 + 2.0f * s.m_fAlias1 + s.m_fAlias2;
-            s.m_fAlias2 = s.m_fAlias1;
-            s.m_fAlias1 = f0;
-            s.m_fClip = c[kClipFilter] * (y / (c[kOffset] + (y > 0.0f ? c[kPositive] : -c[kNegative]) * y)) +
-                        (1.0f - c[kClipFilter]) * s.m_fClip;
-            fSum += s.m_fClip;
+            const V f0 = (c[kAlias0] * (s[kOldHigh] + float(k) * step) - c[kAlias1] * s[kAliased2]) -
+                         c[kAlias2] * s[kAliased1]; // the newest last: nothing else waits for it
+            const V y = f0 + 2.0f * s[kAliased1] + s[kAliased2];
+            s[kAliased2] = s[kAliased1];
+            s[kAliased1] = f0;
+            const V bend = y > 0.0f ? c[kPositive] : -c[kNegative];
+            s[kClip] = c[kClipFilter] * (y / (c[kOffset] + bend * y)) + (1.0f - c[kClipFilter]) * s[kClip];
+            sum += s[kClip];
         }
-        s.m_fOldHigh = fHigh;
-        s.m_fLowPass += c[kLowPass] * (c[kClean] * fIn + c[kClipped] * fSum * fInverse - s.m_fLowPass);
-        const float fShelf = c[kShelf1] * s.m_fLowPass - c[kShelf2] * s.m_fShelf;
-        pOut[i] = s.m_fLowPass + (fShelf - s.m_fShelf);
-        s.m_fShelf = fShelf;
+        s[kOldHigh] = high;
+        s[kLowPassed] += c[kLowPass] * (c[kClean] * in + c[kClipped] * sum * fInverse - s[kLowPassed]);
+        const V shelf = c[kShelf1] * s[kLowPassed] - c[kShelf2] * s[kShelved];
+        const V out = s[kLowPassed] + (shelf - s[kShelved]);
+        if constexpr (std::is_same_v<V, float>)
+            ppOut[0][i] = out;
+        else
+            for (int l = 0; l < 4; ++l)
+                if (l < lChannels)
+                    ppOut[l][i] = out[l];
+        s[kShelved] = shelf;
     }
-    channel.m_Coeffs = c;
-    channel.m_State = s;
+    coeffs = c;
+    state = s;
 }
 
 CTS9Simple::CTS9Simple(float fFs, long lChannels, long lMaxFrames)

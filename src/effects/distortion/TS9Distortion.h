@@ -1,5 +1,6 @@
 #pragma once
 #include "framework/BasicFX.h"
+#include "platform/Lanes.h"
 #include <array>
 #include <vector>
 
@@ -25,19 +26,19 @@ private:
         kClean, kClipped, kAlias0, kAlias1, kAlias2, kNumCoeffs
     };
     using TCoeffs = std::array<float, kNumCoeffs>;
-    struct TState
-    {
-        float m_fHighPass = 0.0f, m_fClip = 0.0f, m_fLowPass = 0.0f, m_fShelf = 0.0f, m_fAlias1 = 0.0f,
-              m_fAlias2 = 0.0f, m_fOldHigh = 0.0f;
-    };
+    enum : size_t { kHighPassed, kClip, kLowPassed, kShelved, kAliased1, kAliased2, kOldHigh, kNumStates };
     struct TChannel
     {
         bool m_bReset = true;
-        TState m_State;
+        std::array<float, kNumStates> m_State{};
         TCoeffs m_Coeffs{};
     };
-    template <bool bGlides>
-    void Run(TChannel& channel, TCoeffs const& targets, float const* pIn, float* pOut, long lFrames) const;
+    // One channel or up to four, as float or TFloat4
+    template <class V>
+    void Run(TChannel* pChannels, long lChannels, float* const* ppIn, float* const* ppOut, long lFrames);
+    template <bool bGlides, class V>
+    void Run(std::array<V, kNumCoeffs>& coeffs, std::array<V, kNumStates>& state, long lChannels, float* const* ppIn,
+             float* const* ppOut, long lFrames) const;
 
     const int m_iOversampling;
     std::vector<TChannel> m_vChannels;

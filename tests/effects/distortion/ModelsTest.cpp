@@ -135,3 +135,30 @@ TEST_CASE("Simple overdrive: drive lifts quiet notes and flattens loud ones, and
     CHECK(gain(0.0f, 12.0f, 15000.0f, 1e-4f) / gain(0.0f, 0.0f, 15000.0f, 1e-4f) == doctest::Approx(3.9).epsilon(0.1));
     CHECK(fx.Coefficients(120.0f, 0.0f, 48000.0f) == 1005);
 }
+
+TEST_CASE("Overdrive: channels that run side by side sound as each does alone, also when one is damaged")
+{
+    const auto set = [](CTS9Distortion& fx, float fDrive) {
+        CHECK(fx.Coefficients(fDrive, 700.0f, 30.0f, 80.0f, 5000.0f, 4000.0f, 6.0f, 2000.0f, 3.0f, -3.0f, 48000.0f) ==
+              0);
+    };
+    TSound sound = { Sine(4800, 220.0f, 0.3f), Noise(4800, 0.2f), Sine(4800, 500.0f, 0.01f), Noise(4800, 0.5f, 3),
+                     Sine(4800, 90.0f, 0.9f) };
+    sound[1][1000] = NAN;
+    CTS9Distortion all(48000.0f, 5, 512, false);
+    set(all, 30.0f);
+    TSound out = Run(all, sound, { 512, 33 });
+    set(all, 10.0f); // glides
+    const TSound glided = Run(all, sound, { 512, 33 });
+    for (size_t c = 0; c < sound.size(); ++c) {
+        CAPTURE(c);
+        CTS9Distortion one(48000.0f, 1, 512, false);
+        set(one, 30.0f);
+        const std::vector<float> vAlone = Run(one, { sound[c] }, { 512, 33 })[0];
+        CHECK(Largest(c == 1 ? 2000 : 0, 4800, [&](size_t i) { return out[c][i] - vAlone[i]; }) < 1e-5f);
+        set(one, 10.0f);
+        const std::vector<float> vGlided = Run(one, { sound[c] }, { 512, 33 })[0];
+        CHECK(Largest(c == 1 ? 2000 : 0, 4800, [&](size_t i) { return glided[c][i] - vGlided[i]; }) < 1e-5f);
+        CHECK(Peak(vGlided, 2000) > 0.001f);
+    }
+}
