@@ -21,8 +21,8 @@ static void Group(const char* pName, CProcData& procData, std::vector<float>& vI
                   TArgs... args)
 {
     std::vector<std::unique_ptr<TFilter>> vFilters;
-    ICGen* apFilters[4];
-    for (int j = 0; j < 4; ++j) {
+    ICGen* apFilters[8];
+    for (int j = 0; j < 8; ++j) {
         vFilters.push_back(std::make_unique<TFilter>(procData, args...));
         apFilters[j] = vFilters.back().get();
         vFilters.back()->SetInput(0, vIn.data());
@@ -35,8 +35,9 @@ static void Group(const char* pName, CProcData& procData, std::vector<float>& vI
             pFilter->SetResonance(0.5f);
     const double dOne = Time(procData, [&] { apFilters[0]->Process(1, 0, nullptr); });
     const double dFour = Time(procData, [&] { apFilters[0]->Process(4, 4, apFilters); });
-    std::printf("%-16s one voice %5.2f ns/frame, four in a group %5.2f: %.2f times\n", pName, dOne, dFour,
-                dFour / dOne);
+    const double dEight = Time(procData, [&] { apFilters[0]->Process(4, 8, apFilters); });
+    std::printf("%-16s one voice %5.2f ns/frame, four in a group %5.2f: %.2f times, eight %5.2f\n", pName, dOne, dFour,
+                dFour / dOne, dEight);
 }
 
 int main()

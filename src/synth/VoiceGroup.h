@@ -40,6 +40,16 @@ template <class TVoice> struct TVoiceGroup
         ICGen* ap[] = { &node(*m_apVoices[0]), &node(*m_apVoices[1]), &node(*m_apVoices[2]), &node(*m_apVoices[3]) };
         ap[0]->Process(4, m_lCount, ap);
     }
+    // The same for this one, with all its voices, and the next one: for nodes that take eight
+    template <class F> void RunWith(TVoiceGroup const& next, F&& node) const
+    {
+        ICGen* ap[8];
+        for (int k = 0; k < 4; ++k) {
+            ap[k] = &node(*m_apVoices[k]);
+            ap[4 + k] = &node(*next.m_apVoices[k]);
+        }
+        ap[0]->Process(4, 4 + next.m_lCount, ap);
+    }
     TVoice* m_apVoices[4];
     long m_lCount;
 };

@@ -150,15 +150,32 @@ void C4poleTV::Process(long lStride, long lLane, ICGen** ppNodes)
         ProcessFull<false, false>(lStride, lLane);
 }
 
+// Four or less on the same interleaved buffers, with nothing that needs a path of its own
+bool C4poleTV::CanShareLanes(ICGen** ppNodes, long lCount)
+{
+    const C4poleTV& first = static_cast<C4poleTV&>(*ppNodes[0]);
+    return !first.IsSimple() && !first.HasFM() && !first.m_bVintage &&
+           std::none_of(ppNodes, ppNodes + lCount,
+                        [](ICGen* p) { return static_cast<C4poleTV*>(p)->m_lSwitching > 0; });
+}
+
 bool C4poleTV::CoreDispatch(long lStride, long lCount, ICGen** ppNodes)
 {
-    const bool bFades =
-        std::any_of(ppNodes, ppNodes + lCount, [](ICGen* p) { return static_cast<C4poleTV*>(p)->m_lSwitching > 0; });
-    if (lStride == 4 && lCount <= 4 && !IsSimple() && !HasFM() && !m_bVintage && !bFades)
-        ProcessGroup(ppNodes, lCount);
-    else
+    if (lStride == 4 && lCount > 4) {
+        const C4poleTV& second = static_cast<C4poleTV&>(*ppNodes[4]);
+        if (kWideLanes && second.m_lMode == m_lMode && m_lUsed && second.m_lUsed && CanShareLanes(ppNodes, 4) &&
+            CanShareLanes(ppNodes + 4, lCount - 4)) {
+            ProcessGroup<TFloat8>(ppNodes, lCount);
+        } else {
+            CoreDispatch(4, 4, ppNodes);
+            ppNodes[4]->Process(4, lCount - 4, ppNodes + 4);
+        }
+    } else if (lStride == 4 && CanShareLanes(ppNodes, lCount)) {
+        ProcessGroup<TFloat4>(ppNodes, lCount);
+    } else {
         for (long i = 0; i < lCount; ++i)
             ppNodes[i]->Process(lStride, i, nullptr);
+    }
     return true;
 }
 
@@ -279,59 +296,70 @@ void C4poleTV::ProcessSimple(long lStride, long lLane)
     m_Reached = reached;
 }
 
-// The clipper path for four voices. With resonance every sample waits for the last output, so as little as possible
-// stands between the two: the stages are run without the clipped feedback, and its way through them is added. Without
-// resonance nothing waits, and the plain stages are faster.
-template <int iStage> static void RunLanes(T4poleLanes* pLanes)
+static void Lookup(const float* pTable, TFloat4 vPosition, TFloat4& vPole, TFloat4& vGain)
 {
-    TFloat4 s0 = pLanes->m_avStates[0], s1 = pLanes->m_avStates[1], s2 = pLanes->m_avStates[2],
-            s3 = pLanes->m_avStates[3];
-    TFloat4 s4 = pLanes->m_avStates[4];
-    TFloat4 vReached[4], vFatness = pLanes->m_vFatness;
+    const TInt4 vi = __builtin_convertvector(vPosition, TInt4);
+    const TFloat4 t = vPosition - __builtin_convertvector(vi, TFloat4);
+    TFloat4 av[4]; // two pairs each
+    for (int j = 0; j < 4; ++j)
+        av[j] = Load4(pTable + 2 * vi[j]);
+    Transpose4(av);
+    vPole = av[0] + t * (av[2] - av[0]);
+    vGain = av[1] + t * (av[3] - av[1]);
+}
+static void Lookup(const float* pTable, TFloat8 vPosition, TFloat8& vPole, TFloat8& vGain)
+{
+    TFloat4 avPole[2], avGain[2];
+    Lookup(pTable, __builtin_shufflevector(vPosition, vPosition, 0, 1, 2, 3), avPole[0], avGain[0]);
+    Lookup(pTable, __builtin_shufflevector(vPosition, vPosition, 4, 5, 6, 7), avPole[1], avGain[1]);
+    vPole = Join8(avPole[0], avPole[1]);
+    vGain = Join8(avGain[0], avGain[1]);
+}
+
+// The clipper path for four or eight voices. With resonance every sample waits for the last output, so as little as
+// possible stands between the two: the stages are run without the clipped feedback, and its way through them is added.
+// Without resonance nothing waits, and the plain stages are faster.
+template <int iStage, class V> static void RunLanes(T4poleLanesOf<V>* pLanes)
+{
+    const V vZero = {}, vOne = vZero + 1.0f;
+    V s0 = pLanes->m_avStates[0], s1 = pLanes->m_avStates[1], s2 = pLanes->m_avStates[2], s3 = pLanes->m_avStates[3],
+      s4 = pLanes->m_avStates[4];
+    V vReached[4], vFatness = pLanes->m_vFatness;
     std::copy_n(pLanes->m_avReached, 4, vReached);
-    const TFloat4 vOutputGain = pLanes->m_vOutputGain;
-    const float* pIn = pLanes->m_pInput;
-    float* pOut = pLanes->m_pOutput;
-    const float* pCutoffMod = pLanes->m_pCutoffMod;
-    const float* pResonanceMod = pLanes->m_pResonanceMod;
-    for (uint32_t uLeft = pLanes->m_uFrames; uLeft > 0;) {
-        const TFloat4 vZero = {};
-        const TFloat4 vPosition = Max4(Min4(pLanes->m_vCutoff + Load4(pCutoffMod), Splat4(0.9999f)), vZero);
-        TFloat4 vFeedback =
-            Min4(Max4(4.0f * (pLanes->m_vResonance + Load4(pResonanceMod)), vZero), FeedbackLimit(vPosition));
-        pCutoffMod += 4;
-        pResonanceMod += 4;
-        TFloat4 vPole, d;
-        for (int j = 0; j < 4; ++j) {
-            float fPole, fGain;
-            Lookup(pLanes->m_pTable, 127.0f * vPosition[j], fPole, fGain);
-            vPole[j] = fPole;
-            d[j] = fGain;
-        }
+    const V vOutputGain = pLanes->m_vOutputGain;
+    const auto input = pLanes->m_Input;
+    const auto output = pLanes->m_Output;
+    long i = 0, k = 0;
+    for (uint32_t uLeft = pLanes->m_uFrames; uLeft > 0; k += 4) {
+        const V vPosition = ClampLanes(pLanes->m_vCutoff + pLanes->m_CutoffMod.Load(k), 0.0f, 0.9999f);
+        V vFeedback = MinLanes(MaxLanes(4.0f * (pLanes->m_vResonance + pLanes->m_ResonanceMod.Load(k)), vZero),
+                               FeedbackLimit(vPosition));
+        V vPole, d;
+        Lookup(pLanes->m_pTable, 127.0f * vPosition, vPole, d);
         const uint32_t uFrames = std::min(uLeft, pLanes->m_uControlBlock);
         uLeft -= uFrames;
-        TFloat4 w, d2, d3, d4;
+        V w, d2, d3, d4;
         const auto expand = [&] {
             w = kZero - vPole;
             d2 = d * d;
             d3 = d2 * d;
             d4 = d2 * d2;
         };
-        const auto stage = [&](TFloat4 vState) { // s4 goes through it
-            const TFloat4 vOld = vPole * vState, vNew = d * s4 - vOld;
+        const auto stage = [&](V vState) { // s4 goes through it
+            const V vOld = vPole * vState, vNew = d * s4 - vOld;
             s4 = vNew + kZero * vState;
             return vNew;
         };
-        const auto frame = [&](TFloat4 x, auto feedsBack) {
-            TFloat4 y0, y1, y2, y3;
+        const auto frame = [&](V x, auto feedsBack) {
+            V y0, y1, y2, y3;
             if constexpr (feedsBack) {
-                const TFloat4 vBack = vFeedback * s4; // first, so that the compiler fuses it with the difference
-                const TFloat4 e = vFeedback * vFatness * x - vBack;
+                const V vBack = vFeedback * s4; // first, so that the compiler fuses it with the difference
+                const V e = vFeedback * vFatness * x - vBack;
                 // Softly clipped: c = e * (1.5 - 0.5 * e * e), where beyond 1 the second factor would go below 1
-                const TFloat4 vSlope = Max4(1.5f - 0.5f * (e * e), Splat4(1.0f));
-                const TFloat4 vLimited = Max4(Min4(e, Splat4(1.0f)), Splat4(-1.0f)), c = vLimited * vSlope;
+                const V vSlope = MaxLanes(1.5f - 0.5f * (e * e), vOne);
+                const V vLimited = ClampLanes(e, -1.0f, 1.0f), c = vLimited * vSlope;
                 // The stages without it
-                const TFloat4 p0 = d * x + w * s0, p1 = d * p0 + w * s1, p2 = d * p1 + w * s2, p3 = d * p2 + w * s3;
+                const V p0 = d * x + w * s0, p1 = d * p0 + w * s1, p2 = d * p1 + w * s2, p3 = d * p2 + w * s3;
                 y0 = (p0 - kZero * s0) + d * c;
                 y1 = (p1 - kZero * s1) + d2 * c;
                 y2 = (p2 - kZero * s2) + d3 * c;
@@ -344,11 +372,11 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
                 y2 = stage(s2);
                 y3 = stage(s3);
             }
-            const TFloat4 vOut = iStage == 0   ? y0 + kZero * s0
-                                 : iStage == 1 ? y1 + kZero * s1
-                                 : iStage == 2 ? y2 + kZero * s2
-                                               : s4;
-            Store4(pOut, vOut * vOutputGain);
+            const V vOut = iStage == 0   ? y0 + kZero * s0
+                           : iStage == 1 ? y1 + kZero * s1
+                           : iStage == 2 ? y2 + kZero * s2
+                                         : s4;
+            output.Store(i, vOut * vOutputGain);
             s0 = y0;
             s1 = y1;
             s2 = y2;
@@ -356,13 +384,13 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
         };
         // Glides, so that sweeps have no steps
         const auto bGlides = vReached[1] != vZero;
-        TFloat4 aTarget[4] = { vPole, d, vFeedback,
-                               bGlides ? NextFatness(vReached[3], pLanes->m_vFatness) : pLanes->m_vFatness };
-        TFloat4 aStep[4];
+        V aTarget[4] = { vPole, d, vFeedback,
+                         bGlides ? NextFatness(vReached[3], pLanes->m_vFatness) : pLanes->m_vFatness };
+        V aStep[4];
         bool bMoves = false;
         for (int k = 0; k < 4; ++k) {
             aStep[k] = bGlides ? (aTarget[k] - vReached[k]) * (1.0f / float(uFrames)) : vZero;
-            bMoves |= Sum4(Abs4(aStep[k])) != 0.0f;
+            bMoves |= AnyLane(aStep[k] != 0.0f);
         }
         if (bMoves) {
             vPole = aTarget[0] - aStep[0] * float(uFrames);
@@ -370,11 +398,11 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
             vFeedback = aTarget[2] - aStep[2] * float(uFrames);
             vFatness = aTarget[3] - aStep[3] * float(uFrames);
         }
-        const bool bFeedsBack = Sum4(vReached[2] + aTarget[2]) > 0.0f;
+        const bool bFeedsBack = AnyLane(vReached[2] + aTarget[2] > 0.0f);
         std::copy_n(aTarget, 4, vReached);
         expand();
         const auto run = [&](auto feedsBack) {
-            for (uint32_t i = 0; i < uFrames; ++i, pIn += 4, pOut += 4) {
+            for (const long lEnd = i + 4 * long(uFrames); i < lEnd; i += 4) {
                 if (bMoves) {
                     vPole += aStep[0];
                     d += aStep[1];
@@ -382,7 +410,7 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
                     vFatness += aStep[3];
                     expand();
                 }
-                frame(Load4(pIn), feedsBack);
+                frame(input.Load(i), feedsBack);
             }
         };
         if (bFeedsBack)
@@ -398,20 +426,24 @@ template <int iStage> static void RunLanes(T4poleLanes* pLanes)
     pLanes->m_avStates[4] = s4;
 }
 
-void ZUDOrarivo_C4poleTV_6dB(T4poleLanes* pLanes) { RunLanes<0>(pLanes); }
-void ZUDOrarivo_C4poleTV_12dB(T4poleLanes* pLanes) { RunLanes<1>(pLanes); }
-void ZUDOrarivo_C4poleTV_18dB(T4poleLanes* pLanes) { RunLanes<2>(pLanes); }
-void ZUDOrarivo_C4poleTV_24dB(T4poleLanes* pLanes) { RunLanes<3>(pLanes); }
+void ZUDOrarivo_C4poleTV_6dB(T4poleLanes* pLanes) { RunLanes<0, TFloat4>(pLanes); }
+void ZUDOrarivo_C4poleTV_12dB(T4poleLanes* pLanes) { RunLanes<1, TFloat4>(pLanes); }
+void ZUDOrarivo_C4poleTV_18dB(T4poleLanes* pLanes) { RunLanes<2, TFloat4>(pLanes); }
+void ZUDOrarivo_C4poleTV_24dB(T4poleLanes* pLanes) { RunLanes<3, TFloat4>(pLanes); }
 
-// Four interleaved voices in one pass; lanes without a voice hold the first node again
-void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
+// Interleaved voices in one pass; lanes without a voice hold the first node of their four again
+template <class V> void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
 {
-    if (!m_lUsed)
+    using TLanes = std::conditional_t<sizeof(V) == sizeof(TFloat4), T4poleLanes, T4poleLanesOf<V>>;
+    constexpr long kLanes = long(sizeof(V) / sizeof(float));
+    const auto Node = [=](long j) -> C4poleTV& { return static_cast<C4poleTV&>(*ppNodes[j]); };
+    const C4poleTV& first = Node(0);
+    if (!first.m_lUsed)
         return;
-    T4poleLanes lanes;
-    const long lStage = m_lMode >= 0 && m_lMode < 4 ? m_lMode : 3;
-    for (long j = 0; j < 4; ++j) {
-        C4poleTV& node = static_cast<C4poleTV&>(*ppNodes[j < lCount ? j : 0]);
+    TLanes lanes;
+    const long lStage = first.m_lMode >= 0 && first.m_lMode < 4 ? first.m_lMode : 3;
+    for (long j = 0; j < kLanes; ++j) {
+        C4poleTV& node = Node(j < lCount ? j : j & ~3L);
         node.SetFMReached(false);
         lanes.m_vCutoff[j] = node.m_fCutoff;
         lanes.m_vResonance[j] = node.m_fResonance;
@@ -424,19 +456,28 @@ void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
         lanes.m_avReached[2][j] = node.m_Reached.m_fFeedback;
         lanes.m_avReached[3][j] = node.m_Reached.m_fFatness;
     }
-    lanes.m_pInput = m_pInput;
-    lanes.m_pOutput = m_pOutput;
-    lanes.m_pCutoffMod = m_apMod[0];
-    lanes.m_pResonanceMod = m_apMod[1];
-    lanes.m_pTable = m_pTables->m_aPairs;
-    lanes.m_uFrames = uint32_t(m_pProcData.m_lFrames);
-    lanes.m_uControlBlock = uint32_t(m_pProcData.m_lControlBlockSize);
-    static constexpr decltype(&ZUDOrarivo_C4poleTV_6dB) kKernels[] = {
-        ZUDOrarivo_C4poleTV_6dB, ZUDOrarivo_C4poleTV_12dB, ZUDOrarivo_C4poleTV_18dB, ZUDOrarivo_C4poleTV_24dB
-    };
-    kKernels[lStage](&lanes);
+    for (long g = 0; 4 * g < kLanes; ++g) {
+        const C4poleTV& node = Node(4 * g);
+        lanes.m_Input.m_ap[g] = node.m_pInput;
+        lanes.m_Output.m_ap[g] = node.m_pOutput;
+        lanes.m_CutoffMod.m_ap[g] = node.m_apMod[0];
+        lanes.m_ResonanceMod.m_ap[g] = node.m_apMod[1];
+    }
+    lanes.m_pTable = first.m_pTables->m_aPairs;
+    lanes.m_uFrames = uint32_t(first.m_pProcData.m_lFrames);
+    lanes.m_uControlBlock = uint32_t(first.m_pProcData.m_lControlBlockSize);
+    if constexpr (kLanes == 4) {
+        static constexpr decltype(&ZUDOrarivo_C4poleTV_6dB) kKernels[] = {
+            ZUDOrarivo_C4poleTV_6dB, ZUDOrarivo_C4poleTV_12dB, ZUDOrarivo_C4poleTV_18dB, ZUDOrarivo_C4poleTV_24dB
+        };
+        kKernels[lStage](&lanes);
+    } else {
+        static constexpr void (*kKernels[])(TLanes*) = { RunLanes<0, V>, RunLanes<1, V>, RunLanes<2, V>,
+                                                         RunLanes<3, V> };
+        kKernels[lStage](&lanes);
+    }
     for (long j = 0; j < lCount; ++j) {
-        C4poleTV& node = static_cast<C4poleTV&>(*ppNodes[j]);
+        C4poleTV& node = Node(j);
         float afStates[5];
         for (int s = 0; s < 5; ++s)
             afStates[s] = lanes.m_avStates[s][j];

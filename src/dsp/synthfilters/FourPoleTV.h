@@ -1,23 +1,23 @@
 #pragma once
 #include "framework/Gen.h"
-#include "platform/Lanes.h"
+#include "dsp/synthfilters/GroupBuffers.h"
 #include <memory>
 #include <utility>
 
-// What the four-lane kernels read and update: one lane a voice, buffers interleaved by four
-struct T4poleLanes
+// What the kernels read and update: one lane a voice. Buffers are interleaved by four, eight lanes have two of each.
+template <class V> struct T4poleLanesOf
 {
-    TFloat4 m_vCutoff, m_vResonance, m_vFatness, m_vOutputGain;
-    TFloat4 m_avStates[5];
-    TFloat4
-        m_avReached[4]; // pole, gain, feedback and fatness at the end of the last control block; gain 0: there was none
-    const float* m_pInput;
-    float* m_pOutput;
-    const float* m_pCutoffMod; // four values per control block
-    const float* m_pResonanceMod;
-    const float* m_pTable; // pairs of pole and gain, 129 of them
+    V m_vCutoff, m_vResonance, m_vFatness, m_vOutputGain;
+    V m_avStates[5];
+    V m_avReached[4]; // pole, gain, feedback and fatness at the end of the last control block; gain 0: there was none
+    TGroupBuffers<const float, V> m_Input;
+    TGroupBuffers<float, V> m_Output;
+    TGroupBuffers<const float, V> m_CutoffMod, m_ResonanceMod; // four values per control block
+    const float* m_pTable;                                     // pairs of pole and gain, 129 of them
     uint32_t m_uFrames, m_uControlBlock;
 };
+struct T4poleLanes : T4poleLanesOf<TFloat4>
+{};
 
 extern "C" {
 void ZUDOrarivo_C4poleTV_6dB(T4poleLanes* pLanes);
@@ -55,6 +55,7 @@ public:
     void Reset() override { SetStates(0.0f); }
     void Start() override { SetStates(0.7f); }
     void Process() override { Process(1, 0, nullptr); }
+    // A group may have up to eight nodes: two times four, where each four have buffers of their own
     void Process(long lStride, long lLane, ICGen** ppNodes) override;
     virtual bool CoreDispatch(long lStride, long lCount, ICGen** ppNodes);
 
@@ -98,7 +99,8 @@ private:
             m_Reached = {};
     }
     bool HasFM() const { return m_fFMAmount > 0.0f || (m_fFMModAmount != 0.0f && IsConnected(3)); }
-    void ProcessGroup(ICGen** ppNodes, long lCount);
+    static bool CanShareLanes(ICGen** ppNodes, long lCount);
+    template <class V> static void ProcessGroup(ICGen** ppNodes, long lCount);
     void ProcessSimple(long lStride, long lLane);
     template <bool bFM, bool bVintage> void ProcessFull(long lStride, long lLane);
 

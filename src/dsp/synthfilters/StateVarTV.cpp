@@ -1,6 +1,6 @@
 #include "dsp/synthfilters/StateVarTV.h"
 #include "dsp/Units.h"
-#include "platform/Lanes.h"
+#include "dsp/synthfilters/GroupBuffers.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
@@ -20,7 +20,7 @@ std::shared_ptr<const CStateVarTV::TTable> CStateVarTV::TableFor(float fRate)
     if (auto pTable = pShared.lock())
         return pTable;
     auto pTable = std::make_shared<TTable>();
-    for (long i = 0; i < kTableSteps + 2; ++i) {
+    for (long i = 0; i < kTableSteps + 4; ++i) {
         const float fFreq = std::min(
             20.0f * std::pow(10.0f, 3.0f * float(std::min(i, kTableSteps)) / float(kTableSteps)), 0.45f * fRate);
         pTable->m_aCoeff[i] = fRate > 0.0f ? float(2.0 * std::sin(M_PI * double(fFreq) / double(fRate))) : 0.0f;
@@ -99,10 +99,11 @@ template <class V> struct CStateVarTV::TStep
 
 // The updates are stable below sqrt(d^2 + 4) - d. Above a damping of 2 this keeps just below it.
 template <class V> static V LimitOfWide(V vDamping) { return 1.98f * vDamping / (vDamping * vDamping + 1.0f); }
+template <class V> static V NarrowLimit(V vDamping) { return 2.0f - vDamping + 0.207f * vDamping * vDamping; }
 // Between two settings that are stable lie some that are not
 template <class V> static V StableCoefficient(V vCoeff, V vDamping)
 {
-    const V vLimit = vDamping > 2.0f ? LimitOfWide(vDamping) : 2.0f - vDamping + 0.207f * vDamping * vDamping;
+    const V vLimit = vDamping > 2.0f ? LimitOfWide(vDamping) : NarrowLimit(vDamping);
     return vCoeff < vLimit ? vCoeff : vLimit;
 }
 
@@ -182,8 +183,8 @@ void CStateVarTV::FadeWeights(TStep<float>& step, long lFrames)
     const TWeights from = m_Heard, to = m_Weights;
     const float fShare = std::min(float(lFrames) / float(m_lSwitching), 1.0f), fInvFrames = 1.0f / float(lFrames);
     const auto fade = [=](float fFrom, float fTo) { return fFrom + fShare * (fTo - fFrom); };
-    m_Heard = { fade(from.m_fHigh, to.m_fHigh), fade(from.m_fHighD, to.m_fHighD), fade(from.m_fBand, to.m_fBand),
-                fade(from.m_fBandD, to.m_fBandD), fade(from.m_fLow, to.m_fLow), fade(from.m_fLowD, to.m_fLowD),
+    m_Heard = { fade(from.m_fHigh, to.m_fHigh),   fade(from.m_fHighD, to.m_fHighD), fade(from.m_fBand, to.m_fBand),
+                fade(from.m_fBandD, to.m_fBandD), fade(from.m_fLow, to.m_fLow),     fade(from.m_fLowD, to.m_fLowD),
                 fade(from.m_fInput, to.m_fInput) };
     m_lSwitching = std::max(m_lSwitching - lFrames, 0L);
     const float fDamping = step.m_vDamping, fDampingTo = fDamping + float(lFrames) * step.m_vDampingStep;
@@ -229,8 +230,17 @@ void CStateVarTV::Process(long lStride, long lCount, ICGen** ppNodes)
 {
     if (!ppNodes) {
         ProcessNonOpt(lStride, lCount);
-    } else if (lStride == 4 && lCount > 1 && lCount <= 4 && CanShareLanes(ppNodes, lCount)) {
-        ProcessLanes(ppNodes, lCount);
+    } else if (lStride == 4 && lCount > 4) {
+        auto& second = static_cast<CStateVarTV&>(*ppNodes[4]);
+        if (kWideLanes && second.m_lIterations == m_lIterations && CanShareLanes(ppNodes, 4) &&
+            second.CanShareLanes(ppNodes + 4, lCount - 4)) {
+            ProcessLanes<TFloat8>(ppNodes, lCount);
+        } else {
+            Process(4, 4, ppNodes);
+            second.Process(4, lCount - 4, ppNodes + 4);
+        }
+    } else if (lStride == 4 && lCount > 1 && CanShareLanes(ppNodes, lCount)) {
+        ProcessLanes<TFloat4>(ppNodes, lCount);
     } else {
         ProcessNonOpt(lStride, 0);
         for (long i = 1; i < lCount; ++i)
@@ -294,26 +304,147 @@ bool CStateVarTV::CanShareLanes(ICGen** ppNodes, long lCount) const
     return true;
 }
 
-void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
+// The nodes of a group, one a lane; lanes without one repeat the first of their four
+template <class V> struct CStateVarTV::TNodes
 {
-    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize, lIterations = m_lIterations;
-    const float* pIn = m_pInput;
-    float* pOut = m_pOutput;
-    CStateVarTV* apNodes[4];
-    TFloat4 vBand = {}, vLow = {}, vLevel = {};
-    for (long j = 0; j < lCount; ++j) {
-        CStateVarTV& node = *(apNodes[j] = j ? static_cast<CStateVarTV*>(ppNodes[j]) : this);
-        vBand[j] = node.m_fBand;
-        vLow[j] = node.m_fLow;
-        vLevel[j] = node.m_apMod[2] == m_pNullBuf && node.m_lMode != kParEQMod ? node.m_fLevel : node.StartLevel(j);
+    static constexpr long kLanes = long(sizeof(V) / sizeof(float));
+
+    TNodes(ICGen** ppNodes, long lCount)
+    {
+        for (long j = 0; j < kLanes; ++j)
+            m_ap[j] = static_cast<CStateVarTV*>(ppNodes[j < lCount ? j : j & ~3L]);
     }
-    for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, k += 4) {
-        TStep<TFloat4> step = {};
-        const long lEnd = std::min(lStart + lBlock, lFrames);
-        bool bMoves = false;
+    template <class F> V Get(F&& f) const
+    {
+        V v;
+        for (long j = 0; j < kLanes; ++j)
+            v[j] = f(*m_ap[j]);
+        return v;
+    }
+    V Get(float CStateVarTV::*pValue) const
+    {
+        return Get([=](CStateVarTV const& node) { return node.*pValue; });
+    }
+    V Get(float TWeights::*pWeight) const
+    {
+        return Get([=](CStateVarTV const& node) { return node.m_Weights.*pWeight; });
+    }
+    // What all of them do alike: no level that moves, no other law for the resonance, no change of mode
+    bool ArePlain() const
+    {
+        for (long j = 0; j < kLanes; ++j) {
+            CStateVarTV const &node = *m_ap[j], &first = *m_ap[j & ~3L];
+            if (node.m_lQMode != 0 || node.m_lSwitching > 0 || node.m_lMode == kParEQMod ||
+                node.m_apMod[0] != first.m_apMod[0] || node.m_apMod[1] != first.m_apMod[1] ||
+                node.m_apMod[2] != m_pNullBuf)
+                return false;
+        }
+        return true;
+    }
+
+    CStateVarTV* m_ap[kLanes];
+};
+
+// What Prepare does, for plain nodes at once
+template <class V> class CStateVarTV::TPlainSteps
+{
+public:
+    explicit TPlainSteps(TNodes<V> const& nodes)
+        : m_pTable(nodes.m_ap[0]->m_pTable->m_aCoeff), m_vCutoff(nodes.Get(&CStateVarTV::m_fCutoff)),
+          m_vQ(nodes.Get(&CStateVarTV::m_fDamping)), m_vMargin(nodes.Get(&CStateVarTV::m_fMargin)),
+          m_vStability(nodes.Get(&CStateVarTV::m_fStability)), m_vCoeff(nodes.Get(&CStateVarTV::m_fReachedCoeff)),
+          m_vDamping(nodes.Get(&CStateVarTV::m_fReachedDamping)), m_vHigh(nodes.Get(&TWeights::m_fHigh)),
+          m_vHighD(nodes.Get(&TWeights::m_fHighD)), m_vBand(nodes.Get(&TWeights::m_fBand)),
+          m_vBandD(nodes.Get(&TWeights::m_fBandD)), m_vLow(nodes.Get(&TWeights::m_fLow)),
+          m_vLowD(nodes.Get(&TWeights::m_fLowD)), m_vInput(nodes.Get(&TWeights::m_fInput))
+    {}
+    TStep<V> Next(V vCutoffMod, V vResonanceMod, long lFrames)
+    {
+        const V vZero = {}, vQ = m_vQ + vResonanceMod, vDamping = MaxLanes(1.4f - 1.39f * vQ * vQ, vZero + 0.01f);
+        const V vLimit = m_vMargin * (2.0f - vDamping + m_vStability * vDamping * vDamping);
+        const V vCoeff = MaxLanes(MinLanes(Coefficient(m_vCutoff + vCutoffMod), vLimit), vZero);
+        const auto bGlides = m_vCoeff != 0.0f;
+        const float fInvFrames = 1.0f / float(lFrames);
+        TStep<V> step = {};
+        step.m_vCoeff = bGlides ? m_vCoeff : vCoeff;
+        step.m_vDamping = bGlides ? m_vDamping : vDamping;
+        step.m_vCoeffStep = (vCoeff - step.m_vCoeff) * fInvFrames;
+        step.m_vDampingStep = (vDamping - step.m_vDamping) * fInvFrames;
+        step.m_vHigh = m_vHigh + m_vHighD * step.m_vDamping;
+        step.m_vBand = m_vBand + m_vBandD * step.m_vDamping;
+        step.m_vLow = m_vLow + m_vLowD * step.m_vDamping;
+        step.m_vInput = m_vInput;
+        step.m_vHighStep = m_vHighD * step.m_vDampingStep;
+        step.m_vBandStep = m_vBandD * step.m_vDampingStep;
+        step.m_vLowStep = m_vLowD * step.m_vDampingStep;
+        m_vCoeff = vCoeff;
+        m_vDamping = vDamping;
+        return step;
+    }
+    void Keep(TNodes<V> const& nodes, long lCount) const
+    {
         for (long j = 0; j < lCount; ++j) {
-            bMoves |= apNodes[j]->m_lSwitching > 0;
-            const TStep<float> lane = apNodes[j]->Prepare(k + j, lEnd - lStart, vLevel[j], false);
+            nodes.m_ap[j]->m_fReachedCoeff = m_vCoeff[j];
+            nodes.m_ap[j]->m_fReachedDamping = m_vDamping[j];
+        }
+    }
+
+private:
+    V Coefficient(V vPosition) const
+    {
+        const V p = ClampLanes(float(kTableSteps) * vPosition, 0.0f, float(kTableSteps));
+        V vFrom, vTo, vWhole;
+        for (long j = 0; j < TNodes<V>::kLanes; ++j) {
+            const int32_t i = int32_t(p[j]);
+            vWhole[j] = float(i);
+            vFrom[j] = m_pTable[i];
+            vTo[j] = m_pTable[i + 1];
+        }
+        return vFrom + (p - vWhole) * (vTo - vFrom);
+    }
+
+    float const* m_pTable;
+    const V m_vCutoff, m_vQ, m_vMargin, m_vStability;
+    V m_vCoeff, m_vDamping; // reached
+    const V m_vHigh, m_vHighD, m_vBand, m_vBandD, m_vLow, m_vLowD, m_vInput;
+};
+
+template <class V> void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
+{
+    const TNodes<V> nodes(ppNodes, lCount);
+    constexpr long kLanes = TNodes<V>::kLanes;
+    CStateVarTV const& first = *nodes.m_ap[0];
+    const long lFrames = first.m_pProcData.m_lFrames, lBlock = first.m_pProcData.m_lControlBlockSize,
+               lIterations = first.m_lIterations;
+    TGroupBuffers<const float, V> input, cutoff, resonance;
+    TGroupBuffers<float, V> output;
+    for (long g = 0; 4 * g < kLanes; ++g) {
+        CStateVarTV const& node = *nodes.m_ap[4 * g];
+        input.m_ap[g] = node.m_pInput;
+        output.m_ap[g] = node.m_pOutput;
+        cutoff.m_ap[g] = node.m_apMod[0];
+        resonance.m_ap[g] = node.m_apMod[1];
+    }
+    V vBand = nodes.Get(&CStateVarTV::m_fBand), vLow = nodes.Get(&CStateVarTV::m_fLow), vLevel = {};
+    decltype(vBand < vLow) used = {};
+    for (long j = 0; j < lCount; ++j) {
+        CStateVarTV const& node = *nodes.m_ap[j];
+        vLevel[j] = node.m_apMod[2] == m_pNullBuf && node.m_lMode != kParEQMod ? node.m_fLevel : node.StartLevel(j & 3);
+        used[j] = -1;
+    }
+    const bool bAll = lCount == kLanes, bPlain = nodes.ArePlain();
+    TPlainSteps<V> plain(nodes);
+    for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, k += 4) {
+        const long lEnd = std::min(lStart + lBlock, lFrames);
+        TStep<V> step = {};
+        bool bMoves = false;
+        if (bPlain) {
+            step = plain.Next(cutoff.Load(k), resonance.Load(k), lEnd - lStart);
+            bMoves = AnyLane(step.m_vCoeffStep != 0.0f) || AnyLane(step.m_vDampingStep != 0.0f);
+        }
+        for (long j = 0; j < lCount && !bPlain; ++j) {
+            bMoves |= nodes.m_ap[j]->m_lSwitching > 0;
+            const TStep<float> lane = nodes.m_ap[j]->Prepare(k + (j & 3), lEnd - lStart, vLevel[j], false);
             bMoves |= lane.m_vCoeffStep != 0.0f || lane.m_vDampingStep != 0.0f;
             step.m_vDamping[j] = lane.m_vDamping;
             step.m_vCoeff[j] = lane.m_vCoeff;
@@ -330,27 +461,34 @@ void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
             step.m_vLowStep[j] = lane.m_vLowStep;
             step.m_vInputStep[j] = lane.m_vInputStep;
         }
-        TFloat4 vB = vBand, vL = vLow, vG = vLevel; // in registers
-        const auto frame = [&](long i, TFloat4 vCoeff) {
-            const TFloat4 vOut = Update(Load4(pIn + i), vCoeff, step, vB, vL, vG, lIterations);
-            if (lCount == 4)
-                Store4(pOut + i, vOut);
-            else
-                for (long j = 0; j < lCount; ++j)
-                    pOut[i + j] = vOut[j];
+        const auto run = [&](auto moves, auto narrow) {
+            TStep<V> now = step; // in registers
+            V vB = vBand, vL = vLow, vG = vLevel;
+            for (long i = 4 * lStart; i < 4 * lEnd; i += 4) {
+                V vCoeff = now.m_vCoeff;
+                if constexpr (moves) {
+                    now.Move();
+                    vCoeff = narrow ? MinLanes(now.m_vCoeff, NarrowLimit(now.m_vDamping))
+                                    : StableCoefficient(now.m_vCoeff, now.m_vDamping);
+                }
+                const V vOut = Update(input.Load(i), vCoeff, now, vB, vL, vG, lIterations);
+                output.Store(i, bAll ? vOut : V(used ? vOut : output.Load(i)));
+            }
+            vBand = vB;
+            vLow = vL;
+            vLevel = vG;
         };
-        for (long i = lStart * 4; bMoves && i < lEnd * 4; i += 4) {
-            step.Move();
-            frame(i, StableCoefficient(step.m_vCoeff, step.m_vDamping));
-        }
-        for (long i = lStart * 4; !bMoves && i < lEnd * 4; i += 4)
-            frame(i, step.m_vCoeff);
-        vBand = vB;
-        vLow = vL;
-        vLevel = vG;
+        if (!bMoves)
+            run(std::false_type{}, std::false_type{});
+        else if (bPlain) // never damped so much
+            run(std::true_type{}, std::true_type{});
+        else
+            run(std::true_type{}, std::false_type{});
     }
+    if (bPlain)
+        plain.Keep(nodes, lCount);
     for (long j = 0; j < lCount; ++j)
-        apNodes[j]->Keep(vBand[j], vLow[j], vLevel[j]);
+        nodes.m_ap[j]->Keep(vBand[j], vLow[j], vLevel[j]);
 }
 
 float SV1stOrderCoeff(float fSeconds, float fFs) { return 1.0f - std::exp(-1.0f / (fSeconds * fFs)); }

@@ -36,6 +36,7 @@ public:
     void Start() override { Excite(0.7f, 0.7f); } // rings from its current settings
     virtual void SoftStart() { Excite(0.7f, 0.0f); }
     void Process() override { ProcessNonOpt(1, 0); }
+    // A group may have up to eight nodes: two times four, where each four have buffers of their own
     void Process(long lStride, long lCount, ICGen** ppNodes) override;
     virtual void ProcessNonOpt(long lStride, long lOffset);
 
@@ -75,7 +76,7 @@ private:
     static constexpr long kTableSteps = 127;
     struct TTable
     {
-        float m_aCoeff[kTableSteps + 2];
+        float m_aCoeff[kTableSteps + 4]; // the last ones are only there to be read
     };
     template <class V> struct TStep;
 
@@ -92,7 +93,9 @@ private:
     bool HasFM() const { return m_fFMAmount > 0.0f || (m_fFMModAmount != 0.0f && m_apMod[4] != m_pNullBuf); }
     bool IsSilentOutput() const { return !m_lUsed || !m_pOutput || m_pOutput == m_pDummyBuf; }
     bool CanShareLanes(ICGen** ppNodes, long lCount) const;
-    void ProcessLanes(ICGen** ppNodes, long lCount);
+    template <class V> struct TNodes;
+    template <class V> class TPlainSteps;
+    template <class V> static void ProcessLanes(ICGen** ppNodes, long lCount);
     float StartLevel(long lOffset) const;
     float Coefficient(float fPosition, float fLimit) const;
     TStep<float> Prepare(long lModIndex, long lFrames, float fLevel, bool bFM);

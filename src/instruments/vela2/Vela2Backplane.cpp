@@ -9,7 +9,8 @@ static constexpr float kKeyToMod = 0.016723806f; // a semitone
 static constexpr long kExpression = 11, kBrightnessControl = 74;
 
 CVela2Backplane::CVela2Backplane(CProcData& procData, long lOutputs, long lInputs, float const* pfAngles)
-    : CSynthBackplane(procData, lOutputs, lInputs), m_Lines(procData), m_Common(procData), m_Mixer(procData, m_Lines),
+    : CSynthBackplane(procData, lOutputs, lInputs), m_Lines(procData), m_MoreLines(procData),
+      m_Common(procData), m_aMixers{ { procData, m_Lines, m_MoreLines }, { procData, m_Lines, m_Lines } },
       m_Lfo2(procData, false), m_Env1(procData), m_SideChain(procData), m_Random{ PlatformRandom32() }
 {
     if (procData.m_lNumControlBlocks < 3)
@@ -323,7 +324,14 @@ void CVela2Backplane::Process(float** ppIn, float** ppOut)
     if (lOn > 0) {
         for (auto& sum : m_vSums)
             std::fill_n(sum.data(), 4 * lFrames, 0.0f);
-        ForGroups(apOn, lOn, [this](TGroup const& group) { Render(group); });
+        long lWaiting = 0;
+        ForGroups(apOn, lOn, [&, this](TGroup const& group) {
+            m_aGroups[lWaiting++] = group;
+            if (lWaiting == 2 || m_lNumOutputs > 2) // surround has no second set of lines
+                Render(std::exchange(lWaiting, 0));
+        });
+        if (lWaiting > 0)
+            Render(lWaiting);
         for (size_t c = 0; c < size_t(m_lNumOutputs); ++c)
             CompressInterleavedBuffer(m_vSums[c].data(), ppOut[c], 4, 4, lFrames);
     }
@@ -463,19 +471,49 @@ void CVela2Backplane::RunOscillators(TGroup const& group, bool bSine)
         }
 }
 
-void CVela2Backplane::Render(TGroup const& group)
+// All that comes before the filters
+void CVela2Backplane::Begin(TGroup const& group, CVela2Mixer& mixer)
 {
+    for (V* p : group.m_apVoices)
+        p->WireFilters(mixer.Lines());
     RunControls(group);
     const bool bFM = IsHeard(L::kFM, C::kFM);
     CVela2Mixer::TParts parts{ {}, m_aOscs[1].m_Heard.m_bRing, IsHeard(L::kSineLevel, C::kSineLevel), bFM };
     for (int i = 0; i < 3; ++i)
         parts.m_abOscs[i] = m_aOscs[i].m_Heard.m_eKind != TVela2Wave::kOff;
     RunOscillators(group, parts.m_bSine || bFM);
-    float* const pSound = m_Mixer.Process(group, m_Common, m_Router, parts);
+    mixer.Begin(group, m_Common, m_Router, parts);
+}
 
-    const auto amp = [this](long j) {
-        return Load4(m_Lines[L::kAmp] + 4 * j) * (1.0f + Load4(m_Lines[L::kAmpMod] + 4 * j));
-    };
+template <class F> void CVela2Backplane::RunFilters(long lGroups, bool (CVela2Mixer::*pUses)() const, F&& filter)
+{
+    CVela2Mixer const* const pMixers = m_aMixers + 2 - lGroups;
+    if (lGroups == 2 && (pMixers[0].*pUses)() && (pMixers[1].*pUses)())
+        return m_aGroups[0].RunWith(m_aGroups[1], filter);
+    for (long g = 0; g < lGroups; ++g)
+        if ((pMixers[g].*pUses)())
+            m_aGroups[g].Run(filter);
+}
+
+void CVela2Backplane::Render(long lGroups)
+{
+    CVela2Mixer* const pMixers = m_aMixers + 2 - lGroups; // the last group can stay in the common lines
+    for (long g = 0; g < lGroups; ++g)
+        Begin(m_aGroups[g], pMixers[g]);
+    RunFilters(lGroups, &CVela2Mixer::UsesFirst, [](V& v) -> ICGen& { return v.m_Filter1; });
+    for (long g = 0; g < lGroups; ++g)
+        pMixers[g].Continue(m_Common);
+    RunFilters(lGroups, &CVela2Mixer::UsesSecond, [](V& v) -> ICGen& { return v.m_Filter2; });
+    for (long g = 0; g < lGroups; ++g)
+        Add(m_aGroups[g], pMixers[g]);
+}
+
+void CVela2Backplane::Add(TGroup const& group, CVela2Mixer& mixer)
+{
+    float* const pSound = mixer.Finish();
+    float const *const pAmp = mixer.Lines()[L::kAmp], *const pMod = mixer.Lines()[L::kAmpMod],
+                       *const pPan = mixer.Lines()[L::kPan];
+    const auto amp = [=](long j) { return Load4(pAmp + 4 * j) * (1.0f + Load4(pMod + 4 * j)); };
     if (m_lNumOutputs > 2) {
         std::fill_n(m_Lines[L::kMarks], 4 * m_pProcData.m_lFrames, 0.0f); // free by now, as the sine is
         const auto gains = [&](long j, TFloat4& mono, TFloat4& none) {
@@ -486,7 +524,7 @@ void CVela2Backplane::Render(TGroup const& group)
         return group.Run([](V& v) -> ICGen& { return *v.m_pSurround; });
     }
     const auto gains = [&](long j, TFloat4& left, TFloat4& right) {
-        const TFloat4 p = Min4(Max4(Load4(m_Lines[L::kPan] + 4 * j), TFloat4{}), Splat4(1.0f)), a = amp(j);
+        const TFloat4 p = Min4(Max4(Load4(pPan + 4 * j), TFloat4{}), Splat4(1.0f)), a = amp(j);
         left = a * p;
         right = a * (1.0f - p);
     };

@@ -26,7 +26,11 @@ public:
     CVela2Backplane(CProcData& procData, long lOutputs, long lInputs, float const* pfAngles);
 
     void Setup() override {}
-    void TickleMemory() override { m_Lines.TickleMemory(); }
+    void TickleMemory() override
+    {
+        m_Lines.TickleMemory();
+        m_MoreLines.TickleMemory();
+    }
     void Reset() override;
     void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
     void Stop(long lVoice, float) override { Voice(lVoice).Stop(); }
@@ -58,8 +62,8 @@ public:
     void SetEnv1Trigger(long lMode) { m_lEnv1Trigger = lMode; }
     void SetPoints(TVela2Points const& points) { m_PointsTo = points; }
     void SetVecEnvActive(bool bMix, bool bXY);
-    void SetPan(long lVoices, float fWidth);  // the first ones from side to side
-    void SetPanLeftRight(float fWidth);       // half of them on either side
+    void SetPan(long lVoices, float fWidth); // the first ones from side to side
+    void SetPanLeftRight(float fWidth);      // half of them on either side
     CVela2Router& Routes() { return m_Router; }
     CPolyLfo& Lfo2() { return m_Lfo2; }
     template <class F> void ForVoices(F&& f)
@@ -93,14 +97,19 @@ private:
     void Fill(L::EControl eLine, C::EValue e);
     void RunControls(TGroup const& group);
     void RunOscillators(TGroup const& group, bool bSine);
-    void Render(TGroup const& group);
+    void Begin(TGroup const& group, CVela2Mixer& mixer);
+    template <class F> void RunFilters(long lGroups, bool (CVela2Mixer::*pUses)() const, F&& filter);
+    void Render(long lGroups);
+    void Add(TGroup const& group, CVela2Mixer& mixer);
 
-    CVela2Lines m_Lines;
+    CVela2Lines m_Lines, m_MoreLines; // the latter for the filters of a second group
     CVela2Common m_Common;
     CVela2Router m_Router;
-    CVela2Mixer m_Mixer;
+    CVela2Mixer m_aMixers[2];
+    TGroup m_aGroups[2]; // that are rendered together
     std::array<std::unique_ptr<CVela2Voice>, size_t(kVoices)> m_avpVoices;
-    std::vector<CAlignedBuffer<float>> m_vSums; // of the outputs, still four lanes; with one output the second is unused
+    std::vector<CAlignedBuffer<float>>
+        m_vSums; // of the outputs, still four lanes; with one output the second is unused
     CPolyLfo m_Lfo2;
     CADSRrc m_Env1; // instead of the voices' own, when the first or every note triggers it
     CEnvFollower m_SideChain;
@@ -113,7 +122,7 @@ private:
         bool m_bOn = true;
         TVela2Wave m_Heard;
     } m_aOscs[3];
-    long m_lReached = 0; // the control block that was rendered last
+    long m_lReached = 0;                      // the control block that was rendered last
     bool m_bNewWaves = true, m_bRests = true; // the latter: nothing sounded in the last stretch
     bool m_bVecMix = true, m_bVecXY = true, m_bOwnControllers = false;
     TVela2Points m_Points, m_PointsTo; // as the voices have them, and as set

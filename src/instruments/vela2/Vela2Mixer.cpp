@@ -7,8 +7,8 @@ using V = CVela2Voice;
 
 static constexpr float kNoDrive = 0.5f; // the gain at which the drive has faded out
 
-CVela2Mixer::CVela2Mixer(CProcData& procData, CVela2Lines& lines)
-    : m_ProcData(procData), m_Lines(lines), m_vLevels(size_t(procData.m_lNumControlBlocks + 2)),
+CVela2Mixer::CVela2Mixer(CProcData& procData, CVela2Lines& common, CVela2Lines& own)
+    : m_ProcData(procData), m_CommonLines(common), m_Lines(own), m_vLevels(size_t(procData.m_lNumControlBlocks + 2)),
       m_vPaths(m_vLevels.size())
 {}
 
@@ -37,7 +37,7 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
     TFloat4 blend = {};
     for (long j = 1; j <= lBlocks; ++j) {
         CVela2Common::TRow const& row = common.m_vRows[size_t(j)];
-        const auto line = [this, j](L::EControl e) { return Load4(m_Lines[e] + 4 * (j - 1)); };
+        const auto line = [this, j](L::EControl e) { return Load4(m_CommonLines[e] + 4 * (j - 1)); };
         TFloat4* const av = m_vLevels[size_t(j)].m_av;
         for (int i = 0; i < 3; ++i)
             av[V::kLevel1 + i] = row[size_t(C::kOscShare + i)] * line(L::EControl(L::kLevel1 + i));
@@ -65,7 +65,7 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
         if (group.m_apVoices[k]->m_bBegins) {
             for (int i = 0; i < 5; ++i)
                 first.m_av[i][k] = m_vLevels[1].m_av[i][k];
-            reached[k] = std::clamp(m_Lines[L::kBlend][k], -1.0f, 1.0f);
+            reached[k] = std::clamp(m_CommonLines[L::kBlend][k], -1.0f, 1.0f);
         }
     first.m_av[V::kLevelScale] *= used;
     first.m_av[V::kSineLevel] *= used;
@@ -85,17 +85,19 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
     }
 }
 
-void CVela2Mixer::MixOscillators(TParts const& parts)
+void CVela2Mixer::MixOscillators()
 {
     float* const pOut = m_Lines[L::kOsc1];
-    const auto input = [&](int i) { return m_Lines[parts.m_abOscs[i] ? L::EAudio(L::kOsc1 + i) : L::kSilence]; };
+    const auto input = [&](int i) {
+        return m_CommonLines[m_Parts.m_abOscs[i] ? L::EAudio(L::kOsc1 + i) : L::kSilence];
+    };
     const float *const p1 = input(0), *const p2 = input(1), *const p3 = input(2);
     const auto levels = [this](long j, TFloat4* pv) {
         TLevels const& row = m_vLevels[size_t(j)];
         for (int i = 0; i < 3; ++i)
             pv[i] = row.m_av[V::kLevelScale] * row.m_av[i];
     };
-    if (parts.m_bRing)
+    if (m_Parts.m_bRing)
         ForFrames<3>(m_ProcData, levels, [=]<class TLanes>(long i, TLanes const* pv) {
             const TLanes x = LoadLanes<TLanes>(p1 + i);
             StoreLanes(pOut + i,
@@ -125,51 +127,57 @@ float* CVela2Mixer::Drive(CVela2Common const& common, float* pIn, float* pOut, E
     return pOut;
 }
 
-float* CVela2Mixer::Process(TGroup const& group, CVela2Common const& common, CVela2Router const& router,
-                            TParts const& parts)
+void CVela2Mixer::Begin(TGroup const& group, CVela2Common const& common, CVela2Router const& router,
+                        TParts const& parts)
 {
+    m_Group = group;
+    m_Parts = parts;
     FindLevels(group, common, router);
-    MixOscillators(parts);
-    const bool bSecond = Uses(kSecond),
-               bFirst = Uses(kFirst) || Uses(kBeforeSecond) || (bSecond && Uses(kFirstToSecond));
+    MixOscillators();
+    if (&m_Lines != &m_CommonLines)
+        for (L::EControl e : { L::kAmp, L::kAmpMod, L::kPan, L::kCutoff1, L::kCutoff2, L::kReso1, L::kReso2, L::kFM })
+            std::copy_n(m_CommonLines[e], 4 * m_ProcData.m_lNumSubBlocks, m_Lines[e]);
+    m_bSecond = Uses(kSecond);
+    m_bFirst = Uses(kFirst) || Uses(kBeforeSecond) || (m_bSecond && Uses(kFirstToSecond));
     // Lines that are free by now hold what is on its way
-    float* const pDry = m_Lines[L::kOsc1];
-    float* const pStraight = Drive(common, pDry, m_Lines[L::kOsc2], kDriveFirst);
-    float *pFirst = nullptr, *pBefore = pStraight, *pSecond = nullptr;
-    if (bFirst) {
-        for (V* p : group.m_apVoices)
-            p->m_Filter1.SetInput(0, pStraight);
-        group.Run([](V& v) -> ICGen& { return v.m_Filter1; });
-        pFirst = pBefore = m_Lines[L::kFiltered1];
-    }
-    if (bSecond || Uses(kBeforeSecond)) {
+    m_pStraight = m_pBefore = Drive(common, m_Lines[L::kOsc1], m_Lines[L::kOsc2], kDriveFirst);
+    for (V* p : group.m_apVoices)
+        p->m_Filter1.SetInput(0, m_pStraight);
+}
+
+void CVela2Mixer::Continue(CVela2Common const& common)
+{
+    float const* const pFirst = m_Lines[L::kFiltered1];
+    if (m_bFirst)
+        m_pBefore = m_Lines[L::kFiltered1];
+    if (m_bSecond || Uses(kBeforeSecond)) {
         float* const pLine = m_Lines[L::kOsc3];
-        if (bFirst && !Uses(kFirstToSecond)) {
-            pBefore = pStraight;
-        } else if (bFirst && Uses(kStraightToSecond)) {
+        if (m_bFirst && !Uses(kFirstToSecond)) {
+            m_pBefore = m_pStraight;
+        } else if (m_bFirst && Uses(kStraightToSecond)) {
             const auto shares = [this](long j, TFloat4* pv) { pv[0] = m_vPaths[size_t(j)].m_av[kFirstToSecond]; };
-            ForFrames<1>(m_ProcData, shares, [=]<class TLanes>(long i, TLanes const* pv) {
+            ForFrames<1>(m_ProcData, shares, [=, pStraight = m_pStraight]<class TLanes>(long i, TLanes const* pv) {
                 const TLanes x = LoadLanes<TLanes>(pStraight + i);
                 StoreLanes(pLine + i, x + pv[0] * (LoadLanes<TLanes>(pFirst + i) - x));
             });
-            pBefore = pLine;
+            m_pBefore = pLine;
         }
-        pBefore = Drive(common, pBefore, pLine, kDriveSecond);
+        m_pBefore = Drive(common, m_pBefore, pLine, kDriveSecond);
     }
-    if (bSecond) {
-        for (V* p : group.m_apVoices) {
-            p->m_Filter2.SetInput(0, pBefore);
-            p->m_Filter2.SetModulation(3, parts.m_bFM ? m_Lines[L::kFM] : nullptr);
-        }
-        group.Run([](V& v) -> ICGen& { return v.m_Filter2; });
-        pSecond = m_Lines[L::kFiltered2];
+    for (V* p : m_Group.m_apVoices) {
+        p->m_Filter2.SetInput(0, m_pBefore);
+        p->m_Filter2.SetModulation(3, m_Parts.m_bFM ? m_Lines[L::kFM] : nullptr);
     }
+}
 
+float* CVela2Mixer::Finish()
+{
     // What is heard of them
+    float* const pDry = m_Lines[L::kOsc1];
     const std::pair<EPath, float*> aHeard[] = { { kDry, pDry },
-                                                { kFirst, pFirst },
-                                                { kBeforeSecond, pBefore },
-                                                { kSecond, pSecond } };
+                                                { kFirst, m_Lines[L::kFiltered1] },
+                                                { kBeforeSecond, m_pBefore },
+                                                { kSecond, m_Lines[L::kFiltered2] } };
     float* pOut = pDry;
     int iHeard = 0;
     for (auto [e, p] : aHeard)
@@ -191,7 +199,7 @@ float* CVela2Mixer::Process(TGroup const& group, CVela2Common const& common, CVe
             bBegun = true;
         }
     }
-    if (parts.m_bSine) {
+    if (m_Parts.m_bSine) {
         const float* const pSine = m_Lines[L::kSine];
         const auto levels = [this](long j, TFloat4* pv) { pv[0] = m_vLevels[size_t(j)].m_av[V::kSineLevel]; };
         ForFrames<1>(m_ProcData, levels, [=]<class TLanes>(long i, TLanes const* pv) {

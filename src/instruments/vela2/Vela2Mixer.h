@@ -1,15 +1,16 @@
 #pragma once
 #include "instruments/vela2/Vela2Voice.h"
 
-// Mixes the oscillators of a group and sends them through drive and filters. The filters stand one behind the other or
-// side by side; a blend goes from the first alone (-1) to the second alone (1). The drive stands in front of what is
-// heard of them: before the first one, between the two, or before both.
+// Mixes the oscillators of a group and sends them through drive and filters. The owner runs the filters, so that those
+// of two groups can run at once: each has a mixer with lines of its own, to which it takes what comes from the common
+// ones. The filters stand one behind the other or side by side; a blend goes from the first alone (-1) to the second
+// alone (1). The drive stands in front of what is heard of them: before the first one, between the two, or before both.
 class CVela2Mixer
 {
 public:
     using TGroup = TVoiceGroup<CVela2Voice>;
 
-    CVela2Mixer(CProcData& procData, CVela2Lines& lines);
+    CVela2Mixer(CProcData& procData, CVela2Lines& common, CVela2Lines& own);
     struct TParts // that play
     {
         bool m_abOscs[3];
@@ -17,8 +18,13 @@ public:
         bool m_bSine;
         bool m_bFM; // of filter 2, by the sine
     };
-    // Answers the sound, in one of the lines
-    float* Process(TGroup const& group, CVela2Common const& common, CVela2Router const& router, TParts const& parts);
+    // In this order: up to the first filter, from there to the second, and the sound, in one of the lines
+    void Begin(TGroup const& group, CVela2Common const& common, CVela2Router const& router, TParts const& parts);
+    bool UsesFirst() const { return m_bFirst; }
+    void Continue(CVela2Common const& common);
+    bool UsesSecond() const { return m_bSecond; }
+    float* Finish();
+    CVela2Lines& Lines() { return m_Lines; }
 
 private:
     // How much of which signal goes where
@@ -36,13 +42,19 @@ private:
     static TPaths PathsFor(TFloat4 blend, float fParallel, float fBypass);
 
     void FindLevels(TGroup const& group, CVela2Common const& common, CVela2Router const& router);
-    void MixOscillators(TParts const& parts);
+    void MixOscillators();
     bool Uses(EPath e) const { return Sum4(m_Used.m_av[e]) > 0.0f; }
     float* Drive(CVela2Common const& common, float* pIn, float* pOut, EPath e);
 
     CProcData& m_ProcData;
-    CVela2Lines& m_Lines;
+    CVela2Lines &m_CommonLines, &m_Lines;
     std::vector<TLevels> m_vLevels; // by control block; the first is where the last call ended
     std::vector<TPaths> m_vPaths;
     TPaths m_Used; // their sum
+
+    // Of the group at hand
+    TGroup m_Group{};
+    TParts m_Parts{};
+    bool m_bFirst = false, m_bSecond = false;
+    float *m_pStraight = nullptr, *m_pBefore = nullptr; // to the first filter, and to the second
 };

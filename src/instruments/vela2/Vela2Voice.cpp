@@ -63,21 +63,15 @@ CVela2Voice::CVela2Voice(CProcData& procData, CVela2Lines& lines, long lOutputs,
         osc.m_Analog.SetSyncInput(lines[L::kMarks]);
     }
     wire(m_FM, 0, lines[L::kOsc1]);
-    wire(m_Sine, 0, lines[L::kSine]);
+    wire(m_Sine, 0, nullptr);
     m_FM.SetModulation(1, lines[L::kWave1]);
     m_FM.SetModulation(3, lines[L::kWaveB1]);
     m_Noise.SetOutput(0, lines[L::kOsc3]);
     m_Noise.SetLevel(0.35f);
 
-    m_Filter1.SetOutput(0, lines[L::kFiltered1]);
-    m_Filter1.SetModulation(0, lines[L::kCutoff1]);
-    m_Filter1.SetModulation(1, lines[L::kReso1]);
+    WireFilters(lines);
     m_Filter1.SetQ(0.0f);
     m_Filter1.SetMode(CStateVarTV::kLowPass);
-    m_Filter2.SetOutput(0, lines[L::kFiltered2]);
-    m_Filter2.SetModulation(0, lines[L::kCutoff2]);
-    m_Filter2.SetModulation(1, lines[L::kReso2]);
-    m_Filter2.SetModulation(2, lines[L::kSine]);
     m_Filter2.SetFMModAmount(1.0f);
 
     if (lOutputs > 2) {
@@ -165,6 +159,20 @@ void CVela2Voice::RunSine(bool bOn)
     if (bOn && !m_bSineRuns)
         StartSine();
     m_bSineRuns = bOn;
+}
+
+void CVela2Voice::WireFilters(CVela2Lines& lines)
+{
+    if (std::exchange(m_pFilterLines, &lines) == &lines)
+        return;
+    m_Sine.SetOutput(0, lines[L::kSine]);
+    m_Filter1.SetOutput(0, lines[L::kFiltered1]);
+    m_Filter1.SetModulation(0, lines[L::kCutoff1]);
+    m_Filter1.SetModulation(1, lines[L::kReso1]);
+    m_Filter2.SetOutput(0, lines[L::kFiltered2]);
+    m_Filter2.SetModulation(0, lines[L::kCutoff2]);
+    m_Filter2.SetModulation(1, lines[L::kReso2]);
+    m_Filter2.SetModulation(2, lines[L::kSine]);
 }
 
 // Notes

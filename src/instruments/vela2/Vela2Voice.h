@@ -83,7 +83,8 @@ public:
             m_Now[e] = f;
     }
     bool IsOn() const { return m_Amp.GetStage() != CADSRrc::kIdle; }
-    void RunSine(bool bOn); // before it is rendered, or not: it keeps to oscillator 1
+    void RunSine(bool bOn);               // before it is rendered, or not: it keeps to oscillator 1
+    void WireFilters(CVela2Lines& lines); // with the sine, which moves one of them
 
     TFloat8 m_Now = {}, m_To = {}, m_Weights = {}; // by EControl
     TFloat8 m_OwnNow = {}, m_OwnTo = {};           // own controllers: wheel, Ctrl A to F
@@ -111,6 +112,7 @@ private:
     void AimPan(bool bAtOnce);
 
     CVela2Lines& m_Lines;
+    CVela2Lines* m_pFilterLines = nullptr;
     TVela2Wave m_aWaves[3];
     float m_fPlace = 0.5f, m_fMidiPan = 0.0f, m_fGlide = 0.0f, m_fGlideScale = 1.0f, m_fStartPhase = -1.0f;
     bool m_bPlayed = false, m_bSineRuns = false;

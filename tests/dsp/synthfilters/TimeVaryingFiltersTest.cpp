@@ -38,27 +38,28 @@ TEST_CASE("Four-pole filter: slopes and unity gain at low frequencies")
     }
 }
 
-// Runs noise through four filters side by side and through the same four one by one
+// Runs noise through filters side by side and through the same ones one by one. Each four have buffers of their own.
 template <class TFilter, class TMake, class TSet> static float GroupDifference(TMake&& make, TSet&& set, long lCount)
 {
     CProcData procData(512, 48000.0f, 32L);
     std::vector<std::unique_ptr<TFilter>> vGroup, vSingle;
-    std::vector<float> vIn(4 * 512), vGroupOut(4 * 512), vOut(4 * 512), vCutoffMod(4 * 16), vResonanceMod(4 * 16);
+    std::vector<float> vIn(8 * 512), vGroupOut(8 * 512), vOut(8 * 512), vCutoffMod(8 * 16), vResonanceMod(8 * 16);
     std::mt19937 random(1);
     for (float& f : vCutoffMod)
         f = float(random() % 1000) * 0.0002f;
     for (float& f : vResonanceMod)
         f = float(random() % 1000) * 0.0002f;
-    ICGen* apGroup[4];
-    for (long j = 0; j < 4; ++j) {
+    ICGen* apGroup[8];
+    for (long j = 0; j < 8; ++j) {
+        const long lFour = j / 4;
         for (auto* pSet : { &vGroup, &vSingle }) {
             pSet->push_back(make(procData));
             TFilter& filter = *pSet->back();
-            filter.SetInput(0, vIn.data());
-            filter.SetOutput(0, pSet == &vGroup ? vGroupOut.data() : vOut.data());
-            filter.SetModulation(0, vCutoffMod.data());
-            filter.SetModulation(1, vResonanceMod.data());
-            set(filter, j);
+            filter.SetInput(0, vIn.data() + 4 * 512 * lFour);
+            filter.SetOutput(0, (pSet == &vGroup ? vGroupOut : vOut).data() + 4 * 512 * lFour);
+            filter.SetModulation(0, vCutoffMod.data() + 4 * 16 * lFour);
+            filter.SetModulation(1, vResonanceMod.data() + 4 * 16 * lFour);
+            set(filter, j % 4);
         }
         apGroup[j] = vGroup.back().get();
     }
@@ -69,17 +70,17 @@ template <class TFilter, class TMake, class TSet> static float GroupDifference(T
         procData.BeginBlock(lFrames);
         vGroup[0]->Process(4, lCount, apGroup);
         for (long j = 0; j < lCount; ++j)
-            vSingle[size_t(j)]->Process(4, j, nullptr);
-        for (long i = 0; i < lFrames; ++i)
-            for (long j = 0; j < lCount; ++j)
-                KeepLargest(fDifference, vGroupOut[size_t(4 * i + j)] - vOut[size_t(4 * i + j)]);
+            vSingle[size_t(j)]->Process(4, j % 4, nullptr);
+        for (long j = 0; j < lCount; ++j)
+            for (long i = j / 4 * 4 * 512 + j % 4, n = 0; n < lFrames; ++n, i += 4)
+                KeepLargest(fDifference, vGroupOut[size_t(i)] - vOut[size_t(i)]);
     }
     return fDifference;
 }
 
-TEST_CASE("Four voices side by side sound like one by one")
+TEST_CASE("Voices side by side sound like one by one")
 {
-    for (long lCount : { 1L, 3L, 4L }) {
+    for (long lCount : { 1L, 3L, 4L, 7L, 8L }) {
         CAPTURE(lCount);
         for (long lMode = 0; lMode < 4; ++lMode) {
             CAPTURE(lMode);
@@ -106,8 +107,10 @@ TEST_CASE("Four voices side by side sound like one by one")
                       },
                       lCount) < 1e-4f);
         }
-        for (auto [eType, lMode] : { std::pair(CMMFilterType::kBee, 0L), { CMMFilterType::kOTA, 3L },
-                                     { CMMFilterType::kMS20, 1L } }) {
+        if (lCount > 4) // the others take four
+            continue;
+        for (auto [eType, lMode] :
+             { std::pair(CMMFilterType::kBee, 0L), { CMMFilterType::kOTA, 3L }, { CMMFilterType::kMS20, 1L } }) {
             CAPTURE(int(eType));
             CHECK(GroupDifference<CMMFilterType>(
                       [=](CProcData& procData) {
