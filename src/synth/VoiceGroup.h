@@ -73,10 +73,12 @@ template <size_t N> struct TCommonValues
     {
         const TControlSteps steps(procData);
         m_vRows[0] = m_From;
-        if (m_From == m_To) {
-            std::fill_n(m_vRows.begin() + 1, steps.m_lCount, m_To);
+        int iMoves = 0;
+        for (size_t i = 0; i < N; ++i)
+            iMoves |= m_From[i] != m_To[i];
+        m_bRests = iMoves == 0;
+        if (m_bRests)
             return;
-        }
         for (long j = 0; j < steps.m_lCount; ++j) {
             TRow weights = m_Weights;
             if (steps.Share(j) < 1.0f)
@@ -90,11 +92,17 @@ template <size_t N> struct TCommonValues
             }
         }
     }
-    void End(const CProcData& procData) { m_From = m_vRows[size_t(procData.m_lNumSubBlocks)]; }
+    void End(const CProcData& procData) { m_From = Row(procData.m_lNumSubBlocks); }
+    // By control block; 0 is where the last call ended
+    TRow const& Row(long j) const { return m_vRows[m_bRests ? 0 : size_t(j)]; }
+    bool Rests() const { return m_bRests; } // all rows are the same
     bool Stays(size_t i, float f) const { return m_From[i] == f && m_To[i] == f; }
 
     TRow m_From{}, m_To{}, m_Weights{}; // the latter of a whole control block
-    std::vector<TRow> m_vRows;          // by control block; the first is where the last call ended
+
+private:
+    std::vector<TRow> m_vRows;
+    bool m_bRests = false;
 };
 
 // Eight values of each voice that glide from m_Now to m_To, by control block: a vector for each value
@@ -118,10 +126,16 @@ public:
             for (TFloat8& weights : m_aWeights)
                 for (int i = 0; i < 8; ++i)
                     weights[i] = WeightOfShare(weights[i], fShare);
-        for (int k = 0; k < 4; ++k)
-            m_av[k] = m_aNow[k] += m_aWeights[k] * (m_aTo[k] - m_aNow[k]);
+        TInt8 moves = {};
+        for (int k = 0; k < 4; ++k) {
+            m_av[k] = m_aNow[k] + m_aWeights[k] * (m_aTo[k] - m_aNow[k]);
+            moves |= m_av[k] != m_aNow[k];
+            m_aNow[k] = m_av[k];
+        }
+        m_bRests = !AnyNegative8(TFloat8(moves));
         Transpose4(m_av);
     }
+    bool Rests() const { return m_bRests; } // the next steps won't change anything
     TFloat4 operator[](int i) const
     {
         const TFloat8 v = m_av[i & 3];
@@ -136,6 +150,7 @@ public:
 private:
     TFloat8 m_aNow[4], m_aTo[4], m_aWeights[4], m_av[4];
     TValues m_pNow;
+    bool m_bRests = false;
 };
 
 // Calls frame(i, values) with what moves in a straight line from control block to control block: row(j, values) tells

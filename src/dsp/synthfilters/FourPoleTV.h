@@ -1,6 +1,6 @@
 #pragma once
-#include "framework/Gen.h"
 #include "dsp/synthfilters/GroupBuffers.h"
+#include "framework/Gen.h"
 #include <memory>
 #include <utility>
 

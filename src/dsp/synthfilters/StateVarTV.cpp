@@ -20,7 +20,7 @@ std::shared_ptr<const CStateVarTV::TTable> CStateVarTV::TableFor(float fRate)
     if (auto pTable = pShared.lock())
         return pTable;
     auto pTable = std::make_shared<TTable>();
-    for (long i = 0; i < kTableSteps + 4; ++i) {
+    for (long i = 0; i < kTableSteps + 2; ++i) {
         const float fFreq = std::min(
             20.0f * std::pow(10.0f, 3.0f * float(std::min(i, kTableSteps)) / float(kTableSteps)), 0.45f * fRate);
         pTable->m_aCoeff[i] = fRate > 0.0f ? float(2.0 * std::sin(M_PI * double(fFreq) / double(fRate))) : 0.0f;

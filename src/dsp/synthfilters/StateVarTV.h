@@ -76,7 +76,7 @@ private:
     static constexpr long kTableSteps = 127;
     struct TTable
     {
-        float m_aCoeff[kTableSteps + 4]; // the last ones are only there to be read
+        float m_aCoeff[kTableSteps + 2];
     };
     template <class V> struct TStep;
 

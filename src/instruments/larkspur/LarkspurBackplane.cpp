@@ -13,7 +13,7 @@ static constexpr long kExpression = 11, kBrightnessControl = 74;
 
 CLarkspurBackplane::CLarkspurBackplane(CProcData& procData)
     : CSynthBackplane(procData, 2, 0), m_Lines(procData), m_aShownLfos{ { procData, false }, { procData, false } },
-      m_Common(procData), m_vRows(m_Common.m_vRows.size()), m_Left(size_t(4 * procData.m_lMaxFrames)),
+      m_Common(procData), m_vRows(size_t(procData.m_lNumControlBlocks + 2)), m_Left(size_t(4 * procData.m_lMaxFrames)),
       m_Right(m_Left.size())
 {
     for (auto& p : m_avpVoices)
@@ -341,7 +341,7 @@ void CLarkspurBackplane::MakeRows(TGroup const& group)
     TVoiceControls<V> of(group, aWeights);
     for (long j = 0; j < steps.m_lCount; ++j) {
         of.Step(steps.Share(j));
-        TCommon const& common = m_Common.m_vRows[size_t(j + 1)];
+        TCommon const& common = m_Common.Row(j + 1);
         const TFloat4 aSources[] = { of[V::kVelocity], of[V::kWheel] + common[kWheel],
                                      of[V::kPressure] + common[kPressure], of[V::kControlX] + common[kControlX] };
         TFloat4 aTargets[S::kNumTargets] = {};
@@ -376,7 +376,7 @@ void CLarkspurBackplane::RunControls(TGroup const& group)
     TFloat4 lfo = {}, vibrato = {};
     for (long j = 0; j < m_pProcData.m_lNumSubBlocks; ++j) {
         TRow const& row = m_vRows[size_t(j)];
-        TCommon const& common = m_Common.m_vRows[size_t(j + 1)];
+        TCommon const& common = m_Common.Row(j + 1);
         const auto line = [this, j](L::EControl e) { return m_Lines[e] + 4 * j; };
         lfo = Load4(line(L::kLfo));
         vibrato = Load4(line(L::kVibrato));
@@ -404,7 +404,7 @@ void CLarkspurBackplane::AimOscillators(TGroup const& group, long j, TFloat4 sha
 {
     const S& s = m_Settings;
     TRow const& row = m_vRows[size_t(j)];
-    TCommon const& common = m_Common.m_vRows[size_t(j + 1)];
+    TCommon const& common = m_Common.Row(j + 1);
     const auto store = [this, j](L::EControl e, TFloat4 v) { Store4(m_Lines[e] + 4 * j, v); };
     const TFloat4 glide = s.m_iGlide & S::kGlideOpposed ? -row.m_Glide : row.m_Glide;
     TFloat4 pitch2 = s.m_iGlide & S::kGlideOsc2 ? pitch + glide : pitch;
@@ -473,8 +473,8 @@ void CLarkspurBackplane::RunOscillators(TGroup const& group)
     }
     for (long lFrom = 0, j = 0; lFrom < lFrames; lFrom += lBlock, ++j) {
         const long lEnd = std::min(lFrom + lBlock, lFrames);
-        float fMix = m_Common.m_vRows[size_t(j)][kMix];
-        const float fStep = (m_Common.m_vRows[size_t(j + 1)][kMix] - fMix) / float(lEnd - lFrom);
+        float fMix = m_Common.Row(j)[kMix];
+        const float fStep = (m_Common.Row(j + 1)[kMix] - fMix) / float(lEnd - lFrom);
         for (long i = lFrom; i < lEnd; ++i) {
             fMix += fStep;
             const TFloat4 a = Load4(pOut + 4 * i), b = Load4(pSecond + 4 * i);
@@ -500,8 +500,8 @@ void CLarkspurBackplane::Add(TGroup const& group)
         float const* const pSine = m_Lines[L::kSine];
         for (long lFrom = 0, j = 0; lFrom < lFrames; lFrom += lBlock, ++j) {
             const long lEnd = std::min(lFrom + lBlock, lFrames);
-            float fLevel = m_Common.m_vRows[size_t(j)][kSineLevel];
-            const float fStep = (m_Common.m_vRows[size_t(j + 1)][kSineLevel] - fLevel) / float(lEnd - lFrom);
+            float fLevel = m_Common.Row(j)[kSineLevel];
+            const float fStep = (m_Common.Row(j + 1)[kSineLevel] - fLevel) / float(lEnd - lFrom);
             for (long i = lFrom; i < lEnd; ++i)
                 Store4(pSound + 4 * i, Load4(pSound + 4 * i) + (fLevel += fStep) * Load4(pSine + 4 * i));
         }

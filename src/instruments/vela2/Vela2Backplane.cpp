@@ -113,7 +113,7 @@ void CVela2Backplane::TakeChanges(bool bSilent)
         Rewire();
     if (m_bNewWaves)
         TakeWaves(bSilent);
-    if (m_Points != m_PointsTo)
+    if (m_bNewPoints)
         TakePoints(bSilent);
     if (bSilent)
         m_Common.m_From = m_Common.m_To;
@@ -183,6 +183,7 @@ void CVela2Backplane::TakePoints(bool bSilent)
             v.m_Vector.SetActiveDim(m_bVecMix ? 0 : 3, m_bVecXY ? 5 : 3);
         });
     }
+    m_bNewPoints = m_Points != m_PointsTo;
 }
 
 // Nodes listen to the lines that routes write
@@ -316,7 +317,7 @@ void CVela2Backplane::Process(float** ppIn, float** ppOut)
     V* apOn[kVoices];
     long lOn = 0;
     for (long v = 0; v < kVoices; ++v)
-        if ((m_abVoiceInUse[v] = Voice(v).IsOn()))
+        if (m_abVoiceInUse[v] && (m_abVoiceInUse[v] = Voice(v).IsOn()))
             apOn[lOn++] = &Voice(v);
     m_lNumVoicesInUse = lOn;
     m_bRests = lOn == 0;
@@ -361,8 +362,12 @@ void CVela2Backplane::RunShared(float** ppIn)
 void CVela2Backplane::Fill(L::EControl eLine, C::EValue e)
 {
     float* const pLine = m_Lines[eLine];
-    for (long j = 0; j < m_pProcData.m_lNumSubBlocks; ++j)
-        Store4(pLine + 4 * j, Splat4(m_Common.m_vRows[size_t(j + 1)][e]));
+    const long lBlocks = m_pProcData.m_lNumSubBlocks;
+    if (m_Common.Rests())
+        std::fill_n(pLine, 4 * lBlocks, m_Common.Row(0)[e]);
+    else
+        for (long j = 0; j < lBlocks; ++j)
+            Store4(pLine + 4 * j, Splat4(m_Common.Row(j + 1)[e]));
 }
 
 void CVela2Backplane::RunControls(TGroup const& group)
@@ -424,23 +429,32 @@ void CVela2Backplane::RunControls(TGroup const& group)
     const TFloat8 aWeights[] = { group.m_apVoices[0]->m_Weights, group.m_apVoices[1]->m_Weights,
                                  group.m_apVoices[2]->m_Weights, group.m_apVoices[3]->m_Weights };
     TVoiceControls<V> own(group, aWeights);
-    for (long j = 0; j < lBlocks; ++j) {
+    for (long j = 0, lTo; j < lBlocks; j = lTo) {
         own.Step(steps.Share(j));
-        CVela2Common::TRow const& common = m_Common.m_vRows[size_t(j + 1)];
-        const auto store = [this, j](L::EControl e, TFloat4 v) { Store4(m_Lines[e] + 4 * j, v); };
+        lTo = own.Rests() && m_Common.Rests() ? lBlocks : j + 1; // mostly nothing changes any more
+        CVela2Common::TRow const& common = m_Common.Row(j + 1);
+        const auto store = [=, this](L::EControl e, TFloat4 v) {
+            float* const p = m_Lines[e];
+            for (long i = j; i < lTo; ++i)
+                Store4(p + 4 * i, v);
+        };
+        const auto storeRead = [&](L::EControl e, TFloat4 v) {
+            if (isRead(e))
+                store(e, v);
+        };
         const TFloat4 key = own[V::kDetune] + own[V::kPitch], pitch = key + own[V::kBend] + common[C::kBend];
         const TFloat4 touch = own[V::kPressure] + common[C::kTouch];
         store(L::kPitch1, pitch);
         store(L::kPitch2, pitch);
         store(L::kPitch3, pitch);
         store(L::kPan, own[V::kPan]);
-        store(L::kKeyboard, kKeyToMod * (key - 60.0f));
-        store(L::kVelocity, own[V::kVelocity]);
-        store(L::kTouch, touch);
-        store(L::kRandom1, own[V::kRandom1]);
-        store(L::kRandom2, own[V::kRandom2]);
-        if (isRead(L::kWheelTouch))
-            store(L::kWheelTouch, touch + Load4(m_Lines[L::kWheel] + 4 * j));
+        storeRead(L::kKeyboard, kKeyToMod * (key - 60.0f));
+        storeRead(L::kVelocity, own[V::kVelocity]);
+        storeRead(L::kTouch, touch);
+        storeRead(L::kRandom1, own[V::kRandom1]);
+        storeRead(L::kRandom2, own[V::kRandom2]);
+        for (long i = j; i < lTo && isRead(L::kWheelTouch); ++i)
+            Store4(m_Lines[L::kWheelTouch] + 4 * i, touch + Load4(m_Lines[L::kWheel] + 4 * i));
     }
     own.Keep(group);
 

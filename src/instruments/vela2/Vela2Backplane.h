@@ -60,7 +60,11 @@ public:
     void EnableFilter2CC74Modulation(bool b) { m_abBrightness[1] = b; }
     void SetCtrlAssign(int iSlot, long lController); // 0 to 5
     void SetEnv1Trigger(long lMode) { m_lEnv1Trigger = lMode; }
-    void SetPoints(TVela2Points const& points) { m_PointsTo = points; }
+    void SetPoints(TVela2Points const& points)
+    {
+        m_PointsTo = points;
+        m_bNewPoints = true;
+    }
     void SetVecEnvActive(bool bMix, bool bXY);
     void SetPan(long lVoices, float fWidth); // the first ones from side to side
     void SetPanLeftRight(float fWidth);      // half of them on either side
@@ -122,8 +126,8 @@ private:
         bool m_bOn = true;
         TVela2Wave m_Heard;
     } m_aOscs[3];
-    long m_lReached = 0;                      // the control block that was rendered last
-    bool m_bNewWaves = true, m_bRests = true; // the latter: nothing sounded in the last stretch
+    long m_lReached = 0;                                           // the control block that was rendered last
+    bool m_bNewWaves = true, m_bNewPoints = true, m_bRests = true; // the latter: nothing sounded in the last stretch
     bool m_bVecMix = true, m_bVecXY = true, m_bOwnControllers = false;
     TVela2Points m_Points, m_PointsTo; // as the voices have them, and as set
     float m_afCutoffs[2] = {};

@@ -36,7 +36,7 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
     const TFloat4 used = TInt4{ 0, 1, 2, 3 } < int32_t(group.m_lCount) ? Splat4(1.0f) : TFloat4{};
     TFloat4 blend = {};
     for (long j = 1; j <= lBlocks; ++j) {
-        CVela2Common::TRow const& row = common.m_vRows[size_t(j)];
+        CVela2Common::TRow const& row = common.Row(j);
         const auto line = [this, j](L::EControl e) { return Load4(m_CommonLines[e] + 4 * (j - 1)); };
         TFloat4* const av = m_vLevels[size_t(j)].m_av;
         for (int i = 0; i < 3; ++i)
@@ -69,7 +69,7 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
         }
     first.m_av[V::kLevelScale] *= used;
     first.m_av[V::kSineLevel] *= used;
-    m_vPaths[0] = PathsFor(reached, common.m_vRows[0][C::kParallel], common.m_vRows[0][C::kBypass]);
+    m_vPaths[0] = PathsFor(reached, common.Row(0)[C::kParallel], common.Row(0)[C::kBypass]);
 
     m_Used = {};
     for (long j = 0; j <= lBlocks; ++j)
@@ -116,7 +116,7 @@ float* CVela2Mixer::Drive(CVela2Common const& common, float* pIn, float* pOut, E
     if (common.Stays(C::kDrive, kNoDrive) || !Uses(e))
         return pIn;
     const auto values = [&](long j, TFloat4* pv) {
-        const float fGain = common.m_vRows[size_t(j)][C::kDrive];
+        const float fGain = common.Row(j)[C::kDrive];
         pv[0] = Splat4(fGain);
         pv[1] = std::clamp(25.0f * (fGain - kNoDrive), 0.0f, 1.0f) * m_vPaths[size_t(j)].m_av[e];
     };

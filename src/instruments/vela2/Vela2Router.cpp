@@ -191,16 +191,21 @@ void CVela2Router::Run(bool bBeforeLfo, CVela2Common const& common, CVela2Lines&
         size_t uAtNone = C::kMin + r, uAtFull = C::kMax + r; // of the via
         if (plan.m_bInverted)
             std::swap(uAtNone, uAtFull);
-        for (long j = 0; j < lBlocks; ++j) {
-            CVela2Common::TRow const& row = common.m_vRows[size_t(j + 1)];
+        const auto add = [&]<class V>(long j, V) { // one control block, or two with the same amounts
+            CVela2Common::TRow const& row = common.Row(j + 1);
             const float fShare = row[C::kShare + r], fNone = fShare * row[uAtNone], fFull = fShare * row[uAtFull];
-            const TFloat4 amount = plan.m_bVia ? fNone + (fFull - fNone) * Load4(pVia + 4 * j) : Splat4(fNone);
-            const TFloat4 v = amount * Load4(pSource + 4 * j);
+            V v = LoadLanes<V>(pSource + 4 * j);
+            v *= plan.m_bVia ? fNone + (fFull - fNone) * LoadLanes<V>(pVia + 4 * j) : V{} + fNone;
             for (int i = 0; i < plan.m_iOutputs; ++i) {
                 float* const pOut = lines[plan.m_aeOutputs[i]] + 4 * j;
                 const float fScale = i > 0 && i == plan.m_iOutputs - 1 ? plan.m_fLastScale : 1.0f;
-                Store4(pOut, Load4(pOut) + fScale * v);
+                StoreLanes(pOut, LoadLanes<V>(pOut) + fScale * v);
             }
-        }
+        };
+        long j = 0;
+        for (; j + 2 <= lBlocks && common.Rests(); j += 2)
+            add(j, TFloat8{});
+        for (; j < lBlocks; ++j)
+            add(j, TFloat4{});
     }
 }

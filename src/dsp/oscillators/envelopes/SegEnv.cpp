@@ -1,4 +1,5 @@
 #include "dsp/oscillators/envelopes/SegEnv.h"
+#include "dsp/oscillators/LaneGroup.h"
 #include "framework/ControlSteps.h"
 #include "platform/Convert.h"
 #include <cmath>
@@ -539,11 +540,54 @@ template <int D> bool TSegEnv<D>::Step(float fShare)
     return bEnds;
 }
 
+template <int D> float TSegEnv<D>::HeldScale(long& lPoint) const
+{
+    lPoint = m_lKind == kSustainHold ? m_lSustain : m_lPoint;
+    return lPoint == m_lSustain ? m_fVelocityLevel * m_fRelSustain : m_fLevelScale;
+}
+
+// Mostly all envelopes of a group hold, at levels that they have reached: then they are written side by side
+template <int D> bool TSegEnv<D>::HoldGroup(long lCount, ICGen** ppNodes)
+{
+    if (D < 8 || m_lDims > 8 || lCount < 1 || lCount > 4)
+        return false;
+    const size_t uFirst = size_t(m_lFirstDim), uEnd = size_t(m_lEndDim);
+    const TInt8 used = TInt8{ 0, 1, 2, 3, 4, 5, 6, 7 } < int32_t(m_lDims);
+    TFloat8 av[4];
+    for (long k = 0; k < 4; ++k) {
+        TSegEnv const& env = *static_cast<TSegEnv*>(ppNodes[std::min(k, lCount - 1)]);
+        if (!env.m_lUsed || env.m_lKind < kSustainHold || env.m_lKind == kSilent || env.m_pTimeScaleMod != m_pNullBuf ||
+            !std::equal(m_apOutputs.begin() + uFirst, m_apOutputs.begin() + uEnd, env.m_apOutputs.begin() + uFirst))
+            return false;
+        long lPoint;
+        const float fScale = env.HeldScale(lPoint);
+        av[k] = Load8(env.m_aValue.data());
+        if (AnyNegative8(TFloat8((av[k] != Load8(env.Point(lPoint).m_aLevels.data()) * fScale) & used)))
+            return false;
+    }
+    for (long k = 0; k < lCount; ++k) {
+        TSegEnv& env = *static_cast<TSegEnv*>(ppNodes[k]);
+        env.m_fCurveModValue = env.m_fCurveModDepth * env.m_pCurveMod[k];
+        env.m_fCarry = 0.0f;
+    }
+    Transpose4(av);
+    WriteLanes(lCount, [&](auto write) {
+        for (size_t d = uFirst; d < uEnd; ++d) {
+            const TFloat8 v = av[d & 3];
+            const TFloat4 vHeld =
+                d < 4 ? __builtin_shufflevector(v, v, 0, 1, 2, 3) : __builtin_shufflevector(v, v, 4, 5, 6, 7);
+            for (long j = 0; j < m_pProcData.m_lNumSubBlocks; ++j)
+                write(m_apOutputs[d] + 4 * j, vHeld);
+        }
+    });
+    return true;
+}
+
 // Holds, or goes to the level in equal steps that end with the call
 template <int D> void TSegEnv<D>::HoldFor(long lValues, long lOffset, long lStride)
 {
-    const long lPoint = m_lKind == kSustainHold ? m_lSustain : m_lPoint;
-    const float fScale = lPoint == m_lSustain ? m_fVelocityLevel * m_fRelSustain : m_fLevelScale;
+    long lPoint;
+    const float fScale = HeldScale(lPoint);
     for (long d = 0; d < m_lDims; ++d) {
         float& fValue = m_aValue[size_t(d)];
         const float fTarget = m_lKind == kSilent ? 0.0f : Point(lPoint).m_aLevels[size_t(d)] * fScale;
@@ -573,6 +617,9 @@ template <int D> void TSegEnv<D>::Process(long lStride, long lOffset, ICGen** pp
 {
     if (!GetUsed())
         return;
+    if constexpr (kVector)
+        if (ppNodes && lStride == 4 && HoldGroup(lOffset, ppNodes))
+            return;
     lOffset = RunGroup(lStride, lOffset, ppNodes);
     const TControlSteps steps(m_pProcData);
     if (steps.m_lCount < 1)

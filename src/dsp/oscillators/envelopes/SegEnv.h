@@ -189,6 +189,8 @@ private:
     TLevels Output() const;
     bool Step(float fShare); // true: the segment has ended
     void HoldFor(long lValues, long lOffset, long lStride);
+    float HeldScale(long& lPoint) const; // of the level of that point
+    bool HoldGroup(long lCount, ICGen** ppNodes);
 
     std::array<float*, kDims> m_apOutputs;
     float *m_pCurveMod = m_pNullBuf, *m_pTimeScaleMod = m_pNullBuf, *m_pMapDepthMod = m_pNullBuf;
