@@ -71,14 +71,14 @@ template <size_t N> struct TCommonValues
 
     void Begin(const CProcData& procData) // makes the rows of the call at hand
     {
-        const TControlSteps steps(procData);
-        m_vRows[0] = m_From;
         int iMoves = 0;
         for (size_t i = 0; i < N; ++i)
             iMoves |= m_From[i] != m_To[i];
         m_bRests = iMoves == 0;
         if (m_bRests)
             return;
+        const TControlSteps steps(procData);
+        m_vRows[0] = m_From;
         for (long j = 0; j < steps.m_lCount; ++j) {
             TRow weights = m_Weights;
             if (steps.Share(j) < 1.0f)
@@ -92,9 +92,13 @@ template <size_t N> struct TCommonValues
             }
         }
     }
-    void End(const CProcData& procData) { m_From = Row(procData.m_lNumSubBlocks); }
+    void End(const CProcData& procData)
+    {
+        if (!m_bRests)
+            m_From = m_vRows[size_t(procData.m_lNumSubBlocks)];
+    }
     // By control block; 0 is where the last call ended
-    TRow const& Row(long j) const { return m_vRows[m_bRests ? 0 : size_t(j)]; }
+    TRow const& Row(long j) const { return m_bRests ? m_From : m_vRows[size_t(j)]; }
     bool Rests() const { return m_bRests; } // all rows are the same
     bool Stays(size_t i, float f) const { return m_From[i] == f && m_To[i] == f; }
 
@@ -184,10 +188,10 @@ template <size_t N, class TRows, class F> void ForFrames(const CProcData& procDa
 
 // Adds a group's sound to two sums that are still four lanes. gains(j, left, right) gives the gains at the end of a
 // control block. Voices have m_fLeft and m_fRight, the gains reached; and m_lFine, the frames that are left of an
-// attack so short that m_Amp gives it frame by frame.
+// attack so short that m_Amp gives it frame by frame. The first group of a call overwrites the sums.
 template <class TVoice, class F>
 void AddVoices(TVoiceGroup<TVoice> const& group, const CProcData& procData, float* pSound, float* pLeft, float* pRight,
-               F&& gains)
+               bool bFirst, F&& gains)
 {
     const long lFrames = procData.m_lFrames;
     TFloat4 avReached[2], avTo[2]; // left and right
@@ -216,11 +220,18 @@ void AddVoices(TVoiceGroup<TVoice> const& group, const CProcData& procData, floa
             gains(j - 1, avTo[0], avTo[1]);
         std::copy_n(j > 0 ? avTo : avReached, 2, pv);
     };
-    ForFrames<2>(procData, row, [=]<class V>(long i, V const* pv) {
-        const V v = LoadLanes<V>(pSound + i);
-        StoreLanes(pLeft + i, LoadLanes<V>(pLeft + i) + pv[0] * v);
-        StoreLanes(pRight + i, LoadLanes<V>(pRight + i) + pv[1] * v);
-    });
+    if (bFirst)
+        ForFrames<2>(procData, row, [=]<class V>(long i, V const* pv) {
+            const V v = LoadLanes<V>(pSound + i);
+            StoreLanes(pLeft + i, pv[0] * v);
+            StoreLanes(pRight + i, pv[1] * v);
+        });
+    else
+        ForFrames<2>(procData, row, [=]<class V>(long i, V const* pv) {
+            const V v = LoadLanes<V>(pSound + i);
+            StoreLanes(pLeft + i, LoadLanes<V>(pLeft + i) + pv[0] * v);
+            StoreLanes(pRight + i, LoadLanes<V>(pRight + i) + pv[1] * v);
+        });
     for (long k = 0; k < group.m_lCount; ++k) {
         group.m_apVoices[k]->m_fLeft = avTo[0][k];
         group.m_apVoices[k]->m_fRight = avTo[1][k];

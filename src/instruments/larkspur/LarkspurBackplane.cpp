@@ -271,8 +271,7 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
         m_lOldTables -= 1;
     }
 
-    std::fill_n(m_Left.data(), 4 * lFrames, 0.0f);
-    std::fill_n(m_Right.data(), 4 * lFrames, 0.0f);
+    m_bFirstGroup = true;
     ForGroups(apOn, lOn, [this](TGroup const& group) { Render(group); });
     if (lOn == 0)
         RunShownLfos();
@@ -513,5 +512,5 @@ void CLarkspurBackplane::Add(TGroup const& group)
         left = amp * (1.0f - p * p);
         right = amp * (1.0f - q * q);
     };
-    AddVoices(group, m_pProcData, pSound, m_Left.data(), m_Right.data(), gains);
+    AddVoices(group, m_pProcData, pSound, m_Left.data(), m_Right.data(), std::exchange(m_bFirstGroup, false), gains);
 }

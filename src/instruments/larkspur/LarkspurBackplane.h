@@ -11,10 +11,13 @@ public:
     explicit CLarkspurBackplane(CProcData& procData);
 
     void Set(TLarkspurSettings const& settings);
-    void SetLfoRates(float fLfo, float fVibrato);                        // Hz
-    void SetLfoSync(long lLfo, long lFrame) { m_alSync[lLfo] = lFrame; } // where a period of the tempo's begins; below -1: began
-    void SetWavetable(CDigiOscWavetable* pTable);                        // any thread
-    float GetLfoValue(long lLfo) const { return m_afShown[lLfo]; }       // 0 LFO, 1 vibrato: of the last note
+    void SetLfoRates(float fLfo, float fVibrato); // Hz
+    void SetLfoSync(long lLfo, long lFrame)
+    {
+        m_alSync[lLfo] = lFrame;
+    }                                             // where a period of the tempo's begins; below -1: began
+    void SetWavetable(CDigiOscWavetable* pTable); // any thread
+    float GetLfoValue(long lLfo) const { return m_afShown[lLfo]; } // 0 LFO, 1 vibrato: of the last note
 
     void Setup() override {}
     void TickleMemory() override { m_Lines.TickleMemory(); }
@@ -99,8 +102,8 @@ private:
     size_t m_uPlace = 0;
     long m_lLastVoice = 0;
     TShared<float> m_afShown[2]{ 0.0f, 0.0f };
-    CPolyLfo m_aShownLfos[2]; // while no note sounds
-    bool m_bRests = false;
+    CPolyLfo m_aShownLfos[2];                     // while no note sounds
+    bool m_bRests = false, m_bFirstGroup = false; // the latter: of the call
 
     TCommonValues<kNumCommon> m_Common;
     TFloat8 m_VoiceWeights = {};

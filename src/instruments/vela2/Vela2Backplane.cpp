@@ -323,8 +323,7 @@ void CVela2Backplane::Process(float** ppIn, float** ppOut)
     m_bRests = lOn == 0;
     RunShared(ppIn);
     if (lOn > 0) {
-        for (auto& sum : m_vSums)
-            std::fill_n(sum.data(), 4 * lFrames, 0.0f);
+        m_bFirstGroup = true;
         long lWaiting = 0;
         ForGroups(apOn, lOn, [&, this](TGroup const& group) {
             m_aGroups[lWaiting++] = group;
@@ -528,13 +527,16 @@ void CVela2Backplane::Add(TGroup const& group, CVela2Mixer& mixer)
     float const *const pAmp = mixer.Lines()[L::kAmp], *const pMod = mixer.Lines()[L::kAmpMod],
                        *const pPan = mixer.Lines()[L::kPan];
     const auto amp = [=](long j) { return Load4(pAmp + 4 * j) * (1.0f + Load4(pMod + 4 * j)); };
+    const bool bFirst = std::exchange(m_bFirstGroup, false);
     if (m_lNumOutputs > 2) {
-        std::fill_n(m_Lines[L::kMarks], 4 * m_pProcData.m_lFrames, 0.0f); // free by now, as the sine is
+        for (auto& sum : m_vSums)
+            std::fill_n(sum.data(), bFirst ? 4 * m_pProcData.m_lFrames : 0, 0.0f);
         const auto gains = [&](long j, TFloat4& mono, TFloat4& none) {
             mono = 0.5f * amp(j);
             none = TFloat4{};
         };
-        AddVoices(group, m_pProcData, pSound, m_Lines[L::kMarks], m_Lines[L::kSine], gains);
+        // These lines are free by now
+        AddVoices(group, m_pProcData, pSound, m_Lines[L::kMarks], m_Lines[L::kSine], true, gains);
         return group.Run([](V& v) -> ICGen& { return *v.m_pSurround; });
     }
     const auto gains = [&](long j, TFloat4& left, TFloat4& right) {
@@ -542,5 +544,5 @@ void CVela2Backplane::Add(TGroup const& group, CVela2Mixer& mixer)
         left = a * p;
         right = a * (1.0f - p);
     };
-    AddVoices(group, m_pProcData, pSound, m_vSums[0].data(), m_vSums[1].data(), gains);
+    AddVoices(group, m_pProcData, pSound, m_vSums[0].data(), m_vSums[1].data(), bFirst, gains);
 }

@@ -110,7 +110,8 @@ private:
     CVela2Common m_Common;
     CVela2Router m_Router;
     CVela2Mixer m_aMixers[2];
-    TGroup m_aGroups[2]; // that are rendered together
+    TGroup m_aGroups[2];        // that are rendered together
+    bool m_bFirstGroup = false; // of the call
     std::array<std::unique_ptr<CVela2Voice>, size_t(kVoices)> m_avpVoices;
     std::vector<CAlignedBuffer<float>>
         m_vSums; // of the outputs, still four lanes; with one output the second is unused

@@ -1,4 +1,5 @@
 #include "instruments/vela2/Vela2Mixer.h"
+#include "dsp/oscillators/LaneGroup.h"
 #include "platform/LaneLimits.h"
 
 using L = TVela2Lines;
@@ -28,13 +29,32 @@ CVela2Mixer::TPaths CVela2Mixer::PathsFor(TFloat4 blend, float fParallel, float 
     return paths;
 }
 
+static TFloat4 BlendAt(CVela2Lines& lines, long j)
+{
+    return Max4(Min4(Load4(lines[L::kBlend] + 4 * j), Splat4(1.0f)), Splat4(-1.0f));
+}
+
+void CVela2Mixer::FindPaths(TFloat4 reached, CVela2Common const& common, CVela2Router const& router)
+{
+    const auto paths = [&](long j, TFloat4 blend) {
+        m_vPaths[size_t(j)] = PathsFor(blend, common.Row(j)[C::kParallel], common.Row(j)[C::kBypass]);
+    };
+    paths(0, reached);
+    m_Used = m_vPaths[0];
+    m_bSamePaths = common.Rests() && !router.IsWritten(L::kBlend) && !AnyLane(reached != BlendAt(m_CommonLines, 0));
+    for (long j = 1; j <= m_ProcData.m_lNumSubBlocks && !m_bSamePaths; ++j) {
+        paths(j, BlendAt(m_CommonLines, j - 1));
+        for (int i = 0; i < kNumPaths; ++i)
+            m_Used.m_av[i] += m_vPaths[size_t(j)].m_av[i];
+    }
+}
+
 void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CVela2Router const& router)
 {
     const long lBlocks = m_ProcData.m_lNumSubBlocks;
     const bool bScaled = router.IsWritten(L::kLevelScale);
     // The mix stays in a line that is mixed again: without a voice it must die away
     const TFloat4 used = TInt4{ 0, 1, 2, 3 } < int32_t(group.m_lCount) ? Splat4(1.0f) : TFloat4{};
-    TFloat4 blend = {};
     for (long j = 1; j <= lBlocks; ++j) {
         CVela2Common::TRow const& row = common.Row(j);
         const auto line = [this, j](L::EControl e) { return Load4(m_CommonLines[e] + 4 * (j - 1)); };
@@ -45,8 +65,6 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
         if (bScaled)
             av[V::kLevelScale] += used * (4.0f * line(L::kLevelScale) - router.ShareOf(L::kLevelScale, row));
         av[V::kSineLevel] = used * line(L::kSineLevel);
-        blend = Max4(Min4(line(L::kBlend), Splat4(1.0f)), Splat4(-1.0f));
-        m_vPaths[size_t(j)] = PathsFor(blend, row[C::kParallel], row[C::kBypass]);
     }
 
     TFloat8 av[4];
@@ -69,13 +87,9 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
         }
     first.m_av[V::kLevelScale] *= used;
     first.m_av[V::kSineLevel] *= used;
-    m_vPaths[0] = PathsFor(reached, common.Row(0)[C::kParallel], common.Row(0)[C::kBypass]);
+    FindPaths(reached, common, router);
 
-    m_Used = {};
-    for (long j = 0; j <= lBlocks; ++j)
-        for (int i = 0; i < kNumPaths; ++i)
-            m_Used.m_av[i] += m_vPaths[size_t(j)].m_av[i];
-
+    const TFloat4 blend = BlendAt(m_CommonLines, lBlocks - 1);
     for (long k = 0; k < group.m_lCount; ++k) { // the others repeat the last voice, but not its levels
         V& voice = *group.m_apVoices[k];
         for (int i = 0; i < 5; ++i)
@@ -118,7 +132,7 @@ float* CVela2Mixer::Drive(CVela2Common const& common, float* pIn, float* pOut, E
     const auto values = [&](long j, TFloat4* pv) {
         const float fGain = common.Row(j)[C::kDrive];
         pv[0] = Splat4(fGain);
-        pv[1] = std::clamp(25.0f * (fGain - kNoDrive), 0.0f, 1.0f) * m_vPaths[size_t(j)].m_av[e];
+        pv[1] = std::clamp(25.0f * (fGain - kNoDrive), 0.0f, 1.0f) * Paths(j).m_av[e];
     };
     ForFrames<2>(m_ProcData, values, [=]<class TLanes>(long i, TLanes const* pv) {
         const TLanes x = LoadLanes<TLanes>(pIn + i), y = ClampLanes(pv[0] * x, -1.0f, 1.0f);
@@ -134,9 +148,9 @@ void CVela2Mixer::Begin(TGroup const& group, CVela2Common const& common, CVela2R
     m_Parts = parts;
     FindLevels(group, common, router);
     MixOscillators();
-    if (&m_Lines != &m_CommonLines)
-        for (L::EControl e : { L::kAmp, L::kAmpMod, L::kPan, L::kCutoff1, L::kCutoff2, L::kReso1, L::kReso2, L::kFM })
-            std::copy_n(m_CommonLines[e], 4 * m_ProcData.m_lNumSubBlocks, m_Lines[e]);
+    for (L::EControl e : { L::kAmp, L::kAmpMod, L::kPan, L::kCutoff1, L::kCutoff2, L::kReso1, L::kReso2, L::kFM })
+        for (long i = 0; i < 4 * m_ProcData.m_lNumSubBlocks && &m_Lines != &m_CommonLines; i += 4)
+            Store4(m_Lines[e] + i, Load4(m_CommonLines[e] + i));
     m_bSecond = Uses(kSecond);
     m_bFirst = Uses(kFirst) || Uses(kBeforeSecond) || (m_bSecond && Uses(kFirstToSecond));
     // Lines that are free by now hold what is on its way
@@ -155,7 +169,7 @@ void CVela2Mixer::Continue(CVela2Common const& common)
         if (m_bFirst && !Uses(kFirstToSecond)) {
             m_pBefore = m_pStraight;
         } else if (m_bFirst && Uses(kStraightToSecond)) {
-            const auto shares = [this](long j, TFloat4* pv) { pv[0] = m_vPaths[size_t(j)].m_av[kFirstToSecond]; };
+            const auto shares = [this](long j, TFloat4* pv) { pv[0] = Paths(j).m_av[kFirstToSecond]; };
             ForFrames<1>(m_ProcData, shares, [=, pStraight = m_pStraight]<class TLanes>(long i, TLanes const* pv) {
                 const TLanes x = LoadLanes<TLanes>(pStraight + i);
                 StoreLanes(pLine + i, x + pv[0] * (LoadLanes<TLanes>(pFirst + i) - x));
@@ -191,7 +205,7 @@ float* CVela2Mixer::Finish()
         for (auto [e, p] : aHeard) {
             if (!Uses(e))
                 continue;
-            const auto shares = [this, e](long j, TFloat4* pv) { pv[0] = m_vPaths[size_t(j)].m_av[e]; };
+            const auto shares = [this, e](long j, TFloat4* pv) { pv[0] = Paths(j).m_av[e]; };
             ForFrames<1>(m_ProcData, shares, [=, pIn = p]<class TLanes>(long i, TLanes const* pv) {
                 const TLanes x = pv[0] * LoadLanes<TLanes>(pIn + i);
                 StoreLanes(pOut + i, bBegun ? LoadLanes<TLanes>(pOut + i) + x : x);

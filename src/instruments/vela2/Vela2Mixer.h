@@ -42,6 +42,8 @@ private:
     static TPaths PathsFor(TFloat4 blend, float fParallel, float fBypass);
 
     void FindLevels(TGroup const& group, CVela2Common const& common, CVela2Router const& router);
+    void FindPaths(TFloat4 reached, CVela2Common const& common, CVela2Router const& router);
+    TPaths const& Paths(long j) const { return m_vPaths[m_bSamePaths ? 0 : size_t(j)]; }
     void MixOscillators();
     bool Uses(EPath e) const { return Sum4(m_Used.m_av[e]) > 0.0f; }
     float* Drive(CVela2Common const& common, float* pIn, float* pOut, EPath e);
@@ -50,7 +52,8 @@ private:
     CVela2Lines &m_CommonLines, &m_Lines;
     std::vector<TLevels> m_vLevels; // by control block; the first is where the last call ended
     std::vector<TPaths> m_vPaths;
-    TPaths m_Used; // their sum
+    bool m_bSamePaths = false; // all as the first
+    TPaths m_Used;             // their sum
 
     // Of the group at hand
     TGroup m_Group{};
