@@ -48,18 +48,18 @@ static constexpr V kVariants[] = {
     // Wide chords that breathe
     { "Analog Pad", "AnPad", -5, 20, { 72 },
       { { 1, V::kEnv2, V::kCutoffs, V::kByVelocity, 0, 0 },
-        { 2, V::kLfo1, V::kCutoffs, V::kNone, 0, 1 },
-        { 3, V::kLfo2, V::kPitch, V::kByWheel, 0, 0.15f },
+        { 2, V::kMax, V::kAmp, V::kNone, 0, 1 },                        // what the chorus takes
+        { 3, V::kLfo1, V::kPitch, V::kByWheel, 0, 0.15f },
         { 4, V::kKeys, V::kCutoffs, V::kNone, 0.3f, 1 },
         { 5, V::kMax, V::kCutoffs, V::kNone, -0.6f, 1 },
         { 6, V::kLfo1, V::kWave2, V::kNone, 0.3f, 1 },
-        { 7, V::kWheel, V::kCutoffs, V::kNone, 0.15f, 1 },
+        { 7, V::kLfo2, V::kCutoffs, V::kNone, 0.1f, 1 },
         { 8, V::kMax, V::kEnv3Release, V::kNone, 0.5f, 1 },
-        { 9, V::kMax, V::kLevel, V::kNone, 1, 1 },
-        { 10, V::kMax, V::kAmp, V::kByEnv2, -0.9f, 0.2f } },            // they swell
+        { 9, V::kMax, V::kLevel, V::kNone, 0.7f, 1 },
+        { 10, V::kMax, V::kAmp, V::kByEnv2, -0.6f, 0.5f } },            // they swell
       { { kOscX, 0.715f }, { kWave + kOsc2, kPulse + 10 }, { kWave + kOsc3, kSaw }, { kSemitone + kOsc3, -12 },
         { kAttackSoft, 1500 }, { kAttack, 800 }, { kSustain, 0.65f }, { kVelocity, 0.8f }, { kRelease, 1500 },
-        { kModRate, 0.4f } } },
+        { kLfo2Rate, 0.2f }, { kModRate, 0.4f } } },
 
     // Strings through a phaser, going round
     { "Analog Swirl", "AnSwirl", -9, 20, { 48 },
@@ -84,18 +84,19 @@ static constexpr V kVariants[] = {
         { 6, V::kLfo1, V::kPitch, V::kByWheel, 0, 0.2f },
         { 7, V::kLfo2, V::kPitch3, V::kNone, 0, 1 },
         { 8, V::kKeys, V::kCutoff2, V::kNone, 0, 1 },
-        { 9, V::kMax, V::kLevel, V::kNone, 1, 1 },
+        { 9, V::kMax, V::kAmp, V::kNone, 1, 1 },
         { 10, V::kMax, V::kEnv3Release, V::kNone, 0.7f, 1 } },
       { { kSemitone, -12 }, { kWave, kPulse1 }, { kWave + kOsc2, kSyncedSaw }, { kWave + kOsc3, kSyncedSaw },
         { kFilterBlend, 1 }, { kCutoff1, 1 }, { kFilter2Mode, 1 }, { kDrive, 0.2f }, { kLfo1Rate, 5.5f } } },
 
     // Struck keys from a wavetable, an octave of body below them
-    { "Digital Basic", "DgBasic", -16, 20, { 83 },
+    { "Digital Basic", "DgBasic", -14, 20, { 83 },
       { { 1, V::kLfo2, V::kPan, V::kByWheel, 0, 0.4f },
         { 2, V::kVelocity, V::kCutoff1, V::kNone, 0.25f, 1 },
         { 3, V::kKeys, V::kCutoff1, V::kNone, 0.3f, 1 },
         { 4, V::kMax, V::kCutoff1, V::kNone, -0.1f, 1 },
-        { 5, V::kMax, V::kLevel, V::kNone, 1, 1 },
+        { 5, V::kMax, V::kLevel, V::kNone, 0.8f, 1 },
+        { 6, V::kKeys, V::kPan, V::kNone, -0.35f, 1 },                  // low ones on the left
         { 8, V::kEnv2, V::kWave1, V::kNone, 0, 1 } },
       { { kWave, kDigital }, { kTable, 60 }, { kWave + kOsc2, kDigital }, { kFilterBlend, -1 }, { kCutoff2, 0.796f },
         { kVelocity + kEnv3, 0.8f }, { kVectorMode, 0 } } },
@@ -108,12 +109,13 @@ static constexpr V kVariants[] = {
         { 4, V::kTouch, V::kWave1, V::kNone, 0.3f, 1 },
         { 5, V::kVelocity, V::kWave1, V::kNone, 0.2f, 1 },
         { 6, V::kWheel, V::kWave1, V::kNone, 0.4f, 1 },
-        { 8, V::kMax, V::kWave1, V::kNone, 0, 1 } },
-      { { kKeyboardMode, 2 }, { kUnison, 1 }, { kOscX, 1 }, { kOscY, 1.1547f }, { kWave, kFM + 4 },
-        { kWave + kOsc2, kDigital }, { kFilterBlend, -1 }, { kSustain, 0.4f }, { kVectorMode, 0 } } },
+        { 8, V::kMax, V::kWaveB1, V::kNone, 0, 1 } },
+      { { kKeyboardMode, 2 }, { kUnison, 1 }, { kOscX, 1 }, { kOscY, 1.1547f }, { kWave, kFM + 3 },
+        { kWave + kOsc2, kDigital }, { kFilterBlend, -1 }, { kSustain, 0.4f }, { kVectorMode, 0 },
+        { kModRate, 0.4f }, { kModIntensity, 20 } } },
 
     // Steps in time with the song
-    { "Digital Stepper", "DgStepr", -7, 20, { 42, 67 },
+    { "Digital Stepper", "DgStepr", -5, 20, { 42, 67 },
       { { 1, V::kWheel, V::kCutoff2, V::kNone, 0.2f, 1 },
         { 2, V::kLfo2, V::kCutoff2, V::kNone, 0, 1 },
         { 3, V::kLfo2, V::kWave1, V::kNone, 0, 1 },
@@ -122,7 +124,7 @@ static constexpr V kVariants[] = {
         { 6, V::kKeys, V::kCutoff2, V::kNone, 0.3f, 1 },
         { 7, V::kVelocity, V::kCutoff2, V::kNone, 0.15f, 1 },
         { 8, V::kMax, V::kEnv3Attack, V::kNone, -0.7f, 1 },
-        { 9, V::kMax, V::kLevel, V::kNone, 0.6f, 1 } },
+        { 9, V::kMax, V::kLevel, V::kNone, 0.48f, 1 } },
       { { kFilterReset, 1 }, { kWave, kDigital }, { kWave + kOsc2, kDigital }, { kFilterBlend, 1 }, { kLfo2Wave, 5 },
         { kLfo2Rate, -8 }, { kTime, 1216 }, { kRelTime, 1216 }, { kEndSeg, 5 }, { kVectorMode, 0 } } },
 };

@@ -22,7 +22,7 @@ struct TVela2Variant
     enum ETarget : short {
         kPitch = 1, kPitch2, kPitch3, kApart, kWaves, kWave1, kWave2, kWave3, kSine, kLevel, kLevel1, kLevel2, kLevel3,
         kCutoff1, kReso1, kCutoff2, kReso2, kFM, kCutoffs, kCutoffsApart, kAmp, kPan, kLfo1Rate, kEnv2Decay,
-        kEnv2Time, kEnv3Decay, kEnv3Time, kPitch1 = 29, kBlend, kEnv2Attack = 35, kEnv3Attack, kEnv2Release,
+        kEnv2Time, kEnv3Decay, kEnv3Time, kPitch1 = 29, kBlend, kWaveB1, kEnv2Attack = 35, kEnv3Attack, kEnv2Release,
         kEnv3Release
     };
     struct TRoute
