@@ -67,15 +67,29 @@ static bool HoldsCycleEnd(CMusicalContext const& c)
 
 CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, long lFrames)
 {
+    constexpr double kMostMissed = 0.1; // seconds: what is older is nobody's business any more
     const CMusicalContext context(lPosition, lFrames, GetSampleRate());
     const bool bGoesOn =
         context.bPlaying == m_bPlaying && lPosition == m_lNextPosition &&
         (!m_bPlaying || double(std::abs(context.lBlockStart - m_lNextSong)) < 2.0 * UnitsPerFrame(context));
     m_bJumped = m_bJumped || !bGoesOn;
+    m_bWrapped = m_bWrapped || (m_bWraps && m_lUnplayed < lPosition);
+    if (!bGoesOn || m_bWraps)
+        m_lUnplayed = lPosition;
+    m_lUnplayed = std::max(m_lUnplayed, lPosition - long(kMostMissed * double(GetSampleRate())));
     m_bPlaying = context.bPlaying;
+    m_bWraps = HoldsCycleEnd(context);
     m_lNextPosition = lPosition + lFrames;
-    m_lNextSong = context.lBlockEnd - (HoldsCycleEnd(context) ? context.lCycleEnd - context.lCycleStart : 0);
-    return { lPosition, lFrames, context, m_bJumped };
+    m_lNextSong = context.lBlockEnd - (m_bWraps ? context.lCycleEnd - context.lCycleStart : 0);
+    const long lAll = m_lNextPosition - m_lUnplayed;
+    return { m_lUnplayed, lAll, lAll == lFrames ? context : CMusicalContext(m_lUnplayed, lAll, GetSampleRate()),
+             m_bJumped, m_bWrapped };
+}
+
+void CMidiScriptsBaseShell::SetPlayed()
+{
+    m_lUnplayed = m_lNextPosition;
+    m_bJumped = m_bWrapped = false;
 }
 
 void CMidiScriptsBaseShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)
@@ -84,7 +98,7 @@ void CMidiScriptsBaseShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& ou
     if (!LockForBlock())
         return;
     PlayBlock(in, out, block);
-    m_bJumped = false;
+    SetPlayed();
     Unlock();
 }
 
@@ -108,8 +122,8 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
         std::memset(m_aauSounding, 0, sizeof m_aauSounding);
         for (auto& notes : m_aPlayed)
             notes.reset();
-    } else if (block.m_bJumped) {
-        EndWaiting(block.m_lPosition);
+    } else if (block.m_bJumped || block.m_bWrapped) {
+        EndWaiting(block.m_lPosition, !block.m_bJumped);
     }
     if (p) {
         m_pContext = p->NeedsMusicalContext() ? &block.m_Context : nullptr;
@@ -324,11 +338,13 @@ void CMidiScriptsBaseShell::SendWhatIsDue(TBlock const& block)
     });
 }
 
-// The song has gone elsewhere: notes that wait for their end end now, those that wait to begin don't
-void CMidiScriptsBaseShell::EndWaiting(long lTime)
+// The song has gone elsewhere: notes that wait for their end end now, those that wait to begin don't. At the cycle's
+// start that's not for those which have waited for it.
+void CMidiScriptsBaseShell::EndWaiting(long lTime, bool bWrapped)
 {
     std::erase_if(m_vWaiting, [&](TWaiting& waiting) {
-        waiting.m_bNextPass = false;
+        if (std::exchange(waiting.m_bNextPass, false) && bWrapped)
+            return false;
         if (waiting.m_Event.Kind() == 0x80) {
             waiting.m_Event.m_lTime = lTime;
             m_pOut->In(waiting.m_Event, false);
@@ -350,7 +366,7 @@ void CMidiScriptsBaseShell::EndNotes(long lTime, bool bAll)
 {
     m_lNotesEnded = lTime;
     DropStarts(*m_pOut, lTime); // nobody would end them
-    EndWaiting(lTime);
+    EndWaiting(lTime, false);
     const auto end = [&](int iChannel, int iNote) {
         m_pOut->In(TEvent(lTime, uint8_t(0x80 | iChannel), iNote, 64), false);
     };

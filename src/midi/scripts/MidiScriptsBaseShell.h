@@ -61,9 +61,14 @@ protected:
     {
         long m_lPosition, m_lFrames;
         CMusicalContext m_Context;
-        bool m_bJumped; // the song stopped, started or went elsewhere
+        // Before it, and since the last block that was played:
+        bool m_bJumped;  // the song stopped, started or went elsewhere
+        bool m_bWrapped; // it went back to the cycle's start
     };
-    TBlock NextBlock(long lPosition, long lFrames);                                 // the audio thread, for every block
+    // The audio thread, for every block. It begins where the last one that was played has ended: processors miss
+    // nothing.
+    TBlock NextBlock(long lPosition, long lFrames);
+    void SetPlayed();                                                               // that block is, or will be
     void PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out, TBlock const& block); // under the lock
     bool HasWork() const; // under the lock: a block without events would do something
     bool LockForBlock();  // the audio thread; false: the block has to do without
@@ -87,7 +92,6 @@ protected:
     void CacheValue(long lID, float fValue);                       // for the processor
     void IdleRules();                                              // also lets go of what was removed long ago
 
-    bool m_bJumped = false;                       // the audio thread's: since a block was played
     TShared<bool> m_bResetPending{ false };       // for whoever has the processor next
     long m_lNotesEnded = CMidiEventQueue::kNever; // by the last block: when all notes ended there
     TShared<bool> m_bFlooded{ false };            // what was sent has found no room
@@ -109,7 +113,7 @@ private:
     void Emit(TEvent& event, double dFramesLater);
     void Remember(TEvent const& event);
     void Flood();
-    void EndWaiting(long lTime);
+    void EndWaiting(long lTime, bool bWrapped);
     void EndNotes(long lTime, bool bAll);
     void SendWhatIsDue(TBlock const& block);
 
@@ -132,7 +136,9 @@ private:
 
     // The audio thread's: where the song goes on
     long m_lNextPosition = 0, m_lNextSong = 0;
-    bool m_bPlaying = false;
+    bool m_bPlaying = false, m_bWraps = false;  // the last block: the cycle ends in it
+    long m_lUnplayed = 0;                       // what begins there was not played
+    bool m_bJumped = false, m_bWrapped = false; // since
 
     // Under the lock
     struct TWaiting // for its beat

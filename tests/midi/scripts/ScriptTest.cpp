@@ -239,15 +239,37 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
           "100:91,60,100 24100:81,60,100 ");
 
     // The next pass of a cycle of 12000 frames, whose end lies within a block
-    CScripted run("var NeedsTimingInfo = true; function HandleMIDI(e) { e.sendAtBeat(1.01); }");
-    run.m_Transport.SetCycle(0.0, 0.5);
-    run.m_Transport.Play();
-    for (int i = 0; i < 40; ++i) {
-        if (i == 18)
-            run.Note(run.m_lPosition, 60, 100);
-        run.Run(500 + i);
+    for (bool bMissed : { false, true }) { // the main thread has the script during that block
+        CScripted run("var NeedsTimingInfo = true; function HandleMIDI(e) { e.sendAtBeat(1.01); }");
+        run.m_Transport.SetCycle(0.0, 0.5);
+        run.m_Transport.Play();
+        for (int i = 0; i < 40; ++i) {
+            if (i == 18)
+                run.Note(run.m_lPosition, 60, 100);
+            const bool bLocked = bMissed && i == 23 && run.Shell().TryLock();
+            run.Run(500 + i);
+            if (bLocked)
+                run.Shell().Unlock();
+        }
+        CHECK(run.Sent() == (bMissed ? "12276:91,60,100 " : "12240:91,60,100 "));
     }
-    CHECK(run.Sent() == "12240:91,60,100 ");
+}
+
+TEST_CASE("A script hears of the whole song, also of blocks that were played without it")
+{
+    CScripted run("var NeedsTimingInfo = true, gaps = 0, last;"
+                  "function ProcessMIDI() { var info = GetTimingInfo();"
+                  " gaps += last > 0 && Math.abs(info.blockStartBeat - last) > 1e-6; last = info.blockEndBeat; }");
+    run.m_Transport.Play();
+    for (int i = 0; i < 6; ++i) {
+        const bool bLocked = i % 3 == 1 && run.Shell().TryLock();
+        run.Run(480);
+        if (bLocked)
+            run.Shell().Unlock();
+    }
+    run.Shell().EvaluateCommand("[gaps, last.toFixed(3)].join()");
+    run.Idle();
+    CHECK(Has(run.Console(), "0,1.120"));
 }
 
 TEST_CASE("A script that takes too much is stopped; events pass, and what it plays ends")

@@ -22,7 +22,7 @@ function HandleMIDI(event)
 )";
 
 CMidiJavaScriptShell::CMidiJavaScriptShell()
-    : CMidiScriptsBaseShell("Inkwell", "Inkwell", 0), m_Block{ 0, 0, CMusicalContext(0, 0, 0.0f), false }
+    : CMidiScriptsBaseShell("Inkwell", "Inkwell", 0), m_Block{ 0, 0, CMusicalContext(0, 0, 0.0f), false, false }
 {
     SetPluginInfo(EPlugInID(302), kFlag19 | kFlag20, "", nullptr);
 }
@@ -123,12 +123,13 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
             m_Done.Wait();
         else if (!m_Done.TryWait())
             return; // what comes in waits
-        TakeSent(out, std::max(lPosition - m_Block.m_lPosition, m_lDelay));
+        TakeSent(out, m_lDelay);
     }
     if (!LockForBlock())
         return;
     if (bLive)
         ChooseDelay(out, lFrames);
+    SetPlayed();
     if (in.Size() == 0 && !HasWork()) {
         if (m_pProcessor)
             m_pProcessor->m_bStarted = true;
@@ -138,7 +139,6 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;)
         m_In.In(event, false);
     m_Block = block;
-    m_bJumped = false;
     m_bAtWork = true;
     if (bLive && !std::exchange(m_bPriorityKnown, true))
         pthread_getschedparam(pthread_self(), &m_iPolicy, &m_Priority);
