@@ -220,7 +220,9 @@ void CMidiScriptsBaseShell::HandleEvent(TEvent const& event, double dBeat)
     e.m_lTime = event.m_lTime;
     e.m_dBeat = dBeat;
     e.m_pOriginal = bMessage ? nullptr : &event;
+    m_bHandlesEvent = true;
     m_pProcessor->HandleMIDI(e);
+    m_bHandlesEvent = false;
 }
 
 // What goes out
@@ -301,7 +303,7 @@ void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& f
     // Where the song doesn't come to that beat by itself, time passes at its tempo all the same
     const bool bBehindCycle = dAfterBeats != 0.0 && pContext->bCycling && pContext->lBlockStart < pContext->lCycleEnd &&
                               dSong >= double(pContext->lCycleEnd);
-    if (!pContext->bPlaying || bBehindCycle || (dBeat <= shell.m_dBeat && !bNextPass))
+    if (!pContext->bPlaying || bBehindCycle || (shell.m_bHandlesEvent && dBeat <= shell.m_dBeat && !bNextPass))
         return shell.Emit(event, (dBeat - shell.m_dBeat) * UnitsPerBeat(*pContext) / UnitsPerFrame(*pContext));
     if (shell.m_vWaiting.size() == shell.m_vWaiting.capacity())
         return shell.Flood();

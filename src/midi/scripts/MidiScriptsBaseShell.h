@@ -155,4 +155,5 @@ private:
     CMusicalContext const* m_pContext = nullptr;
     long m_lEventTime = -1;
     double m_dBeat = 0.0;
+    bool m_bHandlesEvent = false; // before which nothing is sent
 };

@@ -206,9 +206,11 @@ TEST_CASE("What is due at a beat leaves at its frame, whatever the blocks")
             const long lFrames = vBlocks[size_t(b) % vBlocks.size()];
             if (run.m_lPosition <= 1000 && run.m_lPosition + lFrames > 1000)
                 run.Note(1000, 60, 100);
+            if (run.m_lPosition <= 48010 && run.m_lPosition + lFrames > 48010)
+                run.Send(48010, 0xB0, 7, 9); // in the same block as beat 3
             run.Run(lFrames);
         }
-        CHECK(run.Sent() == "1000:91,60,100 9000:81,60,100 13000:91,2,100 30000:91,1,100 48000:91,3,100 ");
+        CHECK(run.Sent() == "1000:91,60,100 9000:81,60,100 13000:91,2,100 30000:91,1,100 48000:91,3,100 48010:B1,7,9 ");
     }
 }
 
