@@ -37,6 +37,12 @@ float CMidiProcessor::GetParameterValue(long lParameter) const
     return lParameter >= 0 && size_t(lParameter) < m_vfValues.size() ? m_vfValues[size_t(lParameter)].Get() : 0.0f;
 }
 
+void CMidiProcessor::ForgetChange(long lParameter)
+{
+    if (lParameter >= 0 && size_t(lParameter) < m_vfValues.size())
+        m_vuChanged[size_t(lParameter) / 64].fetch_and(~(uint64_t(1) << (lParameter & 63)), std::memory_order_relaxed);
+}
+
 void CMidiProcessor::CallParameterChanged()
 {
     if (!m_bChanged.Take())

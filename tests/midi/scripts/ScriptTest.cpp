@@ -564,6 +564,31 @@ TEST_CASE("Parameters that stay the same keep their values when the script chang
     CHECK(values() == "50 - - - "); // it is stopped, which is no reason to lose automation
 }
 
+TEST_CASE("A script may build its parameters anew when one of them changes")
+{
+    CScripted run(
+        "var builds = 0, Count = { name: 'Count', minValue: 0, maxValue: 8, numberOfSteps: 8, defaultValue: 1 };"
+        "var PluginParameters = [Count];"
+        "function ParameterChanged(i, value) { if (i == 0) { ++builds; PluginParameters = [Count];"
+        " while (value-- > 0) PluginParameters.push({ name: 'Level ' + value }); UpdatePluginParameters(); } }");
+    const auto play = [&] {
+        for (int i = 0; i < 10; ++i) {
+            run.Run(64);
+            run.Idle();
+            std::this_thread::sleep_for(std::chrono::milliseconds(5)); // it may ask again by then
+        }
+        run.Shell().EvaluateCommand("'builds ' + builds");
+        run.Idle();
+        return run.Console();
+    };
+    CHECK(Has(play(), "builds 1"));
+    run->CtrlSetFaderPosition(20, 3, kSourceUser);
+    CHECK(Has(play(), "builds 2"));
+    CHECK(run->CtrlGetFaderPosition(20) == 3);
+    CHECK(run->GetController(23) != nullptr);
+    CHECK(run->GetController(24) == nullptr);
+}
+
 TEST_CASE("Targets turn what they are aimed at")
 {
     CScripted run("var PluginParameters = [{ name: 'To', type: 'target' }];"

@@ -154,24 +154,33 @@ void JavaScriptSourceTextView::Shift(KitRange range, bool bRight)
 {
     const std::u16string& s = string();
     const auto lineStart = [&](long l) { return l > 0 ? long(s.rfind(u'\n', size_t(l - 1)) + 1) : 0L; };
-    const long lLast = lineStart(range.length > 0 ? range.End() - 1 : range.location); // start of the last line
+    const long lFirst = lineStart(range.location),
+               lLast = lineStart(range.length > 0 ? range.End() - 1 : range.location); // start of the last line
+    std::u16string sNew;
     KitRange moved = range;
-    for (long l = lLast;; l = lineStart(l - 1)) { // from the end, so that places before stay
+    long l = lFirst;
+    for (bool bMore = true; bMore;) {
+        bMore = l < lLast;
+        const long lNext = long(std::min(s.find(u'\n', size_t(l)), s.size() - 1) + 1);
         const bool bTab = l < Length() && s[size_t(l)] == u'\t';
+        if (bRight)
+            sNew += u'\t';
+        const long lKept = l + (bTab && !bRight);
+        sNew += std::u16string_view(s).substr(size_t(lKept), size_t(lNext - lKept));
         if (bRight || bTab) {
-            ReplaceRange({ l, bRight ? 0 : 1 }, bRight ? u"\t" : u"");
             const long lChange = bRight ? 1 : -1;
             if (l < range.location || (l == range.location && range.length == 0))
                 moved.location = std::max(moved.location + lChange, l);
             else
                 moved.length = std::max(moved.length + lChange, 0L);
         }
-        if (l <= range.location || l == 0)
-            break;
+        l = lNext;
     }
+    ReplaceRange({ lFirst, l - lFirst }, sNew);
     if (moved != range)
         Undo().Register([this, moved, bRight] { Shift(moved, !bRight); });
     SetSelectedRange(moved);
+    ColorText();
     didChangeText();
 }
 

@@ -325,4 +325,20 @@ void CMidiJavaScriptShell::RestoreValues()
     m_vOldTargets.clear();
 }
 
+// The script has asked for it, maybe because a parameter has changed: to hear of the same one again would never end
+void CMidiJavaScriptShell::RebuildForScript()
+{
+    CJavaScriptMidiProcessor& script = *Script();
+    script.ReadParameters();
+    const CRebuild rebuild(*this);
+    const bool bHasHeardAll = !script.HasChangedParameters();
+    DeleteControllers();
+    script.AllocateParameterCaches();
+    UpdateControllers(false);
+    for (auto const& [sName, old] : m_OldParameters)
+        if (C const* const p = GetController(int(old.m_lID));
+            bHasHeardAll && p && sName == p->m_pName && old.HasRangeOf(*p) && old.m_lPosition == p->GetPosition())
+            script.ForgetChange(old.m_lID - kFirstScriptController);
+}
+
 CPlugInShell* NewInstanceCMidiJavaScriptShell() { return new CMidiJavaScriptShell; }

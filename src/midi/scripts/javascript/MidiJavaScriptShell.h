@@ -58,6 +58,7 @@ private:
     void CompareWithBefore(long lID, bool bFromSetting, TChanges& changes);
     void TellChanges(TChanges const& changes, bool bFromSetting);
     void RestoreValues();
+    void RebuildForScript();
     void TellHost(long lID, int iHint) { AutomationCallback(lID, TAutoCallbackHint(iHint), -1, kSourceLibrary); }
     void BuildSetting();
 

@@ -155,11 +155,7 @@ void CMidiJavaScriptShell::Idle()
     m_iMissedIdles = 0;
     const bool bReconfigured = bMayRebuild && p->m_bReconfigured.Take();
     if (bReconfigured) {
-        p->ReadParameters();
-        const CRebuild rebuild(*this);
-        DeleteControllers();
-        p->AllocateParameterCaches();
-        UpdateControllers(false);
+        RebuildForScript();
         constexpr double kShare = 0.05; // of the time, for a script that asks again and again
         const double dNow = RealMonotonicSeconds();
         m_dNextRebuild = dNow + (dNow - dStart) / kShare;
