@@ -112,8 +112,8 @@ public:
     void ResetVelGate();
     void ClearSequence(long lRow); // negative: the current one
     void ClearPattern();
-    // The clipboard of rows is that of all instances, with a place for each pattern; -1: what is selected. Nothing is
-    // pasted from an empty place.
+    // The clipboard of rows is that of all instances, with a place for each pattern. -1: the selected one, and for
+    // pasting the one that was copied last. Nothing is pasted from an empty place.
     void CopySequenceToClipboard(long p, long lRow, bool bSecond);
     void PasteSequenceFromClipboard(long p, long lRow);
     void SwapSequenceWithClipboard(long p, long lRow); // p negative: copies all patterns

@@ -29,6 +29,7 @@ struct CDS1Seq::TRowClipboard
 static std::mutex s_ClipboardMutex;
 
 static CDS1Seq::TRowClipboard s_aPlaces[CDS1Seq::kPatterns];
+static TShared<long> s_lCopied{ -1 }; // whose row was copied last; -1: those of all patterns
 
 CDS1Seq::TRowClipboard CDS1Seq::TakeRow(long p, long lRow, bool bSecond) const
 {
@@ -57,14 +58,18 @@ template <class F> static void ForPatterns(long p, F&& f)
 void CDS1Seq::CopySequenceToClipboard(long p, long lRow, bool bSecond)
 {
     lRow = lRow < 0 ? m_lRow.Get() : lRow;
-    ForPatterns(p < 0 ? m_lSelected.Get() : p, [&](long i, auto& place) { place = TakeRow(i, lRow, bSecond); });
+    p = p < 0 ? m_lSelected.Get() : p;
+    s_lCopied = p == kAll ? -1 : p;
+    ForPatterns(p, [&](long i, auto& place) { place = TakeRow(i, lRow, bSecond); });
 }
 
 void CDS1Seq::PasteSequenceFromClipboard(long p, long lRow)
 {
     lRow = lRow < 0 ? m_lRow.Get() : lRow;
-    const long lSelected = m_lSelected;
-    ForPatterns(p < 0 ? lSelected : p, [&](long i, auto& place) { PutRow(place, p == kAll ? i : lSelected, lRow); });
+    const long lSelected = m_lSelected, lCopied = s_lCopied;
+    if (p < 0)
+        p = lCopied >= 0 ? lCopied : lSelected;
+    ForPatterns(p, [&](long i, auto& place) { PutRow(place, p == kAll ? i : lSelected, lRow); });
 }
 
 void CDS1Seq::SwapSequenceWithClipboard(long p, long lRow)

@@ -508,6 +508,12 @@ TEST_CASE("Drumlin: the sequencer's buttons, keys and steps")
     CHECK(drumlin[kRowTrigger + 3] == 1.0f);
     drumlin.Set(kPatternMenu, 2); // "Clear"
     CHECK(drumlin.Text(B::kPattern) == " 6 (F -1)    ");
+    drumlin.Set(kGlobalModifier, 0);
+    drumlin.Set(B::kPattern, 2);
+    drumlin.Set(kTrigMenu, 0); // "Copy"
+    drumlin.Set(B::kPattern, 7);
+    drumlin.Set(kTrigMenu, 1); // "Paste"
+    CHECK(drumlin[kRowTrigger + 3] == 1.0f);
 
     char acLabel[40] = "";
     drumlin->GetKeyLabel(37, acLabel, sizeof acLabel);
