@@ -253,13 +253,13 @@ std::vector<TDrumModule> const& GetDrumDesigns()
         { kMetallic, 0.5f, { { kLevelR, DbAt(-30), DbAt(-6) } } },
         Decay(0.22f, 40, 700) } },
     { { "Bell Cymbal", 3, 4 },
-      { { kLevelVia, -6 }, { kFilter1, 0 }, { kType1, kFMType }, { kFM1, 0.2f }, { kPitch1, 75 }, { kOsc2, 1 }, { kFilter2, 0 }, { kRing, 1 },
+      { { kLevelVia, -8 }, { kFilter1, 0 }, { kType1, kFMType }, { kFM1, 0.2f }, { kPitch1, 75 }, { kOsc2, 1 }, { kFilter2, 0 }, { kRing, 1 },
         { kNoise, 1 }, { kNoiseMode, 3 }, { kNoiseCut, 0.785f } },
-      { { kToneKnob, 0.4f, { { kFM1, 0.05f, 0.5f } } },
-        { kBody, 0.6f, { { kLevel1, DbAt(-28), DbAt(-5) } } },
-        { kDissonance, 0.5f, { { kPitch2, NoteAt(79), NoteAt(88) } } },
+      { { kToneKnob, 0.3f, { { kFM1, 0.05f, 0.5f } } },
+        { kBody, 0.85f, { { kLevel1, DbAt(-28), DbAt(-5) } } },
+        { kDissonance, 0.5f, { { kPitch2, NoteAt(76), NoteAt(85) } } },
         { kNoiseKnob, 0.3f, { { kLevel3, DbAt(-50), DbAt(-6) } } },
-        { kBell, 0.5f, { { kLevelR, DbAt(-40), DbAt(-6) } } },
+        { kBell, 0.85f, { { kLevelR, DbAt(-40), DbAt(-6) } } },
         Decay(0.55f, 500, 4500) } },
     };
     // clang-format on
