@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 // What instruments share that render four notes side by side. Signals lie interleaved: four floats, one a voice, for
@@ -71,12 +72,17 @@ template <size_t N> struct TCommonValues
 
     void Begin(const CProcData& procData) // makes the rows of the call at hand
     {
-        int iMoves = 0;
-        for (size_t i = 0; i < N; ++i)
+        int iMoves = 0, iNew = 0;
+        for (size_t i = 0; i < N; ++i) {
             iMoves |= m_From[i] != m_To[i];
-        m_bRests = iMoves == 0;
-        if (m_bRests)
+            iNew |= m_From[i] != m_vRows[0][i];
+        }
+        m_bIsAsBefore = std::exchange(m_bRests, iMoves == 0) && m_bRests && iNew == 0;
+        if (m_bRests) {
+            if (iNew != 0)
+                m_vRows[0] = m_From;
             return;
+        }
         const TControlSteps steps(procData);
         m_vRows[0] = m_From;
         for (long j = 0; j < steps.m_lCount; ++j) {
@@ -99,14 +105,15 @@ template <size_t N> struct TCommonValues
     }
     // By control block; 0 is where the last call ended
     TRow const& Row(long j) const { return m_bRests ? m_From : m_vRows[size_t(j)]; }
-    bool Rests() const { return m_bRests; } // all rows are the same
+    bool Rests() const { return m_bRests; }           // all rows are the same
+    bool IsAsBefore() const { return m_bIsAsBefore; } // and the same as in the last call
     bool Stays(size_t i, float f) const { return m_From[i] == f && m_To[i] == f; }
 
     TRow m_From{}, m_To{}, m_Weights{}; // the latter of a whole control block
 
 private:
     std::vector<TRow> m_vRows;
-    bool m_bRests = false;
+    bool m_bRests = false, m_bIsAsBefore = false;
 };
 
 // Eight values of each voice that glide from m_Now to m_To, by control block: a vector for each value

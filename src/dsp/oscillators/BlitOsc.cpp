@@ -83,15 +83,6 @@ void CBlitOsc::SetPhaseNow(float fPhase)
     Vec::Clear(m_vImpulses.data() + m_lTail, kTaps); // the old wave's last impulses
 }
 
-bool CBlitOsc::BeginBlock()
-{
-    const bool bNewPhase = m_fNewPhase == m_fNewPhase;
-    if (!bNewPhase && m_lRequested == m_lActive)
-        return false;
-    SetPhaseNow(bNewPhase ? m_fNewPhase.Exchange(kNoPhase) : GetPhase());
-    return true;
-}
-
 void CBlitOsc::Process()
 {
     if (!GetUsed() || !HasOutput())
@@ -101,7 +92,7 @@ void CBlitOsc::Process()
 
 void CBlitOsc::Process(long lStride, long lCount, ICGen** ppOscs)
 {
-    if (!GetUsed() || !HasOutput())
+    if (!m_lUsed || !HasOutput())
         return;
     if (!ppOscs) {
         if (PlaysInGroup(m_lRequested))

@@ -40,7 +40,14 @@ private:
     static constexpr long kTaps = 8, kRows = 129;
     static constexpr float kNoPhase = std::numeric_limits<float>::quiet_NaN();
 
-    bool BeginBlock(); // applies what was set; true when the wave starts anew
+    bool BeginBlock() // applies what was set; true when the wave starts anew
+    {
+        const float fNewPhase = m_fNewPhase;
+        if (fNewPhase != fNewPhase && m_lRequested == m_lActive) // mostly
+            return false;
+        SetPhaseNow(fNewPhase == fNewPhase ? m_fNewPhase.Exchange(kNoPhase) : GetPhase());
+        return true;
+    }
     void Render(long lStride, long lOffset);
     void RenderLanes(long lCount, CBlitOsc** ppOscs);
     void PlaceImpulses(long lStride, long lOffset);
@@ -64,8 +71,10 @@ private:
 
     // Carried from block to block
     long m_lActive = kTriangle;
-    long m_lTail = 0;                       // where those taps lie
-    double m_dPhase = 0.0;                  // 0 to 1; the triangles run a quarter ahead
+    long m_lTail = 0;        // where those taps lie
+    double m_dPhase = 0.0;   // 0 to 1; the triangles run a quarter ahead
+    double m_dInvStep = 0.0; // of the last step
+    float m_fLastStep = 0.0f;
     bool m_bHigh = false;                   // the next edge falls
     float m_fEdge = 0.0f, m_fHeight = 1.0f; // of the falling edge: phase and size
     float m_fOnce = 0.5f, m_fTwice = 0.0f;  // the integrators

@@ -126,7 +126,9 @@ void CBlitOsc::PlaceImpulses(long lStride, long lOffset)
         const auto limited = [=](float f) {
             return f > fStep ? std::min(f, 1.0f - fStep) : fStep;
         }; // no edge gets lost
-        CPhaseWalk walk(m_dPhase, fStep);
+        if (std::exchange(m_fLastStep, fStep) != fStep)
+            m_dInvStep = 1.0 / double(fStep);
+        CPhaseWalk walk(m_dPhase, fStep, m_dInvStep);
         const auto widthMod = [&] { return pWidthMod[walk.m_lFrame / lBlock * lStride]; };
         switch (m_lActive) {
         case kTriangle: PlaceEdges(walk, lCount, pImpulses, [] { return std::pair(0.5f, 1.0f); }); break;

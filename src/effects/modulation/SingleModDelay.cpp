@@ -55,10 +55,22 @@ void CSingleModDelay::SetWidth(float fSamples)
     m_Width.Set(std::clamp(fSamples, 0.0f, std::min(float(m_lLength - m_lDelay), m_bFine ? 1500.0f : 1e9f)));
 }
 
+// The second delay is at its longest where the first one is at its shortest, by a share that depends on the mix: none
+// of the movement for the dry sound, half of it for both, all of it for the delayed one
+static float CounterDepth(float fMix)
+{
+    const double q = fMix, dPi = 3.14159265358979;
+    return float(q <= 0.5 ? 0.25 * std::cos(4.0 * dPi * q * q) - 0.25
+                          : -0.25 * std::cos(4.0 * dPi * (q - 1.0) * (q - 1.0)) - 0.75);
+}
+
 void CSingleModDelay::SetParameter(TParaID eID, float fValue)
 {
     switch (eID) {
-    case kMix: m_fMix = 0.01f * fValue; break;
+    case kMix:
+        m_fMix = 0.01f * fValue;
+        m_fCounterDepth = CounterDepth(m_fMix);
+        break;
     case kDelaySamples: SetBaseDelay(long(std::clamp(fValue, 3.0f, 1e9f)) + m_bFine); break;
     case kWidthSamples: SetWidth(fValue); break;
     case kDeWarble: m_bDeWarble = fValue > 0.0f; break;
@@ -108,15 +120,29 @@ bool CSingleModDelay::Rests(float fMix) const
 // Where the tap stands behind the base delay: m_vSweep. The modulation is smoothed, and so is a new width.
 void CSingleModDelay::Sweep(long lFrames)
 {
-    const float fWeight = m_fSmoothing, fKeep = 1.0f - fWeight, fHalf = 0.5f * fWeight;
+    const float fWeight = m_fSmoothing, fHalf = 0.5f * fWeight;
+    const double dKeep = 1.0 - double(fWeight), dKeep2 = dKeep * dKeep, dKeep4 = dKeep2 * dKeep2;
     const float* pMod = m_pModulation;
     float* const pSweep = m_vSweep.data();
-    float f = m_fPosition;
+    double d = m_dPosition; // in single precision its rounding would move the tap
     if (m_bStarts)
-        f = 0.5f + 0.5f * pMod[0];
-    for (long i = 0; i < lFrames; ++i)
-        pSweep[i] = f = fKeep * f + (fHalf * pMod[i] + fHalf);
-    m_fPosition = f;
+        d = 0.5 + 0.5 * double(pMod[0]);
+    // Four frames among themselves, then what was there before: the next four wait for a single step
+    const float fKeep = float(dKeep), fKeep2 = float(dKeep2);
+    const TFloat4 vZero = {}, vBefore = { fKeep, fKeep2, float(dKeep2 * dKeep), float(dKeep4) };
+    long i = 0;
+    for (; i + 4 <= lFrames; i += 4) {
+        TFloat4 v = fHalf * Load4(pMod + i) + fHalf;
+        v += fKeep * __builtin_shufflevector(vZero, v, 0, 4, 5, 6);
+        v += fKeep2 * __builtin_shufflevector(vZero, v, 0, 1, 4, 5);
+        Store4(pSweep + i, v + float(d) * vBefore);
+        d = dKeep4 * d + double(v[3]);
+    }
+    for (; i < lFrames; ++i) {
+        d = dKeep * d + double(fHalf * pMod[i] + fHalf);
+        pSweep[i] = float(d);
+    }
+    m_dPosition = d;
 
     float* const pWidth = m_vWidth.data();
     if (m_Width.m_fRest == 0.0f) {
@@ -167,19 +193,10 @@ const float* CSingleModDelay::DryWithAllpass(long lFrames)
     return pDry;
 }
 
-// The second delay is at its longest where the first one is at its shortest, by a share that depends on the mix: none
-// of the movement for the dry sound, half of it for both, all of it for the delayed one
-static float CounterDepth(float fMix)
-{
-    const double q = fMix, dPi = 3.14159265358979;
-    return float(q <= 0.5 ? 0.25 * std::cos(4.0 * dPi * q * q) - 0.25
-                          : -0.25 * std::cos(4.0 * dPi * (q - 1.0) * (q - 1.0)) - 0.75);
-}
-
 void CSingleModDelay::DeWarble(long lFrames)
 {
     const TRamp amount = m_CounterGlide.To(m_bDeWarble && !m_bDeWarbleBypass && m_fMix != 0.0f ? 1.0f : 0.0f, lFrames),
-                depth = m_DepthGlide.To(CounterDepth(m_fMix), lFrames);
+                depth = m_DepthGlide.To(m_fCounterDepth, lFrames);
     float *const pWet = m_vWet.data(), *const pShift = m_vSweep.data();
     const float* const pWidth = m_vWidth.data();
     m_Counter.WriteAtPosition(m_lWrite, pWet, lFrames);
@@ -206,7 +223,7 @@ void CSingleModDelay::Process()
         m_VolumeGlide.JumpTo(m_fMix * m_fVolumeMod);
         m_AllpassCoeffGlide.JumpTo(m_fAllpass);
         m_AllpassGlide.JumpTo(m_bAllpass && m_fMix != 0.0f ? 1.0f : 0.0f);
-        m_DepthGlide.JumpTo(CounterDepth(m_fMix));
+        m_DepthGlide.JumpTo(m_fCounterDepth);
         m_CounterGlide.JumpTo(m_bDeWarble && !m_bDeWarbleBypass && m_fMix != 0.0f ? 1.0f : 0.0f);
     }
     if (Rests(m_fMix)) {

@@ -59,6 +59,7 @@ private:
 
     // Settings
     float m_fMix = 0.0f, m_fFeedback = 0.0f, m_fVolumeMod = 0.0f, m_fSmoothing = 0.001f, m_fAllpass = 0.0f;
+    float m_fCounterDepth = 0.0f; // follows the mix
     float m_fLowCut = 20.0f, m_fHighCut = 20000.0f;
     bool m_bAllpass = false, m_bDeWarble = false, m_bDeWarbleBypass = false;
     long m_lDelay = 3;
@@ -67,7 +68,7 @@ private:
     CGlide m_MixGlide, m_FeedbackGlide, m_VolumeGlide, m_AllpassGlide, m_AllpassCoeffGlide, m_CounterGlide,
         m_DepthGlide;
     TApproach m_Delay, m_Width;
-    float m_fPosition = 0.0f; // of the sweep, 0 to 1
+    double m_dPosition = 0.0; // of the sweep, 0 to 1
     float m_aAllpass[2] = {};
     bool m_bStarts = true, m_bStale = false;
 

@@ -44,6 +44,8 @@ CVela2Backplane::CVela2Backplane(CProcData& procData, long lOutputs, long lInput
         if (i < C::kMin || i >= C::kShare)
             m_Common.m_Weights[i] = SmoothingWeight(8.0f, fRate);
     Set(C::kDrive, 0.5f);
+    m_vFills.reserve(L::kNumControls);
+    m_vCleared.reserve(L::kNumControls);
     Rewire();
 }
 
@@ -90,6 +92,7 @@ void CVela2Backplane::SetVecEnvActive(bool bMix, bool bXY)
         v.m_Vector.SetActiveDim(bMix ? 0 : 3, bXY ? 5 : 3);
         v.m_Vector.SetUsed(bMix || bXY);
     });
+    ListFills();
 }
 
 void CVela2Backplane::SetPan(long lVoices, float fWidth)
@@ -155,6 +158,7 @@ void CVela2Backplane::TakeWaves(bool bSilent)
         m_aOscs[i].m_Heard = aWanted[i];
         ForVoices([&](V& v) { v.SetWave(i, aWanted[i]); });
     }
+    ListFills();
 }
 
 void CVela2Backplane::TakePoints(bool bSilent)
@@ -202,6 +206,7 @@ void CVela2Backplane::Rewire()
         }
         v.m_Noise.SetModulation(0, line(L::kWave3));
     });
+    ListFills();
 }
 
 // Notes
@@ -314,6 +319,9 @@ void CVela2Backplane::Process(float** ppIn, float** ppOut)
         return;
     TakeChanges(m_bRests);
     m_Common.Begin(m_pProcData);
+    m_Router.Begin(m_Common, m_Lines);
+    if (!m_Common.IsAsBefore())
+        m_lFilled = 0;
     V* apOn[kVoices];
     long lOn = 0;
     for (long v = 0; v < kVoices; ++v)
@@ -358,15 +366,54 @@ void CVela2Backplane::RunShared(float** ppIn)
     }
 }
 
-void CVela2Backplane::Fill(L::EControl eLine, C::EValue e)
+void CVela2Backplane::ListFills()
 {
-    float* const pLine = m_Lines[eLine];
+    m_vFills.clear();
+    m_vCleared.clear();
+    m_lFilled = 0;
+    const auto fill = [this](int eLine, size_t e, bool bAgain = false) {
+        const auto line = L::EControl(eLine);
+        m_vFills.push_back({ line, C::EValue(e), bAgain || m_Router.IsWritten(line) });
+    };
+    const bool bFM = m_aOscs[0].m_Heard.m_eKind == TVela2Wave::kFM;
+    fill(L::kSineLevel, C::kSineLevel);
+    fill(L::kCutoff1, C::kCutoff1);
+    fill(L::kCutoff2, C::kCutoff2);
+    fill(L::kReso1, C::kReso1);
+    fill(L::kReso2, C::kReso2);
+    fill(L::kFM, C::kFM);
+    fill(L::kBlend, C::kBlend);
+    for (int i = 0; i < 3 && !m_bVecMix; ++i)
+        fill(L::kLevel1 + i, C::kLevel1 + size_t(i));
+    for (int i = 0; i < 2 && !m_bVecXY; ++i)
+        fill(L::kPadX + i, C::kPadX + size_t(i));
+    for (int e = L::kWave1; e <= L::kCurve; ++e)
+        if (m_Router.IsWritten(L::EControl(e)) && !(e == L::kWaveB1 && bFM))
+            m_vCleared.push_back(L::EControl(e));
+    if (bFM)
+        fill(L::kWaveB1, C::kFMIndex);
+    if (m_Router.IsRead(L::kBender))
+        fill(L::kBender, C::kBender);
+    if (m_Router.IsRead(L::kWheel) || m_Router.IsRead(L::kWheelTouch))
+        fill(L::kWheel, C::kWheel, true);
+    for (int i = 0; i < 6; ++i)
+        if (m_Router.IsRead(L::EControl(L::kCtrlA + i)))
+            fill(L::kCtrlA + i, C::kCtrlA + size_t(i), true);
+}
+
+void CVela2Backplane::Fill()
+{
     const long lBlocks = m_pProcData.m_lNumSubBlocks;
-    if (m_Common.Rests())
-        std::fill_n(pLine, 4 * lBlocks, m_Common.Row(0)[e]);
-    else
+    for (TFill const& fill : m_vFills) {
+        if (!fill.m_bAgain && m_lFilled >= lBlocks)
+            continue;
+        float* const pLine = m_Lines[fill.m_eLine];
         for (long j = 0; j < lBlocks; ++j)
-            Store4(pLine + 4 * j, Splat4(m_Common.Row(j + 1)[e]));
+            Store4(pLine + 4 * j, Splat4(m_Common.Row(j + 1)[fill.m_eValue]));
+    }
+    for (L::EControl e : m_vCleared)
+        std::fill_n(m_Lines[e], 4 * lBlocks, 0.0f);
+    m_lFilled = m_Common.Rests() ? std::max(m_lFilled, lBlocks) : 0;
 }
 
 void CVela2Backplane::RunControls(TGroup const& group)
@@ -381,32 +428,8 @@ void CVela2Backplane::RunControls(TGroup const& group)
     if (m_bVecMix || (m_bVecXY && (isRead(L::kPadX) || isRead(L::kPadY))))
         group.Run([](V& v) -> ICGen& { return v.m_Vector; });
 
-    // Every group begins with the settings, to which the routes add
-    static constexpr std::pair<L::EControl, C::EValue> kSettings[] = {
-        { L::kSineLevel, C::kSineLevel }, { L::kCutoff1, C::kCutoff1 }, { L::kCutoff2, C::kCutoff2 },
-        { L::kReso1, C::kReso1 },         { L::kReso2, C::kReso2 },     { L::kFM, C::kFM },
-        { L::kBlend, C::kBlend },
-    };
-    for (auto [eLine, e] : kSettings)
-        Fill(eLine, e);
-    for (size_t i = 0; i < 3 && !m_bVecMix; ++i)
-        Fill(L::EControl(L::kLevel1 + i), C::EValue(C::kLevel1 + i));
-    for (size_t i = 0; i < 2 && !m_bVecXY; ++i)
-        Fill(L::EControl(L::kPadX + i), C::EValue(C::kPadX + i));
-    for (int e = L::kWave1; e <= L::kCurve; ++e)
-        if (m_Router.IsWritten(L::EControl(e)))
-            std::fill_n(m_Lines[L::EControl(e)], 4 * lBlocks, 0.0f);
-    if (m_aOscs[0].m_Heard.m_eKind == TVela2Wave::kFM)
-        Fill(L::kWaveB1, C::kFMIndex);
+    Fill(); // every group begins with the settings
     const bool bWheel = isRead(L::kWheel) || isRead(L::kWheelTouch);
-    if (isRead(L::kBender))
-        Fill(L::kBender, C::kBender);
-    if (bWheel)
-        Fill(L::kWheel, C::kWheel);
-    for (size_t i = 0; i < 6; ++i)
-        if (isRead(L::EControl(L::kCtrlA + i)))
-            Fill(L::EControl(L::kCtrlA + i), C::EValue(C::kCtrlA + i));
-
     const TControlSteps steps(m_pProcData);
     if (m_bOwnControllers) {
         const TFloat8 weight = Splat8(m_fOwnWeight), aWeights[] = { weight, weight, weight, weight };
@@ -457,10 +480,10 @@ void CVela2Backplane::RunControls(TGroup const& group)
     }
     own.Keep(group);
 
-    m_Router.Run(true, m_Common, m_Lines, lBlocks);
+    m_Router.Run(true, m_Common, lBlocks);
     if (isRead(L::kLfo1))
         group.Run([](V& v) -> ICGen& { return v.m_Lfo; });
-    m_Router.Run(false, m_Common, m_Lines, lBlocks);
+    m_Router.Run(false, m_Common, lBlocks);
 }
 
 void CVela2Backplane::RunOscillators(TGroup const& group, bool bSine)

@@ -98,7 +98,8 @@ private:
     float ValueAtStart(CVela2Voice const& voice, L::EControl e, float fPitch, float fVelocity, float fRandom1,
                        float fRandom2);
     void RunShared(float** ppIn);
-    void Fill(L::EControl eLine, C::EValue e);
+    void ListFills();
+    void Fill();
     void RunControls(TGroup const& group);
     void RunOscillators(TGroup const& group, bool bSine);
     void Begin(TGroup const& group, CVela2Mixer& mixer);
@@ -107,6 +108,16 @@ private:
     void Add(TGroup const& group, CVela2Mixer& mixer);
 
     CVela2Lines m_Lines, m_MoreLines; // the latter for the filters of a second group
+    // Settings that lines begin with, to which routes and own controllers may add
+    struct TFill
+    {
+        L::EControl m_eLine;
+        C::EValue m_eValue;
+        bool m_bAgain; // something adds to it
+    };
+    std::vector<TFill> m_vFills;
+    std::vector<L::EControl> m_vCleared; // that begin with 0
+    long m_lFilled = 0;                  // control blocks that hold what isn't filled again
     CVela2Common m_Common;
     CVela2Router m_Router;
     CVela2Mixer m_aMixers[2];

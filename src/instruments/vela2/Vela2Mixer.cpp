@@ -55,6 +55,7 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
     const bool bScaled = router.IsWritten(L::kLevelScale);
     // The mix stays in a line that is mixed again: without a voice it must die away
     const TFloat4 used = TInt4{ 0, 1, 2, 3 } < int32_t(group.m_lCount) ? Splat4(1.0f) : TFloat4{};
+    float fScaleShare = 0.0f;
     for (long j = 1; j <= lBlocks; ++j) {
         CVela2Common::TRow const& row = common.Row(j);
         const auto line = [this, j](L::EControl e) { return Load4(m_CommonLines[e] + 4 * (j - 1)); };
@@ -62,8 +63,11 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
         for (int i = 0; i < 3; ++i)
             av[V::kLevel1 + i] = row[size_t(C::kOscShare + i)] * line(L::EControl(L::kLevel1 + i));
         av[V::kLevelScale] = used;
-        if (bScaled)
-            av[V::kLevelScale] += used * (4.0f * line(L::kLevelScale) - router.ShareOf(L::kLevelScale, row));
+        if (bScaled) {
+            if (j == 1 || !common.Rests())
+                fScaleShare = router.ShareOf(L::kLevelScale, row);
+            av[V::kLevelScale] += used * (4.0f * line(L::kLevelScale) - fScaleShare);
+        }
         av[V::kSineLevel] = used * line(L::kSineLevel);
     }
 

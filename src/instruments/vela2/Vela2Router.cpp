@@ -159,6 +159,7 @@ bool CVela2Router::Update(CVela2Common& common, bool bSilent)
     }
     if (!bRewired)
         return false;
+    m_bReplanned = true;
     m_abRead.fill(false);
     m_abWritten.fill(false);
     for (const TPlan& plan : m_aPlans) {
@@ -180,32 +181,54 @@ float CVela2Router::ShareOf(L::EControl e, CVela2Common::TRow const& row) const
     return std::min(fShare, 1.0f);
 }
 
-void CVela2Router::Run(bool bBeforeLfo, CVela2Common const& common, CVela2Lines& lines, long lBlocks) const
+void CVela2Router::Begin(CVela2Common const& common, CVela2Lines& lines)
 {
+    if (common.IsAsBefore() && !std::exchange(m_bReplanned, false))
+        return;
+    m_uActive = 0;
     for (size_t r = 0; r < size_t(kRoutes); ++r) {
         const TPlan& plan = m_aPlans[r];
-        if (plan.m_ePass != (bBeforeLfo ? kBeforeLfo : kAfterLfo) ||
-            (common.Stays(C::kMin + r, 0.0f) && common.Stays(C::kMax + r, 0.0f)))
+        if (plan.m_ePass < kBeforeLfo || (common.Stays(C::kMin + r, 0.0f) && common.Stays(C::kMax + r, 0.0f)))
             continue;
-        const float *const pSource = lines[plan.m_eSource], *const pVia = lines[plan.m_eVia];
-        size_t uAtNone = C::kMin + r, uAtFull = C::kMax + r; // of the via
+        TActive& active = m_aActive[m_uActive++];
+        active = { plan.m_ePass, plan.m_bVia, plan.m_iOutputs,       C::kShare + r,
+                   C::kMin + r,  C::kMax + r, lines[plan.m_eSource], lines[plan.m_eVia],
+                   {},           {} };
         if (plan.m_bInverted)
-            std::swap(uAtNone, uAtFull);
-        const auto add = [&]<class V>(long j, V) { // one control block, or two with the same amounts
-            CVela2Common::TRow const& row = common.Row(j + 1);
-            const float fShare = row[C::kShare + r], fNone = fShare * row[uAtNone], fFull = fShare * row[uAtFull];
-            V v = LoadLanes<V>(pSource + 4 * j);
-            v *= plan.m_bVia ? fNone + (fFull - fNone) * LoadLanes<V>(pVia + 4 * j) : V{} + fNone;
-            for (int i = 0; i < plan.m_iOutputs; ++i) {
-                float* const pOut = lines[plan.m_aeOutputs[i]] + 4 * j;
-                const float fScale = i > 0 && i == plan.m_iOutputs - 1 ? plan.m_fLastScale : 1.0f;
-                StoreLanes(pOut, LoadLanes<V>(pOut) + fScale * v);
+            std::swap(active.m_uAtNone, active.m_uAtFull);
+        for (int i = 0; i < plan.m_iOutputs; ++i) {
+            active.m_apOutputs[i] = lines[plan.m_aeOutputs[i]];
+            active.m_afScales[i] = i > 0 && i == plan.m_iOutputs - 1 ? plan.m_fLastScale : 1.0f;
+        }
+    }
+}
+
+void CVela2Router::Run(bool bBeforeLfo, CVela2Common const& common, long lBlocks) const
+{
+    for (size_t u = 0; u < m_uActive; ++u) {
+        const TActive& route = m_aActive[u];
+        if (route.m_ePass != (bBeforeLfo ? kBeforeLfo : kAfterLfo))
+            continue;
+        const auto add = [&]<class V>(long j, float fNone, float fWay, V) { // one control block, or two
+            V v = LoadLanes<V>(route.m_pSource + 4 * j);
+            v *= route.m_bVia ? fNone + fWay * LoadLanes<V>(route.m_pVia + 4 * j) : V{} + fNone;
+            for (int i = 0; i < route.m_iOutputs; ++i) {
+                float* const pOut = route.m_apOutputs[i] + 4 * j;
+                StoreLanes(pOut, LoadLanes<V>(pOut) + route.m_afScales[i] * v);
             }
         };
+        const auto amounts = [&](long j) {
+            CVela2Common::TRow const& row = common.Row(j);
+            const float fShare = row[route.m_uShare], fNone = fShare * row[route.m_uAtNone];
+            return std::pair(fNone, fShare * row[route.m_uAtFull] - fNone);
+        };
         long j = 0;
-        for (; j + 2 <= lBlocks && common.Rests(); j += 2)
-            add(j, TFloat8{});
-        for (; j < lBlocks; ++j)
-            add(j, TFloat4{});
+        if (common.Rests())
+            for (const auto [fNone, fWay] = amounts(0); j + 2 <= lBlocks; j += 2)
+                add(j, fNone, fWay, TFloat8{});
+        for (; j < lBlocks; ++j) {
+            const auto [fNone, fWay] = amounts(j + 1);
+            add(j, fNone, fWay, TFloat4{});
+        }
     }
 }

@@ -45,7 +45,8 @@ public:
     bool IsWritten(TVela2Lines::EControl e) const { return m_abWritten[e]; }
     // How far routes to a line have faded in, at most 1
     float ShareOf(TVela2Lines::EControl e, CVela2Common::TRow const& row) const;
-    void Run(bool bBeforeLfo, CVela2Common const& common, CVela2Lines& lines, long lBlocks) const;
+    void Begin(CVela2Common const& common, CVela2Lines& lines); // every call, in which Run serves all groups
+    void Run(bool bBeforeLfo, CVela2Common const& common, long lBlocks) const;
     // value(line) answers a source for the voice that starts
     template <class F> TNoteValues AtNoteStart(CVela2Common const& common, F&& value) const
     {
@@ -73,10 +74,22 @@ private:
         float m_fLastScale = 1.0f; // of the last output
     };
     static TPlan MakePlan(TRoute const& route);
+    struct TActive // a route that does something in this call
+    {
+        EPass m_ePass;
+        bool m_bVia;
+        int m_iOutputs;
+        size_t m_uShare, m_uAtNone, m_uAtFull; // in the common values; the latter of the via
+        float const *m_pSource, *m_pVia;
+        float* m_apOutputs[3];
+        float m_afScales[3];
+    };
 
     std::array<TRoute, size_t(kRoutes)> m_aWanted, m_aHeard;
     std::array<std::pair<float, float>, size_t(kRoutes)> m_aAmounts{};
     std::array<TPlan, size_t(kRoutes)> m_aPlans;
+    std::array<TActive, size_t(kRoutes)> m_aActive;
+    size_t m_uActive = 0;
     std::array<bool, TVela2Lines::kNumControls> m_abRead{}, m_abWritten{};
-    bool m_bChanged = true;
+    bool m_bChanged = true, m_bReplanned = true;
 };
