@@ -5,7 +5,7 @@
 
 CBlitOsc::CBlitOsc(CProcData& procData)
     : COscillator(procData), m_pBlit(CBlitService::BlitTable(kRows, kTaps, true)),
-      m_vImpulses(size_t(procData.m_lMaxFrames + kTaps))
+      m_vImpulses(size_t(procData.m_lMaxFrames + kTaps + kCleared))
 {
     SetBase(1.0f);
     SetPhaseNow(0.0f);

@@ -38,6 +38,7 @@ public:
 
 private:
     static constexpr long kTaps = 8, kRows = 129;
+    static constexpr long kCleared = 32; // frames of the impulses at once
     static constexpr float kNoPhase = std::numeric_limits<float>::quiet_NaN();
 
     bool BeginBlock() // applies what was set; true when the wave starts anew
@@ -50,8 +51,10 @@ private:
     }
     void Render(long lStride, long lOffset);
     void RenderLanes(long lCount, CBlitOsc** ppOscs);
-    void PlaceImpulses(long lStride, long lOffset);
+    void PlaceImpulses(long lStride, long lOffset, bool bSteady); // the latter: step and width stay as they are
     template <class F> void PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, F&& next);
+    void PlaceCycles(long lCount, float* pImpulses);
+    void PlacePulses(long lCount, float* pImpulses, float fWidth);
     void PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, const float* pSync, long lLane, long lStride,
                      float fStep, float fWidth);
     void SyncSaw(CPhaseWalk& walk, float* pImpulse, float fLate, float fStep);

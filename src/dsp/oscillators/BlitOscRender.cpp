@@ -1,5 +1,6 @@
 #include "dsp/oscillators/BlitOsc.h"
 #include "dsp/oscillators/BlitOscLanes.h"
+#include "dsp/oscillators/LaneGroup.h"
 #include "platform/VectorDSP.h"
 
 // Adds the impulse of an event fLate frames ago. Mixing two rows of the table keeps its place exact.
@@ -79,6 +80,48 @@ static long FindSync(const float* pSync, long lLane, long i, long lCount, long l
     return i;
 }
 
+// One jump a cycle. All of them are known from the first, so that none waits for the one before.
+void CBlitOsc::PlaceCycles(long lCount, float* pImpulses)
+{
+    const double dFrames = double(lCount), dPeriod = m_dInvStep;
+    double dStarts = 0.0;
+    for (double d = (1.0 - m_dPhase) * dPeriod; d <= dFrames; d += dPeriod) { // frames from the one before the first
+        const double dFrame = std::ceil(std::max(d, 1.0));
+        PutBlit(pImpulses + long(dFrame) - 1, 1.0f, float(dFrame - d));
+        dStarts += 1.0;
+    }
+    m_dPhase += dFrames * double(m_fLastStep) - dStarts;
+}
+
+// The same with a second jump inside the cycle, where the pulse ends. A new width begins with a cycle.
+void CBlitOsc::PlacePulses(long lCount, float* pImpulses, float fWidth)
+{
+    const double dFrames = double(lCount), dPeriod = m_dInvStep, dHigh = double(fWidth) * dPeriod;
+    const auto put = [=, this](double d, float fHeight) {
+        const double dFrame = std::ceil(std::max(d, 1.0));
+        PutBlit(pImpulses + long(dFrame) - 1, fHeight, float(dFrame - d));
+    };
+    double dStart = (1.0 - m_dPhase) * dPeriod, dEnd = (double(m_fEdge) - m_dPhase) * dPeriod, dStarts = 0.0;
+    bool bHigh = m_bHigh;
+    for (;; dStart += dPeriod) {
+        if (bHigh) {
+            if (dEnd > dFrames)
+                break;
+            put(dEnd, -1.0f);
+            bHigh = false;
+        }
+        if (dStart > dFrames)
+            break;
+        put(dStart, 1.0f - fWidth + m_fEdge); // takes up the difference, so that the wave keeps its mean
+        m_fEdge = fWidth;
+        dEnd = dStart + dHigh;
+        dStarts += 1.0;
+        bHigh = true;
+    }
+    m_bHigh = bHigh;
+    m_dPhase += dFrames * double(m_fLastStep) - dStarts;
+}
+
 void CBlitOsc::PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, const float* pSync, long lLane,
                            long lStride, float fStep, float fWidth)
 {
@@ -103,21 +146,24 @@ void CBlitOsc::PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, cons
     }
 }
 
-void CBlitOsc::PlaceImpulses(long lStride, long lOffset)
+void CBlitOsc::PlaceImpulses(long lStride, long lOffset, bool bSteady)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     float* pImpulses = m_vImpulses.data();
     Store8(pImpulses, Load8(pImpulses + m_lTail));
-    Vec::Clear(pImpulses + kTaps, Vec::TLen(lFrames));
+    for (float* p = pImpulses + kTaps; p < pImpulses + kTaps + lFrames; p += kCleared)
+        for (long i = 0; i < kCleared; i += 8)
+            Store8(p + i, TFloat8{});
     m_lTail = lFrames;
 
+    const bool bPulse = m_lActive == kSyncedPulse || m_lActive == kPulse || m_lActive == kBipolarImpulses;
     long j = lOffset;
     for (long lStart = 0, lCount; lStart < lFrames; lStart += lCount, j += lStride, pImpulses += lCount) {
         const float fStep = m_pStepBuf[j];
         const float* const pWidthMod = m_pWidthMod + j;
-        lCount = std::min(lBlock, lFrames - lStart);
+        lCount = bSteady ? lFrames : std::min(lBlock, lFrames - lStart);
         while (lStart + lCount < lFrames && m_pStepBuf[j + lStride] == fStep &&
-               (m_lActive != kSyncedPulse || m_pWidthMod[j + lStride] == *pWidthMod)) {
+               (!bPulse || m_pWidthMod[j + lStride] == *pWidthMod)) {
             lCount = std::min(lCount + lBlock, lFrames - lStart); // mostly nothing changes: one stretch
             j += lStride;
         }
@@ -128,32 +174,23 @@ void CBlitOsc::PlaceImpulses(long lStride, long lOffset)
         }; // no edge gets lost
         if (std::exchange(m_fLastStep, fStep) != fStep)
             m_dInvStep = 1.0 / double(fStep);
-        CPhaseWalk walk(m_dPhase, fStep, m_dInvStep);
-        const auto widthMod = [&] { return pWidthMod[walk.m_lFrame / lBlock * lStride]; };
         switch (m_lActive) {
-        case kTriangle: PlaceEdges(walk, lCount, pImpulses, [] { return std::pair(0.5f, 1.0f); }); break;
         case kSaw:
-        case kImpulses:
-            while (walk.GoTo(1.0, lCount)) {
-                walk.m_dPhase -= 1.0;
-                PutBlit(pImpulses + walk.m_lFrame, 1.0f, walk.m_fLate);
-            }
-            break;
+        case kImpulses: PlaceCycles(lCount, pImpulses); continue;
+        case kTriangle: PlacePulses(lCount, pImpulses, 0.5f); continue;
         case kPulse:
-        case kBipolarImpulses:
-            PlaceEdges(walk, lCount, pImpulses, [&] { return std::pair(limited(m_fWidth + widthMod()), 1.0f); });
-            break;
-        case kSkewedTriangle:
+        case kBipolarImpulses: PlacePulses(lCount, pImpulses, limited(m_fWidth + *pWidthMod)); continue;
+        default: break;
+        }
+        CPhaseWalk walk(m_dPhase, fStep, m_dInvStep);
+        if (m_lActive == kSkewedTriangle) {
             PlaceEdges(walk, lCount, pImpulses, [&] {
-                const float fEdge = limited(widthMod() * 0.5f + 0.5f);
+                const float fEdge = limited(pWidthMod[walk.m_lFrame / lBlock * lStride] * 0.5f + 0.5f);
                 return std::pair(fEdge, 1.0f / (fEdge > 0.5f ? 1.5f - fEdge : fEdge + 0.5f));
             });
-            break;
-        case kSyncedSaw:
-        case kSyncedPulse:
+        } else {
             m_fEdge = limited(m_fWidth + *pWidthMod);
             PlaceSynced(walk, lCount, pImpulses, m_pSyncIn + lStart * lStride, lOffset, lStride, fStep, m_fEdge);
-            break;
         }
         m_dPhase = walk.m_dPhase;
     }
@@ -185,7 +222,7 @@ void CBlitOsc::Render(long lStride, long lOffset)
     const bool bAnew = BeginBlock();
     if (m_bAllowStepCalc)
         COscillator::Process(lStride, lOffset);
-    PlaceImpulses(lStride, lOffset);
+    PlaceImpulses(lStride, lOffset, false);
 
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     float* const pOut = m_pOutput + lOffset;
@@ -203,8 +240,20 @@ void CBlitOsc::Render(long lStride, long lOffset)
     m_fTwice = voice.m_vTwice;
 }
 
+// Whether four values are the same in every control block
+static bool AreSteady(float const* p, long lBlocks)
+{
+    TInt4 moves = {};
+    for (long j = 1; j < lBlocks; ++j)
+        moves |= Load4(p + 4 * j) != Load4(p);
+    return !AnyLane(moves);
+}
+
 void CBlitOsc::RenderLanes(long lCount, CBlitOsc** ppOscs)
 {
+    const long lBlocks = m_pProcData.m_lNumSubBlocks;
+    const bool bSteady = !m_bAllowStepCalc && AreSteady(m_pStepBuf, lBlocks) &&
+                         (m_pWidthMod == m_pNullBuf || AreSteady(m_pWidthMod, lBlocks));
     TBlitOscLanes lanes;
     lanes.m_pSteps = m_pStepBuf;
     lanes.m_pOutput = m_pOutput;
@@ -217,7 +266,7 @@ void CBlitOsc::RenderLanes(long lCount, CBlitOsc** ppOscs)
             lanes.m_aAnew[k] = osc.BeginBlock() ? -1 : 0;
             if (m_bAllowStepCalc)
                 osc.COscillator::Process(4, k);
-            osc.PlaceImpulses(4, k);
+            osc.PlaceImpulses(4, k, bSteady && osc.m_pWidthMod == m_pWidthMod);
         }
         lanes.m_apImpulses[k] = osc.m_vImpulses.data();
         lanes.m_aAnew[k] = k < lCount ? lanes.m_aAnew[k] : 0;
