@@ -101,14 +101,12 @@ void CBlitOsc::Process(long lStride, long lCount, ICGen** ppOscs)
             Vec::Clear(m_pOutput + lCount, lStride, Vec::TLen(m_pProcData.m_lFrames));
         return;
     }
-    CBlitOsc* apOscs[4];
-    bool bLanes = IsLaneGroup(lStride, lCount, ppOscs);
-    for (long k = 0; k < lCount && bLanes; ++k) {
-        apOscs[k] = static_cast<CBlitOsc*>(ppOscs[k]);
-        bLanes = apOscs[k]->m_lRequested == m_lRequested && PlaysInGroup(m_lRequested);
-    }
+    const long lRequested = m_lRequested;
+    bool bLanes = PlaysInGroup(lRequested) && IsLaneGroup(lStride, lCount, ppOscs);
+    for (long k = 1; k < lCount && bLanes; ++k)
+        bLanes = static_cast<CBlitOsc*>(ppOscs[k])->m_lRequested == lRequested;
     if (bLanes)
-        return RenderLanes(lCount, apOscs);
+        return RenderLanes(lCount, ppOscs);
     for (long k = 0; k < lCount; ++k)
         static_cast<CBlitOsc*>(ppOscs[k])->Process(lStride, k, nullptr);
 }

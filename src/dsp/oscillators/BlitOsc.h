@@ -50,8 +50,10 @@ private:
         return true;
     }
     void Render(long lStride, long lOffset);
-    void RenderLanes(long lCount, CBlitOsc** ppOscs);
-    void PlaceImpulses(long lStride, long lOffset, bool bSteady); // the latter: step and width stay as they are
+    void RenderLanes(long lCount, ICGen** ppOscs);
+    void ClearImpulses(long lFrames);
+    void PlaceImpulses(long lStride, long lOffset);
+    void PlaceStretch(long lCount, float* pImpulses, float fStep, float fWidthMod);
     template <class F> void PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, F&& next);
     void PlaceCycles(long lCount, float* pImpulses);
     void PlacePulses(long lCount, float* pImpulses, float fWidth);

@@ -146,51 +146,71 @@ void CBlitOsc::PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, cons
     }
 }
 
-void CBlitOsc::PlaceImpulses(long lStride, long lOffset, bool bSteady)
+// No edge may get lost
+static float LimitedWidth(float fWidth, float fStep)
 {
-    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    float* pImpulses = m_vImpulses.data();
+    return fWidth > fStep ? std::min(fWidth, 1.0f - fStep) : fStep;
+}
+
+// The taps that reached beyond the last block, then silence
+inline void CBlitOsc::ClearImpulses(long lFrames)
+{
+    float* const pImpulses = m_vImpulses.data();
     Store8(pImpulses, Load8(pImpulses + m_lTail));
     for (float* p = pImpulses + kTaps; p < pImpulses + kTaps + lFrames; p += kCleared)
         for (long i = 0; i < kCleared; i += 8)
             Store8(p + i, TFloat8{});
     m_lTail = lFrames;
+}
 
-    const bool bPulse = m_lActive == kSyncedPulse || m_lActive == kPulse || m_lActive == kBipolarImpulses;
+// Frames with the same step and width
+inline void CBlitOsc::PlaceStretch(long lCount, float* pImpulses, float fStep, float fWidthMod)
+{
+    if (!(fStep > 0.0f))
+        return; // the phase stands still
+    if (m_fLastStep != fStep) {
+        m_fLastStep = fStep;
+        m_dInvStep = 1.0 / double(fStep);
+    }
+    if (m_lActive == kSaw || m_lActive == kImpulses)
+        PlaceCycles(lCount, pImpulses);
+    else
+        PlacePulses(lCount, pImpulses, m_lActive == kTriangle ? 0.5f : LimitedWidth(m_fWidth + fWidthMod, fStep));
+}
+
+void CBlitOsc::PlaceImpulses(long lStride, long lOffset)
+{
+    const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
+    float* pImpulses = m_vImpulses.data();
+    ClearImpulses(lFrames);
+    const bool bSynced = m_lActive == kSyncedSaw || m_lActive == kSyncedPulse,
+               bPulse = m_lActive == kSyncedPulse || m_lActive == kPulse || m_lActive == kBipolarImpulses;
     long j = lOffset;
     for (long lStart = 0, lCount; lStart < lFrames; lStart += lCount, j += lStride, pImpulses += lCount) {
         const float fStep = m_pStepBuf[j];
         const float* const pWidthMod = m_pWidthMod + j;
-        lCount = bSteady ? lFrames : std::min(lBlock, lFrames - lStart);
+        lCount = std::min(lBlock, lFrames - lStart);
         while (lStart + lCount < lFrames && m_pStepBuf[j + lStride] == fStep &&
                (!bPulse || m_pWidthMod[j + lStride] == *pWidthMod)) {
             lCount = std::min(lCount + lBlock, lFrames - lStart); // mostly nothing changes: one stretch
             j += lStride;
         }
-        if (!(fStep > 0.0f))
-            continue; // the phase stands still
-        const auto limited = [=](float f) {
-            return f > fStep ? std::min(f, 1.0f - fStep) : fStep;
-        }; // no edge gets lost
-        if (std::exchange(m_fLastStep, fStep) != fStep)
-            m_dInvStep = 1.0 / double(fStep);
-        switch (m_lActive) {
-        case kSaw:
-        case kImpulses: PlaceCycles(lCount, pImpulses); continue;
-        case kTriangle: PlacePulses(lCount, pImpulses, 0.5f); continue;
-        case kPulse:
-        case kBipolarImpulses: PlacePulses(lCount, pImpulses, limited(m_fWidth + *pWidthMod)); continue;
-        default: break;
+        if (!bSynced && m_lActive != kSkewedTriangle) {
+            PlaceStretch(lCount, pImpulses, fStep, *pWidthMod);
+            continue;
         }
-        CPhaseWalk walk(m_dPhase, fStep, m_dInvStep);
-        if (m_lActive == kSkewedTriangle) {
+        if (!(fStep > 0.0f))
+            continue;
+        CPhaseWalk walk(m_dPhase, fStep);
+        if (bSynced) {
+            m_fEdge = LimitedWidth(m_fWidth + *pWidthMod, fStep);
+            PlaceSynced(walk, lCount, pImpulses, m_pSyncIn + lStart * lStride, lOffset, lStride, fStep, m_fEdge);
+        } else {
             PlaceEdges(walk, lCount, pImpulses, [&] {
-                const float fEdge = limited(pWidthMod[walk.m_lFrame / lBlock * lStride] * 0.5f + 0.5f);
+                const float fEdge =
+                    LimitedWidth(pWidthMod[walk.m_lFrame / lBlock * lStride] * 0.5f + 0.5f, fStep);
                 return std::pair(fEdge, 1.0f / (fEdge > 0.5f ? 1.5f - fEdge : fEdge + 0.5f));
             });
-        } else {
-            m_fEdge = limited(m_fWidth + *pWidthMod);
-            PlaceSynced(walk, lCount, pImpulses, m_pSyncIn + lStart * lStride, lOffset, lStride, fStep, m_fEdge);
         }
         m_dPhase = walk.m_dPhase;
     }
@@ -222,7 +242,7 @@ void CBlitOsc::Render(long lStride, long lOffset)
     const bool bAnew = BeginBlock();
     if (m_bAllowStepCalc)
         COscillator::Process(lStride, lOffset);
-    PlaceImpulses(lStride, lOffset, false);
+    PlaceImpulses(lStride, lOffset);
 
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     float* const pOut = m_pOutput + lOffset;
@@ -249,27 +269,33 @@ static bool AreSteady(float const* p, long lBlocks)
     return !AnyLane(moves);
 }
 
-void CBlitOsc::RenderLanes(long lCount, CBlitOsc** ppOscs)
+void CBlitOsc::RenderLanes(long lCount, ICGen** ppOscs)
 {
-    const long lBlocks = m_pProcData.m_lNumSubBlocks;
-    const bool bSteady = !m_bAllowStepCalc && AreSteady(m_pStepBuf, lBlocks) &&
-                         (m_pWidthMod == m_pNullBuf || AreSteady(m_pWidthMod, lBlocks));
+    const long lFrames = m_pProcData.m_lFrames, lBlocks = m_pProcData.m_lNumSubBlocks;
     TBlitOscLanes lanes;
     lanes.m_pSteps = m_pStepBuf;
     lanes.m_pOutput = m_pOutput;
-    lanes.m_iFrames = int32_t(m_pProcData.m_lFrames);
+    lanes.m_iFrames = int32_t(lFrames);
     lanes.m_iControlBlockSize = int32_t(m_pProcData.m_lControlBlockSize);
     lanes.m_iLanes = int32_t(lCount);
+    // Mostly a note keeps its pitch
+    const bool bSteady = !m_bAllowStepCalc && m_lRequested <= kPulse && AreSteady(m_pStepBuf, lBlocks) &&
+                         (m_lRequested != kPulse || AreSteady(m_pWidthMod, lBlocks));
     for (long k = 0; k < 4; ++k) {
-        CBlitOsc& osc = *ppOscs[k < lCount ? k : 0];
+        CBlitOsc& osc = *static_cast<CBlitOsc*>(ppOscs[k < lCount ? k : 0]);
+        lanes.m_aAnew[k] = 0;
         if (k < lCount) {
             lanes.m_aAnew[k] = osc.BeginBlock() ? -1 : 0;
-            if (m_bAllowStepCalc)
-                osc.COscillator::Process(4, k);
-            osc.PlaceImpulses(4, k, bSteady && osc.m_pWidthMod == m_pWidthMod);
+            if (bSteady && osc.m_pWidthMod == m_pWidthMod) {
+                osc.ClearImpulses(lFrames);
+                osc.PlaceStretch(lFrames, osc.m_vImpulses.data(), m_pStepBuf[k], m_pWidthMod[k]);
+            } else {
+                if (m_bAllowStepCalc)
+                    osc.COscillator::Process(4, k);
+                osc.PlaceImpulses(4, k);
+            }
         }
         lanes.m_apImpulses[k] = osc.m_vImpulses.data();
-        lanes.m_aAnew[k] = k < lCount ? lanes.m_aAnew[k] : 0;
         lanes.m_aOnce[k] = osc.m_fOnce;
         lanes.m_aTwice[k] = osc.m_fTwice;
     }
@@ -280,7 +306,8 @@ void CBlitOsc::RenderLanes(long lCount, CBlitOsc** ppOscs)
     default: ZUDOrarivo_CBlitOsc_Pulse(&lanes);
     }
     for (long k = 0; k < lCount; ++k) {
-        ppOscs[k]->m_fOnce = lanes.m_aOnce[k];
-        ppOscs[k]->m_fTwice = lanes.m_aTwice[k];
+        CBlitOsc& osc = *static_cast<CBlitOsc*>(ppOscs[k]);
+        osc.m_fOnce = lanes.m_aOnce[k];
+        osc.m_fTwice = lanes.m_aTwice[k];
     }
 }

@@ -8,9 +8,8 @@ class CPhaseWalk
 {
 public:
     // dPhase is that of the frame before the first one. Without a step nothing ever happens.
-    CPhaseWalk(double dPhase, float fStep) : CPhaseWalk(dPhase, fStep, fStep > 0.0f ? 1.0 / double(fStep) : 0.0) {}
-    CPhaseWalk(double dPhase, float fStep, double dInvStep) // for an owner that knows it from the last time
-        : m_dPhase(dPhase), m_dStep(fStep > 0.0f ? fStep : 0.0f), m_dInvStep(dInvStep),
+    CPhaseWalk(double dPhase, float fStep)
+        : m_dPhase(dPhase), m_dStep(fStep > 0.0f ? fStep : 0.0f), m_dInvStep(fStep > 0.0f ? 1.0 / double(fStep) : 0.0),
           m_dLeast(fStep > 0.0f ? 1.0 : std::numeric_limits<double>::infinity())
     {}
 

@@ -436,28 +436,57 @@ template <class V> void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
 {
     using TLanes = std::conditional_t<sizeof(V) == sizeof(TFloat4), T4poleLanes, T4poleLanesOf<V>>;
     constexpr long kLanes = long(sizeof(V) / sizeof(float));
-    const auto Node = [=](long j) -> C4poleTV& { return static_cast<C4poleTV&>(*ppNodes[j]); };
-    const C4poleTV& first = Node(0);
+    const C4poleTV& first = static_cast<C4poleTV&>(*ppNodes[0]);
     if (!first.m_lUsed)
         return;
+    C4poleTV* apNodes[kLanes];
+    for (long j = 0; j < kLanes; ++j) {
+        apNodes[j] = static_cast<C4poleTV*>(ppNodes[j < lCount ? j : j & ~3L]);
+        apNodes[j]->SetFMReached(false);
+    }
+    const auto each = [&](auto&& value) {
+        if constexpr (kLanes == 4)
+            return V{ value(*apNodes[0]), value(*apNodes[1]), value(*apNodes[2]), value(*apNodes[3]) };
+        else
+            return V{ value(*apNodes[0]), value(*apNodes[1]), value(*apNodes[2]), value(*apNodes[3]),
+                      value(*apNodes[4]), value(*apNodes[5]), value(*apNodes[6]), value(*apNodes[7]) };
+    };
+    // Four values of each node become four vectors, and back
+    const auto load = [&](V* pv, auto&& values) {
+        for (long j = 0; j < 4; ++j)
+            if constexpr (kLanes == 4)
+                pv[j] = Load4(values(*apNodes[j]));
+            else
+                pv[j] = Join8(Load4(values(*apNodes[j])), Load4(values(*apNodes[j + 4])));
+        Transpose4(pv);
+    };
+    const auto store = [&](V const* pv, auto&& values) {
+        V av[4];
+        std::copy_n(pv, 4, av);
+        Transpose4(av);
+        for (long j = 0; j < lCount; ++j) {
+            const V v = av[j & 3];
+            if constexpr (kLanes == 4)
+                Store4(values(*apNodes[j]), v);
+            else
+                Store4(values(*apNodes[j]), j < 4 ? __builtin_shufflevector(v, v, 0, 1, 2, 3)
+                                                  : __builtin_shufflevector(v, v, 4, 5, 6, 7));
+        }
+    };
+    const auto states = [](C4poleTV& node) { return node.m_afStates; };
+    const auto reached = [](C4poleTV& node) { return &node.m_Reached.m_fPole; };
+
     TLanes lanes;
     const long lStage = first.m_lMode >= 0 && first.m_lMode < 4 ? first.m_lMode : 3;
-    for (long j = 0; j < kLanes; ++j) {
-        C4poleTV& node = Node(j < lCount ? j : j & ~3L);
-        node.SetFMReached(false);
-        lanes.m_vCutoff[j] = node.m_fCutoff;
-        lanes.m_vResonance[j] = node.m_fResonance;
-        lanes.m_vFatness[j] = node.m_fFatness;
-        lanes.m_vOutputGain[j] = node.m_afGains[lStage];
-        for (int s = 0; s < 5; ++s)
-            lanes.m_avStates[s][j] = node.m_afStates[s];
-        lanes.m_avReached[0][j] = node.m_Reached.m_fPole;
-        lanes.m_avReached[1][j] = node.m_Reached.m_fGain;
-        lanes.m_avReached[2][j] = node.m_Reached.m_fFeedback;
-        lanes.m_avReached[3][j] = node.m_Reached.m_fFatness;
-    }
+    load(lanes.m_avStates, states);
+    load(lanes.m_avReached, reached);
+    lanes.m_avStates[4] = each([](C4poleTV& node) { return node.m_afStates[4]; });
+    lanes.m_vCutoff = each([](C4poleTV& node) { return node.m_fCutoff; });
+    lanes.m_vResonance = each([](C4poleTV& node) { return node.m_fResonance; });
+    lanes.m_vFatness = each([](C4poleTV& node) { return node.m_fFatness; });
+    lanes.m_vOutputGain = each([=](C4poleTV& node) { return node.m_afGains[lStage]; });
     for (long g = 0; 4 * g < kLanes; ++g) {
-        const C4poleTV& node = Node(4 * g);
+        const C4poleTV& node = *apNodes[4 * g];
         lanes.m_Input.m_ap[g] = node.m_pInput;
         lanes.m_Output.m_ap[g] = node.m_pOutput;
         lanes.m_CutoffMod.m_ap[g] = node.m_apMod[0];
@@ -476,13 +505,17 @@ template <class V> void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
                                                          RunLanes<3, V> };
         kKernels[lStage](&lanes);
     }
+
+    V* const pv = lanes.m_avStates;
+    const V vSum = pv[0] + pv[1] + pv[2] + pv[3] + pv[4];
+    const auto bSound = vSum - vSum == 0.0f; // a damaged input doesn't stay
+    for (int s = 0; s < 5; ++s)
+        pv[s] = bSound ? pv[s] : V{};
+    store(pv, states);
+    store(lanes.m_avReached, reached);
     for (long j = 0; j < lCount; ++j) {
-        C4poleTV& node = Node(j);
-        float afStates[5];
-        for (int s = 0; s < 5; ++s)
-            afStates[s] = lanes.m_avStates[s][j];
-        node.KeepStates(afStates);
-        node.m_Reached = { lanes.m_avReached[0][j], lanes.m_avReached[1][j], lanes.m_avReached[2][j],
-                           lanes.m_avReached[3][j], 0.0f };
+        apNodes[j]->m_afStates[4] = pv[4][j];
+        apNodes[j]->m_Reached.m_fDepth = 0.0f;
+        apNodes[j]->m_bSounds = true;
     }
 }

@@ -551,33 +551,39 @@ template <int D> bool TSegEnv<D>::HoldGroup(long lCount, ICGen** ppNodes)
 {
     if (D < 8 || m_lDims > 8 || lCount < 1 || lCount > 4)
         return false;
-    const size_t uFirst = size_t(m_lFirstDim), uEnd = size_t(m_lEndDim);
     const TInt8 used = TInt8{ 0, 1, 2, 3, 4, 5, 6, 7 } < int32_t(m_lDims);
+    const auto outputs = [](TSegEnv const& env, int i) { // as bits, four at once
+        return TInt8(Load8(reinterpret_cast<float const*>(env.m_apOutputs.data() + i)));
+    };
+    TInt8 differ = {};
     TFloat8 av[4];
     for (long k = 0; k < 4; ++k) {
-        TSegEnv const& env = *static_cast<TSegEnv*>(ppNodes[std::min(k, lCount - 1)]);
-        if (!env.m_lUsed || env.m_lKind < kSustainHold || env.m_lKind == kSilent || env.m_pTimeScaleMod != m_pNullBuf ||
-            !std::equal(m_apOutputs.begin() + uFirst, m_apOutputs.begin() + uEnd, env.m_apOutputs.begin() + uFirst))
+        TSegEnv& env = *static_cast<TSegEnv*>(ppNodes[std::min(k, lCount - 1)]);
+        if (!env.m_lUsed || env.m_lKind < kSustainHold || env.m_lKind == kSilent || env.m_pTimeScaleMod != m_pNullBuf)
             return false;
         long lPoint;
         const float fScale = env.HeldScale(lPoint);
         av[k] = Load8(env.m_aValue.data());
-        if (AnyNegative8(TFloat8((av[k] != Load8(env.Point(lPoint).m_aLevels.data()) * fScale) & used)))
-            return false;
+        differ |= (av[k] != Load8(env.Point(lPoint).m_aLevels.data()) * fScale) & used;
+        differ |= (outputs(env, 0) != outputs(*this, 0)) | (outputs(env, 4) != outputs(*this, 4));
     }
+    if (AnyNegative8(TFloat8(differ)))
+        return false;
     for (long k = 0; k < lCount; ++k) {
         TSegEnv& env = *static_cast<TSegEnv*>(ppNodes[k]);
         env.m_fCurveModValue = env.m_fCurveModDepth * env.m_pCurveMod[k];
         env.m_fCarry = 0.0f;
     }
     Transpose4(av);
+    const long lValues = 4 * m_pProcData.m_lNumSubBlocks;
     WriteLanes(lCount, [&](auto write) {
-        for (size_t d = uFirst; d < uEnd; ++d) {
+        for (long d = m_lFirstDim; d < m_lEndDim; ++d) {
             const TFloat8 v = av[d & 3];
             const TFloat4 vHeld =
                 d < 4 ? __builtin_shufflevector(v, v, 0, 1, 2, 3) : __builtin_shufflevector(v, v, 4, 5, 6, 7);
-            for (long j = 0; j < m_pProcData.m_lNumSubBlocks; ++j)
-                write(m_apOutputs[d] + 4 * j, vHeld);
+            float* const pOutput = m_apOutputs[size_t(d)];
+            for (long j = 0; j < lValues; j += 4)
+                write(pOutput + j, vHeld);
         }
     });
     return true;

@@ -253,8 +253,13 @@ void CPolyLfo::RunPhases(long lOffset, long lStride)
             if (dLeft < double(lCount))
                 lCount = std::max(long(dLeft), 1L);
             float* const p = pOut + j * lStride;
-            for (long i = 0; i < lCount; ++i)
-                p[i * lStride] = float(q + dStep * double(int(i)));
+            const int iCount = int(lCount);
+            if (lStride == 1)
+                for (int i = 0; i < iCount; ++i)
+                    p[i] = float(q + dStep * double(i));
+            else
+                for (int i = 0; i < iCount; ++i)
+                    p[i * lStride] = float(q + dStep * double(i));
             j += lCount;
             q += dStep * (double(int(lCount - 1)) + double(steps.Share(j - 1)));
             if (!(q >= -1.0 && q < 1.0))
