@@ -20,7 +20,20 @@ template <class TWrite> struct TFourVoices
             pFrames[k] = Load4(m_apImpulses[k] + i);
         Transpose4(pFrames);
     }
+    void Impulses(long i, TFloat8* pFrames) const
+    {
+        for (long k = 0; k < 4; ++k)
+            pFrames[k] = Load8(m_apImpulses[k] + i);
+        Transpose4(pFrames);
+    }
     void Put(long i, TFloat4 v) const { m_Write(m_pOutput + 4 * i, v); }
+    void PutTwo(long i, TFloat8 v) const // frames i and i + 4
+    {
+        Put(i, __builtin_shufflevector(v, v, 0, 1, 2, 3));
+        Put(i + 4, __builtin_shufflevector(v, v, 4, 5, 6, 7));
+    }
+    bool KeepsStep(long j) const { return !AnyLane(Step(j + 1) != Step(j)); }
+    bool IsAnyNew() const { return AnyLane(m_Anew); }
 
     TFloat4 m_vOnce, m_vTwice;
     TInt4 m_Anew;

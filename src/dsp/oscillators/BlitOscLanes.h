@@ -45,17 +45,54 @@ template <EBlitStage eStage, class TVoices> void IntegrateBlits(TVoices& voices,
                 voices.Put(i + k, av[k]);
             i += lCount;
         };
+        if constexpr (requires { voices.PutTwo(i, TFloat8{}); }) // eight frames: those k and k + 4 side by side
+            if (i + 8 <= lEnd) {
+                const auto twice = [](TFloat4 v) { return Join8(v, v); };
+                const TFloat8 avPowers[] = { twice(vLeak), twice(vLeak2), twice(vLeak3), twice(vLeak4) };
+                const TFloat8 vFall2 = twice(vFall), vRise2 = twice(vRise);
+                const auto integrateTwo = [&](TFloat8* p, TFloat4& vBefore) {
+                    for (long k = 1; k < 4; ++k)
+                        p[k] += avPowers[0] * p[k - 1];
+                    const TFloat4 vMiddle = __builtin_shufflevector(p[3], p[3], 0, 1, 2, 3) + vLeak4 * vBefore;
+                    const TFloat8 vBoth = Join8(vBefore, vMiddle);
+                    for (long k = 0; k < 4; ++k)
+                        p[k] += avPowers[k] * vBoth;
+                    vBefore = __builtin_shufflevector(p[3], p[3], 4, 5, 6, 7);
+                };
+                const TVoices local = voices; // all in registers
+                V vOnceNow = vOnce, vTwiceNow = vTwice;
+                long n = i;
+                for (; n + 8 <= lEnd; n += 8) {
+                    TFloat8 av[4];
+                    local.Impulses(n, av);
+                    for (TFloat8& v : av)
+                        v = avPowers[0] * v - vFall2;
+                    integrateTwo(av, vOnceNow);
+                    if constexpr (eStage == EBlitStage::kTriangle) {
+                        for (TFloat8& v : av)
+                            v *= vRise2;
+                        integrateTwo(av, vTwiceNow);
+                    }
+                    for (long k = 0; k < 4; ++k)
+                        local.PutTwo(n + k, av[k]);
+                }
+                i = n;
+                vOnce = vOnceNow;
+                vTwice = vTwiceNow;
+            }
         while (i + 4 <= lEnd)
             next(4);
         if (i < lEnd)
             next(lEnd - i);
     };
-    for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, ++j) {
-        const long lEnd = std::min(lStart + lBlock, lFrames);
+    for (long lStart = 0, lEnd, j = 0; lStart < lFrames; lStart = lEnd, ++j) {
+        lEnd = std::min(lStart + lBlock, lFrames);
+        for (; lEnd < lFrames && voices.KeepsStep(j); ++j)
+            lEnd = std::min(lEnd + lBlock, lFrames);
         const V vStep = voices.Step(j);
         const V vLeak = 1.0f - (eStage == EBlitStage::kPulse ? 0.01f : 0.1f) * vStep;
         const V vRate = eStage == EBlitStage::kPulse ? V{} : eStage == EBlitStage::kSaw ? vStep : 4.0f * vStep;
-        if (eStage != EBlitStage::kPulse && lStart < kHeldFrames && lFrames > kHeldFrames)
+        if (eStage != EBlitStage::kPulse && lStart < kHeldFrames && lFrames > kHeldFrames && voices.IsAnyNew())
             run(std::min(lEnd, kHeldFrames), voices.m_Anew ? vOne : vLeak, voices.m_Anew ? V{} : vRate);
         run(lEnd, vLeak, vRate);
     }

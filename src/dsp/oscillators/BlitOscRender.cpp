@@ -147,10 +147,7 @@ void CBlitOsc::PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, cons
 }
 
 // No edge may get lost
-static float LimitedWidth(float fWidth, float fStep)
-{
-    return fWidth > fStep ? std::min(fWidth, 1.0f - fStep) : fStep;
-}
+static float LimitedWidth(float fWidth, float fStep) { return fWidth > fStep ? std::min(fWidth, 1.0f - fStep) : fStep; }
 
 // The taps that reached beyond the last block, then silence
 inline void CBlitOsc::ClearImpulses(long lFrames)
@@ -207,8 +204,7 @@ void CBlitOsc::PlaceImpulses(long lStride, long lOffset)
             PlaceSynced(walk, lCount, pImpulses, m_pSyncIn + lStart * lStride, lOffset, lStride, fStep, m_fEdge);
         } else {
             PlaceEdges(walk, lCount, pImpulses, [&] {
-                const float fEdge =
-                    LimitedWidth(pWidthMod[walk.m_lFrame / lBlock * lStride] * 0.5f + 0.5f, fStep);
+                const float fEdge = LimitedWidth(pWidthMod[walk.m_lFrame / lBlock * lStride] * 0.5f + 0.5f, fStep);
                 return std::pair(fEdge, 1.0f / (fEdge > 0.5f ? 1.5f - fEdge : fEdge + 0.5f));
             });
         }
@@ -227,6 +223,8 @@ struct TOneVoice
             pFrames[k] = m_pImpulses[i + k];
     }
     void Put(long i, float f) const { m_pOutput[i * m_lStride] = f; }
+    bool KeepsStep(long j) const { return Step(j + 1) == Step(j); }
+    bool IsAnyNew() const { return m_Anew; }
 
     float m_vOnce, m_vTwice;
     bool m_Anew;

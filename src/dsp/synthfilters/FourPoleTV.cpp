@@ -469,8 +469,8 @@ template <class V> void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
             if constexpr (kLanes == 4)
                 Store4(values(*apNodes[j]), v);
             else
-                Store4(values(*apNodes[j]), j < 4 ? __builtin_shufflevector(v, v, 0, 1, 2, 3)
-                                                  : __builtin_shufflevector(v, v, 4, 5, 6, 7));
+                Store4(values(*apNodes[j]),
+                       j < 4 ? __builtin_shufflevector(v, v, 0, 1, 2, 3) : __builtin_shufflevector(v, v, 4, 5, 6, 7));
         }
     };
     const auto states = [](C4poleTV& node) { return node.m_afStates; };
