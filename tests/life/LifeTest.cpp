@@ -1,9 +1,10 @@
 // What holds for every plug-in, tested over the whole table: a plug-in that is built is covered without a new line.
 //   test-life                 all of them
 //   test-life --plugin=154    one, by identifier, identifier:sub-identifier or name
-//   test-life --long          with more random settings
+//   test-life --long          with more random settings, and chance that differs each time
 //   test-life --shard=2/8     every eighth, from the second on
 #define DOCTEST_CONFIG_IMPLEMENT
+#include "SameChance.h"
 #include "Sound.h"
 #include "AllocationCount.h"
 #include "framework/Gen.h"
@@ -567,8 +568,10 @@ int main(int iCount, char** ppWords)
     std::string sPlugIn;
     unsigned long uShard = 1, uShards = 1;
     for (int i = 1; i < iCount; ++i) {
-        if (std::strcmp(ppWords[i], "--long") == 0)
+        if (std::strcmp(ppWords[i], "--long") == 0) {
             s_bLong = true;
+            g_bSameChance = false;
+        }
         if (std::strncmp(ppWords[i], "--plugin=", 9) == 0)
             sPlugIn = ppWords[i] + 9;
         else if (std::strncmp(ppWords[i], "--shard=", 8) == 0)
