@@ -9,7 +9,7 @@ template <class T> struct TPlanShare
 {
     T m_From = T(1), m_Step = T(0);
     bool Moves() const { return m_Step != T(0); }
-    T At(long i) const { return m_From + m_Step * T(i); }
+    T At(long i) const { return m_From + m_Step * T(int(i)); } // several ints convert at once, but no longs
     T Mix(T old, T now, long i) const { return old + At(i) * (now - old); }
     TPlanShare From(long i) const { return { At(i), m_Step }; }
 };

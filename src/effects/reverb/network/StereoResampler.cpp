@@ -1,7 +1,10 @@
 #include "effects/reverb/network/StereoResampler.h"
 #include "dsp/CubicInterpolation.h"
+#include "platform/Lanes.h"
 #include <algorithm>
 #include <cmath>
+
+static constexpr long kPiece = 64;
 
 void CStereoResampler::SetRates(double dIn, double dOut)
 {
@@ -23,18 +26,21 @@ void CStereoResampler::Reset()
     }
 }
 
-void CStereoResampler::LowPass(float* p, double (&aState)[2], long lFrames) const
+void CStereoResampler::LowPass(float* pLeft, float* pRight, long lFrames)
 {
     const double b = m_aCoeff[0], a1 = m_aCoeff[1], a2 = m_aCoeff[2];
-    double z1 = aState[0], z2 = aState[1];
+    TDouble2 z1 = { m_aaState[0][0], m_aaState[1][0] }, z2 = { m_aaState[0][1], m_aaState[1][1] };
     for (long i = 0; i < lFrames; ++i) {
-        const double x = b * double(p[i]), y = x + z1;
-        z1 = 2.0 * x - a1 * y + z2;
+        const TDouble2 x = b * TDouble2{ double(pLeft[i]), double(pRight[i]) }, y = x + z1;
+        z1 = (2.0 * x + z2) - a1 * y;
         z2 = x - a2 * y;
-        p[i] = float(y);
+        pLeft[i] = float(y[0]);
+        pRight[i] = float(y[1]);
     }
-    aState[0] = z1;
-    aState[1] = z2;
+    for (long c = 0; c < 2; ++c) {
+        m_aaState[c][0] = z1[c];
+        m_aaState[c][1] = z2[c];
+    }
 }
 
 long CStereoResampler::Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames)
@@ -46,19 +52,37 @@ long CStereoResampler::Process(const float* const (&apIn)[2], float* const (&apO
     }
     // Every place that has two samples behind it
     const long lCount = std::max(long(std::floor((double(lFrames) + 1.0 - m_dPhase) / m_dStep)) + 1, 0L);
-    for (long c = 0; c < 2; ++c) {
-        float* const pHistory = m_aaHistory[c];
-        std::copy_n(apIn[c], lFrames, pHistory + 4);
-        if (m_dStep > 1.0)
-            LowPass(pHistory + 4, m_aaState[c], lFrames);
-        for (long k = 0; k < lCount; ++k) {
-            const double dAt = m_dPhase + double(k) * m_dStep;
-            const int i = int(dAt);
-            const float* const p = pHistory + i;
-            apOut[c][k] = Hermite(p[-1], p[0], p[1], p[2], float(dAt - double(i)));
+    for (long c = 0; c < 2; ++c)
+        std::copy_n(apIn[c], lFrames, m_aaHistory[c] + 4);
+    if (m_dStep > 1.0)
+        LowPass(m_aaHistory[0] + 4, m_aaHistory[1] + 4, lFrames);
+    for (long lDone = 0; lDone < lCount; lDone += kPiece) {
+        const long n = std::min(lCount - lDone, kPiece);
+        int aiAt[kPiece];
+        float afShares[kPiece];
+        for (long k = 0; k < n; ++k) {
+            const double dAt = m_dPhase + double(int(lDone + k)) * m_dStep;
+            aiAt[k] = int(dAt);
+            afShares[k] = float(dAt - double(aiAt[k]));
         }
-        std::copy_n(pHistory + lFrames, 4, pHistory);
+        for (long c = 0; c < 2; ++c) {
+            const float* const p = m_aaHistory[c] - 1;
+            float* const pOut = apOut[c] + lDone;
+            long k = 0;
+            for (; k + 4 <= n; k += 4) {
+                TFloat4 av[4] = { Load4(p + aiAt[k]), Load4(p + aiAt[k + 1]), Load4(p + aiAt[k + 2]),
+                                  Load4(p + aiAt[k + 3]) };
+                Transpose4(av);
+                Store4(pOut + k, Hermite(av[0], av[1], av[2], av[3], Load4(afShares + k)));
+            }
+            for (; k < n; ++k) {
+                const float* const q = p + aiAt[k];
+                pOut[k] = Hermite(q[0], q[1], q[2], q[3], afShares[k]);
+            }
+        }
     }
+    for (long c = 0; c < 2; ++c)
+        std::copy_n(m_aaHistory[c] + lFrames, 4, m_aaHistory[c]);
     m_dPhase += double(lCount) * m_dStep - double(lFrames);
     return lCount;
 }

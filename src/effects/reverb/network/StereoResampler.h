@@ -13,7 +13,7 @@ public:
     long Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames);
 
 private:
-    void LowPass(float* p, double (&aState)[2], long lFrames) const;
+    void LowPass(float* pLeft, float* pRight, long lFrames);
 
     double m_dStep = 1.0, m_dPhase = 0.0; // in input frames; where the next output lies in the history
     double m_aCoeff[3] = {};              // b0, a1, a2

@@ -22,5 +22,8 @@ private:
         double m_dSin = 0.0, m_dCos = 1.0;
         T m_Last = T(0), m_Low = T(0), m_High = T(0); // of the loop's damping
     };
+    void Swing(TSide& side, size_t uNow, const TReverbPlan::TSwing& old, const TReverbPlan::TSwing& now, double dRate,
+               TPlanShare<T> share, T* pSide, long lFrames);
+
     TSide m_aSides[2];
 };
