@@ -17,6 +17,7 @@ CLoopRecorderFX::CLoopRecorderFX(float fFs, long lChannels, long lMaxFrames, boo
     for (long c = 0; c < lChannels; ++c) {
         m_aIn[c].Allocate(size_t(kMostLeftOut + lMaxFrames));
         m_aMix[c].Allocate(size_t(std::max(lMaxFrames, m_lShort) + kMostLeftOut));
+        m_aMoved[c].Allocate(size_t(m_lShort));
         m_aTail[c].Allocate(size_t(2 * m_lShort)); // and room to make the next one
     }
     m_lShownCycle = std::lround(FramesPerBeat() * double(kMaxBeats));
@@ -38,12 +39,21 @@ static bool EndsSomething(eLooperCommand e)
     return e == kStopCommand || e == kRecordOffCommand || e == kPatchStoppingCommand;
 }
 
+// For some milliseconds, while the end of a recording is being written that the command would cut off
+bool CLoopRecorderFX::MustWait(eLooperCommand e) const
+{
+    if (m_bTurnsRound)
+        return true;
+    const bool bLeavesLoop = EndsSomething(e) || e == kPlayCommand || e == kDeferredPlayCommand;
+    return m_PunchOut.m_lLeft > 0 && !IsTakeEnding() && (m_eMode == kLooperRecording || !bLeavesLoop);
+}
+
 long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;
     TimeRefresh(pInfo->m_lPosition, lFrames);
     TakeImport();
-    if (MayTakeCommands()) {
+    if (MayTakeCommands() && !MustWait(m_Commands.Next())) {
         while (m_eMode == kLooperStopped && EndsSomething(m_Commands.Next())) // there is nothing to end
             ReceiveCommand();
         DoCommand(ReceiveCommand());
@@ -164,8 +174,10 @@ void CLoopRecorderFX::Stop(eLooperTransportMode eMode)
     m_bSongStopped = false;
     m_eMode = eMode;
     ResetFadeOut();
-    if (std::exchange(m_bLengthGoes, false) && m_Loop.m_Sound.IsEmpty())
+    if (std::exchange(m_bLengthGoes, false) && m_Loop.m_Sound.IsEmpty()) {
+        ForgetTakes();
         m_lLength = 0;
+    }
 }
 
 // Recording ends, the loop plays on. A take that is too short to be one goes on.
@@ -183,10 +195,16 @@ void CLoopRecorderFX::Reverse()
 {
     if (m_lLength == 0 || isFadingOut())
         return;
-    if (m_eMode == kLooperRecording) {
-        EndRecording();
-        m_lRecordFadeLeft = m_lShort;
-    }
+    if (m_eMode == kLooperRecording)
+        m_bTurnsRound = EndRecording();
+    else
+        TurnRound();
+}
+
+void CLoopRecorderFX::TurnRound()
+{
+    m_bTurnsRound = false;
+    m_lRecordFadeLeft = m_lShort;
     TakeTail();
     AntiClickPlaybackFadeIn();
     m_Loop.m_bReversed = !m_Loop.m_bReversed;
@@ -214,7 +232,7 @@ void CLoopRecorderFX::FollowSong()
         Stop();
     // Some hosts stop for a moment before they start
     m_bSongStopped = (m_bSongStopped || m_bHostWasPlaying) && isPlaying();
-    if (m_bSongStopped && m_lSinceStart >= Milliseconds(100.0))
+    if (m_bSongStopped && m_lSinceStart >= Milliseconds(100.0) && !MustWait(kStopCommand))
         Stop(m_bLive || m_eMode == kLooperStopping ? kLooperStopped : kLooperArmedToPlay);
 }
 
@@ -272,6 +290,8 @@ long CLoopRecorderFX::PointInBlock(long lFrames) const
 
 long CLoopRecorderFX::FrameOfChange(long lFrames) const
 {
+    if (m_bTurnsRound)
+        return m_PunchOut.m_lLeft < lFrames ? m_PunchOut.m_lLeft : -1;
     switch (m_eMode) {
     case kLooperStopping: return m_bHostPlaying ? PointInBlock(lFrames) : 0;
     case kLooperWaitingToRecord:
@@ -285,7 +305,9 @@ long CLoopRecorderFX::FrameOfChange(long lFrames) const
 
 void CLoopRecorderFX::ChangeAt(long lFrame)
 {
-    if (m_eMode == kLooperStopping) {
+    if (m_bTurnsRound) {
+        TurnRound();
+    } else if (m_eMode == kLooperStopping) {
         Stop();
     } else if (m_eMode == kLooperWaitingToPlay) {
         Start(kLooperPlaying, lFrame);
@@ -293,7 +315,7 @@ void CLoopRecorderFX::ChangeAt(long lFrame)
         if (m_Loop.m_Sound.IsEmpty() && m_eSyncMode == kSyncOff)
             m_lLength = 0; // the take decides
         if (m_lLength == 0)
-            m_Loop.m_bReversed = false;
+            ForgetTakes();
         m_lRecordFadeLeft = m_lShort;
         Start(kLooperRecording, lFrame);
     }

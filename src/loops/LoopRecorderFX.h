@@ -91,7 +91,8 @@ private:
         CLoopStream* m_pSound = nullptr;
         long m_lPosition = 0, m_lLeft = 0, m_lLength = 1;
         bool m_bReversed = false;
-        bool m_bSeam = false; // the loop fades in meanwhile: here its end meets its start
+        bool m_bSeam = false;  // the loop fades in meanwhile: here its end meets its start
+        float m_fLevel = 1.0f; // lower when recording had only just begun
     };
     static constexpr long kTakes = 4, kMostLeftOut = 8;
 
@@ -108,6 +109,9 @@ private:
     void Stop(eLooperTransportMode eMode = kLooperStopped);
     void CloseTake();
     void Reverse();
+    void TurnRound();
+    bool MustWait(eLooperCommand eCommand) const;
+    bool IsTaking() const { return m_eMode == kLooperRecording && !m_bTurnsRound; } // the input goes into the loop
 
     // LoopRecorderTakes.cpp: lengths and takes
     double FramesPerBeat() const;
@@ -119,6 +123,12 @@ private:
     bool EstablishLoopLength(bool bEnds);
     void FoldOverhang(long lFrames, bool bSeam);
     bool EndRecording();
+    bool IsTakeEnding() const
+    {
+        return m_PunchOut.m_lLeft > 0 && m_lTake >= 0 && m_PunchOut.m_pSound == &m_aTakes[m_lTake % kTakes];
+    }
+    void ReopenTake();
+    void PunchOut(CLoopStream& sound, long lFade, bool bSeam);
     void Commit();
     void Undo();
     void Redo();
@@ -130,8 +140,12 @@ private:
 
     // LoopRecorderSound.cpp
     static void ReadLoop(TRecordedLoop const& loop, long lPosition, float* const* ppTo, long lFrames, long lChannels);
+    void ReadPass(TRecordedLoop const& loop, long lPosition, float* const* ppTo, long lFrames);
     long Sound(long lPosition, float* const* ppTo, long lFrames, long lFadeOutLeft);
-    long LeftOut() const { return std::clamp(m_Loop.m_lFrames - m_lPassFrames, 0L, kMostLeftOut); }
+    long LeftOut(TRecordedLoop const& loop) const
+    {
+        return std::clamp(loop.m_lFrames - m_lPassFrames, 0L, kMostLeftOut);
+    }
     long FirstMoving(long lPosition) const { return std::max(m_lPassFrames - m_lShort - lPosition, 0L); }
     float ShareMoved(long lPosition) const;
     void Render(float* const* ppIn, float* const* ppOut, long lFrames);
@@ -166,6 +180,7 @@ private:
     bool m_bSongStopped = false; // and the loop has not followed yet
     long m_lCountInLeft = 0;     // frames, where no song plays to count by
     bool m_bLengthGoes = false;  // the loop was cleared while it ran
+    bool m_bTurnsRound = false;  // as soon as what was recorded has its end
 
     const long m_lShort, m_lSeam; // 5 and 20 ms in frames, of fades against clicks
     long m_lRecordFadeLeft = 0;
@@ -173,7 +188,7 @@ private:
     CAlignedBuffer<float> m_aTail[CLoopBuffers::kMaxChannels]; // what sounded before a change
     long m_lTailLeft = 0;
     CAlignedBuffer<float> m_aIn[CLoopBuffers::kMaxChannels]; // first the end of the block before
-    CAlignedBuffer<float> m_aMix[CLoopBuffers::kMaxChannels];
+    CAlignedBuffer<float> m_aMix[CLoopBuffers::kMaxChannels], m_aMoved[CLoopBuffers::kMaxChannels];
     CGlide m_Monitor;
 
     bool m_bChanged = false;

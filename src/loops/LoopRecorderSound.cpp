@@ -4,8 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr long kWhilePunchingOut = 64; // frames that are rendered at once
-static constexpr float kHeard = 0.00316f;     // -50 dB: what stays below all through is no take
+static constexpr float kHeard = 0.00316f; // -50 dB: what stays below all through is no take
 using TChannels = std::array<float*, CLoopBuffers::kMaxChannels>;
 
 static TChannels From(float* const* pp, long lChannels, long lOffset)
@@ -45,21 +44,29 @@ float CLoopRecorderFX::ShareMoved(long lPosition) const
     return ShortFade(std::clamp(1.0f - float(m_lPassFrames - lPosition) / float(m_lShort), 0.0f, 1.0f));
 }
 
+// Inside one pass
+void CLoopRecorderFX::ReadPass(TRecordedLoop const& loop, long lPosition, float* const* ppTo, long lFrames)
+{
+    ReadLoop(loop, lPosition, ppTo, lFrames, m_lChannels);
+    const long lOut = LeftOut(loop), lFrom = FirstMoving(lPosition);
+    if (lOut == 0 || lFrom >= lFrames)
+        return;
+    const TChannels apMoved{ m_aMoved[0].data(), m_aMoved[1].data() };
+    ReadLoop(loop, lPosition + lFrom + lOut, apMoved.data(), lFrames - lFrom, m_lChannels);
+    for (size_t c = 0; c < size_t(m_lChannels); ++c)
+        for (long i = lFrom; i < lFrames; ++i)
+            ppTo[c][i] += ShareMoved(lPosition + i) * (apMoved[c][i - lFrom] - ppTo[c][i]);
+}
+
 // What is heard from a place in the loop on, inside one pass. Answers how much of a fade-out is left behind it.
 long CLoopRecorderFX::Sound(long lPosition, float* const* ppTo, long lFrames, long lFadeOutLeft)
 {
-    const TChannels apOld{ m_aMix[0].data(), m_aMix[1].data() };
-    ReadLoop(m_Loop, lPosition, ppTo, lFrames, m_lChannels);
-    if (const long lOut = LeftOut(), lFrom = FirstMoving(lPosition); lOut > 0 && lFrom < lFrames) {
-        ReadLoop(m_Loop, lPosition + lFrom + lOut, apOld.data(), lFrames - lFrom, m_lChannels);
-        for (size_t c = 0; c < size_t(m_lChannels); ++c)
-            for (long i = lFrom; i < lFrames; ++i)
-                ppTo[c][i] += ShareMoved(lPosition + i) * (apOld[c][i - lFrom] - ppTo[c][i]);
-    }
+    ReadPass(m_Loop, lPosition, ppTo, lFrames);
     const long n = std::min(lFrames, lFadeOutLeft);
     if (n < 1)
         return 0;
-    ReadLoop(m_Fading, lPosition, apOld.data(), n, m_lChannels);
+    const TChannels apOld{ m_aMix[0].data(), m_aMix[1].data() };
+    ReadPass(m_Fading, lPosition, apOld.data(), n);
     const float fStep = 1.0f / float(m_lFadeOutLength);
     for (size_t c = 0; c < size_t(m_lChannels); ++c)
         for (long i = 0; i < n; ++i) {
@@ -76,11 +83,11 @@ void CLoopRecorderFX::Render(float* const* ppIn, float* const* ppOut, long lFram
     if (isPlaying()) {
         for (long lDone = 0, n; lDone < lFrames; lDone += n) {
             n = std::min(lFrames - lDone, m_lPassFrames - m_lPosition);
-            if (m_PunchOut.m_lLeft > 0) // a loop that has just turned round comes past it again
-                n = std::min(n, kWhilePunchingOut);
+            if (m_PunchOut.m_lLeft > 0 && m_PunchOut.m_lPosition > m_lPosition) // reads what is written meanwhile
+                n = std::min(n, m_PunchOut.m_lPosition - m_lPosition);
             m_lFadeOutLeft = Sound(m_lPosition, From(ppOut, m_lChannels, lDone).data(), n, m_lFadeOutLeft);
             const TChannels apIn = From(ppIn, m_lChannels, lDone);
-            if (m_eMode == kLooperRecording)
+            if (IsTaking())
                 Record(apIn.data(), n);
             RenderPunchOut(apIn.data(), n);
             m_lPosition += n;
@@ -100,17 +107,20 @@ void CLoopRecorderFX::Render(float* const* ppIn, float* const* ppOut, long lFram
 void CLoopRecorderFX::Record(float* const* ppIn, long lFrames)
 {
     const TChannels apMix{ m_aMix[0].data(), m_aMix[1].data() };
-    const long lOut = LeftOut(), lWritten = lFrames + (m_lPosition + lFrames == m_lPassFrames ? lOut : 0);
+    const long lOut = LeftOut(m_Loop), lWritten = lFrames + (m_lPosition + lFrames == m_lPassFrames ? lOut : 0);
     ReadLoop(m_Loop, m_lPosition, apMix.data(), lWritten, m_lChannels);
     const long lFade = std::min(m_lRecordFadeLeft, lFrames);
+    const auto level = [this](long i) {
+        return ShortFade(std::min(float(m_lShort - m_lRecordFadeLeft + i) / float(m_lShort), 1.0f));
+    };
     for (size_t c = 0; c < size_t(m_lChannels); ++c) {
         for (long i = 0; i < lFade; ++i)
-            apMix[c][i] += ShortFade(float(m_lShort - m_lRecordFadeLeft + i) / float(m_lShort)) * ppIn[c][i];
+            apMix[c][i] += level(i) * ppIn[c][i];
         Vec::Add(apMix[c] + lFade, ppIn[c] + lFade, apMix[c] + lFade, Vec::TLen(lFrames - lFade));
         for (long i = lOut > 0 ? FirstMoving(m_lPosition) : lFrames; i < lFrames; ++i)
-            apMix[c][i] += ShareMoved(m_lPosition + i) * (ppIn[c][i - lOut] - ppIn[c][i]);
+            apMix[c][i] += level(i) * ShareMoved(m_lPosition + i) * (ppIn[c][i - lOut] - ppIn[c][i]);
         for (long i = lFrames; i < lWritten; ++i)
-            apMix[c][i] += ppIn[c][i - lOut];
+            apMix[c][i] += level(i) * ppIn[c][i - lOut];
         m_bHeard = m_bHeard || Vec::MaxMagnitude(ppIn[c], Vec::TLen(lFrames)) > kHeard;
     }
     m_lRecordFadeLeft -= lFade;
@@ -133,7 +143,7 @@ void CLoopRecorderFX::RenderPunchOut(float* const* ppIn, long lFrames)
         for (size_t c = 0; c < size_t(m_lChannels); ++c)
             for (long i = 0; i < n; ++i) {
                 const float g = ShortFade(float(p.m_lLeft - i) / float(p.m_lLength));
-                apMix[c][i] = (p.m_bSeam ? 1.0f - g : 1.0f) * apMix[c][i] + g * ppIn[c][lDone + i];
+                apMix[c][i] = (p.m_bSeam ? 1.0f - g : 1.0f) * apMix[c][i] + g * p.m_fLevel * ppIn[c][lDone + i];
             }
         Write(*p.m_pSound, m_Loop.m_lFrames, p.m_bReversed, p.m_lPosition, apMix.data(), n, m_lChannels);
         p.m_lPosition += n;
@@ -142,7 +152,7 @@ void CLoopRecorderFX::RenderPunchOut(float* const* ppIn, long lFrames)
     if (p.m_pSound != &m_Loop.m_Sound)
         return;
     Changed();
-    if (p.m_lLeft == 0 && m_eMode != kLooperRecording)
+    if (p.m_lLeft == 0 && !IsTaking())
         Commit();
 }
 

@@ -23,9 +23,10 @@ double CLoopRecorderFX::Cycle() const
         return std::min(m_eSyncMode == kSyncOff ? double(kMaxSeconds) * double(m_fFs)
                                                 : FramesPerBeat() * double(kMaxBeats / m_lNumerator * m_lNumerator),
                         dMost);
-    const double dSong = FramesPerBeat() * double(m_lLength), dStored = double(m_Loop.m_lFrames),
+    TRecordedLoop const& loop = m_lFadeOutLeft > 0 && m_Loop.m_Sound.IsEmpty() ? m_Fading : m_Loop;
+    const double dSong = FramesPerBeat() * double(m_lLength), dStored = double(loop.m_lFrames),
                  dLonger = dStored - dSong;
-    if (m_Loop.m_Sound.IsEmpty())
+    if (loop.m_Sound.IsEmpty())
         return std::min(dSong, dMost);
     constexpr double kRounded = 6.5; // a file of 44.1 kHz at 192 kHz
     return m_eSyncMode != kSyncOff && dLonger > -0.001 && dLonger < kRounded ? dSong : dStored;
@@ -47,7 +48,7 @@ void CLoopRecorderFX::EndPass()
         m_lPosition = 0;
         StartPass();
     }
-    if (m_eMode == kLooperRecording)
+    if (IsTaking())
         Commit();
 }
 
@@ -124,21 +125,35 @@ void CLoopRecorderFX::FoldOverhang(long lFrames, bool bSeam)
 // False for a first take that is too short to be a loop
 bool CLoopRecorderFX::EndRecording()
 {
-    if (m_PunchOut.m_lLeft > 0 && m_PunchOut.m_pSound != &m_Loop.m_Sound) { // a take has just ended: this is its end
-        --m_lTake;
-        m_bHeard = true;
-    }
+    ReopenTake();
     m_PunchOut.m_lLeft = 0;
     if (m_lLength == 0 && !EstablishLoopLength(true))
         return false;
     if (m_PunchOut.m_lLeft == 0)
-        m_PunchOut = { &m_Loop.m_Sound, m_lPosition, m_lShort, m_lShort, m_Loop.m_bReversed, false };
+        PunchOut(m_Loop.m_Sound, m_lShort, false);
     return true;
+}
+
+void CLoopRecorderFX::PunchOut(CLoopStream& sound, long lFade, bool bSeam)
+{
+    const float fLevel = ShortFade(1.0f - float(m_lRecordFadeLeft) / float(m_lShort));
+    m_PunchOut = { &sound, m_lPosition, lFade, lFade, m_Loop.m_bReversed, bSeam, fLevel };
+}
+
+// When a take has just ended, what comes next still belongs to it
+void CLoopRecorderFX::ReopenTake()
+{
+    if (!IsTakeEnding())
+        return;
+    m_PunchOut.m_lLeft = 0;
+    --m_lTake;
+    m_bHeard = true;
 }
 
 // What has been recorded since the last take is one now
 void CLoopRecorderFX::Commit()
 {
+    ReopenTake();
     if (!std::exchange(m_bHeard, false))
         return;
     for (long t = m_lTake + 1; t <= m_lNewest; ++t)
@@ -148,12 +163,11 @@ void CLoopRecorderFX::Commit()
     CLoopStream& take = m_aTakes[m_lTake % kTakes];
     take = m_Loop.m_Sound;
     Changed();
-    if (m_eMode != kLooperRecording)
+    if (!IsTaking())
         return;
     // Recording goes on: in the take it ends here
     const bool bSeam = m_lTake == 0 && m_lPosition == 0;
-    const long lFade = bSeam ? m_lSeam : m_lShort;
-    m_PunchOut = { &take, m_lPosition, lFade, lFade, m_Loop.m_bReversed, bSeam };
+    PunchOut(take, bSeam ? m_lSeam : m_lShort, bSeam);
 }
 
 // A pass that has brought something is undone first. It can be redone too.
@@ -177,8 +191,6 @@ void CLoopRecorderFX::Redo()
 
 void CLoopRecorderFX::ShowTake(long lTake)
 {
-    if (m_PunchOut.m_pSound == &m_Loop.m_Sound)
-        m_PunchOut.m_lLeft = 0;
     TakeTail();
     AntiClickPlaybackFadeIn();
     m_lRecordFadeLeft = m_lShort;
@@ -210,12 +222,16 @@ void CLoopRecorderFX::FadeAway(double dSeconds)
     m_Fading.m_bReversed = m_Loop.m_bReversed;
     m_Fading.m_lFrames = m_Loop.m_lFrames;
     m_lFadeOutLength = m_lFadeOutLeft = lFrames;
-    m_lRecordFadeLeft = m_lShort;
     m_bLengthGoes = m_bClearToZero;
     ForgetTakes();
     m_bHeard = true; // silence is the first take: the next layer can be undone
     Commit();
     m_PunchOut.m_lLeft = 0;
+    if (IsTaking()) { // what was recorded last may come past again
+        PunchOut(m_Fading.m_Sound, m_lShort, false);
+        m_PunchOut.m_bReversed = m_Fading.m_bReversed;
+    }
+    m_lRecordFadeLeft = m_lShort;
 }
 
 void CLoopRecorderFX::ForgetTakes()

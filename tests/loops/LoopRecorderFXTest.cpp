@@ -321,7 +321,7 @@ TEST_CASE("A loop that is cleared while it runs fades, and what is recorded then
     CHECK(Peak(rig.m_vOut[0], uClear + 4800) == 0.0f);
     CHECK(Level(rig, 24000) == doctest::Approx(0.4f));
     rig.Tell({ kRecordOffCommand, kUndoCommand });
-    Level(rig, 300);
+    Level(rig, 1024);
     CHECK(Level(rig, 48000) == 0.0f);
     rig.Tell({ kStopCommand });
     CHECK(!rig->isLengthEstablished());
@@ -406,6 +406,59 @@ TEST_CASE("Starting, stopping, undoing, reversing and clearing don't click, in b
         // A fade of 5 ms bends a little itself
         CHECK(LargestBend(rig.m_vOut[0]) < 4.0f * fBend + 4e-4f);
     }
+}
+
+TEST_CASE("What is done shortly before or after the loop's end leaves no edge in what was recorded")
+{
+    using TStep = std::pair<long, eLooperCommand>; // frames since the one before
+    const struct
+    {
+        char aWhat[40];
+        std::vector<TStep> steps; // from the second frame of the loop on, which lasts 24000
+    } aCases[] = {
+        { "undone when a pass has just begun",
+          { { 9000, kRecordOnCommand }, { 15064, kUndoCommand }, { 9000, kRedoCommand } } },
+        { "turned round shortly before the end", { { 9000, kRecordOnCommand }, { 14864, kPlayReverseCommand } } },
+        { "cleared while it is recorded", { { 9000, kRecordOnCommand }, { 10000, kFadeOutCommand } } },
+        { "recorded for a moment", { { 9000, kRecordOnCommand }, { 128, kRecordOffCommand } } },
+        { "recorded over at once", { { 128, kRecordOnCommand } } },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.aWhat);
+        CRig rig;
+        rig->SetFadeTime(2.0f);
+        rig.m_Input = [](long i) { return 0.25f * float(std::cos(2.0 * M_PI * 110.0 * double(i) / 48000.0)); };
+        rig->RecordOnCommand();
+        rig.Run(24000, 64);
+        rig->EstablishLoopLengthCommand();
+        rig->RecordOffCommand();
+        for (const auto& [lAfter, eCommand] : c.steps) {
+            rig.Run(lAfter, 64);
+            rig->SendCommand(eCommand);
+        }
+        rig.Run(60000, 64);
+        CHECK(LargestBend(rig.m_vOut[0]) < 2e-3f); // an edge makes fifty times more
+    }
+}
+
+TEST_CASE("A new first take has nothing to do with what was cleared before")
+{
+    CRig rig;
+    const auto take = [&] {
+        rig.m_Input = [](long) { return 0.1f; };
+        rig->RecordOnCommand();
+        rig.Run(24000);
+    };
+    take();
+    rig.Tell({ kRecordOffCommand, kClearCommand });
+    rig.Run(9600);
+    rig.Tell({ kStopCommand });
+    take();
+    rig.Tell({ kUndoCommand }); // there is nothing before it
+    rig.Run(12000);
+    rig.Tell({ kRecordOffCommand });
+    CHECK(rig->frameModulo() == 36064);
+    CHECK(Level(rig, 12000) == doctest::Approx(0.1f));
 }
 
 TEST_CASE("Backwards a loop plays what it has recorded from its end, and what is added then stays in place")
