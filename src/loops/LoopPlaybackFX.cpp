@@ -335,6 +335,8 @@ void CLoopPlaybackFX::ChangeAt(long lFrame)
         return Stop();
     if (m_eMode == kLooperWaitingToPlay) {
         m_eMode = kLooperPlaying;
+        if (m_Controller.IsFadedOut()) // what has faded away must not come back
+            m_Controller.Reset();
         m_Controller.EndFade();
     }
     m_bWillJump = false;
@@ -367,7 +369,8 @@ long CLoopPlaybackFX::OnProcess(TProcessInfo* pInfo)
     TimeRefresh(m_lPosition, lFrames);
     TakeFiles();
     FollowSong(lFrames);
-    if (!m_EngineFiles.HasNew() && (m_lGroup == 0 || MayTakeCommands()))
+    const bool bBlockBegins = std::exchange(m_bBlockBegins, false);
+    if (!m_EngineFiles.HasNew() && (m_lGroup == 0 || (bBlockBegins && MayTakeCommands())))
         for (eLooperCommand e; (e = ReceiveCommand()) != kNoCommand;)
             DoCommand(e);
 

@@ -49,6 +49,11 @@ public:
     void SetStartWithTransport(bool b);
 
     void Reset() override;
+    long Process(TProcessInfo* pInfo) // a block of the host, which is cut up
+    {
+        m_bBlockBegins = true;
+        return CBasicFX::Process(pInfo);
+    }
     long OnProcess(TProcessInfo* pInfo) override;
     void TickleMemory() override;
 
@@ -108,7 +113,8 @@ private:
     long m_lCountInBeats = 0, m_lLastBeat = -1; // in its bar
     long m_lBeatFrame = -1, m_lBarFrame = -1;   // where they begin in this block
     bool m_bClockStarted = false;
-    double m_dSongBeat = 0.0; // where the song should be now, in quarters
+    bool m_bBlockBegins = false; // groups take their commands there, so that all start together
+    double m_dSongBeat = 0.0;    // where the song should be now, in quarters
 
     TShared<bool> m_bCountInStarts{ false }, m_bCountInEnds{ false }, m_bStoppedAtEnd{ false },
         m_bWasPlayingAtReset{ false }, m_bCycleActive{ false };

@@ -85,6 +85,7 @@ void CPlaybackPlayerController::Reset()
     Stop();
     for (CPlaybackPlayer& player : m_aPlayers)
         player.Reset();
+    m_lTailLeft = 0;
 }
 
 void CPlaybackPlayerController::JumpAt(double dFrom, double dTo, TPlaybackCycle const& cycle)
@@ -96,7 +97,7 @@ void CPlaybackPlayerController::JumpAt(double dFrom, double dTo, TPlaybackCycle 
 
 void CPlaybackPlayerController::EndFade()
 {
-    m_Output.JumpTo(IsFadedOut() || !IsActive() ? 1.0f : m_Output.Value());
+    m_Output.JumpTo(IsActive() ? m_Output.Value() : 1.0f);
     FadeTo(1.0f, 0.0);
 }
 

@@ -46,7 +46,7 @@ public:
 class CPlayer : public CTestPlugIn
 {
 public:
-    CPlayer() : CTestPlugIn(NewInstanceCLoopPlayerShell(), 0)
+    explicit CPlayer(long lMaxFrames = 512) : CTestPlugIn(NewInstanceCLoopPlayerShell(), 0, 48000.0f, lMaxFrames)
     {
         m_pPlugIn->SetHost(&m_FileHost);
         m_Transport.Play();
@@ -482,6 +482,37 @@ TEST_CASE("Players of a group start in the same block and go to the same places;
         p->Play(4800);
         CHECK(Peak(p->Play(480)) == 0.0f);
     }
+}
+
+TEST_CASE("Players of a group start together when the button comes between their blocks, however long those are")
+{
+    const TTempSoundFile file(Noise(96000, 0.5f));
+    CPlayer a(4096), b(4096);
+    for (CPlayer* p : { &a, &b }) {
+        p->Load(file.m_Ref);
+        p->Turn(kPlayerGroup, 1.0f);
+        p->Play(4096, 4096);
+    }
+    a.Play(4096, 4096);
+    a.Turn(kPlayerSwitchStart, 1.0f);
+    CHECK(Peak(b.Play(4096, 4096)) == 0.0f);
+    CHECK(Difference(a.Play(8192, 4096), b.Play(8192, 4096)) == 0.0f);
+}
+
+TEST_CASE("A fade-out that has ended stays silent when playing begins anew at once")
+{
+    const TTempSoundFile file(Sine(96000, 100.0f, 0.25f));
+    CPlayer player;
+    player.Load(file.m_Ref);
+    player.Turn(kPlayerFadeTime, 0.0f);
+    player.Turn(kPlayerSwitchStart, 1.0f);
+    player.Play(5000);
+    player.Turn(kPlayerFadeOut, 1.0f);
+    std::vector<float> out = player.Play(256, 64);
+    player.Turn(kPlayerPlay, 1.0f);
+    const std::vector<float> rest = player.Play(4800, 64);
+    out.insert(out.end(), rest.begin(), rest.end());
+    CHECK(LargestBend(out) < 0.005f);
 }
 
 TEST_CASE("A recorder starts the players of its group, and stops the others")
