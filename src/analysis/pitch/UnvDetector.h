@@ -57,7 +57,7 @@ private:
     const float m_fSlow, m_fFast; // weights per sample
     float m_fLowLevel = 0.0f, m_fHighLevel = 0.0f, m_fEnvelope = 0.0f;
     float m_fLevel = 0.0f, m_fSensitivity = 0.0f;
-    float m_fCopyShare = 1.0f; // fades in after a switch: the filters begin amid the sound
+    float m_fShare = 1.0f; // comes in after a switch: the filters begin amid the sound
     TRandomSequence m_Random;
     long m_lMode = -1;
     bool m_bRemote = false;

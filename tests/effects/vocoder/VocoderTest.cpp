@@ -74,7 +74,8 @@ TEST_CASE("Vocoder: the voice's consonants come in without a click")
         fx.Set(s);
         return Vocode(fx, vVowel, vVowel);
     };
-    CHECK(Difference(play(CMurmur::kBlend), play(CMurmur::kOff)) < 1e-4f);
+    for (const CMurmur::EUnvoiced e : { CMurmur::kNoise, CMurmur::kNoiseAdded, CMurmur::kBlend })
+        CHECK(Difference(play(e), play(CMurmur::kOff)) < 1e-4f);
 }
 
 TEST_CASE("Vocoder: the oscillator plays the voice's note, or the one that is set")
