@@ -13,7 +13,7 @@ CZadivavavOvezaData::CZadivavavOvezaData(std::vector<TVoiceParameter> vParameter
     const int iStored = pFile ? int(pFile->Count()) : 0;
     for (int i = 0; i < std::max(iStored, kMinAttributes); ++i) {
         TAttribute& attribute = m_vAttributes.emplace_back(
-            TAttribute{ DefaultName(i), 1000 + i, std::vector<float>(m_vParameters.size()) });
+            TAttribute{ DefaultName(i), 1000 + i, std::vector<TShared<float>>(m_vParameters.size()) });
         __KolxDictionary const* const p = i < iStored ? KolxCast<__KolxDictionary>(pFile->At(i)) : nullptr;
         if (!p)
             continue;
@@ -22,7 +22,7 @@ CZadivavavOvezaData::CZadivavavOvezaData(std::vector<TVoiceParameter> vParameter
         __KolxNumber const* const pID = KolxCast<__KolxNumber>(p->Get("AttID"));
         attribute.m_iID = pID ? int(pID->Long()) : -1;
         for (int k = 0; k < NumParameters(); ++k)
-            attribute.m_vOffsets[size_t(k)] = Read(p, k);
+            SetOffset(i, k, Read(p, k));
     }
 }
 
@@ -45,7 +45,7 @@ void CZadivavavOvezaData::SetBaseValue(int i, float f) { m_vBase[size_t(i)] = st
 void CZadivavavOvezaData::RenderAttributeIntoBaseValues(int iAttribute, float fAmount)
 {
     for (int i = 0; i < NumParameters(); ++i)
-        SetBaseValue(i, GetBaseValue(i) + fAmount * Offsets(iAttribute)[i]);
+        SetBaseValue(i, GetBaseValue(i) + fAmount * GetOffset(iAttribute, i));
 }
 
 bool CZadivavavOvezaData::SetBaseValuesFromPropertyList(void const* pList)
@@ -73,8 +73,8 @@ bool CZadivavavOvezaData::WriteOffsets(CFileRef const& file) const
         p->Put("AttName", KolxStringCreate(attribute.m_sName));
         p->Put("AttID", KolxNumberWithInt(attribute.m_iID));
         for (int i = 0; i < NumParameters(); ++i)
-            if (attribute.m_vOffsets[size_t(i)] != 0.0f && !Parameter(i).m_sKey.empty())
-                p->Put(Parameter(i).m_sKey.c_str(), KolxNumberWithFloat(attribute.m_vOffsets[size_t(i)]));
+            if (const float f = attribute.m_vOffsets[size_t(i)]; f != 0.0f && !Parameter(i).m_sKey.empty())
+                p->Put(Parameter(i).m_sKey.c_str(), KolxNumberWithFloat(f));
         pList->Append(p.Get());
     }
     return KolxPListWritePath(pList.Get(), file.ExpandedPath(), kPListXML);

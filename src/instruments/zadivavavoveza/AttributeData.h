@@ -25,9 +25,10 @@ public:
     char const* GetAttributeName(int i) const { return m_vAttributes[size_t(i)].m_sName.c_str(); }
     int GetAttributeID(int i) const { return m_vAttributes[size_t(i)].m_iID; }
     int GetAttributeIndex(int iID) const; // -1: none has it
-    float const* Offsets(int iAttribute) const { return m_vAttributes[size_t(iAttribute)].m_vOffsets.data(); }
 
     // Any thread
+    float GetOffset(int iAttribute, int i) const { return m_vAttributes[size_t(iAttribute)].m_vOffsets[size_t(i)]; }
+    void SetOffset(int iAttribute, int i, float f) { m_vAttributes[size_t(iAttribute)].m_vOffsets[size_t(i)] = f; }
     float GetBaseValue(int i) const { return m_vBase[size_t(i)]; }
     void SetBaseValue(int i, float f);
     void RenderAttributeIntoBaseValues(int iAttribute, float fAmount);
@@ -41,7 +42,7 @@ private:
     {
         std::string m_sName;
         int m_iID;
-        std::vector<float> m_vOffsets;
+        std::vector<TShared<float>> m_vOffsets;
     };
     float Read(__KolxDictionary const* pValues, int iParameter) const;
 

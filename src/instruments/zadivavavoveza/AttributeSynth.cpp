@@ -6,6 +6,7 @@ CZadivavavOvezaBackplane::CZadivavavOvezaBackplane(CProcData& procData, CZadivav
                                                    TMakeVoice pMakeVoice)
     : TGridBackplane(procData, 2, kControlTime), m_Data(data), m_Lanes(m_ControlBlock),
       m_vCommon(size_t(data.NumParameters())), m_vVoice(m_vCommon), m_avOwn{ m_vCommon, m_vCommon },
+      m_vTarget(m_vCommon),
       m_fWeight(SmoothingWeight(20.0f, procData.m_fFs / float(m_ControlBlock.m_lControlBlockSize)))
 {
     for (auto& pVoice : m_apVoices)
@@ -16,8 +17,7 @@ void CZadivavavOvezaBackplane::Reset()
 {
     for (auto& pVoice : m_apVoices)
         pVoice->Reset();
-    for (TTarget& target : m_aCommon)
-        target.m_fGliding = target.m_fValue;
+    m_bJumps = true;
     ResetGrid();
 }
 
@@ -41,28 +41,34 @@ void CZadivavavOvezaBackplane::SetController(int iTarget, int iController)
         iController >= 0 && iController < kNumControllers ? m_afController[iController] : 0.0f;
 }
 
-void CZadivavavOvezaBackplane::Engage(float* pParameters, int iAttribute, float fAmount) const
+void CZadivavavOvezaBackplane::Engage(TTarget const& target)
 {
-    float const* const pOffsets = m_Data.Offsets(iAttribute);
-    for (size_t i = 0; i < m_vCommon.size(); ++i)
-        pParameters[i] += fAmount * pOffsets[i];
+    for (int i = 0; target.m_iAttribute >= 0 && i < m_Data.NumParameters(); ++i)
+        m_vTarget[size_t(i)] += target.m_fValue * m_Data.GetOffset(target.m_iAttribute, i);
 }
 
 bool CZadivavavOvezaBackplane::FindParameters()
 {
+    const float fKept = std::exchange(m_bJumps, false) ? 0.0f : 1.0f - m_fWeight;
+    const auto approach = [=, this](std::vector<float>& v) {
+        float fMost = 0.0f;
+        for (size_t i = 0; i < v.size(); ++i) {
+            v[i] = m_vTarget[i] + fKept * (v[i] - m_vTarget[i]);
+            fMost = std::max(fMost, std::abs(v[i]));
+        }
+        return fMost > 1e-6f;
+    };
     for (int i = 0; i < m_Data.NumParameters(); ++i)
-        m_vCommon[size_t(i)] = m_Data.GetBaseValue(i);
+        m_vTarget[size_t(i)] = m_Data.GetBaseValue(i);
     for (TTarget const& target : m_aCommon)
-        if (target.m_iAttribute >= 0)
-            Engage(m_vCommon.data(), target.m_iAttribute, target.m_fGliding);
+        Engage(target);
+    approach(m_vCommon);
     bool bDiffer = false;
     for (int s = 0; s < kVoiceSources; ++s) {
-        std::fill(m_avOwn[s].begin(), m_avOwn[s].end(), 0.0f);
+        std::fill(m_vTarget.begin(), m_vTarget.end(), 0.0f);
         for (TTarget const& target : m_aaOwn[s])
-            if (target.m_iAttribute >= 0) {
-                Engage(m_avOwn[s].data(), target.m_iAttribute, target.m_fValue);
-                bDiffer = true;
-            }
+            Engage(target);
+        bDiffer = approach(m_avOwn[s]) || bDiffer;
     }
     return bDiffer;
 }
@@ -78,8 +84,6 @@ void CZadivavavOvezaBackplane::FindParameters(CZadivavavOvezaVoiceBase const& vo
 void CZadivavavOvezaBackplane::Render()
 {
     const long lFrames = m_ControlBlock.m_lFrames;
-    for (TTarget& target : m_aCommon)
-        target.m_fGliding += m_fWeight * (target.m_fValue - target.m_fGliding);
     CZadivavavOvezaVoiceBase* apUsed[kVoices];
     long lUsed = 0;
     for (size_t v = 0; v < m_apVoices.size(); ++v)
@@ -87,6 +91,7 @@ void CZadivavavOvezaBackplane::Render()
             apUsed[lUsed++] = m_apVoices[v].get();
     if (lUsed == 0) {
         std::fill_n(Out(0), 2 * lFrames, 0.0f);
+        m_bJumps = true;
         return;
     }
     for (const long l : { CAttributeLanes::kLeft, CAttributeLanes::kRight })

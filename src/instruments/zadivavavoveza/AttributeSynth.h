@@ -32,10 +32,10 @@ private:
     struct TTarget
     {
         int m_iAttribute = -1, m_iController = -1;
-        float m_fValue = 0.0f, m_fGliding = 0.0f;
+        float m_fValue = 0.0f;
     };
     void Render() override;
-    void Engage(float* pParameters, int iAttribute, float fAmount) const;
+    void Engage(TTarget const& target);
     bool FindParameters(); // answers whether they differ from voice to voice
     void FindParameters(CZadivavavOvezaVoiceBase const& voice);
 
@@ -43,8 +43,10 @@ private:
     CAttributeLanes m_Lanes;
     std::vector<float> m_vCommon, m_vVoice;    // every parameter's value: for all voices, for the one that renders
     std::vector<float> m_avOwn[kVoiceSources]; // what a voice's velocity or spread of 1 adds
+    std::vector<float> m_vTarget;              // where one of these goes
     TTarget m_aCommon[kCommonTargets], m_aaOwn[kVoiceSources][2];
-    float m_fWeight; // of the targets' glide
+    const float m_fWeight; // of the glide there
+    bool m_bJumps = true;  // nothing sounds that could click
 };
 
 class CZadivavavOveza final : public CSynth

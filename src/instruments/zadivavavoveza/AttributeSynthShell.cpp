@@ -43,6 +43,10 @@ enum EAttributeParam : int {
     kBaseHeading = 1000,
     kFirstBase,
     kLastBase = 2000,
+    kOffsetHeading = 2002,
+    kWriteOffsets,
+    kEditedAttribute,
+    kFirstOffset, // as the base values
     kNumParams = 3006
 };
 
@@ -53,7 +57,7 @@ static constexpr TParamRow kParams[] = {
     // index             kind                   name                  short                 unit     min     max  positions preset
     { kGlobal,           EParamKind::Plain,     "Global Controls",    "Global Controls",    "",       0.0f,  0.0f, 0,    0.0f },
     { kUserLevel,        EParamKind::Menu,      "Userlevel",          "Userlevel",          "",       0.0f,  0.0f, 0,    0.0f, "%f", { .flags = 0x100080, .restriction = 19, .menu = { { "End-User" }, { "Content Creator" }, { "Attribute Jigsaw" } } } },
-    { kVoices,           EParamKind::Menu,      "Voices",             "Voices",             "",       0.0f,  0.0f, 0,    8.0f, "%f", { .flags = C::kFlagTakenOver, .sharedMenu = std::span(kVoicesMenu).first(9) } },
+    { kVoices,           EParamKind::Menu,      "Voices",             "Voices",             "",       0.0f,  0.0f, 0,    8.0f, "%f", { .flags = C::kFlagTakenOver, .softMute = true, .sharedMenu = std::span(kVoicesMenu).first(9) } },
     { kUnison,           EParamKind::Menu,      "Unison",             "Unison",             "",       0.0f,  0.0f, 0,    0.0f, "%f", { .flags = C::kFlagTakenOver | C::kFlagSwitch, .softMute = true, .sharedMenu = kOnOffMenu } },
     { kTune,             EParamKind::Linear,    "Tune",               "Tune",               "c",    -50.0f, 50.0f, 100,  0.0f },
     { kTranspose,        EParamKind::Linear,    "Transpose",          "Transpose",          "semi", -36.0f, 36.0f, 6,    0.0f },
@@ -70,6 +74,8 @@ static constexpr TParamRow kParams[] = {
     { kSpreadScalingB,   EParamKind::Linear,    "UnisonSpread B Attribute Scaling", "UnisonSpread B Attribute Scaling", "", -1.0f, 1.0f, 200, 0.0f },
     { kMidiHeading,      EParamKind::Plain,     "MIDI Control Change", "MIDI Control Change", "",     0.0f,  0.0f, 0,    0.0f },
     { kBaseHeading,      EParamKind::Plain,     "Parameter Base Values", "Parameter Base Values", "", 0.0f,  0.0f, 0,    0.0f },
+    { kOffsetHeading,    EParamKind::Plain,     "Attribute Offsets",  "Attribute Offsets",  "",       0.0f,  0.0f, 0,    0.0f },
+    { kWriteOffsets,     EParamKind::Menu,      "Write Attribute File", "Write Attributes", "",       0.0f,  0.0f, 0,    0.0f, "%f", { .menu = { { "-" }, { "Write" } } } },
 };
 // clang-format on
 static constexpr char const* kMidiNames[][2] = { { "MIDI A Ctrl", "MIDI A Attribute Select" },
@@ -110,11 +116,7 @@ public:
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
-    void Idle() override
-    {
-        if (m_pLearn)
-            m_pLearn->HandleIdle();
-    }
+    void Idle() override;
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
     void OnReset() override { m_pSynth->Reset(); }
     long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }
@@ -127,19 +129,36 @@ public:
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 private:
-    void AddAttributeMenu(int iIndex, char const* pName);
-    void AddBaseValues();
+    void AddAttributeMenu(int iIndex, char const* pName, bool bNone = true);
+    void AddVoiceParameters(int iFirst, float fMin, long lPositions, char const* pPath);
     void RestrictParameterAccess(int iLevel);
     void Fix();
-    void ShowBaseValues();
+    void EditOffsets(long lIndex);
+    void ShowBaseValues()
+    {
+        Show(kFirstBase, [this](int i) { return m_pData->GetBaseValue(i); });
+    }
+    void ShowOffsets()
+    {
+        Show(kFirstOffset, [this, iAttribute = Attribute(CtrlValue(kEditedAttribute))](int i) {
+            return iAttribute >= 0 ? m_pData->GetOffset(iAttribute, i) : 0.0f;
+        });
+    }
+    template <class F> void Show(int iFirst, F&& value);
+    int VoiceParameter(long lIndex, int iFirst) const // -1: none, or a heading
+    {
+        const size_t i = size_t(lIndex - iFirst);
+        return lIndex >= iFirst && i < m_vVoiceParameters.size() ? m_vVoiceParameters[i] : -1;
+    }
     int Attribute(float fID) const { return m_pData->GetAttributeIndex(int(fID)); }
 
     TAttributeSynth const& m_Kind;
     std::unique_ptr<CZadivavavOvezaData> m_pData; // outlives the synth
     std::unique_ptr<CZadivavavOveza> m_pSynth;
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
-    std::vector<int> m_vBaseParameters; // by the controller's place behind the first: the voice parameter, or -1
-    std::vector<char> m_vBlob;          // as its size was asked for
+    std::vector<int> m_vVoiceParameters; // by the controller's place behind the first base value or offset
+    std::vector<char> m_vBlob;           // as its size was asked for
+    TShared<bool> m_bWriteOffsets{ false };
 };
 
 long CZadivavavOvezaShell::OnSetup()
@@ -167,29 +186,35 @@ long CZadivavavOvezaShell::OnSetup()
     }
     m_pLearn = pLearn.get();
     NewDependency(std::move(pLearn));
-    NewDependency(std::make_unique<CDEPAutoOff>(this, long(kFix), 0.0f, false));
-    AddBaseValues();
+    AddAttributeMenu(kEditedAttribute, "Edited Attribute", false);
+    for (const long lButton : { kFix, kWriteOffsets })
+        NewDependency(std::make_unique<CDEPAutoOff>(this, lButton, 0.0f, false));
+    AddVoiceParameters(kFirstBase, 0.0f, 1000, nullptr);
+    AddVoiceParameters(kFirstOffset, -1.0f, 2000, "Attribute Offsets");
     for (long i = 1; i < kNumParams; ++i)
         if (CCTRLController* const p = GetController(int(i)))
-            p->SetFlag(C::kFlagUnrestricted);
+            p->SetFlag(C::kFlagUnrestricted | (i < kOffsetHeading ? 0 : int(C::kFlagNotSaved)));
     ResetAllControllersToDefaultValue();
+    ShowOffsets();
     return 0;
 }
 
-void CZadivavavOvezaShell::AddAttributeMenu(int iIndex, char const* pName)
+void CZadivavavOvezaShell::AddAttributeMenu(int iIndex, char const* pName, bool bNone)
 {
     auto pMenu =
-        std::make_unique<CCTRLMenu>(pName, pName, "", m_pData->NumAttributes() + 1, this, C::kFlagTakenOver, true);
-    pMenu->SetSelectionName(0, "- none -", nullptr, nullptr, -1.0f, false);
+        std::make_unique<CCTRLMenu>(pName, pName, "", m_pData->NumAttributes() + bNone, this, C::kFlagTakenOver, true);
+    if (bNone)
+        pMenu->SetSelectionName(0, "- none -", nullptr, nullptr, -1.0f, false);
     for (int i = 0; i < m_pData->NumAttributes(); ++i)
-        pMenu->SetSelectionName(i + 1, m_pData->GetAttributeName(i), nullptr, nullptr,
+        pMenu->SetSelectionName(i + bNone, m_pData->GetAttributeName(i), nullptr, nullptr,
                                 float(m_pData->GetAttributeID(i)), false);
-    AddController(iIndex, -1.0f, std::move(pMenu));
+    AddController(iIndex, bNone ? -1.0f : float(m_pData->GetAttributeID(0)), std::move(pMenu));
 }
 
-void CZadivavavOvezaShell::AddBaseValues()
+// Each group of them has a heading
+void CZadivavavOvezaShell::AddVoiceParameters(int iFirst, float fMin, long lPositions, char const* pPath)
 {
-    m_vBaseParameters.clear();
+    m_vVoiceParameters.clear();
     std::string const* pGroup = nullptr;
     for (int i = 0; i < m_pData->NumParameters(); ++i) {
         TVoiceParameter const& parameter = m_pData->Parameter(i);
@@ -197,23 +222,23 @@ void CZadivavavOvezaShell::AddBaseValues()
             continue;
         if (!pGroup || *pGroup != parameter.m_sGroup) {
             pGroup = &parameter.m_sGroup;
-            AddController(kFirstBase + int(m_vBaseParameters.size()), 0.0f,
+            AddController(iFirst + int(m_vVoiceParameters.size()), 0.0f,
                           std::make_unique<CCTRLController>(pGroup->c_str(), this));
-            m_vBaseParameters.push_back(-1);
+            m_vVoiceParameters.push_back(-1);
         }
-        const TParamRow row = { kFirstBase + int(m_vBaseParameters.size()),
+        const TParamRow row = { iFirst + int(m_vVoiceParameters.size()),
                                 EParamKind::Linear,
                                 parameter.m_sName.c_str(),
                                 parameter.m_sName.c_str(),
                                 "",
-                                0.0f,
+                                fMin,
                                 1.0f,
-                                1000,
+                                lPositions,
                                 0.0f,
                                 "%f",
-                                { .flags = C::kFlagTakenOver } };
+                                { .flags = C::kFlagTakenOver, .path = pPath } };
         AddControllers({ &row, 1 });
-        m_vBaseParameters.push_back(i);
+        m_vVoiceParameters.push_back(i);
     }
 }
 
@@ -236,13 +261,12 @@ void CZadivavavOvezaShell::Fix()
     ShowBaseValues();
 }
 
-void CZadivavavOvezaShell::ShowBaseValues()
+template <class F> void CZadivavavOvezaShell::Show(int iFirst, F&& value)
 {
-    for (size_t i = 0; i < m_vBaseParameters.size(); ++i)
-        if (m_vBaseParameters[i] >= 0)
-            GetController(kFirstBase + int(i))
-                ->SetValue(m_pData->GetBaseValue(m_vBaseParameters[i]), C::kSnap | C::kFilter, nullptr, -1,
-                           kSourceLibrary);
+    for (size_t i = 0; i < m_vVoiceParameters.size(); ++i)
+        if (m_vVoiceParameters[i] >= 0)
+            GetController(iFirst + int(i))
+                ->SetValue(value(m_vVoiceParameters[i]), C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
 }
 
 void CZadivavavOvezaShell::ControlChange(long lIndex)
@@ -251,9 +275,32 @@ void CZadivavavOvezaShell::ControlChange(long lIndex)
         RestrictParameterAccess(int(CtrlValue(kUserLevel)));
     else if (lIndex == kFix && CtrlValue(kFix) != 0.0f)
         Fix();
-    else if (const size_t i = size_t(lIndex - kFirstBase);
-             lIndex >= kFirstBase && i < m_vBaseParameters.size() && m_vBaseParameters[i] >= 0)
-        m_pData->SetBaseValue(m_vBaseParameters[i], CtrlValue(lIndex));
+    else if (const int iBase = VoiceParameter(lIndex, kFirstBase); iBase >= 0)
+        m_pData->SetBaseValue(iBase, CtrlValue(lIndex));
+    else if (IsSetUp())
+        EditOffsets(lIndex);
+}
+
+void CZadivavavOvezaShell::EditOffsets(long lIndex)
+{
+    if (lIndex == kEditedAttribute) {
+        ShowOffsets();
+    } else if (lIndex == kWriteOffsets) {
+        if (CtrlValue(kWriteOffsets) != 0.0f && HasPlugInUser()) // without an editor the user's file is left alone
+            m_bWriteOffsets = true;
+    } else if (const int i = VoiceParameter(lIndex, kFirstOffset); i >= 0) {
+        if (const int iAttribute = Attribute(CtrlValue(kEditedAttribute)); iAttribute >= 0)
+            m_pData->SetOffset(iAttribute, i, CtrlValue(lIndex));
+    }
+}
+
+void CZadivavavOvezaShell::Idle()
+{
+    if (m_pLearn)
+        m_pLearn->HandleIdle();
+    if (m_bWriteOffsets.Take() && !m_pData->WriteOffsets(CFileRef(m_Kind.m_pFile)))
+        LocalizableAlert(KolxAdopt(KolxStringCreate("The attributes could not be written.")).Get(),
+                         KolxAdopt(KolxStringCreate(m_Kind.m_pFile)).Get(), kTextsAsTheyAre);
 }
 
 void CZadivavavOvezaShell::EngineChange(long lIndex, float fValue)

@@ -16,12 +16,15 @@ enum : long {
     kXValue,
     kVelocityA = 17,
     kVelocityScalingA,
-    kFirstBase = 1001
+    kFirstBase = 1001,
+    kWriteOffsets = 2003,
+    kEditedAttribute,
+    kFirstOffset
 };
 
-static void SetNamed(CTestPlugIn& plugIn, char const* pName, float f)
+static void SetNamed(CTestPlugIn& plugIn, char const* pName, float f, int iFirst = kFirstBase)
 {
-    for (int i = kFirstBase; i < 1200; ++i)
+    for (int i = iFirst; i < iFirst + 200; ++i)
         if (CCTRLController* const p = plugIn->GetController(i);
             p && p->m_pShortName && !std::strcmp(p->m_pName, pName)) {
             plugIn->CtrlSetValue(i, f);
@@ -50,8 +53,8 @@ TEST_CASE("Attribute data: files come back as they were written, and damaged one
     const auto check = [](CZadivavavOvezaData const& d) {
         REQUIRE(d.GetAttributeIndex(7) == 0);
         CHECK(std::string(d.GetAttributeName(0)) == "Warm");
-        CHECK(d.Offsets(0)[21] == -0.5f);
-        CHECK(d.Offsets(0)[19] == 0.0f);
+        CHECK(d.GetOffset(0, 21) == -0.5f);
+        CHECK(d.GetOffset(0, 19) == 0.0f);
         CHECK(d.GetAttributeID(1) == 1001);
     };
     check(data);
@@ -64,7 +67,7 @@ TEST_CASE("Attribute synths: in tune, attributes are heard, and fixing one keeps
     const CTestHome home("Desktop");
     {
         CZadivavavOvezaData data(AnalogParameters(), CFileRef("~/Desktop/none"));
-        const_cast<float*>(data.Offsets(2))[21] = 0.5f; // cutoff
+        data.SetOffset(2, 21, 0.5f); // cutoff
         REQUIRE(data.WriteOffsets(CFileRef("~/Desktop/ZadivavavOvezaAnalog.plist")));
     }
     CTestPlugIn plugIn(NewInstanceCZadivavavOvezaShellAnalog(), 0, 48000.0f);
@@ -111,4 +114,40 @@ TEST_CASE("Attribute synths: in tune, attributes are heard, and fixing one keeps
     fm->Reset();
     SetNamed(fm, "FM Mod A to A Base", 0.5f);
     CHECK(bright(PlayNotes(fm, { { 0.0, 0.8, 69, 100 } }, 1.0)) > bright(sine) + 20.0f);
+}
+
+TEST_CASE("Attribute synths: attributes are made in an editor, heard at once, and written to the user's file")
+{
+    const CTestHome home("Desktop");
+    const auto make = [] { return CTestPlugIn(NewInstanceCZadivavavOvezaShellAnalog(), 0, 48000.0f); };
+    const auto written = [] {
+        return CZadivavavOvezaData(AnalogParameters(), CFileRef("~/Desktop/ZadivavavOvezaAnalog.plist"))
+            .GetOffset(3, 3);
+    };
+    CTestPlugIn plugIn = make();
+    SetNamed(plugIn, "Env 1 (Ampl) Sustain", 1.0f);
+    SetNamed(plugIn, "Filter Cutoff Base", 0.5f);
+    plugIn->CtrlSetValue(kEditedAttribute, 1003.0f);
+    SetNamed(plugIn, "Osc A Saw Level", 0.5f, kFirstOffset);
+    plugIn->CtrlSetValue(kXAttribute, 1003.0f);
+    CHECK(Peak(PlayNotes(plugIn, { { 0.0, 0.3, 57 } }, 0.2)) < 1e-6f);
+    plugIn->CtrlSetValue(kXValue, 1.0f);
+    CHECK(Peak(PlayNotes(plugIn, { { 0.0, 0.3, 57 } }, 0.2)) > 0.05f);
+
+    plugIn->CtrlSetValue(kWriteOffsets, 1.0f); // automation may do that, but not to a file
+    plugIn->Idle();
+    CHECK(written() == 0.0f);
+    VXPlugInUser editor;
+    const long long llUser = plugIn->ConnectUser(&editor, true);
+    plugIn->CtrlSetValue(kWriteOffsets, 1.0f);
+    plugIn->Idle();
+    plugIn->DisconnectUser(llUser);
+    CHECK(plugIn->CtrlValue(kWriteOffsets) == 0.0f);
+    CHECK(written() == 0.5f);
+
+    CTestPlugIn other = make();
+    const auto shown = [&] { return other->CtrlValue(kFirstOffset + 4); };
+    CHECK(shown() == 0.0f);
+    other->CtrlSetValue(kEditedAttribute, 1003.0f);
+    CHECK(shown() == 0.5f);
 }
