@@ -13,7 +13,7 @@ static constexpr int kPerformance = CCTRLController::kFlagUnrestricted | CCTRLCo
 
 static constexpr TParamRow kParams[] = {
     { kGlobal,     EParamKind::Plain,     "Global",     "Global",     "",     0.0f,   0.0f,   0,   0.0f },
-    { kVoices,     EParamKind::Menu,      "Voices",     "Voices",     "",     0.0f,   0.0f,   0,   8.0f, "%f", { .flags = kModulated, .sharedMenu = kVoicesMenu } },
+    { kVoices,     EParamKind::Menu,      "Voices",     "Voices",     "",     0.0f,   0.0f,   0,   8.0f, "%f", { .flags = kModulated, .softMute = true, .sharedMenu = kVoicesMenu } },
     { kUnison,     EParamKind::Menu,      "Unison",     "Unison",     "",     0.0f,   0.0f,   0,   0.0f, "%f",
       { .flags = kModulated | CCTRLController::kFlagSwitch, .softMute = true, .sharedMenu = kOnOffMenu } },
     { kTune,       EParamKind::Linear,    "Tune",       "Tune",       "c",  -50.0f,  50.0f, 100,   0.0f, "%f", { .flags = kModulatedSymmetric } },
