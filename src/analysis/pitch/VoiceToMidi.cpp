@@ -1,5 +1,7 @@
 #include "analysis/pitch/VoiceToMidi.h"
+#include "analysis/pitch/AKFPeriodicityAnalyzer.h"
 #include "dsp/FiniteSound.h"
+#include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
 
@@ -64,4 +66,54 @@ std::array<float, CVoiceToMidiFX::kSemitones> CVoiceToMidiFX::GetSemitones() con
     std::array<float, kSemitones> a;
     std::copy(m_aSemitones.begin(), m_aSemitones.end(), a.begin());
     return a;
+}
+
+CVoiceToMidi::CVoiceToMidi(CProcData& procData)
+    : CGen(procData), m_Sum(size_t(procData.m_lMaxFrames)), m_aHighPass{ { procData, 0.0f }, { procData, 0.0f } },
+      m_Pitch(procData, 1)
+{
+    for (CBiquad& highPass : m_aHighPass) {
+        highPass.SetType(eBQHighPass);
+        highPass.SetFrequency(20.0f);
+        highPass.SetInput(0, m_Sum.data());
+        highPass.SetOutput(0, m_Sum.data());
+    }
+    m_Pitch.SetOrder(CAKF_PeriodicityAnalyzer::OrderForRate(procData.m_fFs));
+    m_Pitch.SetMinFrequency(20.0f);
+    m_Pitch.SetMaxFrequency(1000.0f);
+    m_Pitch.SetQuantizeStrength(1.0f);
+    m_Pitch.SetMedianFilterLength(16);
+    m_Pitch.m_fDeviationThreshold = 1.0f;
+    m_Pitch.SetInput(0, m_Sum.data());
+    Reset();
+}
+
+void CVoiceToMidi::SetInput(long lIndex, float* pBuffer)
+{
+    if (lIndex == 0 || lIndex == 1)
+        m_apInputs[lIndex] = In(pBuffer);
+}
+
+void CVoiceToMidi::Reset()
+{
+    for (CBiquad& highPass : m_aHighPass)
+        highPass.Reset();
+    m_Pitch.Reset();
+}
+
+void CVoiceToMidi::Process()
+{
+    Vec::Add(m_apInputs[0], m_apInputs[1], m_Sum.data(), Vec::TLen(m_pProcData.m_lFrames));
+    for (CBiquad& highPass : m_aHighPass)
+        highPass.Process();
+    m_Pitch.Process();
+}
+
+std::string CVoiceToMidi::NoteName(int iNote)
+{
+    if (iNote < 0 || iNote >= kNotes)
+        return {};
+    const int iFromC = iNote + 9; // of octave 1
+    char const* const p = &"C C#D D#E F F#G G#A A#B "[iFromC % 12 * 2];
+    return { p[0], p[1], char('1' + iFromC / 12) };
 }

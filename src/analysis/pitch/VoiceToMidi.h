@@ -1,8 +1,11 @@
 #pragma once
+#include "analysis/pitch/AKFAnalyzer.h"
+#include "dsp/filters/Biquad.h"
 #include "dsp/spectral/Goertzel.h"
 #include "framework/BasicFX.h"
 #include "framework/ProcData.h"
 #include <array>
+#include <string>
 
 // Lets the sound through and measures how strong each semitone of a voice is, time slice by time slice
 class CVoiceToMidiFX final : public CBasicFX
@@ -33,4 +36,30 @@ private:
     long m_lFill = 0;
     float m_afIn[kPiece] = {};
     std::array<TShared<float>, kSemitones> m_aSemitones{};
+};
+
+// The note of a voice that comes on two inputs. Outputs, one value per control block: 0 the pitch drawn to the
+// semitone, 1 as it is sung, in cycles per sample, and 2 a CPitchTrackerBase::EState.
+class CVoiceToMidi final : public CGen
+{
+public:
+    static constexpr int kNotes = 75; // from the A of the lowest semitone above on, to the highest B
+
+    explicit CVoiceToMidi(CProcData& procData);
+
+    using CGen::Process;
+    using CGen::SetInput;
+    using CGen::SetOutput;
+    void SetInput(long lIndex, float* pBuffer) override;
+    void SetOutput(long lIndex, float* pBuffer) override { m_Pitch.SetOutput(lIndex, pBuffer); }
+    void Reset() override;
+    void Process() override;
+
+    static std::string NoteName(int iNote); // "A 1", "A#1" to "B 7"
+
+private:
+    float* m_apInputs[2] = { m_pNullBuf, m_pNullBuf };
+    CAlignedBuffer<float> m_Sum;
+    CBiquad m_aHighPass[2];
+    CAKF_Analyzer m_Pitch;
 };
