@@ -281,14 +281,15 @@ void CZadivavavOvezaShell::ControlChange(long lIndex)
         EditOffsets(lIndex);
 }
 
+// Songs don't hold the offsets: only who sees them changes them, and writes them to a file
 void CZadivavavOvezaShell::EditOffsets(long lIndex)
 {
     if (lIndex == kEditedAttribute) {
         ShowOffsets();
     } else if (lIndex == kWriteOffsets) {
-        if (CtrlValue(kWriteOffsets) != 0.0f && HasPlugInUser()) // without an editor the user's file is left alone
+        if (CtrlValue(kWriteOffsets) != 0.0f && HasPlugInUser())
             m_bWriteOffsets = true;
-    } else if (const int i = VoiceParameter(lIndex, kFirstOffset); i >= 0) {
+    } else if (const int i = VoiceParameter(lIndex, kFirstOffset); i >= 0 && HasPlugInUser()) {
         if (const int iAttribute = Attribute(CtrlValue(kEditedAttribute)); iAttribute >= 0)
             m_pData->SetOffset(iAttribute, i, CtrlValue(lIndex));
     }

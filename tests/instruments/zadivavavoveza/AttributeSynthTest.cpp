@@ -127,23 +127,23 @@ TEST_CASE("Attribute synths: attributes are made in an editor, heard at once, an
     CTestPlugIn plugIn = make();
     SetNamed(plugIn, "Env 1 (Ampl) Sustain", 1.0f);
     SetNamed(plugIn, "Filter Cutoff Base", 0.5f);
-    plugIn->CtrlSetValue(kEditedAttribute, 1003.0f);
-    SetNamed(plugIn, "Osc A Saw Level", 0.5f, kFirstOffset);
     plugIn->CtrlSetValue(kXAttribute, 1003.0f);
-    CHECK(Peak(PlayNotes(plugIn, { { 0.0, 0.3, 57 } }, 0.2)) < 1e-6f);
     plugIn->CtrlSetValue(kXValue, 1.0f);
-    CHECK(Peak(PlayNotes(plugIn, { { 0.0, 0.3, 57 } }, 0.2)) > 0.05f);
-
-    plugIn->CtrlSetValue(kWriteOffsets, 1.0f); // automation may do that, but not to a file
-    plugIn->Idle();
-    CHECK(written() == 0.0f);
     VXPlugInUser editor;
-    const long long llUser = plugIn->ConnectUser(&editor, true);
-    plugIn->CtrlSetValue(kWriteOffsets, 1.0f);
-    plugIn->Idle();
+    long long llUser = 0;
+    for (const bool bEditor : { false, true }) { // automation alone changes neither attributes nor files
+        if (bEditor)
+            llUser = plugIn->ConnectUser(&editor, true);
+        plugIn->CtrlSetValue(kEditedAttribute, 1003.0f);
+        SetNamed(plugIn, "Osc A Saw Level", 0.0f, kFirstOffset);
+        SetNamed(plugIn, "Osc A Saw Level", 0.5f, kFirstOffset);
+        plugIn->CtrlSetValue(kWriteOffsets, 1.0f);
+        plugIn->Idle();
+        CHECK((Peak(PlayNotes(plugIn, { { 0.0, 0.3, 57 } }, 0.2)) > 0.05f) == bEditor);
+        CHECK(written() == (bEditor ? 0.5f : 0.0f));
+        CHECK(plugIn->CtrlValue(kWriteOffsets) == 0.0f);
+    }
     plugIn->DisconnectUser(llUser);
-    CHECK(plugIn->CtrlValue(kWriteOffsets) == 0.0f);
-    CHECK(written() == 0.5f);
 
     CTestPlugIn other = make();
     const auto shown = [&] { return other->CtrlValue(kFirstOffset + 4); };
