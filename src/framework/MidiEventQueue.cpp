@@ -56,6 +56,13 @@ CMidiEventQueue::EStatus CMidiEventQueue::ClearEvent()
     return kDone;
 }
 
+void CMidiEventQueue::Move(long lFrames)
+{
+    CheckReset();
+    for (TElement& element : m_vHeap)
+        element.m_Event.m_lTime += lFrames;
+}
+
 void CMidiEventQueue::TickleMemory() { TickleMemoryRange(m_vHeap.data(), m_vHeap.size() * sizeof(TElement)); }
 
 void CMidiEventQueue::FilterZeroLengthNote()

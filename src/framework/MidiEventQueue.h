@@ -37,6 +37,7 @@ public:
         CheckReset();
         return m_vHeap.size();
     }
+    void Move(long lFrames); // all events, when the host's position has jumped
     void TickleMemory();
     void FilterZeroLengthNote(); // drops a live note that begins and ends at the same time
 
