@@ -77,6 +77,7 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, l
     if (!bGoesOn || m_bWraps)
         m_lUnplayed = lPosition;
     m_lUnplayed = std::max(m_lUnplayed, lPosition - long(kMostMissed * double(GetSampleRate())));
+    m_lJump += lPosition - m_lNextPosition;
     m_bPlaying = context.bPlaying;
     m_bWraps = HoldsCycleEnd(context);
     m_lNextPosition = lPosition + lFrames;
@@ -90,6 +91,7 @@ void CMidiScriptsBaseShell::SetPlayed()
 {
     m_lUnplayed = m_lNextPosition;
     m_bJumped = m_bWrapped = false;
+    m_lJump = 0;
 }
 
 void CMidiScriptsBaseShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)
@@ -186,7 +188,9 @@ void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& bl
         }
         if (m_pMIDILearn)
             m_pMIDILearn->HandleMidiEvent(event);
-        event.m_lTime = std::max(event.m_lTime, block.m_lPosition);
+        event.m_lTime = block.m_bJumped && event.m_lTime >= block.m_lPosition + block.m_lFrames
+                            ? block.m_lPosition // it has waited since before that
+                            : std::max(event.m_lTime, block.m_lPosition);
         m_lEventTime = event.m_lTime;
         m_dBeat = BeatAt(block, m_lEventTime);
         const double dBeat = m_pContext ? m_dBeat : 0.0;

@@ -240,6 +240,17 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
     CHECK(play([](CScripted& run, int i) { i ? (void)0 : run.m_Transport.SetCycle(0.0, 0.5); }) ==
           "100:91,60,100 24100:81,60,100 ");
 
+    // By milliseconds it takes them, wherever the song goes
+    CScripted jumping("function HandleMIDI(e) { e.send(); new NoteOff(e).sendAfterMilliseconds(10); }");
+    jumping.m_Transport.Play();
+    jumping.m_Transport.JumpTo(8.0);
+    jumping.Run(480);
+    jumping.Note(jumping.m_lPosition, 60, 100);
+    jumping.Run(240);
+    jumping.m_Transport.JumpTo(0.0);
+    jumping.Run(480);
+    CHECK(jumping.Sent() == "192480:91,60,100 240:81,60,100 ");
+
     // The next pass of a cycle of 12000 frames, whose end lies within a block
     for (bool bMissed : { false, true }) { // the main thread has the script during that block
         CScripted run("var NeedsTimingInfo = true; function HandleMIDI(e) { e.sendAtBeat(1.01); }");

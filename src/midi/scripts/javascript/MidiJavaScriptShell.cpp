@@ -123,7 +123,7 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
             m_Done.Wait();
         else if (!m_Done.TryWait())
             return; // what comes in waits
-        TakeSent(out, m_lDelay);
+        TakeSent(out, m_lDelay + m_lJump);
     }
     if (!LockForBlock())
         return;
