@@ -132,6 +132,12 @@ void CDS1Seq::Go()
         m_lState = kTriggered;
     else if (m_lState == kStopped && !m_bKeys)
         m_lState = kRunning;
+    GoOn();
+}
+
+void CDS1Seq::GoOn()
+{
+    m_bAtOnce = m_bAtOnce || m_bHalted;
     m_bHalted = false;
 }
 
@@ -172,7 +178,7 @@ void CDS1Seq::Start(bool bPlainly)
     } else if (m_lState == kStopped || !bPlainly) {
         Go();
     }
-    m_bHalted = false;
+    GoOn();
 }
 
 long CDS1Seq::SetPatternTrigger(bool bOn)
@@ -187,13 +193,13 @@ long CDS1Seq::UpdateState(bool bPlayButton)
         return m_lState = (m_lState & 1) | (m_bKeys ? 2 : 0);
     switch (m_lState) {
     case kStopped:
-        m_bHalted = false;
+        GoOn();
         if (!m_bKeys)
             m_lState = kRunning;
         break;
     case kRunning: Stop(); break;
     case kArmed:
-        m_bHalted = false;
+        GoOn();
         if (!m_Clock.IsRunning()) {
             m_bKeys = false;
             m_lState = kRunning;
@@ -262,7 +268,7 @@ long CDS1Seq::Init(long p, long lTime)
             m_bToggled = false;
             return 0;
         }
-        m_bHalted = false;
+        GoOn();
         return News(0);
     default: return 0;
     }
@@ -289,7 +295,9 @@ long CDS1Seq::Process(long lPosition, long lFrames)
     SetUpClock();
     const long lLength = m_lClockLength;
     long lBegins, lOffset;
-    m_Clock.Process(lPosition, lFrames, lBegins, lOffset, false, false);
+    // While the song stands there is no beat to wait for
+    const bool bAtOnce = std::exchange(m_bAtOnce, false) && !m_bHalted && !GetTransportState().bPlaying;
+    m_Clock.Process(lPosition, lFrames, lBegins, lOffset, false, bAtOnce);
     long lNews = std::exchange(m_bSwitchedOn, false) ? News(0) : 0;
     const bool bSong = m_Clock.IsRunning(), bSongPlayed = std::exchange(m_bSongPlayed, bSong);
     if (!bSong && bSongPlayed) {

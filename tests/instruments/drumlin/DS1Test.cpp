@@ -153,9 +153,10 @@ TEST_CASE("Drumlin: the song starts, stops and goes on, and keys start patterns"
     // Once through, from its first step
     seq.SetPatternTrigger(true);
     seq.SetPatternTriggerMode(0);
-    CHECK(hits(4.0) == 0);
+    CHECK(hits(4.5) == 0);
     CHECK(seq.Init(5, 0) == long(CDS1Seq::kTriggered) + CDS1Seq::kNewState + CDS1Seq::kNewPattern);
     CHECK(hits(12.0) == 4);
+    CHECK(Onsets(kit.m_Out[0])[0] <= 2); // at once: the song stands
     CHECK(seq.GetState() == CDS1Seq::kArmed);
     // As long as the key is down
     seq.SetPatternTriggerMode(1);
