@@ -25,7 +25,7 @@ public:
     {
         m_fSyncOffset = fCycles > 0.0f ? fCycles : 0.0f;
     } // the cycle starts this much earlier
-    bool GetSyncUsed() { return GetUsed() && (m_lRequested == kSyncedSaw || m_lRequested == kSyncedPulse); }
+    bool GetSyncUsed() { return GetUsed() && IsSynced(m_lRequested); }
 
     void Reset() override { RandomizePhase(0.05f); }
     void Start() override;
@@ -49,19 +49,23 @@ private:
         SetPhaseNow(fNewPhase == fNewPhase ? m_fNewPhase.Exchange(kNoPhase) : GetPhase());
         return true;
     }
+    struct TSyncFrames;
+    void FindSyncs(long lStride, long lLane, TSyncFrames* pLanes) const;
     void Render(long lStride, long lOffset);
     void RenderLanes(long lCount, ICGen** ppOscs);
     void ClearImpulses(long lFrames);
-    void PlaceImpulses(long lStride, long lOffset);
+    void PlaceImpulses(long lStride, long lOffset, TSyncFrames const& syncs);
     void PlaceStretch(long lCount, float* pImpulses, float fStep, float fWidthMod);
     template <class F> void PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, F&& next);
     void PlaceCycles(long lCount, float* pImpulses);
     void PlacePulses(long lCount, float* pImpulses, float fWidth);
-    void PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, const float* pSync, long lLane, long lStride,
-                     float fStep, float fWidth);
-    void SyncSaw(CPhaseWalk& walk, float* pImpulse, float fLate, float fStep);
-    void SyncPulse(CPhaseWalk& walk, float* pImpulse, float fLate, float fStep, float fWidth);
+    bool SetStep(float fStep);
+    void PlaceSynced(long lFrom, long lCount, float* pImpulses, TSyncFrames const& syncs, const float* pSync,
+                     long lStride);
+    void SyncSaw(float* pImpulse, float fLate, float fStep);
+    void SyncPulse(float* pImpulse, float fLate, float fStep);
     void PutBlit(float* pImpulse, float fHeight, float fLate) const;
+    static bool IsSynced(long lWaveform) { return lWaveform == kSyncedSaw || lWaveform == kSyncedPulse; }
     static bool PlaysInGroup(long lWaveform) { return lWaveform <= kSyncedPulse; }
 
     const float* const m_pBlit;

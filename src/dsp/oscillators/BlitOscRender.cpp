@@ -2,6 +2,7 @@
 #include "dsp/oscillators/BlitOscLanes.h"
 #include "dsp/oscillators/LaneGroup.h"
 #include "platform/VectorDSP.h"
+#include <bit>
 
 // Adds the impulse of an event fLate frames ago. Mixing two rows of the table keeps its place exact.
 void CBlitOsc::PutBlit(float* pImpulse, float fHeight, float fLate) const
@@ -32,19 +33,19 @@ template <class F> void CBlitOsc::PlaceEdges(CPhaseWalk& walk, long lEnd, float*
 }
 
 // The other oscillator started a cycle fLate frames ago. Together with a wrap in the same frame that makes one jump.
-void CBlitOsc::SyncSaw(CPhaseWalk& walk, float* pImpulse, float fLate, float fStep)
+void CBlitOsc::SyncSaw(float* pImpulse, float fLate, float fStep)
 {
-    const float fPhase = float(walk.m_dPhase), fOffset = m_fSyncOffset;
+    const float fPhase = float(m_dPhase), fOffset = m_fSyncOffset;
     const float fWrapLate = (fPhase - 1.0f) / fStep;
     PutBlit(pImpulse, fOffset + fPhase - fLate * fStep, fPhase >= 1.0f && fWrapLate >= fLate ? fWrapLate : fLate);
-    walk.m_dPhase = double(fLate) * fStep - fOffset;
+    m_dPhase = double(fLate) * fStep - fOffset;
 }
 
 // The falling edge, the wrap and the sync may all lie in this frame; whichever came first decides
-void CBlitOsc::SyncPulse(CPhaseWalk& walk, float* pImpulse, float fLate, float fStep, float fWidth)
+void CBlitOsc::SyncPulse(float* pImpulse, float fLate, float fStep)
 {
-    const float fPhase = float(walk.m_dPhase);
-    walk.m_dPhase = double(fLate) * fStep - m_fSyncOffset;
+    const float fPhase = float(m_dPhase), fWidth = m_fEdge;
+    m_dPhase = double(fLate) * fStep - m_fSyncOffset;
     if (m_bHigh) {
         const float fEdgeLate = (fPhase - fWidth) / fStep;
         if (fPhase < fWidth || fEdgeLate <= fLate)
@@ -56,28 +57,47 @@ void CBlitOsc::SyncPulse(CPhaseWalk& walk, float* pImpulse, float fLate, float f
     m_bHigh = true;
 }
 
-// The next frame with a sync in this lane from i on, or lCount. Syncs are rare: looks at 64 values at once, of which
-// only the own ones count where four voices lie side by side.
-static long FindSync(const float* pSync, long lLane, long i, long lCount, long lStride)
+// A bit for every frame in which another oscillator starts a cycle
+struct CBlitOsc::TSyncFrames
 {
-    const long lFrames = std::max(64 / lStride, 1L);
-    while (i < lCount) {
-        const long lEnd = std::min(i + lFrames, lCount);
-        const float* const p = pSync + i * lStride;
-        if ((lCount - i) * lStride >= 64) {
+    long Next(long i, long lEnd) const // from i on, or lEnd
+    {
+        while (i < lEnd) {
+            if (const uint64_t u = m_au[i >> 6] >> (i & 63); u != 0)
+                return std::min(i + std::countr_zero(u), lEnd);
+            i = (i | 63) + 1;
+        }
+        return lEnd;
+    }
+
+    uint64_t m_au[kMaxFrames / 64];
+};
+
+// Of one voice, or of all where four lie side by side. Syncs are rare: looks at 64 values at once.
+void CBlitOsc::FindSyncs(long lStride, long lLane, TSyncFrames* pLanes) const
+{
+    const long lFrames = m_pProcData.m_lFrames, lValues = lFrames * lStride, lWords = (lFrames + 63) / 64;
+    const bool bLanes = lStride == 4;
+    for (long k = 0; k < (bLanes ? 4 : 1); ++k)
+        std::fill_n(pLanes[k].m_au, lWords, uint64_t(0));
+    for (long i = 0; i < lValues; i += 64) {
+        const float* const p = m_pSyncIn + i;
+        const long lCount = std::min(lValues - i, 64L);
+        if (lCount == 64) {
             const TFloat8 v = ((Load8(p) + Load8(p + 8)) + (Load8(p + 16) + Load8(p + 24))) // never negative
                               + ((Load8(p + 32) + Load8(p + 40)) + (Load8(p + 48) + Load8(p + 56)));
-            const TFloat4 vSums = TFloat4{ v[0], v[1], v[2], v[3] } + TFloat4{ v[4], v[5], v[6], v[7] };
-            if ((lStride == 4 ? vSums[lLane] : Sum4(vSums)) == 0.0f) {
-                i = lEnd;
+            if (!AnyNegative8(TFloat8(v > 0.0f)))
                 continue;
-            }
         }
-        for (; i < lEnd; ++i)
-            if (pSync[i * lStride + lLane] > 0.0f)
-                return i;
+        const auto mark = [](TSyncFrames& frames, long l) { frames.m_au[l >> 6] |= uint64_t(1) << (l & 63); };
+        for (long k = 0; k < lCount; k += bLanes ? 4 : 1)
+            if (!bLanes && p[k] > 0.0f && (i + k) % lStride == lLane)
+                mark(pLanes[0], (i + k) / lStride);
+            else if (bLanes && AnyLane(Load4(p + k) > 0.0f))
+                for (long l = 0; l < 4; ++l)
+                    if (p[k + l] > 0.0f)
+                        mark(pLanes[l], (i + k) / 4);
     }
-    return i;
 }
 
 // One jump a cycle. All of them are known from the first, so that none waits for the one before.
@@ -122,27 +142,26 @@ void CBlitOsc::PlacePulses(long lCount, float* pImpulses, float fWidth)
     m_dPhase += dFrames * double(m_fLastStep) - dStarts;
 }
 
-void CBlitOsc::PlaceSynced(CPhaseWalk& walk, long lCount, float* pImpulses, const float* pSync, long lLane,
-                           long lStride, float fStep, float fWidth)
+void CBlitOsc::PlaceSynced(long lFrom, long lCount, float* pImpulses, TSyncFrames const& syncs, const float* pSync,
+                           long lStride)
 {
     const bool bSaw = m_lActive == kSyncedSaw;
-    for (long i = 0;; ++i) {
-        i = FindSync(pSync, lLane, i, lCount, lStride);
-        if (!bSaw)
-            PlaceEdges(walk, i, pImpulses, [=] { return std::pair(fWidth, 1.0f); });
+    const float fStep = m_fLastStep;
+    for (long lDone = 0;;) {
+        const long i = syncs.Next(lFrom + lDone, lFrom + lCount) - lFrom;
+        if (bSaw)
+            PlaceCycles(i - lDone, pImpulses + lDone);
         else
-            while (walk.GoTo(1.0, i)) {
-                walk.m_dPhase -= 1.0;
-                PutBlit(pImpulses + walk.m_lFrame, 1.0f, walk.m_fLate);
-            }
+            PlacePulses(i - lDone, pImpulses + lDone, m_fEdge);
         if (i >= lCount)
             return;
-        walk.Advance();
-        const float fLate = std::clamp(pSync[i * lStride + lLane] - 1.0f, 0.0f, 1.0f);
+        m_dPhase += double(fStep);
+        const float fLate = std::clamp(pSync[(lFrom + i) * lStride] - 1.0f, 0.0f, 1.0f);
         if (bSaw)
-            SyncSaw(walk, pImpulses + i, fLate, fStep);
+            SyncSaw(pImpulses + i, fLate, fStep);
         else
-            SyncPulse(walk, pImpulses + i, fLate, fStep, fWidth);
+            SyncPulse(pImpulses + i, fLate, fStep);
+        lDone = i + 1;
     }
 }
 
@@ -160,27 +179,33 @@ inline void CBlitOsc::ClearImpulses(long lFrames)
     m_lTail = lFrames;
 }
 
-// Frames with the same step and width
-inline void CBlitOsc::PlaceStretch(long lCount, float* pImpulses, float fStep, float fWidthMod)
+// False: the phase stands still
+inline bool CBlitOsc::SetStep(float fStep)
 {
-    if (!(fStep > 0.0f))
-        return; // the phase stands still
     if (m_fLastStep != fStep) {
         m_fLastStep = fStep;
         m_dInvStep = 1.0 / double(fStep);
     }
+    return fStep > 0.0f;
+}
+
+// Frames with the same step and width
+inline void CBlitOsc::PlaceStretch(long lCount, float* pImpulses, float fStep, float fWidthMod)
+{
+    if (!SetStep(fStep))
+        return;
     if (m_lActive == kSaw || m_lActive == kImpulses)
         PlaceCycles(lCount, pImpulses);
     else
         PlacePulses(lCount, pImpulses, m_lActive == kTriangle ? 0.5f : LimitedWidth(m_fWidth + fWidthMod, fStep));
 }
 
-void CBlitOsc::PlaceImpulses(long lStride, long lOffset)
+void CBlitOsc::PlaceImpulses(long lStride, long lOffset, TSyncFrames const& syncs)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     float* pImpulses = m_vImpulses.data();
     ClearImpulses(lFrames);
-    const bool bSynced = m_lActive == kSyncedSaw || m_lActive == kSyncedPulse,
+    const bool bSynced = IsSynced(m_lActive),
                bPulse = m_lActive == kSyncedPulse || m_lActive == kPulse || m_lActive == kBipolarImpulses;
     long j = lOffset;
     for (long lStart = 0, lCount; lStart < lFrames; lStart += lCount, j += lStride, pImpulses += lCount) {
@@ -196,19 +221,19 @@ void CBlitOsc::PlaceImpulses(long lStride, long lOffset)
             PlaceStretch(lCount, pImpulses, fStep, *pWidthMod);
             continue;
         }
-        if (!(fStep > 0.0f))
+        if (!SetStep(fStep))
             continue;
-        CPhaseWalk walk(m_dPhase, fStep);
         if (bSynced) {
             m_fEdge = LimitedWidth(m_fWidth + *pWidthMod, fStep);
-            PlaceSynced(walk, lCount, pImpulses, m_pSyncIn + lStart * lStride, lOffset, lStride, fStep, m_fEdge);
+            PlaceSynced(lStart, lCount, pImpulses, syncs, m_pSyncIn + lOffset, lStride);
         } else {
+            CPhaseWalk walk(m_dPhase, fStep);
             PlaceEdges(walk, lCount, pImpulses, [&] {
                 const float fEdge = LimitedWidth(pWidthMod[walk.m_lFrame / lBlock * lStride] * 0.5f + 0.5f, fStep);
                 return std::pair(fEdge, 1.0f / (fEdge > 0.5f ? 1.5f - fEdge : fEdge + 0.5f));
             });
+            m_dPhase = walk.m_dPhase;
         }
-        m_dPhase = walk.m_dPhase;
     }
 }
 
@@ -240,7 +265,10 @@ void CBlitOsc::Render(long lStride, long lOffset)
     const bool bAnew = BeginBlock();
     if (m_bAllowStepCalc)
         COscillator::Process(lStride, lOffset);
-    PlaceImpulses(lStride, lOffset);
+    TSyncFrames aSyncs[4];
+    if (IsSynced(m_lActive))
+        FindSyncs(lStride, lOffset, aSyncs);
+    PlaceImpulses(lStride, lOffset, aSyncs[lStride == 4 ? lOffset : 0]);
 
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     float* const pOut = m_pOutput + lOffset;
@@ -276,6 +304,9 @@ void CBlitOsc::RenderLanes(long lCount, ICGen** ppOscs)
     lanes.m_iFrames = int32_t(lFrames);
     lanes.m_iControlBlockSize = int32_t(m_pProcData.m_lControlBlockSize);
     lanes.m_iLanes = int32_t(lCount);
+    TSyncFrames aSyncs[4];
+    if (IsSynced(m_lRequested))
+        FindSyncs(4, 0, aSyncs);
     // Mostly a note keeps its pitch
     const bool bSteady = !m_bAllowStepCalc && m_lRequested <= kPulse && AreSteady(m_pStepBuf, lBlocks) &&
                          (m_lRequested != kPulse || AreSteady(m_pWidthMod, lBlocks));
@@ -290,7 +321,7 @@ void CBlitOsc::RenderLanes(long lCount, ICGen** ppOscs)
             } else {
                 if (m_bAllowStepCalc)
                     osc.COscillator::Process(4, k);
-                osc.PlaceImpulses(4, k);
+                osc.PlaceImpulses(4, k, aSyncs[k]);
             }
         }
         lanes.m_apImpulses[k] = osc.m_vImpulses.data();
