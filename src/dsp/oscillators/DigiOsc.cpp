@@ -129,12 +129,15 @@ bool CDigiOsc::TakeWave()
 }
 
 // What sounds from a control block on; fStep: 0 to 0.5
-CDigiOsc::TBlend CDigiOsc::Find(long lWave, float fStep, long lControl) const
+CDigiOsc::TBlend CDigiOsc::Find(long lWave, float fStep, long lControl)
 {
-    long lLevel = 0; // the most harmonics below half the sample rate
-    while (lLevel < kLevels - 1 && fStep * float(kHarmonics[lLevel]) >= 0.5f)
-        ++lLevel;
-    const float* const pLevel = m_Played.m_pWaves + lLevel * kLevelSize;
+    if (m_fLastStep != fStep) {
+        m_fLastStep = fStep;
+        m_lLevel = 0; // the most harmonics below half the sample rate
+        while (m_lLevel < kLevels - 1 && fStep * float(kHarmonics[m_lLevel]) >= 0.5f)
+            ++m_lLevel;
+    }
+    const float* const pLevel = m_Played.m_pWaves + m_lLevel * kLevelSize;
     if (!m_pPositionMod)
         return { pLevel + lWave * kWaveSize, pLevel + lWave * kWaveSize, 0.0f };
     const long lLast = m_Played.m_lWaves - 1;
@@ -201,7 +204,11 @@ void CDigiOsc::RenderLanes(long lCount, ICGen** ppOscs)
     }
     WriteLanes(lCount, [&](auto write) {
         float* pOut = m_pOutput;
-        for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, j += 4) {
+        const auto stays = [](float const* p, long j) { return !p || !AnyLane(Load4(p + j + 4) != Load4(p + j)); };
+        for (long lStart = 0, lEnd, j = 0; lStart < lFrames; lStart = lEnd, j += 4) {
+            lEnd = std::min(lStart + lBlock, lFrames);
+            for (; lEnd < lFrames && stays(m_pStepBuf, j) && stays(m_pPositionMod, j) && stays(m_pShapeMod, j); j += 4)
+                lEnd = std::min(lEnd + lBlock, lFrames); // mostly nothing changes: one stretch
             const float *apFirst[4], *apSecond[4];
             TFloat4 vSecond;
             TUInt4 vuStep;
@@ -215,7 +222,7 @@ void CDigiOsc::RenderLanes(long lCount, ICGen** ppOscs)
                 vuStep[k] = uint32_t(fStep * 0x1p32f);
             }
             const auto render = [&](auto&& find) {
-                for (long i = lStart; i < std::min(lStart + lBlock, lFrames); ++i, pOut += 4) {
+                for (long i = lStart; i < lEnd; ++i, pOut += 4) {
                     vuPhase += vuStep;
                     TFloat4 a, b;
                     find(vuPhase >> 23, a, b);

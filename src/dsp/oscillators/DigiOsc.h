@@ -44,7 +44,7 @@ private:
     static constexpr long kNone = -1;
     static const float* DefaultTable();
     bool TakeWave();
-    TBlend Find(long lWave, float fStep, long lControl) const;
+    TBlend Find(long lWave, float fStep, long lControl);
     void Render(long lStride, long lOffset);
     void RenderLanes(long lCount, ICGen** ppOscs);
 
@@ -57,4 +57,6 @@ private:
     uint32_t m_uPhase = 0;             // 2^32 is a cycle
     long m_lHeard = kNone, m_lOld = 0; // the wave that sounds, and the one that it replaces
     float m_fOldShare = 0.0f;
+    float m_fLastStep = 0.0f; // and the level for it
+    long m_lLevel = 0;
 };

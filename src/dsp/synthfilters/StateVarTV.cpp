@@ -381,6 +381,11 @@ public:
         m_vDamping = vDamping;
         return step;
     }
+    bool AreLowPasses() const // and nothing else is heard
+    {
+        return !AnyLane((m_vHigh != 0.0f) | (m_vHighD != 0.0f) | (m_vBand != 0.0f) | (m_vBandD != 0.0f) |
+                        (m_vLow != 1.0f) | (m_vLowD != 0.0f) | (m_vInput != 0.0f));
+    }
     void Keep(TNodes<V> const& nodes, long lCount) const
     {
         for (long j = 0; j < lCount; ++j) {
@@ -434,6 +439,7 @@ template <class V> void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
     }
     const bool bAll = lCount == kLanes, bPlain = nodes.ArePlain();
     TPlainSteps<V> plain(nodes);
+    const bool bLowPasses = bPlain && lIterations == 1 && plain.AreLowPasses();
     for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, k += 4) {
         const long lEnd = std::min(lStart + lBlock, lFrames);
         TStep<V> step = {};
@@ -461,6 +467,25 @@ template <class V> void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
             step.m_vLowStep[j] = lane.m_vLowStep;
             step.m_vInputStep[j] = lane.m_vInputStep;
         }
+        const auto runLowPasses = [&](auto moves) { // the usual case
+            V vCoeff = step.m_vCoeff, vDamping = step.m_vDamping, vB = vBand, vL = vLow;
+            const V vCoeffStep = step.m_vCoeffStep, vDampingStep = step.m_vDampingStep;
+            for (long i = 4 * lStart; i < 4 * lEnd; i += 4) {
+                V c = vCoeff;
+                if constexpr (moves) {
+                    vCoeff += vCoeffStep;
+                    vDamping += vDampingStep;
+                    c = MinLanes(vCoeff, NarrowLimit(vDamping));
+                }
+                const V vDamped = 1.0f - c * vDamping, vRest = input.Load(i) + kBias - vL;
+                vL = c * c * vRest + (c * vDamped * vB + vL);
+                vB = c * vRest + vDamped * vB;
+                const V vOut = vLevel * vL;
+                output.Store(i, bAll ? vOut : V(used ? vOut : output.Load(i)));
+            }
+            vBand = vB;
+            vLow = vL;
+        };
         const auto run = [&](auto moves, auto narrow) {
             TStep<V> now = step; // in registers
             V vB = vBand, vL = vLow, vG = vLevel;
@@ -478,7 +503,9 @@ template <class V> void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
             vLow = vL;
             vLevel = vG;
         };
-        if (!bMoves)
+        if (bLowPasses)
+            bMoves ? runLowPasses(std::true_type{}) : runLowPasses(std::false_type{});
+        else if (!bMoves)
             run(std::false_type{}, std::false_type{});
         else if (bPlain) // never damped so much
             run(std::true_type{}, std::true_type{});
