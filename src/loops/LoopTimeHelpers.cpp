@@ -3,7 +3,22 @@
 #include <algorithm>
 #include <cmath>
 
-// The tempo keeps all its digits: rounded to a float, an hour's loop would end some samples off
+// The tempo keeps all its digits: rounded to a float, an hour's loop would end some samples off. The host tells it in
+// thousandths, and the song's positions tell the rest.
+void CLoopTimeHelpers::RefreshTempo(double dTempo, long lPosition, bool bGoesOn)
+{
+    constexpr double kRounded = 0.0006, kNoticed = 0.01; // beats a minute; frames
+    const double dTold = 60.0 * double(m_fSampleRate) / dTempo, dFrames = double(lPosition - m_lSteadyPosition),
+                 dBeats = m_dBlockBeat - m_dSteadyBeat;
+    if (!bGoesOn || !(std::abs(dFrames - dBeats * dTold) < dFrames * kRounded / dTempo)) {
+        m_lSteadyPosition = lPosition;
+        m_dSteadyBeat = m_dBlockBeat;
+        m_dSamplesPerBeat = dTold;
+    } else if (std::abs(dFrames - dBeats * m_dSamplesPerBeat) > kNoticed) {
+        m_dSamplesPerBeat = dFrames / dBeats;
+    }
+}
+
 void CLoopTimeHelpers::TimeRefresh(long lPosition, long lFrames)
 {
     const CMusicalContext context(lPosition, lFrames, m_fSampleRate);
@@ -14,8 +29,8 @@ void CLoopTimeHelpers::TimeRefresh(long lPosition, long lFrames)
     m_lHostNumerator = context.lNumerator;
     m_lHostDenominator = context.lDenominator;
     m_dHostTempo = dTempo;
-    m_dSamplesPerBeat = 60.0 * double(m_fSampleRate) / dTempo;
     m_dBlockBeat = double(context.lBlockStart) / kSongUnitsPerQuarter;
+    RefreshTempo(dTempo, lPosition, m_bHostPlaying && m_bHostWasPlaying && dTempo == dOldTempo);
     m_dBlockEndBeat = m_dBlockBeat + double(lFrames) / m_dSamplesPerBeat;
     m_dBarBeat = double(context.lBarStart) / kSongUnitsPerQuarter;
 

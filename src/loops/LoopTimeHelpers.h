@@ -84,5 +84,10 @@ protected:
     TShared<double> m_dFileBeats{ 0.0 };
 
 private:
+    void RefreshTempo(double dTempo, long lPosition, bool bGoesOn);
+
+    long m_lSteadyPosition = 0; // since then the tempo has been the same
+    double m_dSteadyBeat = 0.0;
+
     static double Ratio(double a, double b) { return b > 0.0 ? a / b : 0.0; }
 };

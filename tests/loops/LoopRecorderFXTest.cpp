@@ -48,7 +48,8 @@ public:
             for (size_t c = 0; c < v.size() && m_bKeep; ++c)
                 m_vOut[c].insert(m_vOut[c].end(), v[c].begin(), v[c].end());
             m_lPosition += n;
-            m_dQuarters += m_Song.bPlaying ? double(n) * double(m_Song.lTempo) / (60000.0 * double(m_fFs)) : 0.0;
+            m_dQuarters +=
+                m_Song.bPlaying ? double(n) * (double(m_Song.lTempo) + m_dNotTold) / (60000.0 * double(m_fFs)) : 0.0;
         }
     }
     // One block more, so that the command is carried out before the input changes
@@ -64,7 +65,7 @@ public:
 
     std::unique_ptr<CLoopRecorderFX> m_pEngine;
     TransportState m_Song;
-    double m_dQuarters = 0.0;
+    double m_dQuarters = 0.0, m_dNotTold = 0.0; // of the tempo, beyond thousandths
     long m_lPosition = 0;
     float m_fFs;
     std::function<float(long)> m_Input;
@@ -151,29 +152,32 @@ TEST_CASE("In time with the song a take is as long as the player meant it")
 
 TEST_CASE("A loop keeps time with its song for an hour")
 {
-    CRig rig(false);
-    rig.m_bKeep = false;
-    rig.m_Song.bPlaying = true;
-    rig.m_Song.lTempo = 121337; // no beat falls on a whole frame
-    const double dLoop = 8.0 * 60.0 * 48000.0 / 121.337;
-    rig->SetSyncMode(kSyncToHost);
-    rig->SetQuantizeMode(kSnapBar);
-    rig.m_Input = [](long i) { return i == 30000 ? 1.0f : 0.0f; };
-    rig->RecordOnCommand();
-    rig.Run(long(dLoop), 4096);
-    rig->EstablishLoopLengthCommand();
-    rig->RecordOffCommand();
-    rig.Run(4096, 4096);
-    rig.m_Input = nullptr;
-    rig.Run(48000L * 3600 - rig.m_lPosition, 4096);
-    rig.m_bKeep = true;
-    const long lFrom = rig.m_lPosition;
-    rig.Run(long(dLoop) + 1, 4096);
-    const auto& v = rig.m_vOut[0];
-    const long lClick = lFrom + std::max_element(v.begin(), v.end()) - v.begin();
-    const double dPasses = std::round((double(lClick) - 30000.0) / dLoop);
-    CHECK(dPasses > 900.0);
-    CHECK(std::abs(double(lClick) - 30000.0 - dPasses * dLoop) <= 1.0);
+    for (double dNotTold : { 0.0, 0.4 }) {
+        CRig rig(false);
+        rig.m_bKeep = false;
+        rig.m_Song.bPlaying = true;
+        rig.m_Song.lTempo = 121337; // no beat falls on a whole frame
+        rig.m_dNotTold = dNotTold;
+        const double dLoop = 8.0 * 60000.0 * 48000.0 / (121337.0 + dNotTold);
+        rig->SetSyncMode(kSyncToHost);
+        rig->SetQuantizeMode(kSnapBar);
+        rig.m_Input = [](long i) { return i == 30000 ? 1.0f : 0.0f; };
+        rig->RecordOnCommand();
+        rig.Run(long(dLoop), 4096);
+        rig->EstablishLoopLengthCommand();
+        rig->RecordOffCommand();
+        rig.Run(4096, 4096);
+        rig.m_Input = nullptr;
+        rig.Run(48000L * 3600 - rig.m_lPosition, 4096);
+        rig.m_bKeep = true;
+        const long lFrom = rig.m_lPosition;
+        rig.Run(long(dLoop) + 1, 4096);
+        const auto& v = rig.m_vOut[0];
+        const long lClick = lFrom + std::max_element(v.begin(), v.end()) - v.begin();
+        const double dPasses = std::round((double(lClick) - 30000.0) / dLoop);
+        CHECK(dPasses > 900.0);
+        CHECK(std::abs(double(lClick) - 30000.0 - dPasses * dLoop) <= 1.0);
+    }
 }
 
 TEST_CASE("Recording starts on the bar line, to the frame, and after a count-in with the bar behind it")
