@@ -115,6 +115,7 @@ private:
 
     // LoopRecorderTakes.cpp: lengths and takes
     double FramesPerBeat() const;
+    long TakeUnit() const { return m_eQuantize == kSnapBeat ? 1 : m_lNumerator.Get(); } // beats: takes are multiples
     double Cycle() const;
     void StartPass();
     void EndPass();

@@ -37,20 +37,26 @@ short CLoopRecorderFX::ExportTapeLoop(CFileRef const& file)
     if (const CFileRef folder = file.Parent(); !folder.Exists())
         if (const short s = CFileUtilCreateDir(folder, 0755))
             return s;
+    long lFrames = loop.m_lFrames, lBeats = loop.m_lBeats;
+    if (lBeats == 0 && m_eSyncMode != kSyncOff) { // a first take that goes on ends with its bar here, to fit the song
+        const double dUnit = FramesPerBeat() * double(TakeUnit()), dUnits = std::ceil(double(lFrames) / dUnit);
+        lBeats = long(dUnits) * TakeUnit();
+        lFrames = long(std::ceil(dUnits * dUnit - 0.001));
+    }
     CAudioFileIO io;
     if (const short s =
-            io.CreateAndOpen(file, loop.m_lFrames, TAudioBusFormat(m_lChannels), 16, long(m_fFs), kAudioFileTypeAIFF))
+            io.CreateAndOpen(file, lFrames, TAudioBusFormat(m_lChannels), 16, long(m_fFs), kAudioFileTypeAIFF))
         return s;
     // Layers may add up to more than a file holds
     float fMin = 0.0f, fMax = 1.0f;
-    loop.m_Sound.WidenRange(0, loop.m_lFrames, fMin, fMax);
+    loop.m_Sound.WidenRange(0, lFrames, fMin, fMax);
     const long lLoudness = long(std::ceil(1000.0f * std::max(fMax, -fMin)));
     const float fLoudness = 0.001f * float(lLoudness);
     const size_t uChannels = size_t(m_lChannels);
     std::vector<float> vPlanar(uChannels * kPiece), vInterleaved(uChannels * kPiece);
     float* const apPlanar[] = { vPlanar.data(), vPlanar.data() + (uChannels - 1) * kPiece };
-    for (long lDone = 0, n; lDone < loop.m_lFrames; lDone += n) {
-        n = std::min(loop.m_lFrames - lDone, kPiece);
+    for (long lDone = 0, n; lDone < lFrames; lDone += n) {
+        n = std::min(lFrames - lDone, kPiece);
         ReadLoop(loop, lDone, apPlanar, n, m_lChannels);
         for (size_t c = 0; c < uChannels; ++c)
             for (size_t i = 0; i < size_t(n); ++i)
@@ -65,7 +71,7 @@ short CLoopRecorderFX::ExportTapeLoop(CFileRef const& file)
         uint32_t m_uKind = 1, m_uBeats, m_uKey = 0x3FFFF;
         uint16_t m_uNumerator, m_uDenominator, m_uOne = 1;
         uint8_t m_aRest[66] = {};
-    } tags = { .m_uBeats = uint32_t(loop.m_lBeats),
+    } tags = { .m_uBeats = uint32_t(lBeats),
                .m_uNumerator = uint16_t(m_lNumerator),
                .m_uDenominator = uint16_t(m_lDenominator) };
     static_assert(sizeof tags == 84);

@@ -78,9 +78,8 @@ bool CLoopRecorderFX::EstablishLoopLength(bool bEnds)
         if (dBeats < 0.5)
             return false;
         // Whoever is a little late has meant the beat or bar before
-        const bool bBeat = m_eQuantize == kSnapBeat;
-        const long lUnit = bBeat ? 1 : m_lNumerator.Get();
-        const long lUnits = long((dBeats - (bBeat ? 0.25 : 0.5)) / double(lUnit) + 1.0);
+        const long lUnit = TakeUnit();
+        const long lUnits = long((dBeats - (m_eQuantize == kSnapBeat ? 0.25 : 0.5)) / double(lUnit) + 1.0);
         m_lLength = lUnit * std::clamp(lUnits, 1L, kMaxBeats / lUnit);
         m_Loop.m_lFrames = long(std::ceil(FramesPerBeat() * double(m_lLength) - 0.001));
         m_dTempo = HostTempo();

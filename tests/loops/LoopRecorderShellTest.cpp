@@ -209,6 +209,22 @@ TEST_CASE("A setting brings its loop back, and no save takes another one's loop"
     CHECK(lost.Play(24000) == doctest::Approx(0.1f).epsilon(0.01));
 }
 
+TEST_CASE("A take that is saved while it goes on comes back in time with the song")
+{
+    const THome home;
+    CRecorder recorder(false), other(false);
+    recorder.m_Transport.Play();
+    recorder.Turn(kRecRecord, 1.0f);
+    recorder.Play(230400, 0.1f); // more than two bars
+    CHECK(other.Load(recorder.Save()) == 0);
+    other.m_Transport.Play();
+    other.Turn(kRecPlay, 1.0f);
+    CHECK(other.Play(4800) == doctest::Approx(0.1f).epsilon(0.01));
+    CHECK(other.Shell().Engine().frameModulo() % 96000 == 0);
+    CHECK(other.Shell().Engine().GetTempo() == doctest::Approx(120.0));
+    CHECK(recorder.Shell().Engine().isRecording());
+}
+
 TEST_CASE("When a loop can't be written it stays, the old file too, and the next save tries again")
 {
     const THome home;
