@@ -46,6 +46,8 @@ CVela2Backplane::CVela2Backplane(CProcData& procData, long lOutputs, long lInput
     Set(C::kDrive, 0.5f);
     m_vFills.reserve(L::kNumControls);
     m_vCleared.reserve(L::kNumControls);
+    Set(C::kVecMix, 1.0f);
+    Set(C::kVecXY, 1.0f);
     Rewire();
 }
 
@@ -82,17 +84,6 @@ void CVela2Backplane::SetCtrlAssign(int iSlot, long lController)
         SetScalingByExpression(1.0f);
     EnableMidiVol(!IsAssigned(7));
     EnableMidiPan(!IsAssigned(10));
-}
-
-void CVela2Backplane::SetVecEnvActive(bool bMix, bool bXY)
-{
-    m_bVecMix = bMix;
-    m_bVecXY = bXY;
-    ForVoices([=](V& v) {
-        v.m_Vector.SetActiveDim(bMix ? 0 : 3, bXY ? 5 : 3);
-        v.m_Vector.SetUsed(bMix || bXY);
-    });
-    ListFills();
 }
 
 void CVela2Backplane::SetPan(long lVoices, float fWidth)
@@ -181,11 +172,7 @@ void CVela2Backplane::TakePoints(bool bSilent)
             continue;
         for (size_t d = 0; d < TVela2Points::kDims; ++d)
             levels[d] = std::abs(to[d] - levels[d]) < 1e-4f ? to[d] : levels[d] + fWeight * (to[d] - levels[d]);
-        ForVoices([&](V& v) {
-            v.m_Vector.SetActiveDim(0, 5);
-            v.m_Vector.SetLevel(long(i), levels.data());
-            v.m_Vector.SetActiveDim(m_bVecMix ? 0 : 3, m_bVecXY ? 5 : 3);
-        });
+        ForVoices([&](V& v) { v.m_Vector.SetLevel(long(i), levels.data()); });
     }
     m_bNewPoints = m_Points != m_PointsTo;
 }
@@ -383,10 +370,6 @@ void CVela2Backplane::ListFills()
     fill(L::kReso2, C::kReso2);
     fill(L::kFM, C::kFM);
     fill(L::kBlend, C::kBlend);
-    for (int i = 0; i < 3 && !m_bVecMix; ++i)
-        fill(L::kLevel1 + i, C::kLevel1 + size_t(i));
-    for (int i = 0; i < 2 && !m_bVecXY; ++i)
-        fill(L::kPadX + i, C::kPadX + size_t(i));
     for (int e = L::kWave1; e <= L::kCurve; ++e)
         if (m_Router.IsWritten(L::EControl(e)) && !(e == L::kWaveB1 && bFM))
             m_vCleared.push_back(L::EControl(e));
@@ -416,6 +399,20 @@ void CVela2Backplane::Fill()
     m_lFilled = m_Common.Rests() ? std::max(m_lFilled, lBlocks) : 0;
 }
 
+// As far as the vector envelope doesn't play it
+void CVela2Backplane::FillUnplayed(L::EControl eLine, C::EValue e, C::EValue ePlayed)
+{
+    if (m_Common.Stays(ePlayed, 1.0f))
+        return;
+    const bool bNone = m_Common.Stays(ePlayed, 0.0f); // the line holds anything
+    float* const pLine = m_Lines[eLine];
+    for (long j = 0; j < m_pProcData.m_lNumSubBlocks; ++j) {
+        CVela2Common::TRow const& row = m_Common.Row(j + 1);
+        const TFloat4 vSet = Splat4(row[e]);
+        Store4(pLine + 4 * j, bNone ? vSet : vSet + row[ePlayed] * (Load4(pLine + 4 * j) - vSet));
+    }
+}
+
 void CVela2Backplane::RunControls(TGroup const& group)
 {
     const long lBlocks = m_pProcData.m_lNumSubBlocks;
@@ -425,10 +422,15 @@ void CVela2Backplane::RunControls(TGroup const& group)
         group.Run([](V& v) -> ICGen& { return v.m_Env1; });
     if (isRead(L::kEnv2))
         group.Run([](V& v) -> ICGen& { return v.m_Env2; });
-    if (m_bVecMix || (m_bVecXY && (isRead(L::kPadX) || isRead(L::kPadY))))
+    if (!m_Common.Stays(C::kVecMix, 0.0f) ||
+        (!m_Common.Stays(C::kVecXY, 0.0f) && (isRead(L::kPadX) || isRead(L::kPadY))))
         group.Run([](V& v) -> ICGen& { return v.m_Vector; });
 
     Fill(); // every group begins with the settings
+    for (size_t i = 0; i < 3; ++i)
+        FillUnplayed(L::EControl(L::kLevel1 + i), C::EValue(C::kLevel1 + i), C::kVecMix);
+    for (size_t i = 0; i < 2; ++i)
+        FillUnplayed(L::EControl(L::kPadX + i), C::EValue(C::kPadX + i), C::kVecXY);
     const bool bWheel = isRead(L::kWheel) || isRead(L::kWheelTouch);
     const TControlSteps steps(m_pProcData);
     if (m_bOwnControllers) {

@@ -65,7 +65,6 @@ public:
         m_PointsTo = points;
         m_bNewPoints = true;
     }
-    void SetVecEnvActive(bool bMix, bool bXY);
     void SetPan(long lVoices, float fWidth); // the first ones from side to side
     void SetPanLeftRight(float fWidth);      // half of them on either side
     CVela2Router& Routes() { return m_Router; }
@@ -100,6 +99,7 @@ private:
     void RunShared(float** ppIn);
     void ListFills();
     void Fill();
+    void FillUnplayed(L::EControl eLine, C::EValue e, C::EValue ePlayed);
     void RunControls(TGroup const& group);
     void RunOscillators(TGroup const& group, bool bSine);
     void Begin(TGroup const& group, CVela2Mixer& mixer);
@@ -140,7 +140,7 @@ private:
     } m_aOscs[3];
     long m_lReached = 0;                                           // the control block that was rendered last
     bool m_bNewWaves = true, m_bNewPoints = true, m_bRests = true; // the latter: nothing sounded in the last stretch
-    bool m_bVecMix = true, m_bVecXY = true, m_bOwnControllers = false;
+    bool m_bOwnControllers = false;
     TVela2Points m_Points, m_PointsTo; // as the voices have them, and as set
     float m_afCutoffs[2] = {};
     TShared<bool> m_abBrightness[2]{ false, false }; // controller 74 moves the cutoff

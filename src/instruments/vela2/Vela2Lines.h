@@ -32,6 +32,7 @@ struct TVela2Common
     enum EValue : size_t {
         kBend, kBender, kWheel, kTouch, kCtrlA, kCtrlF = kCtrlA + 5, kPadX, kPadY, kLevel1, kLevel2, kLevel3,
         kSineLevel, kFMIndex, kCutoff1, kCutoff2, kReso1, kReso2, kFM, kDrive, kBlend, kParallel, kBypass,
+        kVecMix, kVecXY,                                // 1: the vector envelope plays the levels, or the pad
         kOscShare,                                      // of each oscillator: 0 while its wave is exchanged
         kMin = kOscShare + 3, kMax = kMin + kRoutes, kShare = kMax + kRoutes, // of the routes; the latter as kOscShare
         kNumValues = kShare + kRoutes

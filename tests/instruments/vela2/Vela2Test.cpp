@@ -139,6 +139,9 @@ TEST_CASE("Vela2: settings that change while a note sounds don't click")
         { "another source", { { kAmount, 1.0f }, { kTarget, 21.0f } }, { { kSource, 0.0f } } },
         { "the triangle", {}, { { kOscX, 0.0f } } },
         { "a point that doesn't play", {}, { { kSelectPoint, 5.0f } } },
+        { "the vector envelope lets go",
+          { { kVectorMode, 0.0f }, { kOscX, 0.3f }, { kVectorMode, 3.0f } },
+          { { kVectorMode, 0.0f } } },
         { "chorus", {}, { { kModIntensity, 50.0f } } },
         { "phaser", { { kModType, 2.0f } }, { { kModIntensity, 50.0f } } },
     };
