@@ -4,8 +4,7 @@
 #include "platform/VectorDSP.h"
 
 CBlitOsc::CBlitOsc(CProcData& procData)
-    : COscillator(procData), m_pBlit(CBlitService::BlitTable(kRows, kTaps, true)),
-      m_vImpulses(size_t(procData.m_lMaxFrames + kTaps + kCleared))
+    : COscillator(procData), m_pBlit(CBlitService::BlitTable(kRows, kTaps, true))
 {
     SetBase(1.0f);
     SetPhaseNow(0.0f);
@@ -80,7 +79,7 @@ void CBlitOsc::SetPhaseNow(float fPhase)
         m_fOnce = (m_bHigh ? 1.0f : 0.0f) - m_fEdge;
         break;
     }
-    Vec::Clear(m_vImpulses.data() + m_lTail, kTaps); // the old wave's last impulses
+    std::fill_n(m_aTail, kTaps, 0.0f);
 }
 
 void CBlitOsc::Process()
@@ -102,7 +101,7 @@ void CBlitOsc::Process(long lStride, long lCount, ICGen** ppOscs)
         return;
     }
     const long lRequested = m_lRequested;
-    bool bLanes = PlaysInGroup(lRequested) && IsLaneGroup(lStride, lCount, ppOscs);
+    bool bLanes = PlaysInGroup(lRequested) && IsLaneGroup(lStride, lCount, ppOscs) && HasRoomForLanes();
     for (long k = 1; k < lCount && bLanes; ++k)
         bLanes = static_cast<CBlitOsc*>(ppOscs[k])->m_lRequested == lRequested;
     if (bLanes)

@@ -53,8 +53,12 @@ private:
     void FindSyncs(long lStride, long lLane, TSyncFrames* pLanes) const;
     void Render(long lStride, long lOffset);
     void RenderLanes(long lCount, ICGen** ppOscs);
-    void ClearImpulses(long lFrames);
-    void PlaceImpulses(long lStride, long lOffset, TSyncFrames const& syncs);
+    // All impulses of a context are placed in the same memory, since they are only needed until they are integrated
+    float* ImpulsesOf(long lLane) const { return m_pDummyBuf + lLane * (m_pProcData.m_lFrames + kTaps + kCleared); }
+    bool HasRoomForLanes() const { return 4 * (m_pProcData.m_lFrames + kTaps + kCleared) <= kSharedBufFrames; }
+    void ClearImpulses(float* pImpulses) const;
+    void KeepTail(float const* pImpulses);
+    void PlaceImpulses(float* pImpulses, long lStride, long lOffset, TSyncFrames const& syncs);
     void PlaceStretch(long lCount, float* pImpulses, float fStep, float fWidthMod);
     template <class F> void PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, F&& next);
     void PlaceCycles(long lCount, float* pImpulses);
@@ -69,7 +73,6 @@ private:
     static bool PlaysInGroup(long lWaveform) { return lWaveform <= kSyncedPulse; }
 
     const float* const m_pBlit;
-    CAlignedBuffer<float> m_vImpulses; // of this block, and the taps that reach into the next
     float* m_pWidthMod = m_pNullBuf;
     float* m_pSyncIn = m_pNullBuf;
 
@@ -80,8 +83,8 @@ private:
 
     // Carried from block to block
     long m_lActive = kTriangle;
-    long m_lTail = 0;        // where those taps lie
     double m_dPhase = 0.0;   // 0 to 1; the triangles run a quarter ahead
+    float m_aTail[kTaps] = {};              // what of the last impulses reaches into the next block
     double m_dInvStep = 0.0; // of the last step
     float m_fLastStep = 0.0f;
     bool m_bHigh = false;                   // the next edge falls

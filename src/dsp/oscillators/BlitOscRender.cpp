@@ -169,15 +169,15 @@ void CBlitOsc::PlaceSynced(long lFrom, long lCount, float* pImpulses, TSyncFrame
 static float LimitedWidth(float fWidth, float fStep) { return fWidth > fStep ? std::min(fWidth, 1.0f - fStep) : fStep; }
 
 // The taps that reached beyond the last block, then silence
-inline void CBlitOsc::ClearImpulses(long lFrames)
+inline void CBlitOsc::ClearImpulses(float* pImpulses) const
 {
-    float* const pImpulses = m_vImpulses.data();
-    Store8(pImpulses, Load8(pImpulses + m_lTail));
-    for (float* p = pImpulses + kTaps; p < pImpulses + kTaps + lFrames; p += kCleared)
+    Store8(pImpulses, Load8(m_aTail));
+    float* const pEnd = pImpulses + kTaps + m_pProcData.m_lFrames;
+    for (float* p = pImpulses + kTaps; p < pEnd; p += kCleared)
         for (long i = 0; i < kCleared; i += 8)
             Store8(p + i, TFloat8{});
-    m_lTail = lFrames;
 }
+inline void CBlitOsc::KeepTail(float const* pImpulses) { Store8(m_aTail, Load8(pImpulses + m_pProcData.m_lFrames)); }
 
 // False: the phase stands still
 inline bool CBlitOsc::SetStep(float fStep)
@@ -200,11 +200,9 @@ inline void CBlitOsc::PlaceStretch(long lCount, float* pImpulses, float fStep, f
         PlacePulses(lCount, pImpulses, m_lActive == kTriangle ? 0.5f : LimitedWidth(m_fWidth + fWidthMod, fStep));
 }
 
-void CBlitOsc::PlaceImpulses(long lStride, long lOffset, TSyncFrames const& syncs)
+void CBlitOsc::PlaceImpulses(float* pImpulses, long lStride, long lOffset, TSyncFrames const& syncs)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    float* pImpulses = m_vImpulses.data();
-    ClearImpulses(lFrames);
     const bool bSynced = IsSynced(m_lActive),
                bPulse = m_lActive == kSyncedPulse || m_lActive == kPulse || m_lActive == kBipolarImpulses;
     long j = lOffset;
@@ -268,11 +266,14 @@ void CBlitOsc::Render(long lStride, long lOffset)
     TSyncFrames aSyncs[4];
     if (IsSynced(m_lActive))
         FindSyncs(lStride, lOffset, aSyncs);
-    PlaceImpulses(lStride, lOffset, aSyncs[lStride == 4 ? lOffset : 0]);
+    float* const pImpulses = ImpulsesOf(0);
+    ClearImpulses(pImpulses);
+    PlaceImpulses(pImpulses, lStride, lOffset, aSyncs[lStride == 4 ? lOffset : 0]);
+    KeepTail(pImpulses);
 
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     float* const pOut = m_pOutput + lOffset;
-    TOneVoice voice{ m_fOnce, m_fTwice, bAnew, m_vImpulses.data(), m_pStepBuf + lOffset, pOut, lStride };
+    TOneVoice voice{ m_fOnce, m_fTwice, bAnew, pImpulses, m_pStepBuf + lOffset, pOut, lStride };
     switch (m_lActive) {
     case kTriangle:
     case kSkewedTriangle: IntegrateBlits<EBlitStage::kTriangle>(voice, lFrames, lBlock); break;
@@ -280,7 +281,7 @@ void CBlitOsc::Render(long lStride, long lOffset)
     case kSyncedSaw: IntegrateBlits<EBlitStage::kSaw>(voice, lFrames, lBlock); break;
     case kPulse:
     case kSyncedPulse: IntegrateBlits<EBlitStage::kPulse>(voice, lFrames, lBlock); break;
-    default: Vec::Copy(m_vImpulses.data(), 1, pOut, lStride, Vec::TLen(lFrames));
+    default: Vec::Copy(pImpulses, 1, pOut, lStride, Vec::TLen(lFrames));
     }
     m_fOnce = voice.m_vOnce;
     m_fTwice = voice.m_vTwice;
@@ -312,19 +313,21 @@ void CBlitOsc::RenderLanes(long lCount, ICGen** ppOscs)
                          (m_lRequested != kPulse || AreSteady(m_pWidthMod, lBlocks));
     for (long k = 0; k < 4; ++k) {
         CBlitOsc& osc = *static_cast<CBlitOsc*>(ppOscs[k < lCount ? k : 0]);
+        float* const pImpulses = ImpulsesOf(k < lCount ? k : 0);
         lanes.m_aAnew[k] = 0;
         if (k < lCount) {
             lanes.m_aAnew[k] = osc.BeginBlock() ? -1 : 0;
+            osc.ClearImpulses(pImpulses);
             if (bSteady && osc.m_pWidthMod == m_pWidthMod) {
-                osc.ClearImpulses(lFrames);
-                osc.PlaceStretch(lFrames, osc.m_vImpulses.data(), m_pStepBuf[k], m_pWidthMod[k]);
+                osc.PlaceStretch(lFrames, pImpulses, m_pStepBuf[k], m_pWidthMod[k]);
             } else {
                 if (m_bAllowStepCalc)
                     osc.COscillator::Process(4, k);
-                osc.PlaceImpulses(4, k, aSyncs[k]);
+                osc.PlaceImpulses(pImpulses, 4, k, aSyncs[k]);
             }
+            osc.KeepTail(pImpulses);
         }
-        lanes.m_apImpulses[k] = osc.m_vImpulses.data();
+        lanes.m_apImpulses[k] = pImpulses;
         lanes.m_aOnce[k] = osc.m_fOnce;
         lanes.m_aTwice[k] = osc.m_fTwice;
     }

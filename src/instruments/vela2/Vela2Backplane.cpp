@@ -492,9 +492,15 @@ void CVela2Backplane::RunOscillators(TGroup const& group, bool bSine)
 {
     using W = TVela2Wave;
     const bool bSync = m_aOscs[1].m_Heard.IsSynced() || m_aOscs[2].m_Heard.IsSynced();
-    for (size_t i = 0; i < 3; ++i)
-        if (m_aOscs[i].m_Heard.m_eKind != W::kOff || (i == 0 && (bSine || bSync)))
-            group.Run([i](V& v) -> ICGen& { return v.m_aOscs[i].m_Pitch; });
+    for (size_t i = 0; i < 3; ++i) {
+        if (i == 0 && bSync) {
+            group.Run([](V& v) -> ICGen& { return v.m_aOscs[0].m_Pitch; });
+        } else if (m_aOscs[i].m_Heard.m_eKind != W::kOff || (i == 0 && bSine)) {
+            ICGen* const p = &group.m_apVoices[0]->m_aOscs[i].m_Pitch; // all voices have the same settings
+            ICGen* ap[] = { p, p, p, p };
+            p->Process(4, 4, ap);
+        }
+    }
     for (V* p : group.m_apVoices)
         p->RunSine(bSine);
     if (bSine)
