@@ -10,7 +10,7 @@ static constexpr float kSilence = 1e-6f; // below it a key rests
 static constexpr float kHardStrike = 0.33f;
 
 CTines::CTines(CProcData& procData)
-    : m_fFs(procData.m_fFs), m_fStep(44100.0f / procData.m_fFs), m_Force(size_t(kPiece * kLanes))
+    : m_fFs(procData.m_fFs), m_fStep(44100.0f / procData.m_fFs), m_Frames(size_t(kPiece * kLanes))
 {
     m_afBend.fill(1.0f);
     Reset();
@@ -198,7 +198,7 @@ bool CTines::Strike(TBank& bank, long lFrames)
         bAny = bAny || hammer.m_bActive;
     if (!bAny)
         return false;
-    std::fill_n(m_Force.data(), lFrames * kLanes, 0.0f);
+    std::fill_n(m_Frames.data(), lFrames * kLanes, 0.0f);
     for (int l = 0; l < kLanes; ++l) {
         THammer& h = bank.m_aHammers[l];
         if (!h.m_bActive)
@@ -206,7 +206,7 @@ bool CTines::Strike(TBank& bank, long lFrames)
         const long lFirst = std::min(h.m_lDelay, lFrames);
         h.m_lDelay -= lFirst;
         for (long i = lFirst; i < lFrames && h.m_bActive; ++i) {
-            float& f = m_Force[size_t(i * kLanes + l)];
+            float& f = m_Frames[size_t(i * kLanes + l)];
             if (h.m_bFirm) {
                 h.m_fTime += h.m_fStep;
                 h.m_fLevel += h.m_fFall * (std::max(h.m_fForce * (1.0f - h.m_fTime * h.m_fTime), 0.0f) - h.m_fLevel);
@@ -233,13 +233,12 @@ template <class R> static inline TFloat8 Ring(R& r, TFloat8 x, TFloat8 vDecay) /
     return r.m_vGain * r.m_v2;
 }
 
-static inline float Sum8(TFloat8 v)
-{
-    return Sum4(__builtin_shufflevector(v, v, 0, 1, 2, 3) + __builtin_shufflevector(v, v, 4, 5, 6, 7));
-}
+static bool Any(TInt8 v) { return AnyNegative8(TFloat8(v)); }
+static TFloat8 Size(TFloat8 v) { return v > 0.0f ? v : -v; }
 
-// Answers each key's peak
-TFloat8 CTines::Run(TBank& stored, float* pLeft, float* pRight, long lFrames, bool bStruck)
+// Answers each key's peak. Mostly the keys ring on by themselves: no hammer, nothing that swings out from before it,
+// and no damper.
+template <bool bStruck, bool bDamped> TFloat8 CTines::Ring8(TBank& stored, long lFrames)
 {
     TBank& b = stored;
     TResonator bar = b.m_aResonators[T::kBar], second = b.m_aResonators[T::kSecond], old = b.m_Retired;
@@ -249,26 +248,30 @@ TFloat8 CTines::Run(TBank& stored, float* pLeft, float* pRight, long lFrames, bo
     TFloat8 vFade = b.m_vFade, vPush = b.m_vPush, vLast = b.m_vLast, vPeak = {};
     const TFloat8 vZero = {};
     for (long i = 0; i < lFrames; ++i) {
-        TFloat8 x = bStruck ? Load8(&m_Force[size_t(i * kLanes)]) : vZero;
-        // The hammer's thump
-        thump.m_vLow += thump.m_vFreq * thump.m_vBand;
-        thump.m_vBand += thump.m_vFreq * (x - thump.m_vLow - thump.m_vDamping * thump.m_vBand);
+        float* const pFrame = &m_Frames[size_t(i * kLanes)];
+        TFloat8 x = bStruck ? Load8(pFrame) : vZero, vForce = vZero, vThump = vZero, vRetired = vZero;
+        if constexpr (bStruck) {
+            thump.m_vLow += thump.m_vFreq * thump.m_vBand;
+            thump.m_vBand += thump.m_vFreq * (x - thump.m_vLow - thump.m_vDamping * thump.m_vBand);
+            vThump = thump.m_vGain * thump.m_vLow;
+            TFloat8 vLess = bar.m_v1 * b.m_vInteraction; // at most as much again, or the hammer would feed the bar
+            vLess = vLess > 1.0f ? vZero + 1.0f : vLess < -1.0f ? vZero - 1.0f : vLess;
+            vForce = x * (1.0f - vLess);
+            vRetired = vFade * Ring(old, vZero, old.m_vDecay);
+            vFade -= b.m_vFadeStep;
+            vFade = vFade > 0.0f ? vFade : vZero;
+        }
         // The bar. The harder it swings, the faster it falls.
         const TFloat8 vSecond = Ring(second, x, second.m_vDecay);
-        TFloat8 vLess = bar.m_v1 * b.m_vInteraction; // at most as much again, or the hammer would feed the bar
-        vLess = vLess > 1.0f ? vZero + 1.0f : vLess < -1.0f ? vZero - 1.0f : vLess;
-        const TFloat8 vForce = x * (1.0f - vLess), vSwing = bar.m_v1 + vForce;
-        const TFloat8 vDecay = bar.m_vDecay - b.m_vStiffening * vSwing * vSwing;
+        const TFloat8 vSwing = bar.m_v1 + vForce, vDecay = bar.m_vDecay - b.m_vStiffening * vSwing * vSwing;
         const TFloat8 vBar = Ring(bar, vForce, vDecay > 0.0f ? vDecay : vZero);
-        // A damper that is hit by it makes the partials ring
-        const TFloat8 vHit = vBar > b.m_vClamp ? vBar : b.m_vClamp;
-        const TFloat8 vOn = vBar < 0.0f ? b.m_vDamped : vZero;
-        vPush += vOn * b.m_vPushWeight * (vHit - vPush);
-        x += vOn * vPush;
-        const TFloat8 vRetired = vFade * Ring(old, vZero, old.m_vDecay);
-        vFade -= b.m_vFadeStep;
-        vFade = vFade > 0.0f ? vFade : vZero;
-        const TFloat8 vMotion = vBar + vRetired + vSecond + thump.m_vGain * thump.m_vLow;
+        if constexpr (bDamped) { // a damper that is hit by it makes the partials ring
+            const TFloat8 vHit = vBar > b.m_vClamp ? vBar : b.m_vClamp;
+            const TFloat8 vOn = vBar < 0.0f ? b.m_vDamped : vZero;
+            vPush += vOn * b.m_vPushWeight * (vHit - vPush);
+            x += vOn * vPush;
+        }
+        const TFloat8 vMotion = vBar + vRetired + vSecond + vThump;
         TFloat8 vBell = vZero;
         for (TResonator& r : aPartials)
             vBell += Ring(r, x, r.m_vDecay);
@@ -281,10 +284,9 @@ TFloat8 CTines::Run(TBank& stored, float* pLeft, float* pRight, long lFrames, bo
         coil.m_vBand += coil.m_vFreq * vHigh;
         const TFloat8 vOut = coil.m_vGain * (vHigh + b.m_vDifference * (vHeard - vLast - vHigh));
         vLast = vHeard;
-        const TFloat8 vLevel = vOut > 0.0f ? vOut : -vOut;
+        const TFloat8 vLevel = Size(vOut);
         vPeak = vLevel > vPeak ? vLevel : vPeak;
-        pLeft[i] += Sum8(vOut * b.m_vLeft);
-        pRight[i] += Sum8(vOut * b.m_vRight);
+        Store8(pFrame, vOut);
     }
     b.m_aResonators[T::kBar] = bar;
     b.m_aResonators[T::kSecond] = second;
@@ -298,12 +300,47 @@ TFloat8 CTines::Run(TBank& stored, float* pLeft, float* pRight, long lFrames, bo
     return vPeak;
 }
 
+TFloat8 CTines::Run(TBank& b, long lFrames)
+{
+    const bool bHammers = Strike(b, lFrames), bDamped = Any(b.m_vDamped > 0.0f);
+    const bool bStruck = bHammers || Any(b.m_vFade > 0.0f) || Any(Size(b.m_Thump.m_vLow) > 1e-12f) ||
+                         Any(Size(b.m_Thump.m_vBand) > 1e-12f);
+    if (bStruck && !bHammers)
+        std::fill_n(m_Frames.data(), lFrames * kLanes, 0.0f);
+    if (bDamped)
+        return bStruck ? Ring8<true, true>(b, lFrames) : Ring8<false, true>(b, lFrames);
+    return bStruck ? Ring8<true, false>(b, lFrames) : Ring8<false, false>(b, lFrames);
+}
+
+// Adds the keys of a bank, which lie side by side, to a channel
+void CTines::AddKeys(TFloat8 vGain, float* pOut, long lFrames) const
+{
+    const float* const p = m_Frames.data();
+    const auto low = [](TFloat8 v) { return __builtin_shufflevector(v, v, 0, 1, 2, 3); };
+    const auto high = [](TFloat8 v) { return __builtin_shufflevector(v, v, 4, 5, 6, 7); };
+    long i = 0;
+    for (; i + 4 <= lFrames; i += 4) {
+        TFloat8 av[4];
+        for (long k = 0; k < 4; ++k)
+            av[k] = vGain * Load8(p + (i + k) * kLanes);
+        Transpose4(av);
+        const TFloat8 v = (av[0] + av[1]) + (av[2] + av[3]);
+        Store4(pOut + i, Load4(pOut + i) + low(v) + high(v));
+    }
+    for (; i < lFrames; ++i) {
+        const TFloat8 v = vGain * Load8(p + i * kLanes);
+        pOut[i] += Sum4(low(v) + high(v));
+    }
+}
+
 void CTines::Process(float* pLeft, float* pRight, long lFrames)
 {
     for (TBank& bank : m_aBanks)
         for (long i = 0; i < lFrames && bank.m_iUsed; i += kPiece) {
             const long n = std::min(kPiece, lFrames - i);
-            const TFloat8 vPeak = Run(bank, pLeft + i, pRight + i, n, Strike(bank, n));
+            const TFloat8 vPeak = Run(bank, n);
+            AddKeys(bank.m_vLeft, pLeft + i, n);
+            AddKeys(bank.m_vRight, pRight + i, n);
             for (int l = 0; l < kLanes; ++l)
                 if (bank.m_iUsed >> l & 1 && !bank.m_aHammers[l].m_bActive && !(vPeak[l] > kSilence) &&
                     !(std::abs(bank.m_aResonators[T::kBar].m_v2[l]) > kSilence))

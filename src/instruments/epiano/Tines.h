@@ -88,7 +88,9 @@ private:
     void SetFilter(TFilter& filter, int iLane, float fHz, float fQ, float fGain);
     void StartHammer(THammer& hammer, TTineTone const& tone, float fVelocity) const;
     bool Strike(TBank& bank, long lFrames);
-    TFloat8 Run(TBank& bank, float* pLeft, float* pRight, long lFrames, bool bStruck);
+    TFloat8 Run(TBank& bank, long lFrames);
+    template <bool bStruck, bool bDamped> TFloat8 Ring8(TBank& bank, long lFrames);
+    void AddKeys(TFloat8 vGain, float* pOut, long lFrames) const;
     static void Silence(TBank& bank, int iLane);
     void Free(TBank& bank, int iLane);
     int TakeLane();
@@ -98,6 +100,6 @@ private:
     std::array<int, kKeys> m_aiLane;           // -1: silent
     std::array<float, kKeys> m_afHz, m_afBend; // of the bar
     std::array<std::array<float, TTineTone::kNumResonators>, kKeys> m_aafRelease;
-    CAlignedBuffer<float> m_Force; // by frame and lane
+    CAlignedBuffer<float> m_Frames; // of a bank, all lanes of a frame together: the hammers' force, then the sound
     long m_lSounding = 0;
 };
