@@ -12,8 +12,9 @@ static constexpr float kKeyToCutoff = 0.008361903f; // a semitone, where 1 is th
 static constexpr long kExpression = 11, kBrightnessControl = 74;
 
 CLarkspurBackplane::CLarkspurBackplane(CProcData& procData)
-    : CSynthBackplane(procData, 2, 0), m_Lines(procData), m_aShownLfos{ { procData, false }, { procData, false } },
-      m_Common(procData), m_vRows(size_t(procData.m_lNumControlBlocks + 2)), m_Left(size_t(4 * procData.m_lMaxFrames)),
+    : CSynthBackplane(procData, 2, 0), m_Lines(procData),
+      m_WaitingLines(procData), m_aShownLfos{ { procData, false }, { procData, false } }, m_Common(procData),
+      m_vRows(size_t(procData.m_lNumControlBlocks + 2)), m_Left(size_t(4 * procData.m_lMaxFrames)),
       m_Right(m_Left.size())
 {
     for (auto& p : m_avpVoices)
@@ -272,7 +273,8 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
     }
 
     m_bFirstGroup = true;
-    ForGroups(apOn, lOn, [this](TGroup const& group) { Render(group); });
+    long lLeft = lOn;
+    ForGroups(apOn, lOn, [&, this](TGroup const& group) { Render(group, (lLeft -= group.m_lCount) == 0); });
     if (lOn == 0)
         RunShownLfos();
     m_bRests = lOn == 0;
@@ -303,8 +305,37 @@ void CLarkspurBackplane::RunShownLfos()
     }
 }
 
-void CLarkspurBackplane::Render(TGroup const& group)
+// Two groups are filtered at once where that is possible
+void CLarkspurBackplane::Render(TGroup const& group, bool bLast)
 {
+    Begin(group);
+    if (m_Waiting.m_lCount > 0) {
+        m_Waiting.RunWith(group, [](V& v) -> ICGen& { return *v.m_pFilter; });
+        Add(std::exchange(m_Waiting, {}), m_WaitingLines);
+    } else if (!bLast && CanWait(group)) {
+        m_Waiting = group;
+        std::copy_n(m_Lines[L::kOsc1], 4 * m_pProcData.m_lFrames, m_WaitingLines[L::kOsc1]);
+        for (L::EControl e : { L::kCutoff, L::kResonance, L::kAmp, L::kPan })
+            std::copy_n(m_Lines[e], 4 * m_pProcData.m_lNumSubBlocks, m_WaitingLines[e]);
+        for (V* p : group.m_apVoices)
+            p->WireFilter(m_WaitingLines);
+        return;
+    } else if (m_Settings.m_iFilter >= 0) {
+        RunFilter(group);
+    }
+    Add(group, m_Lines);
+}
+
+bool CLarkspurBackplane::CanWait(TGroup const& group) const
+{
+    return m_Settings.m_iFilter >= 0 && m_Settings.m_fFilterFM == 0.0f && m_Common.Stays(kSineLevel, 0.0f) &&
+           group.m_apVoices[0]->HasPlainFilter();
+}
+
+void CLarkspurBackplane::Begin(TGroup const& group)
+{
+    for (V* p : group.m_apVoices)
+        p->WireFilter(m_Lines);
     for (long k = 0; k < group.m_lCount; ++k) {
         V& voice = *group.m_apVoices[k];
         Update(voice);
@@ -323,9 +354,6 @@ void CLarkspurBackplane::Render(TGroup const& group)
         for (long k = 0; k < group.m_lCount; ++k)
             group.m_apVoices[k]->StartFMOsc(); // before the first oscillator moves on
     RunOscillators(group);
-    if (m_Settings.m_iFilter >= 0)
-        RunFilter(group);
-    Add(group);
 }
 
 // What comes from keys and controllers
@@ -355,12 +383,12 @@ void CLarkspurBackplane::MakeRows(TGroup const& group)
         };
         m_vRows[size_t(j)] = { note + of[V::kDetune] + of[V::kBend] + common[kBend],
                                of[V::kGlide],
-                               of[V::kPan],
                                via(s.m_Lfo.m_iVia, common[kLfoVia]),
                                via(s.m_Vibrato.m_iVia, common[kVibratoVia]),
                                aTargets[S::kToShape],
                                aTargets[S::kToCutoff],
                                aTargets[S::kToVariation] };
+        Store4(m_Lines[L::kPan] + 4 * j, of[V::kPan]);
         Store4(m_Lines[L::kLfoRate] + 4 * j, aTargets[S::kToLfoRate]);
         Store4(m_Lines[L::kVibratoRate] + 4 * j, aTargets[S::kToVibratoRate]);
     }
@@ -490,10 +518,10 @@ void CLarkspurBackplane::RunFilter(TGroup const& group)
 }
 
 // Sine, envelope and place in the panorama
-void CLarkspurBackplane::Add(TGroup const& group)
+void CLarkspurBackplane::Add(TGroup const& group, CLarkspurLines& lines)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    float* const pSound = m_Lines[L::kOsc1];
+    float* const pSound = lines[L::kOsc1];
     if (!m_Common.Stays(kSineLevel, 0.0f)) {
         group.Run([](V& v) -> ICGen& { return v.m_Sine; });
         float const* const pSine = m_Lines[L::kSine];
@@ -506,9 +534,9 @@ void CLarkspurBackplane::Add(TGroup const& group)
         }
     }
 
-    const auto gains = [this](long j, TFloat4& left, TFloat4& right) {
-        const TFloat4 p = Min4(Max4(0.5f + 0.5f * m_vRows[size_t(j)].m_Pan, TFloat4{}), Splat4(1.0f)), q = 1.0f - p;
-        const TFloat4 amp = Load4(m_Lines[L::kAmp] + 4 * j);
+    const auto gains = [&](long j, TFloat4& left, TFloat4& right) {
+        const TFloat4 pan = Load4(lines[L::kPan] + 4 * j), amp = Load4(lines[L::kAmp] + 4 * j);
+        const TFloat4 p = Min4(Max4(0.5f + 0.5f * pan, TFloat4{}), Splat4(1.0f)), q = 1.0f - p;
         left = amp * (1.0f - p * p);
         right = amp * (1.0f - q * q);
     };

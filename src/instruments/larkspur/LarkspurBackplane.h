@@ -20,7 +20,11 @@ public:
     float GetLfoValue(long lLfo) const { return m_afShown[lLfo]; } // 0 LFO, 1 vibrato: of the last note
 
     void Setup() override {}
-    void TickleMemory() override { m_Lines.TickleMemory(); }
+    void TickleMemory() override
+    {
+        m_Lines.TickleMemory();
+        m_WaitingLines.TickleMemory();
+    }
     void Reset() override;
     void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
     void Stop(long lVoice, float) override { m_avpVoices[size_t(lVoice)]->Stop(); }
@@ -66,7 +70,7 @@ private:
     using TCommon = TCommonValues<kNumCommon>::TRow;
     struct TRow // of four voices, by control block
     {
-        TFloat4 m_Pitch, m_Glide, m_Pan, m_LfoVia, m_VibratoVia, m_ToShape, m_ToCutoff, m_ToVariation;
+        TFloat4 m_Pitch, m_Glide, m_LfoVia, m_VibratoVia, m_ToShape, m_ToCutoff, m_ToVariation;
     };
     using TGroup = TVoiceGroup<CLarkspurVoice>;
 
@@ -80,13 +84,15 @@ private:
     void Pan();
     void Deviate();
     void RunShownLfos();
-    void Render(TGroup const& group);
+    void Render(TGroup const& group, bool bLast);
+    void Begin(TGroup const& group);
+    bool CanWait(TGroup const& group) const;
     void MakeRows(TGroup const& group);
     void RunControls(TGroup const& group);
     void AimOscillators(TGroup const& group, long j, TFloat4 shape, TFloat4 pitch);
     void RunOscillators(TGroup const& group);
     void RunFilter(TGroup const& group);
-    void Add(TGroup const& group);
+    void Add(TGroup const& group, CLarkspurLines& lines);
     static void SetWeights(TLarkspurSettings const& s, float fRate, TFloat8& voice, TCommon& common);
 
     TLarkspurSettings m_Settings;
@@ -94,8 +100,9 @@ private:
     TShared<long> m_lOldTables{ 0 }; // voices from here down may still hold one
     float m_afRates[2] = { 1.0f, 1.0f };
     long m_alSync[2] = { -1, -1 };
-    float m_fBrightness = 0.5f; // of the controller
-    CLarkspurLines m_Lines;
+    float m_fBrightness = 0.5f;             // of the controller
+    CLarkspurLines m_Lines, m_WaitingLines; // the latter for a group that waits to be filtered with the next one
+    TGroup m_Waiting{};                     // no voices: none
     std::array<std::unique_ptr<CLarkspurVoice>, kMaxVoices> m_avpVoices;
     std::array<float, kMaxVoices> m_afPan{}; // -1 to 1
     std::array<float, 16> m_afPlaces{};      // added to it

@@ -66,7 +66,22 @@ CLarkspurVoice::CLarkspurVoice(CProcData& procData, CLarkspurLines& lines)
     m_StateVar.SetModulation(4, lines[L::kFilterEnv]);
     for (auto& p : m_apModelled)
         p->SetModulation(2, lines[L::kDrive]);
+    m_pFilterLines = &lines;
     SetFilter(0);
+}
+
+void CLarkspurVoice::WireFilter(CLarkspurLines& lines)
+{
+    if (std::exchange(m_pFilterLines, &lines) == &lines)
+        return;
+    const auto wire = [&](auto& filter) {
+        filter.SetInput(0, lines[L::kOsc1]);
+        filter.SetOutput(0, lines[L::kOsc1]);
+        filter.SetModulation(0, lines[L::kCutoff]);
+        filter.SetModulation(1, lines[L::kResonance]);
+    };
+    wire(m_FourPole);
+    wire(m_StateVar);
 }
 
 // Filter types: five of a ladder, five of a state-variable filter, and three of each model

@@ -39,6 +39,7 @@ struct TLarkspurLines
         kCutoff,
         kResonance,
         kDrive,
+        kPan,
         kNumControls
     };
     enum EAudio { kOsc1, kOsc2, kMarks, kSine, kFM, kNumAudios };
@@ -78,7 +79,12 @@ public:
             m_Now[e] = f;
     }
     bool IsOn() const { return m_Amp.GetStage() != CADSRrc::kIdle; }
-    void StartFMOsc(); // in phase with the first oscillator
+    bool HasPlainFilter() const
+    {
+        return m_pFilter == &m_FourPole || m_pFilter == &m_StateVar;
+    }                                       // which takes two groups
+    void WireFilter(CLarkspurLines& lines); // a plain one
+    void StartFMOsc();                      // in phase with the first oscillator
 
     TFloat8 m_Now = {}, m_To = {};            // by EControl
     float m_fNote = 60.0f;                    // as played
@@ -104,6 +110,7 @@ private:
     void SetFilter(int iType);
     void SetFilterFM(float fAmount);
 
+    CLarkspurLines* m_pFilterLines;
     TLarkspurSettings m_Settings;
     TDeviation m_Deviation;
     float m_fLfoScale = 1.0f, m_fVibratoScale = 1.0f;
