@@ -3,6 +3,7 @@
 #include "dsp/oscillators/SineShape.h"
 #include "platform/Convert.h"
 #include <algorithm>
+#include <utility>
 
 // Any phase into -1 to 1. Adding and taking away the number rounds to whole cycles; what is no number becomes 1.
 template <class F> static inline F WrapPhase(F f)
@@ -72,6 +73,50 @@ template <bool bLight, class F, class I, class FPut> static void Run(TFormantFM<
     Ramp<S::kNumAmounts>(v.m_aAmount, v.m_aAmountMove, float(lFrames), voice.m_aAmount);
     Ramp<TSineShape::kNumValues>(v.m_aShapeA, v.m_aShapeAMove, float(lFrames), voice.m_aShapeA);
     Ramp<TSineShape::kNumValues>(v.m_aShapeB, v.m_aShapeBMove, float(lFrames), voice.m_aShapeB);
+}
+
+// Two frames at a time of four light voices at rest, as long as their carriers' levels have settled. Answers how many.
+template <class FPut> static long RunSteadily(TFormantFM<TFloat4, TUInt4>& voice, long lFrames, FPut&& put)
+{
+    using S = TFormantFM<TFloat4, TUInt4>;
+    const auto twice = [](TFloat4 v) { return Join8(v, v); };
+    TFloat8 aGain[3], aShapeA[TSineShape::kSaturation], aShapeB[TSineShape::kSaturation];
+    for (int k = 0; k < 3; ++k) {
+        const TFloat4 vGain = voice.m_aGain[k], vNext = vGain + 0.1f * (voice.m_aGainTarget[k] - vGain);
+        if (AnyLane(vNext != vGain))
+            return 0;
+        aGain[k] = twice(vGain);
+    }
+    for (int k = 0; k < TSineShape::kSaturation; ++k) {
+        aShapeA[k] = twice(voice.m_aShapeA[k]);
+        aShapeB[k] = twice(voice.m_aShapeB[k]);
+    }
+    const TFloat8 vBtoA = twice(voice.m_aAmount[S::kBtoA] * voice.m_aAmount[S::kBtoA]),
+                  vMix = twice(voice.m_aAmount[S::kMix]);
+    TUInt8 avuPhase[4], avuStep[4];
+    for (int k = 0; k < 4; ++k) {
+        avuPhase[k] = Join8(voice.m_aPhase[k] - voice.m_aStep[k], voice.m_aPhase[k]);
+        avuStep[k] = Join8(voice.m_aStep[k], voice.m_aStep[k]) * 2u;
+    }
+    const auto phase = [&](int k) {
+        avuPhase[k] += avuStep[k];
+        return __builtin_convertvector(TInt8(avuPhase[k]), TFloat8) * 0x1p-31f;
+    };
+    TFloat8 a = twice(voice.m_fLastA), b = twice(voice.m_fLastB);
+    const long lPairs = lFrames / 2;
+    for (long i = 0; i < lPairs; ++i) {
+        const TFloat8 vBefore = b;
+        b = aGain[0] * Wave<true>(phase(1), aShapeB) + aGain[1] * Wave<true>(phase(2), aShapeB) +
+            aGain[2] * Wave<true>(phase(3), aShapeB);
+        const TFloat8 vFromB = __builtin_shufflevector(vBefore, b, 4, 5, 6, 7, 8, 9, 10, 11); // a frame earlier
+        a = Wave<true>(WrapPhase(phase(0) + vBtoA * vFromB), aShapeA);
+        put(2 * i, a + vMix * (b - a));
+    }
+    voice.m_fLastA = __builtin_shufflevector(a, a, 4, 5, 6, 7);
+    voice.m_fLastB = __builtin_shufflevector(b, b, 4, 5, 6, 7);
+    for (int k = 0; k < 4; ++k)
+        voice.m_aPhase[k] += voice.m_aStep[k] * uint32_t(2 * lPairs);
+    return 2 * lPairs;
 }
 
 CFormantFMOsc::CFormantFMOsc(CProcData& procData, int iTargets, const float* pScales, bool bLight)
@@ -149,22 +194,45 @@ void CFormantFMOsc::SetFormant(float fPosition, float fInharmonicity, float fSte
     m_bAlign = false;
 }
 
-void CFormantFMOsc::PrepareVoice(long lIndex, long lFrames)
+bool CFormantFMOsc::PrepareVoice(long lIndex, long lFrames)
 {
-    float aMods[kMaxTargets];
-    for (int t = 1; t < m_iTargets; ++t)
-        aMods[t] = m_apMods[t][lIndex];
-    PrepareBlock(m_pStepBuf[lIndex], aMods, lFrames);
+    float aMods[kMaxTargets], aInputs[3 * kMaxTargets];
+    aInputs[0] = m_pStepBuf[lIndex];
+    for (int t = 1; t < m_iTargets; ++t) {
+        aInputs[t] = aMods[t] = m_apMods[t][lIndex];
+        aInputs[m_iTargets + t - 1] = m_aBase[t];
+        aInputs[2 * m_iTargets + t - 2] = m_aScale[t];
+    }
+    const int iInputs = 3 * m_iTargets - 2;
+    if (m_bAlign || !std::equal(aInputs, aInputs + iInputs, m_aPrepared)) {
+        std::copy_n(aInputs, iInputs, m_aPrepared);
+        PrepareBlock(aInputs[0], aMods, lFrames);
+        return m_bRests = false;
+    }
+    if (!std::exchange(m_bRests, true)) { // the last control block has led there
+        std::fill_n(m_Voice.m_aAmountMove, int(TFormantFMVoice::kNumAmounts), 0.0f);
+        std::fill_n(m_Voice.m_aShapeAMove, int(TSineShape::kNumValues), 0.0f);
+        std::fill_n(m_Voice.m_aShapeBMove, int(TSineShape::kNumValues), 0.0f);
+    }
+    return true;
+}
+
+bool CFormantFMOsc::AreSteady(long j, ICGen** ppOscs, long lCount) const
+{
+    const auto stays = [j](float const* p) { return !AnyLane(Load4(p + j) != Load4(p + j + 4)); };
+    bool bSteady = stays(m_pStepBuf);
+    for (int t = 1; t < m_iTargets && bSteady; ++t) {
+        bSteady = stays(m_apMods[t]);
+        for (long k = 1; k < lCount; ++k)
+            bSteady = bSteady && static_cast<CFormantFMOsc*>(ppOscs[k])->m_apMods[t] == m_apMods[t];
+    }
+    return bSteady;
 }
 
 void CFormantFMOsc::Process(long lStride, long lCount, ICGen** ppOscs)
 {
-    if (IsLaneGroup(lStride, lCount, ppOscs) && GetUsed() && HasOutput()) {
-        CFormantFMOsc* apOscs[4];
-        for (long k = 0; k < lCount; ++k)
-            apOscs[k] = static_cast<CFormantFMOsc*>(ppOscs[k]);
-        return RenderLanes(lCount, apOscs);
-    }
+    if (IsLaneGroup(lStride, lCount, ppOscs) && GetUsed() && HasOutput())
+        return RenderLanes(lCount, ppOscs);
     for (long k = 0; ppOscs && k < lCount; ++k)
         static_cast<CFormantFMOsc*>(ppOscs[k])->Process(lStride, k, nullptr);
     if (ppOscs || !GetUsed() || !HasOutput())
@@ -187,7 +255,7 @@ void CFormantFMOsc::Process(long lStride, long lCount, ICGen** ppOscs)
 }
 
 // Four voices at once. A voice is a list of 4-byte values, and so is a lane of the four.
-void CFormantFMOsc::RenderLanes(long lCount, CFormantFMOsc** ppOscs)
+void CFormantFMOsc::RenderLanes(long lCount, ICGen** ppOscs)
 {
     using TLanes = TFormantFM<TFloat4, TUInt4>;
     constexpr size_t kValues = sizeof(TFormantFMVoice) / 4;
@@ -197,7 +265,7 @@ void CFormantFMOsc::RenderLanes(long lCount, CFormantFMOsc** ppOscs)
     TLanes lanes{};
     float *apVoices[4], *const pLanes = reinterpret_cast<float*>(&lanes);
     for (long k = 0; k < 4; ++k) {
-        CFormantFMOsc& osc = *ppOscs[k < lCount ? k : 0];
+        CFormantFMOsc& osc = *static_cast<CFormantFMOsc*>(ppOscs[k < lCount ? k : 0]);
         apVoices[k] = reinterpret_cast<float*>(&osc.m_Voice);
         if (k < lCount && osc.m_bAllowStepCalc)
             osc.COscillator::Process(4, k);
@@ -207,10 +275,13 @@ void CFormantFMOsc::RenderLanes(long lCount, CFormantFMOsc** ppOscs)
         for (size_t i = 0; i < kValues; i += 4)
             four(std::min(i, kValues - 4));
     };
-    for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, j += 4) {
-        const long lPart = std::min(lBlock, lFrames - lStart);
+    for (long lStart = 0, lPart, j = 0; lStart < lFrames; lStart += lPart, j += 4) {
+        lPart = std::min(lBlock, lFrames - lStart);
+        bool bRests = true;
         for (long k = 0; k < lCount; ++k)
-            ppOscs[k]->PrepareVoice(j + k, lPart);
+            bRests &= static_cast<CFormantFMOsc*>(ppOscs[k])->PrepareVoice(j + k, lPart);
+        for (; bRests && lStart + lPart < lFrames && AreSteady(j, ppOscs, lCount); j += 4)
+            lPart = std::min(lPart + lBlock, lFrames - lStart); // mostly nothing changes: one stretch
         exchange([&](size_t i) {
             TFloat4 av[4] = { Load4(apVoices[0] + i), Load4(apVoices[1] + i), Load4(apVoices[2] + i),
                               Load4(apVoices[3] + i) };
@@ -221,10 +292,12 @@ void CFormantFMOsc::RenderLanes(long lCount, CFormantFMOsc** ppOscs)
         float* const pOut = m_pOutput + 4 * lStart;
         WriteLanes(lCount, [&](auto write) {
             const auto put = [=](long i, TFloat4 v) { write(pOut + 4 * i, v); };
-            if (m_bLight)
-                Run<true>(lanes, lPart, put);
-            else
-                Run<false>(lanes, lPart, put);
+            if (!m_bLight)
+                return Run<false>(lanes, lPart, put);
+            const long lDone =
+                bRests ? RunSteadily(lanes, lPart, [=](long i, TFloat8 v) { write(pOut + 4 * i, v); }) : 0;
+            if (lDone < lPart)
+                Run<true>(lanes, lPart - lDone, [=](long i, TFloat4 v) { put(lDone + i, v); });
         });
         exchange([&](size_t i) {
             TFloat4 av[4] = { Load4(pLanes + 4 * i), Load4(pLanes + 4 * i + 4), Load4(pLanes + 4 * i + 8),

@@ -48,10 +48,14 @@ protected:
     bool m_bAlign = false;                                      // the carriers start again in step with wave A
 
 private:
-    void PrepareVoice(long lIndex, long lFrames);
-    void RenderLanes(long lCount, CFormantFMOsc** ppOscs);
+    bool PrepareVoice(long lIndex, long lFrames);                   // whether nothing moves any more
+    bool AreSteady(long lIndex, ICGen** ppOscs, long lCount) const; // all of them up to the next control block
+    void RenderLanes(long lCount, ICGen** ppOscs);
 
     float* m_apMods[kMaxTargets];
+    float m_aPrepared[3 *
+                      kMaxTargets] = {}; // what the voice was prepared from: the step, then modulation, base and scale
+    bool m_bRests = false;
     const int m_iTargets;
     const bool m_bLight;
 };
