@@ -1,4 +1,5 @@
 #include "dsp/oscillators/modulation/PolyLfo.h"
+#include "dsp/oscillators/LaneGroup.h"
 #include "framework/ControlSteps.h"
 #include "platform/Convert.h"
 #include "platform/Random.h"
@@ -208,6 +209,64 @@ void CPolyLfo::Process()
             CycleWatch(m_pOutput + j);
 }
 
+// Rounded so that sums are exact: the phase then doesn't depend on the blocks that led to it
+static double OnGrid(double d)
+{
+    constexpr double kGrid = 0x1p40;
+    return std::round(d * kGrid) / kGrid;
+}
+
+bool CPolyLfo::IsPlain() const
+{
+    const long lWave = m_lWave;
+    return m_lUsed && (lWave <= kRisingRamp || lWave == kSine) && m_fIncrement > 0.0f && m_fAsymmetry == 0.0f &&
+           !m_pAsymmetryMod && m_fCurve == 0.0f && !m_pCurveMod && !m_bNewPhase && m_lSyncPoint == -1 &&
+           !m_bRateModUsed && m_lFadeMode >= 2 && m_vCycleStarts[0] == 0;
+}
+
+// Four plain ones side by side, unless a cycle ends: then each is on its own
+bool CPolyLfo::ProcessLanes(long lCount, ICGen** ppNodes)
+{
+    const TControlSteps steps(m_pProcData);
+    const long lSteps = steps.m_lCount, lWave = m_lWave;
+    if (!m_pOutput || m_pOutput == m_pDummyBuf || lSteps < 1)
+        return false;
+    const double dSteps = double(lSteps - 1) + double(steps.Share(lSteps - 1));
+    TDouble4 vPhase, vStep;
+    for (long k = 0; k < 4; ++k) {
+        CPolyLfo const& lfo = *static_cast<CPolyLfo*>(ppNodes[std::min(k, lCount - 1)]);
+        if (!lfo.IsPlain() || lfo.m_lWave != lWave || lfo.m_pOutput != m_pOutput || lfo.m_pRateMod != m_pRateMod)
+            return false;
+        vPhase[k] = OnGrid(lfo.m_dPhase);
+        vStep[k] = OnGrid(double(2.0f * lfo.m_fIncrement));
+        if (!(vPhase[k] + vStep[k] * dSteps < 1.0))
+            return false;
+    }
+    for (long i = 0; i < 4 * lSteps && m_pRateMod && m_fRateModDepth != 0.0f; ++i)
+        if (m_pRateMod[i] != 0.0f)
+            return false;
+    WriteLanes(lCount, [&](auto write) {
+        for (long j = 0; j < lSteps; ++j) {
+            TFloat4 v = __builtin_convertvector(vPhase + vStep * double(int(j)), TFloat4);
+            if (lWave == kTriangle) {
+                v = 2.0f * Abs4(v) - 1.0f;
+            } else if (lWave == kSine) {
+                const TFloat4 x = Abs4(v) - 0.5f;
+                v = x * (3.0f - 4.0f * x * x);
+            } else if (lWave == kFallingRamp) {
+                v = -v;
+            }
+            write(m_pOutput + 4 * j, v);
+        }
+    });
+    for (long k = 0; k < lCount; ++k) {
+        CPolyLfo& lfo = *static_cast<CPolyLfo*>(ppNodes[k]);
+        lfo.m_dPhase = vPhase[k] + vStep[k] * dSteps;
+        lfo.m_lCycleStartIndex = -1;
+    }
+    return true;
+}
+
 // Writes the phase at every control block and marks those that begin a cycle
 void CPolyLfo::RunPhases(long lOffset, long lStride)
 {
@@ -243,10 +302,8 @@ void CPolyLfo::RunPhases(long lOffset, long lStride)
     };
     std::fill_n(m_vCycleStarts.begin() + 1, steps.m_lCount, uint8_t(0));
     if (!bRateMod) { // straight lines from cycle to cycle
-        // Rounded so that sums are exact: the phase then doesn't depend on the blocks that led to it
-        constexpr double kGrid = 0x1p40;
-        const double dStep = std::round(double(fStep) * kGrid) / kGrid;
-        q = std::round(q * kGrid) / kGrid;
+        const double dStep = OnGrid(double(fStep));
+        q = OnGrid(q);
         for (long j = 0; j < steps.m_lCount;) {
             const double dLeft = std::ceil((1.0 - q) / dStep);
             long lCount = std::max(steps.m_lCount - j, 1L);
@@ -342,7 +399,7 @@ void CPolyLfo::RunNoise(float* pOut, long lStride, long lCount, float fStep, flo
 
 void CPolyLfo::Process(long lStride, long lOffset, ICGen** ppNodes)
 {
-    if (!GetUsed())
+    if (!GetUsed() || (ppNodes && lStride == 4 && lOffset <= 4 && ProcessLanes(lOffset, ppNodes)))
         return;
     lOffset = RunGroup(lStride, lOffset, ppNodes);
     if (!m_pOutput || m_pOutput == m_pDummyBuf)

@@ -78,6 +78,8 @@ private:
     float Shape(float p, float fCurve) const; // waves without a state
     float Square(float p, float fTarget, float fWeight, float fAsymmetry, float& fState) const;
     void RunPhases(long lOffset, long lStride);
+    bool IsPlain() const; // nothing modulates or changes it, and its wave has no state
+    bool ProcessLanes(long lCount, ICGen** ppNodes);
     void RunNoise(float* pOut, long lStride, long lCount, float fStep, float fCurve, TRandomSequence& random,
                   TStates& states) const;
 
