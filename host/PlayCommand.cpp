@@ -22,6 +22,8 @@ void Play(const TPlugInEntry& entry, const CArguments& arguments)
         throw TUsageError(entry.m_sName + " sends notes, no sound: the result is a MIDI file (OUT.mid)");
     if (eType == kPlugInInstrument)
         CheckSoundName(sOut);
+    if (eType == kPlugInInstrument && hosted.NumOutputs() == 0)
+        throw TFailure(entry.m_sName + " has no sound output");
 
     const double dLastNote = PlayNotes(arguments, arguments.Plain()[0], hosted);
     ApplySettings(arguments, hosted);

@@ -62,7 +62,8 @@ TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output
                            { "render in.wav out.wav --plugin 350 --plugin 154", 2 },
                            { "render in.wav out.wav --plugin 350 --io 9999", 2 },
                            { "render in.wav out.wav --plugin 154 --set Ratio=1000@0.01", 2 },
-                           { "render in.wav out.wav --plugin 334", 1 }, // an instrument
+                           { "render in.wav out.wav --plugin 334", 1 },   // an instrument
+                           { "play C3:0:1:100 out.wav --plugin 234", 1 }, // no outputs
                            { "play C3:1e300:1:100 out.wav --plugin 334", 2 } }) {
         CAPTURE(c.m_pWords);
         std::ofstream(folder.m_Path / "out.wav") << "old";
