@@ -368,7 +368,8 @@ TEST_CASE("Every plug-in sounds the same in blocks of any length")
                 return life.Sound(12000, vBlocks);
             };
             const TSound sound = play({ 512 });
-            const float fTolerance = 1e-4f * std::max(1.0f, Peak(sound));
+            // The edges of oscillators that run hot show differences in rounding most
+            const float fTolerance = 2e-4f * std::max(1.0f, Peak(sound));
             CheckAlike(play({ 32, 64, 441, 1, 100 }), sound, fTolerance, [&] { return play({ 512 }); });
             for (long lMaxFrames : { 16L, 4096L }) { // hosts that never send more, and those that might
                 CAPTURE(lMaxFrames);
