@@ -55,10 +55,10 @@ private:
     // Like SaturationFactor, with a peak of 1.215
     static TFloat4 HardSaturationFactor(TFloat4 v)
     {
-        const TFloat4 vAbs = Abs4(v), v2 = v * v;
-        const TFloat4 vNear =
-            (v2 * (231.0f * v2 + 1190.0f) + 1155.0f) / (v2 * (v2 * (25.0f * v2 + 525.0f) + 1575.0f) + 1155.0f);
-        return vAbs <= 3.473262f ? vNear : 1.2149272f / vAbs;
+        const TFloat4 vAbs = Abs4(v), v2 = v * v, v4 = v2 * v2;
+        const auto bNear = vAbs <= 3.473262f;
+        return (bNear ? 231.0f * v4 + (1190.0f * v2 + 1155.0f) : Splat4(1.2149272f)) /
+               (bNear ? v4 * (25.0f * v2 + 525.0f) + (1575.0f * v2 + 1155.0f) : vAbs);
     }
 
     template <bool bGritty, class TC, class FTap>

@@ -2,10 +2,10 @@
 
 struct TLadderState
 {
-    TFloat4 s1, s2, s3, s4;     // stages
-    TFloat4 d1, d2, d3, d4;     // 1 / (1 + gain), the last one for the loop
-    TFloat4 t0, p1, p2, p3, p4; // saturation at the input, gains of the stages' outputs
-    TFloat4 z;                  // feedback high-pass
+    TFloat4 s1, s2, s3, s4; // stages
+    TFloat4 r1, r2, r3;     // gain / (1 + gain)
+    TFloat4 t0, d4;         // saturation at the input, 1 / loop
+    TFloat4 z;              // feedback high-pass
 };
 
 // Transistor ladder: four one-pole stages whose gains saturate, the last one fed back through a 15 Hz high-pass. Each
@@ -24,8 +24,9 @@ public:
 
     void Clear(TLadderState& s, const TControls& c)
     {
-        s.d1 = s.d2 = s.d3 = s.d4 = Splat4(1.0f);
-        s.t0 = s.p1 = s.p2 = s.p3 = s.p4 = Splat4(c.m_fCutoff);
+        s.d4 = Splat4(1.0f / (1.0f + c.m_fCutoff));
+        s.r1 = s.r2 = s.r3 = c.m_fCutoff * s.d4;
+        s.t0 = Splat4(1.0f);
         m_fHighPass = 1.0f / (0.020680001f * m_pProcData.m_fFs);
     }
 
@@ -38,53 +39,68 @@ public:
     }
 
 private:
-    // The last stage's output for an input u, with the gains as they stand
-    static TFloat4 Solve(const TLadderState& s, TFloat4 u, TFloat4 a, float k, float hw)
+    // What the input and each stage send to the next one: without feedback, and the last one's shares in that
+    struct TFlow
     {
-        return s.d4 *
-               (s.s4 + s.p3 * s.d3 * (s.s3 + s.p2 * s.d2 * (s.s2 + s.p1 * s.d1 * (s.s1 + a * (u + k * a * hw * s.z)))));
-    }
+        TFlow(const TLadderState& s, TFloat4 vFirst, TFloat4 vShare) : q0(vFirst), h0(vShare)
+        {
+            q1 = s.r1 * q0 + s.r1 * s.s1;
+            h1 = s.r1 * h0;
+            q2 = s.r2 * q1 + s.r2 * s.s2;
+            h2 = s.r2 * h1;
+            q3 = s.r3 * q2 + s.r3 * s.s3;
+            h3 = s.r3 * h2;
+        }
+        TFloat4 q0, q1, q2, q3, h0, h1, h2, h3;
+    };
 
     // Only a loop that overshoots gets there: full drive and resonance close to half the sample rate
     static TFloat4 Bound(TFloat4 v) { return Min4(Max4(v, Splat4(-8.0f)), Splat4(8.0f)); }
 
+    // Every sample waits for the last one, so what waits for y4 is a single step: a sum less a share of y4. Of two
+    // products that are added, the one that is ready last stands first: it is joined with the addition.
     template <class FTap>
     static TFloat4 Sample(TFloat4 vIn, TLadderState& s, const TControls& c, float w, float hw, FTap tap)
     {
-        const float g = c.m_fCutoff, k = c.m_fResonance, fDrive = c.m_fDrive;
-        const TFloat4 u = fDrive * vIn;
+        const float g = c.m_fCutoff, k = c.m_fResonance, fRest = 1.0f - hw * w, fFeedback = k * fRest;
+        const TFloat4 u = c.m_fDrive * vIn, vBack = hw / fRest * s.z, vInput = k * hw * s.z + u;
 
+        // With the gains of the sample before
         TFloat4 a = g * s.t0;
-        TFloat4 y4 = Solve(s, u, a, k, hw);
-        // The input less the high-passed feedback: what waits for y4 is one step, for every sample waits for the last
-        // one
-        const TFloat4 vInput = u + k * hw * s.z;
-        const float fFeedback = k * (1.0f - hw * w);
-        const TFloat4 e0 = vInput - fFeedback * y4;
-        const TFloat4 e1 = Stage(s.d1, s.s1, a, e0), e2 = Stage(s.d2, s.s2, s.p1, e1), e3 = Stage(s.d3, s.s3, s.p2, e2);
-        s.t0 = SaturationFactor(e0);
-        StageGain(g, e1, s.p1, s.d1);
-        StageGain(g, e2, s.p2, s.d2);
-        a = g * s.t0;
-        const TFloat4 vLoop = fFeedback * a * (s.p1 * s.d1) * (s.p2 * s.d2);
-        // 1 / (1 + p4 + loop * p3 * d3), brought to one division
-        const TSaturation third(e3), fourth(y4);
-        const TFloat4 v3 = g * third.m_vOver, v4 = g * fourth.m_vOver, vSum = third.m_vUnder + v3;
-        s.p3 = v3 / third.m_vUnder;
-        s.d3 = third.m_vUnder / vSum;
-        s.p4 = v4 / fourth.m_vUnder;
-        const TFloat4 vBoth = vSum * fourth.m_vUnder;
-        s.d4 = vBoth / (vBoth + v4 * vSum + vLoop * v3 * fourth.m_vUnder);
+        const TFlow old(s, (a * (k * hw)) * s.z + a * u, fFeedback * a);
+        TFloat4 y4 = s.d4 * old.q3 + (s.d4 * s.s4 + (s.d4 * old.h3 * (a - 1.0f)) * vBack);
+        const TSaturation in(vInput - fFeedback * y4), first((s.s1 + (old.q0 - old.q1)) - (old.h0 - old.h1) * y4),
+            second((s.s2 + (old.q1 - old.q2)) - (old.h1 - old.h2) * y4),
+            third((s.s3 + (old.q2 - old.q3)) - (old.h2 - old.h3) * y4), fourth(y4);
 
-        y4 = Solve(s, u, a, k, hw);
-        const TFloat4 x1 = vInput - fFeedback * y4;
-        const TFloat4 y1 = Stage(s.d1, s.s1, a, x1), y2 = Stage(s.d2, s.s2, s.p1, y1), y3 = Stage(s.d3, s.s3, s.p2, y2);
-        s.z += 2.0f * w * (y4 - hw * (s.z + w * y4));
-        s.s1 = Bound(s.s1 + 2.0f * (a * x1 - s.p1 * y1));
-        s.s2 = Bound(s.s2 + 2.0f * (s.p1 * y1 - s.p2 * y2));
-        s.s3 = Bound(s.s3 + 2.0f * (s.p2 * y2 - s.p3 * y3));
-        s.s4 = Bound(s.s4 + 2.0f * (s.p3 * y3 - s.p4 * y4));
-        return c.m_fLevel * tap(s.t0 * x1, y1, y2, y3, y4);
+        const TFloat4 v1 = g * first.m_vOver, v2 = g * second.m_vOver, v3 = g * third.m_vOver, v4 = g * fourth.m_vOver;
+        const TFloat4 vSum1 = first.m_vUnder + v1, vSum2 = second.m_vUnder + v2, vSum3 = third.m_vUnder + v3;
+        s.t0 = in.m_vOver / in.m_vUnder;
+        s.r1 = v1 / vSum1;
+        s.r2 = v2 / vSum2;
+        s.r3 = v3 / vSum3;
+        const TFloat4 p4 = v4 / fourth.m_vUnder;
+        // 1 / (1 + p4 + feedback * a * r1 * r2 * r3), brought to one division
+        const TFloat4 vSums = (in.m_vUnder * vSum1) * (vSum2 * vSum3);
+        const TFloat4 vLoop = (fFeedback * g * in.m_vOver * v1) * (v2 * v3);
+        s.d4 = vSums * fourth.m_vUnder / (vSums * (fourth.m_vUnder + v4) + vLoop * fourth.m_vUnder);
+
+        // And with its own
+        a = g * s.t0;
+        const TFlow now(s, a * vInput, fFeedback * a);
+        y4 = s.d4 * (now.q3 + (now.h3 * ((a - 1.0f) * vBack) + s.s4));
+        s.z = 2.0f * w * fRest * y4 + (1.0f - 2.0f * w * hw) * s.z;
+        const TFloat4 n1 = (s.s1 + 2.0f * (now.q0 - now.q1)) - 2.0f * (now.h0 - now.h1) * y4;
+        const TFloat4 n2 = (s.s2 + 2.0f * (now.q1 - now.q2)) - 2.0f * (now.h1 - now.h2) * y4;
+        const TFloat4 n3 = (s.s3 + 2.0f * (now.q2 - now.q3)) - 2.0f * (now.h2 - now.h3) * y4;
+        const TFloat4 n4 = (s.s4 + 2.0f * now.q3) - 2.0f * (now.h3 + p4) * y4;
+        const TFloat4 vOut =
+            tap(s.t0 * (vInput - fFeedback * y4), 0.5f * (s.s1 + n1), 0.5f * (s.s2 + n2), 0.5f * (s.s3 + n3), y4);
+        s.s1 = Bound(n1);
+        s.s2 = Bound(n2);
+        s.s3 = Bound(n3);
+        s.s4 = Bound(n4);
+        return c.m_fLevel * vOut;
     }
 
     float m_fHighPass = 0.0f;

@@ -12,10 +12,10 @@ struct TSaturation
 {
     explicit TSaturation(TFloat4 v)
     {
-        const TFloat4 vAbs = Abs4(v), v2 = v * v;
+        const TFloat4 vAbs = Abs4(v), v2 = v * v, v4 = v2 * v2;
         const auto bNear = vAbs <= 4.373126f;
-        m_vOver = bNear ? v2 * (21.0f * v2 + 1260.0f) + 10395.0f : Splat4(0.9992816f);
-        m_vUnder = bNear ? v2 * (v2 * (v2 + 210.0f) + 4725.0f) + 10395.0f : vAbs;
+        m_vOver = bNear ? 21.0f * v4 + (1260.0f * v2 + 10395.0f) : Splat4(0.9992816f);
+        m_vUnder = bNear ? v4 * (v2 + 210.0f) + (4725.0f * v2 + 10395.0f) : vAbs;
     }
     TFloat4 m_vOver, m_vUnder;
 };
@@ -121,16 +121,19 @@ public:
                                      (target.m_fDrive - controls.m_fDrive) * fInvLength,
                                      (target.m_fLevel - controls.m_fLevel) * fInvLength };
             model.Run(m_lMode, [&](auto&& sample) {
+                TState s = state; // copies stay in registers
+                TControls at = controls;
                 for (long i = lStart * lStride; i < lEnd * lStride; i += lStride) {
-                    const TFloat4 vOut = sample(TFloat4{ pInL[i], pInR[i], 0.0f, 0.0f }, state, controls);
+                    const TFloat4 vOut = sample(TFloat4{ pInL[i], pInR[i], 0.0f, 0.0f }, s, at);
                     pOutL[i] = vOut[0];
                     if (bStereo)
                         pOutR[i] = vOut[1];
-                    controls.m_fCutoff += step.m_fCutoff;
-                    controls.m_fResonance += step.m_fResonance;
-                    controls.m_fDrive += step.m_fDrive;
-                    controls.m_fLevel += step.m_fLevel;
+                    at.m_fCutoff += step.m_fCutoff;
+                    at.m_fResonance += step.m_fResonance;
+                    at.m_fDrive += step.m_fDrive;
+                    at.m_fLevel += step.m_fLevel;
                 }
+                state = s;
             });
             controls = target;
         }
@@ -209,15 +212,18 @@ private:
                                          (target.m_fDrive - controls.m_fDrive) * fInvLength,
                                          (target.m_fLevel - controls.m_fLevel) * fInvLength };
             static_cast<TModel&>(*this).Run(m_lMode, [&](auto&& sample) {
+                TState s = state;
+                TLaneControls at = controls;
                 for (long i = 4 * lStart; i < 4 * lEnd; i += 4) {
-                    const TFloat4 vOut = sample(Load4(pIn + i), state, controls);
+                    const TFloat4 vOut = sample(Load4(pIn + i), s, at);
                     for (long k = 0; k < lCount; ++k)
                         pOut[i + k] = vOut[k];
-                    controls.m_fCutoff += step.m_fCutoff;
-                    controls.m_fResonance += step.m_fResonance;
-                    controls.m_fDrive += step.m_fDrive;
-                    controls.m_fLevel += step.m_fLevel;
+                    at.m_fCutoff += step.m_fCutoff;
+                    at.m_fResonance += step.m_fResonance;
+                    at.m_fDrive += step.m_fDrive;
+                    at.m_fLevel += step.m_fLevel;
                 }
+                state = s;
             });
             controls = target;
         }
