@@ -40,10 +40,12 @@ void GuitarSamplerFilter::SetNoteInfo(unsigned char uLayer, unsigned char uKey, 
     const double dNote = 440.0 * std::exp2((double(uKey) - 69.0) / 12.0);
     for (int i = 0; i < kBands; ++i) {
         TBand const& band = aBands[i];
-        const double dGain =
-            48.0 * band.m_dSpread * m_adParameters[0] * (Random0_1() - 0.5) + 2.0 * m_adParameters[2] * band.m_dTilt;
-        m_Bands.SetGaindB(-1, i, std::abs(dGain) < 0.001 ? 0.0f : float(dGain), false);
-        m_Bands.SetFrequency(-1, i, float(band.m_dPartial * dNote), false);
+        const double dHertz = band.m_dPartial * dNote,
+                     dGain = 48.0 * band.m_dSpread * m_adParameters[0] * (Random0_1() - 0.5) +
+                             2.0 * m_adParameters[2] * band.m_dTilt;
+        const bool bFits = dHertz < 0.5 * double(m_ProcData.m_fFs); // all others would add up at the upper end
+        m_Bands.SetGaindB(-1, i, bFits ? float(dGain) : 0.0f, false);
+        m_Bands.SetFrequency(-1, i, float(dHertz), false);
         m_Bands.SetQ(-1, i, float(band.m_dQ), 1.0f, true);
     }
 }

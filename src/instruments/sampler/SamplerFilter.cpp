@@ -92,6 +92,8 @@ void CSamplerFilter2::Reset()
 void CSamplerFilter2::Process(float* pLeft, long lFrames, float* pRight, double dCutoff, double dSlope,
                               double dResonance, double dDrive, unsigned)
 {
+    if (lFrames < 1)
+        return;
     if (m_eMode == kGuitar && m_pGuitar) {
         float* const apChannels[] = { pLeft, pRight };
         for (unsigned c = 0; c < 2; ++c) {

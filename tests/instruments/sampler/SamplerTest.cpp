@@ -27,7 +27,8 @@ TEST_CASE("Sampler filters: each mode filters, unknown ones change nothing, and 
         CHECK(v == vRight);
         return DbFromGain(Peak(v, 7200) / 0.1f);
     };
-    pFilter->SetFilterMode(ISamplerFilter::Mode(10)); // 24 dB low-pass
+    pFilter->Process(nullptr, 0, nullptr, 0.5, 0.0, 0.0, 0.0, 0); // a voice may have nothing to do
+    pFilter->SetFilterMode(ISamplerFilter::Mode(10));             // 24 dB low-pass
     const float fLow = level(100.0f, 0.5), fHigh = level(8000.0f, 0.5);
     CHECK(fLow > -6.0f);
     CHECK(fHigh < fLow - 40.0f);
@@ -45,23 +46,25 @@ TEST_CASE("Guitar filter: repeated notes differ, within the spread")
 {
     CProcData procData(512, 48000.0f, 512l);
     GuitarSamplerFilter filter(1, procData);
-    const auto response = [&] {
+    const auto response = [&](unsigned char uLayer = 9, unsigned char uKey = 69, double dHz = 1320.0) {
         std::vector<float> v(24000);
         v[0] = 1.0f;
-        filter.SetNoteInfo(9, 69, 0, 0);
+        filter.SetNoteInfo(uLayer, uKey, 0, 0);
         filter.Reset();
         for (size_t i = 0; i + 480 <= v.size(); i += 480) {
             filter.SetInput(0, &v[i]);
             filter.SetOutput(0, &v[i]);
             filter.Process(1.0, 480);
         }
-        return DbFromGain(float(std::abs(ResponseAt(v, 1320.0 / 48000.0))));
+        return DbFromGain(float(std::abs(ResponseAt(v, dHz / 48000.0))));
     };
     filter.SetParameter(0, 1.0f);
     const float fFirst = response(), fSecond = response();
     CHECK(fFirst != fSecond);
     for (float f : { fFirst, fSecond })
         CHECK(std::abs(f) < 25.0f);
+    filter.SetParameter(2, 1.0f);
+    CHECK(response(12, 100, 23000.0) < 25.0f); // six of its partials lie beyond half the sample rate
 }
 
 TEST_CASE(
