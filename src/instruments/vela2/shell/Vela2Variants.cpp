@@ -109,6 +109,7 @@ static constexpr V kVariants[] = {
         { 4, V::kTouch, V::kWave1, V::kNone, 0.3f, 1 },
         { 5, V::kVelocity, V::kWave1, V::kNone, 0.2f, 1 },
         { 6, V::kWheel, V::kWave1, V::kNone, 0.4f, 1 },
+        { 7, V::kMax, V::kCutoff1, V::kNone, 0.15f, 1 },
         { 8, V::kMax, V::kWaveB1, V::kNone, 0, 1 } },
       { { kKeyboardMode, 2 }, { kUnison, 1 }, { kOscX, 1 }, { kOscY, 1.1547f }, { kWave, kFM + 3 },
         { kWave + kOsc2, kDigital }, { kFilterBlend, -1 }, { kSustain, 0.4f }, { kVectorMode, 0 },
