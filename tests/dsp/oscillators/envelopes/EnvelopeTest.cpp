@@ -440,3 +440,49 @@ TEST_CASE("Vector envelope: all values move together")
     CHECK(af[0][4] == 1.0f);
     CHECK(af[1][4] == doctest::Approx(0.5f));
 }
+
+TEST_CASE("Vector envelope: a group sounds like its voices one by one, while it moves and while it holds")
+{
+    CProcData data = Context();
+    std::vector<CSegEnvV> vEnvs(8, CSegEnvV(data, 3, 5));
+    std::vector<float> vGroup(5 * 64, -1.0f), vSingle(5 * 64, -1.0f);
+    const auto each = [&](size_t i, auto&& change) {
+        change(vEnvs[i]);
+        change(vEnvs[i + 4]);
+    };
+    for (size_t i = 0; i < 8; ++i)
+        for (long d = 0; d < 5; ++d)
+            vEnvs[i].SetOutput(d, (i < 4 ? vGroup : vSingle).data() + 64 * d);
+    ICGen* apNodes[3];
+    for (size_t i = 0; i < 3; ++i) {
+        apNodes[i] = &vEnvs[i];
+        each(i, [=](CSegEnvV& env) {
+            for (long p = 0; p < 3; ++p) {
+                const float f = float(p) + 0.1f * float(i), af[] = { f, 0.5f * f, 1.0f - f, 0.2f, f * f };
+                env.SetLevel(p, af);
+                env.SetTime(p, 20.0f + 5.0f * float(i), 0);
+            }
+            env.SetSustainSeg(1);
+            env.SetStart(1.0f);
+            env.Start();
+        });
+    }
+    for (long l = 0; l < 60; ++l) {
+        CAPTURE(l);
+        if (l == 20)
+            each(1, [](CSegEnvV& env) {
+                const float af[] = { 0.3f, 0.4f, 0.5f, 0.6f, 0.7f };
+                env.SetLevel(1, af);
+            });
+        if (l == 30)
+            each(2, [](CSegEnvV& env) {
+                env.SetStop();
+                env.Stop();
+            });
+        data.BeginBlock(l % 2 == 0 ? 480 : 100);
+        apNodes[0]->Process(4, 3, apNodes);
+        for (long k = 0; k < 3; ++k)
+            vEnvs[size_t(k + 4)].Process(4, k, nullptr);
+        REQUIRE(vGroup == vSingle);
+    }
+}

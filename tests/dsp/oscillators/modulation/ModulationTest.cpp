@@ -133,6 +133,34 @@ TEST_CASE("LFO: four voices side by side, a limit of cycles, a fade and a sync p
     CHECK(vSync[8] == doctest::Approx(-1.0f).epsilon(0.01));
 }
 
+TEST_CASE("LFO: a group sounds like its voices one by one, from cycle to cycle")
+{
+    for (long lWave = 0; lWave < CPolyLfo::kNumWaves; ++lWave) {
+        if (lWave == CPolyLfo::kTable || lWave == CPolyLfo::kSampledInput)
+            continue;
+        CAPTURE(lWave);
+        CProcData data(512, kFs, 32L);
+        std::vector<CPolyLfo> vLfos(8, CPolyLfo(data, false)); // the same chance for each pair
+        std::vector<float> vGroup(64, -7.0f), vSingle(64, -7.0f);
+        for (size_t i = 0; i < 8; ++i) {
+            vLfos[i].SetOutput(0, (i < 4 ? vGroup : vSingle).data());
+            vLfos[i].SetWave(lWave);
+            vLfos[i].SetRate(3.0f + float(i % 4));
+            vLfos[i].SetStartPhase(0.2f * float(i % 4));
+            vLfos[i].Start();
+        }
+        ICGen* apNodes[] = { &vLfos[0], &vLfos[1], &vLfos[2] };
+        for (long l = 0; l < 300; ++l) {
+            data.BeginBlock(l % 3 == 0 ? 512 : l % 3 == 1 ? 100 : 7);
+            apNodes[0]->Process(4, 3, apNodes);
+            for (long k = 0; k < 3; ++k)
+                vLfos[size_t(k + 4)].Process(4, k, nullptr);
+            REQUIRE(std::equal(vGroup.begin(), vGroup.end(), vSingle.begin(),
+                               [](float a, float b) { return std::abs(a - b) < 1e-5f; }));
+        }
+    }
+}
+
 // A transport at 119.7 quarter notes a minute, in 4/4
 static TransportState At(long lPosition)
 {
