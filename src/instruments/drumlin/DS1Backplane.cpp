@@ -183,6 +183,7 @@ void CDS1Backplane::TakePreview()
     PrepareShutdown(lDrum);
     CDS1Voice& voice = *m_aSlots[lDrum].m_pVoice;
     voice.SamplePlayOnly(bPreview, bRepeat, bFullVoice);
+    m_Previews.set(size_t(lDrum), bPreview);
     if (bPreview && bRepeat) {
         Equip(m_aSlots[lDrum], lDrum);
         voice.Start(0.0f, 0.75f, 0.0f);
@@ -512,7 +513,7 @@ void CDS1Backplane::Process(float** ppIn, float** ppOut)
 
     long lActive = 0;
     for (long i = 0; i < kSlots; ++i) {
-        const bool bSounds = m_aSlots[i].m_pVoice->GetSignal();
+        const bool bSounds = (m_abVoiceInUse[i] || m_Previews[size_t(i)]) && m_aSlots[i].m_pVoice->GetSignal();
         m_abVoiceInUse[i] = bSounds;
         m_aSlots[i].m_bHeld = m_aSlots[i].m_bHeld && bSounds;
         lActive += bSounds;

@@ -143,6 +143,7 @@ void CDS1Voice::SetParam(long lParam, float fValue)
     const auto shape = [=, this](EShape e) { m_aShapes[e].m_fValue = fValue; };
     if (k < 2 || k >= kNumParams)
         return;
+    m_bFresh = true;
     if (const TRole role = kRoles.m_a[k]; role.m_iRoute >= 0)
         return SetRouteParam(ERoute(role.m_iRoute), role.m_iPlace, fValue);
     if (k >= 134 && k < 212)
@@ -482,12 +483,14 @@ void CDS1Voice::SetFilterPath(TFilterPath const& path)
 void CDS1Voice::AssignPan(float fPan)
 {
     m_fPan = std::clamp(fPan, -1.0f, 1.0f);
+    m_bFresh = true;
     UpdateRoute(kPan);
 }
 
 void CDS1Voice::RegisterSI(TSampleList const* pSamples)
 {
     m_pSamples = pSamples;
+    m_bFresh = true;
     m_bStereoSamples = false;
     m_Sampler.ClearAllLayerInfo();
     m_Sampler.Reset();
@@ -512,6 +515,7 @@ void CDS1Voice::RegisterSI(TSampleList const* pSamples)
 
 void CDS1Voice::SamplePlayOnly(bool bPreview, bool bRepeat, bool bFullVoice)
 {
+    m_bFresh = true;
     m_bPreview = bPreview;
     m_bRepeat = bRepeat;
     m_bFullVoice = bFullVoice;

@@ -50,9 +50,14 @@ public:
     }
     // Whether a change of this one (from 0 on) cuts off what sounds
     static bool EndsNote(long lPlace) { return lPlace == 13 || lPlace == 38 || lPlace == 76; }
-    void SetPitchOffset(float fSemitones) { m_fPitchOffset = fSemitones; }
+    void SetPitchOffset(float fSemitones)
+    {
+        m_fPitchOffset = fSemitones;
+        m_bFresh = true;
+    }
     void SetPitchbend(float fBend, float fRange)
     {
+        m_bFresh = m_bFresh || fBend != m_fBend || fRange != m_fBendRange;
         m_fBend = fBend;
         m_fBendRange = fRange;
     }
@@ -247,6 +252,8 @@ private:
     void SetFilterPath(TFilterPath const& path);
     void RenderRoute(TRoute& route, float* pLine);
     void RenderShapes();
+    unsigned FindRoutes();
+    bool IsStill() const;             // no setting is on its way
     bool IsWanted(long lSource) const // a ring modulator has two inputs
     {
         return m_aOn[lSource] && (lSource != kRing || (m_aOn[kOsc1] && m_aOn[kOsc2]));
@@ -263,6 +270,7 @@ private:
                        CFilterLanes* pLanes);
     void RenderOutput(bool bStereo, bool bFade);
     void TakeController(long lIndex);
+    float ShiftOf(long eRoute) const; // by key and bend
     void RenderControls();
     void RenderSources(long lValid);
     void RenderEffect(bool bWide);
@@ -331,6 +339,9 @@ private:
     float m_fAmp = 0.0f;                        // the amplitude that was reached
     float m_aafGain[2][2] = {};                 // from each side to each output, reached in the last block
     bool m_bFiltered = false;                   // something takes the filter path in this block
+    bool m_bFresh = true;                       // something was set since the last block
+    bool m_bRests = false, m_bStill = false;    // after the last block; and all through it
+    unsigned m_uSources = 0, m_uRunning = 0;    // modulation that is needed, and the routes that take it
     bool m_bJump = true;                        // the next block begins at its levels instead of gliding there
 
     float m_fLevel = 0.0f, m_fPreGain = 0.0f, m_fAccent = 0.0f; // dB

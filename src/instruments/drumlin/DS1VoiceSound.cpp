@@ -5,10 +5,13 @@
 #include "instruments/drumlin/DS1Voice.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <utility>
 
-static constexpr float kCentre = 0.75f; // what each side gets of a source in the middle
-static constexpr long kHighPass = 2;    // a filter mode
+static constexpr float kCentre = 0.75f;         // what each side gets of a source in the middle
+static constexpr long kHighPass = 2;            // a filter mode
+static constexpr unsigned kFirstVia = 1u << 16; // of the controllers, among the sources
 // Strings of more elements are softer, from one element on
 static constexpr float kModelLevel[30] = { 0.2f, 0.26f, 0.5f, 0.7f, 0.63f, 0.75f, 0.85f, 0.85f, 1.1f, 1.2f,
                                            1.3f, 1.3f,  1.3f, 1.4f, 1.4f,  1.4f,  1.6f,  1.6f,  1.7f, 1.8f,
@@ -95,39 +98,27 @@ void CDS1Voice::RenderShapes()
     }
 }
 
-void CDS1Voice::RenderControls()
+float CDS1Voice::ShiftOf(long e) const
 {
-    if (m_NextPath != m_Path && (m_bJump || m_Dip.Value() == 0.0f || !UsesFilterPath()))
-        SetFilterPath(m_NextPath);
-    if (m_bJump)
-        m_Dip.JumpTo(1.0f);
-    m_DipRamp = m_Dip.To(m_NextPath == m_Path ? 1.0f : 0.0f, m_ProcData.m_lFrames);
-    const long lSteps = m_ProcData.m_lNumSubBlocks, lFrames = m_ProcData.m_lFrames;
-    const float fPitch = PitchShift();
-    m_abWide[kOsc1] = IsRendered(kOsc1) && m_lOsc1Type == kSideChain;
-    m_abWide[kOsc2] = m_bStereoSamples && PlaysSamples();
-    m_bWide = m_abWide[kOsc1] || m_abWide[kOsc2];
-    const float fTracking = std::clamp(m_fKey - 60.0f, -24.0f, 24.0f) * (0.5f * m_fBend + m_fKeyTracking) / 128.0f;
-    const float fCutoff = m_fKeyTracking != 0.0f ? fTracking : 0.0f;
-    const auto shift = [=](long e) {
-        return e == kOsc1Pitch || e == kOsc2Pitch ? fPitch : e == kCutoff || e == kNoiseCutoff ? fCutoff : 0.0f;
-    };
+    if (e == kOsc1Pitch || e == kOsc2Pitch)
+        return PitchShift();
+    if ((e != kCutoff && e != kNoiseCutoff) || m_fKeyTracking == 0.0f)
+        return 0.0f;
+    return std::clamp(m_fKey - 60.0f, -24.0f, 24.0f) * (0.5f * m_fBend + m_fKeyTracking) / 128.0f;
+}
 
-    // Where the way is at the end of each control block
-    const auto addWay = [=, this](TRamp const& way, float fAdd, float* pLine) {
-        for (long j = 0; j < lSteps; ++j)
-            pLine[j] += way.At(std::min((j + 1) * m_ProcData.m_lControlBlockSize, lFrames) - 1) + fAdd;
-    };
-
-    // Only what something listens to
+// Only what something listens to. Answers the sources that are needed.
+unsigned CDS1Voice::FindRoutes()
+{
     unsigned uSources = 1u << 6;
+    m_uRunning = 0;
     for (long e = 0; e < kNumRoutes; ++e) {
         TRoute& route = m_aRoute[e];
         if (Glides(e)) {
-            const float fTo = Base(ERoute(e)) + shift(e);
+            const float fTo = Base(ERoute(e)) + ShiftOf(e);
             if (m_bJump)
                 route.m_Place.JumpTo(fTo);
-            route.m_Way = route.m_Place.To(fTo, lFrames);
+            route.m_Way = route.m_Place.To(fTo, m_ProcData.m_lFrames);
         }
         route.m_bRuns = false;
         if (e <= kRingLevel && IsSteady(route))
@@ -135,13 +126,55 @@ void CDS1Voice::RenderControls()
         if (m_bJump || (route.m_lSource == 0 && e != kAmp))
             route.m_Change.JumpTo(1.0f);
         const bool bMoves = route.m_bMoves || route.m_Change.Value() != 1.0f;
-        route.m_bRuns = (bMoves || shift(e) != 0.0f || route.m_Way.Moves()) && IsHeard(ERoute(e));
+        route.m_bRuns = (bMoves || ShiftOf(e) != 0.0f || route.m_Way.Moves()) && IsHeard(ERoute(e));
+        m_uRunning |= unsigned(route.m_bRuns) << e;
         if (!route.m_bRuns || !bMoves)
             continue;
         uSources |= 1u << route.m_lSource;
         if (route.m_lVia > 1)
-            TakeController(route.m_lVia - 2);
+            uSources |= kFirstVia << (route.m_lVia - 2);
     }
+    return uSources;
+}
+
+bool CDS1Voice::IsStill() const
+{
+    const auto sendMoves = [](TSend const& send) { return send.m_Share.Moves(); };
+    return m_NextPath == m_Path && !m_Dip.Moves() &&
+           std::none_of(
+               m_aRoute, m_aRoute + kNumRoutes,
+               [](TRoute const& r) { return r.m_Place.Moves() || (r.m_bRuns && r.m_Change.Value() != 1.0f); }) &&
+           std::none_of(m_aShapes, m_aShapes + kNumShapes, [](TShape const& s) { return s.m_Way.Moves(); }) &&
+           std::none_of(m_aLevel, m_aLevel + kNumSources, [](CGlide const& level) { return level.Moves(); }) &&
+           std::none_of(m_aaSend[0], m_aaSend[0] + kNumSources, sendMoves) &&
+           std::none_of(m_aaSend[1], m_aaSend[1] + kNumSources, sendMoves);
+}
+
+void CDS1Voice::RenderControls()
+{
+    const long lSteps = m_ProcData.m_lNumSubBlocks, lFrames = m_ProcData.m_lFrames;
+    const bool bFresh = std::exchange(m_bFresh, false) || m_bJump, bSame = m_bStill && !bFresh;
+    if (!bSame) {
+        if (m_NextPath != m_Path && (m_bJump || m_Dip.Value() == 0.0f || !UsesFilterPath()))
+            SetFilterPath(m_NextPath);
+        if (m_bJump)
+            m_Dip.JumpTo(1.0f);
+        m_DipRamp = m_Dip.To(m_NextPath == m_Path ? 1.0f : 0.0f, lFrames);
+        m_abWide[kOsc1] = IsRendered(kOsc1) && m_lOsc1Type == kSideChain;
+        m_abWide[kOsc2] = m_bStereoSamples && PlaysSamples();
+        m_bWide = m_abWide[kOsc1] || m_abWide[kOsc2];
+        m_uSources = FindRoutes();
+    }
+
+    // Where the way is at the end of each control block
+    const auto addWay = [=, this](TRamp const& way, float fAdd, float* pLine) {
+        for (long j = 0; j < lSteps; ++j)
+            pLine[j] += way.At(std::min((j + 1) * m_ProcData.m_lControlBlockSize, lFrames) - 1) + fAdd;
+    };
+    const unsigned uSources = m_uSources;
+    for (long i = 0; i < 4; ++i)
+        if (uSources & (kFirstVia << i))
+            TakeController(i);
     for (long i = 0; i < 2; ++i) {
         TLfo& lfo = m_aLfo[i];
         if (!(uSources & (2u << i)))
@@ -163,16 +196,15 @@ void CDS1Voice::RenderControls()
             m_aEnv[i].BezierProcess(false);
     Vec::Fill(m_fVelocity, Line(kVelocityLine), Vec::TLen(lSteps));
 
-    for (long e = 0; e < kNumRoutes; ++e) {
+    for (unsigned u = m_uRunning; u != 0; u &= u - 1) {
+        const long e = std::countr_zero(u);
         TRoute& route = m_aRoute[e];
-        if (!route.m_bRuns)
-            continue;
         float* const pLine = RouteLine(e);
         if (route.m_bMoves || route.m_Change.Value() != 1.0f)
             RenderRoute(route, pLine);
         else
             Vec::Clear(pLine, Vec::TLen(lSteps));
-        const float f = shift(e);
+        const float f = ShiftOf(e);
         if (route.m_Way.Moves())
             addWay(route.m_Way, -Base(ERoute(e)), pLine);
         else if (f != 0.0f)
@@ -180,6 +212,8 @@ void CDS1Voice::RenderControls()
         if (f != 0.0f && (e == kCutoff || e == kNoiseCutoff))
             Vec::Clip(pLine, -1.0f, 1.0f, pLine, Vec::TLen(lSteps));
     }
+    if (bSame)
+        return;
     RenderShapes();
     for (long s = 0; s < kNumSources; ++s) {
         TRoute const& route = m_aRoute[kOsc1Level + s];
@@ -188,6 +222,9 @@ void CDS1Voice::RenderControls()
             m_aLevel[s].JumpTo(fLevel);
         m_aLevelRamp[s] = m_aLevel[s].To(fLevel, lFrames);
     }
+    // What was set just now may still set off, and what has just arrived was on its way in this block
+    const bool bRested = std::exchange(m_bRests, IsStill());
+    m_bStill = !bFresh && bRested && m_bRests;
 }
 
 void CDS1Voice::RenderSources(long lValid)
