@@ -147,12 +147,13 @@ void CModulationDelayChannel::Process()
 {
     if (!m_lUsed)
         return;
-    for (CPolyLfo& lfo : m_aLfo)
-        lfo.Process();
     if (m_bStarts)
         m_LfoMixGlide.JumpTo(m_fLfoMix);
     m_bStarts = false;
     const TRamp mix = m_LfoMixGlide.To(m_fLfoMix, m_pProcData.m_lFrames);
+    m_aLfo[0].Process();
+    if (!mix.Is(0.0f) || !m_aLfo[1].Skip())
+        m_aLfo[1].Process();
     if (!mix.Is(0.0f))
         mix.Mix(m_avLfo[0].data(), m_avLfo[1].data(), m_avLfo[0].data(), m_pProcData.m_lFrames);
     m_Line.Process();

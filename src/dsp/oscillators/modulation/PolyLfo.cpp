@@ -224,6 +224,21 @@ bool CPolyLfo::IsPlain() const
            !m_bRateModUsed && m_lFadeMode >= 2 && m_vCycleStarts[0] == 0;
 }
 
+bool CPolyLfo::Skip()
+{
+    if (!IsPlain() || m_pRateMod || m_lCyclesLeft != m_lCyclesUnlimited)
+        return false;
+    const TControlSteps steps(m_pProcData);
+    const long lLast = steps.m_lCount - 1;
+    const double dPhase =
+        OnGrid(m_dPhase) + OnGrid(double(2.0f * m_fIncrement)) * (double(lLast) + double(steps.Share(lLast)));
+    if (lLast < 0 || !(dPhase < 1.0)) // a cycle ends
+        return false;
+    m_dPhase = dPhase;
+    m_lCycleStartIndex = -1;
+    return true;
+}
+
 // Four plain ones side by side, unless a cycle ends: then each is on its own
 bool CPolyLfo::ProcessLanes(long lCount, ICGen** ppNodes)
 {
@@ -310,13 +325,12 @@ void CPolyLfo::RunPhases(long lOffset, long lStride)
             if (dLeft < double(lCount))
                 lCount = std::max(long(dLeft), 1L);
             float* const p = pOut + j * lStride;
-            const int iCount = int(lCount);
-            if (lStride == 1)
-                for (int i = 0; i < iCount; ++i)
-                    p[i] = float(q + dStep * double(i));
-            else
-                for (int i = 0; i < iCount; ++i)
-                    p[i * lStride] = float(q + dStep * double(i));
+            long i = 0;
+            TDouble4 vi = { 0.0, 1.0, 2.0, 3.0 };
+            for (; lStride == 1 && i + 4 <= lCount; i += 4, vi += 4.0)
+                Store4(p + i, __builtin_convertvector(q + dStep * vi, TFloat4));
+            for (; i < lCount; ++i)
+                p[i * lStride] = float(q + dStep * double(int(i)));
             j += lCount;
             q += dStep * (double(int(lCount - 1)) + double(steps.Share(j - 1)));
             if (!(q >= -1.0 && q < 1.0))

@@ -21,6 +21,7 @@ public:
     void Reset() override;
     void Process() override; // with the limit of cycles
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
+    bool Skip(); // in place of Process where nobody listens; false: it can't, since more than the phase would go on
     void SetModulation(long lIndex, float* pBuffer) override; // 0 rate, 1 asymmetry, 2 curve, 3 what wave 10 samples
     void Start() override;
 
