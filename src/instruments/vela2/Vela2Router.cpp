@@ -209,26 +209,35 @@ void CVela2Router::Run(bool bBeforeLfo, CVela2Common const& common, long lBlocks
         const TActive& route = m_aActive[u];
         if (route.m_ePass != (bBeforeLfo ? kBeforeLfo : kAfterLfo))
             continue;
-        const auto add = [&]<class V>(long j, float fNone, float fWay, V) { // one control block, or two
-            V v = LoadLanes<V>(route.m_pSource + 4 * j);
-            v *= route.m_bVia ? fNone + fWay * LoadLanes<V>(route.m_pVia + 4 * j) : V{} + fNone;
-            for (int i = 0; i < route.m_iOutputs; ++i) {
-                float* const pOut = route.m_apOutputs[i] + 4 * j;
-                StoreLanes(pOut, LoadLanes<V>(pOut) + route.m_afScales[i] * v);
-            }
-        };
         const auto amounts = [&](long j) {
             CVela2Common::TRow const& row = common.Row(j);
             const float fShare = row[route.m_uShare], fNone = fShare * row[route.m_uAtNone];
             return std::pair(fNone, fShare * row[route.m_uAtFull] - fNone);
         };
-        long j = 0;
-        if (common.Rests())
-            for (const auto [fNone, fWay] = amounts(0); j + 2 <= lBlocks; j += 2)
-                add(j, fNone, fWay, TFloat8{});
-        for (; j < lBlocks; ++j) {
+        float const *const pSource = route.m_pSource, *const pVia = route.m_pVia;
+        if (common.Rests()) { // two control blocks at a time; lines have room for one more
+            const auto [fNone, fWay] = amounts(0);
+            for (int i = 0; i < route.m_iOutputs; ++i) {
+                float* const pOut = route.m_apOutputs[i];
+                const float fScale = route.m_afScales[i];
+                if (route.m_bVia)
+                    for (long k = 0; k < 4 * lBlocks; k += 8)
+                        Store8(pOut + k,
+                               Load8(pOut + k) + fScale * (Load8(pSource + k) * (fNone + fWay * Load8(pVia + k))));
+                else
+                    for (long k = 0; k < 4 * lBlocks; k += 8)
+                        Store8(pOut + k, Load8(pOut + k) + fScale * (fNone * Load8(pSource + k)));
+            }
+            continue;
+        }
+        for (long j = 0; j < lBlocks; ++j) {
             const auto [fNone, fWay] = amounts(j + 1);
-            add(j, fNone, fWay, TFloat4{});
+            TFloat4 v = Load4(pSource + 4 * j);
+            v *= route.m_bVia ? fNone + fWay * Load4(pVia + 4 * j) : Splat4(fNone);
+            for (int i = 0; i < route.m_iOutputs; ++i) {
+                float* const pOut = route.m_apOutputs[i] + 4 * j;
+                Store4(pOut, Load4(pOut) + route.m_afScales[i] * v);
+            }
         }
     }
 }
