@@ -204,6 +204,7 @@ void CBlitOsc::PlaceImpulses(float* pImpulses, long lStride, long lOffset, TSync
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     const bool bSynced = IsSynced(m_lActive),
+               bSaw = m_lActive == kSaw || m_lActive == kSyncedSaw || m_lActive == kImpulses,
                bPulse = m_lActive == kSyncedPulse || m_lActive == kPulse || m_lActive == kBipolarImpulses;
     long j = lOffset;
     for (long lStart = 0, lCount; lStart < lFrames; lStart += lCount, j += lStride, pImpulses += lCount) {
@@ -214,6 +215,13 @@ void CBlitOsc::PlaceImpulses(float* pImpulses, long lStride, long lOffset, TSync
                (!bPulse || m_pWidthMod[j + lStride] == *pWidthMod)) {
             lCount = std::min(lCount + lBlock, lFrames - lStart); // mostly nothing changes: one stretch
             j += lStride;
+        }
+        // Mostly no jump falls into a stretch, if the pitch moves
+        const double dEnd = m_dPhase + double(lCount) * double(fStep);
+        if (dEnd < (bSaw || !m_bHigh ? 1.0 : double(m_fEdge)) && m_lActive != kSyncedPulse &&
+            (!bSynced || syncs.Next(lStart, lStart + lCount) == lStart + lCount)) {
+            m_dPhase = dEnd;
+            continue;
         }
         if (!bSynced && m_lActive != kSkewedTriangle) {
             PlaceStretch(lCount, pImpulses, fStep, *pWidthMod);

@@ -24,8 +24,8 @@ void CVela2FX::SetDistortion()
 {
     const S& s = m_Settings;
     // The less gain, the more of the highs pass
-    const float fTone = s.m_fGain > 2.0f ? s.m_fTone
-                                         : 0.5f * (s.m_fGain * s.m_fTone + (2.0f - s.m_fGain) * 0.5f * m_fFs);
+    const float fTone =
+        s.m_fGain > 2.0f ? s.m_fTone : 0.5f * (s.m_fGain * s.m_fTone + (2.0f - s.m_fGain) * 0.5f * m_fFs);
     const auto set = [&](CDistortion& unit, bool bOn, float fOutput) {
         unit.Coefficients(bOn ? s.m_fGain : 0.0f, std::clamp(fTone, 20.0f, 20000.0f), fOutput, 0.0f);
         unit.SetWet(bOn && s.m_fGain != 0.0f ? 1.0f : 0.0f);
