@@ -49,6 +49,30 @@ TEST_CASE("Modelled filters: pass band, slope and side of every choice")
     }
 }
 
+TEST_CASE("Modelled filters: one that begins amid sound doesn't overshoot, also with the cutoff close to half the rate")
+{
+    for (long lKey :
+         { eType_HP2_SVF, eType_HP2_XP, eType_HP2_MG, eType_HP2_K20, eType_HP2_Bee, eType_HP4_XP, eType_HP4_MG })
+        for (float fDrive : { 0.0f, 1.0f }) {
+            CAPTURE(std::string(CMMFilterCache::GetEnumName(lKey)));
+            CAPTURE(fDrive);
+            CProcData procData(512, 44100.0f, 32L);
+            CMMFilterCache cache;
+            CMMFilterType* pFilter = Choose(cache, lKey, procData);
+            pFilter->SetCutoff(1.0f);
+            pFilter->SetDrive(fDrive);
+            float aIn[512], aOut[512], fPeak = 0.0f;
+            std::fill_n(aIn, 512, 0.3f);
+            pFilter->SetInput(0, aIn);
+            pFilter->SetOutput(0, aOut);
+            procData.BeginBlock(512);
+            pFilter->Process();
+            for (float f : aOut)
+                fPeak = std::max(fPeak, std::abs(f));
+            CHECK(fPeak < 2.0f);
+        }
+}
+
 TEST_CASE("Synth filters: every choice that is built stays bounded at every setting, and falls silent again")
 {
     std::mt19937 random(1);
