@@ -288,7 +288,9 @@ double CLoopPlaybackFX::Target(double dFrame) const
     TPlaybackCycle const& cycle = m_Seek.m_Cycle;
     const bool bPart = cycle.m_bOn && cycle.m_dEnd > cycle.m_dStart;
     const double dLength = bPart ? cycle.m_dEnd - cycle.m_dStart : m_pPlaying->m_dLoopEnd;
-    return (bPart ? cycle.m_dStart : 0.0) + dSince - std::floor(dSince / dLength) * dLength;
+    const double dPosition =
+        dSince - std::floor((dSince + 1.0) / dLength) * dLength; // just before the end is the start
+    return (bPart ? cycle.m_dStart : 0.0) + std::max(dPosition, 0.0);
 }
 
 double CLoopPlaybackFX::NextMarker() const
@@ -353,7 +355,9 @@ void CLoopPlaybackFX::FollowController(bool bWouldJump)
         m_bWillJump = false;
         m_dPendingSeek = -1.0;
     }
-    if (!m_Controller.IsPlaying() || (m_eMode == kLooperFadingOut && m_Controller.IsFadedOut())) {
+    if (!m_Controller.IsPlaying() && m_bWillJump && m_eMode == kLooperPlaying) { // the end came before the jump
+        m_eMode = kLooperWaitingToPlay;
+    } else if (!m_Controller.IsPlaying() || (m_eMode == kLooperFadingOut && m_Controller.IsFadedOut())) {
         m_bStoppedAtEnd = m_eMode != kLooperStopping;
         Stop();
     } else if (m_eMode == kLooperFadingIn && !m_Controller.IsFading()) {

@@ -435,6 +435,30 @@ TEST_CASE("It plays from marker to marker, waits for them, and steps between the
     }
 }
 
+TEST_CASE("What begins at a bar has its first hit, also when the bar falls between frames or the file ends there")
+{
+    const TBeatFile hits(Clicks(96000, 4), 4), sound(std::vector<float>(96000, 0.25f), 4);
+    CPlayer player;
+    player.Load(hits.m_Ref);
+    player.Turn(kPlayerSync, 1.0f);
+    player.Turn(kPlayerSnap, 2.0f);
+    player.m_Transport.SetTempo(121.337);
+    player.Play(480);
+    player.Turn(kPlayerSwitchRelative, 1.0f);
+    const std::vector<float> out = player.Play(96000, 64);
+    const long lBar = long(96000 * 120.0 / 121.337) - 480;
+    CHECK(Peak(out, 0, size_t(lBar - 1)) == 0.0f);
+    CHECK(Peak(out, size_t(lBar), size_t(lBar + 20)) > 0.7f);
+
+    CPlayer once;
+    once.Load(sound.m_Ref);
+    once.Turn(kPlayerSnap, 2.0f);
+    once.Turn(kPlayerSwitchStart, 1.0f);
+    once.Play(48000, 64);
+    once.Turn(kPlayerPlay, 1.0f); // anew, at the next bar
+    CHECK(once.Play(52800, 64).back() == doctest::Approx(0.25f));
+}
+
 TEST_CASE("A group plays along from where the song is")
 {
     std::vector<float> v(96000);
