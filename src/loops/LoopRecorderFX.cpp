@@ -236,8 +236,8 @@ void CLoopRecorderFX::FollowSong()
         Stop(m_bLive || m_eMode == kLooperStopping ? kLooperStopped : kLooperArmedToPlay);
 }
 
-// Waits for the last beat of a bar, so that the click starts with the next one. While the song stands, it counts a bar
-// from here on.
+// Waits for the last beat of a bar, so that the click starts with the next one; a long block may be the last that
+// begins in time. While the song stands, it counts a bar from here on.
 void CLoopRecorderFX::FollowCountIn(long lFrames)
 {
     if (!m_bCountInArmed && !m_bCountingIn)
@@ -255,9 +255,9 @@ void CLoopRecorderFX::FollowCountIn(long lFrames)
         return;
     }
     const double dNextBar = m_dBarBeat + dBeat * double(m_lHostNumerator), dToBar = dNextBar - m_dBlockBeat,
-                 dTarget = dNextBar + dBeat * (double(m_lHostNumerator) - 0.5);
+                 dTarget = dNextBar + dBeat * (double(m_lHostNumerator) - 0.5), dBlock = m_dBlockEndBeat - m_dBlockBeat;
     if (m_bCountInArmed) {
-        if (dToBar > 0.75 * dBeat || dToBar < 0.15 * dBeat)
+        if (dToBar < 0.15 * dBeat || (dToBar > 0.75 * dBeat && dToBar - dBlock >= 0.15 * dBeat))
             return;
         m_bCountInArmed = false;
         m_bCountingIn = true;
@@ -265,7 +265,7 @@ void CLoopRecorderFX::FollowCountIn(long lFrames)
         m_bClickStart = m_bClickStart || !m_bMetronome;
     }
     m_dCountInTarget = std::min(m_dCountInTarget, dTarget);
-    if (m_dBlockBeat > m_dCountInTarget) {
+    if (m_dBlockBeat > m_dCountInTarget || m_dBlockEndBeat >= m_dCountInTarget + 0.5 * dBeat) { // the bar is in it
         m_bCountingIn = false;
         m_bCountInFinished = true;
         m_bClickStop = m_bClickStop || !m_bMetronome;

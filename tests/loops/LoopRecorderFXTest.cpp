@@ -34,6 +34,8 @@ public:
             n = std::min(lFrames, lBlock);
             m_Song.lPosition = m_lPosition;
             m_Song.lSongPosition = std::llround(m_dQuarters * kSongUnitsPerQuarter);
+            const double dBar = 4.0 * double(m_Song.lNumerator) / double(m_Song.lDenominator);
+            m_Song.lBarStart = std::llround(std::floor(m_dQuarters / dBar + 1e-9) * dBar * kSongUnitsPerQuarter);
             SetTransportState(m_Song);
             std::vector<std::vector<float>> v(m_vOut.size(), std::vector<float>(size_t(n)));
             std::vector<float*> vp;
@@ -212,6 +214,26 @@ TEST_CASE("Recording starts on the bar line, to the frame, and after a count-in 
         rig.Run(1000);
         CHECK(rig->GetLoopLength() == 4);
         CHECK(rig->frameModulo() == 4 * 24000);
+    }
+}
+
+TEST_CASE("A count-in lasts one bar, also where a block is longer than half a beat")
+{
+    for (int iPhase = 0; iPhase < 8; ++iPhase) {
+        CAPTURE(iPhase);
+        CRig rig(false);
+        rig.m_Song.bPlaying = true;
+        rig.m_Song.lNumerator = 12;
+        rig.m_Song.lDenominator = 16;
+        rig.m_dQuarters = 0.25 * double(iPhase); // bars of three
+        rig->SetSyncMode(kSyncToHost);
+        rig->SetCountIn(true);
+        rig->RecordOnCommand();
+        const long lBar = 2 * 72000 - 6000 * iPhase;
+        rig.Run((lBar / 4096 - 1) * 4096, 4096);
+        CHECK(rig->transportMode() == kLooperWaitingToRecord);
+        rig.Run(3 * 4096, 4096);
+        CHECK(rig->transportMode() == kLooperRecording);
     }
 }
 
