@@ -12,7 +12,7 @@ CLoopRecorderFX::CLoopRecorderFX(float fFs, long lChannels, long lMaxFrames, boo
       m_lReserve(long(kReserveSeconds * double(fFs))), m_lShort(std::max(Milliseconds(5.0), 1L)),
       m_lSeam(std::max(Milliseconds(20.0), 1L)), m_Monitor(m_lShort, 1.0f)
 {
-    for (TRecordedLoop* p : { &m_Loop, &m_Fading, &m_Import, &m_Imported })
+    for (TRecordedLoop* p : { &m_Loop, &m_Fading, &m_Unfinished, &m_Import, &m_Imported })
         p->m_Sound = CLoopStream(m_Buffers);
     for (long c = 0; c < lChannels; ++c) {
         m_aIn[c].Allocate(size_t(kMostLeftOut + lMaxFrames));

@@ -154,6 +154,7 @@ private:
     void RenderPunchOut(float* const* ppIn, long lFrames);
     void TakeTail();
     void RenderTail(float* const* ppOut, long lFrames);
+    void EndHere(TRecordedLoop& loop);
     void Publish(long lFrames);
 
     // LoopRecorderFiles.cpp
@@ -194,6 +195,7 @@ private:
 
     bool m_bChanged = false;
     long m_lSincePublished = 0;
+    TRecordedLoop m_Unfinished;       // as it is published while recording goes on
     THandOver<TRecordedLoop> m_Loops; // for the main thread
     TShared<bool> m_bHasSound{ false }, m_bClickStart{ false }, m_bClickStop{ false }, m_bConcertTempo{ false },
         m_bWaveformChanged{ false }, m_bDrawBlank{ false }, m_bOutOfMemory{ false };

@@ -191,6 +191,22 @@ void CLoopRecorderFX::RenderTail(float* const* ppOut, long lFrames)
     m_lTailLeft -= n;
 }
 
+// What is being recorded into a copy of the loop fades out where it stands
+void CLoopRecorderFX::EndHere(TRecordedLoop& loop)
+{
+    const long n = std::min(m_lShort, m_lPosition), lFrom = m_lPosition - n;
+    const TChannels apMix{ m_aMix[0].data(), m_aMix[1].data() }, apBefore{ m_aMoved[0].data(), m_aMoved[1].data() };
+    ReadLoop(loop, lFrom, apMix.data(), n, m_lChannels);
+    if (m_lTake >= 0)
+        Read(m_aTakes[m_lTake % kTakes], loop.m_lFrames, loop.m_bReversed, lFrom, apBefore.data(), n, m_lChannels);
+    for (size_t c = 0; c < size_t(m_lChannels); ++c)
+        for (long i = 0; i < n; ++i) {
+            const float fBefore = m_lTake >= 0 ? apBefore[c][i] : 0.0f;
+            apMix[c][i] = fBefore + ShortFade(float(n - i) / float(n)) * (apMix[c][i] - fBefore);
+        }
+    Write(loop.m_Sound, loop.m_lFrames, loop.m_bReversed, lFrom, apMix.data(), n, m_lChannels);
+}
+
 // The shown state, and the loop itself for whoever stores it. What is handed out is shared and has to be copied before
 // more is recorded over it, so while recording that happens once a second.
 void CLoopRecorderFX::Publish(long lFrames)
@@ -203,8 +219,8 @@ void CLoopRecorderFX::Publish(long lFrames)
     m_dShownTempo = bLoop ? TempoOf(m_lLength, Cycle()) : m_eSyncMode == kSyncOff ? m_dTempo : HostTempo();
     m_lCountInLeft = std::max(m_lCountInLeft - lFrames, 0L);
     m_lSincePublished += lFrames;
-    const bool bRecords = m_eMode == kLooperRecording || m_PunchOut.m_lLeft > 0;
-    if (!m_bChanged || (bRecords && double(m_lSincePublished) < double(m_fFs)))
+    const bool bRecords = m_eMode == kLooperRecording;
+    if (!m_bChanged || m_PunchOut.m_lLeft > 0 || (bRecords && double(m_lSincePublished) < double(m_fFs)))
         return;
     m_bChanged = false;
     m_lSincePublished = 0;
@@ -212,7 +228,14 @@ void CLoopRecorderFX::Publish(long lFrames)
     if (m_lLength == 0)
         m_Loop.m_lFrames = m_lPosition;
     m_Loop.m_uVersion = ++m_uVersions;
-    m_Loops.Publish(m_Loop);
+    if (bRecords) {
+        m_Unfinished = m_Loop;
+        EndHere(m_Unfinished);
+        m_Loops.Publish(m_Unfinished);
+        m_Unfinished.m_Sound.Clear();
+    } else {
+        m_Loops.Publish(m_Loop);
+    }
     if (m_iImport.load(std::memory_order_relaxed) == kNoImport)
         m_bHasSound = !m_Loop.m_Sound.IsEmpty();
     m_bWaveformChanged = true;

@@ -582,6 +582,24 @@ TEST_CASE("A loop is stored as it sounds and comes back at any rate")
     std::filesystem::remove_all(sFolder);
 }
 
+TEST_CASE("What is stored while recording goes on has no edge where it stands")
+{
+    CRig rig;
+    rig.m_Input = [](long i) { return 0.25f * float(std::cos(2.0 * M_PI * 110.0 * double(i) / 48000.0)); };
+    rig->RecordOnCommand();
+    for (long lRun : { 60100L, 70000L, 70000L }) {
+        rig.Run(lRun);
+        TRecordedLoop const& loop = rig->GetNewestLoop();
+        std::vector<float> v(size_t(loop.m_lFrames));
+        float* const apTo[] = { v.data() };
+        loop.m_Sound.Read(0, apTo, loop.m_lFrames);
+        CHECK(Peak(v) > 0.1f);
+        v.insert(v.end(), v.begin(), v.begin() + 10); // it repeats
+        CHECK(LargestBend(v) < 2e-3f);
+        rig->EstablishLoopLengthCommand(); // the first time it becomes a loop, and the next layer begins
+    }
+}
+
 TEST_CASE("Its picture shows the loop, and silence as a line")
 {
     CRig rig;
