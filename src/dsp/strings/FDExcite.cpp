@@ -327,7 +327,7 @@ void CFDExcite::ProcessOneCRStep(long lFrames)
     }
     case kDamp: {
         CalcWidth(2.0f * (m_fVariation + 1.0f));
-        const float f = std::min(0.5f * Cube(fForce), 1.0f / (5.0f - 3.0f * m_fTimbre)); // more would turn speeds round
+        const float f = 0.5f * Cube(fForce);
         m_fNeighbours = (1.0f - m_fTimbre) * f;
         m_fDamping = fOpen * f;
         break;
@@ -393,7 +393,26 @@ template <class F> void CFDExcite::OverWindow(F&& act) const
         act(i, m_aWeights[i - m_lFirst]);
 }
 
-void CFDExcite::Act(float* pNow, float const* pBefore, float* pNext)
+void CFDExcite::LoadOnto(float* pEase) const
+{
+    OverWindow([&](long i, float fWeight) { pEase[i] /= 1.0f + fWeight * m_fMass; });
+}
+
+bool CFDExcite::Yields() const
+{
+    switch (m_lType) {
+    case kStrike:
+    case kGravStrike:
+    case kBouncing:
+    case kDisturb:
+    case kDisturbBoth:
+    case kDisturbBelow:
+    case kDamp: return m_lUsed && m_bActive;
+    default: return false;
+    }
+}
+
+void CFDExcite::Act(float* pNow, float const* pBefore, float* pNext, float const* pEase)
 {
     if (m_bMoving)
         m_fElement += m_fElementStep;
@@ -405,8 +424,6 @@ void CFDExcite::Act(float* pNow, float const* pBefore, float* pNext)
         OverWindow([&](long i, float fWeight) { pNow[i] += m_fForce * fWeight; });
         m_bActive = false;
         break;
-    case kStrike:
-    case kGravStrike: Hammer(pBefore, pNext); break;
     case kBow: {
         float fSpeed = 0.0f;
         OverWindow([&](long i, float fWeight) { fSpeed += fWeight * (pNow[i] - pBefore[i]); });
@@ -422,8 +439,6 @@ void CFDExcite::Act(float* pNow, float const* pBefore, float* pNext)
         break;
     }
     case kPick: Pick(pNow, pBefore, pNext); break;
-    case kDisturb: Disturb(pBefore, pNext); break;
-    case kBouncing: Bounce(pNow, pBefore, pNext); break;
     case kMass:
         OverWindow([&](long i, float fWeight) {
             const float fFree = 2.0f * pNow[i] - pBefore[i];
@@ -433,36 +448,81 @@ void CFDExcite::Act(float* pNow, float const* pBefore, float* pNext)
     case kBlowEnd:
     case kBlow: Blow(pNow, pBefore, pNext, *m_pNextSample++); break;
     case kBound: Bound(pBefore, pNext); break;
-    case kDisturbBoth:
-    case kDisturbBelow: {
-        const long i = std::clamp(m_lFirst, 0L, m_lElements - 1);
-        const float fHeight = std::max(m_fHeight, 0.0f);
-        pNext[i] += Push(-fHeight - pBefore[i], -fHeight - pNext[i], m_fForceScale) * m_fForceScale;
-        if (m_lType == kDisturbBoth)
-            pNext[i] -= Push(pBefore[i] - fHeight, pNext[i] - fHeight, m_fForceScale) * m_fForceScale;
-        break;
-    }
     case kFret:
-        for (long k = 0, i = std::clamp(m_lFirst, 0L, m_lElements - 1); k < 4 && i + k < m_lElements; ++k)
+        for (long k = 0, i = Element(); k < 4 && i + k < m_lElements; ++k)
             pNext[i + k] = k == 0 ? 0.125f : 0.25f * float(k) * pNext[i + k];
         break;
-    case kDamp: Damp(pBefore, pNext); break;
     case kValve:
         if (const float p = m_fHeight - pNext[-1]; p < m_fForce * m_fStickRange) {
             const float fPull = std::sqrt(std::abs(p)) * (m_fForce - p / m_fStickRange) * m_fForceScale;
             pNext[-1] += std::copysign(std::min(fPull, std::abs(p)), p); // never beyond the level
         }
         break;
+    default:
+        if (!Yields())
+            break;
+        if (std::exchange(m_fGiven, 0.0f) != 0.0f)
+            std::fill(std::begin(m_afGiven), std::end(m_afGiven), 0.0f);
+        MoveBody(pNow, pBefore);
+        Touch(pBefore, pNext, pEase);
     }
 }
 
-void CFDExcite::Hammer(float const* pBefore, float* pNext)
+void CFDExcite::Give(float* pNext, long lElement, float fWay)
 {
-    const long i = std::clamp(m_lFirst, 0L, m_lElements - 1);
-    const float fFree = 2.0f * m_fBody - m_fBodyBefore - m_fGravity, fInside = m_fBodyBefore - pBefore[i];
-    const float fForce = FeltForce(fInside, fFree - pNext[i] - fInside, m_fHardness, m_fForceScale + m_fInvMass);
-    pNext[i] += fForce * m_fForceScale;
-    m_fBodyBefore = std::exchange(m_fBody, fFree - m_fInvMass * fForce);
+    m_fGiven += std::abs(fWay);
+    pNext[lElement] += fWay;
+    m_afGiven[lElement - Element() + 1] += fWay;
+}
+
+bool CFDExcite::Touch(float const* pBefore, float* pNext, float const* pEase)
+{
+    const float fGiven = std::exchange(m_fGiven, 0.0f);
+    for (long k = 0; k < kReach && fGiven != 0.0f; ++k)
+        if (const float f = std::exchange(m_afGiven[k], 0.0f); f != 0.0f)
+            pNext[Element() - 1 + k] -= f;
+    switch (m_lType) {
+    case kStrike:
+    case kGravStrike: Hammer(pNext); break;
+    case kBouncing: Bounce(pNext); break;
+    case kDisturb: Disturb(pBefore, pNext, pEase); break;
+    case kDisturbBoth:
+    case kDisturbBelow: {
+        const long i = Element();
+        const float fHeight = std::max(m_fHeight, 0.0f), fYield = m_fForceScale * pEase[i];
+        Give(pNext, i,
+             m_lType == kDisturbBoth ? PushBack(pBefore[i], pNext[i], fHeight, fYield)
+                                     : Push(-fHeight - pBefore[i], -fHeight - pNext[i], fYield) * fYield);
+        break;
+    }
+    case kDamp: Damp(pBefore, pNext, pEase); break;
+    }
+    return std::abs(m_fGiven - fGiven) > 0.001f * fGiven;
+}
+
+void CFDExcite::MoveBody(float const* pNow, float const* pBefore)
+{
+    const long i = Element();
+    if (m_lType == kBouncing && m_fBody <= 0.1f * kNotPlaced) {
+        m_fBody = pNow[i];
+        m_fBodyBefore = pBefore[i];
+    }
+    const float fSpeed = m_fBody - m_fBodyBefore;
+    m_fInside = m_fBodyBefore - pBefore[i];
+    m_fBrake = m_fInside > 0.0f || m_fBody > pNow[i] ? 1.0f + 0.5f * (m_fForceScale + m_fInvMass) * m_fDamping : 1.0f;
+    m_fBodyFree = m_fBody + fSpeed - m_fGravity;
+    if (m_lType == kBouncing)
+        m_fBodyFree -= m_fInvMass * m_fAirDamping * fSpeed;
+    m_fBodyBefore = m_fBody;
+}
+
+void CFDExcite::Hammer(float* pNext)
+{
+    const long i = Element();
+    const float fForce =
+        FeltForce(m_fInside, m_fBodyFree - pNext[i] - m_fInside, m_fHardness, m_fForceScale + m_fInvMass);
+    Give(pNext, i, fForce * m_fForceScale);
+    m_fBody = m_fBodyFree - m_fInvMass * fForce;
 }
 
 // Sticks to the string where both are about as fast
@@ -479,7 +539,7 @@ float CFDExcite::Rub(float fStringSpeed) const
 
 void CFDExcite::Pick(float const* pNow, float const* pBefore, float* pNext)
 {
-    const long i = std::clamp(m_lFirst, 0L, m_lElements - 1);
+    const long i = Element();
     if (m_fBody <= 0.1f * kNotPlaced) {
         m_fBody = pNow[i];
         m_fBodyBefore = pNow[i] - m_fSpeed;
@@ -498,22 +558,14 @@ void CFDExcite::Pick(float const* pNow, float const* pBefore, float* pNext)
     m_fBody += m_fSpeed;
 }
 
-void CFDExcite::Bounce(float const* pNow, float const* pBefore, float* pNext)
+void CFDExcite::Bounce(float* pNext)
 {
-    const long i = std::clamp(m_lFirst, 0L, m_lElements - 1);
-    if (m_fBody <= 0.1f * kNotPlaced) {
-        m_fBody = pNow[i];
-        m_fBodyBefore = pBefore[i];
-    }
-    const float fSpeed = m_fBody - m_fBodyBefore, fInside = m_fBodyBefore - pBefore[i];
-    const float fNew = m_fBody + fSpeed - m_fGravity - m_fInvMass * m_fAirDamping * fSpeed;
-    const float fFree = fNew - pNext[i] - fInside, fYield = m_fForceScale + m_fInvMass;
-    const float fBrake = fInside > 0.0f || m_fBody > pNow[i] ? 1.0f + 0.5f * fYield * m_fDamping : 1.0f;
-    const float fWay = WayInto(fInside, fFree / fBrake, 0.5f * fYield * m_fStiffness / fBrake);
+    const long i = Element();
+    const float fFree = m_fBodyFree - pNext[i] - m_fInside, fYield = m_fForceScale + m_fInvMass;
+    const float fWay = WayInto(m_fInside, fFree / m_fBrake, 0.5f * fYield * m_fStiffness / m_fBrake);
     const float fForce = std::max((fFree - fWay) / fYield, 0.0f); // it never pulls
-    pNext[i] += fForce * m_fForceScale;
-    m_fBodyBefore = m_fBody;
-    m_fBody = fNew - m_fInvMass * fForce;
+    Give(pNext, i, fForce * m_fForceScale);
+    m_fBody = m_fBodyFree - m_fInvMass * fForce;
 }
 
 void CFDExcite::Blow(float const* pNow, float const* pBefore, float* pNext, float fNoise)
@@ -542,37 +594,53 @@ float CFDExcite::Push(float fBefore, float fFree, float fYield) const
     return std::max(fWay - WayInto(fBefore, fWay, 0.5f * fYield * m_fStiffness), 0.0f) / fYield;
 }
 
-void CFDExcite::Disturb(float const* pBefore, float* pNext) const
+// How far two obstacles, as far from rest as fHeight on either side, move the string. Both together: it may leave one
+// and get into the other in the same two steps.
+float CFDExcite::PushBack(float fBefore, float fFree, float fHeight, float fYield) const
 {
-    float fBefore = 0.0f, fFree = 0.0f, fSquares = 0.0f;
+    const float fSide = fBefore > 0.0f ? -1.0f : 1.0f, a = fSide * fBefore, fWay = fSide * fFree - a;
+    const float fHalf = 0.5f * fYield * m_fStiffness, fInside = -fHeight - a, fGap = fHeight - a;
+    float w = fInside < 0.0f && fWay > 0.0f ? WayInto(-fGap, fWay, fHalf) : -WayInto(fInside, -fWay, fHalf);
+    if (fInside > 0.0f && w > fGap) {
+        const float b = fWay + 2.0f * fHalf * fGap, c = fHalf * (fGap * fGap - fInside * fInside);
+        w = (b + std::sqrt(std::max(b * b - 4.0f * (1.0f + fHalf) * c, 0.0f))) / (2.0f * (1.0f + fHalf));
+    }
+    return fSide * (w - fWay);
+}
+
+void CFDExcite::Disturb(float const* pBefore, float* pNext, float const* pEase)
+{
+    float fBefore = 0.0f, fFree = 0.0f, fYield = 0.0f;
     OverWindow([&](long i, float fWeight) {
         fBefore += fWeight * (m_fHeight - pBefore[i]);
         fFree += fWeight * (m_fHeight - pNext[i]);
-        fSquares += fWeight * fWeight;
+        fYield += fWeight * fWeight * pEase[i] * m_fForceScale;
     });
-    if (fSquares <= 0.0f)
+    if (fYield <= 0.0f)
         return;
-    const float fForce = Push(fBefore, fFree, fSquares * m_fForceScale) * m_fForceScale;
-    OverWindow([&](long i, float fWeight) { pNext[i] += fWeight * fForce; });
+    const float fForce = Push(fBefore, fFree, fYield) * m_fForceScale;
+    OverWindow([&](long i, float fWeight) { Give(pNext, i, fWeight * fForce * pEase[i]); });
 }
 
-// Takes speed away: some of the elements' own, and some of what neighbours differ by
-void CFDExcite::Damp(float const* pBefore, float* pNext) const
+// Takes speed away: some of the elements' own, and some of what neighbours differ by. By the speed that is left, so
+// that no damper turns it round.
+void CFDExcite::Damp(float const* pBefore, float* pNext, float const* pEase)
 {
     const long lFirst = std::max(m_lFirst, 0L), lEnd = std::min(m_lFirst + m_lWindow, m_lElements);
-    float afSpeed[kMaxWidth + 2]; // from the element before the first on
-    for (long i = lFirst - 1; i <= lEnd; ++i)
-        afSpeed[i - lFirst + 1] = 0.5f * (pNext[i] - pBefore[i]);
     const auto weight = [=, this](long i) { return i >= lFirst && i < lEnd ? m_aWeights[i - m_lFirst] : 0.0f; };
-    for (long i = lFirst; i < lEnd; ++i)
-        pNext[i] -= weight(i) * m_fDamping * afSpeed[i - lFirst + 1];
-    for (long i = lFirst - 1; i < lEnd; ++i) {
-        const float f =
-            std::max(weight(i), weight(i + 1)) * m_fNeighbours * (afSpeed[i - lFirst + 2] - afSpeed[i - lFirst + 1]);
-        if (i >= 0)
-            pNext[i] += f;
-        if (i + 1 < m_lElements)
-            pNext[i + 1] -= f;
+    const auto link = [=, this](long i) { return 0.5f * std::max(weight(i), weight(i + 1)) * m_fNeighbours; };
+    const long lFrom = std::max(lFirst - 1, 0L), lTo = std::min(lEnd, m_lElements - 1); // all that it moves
+    float afWay[kReach], afShare[kReach], fWay = pNext[lFrom - 1] - pBefore[lFrom - 1], fShare = 0.0f;
+    for (long i = lFrom; i <= lTo; ++i) {
+        const float fMass = 1.0f / pEase[i], fLeft = link(i - 1), fRight = link(i);
+        const float f = 1.0f / (fMass + 0.5f * weight(i) * m_fDamping + fLeft * (1.0f - fShare) + fRight);
+        fWay = afWay[i - lFrom] = f * (fMass * (pNext[i] - pBefore[i]) + fLeft * fWay);
+        fShare = afShare[i - lFrom] = f * fRight;
+    }
+    fWay = pNext[lTo + 1] - pBefore[lTo + 1];
+    for (long i = lTo; i >= lFrom; --i) {
+        fWay = afWay[i - lFrom] + afShare[i - lFrom] * fWay;
+        Give(pNext, i, fWay - (pNext[i] - pBefore[i]));
     }
 }
 

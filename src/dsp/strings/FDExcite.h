@@ -70,12 +70,21 @@ public:
     {
         return m_lUsed && m_bActive && (m_lType == kBlowEnd || m_lType == kBlow || m_lType == kValve);
     }
-    // One sample. The string's elements now, before, and as they will be; each has its left end in front.
-    void Interact(float* pNow, float const* pBefore, float* pNext)
+    bool WeighsDown() const { return m_lUsed && m_bActive && m_lType == kMass; }
+    void LoadOnto(float* pEase) const; // how much less a force moves each element
+    // Whether what it does depends on where the string gets
+    bool Yields() const;
+
+    // One sample. The string's elements now, before, and as they will be; each has its left end in front. Ease: how
+    // much a force moves each.
+    void Interact(float* pNow, float const* pBefore, float* pNext, float const* pEase)
     {
         if (m_lUsed && m_bActive)
-            Act(pNow, pBefore, pNext);
+            Act(pNow, pBefore, pNext, pEase);
     }
+    // Once more, when others have moved the string meanwhile. For those that yield. True if that changed what it gives.
+    bool Touch(float const* pBefore, float* pNext, float const* pEase);
+    bool Gives() const { return m_fGiven != 0.0f && Yields(); } // it moves the string in this sample
 
 private:
     static constexpr long kMaxWidth = 7;
@@ -88,16 +97,20 @@ private:
     float HalfWidth() const { return m_lWindow > 1 ? 0.5f * m_fWidth : 0.0f; }
     float PositionAt(long lStep) const;
     void PlaceWindow();
-    void Act(float* pNow, float const* pBefore, float* pNext);
+    void Act(float* pNow, float const* pBefore, float* pNext, float const* pEase);
     template <class F> void OverWindow(F&& act) const;
+    long Element() const { return std::clamp(m_lFirst, 0L, m_lElements - 1); }
+    void Give(float* pNext, long lElement, float fWay);
     float Rub(float fStringSpeed) const;
-    void Hammer(float const* pBefore, float* pNext);
     void Pick(float const* pNow, float const* pBefore, float* pNext);
-    void Bounce(float const* pNow, float const* pBefore, float* pNext);
+    void MoveBody(float const* pNow, float const* pBefore);
+    void Hammer(float* pNext);
+    void Bounce(float* pNext);
     void Blow(float const* pNow, float const* pBefore, float* pNext, float fNoise);
     float Push(float fBefore, float fFree, float fYield) const;
-    void Disturb(float const* pBefore, float* pNext) const;
-    void Damp(float const* pBefore, float* pNext) const;
+    float PushBack(float fBefore, float fFree, float fHeight, float fYield) const;
+    void Disturb(float const* pBefore, float* pNext, float const* pEase);
+    void Damp(float const* pBefore, float* pNext, float const* pEase);
     void Bound(float const* pBefore, float* pNext) const;
 
     const float m_fRate, m_fForceScale; // 44100 / the sample rate, and its square: how a force counts
@@ -127,6 +140,12 @@ private:
 
     // What is not part of the string: a hammer, a plectrum, a ball
     float m_fBody = 1.0f, m_fBodyBefore = 1.0f;
+    float m_fBodyFree = 0.0f, m_fInside = 0.0f,
+          m_fBrake = 1.0f; // where it gets if nothing holds it; as two steps began
+
+    static constexpr long kReach = kMaxWidth + 2;
+    float m_afGiven[kReach] = {}; // how far it moved the elements around the window, from the one before it on
+    float m_fGiven = 0.0f;        // all of it
 
     // What the types make of the values once per control block; each uses some
     float m_fGravity = 0.0f, m_fHardness = 0.0f, m_fInvMass = 0.0f, m_fMass = 0.0f;

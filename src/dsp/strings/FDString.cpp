@@ -1,5 +1,6 @@
 #include "dsp/strings/FDString.h"
 #include "dsp/FastMath.h"
+#include "platform/Lanes.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
@@ -57,9 +58,9 @@ void CFDString::SetStopScale(TKeyValue& value, float fScale)
 CFDString::CFDString(CProcData& procData, float const* pKeys, long lKeys, long lMaxElements)
     : COscillator(procData), m_lMaxElements(std::max(lMaxElements, 5L)), m_Elements(pKeys, lKeys),
       m_Stiffness(pKeys, lKeys), m_InnerLoss(pKeys, lKeys), m_MediaLoss(pKeys, lKeys), m_TensionMod(pKeys, lKeys),
-      m_lSetElements(m_lMaxElements - 4), m_lElementLimit(m_lMaxElements - 4), m_fRate(44100.0f * procData.m_fInvFs),
-      m_fEndReturn(std::exp(-procData.m_fInvFs / kEndTime)), m_vLow(size_t(m_lMaxElements + 4)),
-      m_vHigh(size_t(m_lMaxElements + 4))
+      m_lSetElements(m_lMaxElements - 4), m_lElementLimit(m_lMaxElements - 4), m_vEase(size_t(m_lMaxElements)),
+      m_fRate(44100.0f * procData.m_fInvFs), m_fEndReturn(std::exp(-procData.m_fInvFs / kEndTime)),
+      m_vLow(size_t(m_lMaxElements + 4)), m_vHigh(size_t(m_lMaxElements + 4))
 {
     for (auto& state : m_aStates)
         state.Allocate(size_t(m_lMaxElements + 4));
@@ -67,6 +68,7 @@ CFDString::CFDString(CProcData& procData, float const* pKeys, long lKeys, long l
     m_pBefore = m_aStates[1].data();
     m_pNext = m_aStates[2].data();
     std::fill(std::begin(m_apMod), std::end(m_apMod), m_pNullBuf);
+    std::fill(m_vEase.begin(), m_vEase.end(), 1.0f);
     SetBase(1.0f);
 }
 
@@ -298,21 +300,72 @@ void CFDString::KeepWidth(float fTension)
     }
 }
 
-// A string that swings far is longer, and so tighter. Softly limited to what is stable.
-float CFDString::ModulatedTension(float const* pNow, float fAmount) const
+// How much the elements' differences in two states have in common, ends included: of now with before, with the next
+// one, and what a pull on the whole string adds to the latter
+struct TStretch
 {
-    const float fStretch = Vec::SumOf<float>(Vec::TLen(m_lElements), [p = pNow + 2](Vec::TLen i) {
-        const float f = p[i + 1] - p[i];
-        return f * f;
-    });
-    const float fTension = m_fTension * (1.0f + fAmount * fStretch / float(m_lElements + 1));
-    const float fRoom = (m_fMaxTension - m_fTension) / 6.0f, fMiddle = m_fTension + fRoom;
-    if (!(fRoom > 0.0f))
+    float m_fBefore, m_fNext, m_fByPull;
+};
+static TStretch Measure(float const* pNow, float const* pBefore, float const* pNext, float const* pEase, long lElements)
+{
+    const auto curve = [=](long i) { return pNow[i - 1] + pNow[i + 1] - 2.0f * pNow[i]; };
+    TFloat8 vBefore = {}, vNext = {}, vByPull = {};
+    long i = 2;
+    for (; i + 8 <= lElements + 2; i += 8) {
+        const TFloat8 v = 2.0f * Load8(pNow + i) - Load8(pNow + i - 1) - Load8(pNow + i + 1);
+        vBefore += v * Load8(pBefore + i);
+        vNext += v * Load8(pNext + i);
+        vByPull -= v * v * Load8(pEase + i - 2);
+    }
+    const float fEnd = pNow[1] - pNow[2];
+    TStretch s = { Vec::Sum(&vBefore[0], 8) + fEnd * pBefore[1], Vec::Sum(&vNext[0], 8) + fEnd * pNext[1],
+                   Vec::Sum(&vByPull[0], 8) };
+    for (; i < lElements + 2; ++i) {
+        s.m_fBefore -= curve(i) * pBefore[i];
+        s.m_fNext -= curve(i) * pNext[i];
+        s.m_fByPull -= curve(i) * curve(i) * pEase[i - 2];
+    }
+    return s;
+}
+
+static void Pull(float const* __restrict pNow, float const* __restrict pEase, float* __restrict pNext, long lElements,
+                 float fTension)
+{
+    for (long i = 2; i < lElements + 2; ++i)
+        pNext[i] += fTension * pEase[i - 2] * (pNow[i - 1] + pNow[i + 1] - 2.0f * pNow[i]);
+}
+
+// A string that swings far is longer, and so tighter: by the sum of its elements' squared differences. Softly limited
+// to what is stable.
+float CFDString::ModulatedTension() const
+{
+    const float fRoom = m_fMaxTension - m_fTension;
+    if (!(m_fTensionMod > 0.0f && fRoom > 0.0f))
         return m_fTension;
-    if (fTension <= fMiddle)
-        return fTension;
-    const float e = ExactExp2(2.88539008f * std::min((fTension - fMiddle) / fRoom, 10.0f));
-    return fMiddle + fRoom * (e - 1.0f) / (e + 1.0f);
+    const float f = m_fTension * m_fTensionMod / float(m_lElements + 1) *
+                    Measure(m_pNow, m_pNow, m_pNow, m_vEase.data(), m_lElements).m_fNext;
+    return m_fTension + f / std::sqrt(1.0f + f * f / (fRoom * fRoom));
+}
+
+// The added tension is the mean over this step's way. Taken from one end of it, it would give the string a little more
+// than it took, and a long note would grow. Once more after others have moved the string.
+void CFDString::Tighten(bool bAgain)
+{
+    const float fRoom = m_fMaxTension - m_fTension, fPull = m_fTension * m_fTensionMod / float(m_lElements + 1);
+    if (!(fPull > 0.0f && fRoom > 0.0f))
+        return;
+    const TStretch s = Measure(m_pNow, m_pBefore, m_pNext, m_vEase.data(), m_lElements);
+    const float fFree = s.m_fNext - (bAgain ? m_fAdded * s.m_fByPull : 0.0f), fSteep = fPull * fPull / (fRoom * fRoom);
+    const float fSoftBefore = std::sqrt(1.0f + fSteep * s.m_fBefore * s.m_fBefore);
+    float fSoft = fSoftBefore, fTension = 0.0f;
+    for (int i = 0; i < 2; ++i) { // the stretch after this step depends on the tension in it
+        const float fMean = fPull / (fSoft + fSoftBefore);
+        const float fAfter = (fFree + s.m_fByPull * fMean * s.m_fBefore) / (1.0f - s.m_fByPull * fMean);
+        fTension = fMean * (s.m_fBefore + fAfter);
+        fSoft = std::sqrt(1.0f + fSteep * fAfter * fAfter);
+    }
+    Pull(m_pNow, m_vEase.data(), m_pNext, m_lElements, fTension - (bAgain ? m_fAdded : 0.0f));
+    m_fAdded = fTension;
 }
 
 static void Move(float const* __restrict pNow, float const* __restrict pBefore, float* __restrict pNext, long lElements,
@@ -336,14 +389,46 @@ void CFDString::MirrorEnds()
     m_pNow[n + 2] = m_pBefore[n + 2] = 0.0f;
 }
 
-void CFDString::Step(float fTension)
+void CFDString::Step()
 {
     const long n = m_lElements;
     MirrorEnds();
-    Move(m_pNow, m_pBefore, m_pNext, n, fTension, m_fBending, m_fInner, m_fMedia);
+    Move(m_pNow, m_pBefore, m_pNext, n, m_fTension, m_fBending, m_fInner, m_fMedia);
     // The left end stays where it was driven to, and goes back when nobody holds it
     m_pNext[1] = DrivesEnd() ? m_pNow[1] : std::abs(m_pNow[1]) < 1e-9f ? 0.0f : m_pNow[1] * m_fEndReturn;
     m_pNext[n + 2] = 0.0f;
+    for (long i = 0; i < m_lExciters && m_bLoaded; ++i)
+        if (m_apExciters[i]->WeighsDown())
+            m_apExciters[i]->Interact(m_pNow + 2, m_pBefore + 2, m_pNext + 2, m_vEase.data());
+    Tighten(false);
+}
+
+// What lies on the string now
+void CFDString::TakeLoads()
+{
+    const auto weighsDown = [](CFDExcite const* p) { return p->WeighsDown(); };
+    if (m_bLoaded)
+        std::fill(m_vEase.begin(), m_vEase.end(), 1.0f);
+    m_bLoaded = std::any_of(m_apExciters, m_apExciters + m_lExciters, weighsDown);
+    for (long i = 0; i < m_lExciters && m_bLoaded; ++i)
+        if (weighsDown(m_apExciters[i]))
+            m_apExciters[i]->LoadOnto(m_vEase.data());
+    m_lYielding =
+        std::count_if(m_apExciters, m_apExciters + m_lExciters, [](CFDExcite const* p) { return p->Yields(); });
+}
+
+// Where several touch the string at once, each has to know where the others let it go. One that doesn't gives more than
+// it takes.
+void CFDString::Settle()
+{
+    bool bMore = std::any_of(m_apExciters, m_apExciters + m_lExciters, [](CFDExcite const* p) { return p->Gives(); });
+    for (int iRound = 0; iRound < 4 && bMore; ++iRound) {
+        bMore = false;
+        Tighten(true);
+        for (long i = 0; i < m_lExciters; ++i)
+            if (m_apExciters[i]->Yields())
+                bMore = m_apExciters[i]->Touch(m_pBefore + 2, m_pNext + 2, m_vEase.data()) || bMore;
+    }
 }
 
 bool CFDString::DrivesEnd() const
@@ -382,18 +467,20 @@ void CFDString::Process()
             const float f = v.m_fNow + m_apMod[lMod][j];
             return f < 1e-4f ? 0.0f : f;
         };
-        const float fTensionMod = value(m_TensionMod, 3), fAmount = 500.0f * fTensionMod * fTensionMod;
-        const auto tension = [=, this] { return fAmount > 0.0f ? ModulatedTension(m_pNow, fAmount) : m_fTension; };
+        const float fTensionMod = value(m_TensionMod, 3);
+        m_fTensionMod = 500.0f * fTensionMod * fTensionMod;
         const float aNew[] = { std::max(m_pStepBuf[j], kSlowest), value(m_Stiffness, 0),
-                               std::min(value(m_InnerLoss, 1), 1.0f), std::min(value(m_MediaLoss, 2), 1.0f), fAmount };
+                               std::min(value(m_InnerLoss, 1), 1.0f), std::min(value(m_MediaLoss, 2), 1.0f),
+                               m_fTensionMod };
         if (!std::equal(aNew, std::end(aNew), m_aKnown)) {
             MakeRoomFor(aNew[0], aNew[1]);
             CalculateCoefficients(aNew[0], aNew[1], aNew[2], aNew[3]);
             std::copy_n(aNew, std::size(aNew), m_aKnown);
-            KeepWidth(tension());
+            KeepWidth(ModulatedTension());
         }
         for (long i = 0; i < m_lExciters; ++i)
             m_apExciters[i]->ProcessOneCRStep(lCount);
+        TakeLoads();
         for (long i = 0; i < m_lPickups; ++i)
             m_apPickups[i]->ProcessOneCRStep(lCount);
 
@@ -401,9 +488,12 @@ void CFDString::Process()
         const float fKept = fPeak > kWide ? std::pow(kWide / fPeak, 1.0f / float(lCount)) : 1.0f;
 
         for (long k = lStart; k < lStart + lCount; ++k) {
-            Step(tension());
+            Step();
             for (long i = 0; i < m_lExciters; ++i)
-                m_apExciters[i]->Interact(m_pNow + 2, m_pBefore + 2, m_pNext + 2);
+                if (!m_bLoaded || !m_apExciters[i]->WeighsDown())
+                    m_apExciters[i]->Interact(m_pNow + 2, m_pBefore + 2, m_pNext + 2, m_vEase.data());
+            if (m_lYielding > 1 || (m_lYielding > 0 && m_fTensionMod > 0.0f))
+                Settle();
             for (long i = 0; i < m_lPickups; ++i)
                 if (m_apPickups[i]->GetUsed())
                     m_apOutputs[i][k] = m_apPickups[i]->Read(m_pNext + 2);
@@ -417,7 +507,7 @@ void CFDString::Process()
                     m_pBefore[i] *= fKept;
                 }
         }
-        m_fTensionBefore = tension(); // as the string is now
+        m_fTensionBefore = ModulatedTension(); // as the string is now
         m_fBendingBefore = m_fBending;
         std::tie(m_fLowPull, m_fHighPull) = PullOf(m_fTensionBefore);
     }

@@ -92,8 +92,11 @@ private:
     void KeepWidth(float fTension);
     void MakeRoomFor(float fFrequency, float fStiffness);
     void MirrorEnds();
-    float ModulatedTension(float const* pNow, float fAmount) const;
-    void Step(float fTension);
+    float ModulatedTension() const;
+    void Tighten(bool bAgain);
+    void Step();
+    void TakeLoads();
+    void Settle();
     bool DrivesEnd() const;
     bool IsMoving() const;
     void UpdateGraph();
@@ -117,10 +120,15 @@ private:
     bool m_bActive = false, m_bHeld = false;
     long m_lQuiet = 0; // frames
 
+    CAlignedBuffer<float> m_vEase; // of each element: how much a force moves it; 1 where nothing weighs on it
+    bool m_bLoaded = false;        // something does
+    long m_lYielding = 0;          // exciters
+
     // Smallest and largest eigenvalue of the elements' second difference, and their squares; all halved
     float m_fLowest = 0.0f, m_fLowest2 = 0.0f, m_fHighest = 0.0f, m_fHighest2 = 0.0f;
     // How an element moves: by its neighbours' pull, against bending, with losses
     float m_fTension = 0.0f, m_fMaxTension = 0.0f, m_fBending = 0.0f, m_fInner = 0.0f, m_fMedia = 0.0f;
+    float m_fTensionMod = 0.0f, m_fAdded = 0.0f; // how much tighter it gets by swinging far, and is in this step
     // By which it has moved last
     float m_fTensionBefore = 0.0f, m_fBendingBefore = 0.0f, m_fLowPull = 0.0f, m_fHighPull = 0.0f; // 0: not at all
     float m_aKnown[5] = { -1.0f, -1.0f, -1.0f, -1.0f, -1.0f }; // what these follow from

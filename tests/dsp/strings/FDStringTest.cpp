@@ -210,3 +210,41 @@ TEST_CASE("String: what rings gains nothing by new notes and slides between them
             CHECK(Peak(string.Play(4800)) < 2.0f * fPeak);
         }
 }
+
+TEST_CASE("String: what lies on it, and its own tension, never give more than an impulse gave")
+{
+    using E = CFDExcite;
+    const struct
+    {
+        char m_aWhat[32];
+        long m_lFirst, m_lSecond, m_lElements;
+        float m_fKey, m_fTimbre, m_fTensionMod;
+    } aCases[] = {
+        { "tension", E::kNone, E::kNone, 3, 36.0f, 0.0f, 1.0f },
+        { "obstacles around it", E::kDisturbBoth, E::kNone, 60, 108.0f, 0.0f, 0.0f },
+        { "obstacles that squeeze it", E::kDisturb, E::kDisturbBoth, 60, 84.0f, 0.4f, 0.0f },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        const auto play = [&](bool bFree) {
+            TString string;
+            CFDExcite first(string.m_Data, nullptr), second(string.m_Data, nullptr);
+            CFDExcite* apExciters[] = { &first, &string.m_Exciter, &second };
+            string.m_String.SetExciters(3, apExciters);
+            string.m_String.SetNumElements(c.m_lElements);
+            string.m_String.SetTensionMod(bFree ? 0.0f : c.m_fTensionMod);
+            string.Start(c.m_fKey, 1.0f);
+            first.SetType(bFree ? E::kNone : c.m_lFirst);
+            second.SetType(bFree ? E::kNone : c.m_lSecond);
+            for (CFDExcite* p : { &first, &second }) { // where the impulse is
+                p->SetStrength(1.0f);
+                p->SetTimbre(c.m_fTimbre);
+                p->SetStart(1.0f, c.m_fKey, string.m_String.GetNumActiveElements());
+                p->Start();
+            }
+            string.Play(bFree ? 0 : 240000);
+            return Peak(string.Play(4800));
+        };
+        CHECK(play(false) < 2.0f * play(true));
+    }
+}
