@@ -57,18 +57,26 @@ static double UnitsPerFrame(CMusicalContext const& c)
 }
 static double UnitsPerBeat(CMusicalContext const& c) { return 4.0 * kSongUnitsPerQuarter / double(c.lDenominator); }
 // Positions are rounded: what lies a hair before a frame belongs to it
-static long WholeFrames(double dFrames) { return long(std::floor(std::clamp(dFrames, 0.0, 1e15) + 0.01)); }
+static constexpr double kHair = 0.01; // frames
+static long WholeFrames(double dFrames) { return long(std::floor(std::clamp(dFrames, 0.0, 1e15) + kHair)); }
 // The song jumps back to the cycle's start within the block, or right behind it
 static bool HoldsCycleEnd(CMusicalContext const& c)
 {
-    return c.bPlaying && c.bCycling && c.lCycleStart < c.lCycleEnd && c.lBlockStart < c.lCycleEnd &&
-           c.lCycleEnd <= c.lBlockEnd;
+    const double dHair = kHair * UnitsPerFrame(c);
+    return c.bPlaying && c.bCycling && c.lCycleStart<c.lCycleEnd&& double(c.lCycleEnd - c.lBlockStart)> dHair &&
+           double(c.lCycleEnd - c.lBlockEnd) <= dHair;
 }
 
 CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, long lFrames)
 {
     constexpr double kMostMissed = 0.1; // seconds: what is older is nobody's business any more
-    const CMusicalContext context(lPosition, lFrames, GetSampleRate());
+    CMusicalContext context(lPosition, lFrames, GetSampleRate());
+    // Where the cycle ends between two blocks, but for rounding, the song has gone back by now
+    if (m_bWraps && lPosition == m_lNextPosition &&
+        double(std::abs(context.lCycleEnd - context.lBlockStart)) <= kHair * UnitsPerFrame(context)) {
+        context.lBlockStart -= context.lCycleEnd - context.lCycleStart;
+        context.lBlockEnd -= context.lCycleEnd - context.lCycleStart;
+    }
     const bool bGoesOn =
         context.bPlaying == m_bPlaying && lPosition == m_lNextPosition &&
         (!m_bPlaying || double(std::abs(context.lBlockStart - m_lNextSong)) < 2.0 * UnitsPerFrame(context));
@@ -303,7 +311,8 @@ void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& f
     const double dFrom = dAfterBeats != 0.0 && dAtBeat != 0.0 ? dAtBeat : shell.m_dBeat;
     const double dBeat = dAfterBeats != 0.0 ? dFrom + dAfterBeats : dAtBeat;
     const double dSong = std::clamp((dBeat - 1.0) * UnitsPerBeat(*pContext), -0x1p60, 0x1p60);
-    const bool bNextPass = pContext->bPlaying && pContext->bCycling && dSong < double(pContext->lBlockStart - 2);
+    const bool bNextPass = pContext->bPlaying && pContext->bCycling &&
+                           dSong < double(pContext->lBlockStart) - kHair * UnitsPerFrame(*pContext);
     // Where the song doesn't come to that beat by itself, time passes at its tempo all the same
     const bool bBehindCycle = dAfterBeats != 0.0 && pContext->bCycling && pContext->lBlockStart < pContext->lCycleEnd &&
                               dSong >= double(pContext->lCycleEnd);
@@ -315,13 +324,13 @@ void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& f
     shell.m_vWaiting.push_back({ event, long(dSong), bNextPass });
 }
 
-// Sends what waits for a beat of this block. Where the cycle ends in it, the block goes on at the cycle's start; what
-// waits behind the end won't be reached.
+// Sends what waits for a beat of this block. Where the cycle ends in it, the block goes on at the cycle's start, which
+// is the same moment as the end; what waits behind that won't be reached.
 void CMidiScriptsBaseShell::SendWhatIsDue(TBlock const& block)
 {
     CMusicalContext const& c = block.m_Context;
     const bool bJumpsBack = HoldsCycleEnd(c);
-    const long lEnd = bJumpsBack ? c.lCycleEnd : c.lBlockEnd;
+    const long lEnd = bJumpsBack ? c.lCycleEnd + std::lround(kHair * UnitsPerFrame(c)) : c.lBlockEnd;
     std::erase_if(m_vWaiting, [&](TWaiting& waiting) {
         double dUnits = double(waiting.m_lSong - c.lBlockStart);
         if (waiting.m_bNextPass || waiting.m_lSong >= lEnd) {

@@ -268,6 +268,30 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
     }
 }
 
+TEST_CASE("In a cycle every beat is played once, wherever blocks begin")
+{
+    constexpr char kScript[] = R"(var NeedsTimingInfo = true;
+        function ProcessMIDI() {
+            var info = GetTimingInfo(), length = info.rightCycleBeat - info.leftCycleBeat, hair = 1e-9;
+            for (var beat = Math.ceil(info.blockStartBeat - hair); beat < info.blockEndBeat - hair; ++beat)
+                new NoteOn().sendAtBeat(beat > info.rightCycleBeat - hair ? beat - length : beat);
+        })";
+    for (auto [dStart, dEnd] : { std::pair{ 0.0, 2.0 }, { 3.0, 4.0 }, { 1.0, 3.0 } })
+        for (long lFrames : { 64, 512, 1000 }) {
+            CAPTURE(dStart);
+            CAPTURE(lFrames);
+            CScripted run(kScript, 1000);
+            run.m_Transport.SetCycle(dStart, dEnd);
+            run.m_Transport.Play();
+            while (run.m_lPosition < 600000)
+                run.Run(lFrames);
+            long lExpected = 0;
+            for (auto const& e : run.m_pEventSink->m_vEvents)
+                CHECK(e.m_lTime == std::exchange(lExpected, lExpected + 24000));
+            CHECK(lExpected >= 600000);
+        }
+}
+
 TEST_CASE("A script hears of the whole song, also of blocks that were played without it")
 {
     CScripted run("var NeedsTimingInfo = true, gaps = 0, last;"
