@@ -63,8 +63,8 @@ static long WholeFrames(double dFrames) { return long(std::floor(std::clamp(dFra
 static bool HoldsCycleEnd(CMusicalContext const& c)
 {
     const double dHair = kHair * UnitsPerFrame(c);
-    return c.bPlaying && c.bCycling && c.lCycleStart<c.lCycleEnd&& double(c.lCycleEnd - c.lBlockStart)> dHair &&
-           double(c.lCycleEnd - c.lBlockEnd) <= dHair;
+    const double dFromStart = double(c.lCycleEnd - c.lBlockStart), dFromEnd = double(c.lCycleEnd - c.lBlockEnd);
+    return c.bPlaying && c.bCycling && c.lCycleEnd > c.lCycleStart && dFromStart > dHair && dFromEnd <= dHair;
 }
 
 CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, long lFrames)
